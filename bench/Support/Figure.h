@@ -1,0 +1,70 @@
+// Figures of the benchmarks: a routine of ours beside a fair rival, on the same data in the same run.
+//
+// The machines are shared and noisy, so both run in turn, several rounds, and the ratio is the median of the
+// rounds' ratios.
+#pragma once
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <utility>
+#include <vector>
+
+// Keeps the compiler from leaving out work whose result nobody reads.
+template <typename T>
+inline void Keep(const T& value)
+{
+    asm volatile("" : : "r,m"(value) : "memory");
+}
+
+enum class Better
+{
+    HIGHER,
+    LOWER
+};
+
+// Prints one figure. The ratio is ours against the rival's; the goal says what it must reach.
+inline void PrintFigure(const char* name, double ours, double rival, const char* unit, double ratio, double goal,
+                        Better better)
+{
+    const bool reached = better == Better::HIGHER ? ratio >= goal : ratio <= goal;
+    std::printf("%s: ours %.3g %s, rival %.3g %s, ratio %.2f (goal %s %.2f)%s\n", name, ours, unit, rival, unit, ratio,
+                better == Better::HIGHER ? "at least" : "at most", goal, reached ? "" : " SHORT");
+    std::fflush(stdout);
+}
+
+// Seconds that one call of the procedure takes, over enough calls to be measured.
+template <typename Work>
+double SecondsPerCall(Work&& work, double leastSeconds = 0.02)
+{
+    using Clock = std::chrono::steady_clock;
+    for (size_t calls = 1;; calls *= 2)
+    {
+        const auto start = Clock::now();
+        for (size_t i = 0; i < calls; ++i)
+            work();
+        const double seconds = std::chrono::duration<double>(Clock::now() - start).count();
+        if (seconds >= leastSeconds)
+            return seconds / static_cast<double>(calls);
+    }
+}
+
+// Measures both in turn and prints how much faster ours is: the goal is the least speed-up,
+// so 1.5 asks that ours takes two thirds of the rival's time and 0.5 lets it take twice as long.
+template <typename Ours, typename Rival>
+void CompareSpeed(const char* name, double goal, Ours&& ours, Rival&& rival, int rounds = 7)
+{
+    std::vector<double> ourTimes, rivalTimes, ratios;
+    for (int round = 0; round < rounds; ++round)
+    {
+        ourTimes.push_back(SecondsPerCall(ours));
+        rivalTimes.push_back(SecondsPerCall(rival));
+        ratios.push_back(rivalTimes.back() / ourTimes.back());
+    }
+    const auto median = [](std::vector<double>& values)
+    {
+        std::nth_element(values.begin(), values.begin() + static_cast<long>(values.size() / 2), values.end());
+        return values[values.size() / 2];
+    };
+    PrintFigure(name, median(ourTimes) * 1e6, median(rivalTimes) * 1e6, "us", median(ratios), goal, Better::HIGHER);
+}

@@ -1,0 +1,28 @@
+# Flags that hold for every source of the project, and what the host system provides.
+
+find_package(PkgConfig REQUIRED)
+pkg_check_modules(HOST REQUIRED IMPORTED_TARGET sdl2 epoxy egl libjpeg freetype2 fontconfig x11)
+find_package(Threads REQUIRED)
+find_package(GTest REQUIRED)
+
+# Several file formats depend on exact floating-point results, so no contraction and no fast-math.
+# Frame pointers serve the call traces of crash reports.
+add_compile_options(-ffp-contract=off -fno-omit-frame-pointer -Wall -Wextra -Werror
+                    $<$<COMPILE_LANGUAGE:CXX>:-Wno-missing-field-initializers>)
+include_directories(${CMAKE_SOURCE_DIR}/src)
+
+set(KY_SANITIZE "" CACHE STRING "Sanitizers to build with, as -fsanitize takes them")
+if(KY_SANITIZE)
+    add_compile_options(-fsanitize=${KY_SANITIZE} -fno-sanitize-recover=all)
+    add_link_options(-fsanitize=${KY_SANITIZE})
+endif()
+
+find_program(CCACHE ccache)
+if(CCACHE)
+    set(CMAKE_C_COMPILER_LAUNCHER ${CCACHE})
+    set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE})
+endif()
+find_program(MOLD mold)
+if(MOLD)
+    add_link_options(-fuse-ld=mold)
+endif()

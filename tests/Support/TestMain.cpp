@@ -1,0 +1,56 @@
+#include "CheckRecorder.h"
+
+#include "Base/Error/Check.h"
+
+#include <gtest/gtest.h>
+
+#include <mutex>
+
+namespace
+{
+std::mutex s_lock;
+CheckRecorder* s_recorder;
+}
+
+void RecordFailedCheck(const char* expression, const char* file, int line)
+{
+    std::lock_guard guard(s_lock);
+    if (s_recorder)
+        s_recorder->m_failed.push_back(expression);
+    else
+        ADD_FAILURE_AT(file, line) << "A check failed: " << expression;
+}
+
+CheckRecorder::CheckRecorder()
+{
+    std::lock_guard guard(s_lock);
+    m_outer = s_recorder;
+    s_recorder = this;
+}
+
+CheckRecorder::~CheckRecorder()
+{
+    std::lock_guard guard(s_lock);
+    s_recorder = m_outer;
+}
+
+size_t CheckRecorder::Take()
+{
+    std::lock_guard guard(s_lock);
+    const size_t count = m_failed.size();
+    m_failed.clear();
+    return count;
+}
+
+std::string CheckRecorder::Last() const
+{
+    std::lock_guard guard(s_lock);
+    return m_failed.empty() ? "" : m_failed.back();
+}
+
+int main(int argc, char** argv)
+{
+    testing::InitGoogleTest(&argc, argv);
+    EdSetAssertHandler(RecordFailedCheck);
+    return RUN_ALL_TESTS();
+}
