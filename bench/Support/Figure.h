@@ -68,3 +68,17 @@ void CompareSpeed(const char* name, double goal, Ours&& ours, Rival&& rival, int
     };
     PrintFigure(name, median(ourTimes) * 1e6, median(rivalTimes) * 1e6, "us", median(ratios), goal, Better::HIGHER);
 }
+
+// A benchmark registers itself:  BENCH(HashTable) { CompareSpeed("hash table, find", 1.5, ...); }
+struct BenchCase
+{
+    BenchCase(const char* name, void (*run)());
+    const char* name;
+    void (*run)();
+    BenchCase* next;
+};
+
+#define BENCH(name)                                                                                                    \
+    static void Bench##name();                                                                                         \
+    static BenchCase s_bench##name(#name, Bench##name);                                                                \
+    static void Bench##name()
