@@ -1,0 +1,6 @@
+// Product settings: what differs between products and places (web addresses, server names, the mail host, public
+// keys), read once from the profile file beside the program, "Ky.ini". None of it is built into the program.
+#pragma once
+
+// The text of a setting, kept for the whole run; empty when the file lacks it.
+const char16_t* SettingGet(const char16_t* section, const char16_t* key);
