@@ -48,6 +48,12 @@ std::string CheckRecorder::Last() const
     return m_failed.empty() ? "" : m_failed.back();
 }
 
+// Tests ask for memory that cannot be had; the sanitizer must then answer null as the heap does.
+extern "C" const char* __asan_default_options()
+{
+    return "allocator_may_return_null=1";
+}
+
 int main(int argc, char** argv)
 {
     testing::InitGoogleTest(&argc, argv);

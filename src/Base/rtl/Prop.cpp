@@ -1,0 +1,105 @@
+#include "Base/rtl/Prop.h"
+
+#include "Base/Error/Check.h"
+
+#include <utility>
+
+struct PropContext
+{
+    void* slots[PROP_SLOTS];
+    bool isNonInteractive;
+};
+
+namespace
+{
+constinit PropCreateProc s_create[PROP_SLOTS] = {};
+constinit PropDestroyProc s_destroy[PROP_SLOTS] = {};
+constinit PropContext s_default = {};
+constinit thread_local PropContext* t_current = nullptr;
+
+// The record that the calling thread uses; null on a thread without module state.
+PropContext* Record()
+{
+    if (t_current == PROP_NO_CONTEXT)
+        return nullptr;
+    return t_current ? t_current : &s_default;
+}
+
+void DestroySlots(PropContext& context)
+{
+    for (size_t slot = PROP_SLOTS; slot-- > 0;)
+        if (void* state = context.slots[slot]; state && s_destroy[slot])
+        {
+            s_destroy[slot](state);
+            context.slots[slot] = nullptr;
+        }
+}
+}
+
+PropContext* PropGetContext()
+{
+    return t_current;
+}
+
+void PropSetContext(PropContext* context)
+{
+    t_current = context;
+}
+
+PropContext* PropContextCreate(uint32_t flags)
+{
+    auto* context = new PropContext{};
+    context->isNonInteractive = !(flags & PROP_INTERACTIVE);
+
+    PropContext* former = std::exchange(t_current, context);
+    if (!(flags & PROP_EMPTY))
+        for (size_t slot = 0; slot < PROP_SLOTS; ++slot)
+            if (s_create[slot])
+                context->slots[slot] = s_create[slot]();
+    t_current = former;
+    return context;
+}
+
+void PropContextDestroy(PropContext* context)
+{
+    if (!ED_CHECK(context && context != &s_default && context != PROP_NO_CONTEXT))
+        return;
+    PropContext* former = std::exchange(t_current, context);
+    DestroySlots(*context);
+    t_current = former == context ? nullptr : former;
+    delete context;
+}
+
+void PropDestroyDefault()
+{
+    if (ED_CHECK(Record() == &s_default))
+        DestroySlots(s_default);
+}
+
+void* PropGetSlot(PropSlot slot)
+{
+    PropContext* context = Record();
+    return context ? context->slots[static_cast<size_t>(slot)] : nullptr;
+}
+
+void PropSetSlot(PropSlot slot, void* state)
+{
+    if (PropContext* context = Record(); ED_CHECK(context))
+        context->slots[static_cast<size_t>(slot)] = state;
+}
+
+bool PropIsInteractive()
+{
+    const PropContext* context = Record();
+    return context && !context->isNonInteractive;
+}
+
+void PropRegisterCreate(PropSlot slot, PropCreateProc create)
+{
+    s_create[static_cast<size_t>(slot)] = create;
+}
+
+void PropRegisterDestroy(PropSlot slot, PropDestroyProc destroy)
+{
+    s_destroy[static_cast<size_t>(slot)] = destroy;
+}

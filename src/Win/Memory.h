@@ -1,0 +1,27 @@
+// The run-time heap's calls beyond malloc, and the state of the machine's memory.
+#pragma once
+
+#include "Win/Types.h"
+
+#include <cstddef>
+
+// Bytes that a heap block can hold; at least as many as were asked for.
+size_t _msize(void* block);
+
+// Resizes a heap block where it stands; null, and the block unchanged, when there is no room.
+void* _expand(void* block, size_t size);
+
+struct MEMORYSTATUSEX
+{
+    DWORD dwLength;
+    DWORD dwMemoryLoad;     // percent in use
+    ULONGLONG ullTotalPhys;
+    ULONGLONG ullAvailPhys;
+    ULONGLONG ullTotalPageFile;
+    ULONGLONG ullAvailPageFile;
+    ULONGLONG ullTotalVirtual;
+    ULONGLONG ullAvailVirtual;
+    ULONGLONG ullAvailExtendedVirtual;
+};
+
+BOOL GlobalMemoryStatusEx(MEMORYSTATUSEX* status);
