@@ -1,0 +1,87 @@
+// Archive streams and whole files of the operating system, for the whole process.
+//
+// Opening for reading starts the read; the data are collected later. One lock guards everything here, and any thread
+// may call. Bytes stay valid until they are released, even when the stream is rewritten meanwhile.
+#pragma once
+
+#include "Base/rtl/Types.h"
+#include "Platform/Exe/ExeArchive.h"
+#include "Platform/Exe/ExeIo.h"
+
+#include <cstdint>
+#include <vector>
+
+class ExeArchiveFile;
+class ExeOsFile;
+
+enum ExeFileAccess : uint32_t
+{
+    EXE_FILE_READ = 1,
+    EXE_FILE_WRITE = 2,
+    EXE_FILE_READ_ONLY = 8,     // no attempt to write, so others may read the file too
+};
+
+// Archives. Opening one that is open shares it. The progress procedure is told how far a repair has come.
+ExeArchiveFile* ExeFileOpenArchive(const char16_t* path, uint32_t access, ExeFileError* error,
+                                   ExeArchiveProgressProc progress = nullptr);
+void ExeFileCloseArchive(ExeArchiveFile* archive);
+
+bool ExeFileStreamExists(ExeArchiveFile* archive, FileId file, uint8_t stream);
+
+// With READ: starts reading and sets the open flag, when the archive has the stream. With WRITE: true also when it
+// hasn't. Without either: only tells whether it is there. The open flag must be false, and belongs to ExeFileClose.
+bool ExeFileOpen(ExeArchiveFile* archive, FileId file, uint8_t stream, uint32_t access, bool* open);
+void ExeFileClose(ExeArchiveFile* archive, FileId file, uint8_t stream, bool* open);
+
+// These need the stream open. ExeFileGetData waits for the read; a damaged stream has size 0. The bytes are followed
+// by a zero character and belong to ExeFileReleaseData.
+bool ExeFileIsReadComplete(ExeArchiveFile* archive, FileId file, uint8_t stream);
+const uint8_t* ExeFileGetData(ExeArchiveFile* archive, FileId file, uint8_t stream, uint32_t* size);
+void ExeFileReleaseData(const void* data);
+
+enum class ExeFileStore
+{
+    COMPRESSED,
+    PLAIN,
+};
+
+// Stores the stream and leaves it open.
+void ExeFileWrite(ExeArchiveFile* archive, FileId file, uint8_t stream, const void* data, uint32_t size,
+                  ExeFileStore store, bool* open);
+
+// False when the archive lacks the file.
+bool ExeFileDelete(ExeArchiveFile* archive, FileId file);
+
+// Makes the new id name the source's file, with all its streams. False when the source is missing.
+bool ExeFileLink(ExeArchiveFile* archive, FileId newId, FileId source);
+
+// The smallest and largest id that name the same file.
+bool ExeFileGetLinkRange(ExeArchiveFile* archive, FileId file, FileId* smallest, FileId* largest);
+
+// Off: changes gather and are committed together when it is turned on again.
+void ExeFileSetWriteThrough(ExeArchiveFile* archive, bool on);
+
+void ExeFileListArchive(ExeArchiveFile* archive, std::vector<StreamListRecord>& list);
+
+// Copies the streams that the target lacks; the list is the source's and is sorted and marked here. The progress
+// procedure answers false to cancel.
+using ExeFileImportProc = bool (*)(void* context, uint64_t bytesDone, uint64_t bytesTotal);
+void ExeFileImportArchive(ExeArchiveFile* source, ExeArchiveFile* target, std::vector<StreamListRecord>& list,
+                          ExeFileImportProc progress, void* context, bool* cancelled);
+
+// Files of the operating system, read and written whole. Opening one that is open shares it.
+ExeOsFile* ExeFileOpenPath(const char16_t* path, uint32_t access, ExeFileError* error);
+bool ExeFileIsPathReadComplete(ExeOsFile* file);
+const uint8_t* ExeFileGetPathData(ExeOsFile* file, uint32_t* size);     // to be released like a stream's data
+
+// Safe: the old content stays whole on the disk until the new one's tail is there.
+void ExeFileWritePath(ExeOsFile* file, const void* data, uint32_t size, bool safe);
+bool ExeFileDeletePath(const char16_t* path, ExeFileError* error);     // refused while it is open here
+void ExeFileClosePath(ExeOsFile* file);
+
+// Turns the data of a stream or file into wide text with a leading 0xFEFF; takes the data over and answers what to
+// release in their place. The length counts characters, the mark included.
+const char16_t* ExeFileToWideText(const uint8_t* data, uint32_t byteCount, uint32_t* length);
+
+// Callers that start reads and writes wait while as many bytes are under way; 0 lifts the limit.
+void ExeFileSetIoLimit(uint64_t bytes);

@@ -1,0 +1,83 @@
+// Files of the operating system, read and written at 64-bit offsets, at once or queued for the workers.
+//
+// The queued operations of one file run one after another, in the order in which they were queued. The archive and
+// stream layer (ExeFile.h) is the one user: everybody else opens files through it.
+#pragma once
+
+#include <cstdint>
+
+class W9xFileRec;     // an open file
+
+// What an open, a delete or an operation answers for its failure.
+enum ExeFileError : uint32_t
+{
+    EXE_FILE_OK = 0,
+    EXE_FILE_NOT_FOUND = 2,     // also what is no file on a disk
+    EXE_FILE_BAD_PATH = 3,      // also every failure without a code of its own
+    EXE_FILE_DENIED = 4,
+    EXE_FILE_SHARING = 5,         // someone else has it open
+    EXE_FILE_BAD_ARCHIVE = 6,     // an archive that can be neither loaded nor made anew
+};
+
+enum class ExeIoKind : uint32_t
+{
+    FLUSH = 0,
+    READ = 1,
+    MARKER = 2,     // does nothing but complete
+    WRITE = 3,
+};
+
+// What the completion of an operation sees of it.
+struct ExeIoResult
+{
+    uintptr_t param;     // as given when it was queued
+    uint32_t key;
+    // Of a flush: the first failure of any write since the last flush, or its own. Of a read: a real failure; a read
+    // past the end of the file is none.
+    ExeFileError error;
+    uint64_t offset;
+    void* buffer;
+    uint64_t length;     // of a flush: the new length, or EXE_IO_KEEP_LENGTH
+};
+
+// Called on a worker's thread, without a lock of the execution layer; it may queue further operations.
+using ExeIoDoneProc = void (*)(W9xFileRec* file, ExeIoKind kind, const ExeIoResult& result, uintptr_t fileParam);
+
+constexpr uint64_t EXE_IO_KEEP_LENGTH = ~uint64_t{0};
+
+enum ExeIoOpenFlags : uint32_t
+{
+    EXE_IO_OPEN_WRITE = 1,         // must be writable; made when missing
+    EXE_IO_OPEN_EXISTING = 4,      // is never made
+    EXE_IO_OPEN_READ_ONLY = 8,     // no attempt to write
+};
+
+enum ExeIoFlags : uint32_t
+{
+    EXE_IO_NOTIFY = 1,     // call the completion when the queued operation is done
+    EXE_IO_NOW = 2,        // on the caller's thread, only while no queued operation of the file can be running
+};
+
+// Opens by a path in full form. Without WRITE a file that can't be written opens for reading, and the error then says
+// why it isn't writable. Size and last-write time (in system file time) are optional.
+W9xFileRec* ExeIoOpen(const char16_t* path, ExeIoDoneProc done, ExeFileError* error, uint32_t openFlags,
+                      uintptr_t fileParam, uint64_t* size = nullptr, uint64_t* time = nullptr);
+
+// Operations still queued run to their end; the last one closes the file.
+void ExeIoRelease(W9xFileRec* file, uint64_t newLength = EXE_IO_KEEP_LENGTH);
+
+// These answer the key of the queued operation, or 0 when it was carried out at once; the error is then that of the
+// operation. Bytes past the end of the file read as zeros. The buffer must live until the operation is done.
+uint32_t ExeIoRead(W9xFileRec* file, void* buffer, uint64_t offset, uint32_t length, uint32_t flags, uintptr_t param,
+                   ExeFileError* error = nullptr);
+uint32_t ExeIoWrite(W9xFileRec* file, const void* buffer, uint64_t offset, uint32_t length, uint32_t flags,
+                    uintptr_t param, ExeFileError* error = nullptr);
+
+// Sets the length when one is given, then brings all that was written to the disk.
+uint32_t ExeIoFlush(W9xFileRec* file, bool notify, uint64_t newLength, uintptr_t param);
+uint32_t ExeIoQueueMarker(W9xFileRec* file, bool notify, uintptr_t param);
+
+// True when the operation is done and its completion has returned; false after the time, in milliseconds.
+bool ExeIoWait(W9xFileRec* file, uint32_t key, uint32_t timeout);
+
+bool ExeIoDelete(const char16_t* path);

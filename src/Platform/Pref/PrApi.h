@@ -1,0 +1,157 @@
+// Preferences: everything that the client remembers between runs, by kind and row (PrConst.h).
+//
+// Game thread only. A change is saved by itself a moment later, and at the latest when the client quits.
+#pragma once
+
+#include "Platform/Pref/PrConst.h"
+
+#include <cstdint>
+#include <span>
+
+struct MainStartRecord;
+
+enum PrPlacementFlags : uint32_t
+{
+    PR_PLACEMENT_VISIBLE = 1,
+    PR_PLACEMENT_DEFAULT = 2,     // nobody has moved the window yet
+    PR_PLACEMENT_LEFT = 4,        // the edges that the window keeps its distance to
+    PR_PLACEMENT_BOTTOM = 8,
+    PR_PLACEMENT_RIGHT = 0x10,
+    PR_PLACEMENT_TOP = 0x20,
+};
+
+// A window's place as it is stored.
+struct PrWindowPlacement
+{
+    uint32_t flags;
+    float left;
+    float bottom;
+    float right;
+    float top;
+};
+static_assert(sizeof(PrWindowPlacement) == 20);
+
+// A window's place as the frame system keeps it.
+enum FrAnchorFlags : uint32_t
+{
+    FR_ANCHOR_DEFAULT = 1,
+    FR_ANCHOR_LEFT = 2,
+    FR_ANCHOR_TOP = 4,
+    FR_ANCHOR_RIGHT = 8,
+    FR_ANCHOR_BOTTOM = 0x10,
+};
+
+struct FrPlacementRecord
+{
+    uint32_t anchors;
+    float left;
+    float top;
+    float right;
+    float bottom;
+};
+
+// Sent to the user interface, with a pointer to a PrChange.
+enum PrBroadcast : uint32_t
+{
+    UI_MSG_PREF_FLAG_CHANGED = 0x1000013D,
+    UI_MSG_PREF_NUMBER_CHANGED = 0x1000013E,     // after every PrSetNumber, changed or not
+    UI_MSG_PREF_PLACEMENT_CHANGED = 0x1000013F,
+};
+
+struct PrChange
+{
+    uint32_t row;
+    uint32_t value;                         // of a flag or a number
+    const PrWindowPlacement* placement;     // of a placement
+};
+
+// What the preferences need of the layers above. Each of these registers its own procedures before PrInitialize;
+// what is null is left out.
+struct PrServices
+{
+    // the frame system
+    void (*broadcast)(uint32_t code, const PrChange* change);
+    void (*setKeyMap)(uint32_t count, const uint32_t* keys);
+    // texts and constants
+    bool (*isTextLanguage)(uint32_t language);
+    bool (*isAudioLanguage)(uint32_t language);
+    uint32_t (*validateAudioLanguage)(uint32_t language);
+    uint32_t (*districtLanguage)(uint32_t region, uint32_t language);
+    const uint32_t* (*defaultKeyMap)();     // PR_KEY_COUNT entries below 256
+    // the connections to the servers
+    int32_t (*accountRegion)();
+    bool (*storeAccountSettings)(uint32_t size, const void* data);
+    void (*sendCharacterPrefs)(uint32_t size, const void* data);
+    // the graphics device: settings of the active one, and what the default interface can do
+    uint32_t (*deviceSetting)(uint32_t kind);
+    void (*queryDevice)(uint32_t* capabilities, uint32_t* videoMemory);
+};
+extern PrServices g_prServices;
+
+void PrInitialize();
+
+// An account has logged in; its stored record comes next. Drops the defaults of the last account's settings in.
+void PrResetOnLogin();
+
+// Records as the servers hand them back.
+void PrLoadAccountRecord(uint32_t size, const void* data);
+void PrLoadCharacterRecord(uint32_t size, const void* data);
+
+// Saves at once whatever has changed; the quit handler calls it while the connections still live.
+void PrSaveChanges();
+
+// 0 or null before PrInitialize.
+uint32_t PrGetFlag(uint32_t row);
+uint32_t PrGetNumber(uint32_t row);
+int32_t PrGetEnum(uint32_t row);
+const char16_t* PrGetString(uint32_t row);     // valid until it changes
+void PrGetWindowPlacement(uint32_t row, PrWindowPlacement* placement);
+bool PrIsWindowVisible(uint32_t row);
+bool PrIsWindowPlacementDefault(uint32_t row);
+const uint32_t* PrGetKeyMap();     // PR_KEY_COUNT entries
+
+void PrSetFlag(uint32_t row, uint32_t value);
+void PrSetNumber(uint32_t row, uint32_t value);
+void PrSetEnum(uint32_t row, int32_t value);     // the value, not its index
+void PrSetString(uint32_t row, const char16_t* text);
+void PrSetWindowPlacement(uint32_t row, const PrWindowPlacement& placement);
+void PrSetWindowVisible(uint32_t row, bool visible);
+void PrResetWindowPlacement(uint32_t row);
+void PrSetKeyMap(uint32_t count, const uint32_t* keys);
+
+// Placements are equal when their flags and their rounded edges are.
+bool PrWindowPlacementEqual(const PrWindowPlacement& a, const PrWindowPlacement& b);
+void PrWindowPlacementToFrame(const PrWindowPlacement& placement, FrPlacementRecord* frame);
+// Keeps the visible bit that is stored for the row.
+void PrWindowPlacementFromFrame(uint32_t row, const FrPlacementRecord& frame, PrWindowPlacement* placement);
+
+// The edges that a window of that place should keep its distance to, as FrAnchorFlags.
+struct PrPoint
+{
+    float x;
+    float y;
+};
+uint32_t PrChooseAnchors(PrPoint position, PrPoint size, PrPoint parentSize);
+
+// 0 no filter to 3 the strictest, which some regions prescribe; 0 to 2 can be set.
+uint32_t PrGetChatFilterLevel();
+void PrSetChatFilterLevel(uint32_t level);
+
+// What suits the graphics device: the active one, or what the default interface reports.
+struct PrRecommendedGraphics
+{
+    uint32_t extra;     // shown by the options, stored nowhere
+    uint32_t postProcess;
+    uint32_t reflections;
+    uint32_t shadowQuality;
+    uint32_t terrainQuality;
+    uint32_t textureLod;
+};
+PrRecommendedGraphics PrGetRecommendedGraphics(bool useActiveDevice);
+
+// Whether a stored district can be restored.
+bool UiIsDistrictRegionValid(int32_t region);
+bool UiIsDistrictLanguageValid(uint32_t language, uint32_t region);
+
+// The user interface's own copy of the start record.
+MainStartRecord* UiGetStartRecord();
