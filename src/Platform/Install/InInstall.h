@@ -1,0 +1,36 @@
+// The product's install: where it is, where the user's files go, and the territory that it was installed for.
+//
+// InInitialize comes before everything else here.
+#pragma once
+
+#include "Win/Com.h"
+
+#include "Base/rtl/Types.h"
+
+#include <span>
+
+constexpr uint32_t IN_STRING_COUNT = 15;
+
+// The texts are not copied: they stay valid for the life of the process. The id names the product to the system's
+// list of games.
+void InInitialize(std::span<const char* const, IN_STRING_COUNT> texts, const GUID& gameId);
+
+const char* InStringGet(uint32_t index);
+char16_t* InStringGetW(uint32_t index, uint32_t size, char16_t* text);
+const char16_t* InGetDisplayName();
+
+// Where the install is registered, and so where its values are written.
+enum class InWhere
+{
+    NOWHERE = 0,
+    MACHINE = 1,
+    USER = 2
+};
+
+// Sizes count characters. An absent install gives an empty path.
+void InGetInstallPath(uint32_t size, char16_t* path);
+InWhere InReadInstallPath(uint32_t size, char16_t* path);
+void InGetUserDir(char16_t* path, uint32_t size);
+
+int32_t InGetTerritory();     // -1 when none is stored
+void InSetTerritory(int32_t territory);

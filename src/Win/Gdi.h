@@ -1,0 +1,88 @@
+// Drawing into bitmaps in memory, and from there into a window: enough for plain dialogs and lines of text.
+#pragma once
+
+#include "Win/Types.h"
+
+using HDC = struct WinDc*;
+using HBITMAP = struct WinBitmap*;
+using HFONT = struct WinFont*;
+
+// Colours as these calls take them: red in the low byte.
+using COLORREF = DWORD;
+constexpr COLORREF MakeRgb(BYTE red, BYTE green, BYTE blue)
+{
+    return red | green << 8 | blue << 16;
+}
+
+constexpr int COLOR_BTNFACE = 15;
+COLORREF GetSysColor(int index);
+
+struct PAINTSTRUCT
+{
+    HDC hdc;
+    BOOL fErase;
+    RECT rcPaint;
+};
+
+HDC BeginPaint(HWND window, PAINTSTRUCT* paint);
+BOOL EndPaint(HWND window, const PAINTSTRUCT* paint);
+BOOL InvalidateRect(HWND window, const RECT* rect, BOOL erase);     // asks for WM_PAINT
+HDC GetDC(HWND window);
+int ReleaseDC(HWND window, HDC dc);
+HDC CreateCompatibleDC(HDC dc);     // draws nowhere until a bitmap is selected
+BOOL DeleteDC(HDC dc);
+
+struct BITMAPINFOHEADER
+{
+    DWORD biSize;
+    LONG biWidth;
+    LONG biHeight;     // negative: the top row first
+    WORD biPlanes;
+    WORD biBitCount;
+    DWORD biCompression;
+    DWORD biSizeImage;
+    LONG biXPelsPerMeter;
+    LONG biYPelsPerMeter;
+    DWORD biClrUsed;
+    DWORD biClrImportant;
+};
+
+// A bitmap of 24 or 32 bits a pixel, blue first, with its pixels open to the caller: rows are padded to 4 bytes.
+HBITMAP CreateDIBSection(HDC dc, const BITMAPINFOHEADER* header, UINT usage, void** pixels, HANDLE section,
+                         DWORD offset);
+HBITMAP CreateBitmap(int width, int height, UINT planes, UINT bitsPerPixel, const void* bits);
+
+// Fonts. A negative height is that of the letters, a positive one that of the line.
+constexpr int FW_NORMAL = 400;
+constexpr int FW_BOLD = 700;
+constexpr DWORD DEFAULT_CHARSET = 1;
+constexpr DWORD OUT_TT_ONLY_PRECIS = 7;
+constexpr DWORD VARIABLE_PITCH = 2;
+constexpr DWORD FIXED_PITCH = 1;
+constexpr DWORD FF_SWISS = 0x20;
+constexpr DWORD FF_MODERN = 0x30;
+
+HFONT CreateFontW(int height, int width, int escapement, int orientation, int weight, DWORD italic, DWORD underline,
+                  DWORD strikeOut, DWORD charSet, DWORD outPrecision, DWORD clipPrecision, DWORD quality,
+                  DWORD pitchAndFamily, const WCHAR* face);
+
+// Answers what was selected before, of the same kind.
+HBITMAP SelectObject(HDC dc, HBITMAP bitmap);
+HFONT SelectObject(HDC dc, HFONT font);
+BOOL DeleteObject(HBITMAP bitmap);
+BOOL DeleteObject(HFONT font);
+
+constexpr int TRANSPARENT = 1;
+constexpr int OPAQUE = 2;
+int SetBkMode(HDC dc, int mode);
+COLORREF SetBkColor(HDC dc, COLORREF colour);
+COLORREF SetTextColor(HDC dc, COLORREF colour);
+void SetClipRect(HDC dc, const RECT* rect);     // null: no clipping
+BOOL TextOutW(HDC dc, int x, int y, const WCHAR* text, int length);
+
+// The size of a text, and how many of its characters fit into a width; fits may be null.
+BOOL GetTextExtentExPointW(HDC dc, const WCHAR* text, int length, int width, int* fits, int* extents, SIZE* size);
+
+constexpr DWORD SRCCOPY = 0x00CC0020;
+BOOL BitBlt(HDC to, int x, int y, int width, int height, HDC from, int fromX, int fromY, DWORD operation);
+BOOL GdiFlush();

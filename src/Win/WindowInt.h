@@ -1,0 +1,46 @@
+// The inner side of windows, for the other parts of src/Win and for tests.
+#pragma once
+
+#include "Win/Window.h"
+
+struct SDL_Window;
+
+// Starts the host's video system for the calling thread; false without a display, or while another thread has it.
+// Each start that succeeded needs its stop, on the same thread. Windows hold one while they are on the display.
+bool WinVideoStart();
+void WinVideoStop();
+
+// The host's window behind a window, ready for OpenGL. It is made by the first call or by the first showing,
+// whichever comes first, and goes in DestroyWindow, after WM_DESTROY. Null without a display.
+// Only the thread that owns the window may call this.
+SDL_Window* WinHostWindow(HWND window);
+
+// Gives the window the whole display, as a picture of the size given that is stretched to fit, and sends WM_SIZE.
+// A size of 0 brings back the placement from before.
+void WinSetFullScreen(HWND window, int width, int height);
+
+// Acts as the host does when the user does something, so that tests need no display: each posts the messages that
+// the same act on a real window gives. Any thread may call them.
+namespace WinInject
+{
+enum class Button
+{
+    LEFT,
+    MIDDLE,
+    RIGHT,
+    EXTRA_1,
+    EXTRA_2
+};
+
+// A physical key by its PC scan code (0x1E is A on the US layout), with 0x100 added for extended keys.
+void Key(HWND window, int scanCode, bool down);
+void Text(HWND window, const WCHAR* text);     // as typed through the host's keyboard layout
+void MouseMove(HWND window, int x, int y);
+void MouseButton(HWND window, Button button, bool down);
+void MouseWheel(HWND window, int delta);
+void MouseLeave(HWND window);
+void Focus(HWND window, bool focused);
+void Move(HWND window, int x, int y);
+void Size(HWND window, int width, int height);
+void Close(HWND window);
+}     // namespace WinInject
