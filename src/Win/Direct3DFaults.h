@@ -1,0 +1,45 @@
+// Failures on request: a graphics driver hardly ever loses a device or runs out of memory when a test wants it to.
+//
+// The environment variable KY_D3D_FAIL asks for one in a running client, as CALL:RESULT[:COUNT[:SKIP]],
+// for example Present:0x88760868 or CreateTexture:0x8876017C:3:100.
+#pragma once
+
+#include "Win/Types.h"
+
+enum class GfxCall
+{
+    CREATE_DEVICE,
+    TEST_COOPERATIVE_LEVEL,
+    RESET,
+    BEGIN_SCENE,
+    CLEAR,
+    PRESENT,
+    GET_BACK_BUFFER,
+    SET_RENDER_TARGET,
+    SET_DEPTH_STENCIL_SURFACE,
+    CREATE_RENDER_TARGET,
+    CREATE_DEPTH_STENCIL_SURFACE,
+    CREATE_OFFSCREEN_PLAIN_SURFACE,
+    GET_RENDER_TARGET_DATA,
+    STRETCH_RECT,
+    SET_VIEWPORT,
+    CREATE_TEXTURE,
+    CREATE_CUBE_TEXTURE,
+    LOCK_TEXTURE,
+    CREATE_VERTEX_BUFFER,
+    CREATE_INDEX_BUFFER,
+    LOCK_BUFFER,
+    CREATE_VERTEX_DECLARATION,
+    CREATE_VERTEX_SHADER,
+    CREATE_PIXEL_SHADER,
+    SET_STATE,     // render, sampler and texture-stage states
+    DRAW,
+    COUNT
+};
+
+// Lets the next calls of a kind fail with the result, after as many that still succeed as skip says. A failed call
+// changes nothing. D3DERR_DEVICELOST from any call leaves the device lost until a Reset succeeds.
+void GfxFailNext(GfxCall call, HRESULT result, int count = 1, int skip = 0);
+
+// Forgets every failure that is still due.
+void GfxFailNothing();

@@ -1,0 +1,24 @@
+// The root of every interface that counts its own references, and how results are told apart.
+#pragma once
+
+#include "Win/Types.h"
+
+struct IUnknown
+{
+    // Both answer the count that remains; at 0 the object is gone.
+    virtual ULONG AddRef() = 0;
+    virtual ULONG Release() = 0;
+
+protected:
+    ~IUnknown() = default;
+};
+
+constexpr bool SUCCEEDED(HRESULT result)
+{
+    return result >= 0;
+}
+
+constexpr bool FAILED(HRESULT result)
+{
+    return result < 0;
+}
