@@ -1,0 +1,79 @@
+#include "Base/rtl/Hash.h"
+
+#include "Support/CheckRecorder.h"
+
+#include <gtest/gtest.h>
+
+#include <deque>
+#include <map>
+#include <memory>
+#include <random>
+
+namespace
+{
+struct Node
+{
+    explicit Node(uint32_t id) : id(id) {}
+    uint32_t id;
+    HashLink link;
+};
+using Nodes = Hash<Node, &Node::link, &Node::id>;
+}
+
+TEST(Hash, HashesBytesAsStoredDataKnows)
+{
+    EXPECT_EQ(HashBytes("", 0), 0x325D1EAEu);
+    EXPECT_EQ(HashBytes("abc", 3), 0xC88E0EAEu);
+    EXPECT_EQ(HashKey32(0x64636261), HashBytes("abcd", 4));
+}
+
+// Against a map, with equal keys, while the table grows to its most buckets and beyond.
+TEST(Hash, FindsTheFirstOfEachKeyAndWalksInOrderOfInsertion)
+{
+    std::mt19937 random(2);
+    Nodes table;
+    std::map<uint32_t, std::unique_ptr<Node>> inOrder;
+    std::multimap<uint32_t, Node*> byKey;
+    uint32_t next = 0;
+    for (int step = 0; step < 20000; ++step)
+    {
+        const uint32_t key = random() % 3000;
+        if (random() % 3)
+        {
+            auto node = std::make_unique<Node>(key);
+            table.Insert(*node);
+            byKey.emplace(key, node.get());
+            inOrder.emplace(next++, std::move(node));
+        }
+        else if (Node* found = table.Find(key))
+        {
+            ASSERT_EQ(found, byKey.lower_bound(key)->second);
+            byKey.erase(byKey.lower_bound(key));
+            std::erase_if(inOrder, [=](const auto& entry) { return entry.second.get() == found; });
+        }
+        else
+            ASSERT_EQ(byKey.count(key), 0u);
+    }
+    EXPECT_EQ(table.BucketCount(), Nodes::DEFAULT_MOST_BUCKETS);
+    auto expected = inOrder.begin();
+    for (Node& node : table)
+        ASSERT_EQ(&node, (expected++)->second.get());
+    EXPECT_EQ(expected, inOrder.end());
+}
+
+TEST(Hash, DoublesWhenAChainWouldPassFour)
+{
+    Nodes table(5, 16);
+    std::deque<Node> nodes;
+    for (uint32_t i = 0; i < 4; ++i)
+        table.InsertHashed(nodes.emplace_back(i), 3);
+    EXPECT_EQ(table.BucketCount(), 8u);
+    for (uint32_t i = 4; i < 9; ++i)
+        table.InsertHashed(nodes.emplace_back(i), 3);
+    EXPECT_EQ(table.BucketCount(), 16u);
+
+    CheckRecorder checks;
+    table.SetBucketCount(1);
+    table.SetBucketCount(12);
+    EXPECT_EQ(checks.Take(), 2u);
+}
