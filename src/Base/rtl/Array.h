@@ -16,6 +16,11 @@
 
 constexpr uint32_t ARRAY_DEFAULT_STEP = 64;
 
+// By how many elements an array grows at first; a type of its own, so that it is never taken for an element.
+enum class ArrayStep : uint32_t
+{
+};
+
 // The capacity for `wanted` elements. Small arrays double, larger ones grow by the step, and the step itself
 // doubles as the array outgrows it. A step of 0 counts as the default.
 uint32_t ArrayCalcCapacity(uint32_t wanted, uint32_t current, uint32_t& step);
@@ -40,7 +45,7 @@ class Array
 {
 public:
     constexpr Array() = default;
-    explicit constexpr Array(uint32_t growthStep) : m_step(growthStep) {}
+    explicit constexpr Array(ArrayStep growthStep) : m_step(static_cast<uint32_t>(growthStep)) {}
     Array(std::initializer_list<T> elements) { Append(std::span<const T>(elements.begin(), elements.size())); }
 
     Array(const Array& other) : m_step(other.m_step)
@@ -94,14 +99,14 @@ public:
         if (m_count == m_capacity) [[unlikely]]
         {
             // The arguments may lie in this array, so they are used before it moves.
-            T element = Make(std::forward<Args>(args)...);
+            T element(std::forward<Args>(args)...);
             Reserve(m_count + size_t(1));
             return *::new (static_cast<void*>(m_data + m_count++)) T(std::move(element));
         }
         if constexpr (sizeof...(Args) == 0)
             return *::new (static_cast<void*>(m_data + m_count++)) T;
         else
-            return *::new (static_cast<void*>(m_data + m_count++)) T(Make(std::forward<Args>(args)...));
+            return *::new (static_cast<void*>(m_data + m_count++)) T(std::forward<Args>(args)...);
     }
 
     // Answers the new count.
@@ -250,15 +255,6 @@ public:
     bool operator==(const Array& other) const { return std::equal(begin(), end(), other.begin(), other.end()); }
 
 private:
-    template <typename... Args>
-    static T Make(Args&&... args)
-    {
-        if constexpr (std::is_constructible_v<T, Args...>)
-            return T(std::forward<Args>(args)...);
-        else
-            return T{std::forward<Args>(args)...};
-    }
-
     T* m_data = nullptr;
     uint32_t m_capacity = 0;
     uint32_t m_count = 0;

@@ -1,4 +1,4 @@
-// Hash table of objects that carry their own link, and the system's hash of bytes.
+// Hash table of objects that carry their own link.
 //
 //     struct Agent { uint32_t id; HashLink byId; ... };
 //     Hash<Agent, &Agent::byId, &Agent::id> agents;
@@ -12,12 +12,9 @@
 
 #include "Base/rtl/Array.h"
 #include "Base/rtl/List.h"
+#include "Base/rtl/Str.h"
 
 #include <functional>
-
-// The hash of bytes, as stored data knows it. Texts have their own, StrHashA and its relatives.
-uint32_t HashBytes(const void* bytes, size_t length);
-uint32_t HashKey32(uint32_t key);
 
 class HashLink
 {
@@ -62,12 +59,30 @@ struct HashByValue
     }
 };
 
+// Texts by what they say; the last rule makes no difference between A-Z and a-z.
+struct HashByTextA
+{
+    static uint32_t Hash(const char* text) { return StrHashA(text); }
+    static bool Equal(const char* a, const char* b) { return StrCompareA(a, b) == 0; }
+};
+struct HashByTextW
+{
+    static uint32_t Hash(const char16_t* text) { return StrHashW(text); }
+    static bool Equal(const char16_t* a, const char16_t* b) { return StrCompareW(a, b) == 0; }
+};
+struct HashByTextIW
+{
+    static uint32_t Hash(const char16_t* text) { return StrHashIW(text); }
+    static bool Equal(const char16_t* a, const char16_t* b) { return StrCompareIW(a, b) == 0; }
+};
+
 // KEY is a member, a member function or a captureless lambda that answers an object's key.
 template <typename T, auto LINK, auto KEY, typename Rule = HashByValue>
 class Hash
 {
 public:
-    using Key = std::remove_cvref_t<std::invoke_result_t<decltype(KEY), const T&>>;
+    // A text that the object holds in an array is looked for by pointer.
+    using Key = std::decay_t<std::invoke_result_t<decltype(KEY), const T&>>;
 
     static constexpr size_t LEAST_BUCKETS = 8;
     static constexpr size_t DEFAULT_MOST_BUCKETS = 1024;

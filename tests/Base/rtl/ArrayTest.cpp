@@ -30,7 +30,7 @@ TEST(Array, GrowsByItsRule)
 TEST(Array, HoldsWhatAVectorHolds)
 {
     std::mt19937 random(1);
-    Array<std::string> array(16);
+    Array<std::string> array(ArrayStep(16));
     std::vector<std::string> model;
     for (int step = 0; step < 20000; ++step)
     {

@@ -20,13 +20,6 @@ struct Node
 using Nodes = Hash<Node, &Node::link, &Node::id>;
 }
 
-TEST(Hash, HashesBytesAsStoredDataKnows)
-{
-    EXPECT_EQ(HashBytes("", 0), 0x325D1EAEu);
-    EXPECT_EQ(HashBytes("abc", 3), 0xC88E0EAEu);
-    EXPECT_EQ(HashKey32(0x64636261), HashBytes("abcd", 4));
-}
-
 // Against a map, with equal keys, while the table grows to its most buckets and beyond.
 TEST(Hash, FindsTheFirstOfEachKeyAndWalksInOrderOfInsertion)
 {
@@ -76,4 +69,20 @@ TEST(Hash, DoublesWhenAChainWouldPassFour)
     table.SetBucketCount(1);
     table.SetBucketCount(12);
     EXPECT_EQ(checks.Take(), 2u);
+}
+
+TEST(Hash, FindsTextsWhateverTheirCase)
+{
+    struct Setting
+    {
+        char16_t name[16];
+        HashLink link;
+    };
+    Hash<Setting, &Setting::link, &Setting::name, HashByTextIW> table;
+    Setting language = {u"Language"}, volume = {u"volume"};
+    table.Insert(language);
+    table.Insert(volume);
+    EXPECT_EQ(table.Find(u"LANGUAGE"), &language);
+    EXPECT_EQ(table.Find(u"Volume"), &volume);
+    EXPECT_EQ(table.Find(u"Volum"), nullptr);
 }
