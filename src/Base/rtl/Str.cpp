@@ -1,6 +1,7 @@
 #include "Base/rtl/Str.h"
 
 #include "Base/Error/Check.h"
+#include "Base/rtl/Array.h"
 #include "Base/rtl/StrInt.h"
 
 #include <charconv>
@@ -49,9 +50,7 @@ Char* Append(Char* dest, const Char* source, size_t n)
 template <typename Char>
 Char* Duplicate(const Char* text)
 {
-    ED_NOT_IMPLEMENTED();
-    (void)text;
-    return nullptr;
+    return static_cast<Char*>(MemAllocCopy(text, (StrUnits(text) + 1) * sizeof(Char)));
 }
 
 template <typename Char, Char (*FOLD)(Char)>
@@ -149,8 +148,19 @@ size_t VPrintf(Char* buffer, size_t n, const Char* format, va_list args)
 template <typename Char>
 void ArrayVPrintf(Array<Char>& text, const Char* format, va_list args)
 {
-    ED_NOT_IMPLEMENTED();
-    (void)text, (void)format, (void)args;
+    if (!text.IsEmpty() && text.Last() == 0)
+        text.Truncate(text.Count() - 1);
+    const size_t start = text.Count();
+    for (size_t room = 128;; room *= 2)
+    {
+        text.Resize(start + room);
+        const size_t length = StrFormatInto(text.Data() + start, room, format, args);
+        if (length >= room)
+            continue;
+        text[start + length] = 0;
+        text.Truncate(start + length + 1);
+        return;
+    }
 }
 
 constexpr bool IsBlank(char16_t c)
@@ -550,9 +560,11 @@ bool StrTokenW(const char16_t** cursor, char16_t* buffer, size_t n, const char16
 
 bool StrTokenArrayW(const char16_t** cursor, Array<char16_t>& token, const char16_t* delimiters)
 {
-    ED_NOT_IMPLEMENTED();
-    (void)cursor, (void)token, (void)delimiters;
-    return false;
+    if (!ED_CHECK(token.IsEmpty()))
+        return false;
+    const bool found = ReadToken(cursor, delimiters, [&](char16_t unit) { token.Append(unit); });
+    token.Append(u'\0');
+    return found;
 }
 
 size_t StrToUtf8(char* dest, const char16_t* source, size_t n)

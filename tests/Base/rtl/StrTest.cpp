@@ -1,5 +1,7 @@
 #include "Base/rtl/Str.h"
 
+#include "Base/rtl/Array.h"
+
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -92,6 +94,24 @@ TEST(StrFormat, CutsWhatIsTooLong)
     EXPECT_STREQ(buffer, "   ");
     EXPECT_EQ(StrPrintfA(buffer, 1, "%s", "x"), 0u);
     EXPECT_EQ(StrPrintfA(nullptr, 0, "%s", "x"), 0u);
+}
+
+TEST(StrFormat, AddsToGrowableStringsWhateverTheLength)
+{
+    const std::u16string longText(1000, u'x');
+    Array<char16_t> text;
+    StrArrayPrintfW(text, u"%s|", longText.c_str());
+    StrArrayPrintfW(text, u"%d", 7);
+    EXPECT_EQ(std::u16string(text.Data()), longText + u"|7");
+    EXPECT_EQ(text.Count(), 1003u);
+
+    Array<char> exact;     // as long as the first room that is tried, with and without the terminator
+    for (const size_t length : {127u, 128u})
+    {
+        exact.Clear();
+        StrArrayPrintfA(exact, "%s", std::string(length, 'y').c_str());
+        EXPECT_EQ(std::string(exact.Data()), std::string(length, 'y'));
+    }
 }
 
 TEST(Str, KeepsWithinBuffers)
