@@ -68,7 +68,7 @@ TEST(ImgMem, TakesOverOnlyItsOwnLayout)
     const ImgSize size = {32, 16};
     uint8_t** image = ImgMemAlloc(IMG_RGB_565, size, 4);
     EXPECT_TRUE(ImgMemValidate(image, IMG_RGB_565, size, 4, false));
-    EXPECT_FALSE(ImgMemValidate(image, IMG_RGB_565, size, 0, false)); // the full chain has more
+    EXPECT_FALSE(ImgMemValidate(image, IMG_RGB_565, size, 0, false));     // the full chain has more
     EXPECT_FALSE(ImgMemValidate(image, IMG_RGB_565, size, 3, false));
     EXPECT_FALSE(ImgMemValidate(image, IMG_RGB_565, {256, 256}, 4, false));
     image[1] += 4;
@@ -80,7 +80,7 @@ TEST(ImgMem, TakesOverOnlyItsOwnLayout)
     EXPECT_FALSE(ImgMemValidateCube(cube, IMG_DXT1, {8, 8}, 3));
     for (uint32_t face = 0; face < IMG_CUBE_FACES; ++face)
         FillLevel(cube[face], IMG_DXT1, {8, 8}, 0, static_cast<uint8_t>(face));
-    EXPECT_TRUE(ImgMemValidateCube(cube, IMG_DXT1, {8, 8}, 0)); // no face lies over another's table
+    EXPECT_TRUE(ImgMemValidateCube(cube, IMG_DXT1, {8, 8}, 0));     // no face lies over another's table
     ++cube[5];
     EXPECT_FALSE(ImgMemValidateCube(cube, IMG_DXT1, {8, 8}, 0));
     MemFree(cube);

@@ -27,7 +27,7 @@ constexpr uint32_t ImgBltReduceBits(uint32_t value)
     if constexpr (FROM == TO)
         return value;
     else
-        return ((value + 1) * ((1u << TO) - 1) + (1u << (FROM - 1))) >> FROM;
+        return (value - (value >> TO) + (1u << (FROM - TO - 1))) >> (FROM - TO);
 }
 
 // An alpha of 8 bits in 4.
@@ -102,21 +102,16 @@ constexpr bool GivesBack()
 static_assert(GivesBack<4, 5>() && GivesBack<4, 6>() && GivesBack<4, 8>());
 static_assert(GivesBack<5, 6>() && GivesBack<5, 8>() && GivesBack<6, 8>());
 
+template <uint32_t FROM, uint32_t TO>
 constexpr bool NarrowsToNearest()
 {
-    for (uint32_t v = 0; v < 256; ++v)
-        if (ImgBltReduceBits<8, 4>(v) != (v - v / 16 + 8) >> 4 || ImgBltReduceBits<8, 5>(v) != (v - v / 32 + 4) >> 3 ||
-            ImgBltReduceBits<8, 6>(v) != (v - v / 64 + 2) >> 2)
-            return false;
-    for (uint32_t v = 0; v < 64; ++v)
-        if (ImgBltReduceBits<6, 4>(v) != (v - v / 16 + 2) >> 2 || ImgBltReduceBits<6, 5>(v) != (v - v / 32 + 1) >> 1)
-            return false;
-    for (uint32_t v = 0; v < 32; ++v)
-        if (ImgBltReduceBits<5, 4>(v) != (v - v / 16 + 1) >> 1)
+    for (uint32_t value = 0; value < 1u << FROM; ++value)
+        if (ImgBltReduceBits<FROM, TO>(value) != ((value + 1) * ((1u << TO) - 1) + (1u << (FROM - 1))) >> FROM)
             return false;
     return true;
 }
-static_assert(NarrowsToNearest());
+static_assert(NarrowsToNearest<8, 4>() && NarrowsToNearest<8, 5>() && NarrowsToNearest<8, 6>());
+static_assert(NarrowsToNearest<6, 4>() && NarrowsToNearest<6, 5>() && NarrowsToNearest<5, 4>());
 
 constexpr bool SharesAddUp()
 {

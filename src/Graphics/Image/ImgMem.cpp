@@ -9,10 +9,10 @@
 namespace
 {
 constexpr uint32_t LEAST_SLOTS = 12;
-constexpr uint32_t SPARE_SLOTS = 5; // so that an image can gain levels without a new block
+constexpr uint32_t SPARE_SLOTS = 5;     // so that an image can gain levels without a new block
 constexpr size_t PALETTE_BYTES = IMG_PALETTE_SIZE * sizeof(uint32_t);
 constexpr size_t CUBE_TABLE_BYTES = IMG_CUBE_FACES * sizeof(uint8_t**);
-constexpr size_t HEAP_SLACK = 4096; // what a heap may add to a block that it was asked for
+constexpr size_t HEAP_SLACK = 4096;     // what a heap may add to a block that it was asked for
 
 constexpr size_t Align(size_t value, size_t step)
 {
@@ -67,8 +67,8 @@ size_t SlotsFor(const Chain& chain)
 // Writes the table of level pointers at the start of an image.
 void WriteTable(uint8_t** image, const Chain& chain, size_t header, size_t slots)
 {
-    chain.LayOut(header, [&](uint32_t level, size_t offset)
-                 { image[level] = reinterpret_cast<uint8_t*>(image) + offset; });
+    chain.LayOut(header,
+                 [&](uint32_t level, size_t offset) { image[level] = reinterpret_cast<uint8_t*>(image) + offset; });
     std::fill(image + chain.count, image + slots, nullptr);
 }
 
@@ -91,8 +91,7 @@ bool IsPaletteFormat(ImgPixelFormat format)
 }
 }
 
-uint8_t** ImgMemAllocByBits(uint32_t bitsPerPixel, ImgSize block, ImgSize size, uint32_t levelCount,
-                            uint32_t** palette)
+uint8_t** ImgMemAllocByBits(uint32_t bitsPerPixel, ImgSize block, ImgSize size, uint32_t levelCount, uint32_t** palette)
 {
     if (palette)
         *palette = nullptr;
@@ -131,7 +130,8 @@ uint8_t*** ImgMemAllocCube(ImgPixelFormat format, ImgSize size, uint32_t levelCo
     const auto cube = static_cast<uint8_t***>(MemAlloc(CUBE_TABLE_BYTES + IMG_CUBE_FACES * faceBytes));
     for (uint32_t face = 0; face < IMG_CUBE_FACES; ++face)
     {
-        cube[face] = reinterpret_cast<uint8_t**>(reinterpret_cast<uint8_t*>(cube) + CUBE_TABLE_BYTES + face * faceBytes);
+        cube[face] =
+            reinterpret_cast<uint8_t**>(reinterpret_cast<uint8_t*>(cube) + CUBE_TABLE_BYTES + face * faceBytes);
         WriteTable(cube[face], chain, header, slots);
     }
     return cube;
@@ -153,7 +153,9 @@ uint8_t** ImgMemSetLevelCountByBits(uint8_t** image, uint32_t bitsPerPixel, ImgS
     // The smallest level stays where it is, right behind the table, and so do all that both sizes share.
     const size_t header = OffsetOf(image, oldCount - 1);
     const size_t slots = header / sizeof(uint8_t*);
-    if (slots > chain.count && MemRealloc(image, chain.End(header), MEM_IN_PLACE))
+    // A heap that can't cut a block would keep what a smaller image no longer needs: then it is copied too.
+    const size_t end = chain.End(header);
+    if (slots > chain.count && MemRealloc(image, end, MEM_IN_PLACE) && MemSize(image) <= end + HEAP_SLACK)
     {
         WriteTable(image, chain, header, slots);
         return image;
@@ -161,11 +163,11 @@ uint8_t** ImgMemSetLevelCountByBits(uint8_t** image, uint32_t bitsPerPixel, ImgS
 
     uint8_t** grown = ImgMemAllocByBits(bitsPerPixel, block, newSize, chain.count);
     const uint32_t shared = std::min(oldCount, chain.count);
-    for (uint32_t fromEnd = 1; fromEnd <= shared; ++fromEnd)
+    for (uint32_t i = 1; i <= shared; ++i)
     {
-        const uint32_t from = oldCount - fromEnd, to = chain.count - fromEnd;
-        const size_t end = from ? OffsetOf(image, from - 1) : MemSize(image);
-        MemCopy(grown[to], image[from], std::min(chain.Bytes(to), end - OffsetOf(image, from)));
+        const uint32_t from = oldCount - i, to = chain.count - i;
+        const size_t fromEnd = from ? OffsetOf(image, from - 1) : MemSize(image);
+        MemCopy(grown[to], image[from], std::min(chain.Bytes(to), fromEnd - OffsetOf(image, from)));
     }
     MemFree(image);
     return grown;

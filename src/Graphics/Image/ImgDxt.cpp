@@ -1,0 +1,617 @@
+#include "Graphics/Image/ImgDxt.h"
+
+#include "Base/Error/Check.h"
+#include "Graphics/Image/ImgChannel.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+namespace
+{
+constexpr uint32_t ALL_TRANSPARENT = 0xFFFFFFFF;     // index 3 for every pixel
+
+// Codes of an interpolated part by the pixel's place between the two values.
+constexpr uint32_t EIGHT_VALUE_CODES[8] = {1, 7, 6, 5, 4, 3, 2, 0};     // from alpha1 up to alpha0
+constexpr uint32_t SIX_VALUE_CODES[6] = {0, 2, 3, 4, 5, 1};             // from alpha0 up to alpha1
+constexpr uint32_t CODE_CLEAR = 6, CODE_OPAQUE = 7;                     // of six-value parts
+
+constexpr uint32_t Multiply(uint32_t channel, uint32_t alpha)
+{
+    return (channel * alpha + 128) / 255;
+}
+
+constexpr uint32_t Divide(uint32_t channel, uint32_t alpha)
+{
+    return std::min(255u, (255 * channel + alpha / 2) / alpha);
+}
+
+template <typename Change>
+uint32_t MapColor(uint32_t argb, Change&& change)
+{
+    return (argb & 0xFF000000) | change(ImgRedOf(argb)) << 16 | change(ImgGreenOf(argb)) << 8 | change(ImgBlueOf(argb));
+}
+
+// ---- Colour: the encoder judges colours by luma and chroma --------------------------------------------------------
+//
+// All values are whole numbers below 2^24, so that floats hold them, their sums and their differences exactly.
+
+using Float4 = float __attribute__((vector_size(16)));
+using Int4 = int32_t __attribute__((vector_size(16)));
+
+constexpr float CHROMA_ZERO = 8388480;
+
+template <typename T>
+struct Ycc
+{
+    T y, cb, cr;
+};
+
+template <typename T>
+Ycc<T> ImgDxtToYCbCr(T red, T green, T blue)
+{
+    return {13992.0f * red + 47053.0f * green + 4748.0f * blue,
+            32897.0f * blue - 7540.0f * red - 25356.0f * green + CHROMA_ZERO,
+            32897.0f * red - 29881.0f * green - 3015.0f * blue + CHROMA_ZERO};
+}
+
+struct Rgb
+{
+    int32_t red, green, blue;
+};
+
+Rgb ImgDxtFromYCbCr(const Ycc<int64_t>& c)
+{
+    const auto channel = [](int64_t sum) { return static_cast<int32_t>(std::clamp<int64_t>(sum >> 32, 0, 255)); };
+    return {channel((c.y - 13209184) * 65536 + 103197 * c.cr),
+            channel((c.y + 5498944) * 65536 - 12272 * c.cb - 30688 * c.cr),
+            channel((c.y - 15566416) * 65536 + 121613 * c.cb)};
+}
+
+constexpr uint32_t Pack565(uint32_t red5, uint32_t green6, uint32_t blue5)
+{
+    return red5 << 11 | green6 << 5 | blue5;
+}
+
+constexpr uint32_t Widen565(uint32_t color)
+{
+    return ImgBltExpandBits<5, 8>(color >> 11) << 16 | ImgBltExpandBits<6, 8>(color >> 5 & 63) << 8 |
+           ImgBltExpandBits<5, 8>(color & 31);
+}
+
+// The four colours of a part, without alpha. Sums of all three channels are formed at once, 10 bits for each.
+void MixColors(uint32_t (&palette)[4], uint32_t color0, uint32_t color1)
+{
+    palette[0] = Widen565(color0);
+    palette[1] = Widen565(color1);
+    const auto mix = [&](uint32_t weight0, uint32_t weight1)
+    {
+        const uint32_t divisor = weight0 + weight1;
+        uint32_t mixed = 0;
+        for (uint32_t shift = 0; shift < 24; shift += 8)
+            mixed |= ((palette[0] >> shift & 0xFF) * weight0 + (palette[1] >> shift & 0xFF) * weight1 + 1) / divisor
+                     << shift;
+        return mixed;
+    };
+    if (color0 > color1)
+    {
+        palette[2] = mix(2, 1);
+        palette[3] = mix(1, 2);
+    }
+    else
+        palette[2] = palette[3] = mix(1, 1);
+}
+
+// Finds the two colours and the indices of one block: a first guess along the axis on which the pixels differ most,
+// then single steps of the colours' channels for as long as they bring the pixels nearer.
+class ColorSearch
+{
+public:
+    ColorSearch(const ImgDxtPixels& pixels, uint32_t alphaThreshold);
+
+    uint32_t PixelCount() const { return m_count; }
+    ImgDxtColorPart Run();
+
+private:
+    struct Ends
+    {
+        uint32_t color0, color1;
+    };
+
+    // Blocks with transparent pixels put the smaller colour first, others the larger.
+    Ends InOrder(Ends ends) const
+    {
+        const bool smallerFirst = m_count < IMG_DXT_PIXELS;
+        return (ends.color0 < ends.color1) == smallerFirst ? ends : Ends{ends.color1, ends.color0};
+    }
+
+    Ends FitEndpoints() const;
+    bool Nudge(Ends& ends, uint32_t move) const;
+    void SetPalette(Ends ends);
+    int32_t MeasureError();
+    void Keep(Ends ends);
+
+    static constexpr uint32_t MOVES = 6;     // blue, green and red of both colours
+    static constexpr uint32_t GROUPS = IMG_DXT_PIXELS / 4;
+
+    uint32_t m_pixels[IMG_DXT_PIXELS];
+    Ycc<Float4> m_points[GROUPS];
+    Float4 m_counts[GROUPS];     // 1 for pixels that count, 0 for transparent ones
+    uint32_t m_count = 0;
+
+    uint32_t m_palette[4];
+    Ycc<Float4> m_palettePoints;
+    Float4 m_distances[GROUPS];
+
+    Ends m_best{};
+    uint32_t m_indices = 0;
+    int32_t m_misses[3]{};     // what the best result lacks of blue, green and red
+};
+
+ColorSearch::ColorSearch(const ImgDxtPixels& pixels, uint32_t alphaThreshold)
+{
+    for (uint32_t group = 0; group < GROUPS; ++group)
+    {
+        Int4 argb;
+        std::memcpy(&argb, &pixels[4 * group], sizeof(argb));
+        std::memcpy(&m_pixels[4 * group], &argb, sizeof(argb));
+        const Int4 alpha = argb >> 24 & 0xFF;
+        const Int4 counts = -(alpha >= static_cast<int32_t>(alphaThreshold));
+        m_counts[group] = __builtin_convertvector(counts, Float4);
+        m_points[group] = ImgDxtToYCbCr(__builtin_convertvector(argb >> 16 & 0xFF, Float4),
+                                        __builtin_convertvector(argb >> 8 & 0xFF, Float4),
+                                        __builtin_convertvector(argb & 0xFF, Float4));
+        m_count += static_cast<uint32_t>(counts[0] + counts[1] + counts[2] + counts[3]);
+    }
+}
+
+ColorSearch::Ends ColorSearch::FitEndpoints() const
+{
+    // Pixels in one list, without those that don't count.
+    float values[3][IMG_DXT_PIXELS];
+    uint32_t count = 0;
+    for (uint32_t i = 0; i < IMG_DXT_PIXELS; ++i)
+    {
+        values[0][count] = m_points[i / 4].y[i % 4];
+        values[1][count] = m_points[i / 4].cb[i % 4];
+        values[2][count] = m_points[i / 4].cr[i % 4];
+        count += m_counts[i / 4][i % 4] != 0;
+    }
+
+    float low[3], high[3];
+    for (uint32_t c = 0; c < 3; ++c)
+    {
+        const auto [least, most] = std::minmax_element(values[c], values[c] + count);
+        low[c] = *least;
+        high[c] = *most;
+    }
+    const float extents[3] = {2 * (high[0] - low[0]), high[1] - low[1], high[2] - low[2]};
+    const auto axis = static_cast<uint32_t>(std::max_element(extents, extents + 3) - extents);
+
+    // A line through the other two components, by least squares against the axis.
+    double mean = 0;
+    for (uint32_t i = 0; i < count; ++i)
+        mean += values[axis][i];
+    mean /= count;
+    double spread = 0, products[3] = {}, sums[3] = {};
+    for (uint32_t i = 0; i < count; ++i)
+    {
+        const double x = values[axis][i] - mean;
+        spread += x * x;
+        for (uint32_t c = 0; c < 3; ++c)
+        {
+            products[c] += x * values[c][i];
+            sums[c] += values[c][i];
+        }
+    }
+
+    int64_t ends[2][3];
+    for (uint32_t c = 0; c < 3; ++c)
+    {
+        double slope = spread < 1 ? 0 : products[c] / spread;
+        if (std::fabs(slope) > 100)
+            slope = 0;
+        const double intercept = sums[c] / count - slope * mean;
+        const auto at = [&](double x)
+        { return static_cast<int64_t>(std::clamp(intercept + slope * x, 0.0, 4294967295.0)); };
+        ends[0][c] = c == axis ? static_cast<int64_t>(low[c]) : at(low[axis]);
+        ends[1][c] = c == axis ? static_cast<int64_t>(high[c]) : at(high[axis]);
+    }
+
+    const Rgb first = ImgDxtFromYCbCr({ends[0][0], ends[0][1], ends[0][2]});
+    const Rgb last = ImgDxtFromYCbCr({ends[1][0], ends[1][1], ends[1][2]});
+    Ends result = {Pack565(first.red * 31 / 255, first.green * 63 / 255, first.blue * 31 / 255),
+                   Pack565((last.red * 31 + 254) / 255, (last.green * 63 + 254) / 255, (last.blue * 31 + 254) / 255)};
+    if (result.color0 == result.color1)
+    {
+        if ((result.color1 & 31) < 31)
+            ++result.color1;
+        else
+            --result.color0;
+    }
+    return InOrder(result);
+}
+
+void ColorSearch::SetPalette(Ends ends)
+{
+    MixColors(m_palette, ends.color0, ends.color1);
+    Int4 colors;
+    std::memcpy(&colors, m_palette, sizeof(colors));
+    m_palettePoints = ImgDxtToYCbCr(__builtin_convertvector(colors >> 16, Float4),
+                                    __builtin_convertvector(colors >> 8 & 0xFF, Float4),
+                                    __builtin_convertvector(colors & 0xFF, Float4));
+}
+
+inline Float4 Magnitude(Float4 value)
+{
+    return reinterpret_cast<Float4>(reinterpret_cast<Int4>(value) & 0x7FFFFFFF);
+}
+
+inline Float4 Distance(const Ycc<Float4>& points, const Ycc<Float4>& palette, uint32_t entry)
+{
+    const Float4 luma = Magnitude(points.y - palette.y[entry]);
+    return luma + luma + Magnitude(points.cb - palette.cb[entry]) + Magnitude(points.cr - palette.cr[entry]);
+}
+
+// The pixels' distances from their nearest colours, in all.
+int32_t ColorSearch::MeasureError()
+{
+    Int4 sum = {};
+    for (uint32_t group = 0; group < GROUPS; ++group)
+    {
+        const Ycc<Float4>& points = m_points[group];
+        Float4 least = Distance(points, m_palettePoints, 0);
+        // In blocks with transparent pixels the fourth colour equals the third.
+        for (uint32_t entry = 1; entry < 4; ++entry)
+        {
+            const Float4 distance = Distance(points, m_palettePoints, entry);
+            least = distance < least ? distance : least;
+        }
+        m_distances[group] = least;
+        sum += __builtin_convertvector(least * m_counts[group], Int4);
+    }
+    return sum[0] + sum[1] + sum[2] + sum[3];
+}
+
+// Takes the colours just measured as the result, with the index of each pixel's nearest colour.
+void ColorSearch::Keep(Ends ends)
+{
+    m_best = ends;
+    m_indices = 0;
+    m_misses[0] = m_misses[1] = m_misses[2] = 0;
+    for (uint32_t group = 0; group < GROUPS; ++group)
+    {
+        Int4 index = {3, 3, 3, 3};
+        for (uint32_t entry = 3; entry-- > 0;)
+        {
+            const Int4 nearest = Distance(m_points[group], m_palettePoints, entry) == m_distances[group];
+            index = nearest ? Int4{} + static_cast<int32_t>(entry) : index;
+        }
+        for (uint32_t i = 0; i < 4; ++i)
+        {
+            const bool counts = m_counts[group][i] != 0;
+            const auto entry = static_cast<uint32_t>(counts ? index[i] : 3);
+            m_indices |= entry << (8 * group + 2 * i);
+            if (!counts)
+                continue;
+            const uint32_t pixel = m_pixels[4 * group + i], color = m_palette[entry];
+            m_misses[0] += static_cast<int32_t>(ImgBlueOf(pixel) - ImgBlueOf(color));
+            m_misses[1] += static_cast<int32_t>(ImgGreenOf(pixel) - ImgGreenOf(color));
+            m_misses[2] += static_cast<int32_t>(ImgRedOf(pixel) - ImgRedOf(color));
+        }
+    }
+}
+
+// Moves one channel of one colour of the best result a step toward what the pixels lack. False after the last move.
+bool ColorSearch::Nudge(Ends& ends, uint32_t move) const
+{
+    static constexpr uint32_t STEPS[3] = {1, 1 << 5, 1 << 11};
+    static constexpr uint32_t FIELDS[3] = {31, 63 << 5, 31 << 11};
+    if (move >= MOVES)
+        return false;
+    const uint32_t channel = move / 2;
+    ends = m_best;
+    uint32_t& color = move % 2 ? ends.color1 : ends.color0;
+    const uint32_t stepped = m_misses[channel] > 0 ? color + STEPS[channel] : color - STEPS[channel];
+    color = (color & ~FIELDS[channel]) | (stepped & FIELDS[channel]);
+    ends = InOrder(ends);
+    return true;
+}
+
+ImgDxtColorPart ColorSearch::Run()
+{
+    const auto goodEnough = static_cast<int32_t>(m_count << 19);     // half a step of luma a pixel
+    int32_t least = INT32_MAX;
+    uint32_t move = 0;
+    Ends ends = FitEndpoints();
+    do
+    {
+        SetPalette(ends);
+        const int32_t error = MeasureError();
+        if (error < least)
+        {
+            least = error;
+            Keep(ends);
+            if (error < goodEnough)
+                break;
+            if (move)
+                --move;     // a move that helped is tried again
+        }
+    } while (Nudge(ends, move++));
+    return {static_cast<uint16_t>(m_best.color0), static_cast<uint16_t>(m_best.color1), m_indices};
+}
+
+// ---- Parts as bytes ------------------------------------------------------------------------------------------------
+
+template <typename Part>
+Part Load(const uint8_t* bytes)
+{
+    Part part;
+    std::memcpy(&part, bytes, sizeof(part));
+    return part;
+}
+
+template <typename Part>
+void Store(uint8_t* bytes, const Part& part)
+{
+    std::memcpy(bytes, &part, sizeof(part));
+}
+}
+
+void ImgBltDxtColorPalette(uint32_t (&palette)[4], ImgDxtColorPart part, bool hasAlphaPart)
+{
+    MixColors(palette, part.color0, part.color1);
+    if (hasAlphaPart)
+        return;
+    for (uint32_t entry = 0; entry < 3; ++entry)
+        palette[entry] |= 0xFF000000;
+    if (part.IsFourColor())
+        palette[3] |= 0xFF000000;
+}
+
+void ImgBltDxtAlphaPalette(uint32_t (&palette)[8], ImgDxtAlphaPart part)
+{
+    const uint32_t alpha0 = part & 0xFF, alpha1 = part >> 8 & 0xFF;
+    palette[0] = alpha0;
+    palette[1] = alpha1;
+    if (alpha0 > alpha1)
+    {
+        for (uint32_t code = 2; code < 8; ++code)
+            palette[code] = ((8 - code) * alpha0 + (code - 1) * alpha1 + 3) / 7;
+        return;
+    }
+    for (uint32_t code = 2; code < 6; ++code)
+        palette[code] = ((6 - code) * alpha0 + (code - 1) * alpha1 + 2) / 5;
+    palette[CODE_CLEAR] = 0;
+    palette[CODE_OPAQUE] = 255;
+}
+
+uint32_t ImgBltUnpremultiply(uint32_t argb)
+{
+    const uint32_t alpha = ImgAlphaOf(argb);
+    return alpha && alpha < 255 ? MapColor(argb, [=](uint32_t channel) { return Divide(channel, alpha); }) : argb;
+}
+
+ImgDxtColorPart ImgDxtEncodeColor(const ImgDxtPixels& pixels, uint32_t alphaThreshold)
+{
+    ColorSearch search(pixels, alphaThreshold);
+    if (search.PixelCount())
+        return search.Run();
+
+    const uint32_t color =
+        Pack565(ImgBltReduceBits<8, 5>(ImgRedOf(pixels[0])), ImgBltReduceBits<8, 6>(ImgGreenOf(pixels[0])),
+                ImgBltReduceBits<8, 5>(ImgBlueOf(pixels[0])));
+    const uint32_t last = std::max(color, 1u);
+    return {static_cast<uint16_t>(last - 1), static_cast<uint16_t>(last), ALL_TRANSPARENT};
+}
+
+ImgDxtAlphaPart ImgDxtEncodeAlpha4(const ImgDxtPixels& pixels)
+{
+    ImgDxtAlphaPart part = 0;
+    for (uint32_t i = 0; i < IMG_DXT_PIXELS; ++i)
+        part |= uint64_t{ImgBltNibbleOfAlpha(ImgAlphaOf(pixels[i]))} << (4 * i);
+    return part;
+}
+
+ImgDxtAlphaPart ImgDxtEncodeAlpha8(const ImgDxtPixels& pixels)
+{
+    uint32_t least = 255, most = 0;               // between the ends
+    uint32_t leastOfAll = 255, mostOfAll = 0;     // with them
+    for (const uint32_t pixel : pixels)
+    {
+        const uint32_t alpha = ImgAlphaOf(pixel);
+        least = std::min(least, alpha ? alpha : 255);
+        most = std::max(most, alpha < 255 ? alpha : 0);
+        leastOfAll = std::min(leastOfAll, alpha);
+        mostOfAll = std::max(mostOfAll, alpha);
+    }
+
+    uint32_t alpha0, alpha1;
+    uint64_t codes = 0;
+    if (most > least && 7 * (most - least) >= 5 * (mostOfAll - leastOfAll))
+    {
+        alpha0 = mostOfAll;
+        alpha1 = leastOfAll;
+        const uint32_t range = alpha0 - alpha1;
+        for (uint32_t i = 0; i < IMG_DXT_PIXELS; ++i)
+            codes |= uint64_t{EIGHT_VALUE_CODES[7 * (ImgAlphaOf(pixels[i]) - alpha1 + range / 14) / range]} << (3 * i);
+    }
+    else
+    {
+        alpha0 = std::min(least, 254u);
+        alpha1 = std::max(most, alpha0 + 1);
+        const uint32_t range = alpha1 - alpha0;
+        for (uint32_t i = 0; i < IMG_DXT_PIXELS; ++i)
+        {
+            const uint32_t alpha = ImgAlphaOf(pixels[i]);
+            const uint32_t code = alpha == 0     ? CODE_CLEAR
+                                  : alpha == 255 ? CODE_OPAQUE
+                                                 : SIX_VALUE_CODES[5 * (alpha - alpha0 + range / 10) / range];
+            codes |= uint64_t{code} << (3 * i);
+        }
+    }
+    return alpha0 | alpha1 << 8 | codes << 16;
+}
+
+void ImgDxtDecodeAlpha4(ImgDxtPixels& pixels, ImgDxtAlphaPart part)
+{
+    for (uint32_t i = 0; i < IMG_DXT_PIXELS; ++i)
+        pixels[i] = (pixels[i] & 0xFFFFFF) | static_cast<uint32_t>(part >> (4 * i) & 15) * 0x11000000;
+}
+
+void ImgDxtDecodeAlpha8(ImgDxtPixels& pixels, ImgDxtAlphaPart part)
+{
+    uint32_t palette[8];
+    ImgBltDxtAlphaPalette(palette, part);
+    for (uint32_t i = 0; i < IMG_DXT_PIXELS; ++i)
+        pixels[i] = (pixels[i] & 0xFFFFFF) | palette[part >> (16 + 3 * i) & 7] << 24;
+}
+
+uint32_t ImgDxtEncodeBlock(uint8_t* block, ImgDxtPixels& pixels, ImgDxtCoding coding)
+{
+    if (coding.mode == IMG_DXT_BRIGHTNESS)
+        for (uint32_t& pixel : pixels)
+            pixel = (pixel & 0xFFFFFF) | std::max({ImgRedOf(pixel), ImgGreenOf(pixel), ImgBlueOf(pixel)}) << 24;
+
+    uint32_t words = 0;
+    if (coding.alpha >= IMG_DXT_EXPLICIT)
+    {
+        const bool isExplicit = coding.alpha == IMG_DXT_EXPLICIT;
+        const ImgDxtAlphaPart alpha = isExplicit ? ImgDxtEncodeAlpha4(pixels) : ImgDxtEncodeAlpha8(pixels);
+        Store(block, alpha);
+        words = 2;
+        if (coding.mode == IMG_DXT_ALPHA_ONLY)
+            return words;
+
+        // The colour is coded for the alpha that decoding will find.
+        if (coding.mode != IMG_DXT_PLAIN)
+        {
+            if (isExplicit)
+                ImgDxtDecodeAlpha4(pixels, alpha);
+            else
+                ImgDxtDecodeAlpha8(pixels, alpha);
+        }
+    }
+
+    if (coding.mode == IMG_DXT_PREMULTIPLIED)
+        for (uint32_t& pixel : pixels)
+            pixel = MapColor(pixel, [a = ImgAlphaOf(pixel)](uint32_t channel) { return Multiply(channel, a); });
+    else if (coding.mode == IMG_DXT_BRIGHTNESS)
+        for (uint32_t& pixel : pixels)
+            pixel = ImgAlphaOf(pixel) ? ImgBltUnpremultiply(pixel) : 0;
+
+    Store(block + 4 * words, ImgDxtEncodeColor(pixels, coding.alpha == IMG_DXT_ONE_BIT ? 128 : 0));
+    return words + 2;
+}
+
+void ImgDxtDecodeBlock(ImgDxtPixels& pixels, const uint8_t* block, ImgDxtCoding coding)
+{
+    const bool hasAlphaPart = coding.alpha != IMG_DXT_ONE_BIT;
+    if (!ED_CHECK(coding.alpha != IMG_DXT_OPAQUE))
+        coding.alpha = IMG_DXT_INTERPOLATED;
+
+    if (coding.mode == IMG_DXT_ALPHA_ONLY)
+        std::fill(pixels, pixels + IMG_DXT_PIXELS, 0);
+    else
+    {
+        const auto color = Load<ImgDxtColorPart>(block + (hasAlphaPart ? 8 : 0));
+        uint32_t palette[4];
+        ImgBltDxtColorPalette(palette, color, hasAlphaPart);
+        for (uint32_t i = 0; i < IMG_DXT_PIXELS; ++i)
+            pixels[i] = palette[color.indices >> (2 * i) & 3];
+    }
+
+    if (coding.alpha == IMG_DXT_EXPLICIT)
+        ImgDxtDecodeAlpha4(pixels, Load<ImgDxtAlphaPart>(block));
+    else if (coding.alpha == IMG_DXT_INTERPOLATED)
+        ImgDxtDecodeAlpha8(pixels, Load<ImgDxtAlphaPart>(block));
+
+    if (coding.mode == IMG_DXT_PREMULTIPLIED)
+        for (uint32_t& pixel : pixels)
+            pixel = ImgBltUnpremultiply(pixel);
+    else if (coding.mode == IMG_DXT_BRIGHTNESS)
+        for (uint32_t& pixel : pixels)
+            pixel = 0xFF000000 |
+                    MapColor(pixel, [a = ImgAlphaOf(pixel)](uint32_t channel) { return Multiply(channel, a); });
+}
+
+// The twelfths of the way between two neighbouring values of a channel decide which pair of end values and which of
+// the mixes between them come nearest; the channels then agree on one mix.
+ImgDxtColorPart ImgDxtSolidBlock(uint32_t color, bool isDxt1)
+{
+    constexpr uint32_t TWELFTHS = 12;
+    uint32_t lower = 0, upper = 0;     // the end colours that belong to places 0 and 12
+    uint32_t places = 0, mixed = 0;
+    const auto addChannel = [&](uint32_t value, uint32_t bits, uint32_t shift)
+    {
+        const auto widen = [=](uint32_t v) { return v << (8 - bits) | v >> (2 * bits - 8); };
+        const uint32_t below = (value - (value >> bits)) >> (8 - bits);
+        const uint32_t place = TWELFTHS * (value - widen(below)) / (widen(below + 1) - widen(below));
+        const uint32_t a = below + (place >= 6 ? 1 : 0);
+        const uint32_t b = below + ((place >= 2 && place < 6) || place >= 10 ? 1 : 0);
+        lower |= a << shift;
+        upper |= b << shift;
+        if (a != b)
+        {
+            places += a == below ? place : TWELFTHS - place;
+            ++mixed;
+        }
+    };
+    addChannel(ImgBlueOf(color), 5, 0);
+    addChannel(ImgGreenOf(color), 6, 5);
+    addChannel(ImgRedOf(color), 5, 11);
+
+    uint32_t place = mixed ? (places + mixed / 2) / mixed : 0;
+    const bool threeColor = isDxt1 && (!mixed || place == 5 || place == 6);
+    if (!mixed && !threeColor)
+    {
+        // Four-colour parts need two different colours; the second one is not used.
+        if (upper == 0xFFFF)
+        {
+            --lower;
+            place = TWELFTHS;
+        }
+        else
+        {
+            ++upper;
+            place = 0;
+        }
+    }
+
+    const bool lowerFirst = threeColor != (upper < lower);
+    const uint32_t color0 = lowerFirst ? lower : upper, color1 = lowerFirst ? upper : lower;
+    uint32_t index = 2;
+    if (!threeColor)
+    {
+        const uint32_t fromFirst = lowerFirst ? place : TWELFTHS - place;
+        index = fromFirst <= 1 ? 0 : fromFirst <= 5 ? 2 : fromFirst <= 9 ? 3 : 1;
+    }
+    return {static_cast<uint16_t>(color0), static_cast<uint16_t>(color1), index * 0x55555555};
+}
+
+ImgDxtAlphaPart ImgDxtUniformAlphaBlock(uint32_t alpha)
+{
+    if (!ED_CHECK(alpha < 256))
+        return 0;
+    return alpha * 257;
+}
+
+uint32_t ImgSampleAlpha(const uint8_t* level, ImgPixelFormat format, ImgSize size, float u, float v)
+{
+    if (!ED_CHECK(level) || !ED_CHECK(format == IMG_DXT5) || !ED_CHECK(size.width && size.height) ||
+        !ED_CHECK(u >= 0 && u <= 1 && v >= 0 && v <= 1))
+        return 255;
+    const auto x = static_cast<uint32_t>(static_cast<float>(size.width - 1) * u);
+    const auto y = static_cast<uint32_t>(static_cast<float>(size.height - 1) * v);
+    const size_t blocksInRow = (size.width + 3) / 4;
+    const auto part = Load<ImgDxtAlphaPart>(level + (y / 4 * blocksInRow + x / 4) * 16);
+
+    const uint32_t code = part >> (16 + 3 * (4 * (y % 4) + x % 4)) & 7;
+    const uint32_t alpha0 = part & 0xFF, alpha1 = part >> 8 & 0xFF;
+    // Between the ends it rounds up more often than decoding does: whoever picks by alpha relies on it.
+    if (alpha0 <= alpha1 && code >= 2 && code < CODE_CLEAR)
+        return ((6 - code) * alpha0 + (code - 1) * alpha1 + 3) / 5;
+    uint32_t palette[8];
+    ImgBltDxtAlphaPalette(palette, part);
+    return palette[code];
+}
