@@ -7,7 +7,7 @@
 
 constexpr uint32_t HASH_SEED = 0x325D1EAE;
 
-// One number for each byte; the compressor spreads its positions with them too.
+// One number for each byte.
 inline constexpr std::array<uint32_t, 256> HASH_BYTE_TABLE = {
     0x2EB3C21D, 0xA6F1D482, 0xBE24628F, 0x35699E30, 0xC87EE224, 0x04BA0097, 0x791F0EAF, 0xA162D466, 0x685B376A,
     0xF82133BA, 0x4682D46B, 0xCB25C0C5, 0xAC3F9D22, 0xABF17202, 0xEF987728, 0x3E400B83, 0x63003108, 0xD83F1C93,
