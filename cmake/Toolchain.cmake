@@ -17,6 +17,11 @@ if(KY_SANITIZE)
     add_link_options(-fsanitize=${KY_SANITIZE})
 endif()
 
+option(KY_FUZZ "Build the fuzz targets too; needs clang" OFF)
+if(KY_FUZZ)
+    add_compile_options(-fsanitize=fuzzer-no-link -Wno-error)
+endif()
+
 find_program(CCACHE ccache)
 if(CCACHE)
     set(CMAKE_C_COMPILER_LAUNCHER ${CCACHE})

@@ -20,7 +20,7 @@ constexpr size_t CMP_REF_SYMBOL = CMP_LOCAL_SYMBOL + CMP_LENGTH_CODES;
 constexpr size_t CMP_PLAIN_SYMBOLS = CMP_REF_SYMBOL;
 constexpr size_t CMP_REFERENCE_SYMBOLS = CMP_REF_SYMBOL + CMP_LENGTH_CODES;
 constexpr size_t CMP_DISTANCE_SYMBOLS = 32;
-constexpr size_t CMP_DISTANCE_CODES = 30; // the last two symbols are never used
+constexpr size_t CMP_DISTANCE_CODES = 30;     // the last two symbols are never used
 constexpr size_t CMP_OFFSET_SYMBOLS = 124;
 static_assert(CMP_REFERENCE_SYMBOLS == CMP_MAX_SYMBOLS);
 
@@ -37,8 +37,8 @@ struct CmpValueCode
 };
 
 constexpr std::array<CmpValueCode, CMP_LENGTH_CODES> CMP_LENGTHS = {{
-    {0, 0},  {1, 0},  {2, 0},  {3, 0},  {4, 0},  {5, 0},  {6, 0},  {7, 0},  {8, 1},   {10, 1},
-    {12, 1}, {14, 1}, {16, 2}, {20, 2}, {24, 2}, {28, 2}, {32, 3}, {40, 3}, {48, 3},  {56, 3},
+    {0, 0},  {1, 0},  {2, 0},  {3, 0},   {4, 0},   {5, 0},   {6, 0},   {7, 0},   {8, 1},   {10, 1},
+    {12, 1}, {14, 1}, {16, 2}, {20, 2},  {24, 2},  {28, 2},  {32, 3},  {40, 3},  {48, 3},  {56, 3},
     {64, 4}, {80, 4}, {96, 4}, {112, 4}, {128, 5}, {160, 5}, {192, 5}, {224, 5}, {255, 0},
 }};
 

@@ -11,16 +11,17 @@ struct MainEntry
 {
     enum Kind : uint8_t
     {
-        ONE_LITERAL = 1, // as numbers these two are the bytes to put out
+        ONE_LITERAL = 1,     // as numbers these two are the bytes to put out
         TWO_LITERALS = 2,
         LOCAL,
         REF,
-        OTHER // a longer code or none: CmpHuffDecoder::Decode
+        OTHER     // a longer code or none: CmpHuffDecoder::Decode
     };
 
-    uint8_t bits; // with the extra bits
+    uint8_t bits;     // with the extra bits
     Kind kind;
-    uint16_t value; // the literals, the first one lowest; or the shortest length and, from bit EXTRA_SHIFT, the extra bits' mask
+    uint16_t
+        value;     // the literals, the first one lowest; or the shortest length and, from bit EXTRA_SHIFT, the extra bits' mask
 };
 constexpr uint32_t EXTRA_SHIFT = 10;
 constexpr uint32_t LENGTH_MASK = (1 << EXTRA_SHIFT) - 1;
@@ -29,7 +30,7 @@ struct DistanceEntry
 {
     uint16_t shortest;
     uint16_t extraMask;
-    uint8_t bits; // with the extra bits; 0xFF sends to CmpHuffDecoder::Decode
+    uint8_t bits;     // with the extra bits; 0xFF sends to CmpHuffDecoder::Decode
 };
 constexpr uint8_t DISTANCE_OTHER = 0xFF;
 
@@ -121,13 +122,14 @@ private:
         PairLiterals();
         CmpHuffFillTable<DISTANCE_TABLE_BITS>(m_distanceCode, m_distance, DistanceEntry{0, 0, DISTANCE_OTHER},
                                               [](uint32_t symbol, uint32_t length) -> DistanceEntry
-        {
-            if (symbol >= CMP_DISTANCE_CODES)
-                return {0, 0, DISTANCE_OTHER};
-            const CmpValueCode code = CmpPowerCode(symbol);
-            return {static_cast<uint16_t>(code.base + 1), static_cast<uint16_t>((1 << code.extraBits) - 1),
-                    static_cast<uint8_t>(length + code.extraBits)};
-        });
+                                              {
+                                                  if (symbol >= CMP_DISTANCE_CODES)
+                                                      return {0, 0, DISTANCE_OTHER};
+                                                  const CmpValueCode code = CmpPowerCode(symbol);
+                                                  return {static_cast<uint16_t>(code.base + 1),
+                                                          static_cast<uint16_t>((1 << code.extraBits) - 1),
+                                                          static_cast<uint8_t>(length + code.extraBits)};
+                                              });
         return true;
     }
 

@@ -17,7 +17,7 @@ constexpr uint32_t MAX_LOCAL = 255 + MIN_LOCAL;
 constexpr uint32_t MAX_REF = 255 + MIN_REF;
 
 constexpr uint32_t WINDOW = 32768;
-constexpr uint32_t NO_POSITION = 0x80000000; // further back than the window from any position
+constexpr uint32_t NO_POSITION = 0x80000000;     // further back than the window from any position
 
 // A search looks at up to MAX_CANDIDATES places. Every CHECK_CANDIDATES of them it ends if what it has is good enough.
 constexpr uint32_t CHECK_CANDIDATES = 64;
@@ -84,10 +84,9 @@ uint64_t HashPrefix(uint64_t prefix)
 
 struct Match
 {
-    uint32_t length = 0; // 0 when there is none
+    uint32_t length = 0;     // 0 when there is none
     uint32_t position = 0;
 };
-
 
 // Whether a search ends before this candidate, with the best length so far.
 constexpr bool IsSearchOver(uint32_t number, uint32_t best, uint32_t good)
@@ -153,7 +152,7 @@ public:
     }
 
 private:
-    static constexpr uint32_t FAR_BACK = UINT16_MAX; // leads out of the window from anywhere
+    static constexpr uint32_t FAR_BACK = UINT16_MAX;     // leads out of the window from anywhere
 
     static uint32_t First3(const uint8_t* at) { return static_cast<uint32_t>(at[0] | at[1] << 8 | at[2] << 16); }
 
@@ -164,8 +163,8 @@ private:
 
     const uint8_t* m_source;
     uint32_t m_size;
-    std::array<uint32_t, WINDOW> m_head; // the latest position of each hash
-    std::array<uint16_t, WINDOW> m_back; // from a position to the one before it with its hash, or FAR_BACK
+    std::array<uint32_t, WINDOW> m_head;     // the latest position of each hash
+    std::array<uint16_t, WINDOW> m_back;     // from a position to the one before it with its hash, or FAR_BACK
 };
 
 // Finds places of the reference that begin like the current one of the source.
@@ -228,8 +227,8 @@ private:
     }
 
     std::span<const uint8_t> m_source, m_reference;
-    std::unique_ptr<uint32_t[]> m_head; // the last position of each hash
-    Array<uint32_t> m_next;             // the one before it
+    std::unique_ptr<uint32_t[]> m_head;     // the last position of each hash
+    Array<uint32_t> m_next;                 // the one before it
 };
 
 // Gathers symbols and writes them block by block, each block with the codes that suit it.
@@ -284,7 +283,7 @@ private:
     struct Item
     {
         uint16_t value;
-        uint16_t distance; // less one
+        uint16_t distance;     // less one
     };
 
     void Put(Item item)
@@ -350,12 +349,12 @@ private:
     CmpWordWriter& m_writer;
     const size_t m_mainSymbols, m_offsetSymbols;
     Array<Item> m_items;
-    Array<int32_t> m_offsets; // of the reference copies among the items
+    Array<int32_t> m_offsets;     // of the reference copies among the items
     std::array<uint32_t, CMP_REFERENCE_SYMBOLS> m_mainCounts{};
     std::array<uint32_t, CMP_DISTANCE_SYMBOLS> m_distanceCounts{};
     std::array<uint32_t, CMP_OFFSET_SYMBOLS> m_offsetCounts{};
     uint32_t m_matches = 0;
-    uint32_t m_matchesBefore = 0; // at the last look at the share of matches
+    uint32_t m_matchesBefore = 0;     // at the last look at the share of matches
 };
 }
 
@@ -368,7 +367,7 @@ void CmpDictEncodePlain(std::span<const uint8_t> source, CmpWordWriter& writer)
 
     const auto index = std::make_unique<WindowIndex>(source);
     BlockWriter block(writer, false);
-    Match pending; // found at the position before
+    Match pending;     // found at the position before
     for (uint32_t position = 0; position < source.size();)
     {
         const Match match = index->Find(position, pending.length);
@@ -402,7 +401,7 @@ void CmpDictEncodeRef(std::span<const uint8_t> source, std::span<const uint8_t> 
     BlockWriter block(writer, true);
     Match pending;
     bool isPendingLocal = true;
-    int64_t ahead = 0;    // the decoder expects a copy from where it stands in the output, this much further on
+    int64_t ahead = 0;     // the decoder expects a copy from where it stands in the output, this much further on
     int64_t lastCopy = 0;
     for (uint32_t position = 0; position < source.size();)
     {

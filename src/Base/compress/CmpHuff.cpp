@@ -10,15 +10,16 @@ constexpr uint32_t COUNT_BITS = 16;
 constexpr size_t MAX_RUN = 8;
 
 // The code lengths of a table are coded as runs: symbol (run - 1) * 32 + length. The code for them is fixed.
-constexpr std::array<uint8_t, MAX_RUN * 32> RUN_CODE_LENGTHS = {
-    4,  10, 10, 7,  6,  6,  5,  4,  3,  3,  3,  4,  4,  7,  11, 15, 15, 15, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16,
-    6,  16, 13, 9,  8,  7,  7,  7,  6,  5,  5,  6,  6,  10, 13, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16,
-    6,  16, 16, 10, 10, 10, 9,  8,  7,  7,  6,  8,  8,  11, 14, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16,
-    9,  16, 16, 9,  11, 10, 10, 9,  9,  8,  8,  11, 11, 14, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16,
-    10, 16, 16, 12, 11, 11, 12, 10, 9,  9,  10, 11, 13, 15, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16,
-    9,  16, 16, 16, 11, 11, 12, 12, 10, 10, 11, 15, 15, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16,
-    10, 16, 16, 16, 13, 16, 14, 12, 11, 10, 12, 16, 15, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16,
-    5,  16, 16, 16, 13, 11, 13, 12, 9,  10, 15, 16, 14, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16,
+constexpr std::array<uint8_t, MAX_RUN* 32> RUN_CODE_LENGTHS = {
+    4,  10, 10, 7,  6,  6,  5,  4,  3,  3,  3,  4,  4,  7,  11, 15, 15, 15, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16,
+    16, 16, 16, 6,  16, 13, 9,  8,  7,  7,  7,  6,  5,  5,  6,  6,  10, 13, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16,
+    16, 16, 16, 16, 16, 16, 6,  16, 16, 10, 10, 10, 9,  8,  7,  7,  6,  8,  8,  11, 14, 16, 16, 16, 16, 16, 16, 16, 16,
+    16, 16, 16, 16, 16, 16, 16, 16, 16, 9,  16, 16, 9,  11, 10, 10, 9,  9,  8,  8,  11, 11, 14, 16, 16, 16, 16, 16, 16,
+    16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 10, 16, 16, 12, 11, 11, 12, 10, 9,  9,  10, 11, 13, 15, 16, 16, 16,
+    16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 9,  16, 16, 16, 11, 11, 12, 12, 10, 10, 11, 15, 15, 16,
+    16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 10, 16, 16, 16, 13, 16, 14, 12, 11, 10, 12,
+    16, 15, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 5,  16, 16, 16, 13, 11, 13, 12,
+    9,  10, 15, 16, 14, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16,
 };
 
 // Gives out the codes: within a length, by rising symbol number from the highest free code down.
@@ -58,7 +59,7 @@ LengthCounts CountLengths(std::span<const uint64_t> weights)
     struct Node
     {
         uint64_t weight;
-        int firstChild; // -1 for a symbol; its second child follows it
+        int firstChild;     // -1 for a symbol; its second child follows it
     };
     std::array<Node, 2 * CMP_MAX_SYMBOLS> nodes;
     const size_t nodeCount = 2 * weights.size() - 1;
@@ -121,7 +122,8 @@ void ChooseLengths(std::span<const uint32_t> frequencies, std::span<uint8_t> len
             used[usedCount++] = {frequencies[symbol], symbol};
     if (usedCount < 2)
         return;
-    std::sort(used.begin(), used.begin() + static_cast<ptrdiff_t>(usedCount), [](const Used& a, const Used& b)
+    std::sort(used.begin(), used.begin() + static_cast<ptrdiff_t>(usedCount),
+              [](const Used& a, const Used& b)
               { return a.frequency != b.frequency ? a.frequency > b.frequency : a.symbol < b.symbol; });
 
     std::array<uint64_t, CMP_MAX_SYMBOLS> weights;

@@ -8,7 +8,7 @@
 
 #include <array>
 
-constexpr size_t CMP_MAX_SYMBOLS = 314; // of the largest alphabet
+constexpr size_t CMP_MAX_SYMBOLS = 314;     // of the largest alphabet
 constexpr uint32_t CMP_MAX_CODE_LENGTH = 31;
 
 struct CmpHuffCode
@@ -20,7 +20,7 @@ struct CmpHuffCode
 struct CmpHuffEncoder
 {
     std::array<CmpHuffCode, CMP_MAX_SYMBOLS> codes;
-    size_t count = 0; // the alphabet up to its last used symbol
+    size_t count = 0;     // the alphabet up to its last used symbol
 };
 
 // Builds the code for these frequencies, one a symbol, and writes its table when there is a writer.
@@ -40,7 +40,7 @@ public:
 
     struct Symbol
     {
-        int symbol; // or CORRUPT
+        int symbol;     // or CORRUPT
         uint32_t length;
     };
 
@@ -61,8 +61,8 @@ public:
 private:
     // The smallest code of each length, moved up to bit 31. Codes of a length that has none stay above them.
     std::array<uint64_t, CMP_MAX_CODE_LENGTH + 1> m_limits;
-    std::array<uint16_t, CMP_MAX_CODE_LENGTH + 1> m_end; // in m_symbols, behind the last one of each length
-    std::array<uint16_t, CMP_MAX_SYMBOLS> m_symbols;     // by length, then by number
+    std::array<uint16_t, CMP_MAX_CODE_LENGTH + 1> m_end;     // in m_symbols, behind the last one of each length
+    std::array<uint16_t, CMP_MAX_SYMBOLS> m_symbols;         // by length, then by number
 };
 
 // Reads a table for an alphabet of this size. False when it is damaged.
@@ -100,7 +100,7 @@ constexpr bool CmpHuffDecoder::Init(std::span<const uint8_t> lengths)
     m_limits[0] = uint64_t{1} << 32;
     m_end[0] = 0;
     std::array<uint16_t, CMP_MAX_CODE_LENGTH + 1> next{};
-    int64_t free = 1; // how many codes of the length are still free
+    int64_t free = 1;     // how many codes of the length are still free
     for (uint32_t length = 1; length <= CMP_MAX_CODE_LENGTH; ++length)
     {
         free = 2 * free - counts[length];
@@ -127,7 +127,8 @@ constexpr CmpHuffDecoder::Symbol CmpHuffDecoder::Decode(uint32_t bits) const
 {
     for (uint32_t length = 0; length <= CMP_MAX_CODE_LENGTH; ++length)
         if (bits >= m_limits[length])
-            return {m_symbols[m_end[length] - 1 - static_cast<size_t>((bits - m_limits[length]) >> (32 - length))], length};
+            return {m_symbols[m_end[length] - 1 - static_cast<size_t>((bits - m_limits[length]) >> (32 - length))],
+                    length};
 
     // Eight bits that begin some long code must go on as one.
     const uint64_t lowest = m_limits[CMP_MAX_CODE_LENGTH];

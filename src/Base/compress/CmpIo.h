@@ -47,8 +47,8 @@ private:
     uint8_t* m_start;
     uint8_t* m_cursor;
     uint8_t* m_end;
-    uint64_t m_pending = 0;     // only the lowest m_pendingBits are still to be written
-    uint32_t m_pendingBits = 0; // below 32
+    uint64_t m_pending = 0;         // only the lowest m_pendingBits are still to be written
+    uint32_t m_pendingBits = 0;     // below 32
 };
 
 // Reads fields. Past the end come zero bits, and Overran tells that they were used.
@@ -104,5 +104,5 @@ private:
 
     const uint8_t* m_data;
     size_t m_bitCount;
-    size_t m_position = 0; // in bits
+    size_t m_position = 0;     // in bits
 };

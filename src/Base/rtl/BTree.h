@@ -17,6 +17,8 @@ class BTree
 {
     static_assert(std::is_trivially_copyable_v<Record>);
 
+    struct Node;
+
 public:
     explicit constexpr BTree(Compare compare = {}) : m_compare(compare) {}
     BTree(const BTree&) = delete;
@@ -106,12 +108,12 @@ public:
 
         struct Step
         {
-            const typename BTree::Node* node;
+            const Node* node;
             size_t left;     // records of the node that are still to come
         };
 
         // Goes down along the last children.
-        void PushLast(const typename BTree::Node* node)
+        void PushLast(const Node* node)
         {
             for (; node && ED_CHECK(m_depth < MAX_DEPTH); node = ChildOf(node, node->count))
                 m_path[m_depth++] = {node, node->count};

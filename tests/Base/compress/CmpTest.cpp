@@ -47,7 +47,8 @@ Bytes MakeProse(size_t size, uint32_t seed)
     }
     std::string text;
     while (text.size() < size)
-        text += words[random() % words.size() * (random() % words.size()) / words.size()] + (random() % 9 ? " " : ".\n");
+        text +=
+            words[random() % words.size() * (random() % words.size()) / words.size()] + (random() % 9 ? " " : ".\n");
     text.resize(size);
     return FromText(text);
 }
@@ -70,18 +71,21 @@ Bytes MakeRamp()
 }
 
 // These blocks come from another encoder than ours.
-const Bytes PROSE_BLOCK = FromHex("3D1D01023D159E048410420810420821070821841E8D938FF4340F72082167029C09909390064E8344002084A081031B"
-                                  "5D011A381B069DD8EB6177392A4B4D21");
-const std::string PROSE = "To be, or not to be: To be, or not to b" + std::string(259, '!') +
-                          " To be, or not to b" + std::string(21, '!');
+const Bytes PROSE_BLOCK =
+    FromHex("3D1D01023D159E048410420810420821070821841E8D938FF4340F72082167029C09909390064E8344002084A081031B"
+            "5D011A381B069DD8EB6177392A4B4D21");
+const std::string PROSE =
+    "To be, or not to be: To be, or not to b" + std::string(259, '!') + " To be, or not to b" + std::string(21, '!');
 
 // Every local match here is shorter than our encoder would make it: the header asks for no bias.
-const Bytes SHORT_MATCH_BLOCK = FromHex("1E1D010002428F09082174A12184104284104208093C12218F03082121841042E0009008EC000E68"
-                                        "198246830ED57D080000082B");
+const Bytes SHORT_MATCH_BLOCK =
+    FromHex("1E1D010002428F09082174A12184104284104208093C12218F03082121841042E0009008EC000E68"
+            "198246830ED57D080000082B");
 
 // Copies from the ramp, near and far from each other, one of them at the very place that is expected.
-const Bytes REFERENCE_BLOCK = FromHex("3113501279348FE4C9E3C1A37A38801E0821841021841042841042081042082140082184000E44540"
-                                      "8C004058906A9C183D0231FE4638247B6C20806F6F4325D00D841B1");
+const Bytes REFERENCE_BLOCK =
+    FromHex("3113501279348FE4C9E3C1A37A38801E0821841021841042841042081042082140082184000E44540"
+            "8C004058906A9C183D0231FE4638247B6C20806F6F4325D00D841B1");
 }
 
 TEST(Cmp, ReadsBlocksOfAnotherEncoder)
@@ -103,7 +107,10 @@ TEST(Cmp, ReadsBlocksOfAnotherEncoder)
     const Bytes ramp = MakeRamp();
     Bytes expected = {7};
     const auto copy = [&](size_t from, size_t length)
-    { expected.insert(expected.end(), ramp.begin() + static_cast<long>(from), ramp.begin() + static_cast<long>(from + length)); };
+    {
+        expected.insert(expected.end(), ramp.begin() + static_cast<long>(from),
+                        ramp.begin() + static_cast<long>(from + length));
+    };
     copy(100, 20);
     expected.push_back(8);
     copy(121, 10);
@@ -134,7 +141,7 @@ TEST(Cmp, GivesBackWhatItCompressed)
     {
         const char* name;
         Bytes source, reference;
-        size_t most; // bytes that the block may take
+        size_t most;     // bytes that the block may take
     } cases[] = {
         {"nothing", {}, {}, 0},
         {"seven bytes", Bytes(7, 'a'), {}, 7},

@@ -1,0 +1,29 @@
+// What every fuzz target shares: a failed check is a finding, since outside data must never reach one.
+#pragma once
+
+#include "Base/Error/Check.h"
+
+#include <cstdint>
+#include <cstdio>
+#include <cstdlib>
+#include <span>
+
+// Each target defines this; its file is linked with libFuzzer.
+void FuzzOne(std::span<const uint8_t> input);
+
+extern "C" int LLVMFuzzerInitialize(int*, char***)
+{
+    EdSetAssertHandler(
+        [](const char* expression, const char* file, int line)
+        {
+            std::fprintf(stderr, "%s:%d: failed check: %s\n", file, line, expression);
+            std::abort();
+        });
+    return 0;
+}
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
+{
+    FuzzOne(std::span(data, size));
+    return 0;
+}
