@@ -81,6 +81,7 @@ constexpr DWORD MAXIMUM_WAIT_OBJECTS = 64;
 
 // Waits for an event, semaphore, mutex, thread or process. Only the object that ends the wait is changed: one
 // SetEvent of an auto-reset event ends exactly one wait. With several signalled, the first in order counts.
+// Waiting for all of several at once isn't provided: it fails.
 DWORD WaitForSingleObject(HANDLE object, DWORD milliseconds);
 DWORD WaitForMultipleObjects(DWORD count, const HANDLE* objects, BOOL waitAll, DWORD milliseconds);
 BOOL CloseHandle(HANDLE object);
@@ -271,7 +272,6 @@ constexpr DWORD IDLE_PRIORITY_CLASS = 0x40;
 HANDLE GetCurrentProcess();     // a stand-in for this process, never closed
 DWORD GetCurrentProcessId();
 BOOL GetExitCodeProcess(HANDLE process, DWORD* code);
-BOOL TerminateProcess(HANDLE process, DWORD code);     // this process: ends at once, no exit routine runs
 BOOL SetPriorityClass(HANDLE process, DWORD priority);
 
 // The command line of this process as one text, each word quoted that needs it.
@@ -336,7 +336,6 @@ constexpr DWORD PAGE_READWRITE = 0x04;
 // Whole pages from the system, zero-filled; none of this uses the heap.
 void* VirtualAlloc(void* address, size_t size, DWORD kind, DWORD protection);
 BOOL VirtualFree(void* address, size_t size, DWORD kind);     // MEM_RELEASE gives back the whole region; its size is 0
-BOOL VirtualProtect(void* address, size_t size, DWORD protection, DWORD* previous);
 
 // Copies memory that may not be there: false, and the count of bytes that could be read, when some is missing.
 // Only for this process. It takes no lock and no heap memory, so it serves while other threads are suspended.

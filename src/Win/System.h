@@ -34,20 +34,6 @@ struct SYSTEM_INFO
 };
 void GetSystemInfo(SYSTEM_INFO* information);
 
-struct MEMORYSTATUSEX
-{
-    DWORD dwLength;
-    DWORD dwMemoryLoad;     // percent in use
-    ULONGLONG ullTotalPhys;
-    ULONGLONG ullAvailPhys;
-    ULONGLONG ullTotalPageFile;
-    ULONGLONG ullAvailPageFile;
-    ULONGLONG ullTotalVirtual;
-    ULONGLONG ullAvailVirtual;
-    ULONGLONG ullAvailExtendedVirtual;
-};
-BOOL GlobalMemoryStatusEx(MEMORYSTATUSEX* status);
-
 BOOL GetComputerNameW(WCHAR* buffer, DWORD* size);     // size: characters of the buffer, then of the name
 
 // Replaces %NAME% by the variable's value; unknown names stay. The length with the terminator; 0 on failure.

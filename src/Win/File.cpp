@@ -1,0 +1,713 @@
+// Files and folders.
+#include "Win/File.h"
+#include "Win/KernelInt.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <dirent.h>
+#include <fcntl.h>
+#include <filesystem>
+#include <strings.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <sys/statvfs.h>
+#include <unistd.h>
+
+namespace
+{
+constexpr int64_t TICKS_PER_SECOND = 10'000'000;
+constexpr int64_t EPOCH_SECONDS = 11'644'473'600;     // from 1601 to 1970
+constexpr mode_t WRITE_MODES = S_IWUSR | S_IWGRP | S_IWOTH;
+
+FILETIME FromHostTime(const timespec& time)
+{
+    const int64_t ticks = (time.tv_sec + EPOCH_SECONDS) * TICKS_PER_SECOND + time.tv_nsec / 100;
+    return {static_cast<DWORD>(ticks), static_cast<DWORD>(ticks >> 32)};
+}
+
+timespec ToHostTime(const FILETIME* time)
+{
+    if (!time)
+        return {0, UTIME_OMIT};
+    const auto ticks = static_cast<int64_t>(uint64_t{time->dwHighDateTime} << 32 | time->dwLowDateTime);
+    return {ticks / TICKS_PER_SECOND - EPOCH_SECONDS, ticks % TICKS_PER_SECOND * 100};
+}
+
+// Who has a file open tells the others by shared locks on bytes far behind any content: one for each way in which
+// it uses the file, one for each way that it doesn't share. The system frees them with the open file.
+constexpr off_t SHARING_BYTES = 0x7FFF'FFFF'FFFF'0000;
+constexpr int SHARING_WAYS = 3;     // read, write, delete
+constexpr DWORD ACCESS_OF_WAY[SHARING_WAYS] = {GENERIC_READ, GENERIC_WRITE, DELETE_ACCESS};
+
+off_t UsedByte(int way)
+{
+    return SHARING_BYTES + way;
+}
+
+off_t DeniedByte(int way)
+{
+    return SHARING_BYTES + SHARING_WAYS + way;
+}
+
+struct flock ByteLock(off_t byte, short kind)
+{
+    struct flock lock = {};
+    lock.l_type = kind;
+    lock.l_whence = SEEK_SET;
+    lock.l_start = byte;
+    lock.l_len = 1;
+    return lock;
+}
+
+bool IsHeldByOthers(int file, off_t byte)
+{
+    struct flock lock = ByteLock(byte, F_WRLCK);
+    return fcntl(file, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
+}
+
+// Looking and locking must be one act, or two processes that open at once would refuse each other.
+class SharingGate
+{
+public:
+    explicit SharingGate(int file) : m_file(file)
+    {
+        for (int tries = 0; tries < 1000 && flock(file, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK; ++tries)
+            usleep(1000);
+    }
+    ~SharingGate() { flock(m_file, LOCK_UN); }
+    SharingGate(const SharingGate&) = delete;
+    SharingGate& operator=(const SharingGate&) = delete;
+
+private:
+    const int m_file;
+};
+
+// False when others use the file in a way that this open doesn't share, or don't share what it wants.
+bool ShareFile(int file, DWORD access, DWORD share)
+{
+    SharingGate gate(file);
+    for (int way = 0; way < SHARING_WAYS; ++way)
+        if ((access & ACCESS_OF_WAY[way] && IsHeldByOthers(file, DeniedByte(way))) ||
+            (!(share & 1u << way) && IsHeldByOthers(file, UsedByte(way))))
+            return false;
+    for (int way = 0; way < SHARING_WAYS; ++way)
+    {
+        struct flock used = ByteLock(UsedByte(way), F_RDLCK);
+        struct flock denied = ByteLock(DeniedByte(way), F_RDLCK);
+        if (access & ACCESS_OF_WAY[way])
+            fcntl(file, F_OFD_SETLK, &used);
+        if (!(share & 1u << way))
+            fcntl(file, F_OFD_SETLK, &denied);
+    }
+    return true;
+}
+
+// Somebody has the file open without letting others delete it.
+bool IsDeletionDenied(const char* path)
+{
+    const int file = open(path, O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+    if (file < 0)
+        return false;
+    const bool denied = IsHeldByOthers(file, DeniedByte(2));
+    close(file);
+    return denied;
+}
+
+class FileObject : public KernelObject
+{
+public:
+    static constexpr ObjectKind KIND = ObjectKind::FILE;
+
+    explicit FileObject(int file) : KernelObject(KIND), descriptor(file) {}
+    ~FileObject() override
+    {
+        if (!deleteOnClose.empty())
+            unlink(deleteOnClose.c_str());
+        close(descriptor);
+    }
+    bool IsWaitable() const override { return false; }
+
+    const int descriptor;
+    std::string deleteOnClose;
+};
+
+class SearchObject : public KernelObject
+{
+public:
+    static constexpr ObjectKind KIND = ObjectKind::SEARCH;
+
+    SearchObject() : KernelObject(KIND) {}
+    bool IsWaitable() const override { return false; }
+
+    std::string folder;
+    std::vector<std::string> names;     // still to come, the next one last
+};
+
+BOOL FailWithErrno()
+{
+    return FailWith(ErrorFromErrno(errno));
+}
+
+// A file that is missing and a folder on the way to it that is missing have errors of their own.
+BOOL FailForPath(const std::string& path)
+{
+    if (errno != ENOENT)
+        return FailWithErrno();
+    const std::string parent = path.substr(0, path.rfind('/') + 1);
+    return FailWith(access(parent.c_str(), F_OK) == 0 ? ERROR_FILE_NOT_FOUND : ERROR_PATH_NOT_FOUND);
+}
+
+bool IsOwnerOnly(const SECURITY_ATTRIBUTES* security)
+{
+    return security && security->lpSecurityDescriptor && security->lpSecurityDescriptor->daclPresent &&
+           security->lpSecurityDescriptor->dacl == &ACL_OWNER_ONLY;
+}
+
+// The open descriptor, or -1 with errno set. Tells whether the file existed.
+int OpenHostFile(const std::string& path, DWORD access, DWORD disposition, mode_t mode, bool& existed)
+{
+    // Locks need a file that can be read, so one for writing is opened for both where that is allowed.
+    const int flags = (access & GENERIC_WRITE ? O_RDWR : O_RDONLY) | O_CLOEXEC | O_NOCTTY | O_NONBLOCK;
+    const bool mayCreate = disposition == CREATE_NEW || disposition == CREATE_ALWAYS || disposition == OPEN_ALWAYS;
+    for (;;)
+    {
+        existed = true;
+        int file = disposition == CREATE_NEW ? -1 : open(path.c_str(), flags);
+        if (file < 0 && errno == EACCES && (access & (GENERIC_READ | GENERIC_WRITE)) == GENERIC_WRITE)
+            file = open(path.c_str(), (flags & ~O_RDWR) | O_WRONLY);
+        if (file >= 0 || !mayCreate || (errno != ENOENT && disposition != CREATE_NEW))
+            return file;
+        existed = false;
+        file = open(path.c_str(), flags | O_CREAT | O_EXCL, mode);
+        if (file >= 0 || errno != EEXIST || disposition == CREATE_NEW)
+            return file;
+    }
+}
+}
+
+DWORD ErrorFromErrno(int error)
+{
+    switch (error)
+    {
+    case 0:
+        return ERROR_SUCCESS;
+    case ENOENT:
+        return ERROR_FILE_NOT_FOUND;
+    case ENOTDIR:
+    case ELOOP:
+        return ERROR_PATH_NOT_FOUND;
+    case EACCES:
+    case EPERM:
+    case EROFS:
+    case EISDIR:
+    case ETXTBSY:
+        return ERROR_ACCESS_DENIED;
+    case EEXIST:
+        return ERROR_ALREADY_EXISTS;
+    case ENOSPC:
+    case EDQUOT:
+    case EFBIG:
+        return ERROR_DISK_FULL;
+    case ENOTEMPTY:
+        return ERROR_DIR_NOT_EMPTY;
+    case EMFILE:
+    case ENFILE:
+        return ERROR_TOO_MANY_OPEN_FILES;
+    case EBADF:
+        return ERROR_INVALID_HANDLE;
+    case ENOMEM:
+    case EAGAIN:
+        return ERROR_NOT_ENOUGH_MEMORY;
+    case EINVAL:
+        return ERROR_INVALID_PARAMETER;
+    case ENAMETOOLONG:
+        return ERROR_FILENAME_EXCED_RANGE;
+    case EXDEV:
+        return ERROR_NOT_SAME_DEVICE;
+    default:
+        return ERROR_GEN_FAILURE;
+    }
+}
+
+BOOL InitializeSecurityDescriptor(SECURITY_DESCRIPTOR* descriptor, DWORD)
+{
+    *descriptor = {FALSE, nullptr};
+    return TRUE;
+}
+
+BOOL SetSecurityDescriptorDacl(SECURITY_DESCRIPTOR* descriptor, BOOL present, const ACL* list, BOOL)
+{
+    *descriptor = {present, list};
+    return TRUE;
+}
+
+// ------------------------------------------------------------------------------------------------ files
+
+HANDLE CreateFileW(const WCHAR* path, DWORD access, DWORD share, const SECURITY_ATTRIBUTES* security, DWORD disposition,
+                   DWORD flagsAndAttributes, HANDLE)
+{
+    const auto fail = [](DWORD error)
+    {
+        SetLastError(error);
+        return INVALID_HANDLE_VALUE;
+    };
+    const std::string host = WinPathToHost(path);
+    if (host.empty())
+        return INVALID_HANDLE_VALUE;
+
+    bool existed = true;
+    mode_t mode = IsOwnerOnly(security) ? S_IRUSR | S_IWUSR : S_IRUSR | S_IRGRP | S_IROTH | WRITE_MODES;
+    const int file = OpenHostFile(host, access, disposition, mode, existed);
+    if (file < 0)
+    {
+        if (errno == EEXIST)
+            return fail(ERROR_FILE_EXISTS);
+        FailForPath(host);
+        return INVALID_HANDLE_VALUE;
+    }
+    const auto object = std::make_shared<FileObject>(file);
+
+    struct stat state;
+    fstat(file, &state);
+    const bool forWriting = (access & GENERIC_WRITE) != 0;
+    if (S_ISDIR(state.st_mode) || (existed && forWriting && S_ISREG(state.st_mode) && !(state.st_mode & S_IWUSR)))
+        return fail(ERROR_ACCESS_DENIED);
+    const bool deleteOnClose = flagsAndAttributes & FILE_FLAG_DELETE_ON_CLOSE;
+    if (S_ISREG(state.st_mode) && !ShareFile(file, access | (deleteOnClose ? DELETE_ACCESS : 0), share))
+        return fail(ERROR_SHARING_VIOLATION);
+    if (existed && (disposition == CREATE_ALWAYS || disposition == TRUNCATE_EXISTING) && ftruncate(file, 0) != 0)
+        return fail(ErrorFromErrno(errno));
+    if (!existed && flagsAndAttributes & FILE_ATTRIBUTE_READONLY)
+        fchmod(file, mode & ~WRITE_MODES);
+    if (deleteOnClose)
+        object->deleteOnClose = host;
+
+    const HANDLE handle = HandleAdd(object);
+    if (!handle)
+        return INVALID_HANDLE_VALUE;
+    const bool tellsExisted = disposition == CREATE_ALWAYS || disposition == OPEN_ALWAYS;
+    SetLastError(existed && tellsExisted ? ERROR_ALREADY_EXISTS : ERROR_SUCCESS);
+    return handle;
+}
+
+namespace
+{
+off_t PlaceOf(const OVERLAPPED& place)
+{
+    return static_cast<off_t>(uint64_t{place.OffsetHigh} << 32 | place.Offset);
+}
+
+// Repeats the system's call until all bytes went through, it has no more, or it fails.
+template <typename Transfer>
+BOOL TransferAll(DWORD size, DWORD* done, Transfer&& transfer)
+{
+    DWORD count = 0;
+    ssize_t step = 0;
+    while (count < size)
+    {
+        step = transfer(count, size - count);
+        if (step < 0 && errno == EINTR)
+            continue;
+        if (step <= 0)
+            break;
+        count += static_cast<DWORD>(step);
+    }
+    if (done)
+        *done = count;
+    return step < 0 ? FailWithErrno() : TRUE;
+}
+}
+
+BOOL ReadFile(HANDLE file, void* buffer, DWORD size, DWORD* read, OVERLAPPED* place)
+{
+    if (read)
+        *read = 0;
+    const auto object = HandleGet<FileObject>(file);
+    if (!object)
+        return FALSE;
+    return TransferAll(size, read,
+                       [&](DWORD done, DWORD rest)
+                       {
+                           char* to = static_cast<char*>(buffer) + done;
+                           return place ? pread(object->descriptor, to, rest, PlaceOf(*place) + done)
+                                        : ::read(object->descriptor, to, rest);
+                       });
+}
+
+BOOL WriteFile(HANDLE file, const void* buffer, DWORD size, DWORD* written, OVERLAPPED* place)
+{
+    if (written)
+        *written = 0;
+    const auto object = HandleGet<FileObject>(file);
+    if (!object)
+        return FALSE;
+    return TransferAll(size, written,
+                       [&](DWORD done, DWORD rest)
+                       {
+                           const char* from = static_cast<const char*>(buffer) + done;
+                           return place ? pwrite(object->descriptor, from, rest, PlaceOf(*place) + done)
+                                        : write(object->descriptor, from, rest);
+                       });
+}
+
+BOOL SetFilePointerEx(HANDLE file, LONGLONG distance, LONGLONG* position, DWORD from)
+{
+    static_assert(FILE_BEGIN == SEEK_SET && FILE_CURRENT == SEEK_CUR && FILE_END == SEEK_END);
+    const auto object = HandleGet<FileObject>(file);
+    if (!object)
+        return FALSE;
+    const off_t place = lseek(object->descriptor, distance, static_cast<int>(from));
+    if (place < 0)
+        return FailWithErrno();
+    if (position)
+        *position = place;
+    return TRUE;
+}
+
+DWORD SetFilePointer(HANDLE file, LONG distance, LONG* distanceHigh, DWORD from)
+{
+    const LONGLONG whole = distanceHigh ? LONGLONG{*distanceHigh} << 32 | static_cast<DWORD>(distance) : distance;
+    LONGLONG position = 0;
+    if (!SetFilePointerEx(file, whole, &position, from))
+        return INVALID_SET_FILE_POINTER;
+    if (distanceHigh)
+        *distanceHigh = static_cast<LONG>(position >> 32);
+    SetLastError(NO_ERROR);
+    return static_cast<DWORD>(position);
+}
+
+BOOL SetEndOfFile(HANDLE file)
+{
+    const auto object = HandleGet<FileObject>(file);
+    if (!object)
+        return FALSE;
+    const off_t end = lseek(object->descriptor, 0, SEEK_CUR);
+    return end >= 0 && ftruncate(object->descriptor, end) == 0 ? TRUE : FailWithErrno();
+}
+
+BOOL FlushFileBuffers(HANDLE file)
+{
+    const auto object = HandleGet<FileObject>(file);
+    if (!object)
+        return FALSE;
+    return fdatasync(object->descriptor) == 0 || errno == EINVAL ? TRUE : FailWithErrno();
+}
+
+BOOL GetFileSizeEx(HANDLE file, LONGLONG* size)
+{
+    const auto object = HandleGet<FileObject>(file);
+    if (!object)
+        return FALSE;
+    struct stat state;
+    if (fstat(object->descriptor, &state) != 0)
+        return FailWithErrno();
+    *size = state.st_size;
+    return TRUE;
+}
+
+DWORD GetFileSize(HANDLE file, DWORD* sizeHigh)
+{
+    LONGLONG size = 0;
+    if (!GetFileSizeEx(file, &size))
+        return INVALID_FILE_SIZE;
+    if (sizeHigh)
+        *sizeHigh = static_cast<DWORD>(size >> 32);
+    SetLastError(NO_ERROR);
+    return static_cast<DWORD>(size);
+}
+
+BOOL GetFileTime(HANDLE file, FILETIME* created, FILETIME* accessed, FILETIME* written)
+{
+    const auto object = HandleGet<FileObject>(file);
+    if (!object)
+        return FALSE;
+    struct stat state;
+    if (fstat(object->descriptor, &state) != 0)
+        return FailWithErrno();
+    if (created)
+        *created = FromHostTime(state.st_mtim);
+    if (accessed)
+        *accessed = FromHostTime(state.st_atim);
+    if (written)
+        *written = FromHostTime(state.st_mtim);
+    return TRUE;
+}
+
+// The host keeps no time of creation that could be set.
+BOOL SetFileTime(HANDLE file, const FILETIME*, const FILETIME* accessed, const FILETIME* written)
+{
+    const auto object = HandleGet<FileObject>(file);
+    if (!object)
+        return FALSE;
+    const timespec times[] = {ToHostTime(accessed), ToHostTime(written)};
+    return futimens(object->descriptor, times) == 0 ? TRUE : FailWithErrno();
+}
+
+DWORD GetFileType(HANDLE file)
+{
+    const auto object = HandleGet<FileObject>(file);
+    struct stat state;
+    if (!object || fstat(object->descriptor, &state) != 0)
+        return FILE_TYPE_UNKNOWN;
+    SetLastError(NO_ERROR);
+    if (S_ISFIFO(state.st_mode) || S_ISSOCK(state.st_mode))
+        return FILE_TYPE_PIPE;
+    return S_ISCHR(state.st_mode) ? FILE_TYPE_CHAR : FILE_TYPE_DISK;
+}
+
+BOOL DeleteFileW(const WCHAR* path)
+{
+    const std::string host = WinPathToHost(path);
+    if (host.empty())
+        return FALSE;
+    struct stat state;
+    if (lstat(host.c_str(), &state) != 0)
+        return FailForPath(host);
+    if (S_ISDIR(state.st_mode) || (S_ISREG(state.st_mode) && !(state.st_mode & S_IWUSR)))
+        return FailWith(ERROR_ACCESS_DENIED);
+    if (S_ISREG(state.st_mode) && IsDeletionDenied(host.c_str()))
+        return FailWith(ERROR_SHARING_VIOLATION);
+    return unlink(host.c_str()) == 0 ? TRUE : FailForPath(host);
+}
+
+BOOL MoveFileExW(const WCHAR* from, const WCHAR* to, DWORD flags)
+{
+    const std::string source = WinPathToHost(from);
+    const std::string target = WinPathToHost(to);
+    if (source.empty() || target.empty())
+        return FALSE;
+    struct stat state;
+    if (lstat(source.c_str(), &state) != 0)
+        return FailForPath(source);
+    if (S_ISREG(state.st_mode) && (IsDeletionDenied(source.c_str()) || IsDeletionDenied(target.c_str())))
+        return FailWith(ERROR_SHARING_VIOLATION);
+
+    const bool replace = flags & MOVEFILE_REPLACE_EXISTING;
+    if (renameat2(AT_FDCWD, source.c_str(), AT_FDCWD, target.c_str(), replace ? 0 : RENAME_NOREPLACE) == 0)
+        return TRUE;
+    if (errno != EXDEV || S_ISDIR(state.st_mode))
+        return FailForPath(target);
+
+    // One drive for the client may be several disks here.
+    using std::filesystem::copy_options;
+    std::error_code error;
+    std::filesystem::copy_file(source, target, replace ? copy_options::overwrite_existing : copy_options::none, error);
+    if (error)
+        return FailWith(ErrorFromErrno(error.value()));
+    return unlink(source.c_str()) == 0 ? TRUE : FailWithErrno();
+}
+
+BOOL MoveFileW(const WCHAR* from, const WCHAR* to)
+{
+    return MoveFileExW(from, to, 0);
+}
+
+namespace
+{
+DWORD AttributesOf(const struct stat& state)
+{
+    DWORD attributes = S_ISDIR(state.st_mode) ? FILE_ATTRIBUTE_DIRECTORY : 0;
+    if (!(state.st_mode & S_IWUSR))
+        attributes |= FILE_ATTRIBUTE_READONLY;
+    return attributes ? attributes : FILE_ATTRIBUTE_NORMAL;
+}
+}
+
+DWORD GetFileAttributesW(const WCHAR* path)
+{
+    const std::string host = WinPathToHost(path);
+    if (host.empty())
+        return INVALID_FILE_ATTRIBUTES;
+    struct stat state;
+    if (stat(host.c_str(), &state) == 0)
+        return AttributesOf(state);
+    FailForPath(host);
+    return INVALID_FILE_ATTRIBUTES;
+}
+
+BOOL SetFileAttributesW(const WCHAR* path, DWORD attributes)
+{
+    const std::string host = WinPathToHost(path);
+    if (host.empty())
+        return FALSE;
+    struct stat state;
+    if (stat(host.c_str(), &state) != 0)
+        return FailForPath(host);
+    const bool readOnly = attributes & FILE_ATTRIBUTE_READONLY;
+    const mode_t mode = readOnly ? state.st_mode & ~WRITE_MODES : state.st_mode | S_IWUSR;
+    return S_ISDIR(state.st_mode) || chmod(host.c_str(), mode & 07777) == 0 ? TRUE : FailWithErrno();
+}
+
+BOOL SetFileSecurityW(const WCHAR* path, DWORD parts, const SECURITY_DESCRIPTOR* descriptor)
+{
+    const std::string host = WinPathToHost(path);
+    if (host.empty())
+        return FALSE;
+    struct stat state;
+    if (stat(host.c_str(), &state) != 0)
+        return FailForPath(host);
+    if (!(parts & DACL_SECURITY_INFORMATION) || !descriptor->daclPresent)
+        return TRUE;
+    const mode_t everyone = S_IRUSR | S_IRGRP | S_IROTH | WRITE_MODES;
+    const mode_t mode = descriptor->dacl ? state.st_mode & S_IRWXU : state.st_mode | everyone;
+    return chmod(host.c_str(), mode & 07777) == 0 ? TRUE : FailWithErrno();
+}
+
+// ------------------------------------------------------------------------------------------------ folders
+
+BOOL CreateDirectoryW(const WCHAR* path, const SECURITY_ATTRIBUTES* security)
+{
+    const std::string host = WinPathToHost(path);
+    if (host.empty())
+        return FALSE;
+    if (mkdir(host.c_str(), IsOwnerOnly(security) ? 0700 : 0777) == 0)
+        return TRUE;
+    return errno == ENOENT ? FailWith(ERROR_PATH_NOT_FOUND) : FailWithErrno();
+}
+
+BOOL RemoveDirectoryW(const WCHAR* path)
+{
+    const std::string host = WinPathToHost(path);
+    if (host.empty())
+        return FALSE;
+    return rmdir(host.c_str()) == 0 ? TRUE : FailForPath(host);
+}
+
+namespace
+{
+char FoldCase(char c)
+{
+    return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c;
+}
+
+// Goes back to the last '*' when the rest doesn't match, which takes no more than the product of both lengths.
+bool MatchesPattern(std::u16string_view name, std::u16string_view pattern)
+{
+    const auto same = [](char16_t a, char16_t b)
+    { return a == b || (a < 0x80 && b < 0x80 && FoldCase(static_cast<char>(a)) == FoldCase(static_cast<char>(b))); };
+    size_t n = 0, p = 0, star = pattern.npos, retry = 0;
+    while (n < name.size())
+    {
+        if (p < pattern.size() && pattern[p] == '*')
+            star = p++, retry = n;
+        else if (p < pattern.size() && (pattern[p] == '?' || same(name[n], pattern[p])))
+            ++n, ++p;
+        else if (star != pattern.npos)
+            p = star + 1, n = ++retry;
+        else
+            return false;
+    }
+    return pattern.find_first_not_of(u'*', p) == pattern.npos;
+}
+
+// False when the entry is gone, or when its name can't be told to the client.
+bool FillFindData(const std::string& folder, const std::string& entry, WIN32_FIND_DATAW* data)
+{
+    const std::u16string name = WinTextFromHost(entry);
+    struct stat state;
+    if (name.size() >= MAX_PATH || entry.find('\\') != entry.npos || lstat((folder + '/' + entry).c_str(), &state) != 0)
+        return false;
+    if (S_ISLNK(state.st_mode))
+    {
+        struct stat target;
+        if (stat((folder + '/' + entry).c_str(), &target) == 0 && !S_ISDIR(target.st_mode))
+            state = target;
+    }
+    *data = {};
+    data->dwFileAttributes = AttributesOf(state);
+    data->ftCreationTime = FromHostTime(state.st_mtim);
+    data->ftLastAccessTime = FromHostTime(state.st_atim);
+    data->ftLastWriteTime = FromHostTime(state.st_mtim);
+    if (!S_ISDIR(state.st_mode))
+    {
+        data->nFileSizeHigh = static_cast<DWORD>(state.st_size >> 32);
+        data->nFileSizeLow = static_cast<DWORD>(state.st_size);
+    }
+    std::copy(name.begin(), name.end(), data->cFileName);
+    return true;
+}
+
+bool NextEntry(SearchObject& search, WIN32_FIND_DATAW* data)
+{
+    while (!search.names.empty())
+    {
+        const std::string name = std::move(search.names.back());
+        search.names.pop_back();
+        if (FillFindData(search.folder, name, data))
+            return true;
+    }
+    return false;
+}
+}
+
+HANDLE FindFirstFileW(const WCHAR* path, WIN32_FIND_DATAW* data)
+{
+    const std::u16string_view whole = path ? path : u"";
+    const size_t split = whole.find_last_of(u"\\/:");
+    const std::u16string folder(split == whole.npos ? u"." : whole.substr(0, split + 1));
+    std::u16string_view pattern = split == whole.npos ? whole : whole.substr(split + 1);
+    if (pattern == u"*.*")
+        pattern = u"*";     // names without a dot belong to it too
+
+    auto search = std::make_shared<SearchObject>();
+    search->folder = WinPathToHost(folder.c_str());
+    if (search->folder.empty())
+        return INVALID_HANDLE_VALUE;
+    DIR* entries = opendir(search->folder.c_str());
+    if (!entries)
+    {
+        SetLastError(errno == ENOENT ? ERROR_PATH_NOT_FOUND : ErrorFromErrno(errno));
+        return INVALID_HANDLE_VALUE;
+    }
+    while (const dirent* entry = readdir(entries))
+        if (MatchesPattern(WinTextFromHost(entry->d_name), pattern))
+            search->names.emplace_back(entry->d_name);
+    closedir(entries);
+
+    // By name, as the client's users know it; "." and ".." come out first.
+    std::sort(search->names.begin(), search->names.end(),
+              [](const std::string& a, const std::string& b)
+              {
+                  const int order = strcasecmp(a.c_str(), b.c_str());
+                  return order != 0 ? order > 0 : a > b;
+              });
+    if (!NextEntry(*search, data))
+    {
+        SetLastError(ERROR_FILE_NOT_FOUND);
+        return INVALID_HANDLE_VALUE;
+    }
+    const HANDLE handle = HandleAdd(std::move(search));
+    return handle ? handle : INVALID_HANDLE_VALUE;
+}
+
+BOOL FindNextFileW(HANDLE handle, WIN32_FIND_DATAW* data)
+{
+    const auto search = HandleGet<SearchObject>(handle);
+    if (!search)
+        return FALSE;
+    return NextEntry(*search, data) ? TRUE : FailWith(ERROR_NO_MORE_FILES);
+}
+
+BOOL FindClose(HANDLE handle)
+{
+    return HandleGet<SearchObject>(handle) && CloseHandle(handle);
+}
+
+BOOL GetDiskFreeSpaceExW(const WCHAR* folder, ULONGLONG* available, ULONGLONG* total, ULONGLONG* free)
+{
+    const std::string host = WinPathToHost(folder ? folder : u".");
+    if (host.empty())
+        return FALSE;
+    struct statvfs state;
+    if (statvfs(host.c_str(), &state) != 0)
+        return errno == ENOENT ? FailWith(ERROR_PATH_NOT_FOUND) : FailWithErrno();
+    if (available)
+        *available = ULONGLONG{state.f_bavail} * state.f_frsize;
+    if (total)
+        *total = ULONGLONG{state.f_blocks} * state.f_frsize;
+    if (free)
+        *free = ULONGLONG{state.f_bfree} * state.f_frsize;
+    return TRUE;
+}

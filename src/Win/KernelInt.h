@@ -1,0 +1,131 @@
+// Handles and waits, for the sources of this folder.
+//
+// Every kernel object is known by handles in one table. One lock guards the table and the state of all objects: it
+// is held for moments only, and a thread is never suspended while it holds it.
+#pragma once
+
+#include "Win/Kernel.h"
+
+#include <memory>
+#include <vector>
+
+struct Waiter;
+class ThreadObject;
+
+enum class ObjectKind : uint8_t
+{
+    EVENT,
+    SEMAPHORE,
+    MUTEX,
+    THREAD,
+    PROCESS,
+    FILE,
+    SEARCH,
+    OTHER
+};
+
+class KernelObject : public std::enable_shared_from_this<KernelObject>
+{
+public:
+    explicit KernelObject(ObjectKind objectKind) : kind(objectKind) {}
+    virtual ~KernelObject() = default;
+    KernelObject(const KernelObject&) = delete;
+    KernelObject& operator=(const KernelObject&) = delete;
+
+    // Under the kernel lock. Ends a wait of the thread when the object is signalled, and changes the object as that
+    // wait does. The result is 0, or WAIT_ABANDONED_0.
+    virtual bool TryTake(ThreadObject& by, DWORD& result);
+
+    // Can be waited for at all.
+    virtual bool IsWaitable() const { return true; }
+
+    // Other processes can signal it without telling this one, so waits must look again now and then.
+    virtual bool IsShared() const { return false; }
+
+    // Without the lock, on the thread whose wait this object ended.
+    virtual void AfterWait() {}
+
+    const ObjectKind kind;
+    std::vector<Waiter*> waiters;     // in the order in which they came
+};
+
+using ObjectPtr = std::shared_ptr<KernelObject>;
+
+extern constinit std::mutex g_kernelLock;
+
+// Threads whose waits ended, to be woken once the lock is free: declare it before taking the lock.
+class WakeList
+{
+public:
+    WakeList() = default;
+    ~WakeList() { Flush(); }
+    WakeList(const WakeList&) = delete;
+    WakeList& operator=(const WakeList&) = delete;
+
+    void Add(std::atomic<uint32_t>* word);
+
+private:
+    void Flush();
+
+    std::atomic<uint32_t>* m_words[16];
+    size_t m_count = 0;
+};
+
+// Under the kernel lock, after the object became signalled: ends the waits that it can end.
+void EndWaits(KernelObject& object, WakeList& wakes);
+
+// Sleeps while the word has the value, until woken or until the deadline (monotonic nanoseconds; below 0: none).
+void FutexWait(std::atomic<uint32_t>& word, uint32_t value, int64_t deadline);
+void FutexWake(std::atomic<uint32_t>* word, int count);
+int64_t MonotonicNs();
+
+HANDLE HandleAdd(ObjectPtr object);
+ObjectPtr HandleFind(HANDLE handle);     // null, with the last error set, for a handle that isn't open
+
+// The object of a handle, when it is of the class wanted; else null, with the last error set.
+template <typename T>
+std::shared_ptr<T> HandleGet(HANDLE handle)
+{
+    ObjectPtr object = HandleFind(handle);
+    if (object && object->kind != T::KIND)
+    {
+        SetLastError(ERROR_INVALID_HANDLE);
+        return nullptr;
+    }
+    return std::static_pointer_cast<T>(std::move(object));
+}
+
+// The calling thread's object, made on first use for threads that others started.
+ThreadObject& CurrentThreadObject();
+std::shared_ptr<ThreadObject> CurrentThreadPtr();
+
+// The thread ended: mutexes that it still owns are abandoned.
+void AbandonMutexes(ThreadObject& thread);
+
+// Prepares the calling thread for processor exceptions; the destructor gives its signal stack back.
+class ExceptionStack
+{
+public:
+    ExceptionStack();
+    ~ExceptionStack();
+    ExceptionStack(const ExceptionStack&) = delete;
+    ExceptionStack& operator=(const ExceptionStack&) = delete;
+
+private:
+    void* m_memory;
+    void* m_previousMemory;
+    size_t m_previousSize;
+    int m_previousFlags;
+};
+
+// What the registers of a signal's context are here, and back.
+void ContextFromSignal(CONTEXT& context, const void* signalContext);
+void ContextToSignal(const CONTEXT& context, void* signalContext);
+
+// The last error that stands for an errno value.
+DWORD ErrorFromErrno(int error);
+inline BOOL FailWith(DWORD error)
+{
+    SetLastError(error);
+    return FALSE;
+}

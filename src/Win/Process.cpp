@@ -1,0 +1,194 @@
+// Processes and their command lines.
+#include "Win/File.h"
+#include "Win/KernelInt.h"
+
+#include <cerrno>
+#include <fstream>
+#include <iterator>
+#include <spawn.h>
+#include <string>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+
+namespace
+{
+class ProcessObject : public KernelObject
+{
+public:
+    static constexpr ObjectKind KIND = ObjectKind::PROCESS;
+
+    ProcessObject() : KernelObject(KIND) {}
+    bool TryTake(ThreadObject&, DWORD&) override { return hasEnded; }
+
+    bool hasEnded = false;
+    DWORD exitCode = STILL_ACTIVE;
+};
+
+// Waits for the process on a thread of its own, so that it never stays behind as a dead entry, whoever waits.
+void WatchProcess(pid_t id, std::shared_ptr<ProcessObject> process)
+{
+    std::thread(
+        [id, process = std::move(process)]
+        {
+            int status = 0;
+            while (waitpid(id, &status, 0) < 0 && errno == EINTR)
+                ;
+            WakeList wakes;
+            std::lock_guard guard(g_kernelLock);
+            process->hasEnded = true;
+            process->exitCode = static_cast<DWORD>(WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status));
+            EndWaits(*process, wakes);
+        })
+        .detach();
+}
+
+// Backslashes count as such unless a quote follows: then each pair is one, and an odd one makes the quote plain.
+std::vector<std::u16string> SplitCommandLine(std::u16string_view line)
+{
+    std::vector<std::u16string> words;
+    size_t at = 0;
+    while ((at = line.find_first_not_of(u" \t", at)) != line.npos)
+    {
+        std::u16string word;
+        bool quoted = false;
+        for (; at < line.size() && (quoted || (line[at] != ' ' && line[at] != '\t')); ++at)
+        {
+            size_t slashes = 0;
+            while (at < line.size() && line[at] == '\\')
+                ++at, ++slashes;
+            if (at == line.size() || line[at] != '"')
+            {
+                word.append(slashes, '\\');
+                if (slashes > 0)
+                    --at;
+                else
+                    word += line[at];
+                continue;
+            }
+            word.append(slashes / 2, '\\');
+            if (slashes % 2)
+                word += '"';
+            else
+                quoted = !quoted;
+        }
+        words.push_back(std::move(word));
+    }
+    return words;
+}
+
+std::u16string QuoteWord(const std::u16string& word)
+{
+    if (!word.empty() && word.find_first_of(u" \t\"") == word.npos)
+        return word;
+    std::u16string quoted = u"\"";
+    size_t slashes = 0;
+    for (const char16_t c : word)
+    {
+        if (c == '"')
+            quoted.append(slashes + 1, '\\');
+        slashes = c == '\\' ? slashes + 1 : 0;
+        quoted += c;
+    }
+    return quoted.append(slashes, '\\') + u'"';
+}
+
+bool IsPath(const std::u16string& word)
+{
+    return word.find_first_of(u"\\/") != word.npos;
+}
+
+std::string ProgramOf(const std::u16string& word)
+{
+    return IsPath(word) ? WinPathToHost(word.c_str()) : WinTextToHost(word);
+}
+
+// The process's id, or 0 with the last error set.
+pid_t StartProcess(const WCHAR* application, std::u16string_view commandLine, const WCHAR* folder)
+{
+    const std::vector<std::u16string> words = SplitCommandLine(commandLine);
+    if (!application && words.empty())
+        return FailWith(ERROR_INVALID_PARAMETER);
+
+    std::vector<std::string> texts;
+    texts.push_back(ProgramOf(application ? application : words.front()));
+    for (size_t i = 1; i < words.size(); ++i)
+        texts.push_back(WinTextToHost(words[i]));
+    std::vector<char*> arguments;
+    for (std::string& text : texts)
+        arguments.push_back(text.data());
+    arguments.push_back(nullptr);
+
+    posix_spawn_file_actions_t actions;
+    posix_spawn_file_actions_init(&actions);
+    posix_spawn_file_actions_addchdir_np(&actions, WinPathToHost(folder ? folder : u".").c_str());
+    pid_t id = 0;
+    const int error = posix_spawnp(&id, arguments[0], &actions, nullptr, arguments.data(), environ);
+    posix_spawn_file_actions_destroy(&actions);
+    if (error == 0)
+        return id;
+    return FailWith(ErrorFromErrno(error));
+}
+}
+
+BOOL CreateProcessW(const WCHAR* application, WCHAR* commandLine, const SECURITY_ATTRIBUTES*,
+                    const SECURITY_ATTRIBUTES*, BOOL, DWORD, void*, const WCHAR* folder, STARTUPINFOW*,
+                    PROCESS_INFORMATION* information)
+{
+    const pid_t id = StartProcess(application, commandLine ? commandLine : u"", folder);
+    if (id == 0)
+        return FALSE;
+    auto process = std::make_shared<ProcessObject>();
+    WatchProcess(id, process);
+    *information = {HandleAdd(process), HandleAdd(process), static_cast<DWORD>(id), static_cast<DWORD>(id)};
+    return TRUE;
+}
+
+UINT WinExec(const char* commandLine, UINT)
+{
+    constexpr UINT STARTED = 33;
+    const pid_t id = StartProcess(nullptr, WinTextFromHost(commandLine), nullptr);
+    if (id == 0)
+        return GetLastError() == ERROR_FILE_NOT_FOUND ? ERROR_FILE_NOT_FOUND : 0;
+    WatchProcess(id, std::make_shared<ProcessObject>());
+    return STARTED;
+}
+
+HANDLE GetCurrentProcess()
+{
+    return INVALID_HANDLE_VALUE;
+}
+
+DWORD GetCurrentProcessId()
+{
+    return static_cast<DWORD>(getpid());
+}
+
+BOOL GetExitCodeProcess(HANDLE handle, DWORD* code)
+{
+    const auto process = HandleGet<ProcessObject>(handle);
+    if (!process)
+        return FALSE;
+    std::lock_guard guard(g_kernelLock);
+    *code = process->exitCode;
+    return TRUE;
+}
+
+// A priority that was lowered could not be raised again here.
+BOOL SetPriorityClass(HANDLE, DWORD)
+{
+    return TRUE;
+}
+
+const WCHAR* GetCommandLineW()
+{
+    static const std::u16string line = []
+    {
+        std::ifstream file("/proc/self/cmdline", std::ios::binary);
+        std::u16string text;
+        for (std::string word; std::getline(file, word, '\0');)
+            text += (text.empty() ? u"" : u" ") + QuoteWord(WinTextFromHost(word));
+        return text;
+    }();
+    return line.c_str();
+}

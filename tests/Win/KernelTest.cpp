@@ -1,0 +1,406 @@
+#include "Win/Kernel.h"
+
+#include <gtest/gtest.h>
+
+#include <csignal>
+#include <functional>
+#include <string>
+#include <sys/wait.h>
+#include <unistd.h>
+#include <vector>
+
+namespace
+{
+// Runs the body on a thread of the layer and gives its handle.
+uintptr_t Start(std::function<unsigned()> body, unsigned flags = 0)
+{
+    return _beginthreadex(
+        nullptr, 0,
+        [](void* given)
+        {
+            const std::unique_ptr<std::function<unsigned()>> owned(static_cast<std::function<unsigned()>*>(given));
+            return (*owned)();
+        },
+        new std::function<unsigned()>(std::move(body)), flags, nullptr);
+}
+
+HANDLE ToHandle(uintptr_t thread)
+{
+    return reinterpret_cast<HANDLE>(thread);
+}
+
+void Join(uintptr_t thread)
+{
+    EXPECT_EQ(WaitForSingleObject(ToHandle(thread), INFINITE), WAIT_OBJECT_0);
+    CloseHandle(ToHandle(thread));
+}
+
+// A process that runs the body, and is killed with the object if it still runs then.
+class ChildProcess
+{
+public:
+    explicit ChildProcess(const std::function<int()>& body)
+    {
+        m_id = fork();
+        if (m_id == 0)
+            _exit(body());
+    }
+    ~ChildProcess() { Kill(); }
+    int Wait()
+    {
+        int status = 0;
+        waitpid(m_id, &status, 0);
+        m_id = 0;
+        return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+    }
+    void Kill()
+    {
+        if (m_id == 0)
+            return;
+        kill(m_id, SIGKILL);
+        Wait();
+    }
+
+private:
+    pid_t m_id;
+};
+
+std::string MutexName(const char* what)
+{
+    return std::string("KernelTest/") + what + std::to_string(getpid());
+}
+}
+
+// Threads that wait for stop or work, as the workers do: each signal must start exactly one piece of work.
+TEST(Waits, EachSignalOfAnAutoResetEventEndsOneWait)
+{
+    constexpr int THREADS = 4, SIGNALS = 2000;
+    const HANDLE stop = CreateEventW(nullptr, TRUE, FALSE, nullptr);
+    const HANDLE work = CreateEventW(nullptr, FALSE, FALSE, nullptr);
+    const HANDLE done = CreateSemaphoreW(nullptr, 0, SIGNALS, nullptr);
+    std::atomic<int> worked = 0;
+    std::vector<uintptr_t> threads;
+    for (int i = 0; i < THREADS; ++i)
+        threads.push_back(Start(
+            [&]
+            {
+                const HANDLE both[] = {stop, work};
+                while (WaitForMultipleObjects(2, both, FALSE, INFINITE) == WAIT_OBJECT_0 + 1)
+                {
+                    ++worked;
+                    ReleaseSemaphore(done, 1, nullptr);
+                }
+                return 0u;
+            }));
+    for (int i = 0; i < SIGNALS; ++i)
+    {
+        SetEvent(work);
+        EXPECT_EQ(WaitForSingleObject(done, 10000), WAIT_OBJECT_0);
+    }
+    EXPECT_EQ(worked, SIGNALS);
+    EXPECT_EQ(WaitForSingleObject(work, 0), WAIT_TIMEOUT);
+    SetEvent(stop);
+    for (const uintptr_t thread : threads)
+        Join(thread);
+    for (const HANDLE handle : {stop, work, done})
+        EXPECT_TRUE(CloseHandle(handle));
+}
+
+TEST(Waits, OnlyTheFirstSignalledObjectIsTaken)
+{
+    const HANDLE events[] = {CreateEventW(nullptr, FALSE, TRUE, nullptr), CreateEventW(nullptr, FALSE, TRUE, nullptr)};
+    EXPECT_EQ(WaitForMultipleObjects(2, events, FALSE, 0), WAIT_OBJECT_0);
+    EXPECT_EQ(WaitForMultipleObjects(2, events, FALSE, 0), WAIT_OBJECT_0 + 1);
+    EXPECT_EQ(WaitForMultipleObjects(2, events, FALSE, 1), WAIT_TIMEOUT);
+    CloseHandle(events[0]);
+    EXPECT_EQ(WaitForMultipleObjects(2, events, FALSE, 0), WAIT_FAILED);
+    EXPECT_EQ(GetLastError(), ERROR_INVALID_HANDLE);
+    CloseHandle(events[1]);
+}
+
+// A wait that times out just when the event is set must either take the event or leave it set.
+TEST(Waits, ATimeOutLosesNoSignal)
+{
+    const HANDLE event = CreateEventW(nullptr, FALSE, FALSE, nullptr);
+    for (int i = 0; i < 200; ++i)
+    {
+        const uintptr_t setter = Start(
+            [&]
+            {
+                Sleep(1);
+                SetEvent(event);
+                return 0u;
+            });
+        const bool taken = WaitForSingleObject(event, 1) == WAIT_OBJECT_0;
+        Join(setter);
+        EXPECT_EQ(WaitForSingleObject(event, 0), taken ? WAIT_TIMEOUT : WAIT_OBJECT_0);
+    }
+    CloseHandle(event);
+}
+
+TEST(Threads, AreEndedWhenTheirHandleIsSignalled)
+{
+    std::atomic<bool> ran = false;
+    const uintptr_t thread = Start(
+        [&]
+        {
+            ran = true;
+            return 7u;
+        },
+        CREATE_SUSPENDED);
+    const HANDLE handle = ToHandle(thread);
+    EXPECT_EQ(WaitForSingleObject(handle, 20), WAIT_TIMEOUT);
+    EXPECT_FALSE(ran);
+    DWORD code = 0;
+    GetExitCodeThread(handle, &code);
+    EXPECT_EQ(code, STILL_ACTIVE);
+    EXPECT_EQ(ResumeThread(handle), 1u);
+    EXPECT_EQ(WaitForSingleObject(handle, INFINITE), WAIT_OBJECT_0);
+    GetExitCodeThread(handle, &code);
+    EXPECT_EQ(code, 7u);
+    CloseHandle(handle);
+}
+
+TEST(Threads, StandStillWhileSuspended)
+{
+    std::atomic<bool> stop = false;
+    std::atomic<uint64_t> count = 0;
+    const uintptr_t thread = Start(
+        [&]
+        {
+            while (!stop)
+            {
+                ++count;
+                Sleep(0);
+            }
+            return 0u;
+        });
+    const HANDLE handle = ToHandle(thread);
+    for (int i = 0; i < 50; ++i)
+    {
+        ASSERT_EQ(SuspendThread(handle), 0u);
+        const uint64_t before = count;
+        CONTEXT context;
+        ASSERT_TRUE(GetThreadContext(handle, &context));
+        uintptr_t top = 0;
+        EXPECT_TRUE(
+            ReadProcessMemory(GetCurrentProcess(), reinterpret_cast<void*>(context.Rsp), &top, sizeof top, nullptr));
+        if (i % 10 == 0)
+            Sleep(2);
+        EXPECT_EQ(count, before);
+        EXPECT_EQ(ResumeThread(handle), 1u);
+        EXPECT_FALSE(GetThreadContext(handle, &context));
+    }
+    stop = true;
+    Join(thread);
+}
+
+TEST(Threads, HaveSlotsOfTheirOwn)
+{
+    const DWORD slot = TlsAlloc();
+    int value = 0;
+    TlsSetValue(slot, &value);
+    Join(Start([&] { return TlsGetValue(slot) ? 1u : 0u; }));
+    EXPECT_EQ(TlsGetValue(slot), &value);
+    TlsFree(slot);
+    const DWORD again = TlsAlloc();
+    EXPECT_EQ(TlsGetValue(again), nullptr);
+    TlsFree(again);
+}
+
+TEST(Mutexes, BelongToOneThreadUntilReleasedAsOftenAsTaken)
+{
+    const HANDLE mutex = CreateMutexA(nullptr, TRUE, nullptr);
+    EXPECT_EQ(WaitForSingleObject(mutex, 0), WAIT_OBJECT_0);
+    DWORD other = 0;
+    const auto tryFromOther = [&]
+    {
+        Join(Start(
+            [&]
+            {
+                other = WaitForSingleObject(mutex, 0);
+                return 0u;     // without releasing it
+            }));
+        return other;
+    };
+    EXPECT_TRUE(ReleaseMutex(mutex));
+    EXPECT_EQ(tryFromOther(), WAIT_TIMEOUT);
+    EXPECT_TRUE(ReleaseMutex(mutex));
+    EXPECT_EQ(tryFromOther(), WAIT_OBJECT_0);
+    EXPECT_EQ(WaitForSingleObject(mutex, 0), WAIT_ABANDONED);
+    EXPECT_TRUE(ReleaseMutex(mutex));
+    EXPECT_FALSE(ReleaseMutex(mutex));
+    EXPECT_EQ(GetLastError(), ERROR_NOT_OWNER);
+    CloseHandle(mutex);
+}
+
+TEST(Mutexes, WithANameAreOneForAllProcesses)
+{
+    const std::string name = MutexName("shared");
+    const HANDLE held = CreateMutexA(nullptr, TRUE, name.c_str());
+    ASSERT_TRUE(held);
+    EXPECT_EQ(GetLastError(), ERROR_SUCCESS);
+
+    // The child forgets what it inherited and opens the mutex as any other program would.
+    const std::string program = "/proc/self/exe";
+    ChildProcess child(
+        [&]
+        {
+            setenv("KY_TEST_MUTEX", name.c_str(), 1);
+            execl(program.c_str(), "WinTest", "--gtest_also_run_disabled_tests",
+                  "--gtest_filter=*DISABLED_OpensTheMutex", nullptr);
+            return 99;
+        });
+    Sleep(300);     // long enough for it to wait
+    EXPECT_TRUE(ReleaseMutex(held));
+    EXPECT_EQ(child.Wait(), 0);
+    EXPECT_EQ(WaitForSingleObject(held, 5000), WAIT_OBJECT_0);
+    CloseHandle(held);
+    EXPECT_FALSE(OpenMutexA(0, FALSE, name.c_str()));
+    EXPECT_EQ(GetLastError(), ERROR_FILE_NOT_FOUND);
+}
+
+// Run by the test above, in a process of its own.
+TEST(Mutexes, DISABLED_OpensTheMutex)
+{
+    const char* name = getenv("KY_TEST_MUTEX");
+    ASSERT_TRUE(name);
+    const HANDLE mutex = CreateMutexA(nullptr, TRUE, name);
+    EXPECT_EQ(GetLastError(), ERROR_ALREADY_EXISTS);
+    EXPECT_EQ(WaitForSingleObject(mutex, 0), WAIT_TIMEOUT);
+    EXPECT_EQ(WaitForSingleObject(mutex, 10000), WAIT_OBJECT_0);
+    EXPECT_TRUE(ReleaseMutex(mutex));
+    CloseHandle(mutex);
+}
+
+TEST(Mutexes, OfAKilledOwnerAreAbandoned)
+{
+    const std::string name = MutexName("killed");
+    int ready[2];
+    ASSERT_EQ(pipe(ready), 0);
+    ChildProcess owner(
+        [&]
+        {
+            const bool owned = CreateMutexA(nullptr, TRUE, name.c_str()) && GetLastError() == ERROR_SUCCESS;
+            const char sign = owned ? 'y' : 'n';
+            if (write(ready[1], &sign, 1) == 1)
+                pause();
+            return 0;
+        });
+    char sign = 0;
+    ASSERT_EQ(read(ready[0], &sign, 1), 1);
+    ASSERT_EQ(sign, 'y');
+    HANDLE mutex = CreateMutexA(nullptr, TRUE, name.c_str());
+    EXPECT_EQ(GetLastError(), ERROR_ALREADY_EXISTS);
+    EXPECT_EQ(WaitForSingleObject(mutex, 20), WAIT_TIMEOUT);
+    owner.Kill();
+    EXPECT_EQ(WaitForSingleObject(mutex, 5000), WAIT_ABANDONED);
+
+    // Closed by the last who knew it, it is gone, though it was owned.
+    CloseHandle(mutex);
+    mutex = CreateMutexA(nullptr, TRUE, name.c_str());
+    EXPECT_EQ(GetLastError(), ERROR_SUCCESS);
+    ReleaseMutex(mutex);
+    CloseHandle(mutex);
+    close(ready[0]);
+    close(ready[1]);
+}
+
+TEST(Exceptions, GoToTheGuardOrTheFilter)
+{
+    static constinit DWORD seen = 0;
+    static constinit uintptr_t address = 0;
+    const ExceptionFilter filter = [](EXCEPTION_POINTERS* exception) -> LONG
+    {
+        seen = exception->ExceptionRecord->ExceptionCode;
+        address = exception->ExceptionRecord->ExceptionInformation[1];
+        if (seen != EXCEPTION_BREAKPOINT)
+            return EXCEPTION_EXECUTE_HANDLER;
+        ++exception->ContextRecord->Rip;
+        return EXCEPTION_CONTINUE_EXECUTION;
+    };
+    // Faults written in assembly, so that no sanitizer sees them first.
+    const auto writesToNowhere = [](void*) { asm volatile("movl $1, 0x30" ::: "memory"); };
+    const auto breaks = [](void* after)
+    {
+        asm volatile("int3");
+        *static_cast<bool*>(after) = true;
+    };
+    for (int i = 0; i < 3; ++i)
+    {
+        EXPECT_EQ(CallGuarded(writesToNowhere, nullptr, filter), EXCEPTION_ACCESS_VIOLATION);
+        EXPECT_EQ(address, 0x30u);
+    }
+    bool wentOn = false;
+    EXPECT_EQ(CallGuarded(breaks, &wentOn, filter), 0u);
+    EXPECT_EQ(seen, EXCEPTION_BREAKPOINT);
+    EXPECT_TRUE(wentOn);
+
+    ChildProcess unguarded(
+        [&]
+        {
+            SetUnhandledExceptionFilter(filter);
+            writesToNowhere(nullptr);
+            return 0;
+        });
+    EXPECT_EQ(unguarded.Wait(), 1);
+}
+
+TEST(Memory, OfPagesCanBeReservedAndReadWithCare)
+{
+    constexpr size_t SIZE = 1 << 20;
+    char* region = static_cast<char*>(VirtualAlloc(nullptr, SIZE, MEM_RESERVE, PAGE_NOACCESS));
+    ASSERT_TRUE(region);
+    char bytes[8] = "";
+    size_t read = 0;
+    EXPECT_FALSE(ReadProcessMemory(GetCurrentProcess(), region + 4096, bytes, sizeof bytes, &read));
+    ASSERT_EQ(VirtualAlloc(region + 4096, 4096, MEM_COMMIT, PAGE_READWRITE), region + 4096);
+    region[4096 + 4095] = 5;
+    EXPECT_TRUE(ReadProcessMemory(GetCurrentProcess(), region + 4096 + 4088, bytes, sizeof bytes, &read));
+    EXPECT_EQ(bytes[7], 5);
+    EXPECT_TRUE(VirtualFree(region, 0, MEM_RELEASE));
+    EXPECT_FALSE(ReadProcessMemory(GetCurrentProcess(), region + 4096, bytes, sizeof bytes, &read));
+}
+
+TEST(Clocks, ConvertCalendarTimes)
+{
+    const struct
+    {
+        SYSTEMTIME time;
+        uint64_t ticks;
+    } cases[] = {
+        {{1601, 1, 1, 1, 0, 0, 0, 0}, 0},
+        {{1970, 1, 4, 1, 0, 0, 0, 0}, 116444736000000000},
+        {{2000, 2, 2, 29, 23, 59, 59, 999}, 125963423999990000},
+    };
+    for (const auto& c : cases)
+    {
+        FILETIME file;
+        ASSERT_TRUE(SystemTimeToFileTime(&c.time, &file));
+        EXPECT_EQ(uint64_t{file.dwHighDateTime} << 32 | file.dwLowDateTime, c.ticks);
+        SYSTEMTIME back;
+        ASSERT_TRUE(FileTimeToSystemTime(&file, &back));
+        EXPECT_EQ(memcmp(&back, &c.time, sizeof back), 0) << c.ticks;
+    }
+    const SYSTEMTIME never = {2001, 2, 0, 29, 0, 0, 0, 0};
+    FILETIME file;
+    EXPECT_FALSE(SystemTimeToFileTime(&never, &file));
+}
+
+TEST(Processes, GetTheirWordsAndTellTheirEnd)
+{
+    char16_t line[] = u"/bin/sh -c \"test \\\"$0\\\" = 'a b' && exit 5\" \"a b\"";
+    PROCESS_INFORMATION process = {};
+    STARTUPINFOW startup = {sizeof startup};
+    ASSERT_TRUE(CreateProcessW(nullptr, line, nullptr, nullptr, FALSE, 0, nullptr, nullptr, &startup, &process));
+    EXPECT_EQ(WaitForSingleObject(process.hProcess, 10000), WAIT_OBJECT_0);
+    DWORD code = 0;
+    EXPECT_TRUE(GetExitCodeProcess(process.hProcess, &code));
+    EXPECT_EQ(code, 5u);
+    CloseHandle(process.hProcess);
+    CloseHandle(process.hThread);
+
+    char16_t missing[] = u"C:\\no\\such\\program.exe -x";
+    EXPECT_FALSE(CreateProcessW(nullptr, missing, nullptr, nullptr, FALSE, 0, nullptr, nullptr, &startup, &process));
+    EXPECT_EQ(GetLastError(), ERROR_FILE_NOT_FOUND);
+}
