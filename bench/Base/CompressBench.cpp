@@ -21,7 +21,7 @@ Bytes ReadFile(const std::filesystem::path& path)
 // This project's own sources, one after another.
 Bytes ReadSources()
 {
-    const auto top = std::filesystem::path(__FILE__).parent_path().parent_path().parent_path();
+    const auto top = std::filesystem::canonical("/proc/self/exe").parent_path() / "../../..";
     std::vector<std::filesystem::path> paths;
     for (const auto& entry : std::filesystem::recursive_directory_iterator(top / "src"))
         if (entry.is_regular_file())

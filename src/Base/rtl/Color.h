@@ -26,3 +26,9 @@ ColorHsl ColorRgbToHsl(const ColorRgb& color);
 // The average of colours of three bytes, each channel rounded up. White for none.
 using ColorBytes = std::array<uint8_t, 3>;
 ColorBytes ColorAverageRgb(std::span<const ColorBytes> colors);
+
+// The colour of four bytes that all have this value.
+constexpr uint32_t Color4Fill(uint8_t value)
+{
+    return value * 0x01010101u;
+}

@@ -145,3 +145,10 @@ float RandomFloatRange(float low, float high)
 {
     return low + RandomFloat() * (high - low);
 }
+
+uint32_t RandomEffectNext()
+{
+    thread_local uint32_t state = 1;
+    state = state * 214013 + 2531011;
+    return state >> 16 & RANDOM_EFFECT_MAX;
+}

@@ -41,3 +41,8 @@ uint32_t RandomNext();
 uint32_t RandomRange(uint32_t low, uint32_t high);     // high excluded; low when they are equal
 float RandomFloat();                                   // 0 <= x < 1
 float RandomFloatRange(float low, float high);
+
+// What clouds, lightning, fireworks and other effects draw from: 0 to RANDOM_EFFECT_MAX, the same sequence in every
+// run, and one for each thread.
+constexpr uint32_t RANDOM_EFFECT_MAX = 32767;
+uint32_t RandomEffectNext();

@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
 TEST(Random, MinimalStandardKeepsItsSequence)
 {
     const struct
@@ -62,4 +64,15 @@ TEST(Random, EachContextDrawsItsOwnNumbers)
     EXPECT_EQ(RandomRange(7, 7), 7u);
     for (int i = 0; i < 1000; ++i)
         ASSERT_LT(RandomRange(10, 13) - 10, 3u);
+}
+
+TEST(Random, EffectsDrawTheSameInEveryThread)
+{
+    std::thread(
+        []
+        {
+            for (const uint32_t expected : {41u, 18467u, 6334u, 26500u})
+                EXPECT_EQ(RandomEffectNext(), expected);
+        })
+        .join();
 }
