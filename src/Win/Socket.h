@@ -52,7 +52,7 @@ struct WSADATA
 };
 
 // An IPv4 address: port and address in network order.
-struct sockaddr_in
+struct SOCKADDR_IN
 {
     uint16_t sin_family;
     uint16_t sin_port;
@@ -60,7 +60,7 @@ struct sockaddr_in
     uint8_t sin_zero[8];
 };
 
-struct hostent
+struct HOSTENT
 {
     char* h_name;
     char** h_aliases;
@@ -76,12 +76,12 @@ int WSACleanup();
 int WSAGetLastError();     // the calling thread's
 
 SOCKET socket(int family, int type, int protocol);
-int connect(SOCKET socket, const sockaddr_in* address, int size);
+int connect(SOCKET socket, const SOCKADDR_IN* address, int size);
 int send(SOCKET socket, const void* data, int size, int flags);
 int recv(SOCKET socket, void* data, int size, int flags);
 int shutdown(SOCKET socket, int how);
 int closesocket(SOCKET socket);     // messages about it that still wait in a queue are dropped
-int getpeername(SOCKET socket, sockaddr_in* address, int* size);
+int getpeername(SOCKET socket, SOCKADDR_IN* address, int* size);
 int getsockopt(SOCKET socket, int level, int option, void* value, int* size);
 int setsockopt(SOCKET socket, int level, int option, const void* value, int size);
 
@@ -114,11 +114,11 @@ constexpr int FD_CLOSE = 0x20;
 int WSAAsyncSelect(SOCKET socket, HWND window, UINT message, int events);
 
 // Looks up a host's IPv4 addresses. The message's first parameter is the task, the high half of the second the error;
-// the buffer then holds a hostent. After a successful cancel the buffer is not touched any more.
+// the buffer then holds a HOSTENT. After a successful cancel the buffer is not touched any more.
 HANDLE WSAAsyncGetHostByName(HWND window, UINT message, const char* name, void* buffer, int size);
 int WSACancelAsyncRequest(HANDLE task);
 
-hostent* gethostbyname(const char* name);     // waits; the answer is the thread's own until its next call
+HOSTENT* gethostbyname(const char* name);     // waits; the answer is the thread's own until its next call
 }     // namespace WinSocket
 
 using namespace WinSocket;

@@ -4,6 +4,7 @@
 // there. PostMessage is the one call that any thread may make for any window.
 #pragma once
 
+#include "Win/Kernel.h"
 #include "Win/Types.h"
 
 using HINSTANCE = void*;
@@ -100,8 +101,6 @@ struct MSG
     UINT message;
     WPARAM wParam;
     LPARAM lParam;
-    DWORD time;
-    POINT pt;
 };
 
 constexpr UINT PM_NOREMOVE = 0;
@@ -166,11 +165,10 @@ constexpr int GWL_STYLE = -16;
 constexpr int GWL_EXSTYLE = -20;
 constexpr int GWL_USERDATA = -21;
 constexpr int GCL_HCURSOR = -12;
+constexpr int GCL_STYLE = -26;
 
-constexpr int SW_HIDE = 0;
-constexpr int SW_SHOWNORMAL = 1;
+// The others stand with processes, which start with one.
 constexpr int SW_SHOWMAXIMIZED = 3;
-constexpr int SW_SHOW = 5;
 constexpr int SW_MINIMIZE = 6;
 constexpr int SW_RESTORE = 9;
 
@@ -210,6 +208,7 @@ int GetClassNameW(HWND window, WCHAR* name, int size);
 // A window's words. The user-data word can hold a pointer, like every other.
 intptr_t GetWindowLongPtr(HWND window, int index);
 intptr_t SetWindowLongPtr(HWND window, int index, intptr_t value);
+intptr_t GetClassLongPtr(HWND window, int index);
 intptr_t SetClassLongPtr(HWND window, int index, intptr_t value);
 
 // Top-level windows, also those of other programs on the same display: these can only be asked for their class,

@@ -1,0 +1,8 @@
+#include "Platform/Os/OsCmd.h"
+
+#include "Win/Kernel.h"
+
+const char16_t* OsCmdGetLine()
+{
+    return GetCommandLineW();
+}

@@ -1,0 +1,4 @@
+// Who may use a file.
+#pragma once
+
+void OsFileGrantEveryone(const char16_t* path);     // every user of the machine has full access from now on

@@ -1,0 +1,67 @@
+// Plain dialog windows, drawn by their owners: splash, alerts and the installer's dialog, before and beside the game.
+//
+// A window, its pump and its owner's calls belong to the thread that created it. Text is measured and drawn only
+// while the window paints.
+#pragma once
+
+#include "Platform/Os/OsInput.h"
+
+class OsWindow
+{
+public:
+    virtual ~OsWindow() = default;
+    virtual void OnIdle() {}
+    virtual void OnInput(const OsInputRecord&) {}
+    virtual void OnPaint(uint8_t* pixels, int width)     // three bytes a pixel, blue first; the top row first
+    {
+        (void)pixels;
+        (void)width;
+    }
+
+    uint32_t index = 0;     // of its record
+};
+
+// Centred on the screen. The client area's width and height become multiples of 4.
+void OsWindowCreate(OsWindow* object, const char16_t* title, int width, int height, bool closeBox);
+void OsWindowDestroy(OsWindow* object);     // not while it paints
+bool OsWindowClose(OsWindow* object);       // the record stays until OsWindowDestroy
+
+uint32_t OsWindowAddFont(OsWindow* object, int height, bool bold, bool underline);
+int OsWindowGetFontHeight(OsWindow* object, uint32_t font);
+
+// How large the letters look: 1 to 3, or 0 for languages whose letters don't come in these sizes.
+uint32_t OsWindowFontSizeClass(OsWindow* object, uint32_t font);
+int OsWindowTextWidth(OsWindow* object, uint32_t font, const char* text);
+
+enum OsWindowTextFlags : uint32_t
+{
+    OS_TEXT_CENTRE = 1,
+    OS_TEXT_RIGHT = 2,
+    OS_TEXT_MIDDLE = 4,
+    OS_TEXT_BOTTOM = 8,
+    OS_TEXT_WRAP = 0x10     // a line that is too long goes on in the next one; else it is clipped
+};
+
+struct OsWindowText
+{
+    uint32_t font;
+    uint8_t blue, green, red;
+    RECT rect;
+    uint32_t flags;
+    const char* text;
+    const char** next;     // out, when asked for: what follows the line that was drawn
+};
+void OsWindowDrawText(OsWindow* object, const OsWindowText& text);
+
+void OsWindowRepaint(OsWindow* object);
+void OsWindowStartTimer(OsWindow* object, uint32_t milliseconds);     // ticks arrive as OsInputKind::TIMER
+void OsWindowStopTimer(OsWindow* object);
+
+// Handles one message; false when there is no plain window. Without one waiting it lets the windows idle, and then
+// waits when it shall.
+bool OsWindowPumpMessage(bool wait);
+
+HWND OsWindowGetCurrent();     // the one created last; 0 once it is gone
+void OsWindowCentre(HWND window);
+void OsWindowMinimize(HWND window);
+void OsWindowRestore(HWND window);

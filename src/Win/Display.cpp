@@ -1,0 +1,758 @@
+// The host's display: its windows, its cursor, and the messages that its events become.
+//
+// The host wants one thread for all of this. The first thread that shows a window has the display until its last
+// window is gone.
+#include "Win/File.h"
+#include "Win/ForeignInt.h"
+#include "Win/InputInt.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstdlib>
+#include <cstring>
+#include <thread>
+#include <utility>
+
+#include <SDL2/SDL.h>
+#include <SDL2/SDL_syswm.h>
+#include <X11/Xutil.h>
+
+struct WinCursor
+{
+    SDL_Cursor* cursor;     // made when it is first set, on the thread that has the display
+    int width;
+    int height;
+    int hotX;
+    int hotY;
+    std::vector<uint32_t> pixels;     // blue first, with alpha; empty for the system's arrow
+};
+
+namespace
+{
+// The size of the screen where there is no display.
+constexpr SIZE VIRTUAL_SCREEN = {1024, 768};
+
+constexpr const char* WINDOW_ID = "window";
+constexpr int WHEEL_STEP = 120;
+
+// How long a reported movement of a locked cursor may wait to be answered before the next one is reported.
+constexpr Uint32 ANSWER_MS = 100;
+
+std::mutex s_startLock;
+std::thread::id s_owner;     // guarded by the lock
+int s_starts = 0;            // likewise
+thread_local bool t_hasDisplay = false;
+
+// The mouse pointer, on every thread's behalf.
+struct Pointer
+{
+    std::mutex lock;
+    POINT position = {VIRTUAL_SCREEN.cx / 2, VIRTUAL_SCREEN.cy / 2};
+    RECT clip = {};
+    bool clipped = false;
+    int shown = 0;
+    HCURSOR picture = nullptr;
+};
+Pointer& ThePointer()
+{
+    static Pointer* pointer = new Pointer;
+    return *pointer;
+}
+std::atomic<HWND> s_capture = 0;
+std::atomic<HWND> s_foreground = 0;
+
+// While the cursor is hidden by ShowCursor the host reports how far the mouse went, without edges and without echoes
+// of our own warps. The place that messages tell is then reckoned: from where SetCursorPos put the cursor.
+struct Locked
+{
+    bool on = false;
+    POINT moved = {};          // since the last message
+    bool reported = false;     // and SetCursorPos has not answered yet
+    Uint32 reportTime = 0;
+};
+Locked s_locked;     // of the thread that has the display
+
+constexpr struct
+{
+    SDL_Scancode host;
+    int scanCode;
+} SCAN_CODES[] = {
+    {SDL_SCANCODE_ESCAPE, 0x01},
+    {SDL_SCANCODE_MINUS, 0x0C},
+    {SDL_SCANCODE_EQUALS, 0x0D},
+    {SDL_SCANCODE_BACKSPACE, 0x0E},
+    {SDL_SCANCODE_TAB, 0x0F},
+    {SDL_SCANCODE_LEFTBRACKET, 0x1A},
+    {SDL_SCANCODE_RIGHTBRACKET, 0x1B},
+    {SDL_SCANCODE_RETURN, 0x1C},
+    {SDL_SCANCODE_LCTRL, 0x1D},
+    {SDL_SCANCODE_SEMICOLON, 0x27},
+    {SDL_SCANCODE_APOSTROPHE, 0x28},
+    {SDL_SCANCODE_GRAVE, 0x29},
+    {SDL_SCANCODE_LSHIFT, 0x2A},
+    {SDL_SCANCODE_BACKSLASH, 0x2B},
+    {SDL_SCANCODE_NONUSHASH, 0x2B},
+    {SDL_SCANCODE_COMMA, 0x33},
+    {SDL_SCANCODE_PERIOD, 0x34},
+    {SDL_SCANCODE_SLASH, 0x35},
+    {SDL_SCANCODE_RSHIFT, 0x36},
+    {SDL_SCANCODE_KP_MULTIPLY, 0x37},
+    {SDL_SCANCODE_LALT, 0x38},
+    {SDL_SCANCODE_SPACE, 0x39},
+    {SDL_SCANCODE_CAPSLOCK, 0x3A},
+    {SDL_SCANCODE_PAUSE, 0x45},
+    {SDL_SCANCODE_NUMLOCKCLEAR, 0x145},
+    {SDL_SCANCODE_SCROLLLOCK, 0x46},
+    {SDL_SCANCODE_KP_7, 0x47},
+    {SDL_SCANCODE_KP_8, 0x48},
+    {SDL_SCANCODE_KP_9, 0x49},
+    {SDL_SCANCODE_KP_MINUS, 0x4A},
+    {SDL_SCANCODE_KP_4, 0x4B},
+    {SDL_SCANCODE_KP_5, 0x4C},
+    {SDL_SCANCODE_KP_6, 0x4D},
+    {SDL_SCANCODE_KP_PLUS, 0x4E},
+    {SDL_SCANCODE_KP_1, 0x4F},
+    {SDL_SCANCODE_KP_2, 0x50},
+    {SDL_SCANCODE_KP_3, 0x51},
+    {SDL_SCANCODE_KP_0, 0x52},
+    {SDL_SCANCODE_KP_PERIOD, 0x53},
+    {SDL_SCANCODE_NONUSBACKSLASH, 0x56},
+    {SDL_SCANCODE_F11, 0x57},
+    {SDL_SCANCODE_F12, 0x58},
+    {SDL_SCANCODE_INTERNATIONAL2, 0x70},
+    {SDL_SCANCODE_LANG1, 0x72},
+    {SDL_SCANCODE_LANG2, 0x71},
+    {SDL_SCANCODE_KP_ENTER, 0x11C},
+    {SDL_SCANCODE_RCTRL, 0x11D},
+    {SDL_SCANCODE_KP_DIVIDE, 0x135},
+    {SDL_SCANCODE_PRINTSCREEN, 0x137},
+    {SDL_SCANCODE_RALT, 0x138},
+    {SDL_SCANCODE_HOME, 0x147},
+    {SDL_SCANCODE_UP, 0x148},
+    {SDL_SCANCODE_PAGEUP, 0x149},
+    {SDL_SCANCODE_LEFT, 0x14B},
+    {SDL_SCANCODE_RIGHT, 0x14D},
+    {SDL_SCANCODE_END, 0x14F},
+    {SDL_SCANCODE_DOWN, 0x150},
+    {SDL_SCANCODE_PAGEDOWN, 0x151},
+    {SDL_SCANCODE_INSERT, 0x152},
+    {SDL_SCANCODE_DELETE, 0x153},
+    {SDL_SCANCODE_LGUI, 0x15B},
+    {SDL_SCANCODE_RGUI, 0x15C},
+    {SDL_SCANCODE_APPLICATION, 0x15D},
+};
+
+int ScanFromHost(SDL_Scancode host)
+{
+    if (host >= SDL_SCANCODE_A && host <= SDL_SCANCODE_Z)
+        return WinUsScanFromKey('A' + (host - SDL_SCANCODE_A));
+    if (host >= SDL_SCANCODE_1 && host <= SDL_SCANCODE_0)
+        return 0x02 + (host - SDL_SCANCODE_1);
+    if (host >= SDL_SCANCODE_F1 && host <= SDL_SCANCODE_F10)
+        return 0x3B + (host - SDL_SCANCODE_F1);
+    for (const auto& entry : SCAN_CODES)
+        if (entry.host == host)
+            return entry.scanCode;
+    return 0;
+}
+
+// The virtual key follows the letter that the layout puts on the key; other keys are named by their place.
+WinKeyAct KeyFromHost(int scanCode, SDL_Keycode key)
+{
+    const bool isText = key >= ' ' && key < 0xFFFF && key != SDLK_DELETE;
+    const bool isLetter = key >= 'a' && key <= 'z';
+    int virtualKey = isLetter ? key - 'a' + 'A' : WinUsKeyFromScan(scanCode);
+    // The place of a letter on the US layout may hold a sign here: its key must not answer for the letter elsewhere.
+    if (!isLetter && isText && virtualKey >= 'A' && virtualKey <= 'Z')
+        virtualKey = key == ',' ? VK_OEM_COMMA : key == ';' ? VK_OEM_1 : VK_OEM_102;
+    return {scanCode, virtualKey, isText ? static_cast<char16_t>(key) : char16_t{0}};
+}
+
+HWND WindowOf(Uint32 hostId)
+{
+    SDL_Window* host = SDL_GetWindowFromID(hostId);
+    return host ? static_cast<HWND>(reinterpret_cast<uintptr_t>(SDL_GetWindowData(host, WINDOW_ID))) : 0;
+}
+
+// A full-screen picture may be smaller than the display that it fills.
+POINT ToClient(HWND window, Uint32 hostId, POINT point)
+{
+    RECT client = {};
+    GetClientRect(window, &client);
+    int width = 0;
+    int height = 0;
+    SDL_GetWindowSize(SDL_GetWindowFromID(hostId), &width, &height);
+    if (width > 0 && height > 0 && (width != client.right || height != client.bottom))
+        return {point.x * client.right / width, point.y * client.bottom / height};
+    return point;
+}
+
+void UpdateLock()
+{
+    bool hidden;
+    POINT position;
+    {
+        Pointer& pointer = ThePointer();
+        std::lock_guard guard(pointer.lock);
+        hidden = pointer.shown < 0;
+        position = pointer.position;
+    }
+    if (s_locked.on == hidden || (hidden && !SDL_GetMouseFocus()))
+        return;
+    if (hidden)
+        s_locked = {.on = SDL_SetRelativeMouseMode(SDL_TRUE) == 0};
+    else
+    {
+        s_locked = {};
+        SDL_SetRelativeMouseMode(SDL_FALSE);
+        SDL_WarpMouseGlobal(position.x, position.y);
+    }
+}
+
+// One movement is reported at a time: the next one counts from where SetCursorPos puts the cursor in answer.
+void ReportLockedMove(HWND window)
+{
+    if ((s_locked.moved.x == 0 && s_locked.moved.y == 0) ||
+        (s_locked.reported && SDL_GetTicks() - s_locked.reportTime < ANSWER_MS))
+        return;
+    Pointer& pointer = ThePointer();
+    POINT point;
+    {
+        std::lock_guard guard(pointer.lock);
+        pointer.position = {pointer.position.x + s_locked.moved.x, pointer.position.y + s_locked.moved.y};
+        point = pointer.position;
+    }
+    s_locked.moved = {};
+    s_locked.reported = true;
+    s_locked.reportTime = SDL_GetTicks();
+    ScreenToClient(window, &point);
+    WinMouseMoveMessage(window, point.x, point.y);
+}
+
+void OnMotion(const SDL_MouseMotionEvent& event)
+{
+    const HWND window = WindowOf(event.windowID);
+    if (s_locked.on)
+    {
+        s_locked.moved = {s_locked.moved.x + event.xrel, s_locked.moved.y + event.yrel};
+        return;
+    }
+    const POINT place = ToClient(window, event.windowID, {event.x, event.y});
+    POINT point = place;
+    ClientToScreen(window, &point);
+    {
+        Pointer& pointer = ThePointer();
+        std::lock_guard guard(pointer.lock);
+        pointer.position = point;
+    }
+    WinMouseMoveMessage(window, place.x, place.y);
+}
+
+void OnButton(const SDL_MouseButtonEvent& event)
+{
+    static constexpr WinInject::Button BUTTONS[] = {WinInject::Button::LEFT, WinInject::Button::MIDDLE,
+                                                    WinInject::Button::RIGHT, WinInject::Button::EXTRA_1,
+                                                    WinInject::Button::EXTRA_2};
+    if (event.button >= SDL_BUTTON_LEFT && event.button <= SDL_BUTTON_X2)
+        WinMouseButtonMessage(WindowOf(event.windowID), BUTTONS[event.button - SDL_BUTTON_LEFT],
+                              event.state == SDL_PRESSED);
+}
+
+void OnWindow(const SDL_WindowEvent& event)
+{
+    const HWND window = WindowOf(event.windowID);
+    SDL_Window* host = SDL_GetWindowFromID(event.windowID);
+    if (!window || !host)
+        return;
+    const Uint32 flags = SDL_GetWindowFlags(host);
+    const bool fullScreen = flags & SDL_WINDOW_FULLSCREEN;
+    int x = 0;
+    int y = 0;
+    switch (event.event)
+    {
+    case SDL_WINDOWEVENT_MOVED:
+        // Events may be older than the last call that moved the window: only where it is now counts.
+        SDL_GetWindowPosition(host, &x, &y);
+        if (!fullScreen && !(flags & SDL_WINDOW_HIDDEN))
+            WinMoved(window, x, y, WinReport::POST);
+        break;
+    case SDL_WINDOWEVENT_SIZE_CHANGED:
+        SDL_GetWindowSize(host, &x, &y);
+        if (!fullScreen && !(flags & (SDL_WINDOW_HIDDEN | SDL_WINDOW_MINIMIZED)))
+            WinSized(window, x, y, flags & SDL_WINDOW_MAXIMIZED ? SIZE_MAXIMIZED : SIZE_RESTORED, WinReport::POST);
+        break;
+    case SDL_WINDOWEVENT_MINIMIZED:
+        WinSized(window, 0, 0, SIZE_MINIMIZED, WinReport::POST);
+        break;
+    case SDL_WINDOWEVENT_MAXIMIZED:
+        // The window itself decides what its maximise button does.
+        if (!SDL_GetWindowData(host, "maximize"))
+        {
+            SDL_RestoreWindow(host);
+            PostMessage(window, WM_SYSCOMMAND, SC_MAXIMIZE, 0);
+        }
+        break;
+    case SDL_WINDOWEVENT_RESTORED:
+        if (IsIconic(window))
+        {
+            RECT client;
+            GetClientRect(window, &client);
+            WinSized(window, client.right, client.bottom, SIZE_RESTORED, WinReport::POST);
+        }
+        break;
+    case SDL_WINDOWEVENT_EXPOSED:
+        WinQueue::Mine().NeedPaint(window, true);
+        break;
+    case SDL_WINDOWEVENT_FOCUS_GAINED:
+        s_foreground = window;
+        WinFocusMessages(window, true);
+        break;
+    case SDL_WINDOWEVENT_FOCUS_LOST:
+        s_foreground = 0;
+        WinFocusMessages(window, false);
+        break;
+    case SDL_WINDOWEVENT_LEAVE:
+        WinMouseLeaveMessage(window);
+        break;
+    case SDL_WINDOWEVENT_CLOSE:
+        PostMessage(window, WM_CLOSE, 0, 0);
+        break;
+    }
+}
+
+void OnEvent(const SDL_Event& event)
+{
+    switch (event.type)
+    {
+    case SDL_WINDOWEVENT:
+        OnWindow(event.window);
+        break;
+    case SDL_KEYDOWN:
+    case SDL_KEYUP:
+        if (const int scanCode = ScanFromHost(event.key.keysym.scancode))
+            WinKeyMessage(WindowOf(event.key.windowID), KeyFromHost(scanCode, event.key.keysym.sym),
+                          event.type == SDL_KEYDOWN);
+        break;
+    case SDL_TEXTINPUT:
+        WinTextMessage(WindowOf(event.text.windowID), WinTextFromHost(event.text.text).c_str());
+        break;
+    case SDL_KEYMAPCHANGED:
+        if (const HWND window = s_foreground)
+            PostMessage(window, WM_INPUTLANGCHANGE, 0, static_cast<LPARAM>(GetKeyboardLayout(0)));
+        break;
+    case SDL_MOUSEMOTION:
+        OnMotion(event.motion);
+        break;
+    case SDL_MOUSEBUTTONDOWN:
+    case SDL_MOUSEBUTTONUP:
+        OnButton(event.button);
+        break;
+    case SDL_MOUSEWHEEL:
+        if (event.wheel.y)
+            WinMouseWheelMessage(WindowOf(event.wheel.windowID), event.wheel.y * WHEEL_STEP);
+        break;
+    case SDL_DISPLAYEVENT:
+        if (const HWND window = s_foreground)
+            PostMessage(window, WM_DISPLAYCHANGE, 32,
+                        MakeLParam(GetSystemMetrics(SM_CXSCREEN), GetSystemMetrics(SM_CYSCREEN)));
+        break;
+    }
+}
+
+// The host reports every held key as released just before the focus goes. Nobody released them: the window learns of
+// its focus, and what was held is up to it.
+void DropReleasesByFocusLoss(std::vector<SDL_Event>& events)
+{
+    for (size_t i = 0; i < events.size(); ++i)
+    {
+        if (events[i].type != SDL_WINDOWEVENT || events[i].window.event != SDL_WINDOWEVENT_FOCUS_LOST)
+            continue;
+        size_t first = i;
+        while (first > 0 && events[first - 1].type == SDL_KEYUP &&
+               events[i].common.timestamp - events[first - 1].common.timestamp <= 1)
+            --first;
+        events.erase(events.begin() + static_cast<long>(first), events.begin() + static_cast<long>(i));
+        i = first;
+    }
+}
+
+SDL_Cursor* HostCursor(HCURSOR picture)
+{
+    if (!picture->cursor)
+    {
+        if (picture->pixels.empty())
+            picture->cursor = SDL_CreateSystemCursor(SDL_SYSTEM_CURSOR_ARROW);
+        else if (SDL_Surface* surface =
+                     SDL_CreateRGBSurfaceWithFormatFrom(picture->pixels.data(), picture->width, picture->height, 32,
+                                                        picture->width * 4, SDL_PIXELFORMAT_ARGB8888))
+        {
+            picture->cursor = SDL_CreateColorCursor(surface, picture->hotX, picture->hotY);
+            SDL_FreeSurface(surface);
+        }
+    }
+    return picture->cursor;
+}
+
+// The class name tells other programs what the window is.
+void NameClass(SDL_Window* host, const std::u16string& className)
+{
+    SDL_SysWMinfo info;
+    SDL_VERSION(&info.version);
+    if (!SDL_GetWindowWMInfo(host, &info) || info.subsystem != SDL_SYSWM_X11)
+        return;
+    std::string name = WinTextToHost(className);
+    XClassHint hint = {name.data(), name.data()};
+    XSetClassHint(info.info.x11.display, info.info.x11.window, &hint);
+}
+}     // namespace
+
+// ---------------------------------------------------------------------------------------- the video system
+
+bool WinVideoStart()
+{
+    std::lock_guard guard(s_startLock);
+    if (s_starts > 0)
+    {
+        if (s_owner != std::this_thread::get_id())
+            return false;
+        ++s_starts;
+        return true;
+    }
+    if (!getenv("DISPLAY") && !getenv("WAYLAND_DISPLAY"))
+        return false;
+    SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
+    SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");
+    SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");     // plain windows are drawn by the processor
+    SDL_SetHint(SDL_HINT_QUIT_ON_LAST_WINDOW_CLOSE, "0");
+    SDL_SetHint(SDL_HINT_IME_SHOW_UI, "0");
+    if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0)
+        return false;
+    s_owner = std::this_thread::get_id();
+    s_starts = 1;
+    t_hasDisplay = true;
+    return true;
+}
+
+void WinVideoStop()
+{
+    std::lock_guard guard(s_startLock);
+    if (s_starts == 0 || s_owner != std::this_thread::get_id() || --s_starts > 0)
+        return;
+    s_locked = {};
+    s_foreground = 0;
+    t_hasDisplay = false;
+    SDL_QuitSubSystem(SDL_INIT_VIDEO);
+}
+
+bool WinHasDisplay()
+{
+    return t_hasDisplay;
+}
+
+void WinPumpHost()
+{
+    if (!t_hasDisplay)
+        return;
+    std::vector<SDL_Event> events;
+    for (SDL_Event event; SDL_PollEvent(&event);)
+        events.push_back(event);
+    DropReleasesByFocusLoss(events);
+    for (const SDL_Event& event : events)
+        OnEvent(event);
+    if (s_locked.on && s_foreground)
+        ReportLockedMove(s_foreground);
+}
+
+SDL_Window* WinHostCreate(HWND window, const std::u16string& className, const std::u16string& title, const RECT& client,
+                          DWORD style, bool topmost)
+{
+    if (!WinVideoStart())
+        return nullptr;
+    const int width = std::max<int>(client.right - client.left, 1);
+    const int height = std::max<int>(client.bottom - client.top, 1);
+    const std::string name = WinTextToHost(title);
+    SDL_Window* host =
+        SDL_CreateWindow(name.c_str(), client.left, client.top, width, height, SDL_WINDOW_HIDDEN | SDL_WINDOW_OPENGL);
+    if (!host)     // a display without OpenGL still shows plain windows
+        host = SDL_CreateWindow(name.c_str(), client.left, client.top, width, height, SDL_WINDOW_HIDDEN);
+    if (!host)
+    {
+        WinVideoStop();
+        return nullptr;
+    }
+    SDL_SetWindowData(host, WINDOW_ID, reinterpret_cast<void*>(static_cast<uintptr_t>(window)));
+    NameClass(host, className);
+    WinHostStyle(host, style, topmost);
+    return host;
+}
+
+void WinHostDestroy(SDL_Window* host)
+{
+    SDL_DestroyWindow(host);
+    WinVideoStop();
+}
+
+void WinHostShow(SDL_Window* host, int command)
+{
+    switch (command)
+    {
+    case SW_HIDE:
+        SDL_HideWindow(host);
+        break;
+    case SW_MINIMIZE:
+        SDL_MinimizeWindow(host);
+        break;
+    case SW_SHOWMAXIMIZED:
+        SDL_SetWindowData(host, "maximize", host);
+        SDL_ShowWindow(host);
+        SDL_MaximizeWindow(host);
+        break;
+    case SW_RESTORE:
+    case SW_SHOWNORMAL:
+        SDL_SetWindowData(host, "maximize", nullptr);
+        SDL_ShowWindow(host);
+        SDL_RestoreWindow(host);
+        break;
+    default:
+        SDL_ShowWindow(host);
+    }
+}
+
+void WinHostPlace(SDL_Window* host, const RECT& client)
+{
+    SDL_SetWindowSize(host, std::max<int>(client.right - client.left, 1), std::max<int>(client.bottom - client.top, 1));
+    SDL_SetWindowPosition(host, client.left, client.top);
+}
+
+void WinHostStyle(SDL_Window* host, DWORD style, bool topmost)
+{
+    SDL_SetWindowBordered(host, (style & WS_CAPTION) == WS_CAPTION ? SDL_TRUE : SDL_FALSE);
+    SDL_SetWindowResizable(host, style & WS_THICKFRAME ? SDL_TRUE : SDL_FALSE);
+    SDL_SetWindowAlwaysOnTop(host, topmost ? SDL_TRUE : SDL_FALSE);
+}
+
+void WinHostTitle(SDL_Window* host, const std::u16string& title)
+{
+    SDL_SetWindowTitle(host, WinTextToHost(title).c_str());
+}
+
+void WinHostFullScreen(SDL_Window* host, bool on)
+{
+    SDL_SetWindowFullscreen(host, on ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
+}
+
+void WinHostRaise(SDL_Window* host)
+{
+    SDL_RaiseWindow(host);
+}
+
+bool WinHostKey(int scanCode, WinKeyAct* key)
+{
+    if (!t_hasDisplay)
+        return false;
+    for (int host = SDL_SCANCODE_A; host < SDL_SCANCODE_APPLICATION; ++host)
+        if (ScanFromHost(static_cast<SDL_Scancode>(host)) == scanCode)
+        {
+            *key = KeyFromHost(scanCode, SDL_GetKeyFromScancode(static_cast<SDL_Scancode>(host)));
+            return true;
+        }
+    return false;
+}
+
+bool WinHostToggle(int virtualKey, bool* on)
+{
+    if (!t_hasDisplay || (virtualKey != VK_CAPITAL && virtualKey != VK_NUMLOCK))
+        return false;
+    *on = SDL_GetModState() & (virtualKey == VK_CAPITAL ? KMOD_CAPS : KMOD_NUM);
+    return true;
+}
+
+HWND GetForegroundWindow()
+{
+    return s_foreground;
+}
+
+// ---------------------------------------------------------------------------------------- mouse and cursor
+
+HWND SetCapture(HWND window)
+{
+    const HWND previous = s_capture.exchange(window);
+    if (t_hasDisplay)
+        SDL_CaptureMouse(window ? SDL_TRUE : SDL_FALSE);
+    if (previous && previous != window)
+        PostMessage(previous, WM_CAPTURECHANGED, 0, static_cast<LPARAM>(window));
+    return previous;
+}
+
+// A window that lets go by itself hears nothing of it: the news could come after its next press, and end that.
+BOOL ReleaseCapture()
+{
+    s_capture = 0;
+    if (t_hasDisplay)
+        SDL_CaptureMouse(SDL_FALSE);
+    return TRUE;
+}
+
+HWND GetCapture()
+{
+    return s_capture;
+}
+
+BOOL GetCursorPos(POINT* point)
+{
+    Pointer& pointer = ThePointer();
+    std::lock_guard guard(pointer.lock);
+    if (t_hasDisplay && !s_locked.on)
+        SDL_GetGlobalMouseState(&pointer.position.x, &pointer.position.y);
+    *point = pointer.position;
+    return TRUE;
+}
+
+BOOL SetCursorPos(int x, int y)
+{
+    {
+        Pointer& pointer = ThePointer();
+        std::lock_guard guard(pointer.lock);
+        pointer.position = {x, y};
+    }
+    s_locked.reported = false;
+    if (t_hasDisplay && !s_locked.on)
+        SDL_WarpMouseGlobal(x, y);
+    return TRUE;
+}
+
+int ShowCursor(BOOL show)
+{
+    Pointer& pointer = ThePointer();
+    int shown;
+    {
+        std::lock_guard guard(pointer.lock);
+        shown = pointer.shown += show ? 1 : -1;
+    }
+    if (t_hasDisplay)
+        UpdateLock();
+    return shown;
+}
+
+BOOL ClipCursor(const RECT* rect)
+{
+    Pointer& pointer = ThePointer();
+    {
+        std::lock_guard guard(pointer.lock);
+        pointer.clipped = rect != nullptr;
+        if (rect)
+            pointer.clip = *rect;
+    }
+    SDL_Window* host = t_hasDisplay ? WinHostWindow(s_foreground) : nullptr;
+    if (!host)
+        return TRUE;
+    if (!rect)
+        return SDL_SetWindowMouseRect(host, nullptr) == 0;
+    POINT corner = {rect->left, rect->top};
+    ScreenToClient(s_foreground, &corner);
+    const SDL_Rect area = {corner.x, corner.y, rect->right - rect->left, rect->bottom - rect->top};
+    return SDL_SetWindowMouseRect(host, &area) == 0;
+}
+
+BOOL GetClipCursor(RECT* rect)
+{
+    Pointer& pointer = ThePointer();
+    std::lock_guard guard(pointer.lock);
+    *rect = pointer.clipped ? pointer.clip : RECT{0, 0, GetSystemMetrics(SM_CXSCREEN), GetSystemMetrics(SM_CYSCREEN)};
+    return TRUE;
+}
+
+HCURSOR SetCursor(HCURSOR picture)
+{
+    Pointer& pointer = ThePointer();
+    std::lock_guard guard(pointer.lock);
+    const HCURSOR previous = std::exchange(pointer.picture, picture);
+    if (!t_hasDisplay || previous == picture)
+        return previous;
+    SDL_ShowCursor(picture ? SDL_ENABLE : SDL_DISABLE);
+    if (picture)
+        SDL_SetCursor(HostCursor(picture));
+    return previous;
+}
+
+// Planes of one bit a pixel, rows padded to 4 bytes: where the first is set the screen shows through.
+HCURSOR CreateCursor(HINSTANCE, int hotX, int hotY, int width, int height, const void* andPlane, const void* xorPlane)
+{
+    if (width <= 0 || height <= 0 || !andPlane || !xorPlane)
+        return nullptr;
+    WinCursor* cursor = new WinCursor{nullptr, width, height, hotX, hotY, {}};
+    const size_t rowBytes = static_cast<size_t>(width + 31) / 32 * 4;
+    const auto bit = [&](const void* plane, int x, int y)
+    {
+        const uint8_t* row = static_cast<const uint8_t*>(plane) + static_cast<size_t>(y) * rowBytes;
+        return row[x / 8] >> (7 - x % 8) & 1;
+    };
+    for (int y = 0; y < height; ++y)
+        for (int x = 0; x < width; ++x)
+            cursor->pixels.push_back(bit(andPlane, x, y) ? 0 : bit(xorPlane, x, y) ? 0xFFFFFFFF : 0xFF000000);
+    return cursor;
+}
+
+HCURSOR WinCreateColourCursor(int hotX, int hotY, int width, int height, std::vector<uint32_t> pixels)
+{
+    return new WinCursor{nullptr, width, height, hotX, hotY, std::move(pixels)};
+}
+
+BOOL DestroyCursor(HCURSOR picture)
+{
+    if (!picture || picture == LoadCursorW(nullptr, IDC_ARROW))
+        return FALSE;
+    {
+        Pointer& pointer = ThePointer();
+        std::lock_guard guard(pointer.lock);
+        if (pointer.picture == picture)
+            pointer.picture = nullptr;
+    }
+    if (picture->cursor && t_hasDisplay)
+        SDL_FreeCursor(picture->cursor);
+    delete picture;
+    return TRUE;
+}
+
+// The program has no pictures of its own in its file: all that is asked for is the system's arrow.
+HCURSOR LoadCursorW(HINSTANCE, uintptr_t)
+{
+    static WinCursor* arrow = new WinCursor{};
+    return arrow;
+}
+
+HICON LoadIconW(HINSTANCE, uintptr_t)
+{
+    return LoadCursorW(nullptr, IDC_ARROW);
+}
+
+// ---------------------------------------------------------------------------------------- the screen
+
+int GetSystemMetrics(int index)
+{
+    SDL_Rect bounds = {0, 0, VIRTUAL_SCREEN.cx, VIRTUAL_SCREEN.cy};
+    switch (index)
+    {
+    case SM_CXSCREEN:
+    case SM_CYSCREEN:
+        if (t_hasDisplay)
+            SDL_GetDisplayBounds(0, &bounds);
+        return index == SM_CXSCREEN ? bounds.w : bounds.h;
+    case SM_CXCURSOR:
+    case SM_CYCURSOR:
+        return 32;
+    default:
+        return 0;
+    }
+}
+
+BOOL SystemParametersInfoW(UINT action, UINT, void* data, UINT)
+{
+    if (action != SPI_GETWORKAREA)
+        return FALSE;
+    SDL_Rect area = {0, 0, VIRTUAL_SCREEN.cx, VIRTUAL_SCREEN.cy};
+    if (t_hasDisplay)
+        SDL_GetDisplayUsableBounds(0, &area);
+    *static_cast<RECT*>(data) = {area.x, area.y, area.x + area.w, area.y + area.h};
+    return TRUE;
+}

@@ -1,0 +1,271 @@
+// Messages of keyboard, mouse and focus, made from what the host reports or from what a test injects.
+#include "Win/InputInt.h"
+
+#include <algorithm>
+#include <bitset>
+#include <chrono>
+#include <cstdlib>
+
+namespace
+{
+using Clock = std::chrono::steady_clock;
+
+constexpr auto DOUBLE_CLICK_TIME = std::chrono::milliseconds(500);
+constexpr int DOUBLE_CLICK_DISTANCE = 4;
+
+constexpr int SCAN_CTRL = 0x1D;
+constexpr int SCAN_ALT = 0x38;
+constexpr int SCAN_RIGHT_CTRL = 0x11D;
+constexpr int SCAN_RIGHT_ALT = 0x138;
+
+constexpr UINT BUTTON_DOWN[] = {WM_LBUTTONDOWN, WM_MBUTTONDOWN, WM_RBUTTONDOWN, WM_XBUTTONDOWN, WM_XBUTTONDOWN};
+constexpr WPARAM BUTTON_FLAG[] = {0x01, 0x10, 0x02, 0x20, 0x40};
+constexpr WPARAM SHIFT_FLAG = 0x04;
+constexpr WPARAM CTRL_FLAG = 0x08;
+
+struct State
+{
+    std::mutex lock;
+    std::bitset<512> keys;        // held, by scan code
+    uint32_t lastKeyData = 0;     // of the last key that went down: its characters carry it too
+    bool altOnly = false;         // nothing else was pressed since Alt went down
+    WPARAM buttons = 0;           // held, as mouse messages tell it
+    POINT position = {};          // in the window's client area
+    int lastButton = -1;          // pressed last, for double clicks
+    Clock::time_point lastPress;
+    POINT lastPlace = {};
+    HWND tracked = 0;     // wants to hear that the mouse left
+};
+
+State& Input()
+{
+    static State* state = new State;
+    return *state;
+}
+
+bool HasCtrl(const State& state)
+{
+    return state.keys[SCAN_CTRL] || state.keys[SCAN_RIGHT_CTRL];
+}
+
+// Alt makes a key a system key. The right one reaches the third level on many layouts, so there it does so only for
+// keys without a character.
+bool IsSystemKey(const State& state, const WinKeyAct& key)
+{
+    if (key.virtualKey == VK_F1 + 9)
+        return true;
+    const bool hasCharacter = key.character > ' ';
+    return !HasCtrl(state) && (state.keys[SCAN_ALT] || (state.keys[SCAN_RIGHT_ALT] && !hasCharacter));
+}
+
+// What a key types that the host's layout gives no text for; 0 for nothing.
+char16_t ControlCharacter(const State& state, const WinKeyAct& key)
+{
+    const bool ctrl = HasCtrl(state) && !state.keys[SCAN_ALT] && !state.keys[SCAN_RIGHT_ALT];
+    switch (key.virtualKey)
+    {
+    case VK_BACK:
+        return ctrl ? 0x7F : '\b';
+    case VK_TAB:
+        return '\t';
+    case VK_RETURN:
+        return ctrl ? '\n' : '\r';
+    case VK_ESCAPE:
+        return 0x1B;
+    }
+    return ctrl && key.virtualKey >= 'A' && key.virtualKey <= 'Z' ? static_cast<char16_t>(key.virtualKey - 'A' + 1) : 0;
+}
+
+WPARAM MouseFlags(const State& state)
+{
+    const bool shift = state.keys[0x2A] || state.keys[0x36];
+    return state.buttons | (shift ? SHIFT_FLAG : 0) | (HasCtrl(state) ? CTRL_FLAG : 0);
+}
+}     // namespace
+
+void WinKeyMessage(HWND window, const WinKeyAct& key, bool down)
+{
+    State& state = Input();
+    std::lock_guard guard(state.lock);
+    const size_t scan = static_cast<size_t>(key.scanCode) & 0x1FF;
+    const bool wasDown = state.keys[scan];
+    const bool isAlt = scan == SCAN_ALT || scan == SCAN_RIGHT_ALT;
+
+    // The key itself counts as held for its own press, and no longer for its release: but Alt alone, pressed and
+    // released, is a system key both times.
+    state.keys[scan] = down;
+    bool system = IsSystemKey(state, key);
+    if (isAlt)
+    {
+        system = !HasCtrl(state) && (down || state.altOnly);
+        state.altOnly = down && (state.altOnly || !wasDown);
+    }
+    else
+        state.altOnly = false;
+
+    uint32_t data = 1 | static_cast<uint32_t>(scan & 0xFF) << 16 | (scan & 0x100 ? KEY_EXTENDED : 0);
+    if (wasDown || !down)
+        data |= KEY_WAS_DOWN;
+    if (!down)
+        data |= KEY_RELEASED;
+    const UINT message = system ? (down ? WM_SYSKEYDOWN : WM_SYSKEYUP) : (down ? WM_KEYDOWN : WM_KEYUP);
+    PostMessage(window, message, static_cast<WPARAM>(key.virtualKey), static_cast<LPARAM>(data));
+    if (!down)
+        return;
+
+    state.lastKeyData = data;
+    const char16_t control = ControlCharacter(state, key);
+    if (system && !isAlt && (control || key.character))
+        PostMessage(window, WM_SYSCHAR, control ? control : key.character, static_cast<LPARAM>(data));
+    else if (control)
+        PostMessage(window, WM_CHAR, control, static_cast<LPARAM>(data));
+}
+
+void WinTextMessage(HWND window, const WCHAR* text)
+{
+    State& state = Input();
+    std::lock_guard guard(state.lock);
+    if (state.keys[SCAN_ALT] && !HasCtrl(state))
+        return;     // went out with its key
+    for (; *text; ++text)
+        PostMessage(window, WM_CHAR, *text, static_cast<LPARAM>(state.lastKeyData));
+}
+
+void WinMouseMoveMessage(HWND window, int x, int y)
+{
+    State& state = Input();
+    std::lock_guard guard(state.lock);
+    state.position = {x, y};
+    PostMessage(window, WM_MOUSEMOVE, MouseFlags(state), MakeLParam(x, y));
+}
+
+void WinMouseButtonMessage(HWND window, WinInject::Button which, bool down)
+{
+    const bool wantsDoubles = GetClassLongPtr(window, GCL_STYLE) & CS_DBLCLKS;
+    State& state = Input();
+    std::lock_guard guard(state.lock);
+    const int button = static_cast<int>(which);
+    const POINT place = state.position;
+
+    bool isDouble = false;
+    if (down)
+    {
+        const auto now = Clock::now();
+        isDouble = wantsDoubles && state.lastButton == button && now - state.lastPress <= DOUBLE_CLICK_TIME &&
+                   std::abs(place.x - state.lastPlace.x) <= DOUBLE_CLICK_DISTANCE &&
+                   std::abs(place.y - state.lastPlace.y) <= DOUBLE_CLICK_DISTANCE;
+        state.lastButton = isDouble ? -1 : button;     // a third press starts anew
+        state.lastPress = now;
+        state.lastPlace = place;
+        state.buttons |= BUTTON_FLAG[button];
+    }
+    else
+        state.buttons &= ~BUTTON_FLAG[button];
+
+    // Of each button the release follows the press, and the double click the release.
+    const UINT message = BUTTON_DOWN[button] + (isDouble ? 2 : down ? 0 : 1);
+    const WPARAM extra = which == WinInject::Button::EXTRA_1 ? 1 : which == WinInject::Button::EXTRA_2 ? 2 : 0;
+    PostMessage(window, message, MouseFlags(state) | extra << 16, MakeLParam(place.x, place.y));
+}
+
+void WinMouseWheelMessage(HWND window, int delta)
+{
+    State& state = Input();
+    std::lock_guard guard(state.lock);
+    POINT place = state.position;
+    ClientToScreen(window, &place);
+    const WPARAM turned = static_cast<WPARAM>(static_cast<uint16_t>(delta)) << 16;
+    PostMessage(window, WM_MOUSEWHEEL, MouseFlags(state) | turned, MakeLParam(place.x, place.y));
+}
+
+void WinMouseLeaveMessage(HWND window)
+{
+    State& state = Input();
+    std::lock_guard guard(state.lock);
+    if (state.tracked != window)
+        return;
+    state.tracked = 0;
+    PostMessage(window, WM_MOUSELEAVE, 0, 0);
+}
+
+BOOL TrackMouseEvent(TRACKMOUSEEVENT* request)
+{
+    if (request->dwFlags != TME_LEAVE || !IsWindow(request->hwndTrack))
+        return FALSE;
+    State& state = Input();
+    std::lock_guard guard(state.lock);
+    state.tracked = request->hwndTrack;
+    return TRUE;
+}
+
+void WinFocusMessages(HWND window, bool focused)
+{
+    if (focused)
+    {
+        PostMessage(window, WM_ACTIVATEAPP, TRUE, 0);
+        PostMessage(window, WM_ACTIVATE, 1, 0);
+        PostMessage(window, WM_SETFOCUS, 0, 0);
+        return;
+    }
+    {
+        // What is released elsewhere is never heard of.
+        State& state = Input();
+        std::lock_guard guard(state.lock);
+        state.keys.reset();
+        state.buttons = 0;
+        state.altOnly = false;
+    }
+    PostMessage(window, WM_KILLFOCUS, 0, 0);
+    if (GetCapture() == window)
+    {
+        ReleaseCapture();
+        PostMessage(window, WM_CAPTURECHANGED, 0, 0);
+    }
+    PostMessage(window, WM_ACTIVATE, 0, 0);
+    PostMessage(window, WM_ACTIVATEAPP, FALSE, 0);
+}
+
+namespace WinInject
+{
+void Key(HWND window, int scanCode, bool down)
+{
+    const int key = WinUsKeyFromScan(scanCode);
+    WinKeyMessage(window, {scanCode, key, WinUsCharacter(key)}, down);
+}
+void Text(HWND window, const WCHAR* text)
+{
+    WinTextMessage(window, text);
+}
+void MouseMove(HWND window, int x, int y)
+{
+    WinMouseMoveMessage(window, x, y);
+}
+void MouseButton(HWND window, Button button, bool down)
+{
+    WinMouseButtonMessage(window, button, down);
+}
+void MouseWheel(HWND window, int delta)
+{
+    WinMouseWheelMessage(window, delta);
+}
+void MouseLeave(HWND window)
+{
+    WinMouseLeaveMessage(window);
+}
+void Focus(HWND window, bool focused)
+{
+    WinFocusMessages(window, focused);
+}
+void Move(HWND window, int x, int y)
+{
+    WinMoved(window, x, y, WinReport::POST);
+}
+void Size(HWND window, int width, int height)
+{
+    WinSized(window, width, height, SIZE_RESTORED, WinReport::POST);
+}
+void Close(HWND window)
+{
+    PostMessage(window, WM_CLOSE, 0, 0);
+}
+}     // namespace WinInject

@@ -1,0 +1,65 @@
+// What lies between the host's input and the messages made from it, shared by real and by injected input.
+#pragma once
+
+#include "Win/QueueInt.h"
+#include "Win/WindowInt.h"
+
+// A physical key: the PC scan code, with 0x100 added for extended keys.
+struct WinKeyAct
+{
+    int scanCode;
+    int virtualKey;         // in the current layout
+    char16_t character;     // unshifted; 0 for none
+};
+
+void WinKeyMessage(HWND window, const WinKeyAct& key, bool down);
+void WinTextMessage(HWND window, const WCHAR* text);
+void WinMouseMoveMessage(HWND window, int x, int y);
+void WinMouseButtonMessage(HWND window, WinInject::Button button, bool down);
+void WinMouseWheelMessage(HWND window, int delta);
+void WinMouseLeaveMessage(HWND window);
+void WinFocusMessages(HWND window, bool focused);
+
+// Follow the window's new place or size with a message, unless nothing changed. The owner's thread sends it at once
+// when the window was moved by a call, and posts it when the user did it.
+enum class WinReport
+{
+    SEND,
+    POST
+};
+void WinMoved(HWND window, int x, int y, WinReport report);
+void WinSized(HWND window, int width, int height, WPARAM kind, WinReport report);
+
+// The US layout, and the current one where the host has another.
+int WinUsKeyFromScan(int scanCode);
+int WinUsScanFromKey(int virtualKey);
+char16_t WinUsCharacter(int virtualKey);
+
+// --- The host's display
+
+bool WinHasDisplay();     // this thread's windows are on it
+void WinPumpHost();       // turns what the host reports into messages
+void WinForgetWindowsOf(const WinQueue& queue);
+
+// Calls of the display that do nothing without one, on the thread that has it.
+void WinHostShow(SDL_Window* host, int command);
+void WinHostPlace(SDL_Window* host, const RECT& client);
+void WinHostStyle(SDL_Window* host, DWORD style, bool topmost);
+void WinHostDestroy(SDL_Window* host);
+SDL_Window* WinHostCreate(HWND window, const std::u16string& className, const std::u16string& title, const RECT& client,
+                          DWORD style, bool topmost);
+void WinHostTitle(SDL_Window* host, const std::u16string& title);
+void WinHostFullScreen(SDL_Window* host, bool on);
+bool WinHostCursorPos(POINT* point);
+void WinHostWarp(POINT point);
+void WinHostCapture(bool on);
+void WinHostClip(SDL_Window* host, const RECT* rect);     // in client coordinates
+void WinHostRaise(SDL_Window* host);
+
+HCURSOR WinCreateColourCursor(int hotX, int hotY, int width, int height, std::vector<uint32_t> pixels);
+
+// Whether Caps Lock or Num Lock is on; false where there is no display.
+bool WinHostToggle(int virtualKey, bool* on);
+
+// Keys as the host's layout has them; false where there is no display.
+bool WinHostKey(int scanCode, WinKeyAct* key);

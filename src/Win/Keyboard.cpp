@@ -1,0 +1,189 @@
+// Keyboard layouts and the keyboard as it is now.
+#include "Win/ForeignInt.h"
+#include "Win/InputInt.h"
+
+#include <algorithm>
+#include <atomic>
+#include <csignal>
+#include <cstring>
+
+namespace
+{
+constexpr HKL US_LAYOUT = 0x04090409;
+
+// The US layout: virtual keys by PC scan code. Extended keys have the same codes, but for those below.
+constexpr uint8_t US_KEYS[] = {
+    0,         VK_ESCAPE,   '1',         '2',          '3',         '4',        '5',          '6',           '7',
+    '8',       '9',         '0',         VK_OEM_MINUS, VK_OEM_PLUS, VK_BACK,    VK_TAB,       'Q',           'W',
+    'E',       'R',         'T',         'Y',          'U',         'I',        'O',          'P',           VK_OEM_4,
+    VK_OEM_6,  VK_RETURN,   VK_CONTROL,  'A',          'S',         'D',        'F',          'G',           'H',
+    'J',       'K',         'L',         VK_OEM_1,     VK_OEM_7,    VK_OEM_3,   VK_SHIFT,     VK_OEM_5,      'Z',
+    'X',       'C',         'V',         'B',          'N',         'M',        VK_OEM_COMMA, VK_OEM_PERIOD, VK_OEM_2,
+    VK_SHIFT,  VK_MULTIPLY, VK_MENU,     VK_SPACE,     VK_CAPITAL,  VK_F1,      VK_F1 + 1,    VK_F1 + 2,     VK_F1 + 3,
+    VK_F1 + 4, VK_F1 + 5,   VK_F1 + 6,   VK_F1 + 7,    VK_F1 + 8,   VK_F1 + 9,  VK_NUMLOCK,   VK_SCROLL,     VK_HOME,
+    VK_UP,     VK_PRIOR,    VK_SUBTRACT, VK_LEFT,      VK_CLEAR,    VK_RIGHT,   VK_ADD,       VK_END,        VK_DOWN,
+    VK_NEXT,   VK_INSERT,   VK_DELETE,   VK_SNAPSHOT,  0,           VK_OEM_102, VK_F1 + 10,   VK_F1 + 11,    0,
+    0,         VK_LWIN,     VK_RWIN,     VK_APPS,
+};
+constexpr int SCAN_KANA = 0x70;
+constexpr int SCAN_KANJI = 0x71;
+constexpr int SCAN_HANGUL = 0x72;
+
+constexpr struct
+{
+    int scanCode;
+    int virtualKey;
+} EXTENDED_KEYS[] = {{0x135, VK_DIVIDE}, {0x137, VK_SNAPSHOT}, {0x145, VK_NUMLOCK}};
+
+constexpr struct
+{
+    int virtualKey;
+    char16_t character;
+} US_CHARACTERS[] = {
+    {VK_SPACE, ' '},      {VK_OEM_1, ';'},   {VK_OEM_PLUS, '='}, {VK_OEM_COMMA, ','}, {VK_OEM_MINUS, '-'},
+    {VK_OEM_PERIOD, '.'}, {VK_OEM_2, '/'},   {VK_OEM_3, '`'},    {VK_OEM_4, '['},     {VK_OEM_5, '\\'},
+    {VK_OEM_6, ']'},      {VK_OEM_7, '\''},  {VK_OEM_102, '\\'}, {VK_MULTIPLY, '*'},  {VK_ADD, '+'},
+    {VK_SUBTRACT, '-'},   {VK_DECIMAL, '.'}, {VK_DIVIDE, '/'},
+};
+
+// The languages of the display's layouts; others count as US English.
+constexpr struct
+{
+    const char* name;
+    WORD language;
+} LAYOUTS[] = {
+    {"us", 0x0409}, {"gb", 0x0809}, {"fr", 0x040C}, {"be", 0x080C}, {"ch", 0x0807}, {"de", 0x0407}, {"at", 0x0C07},
+    {"es", 0x040A}, {"it", 0x0410}, {"pl", 0x0415}, {"ru", 0x0419}, {"kr", 0x0412}, {"jp", 0x0411}, {"tw", 0x0404},
+    {"cn", 0x0804}, {"nl", 0x0413}, {"se", 0x041D}, {"dk", 0x0406}, {"no", 0x0414}, {"pt", 0x0816}, {"br", 0x0416},
+};
+
+// Without a display there is one way to ask a program that hangs for its report: SIGQUIT, Ctrl and backslash on its
+// terminal. For the time in which the watchdog looks once, it counts as all the keys of the report.
+constexpr DWORD QUIT_SIGNAL_MS = 5000;
+constexpr int QUIT_SIGNAL_KEYS[] = {'D', 'L', VK_MENU, VK_SHIFT, VK_CONTROL};
+std::atomic<DWORD> s_quitSignalTime = 0;
+
+bool QuitSignalHolds(int virtualKey)
+{
+    static const auto previous = std::signal(SIGQUIT, [](int) { s_quitSignalTime = GetTickCount() | 1; });
+    (void)previous;
+    const DWORD time = s_quitSignalTime;
+    return time && GetTickCount() - time < QUIT_SIGNAL_MS &&
+           std::ranges::find(QUIT_SIGNAL_KEYS, virtualKey) != std::end(QUIT_SIGNAL_KEYS);
+}
+
+bool IsDownNow(int scanCode, int virtualKey)
+{
+    const WinKeyboard state = WinForeignKey(scanCode);
+    return state == WinKeyboard::DOWN || (state == WinKeyboard::NO_DISPLAY && QuitSignalHolds(virtualKey));
+}
+
+// Letters as key caps show them.
+char16_t KeyCap(char16_t character)
+{
+    const bool lower =
+        (character >= 'a' && character <= 'z') || (character >= 0xE0 && character <= 0xFE && character != 0xF7);
+    return lower ? static_cast<char16_t>(character - 0x20) : character;
+}
+}     // namespace
+
+int WinUsKeyFromScan(int scanCode)
+{
+    for (const auto& extended : EXTENDED_KEYS)
+        if (extended.scanCode == scanCode)
+            return extended.virtualKey;
+    const int plain = scanCode & 0xFF;
+    if (plain == SCAN_KANA || plain == SCAN_HANGUL)
+        return VK_KANA;
+    if (plain == SCAN_KANJI)
+        return VK_KANJI;
+    return plain < static_cast<int>(std::size(US_KEYS)) ? US_KEYS[plain] : 0;
+}
+
+int WinUsScanFromKey(int virtualKey)
+{
+    for (const auto& extended : EXTENDED_KEYS)
+        if (extended.virtualKey == virtualKey)
+            return extended.scanCode;
+    const auto found = std::find(std::begin(US_KEYS) + 1, std::end(US_KEYS), virtualKey);
+    return found == std::end(US_KEYS) ? 0 : static_cast<int>(found - US_KEYS);
+}
+
+char16_t WinUsCharacter(int virtualKey)
+{
+    if (virtualKey >= 'A' && virtualKey <= 'Z')
+        return static_cast<char16_t>(virtualKey + 0x20);
+    if (virtualKey >= '0' && virtualKey <= '9')
+        return static_cast<char16_t>(virtualKey);
+    for (const auto& entry : US_CHARACTERS)
+        if (entry.virtualKey == virtualKey)
+            return entry.character;
+    return 0;
+}
+
+int16_t GetAsyncKeyState(int virtualKey)
+{
+    bool down = IsDownNow(WinUsScanFromKey(virtualKey), virtualKey);
+    if (virtualKey == VK_SHIFT)
+        down = down || IsDownNow(0x36, virtualKey);
+    else if (virtualKey == VK_CONTROL || virtualKey == VK_MENU || (virtualKey >= VK_LEFT && virtualKey <= VK_DOWN))
+        down = down || IsDownNow(WinUsScanFromKey(virtualKey) | 0x100, virtualKey);
+    return static_cast<int16_t>(down ? 0x8000 : 0);
+}
+
+HKL LoadKeyboardLayoutW(const WCHAR* id, UINT)
+{
+    HKL language = 0;
+    for (; *id; ++id)
+    {
+        const int digit = *id >= '0' && *id <= '9'                     ? *id - '0'
+                          : (*id | 0x20) >= 'a' && (*id | 0x20) <= 'f' ? (*id | 0x20) - 'a' + 10
+                                                                       : -1;
+        if (digit < 0)
+            return 0;
+        language = language << 4 | static_cast<HKL>(digit);
+    }
+    language &= 0xFFFF;
+    return language << 16 | language;
+}
+
+HKL GetKeyboardLayout(DWORD)
+{
+    const std::string name = WinForeignLayout();
+    for (const auto& layout : LAYOUTS)
+        if (name == layout.name)
+            return HKL{layout.language} << 16 | layout.language;
+    return US_LAYOUT;
+}
+
+UINT MapVirtualKeyExW(UINT code, UINT kind, HKL layout)
+{
+    const int value = static_cast<int>(code);
+    WinKeyAct key;
+    const bool us = layout == US_LAYOUT;
+    switch (kind)
+    {
+    case MAPVK_VSC_TO_VK:
+        return static_cast<UINT>(!us && WinHostKey(value, &key) ? key.virtualKey : WinUsKeyFromScan(value));
+    case MAPVK_VK_TO_VSC:
+        if (!us)
+            for (int scanCode = 1; scanCode < static_cast<int>(std::size(US_KEYS)); ++scanCode)
+                if (WinHostKey(scanCode, &key) && key.virtualKey == value)
+                    return static_cast<UINT>(scanCode);
+        return static_cast<UINT>(WinUsScanFromKey(value)) & 0xFF;
+    case MAPVK_VK_TO_CHAR:
+        if (!us)
+            for (int scanCode = 1; scanCode < static_cast<int>(std::size(US_KEYS)); ++scanCode)
+                if (WinHostKey(scanCode, &key) && key.virtualKey == value)
+                    return KeyCap(key.character);
+        return KeyCap(WinUsCharacter(value));
+    default:
+        return 0;
+    }
+}
+
+void keybd_event(BYTE virtualKey, BYTE, DWORD flags, uintptr_t)
+{
+    if (const HWND window = GetForegroundWindow())
+        WinKeyMessage(window, {WinUsScanFromKey(virtualKey), virtualKey, 0}, !(flags & KEYEVENTF_KEYUP));
+}

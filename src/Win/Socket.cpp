@@ -1,0 +1,461 @@
+#include "Win/Socket.h"
+
+#include "Win/Kernel.h"
+#include "Win/QueueInt.h"
+
+// The host's headers define macros of the names above with numbers of their own, so what is needed here is kept first.
+namespace
+{
+constexpr int WIN_SOL_SOCKET = SOL_SOCKET;
+constexpr int WIN_SO_SNDBUF = SO_SNDBUF;
+constexpr int WIN_SO_RCVBUF = SO_RCVBUF;
+constexpr int WIN_SO_ERROR = SO_ERROR;
+constexpr int WIN_IPPROTO_TCP = IPPROTO_TCP;
+constexpr int WIN_TCP_NODELAY = TCP_NODELAY;
+using WinAddress = WinSocket::SOCKADDR_IN;
+using WinHost = WinSocket::HOSTENT;
+}     // namespace
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <cstring>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include <fcntl.h>
+#include <netdb.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/epoll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+namespace
+{
+constexpr WORD OFFERED_VERSION = 0x0101;
+
+constexpr struct
+{
+    int host;
+    int error;
+} ERRORS[] = {
+    {EINTR, WSAEINTR},
+    {EFAULT, WSAEFAULT},
+    {EINVAL, WSAEINVAL},
+    {EMFILE, WSAEMFILE},
+    {ENFILE, WSAEMFILE},
+    {EAGAIN, WSAEWOULDBLOCK},
+    {EINPROGRESS, WSAEWOULDBLOCK},     // a connect that goes on
+    {EALREADY, WSAEALREADY},
+    {EBADF, WSAENOTSOCK},
+    {ENOTSOCK, WSAENOTSOCK},
+    {ENETUNREACH, WSAENETUNREACH},
+    {ENETDOWN, WSAENETUNREACH},
+    {ECONNABORTED, WSAECONNABORTED},
+    {ECONNRESET, WSAECONNRESET},
+    {EPIPE, WSAECONNRESET},
+    {ENOBUFS, WSAENOBUFS},
+    {ENOMEM, WSAENOBUFS},
+    {EISCONN, WSAEISCONN},
+    {ENOTCONN, WSAENOTCONN},
+    {ESHUTDOWN, WSAESHUTDOWN},
+    {ETIMEDOUT, WSAETIMEDOUT},
+    {ECONNREFUSED, WSAECONNREFUSED},
+    {EHOSTUNREACH, WSAEHOSTUNREACH},
+};
+
+thread_local int t_error = 0;
+
+int ErrorOf(int host)
+{
+    if (host == 0)
+        return 0;
+    const auto found = std::ranges::find_if(ERRORS, [&](const auto& entry) { return entry.host == host; });
+    return found == std::end(ERRORS) ? WSAECONNABORTED : found->error;
+}
+
+// The answer of a call of the host, with its error kept.
+template <typename Result>
+int Answer(Result result)
+{
+    if (result < 0)
+        t_error = ErrorOf(errno);
+    return static_cast<int>(result);
+}
+
+int Descriptor(SOCKET socket)
+{
+    return static_cast<int>(socket);
+}
+
+// Who wants to hear of a socket.
+struct Watch
+{
+    std::shared_ptr<WinQueue> queue;
+    HWND window;
+    UINT message;
+    int events;
+    uint32_t turn;     // tells it from an earlier socket with the same descriptor
+    bool connected;
+};
+
+struct Watches
+{
+    std::mutex lock;
+    std::map<int, Watch> sockets;
+    uint32_t turns = 0;
+};
+
+Watches& All()
+{
+    static Watches* watches = new Watches;
+    return *watches;
+}
+
+void Forget(int descriptor)
+{
+    Watches& all = All();
+    Watch watch;
+    {
+        std::lock_guard guard(all.lock);
+        const auto found = all.sockets.find(descriptor);
+        if (found == all.sockets.end())
+            return;
+        watch = std::move(found->second);
+        all.sockets.erase(found);
+    }
+    watch.queue->Unwatch(descriptor);
+    watch.queue->ForgetSocket(watch.message, static_cast<WPARAM>(descriptor));
+}
+
+// A connect that was refused shows at once as an error, and the reader of the message asks the socket for it. Asking
+// here would take it away.
+bool HasFailed(uint32_t events)
+{
+    return events & EPOLLERR;
+}
+}     // namespace
+
+// Writing comes after connecting, because what was sent before waits for it, and closing after reading, or the last
+// bytes of a peer that sends and closes were lost.
+void WinSocketReady(uint64_t key, uint32_t events)
+{
+    const int descriptor = static_cast<int>(key & 0xFFFFFFFF);
+    Watches& all = All();
+    std::lock_guard guard(all.lock);
+    const auto found = all.sockets.find(descriptor);
+    if (found == all.sockets.end() || found->second.turn != key >> 32)
+        return;
+    Watch& watch = found->second;
+
+    const auto tell = [&](int event)
+    {
+        if (watch.events & event)
+            watch.queue->Post({watch.window, watch.message, static_cast<WPARAM>(descriptor), event});
+    };
+    const bool failed = HasFailed(events);
+    if (!watch.connected)
+    {
+        // A new socket is reported as hung up before its connect has begun.
+        if (!failed && !(events & EPOLLOUT))
+            return;
+        if (!failed && events & EPOLLHUP)
+            return;
+        watch.connected = true;
+        tell(FD_CONNECT);
+        if (failed)
+            return;
+    }
+    if (events & EPOLLOUT && !failed)
+        tell(FD_WRITE);
+    if (events & EPOLLIN)
+        tell(FD_READ);
+    if (events & (EPOLLRDHUP | EPOLLHUP | EPOLLERR))
+        tell(FD_CLOSE);
+}
+
+namespace WinSocket
+{
+int WSAStartup(WORD version, WSADATA* data)
+{
+    data->wVersion = std::min(version, OFFERED_VERSION);
+    data->wHighVersion = OFFERED_VERSION;
+    return 0;
+}
+
+int WSACleanup()
+{
+    return 0;
+}
+
+int WSAGetLastError()
+{
+    return t_error;
+}
+
+SOCKET socket(int family, int type, int protocol)
+{
+    const int descriptor = Answer(::socket(family, type | SOCK_CLOEXEC, protocol));
+    return descriptor < 0 ? INVALID_SOCKET : static_cast<SOCKET>(descriptor);
+}
+
+int connect(SOCKET socket, const WinAddress* address, int size)
+{
+    return Answer(
+        ::connect(Descriptor(socket), reinterpret_cast<const ::sockaddr*>(address), static_cast<socklen_t>(size)));
+}
+
+int send(SOCKET socket, const void* data, int size, int)
+{
+    return Answer(::send(Descriptor(socket), data, static_cast<size_t>(size), MSG_NOSIGNAL));
+}
+
+int recv(SOCKET socket, void* data, int size, int)
+{
+    return Answer(::recv(Descriptor(socket), data, static_cast<size_t>(size), 0));
+}
+
+int shutdown(SOCKET socket, int how)
+{
+    return Answer(::shutdown(Descriptor(socket), how));
+}
+
+int closesocket(SOCKET socket)
+{
+    Forget(Descriptor(socket));
+    return Answer(::close(Descriptor(socket)));
+}
+
+int getpeername(SOCKET socket, WinAddress* address, int* size)
+{
+    ::sockaddr_in peer = {};
+    socklen_t length = sizeof(peer);
+    const int answer = Answer(::getpeername(Descriptor(socket), reinterpret_cast<::sockaddr*>(&peer), &length));
+    if (answer < 0)
+        return answer;
+    static_assert(sizeof(peer) == sizeof(*address));
+    memcpy(address, &peer, sizeof(peer));
+    *size = sizeof(peer);
+    return 0;
+}
+
+namespace
+{
+struct Option
+{
+    int level;
+    int name;
+};
+
+Option HostOption(int level, int option)
+{
+    if (level == WIN_IPPROTO_TCP && option == WIN_TCP_NODELAY)
+        return {IPPROTO_TCP, TCP_NODELAY};
+    if (level != WIN_SOL_SOCKET)
+        return {-1, -1};
+    return {SOL_SOCKET, option == WIN_SO_SNDBUF   ? SO_SNDBUF
+                        : option == WIN_SO_RCVBUF ? SO_RCVBUF
+                        : option == WIN_SO_ERROR  ? SO_ERROR
+                                                  : -1};
+}
+}     // namespace
+
+int getsockopt(SOCKET socket, int level, int option, void* value, int* size)
+{
+    const Option host = HostOption(level, option);
+    socklen_t length = static_cast<socklen_t>(*size);
+    const int answer = Answer(::getsockopt(Descriptor(socket), host.level, host.name, value, &length));
+    *size = static_cast<int>(length);
+    if (answer == 0 && host.level == SOL_SOCKET && host.name == SO_ERROR && *size == sizeof(int))
+        *static_cast<int*>(value) = ErrorOf(*static_cast<int*>(value));
+    return answer;
+}
+
+int setsockopt(SOCKET socket, int level, int option, const void* value, int size)
+{
+    const Option host = HostOption(level, option);
+    return Answer(::setsockopt(Descriptor(socket), host.level, host.name, value, static_cast<socklen_t>(size)));
+}
+
+int WSAAsyncSelect(SOCKET socket, HWND window, UINT message, int events)
+{
+    const int descriptor = Descriptor(socket);
+    Forget(descriptor);
+    const int flags = Answer(fcntl(descriptor, F_GETFL));
+    if (flags < 0 || Answer(fcntl(descriptor, F_SETFL, flags | O_NONBLOCK)) < 0)
+        return SOCKET_ERROR;
+    if (events == 0)
+        return 0;
+
+    auto queue = WinQueue::Of(window);
+    if (!queue)
+    {
+        t_error = WSAEINVAL;
+        return SOCKET_ERROR;
+    }
+    ::sockaddr_in peer;
+    socklen_t length = sizeof(peer);
+    const bool connected = ::getpeername(descriptor, reinterpret_cast<::sockaddr*>(&peer), &length) == 0;
+    Watches& all = All();
+    std::lock_guard guard(all.lock);
+    const uint32_t turn = ++all.turns;
+    all.sockets[descriptor] = {queue, window, message, events, turn, connected};
+    if (queue->Watch(descriptor, uint64_t{turn} << 32 | static_cast<uint32_t>(descriptor)))
+        return 0;
+    all.sockets.erase(descriptor);
+    t_error = WSAENOBUFS;
+    return SOCKET_ERROR;
+}
+
+// ---------------------------------------------------------------------------------------- host look-up
+
+namespace
+{
+// Writes a host entry into a buffer of the caller's, its pointers into that buffer.
+bool WriteHost(const std::string& name, const std::vector<uint32_t>& addresses, void* buffer, size_t size)
+{
+    const size_t pointers = addresses.size() + 2;     // the list, its end, and the list of no aliases
+    const size_t needed =
+        sizeof(WinHost) + pointers * sizeof(char*) + addresses.size() * sizeof(uint32_t) + name.size() + 1;
+    if (needed > size)
+        return false;
+    char* at = static_cast<char*>(buffer);
+    WinHost* host = reinterpret_cast<WinHost*>(at);
+    at += sizeof(WinHost);
+    char** list = reinterpret_cast<char**>(at);
+    at += pointers * sizeof(char*);
+    for (size_t i = 0; i < addresses.size(); ++i, at += sizeof(uint32_t))
+    {
+        memcpy(at, &addresses[i], sizeof(uint32_t));
+        list[i] = at;
+    }
+    list[addresses.size()] = nullptr;
+    list[addresses.size() + 1] = nullptr;
+    memcpy(at, name.c_str(), name.size() + 1);
+    *host = {at, list + addresses.size() + 1, AF_INET, sizeof(uint32_t), list};
+    return true;
+}
+
+int Resolve(const std::string& name, std::vector<uint32_t>* addresses)
+{
+    addrinfo hints = {};
+    hints.ai_family = AF_INET;
+    hints.ai_socktype = SOCK_STREAM;
+    addrinfo* results = nullptr;
+    if (getaddrinfo(name.c_str(), nullptr, &hints, &results) != 0)
+        return WSAHOST_NOT_FOUND;
+    for (const addrinfo* result = results; result; result = result->ai_next)
+        addresses->push_back(reinterpret_cast<const ::sockaddr_in*>(result->ai_addr)->sin_addr.s_addr);
+    freeaddrinfo(results);
+    return 0;
+}
+
+// A look-up that goes on. Only its lock decides whether the caller's buffer may still be written.
+struct Task
+{
+    std::mutex lock;
+    bool cancelled = false;
+    void* buffer;
+    size_t size;
+};
+
+struct Tasks
+{
+    std::mutex lock;
+    std::map<uintptr_t, std::shared_ptr<Task>> tasks;
+    uintptr_t last = 0;
+};
+
+Tasks& AllTasks()
+{
+    static Tasks* tasks = new Tasks;
+    return *tasks;
+}
+}     // namespace
+
+// The thread is on its own: the process may end while a slow resolver keeps it waiting.
+HANDLE WSAAsyncGetHostByName(HWND window, UINT message, const char* name, void* buffer, int size)
+{
+    auto task = std::make_shared<Task>();
+    task->buffer = buffer;
+    task->size = static_cast<size_t>(std::max(size, 0));
+    Tasks& all = AllTasks();
+    uintptr_t id;
+    {
+        std::lock_guard guard(all.lock);
+        id = ++all.last;
+        all.tasks[id] = task;
+    }
+    const auto resolve = [=, host = std::string(name)]
+    {
+        std::vector<uint32_t> addresses;
+        int error = Resolve(host, &addresses);
+        std::lock_guard guard(task->lock);
+        if (task->cancelled)
+            return;
+        if (error == 0)
+        {
+            // As many addresses as the buffer holds.
+            while (!addresses.empty() && !WriteHost(host, addresses, task->buffer, task->size))
+                addresses.pop_back();
+            error = addresses.empty() ? WSAENOBUFS : 0;
+        }
+        {
+            Tasks& tasks = AllTasks();
+            std::lock_guard tasksGuard(tasks.lock);
+            tasks.tasks.erase(id);
+        }
+        PostMessage(window, message, id, static_cast<LPARAM>(error) << 16);
+    };
+    try
+    {
+        std::thread(resolve).detach();
+    }
+    catch (const std::system_error&)
+    {
+        std::lock_guard guard(all.lock);
+        all.tasks.erase(id);
+        t_error = WSAENOBUFS;
+        return nullptr;
+    }
+    return reinterpret_cast<HANDLE>(id);
+}
+
+int WSACancelAsyncRequest(HANDLE handle)
+{
+    std::shared_ptr<Task> task;
+    {
+        Tasks& all = AllTasks();
+        std::lock_guard guard(all.lock);
+        const auto found = all.tasks.find(reinterpret_cast<uintptr_t>(handle));
+        if (found == all.tasks.end())
+        {
+            t_error = WSAEINVAL;
+            return SOCKET_ERROR;
+        }
+        task = found->second;
+        all.tasks.erase(found);
+    }
+    std::lock_guard guard(task->lock);
+    task->cancelled = true;
+    return 0;
+}
+
+WinHost* gethostbyname(const char* name)
+{
+    alignas(WinHost) thread_local char buffer[MAXGETHOSTSTRUCT];
+    std::vector<uint32_t> addresses;
+    t_error = Resolve(name, &addresses);
+    if (t_error != 0)
+        return nullptr;
+    while (!addresses.empty() && !WriteHost(name, addresses, buffer, sizeof(buffer)))
+        addresses.pop_back();
+    return addresses.empty() ? nullptr : reinterpret_cast<WinHost*>(buffer);
+}
+}     // namespace WinSocket

@@ -1,0 +1,695 @@
+#include "Win/Window.h"
+
+#include "Win/ForeignInt.h"
+#include "Win/InputInt.h"
+
+#include <algorithm>
+#include <map>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace
+{
+// What a window manager draws around a window with a caption. Positions are reckoned with these, whatever the
+// manager's real frame measures.
+constexpr RECT CAPTION_FRAME = {4, 28, 4, 4};
+
+struct WindowClass
+{
+    UINT style;
+    WNDPROC procedure;
+    HCURSOR cursor;
+};
+
+struct Window
+{
+    std::shared_ptr<WinQueue> queue;
+    std::u16string className;
+    std::u16string title;
+    DWORD style;
+    DWORD exStyle;
+    intptr_t userData;
+    RECT client;       // on the screen
+    RECT restored;     // the same before full-screen
+    bool fullScreen;
+    bool topmost;
+    bool minimized;
+    bool wasShown;
+    bool dying;
+    SDL_Window* host;
+};
+
+// Never destroyed: threads may end after the static objects of the program.
+struct Table
+{
+    std::mutex lock;
+    std::map<std::u16string, WindowClass> classes;
+    std::map<HWND, Window> windows;
+    HWND lastId = 0x10000;
+};
+
+Table& Windows()
+{
+    static Table* table = new Table;
+    return *table;
+}
+
+// Uses a window's record under the table's lock, so the use must call no window procedure. Answers zero when there
+// is no such window.
+template <typename Use>
+auto With(HWND window, Use&& use) -> decltype(use(std::declval<Window&>()))
+{
+    Table& table = Windows();
+    std::lock_guard guard(table.lock);
+    const auto found = table.windows.find(window);
+    if (found != table.windows.end())
+        return use(found->second);
+    return decltype(use(std::declval<Window&>()))();
+}
+
+bool IsMine(HWND window)
+{
+    const WinQueue* mine = &WinQueue::Mine();
+    return With(window, [&](Window& record) { return record.queue.get() == mine; });
+}
+
+RECT FrameOf(DWORD style)
+{
+    return (style & WS_CAPTION) == WS_CAPTION ? CAPTION_FRAME : RECT{};
+}
+
+LONG Width(const RECT& rect)
+{
+    return rect.right - rect.left;
+}
+LONG Height(const RECT& rect)
+{
+    return rect.bottom - rect.top;
+}
+
+WNDPROC ProcedureOf(HWND window)
+{
+    Table& table = Windows();
+    std::lock_guard guard(table.lock);
+    const auto found = table.windows.find(window);
+    return found == table.windows.end() ? nullptr : table.classes[found->second.className].procedure;
+}
+
+int CopyText(const std::u16string& text, WCHAR* buffer, int size)
+{
+    if (!buffer || size <= 0)
+        return 0;
+    const size_t length = std::min(text.size(), static_cast<size_t>(size) - 1);
+    std::copy_n(text.data(), length, buffer);
+    buffer[length] = 0;
+    return static_cast<int>(length);
+}
+
+void Tell(HWND window, UINT message, WPARAM wParam, LPARAM lParam, WinReport report)
+{
+    if (report == WinReport::SEND)
+        SendMessage(window, message, wParam, lParam);
+    else
+        PostMessage(window, message, wParam, lParam);
+}
+
+// Sets the client area by a call: the host first, then the window learns of it.
+void Place(HWND window, const RECT& client)
+{
+    SDL_Window* host = With(window, [](Window& record) { return record.host; });
+    if (host)
+        WinHostPlace(host, client);
+    WinMoved(window, client.left, client.top, WinReport::SEND);
+    WinSized(window, Width(client), Height(client), SIZE_RESTORED, WinReport::SEND);
+}
+
+RECT WorkArea()
+{
+    RECT area = {};
+    SystemParametersInfoW(SPI_GETWORKAREA, 0, &area, 0);
+    return area;
+}
+}     // namespace
+
+// ---------------------------------------------------------------------------------------- for the other parts
+
+SDL_Window* WinHostWindow(HWND window)
+{
+    if (!IsMine(window))
+        return nullptr;
+    const Window copy = With(window, [](Window& record) { return record; });
+    if (copy.host || copy.dying)
+        return copy.host;
+    SDL_Window* host = WinHostCreate(window, copy.className, copy.title, copy.client, copy.style, copy.topmost);
+    With(window, [&](Window& record) { return record.host = host; });
+    return host;
+}
+
+void WinSetFullScreen(HWND window, int width, int height)
+{
+    SDL_Window* host = WinHostWindow(window);
+    const bool on = width > 0 && height > 0;
+    const RECT client = With(
+        window,
+        [&](Window& record)
+        {
+            if (on && !record.fullScreen)
+                record.restored = record.client;
+            const RECT place = on ? RECT{0, 0, width, height} : record.fullScreen ? record.restored : record.client;
+            record.fullScreen = on;
+            return place;
+        });
+    if (host)
+    {
+        WinHostFullScreen(host, on);
+        if (!on)
+            WinHostPlace(host, client);
+    }
+    WinMoved(window, client.left, client.top, WinReport::SEND);
+    WinSized(window, Width(client), Height(client), on ? SIZE_MAXIMIZED : SIZE_RESTORED, WinReport::SEND);
+}
+
+void WinMoved(HWND window, int x, int y, WinReport report)
+{
+    const bool changed = With(window,
+                              [&](Window& record)
+                              {
+                                  RECT& client = record.client;
+                                  if (client.left == x && client.top == y)
+                                      return false;
+                                  client = {x, y, x + Width(client), y + Height(client)};
+                                  return true;
+                              });
+    if (changed)
+        Tell(window, WM_MOVE, 0, MakeLParam(x, y), report);
+}
+
+void WinSized(HWND window, int width, int height, WPARAM kind, WinReport report)
+{
+    const bool changed =
+        With(window,
+             [&](Window& record)
+             {
+                 const bool minimized = kind == SIZE_MINIMIZED;
+                 RECT& client = record.client;
+                 if (record.minimized == minimized && !minimized && Width(client) == width && Height(client) == height)
+                     return false;
+                 record.minimized = minimized;
+                 if (!minimized)     // the size from before stays known
+                     client = {client.left, client.top, client.left + width, client.top + height};
+                 return true;
+             });
+    if (changed)
+        Tell(window, WM_SIZE, kind, MakeLParam(width, height), report);
+}
+
+std::shared_ptr<WinQueue> WinQueue::Of(HWND window)
+{
+    return With(window, [](Window& record) { return record.queue; });
+}
+
+void WinForgetWindowsOf(const WinQueue& queue)
+{
+    std::vector<SDL_Window*> hosts;
+    {
+        Table& table = Windows();
+        std::lock_guard guard(table.lock);
+        std::erase_if(table.windows,
+                      [&](auto& entry)
+                      {
+                          if (entry.second.queue.get() != &queue)
+                              return false;
+                          if (entry.second.host)
+                              hosts.push_back(entry.second.host);
+                          return true;
+                      });
+    }
+    for (SDL_Window* host : hosts)
+        WinHostDestroy(host);
+}
+
+// ---------------------------------------------------------------------------------------- messages
+
+BOOL PostMessage(HWND window, UINT message, WPARAM wParam, LPARAM lParam)
+{
+    const MSG posted = {window, message, wParam, lParam};
+    if (!window)
+        return WinQueue::Mine().Post(posted);
+    const auto queue = With(window, [](Window& record) { return record.queue; });
+    if (!queue)
+        return FALSE;
+    if (message == WM_MOUSEMOVE)
+        queue->PostMove(posted);
+    else
+        queue->Post(posted);
+    return TRUE;
+}
+
+LRESULT SendMessage(HWND window, UINT message, WPARAM wParam, LPARAM lParam)
+{
+    const WNDPROC procedure = IsMine(window) ? ProcedureOf(window) : nullptr;
+    return procedure ? procedure(window, message, wParam, lParam) : 0;
+}
+
+LRESULT DispatchMessage(const MSG* message)
+{
+    return SendMessage(message->hwnd, message->message, message->wParam, message->lParam);
+}
+
+// The characters of a key are in the queue behind it already: the host's layout makes them, dead keys included.
+BOOL TranslateMessage(const MSG* message)
+{
+    return message->message == WM_KEYDOWN || message->message == WM_SYSKEYDOWN || message->message == WM_KEYUP ||
+           message->message == WM_SYSKEYUP;
+}
+
+LRESULT DefWindowProcW(HWND window, UINT message, WPARAM wParam, LPARAM)
+{
+    switch (message)
+    {
+    case WM_CLOSE:
+        DestroyWindow(window);
+        break;
+    case WM_PAINT:
+        WinQueue::Mine().NeedPaint(window, false);
+        break;
+    case WM_SYSKEYDOWN:
+        if (wParam == VK_F1 + 3)
+            SendMessage(window, WM_SYSCOMMAND, SC_CLOSE, 0);
+        break;
+    case WM_SYSCHAR:
+        SendMessage(window, WM_SYSCOMMAND, SC_KEYMENU, static_cast<LPARAM>(wParam));
+        break;
+    case WM_SETCURSOR:
+        if (const HCURSOR cursor = reinterpret_cast<HCURSOR>(GetClassLongPtr(window, GCL_HCURSOR)))
+            SetCursor(cursor);
+        break;
+    case WM_SYSCOMMAND:
+        switch (wParam & 0xFFF0)
+        {
+        case SC_CLOSE:
+            SendMessage(window, WM_CLOSE, 0, 0);
+            break;
+        case SC_MINIMIZE:
+            ShowWindow(window, SW_MINIMIZE);
+            break;
+        case SC_MAXIMIZE:
+            ShowWindow(window, SW_SHOWMAXIMIZED);
+            break;
+        case SC_RESTORE:
+            ShowWindow(window, SW_RESTORE);
+            break;
+        }
+        break;
+    }
+    return 0;
+}
+
+// ---------------------------------------------------------------------------------------- windows
+
+WORD RegisterClassW(const WNDCLASSW* windowClass)
+{
+    if (!windowClass->lpfnWndProc || !windowClass->lpszClassName)
+        return 0;
+    Table& table = Windows();
+    std::lock_guard guard(table.lock);
+    table.classes[windowClass->lpszClassName] = {windowClass->style, windowClass->lpfnWndProc, windowClass->hCursor};
+    return static_cast<WORD>(table.classes.size());
+}
+
+HWND CreateWindowExW(DWORD exStyle, const WCHAR* className, const WCHAR* title, DWORD style, int x, int y, int width,
+                     int height, HWND, void*, HINSTANCE, void* parameter)
+{
+    const RECT frame = FrameOf(style);
+    Window record = {};
+    record.queue = WinQueue::Mine().shared_from_this();
+    record.className = className;
+    record.title = title ? title : u"";
+    record.style = style & ~WS_VISIBLE;
+    record.exStyle = exStyle;
+    record.client = {x + frame.left, y + frame.top, x + std::max(width - frame.right, frame.left),
+                     y + std::max(height - frame.bottom, frame.top)};
+    HWND window;
+    {
+        Table& table = Windows();
+        std::lock_guard guard(table.lock);
+        if (!table.classes.contains(record.className))
+            return 0;
+        // Ids below the mark of other programs' windows, each once until the count wraps.
+        do
+        {
+            table.lastId = table.lastId + 1 < FOREIGN_WINDOW ? table.lastId + 1 : 0x10000;
+        } while (table.windows.contains(table.lastId));
+        window = table.lastId;
+        table.windows.emplace(window, std::move(record));
+    }
+
+    const CREATESTRUCTW create = {parameter, width, height, x, y, style};
+    if (SendMessage(window, WM_CREATE, 0, reinterpret_cast<LPARAM>(&create)) == -1)
+    {
+        DestroyWindow(window);
+        return 0;
+    }
+    if (style & WS_VISIBLE)
+        ShowWindow(window, SW_SHOW);
+    return IsWindow(window) ? window : 0;
+}
+
+BOOL DestroyWindow(HWND window)
+{
+    // A procedure that destroys its window again while it goes changes nothing.
+    if (!IsMine(window) || With(window, [](Window& record) { return std::exchange(record.dying, true); }))
+        return FALSE;
+    if (GetCapture() == window)
+        ReleaseCapture();
+    SendMessage(window, WM_DESTROY, 0, 0);
+    SendMessage(window, WM_NCDESTROY, 0, 0);
+
+    if (SDL_Window* host = With(window, [](Window& record) { return record.host; }))
+        WinHostDestroy(host);
+    WinQueue& queue = WinQueue::Mine();
+    queue.NeedPaint(window, false);
+    queue.KillTimers(window);
+    {
+        Table& table = Windows();
+        std::lock_guard guard(table.lock);
+        table.windows.erase(window);
+    }
+    queue.Forget(window);
+    return TRUE;
+}
+
+BOOL IsWindow(HWND window)
+{
+    return With(window, [](Window&) { return true; });
+}
+
+BOOL IsWindowVisible(HWND window)
+{
+    if (window & FOREIGN_WINDOW)
+        return WinForeignExists(window);
+    return With(window, [](Window& record) { return (record.style & WS_VISIBLE) != 0; });
+}
+
+BOOL IsIconic(HWND window)
+{
+    return With(window, [](Window& record) { return record.minimized; });
+}
+
+BOOL ShowWindow(HWND window, int command)
+{
+    if (window & FOREIGN_WINDOW)
+        return command != SW_HIDE && WinForeignActivate(window);
+    if (!IsMine(window))
+        return FALSE;
+
+    const bool show = command != SW_HIDE;
+    SDL_Window* host = show ? WinHostWindow(window) : With(window, [](Window& record) { return record.host; });
+    bool first = false;
+    const bool wasVisible = With(window,
+                                 [&](Window& record)
+                                 {
+                                     const bool was = (record.style & WS_VISIBLE) != 0;
+                                     record.style = show ? record.style | WS_VISIBLE : record.style & ~WS_VISIBLE;
+                                     first = show && !std::exchange(record.wasShown, record.wasShown || show);
+                                     return was;
+                                 });
+    if (host)
+        WinHostShow(host, command);
+
+    const RECT client = With(window, [](Window& record) { return record.client; });
+    if (first)
+    {
+        SendMessage(window, WM_SIZE, SIZE_RESTORED, MakeLParam(Width(client), Height(client)));
+        SendMessage(window, WM_MOVE, 0, MakeLParam(client.left, client.top));
+        WinQueue::Mine().NeedPaint(window, true);
+    }
+    // Without a display nobody else gives the focus to a window that comes and takes it from one that goes.
+    if (!host && show != wasVisible)
+        WinFocusMessages(window, show);
+
+    if (command == SW_MINIMIZE)
+        WinSized(window, 0, 0, SIZE_MINIMIZED, WinReport::SEND);
+    else if (command == SW_SHOWMAXIMIZED)
+    {
+        const RECT work = WorkArea();
+        const RECT frame = FrameOf(static_cast<DWORD>(GetWindowLongPtr(window, GWL_STYLE)));
+        WinMoved(window, work.left, work.top + frame.top, WinReport::SEND);
+        WinSized(window, Width(work), Height(work) - frame.top, SIZE_MAXIMIZED, WinReport::SEND);
+    }
+    else if (command == SW_RESTORE || command == SW_SHOWNORMAL)
+        WinSized(window, Width(client), Height(client), SIZE_RESTORED, WinReport::SEND);
+    return wasVisible;
+}
+
+BOOL MoveWindow(HWND window, int x, int y, int width, int height, BOOL)
+{
+    return SetWindowPos(window, HWND_TOP, x, y, width, height, SWP_NOZORDER);
+}
+
+BOOL SetWindowPos(HWND window, HWND after, int x, int y, int width, int height, UINT flags)
+{
+    if (!IsMine(window))
+        return FALSE;
+    if (!(flags & SWP_NOZORDER) && (after == HWND_TOPMOST || after == HWND_NOTOPMOST))
+        With(window, [&](Window& record) { return record.topmost = after == HWND_TOPMOST; });
+
+    const Window copy = With(window, [](Window& record) { return record; });
+    if (copy.host && (flags & SWP_FRAMECHANGED || !(flags & SWP_NOZORDER)))
+        WinHostStyle(copy.host, copy.style, copy.topmost);
+
+    const RECT frame = FrameOf(copy.style);
+    RECT client = copy.client;
+    if (!(flags & SWP_NOMOVE))
+        client = {x + frame.left, y + frame.top, x + frame.left + Width(client), y + frame.top + Height(client)};
+    if (!(flags & SWP_NOSIZE))
+    {
+        client.right = client.left + std::max(width - frame.left - frame.right, 0);
+        client.bottom = client.top + std::max(height - frame.top - frame.bottom, 0);
+    }
+    if ((flags & (SWP_NOMOVE | SWP_NOSIZE)) != (SWP_NOMOVE | SWP_NOSIZE) && !copy.fullScreen)
+        Place(window, client);
+    if (flags & SWP_SHOWWINDOW)
+        ShowWindow(window, SW_SHOW);
+    return TRUE;
+}
+
+BOOL GetWindowRect(HWND window, RECT* rect)
+{
+    return With(window,
+                [&](Window& record)
+                {
+                    const RECT frame = record.fullScreen ? RECT{} : FrameOf(record.style);
+                    *rect = {record.client.left - frame.left, record.client.top - frame.top,
+                             record.client.right + frame.right, record.client.bottom + frame.bottom};
+                    return true;
+                });
+}
+
+BOOL GetClientRect(HWND window, RECT* rect)
+{
+    return With(window,
+                [&](Window& record)
+                {
+                    *rect = {0, 0, Width(record.client), Height(record.client)};
+                    return true;
+                });
+}
+
+BOOL AdjustWindowRect(RECT* rect, DWORD style, BOOL)
+{
+    const RECT frame = FrameOf(style);
+    *rect = {rect->left - frame.left, rect->top - frame.top, rect->right + frame.right, rect->bottom + frame.bottom};
+    return TRUE;
+}
+
+BOOL ClientToScreen(HWND window, POINT* point)
+{
+    return With(window,
+                [&](Window& record)
+                {
+                    *point = {point->x + record.client.left, point->y + record.client.top};
+                    return true;
+                });
+}
+
+BOOL ScreenToClient(HWND window, POINT* point)
+{
+    return With(window,
+                [&](Window& record)
+                {
+                    *point = {point->x - record.client.left, point->y - record.client.top};
+                    return true;
+                });
+}
+
+int GetWindowTextW(HWND window, WCHAR* text, int size)
+{
+    const std::u16string title =
+        window & FOREIGN_WINDOW ? WinForeignTitle(window) : With(window, [](Window& record) { return record.title; });
+    return CopyText(title, text, size);
+}
+
+BOOL SetWindowTextW(HWND window, const WCHAR* text)
+{
+    SDL_Window* host = nullptr;
+    const bool found = With(window,
+                            [&](Window& record)
+                            {
+                                record.title = text;
+                                host = record.host;
+                                return true;
+                            });
+    if (host && IsMine(window))
+        WinHostTitle(host, text);
+    return found;
+}
+
+int GetClassNameW(HWND window, WCHAR* name, int size)
+{
+    const std::u16string found = window & FOREIGN_WINDOW
+                                     ? WinForeignClass(window)
+                                     : With(window, [](Window& record) { return record.className; });
+    return CopyText(found, name, size);
+}
+
+intptr_t GetWindowLongPtr(HWND window, int index)
+{
+    return With(window,
+                [&](Window& record) -> intptr_t
+                {
+                    switch (index)
+                    {
+                    case GWL_STYLE:
+                        return record.style;
+                    case GWL_EXSTYLE:
+                        return record.exStyle;
+                    case GWL_USERDATA:
+                        return record.userData;
+                    default:
+                        return 0;
+                    }
+                });
+}
+
+intptr_t SetWindowLongPtr(HWND window, int index, intptr_t value)
+{
+    return With(window,
+                [&](Window& record) -> intptr_t
+                {
+                    switch (index)
+                    {
+                    case GWL_STYLE:
+                        return std::exchange(record.style, static_cast<DWORD>(value));
+                    case GWL_EXSTYLE:
+                        return std::exchange(record.exStyle, static_cast<DWORD>(value));
+                    case GWL_USERDATA:
+                        return std::exchange(record.userData, value);
+                    default:
+                        return 0;
+                    }
+                });
+}
+
+intptr_t GetClassLongPtr(HWND window, int index)
+{
+    Table& table = Windows();
+    std::lock_guard guard(table.lock);
+    const auto found = table.windows.find(window);
+    if (found == table.windows.end())
+        return 0;
+    const WindowClass& windowClass = table.classes[found->second.className];
+    return index == GCL_HCURSOR ? reinterpret_cast<intptr_t>(windowClass.cursor)
+           : index == GCL_STYLE ? static_cast<intptr_t>(windowClass.style)
+                                : 0;
+}
+
+intptr_t SetClassLongPtr(HWND window, int index, intptr_t value)
+{
+    const intptr_t previous = GetClassLongPtr(window, index);
+    Table& table = Windows();
+    std::lock_guard guard(table.lock);
+    const auto found = table.windows.find(window);
+    if (found != table.windows.end() && index == GCL_HCURSOR)
+        table.classes[found->second.className].cursor = reinterpret_cast<HCURSOR>(value);
+    return previous;
+}
+
+// ---------------------------------------------------------------------------------------- all top-level windows
+
+BOOL EnumWindows(WNDENUMPROC procedure, LPARAM parameter)
+{
+    std::vector<HWND> windows;
+    {
+        Table& table = Windows();
+        std::lock_guard guard(table.lock);
+        for (const auto& entry : table.windows)
+            windows.push_back(entry.first);
+    }
+    const std::vector<HWND> others = WinForeignWindows();
+    windows.insert(windows.end(), others.begin(), others.end());
+    return std::ranges::all_of(windows, [&](HWND window) { return procedure(window, parameter) != FALSE; });
+}
+
+HWND FindWindowW(const WCHAR* className, const WCHAR* title)
+{
+    struct Search
+    {
+        const WCHAR* className;
+        const WCHAR* title;
+        HWND found;
+    } search = {className, title, 0};
+    EnumWindows(
+        [](HWND window, LPARAM parameter) -> BOOL
+        {
+            Search& wanted = *reinterpret_cast<Search*>(parameter);
+            WCHAR text[256];
+            if (wanted.className && (GetClassNameW(window, text, 256), text != std::u16string_view(wanted.className)))
+                return TRUE;
+            if (wanted.title && (GetWindowTextW(window, text, 256), text != std::u16string_view(wanted.title)))
+                return TRUE;
+            wanted.found = window;
+            return FALSE;
+        },
+        reinterpret_cast<LPARAM>(&search));
+    return search.found;
+}
+
+HWND GetLastActivePopup(HWND window)
+{
+    return window;
+}
+
+BOOL SetForegroundWindow(HWND window)
+{
+    if (window & FOREIGN_WINDOW)
+        return WinForeignActivate(window);
+    SDL_Window* host = IsMine(window) ? With(window, [](Window& record) { return record.host; }) : nullptr;
+    if (host)
+        WinHostRaise(host);
+    return IsWindow(window);
+}
+
+DWORD GetWindowThreadProcessId(HWND window, DWORD* processId)
+{
+    const bool mine = IsWindow(window);
+    if (processId)
+        *processId = mine ? GetCurrentProcessId() : WinForeignProcess(window);
+    return mine ? 1 : 0;
+}
+
+// ---------------------------------------------------------------------------------------- timers
+
+uintptr_t SetTimer(HWND window, uintptr_t id, UINT milliseconds, void*)
+{
+    if (!IsMine(window))
+        return 0;
+    WinQueue::Mine().SetTimer(window, id, milliseconds);
+    return id ? id : 1;
+}
+
+BOOL KillTimer(HWND window, uintptr_t id)
+{
+    return WinQueue::Mine().KillTimer(window, id);
+}
