@@ -1,0 +1,32 @@
+// The Windows back end of ExeIo.h, and what the worker pool needs to run its queued operations.
+//
+// A file record lives until its opener and every queued operation have dropped their references.
+#pragma once
+
+#include "Platform/Exe/ExeIo.h"
+#include "Win/Types.h"
+
+class ExeLock;
+struct W9xFileOp;     // a queued operation
+
+void W9xFileAddRef(W9xFileRec* file);
+void W9xFileDropRef(W9xFileRec* file);     // the last one closes the file
+
+// For the worker that has just taken an operation, under the worker lock: enters the file's lock, then leaves the
+// worker lock, runs the operation and calls its completion. So no other worker can overtake it.
+void W9xFileExecute(W9xFileRec* file, W9xFileOp* op, ExeLock& workerLock, uint32_t key);
+void W9xFileFreeBlock(W9xFileRec* file, W9xFileOp* op);
+
+// The driver's slots; ExeIo.h tells what they do.
+W9xFileRec* W9xFileOpen(const char16_t* path, ExeIoDoneProc done, ExeFileError* error, uint32_t openFlags,
+                        uintptr_t fileParam, uint64_t* size, uint64_t* time);
+void W9xFileRelease(W9xFileRec* file, uint64_t newLength);
+uint32_t W9xFileRead(W9xFileRec* file, void* buffer, uint64_t offset, uint32_t length, uint32_t flags, uintptr_t param,
+                     ExeFileError* error);
+uint32_t W9xFileWrite(W9xFileRec* file, const void* buffer, uint64_t offset, uint32_t length, uint32_t flags,
+                      uintptr_t param, ExeFileError* error);
+uint32_t W9xFileQueueFlush(W9xFileRec* file, bool notify, uint64_t newLength, uintptr_t param);
+uint32_t W9xFileQueueMarker(W9xFileRec* file, bool notify, uintptr_t param);
+
+// What a failed system call means for a file.
+ExeFileError ExeMapWin32Error(DWORD error);
