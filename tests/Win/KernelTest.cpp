@@ -251,9 +251,16 @@ TEST(Mutexes, WithANameAreOneForAllProcesses)
                   "--gtest_filter=*DISABLED_OpensTheMutex", nullptr);
             return 99;
         });
-    Sleep(300);     // long enough for it to wait
+    HANDLE ready = nullptr;     // the child makes it once it has found the mutex owned
+    for (int tries = 0; !ready && tries < 1000; ++tries)
+    {
+        Sleep(10);
+        ready = OpenMutexA(0, FALSE, (name + "-ready").c_str());
+    }
+    ASSERT_TRUE(ready);
     EXPECT_TRUE(ReleaseMutex(held));
     EXPECT_EQ(child.Wait(), 0);
+    CloseHandle(ready);
     EXPECT_EQ(WaitForSingleObject(held, 5000), WAIT_OBJECT_0);
     CloseHandle(held);
     EXPECT_FALSE(OpenMutexA(0, FALSE, name.c_str()));
@@ -268,8 +275,10 @@ TEST(Mutexes, DISABLED_OpensTheMutex)
     const HANDLE mutex = CreateMutexA(nullptr, TRUE, name);
     EXPECT_EQ(GetLastError(), ERROR_ALREADY_EXISTS);
     EXPECT_EQ(WaitForSingleObject(mutex, 0), WAIT_TIMEOUT);
+    const HANDLE ready = CreateMutexA(nullptr, FALSE, (std::string(name) + "-ready").c_str());
     EXPECT_EQ(WaitForSingleObject(mutex, 10000), WAIT_OBJECT_0);
     EXPECT_TRUE(ReleaseMutex(mutex));
+    CloseHandle(ready);
     CloseHandle(mutex);
 }
 
