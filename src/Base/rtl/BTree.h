@@ -10,8 +10,8 @@
 #include <type_traits>
 #include <utility>
 
-// Compare is called as compare(key, record) and answers a number below 0 when the key stands before the record,
-// 0 when they are equal, above 0 when it stands behind.
+// Compare is called as compare(key, record) and answers what key <=> record would: below 0 when the key stands before
+// the record, 0 when they are equal, above 0 when it stands behind.
 template <typename Record, typename Compare>
 class BTree
 {
@@ -33,17 +33,18 @@ public:
     // Removes a record equal to the key, if there is one, and tells whether there was.
     bool Delete(const Record& key);
 
-    // The record equal to the key, or null.
+    // The last record equal to the key, or null.
     const Record* Find(const Record& key) const
     {
+        // The record that the key stands behind or is equal to, as near as the levels so far know.
+        const Record* last = nullptr;
         for (const Node* node = m_root; node;)
         {
             const size_t place = PlaceOf(*node, key);
-            if (place && m_compare(key, node->records[place - 1]) == 0)
-                return &node->records[place - 1];
+            last = place ? &node->records[place - 1] : last;
             node = ChildOf(node, place);
         }
-        return nullptr;
+        return last && m_compare(key, *last) == 0 ? last : nullptr;
     }
 
     // Walks from the root to a leaf as the visitor says, called as visitor(record): below 0 leads to smaller
@@ -165,12 +166,12 @@ private:
         MemFree(node);
     }
 
-    // How many of the node's records do not stand behind the key. Counting them all costs less than branching.
+    // How many of the node's records do not stand behind the key.
     size_t PlaceOf(const Node& node, const Record& key) const
     {
         size_t place = 0;
-        for (size_t i = 0; i < node.count; ++i)
-            place += m_compare(key, node.records[i]) >= 0;
+        while (place < node.count && m_compare(key, node.records[place]) >= 0)
+            ++place;
         return place;
     }
 

@@ -5,13 +5,13 @@
 //     agents.Insert(agent);
 //     Agent* found = agents.Find(17);
 //
-// The table never owns its objects and allocates nothing for each of them. They are walked in the order in which
-// they were inserted. Keys need not differ: the object that was inserted first is found. A key must not change
-// while its object is in the table; an object that ends leaves it.
+// The table never owns its objects and allocates nothing for each of them. They are walked in the order in which they
+// were inserted, and may come and go meanwhile. Keys need not differ: the object that was inserted first is found.
+// A key must not change while its object is in the table. An object that ends leaves its table.
 #pragma once
 
 #include "Base/rtl/Array.h"
-#include "Base/rtl/List.h"
+#include "Base/rtl/OwnerOf.h"
 #include "Base/rtl/Str.h"
 
 #include <functional>
@@ -19,21 +19,132 @@
 class HashLink
 {
 public:
-    bool IsLinked() const { return all.IsLinked(); }
-    void Unlink()
-    {
-        all.Unlink();
-        chain.Unlink();
-    }
+    constexpr HashLink() = default;
+    HashLink(const HashLink&) = delete;
+    HashLink& operator=(const HashLink&) = delete;
+    ~HashLink() { Unlink(); }
+
+    // Zeroed memory is an unlinked link.
+    bool IsLinked() const { return m_table; }
+    inline void Unlink();
 
 private:
-    template <typename T, auto LINK, auto KEY, typename Rule>
-    friend class Hash;
+    friend class HashTable;
 
-    uint32_t hash = 0;
-    ListLink chain;
-    ListLink all;
+    class HashTable* m_table = nullptr;
+    HashLink* m_next = nullptr;     // in the bucket's chain
+    uint32_t m_hash = 0;
+    uint32_t m_order = 0;     // its place among all links of the table
 };
+
+// The part of a table that needs to know no types: links by their hashes.
+class HashTable
+{
+public:
+    static constexpr size_t LEAST_BUCKETS = 8;
+    static constexpr size_t DEFAULT_MOST_BUCKETS = 1024;
+
+    HashTable(const HashTable&) = delete;
+    HashTable& operator=(const HashTable&) = delete;
+
+    size_t Count() const { return m_order.Count() - m_gaps; }
+    bool IsEmpty() const { return Count() == 0; }
+
+    // Takes out every object; they are not touched otherwise.
+    void UnlinkAll();
+
+    // A power of two.
+    size_t BucketCount() const { return m_buckets.Count(); }
+    void SetBucketCount(size_t count);
+
+protected:
+    constexpr HashTable(size_t startBuckets, size_t mostBuckets)
+        : m_startBuckets(static_cast<uint32_t>(startBuckets)), m_mostBuckets(static_cast<uint32_t>(mostBuckets))
+    {
+    }
+    ~HashTable() { UnlinkAll(); }
+
+    void InsertLink(HashLink& link, uint32_t hash);
+
+    // The first link with the hash, from the bucket's start or behind another.
+    HashLink* FindLink(uint32_t hash) const
+    {
+        return m_buckets.IsEmpty() ? nullptr : Match(m_buckets.Data()[hash & m_mask], hash);
+    }
+    static HashLink* FindNextLink(const HashLink* link) { return Match(link->m_next, link->m_hash); }
+
+    // The first link at a place in the order or behind it, and then the place is its own; null at the end.
+    HashLink* LinkFrom(size_t& order) const
+    {
+        for (; order < m_order.Count(); ++order)
+            if (HashLink* link = m_order.Data()[order])
+                return link;
+        return nullptr;
+    }
+    HashLink* FirstLink() const
+    {
+        size_t order = 0;
+        return LinkFrom(order);
+    }
+    HashLink* LinkBehind(const HashLink& link) const
+    {
+        size_t order = link.m_order + size_t(1);
+        return LinkFrom(order);
+    }
+
+    // While somebody walks, the places in the order stay as they are.
+    class Walk
+    {
+    public:
+        explicit Walk(const HashTable& table) : m_table(table), m_link(table.LinkFrom(m_order)) { ++table.m_walks; }
+        Walk(const Walk&) = delete;
+        Walk& operator=(const Walk&) = delete;
+        ~Walk() { --m_table.m_walks; }
+
+        Walk& operator++()
+        {
+            ++m_order;
+            m_link = m_table.LinkFrom(m_order);
+            return *this;
+        }
+        bool operator!=(std::nullptr_t) const { return m_link; }
+
+    protected:
+        HashLink* Link() const { return m_link; }
+
+    private:
+        const HashTable& m_table;
+        size_t m_order = 0;
+        HashLink* m_link;
+    };
+
+private:
+    friend class HashLink;
+
+    static HashLink* Match(HashLink* link, uint32_t hash)
+    {
+        while (link && link->m_hash != hash)
+            link = link->m_next;
+        return link;
+    }
+
+    void RemoveLink(HashLink& link);
+    void CloseGaps();
+
+    Array<HashLink*> m_buckets;
+    Array<HashLink*> m_order;     // all links as they were inserted, with null for those that left
+    uint32_t m_mask = 0;
+    uint32_t m_gaps = 0;
+    uint32_t m_startBuckets;
+    uint32_t m_mostBuckets;
+    mutable uint32_t m_walks = 0;
+};
+
+inline void HashLink::Unlink()
+{
+    if (m_table)
+        m_table->RemoveLink(*this);
+}
 
 // How keys are hashed and compared: numbers, enums, pointers and handles by their value.
 struct HashByValue
@@ -43,7 +154,7 @@ struct HashByValue
     {
         uint64_t bits;
         if constexpr (std::is_pointer_v<Key>)
-            bits = reinterpret_cast<uintptr_t>(key) >> 4;
+            bits = reinterpret_cast<uintptr_t>(key);
         else
             bits = static_cast<uint64_t>(key);
 
@@ -78,137 +189,55 @@ struct HashByTextIW
 
 // KEY is a member, a member function or a captureless lambda that answers an object's key.
 template <typename T, auto LINK, auto KEY, typename Rule = HashByValue>
-class Hash
+class Hash : public HashTable
 {
 public:
     // A text that the object holds in an array is looked for by pointer.
     using Key = std::decay_t<std::invoke_result_t<decltype(KEY), const T&>>;
 
-    static constexpr size_t LEAST_BUCKETS = 8;
-    static constexpr size_t DEFAULT_MOST_BUCKETS = 1024;
-
-    // The table doubles its buckets by itself, up to the most. A constant table takes its buckets when it is used.
-    constexpr Hash() = default;
-    explicit constexpr Hash(size_t buckets, size_t mostBuckets = DEFAULT_MOST_BUCKETS)
-        : m_startBuckets(buckets), m_mostBuckets(mostBuckets)
+    // The table starts with its first object and doubles its buckets by itself, up to the most. One that holds many
+    // thousands of objects should allow for as many buckets.
+    explicit constexpr Hash(size_t startBuckets = LEAST_BUCKETS, size_t mostBuckets = DEFAULT_MOST_BUCKETS)
+        : HashTable(startBuckets, mostBuckets)
     {
     }
 
-    bool IsEmpty() const { return m_all.First() == m_all.Head(); }
-
-    void Insert(T& node) { InsertHashed(node, Rule::Hash(std::invoke(KEY, std::as_const(node)))); }
+    void Insert(T& object) { InsertHashed(object, Rule::Hash(std::invoke(KEY, std::as_const(object)))); }
 
     // For keys whose hash is known already.
-    void InsertHashed(T& node, uint32_t hash)
-    {
-        HashLink& link = node.*LINK;
-        link.Unlink();
-        link.hash = hash;
-        if (m_buckets.IsEmpty())
-            SetBucketCount(std::bit_ceil(std::max(m_startBuckets, LEAST_BUCKETS)));
-        else if (2 * m_buckets.Count() <= m_mostBuckets && IsChainFull(Bucket(hash)))
-            SetBucketCount(2 * m_buckets.Count());
-        ListRing::InsertBefore(m_all.Head(), &link.all);
-        ListRing::InsertBefore(Bucket(hash).Head(), &link.chain);
-    }
+    void InsertHashed(T& object, uint32_t hash) { InsertLink(object.*LINK, hash); }
 
     // Null when no object has the key.
     T* Find(const Key& key) const
     {
-        return FindHashed(Rule::Hash(key), [&](const T& node) { return Rule::Equal(std::invoke(KEY, node), key); });
+        return FindHashed(Rule::Hash(key), [&](const T& object) { return Rule::Equal(std::invoke(KEY, object), key); });
     }
 
     // The first object with this hash that the procedure accepts.
     template <typename Accept>
     T* FindHashed(uint32_t hash, Accept&& accept) const
     {
-        if (m_buckets.IsEmpty())
-            return nullptr;
-        const ListRing& bucket = Bucket(hash);
-        for (ListLink* chain = bucket.First(); chain != bucket.Head(); chain = ListRing::Next(chain))
-        {
-            HashLink* link = OwnerOf<HashLink, &HashLink::chain>(chain);
-            if (T* node = OwnerOf<T, LINK>(link); link->hash == hash && accept(std::as_const(*node)))
-                return node;
-        }
+        for (HashLink* link = FindLink(hash); link; link = FindNextLink(link))
+            if (T* object = OwnerOf<T, LINK>(link); accept(std::as_const(*object)))
+                return object;
         return nullptr;
     }
 
-    static void Remove(T& node) { (node.*LINK).Unlink(); }
+    static void Remove(T& object) { (object.*LINK).Unlink(); }
 
     // Null where there is none.
-    T* First() const { return At(m_all.First()); }
-    T* Next(const T& node) const { return At(ListRing::Next(&(node.*LINK).all)); }
+    T* First() const { return Object(FirstLink()); }
+    T* Next(const T& object) const { return Object(LinkBehind(object.*LINK)); }
 
-    size_t BucketCount() const { return m_buckets.Count(); }
-
-    // A power of two.
-    void SetBucketCount(size_t count)
-    {
-        if (!ED_CHECK(count >= 2 && std::has_single_bit(count)) || count == m_buckets.Count())
-            return;
-        for (ListRing& bucket : m_buckets)
-            bucket.Forget();
-        m_buckets.Free();
-        m_buckets.Resize(count);
-        for (ListLink* link = m_all.First(); link != m_all.Head(); link = ListRing::Next(link))
-        {
-            HashLink* node = OwnerOf<HashLink, &HashLink::all>(link);
-            ListRing::InsertBefore(Bucket(node->hash).Head(), &node->chain);
-        }
-    }
-
-    // Takes out every object; they are not touched otherwise.
-    void UnlinkAll()
-    {
-        for (ListRing& bucket : m_buckets)
-            bucket.UnlinkAll();
-        m_all.UnlinkAll();
-    }
-
-    // In a range-based loop the object at hand may be taken out or destroyed; the others must stay.
-    class Iterator
+    class Iterator : public Walk
     {
     public:
-        explicit Iterator(ListLink* link) : m_link(link), m_next(ListRing::Next(link)) {}
-        T& operator*() const { return *OwnerOf<T, LINK>(OwnerOf<HashLink, &HashLink::all>(m_link)); }
-        Iterator& operator++()
-        {
-            m_link = m_next;
-            m_next = ListRing::Next(m_link);
-            return *this;
-        }
-        bool operator!=(const Iterator& other) const { return m_link != other.m_link; }
-
-    private:
-        ListLink* m_link;
-        ListLink* m_next;
+        using Walk::Walk;
+        T& operator*() const { return *OwnerOf<T, LINK>(this->Link()); }
     };
-    Iterator begin() const { return Iterator(m_all.First()); }
-    Iterator end() const { return Iterator(const_cast<ListLink*>(m_all.Head())); }
+    Iterator begin() const { return Iterator(*this); }
+    std::nullptr_t end() const { return nullptr; }
 
 private:
-    static constexpr size_t LONGEST_CHAIN = 4;
-
-    const ListRing& Bucket(uint32_t hash) const { return m_buckets.Data()[hash & (m_buckets.Count() - 1)]; }
-    ListRing& Bucket(uint32_t hash) { return m_buckets.Data()[hash & (m_buckets.Count() - 1)]; }
-
-    static bool IsChainFull(const ListRing& bucket)
-    {
-        size_t length = 0;
-        for (ListLink* link = bucket.First(); link != bucket.Head(); link = ListRing::Next(link))
-            if (++length == LONGEST_CHAIN)
-                return true;
-        return false;
-    }
-
-    T* At(ListLink* link) const
-    {
-        return link && link != m_all.Head() ? OwnerOf<T, LINK>(OwnerOf<HashLink, &HashLink::all>(link)) : nullptr;
-    }
-
-    ListRing m_all;
-    Array<ListRing> m_buckets;
-    size_t m_startBuckets = LEAST_BUCKETS;
-    size_t m_mostBuckets = DEFAULT_MOST_BUCKETS;
+    static T* Object(HashLink* link) { return link ? OwnerOf<T, LINK>(link) : nullptr; }
 };

@@ -8,6 +8,7 @@
 #include <map>
 #include <memory>
 #include <random>
+#include <vector>
 
 namespace
 {
@@ -85,4 +86,34 @@ TEST(Hash, FindsTextsWhateverTheirCase)
     EXPECT_EQ(table.Find(u"LANGUAGE"), &language);
     EXPECT_EQ(table.Find(u"Volume"), &volume);
     EXPECT_EQ(table.Find(u"Volum"), nullptr);
+}
+
+TEST(Hash, ObjectsComeAndGoWhileItIsWalked)
+{
+    std::map<uint32_t, std::unique_ptr<Node>> nodes;
+    Nodes table;
+    const auto add = [&](uint32_t id)
+    {
+        nodes[id] = std::make_unique<Node>(id);
+        table.Insert(*nodes[id]);
+    };
+    for (uint32_t id = 0; id < 100; ++id)
+        add(id);
+
+    // Each visit ends the object at hand and the one behind it, and for a while brings two new ones.
+    std::vector<uint32_t> seen;
+    for (Node& node : table)
+    {
+        const uint32_t id = node.id;
+        seen.push_back(id);
+        nodes.erase(id);
+        nodes.erase(id + 1);
+        if (id < 100)
+            add(1000 + id), add(1001 + id);
+    }
+    ASSERT_EQ(seen.size(), 100u);
+    for (uint32_t i = 0; i < 50; ++i)
+        EXPECT_TRUE(seen[i] == 2 * i && seen[50 + i] == 1000 + 2 * i);
+    EXPECT_TRUE(table.IsEmpty());
+    EXPECT_EQ(table.First(), nullptr);
 }
