@@ -52,7 +52,7 @@ function(ky_tests)
         target_include_directories(${module}Test PRIVATE ${CMAKE_SOURCE_DIR}/tests)
         ky_link(${module}Test ${module} Base)
         target_link_libraries(${module}Test PRIVATE GTest::gtest)
-        gtest_discover_tests(${module}Test DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120)
+        gtest_discover_tests(${module}Test DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120 LABELS ${module})
     endforeach()
 endfunction()
 
