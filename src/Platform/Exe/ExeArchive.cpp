@@ -1,93 +1,416 @@
 #include "Platform/Exe/ExeArchive.h"
 
 #include "Base/Error/Check.h"
+#include "Base/rtl/Crc.h"
+#include "Base/rtl/Log.h"
+#include "Platform/Exe/ExeArchiveInt.h"
 
-ExeArchive* ExeArchiveOpen(bool, const ExeArchiveIo&, uint64_t, ExeArchiveProgressProc)
+#include <algorithm>
+#include <cstring>
+#include <memory>
+
+namespace
 {
-    ED_NOT_IMPLEMENTED();
-    return {};
+constexpr uint16_t TRAILER_UNCOMPRESSED_SIZE = 0x8001;
+constexpr uint16_t TRAILER_MUST_BE_KNOWN = 0x8000;     // records of a lower type may be skipped
+
+struct TrailerRecord
+{
+    uint16_t size;     // with these four bytes
+    uint16_t type;
+};
+
+// The entry of a file's stream; 0 when the chain lacks it.
+uint32_t FindInChain(const ArchiveTables& tables, uint32_t head, uint8_t stream)
+{
+    uint32_t entry = head;
+    while (entry != 0 && tables.mft[entry].stream != stream)
+        entry = tables.mft[entry].next;
+    return entry;
 }
 
-uint64_t ExeArchiveClose(ExeArchive*)
+uint32_t FindOrMakeEntry(ArchiveTables& tables, FileId file, uint8_t stream)
 {
-    ED_NOT_IMPLEMENTED();
-    return {};
+    const uint32_t head = tables.directory.Find(file);
+    if (head == 0)
+    {
+        const uint32_t made = tables.NewEntry(MFT_IN_USE | MFT_HEAD, stream);
+        tables.directory.Add(file, made);
+        return made;
+    }
+    if (const uint32_t found = FindInChain(tables, head, stream))
+        return found;
+    const uint32_t made = tables.NewEntry(MFT_IN_USE, stream);
+    tables.mft[made].next = tables.mft[head].next;
+    tables.mft[head].next = made;
+    return made;
 }
 
-uint32_t ExeArchiveFindStream(const ExeArchive*, FileId, uint8_t)
+// Removes an id, and with the last one of a file its streams. False when the archive lacks the id.
+bool RemoveFile(ArchiveTables& tables, FileId file)
 {
-    ED_NOT_IMPLEMENTED();
-    return {};
+    const ArchiveDirectory::Removed removed = tables.directory.Remove(file);
+    if (removed.orphaned)
+        tables.FreeChain(removed.entry);
+    return removed.entry != 0;
 }
 
-ExeArchiveStreamInfo ExeArchiveGetStreamInfo(const ExeArchive*, FileId, uint8_t)
+// Makes an empty archive in the file.
+bool Format(ExeArchive& archive)
 {
-    ED_NOT_IMPLEMENTED();
-    return {};
+    archive.tables = ArchiveTables(DEFAULT_SECTOR_SIZE);
+    ArchiveTables& tables = archive.tables;
+    tables.mft.resize(FIRST_STREAM_ENTRY);
+    tables.Header() = {TABLE_MAGIC, 0, 0, FIRST_STREAM_ENTRY, 0};
+    for (const uint32_t entry : {ENTRY_HEADER, ENTRY_DIRECTORY, ENTRY_TABLE})
+        tables.mft[entry].flags = MFT_IN_USE | MFT_HEAD;
+    tables.MoveExtent(tables.mft[ENTRY_HEADER], sizeof(ArchiveHeader));
+    if (!ED_CHECK(tables.mft[ENTRY_HEADER].offset == 0))
+        return false;
+
+    archive.header = {ARCHIVE_MAGIC, sizeof(ArchiveHeader), DEFAULT_SECTOR_SIZE, 0, 0, 0, HEADER_IN_CHANGE};
+    archive.header.check = CrcCompute(0, &archive.header, HEADER_CHECKED_SIZE);
+    archive.headerDamaged = false;
+    if (!archive.io.writeNow(archive.io.context, &archive.header, 0, sizeof(ArchiveHeader)))
+        return false;
+    archive.inChange = true;
+    archive.Commit();
+    return true;
+}
 }
 
-void ExeArchiveReadEntry(ExeArchive*, uint32_t, void*, uint32_t*)
+// ------------------------------------------------------------------------------------------------ tables
+
+uint32_t ArchiveTables::NewEntry(uint8_t flags, uint8_t stream)
 {
-    ED_NOT_IMPLEMENTED();
+    uint32_t entry;
+    if (freeEntries.empty())
+    {
+        entry = static_cast<uint32_t>(mft.size());
+        mft.emplace_back();
+    }
+    else
+    {
+        entry = freeEntries.back();
+        freeEntries.pop_back();
+    }
+    mft[entry] = {};
+    mft[entry].flags = flags;
+    mft[entry].stream = stream;
+    return entry;
 }
 
-uint32_t ExeArchiveWriteStream(ExeArchive*, FileId, uint8_t, std::span<const uint8_t>, uint16_t)
+void ArchiveTables::FreeEntry(uint32_t entry)
 {
-    ED_NOT_IMPLEMENTED();
-    return {};
+    if (!ED_CHECK(entry >= FIRST_STREAM_ENTRY && entry < mft.size()))
+        return;
+    if (mft[entry].size != 0)
+        space.Free(mft[entry].offset, mft[entry].size);
+    if (entry + 1 == mft.size())
+        mft.pop_back();
+    else
+    {
+        mft[entry] = {};
+        freeEntries.push_back(entry);
+    }
 }
 
-bool ExeArchiveDeleteFile(ExeArchive*, FileId)
+void ArchiveTables::FreeChain(uint32_t head)
 {
-    ED_NOT_IMPLEMENTED();
-    return {};
+    for (uint32_t entry = head; entry != 0;)
+    {
+        const uint32_t next = mft[entry].next;
+        FreeEntry(entry);
+        entry = next;
+    }
 }
 
-bool ExeArchiveLinkFile(ExeArchive*, FileId, FileId)
+std::vector<uint32_t> ArchiveTables::PreviousInChain() const
 {
-    ED_NOT_IMPLEMENTED();
-    return {};
+    std::vector<uint32_t> previous(mft.size());
+    for (uint32_t entry = FIRST_STREAM_ENTRY; entry < mft.size(); ++entry)
+        if (mft[entry].InUse() && mft[entry].next != 0)
+            previous[mft[entry].next] = entry;
+    return previous;
 }
 
-ExeArchiveLinkRange ExeArchiveGetLinkRange(const ExeArchive*, FileId)
+void ArchiveTables::MoveExtent(MftEntry& entry, uint32_t size)
 {
-    ED_NOT_IMPLEMENTED();
-    return {};
+    if (entry.size != 0)
+        space.Free(entry.offset, entry.size);
+    entry.offset = size != 0 ? space.Allocate(size) : 0;
+    entry.size = size;
 }
 
-void ExeArchiveListStreams(const ExeArchive*, std::vector<StreamListRecord>&)
+uint32_t ArchiveTables::TableCheck() const
 {
-    ED_NOT_IMPLEMENTED();
+    const uint32_t check = CrcCompute(0, mft.data(), ENTRY_TABLE * sizeof(MftEntry));
+    return CrcCompute(check, &mft[ENTRY_TABLE + 1], (mft.size() - ENTRY_TABLE - 1) * sizeof(MftEntry));
 }
 
-void ExeArchiveSetWriteThrough(ExeArchive*, bool)
+// ------------------------------------------------------------------------------------------------ commits
+
+void ExeArchive::WriteHeader()
 {
-    ED_NOT_IMPLEMENTED();
+    if (headerDamaged)
+        io.write(io.context, &header, 0, sizeof header);
+    else
+        io.write(io.context, &header.tableOffset, HEADER_FIXED_SIZE, sizeof header - HEADER_FIXED_SIZE);
 }
 
-void ExeArchiveRequestRepair(ExeArchive*)
+void ExeArchive::BeginChange()
 {
-    ED_NOT_IMPLEMENTED();
+    if (inChange)
+        return;
+    inChange = true;
+    if (phase == CommitPhase::IDLE && !failed)
+    {
+        header.flags |= HEADER_IN_CHANGE;
+        WriteHeader();
+    }
 }
 
-void ExeArchiveIoDone(ExeArchive*, ExeArchiveRequest, bool)
+// New tables go beside the old ones, which stay in force until IoDone has heard that the new ones are on the disk.
+void ExeArchive::Commit()
 {
-    ED_NOT_IMPLEMENTED();
+    if (!ED_CHECK(inChange && phase == CommitPhase::IDLE))
+        return;
+    inChange = false;
+    tables.space.BeginRelease();
+
+    const std::vector<DirectoryRecord>& records = tables.directory.Records();
+    const uint32_t directorySize = static_cast<uint32_t>(records.size() * sizeof(DirectoryRecord));
+    MftEntry& directory = tables.mft[ENTRY_DIRECTORY];
+    tables.MoveExtent(directory, directorySize);
+    directory.check = CrcCompute(0, records.data(), directorySize);
+    if (directorySize != 0)
+        io.write(io.context, records.data(), directory.offset, directorySize);
+
+    MftHeader& tableHeader = tables.Header();
+    if (++tableHeader.generation == 0)
+        tableHeader.generation = 1;
+    tableHeader.entryCount = static_cast<uint32_t>(tables.mft.size());
+    MftEntry& table = tables.mft[ENTRY_TABLE];
+    tables.MoveExtent(table, tableHeader.entryCount * static_cast<uint32_t>(sizeof(MftEntry)));
+    table.check = tables.TableCheck();
+    io.write(io.context, tables.mft.data(), table.offset, table.size);
+
+    phase = CommitPhase::TABLES;
+    io.flush(io.context);
 }
 
-bool ExeArchiveHasFailed(const ExeArchive*)
+void ExeArchive::CommitIfDue()
 {
-    ED_NOT_IMPLEMENTED();
-    return {};
+    if (inChange && writeThrough && phase == CommitPhase::IDLE && !failed)
+        Commit();
 }
 
-ExeArchiveTrailer ExeArchiveReadTrailer(std::span<const uint8_t>)
+void ExeArchive::Fail()
 {
-    ED_NOT_IMPLEMENTED();
-    return {};
+    if (!failed)
+        LogPrint(LOG_FAILURE, "The archive can't be written: it keeps its last committed state");
+    failed = true;
+    phase = CommitPhase::IDLE;
 }
 
-void ExeArchiveWriteTrailer(uint8_t*, uint32_t)
+void ExeArchiveIoDone(ExeArchive* archive, ExeArchiveRequest request, bool ok)
 {
-    ED_NOT_IMPLEMENTED();
+    if (!ED_CHECK(archive))
+        return;
+    if (!ok)
+        archive->Fail();
+    else if (archive->phase == CommitPhase::TABLES && request == ExeArchiveRequest::FLUSH)
+    {
+        archive->header.tableOffset = archive->tables.mft[ENTRY_TABLE].offset;
+        archive->header.tableSize = archive->tables.mft[ENTRY_TABLE].size;
+        archive->WriteHeader();
+        archive->phase = CommitPhase::HEADER;
+        archive->io.flush(archive->io.context);
+        archive->io.marker(archive->io.context);
+    }
+    else if (archive->phase == CommitPhase::HEADER && request == ExeArchiveRequest::MARKER)
+    {
+        archive->headerDamaged = false;
+        archive->tables.space.Release();
+        archive->phase = CommitPhase::IDLE;
+        if (archive->inChange)
+            archive->CommitIfDue();
+        else
+        {
+            archive->header.flags &= ~HEADER_IN_CHANGE;
+            archive->WriteHeader();
+        }
+    }
+}
+
+bool ExeArchiveHasFailed(const ExeArchive* archive)
+{
+    return ED_CHECK(archive) && archive->failed;
+}
+
+// ------------------------------------------------------------------------------------------------ the archive
+
+ExeArchive* ExeArchiveOpen(bool writable, const ExeArchiveIo& io, uint64_t fileLength, ExeArchiveProgressProc progress)
+{
+    if (!ED_CHECK(io.readNow) || !ED_CHECK(!writable || (io.write && io.writeNow && io.flush && io.marker)))
+        return nullptr;
+    auto archive = std::make_unique<ExeArchive>(io, fileLength);
+    switch (ArchiveLoadTables(*archive, writable, progress))
+    {
+    case ArchiveLoad::LOADED:
+        return archive.release();
+    case ArchiveLoad::UNUSABLE:
+        return writable && Format(*archive) ? archive.release() : nullptr;
+    case ArchiveLoad::READ_FAILED:
+        break;
+    }
+    return nullptr;
+}
+
+uint64_t ExeArchiveClose(ExeArchive* archive)
+{
+    if (!ED_CHECK(archive))
+        return 0;
+    const uint64_t end = archive->tables.space.End();
+    delete archive;
+    return end;
+}
+
+uint32_t ExeArchiveFindStream(const ExeArchive* archive, FileId file, uint8_t stream)
+{
+    if (!ED_CHECK(archive) || !ED_CHECK(file != FILE_ID_NONE))
+        return 0;
+    return FindInChain(archive->tables, archive->tables.directory.Find(file), stream);
+}
+
+ExeArchiveStreamInfo ExeArchiveGetStreamInfo(const ExeArchive* archive, FileId file, uint8_t stream)
+{
+    const uint32_t entry = ExeArchiveFindStream(archive, file, stream);
+    if (entry == 0)
+        return {0, 0, 0};
+    return {entry, archive->tables.mft[entry].size, archive->tables.mft[entry].trailerLength};
+}
+
+void ExeArchiveReadEntry(ExeArchive* archive, uint32_t entry, void* buffer, uint32_t* check)
+{
+    if (!ED_CHECK(archive && buffer && check) ||
+        !ED_CHECK(entry >= FIRST_STREAM_ENTRY && entry < archive->tables.mft.size()))
+        return;
+    const MftEntry& stream = archive->tables.mft[entry];
+    *check = stream.check;
+    archive->io.read(archive->io.context, buffer, stream.offset, stream.size);
+}
+
+uint32_t ExeArchiveWriteStream(ExeArchive* archive, FileId file, uint8_t stream, std::span<const uint8_t> bytes,
+                               uint16_t trailerLength)
+{
+    if (!ED_CHECK(archive && archive->CanWrite()) || !ED_CHECK(file != FILE_ID_NONE) ||
+        !ED_CHECK(bytes.size() <= UINT32_MAX && trailerLength <= bytes.size()))
+        return 0;
+    archive->BeginChange();
+    const uint32_t index = FindOrMakeEntry(archive->tables, file, stream);
+    MftEntry& entry = archive->tables.mft[index];
+    archive->tables.MoveExtent(entry, static_cast<uint32_t>(bytes.size()));
+    entry.trailerLength = trailerLength;
+    entry.check = CrcCompute(0, bytes.data(), bytes.size());
+    if (!bytes.empty())
+        archive->io.write(archive->io.context, bytes.data(), entry.offset, entry.size);
+    archive->CommitIfDue();
+    return index;
+}
+
+bool ExeArchiveDeleteFile(ExeArchive* archive, FileId file)
+{
+    if (!ED_CHECK(archive && archive->CanWrite()) || !ED_CHECK(file != FILE_ID_NONE))
+        return false;
+    if (!RemoveFile(archive->tables, file))
+        return false;
+    archive->BeginChange();
+    archive->CommitIfDue();
+    return true;
+}
+
+bool ExeArchiveLinkFile(ExeArchive* archive, FileId newId, FileId source)
+{
+    if (!ED_CHECK(archive && archive->CanWrite()) || !ED_CHECK(newId != FILE_ID_NONE && source != FILE_ID_NONE))
+        return false;
+    const uint32_t head = archive->tables.directory.Find(source);
+    if (head == 0)
+        return false;
+    if (newId == source)
+        return true;
+    RemoveFile(archive->tables, newId);
+    archive->tables.directory.Add(newId, head);
+    archive->BeginChange();
+    archive->CommitIfDue();
+    return true;
+}
+
+ExeArchiveLinkRange ExeArchiveGetLinkRange(const ExeArchive* archive, FileId file)
+{
+    if (!ED_CHECK(archive) || !ED_CHECK(file != FILE_ID_NONE))
+        return {FILE_ID_NONE, FILE_ID_NONE};
+    return archive->tables.directory.RangeOfEntry(archive->tables.directory.Find(file));
+}
+
+void ExeArchiveListStreams(const ExeArchive* archive, std::vector<StreamListRecord>& list)
+{
+    if (!ED_CHECK(archive))
+        return;
+    const std::vector<MftEntry>& mft = archive->tables.mft;
+    for (uint32_t head = FIRST_STREAM_ENTRY; head < mft.size(); ++head)
+    {
+        if (!mft[head].IsHead())
+            continue;
+        const ExeArchiveLinkRange range = archive->tables.directory.RangeOfEntry(head);
+        for (uint32_t entry = head; entry != 0; entry = mft[entry].next)
+            list.push_back({mft[entry].offset, mft[entry].size + mft[entry].trailerLength, mft[entry].stream, 0, 0,
+                            range.smallest, range.largest});
+    }
+}
+
+void ExeArchiveSetWriteThrough(ExeArchive* archive, bool on)
+{
+    if (!ED_CHECK(archive))
+        return;
+    archive->writeThrough = on;
+    archive->CommitIfDue();
+}
+
+void ExeArchiveRequestRepair(ExeArchive* archive)
+{
+    if (!ED_CHECK(archive && archive->CanWrite()))
+        return;
+    archive->header.flags |= HEADER_CHECK_STREAMS;
+    if (archive->phase == CommitPhase::IDLE && !archive->failed)
+        archive->WriteHeader();
+}
+
+// ------------------------------------------------------------------------------------------------ trailers
+
+ExeArchiveTrailer ExeArchiveReadTrailer(std::span<const uint8_t> trailer)
+{
+    ExeArchiveTrailer result{true, 0};
+    while (!trailer.empty())
+    {
+        TrailerRecord record;
+        if (trailer.size() < sizeof record)
+            return {false, 0};
+        std::memcpy(&record, trailer.data(), sizeof record);
+        if (record.size < sizeof record || record.size > trailer.size())
+            return {false, 0};
+        if (record.type == TRAILER_UNCOMPRESSED_SIZE && record.size == EXE_ARCHIVE_SIZE_RECORD)
+            std::memcpy(&result.uncompressedSize, trailer.data() + sizeof record, sizeof result.uncompressedSize);
+        else if (record.type >= TRAILER_MUST_BE_KNOWN)
+            return {false, 0};
+        trailer = trailer.subspan(record.size);
+    }
+    return result;
+}
+
+void ExeArchiveWriteTrailer(uint8_t* destination, uint32_t uncompressedSize)
+{
+    const TrailerRecord record{EXE_ARCHIVE_SIZE_RECORD, TRAILER_UNCOMPRESSED_SIZE};
+    std::memcpy(destination, &record, sizeof record);
+    std::memcpy(destination + sizeof record, &uncompressedSize, sizeof uncompressedSize);
 }
