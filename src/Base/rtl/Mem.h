@@ -82,6 +82,13 @@ inline void MemZero(void* dest, size_t count)
     MemFill(dest, 0, count);
 }
 
+// Clears what must not stay in memory, such as a password; the compiler never leaves it out.
+inline void MemWipe(void* data, size_t count)
+{
+    MemZero(data, count);
+    asm volatile("" : : "r"(data) : "memory");
+}
+
 // -1, 0 or 1 by the first bytes that differ.
 inline int MemCompare(const void* a, const void* b, size_t count)
 {

@@ -20,35 +20,54 @@ template <typename Char>
 class Output
 {
 public:
-    Output(Char* buffer, size_t room) : m_buffer(buffer), m_room(room) {}
+    Output(Char* buffer, size_t room) : m_start(buffer), m_at(buffer), m_end(buffer + room) {}
 
-    size_t Length() const { return m_length; }
+    size_t Length() const { return static_cast<size_t>(m_at - m_start) + m_missed; }
 
     void Put(Char unit)
     {
-        if (m_length < m_room)
-            m_buffer[m_length] = unit;
-        ++m_length;
+        if (m_at != m_end) [[likely]]
+            *m_at++ = unit;
+        else
+            ++m_missed;
     }
 
     void Fill(char unit, size_t count)
     {
-        std::fill_n(m_buffer + std::min(m_length, m_room), Fitting(count), static_cast<Char>(unit));
-        m_length += count;
+        const size_t fitting = Fitting(count);
+        m_at = std::fill_n(m_at, fitting, static_cast<Char>(unit));
     }
 
     template <typename From>
     void Put(const From* text, size_t count)
     {
-        Char* to = m_buffer + std::min(m_length, m_room);
         const size_t fitting = Fitting(count);
-        for (size_t i = 0; i < fitting; ++i)
-            to[i] = Convert(text[i]);
-        m_length += count;
+        Char* at = m_at;     // a char may alias any member, so the loop keeps to locals
+        for (const From* end = text + fitting; text != end; ++text)
+            *at++ = Convert(*text);
+        m_at = at;
+    }
+
+    // Copies a format's text up to its next conversion or its end, and answers that place.
+    const Char* PutPlain(const Char* format)
+    {
+        const Char* text = format;
+        while (*format && *format != '%')
+            ++format;
+        Put(text, static_cast<size_t>(format - text));
+        return format;
     }
 
 private:
-    size_t Fitting(size_t count) const { return m_length < m_room ? std::min(count, m_room - m_length) : 0; }
+    // How much of a piece the room takes; the rest is only counted.
+    size_t Fitting(size_t count)
+    {
+        const size_t room = static_cast<size_t>(m_end - m_at);
+        if (count <= room) [[likely]]
+            return count;
+        m_missed += count - room;
+        return room;
+    }
 
     static Char Convert(char16_t unit)
     {
@@ -56,9 +75,10 @@ private:
     }
     static Char Convert(char unit) { return static_cast<Char>(static_cast<unsigned char>(unit)); }
 
-    Char* m_buffer;
-    size_t m_room;
-    size_t m_length = 0;
+    Char* m_start;
+    Char* m_at;
+    Char* m_end;
+    size_t m_missed = 0;
 };
 
 // A number's parts, ready to be padded.
@@ -106,6 +126,24 @@ void PutSign(Digits& number, const StrConversion& c, bool negative)
         number.AddPrefix(' ');
 }
 
+// Writes the digits of a value so that they end at the place given, and answers where they start.
+template <typename Word>
+char* DigitsBefore(char* end, Word value, unsigned base, const char* digits)
+{
+    if (base == 10)
+    {
+        for (; value >= 10; value /= 10)
+            *--end = static_cast<char>('0' + value % 10);
+        *--end = static_cast<char>('0' + value);
+        return end;
+    }
+    const unsigned bits = base == 16 ? 4 : 3;
+    do
+        *--end = digits[value & (base - 1)];
+    while ((value >>= bits) != 0);
+    return end;
+}
+
 void ToUpper(char* text, const char* end)
 {
     for (; text != end; ++text)
@@ -127,13 +165,18 @@ void PutInteger(Output<Char>& out, const StrConversion& c, uint64_t value)
         value = negative ? 0 - value : value;
     }
 
-    char* end = text;
+    char* const end = text + sizeof(text);
+    char* start = end;
     if (value != 0 || c.precision != 0)
-        end = std::to_chars(text, text + sizeof(text), value, hex ? 16 : c.letter == 'o' ? 8 : 10).ptr;
-    if (c.letter == 'X' || c.letter == 'p')
-        ToUpper(text, end);
-    number.text = text;
-    number.length = static_cast<int>(end - text);
+    {
+        const unsigned base = hex ? 16 : c.letter == 'o' ? 8 : 10;
+        const char* digits = c.letter == 'x' ? "0123456789abcdef" : "0123456789ABCDEF";
+        // Most numbers fit into 32 bits, where a division costs a fraction.
+        start = value <= UINT32_MAX ? DigitsBefore(end, static_cast<uint32_t>(value), base, digits)
+                                    : DigitsBefore(end, value, base, digits);
+    }
+    number.text = start;
+    number.length = static_cast<int>(end - start);
     number.leadingZeros = std::max(0, c.precision - number.length);
     number.padWithZeros = c.zero && c.precision < 0;
     if (c.alternate && hex && value != 0)
@@ -141,7 +184,7 @@ void PutInteger(Output<Char>& out, const StrConversion& c, uint64_t value)
         number.AddPrefix('0');
         number.AddPrefix(c.letter);
     }
-    if (c.alternate && c.letter == 'o' && number.leadingZeros == 0 && (number.length == 0 || text[0] != '0'))
+    if (c.alternate && c.letter == 'o' && number.leadingZeros == 0 && (number.length == 0 || *start != '0'))
         number.leadingZeros = 1;
     PutNumber(out, c, number);
 }
@@ -217,7 +260,7 @@ uint64_t TakeInteger(const StrConversion& c, Arguments& args)
 }
 
 template <typename Char>
-void PutConversion(Output<Char>& out, StrConversion c, Arguments& args)
+void PutConversion(Output<Char>& out, StrConversion& c, Arguments& args)
 {
     if (c.widthFromArg || c.precisionFromArg)
         TakeWidthAndPrecision(c, args);
@@ -261,19 +304,11 @@ size_t StrFormatInto(Char* buffer, size_t room, const Char* format, va_list list
     Arguments args;
     va_copy(args.list, list);
     Output<Char> out(buffer, room);
-    while (*format)
+    while (*(format = out.PutPlain(format)))
     {
-        const Char* text = format;
-        while (*format && *format != '%')
-            ++format;
-        if (format != text)
-            out.Put(text, static_cast<size_t>(format - text));
-        if (!*format)
-            break;
-
         const Char* at = format + 1;
-        const StrConversion c = StrReadConversion(at);
-        if (!c.letter)
+        StrConversion c;
+        if (!StrReadConversion(at, c))
         {
             // Nobody can tell what the arguments behind an unknown conversion are: the rest is text.
             out.Put(format, StrUnits(format));

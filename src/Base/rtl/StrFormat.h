@@ -29,7 +29,7 @@ enum class StrArg : uint8_t
 // One conversion of a format, from behind its % on.
 struct StrConversion
 {
-    char letter = 0;     // 0 when the format has no valid conversion here
+    char letter = 0;
     StrArg arg = StrArg::NONE;
     bool left = false;
     bool plus = false;
@@ -52,11 +52,10 @@ constexpr int StrReadFormatNumber(const Char*& at)
     return value;
 }
 
-// Reads one conversion; the cursor then stands behind it.
+// Reads one conversion into a fresh record; the cursor then stands behind it. False when there is no valid one.
 template <typename Char>
-constexpr StrConversion StrReadConversion(const Char*& at)
+constexpr bool StrReadConversion(const Char*& at, StrConversion& c)
 {
-    StrConversion c;
     for (;; ++at)
     {
         if (*at == '-')
@@ -139,10 +138,10 @@ constexpr StrConversion StrReadConversion(const Char*& at)
     case '%':
         break;
     default:
-        return {};
+        return false;
     }
     c.letter = static_cast<char>(*at++);
-    return c;
+    return true;
 }
 
 template <typename T>
@@ -187,8 +186,8 @@ consteval void StrCheckFormat(const Char* at)
     {
         if (*at++ != '%')
             continue;
-        const StrConversion c = StrReadConversion(at);
-        if (!c.letter)
+        StrConversion c;
+        if (!StrReadConversion(at, c))
             FormatHasAnInvalidConversion();
         if (c.widthFromArg)
             take(StrArg::WORD);

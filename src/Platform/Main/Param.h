@@ -64,6 +64,9 @@ constexpr size_t PARAM_TEXT_SIZE = 260;
 // Reads the command line of the process; later calls do nothing. An unknown option ends the reading.
 void ParamParse();
 
+// Reads this command line in its place, and anew, for tests.
+void ParamParseLine(const char16_t* commandLine);
+
 bool ParamGetSwitch(ParamSlot slot);
 bool ParamSetSwitch(ParamSlot slot, bool on);       // false when the slot is no switch
 const char16_t* ParamGetString(ParamSlot slot);     // empty when not given; null when the slot holds no text
