@@ -1,5 +1,7 @@
 #include "Base/rtl/Char.h"
 
+#include "Platform/Os/OsClipboard.h"
+
 #include <algorithm>
 #include <iterator>
 
@@ -66,4 +68,14 @@ uint8_t CharGetCjkFlags(char16_t character)
 {
     const size_t index = static_cast<size_t>(character) - FIRST_IDEOGRAPH;
     return index < std::size(CJK_FLAGS) ? CJK_FLAGS[index] : 0;
+}
+
+size_t ClipboardGetText(size_t mostCharacters, Array<char16_t>& text)
+{
+    return OsClipboardGetText(mostCharacters, &text);
+}
+
+bool ClipboardSetText(const char16_t* text)
+{
+    return OsClipboardSetText(text);
 }
