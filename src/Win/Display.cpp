@@ -360,7 +360,10 @@ void OnEvent(const SDL_Event& event)
 }
 
 // The host reports every held key as released just before the focus goes. Nobody released them: the window learns of
-// its focus, and what was held is up to it.
+// its focus, and what was held is up to it. A busy machine may take a while between the two reports; that a key really
+// released in this time stays held for the window makes no difference, since it forgets all keys with its focus.
+constexpr Uint32 FOCUS_LOSS_MS = 200;
+
 void DropReleasesByFocusLoss(std::vector<SDL_Event>& events)
 {
     for (size_t i = 0; i < events.size(); ++i)
@@ -369,7 +372,7 @@ void DropReleasesByFocusLoss(std::vector<SDL_Event>& events)
             continue;
         size_t first = i;
         while (first > 0 && events[first - 1].type == SDL_KEYUP &&
-               events[i].common.timestamp - events[first - 1].common.timestamp <= 1)
+               events[i].common.timestamp - events[first - 1].common.timestamp <= FOCUS_LOSS_MS)
             --first;
         events.erase(events.begin() + static_cast<long>(first), events.begin() + static_cast<long>(i));
         i = first;
