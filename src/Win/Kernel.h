@@ -272,6 +272,7 @@ constexpr DWORD IDLE_PRIORITY_CLASS = 0x40;
 HANDLE GetCurrentProcess();     // a stand-in for this process, never closed
 DWORD GetCurrentProcessId();
 BOOL GetExitCodeProcess(HANDLE process, DWORD* code);
+BOOL TerminateProcess(HANDLE process, DWORD code);     // only this one: it ends at once, without exit routines
 BOOL SetPriorityClass(HANDLE process, DWORD priority);
 
 // The command line of this process as one text, each word quoted that needs it.

@@ -174,6 +174,13 @@ BOOL GetExitCodeProcess(HANDLE handle, DWORD* code)
     return TRUE;
 }
 
+BOOL TerminateProcess(HANDLE process, DWORD code)
+{
+    if (process != GetCurrentProcess())
+        return FailWith(ERROR_ACCESS_DENIED);
+    _exit(static_cast<int>(code));
+}
+
 // A priority that was lowered could not be raised again here.
 BOOL SetPriorityClass(HANDLE, DWORD)
 {

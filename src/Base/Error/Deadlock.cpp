@@ -1,0 +1,5 @@
+#include "Base/Error/Deadlock.h"
+
+void EdCheckDeadlock(const ExeThreadList&)
+{
+}

@@ -1,0 +1,255 @@
+#include "Platform/Exe/ExeThread.h"
+
+#include "Base/Error/Check.h"
+#include "Base/Error/Deadlock.h"
+#include "Base/rtl/Array.h"
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Prop.h"
+#include "Base/rtl/Str.h"
+#include "Platform/Exe/ExeAddr.h"
+#include "Platform/Exe/ExeApi.h"
+#include "Platform/Exe/ExeLock.h"
+#include "Platform/Exe/ExeSelfTest.h"
+#include "Platform/Exe/ExeTimer.h"
+#include "Platform/Exe/W9xThread.h"
+#include "Win/Kernel.h"
+#include "Win/Window.h"
+
+#include <algorithm>
+#include <atomic>
+#include <utility>
+
+namespace
+{
+constexpr uint32_t SHUTDOWN_STEP_MS = 10;
+constexpr uint32_t SHUTDOWN_WAIT_MS = 10'000;
+constexpr uint32_t WATCHDOG_PERIOD_MS = 5000;
+
+constinit ExeLock s_startLock{LockRank::START};
+constinit std::atomic<bool> s_started = false;
+
+constinit ExeLock s_threadLock{LockRank::THREAD_LIST};
+constinit ExeThreadList s_threads;
+
+constinit ExeLock s_pollLock{LockRank::POLL_LIST};
+constinit Array<ExePollProc> s_pollProcs;
+
+// Set on a worker while it runs no poll procedure.
+constinit thread_local bool t_cantWait = false;
+
+// Exists from its first use, so that a stop before the run is not lost.
+HANDLE QuitEvent()
+{
+    static const HANDLE event = CreateEventW(nullptr, TRUE, FALSE, nullptr);
+    return event;
+}
+
+unsigned ExeThreadOnStart(void* parameter)
+{
+    auto* record = static_cast<ExeThreadRecord*>(parameter);
+    ExeCountStat(ExeStat::THREADS_STARTED, 1);
+    const uint32_t result = record->body(record);
+    {
+        std::lock_guard guard(s_threadLock);
+        record->link.Unlink();
+    }
+    delete record;
+    ExeCountStat(ExeStat::THREADS_RUNNING, -1);
+    return result;
+}
+}
+
+// ------------------------------------------------------------------------------------------------ run and stop
+
+void ExeRun()
+{
+    WaitForSingleObject(QuitEvent(), INFINITE);
+}
+
+void ExeStop()
+{
+    SetEvent(QuitEvent());
+}
+
+void ExeSleep(uint32_t ms)
+{
+    Sleep(ms);
+}
+
+void ExeEnsureStarted()
+{
+    if (s_started)
+        return;
+    std::lock_guard guard(s_startLock);
+    if (!s_started)
+        W9xWorkersStart();
+    s_started = true;
+}
+
+// ------------------------------------------------------------------------------------------------ named threads
+
+HANDLE ExeThreadCreate(ExeThreadProc body, void* parameter, const char16_t* name)
+{
+    if (!ED_CHECK(body && name))
+        return nullptr;
+    auto* record = new ExeThreadRecord{};
+    record->body = body;
+    record->parameter = parameter;
+    StrCopyW(record->name, name, EXE_THREAD_NAME_SIZE);
+
+    const uintptr_t thread = _beginthreadex(nullptr, 0, ExeThreadOnStart, record, CREATE_SUSPENDED, nullptr);
+    if (!thread)
+    {
+        LogPrint(2, "%s (%u)", "ExeThread.cpp", GetLastError());
+        delete record;
+        ED_FAIL("_beginthreadex");
+        return nullptr;
+    }
+    const HANDLE handle = reinterpret_cast<HANDLE>(thread);
+    record->handle = handle;
+    ExeCountStat(ExeStat::THREADS_RUNNING, 1);     // already now, so that the shutdown waits for it
+    {
+        std::lock_guard guard(s_threadLock);
+        s_threads.Append(*record);
+    }
+    ResumeThread(handle);
+    return handle;
+}
+
+// ------------------------------------------------------------------------------------------------ watchdog
+
+namespace
+{
+constinit std::atomic<uint32_t> s_watchdogMode = 0;
+constinit std::atomic<bool> s_watchdogStop = false;
+constinit HANDLE s_watchdogEvent = nullptr;
+constinit HANDLE s_watchdog = nullptr;
+
+bool AreReportKeysHeld()
+{
+    constexpr int KEYS[] = {'D', 'L', VK_MENU, VK_SHIFT, VK_CONTROL};
+    return std::all_of(std::begin(KEYS), std::end(KEYS), [](int key) { return GetAsyncKeyState(key) < 0; });
+}
+
+unsigned ExeWatchdogMain(void*)
+{
+    for (;;)
+    {
+        const bool asked = WaitForSingleObject(s_watchdogEvent, WATCHDOG_PERIOD_MS) == WAIT_OBJECT_0;
+        if (s_watchdogStop)
+            return 0;
+        if (!asked && !(s_watchdogMode & EXE_WATCHDOG_KEYS && AreReportKeysHeld()))
+            continue;
+        std::lock_guard guard(s_threadLock);
+        EdCheckDeadlock(s_threads);
+    }
+}
+
+void StopWatchdog()
+{
+    if (!s_watchdog)
+        return;
+    s_watchdogStop = true;
+    SetEvent(s_watchdogEvent);
+    WaitForSingleObject(s_watchdog, INFINITE);
+    CloseHandle(std::exchange(s_watchdog, nullptr));
+    CloseHandle(std::exchange(s_watchdogEvent, nullptr));
+}
+}
+
+void ExeWatchdogStart(uint32_t set, uint32_t clear)
+{
+    std::lock_guard guard(s_startLock);
+    s_watchdogMode = (s_watchdogMode | set) & ~clear;
+    if (set == 0 || s_watchdog)
+        return;
+    s_watchdogStop = false;
+    s_watchdogEvent = CreateEventW(nullptr, FALSE, FALSE, nullptr);
+    if (!s_watchdogEvent)
+        ExeReportSystemError("CreateEvent %#x", GetLastError());
+    s_watchdog = reinterpret_cast<HANDLE>(_beginthreadex(nullptr, 0, ExeWatchdogMain, nullptr, 0, nullptr));
+    if (!s_watchdog)
+        ExeReportSystemError("_beginthreadex %#x", GetLastError());
+    else
+        SetThreadPriority(s_watchdog, THREAD_PRIORITY_TIME_CRITICAL);
+}
+
+// ------------------------------------------------------------------------------------------------ shutdown
+
+namespace
+{
+// Each thread was told to end by the module that started it. One that doesn't is worth a report, not a hung process.
+void ExeThreadShutdown()
+{
+    StopWatchdog();
+    for (uint32_t slept = 0; ExeGetStat(ExeStat::THREADS_RUNNING) != 0 && slept < SHUTDOWN_WAIT_MS;
+         slept += SHUTDOWN_STEP_MS)
+        ExeSleep(SHUTDOWN_STEP_MS);
+    std::lock_guard guard(s_threadLock);
+    if (s_threads.IsEmpty())
+        return;
+    LogPrint(2, "Deadlock on shutdown");
+    EdCheckDeadlock(s_threads);
+}
+}
+
+void ExeShutdown()
+{
+    // What still runs on the workers may ask for them, so the lock is free while they end.
+    if (s_started)
+        W9xWorkersStop(INFINITE);
+    s_started = false;
+    ExeTimerShutdown(INFINITE);
+    {
+        std::lock_guard guard(s_pollLock);
+        ED_CHECK(s_pollProcs.IsEmpty());
+    }
+    ExeAddrStopThread(INFINITE);
+    ExeThreadShutdown();
+    ExeSelfTestRelease();
+    ResetEvent(QuitEvent());
+}
+
+// ------------------------------------------------------------------------------------------------ poll procedures
+
+void ExeTimerAddPollProc(ExePollProc proc)
+{
+    if (!ED_CHECK(proc))
+        return;
+    ExeEnsureStarted();
+    std::lock_guard guard(s_pollLock);
+    s_pollProcs.Append(proc);
+}
+
+void ExeTimerRemovePollProc(ExePollProc proc)
+{
+    std::lock_guard guard(s_pollLock);
+    for (size_t i = 0; i < s_pollProcs.Count(); ++i)
+        if (s_pollProcs[i] == proc)
+            return s_pollProcs.RemoveUnordered(i);
+}
+
+uint32_t ExeTimerRunPollProcs(TimeMs now, uint32_t workerId)
+{
+    constexpr size_t MOST = 16;
+    ExePollProc procs[MOST];
+    size_t count = 0;
+    {
+        std::lock_guard guard(s_pollLock);
+        count = std::min(s_pollProcs.Count(), MOST);
+        std::copy_n(s_pollProcs.Data(), count, procs);
+    }
+    PropSetContext(nullptr);
+    t_cantWait = false;
+    uint32_t wait = EXE_POLL_NEVER;
+    for (size_t i = 0; i < count; ++i)
+        wait = std::min(wait, procs[i](now, workerId));
+    t_cantWait = true;
+    PropSetContext(nullptr);
+    return wait;
+}
+
+bool ExeCanWait()
+{
+    return !t_cantWait;
+}

@@ -1,0 +1,16 @@
+// The worker pool and the file operations that are queued for it.
+#pragma once
+
+#include "Base/rtl/Types.h"
+
+class W9xFileRec;
+struct W9xFileOp;
+
+void W9xWorkersStart();
+void W9xWorkersStop(uint32_t timeoutMs);     // after all that is queued was done
+
+// Takes a reference on the file and the operation itself, and answers its key, which is never 0.
+uint32_t W9xFileQueue(W9xFileRec* file, W9xFileOp* operation);
+
+// True when the operation is done and its completion has returned; false after the time. 0 only asks.
+bool W9xFileWait(W9xFileRec* file, uint32_t key, uint32_t timeoutMs);

@@ -1,0 +1,13 @@
+// The queue of file operations, as the worker threads see it.
+#pragma once
+
+#include "Win/Kernel.h"
+
+void W9xWorkOpen();           // before the workers start
+HANDLE W9xWorkGetEvent();     // set when there is something to run
+
+// Runs the operation that waited longest; false when there is none.
+bool W9xWorkRunNext();
+
+void W9xWorkClose();     // waits until everything that was queued is done; nothing can be queued afterwards
+void W9xWorkFree();      // after the workers' end
