@@ -1,11 +1,10 @@
 #include "Graphics/Image/ImgBlt.h"
 
-#include "Base/rtl/Mem.h"
 #include "Graphics/Image/ImgBltInt.h"
 #include "Graphics/Image/ImgChannel.h"
-#include "Graphics/Image/ImgMem.h"
 #include "Graphics/Image/ImgMip.h"
 #include "Graphics/Image/ImgPal.h"
+#include "Image/TestImage.h"
 #include "Support/CheckRecorder.h"
 
 #include <gtest/gtest.h>
@@ -14,75 +13,6 @@
 #include <cstring>
 #include <random>
 #include <vector>
-
-namespace
-{
-// An image that owns its memory.
-class Image
-{
-public:
-    Image(ImgPixelFormat format, ImgSize size, uint32_t levelCount = 1)
-    {
-        uint32_t* palette = nullptr;
-        view.levels = ImgMemAlloc(format, size, levelCount, &palette);
-        view.palette = palette;
-        view.format = format;
-        view.size = size;
-        view.levelCount = levelCount;
-        if (palette)
-            for (uint32_t i = 0; i < 256; ++i)
-                palette[i] = (i == 7 ? 0 : 0xFF000000) | (i & 0xE0) << 16 | (i & 0x1C) << 11 | (i & 3) << 6;
-        for (uint32_t level = 0; level < levelCount; ++level)
-            std::memset(view.levels[level], 0, Bytes(level));
-    }
-    ~Image() { MemFree(view.levels); }
-    Image(const Image&) = delete;
-
-    size_t Bytes(uint32_t level = 0) const { return ImgCalcLevelBytes(view.format, view.size, level); }
-    std::vector<uint8_t> Level(uint32_t level = 0) const
-    {
-        return {view.levels[level], view.levels[level] + Bytes(level)};
-    }
-    uint32_t* Argb(uint32_t level = 0) const { return reinterpret_cast<uint32_t*>(view.levels[level]); }
-
-    // Colours that change slowly, so that blocks can hold them, and alphas of all kinds.
-    void Draw(uint32_t seed)
-    {
-        for (uint32_t level = 0; level < view.levelCount; ++level)
-        {
-            const ImgSize size = ImgLevelSize(view.size, level);
-            Image argb(IMG_ARGB_8888, size);
-            for (uint32_t y = 0; y < size.height; ++y)
-                for (uint32_t x = 0; x < size.width; ++x)
-                {
-                    const uint32_t part = (x / 4 + y / 4 + seed) % 5;
-                    const uint32_t alpha = part == 0 ? 0 : part < 3 ? 255 : (x * 17 + seed * 31) % 256;
-                    argb.Argb()[y * size.width + x] =
-                        ImgArgb(alpha, (x * 3 + seed * 40) % 256, (y * 5 + seed * 70) % 256, (x + y + seed * 90) % 256);
-                }
-            ImgView to = view;
-            uint8_t* levels[] = {view.levels[level]};
-            to.levels = levels;
-            to.size = size;
-            to.levelCount = 1;
-            if (view.format == IMG_R_32F)
-                for (size_t i = 0; i < Bytes(level) / 4; ++i)
-                    reinterpret_cast<float*>(view.levels[level])[i] = static_cast<float>((i * 7 + seed) % 101) / 100;
-            else
-                ImgBltLevels(to, argb.view);
-        }
-    }
-
-    ImgView view;
-};
-
-std::vector<uint32_t> ToArgb(const Image& image)
-{
-    Image argb(IMG_ARGB_8888, image.view.size);
-    ImgBltLevels(argb.view, image.view);
-    return {argb.Argb(), argb.Argb() + size_t{image.view.size.width} * image.view.size.height};
-}
-}
 
 TEST(ImgBlt, HasARoutineForEachKey)
 {
@@ -121,7 +51,7 @@ TEST(ImgBlt, WidensAndPacksPixels)
     };
     for (const auto& c : cases)
     {
-        Image raw(c.format, {1, 1}), argb(IMG_ARGB_8888, {1, 1}), back(c.format, {1, 1});
+        TestImage raw(c.format, {1, 1}), argb(IMG_ARGB_8888, {1, 1}), back(c.format, {1, 1});
         std::memcpy(raw.view.levels[0], &c.raw, raw.Bytes());
         EXPECT_EQ(ImgBltLevels(argb.view, raw.view), 1u);
         EXPECT_EQ(*argb.Argb(), c.argb) << "format " << c.format;
@@ -143,16 +73,16 @@ TEST(ImgBlt, EveryRoutineAgreesWithTheWayThroughArgb)
         const auto toFormat = static_cast<ImgPixelFormat>(key.to), fromFormat = static_cast<ImgPixelFormat>(key.from);
         SCOPED_TRACE(testing::Message() << "to " << key.to << " from " << key.from << " mode " << key.mode);
 
-        Image from(fromFormat, size), plain(toFormat, size);
+        TestImage from(fromFormat, size), plain(toFormat, size);
         from.Draw(1);
         plain.Draw(2);
-        const std::vector<uint32_t> under = ToArgb(plain), over = ToArgb(from);
+        const std::vector<uint32_t> under = ToArgb(plain.view), over = ToArgb(from.view);
         ImgBltLevels(plain.view, from.view, key.mode);
 
         const uint32_t toPitch = ImgCalcPitch(toFormat, size.width) + 12;
         const uint32_t rows = ImgFmtGetFlags(toFormat) & IMG_FMT_BLOCK ? 2 : 7;
         std::vector<uint8_t> padded(toPitch * rows, 0xCD);
-        Image start(toFormat, size);
+        TestImage start(toFormat, size);
         start.Draw(2);
         for (uint32_t row = 0; row < rows; ++row)
             std::memcpy(&padded[row * toPitch], start.view.levels[0] + row * (toPitch - 12), toPitch - 12);
@@ -177,7 +107,7 @@ TEST(ImgBlt, EveryRoutineAgreesWithTheWayThroughArgb)
         const bool copies =
             key.mode == IMG_BLT_BLEND && !(ImgFmtGetFlags(toFormat) & IMG_FMT_ALPHA) && key.from == key.to;
         const bool copiesAlpha = key.mode == IMG_BLT_BLEND && toFormat == IMG_DXTA && key.from == key.to;
-        Image expected(IMG_ARGB_8888, size), packed(toFormat, size);
+        TestImage expected(IMG_ARGB_8888, size), packed(toFormat, size);
         for (size_t i = 0; i < over.size(); ++i)
         {
             const uint32_t keep =
@@ -189,7 +119,7 @@ TEST(ImgBlt, EveryRoutineAgreesWithTheWayThroughArgb)
             expected.Argb()[i] = (pixel & ~keep) | (under[i] & keep);
         }
         ImgBltLevels(packed.view, expected.view);
-        const std::vector<uint32_t> wanted = ToArgb(packed), got = ToArgb(plain);
+        const std::vector<uint32_t> wanted = ToArgb(packed.view), got = ToArgb(plain.view);
         const bool inBlocks = ImgFmtGetFlags(toFormat) & IMG_FMT_BLOCK;
         double misses = 0;
         for (size_t i = 0; i < wanted.size(); ++i)
@@ -222,7 +152,7 @@ TEST(ImgBlt, TakesOneStepOrTwo)
     }
 
     CheckRecorder expected;
-    Image from(IMG_DXT3, {4, 4}), to(IMG_R_32F, {4, 4});
+    TestImage from(IMG_DXT3, {4, 4}), to(IMG_R_32F, {4, 4});
     EXPECT_EQ(ImgBltLevels(to.view, from.view), 0u);
     EXPECT_GE(expected.Take(), 1u);
 }
@@ -230,13 +160,13 @@ TEST(ImgBlt, TakesOneStepOrTwo)
 // An opaque block of a format with an alpha part may use index 3 of three colours; in DXT1 that would be a hole.
 TEST(ImgBlt, OpaqueBlocksStayOpaqueInDxt1)
 {
-    Image from(IMG_DXT3, {4, 4}), to(IMG_DXT1, {4, 4});
+    TestImage from(IMG_DXT3, {4, 4}), to(IMG_DXT1, {4, 4});
     std::memset(from.view.levels[0], 0xFF, 8);
     const uint16_t colors[2] = {0x001F, 0xF800};
     std::memcpy(from.view.levels[0] + 8, colors, 4);
     std::memset(from.view.levels[0] + 12, 0xE4, 4);     // indexes 0, 1, 2, 3 in each row
     ImgBltLevels(to.view, from.view);
-    for (const uint32_t pixel : ToArgb(to))
+    for (const uint32_t pixel : ToArgb(to.view))
         EXPECT_EQ(ImgAlphaOf(pixel), 255u);
 }
 
@@ -275,19 +205,19 @@ TEST(ImgBlt, CopiesRectanglesThroughTheLevels)
     for (const auto& c : cases)
     {
         SCOPED_TRACE(testing::Message() << "to " << c.to << " at " << c.at.x << ", " << c.at.y);
-        Image from(c.from, {16, 16}, 5), to(c.to, {64, 64}, 7), whole(c.to, {16, 16}, 1);
+        TestImage from(c.from, {16, 16}, 5), to(c.to, {64, 64}, 7), whole(c.to, {16, 16}, 1);
         from.Draw(3);
         to.Draw(1);
         ImgMipGenerate(from.view, 1, 5);
         ImgMipGenerate(to.view, 1, 7);
-        const std::vector<uint32_t> before = ToArgb(to);
+        const std::vector<uint32_t> before = ToArgb(to.view);
         EXPECT_GE(ImgBltRegion(to.view, c.at, from.view, c.rect), 1u);
 
         // Level 0 is the destination, but for the rectangle.
         ImgView first = from.view;
         first.levelCount = 1;
         ImgBltLevels(whole.view, first);
-        const std::vector<uint32_t> after = ToArgb(to), source = ToArgb(whole);
+        const std::vector<uint32_t> after = ToArgb(to.view), source = ToArgb(whole.view);
         for (uint32_t y = 0; y < 64; ++y)
             for (uint32_t x = 0; x < 64; ++x)
             {
@@ -297,7 +227,7 @@ TEST(ImgBlt, CopiesRectanglesThroughTheLevels)
             }
 
         // The lower levels are what halving the whole gives; after a conversion they are only near to it.
-        Image again(c.to, {64, 64}, 7);
+        TestImage again(c.to, {64, 64}, 7);
         std::memcpy(again.view.levels[0], to.view.levels[0], to.Bytes());
         ImgMipGenerate(again.view, 1, 7);
         for (uint32_t level = 1; level < 7 && c.to == c.from; ++level)

@@ -1,71 +1,272 @@
 #include "Graphics/Image/GrImage.h"
 
 #include "Base/Error/Check.h"
+#include "Base/rtl/Mem.h"
+#include "Graphics/Image/ImgAtex.h"
+#include "Graphics/Image/ImgPal.h"
+#include "Graphics/Image/ImgScale.h"
 
-uint8_t** GrImageAlloc(ImgPixelFormat, ImgSize, uint32_t, uint32_t**)
+#include <algorithm>
+#include <string_view>
+
+namespace
 {
-    ED_NOT_IMPLEMENTED();
-    return nullptr;
-}
-void GrImageFree(void*)
+constexpr ArrayStep FILE_GROWTH_STEP{65536};
+
+struct Reader
 {
-    ED_NOT_IMPLEMENTED();
-}
-uint32_t GrImageCountLevels(ImgSize)
+    ImgFileProbe probe;
+    ImgFileDecode decode;
+};
+
+// TGA has no mark of its own, so it comes last.
+constexpr Reader READERS[] = {
+    {ImgAtexProbe, ImgAtexDecode}, {ImgDdsProbe, ImgDdsDecode}, {ImgBmpProbe, ImgBmpDecode},
+    {ImgDcxProbe, ImgDcxDecode},   {ImgPcxProbe, ImgPcxDecode}, {ImgPsdProbe, ImgPsdDecode},
+    {ImgTgaProbe, ImgTgaDecode},
+};
+
+struct Writer
 {
-    ED_NOT_IMPLEMENTED();
-    return 0;
-}
-void GrImageBlt(const ImgView&, const ImgView&, uint32_t, uint32_t)
+    std::u16string_view extension;
+    ImgFileWrite write;
+};
+
+constexpr Writer WRITERS[] = {
+    {u"atex", ImgAtexWriteAtex}, {u"attx", ImgAtexWriteAttx}, {u"bmp", ImgBmpWritePlain}, {u"dcx", ImgDcxWrite},
+    {u"dds", ImgDdsWrite},       {u"jpg", ImgJpegSave},       {u"pcx", ImgPcxWrite},      {u"psd", ImgPsdWrite},
+    {u"raw", ImgRawWrite},       {u"rle", ImgBmpWriteRle},    {u"tga", ImgTgaWrite},
+};
+
+bool EqualsIgnoringCase(std::u16string_view text, std::u16string_view lower)
 {
-    ED_NOT_IMPLEMENTED();
+    return std::equal(text.begin(), text.end(), lower.begin(), lower.end(),
+                      [](char16_t a, char16_t b) { return (a >= 'A' && a <= 'Z' ? a + ('a' - 'A') : a) == b; });
 }
-void GrImageBltRect(const ImgView&, ImgPoint, const ImgView&, const ImgRect&, uint32_t, uint32_t)
+
+ImgFileWrite FindWriter(std::u16string_view fileName)
 {
-    ED_NOT_IMPLEMENTED();
+    const std::u16string_view extension = fileName.substr(fileName.rfind('.') + 1);
+    const auto writer = std::find_if(std::begin(WRITERS), std::end(WRITERS),
+                                     [&](const Writer& w) { return EqualsIgnoringCase(extension, w.extension); });
+    return writer == std::end(WRITERS) ? nullptr : writer->write;
 }
-void GrImageBuildMips(const ImgView&, uint32_t, uint32_t, float)
+
+bool HasItsPalette(const ImgView& image)
 {
-    ED_NOT_IMPLEMENTED();
+    return image.palette || !(ImgFmtGetFlags(image.format) & IMG_FMT_PALETTE);
 }
-void GrImageResize(const ImgView&, const ImgView&, float)
+
+uint32_t LimitLevels(ImgSize size, uint32_t levelLimit)
 {
-    ED_NOT_IMPLEMENTED();
+    const uint32_t full = ImgCalcLevelCount(size);
+    return levelLimit ? std::min(levelLimit, full) : full;
 }
-bool GrImageDecode(std::span<const uint8_t>, ImgView&, GrImageWant)
+
+// One level of an image as an image of its own.
+ImgView LevelOf(const ImgView& image, uint32_t level)
 {
-    ED_NOT_IMPLEMENTED();
-    return false;
+    return {image.levels + level,
+            image.palette,
+            image.format,
+            ImgLevelSize(image.size, level),
+            1,
+            image.pitches ? image.pitches + level : nullptr};
 }
+
+// An ARGB 8888 image for the time of one call.
+class Temporary
+{
+public:
+    Temporary(ImgSize size, uint32_t levelCount)
+        : view{GrImageAlloc(IMG_ARGB_8888, size, levelCount), nullptr, IMG_ARGB_8888, size, levelCount}
+    {
+    }
+    ~Temporary() { GrImageFree(view.levels); }
+    Temporary(const Temporary&) = delete;
+    Temporary& operator=(const Temporary&) = delete;
+
+    const ImgView view;
+};
+
+uint32_t* Pixels(const ImgView& argb)
+{
+    return reinterpret_cast<uint32_t*>(argb.levels[0]);
+}
+
+// Replaces indexes by their colours.
+void Depalettize(ImgView& image)
+{
+    ImgView colors = image;
+    colors.format = ImgPalHasAlpha(image.palette) ? IMG_ARGB_8888 : IMG_RGB_888;
+    colors.palette = nullptr;
+    colors.levels = GrImageAlloc(colors.format, image.size);
+    ImgBltLevels(colors, image);
+    GrImageFree(image.levels);
+    image = colors;
+}
+}
+
+uint8_t** GrImageAlloc(ImgPixelFormat format, ImgSize size, uint32_t levelCount, uint32_t** palette)
+{
+    return ImgMemAlloc(format, size, levelCount, palette);
+}
+
+void GrImageFree(void* image)
+{
+    MemFree(image);
+}
+
+uint32_t GrImageCountLevels(ImgSize size)
+{
+    return ImgCalcLevelCount(size);
+}
+
+void GrImageBlt(const ImgView& to, const ImgView& from, uint32_t levelLimit, uint32_t mode)
+{
+    if (!ED_CHECK(HasItsPalette(to) && HasItsPalette(from)))
+        return;
+    ImgView part = to;
+    part.levelCount = std::min({LimitLevels(to.size, levelLimit), to.levelCount, from.levelCount});
+    ImgBltLevels(part, from, mode);
+}
+
+void GrImageBltRect(const ImgView& to, ImgPoint at, const ImgView& from, const ImgRect& rect, uint32_t levelLimit,
+                    uint32_t mode)
+{
+    if (!ED_CHECK(HasItsPalette(to) && HasItsPalette(from)))
+        return;
+    ImgView part = to;
+    part.levelCount = std::min({LimitLevels(to.size, levelLimit), LimitLevels(from.size, levelLimit), to.levelCount});
+    ImgBltRegion(part, at, from, rect, mode);
+}
+
+void GrImageBuildMips(const ImgView& image, uint32_t firstLevel, uint32_t levelLimit, float filter)
+{
+    if (!ED_CHECK(image.format < IMG_FORMAT_COUNT && firstLevel > 0) || !ED_CHECK(HasItsPalette(image)))
+        return;
+    const uint32_t count = LimitLevels(image.size, levelLimit);
+    if (firstLevel >= count)
+        return;
+
+    // Each level comes from the one above, so only the last one that exists is needed.
+    const ImgSize startSize = ImgLevelSize(image.size, firstLevel - 1);
+    const Temporary argb(startSize, 1);
+    ImgBltLevels(argb.view, LevelOf(image, firstLevel - 1));
+    const Temporary next(ImgLevelSize(startSize, 1), 1);
+    ImgView from = argb.view, to = next.view;
+    for (uint32_t level = firstLevel; level < count; ++level)
+    {
+        to.size = ImgLevelSize(image.size, level);
+        ImgScaleArgb(Pixels(to), to.size, Pixels(from), from.size, filter);
+        ImgBltLevels(LevelOf(image, level), to);
+        std::swap(from, to);
+    }
+}
+
+void GrImageResize(const ImgView& to, const ImgView& from, float filter)
+{
+    if (!ED_CHECK(to.format < IMG_FORMAT_COUNT && from.format < IMG_FORMAT_COUNT) ||
+        !ED_CHECK(to.size.width && to.size.height && from.size.width && from.size.height) ||
+        !ED_CHECK(HasItsPalette(to) && HasItsPalette(from)))
+        return;
+    if (from.format != IMG_ARGB_8888 || from.pitches)
+    {
+        const Temporary argb(from.size, 1);
+        ImgBltLevels(argb.view, LevelOf(from, 0));
+        GrImageResize(to, argb.view, filter);
+    }
+    else if (to.format != IMG_ARGB_8888 || to.pitches)
+    {
+        const Temporary argb(to.size, 1);
+        GrImageResize(argb.view, from, filter);
+        ImgBltLevels(LevelOf(to, 0), argb.view);
+    }
+    else
+        ImgScaleArgb(Pixels(to), to.size, Pixels(from), from.size, filter);
+}
+
+bool GrImageDecode(std::span<const uint8_t> bytes, ImgView& image, GrImageWant want)
+{
+    image = {};
+    ImgView found;
+    const auto reader = std::find_if(std::begin(READERS), std::end(READERS),
+                                     [&](const Reader& r) { return !bytes.empty() && r.probe(bytes, found); });
+    if (reader == std::end(READERS))
+        return false;
+
+    // What an image with a palette becomes depends on the palette, so it is read even for that.
+    const bool hasPalette = ImgFmtGetFlags(found.format) & IMG_FMT_PALETTE;
+    if (want != GrImageWant::NOTHING || hasPalette)
+    {
+        uint32_t* palette = nullptr;
+        found.levels = GrImageAlloc(found.format, found.size, 0, &palette);
+        found.palette = palette;
+        if (!reader->decode(bytes, found, palette))
+        {
+            GrImageFree(found.levels);
+            return false;
+        }
+        if (hasPalette && want != GrImageWant::PALETTE)
+            Depalettize(found);
+        if (want == GrImageWant::NOTHING)
+        {
+            GrImageFree(found.levels);
+            found.levels = nullptr;
+        }
+    }
+    image = found;
+    return true;
+}
+
 bool GrImageLoadFile(const char16_t*, ImgView&, GrImageWant)
 {
     ED_NOT_IMPLEMENTED();
     return false;
 }
-bool GrImageLoadDds(std::span<const uint8_t>, ImgCube&)
+
+bool GrImageLoadDds(std::span<const uint8_t> bytes, ImgCube& cube)
 {
-    ED_NOT_IMPLEMENTED();
-    return false;
+    cube = {};
+    ImgView found;
+    ImgDdsKind kind;
+    if (!ImgDdsProbeKind(bytes, found, kind) || kind != ImgDdsKind::CUBE)
+        return false;
+    uint8_t*** faces = ImgMemAllocCube(found.format, found.size, found.levelCount);
+    if (!ImgDdsDecodeCube(bytes, found, faces))
+    {
+        GrImageFree(faces);
+        return false;
+    }
+    cube = {faces, found.format, found.size, found.levelCount};
+    return true;
 }
-bool GrImageIsAtex(std::span<const uint8_t>, ImgView&)
+
+bool GrImageIsAtex(std::span<const uint8_t> bytes, ImgView& image)
 {
-    ED_NOT_IMPLEMENTED();
-    return false;
+    image = {};
+    return bytes.size() >= 4 && std::equal(bytes.begin(), bytes.begin() + 4, "ATEX") && ImgAtexProbe(bytes, image);
 }
-bool GrImageBloat(std::span<const uint8_t>, Array<uint8_t>&, ImgAtexBloatState**)
+
+bool GrImageBloat(std::span<const uint8_t> bytes, Array<uint8_t>& out, ImgAtexBloatState** slot)
 {
-    ED_NOT_IMPLEMENTED();
-    return false;
+    ImgView image;
+    return GrImageIsAtex(bytes, image) && ImgAtexBloat(bytes, out, slot);
 }
-void GrImageBloatCancel(ImgAtexBloatState**)
+
+bool GrImageEncode(Array<uint8_t>& out, const char16_t* fileName, const ImgView& image, uint32_t levelLimit)
 {
-    ED_NOT_IMPLEMENTED();
+    if (!ED_CHECK(fileName && image.levels && !image.pitches) || !ED_CHECK(HasItsPalette(image)))
+        return false;
+    const ImgFileWrite write = FindWriter(fileName);
+    if (!write)
+        return false;
+    out = Array<uint8_t>(FILE_GROWTH_STEP);
+    ImgView part = image;
+    part.levelCount = std::min(LimitLevels(image.size, levelLimit), image.levelCount);
+    return write(part, out);
 }
-bool GrImageEncode(Array<uint8_t>&, const char16_t*, const ImgView&, uint32_t)
-{
-    ED_NOT_IMPLEMENTED();
-    return false;
-}
+
 bool GrImageSaveFile(const char16_t*, const ImgView&, uint32_t)
 {
     ED_NOT_IMPLEMENTED();

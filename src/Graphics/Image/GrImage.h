@@ -31,7 +31,7 @@ void GrImageBltRect(const ImgView& to, ImgPoint at, const ImgView& from, const I
                     uint32_t mode = IMG_BLT_REPLACE);
 
 // Scales level after level from the one above, from the first level to build (1 or more) to the end of the chain, or
-// to the limit if that is not 0.
+// to the limit if that is not 0. The image must have room for them, whatever its level count says.
 void GrImageBuildMips(const ImgView& image, uint32_t firstLevel, uint32_t levelLimit, float filter);
 
 // Scales the largest level of one image into that of another; format and size may differ.
@@ -67,7 +67,6 @@ bool GrImageIsAtex(std::span<const uint8_t> bytes, ImgView& image);
 // call does a part of the work and answers true while the slot stays set; the last one answers for the whole.
 struct ImgAtexBloatState;
 bool GrImageBloat(std::span<const uint8_t> bytes, Array<uint8_t>& out, ImgAtexBloatState** slot = nullptr);
-void GrImageBloatCancel(ImgAtexBloatState** slot);
 
 // Writes an image in the format that the file name's extension names: atex, attx, bmp, dcx, dds, jpg, pcx, psd, raw,
 // rle or tga. False when the extension is unknown or its format can't hold the image. A level limit of 0 is no limit.

@@ -615,3 +615,17 @@ uint32_t ImgSampleAlpha(const uint8_t* level, ImgPixelFormat format, ImgSize siz
     ImgBltDxtAlphaPalette(palette, part);
     return palette[code];
 }
+
+uint64_t ImgDxtMirrorFields(uint64_t fields, uint32_t bits, ImgSize level, bool horizontal, bool vertical)
+{
+    const uint64_t mask = (1u << bits) - 1;
+    uint64_t mirrored = fields;
+    for (uint32_t y = 0; y < std::min(level.height, IMG_DXT_SIDE); ++y)
+        for (uint32_t x = 0; x < std::min(level.width, IMG_DXT_SIDE); ++x)
+        {
+            const uint32_t fromX = horizontal ? level.width - 1 - x : x, fromY = vertical ? level.height - 1 - y : y;
+            const uint32_t to = bits * (IMG_DXT_SIDE * y + x), from = bits * (IMG_DXT_SIDE * fromY + fromX);
+            mirrored = (mirrored & ~(mask << to)) | (fields >> from & mask) << to;
+        }
+    return mirrored;
+}

@@ -104,3 +104,7 @@ void ImgBltDxtAlphaPalette(uint32_t (&palette)[8], ImgDxtAlphaPart part);
 
 // Undoes the multiplication of a pixel's colour by its alpha.
 uint32_t ImgBltUnpremultiply(uint32_t argb);
+
+// Mirrors the fields that a part holds for its pixels, as far as they lie inside a level of up to 4 x 4 pixels; those
+// outside stay. Fields are 2 bits in colour parts, 4 or 3 in alpha parts, the first pixel's lowest.
+uint64_t ImgDxtMirrorFields(uint64_t fields, uint32_t bits, ImgSize level, bool horizontal, bool vertical);

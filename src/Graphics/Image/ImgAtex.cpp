@@ -1,0 +1,681 @@
+#include "Graphics/Image/ImgAtex.h"
+
+#include "Base/Error/Check.h"
+#include "Graphics/Image/GrImage.h"
+#include "Graphics/Image/ImgChannel.h"
+#include "Graphics/Image/ImgDxt.h"
+#include "Graphics/Image/ImgFileInt.h"
+
+#include <algorithm>
+#include <bit>
+#include <vector>
+
+// A file is a header and a record for each level, the largest first. A record is its size, its step flags, the bits of
+// the steps, and then planes with the parts of all blocks that no step has made: alpha parts, colours, indexes.
+namespace
+{
+constexpr size_t HEADER_BYTES = 12;
+constexpr size_t RECORD_HEADER_BYTES = 8;
+constexpr size_t PART_BYTES = 8;
+constexpr uint32_t FORMAT_CODES[] = {FourCc("DXT1"), FourCc("DXT2"), FourCc("DXT3"), FourCc("DXT4"),
+                                     FourCc("DXT5"), FourCc("DXTA"), FourCc("DXTL"), FourCc("DXTN")};
+
+enum StepFlags : uint32_t
+{
+    CLEAR_BLOCKS = 0x01,
+    UNIFORM_ALPHA4 = 0x02,
+    UNIFORM_ALPHA8 = 0x04,
+    UNIFORM_COLOR = 0x08,
+    MIRRORED_BORDERS = 0x10,
+    ALL_STEPS = 0x1F
+};
+
+// Which parts of a block are done.
+enum Marks : uint8_t
+{
+    ALPHA_DONE = 1,
+    COLOR_DONE = 2,
+    ALL_DONE = ALPHA_DONE | COLOR_DONE
+};
+
+constexpr uint64_t EACH_NIBBLE = 0x1111111111111111;
+constexpr ImgDxtColorPart CLEAR_COLOR_PART = {0xFFFE, 0xFFFF, 0xFFFFFFFF};
+
+uint32_t LevelLimit(ImgSize size)
+{
+    return static_cast<uint32_t>(std::bit_width(std::max(size.width, size.height)));
+}
+
+// One level's blocks while it is coded or decoded.
+class Level
+{
+public:
+    Level(const ImgView& image, uint32_t level)
+        : format(image.format), size(ImgLevelSize(image.size, level)), columns((size.width + 3) / 4),
+          marks(size_t{columns} * ((size.height + 3) / 4)), m_bytes(image.levels[level]),
+          m_blockBytes(ImgFmtGetBlockBytes(format))
+    {
+    }
+
+    bool HasAlphaPart() const { return format != IMG_DXT1; }
+    bool HasColorPart() const { return format != IMG_DXTA; }
+    bool HasAlpha4() const { return format == IMG_DXT2 || format == IMG_DXT3; }
+    bool HasAlpha8() const
+    {
+        return format == IMG_DXT4 || format == IMG_DXT5 || format == IMG_DXTA || format == IMG_DXTL;
+    }
+    bool CanMirrorBorders() const { return HasAlpha4() && size == ImgSize{256, 256}; }
+
+    uint8_t* AlphaBytes(size_t block) { return m_bytes + block * m_blockBytes; }
+    uint8_t* ColorBytes(size_t block) { return m_bytes + block * m_blockBytes + (HasAlphaPart() ? PART_BYTES : 0); }
+
+    ImgDxtAlphaPart Alpha(size_t block)
+    {
+        ImgDxtAlphaPart part;
+        std::memcpy(&part, AlphaBytes(block), sizeof(part));
+        return part;
+    }
+    ImgDxtColorPart Color(size_t block)
+    {
+        ImgDxtColorPart part;
+        std::memcpy(&part, ColorBytes(block), sizeof(part));
+        return part;
+    }
+    void SetAlpha(size_t block, ImgDxtAlphaPart part) { std::memcpy(AlphaBytes(block), &part, sizeof(part)); }
+    void SetColor(size_t block, ImgDxtColorPart part) { std::memcpy(ColorBytes(block), &part, sizeof(part)); }
+
+    const ImgPixelFormat format;
+    const ImgSize size;
+    const uint32_t columns;
+    std::vector<uint8_t> marks;     // one for each block
+
+private:
+    uint8_t* m_bytes;
+    size_t m_blockBytes;
+};
+
+// ---- Mirrored borders ----------------------------------------------------------------------------------------------
+
+// The outer 8 pixels of each 128 x 128 quarter mirror the next 8.
+constexpr bool IsBorder(uint32_t column)
+{
+    const uint32_t inQuarter = column % 32;
+    return inQuarter < 2 || inQuarter >= 30;
+}
+
+void MarkBorders(Level& level)
+{
+    for (uint32_t i = 0; i < level.marks.size(); ++i)
+        if (IsBorder(i % level.columns) || IsBorder(i / level.columns))
+            level.marks[i] = ALL_DONE;
+}
+
+void FillBorders(Level& level)
+{
+    for (uint32_t i = 0; i < level.marks.size(); ++i)
+    {
+        const uint32_t x = i % level.columns, y = i / level.columns;
+        const bool mirrorX = IsBorder(x), mirrorY = IsBorder(y);
+        if (!mirrorX && !mirrorY)
+            continue;
+        const uint32_t source = (mirrorY ? y ^ 3 : y) * level.columns + (mirrorX ? x ^ 3 : x);
+        ImgDxtColorPart color = level.Color(source);
+        color.indices = static_cast<uint32_t>(ImgDxtMirrorFields(color.indices, 2, {4, 4}, mirrorX, mirrorY));
+        level.SetColor(i, color);
+        level.SetAlpha(i, ImgDxtMirrorFields(level.Alpha(source), 4, {4, 4}, mirrorX, mirrorY));
+    }
+}
+
+// ---- Runs of blocks ------------------------------------------------------------------------------------------------
+//
+// A step looks at the blocks whose part it makes is not done yet, as runs of up to 18 of one class. Class 0 is left
+// alone. Steps with one more class take a bit to tell them apart, steps with two more a bit for class 0 or two bits.
+
+constexpr uint32_t LONGEST_RUN = 18;
+
+// Reads bits from 32-bit words, the highest first. Past the end they are 0.
+class BitReader
+{
+public:
+    explicit BitReader(ImgFileBytes body) : m_words(body), m_bits(body.size() / 4 * 32) {}
+
+    uint32_t Read(uint32_t count)
+    {
+        uint32_t value = 0;
+        for (; count; --count)
+        {
+            value <<= 1;
+            if (m_next < m_bits)
+            {
+                value |= m_words.U32(m_next / 32 * 4) >> (31 - m_next % 32) & 1;
+                ++m_next;
+            }
+        }
+        return value;
+    }
+
+    // Where the words behind the last one read begin.
+    size_t NextWord() const { return (m_next + 31) / 32 * 4; }
+
+private:
+    ImgFileFields m_words;
+    size_t m_bits;
+    size_t m_next = 0;
+};
+
+class BitWriter
+{
+public:
+    void Write(uint32_t value, uint32_t count)
+    {
+        for (; count; --count)
+        {
+            if (m_free == 0)
+            {
+                m_words.push_back(0);
+                m_free = 32;
+            }
+            m_words.back() |= (value >> (count - 1) & 1) << --m_free;
+        }
+    }
+    const std::vector<uint32_t>& Words() const { return m_words; }
+
+private:
+    std::vector<uint32_t> m_words;
+    uint32_t m_free = 0;
+};
+
+uint32_t ReadRunLength(BitReader& bits)
+{
+    if (bits.Read(1))
+        return 1;
+    return bits.Read(1) ? LONGEST_RUN : LONGEST_RUN - 1 - bits.Read(4);
+}
+
+uint32_t RunLengthBits(uint32_t length)
+{
+    return length == 1 ? 1 : length == LONGEST_RUN ? 2 : 6;
+}
+
+void WriteRunLength(BitWriter& bits, uint32_t length)
+{
+    const uint32_t code = length == 1 || length == LONGEST_RUN ? 1 : LONGEST_RUN - 1 - length;
+    bits.Write(code, RunLengthBits(length));
+}
+
+// Calls make(block, class) for each block that the step makes, and marks it.
+template <typename Make>
+void ReadRuns(Level& level, BitReader& bits, uint8_t marks, uint32_t classes, Make&& make)
+{
+    uint32_t left = 0, which = 0;
+    for (size_t block = 0; block < level.marks.size(); ++block)
+    {
+        if (level.marks[block] & marks)
+            continue;
+        if (!left)
+        {
+            left = ReadRunLength(bits);
+            which = bits.Read(1);
+            if (which && classes == 2)
+                which += bits.Read(1);
+        }
+        --left;
+        if (which)
+        {
+            make(block, which);
+            level.marks[block] |= marks;
+        }
+    }
+}
+
+// ---- Decoding ------------------------------------------------------------------------------------------------------
+
+void DecodeSteps(Level& level, uint32_t flags, BitReader& bits)
+{
+    if (flags & MIRRORED_BORDERS && level.CanMirrorBorders())
+        MarkBorders(level);
+    if (flags & CLEAR_BLOCKS && level.format == IMG_DXT1)
+        ReadRuns(level, bits, ALL_DONE, 1, [&](size_t block, uint32_t) { level.SetColor(block, CLEAR_COLOR_PART); });
+    if (flags & UNIFORM_ALPHA4 && level.HasAlpha4())
+    {
+        const ImgDxtAlphaPart uniform = bits.Read(4) * EACH_NIBBLE;
+        ReadRuns(level, bits, ALPHA_DONE, 2,
+                 [&](size_t block, uint32_t which)
+                 { level.SetAlpha(block, which == 2 ? uniform : IMG_DXT_ALPHA4_CLEAR); });
+    }
+    if (flags & UNIFORM_ALPHA8 && level.HasAlpha8())
+    {
+        const ImgDxtAlphaPart uniform = ImgDxtUniformAlphaBlock(bits.Read(8));
+        ReadRuns(level, bits, ALPHA_DONE, 2,
+                 [&](size_t block, uint32_t which) { level.SetAlpha(block, which == 2 ? uniform : 0); });
+    }
+    if (flags & UNIFORM_COLOR && level.HasColorPart())
+    {
+        const ImgDxtColorPart uniform = ImgDxtSolidBlock(bits.Read(24), level.format == IMG_DXT1);
+        ReadRuns(level, bits, COLOR_DONE, 1, [&](size_t block, uint32_t) { level.SetColor(block, uniform); });
+    }
+}
+
+// Fills one field of all blocks whose mark is clear. Whole words that the plane lacks are 0.
+template <typename Field>
+void ReadPlane(Level& level, uint8_t mark, ImgFileBytes& planes, Field&& field, size_t fieldBytes)
+{
+    for (size_t block = 0; block < level.marks.size(); ++block)
+    {
+        if (level.marks[block] & mark)
+            continue;
+        const size_t bytes = std::min(fieldBytes, planes.size());
+        uint64_t value = 0;
+        if (bytes == fieldBytes) [[likely]]
+            std::memcpy(field(block), planes.data(), fieldBytes);
+        else
+        {
+            std::memcpy(&value, planes.data(), bytes / 4 * 4);
+            std::memcpy(field(block), &value, fieldBytes);
+        }
+        planes = planes.subspan(bytes);
+    }
+}
+
+void DecodeLevel(Level& level, uint32_t flags, ImgFileBytes body)
+{
+    size_t planesAt = 0;
+    if (flags)
+    {
+        BitReader bits(body);
+        DecodeSteps(level, flags, bits);
+        planesAt = bits.NextWord();
+    }
+    ImgFileBytes planes = ImgFilePart(body, planesAt);
+    if (level.HasAlphaPart())
+        ReadPlane(
+            level, ALPHA_DONE, planes, [&](size_t block) { return level.AlphaBytes(block); }, PART_BYTES);
+    if (level.HasColorPart())
+    {
+        ReadPlane(
+            level, COLOR_DONE, planes, [&](size_t block) { return level.ColorBytes(block); }, 4);
+        ReadPlane(
+            level, COLOR_DONE, planes, [&](size_t block) { return level.ColorBytes(block) + 4; }, 4);
+    }
+    if (flags & MIRRORED_BORDERS && level.CanMirrorBorders())
+        FillBorders(level);
+}
+
+// ---- Encoding ------------------------------------------------------------------------------------------------------
+
+// What a step would make: the class of each block, and the value that they share.
+struct Step
+{
+    StepFlags flag;
+    uint8_t marks;
+    uint32_t classCount;
+    uint32_t value;
+    uint32_t valueBits;
+    std::vector<uint8_t> classes;     // of the blocks whose marks are clear, in order
+};
+
+uint32_t ClassBits(const Step& step, uint32_t which)
+{
+    return which && step.classCount == 2 ? 2 : 1;
+}
+
+template <typename Take>
+void ForRuns(const Step& step, Take&& take)
+{
+    for (size_t start = 0, end; start < step.classes.size(); start = end)
+    {
+        for (end = start + 1;
+             end < step.classes.size() && end - start < LONGEST_RUN && step.classes[end] == step.classes[start]; ++end)
+        {
+        }
+        take(static_cast<uint32_t>(end - start), step.classes[start]);
+    }
+}
+
+// Applies a step when it takes less than it saves.
+void ApplyStep(Level& level, const Step& step, BitWriter& bits, uint32_t& flags)
+{
+    constexpr size_t SAVED_BITS = 64;
+    size_t cost = step.valueBits, saving = 0;
+    ForRuns(step,
+            [&](uint32_t length, uint32_t which)
+            {
+                cost += RunLengthBits(length) + ClassBits(step, which);
+                saving += which ? length * SAVED_BITS : 0;
+            });
+    if (cost >= saving)
+        return;
+
+    flags |= step.flag;
+    bits.Write(step.value, step.valueBits);
+    ForRuns(step,
+            [&](uint32_t length, uint32_t which)
+            {
+                WriteRunLength(bits, length);
+                bits.Write(which == 0                           ? 0
+                           : which == 1 && step.classCount == 2 ? 2
+                           : step.classCount == 2               ? 3
+                                                                : 1,
+                           ClassBits(step, which));
+            });
+    auto which = step.classes.begin();
+    for (uint8_t& marks : level.marks)
+        if (!(marks & step.marks) && *which++)
+            marks |= step.marks;
+}
+
+// Calls see(block) for each block whose part is still to be made.
+template <typename See>
+void ForOpenBlocks(const Level& level, uint8_t marks, See&& see)
+{
+    for (size_t block = 0; block < level.marks.size(); ++block)
+        if (!(level.marks[block] & marks))
+            see(block);
+}
+
+Step FindClearBlocks(Level& level)
+{
+    Step step = {CLEAR_BLOCKS, ALL_DONE, 1, 0, 0, {}};
+    ForOpenBlocks(level, step.marks,
+                  [&](size_t block)
+                  {
+                      const ImgDxtColorPart part = level.Color(block);
+                      step.classes.push_back(part.indices == 0xFFFFFFFF && !part.IsFourColor());
+                  });
+    return step;
+}
+
+constexpr uint32_t NOT_UNIFORM = 256;
+
+uint32_t UniformAlpha4(ImgDxtAlphaPart part)
+{
+    return part == (part & 15) * EACH_NIBBLE ? static_cast<uint32_t>(part & 15) : NOT_UNIFORM;
+}
+
+uint32_t UniformAlpha8(ImgDxtAlphaPart part)
+{
+    constexpr uint64_t ALL_1 = 0x249249249249;
+    const uint64_t codes = part >> 16;
+    if (codes != (codes & 7) * ALL_1)
+        return NOT_UNIFORM;
+    uint32_t palette[8];
+    ImgBltDxtAlphaPalette(palette, part);
+    return palette[codes & 7];
+}
+
+// Class 1 is clear all over; class 2 has the alpha that most other uniform blocks have.
+Step FindUniformAlpha(Level& level)
+{
+    const bool isAlpha4 = level.HasAlpha4();
+    Step step = {isAlpha4 ? UNIFORM_ALPHA4 : UNIFORM_ALPHA8, ALPHA_DONE, 2, 0, isAlpha4 ? 4u : 8u, {}};
+    std::vector<uint32_t> alphas;
+    size_t counts[NOT_UNIFORM + 1] = {}, most = 0;
+    ForOpenBlocks(level, step.marks,
+                  [&](size_t block)
+                  {
+                      const ImgDxtAlphaPart part = level.Alpha(block);
+                      const uint32_t alpha = isAlpha4 ? UniformAlpha4(part) : UniformAlpha8(part);
+                      alphas.push_back(alpha);
+                      if (alpha && alpha != NOT_UNIFORM && ++counts[alpha] > most)
+                      {
+                          most = counts[alpha];
+                          step.value = alpha;
+                      }
+                  });
+    for (const uint32_t alpha : alphas)
+        step.classes.push_back(alpha == 0 ? 1 : alpha == step.value ? 2 : 0);
+    return step;
+}
+
+constexpr uint32_t NO_COLOR = 0xFFFFFFFF;
+
+uint32_t UniformColor(ImgDxtColorPart part)
+{
+    const uint32_t index = part.indices & 3;
+    if (part.indices != index * 0x55555555)
+        return NO_COLOR;
+    uint32_t palette[4];
+    ImgBltDxtColorPalette(palette, part, false);
+    return ImgAlphaOf(palette[index]) ? palette[index] & 0xFFFFFF : NO_COLOR;
+}
+
+// Class 1 has the colour that most uniform blocks have. What is written is the colour that decodes to itself.
+Step FindUniformColor(Level& level)
+{
+    Step step = {UNIFORM_COLOR, COLOR_DONE, 1, 0, 24, {}};
+    std::vector<uint32_t> colors, sorted;
+    ForOpenBlocks(level, step.marks,
+                  [&](size_t block)
+                  {
+                      colors.push_back(UniformColor(level.Color(block)));
+                      if (colors.back() != NO_COLOR)
+                          sorted.push_back(colors.back());
+                  });
+    std::sort(sorted.begin(), sorted.end());
+    size_t most = 0;
+    for (auto start = sorted.begin(), end = start; start != sorted.end(); start = end)
+    {
+        end = std::upper_bound(start, sorted.end(), *start);
+        if (static_cast<size_t>(end - start) > most)
+        {
+            most = static_cast<size_t>(end - start);
+            step.value = *start;
+        }
+    }
+    for (const uint32_t color : colors)
+        step.classes.push_back(most && color == step.value);
+
+    const bool isDxt1 = level.format == IMG_DXT1;
+    for (uint32_t color = NO_COLOR; most && color != step.value;)
+    {
+        color = step.value;
+        step.value = UniformColor(ImgDxtSolidBlock(color, isDxt1));
+    }
+    return step;
+}
+
+void EncodeLevel(Level& level, bool mirrorBorders, Array<uint8_t>& out)
+{
+    uint32_t flags = 0;
+    BitWriter bits;
+    if (mirrorBorders)
+    {
+        MarkBorders(level);
+        flags = MIRRORED_BORDERS;
+    }
+    if (level.format == IMG_DXT1)
+        ApplyStep(level, FindClearBlocks(level), bits, flags);
+    if (level.HasAlpha4() || level.HasAlpha8())
+        ApplyStep(level, FindUniformAlpha(level), bits, flags);
+    if (level.HasColorPart())
+        ApplyStep(level, FindUniformColor(level), bits, flags);
+
+    size_t alphaCount = 0, colorCount = 0;
+    for (const uint8_t marks : level.marks)
+    {
+        alphaCount += level.HasAlphaPart() && !(marks & ALPHA_DONE);
+        colorCount += level.HasColorPart() && !(marks & COLOR_DONE);
+    }
+    const size_t stepBytes = bits.Words().size() * 4;
+    const size_t recordBytes = RECORD_HEADER_BYTES + stepBytes + (alphaCount + colorCount) * PART_BYTES;
+    const size_t start = out.Count();
+    out.Resize(start + recordBytes);
+    uint8_t* record = out.Data() + start;
+    ImgFilePut(record, 0, static_cast<uint32_t>(recordBytes));
+    ImgFilePut(record, 4, flags);
+    std::copy_n(bits.Words().data(), bits.Words().size(), reinterpret_cast<uint32_t*>(record + RECORD_HEADER_BYTES));
+
+    uint8_t* alphas = record + RECORD_HEADER_BYTES + stepBytes;
+    uint8_t* ends = alphas + alphaCount * PART_BYTES;
+    uint8_t* indexes = ends + colorCount * 4;
+    for (size_t block = 0; block < level.marks.size(); ++block)
+    {
+        if (level.HasAlphaPart() && !(level.marks[block] & ALPHA_DONE))
+        {
+            std::memcpy(alphas, level.AlphaBytes(block), PART_BYTES);
+            alphas += PART_BYTES;
+        }
+        if (level.HasColorPart() && !(level.marks[block] & COLOR_DONE))
+        {
+            std::memcpy(ends, level.ColorBytes(block), 4);
+            std::memcpy(indexes, level.ColorBytes(block) + 4, 4);
+            ends += 4;
+            indexes += 4;
+        }
+    }
+}
+}
+
+bool ImgAtexProbe(ImgFileBytes file, ImgView& image)
+{
+    const ImgFileFields fields(file);
+    const uint32_t magic = fields.U32(0);
+    const auto code = std::find(std::begin(FORMAT_CODES), std::end(FORMAT_CODES), fields.U32(4));
+    if (file.size() < HEADER_BYTES + RECORD_HEADER_BYTES || (magic != IMG_ATEX_MAGIC && magic != IMG_ATTX_MAGIC) ||
+        code == std::end(FORMAT_CODES))
+        return false;
+    image.format = static_cast<ImgPixelFormat>(IMG_DXT1 + (code - FORMAT_CODES));
+    image.size = {fields.U16(8), fields.U16(10)};
+    image.levelCount = 0;
+    if (!ImgCheckSize(image.format, image.size, file.size()))
+        return false;
+
+    for (size_t at = HEADER_BYTES; at < file.size() && image.levelCount < LevelLimit(image.size); ++image.levelCount)
+    {
+        const uint32_t bytes = fields.U32(at);
+        if (file.size() - at < RECORD_HEADER_BYTES || bytes <= RECORD_HEADER_BYTES || bytes > file.size() - at ||
+            fields.U32(at + 4) > ALL_STEPS)
+            return false;
+        at += bytes;
+    }
+    return true;
+}
+
+bool ImgAtexDecode(ImgFileBytes file, const ImgView& image, uint32_t* palette)
+{
+    if (!ED_CHECK(!palette))
+        return false;
+    const ImgFileFields fields(file);
+    size_t at = HEADER_BYTES;
+    for (uint32_t i = 0; i < image.levelCount; ++i)
+    {
+        const uint32_t bytes = fields.U32(at);
+        if (at > file.size() || bytes <= RECORD_HEADER_BYTES || bytes > file.size() - at)
+            return false;
+        Level level(image, i);
+        DecodeLevel(level, fields.U32(at + 4), ImgFilePart(file, at + RECORD_HEADER_BYTES, at + bytes));
+        at += bytes;
+    }
+    return true;
+}
+
+bool ImgAtexWrite(const ImgView& image, uint32_t magic, Array<uint8_t>& out)
+{
+    if (!(ImgFmtGetFlags(image.format) & IMG_FMT_BLOCK) || image.size.width > UINT16_MAX ||
+        image.size.height > UINT16_MAX || !image.levelCount)
+        return false;
+    uint8_t* header = ImgFileAppend(out, HEADER_BYTES);
+    ImgFilePut(header, 0, magic);
+    ImgFilePut(header, 4, FORMAT_CODES[image.format - IMG_DXT1]);
+    ImgFilePut(header, 8, static_cast<uint16_t>(image.size.width));
+    ImgFilePut(header, 10, static_cast<uint16_t>(image.size.height));
+    for (uint32_t i = 0; i < image.levelCount; ++i)
+    {
+        Level level(image, i);
+        EncodeLevel(level, magic == IMG_ATTX_MAGIC && i == 0 && level.CanMirrorBorders(), out);
+    }
+    return true;
+}
+
+bool ImgAtexWriteAtex(const ImgView& image, Array<uint8_t>& out)
+{
+    return ImgAtexWrite(image, IMG_ATEX_MAGIC, out);
+}
+
+bool ImgAtexWriteAttx(const ImgView& image, Array<uint8_t>& out)
+{
+    return ImgAtexWrite(image, IMG_ATTX_MAGIC, out);
+}
+
+// ---- Expansion -----------------------------------------------------------------------------------------------------
+
+struct ImgAtexBloatState
+{
+    ImgView image;     // as decoded; it has room for the full chain
+    ImgView argb;      // the same as ARGB 8888, where the missing levels are made
+    uint32_t fullCount;
+    uint32_t nextToMake;
+    uint32_t nextToConvert;
+
+    explicit ImgAtexBloatState(const ImgView& decoded)
+        : image(decoded), fullCount(GrImageCountLevels(decoded.size)), nextToMake(decoded.levelCount),
+          nextToConvert(decoded.levelCount)
+    {
+    }
+    ~ImgAtexBloatState()
+    {
+        GrImageFree(image.levels);
+        GrImageFree(argb.levels);
+    }
+
+    // Does the next piece of work; false when only the writing is left.
+    bool Advance();
+};
+
+namespace
+{
+// One level of an image as an image of its own.
+ImgView LevelOf(const ImgView& image, uint32_t level)
+{
+    return {image.levels + level, nullptr, image.format, ImgLevelSize(image.size, level), 1};
+}
+}
+
+bool ImgAtexBloatState::Advance()
+{
+    if (!argb.levels)
+    {
+        argb = {GrImageAlloc(IMG_ARGB_8888, image.size), nullptr, IMG_ARGB_8888, image.size, fullCount};
+        GrImageBlt(argb, image, image.levelCount);
+    }
+    else if (nextToMake < fullCount)
+    {
+        GrImageResize(LevelOf(argb, nextToMake), LevelOf(argb, nextToMake - 1), GR_IMAGE_FILTER_CRISP);
+        ++nextToMake;
+    }
+    else if (nextToConvert < fullCount)
+    {
+        GrImageBlt(LevelOf(image, nextToConvert), LevelOf(argb, nextToConvert), 1);
+        ++nextToConvert;
+    }
+    else
+        return false;
+    return true;
+}
+
+bool ImgAtexBloat(ImgFileBytes file, Array<uint8_t>& out, ImgAtexBloatState** slot)
+{
+    ImgAtexBloatState* state = slot ? *slot : nullptr;
+    if (!state)
+    {
+        ImgView decoded;
+        if (!GrImageDecode(file, decoded))
+            return false;
+        state = new ImgAtexBloatState(decoded);
+        if (slot)
+        {
+            *slot = state;
+            return true;
+        }
+    }
+
+    while (state->Advance())
+        if (slot)
+            return true;
+    state->image.levelCount = state->fullCount;
+    const bool written = GrImageEncode(out, u"atex", state->image);
+    delete state;
+    if (slot)
+        *slot = nullptr;
+    return written;
+}

@@ -1,0 +1,294 @@
+#include "Graphics/Image/ImgFileInt.h"
+#include "Graphics/Image/ImgPal.h"
+#include "Graphics/Image/ImgPixel.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace
+{
+constexpr size_t HEADER_BYTES = 18;
+constexpr size_t FOOTER_BYTES = 26;
+constexpr char SIGNATURE[] = "TRUEVISION-XFILE.";     // with its 0 it ends the footer
+
+// Places in the file.
+enum Field : size_t
+{
+    ID_LENGTH = 0,
+    MAP_TYPE = 1,
+    IMAGE_TYPE = 2,
+    MAP_FIRST = 3,
+    MAP_LENGTH = 5,
+    MAP_BITS = 7,
+    WIDTH = 12,
+    HEIGHT = 14,
+    DEPTH = 16,
+    DESCRIPTOR = 17
+};
+
+enum ImageType : uint32_t
+{
+    MAPPED = 1,
+    COLOR = 2,
+    GREY = 3,
+    TYPE_BITS = 7,
+    RUNS = 8
+};
+
+constexpr uint32_t RIGHT_TO_LEFT = 0x10, TOP_DOWN = 0x20, ALPHA_DEPTH = 0x0F;
+constexpr uint32_t LONGEST_PACKET = 128;
+constexpr uint32_t BLACK = 0xFF000000;
+
+struct Header
+{
+    explicit Header(ImgFileBytes file)
+    {
+        const ImgFileFields fields(file);
+        type = fields.U8(IMAGE_TYPE) & TYPE_BITS;
+        hasRuns = fields.U8(IMAGE_TYPE) & RUNS;
+        hasMap = fields.U8(MAP_TYPE) & 1;
+        mapFirst = fields.U16(MAP_FIRST);
+        mapLength = hasMap ? fields.U16(MAP_LENGTH) : 0;
+        mapBits = fields.U8(MAP_BITS);
+        size = {fields.U16(WIDTH), fields.U16(HEIGHT)};
+        depth = fields.U8(DEPTH);
+        descriptor = fields.U8(DESCRIPTOR);
+        mapStart = HEADER_BYTES + fields.U8(ID_LENGTH);
+        pixelStart = mapStart + size_t{mapLength} * ((mapBits + 7) / 8);
+    }
+
+    // IMG_FORMAT_NONE for files of other kinds.
+    ImgPixelFormat Format() const
+    {
+        if (type == MAPPED)
+            return hasMap && depth == 8 ? IMG_P_8 : IMG_FORMAT_NONE;
+        if (depth == 8 && (type == COLOR || type == GREY))
+            return (descriptor & ALPHA_DEPTH) == 8 ? IMG_A_8 : IMG_L_8;
+        if (type != COLOR)
+            return IMG_FORMAT_NONE;
+        switch (depth)
+        {
+        case 32:
+            return IMG_ARGB_8888;
+        case 24:
+            return IMG_RGB_888;
+        case 16:
+            return descriptor ? IMG_ARGB_1555 : IMG_RGB_555;
+        case 15:
+            return IMG_RGB_555;
+        default:
+            return IMG_FORMAT_NONE;
+        }
+    }
+
+    bool HasGoodMap() const
+    {
+        return !hasMap || (mapLength && mapFirst + mapLength <= IMG_PALETTE_SIZE &&
+                           (mapBits == 15 || mapBits == 16 || mapBits == 24 || mapBits == 32));
+    }
+
+    uint32_t type, mapFirst, mapLength, mapBits, depth, descriptor;
+    bool hasRuns, hasMap;
+    ImgSize size;
+    size_t mapStart, pixelStart;
+};
+
+// Where the footer and what it points at begin; the file's end when it has none.
+struct Footer
+{
+    explicit Footer(ImgFileBytes file) : start(file.size())
+    {
+        if (file.size() <= FOOTER_BYTES)
+            return;
+        const size_t signature = file.size() - sizeof(SIGNATURE);
+        const auto upper = [](uint8_t c) { return c >= 'a' && c <= 'z' ? c - 32 : c; };
+        for (size_t i = 0; i < sizeof(SIGNATURE); ++i)
+            if (upper(file[signature + i]) != SIGNATURE[i])
+                return;
+        exists = true;
+        start = file.size() - FOOTER_BYTES;
+        const ImgFileFields fields(file);
+        extension = fields.U32(start);
+        developer = fields.U32(start + 4);
+    }
+
+    size_t PixelEnd() const { return std::min({start, extension ? extension : start, developer ? developer : start}); }
+
+    bool exists = false;
+    size_t start, extension = 0, developer = 0;
+};
+
+void ReadPalette(const Header& header, ImgFileBytes file, uint32_t* palette)
+{
+    std::fill_n(palette, IMG_PALETTE_SIZE, BLACK);
+    const ImgFileFields fields(file);
+    const size_t bytes = (header.mapBits + 7) / 8;
+    for (uint32_t i = 0; i < header.mapLength && header.mapFirst + i < IMG_PALETTE_SIZE; ++i)
+    {
+        const uint32_t raw = fields.U32(header.mapStart + i * bytes);
+        uint32_t& color = palette[header.mapFirst + i];
+        switch (header.mapBits)
+        {
+        case 15:
+            color = ImgPixel<IMG_RGB_555>::Expand(raw & 0x7FFF);
+            break;
+        case 16:
+            color = ImgPixel<IMG_ARGB_1555>::Expand(raw & 0xFFFF);
+            break;
+        case 24:
+            color = raw | BLACK;
+            break;
+        default:
+            color = raw;
+        }
+    }
+}
+
+// Calls take(start, count, equal) for each packet that the pixels are best written as.
+template <typename Take>
+void ForPackets(const std::vector<uint32_t>& pixels, Take&& take)
+{
+    size_t literals = 0;
+    for (size_t at = 0; at < pixels.size();)
+    {
+        size_t run = 1;
+        while (run < LONGEST_PACKET && at + run < pixels.size() && pixels[at + run] == pixels[at])
+            ++run;
+        if (run > 1 || literals == LONGEST_PACKET)
+        {
+            if (literals)
+                take(at - literals, literals, false);
+            literals = 0;
+        }
+        if (run > 1)
+        {
+            take(at, run, true);
+            at += run;
+        }
+        else
+        {
+            ++literals;
+            ++at;
+        }
+    }
+    if (literals)
+        take(pixels.size() - literals, literals, false);
+}
+}
+
+bool ImgTgaProbe(ImgFileBytes file, ImgView& image)
+{
+    if (file.size() < HEADER_BYTES)
+        return false;
+    const Header header(file);
+    image.format = header.Format();
+    image.size = header.size;
+    image.levelCount = 1;
+    if (image.format == IMG_FORMAT_NONE || !header.HasGoodMap() || !ImgCheckSize(image.format, image.size, file.size()))
+        return false;
+
+    const size_t needed =
+        header.pixelStart + (header.hasRuns ? 0 : size_t{ImgCalcLevelBytes(image.format, image.size, 0)});
+    const Footer footer(file);
+    const auto fits = [&](size_t offset) { return !offset || (offset >= needed && offset <= file.size()); };
+    return needed <= footer.start && fits(footer.extension) && fits(footer.developer);
+}
+
+bool ImgTgaDecode(ImgFileBytes file, const ImgView& image, uint32_t* palette)
+{
+    const Header header(file);
+    if (palette)
+        ReadPalette(header, file, palette);
+
+    const size_t pixelBytes = ImgFmtGetBlockBytes(image.format);
+    const size_t count = size_t{image.size.width} * image.size.height;
+    ImgFileStream stream(ImgFilePart(file, header.pixelStart, Footer(file).PixelEnd()));
+    uint8_t pixel[4] = {};
+    const auto readPixel = [&] { std::generate_n(pixel, pixelBytes, [&] { return stream.Next(); }); };
+    uint32_t left = 0;     // pixels of the packet
+    bool repeats = false;
+    for (size_t i = 0; i < count; ++i)
+    {
+        if (header.hasRuns && !left)
+        {
+            const uint32_t packet = stream.Next();
+            repeats = packet >= LONGEST_PACKET;
+            left = packet % LONGEST_PACKET + 1;
+            if (repeats)
+                readPixel();
+        }
+        if (!repeats)
+            readPixel();
+        if (left)
+            --left;
+        const size_t column = i % image.size.width, row = i / image.size.width;
+        const size_t x = header.descriptor & RIGHT_TO_LEFT ? image.size.width - 1 - column : column;
+        const size_t y = header.descriptor & TOP_DOWN ? row : image.size.height - 1 - row;
+        std::memcpy(image.levels[0] + (y * image.size.width + x) * pixelBytes, pixel, pixelBytes);
+    }
+    return true;
+}
+
+bool ImgTgaWrite(const ImgView& image, Array<uint8_t>& out)
+{
+    constexpr ImgPixelFormat WRITABLE[] = {IMG_ARGB_8888, IMG_ARGB_1555, IMG_RGB_888, IMG_RGB_555,
+                                           IMG_L_8,       IMG_A_8,       IMG_P_8};
+    if (image.levelCount != 1 ||
+        std::find(std::begin(WRITABLE), std::end(WRITABLE), image.format) == std::end(WRITABLE))
+        return false;
+    const size_t pixelBytes = ImgFmtGetBlockBytes(image.format);
+    const bool isMapped = image.format == IMG_P_8;
+
+    const size_t start = out.Count();
+    uint8_t* header = ImgFileAppend(out, HEADER_BYTES);
+    ImgFilePut(header, WIDTH, static_cast<uint16_t>(image.size.width));
+    ImgFilePut(header, HEIGHT, static_cast<uint16_t>(image.size.height));
+    header[DEPTH] = static_cast<uint8_t>(8 * pixelBytes);
+    header[IMAGE_TYPE] = isMapped ? MAPPED : pixelBytes == 1 ? GREY : COLOR;
+    header[DESCRIPTOR] = static_cast<uint8_t>(isMapped ? 8 : ImgFmtGetAlphaBits(image.format));
+    if (isMapped)
+    {
+        const size_t entryBytes = ImgPalHasAlpha(image.palette) ? 4 : 3;
+        header[MAP_TYPE] = 1;
+        header[MAP_BITS] = static_cast<uint8_t>(8 * entryBytes);
+        ImgFilePut(header, MAP_LENGTH, static_cast<uint16_t>(IMG_PALETTE_SIZE));
+        uint8_t* entries = ImgFileAppend(out, IMG_PALETTE_SIZE * entryBytes);
+        for (size_t i = 0; i < IMG_PALETTE_SIZE; ++i)
+            std::memcpy(entries + i * entryBytes, image.palette + i, entryBytes);
+    }
+
+    // From the bottom row to the top one.
+    std::vector<uint32_t> pixels;
+    for (size_t y = image.size.height; y-- > 0;)
+        for (size_t x = 0; x < image.size.width; ++x)
+        {
+            uint32_t pixel = 0;
+            std::memcpy(&pixel, image.levels[0] + (y * image.size.width + x) * pixelBytes, pixelBytes);
+            pixels.push_back(pixel);
+        }
+
+    size_t packed = 0;
+    ForPackets(pixels, [&](size_t, size_t count, bool equal) { packed += 1 + pixelBytes * (equal ? 1 : count); });
+    const auto put = [&](size_t first, size_t count)
+    {
+        uint8_t* bytes = ImgFileAppend(out, count * pixelBytes);
+        for (size_t i = 0; i < count; ++i)
+            std::memcpy(bytes + i * pixelBytes, &pixels[first + i], pixelBytes);
+    };
+    if (packed < pixels.size() * pixelBytes)
+    {
+        out[start + IMAGE_TYPE] |= RUNS;
+        ForPackets(pixels,
+                   [&](size_t first, size_t count, bool equal)
+                   {
+                       out.Add(static_cast<uint8_t>(count - 1 + (equal ? LONGEST_PACKET : 0)));
+                       put(first, equal ? 1 : count);
+                   });
+    }
+    else
+        put(0, pixels.size());
+
+    uint8_t* footer = ImgFileAppend(out, FOOTER_BYTES);
+    std::memcpy(footer + FOOTER_BYTES - sizeof(SIGNATURE), SIGNATURE, sizeof(SIGNATURE));
+    return true;
+}
