@@ -53,16 +53,26 @@ protected:
         return std::system(("cd " + m_folder.string() + " && convert " + arguments).c_str()) == 0;
     }
 
-    // The pixels of a file as the other side reads it.
-    std::vector<uint32_t> ReadThere(const std::string& name, size_t count, bool hasAlpha = true) const
+    // A file, and how the other side is asked to read it.
+    struct Reading
     {
-        std::vector<uint32_t> pixels(count);
-        EXPECT_TRUE(Convert(name + "[0] -auto-orient " + (hasAlpha ? "" : "-alpha opaque") + " -depth 8 bgra:pixels"))
-            << name;
+        std::string name;
+        std::string options = "";
+    };
+
+    // The pixels of files as the other side reads them. One call for all: it takes long to start.
+    std::vector<std::vector<uint32_t>> ReadThere(const std::vector<Reading>& files, size_t pixelsEach) const
+    {
+        std::string arguments;
+        for (const Reading& file : files)
+            arguments += "'(' " + file.name + "'[0]' -auto-orient " + file.options + " ')' ";
+        EXPECT_TRUE(Convert(arguments + "-depth 8 bgra:pixels"));
         const Bytes bytes = Load("pixels");
-        EXPECT_EQ(bytes.size(), count * 4) << name;
-        std::memcpy(pixels.data(), bytes.data(), std::min(bytes.size(), count * 4));
-        return pixels;
+        EXPECT_EQ(bytes.size(), files.size() * pixelsEach * 4);
+        std::vector<std::vector<uint32_t>> all(files.size(), std::vector<uint32_t>(pixelsEach));
+        for (size_t i = 0; i < files.size() && (i + 1) * pixelsEach * 4 <= bytes.size(); ++i)
+            std::memcpy(all[i].data(), bytes.data() + i * pixelsEach * 4, pixelsEach * 4);
+        return all;
     }
 
 private:
@@ -107,24 +117,39 @@ TEST_F(Exchange, OurFilesAreReadElsewhere)
         {"pcx", {IMG_RGB_888, IMG_L_8, IMG_P_8}},
         {"dcx", {IMG_RGB_888}},
     };
+    struct Case
+    {
+        std::string what;
+        std::vector<uint32_t> wanted;
+        int miss;
+    };
+    std::vector<Case> cases;
+    std::vector<Reading> files;
     for (const auto& kind : kinds)
         for (const ImgPixelFormat format : kind.formats)
         {
-            SCOPED_TRACE(std::string(kind.extension) + " " + Name(format));
+            const std::string extension = kind.extension;
             TestImage image(format, {32, 12});
             image.Draw(1);
             if (image.view.palette)
                 const_cast<uint32_t*>(image.view.palette)[7] = 0xFF112233;
-            const std::string name =
-                std::string(kind.extension) == "rle" ? "image.bmp" : "image." + std::string(kind.extension);
-            Save(name, Encode(image.view, kind.extension));
+            files.push_back({std::to_string(files.size()) + "." + (extension == "rle" ? "bmp" : extension)});
+            Save(files.back().name, Encode(image.view, extension));
+
             // Without layers, a fourth channel of a PSD file is not taken for alpha there.
-            const bool isPsd = name == "image.psd", hasAlpha = ImgFmtGetFlags(format) & IMG_FMT_ALPHA && !isPsd;
-            auto wanted = ToArgb(image.view);
-            for (uint32_t& pixel : wanted)
+            const bool isPsd = extension == "psd";
+            if (isPsd || !(ImgFmtGetFlags(format) & IMG_FMT_ALPHA))
+                files.back().options = "-alpha opaque";
+            cases.push_back({extension + " " + Name(format), ToArgb(image.view), kind.miss});
+            for (uint32_t& pixel : cases.back().wanted)
                 pixel |= isPsd ? 0xFF000000 : 0;
-            ExpectSame(wanted, ReadThere(name, wanted.size(), hasAlpha), kind.miss);
         }
+    const auto read = ReadThere(files, 32 * 12);
+    for (size_t i = 0; i < cases.size(); ++i)
+    {
+        SCOPED_TRACE(cases[i].what);
+        ExpectSame(cases[i].wanted, read[i], cases[i].miss);
+    }
 }
 
 TEST_F(Exchange, FilesFromElsewhereAreRead)
@@ -141,7 +166,7 @@ TEST_F(Exchange, FilesFromElsewhereAreRead)
         {"d.bmp", "-alpha off -type TrueColor -define bmp:format=bmp3", IMG_RGB_888},
         {"e.bmp", "-alpha off -colors 200 -type Palette -compress none -define bmp:format=bmp3", IMG_P_8},
         {"f.bmp", "-alpha off -colors 200 -type Palette -compress RLE -define bmp:format=bmp3", IMG_P_8},
-        {"g.bmp", "", IMG_ARGB_8888},
+        {"g.bmp", "-compress none -define bmp:format=bmp4", IMG_ARGB_8888},
         {"h.tga", "-orient TopLeft", IMG_ARGB_8888},
         {"i.tga", "-orient TopLeft -alpha off -type TrueColor -compress RLE", IMG_RGB_888},
         {"j.tga", "-orient BottomLeft -flip -alpha off -colorspace Gray -type GrayScale", IMG_L_8},
@@ -156,18 +181,26 @@ TEST_F(Exchange, FilesFromElsewhereAreRead)
     TestImage source(IMG_ARGB_8888, {32, 12});
     source.Draw(2);
     Save("source", source.Level());
+    std::string arguments = "-size 32x12 -depth 8 bgra:source ";
+    std::vector<Reading> names;
     for (const auto& file : files)
     {
-        SCOPED_TRACE(std::string(file.name) + " " + file.options);
-        ASSERT_TRUE(Convert(std::string("-size 32x12 -depth 8 bgra:source ") + file.options + " " + file.name));
-        const Bytes bytes = Load(file.name);
+        arguments += std::string("'(' +clone ") + file.options + " -write " + file.name + " +delete ')' ";
+        names.push_back({file.name});
+    }
+    ASSERT_TRUE(Convert(arguments + "null:"));
+    const auto wanted = ReadThere(names, 32 * 12);
+    for (size_t i = 0; i < names.size(); ++i)
+    {
+        SCOPED_TRACE(std::string(files[i].name) + " " + files[i].options);
+        const Bytes bytes = Load(files[i].name);
         ImgView read;
         ASSERT_TRUE(GrImageDecode(bytes, read, GrImageWant::PALETTE));
-        EXPECT_EQ(Name(read.format), Name(file.format));
+        EXPECT_EQ(Name(read.format), Name(files[i].format));
         ASSERT_EQ(read.size, source.view.size);
-        const auto wanted = ReadThere(file.name, source.Bytes() / 4), got = ToArgb(read);
+        const auto got = ToArgb(read);
         GrImageFree(read.levels);
-        ExpectSame(wanted, got, ImgFmtGetFlags(read.format) & IMG_FMT_BLOCK ? 3 : 0, file.name[0] == 'l');
+        ExpectSame(wanted[i], got, ImgFmtGetFlags(read.format) & IMG_FMT_BLOCK ? 3 : 0, files[i].name[0] == 'l');
     }
 }
 
@@ -179,7 +212,7 @@ TEST_F(Exchange, JpegKeepsAPhotographNearlyAsItIs)
     ASSERT_EQ(pixels.size(), photo.Bytes());
     std::memcpy(photo.view.levels[0], pixels.data(), pixels.size());
     Save("rose.jpg", Encode(photo.view, "JPG"));
-    const auto got = ReadThere("rose.jpg", pixels.size() / 4);
+    const auto got = ReadThere({{"rose.jpg"}}, pixels.size() / 4)[0];
     double squares = 0;
     for (size_t i = 0; i < got.size(); ++i)
         for (uint32_t shift = 0; shift < 24; shift += 8)
