@@ -3,7 +3,7 @@
 #include "Base/rtl/Array.h"
 #include "Graphics/Image/GrImage.h"
 
-// The input is an image file of any kind. What can be read is looked at whole, and written again.
+// The input is an image file of any kind. What can be read is written again, which looks at every pixel.
 void FuzzOne(std::span<const uint8_t> input)
 {
     ImgView image, described;
@@ -11,12 +11,6 @@ void FuzzOne(std::span<const uint8_t> input)
     GrImageDecode(input, described, GrImageWant::NOTHING);
     if (readable)
     {
-        uint64_t sum = 0;
-        for (uint32_t level = 0; level < image.levelCount; ++level)
-            for (uint64_t i = 0; i < ImgCalcLevelBytes(image.format, image.size, level); ++i)
-                sum += image.levels[level][i];
-        static volatile uint64_t s_seen;
-        s_seen = sum;
         Array<uint8_t> out;
         for (const char16_t* name : {u"atex", u"dds", u"tga", u"rle", u"pcx"})
             GrImageEncode(out, name, image);

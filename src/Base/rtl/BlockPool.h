@@ -9,6 +9,7 @@
 #include <array>
 #include <new>
 #include <string_view>
+#include <type_traits>
 #include <utility>
 
 #ifdef __SANITIZE_ADDRESS__
@@ -46,7 +47,10 @@ public:
     template <typename... Args>
     T* New(Args&&... args)
     {
-        return ::new (Take()) T(std::forward<Args>(args)...);
+        if constexpr (std::is_constructible_v<T, Args...>)
+            return ::new (Take()) T(std::forward<Args>(args)...);
+        else
+            return ::new (Take()) T{std::forward<Args>(args)...};
     }
 
     void Delete(T* object)

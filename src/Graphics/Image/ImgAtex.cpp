@@ -1,6 +1,7 @@
 #include "Graphics/Image/ImgAtex.h"
 
 #include "Base/Error/Check.h"
+#include "Base/rtl/Mem.h"
 #include "Graphics/Image/GrImage.h"
 #include "Graphics/Image/ImgChannel.h"
 #include "Graphics/Image/ImgDxt.h"
@@ -270,7 +271,7 @@ void ReadPlane(Level& level, uint8_t mark, ImgFileBytes& planes, Field&& field, 
             std::memcpy(field(block), planes.data(), fieldBytes);
         else
         {
-            std::memcpy(&value, planes.data(), bytes / 4 * 4);
+            MemCopy(&value, planes.data(), bytes / 4 * 4);
             std::memcpy(field(block), &value, fieldBytes);
         }
         planes = planes.subspan(bytes);

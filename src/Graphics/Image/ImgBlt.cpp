@@ -43,8 +43,7 @@ class Conversion
 {
 public:
     Conversion(const ImgView& to, const ImgView& from, uint32_t mode, ImgSize largest)
-        : m_to(to), m_from(from), m_toPalette(HasPalette(to) ? to.palette : nullptr),
-          m_fromPalette(HasPalette(from) ? from.palette : nullptr)
+        : m_toPalette(HasPalette(to) ? to.palette : nullptr), m_fromPalette(HasPalette(from) ? from.palette : nullptr)
     {
         if (!ED_CHECK(m_toPalette || !HasPalette(to)) || !ED_CHECK(m_fromPalette || !HasPalette(from)))
             return;
@@ -72,8 +71,6 @@ public:
     }
 
 private:
-    const ImgView& m_to;
-    const ImgView& m_from;
     const uint32_t* m_toPalette;
     const uint32_t* m_fromPalette;
     ImgBltSteps m_steps = {};
