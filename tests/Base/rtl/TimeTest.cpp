@@ -1,0 +1,61 @@
+#include "Base/rtl/Time.h"
+
+#include "Base/rtl/Prop.h"
+#include "Support/CheckRecorder.h"
+
+#include <gtest/gtest.h>
+
+#include <ctime>
+
+TEST(Time, CountsFromTheClientsEpoch)
+{
+    constexpr int64_t EPOCH_UNIX = 978307200;     // 2001-01-01 00:00 UTC
+    const int64_t before = std::time(nullptr) - EPOCH_UNIX;
+    const int64_t seconds = TimeGetSeconds();
+    const int64_t after = std::time(nullptr) - EPOCH_UNIX;
+    EXPECT_TRUE(seconds >= before && seconds <= after) << seconds;
+    EXPECT_EQ(TimeSecondsToFileTime(0), TIME_EPOCH_FILE_TIME);
+}
+
+TEST(Time, ContextsReadTheirOwnClocks)
+{
+    PropContext* context = PropContextCreate(0);
+    PropSetContext(context);
+    TimeUseContextClocks(true);
+    TimeSetVirtual(0xFFFFFFF0, TimeSecondsToFileTime(86400));
+    EXPECT_EQ(TimeGetSeconds(), 86400u);
+    EXPECT_EQ(TimeGetMinutes(), 1440u);
+    TimeAdvance(60000);
+    EXPECT_EQ(TimeGetMs(), 0xFFFFFFF0 + 60000);
+    EXPECT_EQ(TimeGetMinutes(), 1441u);
+    {
+        CheckRecorder checks;
+        TimeSetVirtual(1, 1);     // set once only
+        EXPECT_EQ(checks.Take(), 1u);
+    }
+    PropSetContext(nullptr);
+    EXPECT_GT(TimeGetFileTime(), TimeSecondsToFileTime(700'000'000));     // no clock of its own: the real one
+    TimeUseContextClocks(false);
+    PropContextDestroy(context);
+}
+
+TEST(Time, NamesSpansByTheLargestUnit)
+{
+    const struct
+    {
+        uint32_t seconds;
+        TimeUnit unit;
+        uint32_t count;
+    } cases[] = {
+        {0, TimeUnit::SECONDS, 0},      {59, TimeUnit::SECONDS, 59},      {60, TimeUnit::MINUTES, 1},
+        {3599, TimeUnit::MINUTES, 59},  {3600, TimeUnit::HOURS, 1},       {86399, TimeUnit::HOURS, 23},
+        {86400, TimeUnit::DAYS, 1},     {604800, TimeUnit::WEEKS, 1},     {2629743, TimeUnit::WEEKS, 4},
+        {2629744, TimeUnit::MONTHS, 1}, {31556925, TimeUnit::MONTHS, 11}, {31556926, TimeUnit::YEARS, 1},
+    };
+    for (const auto& c : cases)
+    {
+        const TimeSpan span = TimeSpanToUnit(c.seconds);
+        EXPECT_EQ(span.unit, c.unit) << c.seconds;
+        EXPECT_EQ(span.count, c.count) << c.seconds;
+    }
+}
