@@ -17,6 +17,7 @@ using D3DCOLOR = DWORD;     // 0xAARRGGBB
 constexpr HRESULT D3D_OK = 0;
 constexpr HRESULT D3DERR_OUTOFVIDEOMEMORY = static_cast<HRESULT>(0x8876017C);
 constexpr HRESULT D3DERR_DRIVERINTERNALERROR = static_cast<HRESULT>(0x88760827);
+constexpr HRESULT D3DERR_NOTFOUND = static_cast<HRESULT>(0x88760866);
 constexpr HRESULT D3DERR_DEVICELOST = static_cast<HRESULT>(0x88760868);
 constexpr HRESULT D3DERR_DEVICENOTRESET = static_cast<HRESULT>(0x88760869);
 constexpr HRESULT D3DERR_NOTAVAILABLE = static_cast<HRESULT>(0x8876086A);
@@ -519,7 +520,6 @@ struct D3DMATERIAL9
 enum D3DLIGHTTYPE : DWORD
 {
     D3DLIGHT_POINT = 1,
-    D3DLIGHT_SPOT = 2,
     D3DLIGHT_DIRECTIONAL = 3,
 };
 
@@ -532,12 +532,9 @@ struct D3DLIGHT9
     D3DVECTOR Position;
     D3DVECTOR Direction;
     float Range;
-    float Falloff;
     float Attenuation0;
     float Attenuation1;
     float Attenuation2;
-    float Theta;
-    float Phi;
 };
 
 // Vertices and primitives

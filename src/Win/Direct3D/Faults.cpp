@@ -1,12 +1,89 @@
-#include "Base/Error/Check.h"
-#include "Win/Direct3DFaults.h"
+#include "Win/Direct3D/Faults.h"
 
-void GfxFailNext(GfxCall, HRESULT, int, int)
+#include <array>
+#include <cstdio>
+#include <cstdlib>
+#include <string_view>
+
+bool g_gfxFaultsDue = false;
+
+namespace
 {
-    ED_NOT_IMPLEMENTED();
+struct Fault
+{
+    HRESULT result;
+    int count;
+    int skip;
+};
+
+constinit std::array<Fault, static_cast<size_t>(GfxCall::COUNT)> s_faults{};
+
+constexpr std::string_view NAMES[] = {
+    "CreateDevice",
+    "TestCooperativeLevel",
+    "Reset",
+    "BeginScene",
+    "Clear",
+    "Present",
+    "GetBackBuffer",
+    "SetRenderTarget",
+    "SetDepthStencilSurface",
+    "CreateRenderTarget",
+    "CreateDepthStencilSurface",
+    "CreateOffscreenPlainSurface",
+    "GetRenderTargetData",
+    "StretchRect",
+    "SetViewport",
+    "CreateTexture",
+    "CreateCubeTexture",
+    "LockTexture",
+    "CreateVertexBuffer",
+    "CreateIndexBuffer",
+    "LockBuffer",
+    "CreateVertexDeclaration",
+    "CreateVertexShader",
+    "CreatePixelShader",
+    "SetState",
+    "Draw",
+};
+static_assert(std::size(NAMES) == static_cast<size_t>(GfxCall::COUNT));
+}
+
+void GfxFailNext(GfxCall call, HRESULT result, int count, int skip)
+{
+    s_faults[static_cast<size_t>(call)] = {result, count, skip};
+    g_gfxFaultsDue = true;
 }
 
 void GfxFailNothing()
 {
-    ED_NOT_IMPLEMENTED();
+    s_faults = {};
+    g_gfxFaultsDue = false;
+}
+
+void GfxFailFromEnvironment()
+{
+    const char* text = std::getenv("KY_D3D_FAIL");
+    char name[64];
+    unsigned result = 0;
+    int count = 1, skip = 0;
+    if (!text || std::sscanf(text, "%63[^:]:%i:%d:%d", name, reinterpret_cast<int*>(&result), &count, &skip) < 2)
+        return;
+    for (size_t i = 0; i < std::size(NAMES); ++i)
+        if (NAMES[i] == name)
+            GfxFailNext(static_cast<GfxCall>(i), static_cast<HRESULT>(result), count, skip);
+}
+
+HRESULT GfxTakeFault(GfxCall call)
+{
+    Fault& fault = s_faults[static_cast<size_t>(call)];
+    if (fault.count == 0)
+        return D3D_OK;
+    if (fault.skip > 0)
+    {
+        --fault.skip;
+        return D3D_OK;
+    }
+    --fault.count;
+    return fault.result;
 }

@@ -1,9 +1,195 @@
-#include "Win/Direct3D9.h"
+#include "Win/Direct3D/Device.h"
+#include "Win/WindowInt.h"
 
-#include "Base/Error/Check.h"
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <iterator>
 
-IDirect3D9* Direct3DCreate9(UINT)
+namespace
 {
-    ED_NOT_IMPLEMENTED();
-    return nullptr;
+// A full-screen picture is stretched to the screen, so it can have any of these sizes that the screen holds.
+constexpr SIZE MODES[] = {{640, 480},   {800, 600},   {1024, 768},  {1280, 720},  {1280, 800},
+                          {1280, 1024}, {1366, 768},  {1440, 900},  {1600, 900},  {1600, 1200},
+                          {1680, 1050}, {1920, 1080}, {1920, 1200}, {2560, 1440}, {3840, 2160}};
+constexpr UINT REFRESH_RATE = 60;
+
+constexpr DWORD FILTERS = D3DPTFILTERCAPS_MINFPOINT | D3DPTFILTERCAPS_MINFLINEAR | D3DPTFILTERCAPS_MIPFPOINT |
+                          D3DPTFILTERCAPS_MIPFLINEAR | D3DPTFILTERCAPS_MAGFPOINT | D3DPTFILTERCAPS_MAGFLINEAR;
+
+// What a screen can be set to: true colours, or 16 bits a pixel.
+bool ScreenFormat(D3DFORMAT format)
+{
+    return format == D3DFMT_X8R8G8B8 || format == D3DFMT_R5G6B5;
+}
+
+class Root final : public IDirect3D9, public GfxCounted
+{
+public:
+    // Holds the video system, so that the screen's size is known as long as anyone can ask for it.
+    explicit Root(GlLimits limits) : m_limits(std::move(limits)), m_video(WinVideoStart())
+    {
+        const SIZE screen = Screen();
+        std::ranges::copy_if(MODES, std::back_inserter(m_modes),
+                             [&](const SIZE& mode)
+                             { return mode.cx <= screen.cx && mode.cy <= screen.cy && !Same(mode, screen); });
+        m_modes.push_back(screen);
+    }
+    ~Root() override
+    {
+        if (m_video)
+            WinVideoStop();
+    }
+
+    ULONG AddRef() override { return AddOutside(); }
+    ULONG Release() override { return DropOutside(); }
+
+    UINT GetAdapterCount() override { return 1; }
+
+    HRESULT GetAdapterIdentifier(UINT adapter, DWORD, D3DADAPTER_IDENTIFIER9* identifier) override
+    {
+        if (adapter != 0 || !identifier)
+            return D3DERR_INVALIDCALL;
+        // No vendor and no device: drivers of other makes have faults that this one lacks.
+        *identifier = {};
+        std::strncpy(identifier->Driver, "OpenGL", sizeof identifier->Driver - 1);
+        std::strncpy(identifier->DeviceName, "\\\\.\\DISPLAY1", sizeof identifier->DeviceName - 1);
+        std::strncpy(identifier->Description, m_limits.renderer.c_str(), sizeof identifier->Description - 1);
+        return D3D_OK;
+    }
+
+    UINT GetAdapterModeCount(UINT adapter, D3DFORMAT format) override
+    {
+        return adapter == 0 && ScreenFormat(format) ? static_cast<UINT>(m_modes.size()) : 0;
+    }
+
+    HRESULT EnumAdapterModes(UINT adapter, D3DFORMAT format, UINT mode, D3DDISPLAYMODE* out) override
+    {
+        if (!out || mode >= GetAdapterModeCount(adapter, format))
+            return D3DERR_INVALIDCALL;
+        *out = {static_cast<UINT>(m_modes[mode].cx), static_cast<UINT>(m_modes[mode].cy), REFRESH_RATE, format};
+        return D3D_OK;
+    }
+
+    HRESULT GetAdapterDisplayMode(UINT adapter, D3DDISPLAYMODE* mode) override
+    {
+        if (adapter != 0 || !mode)
+            return D3DERR_INVALIDCALL;
+        const SIZE screen = Screen();
+        *mode = {static_cast<UINT>(screen.cx), static_cast<UINT>(screen.cy), REFRESH_RATE, D3DFMT_X8R8G8B8};
+        return D3D_OK;
+    }
+
+    HRESULT GetDeviceCaps(UINT adapter, D3DDEVTYPE type, D3DCAPS9* caps) override
+    {
+        if (adapter != 0 || !caps)
+            return D3DERR_INVALIDCALL;
+        if (type != D3DDEVTYPE_HAL)
+            return D3DERR_NOTAVAILABLE;
+        const bool anisotropic = m_limits.anisotropy > 1;
+        *caps = {
+            .DeviceType = type,
+            .AdapterOrdinal = adapter,
+            .Caps2 = D3DCAPS2_FULLSCREENGAMMA | D3DCAPS2_CANRENDERWINDOWED,
+            .DevCaps = D3DDEVCAPS_HWRASTERIZATION | D3DDEVCAPS_HWTRANSFORMANDLIGHT,
+            .TextureCaps = D3DPTEXTURECAPS_CUBEMAP,
+            .TextureFilterCaps = FILTERS | (anisotropic ? D3DPTFILTERCAPS_MINFANISOTROPIC : 0),
+            .CubeTextureFilterCaps = FILTERS,
+            .MaxTextureWidth = static_cast<DWORD>(m_limits.textureSize),
+            .MaxTextureHeight = static_cast<DWORD>(m_limits.textureSize),
+            .MaxAnisotropy = static_cast<DWORD>(m_limits.anisotropy),
+            .MaxTextureBlendStages = GFX_STAGES,
+            .MaxSimultaneousTextures = GFX_STAGES,
+            .MaxUserClipPlanes = 6,
+            .VertexProcessingCaps = 0,
+            .VertexShaderVersion = D3DVS_VERSION(1, 1),
+            .MaxVertexShaderConst = SHD_MAX_VERTEX_CONSTANTS,
+            .PixelShaderVersion = D3DPS_VERSION(1, 3),
+        };
+        return D3D_OK;
+    }
+
+    HRESULT CheckDeviceFormat(UINT adapter, D3DDEVTYPE type, D3DFORMAT adapterFormat, DWORD usage,
+                              D3DRESOURCETYPE resource, D3DFORMAT format) override
+    {
+        if (adapter != 0)
+            return D3DERR_INVALIDCALL;
+        const GfxFormat* known = GfxFindFormat(format);
+        if (type != D3DDEVTYPE_HAL || !ScreenFormat(adapterFormat) || !known)
+            return D3DERR_NOTAVAILABLE;
+        const bool target = usage & D3DUSAGE_RENDERTARGET;
+        const bool good = resource == D3DRTYPE_SURFACE
+                              ? (usage & D3DUSAGE_DEPTHSTENCIL ? known->Depth() : known->surface != 0)
+                              : known->texture && (!target || known->target);
+        return good ? D3D_OK : D3DERR_NOTAVAILABLE;
+    }
+
+    HRESULT CheckDepthStencilMatch(UINT adapter, D3DDEVTYPE type, D3DFORMAT adapterFormat, D3DFORMAT targetFormat,
+                                   D3DFORMAT depthFormat) override
+    {
+        if (adapter != 0)
+            return D3DERR_INVALIDCALL;
+        const GfxFormat* target = GfxFindFormat(targetFormat);
+        const GfxFormat* depth = GfxFindFormat(depthFormat);
+        const bool good = type == D3DDEVTYPE_HAL && ScreenFormat(adapterFormat) && target && target->surface &&
+                          !target->Depth() && depth && depth->Depth();
+        return good ? D3D_OK : D3DERR_NOTAVAILABLE;
+    }
+
+    HRESULT CheckDeviceMultiSampleType(UINT adapter, D3DDEVTYPE type, D3DFORMAT format, BOOL,
+                                       D3DMULTISAMPLE_TYPE multisample, DWORD* qualityLevels) override
+    {
+        if (adapter != 0 || multisample > 16)
+            return D3DERR_INVALIDCALL;
+        const GfxFormat* known = GfxFindFormat(format);
+        const DWORD most = static_cast<DWORD>(std::min(m_limits.samples, 4));
+        if (type != D3DDEVTYPE_HAL || !known || !known->surface || multisample > most ||
+            (multisample == D3DMULTISAMPLE_NONMASKABLE && most < 2))
+            return D3DERR_NOTAVAILABLE;
+        if (qualityLevels)
+            *qualityLevels = multisample == D3DMULTISAMPLE_NONMASKABLE ? most - 1 : 1;
+        return D3D_OK;
+    }
+
+    HRESULT CreateDevice(UINT adapter, D3DDEVTYPE type, HWND focusWindow, DWORD behaviour,
+                         D3DPRESENT_PARAMETERS* parameters, IDirect3DDevice9** device) override
+    {
+        if (device)
+            *device = nullptr;
+        if (adapter != 0 || !parameters || !device)
+            return D3DERR_INVALIDCALL;
+        if (const HRESULT fault = g_gfxFaultsDue ? GfxTakeFault(GfxCall::CREATE_DEVICE) : D3D_OK)
+            return fault;
+        if (type != D3DDEVTYPE_HAL)
+            return D3DERR_NOTAVAILABLE;
+        HRESULT result = D3D_OK;
+        *device = GfxDevice::Create(focusWindow, behaviour, *parameters, result);
+        return result;
+    }
+
+private:
+    static SIZE Screen() { return {GetSystemMetrics(SM_CXSCREEN), GetSystemMetrics(SM_CYSCREEN)}; }
+    static bool Same(const SIZE& a, const SIZE& b) { return a.cx == b.cx && a.cy == b.cy; }
+
+    const GlLimits m_limits;
+    const bool m_video;
+    std::vector<SIZE> m_modes;
+};
+}
+
+IDirect3D9* Direct3DCreate9(UINT sdkVersion)
+{
+    if (sdkVersion != D3D_SDK_VERSION)
+        return nullptr;
+    std::string missing;
+    const std::unique_ptr<GlContext> context = GlContext::Create(missing);
+    if (!context)
+    {
+        std::fprintf(stderr, "Direct3D: %s\n", missing.c_str());
+        return nullptr;
+    }
+    GfxFailFromEnvironment();
+    auto* root = new Root(context->Limits());
+    root->AddRef();
+    return root;
 }

@@ -1,0 +1,29 @@
+// Pixel formats: what stands behind each Direct3D format in OpenGL.
+#pragma once
+
+#include "Win/Direct3D9.h"
+
+#include <epoxy/gl.h>
+
+struct GfxFormat
+{
+    D3DFORMAT format;
+    GLenum internal;     // of textures
+    GLenum surface;      // of surfaces of their own, such as the back buffer; 0: there are none
+    GLenum external;     // 0: compressed in blocks of 4 x 4
+    GLenum type;
+    BYTE bytes;     // of a pixel, or of a block
+    bool texture;
+    bool target;          // textures can be drawn into
+    GLint swizzle[4];     // what red, green, blue and alpha are read from
+
+    bool Blocks() const { return external == 0; }
+    bool Depth() const { return external == GL_DEPTH_COMPONENT || external == GL_DEPTH_STENCIL; }
+
+    // Rows and their length in memory: whole blocks, rows at multiples of four bytes.
+    UINT Pitch(UINT width) const { return Blocks() ? (width + 3) / 4 * bytes : (width * bytes + 3) & ~3u; }
+    UINT Rows(UINT height) const { return Blocks() ? (height + 3) / 4 : height; }
+};
+
+// Null for a format that isn't supported.
+const GfxFormat* GfxFindFormat(D3DFORMAT format);

@@ -1,0 +1,18 @@
+// Libraries that the client loads by name while it runs. Those that exist here are built in: loading one finds its
+// functions, and any other name is a library that this system lacks.
+#pragma once
+
+#include "Win/Types.h"
+
+using HMODULE = const struct WinLibrary*;
+
+HMODULE LoadLibraryA(const char* name);
+BOOL FreeLibrary(HMODULE library);
+
+// The function of that name, to be cast to what it is; null when the library lacks it.
+using FARPROC = void (*)();
+FARPROC GetProcAddress(HMODULE library, const char* name);
+
+// Lets a built-in library be missing, or come back, for tests. KY_WITHOUT_LIBRARIES does it for a running client:
+// names with commas between them.
+void WinHideLibrary(const char* name, bool hidden);
