@@ -1,0 +1,204 @@
+// Draws the client's fonts from a font file of the system:
+//
+//     font range FONTS HEIGHT FIRST END OUT    the glyphs of a range of characters, as the archive holds them
+//     font builtin FONTS OUT                   the font that is built into the client, as numbers for its source
+//
+// FONTS are one or more files with commas between them: a character comes from the first that has it. HEIGHT is that
+// of the cell in pixels, FIRST and END are code points (END lies behind the last one).
+//
+// The client sets letters close together, by their shapes. That suits fonts with serifs; below 18 pixels those without
+// are easier to read.
+
+#include "GlyphWriter.h"
+
+#include "Graphics/Image/ImgFmt.h"
+
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+
+#include <ft2build.h>
+#include FT_FREETYPE_H
+
+namespace
+{
+constexpr ImgSize BUILTIN_CELL = {18, 21};
+constexpr uint32_t BUILTIN_FIRST = 33, BUILTIN_END = 127;
+constexpr uint32_t MOST_WIDTH = 128;     // that a stream can hold
+
+struct Range
+{
+    uint32_t first, end;
+};
+
+// The letters that decide how large a font is drawn in its cell, so that all its ranges fit and agree.
+const std::vector<Range> ARCHIVE_LETTERS = {{33, 127}, {161, 384}, {913, 1120}};
+const std::vector<Range> BUILTIN_LETTERS = {{BUILTIN_FIRST, BUILTIN_END}};
+
+// Letters are placed by their shape, so their bitmaps end where the ink does; others keep the room around them.
+bool IsLetter(uint32_t code)
+{
+    return (code >= 65 && code <= 90) || (code >= 97 && code <= 122) || (code >= 192 && code <= 383);
+}
+
+[[noreturn]] void Fail(const std::string& what)
+{
+    std::fprintf(stderr, "font: %s\n", what.c_str());
+    std::exit(1);
+}
+
+class Font
+{
+public:
+    Font(const std::string& paths, ImgSize cell, const std::vector<Range>& letters)
+        : m_width(static_cast<int>(cell.width)), m_height(static_cast<int>(cell.height)),
+          m_hinting(m_height < 18 ? FT_LOAD_FORCE_AUTOHINT : FT_LOAD_TARGET_LIGHT)
+    {
+        if (FT_Init_FreeType(&m_library))
+            Fail("FreeType does not start");
+        for (size_t start = 0, end; start <= paths.size(); start = end + 1)
+        {
+            end = std::min(paths.find(',', start), paths.size());
+            const std::string path = paths.substr(start, end - start);
+            FT_Face face;
+            if (FT_New_Face(m_library, path.c_str(), 0, &face))
+                Fail("cannot read " + path);
+            m_faces.push_back(face);
+        }
+        FitIntoCell(letters);
+    }
+    ~Font() { FT_Done_FreeType(m_library); }
+    Font(const Font&) = delete;
+    Font& operator=(const Font&) = delete;
+
+    GlyphBitmap Draw(uint32_t code)
+    {
+        // Marks that are larger than letters are drawn smaller.
+        FT_GlyphSlot slot = Load(code, m_size);
+        for (int size = m_size - SIZE_STEP; slot && !Fits(slot) && size > 0; size -= SIZE_STEP)
+            slot = Load(code, size);
+        if (!slot)
+            return {};
+
+        const FT_Bitmap& image = slot->bitmap;
+        const int advance = static_cast<int>((slot->advance.x + 32) / 64);
+        const int inkEnd = slot->bitmap_left + static_cast<int>(image.width);
+        const int left = IsLetter(code) ? slot->bitmap_left : std::min(0, slot->bitmap_left);
+        const int right = std::max(IsLetter(code) ? inkEnd : std::max(advance, inkEnd), left + 1);
+
+        GlyphBitmap glyph;
+        glyph.top = static_cast<uint32_t>(image.rows ? m_baseline - slot->bitmap_top : 0);
+        glyph.width = static_cast<uint32_t>(right - left);
+        glyph.height = std::max(image.rows, 1u);
+        glyph.levels.assign(size_t{glyph.width} * glyph.height, 0);
+        for (uint32_t y = 0; y < image.rows; ++y)
+            for (uint32_t x = 0; x < image.width; ++x)
+                glyph.levels[y * glyph.width + static_cast<uint32_t>(slot->bitmap_left - left) + x] =
+                    LevelOf(image.buffer[static_cast<int>(y) * image.pitch + static_cast<int>(x)]);
+        return glyph;
+    }
+
+private:
+    static constexpr int SIZE_STEP = 16;     // in 64ths of a pixel
+
+    static uint8_t LevelOf(uint8_t coverage)
+    {
+        const auto distance = [&](uint8_t level) { return std::abs(level - coverage); };
+        const uint8_t* nearest = std::min_element(FntRleLevelTable, FntRleLevelTable + 16,
+                                                  [&](uint8_t a, uint8_t b) { return distance(a) < distance(b); });
+        return static_cast<uint8_t>(nearest - FntRleLevelTable);
+    }
+
+    // Null for characters that no font has.
+    FT_GlyphSlot Load(uint32_t code, int size)
+    {
+        for (const FT_Face face : m_faces)
+            if (const FT_UInt index = FT_Get_Char_Index(face, code))
+            {
+                FT_Set_Char_Size(face, 0, size, 72, 72);
+                if (!FT_Load_Glyph(face, index, FT_LOAD_RENDER | m_hinting))
+                    return face->glyph;
+            }
+        return nullptr;
+    }
+
+    bool Fits(FT_GlyphSlot slot) const
+    {
+        const int below = static_cast<int>(slot->bitmap.rows) - slot->bitmap_top;
+        const int width = std::max(slot->bitmap_left + static_cast<int>(slot->bitmap.width),
+                                   static_cast<int>((slot->advance.x + 32) / 64));
+        return slot->bitmap_top <= m_baseline && m_baseline + below <= m_height && width <= m_width;
+    }
+
+    // Finds the largest size at which no letter is cut.
+    void FitIntoCell(const std::vector<Range>& letters)
+    {
+        for (m_size = 64 * m_height; m_size > 0; m_size -= SIZE_STEP)
+        {
+            m_baseline = 0;
+            std::vector<uint32_t> codes;
+            for (const Range& range : letters)
+                for (uint32_t code = range.first; code < range.end; ++code)
+                    if (const FT_GlyphSlot slot = Load(code, m_size))
+                    {
+                        m_baseline = std::max(m_baseline, slot->bitmap_top);
+                        codes.push_back(code);
+                    }
+            if (std::all_of(codes.begin(), codes.end(), [&](uint32_t code) { return Fits(Load(code, m_size)); }))
+                return;
+        }
+        Fail("the cell is too small");
+    }
+
+    FT_Library m_library = nullptr;
+    std::vector<FT_Face> m_faces;
+    int m_width;
+    int m_height;
+    FT_Int32 m_hinting;     // small letters need whole pixels, larger ones look better without
+    int m_size = 0;         // in 64ths of a pixel
+    int m_baseline = 0;     // rows of the cell above it
+};
+
+std::vector<uint8_t> DrawRange(Font& font, uint32_t first, uint32_t end)
+{
+    GlyphWriter writer;
+    for (uint32_t code = first; code < end; ++code)
+    {
+        const GlyphBitmap glyph = font.Draw(code);
+        if (glyph.width > MOST_WIDTH || glyph.height > MOST_WIDTH)
+            Fail("character " + std::to_string(code) + " is too wide");
+        writer.Write(glyph);
+    }
+    return writer.Bytes();
+}
+
+void SaveNumbers(FILE* out, const std::vector<uint8_t>& bytes)
+{
+    for (size_t i = 0; i < bytes.size(); ++i)
+        std::fprintf(out, "0x%02X,%s", bytes[i], i % 20 == 19 || i + 1 == bytes.size() ? "\n" : " ");
+}
+}
+
+int main(int argc, char** argv)
+{
+    const bool isRange = argc == 7 && std::strcmp(argv[1], "range") == 0;
+    const bool isBuiltin = argc == 4 && std::strcmp(argv[1], "builtin") == 0;
+    if (!isRange && !isBuiltin)
+        Fail("range FONT HEIGHT FIRST END OUT, or builtin FONT OUT");
+
+    const auto number = [&](int i) { return static_cast<uint32_t>(std::strtoul(argv[i], nullptr, 0)); };
+    Font font(argv[2], isRange ? ImgSize{MOST_WIDTH, number(3)} : BUILTIN_CELL,
+              isRange ? ARCHIVE_LETTERS : BUILTIN_LETTERS);
+    const std::vector<uint8_t> bytes =
+        isRange ? DrawRange(font, number(4), number(5)) : DrawRange(font, BUILTIN_FIRST, BUILTIN_END);
+    FILE* out = std::fopen(argv[argc - 1], "wb");
+    if (!out)
+        Fail(std::string("cannot write ") + argv[argc - 1]);
+    if (isRange)
+        std::fwrite(bytes.data(), 1, bytes.size(), out);
+    else
+        SaveNumbers(out, bytes);
+    return std::fclose(out) ? 1 : 0;
+}
