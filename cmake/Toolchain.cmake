@@ -7,7 +7,8 @@ find_package(GTest REQUIRED)
 
 # Several file formats depend on exact floating-point results, so no contraction and no fast-math.
 # Frame pointers serve the call traces of crash reports.
-add_compile_options(-ffp-contract=off -fno-omit-frame-pointer -Wall -Wextra -Werror
+# gcc 12 warns of overlaps in std::string that can't happen, so -Wrestrict is off.
+add_compile_options(-ffp-contract=off -fno-omit-frame-pointer -Wall -Wextra -Werror -Wno-restrict
                     $<$<COMPILE_LANGUAGE:CXX>:-Wno-missing-field-initializers>)
 include_directories(${CMAKE_SOURCE_DIR}/src)
 

@@ -2,6 +2,7 @@
 
 #include "Base/Error/Check.h"
 #include "Base/compress/CmpDict.h"
+#include "Base/rtl/Log.h"
 
 #include <cstring>
 #include <functional>
@@ -69,5 +70,8 @@ bool CmpDecompress(std::span<uint8_t> destination, std::span<const uint8_t> sour
         StoreRaw(destination, source);
         return true;
     }
-    return source.size() < destination.size() && Decode(destination, source, reference);
+    if (source.size() < destination.size() && Decode(destination, source, reference))
+        return true;
+    LogPrint(LOG_FAILURE, "CmpDecompress(): corrupt data");
+    return false;
 }

@@ -1,0 +1,69 @@
+#include "Base/Crypt/CptApi.h"
+
+#include "Base/Crypt/CptRc4.h"
+#include "Base/Crypt/CptSha.h"
+
+namespace
+{
+constexpr uint32_t KEY_ACCESS = HandleKey("cryp");
+}
+
+class CptRc4Key : public HandleObject
+{
+public:
+    explicit CptRc4Key(std::span<const uint8_t> bytes) : cipher(bytes) {}
+
+    CptRc4 cipher;
+};
+
+CptDigest CptHash(CptAlgorithm algorithm, std::span<const uint8_t> data)
+{
+    return CptHashBuffers(algorithm, std::span(&data, 1));
+}
+
+CptDigest CptHashBuffers(CptAlgorithm algorithm, std::span<const std::span<const uint8_t>> buffers)
+{
+    if (!ED_CHECK(algorithm == CptAlgorithm::SHA1))
+        return {};
+    CptShaContext context;
+    for (const std::span<const uint8_t>& buffer : buffers)
+        context.Update(buffer);
+    return context.Final();
+}
+
+CptDigest CptStandardDigest(const CptDigest& digest)
+{
+    CptDigest turned;
+    for (size_t i = 0; i < digest.size(); ++i)
+        turned[i] = digest[i ^ 3];
+    return turned;
+}
+
+HCryptKey CptCreateKey(CptKeyType type, std::span<const uint8_t> bytes)
+{
+    if (!ED_CHECK(type == CptKeyType::RC4) || !ED_CHECK(!bytes.empty()))
+        return nullptr;
+    return HandleCreate(new CptRc4Key(bytes), "HCryptKey", KEY_ACCESS);
+}
+
+void CptCrypt(HCryptKey key, Array<uint8_t>& output, std::span<const uint8_t> input)
+{
+    CptRc4Key* const object = HandleGetObject(key, KEY_ACCESS);
+    if (!ED_CHECK(object))
+        return;
+    output.Resize(input.size());
+    object->cipher.Crypt(input, output.Data());
+}
+
+std::array<uint8_t, 20> CptDeriveKey(CptKeyType type, std::span<const uint8_t> material)
+{
+    if (!ED_CHECK(type == CptKeyType::RC4) || !ED_CHECK(!material.empty()))
+        return {};
+    // Short material is repeated; what is too long goes in once more from the start.
+    std::array<uint8_t, 20> block;
+    for (size_t i = 0; i < block.size(); ++i)
+        block[i] = material[i % material.size()];
+    for (size_t i = block.size(); i < material.size(); ++i)
+        block[i % block.size()] ^= material[i];
+    return CptRc4Mix(block);
+}
