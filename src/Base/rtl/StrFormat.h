@@ -157,7 +157,7 @@ constexpr StrArg StrArgOf()
         return StrArg::FLOAT;
     else
     {
-        static_assert(std::is_integral_v<T> || std::is_enum_v<T>, "StrPrintf takes numbers, pointers and plain text");
+        static_assert(std::is_convertible_v<T, uint64_t>, "StrPrintf takes numbers, pointers and plain text");
         return sizeof(T) > 4 ? StrArg::LONG_WORD : StrArg::WORD;
     }
 }
