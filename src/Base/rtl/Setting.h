@@ -2,5 +2,8 @@
 // keys), read once from the profile file beside the program, "Ky.ini". None of it is built into the program.
 #pragma once
 
-// The text of a setting, kept for the whole run; empty when the file lacks it.
+// The text of a setting, kept for the whole run; empty when the file lacks it. Any thread may ask.
 const char16_t* SettingGet(const char16_t* section, const char16_t* key);
+
+// Reads another file from now on, or the program's own again for null. For tests.
+void SettingUseFile(const char16_t* path);

@@ -1,0 +1,355 @@
+#include "Base/rtl/File.h"
+
+#include "Base/Error/Check.h"
+#include "Base/rtl/Prop.h"
+#include "Platform/Exe/ExeFile.h"
+#include "Platform/Os/OsPath.h"
+
+#include <atomic>
+
+static_assert(FILE_ERROR_NOT_FOUND == static_cast<uint32_t>(EXE_FILE_NOT_FOUND) &&
+              FILE_ERROR_BAD_ARCHIVE == static_cast<uint32_t>(EXE_FILE_BAD_ARCHIVE));
+
+namespace
+{
+constexpr uint32_t FILE_KEY = HandleKey("file");
+constexpr uint32_t STORAGE_ACCESS = FILE_ACCESS_READ | FILE_ACCESS_WRITE;
+static_assert(static_cast<uint32_t>(FILE_ACCESS_READ) == EXE_FILE_READ);
+static_assert(static_cast<uint32_t>(FILE_ACCESS_WRITE) == EXE_FILE_WRITE);
+
+// An encoded id: two characters that count from 256 on, and a third one for a stream that isn't the main one.
+constexpr uint32_t FIRST_CHARACTER = 256;
+constexpr uint32_t CHARACTERS = 65536 - FIRST_CHARACTER;
+constexpr uint32_t STREAM_MARK = 0x100;
+
+FileArchive* s_default = nullptr;
+
+void SetError(FileError* out, uint32_t error)
+{
+    if (out)
+        *out = static_cast<FileError>(error);
+}
+}
+
+class FileArchive : public HandleObject
+{
+public:
+    FileArchive(ExeArchiveFile* archiveFile, uint32_t openAccess) : archive(archiveFile), access(openAccess) {}
+
+    ExeArchiveFile* const archive;
+    const uint32_t access;
+
+private:
+    ~FileArchive() override
+    {
+        if (s_default == this)
+        {
+            ED_CHECK(!PropGetContext());
+            s_default = nullptr;
+        }
+        ExeFileCloseArchive(archive);
+    }
+};
+
+// A stream of an archive, or a file on a disk.
+class FileObject : public HandleObject
+{
+public:
+    explicit FileObject(uint32_t openAccess) : access(openAccess) {}
+
+    bool IsReadComplete() const
+    {
+        return archive ? ExeFileIsReadComplete(archive->archive, file, stream) : ExeFileIsPathReadComplete(osFile);
+    }
+
+    std::span<const uint8_t> Lock() const
+    {
+        uint32_t size = 0;
+        const uint8_t* data =
+            archive ? ExeFileGetData(archive->archive, file, stream, &size) : ExeFileGetPathData(osFile, &size);
+        return {data, data ? size : 0};
+    }
+
+    const uint32_t access;
+    FileArchive* archive = nullptr;     // with a reference
+    FileId file = FILE_ID_NONE;
+    uint8_t stream = 0;
+    bool isOpen = false;     // the storage layer's flag for the stream
+    ExeOsFile* osFile = nullptr;
+    std::atomic<uint32_t> locks = 0;     // contents of FileRead that are still to be freed
+
+private:
+    ~FileObject() override
+    {
+        ED_CHECK(locks == 0);
+        if (osFile)
+            ExeFileClosePath(osFile);
+        if (!archive)
+            return;
+        ExeFileClose(archive->archive, file, stream, &isOpen);
+        archive->Release();
+    }
+};
+
+namespace
+{
+FileArchive* ArchiveOf(HArchive handle)
+{
+    return handle ? HandleGetObject(handle, FILE_KEY) : s_default;
+}
+
+// The object behind a handle that was opened for this; null after a failed check.
+FileObject* ObjectWith(HFile handle, uint32_t access)
+{
+    FileObject* const object = HandleGetObject(handle, FILE_KEY);
+    return ED_CHECK(object) && ED_CHECK((object->access & access) == access) ? object : nullptr;
+}
+
+HFile OpenEntry(FileArchive* archive, FileId file, uint8_t stream, uint32_t access, FileError* error)
+{
+    SetError(error, FILE_ERROR_NO_ARCHIVE);
+    if (!ED_CHECK(archive) || !ED_CHECK(file != FILE_ID_NONE) ||
+        !ED_CHECK((access & STORAGE_ACCESS & ~archive->access) == 0))
+        return nullptr;
+
+    bool isOpen = false;
+    if (!ExeFileOpen(archive->archive, file, stream, access & STORAGE_ACCESS, &isOpen))
+    {
+        SetError(error, FILE_ERROR_NOT_FOUND);
+        return nullptr;
+    }
+    auto* const object = new FileObject(access);
+    archive->AddRef();
+    object->archive = archive;
+    object->file = file;
+    object->stream = stream;
+    object->isOpen = isOpen;
+    SetError(error, FILE_ERROR_NONE);
+    return HandleCreate(object, "HFile", FILE_KEY);
+}
+
+// False, with the error set, for a path that can't be made absolute.
+bool MakeFullPath(char16_t (&full)[PATH_SIZE], const char16_t* path, FileError* error)
+{
+    if (PathGetFull(full, path, PATH_SIZE))
+        return true;
+    SetError(error, FILE_ERROR_BAD_PATH);
+    return false;
+}
+}
+
+void FileIdToName(FileId file, uint8_t stream, char16_t (&name)[FILE_ID_NAME_SIZE])
+{
+    name[0] = 0;
+    if (!ED_CHECK(file != FILE_ID_NONE && (file - 1) / CHARACTERS < CHARACTERS))
+        return;
+    name[0] = static_cast<char16_t>((file - 1) % CHARACTERS + FIRST_CHARACTER);
+    name[1] = static_cast<char16_t>((file - 1) / CHARACTERS + FIRST_CHARACTER);
+    name[2] = stream ? static_cast<char16_t>(STREAM_MARK | stream) : u'\0';
+    name[3] = 0;
+}
+
+void FileIdToNameNoStream(FileId file, char16_t (&name)[FILE_ID_NAME_SIZE])
+{
+    FileIdToName(file, 0, name);
+}
+
+FileId FileNameToIdEx(const char16_t* name, uint8_t* stream)
+{
+    if (stream)
+        *stream = 0;
+    // A path may begin with such letters too, so the whole form must fit.
+    if (!ED_CHECK(name) || name[0] < FIRST_CHARACTER || name[1] < FIRST_CHARACTER)
+        return FILE_ID_NONE;
+    if (name[2])
+    {
+        if ((name[2] & 0xFF00) != STREAM_MARK || name[3])
+            return FILE_ID_NONE;
+        if (stream)
+            *stream = static_cast<uint8_t>(name[2]);
+    }
+    return (name[1] - FIRST_CHARACTER) * CHARACTERS + (name[0] - FIRST_CHARACTER) + 1;
+}
+
+FileId FileNameToId(const char16_t* name)
+{
+    return FileNameToIdEx(name, nullptr);
+}
+
+HFile FileOpen(const char16_t* name, uint32_t access, FileError* error)
+{
+    SetError(error, FILE_ERROR_NO_ARCHIVE);
+    if (!ED_CHECK(name))
+        return nullptr;
+    uint8_t stream;
+    if (const FileId file = FileNameToIdEx(name, &stream))
+        return OpenEntry(s_default, file, stream, access, error);
+
+    char16_t path[PATH_SIZE];
+    if (!MakeFullPath(path, name, error))
+        return nullptr;
+    ExeFileError osError = EXE_FILE_OK;
+    ExeOsFile* const osFile = ExeFileOpenPath(path, access & STORAGE_ACCESS, &osError);
+    SetError(error, osError);
+    if (!osFile)
+        return nullptr;
+    auto* const object = new FileObject(access);
+    object->osFile = osFile;
+    return HandleCreate(object, "HFile", FILE_KEY);
+}
+
+HFile FileOpenId(FileId file, uint32_t access, FileError* error)
+{
+    return OpenEntry(s_default, file, 0, access, error);
+}
+
+HFile FileOpenArchiveEntry(HArchive archive, FileId file, uint8_t stream, uint32_t access, FileError* error)
+{
+    return OpenEntry(ArchiveOf(archive), file, stream, access, error);
+}
+
+bool FileIsReadComplete(HFile file)
+{
+    const FileObject* const object = ObjectWith(file, FILE_ACCESS_READ);
+    return object && object->IsReadComplete();
+}
+
+size_t FileGetSize(HFile file)
+{
+    const FileObject* const object = ObjectWith(file, FILE_ACCESS_READ);
+    if (!object || !object->IsReadComplete())
+        return 0;
+    const std::span<const uint8_t> content = object->Lock();
+    if (content.data())
+        ExeFileReleaseData(content.data());
+    return content.size();
+}
+
+std::span<const uint8_t> FileRead(HFile file)
+{
+    FileObject* const object = ObjectWith(file, FILE_ACCESS_READ);
+    if (!object)
+        return {};
+    const std::span<const uint8_t> content = object->Lock();
+    if (content.data())
+        ++object->locks;
+    return content;
+}
+
+std::u16string_view FileReadText(HFile file)
+{
+    const std::span<const uint8_t> content = FileRead(file);
+    if (!content.data())
+        return {};
+    uint32_t length = 0;
+    const char16_t* const text = ExeFileToWideText(content.data(), static_cast<uint32_t>(content.size()), &length);
+    return {text, length};
+}
+
+void FileFreeData(HFile file, const void* data)
+{
+    FileObject* const object = ObjectWith(file, FILE_ACCESS_READ);
+    if (!object || !data || !ED_CHECK(object->locks > 0))
+        return;
+    --object->locks;
+    ExeFileReleaseData(data);
+}
+
+bool FileWrite(HFile file, const void* data, size_t size)
+{
+    FileObject* const object = ObjectWith(file, FILE_ACCESS_WRITE);
+    if (!object || !ED_CHECK(data || size == 0) || !ED_CHECK(size <= UINT32_MAX))
+        return false;
+    const auto length = static_cast<uint32_t>(size);
+    if (object->archive)
+        ExeFileWrite(object->archive->archive, object->file, object->stream, data, length, ExeFileStore::COMPRESSED,
+                     &object->isOpen);
+    else
+        ExeFileWritePath(object->osFile, data, length, object->access & FILE_ACCESS_SAFE);
+    return true;
+}
+
+bool FileDelete(const char16_t* name, FileError* error)
+{
+    SetError(error, FILE_ERROR_NO_ARCHIVE);
+    if (!ED_CHECK(name))
+        return false;
+    if (const FileId file = FileNameToId(name))
+    {
+        if (!ED_CHECK(s_default))
+            return false;
+        const bool isDeleted = ExeFileDelete(s_default->archive, file);
+        SetError(error, isDeleted ? FILE_ERROR_NONE : FILE_ERROR_NOT_FOUND);
+        return isDeleted;
+    }
+    char16_t path[PATH_SIZE];
+    if (!MakeFullPath(path, name, error))
+        return false;
+    ExeFileError osError = EXE_FILE_OK;
+    const bool isDeleted = ExeFileDeletePath(path, &osError);
+    SetError(error, osError);
+    return isDeleted;
+}
+
+HArchive FileOpenArchive(const char16_t* path, uint32_t access, FileError* error, FileProgressProc progress)
+{
+    SetError(error, FILE_ERROR_NO_ARCHIVE);
+    if (!ED_CHECK(path) || !ED_CHECK(FileNameToId(path) == FILE_ID_NONE))
+        return nullptr;
+    char16_t full[PATH_SIZE];
+    if (!MakeFullPath(full, path, error))
+        return nullptr;
+    ExeFileError osError = EXE_FILE_OK;
+    ExeArchiveFile* const archive = ExeFileOpenArchive(full, access, &osError, progress);
+    SetError(error, osError);
+    return archive ? HandleCreate(new FileArchive(archive, access), "HArchive", FILE_KEY) : nullptr;
+}
+
+void FileSetDefaultArchive(HArchive archive)
+{
+    if (ED_CHECK(!PropGetContext()))
+        s_default = archive ? HandleGetObject(archive, FILE_KEY) : nullptr;
+}
+
+bool FileArchiveDelete(HArchive archive, FileId file)
+{
+    const FileArchive* const object = ArchiveOf(archive);
+    return ED_CHECK(object) && ExeFileDelete(object->archive, file);
+}
+
+bool FileArchiveFindStream(HArchive archive, FileId file, uint8_t stream)
+{
+    const FileArchive* const object = ArchiveOf(archive);
+    return ED_CHECK(object) && ExeFileStreamExists(object->archive, file, stream);
+}
+
+bool FileArchiveFindName(HArchive archive, const char16_t* name)
+{
+    uint8_t stream;
+    const FileId file = FileNameToIdEx(name, &stream);
+    return ED_CHECK(file != FILE_ID_NONE) && FileArchiveFindStream(archive, file, stream);
+}
+
+bool FileArchiveGetLinkRange(HArchive archive, FileId file, FileId* smallest, FileId* largest)
+{
+    const FileArchive* const object = ArchiveOf(archive);
+    return ED_CHECK(object) && ExeFileGetLinkRange(object->archive, file, smallest, largest);
+}
+
+void FileArchiveSetWriteThrough(HArchive archive, bool on)
+{
+    if (const FileArchive* const object = ArchiveOf(archive); ED_CHECK(object))
+        ExeFileSetWriteThrough(object->archive, on);
+}
+
+ExeArchiveFile* FileGetBackend(HArchive archive)
+{
+    const FileArchive* const object = HandleGetObject(archive, FILE_KEY);
+    return ED_CHECK(object) ? object->archive : nullptr;
+}
+
+ExeOsFile* FileGetBackend(HFile file)
+{
+    const FileObject* const object = HandleGetObject(file, FILE_KEY);
+    return ED_CHECK(object) ? object->osFile : nullptr;
+}

@@ -1,0 +1,93 @@
+// Files, whether they lie on a disk or in the data archive, under one kind of name.
+//
+// A name is a path, or the encoded id of an archive file: two or three characters that no path begins with. Whoever
+// takes a file name can so be given a file of the archive. Opening a file for reading starts the read; FileRead waits
+// for it. Files are read and written whole.
+#pragma once
+
+#include "Base/rtl/Handle.h"
+
+#include <span>
+#include <string_view>
+
+using HFile = HandleTo<class FileObject>*;
+using HArchive = HandleTo<class FileArchive>*;
+
+enum FileAccess : uint32_t
+{
+    FILE_ACCESS_READ = 1,
+    FILE_ACCESS_WRITE = 2,
+    FILE_ACCESS_SAFE = 4     // a disk file's old content stays whole until the new one is there
+};
+
+// Why a file could not be opened or deleted.
+enum FileError : uint32_t
+{
+    FILE_ERROR_NONE = 0,
+    FILE_ERROR_NO_ARCHIVE = 1,     // or no name
+    FILE_ERROR_NOT_FOUND = 2,
+    FILE_ERROR_BAD_PATH = 3,
+    FILE_ERROR_DENIED = 4,
+    FILE_ERROR_SHARING = 5,     // somebody else has it open
+    FILE_ERROR_BAD_ARCHIVE = 6
+};
+
+// --- Encoded ids ---
+
+constexpr size_t FILE_ID_NAME_SIZE = 4;     // with the terminator
+
+void FileIdToName(FileId file, uint8_t stream, char16_t (&name)[FILE_ID_NAME_SIZE]);
+void FileIdToNameNoStream(FileId file, char16_t (&name)[FILE_ID_NAME_SIZE]);
+
+// FILE_ID_NONE, and stream 0, for a path.
+FileId FileNameToIdEx(const char16_t* name, uint8_t* stream);
+FileId FileNameToId(const char16_t* name);
+
+// --- Files. Null when the file can't be opened; the caller closes the handle with HandleClose. ---
+
+HFile FileOpen(const char16_t* name, uint32_t access, FileError* error = nullptr);
+HFile FileOpenId(FileId file, uint32_t access, FileError* error = nullptr);
+
+// Whether the read that the opening started has finished.
+bool FileIsReadComplete(HFile file);
+
+// The size of the content; 0 until its read has finished.
+size_t FileGetSize(HFile file);
+
+// The content, which stays where it is until FileFreeData. Empty for a damaged file; that is to be freed too.
+std::span<const uint8_t> FileRead(HFile file);
+
+// The content as wide text that begins with U+FEFF, whatever form it is stored in.
+std::u16string_view FileReadText(HFile file);
+
+void FileFreeData(HFile file, const void* data);
+
+// Replaces the whole content. False when it could not be handed over for writing.
+bool FileWrite(HFile file, const void* data, size_t size);
+
+bool FileDelete(const char16_t* name, FileError* error = nullptr);
+
+// --- Archives. Where one is asked for, null stands for the default archive. ---
+
+// Told how far the repair of a damaged archive has come.
+using FileProgressProc = void (*)(uint32_t done, uint32_t total);
+HArchive FileOpenArchive(const char16_t* path, uint32_t access, FileError* error = nullptr,
+                         FileProgressProc progress = nullptr);
+
+// Only while no module context is current. It stops being the default when its last handle and file are closed.
+void FileSetDefaultArchive(HArchive archive);
+
+HFile FileOpenArchiveEntry(HArchive archive, FileId file, uint8_t stream, uint32_t access, FileError* error = nullptr);
+bool FileArchiveDelete(HArchive archive, FileId file);
+bool FileArchiveFindStream(HArchive archive, FileId file, uint8_t stream);
+bool FileArchiveFindName(HArchive archive, const char16_t* name);
+
+// The smallest and the largest id that name the same file; false when the archive lacks it.
+bool FileArchiveGetLinkRange(HArchive archive, FileId file, FileId* smallest, FileId* largest);
+
+// Off: changes gather, and are stored together when it is turned on again.
+void FileArchiveSetWriteThrough(HArchive archive, bool on);
+
+// What a handle stands on in the storage layer; null for a file of the other kind.
+class ExeArchiveFile* FileGetBackend(HArchive archive);
+class ExeOsFile* FileGetBackend(HFile file);
