@@ -107,7 +107,7 @@ GLuint MakeGammaProgram()
 
 // --- Life
 
-GfxDevice* GfxDevice::Create(HWND focusWindow, DWORD behaviour, D3DPRESENT_PARAMETERS& parameters, HRESULT& result)
+GfxDevice* GfxDevice::Create(HWND focusWindow, D3DPRESENT_PARAMETERS& parameters, HRESULT& result)
 {
     std::string missing;
     std::unique_ptr<GlContext> gl = GlContext::Create(missing);
@@ -118,7 +118,7 @@ GfxDevice* GfxDevice::Create(HWND focusWindow, DWORD behaviour, D3DPRESENT_PARAM
         return nullptr;
     }
     const HWND window = parameters.hDeviceWindow ? parameters.hDeviceWindow : focusWindow;
-    auto* device = new GfxDevice(std::move(gl), window, behaviour);
+    auto* device = new GfxDevice(std::move(gl), window);
     device->AddRef();
     result = device->Configure(parameters);
     if (result == D3D_OK)
@@ -127,8 +127,8 @@ GfxDevice* GfxDevice::Create(HWND focusWindow, DWORD behaviour, D3DPRESENT_PARAM
     return nullptr;
 }
 
-GfxDevice::GfxDevice(std::unique_ptr<GlContext> gl, HWND window, DWORD behaviour)
-    : m_gl(std::move(gl)), m_window(window), m_behaviour(behaviour), m_programs(std::make_unique<GfxPrograms>())
+GfxDevice::GfxDevice(std::unique_ptr<GlContext> gl, HWND window)
+    : m_gl(std::move(gl)), m_window(window), m_programs(std::make_unique<GfxPrograms>())
 {
     m_gl->Use();
     glClipControl(GL_LOWER_LEFT, GL_ZERO_TO_ONE);
@@ -164,7 +164,10 @@ ULONG GfxDevice::Release()
 void GfxDevice::Unbind()
 {
     for (Sampler& sampler : m_samplers)
+    {
         sampler.texture = nullptr;
+        sampler.set = nullptr;
+    }
     m_stream = {};
     m_indices = nullptr;
     m_vertexShader = nullptr;
@@ -389,7 +392,7 @@ HRESULT GfxDevice::Clear(DWORD count, const D3DRECT* rects, DWORD flags, D3DCOLO
         buffers |= GL_STENCIL_BUFFER_BIT;
         glClearStencil(static_cast<GLint>(stencil & 0xFF));
         glStencilMask(0xFF);
-        m_held.stencil = {};
+        m_held.stencil.fill(~0u);
         m_dirty |= DIRTY_STENCIL;
     }
     const D3DRECT view = {static_cast<LONG>(m_viewport.X), static_cast<LONG>(m_viewport.Y),
@@ -479,11 +482,17 @@ void GfxDevice::ShowGamma(GLint width, GLint height)
     glBindSampler(1, 0);
     for (const GLenum state : {GL_DEPTH_TEST, GL_STENCIL_TEST, GL_BLEND, GL_CULL_FACE})
         glDisable(state);
+    for (; m_held.clipPlanes; m_held.clipPlanes &= m_held.clipPlanes - 1)
+        glDisable(GL_CLIP_DISTANCE0 + static_cast<GLenum>(std::countr_zero(m_held.clipPlanes)));
     glPolygonMode(GL_FRONT_AND_BACK, GL_FILL);
     glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
     glViewport(0, 0, width, height);
     glUseProgram(m_gammaProgram);
     glDrawArrays(GL_TRIANGLES, 0, 3);
-    m_held = {};
+
+    m_held.depth = m_held.raster = m_held.blend = m_held.colourMask = ~0u;
+    m_held.stencil.fill(~0u);
+    m_held.textures = m_held.samplers = {};
+    m_held.program = 0;
     m_dirty = DIRTY_ALL;
 }

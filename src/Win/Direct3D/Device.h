@@ -51,7 +51,7 @@ class GfxDevice final : public IDirect3DDevice9, public GfxCounted
 {
 public:
     // Null when it can't be made; the result says why.
-    static GfxDevice* Create(HWND focusWindow, DWORD behaviour, D3DPRESENT_PARAMETERS& parameters, HRESULT& result);
+    static GfxDevice* Create(HWND focusWindow, D3DPRESENT_PARAMETERS& parameters, HRESULT& result);
 
     GlContext& Gl()
     {
@@ -164,6 +164,7 @@ private:
         std::array<DWORD, GFX_SAMPLER_STATES> states{};
         std::array<DWORD, GFX_STAGE_STATES> stage{};
         GfxRef<GfxTexture> texture;
+        IDirect3DBaseTexture9* set = nullptr;     // the same, as it was given
     };
 
     struct Stream
@@ -186,7 +187,7 @@ private:
         DWORD clipPlanes = 0;
     };
 
-    GfxDevice(std::unique_ptr<GlContext> gl, HWND window, DWORD behaviour);
+    GfxDevice(std::unique_ptr<GlContext> gl, HWND window);
     ~GfxDevice() override;
 
     HRESULT Lost(HRESULT result);     // notes a lost device
@@ -197,6 +198,10 @@ private:
     void BindForCopy(GLenum kind, const GfxSurface* surface);     // GL_READ_FRAMEBUFFER or GL_DRAW_FRAMEBUFFER
     void ShowGamma(GLint width, GLint height);
 
+    [[gnu::noinline]] HRESULT ChangeRenderState(D3DRENDERSTATETYPE state, DWORD value);
+    [[gnu::noinline]] HRESULT ChangeSamplerState(DWORD sampler, D3DSAMPLERSTATETYPE state, DWORD value);
+    [[gnu::noinline]] HRESULT ChangeStageState(DWORD stage, D3DTEXTURESTAGESTATETYPE state, DWORD value);
+    [[gnu::noinline]] HRESULT ChangeTexture(DWORD stage, IDirect3DBaseTexture9* texture);
     HRESULT BeforeDraw();
     void ApplyDepth();
     void ApplyRaster();
@@ -214,7 +219,6 @@ private:
 
     std::unique_ptr<GlContext> m_gl;
     const HWND m_window;
-    const DWORD m_behaviour;
     std::unique_ptr<GfxPrograms> m_programs;
     int m_defaultObjects = 0;
 

@@ -103,13 +103,17 @@ constexpr std::array<DWORD, GFX_RENDER_STATES> GfxDevice::DirtyByState()
     return dirty;
 }
 
+// Most calls set what stands already, and the way through for them is kept short.
 HRESULT GfxDevice::SetRenderState(D3DRENDERSTATETYPE state, DWORD value)
+{
+    return state < GFX_RENDER_STATES && m_states[state] == value ? D3D_OK : ChangeRenderState(state, value);
+}
+
+HRESULT GfxDevice::ChangeRenderState(D3DRENDERSTATETYPE state, DWORD value)
 {
     static constexpr auto DIRTY = DirtyByState();
     if (state >= GFX_RENDER_STATES)
         return D3DERR_INVALIDCALL;
-    if (m_states[state] == value && !g_gfxFaultsDue)
-        return D3D_OK;
     if (const HRESULT fault = Fault(GfxCall::SET_STATE))
         return fault;
     m_states[state] = value;
@@ -119,28 +123,34 @@ HRESULT GfxDevice::SetRenderState(D3DRENDERSTATETYPE state, DWORD value)
 
 HRESULT GfxDevice::SetSamplerState(DWORD sampler, D3DSAMPLERSTATETYPE state, DWORD value)
 {
+    const bool known = sampler < GFX_STAGES && state < GFX_SAMPLER_STATES;
+    return known && m_samplers[sampler].states[state] == value ? D3D_OK : ChangeSamplerState(sampler, state, value);
+}
+
+HRESULT GfxDevice::ChangeSamplerState(DWORD sampler, D3DSAMPLERSTATETYPE state, DWORD value)
+{
     if (sampler >= GFX_STAGES || state >= GFX_SAMPLER_STATES)
         return D3DERR_INVALIDCALL;
-    DWORD& held = m_samplers[sampler].states[state];
-    if (held == value && !g_gfxFaultsDue)
-        return D3D_OK;
     if (const HRESULT fault = Fault(GfxCall::SET_STATE))
         return fault;
-    held = value;
+    m_samplers[sampler].states[state] = value;
     m_dirty |= DIRTY_TEXTURES << sampler;
     return D3D_OK;
 }
 
 HRESULT GfxDevice::SetTextureStageState(DWORD stage, D3DTEXTURESTAGESTATETYPE state, DWORD value)
 {
+    const bool known = stage < GFX_STAGES && state < GFX_STAGE_STATES;
+    return known && m_samplers[stage].stage[state] == value ? D3D_OK : ChangeStageState(stage, state, value);
+}
+
+HRESULT GfxDevice::ChangeStageState(DWORD stage, D3DTEXTURESTAGESTATETYPE state, DWORD value)
+{
     if (stage >= GFX_STAGES || state >= GFX_STAGE_STATES)
         return D3DERR_INVALIDCALL;
-    DWORD& held = m_samplers[stage].stage[state];
-    if (held == value && !g_gfxFaultsDue)
-        return D3D_OK;
     if (const HRESULT fault = Fault(GfxCall::SET_STATE))
         return fault;
-    held = value;
+    m_samplers[stage].stage[state] = value;
     const bool bump = (state >= D3DTSS_BUMPENVMAT00 && state <= D3DTSS_BUMPENVMAT11) || state == D3DTSS_BUMPENVLSCALE ||
                       state == D3DTSS_BUMPENVLOFFSET;
     m_dirty |= bump ? DIRTY_BUMP : DIRTY_PROGRAM;
@@ -149,15 +159,19 @@ HRESULT GfxDevice::SetTextureStageState(DWORD stage, D3DTEXTURESTAGESTATETYPE st
 
 HRESULT GfxDevice::SetTexture(DWORD stage, IDirect3DBaseTexture9* texture)
 {
+    return stage < GFX_STAGES && m_samplers[stage].set == texture ? D3D_OK : ChangeTexture(stage, texture);
+}
+
+HRESULT GfxDevice::ChangeTexture(DWORD stage, IDirect3DBaseTexture9* texture)
+{
     GfxTexture* known = GfxTextureOf(texture);
     if (stage >= GFX_STAGES || (known && known->Pool() == D3DPOOL_SYSTEMMEM))
         return D3DERR_INVALIDCALL;
     GfxRef<GfxTexture>& held = m_samplers[stage].texture;
-    if (held.Get() == known)
-        return D3D_OK;
     if (!held || !known || held->Cube() != known->Cube())
         m_dirty |= DIRTY_PROGRAM;
     held = known;
+    m_samplers[stage].set = texture;
     m_dirty |= DIRTY_TEXTURES << stage;
     return D3D_OK;
 }

@@ -114,7 +114,7 @@ HRESULT GfxDevice::SetDepthStencilSurface(IDirect3DSurface9* surface)
         return D3DERR_INVALIDCALL;
     m_depth = depth;
     m_targetChanged = true;
-    m_dirty |= DIRTY_RASTER;     // the depth bias is in units of the buffer's precision
+    m_dirty |= DIRTY_DEPTH | DIRTY_STENCIL | DIRTY_RASTER;     // the depth bias is in units of the buffer's precision
     return D3D_OK;
 }
 

@@ -151,8 +151,8 @@ public:
         return D3D_OK;
     }
 
-    HRESULT CreateDevice(UINT adapter, D3DDEVTYPE type, HWND focusWindow, DWORD behaviour,
-                         D3DPRESENT_PARAMETERS* parameters, IDirect3DDevice9** device) override
+    HRESULT CreateDevice(UINT adapter, D3DDEVTYPE type, HWND focusWindow, DWORD, D3DPRESENT_PARAMETERS* parameters,
+                         IDirect3DDevice9** device) override
     {
         if (device)
             *device = nullptr;
@@ -163,7 +163,7 @@ public:
         if (type != D3DDEVTYPE_HAL)
             return D3DERR_NOTAVAILABLE;
         HRESULT result = D3D_OK;
-        *device = GfxDevice::Create(focusWindow, behaviour, *parameters, result);
+        *device = GfxDevice::Create(focusWindow, *parameters, result);
         return result;
     }
 

@@ -294,6 +294,12 @@ TEST_F(PixelTest, KeepsDepthAndStencil)
     Fill(BLUE);
     EXPECT_EQ(Pixel(0, 0), BLUE);     // 7 is less than 8
     EXPECT_EQ(Pixel(8, 0), RED);
+    device->SetRenderState(D3DRS_STENCILFUNC, D3DCMP_NEVER);
+    Fill(GREEN);
+    device->Clear(0, nullptr, D3DCLEAR_STENCIL, 0, 1, 0);
+    device->SetRenderState(D3DRS_STENCILENABLE, 0);
+    Fill(GREEN);
+    EXPECT_EQ(Pixel(0, 0), GREEN);
 }
 
 TEST_F(PixelTest, CullsByTheTurnOnTheScreen)

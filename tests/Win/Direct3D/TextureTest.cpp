@@ -229,8 +229,10 @@ TEST_F(TextureTest, AreDrawnIntoCopiedAndReadBack)
     // A target without a depth buffer draws as if there were no test.
     device->SetRenderState(D3DRS_ZENABLE, 1);
     device->SetRenderState(D3DRS_ZFUNC, D3DCMP_NEVER);
-    ASSERT_EQ(device->SetDepthStencilSurface(nullptr), D3D_OK);
     device->SetTextureStageState(0, D3DTSS_COLORARG1, D3DTA_DIFFUSE);
+    Fill(GREEN);
+    EXPECT_EQ(Pixel(), BLUE);
+    ASSERT_EQ(device->SetDepthStencilSurface(nullptr), D3D_OK);
     Fill(GREEN);
     EXPECT_EQ(Pixel(), GREEN);
     EXPECT_EQ(device->Clear(0, nullptr, D3DCLEAR_ZBUFFER, 0, 1, 0), D3DERR_INVALIDCALL);
