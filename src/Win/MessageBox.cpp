@@ -26,11 +26,6 @@ std::vector<SDL_MessageBoxButtonData> Buttons(UINT type)
     }
 }
 
-bool IsUnattended()
-{
-    return getenv("KY_UNATTENDED") || (!getenv("DISPLAY") && !getenv("WAYLAND_DISPLAY"));
-}
-
 int Show(const std::string& text, const std::string& caption, UINT type)
 {
     const auto buttons = Buttons(type);
@@ -44,11 +39,16 @@ int Show(const std::string& text, const std::string& caption, UINT type)
     box.message = text.c_str();
     box.numbuttons = static_cast<int>(buttons.size());
     box.buttons = buttons.data();
-    if (IsUnattended() || SDL_ShowMessageBox(&box, &answer) != 0)
+    if (WinIsUnattended() || SDL_ShowMessageBox(&box, &answer) != 0)
         fprintf(stderr, "%s: %s\n", caption.c_str(), text.c_str());
     return answer > 0 ? answer : buttons.back().buttonid;     // closed without an answer
 }
 }     // namespace
+
+BOOL WinIsUnattended()
+{
+    return getenv("KY_UNATTENDED") || (!getenv("DISPLAY") && !getenv("WAYLAND_DISPLAY"));
+}
 
 int MessageBoxW(HWND, const WCHAR* text, const WCHAR* caption, UINT type)
 {

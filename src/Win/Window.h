@@ -369,3 +369,6 @@ constexpr int IDNO = 7;
 // standard error and answers IDOK or IDYES at once.
 int MessageBoxW(HWND owner, const WCHAR* text, const WCHAR* caption, UINT type);
 int MessageBoxA(HWND owner, const char* text, const char* caption, UINT type);
+
+// Nobody is there who could answer.
+BOOL WinIsUnattended();

@@ -1,26 +1,29 @@
 #include "Base/Error/Check.h"
 
+#include "Base/Error/EdInt.h"
+
 #include <atomic>
-#include <cstdio>
-#include <cstdlib>
 
 namespace
 {
-void ReportAndEnd(const char* expression, const char* file, int line)
-{
-    std::fprintf(stderr, "Assertion: %s\n%s(%d)\n", expression, file, line);
-    std::_Exit(1);
+constinit std::atomic<EdAssertHandler> s_handler = EdAssertReport;
+constinit thread_local EdCallerFrame t_caller = {};
 }
 
-constinit std::atomic<EdAssertHandler> s_handler = ReportAndEnd;
-}
-
-void EdAssertFailed(const char* expression, const char* file, int line)
+// Not inlined, so that the frame above is that of the failed check.
+[[gnu::noinline]] void EdAssertFailed(const char* expression, const char* file, int line)
 {
+    const auto* frame = static_cast<const uint64_t*>(__builtin_frame_address(0));
+    t_caller = {frame[1], reinterpret_cast<uint64_t>(frame + 2), frame[0]};
     s_handler.load()(expression ? expression : "", file ? file : "EdError.cpp", line);
 }
 
 EdAssertHandler EdSetAssertHandler(EdAssertHandler handler)
 {
-    return s_handler.exchange(handler ? handler : ReportAndEnd);
+    return s_handler.exchange(handler ? handler : EdAssertReport);
+}
+
+EdCallerFrame EdGetCallerFrame()
+{
+    return t_caller;
 }

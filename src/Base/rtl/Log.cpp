@@ -3,6 +3,7 @@
 #include "Base/rtl/List.h"
 #include "Base/rtl/Mem.h"
 #include "Base/rtl/Str.h"
+#include "Platform/Os/OsStr.h"
 #include "Win/Kernel.h"
 
 #include <array>
@@ -134,7 +135,7 @@ void LogPrintV(uint32_t level, const char* format, va_list args)
     char text[MAX_TEXT];
     char16_t wide[MAX_TEXT];
     StrVPrintfA(text, std::size(text), format, args);
-    StrPrintfW(wide, std::size(wide), u"%S", static_cast<const char*>(text));
+    OsStrToWide(wide, text, std::size(wide));
     LogDispatch(level, wide);
 }
 
@@ -173,7 +174,7 @@ void LogPrintOnceUnchecked(uint32_t level, uintptr_t key1, uint32_t key2, const 
     va_start(args, format);
     StrVPrintfA(text, std::size(text), format, args);
     va_end(args);
-    StrPrintfW(wide, std::size(wide), u"%S", static_cast<const char*>(text));
+    OsStrToWide(wide, text, std::size(wide));
     if (!LogSeenRecently(key1, key2, wide))
         LogDispatch(level, wide);
 }
@@ -271,7 +272,7 @@ void LogQueueClose(LogReader* reader)
     LogQueueTrim(log);
 }
 
-bool LogQueueVisitBack(bool (*visit)(void* context, const LogLine& line), void* context)
+bool LogQueueVisit(size_t mostCharacters, void (*visit)(void* context, const LogLine& line), void* context)
 {
     State& log = TheLog();
     std::unique_lock guard(log.lock, std::try_to_lock);
@@ -282,8 +283,18 @@ bool LogQueueVisitBack(bool (*visit)(void* context, const LogLine& line), void* 
     }
     if (!guard)
         return false;
+
+    Entry* first = nullptr;
     for (Entry* entry = log.queue.Last(); entry; entry = log.queue.Prev(*entry))
-        if (!IsReader(*entry) && !visit(context, {static_cast<Line*>(entry)->Text(), entry->level}))
+    {
+        const size_t length = IsReader(*entry) ? 0 : StrLenW(static_cast<Line*>(entry)->Text());
+        if (length > mostCharacters)
             break;
+        mostCharacters -= length;
+        first = entry;
+    }
+    for (Entry* entry = first; entry; entry = log.queue.Next(*entry))
+        if (!IsReader(*entry))
+            visit(context, {static_cast<Line*>(entry)->Text(), entry->level});
     return true;
 }

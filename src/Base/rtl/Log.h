@@ -77,6 +77,6 @@ LogReader* LogQueueOpen(uint32_t flags);
 LogLine LogQueueNext(LogReader* reader);
 void LogQueueClose(LogReader* reader);
 
-// For the crash report: visits the queued lines from the newest back until the visitor answers false. Takes no
-// memory. False when another thread holds the log and does not let go.
-bool LogQueueVisitBack(bool (*visit)(void* context, const LogLine& line), void* context);
+// For the crash report: visits the queued lines in order, but only the newest ones, whose texts hold at most that
+// many characters together. Takes no memory. False when another thread holds the log and does not let go.
+bool LogQueueVisit(size_t mostCharacters, void (*visit)(void* context, const LogLine& line), void* context);

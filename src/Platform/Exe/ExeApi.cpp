@@ -1,5 +1,6 @@
 #include "Platform/Exe/ExeApi.h"
 
+#include "Base/Error/EdError.h"
 #include "Platform/Os/OsPath.h"
 
 #include <array>
@@ -41,6 +42,7 @@ void ExeSetUserDir(const char16_t* path)
         return;
     StrCopyW(s_userDir, path, PATH_SIZE);
     PathCreateDirectory(s_userDir, PATH_FOLDER_CHAIN);
+    EdReportPrepare();
 }
 
 void ExeSetDefaultUserDir(const char16_t* subfolder)

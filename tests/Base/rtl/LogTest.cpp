@@ -88,15 +88,10 @@ TEST(LogQueue, EachReaderReadsFromItsPlace)
     EXPECT_EQ(ReadAll(late), u"c;");
     EXPECT_EQ(LogQueueNext(late).level, LOG_LEVELS);
 
-    std::u16string back;
-    EXPECT_TRUE(LogQueueVisitBack(
-        [](void* text, const LogLine& line)
-        {
-            static_cast<std::u16string*>(text)->append(line.text);
-            return line.text != std::u16string(u"b");
-        },
-        &back));
-    EXPECT_EQ(back, u"cb");
+    std::u16string newest;
+    EXPECT_TRUE(LogQueueVisit(
+        2, [](void* text, const LogLine& line) { static_cast<std::u16string*>(text)->append(line.text); }, &newest));
+    EXPECT_EQ(newest, u"bc");
 
     LogQueueClose(late);
     LogQueueClose(all);

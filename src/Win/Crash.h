@@ -1,0 +1,29 @@
+// Files, addresses, a time limit and a helping process for the crash report.
+//
+// These calls use no heap memory and no lock that the failing thread may hold. Paths are the host's: WinPathToHost
+// makes one from a path of the client, while the process is still sound.
+#pragma once
+
+#include "Win/Types.h"
+
+#include <cstddef>
+
+// Adds to the end of a file, or makes the file.
+bool WinAppendFile(const char* hostPath, const void* data, size_t size);
+
+// The machine's IPv4 addresses but that of the loopback, each as in a.b.c.d with a in the low byte; their count.
+size_t WinGetLocalAddresses(DWORD* addresses, size_t most);
+
+// Calls the procedure in that many milliseconds, whatever the threads do meanwhile, from a signal handler.
+// Null takes the call back.
+void WinCallLater(DWORD milliseconds, void (*procedure)());
+
+// Starts this program anew and hands it the data, one part behind the other. The new process lives on when this one
+// ends. In it, WinTakeHandedData answers them, once; null in a process that got none.
+struct WinData
+{
+    const void* bytes;
+    size_t size;
+};
+bool WinStartAnew(const WinData* parts, size_t count);
+WinData WinTakeHandedData();
