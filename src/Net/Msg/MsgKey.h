@@ -1,0 +1,24 @@
+// The public keys by which the client knows its servers. They are settings, never part of the program; whoever sets up
+// servers puts the public halves of their keys there.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+
+// What the key exchange of a message connection starts from, as both ends know it. Numbers have their lowest byte
+// first.
+struct MsgKeyBlock
+{
+    uint32_t version;     // 1, or 0 when the settings lack a part: then no connection can be made
+    uint32_t generator;
+    std::array<uint8_t, 64> prime;
+    std::array<uint8_t, 64> serverPublic;
+};
+static_assert(sizeof(MsgKeyBlock) == 136);
+
+MsgKeyBlock MsgKeyParams();
+
+// Reads a number of the settings, in hexadecimal digits as people write them, into bytes with the lowest first. False,
+// and zeros, when it is missing, zero, too large or no number.
+bool MsgKeyRead(const char16_t* name, std::span<uint8_t> bytes);
