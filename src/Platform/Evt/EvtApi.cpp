@@ -1,76 +1,549 @@
+// Event contexts: their life, their steps, and the scheduler that runs them on the workers.
 #include "Platform/Evt/EvtApi.h"
 
 #include "Base/Error/Check.h"
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Str.h"
+#include "Base/rtl/Time.h"
+#include "Platform/Evt/EvtFile.h"
+#include "Platform/Evt/EvtInt.h"
+#include "Platform/Evt/EvtOs.h"
+#include "Platform/Exe/ExeThread.h"
+#include "Platform/Exe/ExeTime.h"
+#include "Platform/Os/OsException.h"
+#include "Win/Kernel.h"
 
-void EvtRun(EvtHandler, uint32_t, const void*, const char16_t*)
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+LONG EdExceptionReport(EXCEPTION_POINTERS* exception);
+
+namespace
 {
-    ED_NOT_IMPLEMENTED();
+constexpr uint32_t MAX_POLL_DELAY_MS = 16;
+constexpr uint32_t END_AFTER_EXCEPTION_MS = 10'000;
+
+// The earliest first. Both numbers wrap, so both compare as differences.
+struct EarlierContext
+{
+    bool operator()(const EvtContext& a, const EvtContext& b) const
+    {
+        const int32_t difference = TimeDiff(a.due, b.due);
+        return difference != 0 ? difference < 0 : TimeDiff(a.sequence, b.sequence) < 0;
+    }
+};
+
+constinit ExeLock s_lock{LockRank::SCHEDULER};
+constinit PriQ<EvtContext, &EvtContext::link, EarlierContext> s_queue;
+constinit std::atomic<uint32_t> s_sequence = 0;
+constinit uint32_t s_contexts = 0;
+constinit std::atomic<bool> s_quits = false;
+constinit uint32_t s_frameInterval = 0;
+constinit EvtEndProc s_endProc = nullptr;
+
+using SchedulerGuard = std::unique_lock<ExeLock>;
+
+// Ended contexts. Other threads may still post to them, which their closed queues refuse.
+std::vector<std::unique_ptr<EvtContext>>& EndedContexts()
+{
+    static auto* const ended = new std::vector<std::unique_ptr<EvtContext>>;
+    return *ended;
 }
 
-void EvtRunPlayback(EvtHandler, const char16_t*)
+EvtContext* CurrentContext()
 {
-    ED_NOT_IMPLEMENTED();
+    return PropGet<EvtContext>(PropSlot::EVENTS);
+}
+
+// Under the scheduler lock.
+void SetDue(EvtContext& context, TimeMs due)
+{
+    const bool isQueued = context.link.IsLinked();
+    if (isQueued)
+        s_queue.Remove(context);
+    context.due = due;
+    context.sequence = ++s_sequence;
+    if (isQueued)
+        s_queue.Insert(context);
+}
+
+void QuitAll(TimeMs due)
+{
+    s_quits = true;
+    std::vector<EvtContext*> queued;
+    for (size_t i = 0; i < s_queue.Count(); ++i)
+        queued.push_back(s_queue.GetAt(i));
+    for (EvtContext* context : queued)
+        SetDue(*context, due);
+}
+
+// ------------------------------------------------------------------------------------------------ the module slot
+
+void* EvtSlotCreate()
+{
+    bool isFirst = false;
+    {
+        SchedulerGuard guard(s_lock);
+        isFirst = s_contexts++ == 0;
+    }
+    if (isFirst)
+    {
+        TimeUseContextClocks(true);
+        ExeTimerAddPollProc(EvtScheduleStep);
+    }
+    return new EvtContext;
+}
+
+void EvtSlotDestroy(void* state)
+{
+    std::unique_ptr<EvtContext> context(static_cast<EvtContext*>(state));
+    if (context->isInteractive)
+    {
+        if (s_endProc)
+            std::exchange(s_endProc, nullptr)(context.get());
+        SchedulerGuard guard(s_lock);
+        if (!s_quits)
+            QuitAll(context->frame.lastStep);
+    }
+    context->source.reset();
+    context->recording.reset();
+    context->live.Close();
+    context->playback.Close();
+    EvtFreeHandlers(*context);
+
+    bool isLast = false;
+    {
+        SchedulerGuard guard(s_lock);
+        context->link.Unlink();
+        EndedContexts().push_back(std::move(context));
+        if (!ED_CHECK(s_contexts > 0))
+            return;
+        isLast = --s_contexts == 0;
+    }
+    if (isLast)
+    {
+        ExeTimerRemovePollProc(EvtScheduleStep);
+        TimeUseContextClocks(false);
+        ExeStop();
+    }
+}
+
+const PropModule s_module(PropSlot::EVENTS, EvtSlotCreate, EvtSlotDestroy);
+
+void SaveRecording(const EvtContext& context)
+{
+    if (!context.recording || !context.recordFile[0])
+        return;
+    if (!context.recording->Save(context.recordFile))
+        LogPrint(2, "Failed to save game record '%S'", context.recordFile);
+}
+
+void EvtContextEnd(EvtContext& context)
+{
+    SaveRecording(context);
+    PropContextDestroy(context.prop);
+}
+}
+
+EvtContext* EvtContextCreate(const EvtContextSetup& setup)
+{
+    PropContext* const prop = PropContextCreate(setup.isInteractive ? uint32_t{PROP_INTERACTIVE} : 0);
+    PropContext* const former = PropGetContext();
+    PropSetContext(prop);
+    EvtContext* const context = CurrentContext();
+    context->prop = prop;
+    context->isInteractive = setup.isInteractive;
+    context->isPlayback = setup.playbackFile != nullptr;
+    context->quitsAfterPlayback = context->isPlayback;
+    context->isFastPlayback = context->isPlayback;
+    context->live.SetLive(!context->isPlayback);
+
+    const TimeMs now = TimeGetRealMs();
+    context->frame.interval = EVT_LONGEST_INTERVAL_MS;
+    context->frame.lastStep = context->playbackStart = context->due = now;
+    context->sequence = ++s_sequence;
+    if (setup.recordFile && setup.recordFile[0])
+    {
+        StrCopyW(context->recordFile, setup.recordFile, PATH_SIZE);
+        context->recording = std::make_unique<EvtRec>(setup.secret);
+    }
+    if (setup.isInteractive)
+        EvtOsReset();
+    EvtRegisterHandler(EvtType::START, setup.start, 0);
+    if (context->isPlayback)
+        context->source = EvtFile::Open(setup.playbackFile);
+    else
+    {
+        const EvtStart start{ExeTimeGetFileTime(), now, setup.payloadSize};
+        context->live.Post(EvtType::START, &start, sizeof start, setup.payload, setup.payloadSize);
+    }
+    PropSetContext(former);
+    return context;
+}
+
+bool EvtContextSchedule(EvtContext& context)
+{
+    {
+        SchedulerGuard guard(s_lock);
+        if (s_quits)
+            return false;
+        s_queue.Insert(context);
+    }
+    ExePollNow();
+    return true;
+}
+
+void EvtMakeDue(EvtContext& context, TimeMs due)
+{
+    {
+        SchedulerGuard guard(s_lock);
+        if (TimeDiff(context.due, due) <= 0)
+            return;
+        SetDue(context, due);
+    }
+    ExePollNow();
+}
+
+// ------------------------------------------------------------------------------------------------ steps
+
+namespace
+{
+template <typename Payload>
+void Dispatch(EvtContext& context, EvtType type, const Payload& payload, bool live)
+{
+    EvtDispatchNow(context, type, &payload, sizeof payload, false, live);
+}
+
+void DispatchQuit(EvtContext& context, bool live)
+{
+    EvtDispatchNow(context, EvtType::QUIT, nullptr, 0, false, live);
+}
+
+void ReplayStep(EvtContext& context)
+{
+    const bool isValid = EvtReplay(context);
+    if (!isValid)
+        context.playback.Close();
+    if (!isValid || (context.source && !context.source->Feed(context)))
+        context.source.reset();
+}
+
+// A playback that goes on as a live run takes over where the recording ended.
+void GoLive(EvtContext& context)
+{
+    if (!context.hasStarted)
+        Dispatch(context, EvtType::START, EvtStart{ExeTimeGetFileTime(), context.frame.lastStep, 0}, false);
+    if (!context.hasEndedPlayback)
+        EvtDispatchNow(context, EvtType::PLAYBACK_END, nullptr, 0, false, false);
+}
+
+void LiveStep(EvtContext& context, uint32_t elapsed, bool live)
+{
+    const bool hadStarted = context.hasStarted;
+    if (hadStarted)
+        Dispatch(context, EvtType::TICK, EvtNumber{elapsed}, live);
+    EvtDispatchQueued(context);
+    if (!hadStarted || context.hasQuit)
+        return;
+    Dispatch(context, EvtType::FRAME, EvtNumber{elapsed}, live);
+    Dispatch(context, EvtType::CHECK, context.frame.check, live);
+}
+
+// False when the context ended.
+bool EvtContextStep(EvtContext& context, TimeMs now)
+{
+    const int32_t sinceLast = TimeDiff(now, context.frame.lastStep);
+    const auto elapsed =
+        std::clamp<uint32_t>(static_cast<uint32_t>(std::max(sinceLast, 0)), 0, EVT_LONGEST_INTERVAL_MS);
+    context.frame.lastStep = now;
+    PropSetContext(context.prop);
+    if (context.isInteractive)
+        EvtPumpInput(&context.live);
+
+    const bool live = !context.isPlayback;
+    if (s_quits)
+        DispatchQuit(context, live);
+    else if (context.source || !context.playback.IsEmpty())
+        ReplayStep(context);
+    else if (context.isPlayback && context.quitsAfterPlayback)
+        DispatchQuit(context, live);
+    else
+    {
+        if (context.isPlayback)
+            GoLive(context);
+        LiveStep(context, elapsed, live);
+    }
+    if (!context.hasQuit)
+        return true;
+    EvtContextEnd(context);
+    return false;
+}
+
+bool WaitsForSignal(EvtContext& context)
+{
+    std::lock_guard guard(context.signalLock);
+    return context.waitsForSignal && !context.signals.contains(context.awaitedSignal);
+}
+
+TimeMs EvtContextNextDue(EvtContext& context)
+{
+    const TimeMs last = context.frame.lastStep;
+    if (context.isInteractive)
+        return last + s_frameInterval;
+    if (s_quits)
+        return last;
+    if (!context.waitsForTime)
+    {
+        if (WaitsForSignal(context))
+            return last + EVT_LONGEST_INTERVAL_MS;
+        if (!context.playback.IsEmpty())
+            return last;
+        if (context.source)
+            return last + EVT_LONGEST_INTERVAL_MS;
+        if (!context.live.IsEmpty())
+            return last;
+        if (const EvtTimer* timer = context.timers.First())
+            if (const int32_t left = TimeDiff(timer->due, context.time);
+                left < static_cast<int32_t>(context.frame.interval))
+                return last + static_cast<uint32_t>(std::max(left, 0));
+    }
+    return last + context.frame.interval;
+}
+
+LONG FilterStepException(EXCEPTION_POINTERS* exception)
+{
+    if (OsFilterBreakpoint(exception) == EXCEPTION_CONTINUE_EXECUTION)
+        return EXCEPTION_CONTINUE_EXECUTION;
+    return EdExceptionReport(exception);
+}
+
+// The step was left where it stood, so nothing of the game can go on. What was recorded up to here shows how it came
+// to that.
+[[noreturn]] void EndAfterException(const EvtContext& context)
+{
+    TerminateProcessWithin(END_AFTER_EXCEPTION_MS, 1);     // the step may have held any lock
+    if (context.recording && context.recordFile[0] && context.recording->Save(context.recordFile))
+        LogPrint(1, "Saved game record '%S'", context.recordFile);
+    TerminateProcess(GetCurrentProcess(), 1);
+    __builtin_unreachable();
+}
+
+struct StepCall
+{
+    EvtContext& context;
+    TimeMs now;
+    bool goesOn;
+};
+
+bool RunStep(EvtContext& context, TimeMs now)
+{
+    StepCall call{context, now, false};
+    const auto step = [](void* parameter)
+    {
+        auto* given = static_cast<StepCall*>(parameter);
+        given->goesOn = EvtContextStep(given->context, given->now);
+    };
+    if (CallGuarded(step, &call, FilterStepException) != 0)
+        EndAfterException(context);
+    return call.goesOn;
+}
+}
+
+uint32_t EvtScheduleStep(TimeMs now, uint32_t workerId)
+{
+    if (!ED_CHECK(workerId != 0))
+        return EXE_POLL_NEVER;
+    const uint32_t pass = ++s_sequence;
+    uint32_t wait = EXE_POLL_NEVER;
+    uint32_t frameWait = 0;
+    bool hasRun = false;
+    TimeMs clock = now;
+    TimeMs next = now;
+
+    SchedulerGuard guard(s_lock);
+    while (EvtContext* top = s_queue.First())
+    {
+        if (top->isInteractive && top->workerId != 0 && top->workerId != workerId)
+        {
+            wait = 1;
+            break;
+        }
+        if (top->isInteractive)
+            top->workerId = workerId;
+        clock = top->isInteractive ? now : TimeGetRealMs();
+
+        // What was queued again in this pass waits for the next one.
+        const int32_t left = TimeDiff(top->due, clock);
+        if (TimeDiff(pass, top->sequence) <= 0 || left > 0)
+        {
+            wait = top->isInteractive ? 0 : static_cast<uint32_t>(std::max(left, 0));
+            frameWait = top->isInteractive ? static_cast<uint32_t>(std::max(left, 0)) : 0;
+            break;
+        }
+        s_queue.Remove(*top);
+        guard.unlock();
+        const bool goesOn = RunStep(*top, clock);
+        guard.lock();
+        if (goesOn)
+        {
+            top->due = EvtContextNextDue(*top);
+            top->sequence = ++s_sequence;
+            s_queue.Insert(*top);
+        }
+        hasRun = true;
+        next = s_queue.First() ? s_queue.First()->due : clock + MAX_POLL_DELAY_MS;
+    }
+    guard.unlock();
+    PropSetContext(nullptr);
+
+    // The game's worker polls until the next frame is due; while there is time, it does so without haste.
+    if (!hasRun && frameWait > 1)
+        ExeSleep(1);
+    if (!hasRun)
+        return wait;
+    const int32_t untilNext = TimeDiff(next, clock);
+    return untilNext <= 0 ? 0 : std::min({wait, static_cast<uint32_t>(untilNext), MAX_POLL_DELAY_MS});
+}
+
+// ------------------------------------------------------------------------------------------------ public calls
+
+namespace
+{
+void RunMain(const EvtContextSetup& setup)
+{
+    if (!ED_CHECK(!PropGetContext()) || !ED_CHECK(setup.start))
+        return;
+    EvtContext* const context = EvtContextCreate(setup);
+    if (!EvtContextSchedule(*context))
+        EvtContextEnd(*context);
+}
+}
+
+void EvtRun(EvtHandler start, uint32_t payloadSize, const void* payload, const char16_t* recordFile,
+            EvtSecretText secret)
+{
+    RunMain({.start = start,
+             .payloadSize = payloadSize,
+             .payload = payload,
+             .recordFile = recordFile,
+             .playbackFile = nullptr,
+             .isInteractive = true,
+             .secret = secret});
+}
+
+void EvtRunPlayback(EvtHandler start, const char16_t* playbackFile)
+{
+    if (ED_CHECK(playbackFile))
+        RunMain({.start = start,
+                 .payloadSize = 0,
+                 .payload = nullptr,
+                 .recordFile = nullptr,
+                 .playbackFile = playbackFile,
+                 .isInteractive = true,
+                 .secret = {}});
 }
 
 void EvtRequestQuit()
 {
-    ED_NOT_IMPLEMENTED();
+    const EvtContext* current = CurrentContext();
+    if (current && current->isPlayback)
+        return;
+    SchedulerGuard guard(s_lock);
+    QuitAll(TimeGetRealMs());
+    if (s_contexts == 0)
+        ExeStop();
 }
 
 void EvtPostQuit()
 {
-    ED_NOT_IMPLEMENTED();
+    EvtContext* context = EvtGetContext();
+    if (!ED_CHECK(context))
+        return;
+    context->live.Post(EvtType::QUIT, nullptr, 0);
+    EvtMakeDue(*context, context->frame.lastStep);
 }
 
-void EvtSetMaxFps(uint32_t)
+void EvtShutdown()
 {
-    ED_NOT_IMPLEMENTED();
+    SchedulerGuard guard(s_lock);
+    EndedContexts().clear();
+    s_quits = false;
 }
 
-void EvtRegisterHandler(EvtType, EvtHandler, uint32_t)
+void EvtSetMaxFps(uint32_t fps)
 {
-    ED_NOT_IMPLEMENTED();
-}
-
-void EvtUnregisterHandler(EvtType, EvtHandler)
-{
-    ED_NOT_IMPLEMENTED();
+    SchedulerGuard guard(s_lock);
+    s_frameInterval = fps ? (1000 + fps - 1) / fps : 0;
 }
 
 EvtContext* EvtGetContext()
 {
-    ED_NOT_IMPLEMENTED();
-    return {};
+    return ED_CHECK(PropGetContext()) ? CurrentContext() : nullptr;
 }
 
 bool EvtIsPlayback()
 {
-    ED_NOT_IMPLEMENTED();
-    return {};
+    const EvtContext* context = EvtGetContext();
+    return ED_CHECK(context) && context->isPlayback;
 }
 
-bool EvtPost(EvtContext*, uint32_t, uint32_t, const void*, uint32_t)
+bool EvtPost(EvtContext* context, uint32_t key, uint32_t code, const void* data, uint32_t size)
 {
-    ED_NOT_IMPLEMENTED();
-    return {};
+    if (!ED_CHECK(context) || !ED_CHECK(data || size == 0))
+        return false;
+    // A playback has them from the recording.
+    if (context->isPlayback && key == 0)
+        return true;
+    const EvtApp header{key, code, size};
+    if (!context->live.Post(EvtType::APPLICATION, &header, sizeof header, data, size))
+        return false;
+    if (!context->isInteractive)
+        EvtMakeDue(*context, TimeGetRealMs());
+    return true;
 }
 
-void EvtTimerAdd(EvtTimerProc, uintptr_t, float)
+void EvtTimerAdd(EvtTimerProc proc, uintptr_t parameter, float seconds)
 {
-    ED_NOT_IMPLEMENTED();
+    EvtContext* context = EvtGetContext();
+    if (!ED_CHECK(context) || !ED_CHECK(proc))
+        return;
+    // Times that lie further apart can't be compared.
+    constexpr float MOST_MS = 2e9f;
+    const float ms = seconds * 1000.0f;
+    const uint32_t delay = ms > 0 ? static_cast<uint32_t>(std::min(ms, MOST_MS)) : 0;
+    context->timers.Add(proc, parameter, context->time, context->time + delay);
+    if (!context->isInteractive && !context->isPlayback)
+        EvtMakeDue(*context, context->timers.First()->due);
 }
 
-void EvtTimerRemove(EvtTimerProc, uintptr_t)
+void EvtTimerRemove(EvtTimerProc proc, uintptr_t parameter)
 {
-    ED_NOT_IMPLEMENTED();
+    if (EvtContext* context = EvtGetContext(); ED_CHECK(context))
+        context->timers.Remove(proc, parameter);
 }
 
-void EvtSignal(EvtContext*, uint32_t)
+void EvtSignal(EvtContext* context, uint32_t id)
 {
-    ED_NOT_IMPLEMENTED();
+    if (!ED_CHECK(context))
+        return;
+    if (!context->isPlayback)
+    {
+        context->live.Post(EvtType::SYNC_POINT, &id, sizeof id);
+        return;
+    }
+    bool isAwaited = false;
+    {
+        std::lock_guard guard(context->signalLock);
+        context->signals.insert(id);
+        isAwaited = context->waitsForSignal && context->awaitedSignal == id;
+    }
+    if (isAwaited)
+        EvtMakeDue(*context, TimeGetRealMs());
 }
 
-void EvtSetEndCallback(EvtEndProc)
+void EvtSetEndCallback(EvtEndProc proc)
 {
-    ED_NOT_IMPLEMENTED();
+    SchedulerGuard guard(s_lock);
+    s_endProc = proc;
 }

@@ -134,13 +134,24 @@ struct EvtInfo
 
 using EvtHandler = void (*)(const EvtInfo& info, const void* payload);
 
+// A text of the start payload that no record file may hold: asterisks stand in its place there.
+struct EvtSecretText
+{
+    uint32_t offset;
+    uint32_t characters;     // of its buffer
+};
+
 // Start the main context. It runs on the workers; its first event, START, goes to the start procedure and carries
 // the payload. Both return at once. With a record file everything that it handles is written there at its end.
-void EvtRun(EvtHandler start, uint32_t payloadSize, const void* payload, const char16_t* recordFile);
+void EvtRun(EvtHandler start, uint32_t payloadSize, const void* payload, const char16_t* recordFile,
+            EvtSecretText secret = {});
 void EvtRunPlayback(EvtHandler start, const char16_t* playbackFile);
 
 void EvtRequestQuit();     // all contexts, and so the process
 void EvtPostQuit();        // the current one, after the events posted before
+
+// Forgets ended contexts, which threads may still have posted to. After ExeShutdown.
+void EvtShutdown();
 
 void EvtSetMaxFps(uint32_t fps);     // 0: no limit
 

@@ -217,8 +217,11 @@ void ExeTimerAddPollProc(ExePollProc proc)
     if (!ED_CHECK(proc))
         return;
     ExeEnsureStarted();
-    std::lock_guard guard(s_pollLock);
-    s_pollProcs.Append(proc);
+    {
+        std::lock_guard guard(s_pollLock);
+        s_pollProcs.Append(proc);
+    }
+    ExePollNow();     // the workers may have found nothing to poll, and rest
 }
 
 void ExeTimerRemovePollProc(ExePollProc proc)
@@ -227,6 +230,11 @@ void ExeTimerRemovePollProc(ExePollProc proc)
     for (size_t i = 0; i < s_pollProcs.Count(); ++i)
         if (s_pollProcs[i] == proc)
             return s_pollProcs.RemoveUnordered(i);
+}
+
+void ExePollNow()
+{
+    W9xWorkersWake();
 }
 
 uint32_t ExeTimerRunPollProcs(TimeMs now, uint32_t workerId)

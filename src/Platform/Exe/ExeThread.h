@@ -49,6 +49,7 @@ constexpr uint32_t EXE_POLL_NEVER = 0xFFFFFFFF;
 using ExePollProc = uint32_t (*)(TimeMs now, uint32_t workerId);
 void ExeTimerAddPollProc(ExePollProc proc);
 void ExeTimerRemovePollProc(ExePollProc proc);
+void ExePollNow();     // has a worker run them, unless one does so already
 uint32_t ExeTimerRunPollProcs(TimeMs now, uint32_t workerId);
 
 // Whether this thread may wait for a timer's procedure to end: all may, but workers only inside poll procedures.

@@ -66,6 +66,11 @@ void W9xWorkersStart()
         s_workers[i] = ExeThreadCreate(W9xWorkerMain, reinterpret_cast<void*>(i), u"W9xWorker");
 }
 
+void W9xWorkersWake()
+{
+    SetEvent(W9xWorkGetEvent());
+}
+
 void W9xWorkersStop(uint32_t timeoutMs)
 {
     W9xWorkClose();

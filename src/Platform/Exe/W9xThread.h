@@ -7,6 +7,7 @@ class W9xFileRec;
 struct W9xFileOp;
 
 void W9xWorkersStart();
+void W9xWorkersWake();
 void W9xWorkersStop(uint32_t timeoutMs);     // after all that is queued was done
 
 // Takes a reference on the file and the operation itself, and answers its key, which is never 0.

@@ -1,19 +1,70 @@
 #include "Platform/Exe/W9xWork.h"
 
 #include "Base/Error/Check.h"
+#include "Base/rtl/List.h"
+#include "Platform/Exe/ExeLock.h"
+#include "Platform/Exe/ExeThread.h"
+#include "Platform/Exe/W9xFile.h"
 #include "Platform/Exe/W9xThread.h"
 
 #include <utility>
 
 namespace
 {
+constexpr uint32_t CLOSE_STEP_MS = 10;
+
+struct Waiter
+{
+    ListLink link;
+    HANDLE event;
+};
+
+struct W9xWorkItem
+{
+    ListLink link;     // in the pending or the active list
+    W9xFileRec* file;
+    W9xFileOp* operation;
+    uint32_t key;
+    List<Waiter, &Waiter::link> waiters;
+};
+using WorkList = List<W9xWorkItem, &W9xWorkItem::link>;
+
 constinit HANDLE s_work = nullptr;
+constinit ExeLock s_lock{LockRank::WORKER};
+constinit WorkList s_pending;
+constinit WorkList s_active;
+constinit uint32_t s_lastKey = 0;
+constinit bool s_isClosed = true;
+
+W9xWorkItem* FindItem(uint32_t key)
+{
+    for (const WorkList* list : {&s_pending, &s_active})
+        for (W9xWorkItem& item : *list)
+            if (item.key == key)
+                return &item;
+    return nullptr;
+}
+
+void W9xWorkItemFinish(W9xWorkItem* item)
+{
+    W9xFileFreeBlock(item->file, item->operation);
+    {
+        std::lock_guard guard(s_lock);
+        item->link.Unlink();
+        while (Waiter* waiter = item->waiters.PopFirst())
+            SetEvent(waiter->event);
+        W9xFileDropRef(item->file);
+    }
+    delete item;
+}
 }
 
 void W9xWorkOpen()
 {
     s_work = CreateEventW(nullptr, FALSE, FALSE, nullptr);
     ED_CHECK(s_work);
+    std::lock_guard guard(s_lock);
+    s_isClosed = false;
 }
 
 HANDLE W9xWorkGetEvent()
@@ -23,11 +74,29 @@ HANDLE W9xWorkGetEvent()
 
 bool W9xWorkRunNext()
 {
-    return false;
+    s_lock.lock();
+    W9xWorkItem* item = s_pending.PopFirst();
+    if (!item)
+    {
+        s_lock.unlock();
+        return false;
+    }
+    s_active.Append(*item);
+    W9xFileExecute(item->file, item->operation, s_lock, item->key);     // gives the lock back
+    W9xWorkItemFinish(item);
+    return true;
 }
 
 void W9xWorkClose()
 {
+    for (;; ExeSleep(CLOSE_STEP_MS))
+    {
+        std::lock_guard guard(s_lock);
+        if (!s_pending.IsEmpty() || !s_active.IsEmpty())
+            continue;
+        s_isClosed = true;
+        return;
+    }
 }
 
 void W9xWorkFree()
@@ -35,14 +104,49 @@ void W9xWorkFree()
     CloseHandle(std::exchange(s_work, nullptr));
 }
 
-uint32_t W9xFileQueue(W9xFileRec*, W9xFileOp*)
+uint32_t W9xFileQueue(W9xFileRec* file, W9xFileOp* operation)
 {
-    ED_NOT_IMPLEMENTED();
-    return 0;
+    auto* item = new W9xWorkItem{};
+    item->file = file;
+    item->operation = operation;
+    uint32_t key = 0;
+    {
+        std::lock_guard guard(s_lock);
+        if (!ED_CHECK(!s_isClosed))
+        {
+            W9xFileFreeBlock(file, operation);
+            delete item;
+            return 0;
+        }
+        W9xFileAddRef(file);
+        if (++s_lastKey == 0)
+            ++s_lastKey;
+        key = item->key = s_lastKey;
+        s_pending.Append(*item);
+    }
+    SetEvent(s_work);
+    return key;
 }
 
-bool W9xFileWait(W9xFileRec*, uint32_t, uint32_t)
+bool W9xFileWait(W9xFileRec*, uint32_t key, uint32_t timeoutMs)
 {
-    ED_NOT_IMPLEMENTED();
-    return true;
+    Waiter waiter{{}, nullptr};
+    {
+        std::lock_guard guard(s_lock);
+        W9xWorkItem* item = FindItem(key);
+        if (!item)
+            return true;
+        if (timeoutMs == 0)
+            return false;
+        waiter.event = CreateEventW(nullptr, FALSE, FALSE, nullptr);
+        item->waiters.Append(waiter);
+    }
+    const bool isDone = WaitForSingleObject(waiter.event, timeoutMs) == WAIT_OBJECT_0;
+    if (!isDone)
+    {
+        std::lock_guard guard(s_lock);
+        waiter.link.Unlink();
+    }
+    CloseHandle(waiter.event);
+    return isDone;
 }

@@ -1,0 +1,139 @@
+// The way of one event: what it does to the context, into the recording, and to the handlers.
+#include "Base/Error/Check.h"
+#include "Base/rtl/Time.h"
+#include "Platform/Evt/EvtInt.h"
+#include "Platform/Evt/EvtOs.h"
+
+#include <bit>
+
+namespace
+{
+template <typename T>
+const T& As(const void* payload)
+{
+    return *static_cast<const T*>(payload);
+}
+
+void CallHandlers(EvtHandlerList& handlers, const EvtInfo& info, const void* payload)
+{
+    // Handlers may come and go while the list is walked, so a node of our own keeps the place in it.
+    EvtHandlerNode place{};
+    handlers.Prepend(place);
+    while (!*info.consumed)
+    {
+        EvtHandlerNode* next = handlers.Next(place);
+        if (!next || !next->handler)
+            break;
+        handlers.InsertAfter(next, place);
+        next->handler(info, payload);
+    }
+}
+
+void ToHandlers(EvtContext& context, EvtType type, const void* payload, uint32_t size, bool replayed, bool live)
+{
+    if (type >= EvtType::HANDLED)
+        return;
+    bool consumed = false;
+    EvtFrame* const frame = type == EvtType::FRAME ? &context.frame : nullptr;
+    CallHandlers(context.handlers[static_cast<size_t>(type)], {type, size, replayed, live, &consumed, frame}, payload);
+}
+
+void CompareCheck(EvtContext& context, uint64_t recorded, bool live)
+{
+    if (recorded == context.frame.check)
+        return;
+    const EvtOutOfStep payload{recorded, context.frame.check};
+    ToHandlers(context, EvtType::OUT_OF_STEP, &payload, sizeof payload, false, live);
+}
+
+// What events mean for the context itself, before anybody else sees them.
+void Follow(EvtContext& context, EvtType type, const void* payload)
+{
+    switch (type)
+    {
+    case EvtType::TICK:
+        TimeAdvance(As<EvtNumber>(payload).value);
+        context.time = TimeGetMs();
+        break;
+    case EvtType::FRAME:
+        context.timers.Run(context.time);
+        context.frame.check = 0;
+        context.frame.interval = EVT_LONGEST_INTERVAL_MS;
+        break;
+    case EvtType::START:
+    {
+        const auto& start = As<EvtStart>(payload);
+        TimeSetVirtual(start.time, start.fileTime);
+        context.time = context.startTime = start.time;
+        context.hasStarted = true;
+        break;
+    }
+    case EvtType::QUIT:
+        context.hasQuit = true;
+        break;
+    case EvtType::PLAYBACK_END:
+        context.hasEndedPlayback = true;
+        break;
+    default:
+        break;
+    }
+}
+}
+
+void EvtDispatchNow(EvtContext& context, EvtType type, const void* payload, uint32_t size, bool replayed, bool live)
+{
+    EvtOsTrack(type, payload);
+    Follow(context, type, payload);
+    if (type == EvtType::CHECK)
+        CompareCheck(context, std::bit_cast<uint64_t>(As<EvtPair>(payload)), live);
+
+    if (context.recording && !context.recording->Append(type, payload, size, live))
+    {
+        context.recording.reset();
+        context.recordFile[0] = 0;
+    }
+    ToHandlers(context, type, payload, size, replayed, live);
+}
+
+void EvtDispatchQueued(EvtContext& context)
+{
+    EvtReader reader(context.live);
+    while (const EvtQueued* event = reader.Next())
+        EvtDispatchNow(context, event->Type(), event->Payload(), event->size, false, event->live);
+}
+
+// ------------------------------------------------------------------------------------------------ handlers
+
+void EvtRegisterHandler(EvtType type, EvtHandler handler, uint32_t priority)
+{
+    EvtContext* context = EvtGetContext();
+    if (!ED_CHECK(context) || !ED_CHECK(type < EvtType::HANDLED) || !ED_CHECK(handler))
+        return;
+    EvtHandlerList& handlers = context->handlers[static_cast<size_t>(type)];
+    EvtHandlerNode* before = handlers.First();
+    while (before && (!before->handler || before->priority >= priority))
+        before = handlers.Next(*before);
+    auto* node = new EvtHandlerNode{{}, handler, priority};
+    handlers.InsertBefore(before, *node);
+}
+
+void EvtUnregisterHandler(EvtType type, EvtHandler handler)
+{
+    EvtContext* context = EvtGetContext();
+    if (!ED_CHECK(context) || !ED_CHECK(type < EvtType::HANDLED) || !ED_CHECK(handler))
+        return;
+    for (EvtHandlerNode& node : context->handlers[static_cast<size_t>(type)])
+        if (node.handler == handler)
+        {
+            delete &node;
+            return;
+        }
+}
+
+void EvtFreeHandlers(EvtContext& context)
+{
+    for (EvtHandlerList& handlers : context.handlers)
+        while (EvtHandlerNode* node = handlers.PopFirst())
+            if (node->handler)
+                delete node;
+}

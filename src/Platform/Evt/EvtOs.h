@@ -1,0 +1,34 @@
+// Input of the interactive context: window messages become events, and what they tell is kept for whoever asks.
+//
+// The state that callers read follows the events as they are dispatched, so a replay sees what the recorded run saw.
+// Game thread only.
+#pragma once
+
+#include "Platform/Evt/EvtApi.h"
+#include "Platform/Os/OsInput.h"
+
+class EvtQueue;
+
+// The scheduler calls these: when an interactive context begins, at the start of each of its steps, and for every
+// event that it dispatches.
+void EvtOsReset();
+void EvtPumpInput(EvtQueue* liveQueue);
+void EvtOsTrack(EvtType type, const void* payload);
+
+// While the button is held the cursor is hidden and moves arrive as MOUSE_LOOK_MOVE. Nothing happens in a playback.
+void EvtBeginMouseLook(OsMouseButton button);
+
+bool EvtOsIsKeyDown(uint32_t keyCode);
+bool EvtOsIsButtonDown(OsMouseButton button);
+bool EvtOsIsKeyDownNow(uint32_t keyCode);     // the keyboard itself; only for the keys of OsInputIsKeyDown
+bool EvtIsKeyToggled(uint32_t keyCode);       // only Caps Lock
+EvtPair EvtOsGetWindowSize();
+
+// How the focused text field wants its input; input methods change it too.
+struct EvtEditState
+{
+    uint32_t mode;
+    uint32_t state;
+};
+void EvtOsSetEditState(const EvtEditState& state);
+EvtEditState EvtOsGetEditState();

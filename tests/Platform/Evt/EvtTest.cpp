@@ -1,0 +1,504 @@
+#include "Base/rtl/Path.h"
+#include "Platform/Evt/EvtApi.h"
+#include "Platform/Evt/EvtRec.h"
+#include "Platform/Exe/ExeThread.h"
+#include "Support/TestRoot.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <cstring>
+#include <functional>
+#include <string>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+#include <vector>
+
+namespace
+{
+// What the handlers of the running test do. Only the game thread calls them, between EvtRun and the end of ExeRun.
+std::function<void(const EvtInfo&, const void*)> s_onStart;
+std::function<void(const EvtInfo&, const void*)> s_onEvent;
+std::string s_seen;
+
+void OnStart(const EvtInfo& info, const void* payload)
+{
+    s_onStart(info, payload);
+}
+void OnEvent(const EvtInfo& info, const void* payload)
+{
+    s_onEvent(info, payload);
+}
+
+class Evt : public testing::Test
+{
+protected:
+    void SetUp() override
+    {
+        s_seen.clear();
+        s_onEvent = [](const EvtInfo&, const void*) {};
+        EvtSetMaxFps(0);
+    }
+    void TearDown() override { End(); }
+
+    static void End()
+    {
+        ExeShutdown();
+        EvtShutdown();
+    }
+
+    // Runs a context whose first event is handled by the procedure given, until it quits.
+    static void Run(std::function<void(const EvtInfo&, const void*)> start, const std::string& payload = "",
+                    const char16_t* recordFile = nullptr, EvtSecretText secret = {})
+    {
+        s_onStart = std::move(start);
+        EvtRun(OnStart, static_cast<uint32_t>(payload.size()), payload.data(), recordFile, secret);
+        ExeRun();
+    }
+
+    static void Replay(std::function<void(const EvtInfo&, const void*)> start)
+    {
+        s_onStart = std::move(start);
+        EvtRunPlayback(OnStart, u"C:\\record");
+        ExeRun();
+    }
+};
+
+uint32_t Number(const void* payload)
+{
+    return static_cast<const EvtNumber*>(payload)->value;
+}
+}
+
+// ------------------------------------------------------------------------------------------------ posts
+
+TEST_F(Evt, EachPostArrivesOnceAndInItsOrder)
+{
+    constexpr uint32_t THREADS = 8, POSTS = 5000;
+    static std::vector<uint32_t> next;
+    static uint32_t total;
+    next.assign(THREADS, 0);
+    total = 0;
+    std::vector<std::thread> threads;
+    s_onEvent = [](const EvtInfo& info, const void* payload)
+    {
+        const auto* app = static_cast<const EvtApp*>(payload);
+        ASSERT_EQ(info.size, sizeof(EvtApp) + app->size);
+        EXPECT_EQ(app->code, next[app->key]++);
+        const auto* bytes = reinterpret_cast<const uint8_t*>(app + 1);
+        for (uint32_t i = 0; i < app->size; ++i)
+            ASSERT_EQ(bytes[i], static_cast<uint8_t>(app->code));
+        if (++total == THREADS * POSTS)
+            EvtPostQuit();
+    };
+    Run(
+        [&](const EvtInfo&, const void*)
+        {
+            EvtRegisterHandler(EvtType::APPLICATION, OnEvent, 0);
+            for (uint32_t t = 0; t < THREADS; ++t)
+                threads.emplace_back(
+                    [t, context = EvtGetContext()]
+                    {
+                        for (uint32_t i = 0; i < POSTS; ++i)
+                        {
+                            // Some are larger than a block of the queue.
+                            const std::string bytes(i % 1000 == 7 ? 20'000 : i % 50, static_cast<char>(i));
+                            ASSERT_TRUE(EvtPost(context, t, i, bytes.data(), static_cast<uint32_t>(bytes.size())));
+                        }
+                    });
+        });
+    for (std::thread& thread : threads)
+        thread.join();
+    EXPECT_EQ(total, THREADS * POSTS);
+}
+
+TEST_F(Evt, AContextThatQuitTakesNoMorePosts)
+{
+    EvtContext* context = nullptr;
+    Run(
+        [&](const EvtInfo&, const void*)
+        {
+            context = EvtGetContext();
+            EvtRegisterHandler(EvtType::APPLICATION, OnEvent, 0);
+            EXPECT_TRUE(EvtPost(context, 0, 1, nullptr, 0));
+            EvtPostQuit();
+            EXPECT_FALSE(EvtPost(context, 0, 2, nullptr, 0));
+            s_onEvent = [](const EvtInfo&, const void* payload)
+            { s_seen += std::to_string(static_cast<const EvtApp*>(payload)->code); };
+        });
+    EXPECT_EQ(s_seen, "1");
+    EXPECT_FALSE(EvtPost(context, 0, 3, nullptr, 0));     // from a thread that doesn't know yet
+}
+
+// ------------------------------------------------------------------------------------------------ handlers
+
+namespace
+{
+void OnFrameA(const EvtInfo&, const void*)
+{
+    s_seen += 'a';
+}
+void OnFrameB(const EvtInfo& info, const void*)
+{
+    s_seen += 'b';
+    *info.consumed = s_seen.size() > 3;
+}
+void OnFrameC(const EvtInfo&, const void*)
+{
+    // Leaves and brings another while the list is walked.
+    s_seen += 'c';
+    EvtUnregisterHandler(EvtType::FRAME, OnFrameC);
+    EvtRegisterHandler(EvtType::FRAME, OnFrameA, 0);
+}
+void OnFrameLast(const EvtInfo&, const void*)
+{
+    s_seen += '.';
+    if (s_seen.size() > 8)
+        EvtPostQuit();
+}
+}
+
+TEST_F(Evt, HandlersRunByPriorityAndMayComeAndGo)
+{
+    Run(
+        [](const EvtInfo&, const void*)
+        {
+            EvtRegisterHandler(EvtType::FRAME, OnFrameB, 1);
+            EvtRegisterHandler(EvtType::FRAME, OnFrameC, 1);
+            EvtRegisterHandler(EvtType::FRAME, OnFrameLast, 2);
+        });
+    // First frame: b and c, then the new a. Later b consumes the frame before a.
+    EXPECT_EQ(s_seen.substr(0, 8), ".bca.b.b");
+}
+
+// ------------------------------------------------------------------------------------------------ timers
+
+namespace
+{
+void NoteTimer(uintptr_t parameter, float)
+{
+    s_seen += static_cast<char>(parameter);
+    if (parameter == 'r')
+        EvtTimerAdd(NoteTimer, 'r', 0);
+    if (parameter == 'x')
+        EvtTimerRemove(NoteTimer, 'y');     // due in the same frame
+    if (parameter == 'q')
+        EvtPostQuit();
+}
+}
+
+TEST_F(Evt, TimersFireOnceAtTheFrameAfterTheirTime)
+{
+    Run(
+        [](const EvtInfo&, const void*)
+        {
+            EvtRegisterHandler(EvtType::FRAME, OnEvent, 0);
+            s_onEvent = [](const EvtInfo&, const void*)
+            {
+                if (s_seen.find("||||") == s_seen.npos)
+                    s_seen += '|';
+            };
+            EvtTimerAdd(NoteTimer, 'q', 0.05f);
+            EvtTimerAdd(NoteTimer, 'y', 0.003f);
+            EvtTimerAdd(NoteTimer, 'x', 0.002f);
+            EvtTimerAdd(NoteTimer, '0', 0);
+            EvtTimerAdd(NoteTimer, 'z', 0);
+            EvtTimerRemove(NoteTimer, 'z');
+        });
+    EXPECT_EQ(std::count(s_seen.begin(), s_seen.end(), '0'), 1);
+    EXPECT_EQ(s_seen[0], '0');
+    EXPECT_EQ(s_seen.find('z'), s_seen.npos);
+    EXPECT_LT(s_seen.find('x'), s_seen.find('q'));
+    EXPECT_EQ(s_seen.back(), 'q');
+}
+
+// A timer that adds itself again at once must not keep the frame from ending.
+TEST_F(Evt, ATimerThatComesBackWaitsForTheNextFrame)
+{
+    static int frames;
+    frames = 0;
+    Run(
+        [](const EvtInfo&, const void*)
+        {
+            EvtRegisterHandler(EvtType::FRAME, OnEvent, 0);
+            s_onEvent = [](const EvtInfo&, const void*)
+            {
+                if (++frames == 3)
+                    EvtPostQuit();
+            };
+            EvtTimerAdd(NoteTimer, 'r', 0);
+        });
+    EXPECT_EQ(s_seen, "rrr");
+}
+
+// ------------------------------------------------------------------------------------------------ recordings
+
+namespace
+{
+const std::string SECRET = "s3cret";
+
+// A start payload as a program has it: a flag and a password of wide characters.
+std::string StartPayload()
+{
+    std::string payload = "F...";
+    for (const char c : SECRET + std::string(4, '\0') + "old")
+        payload += {c, '\0'};
+    return payload;
+}
+constexpr EvtSecretText SECRET_PLACE = {4, 13};
+
+// Adds up what the handlers see. The recorded run ends itself; the replay ends with the recording.
+void Listen(bool record)
+{
+    for (const EvtType type : {EvtType::TICK, EvtType::APPLICATION, EvtType::FRAME, EvtType::OUT_OF_STEP})
+        EvtRegisterHandler(type, OnEvent, 0);
+    s_onEvent = [record](const EvtInfo& info, const void* payload)
+    {
+        EXPECT_EQ(info.replayed, !record && info.type != EvtType::OUT_OF_STEP);
+        s_seen += std::to_string(static_cast<int>(info.type)) + ":";
+        if (info.size >= sizeof(EvtNumber))
+            s_seen += std::to_string(Number(payload));
+        s_seen += ' ';
+        if (info.frame)
+            info.frame->check = std::hash<std::string>()(s_seen);
+        if (record && info.frame && s_seen.size() > 500)
+            EvtPostQuit();
+    };
+}
+}
+
+TEST_F(Evt, AReplayDoesTheSameAgain)
+{
+    TestRoot root;
+    root.Write("record", "of an earlier run");
+    Run(
+        [](const EvtInfo& info, const void* payload)
+        {
+            EXPECT_EQ(std::memcmp(static_cast<const EvtStart*>(payload) + 1, StartPayload().data(), info.size - 16), 0);
+            Listen(true);
+            std::thread(
+                [context = EvtGetContext()]
+                {
+                    for (uint32_t i = 0; EvtPost(context, 0, i, &i, sizeof i); ++i)
+                        std::this_thread::yield();
+                })
+                .detach();
+        },
+        StartPayload(), u"C:\\record", SECRET_PLACE);
+    End();
+    const std::string recorded = std::exchange(s_seen, "");
+
+    using std::filesystem::perms;
+    EXPECT_EQ(std::filesystem::status(root / "record").permissions(), perms::owner_read | perms::owner_write);
+    const std::string file = root.Read("record");
+    EXPECT_EQ(file.find(StartPayload().substr(4, 4)), file.npos);
+    EXPECT_EQ(file.find('o' + std::string(1, '\0') + 'l'), file.npos);     // what stood behind the password
+
+    Replay(
+        [](const EvtInfo& info, const void* payload)
+        {
+            const char* text = reinterpret_cast<const char*>(static_cast<const EvtStart*>(payload) + 1);
+            EXPECT_EQ(info.size, sizeof(EvtStart) + StartPayload().size());
+            EXPECT_EQ(std::string(text, 18), "F..." + std::string("*\0*\0*\0*\0*\0*\0\0\0", 14));
+            EXPECT_TRUE(EvtIsPlayback());
+            Listen(false);
+        });
+    EXPECT_EQ(s_seen, recorded);
+    EXPECT_EQ(s_seen.find("7:"), s_seen.npos);
+}
+
+TEST_F(Evt, AReplayThatGoesAnotherWayIsTold)
+{
+    TestRoot root;
+    Run([](const EvtInfo&, const void*) { Listen(true); }, "", u"C:\\record");
+    End();
+    s_seen = "different";
+    Replay([](const EvtInfo&, const void*) { Listen(false); });
+    EXPECT_NE(s_seen.find("7:"), s_seen.npos);
+}
+
+TEST_F(Evt, RecordingsThatAreTooLongAreDropped)
+{
+    TestRoot root;
+    const struct
+    {
+        uint32_t size, count;
+        bool isSaved;
+    } cases[] = {{60'000, 80, true}, {60'000, 90, false}, {65'535 - 12, 1, true}, {65'536 - 12, 1, false}};
+    for (const auto& c : cases)
+    {
+        Run(
+            [&c](const EvtInfo&, const void*)
+            {
+                const std::string bytes(c.size, 'x');
+                for (uint32_t i = 0; i < c.count; ++i)
+                    EvtPost(EvtGetContext(), 0, i, bytes.data(), c.size);
+                EvtPostQuit();
+            },
+            "", u"C:\\record");
+        End();
+        EXPECT_EQ(std::filesystem::remove(root / "record"), c.isSaved) << c.size << " * " << c.count;
+    }
+}
+
+// Record files come from outside: whatever they hold, the replay ends, and handlers see whole events only.
+TEST_F(Evt, DamagedRecordingsEndTheReplay)
+{
+    TestRoot root;
+    const auto word = [](uint32_t value) { return std::string(reinterpret_cast<const char*>(&value), 4); };
+    const std::string header = word(EVT_REC_MAGIC) + word(AppGetBuild());
+    const std::string start = std::string("\x84\x12\0", 3) + word(1) + word(1) + word(5) + word(2) + "hi";
+    const std::string tick = "\x81" + word(10), frame = "\x82" + word(10);
+    const std::string app = std::string("\x9E\x0D\0", 3) + word(0) + word(7) + word(1) + "x";
+    const struct
+    {
+        const char* what;
+        std::string file;
+        std::string seen;
+    } cases[] = {
+        {"whole", header + start + tick + app + frame, "S1:30:2:"},
+        {"no file", "", ""},
+        {"7 bytes", header.substr(0, 7), ""},
+        {"another magic", "x" + header.substr(1) + start, ""},
+        {"another build", word(EVT_REC_MAGIC) + word(AppGetBuild() + 1) + start, ""},
+        {"cut in a record", header + start + tick + app + frame.substr(0, 3), "S1:30:"},
+        {"unknown type", header + start + tick + "\x7F" + frame, "S1:"},
+        {"short event", header + start + tick + std::string("\x9E\x0B\0", 3) + std::string(11, 'x') + frame, "S1:"},
+        {"wrong count", header + start + tick + std::string("\x9E\x0C\0", 3) + word(0) + word(7) + word(1) + frame,
+         "S1:"},
+        {"short start", header + std::string("\x84\x04\0", 3) + word(1) + tick, ""},
+        {"tick first", header + tick + start, ""},
+        {"two starts", header + start + tick + start + frame, "S1:"},
+        {"quit within", header + start + "\x86" + tick + frame, "S1:2:"},
+    };
+    for (const auto& c : cases)
+    {
+        std::filesystem::remove(root / "record");
+        if (!c.file.empty())
+            root.Write("record", c.file);
+        s_seen.clear();
+        Replay(
+            [](const EvtInfo&, const void*)
+            {
+                s_seen += 'S';
+                for (const EvtType type : {EvtType::TICK, EvtType::APPLICATION, EvtType::FRAME})
+                    EvtRegisterHandler(type, OnEvent, 0);
+                s_onEvent = [](const EvtInfo& info, const void*)
+                { s_seen += std::to_string(static_cast<int>(info.type)) + ":"; };
+            });
+        End();
+        EXPECT_EQ(s_seen, c.seen) << c.what;
+    }
+}
+
+// A replay goes on at a sync point only once the same thing is there again.
+TEST_F(Evt, AReplayWaitsForWhatTheRecordedRunHad)
+{
+    TestRoot root;
+    static std::atomic<bool> isThere;
+    const auto start = [](const EvtInfo&, const void*)
+    {
+        EvtRegisterHandler(EvtType::APPLICATION, OnEvent, 0);
+        s_onEvent = [](const EvtInfo&, const void*)
+        {
+            EXPECT_TRUE(isThere);
+            s_seen += "used";
+        };
+        isThere = false;
+        std::thread(
+            [context = EvtGetContext()]
+            {
+                ExeSleep(30);
+                isThere = true;
+                EvtSignal(context, 0xFFFFFFF0);
+                if (!EvtPost(context, 0, 1, nullptr, 0))
+                    s_seen += "late";
+            })
+            .detach();
+    };
+    Run(
+        [&](const EvtInfo& info, const void* payload)
+        {
+            start(info, payload);
+            EvtTimerAdd([](uintptr_t, float) { EvtPostQuit(); }, 0, 0.2f);
+        },
+        "", u"C:\\record");
+    End();
+    EXPECT_EQ(std::exchange(s_seen, ""), "used");
+    Replay(start);
+    EXPECT_EQ(s_seen, "used");
+}
+
+// ------------------------------------------------------------------------------------------------ ends
+
+namespace
+{
+// The exit code of a process that does what the body does; -1 when it had to be killed.
+int ExitCodeOf(const std::function<void()>& body)
+{
+    const pid_t id = fork();
+    if (id == 0)
+    {
+        body();
+        _exit(0);
+    }
+    int status = 0;
+    for (int i = 0; i < 30'000; ++i)
+    {
+        if (waitpid(id, &status, WNOHANG) == id)
+            return WIFEXITED(status) ? WEXITSTATUS(status) : 256 + WTERMSIG(status);
+        usleep(1000);
+    }
+    kill(id, SIGKILL);
+    waitpid(id, &status, 0);
+    return -1;
+}
+
+void Fault(uintptr_t, float)
+{
+    asm volatile("movl $1, 0x30" ::: "memory");
+}
+}
+
+TEST_F(Evt, AnExceptionInAStepSavesTheRecordingAndEndsTheProcess)
+{
+    TestRoot root;
+    EXPECT_EQ(ExitCodeOf([] { Run([](const EvtInfo&, const void*) { EvtTimerAdd(Fault, 0, 0); }, "", u"C:\\record"); }),
+              1);
+    EXPECT_GT(root.Read("record").size(), 8u);
+}
+
+TEST_F(Evt, TheProcessAlwaysEnds)
+{
+    // Without any context.
+    EvtRequestQuit();
+    ExeRun();
+    End();
+
+    // Asked before the context exists, during its first event, from another thread, and by itself.
+    for (int i = 0; i < 400; ++i)
+    {
+        if (i % 4 == 0)
+            EvtRequestQuit();
+        std::thread other;
+        if (i % 4 == 2)
+            other = std::thread(
+                [i]
+                {
+                    std::this_thread::sleep_for(std::chrono::microseconds(i * 3));
+                    EvtRequestQuit();
+                });
+        Run(
+            [i](const EvtInfo&, const void*)
+            {
+                if (i % 4 == 1)
+                    EvtRequestQuit();
+                if (i % 4 == 3)
+                    EvtPostQuit();
+            });
+        if (other.joinable())
+            other.join();
+        End();
+    }
+}
