@@ -93,9 +93,6 @@ bool WinQueue::Take(MSG* message, const WinMessageFilter& filter, bool remove)
 {
     if (TakePosted(message, filter, remove))
         return true;
-    Poll(0, filter);
-    if (TakePosted(message, filter, remove))
-        return true;
     if (m_quit)
     {
         *message = {0, WM_QUIT, static_cast<WPARAM>(m_exitCode), 0};
@@ -200,6 +197,11 @@ void WinQueue::Wait(const WinMessageFilter& filter)
     Poll(milliseconds, filter);
 }
 
+void WinQueue::Look(const WinMessageFilter& filter)
+{
+    Poll(0, filter);
+}
+
 // Gathers what sockets and the host report, and with a time waits for something to come.
 void WinQueue::Poll(int milliseconds, const WinMessageFilter& filter)
 {
@@ -295,7 +297,12 @@ BOOL GetMessage(MSG* message, HWND window, UINT first, UINT last)
 
 BOOL PeekMessage(MSG* message, HWND window, UINT first, UINT last, UINT remove)
 {
-    return WinQueue::Mine().Take(message, {window, first, last}, remove & PM_REMOVE);
+    WinQueue& queue = WinQueue::Mine();
+    const WinMessageFilter filter = {window, first, last};
+    if (queue.TakePosted(message, filter, remove & PM_REMOVE))
+        return TRUE;
+    queue.Look(filter);
+    return queue.Take(message, filter, remove & PM_REMOVE);
 }
 
 void PostQuitMessage(int exitCode)

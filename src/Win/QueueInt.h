@@ -42,8 +42,10 @@ public:
     void Close();
 
     // Only on the queue's own thread.
-    bool Take(MSG* message, const WinMessageFilter& filter, bool remove);
-    void Wait(const WinMessageFilter& filter);     // until Take may find something
+    bool TakePosted(MSG* message, const WinMessageFilter& filter, bool remove);
+    bool Take(MSG* message, const WinMessageFilter& filter, bool remove);     // also quit, paint and timer messages
+    void Look(const WinMessageFilter& filter);                                // for news of sockets and the host
+    void Wait(const WinMessageFilter& filter);                                // until Take may find something
     void Quit(int exitCode);
     void NeedPaint(HWND window, bool needed);
     void SetTimer(HWND window, uintptr_t id, UINT milliseconds);
@@ -65,7 +67,6 @@ private:
         Clock::time_point due;
     };
 
-    bool TakePosted(MSG* message, const WinMessageFilter& filter, bool remove);
     bool TakePaint(MSG* message, const WinMessageFilter& filter);
     bool TakeTimer(MSG* message, const WinMessageFilter& filter, bool remove);
     void Poll(int milliseconds, const WinMessageFilter& filter);

@@ -164,6 +164,8 @@ LONG WithKeys(HKEY root, Use&& use)
     static std::mutex* lock = new std::mutex;     // the file's lock doesn't tell threads apart
     std::lock_guard guard(*lock);
     const std::string folder = Folder();
+    if (folder.empty())
+        return ERROR_ACCESS_DENIED;
     const int lockFile = open((folder + "/lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
     if (lockFile < 0)
         return ERROR_ACCESS_DENIED;

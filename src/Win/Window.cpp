@@ -25,6 +25,7 @@ struct WindowClass
 struct Window
 {
     std::shared_ptr<WinQueue> queue;
+    WindowClass* windowClass;     // of the table, where it stays
     std::u16string className;
     std::u16string title;
     DWORD style;
@@ -88,12 +89,12 @@ LONG Height(const RECT& rect)
     return rect.bottom - rect.top;
 }
 
+// Null for the windows of other threads.
 WNDPROC ProcedureOf(HWND window)
 {
-    Table& table = Windows();
-    std::lock_guard guard(table.lock);
-    const auto found = table.windows.find(window);
-    return found == table.windows.end() ? nullptr : table.classes[found->second.className].procedure;
+    const WinQueue* mine = &WinQueue::Mine();
+    return With(window,
+                [&](Window& record) { return record.queue.get() == mine ? record.windowClass->procedure : nullptr; });
 }
 
 int CopyText(const std::u16string& text, WCHAR* buffer, int size)
@@ -248,7 +249,7 @@ BOOL PostMessage(HWND window, UINT message, WPARAM wParam, LPARAM lParam)
 
 LRESULT SendMessage(HWND window, UINT message, WPARAM wParam, LPARAM lParam)
 {
-    const WNDPROC procedure = IsMine(window) ? ProcedureOf(window) : nullptr;
+    const WNDPROC procedure = ProcedureOf(window);
     return procedure ? procedure(window, message, wParam, lParam) : 0;
 }
 
@@ -334,8 +335,10 @@ HWND CreateWindowExW(DWORD exStyle, const WCHAR* className, const WCHAR* title, 
     {
         Table& table = Windows();
         std::lock_guard guard(table.lock);
-        if (!table.classes.contains(record.className))
+        const auto windowClass = table.classes.find(record.className);
+        if (windowClass == table.classes.end())
             return 0;
+        record.windowClass = &windowClass->second;
         // Ids below the mark of other programs' windows, each once until the count wraps.
         do
         {
@@ -594,25 +597,20 @@ intptr_t SetWindowLongPtr(HWND window, int index, intptr_t value)
 
 intptr_t GetClassLongPtr(HWND window, int index)
 {
-    Table& table = Windows();
-    std::lock_guard guard(table.lock);
-    const auto found = table.windows.find(window);
-    if (found == table.windows.end())
-        return 0;
-    const WindowClass& windowClass = table.classes[found->second.className];
-    return index == GCL_HCURSOR ? reinterpret_cast<intptr_t>(windowClass.cursor)
-           : index == GCL_STYLE ? static_cast<intptr_t>(windowClass.style)
-                                : 0;
+    return With(window,
+                [&](Window& record) -> intptr_t
+                {
+                    return index == GCL_HCURSOR ? reinterpret_cast<intptr_t>(record.windowClass->cursor)
+                           : index == GCL_STYLE ? static_cast<intptr_t>(record.windowClass->style)
+                                                : 0;
+                });
 }
 
 intptr_t SetClassLongPtr(HWND window, int index, intptr_t value)
 {
     const intptr_t previous = GetClassLongPtr(window, index);
-    Table& table = Windows();
-    std::lock_guard guard(table.lock);
-    const auto found = table.windows.find(window);
-    if (found != table.windows.end() && index == GCL_HCURSOR)
-        table.classes[found->second.className].cursor = reinterpret_cast<HCURSOR>(value);
+    if (index == GCL_HCURSOR)
+        With(window, [&](Window& record) { return record.windowClass->cursor = reinterpret_cast<HCURSOR>(value); });
     return previous;
 }
 

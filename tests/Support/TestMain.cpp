@@ -54,6 +54,12 @@ extern "C" const char* __asan_default_options()
     return "allocator_may_return_null=1";
 }
 
+// Memory that libraries of the host keep to the end on purpose.
+extern "C" const char* __lsan_default_suppressions()
+{
+    return "leak:libfontconfig\n";
+}
+
 int main(int argc, char** argv)
 {
     testing::InitGoogleTest(&argc, argv);

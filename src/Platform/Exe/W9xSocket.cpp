@@ -1,30 +1,454 @@
 #include "Platform/Exe/W9xSocket.h"
 
-#include "Base/Error/Check.h"
+#include "Base/rtl/Array.h"
+#include "Platform/Exe/ExeApi.h"
+#include "Platform/Exe/ExeLock.h"
+#include "Platform/Exe/ExeThread.h"
+#include "Win/Socket.h"
+#include "Win/Window.h"
 
-int W9xSocketConnect(uint32_t*, const ExeAddress&, SocketNotifyProc, uintptr_t, const void*, uint32_t, uint32_t,
-                     uint32_t)
+#include <algorithm>
+#include <cstring>
+#include <memory>
+#include <mutex>
+#include <utility>
+
+namespace
 {
-    ED_NOT_IMPLEMENTED();
-    return 1;
-}
-void W9xSocketCancelConnect(SocketNotifyProc, uint32_t)
+constexpr uint32_t READ_BUFFER_SIZE = 2920;
+constexpr uint32_t SEND_BUFFER_STEP = 256;
+
+// Every socket has a message of its own, because the system uses the handle of a closed socket again at once, and
+// notes about the old one may still wait.
+constexpr UINT FIRST_MESSAGE = 0x8000;
+constexpr uint32_t MESSAGES = 0x4000;
+
+constexpr UINT COMPLETE_CONNECT = WM_USER; // with the socket's id: the connect ends now, one way or the other
+} // namespace
+
+struct W9xSocketRec
 {
-}
-bool W9xSocketSend(W9xSocketRec*, const void*, uint32_t)
+    ExeLock lock{LockRank::SOCKET}; // for the send buffer and the flags
+    Array<uint8_t> sendBuffer{ArrayStep{SEND_BUFFER_STEP}};
+    size_t sent = 0; // of the send buffer
+    bool connected = false;
+    bool closed = false;
+
+    // Until the connect is reported. Only the socket thread looks here after the connect has begun.
+    bool connecting = true;
+    uintptr_t connectParameter = 0;
+    uint8_t initialByte = 0;
+
+    // These stay as they are.
+    UINT message = 0;
+    uint32_t id = 0;
+    SOCKET socket = INVALID_SOCKET;
+    SocketNotifyProc notify = nullptr;
+
+    // The socket thread's own
+    uint8_t readBuffer[READ_BUFFER_SIZE];
+    uint32_t readCount = 0;
+    uintptr_t userWord = 0;
+};
+
+namespace
 {
-    ED_NOT_IMPLEMENTED();
-    return false;
-}
-void W9xSocketShutdown(W9xSocketRec*, bool)
+// The socket table, and the thread's window with it.
+struct Table
 {
-}
-void W9xSocketDestroy(W9xSocketRec*)
+    ExeLock lock{LockRank::SOCKET_TABLE};
+    W9xSocketRec* byMessage[MESSAGES] = {};
+    uint32_t lastId = 0;
+    uint32_t lastMessage = 0;
+    HWND window = 0;
+    HANDLE thread = nullptr;
+    HANDLE ready = nullptr;
+};
+Table s_table;
+
+// What the system has is fetched in large pieces and handed on in small ones.
+uint8_t s_received[65536]; // the socket thread's
+
+void AddToTable(W9xSocketRec* record)
 {
+    std::lock_guard guard(s_table.lock);
+    if (++s_table.lastId == 0)
+        s_table.lastId = 1;
+    record->id = s_table.lastId;
+    uint32_t slot = ++s_table.lastMessage % MESSAGES;
+    for (uint32_t tried = 0; s_table.byMessage[slot] && tried < MESSAGES; ++tried)
+        slot = ++s_table.lastMessage % MESSAGES;
+    record->message = FIRST_MESSAGE | slot;
+    ED_CHECK(!s_table.byMessage[slot]); // the system allows fewer sockets than there are messages
+    s_table.byMessage[slot] = record;
 }
-void W9xSocketSetOption(W9xSocketRec*, bool)
+
+void RemoveFromTable(const W9xSocketRec* record)
 {
+    std::lock_guard guard(s_table.lock);
+    W9xSocketRec*& entry = s_table.byMessage[record->message - FIRST_MESSAGE];
+    if (entry == record)
+        entry = nullptr;
 }
+
+void Free(W9xSocketRec* record)
+{
+    RemoveFromTable(record);
+    if (record->socket != INVALID_SOCKET)
+        closesocket(record->socket);
+    delete record;
+}
+
+HWND Window()
+{
+    std::lock_guard guard(s_table.lock);
+    return s_table.window;
+}
+
+// ---------------------------------------------------------------------------------------- on the socket thread
+//
+// After CONNECT_FAILED and CLOSED the record may be gone: nothing touches it behind them.
+
+bool Notify(W9xSocketRec* record, SocketNotice notice, SocketInfo* info)
+{
+    return record->notify(record, notice, info, &record->userWord);
+}
+
+void ShutDown(W9xSocketRec* record, bool notify)
+{
+    if (record->socket == INVALID_SOCKET)
+        return;
+    shutdown(record->socket, SD_BOTH);
+    if (notify)
+        PostMessage(Window(), record->message, record->socket, FD_CLOSE);
+}
+
+void ReportClosed(W9xSocketRec* record)
+{
+    {
+        std::lock_guard guard(record->lock);
+        if (std::exchange(record->closed, true))
+            return;
+    }
+    RemoveFromTable(record);
+    Notify(record, SocketNotice::CLOSED, nullptr);
+}
+
+// The peer's address is there once the connection stands.
+bool FindPeer(const W9xSocketRec* record, ExeAddress* peer)
+{
+    int error = 0;
+    int size = sizeof(error);
+    if (getsockopt(record->socket, SOL_SOCKET, SO_ERROR, &error, &size) != 0 || error != 0)
+        return false;
+    SOCKADDR_IN address = {};
+    size = sizeof(address);
+    if (getpeername(record->socket, &address, &size) != 0)
+        return false;
+    *peer = {address.sin_family, address.sin_port, address.sin_addr, {}};
+    return true;
+}
+
+void OnConnect(W9xSocketRec* record)
+{
+    if (!std::exchange(record->connecting, false))
+        return;
+    SocketInfo info = {};
+    info.connectParameter = record->connectParameter;
+    info.initialByte = record->initialByte;
+    if (!FindPeer(record, &info.peer))
+    {
+        record->notify(nullptr, SocketNotice::CONNECT_FAILED, &info, &record->userWord);
+        Free(record);
+        return;
+    }
+    const bool keep = Notify(record, SocketNotice::CONNECTED, &info);
+    {
+        std::lock_guard guard(record->lock);
+        record->connected = true;
+    }
+    if (keep)
+        return;
+    ShutDown(record, false);
+    ReportClosed(record);
+}
+
+void OnClose(W9xSocketRec* record)
+{
+    if (record->connecting)
+        OnConnect(record);
+    else
+        ReportClosed(record);
+}
+
+// Hands bytes on and keeps what the procedure leaves. False when the socket is no longer read.
+bool Deliver(W9xSocketRec* record, const uint8_t* data, uint32_t size)
+{
+    while (size > 0)
+    {
+        const uint32_t piece = std::min(size, READ_BUFFER_SIZE - record->readCount);
+        if (piece == 0) // nobody takes anything any more
+        {
+            ShutDown(record, false);
+            ReportClosed(record);
+            return false;
+        }
+        SocketInfo info = {};
+        if (record->readCount == 0)
+            info.data = data;
+        else
+        {
+            std::memcpy(record->readBuffer + record->readCount, data, piece);
+            info.data = record->readBuffer;
+        }
+        info.size = record->readCount + piece;
+        data += piece;
+        size -= piece;
+
+        const bool keep = Notify(record, SocketNotice::DATA, &info);
+        const uint32_t consumed = std::min(info.consumed, info.size);
+        record->readCount = info.size - consumed;
+        std::memmove(record->readBuffer, info.data + consumed, record->readCount);
+        if (!keep)
+        {
+            ShutDown(record, false);
+            return false;
+        }
+    }
+    return true;
+}
+
+void OnRead(W9xSocketRec* record)
+{
+    for (;;)
+    {
+        const int received = recv(record->socket, s_received, sizeof(s_received), 0);
+        if (received < 0 && WSAGetLastError() == WSAEWOULDBLOCK)
+            return;
+        if (received <= 0)
+        {
+            ShutDown(record, false);
+            ReportClosed(record);
+            return;
+        }
+        if (!Deliver(record, s_received, static_cast<uint32_t>(received)))
+            return;
+        // Less than asked for is all there was: what comes next is reported anew.
+        if (received < static_cast<int>(sizeof(s_received)))
+            return;
+    }
+}
+
+void OnWrite(W9xSocketRec* record)
+{
+    {
+        std::lock_guard guard(record->lock);
+        if (!record->connected || record->closed || record->sendBuffer.IsEmpty())
+            return;
+        const size_t left = record->sendBuffer.Count() - record->sent;
+        const int sent = send(record->socket, record->sendBuffer.Data() + record->sent, static_cast<int>(left), 0);
+        if (sent >= 0 || WSAGetLastError() == WSAEWOULDBLOCK)
+        {
+            record->sent += static_cast<size_t>(std::max(sent, 0));
+            if (record->sent == record->sendBuffer.Count())
+            {
+                record->sendBuffer.Free();
+                record->sent = 0;
+            }
+            return;
+        }
+    }
+    ShutDown(record, false);
+    ReportClosed(record);
+}
+
+W9xSocketRec* FindByMessage(UINT message, WPARAM socket)
+{
+    std::lock_guard guard(s_table.lock);
+    W9xSocketRec* record = s_table.byMessage[message - FIRST_MESSAGE];
+    return record && record->socket == socket ? record : nullptr;
+}
+
+W9xSocketRec* FindById(uint32_t id)
+{
+    std::lock_guard guard(s_table.lock);
+    const auto found = std::ranges::find_if(s_table.byMessage, [&](const W9xSocketRec* record)
+                                            { return record && record->id == id; });
+    return found == std::end(s_table.byMessage) ? nullptr : *found;
+}
+
+LRESULT WindowProcedure(HWND window, UINT message, WPARAM first, LPARAM second)
+{
+    if (message == COMPLETE_CONNECT)
+    {
+        if (W9xSocketRec* record = FindById(static_cast<uint32_t>(second)))
+            OnConnect(record);
+        return 0;
+    }
+    if (message < FIRST_MESSAGE || message >= FIRST_MESSAGE + MESSAGES)
+        return DefWindowProcW(window, message, first, second);
+
+    W9xSocketRec* record = FindByMessage(message, first);
+    if (!record || !ED_CHECK(!record->closed))
+        return 0;
+    switch (second & 0xFFFF)
+    {
+    case FD_READ:
+        OnRead(record);
+        break;
+    case FD_WRITE:
+        OnWrite(record);
+        break;
+    case FD_CONNECT:
+        OnConnect(record);
+        break;
+    case FD_CLOSE:
+        OnClose(record);
+        break;
+    }
+    return 0;
+}
+
+uint32_t ThreadMain(ExeThreadRecord*)
+{
+    constexpr char16_t NAME[] = u"IoSelectWindow";
+    HWND window;
+    {
+        std::lock_guard guard(s_table.lock);
+        ED_CHECK(!s_table.window);
+        WNDCLASSW windowClass = {};
+        windowClass.lpfnWndProc = WindowProcedure;
+        windowClass.lpszClassName = NAME;
+        RegisterClassW(&windowClass);
+        window = s_table.window = CreateWindowExW(0, NAME, NAME, 0, 0, 0, 0, 0, 0, nullptr, nullptr, nullptr);
+        if (!window)
+            ExeReportSystemError("CreateWindow %#x", GetLastError());
+        SetEvent(s_table.ready);
+    }
+    MSG message;
+    while (GetMessage(&message, 0, 0, 0) && message.message != WM_CLOSE)
+        DispatchMessage(&message);
+    std::lock_guard guard(s_table.lock);
+    if (IsWindow(window))
+        DestroyWindow(window);
+    return 0;
+}
+
+// The first socket starts the thread.
+HWND GetWindow()
+{
+    static constinit ExeLock startLock(LockRank::START);
+    std::lock_guard starting(startLock);
+    if (const HWND window = Window())
+        return window;
+    s_table.ready = CreateEventW(nullptr, TRUE, FALSE, nullptr);
+    s_table.thread = ExeThreadCreate(ThreadMain, nullptr, u"W9xSock");
+    if (s_table.thread)
+        WaitForSingleObject(s_table.ready, INFINITE);
+    return Window();
+}
+} // namespace
+
+int W9xSocketConnect(uint32_t* id, const ExeAddress& address, SocketNotifyProc notify, uintptr_t connectParameter,
+                     const void* initialData, uint32_t initialSize, uint32_t sendBufferSize,
+                     uint32_t receiveBufferSize)
+{
+    const HWND window = GetWindow();
+    auto* record = new W9xSocketRec;
+    record->socket = socket(AF_INET, SOCK_STREAM, IPPROTO_TCP);
+    int error = record->socket == INVALID_SOCKET ? WSAGetLastError() : 0;
+    if (!error && sendBufferSize)
+        setsockopt(record->socket, SOL_SOCKET, SO_SNDBUF, &sendBufferSize, sizeof(sendBufferSize));
+    if (!error && receiveBufferSize)
+        setsockopt(record->socket, SOL_SOCKET, SO_RCVBUF, &receiveBufferSize, sizeof(receiveBufferSize));
+    record->notify = notify;
+    record->connectParameter = connectParameter;
+    if (initialData && initialSize)
+    {
+        record->initialByte = *static_cast<const uint8_t*>(initialData);
+        record->sendBuffer.Append(std::span(static_cast<const uint8_t*>(initialData), initialSize));
+    }
+    AddToTable(record);
+    const uint32_t newId = record->id;
+    *id = newId;
+
+    // From here on the socket thread may report the connect and free the record.
+    if (!error)
+    {
+        const SOCKET handle = record->socket;
+        const SOCKADDR_IN peer = {address.family, address.port, address.ip, {}};
+        if (WSAAsyncSelect(handle, window, record->message, FD_READ | FD_WRITE | FD_CONNECT | FD_CLOSE) != 0 ||
+            connect(handle, &peer, sizeof(peer)) != 0)
+            error = WSAGetLastError();
+    }
+    // The system reports only connects that have begun.
+    if (error && error != WSAEWOULDBLOCK)
+        PostMessage(window, COMPLETE_CONNECT, 0, static_cast<LPARAM>(newId));
+    return error;
+}
+
+void W9xSocketCancelConnect(SocketNotifyProc notify, uint32_t id)
+{
+    std::lock_guard guard(s_table.lock);
+    for (const W9xSocketRec* record : s_table.byMessage)
+        if (record && (id ? record->id == id : record->notify == notify))
+            PostMessage(s_table.window, COMPLETE_CONNECT, 0, static_cast<LPARAM>(record->id));
+}
+
+bool W9xSocketSend(W9xSocketRec* record, const void* data, uint32_t size)
+{
+    if (!ED_CHECK(record && (data || !size)))
+        return false;
+    auto* bytes = static_cast<const uint8_t*>(data);
+    std::lock_guard guard(record->lock);
+    if (record->closed)
+        return false;
+    uint32_t sent = 0;
+    if (record->connected && record->sendBuffer.IsEmpty())
+        sent = static_cast<uint32_t>(std::max(send(record->socket, bytes, static_cast<int>(size), 0), 0));
+    if (sent == size)
+        return true;
+
+    // What was sent from a long buffer leaves it before the rest grows further.
+    if (record->sent > record->sendBuffer.Count() / 2)
+    {
+        record->sendBuffer.Remove(0, record->sent);
+        record->sent = 0;
+    }
+    record->sendBuffer.Append(std::span(bytes + sent, size - sent));
+    return true;
+}
+
+void W9xSocketShutdown(W9xSocketRec* record, bool notify)
+{
+    if (ED_CHECK(record))
+        ShutDown(record, notify);
+}
+
+void W9xSocketDestroy(W9xSocketRec* record)
+{
+    if (ED_CHECK(record) && ED_CHECK(!record->connected || record->closed))
+        Free(record);
+}
+
+void W9xSocketSetOption(W9xSocketRec* record, bool delay)
+{
+    const int noDelay = !delay;
+    if (ED_CHECK(record))
+        setsockopt(record->socket, IPPROTO_TCP, TCP_NODELAY, &noDelay, sizeof(noDelay));
+}
+
 void W9xSocketStopThread()
 {
+    HWND window;
+    {
+        std::lock_guard guard(s_table.lock);
+        window = std::exchange(s_table.window, 0);
+    }
+    if (!s_table.thread)
+        return;
+    PostMessage(window, WM_CLOSE, 0, 0);
+    WaitForSingleObject(s_table.thread, INFINITE);
+    CloseHandle(std::exchange(s_table.thread, nullptr));
+    CloseHandle(std::exchange(s_table.ready, nullptr));
 }

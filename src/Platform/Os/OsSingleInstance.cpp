@@ -1,0 +1,80 @@
+#include "Platform/Os/OsSingleInstance.h"
+
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Str.h"
+#include "Platform/Os/OsAnsi.h"
+#include "Platform/Os/OsStr.h"
+
+namespace
+{
+constexpr DWORD STEP_MS = 250;
+constexpr DWORD PATIENCE_MS = 60000;
+constexpr size_t NAME_SIZE = 256;
+
+// Owned by this process to its end, so that later ones find it.
+HANDLE CreateInstanceMutex(const char* name, bool* isFirst)
+{
+    SECURITY_DESCRIPTOR everyone;
+    InitializeSecurityDescriptor(&everyone, SECURITY_DESCRIPTOR_REVISION);
+    SetSecurityDescriptorDacl(&everyone, TRUE, nullptr, FALSE);
+    const SECURITY_ATTRIBUTES security = {sizeof(security), &everyone, FALSE};
+
+    HANDLE mutex = CreateMutexA(&security, TRUE, name);
+    *isFirst = mutex && GetLastError() != ERROR_ALREADY_EXISTS;
+    if (mutex)
+        return mutex;
+    LogPrint(LOG_FAILURE, "CreateMutexA() failed with GetLastError() %x", GetLastError());
+    mutex = OpenMutexA(0, FALSE, name);
+    if (!mutex)
+        LogPrint(LOG_FAILURE, "OpenMutexA() failed with GetLastError() %x", GetLastError());
+    return mutex;
+}
+}     // namespace
+
+OsInstance OsSingleInstanceCheck(const char* windowTitle)
+{
+    char name[NAME_SIZE];
+    StrCopyA(name, "DH-Mutex-Window-", sizeof(name));
+    StrAppendA(name, windowTitle, sizeof(name));
+    bool isFirst;
+    const HANDLE mutex = CreateInstanceMutex(name, &isFirst);
+    if (isFirst)
+        return OsInstance::ONLY;
+    if (!mutex)
+        return OsInstance::UNREACHABLE;
+
+    for (DWORD waited = 0; waited < PATIENCE_MS; waited += STEP_MS)
+    {
+        if (!EnumWindows(OsSingleInstanceEnumProc, reinterpret_cast<LPARAM>(windowTitle)))
+            return OsInstance::SHOWN;
+        // The other one has ended, in order or not: the mutex is ours now.
+        const DWORD result = WaitForSingleObject(mutex, STEP_MS);
+        if (result == WAIT_OBJECT_0 || result == WAIT_ABANDONED)
+            return OsInstance::ONLY;
+    }
+    return OsInstance::UNREACHABLE;
+}
+
+BOOL OsSingleInstanceEnumProc(HWND window, LPARAM title)
+{
+    constexpr char16_t CLASS_PREFIX[] = u"Dramhold";
+    char16_t className[16];
+    GetClassNameW(window, className, 16);
+    if (StrCompareW(className, CLASS_PREFIX, std::size(CLASS_PREFIX) - 1) != 0)
+        return TRUE;
+    char16_t windowTitle[NAME_SIZE];
+    char narrow[NAME_SIZE];
+    OsAnsiGetWindowText(window, windowTitle, NAME_SIZE);
+    OsStrToAnsi(narrow, windowTitle, NAME_SIZE);
+    if (StrCompareA(narrow, reinterpret_cast<const char*>(title), NAME_SIZE - 1) != 0)
+        return TRUE;
+
+    const HWND popup = GetLastActivePopup(window);
+    const HWND front = popup ? popup : window;
+    if (IsWindowVisible(front))
+    {
+        SetForegroundWindow(front);
+        ShowWindow(front, SW_SHOW);
+    }
+    return FALSE;
+}

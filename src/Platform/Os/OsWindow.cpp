@@ -1,0 +1,420 @@
+#include "Platform/Os/OsWindow.h"
+
+#include "Base/rtl/Array.h"
+#include "Base/rtl/Str.h"
+#include "Platform/Os/OsStr.h"
+#include "Platform/Os/OsUrl.h"
+#include "Win/Gdi.h"
+#include "Win/System.h"
+#include "Win/Window.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+namespace
+{
+constexpr char16_t CLASS_NAME[] = u"Dramhold_Dialog_Class";
+constexpr int BYTES_PER_PIXEL = 3;
+constexpr uintptr_t TIMER = 1;
+constexpr size_t LONGEST_LINE = 1024;
+
+struct Font
+{
+    HFONT font;
+    int height;
+};
+
+struct WindowRecord
+{
+    HBITMAP backBuffer;
+    uint8_t* pixels;
+    Array<Font> fonts;
+    HDC paint;     // only while it paints
+    OsWindow* owner;
+    int width;
+    int height;
+    HWND window;
+};
+
+Array<WindowRecord> s_windows(ArrayStep{5});
+Array<uint32_t> s_free(ArrayStep{64});
+HWND s_current = 0;
+
+WindowRecord* RecordOf(const OsWindow* object)
+{
+    if (!ED_CHECK(object && object->index < s_windows.Count() && s_windows[object->index].owner == object))
+        return nullptr;
+    return &s_windows[object->index];
+}
+
+WindowRecord* RecordOf(HWND window)
+{
+    const auto index = static_cast<size_t>(GetWindowLongPtr(window, GWL_USERDATA));
+    return index < s_windows.Count() && s_windows[index].window == window ? &s_windows[index] : nullptr;
+}
+
+const Font* FontOf(const WindowRecord* record, uint32_t font)
+{
+    return record && font < record->fonts.Count() ? &record->fonts[font] : nullptr;
+}
+
+void CreateBackBuffer(WindowRecord& record, HDC dc)
+{
+    BITMAPINFOHEADER header = {};
+    header.biSize = sizeof(header);
+    header.biWidth = record.width;
+    header.biHeight = -record.height;     // the top row first
+    header.biPlanes = 1;
+    header.biBitCount = BYTES_PER_PIXEL * 8;
+    void* pixels = nullptr;
+    record.backBuffer = CreateDIBSection(dc, &header, 0, &pixels, nullptr, 0);
+    record.pixels = static_cast<uint8_t*>(pixels);
+}
+
+// The owner may create windows while it paints, which moves the records: so it is looked up anew after that.
+void PaintTo(HWND window, HDC target)
+{
+    WindowRecord* record = RecordOf(window);
+    if (!record || record->paint)
+        return;
+    HDC memory = CreateCompatibleDC(target);
+    if (!record->backBuffer)
+        CreateBackBuffer(*record, target);
+    if (record->pixels)
+    {
+        record->paint = memory;
+        const COLORREF face = GetSysColor(COLOR_BTNFACE);
+        const uint8_t colour[BYTES_PER_PIXEL] = {static_cast<uint8_t>(face >> 16), static_cast<uint8_t>(face >> 8),
+                                                 static_cast<uint8_t>(face)};
+        const int count = record->width * record->height;
+        for (int i = 0; i < count; ++i)
+            std::copy_n(colour, BYTES_PER_PIXEL, record->pixels + i * BYTES_PER_PIXEL);
+
+        const HBITMAP previous = SelectObject(memory, record->backBuffer);
+        record->owner->OnPaint(record->pixels, record->width);
+        record = RecordOf(window);
+        if (record)
+        {
+            BitBlt(target, 0, 0, record->width, record->height, memory, 0, 0, SRCCOPY);
+            record->paint = nullptr;
+        }
+        SelectObject(memory, previous);
+    }
+    DeleteDC(memory);
+}
+
+void Paint(HWND window)
+{
+    PAINTSTRUCT paint;
+    PaintTo(window, BeginPaint(window, &paint));
+    EndPaint(window, &paint);
+}
+
+LRESULT WindowProcedure(HWND window, UINT message, WPARAM first, LPARAM second)
+{
+    bool handled = false;
+    switch (message)
+    {
+    case WM_CREATE:
+    {
+        const auto* create = reinterpret_cast<const CREATESTRUCTW*>(second);
+        const auto index = reinterpret_cast<intptr_t>(create->lpCreateParams);
+        SetWindowLongPtr(window, GWL_USERDATA, index);
+        s_windows[static_cast<size_t>(index)].window = window;
+        s_current = window;
+        break;
+    }
+    case WM_DESTROY:
+        if (s_current == window)
+            s_current = 0;
+        break;
+    case WM_PAINT:
+        Paint(window);
+        handled = true;
+        break;
+    case WM_ACTIVATEAPP:
+        SetPriorityClass(GetCurrentProcess(), first ? NORMAL_PRIORITY_CLASS : IDLE_PRIORITY_CLASS);
+        break;
+    case WM_SYSCOMMAND:
+        handled = (first & 0xFFF0) == SC_KEYMENU;
+        break;
+    case WM_LBUTTONDOWN:
+        SetCapture(window);
+        break;
+    case WM_LBUTTONUP:
+        ReleaseCapture();
+        break;
+    }
+    OsInputRecord input;
+    if (const WindowRecord* record = RecordOf(window))
+        if (OsInputTranslate({window, message, first, second, nullptr}, &input))
+            record->owner->OnInput(input);
+    if (message == WM_DESTROY)
+        if (WindowRecord* record = RecordOf(window))
+            record->window = 0;
+    return handled ? 0 : DefWindowProcW(window, message, first, second);
+}
+
+void DeleteFonts(WindowRecord& record)
+{
+    for (const Font& font : record.fonts)
+        DeleteObject(font.font);
+    record.fonts.Free();
+}
+
+// In these languages a line may break between any two characters, when the system can show them at all.
+bool BreaksAnywhere()
+{
+    const struct
+    {
+        UINT codePage;
+        OsLanguage language;
+    } languages[] = {{932, OsLanguage::JAPANESE},
+                     {949, OsLanguage::KOREAN},
+                     {950, OsLanguage::CHINESE_TRADITIONAL},
+                     {936, OsLanguage::CHINESE_SIMPLIFIED}};
+    const UINT codePage = GetACP();
+    const uint32_t user = OsGetUserLanguage();
+    return std::ranges::any_of(languages, [&](const auto& known)
+                               { return known.codePage == codePage && static_cast<uint32_t>(known.language) == user; });
+}
+
+// How many of the characters that fit go into this line.
+int BreakLine(const char16_t* line, int fits)
+{
+    if (BreaksAnywhere())
+        return std::max(fits, 1);
+    int end = fits;
+    while (end > 0 && line[end] != ' ')
+        --end;
+    return end > 0 ? end : std::max(fits, 1);
+}
+}     // namespace
+
+void OsWindowCreate(OsWindow* object, const char16_t* title, int width, int height, bool closeBox)
+{
+    if (!ED_CHECK(object && title))
+        return;
+    object->index = s_free.IsEmpty() ? static_cast<uint32_t>(s_windows.Count()) : s_free.Pop();
+    if (object->index == s_windows.Count())
+        s_windows.Add();
+    WindowRecord& record = s_windows[object->index];
+    record = {};
+    record.owner = object;
+    record.width = (width + 3) & ~3;
+    record.height = (height + 3) & ~3;
+
+    WNDCLASSW windowClass = {};
+    windowClass.lpfnWndProc = WindowProcedure;
+    windowClass.hCursor = LoadCursorW(nullptr, IDC_ARROW);
+    windowClass.hIcon = LoadIconW(nullptr, IDI_APPLICATION);
+    windowClass.lpszClassName = CLASS_NAME;
+    RegisterClassW(&windowClass);
+
+    const DWORD style = WS_VISIBLE | WS_CAPTION | WS_MINIMIZEBOX | (closeBox ? WS_SYSMENU : 0);
+    RECT whole = {0, 0, record.width, record.height};
+    AdjustWindowRect(&whole, style, FALSE);
+    const int wholeWidth = whole.right - whole.left;
+    const int wholeHeight = whole.bottom - whole.top;
+    CreateWindowExW(0, CLASS_NAME, title, style, (GetSystemMetrics(SM_CXSCREEN) - wholeWidth) / 2,
+                    (GetSystemMetrics(SM_CYSCREEN) - wholeHeight) / 2, wholeWidth, wholeHeight, 0, nullptr, nullptr,
+                    reinterpret_cast<void*>(static_cast<uintptr_t>(object->index)));
+}
+
+void OsWindowDestroy(OsWindow* object)
+{
+    WindowRecord* record = RecordOf(object);
+    if (!record || !ED_CHECK(!record->paint))
+        return;
+    if (record->window)
+        DestroyWindow(record->window);
+    record = RecordOf(object);
+    DeleteObject(record->backBuffer);
+    DeleteFonts(*record);
+    *record = {};
+    s_free.Add(object->index);
+    if (s_free.Count() == s_windows.Count())
+    {
+        s_windows.Free();
+        s_free.Free();
+    }
+}
+
+bool OsWindowClose(OsWindow* object)
+{
+    const WindowRecord* record = RecordOf(object);
+    return record && record->window && DestroyWindow(record->window);
+}
+
+uint32_t OsWindowAddFont(OsWindow* object, int height, bool bold, bool underline)
+{
+    constexpr int LARGE = 21;     // letters from this height on take the face that the system thinks best
+    WindowRecord* record = RecordOf(object);
+    if (!record)
+        return 0;
+    const char16_t* face = std::abs(height) < LARGE ? u"MS Shell Dlg" : nullptr;
+    const HFONT font = CreateFontW(height, 0, 0, 0, bold ? FW_BOLD : FW_NORMAL, FALSE, underline, FALSE,
+                                   DEFAULT_CHARSET, OUT_TT_ONLY_PRECIS, 0, 0, VARIABLE_PITCH | FF_SWISS, face);
+    record->fonts.Add(Font{font, std::abs(height)});
+    return static_cast<uint32_t>(record->fonts.Count() - 1);
+}
+
+int OsWindowGetFontHeight(OsWindow* object, uint32_t font)
+{
+    const Font* found = FontOf(RecordOf(object), font);
+    return ED_CHECK(found) ? found->height : 0;
+}
+
+uint32_t OsWindowFontSizeClass(OsWindow* object, uint32_t font)
+{
+    constexpr int SMALL = 11;
+    constexpr int MEDIUM = 17;
+    if (OsGetCodePageLanguage() == 0 || OsGetUserLanguage() == 0)
+        return 0;
+    const int height = OsWindowGetFontHeight(object, font);
+    return height <= SMALL ? 1 : height <= MEDIUM ? 2 : 3;
+}
+
+int OsWindowTextWidth(OsWindow* object, uint32_t font, const char* text)
+{
+    const WindowRecord* record = RecordOf(object);
+    const Font* found = FontOf(record, font);
+    if (!found || !record->paint || !ED_CHECK(text))
+        return 0;
+    char16_t wide[LONGEST_LINE];
+    const int length = static_cast<int>(OsStrToWide(wide, text, LONGEST_LINE));
+    const HFONT previous = SelectObject(record->paint, found->font);
+    SIZE size = {};
+    GetTextExtentExPointW(record->paint, wide, length, record->width, nullptr, nullptr, &size);
+    SelectObject(record->paint, previous);
+    return std::min<int>(size.cx, record->width);
+}
+
+void OsWindowDrawText(OsWindow* object, const OsWindowText& text)
+{
+    const WindowRecord* record = RecordOf(object);
+    const Font* font = FontOf(record, text.font);
+    if (!font || !record->paint || !ED_CHECK(text.text))
+        return;
+    const HDC dc = record->paint;
+    const HFONT previous = SelectObject(dc, font->font);
+
+    const char* lineEnd = StrFindCharA(text.text, '\n');
+    const size_t bytes = lineEnd ? static_cast<size_t>(lineEnd - text.text) : StrLenA(text.text);
+    char narrow[LONGEST_LINE];
+    StrCopyA(narrow, text.text, std::min(bytes + 1, LONGEST_LINE));
+    char16_t line[LONGEST_LINE];
+    int length = static_cast<int>(OsStrToWide(line, narrow, LONGEST_LINE));
+
+    const RECT& rect = text.rect;
+    const int width = rect.right - rect.left;
+    const int height = rect.bottom - rect.top;
+    int fits = 0;
+    SIZE size = {};
+    GetTextExtentExPointW(dc, line, length, width, &fits, nullptr, &size);
+    if (text.flags & OS_TEXT_WRAP && size.cx > width)
+    {
+        length = BreakLine(line, fits);
+        line[length] = 0;
+        GetTextExtentExPointW(dc, line, length, width, nullptr, nullptr, &size);
+    }
+
+    const int x = text.flags & OS_TEXT_RIGHT    ? rect.right - size.cx
+                  : text.flags & OS_TEXT_CENTRE ? rect.left + (width - size.cx) / 2
+                                                : rect.left;
+    const int y = text.flags & OS_TEXT_BOTTOM                            ? rect.bottom - font->height
+                  : text.flags & OS_TEXT_MIDDLE && font->height < height ? rect.top + (height - font->height) / 2
+                                                                         : rect.top;
+    SetBkMode(dc, TRANSPARENT);
+    SetTextColor(dc, MakeRgb(text.red, text.green, text.blue));
+    SetClipRect(dc, text.flags & OS_TEXT_WRAP ? nullptr : &rect);
+    TextOutW(dc, x, y, line, length);
+    SetClipRect(dc, nullptr);
+    SelectObject(dc, previous);
+
+    if (!text.next)
+        return;
+    // What was drawn, counted in the bytes that it came from.
+    char drawn[LONGEST_LINE * 2];
+    const char* next = text.text + std::min(OsStrToAnsi(drawn, line, sizeof(drawn)), bytes);
+    while (*next == ' ')
+        ++next;
+    *text.next = *next == '\n' ? next + 1 : next;
+}
+
+void OsWindowRepaint(OsWindow* object)
+{
+    const WindowRecord* record = RecordOf(object);
+    if (!record || !record->window)
+        return;
+    const HWND window = record->window;
+    const HDC dc = GetDC(window);
+    PaintTo(window, dc);
+    ReleaseDC(window, dc);
+}
+
+void OsWindowStartTimer(OsWindow* object, uint32_t milliseconds)
+{
+    const WindowRecord* record = RecordOf(object);
+    if (record && record->window)
+        SetTimer(record->window, TIMER, milliseconds, nullptr);
+}
+
+void OsWindowStopTimer(OsWindow* object)
+{
+    const WindowRecord* record = RecordOf(object);
+    if (record && record->window)
+        KillTimer(record->window, TIMER);
+}
+
+bool OsWindowPumpMessage(bool wait)
+{
+    if (s_windows.IsEmpty())
+        return false;
+    MSG message;
+    if (!PeekMessage(&message, 0, 0, 0, PM_NOREMOVE))
+    {
+        for (size_t i = 0; i < s_windows.Count(); ++i)     // an owner may create or destroy windows here
+            if (s_windows[i].owner)
+                s_windows[i].owner->OnIdle();
+        if (!wait)
+            return true;
+    }
+    GetMessage(&message, 0, 0, 0);
+    TranslateMessage(&message);
+    DispatchMessage(&message);
+    return true;
+}
+
+HWND OsWindowGetCurrent()
+{
+    return s_current;
+}
+
+void OsWindowCentre(HWND window)
+{
+    RECT rect;
+    if (!GetWindowRect(window, &rect))
+        return;
+    const auto centred = [](int screen, int size)
+    {
+        const int place = std::max((screen - size) / 2, 0);
+        return place + size > screen ? screen - size : place;
+    };
+    const int width = rect.right - rect.left;
+    const int height = rect.bottom - rect.top;
+    MoveWindow(window, centred(GetSystemMetrics(SM_CXSCREEN), width), centred(GetSystemMetrics(SM_CYSCREEN), height),
+               width, height, TRUE);
+}
+
+void OsWindowMinimize(HWND window)
+{
+    if (IsWindow(window) && !IsIconic(window))
+        ShowWindow(window, SW_MINIMIZE);
+}
+
+void OsWindowRestore(HWND window)
+{
+    if (IsWindow(window))
+        ShowWindow(window, SW_RESTORE);
+}

@@ -1,0 +1,101 @@
+#include "Platform/Exe/ExeAddr.h"
+
+#include "Platform/Exe/ExeApi.h"
+#include "Platform/Exe/ExeThread.h"
+#include "Support/CheckRecorder.h"
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+#include <string>
+#include <vector>
+
+TEST(ExeAddr, ReadsAddresses)
+{
+    const struct
+    {
+        const char16_t* text;
+        const char16_t* address; // null: refused
+    } cases[] = {
+        {u"1.2.3.4:80", u"1.2.3.4:80"}, {u"1.2.3.4", u"1.2.3.4:6112"},   {u" 10.1", u"10.1.0.0:6112"},
+        {u"1.2.3.4:0", nullptr},        {u"1.2.3.4:70000", nullptr},     {u"1.2.3.256", nullptr},
+        {u"1..2", nullptr},             {u"example.org", nullptr},       {u"", nullptr},
+        {u"1.2.", nullptr},             {u"255.255.255.255:65535", u"255.255.255.255:65535"},
+    };
+    for (const auto& c : cases)
+    {
+        ExeAddress address;
+        ASSERT_EQ(ExeAddrParse(&address, c.text, 6112), c.address != nullptr) << std::u16string(c.text).size();
+        if (!c.address)
+            continue;
+        char16_t text[32];
+        ExeAddrToString(address, text, 32, ExeAddrStyle::IP_AND_PORT);
+        EXPECT_EQ(std::u16string(text), c.address);
+    }
+}
+
+namespace
+{
+struct Result
+{
+    std::u16string host;
+    std::vector<std::u16string> addresses;
+};
+std::mutex s_lock;
+std::condition_variable s_news;
+std::vector<Result> s_results;
+
+void Complete(uintptr_t, const char16_t* host, std::span<const ExeAddress> addresses)
+{
+    Result result = {host, {}};
+    for (const ExeAddress& address : addresses)
+    {
+        char16_t text[32];
+        ExeAddrToString(address, text, 32, ExeAddrStyle::IP_AND_PORT);
+        result.addresses.push_back(text);
+    }
+    std::lock_guard guard(s_lock);
+    s_results.push_back(result);
+    s_news.notify_all();
+}
+
+bool WaitForResults(size_t count)
+{
+    std::unique_lock lock(s_lock);
+    return s_news.wait_for(lock, std::chrono::seconds(20), [&] { return s_results.size() >= count; });
+}
+} // namespace
+
+TEST(ExeAddr, LooksUpHostsWithTheirPorts)
+{
+    s_results.clear();
+    const uint32_t first = ExeAddrLookup(Complete, u"localhost:8080", 1, 0);
+    ASSERT_TRUE(WaitForResults(1));
+    EXPECT_EQ(first % 2, 1u);
+    EXPECT_EQ(ExeAddrLookup(Complete, u"127.0.0.1:", 7, 0), first + 2);
+    ASSERT_TRUE(WaitForResults(2));
+    ExeAddrLookup(Complete, u"no such host.invalid", 7, 0);
+    ASSERT_TRUE(WaitForResults(3));
+    EXPECT_EQ(s_results[0].host, u"localhost:8080");
+    EXPECT_EQ(s_results[0].addresses, std::vector<std::u16string>{u"127.0.0.1:8080"});
+    EXPECT_EQ(s_results[1].addresses, std::vector<std::u16string>{u"127.0.0.1:7"});
+    EXPECT_TRUE(s_results[2].addresses.empty());
+    ExeShutdown();
+}
+
+TEST(ExeAddr, CompletesEveryLookUpOnceAlsoWhenCancelledOrStopped)
+{
+    for (int turn = 0; turn < 20; ++turn)
+    {
+        s_results.clear();
+        for (int i = 0; i < 5; ++i)
+            ExeAddrLookup(Complete, u"localhost", 80, 0);
+        if (turn % 2)
+            ExeAddrCancelLookup(Complete, 0);
+        ExeShutdown();
+        EXPECT_EQ(s_results.size(), 5u);
+        EXPECT_EQ(ExeGetStat(ExeStat::LOOKUPS_RUNNING), 0u);
+    }
+}

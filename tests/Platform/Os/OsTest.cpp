@@ -1,0 +1,150 @@
+// Smaller services of the system.
+#include "Platform/Os/OsClipboard.h"
+#include "Platform/Os/OsException.h"
+#include "Platform/Os/OsSingleInstance.h"
+#include "Platform/Os/OsTime.h"
+#include "Support/OnDisplay.h"
+#include "Win/Window.h"
+
+#include <atomic>
+#include <cstdio>
+#include <cstdlib>
+#include <string>
+#include <thread>
+
+TEST(OsTime, ConvertsFieldsAndPackedDates)
+{
+    OsTimeFields fields;
+    OsTimeFileTimeToFields(&fields, OsPackedDateToFileTime(0));
+    EXPECT_EQ(fields.year, 1900u);
+    EXPECT_EQ(fields.day, 1u);
+    EXPECT_EQ(fields.dayOfWeek, 1u);
+    OsTimeFileTimeToFields(&fields, OsPackedDateToFileTime((23 * 60 + 59) << 16 | 36583));
+    EXPECT_EQ(fields.year, 2000u);
+    EXPECT_EQ(fields.month, 2u);
+    EXPECT_EQ(fields.day, 29u);
+    EXPECT_EQ(fields.minute, 59u);
+    EXPECT_EQ(OsTimeFieldsToFileTime(fields), OsPackedDateToFileTime((23 * 60 + 59) << 16 | 36583));
+    fields.month = 13;
+    EXPECT_EQ(OsTimeFieldsToFileTime(fields), 0u);
+    fields.month = 0x10002;
+    EXPECT_EQ(OsTimeFieldsToFileTime(fields), 0u);
+}
+
+TEST(OsClipboard, CutsTextAndAlwaysEndsIt)
+{
+    ASSERT_TRUE(OsClipboardSetText(u"0123456789"));
+    const struct
+    {
+        size_t most;
+        const char16_t* text;
+    } cases[] = {{5, u"0123"}, {1, u""}, {11, u"0123456789"}, {1000, u"0123456789"}};
+    for (const auto& c : cases)
+    {
+        Array<char16_t> text;
+        EXPECT_EQ(OsClipboardGetText(c.most, &text), std::u16string_view(c.text).size() + 1);
+        EXPECT_EQ(std::u16string(text.Data()), c.text);
+    }
+}
+
+TEST(OsException, StepsOverStrayBreakpointsOnly)
+{
+    const struct
+    {
+        DWORD code;
+        uint8_t bytes[2];
+        LONG answer;
+    } cases[] = {
+        {EXCEPTION_BREAKPOINT, {0xCC, 0x90}, EXCEPTION_CONTINUE_EXECUTION},
+        {EXCEPTION_BREAKPOINT, {0xCC, 0xC3}, EXCEPTION_EXECUTE_HANDLER},
+        {EXCEPTION_BREAKPOINT, {0xCC, 0xCC}, EXCEPTION_EXECUTE_HANDLER},
+        {EXCEPTION_ACCESS_VIOLATION, {0xCC, 0x90}, EXCEPTION_EXECUTE_HANDLER},
+    };
+    for (const auto& c : cases)
+    {
+        CONTEXT context = {};
+        context.Rip = 100;
+        EXCEPTION_RECORD record = {};
+        record.ExceptionCode = c.code;
+        record.ExceptionAddress = const_cast<uint8_t*>(c.bytes);
+        EXCEPTION_POINTERS exception = {&record, &context};
+        EXPECT_EQ(OsFilterBreakpoint(&exception), c.answer);
+        EXPECT_EQ(context.Rip, c.answer == EXCEPTION_CONTINUE_EXECUTION ? 101u : 100u);
+    }
+}
+
+// ---------------------------------------------------------------------------------------- single instance
+
+namespace
+{
+std::string Self(const std::string& test)
+{
+    return "/proc/" + std::to_string(getpid()) +
+           "/exe --gtest_also_run_disabled_tests --gtest_filter=DISABLED_Instance." + test;
+}
+std::string Title()
+{
+    const char* title = getenv("KY_TEST_TITLE");
+    return title ? title : "Test " + std::to_string(getpid());
+}
+}     // namespace
+
+TEST(OsSingleInstance, TakesOverFromAnInstanceThatEnds)
+{
+    setenv("KY_TEST_TITLE", Title().c_str(), 1);
+    FILE* other = popen(Self("StaysForAMoment").c_str(), "r");
+    char line[256];
+    while (fgets(line, sizeof(line), other) && std::string(line) != "owned\n")
+        ;
+    EXPECT_EQ(OsSingleInstanceCheck(Title().c_str()), OsInstance::ONLY);
+    EXPECT_EQ(pclose(other), 0);
+    unsetenv("KY_TEST_TITLE");
+}
+TEST(DISABLED_Instance, StaysForAMoment)
+{
+    EXPECT_EQ(OsSingleInstanceCheck(Title().c_str()), OsInstance::ONLY);
+    puts("owned");
+    fflush(stdout);
+    Sleep(300);
+}
+
+TEST(OsSingleInstance, ShowsTheWindowOfTheOther)
+{
+    EXPECT_TRUE(PassesOnDisplay("DISABLED_Instance.HasAWindow"));
+}
+TEST(DISABLED_Instance, HasAWindow)
+{
+    setenv("KY_TEST_TITLE", Title().c_str(), 1);
+    ASSERT_EQ(OsSingleInstanceCheck(Title().c_str()), OsInstance::ONLY);
+    const WNDCLASSW windowClass = {.lpfnWndProc = DefWindowProcW, .lpszClassName = u"Dramhold_Dx_Window_Class"};
+    RegisterClassW(&windowClass);
+    const std::string title = Title();
+    const HWND window =
+        CreateWindowExW(0, windowClass.lpszClassName, std::u16string(title.begin(), title.end()).c_str(),
+                        WS_OVERLAPPEDWINDOW | WS_VISIBLE, 0, 0, 300, 200, 0, nullptr, nullptr, nullptr);
+    const HWND other = CreateWindowExW(0, windowClass.lpszClassName, u"Other", WS_OVERLAPPEDWINDOW | WS_VISIBLE, 0, 0,
+                                       300, 200, 0, nullptr, nullptr, nullptr);
+    const auto pumpUntil = [](const auto& done)
+    {
+        for (int turn = 0; turn < 2000 && !done(); ++turn)
+        {
+            for (MSG message; PeekMessage(&message, 0, 0, 0, PM_REMOVE);)
+                DispatchMessage(&message);
+            Sleep(5);
+        }
+        return done();
+    };
+    ASSERT_TRUE(pumpUntil([&] { return GetForegroundWindow() == other; }));
+    std::atomic<int> result = -1;
+    std::thread second([&] { result = std::system(Self("FindsIt").c_str()); });
+    EXPECT_TRUE(pumpUntil([&] { return GetForegroundWindow() == window; }));
+    EXPECT_TRUE(pumpUntil([&] { return result != -1; }));
+    EXPECT_EQ(result, 0);
+    second.join();
+    DestroyWindow(other);
+    DestroyWindow(window);
+}
+TEST(DISABLED_Instance, FindsIt)
+{
+    EXPECT_EQ(OsSingleInstanceCheck(Title().c_str()), OsInstance::SHOWN);
+}

@@ -1,0 +1,122 @@
+#include "Platform/Os/OsWindow.h"
+
+#include "Support/CheckRecorder.h"
+#include "Win/Window.h"
+#include "Win/WindowInt.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <string>
+#include <vector>
+
+namespace
+{
+class TestWindow : public OsWindow
+{
+public:
+    explicit TestWindow(int width = 301, int height = 100) { OsWindowCreate(this, u"Test", width, height, true); }
+    ~TestWindow() override { OsWindowDestroy(this); }
+    void OnIdle() override { ++idle; }
+    void OnInput(const OsInputRecord& record) override { input.push_back(record.kind); }
+    void OnPaint(uint8_t* painted, int paintedWidth) override
+    {
+        pixels = painted;
+        width = paintedWidth;
+        if (draw)
+            draw();
+    }
+    // The blue parts of a row's pixels that aren't background.
+    int Marks(int y, int left, int right) const
+    {
+        int marks = 0;
+        for (int x = left; x < right; ++x)
+            marks += pixels[(y * width + x) * 3] != pixels[0];
+        return marks;
+    }
+
+    int idle = 0;
+    std::vector<OsInputKind> input;
+    std::function<void()> draw;
+    uint8_t* pixels = nullptr;
+    int width = 0;
+};
+}     // namespace
+
+TEST(OsWindow, ReusesRecordsAndRoundsItsSize)
+{
+    TestWindow first;
+    const uint32_t index = first.index;
+    TestWindow second;
+    EXPECT_EQ(OsWindowGetCurrent() != 0, true);
+    OsWindowDestroy(&first);
+    OsWindowCreate(&first, u"Again", 301, 50, false);
+    EXPECT_EQ(first.index, index);
+    OsWindowRepaint(&first);
+    EXPECT_EQ(first.width, 304);
+    EXPECT_NE(second.index, first.index);
+}
+
+TEST(OsWindow, GivesItsOwnerInputAndIdleTime)
+{
+    TestWindow window;
+    while (window.idle == 0)
+        ASSERT_TRUE(OsWindowPumpMessage(false));
+    window.input.clear();
+    OsWindowStartTimer(&window, 10);
+    while (window.input.empty())
+        OsWindowPumpMessage(true);
+    EXPECT_EQ(window.input[0], OsInputKind::TIMER);
+    OsWindowStopTimer(&window);
+    OsWindowClose(&window);
+    EXPECT_EQ(OsWindowGetCurrent(), 0u);
+}
+
+TEST(OsWindow, DrawsLinesWhereTheyBelong)
+{
+    TestWindow window(300, 100);
+    const uint32_t font = OsWindowAddFont(&window, 16, false, false);
+    const RECT rect = {100, 20, 200, 60};
+    const char* next = nullptr;
+    const auto paint = [&](uint32_t flags, const char* text)
+    {
+        window.draw = [&] { OsWindowDrawText(&window, {font, 0, 0, 0, rect, flags, text, &next}); };
+        OsWindowRepaint(&window);
+    };
+    const auto marks = [&](int left, int right, int top, int bottom)
+    {
+        int count = 0;
+        for (int y = top; y < bottom; ++y)
+            count += window.Marks(y, left, right);
+        return count;
+    };
+    const char* twoLines = "Hi\nthere";
+    paint(0, twoLines);
+    EXPECT_GT(marks(100, 130, 20, 40), 0);
+    EXPECT_EQ(marks(130, 300, 0, 100), 0);
+    EXPECT_EQ(next, twoLines + 3);
+    paint(OS_TEXT_RIGHT | OS_TEXT_BOTTOM, "Hi");
+    EXPECT_GT(marks(170, 200, 44, 60), 0);
+    EXPECT_EQ(marks(0, 170, 0, 100), 0);
+
+    // A line that is too long is clipped, or goes on after the last blank that fits.
+    const char* longLine = "Wonderful words without any end in sight";
+    paint(0, longLine);
+    EXPECT_GT(marks(190, 200, 20, 40), 0);
+    EXPECT_EQ(marks(200, 300, 0, 100), 0);
+    paint(OS_TEXT_WRAP, longLine);
+    EXPECT_EQ(next, longLine + std::string("Wonderful ").size());
+    paint(OS_TEXT_WRAP, "Incomprehensibilities");
+    EXPECT_GT(*next, ' ');                                    // a word longer than the line breaks inside
+    EXPECT_EQ(OsWindowTextWidth(&window, font, "Hi"), 0);     // not painting
+}
+
+TEST(OsWindow, IsNotDestroyedWhileItPaints)
+{
+    TestWindow window;
+    CheckRecorder checks;
+    window.draw = [&] { OsWindowDestroy(&window); };
+    OsWindowRepaint(&window);
+    EXPECT_EQ(checks.Take(), 1u);
+    EXPECT_NE(OsWindowGetCurrent(), 0u);
+}

@@ -1,0 +1,79 @@
+#include "Support/Peer.h"
+
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+Peer::Peer(int receiveBuffer) : m_listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0))
+{
+    if (receiveBuffer)
+        setsockopt(m_listener, SOL_SOCKET, SO_RCVBUF, &receiveBuffer, sizeof(receiveBuffer));
+    sockaddr_in address = {};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t size = sizeof(address);
+    bind(m_listener, reinterpret_cast<sockaddr*>(&address), size);
+    listen(m_listener, 1024);
+    getsockname(m_listener, reinterpret_cast<sockaddr*>(&address), &size);
+    m_port = ntohs(address.sin_port);
+}
+
+Peer::~Peer()
+{
+    StopListening();
+}
+
+void Peer::StopListening()
+{
+    if (m_listener >= 0)
+        close(m_listener);
+    m_listener = -1;
+}
+
+int Peer::Accept()
+{
+    return accept4(m_listener, nullptr, nullptr, SOCK_CLOEXEC);
+}
+
+std::string Peer::Receive(int connection, size_t size)
+{
+    std::string bytes(size, '\0');
+    size_t count = 0;
+    while (count < size)
+    {
+        const ssize_t received = recv(connection, bytes.data() + count, size - count, 0);
+        if (received <= 0)
+            break;
+        count += static_cast<size_t>(received);
+    }
+    bytes.resize(count);
+    return bytes;
+}
+
+void Peer::Send(int connection, std::string_view bytes)
+{
+    while (!bytes.empty())
+    {
+        const ssize_t sent = send(connection, bytes.data(), bytes.size(), MSG_NOSIGNAL);
+        if (sent <= 0)
+            return;
+        bytes.remove_prefix(static_cast<size_t>(sent));
+    }
+}
+
+void Peer::CloseSending(int connection)
+{
+    shutdown(connection, SHUT_WR);
+}
+
+void Peer::Close(int connection)
+{
+    close(connection);
+}
+
+void Peer::Reset(int connection)
+{
+    const linger atOnce = {1, 0};
+    setsockopt(connection, SOL_SOCKET, SO_LINGER, &atOnce, sizeof(atOnce));
+    close(connection);
+}

@@ -1,0 +1,31 @@
+// The other end of a connection, on this machine: it listens and does what the test tells it to.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+class Peer
+{
+public:
+    explicit Peer(int receiveBuffer = 0); // a small buffer makes a sender wait soon
+    ~Peer();
+    Peer(const Peer&) = delete;
+    Peer& operator=(const Peer&) = delete;
+
+    uint16_t Port() const { return m_port; }
+
+    // One connection each; the caller ends it.
+    int Accept();
+    static std::string Receive(int connection, size_t size); // less when the other side closes
+    static void Send(int connection, std::string_view bytes);
+    static void CloseSending(int connection);
+    static void Close(int connection);
+    static void Reset(int connection); // without an orderly end
+
+    void StopListening(); // connects are refused from now on
+
+private:
+    int m_listener;
+    uint16_t m_port;
+};
