@@ -20,7 +20,7 @@ namespace
 constexpr size_t FLOOD = 8 << 20;
 constexpr size_t MESSAGE = 64;
 constexpr int ROUND_TRIPS = 500;
-constexpr int BUFFER = 65535; // of both kinds of connection, as the network layer asks for them
+constexpr int BUFFER = 65535;     // of both kinds of connection, as the network layer asks for them
 
 // Serves one connection after the other: floods it when the first byte asks for that, else gives back what it gets.
 class Server
@@ -185,7 +185,7 @@ void Echo(Run& run, Send send)
     send(ECHO, MESSAGE);
     run.done.acquire();
 }
-} // namespace
+}     // namespace
 
 BENCH(Sockets)
 {
@@ -195,8 +195,10 @@ BENCH(Sockets)
     const auto ours = [](const char* bytes, size_t size) { SocketSend(s_socket, bytes, static_cast<uint32_t>(size)); };
     const auto theirs = [](const char* bytes, size_t size) { plain->Send(bytes, size); };
 
-    CompareSpeed("sockets, 8 MB received", 0.9, [&] { Flood(s_ours, ours); }, [&] { Flood(plain->run, theirs); }, 41);
-    CompareSpeed("sockets, 500 round trips of 64 bytes", 0.9, [&] { Echo(s_ours, ours); },
-                 [&] { Echo(plain->run, theirs); }, 41);
+    CompareSpeed(
+        "sockets, 8 MB received", 0.9, [&] { Flood(s_ours, ours); }, [&] { Flood(plain->run, theirs); }, 41);
+    CompareSpeed(
+        "sockets, 500 round trips of 64 bytes", 0.9, [&] { Echo(s_ours, ours); }, [&] { Echo(plain->run, theirs); },
+        41);
     ExeShutdown();
 }

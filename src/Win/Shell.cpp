@@ -81,7 +81,7 @@ bool MakeFolders(const std::u16string& path)
     const DWORD attributes = GetFileAttributesW(path.c_str());
     if (attributes != INVALID_FILE_ATTRIBUTES)
         return attributes & FILE_ATTRIBUTE_DIRECTORY;
-    constexpr size_t ROOT_END = 2; // of "C:\\"
+    constexpr size_t ROOT_END = 2;     // of "C:\\"
     const size_t parent = path.rfind(u'\\');
     if (parent == std::u16string::npos || (parent > ROOT_END && !MakeFolders(path.substr(0, parent))))
         return false;

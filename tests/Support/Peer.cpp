@@ -1,13 +1,19 @@
 #include "Support/Peer.h"
 
 #include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
 Peer::Peer(int receiveBuffer) : m_listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0))
 {
     if (receiveBuffer)
+    {
+        // Segments as long as the machine's own would not fit such a window, and every one would wait for a timer.
+        const int segment = 1400;
         setsockopt(m_listener, SOL_SOCKET, SO_RCVBUF, &receiveBuffer, sizeof(receiveBuffer));
+        setsockopt(m_listener, IPPROTO_TCP, TCP_MAXSEG, &segment, sizeof(segment));
+    }
     sockaddr_in address = {};
     address.sin_family = AF_INET;
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
@@ -21,6 +27,23 @@ Peer::Peer(int receiveBuffer) : m_listener(socket(AF_INET, SOCK_STREAM | SOCK_CL
 Peer::~Peer()
 {
     StopListening();
+    for (const int waiting : m_waiting)
+        if (waiting >= 0)
+            close(waiting);
+}
+
+// The shortest queue of waiting connections, filled.
+void Peer::StopAnswering()
+{
+    listen(m_listener, 0);
+    sockaddr_in address;
+    socklen_t size = sizeof(address);
+    getsockname(m_listener, reinterpret_cast<sockaddr*>(&address), &size);
+    for (int& waiting : m_waiting)
+    {
+        waiting = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
+        connect(waiting, reinterpret_cast<sockaddr*>(&address), size);
+    }
 }
 
 void Peer::StopListening()

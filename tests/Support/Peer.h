@@ -8,7 +8,7 @@
 class Peer
 {
 public:
-    explicit Peer(int receiveBuffer = 0); // a small buffer makes a sender wait soon
+    explicit Peer(int receiveBuffer = 0);     // a small buffer makes a sender wait soon
     ~Peer();
     Peer(const Peer&) = delete;
     Peer& operator=(const Peer&) = delete;
@@ -17,15 +17,17 @@ public:
 
     // One connection each; the caller ends it.
     int Accept();
-    static std::string Receive(int connection, size_t size); // less when the other side closes
+    static std::string Receive(int connection, size_t size);     // less when the other side closes
     static void Send(int connection, std::string_view bytes);
     static void CloseSending(int connection);
     static void Close(int connection);
-    static void Reset(int connection); // without an orderly end
+    static void Reset(int connection);     // without an orderly end
 
-    void StopListening(); // connects are refused from now on
+    void StopListening();     // connects are refused from now on
+    void StopAnswering();     // connects get no answer from now on
 
 private:
     int m_listener;
+    int m_waiting[2] = {-1, -1};
     uint16_t m_port;
 };

@@ -47,7 +47,7 @@ bool ParseIp(const char16_t** text, uint32_t* ip)
     *text = at;
     return true;
 }
-} // namespace
+}     // namespace
 
 bool ExeAddrParse(ExeAddress* address, const char16_t* text, uint32_t defaultPort)
 {
@@ -103,7 +103,7 @@ bool ExeAddrEqualIp(const ExeAddress& a, const ExeAddress& b)
 namespace
 {
 constexpr UINT STOP = 0x8000;
-constexpr UINT RESOLVED = 0x8001; // first: the system's task, 0 for a look-up that never had one or lost it
+constexpr UINT RESOLVED = 0x8001;     // first: the system's task, 0 for a look-up that never had one or lost it
 constexpr LPARAM FAILED = 0xFFFFFFFF;
 
 struct ExeAddrLookupRec
@@ -189,7 +189,7 @@ uint32_t ThreadMain(ExeThreadRecord*)
     const HWND window = CreateWindowExW(0, NAME, NAME, 0, 0, 0, 0, 0, 0, nullptr, nullptr, nullptr);
     if (!window)
         ExeReportSystemError("CreateWindow %#x", GetLastError());
-    s_lookups.window = window; // whoever waits for the event sees it
+    s_lookups.window = window;     // whoever waits for the event sees it
     SetEvent(s_lookups.ready);
 
     for (MSG message; GetMessage(&message, 0, 0, 0) && message.message != STOP;)
@@ -215,7 +215,7 @@ void StartThread()
         WaitForSingleObject(s_lookups.ready, INFINITE);
     ED_CHECK(s_lookups.window);
 }
-} // namespace
+}     // namespace
 
 uint32_t ExeAddrLookup(ExeAddrLookupProc completion, const char16_t* host, uint16_t defaultPort, uintptr_t parameter)
 {
@@ -242,7 +242,7 @@ uint32_t ExeAddrLookup(ExeAddrLookupProc completion, const char16_t* host, uint1
     std::lock_guard guard(s_lookups.lock);
     StartThread();
     s_lookups.pending.Append(*record);
-    const uint32_t key = s_lookups.lastKey += 2; // odd, so never 0
+    const uint32_t key = s_lookups.lastKey += 2;     // odd, so never 0
     record->key = key;
     record->task = WSAAsyncGetHostByName(s_lookups.window, RESOLVED, name, record->entry, sizeof(record->entry));
     if (!record->task)

@@ -16,21 +16,20 @@
 namespace
 {
 constexpr uint32_t READ_BUFFER_SIZE = 2920;
-constexpr uint32_t SEND_BUFFER_STEP = 256;
 
 // Every socket has a message of its own, because the system uses the handle of a closed socket again at once, and
 // notes about the old one may still wait.
 constexpr UINT FIRST_MESSAGE = 0x8000;
 constexpr uint32_t MESSAGES = 0x4000;
 
-constexpr UINT COMPLETE_CONNECT = WM_USER; // with the socket's id: the connect ends now, one way or the other
-} // namespace
+constexpr UINT COMPLETE_CONNECT = WM_USER;     // with the socket's id: the connect ends now, one way or the other
+}     // namespace
 
 struct W9xSocketRec
 {
-    ExeLock lock{LockRank::SOCKET}; // for the send buffer and the flags
-    Array<uint8_t> sendBuffer{ArrayStep{SEND_BUFFER_STEP}};
-    size_t sent = 0; // of the send buffer
+    ExeLock lock{LockRank::SOCKET};     // for the send buffer and the flags
+    Array<uint8_t> sendBuffer;
+    size_t sent = 0;     // of the send buffer
     bool connected = false;
     bool closed = false;
 
@@ -67,7 +66,7 @@ struct Table
 Table s_table;
 
 // What the system has is fetched in large pieces and handed on in small ones.
-uint8_t s_received[65536]; // the socket thread's
+uint8_t s_received[65536];     // the socket thread's
 
 void AddToTable(W9xSocketRec* record)
 {
@@ -79,7 +78,7 @@ void AddToTable(W9xSocketRec* record)
     for (uint32_t tried = 0; s_table.byMessage[slot] && tried < MESSAGES; ++tried)
         slot = ++s_table.lastMessage % MESSAGES;
     record->message = FIRST_MESSAGE | slot;
-    ED_CHECK(!s_table.byMessage[slot]); // the system allows fewer sockets than there are messages
+    ED_CHECK(!s_table.byMessage[slot]);     // the system allows fewer sockets than there are messages
     s_table.byMessage[slot] = record;
 }
 
@@ -187,7 +186,7 @@ bool Deliver(W9xSocketRec* record, const uint8_t* data, uint32_t size)
     while (size > 0)
     {
         const uint32_t piece = std::min(size, READ_BUFFER_SIZE - record->readCount);
-        if (piece == 0) // nobody takes anything any more
+        if (piece == 0)     // nobody takes anything any more
         {
             ShutDown(record, false);
             ReportClosed(record);
@@ -272,8 +271,8 @@ W9xSocketRec* FindByMessage(UINT message, WPARAM socket)
 W9xSocketRec* FindById(uint32_t id)
 {
     std::lock_guard guard(s_table.lock);
-    const auto found = std::ranges::find_if(s_table.byMessage, [&](const W9xSocketRec* record)
-                                            { return record && record->id == id; });
+    const auto found =
+        std::ranges::find_if(s_table.byMessage, [&](const W9xSocketRec* record) { return record && record->id == id; });
     return found == std::end(s_table.byMessage) ? nullptr : *found;
 }
 
@@ -347,11 +346,10 @@ HWND GetWindow()
         WaitForSingleObject(s_table.ready, INFINITE);
     return Window();
 }
-} // namespace
+}     // namespace
 
 int W9xSocketConnect(uint32_t* id, const ExeAddress& address, SocketNotifyProc notify, uintptr_t connectParameter,
-                     const void* initialData, uint32_t initialSize, uint32_t sendBufferSize,
-                     uint32_t receiveBufferSize)
+                     const void* initialData, uint32_t initialSize, uint32_t sendBufferSize, uint32_t receiveBufferSize)
 {
     const HWND window = GetWindow();
     auto* record = new W9xSocketRec;
@@ -415,6 +413,9 @@ bool W9xSocketSend(W9xSocketRec* record, const void* data, uint32_t size)
         record->sendBuffer.Remove(0, record->sent);
         record->sent = 0;
     }
+    const size_t needed = record->sendBuffer.Count() + size - sent;
+    if (needed > record->sendBuffer.Capacity())
+        record->sendBuffer.Reserve(std::max(needed, 2 * record->sendBuffer.Capacity()));
     record->sendBuffer.Append(std::span(bytes + sent, size - sent));
     return true;
 }

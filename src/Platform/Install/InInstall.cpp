@@ -14,12 +14,12 @@
 
 namespace
 {
-constexpr uint32_t DISPLAY_NAME = 0; // of the texts
-constexpr DWORD VISTA = 6;           // from here on a program's folder isn't for the user's files
+constexpr uint32_t DISPLAY_NAME = 0;     // of the texts
+constexpr DWORD VISTA = 6;               // from here on a program's folder isn't for the user's files
 
 std::array<const char*, IN_STRING_COUNT> s_texts;
 char16_t s_displayName[PATH_SIZE];
-char16_t s_productKey[PATH_SIZE]; // empty until InInitialize
+char16_t s_productKey[PATH_SIZE];     // empty until InInitialize
 GUID s_gameId;
 
 // The user's own values come before the machine's.
@@ -42,7 +42,7 @@ InWhere ReadText(const char16_t* name, uint32_t size, char16_t* text)
     }
     return InWhere::NOWHERE;
 }
-} // namespace
+}     // namespace
 
 void InInitialize(std::span<const char* const, IN_STRING_COUNT> texts, const GUID& gameId)
 {

@@ -17,12 +17,19 @@ TEST(ExeAddr, ReadsAddresses)
     const struct
     {
         const char16_t* text;
-        const char16_t* address; // null: refused
+        const char16_t* address;     // null: refused
     } cases[] = {
-        {u"1.2.3.4:80", u"1.2.3.4:80"}, {u"1.2.3.4", u"1.2.3.4:6112"},   {u" 10.1", u"10.1.0.0:6112"},
-        {u"1.2.3.4:0", nullptr},        {u"1.2.3.4:70000", nullptr},     {u"1.2.3.256", nullptr},
-        {u"1..2", nullptr},             {u"example.org", nullptr},       {u"", nullptr},
-        {u"1.2.", nullptr},             {u"255.255.255.255:65535", u"255.255.255.255:65535"},
+        {u"1.2.3.4:80", u"1.2.3.4:80"},
+        {u"1.2.3.4", u"1.2.3.4:6112"},
+        {u" 10.1", u"10.1.0.0:6112"},
+        {u"1.2.3.4:0", nullptr},
+        {u"1.2.3.4:70000", nullptr},
+        {u"1.2.3.256", nullptr},
+        {u"1..2", nullptr},
+        {u"example.org", nullptr},
+        {u"", nullptr},
+        {u"1.2.", nullptr},
+        {u"255.255.255.255:65535", u"255.255.255.255:65535"},
     };
     for (const auto& c : cases)
     {
@@ -66,7 +73,7 @@ bool WaitForResults(size_t count)
     std::unique_lock lock(s_lock);
     return s_news.wait_for(lock, std::chrono::seconds(20), [&] { return s_results.size() >= count; });
 }
-} // namespace
+}     // namespace
 
 TEST(ExeAddr, LooksUpHostsWithTheirPorts)
 {

@@ -25,7 +25,7 @@ struct Connection
     int closed = 0;
     std::string received;
     uint8_t initialByte = 0;
-    uint32_t leave = 0; // bytes that stay unconsumed each time
+    uint32_t leave = 0;     // bytes that stay unconsumed each time
 };
 
 std::mutex s_lock;
@@ -87,7 +87,8 @@ protected:
     static uint32_t Connect(uint16_t port, uintptr_t key, std::string_view initial = {})
     {
         uint32_t id = 0;
-        SocketConnect(&id, Local(port), Notify, key, initial.data(), static_cast<uint32_t>(initial.size()), 65535, 65535);
+        SocketConnect(&id, Local(port), Notify, key, initial.data(), static_cast<uint32_t>(initial.size()), 65535,
+                      65535);
         return id;
     }
     static bool WaitConnected(uintptr_t key)
@@ -107,11 +108,11 @@ protected:
         return bytes;
     }
 };
-} // namespace
+}     // namespace
 
 TEST_F(ExeSocket, SendsInitialDataFirstAndKeepsEveryByteInOrder)
 {
-    Peer peer(65536);
+    Peer peer(16384);
     Connect(peer.Port(), 1, "preamble");
     const int other = peer.Accept();
     ASSERT_TRUE(WaitConnected(1));
@@ -177,14 +178,12 @@ TEST_F(ExeSocket, ReportsRefusedAndCancelledConnectsOnceAndResetsAsClosed)
     Connect(port, 2);
     EXPECT_TRUE(Wait([] { return s_connections[2].failed; }));
 
-    // An address that nobody answers for.
-    ExeAddress nowhere;
-    ExeAddrParse(&nowhere, u"10.255.255.1:9", 0);
-    uint32_t id = 0;
-    SocketConnect(&id, nowhere, Notify, 3, nullptr, 0, 0, 0);
+    Peer silent;
+    silent.StopAnswering();
+    const uint32_t id = Connect(silent.Port(), 3);
     SocketCancelConnect(Notify, id);
     EXPECT_TRUE(Wait([] { return s_connections[3].failed; }));
-    SocketCancelConnect(Notify, 0); // connected ones stay
+    SocketCancelConnect(Notify, 0);     // connected ones stay
     ASSERT_TRUE(SocketSend(s_connections[1].socket, "still", 5));
     EXPECT_EQ(Peer::Receive(other, 5), "still");
 

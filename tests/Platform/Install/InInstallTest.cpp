@@ -24,7 +24,7 @@ std::u16string InstallPath()
     InGetInstallPath(260, path);
     return path;
 }
-} // namespace
+}     // namespace
 
 TEST(InInstall, FindsTheUsersInstallBeforeTheMachinesAndKeepsItsTerritory)
 {
@@ -34,7 +34,7 @@ TEST(InInstall, FindsTheUsersInstallBeforeTheMachinesAndKeepsItsTerritory)
     InInitialize(texts, {});
 
     EXPECT_EQ(InstallPath(), u"");
-    InSetTerritory(2); // nothing is installed
+    InSetTerritory(2);     // nothing is installed
     EXPECT_EQ(InGetTerritory(), -1);
 
     Install(HKEY_LOCAL_MACHINE, u"C:\\Machine\\Ky.exe");
