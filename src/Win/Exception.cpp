@@ -14,7 +14,7 @@ namespace
 {
 constexpr size_t SIGNAL_STACK_SIZE = 256 * 1024;     // reports are written on it
 constexpr uintptr_t STACK_GUARD_REACH = 64 * 1024;
-constexpr int SIGNALS[] = {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP};
+constexpr int SIGNALS[] = {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGABRT};
 
 struct Guard
 {
@@ -48,6 +48,8 @@ DWORD ExceptionCode(const siginfo_t& info, const CONTEXT& context)
         return EXCEPTION_ILLEGAL_INSTRUCTION;
     case SIGTRAP:
         return EXCEPTION_BREAKPOINT;
+    case SIGABRT:
+        return EXCEPTION_ABORTED;
     default:
         return IsStackOverflow(info, context) ? EXCEPTION_STACK_OVERFLOW : EXCEPTION_ACCESS_VIOLATION;
     }

@@ -1,13 +1,8 @@
-// Stands in for the plain windows and the processor's identity until their code is here. The symbols are weak: the
+// Stands in for the plain windows until their code is here. The symbols are weak: the
 // real ones take their place by themselves.
 #include "Base/Error/Check.h"
-#include "Platform/Os/OsSystemInfo.h"
 #include "Platform/Os/OsWindow.h"
 
-[[gnu::weak]] OsCpuIdentity OsGetCpuIdentity()
-{
-    return {};
-}
 [[gnu::weak]] void OsWindowCreate(OsWindow*, const char16_t*, int, int, bool)
 {
     ED_NOT_IMPLEMENTED();

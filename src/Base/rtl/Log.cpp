@@ -3,6 +3,7 @@
 #include "Base/rtl/List.h"
 #include "Base/rtl/Mem.h"
 #include "Base/rtl/Str.h"
+#include "Base/rtl/Time.h"
 #include "Platform/Os/OsStr.h"
 #include "Win/Kernel.h"
 
@@ -113,7 +114,7 @@ bool LogSeenRecently(uintptr_t key1, uint32_t key2, const char16_t* text)
 {
     State& log = TheLog();
     std::lock_guard guard(log.lock);
-    const TimeMs now = timeGetTime();
+    const TimeMs now = TimeGetMs();
     while (Once* oldest = log.once.First())
     {
         if (now - oldest->time < ONCE_MS)

@@ -131,6 +131,7 @@ TEST(Crash, EachKindWritesItsReportOnAnyThread)
         {"write", WriteNowhere, "Exception: c0000005 \r\nMemory at address 0000000000000010 could not be written\r\n"},
         {"stack overflow", OverflowStack, "Exception: c00000fd \r\n"},
         {"no memory", RunOutOfMemory, "Assertion: "},
+        {"abort", std::abort, "Exception: 40000015 \r\n"},
     };
     for (const auto& c : cases)
         for (const bool isMain : {true, false})

@@ -1,5 +1,7 @@
 #include "Base/rtl/Log.h"
 
+#include "Base/rtl/Prop.h"
+#include "Base/rtl/Time.h"
 #include "Support/CheckRecorder.h"
 
 #include <gtest/gtest.h>
@@ -67,6 +69,29 @@ TEST_F(LogTest, AFifthSinkIsNotAdded)
     EXPECT_EQ(sinks, 4);
     for (int i = 0; i < 4; ++i)
         LogRemoveSink(Sink);
+}
+
+TEST_F(LogTest, RepeatsWaitTenSeconds)
+{
+    PropContext* context = PropContextCreate(PROP_INTERACTIVE);
+    PropSetContext(context);
+    TimeUseContextClocks(true);
+    TimeSetVirtual(0xFFFFFF00, 1);     // the clock wraps meanwhile
+
+    const auto log = [](uint32_t line) { LogPrintOnce(LOG_INFO, "file", line, "%s", "100%d"); };
+    log(1);
+    log(1);
+    log(2);
+    EXPECT_EQ(s_seen, u"1100%d;1100%d;");
+    TimeAdvance(9999);
+    log(1);
+    EXPECT_EQ(s_seen, u"1100%d;1100%d;");
+    TimeAdvance(1);
+    log(1);
+    EXPECT_EQ(s_seen, u"1100%d;1100%d;1100%d;");
+
+    TimeUseContextClocks(false);
+    PropContextDestroy(context);
 }
 
 TEST(LogQueue, EachReaderReadsFromItsPlace)
