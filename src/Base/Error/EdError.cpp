@@ -245,8 +245,7 @@ EdReport& Begin()
     return *report;
 }
 
-[[noreturn]] void Finish(const EdReport& report, const EdCrash& crash, const CONTEXT& context,
-                         const EXCEPTION_RECORD* exception)
+void Tell(const EdReport& report, const EdCrash& crash, const CONTEXT& context, const EXCEPTION_RECORD* exception)
 {
     EdReportAppendToLog(report);
     const MINIDUMP_THREAD_STATE thread = {GetCurrentThreadId(), &context};
@@ -257,7 +256,6 @@ EdReport& Begin()
     if (s_reports.fetch_sub(1) > 1 && &report != &s_firstReport)
         Sleep(INFINITE);
     EdShowCrashDialog(report, crash);
-    EndProcess();
 }
 
 // A build with the address sanitizer leaves exceptions to it, unless a test asks for the filter.
@@ -394,7 +392,8 @@ void EdAssertReport(const char* expression, const char* file, int line)
     EdReportWriteSystem(report);
     EdReportWriteThread(report, u"", GetCurrentThread(), context, EdMemory::AROUND_REGISTERS);
     WriteEnd(report);
-    Finish(report, {"Assertion", file, static_cast<uint32_t>(line)}, context, nullptr);
+    Tell(report, {"Assertion", file, static_cast<uint32_t>(line)}, context, nullptr);
+    EndProcess();
 }
 
 LONG EdExceptionReport(EXCEPTION_POINTERS* exception)
@@ -416,5 +415,6 @@ LONG EdExceptionReport(EXCEPTION_POINTERS* exception)
     EdReportWriteThread(report, u"", GetCurrentThread(), context,
                         record.ExceptionCode == EXCEPTION_STACK_OVERFLOW ? EdMemory::NONE : EdMemory::AROUND_REGISTERS);
     WriteEnd(report);
-    Finish(report, {"Exception", "EdError.cpp", __LINE__}, context, &record);
+    Tell(report, {"Exception", "EdError.cpp", __LINE__}, context, &record);
+    return EXCEPTION_EXECUTE_HANDLER;     // whoever asked has things to save before the end
 }
