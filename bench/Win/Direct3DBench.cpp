@@ -137,12 +137,19 @@ constexpr const char* VERTEX_GLSL =
     "void main()\n{\n    vec4 p = vec4(position, 1.0);\n"
     "    gl_Position = vec4(dot(p, constants[0]), dot(p, constants[1]), dot(p, constants[2]), dot(p, constants[3]));\n"
     "    colour = constants[4];\n    at = texcoord;\n}\n";
-constexpr const char* PIXEL_GLSL =
-    "#version 330 core\nuniform sampler2D picture;\nin vec4 colour;\nin vec2 at;\nout vec4 result;\n"
-    "void main()\n{\n    result = texture(picture, at) * colour;\n}\n";
 
-void CompareDraws(const char* name, UINT triangles)
+std::string PixelGlsl(const char* formula)
 {
+    return std::string("#version 330 core\nuniform sampler2D picture;\nin vec4 colour;\nin vec2 at;\nout vec4 result;\n"
+                       "void main()\n{\n    vec4 t = texture(picture, at), c = colour;\n    result = ") +
+           formula + ";\n}\n";
+}
+
+// The materials take turns: each combines texture and colour in its own way, which needs a program of its own.
+void CompareDraws(const char* name, UINT triangles, int materials)
+{
+    static constexpr D3DTEXTUREOP OPERATIONS[] = {D3DTOP_MODULATE, D3DTOP_ADD, D3DTOP_MODULATE2X, D3DTOP_ADDSMOOTH};
+    static constexpr const char* FORMULAS[] = {"t * c", "t + c", "t * c * 2.0", "t + c - t * c"};
     const auto vertices = MakeVertices();
     const auto indices = MakeIndices();
     const std::array<DWORD, 16> texels{};
@@ -183,6 +190,7 @@ void CompareDraws(const char* name, UINT triangles)
         {
             const auto constants = Constants(i);
             device->SetTexture(0, textures[i % TEXTURES]);
+            device->SetTextureStageState(0, D3DTSS_COLOROP, OPERATIONS[i % materials]);
             device->SetRenderState(D3DRS_ALPHABLENDENABLE, i % 3 != 0);
             device->SetRenderState(D3DRS_SRCBLEND, i % 3 == 1 ? D3DBLEND_SRCALPHA : D3DBLEND_ONE);
             device->SetRenderState(D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA);
@@ -216,7 +224,12 @@ void CompareDraws(const char* name, UINT triangles)
         glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
         glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
     }
-    const GLint location = glGetUniformLocation(PlainGl::Program(VERTEX_GLSL, PIXEL_GLSL), "constants");
+    std::vector<std::pair<GLuint, GLint>> programs;
+    for (int i = 0; i < materials; ++i)
+    {
+        const GLuint program = PlainGl::Program(VERTEX_GLSL, PixelGlsl(FORMULAS[i]));
+        programs.emplace_back(program, glGetUniformLocation(program, "constants"));
+    }
     glEnable(GL_DEPTH_TEST);
     glDepthFunc(GL_LEQUAL);
     const auto rival = [&]
@@ -234,6 +247,9 @@ void CompareDraws(const char* name, UINT triangles)
             else
                 glDisable(GL_BLEND);
             glDepthMask(i % 2);
+            const auto& [program, location] = programs[static_cast<size_t>(i % materials)];
+            if (materials > 1)
+                glUseProgram(program);
             glUniform4fv(location, 5, constants[0].data());
             glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(3 * triangles), GL_UNSIGNED_SHORT, nullptr);
         }
@@ -258,8 +274,9 @@ size_t ResidentBytes()
 
 BENCH(Draws)
 {
-    CompareDraws("Direct3D, 2,000 draws of 100 triangles", TRIANGLES);
-    CompareDraws("Direct3D, 2,000 draws of 1 triangle", 1);
+    CompareDraws("Direct3D, 2,000 draws of 100 triangles", TRIANGLES, 1);
+    CompareDraws("Direct3D, 2,000 draws of 1 triangle", 1, 1);
+    CompareDraws("Direct3D, 2,000 draws of 1 triangle, four materials in turn", 1, 4);
 }
 
 // States that stand already, as the client sets them between draws, beside the calls that would change them in OpenGL.

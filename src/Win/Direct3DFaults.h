@@ -8,13 +8,24 @@
 
 enum class GfxCall
 {
+    // of the root object
+    GET_ADAPTER_IDENTIFIER,
+    GET_DEVICE_CAPS,
+    CHECK_FORMAT,     // of textures, targets and depth buffers
+    CHECK_MULTISAMPLE,
+    ENUM_ADAPTER_MODES,
     CREATE_DEVICE,
+
+    // of the device
     TEST_COOPERATIVE_LEVEL,
     RESET,
+    GET_DISPLAY_MODE,
     BEGIN_SCENE,
+    END_SCENE,
     CLEAR,
     PRESENT,
     GET_BACK_BUFFER,
+    GET_DEPTH_STENCIL_SURFACE,
     SET_RENDER_TARGET,
     SET_DEPTH_STENCIL_SURFACE,
     CREATE_RENDER_TARGET,
@@ -25,14 +36,19 @@ enum class GfxCall
     SET_VIEWPORT,
     CREATE_TEXTURE,
     CREATE_CUBE_TEXTURE,
+    GET_SURFACE_LEVEL,
     LOCK_TEXTURE,
+    UPDATE_TEXTURE,
     CREATE_VERTEX_BUFFER,
     CREATE_INDEX_BUFFER,
     LOCK_BUFFER,
     CREATE_VERTEX_DECLARATION,
     CREATE_VERTEX_SHADER,
     CREATE_PIXEL_SHADER,
-    SET_STATE,     // render, sampler and texture-stage states
+    SET_STATE,     // render, sampler and texture-stage states, when they change
+    SET_TEXTURE,
+    SET_SHADER,       // and their constants
+    SET_VERTICES,     // declarations, vertex formats, streams and indices
     DRAW,
     COUNT
 };
@@ -43,3 +59,6 @@ void GfxFailNext(GfxCall call, HRESULT result, int count = 1, int skip = 0);
 
 // Forgets every failure that is still due.
 void GfxFailNothing();
+
+// Refuses vertex shaders that need more than the oldest cards had: 12 temporaries, 96 constants, 128 instructions.
+void GfxLimitVertexShaders(bool limited);

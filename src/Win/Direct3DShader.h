@@ -1,7 +1,10 @@
 // Direct3D shader code: streams of 32-bit tokens, their text form, and what the tokens are made of.
 //
 // A stream is a version token, instructions, and the end token. An instruction is a token with its opcode, then its
-// destination and its sources, one token each. Versions: vs 1.1, ps 1.1 to 1.3.
+// destination and its sources, one token each. Versions: vs 1.1 and 2.0, ps 1.1 to 1.4 and 2.0, without flow control.
+//
+// From version 2.0 on an opcode token also counts the tokens behind it, and a relative source has its address register
+// in a token of its own.
 #pragma once
 
 #include "Win/Types.h"
@@ -39,6 +42,12 @@ enum ShdOpcode : DWORD
     SHD_M3X3 = 23,
     SHD_M3X2 = 24,
     SHD_DCL = 31,
+    SHD_POW = 32,
+    SHD_CRS = 33,
+    SHD_ABS = 35,
+    SHD_NRM = 36,
+    SHD_SINCOS = 37,
+    SHD_MOVA = 46,
     SHD_TEXCOORD = 64,
     SHD_TEXKILL = 65,
     SHD_TEX = 66,
@@ -61,6 +70,8 @@ enum ShdOpcode : DWORD
     SHD_TEXDP3 = 85,
     SHD_TEXM3X3 = 86,
     SHD_CMP = 88,
+    SHD_DP2ADD = 90,
+    SHD_PHASE = 0xFFFD,
     SHD_COMMENT = 0xFFFE,     // bits 16 to 30: how many words of comment follow
     SHD_END = 0xFFFF,
 };
@@ -77,6 +88,8 @@ enum ShdRegisterType : DWORD
     SHD_REG_RASTER = 4,       // oPos, oFog: ShdRasterOutput
     SHD_REG_COLOUR = 5,       // oD
     SHD_REG_TEXCOORD = 6,     // oT
+    SHD_REG_RESULT = 8,       // oC, of pixel shaders 2.0
+    SHD_REG_SAMPLER = 10,     // s
 };
 
 enum ShdRasterOutput : DWORD
@@ -119,10 +132,16 @@ enum ShdSourceModifier : DWORD
     SHD_SOURCE_SIGN = 0x04000000,     // 2 (x - 0.5), "_bx2"
     SHD_SOURCE_SIGN_NEGATE = 0x05000000,
     SHD_SOURCE_INVERT = 0x06000000,     // 1 - x
+    SHD_SOURCE_DOUBLE = 0x07000000,     // 2 x, "_x2"; this and the next ones in pixel shaders 1.4
+    SHD_SOURCE_DOUBLE_NEGATE = 0x08000000,
+    SHD_SOURCE_BY_Z = 0x09000000,     // coordinates divided by z, "_dz"
+    SHD_SOURCE_BY_W = 0x0A000000,
 };
 
 constexpr DWORD SHD_RELATIVE = 0x00002000;     // in a source: c[a0.x + number]
 constexpr DWORD SHD_SATURATE = 0x00100000;     // in a destination: the result is clamped to 0..1
+
+constexpr DWORD SHD_PARTIAL_PRECISION = 0x00200000;     // in a destination: fewer digits would do
 
 // In a destination of a pixel shader: the result is scaled by 2^n, n from -3 to 3.
 constexpr DWORD ShdScale(int power)

@@ -12,13 +12,14 @@ struct WinLibrary
     std::string_view name;
     std::string_view function;
     FARPROC address;
+    FARPROC replacement;
     bool hidden;
 };
 
 namespace
 {
 WinLibrary s_libraries[] = {
-    {"d3d9.dll", "Direct3DCreate9", reinterpret_cast<FARPROC>(Direct3DCreate9), false},
+    {"d3d9.dll", "Direct3DCreate9", reinterpret_cast<FARPROC>(Direct3DCreate9), nullptr, false},
 };
 
 WinLibrary* Find(std::string_view name)
@@ -58,7 +59,15 @@ BOOL FreeLibrary(HMODULE library)
 
 FARPROC GetProcAddress(HMODULE library, const char* name)
 {
-    return library && name && library->function == name ? library->address : nullptr;
+    if (!library || !name || library->function != name)
+        return nullptr;
+    return library->replacement ? library->replacement : library->address;
+}
+
+void WinReplaceFunction(const char* library, FARPROC replacement)
+{
+    if (WinLibrary* known = Find(library))
+        known->replacement = replacement;
 }
 
 void WinHideLibrary(const char* name, bool hidden)

@@ -13,6 +13,9 @@ BOOL FreeLibrary(HMODULE library);
 using FARPROC = void (*)();
 FARPROC GetProcAddress(HMODULE library, const char* name);
 
+// Puts another function in the place of a built-in one, so that tests can play the library; null brings it back.
+void WinReplaceFunction(const char* library, FARPROC replacement);
+
 // Lets a built-in library be missing, or come back, for tests. KY_WITHOUT_LIBRARIES does it for a running client:
 // names with commas between them.
 void WinHideLibrary(const char* name, bool hidden);

@@ -294,6 +294,8 @@ void GfxDevice::SetDefaults()
 
 HRESULT GfxDevice::GetDisplayMode(UINT swapChain, D3DDISPLAYMODE* mode)
 {
+    if (const HRESULT fault = Fault(GfxCall::GET_DISPLAY_MODE))
+        return fault;
     if (swapChain != 0 || !mode)
         return D3DERR_INVALIDCALL;
     if (!m_parameters.Windowed)
@@ -353,6 +355,8 @@ HRESULT GfxDevice::BeginScene()
 
 HRESULT GfxDevice::EndScene()
 {
+    if (const HRESULT fault = Fault(GfxCall::END_SCENE))
+        return fault;
     return std::exchange(m_scene, false) ? D3D_OK : D3DERR_INVALIDCALL;
 }
 

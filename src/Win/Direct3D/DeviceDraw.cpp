@@ -164,6 +164,8 @@ HRESULT GfxDevice::SetTexture(DWORD stage, IDirect3DBaseTexture9* texture)
 
 HRESULT GfxDevice::ChangeTexture(DWORD stage, IDirect3DBaseTexture9* texture)
 {
+    if (const HRESULT fault = Fault(GfxCall::SET_TEXTURE))
+        return fault;
     GfxTexture* known = GfxTextureOf(texture);
     if (stage >= GFX_STAGES || (known && known->Pool() == D3DPOOL_SYSTEMMEM))
         return D3DERR_INVALIDCALL;
@@ -225,6 +227,8 @@ HRESULT GfxDevice::LightEnable(DWORD index, BOOL enable)
 
 HRESULT GfxDevice::SetVertexShader(IDirect3DVertexShader9* shader)
 {
+    if (const HRESULT fault = Fault(GfxCall::SET_SHADER))
+        return fault;
     auto* known = static_cast<GfxVertexShader*>(shader);
     if (m_vertexShader.Get() == known)
         return D3D_OK;
@@ -235,6 +239,8 @@ HRESULT GfxDevice::SetVertexShader(IDirect3DVertexShader9* shader)
 
 HRESULT GfxDevice::SetVertexShaderConstantF(UINT first, const float* values, UINT count)
 {
+    if (const HRESULT fault = Fault(GfxCall::SET_SHADER))
+        return fault;
     if (!values || first > SHD_MAX_VERTEX_CONSTANTS || count > SHD_MAX_VERTEX_CONSTANTS - first)
         return D3DERR_INVALIDCALL;
     m_vertexConstants.Set(first, values, count);
@@ -243,6 +249,8 @@ HRESULT GfxDevice::SetVertexShaderConstantF(UINT first, const float* values, UIN
 
 HRESULT GfxDevice::SetPixelShader(IDirect3DPixelShader9* shader)
 {
+    if (const HRESULT fault = Fault(GfxCall::SET_SHADER))
+        return fault;
     auto* known = static_cast<GfxPixelShader*>(shader);
     if (m_pixelShader.Get() == known)
         return D3D_OK;
@@ -253,6 +261,8 @@ HRESULT GfxDevice::SetPixelShader(IDirect3DPixelShader9* shader)
 
 HRESULT GfxDevice::SetPixelShaderConstantF(UINT first, const float* values, UINT count)
 {
+    if (const HRESULT fault = Fault(GfxCall::SET_SHADER))
+        return fault;
     if (!values || first > SHD_MAX_PIXEL_CONSTANTS || count > SHD_MAX_PIXEL_CONSTANTS - first)
         return D3DERR_INVALIDCALL;
     m_pixelConstants.Set(first, values, count);
@@ -261,6 +271,8 @@ HRESULT GfxDevice::SetPixelShaderConstantF(UINT first, const float* values, UINT
 
 HRESULT GfxDevice::SetVertexDeclaration(IDirect3DVertexDeclaration9* declaration)
 {
+    if (const HRESULT fault = Fault(GfxCall::SET_VERTICES))
+        return fault;
     auto* known = static_cast<GfxVertexDeclaration*>(declaration);
     if (m_declaration.Get() == known)
         return D3D_OK;
@@ -271,6 +283,8 @@ HRESULT GfxDevice::SetVertexDeclaration(IDirect3DVertexDeclaration9* declaration
 
 HRESULT GfxDevice::SetStreamSource(UINT stream, IDirect3DVertexBuffer9* buffer, UINT offset, UINT stride)
 {
+    if (const HRESULT fault = Fault(GfxCall::SET_VERTICES))
+        return fault;
     if (stream != 0)
         return D3DERR_INVALIDCALL;
     GfxBuffer* known = static_cast<GfxVertexBuffer*>(buffer);
@@ -283,6 +297,8 @@ HRESULT GfxDevice::SetStreamSource(UINT stream, IDirect3DVertexBuffer9* buffer, 
 
 HRESULT GfxDevice::SetIndices(IDirect3DIndexBuffer9* buffer)
 {
+    if (const HRESULT fault = Fault(GfxCall::SET_VERTICES))
+        return fault;
     GfxBuffer* known = static_cast<GfxIndexBuffer*>(buffer);
     if (m_indices.Get() != known)
         m_indices = known;
@@ -499,7 +515,7 @@ GfxPixelKey GfxDevice::PixelKey() const
     if (m_pixelShader)
     {
         key.code = m_pixelShader->code.id;
-        for (UINT i = 0; i < 4; ++i)
+        for (UINT i = 0; i < GFX_STAGES; ++i)
         {
             const Sampler& sampler = m_samplers[i];
             key.setup |= (sampler.texture && sampler.texture->Cube() ? 1u : 0u) << i;

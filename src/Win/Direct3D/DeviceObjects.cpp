@@ -85,6 +85,8 @@ HRESULT GfxDevice::GetDepthStencilSurface(IDirect3DSurface9** surface)
 {
     if (!Ready(surface))
         return D3DERR_INVALIDCALL;
+    if (const HRESULT fault = Fault(GfxCall::GET_DEPTH_STENCIL_SURFACE))
+        return fault;
     if (!m_depth)
         return D3DERR_NOTFOUND;
     *surface = m_depth.Get();
@@ -326,6 +328,8 @@ HRESULT GfxDevice::CreateCubeTexture(UINT edge, UINT levels, DWORD usage, D3DFOR
 
 HRESULT GfxDevice::UpdateTexture(IDirect3DBaseTexture9* source, IDirect3DBaseTexture9* destination)
 {
+    if (const HRESULT fault = Fault(GfxCall::UPDATE_TEXTURE))
+        return fault;
     GfxTexture* from = GfxTextureOf(source);
     GfxTexture* to = GfxTextureOf(destination);
     return from && to ? to->UpdateFrom(*from) : D3DERR_INVALIDCALL;
@@ -359,8 +363,9 @@ HRESULT GfxDevice::CreateVertexShader(const DWORD* code, IDirect3DVertexShader9*
         return D3DERR_INVALIDCALL;
     if (const HRESULT fault = Fault(GfxCall::CREATE_VERTEX_SHADER))
         return fault;
-    GfxVertexCode* known = m_programs->Vertex({code, ShdTokenCount(code)});
-    if (!known)
+    const std::span<const DWORD> tokens(code, ShdTokenCount(code));
+    GfxVertexCode* known = m_programs->Vertex(tokens);
+    if (!known || (g_gfxLimited && !ShdParse(tokens, true)))
         return D3DERR_INVALIDCALL;
     *shader = new GfxVertexShader(*this, *known);
     (*shader)->AddRef();

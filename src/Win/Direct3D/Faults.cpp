@@ -6,6 +6,7 @@
 #include <string_view>
 
 bool g_gfxFaultsDue = false;
+bool g_gfxLimited = false;
 
 namespace
 {
@@ -19,13 +20,21 @@ struct Fault
 constinit std::array<Fault, static_cast<size_t>(GfxCall::COUNT)> s_faults{};
 
 constexpr std::string_view NAMES[] = {
+    "GetAdapterIdentifier",
+    "GetDeviceCaps",
+    "CheckFormat",
+    "CheckMultisample",
+    "EnumAdapterModes",
     "CreateDevice",
     "TestCooperativeLevel",
     "Reset",
+    "GetDisplayMode",
     "BeginScene",
+    "EndScene",
     "Clear",
     "Present",
     "GetBackBuffer",
+    "GetDepthStencilSurface",
     "SetRenderTarget",
     "SetDepthStencilSurface",
     "CreateRenderTarget",
@@ -36,7 +45,9 @@ constexpr std::string_view NAMES[] = {
     "SetViewport",
     "CreateTexture",
     "CreateCubeTexture",
+    "GetSurfaceLevel",
     "LockTexture",
+    "UpdateTexture",
     "CreateVertexBuffer",
     "CreateIndexBuffer",
     "LockBuffer",
@@ -44,6 +55,9 @@ constexpr std::string_view NAMES[] = {
     "CreateVertexShader",
     "CreatePixelShader",
     "SetState",
+    "SetTexture",
+    "SetShader",
+    "SetVertices",
     "Draw",
 };
 static_assert(std::size(NAMES) == static_cast<size_t>(GfxCall::COUNT));
@@ -59,6 +73,11 @@ void GfxFailNothing()
 {
     s_faults = {};
     g_gfxFaultsDue = false;
+}
+
+void GfxLimitVertexShaders(bool limited)
+{
+    g_gfxLimited = limited;
 }
 
 void GfxFailFromEnvironment()

@@ -382,6 +382,8 @@ HRESULT GfxTexture::Surface(UINT face, UINT level, IDirect3DSurface9** surface)
     *surface = nullptr;
     if (face >= Faces() || level >= m_levels)
         return D3DERR_INVALIDCALL;
+    if (const HRESULT fault = m_device->Fault(GfxCall::GET_SURFACE_LEVEL))
+        return fault;
     std::unique_ptr<GfxLevelSurface>& known = At(face, level).surface;
     if (!known)
         known = std::make_unique<GfxLevelSurface>(*this, face, level);

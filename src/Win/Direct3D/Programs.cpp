@@ -66,7 +66,7 @@ GfxVertexCode* GfxPrograms::Vertex(std::span<const DWORD> tokens)
     if (const auto known = m_vertex.find(key); known != m_vertex.end())
         return known->second.get();
     const ShdProgram program = ShdParse(tokens);
-    if (!program || program.pixel)
+    if (!program || program.Pixel())
         return nullptr;
     ShdGlsl glsl = ShdToGlsl(program);
     auto code = std::make_unique<GfxVertexCode>();
@@ -94,7 +94,7 @@ GfxPixelCode* GfxPrograms::Pixel(std::span<const DWORD> tokens)
     if (const auto known = m_pixel.find(key); known != m_pixel.end())
         return known->second.get();
     ShdProgram program = ShdParse(tokens);
-    if (!program || !program.pixel)
+    if (!program || !program.Pixel())
         return nullptr;
     auto code = std::make_unique<GfxPixelCode>();
     code->id = m_nextId++;

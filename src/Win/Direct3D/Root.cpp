@@ -48,6 +48,8 @@ public:
 
     HRESULT GetAdapterIdentifier(UINT adapter, DWORD, D3DADAPTER_IDENTIFIER9* identifier) override
     {
+        if (const HRESULT fault = Fault(GfxCall::GET_ADAPTER_IDENTIFIER))
+            return fault;
         if (adapter != 0 || !identifier)
             return D3DERR_INVALIDCALL;
         // No vendor and no device: drivers of other makes have faults that this one lacks.
@@ -65,6 +67,8 @@ public:
 
     HRESULT EnumAdapterModes(UINT adapter, D3DFORMAT format, UINT mode, D3DDISPLAYMODE* out) override
     {
+        if (const HRESULT fault = Fault(GfxCall::ENUM_ADAPTER_MODES))
+            return fault;
         if (!out || mode >= GetAdapterModeCount(adapter, format))
             return D3DERR_INVALIDCALL;
         *out = {static_cast<UINT>(m_modes[mode].cx), static_cast<UINT>(m_modes[mode].cy), REFRESH_RATE, format};
@@ -82,6 +86,8 @@ public:
 
     HRESULT GetDeviceCaps(UINT adapter, D3DDEVTYPE type, D3DCAPS9* caps) override
     {
+        if (const HRESULT fault = Fault(GfxCall::GET_DEVICE_CAPS))
+            return fault;
         if (adapter != 0 || !caps)
             return D3DERR_INVALIDCALL;
         if (type != D3DDEVTYPE_HAL)
@@ -102,9 +108,9 @@ public:
             .MaxSimultaneousTextures = GFX_STAGES,
             .MaxUserClipPlanes = 6,
             .VertexProcessingCaps = 0,
-            .VertexShaderVersion = D3DVS_VERSION(1, 1),
+            .VertexShaderVersion = D3DVS_VERSION(2, 0),
             .MaxVertexShaderConst = SHD_MAX_VERTEX_CONSTANTS,
-            .PixelShaderVersion = D3DPS_VERSION(1, 3),
+            .PixelShaderVersion = D3DPS_VERSION(2, 0),
         };
         return D3D_OK;
     }
@@ -112,6 +118,8 @@ public:
     HRESULT CheckDeviceFormat(UINT adapter, D3DDEVTYPE type, D3DFORMAT adapterFormat, DWORD usage,
                               D3DRESOURCETYPE resource, D3DFORMAT format) override
     {
+        if (const HRESULT fault = Fault(GfxCall::CHECK_FORMAT))
+            return fault;
         if (adapter != 0)
             return D3DERR_INVALIDCALL;
         const GfxFormat* known = GfxFindFormat(format);
@@ -127,6 +135,8 @@ public:
     HRESULT CheckDepthStencilMatch(UINT adapter, D3DDEVTYPE type, D3DFORMAT adapterFormat, D3DFORMAT targetFormat,
                                    D3DFORMAT depthFormat) override
     {
+        if (const HRESULT fault = Fault(GfxCall::CHECK_FORMAT))
+            return fault;
         if (adapter != 0)
             return D3DERR_INVALIDCALL;
         const GfxFormat* target = GfxFindFormat(targetFormat);
@@ -139,6 +149,8 @@ public:
     HRESULT CheckDeviceMultiSampleType(UINT adapter, D3DDEVTYPE type, D3DFORMAT format, BOOL,
                                        D3DMULTISAMPLE_TYPE multisample, DWORD* qualityLevels) override
     {
+        if (const HRESULT fault = Fault(GfxCall::CHECK_MULTISAMPLE))
+            return fault;
         if (adapter != 0 || multisample > 16)
             return D3DERR_INVALIDCALL;
         const GfxFormat* known = GfxFindFormat(format);
@@ -158,7 +170,7 @@ public:
             *device = nullptr;
         if (adapter != 0 || !parameters || !device)
             return D3DERR_INVALIDCALL;
-        if (const HRESULT fault = g_gfxFaultsDue ? GfxTakeFault(GfxCall::CREATE_DEVICE) : D3D_OK)
+        if (const HRESULT fault = Fault(GfxCall::CREATE_DEVICE))
             return fault;
         if (type != D3DDEVTYPE_HAL)
             return D3DERR_NOTAVAILABLE;
@@ -168,6 +180,7 @@ public:
     }
 
 private:
+    static HRESULT Fault(GfxCall call) { return g_gfxFaultsDue ? GfxTakeFault(call) : D3D_OK; }
     static SIZE Screen() { return {GetSystemMetrics(SM_CXSCREEN), GetSystemMetrics(SM_CYSCREEN)}; }
     static bool Same(const SIZE& a, const SIZE& b) { return a.cx == b.cx && a.cy == b.cy; }
 

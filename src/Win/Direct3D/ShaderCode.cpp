@@ -8,63 +8,80 @@
 
 namespace
 {
-constexpr DWORD VERTEX_CODE = 0xFFFE;
-constexpr DWORD PIXEL_CODE = 0xFFFF;
 constexpr DWORD MAX_DECLARED_USAGE = 13;
 constexpr size_t LONGEST_STREAM = 0x10000;
 
 using enum ShdForm;
 
+constexpr BYTE VERTEX = SHD_VS_1_1 | SHD_VS_2_0;
+constexpr BYTE PIXEL_1_3 = SHD_PS_1_3;
+constexpr BYTE PIXEL_1_2 = SHD_PS_1_2 | PIXEL_1_3;
+constexpr BYTE PIXEL_1 = SHD_PS_1_1 | PIXEL_1_2;     // before 1.4 changed how textures are read
+constexpr BYTE PIXEL = SHD_PIXEL_VERSIONS;
+
 constexpr ShdOpcodeInfo OPCODES[] = {
-    // opcode, name, destinations, sources, form, vertex shaders from, pixel shaders from, matrix rows
-    {SHD_NOP, "nop", 0, 0, PLAIN, 0x0101, 0x0101, 0},
-    {SHD_MOV, "mov", 1, 1, PLAIN, 0x0101, 0x0101, 0},
-    {SHD_ADD, "add", 1, 2, PLAIN, 0x0101, 0x0101, 0},
-    {SHD_SUB, "sub", 1, 2, PLAIN, 0x0101, 0x0101, 0},
-    {SHD_MAD, "mad", 1, 3, PLAIN, 0x0101, 0x0101, 0},
-    {SHD_MUL, "mul", 1, 2, PLAIN, 0x0101, 0x0101, 0},
-    {SHD_RCP, "rcp", 1, 1, PLAIN, 0x0101, 0, 0},
-    {SHD_RSQ, "rsq", 1, 1, PLAIN, 0x0101, 0, 0},
-    {SHD_DP3, "dp3", 1, 2, PLAIN, 0x0101, 0x0101, 0},
-    {SHD_DP4, "dp4", 1, 2, PLAIN, 0x0101, 0x0102, 0},
-    {SHD_MIN, "min", 1, 2, PLAIN, 0x0101, 0, 0},
-    {SHD_MAX, "max", 1, 2, PLAIN, 0x0101, 0, 0},
-    {SHD_SLT, "slt", 1, 2, PLAIN, 0x0101, 0, 0},
-    {SHD_SGE, "sge", 1, 2, PLAIN, 0x0101, 0, 0},
-    {SHD_EXP, "exp", 1, 1, PLAIN, 0x0101, 0, 0},
-    {SHD_LOG, "log", 1, 1, PLAIN, 0x0101, 0, 0},
-    {SHD_LIT, "lit", 1, 1, PLAIN, 0x0101, 0, 0},
-    {SHD_DST, "dst", 1, 2, PLAIN, 0x0101, 0, 0},
-    {SHD_LRP, "lrp", 1, 3, PLAIN, 0x0101, 0x0101, 0},
-    {SHD_FRC, "frc", 1, 1, PLAIN, 0x0101, 0, 0},
-    {SHD_M4X4, "m4x4", 1, 2, PLAIN, 0x0101, 0, 4},
-    {SHD_M4X3, "m4x3", 1, 2, PLAIN, 0x0101, 0, 3},
-    {SHD_M3X4, "m3x4", 1, 2, PLAIN, 0x0101, 0, 4},
-    {SHD_M3X3, "m3x3", 1, 2, PLAIN, 0x0101, 0, 3},
-    {SHD_M3X2, "m3x2", 1, 2, PLAIN, 0x0101, 0, 2},
-    {SHD_EXPP, "expp", 1, 1, PLAIN, 0x0101, 0, 0},
-    {SHD_LOGP, "logp", 1, 1, PLAIN, 0x0101, 0, 0},
-    {SHD_DCL, "dcl", 1, 0, DECLARE, 0x0101, 0, 0},
-    {SHD_DEF, "def", 1, 0, DEFINE, 0x0101, 0x0101, 0},
-    {SHD_CND, "cnd", 1, 3, PLAIN, 0, 0x0101, 0},
-    {SHD_CMP, "cmp", 1, 3, PLAIN, 0, 0x0102, 0},
-    {SHD_TEXCOORD, "texcoord", 1, 0, TEXTURE, 0, 0x0101, 0},
-    {SHD_TEXKILL, "texkill", 1, 0, TEXTURE, 0, 0x0101, 0},
-    {SHD_TEX, "tex", 1, 0, TEXTURE, 0, 0x0101, 0},
-    {SHD_TEXBEM, "texbem", 1, 1, TEXTURE, 0, 0x0101, 0},
-    {SHD_TEXBEML, "texbeml", 1, 1, TEXTURE, 0, 0x0101, 0},
-    {SHD_TEXREG2AR, "texreg2ar", 1, 1, TEXTURE, 0, 0x0101, 0},
-    {SHD_TEXREG2GB, "texreg2gb", 1, 1, TEXTURE, 0, 0x0101, 0},
-    {SHD_TEXREG2RGB, "texreg2rgb", 1, 1, TEXTURE, 0, 0x0102, 0},
-    {SHD_TEXM3X2PAD, "texm3x2pad", 1, 1, TEXTURE, 0, 0x0101, 0},
-    {SHD_TEXM3X2TEX, "texm3x2tex", 1, 1, TEXTURE, 0, 0x0101, 0},
-    {SHD_TEXM3X3PAD, "texm3x3pad", 1, 1, TEXTURE, 0, 0x0101, 0},
-    {SHD_TEXM3X3TEX, "texm3x3tex", 1, 1, TEXTURE, 0, 0x0101, 0},
-    {SHD_TEXM3X3SPEC, "texm3x3spec", 1, 2, TEXTURE, 0, 0x0101, 0},
-    {SHD_TEXM3X3VSPEC, "texm3x3vspec", 1, 1, TEXTURE, 0, 0x0101, 0},
-    {SHD_TEXM3X3, "texm3x3", 1, 1, TEXTURE, 0, 0x0102, 0},
-    {SHD_TEXDP3TEX, "texdp3tex", 1, 1, TEXTURE, 0, 0x0102, 0},
-    {SHD_TEXDP3, "texdp3", 1, 1, TEXTURE, 0, 0x0102, 0},
+    // opcode, name, destinations, sources, form, versions, matrix rows, control
+    {SHD_NOP, "nop", 0, 0, PLAIN, VERTEX | PIXEL, 0, 0},
+    {SHD_MOV, "mov", 1, 1, PLAIN, VERTEX | PIXEL, 0, 0},
+    {SHD_ADD, "add", 1, 2, PLAIN, VERTEX | PIXEL, 0, 0},
+    {SHD_SUB, "sub", 1, 2, PLAIN, VERTEX | PIXEL, 0, 0},
+    {SHD_MAD, "mad", 1, 3, PLAIN, VERTEX | PIXEL, 0, 0},
+    {SHD_MUL, "mul", 1, 2, PLAIN, VERTEX | PIXEL, 0, 0},
+    {SHD_RCP, "rcp", 1, 1, PLAIN, VERTEX | SHD_PS_2_0, 0, 0},
+    {SHD_RSQ, "rsq", 1, 1, PLAIN, VERTEX | SHD_PS_2_0, 0, 0},
+    {SHD_DP3, "dp3", 1, 2, PLAIN, VERTEX | PIXEL, 0, 0},
+    {SHD_DP4, "dp4", 1, 2, PLAIN, VERTEX | PIXEL_1_2 | SHD_PS_1_4 | SHD_PS_2_0, 0, 0},
+    {SHD_MIN, "min", 1, 2, PLAIN, VERTEX | SHD_PS_2_0, 0, 0},
+    {SHD_MAX, "max", 1, 2, PLAIN, VERTEX | SHD_PS_2_0, 0, 0},
+    {SHD_SLT, "slt", 1, 2, PLAIN, VERTEX, 0, 0},
+    {SHD_SGE, "sge", 1, 2, PLAIN, VERTEX, 0, 0},
+    {SHD_EXP, "exp", 1, 1, PLAIN, VERTEX | SHD_PS_2_0, 0, 0},
+    {SHD_LOG, "log", 1, 1, PLAIN, VERTEX | SHD_PS_2_0, 0, 0},
+    {SHD_LIT, "lit", 1, 1, PLAIN, VERTEX, 0, 0},
+    {SHD_DST, "dst", 1, 2, PLAIN, VERTEX, 0, 0},
+    {SHD_LRP, "lrp", 1, 3, PLAIN, VERTEX | PIXEL, 0, 0},
+    {SHD_FRC, "frc", 1, 1, PLAIN, VERTEX | SHD_PS_2_0, 0, 0},
+    {SHD_M4X4, "m4x4", 1, 2, PLAIN, VERTEX | SHD_PS_2_0, 4, 0},
+    {SHD_M4X3, "m4x3", 1, 2, PLAIN, VERTEX | SHD_PS_2_0, 3, 0},
+    {SHD_M3X4, "m3x4", 1, 2, PLAIN, VERTEX | SHD_PS_2_0, 4, 0},
+    {SHD_M3X3, "m3x3", 1, 2, PLAIN, VERTEX | SHD_PS_2_0, 3, 0},
+    {SHD_M3X2, "m3x2", 1, 2, PLAIN, VERTEX | SHD_PS_2_0, 2, 0},
+    {SHD_EXPP, "expp", 1, 1, PLAIN, VERTEX, 0, 0},
+    {SHD_LOGP, "logp", 1, 1, PLAIN, VERTEX, 0, 0},
+    {SHD_DCL, "dcl", 1, 0, DECLARE, VERTEX | SHD_PS_2_0, 0, 0},
+    {SHD_DEF, "def", 1, 0, DEFINE, VERTEX | PIXEL, 0, 0},
+    {SHD_CND, "cnd", 1, 3, PLAIN, PIXEL_1 | SHD_PS_1_4, 0, 0},
+    {SHD_CMP, "cmp", 1, 3, PLAIN, PIXEL_1_2 | SHD_PS_1_4 | SHD_PS_2_0, 0, 0},
+    {SHD_TEXCOORD, "texcoord", 1, 0, TEXTURE, PIXEL_1, 0, 0},
+    {SHD_TEXKILL, "texkill", 1, 0, TEXTURE, PIXEL, 0, 0},
+    {SHD_TEX, "tex", 1, 0, TEXTURE, PIXEL_1, 0, 0},
+    {SHD_TEXBEM, "texbem", 1, 1, TEXTURE, PIXEL_1, 0, 0},
+    {SHD_TEXBEML, "texbeml", 1, 1, TEXTURE, PIXEL_1, 0, 0},
+    {SHD_TEXREG2AR, "texreg2ar", 1, 1, TEXTURE, PIXEL_1, 0, 0},
+    {SHD_TEXREG2GB, "texreg2gb", 1, 1, TEXTURE, PIXEL_1, 0, 0},
+    {SHD_TEXREG2RGB, "texreg2rgb", 1, 1, TEXTURE, PIXEL_1_2, 0, 0},
+    {SHD_TEXM3X2PAD, "texm3x2pad", 1, 1, TEXTURE, PIXEL_1, 0, 0},
+    {SHD_TEXM3X2TEX, "texm3x2tex", 1, 1, TEXTURE, PIXEL_1, 0, 0},
+    {SHD_TEXM3X3PAD, "texm3x3pad", 1, 1, TEXTURE, PIXEL_1, 0, 0},
+    {SHD_TEXM3X3TEX, "texm3x3tex", 1, 1, TEXTURE, PIXEL_1, 0, 0},
+    {SHD_TEXM3X3SPEC, "texm3x3spec", 1, 2, TEXTURE, PIXEL_1, 0, 0},
+    {SHD_TEXM3X3VSPEC, "texm3x3vspec", 1, 1, TEXTURE, PIXEL_1, 0, 0},
+    {SHD_TEXM3X3, "texm3x3", 1, 1, TEXTURE, PIXEL_1_2, 0, 0},
+    {SHD_TEXDP3TEX, "texdp3tex", 1, 1, TEXTURE, PIXEL_1_2, 0, 0},
+    {SHD_TEXDP3, "texdp3", 1, 1, TEXTURE, PIXEL_1_2, 0, 0},
+    {SHD_POW, "pow", 1, 2, PLAIN, SHD_VERSIONS_2, 0, 0},
+    {SHD_CRS, "crs", 1, 2, PLAIN, SHD_VERSIONS_2, 0, 0},
+    {SHD_ABS, "abs", 1, 1, PLAIN, SHD_VERSIONS_2, 0, 0},
+    {SHD_NRM, "nrm", 1, 1, PLAIN, SHD_VERSIONS_2, 0, 0},
+    {SHD_SINCOS, "sincos", 1, 3, PLAIN, SHD_VERSIONS_2, 0, 0},
+    {SHD_MOVA, "mova", 1, 1, PLAIN, SHD_VS_2_0, 0, 0},
+    {SHD_DP2ADD, "dp2add", 1, 3, PLAIN, SHD_PS_2_0, 0, 0},
+    {SHD_PHASE, "phase", 0, 0, PLAIN, SHD_PS_1_4, 0, 0},
+    {SHD_TEXCOORD, "texcrd", 1, 1, TEXTURE, SHD_PS_1_4, 0, 0},
+    {SHD_TEX, "texld", 1, 1, TEXTURE, SHD_PS_1_4, 0, 0},
+    {SHD_TEX, "texld", 1, 2, TEXTURE, SHD_PS_2_0, 0, 0},
+    {SHD_TEX, "texldp", 1, 2, TEXTURE, SHD_PS_2_0, 0, SHD_PROJECT},
+    {SHD_TEX, "texldb", 1, 2, TEXTURE, SHD_PS_2_0, 0, SHD_BIAS},
 };
 
 // How many registers of each type an instruction may name.
@@ -74,6 +91,23 @@ struct RegisterLimits
     DWORD inputs;
     DWORD constants;
     DWORD textures;     // t registers, and the stages that texture instructions use
+};
+
+struct VersionInfo
+{
+    ShdVersion version;
+    DWORD token;
+    RegisterLimits registers;
+};
+
+constexpr VersionInfo VERSIONS[] = {
+    {SHD_VS_1_1, 0xFFFE0101, {SHD_MAX_TEMPS, SHD_MAX_INPUTS, SHD_MAX_VERTEX_CONSTANTS, 0}},
+    {SHD_VS_2_0, 0xFFFE0200, {SHD_MAX_TEMPS, SHD_MAX_INPUTS, SHD_MAX_VERTEX_CONSTANTS, 0}},
+    {SHD_PS_1_1, 0xFFFF0101, {2, 2, 8, 4}},
+    {SHD_PS_1_2, 0xFFFF0102, {2, 2, 8, 4}},
+    {SHD_PS_1_3, 0xFFFF0103, {2, 2, 8, 4}},
+    {SHD_PS_1_4, 0xFFFF0104, {6, 2, 8, 6}},
+    {SHD_PS_2_0, 0xFFFF0200, {SHD_MAX_TEMPS, 2, SHD_MAX_PIXEL_CONSTANTS, SHD_MAX_TEXCOORDS}},
 };
 
 class Parser
@@ -86,7 +120,7 @@ public:
         Version();
         while (m_program.error.empty() && Instruction())
             ;
-        if (m_program.error.empty() && m_limits && !m_program.pixel && m_arithmetic > 128)
+        if (m_program.error.empty() && m_limits && !m_program.Pixel() && m_arithmetic > 128)
             Fail("more than 128 instructions");
         return std::move(m_program);
     }
@@ -94,18 +128,20 @@ public:
 private:
     void Version()
     {
-        const DWORD version = Next();
-        const DWORD kind = version >> 16;
-        m_program.version = static_cast<WORD>(version);
-        m_program.pixel = kind == PIXEL_CODE;
-        const bool known = m_program.pixel ? m_program.version >= 0x0101 && m_program.version <= 0x0103
-                                           : kind == VERTEX_CODE && m_program.version == 0x0101;
-        if (!known)
-            Fail("version 0x%08x is not supported", version);
-        if (m_program.pixel)
-            m_registers = {2, 2, 8, 4};
-        else
-            m_registers = {m_limits ? 12 : SHD_MAX_TEMPS, SHD_MAX_INPUTS, m_limits ? 96 : SHD_MAX_VERTEX_CONSTANTS, 0};
+        const DWORD token = Next();
+        const auto known = std::ranges::find(VERSIONS, token, &VersionInfo::token);
+        if (known == std::end(VERSIONS))
+        {
+            Fail("version 0x%08x is not supported", token);
+            return;
+        }
+        m_program.version = known->version;
+        m_registers = known->registers;
+        if (m_limits && !m_program.Pixel())
+        {
+            m_registers.temps = 12;
+            m_registers.constants = 96;
+        }
     }
 
     // False at the end.
@@ -119,32 +155,47 @@ private:
             return Skip(token >> 16 & 0x7FFF);
 
         ShdInstruction instruction{};
-        instruction.info = ShdFindOpcode(opcode);
-        const WORD since = !instruction.info ? 0
-                           : m_program.pixel ? instruction.info->pixelVersion
-                                             : instruction.info->vertexVersion;
-        if (since == 0 || since > m_program.version)
+        const bool counted = m_program.version & SHD_VERSIONS_2;
+        const size_t end = m_next + (token >> 24 & 0xF);
+        instruction.info = ShdFindOpcode(opcode, static_cast<BYTE>(token >> 16), m_program.version);
+        if (!instruction.info)
             return Fail("opcode %u doesn't exist in this version", opcode);
 
         const ShdOpcodeInfo& info = *instruction.info;
         instruction.coissue = (token & SHD_COISSUE) != 0;
-        if (instruction.coissue && (!m_program.pixel || m_program.instructions.empty() || info.form != PLAIN))
+        if (instruction.coissue &&
+            (!m_program.Pixel() || counted || m_program.instructions.empty() || info.form != PLAIN))
             return Fail("%s can't run together with another instruction", info.name);
         if (info.form == DECLARE)
             instruction.usage = Next();
         if (info.destinations)
             instruction.destination = Next();
         for (int i = 0; i < info.sources; ++i)
-            instruction.sources[i] = Next();
+        {
+            DWORD& source = instruction.sources[i];
+            source = Next() & ~(3u << SHD_INDEX_SHIFT);
+            if (counted && (source & SHD_RELATIVE) && !Index(source))
+                return false;
+        }
         if (info.form == DEFINE)
             for (float& value : instruction.values)
                 value = std::bit_cast<float>(Next());
 
+        if (counted && m_next != end)
+            return Fail("%s has a wrong length", info.name);
         if (!m_program.error.empty() || !Check(instruction))
             return false;
         m_arithmetic += info.form == PLAIN;
         m_program.instructions.push_back(instruction);
         return true;
+    }
+
+    // Takes the index of a relative source, which follows it.
+    bool Index(DWORD& source)
+    {
+        const DWORD token = Next();
+        source |= ShdComponentOf(token, 0) << SHD_INDEX_SHIFT;
+        return (ShdTypeOf(token) == SHD_REG_ADDRESS && ShdNumberOf(token) == 0) || Fail("a source has no such index");
     }
 
     bool Check(const ShdInstruction& instruction)
@@ -153,15 +204,14 @@ private:
         switch (info.form)
         {
         case DECLARE:
+            if (m_program.Pixel())
+                return CheckDeclaration(instruction.destination);
             return CheckRegister(info, instruction.destination, SHD_REG_INPUT, m_registers.inputs) &&
                    ((instruction.usage & 0x1F) <= MAX_DECLARED_USAGE || Fail("unknown usage in a declaration"));
         case DEFINE:
             return CheckRegister(info, instruction.destination, SHD_REG_CONST, m_registers.constants);
         case TEXTURE:
-            if (!CheckRegister(info, instruction.destination, SHD_REG_TEXTURE, m_registers.textures) ||
-                !CheckStages(instruction))
-                return false;
-            break;
+            return CheckTexture(instruction);
         case PLAIN:
             if (info.destinations && !CheckDestination(info, instruction.destination))
                 return false;
@@ -169,6 +219,43 @@ private:
         }
         for (int i = 0; i < info.sources; ++i)
             if (!CheckSource(info, instruction.sources[i], i == 1 ? info.matrixRows : 0))
+                return false;
+        return true;
+    }
+
+    // Pixel shaders 2.0 name what they read: colours, coordinates and samplers.
+    bool CheckDeclaration(DWORD token)
+    {
+        const ShdRegisterType type = ShdTypeOf(token);
+        const DWORD count = type == SHD_REG_SAMPLER   ? SHD_MAX_SAMPLERS
+                            : type == SHD_REG_TEXTURE ? m_registers.textures
+                            : type == SHD_REG_INPUT   ? m_registers.inputs
+                                                      : 0;
+        return ShdNumberOf(token) < count || Fail("dcl names a wrong register");
+    }
+
+    // Up to 1.3 a stage is a t register; later the result goes to a temporary, and coordinates are a source.
+    bool CheckTexture(const ShdInstruction& instruction)
+    {
+        const ShdOpcodeInfo& info = *instruction.info;
+        const DWORD destination = instruction.destination;
+        if (m_program.version < SHD_PS_1_4)
+        {
+            if (!CheckRegister(info, destination, SHD_REG_TEXTURE, m_registers.textures) || !CheckStages(instruction))
+                return false;
+        }
+        else if (info.opcode != SHD_TEXKILL || ShdTypeOf(destination) != SHD_REG_TEXTURE)
+        {
+            if (!CheckRegister(info, destination, SHD_REG_TEMP, m_registers.temps))
+                return false;
+        }
+        else if (!CheckRegister(info, destination, SHD_REG_TEXTURE, m_registers.textures))
+            return false;
+        if (info.sources == 2 && m_program.version == SHD_PS_2_0)
+            return CheckSource(info, instruction.sources[0], 0) &&
+                   CheckRegister(info, instruction.sources[1], SHD_REG_SAMPLER, SHD_MAX_SAMPLERS);
+        for (int i = 0; i < info.sources; ++i)
+            if (!CheckSource(info, instruction.sources[i], 0))
                 return false;
         return true;
     }
@@ -183,11 +270,16 @@ private:
         const DWORD number = ShdNumberOf(token);
         if (ShdMaskOf(token) == 0)
             return Fail("%s writes no component", info.name);
-        if (m_program.pixel)
+        if (m_program.Pixel())
         {
-            const bool good = ShdTypeOf(token) == SHD_REG_TEMP ? number < m_registers.temps
-                                                               : ShdTypeOf(token) == SHD_REG_TEXTURE && number < 4;
-            return good || Fail("%s can't write its destination", info.name);
+            const ShdRegisterType type = ShdTypeOf(token);
+            const bool good = type == SHD_REG_TEMP ? number < m_registers.temps
+                              : type == SHD_REG_TEXTURE
+                                  ? m_program.version < SHD_PS_1_4 && number < m_registers.textures
+                                  : type == SHD_REG_RESULT && number == 0 && m_program.version == SHD_PS_2_0;
+            const bool scaled = ShdScaleOf(token) != 0;
+            return (good && !(scaled && m_program.version == SHD_PS_2_0)) ||
+                   Fail("%s can't write its destination", info.name);
         }
 
         bool good = ShdScaleOf(token) == 0 && !(token & SHD_SATURATE);
@@ -197,7 +289,9 @@ private:
             good &= number < m_registers.temps;
             break;
         case SHD_REG_ADDRESS:
-            good &= number == 0 && ShdMaskOf(token) == 1 && info.opcode == SHD_MOV;
+            good &=
+                number == 0 && (info.opcode == SHD_MOVA ||
+                                (info.opcode == SHD_MOV && m_program.version == SHD_VS_1_1 && ShdMaskOf(token) == 1));
             break;
         case SHD_REG_RASTER:
             good &= number <= SHD_RASTER_FOG;
@@ -218,7 +312,7 @@ private:
     {
         const DWORD last = ShdNumberOf(token) + (rows ? rows - 1 : 0);
         const DWORD modifier = ShdModifierOf(token);
-        bool good = modifier <= (m_program.pixel ? SHD_SOURCE_INVERT : SHD_SOURCE_NEGATE);
+        bool good = modifier <= MostModified(info);
         switch (ShdTypeOf(token))
         {
         case SHD_REG_TEMP:
@@ -237,8 +331,16 @@ private:
             good = false;
         }
         if (token & SHD_RELATIVE)
-            good &= !m_program.pixel && ShdTypeOf(token) == SHD_REG_CONST;
+            good &= !m_program.Pixel() && ShdTypeOf(token) == SHD_REG_CONST;
         return good || Fail("%s can't read one of its sources", info.name);
+    }
+
+    // The last of the source modifiers that an instruction can have.
+    DWORD MostModified(const ShdOpcodeInfo& info) const
+    {
+        if (m_program.version == SHD_PS_1_4)
+            return info.form == TEXTURE ? SHD_SOURCE_BY_W : SHD_SOURCE_DOUBLE_NEGATE;
+        return m_program.version & PIXEL_1 ? SHD_SOURCE_INVERT : SHD_SOURCE_NEGATE;
     }
 
     // The matrix instructions of the texture part build on the stages before them.
@@ -309,16 +411,24 @@ private:
 };
 }
 
-const ShdOpcodeInfo* ShdFindOpcode(DWORD opcode)
+const ShdOpcodeInfo* ShdFindOpcode(DWORD opcode, BYTE control, ShdVersion version)
 {
-    const auto info = std::ranges::find(OPCODES, opcode, &ShdOpcodeInfo::opcode);
+    const auto info =
+        std::ranges::find_if(OPCODES, [&](const ShdOpcodeInfo& i)
+                             { return i.opcode == opcode && i.control == control && (i.versions & version); });
     return info == std::end(OPCODES) ? nullptr : info;
 }
 
-const ShdOpcodeInfo* ShdFindOpcode(std::string_view name)
+const ShdOpcodeInfo* ShdFindOpcode(std::string_view name, ShdVersion version)
 {
-    const auto info = std::ranges::find(OPCODES, name, &ShdOpcodeInfo::name);
+    const auto info =
+        std::ranges::find_if(OPCODES, [&](const ShdOpcodeInfo& i) { return i.name == name && (i.versions & version); });
     return info == std::end(OPCODES) ? nullptr : info;
+}
+
+DWORD ShdVersionToken(ShdVersion version)
+{
+    return std::ranges::find(VERSIONS, version, &VersionInfo::version)->token;
 }
 
 ShdProgram ShdParse(std::span<const DWORD> tokens, bool limits)
@@ -328,6 +438,9 @@ ShdProgram ShdParse(std::span<const DWORD> tokens, bool limits)
 
 size_t ShdTokenCount(const DWORD* tokens)
 {
+    const auto version = std::ranges::find(VERSIONS, tokens[0], &VersionInfo::token);
+    if (version == std::end(VERSIONS))
+        return 0;
     size_t at = 1;
     while (at < LONGEST_STREAM)
     {
@@ -335,9 +448,12 @@ size_t ShdTokenCount(const DWORD* tokens)
         const DWORD opcode = token & 0xFFFF;
         if (opcode == SHD_END)
             return at;
+        const ShdOpcodeInfo* info = ShdFindOpcode(opcode, static_cast<BYTE>(token >> 16), version->version);
         if (opcode == SHD_COMMENT)
             at += token >> 16 & 0x7FFF;
-        else if (const ShdOpcodeInfo* info = ShdFindOpcode(opcode))
+        else if (version->version & SHD_VERSIONS_2)
+            at += token >> 24 & 0xF;
+        else if (info)
             at += info->destinations + info->sources + (info->form == DECLARE ? 1 : info->form == DEFINE ? 4 : 0);
         else
             return 0;

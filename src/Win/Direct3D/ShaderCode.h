@@ -25,6 +25,20 @@ enum class ShdForm : BYTE
     DEFINE,      // register and four floats
 };
 
+// The supported versions, one bit each.
+enum ShdVersion : BYTE
+{
+    SHD_VS_1_1 = 0x01,
+    SHD_VS_2_0 = 0x02,
+    SHD_PS_1_1 = 0x04,
+    SHD_PS_1_2 = 0x08,
+    SHD_PS_1_3 = 0x10,
+    SHD_PS_1_4 = 0x20,
+    SHD_PS_2_0 = 0x40,
+    SHD_PIXEL_VERSIONS = 0x7C,
+    SHD_VERSIONS_2 = SHD_VS_2_0 | SHD_PS_2_0,
+};
+
 struct ShdOpcodeInfo
 {
     ShdOpcode opcode;
@@ -32,14 +46,17 @@ struct ShdOpcodeInfo
     BYTE destinations;     // 0 or 1
     BYTE sources;
     ShdForm form;
-    WORD vertexVersion;     // the first that has it, 0x0101 for 1.1; 0: none
-    WORD pixelVersion;
+    BYTE versions;       // that have it
     BYTE matrixRows;     // a matrix product reads so many registers from its second source on
+    BYTE control;        // a number in the opcode token that tells variants apart
 };
 
-// Null for an opcode that no supported version has.
-const ShdOpcodeInfo* ShdFindOpcode(DWORD opcode);
-const ShdOpcodeInfo* ShdFindOpcode(std::string_view name);
+constexpr BYTE SHD_PROJECT = 1;     // of texture look-ups: divided by the last coordinate
+constexpr BYTE SHD_BIAS = 2;        // or with it as a bias to the level
+
+// Null for what the version lacks.
+const ShdOpcodeInfo* ShdFindOpcode(DWORD opcode, BYTE control, ShdVersion version);
+const ShdOpcodeInfo* ShdFindOpcode(std::string_view name, ShdVersion version);
 
 constexpr ShdRegisterType ShdTypeOf(DWORD parameter)
 {
@@ -62,6 +79,13 @@ constexpr DWORD ShdComponentOf(DWORD source, int component)
     return source >> (16 + 2 * component) & 3;
 }
 
+// Which component of the address register a relative source counts from.
+constexpr int SHD_INDEX_SHIFT = 14;
+constexpr DWORD ShdIndexOf(DWORD source)
+{
+    return source >> SHD_INDEX_SHIFT & 3;
+}
+
 constexpr DWORD ShdModifierOf(DWORD source)
 {
     return source & 0x0F000000;
@@ -79,17 +103,17 @@ struct ShdInstruction
     bool coissue;
     DWORD usage;     // of a declaration
     DWORD destination;
-    std::array<DWORD, 3> sources;
-    std::array<float, 4> values;     // of a definition
+    std::array<DWORD, 3> sources;     // a relative one has the component of its index in it
+    std::array<float, 4> values;      // of a definition
 };
 
 struct ShdProgram
 {
-    bool pixel = false;
-    WORD version = 0;
+    ShdVersion version = SHD_VS_1_1;
     std::vector<ShdInstruction> instructions;
     std::string error;     // empty when the code is good
 
+    bool Pixel() const { return version & SHD_PIXEL_VERSIONS; }
     explicit operator bool() const { return error.empty(); }
 };
 
@@ -99,6 +123,9 @@ ShdProgram ShdParse(std::span<const DWORD> tokens, bool limits = false);
 
 // How many tokens a stream has with its end token, when only its start is known; 0 when there is none in 64K tokens.
 size_t ShdTokenCount(const DWORD* tokens);
+
+// The first token of a version; 0x0200 for 2.0 in its low half.
+DWORD ShdVersionToken(ShdVersion version);
 
 // What the translation of a shader takes besides its code.
 struct ShdPixelSetup

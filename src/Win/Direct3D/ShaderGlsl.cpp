@@ -60,7 +60,7 @@ public:
             if (!paired)
                 m_code += std::exchange(m_late, {});
         }
-        return m_program.pixel ? Pixel() : Vertex();
+        return m_program.Pixel() ? Pixel() : Vertex();
     }
 
 private:
@@ -87,32 +87,38 @@ private:
             m_inputs |= 1u << number;
             return Format("v%u", number);
         case SHD_REG_CONST:
-            return Constant(number, (token & SHD_RELATIVE) != 0);
+            return token & SHD_RELATIVE ? Relative(number, ShdIndexOf(token)) : Constant(number);
         case SHD_REG_TEXTURE:
-            if (!m_program.pixel)
+            if (!m_program.Pixel())
                 return "a0";
+            if (m_program.version >= SHD_PS_1_4)
+                return Format("texcoord%u", number);
             m_textures |= 1u << number;
             return Format("t%u", number);
         case SHD_REG_RASTER:
             return number == SHD_RASTER_FOG ? "oFog" : "oPos";
         case SHD_REG_COLOUR:
             return Format("oD%u", number);
+        case SHD_REG_RESULT:
+            return "oC0";
         default:
             return Format("oT%u", number);
         }
     }
 
-    std::string Constant(DWORD number, bool relative)
+    std::string Relative(DWORD number, DWORD index)
     {
-        if (relative)
-        {
-            m_constants = SHD_MAX_VERTEX_CONSTANTS;
-            return Format("vertexConstants[clamp(a0 + %u, 0, %u)]", number, SHD_MAX_VERTEX_CONSTANTS - 1);
-        }
+        m_constants = SHD_MAX_VERTEX_CONSTANTS;
+        return Format("vertexConstants[clamp(a0.%c + %u, 0, %u)]", COMPONENTS[index], number,
+                      SHD_MAX_VERTEX_CONSTANTS - 1);
+    }
+
+    std::string Constant(DWORD number)
+    {
         if (m_definedAt[number])
             return Format("c%u", number);
         m_constants = std::max(m_constants, number + 1);
-        if (m_program.pixel)
+        if (m_program.Pixel())
         {
             m_pixelConstants |= 1u << number;
             return Format("c%u", number);
@@ -146,6 +152,10 @@ private:
             return "(1.0 - 2.0 * " + value + ")";
         case SHD_SOURCE_INVERT:
             return "(1.0 - " + value + ")";
+        case SHD_SOURCE_DOUBLE:
+            return "(2.0 * " + value + ")";
+        case SHD_SOURCE_DOUBLE_NEGATE:
+            return "(-2.0 * " + value + ")";
         default:
             return value;
         }
@@ -190,17 +200,21 @@ private:
         switch (instruction.info->form)
         {
         case ShdForm::DECLARE:
-            m_glsl.inputs.push_back({static_cast<BYTE>(ShdNumberOf(instruction.destination)),
-                                     static_cast<BYTE>(instruction.usage & 0x1F),
-                                     static_cast<BYTE>(instruction.usage >> 16 & 0xF)});
+            if (!m_program.Pixel())
+                m_glsl.inputs.push_back({static_cast<BYTE>(ShdNumberOf(instruction.destination)),
+                                         static_cast<BYTE>(instruction.usage & 0x1F),
+                                         static_cast<BYTE>(instruction.usage >> 16 & 0xF)});
             break;
         case ShdForm::DEFINE:
             break;
         case ShdForm::TEXTURE:
-            Texture(instruction);
+            if (m_program.version < SHD_PS_1_4)
+                Texture(instruction);
+            else
+                LookUp(instruction);
             break;
         case ShdForm::PLAIN:
-            if (instruction.info->opcode != SHD_NOP)
+            if (instruction.info->destinations)
                 Arithmetic(instruction, together);
             break;
         }
@@ -220,10 +234,13 @@ private:
         switch (instruction.info->opcode)
         {
         case SHD_MOV:
-            if (!m_program.pixel && ShdTypeOf(instruction.destination) == SHD_REG_ADDRESS)
-                m_code += "    a0 = int(floor(" + Source(s[0], 1) + "));\n";
+            if (!m_program.Pixel() && ShdTypeOf(instruction.destination) == SHD_REG_ADDRESS)
+                m_code += "    a0.x = int(floor(" + Source(s[0], 1) + "));\n";
             else
                 set(a());
+            break;
+        case SHD_MOVA:
+            set((one ? "int" : Format("ivec%d", std::popcount(mask))) + "(floor(" + a() + " + 0.5))");
             break;
         case SHD_ADD:
             set(a() + " + " + b());
@@ -279,24 +296,53 @@ private:
             setAll("exp2(" + Source(s[0], 1) + ")");
             break;
         case SHD_LOG:
+        case SHD_LOGP:
         {
+            if (instruction.info->opcode == SHD_LOGP && m_program.version == SHD_VS_1_1)
+            {
+                SetPart(instruction, "PartialLog(" + Source(s[0], 1) + ")",
+                        Format("vec4 PartialLog(float x)\n"
+                               "{\n"
+                               "    float whole = floor(log2(abs(x)));\n"
+                               "    return x == 0.0 ? vec4(-%s, 1.0, -%s, 1.0)\n"
+                               "                    : vec4(whole, abs(x) * exp2(-whole), log2(abs(x)), 1.0);\n"
+                               "}\n",
+                               LARGEST, LARGEST));
+                break;
+            }
             const std::string x = Source(s[0], 1);
             setAll("(" + x + " == 0.0 ? -" + LARGEST + " : log2(abs(" + x + ")))");
             break;
         }
+        case SHD_POW:
+            setAll("pow(abs(" + Source(s[0], 1) + "), " + Source(s[1], 1) + ")");
+            break;
+        case SHD_ABS:
+            set("abs(" + a() + ")");
+            break;
+        case SHD_DP2ADD:
+            setAll("dot(" + Source(s[0], 3) + ", " + Source(s[1], 3) + ") + " + Source(s[2], 1));
+            break;
+        case SHD_CRS:
+            SetPart(instruction, "vec4(cross(" + Source(s[0], 7) + ", " + Source(s[1], 7) + "), 0.0)");
+            break;
+        case SHD_NRM:
+            SetPart(instruction, "Normal(" + Source(s[0], ALL) + ")",
+                    Format("vec4 Normal(vec4 v) { float l = dot(v.xyz, v.xyz); return v * (l == 0.0 ? %s : "
+                           "inversesqrt(l)); }\n",
+                           LARGEST));
+            break;
+        case SHD_SINCOS:
+            SetPart(instruction, "vec4(cos(" + Source(s[0], 1) + "), sin(" + Source(s[0], 1) + "), 0.0, 0.0)");
+            break;
         case SHD_EXPP:
+            if (m_program.version == SHD_VS_2_0)
+            {
+                setAll("exp2(" + Source(s[0], 1) + ")");
+                break;
+            }
             SetPart(instruction, "PartialExp(" + Source(s[0], 1) + ")",
                     "vec4 PartialExp(float x) { return vec4(exp2(floor(x)), x - floor(x), exp2(x), 1.0); }\n");
-            break;
-        case SHD_LOGP:
-            SetPart(instruction, "PartialLog(" + Source(s[0], 1) + ")",
-                    Format("vec4 PartialLog(float x)\n"
-                           "{\n"
-                           "    float whole = floor(log2(abs(x)));\n"
-                           "    return x == 0.0 ? vec4(-%s, 1.0, -%s, 1.0)\n"
-                           "                    : vec4(whole, abs(x) * exp2(-whole), log2(abs(x)), 1.0);\n"
-                           "}\n",
-                           LARGEST, LARGEST));
             break;
         case SHD_LIT:
             SetPart(instruction, "Lit(" + Source(s[0], ALL) + ")",
@@ -326,7 +372,7 @@ private:
     }
 
     // Assigns those components of a vec4 that the destination takes; the function that makes it is written once.
-    void SetPart(const ShdInstruction& instruction, const std::string& value, const std::string& function)
+    void SetPart(const ShdInstruction& instruction, const std::string& value, const std::string& function = "")
     {
         if (m_functions.find(function) == std::string::npos)
             m_functions += function;
@@ -373,6 +419,38 @@ private:
     {
         const bool divide = (m_setup.projected & ~m_setup.cubes) >> stage & 1;
         return divide ? Format("(texcoord%u.xy / texcoord%u.w)", stage, stage) : Format("texcoord%u.xy", stage);
+    }
+
+    // From 1.4 on coordinates are a source, and the result goes to a temporary.
+    void LookUp(const ShdInstruction& instruction)
+    {
+        const DWORD source = instruction.sources[0], modifier = ShdModifierOf(source);
+        if (instruction.info->opcode == SHD_TEXKILL)
+        {
+            m_code +=
+                "    if (any(lessThan(" + Register(instruction.destination) + ".xyz, vec3(0.0))))\n        discard;\n";
+            return;
+        }
+        std::string at = Source(source, 7);
+        if (modifier == SHD_SOURCE_BY_Z || modifier == SHD_SOURCE_BY_W)
+        {
+            const std::string value = Register(source), by = modifier == SHD_SOURCE_BY_Z ? ".z" : ".w";
+            at = "vec3(" + value + ".xy / " + value + by + ", 0.0)";
+        }
+        if (instruction.info->opcode == SHD_TEXCOORD)
+        {
+            SetPart(instruction, "vec4(" + at + ", 0.0)");
+            return;
+        }
+
+        const bool named = m_program.version == SHD_PS_2_0;
+        const DWORD stage = ShdNumberOf(named ? instruction.sources[1] : instruction.destination);
+        if (instruction.info->control == SHD_PROJECT)
+            at = "(" + at + " / " + Source(source, 8) + ")";
+        std::string texel = Sample(stage, at, 3);
+        if (instruction.info->control == SHD_BIAS)
+            texel.insert(texel.size() - 1, ", " + Source(source, 8));
+        SetPart(instruction, texel);
     }
 
     void Texture(const ShdInstruction& instruction)
@@ -477,7 +555,7 @@ private:
                 text += Format("layout(location = %u) in vec4 v%u;\n", i, i);
         if (m_constants)
             text += Format("uniform vec4 vertexConstants[%u];\n", m_constants);
-        text += m_registers + m_functions + "void main()\n{\n    int a0 = 0;\n";
+        text += m_registers + m_functions + "void main()\n{\n    ivec4 a0 = ivec4(0);\n";
         text += "    vec4 oPos = vec4(0.0, 0.0, 0.0, 1.0), oFog = vec4(1.0), oD0 = vec4(1.0), oD1 = vec4(0.0);\n";
         text += "    vec4 none = vec4(0.0, 0.0, 0.0, 1.0);\n"
                 "    vec4 oT0 = none, oT1 = none, oT2 = none, oT3 = none, oT4 = none, oT5 = none, oT6 = none, oT7 = "
@@ -502,7 +580,10 @@ private:
             text += "    vec4 v1 = specular;\n";
         for (DWORD i = 0; i < SHD_MAX_PIXEL_CONSTANTS; ++i)
             if (m_pixelConstants >> i & 1)
-                text += Format("    vec4 c%u = clamp(pixelConstants[%u], -1.0, 1.0);\n", i, i);
+                text +=
+                    Format(m_program.version == SHD_PS_2_0 ? "    vec4 c%u = pixelConstants[%u];\n"
+                                                           : "    vec4 c%u = clamp(pixelConstants[%u], -1.0, 1.0);\n",
+                           i, i);
         for (DWORD i = 0; i < 4; ++i)
         {
             if (m_textures >> i & 1)
@@ -510,8 +591,11 @@ private:
             if (m_pads >> i & 1)
                 text += Format("    float pad%u = 0.0;\n", i);
         }
-        m_temps |= 1;     // the colour
-        m_glsl.text = text + Temps() + m_code + "    vec4 colour = r0;\n" + GfxPixelEnd(m_setup.alphaTest);
+        const bool named = m_program.version == SHD_PS_2_0;
+        text += named ? "    vec4 oC0 = vec4(0.0);\n" : "";
+        m_temps |= named ? 0 : 1;     // r0 is the colour
+        m_glsl.text = text + Temps() + m_code + "    vec4 colour = " + (named ? "oC0" : "r0") + ";\n" +
+                      GfxPixelEnd(m_setup.alphaTest);
         return std::move(m_glsl);
     }
 

@@ -21,8 +21,27 @@ struct NamedValue
 
 constexpr NamedValue RESULT_MODIFIERS[] = {
     {"x2", ShdScale(1)},  {"x4", ShdScale(2)},  {"x8", ShdScale(3)},   {"d2", ShdScale(-1)},
-    {"d4", ShdScale(-2)}, {"d8", ShdScale(-3)}, {"sat", SHD_SATURATE},
+    {"d4", ShdScale(-2)}, {"d8", ShdScale(-3)}, {"sat", SHD_SATURATE}, {"pp", SHD_PARTIAL_PRECISION},
 };
+
+struct SourceModifier
+{
+    std::string_view name;
+    DWORD plain;
+    DWORD negated;     // 0: it can't be
+};
+
+constexpr SourceModifier SOURCE_MODIFIERS[] = {
+    {"", SHD_SOURCE_PLAIN, SHD_SOURCE_NEGATE},
+    {"bias", SHD_SOURCE_BIAS, SHD_SOURCE_BIAS_NEGATE},
+    {"bx2", SHD_SOURCE_SIGN, SHD_SOURCE_SIGN_NEGATE},
+    {"x2", SHD_SOURCE_DOUBLE, SHD_SOURCE_DOUBLE_NEGATE},
+    {"dz", SHD_SOURCE_BY_Z, 0},
+    {"dw", SHD_SOURCE_BY_W, 0},
+};
+
+// What "dcl_" is followed by before a sampler, by the kind of its texture.
+constexpr NamedValue SAMPLER_KINDS[] = {{"", 0}, {"2d", 2u << 27}, {"cube", 3u << 27}};
 
 struct RegisterName
 {
@@ -35,7 +54,7 @@ struct RegisterName
 constexpr RegisterName REGISTERS[] = {
     {"r", SHD_REG_TEMP, true, true},       {"v", SHD_REG_INPUT, true, true},    {"c", SHD_REG_CONST, true, true},
     {"a", SHD_REG_ADDRESS, true, false},   {"t", SHD_REG_TEXTURE, false, true}, {"oD", SHD_REG_COLOUR, true, false},
-    {"oT", SHD_REG_TEXCOORD, true, false},
+    {"oT", SHD_REG_TEXCOORD, true, false}, {"oC", SHD_REG_RESULT, false, true}, {"s", SHD_REG_SAMPLER, false, true},
 };
 
 constexpr std::string_view LETTERS = "xyzw";
@@ -111,12 +130,13 @@ private:
     {
         const auto major = text.size() == 6 ? Number<DWORD>(text.substr(3, 1)) : std::nullopt;
         const auto minor = text.size() == 6 ? Number<DWORD>(text.substr(5, 1)) : std::nullopt;
-        m_pixel = text.starts_with("ps");
-        if (!major || !minor || (!m_pixel && !text.starts_with("vs")))
+        if (!major || !minor || (!text.starts_with("ps") && !text.starts_with("vs")))
             return Fail("expected a version such as vs_1_1");
-        m_tokens = {(m_pixel ? 0xFFFF0000 : 0xFFFE0000) | *major << 8 | *minor, SHD_END};
+        m_tokens = {(text.starts_with("ps") ? 0xFFFF0000 : 0xFFFE0000) | *major << 8 | *minor, SHD_END};
         const ShdProgram empty = ShdParse(m_tokens);
         m_tokens.pop_back();
+        m_version = empty.version;
+        m_pixel = empty.Pixel();
         return empty ? true : Fail(empty.error);
     }
 
@@ -129,13 +149,23 @@ private:
         std::string_view modifiers = text.substr(0, space);
         text = Trim(text.substr(space));
         const std::string_view name = Cut(modifiers, '_');
-        const ShdOpcodeInfo* info = ShdFindOpcode(name);
+        const ShdOpcodeInfo* info = ShdFindOpcode(name, m_version);
         if (!info)
             return Fail("unknown instruction " + std::string(name));
 
         m_lines.push_back(m_line);
-        m_tokens.push_back(info->opcode | (coissue ? SHD_COISSUE : 0));
-        if (info->form == ShdForm::DECLARE)
+        const size_t start = m_tokens.size();
+        m_tokens.push_back(info->opcode | static_cast<DWORD>(info->control) << 16 | (coissue ? SHD_COISSUE : 0));
+        if (!Operands(*info, modifiers, text))
+            return false;
+        if (m_version & SHD_VERSIONS_2)
+            m_tokens[start] |= static_cast<DWORD>(m_tokens.size() - start - 1) << 24;
+        return true;
+    }
+
+    bool Operands(const ShdOpcodeInfo& info, std::string_view modifiers, std::string_view text)
+    {
+        if (info.form == ShdForm::DECLARE)
             return Usage(modifiers) && Destination(text, 0);
 
         DWORD result = 0;
@@ -147,12 +177,12 @@ private:
                 return Fail("unknown modifier _" + std::string(modifier));
             result |= known->value;
         }
-        if (info->destinations && !Destination(Cut(text, ','), result))
+        if (info.destinations && !Destination(Cut(text, ','), result))
             return false;
-        for (int i = 0; i < info->sources; ++i)
+        for (int i = 0; i < info.sources; ++i)
             if (!Source(Cut(text, ',')))
                 return false;
-        for (int i = 0; info->form == ShdForm::DEFINE && i < 4; ++i)
+        for (int i = 0; info.form == ShdForm::DEFINE && i < 4; ++i)
         {
             const auto value = Number<float>(Cut(text, ','));
             if (!value)
@@ -164,6 +194,12 @@ private:
 
     bool Usage(std::string_view text)
     {
+        const auto kind = std::ranges::find(SAMPLER_KINDS, text, &NamedValue::name);
+        if (m_pixel && kind != std::end(SAMPLER_KINDS))
+        {
+            m_tokens.push_back(SHD_PARAMETER | kind->value);
+            return true;
+        }
         const size_t digits = std::min(text.find_first_of("0123456789"), text.size());
         const auto usage = std::ranges::find(USAGES, text.substr(0, digits));
         const auto index = digits == text.size() ? 0 : Number<DWORD>(text.substr(digits));
@@ -209,13 +245,10 @@ private:
         std::string_view modifier = text.substr(0, point);
         const std::string_view name = Cut(modifier, '_');
 
-        DWORD bits = negate ? SHD_SOURCE_NEGATE : invert ? SHD_SOURCE_INVERT : SHD_SOURCE_PLAIN;
-        if (modifier == "bias" && !invert)
-            bits = negate ? SHD_SOURCE_BIAS_NEGATE : SHD_SOURCE_BIAS;
-        else if (modifier == "bx2" && !invert)
-            bits = negate ? SHD_SOURCE_SIGN_NEGATE : SHD_SOURCE_SIGN;
-        else if (!modifier.empty())
+        const auto known = std::ranges::find(SOURCE_MODIFIERS, modifier, &SourceModifier::name);
+        if (known == std::end(SOURCE_MODIFIERS) || (negate && !known->negated) || (invert && !modifier.empty()))
             return Fail("unknown modifier _" + std::string(modifier));
+        const DWORD bits = invert ? DWORD{SHD_SOURCE_INVERT} : negate ? known->negated : known->plain;
 
         const auto token = Register(name);
         if (!token)
@@ -232,7 +265,9 @@ private:
                 order |= *component << (16 + 2 * i);
             }
         }
-        m_tokens.push_back(*token | order | bits);
+        m_tokens.push_back((*token & ~(3u << SHD_INDEX_SHIFT)) | order | bits);
+        if ((*token & SHD_RELATIVE) && (m_version & SHD_VERSIONS_2))
+            m_tokens.push_back(ShdSource(SHD_REG_ADDRESS, 0, ShdIndexOf(*token) * SHD_SWIZZLE_Y));
         return true;
     }
 
@@ -260,21 +295,21 @@ private:
     // The inside of c[...]: a0.x, a number, or their sum in either order.
     std::optional<DWORD> Relative(std::string_view text)
     {
-        DWORD number = 0;
-        bool relative = false;
+        DWORD number = 0, relative = 0;
         while (!text.empty())
         {
             const std::string_view term = Trim(Cut(text, '+'));
             const auto value = Number<DWORD>(term);
-            if (!value && term != "a0.x" && term != "a0")
+            const auto component = term.starts_with("a0.") && term.size() == 4 ? Component(term[3]) : std::nullopt;
+            if (!value && (!component || (*component > 0 && m_version == SHD_VS_1_1)))
             {
                 Fail("unknown index " + std::string(term));
                 return std::nullopt;
             }
-            relative |= !value;
             number += value.value_or(0);
+            relative |= component ? SHD_RELATIVE | *component << SHD_INDEX_SHIFT : 0;
         }
-        return ShdRegister(SHD_REG_CONST, std::min(number, 0x7FFu)) | (relative ? SHD_RELATIVE : 0);
+        return ShdRegister(SHD_REG_CONST, std::min(number, 0x7FFu)) | relative;
     }
 
     bool Fail(std::string error)
@@ -283,6 +318,7 @@ private:
         return false;
     }
 
+    ShdVersion m_version = SHD_VS_1_1;
     bool m_pixel = false;
     int m_line = 0;
     std::string m_error;
@@ -297,8 +333,9 @@ public:
 
     std::string Run()
     {
-        m_text = m_program.pixel ? "ps_" : "vs_";
-        m_text += std::to_string(m_program.version >> 8) + "_" + std::to_string(m_program.version & 0xFF) + "\n";
+        const DWORD version = ShdVersionToken(m_program.version);
+        m_text = m_program.Pixel() ? "ps_" : "vs_";
+        m_text += std::to_string(version >> 8 & 0xFF) + "_" + std::to_string(version & 0xFF) + "\n";
         for (const ShdInstruction& instruction : m_program.instructions)
             Instruction(instruction);
         if (!m_program)
@@ -312,7 +349,13 @@ private:
         const ShdOpcodeInfo& info = *instruction.info;
         m_text += instruction.coissue ? "+" : "";
         m_text += info.name;
-        if (info.form == ShdForm::DECLARE)
+        if (info.form == ShdForm::DECLARE && m_program.Pixel())
+        {
+            const auto kind = std::ranges::find(SAMPLER_KINDS, instruction.usage & 0x78000000, &NamedValue::value);
+            if (kind != std::end(SAMPLER_KINDS) && kind->value)
+                (m_text += "_") += kind->name;
+        }
+        else if (info.form == ShdForm::DECLARE)
         {
             m_text += "_";
             m_text += USAGES[instruction.usage & 0x1F];
@@ -336,7 +379,7 @@ private:
     void Destination(DWORD token)
     {
         for (const NamedValue& modifier : RESULT_MODIFIERS)
-            if (modifier.value == SHD_SATURATE ? token & SHD_SATURATE : (token & 0x0F000000) == modifier.value)
+            if (modifier.value & 0x0F000000 ? (token & 0x0F000000) == modifier.value : token & modifier.value)
                 (m_text += "_") += modifier.name;
         m_text += " " + Register(token);
         if (ShdMaskOf(token) == 0xF)
@@ -349,15 +392,14 @@ private:
 
     void Source(DWORD token)
     {
-        const DWORD modifier = ShdModifierOf(token);
-        const bool negate =
-            modifier == SHD_SOURCE_NEGATE || modifier == SHD_SOURCE_BIAS_NEGATE || modifier == SHD_SOURCE_SIGN_NEGATE;
-        m_text += negate ? ", -" : modifier == SHD_SOURCE_INVERT ? ", 1-" : ", ";
+        const DWORD bits = ShdModifierOf(token);
+        const auto modifier = std::ranges::find_if(SOURCE_MODIFIERS, [&](const SourceModifier& m)
+                                                   { return m.plain == bits || (m.negated && m.negated == bits); });
+        const bool inverted = modifier == std::end(SOURCE_MODIFIERS);
+        m_text += inverted ? ", 1-" : modifier->plain == bits ? ", " : ", -";
         m_text += Register(token);
-        if (modifier == SHD_SOURCE_BIAS || modifier == SHD_SOURCE_BIAS_NEGATE)
-            m_text += "_bias";
-        if (modifier == SHD_SOURCE_SIGN || modifier == SHD_SOURCE_SIGN_NEGATE)
-            m_text += "_bx2";
+        if (!inverted && !modifier->name.empty())
+            (m_text += "_") += modifier->name;
         if ((token & 0x00FF0000) != SHD_SWIZZLE_NONE)
         {
             std::string letters;
@@ -373,11 +415,11 @@ private:
     {
         const std::string number = std::to_string(ShdNumberOf(token));
         if (token & SHD_RELATIVE && ShdTypeOf(token) == SHD_REG_CONST)
-            return "c[a0.x + " + number + "]";
+            return std::string("c[a0.") + LETTERS[ShdIndexOf(token)] + " + " + number + "]";
         if (ShdTypeOf(token) == SHD_REG_RASTER)
             return ShdNumberOf(token) == SHD_RASTER_FOG ? "oFog" : "oPos";
         for (const RegisterName& known : REGISTERS)
-            if (known.type == ShdTypeOf(token) && (m_program.pixel ? known.pixel : known.vertex))
+            if (known.type == ShdTypeOf(token) && (m_program.Pixel() ? known.pixel : known.vertex))
                 return std::string(known.name) + number;
         return "?" + number;
     }

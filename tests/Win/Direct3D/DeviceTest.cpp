@@ -327,6 +327,17 @@ TEST_F(DeviceTest, CallsFailOnRequestAndChangeNothing)
     EXPECT_EQ(Pixel(), RED);
 }
 
+TEST_F(DeviceTest, RefusesShadersThatOldCardsCantRun)
+{
+    const std::vector<DWORD> code = ShdAssemble("vs_1_1\ndcl_position v0\nmov r12, v0\nmov oPos, r12").tokens;
+    Com<IDirect3DVertexShader9> shader;
+    EXPECT_EQ(device->CreateVertexShader(code.data(), shader.Out()), D3D_OK);
+    GfxLimitVertexShaders(true);
+    EXPECT_EQ(device->CreateVertexShader(code.data(), shader.Out()), D3DERR_INVALIDCALL);
+    GfxLimitVertexShaders(false);
+    EXPECT_EQ(device->CreateVertexShader(code.data(), shader.Out()), D3D_OK);
+}
+
 TEST_F(DeviceTest, LivesAsLongAsItsObjects)
 {
     auto texture = Texture(1, 1, D3DFMT_A8R8G8B8, &GREEN, 4, 1);

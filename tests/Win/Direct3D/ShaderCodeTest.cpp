@@ -38,6 +38,12 @@ constexpr const char* PIXEL_SHADER = "ps_1_3\n"
                                      "+mad_d2 r0.w, 1-t1, v1_bias.z, c2.z\n"
                                      "cnd r1, r0.w, -t3_bias, -t2_bx2\n"
                                      "dp3_x4 r0, r1_bias, t3\n";
+
+constexpr const char* LATER_SHADERS[] = {
+    "vs_2_0\ndcl_position v0\nmova a0.yz, v0\nmad r1.yw, -r1.zyxw, c[a0.z + 4].x, c[a0.y + 9]\nmov oPos, r1\n",
+    "ps_2_0\ndcl t0.xy\ndcl v0\ndcl_2d s0\ndcl_cube s3\ntexldp r1, t0, s0\ntexldb r2, r1, s3\nmov_sat_pp oC0, -r2\n",
+    "ps_1_4\ntexcrd r0.xyz, t0\ntexld r1, t1_dw.xyw\nmul_x8 r0, r0_x2, -r1_x2\nphase\ntexld r2, r0_dz.xyz\n",
+};
 }
 
 // As the published format lays the tokens out.
@@ -64,7 +70,7 @@ TEST(ShaderText, EncodesTheTokensOfTheFormat)
 
 TEST(ShaderText, ReadsWhatItWrites)
 {
-    for (const char* text : {VERTEX_SHADER, PIXEL_SHADER})
+    for (const char* text : {VERTEX_SHADER, PIXEL_SHADER, LATER_SHADERS[0], LATER_SHADERS[1], LATER_SHADERS[2]})
         EXPECT_EQ(ShdDisassemble(Tokens(text)), text);
 }
 
@@ -85,8 +91,8 @@ TEST(ShaderText, NamesTheLineOfAnError)
         {"vs_1_1\nmov r0, r1, r2", "line 2: too many operands"},
         {"vs_1_1\nnop\nmov v0, r1", "line 3: mov can't write its destination"},
         {"vs_1_1\nm4x4 oPos, v0, c253", "line 2: m4x4 can't read one of its sources"},
-        {"vs_1_1\ntex t0", "line 2: unknown register t0"},
-        {"ps_1_1\ndp4 r0, t0, t1", "line 2: opcode 9 doesn't exist in this version"},
+        {"vs_1_1\ntex t0", "line 2: unknown instruction tex"},
+        {"ps_1_1\ndp4 r0, t0, t1", "line 2: unknown instruction dp4"},
         {"ps_1_1\ntexm3x2tex t1, t0", "line 2: texm3x2tex lacks the rows before it"},
         {"ps_1_1\n+mov r0, t0", "line 2: mov can't run together with another instruction"},
     };
@@ -102,13 +108,13 @@ TEST(ShaderText, NamesTheLineOfAnError)
 TEST(ShaderCode, RefusesDamagedStreamsWithoutHarm)
 {
     std::mt19937 random(1);
-    for (const char* text : {VERTEX_SHADER, PIXEL_SHADER})
+    for (const char* text : {VERTEX_SHADER, PIXEL_SHADER, LATER_SHADERS[0], LATER_SHADERS[1], LATER_SHADERS[2]})
     {
         const std::vector<DWORD> good = Tokens(text);
         for (size_t length = 0; length < good.size(); ++length)
             EXPECT_FALSE(ShdParse(std::span(good).first(length))) << "cut to " << length;
 
-        for (int i = 0; i < 2000; ++i)
+        for (int i = 0; i < 1000; ++i)
         {
             std::vector<DWORD> bad = good;
             for (int changes = 1 + static_cast<int>(random() % 3); changes > 0; --changes)

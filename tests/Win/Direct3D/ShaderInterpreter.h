@@ -29,12 +29,14 @@ struct ShaderMachine
     std::array<Vec<T>, 4> bump{};
     std::function<Vec<T>(int stage, Vec<T> at)> sample;
     bool killed = false;
+    Vec<T> result{};     // of version 2.0; before, r0 is the colour
 
     ShaderMachine() { texcoords.fill({0, 0, 0, 1}); }
 
     void Run(const ShdProgram& program)
     {
-        m_pixel = program.pixel;
+        m_version = program.version;
+        m_pixel = program.Pixel();
         for (const ShdInstruction& in : program.instructions)
             if (in.info->form == ShdForm::DEFINE)
                 for (int i = 0; i < 4; ++i)
@@ -44,8 +46,8 @@ struct ShaderMachine
             const ShdInstruction& in = program.instructions[i];
             const bool paired = i + 1 < program.instructions.size() && program.instructions[i + 1].coissue;
             if (in.info->form == ShdForm::TEXTURE)
-                Texture(in);
-            if (in.info->form != ShdForm::PLAIN || in.info->opcode == SHD_NOP)
+                m_version < SHD_PS_1_4 ? Texture(in) : LookUp(in);
+            if (in.info->form != ShdForm::PLAIN || !in.info->destinations)
                 continue;
             const Vec<T> first = Result(in);
             if (paired)
@@ -74,7 +76,9 @@ private:
         case SHD_REG_TEXCOORD:
             return texcoords[number];
         case SHD_REG_TEXTURE:
-            return t[number];
+            return m_version < SHD_PS_1_4 ? t[number] : texcoords[number];
+        case SHD_REG_RESULT:
+            return result;
         default:
             return r[number];
         }
@@ -84,17 +88,19 @@ private:
     {
         int number = static_cast<int>(ShdNumberOf(token) + row);
         if (token & SHD_RELATIVE)
-            number = std::clamp(number + m_address, 0, static_cast<int>(SHD_MAX_VERTEX_CONSTANTS) - 1);
+            number =
+                std::clamp(number + m_address[ShdIndexOf(token)], 0, static_cast<int>(SHD_MAX_VERTEX_CONSTANTS) - 1);
         const ShdRegisterType type = ShdTypeOf(token);
-        const Vec<T>& from = type == SHD_REG_TEMP    ? r[number]
-                             : type == SHD_REG_INPUT ? v[number]
-                             : type == SHD_REG_CONST ? c[number]
-                                                     : t[number];
+        const Vec<T>& from = type == SHD_REG_TEMP     ? r[number]
+                             : type == SHD_REG_INPUT  ? v[number]
+                             : type == SHD_REG_CONST  ? c[number]
+                             : m_version < SHD_PS_1_4 ? t[number]
+                                                      : texcoords[number];
         Vec<T> out;
         for (int i = 0; i < 4; ++i)
         {
             T x = from[ShdComponentOf(token, i)];
-            if (m_pixel && type == SHD_REG_CONST)
+            if (m_pixel && m_version < SHD_PS_2_0 && type == SHD_REG_CONST)
                 x = std::clamp(x, T(-1), T(1));
             switch (ShdModifierOf(token))
             {
@@ -115,6 +121,18 @@ private:
                 break;
             case SHD_SOURCE_INVERT:
                 x = 1 - x;
+                break;
+            case SHD_SOURCE_DOUBLE:
+                x = 2 * x;
+                break;
+            case SHD_SOURCE_DOUBLE_NEGATE:
+                x = -2 * x;
+                break;
+            case SHD_SOURCE_BY_Z:
+                x = x / from[2];
+                break;
+            case SHD_SOURCE_BY_W:
+                x = x / from[3];
                 break;
             default:
                 break;
@@ -186,10 +204,31 @@ private:
             return All(std::exp2(a[0]));
         case SHD_LOG:
             return All(a[0] == 0 ? -LARGEST : std::log2(std::abs(a[0])));
+        case SHD_POW:
+            return All(std::pow(std::abs(a[0]), b[0]));
+        case SHD_ABS:
+            return each([&](int i) { return std::abs(a[i]); });
+        case SHD_CRS:
+            return {a[1] * b[2] - a[2] * b[1], a[2] * b[0] - a[0] * b[2], a[0] * b[1] - a[1] * b[0], 0};
+        case SHD_NRM:
+        {
+            const T square = Dot(a, a, 3), scale = square == 0 ? LARGEST : 1 / std::sqrt(square);
+            return each([&](int i) { return a[i] * scale; });
+        }
+        case SHD_SINCOS:
+            return {std::cos(a[0]), std::sin(a[0]), 0, 0};
+        case SHD_DP2ADD:
+            return All(Dot(a, b, 2) + d[0]);
+        case SHD_MOVA:
+            return each([&](int i) { return std::floor(a[i] + T(0.5)); });
         case SHD_EXPP:
+            if (m_version == SHD_VS_2_0)
+                return All(std::exp2(a[0]));
             return {std::exp2(std::floor(a[0])), a[0] - std::floor(a[0]), std::exp2(a[0]), 1};
         case SHD_LOGP:
         {
+            if (m_version == SHD_VS_2_0)
+                return All(a[0] == 0 ? -LARGEST : std::log2(std::abs(a[0])));
             const T whole = std::floor(std::log2(std::abs(a[0])));
             return a[0] == 0 ? Vec<T>{-LARGEST, 1, -LARGEST, 1}
                              : Vec<T>{whole, std::abs(a[0]) / std::exp2(whole), std::log2(std::abs(a[0])), 1};
@@ -214,7 +253,9 @@ private:
     {
         if (!m_pixel && ShdTypeOf(token) == SHD_REG_ADDRESS)
         {
-            m_address = static_cast<int>(std::floor(value[0]));
+            for (int i = 0; i < 4; ++i)
+                if (ShdMaskOf(token) >> i & 1)
+                    m_address[i] = static_cast<int>(std::floor(value[i]));
             return;
         }
         for (int i = 0; i < 4; ++i)
@@ -226,6 +267,21 @@ private:
                 x = std::clamp(x, T(0), T(1));
             Target(token)[i] = x;
         }
+    }
+
+    void LookUp(const ShdInstruction& in)
+    {
+        if (in.info->opcode == SHD_TEXKILL)
+        {
+            const Vec<T>& at = Target(in.destination);
+            killed |= at[0] < 0 || at[1] < 0 || at[2] < 0;
+            return;
+        }
+        Vec<T> at = Read(in.sources[0]);
+        if (in.info->control == SHD_PROJECT)
+            at = {at[0] / at[3], at[1] / at[3], at[2] / at[3], 1};
+        const DWORD stage = ShdNumberOf(m_version == SHD_PS_2_0 ? in.sources[1] : in.destination);
+        Write(in.destination, in.info->opcode == SHD_TEXCOORD ? at : sample(static_cast<int>(stage), at));
     }
 
     void Texture(const ShdInstruction& in)
@@ -293,7 +349,8 @@ private:
         }
     }
 
+    ShdVersion m_version = SHD_VS_1_1;
     bool m_pixel = false;
-    int m_address = 0;
+    std::array<int, 4> m_address{};
     std::array<T, 4> m_rows{};
 };

@@ -8,6 +8,7 @@
 namespace
 {
 constexpr int VERTICES = 8;
+constexpr int SHIFTS[] = {16, 8, 0, 24};     // of red, green, blue and alpha in a colour
 
 // What a vertex shader hands over, in the order in which the card writes it down.
 constexpr const char* OUTPUTS[] = {"gl_Position", "diffuse",   "specular",  "fog",       "texcoord0", "texcoord1",
@@ -50,17 +51,19 @@ std::string Swizzle(Random& random, bool single)
 }
 
 // A program that writes every output, whatever it does before.
-std::string RandomVertexShader(Random& random)
+std::string RandomVertexShader(Random& random, bool second)
 {
+    static constexpr const char* LATER[] = {"pow r%, @, @", "crs r%.xyz, #, #",        "abs r%, #",
+                                            "nrm r%, #",    "sincos r%.xy, @, c1, c2", "mova a0.yz, #"};
     static constexpr const char* ONE_SOURCE[] = {"mov", "frc", "lit", "expp", "logp"};
     static constexpr const char* SCALAR[] = {"rcp", "rsq", "exp", "log", "expp", "logp"};
     static constexpr const char* TWO_SOURCES[] = {"add", "sub", "mul", "dp3", "dp4", "min", "max", "slt", "sge", "dst"};
     static constexpr const char* THREE_SOURCES[] = {"mad", "lrp"};
     static constexpr const char* MATRICES[] = {"m4x4 r%", "m4x3 r%.xyz", "m3x4 r%", "m3x3 r%.xyz", "m3x2 r%.xy"};
 
-    std::string text =
-        "vs_1_1\ndcl_position v0\ndcl_normal v1\ndcl_color v2\ndcl_texcoord v3\ndef c0, 0.5, -1, 2, 0.25\n"
-        "mov r0, v0\nmov r1, v1\nmov r2, v2\nmov r3, v3\n";
+    std::string text = second ? "vs_2_0" : "vs_1_1";
+    text += "\ndcl_position v0\ndcl_normal v1\ndcl_color v2\ndcl_texcoord v3\ndef c0, 0.5, -1, 2, 0.25\n"
+            "mov r0, v0\nmov r1, v1\nmov r2, v2\nmov r3, v3\n";
     const auto source = [&](bool single = false)
     {
         std::string name;
@@ -73,7 +76,8 @@ std::string RandomVertexShader(Random& random)
             name = "c" + std::to_string(random.Below(20));
             break;
         case 2:
-            name = "c[a0.x + " + std::to_string(20 + random.Below(20)) + "]";
+            name = std::string("c[a0.") + "xyz"[second ? random.Below(3) : 0] + " + " +
+                   std::to_string(20 + random.Below(20)) + "]";
             break;
         default:
             name = "r" + std::to_string(random.Below(4));
@@ -83,6 +87,15 @@ std::string RandomVertexShader(Random& random)
     };
     for (int i = 0; i < 12; ++i)
     {
+        if (second && random.Chance(40))
+        {
+            for (const char letter : std::string(random.One(LATER)) + "\n")
+                text += letter == '%'   ? std::to_string(random.Below(4))
+                        : letter == '#' ? source()
+                        : letter == '@' ? source(true)
+                                        : std::string(1, letter);
+            continue;
+        }
         const std::string target = " r" + std::to_string(random.Below(4));
         switch (random.Below(7))
         {
@@ -93,7 +106,7 @@ std::string RandomVertexShader(Random& random)
             text += random.One(SCALAR) + target + random.Mask() + ", " + source(true) + "\n";
             break;
         case 2:
-            text += "mov a0.x, " + source(true) + "\n";
+            text += (second ? "mova a0.x, " : "mov a0.x, ") + source(true) + "\n";
             break;
         case 3:
         {
@@ -210,7 +223,7 @@ TEST(VertexShader, GivesWhatTheProcessorGives)
     int compared = 0, skipped = 0;
     for (int round = 0; round < 15 && !HasFailure(); ++round)
     {
-        const std::string text = RandomVertexShader(random);
+        const std::string text = RandomVertexShader(random, round % 3 == 2);
         const ShdAssembly assembly = ShdAssemble(text);
         ASSERT_EQ(assembly.error, "") << text;
         const ShdProgram program = ShdParse(assembly.tokens);
@@ -343,6 +356,34 @@ std::string RandomPixelShader(Random& random)
         text += random.Chance(40) ? instruction(".xyz") + "+" + instruction(".w") : instruction("");
     return text + "mad_sat r0, r0, c1.x, r1_bias\n";
 }
+
+// Versions 1.4 and 2.0, whose textures are read by coordinates from anywhere.
+std::string RandomLaterPixelShader(Random& random, bool second)
+{
+    static constexpr const char* LOOK_UPS[2][4] = {
+        {"texld r1, t1_dw.xyw", "texcrd r1.xyz, t0", "texld r1, t0\ntexkill t1", "texld r1, t0"},
+        {"texldp r1, t1, s1", "texld r1, r0, s2", "texkill t1\nmov r1, r0", "texld r1, t0, s3"},
+    };
+    static constexpr const char* ARITHMETIC[2][8] = {
+        {"mul_x4 r%, r0_x2, c1", "mad_d8 r%, r1_bx2, v0, r2", "cnd r%, r0, r1, r2", "cmp r%, r1_bias, r0, v0",
+         "dp3_sat r%.xyz, r1, r2_x2\n+mov r0.w, c1.y", "lrp r%, v0, r0, r1", "add r%, 1-r0, -r1_x2", "sub r%, r2, r0"},
+        {"dp2add r%, r0, r1.zw, c1.w", "max r%, r1.wzyx, v0", "pow r%, r0.x, r1.y", "nrm r%, r1", "crs r%.xyz, r1, r2",
+         "frc r%.xz, r2", "rsq r%.w, r1.x", "cmp_sat r%, -r1, r0, v0.y"},
+    };
+    std::string text = second ? "ps_2_0\ndcl t0.xy\ndcl t1\ndcl v0\ndcl_2d s0\ndcl_2d s1\ndcl_2d s2\ndcl_2d s3\n"
+                                "def c1, 0.25, -0.5, 1, 0.75\ntexld r0, t0, s0\nmov r2, v0\n"
+                              : "ps_1_4\ndef c1, 0.25, -0.5, 1, 0.75\ntexld r0, t0\ntexld r2, t1\n";
+    text += std::string(random.One(LOOK_UPS[second])) + "\n";
+    for (int i = 0; i < 6; ++i)
+    {
+        std::string line = random.One(ARITHMETIC[second]);
+        line.replace(line.find('%'), 1, std::to_string(random.Below(3)));
+        text += line + "\n";
+        if (i == 3 && !second)
+            text += "phase\ntexld r3, r1\nmov r2, r3\n";
+    }
+    return text + (second ? "mad oC0, r0, c1.x, r1\n" : "mad_sat r0, r0, c1.x, r1_bias\n");
+}
 }
 
 TEST_F(PixelShader, GivesWhatTheProcessorGives)
@@ -352,7 +393,8 @@ TEST_F(PixelShader, GivesWhatTheProcessorGives)
     int compared = 0, killed = 0;
     for (int round = 0; round < 20 && !HasFailure(); ++round)
     {
-        const std::string text = RandomPixelShader(random);
+        const std::string text =
+            round % 3 == 0 ? RandomPixelShader(random) : RandomLaterPixelShader(random, round % 3 == 2);
         const ShdAssembly assembly = ShdAssemble(text);
         ASSERT_EQ(assembly.error, "") << text;
         const ShdProgram program = ShdParse(assembly.tokens);
@@ -380,36 +422,40 @@ TEST_F(PixelShader, GivesWhatTheProcessorGives)
         ASSERT_EQ(device->DrawPrimitiveUP(D3DPT_TRIANGLELIST, 1, vertices, sizeof(FlatVertex)), D3D_OK) << text;
         const DWORD pixel = Pixel();
 
-        const auto run = [&](double nudge)
+        // The colour, and whether there is none.
+        const auto run = [&]<typename T>(T nudge)
         {
-            ShaderMachine<double> machine;
+            ShaderMachine<T> machine;
             for (int i = 0; i < 3; ++i)
                 for (int k = 0; k < 4; ++k)
-                    machine.c[i][k] = constants[i][k];
-            machine.v[0] = {0xA0 / 255. * nudge, 0xF0 / 255. * nudge, 0x20 / 255. * nudge, 0x60 / 255. * nudge};
-            machine.texcoords.fill({u * nudge, v * nudge, 0, 1});
+                    machine.c[i][k] = static_cast<T>(constants[i][k]);
+            for (int i = 0; i < 4; ++i)
+                machine.v[0][i] = static_cast<T>(colour >> SHIFTS[i] & 0xFF) / 255 * nudge;
+            machine.texcoords.fill({static_cast<T>(u) * nudge, static_cast<T>(v) * nudge, 0, 1});
             for (auto& matrix : machine.bump)
                 std::ranges::copy(bump, matrix.begin());
-            machine.sample = [&](int stage, Vec<double> at) { return Sample(stage, at); };
+            machine.sample = [&](int stage, Vec<T> at) { return Sample(stage, at); };
             machine.Run(program);
-            return machine;
+            return std::pair{program.version == SHD_PS_2_0 ? machine.result : machine.r[0], machine.killed};
         };
-        const auto exact = run(1), nudged = run(1 + 1e-5);
-        killed += exact.killed;
-        if (exact.killed)
+        const auto [exact, none] = run(1.0);
+        if (none)
         {
+            ++killed;
             EXPECT_EQ(pixel, 0x12345678u) << text;
             continue;
         }
-        static constexpr int SHIFTS[] = {16, 8, 0, 24};
+        const auto nudged = run(1 + 1e-5).first;
+        const auto rounded = run(1.0f).first;
         for (int i = 0; i < 4; ++i)
         {
-            if (std::abs(exact.r[0][i] - nudged.r[0][i]) > 1e-3)
+            const auto shown = [&](double x) { return std::clamp(x, 0.0, 1.0) * 255; };
+            const double expected = shown(exact[i]);
+            if (!(std::abs(expected - shown(nudged[i])) < 0.3 && std::abs(expected - shown(rounded[i])) < 0.3))
                 continue;
             ++compared;
-            EXPECT_NEAR(static_cast<double>(pixel >> SHIFTS[i] & 0xFF), std::clamp(exact.r[0][i], 0.0, 1.0) * 255, 1.01)
-                << "channel " << i << "\n"
-                << text;
+            EXPECT_NEAR(static_cast<double>(pixel >> SHIFTS[i] & 0xFF), expected, 1.01) << "channel " << i << "\n"
+                                                                                        << text;
         }
     }
     EXPECT_GT(compared, 50);
