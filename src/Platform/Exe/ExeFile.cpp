@@ -1,132 +1,416 @@
+// Archive streams.
+
 #include "Platform/Exe/ExeFile.h"
 
-#include "Base/Error/Check.h"
+#include "Base/Error/EdError.h"
+#include "Base/compress/CmpApi.h"
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Mem.h"
+#include "Platform/Exe/ExeFileInt.h"
 
-ExeArchiveFile* ExeFileOpenArchive(const char16_t*, uint32_t, ExeFileError*, ExeArchiveProgressProc)
+namespace
 {
-    ED_NOT_IMPLEMENTED();
-    return {};
+// ------------------------------------------------------------------------------------------------ the core's I/O
+
+ExeArchiveFile& FileOf(void* context)
+{
+    return *static_cast<ExeArchiveFile*>(context);
 }
 
-void ExeFileCloseArchive(ExeArchiveFile*)
+void RequestFlush(void* context)
 {
-    ED_NOT_IMPLEMENTED();
+    FileOf(context).AddUse();
+    ExeIoFlush(FileOf(context).io, true, EXE_IO_KEEP_LENGTH, FileOf(context).AsParam());
 }
 
-bool ExeFileStreamExists(ExeArchiveFile*, FileId, uint8_t)
+void RequestMarker(void* context)
 {
-    ED_NOT_IMPLEMENTED();
-    return {};
+    FileOf(context).AddUse();
+    ExeIoQueueMarker(FileOf(context).io, true, FileOf(context).AsParam());
 }
 
-bool ExeFileOpen(ExeArchiveFile*, FileId, uint8_t, uint32_t, bool*)
+void StartRead(void* context, void* buffer, uint64_t offset, uint32_t size)
 {
-    ED_NOT_IMPLEMENTED();
-    return {};
+    ExeFileData* block = FileOf(context).handed;
+    if (ED_CHECK(block && buffer == block->Bytes() && size == block->length))
+        block->StartRead(FileOf(context), offset);
 }
 
-void ExeFileClose(ExeArchiveFile*, FileId, uint8_t, bool*)
+bool ReadNow(void* context, void* buffer, uint64_t offset, uint32_t size)
 {
-    ED_NOT_IMPLEMENTED();
+    ExeFileError error = EXE_FILE_OK;
+    ExeIoRead(FileOf(context).io, buffer, offset, size, EXE_IO_NOW, 0, &error);
+    return error == EXE_FILE_OK;
 }
 
-bool ExeFileIsReadComplete(ExeArchiveFile*, FileId, uint8_t)
+void StartWrite(void* context, const void* buffer, uint64_t offset, uint32_t size)
 {
-    ED_NOT_IMPLEMENTED();
-    return {};
+    ExeArchiveFile& file = FileOf(context);
+    if (file.handed && buffer == file.handed->Bytes())
+    {
+        file.handed->StartWrite(file, offset, size, false);
+        return;
+    }
+    ExeFileData* copy = ExeFileData::Create(size);
+    MemCopy(copy->Bytes(), buffer, size);
+    copy->StartWrite(file, offset, size, false);
+    copy->Release();
 }
 
-const uint8_t* ExeFileGetData(ExeArchiveFile*, FileId, uint8_t, uint32_t*)
+bool WriteNow(void* context, const void* buffer, uint64_t offset, uint32_t size)
 {
-    ED_NOT_IMPLEMENTED();
-    return {};
+    ExeFileError error = EXE_FILE_OK;
+    ExeIoWrite(FileOf(context).io, buffer, offset, size, EXE_IO_NOW, 0, &error);
+    return error == EXE_FILE_OK;
 }
 
-void ExeFileReleaseData(const void*)
+// ------------------------------------------------------------------------------------------------ stored streams
+
+// A block in stored form: compressed, with a trailer that tells the size, when that saves anything.
+ExeFileData* MakeStored(const void* data, uint32_t size, ExeFileStore store)
 {
-    ED_NOT_IMPLEMENTED();
+    ExeFileData* block = ExeFileData::Create(size);
+    const size_t compressed = store == ExeFileStore::COMPRESSED && size != 0
+                                  ? CmpCompress({block->Bytes(), size}, {static_cast<const uint8_t*>(data), size})
+                                  : size;
+    if (compressed + EXE_ARCHIVE_SIZE_RECORD > size)
+    {
+        MemCopy(block->Bytes(), data, size);
+        return block;
+    }
+    ExeArchiveWriteTrailer(block->Bytes() + compressed, size);
+    block->length = static_cast<uint32_t>(compressed) + EXE_ARCHIVE_SIZE_RECORD;
+    block->trailerLength = EXE_ARCHIVE_SIZE_RECORD;
+    block->Terminate();
+    return block;
 }
 
-void ExeFileWrite(ExeArchiveFile*, FileId, uint8_t, const void*, uint32_t, ExeFileStore, bool*)
+// What a stored block holds for its readers.
+struct Payload
 {
-    ED_NOT_IMPLEMENTED();
+    bool valid;
+    uint32_t size;         // before the trailer
+    uint32_t uncompressed; // 0: stored as it is
+};
+
+Payload PayloadOf(ExeFileData& block)
+{
+    if (block.corrupt || block.trailerLength > block.length)
+        return {false, 0, 0};
+    const uint32_t size = block.length - block.trailerLength;
+    const ExeArchiveTrailer trailer = ExeArchiveReadTrailer({block.Bytes() + size, block.trailerLength});
+    return {trailer.valid && trailer.uncompressedSize <= ExeFileData::MAX_LENGTH, size, trailer.uncompressedSize};
+}
 }
 
-bool ExeFileDelete(ExeArchiveFile*, FileId)
+// ------------------------------------------------------------------------------------------------ archive files
+
+bool ExeArchiveFile::OpenCore(bool forWriting, ExeArchiveProgressProc progress)
 {
-    ED_NOT_IMPLEMENTED();
-    return {};
+    ExeArchiveIo procedures{};
+    procedures.context = this;
+    procedures.read = StartRead;
+    procedures.readNow = ReadNow;
+    if (IsWritable())
+    {
+        procedures.flush = RequestFlush;
+        procedures.marker = RequestMarker;
+        procedures.write = StartWrite;
+        procedures.writeNow = WriteNow;
+    }
+    core = ExeArchiveOpen(forWriting, procedures, size, progress);
+    return core;
 }
 
-bool ExeFileLink(ExeArchiveFile*, FileId, FileId)
+ExeArchiveFile::~ExeArchiveFile()
 {
-    ED_NOT_IMPLEMENTED();
-    return {};
+    std::string open;
+    while (ExeFileStream* stream = streams.First())
+    {
+        char text[40];
+        StrPrintfA(text, sizeof text, "File 0x%x:0x%x", stream->file, uint32_t{stream->stream});
+        open += text;
+        delete stream;
+    }
+    if (!open.empty())
+    {
+        EdReportAddSection("Open files", open.c_str());
+        ED_FAIL("An archive was closed with streams open");
+    }
+    const uint64_t end = core ? ExeArchiveClose(core) : EXE_IO_KEEP_LENGTH;
+    ExeIoRelease(io, modified ? end : EXE_IO_KEEP_LENGTH);
 }
 
-bool ExeFileGetLinkRange(ExeArchiveFile*, FileId, FileId*, FileId*)
+void ExeArchiveFile::IoDone(ExeIoKind kind, bool ok)
 {
-    ED_NOT_IMPLEMENTED();
-    return {};
+    ExeArchiveIoDone(core, kind == ExeIoKind::FLUSH ? ExeArchiveRequest::FLUSH : ExeArchiveRequest::MARKER, ok);
 }
 
-void ExeFileSetWriteThrough(ExeArchiveFile*, bool)
+ExeFileStream* ExeArchiveFile::FindOpen(FileId file, uint8_t stream)
 {
-    ED_NOT_IMPLEMENTED();
+    const uint32_t entry = ExeArchiveFindStream(core, file, stream);
+    return entry != 0 ? streams.Find(entry) : nullptr;
 }
 
-void ExeFileListArchive(ExeArchiveFile*, std::vector<StreamListRecord>&)
+ExeFileStream* ExeArchiveFile::RequireOpen(FileId file, uint8_t stream)
 {
-    ED_NOT_IMPLEMENTED();
+    ExeFileStream* found = FindOpen(file, stream);
+    if (!found)
+    {
+        LogPrint(LOG_FAILURE, "File 0x%x stream 0x%x deleted while open for reading", file, uint32_t{stream});
+        ED_FAIL("A stream was deleted while open for reading");
+    }
+    return found;
 }
 
-void ExeFileImportArchive(ExeArchiveFile*, ExeArchiveFile*, std::vector<StreamListRecord>&, ExeFileImportProc, void*,
-                          bool*)
+bool ExeArchiveFile::OpenStream(FileId file, uint8_t stream)
 {
-    ED_NOT_IMPLEMENTED();
+    const ExeArchiveStreamInfo info = ExeArchiveGetStreamInfo(core, file, stream);
+    if (info.entry == 0)
+        return false;
+    ExeFileStream* record = streams.Find(info.entry);
+    if (!record)
+    {
+        record = new ExeFileStream(file, stream, info.entry);
+        streams.Insert(*record);
+        const bool fits = info.size <= ExeFileData::MAX_LENGTH;
+        record->data = ExeFileData::Create(fits ? info.size : 0);
+        record->data->trailerLength = info.trailerLength;
+        if (!fits)
+            record->data->MarkCorrupt();
+        else if (info.size != 0)
+        {
+            handed = record->data;
+            ExeArchiveReadEntry(core, info.entry, handed->Bytes(), &handed->expectedCheck);
+            handed = nullptr;
+        }
+    }
+    ++record->references;
+    AddRef();
+    return true;
 }
 
-ExeOsFile* ExeFileOpenPath(const char16_t*, uint32_t, ExeFileError*)
+void ExeArchiveFile::CloseStream(ExeFileStream& stream)
 {
-    ED_NOT_IMPLEMENTED();
-    return {};
+    if (--stream.references == 0)
+        delete &stream;
+    Release();
 }
 
-bool ExeFileIsPathReadComplete(ExeOsFile*)
+uint32_t ExeArchiveFile::HandOver(FileId file, uint8_t stream, ExeFileData* data)
 {
-    ED_NOT_IMPLEMENTED();
-    return {};
+    modified = true;
+    handed = data;
+    const uint32_t entry =
+        ExeArchiveWriteStream(core, file, stream, {data->Bytes(), data->length}, data->trailerLength);
+    handed = nullptr;
+    return entry;
 }
 
-const uint8_t* ExeFileGetPathData(ExeOsFile*, uint32_t*)
+void ExeArchiveFile::StoreStream(FileId file, uint8_t stream, ExeFileData* data, bool* open)
 {
-    ED_NOT_IMPLEMENTED();
-    return {};
+    ExeFileStream* record = FindOpen(file, stream);
+    const uint32_t entry = HandOver(file, stream, data);
+    // A record of a stream that was deleted while open may stand at the entry: it goes on with the new content.
+    if (!record)
+        record = streams.Find(entry);
+    if (!record)
+    {
+        record = new ExeFileStream(file, stream, entry);
+        streams.Insert(*record);
+    }
+    ED_CHECK(record->entry == entry);
+    if (!*open)
+    {
+        *open = true;
+        ++record->references;
+        AddRef();
+    }
+    else if (record->references == 0)
+        record->references = 1;
+    if (record->data)
+        record->data->Release();
+    record->data = data;
 }
 
-void ExeFileWritePath(ExeOsFile*, const void*, uint32_t, bool)
+ExeArchiveFile* ExeFileOpenArchive(const char16_t* path, uint32_t access, ExeFileError* error,
+                                   ExeArchiveProgressProc progress)
 {
-    ED_NOT_IMPLEMENTED();
+    ExeFileError unused;
+    if (!error)
+        error = &unused;
+    if (!ED_CHECK(path))
+        return nullptr;
+    FileLock lock(g_fileLock);
+    auto* file = static_cast<ExeArchiveFile*>(ExeFileOpenShared(ExeFileObject::Kind::ARCHIVE, path, access, error));
+    if (!file || file->core || file->OpenCore(access & EXE_FILE_WRITE, progress))
+        return file;
+    file->Release();
+    *error = EXE_FILE_BAD_ARCHIVE;
+    return nullptr;
 }
 
-bool ExeFileDeletePath(const char16_t*, ExeFileError*)
+void ExeFileCloseArchive(ExeArchiveFile* archive)
 {
-    ED_NOT_IMPLEMENTED();
-    return {};
+    if (!ED_CHECK(archive))
+        return;
+    FileLock lock(g_fileLock);
+    archive->Release();
 }
 
-void ExeFileClosePath(ExeOsFile*)
+// ------------------------------------------------------------------------------------------------ streams
+
+bool ExeFileStreamExists(ExeArchiveFile* archive, FileId file, uint8_t stream)
 {
-    ED_NOT_IMPLEMENTED();
+    if (!ED_CHECK(archive) || !ED_CHECK(file != FILE_ID_NONE))
+        return false;
+    FileLock lock(g_fileLock);
+    return ExeArchiveFindStream(archive->core, file, stream) != 0;
 }
 
-const char16_t* ExeFileToWideText(const uint8_t*, uint32_t, uint32_t*)
+bool ExeFileOpen(ExeArchiveFile* archive, FileId file, uint8_t stream, uint32_t access, bool* open)
 {
-    ED_NOT_IMPLEMENTED();
-    return {};
+    if (!ED_CHECK(archive) || !ED_CHECK(file != FILE_ID_NONE))
+        return false;
+    const bool mayBeAbsent = access & EXE_FILE_WRITE;
+    if (!(access & EXE_FILE_READ))
+        return mayBeAbsent || ExeFileStreamExists(archive, file, stream);
+    if (!ED_CHECK(open && !*open))
+        return false;
+    FileLock lock(g_fileLock);
+    ExeFileWaitForIoLimit(lock);
+    *open = archive->OpenStream(file, stream);
+    return *open || mayBeAbsent;
 }
 
-void ExeFileSetIoLimit(uint64_t)
+void ExeFileClose(ExeArchiveFile* archive, FileId file, uint8_t stream, bool* open)
 {
-    ED_NOT_IMPLEMENTED();
+    if (!ED_CHECK(archive && open) || !*open)
+        return;
+    FileLock lock(g_fileLock);
+    *open = false;
+    if (ExeFileStream* record = archive->RequireOpen(file, stream))
+        archive->CloseStream(*record);
+}
+
+bool ExeFileIsReadComplete(ExeArchiveFile* archive, FileId file, uint8_t stream)
+{
+    if (!ED_CHECK(archive))
+        return true;
+    FileLock lock(g_fileLock);
+    const ExeFileStream* record = archive->RequireOpen(file, stream);
+    return !record || record->data->io != ExeFileData::Io::READING;
+}
+
+const uint8_t* ExeFileGetData(ExeArchiveFile* archive, FileId file, uint8_t stream, uint32_t* size)
+{
+    if (!ED_CHECK(archive && size))
+        return nullptr;
+    *size = 0;
+    FileLock lock(g_fileLock);
+    ExeFileStream* record = archive->RequireOpen(file, stream);
+    if (!record)
+        return nullptr;
+    for (;;)
+    {
+        ExeFileData* stored = ExeFileLockData(lock, *archive, record->data);
+        const Payload payload = PayloadOf(*stored);
+        if (payload.valid && payload.uncompressed == 0)
+        {
+            *size = payload.size;
+            return stored->Bytes();
+        }
+
+        // The slow part needs no lock: nobody changes the bytes of a block that is locked.
+        ExeFileData* plain = nullptr;
+        bool ok = payload.valid;
+        if (ok)
+        {
+            lock.unlock();
+            plain = ExeFileData::Create(payload.uncompressed);
+            ok = CmpDecompress({plain->Bytes(), plain->length}, {stored->Bytes(), payload.size});
+            lock.lock();
+        }
+        if (record->data != stored)
+        {
+            stored->Unlock();
+            if (plain)
+                plain->Release();
+            continue;
+        }
+        if (ok)
+        {
+            stored->Unlock();
+            stored->Release();
+            record->data = plain;
+            plain->Lock();
+            *size = plain->length;
+            return plain->Bytes();
+        }
+        if (plain)
+            plain->Release();
+        LogPrint(LOG_FAILURE, "File 0x%x stream 0x%x is corrupt", file, uint32_t{stream});
+        // What the disk refused to read may be whole: it isn't for a repair to drop.
+        if (archive->IsWritable() && !stored->unreadable)
+            ExeArchiveRequestRepair(archive->core);
+        stored->MarkCorrupt();
+        return stored->Bytes();
+    }
+}
+
+void ExeFileWrite(ExeArchiveFile* archive, FileId file, uint8_t stream, const void* data, uint32_t size,
+                  ExeFileStore store, bool* open)
+{
+    if (!ED_CHECK(archive && open) || !ED_CHECK(file != FILE_ID_NONE) || !ED_CHECK(data || size == 0) ||
+        !ED_CHECK(size <= ExeFileData::MAX_LENGTH) || !ED_CHECK(archive->IsWritable()))
+        return;
+    ExeFileData* stored = MakeStored(data, size, store);
+    FileLock lock(g_fileLock);
+    ExeFileWaitForIoLimit(lock);
+    archive->StoreStream(file, stream, stored, open);
+}
+
+bool ExeFileDelete(ExeArchiveFile* archive, FileId file)
+{
+    if (!ED_CHECK(archive))
+        return false;
+    FileLock lock(g_fileLock);
+    archive->modified = true;
+    return ExeArchiveDeleteFile(archive->core, file);
+}
+
+bool ExeFileLink(ExeArchiveFile* archive, FileId newId, FileId source)
+{
+    if (!ED_CHECK(archive))
+        return false;
+    FileLock lock(g_fileLock);
+    archive->modified = true;
+    return ExeArchiveLinkFile(archive->core, newId, source);
+}
+
+bool ExeFileGetLinkRange(ExeArchiveFile* archive, FileId file, FileId* smallest, FileId* largest)
+{
+    if (!ED_CHECK(archive && smallest && largest))
+        return false;
+    FileLock lock(g_fileLock);
+    const ExeArchiveLinkRange range = ExeArchiveGetLinkRange(archive->core, file);
+    *smallest = range.smallest;
+    *largest = range.largest;
+    return range.smallest != FILE_ID_NONE;
+}
+
+void ExeFileSetWriteThrough(ExeArchiveFile* archive, bool on)
+{
+    if (!ED_CHECK(archive))
+        return;
+    FileLock lock(g_fileLock);
+    ExeArchiveSetWriteThrough(archive->core, on);
+}
+
+void ExeFileListArchive(ExeArchiveFile* archive, std::vector<StreamListRecord>& list)
+{
+    if (!ED_CHECK(archive))
+        return;
+    FileLock lock(g_fileLock);
+    ExeArchiveListStreams(archive->core, list);
 }

@@ -1,50 +1,64 @@
 #include "Platform/Exe/ExeIo.h"
 
 #include "Base/Error/Check.h"
+#include "Base/rtl/Str.h"
+#include "Platform/Exe/ExeThread.h"
+#include "Platform/Exe/W9xFile.h"
+#include "Platform/Exe/W9xThread.h"
+#include "Platform/Os/OsAnsi.h"
+#include "Platform/Os/OsPath.h"
 
-W9xFileRec* ExeIoOpen(const char16_t*, ExeIoDoneProc, ExeFileError*, uint32_t, uintptr_t, uint64_t*, uint64_t*)
+W9xFileRec* ExeIoOpen(const char16_t* path, ExeIoDoneProc done, ExeFileError* error, uint32_t openFlags,
+                      uintptr_t fileParam, uint64_t* size, uint64_t* time)
 {
-    ED_NOT_IMPLEMENTED();
-    return {};
+    if (!ED_CHECK(path) || !ED_CHECK(done) || !ED_CHECK(error))
+        return nullptr;
+    char16_t fullPath[PATH_SIZE];
+    *error = EXE_FILE_BAD_PATH;
+    if (!ED_CHECK(PathGetFull(fullPath, path, PATH_SIZE)) || !ED_CHECK(StrCompareIW(fullPath, path) == 0))
+        return nullptr;
+    ExeEnsureStarted();
+    return W9xFileOpen(path, done, error, openFlags, fileParam, size, time);
 }
 
-void ExeIoRelease(W9xFileRec*, uint64_t)
+void ExeIoRelease(W9xFileRec* file, uint64_t newLength)
 {
-    ED_NOT_IMPLEMENTED();
+    if (ED_CHECK(file))
+        W9xFileRelease(file, newLength);
 }
 
-uint32_t ExeIoRead(W9xFileRec*, void*, uint64_t, uint32_t, uint32_t, uintptr_t, ExeFileError*)
+uint32_t ExeIoRead(W9xFileRec* file, void* buffer, uint64_t offset, uint32_t length, uint32_t flags, uintptr_t param,
+                   ExeFileError* error)
 {
-    ED_NOT_IMPLEMENTED();
-    return {};
+    if (!ED_CHECK(file) || !ED_CHECK(buffer) || !ED_CHECK(length != 0))
+        return 0;
+    return W9xFileRead(file, buffer, offset, length, flags, param, error);
 }
 
-uint32_t ExeIoWrite(W9xFileRec*, const void*, uint64_t, uint32_t, uint32_t, uintptr_t, ExeFileError*)
+uint32_t ExeIoWrite(W9xFileRec* file, const void* buffer, uint64_t offset, uint32_t length, uint32_t flags,
+                    uintptr_t param, ExeFileError* error)
 {
-    ED_NOT_IMPLEMENTED();
-    return {};
+    if (!ED_CHECK(file) || !ED_CHECK(buffer) || !ED_CHECK(length != 0))
+        return 0;
+    return W9xFileWrite(file, buffer, offset, length, flags, param, error);
 }
 
-uint32_t ExeIoFlush(W9xFileRec*, bool, uint64_t, uintptr_t)
+uint32_t ExeIoFlush(W9xFileRec* file, bool notify, uint64_t newLength, uintptr_t param)
 {
-    ED_NOT_IMPLEMENTED();
-    return {};
+    return ED_CHECK(file) ? W9xFileQueueFlush(file, notify, newLength, param) : 0;
 }
 
-uint32_t ExeIoQueueMarker(W9xFileRec*, bool, uintptr_t)
+uint32_t ExeIoQueueMarker(W9xFileRec* file, bool notify, uintptr_t param)
 {
-    ED_NOT_IMPLEMENTED();
-    return {};
+    return ED_CHECK(file) ? W9xFileQueueMarker(file, notify, param) : 0;
 }
 
-bool ExeIoWait(W9xFileRec*, uint32_t, uint32_t)
+bool ExeIoWait(W9xFileRec* file, uint32_t key, uint32_t timeout)
 {
-    ED_NOT_IMPLEMENTED();
-    return {};
+    return !ED_CHECK(file) || W9xFileWait(file, key, timeout);
 }
 
-bool ExeIoDelete(const char16_t*)
+bool ExeIoDelete(const char16_t* path)
 {
-    ED_NOT_IMPLEMENTED();
-    return {};
+    return ED_CHECK(path) && OsAnsiDeleteFile(path);
 }

@@ -1,23 +1,281 @@
 #include "Platform/Exe/W9xFile.h"
 
 #include "Base/Error/Check.h"
+#include "Base/rtl/Handle.h"
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Mem.h"
+#include "Platform/Exe/ExeLock.h"
+#include "Platform/Exe/W9xThread.h"
+#include "Platform/Os/OsAnsi.h"
+#include "Win/File.h"
+#include "Win/Window.h"
 
-void W9xFileAddRef(W9xFileRec*)
+#include <atomic>
+#include <mutex>
+
+class W9xFileRec final : public HandleObject
 {
-    ED_NOT_IMPLEMENTED();
+public:
+    W9xFileRec(HANDLE handle, ExeIoDoneProc done, uintptr_t param) : handle(handle), done(done), param(param) {}
+    ~W9xFileRec() override { CloseHandle(handle); }
+
+    ExeLock lock{LockRank::FILE}; // held by the operation that runs
+    const HANDLE handle;
+    const ExeIoDoneProc done;
+    const uintptr_t param;
+    std::atomic<ExeFileError> writeError = EXE_FILE_OK; // the first one since the last flush
+};
+
+struct W9xFileOp
+{
+    ExeIoKind kind;
+    bool notify;
+    ExeIoResult result; // what the completion will see
+};
+
+namespace
+{
+// The player is told, and the process ends: going on would lose what comes next. What was committed is safe.
+[[noreturn]] void EndOnFullDisk()
+{
+    MessageBoxW(0, u"Disk full!", u"Error", MB_OK | MB_ICONERROR | MB_SYSTEMMODAL);
+    RtlSetFatalExit();
+    TerminateProcess(GetCurrentProcess(), 1);
+    __builtin_unreachable();
 }
 
-void W9xFileDropRef(W9xFileRec*)
+OVERLAPPED PlaceAt(uint64_t offset)
 {
-    ED_NOT_IMPLEMENTED();
+    OVERLAPPED place{};
+    place.Offset = static_cast<DWORD>(offset);
+    place.OffsetHigh = static_cast<DWORD>(offset >> 32);
+    return place;
 }
 
-void W9xFileExecute(W9xFileRec*, W9xFileOp*, ExeLock&, uint32_t)
+ExeFileError W9xFileReadAt(W9xFileRec& file, void* buffer, uint64_t offset, uint32_t length)
 {
-    ED_NOT_IMPLEMENTED();
+    auto* bytes = static_cast<uint8_t*>(buffer);
+    uint32_t done = 0;
+    ExeFileError error = EXE_FILE_OK;
+    while (done < length)
+    {
+        OVERLAPPED place = PlaceAt(offset + done);
+        DWORD read = 0;
+        if (!ReadFile(file.handle, bytes + done, length - done, &read, &place))
+            error = ExeMapWin32Error(GetLastError());
+        if (read == 0)
+            break;
+        done += read;
+    }
+    MemZero(bytes + done, length - done);
+    return error;
 }
 
-void W9xFileFreeBlock(W9xFileRec*, W9xFileOp*)
+ExeFileError W9xFileWriteAt(W9xFileRec& file, const void* buffer, uint64_t offset, uint32_t length)
 {
-    ED_NOT_IMPLEMENTED();
+    const auto* bytes = static_cast<const uint8_t*>(buffer);
+    for (uint32_t done = 0; done < length;)
+    {
+        OVERLAPPED place = PlaceAt(offset + done);
+        DWORD written = 0;
+        const bool ok = WriteFile(file.handle, bytes + done, length - done, &written, &place);
+        const DWORD reason = ok ? ERROR_SUCCESS : GetLastError();
+        if (reason == ERROR_DISK_FULL)
+            EndOnFullDisk();
+        if (!ok || written == 0)
+        {
+            const ExeFileError error = ok ? EXE_FILE_BAD_PATH : ExeMapWin32Error(reason);
+            ExeFileError none = EXE_FILE_OK;
+            file.writeError.compare_exchange_strong(none, error);
+            return error;
+        }
+        done += written;
+    }
+    return EXE_FILE_OK;
+}
+
+ExeFileError W9xFileSetLength(W9xFileRec& file, uint64_t length)
+{
+    if (!ED_CHECK(length != EXE_IO_KEEP_LENGTH))
+        return EXE_FILE_BAD_PATH;
+    if (SetFilePointerEx(file.handle, static_cast<LONGLONG>(length), nullptr, FILE_BEGIN) && SetEndOfFile(file.handle))
+        return EXE_FILE_OK;
+    return ExeMapWin32Error(GetLastError());
+}
+
+// Answers the first thing that went wrong since the last flush: a write that never reached the disk, or this flush.
+ExeFileError W9xFileFlush(W9xFileRec& file, uint64_t newLength)
+{
+    const ExeFileError lengthError = newLength == EXE_IO_KEEP_LENGTH ? EXE_FILE_OK : W9xFileSetLength(file, newLength);
+    const ExeFileError flushError =
+        FlushFileBuffers(file.handle) ? EXE_FILE_OK : ExeMapWin32Error(GetLastError());
+    const ExeFileError writeError = file.writeError.exchange(EXE_FILE_OK);
+    return writeError ? writeError : lengthError ? lengthError : flushError;
+}
+
+uint32_t Queue(W9xFileRec* file, ExeIoKind kind, bool notify, const ExeIoResult& result)
+{
+    return W9xFileQueue(file, new W9xFileOp{kind, notify, result});
+}
+}
+
+void W9xFileAddRef(W9xFileRec* file)
+{
+    file->AddRef();
+}
+
+void W9xFileDropRef(W9xFileRec* file)
+{
+    file->Release();
+}
+
+ExeFileError ExeMapWin32Error(DWORD error)
+{
+    switch (error)
+    {
+    case ERROR_SUCCESS:
+        return EXE_FILE_OK;
+    case ERROR_FILE_NOT_FOUND:
+        return EXE_FILE_NOT_FOUND;
+    case ERROR_ACCESS_DENIED:
+    case ERROR_FILE_EXISTS:
+    case ERROR_ALREADY_EXISTS:
+        return EXE_FILE_DENIED;
+    case ERROR_SHARING_VIOLATION:
+        return EXE_FILE_SHARING;
+    case ERROR_PATH_NOT_FOUND:
+    case ERROR_BAD_NETPATH:
+    case ERROR_BAD_NET_NAME:
+    case ERROR_INVALID_NAME:
+    case ERROR_NETWORK_UNREACHABLE:
+    case ERROR_HOST_UNREACHABLE:
+    case ERROR_CANT_ACCESS_DOMAIN_INFO:
+        return EXE_FILE_BAD_PATH;
+    default:
+        LogPrint(LOG_INFO, "Unexpected Win32 error [%#x]", error);
+        return EXE_FILE_BAD_PATH;
+    }
+}
+
+W9xFileRec* W9xFileOpen(const char16_t* path, ExeIoDoneProc done, ExeFileError* error, uint32_t openFlags,
+                        uintptr_t fileParam, uint64_t* size, uint64_t* time)
+{
+    const bool mustWrite = openFlags & EXE_IO_OPEN_WRITE;
+    const bool readOnly = openFlags & EXE_IO_OPEN_READ_ONLY;
+    if (!ED_CHECK(!(mustWrite && readOnly)))
+        return nullptr;
+
+    HANDLE handle = INVALID_HANDLE_VALUE;
+    *error = EXE_FILE_SHARING;
+    if (!readOnly)
+    {
+        const DWORD disposition = mustWrite && !(openFlags & EXE_IO_OPEN_EXISTING) ? OPEN_ALWAYS : OPEN_EXISTING;
+        handle = OsAnsiCreateFile(path, GENERIC_READ | GENERIC_WRITE, 0, nullptr, disposition, FILE_ATTRIBUTE_NORMAL,
+                                  nullptr);
+        *error = handle == INVALID_HANDLE_VALUE ? ExeMapWin32Error(GetLastError()) : EXE_FILE_OK;
+        if (mustWrite && handle == INVALID_HANDLE_VALUE)
+            return nullptr;
+    }
+    // The error keeps saying why the file isn't writable.
+    if (handle == INVALID_HANDLE_VALUE)
+        handle = OsAnsiCreateFile(path, GENERIC_READ, FILE_SHARE_READ, nullptr, OPEN_EXISTING, FILE_ATTRIBUTE_NORMAL,
+                                  nullptr);
+    if (handle == INVALID_HANDLE_VALUE)
+    {
+        *error = ExeMapWin32Error(GetLastError());
+        return nullptr;
+    }
+
+    LONGLONG length = 0;
+    if (GetFileType(handle) != FILE_TYPE_DISK)
+        *error = EXE_FILE_NOT_FOUND;
+    else if (size && !GetFileSizeEx(handle, &length))
+        *error = ExeMapWin32Error(GetLastError());
+    else
+    {
+        if (size)
+            *size = static_cast<uint64_t>(length);
+        FILETIME written{};
+        if (time && GetFileTime(handle, nullptr, nullptr, &written))
+            *time = uint64_t{written.dwHighDateTime} << 32 | written.dwLowDateTime;
+        auto* file = new W9xFileRec(handle, done, fileParam);
+        file->AddRef();
+        return file;
+    }
+    CloseHandle(handle);
+    return nullptr;
+}
+
+void W9xFileRelease(W9xFileRec* file, uint64_t newLength)
+{
+    if (newLength != EXE_IO_KEEP_LENGTH)
+    {
+        std::lock_guard guard(file->lock);
+        if (W9xFileSetLength(*file, newLength) != EXE_FILE_OK)
+            LogPrint(LOG_FAILURE, "A file could not be cut to %llu bytes", static_cast<unsigned long long>(newLength));
+    }
+    file->Release();
+}
+
+uint32_t W9xFileRead(W9xFileRec* file, void* buffer, uint64_t offset, uint32_t length, uint32_t flags, uintptr_t param,
+                     ExeFileError* error)
+{
+    if (!(flags & EXE_IO_NOW))
+        return Queue(file, ExeIoKind::READ, flags & EXE_IO_NOTIFY, {param, 0, EXE_FILE_OK, offset, buffer, length});
+    const ExeFileError result = W9xFileReadAt(*file, buffer, offset, length);
+    if (error)
+        *error = result;
+    return 0;
+}
+
+uint32_t W9xFileWrite(W9xFileRec* file, const void* buffer, uint64_t offset, uint32_t length, uint32_t flags,
+                      uintptr_t param, ExeFileError* error)
+{
+    if (!(flags & EXE_IO_NOW))
+        return Queue(file, ExeIoKind::WRITE, flags & EXE_IO_NOTIFY,
+                     {param, 0, EXE_FILE_OK, offset, const_cast<void*>(buffer), length});
+    const ExeFileError result = W9xFileWriteAt(*file, buffer, offset, length);
+    if (error)
+        *error = result;
+    return 0;
+}
+
+uint32_t W9xFileQueueFlush(W9xFileRec* file, bool notify, uint64_t newLength, uintptr_t param)
+{
+    return Queue(file, ExeIoKind::FLUSH, notify, {param, 0, EXE_FILE_OK, 0, nullptr, newLength});
+}
+
+uint32_t W9xFileQueueMarker(W9xFileRec* file, bool notify, uintptr_t param)
+{
+    return Queue(file, ExeIoKind::MARKER, notify, {param, 0, EXE_FILE_OK, 0, nullptr, 0});
+}
+
+void W9xFileExecute(W9xFileRec* file, W9xFileOp* op, ExeLock& workerLock, uint32_t key)
+{
+    file->lock.lock();
+    workerLock.unlock();
+    ExeIoResult& result = op->result;
+    switch (op->kind)
+    {
+    case ExeIoKind::FLUSH:
+        result.error = W9xFileFlush(*file, result.length);
+        break;
+    case ExeIoKind::READ:
+        result.error = W9xFileReadAt(*file, result.buffer, result.offset, static_cast<uint32_t>(result.length));
+        break;
+    case ExeIoKind::WRITE:
+        result.error = W9xFileWriteAt(*file, result.buffer, result.offset, static_cast<uint32_t>(result.length));
+        break;
+    case ExeIoKind::MARKER:
+        break;
+    }
+    file->lock.unlock();
+    result.key = key;
+    if (op->notify)
+        file->done(file, op->kind, result, file->param);
+}
+
+void W9xFileFreeBlock(W9xFileRec*, W9xFileOp* op)
+{
+    delete op;
 }

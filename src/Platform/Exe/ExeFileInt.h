@@ -1,0 +1,209 @@
+// The objects behind the file layer, all of them guarded by its one lock.
+//
+// A request that runs keeps its data block and its file alive, so both may be given up at any moment.
+#pragma once
+
+#include "Base/rtl/Hash.h"
+#include "Platform/Exe/ExeFile.h"
+#include "Platform/Exe/ExeLock.h"
+
+#include <deque>
+#include <mutex>
+#include <string>
+
+class ExeFileObject;
+
+// ------------------------------------------------------------------------------------------------ data blocks
+
+// Bytes that are read, written or handed to readers. They follow the block, and two zero characters follow them.
+struct alignas(16) ExeFileData
+{
+    enum class Io : uint8_t
+    {
+        IDLE,
+        READING,
+        WRITING,
+    };
+
+    // The largest length that a block can have.
+    static constexpr uint32_t MAX_LENGTH = 0x7FFFFF00;
+
+    static ExeFileData* Create(uint32_t length);
+    static ExeFileData* OfBytes(const void* bytes)
+    {
+        return const_cast<ExeFileData*>(static_cast<const ExeFileData*>(bytes) - 1);
+    }
+    uint8_t* Bytes() { return reinterpret_cast<uint8_t*>(this + 1); }
+
+    void AddRef() { ++references; }
+    void Release();
+    void Lock();
+    void Unlock();
+    void Terminate(); // writes the zeros behind the bytes
+
+    void StartRead(ExeFileObject& owner, uint64_t offset);
+    void StartWrite(ExeFileObject& owner, uint64_t offset, uint32_t size, bool tellsOwner);
+    void Finish(bool damaged);
+    void MarkCorrupt();
+
+    uint32_t references = 1;
+    uint32_t locks = 0; // readers that hold the bytes
+    uint32_t length;
+    uint32_t expectedCheck = 0; // that the bytes must have once they are read; 0 for any
+    uint16_t trailerLength = 0;
+    Io io = Io::IDLE;
+    bool corrupt = false;
+    bool unreadable = false; // corrupt because the disk failed
+    bool tellsOwner = false; // the owner counts its requests
+    // While a request runs:
+    uint32_t key = 0;
+    uint32_t bytesInFlight = 0;
+    ExeFileObject* owner = nullptr;
+};
+
+// ------------------------------------------------------------------------------------------------ files
+
+// An open file, shared by all who open its path.
+class ExeFileObject
+{
+public:
+    enum class Kind
+    {
+        OS_FILE,
+        ARCHIVE,
+    };
+
+    // What opening the file told of it.
+    struct Opened
+    {
+        W9xFileRec* io;
+        ExeFileError readOnlyError; // why it can't be written
+        uint64_t size;
+        uint64_t time; // of its last write
+    };
+
+    ExeFileObject(Kind kind, const char16_t* path, const Opened& opened)
+        : kind(kind), path(path), io(opened.io), readOnlyError(opened.readOnlyError), size(opened.size),
+          time(opened.time)
+    {
+    }
+    virtual ~ExeFileObject();
+
+    // A flush or marker is done, or a write of a block that tells its owner.
+    virtual void IoDone(ExeIoKind kind, bool ok) = 0;
+
+    void AddRef() { ++references; }
+    void Release();
+
+    // Requests that the file itself waits for. They keep it alive.
+    void AddUse();
+    void DropUse();
+
+    const char16_t* Path() const { return path.c_str(); }
+    bool IsWritable() const { return readOnlyError == EXE_FILE_OK; }
+    uintptr_t AsParam() { return reinterpret_cast<uintptr_t>(this); } // of a request
+
+    const Kind kind;
+    const std::u16string path; // in full form
+    HashLink byPath;
+    W9xFileRec* const io;
+    const ExeFileError readOnlyError;
+    const uint64_t size; // when it was opened
+    const uint64_t time;
+    uint32_t references = 1;
+    uint32_t uses = 0;
+};
+
+// A stream that somebody has open. Ids that are linked share it.
+struct ExeFileStream
+{
+    ExeFileStream(FileId file, uint8_t stream, uint32_t entry) : file(file), stream(stream), entry(entry) {}
+    ~ExeFileStream()
+    {
+        if (data)
+            data->Release();
+    }
+
+    FileId file;
+    uint8_t stream;
+    uint32_t entry;
+    HashLink byEntry;
+    uint32_t references = 0;
+    ExeFileData* data = nullptr;
+};
+
+class ExeArchiveFile final : public ExeFileObject
+{
+public:
+    ExeArchiveFile(const char16_t* path, const Opened& opened) : ExeFileObject(Kind::ARCHIVE, path, opened) {}
+    ~ExeArchiveFile() override;
+
+    bool OpenCore(bool forWriting, ExeArchiveProgressProc progress);
+    void IoDone(ExeIoKind kind, bool ok) override;
+
+    ExeFileStream* FindOpen(FileId file, uint8_t stream);
+    // The record of a stream that must be open.
+    ExeFileStream* RequireOpen(FileId file, uint8_t stream);
+    bool OpenStream(FileId file, uint8_t stream);
+    void CloseStream(ExeFileStream& stream);
+    void StoreStream(FileId file, uint8_t stream, ExeFileData* data, bool* open);
+    // Gives the core a stream's bytes; it starts the write of that very block.
+    uint32_t HandOver(FileId file, uint8_t stream, ExeFileData* data);
+
+    ExeArchive* core = nullptr;
+    bool modified = false;
+    bool toldPlayer = false;        // that the archive can't be written
+    ExeFileData* handed = nullptr; // the block of the stream that the core is dealing with
+    Hash<ExeFileStream, &ExeFileStream::byEntry, &ExeFileStream::entry> streams;
+};
+
+class ExeOsFile final : public ExeFileObject
+{
+public:
+    ExeOsFile(const char16_t* path, const Opened& opened)
+        : ExeFileObject(Kind::OS_FILE, path, opened), writtenEnd(opened.size), logicalSize(opened.size)
+    {
+    }
+    ~ExeOsFile() override;
+
+    void IoDone(ExeIoKind kind, bool ok) override;
+
+    void ReadWhole();
+    void Write(ExeFileData* content, bool safe);
+
+    ExeFileData* data = nullptr; // the whole file; none until it is read or written
+    uint64_t writtenEnd;         // the furthest that was ever written
+    uint64_t logicalSize;
+
+private:
+    // A write of a block, or without one a change of the length.
+    struct Request
+    {
+        ExeFileData* block;
+        uint64_t offset; // or the new length
+        uint32_t size;
+        bool afterFlush; // only once all before it is on the disk
+    };
+
+    void Submit(const Request& request);
+    void Start(const Request& request);
+    void StartFlush(uint64_t newLength);
+
+    std::deque<Request> m_queue;
+    bool m_flushing = false;
+    bool m_writing = false;
+};
+
+// ------------------------------------------------------------------------------------------------ shared state
+
+extern ExeLock g_fileLock;
+using FileLock = std::unique_lock<ExeLock>;
+
+// Leaves the lock while as many bytes are under way as the limit allows.
+void ExeFileWaitForIoLimit(FileLock& lock);
+
+// Waits until the block that the pointer names is read, and locks it. Another may take its place meanwhile.
+ExeFileData* ExeFileLockData(FileLock& lock, ExeFileObject& file, ExeFileData* const& current);
+
+// Opens the file, or shares it when it is open as the same kind. Null with the error.
+ExeFileObject* ExeFileOpenShared(ExeFileObject::Kind kind, const char16_t* path, uint32_t access, ExeFileError* error);

@@ -1,0 +1,356 @@
+#include "Platform/Exe/ExeFile.h"
+
+#include "Platform/Exe/ExeThread.h"
+#include "Support/TestRoot.h"
+#include "Win/Kernel.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+#include <string>
+#include <thread>
+
+namespace
+{
+// Files of its own, and the workers for as long as the test runs.
+class ExeFile : public testing::Test
+{
+protected:
+    ~ExeFile() override { ExeShutdown(); }
+
+    ExeArchiveFile* Open(uint32_t access = EXE_FILE_READ | EXE_FILE_WRITE, const char16_t* path = ARCHIVE)
+    {
+        return ExeFileOpenArchive(path, access, &error);
+    }
+
+    // Closes, and waits until everything is on the disk.
+    static void Close(ExeArchiveFile* archive)
+    {
+        ExeFileCloseArchive(archive);
+        ExeShutdown();
+    }
+
+    static constexpr const char16_t* ARCHIVE = u"C:\\Ky.dat";
+    static constexpr const char16_t* NOTES = u"C:\\notes";
+    const TestRoot root;
+    ExeFileError error = EXE_FILE_OK;
+};
+
+std::string SomeText(size_t size, uint32_t seed)
+{
+    std::mt19937 random(seed);
+    std::string text;
+    while (text.size() < size)
+        text += "line " + std::to_string(random() % 1000) + "\n";
+    text.resize(size);
+    return text;
+}
+
+void Write(ExeArchiveFile* archive, FileId file, uint8_t stream, const std::string& content,
+           ExeFileStore store = ExeFileStore::COMPRESSED)
+{
+    bool open = false;
+    ExeFileWrite(archive, file, stream, content.data(), static_cast<uint32_t>(content.size()), store, &open);
+    EXPECT_TRUE(open);
+    ExeFileClose(archive, file, stream, &open);
+    EXPECT_FALSE(open);
+}
+
+// "-" for a stream that isn't there.
+std::string Read(ExeArchiveFile* archive, FileId file, uint8_t stream)
+{
+    bool open = false;
+    if (!ExeFileOpen(archive, file, stream, EXE_FILE_READ, &open))
+        return "-";
+    uint32_t size;
+    const uint8_t* data = ExeFileGetData(archive, file, stream, &size);
+    std::string content(reinterpret_cast<const char*>(data), size);
+    ExeFileReleaseData(data);
+    ExeFileClose(archive, file, stream, &open);
+    return content;
+}
+}
+
+TEST_F(ExeFile, KeepsStreamsOfAllSizesBothWays)
+{
+    const std::string contents[] = {"", "a", "ten chars.", SomeText(1000, 1), SomeText(3 << 20, 2)};
+    ExeArchiveFile* archive = Open();
+    ASSERT_TRUE(archive);
+    for (const bool again : {false, true})
+    {
+        FileId id = 1;
+        for (const std::string& content : contents)
+            for (const auto store : {ExeFileStore::COMPRESSED, ExeFileStore::PLAIN})
+            {
+                if (!again)
+                    Write(archive, id, 7, content, store);
+                EXPECT_EQ(Read(archive, id++, 7), content);
+            }
+        Close(archive);
+        archive = Open(EXE_FILE_READ | EXE_FILE_READ_ONLY);
+        ASSERT_TRUE(archive);
+    }
+    EXPECT_LT(std::filesystem::file_size(root / "Ky.dat"), 3u << 21);
+    EXPECT_EQ(Read(archive, 99, 0), "-");
+    EXPECT_EQ(Read(archive, 1, 0), "-");
+    Close(archive);
+}
+
+TEST_F(ExeFile, KeepsBytesForTheirReadersWhileTheStreamIsRewritten)
+{
+    ExeArchiveFile* archive = Open();
+    const std::string before = SomeText(5000, 1);
+    const std::string after = SomeText(7000, 2);
+    Write(archive, 5, 0, before);
+    bool open = false;
+    ASSERT_TRUE(ExeFileOpen(archive, 5, 0, EXE_FILE_READ, &open));
+    uint32_t size;
+    const uint8_t* held = ExeFileGetData(archive, 5, 0, &size);
+    Write(archive, 5, 0, after);
+    EXPECT_EQ(std::string(reinterpret_cast<const char*>(held), size), before);
+    EXPECT_EQ(Read(archive, 5, 0), after);
+    ExeFileReleaseData(held);
+    ExeFileClose(archive, 5, 0, &open);
+    Close(archive);
+}
+
+TEST_F(ExeFile, LinksShareTheirContent)
+{
+    ExeArchiveFile* archive = Open();
+    Write(archive, 20, 0, "shared");
+    EXPECT_TRUE(ExeFileLink(archive, 10, 20));
+    EXPECT_FALSE(ExeFileLink(archive, 11, 99));
+    FileId smallest, largest;
+    ASSERT_TRUE(ExeFileGetLinkRange(archive, 20, &smallest, &largest));
+    EXPECT_EQ(smallest, 10u);
+    EXPECT_EQ(largest, 20u);
+    Write(archive, 10, 0, "changed");
+    EXPECT_EQ(Read(archive, 20, 0), "changed");
+    EXPECT_TRUE(ExeFileDelete(archive, 20));
+    EXPECT_EQ(Read(archive, 10, 0), "changed");
+    EXPECT_TRUE(ExeFileDelete(archive, 10));
+    EXPECT_FALSE(ExeFileDelete(archive, 10));
+    Close(archive);
+}
+
+TEST_F(ExeFile, OpensArchivesAsTheirAccessAllows)
+{
+    EXPECT_FALSE(Open(EXE_FILE_READ));
+    EXPECT_EQ(error, EXE_FILE_NOT_FOUND);
+
+    ExeArchiveFile* archive = Open();
+    ASSERT_TRUE(archive);
+    EXPECT_EQ(Open(), archive) << "one path is one file";
+    ExeFileCloseArchive(archive);
+    EXPECT_FALSE(ExeFileOpenPath(ARCHIVE, EXE_FILE_READ, &error));
+    EXPECT_EQ(error, EXE_FILE_SHARING);
+    EXPECT_FALSE(ExeFileDeletePath(ARCHIVE, &error));
+    EXPECT_EQ(error, EXE_FILE_SHARING);
+    Close(archive);
+
+    // Somebody else has it open: another client, or a reader.
+    const HANDLE other = CreateFileW(ARCHIVE, GENERIC_READ, FILE_SHARE_READ, nullptr, OPEN_EXISTING, 0,
+                                     nullptr);
+    EXPECT_FALSE(Open());
+    EXPECT_EQ(error, EXE_FILE_SHARING);
+    archive = Open(EXE_FILE_READ);
+    ASSERT_TRUE(archive) << "reading is shared";
+    EXPECT_FALSE(Open()) << "but it can't be written then";
+    EXPECT_EQ(error, EXE_FILE_SHARING);
+    Close(archive);
+    CloseHandle(other);
+
+    root.Write("image", "GIF89a and other things that are no archive");
+    EXPECT_FALSE(Open(EXE_FILE_READ, u"C:\\image"));
+    EXPECT_EQ(error, EXE_FILE_BAD_ARCHIVE);
+    EXPECT_EQ(root.Read("image").substr(0, 6), "GIF89a");
+}
+
+TEST_F(ExeFile, ReportsDamageOnceAndRepairsItAtTheNextStart)
+{
+    ExeArchiveFile* archive = Open();
+    Write(archive, 1, 0, SomeText(4000, 1), ExeFileStore::PLAIN);
+    Write(archive, 2, 0, SomeText(4000, 2), ExeFileStore::PLAIN);
+    std::vector<StreamListRecord> list;
+    ExeFileListArchive(archive, list);
+    Close(archive);
+    std::string image = root.Read("Ky.dat");
+    for (const StreamListRecord& record : list)
+        if (record.smallestId == 2)
+            image[record.offset + 100] ^= 1;
+    root.Write("Ky.dat", image);
+
+    archive = Open();
+    EXPECT_EQ(Read(archive, 2, 0), "");
+    EXPECT_EQ(Read(archive, 1, 0), SomeText(4000, 1));
+    Close(archive);
+    archive = Open();
+    EXPECT_FALSE(ExeFileStreamExists(archive, 2, 0)) << "so that it is fetched again";
+    EXPECT_EQ(Read(archive, 1, 0), SomeText(4000, 1));
+    Close(archive);
+}
+
+TEST_F(ExeFile, ServesManyThreads)
+{
+    ExeArchiveFile* archive = Open();
+    std::vector<std::thread> threads;
+    for (uint32_t t = 0; t < 6; ++t)
+        threads.emplace_back(
+            [=]
+            {
+                std::mt19937 random(t);
+                for (int i = 0; i < 150; ++i)
+                {
+                    const FileId id = random() % 10 + 1;
+                    if (random() % 3 == 0)
+                        Write(archive, id, 0, SomeText(id * 997, id));
+                    const std::string read = Read(archive, id, 0);
+                    EXPECT_TRUE(read == "-" || read == SomeText(id * 997, id));
+                }
+            });
+    for (std::thread& thread : threads)
+        thread.join();
+    Close(archive);
+}
+
+TEST_F(ExeFile, RewritesWholeFiles)
+{
+    const std::string contents[] = {"first", SomeText(9000, 1), SomeText(100, 2), "", SomeText(500, 3)};
+    for (const bool safe : {false, true})
+    {
+        ExeOsFile* file = ExeFileOpenPath(NOTES, EXE_FILE_READ | EXE_FILE_WRITE, &error);
+        ASSERT_TRUE(file);
+        for (const std::string& content : contents)
+        {
+            ExeFileWritePath(file, content.data(), static_cast<uint32_t>(content.size()), safe);
+            uint32_t size;
+            const uint8_t* data = ExeFileGetPathData(file, &size);
+            EXPECT_EQ(std::string(reinterpret_cast<const char*>(data), size), content);
+            ExeFileReleaseData(data);
+        }
+        ExeFileClosePath(file);
+        ExeShutdown();
+        EXPECT_EQ(root.Read("notes"), contents[4]);
+    }
+    EXPECT_TRUE(ExeFileDeletePath(NOTES, &error));
+    EXPECT_FALSE(ExeFileDeletePath(NOTES, &error));
+    EXPECT_EQ(error, EXE_FILE_DENIED);
+}
+
+TEST_F(ExeFile, TurnsTextOfAllKindsIntoWideText)
+{
+    const struct
+    {
+        std::string bytes;
+        std::u16string text;
+    } cases[] = {
+        {"plain", u"\xFEFFplain"},
+        {"", u"\xFEFF"},
+        {std::string("\xFF\xFE"
+                     "a\0b\0",
+                     6),
+         u"\xFEFF"
+         u"ab"},
+        {std::string("\xFE\xFF\0a\0b!", 7), u"\xFEFF"
+                                            u"ab"},
+    };
+    for (const auto& c : cases)
+    {
+        root.Write("notes", c.bytes);
+        ExeOsFile* file = ExeFileOpenPath(NOTES, EXE_FILE_READ, &error);
+        uint32_t size, length;
+        const uint8_t* data = ExeFileGetPathData(file, &size);
+        const char16_t* text = ExeFileToWideText(data, size, &length);
+        EXPECT_EQ(std::u16string(text, length), c.text);
+        EXPECT_EQ(text[length], 0);
+        ExeFileReleaseData(text);
+        ExeFileClosePath(file);
+        ExeShutdown();
+    }
+}
+
+TEST_F(ExeFile, ImportsWhatTheTargetLacks)
+{
+    ExeArchiveFile* source = Open(EXE_FILE_READ | EXE_FILE_WRITE, u"C:\\disc.dat");
+    for (FileId id = 1; id <= 8; ++id)
+        for (const uint8_t stream : {0, 1})
+            Write(source, id * 10, stream, SomeText(id * 300, id + stream));
+    ExeFileLink(source, 5, 20);
+    ExeArchiveFile* target = Open();
+    Write(target, 30, 0, "newer");
+    Write(target, 70, 0, "newer");
+    Write(target, 70, 1, "newer");
+    std::vector<StreamListRecord> list;
+    ExeFileListArchive(source, list);
+    bool cancelled = true;
+    ExeFileImportArchive(
+        source, target, list, [](void*, uint64_t done, uint64_t total) { return done <= total; }, nullptr, &cancelled);
+    EXPECT_FALSE(cancelled);
+    ExeFileCloseArchive(source);
+    Close(target);
+
+    target = Open();
+    for (FileId id = 1; id <= 8; ++id)
+        for (const uint8_t stream : {0, 1})
+        {
+            const bool wasThere = id == 7 || (id == 3 && stream == 0);
+            EXPECT_EQ(Read(target, id * 10, stream), wasThere ? "newer" : SomeText(id * 300, id + stream)) << id;
+        }
+    EXPECT_EQ(Read(target, 5, 1), SomeText(600, 3));
+    list.clear();
+    ExeFileListArchive(target, list);
+    EXPECT_EQ(list.size(), 16u) << "nothing is left under another id";
+    Close(target);
+}
+
+// A client that ends at any moment leaves both of two files that change together, or neither.
+TEST_F(ExeFile, SurvivesTheEndOfItsProcessAtAnyMoment)
+{
+    setenv("KY_ROOT", (root / "").c_str(), 1);
+    std::string last;
+    for (int round = 0; round < 10; ++round)
+    {
+        std::u16string command = u"\"" + WinPathFromHost("/proc/self/exe") +
+                                 u"\" --gtest_also_run_disabled_tests --gtest_filter=*DISABLED_WritesUntilItEnds";
+        STARTUPINFOW startup{};
+        PROCESS_INFORMATION process{};
+        ASSERT_TRUE(CreateProcessW(nullptr, command.data(), nullptr, nullptr, FALSE, 0, nullptr, nullptr, &startup,
+                                   &process));
+        EXPECT_EQ(WaitForSingleObject(process.hProcess, 60000), WAIT_OBJECT_0);
+        CloseHandle(process.hProcess);
+        CloseHandle(process.hThread);
+
+        ExeArchiveFile* archive = Open();
+        ASSERT_TRUE(archive);
+        const std::string now = Read(archive, 1, 0);
+        EXPECT_EQ(now, Read(archive, 2, 0));
+        EXPECT_GE(now.size(), last.size()) << "nothing that was there is lost";
+        last = now;
+        Close(archive);
+    }
+    unsetenv("KY_ROOT");
+    EXPECT_GT(last.size(), 1000u);
+}
+
+// Run by the test above, in a process of its own.
+TEST(ExeFileProcess, DISABLED_WritesUntilItEnds)
+{
+    ExeFileError error;
+    ExeArchiveFile* archive = ExeFileOpenArchive(u"C:\\Ky.dat", EXE_FILE_READ | EXE_FILE_WRITE, &error);
+    ASSERT_TRUE(archive);
+    std::thread(
+        []
+        {
+            Sleep(std::random_device()() % 60);
+            TerminateProcess(GetCurrentProcess(), 0);
+        })
+        .detach();
+    for (std::string content = Read(archive, 1, 0);;)
+    {
+        content += SomeText(977, static_cast<uint32_t>(content.size()));
+        ExeFileSetWriteThrough(archive, false);
+        Write(archive, 1, 0, content);
+        Write(archive, 2, 0, content);
+        ExeFileSetWriteThrough(archive, true);
+    }
+}
