@@ -99,7 +99,7 @@ struct Streams
     std::vector<uint8_t> pool;
     std::vector<uint32_t> sizes;
     std::vector<size_t> offsets;
-    std::vector<uint32_t> order; // in which they are read
+    std::vector<uint32_t> order;     // in which they are read
 };
 
 ExeArchiveFile* OpenArchive(const Folder& folder, uint32_t access)
@@ -122,7 +122,7 @@ void WriteArchive(const Folder& folder, const Streams& streams)
     }
     ExeFileSetIoLimit(0);
     ExeFileCloseArchive(archive);
-    ExeShutdown(); // everything is on the disk
+    ExeShutdown();     // everything is on the disk
 }
 
 // How often the archive was committed: its tables count it.
@@ -132,7 +132,8 @@ uint32_t CommitCount(const Folder& folder)
     uint64_t tableOffset = 0;
     uint32_t generation = 0;
     in.seekg(16).read(reinterpret_cast<char*>(&tableOffset), sizeof tableOffset);
-    in.seekg(static_cast<std::streamoff>(tableOffset + 4)).read(reinterpret_cast<char*>(&generation), sizeof generation);
+    in.seekg(static_cast<std::streamoff>(tableOffset + 4))
+        .read(reinterpret_cast<char*>(&generation), sizeof generation);
     return generation;
 }
 
@@ -188,7 +189,7 @@ uint64_t ReadDatabase(const Folder& folder, const Streams& streams)
     Database db(folder.path / "rival.db");
     sqlite3_stmt* select = db.Prepare("select data from streams where id = ?");
     uint64_t sum = 0;
-    std::vector<uint8_t> copy; // the caller's own, as the archive gives it
+    std::vector<uint8_t> copy;     // the caller's own, as the archive gives it
     for (const uint32_t stream : streams.order)
     {
         sqlite3_bind_int64(select, 1, FIRST_ID + stream);
@@ -268,10 +269,7 @@ BENCH(ArchiveOpen)
     };
     CompareSpeed(
         "archive, open with 200000 entries", 1,
-        [&]
-        {
-            ExeFileCloseArchive(OpenArchive(folder, EXE_FILE_READ | EXE_FILE_READ_ONLY));
-        },
+        [&] { ExeFileCloseArchive(OpenArchive(folder, EXE_FILE_READ | EXE_FILE_READ_ONLY)); },
         [&]
         {
             sqlite3_stmt* select = db.Prepare("select * from streams");

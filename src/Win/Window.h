@@ -359,6 +359,7 @@ constexpr UINT MB_ICONERROR = 0x0010;
 constexpr UINT MB_ICONQUESTION = 0x0020;
 constexpr UINT MB_ICONWARNING = 0x0030;
 constexpr UINT MB_ICONINFORMATION = 0x0040;
+constexpr UINT MB_SYSTEMMODAL = 0x1000;     // above all windows
 constexpr UINT MB_TASKMODAL = 0x2000;
 constexpr int IDOK = 1;
 constexpr int IDCANCEL = 2;

@@ -123,7 +123,8 @@ std::vector<StreamListRecord> List(const Archive& archive)
 {
     std::vector<StreamListRecord> list;
     ExeFileListArchive(archive.get(), list);
-    std::sort(list.begin(), list.end(), [](const StreamListRecord& a, const StreamListRecord& b)
+    std::sort(list.begin(), list.end(),
+              [](const StreamListRecord& a, const StreamListRecord& b)
               { return std::pair(a.smallestId, a.stream) < std::pair(b.smallestId, b.stream); });
     return list;
 }

@@ -89,8 +89,8 @@ ExeFileData* MakeStored(const void* data, uint32_t size, ExeFileStore store)
 struct Payload
 {
     bool valid;
-    uint32_t size;         // before the trailer
-    uint32_t uncompressed; // 0: stored as it is
+    uint32_t size;             // before the trailer
+    uint32_t uncompressed;     // 0: stored as it is
 };
 
 Payload PayloadOf(ExeFileData& block)

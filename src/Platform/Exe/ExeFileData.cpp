@@ -17,7 +17,7 @@ constexpr size_t ZEROS_BEHIND = 2 * sizeof(char16_t);
 
 constinit Hash<ExeFileObject, &ExeFileObject::byPath, &ExeFileObject::Path, HashByTextIW> s_files;
 uint64_t s_bytesInFlight = 0;
-uint64_t s_ioLimit = 0; // 0 for none
+uint64_t s_ioLimit = 0;     // 0 for none
 
 void OnIoDone(W9xFileRec*, ExeIoKind kind, const ExeIoResult& result, uintptr_t)
 {
@@ -166,9 +166,9 @@ ExeFileObject* ExeFileOpenShared(ExeFileObject::Kind kind, const char16_t* path,
 {
     if (ExeFileObject* file = s_files.Find(path))
     {
-        *error = file->kind != kind                                   ? EXE_FILE_SHARING
+        *error = file->kind != kind                                    ? EXE_FILE_SHARING
                  : access & EXE_FILE_WRITE && file->readOnlyError != 0 ? file->readOnlyError
-                                                                      : EXE_FILE_OK;
+                                                                       : EXE_FILE_OK;
         if (*error != EXE_FILE_OK)
             return nullptr;
         file->AddRef();
@@ -199,7 +199,9 @@ bool ExeFileDeletePath(const char16_t* path, ExeFileError* error)
     if (!ED_CHECK(path))
         return false;
     FileLock lock(g_fileLock);
-    const ExeFileError result = s_files.Find(path) ? EXE_FILE_SHARING : ExeIoDelete(path) ? EXE_FILE_OK : EXE_FILE_DENIED;
+    const ExeFileError result = s_files.Find(path)  ? EXE_FILE_SHARING
+                                : ExeIoDelete(path) ? EXE_FILE_OK
+                                                    : EXE_FILE_DENIED;
     if (error)
         *error = result;
     return result == EXE_FILE_OK;

@@ -12,7 +12,7 @@
 namespace
 {
 constexpr uint64_t IMPORT_IO_LIMIT = 64 << 20;
-constexpr FileId TEMPORARY_ID = 0x80000000; // added to the largest id of a file that is under way
+constexpr FileId TEMPORARY_ID = 0x80000000;     // added to the largest id of a file that is under way
 
 enum ImportMarks : uint8_t
 {

@@ -39,7 +39,7 @@ struct alignas(16) ExeFileData
     void Release();
     void Lock();
     void Unlock();
-    void Terminate(); // writes the zeros behind the bytes
+    void Terminate();     // writes the zeros behind the bytes
 
     void StartRead(ExeFileObject& owner, uint64_t offset);
     void StartWrite(ExeFileObject& owner, uint64_t offset, uint32_t size, bool tellsOwner);
@@ -47,14 +47,14 @@ struct alignas(16) ExeFileData
     void MarkCorrupt();
 
     uint32_t references = 1;
-    uint32_t locks = 0; // readers that hold the bytes
+    uint32_t locks = 0;     // readers that hold the bytes
     uint32_t length;
-    uint32_t expectedCheck = 0; // that the bytes must have once they are read; 0 for any
+    uint32_t expectedCheck = 0;     // that the bytes must have once they are read; 0 for any
     uint16_t trailerLength = 0;
     Io io = Io::IDLE;
     bool corrupt = false;
-    bool unreadable = false; // corrupt because the disk failed
-    bool tellsOwner = false; // the owner counts its requests
+    bool unreadable = false;     // corrupt because the disk failed
+    bool tellsOwner = false;     // the owner counts its requests
     // While a request runs:
     uint32_t key = 0;
     uint32_t bytesInFlight = 0;
@@ -77,9 +77,9 @@ public:
     struct Opened
     {
         W9xFileRec* io;
-        ExeFileError readOnlyError; // why it can't be written
+        ExeFileError readOnlyError;     // why it can't be written
         uint64_t size;
-        uint64_t time; // of its last write
+        uint64_t time;     // of its last write
     };
 
     ExeFileObject(Kind kind, const char16_t* path, const Opened& opened)
@@ -101,14 +101,14 @@ public:
 
     const char16_t* Path() const { return path.c_str(); }
     bool IsWritable() const { return readOnlyError == EXE_FILE_OK; }
-    uintptr_t AsParam() { return reinterpret_cast<uintptr_t>(this); } // of a request
+    uintptr_t AsParam() { return reinterpret_cast<uintptr_t>(this); }     // of a request
 
     const Kind kind;
-    const std::u16string path; // in full form
+    const std::u16string path;     // in full form
     HashLink byPath;
     W9xFileRec* const io;
     const ExeFileError readOnlyError;
-    const uint64_t size; // when it was opened
+    const uint64_t size;     // when it was opened
     const uint64_t time;
     uint32_t references = 1;
     uint32_t uses = 0;
@@ -152,8 +152,8 @@ public:
 
     ExeArchive* core = nullptr;
     bool modified = false;
-    bool toldPlayer = false;        // that the archive can't be written
-    ExeFileData* handed = nullptr; // the block of the stream that the core is dealing with
+    bool toldPlayer = false;           // that the archive can't be written
+    ExeFileData* handed = nullptr;     // the block of the stream that the core is dealing with
     Hash<ExeFileStream, &ExeFileStream::byEntry, &ExeFileStream::entry> streams;
 };
 
@@ -171,8 +171,8 @@ public:
     void ReadWhole();
     void Write(ExeFileData* content, bool safe);
 
-    ExeFileData* data = nullptr; // the whole file; none until it is read or written
-    uint64_t writtenEnd;         // the furthest that was ever written
+    ExeFileData* data = nullptr;     // the whole file; none until it is read or written
+    uint64_t writtenEnd;             // the furthest that was ever written
     uint64_t logicalSize;
 
 private:
@@ -180,9 +180,9 @@ private:
     struct Request
     {
         ExeFileData* block;
-        uint64_t offset; // or the new length
+        uint64_t offset;     // or the new length
         uint32_t size;
-        bool afterFlush; // only once all before it is on the disk
+        bool afterFlush;     // only once all before it is on the disk
     };
 
     void Submit(const Request& request);

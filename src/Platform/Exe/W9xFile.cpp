@@ -19,18 +19,18 @@ public:
     W9xFileRec(HANDLE handle, ExeIoDoneProc done, uintptr_t param) : handle(handle), done(done), param(param) {}
     ~W9xFileRec() override { CloseHandle(handle); }
 
-    ExeLock lock{LockRank::FILE}; // held by the operation that runs
+    ExeLock lock{LockRank::FILE};     // held by the operation that runs
     const HANDLE handle;
     const ExeIoDoneProc done;
     const uintptr_t param;
-    std::atomic<ExeFileError> writeError = EXE_FILE_OK; // the first one since the last flush
+    std::atomic<ExeFileError> writeError = EXE_FILE_OK;     // the first one since the last flush
 };
 
 struct W9xFileOp
 {
     ExeIoKind kind;
     bool notify;
-    ExeIoResult result; // what the completion will see
+    ExeIoResult result;     // what the completion will see
 };
 
 namespace
@@ -107,8 +107,7 @@ ExeFileError W9xFileSetLength(W9xFileRec& file, uint64_t length)
 ExeFileError W9xFileFlush(W9xFileRec& file, uint64_t newLength)
 {
     const ExeFileError lengthError = newLength == EXE_IO_KEEP_LENGTH ? EXE_FILE_OK : W9xFileSetLength(file, newLength);
-    const ExeFileError flushError =
-        FlushFileBuffers(file.handle) ? EXE_FILE_OK : ExeMapWin32Error(GetLastError());
+    const ExeFileError flushError = FlushFileBuffers(file.handle) ? EXE_FILE_OK : ExeMapWin32Error(GetLastError());
     const ExeFileError writeError = file.writeError.exchange(EXE_FILE_OK);
     return writeError ? writeError : lengthError ? lengthError : flushError;
 }

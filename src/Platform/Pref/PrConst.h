@@ -145,11 +145,19 @@ enum PrNumber : uint32_t
 };
 
 // The rows. A name is the key in the local profile; rows that other groups keep may have none.
+enum class PrFlagDefault : uint8_t
+{
+    NONE,
+    OFF,
+    ON,
+};
+
 struct PrFlagDef
 {
     const char16_t* name;
     uint32_t id;
     PrGroup group;
+    PrFlagDefault byDefault;
 };
 
 struct PrEnumDef
@@ -158,6 +166,7 @@ struct PrEnumDef
     std::span<const int32_t> choices;
     uint32_t id;
     PrGroup group;
+    int32_t byDefault;     // a value, not an index
 };
 
 struct PrStringDef
@@ -184,6 +193,9 @@ struct PrNumberDef
     uint32_t id;
     PrGroup group;
     uint32_t (*clamp)(uint32_t row, uint32_t value);
+    uint32_t least;     // the range of PrClampNumber
+    uint32_t most;
+    uint32_t byDefault;
     std::span<const PrValuePair> (*valueList)(uint32_t row);
 };
 
@@ -220,8 +232,8 @@ uint32_t PrClampAudioLanguage(uint32_t row, uint32_t value);
 
 // The codings of a number row; empty for a row with only one.
 std::span<const PrValuePair> UiPrefValueList(uint32_t row);
-uint32_t PrClientToStored(const PrNumberDef& number, uint32_t row, uint32_t client);
-uint32_t PrStoredToClient(const PrNumberDef& number, uint32_t row, uint32_t stored);
+uint32_t PrClientToStored(uint32_t row, uint32_t client);
+uint32_t PrStoredToClient(uint32_t row, uint32_t stored);     // the first pair's value for an unknown code
 
 // The index of the first choice with that value; 0 when there is none.
 uint32_t PrFindChoice(const PrEnumDef& choice, int32_t value);

@@ -149,8 +149,7 @@ TEST_F(ExeFile, OpensArchivesAsTheirAccessAllows)
     Close(archive);
 
     // Somebody else has it open: another client, or a reader.
-    const HANDLE other = CreateFileW(ARCHIVE, GENERIC_READ, FILE_SHARE_READ, nullptr, OPEN_EXISTING, 0,
-                                     nullptr);
+    const HANDLE other = CreateFileW(ARCHIVE, GENERIC_READ, FILE_SHARE_READ, nullptr, OPEN_EXISTING, 0, nullptr);
     EXPECT_FALSE(Open());
     EXPECT_EQ(error, EXE_FILE_SHARING);
     archive = Open(EXE_FILE_READ);
@@ -314,8 +313,8 @@ TEST_F(ExeFile, SurvivesTheEndOfItsProcessAtAnyMoment)
                                  u"\" --gtest_also_run_disabled_tests --gtest_filter=*DISABLED_WritesUntilItEnds";
         STARTUPINFOW startup{};
         PROCESS_INFORMATION process{};
-        ASSERT_TRUE(CreateProcessW(nullptr, command.data(), nullptr, nullptr, FALSE, 0, nullptr, nullptr, &startup,
-                                   &process));
+        ASSERT_TRUE(
+            CreateProcessW(nullptr, command.data(), nullptr, nullptr, FALSE, 0, nullptr, nullptr, &startup, &process));
         EXPECT_EQ(WaitForSingleObject(process.hProcess, 60000), WAIT_OBJECT_0);
         CloseHandle(process.hProcess);
         CloseHandle(process.hThread);

@@ -1,0 +1,58 @@
+// The preferences that this computer keeps: a text profile in the data archive.
+
+#include "Base/rtl/File.h"
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Profile.h"
+#include "Platform/Pref/PrInt.h"
+
+namespace
+{
+constexpr FileId PROFILE_FILE = 3;
+constexpr const char16_t* SECTION = u"Prefs";
+
+struct ProfileName
+{
+    char16_t text[4];
+    ProfileName() { FileIdToNameNoStream(PROFILE_FILE, text); }
+};
+}
+
+// Each value has the current one as its default, so one that is missing or no number stays as it is.
+void PrLoadLocalProfile()
+{
+    constexpr PrGroup GROUP = PrGroup::LOCAL;
+    HProfile profile = ProfileCreate();
+    if (ProfileLoad(profile, ProfileName().text))
+    {
+        const auto unsignedOf = [&](const char16_t* name, uint32_t held)
+        { return ProfileGetUnsigned(profile, SECTION, name, held, 0); };
+
+        for (uint32_t row = 0; (row = PrNextFlagOfGroup(GROUP, row)) < PR_FLAG_COUNT; ++row)
+            PrStoreFlag(row, unsignedOf(PrConstGetFlag(row)->name, PrGetFlag(row)), PrSave::NO);
+        for (uint32_t row = 0; (row = PrNextEnumOfGroup(GROUP, row)) < PR_ENUM_COUNT; ++row)
+            PrStoreChoice(row, unsignedOf(PrConstGetEnum(row)->name, PrGetChoiceIndex(row)), PrSave::NO);
+        for (uint32_t row = 0; (row = PrNextNumberOfGroup(GROUP, row)) < PR_NUMBER_COUNT; ++row)
+            PrStoreNumber(row, unsignedOf(PrConstGetNumber(row)->name, PrGetNumber(row)), PrSave::NO);
+        for (uint32_t row = 0; (row = PrNextStringOfGroup(GROUP, row)) < PR_STRING_COUNT; ++row)
+            PrStoreString(row, ProfileGetString(profile, SECTION, PrConstGetString(row)->name, PrGetString(row), 0),
+                          PrSave::NO);
+    }
+    HandleClose(profile);
+}
+
+void PrSaveLocalProfile()
+{
+    constexpr PrGroup GROUP = PrGroup::LOCAL;
+    HProfile profile = ProfileCreate();
+    for (uint32_t row = 0; (row = PrNextFlagOfGroup(GROUP, row)) < PR_FLAG_COUNT; ++row)
+        ProfileSetUnsigned(profile, SECTION, PrConstGetFlag(row)->name, PrGetFlag(row) != 0, 0);
+    for (uint32_t row = 0; (row = PrNextEnumOfGroup(GROUP, row)) < PR_ENUM_COUNT; ++row)
+        ProfileSetUnsigned(profile, SECTION, PrConstGetEnum(row)->name, PrGetChoiceIndex(row), 0);
+    for (uint32_t row = 0; (row = PrNextNumberOfGroup(GROUP, row)) < PR_NUMBER_COUNT; ++row)
+        ProfileSetUnsigned(profile, SECTION, PrConstGetNumber(row)->name, PrGetNumber(row), 0);
+    for (uint32_t row = 0; (row = PrNextStringOfGroup(GROUP, row)) < PR_STRING_COUNT; ++row)
+        ProfileSetString(profile, SECTION, PrConstGetString(row)->name, PrGetString(row), 0);
+    if (!ProfileSave(profile, ProfileName().text))
+        LogPrint(LOG_FAILURE, "Failed to write preferences file to archive.");
+    HandleClose(profile);
+}

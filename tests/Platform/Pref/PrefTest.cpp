@@ -1,0 +1,426 @@
+#include "Platform/Pref/PrApi.h"
+
+#include "Base/rtl/File.h"
+#include "Base/rtl/Time.h"
+#include "Platform/Evt/EvtApi.h"
+#include "Platform/Exe/ExeThread.h"
+#include "Platform/Pref/PrInt.h"
+#include "Support/CheckRecorder.h"
+#include "Support/TestRoot.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <functional>
+#include <random>
+#include <set>
+#include <string>
+#include <vector>
+
+namespace
+{
+using Bytes = std::vector<uint8_t>;
+
+// What the preferences told the layers above.
+Bytes s_accountRecord;
+Bytes s_characterRecord;
+std::vector<std::pair<uint32_t, PrChange>> s_broadcasts;
+std::function<void()> s_body;
+
+// Preferences live on the game thread and load from the default archive.
+class Pref : public testing::Test
+{
+protected:
+    Pref()
+    {
+        g_prServices = {};
+        g_prServices.broadcast = [](uint32_t code, const PrChange* change) { s_broadcasts.push_back({code, *change}); };
+        g_prServices.storeAccountSettings = [](uint32_t size, const void* data)
+        {
+            s_accountRecord.assign(static_cast<const uint8_t*>(data), static_cast<const uint8_t*>(data) + size);
+            return true;
+        };
+        g_prServices.sendCharacterPrefs = [](uint32_t size, const void* data)
+        { s_characterRecord.assign(static_cast<const uint8_t*>(data), static_cast<const uint8_t*>(data) + size); };
+        s_accountRecord.clear();
+        s_characterRecord.clear();
+        s_broadcasts.clear();
+    }
+    ~Pref() override { g_prServices = {}; }
+
+    // Runs the body as the client runs: with an archive, in an event context. The body may go on in timers; without
+    // them it ends the context itself.
+    void Run(std::function<void()> body)
+    {
+        const HArchive archive = FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ | FILE_ACCESS_WRITE);
+        ASSERT_TRUE(archive);
+        FileSetDefaultArchive(archive);
+        s_body = std::move(body);
+        EvtRun(
+            [](const EvtInfo&, const void*)
+            {
+                PrInitialize();
+                PrResetOnLogin();
+                s_body();
+            },
+            0, nullptr, nullptr);
+        ExeRun();
+        HandleClose(archive);
+        ExeShutdown();
+        EvtShutdown();
+    }
+
+    void RunOnce(std::function<void()> body)
+    {
+        Run(
+            [=]
+            {
+                body();
+                PrSaveChanges();
+                EvtPostQuit();
+            });
+    }
+
+    const TestRoot root;
+};
+
+void Load(const Bytes& record)
+{
+    PrLoadAccountRecord(static_cast<uint32_t>(record.size()), record.data());
+}
+
+void LoadCharacter(const Bytes& record)
+{
+    PrLoadCharacterRecord(static_cast<uint32_t>(record.size()), record.data());
+}
+
+PrWindowPlacement Placement(uint32_t row)
+{
+    PrWindowPlacement placement;
+    PrGetWindowPlacement(row, &placement);
+    return placement;
+}
+}
+
+TEST_F(Pref, TablesNameEachIdOnce)
+{
+    std::set<uint32_t> flags, numbers, placements;
+    for (uint32_t row = 0; row < PR_FLAG_COUNT; ++row)
+    {
+        EXPECT_TRUE(flags.insert(PrConstGetFlag(row)->id).second) << row;
+        EXPECT_EQ(PrConstFindFlagById(PrConstGetFlag(row)->id), row);
+        EXPECT_TRUE(PrConstGetFlag(row)->name || PrConstGetFlag(row)->group != PrGroup::LOCAL) << row;
+    }
+    for (uint32_t row = 0; row < PR_NUMBER_COUNT; ++row)
+        EXPECT_TRUE(numbers.insert(PrConstGetNumber(row)->id).second) << row;
+    for (uint32_t row = 0; row < PR_PLACEMENT_COUNT; ++row)
+        EXPECT_TRUE(placements.insert(PrConstGetPlacement(row)->id).second) << row;
+    EXPECT_EQ(PrConstFindFlagById(0), PR_FLAG_COUNT);
+}
+
+TEST_F(Pref, BoundsNumbersAndMapsTheirCodes)
+{
+    const struct
+    {
+        uint32_t row, value, clamped;
+    } clamps[] = {
+        {PR_NUMBER_VOLUME_MUSIC, 100, 100},    {PR_NUMBER_VOLUME_MUSIC, 101, 0}, {PR_NUMBER_SCREEN_SIZE_X, 639, 640},
+        {PR_NUMBER_SCREEN_SIZE_X, 4000, 4000}, {PR_NUMBER_WINDOW_X, ~0u, 0},     {PR_NUMBER_WINDOW_HEIGHT, 19, 20},
+        {PR_NUMBER_CHAT_TAB, 123456, 123456},
+    };
+    for (const auto& c : clamps)
+        EXPECT_EQ(PrClampNumber(c.row, c.value), c.clamped) << c.row << " " << c.value;
+    EXPECT_EQ(PrClientToStored(PR_NUMBER_SKILL_LIST_SORT, 3), 7u);
+    EXPECT_EQ(PrStoredToClient(PR_NUMBER_SKILL_LIST_SORT, 7), 3u);
+    EXPECT_EQ(PrStoredToClient(PR_NUMBER_SKILL_LIST_SORT, 9), 0u);
+    EXPECT_EQ(PrFindChoice(*PrConstGetEnum(PR_ENUM_UI_SCALE), 0), 1u);
+    EXPECT_EQ(PrFindChoice(*PrConstGetEnum(PR_ENUM_UI_SCALE), 5), 0u);
+}
+
+TEST_F(Pref, TellsTheUserInterfaceOfChanges)
+{
+    RunOnce(
+        []
+        {
+            s_broadcasts.clear();
+            PrSetFlag(50, 2);
+            EXPECT_TRUE(s_broadcasts.empty()) << "it was set before";
+            PrSetFlag(50, 0);
+            ASSERT_EQ(s_broadcasts.size(), 1u);
+            EXPECT_EQ(s_broadcasts[0].first, UI_MSG_PREF_FLAG_CHANGED);
+            EXPECT_EQ(s_broadcasts[0].second.row, 50u);
+
+            CheckRecorder checks;
+            PrSetNumber(PR_NUMBER_VOLUME_MUSIC, 101);
+            EXPECT_EQ(checks.Take(), 1u);
+            EXPECT_EQ(s_broadcasts.back().first, UI_MSG_PREF_NUMBER_CHANGED);
+            EXPECT_EQ(s_broadcasts.back().second.value, 0u);
+            PrSetFlag(PR_FLAG_COUNT, 1);
+            EXPECT_EQ(PrGetNumber(PR_NUMBER_COUNT), 0u);
+            EXPECT_EQ(checks.Take(), 2u);
+        });
+}
+
+// Random values of everything that the servers keep come back from the record, and any part of it is harmless.
+TEST_F(Pref, ServerRecordsKeepTheirValues)
+{
+    RunOnce(
+        []
+        {
+            std::mt19937 random(5);
+            for (int round = 0; round < 20; ++round)
+            {
+                PrResetOnLogin();     // what damaged records have left
+                for (uint32_t row = 0; row < PR_FLAG_COUNT; ++row)
+                    PrSetFlag(row, random() % 2);
+                PrSetNumber(PR_NUMBER_SKILL_LIST_SORT, random() % 8);
+                PrSetNumber(PR_NUMBER_TOURNAMENT_SORT, random() % 2);
+                PrSetNumber(PR_NUMBER_VOTE, static_cast<uint32_t>(random()) >> random() % 32);
+                PrSetString(PR_STRING_SLOT_ORDER, std::u16string(random() % 30, u'x').c_str());
+                uint32_t keys[PR_KEY_COUNT]{};
+                keys[random() % PR_KEY_COUNT] = random() % 256;
+                PrSetKeyMap(PR_KEY_COUNT, keys);
+                constexpr uint32_t ANCHORS[] = {0, PR_PLACEMENT_LEFT, PR_PLACEMENT_RIGHT,
+                                                PR_PLACEMENT_LEFT | PR_PLACEMENT_TOP, PR_PLACEMENT_BOTTOM};
+                for (int window = 0; window < 20; ++window)
+                {
+                    const uint32_t anchors = ANCHORS[random() % 5];
+                    const float near = static_cast<float>(random() % 300);
+                    const float far = near + static_cast<float>(random() % 400);
+                    // Edges are distances from the side that the window keeps to.
+                    const bool toRight = anchors & PR_PLACEMENT_RIGHT;
+                    const bool toTop = anchors & PR_PLACEMENT_TOP;
+                    PrSetWindowPlacement(static_cast<uint32_t>(random() % 69),
+                                         {anchors | (random() % 2 ? 1u : 0u), toRight ? far : near, toTop ? far : near,
+                                          toRight ? near : far, toTop ? near : far});
+                }
+
+                uint32_t flags[PR_FLAG_COUNT];
+                PrWindowPlacement placements[PR_PLACEMENT_COUNT];
+                for (uint32_t row = 0; row < PR_FLAG_COUNT; ++row)
+                    flags[row] = PrGetFlag(row);
+                for (uint32_t row = 0; row < PR_PLACEMENT_COUNT; ++row)
+                    placements[row] = Placement(row);
+                const uint32_t numbers[] = {PrGetNumber(PR_NUMBER_SKILL_LIST_SORT),
+                                            PrGetNumber(PR_NUMBER_TOURNAMENT_SORT), PrGetNumber(PR_NUMBER_VOTE)};
+                const std::u16string slots = PrGetString(PR_STRING_SLOT_ORDER);
+                PrDataSave(PrGroup::ACCOUNT);
+                PrDataSave(PrGroup::CHARACTER);
+                PrResetOnLogin();
+                PrSetNumber(PR_NUMBER_VOTE, 0);
+                Load(s_accountRecord);
+                LoadCharacter(s_characterRecord);
+
+                for (uint32_t row = 0; row < PR_FLAG_COUNT; ++row)
+                    EXPECT_EQ(PrGetFlag(row), flags[row]) << row;
+                for (uint32_t row = 0; row < PR_PLACEMENT_COUNT; ++row)
+                {
+                    if (PrConstGetPlacement(row)->group == PrGroup::LOCAL)
+                        continue;
+                    // Whether nobody moved it isn't stored, unless it is also shown.
+                    if ((placements[row].flags & 3) != 3)
+                        placements[row].flags &= ~PR_PLACEMENT_DEFAULT;
+                    EXPECT_TRUE(PrWindowPlacementEqual(Placement(row), placements[row])) << row;
+                }
+                EXPECT_EQ(PrGetNumber(PR_NUMBER_SKILL_LIST_SORT), numbers[0]);
+                EXPECT_EQ(PrGetNumber(PR_NUMBER_TOURNAMENT_SORT), numbers[1]);
+                EXPECT_EQ(PrGetNumber(PR_NUMBER_VOTE), numbers[2]);
+                EXPECT_EQ(PrGetString(PR_STRING_SLOT_ORDER), slots);
+                EXPECT_TRUE(std::equal(keys, keys + PR_KEY_COUNT, PrGetKeyMap()));
+
+                const Bytes record = s_accountRecord;
+                for (size_t length = 1; length < record.size(); length += 3)
+                    Load({record.begin(), record.begin() + static_cast<long>(length)});
+                for (int i = 0; i < 50; ++i)
+                {
+                    Bytes damaged = record;
+                    damaged[random() % damaged.size()] = static_cast<uint8_t>(random());
+                    Load(damaged);
+                }
+            }
+        });
+}
+
+TEST_F(Pref, ServerRecordsStayWithinTheirLimit)
+{
+    RunOnce(
+        []
+        {
+            uint32_t keys[PR_KEY_COUNT];
+            std::fill_n(keys, PR_KEY_COUNT, 200);
+            PrSetKeyMap(PR_KEY_COUNT, keys);
+            PrSetString(PR_STRING_SLOT_ORDER, std::u16string(300, u'x').c_str());
+            for (uint32_t row = 0; row < PR_PLACEMENT_COUNT; ++row)
+                PrSetWindowPlacement(row, {PR_PLACEMENT_VISIBLE, 1000, 1000, 2000, 2000});
+            PrDataSave(PrGroup::ACCOUNT);
+            EXPECT_LE(s_accountRecord.size(), 1024u);
+            PrResetOnLogin();
+            Load(s_accountRecord);
+            EXPECT_EQ(std::u16string(PrGetString(PR_STRING_SLOT_ORDER)).size(), 254u);
+            EXPECT_EQ(PrGetKeyMap()[PR_KEY_COUNT - 1], 200u);
+        });
+}
+
+TEST_F(Pref, LoadsTheRecordsOfAllEarlierVersions)
+{
+    RunOnce(
+        []
+        {
+            const auto reset = []
+            {
+                PrResetOnLogin();
+                PrSetFlag(PR_FLAG_MOUSE_WALK, 0);
+            };
+            const Bytes version1 = {1, 0, 'f', 0x28, 0, 'k', 1, 5, 77};
+            const Bytes version2 = {2, 0, 'k', 1, 5, 77, 'f', 0x38, 0, 0x28, 0};
+            const Bytes version3 = {3, 0, 'f', 2, 0x38, 0, 0x28, 0, 'k', 1, 5, 77, 's', 3, 'a', 0, 'b', 0, 0, 0,
+                                    // windows 3 and 49, shown, left at 10 and 200 wide, 5 to 25 high
+                                    'w', 8, 8, 0, 0, 0, 0, 0, 2, 0, 0x63, 10, 200, 5, 30, 0x63, 10, 200, 5, 30};
+            for (const Bytes& record : {version1, version2, version3})
+            {
+                reset();
+                Load(record);
+                EXPECT_EQ(PrGetFlag(PR_FLAG_MOUSE_WALK), 1u) << int(record[0]);
+                EXPECT_EQ(PrGetFlag(PR_FLAG_CHAT_HINT), 0u);
+                EXPECT_EQ(PrGetKeyMap()[5], 77u);
+            }
+            EXPECT_EQ(std::u16string(PrGetString(PR_STRING_SLOT_ORDER)), u"ab");
+            const PrWindowPlacement shown = {PR_PLACEMENT_VISIBLE | PR_PLACEMENT_LEFT, 10, 5, 210, 25};
+            PrWindowPlacement hidden = shown;
+            hidden.flags &= ~PR_PLACEMENT_VISIBLE;
+            EXPECT_TRUE(PrWindowPlacementEqual(Placement(4), shown));
+            EXPECT_TRUE(PrWindowPlacementEqual(Placement(0), hidden)) << "it isn't shown by default any more";
+
+            // Windows that changed their meaning lose their place.
+            const std::pair<uint8_t, std::set<uint32_t>> changed[] = {
+                {4, {17, 55}}, {5, {6}}, {6, {72}}, {7, {54}}, {8, {}}};
+            for (const auto& [version, rows] : changed)
+            {
+                for (const uint32_t row : {17, 55, 6, 72, 54})
+                    PrSetWindowPlacement(row, shown);
+                PrDataSave(PrGroup::ACCOUNT);
+                s_accountRecord[0] = version;
+                reset();
+                Load(s_accountRecord);
+                for (const uint32_t row : {17, 55, 6, 72, 54})
+                    EXPECT_EQ(PrIsWindowPlacementDefault(row), rows.contains(row)) << int(version) << " " << row;
+            }
+
+            const Bytes character3 = {3, 0, 'f', 0xC0, 0};
+            const Bytes character4 = {4, 0, 'f', 0xC0, 0, 0x80, 0, 'k', 1, 5, 78};
+            PrSetFlag(PR_FLAG_INVENTORY_HINT, 0);
+            LoadCharacter(character3);
+            EXPECT_EQ(PrGetFlag(PR_FLAG_INVENTORY_HINT), 1u);
+            EXPECT_EQ(PrGetFlag(PR_FLAG_LEVEL_UP_NOTICE), 1u);
+            LoadCharacter(character4);
+            EXPECT_EQ(PrGetFlag(PR_FLAG_INVENTORY_HINT), 0u);
+            EXPECT_EQ(PrGetFlag(PR_FLAG_LEVEL_UP_NOTICE), 1u);
+
+            // A later version, one without upgrade, and an unknown section before a known one.
+            reset();
+            Load({9, 0, 'f', 9, 0, 4, 8, 0, 0, 0, 8, 0, 0, 0});
+            LoadCharacter({1, 0, 7});
+            EXPECT_EQ(PrGetFlag(PR_FLAG_MOUSE_WALK), 0u);
+            Load({8, 0, 'x', 3, 0, 1, 2, 3, 'f', 9, 0, 4, 8, 0, 0, 0, 8, 0, 0, 0});
+            EXPECT_EQ(PrGetFlag(PR_FLAG_MOUSE_WALK), 1u);
+        });
+}
+
+TEST_F(Pref, TheLocalProfileFallsBackValueByValue)
+{
+    RunOnce(
+        []
+        {
+            PrSetNumber(PR_NUMBER_VOLUME_MUSIC, 33);
+            PrSetEnum(PR_ENUM_UI_SCALE, 2);
+            PrSetFlag(PR_FLAG_WINDOWED, 1);
+            PrSetString(PR_STRING_EMAIL, u"player@example.com");
+        });
+    RunOnce(
+        []
+        {
+            PrStoreNumber(PR_NUMBER_VOLUME_MUSIC, 75, PrSave::NO);
+            PrStoreChoice(PR_ENUM_UI_SCALE, 1, PrSave::NO);
+            PrStoreString(PR_STRING_EMAIL, u"", PrSave::NO);
+            PrLoadLocalProfile();
+            EXPECT_EQ(PrGetNumber(PR_NUMBER_VOLUME_MUSIC), 33u) << "saved when the client quit";
+            EXPECT_EQ(PrGetEnum(PR_ENUM_UI_SCALE), 2);
+            EXPECT_EQ(std::u16string(PrGetString(PR_STRING_EMAIL)), u"player@example.com");
+
+            constexpr std::u16string_view DAMAGED =
+                u"\xFEFF[Prefs]\r\nVolMusic=loud\r\nVolUi=150\r\nUiScale=17\r\nWindowed=\r\nVolDialog=44\r\n";
+            const HFile file = FileOpenId(3, FILE_ACCESS_WRITE);
+            FileWrite(file, DAMAGED.data(), DAMAGED.size() * sizeof(char16_t));
+            HandleClose(file);
+            PrLoadLocalProfile();
+            EXPECT_EQ(PrGetNumber(PR_NUMBER_VOLUME_MUSIC), 33u);
+            EXPECT_EQ(PrGetNumber(PR_NUMBER_VOLUME_UI), 0u);
+            EXPECT_EQ(PrGetEnum(PR_ENUM_UI_SCALE), -1);
+            EXPECT_EQ(PrGetFlag(PR_FLAG_WINDOWED), 1u);
+            EXPECT_EQ(PrGetNumber(PR_NUMBER_VOLUME_DIALOG), 44u);
+        });
+}
+
+TEST_F(Pref, SavesAMomentAfterAChange)
+{
+    Run(
+        []
+        {
+            static const TimeMs s_start = TimeGetMs();
+            static uint32_t s_calls;
+            g_prServices.storeAccountSettings = [](uint32_t, const void*)
+            {
+                ++s_calls;
+                EXPECT_GE(TimeDiff(TimeGetMs(), s_start), 2900);
+                EvtPostQuit();
+                return true;
+            };
+            PrSetFlag(PR_FLAG_MOUSE_INVERT, 1);
+            PrSetWindowVisible(3, false);
+            PrSetFlag(PR_FLAG_MOUSE_WALK, 0);
+            EXPECT_EQ(s_calls, 0u);
+        });
+}
+
+TEST_F(Pref, PlacesWindowsByTheNearestEdge)
+{
+    const struct
+    {
+        float x;
+        uint32_t anchors;
+    } cases[] = {{10, FR_ANCHOR_LEFT}, {690, FR_ANCHOR_RIGHT}, {350, 0}};
+    for (const auto& c : cases)
+        EXPECT_EQ(PrChooseAnchors({c.x, 5}, {100, 50}, {800, 600}), c.anchors | FR_ANCHOR_TOP) << c.x;
+
+    const PrWindowPlacement stored = {PR_PLACEMENT_DEFAULT | PR_PLACEMENT_TOP | PR_PLACEMENT_RIGHT, 1, 2, 3, 4};
+    FrPlacementRecord frame;
+    PrWindowPlacementToFrame(stored, &frame);
+    EXPECT_EQ(frame.anchors, FR_ANCHOR_DEFAULT | FR_ANCHOR_TOP | FR_ANCHOR_RIGHT);
+    EXPECT_EQ(frame.top, 4);
+}
+
+TEST_F(Pref, RecommendsWhatTheDeviceCanDo)
+{
+    static uint32_t s_capabilities;
+    static uint32_t s_megabytes;
+    g_prServices.queryDevice = [](uint32_t* capabilities, uint32_t* memory)
+    {
+        *capabilities = s_capabilities;
+        *memory = s_megabytes << 20;
+    };
+    const struct
+    {
+        uint32_t capabilities, megabytes;
+        PrRecommendedGraphics result;     // extra, post-process, reflections, shadows, terrain, textures
+    } cases[] = {
+        {0x101040, 8, {0, 0, 0, 1, 1, 2}}, {0x101040, 32, {0, 0, 2, 1, 2, 0}}, {0x101040, 512, {0, 1, 2, 2, 3, 0}},
+        {0x40, 512, {0, 0, 2, 2, 2, 0}},   {0, 16, {0, 0, 0, 1, 1, 1}},
+    };
+    for (const auto& c : cases)
+    {
+        s_capabilities = c.capabilities;
+        s_megabytes = c.megabytes;
+        const PrRecommendedGraphics got = PrGetRecommendedGraphics(false);
+        EXPECT_EQ(std::memcmp(&got, &c.result, sizeof got), 0) << std::hex << c.capabilities << " " << c.megabytes;
+    }
+}
