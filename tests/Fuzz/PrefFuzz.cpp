@@ -1,0 +1,38 @@
+#include "Fuzz/Fuzz.h"
+
+#include "Base/rtl/File.h"
+#include "Platform/Pref/PrInt.h"
+#include "Support/TestRoot.h"
+
+#include <vector>
+
+namespace
+{
+// Loading the preferences takes an archive; records change none of it.
+bool Start()
+{
+    static const TestRoot s_root;
+    const HArchive archive = FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ | FILE_ACCESS_WRITE);
+    FileSetDefaultArchive(archive);
+    PrInitialize();
+    g_prServices.storeAccountSettings = [](uint32_t size, const void*)
+    {
+        if (size > 1024)
+            std::abort();
+        return true;
+    };
+    return archive;
+}
+}
+
+// The first byte chooses whose record it is; the rest is the record as a server sent it.
+void FuzzOne(std::span<const uint8_t> input)
+{
+    static const bool s_started = Start();
+    if (!s_started || input.empty())
+        return;
+    const PrGroup group = input[0] & 1 ? PrGroup::CHARACTER : PrGroup::ACCOUNT;
+    const std::vector<uint8_t> record(input.begin() + 1, input.end());
+    PrDataLoad(group, static_cast<uint32_t>(record.size()), record.data());
+    PrDataSave(group);
+}
