@@ -272,20 +272,21 @@ TEST_F(Evt, AReplayDoesTheSameAgain)
 {
     TestRoot root;
     root.Write("record", "of an earlier run");
+    std::thread poster;
     Run(
-        [](const EvtInfo& info, const void* payload)
+        [&poster](const EvtInfo& info, const void* payload)
         {
             EXPECT_EQ(std::memcmp(static_cast<const EvtStart*>(payload) + 1, StartPayload().data(), info.size - 16), 0);
             Listen(true);
-            std::thread(
+            poster = std::thread(
                 [context = EvtGetContext()]
                 {
                     for (uint32_t i = 0; EvtPost(context, 0, i, &i, sizeof i); ++i)
                         std::this_thread::yield();
-                })
-                .detach();
+                });
         },
         StartPayload(), u"C:\\record", SECRET_PLACE);
+    poster.join();     // the context that it posts to ends with the next line
     End();
     const std::string recorded = std::exchange(s_seen, "");
 
