@@ -262,11 +262,9 @@ bool FileWrite(HFile file, const void* data, size_t size)
         return false;
     const auto length = static_cast<uint32_t>(size);
     if (object->archive)
-        ExeFileWrite(object->archive->archive, object->file, object->stream, data, length, ExeFileStore::COMPRESSED,
-                     &object->isOpen);
-    else
-        ExeFileWritePath(object->osFile, data, length, object->access & FILE_ACCESS_SAFE);
-    return true;
+        return ExeFileWrite(object->archive->archive, object->file, object->stream, data, length,
+                            ExeFileStore::COMPRESSED, &object->isOpen);
+    return ExeFileWritePath(object->osFile, data, length, object->access & FILE_ACCESS_SAFE);
 }
 
 bool FileDelete(const char16_t* name, FileError* error)

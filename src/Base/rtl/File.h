@@ -62,7 +62,7 @@ std::u16string_view FileReadText(HFile file);
 
 void FileFreeData(HFile file, const void* data);
 
-// Replaces the whole content. False when it could not be handed over for writing.
+// Replaces the whole content. False when it could not be written.
 bool FileWrite(HFile file, const void* data, size_t size);
 
 bool FileDelete(const char16_t* name, FileError* error = nullptr);

@@ -358,16 +358,17 @@ const uint8_t* ExeFileGetData(ExeArchiveFile* archive, FileId file, uint8_t stre
     }
 }
 
-void ExeFileWrite(ExeArchiveFile* archive, FileId file, uint8_t stream, const void* data, uint32_t size,
+bool ExeFileWrite(ExeArchiveFile* archive, FileId file, uint8_t stream, const void* data, uint32_t size,
                   ExeFileStore store, bool* open)
 {
     if (!ED_CHECK(archive && open) || !ED_CHECK(file != FILE_ID_NONE) || !ED_CHECK(data || size == 0) ||
         !ED_CHECK(size <= ExeFileData::MAX_LENGTH) || !ED_CHECK(archive->IsWritable()))
-        return;
+        return false;
     ExeFileData* stored = MakeStored(data, size, store);
     FileLock lock(g_fileLock);
     ExeFileWaitForIoLimit(lock);
     archive->StoreStream(file, stream, stored, open);
+    return !ExeArchiveHasFailed(archive->core);
 }
 
 bool ExeFileDelete(ExeArchiveFile* archive, FileId file)

@@ -45,8 +45,8 @@ enum class ExeFileStore
     PLAIN,
 };
 
-// Stores the stream and leaves it open.
-void ExeFileWrite(ExeArchiveFile* archive, FileId file, uint8_t stream, const void* data, uint32_t size,
+// Stores the stream and leaves it open. False when the archive can no longer be written.
+bool ExeFileWrite(ExeArchiveFile* archive, FileId file, uint8_t stream, const void* data, uint32_t size,
                   ExeFileStore store, bool* open);
 
 // False when the archive lacks the file.
@@ -74,8 +74,9 @@ ExeOsFile* ExeFileOpenPath(const char16_t* path, uint32_t access, ExeFileError* 
 bool ExeFileIsPathReadComplete(ExeOsFile* file);
 const uint8_t* ExeFileGetPathData(ExeOsFile* file, uint32_t* size);     // to be released like a stream's data
 
-// Safe: the old content stays whole on the disk until the new one's tail is there.
-void ExeFileWritePath(ExeOsFile* file, const void* data, uint32_t size, bool safe);
+// Returns when the content is written; false when the disk refused some of it. Safe: the old content stays whole on the
+// disk until the new one's tail is there.
+bool ExeFileWritePath(ExeOsFile* file, const void* data, uint32_t size, bool safe);
 bool ExeFileDeletePath(const char16_t* path, ExeFileError* error);     // refused while it is open here
 void ExeFileClosePath(ExeOsFile* file);
 

@@ -174,6 +174,7 @@ public:
     ExeFileData* data = nullptr;     // the whole file; none until it is read or written
     uint64_t writtenEnd;             // the furthest that was ever written
     uint64_t logicalSize;
+    bool failed = false;     // a write, since the last one that was reported
 
 private:
     // A write of a block, or without one a change of the length.

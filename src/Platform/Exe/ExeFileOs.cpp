@@ -4,6 +4,7 @@
 
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Mem.h"
+#include "Platform/Exe/ExeThread.h"
 #include "Platform/Os/OsStr.h"
 
 namespace
@@ -93,7 +94,10 @@ void ExeOsFile::StartFlush(uint64_t newLength)
 void ExeOsFile::IoDone(ExeIoKind kind, bool ok)
 {
     if (!ok)
+    {
         LogPrintW(LOG_FAILURE, u"File '%s' can't be written", Path());
+        failed = true;
+    }
     if (kind == ExeIoKind::FLUSH)
         m_flushing = false;
     else
@@ -150,16 +154,23 @@ const uint8_t* ExeFileGetPathData(ExeOsFile* file, uint32_t* size)
     return block->Bytes();
 }
 
-void ExeFileWritePath(ExeOsFile* file, const void* data, uint32_t size, bool safe)
+bool ExeFileWritePath(ExeOsFile* file, const void* data, uint32_t size, bool safe)
 {
     if (!ED_CHECK(file) || !ED_CHECK(data || size == 0) || !ED_CHECK(size <= ExeFileData::MAX_LENGTH) ||
         !ED_CHECK(file->IsWritable()))
-        return;
+        return false;
     ExeFileData* content = ExeFileData::Create(size);
     MemCopy(content->Bytes(), data, size);
     FileLock lock(g_fileLock);
     ExeFileWaitForIoLimit(lock);
     file->Write(content, safe);
+    while (file->uses != 0)
+    {
+        lock.unlock();
+        ExeSleep(1);
+        lock.lock();
+    }
+    return !std::exchange(file->failed, false);
 }
 
 void ExeFileClosePath(ExeOsFile* file)
