@@ -20,8 +20,8 @@ struct MainEntry
 
     uint8_t bits;     // with the extra bits
     Kind kind;
-    uint16_t
-        value;     // the literals, the first one lowest; or the shortest length and, from bit EXTRA_SHIFT, the extra bits' mask
+    // The literals, the first one lowest; or a code's shortest length and, from EXTRA_SHIFT on, its extra bits' mask.
+    uint16_t value;
 };
 constexpr uint32_t EXTRA_SHIFT = 10;
 constexpr uint32_t LENGTH_MASK = (1 << EXTRA_SHIFT) - 1;
@@ -44,7 +44,7 @@ constexpr size_t COPY_UNIT = 16;
 constexpr size_t MAX_LENGTH = 255 + 15 + 1;
 constexpr size_t ROUND_OUTPUT = 8 + MAX_LENGTH + 2 * COPY_UNIT;
 
-// The last bits of those that the rotation brought down.
+// A code and its extra bits stand at the window's top; turned around, the extra bits are the lowest.
 uint32_t ExtraBits(uint64_t window, uint32_t bits, uint32_t mask)
 {
     return static_cast<uint32_t>(std::rotl(window, static_cast<int>(bits))) & mask;
@@ -121,15 +121,7 @@ private:
                                           [this](size_t symbol, uint32_t length) { return MakeMain(symbol, length); });
         PairLiterals();
         CmpHuffFillTable<DISTANCE_TABLE_BITS>(m_distanceCode, m_distance, DistanceEntry{0, 0, DISTANCE_OTHER},
-                                              [](uint32_t symbol, uint32_t length) -> DistanceEntry
-                                              {
-                                                  if (symbol >= CMP_DISTANCE_CODES)
-                                                      return {0, 0, DISTANCE_OTHER};
-                                                  const CmpValueCode code = CmpPowerCode(symbol);
-                                                  return {static_cast<uint16_t>(code.base + 1),
-                                                          static_cast<uint16_t>((1 << code.extraBits) - 1),
-                                                          static_cast<uint8_t>(length + code.extraBits)};
-                                              });
+                                              MakeDistance);
         return true;
     }
 
@@ -145,8 +137,16 @@ private:
                 static_cast<uint16_t>(shortest | extraMask << EXTRA_SHIFT)};
     }
 
-    // From the end down, the entry of the second literal (at a lower index, or the same) may be a pair already:
-    // only its first one is taken.
+    static DistanceEntry MakeDistance(uint32_t symbol, uint32_t length)
+    {
+        if (symbol >= CMP_DISTANCE_CODES)
+            return {0, 0, DISTANCE_OTHER};
+        const CmpValueCode code = CmpPowerCode(symbol);
+        return {static_cast<uint16_t>(code.base + 1), static_cast<uint16_t>((1 << code.extraBits) - 1),
+                static_cast<uint8_t>(length + code.extraBits)};
+    }
+
+    // Text is full of short codes that follow each other: where two fit into the index, one look-up finds both.
     void PairLiterals()
     {
         m_single = m_main;

@@ -15,7 +15,7 @@ namespace
 {
 constexpr char16_t TEXT_MARK = 0xFEFF;
 
-std::recursive_mutex s_lock;     // a crash report asks too, maybe from within
+std::recursive_mutex s_lock;      // a crash report asks too, maybe from within
 HProfile s_profile = nullptr;     // null until the first question
 
 // The bytes of a file, read at once: settings are asked for while no worker runs yet, or any more.

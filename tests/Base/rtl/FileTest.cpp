@@ -61,7 +61,8 @@ TEST(FileName, EncodesFilesOfTheArchive)
         EXPECT_EQ(stream, c.stream);
     }
     // Paths may begin with letters beyond Latin-1.
-    for (const char16_t* path : {u"C:\\a", u"", u"\u4E00.txt", u"\u4E00\u4E8C\u4E09", u"\u4E00\u4E8C\u0103x", u"\u4E00"})
+    for (const char16_t* path :
+         {u"C:\\a", u"", u"\u4E00.txt", u"\u4E00\u4E8C\u4E09", u"\u4E00\u4E8C\u0103x", u"\u4E00"})
         EXPECT_EQ(FileNameToId(path), FILE_ID_NONE) << testing::PrintToString(path);
 }
 
@@ -162,7 +163,8 @@ TEST_F(FileTest, TellsWhenWritingFails)
 
 TEST_F(FileTest, ProfilesComeBackAsTheyWereSaved)
 {
-    const char16_t* const values[] = {u"plain", u"x;y", u"a, b", u"x ;y", u"  outer ", u"two\nlines", u"", u";first", u"last"};
+    const char16_t* const values[] = {u"plain",      u"x;y", u"a, b",   u"x ;y", u"  outer ",
+                                      u"two\nlines", u"",    u";first", u"last"};
     const std::u16string longText(5000, u'l');
     const HProfile profile = ProfileCreate();
     for (uint32_t i = 0; i < std::size(values); ++i)
