@@ -257,24 +257,42 @@ void DecodeSteps(Level& level, uint32_t flags, BitReader& bits)
     }
 }
 
-// Fills one field of all blocks whose mark is clear. Whole words that the plane lacks are 0.
-template <typename Field>
-void ReadPlane(Level& level, uint8_t mark, ImgFileBytes& planes, Field&& field, size_t fieldBytes)
+size_t CountOpen(const Level& level, uint8_t mark)
 {
+    return static_cast<size_t>(std::count_if(level.marks.begin(), level.marks.end(), [=](uint8_t m) { return !(m & mark); }));
+}
+
+// Fills the parts that no step has made.
+void ReadPlanes(Level& level, ImgFileBytes planes)
+{
+    const size_t alphaCount = level.HasAlphaPart() ? CountOpen(level, ALPHA_DONE) : 0;
+    const size_t colorCount = level.HasColorPart() ? CountOpen(level, COLOR_DONE) : 0;
+    // Words that a short record lacks are 0.
+    std::vector<uint8_t> padded;
+    if (planes.size() < (alphaCount + colorCount) * PART_BYTES)
+    {
+        padded.resize((alphaCount + colorCount) * PART_BYTES);
+        MemCopy(padded.data(), planes.data(), planes.size() / 4 * 4);
+        planes = padded;
+    }
+
+    const uint8_t* alphas = planes.data();
+    const uint8_t* ends = alphas + alphaCount * PART_BYTES;
+    const uint8_t* indexes = ends + colorCount * 4;
     for (size_t block = 0; block < level.marks.size(); ++block)
     {
-        if (level.marks[block] & mark)
-            continue;
-        const size_t bytes = std::min(fieldBytes, planes.size());
-        uint64_t value = 0;
-        if (bytes == fieldBytes) [[likely]]
-            std::memcpy(field(block), planes.data(), fieldBytes);
-        else
+        if (alphaCount && !(level.marks[block] & ALPHA_DONE))
         {
-            MemCopy(&value, planes.data(), bytes / 4 * 4);
-            std::memcpy(field(block), &value, fieldBytes);
+            std::memcpy(level.AlphaBytes(block), alphas, PART_BYTES);
+            alphas += PART_BYTES;
         }
-        planes = planes.subspan(bytes);
+        if (colorCount && !(level.marks[block] & COLOR_DONE))
+        {
+            std::memcpy(level.ColorBytes(block), ends, 4);
+            std::memcpy(level.ColorBytes(block) + 4, indexes, 4);
+            ends += 4;
+            indexes += 4;
+        }
     }
 }
 
@@ -287,17 +305,7 @@ void DecodeLevel(Level& level, uint32_t flags, ImgFileBytes body)
         DecodeSteps(level, flags, bits);
         planesAt = bits.NextWord();
     }
-    ImgFileBytes planes = ImgFilePart(body, planesAt);
-    if (level.HasAlphaPart())
-        ReadPlane(
-            level, ALPHA_DONE, planes, [&](size_t block) { return level.AlphaBytes(block); }, PART_BYTES);
-    if (level.HasColorPart())
-    {
-        ReadPlane(
-            level, COLOR_DONE, planes, [&](size_t block) { return level.ColorBytes(block); }, 4);
-        ReadPlane(
-            level, COLOR_DONE, planes, [&](size_t block) { return level.ColorBytes(block) + 4; }, 4);
-    }
+    ReadPlanes(level, ImgFilePart(body, planesAt));
     if (flags & MIRRORED_BORDERS && level.CanMirrorBorders())
         FillBorders(level);
 }
@@ -491,12 +499,8 @@ void EncodeLevel(Level& level, bool mirrorBorders, Array<uint8_t>& out)
     if (level.HasColorPart())
         ApplyStep(level, FindUniformColor(level), bits, flags);
 
-    size_t alphaCount = 0, colorCount = 0;
-    for (const uint8_t marks : level.marks)
-    {
-        alphaCount += level.HasAlphaPart() && !(marks & ALPHA_DONE);
-        colorCount += level.HasColorPart() && !(marks & COLOR_DONE);
-    }
+    const size_t alphaCount = level.HasAlphaPart() ? CountOpen(level, ALPHA_DONE) : 0;
+    const size_t colorCount = level.HasColorPart() ? CountOpen(level, COLOR_DONE) : 0;
     const size_t stepBytes = bits.Words().size() * 4;
     const size_t recordBytes = RECORD_HEADER_BYTES + stepBytes + (alphaCount + colorCount) * PART_BYTES;
     const size_t start = out.Count();

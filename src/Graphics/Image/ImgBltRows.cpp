@@ -31,26 +31,44 @@ void CopyBlocks(const ImgBltArea& area)
 
 // Calls write(destination pixel, source pixel) for each pixel.
 template <typename To, typename From, typename Write>
-void ForPixels(const ImgBltArea& area, Write&& write)
+[[gnu::always_inline]] inline void ForPixels(const ImgBltArea& area, Write&& write)
 {
-    for (size_t row = 0; row < area.size.height; ++row)
+    // A copy, since the compiler must not think that a pixel could change it.
+    const ImgSize size = area.size;
+    for (size_t row = 0; row < size.height; ++row)
     {
         uint8_t* __restrict to = area.to + row * area.toPitch;
         const uint8_t* __restrict from = area.from + row * area.fromPitch;
-        for (size_t x = 0; x < area.size.width; ++x)
+        for (size_t x = 0; x < size.width; ++x)
             write(to + x * To::BYTES, from + x * From::BYTES);
     }
 }
 
 template <ImgPixelFormat TO, ImgPixelFormat FROM>
-void Convert(const ImgBltArea& area)
+[[gnu::always_inline]] inline void ConvertPixels(const ImgBltArea& area)
 {
     using To = ImgPixel<TO>;
     using From = ImgPixel<FROM>;
     const To format(ImgPalettes{area.toPalette, area.toIndexMap});
     const From source(ImgPalettes{area.fromPalette});
-    ForPixels<To, From>(area, [&](uint8_t* to, const uint8_t* from)
+    ForPixels<To, From>(area, [&](uint8_t* to, const uint8_t* from) __attribute__((always_inline))
                         { To::Store(to, format.Pack(source.Expand(From::Load(from)))); });
+}
+
+// The same code for processors with wider vectors.
+template <ImgPixelFormat TO, ImgPixelFormat FROM>
+[[gnu::target("avx2")]] void ConvertWide(const ImgBltArea& area)
+{
+    ConvertPixels<TO, FROM>(area);
+}
+
+template <ImgPixelFormat TO, ImgPixelFormat FROM>
+void Convert(const ImgBltArea& area)
+{
+    if (__builtin_cpu_supports("avx2"))
+        ConvertWide<TO, FROM>(area);
+    else
+        ConvertPixels<TO, FROM>(area);
 }
 
 template <ImgPixelFormat TO, ImgPixelFormat FROM>

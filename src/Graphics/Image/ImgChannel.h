@@ -19,15 +19,16 @@ constexpr uint32_t ImgBltExpandBits(uint32_t value)
         return value << (TO - FROM) | value >> (2 * FROM - TO);
 }
 
-// The nearest value of TO bits to one of FROM bits.
+// The nearest value of TO bits to one of FROM bits. All steps fit into 16 bits, so that a vector holds many.
 template <uint32_t FROM, uint32_t TO>
-constexpr uint32_t ImgBltReduceBits(uint32_t value)
+constexpr uint16_t ImgBltReduceBits(uint32_t channel)
 {
-    static_assert(TO <= FROM);
+    static_assert(TO <= FROM && FROM <= 8);
+    const auto value = static_cast<uint16_t>(channel);
     if constexpr (FROM == TO)
         return value;
     else
-        return (value - (value >> TO) + (1u << (FROM - TO - 1))) >> (FROM - TO);
+        return static_cast<uint16_t>(value - (value >> TO) + (1 << (FROM - TO - 1))) >> (FROM - TO);
 }
 
 // An alpha of 8 bits in 4.

@@ -17,6 +17,20 @@ struct ImgPalettes
     const uint8_t* indexMap = nullptr;     // see ImgPal.h
 };
 
+// The channels of an ARGB 8888 pixel in words of 16 bits: code on them makes vectors of twice as many pixels.
+struct ImgNarrowChannels
+{
+    explicit constexpr ImgNarrowChannels(uint32_t argb)
+        : ImgNarrowChannels(static_cast<uint16_t>(argb >> 16), static_cast<uint16_t>(argb))
+    {
+    }
+    constexpr ImgNarrowChannels(uint16_t high, uint16_t low)
+        : alpha(high >> 8), red(high & 0xFF), green(low >> 8), blue(low & 0xFF)
+    {
+    }
+    uint16_t alpha, red, green, blue;
+};
+
 template <typename Word>
 struct ImgWordPixel
 {
@@ -68,8 +82,9 @@ struct ImgPixel<IMG_ARGB_4444> : ImgWordPixel<uint16_t>
     }
     static uint32_t Pack(uint32_t argb)
     {
-        return ImgBltReduceBits<8, 4>(ImgAlphaOf(argb)) << 12 | ImgBltReduceBits<8, 4>(ImgRedOf(argb)) << 8 |
-               ImgBltReduceBits<8, 4>(ImgGreenOf(argb)) << 4 | ImgBltReduceBits<8, 4>(ImgBlueOf(argb));
+        const ImgNarrowChannels c(argb);
+        return static_cast<uint16_t>(ImgBltReduceBits<8, 4>(c.alpha) << 12 | ImgBltReduceBits<8, 4>(c.red) << 8 |
+                                     ImgBltReduceBits<8, 4>(c.green) << 4 | ImgBltReduceBits<8, 4>(c.blue));
     }
 };
 
@@ -84,8 +99,9 @@ struct ImgPixel<IMG_RGB_555> : ImgWordPixel<uint16_t>
     }
     static uint32_t Pack(uint32_t argb)
     {
-        return ImgBltReduceBits<8, 5>(ImgRedOf(argb)) << 10 | ImgBltReduceBits<8, 5>(ImgGreenOf(argb)) << 5 |
-               ImgBltReduceBits<8, 5>(ImgBlueOf(argb));
+        const ImgNarrowChannels c(argb);
+        return static_cast<uint16_t>(ImgBltReduceBits<8, 5>(c.red) << 10 | ImgBltReduceBits<8, 5>(c.green) << 5 |
+                                     ImgBltReduceBits<8, 5>(c.blue));
     }
 };
 
@@ -111,8 +127,9 @@ struct ImgPixel<IMG_RGB_565> : ImgWordPixel<uint16_t>
     }
     static uint32_t Pack(uint32_t argb)
     {
-        return ImgBltReduceBits<8, 5>(ImgRedOf(argb)) << 11 | ImgBltReduceBits<8, 6>(ImgGreenOf(argb)) << 5 |
-               ImgBltReduceBits<8, 5>(ImgBlueOf(argb));
+        const ImgNarrowChannels c(argb);
+        return static_cast<uint16_t>(ImgBltReduceBits<8, 5>(c.red) << 11 | ImgBltReduceBits<8, 6>(c.green) << 5 |
+                                     ImgBltReduceBits<8, 5>(c.blue));
     }
 };
 
