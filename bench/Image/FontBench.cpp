@@ -80,8 +80,8 @@ public:
                 FntGlyphDraw(*s_placed[i].glyph, coverages, m_font.glyphs, rect.buffer.width,
                              {rect.window.x0 - x, rect.window.y0, rect.window.x1 - x, rect.window.y1});
             }
-            FontConvert({levels, textures.lastSize.width, FntBandGetSlot(m_band, bands).at, 2}, &coverages, rect.buffer, 1,
-                        0, colors);
+            FontConvert({levels, textures.lastSize.width, FntBandGetSlot(m_band, bands).at, 2}, &coverages, rect.buffer,
+                        1, 0, colors);
         }
         FntGeoBuild(m_quads, {0, 0, 0}, {0, 0, 2000, 100}, 21, text, m_band, bands);
         Keep(m_texture[0]);
@@ -139,16 +139,17 @@ BENCH(FontLines)
 {
     Ours ours;
     FreeType rival;
-    CompareSpeed("lines of text as textures beside FreeType", 5,
-                 [&]
-                 {
-                     for (const std::string_view line : LINES)
-                         ours.Build(line);
-                 },
-                 [&]
-                 {
-                     for (const std::string_view line : LINES)
-                         rival.Render(line);
-                 });
+    CompareSpeed(
+        "lines of text as textures beside FreeType", 5,
+        [&]
+        {
+            for (const std::string_view line : LINES)
+                ours.Build(line);
+        },
+        [&]
+        {
+            for (const std::string_view line : LINES)
+                rival.Render(line);
+        });
     FntColorFlush(true);
 }

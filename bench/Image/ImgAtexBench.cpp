@@ -41,7 +41,9 @@ BENCH(ImgAtexDecode)
         // Both into memory that is there already.
         const ImgView image = {GrImageAlloc(IMG_DXT3, picture.size), nullptr, IMG_DXT3, picture.size, 1};
         CompareSpeed((std::string("decoding a texture beside inflating its blocks, ") + picture.name).c_str(), 3,
-                     [&] { ImgAtexDecode({texture.file.Data(), texture.file.Count()}, image, nullptr); },
+                     [&] {
+                         ImgAtexDecode({texture.file.Data(), texture.file.Count()}, image, nullptr);
+                     },
                      [&]
                      {
                          uLongf bytes = inflated.size();

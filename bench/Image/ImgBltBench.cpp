@@ -14,10 +14,11 @@ BENCH(ImgBlt)
     uint8_t* to[] = {reinterpret_cast<uint8_t*>(rgb.data())};
     const ImgView source = {from, nullptr, IMG_ARGB_8888, picture.size, 1};
     const ImgView packed = {to, nullptr, IMG_RGB_565, picture.size, 1};
-    CompareSpeed("ARGB 8888 to RGB 565 beside memcpy of the source", 1.0 / 3, [&] { ImgBltLevels(packed, source); },
-                 [&]
-                 {
-                     std::memcpy(copy.data(), argb.data(), argb.size() * 4);
-                     Keep(copy[0]);
-                 });
+    CompareSpeed(
+        "ARGB 8888 to RGB 565 beside memcpy of the source", 1.0 / 3, [&] { ImgBltLevels(packed, source); },
+        [&]
+        {
+            std::memcpy(copy.data(), argb.data(), argb.size() * 4);
+            Keep(copy[0]);
+        });
 }

@@ -61,8 +61,9 @@ TEST(ImgAdj, ChangesAllFormatsAlike)
             for (uint32_t shift = 0; shift < 24; shift += 8)
             {
                 const uint32_t wanted = isGrey ? ImgBltLuminance(argb.Argb()[i]) : argb.Argb()[i] >> shift & 0xFF;
-                misses += ImgAlphaOf(got[i]) ? std::abs(static_cast<int>(wanted) - static_cast<int>(got[i] >> shift & 0xFF))
-                                             : 0;
+                misses += ImgAlphaOf(got[i])
+                              ? std::abs(static_cast<int>(wanted) - static_cast<int>(got[i] >> shift & 0xFF))
+                              : 0;
             }
         EXPECT_LT(misses / static_cast<double>(3 * got.size()), 9) << "format " << format;
     }
@@ -82,7 +83,8 @@ TEST(ImgAdj, BuildsItsMatrices)
     EXPECT_EQ(apply(0x20306490, [](ImgAdjMatrix& m) { ImgAdjMatrixBrightnessContrast(m, 0.5f, 1); }), 0x20B0E4FFu);
     EXPECT_EQ(apply(0x20306490, [](ImgAdjMatrix& m) { ImgAdjMatrixBrightnessContrast(m, 0, 0); }), 0x20808080u);
     EXPECT_EQ(apply(0xFF306490, [](ImgAdjMatrix& m) { ImgAdjMatrixScale(m, 0, 1, 2); }), 0xFF606400u);
-    EXPECT_EQ(apply(0xFF306490, [](ImgAdjMatrix& m) { ImgAdjMatrixBrightnessContrastRgb(m, 0, 0, -1, 1); }), 0xFF006490u);
+    EXPECT_EQ(apply(0xFF306490, [](ImgAdjMatrix& m) { ImgAdjMatrixBrightnessContrastRgb(m, 0, 0, -1, 1); }),
+              0xFF006490u);
 
     const uint32_t grey = apply(0xFF306490, [](ImgAdjMatrix& m) { ImgAdjMatrixHueSaturationValue(m, 0, 0, 1); });
     for (uint32_t shift = 0; shift < 24; shift += 8)
@@ -134,8 +136,8 @@ TEST(ImgFlip, MirrorsEveryFormat)
                 const auto format = static_cast<ImgPixelFormat>(i);
                 if (format == IMG_DXTN)
                     continue;
-                SCOPED_TRACE(testing::Message() << "format " << i << ", " << size.width << " x " << size.height
-                                                << ", flags " << flags);
+                SCOPED_TRACE(testing::Message()
+                             << "format " << i << ", " << size.width << " x " << size.height << ", flags " << flags);
                 const bool horizontal = flags & 1, vertical = flags & 2;
                 const uint32_t levelCount = ImgCalcLevelCount(size);
                 TestImage image(format, size, levelCount), original(format, size, levelCount);
@@ -148,9 +150,8 @@ TEST(ImgFlip, MirrorsEveryFormat)
                 const auto before = ToArgb(original.view), after = ToArgb(image.view);
                 for (uint32_t y = 0; y < size.height && !recoded; ++y)
                     for (uint32_t x = 0; x < size.width; ++x)
-                        ASSERT_EQ(after[y * size.width + x],
-                                  before[(vertical ? size.height - 1 - y : y) * size.width +
-                                         (horizontal ? size.width - 1 - x : x)]);
+                        ASSERT_EQ(after[y * size.width + x], before[(vertical ? size.height - 1 - y : y) * size.width +
+                                                                    (horizontal ? size.width - 1 - x : x)]);
                 ImgFlipLevels(image.view, horizontal, vertical);
                 EXPECT_TRUE(recoded || image.Level() == original.Level());
                 EXPECT_TRUE(image.Level(levelCount - 1) == original.Level(levelCount - 1));

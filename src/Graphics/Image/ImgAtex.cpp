@@ -259,7 +259,8 @@ void DecodeSteps(Level& level, uint32_t flags, BitReader& bits)
 
 size_t CountOpen(const Level& level, uint8_t mark)
 {
-    return static_cast<size_t>(std::count_if(level.marks.begin(), level.marks.end(), [=](uint8_t m) { return !(m & mark); }));
+    return static_cast<size_t>(
+        std::count_if(level.marks.begin(), level.marks.end(), [=](uint8_t m) { return !(m & mark); }));
 }
 
 // Fills the parts that no step has made.

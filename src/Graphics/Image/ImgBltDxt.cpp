@@ -97,8 +97,21 @@ void ForGatheredBlocks(const ImgBltArea& area, Merge&& merge)
 template <ImgPixelFormat TO, ImgPixelFormat FROM>
 void EncodeLevel(const ImgBltArea& area)
 {
+    // Areas of one colour are common: a block like the one before it is copied.
+    ImgDxtPixels previous = {};
+    const uint8_t* previousBlock = nullptr;
     ForGatheredBlocks<TO, FROM>(area,
-                                [](uint8_t* block, ImgDxtPixels& pixels, uint32_t) { Encode<TO>(block, pixels); });
+                                [&](uint8_t* block, ImgDxtPixels& pixels, uint32_t)
+                                {
+                                    if (previousBlock && std::memcmp(pixels, previous, sizeof(pixels)) == 0)
+                                        std::memcpy(block, previousBlock, BlockBytes(TO));
+                                    else
+                                    {
+                                        std::memcpy(previous, pixels, sizeof(pixels));
+                                        Encode<TO>(block, pixels);
+                                    }
+                                    previousBlock = block;
+                                });
 }
 
 // Lays pixels over blocks. Pixels of a block that lie outside the image keep what they were.

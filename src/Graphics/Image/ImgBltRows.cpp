@@ -51,8 +51,9 @@ template <ImgPixelFormat TO, ImgPixelFormat FROM>
     using From = ImgPixel<FROM>;
     const To format(ImgPalettes{area.toPalette, area.toIndexMap});
     const From source(ImgPalettes{area.fromPalette});
-    ForPixels<To, From>(area, [&](uint8_t* to, const uint8_t* from) __attribute__((always_inline))
-                        { To::Store(to, format.Pack(source.Expand(From::Load(from)))); });
+    ForPixels<To, From>(
+        area, [&](uint8_t * to, const uint8_t* from)
+                  __attribute__((always_inline)) { To::Store(to, format.Pack(source.Expand(From::Load(from)))); });
 }
 
 // The same code for processors with wider vectors.

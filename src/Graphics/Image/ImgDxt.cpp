@@ -1,9 +1,10 @@
 #include "Graphics/Image/ImgDxt.h"
 
 #include "Base/Error/Check.h"
-#include "Graphics/Image/ImgChannel.h"
+#include "Graphics/Image/ImgPixel.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <cstring>
 
@@ -34,25 +35,30 @@ uint32_t MapColor(uint32_t argb, Change&& change)
 
 // ---- Colour: the encoder judges colours by luma and chroma --------------------------------------------------------
 //
-// All values are whole numbers below 2^24, so that floats hold them, their sums and their differences exactly.
+// All values are whole numbers below 2^24, so that floats hold them, their sums and their differences exactly. Four
+// pixels, or the four colours of a block, go through each step at once.
 
 using Float4 = float __attribute__((vector_size(16)));
+using Double4 = double __attribute__((vector_size(32)));
 using Int4 = int32_t __attribute__((vector_size(16)));
 
 constexpr float CHROMA_ZERO = 8388480;
 
-template <typename T>
-struct Ycc
+struct Rgb4
 {
-    T y, cb, cr;
+    Float4 red, green, blue;
 };
 
-template <typename T>
-Ycc<T> ImgDxtToYCbCr(T red, T green, T blue)
+struct Ycc4
 {
-    return {13992.0f * red + 47053.0f * green + 4748.0f * blue,
-            32897.0f * blue - 7540.0f * red - 25356.0f * green + CHROMA_ZERO,
-            32897.0f * red - 29881.0f * green - 3015.0f * blue + CHROMA_ZERO};
+    Float4 y2, cb, cr;     // luma counts twice, so it is kept doubled
+};
+
+Ycc4 ImgDxtToYCbCr(const Rgb4& c)
+{
+    const Float4 y = 13992.0f * c.red + 47053.0f * c.green + 4748.0f * c.blue;
+    return {y + y, 32897.0f * c.blue - 7540.0f * c.red - 25356.0f * c.green + CHROMA_ZERO,
+            32897.0f * c.red - 29881.0f * c.green - 3015.0f * c.blue + CHROMA_ZERO};
 }
 
 struct Rgb
@@ -60,12 +66,11 @@ struct Rgb
     int32_t red, green, blue;
 };
 
-Rgb ImgDxtFromYCbCr(const Ycc<int64_t>& c)
+Rgb ImgDxtFromYCbCr(int64_t y, int64_t cb, int64_t cr)
 {
     const auto channel = [](int64_t sum) { return static_cast<int32_t>(std::clamp<int64_t>(sum >> 32, 0, 255)); };
-    return {channel((c.y - 13209184) * 65536 + 103197 * c.cr),
-            channel((c.y + 5498944) * 65536 - 12272 * c.cb - 30688 * c.cr),
-            channel((c.y - 15566416) * 65536 + 121613 * c.cb)};
+    return {channel((y - 13209184) * 65536 + 103197 * cr), channel((y + 5498944) * 65536 - 12272 * cb - 30688 * cr),
+            channel((y - 15566416) * 65536 + 121613 * cb)};
 }
 
 constexpr uint32_t Pack565(uint32_t red5, uint32_t green6, uint32_t blue5)
@@ -73,33 +78,41 @@ constexpr uint32_t Pack565(uint32_t red5, uint32_t green6, uint32_t blue5)
     return red5 << 11 | green6 << 5 | blue5;
 }
 
-constexpr uint32_t Widen565(uint32_t color)
+// The four values of a channel that two ends give, with four colours or with three.
+inline Float4 MixChannel(uint32_t end0, uint32_t end1, bool fourColor)
 {
-    return ImgBltExpandBits<5, 8>(color >> 11) << 16 | ImgBltExpandBits<6, 8>(color >> 5 & 63) << 8 |
-           ImgBltExpandBits<5, 8>(color & 31);
+    constexpr Float4 THIRDS0 = {3, 0, 2, 1}, THIRDS1 = {0, 3, 1, 2};
+    constexpr Float4 HALVES0 = {2, 0, 1, 1}, HALVES1 = {0, 2, 1, 1};
+    const auto e0 = static_cast<float>(end0), e1 = static_cast<float>(end1);
+    // The half more keeps the product of a third from falling below the whole number that it stands for.
+    const Float4 mixed =
+        fourColor ? (THIRDS0 * e0 + THIRDS1 * e1 + 1.5f) * (1.0f / 3) : (HALVES0 * e0 + HALVES1 * e1 + 1) * 0.5f;
+    return __builtin_convertvector(__builtin_convertvector(mixed, Int4), Float4);
 }
 
-// The four colours of a part, without alpha. Sums of all three channels are formed at once, 10 bits for each.
-void MixColors(uint32_t (&palette)[4], uint32_t color0, uint32_t color1)
+inline Rgb4 MixColors(uint32_t color0, uint32_t color1)
 {
-    palette[0] = Widen565(color0);
-    palette[1] = Widen565(color1);
-    const auto mix = [&](uint32_t weight0, uint32_t weight1)
-    {
-        const uint32_t divisor = weight0 + weight1;
-        uint32_t mixed = 0;
-        for (uint32_t shift = 0; shift < 24; shift += 8)
-            mixed |= ((palette[0] >> shift & 0xFF) * weight0 + (palette[1] >> shift & 0xFF) * weight1 + 1) / divisor
-                     << shift;
-        return mixed;
-    };
-    if (color0 > color1)
-    {
-        palette[2] = mix(2, 1);
-        palette[3] = mix(1, 2);
-    }
-    else
-        palette[2] = palette[3] = mix(1, 1);
+    const bool fourColor = color0 > color1;
+    return {MixChannel(ImgBltExpandBits<5, 8>(color0 >> 11), ImgBltExpandBits<5, 8>(color1 >> 11), fourColor),
+            MixChannel(ImgBltExpandBits<6, 8>(color0 >> 5 & 63), ImgBltExpandBits<6, 8>(color1 >> 5 & 63), fourColor),
+            MixChannel(ImgBltExpandBits<5, 8>(color0 & 31), ImgBltExpandBits<5, 8>(color1 & 31), fourColor)};
+}
+
+inline Float4 Magnitude(Float4 value)
+{
+    return reinterpret_cast<Float4>(reinterpret_cast<Int4>(value) & 0x7FFFFFFF);
+}
+
+inline Float4 Distance(const Ycc4& points, const Ycc4& palette, uint32_t entry)
+{
+    return Magnitude(points.y2 - palette.y2[entry]) + Magnitude(points.cb - palette.cb[entry]) +
+           Magnitude(points.cr - palette.cr[entry]);
+}
+
+template <typename Vector>
+auto SumOf(Vector v)
+{
+    return (v[0] + v[1]) + (v[2] + v[3]);
 }
 
 // Finds the two colours and the indices of one block: a first guess along the axis on which the pixels differ most,
@@ -127,99 +140,110 @@ private:
 
     Ends FitEndpoints() const;
     bool Nudge(Ends& ends, uint32_t move) const;
-    void SetPalette(Ends ends);
-    int32_t MeasureError();
-    void Keep(Ends ends);
+    int32_t MeasureError(const Ycc4& palette);
+    void Keep(Ends ends, const Rgb4& colors, const Ycc4& palette);
 
     static constexpr uint32_t MOVES = 6;     // blue, green and red of both colours
     static constexpr uint32_t GROUPS = IMG_DXT_PIXELS / 4;
 
-    uint32_t m_pixels[IMG_DXT_PIXELS];
-    Ycc<Float4> m_points[GROUPS];
-    Float4 m_counts[GROUPS];     // 1 for pixels that count, 0 for transparent ones
+    Ycc4 m_points[GROUPS];
+    Int4 m_counts[GROUPS];     // all bits set for pixels that count, none for transparent ones
     uint32_t m_count = 0;
-
-    uint32_t m_palette[4];
-    Ycc<Float4> m_palettePoints;
+    float m_sums[3] = {};     // blue, green and red of the pixels that count
     Float4 m_distances[GROUPS];
 
     Ends m_best{};
     uint32_t m_indices = 0;
-    int32_t m_misses[3]{};     // what the best result lacks of blue, green and red
+    float m_misses[3] = {};     // what the best result lacks of blue, green and red
 };
 
 ColorSearch::ColorSearch(const ImgDxtPixels& pixels, uint32_t alphaThreshold)
 {
+    Int4 count = {};
+    Rgb4 sums = {};
     for (uint32_t group = 0; group < GROUPS; ++group)
     {
         Int4 argb;
         std::memcpy(&argb, &pixels[4 * group], sizeof(argb));
-        std::memcpy(&m_pixels[4 * group], &argb, sizeof(argb));
-        const Int4 alpha = argb >> 24 & 0xFF;
-        const Int4 counts = -(alpha >= static_cast<int32_t>(alphaThreshold));
-        m_counts[group] = __builtin_convertvector(counts, Float4);
-        m_points[group] = ImgDxtToYCbCr(__builtin_convertvector(argb >> 16 & 0xFF, Float4),
-                                        __builtin_convertvector(argb >> 8 & 0xFF, Float4),
-                                        __builtin_convertvector(argb & 0xFF, Float4));
-        m_count += static_cast<uint32_t>(counts[0] + counts[1] + counts[2] + counts[3]);
+        m_counts[group] = (argb >> 24 & 0xFF) >= static_cast<int32_t>(alphaThreshold);
+        count -= m_counts[group];
+        const auto channel = [&](int shift) { return __builtin_convertvector(argb >> shift & 0xFF, Float4); };
+        const auto counted = [&](int shift)
+        { return __builtin_convertvector(argb >> shift & 0xFF & m_counts[group], Float4); };
+        m_points[group] = ImgDxtToYCbCr({channel(16), channel(8), channel(0)});
+        sums.blue += counted(0);
+        sums.green += counted(8);
+        sums.red += counted(16);
     }
+    m_count = static_cast<uint32_t>(SumOf(count));
+    m_sums[0] = SumOf(sums.blue);
+    m_sums[1] = SumOf(sums.green);
+    m_sums[2] = SumOf(sums.red);
 }
 
 ColorSearch::Ends ColorSearch::FitEndpoints() const
 {
-    // Pixels in one list, without those that don't count.
-    float values[3][IMG_DXT_PIXELS];
-    uint32_t count = 0;
-    for (uint32_t i = 0; i < IMG_DXT_PIXELS; ++i)
-    {
-        values[0][count] = m_points[i / 4].y[i % 4];
-        values[1][count] = m_points[i / 4].cb[i % 4];
-        values[2][count] = m_points[i / 4].cr[i % 4];
-        count += m_counts[i / 4][i % 4] != 0;
-    }
+    constexpr float FAR = 1e9f;
+    const auto component = [&](uint32_t c, uint32_t group) {
+        return c == 0 ? m_points[group].y2 * 0.5f : c == 1 ? m_points[group].cb : m_points[group].cr;
+    };
 
     float low[3], high[3];
     for (uint32_t c = 0; c < 3; ++c)
     {
-        const auto [least, most] = std::minmax_element(values[c], values[c] + count);
-        low[c] = *least;
-        high[c] = *most;
+        Float4 least = Float4{} + FAR, most = Float4{} - FAR;
+        for (uint32_t group = 0; group < GROUPS; ++group)
+        {
+            const Float4 value = component(c, group);
+            const Float4 forLeast = m_counts[group] ? value : Float4{} + FAR;
+            const Float4 forMost = m_counts[group] ? value : Float4{} - FAR;
+            least = forLeast < least ? forLeast : least;
+            most = most < forMost ? forMost : most;
+        }
+        low[c] = std::min(std::min(least[0], least[1]), std::min(least[2], least[3]));
+        high[c] = std::max(std::max(most[0], most[1]), std::max(most[2], most[3]));
     }
     const float extents[3] = {2 * (high[0] - low[0]), high[1] - low[1], high[2] - low[2]};
     const auto axis = static_cast<uint32_t>(std::max_element(extents, extents + 3) - extents);
 
     // A line through the other two components, by least squares against the axis.
-    double mean = 0;
-    for (uint32_t i = 0; i < count; ++i)
-        mean += values[axis][i];
-    mean /= count;
-    double spread = 0, products[3] = {}, sums[3] = {};
-    for (uint32_t i = 0; i < count; ++i)
+    Double4 values[3][GROUPS];
+    double means[3];
+    for (uint32_t c = 0; c < 3; ++c)
     {
-        const double x = values[axis][i] - mean;
+        Double4 sum = {};
+        for (uint32_t group = 0; group < GROUPS; ++group)
+        {
+            const Float4 value = component(c, group);
+            values[c][group] = __builtin_convertvector(m_counts[group] ? value : Float4{}, Double4);
+            sum += values[c][group];
+        }
+        means[c] = SumOf(sum) / m_count;
+    }
+    Double4 spread = {}, products[3] = {};
+    for (uint32_t group = 0; group < GROUPS; ++group)
+    {
+        const Double4 counted = __builtin_convertvector(-m_counts[group], Double4);
+        const Double4 x = (values[axis][group] - means[axis]) * counted;
         spread += x * x;
         for (uint32_t c = 0; c < 3; ++c)
-        {
-            products[c] += x * values[c][i];
-            sums[c] += values[c][i];
-        }
+            products[c] += x * values[c][group];
     }
 
     int64_t ends[2][3];
     for (uint32_t c = 0; c < 3; ++c)
     {
-        double slope = spread < 1 ? 0 : products[c] / spread;
+        double slope = SumOf(spread) < 1 ? 0 : SumOf(products[c]) / SumOf(spread);
         if (std::fabs(slope) > 100)
             slope = 0;
-        const double intercept = sums[c] / count - slope * mean;
         const auto at = [&](double x)
-        { return static_cast<int64_t>(std::clamp(intercept + slope * x, 0.0, 4294967295.0)); };
+        { return static_cast<int64_t>(std::clamp(means[c] + slope * (x - means[axis]), 0.0, 4294967295.0)); };
         ends[0][c] = c == axis ? static_cast<int64_t>(low[c]) : at(low[axis]);
         ends[1][c] = c == axis ? static_cast<int64_t>(high[c]) : at(high[axis]);
     }
 
-    const Rgb first = ImgDxtFromYCbCr({ends[0][0], ends[0][1], ends[0][2]});
-    const Rgb last = ImgDxtFromYCbCr({ends[1][0], ends[1][1], ends[1][2]});
+    const Rgb first = ImgDxtFromYCbCr(ends[0][0], ends[0][1], ends[0][2]);
+    const Rgb last = ImgDxtFromYCbCr(ends[1][0], ends[1][1], ends[1][2]);
     Ends result = {Pack565(first.red * 31 / 255, first.green * 63 / 255, first.blue * 31 / 255),
                    Pack565((last.red * 31 + 254) / 255, (last.green * 63 + 254) / 255, (last.blue * 31 + 254) / 255)};
     if (result.color0 == result.color1)
@@ -232,74 +256,51 @@ ColorSearch::Ends ColorSearch::FitEndpoints() const
     return InOrder(result);
 }
 
-void ColorSearch::SetPalette(Ends ends)
-{
-    MixColors(m_palette, ends.color0, ends.color1);
-    Int4 colors;
-    std::memcpy(&colors, m_palette, sizeof(colors));
-    m_palettePoints = ImgDxtToYCbCr(__builtin_convertvector(colors >> 16, Float4),
-                                    __builtin_convertvector(colors >> 8 & 0xFF, Float4),
-                                    __builtin_convertvector(colors & 0xFF, Float4));
-}
-
-inline Float4 Magnitude(Float4 value)
-{
-    return reinterpret_cast<Float4>(reinterpret_cast<Int4>(value) & 0x7FFFFFFF);
-}
-
-inline Float4 Distance(const Ycc<Float4>& points, const Ycc<Float4>& palette, uint32_t entry)
-{
-    const Float4 luma = Magnitude(points.y - palette.y[entry]);
-    return luma + luma + Magnitude(points.cb - palette.cb[entry]) + Magnitude(points.cr - palette.cr[entry]);
-}
-
 // The pixels' distances from their nearest colours, in all.
-int32_t ColorSearch::MeasureError()
+int32_t ColorSearch::MeasureError(const Ycc4& palette)
 {
     Int4 sum = {};
     for (uint32_t group = 0; group < GROUPS; ++group)
     {
-        const Ycc<Float4>& points = m_points[group];
-        Float4 least = Distance(points, m_palettePoints, 0);
         // In blocks with transparent pixels the fourth colour equals the third.
+        Float4 least = Distance(m_points[group], palette, 0);
         for (uint32_t entry = 1; entry < 4; ++entry)
         {
-            const Float4 distance = Distance(points, m_palettePoints, entry);
+            const Float4 distance = Distance(m_points[group], palette, entry);
             least = distance < least ? distance : least;
         }
         m_distances[group] = least;
-        sum += __builtin_convertvector(least * m_counts[group], Int4);
+        sum += __builtin_convertvector(least, Int4) & m_counts[group];
     }
-    return sum[0] + sum[1] + sum[2] + sum[3];
+    return SumOf(sum);
 }
 
 // Takes the colours just measured as the result, with the index of each pixel's nearest colour.
-void ColorSearch::Keep(Ends ends)
+void ColorSearch::Keep(Ends ends, const Rgb4& colors, const Ycc4& palette)
 {
-    m_best = ends;
-    m_indices = 0;
-    m_misses[0] = m_misses[1] = m_misses[2] = 0;
+    // The indices of a group lie in one byte, which each pixel's lane fills a part of.
+    constexpr Int4 LOW_BITS = {0x01, 0x04, 0x10, 0x40}, HIGH_BITS = {0x02, 0x08, 0x20, 0x80};
+    Int4 parts = {};
     for (uint32_t group = 0; group < GROUPS; ++group)
     {
-        Int4 index = {3, 3, 3, 3};
-        for (uint32_t entry = 3; entry-- > 0;)
-        {
-            const Int4 nearest = Distance(m_points[group], m_palettePoints, entry) == m_distances[group];
-            index = nearest ? Int4{} + static_cast<int32_t>(entry) : index;
-        }
-        for (uint32_t i = 0; i < 4; ++i)
-        {
-            const bool counts = m_counts[group][i] != 0;
-            const auto entry = static_cast<uint32_t>(counts ? index[i] : 3);
-            m_indices |= entry << (8 * group + 2 * i);
-            if (!counts)
-                continue;
-            const uint32_t pixel = m_pixels[4 * group + i], color = m_palette[entry];
-            m_misses[0] += static_cast<int32_t>(ImgBlueOf(pixel) - ImgBlueOf(color));
-            m_misses[1] += static_cast<int32_t>(ImgGreenOf(pixel) - ImgGreenOf(color));
-            m_misses[2] += static_cast<int32_t>(ImgRedOf(pixel) - ImgRedOf(color));
-        }
+        const auto isNearest = [&](uint32_t entry)
+        { return Distance(m_points[group], palette, entry) == m_distances[group]; };
+        const Int4 is0 = isNearest(0), is1 = isNearest(1) & ~is0, is2 = isNearest(2) & ~is0 & ~is1;
+        const Int4 index = (LOW_BITS & ~(is0 | is2)) | (HIGH_BITS & ~(is0 | is1));
+        parts |= (index | (~m_counts[group] & (LOW_BITS | HIGH_BITS))) << static_cast<int>(8 * group);
     }
+    m_best = ends;
+    m_indices = static_cast<uint32_t>((parts[0] | parts[1]) | (parts[2] | parts[3]));
+
+    // How many pixels have each colour tells what they miss. Index 3 is that of transparent pixels where there are any.
+    const uint32_t low = m_indices & 0x55555555, high = m_indices >> 1 & 0x55555555;
+    const auto ones = static_cast<float>(std::popcount(low & ~high)),
+               twos = static_cast<float>(std::popcount(high & ~low));
+    const float threes = m_count < IMG_DXT_PIXELS ? 0 : static_cast<float>(std::popcount(low & high));
+    const Float4 uses = {static_cast<float>(m_count) - ones - twos - threes, ones, twos, threes};
+    m_misses[0] = m_sums[0] - SumOf(uses * colors.blue);
+    m_misses[1] = m_sums[1] - SumOf(uses * colors.green);
+    m_misses[2] = m_sums[2] - SumOf(uses * colors.red);
 }
 
 // Moves one channel of one colour of the best result a step toward what the pixels lack. False after the last move.
@@ -326,12 +327,13 @@ ImgDxtColorPart ColorSearch::Run()
     Ends ends = FitEndpoints();
     do
     {
-        SetPalette(ends);
-        const int32_t error = MeasureError();
+        const Rgb4 colors = MixColors(ends.color0, ends.color1);
+        const Ycc4 palette = ImgDxtToYCbCr(colors);
+        const int32_t error = MeasureError(palette);
         if (error < least)
         {
             least = error;
-            Keep(ends);
+            Keep(ends, colors, palette);
             if (error < goodEnough)
                 break;
             if (move)
@@ -360,7 +362,25 @@ void Store(uint8_t* bytes, const Part& part)
 
 void ImgBltDxtColorPalette(uint32_t (&palette)[4], ImgDxtColorPart part, bool hasAlphaPart)
 {
-    MixColors(palette, part.color0, part.color1);
+    const uint32_t color0 = ImgPixel<IMG_RGB_565>::Expand(part.color0) & 0xFFFFFF;
+    const uint32_t color1 = ImgPixel<IMG_RGB_565>::Expand(part.color1) & 0xFFFFFF;
+    const auto mix = [&](uint32_t weight0, uint32_t weight1)
+    {
+        uint32_t mixed = 0;
+        for (uint32_t shift = 0; shift < 24; shift += 8)
+            mixed |= ((color0 >> shift & 0xFF) * weight0 + (color1 >> shift & 0xFF) * weight1 + 1) / (weight0 + weight1)
+                     << shift;
+        return mixed;
+    };
+    palette[0] = color0;
+    palette[1] = color1;
+    if (part.IsFourColor())
+    {
+        palette[2] = mix(2, 1);
+        palette[3] = mix(1, 2);
+    }
+    else
+        palette[2] = palette[3] = mix(1, 1);
     if (hasAlphaPart)
         return;
     for (uint32_t entry = 0; entry < 3; ++entry)

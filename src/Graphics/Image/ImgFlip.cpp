@@ -15,8 +15,8 @@ namespace
 enum Kind : uint32_t
 {
     COLOR_BLOCKS = 0,
-    ALPHA4_BLOCKS = 1, // alpha of 4 bits, then colour
-    ALPHA8_BLOCKS = 2, // interpolated alpha, then colour
+    ALPHA4_BLOCKS = 1,     // alpha of 4 bits, then colour
+    ALPHA8_BLOCKS = 2,     // interpolated alpha, then colour
     ALPHA_ONLY_BLOCKS = 3
 };
 
@@ -175,8 +175,8 @@ void ImgFlipLevels(const ImgView& image, bool horizontal, bool vertical)
     {
         const ImgSize size = ImgLevelSize(image.size, level);
         const bool isOneBlock = size.width <= block.width && size.height <= block.height;
-        const bool endsWithBlock = (!horizontal || size.width % block.width == 0) &&
-                                   (!vertical || size.height % block.height == 0);
+        const bool endsWithBlock =
+            (!horizontal || size.width % block.width == 0) && (!vertical || size.height % block.height == 0);
         if (isOneBlock || endsWithBlock)
             flipper->flip(image.levels[level], size);
         else

@@ -5,13 +5,14 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
+#include <numeric>
 #include <vector>
 
 namespace
 {
 using Float4 = float __attribute__((vector_size(16)));
 using Int4 = int32_t __attribute__((vector_size(16)));
+using UInt4 = uint32_t __attribute__((vector_size(16)));
 
 constexpr uint32_t TAPS = 4;
 
@@ -45,26 +46,45 @@ std::vector<Taps> MakeTaps(uint32_t toSide, uint32_t fromSide, float k)
     return all;
 }
 
-// The sums of a pixel: blue, green, red, alpha, once as they are and once multiplied by alpha.
-struct Sums
+// A pixel's blue, green, red and alpha, or sums of them. With alpha, they are there twice: the second time multiplied
+// by it. Without, every pixel is opaque and the second half isn't needed.
+template <bool HAS_ALPHA>
+struct Sums;
+
+template <>
+struct Sums<false>
+{
+    Float4 plain;
+
+    // Takes the channels where they lie in the word, and brings them down by exact factors.
+    static Sums Of(uint32_t argb)
+    {
+        constexpr UInt4 BLUE = {0xFF, 0, 0, 0}, OTHERS = {0, 0xFF, 0xFF00, 0xFF0000};
+        constexpr Float4 FACTORS = {1, 1, 1.0f / 0x100, 1.0f / 0x10000};
+        const UInt4 word = UInt4{} + argb;
+        const UInt4 channels = (word & BLUE) | (word >> 8 & OTHERS);
+        return {__builtin_convertvector(reinterpret_cast<const Int4&>(channels), Float4) * FACTORS};
+    }
+    void Add(const Sums& other, float weight) { plain += other.plain * weight; }
+};
+
+template <>
+struct Sums<true>
 {
     Float4 plain;
     Float4 weighted;
 
+    static Sums Of(uint32_t argb)
+    {
+        const Float4 plain = Sums<false>::Of(argb).plain;
+        return {plain, plain * plain[3]};
+    }
     void Add(const Sums& other, float weight)
     {
         plain += other.plain * weight;
         weighted += other.weighted * weight;
     }
 };
-
-Sums Widen(uint32_t argb)
-{
-    const Int4 channels = {static_cast<int32_t>(ImgBlueOf(argb)), static_cast<int32_t>(ImgGreenOf(argb)),
-                           static_cast<int32_t>(ImgRedOf(argb)), static_cast<int32_t>(ImgAlphaOf(argb))};
-    const Float4 plain = __builtin_convertvector(channels, Float4);
-    return {plain, plain * plain[3]};
-}
 
 // To whole numbers from 0 to 255, halves to the even one.
 Int4 RoundToBytes(Float4 value)
@@ -75,25 +95,25 @@ Int4 RoundToBytes(Float4 value)
     return __builtin_convertvector((value + ROUNDER) - ROUNDER, Int4);
 }
 
-uint32_t Narrow(const Sums& sums)
+template <bool HAS_ALPHA>
+uint32_t Narrow(const Sums<HAS_ALPHA>& sums)
 {
     Int4 bytes = RoundToBytes(sums.plain);
     const int32_t alpha = bytes[3];
-    if (alpha != 0 && alpha != 255)
-        bytes = RoundToBytes(sums.weighted / sums.plain[3]);
+    if constexpr (HAS_ALPHA)
+        if (alpha != 0 && alpha != 255)
+            bytes = RoundToBytes(sums.weighted / sums.plain[3]);
     return ImgArgb(static_cast<uint32_t>(alpha), static_cast<uint32_t>(bytes[2]), static_cast<uint32_t>(bytes[1]),
                    static_cast<uint32_t>(bytes[0]));
 }
-}
 
 // Each destination row first gathers its four source rows into one row of sums, then takes its pixels from there.
-void ImgScaleArgb(uint32_t* to, ImgSize toSize, const uint32_t* from, ImgSize fromSize, float sharpness)
+template <bool HAS_ALPHA>
+void Scale(uint32_t* to, ImgSize toSize, const uint32_t* from, ImgSize fromSize, float sharpness)
 {
-    if (!ED_CHECK(toSize.width && toSize.height && fromSize.width && fromSize.height))
-        return;
     const std::vector<Taps> rows = MakeTaps(toSize.height, fromSize.height, sharpness);
     const std::vector<Taps> columns = MakeTaps(toSize.width, fromSize.width, sharpness);
-    std::vector<Sums> gathered(fromSize.width);
+    std::vector<Sums<HAS_ALPHA>> gathered(fromSize.width);
     for (const Taps& row : rows)
     {
         const uint32_t* source[TAPS];
@@ -101,17 +121,30 @@ void ImgScaleArgb(uint32_t* to, ImgSize toSize, const uint32_t* from, ImgSize fr
             source[tap] = from + size_t{row.at[tap]} * fromSize.width;
         for (uint32_t x = 0; x < fromSize.width; ++x)
         {
-            Sums sums = {};
+            Sums<HAS_ALPHA> sums = {};
             for (uint32_t tap = 0; tap < TAPS; ++tap)
-                sums.Add(Widen(source[tap][x]), row.weights[tap]);
+                sums.Add(Sums<HAS_ALPHA>::Of(source[tap][x]), row.weights[tap]);
             gathered[x] = sums;
         }
         for (const Taps& column : columns)
         {
-            Sums sums = {};
+            Sums<HAS_ALPHA> sums = {};
             for (uint32_t tap = 0; tap < TAPS; ++tap)
                 sums.Add(gathered[column.at[tap]], column.weights[tap]);
             *to++ = Narrow(sums);
         }
     }
+}
+}
+
+void ImgScaleArgb(uint32_t* to, ImgSize toSize, const uint32_t* from, ImgSize fromSize, float sharpness)
+{
+    if (!ED_CHECK(toSize.width && toSize.height && fromSize.width && fromSize.height))
+        return;
+    const uint32_t* end = from + size_t{fromSize.width} * fromSize.height;
+    const uint32_t common = std::accumulate(from, end, ~0u, [](uint32_t a, uint32_t b) { return a & b; });
+    if (ImgAlphaOf(common) == 255)
+        Scale<false>(to, toSize, from, fromSize, sharpness);
+    else
+        Scale<true>(to, toSize, from, fromSize, sharpness);
 }

@@ -14,7 +14,8 @@ uint32_t StretchAlpha(uint32_t argb)
 {
     const uint32_t alpha = ImgAlphaOf(argb);
     const bool isUpper = alpha >= 128;
-    const uint32_t stretched = HALF == IMG_UNPACK_LOWER ? (isUpper ? 255 : 2 * alpha) : (isUpper ? 2 * (alpha - 128) : 0);
+    const uint32_t stretched =
+        HALF == IMG_UNPACK_LOWER ? (isUpper ? 255 : 2 * alpha) : (isUpper ? 2 * (alpha - 128) : 0);
     return stretched << 24 | (argb & 0xFFFFFF);
 }
 

@@ -5,8 +5,8 @@
 
 enum ImgUnpackHalf : uint32_t
 {
-    IMG_UNPACK_UPPER = 0, // below it alpha becomes 0
-    IMG_UNPACK_LOWER = 1  // above it alpha becomes 255
+    IMG_UNPACK_UPPER = 0,     // below it alpha becomes 0
+    IMG_UNPACK_LOWER = 1      // above it alpha becomes 255
 };
 
 // For ARGB 8888 and DXT5 only.

@@ -131,23 +131,27 @@ void FntGlyphDraw(const FntGlyph& glyph, uint8_t* to, FntBytes data, uint32_t pi
     if (left >= right || first >= last)
         return;
 
-    FntRleSkip(reader, static_cast<uint32_t>((first - top) * width + left));
-    to += static_cast<ptrdiff_t>(first - window.y0) * pitch + (left - window.x0);
-    for (int32_t row = first; row < last; ++row, to += pitch)
-    {
-        for (int32_t column = 0; column < right - left;)
+    // Runs go on from row to row.
+    FntRleSkip(reader, static_cast<uint32_t>((first - top) * width));
+    to += static_cast<ptrdiff_t>(first - window.y0) * pitch;
+    uint8_t coverage;
+    uint32_t length;
+    for (int32_t x = 0, y = first; FntRleReadRun(reader, coverage, length);)
+        for (auto rest = static_cast<int32_t>(length); rest > 0;)
         {
-            const uint32_t count = std::min(static_cast<uint32_t>(right - left - column), reader.run);
-            const uint8_t coverage = reader.coverage;
-            if (!count)
+            const int32_t end = std::min(x + rest, width);
+            if (coverage)
+                for (int32_t column = std::max(x, left); column < std::min(end, right); ++column)
+                    to[column - window.x0] = std::max(to[column - window.x0], coverage);
+            rest -= end - x;
+            x = end;
+            if (x < width)
+                continue;
+            x = 0;
+            to += pitch;
+            if (++y == last)
                 return;
-            for (uint32_t i = 0; coverage && i < count; ++i)
-                to[column + static_cast<int32_t>(i)] = std::max(to[column + static_cast<int32_t>(i)], coverage);
-            FntRleSkip(reader, count);
-            column += static_cast<int32_t>(count);
         }
-        FntRleSkip(reader, static_cast<uint32_t>(width - (right - left)));
-    }
 }
 
 void FntGlyphSetProfile(FntGlyph& glyph, FntBytes data, ImgSize cell, uint32_t threshold, bool isShaped)
