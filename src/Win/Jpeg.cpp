@@ -50,6 +50,9 @@ bool PlatJpegEncode(const uint8_t* pixels, uint32_t width, uint32_t height, size
     info.in_color_space = JCS_EXT_BGRX;
     jpeg_set_defaults(&info);
     jpeg_set_quality(&info, quality, TRUE);
+    // Colours as fine as brightness: texts on screenshots stay readable.
+    info.comp_info[0].h_samp_factor = 1;
+    info.comp_info[0].v_samp_factor = 1;
     jpeg_start_compress(&info, TRUE);
     while (info.next_scanline < height)
     {

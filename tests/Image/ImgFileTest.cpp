@@ -112,7 +112,7 @@ TEST_F(Exchange, OurFilesAreReadElsewhere)
         {"bmp", {IMG_RGB_565, IMG_RGB_555}, 1},
         {"rle", {IMG_P_8}},
         {"tga", {IMG_ARGB_8888, IMG_RGB_888, IMG_L_8, IMG_P_8}},
-        {"tga", {IMG_RGB_555}, 1},
+        {"tga", {IMG_RGB_555, IMG_ARGB_1555}, 1},
         {"psd", {IMG_ARGB_8888, IMG_RGB_888, IMG_L_8}},     // indexed ones it can't read, not even its own
         {"pcx", {IMG_RGB_888, IMG_L_8, IMG_P_8}},
         {"dcx", {IMG_RGB_888}},
@@ -218,7 +218,7 @@ TEST_F(Exchange, JpegKeepsAPhotographNearlyAsItIs)
         for (uint32_t shift = 0; shift < 24; shift += 8)
             squares += std::pow(
                 static_cast<double>(got[i] >> shift & 0xFF) - static_cast<double>(photo.Argb()[i] >> shift & 0xFF), 2);
-    EXPECT_GT(10 * std::log10(255 * 255 * 3 * static_cast<double>(got.size()) / squares), 30);
+    EXPECT_GT(10 * std::log10(255 * 255 * 3 * static_cast<double>(got.size()) / squares), 35);
 
     Array<uint8_t> out;
     photo.view.format = IMG_ARGB_8888;

@@ -1,6 +1,7 @@
 #include "Graphics/Image/GrImage.h"
 
 #include "Base/Error/Check.h"
+#include "Base/rtl/File.h"
 #include "Base/rtl/Mem.h"
 #include "Graphics/Image/ImgAtex.h"
 #include "Graphics/Image/ImgPal.h"
@@ -219,10 +220,17 @@ bool GrImageDecode(std::span<const uint8_t> bytes, ImgView& image, GrImageWant w
     return true;
 }
 
-bool GrImageLoadFile(const char16_t*, ImgView&, GrImageWant)
+bool GrImageLoadFile(const char16_t* fileName, ImgView& image, GrImageWant want)
 {
-    ED_NOT_IMPLEMENTED();
-    return false;
+    image = {};
+    const HFile file = FileOpen(fileName, FILE_ACCESS_READ);
+    if (!file)
+        return false;
+    const std::span<const uint8_t> bytes = FileRead(file);
+    const bool isRead = GrImageDecode(bytes, image, want);
+    FileFreeData(file, bytes.data());
+    HandleClose(file);
+    return isRead;
 }
 
 bool GrImageLoadDds(std::span<const uint8_t> bytes, ImgCube& cube)
@@ -267,8 +275,15 @@ bool GrImageEncode(Array<uint8_t>& out, const char16_t* fileName, const ImgView&
     return write(part, out);
 }
 
-bool GrImageSaveFile(const char16_t*, const ImgView&, uint32_t)
+bool GrImageSaveFile(const char16_t* fileName, const ImgView& image, uint32_t levelLimit)
 {
-    ED_NOT_IMPLEMENTED();
-    return false;
+    Array<uint8_t> bytes;
+    if (!GrImageEncode(bytes, fileName, image, levelLimit))
+        return false;
+    const HFile file = FileOpen(fileName, FILE_ACCESS_WRITE);
+    if (!file)
+        return false;
+    const bool isWritten = FileWrite(file, bytes.Data(), bytes.Count());
+    HandleClose(file);
+    return isWritten;
 }

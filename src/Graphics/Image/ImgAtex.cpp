@@ -543,7 +543,7 @@ bool ImgAtexProbe(ImgFileBytes file, ImgView& image)
     image.format = static_cast<ImgPixelFormat>(IMG_DXT1 + (code - FORMAT_CODES));
     image.size = {fields.U16(8), fields.U16(10)};
     image.levelCount = 0;
-    if (!ImgCheckSize(image.format, image.size, file.size()))
+    if (!ImgCheckSize(image.format, image.size, file.size(), IMG_ATEX_RATIO))
         return false;
 
     for (size_t at = HEADER_BYTES; at < file.size() && image.levelCount < LevelLimit(image.size); ++image.levelCount)

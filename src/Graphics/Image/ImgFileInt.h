@@ -43,9 +43,14 @@ inline ImgFileBytes ImgFilePart(ImgFileBytes file, size_t from, size_t to = SIZE
     return from < end ? file.subspan(from, end - from) : ImgFileBytes();
 }
 
+// How many bytes of an image one byte of a file can stand for, at the most. Runs of pixels reach 128; textures of one
+// colour and one alpha take 7 bits for 288 bytes.
+constexpr uint64_t IMG_FILE_RATIO = 128;
+constexpr uint64_t IMG_ATEX_RATIO = 512;
+
 // Whether a file of so many bytes may hold an image of this size: not empty, not too large for the client, and not
-// larger than the best compression of any kind of file could make it.
-bool ImgCheckSize(ImgPixelFormat format, ImgSize size, size_t fileBytes);
+// larger than the kind of file allows.
+bool ImgCheckSize(ImgPixelFormat format, ImgSize size, size_t fileBytes, uint64_t ratio = IMG_FILE_RATIO);
 
 // Appends a file's header and answers where it starts; it is filled through ImgFilePut.
 inline uint8_t* ImgFileAppend(Array<uint8_t>& out, size_t bytes)
