@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <mutex>
 
 namespace
@@ -64,5 +65,6 @@ int main(int argc, char** argv)
 {
     testing::InitGoogleTest(&argc, argv);
     EdSetAssertHandler(RecordFailedCheck);
+    setenv("KY_UNATTENDED", "1", 1); // nobody answers message boxes
     return RUN_ALL_TESTS();
 }

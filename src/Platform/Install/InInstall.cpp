@@ -124,3 +124,15 @@ void InSetTerritory(int32_t territory)
         OsRegCloseKey(key);
     }
 }
+
+// The list of games holds what a user may run. This system has no such object, and then everything is allowed.
+bool InVerifyAccess()
+{
+    constexpr GUID GAME_EXPLORER = {0x9A5EA990, 0x3034, 0x4D6F, {0x91, 0x28, 0x01, 0xF3, 0xC6, 0x10, 0x22, 0xBC}};
+    constexpr GUID INTERFACE = {0xE7B2FB72, 0xD728, 0x49B3, {0xA5, 0xF2, 0x18, 0xEB, 0xF5, 0xF1, 0x34, 0x9E}};
+    if ((GetVersion() & 0xFF) < VISTA)
+        return true;
+    void* games = nullptr;
+    const HRESULT result = CoCreateInstance(GAME_EXPLORER, nullptr, CLSCTX_INPROC_SERVER, INTERFACE, &games);
+    return ED_CHECK(result == REGDB_E_CLASSNOTREG);
+}

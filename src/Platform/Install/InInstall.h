@@ -34,3 +34,6 @@ void InGetUserDir(char16_t* path, uint32_t size);
 
 int32_t InGetTerritory();     // -1 when none is stored
 void InSetTerritory(int32_t territory);
+
+// Whether the system's parental control lets this user run the program; yes where it has none.
+bool InVerifyAccess();

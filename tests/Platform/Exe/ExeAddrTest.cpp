@@ -10,7 +10,11 @@
 #include <condition_variable>
 #include <mutex>
 #include <string>
+#include <thread>
 #include <vector>
+
+#include <dlfcn.h>
+#include <netdb.h>
 
 TEST(ExeAddr, ReadsAddresses)
 {
@@ -90,6 +94,28 @@ TEST(ExeAddr, LooksUpHostsWithTheirPorts)
     EXPECT_EQ(s_results[1].addresses, std::vector<std::u16string>{u"127.0.0.1:7"});
     EXPECT_TRUE(s_results[2].addresses.empty());
     ExeShutdown();
+}
+
+// Stands before the system's own, which it calls; one name keeps it busy for long.
+extern "C" int getaddrinfo(const char* name, const char* service, const addrinfo* hints, addrinfo** results)
+{
+    static const auto system = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+    if (std::string(name) == "slow.test")
+        std::this_thread::sleep_for(std::chrono::seconds(60));
+    return system(name, service, hints, results);
+}
+
+TEST(ExeAddr, EndsAtOnceWhileAResolverIsSlow)
+{
+    s_results.clear();
+    const auto start = std::chrono::steady_clock::now();
+    ExeAddrLookup(Complete, u"slow.test", 80, 0);
+    ExeAddrLookup(Complete, u"localhost", 80, 0);
+    ASSERT_TRUE(WaitForResults(1)); // the slow one doesn't keep others waiting
+    ExeShutdown();
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30));
+    ASSERT_EQ(s_results.size(), 2u);
+    EXPECT_TRUE(s_results[1].addresses.empty());
 }
 
 TEST(ExeAddr, CompletesEveryLookUpOnceAlsoWhenCancelledOrStopped)

@@ -1,6 +1,7 @@
 #include "Platform/Os/OsWindow.h"
 
 #include "Support/CheckRecorder.h"
+#include "Support/OnDisplay.h"
 #include "Win/Window.h"
 #include "Win/WindowInt.h"
 
@@ -119,4 +120,32 @@ TEST(OsWindow, IsNotDestroyedWhileItPaints)
     OsWindowRepaint(&window);
     EXPECT_EQ(checks.Take(), 1u);
     EXPECT_NE(OsWindowGetCurrent(), 0u);
+}
+
+TEST(OsWindow, ShowsOnTheDisplayWhatItsOwnerPainted)
+{
+    EXPECT_TRUE(PassesOnDisplay("DISABLED_PlainWindow.IsSeen"));
+}
+TEST(DISABLED_PlainWindow, IsSeen)
+{
+    constexpr uint8_t RED[] = {0, 0, 255};
+    TestWindow window(200, 100);
+    window.draw = [&]
+    {
+        for (int x = 0; x < 200 * 100; ++x)
+            std::copy_n(RED, 3, window.pixels + x * 3);
+    };
+    const auto isSeen = []
+    {
+        const char* pixel = "import -window root -crop 1x1+512+384 txt:- | grep -qi 'FF0000'";
+        return std::system(pixel) == 0;
+    };
+    bool seen = false;
+    for (int turn = 0; turn < 100 && !seen; ++turn)
+    {
+        for (int i = 0; i < 20; ++i)
+            OsWindowPumpMessage(false);
+        seen = isSeen();
+    }
+    EXPECT_TRUE(seen);
 }
