@@ -32,6 +32,7 @@ using WinHost = WinSocket::HOSTENT;
 #include <netdb.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <poll.h>
 #include <sys/epoll.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -103,6 +104,7 @@ struct Watch
     int events;
     uint32_t turn;     // tells it from an earlier socket with the same descriptor
     bool connected;
+    bool wantsWrite = true;     // a send came short since the last note that there is room
 };
 
 struct Watches
@@ -132,6 +134,21 @@ void Forget(int descriptor)
     }
     watch.queue->Unwatch(descriptor);
     watch.queue->ForgetSocket(watch.message, static_cast<WPARAM>(descriptor));
+}
+
+// There may be room again already, and then nobody will report it any more.
+void WaitForRoom(int descriptor)
+{
+    Watches& all = All();
+    std::lock_guard guard(all.lock);
+    const auto found = all.sockets.find(descriptor);
+    if (found == all.sockets.end() || !found->second.connected)
+        return;
+    Watch& watch = found->second;
+    pollfd room = {descriptor, POLLOUT, 0};
+    watch.wantsWrite = poll(&room, 1, 0) == 0;
+    if (!watch.wantsWrite)
+        watch.queue->Post({watch.window, watch.message, static_cast<WPARAM>(descriptor), FD_WRITE});
 }
 
 // A connect that was refused shows at once as an error, and the reader of the message asks the socket for it. Asking
@@ -172,7 +189,7 @@ void WinSocketReady(uint64_t key, uint32_t events)
         if (failed)
             return;
     }
-    if (events & EPOLLOUT && !failed)
+    if (events & EPOLLOUT && !failed && std::exchange(watch.wantsWrite, false))
         tell(FD_WRITE);
     if (events & EPOLLIN)
         tell(FD_READ);
@@ -213,7 +230,10 @@ int connect(SOCKET socket, const WinAddress* address, int size)
 
 int send(SOCKET socket, const void* data, int size, int)
 {
-    return Answer(::send(Descriptor(socket), data, static_cast<size_t>(size), MSG_NOSIGNAL));
+    const int sent = Answer(::send(Descriptor(socket), data, static_cast<size_t>(size), MSG_NOSIGNAL));
+    if (sent < size && (sent >= 0 || t_error == WSAEWOULDBLOCK))
+        WaitForRoom(Descriptor(socket));
+    return sent;
 }
 
 int recv(SOCKET socket, void* data, int size, int)

@@ -65,6 +65,6 @@ int main(int argc, char** argv)
 {
     testing::InitGoogleTest(&argc, argv);
     EdSetAssertHandler(RecordFailedCheck);
-    setenv("KY_UNATTENDED", "1", 1); // nobody answers message boxes
+    setenv("KY_UNATTENDED", "1", 1);     // nobody answers message boxes
     return RUN_ALL_TESTS();
 }

@@ -111,7 +111,7 @@ TEST(ExeAddr, EndsAtOnceWhileAResolverIsSlow)
     const auto start = std::chrono::steady_clock::now();
     ExeAddrLookup(Complete, u"slow.test", 80, 0);
     ExeAddrLookup(Complete, u"localhost", 80, 0);
-    ASSERT_TRUE(WaitForResults(1)); // the slow one doesn't keep others waiting
+    ASSERT_TRUE(WaitForResults(1));     // the slow one doesn't keep others waiting
     ExeShutdown();
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30));
     ASSERT_EQ(s_results.size(), 2u);
