@@ -291,7 +291,7 @@ HRESULT GfxDevice::StretchRect(IDirect3DSurface9* source, const RECT* sourceRect
     m_dirty |= DIRTY_BLEND;
     glBlitFramebuffer(a.left, a.top, a.right, a.bottom, b.left, b.top, b.right, b.bottom, GL_COLOR_BUFFER_BIT,
                       filter == D3DTEXF_LINEAR && !sameSize ? GL_LINEAR : GL_NEAREST);
-    return glGetError() == GL_NO_ERROR ? D3D_OK : D3DERR_DRIVERINTERNALERROR;
+    return D3D_OK;
 }
 
 // --- Textures and buffers

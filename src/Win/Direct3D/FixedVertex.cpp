@@ -1,7 +1,5 @@
 #include "Win/Direct3D/FixedVertex.h"
 
-#include <cstring>
-
 namespace
 {
 using Row = std::array<float, 4>;

@@ -20,12 +20,13 @@ RECT Union(const RECT& a, const RECT& b)
     return {std::min(a.left, b.left), std::min(a.top, b.top), std::max(a.right, b.right), std::max(a.bottom, b.bottom)};
 }
 
-// OpenGL reports that memory ran out only through its error state.
+// OpenGL reports that memory ran out only through its error state, which may hold other things from before.
 HRESULT MemoryResult()
 {
     HRESULT result = D3D_OK;
     while (const GLenum error = glGetError())
-        result = error == GL_OUT_OF_MEMORY ? D3DERR_OUTOFVIDEOMEMORY : D3DERR_DRIVERINTERNALERROR;
+        if (error == GL_OUT_OF_MEMORY)
+            result = D3DERR_OUTOFVIDEOMEMORY;
     return result;
 }
 }

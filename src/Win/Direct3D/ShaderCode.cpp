@@ -4,11 +4,13 @@
 #include <bit>
 #include <cstdarg>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 
 namespace
 {
 constexpr DWORD MAX_DECLARED_USAGE = 13;
+constexpr DWORD RESULT_MODIFIERS = 0x0FF00000;
 constexpr size_t LONGEST_STREAM = 0x10000;
 
 using enum ShdForm;
@@ -170,6 +172,8 @@ private:
             instruction.usage = Next();
         if (info.destinations)
             instruction.destination = Next();
+        if (info.form == DECLARE || info.form == DEFINE)
+            instruction.destination &= ~RESULT_MODIFIERS;     // mean nothing here
         for (int i = 0; i < info.sources; ++i)
         {
             DWORD& source = instruction.sources[i];
@@ -201,6 +205,12 @@ private:
     bool Check(const ShdInstruction& instruction)
     {
         const ShdOpcodeInfo& info = *instruction.info;
+        if (info.destinations && ShdMaskOf(instruction.destination) == 0)
+            return Fail("%s writes no component", info.name);
+        if (info.destinations && std::abs(ShdScaleOf(instruction.destination)) > 3)
+            return Fail("%s scales its result too far", info.name);
+        if (instruction.destination & SHD_RELATIVE)
+            return Fail("%s can't find its destination by an index", info.name);
         switch (info.form)
         {
         case DECLARE:
@@ -268,8 +278,6 @@ private:
     bool CheckDestination(const ShdOpcodeInfo& info, DWORD token)
     {
         const DWORD number = ShdNumberOf(token);
-        if (ShdMaskOf(token) == 0)
-            return Fail("%s writes no component", info.name);
         if (m_program.Pixel())
         {
             const ShdRegisterType type = ShdTypeOf(token);

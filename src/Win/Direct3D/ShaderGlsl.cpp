@@ -292,13 +292,19 @@ private:
             setAll("(" + x + " == 0.0 ? " + LARGEST + " : inversesqrt(abs(" + x + ")))");
             break;
         }
+        case SHD_EXPP:     // in version 1.1 it tells the steps on the way to its result, too
+            if (m_program.version == SHD_VS_1_1)
+            {
+                SetPart(instruction, "PartialExp(" + Source(s[0], 1) + ")",
+                        "vec4 PartialExp(float x) { return vec4(exp2(floor(x)), x - floor(x), exp2(x), 1.0); }\n");
+                break;
+            }
+            [[fallthrough]];
         case SHD_EXP:
             setAll("exp2(" + Source(s[0], 1) + ")");
             break;
-        case SHD_LOG:
         case SHD_LOGP:
-        {
-            if (instruction.info->opcode == SHD_LOGP && m_program.version == SHD_VS_1_1)
+            if (m_program.version == SHD_VS_1_1)
             {
                 SetPart(instruction, "PartialLog(" + Source(s[0], 1) + ")",
                         Format("vec4 PartialLog(float x)\n"
@@ -310,6 +316,9 @@ private:
                                LARGEST, LARGEST));
                 break;
             }
+            [[fallthrough]];
+        case SHD_LOG:
+        {
             const std::string x = Source(s[0], 1);
             setAll("(" + x + " == 0.0 ? -" + LARGEST + " : log2(abs(" + x + ")))");
             break;
@@ -334,15 +343,6 @@ private:
             break;
         case SHD_SINCOS:
             SetPart(instruction, "vec4(cos(" + Source(s[0], 1) + "), sin(" + Source(s[0], 1) + "), 0.0, 0.0)");
-            break;
-        case SHD_EXPP:
-            if (m_program.version == SHD_VS_2_0)
-            {
-                setAll("exp2(" + Source(s[0], 1) + ")");
-                break;
-            }
-            SetPart(instruction, "PartialExp(" + Source(s[0], 1) + ")",
-                    "vec4 PartialExp(float x) { return vec4(exp2(floor(x)), x - floor(x), exp2(x), 1.0); }\n");
             break;
         case SHD_LIT:
             SetPart(instruction, "Lit(" + Source(s[0], ALL) + ")",

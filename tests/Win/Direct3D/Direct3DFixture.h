@@ -5,6 +5,7 @@
 #include "Win/Direct3DFaults.h"
 #include "Win/Direct3DShader.h"
 
+#include <epoxy/gl.h>
 #include <gtest/gtest.h>
 
 #include <bit>
@@ -80,6 +81,8 @@ protected:
     void TearDown() override
     {
         GfxFailNothing();
+        // No test may lead OpenGL into an error.
+        EXPECT_EQ(glGetError(), static_cast<GLenum>(GL_NO_ERROR));
         if (root)
             root->Release();
     }

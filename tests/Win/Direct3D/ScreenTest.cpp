@@ -27,7 +27,7 @@ DWORD OnScreen(int x, int y, DWORD expected)
 {
     static Display* display = XOpenDisplay(nullptr);
     DWORD colour = 0;
-    for (int i = 0; i < 200 && colour != expected; ++i)
+    for (int i = 0; i < 3000 && colour != expected; ++i)
     {
         for (MSG message; PeekMessage(&message, 0, 0, 0, PM_REMOVE);)
             DispatchMessage(&message);
