@@ -1,11 +1,12 @@
 #include "Win/Kernel.h"
 
+#include "Support/ChildProcess.h"
+
 #include <gtest/gtest.h>
 
 #include <csignal>
 #include <functional>
 #include <string>
-#include <sys/wait.h>
 #include <unistd.h>
 #include <vector>
 
@@ -34,36 +35,6 @@ void Join(uintptr_t thread)
     EXPECT_EQ(WaitForSingleObject(ToHandle(thread), INFINITE), WAIT_OBJECT_0);
     CloseHandle(ToHandle(thread));
 }
-
-// A process that runs the body, and is killed with the object if it still runs then.
-class ChildProcess
-{
-public:
-    explicit ChildProcess(const std::function<int()>& body)
-    {
-        m_id = fork();
-        if (m_id == 0)
-            _exit(body());
-    }
-    ~ChildProcess() { Kill(); }
-    int Wait()
-    {
-        int status = 0;
-        waitpid(m_id, &status, 0);
-        m_id = 0;
-        return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
-    }
-    void Kill()
-    {
-        if (m_id == 0)
-            return;
-        kill(m_id, SIGKILL);
-        Wait();
-    }
-
-private:
-    pid_t m_id;
-};
 
 std::string MutexName(const char* what)
 {

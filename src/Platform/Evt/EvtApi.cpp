@@ -2,6 +2,7 @@
 #include "Platform/Evt/EvtApi.h"
 
 #include "Base/Error/Check.h"
+#include "Base/Error/EdError.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Str.h"
 #include "Base/rtl/Time.h"
@@ -16,8 +17,6 @@
 #include <algorithm>
 #include <utility>
 #include <vector>
-
-LONG EdExceptionReport(EXCEPTION_POINTERS* exception);
 
 namespace
 {

@@ -7,6 +7,7 @@
 #include "Platform/Exe/W9xWork.h"
 #include "Win/Kernel.h"
 
+#include <atomic>
 #include <iterator>
 #include <utility>
 
@@ -16,7 +17,8 @@ constexpr uintptr_t WORKERS = 2;
 
 constinit HANDLE s_stop = nullptr;
 constinit HANDLE s_workers[WORKERS] = {};
-constinit volatile LONG s_pollers = -1;     // 0 while a worker has the role
+constinit volatile LONG s_pollers = -1;               // 0 while a worker has the role
+constinit std::atomic<bool> s_pollsAgain = false;     // something new is due since the poll began
 
 // One worker at a time runs the poll procedures. It keeps the role while they report work that is due now: so the
 // worker that steps the interactive context goes on to do so, and the other one has the queued operations.
@@ -27,6 +29,7 @@ uint32_t W9xWorkerMain(ExeThreadRecord* record)
     ExeTime clock;
     ExeTimeStart(&clock);
     bool isPoller = false;
+    bool wasWoken = false;
     for (;;)
     {
         uint32_t wait = INFINITE;
@@ -38,10 +41,18 @@ uint32_t W9xWorkerMain(ExeThreadRecord* record)
         }
         if (isPoller)
         {
+            s_pollsAgain = false;
             wait = ExeTimerRunPollProcs(ExeTimeNow(&clock), workerId);
             isPoller = wait == 0;
             if (!isPoller)
+            {
                 InterlockedDecrement(&s_pollers);
+                // Another worker may have been woken for it, and found the role taken.
+                if (s_pollsAgain)
+                    wait = 0;
+            }
+            else if (std::exchange(wasWoken, false))
+                SetEvent(events[1]);     // it may have been for an operation: that is for the other worker now
         }
         if (!isPoller && W9xWorkRunNext())
             wait = 0;
@@ -50,6 +61,7 @@ uint32_t W9xWorkerMain(ExeThreadRecord* record)
             wait == 0 ? WaitForSingleObject(s_stop, 0) : WaitForMultipleObjects(std::size(events), events, FALSE, wait);
         if (result == WAIT_OBJECT_0)
             break;
+        wasWoken = wasWoken || result == WAIT_OBJECT_0 + 1;
     }
     if (isPoller)
         InterlockedDecrement(&s_pollers);
@@ -68,6 +80,7 @@ void W9xWorkersStart()
 
 void W9xWorkersWake()
 {
+    s_pollsAgain = true;
     SetEvent(W9xWorkGetEvent());
 }
 

@@ -2,6 +2,7 @@
 #include "Platform/Evt/EvtApi.h"
 #include "Platform/Evt/EvtRec.h"
 #include "Platform/Exe/ExeThread.h"
+#include "Support/ChildProcess.h"
 #include "Support/TestRoot.h"
 
 #include <gtest/gtest.h>
@@ -10,9 +11,7 @@
 #include <cstring>
 #include <functional>
 #include <string>
-#include <sys/wait.h>
 #include <thread>
-#include <unistd.h>
 #include <vector>
 
 namespace
@@ -435,27 +434,6 @@ TEST_F(Evt, AReplayWaitsForWhatTheRecordedRunHad)
 
 namespace
 {
-// The exit code of a process that does what the body does; -1 when it had to be killed.
-int ExitCodeOf(const std::function<void()>& body)
-{
-    const pid_t id = fork();
-    if (id == 0)
-    {
-        body();
-        _exit(0);
-    }
-    int status = 0;
-    for (int i = 0; i < 30'000; ++i)
-    {
-        if (waitpid(id, &status, WNOHANG) == id)
-            return WIFEXITED(status) ? WEXITSTATUS(status) : 256 + WTERMSIG(status);
-        usleep(1000);
-    }
-    kill(id, SIGKILL);
-    waitpid(id, &status, 0);
-    return -1;
-}
-
 void Fault(uintptr_t, float)
 {
     asm volatile("movl $1, 0x30" ::: "memory");
@@ -465,8 +443,13 @@ void Fault(uintptr_t, float)
 TEST_F(Evt, AnExceptionInAStepSavesTheRecordingAndEndsTheProcess)
 {
     TestRoot root;
-    EXPECT_EQ(ExitCodeOf([] { Run([](const EvtInfo&, const void*) { EvtTimerAdd(Fault, 0, 0); }, "", u"C:\\record"); }),
-              1);
+    ChildProcess process(
+        []
+        {
+            Run([](const EvtInfo&, const void*) { EvtTimerAdd(Fault, 0, 0); }, "", u"C:\\record");
+            return 0;
+        });
+    EXPECT_EQ(process.Wait(), 1);
     EXPECT_GT(root.Read("record").size(), 8u);
 }
 

@@ -1,0 +1,77 @@
+#include "Platform/Main/MainInst.h"
+
+#include "Base/Error/Check.h"
+#include "Base/rtl/Path.h"
+#include "Base/rtl/Str.h"
+#include "Platform/Install/InInstall.h"
+#include "Platform/Install/InUninstall.h"
+#include "Platform/Main/MainCli.h"
+#include "Platform/Main/Param.h"
+#include "Platform/Os/OsPatch.h"
+#include "Platform/Os/OsPath.h"
+
+namespace
+{
+constinit bool s_isInstalledCopy = false;
+
+// The installed program keeps its data beside it.
+bool HasArchiveBeside(const char16_t* program)
+{
+    char16_t archive[PATH_SIZE];
+    PathGetFolder(archive, program, PATH_SIZE);
+    PathJoin(archive, archive, AppGetShortName(), PATH_SIZE);
+    PathSetExt(archive, archive, u".dat", PATH_SIZE);
+    return PathIsFile(archive);
+}
+
+bool FollowAnswer(MainInstallAnswer answer, const char16_t* installed, uintptr_t parameter)
+{
+    switch (answer)
+    {
+    case MainInstallAnswer::RUN_INSTALLED:
+        if (!PathIsFile(installed))
+            return true;
+        OsPatchApply({}, installed, parameter != 0);
+        return false;
+    case MainInstallAnswer::RUN_THIS:
+        s_isInstalledCopy = false;
+        return true;
+    case MainInstallAnswer::UNINSTALL:
+        InUninstall();
+        return false;
+    case MainInstallAnswer::STOP:
+        return false;
+    }
+    ED_FAIL("Unknown answer of the install dialog");
+    return false;
+}
+}
+
+bool MainIsInstalledCopy()
+{
+    return s_isInstalledCopy;
+}
+
+bool MainCheckInstall(uintptr_t parameter)
+{
+    char16_t installed[PATH_SIZE];
+    InGetInstallPath(PATH_SIZE, installed);
+    if (!InVerifyAccess())
+        return false;
+    if (!installed[0])
+        return true;
+
+    const bool uninstall = ParamGetSwitch(ParamSlot::UNINSTALL);
+    char16_t running[PATH_SIZE];
+    GetModuleName(nullptr, running, PATH_SIZE);
+    if (StrCompareIW(PathGetExtension(running), u".exe") != 0)
+        return true;
+    if (!uninstall && (StrCompareIW(running, installed) == 0 || HasArchiveBeside(running)))
+    {
+        s_isInstalledCopy = true;
+        return true;
+    }
+    if (!g_mainServices.askInstall)
+        return true;
+    return FollowAnswer(g_mainServices.askInstall(installed, uninstall, parameter), installed, parameter);
+}

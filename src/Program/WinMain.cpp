@@ -1,0 +1,6 @@
+#include "Platform/Main/MainCli.h"
+
+int main()
+{
+    return ExeMain();
+}
