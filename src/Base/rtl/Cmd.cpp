@@ -2,8 +2,10 @@
 
 #include "Base/Error/Check.h"
 #include "Base/rtl/Array.h"
+#include "Base/rtl/File.h"
 #include "Base/rtl/Str.h"
-#include "Platform/Os/OsAnsi.h"
+#include "Platform/Os/OsPath.h"
+#include "Win/Kernel.h"
 
 #include <algorithm>
 #include <bit>
@@ -20,7 +22,6 @@ constexpr char16_t UTF16_MARK = 0xFEFF;
 
 // A response file may name others, but one that names itself must come to an end.
 constexpr int MOST_NESTED_FILES = 16;
-constexpr LONGLONG MOST_FILE_BYTES = 1 << 20;
 
 struct Entry
 {
@@ -47,25 +48,19 @@ bool IsIn(const char16_t* set, char16_t c)
     return c && StrFindCharW(set, c);
 }
 
-// The text of a response file behind its mark; false when it can't be read or isn't UTF-16 text.
+// The text of a response file; false when it can't be opened.
 bool ReadResponseFile(const char16_t* path, std::u16string& text)
 {
-    const HANDLE file = OsAnsiCreateFile(path, GENERIC_READ, FILE_SHARE_READ, nullptr, OPEN_EXISTING, 0, nullptr);
-    if (file == INVALID_HANDLE_VALUE)
+    // As a full path, since a short name in Chinese letters could stand for a file of the archive.
+    char16_t full[PATH_SIZE];
+    const HFile file = PathGetFull(full, path, PATH_SIZE) ? FileOpen(full, FILE_ACCESS_READ) : nullptr;
+    if (!file)
         return false;
-    LONGLONG size = 0;
-    DWORD read = 0;
-    bool whole = GetFileSizeEx(file, &size) && size >= 2 && size <= MOST_FILE_BYTES;
-    if (whole)
-    {
-        text.resize(static_cast<size_t>(size) / sizeof(char16_t));
-        const DWORD bytes = static_cast<DWORD>(text.size() * sizeof(char16_t));
-        whole = ReadFile(file, text.data(), bytes, &read, nullptr) && read == bytes && text[0] == UTF16_MARK;
-    }
-    CloseHandle(file);
-    if (whole)
-        text.erase(0, 1);
-    return whole;
+    const std::u16string_view content = FileReadText(file);
+    text = content.substr(content.starts_with(UTF16_MARK) ? 1 : 0);
+    FileFreeData(file, content.data());
+    HandleClose(file);
+    return true;
 }
 }
 

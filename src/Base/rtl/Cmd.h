@@ -4,7 +4,7 @@
 //   -name=value -name:value -namevalue
 //   -name+ -name-          a switch on or off
 //   -ab                    the switches a and b, unless there is one named ab
-//   @file                  more of the command line, from a UTF-16 file
+//   @file                  more of the command line, from a text file
 //
 // Words are separated by blanks; double quotes keep blanks inside one word. Reading stops at the first error, but
 // for a wrong value, which only its own option misses.

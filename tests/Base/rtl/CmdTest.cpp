@@ -1,5 +1,7 @@
 #include "Base/rtl/Cmd.h"
 
+#include "Platform/Exe/ExeThread.h"
+#include "Platform/Os/OsPath.h"
 #include "Support/CheckRecorder.h"
 #include "Support/TestRoot.h"
 
@@ -151,14 +153,16 @@ TEST(Cmd, ReadsResponseFiles)
     TestRoot root;
     root.Write("args.txt", Utf16(u"-a\r\n-fps"));
     root.Write("self.txt", Utf16(u"-a @C:\\self.txt"));
-    root.Write("plain.txt", "-a -fps 60");
-    root.Write("cut.txt", Utf16(u"-a").substr(0, 5));
+    root.Write("plain.txt", "-a\n-email \"a b\"");
     root.Write("empty.txt");
+    root.Write("\u53C2\u6570", "-ab");
     EXPECT_EQ(Read(u"@C:\\args.txt 60 -ab"), "a+ ab+ fps=60 ");     // the option waits across the file's end
+    EXPECT_EQ(Read(u"@C:\\plain.txt @C:\\empty.txt"), "a+ email=a b ");
+    ASSERT_TRUE(SetDir(u"C:\\"));
+    EXPECT_EQ(Read(u"@\u53C2\u6570"), "ab+ ");     // no name of an archive file
     EXPECT_EQ(Read(u"@C:\\self.txt -ab"), "a+ 1:Invalid file: C:\\self.txt ");
-    EXPECT_EQ(Read(u"@C:\\plain.txt"), "1:Invalid file: C:\\plain.txt ");
-    EXPECT_EQ(Read(u"@C:\\empty.txt"), "1:Invalid file: C:\\empty.txt ");
     EXPECT_EQ(Read(u"@C:\\none.txt"), "1:Invalid file: C:\\none.txt ");
+    ExeShutdown();
 }
 
 TEST(Cmd, ChecksWhatIsAskedFor)
