@@ -14,8 +14,8 @@ void EncodeOurs(const Picture& picture, Blocks& blocks, bool hasAlpha)
     ForEachBlock(picture, [&](ImgDxtPixels& pixels) { out += 4 * ImgDxtEncodeBlock(out, pixels, coding); });
 }
 
-// Peak signal to noise in decibels, the channels weighted as given.
-double Quality(const Picture& picture, const Blocks& blocks, bool hasAlpha, const float (&weights)[3])
+// Peak signal to noise in decibels, the channels weighted as the eye does.
+double Quality(const Picture& picture, const Blocks& blocks, bool hasAlpha)
 {
     double squares = 0;
     const uint8_t* in = blocks.data();
@@ -31,7 +31,7 @@ double Quality(const Picture& picture, const Blocks& blocks, bool hasAlpha, cons
                              const uint32_t shift = 16 - 8 * channel;
                              const double miss = static_cast<double>(pixels[i] >> shift & 0xFF) -
                                                  static_cast<double>(decoded[i] >> shift & 0xFF);
-                             squares += static_cast<double>(weights[channel]) * miss * miss;
+                             squares += static_cast<double>(EYE_WEIGHTS[channel]) * miss * miss;
                          }
                  });
     return 10 * std::log10(255 * 255 * static_cast<double>(picture.pixels.size()) / std::max(squares, 1.0));
@@ -49,17 +49,10 @@ BENCH(ImgDxt)
 
         EncodeOurs(picture, ours, hasAlpha);
         EncodeSquish(picture, range.data(), kind | squish::kColourRangeFit);
-        const auto compareQuality = [&](const char* how, const float(&weights)[3], double goal)
-        {
-            const double our = Quality(picture, ours, hasAlpha, weights),
-                         other = Quality(picture, range, hasAlpha, weights);
-            PrintFigure((what + how).c_str(), our, other, "dB", our / other, goal, Better::HIGHER);
-        };
-        compareQuality(": quality to the eye beside range fit", EYE_WEIGHTS, 1);
-        compareQuality(": quality, all channels alike", {1 / 3.f, 1 / 3.f, 1 / 3.f}, 0);
+        const double quality = Quality(picture, ours, hasAlpha), other = Quality(picture, range, hasAlpha);
+        PrintFigure((what + ": quality beside range fit").c_str(), quality, other, "dB", quality / other, 1,
+                    Better::HIGHER);
         CompareSpeed((what + ": speed beside cluster fit").c_str(), 5, [&] { EncodeOurs(picture, ours, hasAlpha); },
                      [&] { EncodeSquish(picture, cluster.data(), kind | squish::kColourClusterFit); }, 3);
-        CompareSpeed((what + ": speed beside range fit").c_str(), 0, [&] { EncodeOurs(picture, ours, hasAlpha); },
-                     [&] { EncodeSquish(picture, range.data(), kind | squish::kColourRangeFit); }, 3);
     }
 }

@@ -106,7 +106,7 @@ TEST_F(Exchange, OurFilesAreReadElsewhere)
         int miss = 0;     // mixed colours of blocks are rounded in more than one way
     } kinds[] = {
         {"dds", {IMG_DXT1, IMG_DXT3, IMG_DXT5}, 3},
-        {"dds", {IMG_ARGB_8888, IMG_RGB_888}},
+        {"dds", {IMG_ARGB_8888, IMG_XRGB_8888, IMG_RGB_888, IMG_L_8}},
         {"dds", {IMG_RGB_565}, 1},     // 5 bits are widened in more than one way too
         {"bmp", {IMG_XRGB_8888, IMG_RGB_888, IMG_P_8}},
         {"bmp", {IMG_RGB_565, IMG_RGB_555}, 1},

@@ -43,7 +43,9 @@ enum ImgBltMode : uint32_t
     IMG_BLT_KEEP_COLOR = 4
 };
 
-constexpr uint32_t IMG_BLT_LEVEL_LIMIT = 12;
+// No image of the sizes that the client allows has more levels.
+constexpr uint32_t IMG_BLT_LEVEL_LIMIT = 15;
+static_assert(IMG_SIDE_LIMIT >> (IMG_BLT_LEVEL_LIMIT - 1) == 1);
 
 // Converts all levels of the destination; the source has the same size. Answers the steps that each level took:
 // 1, or 2 through ARGB 8888; 0 when nothing was done.
