@@ -6,8 +6,10 @@
 
 #include <gtest/gtest.h>
 
+#include <csignal>
 #include <random>
 #include <string>
+#include <sys/resource.h>
 #include <thread>
 
 namespace
@@ -302,48 +304,86 @@ TEST_F(ExeFile, ImportsWhatTheTargetLacks)
     Close(target);
 }
 
-// A client that ends at any moment leaves both of two files that change together, or neither.
-TEST_F(ExeFile, SurvivesTheEndOfItsProcessAtAnyMoment)
+// Two files that always change together are written by a process that ends while it writes.
+class ExeFileProcess : public ExeFile
 {
-    setenv("KY_ROOT", (root / "").c_str(), 1);
-    std::string last;
-    for (int round = 0; round < 10; ++round)
+protected:
+    ExeFileProcess() { setenv("KY_ROOT", (root / "").c_str(), 1); }
+    ~ExeFileProcess() override
+    {
+        unsetenv("KY_ROOT");
+        unsetenv("KY_TEST_DISK_SIZE");
+    }
+
+    // Answers the exit code.
+    static DWORD RunWriter()
     {
         std::u16string command = u"\"" + WinPathFromHost("/proc/self/exe") +
                                  u"\" --gtest_also_run_disabled_tests --gtest_filter=*DISABLED_WritesUntilItEnds";
         STARTUPINFOW startup{};
         PROCESS_INFORMATION process{};
-        ASSERT_TRUE(
-            CreateProcessW(nullptr, command.data(), nullptr, nullptr, FALSE, 0, nullptr, nullptr, &startup, &process));
+        EXPECT_TRUE(CreateProcessW(nullptr, command.data(), nullptr, nullptr, FALSE, 0, nullptr, nullptr, &startup,
+                                   &process));
         EXPECT_EQ(WaitForSingleObject(process.hProcess, 60000), WAIT_OBJECT_0);
+        DWORD code = STILL_ACTIVE;
+        GetExitCodeProcess(process.hProcess, &code);
         CloseHandle(process.hProcess);
         CloseHandle(process.hThread);
+        return code;
+    }
 
+    // What both files hold.
+    std::string ReadPair()
+    {
         ExeArchiveFile* archive = Open();
-        ASSERT_TRUE(archive);
-        const std::string now = Read(archive, 1, 0);
-        EXPECT_EQ(now, Read(archive, 2, 0));
+        const std::string content = Read(archive, 1, 0);
+        EXPECT_EQ(content, Read(archive, 2, 0));
+        Close(archive);
+        return content;
+    }
+};
+
+TEST_F(ExeFileProcess, MayEndAtAnyMoment)
+{
+    std::string last;
+    for (int round = 0; round < 10; ++round)
+    {
+        EXPECT_EQ(RunWriter(), 0u);
+        const std::string now = ReadPair();
         EXPECT_GE(now.size(), last.size()) << "nothing that was there is lost";
         last = now;
-        Close(archive);
     }
-    unsetenv("KY_ROOT");
     EXPECT_GT(last.size(), 1000u);
 }
 
-// Run by the test above, in a process of its own.
-TEST(ExeFileProcess, DISABLED_WritesUntilItEnds)
+TEST_F(ExeFileProcess, EndsOnAFullDiskWithWhatWasCommitted)
 {
+    setenv("KY_TEST_DISK_SIZE", "200000", 1);
+    EXPECT_EQ(RunWriter(), 1u);
+    EXPECT_GT(ReadPair().size(), 1000u);
+}
+
+// Run by the tests above, in a process of its own.
+TEST(ExeFileWriter, DISABLED_WritesUntilItEnds)
+{
+    if (const char* diskSize = getenv("KY_TEST_DISK_SIZE"))
+    {
+        signal(SIGXFSZ, SIG_IGN);
+        const rlimit limit{strtoul(diskSize, nullptr, 10), RLIM_INFINITY};
+        ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &limit), 0);
+    }
+    else
+        std::thread(
+            []
+            {
+                Sleep(std::random_device()() % 60);
+                TerminateProcess(GetCurrentProcess(), 0);
+            })
+            .detach();
+
     ExeFileError error;
     ExeArchiveFile* archive = ExeFileOpenArchive(u"C:\\Ky.dat", EXE_FILE_READ | EXE_FILE_WRITE, &error);
     ASSERT_TRUE(archive);
-    std::thread(
-        []
-        {
-            Sleep(std::random_device()() % 60);
-            TerminateProcess(GetCurrentProcess(), 0);
-        })
-        .detach();
     for (std::string content = Read(archive, 1, 0);;)
     {
         content += SomeText(977, static_cast<uint32_t>(content.size()));
