@@ -35,6 +35,7 @@ constinit WorkList s_pending;
 constinit WorkList s_active;
 constinit uint32_t s_lastKey = 0;
 constinit bool s_isClosed = true;
+constinit bool s_hasLeftWork = false;     // a worker left the next operation to the one that was busy with its file
 
 W9xWorkItem* FindItem(uint32_t key)
 {
@@ -43,6 +44,14 @@ W9xWorkItem* FindItem(uint32_t key)
             if (item.key == key)
                 return &item;
     return nullptr;
+}
+
+bool IsBusy(const W9xFileRec* file)
+{
+    for (const W9xWorkItem& item : s_active)
+        if (item.file == file)
+            return true;
+    return false;
 }
 
 void W9xWorkItemFinish(W9xWorkItem* item)
@@ -54,6 +63,8 @@ void W9xWorkItemFinish(W9xWorkItem* item)
         while (Waiter* waiter = item->waiters.PopFirst())
             SetEvent(waiter->event);
         W9xFileDropRef(item->file);
+        if (std::exchange(s_hasLeftWork, false))
+            SetEvent(s_work);     // this one may go on to other things
     }
     delete item;
 }
@@ -75,12 +86,15 @@ HANDLE W9xWorkGetEvent()
 bool W9xWorkRunNext()
 {
     s_lock.lock();
-    W9xWorkItem* item = s_pending.PopFirst();
-    if (!item)
+    // While the file is busy this worker would only wait, with the lock that everybody needs to queue more.
+    W9xWorkItem* item = s_pending.First();
+    s_hasLeftWork = item && IsBusy(item->file);
+    if (!item || s_hasLeftWork)
     {
         s_lock.unlock();
         return false;
     }
+    item->link.Unlink();
     s_active.Append(*item);
     W9xFileExecute(item->file, item->operation, s_lock, item->key);     // gives the lock back
     W9xWorkItemFinish(item);
