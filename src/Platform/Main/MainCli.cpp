@@ -187,6 +187,7 @@ void MainBuildStartRecord(MainStartRecord& record)
 void MainOnQuit(const EvtInfo&, const void*)
 {
     Call(g_mainServices.stopInterface);
+    PrSaveChanges();     // while there are connections to send them by
     Call(g_mainServices.removeAgents);
     Call(g_mainServices.stopConnections);
     Call(g_mainServices.releaseComposites);

@@ -6,6 +6,7 @@
 #include "Base/rtl/Str.h"
 #include "Base/rtl/Time.h"
 #include "Platform/Evt/EvtApi.h"
+#include "Platform/Main/MainCli.h"
 #include "Platform/Os/OsUrl.h"
 #include "Platform/Pref/PrInt.h"
 
@@ -548,6 +549,6 @@ bool UiIsDistrictLanguageValid(uint32_t language, uint32_t region)
 
 MainStartRecord* UiGetStartRecord()
 {
-    ED_NOT_IMPLEMENTED();
-    return nullptr;
+    static MainStartRecord s_record;
+    return &s_record;
 }

@@ -322,8 +322,8 @@ protected:
                                  u"\" --gtest_also_run_disabled_tests --gtest_filter=*DISABLED_WritesUntilItEnds";
         STARTUPINFOW startup{};
         PROCESS_INFORMATION process{};
-        EXPECT_TRUE(CreateProcessW(nullptr, command.data(), nullptr, nullptr, FALSE, 0, nullptr, nullptr, &startup,
-                                   &process));
+        EXPECT_TRUE(
+            CreateProcessW(nullptr, command.data(), nullptr, nullptr, FALSE, 0, nullptr, nullptr, &startup, &process));
         EXPECT_EQ(WaitForSingleObject(process.hProcess, 60000), WAIT_OBJECT_0);
         DWORD code = STILL_ACTIVE;
         GetExitCodeProcess(process.hProcess, &code);
