@@ -46,7 +46,7 @@ void DrawBlocks(TestImage& image, uint32_t seed)
                                         : random();
                 }
             }
-        ImgBltLevels({image.view.levels + level, nullptr, image.view.format, size, 1}, argb.view);
+        ImgBltLevels(ImgViewOfLevel(image.view, level), argb.view);
     }
 }
 }
@@ -74,9 +74,8 @@ TEST(ImgAtex, GivesBackWhatItHolds)
             // Blocks may be written otherwise, but look the same. Colours under alpha 0 count for nothing.
             for (uint32_t level = 0; level < levelCount; ++level)
             {
-                const ImgSize part = ImgLevelSize(size, level);
-                const auto wanted = ToArgb({image.view.levels + level, nullptr, format, part, 1});
-                const auto got = ToArgb({read.levels + level, nullptr, format, part, 1});
+                const auto wanted = ToArgb(ImgViewOfLevel(image.view, level));
+                const auto got = ToArgb(ImgViewOfLevel(read, level));
                 for (size_t i = 0; i < wanted.size(); ++i)
                     for (uint32_t shift = ImgAlphaOf(wanted[i]) ? 0 : 24; shift < 32; shift += 8)
                         ASSERT_NEAR(wanted[i] >> shift & 0xFF, got[i] >> shift & 0xFF, shift < 24 ? 4 : 0)

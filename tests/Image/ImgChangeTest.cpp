@@ -187,8 +187,8 @@ TEST(ImgUnpack, StretchesHalfOfTheAlphas)
             ImgUnpackApply(image.view, c.half);
             for (uint32_t level = 0; level < 3; ++level)
             {
-                const ImgView last = {image.view.levels + level, nullptr, format, ImgLevelSize({4, 1}, level), 1};
-                EXPECT_EQ(ImgAlphaOf(ToArgb(last).back()), c.after) << c.before << ", format " << format;
+                EXPECT_EQ(ImgAlphaOf(ToArgb(ImgViewOfLevel(image.view, level)).back()), c.after)
+                    << c.before << ", format " << format;
             }
         }
 
@@ -233,9 +233,7 @@ TEST(GrImage, BuildsLevelsFromTheFirstOneThatIsMissing)
     ImgMipGenerate(small.view, 1, 9);
     for (uint32_t level = 1; level < 9; ++level)
     {
-        const ImgSize size = ImgLevelSize({256, 64}, level);
-        const auto a = ToArgb({image.view.levels + level, nullptr, IMG_RGB_565, size, 1});
-        const auto b = ToArgb({small.view.levels + level, nullptr, IMG_RGB_565, size, 1});
+        const auto a = ToArgb(ImgViewOfLevel(image.view, level)), b = ToArgb(ImgViewOfLevel(small.view, level));
         for (size_t i = 0; i < a.size(); ++i)
             for (uint32_t shift = 0; shift < 24; shift += 8)
                 ASSERT_NEAR(a[i] >> shift & 0xFF, b[i] >> shift & 0xFF, 20) << "level " << level;

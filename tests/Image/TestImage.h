@@ -58,7 +58,7 @@ public:
                     argb.Argb()[y * size.width + x] =
                         ImgArgb(alpha, (x * 3 + seed * 40) % 256, (y * 5 + seed * 70) % 256, (x + y + seed * 90) % 256);
                 }
-            ImgBltLevels({view.levels + level, view.palette, view.format, size, 1}, argb.view);
+            ImgBltLevels(ImgViewOfLevel(view, level), argb.view);
         }
     }
 

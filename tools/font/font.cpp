@@ -1,10 +1,11 @@
 // Draws the client's fonts from a font file of the system:
 //
-//     font range FONTS HEIGHT FIRST END OUT    the glyphs of a range of characters, as the archive holds them
-//     font builtin FONTS OUT                   the font that is built into the client, as numbers for its source
+//     font archive FONTS HEIGHT FOLDER    a font for the archive: for each range of characters that it has some of, a
+//                                         file named after the range's first code point
+//     font builtin FONTS OUT              the font that is built into the client, as numbers for its source
 //
 // FONTS are one or more files with commas between them: a character comes from the first that has it. HEIGHT is that
-// of the cell in pixels, FIRST and END are code points (END lies behind the last one).
+// of the cell in pixels.
 //
 // The client sets letters close together, by their shapes. That suits fonts with serifs; below 18 pixels those without
 // are easier to read.
@@ -25,7 +26,6 @@
 namespace
 {
 constexpr ImgSize BUILTIN_CELL = {18, 21};
-constexpr uint32_t BUILTIN_FIRST = 33, BUILTIN_END = 127;
 constexpr uint32_t MOST_WIDTH = 128;     // that a stream can hold
 
 struct Range
@@ -33,9 +33,14 @@ struct Range
     uint32_t first, end;
 };
 
+// The characters that a font's files hold, as the client asks for them.
+constexpr Range ARCHIVE_RANGES[] = {{33, 127},      {161, 255},     {256, 384},     {913, 1120},    {8208, 9835},
+                                    {12288, 12320}, {12353, 12544}, {12549, 12586}, {12593, 12687}, {44032, 55204},
+                                    {19968, 40870}, {63744, 64107}, {65281, 65511}};
+
 // The letters that decide how large a font is drawn in its cell, so that all its ranges fit and agree.
 const std::vector<Range> ARCHIVE_LETTERS = {{33, 127}, {161, 384}, {913, 1120}};
-const std::vector<Range> BUILTIN_LETTERS = {{BUILTIN_FIRST, BUILTIN_END}};
+const std::vector<Range> BUILTIN_LETTERS = {{33, 127}};
 
 // Letters are placed by their shape, so their bitmaps end where the ink does; others keep the room around them.
 bool IsLetter(uint32_t code)
@@ -72,6 +77,15 @@ public:
     ~Font() { FT_Done_FreeType(m_library); }
     Font(const Font&) = delete;
     Font& operator=(const Font&) = delete;
+
+    bool HasSomeOf(const Range& range)
+    {
+        for (uint32_t code = range.first; code < range.end; ++code)
+            for (const FT_Face face : m_faces)
+                if (FT_Get_Char_Index(face, code))
+                    return true;
+        return false;
+    }
 
     GlyphBitmap Draw(uint32_t code)
     {
@@ -161,44 +175,49 @@ private:
     int m_baseline = 0;     // rows of the cell above it
 };
 
-std::vector<uint8_t> DrawRange(Font& font, uint32_t first, uint32_t end)
+std::vector<uint8_t> DrawRange(Font& font, const Range& range)
 {
     GlyphWriter writer;
-    for (uint32_t code = first; code < end; ++code)
-    {
-        const GlyphBitmap glyph = font.Draw(code);
-        if (glyph.width > MOST_WIDTH || glyph.height > MOST_WIDTH)
-            Fail("character " + std::to_string(code) + " is too wide");
-        writer.Write(glyph);
-    }
+    for (uint32_t code = range.first; code < range.end; ++code)
+        writer.Write(font.Draw(code));
     return writer.Bytes();
 }
 
-void SaveNumbers(FILE* out, const std::vector<uint8_t>& bytes)
+void Save(const std::string& path, const void* bytes, size_t count)
 {
-    for (size_t i = 0; i < bytes.size(); ++i)
-        std::fprintf(out, "0x%02X,%s", bytes[i], i % 20 == 19 || i + 1 == bytes.size() ? "\n" : " ");
+    FILE* out = std::fopen(path.c_str(), "wb");
+    if (!out || std::fwrite(bytes, 1, count, out) != count || std::fclose(out))
+        Fail("cannot write " + path);
+}
+
+void SaveArchiveFont(const char* fonts, uint32_t height, const std::string& folder)
+{
+    Font font(fonts, {MOST_WIDTH, height}, ARCHIVE_LETTERS);
+    for (const Range& range : ARCHIVE_RANGES)
+        if (font.HasSomeOf(range))
+        {
+            const std::vector<uint8_t> glyphs = DrawRange(font, range);
+            Save(folder + "/" + std::to_string(range.first), glyphs.data(), glyphs.size());
+        }
+}
+
+void SaveBuiltinFont(const char* fonts, const char* path)
+{
+    Font font(fonts, BUILTIN_CELL, BUILTIN_LETTERS);
+    std::string text;
+    size_t count = 0;
+    for (const uint8_t byte : DrawRange(font, BUILTIN_LETTERS[0]))
+        text += std::to_string(byte) + (++count % 20 ? ", " : ",\n");
+    Save(path, text.data(), text.size());
 }
 }
 
 int main(int argc, char** argv)
 {
-    const bool isRange = argc == 7 && std::strcmp(argv[1], "range") == 0;
-    const bool isBuiltin = argc == 4 && std::strcmp(argv[1], "builtin") == 0;
-    if (!isRange && !isBuiltin)
-        Fail("range FONT HEIGHT FIRST END OUT, or builtin FONT OUT");
-
-    const auto number = [&](int i) { return static_cast<uint32_t>(std::strtoul(argv[i], nullptr, 0)); };
-    Font font(argv[2], isRange ? ImgSize{MOST_WIDTH, number(3)} : BUILTIN_CELL,
-              isRange ? ARCHIVE_LETTERS : BUILTIN_LETTERS);
-    const std::vector<uint8_t> bytes =
-        isRange ? DrawRange(font, number(4), number(5)) : DrawRange(font, BUILTIN_FIRST, BUILTIN_END);
-    FILE* out = std::fopen(argv[argc - 1], "wb");
-    if (!out)
-        Fail(std::string("cannot write ") + argv[argc - 1]);
-    if (isRange)
-        std::fwrite(bytes.data(), 1, bytes.size(), out);
+    if (argc == 5 && std::strcmp(argv[1], "archive") == 0)
+        SaveArchiveFont(argv[2], static_cast<uint32_t>(std::atoi(argv[3])), argv[4]);
+    else if (argc == 4 && std::strcmp(argv[1], "builtin") == 0)
+        SaveBuiltinFont(argv[2], argv[3]);
     else
-        SaveNumbers(out, bytes);
-    return std::fclose(out) ? 1 : 0;
+        Fail("archive FONTS HEIGHT FOLDER, or builtin FONTS OUT");
 }

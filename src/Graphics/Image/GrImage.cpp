@@ -3,6 +3,7 @@
 #include "Base/Error/Check.h"
 #include "Base/rtl/File.h"
 #include "Base/rtl/Mem.h"
+#include "Base/rtl/Str.h"
 #include "Graphics/Image/ImgAtex.h"
 #include "Graphics/Image/ImgPal.h"
 #include "Graphics/Image/ImgScale.h"
@@ -29,7 +30,7 @@ constexpr Reader READERS[] = {
 
 struct Writer
 {
-    std::u16string_view extension;
+    const char16_t* extension;
     ImgFileWrite write;
 };
 
@@ -39,17 +40,12 @@ constexpr Writer WRITERS[] = {
     {u"raw", ImgRawWrite},       {u"rle", ImgBmpWriteRle},    {u"tga", ImgTgaWrite},
 };
 
-bool EqualsIgnoringCase(std::u16string_view text, std::u16string_view lower)
-{
-    return std::equal(text.begin(), text.end(), lower.begin(), lower.end(),
-                      [](char16_t a, char16_t b) { return (a >= 'A' && a <= 'Z' ? a + ('a' - 'A') : a) == b; });
-}
-
+// By the text behind the last dot, or by the whole name when it has none.
 ImgFileWrite FindWriter(std::u16string_view fileName)
 {
-    const std::u16string_view extension = fileName.substr(fileName.rfind('.') + 1);
+    const char16_t* extension = fileName.data() + (fileName.rfind('.') + 1);
     const auto writer = std::find_if(std::begin(WRITERS), std::end(WRITERS),
-                                     [&](const Writer& w) { return EqualsIgnoringCase(extension, w.extension); });
+                                     [&](const Writer& w) { return StrCompareIW(extension, w.extension) == 0; });
     return writer == std::end(WRITERS) ? nullptr : writer->write;
 }
 
@@ -62,17 +58,6 @@ uint32_t LimitLevels(ImgSize size, uint32_t levelLimit)
 {
     const uint32_t full = ImgCalcLevelCount(size);
     return levelLimit ? std::min(levelLimit, full) : full;
-}
-
-// One level of an image as an image of its own.
-ImgView LevelOf(const ImgView& image, uint32_t level)
-{
-    return {image.levels + level,
-            image.palette,
-            image.format,
-            ImgLevelSize(image.size, level),
-            1,
-            image.pitches ? image.pitches + level : nullptr};
 }
 
 // An ARGB 8888 image for the time of one call.
@@ -153,14 +138,14 @@ void GrImageBuildMips(const ImgView& image, uint32_t firstLevel, uint32_t levelL
     // Each level comes from the one above, so only the last one that exists is needed.
     const ImgSize startSize = ImgLevelSize(image.size, firstLevel - 1);
     const Temporary argb(startSize, 1);
-    ImgBltLevels(argb.view, LevelOf(image, firstLevel - 1));
+    ImgBltLevels(argb.view, ImgViewOfLevel(image, firstLevel - 1));
     const Temporary next(ImgLevelSize(startSize, 1), 1);
     ImgView from = argb.view, to = next.view;
     for (uint32_t level = firstLevel; level < count; ++level)
     {
         to.size = ImgLevelSize(image.size, level);
         ImgScaleArgb(Pixels(to), to.size, Pixels(from), from.size, filter);
-        ImgBltLevels(LevelOf(image, level), to);
+        ImgBltLevels(ImgViewOfLevel(image, level), to);
         std::swap(from, to);
     }
 }
@@ -174,14 +159,14 @@ void GrImageResize(const ImgView& to, const ImgView& from, float filter)
     if (from.format != IMG_ARGB_8888 || from.pitches)
     {
         const Temporary argb(from.size, 1);
-        ImgBltLevels(argb.view, LevelOf(from, 0));
+        ImgBltLevels(argb.view, ImgViewOfLevel(from, 0));
         GrImageResize(to, argb.view, filter);
     }
     else if (to.format != IMG_ARGB_8888 || to.pitches)
     {
         const Temporary argb(to.size, 1);
         GrImageResize(argb.view, from, filter);
-        ImgBltLevels(LevelOf(to, 0), argb.view);
+        ImgBltLevels(ImgViewOfLevel(to, 0), argb.view);
     }
     else
         ImgScaleArgb(Pixels(to), to.size, Pixels(from), from.size, filter);

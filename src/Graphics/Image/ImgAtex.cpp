@@ -628,15 +628,6 @@ struct ImgAtexBloatState
     bool Advance();
 };
 
-namespace
-{
-// One level of an image as an image of its own.
-ImgView LevelOf(const ImgView& image, uint32_t level)
-{
-    return {image.levels + level, nullptr, image.format, ImgLevelSize(image.size, level), 1};
-}
-}
-
 bool ImgAtexBloatState::Advance()
 {
     if (!argb.levels)
@@ -646,12 +637,12 @@ bool ImgAtexBloatState::Advance()
     }
     else if (nextToMake < fullCount)
     {
-        GrImageResize(LevelOf(argb, nextToMake), LevelOf(argb, nextToMake - 1), GR_IMAGE_FILTER_CRISP);
+        GrImageResize(ImgViewOfLevel(argb, nextToMake), ImgViewOfLevel(argb, nextToMake - 1), GR_IMAGE_FILTER_CRISP);
         ++nextToMake;
     }
     else if (nextToConvert < fullCount)
     {
-        GrImageBlt(LevelOf(image, nextToConvert), LevelOf(argb, nextToConvert), 1);
+        GrImageBlt(ImgViewOfLevel(image, nextToConvert), ImgViewOfLevel(argb, nextToConvert), 1);
         ++nextToConvert;
     }
     else

@@ -16,6 +16,13 @@ struct ImgView
     const uint32_t* pitches = nullptr;     // bytes between rows of blocks for each level; null when rows have no gaps
 };
 
+// One level of an image as an image of its own.
+inline ImgView ImgViewOfLevel(const ImgView& image, uint32_t level)
+{
+    const uint32_t* pitches = image.pitches ? image.pitches + level : nullptr;
+    return {image.levels + level, image.palette, image.format, ImgLevelSize(image.size, level), 1, pitches};
+}
+
 struct ImgPoint
 {
     uint32_t x;

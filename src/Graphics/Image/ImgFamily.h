@@ -9,10 +9,10 @@
 
 #include <array>
 
-// What a member derives from. Key has operator== and a Hash(), which different keys may share.
 template <typename Key>
 class ImgFamily;
 
+// What a member derives from. A key has operator== and a Hash(), which different keys may share.
 template <typename Key>
 class ImgFamilyMember
 {

@@ -180,6 +180,6 @@ void ImgFlipLevels(const ImgView& image, bool horizontal, bool vertical)
         if (isOneBlock || endsWithBlock)
             flipper->flip(image.levels[level], size);
         else
-            FlipPixels({image.levels + level, image.palette, image.format, size, 1}, flags);
+            FlipPixels(ImgViewOfLevel(image, level), flags);
     }
 }

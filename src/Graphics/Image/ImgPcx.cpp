@@ -198,7 +198,7 @@ bool ImgDcxDecode(ImgFileBytes file, const ImgView& image, uint32_t* palette)
     const std::vector<ImgFileBytes> pages = FindPages(file);
     for (uint32_t level = 0; level < image.levelCount; ++level)
     {
-        const ImgView page = {image.levels + level, nullptr, image.format, ImgLevelSize(image.size, level), 1};
+        const ImgView page = ImgViewOfLevel(image, level);
         if (level >= pages.size() || !ImgPcxDecode(pages[level], page, palette))
             return false;
     }
@@ -215,7 +215,7 @@ bool ImgDcxWrite(const ImgView& image, Array<uint8_t>& out)
     for (uint32_t level = 0; level < image.levelCount; ++level)
     {
         ImgFilePut(out.Data() + start, 4 + 4 * level, static_cast<uint32_t>(out.Count() - start));
-        if (!ImgPcxWrite({image.levels + level, image.palette, image.format, ImgLevelSize(image.size, level), 1}, out))
+        if (!ImgPcxWrite(ImgViewOfLevel(image, level), out))
             return false;
     }
     return true;
