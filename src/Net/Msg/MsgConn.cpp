@@ -1,13 +1,451 @@
 #include "Net/Msg/MsgConn.h"
 
-#include "Base/Error/Check.h"
+#include "Base/rtl/Fifo.h"
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Prop.h"
+#include "Base/rtl/Time.h"
+#include "Net/Msg/MsgCipher.h"
+#include "Net/Msg/MsgPack.h"
+#include "Net/Msg/MsgParse.h"
+#include "Net/Msg/MsgPerf.h"
+#include "Net/Msg/MsgProp.h"
+#include "Platform/Exe/ExeSocket.h"
+#include "Text/Rules/RandomPool.h"
 
-void MsgConnSend(MsgConn*, uint32_t, const void*)
+#include <limits>
+#include <optional>
+
+namespace
 {
-    ED_NOT_IMPLEMENTED();
+constexpr size_t SEND_BUFFER = 1460;          // what one segment carries
+constexpr uint32_t SEGMENT_HEADERS = 52;      // counted as traffic with each of them
+constexpr size_t DECIPHER_AT_ONCE = 4096;     // stays in the nearest cache until it is parsed
+
+// Packets of the opening exchange: kind, length of the whole packet, body.
+constexpr size_t CONTROL_HEAD = 2;
+constexpr size_t CONTROL_MAX = 255;
+constexpr size_t KEY_PACKET = CONTROL_HEAD + MSG_KEY_SIZE;
+constexpr size_t CODE_PACKET = CONTROL_HEAD + sizeof(uint32_t);
+
+enum class ControlKind : uint8_t
+{
+    CLIENT_VALUE = 0,
+    SERVER_KEY = 1,
+    SERVER_CODE = 2,
+};
+
+// Holds flushes back when there were too many of late.
+class RateLimiter
+{
+public:
+    void Set(uint32_t intervalMs, uint32_t maxFlushes)
+    {
+        m_interval = static_cast<int32_t>(intervalMs);
+        m_max = maxFlushes;
+    }
+    void Record(TimeMs now)
+    {
+        if (!m_interval)
+            return;
+        Forget(now);
+        m_flushes.Push(now);
+    }
+    bool IsLimited(TimeMs now)
+    {
+        if (!m_interval)
+            return false;
+        Forget(now);
+        return m_flushes.Count() >= m_max;
+    }
+
+private:
+    void Forget(TimeMs now)
+    {
+        while (!m_flushes.IsEmpty() && TimeDiff(now, m_flushes[0]) >= m_interval)
+            m_flushes.Drop(1);
+    }
+
+    int32_t m_interval = 0;     // 0: no limit
+    uint32_t m_max = 0;
+    Fifo<TimeMs> m_flushes;
+};
 }
 
-void MsgConnSendArgs(MsgConn*, std::span<const uintptr_t>)
+class MsgConn
 {
-    ED_NOT_IMPLEMENTED();
+public:
+    MsgConn(W9xSocketRec* socket, uint32_t protocol, MsgChannel* channel, MsgConnState state)
+        : m_socket(socket), m_protocol(protocol), m_channel(channel), m_state(state), m_parser(*channel)
+    {
+    }
+    ~MsgConn()
+    {
+        MemWipe(m_secret.data(), m_secret.size());
+        MsgChannelRelease(m_channel);
+    }
+    MsgConn(const MsgConn&) = delete;
+    MsgConn& operator=(const MsgConn&) = delete;
+
+    bool StartKeyExchange(const MsgKeyBlock& block, std::span<const uint8_t> key);
+
+    // Null when the message can't be sent now.
+    const MsgEntry* SendFormat(uint32_t id) const
+    {
+        return m_state == MsgConnState::READY ? MsgChannelGetFormat(m_channel, id) : nullptr;
+    }
+    void Send(std::span<const uint8_t> message);
+    void Flush();
+    bool HasWaiting() const { return m_waiting; }
+
+    bool Receive(std::span<const uint8_t> bytes, void* parameter);
+
+    W9xSocketRec* Socket() const { return m_socket; }
+
+    ListLink pendingLink;
+    MsgConnList* list = nullptr;
+    MsgConnEventProc event = nullptr;
+    RateLimiter limiter;
+
+private:
+    bool Open(std::span<const uint8_t>& bytes, void* parameter);
+    bool HandleControl(void* parameter);
+    bool Parse(std::span<const uint8_t> bytes, void* parameter);
+    bool Break(const char* reason) const;
+
+    W9xSocketRec* m_socket;
+    const uint32_t m_protocol;
+    MsgChannel* m_channel;
+    MsgConnState m_state;
+    bool m_alive = true;
+    MsgSecret m_secret{};
+
+    // Both directions start alike and go on by themselves. Without them nothing is enciphered.
+    std::optional<CptRc4> m_sendCipher;
+    std::optional<CptRc4> m_receiveCipher;
+
+    size_t m_waiting = 0;
+    uint8_t m_sendBuffer[SEND_BUFFER];
+
+    size_t m_controlSize = 0;
+    uint8_t m_control[CONTROL_MAX];
+
+    MsgParser m_parser;
+};
+
+class MsgConnList
+{
+public:
+    explicit MsgConnList(uint32_t intervalMs) : m_interval(intervalMs), m_lastFlush(TimeGetMs()) {}
+
+    void Add(MsgConn& connection) { m_connections.Append(connection); }
+    void Flush();
+    double SecondsToFlush() const;
+
+private:
+    List<MsgConn, &MsgConn::pendingLink> m_connections;
+    uint32_t m_interval;
+    TimeMs m_lastFlush;
+};
+
+// --- Opening exchange ---
+
+bool MsgConn::StartKeyExchange(const MsgKeyBlock& block, std::span<const uint8_t> key)
+{
+    MsgSecret seed{};
+    if (key.empty())
+        RandomPoolFill(seed);
+    std::copy_n(key.begin(), std::min(key.size(), seed.size()), seed.begin());
+    const MsgExchange exchange = MsgKeyExchange(block, seed);
+    MemWipe(seed.data(), seed.size());
+    const size_t size = exchange.publicValue.Count();
+    if (!size || !ED_CHECK(size <= sizeof(block.prime)))
+        return false;
+
+    m_secret = exchange.secret;
+    uint8_t packet[CONTROL_HEAD + sizeof(block.prime)] = {static_cast<uint8_t>(ControlKind::CLIENT_VALUE),
+                                                          static_cast<uint8_t>(CONTROL_HEAD + size)};
+    std::copy(exchange.publicValue.begin(), exchange.publicValue.end(), packet + CONTROL_HEAD);
+    if (m_socket)
+        SocketSend(m_socket, packet, packet[1]);
+    return true;
+}
+
+// Gathers control packets, which may arrive in pieces, until the connection is ready or the bytes are used up.
+bool MsgConn::Open(std::span<const uint8_t>& bytes, void* parameter)
+{
+    while (m_state != MsgConnState::READY && !bytes.empty())
+    {
+        m_control[m_controlSize++] = bytes.front();
+        bytes = bytes.subspan(1);
+        if (m_controlSize < CONTROL_HEAD)
+            continue;
+        if (m_control[1] < CONTROL_HEAD)
+            return Break("a control packet has no length");
+        if (m_controlSize < m_control[1])
+            continue;
+        if (!HandleControl(parameter))
+            return false;
+        m_controlSize = 0;
+    }
+    return true;
+}
+
+bool MsgConn::HandleControl(void* parameter)
+{
+    const uint8_t* body = m_control + CONTROL_HEAD;
+    const auto kind = static_cast<ControlKind>(m_control[0]);
+    if (m_state != MsgConnState::OPENING)
+        return Break("a control packet came at the wrong time");
+    if (kind == ControlKind::SERVER_KEY && m_controlSize == KEY_PACKET)
+    {
+        MsgSecret key;
+        for (size_t i = 0; i < key.size(); ++i)
+            key[i] = body[i] ^ m_secret[i];
+        m_receiveCipher = m_sendCipher = MsgCipherInit(key);
+        MemWipe(key.data(), key.size());
+        m_state = MsgConnState::READY;
+        return event(parameter, 0);
+    }
+    if (kind == ControlKind::SERVER_CODE && m_controlSize >= CODE_PACKET)
+    {
+        uint32_t code;
+        std::memcpy(&code, body, sizeof(code));
+        LogPrint(LOG_FAILURE, "The server of protocol %u refused the connection with code %u", m_protocol, code);
+        event(parameter, code);
+        return false;
+    }
+    return Break("a control packet is damaged");
+}
+
+// --- Sending ---
+
+void MsgConn::Send(std::span<const uint8_t> message)
+{
+    while (!message.empty())
+    {
+        const size_t size = std::min(message.size(), SEND_BUFFER - m_waiting);
+        std::memcpy(m_sendBuffer + m_waiting, message.data(), size);
+        m_waiting += size;
+        message = message.subspan(size);
+        if (m_waiting == SEND_BUFFER)
+            Flush();
+    }
+    if (list)
+        list->Add(*this);
+}
+
+void MsgConn::Flush()
+{
+    limiter.Record(TimeGetMs());
+    if (!ED_CHECK(m_state == MsgConnState::READY))
+        return;
+    const std::span<const uint8_t> waiting(m_sendBuffer, m_waiting);
+    if (m_sendCipher)
+        m_sendCipher->Crypt(waiting, m_sendBuffer);
+    if (m_socket)
+        SocketSend(m_socket, m_sendBuffer, static_cast<uint32_t>(m_waiting));
+    if (PropIsInteractive())
+        MsgPerfAdd(MsgDirection::SENT, static_cast<uint32_t>(m_waiting) + SEGMENT_HEADERS);
+    m_waiting = 0;
+}
+
+// --- Receiving ---
+
+bool MsgConn::Receive(std::span<const uint8_t> bytes, void* parameter)
+{
+    if (PropIsInteractive())
+        MsgPerfAdd(MsgDirection::RECEIVED, static_cast<uint32_t>(bytes.size()) + SEGMENT_HEADERS);
+    if (!m_alive)
+        return false;
+    m_alive = Open(bytes, parameter);
+    while (m_alive && !bytes.empty())
+    {
+        const auto part = bytes.first(std::min(bytes.size(), DECIPHER_AT_ONCE));
+        bytes = bytes.subspan(part.size());
+        if (m_receiveCipher)
+        {
+            uint8_t plain[DECIPHER_AT_ONCE];
+            m_receiveCipher->Crypt(part, plain);
+            m_alive = Parse({plain, part.size()}, parameter);
+        }
+        else
+            m_alive = Parse(part, parameter);
+    }
+    return m_alive;
+}
+
+bool MsgConn::Break(const char* reason) const
+{
+    LogPrint(LOG_FAILURE, "The connection of protocol %u is broken: %s", m_protocol, reason);
+    return false;
+}
+
+bool MsgConn::Parse(std::span<const uint8_t> bytes, void* parameter)
+{
+    m_parser.SetBytes(bytes);
+    for (;;)
+        switch (m_parser.Next())
+        {
+        case MsgParser::Result::MESSAGE:
+            if (!m_parser.Entry().handler(m_parser.Record(), parameter))
+                return false;
+            break;
+        case MsgParser::Result::BYTES_USED:
+            return true;
+        case MsgParser::Result::BROKEN:
+            LogPrint(LOG_FAILURE, "The connection of protocol %u is broken: message %u is unknown or damaged",
+                     m_protocol, m_parser.Id());
+            return false;
+        }
+}
+
+// --- The list of those with something to send ---
+
+void MsgConnList::Flush()
+{
+    if (m_connections.IsEmpty())
+        return;
+    m_lastFlush = TimeGetMs();
+    for (MsgConn& connection : m_connections)
+    {
+        if (connection.HasWaiting())
+        {
+            if (connection.limiter.IsLimited(m_lastFlush))
+                continue;
+            connection.Flush();
+        }
+        m_connections.Remove(connection);
+    }
+}
+
+double MsgConnList::SecondsToFlush() const
+{
+    if (m_connections.IsEmpty())
+        return std::numeric_limits<double>::infinity();
+    return TimeDiff(m_lastFlush + m_interval, TimeGetMs()) * 0.001;
+}
+
+// --- The interface ---
+
+MsgConn* MsgConnCreate(W9xSocketRec* socket, uint32_t protocol, MsgConnState state)
+{
+    MsgChannel* channel = MsgChannelAcquire(protocol, state == MsgConnState::PEER ? MsgSide::PEER : MsgSide::OWN);
+    return channel ? new MsgConn(socket, protocol, channel, state) : nullptr;
+}
+
+MsgConn* MsgConnCreateSecure(W9xSocketRec* socket, uint32_t protocol, MsgConnEventProc proc, const MsgKeyBlock& block,
+                             std::span<const uint8_t> key)
+{
+    if (!ED_CHECK(proc))
+        return nullptr;
+    MsgConn* connection = MsgConnCreate(socket, protocol, MsgConnState::OPENING);
+    if (!connection)
+        return nullptr;
+    connection->event = proc;
+    if (connection->StartKeyExchange(block, key))
+        return connection;
+    LogPrint(LOG_FAILURE, "No connection of protocol %u: the settings lack the servers' key", protocol);
+    delete connection;
+    return nullptr;
+}
+
+void MsgConnDestroy(MsgConn* connection, bool closeSocket, uint32_t propertyIndex)
+{
+    if (!ED_CHECK(connection))
+        return;
+    if (closeSocket && connection->Socket())
+        SocketDestroy(connection->Socket());
+    if (propertyIndex)
+        MsgPropRemove(connection, propertyIndex);
+    delete connection;
+}
+
+void MsgConnSend(MsgConn* connection, uint32_t size, const void* record)
+{
+    if (!ED_CHECK(record && size >= sizeof(uint32_t)))
+        return;
+    uint32_t id;
+    std::memcpy(&id, record, sizeof(id));
+    id &= UINT16_MAX;
+    if (!connection)
+        return LogPrint(LOG_DETAIL, "Message %u is dropped: there is no connection", id);
+    const MsgEntry* entry = connection->SendFormat(id);
+    if (!entry)
+        return;
+    if (size != entry->recordSize)
+        return MsgFailDefinition(id);
+    MsgPacker packer;
+    if (packer.PackRecord(*entry, record))
+        connection->Send(packer.Packed());
+}
+
+void MsgConnSendArgs(MsgConn* connection, std::span<const uintptr_t> args)
+{
+    if (!ED_CHECK(!args.empty()))
+        return;
+    const uint32_t id = args[0] & UINT16_MAX;
+    if (!connection)
+        return LogPrint(LOG_DETAIL, "Message %u is dropped: there is no connection", id);
+    const MsgEntry* entry = connection->SendFormat(id);
+    if (!entry)
+        return;
+    MsgPacker packer;
+    if (packer.PackArgs(*entry, args))
+        connection->Send(packer.Packed());
+}
+
+void MsgConnFlush(MsgConn* connection)
+{
+    if (ED_CHECK(connection))
+        connection->Flush();
+}
+
+void MsgConnFlushIfPending(MsgConn* connection)
+{
+    if (ED_CHECK(connection) && connection->HasWaiting())
+        connection->Flush();
+}
+
+bool MsgConnReceive(MsgConn* connection, std::span<const uint8_t> bytes, void* parameter)
+{
+    return ED_CHECK(connection) && connection->Receive(bytes, parameter);
+}
+
+void MsgConnSetSocketDelay(MsgConn* connection, bool delay)
+{
+    if (ED_CHECK(connection) && connection->Socket())
+        SocketSetNoDelay(connection->Socket(), delay);
+}
+
+void MsgConnSetRateLimit(MsgConn* connection, uint32_t intervalMs, uint32_t maxFlushes)
+{
+    if (ED_CHECK(connection && intervalMs))
+        connection->limiter.Set(intervalMs, maxFlushes);
+}
+
+void MsgConnSetSendList(MsgConn* connection, MsgConnList* list)
+{
+    if (ED_CHECK(connection))
+        connection->list = list;
+}
+
+MsgConnList* MsgConnListCreate(uint32_t intervalMs)
+{
+    return new MsgConnList(intervalMs);
+}
+
+void MsgConnListDestroy(MsgConnList* list)
+{
+    delete list;
+}
+
+void MsgConnListFlush(MsgConnList* list)
+{
+    if (ED_CHECK(list))
+        list->Flush();
+}
+
+double MsgConnListSecondsToFlush(const MsgConnList* list)
+{
+    return ED_CHECK(list) ? list->SecondsToFlush() : std::numeric_limits<double>::infinity();
 }

@@ -38,7 +38,7 @@ enum class MsgField : uint32_t
 };
 
 // A field code: the type in bits 0 to 3, a tag or the element size as a power of two in bits 4 to 7, then the most
-// bytes, elements or characters.
+// bytes, elements or characters. An array's count says all about it; the code of its elements is the bare type.
 constexpr uint32_t MsgFieldCode(MsgField type, uint32_t tag, uint32_t max)
 {
     return static_cast<uint32_t>(type) | tag << 4 | max << 8;
@@ -173,9 +173,13 @@ constexpr uint32_t MsgFieldOffset(MsgFormat format, uint32_t field)
             offset += MsgFieldMax(code);
             break;
         case MsgField::TEXT:
+            offset += 2 * MsgFieldMax(code);
+            break;
+        case MsgField::COUNT:
+            offset += 4 + (MsgFieldMax(code) << MsgFieldTag(code));
+            break;
         case MsgField::ARRAY:
         case MsgField::ARRAY_A:
-            offset += MsgFieldMax(code) << MsgFieldTag(code);
             break;
         default:
             offset += 4;
@@ -251,7 +255,7 @@ private:
                 throw "An array names its element size, as in a92x1";
             const uint32_t tag = Log2(Number());
             Add(MsgField::COUNT, tag, number);
-            Add(letter == 'a' ? MsgField::ARRAY : MsgField::ARRAY_A, tag, number);
+            Add(letter == 'a' ? MsgField::ARRAY : MsgField::ARRAY_A, 0, 0);
             break;
         }
         case 'g':
@@ -325,4 +329,4 @@ inline constexpr auto MSG_FORMAT = MsgMakeFormat<ID, TOKENS>();
 static_assert(MSG_FORMAT<7, "w0.1, i4, b16, s32, g11{i1, i1}"> ==
               std::array<uint32_t, 8>{7, 0x10, 0x404, 0x1005, 0x2017, 0xB0C, 0x104, 0x104});
 static_assert(MSG_FORMAT<7, "a92x1, A128x4, w2.1, h20"> ==
-              std::array<uint32_t, 7>{7, 0x5C0B, 0x5C06, 0x802B, 0x802A, 0x12, 0x1409});
+              std::array<uint32_t, 7>{7, 0x5C0B, 6, 0x802B, 10, 0x12, 0x1409});
