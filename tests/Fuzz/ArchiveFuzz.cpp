@@ -1,6 +1,6 @@
 #include "Fuzz/Fuzz.h"
 
-#include "Platform/ArchiveTableEditor.h"
+#include "Platform/Exe/ArchiveTableEditor.h"
 
 #include <vector>
 

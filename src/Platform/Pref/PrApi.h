@@ -90,7 +90,8 @@ extern PrServices g_prServices;
 
 void PrInitialize();
 
-// An account has logged in; its stored record comes next. Drops the defaults of the last account's settings in.
+// An account has logged in, and its stored record comes next: what the servers keep goes back to its defaults, unsaved
+// changes of the last account included.
 void PrResetOnLogin();
 
 // Records as the servers hand them back.

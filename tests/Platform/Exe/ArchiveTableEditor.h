@@ -2,7 +2,7 @@
 #pragma once
 
 #include "Base/rtl/Crc.h"
-#include "Platform/ArchiveDisk.h"
+#include "Platform/Exe/ArchiveDisk.h"
 #include "Platform/Exe/ExeArchiveInt.h"
 
 #include <cstring>

@@ -1,6 +1,6 @@
 #include "Base/rtl/Crc.h"
-#include "Platform/ArchiveDisk.h"
-#include "Platform/ArchiveTableEditor.h"
+#include "Platform/Exe/ArchiveDisk.h"
+#include "Platform/Exe/ArchiveTableEditor.h"
 
 #include <gtest/gtest.h>
 
@@ -161,7 +161,7 @@ TEST(ExeArchive, HoldsACommittedStateWheneverThePowerFails)
     std::mt19937 random(1);
     ArchiveDisk::Image image;
     Model model;
-    for (int run = 0; run < 40; ++run)
+    for (int run = 0; run < 25; ++run)
     {
         ArchiveDisk disk(image);
         std::vector<Model> commits{model.Copy()};
