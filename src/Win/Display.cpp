@@ -258,6 +258,24 @@ void OnButton(const SDL_MouseButtonEvent& event)
                               event.state == SDL_PRESSED);
 }
 
+// The window manager answers later, and what is asked before its answer would be lost or misplaced.
+template <typename Done>
+void WaitForManager(Done done)
+{
+    constexpr Uint32 PATIENCE_MS = 300;
+    const Uint32 start = SDL_GetTicks();
+    while (!done() && SDL_GetTicks() - start < PATIENCE_MS)
+    {
+        SDL_Delay(1);
+        SDL_PumpEvents();     // they stay queued
+    }
+}
+
+void WaitMaximized(SDL_Window* host, bool maximized)
+{
+    WaitForManager([=] { return ((SDL_GetWindowFlags(host) & SDL_WINDOW_MAXIMIZED) != 0) == maximized; });
+}
+
 void OnWindow(const SDL_WindowEvent& event)
 {
     const HWND window = WindowOf(event.windowID);
@@ -268,10 +286,10 @@ void OnWindow(const SDL_WindowEvent& event)
     const bool fullScreen = flags & SDL_WINDOW_FULLSCREEN;
     int x = 0;
     int y = 0;
+    // Events may be older than the last call that changed the window: only what holds now counts.
     switch (event.event)
     {
     case SDL_WINDOWEVENT_MOVED:
-        // Events may be older than the last call that moved the window: only where it is now counts.
         SDL_GetWindowPosition(host, &x, &y);
         if (!fullScreen && !(flags & SDL_WINDOW_HIDDEN))
             WinMoved(window, x, y, WinReport::POST);
@@ -282,15 +300,13 @@ void OnWindow(const SDL_WindowEvent& event)
             WinSized(window, x, y, flags & SDL_WINDOW_MAXIMIZED ? SIZE_MAXIMIZED : SIZE_RESTORED, WinReport::POST);
         break;
     case SDL_WINDOWEVENT_MINIMIZED:
-        WinSized(window, 0, 0, SIZE_MINIMIZED, WinReport::POST);
+        if (flags & SDL_WINDOW_MINIMIZED)
+            WinSized(window, 0, 0, SIZE_MINIMIZED, WinReport::POST);
         break;
     case SDL_WINDOWEVENT_MAXIMIZED:
-        // The window itself decides what its maximise button does.
-        if (!SDL_GetWindowData(host, "maximize"))
-        {
-            SDL_RestoreWindow(host);
+        // The user's wish: what comes of it is up to the window.
+        if (flags & SDL_WINDOW_MAXIMIZED && !SDL_GetWindowData(host, "maximize"))
             PostMessage(window, WM_SYSCOMMAND, SC_MAXIMIZE, 0);
-        }
         break;
     case SDL_WINDOWEVENT_RESTORED:
         if (IsIconic(window))
@@ -509,20 +525,39 @@ void WinHostShow(SDL_Window* host, int command)
         SDL_SetWindowData(host, "maximize", host);
         SDL_ShowWindow(host);
         SDL_MaximizeWindow(host);
+        WaitMaximized(host, true);
         break;
     case SW_RESTORE:
     case SW_SHOWNORMAL:
         SDL_SetWindowData(host, "maximize", nullptr);
         SDL_ShowWindow(host);
         SDL_RestoreWindow(host);
+        WaitMaximized(host, false);
         break;
     default:
         SDL_ShowWindow(host);
     }
 }
 
+// A new window is put where its frame should be, whose size nobody knows before: so it would move down by its title
+// bar each time that it is opened where it was closed.
+void WinHostPlaceNew(SDL_Window* host, const RECT& client)
+{
+    if (SDL_GetWindowFlags(host) & SDL_WINDOW_BORDERLESS)
+        return;
+    WaitForManager(
+        [=]
+        {
+            int top = 0;
+            return SDL_GetWindowBordersSize(host, &top, nullptr, nullptr, nullptr) == 0 && top > 0;
+        });
+    SDL_SetWindowPosition(host, client.left, client.top);
+}
+
 void WinHostPlace(SDL_Window* host, const RECT& client)
 {
+    if (SDL_GetWindowFlags(host) & SDL_WINDOW_MAXIMIZED)
+        WinHostShow(host, SW_RESTORE);
     SDL_SetWindowSize(host, std::max<int>(client.right - client.left, 1), std::max<int>(client.bottom - client.top, 1));
     SDL_SetWindowPosition(host, client.left, client.top);
 }

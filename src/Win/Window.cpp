@@ -424,6 +424,8 @@ BOOL ShowWindow(HWND window, int command)
     const RECT client = With(window, [](Window& record) { return record.client; });
     if (first)
     {
+        if (host)
+            WinHostPlaceNew(host, client);
         SendMessage(window, WM_SIZE, SIZE_RESTORED, MakeLParam(Width(client), Height(client)));
         SendMessage(window, WM_MOVE, 0, MakeLParam(client.left, client.top));
         WinQueue::Mine().NeedPaint(window, true);

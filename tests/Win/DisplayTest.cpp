@@ -1,9 +1,12 @@
 // Real input: a window on a display, with keys and mouse driven from outside.
 #include "Support/OnDisplay.h"
+#include "Win/Clipboard.h"
 #include "Win/Window.h"
 #include "Win/WindowInt.h"
 
+#include <atomic>
 #include <chrono>
+#include <cstring>
 #include <functional>
 #include <thread>
 #include <vector>
@@ -81,6 +84,15 @@ TEST(Display, FrenchLayoutAndDeadKeys)
     EXPECT_TRUE(PassesOnDisplay("DISABLED_Scene.FrenchLayoutAndDeadKeys", "setxkbmap fr"));
 }
 
+TEST(Display, PlacementByUserAndProgram)
+{
+    EXPECT_TRUE(PassesOnDisplay("DISABLED_Scene.PlacementByUserAndProgram"));
+}
+TEST(Display, ClipboardIsSharedWithOtherPrograms)
+{
+    EXPECT_TRUE(PassesOnDisplay("DISABLED_Scene.ClipboardIsSharedWithOtherPrograms"));
+}
+
 TEST(DISABLED_Scene, KeysMouseAndFocus)
 {
     const HWND window = OpenWindow();
@@ -148,4 +160,83 @@ TEST(DISABLED_Scene, FrenchLayoutAndDeadKeys)
     ASSERT_TRUE(PumpUntil([] { return Typed().size() >= 2; }));
     EXPECT_EQ(Typed(), u"a\u00ea");
     EXPECT_EQ(LoShort(static_cast<uintptr_t>(Find(WM_KEYDOWN)->lParam) >> 16) & 0xFF, 0x10);
+}
+
+// One thread after the other has the display, as start-up dialogs and the game do.
+TEST(DISABLED_Scene, PlacementByUserAndProgram)
+{
+    std::thread(
+        []
+        {
+            const HWND first = OpenWindow();
+            DestroyWindow(first);
+        })
+        .join();
+    s_seen.clear();
+    const HWND window = OpenWindow();
+    const auto client = [&]
+    {
+        RECT rect;
+        GetClientRect(window, &rect);
+        return POINT{rect.right, rect.bottom};
+    };
+    EXPECT_EQ(client().x, 400);
+    int turns = 0;
+    PumpUntil([&] { return ++turns > 100; });
+    RECT place;
+    GetWindowRect(window, &place);     // it stands where it was put, not a title bar lower
+    EXPECT_EQ(place.left, 100);
+    EXPECT_EQ(place.top, 100);
+
+    // The title bar's double click asks the window, and this one agrees.
+    POINT title = {200, -10};
+    ClientToScreen(window, &title);
+    const std::string onTitle = "mousemove " + std::to_string(title.x) + " " + std::to_string(title.y);
+    ASSERT_TRUE(Drive(onTitle + " click --repeat 2 --delay 50 1", WM_SYSCOMMAND));
+    EXPECT_EQ(Find(WM_SYSCOMMAND)->wParam, SC_MAXIMIZE);
+    EXPECT_TRUE(PumpUntil([&] { return client().x > 1000; }));
+    ShowWindow(window, SW_RESTORE);
+    EXPECT_TRUE(PumpUntil([&] { return client().x == 400; }));
+
+    // A picture that is smaller than the display fills it, and the mouse follows.
+    WinSetFullScreen(window, 512, 384);
+    turns = 0;
+    PumpUntil([&] { return ++turns > 100; });
+    EXPECT_EQ(client().x, 512);
+    ASSERT_TRUE(Drive("mousemove 1000 400 click 1", WM_LBUTTONUP));
+    EXPECT_EQ(Find(WM_LBUTTONDOWN)->lParam, MakeLParam(500, 200));
+    WinSetFullScreen(window, 0, 0);
+    EXPECT_TRUE(PumpUntil([&] { return client().x == 400; }));
+    DestroyWindow(window);
+}
+
+TEST(DISABLED_Scene, ClipboardIsSharedWithOtherPrograms)
+{
+    const HWND window = OpenWindow();
+    ASSERT_EQ(std::system("printf 'gr\\303\\274n' | xclip -i -selection clipboard"), 0);
+    ASSERT_TRUE(
+        PumpUntil([] { return IsClipboardFormatAvailable(CF_UNICODETEXT) != FALSE; }));     // it offers it a bit later
+    ASSERT_TRUE(OpenClipboard(window));
+    const auto* found = static_cast<const WCHAR*>(GlobalLock(GetClipboardData(CF_UNICODETEXT)));
+    ASSERT_TRUE(found);
+    EXPECT_EQ(std::u16string(found), u"gr\u00fcn");
+
+    EmptyClipboard();
+    constexpr WCHAR TEXT[] = u"bleu \u00e9";
+    const HGLOBAL block = GlobalAlloc(GMEM_MOVEABLE, sizeof(TEXT));
+    std::memcpy(GlobalLock(block), TEXT, sizeof(TEXT));
+    EXPECT_TRUE(SetClipboardData(CF_UNICODETEXT, block));
+    CloseClipboard();
+    int result = -1;
+    std::atomic<bool> ended = false;
+    std::thread other(
+        [&]
+        {
+            result = std::system("test \"$(xclip -o -selection clipboard)\" = \"$(printf 'bleu \\303\\251')\"");
+            ended = true;
+        });
+    PumpUntil([&] { return ended.load(); });
+    other.join();
+    EXPECT_EQ(result, 0);
+    DestroyWindow(window);
 }
