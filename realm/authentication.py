@@ -1,0 +1,215 @@
+"""The authentication server: accounts, their characters, and the way to a game server.
+
+One request of the client waits for the next, so everything that carries a request id must be answered.
+"""
+
+import secrets
+import socket
+import struct
+
+import ciphers
+from connection import MessageConnection, answers
+from world import Account, Ticket
+
+DONE = 0
+IMPOSSIBLE = 3
+WRONG_PASSWORD = 11
+
+REGION = 4
+EVERYTHING = b'\xFF' * 8            # of the contents that an account may own
+FEATURES = struct.pack('<HH', 1, 4)
+NO_BLOCK = bytes(16)
+
+# Messages that tell something and ask for nothing.
+NOTICES = {0x0001, 0x000E, 0x000F, 0x0011, 0x0013, 0x0016, 0x0026}
+
+
+class AuthenticationConnection(MessageConnection):
+    NAME = 'authentication'
+    PREAMBLE = 16
+
+    def greet(self):
+        self.account = Account()     # nobody's, until the log-in
+        self.character = None
+        self.server_value = secrets.randbits(32)
+
+    def done(self, request, code=DONE):
+        self.send(0x0003, request, code)
+
+    def refuse(self, code, number, fields):
+        if number not in NOTICES and fields:
+            self.done(fields[0], code)
+
+    def answer_other(self, number, fields):
+        self.refuse(IMPOSSIBLE, number, fields)
+
+    def knows_password(self, account, client_value, challenge):
+        return account and challenge == ciphers.challenge_digest(client_value, self.server_value, account.credential)
+
+    def send_account(self, request):
+        character = self.character.block if self.character else NO_BLOCK
+        self.send(0x0011, request, REGION, 0, EVERYTHING, EVERYTHING, self.account.block, character, 0, FEATURES, 0, 0)
+
+    # ---------------------------------------------------------------------------------------------- the connection
+
+    @answers(0x0000)
+    async def keep_alive(self, clock):
+        self.send(0x0000, clock)
+
+    @answers(0x0002)
+    async def build(self, build, machine):
+        no_portal = 0
+        self.send(0x0001, self.server_value, REGION, no_portal, no_portal)
+
+    @answers(0x0023)
+    async def data_checksum(self, checksum):
+        self.send(0x0017, b'')       # the client's data are current
+
+    # ---------------------------------------------------------------------------------------------- the account
+
+    @answers(0x0004)
+    async def log_in(self, request, client_value, challenge, name, character, second_name):
+        account = self.realm.world.find_account(name)
+        if not self.knows_password(account, client_value, challenge):
+            self.log(f'wrong name or password for {name}')
+            return self.done(request, WRONG_PASSWORD)
+        self.account = account
+        self.character = account.find(character) or next(iter(account.characters), None)
+        for each in account.characters:
+            playable = 0
+            self.send(0x0007, request, each.block, playable, each.name, each.summary)
+        self.send(0x0016, request, account.settings)
+        self.send_account(request)
+        self.done(request)
+        self.log(f'{name} is logged in')
+
+    @answers(0x0012)
+    async def log_in_with_password(self, request, client_value, challenge, name, password, character, second_name):
+        await self.log_in(request, client_value, challenge, name, character, second_name)
+
+    @answers(0x000D)
+    async def log_out(self, value):
+        self.log(f'{self.account.name} is logged out')
+        self.account, self.character = Account(), None
+
+    @answers(0x0003)
+    async def create_account(self, request, name, credential, text):
+        if not name or self.realm.world.find_account(name):
+            return self.done(request, IMPOSSIBLE)
+        self.account = Account(name)
+        self.account.credential = credential
+        self.realm.world.accounts.append(self.account)
+        self.send_account(request)
+        self.done(request)
+
+    @answers(0x0005)
+    async def change_account_name(self, request, client_value, challenge, credential, name):
+        if not self.knows_password(self.account, client_value, challenge):
+            return self.done(request, WRONG_PASSWORD)
+        if name and self.realm.world.find_account(name) not in (None, self.account):
+            return self.done(request, IMPOSSIBLE)
+        self.account.name, self.account.credential = name or self.account.name, credential
+        self.done(request)
+
+    @answers(0x0019)
+    async def change_password(self, request, client_value, challenge, credential):
+        await self.change_account_name(request, client_value, challenge, credential, '')
+
+    @answers(0x0021)
+    async def store_settings(self, request, size):
+        self.settings_size, self.account.settings = size, b''
+
+    @answers(0x0020)
+    async def store_settings_piece(self, request, piece):
+        self.account.settings += piece
+        if len(self.account.settings) >= self.settings_size:
+            self.done(request)
+
+    @answers(0x0022)
+    async def get_personal_data(self, request):
+        self.send(0x0005, request, *self.account.personal_data)
+
+    @answers(0x0028)
+    async def set_personal_data(self, request, *texts):
+        self.account.personal_data = texts
+        self.done(request)
+
+    # ---------------------------------------------------------------------------------------------- its characters
+
+    @answers(0x000A)
+    async def play_character(self, request, name):
+        character = self.account.find(name)
+        if not character:
+            return self.done(request, IMPOSSIBLE)
+        self.character = character
+        self.send_account(request)
+        self.done(request)
+
+    @answers(0x0007)
+    async def delete_character(self, request, name):
+        character = self.account.find(name)
+        if not character:
+            return self.done(request, IMPOSSIBLE)
+        self.account.characters.remove(character)
+        self.done(request)
+
+    @answers(0x0009)
+    async def store_character(self, request, name, summary):
+        character = self.account.find(name)
+        if not character:
+            return self.done(request, IMPOSSIBLE)
+        character.summary = summary
+        self.done(request)
+
+    @answers(0x002A)
+    async def rename_character(self, request, old, new):
+        character = self.account.find(old)
+        if not character or not new or self.account.find(new) not in (None, character):
+            return self.done(request, IMPOSSIBLE)
+        character.name = new
+        self.done(request)
+
+    @answers(0x0037)
+    async def rename_character_paid(self, request, old, new):
+        await self.rename_character(request, old, new)
+
+    @answers(0x0035)
+    async def offers(self, request):
+        self.send(0x0026, request, 0)
+        self.done(request)
+
+    # ---------------------------------------------------------------------------------------------- into the world
+
+    @answers(0x000B)
+    async def district_counts(self, request, *place):
+        self.send(0x001A, request, [(0, 1)])
+        self.done(request)
+
+    @answers(0x0029)
+    async def transfer(self, request, kind, map_id, value, region, extra):
+        if not self.character:
+            return self.done(request, IMPOSSIBLE)
+        maps = self.realm.world.maps
+        place = maps.get(map_id) or maps.get(self.character.map) or next(iter(maps.values()))
+        token, connect_value = secrets.randbits(32), secrets.randbits(32)
+        shown = struct.pack('<III', token, place.id, connect_value) + self.account.block + self.character.block
+        self.realm.world.tickets[shown] = Ticket(self.account, self.character, place)
+        host, port = self.realm.game_address
+        address = struct.pack('<H', socket.AF_INET) + struct.pack('>H', port) + socket.inet_aton(host) + bytes(16)
+        self.send(0x0009, request, token, place.id, address, connect_value)
+        self.done(request)
+
+    @answers(0x0025)
+    async def transfer_with_block(self, request, kind, map_id, value, region, block):
+        await self.transfer(request, kind, map_id, value, region, 0)
+
+    # ---------------------------------------------------------------------------------------------- the store
+
+    @answers(0x0036)
+    async def buy(self, request, *fields):
+        credentials = fields[5]
+        keys = self.realm.keys
+        if ciphers.open_credentials(credentials, keys['modulus'], keys['credential_secret']) is None:
+            return self.done(request, IMPOSSIBLE)
+        self.log('a purchase came with credentials that open')
+        self.done(request)

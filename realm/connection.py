@@ -1,0 +1,144 @@
+"""What the servers' connections share: opening, messages in and out, and faults on the way."""
+
+import asyncio
+import itertools
+import secrets
+import struct
+import time
+
+import ciphers
+import wire
+
+
+class Ended(Exception):
+    """The connection is to be closed."""
+
+
+def answers(number):
+    """Marks the function that answers a message of the client, whose fields are its parameters."""
+    def mark(function):
+        function.number = number
+        return function
+    return mark
+
+
+class Connection:
+    """One client's connection, from its first byte to its end."""
+    NAME = ''
+    numbers = itertools.count(1)
+
+    def __init__(self, realm, reader, writer):
+        self.realm, self.reader, self.writer = realm, reader, writer
+        self.label = f'{self.NAME} {next(self.numbers)}'
+
+    def log(self, text):
+        print(time.strftime('%H:%M:%S'), f'{self.label}: {text}', flush=True)
+
+    async def serve(self):
+        try:
+            self.log('connected')
+            await self.meet_fault('connect')
+            await self.run()
+        except (Ended, wire.BadMessage) as reason:
+            self.log(f'closed: {reason}')
+        except (asyncio.IncompleteReadError, ConnectionError):
+            self.log('closed by the client')
+        finally:
+            self.end()
+            self.writer.close()
+
+    async def run(self):
+        raise NotImplementedError
+
+    def end(self):
+        """The connection is about to be closed."""
+
+    async def meet_fault(self, step):
+        """Lets happen what the realm's file wants to go wrong here. What the caller has to do itself is answered."""
+        fault = self.realm.world.take_fault(f'{self.NAME}.{step}')
+        if not fault:
+            return None
+        self.log(f'fault at {step}: {fault.does}')
+        if fault.does == 'delay':
+            await asyncio.sleep(fault.seconds)
+            return None
+        if fault.does == 'cut':
+            raise Ended('cut')
+        if fault.does == 'silence':
+            while await self.reader.read(4096):
+                pass
+            raise Ended('the client gave up')
+        return fault
+
+
+class MessageConnection(Connection):
+    """A connection to the authentication or the game server."""
+    PREAMBLE = 0            # how long it is
+
+    def __init_subclass__(cls):
+        cls.messages = wire.Messages(cls.NAME)
+        cls.functions = {function.number: function for function in vars(cls).values() if hasattr(function, 'number')}
+
+    async def run(self):
+        await self.open()
+        while True:
+            number, fields = await self.messages.read(self.take)
+            answer = self.functions.get(number)
+            step = answer.__name__ if answer else f'{number:#06x}'
+            self.log(f'got {step}')
+            fault = await self.meet_fault(step)
+            if fault and fault.does == 'stray':
+                self.writer.write(self.outgoing.crypt(struct.pack('<H', fault.number)))
+            elif fault:
+                self.refuse(fault.code, number, fields)
+            elif answer:
+                await answer(self, *fields)
+            else:
+                self.answer_other(number, fields)
+            await self.writer.drain()
+
+    async def open(self):
+        """Agrees on a key with the client, who knows the server by its public value."""
+        preamble = await self.reader.readexactly(self.PREAMBLE)
+        kind, length = await self.reader.readexactly(2)
+        public = int.from_bytes(await self.reader.readexactly(length - 2), 'little')
+        if kind != 0 or public == 0:
+            raise Ended('no key exchange')
+        keys = self.realm.keys
+        fault = await self.meet_fault('open')
+        has_wrong_key = fault and fault.does == 'wrong-key'
+        refusal = fault.code if fault and fault.does == 'refuse' else self.admit(preamble)
+        if refusal:
+            self.writer.write(struct.pack('<BBI', 2, 6, refusal))
+            raise Ended(f'refused with {refusal}')
+        secret = keys['secret'] + (1 if has_wrong_key else 0)
+        shared = pow(public, secret, keys['prime']).to_bytes(64, 'little')
+        key = secrets.token_bytes(20)
+        self.writer.write(bytes([1, 22]) + bytes(a ^ b for a, b in zip(key, shared)))
+        mixed = ciphers.mix_key(key)
+        self.incoming, self.outgoing = ciphers.Rc4(mixed), ciphers.Rc4(mixed)
+        if has_wrong_key:
+            # What a client without the key makes of any message.
+            self.writer.write(secrets.token_bytes(64))
+            await self.reader.read()
+            raise Ended('the client has another key')
+        self.greet()
+
+    async def take(self, size):
+        return self.incoming.crypt(await self.reader.readexactly(size)) if size else b''
+
+    def send(self, number, *fields):
+        self.writer.write(self.outgoing.crypt(self.messages.pack(number, *fields)))
+
+    def admit(self, preamble):
+        """0, or the code to refuse the client with."""
+        return 0
+
+    def greet(self):
+        """The client can read messages now."""
+
+    def answer_other(self, number, fields):
+        """A message that has no function of its own."""
+
+    def refuse(self, code, number, fields):
+        raise NotImplementedError

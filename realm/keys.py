@@ -1,0 +1,90 @@
+"""The servers' keys: made once, the private halves kept here, the public halves written into a client's settings."""
+
+import json
+import os
+import re
+import secrets
+
+RSA_EXPONENT = 65537
+
+
+def small_primes(end=20000):
+    is_open = bytearray([1]) * end
+    for n in range(2, end):
+        if is_open[n]:
+            yield n
+            is_open[n * n::n] = bytes(len(range(n * n, end, n)))
+
+
+def is_prime(n):
+    """By Miller and Rabin."""
+    odd, twos = n - 1, 0
+    while odd % 2 == 0:
+        odd, twos = odd // 2, twos + 1
+    for _ in range(20):
+        x = pow(secrets.randbelow(n - 3) + 2, odd, n)
+        if x != 1 and x != n - 1 and not any((x := x * x % n) == n - 1 for _ in range(twos - 1)):
+            return False
+    return True
+
+
+def find_prime(bits, safe=False):
+    """A safe prime is prime when halved too, and 2 generates a group of just that order."""
+    step, rest = (24, 23) if safe else (2, 1)
+    unwanted = (0, 1) if safe else (0,)     # remainders: n, or its half, has a small divisor
+    while True:
+        start = (secrets.randbits(bits) | 3 << (bits - 2)) // step * step + rest
+        places = bytearray([1]) * 100000
+        for prime in small_primes():
+            if step % prime:
+                for remainder in unwanted:
+                    first = (remainder - start) * pow(step, -1, prime) % prime
+                    places[first::prime] = bytes(len(range(first, len(places), prime)))
+        for place in range(len(places)):
+            n = start + place * step
+            if (places[place] and n.bit_length() == bits and pow(2, n - 1, n) == 1
+                    and is_prime(n) and (not safe or is_prime(n // 2))):
+                return n
+
+
+def make():
+    prime = find_prime(512, safe=True)
+    secret = secrets.randbits(500)
+    p, q = (find_prime(1024) for _ in range(2))
+    while (p - 1) % RSA_EXPONENT == 0 or (q - 1) % RSA_EXPONENT == 0 or p == q:
+        p, q = (find_prime(1024) for _ in range(2))
+    return {'generator': 2, 'prime': prime, 'secret': secret, 'public': pow(2, secret, prime),
+            'modulus': p * q, 'exponent': RSA_EXPONENT,
+            'credential_secret': pow(RSA_EXPONENT, -1, (p - 1) * (q - 1))}
+
+
+def load(path):
+    """The keys of a file that only its owner may read, made when it is missing."""
+    if not path.exists():
+        path.parent.mkdir(parents=True, exist_ok=True)
+        mine = path.with_suffix(f'.{os.getpid()}')
+        with open(os.open(mine, os.O_CREAT | os.O_EXCL | os.O_WRONLY, 0o600), 'w') as file:
+            json.dump(make(), file)
+        try:
+            os.link(mine, path)     # another realm that was faster keeps its own
+        except FileExistsError:
+            pass
+        mine.unlink()
+    return json.loads(path.read_text())
+
+
+def write_settings(keys, path):
+    """Writes the public halves into the section [Keys] of a client's settings, and leaves the rest as it is."""
+    lines = {'ExchangeGenerator': keys['generator'], 'ExchangePrime': keys['prime'], 'ExchangePublic': keys['public'],
+             'CredentialModulus': keys['modulus'], 'CredentialExponent': keys['exponent']}
+    text = path.read_text(encoding='utf-8') if path.exists() else ''
+    if not re.search(r'^\[Keys\]', text, re.M):
+        text += '\n[Keys]\n'
+    for name, number in reversed(lines.items()):     # new lines go right below the header
+        line = f'{name} = {number:X}'
+        text, found = re.subn(rf'^{name} *=.*$', line, text, flags=re.M)
+        if not found:
+            text = re.sub(r'^\[Keys\].*\n', lambda header: header[0] + line + '\n', text, flags=re.M)
+    changed = path.with_suffix(f'.{os.getpid()}')
+    changed.write_text(text, encoding='utf-8')
+    changed.replace(path)     # whole or not at all: the client may be starting

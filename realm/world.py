@@ -1,0 +1,103 @@
+"""What the realm's file says: accounts and their characters, maps, content, and what goes wrong."""
+
+import struct
+import tomllib
+import uuid
+from dataclasses import dataclass, field
+
+import ciphers
+
+
+@dataclass
+class Character:
+    name: str
+    map: int = 1
+    profession: int = 1              # 1 to 10
+    secondary_profession: int = 0
+    level: int = 1                   # up to 31
+    chapter: int = 1
+    appearance: int = 0              # the appearance word; its profession comes from above
+    block: bytes = field(default_factory=lambda: uuid.uuid4().bytes)
+    summary: bytes = b''             # what the character screen shows; the client sends a new one as the character changes
+
+    def __post_init__(self):
+        self.appearance = self.appearance & ~(15 << 20) | self.profession << 20
+        packed = self.chapter | self.level << 4 | self.secondary_profession << 10
+        self.summary = struct.pack('<HHII4IIBI', 6, self.map, int.from_bytes(b'newb', 'big'), self.appearance,
+                                   0, 0, 0, 0, packed, 0, 0)
+
+
+class Account:
+    def __init__(self, name='', password='', character=()):
+        self.name = name
+        self.credential = ciphers.credential_digest(name, password)
+        self.characters = [Character(**values) for values in character]
+        self.block = uuid.uuid4().bytes
+        self.settings = b''
+        self.personal_data = ('',) * 7
+
+    def find(self, name):
+        return next((character for character in self.characters if character.name.lower() == name.lower()), None)
+
+
+@dataclass
+class Map:
+    id: int
+    file: int                        # of its content
+    start: tuple = (0.0, 0.0)        # where characters arrive
+
+
+@dataclass
+class Content:
+    """A file that the file server has."""
+    id: int
+    version: int
+    path: str                        # beside the realm's file
+    needs: tuple = ()                # ids of the files that must be there first
+
+
+@dataclass
+class Fault:
+    at: str                          # server and step: "authentication.log_in"
+    does: str                        # delay, refuse, cut, silence, stray, wrong-key, wrong-check
+    times: int = 0                   # how often; 0 for always
+    seconds: float = 1.0             # of a delay
+    code: int = 3                    # of a refusal
+    number: int = 15                 # of a stray message, one that no client knows
+
+    def __post_init__(self):
+        known = ('delay', 'refuse', 'cut', 'silence', 'stray', 'wrong-key', 'wrong-check')
+        if self.does not in known:
+            raise ValueError(f'A fault does one of {", ".join(known)}, not "{self.does}"')
+
+
+@dataclass
+class Ticket:
+    """Lets one character into one map, once."""
+    account: Account
+    character: Character
+    map: Map
+
+
+class World:
+    def __init__(self, path):
+        with open(path, 'rb') as file:
+            values = tomllib.load(file)
+        self.folder = path.parent
+        self.accounts = [Account(**account) for account in values.get('account', [])]
+        self.maps = {entry['id']: Map(**entry) for entry in values['map']}
+        self.content = [Content(**entry) for entry in values.get('file', [])]
+        self.faults = [Fault(**fault) for fault in values.get('fault', [])]
+        self.tickets = {}            # by the bytes with which the client shows them
+
+    def find_account(self, name):
+        return next((account for account in self.accounts if account.name.lower() == name.lower()), None)
+
+    def take_fault(self, step):
+        """The fault that happens at this step now, or none."""
+        fault = next((fault for fault in self.faults if fault.at == step), None)
+        if fault and fault.times:
+            fault.times -= 1
+            if fault.times == 0:
+                self.faults.remove(fault)
+        return fault
