@@ -1,0 +1,67 @@
+// The words of coded strings, and the walks over them.
+//
+// A coded string is a run of 16-bit words up to the end word. Its items are literal texts and references to texts;
+// a reference may carry parameters, among them nested coded strings. Only TextParseSkipChecked takes any words; the
+// other walks rely on a string that passed it, and look at nothing but its structure.
+#pragma once
+
+#include "Base/rtl/Str.h"
+#include "Text/TextApi.h"
+
+#include <string_view>
+
+constexpr char16_t TEXT_END = 0;
+constexpr char16_t TERM_INTERMEDIATE = 1;     // ends literal text and nested strings
+constexpr char16_t TEXT_JOIN = 2;             // between two references
+constexpr char16_t CONCAT_LITERAL = 3;        // literal text follows
+constexpr char16_t STRING_CHAR_FIRST = 10;
+constexpr char16_t WORD_VALUE_BASE = 0x100;
+constexpr char16_t WORD_VALUE_RANGE = 0x7F00;
+constexpr char16_t WORD_BIT_MORE = 0x8000;     // another digit of the number follows
+
+// The words of a lone reference to text 0.
+constexpr char16_t TEXT_CODED_ZERO[] = {WORD_VALUE_BASE, TEXT_END};
+
+constexpr uint32_t TEXT_KINDS = 16;
+constexpr TextParam::Form TextFormOfKind(uint32_t kind)
+{
+    using enum TextParam::Form;
+    return kind >= 7 && kind <= 9 ? LITERAL : kind >= 10 && kind <= 12 ? CODED : NUMBER;
+}
+
+constexpr bool TextIsValueWord(char16_t word)
+{
+    return (word & ~WORD_BIT_MORE) >= WORD_VALUE_BASE;
+}
+constexpr bool TextIsParam(char16_t word)
+{
+    return word > WORD_VALUE_BASE && word < WORD_VALUE_BASE + TEXT_KINDS;
+}
+
+// Strings nested more deeply are refused: a hostile one must not use up the stack.
+constexpr uint32_t TEXT_MOST_NESTING = 64;
+
+// Decoded text stops growing there: a hostile string can name long texts inside one another.
+constexpr size_t TEXT_MOST_WORDS = 1 << 18;
+
+// The place behind the coded string that starts at data and must end before term; null when it breaks a rule. A strict
+// walk is for strings that callers answer for: there a broken rule is a failed check.
+const char16_t* TextParseSkipChecked(const char16_t* data, const char16_t* term, bool strict);
+
+// Whether the 0-terminated words are one whole coded string.
+bool TextIsWellFormed(const char16_t* coded, bool strict);
+
+// Appends the id of every leaf: a reference whose nested strings hold no further one, so that it can become text.
+void TextParseCollectLeaves(const char16_t* data, Array<TextId>& leaves);
+
+// The key of the last reference to the text; 0 without one.
+uint64_t TextParseFindKey(const char16_t* data, TextId text);
+
+// Copies the string with every leaf that names the text replaced by the template, its placeholders filled. Appends the
+// ids of references that have just become leaves. False when the result would be too long.
+bool TextParseSubstitute(const char16_t* data, TextId text, std::u16string_view displayTemplate,
+                         Array<char16_t>& target, Array<TextId>& newLeaves);
+
+// Copies the string with its parameters replaced as TextMapParams tells.
+void TextParseMapParams(const char16_t* data, uint32_t lowestKind, uint32_t highestKind, TextMapProc proc,
+                        Array<char16_t>& target);
