@@ -3,8 +3,9 @@
 // Client modules send through GcGetGameConnection; what they send before the connection is ready is dropped.
 #pragma once
 
+#include "Net/Client/GcAccount.h"
+#include "Net/Client/GcSrv.h"
 #include "Net/Msg/MsgConn.h"
-#include "Platform/Exe/ExeAddr.h"
 
 // Why there is no connection; else the code that the server gave.
 enum GcGameStatus : uint32_t
@@ -15,12 +16,38 @@ enum GcGameStatus : uint32_t
     GC_GAME_CLOSED = 7,
 };
 
+// What the game server reads first: the program, and what the authentication server gave for this transfer.
+struct GcGamePreamble
+{
+    uint8_t zero = 0;
+    uint8_t kind = 5;
+    uint16_t size = 12;
+    uint32_t build;
+    uint32_t one = 1;
+    uint32_t values[3];
+    GcBlock accountBlock;
+    GcBlock characterBlock;
+    uint32_t lastValues[2];
+};
+static_assert(sizeof(GcGamePreamble) == 64);
+
+// What the connection asks of the layers above. They fill in their procedures; what is null is left out.
+struct GcGameServices
+{
+    void (*setConnection)(MsgConn* connection);     // of the agents: null when it is gone
+    uint32_t (*getFrameMs)();                       // how long a frame takes; 0 when that isn't known
+};
+extern GcGameServices g_gcGameServices;
+
 void GcGameRegister();
 void GcGameUnregister();     // takes the client modules' messages with it
 
-// Connects for the request that waits for it. The preamble is what the server reads first. No other connect may be
-// in progress.
-void GcGameConnect(uint32_t requestId, const ExeAddress& address, std::span<const uint8_t> preamble);
+bool GcGameOnServerEvent(GcLinkEvent event, GcLink* link, std::span<const uint8_t> data);
+
+// Connects for the request that waits for it. No other connect may be in progress.
+void GcGameConnect(uint32_t requestId, const ExeAddress& address, const GcGamePreamble& preamble);
+
+// True from a connect until its connection has ended.
 bool GcGameConnecting();
 
 // The game connection, or null.

@@ -39,7 +39,7 @@ bool FgtEncryptTexts(std::span<uint8_t> output, const char16_t* first, const cha
         return false;
 
     Array<char> message = JoinTexts(first, second);
-    const bool fits = ED_CHECK(message.Count() <= FGT_MAX_MESSAGE);
+    const bool fits = message.Count() <= FGT_MAX_MESSAGE;
     std::array<uint8_t, FGT_KEY_SIZE> block;
     if (fits)
         FgtOaepEncode(block, {reinterpret_cast<const uint8_t*>(message.Data()), message.Count()});

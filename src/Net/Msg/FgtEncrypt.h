@@ -9,8 +9,8 @@ constexpr size_t FGT_KEY_SIZE = 256;
 constexpr size_t FGT_HASH_SIZE = 20;
 constexpr size_t FGT_MAX_MESSAGE = FGT_KEY_SIZE - 2 * FGT_HASH_SIZE - 2;
 
-// Encrypts "first:second" as UTF-8 into FGT_KEY_SIZE bytes, most significant first. False when the settings hold no
-// key; the output is then all zeros.
+// Encrypts "first:second" as UTF-8 into FGT_KEY_SIZE bytes, most significant first. False when the texts are too long or
+// the settings hold no key; the output is then all zeros.
 bool FgtEncryptTexts(std::span<uint8_t> output, const char16_t* first, const char16_t* second);
 
 // Pads a message of at most FGT_MAX_MESSAGE bytes into a block, with new random bytes each time.

@@ -9,6 +9,7 @@
 enum class LockRank : uint8_t
 {
     FILE_LAYER,     // of archives and streams; completions of file operations take it while they hold none
+    NETWORK,        // what the socket and look-up threads tell the network layer
     START,
     WORKER,
     FILE,          // of one open file

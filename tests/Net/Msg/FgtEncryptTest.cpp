@@ -79,10 +79,10 @@ TEST_F(KeysTest, EncryptsForTheHolderOfThePrivateKey)
     const std::u16string longest(FGT_MAX_MESSAGE - 1, u'x');
     ASSERT_TRUE(FgtEncryptTexts(first, longest.c_str(), u""));
     EXPECT_EQ(Decrypt(first).size(), FGT_MAX_MESSAGE);
+    EXPECT_FALSE(FgtEncryptTexts(first, longest.c_str(), u"x")) << "players may type as much";
     CheckRecorder checks;
-    EXPECT_FALSE(FgtEncryptTexts(first, longest.c_str(), u"x"));
     EXPECT_FALSE(FgtEncryptTexts(std::span(first).first(255), u"a", u"b"));
-    EXPECT_EQ(checks.Take(), 2u);
+    EXPECT_EQ(checks.Take(), 1u);
 }
 
 TEST_F(KeysTest, AreTakenFromTheSettingsWholeOrNotAtAll)

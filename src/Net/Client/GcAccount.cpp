@@ -1,0 +1,72 @@
+#include "Net/Client/GcAccount.h"
+
+#include "Base/rtl/Str.h"
+#include "Net/Client/GcAuthCmd.h"
+
+namespace
+{
+// More than any account has: what a server sends must not fill the memory.
+constexpr size_t MOST_CHARACTERS = 1024;
+constexpr size_t MOST_ENTRIES = 4096;
+}
+
+GcAccount& GcGetAccount()
+{
+    static GcAccount s_account;
+    return s_account;
+}
+
+void GcAccountSetFeatures(std::span<const uint8_t> list)
+{
+    Array<GcFeature>& features = GcGetAccount().features;
+    features.Resize(list.size() / sizeof(GcFeature));
+    MemCopy(features.Data(), list.data(), features.Count() * sizeof(GcFeature));
+    std::sort(features.begin(), features.end(), [](GcFeature a, GcFeature b) { return a.id < b.id; });
+}
+
+void GcAccountSetMasks(const GcMasks& masks)
+{
+    GcGetAccount().masks = masks;
+    GcGetAccount().fixedMasks = masks;     // no kind of account changes them yet
+}
+
+GcCharacterSummary* GcAccountFindCharacter(const char16_t* name)
+{
+    for (GcCharacterSummary& character : GcGetAccount().characters)
+        if (!StrCompareW(character.name, name))
+            return &character;
+    return nullptr;
+}
+
+GcCharacterSummary* GcAccountAddCharacter(const char16_t* name)
+{
+    if (GcCharacterSummary* known = GcAccountFindCharacter(name))
+        return known;
+    Array<GcCharacterSummary>& characters = GcGetAccount().characters;
+    if (characters.Count() >= MOST_CHARACTERS)
+        return nullptr;
+    GcCharacterSummary& added = characters.Add(GcCharacterSummary{});
+    StrCopyW(added.name, name, std::size(added.name));
+    return &added;
+}
+
+bool GcAccountAddEntry(const GcListEntry& entry)
+{
+    Array<GcListEntry>& entries = GcGetAccount().entries;
+    if (entries.Count() >= MOST_ENTRIES)
+        return false;
+    entries.Add(entry);
+    return true;
+}
+
+void GcAccountAddLatency(uint32_t ms)
+{
+    auto& latencies = GcGetAccount().latencies;
+    std::shift_right(latencies.begin(), latencies.end(), 1);
+    latencies[0] = ms;
+}
+
+bool GcIsLoggedIn()
+{
+    return GcGetAccount().name[0] && GcAuthIsLoggedIn();
+}

@@ -1,0 +1,409 @@
+#include "Net/Client/GcConn.h"
+
+#include "Base/rtl/Hash.h"
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Path.h"
+#include "Base/rtl/Random.h"
+#include "Base/rtl/Time.h"
+#include "Net/Client/DnsName.h"
+#include "Net/Client/GcStored.h"
+#include "Platform/Evt/EvtApi.h"
+#include "Platform/Exe/ExeLock.h"
+#include "Platform/Exe/ExeSocket.h"
+#include "Platform/Exe/ExeThread.h"
+#include "Platform/Main/Param.h"
+#include "Text/Rules/RandomPool.h"
+
+#include <mutex>
+#include <utility>
+
+namespace
+{
+constexpr uint16_t DEFAULT_PORT = 6112;
+constexpr uint32_t SAME_GENERATION = 1;
+constexpr uint32_t LOOKUP_GENERATION = 0;     // the only one with look-ups
+constexpr uint32_t SOCKET_BUFFER = 0xFFFF;
+constexpr uint32_t AUTH_RETRIES = 1;
+constexpr uint32_t GAME_RETRIES = 2;
+constexpr size_t HOST_NAME_SIZE = 128;
+
+constexpr uint32_t LAST_ADDRESS_SECONDS = 43199;     // half a day
+
+struct LastAddress
+{
+    ExeAddress address;
+    uint32_t time;
+};
+static_assert(sizeof(LastAddress) == 28);
+
+// What the authentication server reads first.
+struct AuthPreamble
+{
+    uint8_t zero;
+    uint8_t kind;
+    uint16_t size;
+    uint32_t build;
+    uint32_t one;
+    uint32_t four;
+};
+static_assert(sizeof(AuthPreamble) == 16);
+
+// One connection, from its first connect on. The socket thread and the game thread each say when they are done with it.
+struct Record
+{
+    uint32_t key;
+    HashLink byKey;
+    GcServer server;
+    uint32_t retries;
+    ExeAddress address;
+    Array<uint8_t> preamble;
+    uint32_t socketId = 0;              // while it connects
+    W9xSocketRec* socket = nullptr;     // once it is connected
+    bool isGivenUp = false;
+    bool socketDone = false;
+    bool gameDone = true;     // until it hears of the connection
+};
+
+constinit ExeLock s_lock(LockRank::NETWORK);
+
+// Under the lock
+Hash<Record, &Record::byKey, &Record::key> s_records;
+uint32_t s_lastKey = 0;
+Array<ExeAddress> s_addresses{ArrayStep{10}};
+bool s_isFixed = false;
+uint32_t s_generation = SAME_GENERATION;
+uint32_t s_lookups = 0;         // under way
+bool s_isLookingUp = false;     // for the current generation
+uint32_t s_attempt = 0;         // the key of the authentication server's record
+ExeAddress s_lastGood;
+RandomMinStd s_random;
+EvtContext* s_context = nullptr;     // null: nobody listens any more
+
+// Written before there are connections
+uint16_t s_port = DEFAULT_PORT;
+
+void RemoveIfDone(Record& record)
+{
+    if (!record.socketDone || !record.gameDone)
+        return;
+    if (record.socket)
+        SocketDestroy(record.socket);
+    delete &record;
+}
+
+bool Post(uint32_t key, GcEvent event, const void* data = nullptr, uint32_t size = 0)
+{
+    return s_context && EvtPost(s_context, key, static_cast<uint32_t>(event), data, size);
+}
+
+// --- Connecting. The lock is held. ---
+
+bool Notify(W9xSocketRec* socket, SocketNotice notice, SocketInfo* info, uintptr_t* userWord);
+
+void Connect(Record& record)
+{
+    SocketConnect(&record.socketId, record.address, Notify, record.key, record.preamble.Data(),
+                  static_cast<uint32_t>(record.preamble.Count()), SOCKET_BUFFER, SOCKET_BUFFER);
+}
+
+Record& AddRecord(GcServer server, const ExeAddress& address, std::span<const uint8_t> preamble, uint32_t retries)
+{
+    do
+        ++s_lastKey;
+    while (!s_lastKey || s_records.Find(s_lastKey));
+    auto* record = new Record{.key = s_lastKey, .server = server, .retries = retries, .address = address};
+    record->preamble.Append(preamble);
+    s_records.Insert(*record);
+    return *record;
+}
+
+void ConnectAuth()
+{
+    if (s_attempt || s_addresses.IsEmpty())
+        return;
+    const ExeAddress* address = &s_addresses[RandomMinStdNext(s_random) % s_addresses.Count()];
+    for (const ExeAddress& known : s_addresses)
+        if (!ExeAddrCompare(known, s_lastGood))
+            address = &known;
+    const AuthPreamble preamble = {0, 4, 12, AppGetBuild(), 1, 4};
+    Record& record = AddRecord(GcServer::AUTH, *address,
+                               {reinterpret_cast<const uint8_t*>(&preamble), sizeof(preamble)}, AUTH_RETRIES);
+    s_attempt = record.key;
+    Connect(record);
+}
+
+void OnLookup(uintptr_t generation, const char16_t*, std::span<const ExeAddress> addresses)
+{
+    const std::lock_guard guard(s_lock);
+    --s_lookups;
+    if (generation != s_generation)
+        return;
+    s_isLookingUp = false;
+    if (!s_context)
+        return;
+    if (!s_isFixed)
+    {
+        s_addresses.Clear();
+        s_addresses.Append(addresses);
+    }
+    ConnectAuth();
+    Post(0, GcEvent::ADDRESSES);
+}
+
+void LookUpAuth()
+{
+    if (s_isLookingUp || !ED_CHECK(s_generation == LOOKUP_GENERATION))
+        return;
+    char16_t host[HOST_NAME_SIZE];
+    DnsNameBuild(0, u"Auth", 1, 1, std::size(host), host, ParamGetSwitch(ParamSlot::FQDN));
+    s_isLookingUp = true;
+    ++s_lookups;
+    ExeAddrLookup(OnLookup, host, s_port, s_generation);
+}
+
+// --- Notices of the socket thread ---
+
+bool OnConnectFailed(Record& record)
+{
+    record.socketId = 0;
+    if (s_context && record.retries && !record.isGivenUp)
+    {
+        --record.retries;
+        LogPrint(LOG_FAILURE, "Retrying %s server connection", record.server == GcServer::AUTH ? "auth" : "game");
+        Connect(record);
+        return false;
+    }
+    if (s_attempt == record.key)
+        s_attempt = 0;
+    if (record.server == GcServer::AUTH)
+        s_lastGood = {};
+    Post(0, GcEvent::CONNECT_FAILED, &record.server, sizeof(record.server));
+    record.socketDone = true;
+    RemoveIfDone(record);
+    return false;
+}
+
+bool OnConnected(Record& record, W9xSocketRec* socket)
+{
+    record.socket = socket;
+    if (record.isGivenUp)     // a moment too late
+    {
+        Post(0, GcEvent::CONNECT_FAILED, &record.server, sizeof(record.server));
+        return false;
+    }
+    GcConnected connected = {.socketId = std::exchange(record.socketId, 0),
+                             .record = record.key,
+                             .address = record.address,
+                             .server = record.server,
+                             .key = record.key};
+    RandomPoolFill(connected.random);
+    record.gameDone = !Post(0, GcEvent::CONNECTED, &connected, sizeof(connected));
+    return !record.gameDone;
+}
+
+bool OnClosed(Record& record)
+{
+    if (s_attempt == record.key)
+        s_attempt = 0;
+    if (!record.gameDone)
+        Post(record.key, GcEvent::CLOSED);
+    record.socketDone = true;
+    RemoveIfDone(record);
+    return true;
+}
+
+bool Notify(W9xSocketRec* socket, SocketNotice notice, SocketInfo* info, uintptr_t* userWord)
+{
+    const bool isNew = notice == SocketNotice::CONNECTED || notice == SocketNotice::CONNECT_FAILED;
+    if (isNew)
+        *userWord = info->connectParameter;
+    const std::lock_guard guard(s_lock);
+    Record* record = s_records.Find(static_cast<uint32_t>(*userWord));
+    if (!ED_CHECK(record))
+        return false;
+    switch (notice)
+    {
+    case SocketNotice::CONNECT_FAILED:
+        return OnConnectFailed(*record);
+    case SocketNotice::CONNECTED:
+        return OnConnected(*record, socket);
+    case SocketNotice::CLOSED:
+        return OnClosed(*record);
+    case SocketNotice::DATA:
+        info->consumed = info->size;
+        return Post(record->key, GcEvent::DATA, info->data, info->size);
+    }
+    return false;
+}
+
+void Close(Record& record)
+{
+    record.isGivenUp = true;
+    if (record.socketId)
+        SocketCancelConnect(Notify, record.socketId);
+    else if (record.socket && !record.socketDone)
+        SocketShutdown(record.socket, true);
+}
+
+void CloseKind(GcServer server)
+{
+    for (Record& record : s_records)
+        if (record.server == server)
+            Close(record);
+}
+}
+
+void GcPost(GcEvent event, std::span<const uint8_t> payload)
+{
+    EvtPost(EvtGetContext(), 0, static_cast<uint32_t>(event), payload.data(), static_cast<uint32_t>(payload.size()));
+}
+
+void GcConnUseAuthServer(const char16_t* text)
+{
+    ExeAddress address;
+    if (!ExeAddrParse(&address, text, DEFAULT_PORT))
+        return;
+    LogPrint(LOG_INFO, "AuthSrv (%S)", text);
+    const std::lock_guard guard(s_lock);
+    s_addresses = {address};
+    s_isFixed = true;
+}
+
+void GcConnInit(uint16_t port)
+{
+    const std::lock_guard guard(s_lock);
+    s_port = port;
+    s_context = EvtGetContext();
+    s_generation = SAME_GENERATION;
+    s_attempt = 0;
+    RandomMinStdSeed(s_random, RandomPoolGet32());
+}
+
+bool GcConnEnsureAuth(uint32_t generation, const ExeAddress& lastGood)
+{
+    if (EvtIsPlayback())
+        return false;
+    const std::lock_guard guard(s_lock);
+    const bool isNew = generation != s_generation && generation != SAME_GENERATION;
+    if (isNew)
+    {
+        s_generation = generation;
+        s_isLookingUp = false;
+        s_attempt = 0;
+        CloseKind(GcServer::AUTH);
+        if (!s_isFixed)
+            s_addresses.Clear();
+    }
+    if (!s_isFixed)
+        s_lastGood = lastGood;
+    if (s_addresses.IsEmpty())
+        LookUpAuth();
+    else
+        ConnectAuth();
+    return isNew;
+}
+
+uint32_t GcConnAuthStatus()
+{
+    const std::lock_guard guard(s_lock);
+    // A replay learns from the recording how it went.
+    if (s_isLookingUp || s_attempt || EvtIsPlayback())
+        return GC_PENDING;
+    return s_addresses.IsEmpty() ? GC_NO_ADDRESS : GC_UNREACHABLE;
+}
+
+void GcConnConnect(GcServer server, const ExeAddress& address, std::span<const uint8_t> preamble)
+{
+    if (EvtIsPlayback())
+        return;
+    const std::lock_guard guard(s_lock);
+    Record& record = AddRecord(server, address, preamble, GAME_RETRIES);
+    ExeAddrSetPort(s_port, &record.address);
+    Connect(record);
+}
+
+void GcConnCloseKind(GcServer server)
+{
+    const std::lock_guard guard(s_lock);
+    CloseKind(server);
+}
+
+// --- The last good address. The game thread's, and read from the archive once. ---
+
+namespace
+{
+ExeAddress s_lastAddress;
+bool s_isLastAddressKnown = false;
+}
+
+const ExeAddress& GcConnLoadLastAddress()
+{
+    if (std::exchange(s_isLastAddressKnown, true))
+        return s_lastAddress;
+    s_lastAddress = {};
+    LastAddress stored;
+    if (GcStoredRead(GcStored::LAST_ADDRESS, &stored) && TimeGetSeconds() - stored.time <= LAST_ADDRESS_SECONDS)
+        s_lastAddress = stored.address;
+    return s_lastAddress;
+}
+
+void GcConnSaveLastAddress(const ExeAddress& address)
+{
+    if (!ExeAddrCompare(address, GcConnLoadLastAddress()))
+        return;
+    s_lastAddress = address;
+    GcStoredWrite(GcStored::LAST_ADDRESS, LastAddress{address, TimeGetSeconds()});
+}
+
+// --- The end ---
+
+void GcConnShutdown()
+{
+    SocketCancelConnect(Notify, 0);
+    ExeAddrCancelLookup(OnLookup, 0);
+    const std::lock_guard guard(s_lock);
+    s_context = nullptr;
+    for (Record& record : s_records)
+        Close(record);
+}
+
+void GcConnWaitIdle()
+{
+    {
+        const std::lock_guard guard(s_lock);
+        if (!ED_CHECK(!s_context))
+            return;
+        // Nobody handles the events any more that would have made links of these.
+        for (Record& record : s_records)
+        {
+            record.gameDone = true;
+            RemoveIfDone(record);
+        }
+    }
+    const auto isIdle = []
+    {
+        const std::lock_guard guard(s_lock);
+        return s_records.IsEmpty() && !s_lookups;
+    };
+    while (!isIdle())
+        ExeSleep(10);
+}
+
+// --- Links ---
+
+W9xSocketRec* GcConnGetSocket(uint32_t key)
+{
+    const std::lock_guard guard(s_lock);
+    const Record* record = s_records.Find(key);
+    return record ? record->socket : nullptr;
+}
+
+void GcConnRelease(uint32_t key)
+{
+    const std::lock_guard guard(s_lock);
+    if (Record* record = s_records.Find(key))
+    {
+        record->gameDone = true;
+        RemoveIfDone(*record);
+    }
+}

@@ -1,0 +1,122 @@
+#include "Net/Client/GcRequest.h"
+
+#include "Net/Client/GcAccount.h"
+#include "Net/Client/GcAuthCmd.h"
+#include "Net/Client/GcGameCmd.h"
+
+namespace
+{
+constinit List<GcRequest, &GcRequest::link> s_queue;
+uint32_t s_lastId = 0;
+
+uint32_t ServerStatus(const GcRequest& request, uint32_t* key)
+{
+    return request.server == GcServer::AUTH ? GcAuthGetStatus(key) : GcGameGetStatus(key);
+}
+
+// True when the request has come to an end.
+bool Step(GcRequest& request)
+{
+    while (!request.result)
+    {
+        uint32_t key = 0;
+        switch (request.state)
+        {
+        case GcRequestState::DONE:
+            return true;
+        case GcRequestState::CREATED:
+            if (!request.Prepare())
+                return false;
+            request.state = GcRequestState::CONNECTING;
+            break;
+        case GcRequestState::CONNECTING:
+            if (const uint32_t status = ServerStatus(request, &key))
+            {
+                if (status == GC_PENDING)
+                    return false;
+                request.result = status;
+                break;
+            }
+            request.connectionKey = key;
+            request.state = GcRequestState::SENT;
+            request.Send();
+            break;
+        case GcRequestState::SENT:
+            if (const uint32_t status = ServerStatus(request, &key))
+                request.result = status == GC_PENDING ? GC_CONNECTION_LOST : status;
+            else if (key != request.connectionKey)
+                request.result = GC_CONNECTION_LOST;
+            else
+                return false;
+        }
+    }
+    return true;
+}
+}
+
+bool GcRequest::Prepare()
+{
+    if (ED_CHECK(server == GcServer::AUTH))
+        GcConnEnsureAuth(1, GcConnLoadLastAddress());
+    return true;
+}
+
+void GcRequestAdd(std::unique_ptr<GcRequest> request)
+{
+    if (!ED_CHECK(request))
+        return;
+    if (!++s_lastId)
+        ++s_lastId;
+    request->id = s_lastId;
+    s_queue.Append(*request.release());
+    GcProcessRequests();
+}
+
+void GcProcessRequests()
+{
+    while (GcRequest* request = s_queue.First())
+    {
+        if (!Step(*request))
+            return;
+        // What completes it may make new requests and work the queue.
+        s_queue.Remove(*request);
+        request->Complete();
+        if (request->result == GC_CONNECTION_ENDS || request->kind & GC_KIND_LOGIN)
+            GcPost(GcEvent::LOGGED_IN, uint32_t(GcIsLoggedIn()));
+        delete request;
+    }
+}
+
+GcRequest* GcRequestFind(uint32_t id)
+{
+    for (GcRequest& request : s_queue)
+        if (request.id == id && request.state == GcRequestState::SENT)
+            return &request;
+    return nullptr;
+}
+
+bool GcRequestFinish(uint32_t id, uint32_t result)
+{
+    GcRequest* request = GcRequestFind(id);
+    if (!request)
+        return false;
+    request->state = GcRequestState::DONE;
+    request->result = result;
+    return true;
+}
+
+void GcRequestCancel(uint32_t mask, uint32_t spare)
+{
+    const uint32_t bits = mask & ~GC_KIND_NUMBER;
+    for (GcRequest& request : s_queue)
+        if (!(request.kind & spare) && (bits ? request.kind & bits : (request.kind & GC_KIND_NUMBER) == mask))
+            request.result = GC_CANCELLED;
+    if (mask & GC_KIND_GAME_CONNECT)
+        GcGameLeave();
+}
+
+void GcRequestDestroyAll()
+{
+    while (GcRequest* request = s_queue.PopFirst())
+        delete request;
+}

@@ -1,0 +1,159 @@
+#include "Net/Client/GcSrv.h"
+
+#include "Base/rtl/Hash.h"
+#include "Net/Client/GcAuthCmd.h"
+#include "Net/Client/GcGameCmd.h"
+#include "Net/Client/GcRequest.h"
+#include "Platform/Evt/EvtApi.h"
+#include "Platform/Exe/ExeSocket.h"
+
+#include <utility>
+
+namespace
+{
+constexpr uint32_t HANDLER_PRIORITY = 1;
+
+// At most so many flushes in any three seconds.
+constexpr uint32_t FLUSH_WINDOW_MS = 3000;
+constexpr uint32_t FLUSHES_PER_WINDOW = 12;
+
+struct Link : GcLink
+{
+    HashLink byKey;
+    GcLinkProc proc;
+};
+
+Hash<Link, &Link::byKey, [](const Link& link) { return link.key; }> s_links;
+MsgConnList* s_sendList = nullptr;
+
+// Null for a server that doesn't exist, which only a damaged recording names.
+GcLinkProc ProcOf(GcServer server)
+{
+    switch (server)
+    {
+    case GcServer::GAME:
+        return GcGameOnServerEvent;
+    case GcServer::AUTH:
+        return GcAuthOnServerEvent;
+    }
+    return nullptr;
+}
+
+void Drop(const Link& link)
+{
+    if (link.socket)
+        SocketShutdown(link.socket, true);
+}
+
+void OnConnected(std::span<const uint8_t> data)
+{
+    GcConnected connected;
+    if (data.size() != sizeof(connected))
+        return;
+    MemCopy(&connected, data.data(), sizeof(connected));
+    const GcLinkProc proc = ProcOf(connected.server);
+    if (!proc || s_links.Find(connected.key))
+        return;
+    auto* link =
+        new Link{{connected.key, EvtIsPlayback() ? nullptr : GcConnGetSocket(connected.record), nullptr}, {}, proc};
+    s_links.Insert(*link);
+    if (!proc(GcLinkEvent::CONNECTED, link, data))
+        Drop(*link);
+}
+
+void OnConnectFailed(std::span<const uint8_t> data)
+{
+    GcServer server;
+    if (data.size() != sizeof(server))
+        return;
+    MemCopy(&server, data.data(), sizeof(server));
+    if (const GcLinkProc proc = ProcOf(server))
+        proc(GcLinkEvent::CONNECT_FAILED, nullptr, {});
+}
+
+void Destroy(Link& link)
+{
+    link.proc(GcLinkEvent::DESTROYED, &link, {});
+    const uint32_t key = link.key;
+    delete &link;
+    GcConnRelease(key);
+}
+
+void OnLinkEvent(GcEvent event, uint32_t key, std::span<const uint8_t> data)
+{
+    Link* link = s_links.Find(key);
+    if (!link)
+        return;
+    switch (event)
+    {
+    case GcEvent::CLOSED:
+        link->proc(GcLinkEvent::CLOSED, link, {});
+        EvtPost(EvtGetContext(), key, static_cast<uint32_t>(GcEvent::DESTROYED), nullptr, 0);
+        break;
+    case GcEvent::DESTROYED:
+        Destroy(*link);
+        break;
+    default:
+        if (!link->proc(GcLinkEvent::DATA, link, data))
+            Drop(*link);
+    }
+}
+
+void OnEvent(const EvtInfo& info, const void* payload)
+{
+    const auto* head = static_cast<const EvtApp*>(payload);
+    const std::span data(reinterpret_cast<const uint8_t*>(head + 1), head->size);
+    switch (const auto event = static_cast<GcEvent>(head->code))
+    {
+    case GcEvent::CONNECT_FAILED:
+        OnConnectFailed(data);
+        break;
+    case GcEvent::CONNECTED:
+        OnConnected(data);
+        break;
+    case GcEvent::CLOSED:
+    case GcEvent::DESTROYED:
+    case GcEvent::DATA:
+        OnLinkEvent(event, head->key, data);
+        break;
+    case GcEvent::ADDRESSES:
+        break;
+    default:
+        return;
+    }
+    *info.consumed = true;
+    GcProcessRequests();
+}
+}
+
+void GcSrvRegister()
+{
+    s_sendList = MsgConnListCreate(0);
+    EvtRegisterHandler(EvtType::APPLICATION, OnEvent, HANDLER_PRIORITY);
+}
+
+void GcSrvAddReady(MsgConn* connection)
+{
+    MsgConnSetSocketDelay(connection, false);
+    MsgConnSetSendList(connection, s_sendList);
+    MsgConnSetRateLimit(connection, FLUSH_WINDOW_MS, FLUSHES_PER_WINDOW);
+}
+
+void GcFlushSends()
+{
+    if (s_sendList && MsgConnListSecondsToFlush(s_sendList) <= 0)
+        MsgConnListFlush(s_sendList);
+}
+
+void GcSrvCloseAll()
+{
+    for (const Link& link : s_links)
+        Drop(link);
+}
+
+void GcSrvDestroyAll()
+{
+    for (Link& link : s_links)
+        Destroy(link);
+    MsgConnListDestroy(std::exchange(s_sendList, nullptr));
+}
