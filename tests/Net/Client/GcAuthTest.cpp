@@ -1,0 +1,210 @@
+#include "Base/compress/CmpApi.h"
+#include "Base/rtl/Crc.h"
+#include "Net/Client/NetRun.h"
+
+#include <map>
+
+namespace
+{
+std::map<uint32_t, uint32_t> s_results;     // of the requests by name
+
+// Sends its name and waits.
+class Ask : public GcRequest
+{
+public:
+    explicit Ask(uint32_t name) : GcRequest(28), m_name(name) {}
+    void Send() override { GcAuthSend(AuthOut::STORE_VALUE, id, m_name); }
+    void Complete() override { s_results[m_name] = result; }
+
+private:
+    const uint32_t m_name;
+};
+
+class Auth : public NetRun
+{
+protected:
+    Auth()
+    {
+        s_results.clear();
+        UseAuthServer(server);
+    }
+
+    void Request(uint32_t name)
+    {
+        Do([&] { GcRequestAdd(std::make_unique<Ask>(name)); });
+    }
+
+    // Up to the server's hello, and what the client sends of itself.
+    void Open()
+    {
+        server.Accept();
+        server.SendKey();
+        EXPECT_EQ(server.ReceiveMessage(0), 1u);
+        for (int text = 0; text < 2; ++text)
+            server.Receive(2 * uint8_t(server.Receive(2)[0]));
+        EXPECT_EQ(server.ReceiveMessage(20), 2u);
+        server.Send(HELLO);
+        EXPECT_EQ(server.ReceiveMessage(4), 0u);
+        EXPECT_EQ(server.ReceiveMessage(4), 0x23u);
+    }
+
+    // The id of the request that the client sends now.
+    uint32_t ReceiveRequest(uint32_t name)
+    {
+        std::string fields;
+        EXPECT_EQ(server.ReceiveMessage(8, &fields), 0x1Du);
+        uint32_t words[2] = {};
+        std::memcpy(words, fields.data(), fields.size());
+        EXPECT_EQ(words[1], name);
+        return words[0];
+    }
+
+    bool Ended(uint32_t name, uint32_t result)
+    {
+        return Wait([&] { return s_results.contains(name); }) && s_results[name] == result;
+    }
+
+    static constexpr AuthHello HELLO = {.serverValue = 77, .region = 4};
+    Server server{m_keys, MSG_PROTOCOL_AUTH};
+};
+}
+
+TEST_F(Auth, WorksRequestsInOrder)
+{
+    Request(1);
+    Request(2);
+    Request(3);
+    Open();
+    EXPECT_TRUE(HasEvent(GcEvent::HELLO, Word(4)));
+    const uint32_t first = ReceiveRequest(1);
+    server.Send(AuthDone{.request = first + 1, .result = 5});     // nobody has asked that yet
+    server.Send(AuthDone{.request = first, .result = 5});
+    EXPECT_TRUE(Ended(1, 5));
+    server.Send(AuthDone{.request = ReceiveRequest(2)});
+    EXPECT_TRUE(Ended(2, GC_SUCCESS));
+    ReceiveRequest(3);
+
+    server.Send(AuthLogin{.region = 4});
+    EXPECT_EQ(server.ReceiveMessage(2 + 92 + 16), 0x0Fu);
+    EXPECT_EQ(server.ReceiveMessage(8), 0x13u);
+    EXPECT_TRUE(Wait(GcAuthIsLoggedIn));
+
+    // The player hears of it, and can go on.
+    server.Close();
+    EXPECT_TRUE(Ended(3, GC_UNREACHABLE));
+    EXPECT_TRUE(HasEvent(GcEvent::LOGGED_IN, Word(0)));
+    Request(4);
+    Open();
+    server.Send(AuthDone{.request = ReceiveRequest(4)});
+    EXPECT_TRUE(Ended(4, GC_SUCCESS));
+}
+
+TEST_F(Auth, GetsOverServersThatFail)
+{
+    const struct
+    {
+        const char* what;
+        std::function<void()> serve;
+    } cases[] = {
+        {"closes at once", [&] { server.Accept(), server.Close(); }},
+        {"refuses", [&] { server.Accept(), server.SendRaw(std::string("\2\6\x0B\0\0\0", 6)); }},
+        {"sends no key", [&] { server.Accept(), server.SendRaw("\1\2"); }},
+        {"has another key", [&] { server.Accept(), server.SendRaw("\1\x16" + std::string(40, 'x')); }},
+        {"closes before its hello", [&] { server.Accept(), server.SendKey(), server.Close(); }},
+        {"sends what doesn't exist", [&] { Open(), server.SendRaw(std::string(40, 'x')); }},
+    };
+    uint32_t name = 0;
+    for (const auto& c : cases)
+    {
+        Request(++name);
+        c.serve();
+        EXPECT_TRUE(Wait([&] { return s_results.contains(name); })) << c.what;
+        EXPECT_TRUE(s_results[name] == GC_UNREACHABLE || s_results[name] == GC_CONNECTION_LOST)
+            << c.what << ": " << s_results[name];
+    }
+    Request(++name);
+    Open();
+    server.Send(AuthDone{.request = ReceiveRequest(name)});
+    EXPECT_TRUE(Ended(name, GC_SUCCESS));
+}
+
+TEST_F(Auth, TellsWhenNobodyListens)
+{
+    server.StopListening();
+    Request(1);
+    EXPECT_TRUE(Ended(1, GC_UNREACHABLE));
+
+    const Server other(m_keys, MSG_PROTOCOL_AUTH);
+    UseAuthServer(other);
+    Request(2);
+    Do(
+        []
+        {
+            GcRequestCancel(28);
+            GcProcessRequests();
+        });
+    EXPECT_TRUE(Ended(2, GC_CANCELLED));
+}
+
+TEST_F(Auth, TakesADataFileOnlyWhenItIsWhole)
+{
+    const std::string content(3000, 'c');
+    const auto download = [&](uint32_t size, uint32_t crc, const std::string& bytes)
+    {
+        std::string whole = Word(size) + Word(crc) + bytes;
+        while (!whole.empty())
+        {
+            AuthDataFile part = {.size = static_cast<uint32_t>(std::min<size_t>(whole.size(), 4096))};
+            std::copy_n(whole.begin(), part.size, part.data);
+            server.Send(part);
+            whole.erase(0, part.size);
+        }
+        Do([&] { m_events.clear(); });
+        server.Send(AuthDataFile{});
+        EXPECT_TRUE(HasEvent(GcEvent::DATA_FILE, ""));
+        std::string stored;
+        if (const HFile file = FileOpenId(10, FILE_ACCESS_READ))
+        {
+            const std::span<const uint8_t> bytes = FileRead(file);
+            stored.assign(bytes.begin(), bytes.end());
+            FileFreeData(file, bytes.data());
+            HandleClose(file);
+        }
+        return stored;
+    };
+    Array<uint8_t> packed;
+    packed.Resize(content.size());
+    packed.Truncate(CmpCompress(packed, {reinterpret_cast<const uint8_t*>(content.data()), content.size()}));
+    const std::string compressed(packed.begin(), packed.end());
+    const uint32_t crc = CrcCompute(0, content.data(), content.size());
+    const auto size = static_cast<uint32_t>(content.size());
+
+    Request(1);
+    Open();
+    EXPECT_EQ(download(size, crc + 1, compressed), "");
+    EXPECT_EQ(download(size, crc, compressed), content);
+    EXPECT_EQ(download(size, crc, compressed.substr(0, compressed.size() / 2)), content);
+    EXPECT_EQ(download(0x7FFFFFFF, crc, compressed), content);
+    EXPECT_EQ(download(size, crc, compressed + std::string(100'000, 'x')), content) << "more than may ever come";
+    EXPECT_EQ(download(0, 0, ""), "") << "there is none any more";
+}
+
+// The network layer is stopped at one of several points, and must come to its end.
+class AuthEnd : public Auth, public testing::WithParamInterface<int>
+{
+};
+
+TEST_P(AuthEnd, NeverHangs)
+{
+    Request(1);
+    if (GetParam() >= 1)
+        server.Accept();
+    if (GetParam() == 2)
+        server.Close();
+    if (GetParam() >= 3)
+        server.SendKey();
+    if (GetParam() >= 4)
+        server.Send(HELLO);
+}
+
+INSTANTIATE_TEST_SUITE_P(Points, AuthEnd, testing::Range(0, 5));

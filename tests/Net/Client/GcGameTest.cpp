@@ -1,0 +1,133 @@
+#include "Net/Client/NetRun.h"
+
+namespace
+{
+constexpr uint32_t GAME_CONNECT = 16;
+
+std::vector<uint32_t> s_results;     // of the requests, as they end
+std::vector<MsgConn*> s_told;        // what the agents were told
+
+// Enters the game.
+class Join : public GcRequest
+{
+public:
+    Join() : GcRequest(GAME_CONNECT | GC_KIND_GAME_CONNECT, GcServer::GAME) {}
+
+    bool Prepare() override
+    {
+        if (GcGameConnecting())
+            return false;
+        ExeAddress address;
+        ExeAddrParse(&address, u"127.0.0.1", 1);
+        GcGameConnect(id, address, {.build = 1, .values = {2, 3, 4}});
+        return true;
+    }
+    void Send() override {}
+    void Complete() override { s_results.push_back(result); }
+};
+
+// From the server, by number.
+template <size_t WORDS>
+struct Message
+{
+    uint32_t messageId;
+    uint32_t words[WORDS];
+};
+struct EmptyMessage
+{
+    uint32_t messageId;
+};
+
+class Game : public NetRun
+{
+protected:
+    Game()
+    {
+        s_results.clear();
+        s_told.clear();
+        g_gcGameServices.setConnection = [](MsgConn* connection) { s_told.push_back(connection); };
+        Do([&] { GcConnInit(server.Port()); });
+    }
+    ~Game() override { g_gcGameServices = {}; }
+
+    void Request()
+    {
+        Do([] { GcRequestAdd(std::make_unique<Join>()); });
+    }
+    void Enter()
+    {
+        Request();
+        EXPECT_EQ(server.Accept().substr(0, 24), std::string("\0\5\x0C\0\1\0\0\0\1\0\0\0\2\0\0\0\3\0\0\0\4\0\0\0", 24));
+        server.SendKey();
+        EXPECT_TRUE(Ended(GC_SUCCESS));
+    }
+    bool Ended(uint32_t result)
+    {
+        const bool ended = Wait([] { return !s_results.empty(); }) && s_results.front() == result;
+        s_results.clear();
+        return ended;
+    }
+
+    Server server{m_keys, MSG_PROTOCOL_GAME};
+};
+}
+
+TEST_F(Game, EntersAnswersAndLeaves)
+{
+    Enter();
+    server.Send(EmptyMessage{0x0C});
+    std::string fields;
+    EXPECT_EQ(server.ReceiveMessage(4, &fields), 0x0Au);
+    EXPECT_EQ(fields, Word(40));
+
+    Do([] { GcGetAccount().latencies = {}; });
+    for (const uint32_t ms : {30u, 5001u, 5000u})
+        server.Send(Message<1>{0x0D, {ms}});
+    EXPECT_TRUE(Wait([] { return GcGetAccount().latencies[0] == 5000 && GcGetAccount().latencies[1] == 30; }));
+
+    Do(
+        []
+        {
+            GcGameLeave();
+            GcGameLeave();
+        });
+    EXPECT_EQ(server.ReceiveMessage(0), 0x08u);
+
+    // The next map's server is entered when this connection has ended, and a server that doesn't end it is left alone.
+    Request();
+    EXPECT_EQ(server.Receive(1), "") << "once is enough";
+    EXPECT_TRUE(HasEvent(GcEvent::GAME_CLOSED, Word(GC_GAME_GIVEN_UP)));
+    server.Accept();
+    server.SendKey();
+    EXPECT_TRUE(Ended(GC_SUCCESS));
+    EXPECT_EQ(s_told.size(), 3u);
+}
+
+TEST_F(Game, TellsWhyItEnded)
+{
+    const std::string refusal("\2\6\x0B\0\0\0", 6);
+    Request();
+    server.Accept();
+    server.SendRaw(refusal);
+    EXPECT_TRUE(Ended(11));
+    Request();
+    server.Accept();
+    server.Close();
+    EXPECT_TRUE(Ended(GC_GAME_CLOSED));
+    Do(
+        [&] {
+            EXPECT_TRUE(std::ranges::none_of(m_events, [](auto& event) { return event.code == GcEvent::GAME_CLOSED; }));
+        });
+
+    Enter();
+    server.Send(Message<1>{0x0B, {23}});
+    EXPECT_TRUE(HasEvent(GcEvent::GAME_CLOSED, Word(23)));
+    Enter();
+    server.SendRaw("\xFF");
+    server.Close();
+    EXPECT_TRUE(HasEvent(GcEvent::GAME_CLOSED, Word(GC_GAME_CLOSED)));
+
+    server.StopListening();
+    Request();
+    EXPECT_TRUE(Ended(GC_GAME_CONNECT_FAILED));
+}
