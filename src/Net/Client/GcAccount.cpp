@@ -16,6 +16,16 @@ GcAccount& GcGetAccount()
     return s_account;
 }
 
+void GcAccountReset()
+{
+    GcAccount& account = GcGetAccount();
+    account.characterName[0] = 0;
+    account.characterBlock = {};
+    account.entries.Clear();
+    account.features.Clear();
+    account.settingsState = GC_PENDING;
+}
+
 void GcAccountSetFeatures(std::span<const uint8_t> list)
 {
     Array<GcFeature>& features = GcGetAccount().features;

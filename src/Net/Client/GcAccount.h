@@ -56,7 +56,7 @@ struct GcAccount
     CptDigest credential = {};
     bool loginHadNoCharacter = false;
 
-    uint32_t region = 0;
+    uint32_t region = ~0u;     // none is known
     uint32_t districtRegion = 0;
     uint32_t kind = 0;
     uint32_t nameKind = 0;
@@ -77,6 +77,9 @@ struct GcAccount
 };
 
 GcAccount& GcGetAccount();
+
+// Another log-in begins: forgets the current character and what the server tells again.
+void GcAccountReset();
 
 // A list that a server sent: four bytes for each feature.
 void GcAccountSetFeatures(std::span<const uint8_t> list);

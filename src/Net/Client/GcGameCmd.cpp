@@ -2,6 +2,7 @@
 
 #include "Base/rtl/Str.h"
 #include "Net/Client/GcRequest.h"
+#include "Net/Client/Groups/GdMsg.h"
 #include "Platform/Evt/EvtApi.h"
 
 #include <utility>
@@ -142,6 +143,7 @@ void CloseNow(uintptr_t, float)
 void OnDestroyed()
 {
     TellAgents(nullptr);
+    GdCliMsgForgetText();
     if (s_game.connection)
         MsgConnDestroy(s_game.connection, false, 0);
     if (s_game.isClosing)

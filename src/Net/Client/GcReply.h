@@ -1,0 +1,209 @@
+// What the events of completed requests carry: the result first, then what was asked for and what the server answered.
+// Events are recorded, so their sizes never change, and no password or digest is in them.
+#pragma once
+
+#include "Net/Client/GcAccount.h"
+#include "Platform/Exe/ExeAddr.h"
+
+// SECONDARY_AUTH, SETTINGS_STORED, SET_PERSONAL_DATA, STORE_VALUE, STORE_PLAIN, LOGIN_TEXT
+struct GcPlainReply
+{
+    uint32_t result;
+};
+
+struct GcCreateAccountReply     // CREATE_ACCOUNT
+{
+    uint32_t result;
+    uint8_t unused[20];
+    char16_t account[GC_ACCOUNT_NAME_SIZE];
+    ExeAddress address;     // where the server wants the player to go
+    uint32_t value;
+    uint32_t unused2;
+};
+static_assert(sizeof(GcCreateAccountReply) == 184 && offsetof(GcCreateAccountReply, account) == 24 &&
+              offsetof(GcCreateAccountReply, address) == 152);
+
+struct GcLoginReply     // LOGIN
+{
+    uint32_t result;
+    char16_t account[GC_ACCOUNT_NAME_SIZE];
+    char16_t character[GC_CHARACTER_NAME_SIZE];
+    char16_t secondName[GC_CHARACTER_NAME_SIZE];
+    ExeAddress address;
+    uint32_t region;
+    uint32_t wasPortal;     // the log-in went through the portal
+    uint8_t unused[20];
+    GcBlock accountBlock;
+    GcBlock characterBlock;
+    uint32_t accountKind;
+    uint32_t agreementVersion;     // that the player has accepted
+    uint32_t counter;
+    uint32_t wantsStatus;     // no character was named: the player is to be shown as present
+    uint32_t banMinutes;
+    uint32_t banReason;
+    uint32_t matrixCells[3];     // of the player's matrix card, whose contents the server asks for
+    uint32_t asksMatrix;
+};
+static_assert(sizeof(GcLoginReply) == 336 && offsetof(GcLoginReply, address) == 212 &&
+              offsetof(GcLoginReply, region) == 236 && offsetof(GcLoginReply, wasPortal) == 240 &&
+              offsetof(GcLoginReply, banMinutes) == 312 && offsetof(GcLoginReply, banReason) == 316);
+
+struct GcChangeAccountReply     // CHANGE_ACCOUNT_NAME
+{
+    uint32_t result;
+    char16_t oldName[GC_ACCOUNT_NAME_SIZE];
+    char16_t newName[GC_ACCOUNT_NAME_SIZE];
+};
+static_assert(sizeof(GcChangeAccountReply) == 260 && offsetof(GcChangeAccountReply, newName) == 132);
+
+struct GcTextReply     // EDIT_TEXT: the text that was sent. CHANGE_PASSWORD: the account's name
+{
+    uint32_t result;
+    char16_t text[64];
+};
+static_assert(sizeof(GcTextReply) == 132);
+
+struct GcPersonalData     // PERSONAL_DATA
+{
+    uint32_t result;
+    char16_t firstName[28];
+    char16_t lastName[28];
+    char16_t line1[32];
+    char16_t line2[32];
+    char16_t postalCode[12];
+    char16_t city[28];
+    char16_t country[28];
+};
+static_assert(sizeof(GcPersonalData) == 380);
+
+constexpr size_t GC_DISTRICTS = 11;
+
+struct GcDistrictCountsReply     // DISTRICT_COUNTS
+{
+    uint32_t result;
+    uint32_t instanceType;
+    uint32_t map;
+    uint32_t region;
+    uint32_t counts[GC_DISTRICTS];
+    uint32_t sum;
+};
+static_assert(sizeof(GcDistrictCountsReply) == 64);
+
+struct GcTransferReply     // TRANSFER
+{
+    uint32_t result;
+    uint32_t token;
+    uint32_t map;
+    uint32_t value;     // that was asked for
+    uint32_t region;
+    uint32_t unused[9];
+    ExeAddress address;     // of the game server
+    uint32_t connectValue;
+};
+static_assert(sizeof(GcTransferReply) == 84 && offsetof(GcTransferReply, value) == 12 &&
+              offsetof(GcTransferReply, address) == 56 && offsetof(GcTransferReply, connectValue) == 80);
+
+struct GcGameConnectReply     // GAME_CONNECT
+{
+    uint32_t result;
+    uint32_t token;
+    uint32_t map;
+    ExeAddress address;
+    uint32_t connectValue;
+    uint32_t guildValue;
+    uint32_t flag;
+};
+static_assert(sizeof(GcGameConnectReply) == 48 && offsetof(GcGameConnectReply, address) == 12);
+
+struct GcCharacterReply     // CHARACTER_FLAG
+{
+    uint32_t result;
+    char16_t name[GC_CHARACTER_NAME_SIZE];
+};
+static_assert(sizeof(GcCharacterReply) == 44);
+
+struct GcSelectCharacterReply     // SELECT_CHARACTER
+{
+    uint32_t result;
+    char16_t name[GC_CHARACTER_NAME_SIZE];
+    GcBlock block;
+    ExeAddress address;
+    uint32_t value;
+};
+static_assert(sizeof(GcSelectCharacterReply) == 88 && offsetof(GcSelectCharacterReply, address) == 60);
+
+struct GcCharacterDataReply     // STORE_CHARACTER_DATA
+{
+    uint32_t result;
+    char16_t name[GC_CHARACTER_NAME_SIZE];
+    uint32_t size;
+    uint8_t data[64];
+};
+static_assert(sizeof(GcCharacterDataReply) == 112);
+
+struct GcRenameReply     // RENAME_CHARACTER, RENAME_CHARACTER_2
+{
+    uint32_t result;
+    char16_t newName[GC_CHARACTER_NAME_SIZE];
+    char16_t oldName[GC_CHARACTER_NAME_SIZE];
+};
+static_assert(sizeof(GcRenameReply) == 84 && offsetof(GcRenameReply, oldName) == 44);
+
+struct GcFriendReply     // FRIEND
+{
+    uint32_t result;
+    uint32_t listKind;
+    char16_t character[GC_CHARACTER_NAME_SIZE];     // empty when the server tells of a change
+    char16_t name[GC_CHARACTER_NAME_SIZE];
+};
+static_assert(sizeof(GcFriendReply) == 88);
+
+struct GcValueReply     // STORE_VALUE of what stores texts or payment data; CHARACTER_SELECT_QUERY
+{
+    uint32_t result;
+    uint32_t value;
+};
+static_assert(sizeof(GcValueReply) == 8);
+
+struct GcStoreEntry
+{
+    uint32_t value;
+    GcBlock blocks[3];
+    char16_t text[16];
+};
+static_assert(sizeof(GcStoreEntry) == 84);
+
+struct GcStoreListReply     // STORE_LIST
+{
+    uint32_t result;
+    uint32_t count;
+    uint32_t values[2];
+    GcStoreEntry entries[128];
+};
+static_assert(sizeof(GcStoreListReply) == 10768);
+
+struct GcStoreValuesReply     // STORE_PURCHASE, STORE_CODE
+{
+    uint32_t result;
+    uint32_t values[8];
+};
+static_assert(sizeof(GcStoreValuesReply) == 36);
+
+struct GcStoreItemsReply     // STORE_ITEMS
+{
+    uint32_t result;
+    uint32_t values[8];
+    uint32_t count;
+    uint32_t items[2][16];
+};
+static_assert(sizeof(GcStoreItemsReply) == 168);
+
+struct GcStorePairReply     // STORE_PAIR
+{
+    uint32_t result;
+    uint32_t values[2];
+    char16_t text1[4];
+    char16_t text2[20];
+    char16_t text3[16];
+};
+static_assert(sizeof(GcStorePairReply) == 92);
