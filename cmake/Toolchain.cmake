@@ -14,7 +14,8 @@ include_directories(${CMAKE_SOURCE_DIR}/src)
 
 set(KY_SANITIZE "" CACHE STRING "Sanitizers to build with, as -fsanitize takes them")
 if(KY_SANITIZE)
-    add_compile_options(-fsanitize=${KY_SANITIZE} -fno-sanitize-recover=all)
+    # What the sanitizers add to the code makes the compiler see values that are never set.
+    add_compile_options(-fsanitize=${KY_SANITIZE} -fno-sanitize-recover=all -Wno-maybe-uninitialized)
     add_link_options(-fsanitize=${KY_SANITIZE})
 endif()
 

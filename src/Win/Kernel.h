@@ -274,10 +274,6 @@ HANDLE GetCurrentProcess();     // a stand-in for this process, never closed
 DWORD GetCurrentProcessId();
 BOOL GetExitCodeProcess(HANDLE process, DWORD* code);
 BOOL TerminateProcess(HANDLE process, DWORD code);     // only this one: it ends at once, without exit routines
-
-// Ends this process with the code after the time, whatever its threads do: for the last steps of one that failed.
-void TerminateProcessWithin(DWORD milliseconds, DWORD code);
-
 BOOL SetPriorityClass(HANDLE process, DWORD priority);
 
 // The command line of this process as one text, each word quoted that needs it.

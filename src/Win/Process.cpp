@@ -3,12 +3,10 @@
 #include "Win/KernelInt.h"
 
 #include <cerrno>
-#include <csignal>
 #include <fstream>
 #include <iterator>
 #include <spawn.h>
 #include <string>
-#include <sys/time.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -181,21 +179,6 @@ BOOL TerminateProcess(HANDLE process, DWORD code)
     if (process != GetCurrentProcess())
         return FailWith(ERROR_ACCESS_DENIED);
     _exit(static_cast<int>(code));
-}
-
-namespace
-{
-constinit std::atomic<int> s_codeWithin = 1;
-}
-
-void TerminateProcessWithin(DWORD milliseconds, DWORD code)
-{
-    s_codeWithin = static_cast<int>(code);
-    struct sigaction action = {};
-    action.sa_handler = [](int) { _exit(s_codeWithin); };
-    sigaction(SIGALRM, &action, nullptr);
-    const itimerval timer = {{}, {milliseconds / 1000, static_cast<suseconds_t>(milliseconds % 1000 * 1000)}};
-    setitimer(ITIMER_REAL, &timer, nullptr);
 }
 
 // A priority that was lowered could not be raised again here.

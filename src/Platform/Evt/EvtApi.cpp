@@ -12,6 +12,7 @@
 #include "Platform/Exe/ExeThread.h"
 #include "Platform/Exe/ExeTime.h"
 #include "Platform/Os/OsException.h"
+#include "Win/Crash.h"
 #include "Win/Kernel.h"
 
 #include <algorithm>
@@ -321,7 +322,8 @@ LONG FilterStepException(EXCEPTION_POINTERS* exception)
 // to that.
 [[noreturn]] void EndAfterException(const EvtContext& context)
 {
-    TerminateProcessWithin(END_AFTER_EXCEPTION_MS, 1);     // the step may have held any lock
+    // The step may have held any lock that this needs.
+    WinCallLater(END_AFTER_EXCEPTION_MS, [] { TerminateProcess(GetCurrentProcess(), 1); });
     if (context.recording && context.recordFile[0] && context.recording->Save(context.recordFile))
         LogPrint(1, "Saved game record '%S'", context.recordFile);
     TerminateProcess(GetCurrentProcess(), 1);

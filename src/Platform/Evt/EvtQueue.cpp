@@ -10,7 +10,7 @@ namespace
 {
 constexpr size_t BLOCK_CAPACITY = 8192;
 constexpr size_t BIG_BLOCK_STEP = 1024;
-constexpr size_t MAX_SPARE = 64;
+constexpr size_t MAX_SPARE = 1024;
 constexpr size_t ALIGNMENT = 8;
 
 static_assert(sizeof(EvtQueued) % ALIGNMENT == 0 && sizeof(EvtBlock) % ALIGNMENT == 0);
@@ -36,6 +36,21 @@ void FreeBlocks(EvtBlockList& blocks)
     while (EvtBlock* block = blocks.PopFirst())
         MemFree(block);
 }
+}
+
+void EvtQueueLock::LockSlowly()
+{
+    constexpr int TRIES = 200;
+    for (int i = 0; i < TRIES; ++i)
+    {
+        int expected = FREE;
+        if (m_state.load(std::memory_order_relaxed) == FREE &&
+            m_state.compare_exchange_weak(expected, TAKEN, std::memory_order_acquire))
+            return;
+        __builtin_ia32_pause();
+    }
+    while (m_state.exchange(AWAITED, std::memory_order_acquire) != FREE)
+        m_state.wait(AWAITED, std::memory_order_relaxed);
 }
 
 EvtQueue::~EvtQueue()

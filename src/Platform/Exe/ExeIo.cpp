@@ -2,9 +2,8 @@
 
 #include "Base/Error/Check.h"
 #include "Base/rtl/Str.h"
+#include "Platform/Exe/ExeDriver.h"
 #include "Platform/Exe/ExeThread.h"
-#include "Platform/Exe/W9xFile.h"
-#include "Platform/Exe/W9xThread.h"
 #include "Platform/Os/OsAnsi.h"
 #include "Platform/Os/OsPath.h"
 
@@ -18,13 +17,13 @@ W9xFileRec* ExeIoOpen(const char16_t* path, ExeIoDoneProc done, ExeFileError* er
     if (!ED_CHECK(PathGetFull(fullPath, path, PATH_SIZE)) || !ED_CHECK(StrCompareIW(fullPath, path) == 0))
         return nullptr;
     ExeEnsureStarted();
-    return W9xFileOpen(path, done, error, openFlags, fileParam, size, time);
+    return g_exeDriver.openFile(path, done, error, openFlags, fileParam, size, time);
 }
 
 void ExeIoRelease(W9xFileRec* file, uint64_t newLength)
 {
     if (ED_CHECK(file))
-        W9xFileRelease(file, newLength);
+        g_exeDriver.releaseFile(file, newLength);
 }
 
 uint32_t ExeIoRead(W9xFileRec* file, void* buffer, uint64_t offset, uint32_t length, uint32_t flags, uintptr_t param,
@@ -32,7 +31,7 @@ uint32_t ExeIoRead(W9xFileRec* file, void* buffer, uint64_t offset, uint32_t len
 {
     if (!ED_CHECK(file) || !ED_CHECK(buffer) || !ED_CHECK(length != 0))
         return 0;
-    return W9xFileRead(file, buffer, offset, length, flags, param, error);
+    return g_exeDriver.readFile(file, buffer, offset, length, flags, param, error);
 }
 
 uint32_t ExeIoWrite(W9xFileRec* file, const void* buffer, uint64_t offset, uint32_t length, uint32_t flags,
@@ -40,22 +39,22 @@ uint32_t ExeIoWrite(W9xFileRec* file, const void* buffer, uint64_t offset, uint3
 {
     if (!ED_CHECK(file) || !ED_CHECK(buffer) || !ED_CHECK(length != 0))
         return 0;
-    return W9xFileWrite(file, buffer, offset, length, flags, param, error);
+    return g_exeDriver.writeFile(file, buffer, offset, length, flags, param, error);
 }
 
 uint32_t ExeIoFlush(W9xFileRec* file, bool notify, uint64_t newLength, uintptr_t param)
 {
-    return ED_CHECK(file) ? W9xFileQueueFlush(file, notify, newLength, param) : 0;
+    return ED_CHECK(file) ? g_exeDriver.queueFlush(file, notify, newLength, param) : 0;
 }
 
 uint32_t ExeIoQueueMarker(W9xFileRec* file, bool notify, uintptr_t param)
 {
-    return ED_CHECK(file) ? W9xFileQueueMarker(file, notify, param) : 0;
+    return ED_CHECK(file) ? g_exeDriver.queueMarker(file, notify, param) : 0;
 }
 
 bool ExeIoWait(W9xFileRec* file, uint32_t key, uint32_t timeout)
 {
-    return !ED_CHECK(file) || W9xFileWait(file, key, timeout);
+    return !ED_CHECK(file) || g_exeDriver.waitForFile(file, key, timeout);
 }
 
 bool ExeIoDelete(const char16_t* path)

@@ -8,11 +8,13 @@
 #include "Base/rtl/Str.h"
 #include "Platform/Exe/ExeAddr.h"
 #include "Platform/Exe/ExeApi.h"
+#include "Platform/Exe/ExeDriver.h"
 #include "Platform/Exe/ExeLock.h"
 #include "Platform/Exe/ExeSelfTest.h"
 #include "Platform/Exe/ExeTimer.h"
 #include "Platform/Exe/W9xThread.h"
 #include "Win/Kernel.h"
+#include "Win/Socket.h"
 #include "Win/Window.h"
 
 #include <algorithm>
@@ -37,11 +39,14 @@ constinit Array<ExePollProc> s_pollProcs;
 // Set on a worker while it runs no poll procedure.
 constinit thread_local bool t_cantWait = false;
 
-// Exists from its first use, so that a stop before the run is not lost.
-HANDLE QuitEvent()
+void StartSockets()
 {
-    static const HANDLE event = CreateEventW(nullptr, TRUE, FALSE, nullptr);
-    return event;
+    constexpr WORD VERSION = 0x0101;
+    WSADATA data{};
+    if (const int error = WSAStartup(VERSION, &data))
+        ExeReportSystemError("WSAStartup %#x", error);
+    else if (data.wVersion != VERSION)
+        ExeReportSystemError("WSA version %#x", uint32_t{data.wVersion});
 }
 
 unsigned ExeThreadOnStart(void* parameter)
@@ -63,17 +68,17 @@ unsigned ExeThreadOnStart(void* parameter)
 
 void ExeRun()
 {
-    WaitForSingleObject(QuitEvent(), INFINITE);
+    g_exeDriver.run();
 }
 
 void ExeStop()
 {
-    SetEvent(QuitEvent());
+    g_exeDriver.stop();
 }
 
 void ExeSleep(uint32_t ms)
 {
-    Sleep(ms);
+    g_exeDriver.sleep(ms);
 }
 
 void ExeEnsureStarted()
@@ -81,8 +86,10 @@ void ExeEnsureStarted()
     if (s_started)
         return;
     std::lock_guard guard(s_startLock);
-    if (!s_started)
-        W9xWorkersStart();
+    if (s_started)
+        return;
+    StartSockets();
+    g_exeDriver.startWorkers();
     s_started = true;
 }
 
@@ -197,7 +204,7 @@ void ExeShutdown()
 {
     // What still runs on the workers may ask for them, so the lock is free while they end.
     if (s_started)
-        W9xWorkersStop(INFINITE);
+        g_exeDriver.stopWorkers(INFINITE);
     s_started = false;
     ExeTimerShutdown(INFINITE);
     {
@@ -207,7 +214,7 @@ void ExeShutdown()
     ExeAddrStopThread(INFINITE);
     ExeThreadShutdown();
     ExeSelfTestRelease();
-    ResetEvent(QuitEvent());
+    WSACleanup();
 }
 
 // ------------------------------------------------------------------------------------------------ poll procedures

@@ -1,15 +1,34 @@
 #include "Platform/Exe/W9xThread.h"
 
 #include "Base/Error/Check.h"
+#include "Platform/Exe/ExeDriver.h"
 #include "Platform/Exe/ExeThread.h"
 #include "Platform/Exe/ExeTime.h"
-#include "Platform/Exe/W9xSocket.h"
 #include "Platform/Exe/W9xWork.h"
 #include "Win/Kernel.h"
 
 #include <atomic>
 #include <iterator>
 #include <utility>
+
+constinit const ExeDriver g_exeDriver = {.stop = W9xStop,
+                                         .run = W9xRun,
+                                         .startWorkers = W9xWorkersStart,
+                                         .stopWorkers = W9xWorkersStop,
+                                         .sleep = W9xSleep,
+                                         .openFile = W9xFileOpen,
+                                         .releaseFile = W9xFileRelease,
+                                         .readFile = W9xFileRead,
+                                         .writeFile = W9xFileWrite,
+                                         .queueFlush = W9xFileQueueFlush,
+                                         .waitForFile = W9xFileWait,
+                                         .queueMarker = W9xFileQueueMarker,
+                                         .connectSocket = W9xSocketConnect,
+                                         .cancelConnect = W9xSocketCancelConnect,
+                                         .sendSocket = W9xSocketSend,
+                                         .shutdownSocket = W9xSocketShutdown,
+                                         .destroySocket = W9xSocketDestroy,
+                                         .setSocketOption = W9xSocketSetOption};
 
 namespace
 {
@@ -19,6 +38,13 @@ constinit HANDLE s_stop = nullptr;
 constinit HANDLE s_workers[WORKERS] = {};
 constinit volatile LONG s_pollers = -1;               // 0 while a worker has the role
 constinit std::atomic<bool> s_pollsAgain = false;     // something new is due since the poll began
+
+// The event that ends the run exists from its first use, so that a stop before the run is not lost.
+HANDLE QuitEvent()
+{
+    static const HANDLE event = CreateEventW(nullptr, TRUE, FALSE, nullptr);
+    return event;
+}
 
 // One worker at a time runs the poll procedures. It keeps the role while they report work that is due now: so the
 // worker that steps the interactive context goes on to do so, and the other one has the queued operations.
@@ -69,6 +95,22 @@ uint32_t W9xWorkerMain(ExeThreadRecord* record)
 }
 }
 
+void W9xRun()
+{
+    WaitForSingleObject(QuitEvent(), INFINITE);
+    ResetEvent(QuitEvent());
+}
+
+void W9xStop()
+{
+    SetEvent(QuitEvent());
+}
+
+void W9xSleep(uint32_t ms)
+{
+    Sleep(ms);
+}
+
 void W9xWorkersStart()
 {
     s_stop = CreateEventW(nullptr, TRUE, FALSE, nullptr);
@@ -96,4 +138,5 @@ void W9xWorkersStop(uint32_t timeoutMs)
     W9xSocketStopThread();
     W9xWorkFree();
     CloseHandle(std::exchange(s_stop, nullptr));
+    ResetEvent(QuitEvent());     // it may have been set more than once
 }

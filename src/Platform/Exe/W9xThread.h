@@ -6,6 +6,10 @@
 class W9xFileRec;
 struct W9xFileOp;
 
+void W9xRun();     // until W9xStop, which may come first
+void W9xStop();
+void W9xSleep(uint32_t ms);
+
 void W9xWorkersStart();
 void W9xWorkersWake();
 void W9xWorkersStop(uint32_t timeoutMs);     // after all that is queued was done

@@ -9,17 +9,10 @@
 
 namespace
 {
-struct Seen
+void CountDone(W9xFileRec*, ExeIoKind, const ExeIoResult& result, uintptr_t fileParam)
 {
-    std::vector<uintptr_t> order;
-    std::atomic<int> done = 0;
-};
-
-void NoteDone(W9xFileRec*, ExeIoKind, const ExeIoResult& result, uintptr_t fileParam)
-{
-    auto* seen = reinterpret_cast<Seen*>(fileParam);
-    seen->order.push_back(result.param);
-    ++seen->done;
+    EXPECT_EQ(result.error, EXE_FILE_OK);
+    ++*reinterpret_cast<std::atomic<uint32_t>*>(fileParam);
 }
 }
 
@@ -28,34 +21,34 @@ void NoteDone(W9xFileRec*, ExeIoKind, const ExeIoResult& result, uintptr_t fileP
 TEST(W9xWork, RunsTheOperationsOfAFileInOrder)
 {
     TestRoot root;
-    constexpr uintptr_t OPERATIONS = 500;
-    Seen first, second;
+    constexpr uint32_t OPERATIONS = 500;
+    std::atomic<uint32_t> done[2] = {};
     ExeFileError error;
     W9xFileRec* files[] = {
-        ExeIoOpen(u"C:\\first", NoteDone, &error, EXE_IO_OPEN_WRITE, reinterpret_cast<uintptr_t>(&first)),
-        ExeIoOpen(u"C:\\second", NoteDone, &error, EXE_IO_OPEN_WRITE, reinterpret_cast<uintptr_t>(&second))};
+        ExeIoOpen(u"C:\\first", CountDone, &error, EXE_IO_OPEN_WRITE, reinterpret_cast<uintptr_t>(&done[0])),
+        ExeIoOpen(u"C:\\second", CountDone, &error, EXE_IO_OPEN_WRITE, reinterpret_cast<uintptr_t>(&done[1]))};
     ASSERT_TRUE(files[0] && files[1]);
+
+    // Each operation writes over a part of the one before it.
     std::vector<uint32_t> words(OPERATIONS);
+    std::string bytes(OPERATIONS + 3, 0);
     uint32_t key = 0;
-    for (uintptr_t i = 0; i < OPERATIONS; ++i)
+    for (uint32_t i = 0; i < OPERATIONS; ++i)
     {
-        words[i] = static_cast<uint32_t>(i);
+        words[i] = i * 0x01010101u + 1;
+        const size_t place = i;
+        memcpy(&bytes[place], &words[i], 4);
         for (W9xFileRec* file : files)
-            key = ExeIoWrite(file, &words[i], i * 4, 4, EXE_IO_NOTIFY, i);
+            key = ExeIoWrite(file, &words[i], place, 4, EXE_IO_NOTIFY, i);
         EXPECT_NE(key, 0u);
     }
     EXPECT_TRUE(ExeIoWait(files[1], key, INFINITE));
     EXPECT_TRUE(ExeIoWait(files[1], key, 0));
-    EXPECT_EQ(second.done, static_cast<int>(OPERATIONS));
     for (W9xFileRec* file : files)
         ExeIoRelease(file);
     ExeShutdown();
-    for (const Seen* seen : {&first, &second})
-    {
-        ASSERT_EQ(seen->order.size(), OPERATIONS);
-        EXPECT_TRUE(std::is_sorted(seen->order.begin(), seen->order.end()));
-    }
-    const std::string bytes(reinterpret_cast<const char*>(words.data()), OPERATIONS * 4);
+    EXPECT_EQ(done[0], OPERATIONS);
+    EXPECT_EQ(done[1], OPERATIONS);
     EXPECT_EQ(root.Read("first"), bytes);
     EXPECT_EQ(root.Read("second"), bytes);
 }

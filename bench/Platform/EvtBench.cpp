@@ -1,0 +1,306 @@
+// The process core beside what the standard library offers for the same job.
+#include "Platform/Evt/EvtApi.h"
+#include "Platform/Exe/ExeIo.h"
+#include "Platform/Exe/ExeThread.h"
+#include "Support/Figure.h"
+
+#include <array>
+#include <atomic>
+#include <condition_variable>
+#include <cstdint>
+#include <ctime>
+#include <deque>
+#include <mutex>
+#include <thread>
+
+namespace
+{
+using Clock = std::chrono::steady_clock;
+
+double NowMs()
+{
+    return std::chrono::duration<double, std::milli>(Clock::now().time_since_epoch()).count();
+}
+
+constexpr uint32_t THREADS = 8;
+constexpr uint32_t POSTS = 20'000;     // of each thread
+using Payload = std::array<uint32_t, 4>;
+
+constinit std::atomic<uint32_t> s_handled = 0;
+constinit uint32_t s_sum = 0;
+constinit std::atomic<EvtContext*> s_context = nullptr;
+
+void PostFromAllThreads(void (*post)(uint32_t))
+{
+    s_handled = 0;
+    std::array<std::thread, THREADS> threads;
+    for (std::thread& thread : threads)
+        thread = std::thread(
+            [post]
+            {
+                for (uint32_t i = 0; i < POSTS; ++i)
+                    post(i);
+            });
+    for (std::thread& thread : threads)
+        thread.join();
+    while (s_handled.load(std::memory_order_relaxed) < THREADS * POSTS)
+        std::this_thread::yield();
+}
+
+// ------------------------------------------------------------------------------------------------ ours
+
+void OnApplication(const EvtInfo&, const void* payload)
+{
+    s_sum += *reinterpret_cast<const uint32_t*>(static_cast<const EvtApp*>(payload) + 1);
+    s_handled.fetch_add(1, std::memory_order_relaxed);
+}
+
+void OnStart(const EvtInfo&, const void*)
+{
+    EvtRegisterHandler(EvtType::APPLICATION, OnApplication, 0);
+    s_context = EvtGetContext();
+}
+
+class RunningContext
+{
+public:
+    explicit RunningContext(EvtHandler start) { EvtRun(start, 0, nullptr, nullptr); }
+    ~RunningContext()
+    {
+        EvtRequestQuit();
+        ExeRun();
+        ExeShutdown();
+        EvtShutdown();
+    }
+};
+
+// ------------------------------------------------------------------------------------------------ the rival
+
+struct Event
+{
+    uint32_t key, code;
+    Payload payload;
+};
+
+std::mutex s_lock;
+std::deque<Event> s_events;
+constinit std::atomic<bool> s_stop = false;
+constinit std::atomic<bool> s_rests = true;     // while ours is measured
+
+void HandleDeque()
+{
+    std::deque<Event> taken;
+    while (!s_stop)
+    {
+        if (s_rests)
+        {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            continue;
+        }
+        {
+            std::lock_guard guard(s_lock);
+            taken.swap(s_events);
+        }
+        for (const Event& event : taken)
+        {
+            s_sum += event.payload[0];
+            s_handled.fetch_add(1, std::memory_order_relaxed);
+        }
+        if (taken.empty())
+            std::this_thread::yield();
+        taken.clear();
+    }
+}
+}
+
+BENCH(EventsFromEightThreads)
+{
+    RunningContext context(OnStart);
+    while (!s_context)
+        std::this_thread::yield();
+    s_stop = false;
+    std::thread rival(HandleDeque);
+    CompareSpeed(
+        "events from 8 threads, against a mutex with a deque", 1.0,
+        []
+        {
+            PostFromAllThreads(
+                [](uint32_t i)
+                {
+                    const Payload payload{i};
+                    EvtPost(s_context, 0, i, &payload, sizeof payload);
+                });
+        },
+        []
+        {
+            EvtSetMaxFps(200);     // our thread rests meanwhile
+            s_rests = false;
+            PostFromAllThreads(
+                [](uint32_t i)
+                {
+                    std::lock_guard guard(s_lock);
+                    s_events.push_back({0, i, {i}});
+                });
+            s_rests = true;
+            EvtSetMaxFps(0);
+        });
+    s_stop = true;
+    rival.join();
+}
+
+// ------------------------------------------------------------------------------------------------ file operations
+
+namespace
+{
+// A worker that waits for one task at a time, and the caller that waits for its end.
+class BareWorker
+{
+public:
+    BareWorker() : m_thread([this] { Work(); }) {}
+    ~BareWorker()
+    {
+        Set(QUIT);
+        m_thread.join();
+    }
+    void Run()
+    {
+        Set(ASKED);
+        std::unique_lock guard(m_lock);
+        m_done.wait(guard, [this] { return m_state == IDLE; });
+    }
+
+private:
+    enum State
+    {
+        IDLE,
+        ASKED,
+        QUIT
+    };
+    void Set(State state)
+    {
+        {
+            std::lock_guard guard(m_lock);
+            m_state = state;
+        }
+        m_asked.notify_one();
+    }
+    void Work()
+    {
+        std::unique_lock guard(m_lock);
+        for (;;)
+        {
+            m_asked.wait(guard, [this] { return m_state != IDLE; });
+            if (m_state == QUIT)
+                return;
+            m_state = IDLE;
+            guard.unlock();
+            m_done.notify_one();
+            guard.lock();
+        }
+    }
+
+    std::mutex m_lock;
+    std::condition_variable m_asked, m_done;
+    State m_state = IDLE;
+    std::thread m_thread;
+};
+}
+
+// How long a wake-up takes depends on where the system put the threads, so single calls run in turn and the middle of
+// them counts.
+BENCH(QueuedFileOperation)
+{
+    constexpr int ROUNDS = 4000;
+    ExeFileError error;
+    W9xFileRec* file = ExeIoOpen(
+        u"C:\\tmp\\ky-bench", [](W9xFileRec*, ExeIoKind, const ExeIoResult&, uintptr_t) {}, &error, EXE_IO_OPEN_WRITE,
+        0);
+    std::vector<double> ours, rival;
+    {
+        BareWorker bare;
+        for (int i = 0; i < ROUNDS; ++i)
+        {
+            const double start = NowMs();
+            ExeIoWait(file, ExeIoQueueMarker(file, false, 0), 0xFFFFFFFF);
+            const double between = NowMs();
+            bare.Run();
+            ours.push_back(between - start);
+            rival.push_back(NowMs() - between);
+        }
+    }
+    const auto middle = [](std::vector<double>& times)
+    {
+        std::nth_element(times.begin(), times.begin() + ROUNDS / 2, times.end());
+        return times[ROUNDS / 2] * 1000;
+    };
+    const double ourTime = middle(ours), rivalTime = middle(rival);
+    PrintFigure("queued file operation and the wait for it, against bare condition variables", ourTime, rivalTime, "us",
+                ourTime / rivalTime, 1.5, Better::LOWER);
+    ExeIoRelease(file);
+    ExeShutdown();
+    ExeIoDelete(u"C:\\tmp\\ky-bench");
+}
+
+// ------------------------------------------------------------------------------------------------ frames
+
+namespace
+{
+constexpr uint32_t FPS = 60;
+constexpr double FRAME_MS = 17;
+constexpr size_t FRAMES = 240;
+
+constinit std::array<double, FRAMES> s_times{};     // in milliseconds
+constinit std::atomic<size_t> s_frames = 0;
+
+void OnFrame(const EvtInfo&, const void*)
+{
+    if (s_frames < FRAMES)
+        s_times[s_frames++] = NowMs();
+}
+
+// How far the steps lie from their even distance: of ten the one before the worst.
+double Unevenness(const std::array<double, FRAMES>& times)
+{
+    std::vector<double> off;
+    for (size_t i = 1; i < times.size(); ++i)
+        off.push_back(std::abs(times[i] - times[i - 1] - FRAME_MS));
+    std::sort(off.begin(), off.end());
+    return off[off.size() * 9 / 10];
+}
+
+double ProcessorMs()
+{
+    timespec used;
+    clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &used);
+    return static_cast<double>(used.tv_sec) * 1e3 + static_cast<double>(used.tv_nsec) * 1e-6;
+}
+}
+
+BENCH(FramesInTime)
+{
+    EvtSetMaxFps(FPS);
+    s_frames = 0;
+    double load = 0;
+    {
+        RunningContext context([](const EvtInfo&, const void*) { EvtRegisterHandler(EvtType::FRAME, OnFrame, 0); });
+        const double start = NowMs(), used = ProcessorMs();
+        while (s_frames < FRAMES)
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        load = (ProcessorMs() - used) / (NowMs() - start) * 100;
+    }
+    EvtSetMaxFps(0);
+    const double ours = Unevenness(s_times);
+
+    std::array<double, FRAMES> times;
+    auto next = Clock::now();
+    for (double& time : times)
+    {
+        std::this_thread::sleep_until(next += std::chrono::milliseconds(17));
+        time = NowMs();
+    }
+    const double rival = Unevenness(times);
+    PrintFigure("unevenness of frames at 60 a second, against a bare timed sleep", ours, rival, "ms", ours / rival, 1.5,
+                Better::LOWER);
+    PrintFigure("processor use of a game that waits for its frames, against spinning", load, 100, "%", load / 100, 0.1,
+                Better::LOWER);
+}
