@@ -1,20 +1,29 @@
 #include "Text/TextInt.h"
 
 #include "Base/rtl/Prop.h"
-#include "Text/LangApi.h"
 
 namespace
 {
 const PropModule s_module(
     PropSlot::TEXT, []() -> void* { return new TextContext; },
     [](void* context) { delete static_cast<TextContext*>(context); });
+
+template <typename List>
+void DeleteAll(List& list)
+{
+    while (auto* object = list.PopFirst())
+        delete object;
+}
 }
 
+// Whoever asked for a text has cancelled it by now.
 TextContext::~TextContext()
 {
-    TextReleaseScratch();
-    while (TextScratch* scratch = scratchFree.PopFirst())
-        delete scratch;
+    ED_CHECK(requests.IsEmpty());
+    DeleteAll(active);
+    DeleteAll(free);
+    DeleteAll(scratchInUse);
+    DeleteAll(scratchFree);
 }
 
 TextContext* TextGetContext()
@@ -51,29 +60,4 @@ void TextSetEncryptedMask(uint32_t bitCount, const uint32_t* words)
     ED_CHECK(!context->encryptedWords || context->encryptedBits == bitCount);
     context->encryptedBits = bitCount;
     context->encryptedWords = words;
-}
-
-void TextSetLoadCallback(TextLoadProc, uint32_t)
-{
-    ED_NOT_IMPLEMENTED();
-}
-
-void TextSetGroupFiles(uint32_t, std::span<const char16_t* const>)
-{
-    ED_NOT_IMPLEMENTED();
-}
-
-void TextUpdate(TimeMs)
-{
-    ED_NOT_IMPLEMENTED();
-}
-
-void TextDecodeStart(const char16_t*, TextDecodeProc, uintptr_t)
-{
-    ED_NOT_IMPLEMENTED();
-}
-
-void TextDecodeCancel(TextDecodeProc, uintptr_t)
-{
-    ED_NOT_IMPLEMENTED();
 }

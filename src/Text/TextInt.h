@@ -1,13 +1,115 @@
 // The text service's state, and what its sources share.
+//
+// Callbacks run in the midst of decoding and may start and cancel other decodes. So whoever calls out first brings the
+// state into order and afterwards looks at it afresh: no pointer to a cached text outlives such a call.
 #pragma once
 
+#include "Base/rtl/BlockPool.h"
+#include "Base/rtl/File.h"
+#include "Base/rtl/Hash.h"
 #include "Base/rtl/List.h"
+#include "Text/LangApi.h"
+#include "Text/TextFixup.h"
 #include "Text/TextParser.h"
+
+#include <memory>
 
 struct TextScratch
 {
     Array<char16_t> words{ArrayStep(128)};
     ListLink link;
+};
+
+// --------------------------------------------------------------------------------------------------------- string files
+
+// A text as its string file holds it. The character data follow the header.
+struct TextRecord
+{
+    uint16_t size;              // in bytes, with the header
+    uint16_t baseCharacter;     // the one that code 32 stands for
+    uint8_t bitsPerCharacter;
+    uint8_t reserved;
+};
+static_assert(sizeof(TextRecord) == 6);
+
+constexpr uint32_t TEXT_MOST_BITS = 16;
+
+// One decode that waits for a text.
+struct TextWait
+{
+    TextWait* next;
+    struct TextDecodeRequest* request;
+};
+
+// A text of one language, from its first request until nobody has used it for a minute. Without a record it waits for
+// its file.
+struct TextString
+{
+    TextId text;
+    uint32_t language;
+    TimeMs lastUse = 0;
+    TextWait* waits = nullptr;
+    uint8_t* record = nullptr;
+
+    HashLink byKey;
+    ListLink byUse;
+    ListLink ready;     // while it has a record and decodes that wait for it
+
+    uint64_t Key() const { return uint64_t(language) << 32 | text; }
+};
+
+struct TextFile
+{
+    const char16_t* name = nullptr;
+    HFile handle = nullptr;
+    uint32_t language = 0;
+    TextId first = 0;
+    TextId end = 0;
+    TimeMs waited = 0;     // since it was wanted, as long as it can't be read
+    bool isRequested = false;
+    ListLink pending;
+};
+
+struct TextCache
+{
+    TextLoadProc load = nullptr;
+    uint32_t stringsPerFile = 0;
+    TimeMs clock = 0;
+
+    struct Group
+    {
+        std::unique_ptr<TextFile[]> files;
+        uint32_t count = 0;
+    };
+    Group groups[LANGUAGE_IDS];
+    List<TextFile, &TextFile::pending> pending;
+
+    Hash<TextString, &TextString::byKey, &TextString::Key> strings{HashTable::LEAST_BUCKETS, 1 << 16};
+    List<TextString, &TextString::byUse> byUse;     // longest unused first
+    List<TextString, &TextString::ready> ready;
+    BlockPool<TextString> stringPool;
+    BlockPool<TextWait> waitPool;
+
+    ~TextCache();
+};
+
+// ------------------------------------------------------------------------------------------------------------- decoding
+
+// A coded string on its way to display text. Each text that arrives replaces its references, until only literal text
+// is left.
+struct TextDecodeRequest
+{
+    TextDecodeProc proc = nullptr;     // null once it was cancelled
+    uintptr_t param = 0;
+    Array<char16_t> words;     // the string as it stands
+    uint32_t language = 0;
+    uint32_t sex = 0;
+    uint32_t pending = 0;     // texts that it waits for, and one while a step runs
+
+    HashLink byCaller;
+    ListLink link;     // among the active or the free ones
+
+    uintptr_t Caller() const { return reinterpret_cast<uintptr_t>(proc) ^ param; }
 };
 
 struct TextContext
@@ -26,6 +128,19 @@ struct TextContext
 
     uint32_t encryptedBits = 0;
     const uint32_t* encryptedWords = nullptr;
+
+    TextCache cache;
+
+    List<TextDecodeRequest, &TextDecodeRequest::link> active;
+    List<TextDecodeRequest, &TextDecodeRequest::link> free;
+    Hash<TextDecodeRequest, &TextDecodeRequest::byCaller, &TextDecodeRequest::Caller> requests;
+
+    // Work areas, each used only between two calls to the outside.
+    Array<TextId> leaves;
+    Array<uint8_t> recordBytes;
+    Array<char16_t> characters{ArrayStep(128)};
+    Array<char16_t> output{ArrayStep(128)};
+    Array<TextSegment> segments;
 };
 
 // The calling thread's service; using texts on a thread without one is a failed check, and then this is null.
@@ -36,3 +151,18 @@ Array<char16_t>& TextTakeScratch(TextContext& context);
 
 // Whether the text is stored enciphered.
 bool TextIsEncrypted(const TextContext& context, TextId text);
+
+// Has the text delivered to the request by one of the next updates.
+void TextCacheRequest(TextContext& context, uint32_t language, TextId text, TextDecodeRequest& request);
+
+// Takes in the texts of a string file, up to a damaged one.
+void TextCacheStoreFile(TextCache& cache, const TextFile& file, std::span<const uint8_t> data);
+
+// Loads what it can and delivers what is there.
+void TextCacheUpdate(TextContext& context, TimeMs elapsed);
+
+// Puts the text in place of its references. When it was the last one, the caller gets the display text.
+void TextDecodeDeliver(TextContext& context, TextDecodeRequest& request, TextId text, const uint8_t* record);
+
+// The template that a record holds, until the next call. A key other than 0 deciphers it first.
+std::u16string_view TextRecordDecode(TextContext& context, const uint8_t* record, uint64_t key);

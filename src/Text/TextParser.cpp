@@ -99,21 +99,6 @@ private:
     const char* m_broken = nullptr;
 };
 
-// Logs the words, eight to a line, before the check fails.
-void TextParseDump(const char16_t* data, const char16_t* term)
-{
-    LogPrint(LOG_FAILURE, "Text parser data string:");
-    while (data < term)
-    {
-        char line[8 * 5 + 1] = "";
-        char* end = line;
-        for (int i = 0; i < 8 && data < term; ++i)
-            end += StrPrintfA(end, static_cast<size_t>(std::end(line) - end), "%04x ", uint32_t(*data++));
-        LogPrint(LOG_FAILURE, "%s", line);
-    }
-    LogPrint(LOG_FAILURE, "");
-}
-
 // ------------------------------------------------------------------------------------- walking strings that are sound
 
 const char16_t* SkipNumber(const char16_t* data)
@@ -483,13 +468,29 @@ struct Mapping
 };
 }
 
+void TextLogWords(const char16_t* start, const char16_t* end)
+{
+    constexpr size_t MOST = 4096;     // says enough, whatever a server sends
+    end = std::min(end, start + MOST);
+    while (start < end)
+    {
+        char line[8 * 5 + 1];
+        char* at = line;
+        for (int i = 0; i < 8 && start < end; ++i)
+            at += StrPrintfA(at, static_cast<size_t>(std::end(line) - at), "%04x ", uint32_t(*start++));
+        LogPrint(LOG_FAILURE, "%s", line);
+    }
+    LogPrint(LOG_FAILURE, "");
+}
+
 const char16_t* TextParseSkipChecked(const char16_t* data, const char16_t* term, bool strict)
 {
     CheckedWalk walk(term);
     const char16_t* end = walk.SkipString(data, 0);
     if (!end && strict)
     {
-        TextParseDump(data, term);
+        LogPrint(LOG_FAILURE, "Text parser data string:");
+        TextLogWords(data, term);
         EdAssertFailed(walk.Broken(), ED_SOURCE_FILE, __LINE__);
     }
     return end;

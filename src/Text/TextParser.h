@@ -48,6 +48,9 @@ constexpr size_t TEXT_MOST_WORDS = 1 << 18;
 // walk is for strings that callers answer for: there a broken rule is a failed check.
 const char16_t* TextParseSkipChecked(const char16_t* data, const char16_t* term, bool strict);
 
+// Logs words in hexadecimal digits, eight to a line, and an empty line.
+void TextLogWords(const char16_t* start, const char16_t* end);
+
 // Whether the 0-terminated words are one whole coded string.
 bool TextIsWellFormed(const char16_t* coded, bool strict);
 

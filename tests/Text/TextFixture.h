@@ -1,6 +1,7 @@
-// A text service of the test's own, current while the object lives.
+// A text service of the test's own, current while the object lives, and texts for it.
 #pragma once
 
+#include "../../tools/texts/TextRecordWriter.h"
 #include "Base/rtl/Prop.h"
 #include "Text/TextInt.h"
 
@@ -18,6 +19,30 @@ protected:
     {
         PropSetContext(nullptr);
         PropContextDestroy(m_context);
+    }
+
+    static constexpr uint32_t STRINGS = 64;     // in a file
+
+    static TextContext& Context() { return *PropGet<TextContext>(PropSlot::TEXT); }
+
+    // Gives the language a file that can't be read, and these texts, from number 0 on, as if it had been.
+    static void SetTexts(uint32_t language, std::initializer_list<std::u16string_view> texts)
+    {
+        static constexpr const char16_t* NO_FILE[] = {u"C:\\none"};
+        std::string file;
+        for (const std::u16string_view text : texts)
+            file += TextWriteRecord(text);
+        for (size_t i = texts.size(); i < STRINGS; ++i)
+            file += TextWriteRecord(u"");
+        TextSetLoadCallback(nullptr, STRINGS);
+        TextSetGroupFiles(language, NO_FILE);
+        StoreFile(language, file);
+    }
+
+    static void StoreFile(uint32_t language, std::string_view file)
+    {
+        TextCacheStoreFile(Context().cache, Context().cache.groups[language].files[0],
+                           {reinterpret_cast<const uint8_t*>(file.data()), file.size()});
     }
 
 private:

@@ -1,0 +1,261 @@
+#include "Text/TextInt.h"
+
+#include "Base/rtl/Log.h"
+
+#include <optional>
+#include <utility>
+
+namespace
+{
+constexpr TimeMs KEPT_UNUSED = 60000;
+constexpr int MOST_EVICTIONS = 128;     // in one update
+
+// Stands for a text that no file has.
+constexpr uint8_t EMPTY_RECORD[sizeof(TextRecord)] = {sizeof(TextRecord)};
+
+TextRecord HeaderOf(const uint8_t* record)
+{
+    TextRecord header;
+    MemCopy(&header, record, sizeof(header));
+    return header;
+}
+
+TextString* FindString(const TextCache& cache, uint32_t language, TextId text)
+{
+    return cache.strings.Find(TextString{text, language}.Key());
+}
+
+TextString& CreateString(TextCache& cache, uint32_t language, TextId text)
+{
+    TextString* string = cache.stringPool.New(text, language);
+    cache.strings.Insert(*string);
+    return *string;
+}
+
+void FreeString(TextCache& cache, TextString& string)
+{
+    MemFree(string.record);
+    while (TextWait* wait = string.waits)
+    {
+        string.waits = wait->next;
+        cache.waitPool.Delete(wait);
+    }
+    cache.stringPool.Delete(&string);
+}
+
+void MarkUsed(TextCache& cache, TextString& string)
+{
+    string.lastUse = cache.clock;
+    cache.byUse.Append(string);
+}
+
+TextFile* FindFile(TextCache& cache, uint32_t language, TextId text)
+{
+    const TextCache::Group& group = cache.groups[language];
+    const uint32_t index = cache.stringsPerFile ? text / cache.stringsPerFile : 0;
+    return index < group.count ? &group.files[index] : nullptr;
+}
+
+void SetRecord(TextCache& cache, TextString& string, const uint8_t* record)
+{
+    MarkUsed(cache, string);
+    if (!string.record)
+        string.record = static_cast<uint8_t*>(MemAllocCopy(record, HeaderOf(record).size));
+    if (string.waits)
+        cache.ready.Append(string);
+}
+
+// Texts that are used or waited for lie between the others, and don't keep them.
+void Evict(TextCache& cache)
+{
+    int evicted = 0;
+    for (TextString& string : cache.byUse)
+    {
+        if (cache.clock - string.lastUse <= KEPT_UNUSED || evicted == MOST_EVICTIONS)
+            return;
+        if (string.waits || !string.record)
+            continue;
+        FreeString(cache, string);
+        ++evicted;
+    }
+}
+
+// ------------------------------------------------------------------------------------------------------------- loading
+
+// Empty texts are kept only for those who wait for them.
+void TextCacheStore(TextCache& cache, uint32_t language, TextId text, const uint8_t* record)
+{
+    TextString* string = FindString(cache, language, text);
+    if (!string && HeaderOf(record).size <= sizeof(TextRecord))
+        return;
+    SetRecord(cache, string ? *string : CreateString(cache, language, text), record);
+}
+
+// The size of the record that the data begin with; nothing when it is damaged.
+std::optional<size_t> ReadRecordSize(std::span<const uint8_t> data)
+{
+    if (data.size() < sizeof(TextRecord))
+        return std::nullopt;
+    const TextRecord header = HeaderOf(data.data());
+    if (header.size < sizeof(TextRecord) || header.size > data.size() || header.bitsPerCharacter > TEXT_MOST_BITS)
+        return std::nullopt;
+    return header.size;
+}
+
+// At once at first, then every 32 ms, and after a while every 128 ms.
+bool IsAttemptDue(TimeMs before, TimeMs now)
+{
+    if (before == 0)
+        return true;
+    const TimeMs step = before <= 256 ? 32 : 128;
+    return before / step != now / step;
+}
+
+void TextFileTryLoad(TextCache& cache, TextFile& file, TimeMs elapsed)
+{
+    const TimeMs before = std::exchange(file.waited, file.waited + elapsed);
+    if (!IsAttemptDue(before, file.waited))
+        return;
+
+    const FileId id = FileNameToId(file.name);
+    if (id != FILE_ID_NONE && !file.isRequested && ED_CHECK(cache.load))
+    {
+        file.isRequested = true;
+        cache.load(id);
+    }
+    if (!file.handle)
+        file.handle = FileOpen(file.name, FILE_ACCESS_READ);
+    if (!file.handle || FileGetSize(file.handle) == 0)
+        return;
+
+    const std::span<const uint8_t> data = FileRead(file.handle);
+    TextCacheStoreFile(cache, file, data);
+    FileFreeData(file.handle, data.data());
+    HandleClose(std::exchange(file.handle, nullptr));
+    file.waited = 0;
+    file.pending.Unlink();
+}
+
+// The load callback may ask for texts, and so change the list.
+void LoadPending(TextCache& cache, TimeMs elapsed)
+{
+    List<TextFile, &TextFile::pending> due;
+    due.Splice(nullptr, cache.pending);
+    while (TextFile* file = due.First())
+    {
+        cache.pending.Append(*file);
+        TextFileTryLoad(cache, *file, elapsed);
+    }
+}
+
+// Each delivery may change the list and the texts in it, so nothing is held over one.
+void DeliverReady(TextContext& context)
+{
+    TextCache& cache = context.cache;
+    while (TextString* string = cache.ready.First())
+    {
+        TextWait* wait = string->waits;
+        string->waits = wait->next;
+        if (!string->waits)
+            cache.ready.Remove(*string);
+        TextDecodeRequest& request = *wait->request;
+        cache.waitPool.Delete(wait);
+        TextDecodeDeliver(context, request, string->text, string->record);
+    }
+}
+}
+
+TextCache::~TextCache()
+{
+    for (TextString& string : strings)
+        FreeString(*this, string);
+    for (Group& group : groups)
+        for (uint32_t i = 0; i < group.count; ++i)
+            HandleCloseSafe(group.files[i].handle);
+}
+
+void TextSetLoadCallback(TextLoadProc proc, uint32_t stringsPerFile)
+{
+    if (TextContext* context = TextGetContext())
+    {
+        context->cache.load = proc;
+        context->cache.stringsPerFile = stringsPerFile;
+    }
+}
+
+void TextSetGroupFiles(uint32_t language, std::span<const char16_t* const> names)
+{
+    TextContext* context = TextGetContext();
+    if (!context || !ED_CHECK(language < LANGUAGE_IDS))
+        return;
+    const uint32_t stringsPerFile = context->cache.stringsPerFile;
+    TextCache::Group& group = context->cache.groups[language];
+    if (!ED_CHECK(group.count == 0) || !ED_CHECK(stringsPerFile != 0))
+        return;
+
+    group.count = static_cast<uint32_t>(names.size());
+    group.files = std::make_unique<TextFile[]>(names.size());
+    for (uint32_t i = 0; i < group.count; ++i)
+    {
+        TextFile& file = group.files[i];
+        file.name = names[i];
+        file.language = language;
+        file.first = i * stringsPerFile;
+        file.end = file.first + stringsPerFile;
+    }
+}
+
+void TextUpdate(TimeMs elapsed)
+{
+    if (TextContext* context = TextGetContext())
+        TextCacheUpdate(*context, elapsed);
+}
+
+void TextCacheRequest(TextContext& context, uint32_t language, TextId text, TextDecodeRequest& request)
+{
+    TextCache& cache = context.cache;
+    TextString* string = FindString(cache, language, text);
+    if (!string)
+        string = &CreateString(cache, language, text);
+    MarkUsed(cache, *string);
+    string->waits = cache.waitPool.New(string->waits, &request);
+
+    if (string->record)
+        cache.ready.Append(*string);
+    else if (TextFile* file = FindFile(cache, language, text))
+        cache.pending.Append(*file);
+    else
+    {
+        // Servers name texts too, so an unknown one is no mistake of the caller.
+        LogPrint(LOG_FAILURE, "No string file of language %u has string %u", language, text);
+        SetRecord(cache, *string, EMPTY_RECORD);
+    }
+}
+
+void TextCacheStoreFile(TextCache& cache, const TextFile& file, std::span<const uint8_t> data)
+{
+    TextId text = file.first;
+    for (; text < file.end; ++text)
+    {
+        const std::optional<size_t> size = ReadRecordSize(data);
+        if (!size)
+        {
+            LogPrint(LOG_FAILURE, "Invalid text string file data at language %u string %u", file.language, text);
+            break;
+        }
+        TextCacheStore(cache, file.language, text, data.data());
+        data = data.subspan(*size);
+    }
+    // Nothing can be found behind a damaged record: whoever waits for such texts gets empty ones.
+    for (; text < file.end; ++text)
+        if (TextString* string = FindString(cache, file.language, text); string && !string->record)
+            SetRecord(cache, *string, EMPTY_RECORD);
+}
+
+void TextCacheUpdate(TextContext& context, TimeMs elapsed)
+{
+    context.cache.clock += elapsed;
+    Evict(context.cache);
+    LoadPending(context.cache, elapsed);
+    DeliverReady(context);
+}

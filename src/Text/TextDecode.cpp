@@ -1,0 +1,220 @@
+#include "Text/TextInt.h"
+
+#include "Base/Crypt/CptApi.h"
+#include "Base/rtl/Log.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace
+{
+// The characters that the lowest codes of a record stand for.
+constexpr char16_t CODE_CHARACTERS[] = u"\0"
+                                       u"0123456"
+                                       u"strnum"
+                                       u"()[]<>"
+                                       u"%#/:-'\""
+                                       u" ,.!\n";
+constexpr uint32_t FIRST_BASE_CODE = 32;
+static_assert(std::size(CODE_CHARACTERS) == FIRST_BASE_CODE + 1);
+
+// What is left of a string that grew too long.
+constexpr char16_t EMPTY_LITERAL[] = {CONCAT_LITERAL, TERM_INTERMEDIATE, TEXT_END};
+
+TextDecodeRequest& TakeRequest(TextContext& context)
+{
+    TextDecodeRequest* request = context.free.PopFirst();
+    if (!request)
+        request = new TextDecodeRequest;
+    context.active.Append(*request);
+    return *request;
+}
+
+// Asks for each text that can be put in place now, once.
+void RequestLeaves(TextContext& context, TextDecodeRequest& request)
+{
+    Array<TextId>& leaves = context.leaves;
+    std::sort(leaves.begin(), leaves.end());
+    const TextId* end = std::unique(leaves.begin(), leaves.end());
+    request.pending += static_cast<uint32_t>(end - leaves.begin());
+    for (const TextId* text = leaves.begin(); text < end; ++text)
+        TextCacheRequest(context, request.language, *text, request);
+    leaves.Clear();
+}
+
+bool IsControl(char16_t character)
+{
+    return character < u' ' && character != u'\n';
+}
+
+// The literal text that the request has come to, with its grammar resolved. Damaged text shows as none.
+const char16_t* ResolveDisplayText(TextContext& context, TextDecodeRequest& request)
+{
+    Array<char16_t>& display = context.output;
+    display.Clear();
+    TextFixupRun(display, request.words.Data(), request.language, request.sex, context.segments);
+    if (std::any_of(display.begin(), display.end() - 1, IsControl))
+    {
+        LogPrint(LOG_FAILURE, "Invalid string:");
+        TextLogWords(display.begin(), display.end() - 1);
+        display.Data()[0] = 0;
+    }
+    // The work area serves the decodes that the callback may start; the request's own words last until its end.
+    std::swap(display, request.words);
+    return request.words.Data();
+}
+
+void TextDecodeStepDone(TextContext& context, TextDecodeRequest& request)
+{
+    if (--request.pending != 0)
+        return;
+    const char16_t* display = ResolveDisplayText(context, request);
+
+    // From here on nobody finds the request, so that cancelling it in its own callback does nothing.
+    request.byCaller.Unlink();
+    if (const TextDecodeProc proc = std::exchange(request.proc, nullptr))
+        proc(request.param, display);
+    context.free.Append(request);
+}
+
+// --- Records ---
+
+void Decipher(Array<uint8_t>& bytes, std::span<const uint8_t> data, uint64_t key)
+{
+    uint8_t keyBytes[sizeof(key)];
+    for (uint8_t& byte : keyBytes)
+    {
+        byte = static_cast<uint8_t>(key);
+        key >>= 8;
+    }
+    const HCryptKey cipher = CptCreateKey(CptKeyType::RC4, CptDeriveKey(CptKeyType::RC4, keyBytes));
+    CptCrypt(cipher, bytes, data);
+    HandleClose(cipher);
+}
+
+void CopyUtf16(Array<char16_t>& characters, std::span<const uint8_t> data)
+{
+    characters.Resize(data.size() / 2);
+    for (size_t i = 0; i < characters.Count(); ++i)
+        characters.Data()[i] = static_cast<char16_t>(data[2 * i] | data[2 * i + 1] << 8);
+}
+
+// Codes stand lowest bit first, one behind the other; a code 0 ends the text.
+void Unpack(Array<char16_t>& characters, std::span<const uint8_t> data, uint32_t bits, uint32_t base)
+{
+    const size_t most = data.size() * 8 / bits + 1;
+    characters.Resize(most);
+    const uint32_t mask = (1u << bits) - 1;
+    const uint8_t* next = data.data();
+    const uint8_t* const end = next + data.size();
+    uint64_t window = 0;
+    uint32_t windowBits = 0;
+    size_t count = 0;
+    for (; count < most; ++count)
+    {
+        for (; windowBits < bits; windowBits += 8)
+            window |= uint64_t(next < end ? *next++ : 0) << windowBits;
+        const uint32_t code = static_cast<uint32_t>(window) & mask;
+        window >>= bits;
+        windowBits -= bits;
+        if (code == 0)
+            break;
+        characters.Data()[count] =
+            code < FIRST_BASE_CODE ? CODE_CHARACTERS[code] : static_cast<char16_t>(base + code - FIRST_BASE_CODE);
+    }
+    characters.Truncate(count);
+}
+}
+
+void TextDecodeStart(const char16_t* coded, TextDecodeProc proc, uintptr_t param)
+{
+    TextContext* context = TextGetContext();
+    if (!context || !ED_CHECK(coded && proc) || !ED_CHECK(TextIsValueWord(*coded)))
+        return;
+    const size_t length = StrLenW(coded) + 1;
+    if (!TextParseSkipChecked(coded, coded + length, true) || !ED_CHECK(context->cache.groups[context->language].count))
+        return;
+
+    TextDecodeRequest& request = TakeRequest(*context);
+    request.proc = proc;
+    request.param = param;
+    request.language = context->language;
+    request.sex = context->playerSex;
+    request.words.Clear();
+    request.words.Append(std::span(coded, length));
+    context->requests.Insert(request);
+
+    request.pending = 1;     // this step's own, so that the request lasts until it is done
+    TextParseCollectLeaves(request.words.Data(), context->leaves);
+    RequestLeaves(*context, request);
+    TextCacheUpdate(*context, 0);
+    TextDecodeStepDone(*context, request);
+}
+
+void TextDecodeCancel(TextDecodeProc proc, uintptr_t param)
+{
+    TextContext* context = TextGetContext();
+    if (!context)
+        return;
+    const auto isSame = [&](const TextDecodeRequest& request)
+    { return request.proc == proc && request.param == param; };
+    const uintptr_t caller = reinterpret_cast<uintptr_t>(proc) ^ param;
+    while (TextDecodeRequest* request = context->requests.FindHashed(HashByValue::Hash(caller), isSame))
+    {
+        // It still waits for its texts, and ends when the last one is there.
+        request->byCaller.Unlink();
+        request->proc = nullptr;
+    }
+}
+
+void TextDecodeDeliver(TextContext& context, TextDecodeRequest& request, TextId text, const uint8_t* record)
+{
+    const uint64_t key = TextParseFindKey(request.words.Data(), text);
+    const std::u16string_view displayTemplate = TextRecordDecode(context, record, key);
+
+    Array<char16_t>& target = context.output;
+    target.Clear();
+    if (!TextParseSubstitute(request.words.Data(), text, displayTemplate, target, context.leaves))
+    {
+        LogPrint(LOG_FAILURE, "Text %u makes a string too long", text);
+        target.Clear();
+        target.Append(std::span(EMPTY_LITERAL));
+        context.leaves.Clear();
+    }
+    std::swap(target, request.words);
+    RequestLeaves(context, request);
+    TextDecodeStepDone(context, request);
+}
+
+std::u16string_view TextRecordDecode(TextContext& context, const uint8_t* record, uint64_t key)
+{
+    TextRecord header;
+    MemCopy(&header, record, sizeof(header));
+    std::span<const uint8_t> data(record + sizeof(header), record + header.size);
+    const uint32_t bits = header.bitsPerCharacter;
+    if (bits == 0)
+        return {};
+    if (key != 0)
+    {
+        context.recordBytes.Clear();
+        Decipher(context.recordBytes, data, key);
+        data = context.recordBytes;
+    }
+
+    Array<char16_t>& characters = context.characters;
+    characters.Clear();
+    if (header.baseCharacter == 0 && bits == 16 && data.size() % 2 == 0)
+        CopyUtf16(characters, data);
+    else
+        Unpack(characters, data, bits, header.baseCharacter);
+
+    // A wrong key gives any characters at all, and the lowest ones have a meaning in coded strings.
+    const char16_t* end = std::find_if(characters.begin(), characters.end(),
+                                       [](char16_t character) { return character < STRING_CHAR_FIRST; });
+    if (end != characters.end() && *end != 0)
+    {
+        LogPrint(LOG_FAILURE, "Invalid characters in a text record");
+        return {};
+    }
+    return {characters.begin(), end};
+}
