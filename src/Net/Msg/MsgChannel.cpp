@@ -46,48 +46,63 @@ void Release(MsgChannel* channel)
         delete channel;
 }
 
-MsgStep StepOf(uint32_t code)
+// Bytes that a field of fixed size has on the wire and in a record alike.
+uint16_t PlainSize(uint32_t code)
+{
+    switch (MsgFieldType(code))
+    {
+    case MsgField::WORDS_2:
+        return 8;
+    case MsgField::WORDS_3:
+        return 12;
+    case MsgField::BLOCK:
+    case MsgField::BLOCK_H:
+        return static_cast<uint16_t>(MsgFieldMax(code));
+    default:
+        return 4;
+    }
+}
+
+void AddStep(Array<MsgStep>& steps, uint32_t code)
 {
     const auto max = static_cast<uint16_t>(MsgFieldMax(code));
     const auto shift = static_cast<uint8_t>(MsgFieldTag(code));
     switch (MsgFieldType(code))
     {
-    case MsgField::WORDS_2:
-        return {MsgStepKind::COPY, 0, 8};
-    case MsgField::WORDS_3:
-        return {MsgStepKind::COPY, 0, 12};
-    case MsgField::BLOCK:
-    case MsgField::BLOCK_H:
-        return {MsgStepKind::COPY, 0, max};
-    case MsgField::INTEGER:
-    case MsgField::INTEGER_K:
-        return {max == 4 ? MsgStepKind::COPY : MsgStepKind::INTEGER, 0, max};
     case MsgField::TEXT:
-        return {MsgStepKind::TEXT, shift, max};
+        steps.Add(MsgStep{MsgStepKind::TEXT, shift, max});
+        return;
     case MsgField::COUNT:
-        return {MsgStepKind::ARRAY, shift, max};
+        steps.Add(MsgStep{MsgStepKind::ARRAY, shift, max});
+        return;
+    case MsgField::ARRAY:
+    case MsgField::ARRAY_A:
+        return;     // done with its count
     case MsgField::GROUP:
-        return {MsgStepKind::GROUP, 0, max};
+        steps.Add(MsgStep{MsgStepKind::GROUP, 0, max});
+        return;
     default:
-        return {MsgStepKind::COPY, 0, 4};
+        break;
     }
+    if (steps.IsEmpty() || steps.Last().kind != MsgStepKind::PLAIN || steps.Last().small)
+        steps.Add(MsgStep{MsgStepKind::PLAIN});
+    const bool isInteger = MsgFieldType(code) == MsgField::INTEGER || MsgFieldType(code) == MsgField::INTEGER_K;
+    if (isInteger && max < sizeof(uint32_t))
+    {
+        steps.Last().small = max;
+        steps.Last().smallSlot = sizeof(uint32_t);
+        steps.Last().smallMask = (1u << 8 * max) - 1;
+    }
+    else
+        steps.Last().size = static_cast<uint16_t>(steps.Last().size + PlainSize(code));
 }
 
 Array<MsgStep> StepsOf(MsgFormat format)
 {
     Array<MsgStep> steps;
     for (const uint32_t code : format.subspan(1))
-    {
-        const MsgField type = MsgFieldType(code);
-        if (type == MsgField::ARRAY || type == MsgField::ARRAY_A)
-            continue;     // done with its count
-        const MsgStep step = StepOf(code);
-        if (step.kind == MsgStepKind::COPY && !steps.IsEmpty() && steps.Last().kind == MsgStepKind::COPY)
-            steps.Last().size = static_cast<uint16_t>(steps.Last().size + step.size);
-        else
-            steps.Add(step);
-    }
-    steps.Add(MsgStep{MsgStepKind::END, 0, 0});
+        AddStep(steps, code);
+    steps.Add(MsgStep{MsgStepKind::END});
     steps.Realloc(steps.Count());
     return steps;
 }

@@ -49,22 +49,24 @@ struct MsgGroup
     }
 };
 
-// How connections read and write a format: fields that are the same in a record as on the wire are one step.
+// How connections read and write a format, with as few steps as it takes.
 enum class MsgStepKind : uint8_t
 {
-    COPY,        // `size` bytes
-    INTEGER,     // `size` bytes of a word
-    TEXT,        // less than `size` characters
-    ARRAY,       // at most `size` elements of 1 << shift bytes
-    GROUP,       // the steps behind it, at most `size` times
+    PLAIN,     // `size` bytes that are the same in a record, then `small` bytes that make a word there
+    TEXT,      // less than `size` characters
+    ARRAY,     // at most `size` elements of 1 << shift bytes
+    GROUP,     // the steps behind it, at most `size` times
     END,
 };
 
 struct MsgStep
 {
     MsgStepKind kind;
-    uint8_t shift;
-    uint16_t size;
+    uint8_t shift = 0;
+    uint16_t size = 0;
+    uint16_t small = 0;
+    uint16_t smallSlot = 0;     // 4, or 0 without small bytes
+    uint32_t smallMask = 0;
 };
 
 struct MsgEntry

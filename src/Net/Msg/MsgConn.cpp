@@ -17,9 +17,8 @@
 
 namespace
 {
-constexpr size_t SEND_BUFFER = 1460;          // what one segment carries
-constexpr uint32_t SEGMENT_HEADERS = 52;      // counted as traffic with each of them
-constexpr size_t DECIPHER_AT_ONCE = 4096;     // stays in the nearest cache until it is parsed
+constexpr size_t SEND_BUFFER = 1460;         // what one segment carries
+constexpr uint32_t SEGMENT_HEADERS = 52;     // counted as traffic with each of them
 
 // Packets of the opening exchange: kind, length of the whole packet, body.
 constexpr size_t CONTROL_HEAD = 2;
@@ -109,7 +108,7 @@ public:
 private:
     bool Open(std::span<const uint8_t>& bytes, void* parameter);
     bool HandleControl(void* parameter);
-    bool Parse(std::span<const uint8_t> bytes, void* parameter);
+    bool Dispatch(void* parameter);
     bool Break(const char* reason) const;
 
     W9xSocketRec* m_socket;
@@ -260,16 +259,14 @@ bool MsgConn::Receive(std::span<const uint8_t> bytes, void* parameter)
     m_alive = Open(bytes, parameter);
     while (m_alive && !bytes.empty())
     {
-        const auto part = bytes.first(std::min(bytes.size(), DECIPHER_AT_ONCE));
+        const auto part = bytes.first(std::min(bytes.size(), MsgParser::ROOM));
         bytes = bytes.subspan(part.size());
         if (m_receiveCipher)
-        {
-            uint8_t plain[DECIPHER_AT_ONCE];
-            m_receiveCipher->Crypt(part, plain);
-            m_alive = Parse({plain, part.size()}, parameter);
-        }
+            m_receiveCipher->Crypt(part, m_parser.Room());
         else
-            m_alive = Parse(part, parameter);
+            MemCopy(m_parser.Room(), part.data(), part.size());
+        m_parser.Add(part.size());
+        m_alive = Dispatch(parameter);
     }
     return m_alive;
 }
@@ -280,23 +277,13 @@ bool MsgConn::Break(const char* reason) const
     return false;
 }
 
-bool MsgConn::Parse(std::span<const uint8_t> bytes, void* parameter)
+bool MsgConn::Dispatch(void* parameter)
 {
-    m_parser.SetBytes(bytes);
-    for (;;)
-        switch (m_parser.Next())
-        {
-        case MsgParser::Result::MESSAGE:
-            if (!m_parser.Entry().handler(m_parser.Record(), parameter))
-                return false;
-            break;
-        case MsgParser::Result::BYTES_USED:
-            return true;
-        case MsgParser::Result::BROKEN:
-            LogPrint(LOG_FAILURE, "The connection of protocol %u is broken: message %u is unknown or damaged",
-                     m_protocol, m_parser.Id());
-            return false;
-        }
+    const MsgParser::Result result = m_parser.Dispatch(parameter);
+    if (result == MsgParser::Result::BROKEN)
+        LogPrint(LOG_FAILURE, "The connection of protocol %u is broken: message %u is unknown or damaged", m_protocol,
+                 m_parser.Id());
+    return result == MsgParser::Result::BYTES_USED;
 }
 
 // --- The list of those with something to send ---

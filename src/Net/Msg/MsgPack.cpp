@@ -69,13 +69,10 @@ bool MsgPacker::PackRecord(const MsgEntry& entry, const void* record)
         }
         switch (step->kind)
         {
-        case MsgStepKind::COPY:
+        case MsgStepKind::PLAIN:
             Bytes(slot, step->size);
-            slot += step->size;
-            break;
-        case MsgStepKind::INTEGER:
-            Bytes(slot, step->size);
-            slot += sizeof(uint32_t);
+            Bytes(slot + step->size, step->small);
+            slot += step->size + step->smallSlot;
             break;
         case MsgStepKind::TEXT:
             if (!Text(reinterpret_cast<const char16_t*>(slot), step->size))

@@ -10,157 +10,166 @@ uint32_t Load16(const uint8_t* bytes)
     std::memcpy(&value, bytes, sizeof(value));
     return value;
 }
+
+void Store32(uint8_t* to, uint32_t value)
+{
+    std::memcpy(to, &value, sizeof(value));
 }
 
-MsgParser::MsgParser(const MsgChannel& channel)
-    : m_channel(channel), m_record(static_cast<uint8_t*>(MemAlloc(channel.IncomingBound() + sizeof(uint32_t))))
+// Bytes are copied and cleared in pieces, which may go beyond their end: both buffers have room for that, and what was
+// overwritten in a record is written afterwards. Most fields fit one piece, and that is much quicker than an exact copy.
+constexpr size_t PIECE = MsgParser::SLACK;
+
+void CopyPieces(uint8_t* to, const uint8_t* from, size_t size)
 {
+    if (size > 4 * PIECE)
+    {
+        std::memcpy(to, from, size);
+        return;
+    }
+    std::memcpy(to, from, PIECE);
+    for (size_t at = PIECE; at < size; at += PIECE)
+        std::memcpy(to + at, from + at, PIECE);
 }
 
-MsgParser::~MsgParser()
+void ClearPieces(uint8_t* to, size_t size)
 {
-    MemFree(m_record);
+    if (size > 8 * PIECE)
+    {
+        std::memset(to, 0, size);
+        return;
+    }
+    for (size_t at = 0; at < size; at += PIECE)
+        std::memset(to + at, 0, PIECE);
+}
 }
 
-// Copies bytes to where they belong; false when they run out before, and the next call goes on there.
-inline bool MsgParser::Take(void* target, size_t size)
+// Fields of fixed size. False when the bytes don't reach.
+inline bool MsgParser::Cursor::TakePlain(const MsgStep& step)
 {
-    const size_t missing = size - m_taken;
-    const auto there = static_cast<size_t>(m_end - m_next);
-    const size_t taken = std::min(missing, there);
-    MemCopy(static_cast<uint8_t*>(target) + m_taken, m_next, taken);
-    m_next += taken;
-    m_taken = missing <= there ? 0 : m_taken + taken;
-    return missing <= there;
+    const size_t size = step.size;
+    if (Lacks(size + step.small))
+        return false;
+    CopyPieces(slot, from, size);
+    uint32_t value;
+    std::memcpy(&value, from + size, sizeof(value));
+    // Without small bytes this clears the next slot, which is then written: quicker than to ask.
+    Store32(slot + size, value & step.smallMask);
+    from += size + step.small;
+    slot += size + step.smallSlot;
+    return true;
 }
 
-// Of the earlier message whose record this was, nothing may show in the rest of a slot.
-inline void MsgParser::EndSlot(size_t used, size_t capacity)
+// A text leaves room for its zero; an array shows its count.
+inline MsgParser::Result MsgParser::Cursor::TakeList(const MsgStep& step)
 {
-    MemZero(m_slot + used, capacity - used);
-    m_slot += capacity;
+    if (Lacks(2))
+        return Result::BYTES_USED;
+    const bool isText = step.kind == MsgStepKind::TEXT;
+    const uint32_t count = Load16(from);
+    if (count + isText > step.size)
+        return Result::BROKEN;
+    from += 2;
+    const size_t size = size_t(count) << step.shift;
+    if (Lacks(size))
+        return Result::BYTES_USED;
+    if (!isText)
+    {
+        Store32(slot, count);
+        slot += sizeof(count);
+    }
+    // Nothing of an earlier message may show in the rest.
+    const size_t capacity = size_t(step.size) << step.shift;
+    CopyPieces(slot, from, size);
+    ClearPieces(slot + size, capacity - size);
+    from += size;
+    slot += capacity;
+    return Result::MESSAGE;
 }
 
-inline void MsgParser::EndRecord()
+MsgParser::MsgParser(const MsgChannel& channel) : m_channel(channel), m_next(m_stream), m_end(m_stream)
 {
-    EndSlot(0, static_cast<size_t>(m_record + m_entry->recordSize - m_slot));
-    m_step = nullptr;
+    m_record.Resize(sizeof(m_id) + channel.IncomingBound() + SLACK);
+}
+
+uint8_t* MsgParser::Room()
+{
+    const auto rest = static_cast<size_t>(m_end - m_next);
+    MemMove(m_stream, m_next, rest);
+    m_next = m_stream;
+    m_end = m_stream + rest;
+    return m_stream + rest;
+}
+
+// A message that isn't whole is read again from its start when there is more.
+[[gnu::always_inline]] inline MsgParser::Result MsgParser::Read(const uint8_t*& next)
+{
+    uint8_t* const record = m_record.Data();
+    Cursor at = {next, m_end, record + sizeof(m_id)};
+    if (at.Lacks(2))
+        return Result::BYTES_USED;
+    // The same message often comes again: then the processor need not wait for the look-up to know where the next begins.
+    if (const uint32_t id = Load16(at.from); !m_entry || id != m_id)
+    {
+        m_id = id;
+        m_entry = m_channel.Incoming(id);
+        if (!m_entry)
+            return Result::BROKEN;
+    }
+    at.from += 2;
+    Store32(record, m_id);
+
+    const MsgStep* group = nullptr;
+    uint32_t repeats = 0;     // elements that are still to come, the one at hand included
+    for (const MsgStep* step = m_entry->steps.Data();; ++step)
+    {
+        for (; step->kind == MsgStepKind::PLAIN; ++step)
+            if (!at.TakePlain(*step))
+                return Result::BYTES_USED;
+        if (step->kind == MsgStepKind::TEXT || step->kind == MsgStepKind::ARRAY)
+        {
+            if (const Result result = at.TakeList(*step); result != Result::MESSAGE)
+                return result;
+            continue;
+        }
+        if (step->kind == MsgStepKind::GROUP)
+        {
+            if (at.Lacks(1))
+                return Result::BYTES_USED;
+            repeats = *at.from++;
+            if (repeats > step->size)
+                return Result::BROKEN;
+            Store32(at.slot, repeats);
+            at.slot += sizeof(repeats);
+            group = step;
+            if (repeats)
+                continue;
+        }
+        else if (repeats > 1)
+        {
+            --repeats;
+            step = group;
+            continue;
+        }
+        if (group)
+            ClearPieces(at.slot, static_cast<size_t>(record + m_entry->recordSize - at.slot));
+        next = at.from;
+        return Result::MESSAGE;
+    }
 }
 
 MsgParser::Result MsgParser::Next()
 {
-    if (!m_step)
-    {
-        if (m_next == m_end || !Take(m_head, 2))
-            return Result::BYTES_USED;
-        m_id = Load16(m_head);
-        m_entry = MsgChannelGetIncoming(&m_channel, m_id);
-        if (!m_entry)
-            return Result::BROKEN;
-        MemCopy(m_record, &m_id, sizeof(m_id));
-        m_slot = m_record + sizeof(m_id);
-        m_step = m_entry->steps.Data();
-    }
-
-    for (;; ++m_step)
-    {
-        Result result = Result::MESSAGE;     // the field is whole
-        switch (m_step->kind)
-        {
-        case MsgStepKind::COPY:
-            if (!Take(m_slot, m_step->size))
-                return Result::BYTES_USED;
-            m_slot += m_step->size;
-            break;
-        case MsgStepKind::INTEGER:
-            result = TakeInteger(m_step->size);
-            break;
-        case MsgStepKind::TEXT:
-            result = TakeText(*m_step);
-            break;
-        case MsgStepKind::ARRAY:
-            result = TakeArray(*m_step);
-            break;
-        case MsgStepKind::GROUP:
-            result = TakeGroup(*m_step);
-            if (!m_step)
-                return result;
-            break;
-        case MsgStepKind::END:
-            if (!m_repeats)
-            {
-                EndRecord();
-                return Result::MESSAGE;
-            }
-            --m_repeats;
-            m_step = m_group;
-        }
-        if (result != Result::MESSAGE)
-            return result;
-    }
+    return Read(m_next);
 }
 
-inline MsgParser::Result MsgParser::TakeInteger(size_t size)
+MsgParser::Result MsgParser::Dispatch(void* parameter)
 {
-    if (!Take(m_slot, size))
-        return Result::BYTES_USED;
-    EndSlot(size, sizeof(uint32_t));
-    return Result::MESSAGE;
-}
-
-MsgParser::Result MsgParser::TakeText(const MsgStep& step)
-{
-    if (!m_inData)
-    {
-        if (!Take(m_head, 2))
-            return Result::BYTES_USED;
-        const uint32_t length = Load16(m_head);
-        if (length >= step.size)
-            return Result::BROKEN;
-        m_dataSize = length * sizeof(char16_t);
-        m_inData = true;
-    }
-    if (!Take(m_slot, m_dataSize))
-        return Result::BYTES_USED;
-    EndSlot(m_dataSize, step.size * sizeof(char16_t));
-    m_inData = false;
-    return Result::MESSAGE;
-}
-
-MsgParser::Result MsgParser::TakeArray(const MsgStep& step)
-{
-    if (!m_inData)
-    {
-        if (!Take(m_head, 2))
-            return Result::BYTES_USED;
-        const uint32_t count = Load16(m_head);
-        if (count > step.size)
-            return Result::BROKEN;
-        MemCopy(m_slot, &count, sizeof(count));
-        m_slot += sizeof(count);
-        m_dataSize = size_t(count) << step.shift;
-        m_inData = true;
-    }
-    if (!Take(m_slot, m_dataSize))
-        return Result::BYTES_USED;
-    EndSlot(m_dataSize, size_t(step.size) << step.shift);
-    m_inData = false;
-    return Result::MESSAGE;
-}
-
-// An empty group ends the message.
-MsgParser::Result MsgParser::TakeGroup(const MsgStep& step)
-{
-    if (!Take(m_head, 1))
-        return Result::BYTES_USED;
-    const uint32_t count = m_head[0];
-    if (count > step.size)
-        return Result::BROKEN;
-    MemCopy(m_slot, &count, sizeof(count));
-    m_slot += sizeof(count);
-    if (!count)
-        EndRecord();
-    m_group = &step;
-    m_repeats = count ? count - 1 : 0;
-    return Result::MESSAGE;
+    const uint8_t* next = m_next;
+    Result result;
+    while ((result = Read(next)) == Result::MESSAGE)
+        if (!m_entry->handler(Record(), parameter))
+            break;
+    m_next = next;
+    return result;
 }

@@ -15,44 +15,41 @@ public:
 
     // The channel must outlive the parser.
     explicit MsgParser(const MsgChannel& channel);
-    ~MsgParser();
-    MsgParser(const MsgParser&) = delete;
-    MsgParser& operator=(const MsgParser&) = delete;
 
-    // The bytes must stay until they are used.
-    void SetBytes(std::span<const uint8_t> bytes)
-    {
-        m_next = bytes.data();
-        m_end = m_next + bytes.size();
-    }
+    // Where the next bytes of the stream go, at most ROOM at once, after all messages so far were taken.
+    static constexpr size_t ROOM = 4096;
+    static constexpr size_t SLACK = 16;     // behind the buffers, for copies that go too far
+    uint8_t* Room();
+    void Add(size_t size) { m_end += size; }
+
     Result Next();
 
+    // Gives all messages there are to their handlers; MESSAGE when one of these broke the connection.
+    Result Dispatch(void* parameter);
+
     const MsgEntry& Entry() const { return *m_entry; }
-    const uint32_t* Record() const { return reinterpret_cast<const uint32_t*>(m_record); }
+    const uint32_t* Record() const { return reinterpret_cast<const uint32_t*>(m_record.Data()); }
     uint32_t Id() const { return m_id; }     // of the last message that began
 
 private:
-    bool Take(void* target, size_t size);
-    void EndSlot(size_t used, size_t capacity);
-    void EndRecord();
-    Result TakeInteger(size_t size);
-    Result TakeText(const MsgStep& step);
-    Result TakeArray(const MsgStep& step);
-    Result TakeGroup(const MsgStep& step);
+    struct Cursor
+    {
+        const uint8_t* from;
+        const uint8_t* end;
+        uint8_t* slot;
+
+        bool Lacks(size_t size) const { return static_cast<size_t>(end - from) < size; }
+        bool TakePlain(const MsgStep& step);
+        Result TakeList(const MsgStep& step);
+    };
+
+    Result Read(const uint8_t*& next);
 
     const MsgChannel& m_channel;
-    const uint8_t* m_next = nullptr;
-    const uint8_t* m_end = nullptr;
-    size_t m_taken = 0;     // bytes of what is being taken
-
     const MsgEntry* m_entry = nullptr;
-    const MsgStep* m_step = nullptr;     // null between messages
-    const MsgStep* m_group = nullptr;
-    uint32_t m_repeats = 0;     // of the group, after the element at hand
-    bool m_inData = false;      // of a text or an array: its length is known
-    size_t m_dataSize = 0;
     uint32_t m_id = 0;
-    uint8_t m_head[2];     // an id, length or count
-    uint8_t* m_slot = nullptr;
-    uint8_t* const m_record;
+    const uint8_t* m_next;     // a message begins here
+    const uint8_t* m_end;
+    Array<uint8_t> m_record;
+    uint8_t m_stream[MSG_MAX_RECORD + ROOM + SLACK];     // no message is longer than its record
 };

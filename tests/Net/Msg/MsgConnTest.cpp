@@ -68,13 +68,12 @@ std::string ParseInPieces(const MsgChannel& channel, const std::string& stream, 
     auto size = sizes.begin();
     for (size_t at = 0; at < stream.size();)
     {
-        // A copy of its own, so that reading beyond the piece is seen.
-        const std::vector<uint8_t> piece(stream.begin() + static_cast<ptrdiff_t>(at),
-                                         stream.begin() + static_cast<ptrdiff_t>(std::min(stream.size(), at + *size)));
-        at += piece.size();
+        const size_t piece = std::min({stream.size() - at, *size, MsgParser::ROOM});
+        std::memcpy(parser.Room(), stream.data() + at, piece);
+        parser.Add(piece);
+        at += piece;
         if (size + 1 != sizes.end())
             ++size;
-        parser.SetBytes(piece);
         MsgParser::Result result;
         while ((result = parser.Next()) == MsgParser::Result::MESSAGE)
             records.append(reinterpret_cast<const char*>(parser.Record()), parser.Entry().recordSize);
