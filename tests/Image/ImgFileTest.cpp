@@ -275,6 +275,21 @@ TEST(ImgFile, ReadsWhatItWrites)
             }
 }
 
+TEST_F(Exchange, FilesAreLoadedAndSavedByName)
+{
+    TestImage image(IMG_XRGB_8888, {16, 8});
+    image.Draw(1);
+    const std::string path = Path("shot.BMP");
+    const std::u16string name(path.begin(), path.end());
+    ASSERT_TRUE(GrImageSaveFile(name.c_str(), image.view));
+    ImgView read;
+    ASSERT_TRUE(GrImageLoadFile(name.c_str(), read));
+    EXPECT_EQ(ToArgb(read), ToArgb(image.view));
+    GrImageFree(read.levels);
+    EXPECT_FALSE(GrImageLoadFile((name + u".tga").c_str(), read));
+    EXPECT_FALSE(GrImageSaveFile((name + u".gif").c_str(), image.view));
+}
+
 TEST(ImgFile, ImagesWithAPaletteBecomeColors)
 {
     TestImage image(IMG_P_8, {4, 4});
