@@ -160,24 +160,17 @@ void WriteDatabase(const Folder& folder, const Streams& streams, uint32_t commit
 
 uint64_t ReadArchive(const Folder& folder, const Streams& streams)
 {
-    // Opening a stream starts its read, so callers that know what they need open ahead.
-    constexpr uint32_t AHEAD = 8;
     ExeArchiveFile* archive = OpenArchive(folder, EXE_FILE_READ);
     uint64_t sum = 0;
-    for (uint32_t i = 0; i < STREAMS + AHEAD; ++i)
+    for (const uint32_t stream : streams.order)
     {
         bool open = false;
-        if (i < STREAMS)
-            Require(ExeFileOpen(archive, FIRST_ID + streams.order[i], 0, EXE_FILE_READ, &open), "ExeFileOpen");
-        if (i < AHEAD)
-            continue;
-        const FileId id = FIRST_ID + streams.order[i - AHEAD];
+        Require(ExeFileOpen(archive, FIRST_ID + stream, 0, EXE_FILE_READ, &open), "ExeFileOpen");
         uint32_t size;
-        const uint8_t* data = ExeFileGetData(archive, id, 0, &size);
+        const uint8_t* data = ExeFileGetData(archive, FIRST_ID + stream, 0, &size);
         sum += size + data[size - 1];
         ExeFileReleaseData(data);
-        open = true;
-        ExeFileClose(archive, id, 0, &open);
+        ExeFileClose(archive, FIRST_ID + stream, 0, &open);
     }
     ExeFileCloseArchive(archive);
     ExeShutdown();

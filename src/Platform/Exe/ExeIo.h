@@ -40,7 +40,8 @@ struct ExeIoResult
     uint64_t length;     // of a flush: the new length, or EXE_IO_KEEP_LENGTH
 };
 
-// Called on a worker's thread, without a lock of the execution layer; it may queue further operations.
+// Called on a worker's thread, or on one that waits for the operation, without a lock of the execution layer; it may
+// queue further operations.
 using ExeIoDoneProc = void (*)(W9xFileRec* file, ExeIoKind kind, const ExeIoResult& result, uintptr_t fileParam);
 
 constexpr uint64_t EXE_IO_KEEP_LENGTH = ~uint64_t{0};

@@ -68,6 +68,15 @@ void W9xWorkItemFinish(W9xWorkItem* item)
     }
     delete item;
 }
+
+// Runs the first pending operation. The caller holds the lock and loses it.
+void RunFirst()
+{
+    W9xWorkItem* item = s_pending.PopFirst();
+    s_active.Append(*item);
+    W9xFileExecute(item->file, item->operation, s_lock, item->key);
+    W9xWorkItemFinish(item);
+}
 }
 
 void W9xWorkOpen()
@@ -87,17 +96,14 @@ bool W9xWorkRunNext()
 {
     s_lock.lock();
     // While the file is busy this worker would only wait, with the lock that everybody needs to queue more.
-    W9xWorkItem* item = s_pending.First();
+    const W9xWorkItem* item = s_pending.First();
     s_hasLeftWork = item && IsBusy(item->file);
     if (!item || s_hasLeftWork)
     {
         s_lock.unlock();
         return false;
     }
-    item->link.Unlink();
-    s_active.Append(*item);
-    W9xFileExecute(item->file, item->operation, s_lock, item->key);     // gives the lock back
-    W9xWorkItemFinish(item);
+    RunFirst();
     return true;
 }
 
@@ -146,12 +152,19 @@ bool W9xFileWait(W9xFileRec*, uint32_t key, uint32_t timeoutMs)
 {
     Waiter waiter{{}, nullptr};
     {
-        std::lock_guard guard(s_lock);
+        std::unique_lock guard(s_lock);
         W9xWorkItem* item = FindItem(key);
         if (!item)
             return true;
         if (timeoutMs == 0)
             return false;
+        // When no worker has come to it yet, doing it takes less time than waiting for one.
+        if (timeoutMs == INFINITE && item == s_pending.First() && !IsBusy(item->file))
+        {
+            guard.release();
+            RunFirst();
+            return true;
+        }
         waiter.event = CreateEventW(nullptr, FALSE, FALSE, nullptr);
         item->waiters.Append(waiter);
     }
