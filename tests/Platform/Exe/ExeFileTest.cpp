@@ -14,11 +14,11 @@
 
 namespace
 {
-// Files of its own, and the workers for as long as the test runs.
-class ExeFile : public testing::Test
+// The workers run for as long as the test does.
+class ExeFileUser : public testing::Test
 {
 protected:
-    ~ExeFile() override { ExeShutdown(); }
+    ~ExeFileUser() override { ExeShutdown(); }
 
     ExeArchiveFile* Open(uint32_t access = EXE_FILE_READ | EXE_FILE_WRITE, const char16_t* path = ARCHIVE)
     {
@@ -34,8 +34,14 @@ protected:
 
     static constexpr const char16_t* ARCHIVE = u"C:\\Ky.dat";
     static constexpr const char16_t* NOTES = u"C:\\notes";
-    const TestRoot root;
     ExeFileError error = EXE_FILE_OK;
+};
+
+// Has files of its own.
+class ExeFile : public ExeFileUser
+{
+protected:
+    const TestRoot root;
 };
 
 std::string SomeText(size_t size, uint32_t seed)
@@ -343,6 +349,11 @@ protected:
     }
 };
 
+// Has those of the test that runs it.
+class ExeFileWriter : public ExeFileUser
+{
+};
+
 TEST_F(ExeFileProcess, MayEndAtAnyMoment)
 {
     std::string last;
@@ -350,21 +361,20 @@ TEST_F(ExeFileProcess, MayEndAtAnyMoment)
     {
         EXPECT_EQ(RunWriter(), 0u);
         const std::string now = ReadPair();
-        EXPECT_GE(now.size(), last.size()) << "nothing that was there is lost";
+        EXPECT_GT(now.size(), last.size()) << "nothing that was there is lost";
         last = now;
     }
-    EXPECT_GT(last.size(), 1000u);
 }
 
 TEST_F(ExeFileProcess, EndsOnAFullDiskWithWhatWasCommitted)
 {
-    setenv("KY_TEST_DISK_SIZE", "200000", 1);
+    setenv("KY_TEST_DISK_SIZE", "60000", 1);
     EXPECT_EQ(RunWriter(), 1u);
     EXPECT_GT(ReadPair().size(), 1000u);
 }
 
 // Run by the tests above, in a process of its own.
-TEST(ExeFileWriter, DISABLED_WritesUntilItEnds)
+TEST_F(ExeFileWriter, DISABLED_WritesUntilItEnds)
 {
     if (const char* diskSize = getenv("KY_TEST_DISK_SIZE"))
     {
@@ -372,7 +382,24 @@ TEST(ExeFileWriter, DISABLED_WritesUntilItEnds)
         const rlimit limit{strtoul(diskSize, nullptr, 10), RLIM_INFINITY};
         ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &limit), 0);
     }
-    else
+    std::string content;
+    const auto writePair = [&](ExeArchiveFile* archive)
+    {
+        ExeFileSetWriteThrough(archive, false);
+        content += SomeText(977, static_cast<uint32_t>(content.size()));
+        Write(archive, 1, 0, content);
+        Write(archive, 2, 0, content);
+        ExeFileSetWriteThrough(archive, true);
+    };
+    // However soon it ends, one more pair is committed.
+    ExeArchiveFile* archive = Open();
+    ASSERT_TRUE(archive);
+    content = Read(archive, 1, 0);
+    writePair(archive);
+    Close(archive);
+
+    archive = Open();
+    if (!getenv("KY_TEST_DISK_SIZE"))
         std::thread(
             []
             {
@@ -380,16 +407,6 @@ TEST(ExeFileWriter, DISABLED_WritesUntilItEnds)
                 TerminateProcess(GetCurrentProcess(), 0);
             })
             .detach();
-
-    ExeFileError error;
-    ExeArchiveFile* archive = ExeFileOpenArchive(u"C:\\Ky.dat", EXE_FILE_READ | EXE_FILE_WRITE, &error);
-    ASSERT_TRUE(archive);
-    for (std::string content = Read(archive, 1, 0);;)
-    {
-        content += SomeText(977, static_cast<uint32_t>(content.size()));
-        ExeFileSetWriteThrough(archive, false);
-        Write(archive, 1, 0, content);
-        Write(archive, 2, 0, content);
-        ExeFileSetWriteThrough(archive, true);
-    }
+    for (;;)
+        writePair(archive);
 }
