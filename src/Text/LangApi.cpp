@@ -1,12 +1,22 @@
 #include "Text/LangApi.h"
 
 #include "Platform/Os/OsUrl.h"
+#include "Platform/Pref/PrApi.h"
 
 #include <algorithm>
 #include <array>
 
 namespace
 {
+// What the preferences ask of the languages.
+[[maybe_unused]] const bool s_isKnownBelow = []
+{
+    g_prServices.isTextLanguage = LangIsTextLanguage;
+    g_prServices.isAudioLanguage = LangIsAudioLanguage;
+    g_prServices.validateAudioLanguage = LangValidateAudio;
+    return true;
+}();
+
 struct Language
 {
     uint32_t id;
