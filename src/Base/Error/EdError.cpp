@@ -36,6 +36,8 @@ Array<char>& ExtraSections()
 }
 constinit std::mutex s_extraLock;
 
+// Looked up beforehand, because asking for them takes memory.
+constinit char16_t s_computerName[128] = u"*unknown*";
 constinit char s_logPath[1024] = "";
 constinit char s_dumpPath[1024] = "";
 
@@ -291,10 +293,6 @@ void EdReportWriteSystem(EdReport& report)
                    "Ky.exe", 1, AppGetBuild(), now.wMonth, now.wDay, now.wYear, now.wHour, now.wMinute, now.wSecond,
                    ExeGetProgramId() ? 1 : 0);
 
-    char16_t name[128] = u"*unknown*";
-    DWORD size = std::size(name);
-    if (!GetComputerNameW(name, &size))
-        StrCopyW(name, u"*unknown*", std::size(name));
     char addresses[256] = "";
     DWORD found[16];
     const size_t count = WinGetLocalAddresses(found, std::size(found));
@@ -310,7 +308,7 @@ void EdReportWriteSystem(EdReport& report)
     EdReportHeading(report, "System");
     EdReportPrintf(
         report, "Name: %S\r\nIpAddr: %s\r\nProcessors: %u [%.*s:%d:%d:%d]\r\nOSVersion: %d.%d (%s bit)\r\n\r\n",
-        static_cast<const char16_t*>(name), static_cast<const char*>(addresses), machine.dwNumberOfProcessors,
+        static_cast<const char16_t*>(s_computerName), static_cast<const char*>(addresses), machine.dwNumberOfProcessors,
         static_cast<int>(sizeof cpu.vendor), static_cast<const char*>(cpu.vendor), cpu.signature >> 8 & 15,
         cpu.signature >> 4 & 15, cpu.signature & 15, version.dwMajorVersion, version.dwMinorVersion, "64");
 }
@@ -356,6 +354,10 @@ void EdReportPrepare()
     };
     hostPath(s_logPath, u"Dramhold.log");
     hostPath(s_dumpPath, u"Crash.dmp");
+
+    DWORD size = std::size(s_computerName);
+    if (!GetComputerNameW(s_computerName, &size))
+        StrCopyW(s_computerName, u"*unknown*", std::size(s_computerName));
 
     // The first question for the local time reads the time zone, which takes memory.
     SYSTEMTIME now;

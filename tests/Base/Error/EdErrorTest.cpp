@@ -12,9 +12,11 @@
 
 #include <atomic>
 #include <chrono>
+#include <csignal>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <pthread.h>
 #include <sstream>
 #include <string>
 #include <sys/resource.h>
@@ -112,9 +114,30 @@ void OverflowStack()
 {
     g_sink = Recurse(0);
 }
+// The system gives no page more, so that nothing else finds memory either.
 void RunOutOfMemory()
 {
-    MemAlloc(size_t(1) << 46);
+    const rlimit none = {0, 0};
+    setrlimit(RLIMIT_DATA, &none);
+    for (size_t size = 1 << 20; size; size /= 2)
+        while (std::malloc(size))
+            ;
+    MemAlloc(1);
+}
+
+// Most of the time this thread holds the heap when the signal comes.
+void CrashInsideTheHeap()
+{
+    const pthread_t victim = pthread_self();
+    std::thread(
+        [victim]
+        {
+            Sleep(10);
+            pthread_kill(victim, SIGSEGV);
+        })
+        .detach();
+    for (size_t size = 0;; size = (size + 7919) % (1 << 19))
+        std::free(std::malloc(size));
 }
 }
 
@@ -130,7 +153,8 @@ TEST(Crash, EachKindWritesItsReportOnAnyThread)
         {"read", ReadNowhere, "Exception: c0000005 \r\nMemory at address 0000000000000010 could not be read\r\n"},
         {"write", WriteNowhere, "Exception: c0000005 \r\nMemory at address 0000000000000010 could not be written\r\n"},
         {"stack overflow", OverflowStack, "Exception: c00000fd \r\n"},
-        {"no memory", RunOutOfMemory, "Assertion: "},
+        {"no memory", RunOutOfMemory, "Assertion: Out of memory\r\n"},
+        {"inside the heap", CrashInsideTheHeap, "Exception: c0000005 \r\n"},
         {"abort", std::abort, "Exception: 40000015 \r\n"},
     };
     for (const auto& c : cases)
