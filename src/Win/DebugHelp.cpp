@@ -30,12 +30,14 @@ struct Reader
         return Bytes(address, &word, sizeof word) ? word : 0;
     }
 
-    // Whether a call stands in front of the address.
-    bool IsReturnAddress(uint64_t address) const
+    // Whether a call stands in front of the address. Text and numbers on the stack itself may look like one.
+    bool IsReturnAddress(uint64_t address, uint64_t stackPointer) const
     {
         constexpr size_t LONGEST_CALL = 7;
+        constexpr uint64_t LARGEST_STACK = 8 << 20;
         uint8_t code[LONGEST_CALL];
-        if (address < 0x1000 || !Bytes(address - LONGEST_CALL, code, sizeof code))
+        if (address < 0x1000 || address - stackPointer < LARGEST_STACK ||
+            !Bytes(address - LONGEST_CALL, code, sizeof code))
             return false;
         if (code[LONGEST_CALL - 5] == 0xE8)
             return true;
@@ -52,12 +54,12 @@ uint64_t FindReturnSlot(const STACKFRAME64& frame, const Reader& memory)
 {
     const bool hasFrame = frame.AddrFrame >= frame.AddrStack && frame.AddrFrame - frame.AddrStack < LARGEST_FRAME &&
                           frame.AddrFrame % WORD_SIZE == 0;
-    if (hasFrame && memory.IsReturnAddress(memory.Word(frame.AddrFrame + WORD_SIZE)))
+    if (hasFrame && memory.IsReturnAddress(memory.Word(frame.AddrFrame + WORD_SIZE), frame.AddrStack))
         return frame.AddrFrame + WORD_SIZE;
 
     const uint64_t start = (frame.AddrStack + WORD_SIZE - 1) / WORD_SIZE * WORD_SIZE;
     for (size_t i = 0; i < MOST_SCANNED; ++i)
-        if (const uint64_t slot = start + i * WORD_SIZE; memory.IsReturnAddress(memory.Word(slot)))
+        if (const uint64_t slot = start + i * WORD_SIZE; memory.IsReturnAddress(memory.Word(slot), frame.AddrStack))
             return slot;
     return 0;
 }
@@ -198,6 +200,13 @@ struct DumpSystem
     uint64_t features[2] = {};
     uint64_t pad = 0;
 };
+struct DumpProcess
+{
+    uint32_t size = 24;
+    uint32_t flags = 1;     // the id counts, the times don't
+    uint32_t id;
+    uint32_t times[3] = {};
+};
 struct DumpContext
 {
     uint64_t home[6];
@@ -222,7 +231,8 @@ enum DumpKind : uint32_t
     DUMP_MODULES = 4,
     DUMP_MEMORY = 5,
     DUMP_EXCEPTION = 6,
-    DUMP_SYSTEM = 7
+    DUMP_SYSTEM = 7,
+    DUMP_PROCESS = 15
 };
 
 constexpr size_t MOST_THREADS = 64;
@@ -339,7 +349,7 @@ BOOL MiniDumpWriteDump(const char* hostPath, const MINIDUMP_THREAD_STATE* thread
 {
     DumpFile file(hostPath);
     DumpHeader header = {};
-    DumpStream streams[5] = {};
+    DumpStream streams[6] = {};
     file.Add(&header, sizeof header);
     const DumpPlace directory = file.Add(streams, sizeof streams);
 
@@ -375,7 +385,11 @@ BOOL MiniDumpWriteDump(const char* hostPath, const MINIDUMP_THREAD_STATE* thread
     DumpSystem system = SystemRecord();
     system.servicePack = file.AddText("");
 
+    DumpProcess process = {};
+    process.id = GetCurrentProcessId();
+
     size_t count = 0;
+    streams[count++] = {DUMP_PROCESS, file.Add(&process, sizeof process)};
     streams[count++] = {DUMP_SYSTEM, file.Add(&system, sizeof system)};
     streams[count++] = {DUMP_THREADS, threadList.AddTo(file)};
     streams[count++] = {DUMP_MODULES, modules.list.AddTo(file)};

@@ -166,6 +166,8 @@ public:
         case OsInputKind::KEY_DOWN:
             if (input.first == KEY_ESCAPE)
                 m_isDone = true;
+            else if (input.first == KEY_ENTER || input.first == KEY_PAD_ENTER)
+                Type(u'\n');
             else if (input.first == KEY_PAGE_UP || input.first == KEY_PAGE_DOWN)
                 Scroll(input.first == KEY_PAGE_UP ? -10 : 10);
             break;
@@ -254,8 +256,8 @@ private:
             if (!m_notes.empty())
                 m_notes.pop_back();
         }
-        else if (m_notes.size() < MOST_NOTES && (character >= u' ' || character == u'\r'))
-            m_notes += character == u'\r' ? u'\n' : character;
+        else if (m_notes.size() < MOST_NOTES && (character >= u' ' || character == u'\n'))
+            m_notes += character;
     }
 
     void Scroll(int lines)
