@@ -7,7 +7,9 @@
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Mem.h"
 #include "Base/rtl/Path.h"
+#include "Base/rtl/Prop.h"
 #include "Base/rtl/Random.h"
+#include "Base/rtl/Space.h"
 #include "Base/rtl/Str.h"
 #include "Base/rtl/Time.h"
 #include "Platform/Exe/ExeApi.h"
@@ -412,5 +414,7 @@ int ExeMain()
     ExeTimePeriodEnd();
     ExeShutdown();
     EvtShutdown();
+    PropDestroyDefault();
+    SpaceShutdown();
     return 0;
 }
