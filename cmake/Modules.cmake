@@ -50,6 +50,8 @@ function(ky_tests)
         endif()
         add_executable(${module}Test ${sources} ${support})
         target_include_directories(${module}Test PRIVATE ${CMAKE_SOURCE_DIR}/tests)
+        # Test code runs once: optimising it would take half of its compile time.
+        target_compile_options(${module}Test PRIVATE -O0)
         ky_link(${module}Test ${module} Base)
         target_link_libraries(${module}Test PRIVATE GTest::gtest)
         gtest_discover_tests(${module}Test DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120 LABELS ${module})
