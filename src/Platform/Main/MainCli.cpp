@@ -278,7 +278,7 @@ bool StartInterface(const MainStartRecord& record)
 {
     if (g_mainServices.startInterface)
         return g_mainServices.startInterface(record);
-    LogPrint(LOG_FAILURE, "This program has no user interface");
+    MessageBoxW(0, u"This program was built without a user interface.", AppGetProductName(), MB_OK | MB_ICONERROR);
     EvtPostQuit();
     return false;
 }
@@ -368,13 +368,11 @@ bool MainStartup()
     if (!CheckContent())
         return false;
 
+    PrInitialize();     // a playback reads them too
     if (HasOption(ParamSlot::PLAYBACK))
         EvtRunPlayback(MainOnStart, ParamGetString(ParamSlot::PLAYBACK));
     else if (!HasOption(ParamSlot::NOSTART))
-    {
-        PrInitialize();
         RunEvents();
-    }
     return true;
 }
 

@@ -241,16 +241,39 @@ TEST_F(Client, EndsWhateverIsUnderWay)
 }
 
 // The program itself, as the player starts it.
-TEST_F(Client, EndsAtOnceWhenToldToAndLeavesNothing)
+class Program : public testing::Test
 {
-    const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "Ky.exe";
-    ASSERT_TRUE(std::filesystem::exists(program));
-    std::filesystem::create_directory(m_root / "home");
-    const std::string home = "HOME=" + (m_root / "home").string();
-    for (int i = 0; i < TIMES; ++i)
+protected:
+    Program()
     {
-        ChildProcess process({"/usr/bin/env", home, program, "-exit"});
-        EXPECT_EQ(process.Wait(), 0);
+        const std::filesystem::path tests = std::filesystem::read_symlink("/proc/self/exe");
+        std::filesystem::copy(tests.parent_path() / "Ky.exe", m_root / "Ky.exe");
+        std::filesystem::create_directory(m_root / "home");
     }
+
+    int Run(std::vector<std::string> options)
+    {
+        options.insert(options.begin(), {"/usr/bin/env", "HOME=" + (m_root / "home").string(), m_root / "Ky.exe"});
+        return ChildProcess(std::move(options)).Wait();
+    }
+
+    TestRoot m_root;
+};
+
+TEST_F(Program, EndsAtOnceWhenToldToAndLeavesNothing)
+{
+    for (int i = 0; i < TIMES; ++i)
+        EXPECT_EQ(Run({"-exit"}), 0);
     EXPECT_TRUE(std::filesystem::is_empty(m_root / "home"));
+    EXPECT_FALSE(std::filesystem::exists(m_root / "Ky.dat"));
+}
+
+TEST_F(Program, PlaysBackWhatItRecordedWithoutThePassword)
+{
+    EXPECT_EQ(Run({"-email", "me@x.example", "-password", "hunter2", "-record", "C:\\record"}), 0);
+    const std::string recorded = m_root.Read("record");
+    EXPECT_GT(recorded.size(), sizeof(MainStartRecord));
+    EXPECT_NE(recorded.find(std::string("m\0e\0@", 5)), recorded.npos);
+    EXPECT_EQ(recorded.find(std::string("h\0u\0n", 5)), recorded.npos);
+    EXPECT_EQ(Run({"-playback", "C:\\record"}), 0);
 }
