@@ -411,15 +411,15 @@ struct DdiMaterialChunk
 
 struct DdiPerfGraphData
 {
-    const char* title;
+    const char16_t* title;
     uint32_t seriesCount;     // 0 when the id names no graph
-    const char* const* seriesNames;
+    const char16_t* const* seriesNames;
     const uint32_t* colors;
     const float* values;     // the current ones, one a series
     float rangeLow;
     float rangeHigh;
     uint32_t labelCount;
-    const char* const* labels;
+    const char16_t* const* labels;
     uint32_t toggles;
 };
 

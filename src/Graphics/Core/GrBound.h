@@ -1,0 +1,61 @@
+// Bounds: the sphere and the box around a shape, and the tests that use them.
+#pragma once
+
+#include "Base/rtl/RtlMath.h"
+#include "Graphics/Core/GrMath.h"
+
+#include <span>
+
+struct GrSphere
+{
+    Vec3 centre;
+    float radius = 0;
+};
+
+// Sphere and box hold the same contents. All zero is the empty bound.
+struct GrBound
+{
+    Vec3 centre;
+    float radius = 0;
+    Vec3 halfExtents;
+
+    bool operator==(const GrBound&) const = default;
+    GrSphere Sphere() const { return {centre, radius}; }
+    bool IsEmpty() const { return *this == GrBound(); }
+};
+static_assert(sizeof(GrBound) == 28);
+
+GrBound GrBoundFromBox(const Vec3& min, const Vec3& max);
+
+// The positions stand that many bytes apart.
+GrBound GrBoundFromPoints(size_t count, const void* points, size_t stride);
+GrBound GrBoundFromSpheres(std::span<const GrSphere> spheres);
+
+// False when the boxes only touch.
+bool GrBoundBoxOverlap(const GrBound& bound, const Vec3& min, const Vec3& max);
+
+// How far along the unit direction a ray enters the sphere: 0 from inside, infinite when it misses.
+float GrBoundRaySphere(const GrSphere& sphere, const Vec3& origin, const Vec3& direction);
+
+// Whether a cone that widens by `spread` for each unit of length touches the sphere.
+bool GrBoundConeSphere(const GrSphere& sphere, const Vec3& origin, const Vec3& direction, float spread);
+
+constexpr size_t GR_VIEW_PLANES = 5;         // left, bottom, right, top, far; there is no near plane
+constexpr size_t GR_OCCLUDER_PLANES = 5;     // an occluder hides what lies inside all of its planes
+
+// What culling needs of a view.
+struct GrCullData
+{
+    uint32_t view;     // GR_ID_VIEW
+    std::span<const GrPlane, GR_VIEW_PLANES> planes;
+    float depthExtent;
+    std::span<const GrPlane> occluders;     // GR_OCCLUDER_PLANES each
+};
+
+struct GrBoundVisibility
+{
+    bool isVisible = false;
+    uint32_t crossed = 0;     // bit n: plane n may cut the bound
+    float depth = 0;          // of the nearest point: 1/1024 at the near end of the view, 1 at the far one
+};
+GrBoundVisibility GrBoundCull(const GrBound& bound, const GrCullData& view);
