@@ -87,6 +87,7 @@ uint32_t ArchiveTables::NewEntry(uint8_t flags, uint8_t stream)
     if (freeEntries.empty())
     {
         entry = static_cast<uint32_t>(mft.size());
+        MakeRoom(mft);
         mft.emplace_back();
     }
     else

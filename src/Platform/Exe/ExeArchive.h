@@ -27,9 +27,6 @@ struct StreamListRecord
 };
 static_assert(sizeof(StreamListRecord) == 24);
 
-// The largest trailer that a stream may carry; the trailer is part of the stored bytes.
-constexpr uint32_t EXE_ARCHIVE_MAX_TRAILER = 0xFFFF;
-
 enum class ExeArchiveRequest : uint32_t
 {
     FLUSH = 0,

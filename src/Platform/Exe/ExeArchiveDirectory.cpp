@@ -52,6 +52,8 @@ void ArchiveDirectory::Add(FileId file, uint32_t entry)
     if (m_freeSlots.empty())
     {
         slot = static_cast<uint32_t>(m_records.size());
+        MakeRoom(m_records);
+        MakeRoom(m_links);
         m_records.emplace_back();
         m_links.push_back({NO_SLOT, NO_SLOT});
         if (m_records.size() > m_buckets.size() * 2)
@@ -137,7 +139,10 @@ void ArchiveDirectory::Enter(uint32_t slot)
     bucket = slot;
 
     if (record.entry >= m_slotOfEntry.size())
+    {
+        MakeRoom(m_slotOfEntry);
         m_slotOfEntry.resize(record.entry + 1, NO_SLOT);
+    }
     uint32_t& ofEntry = m_slotOfEntry[record.entry];
     if (ofEntry == NO_SLOT)
     {

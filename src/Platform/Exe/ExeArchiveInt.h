@@ -4,6 +4,7 @@
 #include "Platform/Exe/ExeArchive.h"
 #include "Platform/Exe/ExeArchiveSpace.h"
 
+#include <algorithm>
 #include <bit>
 #include <cstdint>
 #include <vector>
@@ -86,6 +87,15 @@ struct DirectoryRecord
 static_assert(sizeof(DirectoryRecord) == 8);
 
 // ------------------------------------------------------------------------------------------------ the directory
+
+// Room for one more. Tables of hundreds of thousands of entries would waste half their memory if they doubled.
+template <typename T>
+void MakeRoom(std::vector<T>& table)
+{
+    constexpr size_t LEAST = 64;
+    if (table.size() == table.capacity())
+        table.reserve(table.size() + std::max(table.size() / 8, LEAST));
+}
 
 // The records as they are stored, and the ways to them: from an id by a hash, from an entry by a ring of its ids.
 class ArchiveDirectory

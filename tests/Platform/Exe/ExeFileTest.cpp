@@ -366,6 +366,14 @@ TEST_F(ExeFileProcess, MayEndAtAnyMoment)
     }
 }
 
+TEST_F(ExeFileProcess, RefusesASecondClient)
+{
+    ExeArchiveFile* archive = Open();
+    EXPECT_NE(RunWriter(), 0u);
+    EXPECT_FALSE(ExeFileStreamExists(archive, 1, 0));
+    Close(archive);
+}
+
 TEST_F(ExeFileProcess, EndsOnAFullDiskWithWhatWasCommitted)
 {
     setenv("KY_TEST_DISK_SIZE", "60000", 1);
