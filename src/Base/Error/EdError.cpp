@@ -179,11 +179,11 @@ void WriteLogLine(void* context, const LogLine& line)
 // The newest lines that leave room for what is still to come.
 void WriteLog(EdReport& report, size_t reserved)
 {
-    constexpr size_t LONGEST_FRAME = 8;     // "(2) " and the line's end, per line of at least one character
+    constexpr size_t FRAME = 6;     // "(2) " and the line's end
     EdReportHeading(report, "LogQueue");
     const size_t room = report.Room() > reserved ? report.Room() - reserved : 0;
     LogWriter writer = {&report, {}, 0};
-    if (!LogQueueVisit(room / LONGEST_FRAME, WriteLogLine, &writer))
+    if (!LogQueueVisit(room, FRAME, WriteLogLine, &writer))
         EdReportPrintf(report, "Another thread holds the log.\r\n");
     EdReportPrintf(report, "\r\n");
 }

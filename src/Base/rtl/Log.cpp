@@ -273,7 +273,7 @@ void LogQueueClose(LogReader* reader)
     LogQueueTrim(log);
 }
 
-bool LogQueueVisit(size_t mostCharacters, void (*visit)(void* context, const LogLine& line), void* context)
+bool LogQueueVisit(size_t room, size_t frame, void (*visit)(void* context, const LogLine& line), void* context)
 {
     State& log = TheLog();
     std::unique_lock guard(log.lock, std::try_to_lock);
@@ -288,10 +288,10 @@ bool LogQueueVisit(size_t mostCharacters, void (*visit)(void* context, const Log
     Entry* first = nullptr;
     for (Entry* entry = log.queue.Last(); entry; entry = log.queue.Prev(*entry))
     {
-        const size_t length = IsReader(*entry) ? 0 : StrLenW(static_cast<Line*>(entry)->Text());
-        if (length > mostCharacters)
+        const size_t size = IsReader(*entry) ? 0 : StrLenW(static_cast<Line*>(entry)->Text()) + frame;
+        if (size > room)
             break;
-        mostCharacters -= length;
+        room -= size;
         first = entry;
     }
     for (Entry* entry = first; entry; entry = log.queue.Next(*entry))

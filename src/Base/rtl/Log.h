@@ -77,6 +77,6 @@ LogReader* LogQueueOpen(uint32_t flags);
 LogLine LogQueueNext(LogReader* reader);
 void LogQueueClose(LogReader* reader);
 
-// For the crash report: visits the queued lines in order, but only the newest ones, whose texts hold at most that
-// many characters together. Takes no memory. False when another thread holds the log and does not let go.
-bool LogQueueVisit(size_t mostCharacters, void (*visit)(void* context, const LogLine& line), void* context);
+// For the crash report: visits the queued lines in order, but only the newest ones, as many as fit into the room when
+// each takes its length and the frame. Takes no memory. False when another thread holds the log and does not let go.
+bool LogQueueVisit(size_t room, size_t frame, void (*visit)(void* context, const LogLine& line), void* context);

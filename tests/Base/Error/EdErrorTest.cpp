@@ -178,6 +178,22 @@ TEST(Crash, EachKindWritesItsReportOnAnyThread)
         }
 }
 
+TEST(Crash, ALongLogLosesItsOldestLinesAndNothingElse)
+{
+    constexpr int LINES = 20'000;
+    const Outcome outcome = Crash(
+        []
+        {
+            for (int i = 0; i < LINES; ++i)
+                LogPrint(LOG_INFO, "line %d of a long session, in which much was said that nobody will read", i);
+            FailCheck();
+        });
+    EXPECT_EQ(outcome.report.find("the last thing said"), std::string::npos);
+    EXPECT_NE(outcome.report.find("(1) line " + std::to_string(LINES - 1)), std::string::npos);
+    EXPECT_TRUE(outcome.report.ends_with("*--> Open files <--*\r\nKy.dat\r\n"));
+    EXPECT_GT(outcome.report.size(), 500'000u) << "room was wasted";
+}
+
 TEST(Crash, TheDeadlockReportShowsWhereThreadsStandAndLetsThemGoOn)
 {
     // One of them holds the heap most of the time; a report that took memory while it is stopped would never end.

@@ -115,7 +115,7 @@ TEST(LogQueue, EachReaderReadsFromItsPlace)
 
     std::u16string newest;
     EXPECT_TRUE(LogQueueVisit(
-        2, [](void* text, const LogLine& line) { static_cast<std::u16string*>(text)->append(line.text); }, &newest));
+        7, 2, [](void* text, const LogLine& line) { static_cast<std::u16string*>(text)->append(line.text); }, &newest));
     EXPECT_EQ(newest, u"bc");
 
     LogQueueClose(late);
