@@ -1,6 +1,7 @@
 #include "CheckRecorder.h"
 
 #include "Base/Error/Check.h"
+#include "Base/Error/EdError.h"
 
 #include <gtest/gtest.h>
 
@@ -63,6 +64,8 @@ extern "C" const char* __lsan_default_suppressions()
 
 int main(int argc, char** argv)
 {
+    if (EdShowHandedReport())
+        return 0;
     testing::InitGoogleTest(&argc, argv);
     EdSetAssertHandler(RecordFailedCheck);
     setenv("KY_UNATTENDED", "1", 1);     // nobody answers message boxes
