@@ -1,0 +1,16 @@
+# The game's constant data, data/tables/Name.txt, as C++ arrays: sources of the module include "Tables/Name.inc".
+function(ky_tables module)
+    find_package(Python3 REQUIRED COMPONENTS Interpreter)
+    set(out ${CMAKE_BINARY_DIR}/generated/Tables)
+    set(tool ${CMAKE_SOURCE_DIR}/tools/tables/tables.py)
+    file(GLOB tables CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/data/tables/*.txt)
+    set(made "")
+    foreach(table IN LISTS tables)
+        get_filename_component(name ${table} NAME_WE)
+        list(APPEND made ${out}/${name}.inc)
+    endforeach()
+    add_custom_command(OUTPUT ${made} COMMAND ${Python3_EXECUTABLE} ${tool} ${CMAKE_SOURCE_DIR}/data/tables ${out}
+                       DEPENDS ${tool} ${tables} COMMENT "Checking and generating the constant tables" VERBATIM)
+    target_sources(${module} PRIVATE ${made})
+    target_include_directories(${module} PRIVATE ${CMAKE_BINARY_DIR}/generated)
+endfunction()

@@ -1,0 +1,236 @@
+#!/usr/bin/env python3
+"""Makes C++ tables of the game's constant data, and checks that they fit together.
+
+    tables.py FOLDER OUT      for each FOLDER/Name.txt the file OUT/Name.inc with the array NAME
+
+A table file begins with what its rows are, and then has one row a line:
+
+    # Comments and empty lines may stand anywhere.
+    type    ConstThing                  the rows' type in C++: a structure, or a plain type if there is one column
+    rows    40                          how many there are; those that aren't given consist of the defaults
+    column  id       index              the row's own number
+    column  level    1..20      1       name (as in the structure, in its order), kind, default
+    column  map      Map?       none    a row of another table, or none
+    column  name     text               no default: each row must give it
+    column  parts[4] file       0       an array; what a row doesn't give of it is the default
+    column  spells[] Skill              a list of any length, a std::span in C++; empty by default
+
+    row     level name                  the columns that the following rows give, in order
+    0       5     1041                  one row
+    1..9    2     1042+                 rows 1 to 9; a value with a plus goes up by one with each row
+    12      -     1060  parts=7,8       - is the default; other columns are given by name
+
+Kinds: LOW..HIGH, int, bits (32 of them, unsigned), float, text (a text's id), file (an id in the archive), filename (the
+same as an archive name), string ("..." in UTF-16), ansi/CODEPAGE ("..." in 8 bits), index, and the names of tables.
+"""
+import re
+import sys
+from pathlib import Path
+
+TEXT_NONE = 100267
+TOKEN = re.compile(r'(?:[A-Za-z_]\w*=)?(?:"(?:[^"\\]|\\.)*"(?:,(?="))?|[^\s"#])+')
+ESCAPES = {"n": "\n", "t": "\t", '"': '"', "\\": "\\"}
+
+
+class BadTable(Exception):
+    pass
+
+
+def integer(text):
+    try:
+        return int(text, 0)
+    except ValueError:
+        raise BadTable(f"'{text}' is no number")
+
+
+def unquote(text):
+    if len(text) < 2 or text[0] != '"' or text[-1] != '"':
+        raise BadTable(f"{text} is no text in quotes")
+    return re.sub(r"\\(.)", lambda match: ESCAPES.get(match[1], match[0]), text[1:-1])
+
+
+def wide_literal(units):
+    """UTF-16 words; hexadecimal ones stand alone, since any digit that follows would belong to them."""
+    return " ".join(f'u"{chr(u)}"' if 32 <= u < 127 and u not in (34, 92) else f'u"\\x{u:04x}"' for u in units) or 'u""'
+
+
+def ansi_literal(data):
+    return '"' + "".join(chr(b) if 32 <= b < 127 and b not in (34, 63, 92) else f"\\{b:03o}" for b in data) + '"'
+
+
+class Column:
+    def __init__(self, name, kind, default):
+        match = re.fullmatch(r"(\w+)(?:\[(\d*)\])?", name)
+        if not match:
+            raise BadTable(f"'{name}' is no name of a column")
+        self.name, self.kind, self.default = match[1], kind, default
+        self.is_list = match[2] == ""
+        self.size = int(match[2]) if match[2] else 0
+
+    def literal(self, text, row, step, tables):
+        """One value as C++ has it."""
+        kind = self.kind
+        if kind == "index":
+            return str(row)
+        if kind == "string":
+            data = unquote(text).encode("utf-16-le")
+            return wide_literal(int.from_bytes(data[i : i + 2], "little") for i in range(0, len(data), 2))
+        if kind.startswith("ansi/"):
+            return ansi_literal(unquote(text).encode(kind[5:]))
+        if kind == "float":
+            try:
+                return repr(float(text)) + "f"
+            except ValueError:
+                raise BadTable(f"'{text}' is no number")
+        none = None
+        if kind == "text":
+            low, high, none = 0, TEXT_NONE, TEXT_NONE
+        elif kind == "int":
+            low, high = -(2**31), 2**31 - 1
+        elif kind in ("bits", "file", "filename"):
+            low, high, none = 0, 2**32 - 1, 0
+        elif ".." in kind:
+            low, high = map(integer, kind.split(".."))
+        else:
+            table = tables.get(kind.rstrip("?"))
+            if not table:
+                raise BadTable(f"there is no table {kind.rstrip('?')}")
+            none = table.rows
+            low, high = 0, none if kind.endswith("?") else none - 1
+        if text == "none" and none is not None:
+            value = none
+        else:
+            value = integer(text[:-1]) + step if text.endswith("+") else integer(text)
+        if not low <= value <= high:
+            raise BadTable(f"{value} is outside {low}..{high} ({kind})")
+        if kind == "filename":
+            return wide_literal([(value - 1) % 65280 + 256, (value - 1) // 65280 + 256]) if value else "nullptr"
+        return f"{value}u" if value > 2**31 - 1 else str(value)
+
+    def field(self, text, row, step, tables, pool):
+        """The field's initialiser; pool takes the values of lists."""
+        if text is None:
+            text = self.default
+        if text is None and not self.is_list and self.kind != "index":
+            raise BadTable(f"a value is missing")
+        if not self.is_list and not self.size:
+            return self.literal(text, row, step, tables)
+        parts = [] if text is None or text == "-" else re.findall(r'"(?:[^"\\]|\\.)*"|[^,]+', text)
+        if self.is_list:
+            if parts == ["none"]:
+                parts = []
+            values = [self.literal(part, row, step, tables) for part in parts]
+            if not values:
+                return "0"
+            pool.extend(values)
+            return f"{{@ + {len(pool) - len(values)}, {len(values)}}}"
+        if len(parts) > self.size:
+            raise BadTable(f"{len(parts)} values, but there is room for {self.size}")
+        if len(parts) < self.size:
+            if self.default is None:
+                raise BadTable(f"{self.size} values are needed")
+            parts += [self.default.split(",")[0]] * (self.size - len(parts))
+        values = [self.literal(part, row, step, tables) for part in parts]
+        return "0" if all(value == "0" for value in values) else "{" + ", ".join(values) + "}"
+
+
+class Table:
+    def __init__(self, path):
+        self.name, self.path = path.stem, path
+        self.type, self.rows, self.columns, self.given = None, None, [], {}
+        self.heading = []
+        for number, line in enumerate(path.read_text("utf-8").splitlines(), 1):
+            try:
+                self.read(line, number)
+            except BadTable as error:
+                raise BadTable(f"{path}:{number}: {error}")
+        if not self.type or not self.rows or not self.columns:
+            raise BadTable(f"{path}: type, rows or columns are missing")
+
+    def read(self, line, number):
+        words = [] if line.startswith("#") else TOKEN.findall(re.sub(r'\s#(?=[^"]*$).*', "", line))
+        if not words:
+            return
+        if words[0] == "type":
+            self.type = " ".join(words[1:])
+        elif words[0] == "rows":
+            self.rows = integer(words[1])
+        elif words[0] == "column":
+            self.columns.append(Column(words[1], words[2], words[3] if len(words) > 3 else None))
+        elif words[0] == "row":
+            self.heading = words[1:]
+            self.check_names(self.heading)
+        else:
+            self.read_row(words, number)
+
+    def check_names(self, names):
+        for name in names:
+            if name not in (column.name for column in self.columns):
+                raise BadTable(f"there is no column {name}")
+
+    def read_row(self, words, number):
+        first, _, last = words[0].partition("..")
+        first = integer(first)
+        last = integer(last) if last else first
+        named = [word for word in words[1:] if re.match(r"[A-Za-z_]\w*=", word)]
+        values = [word for word in words[1:] if word not in named]
+        if len(values) != len(self.heading):
+            raise BadTable(f"{len(values)} values for {len(self.heading)} columns")
+        cells = dict(zip(self.heading, values))
+        for word in named:
+            name, value = word.split("=", 1)
+            self.check_names([name])
+            cells[name] = value
+        cells = {name: value for name, value in cells.items() if value != "-"}
+        for row in range(first, last + 1):
+            if row >= (self.rows or 0):
+                raise BadTable(f"row {row} lies beyond the last one")
+            if row in self.given:
+                raise BadTable(f"row {row} is given twice")
+            self.given[row] = (cells, row - first, number)
+
+    def generate(self, tables):
+        constant = re.sub(r"(?<=[a-z0-9])(?=[A-Z])", "_", self.name).upper()
+        plain = len(self.columns) == 1 and self.columns[0].name == "value"
+        pools = {column.name: [] for column in self.columns if column.is_list}
+        lines = []
+        for row in range(self.rows):
+            cells, step, number = self.given.get(row, ({}, 0, 0))
+            fields = []
+            for column in self.columns:
+                try:
+                    value = column.field(cells.get(column.name), row, step, tables, pools.get(column.name))
+                except (BadTable, UnicodeEncodeError) as error:
+                    raise BadTable(f"{self.path}:{number}: row {row}, {column.name}: {error}")
+                value = value.replace("@", f"{constant}_{column.name.upper()}")if column.is_list else value
+                if plain:
+                    fields.append(value)
+                elif value not in ("0", "0.0f", "nullptr"):
+                    fields.append(f".{column.name} = {value}")
+            lines.append(f"    {fields[0]}," if plain else "    {" + ", ".join(fields) + "},")
+        out = [f"// Made from {self.path.name} by tools/tables."]
+        for column in self.columns:
+            if column.is_list and pools[column.name]:
+                element = "const char16_t*" if column.kind in ("filename", "string") else "uint32_t"
+                out.append(f"constexpr {element} {constant}_{column.name.upper()}[] = {{{', '.join(pools[column.name])}}};")
+        out += [f"constexpr {self.type} {constant}[{self.rows}] = {{", *lines, "};", ""]
+        return "\n".join(out)
+
+
+def main():
+    folder, out = map(Path, sys.argv[1:])
+    out.mkdir(parents=True, exist_ok=True)
+    try:
+        tables = {path.stem: Table(path) for path in sorted(folder.glob("*.txt"))}
+        made = {name: table.generate(tables) for name, table in tables.items()}
+    except BadTable as error:
+        sys.exit(str(error))
+    for name, text in made.items():
+        file = out / f"{name}.inc"
+        # What stays the same isn't compiled again.
+        if not file.exists() or file.read_text("utf-8") != text:
+            file.write_text(text, "utf-8")
+
+
+if __name__ == "__main__":
+    main()
