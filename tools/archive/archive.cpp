@@ -24,6 +24,7 @@ constexpr const char* USAGE =
     R"(Data archives of the client.
 
   archive make ARCHIVE FOLDER            make an archive of all files in a folder and below it
+  archive add ARCHIVE FOLDER             put them into an archive, which is made when there is none
   archive list ARCHIVE                   list what it holds: id, stream, stored bytes
   archive extract ARCHIVE FOLDER [ID...] take all files out, or those with the ids
   archive check ARCHIVE                  read everything and name what is damaged
@@ -146,11 +147,13 @@ std::optional<std::string> Read(const Archive& archive, const StreamListRecord& 
 
 // ------------------------------------------------------------------------------------------------ the commands
 
-void Make(const fs::path& path, const fs::path& folder)
+using Files = std::map<StreamName, fs::path>;
+
+Files FindFiles(const fs::path& folder)
 {
     if (!fs::is_directory(folder))
         throw Failure{folder.string() + " is no folder"};
-    std::map<StreamName, fs::path> files;
+    Files files;
     for (const auto& entry : fs::recursive_directory_iterator(folder))
     {
         if (!entry.is_regular_file())
@@ -161,11 +164,12 @@ void Make(const fs::path& path, const fs::path& folder)
         if (const auto [other, isNew] = files.emplace(*name, entry.path()); !isNew)
             throw Failure{entry.path().string() + " and " + other->second.string() + " have the same id"};
     }
+    return files;
+}
 
-    // The old archive stays until the new one is whole.
-    const fs::path unfinished = path.string() + ".new";
-    fs::remove(unfinished);
-    Archive archive = Open(unfinished, EXE_FILE_READ | EXE_FILE_WRITE);
+void Store(const fs::path& path, const Files& files)
+{
+    Archive archive = Open(path, EXE_FILE_READ | EXE_FILE_WRITE);
     ExeFileSetWriteThrough(archive.get(), false);
     ExeFileSetIoLimit(64 << 20);
     for (const auto& [name, file] : files)
@@ -180,11 +184,27 @@ void Make(const fs::path& path, const fs::path& folder)
         ExeFileClose(archive.get(), name.file, name.stream, &open);
     }
     ExeFileSetWriteThrough(archive.get(), true);
-    CloseWhole(std::move(archive), unfinished);
+    CloseWhole(std::move(archive), path);
+}
+
+void Make(const fs::path& path, const fs::path& folder)
+{
+    const Files files = FindFiles(folder);
+    // The old archive stays until the new one is whole.
+    const fs::path unfinished = path.string() + ".new";
+    fs::remove(unfinished);
+    Store(unfinished, files);
     fs::rename(unfinished, path);
     if (List(Open(path, EXE_FILE_READ | EXE_FILE_READ_ONLY)).size() != files.size())
         throw Failure{path.string() + " could not be written whole"};
     std::printf("%s: %zu streams\n", path.c_str(), files.size());
+}
+
+void Add(const fs::path& path, const fs::path& folder)
+{
+    const Files files = FindFiles(folder);
+    Store(path, files);
+    std::printf("%s: %zu streams added\n", path.c_str(), files.size());
 }
 
 void ListAll(const fs::path& path)
@@ -276,6 +296,8 @@ bool Run(const std::vector<std::string>& words)
     const std::string command = words.empty() ? "" : words[0];
     if (command == "make" && words.size() == 3)
         Make(words[1], words[2]);
+    else if (command == "add" && words.size() == 3)
+        Add(words[1], words[2]);
     else if (command == "list" && words.size() == 2)
         ListAll(words[1]);
     else if (command == "extract" && words.size() >= 3)

@@ -186,7 +186,7 @@ void ExeWatchdogStart(uint32_t set, uint32_t clear)
 namespace
 {
 // Each thread was told to end by the module that started it. One that doesn't is worth a report, not a hung process.
-bool ExeThreadShutdown()
+void ExeThreadShutdown()
 {
     StopWatchdog();
     for (uint32_t slept = 0; ExeGetStat(ExeStat::THREADS_RUNNING) != 0 && slept < SHUTDOWN_WAIT_MS;
@@ -194,14 +194,13 @@ bool ExeThreadShutdown()
         ExeSleep(SHUTDOWN_STEP_MS);
     std::lock_guard guard(s_threadLock);
     if (s_threads.IsEmpty())
-        return true;
+        return;
     LogPrint(2, "Deadlock on shutdown");
     EdCheckDeadlock(s_threads);
-    return false;
 }
 }
 
-bool ExeShutdown()
+void ExeShutdown()
 {
     // What still runs on the workers may ask for them, so the lock is free while they end.
     if (s_started)
@@ -213,10 +212,9 @@ bool ExeShutdown()
         ED_CHECK(s_pollProcs.IsEmpty());
     }
     ExeAddrStopThread(INFINITE);
-    const bool haveEnded = ExeThreadShutdown();
+    ExeThreadShutdown();
     ExeSelfTestRelease();
     WSACleanup();
-    return haveEnded;
 }
 
 // ------------------------------------------------------------------------------------------------ poll procedures

@@ -410,8 +410,7 @@ int ExeMain()
     ExeRun();
     MainExit();
     ExeTimePeriodEnd();
-    if (!ExeShutdown())
-        TerminateProcess(GetCurrentProcess(), 0);
+    ExeShutdown();
     EvtShutdown();
     PropDestroyDefault();
     SpaceShutdown();

@@ -1,0 +1,239 @@
+// Writes the string files of the data archive from the texts in data/texts, and names every mistake in them.
+
+#include "TextRecordWriter.h"
+
+#include "Text/TextFiles.h"
+
+#include <charconv>
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <optional>
+#include <vector>
+
+namespace
+{
+namespace fs = std::filesystem;
+
+constexpr const char* USAGE =
+    R"(String files of the data archive.
+
+  texts FOLDER         look for mistakes
+  texts FOLDER OUT     write the string files of all languages to the folder OUT, named by their file ids
+
+FOLDER holds a file of UTF-8 text for each language, such as en.txt. A line is a text's number, a tab and the text:
+
+  24<tab>Cancel
+
+\n is a line break and \\ a backslash. Empty lines and those that begin with # are skipped. A language shows English
+where it lacks a text, and what English lacks shows as its number with its parameters.
+)";
+
+constexpr uint32_t TEXTS = TEXT_FILES * TEXT_STRINGS_PER_FILE;
+
+struct Language
+{
+    uint32_t id;
+    const char* file;     // without one, all of it is English
+};
+constexpr Language LANGUAGES[] = {
+    {LANGUAGE_ENGLISH, "en.txt"},
+    {LANGUAGE_KOREAN, "ko.txt"},
+    {LANGUAGE_FRENCH, "fr.txt"},
+    {LANGUAGE_GERMAN, "de.txt"},
+    {LANGUAGE_ITALIAN, "it.txt"},
+    {LANGUAGE_SPANISH, "es.txt"},
+    {LANGUAGE_CHINESE_TRADITIONAL, "zh-Hant.txt"},
+    {LANGUAGE_CHINESE_SIMPLIFIED, "zh-Hans.txt"},
+    {LANGUAGE_JAPANESE, "ja.txt"},
+    {LANGUAGE_POLISH, "pl.txt"},
+    {LANGUAGE_RUSSIAN, "ru.txt"},
+    {LANGUAGE_EXTRA, nullptr},
+};
+
+// What went wrong, for the user.
+struct Failure
+{
+    std::string text;
+};
+
+using Texts = std::map<TextId, std::u16string>;
+
+// Nothing for damaged UTF-8.
+std::optional<std::u16string> FromUtf8(std::string_view bytes)
+{
+    std::u16string text;
+    for (size_t i = 0; i < bytes.size();)
+    {
+        const uint8_t first = static_cast<uint8_t>(bytes[i++]);
+        const int following = first < 0x80 ? 0 : first >= 0xF0 ? 3 : first >= 0xE0 ? 2 : first >= 0xC2 ? 1 : -1;
+        if (following < 0 || bytes.size() - i < static_cast<size_t>(following))
+            return std::nullopt;
+        uint32_t code = following == 0 ? first : first & (0x3F >> following);
+        for (int k = 0; k < following; ++k)
+        {
+            const uint8_t next = static_cast<uint8_t>(bytes[i++]);
+            if ((next & 0xC0) != 0x80)
+                return std::nullopt;
+            code = code << 6 | (next & 0x3F);
+        }
+        if (code >= 0x10000)
+        {
+            text += static_cast<char16_t>(0xD7C0 + (code >> 10));
+            code = 0xDC00 + (code & 0x3FF);
+        }
+        text += static_cast<char16_t>(code);
+    }
+    return text;
+}
+
+std::u16string Unescape(const std::u16string& text)
+{
+    std::u16string plain;
+    for (size_t i = 0; i < text.size(); ++i)
+    {
+        if (text[i] != u'\\')
+            plain += text[i];
+        else if (++i < text.size() && (text[i] == u'n' || text[i] == u'\\'))
+            plain += text[i] == u'n' ? u'\n' : u'\\';
+        else
+            throw Failure{"a backslash must stand before n or another one"};
+    }
+    return plain;
+}
+
+// Mistakes would show only in the game, and there perhaps only in rare texts.
+void Check(const std::u16string& text, uint32_t language)
+{
+    for (size_t i = 0; (i = text.find(u'%', i)) != text.npos; ++i)
+    {
+        if (text.compare(i, 2, u"%%") == 0)
+        {
+            ++i;
+            continue;
+        }
+        const std::u16string_view name = std::u16string_view(text).substr(i, 6);
+        const bool isNumber = name.starts_with(u"%num") && name.size() == 6 && name[4] >= u'1' && name[4] <= u'6';
+        const bool isText = name.starts_with(u"%str") && name.size() == 6 && name[4] >= u'1' && name[4] <= u'3';
+        if ((!isNumber && !isText) || name[5] != u'%')
+            throw Failure{"% must begin a placeholder such as %num1%, or be doubled"};
+        i += 5;
+    }
+    for (size_t i = 0; (i = text.find(u'[', i)) != text.npos; ++i)
+    {
+        const size_t end = text.find(u']', i);
+        if (end == text.npos)
+            throw Failure{"a [ has no ]"};
+        std::u16string_view name = std::u16string_view(text).substr(i + 1, end - i - 1);
+        if (name.size() > 1 && name.back() == u'"')
+            name = name.substr(0, name.find(u'"') + 1);
+        const auto knows = [&](uint32_t id)
+        { return TextFixupLookup(name, id, true) || TextFixupLookup(name, id, false); };
+        if (!knows(language) && !knows(LANGUAGE_ENGLISH))
+            throw Failure{"it has an unknown tag"};
+    }
+}
+
+Texts Read(const fs::path& path, uint32_t language)
+{
+    std::ifstream in(path, std::ios::binary);
+    if (!in)
+        throw Failure{path.string() + " can't be read"};
+    Texts texts;
+    std::string line;
+    for (int number = 1; std::getline(in, line); ++number)
+    {
+        if (line.empty() || line[0] == '#')
+            continue;
+        try
+        {
+            TextId id;
+            const char* const end = line.data() + line.size();
+            const auto [tab, error] = std::from_chars(line.data(), end, id);
+            if (error != std::errc{} || tab == end || *tab != '\t' || id >= TEXTS)
+                throw Failure{"a line is a text's number, a tab and the text"};
+            const auto text = FromUtf8({tab + 1, end});
+            if (!text)
+                throw Failure{"it is no UTF-8"};
+            const std::u16string plain = Unescape(*text);
+            Check(plain, language);
+            if (TextWriteRecord(plain).empty())
+                throw Failure{"it is too long"};
+            if (!texts.emplace(id, plain).second)
+                throw Failure{"it has a text already"};
+        }
+        catch (const Failure& failure)
+        {
+            throw Failure{path.string() + ":" + std::to_string(number) + ": " + failure.text};
+        }
+    }
+    return texts;
+}
+
+std::u16string StandIn(TextId id)
+{
+    const std::string number = std::to_string(id);
+    return u'#' + std::u16string(number.begin(), number.end()) + u" %num1% %num2% %str1% %str2% %str3%";
+}
+
+void WriteFiles(const fs::path& folder, uint32_t language, const Texts& texts, const Texts& english)
+{
+    for (uint32_t index = 0; index < TEXT_FILES; ++index)
+    {
+        std::string content;
+        for (TextId id = index * TEXT_STRINGS_PER_FILE; id < (index + 1) * TEXT_STRINGS_PER_FILE; ++id)
+        {
+            const auto own = texts.find(id);
+            const auto other = own == texts.end() ? english.find(id) : own;
+            content += TextWriteRecord(id >= TEXT_NONE ? u"" : other == english.end() ? StandIn(id) : other->second);
+        }
+        std::ofstream out(folder / std::to_string(TextFileId(language, index)), std::ios::binary);
+        out.write(content.data(), static_cast<std::streamsize>(content.size()));
+        if (!out.flush())
+            throw Failure{"the string files can't be written to " + folder.string()};
+    }
+}
+
+// Without a target nothing is written.
+void Run(const fs::path& source, const fs::path& target)
+{
+    if (!target.empty())
+        fs::create_directories(target);
+    const Texts english = Read(source / "en.txt", LANGUAGE_ENGLISH);
+    for (const Language& language : LANGUAGES)
+    {
+        const bool isOwn = language.id != LANGUAGE_ENGLISH && language.file && fs::exists(source / language.file);
+        const Texts texts = isOwn ? Read(source / language.file, language.id) : Texts();
+        if (!target.empty())
+            WriteFiles(target, language.id, texts, english);
+        if (isOwn || language.id == LANGUAGE_ENGLISH)
+            std::printf("%s: %zu texts\n", language.file, isOwn ? texts.size() : english.size());
+    }
+}
+}
+
+int main(int argc, char** argv)
+{
+    const bool wantsHelp = argc == 2 && std::string_view(argv[1]) == "--help";
+    if (wantsHelp || argc < 2 || argc > 3)
+    {
+        std::fputs(USAGE, wantsHelp ? stdout : stderr);
+        return wantsHelp ? 0 : 2;
+    }
+    try
+    {
+        Run(argv[1], argc == 3 ? argv[2] : "");
+    }
+    catch (const Failure& failure)
+    {
+        std::fprintf(stderr, "texts: %s\n", failure.text.c_str());
+        return 1;
+    }
+    catch (const fs::filesystem_error& failure)
+    {
+        std::fprintf(stderr, "texts: %s\n", failure.what());
+        return 1;
+    }
+    return 0;
+}
