@@ -457,6 +457,10 @@ struct DdiCallbacks
     void (*deviceNotifyReset)(uint32_t device);
     void (*idMarkResident)(uint32_t device, GrIdType type, uint32_t id);
 
+    // Whether an object still lives; any number may be asked. A model may have ended since its parts were queued: skip
+    // those.
+    bool (*idExists)(GrIdType type, uint32_t id);
+
     // Geometry
     GrFvf (*dynamicGetVertexFormat)(uint32_t dynamicGeoset);
     uint32_t (*dynamicGetIndexCount)(uint32_t dynamicGeoset);

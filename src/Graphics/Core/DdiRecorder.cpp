@@ -80,6 +80,11 @@ DdiResult DdiRecorder::Run(uint32_t device, const DdiPacket& packet)
     case DdiOp::CREATE_DEVICE:
         m_callbacks = DdiAs<DdiCreateDevice>(packet).callbacks;
         break;
+    case DdiOp::ENUMERATE:
+        // Good enough for the core to choose this API.
+        if (uint32_t* caps = DdiAs<DdiEnumerate>(packet).caps)
+            *caps = DDI_CAPS_VERTEX_SHADERS;
+        break;
     case DdiOp::CAPTURE:
     {
         // Nothing was drawn, so there is nothing to read back.
@@ -104,6 +109,8 @@ void DdiRecorder::ReadDraw(const DdiPacket& packet)
 {
     const auto& part = static_cast<const DdiDrawPart&>(packet);
     const DdiCallbacks& core = *m_callbacks;
+    if (!core.idExists(GR_ID_MODEL, part.model))
+        return;
 
     core.modelGetId(part.model);
     ED_CHECK(core.modelGetTransforms(part.model, part.part));

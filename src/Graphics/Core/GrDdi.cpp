@@ -22,6 +22,7 @@ const DdiCallbacks DDI_CALLBACKS = {
     .deviceSelectBank = DdiDeviceSelectBank,
     .deviceNotifyReset = DdiDeviceNotifyReset,
     .idMarkResident = GrIdMarkResident,
+    .idExists = GrIdExists,
 
     .dynamicGetVertexFormat = DdiDynamicGetVertexFormat,
     .dynamicGetIndexCount = DdiDynamicGetIndexCount,

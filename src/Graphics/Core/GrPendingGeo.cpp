@@ -31,3 +31,8 @@ DdiGeosetVertices DdiGeosetGetVertices(uint32_t)
     ED_NOT_IMPLEMENTED();
     return {};
 }
+
+// As long as there are no fonts, they need no upkeep.
+void GrFontFrameUpdate()
+{
+}

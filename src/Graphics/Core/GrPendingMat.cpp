@@ -69,3 +69,44 @@ bool DdiTextureExists(uint32_t)
     ED_NOT_IMPLEMENTED();
     return {};
 }
+
+uint32_t GrTextureGetId(HGrTexture)
+{
+    ED_NOT_IMPLEMENTED();
+    return GR_ID_NONE;
+}
+void GrTextureFinishPending(HGrTexture)
+{
+    ED_NOT_IMPLEMENTED();
+}
+uint32_t GrMaterialPrepare(HGrMaterial)
+{
+    ED_NOT_IMPLEMENTED();
+    return GR_ID_NONE;
+}
+HandleObject* GrDebugCreate(uint32_t)
+{
+    ED_NOT_IMPLEMENTED();
+    return {};
+}
+void GrDebugClearHook(HandleObject&, uint32_t&, uint32_t&)
+{
+    ED_NOT_IMPLEMENTED();
+}
+
+// As long as there are no textures and materials, they need no upkeep.
+void GrTextureFlushChanges()
+{
+}
+void GrTextureResetWork()
+{
+}
+void GrMaterialFilesUpdate()
+{
+}
+void GrTextureFrameUpdate()
+{
+}
+void GrTextureCubeFrameUpdate()
+{
+}

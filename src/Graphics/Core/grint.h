@@ -7,6 +7,7 @@
 #include "Graphics/Core/Ddi.h"
 #include "Graphics/Core/GrBound.h"
 #include "Graphics/Core/GrHandle.h"
+#include "Graphics/Core/GrPerf.h"
 
 #include <span>
 
@@ -117,12 +118,33 @@ bool GrDeviceEndBatch(GrDevice& device);
 bool GrDeviceSubmit(GrDevice& device);           // the answer is that of the last buffer
 bool GrDeviceSendSettings(GrDevice& device);     // true when there was nothing to send
 uint32_t GrDeviceGetShaderQuality(uint32_t device);
+uint32_t GrDeviceGetCount();
 float GrDeviceSmoothFrameTime(float seconds);
+
+// --- What the device asks of the other modules ---
+
+uint32_t GrTextureGetId(HGrTexture texture);     // GR_ID_NONE and a failed check for a dead handle
+void GrTextureFinishPending(HGrTexture texture);
+void GrTextureFlushChanges();     // at each submission
+
+// Makes the material ready to draw. Answers the description that the layer has programs to prepare for, or GR_ID_NONE.
+uint32_t GrMaterialPrepare(HGrMaterial material);
+
+// The object of a debug mode, with one reference, or null.
+HandleObject* GrDebugCreate(uint32_t mode);
+void GrDebugClearHook(HandleObject& debug, uint32_t& clearFlags, uint32_t& argb);
+
+// At the end of each frame, in this order; lights and counters follow the fonts.
+void GrFontFrameUpdate();
+void GrTextureResetWork();
+void GrMaterialFilesUpdate();
+void GrTextureFrameUpdate();
+void GrTextureCubeFrameUpdate();
 
 // --- Performance ---
 
 void GrPerfEndFrame();
-void GrPerfCount(uint32_t counter, uint32_t amount);     // for the core's own counters
+void GrPerfCount(GrPerfCounter counter, uint32_t amount);     // for the core's own counters
 
 // --- Views and models ---
 

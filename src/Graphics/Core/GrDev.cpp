@@ -1,0 +1,883 @@
+#include "Graphics/Core/GrDev.h"
+
+#include "Base/rtl/Array.h"
+#include "Base/rtl/Prop.h"
+#include "Base/rtl/Str.h"
+#include "Base/rtl/Time.h"
+#include "Graphics/Core/GrMatConst.h"
+#include "Graphics/Core/grint.h"
+#include "Graphics/Image/Font/FntColor.h"
+#include "Graphics/Image/ImgBlt.h"
+#include "Platform/Os/OsStr.h"
+
+#include <string>
+
+namespace
+{
+constexpr ArrayStep BUFFER_STEP = ArrayStep(65536 / sizeof(uint64_t));
+
+// What the next settings packet tells the layer to apply.
+enum Dirty : uint32_t
+{
+    DIRTY_CLIP_PLANES = 0x2,
+    DIRTY_FOG = 0x40,
+    DIRTY_TITLE = 0x10000,
+    DIRTY_VIEWPORT = 0x40000,
+    DIRTY_ALL = 0xFFFFFFFF
+};
+
+// The same for each setting; what the layer reports itself needs no sending.
+constexpr uint32_t SETTING_DIRTY[GR_SETTINGS] = {
+    0x1,   0x0004, 0x0008, 0x0010, 0x0020, 0x0100, 0x0400,  0x0400,     // colour bits to window place
+    0x800, 0x1000, 0x2000, 0x2000, 0x4000, 0x8000, 0x20000, 0x0800,     // refresh rate to vertical sync
+};
+
+constexpr uint32_t RESERVED_SETTINGS[] = {21, 22};
+constexpr uint32_t DEFAULT_SHADER_QUALITY = 3;
+
+struct SettingBank
+{
+    uint32_t values[GR_SETTINGS] = {};
+    uint32_t isSet = 0;     // bit n: setting n has a value
+
+    void Set(uint32_t kind, uint32_t value)
+    {
+        values[kind] = value;
+        isSet |= 1u << kind;
+    }
+};
+
+struct Fog
+{
+    uint32_t color;
+    float start, end;
+    float hazeA, hazeB;
+};
+
+class PacketBuffer
+{
+public:
+    DdiPacket* Add(uint32_t size)
+    {
+        const size_t at = m_words.Count();
+        m_words.Resize(at + size / sizeof(uint64_t), 0);
+        auto* packet = reinterpret_cast<DdiPacket*>(m_words.Data() + at);
+        packet->size = size;
+        return packet;
+    }
+    const void* Packets() const { return m_words.Data(); }
+    uint32_t Size() const { return static_cast<uint32_t>(m_words.Count() * sizeof(uint64_t)); }
+    void Clear() { m_words.Clear(); }
+
+private:
+    Array<uint64_t> m_words{BUFFER_STEP};
+};
+
+constinit GrDevice* s_default = nullptr;
+constinit uint32_t s_deviceCount = 0;
+constinit GrApi s_chosenApi = GrApi::AUTOMATIC;
+
+DdiResult Execute(GrApi api, uint32_t device, uint32_t size, const void* packets)
+{
+    if (!ED_CHECK(api == GrApi::DIRECT3D_8 || api == GrApi::DIRECT3D_9))
+        return DdiResult::FAILED;
+    const DdiExecuteProc layer = g_ddiLayers[static_cast<size_t>(api)];
+    return layer ? layer(device, size, packets) : DdiResult::NO_RUNTIME;
+}
+
+// Packets that need their answer at once, or no device.
+template <typename Packet>
+DdiResult ExecuteOne(GrApi api, uint32_t device, Packet packet)
+{
+    alignas(DDI_PACKET_ALIGN) uint8_t bytes[DdiPacketSize(sizeof(Packet))] = {};
+    packet.size = sizeof bytes;
+    packet.op = Packet::OPCODE;
+    std::memcpy(bytes, &packet, sizeof packet);
+    return Execute(api, device, sizeof bytes, bytes);
+}
+
+uint32_t CountedTexture(HGrTexture texture)
+{
+    return texture ? GrTextureGetId(texture) : GR_ID_NONE;
+}
+}
+
+class GrDevice final : public GrIdObject
+{
+public:
+    explicit GrDevice(GrApi chosen);
+    ~GrDevice() override;
+
+    const SettingBank* ActiveBank() const { return bank == GrBank::NONE ? nullptr : &banks[static_cast<size_t>(bank)]; }
+    uint32_t Setting(uint32_t kind) const
+    {
+        const SettingBank* active = ActiveBank();
+        return active ? active->values[kind] : 0;
+    }
+    void StoreSetting(GrBank to, uint32_t kind, uint32_t value, bool markDirty);
+    void SelectBank(GrBank wanted, bool markDirty);
+
+    // Packets that must be refused while a batch is open.
+    bool IsOutsideBatch() const { return !isBatchOpen; }
+
+    template <typename Packet>
+    Packet* Queue(size_t extra = 0)
+    {
+        return GrDeviceAlloc<Packet>(Id(), GR_BUFFER_DRAWS, extra);
+    }
+
+    // Outside a frame the layer only stores some state; the next settings packet applies it.
+    uint32_t FrameFlag(uint32_t dirtyBit)
+    {
+        if (!isFrameOpen)
+            dirty |= dirtyBit;
+        return isFrameOpen;
+    }
+    void QueueFog(const Fog& fog);
+    void QueueHaze(const Fog& fog);
+
+    const GrApi api;
+    HandleObject* debug = nullptr;
+    uint32_t debugMode = 0;
+    bool wasReset = false;     // since the last present
+    uint32_t resetCount = 0;
+    Array<Fog> fogs{Fog{}};     // the last one holds; never empty
+    bool isFrameOpen = false;
+    bool isBatchOpen = false;
+    Array<GrVector4> constants;     // by constant id
+    SettingBank banks[GR_BANKS];
+    GrBank bank = GrBank::NONE;
+    PacketBuffer buffers[GR_BUFFERS];
+    uint32_t executing = GR_BUFFERS;     // the buffer that the layer has, or GR_BUFFERS
+    HGrTexture cursor = nullptr;
+    HGrTexture target = nullptr;
+    std::string title;
+    uint32_t dirty = DIRTY_ALL;
+    uint64_t lastPresent = 0;     // in 100 ns
+    HGrPerfGraph frameTimes;
+};
+
+GrDevice::GrDevice(GrApi chosen) : GrIdObject(GR_ID_DEVICE), api(chosen)
+{
+    static constexpr const char16_t* SERIES[] = {u"Time", u"Smooth time"};
+    static constexpr uint32_t COLORS[] = {0xFF4040FF, 0xFFFFFF00};     // bytes in memory order
+    frameTimes = GrPerfGraphCreate({u"Frame Time (ms)", SERIES, COLORS, 0, 100, {}});
+    for (SettingBank& settings : banks)
+        settings.Set(GR_SET_SHADER_QUALITY, DEFAULT_SHADER_QUALITY);
+    ++s_deviceCount;
+}
+
+GrDevice::~GrDevice()
+{
+    GrModelQueueRelease(Id());
+    GrFontFrameUpdate();
+    Queue<DdiDestroyDevice>();
+    GrDeviceSubmit(*this);
+    GrIdForgetDevice(Id());
+
+    if (debug)
+        debug->Release();
+    HandleCloseSafe(cursor);
+    HandleCloseSafe(target);
+    HandleClose(frameTimes);
+
+    if (s_default == this)
+        s_default = nullptr;
+    if (--s_deviceCount == 0)
+    {
+        GrViewPurge();
+        FntColorFlush(true);
+    }
+}
+
+void GrDevice::StoreSetting(GrBank to, uint32_t kind, uint32_t value, bool markDirty)
+{
+    banks[static_cast<size_t>(to)].Set(kind, value);
+    if (markDirty && to == bank)
+        dirty |= SETTING_DIRTY[kind];
+}
+
+void GrDevice::SelectBank(GrBank wanted, bool markDirty)
+{
+    if (bank == wanted)
+        return;
+    bank = wanted;
+    if (markDirty)
+        dirty = DIRTY_ALL;
+}
+
+void GrDevice::QueueFog(const Fog& fog)
+{
+    if (auto* packet = Queue<DdiFog>())
+    {
+        packet->color = fog.color;
+        packet->start = fog.start;
+        packet->end = fog.end;
+        packet->inFrame = FrameFlag(DIRTY_FOG);
+    }
+}
+
+void GrDevice::QueueHaze(const Fog& fog)
+{
+    if (auto* packet = Queue<DdiHaze>())
+    {
+        packet->a = fog.hazeA;
+        packet->b = fog.hazeB;
+        packet->inFrame = FrameFlag(DIRTY_FOG);
+    }
+}
+
+// --- Packets ---
+
+DdiPacket* GrDeviceAllocPacket(uint32_t device, uint32_t buffer, size_t size)
+{
+    auto* object = GrIdGetAs<GrDevice>(GR_ID_DEVICE, device);
+    if (!object || !ED_CHECK(buffer < GR_BUFFERS))
+        return nullptr;
+    // The layer is reading that buffer: it must not move.
+    if (buffer == object->executing)
+        buffer = (buffer + 1) % GR_BUFFERS;
+    return object->buffers[buffer].Add(DdiPacketSize(size));
+}
+
+bool GrDeviceSubmit(GrDevice& device)
+{
+    if (!ED_CHECK(device.executing == GR_BUFFERS))
+        return false;
+    GrIdSendTouched(device.Id());
+    GrTextureFlushChanges();
+
+    bool accepted = true;
+    for (device.executing = 0; device.executing < GR_BUFFERS; ++device.executing)
+    {
+        PacketBuffer& buffer = device.buffers[device.executing];
+        if (buffer.Size() == 0)
+            continue;
+        accepted = Execute(device.api, device.Id(), buffer.Size(), buffer.Packets()) == DdiResult::OK;
+        buffer.Clear();
+    }
+    GrIdClearTouched(device.Id());
+    return accepted;
+}
+
+bool GrDeviceSendSettings(GrDevice& device)
+{
+    if (device.dirty == 0)
+        return true;
+    device.Queue<DdiSettings>()->dirty = device.dirty;
+    const bool accepted = GrDeviceSubmit(device);
+    if (accepted)
+        device.dirty = 0;
+    return accepted;
+}
+
+GrDevice* GrDeviceGet(HGrDevice device)
+{
+    if (device)
+        return GrIdFromHandle(GR_ID_DEVICE, device);
+    return ED_CHECK(s_default) ? s_default : nullptr;
+}
+
+uint32_t GrDeviceGetCount()
+{
+    return s_deviceCount;
+}
+
+void GrDeviceBeginBatch(GrDevice& device)
+{
+    device.isFrameOpen = true;
+    if (device.isBatchOpen)
+        return;
+    GrDeviceSendSettings(device);
+    device.isBatchOpen = true;
+}
+
+bool GrDeviceEndBatch(GrDevice& device)
+{
+    if (!ED_CHECK(device.isBatchOpen))
+        return false;
+    const bool accepted = GrDeviceSubmit(device);
+    GrModelQueueRelease(device.Id());
+    GrLightEndBatch();
+    device.isBatchOpen = false;
+    return accepted;
+}
+
+// --- Creation and identity ---
+
+HGrDevice GrDeviceCreate(GrApi api, uint32_t adapter, HGrDevice model)
+{
+    const GrDevice* source = model ? GrIdFromHandle(GR_ID_DEVICE, model) : nullptr;
+    if ((model && !source) || !ED_CHECK(PropIsInteractive()))
+        return nullptr;
+
+    auto* device = new GrDevice(api == GrApi::AUTOMATIC ? GrDeviceChooseApi() : api);
+    device->AddRef();
+    if (source)
+    {
+        std::copy(std::begin(source->banks), std::end(source->banks), device->banks);
+        device->bank = source->bank;
+        device->title = source->title;
+    }
+
+    auto* packet = device->Queue<DdiCreateDevice>();
+    packet->adapter = adapter;
+    packet->callbacks = &DDI_CALLBACKS;
+    HGrDevice handle = nullptr;
+    if (GrDeviceSubmit(*device))
+    {
+        if (!s_default)
+            s_default = device;
+        handle = HandleCreate(device, "HGrDevice", GR_KEY_DEVICE);
+    }
+    device->Release();
+    return handle;
+}
+
+void GrDeviceSetDefault(HGrDevice device)
+{
+    s_default = device ? GrIdFromHandle(GR_ID_DEVICE, device) : nullptr;
+}
+
+bool GrDeviceExists()
+{
+    return s_default;
+}
+
+uint32_t GrDeviceGetDefaultId()
+{
+    return s_default ? s_default->Id() : GR_ID_NONE;
+}
+
+GrApi GrDeviceGetApi(HGrDevice device)
+{
+    const GrDevice* object = GrDeviceGet(device);
+    return object ? object->api : GrApi::NONE;
+}
+
+GrApi GrDeviceChooseApi()
+{
+    if (s_chosenApi != GrApi::AUTOMATIC)
+        return s_chosenApi;
+    for (const GrApi api : {GrApi::DIRECT3D_9, GrApi::DIRECT3D_8})
+    {
+        const uint32_t needed = api == GrApi::DIRECT3D_9 ? DDI_CAPS_VERTEX_SHADERS : 0;
+        GrAdapterInfo info;
+        if (GrDeviceQueryApi(api, 0, {}, &info) && (info.caps & (DDI_CAPS_UNUSABLE | needed)) == needed)
+            return s_chosenApi = api;
+    }
+    return s_chosenApi = GrApi::DIRECT3D_8;
+}
+
+bool GrDeviceQueryApi(GrApi api, uint32_t adapter, std::span<char16_t> text, GrAdapterInfo* info)
+{
+    DdiEnumerate packet = {};
+    packet.adapter = adapter;
+    packet.capacity = static_cast<uint32_t>(text.size());
+    packet.text = text.data();
+    packet.caps = info ? &info->caps : nullptr;
+    packet.videoMemory = info ? &info->videoMemory : nullptr;
+    return ExecuteOne(api == GrApi::AUTOMATIC ? GrDeviceChooseApi() : api, 0, packet) == DdiResult::OK;
+}
+
+bool GrDeviceEnumMode(GrApi api, uint32_t adapter, uint32_t mode, GrDisplayMode& answer)
+{
+    DdiDisplayMode packet = {};
+    packet.adapter = adapter;
+    packet.mode = mode;
+    packet.width = &answer.width;
+    packet.height = &answer.height;
+    packet.colorBits = &answer.colorBits;
+    packet.refreshRate = &answer.refreshRate;
+    return ExecuteOne(api == GrApi::AUTOMATIC ? GrDeviceChooseApi() : api, 0, packet) == DdiResult::OK;
+}
+
+// --- Frames ---
+
+void GrDeviceClear(HGrDevice device, uint32_t flags, uint32_t argb)
+{
+    GrDevice* object = GrDeviceGet(device);
+    if (!object)
+        return;
+    GrDeviceBeginBatch(*object);
+    if (object->debug)
+        GrDebugClearHook(*object->debug, flags, argb);
+    if (auto* packet = object->Queue<DdiClear>())
+    {
+        packet->flags = flags;
+        packet->color = argb;
+    }
+}
+
+bool GrDeviceFlush(HGrDevice device)
+{
+    GrDevice* object = GrDeviceGet(device);
+    if (!object)
+        return false;
+    GrDeviceBeginBatch(*object);
+    return GrDeviceEndBatch(*object);
+}
+
+// Long frames, as while a map loads, stand for themselves. Of the others the average goes on, and what it leaves out
+// is made up for little by little, so that the sum stays true.
+float GrDeviceSmoothFrameTime(float seconds)
+{
+    constexpr float LONG_FRAME = 0.25f;
+    constexpr float WEIGHT = 0.125f;
+    static constinit float s_average = 0.03f;
+    static constinit float s_carry = 0;
+    if (seconds >= LONG_FRAME)
+        return seconds + std::exchange(s_carry, 0.0f);
+    s_average += (seconds - s_average) * WEIGHT;
+    const float smooth = s_carry * WEIGHT + s_average;
+    s_carry += seconds - smooth;
+    return smooth;
+}
+
+void GrDeviceEndFrame(HGrDevice device)
+{
+    GrDevice* object = GrDeviceGet(device);
+    if (!object)
+        return;
+    GrDeviceBeginBatch(*object);
+
+    const uint64_t now = TimeGetFileTime();
+    const float ms = static_cast<float>(now - std::exchange(object->lastPresent, now)) * 0.0001f;
+    const float times[] = {ms, GrDeviceSmoothFrameTime(ms * 0.001f) * 1000};
+    GrPerfGraphShow(object->frameTimes, times);
+
+    if (auto* packet = object->Queue<DdiPresent>())
+        packet->wasReset = std::exchange(object->wasReset, false);
+    GrDeviceEndBatch(*object);
+    object->isFrameOpen = false;
+
+    GrFontFrameUpdate();
+    GrLightEndFrame();
+    GrPerfEndFrame();
+    GrTextureResetWork();
+    GrMaterialFilesUpdate();
+    GrTextureFrameUpdate();
+    GrTextureCubeFrameUpdate();
+    FntColorFlush(false);
+}
+
+void GrDeviceReset(HGrDevice device)
+{
+    GrDevice* object = GrDeviceGet(device);
+    if (!object)
+        return;
+    GrDeviceSubmit(*object);
+    const uint32_t before = object->resetCount;
+    ExecuteOne(object->api, object->Id(), DdiReset());
+    object->resetCount = before + 1;     // whether or not the layer told of it meanwhile
+}
+
+uint32_t GrDeviceGetResetCount(HGrDevice device)
+{
+    const GrDevice* object = GrDeviceGet(device);
+    return object ? object->resetCount : 0;
+}
+
+// --- Settings ---
+
+void GrDeviceSetSetting(HGrDevice device, GrBank bank, GrSetting kind, uint32_t value)
+{
+    const bool isReserved =
+        std::find(std::begin(RESERVED_SETTINGS), std::end(RESERVED_SETTINGS), kind) != std::end(RESERVED_SETTINGS);
+    if (!ED_CHECK(bank < GrBank::NONE) || !ED_CHECK(kind < GR_SETTINGS && !isReserved))
+        return;
+    if (GrDevice* object = GrDeviceGet(device))
+        object->StoreSetting(bank, kind, value, true);
+}
+
+void GrDeviceSelectSettingBank(HGrDevice device, GrBank bank)
+{
+    if (!ED_CHECK(bank < GrBank::NONE))
+        return;
+    if (GrDevice* object = GrDeviceGet(device))
+        object->SelectBank(bank, true);
+}
+
+namespace
+{
+// The layer may correct a setting when it applies it, so it has to know them before they are read.
+GrDevice* DeviceWithSettings(HGrDevice device)
+{
+    GrDevice* object = GrDeviceGet(device);
+    if (object && !object->isFrameOpen && object->executing == GR_BUFFERS)
+        GrDeviceSendSettings(*object);
+    return object;
+}
+}
+
+uint32_t GrDeviceGetSetting(HGrDevice device, GrSetting kind)
+{
+    if (!ED_CHECK(kind < GR_SETTINGS))
+        return 0;
+    const GrDevice* object = DeviceWithSettings(device);
+    return object ? object->Setting(kind) : 0;
+}
+
+uint32_t GrDeviceGetBankSetting(HGrDevice device, GrBank bank, GrSetting kind)
+{
+    if (!ED_CHECK(bank < GrBank::NONE) || !ED_CHECK(kind < GR_SETTINGS))
+        return 0;
+    const GrDevice* object = DeviceWithSettings(device);
+    return object ? object->banks[static_cast<size_t>(bank)].values[kind] : 0;
+}
+
+GrBank GrDeviceGetSettingBank(HGrDevice device)
+{
+    const GrDevice* object = DeviceWithSettings(device);
+    return object ? object->bank : GrBank::NONE;
+}
+
+bool GrDeviceApplySettings(HGrDevice device)
+{
+    GrDevice* object = GrDeviceGet(device);
+    return object && ED_CHECK(object->IsOutsideBatch()) && GrDeviceSendSettings(*object);
+}
+
+void GrDeviceDisableCaps(HGrDevice device, uint32_t caps)
+{
+    GrDevice* object = GrDeviceGet(device);
+    if (!object)
+        return;
+    if (auto* packet = object->Queue<DdiDisableCaps>())
+        packet->caps = caps;
+    GrDeviceSubmit(*object);
+}
+
+void GrDeviceSetDebugMode(HGrDevice device, uint32_t mode)
+{
+    constexpr uint32_t MODES = 6;
+    GrDevice* object = GrDeviceGet(device);
+    if (!object || !ED_CHECK(mode < MODES))
+        return;
+    if (HandleObject* old = std::exchange(object->debug, nullptr))
+        old->Release();
+    object->debug = GrDebugCreate(mode);
+    object->debugMode = mode;
+}
+
+uint32_t GrDeviceGetDebugMode(HGrDevice device)
+{
+    const GrDevice* object = GrDeviceGet(device);
+    return object ? object->debugMode : 0;
+}
+
+uint32_t GrDeviceGetShaderQuality(uint32_t device)
+{
+    const auto* object = GrIdGetAs<GrDevice>(GR_ID_DEVICE, device);
+    const SettingBank* bank = object ? object->ActiveBank() : nullptr;
+    return bank ? bank->values[GR_SET_SHADER_QUALITY] : DEFAULT_SHADER_QUALITY;
+}
+
+// --- State for the draws that follow ---
+
+void GrDeviceSetFog(HGrDevice device, uint32_t argb, float start, float end)
+{
+    GrDevice* object = GrDeviceGet(device);
+    if (!object)
+        return;
+    Fog& fog = object->fogs.Last();
+    fog.color = argb;
+    fog.start = start;
+    fog.end = end;
+    object->QueueFog(fog);
+}
+
+void GrDeviceSetHaze(HGrDevice device, float a, float b)
+{
+    GrDevice* object = GrDeviceGet(device);
+    if (!object)
+        return;
+    Fog& fog = object->fogs.Last();
+    fog.hazeA = a;
+    fog.hazeB = b;
+    object->QueueHaze(fog);
+}
+
+uint32_t GrDevicePushFog(HGrDevice device)
+{
+    GrDevice* object = GrDeviceGet(device);
+    if (!object)
+        return 0;
+    object->fogs.Append(object->fogs.Last());
+    return static_cast<uint32_t>(object->fogs.Count());
+}
+
+void GrDevicePopFog(HGrDevice device)
+{
+    GrDevice* object = GrDeviceGet(device);
+    if (!object || !ED_CHECK(object->fogs.Count() > 1))
+        return;
+    object->fogs.Pop();
+    object->QueueFog(object->fogs.Last());
+    object->QueueHaze(object->fogs.Last());
+}
+
+void GrDeviceSetClipPlanes(HGrDevice device, std::span<const GrPlane> planes)
+{
+    GrDevice* object = GrDeviceGet(device);
+    if (!object)
+        return;
+    if (auto* packet = object->Queue<DdiClipPlanes>(planes.size_bytes()))
+    {
+        packet->inFrame = object->FrameFlag(DIRTY_CLIP_PLANES);
+        packet->count = static_cast<uint32_t>(planes.size());
+        std::copy(planes.begin(), planes.end(), packet->Planes());
+    }
+}
+
+void GrDeviceSetViewport(HGrDevice device, const Rect& fractions)
+{
+    const auto& [x0, y0, x1, y1] = fractions;
+    GrDevice* object = GrDeviceGet(device);
+    if (!object || !ED_CHECK(x0 >= 0 && y0 >= 0 && x1 >= x0 && y1 >= y0 && x1 <= 1 && y1 <= 1))
+        return;
+    if (auto* packet = object->Queue<DdiViewport>())
+    {
+        packet->x0 = x0;
+        packet->y0 = y0;
+        packet->x1 = x1;
+        packet->y1 = y1;
+        packet->inFrame = object->FrameFlag(DIRTY_VIEWPORT);
+    }
+}
+
+void GrDeviceSetRenderTarget(HGrDevice device, HGrTexture texture, uint32_t flags)
+{
+    GrDevice* object = GrDeviceGet(device);
+    if (!object || !ED_CHECK(texture || flags) || !ED_CHECK(!texture || object->IsOutsideBatch()))
+        return;
+    const uint32_t id = CountedTexture(texture);
+    if (texture && id == GR_ID_NONE)
+        return;
+
+    GrDeviceSendSettings(*object);
+    GrDeviceSubmit(*object);
+    HandleCloseSafe(std::exchange(object->target, texture ? HandleDuplicate(texture) : nullptr));
+    if (auto* packet = object->Queue<DdiRenderTarget>())
+    {
+        packet->texture = id;
+        packet->flags = flags;
+    }
+    GrDeviceBeginBatch(*object);
+    if (!texture)
+        GrDeviceEndBatch(*object);
+}
+
+void GrDeviceSetConstant(HGrDevice device, uint32_t constant, const GrVector4& value)
+{
+    GrDevice* object = GrDeviceGet(device);
+    if (!object || !ED_CHECK(*GrMatConstGetName(constant)))
+        return;
+    if (constant >= object->constants.Count())
+        object->constants.Resize(constant + size_t(1), GrVector4{});
+    object->constants[constant] = value;
+}
+
+void GrDeviceTouchTextures(HGrDevice device, std::span<const HGrTexture> textures)
+{
+    constexpr uint32_t ALL = 0xFFFFFFFF;
+    GrDevice* object = GrDeviceGet(device);
+    if (!object)
+        return;
+    for (const HGrTexture texture : textures)
+    {
+        const uint32_t id = GrTextureGetId(texture);
+        GrIdTouch(object->Id(), {&id, 1}, ALL, 0);
+    }
+    GrDeviceSubmit(*object);
+}
+
+bool GrDevicePrepareMaterial(HGrDevice device, HGrMaterial material)
+{
+    GrDevice* object = GrDeviceGet(device);
+    if (!object || !ED_CHECK(object->IsOutsideBatch()))
+        return false;
+    const uint32_t id = GrMaterialPrepare(material);
+    if (id == GR_ID_NONE)
+        return false;
+    if (auto* packet = object->Queue<DdiPrepareMaterial>())
+        packet->material = id;
+    return GrDeviceSubmit(*object);
+}
+
+// --- The window ---
+
+void GrDeviceSetCursor(HGrDevice device, HGrTexture texture, POINT hotSpot)
+{
+    GrDevice* object = GrDeviceGet(device);
+    if (!object || !ED_CHECK(!texture || object->IsOutsideBatch()))
+        return;
+    GrDeviceSendSettings(*object);
+    GrDeviceSubmit(*object);
+    if (texture)
+        GrTextureFinishPending(texture);
+    const uint32_t id = CountedTexture(texture);
+    if (texture && id == GR_ID_NONE)
+        return;
+    HandleCloseSafe(std::exchange(object->cursor, texture ? HandleDuplicate(texture) : nullptr));
+    if (auto* packet = object->Queue<DdiCursor>())
+    {
+        packet->texture = id;
+        packet->hotSpotX = hotSpot.x;
+        packet->hotSpotY = hotSpot.y;
+    }
+}
+
+void GrDeviceSetWindowTitle(HGrDevice device, const char16_t* title)
+{
+    constexpr size_t MOST_BYTES = 4;     // of a character in any code page
+    GrDevice* object = GrDeviceGet(device);
+    if (!object || !ED_CHECK(title))
+        return;
+    std::string text(StrLenW(title) * MOST_BYTES + 1, '\0');
+    OsStrToAnsi(text.data(), title, text.size());
+    object->title = text.c_str();
+    object->dirty |= DIRTY_TITLE;
+}
+
+HWND GrDeviceGetWindow(HGrDevice device)
+{
+    HWND window = {};
+    GrDevice* object = GrDeviceGet(device);
+    if (!object || !ED_CHECK(object->IsOutsideBatch()))
+        return window;
+    GrDeviceSendSettings(*object);
+    if (auto* packet = object->Queue<DdiGetWindow>())
+        packet->window = &window;
+    GrDeviceSubmit(*object);
+    return window;
+}
+
+void GrDeviceImeCommand(HGrDevice device, uint32_t operation, uintptr_t argument1, uintptr_t argument2)
+{
+    GrDevice* object = GrDeviceGet(device);
+    if (!object || !ED_CHECK(object->IsOutsideBatch()))
+        return;
+    if (auto* packet = object->Queue<DdiInputMethod>())
+    {
+        packet->operation = operation;
+        packet->argument1 = argument1;
+        packet->argument2 = argument2;
+    }
+    GrDeviceSubmit(*object);
+}
+
+// --- Pictures of what was drawn ---
+
+bool GrDeviceCopyBackBuffer(HGrDevice device, HGrTexture texture)
+{
+    GrDevice* object = GrDeviceGet(device);
+    if (!object || !ED_CHECK(object->IsOutsideBatch()))
+        return false;
+    const uint32_t id = GrTextureGetId(texture);
+    if (id == GR_ID_NONE)
+        return false;
+    if (auto* packet = object->Queue<DdiCopyBackBuffer>())
+        packet->texture = id;
+    return GrDeviceSubmit(*object);
+}
+
+namespace
+{
+void CopyCapture(const DdiCapture& packet, const void* bits, ImgPixelFormat format, uint32_t width, uint32_t height,
+                 uint32_t pitch)
+{
+    const uint32_t row = packet.width * ImgFmtGetBitsPerPixel(packet.format) / 8;
+    if (!bits)
+    {
+        std::memset(packet.pixels, 0, size_t(row) * packet.height);
+        return;
+    }
+    const ImgSize common = {std::min(width, packet.width), std::min(height, packet.height)};
+    auto* to = static_cast<uint8_t*>(packet.pixels);
+    auto* from = const_cast<uint8_t*>(static_cast<const uint8_t*>(bits));
+    ImgBltLevels({&to, nullptr, packet.format, common, 1, &row}, {&from, nullptr, format, common, 1, &pitch});
+}
+}
+
+void GrDeviceCaptureBackBuffer(HGrDevice device, ImgPixelFormat format, const DdiSize& size, void* pixels)
+{
+    GrDevice* object = GrDeviceGet(device);
+    if (!object || !ED_CHECK(pixels) || !ED_CHECK(!(ImgFmtGetFlags(format) & IMG_FMT_BLOCK)))
+        return;
+    if (object->isBatchOpen)
+        GrDeviceEndBatch(*object);
+    if (auto* packet = object->Queue<DdiCapture>())
+    {
+        packet->proc = CopyCapture;
+        packet->format = format;
+        packet->width = size.width;
+        packet->height = size.height;
+        packet->pixels = pixels;
+    }
+    GrDeviceSubmit(*object);
+}
+
+// --- What the layer asks ---
+
+const GrVector4* DdiDeviceGetConstants(uint32_t device, uint32_t* count)
+{
+    const auto* object = GrIdGetAs<GrDevice>(GR_ID_DEVICE, device);
+    *count = object ? static_cast<uint32_t>(object->constants.Count()) : 0;
+    return object ? object->constants.Data() : nullptr;
+}
+
+bool DdiDeviceGetSetting(uint32_t device, uint32_t kind, uint32_t* value)
+{
+    const auto* object = GrIdGetAs<GrDevice>(GR_ID_DEVICE, device);
+    if (!object || !ED_CHECK(kind < GR_SETTINGS) || !ED_CHECK(object->ActiveBank()))
+        return false;
+    const SettingBank& bank = *object->ActiveBank();
+    if (!(bank.isSet >> kind & 1))
+        return false;
+    *value = bank.values[kind];
+    return true;
+}
+
+bool DdiDeviceGetBank(uint32_t device, uint32_t* bank)
+{
+    const auto* object = GrIdGetAs<GrDevice>(GR_ID_DEVICE, device);
+    if (!object || object->bank == GrBank::NONE)
+        return false;
+    *bank = static_cast<uint32_t>(object->bank);
+    return true;
+}
+
+uint32_t DdiDeviceGetWindowMode(uint32_t)
+{
+    return 0;     // every device's window has the one mode
+}
+
+const char* DdiDeviceGetWindowTitle(uint32_t device)
+{
+    const auto* object = GrIdGetAs<GrDevice>(GR_ID_DEVICE, device);
+    return object && !object->title.empty() ? object->title.c_str() : "Untitled";
+}
+
+void DdiDeviceSetSetting(uint32_t device, uint32_t bank, uint32_t kind, uint32_t value, bool markDirty)
+{
+    auto* object = GrIdGetAs<GrDevice>(GR_ID_DEVICE, device);
+    if (object && ED_CHECK(bank < GR_BANKS && kind < GR_SETTINGS))
+        object->StoreSetting(static_cast<GrBank>(bank), kind, value, markDirty);
+}
+
+void DdiDeviceSelectBank(uint32_t device, uint32_t bank, bool markAllDirty)
+{
+    auto* object = GrIdGetAs<GrDevice>(GR_ID_DEVICE, device);
+    if (object && ED_CHECK(bank < GR_BANKS))
+        object->SelectBank(static_cast<GrBank>(bank), markAllDirty);
+}
+
+void DdiDeviceNotifyReset(uint32_t device)
+{
+    if (auto* object = GrIdGetAs<GrDevice>(GR_ID_DEVICE, device))
+    {
+        object->wasReset = true;
+        ++object->resetCount;
+    }
+}

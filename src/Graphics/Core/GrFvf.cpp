@@ -1,0 +1,262 @@
+#include "Graphics/Core/GrFvf.h"
+
+#include "Base/Error/Check.h"
+#include "Graphics/Core/GrMatrix.h"
+
+#include <array>
+#include <cstring>
+
+namespace
+{
+constexpr GrFvf TANGENT_FRAME = GR_FVF_NORMAL | GR_FVF_TANGENT | GR_FVF_BINORMAL;
+
+// Where an attribute stands in a vertex: behind all that have a lower bit.
+constexpr uint32_t OffsetOf(GrFvf format, GrFvf attribute)
+{
+    return GrFvfGetSize(format & (attribute - 1));
+}
+
+template <typename T>
+[[gnu::always_inline]] inline T Read(const uint8_t* at)
+{
+    T value;
+    std::memcpy(&value, at, sizeof value);
+    return value;
+}
+
+template <typename T>
+[[gnu::always_inline]] inline void Write(uint8_t* at, const T& value)
+{
+    std::memcpy(at, &value, sizeof value);
+}
+
+// The top byte of the mantissa of a number from 1 to 2: no rounding, no conversion.
+[[gnu::always_inline]] inline uint32_t PackUnit(float value)
+{
+    constexpr float ALMOST_HALF = 0.49999952f;     // so that 1 stays below 2
+    return std::bit_cast<uint32_t>(value * ALMOST_HALF + 1.5f) >> 15 & 0xFF;
+}
+
+[[gnu::always_inline]] inline uint32_t PackVector(const Vec3& v)
+{
+    return PackUnit(v.x) << 16 | PackUnit(v.y) << 8 | PackUnit(v.z);
+}
+
+// Converts vertices of any two formats. The registered pairs call it with constants, and nothing but their copies and
+// products is left of it.
+[[gnu::always_inline]] inline void Convert(uint8_t* to, GrFvf toFormat, const uint8_t* from, GrFvf fromFormat,
+                                           bool transform, uint32_t count, const GrMatrix* matrices)
+{
+    const uint32_t toSize = GrFvfGetSize(toFormat), fromSize = GrFvfGetSize(fromFormat);
+    const bool isIndexed = fromFormat & GR_FVF_MATRIX_INDEX;
+    const bool packsFrame = toFormat & GR_FVF_PACKED_FRAME && !(fromFormat & GR_FVF_PACKED_FRAME) &&
+                            (fromFormat & TANGENT_FRAME) == TANGENT_FRAME;
+
+    for (; count > 0; --count, to += toSize, from += fromSize)
+    {
+        const GrMatrix* matrix = matrices;
+        if (transform && isIndexed)
+            matrix += from[OffsetOf(fromFormat, GR_FVF_MATRIX_INDEX)];
+
+        const auto direction = [&](GrFvf attribute) __attribute__((always_inline))
+        {
+            const Vec3 v = Read<Vec3>(from + OffsetOf(fromFormat, attribute));
+            return transform ? GrMatrixTransformVector(*matrix, v) : v;
+        };
+        const auto copy = [&]<typename T>(GrFvf attribute, T) __attribute__((always_inline))
+        {
+            if (toFormat & attribute)
+                Write(to + OffsetOf(toFormat, attribute),
+                      fromFormat & attribute ? Read<T>(from + OffsetOf(fromFormat, attribute)) : T());
+        };
+
+        if (toFormat & GR_FVF_POSITION)
+        {
+            Vec3 position;
+            if (fromFormat & GR_FVF_POSITION)
+            {
+                position = Read<Vec3>(from);
+                if (transform)
+                    position = GrMatrixTransformPoint(*matrix, position);
+            }
+            Write(to, position);
+        }
+        copy(GR_FVF_MATRIX_INDEX, uint32_t());
+        for (const GrFvf attribute : {GR_FVF_NORMAL, GR_FVF_TANGENT, GR_FVF_BINORMAL})
+            if (toFormat & attribute)
+                Write(to + OffsetOf(toFormat, attribute), fromFormat & attribute ? direction(attribute) : Vec3());
+        copy(GR_FVF_COLOR, uint32_t());
+        if (packsFrame)
+        {
+            const uint32_t frame[3] = {PackVector(direction(GR_FVF_NORMAL)), PackVector(direction(GR_FVF_TANGENT)),
+                                       PackVector(direction(GR_FVF_BINORMAL))};
+            Write(to + OffsetOf(toFormat, GR_FVF_PACKED_FRAME), frame);
+        }
+        else
+            copy(GR_FVF_PACKED_FRAME, std::array<uint32_t, 3>());
+        for (uint32_t set = 0; set < GR_FVF_TEXCOORD_SETS; ++set)
+            copy(GR_FVF_TEXCOORD0 << set, Vec2());
+    }
+}
+
+using ConvertProc = void (*)(uint8_t* to, const uint8_t* from, uint32_t count, const GrMatrix* matrices);
+
+template <GrFvf FROM, GrFvf TO, bool TRANSFORM>
+void ConvertPair(uint8_t* to, const uint8_t* from, uint32_t count, const GrMatrix* matrices)
+{
+    static_assert(TRANSFORM || !(FROM & GR_FVF_MATRIX_INDEX) || TO & GR_FVF_MATRIX_INDEX,
+                  "dropping the matrix index means using it");
+    Convert(to, TO, from, FROM, TRANSFORM, count, matrices);
+}
+
+struct Converter
+{
+    GrFvf from, to;
+    bool transform;
+    ConvertProc convert;
+};
+
+template <GrFvf FROM, GrFvf TO, bool TRANSFORM = false>
+constexpr Converter Pair()
+{
+    return {FROM, TO, TRANSFORM, ConvertPair<FROM, TO, TRANSFORM>};
+}
+
+// The pairs that geosets and device layers convert most. In the formats, 1 is the position, 2 the matrix index,
+// 4 the normal, 30 tangent and binormal, 40 the packed frame, and 100, 300, 700, F00 one to four texture sets.
+constexpr Converter CONVERTERS[] = {
+    Pair<0x005, 0x001>(),       Pair<0x001, 0x005>(),       Pair<0x007, 0x005, true>(), Pair<0x105, 0x101>(),
+    Pair<0x101, 0x105>(),       Pair<0x105, 0x105, true>(), Pair<0x103, 0x101, true>(), Pair<0x107, 0x105, true>(),
+    Pair<0x305, 0x301>(),       Pair<0x301, 0x305>(),       Pair<0x305, 0x305, true>(), Pair<0x307, 0x305, true>(),
+    Pair<0x705, 0x701>(),       Pair<0x701, 0x705>(),       Pair<0x705, 0x705, true>(), Pair<0x707, 0x705, true>(),
+    Pair<0xF05, 0xF01>(),       Pair<0xF01, 0xF05>(),       Pair<0xF05, 0xF05, true>(), Pair<0xF07, 0xF05, true>(),
+    Pair<0x105, 0x005>(),       Pair<0x305, 0x005>(),       Pair<0x705, 0x005>(),       Pair<0xF05, 0x005>(),
+    Pair<0x107, 0x005, true>(), Pair<0x307, 0x005, true>(), Pair<0x707, 0x005, true>(), Pair<0xF07, 0x005, true>(),
+    Pair<0x105, 0x705>(),       Pair<0x305, 0x705>(),       Pair<0x305, 0x105>(),       Pair<0x105, 0x705, true>(),
+    Pair<0x305, 0x705, true>(), Pair<0x305, 0x105, true>(), Pair<0x135, 0x141>(),       Pair<0x335, 0x341>(),
+    Pair<0x337, 0x341, true>(), Pair<0x337, 0x343>(),       Pair<0x735, 0x741>(),       Pair<0x737, 0x741, true>(),
+    Pair<0x737, 0x743>(),       Pair<0xF37, 0xF41, true>(), Pair<0xF37, 0xF43>(),       Pair<0xF35, 0xF41>(),
+};
+
+// Where the search for a pair begins in the table below.
+constexpr size_t CONVERTER_SLOTS = 128;
+constexpr size_t HashPair(GrFvf from, GrFvf to, bool transform)
+{
+    return (to ^ from << 1 ^ to >> 4 ^ from >> 7 ^ GrFvf(transform)) % CONVERTER_SLOTS;
+}
+
+// Indexes into CONVERTERS, 0xFF for free places; a pair stands at its hash or in the next free place.
+constexpr auto CONVERTER_INDEX = []
+{
+    std::array<uint8_t, CONVERTER_SLOTS> index;
+    index.fill(0xFF);
+    for (uint8_t i = 0; i < std::size(CONVERTERS); ++i)
+    {
+        size_t slot = HashPair(CONVERTERS[i].from, CONVERTERS[i].to, CONVERTERS[i].transform);
+        while (index[slot] != 0xFF)
+            slot = (slot + 1) % CONVERTER_SLOTS;
+        index[slot] = i;
+    }
+    return index;
+}();
+
+ConvertProc FindConverter(GrFvf from, GrFvf to, bool transform)
+{
+    for (size_t slot = HashPair(from, to, transform); CONVERTER_INDEX[slot] != 0xFF;
+         slot = (slot + 1) % CONVERTER_SLOTS)
+    {
+        const Converter& converter = CONVERTERS[CONVERTER_INDEX[slot]];
+        if (converter.from == from && converter.to == to && converter.transform == transform)
+            return converter.convert;
+    }
+    return nullptr;
+}
+}
+
+GrFvfLayout GrFvfMake(bool withNormal, uint32_t texCoordSets, uint32_t matrixCount)
+{
+    if (!ED_CHECK(texCoordSets <= GR_FVF_TEXCOORD_SETS))
+        texCoordSets = GR_FVF_TEXCOORD_SETS;
+    GrFvf format = GR_FVF_POSITION | ((1u << texCoordSets) - 1) << GR_FVF_TEXCOORD_SHIFT;
+    if (withNormal)
+        format |= GR_FVF_NORMAL;
+    if (matrixCount > 1)
+        format |= GR_FVF_MATRIX_INDEX;
+    return {format, GrFvfGetSize(format)};
+}
+
+void ConvertFvf(void* destination, uint32_t first, GrFvf destinationFormat, const void* source, GrFvf sourceFormat,
+                uint32_t count, const GrMatrix* matrices, bool transform)
+{
+    const uint32_t size = GrFvfGetSize(destinationFormat);
+    uint8_t* to = static_cast<uint8_t*>(destination) + size_t(first) * size;
+    const auto* from = static_cast<const uint8_t*>(source);
+    if (count == 0)
+        return;
+    if (destinationFormat == sourceFormat && !transform)
+    {
+        std::memcpy(to, from, size_t(count) * size);
+        return;
+    }
+
+    // A destination that drops the index has no other way to find its matrices later.
+    if (sourceFormat & GR_FVF_MATRIX_INDEX && !(destinationFormat & GR_FVF_MATRIX_INDEX))
+        transform = true;
+    if (transform && (!ED_CHECK(!(destinationFormat & GR_FVF_MATRIX_INDEX)) || !ED_CHECK(matrices)))
+        return;
+
+    if (const ConvertProc convert = FindConverter(sourceFormat, destinationFormat, transform))
+        convert(to, from, count, matrices);
+    else
+        Convert(to, destinationFormat, from, sourceFormat, transform, count, matrices);
+}
+
+void DdiConvertFvf(void* destination, GrFvf destinationFormat, const void* source, GrFvf sourceFormat, uint32_t count,
+                   const GrMatrix* matrices)
+{
+    ConvertFvf(destination, 0, destinationFormat, source, sourceFormat, count, matrices, false);
+}
+
+void DdiFvfPlaneDistances(float* distances, const void* vertices, GrFvf format, uint32_t count, const GrPlane* planes)
+{
+    const uint32_t size = GrFvfGetSize(format);
+    const auto* vertex = static_cast<const uint8_t*>(vertices);
+    for (uint32_t i = 0; i < count; ++i, vertex += size)
+    {
+        const uint32_t index =
+            format & GR_FVF_MATRIX_INDEX ? Read<uint32_t>(vertex + OffsetOf(format, GR_FVF_MATRIX_INDEX)) : 0;
+        const GrPlane& plane = planes[index];
+        const Vec3 p = Read<Vec3>(vertex);
+        distances[i] = plane.a * p.x + plane.b * p.y + plane.c * p.z + plane.d;
+    }
+}
+
+void GrFvfTransformTexCoords(void* vertices, uint32_t first, GrFvf format, uint32_t set, uint32_t count,
+                             const GrMatrix& transform)
+{
+    if (!ED_CHECK(set < GrFvfGetTexCoordSets(format)))
+        return;
+    const auto& m = transform.rows;
+    if (transform.flags == 0 && m[0][3] == 0 && m[1][3] == 0)
+        return;
+
+    // Without rotation its factors are 0, and without scale 1, whatever the matrix holds.
+    const bool isFull = transform.flags & ~GR_MATRIX_SCALED;
+    const bool isScaled = transform.flags != 0;
+    const float uu = isScaled ? m[0][0] : 1, uv = isFull ? m[0][1] : 0;
+    const float vu = isFull ? m[1][0] : 0, vv = isScaled ? m[1][1] : 1;
+
+    const uint32_t size = GrFvfGetSize(format);
+    uint8_t* at = static_cast<uint8_t*>(vertices) + size_t(first) * size + OffsetOf(format, GR_FVF_TEXCOORD0) +
+                  set * sizeof(Vec2);
+    for (; count > 0; --count, at += size)
+    {
+        const Vec2 uvOld = Read<Vec2>(at);
+        Write(at, Vec2{uvOld.x * uu + uvOld.y * uv + m[0][3], uvOld.x * vu + uvOld.y * vv + m[1][3]});
+    }
+}
+
+uint32_t GrFvfPackVector(const Vec3& v)
+{
+    return PackVector(v);
+}
