@@ -112,6 +112,7 @@ TEST(GrDev, NoReleaseIsLostOrOutOfOrderWhenLayersCallBack)
     GrDeviceFlush(test.device);
 
     // Those that ended while a later buffer was executed came with the next submission.
+    test.layer.answer = nullptr;
     std::sort(released.begin(), released.end());
     std::sort(ended.begin(), ended.end());
     EXPECT_EQ(released, ended);
