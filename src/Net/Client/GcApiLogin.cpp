@@ -38,7 +38,7 @@ void CloseWhenCancelled(uint32_t result)
 {
     // The server may still be about to let the player in.
     if (result == GC_CANCELLED)
-        GcConnCloseKind(GcServer::AUTH);
+        GcAuthClose();
 }
 
 // The account of the game that the player chose among those of the portal.

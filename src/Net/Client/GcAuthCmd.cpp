@@ -644,6 +644,12 @@ void GcAuthEnsure()
         LeaveCurrent();
 }
 
+void GcAuthClose()
+{
+    GcConnCloseKind(GcServer::AUTH);
+    LeaveCurrent();     // requests must not use it until the socket thread has closed it
+}
+
 void GcAuthSendArgs(std::span<const uintptr_t> args)
 {
     MsgConnSendArgs(s_current ? s_current->messages : nullptr, args);

@@ -17,6 +17,9 @@ bool GcAuthIsLoggedIn();
 // Starts afresh: looks the server up and connects. A current connection no longer is.
 void GcAuthEnsure();
 
+// Closes the connection; the next request makes a new one.
+void GcAuthClose();
+
 // Sends on the current connection. Texts, blocks and data are pointers that need to hold only for the call.
 void GcAuthSendArgs(std::span<const uintptr_t> args);
 

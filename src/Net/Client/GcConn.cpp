@@ -247,6 +247,8 @@ void Close(Record& record)
 
 void CloseKind(GcServer server)
 {
+    if (server == GcServer::AUTH)
+        s_attempt = 0;     // the next request need not wait until the socket thread has closed it
     for (Record& record : s_records)
         if (record.server == server)
             Close(record);
@@ -289,7 +291,6 @@ bool GcConnEnsureAuth(uint32_t generation, const ExeAddress& lastGood)
     {
         s_generation = generation;
         s_isLookingUp = false;
-        s_attempt = 0;
         CloseKind(GcServer::AUTH);
         if (!s_isFixed)
             s_addresses.Clear();

@@ -10,6 +10,7 @@
 #include "Net/Client/GcRequest.h"
 #include "Net/Msg/MsgCipher.h"
 #include "Net/Msg/MsgPack.h"
+#include "Net/Msg/MsgParse.h"
 #include "Platform/Evt/EvtApi.h"
 #include "Platform/Exe/ExeThread.h"
 #include "Support/Peer.h"
@@ -131,14 +132,60 @@ public:
         return static_cast<uint8_t>(message[0]) | static_cast<uint8_t>(message[1]) << 8;
     }
 
+    // The next message as a record, which holds until the one after; null when the client has closed.
+    const uint32_t* Next()
+    {
+        if (!m_parser)
+            m_parser.emplace(ClientMessages());
+        for (;;)
+        {
+            const std::string byte = Receive(1);
+            if (byte.empty())
+                return nullptr;
+            m_parser->SetBytes({reinterpret_cast<const uint8_t*>(byte.data()), 1});
+            if (m_parser->Next() == MsgParser::Result::MESSAGE)
+                return m_parser->Record();
+        }
+    }
+
+    // A field of the last message, counted from 1.
+    template <typename T = uint32_t>
+    const T* Field(uint32_t number) const
+    {
+        const uint32_t offset = MsgFieldOffset(m_parser->Entry().format, number);
+        return reinterpret_cast<const T*>(reinterpret_cast<const uint8_t*>(m_parser->Record()) + offset);
+    }
+    uint32_t Word(uint32_t number) const { return *Field(number); }
+    std::u16string Text(uint32_t number) const { return Field<char16_t>(number); }
+
     void Close()
     {
+        m_parser.reset();
         if (m_connection >= 0)
             Peer::Close(m_connection);
         m_connection = -1;
     }
 
 private:
+    // What the client sends, as its server knows it.
+    const MsgChannel& ClientMessages() const
+    {
+        MsgChannel* known = MsgChannelAcquire(m_protocol, MsgSide::PEER);
+        if (!known)
+        {
+            MsgChannel* own = MsgChannelAcquire(m_protocol, MsgSide::OWN);
+            std::vector<MsgIn> messages;
+            for (uint32_t id = 0; id < 512; ++id)
+                if (const MsgEntry* entry = own->Outgoing(id))
+                    messages.push_back({entry->format, [](const uint32_t*, void*) { return true; }});
+            MsgChannelRelease(own);
+            MsgChannelRegister(m_protocol, MsgSide::PEER, {}, messages);
+            known = MsgChannelAcquire(m_protocol, MsgSide::PEER);
+        }
+        MsgChannelRelease(known);     // the list keeps it
+        return *known;
+    }
+
     static void Crypt(CptRc4& cipher, std::string& bytes)
     {
         auto* data = reinterpret_cast<uint8_t*>(bytes.data());
@@ -151,6 +198,7 @@ private:
     int m_connection = -1;
     std::string m_clientValue;
     std::optional<CptRc4> m_sent, m_received;
+    std::optional<MsgParser> m_parser;
 };
 
 class NetRun : public testing::Test
