@@ -157,6 +157,7 @@ void Drop(Connection& connection, bool isLost)
 {
     if (s_current == &connection)
         LeaveCurrent();
+    GcConnForget(connection.key);
     EndPending(connection);
     const bool wasLoggedIn = connection.flags & IS_LOGGED_IN;
     connection.flags &= ~IS_LOGGED_IN;

@@ -329,6 +329,13 @@ void GcConnCloseKind(GcServer server)
     CloseKind(server);
 }
 
+void GcConnForget(uint32_t key)
+{
+    const std::lock_guard guard(s_lock);
+    if (s_attempt == key)
+        s_attempt = 0;
+}
+
 // --- The last good address. The game thread's, and read from the archive once. ---
 
 namespace

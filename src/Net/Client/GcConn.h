@@ -44,6 +44,9 @@ void GcConnConnect(GcServer server, const ExeAddress& address, std::span<const u
 
 void GcConnCloseKind(GcServer server);
 
+// The authentication connection is of no use any more: another one may be made before the socket thread has closed it.
+void GcConnForget(uint32_t key);
+
 // The last address at which the authentication server answered, for half a day; else zeros.
 const ExeAddress& GcConnLoadLastAddress();
 void GcConnSaveLastAddress(const ExeAddress& address);

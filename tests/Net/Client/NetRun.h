@@ -142,7 +142,8 @@ public:
             const std::string byte = Receive(1);
             if (byte.empty())
                 return nullptr;
-            m_parser->SetBytes({reinterpret_cast<const uint8_t*>(byte.data()), 1});
+            *m_parser->Room() = static_cast<uint8_t>(byte[0]);
+            m_parser->Add(1);
             if (m_parser->Next() == MsgParser::Result::MESSAGE)
                 return m_parser->Record();
         }
