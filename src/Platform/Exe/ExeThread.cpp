@@ -186,7 +186,7 @@ void ExeWatchdogStart(uint32_t set, uint32_t clear)
 namespace
 {
 // Each thread was told to end by the module that started it. One that doesn't is worth a report, not a hung process.
-void ExeThreadShutdown()
+bool ExeThreadShutdown()
 {
     StopWatchdog();
     for (uint32_t slept = 0; ExeGetStat(ExeStat::THREADS_RUNNING) != 0 && slept < SHUTDOWN_WAIT_MS;
@@ -194,13 +194,14 @@ void ExeThreadShutdown()
         ExeSleep(SHUTDOWN_STEP_MS);
     std::lock_guard guard(s_threadLock);
     if (s_threads.IsEmpty())
-        return;
+        return true;
     LogPrint(2, "Deadlock on shutdown");
     EdCheckDeadlock(s_threads);
+    return false;
 }
 }
 
-void ExeShutdown()
+bool ExeShutdown()
 {
     // What still runs on the workers may ask for them, so the lock is free while they end.
     if (s_started)
@@ -212,9 +213,10 @@ void ExeShutdown()
         ED_CHECK(s_pollProcs.IsEmpty());
     }
     ExeAddrStopThread(INFINITE);
-    ExeThreadShutdown();
+    const bool haveEnded = ExeThreadShutdown();
     ExeSelfTestRelease();
     WSACleanup();
+    return haveEnded;
 }
 
 // ------------------------------------------------------------------------------------------------ poll procedures

@@ -16,8 +16,9 @@ void ExeSleep(uint32_t ms);
 void ExeEnsureStarted();
 
 // Stops all threads of the layer and what they still had to do, in their order. On the main thread, at the end of
-// the process; afterwards the layer can be started anew.
-void ExeShutdown();
+// the process; afterwards the layer can be started anew. False when a thread didn't end: then the process must do so
+// at once, since that thread still uses what exit routines would destroy.
+bool ExeShutdown();
 
 // A named thread. Its record lives until its body returns.
 constexpr size_t EXE_THREAD_NAME_SIZE = 16;

@@ -410,7 +410,8 @@ int ExeMain()
     ExeRun();
     MainExit();
     ExeTimePeriodEnd();
-    ExeShutdown();
+    if (!ExeShutdown())
+        TerminateProcess(GetCurrentProcess(), 0);
     EvtShutdown();
     PropDestroyDefault();
     SpaceShutdown();

@@ -240,6 +240,32 @@ TEST_F(Client, EndsWhateverIsUnderWay)
     }
 }
 
+TEST_F(Client, ReportsAThreadThatDoesntEndAndEndsWithoutIt)
+{
+    const Result result = Run(
+        []
+        {
+            g_mainServices.createRootFrame = []
+            {
+                ExeThreadCreate(
+                    [](ExeThreadRecord*) -> uint32_t
+                    {
+                        for (;;)
+                            ExeSleep(1000);
+                    },
+                    nullptr, u"Stubborn");
+                EvtPostQuit();
+            };
+        });
+    EXPECT_EQ(result.exitCode, 0);
+    std::string log;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(m_root / "home"))
+        if (entry.path().extension() == ".log")
+            log = m_root.Read(std::filesystem::relative(entry.path(), m_root / "").string());
+    EXPECT_NE(log.find("Check Deadlock"), log.npos);
+    EXPECT_NE(log.find("Stubborn"), log.npos);
+}
+
 // The program itself, as the player starts it.
 class Program : public testing::Test
 {
