@@ -22,9 +22,14 @@ def answers(number):
     return mark
 
 
+# What can go wrong at any step.
+FAULTS = ('delay', 'cut', 'silence')
+
+
 class Connection:
     """One client's connection, from its first byte to its end."""
     NAME = ''
+    STEPS = {'connect': FAULTS}
     numbers = itertools.count(1)
 
     def __init__(self, realm, reader, writer):
@@ -51,7 +56,7 @@ class Connection:
         raise NotImplementedError
 
     def end(self):
-        """The connection is about to be closed."""
+        """Stops what the connection does by itself."""
 
     async def meet_fault(self, step):
         """Lets happen what the realm's file wants to go wrong here. What the caller has to do itself is answered."""
@@ -65,6 +70,7 @@ class Connection:
         if fault.does == 'cut':
             raise Ended('cut')
         if fault.does == 'silence':
+            self.end()
             while await self.reader.read(4096):
                 pass
             raise Ended('the client gave up')
@@ -78,13 +84,19 @@ class MessageConnection(Connection):
     def __init_subclass__(cls):
         cls.messages = wire.Messages(cls.NAME)
         cls.functions = {function.number: function for function in vars(cls).values() if hasattr(function, 'number')}
+        cls.STEPS = Connection.STEPS | {'open': FAULTS + ('refuse', 'wrong-key')} | {
+            cls.step(number): FAULTS + ('refuse', 'stray') for number in cls.messages.from_client}
+
+    @classmethod
+    def step(cls, number):
+        return cls.functions[number].__name__ if number in cls.functions else f'{number:#06x}'
 
     async def run(self):
         await self.open()
         while True:
             number, fields = await self.messages.read(self.take)
             answer = self.functions.get(number)
-            step = answer.__name__ if answer else f'{number:#06x}'
+            step = self.step(number)
             self.log(f'got {step}')
             fault = await self.meet_fault(step)
             if fault and fault.does == 'stray':

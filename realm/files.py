@@ -7,7 +7,7 @@ import asyncio
 import struct
 import zlib
 
-from connection import Connection, Ended
+from connection import FAULTS, Connection, Ended
 
 HELLO, INFO, REQUEST, HEADER, DATA, KEEP_ALIVE, ALIVE, CANCEL = 0, 2, 3, 5, 6, 8, 9, 15
 
@@ -20,6 +20,7 @@ PIECES = (1456, 32768)              # the client reads small messages in place a
 
 class FileConnection(Connection):
     NAME = 'files'
+    STEPS = Connection.STEPS | {'open': FAULTS, 'header': FAULTS + ('wrong-check',), 'data': FAULTS}
 
     def __init__(self, *arguments):
         super().__init__(*arguments)

@@ -59,16 +59,11 @@ class Content:
 @dataclass
 class Fault:
     at: str                          # server and step: "authentication.log_in"
-    does: str                        # delay, refuse, cut, silence, stray, wrong-key, wrong-check
+    does: str                        # one of those that the connections name in their steps
     times: int = 0                   # how often; 0 for always
     seconds: float = 1.0             # of a delay
     code: int = 3                    # of a refusal
     number: int = 15                 # of a stray message, one that no client knows
-
-    def __post_init__(self):
-        known = ('delay', 'refuse', 'cut', 'silence', 'stray', 'wrong-key', 'wrong-check')
-        if self.does not in known:
-            raise ValueError(f'A fault does one of {", ".join(known)}, not "{self.does}"')
 
 
 @dataclass
@@ -92,6 +87,17 @@ class World:
 
     def find_account(self, name):
         return next((account for account in self.accounts if account.name.lower() == name.lower()), None)
+
+    def check_faults(self, connections):
+        """Finds faults that could never happen."""
+        steps = {f'{connection.NAME}.{step}': faults
+                 for connection in connections for step, faults in connection.STEPS.items()}
+        for fault in self.faults:
+            if fault.at not in steps:
+                named = ', '.join(step for step in steps if '0x' not in step)
+                raise SystemExit(f'There is no step "{fault.at}". There are: {named}; for others the message\'s number')
+            if fault.does not in steps[fault.at]:
+                raise SystemExit(f'What can go wrong at {fault.at}: {", ".join(steps[fault.at])}; not "{fault.does}"')
 
     def take_fault(self, step):
         """The fault that happens at this step now, or none."""

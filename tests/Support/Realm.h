@@ -1,0 +1,70 @@
+// A realm of the test's own: the stand-in servers, on addresses that no other process uses.
+#pragma once
+
+#include "ChildProcess.h"
+
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+#include <string>
+
+class Realm
+{
+public:
+    // The folder takes the client's settings, "Ky.ini". The text goes behind the sample world: faults, say.
+    Realm(const std::filesystem::path& folder, const std::string& worldText)
+        : m_log(folder / "realm.log"), m_network("127." + std::to_string(100 + getpid() / 256 % 100) + "." +
+                                                 std::to_string(getpid() % 256)),
+          m_process(Command(folder, worldText))
+    {
+    }
+
+    // False when it isn't ready in time.
+    bool WaitUntilReady() const { return WaitFor("The realm is ready"); }
+
+    // For a line of its log with this text.
+    bool WaitFor(const std::string& text, std::chrono::seconds most = std::chrono::seconds(60)) const
+    {
+        const auto end = std::chrono::steady_clock::now() + most;
+        while (Log().find(text) == std::string::npos)
+        {
+            if (std::chrono::steady_clock::now() > end)
+                return false;
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+        return true;
+    }
+
+    std::string Log() const
+    {
+        std::ostringstream text;
+        text << std::ifstream(m_log).rdbuf();
+        return text.str();
+    }
+
+    std::string AuthAddress() const { return m_network + ".3"; }
+
+private:
+    // The program stands in a build folder below the project.
+    static std::filesystem::path ServersFolder()
+    {
+        std::filesystem::path folder = std::filesystem::read_symlink("/proc/self/exe");
+        while (folder.has_relative_path() && !std::filesystem::exists(folder / "realm" / "run"))
+            folder = folder.parent_path();
+        return folder / "realm";
+    }
+
+    std::vector<std::string> Command(const std::filesystem::path& folder, const std::string& worldText) const
+    {
+        const std::filesystem::path servers = ServersFolder();
+        const std::filesystem::path world = folder / "world.toml";
+        std::filesystem::copy_file(servers / "world.toml", world, std::filesystem::copy_options::overwrite_existing);
+        std::ofstream(world, std::ios::app) << '\n' << worldText;
+        return {"/bin/sh", "-c", "exec \"$0\" \"$@\" > " + m_log.string() + " 2>&1", (servers / "run").string(),
+                (folder / "Ky.ini").string(), "--world", world.string(), "--network", m_network};
+    }
+
+    std::filesystem::path m_log;
+    std::string m_network;
+    ChildProcess m_process;
+};
