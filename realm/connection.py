@@ -64,8 +64,8 @@ class Connection:
         if not fault:
             return None
         self.log(f'fault at {step}: {fault.does}')
+        await asyncio.sleep(fault.seconds)
         if fault.does == 'delay':
-            await asyncio.sleep(fault.seconds)
             return None
         if fault.does == 'cut':
             raise Ended('cut')

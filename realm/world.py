@@ -61,7 +61,7 @@ class Fault:
     at: str                          # server and step: "authentication.log_in"
     does: str                        # one of those that the connections name in their steps
     times: int = 0                   # how often; 0 for always
-    seconds: float = 1.0             # of a delay
+    seconds: float = 0.0             # until it happens; a delay is only that
     code: int = 3                    # of a refusal
     number: int = 15                 # of a stray message, one that no client knows
 

@@ -5,6 +5,7 @@
 #include <csignal>
 #include <functional>
 #include <string>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -19,7 +20,7 @@ public:
     // must not have started any.
     explicit ChildProcess(const std::function<int()>& body)
     {
-        m_id = fork();
+        m_id = Fork();
         if (m_id == 0)
             _exit(body());
     }
@@ -31,7 +32,7 @@ public:
         for (std::string& word : command)
             words.push_back(word.data());
         words.push_back(nullptr);
-        m_id = fork();
+        m_id = Fork();
         if (m_id == 0)
         {
             execv(words[0], words.data());
@@ -74,5 +75,14 @@ public:
     }
 
 private:
+    // The child also ends when the test is killed.
+    static pid_t Fork()
+    {
+        const pid_t id = fork();
+        if (id == 0)
+            prctl(PR_SET_PDEATHSIG, SIGKILL);
+        return id;
+    }
+
     pid_t m_id;
 };

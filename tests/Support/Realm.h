@@ -13,8 +13,8 @@ class Realm
 public:
     // The folder takes the client's settings, "Ky.ini". The text goes behind the sample world: faults, say.
     Realm(const std::filesystem::path& folder, const std::string& worldText)
-        : m_log(folder / "realm.log"), m_network("127." + std::to_string(100 + getpid() / 256 % 100) + "." +
-                                                 std::to_string(getpid() % 256)),
+        : m_log(folder / "realm.log"),
+          m_network("127." + std::to_string(100 + getpid() / 256 % 100) + "." + std::to_string(getpid() % 256)),
           m_process(Command(folder, worldText))
     {
     }
@@ -60,8 +60,16 @@ private:
         const std::filesystem::path world = folder / "world.toml";
         std::filesystem::copy_file(servers / "world.toml", world, std::filesystem::copy_options::overwrite_existing);
         std::ofstream(world, std::ios::app) << '\n' << worldText;
-        return {"/bin/sh", "-c", "exec \"$0\" \"$@\" > " + m_log.string() + " 2>&1", (servers / "run").string(),
-                (folder / "Ky.ini").string(), "--world", world.string(), "--network", m_network};
+        std::filesystem::remove(m_log);     // of a realm before this one
+        return {"/bin/sh",
+                "-c",
+                "exec \"$0\" \"$@\" > " + m_log.string() + " 2>&1",
+                (servers / "run").string(),
+                (folder / "Ky.ini").string(),
+                "--world",
+                world.string(),
+                "--network",
+                m_network};
     }
 
     std::filesystem::path m_log;

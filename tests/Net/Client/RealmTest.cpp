@@ -1,0 +1,254 @@
+// The client without a window, from its start to its end, with the stand-in servers.
+
+#include "Support/Realm.h"
+#include "Base/Error/Check.h"
+#include "Base/rtl/File.h"
+#include "Base/rtl/Setting.h"
+#include "Net/Client/GcApi.h"
+#include "Net/Client/GcGameCmd.h"
+#include "Platform/Evt/EvtApi.h"
+#include "Platform/Main/MainCli.h"
+#include "Platform/Main/Param.h"
+#include "Support/TestRoot.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+namespace
+{
+// --- The player: logs in, enters the game, leaves it and quits. After a failure he begins again. He cancels what no
+// server will answer, and writes down all that he is told.
+
+constexpr float GLANCE_SECONDS = 0.05f;
+constexpr float PAUSE_SECONDS = 0.2f;
+constexpr int MOST_ATTEMPTS = 3;
+
+constinit int s_notes = -1;
+constinit const Realm* s_realm = nullptr;
+constinit const char16_t* s_password = nullptr;
+constinit int s_attempts = 0;
+constinit GcKind s_waitsFor = GcKind::LOGIN;
+
+void Note(const std::string& what)
+{
+    const std::string text = what + "; ";
+    EXPECT_EQ(write(s_notes, text.data(), text.size()), static_cast<ssize_t>(text.size()));
+}
+
+void CancelInSilence(uintptr_t, float)
+{
+    if (s_realm->Log().find(": silence") != std::string::npos)
+    {
+        GcCancelRequests(s_waitsFor);
+        if (s_waitsFor != GcKind::TRANSFER)
+            return;     // the silent connection is given up, too
+    }
+    EvtTimerAdd(CancelInSilence, 0, GLANCE_SECONDS);
+}
+
+bool Succeeds(const char* what, uint32_t result)
+{
+    // Which of the two depends on who notices first.
+    const bool isLost = result == GC_UNREACHABLE || result == GC_CONNECTION_LOST;
+    Note(what + (isLost ? " lost" : " " + std::to_string(result)));
+    return result == GC_SUCCESS;
+}
+
+void LogIn(uintptr_t, float)
+{
+    if (s_attempts++ == MOST_ATTEMPTS)
+        return EvtPostQuit();
+    GcRequestLogin(ParamGetString(ParamSlot::EMAIL), s_password, ParamGetString(ParamSlot::CHARACTER), u"", false);
+    s_waitsFor = GcKind::LOGIN;
+}
+
+void LogInAgain()
+{
+    EvtTimerAdd(LogIn, 0, PAUSE_SECONDS);
+}
+
+void OnLogin(const GcLoginReply& reply)
+{
+    if (!Succeeds("log-in", reply.result))
+        return LogInAgain();
+    GcCharacterSummary character;
+    for (uint32_t i = 0; GcGetCharacter(i, &character); ++i)
+        Note(std::string(character.name, std::find(character.name, std::end(character.name), u'\0')));
+    GcRequestTransfer();
+    s_waitsFor = GcKind::TRANSFER;
+}
+
+void OnTransfer(const GcTransferReply& reply)
+{
+    if (!Succeeds("transfer", reply.result))
+        return LogInAgain();
+    GcRequestGameConnect(reply.token, reply.map, reply.address, reply.connectValue, 0, 0);
+    s_waitsFor = GcKind::GAME_CONNECT;
+}
+
+void OnGameConnect(const GcGameConnectReply& reply)
+{
+    if (!Succeeds("game", reply.result))
+        LogInAgain();
+}
+
+void OnGameClosed(uint32_t status)
+{
+    Note("left " + std::to_string(status));
+    if (status != GC_GAME_GIVEN_UP)
+        return LogInAgain();
+    GcClearAccount();
+    EvtPostQuit();
+}
+
+void OnEvent(const EvtInfo&, const void* payload)
+{
+    const auto* event = static_cast<const EvtApp*>(payload);
+    const auto give = [&]<typename Data>(void (*proc)(Data))
+    {
+        std::remove_cvref_t<Data> data;
+        ASSERT_EQ(event->size, sizeof(data));
+        memcpy(&data, event + 1, sizeof(data));
+        proc(data);
+    };
+    switch (static_cast<GcEvent>(event->code))
+    {
+    case GcEvent::LOGIN:
+        return give(OnLogin);
+    case GcEvent::TRANSFER:
+        return give(OnTransfer);
+    case GcEvent::GAME_CONNECT:
+        return give(OnGameConnect);
+    case GcEvent::LATENCY:     // the game server talks with the client
+        return GcGameLeave();
+    case GcEvent::GAME_CLOSED:
+        return give(OnGameClosed);
+    default:
+        return;
+    }
+}
+
+const std::string LOGGED_IN = "log-in 0; Test Hero; Second Hero; ";
+const std::string IN_GAME = LOGGED_IN + "transfer 0; game 0; ";
+const std::string WHOLE_GAME = IN_GAME + "left 1; ";
+
+// --- The client in a process of its own ---
+
+class RealmRun : public testing::Test
+{
+protected:
+    std::string Play(const Realm& realm, const char16_t* password = u"throw-away")
+    {
+        int ends[2];
+        EXPECT_EQ(pipe(ends), 0);
+        ChildProcess client(
+            [&]
+            {
+                s_notes = ends[1];
+                s_realm = &realm;
+                s_password = password;
+                setenv("HOME", (m_root / "home").c_str(), 1);
+                EdSetAssertHandler(nullptr);     // as in the client: a failed check ends the process
+                SettingUseFile(u"C:\\Ky.ini");
+                const std::string options =
+                    "-authsrv " + realm.AuthAddress() + " -oldauth -email tester@example.test -character \"Test Hero\"";
+                ParamParseLine(std::u16string(options.begin(), options.end()).c_str());
+                g_mainServices.checkContent = []
+                {
+                    FileSetDefaultArchive(FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ | FILE_ACCESS_WRITE));
+                    return true;
+                };
+                g_mainServices.startInterface = [](const MainStartRecord&)
+                {
+                    EvtRegisterHandler(EvtType::APPLICATION, OnEvent, 0);
+                    CancelInSilence(0, 0);
+                    LogIn(0, 0);
+                    return true;
+                };
+                return ExeMain();
+            });
+        close(ends[1]);
+        std::string notes;
+        char piece[512];
+        for (ssize_t size; (size = read(ends[0], piece, sizeof piece)) > 0;)
+            notes.append(piece, static_cast<size_t>(size));
+        close(ends[0]);
+        EXPECT_EQ(client.Wait(), 0);
+        return notes;
+    }
+
+    struct Fault
+    {
+        const char* at;
+        const char* does;
+        std::string told;     // to the player, until he begins again
+    };
+
+    // Each fault happens once; afterwards the same client plays a whole game.
+    void ExpectRecovery(const std::vector<Fault>& faults)
+    {
+        for (const Fault& fault : faults)
+        {
+            const std::string text = "[[fault]]\nat = \"" + std::string(fault.at) + "\"\ndoes = \"" + fault.does +
+                                     "\"\ntimes = 1\nseconds = 0.3\n";
+            const Realm realm(m_root / "", text);
+            ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
+            EXPECT_EQ(Play(realm), fault.told + WHOLE_GAME) << fault.at << " " << fault.does << "\n" << realm.Log();
+        }
+    }
+
+    TestRoot m_root;
+};
+
+}
+
+TEST_F(RealmRun, LogsInPlaysLeavesAndQuits)
+{
+    const Realm realm(m_root / "", "");
+    ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
+    EXPECT_EQ(Play(realm), WHOLE_GAME);
+    EXPECT_EQ(Play(realm, u"Throw-away"), "log-in 11; log-in 11; log-in 11; ");
+    for (const char* line : {"tester@example.test is logged in", "Test Hero enters map 1", "the player left",
+                             "tester@example.test is logged out"})
+        EXPECT_TRUE(realm.WaitFor(line, std::chrono::seconds(5))) << line << "\n" << realm.Log();
+}
+
+TEST_F(RealmRun, SurvivesFaultsOfTheConnection)
+{
+    ExpectRecovery({
+        {"authentication.connect", "cut", "log-in lost; "},
+        {"authentication.open", "cut", "log-in lost; "},
+        {"authentication.open", "refuse", "log-in lost; "},
+        {"authentication.open", "wrong-key", "log-in lost; "},
+        {"authentication.open", "silence", "log-in 1; "},
+        {"authentication.build", "cut", "log-in lost; "},
+    });
+}
+
+TEST_F(RealmRun, SurvivesFaultsOfTheLogIn)
+{
+    ExpectRecovery({
+        {"authentication.log_in", "delay", ""},
+        {"authentication.log_in", "refuse", "log-in 3; "},
+        {"authentication.log_in", "cut", "log-in lost; "},
+        {"authentication.log_in", "silence", "log-in 1; "},
+        {"authentication.log_in", "stray", "log-in lost; "},
+        {"authentication.transfer", "refuse", LOGGED_IN + "transfer 3; "},
+        {"authentication.transfer", "cut", LOGGED_IN + "transfer lost; "},
+        {"authentication.transfer", "silence", LOGGED_IN + "transfer 1; log-in 1; "},
+    });
+}
+
+TEST_F(RealmRun, SurvivesFaultsOfTheGameConnection)
+{
+    ExpectRecovery({
+        {"game.connect", "cut", LOGGED_IN + "transfer 0; game lost; "},
+        {"game.open", "refuse", LOGGED_IN + "transfer 0; game 3; "},
+        {"game.open", "silence", LOGGED_IN + "transfer 0; game 1; "},
+        {"game.open", "wrong-key", IN_GAME + "left 7; "},
+        {"game.frame_rate", "cut", IN_GAME + "left 7; "},
+        {"game.frame_rate", "refuse", IN_GAME + "left 3; "},
+        {"game.frame_rate", "stray", IN_GAME + "left 7; "},
+    });
+}
