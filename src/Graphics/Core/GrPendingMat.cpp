@@ -1,6 +1,6 @@
 // Functions whose code is still to come: the module that gets it takes its lines out of here.
 #include "Base/Error/Check.h"
-#include "Graphics/Core/grint.h"
+#include "Graphics/Core/GrMatInt.h"
 
 const uint32_t* DdiMaterialGetTextures(uint32_t, uint32_t*)
 {
@@ -108,5 +108,25 @@ void GrTextureFrameUpdate()
 {
 }
 void GrTextureCubeFrameUpdate()
+{
+}
+// Enough to test with.
+GrMaterialDrawInfo GrMaterialGetDrawInfo(CIGrMaterial& material)
+{
+    return material.drawInfo;
+}
+uint32_t GrMaterialGetTexArrayCount(CIGrMaterial& material)
+{
+    return material.texArrayCount;
+}
+uint32_t GrMaterialGetTransformCount(CIGrMaterial& material)
+{
+    return material.transformCount;
+}
+bool GrMaterialIsUsable(CIGrMaterial& material)
+{
+    return material.isEnabled;
+}
+void GrMaterialTouchTextures(CIGrMaterial&, uint32_t, uint32_t, float)
 {
 }

@@ -1,0 +1,42 @@
+// Materials, as the other modules of the core see them.
+#pragma once
+
+#include "Graphics/Core/grint.h"
+
+// What the render queue needs to place and draw a part.
+struct GrMaterialDrawInfo
+{
+    uint32_t description;       // GR_ID_MATERIAL
+    uint32_t materialFlags;     // GrMaterialFlags
+    uint32_t textureSet;        // GR_ID_TEXTURE_SET
+    uint32_t creationFlags;     // the flags that the maker gave
+    uint32_t sortOrder;         // 1 to 16: the bucket
+};
+
+enum GrMaterialFlags : uint32_t
+{
+    GR_MAT_BUMP = 0x4000,     // takes bump matrices
+    GR_MAT_LIT = 0x80000,
+    GR_MAT_TRANSLUCENT = 0x4000000,
+};
+
+// The object behind an HGrMaterial. The materials' own module may give it whatever it needs.
+class CIGrMaterial : public HandleObject
+{
+public:
+    GrMaterialDrawInfo drawInfo = {};
+    uint32_t texArrayCount = 0;
+    uint32_t transformCount = 0;
+    bool isEnabled = true;
+};
+
+// These finish a material that comes from data first.
+GrMaterialDrawInfo GrMaterialGetDrawInfo(CIGrMaterial& material);
+uint32_t GrMaterialGetTexArrayCount(CIGrMaterial& material);     // texture-coordinate sets that its stages read
+uint32_t GrMaterialGetTransformCount(CIGrMaterial& material);
+
+// Whether it can be drawn now; a material may wait for its textures.
+bool GrMaterialIsUsable(CIGrMaterial& material);
+
+// Tells the device which textures a part uses at a shader quality from 0 to 3; the priority is the part's depth.
+void GrMaterialTouchTextures(CIGrMaterial& material, uint32_t device, uint32_t level, float priority);
