@@ -6,6 +6,7 @@
 
 #include "Base/rtl/Array.h"
 #include "Graphics/Core/GrFvf.h"
+#include "Graphics/Core/GrGeo.h"
 #include "Graphics/Core/GrMatrix.h"
 #include "Graphics/Core/grint.h"
 
@@ -16,9 +17,85 @@ struct GrRangeTables
     std::span<const uint32_t> bones;
 };
 
+constexpr uint32_t GR_RANGE_BONES = 4;     // the most that a range may follow
+
 // --- Static geosets ---
 
-class CIGrGeoset;
+// A block from MemAlloc with so many elements.
+template <typename T>
+class GrBlock
+{
+public:
+    GrBlock() = default;
+    GrBlock(GrBlock&& other) noexcept
+        : m_data(std::exchange(other.m_data, nullptr)), m_count(std::exchange(other.m_count, 0))
+    {
+    }
+    GrBlock& operator=(GrBlock&& other) noexcept
+    {
+        std::swap(m_data, other.m_data);
+        std::swap(m_count, other.m_count);
+        return *this;
+    }
+    ~GrBlock() { MemFree(m_data); }
+
+    explicit GrBlock(size_t count) : m_data(static_cast<T*>(MemAlloc(count * sizeof(T)))), m_count(count) {}
+
+    // Copies the data, or takes the block over.
+    GrBlock(const T* data, size_t count, bool takesOver)
+    {
+        if (!takesOver)
+        {
+            *this = GrBlock(count);
+            std::copy_n(data, count, m_data);
+            return;
+        }
+        m_data = const_cast<T*>(data);
+        if (ED_CHECK(MemSize(m_data) >= count * sizeof(T)))
+            m_count = count;
+    }
+
+    T* Data() { return m_data; }
+    const T* Data() const { return m_data; }
+    size_t Count() const { return m_count; }
+    std::span<const T> Span() const { return {m_data, m_count}; }
+
+private:
+    T* m_data = nullptr;
+    size_t m_count = 0;
+};
+
+// Vertices, which several geosets may share.
+class CIGrGeosetVertices final : public GrIdObject
+{
+public:
+    CIGrGeosetVertices(GrFvf vertexFormat, uint32_t vertexCount, GrBlock<uint8_t> block)
+        : GrIdObject(GR_ID_VERTICES), format(vertexFormat), stride(GrFvfGetSize(vertexFormat)), count(vertexCount),
+          bytes(std::move(block))
+    {
+    }
+
+    const GrFvf format;
+    const uint32_t stride;
+    const uint32_t count;
+    GrBlock<uint8_t> bytes;
+};
+
+class CIGrGeoset final : public GrGeometry
+{
+public:
+    explicit CIGrGeoset(CIGrGeosetVertices& shared) : GrGeometry(GR_ID_GEOSET), vertices(shared) { shared.AddRef(); }
+    ~CIGrGeoset() override { vertices.Release(); }
+
+    CIGrGeosetVertices& vertices;
+    GrBlock<uint16_t> indices;
+    uint32_t vertexCount = 0;          // that the indices may use
+    uint32_t rangeCount = 1;           // that those vertices reach
+    Array<uint32_t> rangeVertices;     // how many vertices each range has; they stand range by range
+    Array<uint32_t> rangeCounts;       // how many bones
+    Array<uint32_t> rangeBones;
+    uint32_t matrixSlots = 1;
+};
 
 // Null for what GrGeosetCreate refuses; else with one reference and no handle.
 CIGrGeoset* GrGeosetCreateObject(uint32_t vertexCount, GrFvf format, const void* vertices, uint32_t indexCount,

@@ -586,6 +586,11 @@ void GrViewPurge()
         delete view;
 }
 
+const GrView* GrViewGetById(uint32_t view)
+{
+    return GrIdGetAs<GrView>(GR_ID_VIEW, view);
+}
+
 void GrTransSetOccluders(std::span<const GrOccluder> quads)
 {
     if (GrView* view = GrTransGetCurrentView())

@@ -11,6 +11,8 @@
 
 #include <span>
 
+class GrView;
+
 // --- Id objects ---
 
 class GrIdObject : public HandleObject
@@ -148,7 +150,8 @@ void GrPerfCount(GrPerfCounter counter, uint32_t amount);     // for the core's 
 
 // --- Views and models ---
 
-void GrViewPurge();     // when the last device ends
+void GrViewPurge();                             // when the last device ends
+const GrView* GrViewGetById(uint32_t view);     // null and a failed check without one
 
 // A model without a handle, with one reference.
 GrModel* GrModelCreateFromParts(std::span<GrGeometry* const> geosets, std::span<CIGrMaterial* const> materials,
