@@ -69,8 +69,10 @@ std::string Name(const char* what, size_t count)
     return std::string(what) + ", " + std::to_string(count);
 }
 
+// Both tables are made for as many objects as will come.
 void CompareHash(size_t count)
 {
+    constexpr size_t MOST_BUCKETS = 4096;
     const std::vector<uint32_t> ids = MakeIds(count);
     const std::vector<uint32_t> sought = MakeLookups(ids);
 
@@ -81,20 +83,20 @@ void CompareHash(size_t count)
         [&]
         {
             BlockPool<Agent> pool;
-            Agents table(8, 4096);
+            Agents table(count, MOST_BUCKETS);
             for (uint32_t id : ourSets.Next())
                 table.Insert(*pool.New(id, id));
         },
         [&]
         {
-            std::unordered_map<uint32_t, PlainAgent> table;
+            std::unordered_map<uint32_t, PlainAgent> table(count);
             for (uint32_t id : rivalSets.Next())
                 table.emplace(id, PlainAgent{id});
         });
 
     BlockPool<Agent> pool;
-    Agents table(8, 4096);
-    std::unordered_map<uint32_t, PlainAgent> rival;
+    Agents table(count, MOST_BUCKETS);
+    std::unordered_map<uint32_t, PlainAgent> rival(count);
     for (uint32_t id : ids)
     {
         table.Insert(*pool.New(id, id));

@@ -166,12 +166,24 @@ private:
         MemFree(node);
     }
 
-    // How many of the node's records do not stand behind the key.
+    // How many of the node's records do not stand behind the key. Every node but the root has so many that two runs
+    // of MIN_RECORDS cover it, from the front and from the end. One look tells the run, and all of it is counted: that
+    // costs less than branches that nobody can foresee.
     size_t PlaceOf(const Node& node, const Record& key) const
     {
         size_t place = 0;
-        while (place < node.count && m_compare(key, node.records[place]) >= 0)
-            ++place;
+        if (node.count < MIN_RECORDS) [[unlikely]]
+        {
+            while (place < node.count && m_compare(key, node.records[place]) >= 0)
+                ++place;
+            return place;
+        }
+        const size_t second = node.count - MIN_RECORDS;
+        place = second & -size_t(m_compare(key, node.records[second]) >= 0);
+        const Record* run = node.records + place;
+#pragma GCC unroll 8
+        for (size_t i = 0; i < MIN_RECORDS; ++i)
+            place += m_compare(key, run[i]) >= 0;
         return place;
     }
 
