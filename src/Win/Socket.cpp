@@ -19,15 +19,19 @@ using WinHost = WinSocket::HOSTENT;
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <cstdlib>
 #include <cstring>
+#include <fstream>
 #include <map>
 #include <memory>
 #include <mutex>
 #include <string>
+#include <string_view>
 #include <thread>
 #include <utility>
 #include <vector>
 
+#include <arpa/inet.h>
 #include <fcntl.h>
 #include <netdb.h>
 #include <netinet/in.h>
@@ -362,8 +366,28 @@ bool WriteHost(const std::string& name, const std::vector<uint32_t>& addresses, 
     return true;
 }
 
+// The addresses that the file of KY_HOSTS gives a name. Each of its lines is an address and a name.
+std::vector<uint32_t> FindKnownHost(std::string_view name)
+{
+    std::vector<uint32_t> found;
+    const char* file = std::getenv("KY_HOSTS");
+    if (!file)
+        return found;
+    if (name.ends_with('.'))
+        name.remove_suffix(1);
+    std::ifstream hosts(file);
+    in_addr address;
+    for (std::string text, known; hosts >> text >> known;)
+        if (strcasecmp(known.c_str(), std::string(name).c_str()) == 0 && inet_aton(text.c_str(), &address))
+            found.push_back(address.s_addr);
+    return found;
+}
+
 int Resolve(const std::string& name, std::vector<uint32_t>* addresses)
 {
+    *addresses = FindKnownHost(name);
+    if (!addresses->empty())
+        return 0;
     addrinfo hints = {};
     hints.ai_family = AF_INET;
     hints.ai_socktype = SOCK_STREAM;

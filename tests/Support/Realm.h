@@ -11,7 +11,7 @@
 class Realm
 {
 public:
-    // The folder takes the client's settings, "Ky.ini". The text goes behind the sample world: faults, say.
+    // The folder takes the client's settings, "Ky.ini", and "hosts". The text goes behind the sample world: faults, say.
     Realm(const std::filesystem::path& folder, const std::string& worldText)
         : m_log(folder / "realm.log"),
           m_network("127." + std::to_string(100 + getpid() / 256 % 100) + "." + std::to_string(getpid() % 256)),
@@ -58,6 +58,8 @@ private:
     {
         const std::filesystem::path servers = ServersFolder();
         const std::filesystem::path world = folder / "world.toml";
+        std::filesystem::copy_file(servers / "../data/settings/Ky.ini", folder / "Ky.ini",
+                                   std::filesystem::copy_options::overwrite_existing);
         std::filesystem::copy_file(servers / "world.toml", world, std::filesystem::copy_options::overwrite_existing);
         std::ofstream(world, std::ios::app) << '\n' << worldText;
         std::filesystem::remove(m_log);     // of a realm before this one

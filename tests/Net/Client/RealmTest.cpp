@@ -138,7 +138,8 @@ const std::string WHOLE_GAME = IN_GAME + "left 1; ";
 class RealmRun : public testing::Test
 {
 protected:
-    std::string Play(const Realm& realm, const char16_t* password = u"throw-away")
+    // Without the server's address the client looks it up.
+    std::string Play(const Realm& realm, const std::string& address, const char16_t* password = u"throw-away")
     {
         int ends[2];
         EXPECT_EQ(pipe(ends), 0);
@@ -151,8 +152,9 @@ protected:
                 setenv("HOME", (m_root / "home").c_str(), 1);
                 EdSetAssertHandler(nullptr);     // as in the client: a failed check ends the process
                 SettingUseFile(u"C:\\Ky.ini");
-                const std::string options =
-                    "-authsrv " + realm.AuthAddress() + " -oldauth -email tester@example.test -character \"Test Hero\"";
+                setenv("KY_HOSTS", (m_root / "hosts").c_str(), 1);
+                const std::string options = (address.empty() ? "" : "-authsrv " + address) +
+                                            " -oldauth -email tester@example.test -character \"Test Hero\"";
                 ParamParseLine(std::u16string(options.begin(), options.end()).c_str());
                 g_mainServices.checkContent = []
                 {
@@ -194,7 +196,9 @@ protected:
                                      "\"\ntimes = 1\nseconds = 0.3\n";
             const Realm realm(m_root / "", text);
             ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
-            EXPECT_EQ(Play(realm), fault.told + WHOLE_GAME) << fault.at << " " << fault.does << "\n" << realm.Log();
+            EXPECT_EQ(Play(realm, realm.AuthAddress()), fault.told + WHOLE_GAME)
+                << fault.at << " " << fault.does << "\n"
+                << realm.Log();
         }
     }
 
@@ -207,8 +211,8 @@ TEST_F(RealmRun, LogsInPlaysLeavesAndQuits)
 {
     const Realm realm(m_root / "", "");
     ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
-    EXPECT_EQ(Play(realm), WHOLE_GAME);
-    EXPECT_EQ(Play(realm, u"Throw-away"), "log-in 11; log-in 11; log-in 11; ");
+    EXPECT_EQ(Play(realm, ""), WHOLE_GAME);
+    EXPECT_EQ(Play(realm, "", u"Throw-away"), "log-in 11; log-in 11; log-in 11; ");
     for (const char* line : {"tester@example.test is logged in", "Test Hero enters map 1", "the player left",
                              "tester@example.test is logged out"})
         EXPECT_TRUE(realm.WaitFor(line, std::chrono::seconds(5))) << line << "\n" << realm.Log();
