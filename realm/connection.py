@@ -14,6 +14,10 @@ class Ended(Exception):
     """The connection is to be closed."""
 
 
+class Silent(Exception):
+    """The client gets no answer any more."""
+
+
 def answers(number):
     """Marks the function that answers a message of the client, whose fields are its parameters."""
     def mark(function):
@@ -42,8 +46,7 @@ class Connection:
     async def serve(self):
         try:
             self.log('connected')
-            await self.meet_fault('connect')
-            await self.run()
+            await self.talk()
         except (Ended, wire.BadMessage) as reason:
             self.log(f'closed: {reason}')
         except (asyncio.IncompleteReadError, ConnectionError):
@@ -51,6 +54,16 @@ class Connection:
         finally:
             self.end()
             self.writer.close()
+
+    async def talk(self):
+        try:
+            await self.meet_fault('connect')
+            await self.run()
+        except Silent:
+            self.end()
+            while await self.reader.read(4096):
+                pass
+            raise Ended('the client gave up')
 
     async def run(self):
         raise NotImplementedError
@@ -70,10 +83,7 @@ class Connection:
         if fault.does == 'cut':
             raise Ended('cut')
         if fault.does == 'silence':
-            self.end()
-            while await self.reader.read(4096):
-                pass
-            raise Ended('the client gave up')
+            raise Silent
         return fault
 
 

@@ -7,7 +7,7 @@ import asyncio
 import struct
 import zlib
 
-from connection import FAULTS, Connection, Ended
+from connection import FAULTS, Connection, Ended, Silent
 
 HELLO, INFO, REQUEST, HEADER, DATA, KEEP_ALIVE, ALIVE, CANCEL = 0, 2, 3, 5, 6, 8, 9, 15
 
@@ -74,7 +74,9 @@ class FileConnection(Connection):
                 self.sending = await self.wanted.get()
                 await self.send_file(self.sending)
                 self.sending = 0
-        except (Ended, ConnectionError, OSError) as reason:
+        except Silent:
+            pass                    # only keep-alives are answered from now on
+        except (Ended, OSError) as reason:
             self.log(f'closed: {reason}')
             self.writer.close()
 
