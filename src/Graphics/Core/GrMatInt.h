@@ -1,7 +1,8 @@
 // Materials, as the other modules of the core see them.
 #pragma once
 
-#include "Graphics/Core/grint.h"
+#include "Graphics/Core/GrMat.h"
+#include "Graphics/Core/GrTexInt.h"
 
 // What the render queue needs to place and draw a part.
 struct GrMaterialDrawInfo
@@ -11,13 +12,6 @@ struct GrMaterialDrawInfo
     uint32_t textureSet;        // GR_ID_TEXTURE_SET
     uint32_t creationFlags;     // the flags that the maker gave
     uint32_t sortOrder;         // 1 to 16: the bucket
-};
-
-enum GrMaterialFlags : uint32_t
-{
-    GR_MAT_BUMP = 0x4000,     // takes bump matrices
-    GR_MAT_LIT = 0x80000,
-    GR_MAT_TRANSLUCENT = 0x4000000,
 };
 
 // The object behind an HGrMaterial. The materials' own module may give it whatever it needs.
@@ -40,3 +34,8 @@ bool GrMaterialIsUsable(CIGrMaterial& material);
 
 // Tells the device which textures a part uses at a shader quality from 0 to 3; the priority is the part's depth.
 void GrMaterialTouchTextures(CIGrMaterial& material, uint32_t device, uint32_t level, float priority);
+
+// GrMaterialCreate with texture objects in place of handles, and without a handle.
+using GrMatObjectLayer = GrMatLayerOf<CIGrTexture*>;
+GrRef<CIGrMaterial> GrMaterialCreateObject(std::span<const GrMatObjectLayer> layers, uint32_t flags = 0,
+                                           uint32_t sortOrder = GR_SORT_DEFAULT);

@@ -37,6 +37,33 @@ enum GrStageFlags : int32_t
     GR_STAGE_NO_COORDINATES = 0x1000000,     // the device generates them; texArray is negative
 };
 
+// What a material needs of the device, for all its passes.
+enum GrMaterialFlags : uint32_t
+{
+    GR_MAT_CULL_BACK = 0x4,
+    GR_MAT_CULL_FRONT = 0x8,
+    GR_MAT_CULL_NONE = 0x10,
+    GR_MAT_NO_COLOR = 0x20,
+    GR_MAT_ALPHA_ONLY = 0x40,
+    GR_MAT_NO_DEPTH_TEST = 0x80,
+    GR_MAT_NO_DEPTH_WRITE = 0x100,
+    GR_MAT_FIRST = 0x2000,     // of sort order 1
+    GR_MAT_BUMP = 0x4000,      // takes bump matrices
+    GR_MAT_INPUT_A = 0x20000,
+    GR_MAT_NO_INPUT_A = 0x40000,     // input A is black
+    GR_MAT_LIT = 0x80000,            // input B is the light
+    GR_MAT_GENERATED = 0x100000,     // the device makes texture coordinates from normals
+    GR_MAT_MIXED = 0x400000,         // translucent, and parts must not change places
+    GR_MAT_STENCIL_ADD = 0x800000,
+    GR_MAT_STENCIL_SUBTRACT = 0x1000000,
+    GR_MAT_STENCIL_DRAW = 0x2000000,
+    GR_MAT_TRANSLUCENT = 0x4000000,
+    GR_MAT_NOT_REPLACING = 0x8000000,     // its first pass reads what is there
+    GR_MAT_PROGRAMS = 0x10000000,
+    GR_MAT_VERTEX_PROGRAMS = 0x20000000,
+    GR_MAT_GROUPS = 0x40000000     // passes of their own for later layers
+};
+
 struct GrMatStage
 {
     int32_t args;     // GrStageArgs

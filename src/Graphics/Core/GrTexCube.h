@@ -1,0 +1,11 @@
+// Cube textures: six square faces, which never change. Their handles are those of textures.
+#pragma once
+
+#include "Graphics/Core/GrTex.h"
+#include "Graphics/Image/GrImage.h"
+
+// The rules and flags are those of GrTextureCreate, but a cube can't be modifiable.
+HGrTextureCube GrTextureCubeCreate(const ImgCube& cube, uint32_t flags = 0);
+
+// From a DDS file that holds a cube map.
+HGrTextureCube GrTextureCubeLoad(const char16_t* fileName, uint32_t flags = 0);
