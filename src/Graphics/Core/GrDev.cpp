@@ -5,6 +5,7 @@
 #include "Base/rtl/Str.h"
 #include "Base/rtl/Time.h"
 #include "Graphics/Core/GrMatConst.h"
+#include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/grint.h"
 #include "Graphics/Image/Font/FntColor.h"
 #include "Graphics/Image/ImgBlt.h"
@@ -66,6 +67,7 @@ public:
         return packet;
     }
     const void* Packets() const { return m_words.Data(); }
+    DdiPacket* At(size_t offset) { return reinterpret_cast<DdiPacket*>(m_words.Data() + offset / sizeof(uint64_t)); }
     uint32_t Size() const { return static_cast<uint32_t>(m_words.Count() * sizeof(uint64_t)); }
     void Clear() { m_words.Clear(); }
 
@@ -155,6 +157,7 @@ public:
     uint32_t dirty = DIRTY_ALL;
     uint64_t lastPresent = 0;     // in 100 ns
     HGrPerfGraph frameTimes;
+    float triangles[GR_MODEL_CATEGORIES] = {};
 };
 
 GrDevice::GrDevice(GrApi chosen) : GrIdObject(GR_ID_DEVICE), api(chosen)
@@ -276,6 +279,39 @@ GrDevice* GrDeviceGet(HGrDevice device)
     if (device)
         return GrIdFromHandle(GR_ID_DEVICE, device);
     return ED_CHECK(s_default) ? s_default : nullptr;
+}
+
+size_t GrDeviceBeginDraws(GrDevice& device)
+{
+    const size_t begin = device.buffers[GR_BUFFER_DRAWS].Size();
+    device.Queue<DdiDrawBatch>();
+    return begin;
+}
+
+void GrDeviceEndDraws(GrDevice& device, size_t begin)
+{
+    PacketBuffer& buffer = device.buffers[GR_BUFFER_DRAWS];
+    static_cast<DdiDrawBatch*>(buffer.At(begin))->totalSize = static_cast<uint32_t>(buffer.Size() - begin);
+}
+
+DdiPacket* GrDeviceAllocDraw(GrDevice& device, size_t size)
+{
+    return device.buffers[GR_BUFFER_DRAWS].Add(DdiPacketSize(size));
+}
+
+float* GrDeviceGetTriangles(GrDevice& device)
+{
+    return device.triangles;
+}
+
+bool GrDeviceIsDebugged(GrDevice& device)
+{
+    return device.debug;
+}
+
+uint32_t GrDeviceGetObjectId(const GrDevice& device)
+{
+    return device.Id();
 }
 
 uint32_t GrDeviceGetCount()

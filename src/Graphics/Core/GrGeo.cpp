@@ -259,9 +259,8 @@ GrRangeTables GrGeosetGetRangeTables(const CIGrGeoset& geoset)
 void GrGeosetGetRangeBounds(const CIGrGeoset& geoset, Array<GrBound>& bounds)
 {
     const uint8_t* vertices = geoset.vertices.bytes.Data();
-    for (uint32_t range = 0; range < geoset.rangeCount; ++range)
+    for (const uint32_t count : geoset.rangeVertices)
     {
-        const uint32_t count = geoset.rangeVertices[range];
         bounds.Append(GrBoundFromPoints(count, vertices, geoset.vertices.stride));
         vertices += size_t(count) * geoset.vertices.stride;
     }

@@ -131,7 +131,7 @@ uint32_t GrGeosetGetMatrixSlotCount(const CIGrGeoset& geoset);     // 1 + the hi
 uint32_t GrGeosetGetVertexId(const CIGrGeoset& geoset);            // GR_ID_VERTICES
 GrRangeTables GrGeosetGetRangeTables(const CIGrGeoset& geoset);
 
-// Appends a bound for each range.
+// Appends a bound for each range of the tables, also for those that the indices don't reach at present.
 void GrGeosetGetRangeBounds(const CIGrGeoset& geoset, Array<GrBound>& bounds);
 
 // Lowers the distance to the nearest hit and answers true, or false without one. There is a matrix for each range. A

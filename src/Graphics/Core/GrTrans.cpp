@@ -591,6 +591,14 @@ const GrView* GrViewGetById(uint32_t view)
     return GrIdGetAs<GrView>(GR_ID_VIEW, view);
 }
 
+GrPlane GrViewGetDepthPlane(const GrView* view)
+{
+    const auto& z = view->Projection().rows[2];
+    const auto& v = view->View().rows;
+    const auto column = [&](size_t c) { return z[0] * v[0][c] + z[1] * v[1][c] + z[2] * v[2][c]; };
+    return {column(0), column(1), column(2), column(3) + z[3]};
+}
+
 void GrTransSetOccluders(std::span<const GrOccluder> quads)
 {
     if (GrView* view = GrTransGetCurrentView())

@@ -121,6 +121,16 @@ bool GrDeviceSubmit(GrDevice& device);           // the answer is that of the la
 bool GrDeviceSendSettings(GrDevice& device);     // true when there was nothing to send
 uint32_t GrDeviceGetShaderQuality(uint32_t device);
 uint32_t GrDeviceGetCount();
+uint32_t GrDeviceGetObjectId(const GrDevice& device);
+
+// Opens a batch of draws; the packets up to the end belong to it.
+size_t GrDeviceBeginDraws(GrDevice& device);
+void GrDeviceEndDraws(GrDevice& device, size_t begin);
+DdiPacket* GrDeviceAllocDraw(GrDevice& device, size_t size);
+
+// Triangles drawn so far in each model category.
+float* GrDeviceGetTriangles(GrDevice& device);
+bool GrDeviceIsDebugged(GrDevice& device);     // then everything is lit
 float GrDeviceSmoothFrameTime(float seconds);
 
 // --- What the device asks of the other modules ---
@@ -150,8 +160,9 @@ void GrPerfCount(GrPerfCounter counter, uint32_t amount);     // for the core's 
 
 // --- Views and models ---
 
-void GrViewPurge();                             // when the last device ends
-const GrView* GrViewGetById(uint32_t view);     // null and a failed check without one
+void GrViewPurge();                                  // when the last device ends
+GrPlane GrViewGetDepthPlane(const GrView* view);     // whose distance is the depth, 1 on the far plane
+const GrView* GrViewGetById(uint32_t view);          // null and a failed check without one
 
 // A model without a handle, with one reference.
 GrModel* GrModelCreateFromParts(std::span<GrGeometry* const> geosets, std::span<CIGrMaterial* const> materials,
