@@ -22,7 +22,7 @@ TextRecord HeaderOf(const uint8_t* record)
 
 TextString* FindString(const TextCache& cache, uint32_t language, TextId text)
 {
-    return cache.strings.Find(TextString{text, language}.Key());
+    return cache.strings.Find(TextString::KeyOf(text, language));
 }
 
 TextString& CreateString(TextCache& cache, uint32_t language, TextId text)
@@ -160,7 +160,7 @@ void DeliverReady(TextContext& context)
             cache.ready.Remove(*string);
         TextDecodeRequest& request = *wait->request;
         cache.waitPool.Delete(wait);
-        TextDecodeDeliver(context, request, string->text, string->record);
+        TextDecodeDeliver(context, request, *string);
     }
 }
 }
@@ -211,25 +211,38 @@ void TextUpdate(TimeMs elapsed)
         TextCacheUpdate(*context, elapsed);
 }
 
-void TextCacheRequest(TextContext& context, uint32_t language, TextId text, TextDecodeRequest& request)
+TextString* TextCacheFind(TextContext& context, uint32_t language, TextId text)
+{
+    TextString* string = FindString(context.cache, language, text);
+    if (!string || !string->record)
+        return nullptr;
+    MarkUsed(context.cache, *string);
+    return string;
+}
+
+TextString* TextCacheRequest(TextContext& context, TextId text, TextDecodeRequest& request)
 {
     TextCache& cache = context.cache;
+    const uint32_t language = request.language;
     TextString* string = FindString(cache, language, text);
     if (!string)
         string = &CreateString(cache, language, text);
     MarkUsed(cache, *string);
-    string->waits = cache.waitPool.New(string->waits, &request);
-
     if (string->record)
-        cache.ready.Append(*string);
-    else if (TextFile* file = FindFile(cache, language, text))
-        cache.pending.Append(*file);
-    else
+        return string;
+
+    TextFile* file = FindFile(cache, language, text);
+    if (!file)
     {
         // Servers name texts too, so an unknown one is no mistake of the caller.
         LogPrint(LOG_FAILURE, "No string file of language %u has string %u", language, text);
         SetRecord(cache, *string, EMPTY_RECORD);
+        return string;
     }
+    string->waits = cache.waitPool.New(string->waits, &request);
+    ++request.pending;
+    cache.pending.Append(*file);
+    return nullptr;
 }
 
 void TextCacheStoreFile(TextCache& cache, const TextFile& file, std::span<const uint8_t> data)

@@ -30,16 +30,56 @@ TextDecodeRequest& TakeRequest(TextContext& context)
     return *request;
 }
 
-// Asks for each text that can be put in place now, once.
-void RequestLeaves(TextContext& context, TextDecodeRequest& request)
+const TextTemplate& PlainTemplate(TextContext& context, TextString& string)
+{
+    if (!string.hasPlain)
+        TextRecordDecode(context, string.record, 0, string.plain);
+    string.hasPlain = true;
+    return string.plain;
+}
+
+// The template of a loaded text, until the next call.
+const TextTemplate& TemplateOf(TextContext& context, TextString& string, uint64_t key)
+{
+    if (key == 0)
+        return PlainTemplate(context, string);
+    TextRecordDecode(context, string.record, key, context.secured);
+    return context.secured;
+}
+
+// Adds the references that become leaves by it to those of the context.
+void PutInPlace(TextContext& context, TextDecodeRequest& request, TextString& string)
+{
+    const uint64_t key = TextParseFindKey(request.words.Data(), string.text);
+    Array<char16_t>& target = context.output;
+    target.Clear();
+    if (!TextParseSubstitute(request.words.Data(), string.text, TemplateOf(context, string, key), target,
+                             context.leaves))
+    {
+        LogPrint(LOG_FAILURE, "Text %u makes a string too long", string.text);
+        target.Clear();
+        target.Append(std::span(EMPTY_LITERAL));
+        context.leaves.Clear();
+    }
+    std::swap(target, request.words);
+}
+
+// A text replaces all its leaves at once, so it is needed only once.
+void RemoveRepeats(Array<TextId>& leaves)
+{
+    if (leaves.Count() < 2)
+        return;
+    std::sort(leaves.begin(), leaves.end());
+    leaves.Truncate(static_cast<size_t>(std::unique(leaves.begin(), leaves.end()) - leaves.begin()));
+}
+
+// Puts in place what has been loaded, and waits for the rest.
+void TakeInTexts(TextContext& context, TextDecodeRequest& request)
 {
     Array<TextId>& leaves = context.leaves;
-    std::sort(leaves.begin(), leaves.end());
-    const TextId* end = std::unique(leaves.begin(), leaves.end());
-    request.pending += static_cast<uint32_t>(end - leaves.begin());
-    for (const TextId* text = leaves.begin(); text < end; ++text)
-        TextCacheRequest(context, request.language, *text, request);
-    leaves.Clear();
+    for (RemoveRepeats(leaves); !leaves.IsEmpty(); RemoveRepeats(leaves))
+        if (TextString* string = TextCacheRequest(context, leaves.Pop(), request))
+            PutInPlace(context, request, *string);
 }
 
 bool IsControl(char16_t character)
@@ -64,17 +104,32 @@ const char16_t* ResolveDisplayText(TextContext& context, TextDecodeRequest& requ
     return request.words.Data();
 }
 
-void TextDecodeStepDone(TextContext& context, TextDecodeRequest& request)
+// From here on nobody finds the request, so that cancelling it in its own callback does nothing.
+void Finish(TextContext& context, TextDecodeRequest& request)
 {
-    if (--request.pending != 0)
-        return;
-    const char16_t* display = ResolveDisplayText(context, request);
-
-    // From here on nobody finds the request, so that cancelling it in its own callback does nothing.
     request.byCaller.Unlink();
+    const char16_t* display = ResolveDisplayText(context, request);
     if (const TextDecodeProc proc = std::exchange(request.proc, nullptr))
         proc(request.param, display);
     context.free.Append(request);
+}
+
+// Most strings are one text that was shown before, with a number or a name: they need no more than copying.
+bool ShowAtOnce(TextContext& context, const char16_t* coded, TextDecodeProc proc, uintptr_t param)
+{
+    TextSingle single;
+    if (!TextParseSingle(coded, single))
+        return false;
+    TextString* string = TextCacheFind(context, context.language, single.text);
+    if (!string)
+        return false;
+    TextDecodeRequest& request = TakeRequest(context);
+    const bool isShown =
+        TextParseShow(single, PlainTemplate(context, *string), TextFixupSeparator(context.language), request.words);
+    if (isShown)
+        proc(param, request.words.Data());
+    context.free.Append(request);
+    return isShown;
 }
 
 // --- Records ---
@@ -129,7 +184,9 @@ void Unpack(Array<char16_t>& characters, std::span<const uint8_t> data, uint32_t
 void TextDecodeStart(const char16_t* coded, TextDecodeProc proc, uintptr_t param)
 {
     TextContext* context = TextGetContext();
-    if (!context || !ED_CHECK(coded && proc) || !ED_CHECK(TextIsValueWord(*coded)))
+    if (!context || !ED_CHECK(coded && proc))
+        return;
+    if (ShowAtOnce(*context, coded, proc, param) || !ED_CHECK(TextIsValueWord(*coded)))
         return;
     const size_t length = StrLenW(coded) + 1;
     if (!TextParseSkipChecked(coded, coded + length, true) || !ED_CHECK(context->cache.groups[context->language].count))
@@ -142,13 +199,15 @@ void TextDecodeStart(const char16_t* coded, TextDecodeProc proc, uintptr_t param
     request.sex = context->playerSex;
     request.words.Clear();
     request.words.Append(std::span(coded, length));
-    context->requests.Insert(request);
-
-    request.pending = 1;     // this step's own, so that the request lasts until it is done
+    request.pending = 0;
     TextParseCollectLeaves(request.words.Data(), context->leaves);
-    RequestLeaves(*context, request);
+    TakeInTexts(*context, request);
+    if (request.pending == 0)
+        return Finish(*context, request);
+
+    // Perhaps the files are here and only have to be read.
+    context->requests.Insert(request);
     TextCacheUpdate(*context, 0);
-    TextDecodeStepDone(*context, request);
 }
 
 void TextDecodeCancel(TextDecodeProc proc, uintptr_t param)
@@ -167,42 +226,29 @@ void TextDecodeCancel(TextDecodeProc proc, uintptr_t param)
     }
 }
 
-void TextDecodeDeliver(TextContext& context, TextDecodeRequest& request, TextId text, const uint8_t* record)
+void TextDecodeDeliver(TextContext& context, TextDecodeRequest& request, TextString& string)
 {
-    const uint64_t key = TextParseFindKey(request.words.Data(), text);
-    const std::u16string_view displayTemplate = TextRecordDecode(context, record, key);
-
-    Array<char16_t>& target = context.output;
-    target.Clear();
-    if (!TextParseSubstitute(request.words.Data(), text, displayTemplate, target, context.leaves))
-    {
-        LogPrint(LOG_FAILURE, "Text %u makes a string too long", text);
-        target.Clear();
-        target.Append(std::span(EMPTY_LITERAL));
-        context.leaves.Clear();
-    }
-    std::swap(target, request.words);
-    RequestLeaves(context, request);
-    TextDecodeStepDone(context, request);
+    PutInPlace(context, request, string);
+    TakeInTexts(context, request);
+    if (--request.pending == 0)
+        Finish(context, request);
 }
 
-std::u16string_view TextRecordDecode(TextContext& context, const uint8_t* record, uint64_t key)
+void TextRecordDecode(TextContext& context, const uint8_t* record, uint64_t key, TextTemplate& result)
 {
     TextRecord header;
     MemCopy(&header, record, sizeof(header));
     std::span<const uint8_t> data(record + sizeof(header), record + header.size);
     const uint32_t bits = header.bitsPerCharacter;
     if (bits == 0)
-        return {};
+        return TextParseTemplate({}, result);
     if (key != 0)
     {
         context.recordBytes.Clear();
         Decipher(context.recordBytes, data, key);
         data = context.recordBytes;
     }
-
     Array<char16_t>& characters = context.characters;
-    characters.Clear();
     if (header.baseCharacter == 0 && bits == 16 && data.size() % 2 == 0)
         CopyUtf16(characters, data);
     else
@@ -211,10 +257,8 @@ std::u16string_view TextRecordDecode(TextContext& context, const uint8_t* record
     // A wrong key gives any characters at all, and the lowest ones have a meaning in coded strings.
     const char16_t* end = std::find_if(characters.begin(), characters.end(),
                                        [](char16_t character) { return character < STRING_CHAR_FIRST; });
-    if (end != characters.end() && *end != 0)
-    {
+    const bool isDamaged = end != characters.end() && *end != 0;
+    if (isDamaged)
         LogPrint(LOG_FAILURE, "Invalid characters in a text record");
-        return {};
-    }
-    return {characters.begin(), end};
+    TextParseTemplate({characters.begin(), isDamaged ? characters.begin() : end}, result);
 }

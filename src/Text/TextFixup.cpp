@@ -517,7 +517,7 @@ private:
             return Write(tag.forms[0]);
         case SEPARATOR:
             if (!HasNoSeparators())
-                m_out.Append(m_language >= LANGUAGE_FRENCH && m_language <= LANGUAGE_SPANISH ? u'.' : u',');
+                m_out.Append(TextFixupSeparator(m_language));
             return;
         case SEX_WORD:
             if (IsFemaleSubject())
@@ -704,4 +704,9 @@ const TextTag* TextFixupLookup(u16string_view name, uint32_t language, bool isBe
             return &tag;
     }
     return nullptr;
+}
+
+char16_t TextFixupSeparator(uint32_t language)
+{
+    return language >= LANGUAGE_FRENCH && language <= LANGUAGE_SPANISH ? u'.' : u',';
 }

@@ -35,3 +35,6 @@ void TextFixupRun(Array<char16_t>& display, const char16_t* source, uint32_t lan
 // The tag of that name, in any letter case, in a language or in all; null for an unknown one. Some names mean different
 // things behind a word and elsewhere.
 const TextTag* TextFixupLookup(std::u16string_view name, uint32_t language, bool isBehindWord);
+
+// What stands between the thousands of a number.
+char16_t TextFixupSeparator(uint32_t language);

@@ -50,12 +50,15 @@ struct TextString
     TimeMs lastUse = 0;
     TextWait* waits = nullptr;
     uint8_t* record = nullptr;
+    TextTemplate plain;     // once it was needed; secured texts are deciphered anew with each key
+    bool hasPlain = false;
 
     HashLink byKey;
     ListLink byUse;
     ListLink ready;     // while it has a record and decodes that wait for it
 
-    uint64_t Key() const { return uint64_t(language) << 32 | text; }
+    static constexpr uint64_t KeyOf(TextId text, uint32_t language) { return uint64_t(language) << 32 | text; }
+    uint64_t Key() const { return KeyOf(text, language); }
 };
 
 struct TextFile
@@ -104,10 +107,10 @@ struct TextDecodeRequest
     Array<char16_t> words;     // the string as it stands
     uint32_t language = 0;
     uint32_t sex = 0;
-    uint32_t pending = 0;     // texts that it waits for, and one while a step runs
+    uint32_t pending = 0;     // texts that it waits for
 
-    HashLink byCaller;
-    ListLink link;     // among the active or the free ones
+    HashLink byCaller;     // while it waits
+    ListLink link;         // among the active or the free ones
 
     uintptr_t Caller() const { return reinterpret_cast<uintptr_t>(proc) ^ param; }
 };
@@ -136,9 +139,10 @@ struct TextContext
     Hash<TextDecodeRequest, &TextDecodeRequest::byCaller, &TextDecodeRequest::Caller> requests;
 
     // Work areas, each used only between two calls to the outside.
-    Array<TextId> leaves;
+    Array<TextId> leaves;     // texts that the string at work can take in now
     Array<uint8_t> recordBytes;
     Array<char16_t> characters{ArrayStep(128)};
+    TextTemplate secured;
     Array<char16_t> output{ArrayStep(128)};
     Array<TextSegment> segments;
 };
@@ -152,8 +156,11 @@ Array<char16_t>& TextTakeScratch(TextContext& context);
 // Whether the text is stored enciphered.
 bool TextIsEncrypted(const TextContext& context, TextId text);
 
-// Has the text delivered to the request by one of the next updates.
-void TextCacheRequest(TextContext& context, uint32_t language, TextId text, TextDecodeRequest& request);
+// A text that has been loaded, or null.
+TextString* TextCacheFind(TextContext& context, uint32_t language, TextId text);
+
+// The text when it has been loaded; else null, and it is delivered to the request as soon as it is there.
+TextString* TextCacheRequest(TextContext& context, TextId text, TextDecodeRequest& request);
 
 // Takes in the texts of a string file, up to a damaged one.
 void TextCacheStoreFile(TextCache& cache, const TextFile& file, std::span<const uint8_t> data);
@@ -162,7 +169,7 @@ void TextCacheStoreFile(TextCache& cache, const TextFile& file, std::span<const 
 void TextCacheUpdate(TextContext& context, TimeMs elapsed);
 
 // Puts the text in place of its references. When it was the last one, the caller gets the display text.
-void TextDecodeDeliver(TextContext& context, TextDecodeRequest& request, TextId text, const uint8_t* record);
+void TextDecodeDeliver(TextContext& context, TextDecodeRequest& request, TextString& string);
 
-// The template that a record holds, until the next call. A key other than 0 deciphers it first.
-std::u16string_view TextRecordDecode(TextContext& context, const uint8_t* record, uint64_t key);
+// The template that a record holds. A key other than 0 deciphers it first.
+void TextRecordDecode(TextContext& context, const uint8_t* record, uint64_t key, TextTemplate& result);

@@ -125,6 +125,18 @@ Number ReadNumber(const char16_t*& data)
     return value + *data++ - WORD_VALUE_BASE;
 }
 
+// The same for words of any origin: false when they are no number.
+bool ReadSoundNumber(const char16_t*& data, uint32_t& value)
+{
+    const char16_t* end = data;
+    while (TextIsValueWord(*end) && (*end & WORD_BIT_MORE))
+        ++end;
+    if (!TextIsValueWord(*end))
+        return false;
+    value = ReadNumber<uint32_t>(data);
+    return true;
+}
+
 struct Reference
 {
     TextId text;
@@ -196,39 +208,51 @@ const char16_t* FindKey(const char16_t* data, TextId text, uint64_t& key)
 
 // -------------------------------------------------------------------------------------------------- substitution
 
-// The parameter that fills each placeholder: %num1% to %num6%, then %str1% to %str3%.
-constexpr size_t SLOTS = 9;
-struct Slots
-{
-    const char16_t* heads[SLOTS] = {};
-};
+constexpr uint32_t NO_SLOT = TEXT_SLOTS;
 
 // Kinds 13 to 15 fill none.
-size_t SlotOfKind(uint32_t kind)
+uint32_t SlotOfParam(const char16_t* head)
 {
-    return kind <= 9 ? kind - 1 : kind <= 12 ? kind - 4 : SLOTS;
+    const uint32_t kind = *head - WORD_VALUE_BASE;
+    return kind <= 9 ? kind - 1 : kind <= 12 ? kind - 4 : NO_SLOT;
 }
 
-// Reads the name behind a %, and its closing %, in any letter case; SLOTS for an unknown one.
-size_t SlotOfPlaceholder(std::u16string_view name)
+// Reads the name behind a %, and its closing %, in any letter case.
+uint32_t SlotOfPlaceholder(std::u16string_view name)
 {
     if (name.size() < 5 || name[4] != u'%')
-        return SLOTS;
+        return NO_SLOT;
     const char16_t letters[] = {char16_t(name[0] | 0x20), char16_t(name[1] | 0x20), char16_t(name[2] | 0x20)};
     const std::u16string_view word(letters, 3);
-    const char16_t digit = name[3];
-    if (word == u"num" && digit >= u'1' && digit <= u'6')
-        return static_cast<size_t>(digit - u'1');
-    if (word == u"str" && digit >= u'1' && digit <= u'3')
-        return static_cast<size_t>(digit - u'1') + 6;
-    return SLOTS;
+    const uint32_t digit = name[3] - u'1';     // 0 and other characters become large
+    if (word == u"num" && digit < 6)
+        return digit;
+    return word == u"str" && digit < 3 ? 6 + digit : NO_SLOT;
 }
+
+bool IsControl(char16_t character)
+{
+    return character < u' ' && character != u'\n';
+}
+
+// Writes the number to before the end, and answers where it begins. At most 32 characters.
+char16_t* FormatNumber(char16_t* end, uint32_t number, std::u16string_view separator)
+{
+    for (int digits = 0; digits == 0 || number != 0; ++digits, number /= 10)
+    {
+        if (digits != 0 && digits % 3 == 0)
+            end = std::copy_backward(separator.begin(), separator.end(), end);
+        *--end = static_cast<char16_t>(u'0' + number % 10);
+    }
+    return end;
+}
+constexpr size_t LONGEST_NUMBER = 32;
 
 class Substitution
 {
 public:
-    Substitution(TextId text, std::u16string_view displayTemplate, Array<char16_t>& target, Array<TextId>& newLeaves)
-        : m_text(text), m_template(displayTemplate), m_target(target), m_newLeaves(newLeaves)
+    Substitution(TextId text, const TextTemplate& filler, Array<char16_t>& target, Array<TextId>& newLeaves)
+        : m_text(text), m_template(filler), m_target(target), m_newLeaves(newLeaves)
     {
     }
 
@@ -316,28 +340,24 @@ private:
     // Fills the template with a leaf's parameters, and answers the place behind them.
     const char16_t* WriteFormatted(const char16_t* param)
     {
-        Slots slots;
+        const char16_t* slots[TEXT_SLOTS] = {};
         while (TextIsParam(*param))
         {
-            if (const size_t slot = SlotOfKind(*param - WORD_VALUE_BASE); slot < SLOTS && !slots.heads[slot])
-                slots.heads[slot] = param;
+            if (const uint32_t slot = SlotOfParam(param); slot != NO_SLOT && !slots[slot])
+                slots[slot] = param;
             param = SkipLeafParam(param);
         }
 
-        std::u16string_view rest = m_template;
-        while (!rest.empty())
+        const char16_t* const text = m_template.text.begin();
+        uint32_t at = 0;
+        for (const TextTemplate::Gap& gap : m_template.gaps)
         {
-            const size_t run = std::min(rest.find(u'%'), rest.size());
-            Write(rest.data(), rest.data() + run);
-            rest.remove_prefix(std::min(run + 1, rest.size()));
-            if (rest.empty())
-                break;
-            if (rest[0] == u'%')
-                Write(u'%');
-            else if (const size_t slot = SlotOfPlaceholder(rest); slot < SLOTS && slots.heads[slot])
-                WriteParam(slots.heads[slot]);
-            rest.remove_prefix(std::min(rest.find(u'%'), rest.size() - 1) + 1);
+            Write(text + at, text + gap.place);
+            if (slots[gap.slot])
+                WriteParam(slots[gap.slot]);
+            at = gap.place;
         }
+        Write(text + at, m_template.text.end());
         return param;
     }
 
@@ -376,18 +396,8 @@ private:
     // In decimal, with the marks that the grammar resolves: 1[sep]234[plur].
     void WriteNumber(uint32_t number)
     {
-        constexpr std::u16string_view SEPARATOR = u"[sep]";
-        char16_t text[10 + 3 * SEPARATOR.size()];
-        char16_t* const end = std::end(text);
-        char16_t* start = end;
-        uint32_t rest = number;
-        for (int digits = 0; digits == 0 || rest != 0; ++digits, rest /= 10)
-        {
-            if (digits != 0 && digits % 3 == 0)
-                start = std::copy_backward(SEPARATOR.begin(), SEPARATOR.end(), start);
-            *--start = static_cast<char16_t>(u'0' + rest % 10);
-        }
-        Write(start, end);
+        char16_t text[LONGEST_NUMBER];
+        Write(FormatNumber(std::end(text), number, u"[sep]"), std::end(text));
         const std::u16string_view mark = number == 1 ? u"[sing]" : u"[plur]";
         Write(mark.data(), mark.data() + mark.size());
     }
@@ -402,7 +412,7 @@ private:
     }
 
     const TextId m_text;
-    const std::u16string_view m_template;
+    const TextTemplate& m_template;
     Array<char16_t>& m_target;
     Array<TextId>& m_newLeaves;
     bool m_isTooLong = false;
@@ -514,13 +524,113 @@ uint64_t TextParseFindKey(const char16_t* data, TextId text)
     return key;
 }
 
-bool TextParseSubstitute(const char16_t* data, TextId text, std::u16string_view displayTemplate,
-                         Array<char16_t>& target, Array<TextId>& newLeaves)
+void TextParseTemplate(std::u16string_view text, TextTemplate& result)
 {
-    Substitution substitution(text, displayTemplate, target, newLeaves);
+    result.text.Clear();
+    result.gaps.Clear();
+    const char16_t* const end = text.data() + text.size();
+    for (const char16_t* at = text.data(); at < end;)
+    {
+        const char16_t* const mark = std::find(at, end, u'%');
+        result.text.Append(std::span(at, mark));
+        if (end - mark < 2)
+            break;
+        const char16_t* const name = mark + 1;
+        if (*name == u'%')
+            result.text.Append(u'%');
+        else if (const uint32_t slot = SlotOfPlaceholder({name, end}); slot != NO_SLOT)
+            result.gaps.Append({static_cast<uint32_t>(result.text.Count()), slot});
+        const char16_t* const close = std::find(name, end, u'%');
+        if (close == end)
+            break;
+        at = close + 1;
+    }
+    result.isSimple = std::none_of(result.text.begin(), result.text.end(),
+                                   [](char16_t c) { return c == u'[' || c == u'\\' || IsControl(c); });
+}
+
+bool TextParseSubstitute(const char16_t* data, TextId text, const TextTemplate& filler, Array<char16_t>& target,
+                         Array<TextId>& newLeaves)
+{
+    Substitution substitution(text, filler, target, newLeaves);
     Substitution::Inside all;
     substitution.CopyString(data, all);
     return !substitution.IsTooLong();
+}
+
+bool TextParseSingle(const char16_t* data, TextSingle& single)
+{
+    const char16_t* at = data;
+    if (!ReadSoundNumber(at, single.text))
+        return false;
+    std::fill(std::begin(single.slots), std::end(single.slots), nullptr);
+    while (TextIsParam(*at))
+    {
+        const char16_t* const head = at++;
+        if (const uint32_t slot = SlotOfParam(head); slot != NO_SLOT && !single.slots[slot])
+            single.slots[slot] = head;
+        uint32_t number;
+        switch (FormOfParam(head))
+        {
+        case Form::NUMBER:
+            if (!ReadSoundNumber(at, number))
+                return false;
+            break;
+        case Form::LITERAL:
+            while (*at >= STRING_CHAR_FIRST)
+                ++at;
+            if (*at++ != TERM_INTERMEDIATE)
+                return false;
+            break;
+        case Form::CODED:
+            return false;
+        }
+    }
+    single.size = static_cast<size_t>(at - data);
+    return *at == TEXT_END;
+}
+
+bool TextParseShow(const TextSingle& single, const TextTemplate& filler, char16_t separator, Array<char16_t>& display)
+{
+    if (!filler.isSimple)
+        return false;
+    const size_t longestParam = std::max(LONGEST_NUMBER, single.size);
+    const size_t most = filler.text.Count() + filler.gaps.Count() * longestParam + 1;
+    if (most > TEXT_MOST_WORDS)
+        return false;
+
+    display.Resize(most);
+    char16_t* out = display.begin();
+    const char16_t* const text = filler.text.begin();
+    uint32_t at = 0;
+    for (const TextTemplate::Gap& gap : filler.gaps)
+    {
+        out = std::copy(text + at, text + gap.place, out);
+        at = gap.place;
+        const char16_t* param = single.slots[gap.slot];
+        if (!param)
+            continue;
+        if (FormOfParam(param++) == Form::NUMBER)
+        {
+            char16_t number[LONGEST_NUMBER];
+            out = std::copy(FormatNumber(std::end(number), ReadNumber<uint32_t>(param), {&separator, 1}),
+                            std::end(number), out);
+            continue;
+        }
+        for (; *param != TERM_INTERMEDIATE; *out++ = *param++)
+        {
+            if (*param > u'\\')
+                continue;     // most letters
+            if (*param == u'[' || IsControl(*param))
+                return false;
+            if (*param == u'\\' && *++param == TERM_INTERMEDIATE)
+                return false;
+        }
+    }
+    out = std::copy(text + at, filler.text.end(), out);
+    *out++ = TEXT_END;
+    display.Truncate(static_cast<size_t>(out - display.begin()));
+    return true;
 }
 
 void TextParseMapParams(const char16_t* data, uint32_t lowestKind, uint32_t highestKind, TextMapProc proc,

@@ -1,8 +1,8 @@
 // The words of coded strings, and the walks over them.
 //
 // A coded string is a run of 16-bit words up to the end word. Its items are literal texts and references to texts;
-// a reference may carry parameters, among them nested coded strings. Only TextParseSkipChecked takes any words; the
-// other walks rely on a string that passed it, and look at nothing but its structure.
+// a reference may carry parameters, among them nested coded strings. TextParseSkipChecked takes any words; the other
+// walks rely on a string that passed it, and look at nothing but its structure.
 #pragma once
 
 #include "Base/rtl/Str.h"
@@ -60,10 +60,41 @@ void TextParseCollectLeaves(const char16_t* data, Array<TextId>& leaves);
 // The key of the last reference to the text; 0 without one.
 uint64_t TextParseFindKey(const char16_t* data, TextId text);
 
+// A text with its placeholders found: each gap says which parameter comes in before which character.
+struct TextTemplate
+{
+    struct Gap
+    {
+        uint32_t place;
+        uint32_t slot;     // %num1% to %num6%, then %str1% to %str3%
+    };
+
+    Array<char16_t> text;
+    Array<Gap> gaps;
+    bool isSimple = false;     // nothing in it depends on grammar, and all of it can be shown
+};
+constexpr uint32_t TEXT_SLOTS = 9;
+
+void TextParseTemplate(std::u16string_view text, TextTemplate& result);
+
 // Copies the string with every leaf that names the text replaced by the template, its placeholders filled. Appends the
 // ids of references that have just become leaves. False when the result would be too long.
-bool TextParseSubstitute(const char16_t* data, TextId text, std::u16string_view displayTemplate,
-                         Array<char16_t>& target, Array<TextId>& newLeaves);
+bool TextParseSubstitute(const char16_t* data, TextId text, const TextTemplate& filler, Array<char16_t>& target,
+                         Array<TextId>& newLeaves);
+
+// What most strings are: one reference to a text without a key, whose parameters are numbers and literal text.
+struct TextSingle
+{
+    TextId text;
+    size_t size;                           // of the string, in words
+    const char16_t* slots[TEXT_SLOTS];     // the head of the parameter that fills each, or null
+};
+
+// False for all others; this too takes any 0-terminated words.
+bool TextParseSingle(const char16_t* data, TextSingle& single);
+
+// Writes the 0-terminated display text of such a string at once. False when there is more to it than copying.
+bool TextParseShow(const TextSingle& single, const TextTemplate& filler, char16_t separator, Array<char16_t>& display);
 
 // Copies the string with its parameters replaced as TextMapParams tells.
 void TextParseMapParams(const char16_t* data, uint32_t lowestKind, uint32_t highestKind, TextMapProc proc,

@@ -7,7 +7,7 @@
 
 namespace
 {
-constexpr uint32_t STRINGS = 16;
+constexpr uint32_t STRINGS = 18;
 
 // Templates that use their parameters in all ways, with the tags of every language.
 TextContext& CreateContext()
@@ -23,7 +23,7 @@ TextContext& CreateContext()
           u"[an] [the] [un] [le] [il] [el] %str1%[s][es][al][_][hi][e]",
           u"[ein] [einen] [der] [dem] %str1%[en][n] %num2%", u"%str1%[이가][은는][으로로] %num1%[sep]%num2%",
           u"[nosep]%num3%[m][pf]%str1%[proper][u]\\", u"%%%str3%[male]%", u"[female]%str1%[pl:\"%str2%\"]", u"a", u"b ",
-          u"1[sing]", u"[b]"})
+          u"1[sing]", u"[b]", u"%str1% finds %num1% of %num1%, %str2%", u"plain"})
         file += TextWriteRecord(text);
     file += TextWriteRecord(u"last");
     static constexpr const char16_t* NO_FILE[] = {u"C:\\none"};
@@ -49,13 +49,20 @@ void FuzzOne(std::span<const uint8_t> input)
     std::u16string words(input.size() / 2, u'\0');
     std::memcpy(words.data(), input.data() + 1, (input.size() - 1) / 2 * 2);
 
-    const auto decode = [](const char16_t* coded)
+    const auto show = [](const char16_t* coded)
     {
-        int calls = 0;
+        std::u16string text = u"\x1";     // no display text has that
         TextDecodeStart(
-            coded, [](uintptr_t param, const char16_t*) { ++*reinterpret_cast<int*>(param); },
-            reinterpret_cast<uintptr_t>(&calls));
-        if (calls != 1)
+            coded, [](uintptr_t param, const char16_t* shown) { *reinterpret_cast<std::u16string*>(param) = shown; },
+            reinterpret_cast<uintptr_t>(&text));
+        if (text == u"\x1")
+            std::abort();
+        return text;
+    };
+    // Simple strings take a short way, but none that has an empty literal text at its end.
+    const auto decode = [&show](const char16_t* coded)
+    {
+        if (show(coded) != show((std::u16string(coded) + u"\x3\x1").c_str()))
             std::abort();
     };
     if (TextIsCoded(words.c_str()))

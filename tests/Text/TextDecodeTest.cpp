@@ -60,7 +60,11 @@ TEST_F(TextDecode, PutsTextsIntoOneAnother)
         {TextEncodeString(1000), u""},     // no file has it
     };
     for (const auto& c : cases)
+    {
         EXPECT_EQ(Decode(c.coded), c.text);
+        // With more than one item, simple texts go the long way too.
+        EXPECT_EQ(Decode((c.coded + u16string(u"\x3\x1")).c_str()), c.text);
+    }
 }
 
 TEST_F(TextDecode, ReadsRecordsOfEveryKind)
