@@ -82,7 +82,6 @@ enum Dx9Compat : uint32_t
 };
 
 constexpr size_t DX9_VENDOR_NAME_SIZE = 32;
-constexpr size_t DX9_ADAPTER_TEXT_SIZE = 256;
 
 struct Dx9Adapter
 {
@@ -101,14 +100,14 @@ struct Dx9Adapter
     uint32_t pixelShaderVersion = 0;
     uint32_t vertexShaderVersion = 0;
     uint32_t textureStages = 0;
-    uint32_t videoMemory = 0;     // bytes
-    char vendor[DX9_VENDOR_NAME_SIZE] = "";
-    char16_t text[DX9_ADAPTER_TEXT_SIZE] = u"";
+    uint32_t videoMemory = 0;                        // bytes
+    char16_t vendor[DX9_VENDOR_NAME_SIZE] = u"";     // empty for makers that the tables lack
 };
 
 void Dx9EnumBuildAdapters(IDirect3D9* root);
 bool Dx9EnumCopyAdapter(uint32_t index, Dx9Adapter& adapter);     // false past the last one
 void Dx9EnumFreeAdapters();
+uint32_t Dx9ClampVideoMemory(uint64_t bytes);     // as records hold it; 0 bytes: the adapter shares main memory
 DdiResult Dx9EnumAdapterInfo(const DdiEnumerate& packet);
 DdiResult Dx9EnumDisplayMode(const DdiDisplayMode& packet);
 
@@ -379,15 +378,9 @@ struct Dx9Buffers
         Dx9BufferAlloc* alloc;
         uint32_t vertexSpan;
     };
-    struct Vertices
-    {
-        Dx9BufferAlloc* alloc;
-        uint32_t format;
-        bool skinned;
-    };
     Dx9BufferPool* pool = nullptr;
-    Array<Indices> indices = Array<Indices>(ArrayStep(32));        // by GR_ID_GEOSET
-    Array<Vertices> vertices = Array<Vertices>(ArrayStep(21));     // by GR_ID_VERTICES
+    Array<Indices> indices = Array<Indices>(ArrayStep(32));                      // by GR_ID_GEOSET
+    Array<Dx9BufferAlloc*> vertices = Array<Dx9BufferAlloc*>(ArrayStep(21));     // by GR_ID_VERTICES
     const Dx9BufferBlock* boundIndices = nullptr;
     const Dx9BufferBlock* boundStream = nullptr;
     uint32_t boundStride = 0;

@@ -1,0 +1,374 @@
+#include "Graphics/Device/Dx9/Dx9Int.h"
+#include "Platform/Ime/ImeInput.h"
+#include "Platform/Os/OsFpu.h"
+#include "Platform/Os/OsInput.h"
+#include "Platform/Os/OsStr.h"
+#include "Win/Kernel.h"
+
+#include <algorithm>
+
+bool g_dx9ApplyingSettings = false;
+
+namespace
+{
+constexpr const WCHAR* CLASS_NAME = u"Dramhold_Dx_Window_Class";
+constexpr uintptr_t ICON_GAME = 1;
+constexpr size_t TITLE_SIZE = 256;
+constexpr LPARAM KEY_ENTER_MENU = 13;        // Alt+Enter, as SC_KEYMENU names it
+constexpr uint32_t HOT_KEY_ACTIVE = 0x4;     // of the sticky keys
+constexpr int32_t LEAST_SIDE = 256;
+
+// What a display change touches: colour depth, format and size.
+constexpr uint32_t DIRTY_DISPLAY = 0x2005;
+
+// Devices whose window can be shown; the last one to go ends the message loop.
+uint32_t s_shownDevices = 0;
+
+struct Answer
+{
+    bool handled = false;     // the system's own processing is left out
+    LRESULT result = 0;
+};
+
+RECT WorkArea()
+{
+    RECT area = {};
+    SystemParametersInfoW(SPI_GETWORKAREA, 0, &area, 0);
+    return area;
+}
+
+RECT ClientOnScreen(HWND window)
+{
+    RECT client = {};
+    POINT corner = {};
+    GetClientRect(window, &client);
+    ClientToScreen(window, &corner);
+    return {corner.x, corner.y, corner.x + client.right, corner.y + client.bottom};
+}
+
+void Store(Dx9Device& device, GrSetting kind, int32_t value, bool markDirty)
+{
+    g_dx9Core.deviceSetSetting(device.id, static_cast<uint32_t>(device.window.bank), kind, static_cast<uint32_t>(value),
+                               markDirty);
+}
+
+// The cursor of the window's class. The game draws its own, or gives one by packet.
+HCURSOR MakeInvisibleCursor(HINSTANCE module)
+{
+    const int width = GetSystemMetrics(SM_CXCURSOR);
+    const int height = GetSystemMetrics(SM_CYCURSOR);
+    const size_t pitch = (static_cast<size_t>(width) + 31) / 32 * 4;
+    const size_t bytes = pitch * static_cast<size_t>(height);
+    Array<uint8_t> keep;
+    Array<uint8_t> change;
+    keep.Resize(bytes, 0xFF);
+    change.Resize(bytes, 0);
+    return CreateCursor(module, 0, 0, width, height, keep.Data(), change.Data());
+}
+
+// --- Messages
+
+bool SelectBank(Dx9Device& device, GrBank bank)
+{
+    g_dx9Core.deviceSelectBank(device.id, static_cast<uint32_t>(bank), false);
+    return Dx9DeviceApplySettings(device, DX9_DIRTY_DEVICE);
+}
+
+void ToggleFullScreen(Dx9Device& device)
+{
+    const GrBank old = device.window.bank;
+    if (old == GrBank::WINDOWED)
+    {
+        if (SelectBank(device, GrBank::FULL_SCREEN))
+            return;
+        // The screen may not know the refresh rate.
+        constexpr auto FULL = static_cast<uint32_t>(GrBank::FULL_SCREEN);
+        const uint32_t rate = Dx9GetSetting(device, GR_SET_REFRESH_RATE);
+        g_dx9Core.deviceSetSetting(device.id, FULL, GR_SET_REFRESH_RATE, 0, false);
+        if (SelectBank(device, GrBank::FULL_SCREEN))
+            return;
+        g_dx9Core.deviceSetSetting(device.id, FULL, GR_SET_REFRESH_RATE, rate, false);
+        SelectBank(device, old);
+    }
+    else if (old == GrBank::FULL_SCREEN && !SelectBank(device, GrBank::WINDOWED))
+        SelectBank(device, old);
+}
+
+void Maximize(Dx9Device& device)
+{
+    if (IsIconic(device.window.handle))
+        ShowWindow(device.window.handle, SW_RESTORE);
+    const GrBank old = device.window.bank;
+    if (!SelectBank(device, GrBank::FULL_SCREEN))
+        SelectBank(device, old);
+}
+
+// A key pressed five times would open a dialog over the game.
+void SaveStickyKeys(Dx9Window& window)
+{
+    window.stickyKeys = {sizeof window.stickyKeys, 0};
+    if (!SystemParametersInfoW(SPI_GETSTICKYKEYS, sizeof window.stickyKeys, &window.stickyKeys, 0) ||
+        !(window.stickyKeys.flags & HOT_KEY_ACTIVE))
+        return;
+    Dx9Window::StickyKeys quiet = window.stickyKeys;
+    quiet.flags &= ~HOT_KEY_ACTIVE;
+    SystemParametersInfoW(SPI_SETSTICKYKEYS, sizeof quiet, &quiet, 0);
+}
+
+void RestoreStickyKeys(Dx9Window& window)
+{
+    if (window.stickyKeys.flags & HOT_KEY_ACTIVE)
+        SystemParametersInfoW(SPI_SETSTICKYKEYS, sizeof window.stickyKeys, &window.stickyKeys, 0);
+    window.stickyKeys = {};
+}
+
+void Activate(Dx9Window& window, bool active)
+{
+    SetPriorityClass(GetCurrentProcess(), active ? NORMAL_PRIORITY_CLASS : IDLE_PRIORITY_CLASS);
+    if (active)
+        SaveStickyKeys(window);
+    else
+        RestoreStickyKeys(window);
+    const bool confine = active && window.bank == GrBank::FULL_SCREEN;
+    const RECT client = confine ? ClientOnScreen(window.handle) : RECT{};
+    ClipCursor(confine ? &client : nullptr);
+}
+
+void Destroyed(Dx9Device& device)
+{
+    const bool wasShown = device.window.bank != GrBank::IMAGE;
+    Dx9DeviceSetBank(device, GrBank::IMAGE);
+    if (wasShown && s_shownDevices == 0)
+    {
+        SetPriorityClass(GetCurrentProcess(), NORMAL_PRIORITY_CLASS);
+        PostQuitMessage(0);
+    }
+    ImeShutdown(device.window.handle);
+    device.window.handle = 0;
+    ClipCursor(nullptr);
+}
+
+Answer SystemCommand(Dx9Device& device, WPARAM command, LPARAM key)
+{
+    switch (command & 0xFFF0)
+    {
+    case SC_MAXIMIZE:
+        Maximize(device);
+        return {true};
+    case SC_KEYMENU:
+        if (key == KEY_ENTER_MENU)
+            ToggleFullScreen(device);
+        return {true};     // the keyboard never opens the system menu
+    default:
+        return {};
+    }
+}
+
+Answer Handle(Dx9Device& device, UINT message, WPARAM first, LPARAM second)
+{
+    const auto x = LoShort(static_cast<uintptr_t>(second));
+    const auto y = HiShort(static_cast<uintptr_t>(second));
+    switch (message)
+    {
+    case WM_DESTROY:
+        Destroyed(device);
+        return {};
+    case WM_MOVE:
+        if (!g_dx9ApplyingSettings && !IsIconic(device.window.handle))
+        {
+            Store(device, GR_SET_WINDOW_X, x, true);
+            Store(device, GR_SET_WINDOW_Y, y, true);
+        }
+        return {};
+    case WM_SIZE:
+        if (first != SIZE_MINIMIZED && first != SIZE_MAXIMIZED && !g_dx9ApplyingSettings)
+        {
+            Store(device, GR_SET_WIDTH, x, true);
+            Store(device, GR_SET_HEIGHT, y, true);
+        }
+        return {};
+    case WM_CLOSE:
+        return {true};     // the game decides
+    case WM_ERASEBKGND:
+        return {true, 1};
+    case WM_ACTIVATEAPP:
+        Activate(device.window, first != 0);
+        return {};
+    case WM_SETCURSOR:
+        return {(device.adapter.compat & DX9_KEEP_CURSOR) != 0};
+    case WM_DISPLAYCHANGE:
+        if (!g_dx9ApplyingSettings && device.window.bank == GrBank::WINDOWED)
+        {
+            Dx9DeviceReadDesktopMode(device);
+            Dx9DeviceApplySettings(device, DIRTY_DISPLAY);
+        }
+        return {};
+    case WM_NCHITTEST:
+        return device.window.bank == GrBank::FULL_SCREEN ? Answer{true, HTCLIENT} : Answer{};
+    case WM_SYSCOMMAND:
+        return SystemCommand(device, first, second);
+    case WM_MOUSEMOVE:
+        if (device.frame.cursor)
+            SetCursor(device.frame.cursor);
+        return {};
+    default:
+        return {};
+    }
+}
+
+LRESULT Dx9DeviceWndProc(HWND window, UINT message, WPARAM first, LPARAM second)
+{
+    if (message == WM_CREATE)
+    {
+        auto* device = static_cast<Dx9Device*>(reinterpret_cast<const CREATESTRUCTW*>(second)->lpCreateParams);
+        SetWindowLongPtr(window, GWL_USERDATA, reinterpret_cast<intptr_t>(device));
+        device->window.handle = window;
+        Dx9DeviceReadDesktopMode(*device);
+        return DefWindowProcW(window, message, first, second);
+    }
+    auto* device = reinterpret_cast<Dx9Device*>(GetWindowLongPtr(window, GWL_USERDATA));
+    if (!device)
+        return DefWindowProcW(window, message, first, second);
+
+    const uint32_t precision = OsFpuSetPrecision(OS_FPU_SINGLE);
+    const Answer answer = Handle(*device, message, first, second);
+    if (message == WM_DESTROY)
+        SetWindowLongPtr(window, GWL_USERDATA, 0);     // the record may end before the window's last messages
+    const bool shown = device->window.bank != GrBank::IMAGE;
+    const bool consumed = shown && OsInputWndProc(window, message, first, second);
+    const LRESULT result = consumed || answer.handled ? answer.result : DefWindowProcW(window, message, first, second);
+    OsFpuSetPrecision(precision);
+    return result;
+}
+}
+
+void Dx9DeviceSetBank(Dx9Device& device, GrBank bank)
+{
+    const bool was = device.window.bank != GrBank::IMAGE;
+    const bool is = bank != GrBank::IMAGE;
+    device.window.bank = bank;
+    if (is && !was)
+        ++s_shownDevices;
+    if (was && !is)
+        --s_shownDevices;
+}
+
+bool Dx9DeviceCreateWindow(Dx9Device& device)
+{
+    const HINSTANCE module = nullptr;     // the program's own
+    HCURSOR invisible = MakeInvisibleCursor(module);
+    HICON icon = LoadIconW(module, ICON_GAME);
+    const WNDCLASSW windowClass = {
+        .style = CS_HREDRAW | CS_VREDRAW | CS_DBLCLKS,
+        .lpfnWndProc = Dx9DeviceWndProc,
+        .hInstance = module,
+        .hIcon = icon ? icon : LoadIconW(nullptr, IDI_WINLOGO),
+        .hCursor = invisible,
+        .lpszClassName = CLASS_NAME,
+    };
+    ImeInitialize();
+    RegisterClassW(&windowClass);
+
+    const char* title = g_dx9Core.deviceGetWindowTitle(device.id);
+    char16_t wideTitle[TITLE_SIZE] = u"";
+    OsStrToWide(wideTitle, title ? title : "", TITLE_SIZE);
+    const RECT area = WorkArea();
+    const HWND window = CreateWindowExW(0, CLASS_NAME, wideTitle, WS_OVERLAPPEDWINDOW, area.left, area.top,
+                                        area.right - area.left, area.bottom - area.top, 0, nullptr, module, &device);
+    device.window.handle = window;
+    DestroyCursor(invisible);
+    if (!window)
+        return false;
+    ImeAttachWindow(window);
+
+    RECT outside = {};
+    GetWindowRect(window, &outside);
+    const RECT client = ClientOnScreen(window);
+    device.window.client = client;
+    device.window.margins = {client.left - outside.left, client.top - outside.top, outside.right - client.right,
+                             outside.bottom - client.bottom};
+    return true;
+}
+
+void Dx9DeviceReadDesktopMode(Dx9Device& device)
+{
+    IDirect3D9* root = Dx9BindGetInterface();
+    if (!ED_CHECK(root))
+        return;
+    const HRESULT result = root->GetAdapterDisplayMode(device.adapter.ordinal, &device.window.desktop);
+    if (result == D3DERR_DEVICELOST)
+        device.window.desktop = {1024, 768, 0, D3DFMT_X8R8G8B8};
+    else
+        Dx9Check(result);
+    device.window.workArea = WorkArea();
+}
+
+void Dx9DeviceSetWindowStyle(Dx9Device& device)
+{
+    const HWND window = device.window.handle;
+    if (!ED_CHECK(window && IsWindow(window)) || device.window.bank == GrBank::IMAGE)
+        return;
+    const bool full = device.window.bank == GrBank::FULL_SCREEN;
+    const DWORD visible = IsWindowVisible(window) ? WS_VISIBLE : 0;
+    SetWindowLongPtr(window, GWL_STYLE, visible | (full ? WS_POPUP | WS_SYSMENU : WS_OVERLAPPEDWINDOW));
+    SetWindowPos(window, full ? HWND_TOPMOST : HWND_NOTOPMOST, 0, 0, 0, 0, SWP_NOSIZE | SWP_NOMOVE | SWP_FRAMECHANGED);
+}
+
+void Dx9DevicePlaceWindow(Dx9Device& device)
+{
+    Dx9Window& window = device.window;
+    RECT place = {0, 0, LEAST_SIDE, LEAST_SIDE};     // left, top, width, height
+    if (window.bank == GrBank::FULL_SCREEN)
+        place = {0, 0, static_cast<LONG>(window.desktop.Width), static_cast<LONG>(window.desktop.Height)};
+    else if (window.bank == GrBank::WINDOWED)
+    {
+        const RECT now = ClientOnScreen(window.handle);
+        place = {static_cast<LONG>(Dx9GetSetting(device, GR_SET_WINDOW_X, static_cast<uint32_t>(now.left))),
+                 static_cast<LONG>(Dx9GetSetting(device, GR_SET_WINDOW_Y, static_cast<uint32_t>(now.top))),
+                 now.right - now.left, now.bottom - now.top};
+    }
+    auto x = static_cast<uint32_t>(place.left);
+    auto y = static_cast<uint32_t>(place.top);
+    uint32_t width = Dx9GetSetting(device, GR_SET_WIDTH, static_cast<uint32_t>(place.right));
+    uint32_t height = Dx9GetSetting(device, GR_SET_HEIGHT, static_cast<uint32_t>(place.bottom));
+
+    if (window.bank != GrBank::FULL_SCREEN)
+    {
+        // Unsigned on purpose: places left of the main screen stay as they are.
+        const RECT& work = window.workArea;
+        const RECT& margins = window.margins;
+        x = std::max(x, static_cast<uint32_t>(work.left + margins.left));
+        y = std::max(y, static_cast<uint32_t>(work.top + margins.top));
+        width = std::min(width, static_cast<uint32_t>(work.right - work.left - margins.left - margins.right));
+        height = std::min(height, static_cast<uint32_t>(work.bottom - work.top - margins.top - margins.bottom));
+    }
+    window.client = {static_cast<LONG>(x), static_cast<LONG>(y), static_cast<LONG>(x + width),
+                     static_cast<LONG>(y + height)};
+    Store(device, GR_SET_WINDOW_X, static_cast<int32_t>(x), false);
+    Store(device, GR_SET_WINDOW_Y, static_cast<int32_t>(y), false);
+    Store(device, GR_SET_WIDTH, static_cast<int32_t>(width), false);
+    Store(device, GR_SET_HEIGHT, static_cast<int32_t>(height), false);
+}
+
+void Dx9DeviceMoveWindow(Dx9Device& device)
+{
+    const Dx9Window& window = device.window;
+    if (window.bank == GrBank::IMAGE)
+        return;
+    auto x = static_cast<int>(Dx9GetSetting(device, GR_SET_WINDOW_X));
+    auto y = static_cast<int>(Dx9GetSetting(device, GR_SET_WINDOW_Y));
+    auto width = static_cast<int>(Dx9GetSetting(device, GR_SET_WIDTH));
+    auto height = static_cast<int>(Dx9GetSetting(device, GR_SET_HEIGHT));
+    if (window.bank == GrBank::FULL_SCREEN)
+    {
+        // The runtime covers the screen by itself; the game only learns the size.
+        ED_CHECK(x == 0 && y == 0);
+        SendMessage(window.handle, WM_SIZE, SIZE_MAXIMIZED, MakeLParam(width, height));
+        return;
+    }
+    x -= window.margins.left;
+    y -= window.margins.top;
+    width += window.margins.left + window.margins.right;
+    height += window.margins.top + window.margins.bottom;
+    MoveWindow(window.handle, x, y, width, height, TRUE);
+}
