@@ -180,7 +180,7 @@ private:
     static void AddOutgoing(Array<MsgOut>& table)
     {
         if constexpr (requires { GameOut<ID>::FORMAT; })
-            table.Add(GameOut<ID>::FORMAT);
+            table.Add(MsgOut{GameOut<ID>::FORMAT});
     }
 
     template <uint32_t ID>

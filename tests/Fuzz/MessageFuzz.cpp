@@ -1,0 +1,118 @@
+#include "Fuzz/Fuzz.h"
+
+#include "Base/rtl/File.h"
+#include "Base/rtl/Setting.h"
+#include "Net/Client/GcAuthCmd.h"
+#include "Net/Client/GcGameCmd.h"
+#include "Net/Msg/MsgCipher.h"
+#include "Platform/Evt/EvtApi.h"
+#include "Platform/Exe/ExeThread.h"
+#include "Support/TestRoot.h"
+
+#include <condition_variable>
+#include <functional>
+#include <mutex>
+#include <vector>
+
+namespace
+{
+constexpr size_t LONGEST_PIECE = 64;
+
+// Handlers of messages run on the game thread, so each input is handed over to it.
+std::mutex s_lock;
+std::condition_variable s_news;
+std::function<void()> s_job;
+
+void RunOnGameThread(std::function<void()> job)
+{
+    std::unique_lock lock(s_lock);
+    s_job = std::move(job);
+    s_news.wait(lock, [] { return !s_job; });
+}
+
+void OnFrame(const EvtInfo&, const void*)
+{
+    const std::lock_guard guard(s_lock);
+    if (s_job)
+        s_job();
+    s_job = nullptr;
+    s_news.notify_all();
+}
+
+bool Start()
+{
+    static const TestRoot s_root;
+    s_root.Write("Ky.ini", "[Keys]\nExchangeGenerator=5\nExchangePrime=FFF1\nExchangePublic=19");
+    SettingUseFile(u"C:\\Ky.ini");
+    const HArchive archive = FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ | FILE_ACCESS_WRITE);
+    FileSetDefaultArchive(archive);
+    EvtSetMaxFps(0);
+    EvtRun(
+        [](const EvtInfo&, const void*)
+        {
+            GcAuthRegister();
+            GcGameRegister();
+            GcSrvRegister();
+            EvtRegisterHandler(EvtType::FRAME, OnFrame, 0);
+        },
+        0, nullptr, nullptr);
+    // Its threads must be gone before the end of the program takes their things away.
+    std::atexit(
+        []
+        {
+            RunOnGameThread([] { EvtPostQuit(); });
+            ExeRun();
+            ExeShutdown();
+            EvtShutdown();
+        });
+    return archive;
+}
+
+// In pieces of the size that the input says, as the network may cut it.
+bool Feed(std::span<const uint8_t> stream, size_t piece, const std::function<bool(std::span<const uint8_t>)>& receive)
+{
+    for (; !stream.empty(); stream = stream.subspan(std::min(piece, stream.size())))
+        if (!receive(stream.first(std::min(piece, stream.size()))))
+            return false;
+    return true;
+}
+
+void FeedGame(std::span<const uint8_t> stream, size_t piece)
+{
+    MsgConn* connection = MsgConnCreate(nullptr, MSG_PROTOCOL_GAME, MsgConnState::READY);
+    Feed(stream, piece, [&](std::span<const uint8_t> bytes) { return MsgConnReceive(connection, bytes, nullptr); });
+    MsgConnDestroy(connection, false, 0);
+}
+
+// A whole connection, whose server knows the key: what it sends then reaches the handlers.
+void FeedAuth(std::span<const uint8_t> stream, size_t piece)
+{
+    const GcConnected connected = {.server = GcServer::AUTH, .key = 1, .random = {7}};
+    MsgSecret seed;
+    std::copy(std::begin(connected.random), std::end(connected.random), seed.begin());
+    std::vector<uint8_t> sent = {1, 2 + MSG_KEY_SIZE};
+    const MsgExchange exchange = MsgKeyExchange(MsgKeyParams(), seed);
+    sent.insert(sent.end(), exchange.secret.begin(), exchange.secret.end());
+    sent.resize(sent.size() + stream.size());
+    MsgCipherInit(MsgSecret{}).Crypt(stream, sent.data() + 2 + MSG_KEY_SIZE);
+
+    GcLink link = {.key = 1, .socket = nullptr, .state = nullptr};
+    GcAuthOnServerEvent(GcLinkEvent::CONNECTED, &link,
+                        {reinterpret_cast<const uint8_t*>(&connected), sizeof(connected)});
+    Feed(sent, piece,
+         [&](std::span<const uint8_t> bytes) { return GcAuthOnServerEvent(GcLinkEvent::DATA, &link, bytes); });
+    GcAuthOnServerEvent(GcLinkEvent::CLOSED, &link, {});
+    GcAuthOnServerEvent(GcLinkEvent::DESTROYED, &link, {});
+    GcGetAccount() = {};
+}
+}
+
+// The first byte chooses the server and how its stream is cut; the rest is what it sends.
+void FuzzOne(std::span<const uint8_t> input)
+{
+    static const bool s_started = Start();
+    if (!s_started || input.empty())
+        return;
+    const size_t piece = 1 + (input[0] >> 1) % LONGEST_PIECE;
+    RunOnGameThread([&] { (input[0] & 1 ? FeedAuth : FeedGame)(input.subspan(1), piece); });
+}
