@@ -406,6 +406,15 @@ W9xSocketRec* GcConnGetSocket(uint32_t key)
     return record ? record->socket : nullptr;
 }
 
+void GcConnDrop(uint32_t key)
+{
+    const std::lock_guard guard(s_lock);
+    if (s_attempt == key)
+        s_attempt = 0;
+    if (Record* record = s_records.Find(key))
+        Close(*record);
+}
+
 void GcConnRelease(uint32_t key)
 {
     const std::lock_guard guard(s_lock);

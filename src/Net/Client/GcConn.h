@@ -55,6 +55,7 @@ void GcConnSaveLastAddress(const ExeAddress& address);
 void GcConnShutdown();
 void GcConnWaitIdle();
 
-// For links. The socket stays until its link lets it go.
+// For links. The socket stays until its link lets it go. Whoever connects after a drop gets a new connection.
 W9xSocketRec* GcConnGetSocket(uint32_t key);
+void GcConnDrop(uint32_t key);
 void GcConnRelease(uint32_t key);

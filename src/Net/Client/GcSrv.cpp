@@ -5,7 +5,6 @@
 #include "Net/Client/GcGameCmd.h"
 #include "Net/Client/GcRequest.h"
 #include "Platform/Evt/EvtApi.h"
-#include "Platform/Exe/ExeSocket.h"
 
 #include <utility>
 
@@ -39,12 +38,6 @@ GcLinkProc ProcOf(GcServer server)
     return nullptr;
 }
 
-void Drop(const Link& link)
-{
-    if (link.socket)
-        SocketShutdown(link.socket, true);
-}
-
 void OnConnected(std::span<const uint8_t> data)
 {
     GcConnected connected;
@@ -58,7 +51,7 @@ void OnConnected(std::span<const uint8_t> data)
         new Link{{connected.key, EvtIsPlayback() ? nullptr : GcConnGetSocket(connected.record), nullptr}, {}, proc};
     s_links.Insert(*link);
     if (!proc(GcLinkEvent::CONNECTED, link, data))
-        Drop(*link);
+        GcConnDrop(link->key);
 }
 
 void OnConnectFailed(std::span<const uint8_t> data)
@@ -95,7 +88,7 @@ void OnLinkEvent(GcEvent event, uint32_t key, std::span<const uint8_t> data)
         break;
     default:
         if (!link->proc(GcLinkEvent::DATA, link, data))
-            Drop(*link);
+            GcConnDrop(link->key);
     }
 }
 
@@ -148,11 +141,13 @@ void GcFlushSends()
 void GcSrvCloseAll()
 {
     for (const Link& link : s_links)
-        Drop(link);
+        GcConnDrop(link.key);
 }
 
 void GcSrvDestroyAll()
 {
+    // Events that still wait must not make new links.
+    EvtUnregisterHandler(EvtType::APPLICATION, OnEvent);
     for (Link& link : s_links)
         Destroy(link);
     MsgConnListDestroy(std::exchange(s_sendList, nullptr));
