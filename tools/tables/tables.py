@@ -18,11 +18,16 @@ A table file begins with what its rows are, and then has one row a line:
     row     level name                  the columns that the following rows give, in order
     0       5     1041                  one row
     1..9    2     1042+                 rows 1 to 9; a value with a plus goes up by one with each row
-    12      -     1060  parts=7,8       - is the default; other columns are given by name
+    5       3     1046                  a single row may change one that a range has given
+    12      -     1060  parts=7,8..10   - is the default; other columns are given by name
+
+Rows that belong to a grid are numbered by it:  rows 3x40  makes 120 of them, and 1:5 is row 45, 0..2:5 or *:5 the fifth
+in each of the three.
 
 Kinds: LOW..HIGH, int, bits (32 of them, unsigned), float, text (a text's id), file (an id in the archive), filename (the
 same as an archive name), string ("..." in UTF-16), ansi/CODEPAGE ("..." in 8 bits), index, and the names of tables.
 """
+import math
 import re
 import sys
 from pathlib import Path
@@ -41,6 +46,17 @@ def integer(text):
         return int(text, 0)
     except ValueError:
         raise BadTable(f"'{text}' is no number")
+
+
+def spread(text):
+    """3..5 as 3, 4 and 5."""
+    match = re.fullmatch(r"(\d+)\.\.(\d+)", text)
+    return [str(i) for i in range(int(match[1]), int(match[2]) + 1)] if match else [text]
+
+
+def count_up(text, step):
+    """A value such as 1042+ for one of several rows."""
+    return str(integer(text[:-1]) + step) if re.fullmatch(r"\d+\+", text) else text
 
 
 def unquote(text):
@@ -67,11 +83,13 @@ class Column:
         self.is_list = match[2] == ""
         self.size = int(match[2]) if match[2] else 0
 
-    def literal(self, text, row, step, tables):
+    def literal(self, text, row, tables):
         """One value as C++ has it."""
         kind = self.kind
         if kind == "index":
             return str(row)
+        if text == "none" and (kind == "string" or kind.startswith("ansi/")):
+            return "nullptr"
         if kind == "string":
             data = unquote(text).encode("utf-16-le")
             return wide_literal(int.from_bytes(data[i : i + 2], "little") for i in range(0, len(data), 2))
@@ -100,26 +118,25 @@ class Column:
         if text == "none" and none is not None:
             value = none
         else:
-            value = integer(text[:-1]) + step if text.endswith("+") else integer(text)
+            value = integer(text)
         if not low <= value <= high:
             raise BadTable(f"{value} is outside {low}..{high} ({kind})")
         if kind == "filename":
             return wide_literal([(value - 1) % 65280 + 256, (value - 1) // 65280 + 256]) if value else "nullptr"
         return f"{value}u" if value > 2**31 - 1 else str(value)
 
-    def field(self, text, row, step, tables, pool):
+    def field(self, text, row, tables, pool):
         """The field's initialiser; pool takes the values of lists."""
         if text is None:
             text = self.default
         if text is None and not self.is_list and self.kind != "index":
-            raise BadTable(f"a value is missing")
+            raise BadTable("a value is missing")
         if not self.is_list and not self.size:
-            return self.literal(text, row, step, tables)
-        parts = [] if text is None or text == "-" else re.findall(r'"(?:[^"\\]|\\.)*"|[^,]+', text)
+            return self.literal(text, row, tables)
+        parts = [] if text is None else re.findall(r'"(?:[^"\\]|\\.)*"|[^,]+', text)
+        parts = [value for part in parts for value in spread(part)]
         if self.is_list:
-            if parts == ["none"]:
-                parts = []
-            values = [self.literal(part, row, step, tables) for part in parts]
+            values = [self.literal(part, row, tables) for part in parts]
             if not values:
                 return "0"
             pool.extend(values)
@@ -130,7 +147,7 @@ class Column:
             if self.default is None:
                 raise BadTable(f"{self.size} values are needed")
             parts += [self.default.split(",")[0]] * (self.size - len(parts))
-        values = [self.literal(part, row, step, tables) for part in parts]
+        values = [self.literal(part, row, tables) for part in parts]
         return "0" if all(value == "0" for value in values) else "{" + ", ".join(values) + "}"
 
 
@@ -138,7 +155,7 @@ class Table:
     def __init__(self, path):
         self.name, self.path = path.stem, path
         self.type, self.rows, self.columns, self.given = None, None, [], {}
-        self.heading = []
+        self.heading, self.single = [], set()
         for number, line in enumerate(path.read_text("utf-8").splitlines(), 1):
             try:
                 self.read(line, number)
@@ -154,7 +171,8 @@ class Table:
         if words[0] == "type":
             self.type = " ".join(words[1:])
         elif words[0] == "rows":
-            self.rows = integer(words[1])
+            self.grid = [integer(size) for size in words[1].split("x")]
+            self.rows = math.prod(self.grid)
         elif words[0] == "column":
             self.columns.append(Column(words[1], words[2], words[3] if len(words) > 3 else None))
         elif words[0] == "row":
@@ -163,15 +181,29 @@ class Table:
         else:
             self.read_row(words, number)
 
+    def numbers(self, text):
+        """The rows that 7, 3..9 or 2:0..4 stand for."""
+        parts = text.split(":")
+        if len(parts) != len(self.grid):
+            raise BadTable(f"'{text}' is no number of a row")
+        numbers = [0]
+        for part, size in zip(parts, self.grid):
+            first, _, last = (f"0..{size - 1}" if part == "*" else part).partition("..")
+            chosen = range(integer(first), integer(last or first) + 1)
+            if not chosen or chosen[0] < 0 or chosen[-1] >= size:
+                raise BadTable(f"{part} lies outside 0..{size - 1}")
+            numbers = [number * size + i for number in numbers for i in chosen]
+        return numbers
+
     def check_names(self, names):
         for name in names:
             if name not in (column.name for column in self.columns):
                 raise BadTable(f"there is no column {name}")
 
     def read_row(self, words, number):
-        first, _, last = words[0].partition("..")
-        first = integer(first)
-        last = integer(last) if last else first
+        if not self.rows:
+            raise BadTable("the number of rows must come first")
+        rows = self.numbers(words[0])
         named = [word for word in words[1:] if re.match(r"[A-Za-z_]\w*=", word)]
         values = [word for word in words[1:] if word not in named]
         if len(values) != len(self.heading):
@@ -182,12 +214,14 @@ class Table:
             self.check_names([name])
             cells[name] = value
         cells = {name: value for name, value in cells.items() if value != "-"}
-        for row in range(first, last + 1):
-            if row >= (self.rows or 0):
-                raise BadTable(f"row {row} lies beyond the last one")
-            if row in self.given:
+        for step, row in enumerate(rows):
+            before, _ = self.given.get(row, ({}, 0))
+            if before and row in self.single:
                 raise BadTable(f"row {row} is given twice")
-            self.given[row] = (cells, row - first, number)
+            counted = {name: count_up(value, step) for name, value in cells.items()}
+            self.given[row] = (before | counted, number)
+        if len(rows) == 1:
+            self.single.add(rows[0])
 
     def generate(self, tables):
         constant = re.sub(r"(?<=[a-z0-9])(?=[A-Z])", "_", self.name).upper()
@@ -195,14 +229,14 @@ class Table:
         pools = {column.name: [] for column in self.columns if column.is_list}
         lines = []
         for row in range(self.rows):
-            cells, step, number = self.given.get(row, ({}, 0, 0))
+            cells, number = self.given.get(row, ({}, 0))
             fields = []
             for column in self.columns:
                 try:
-                    value = column.field(cells.get(column.name), row, step, tables, pools.get(column.name))
+                    value = column.field(cells.get(column.name), row, tables, pools.get(column.name))
                 except (BadTable, UnicodeEncodeError) as error:
                     raise BadTable(f"{self.path}:{number}: row {row}, {column.name}: {error}")
-                value = value.replace("@", f"{constant}_{column.name.upper()}")if column.is_list else value
+                value = value.replace("@", f"{constant}_{column.name.upper()}") if column.is_list else value
                 if plain:
                     fields.append(value)
                 elif value not in ("0", "0.0f", "nullptr"):

@@ -13,6 +13,17 @@ struct ColorRgb
     float blue;
 };
 
+// How pictures are recoloured: brightness and contrast first, then the rest. What it starts with changes nothing.
+struct ColorAdjust
+{
+    float brightness = 0;
+    float contrast = 1;
+    float hue = 0;     // an angle in radians
+    float saturation = 1;
+    float value = 1;
+    bool operator==(const ColorAdjust&) const = default;
+};
+
 struct ColorHsl
 {
     float hue;

@@ -1,0 +1,71 @@
+// Professions, and the choices that make up a character's look.
+//
+// A look consists of eight fields. Bodies come in three sets, one for each chapter that brought professions, and each
+// set offers choices of its own. What is stored is one number across all sets: the maps turn a choice into it, and the
+// splits find the set and the choice again.
+#pragma once
+
+#include "Text/TextApi.h"
+
+#include <optional>
+
+constexpr uint32_t PROFESSION_NONE = 0;
+constexpr uint32_t PROFESSION_COUNT = 11;
+constexpr uint32_t APPEARANCE_FIELDS = 8;
+constexpr uint32_t BODY_SETS = 3;
+
+enum AppearanceField : uint32_t
+{
+    APPEARANCE_FACE = 0,
+    APPEARANCE_HAIR_COLOR = 1,
+    APPEARANCE_HAIR_STYLE = 2,
+    APPEARANCE_PROFESSION = 3,
+    APPEARANCE_BODY_SET = 4,
+    APPEARANCE_BODY_SCALE = 5,
+    APPEARANCE_SEX = 6,
+    APPEARANCE_SKIN_COLOR = 7,
+};
+
+// How many choices a body set offers; 0 for fields that aren't chosen from a list.
+uint32_t ConstCharGetAppearanceRange(uint32_t field, uint32_t set, uint32_t profession, uint32_t sex);
+
+// The stored value of a choice.
+uint32_t ConstCharMapField1Choice(uint32_t choice, uint32_t set, uint32_t profession);
+uint32_t ConstCharMapField2Choice(uint32_t choice, uint32_t set, uint32_t profession, uint32_t sex);
+uint32_t ConstCharMapField7Choice(uint32_t choice, uint32_t set, uint32_t profession);
+
+struct AppearanceChoice
+{
+    uint32_t choice;
+    std::optional<uint32_t> set;     // none for a value that no set offers
+    bool operator==(const AppearanceChoice&) const = default;
+};
+
+// The choice whose model files show a stored value.
+AppearanceChoice ConstCharSplitField1Value(uint32_t stored, uint32_t profession);
+AppearanceChoice ConstCharSplitField2Value(uint32_t stored, uint32_t profession, uint32_t sex);
+AppearanceChoice ConstCharSplitField7Value(uint32_t stored, uint32_t profession);
+
+// How many stored values there are.
+uint32_t ConstCharGetField1Total(uint32_t profession);
+uint32_t ConstCharGetField2Total(uint32_t profession, uint32_t sex);
+uint32_t ConstCharGetField7Total(uint32_t profession);
+
+TextId ConstCharGetAppearanceLabel(uint32_t field);
+TextId ConstCharGetProfessionName(uint32_t profession);
+TextId ConstCharGetProfessionAbbrev(uint32_t profession);
+TextId ConstCharGetProfessionInfo(uint32_t profession);
+uint32_t ConstCharGetProfessionChapter(uint32_t profession);     // that brought it
+TextId ConstCharGetFactionText(uint32_t faction);
+
+// The parts of item names, by numbers that items carry.
+TextId ConstCharGetNamePartA(uint32_t index);
+TextId ConstCharGetNamePartB(uint32_t index);
+TextId ConstCharGetNamePartC(uint32_t index);
+TextId ConstCharGetNamePartD(uint32_t index);
+TextId ConstCharGetNamePartE(uint32_t index);
+
+TextId ConstCharGetQuestText(uint32_t index);     // from 1: how a quest ended
+
+// Whether a model code is one of the two for characters that never fight.
+bool ConstCharIsNonCode(uint32_t code);

@@ -1,0 +1,16 @@
+// The feats: deeds that are counted in points.
+#pragma once
+
+#include "Text/TextApi.h"
+
+constexpr uint32_t FEAT_COUNT = 13;
+
+struct ConstFeat
+{
+    uint32_t id;
+    uint32_t map;
+    TextId name;
+    uint32_t points;
+};
+
+const ConstFeat& ConstFeatGet(uint32_t feat);

@@ -1,0 +1,81 @@
+#include "Text/Const/ConstKey.h"
+
+#include "Platform/Os/OsInput.h"
+#include "Platform/Pref/PrApi.h"
+#include "Text/Const/ConstTable.h"
+#include "Text/TextApi.h"
+
+namespace
+{
+struct ConstAction
+{
+    TextId name;
+    TextId description;
+};
+#include "Tables/Action.inc"
+#include "Tables/KeyDefault.inc"
+#include "Tables/KeyName.inc"
+static_assert(std::size(KEY_NAME) == KEY_CODES && std::size(KEY_DEFAULT) == KEY_CODES);
+static_assert(std::size(ACTION) == KEY_ACTIONS && KEY_CODES == PR_KEY_COUNT);
+
+[[maybe_unused]] const bool s_isKnownBelow = []
+{
+    g_prServices.defaultKeyMap = ConstKeyGetDefaultMap;
+    return true;
+}();
+
+// Codes that share a text, which shows their number. Those of one group among several show the group too.
+struct NumberedRun
+{
+    uint32_t first;
+    uint32_t last;
+    uint32_t firstNumber;
+    uint32_t group;
+};
+constexpr NumberedRun NUMBERED[] = {
+    {32, 43, 1, 0},   {95, 104, 0, 0},  {107, 111, 1, 0}, {129, 132, 1, 0}, {150, 157, 1, 0}, {164, 171, 1, 0},
+    {180, 181, 1, 0}, {198, 201, 9, 0}, {229, 236, 1, 1}, {237, 244, 1, 2}, {245, 252, 1, 3},
+};
+
+const char16_t* Encode(TextId text, uint32_t code)
+{
+    const auto run = std::ranges::find_if(NUMBERED, [code](const NumberedRun& candidate)
+                                          { return code >= candidate.first && code <= candidate.last; });
+    if (run == std::end(NUMBERED))
+        return TextEncodeString(text);
+    const TextParam number = TextNum(1, code - run->first + run->firstNumber);
+    return run->group ? TextEncodeStringArgs(text, {number, TextNum(2, run->group)})
+                      : TextEncodeStringArgs(text, {number});
+}
+
+// The character that stands on the key, or 0. Keys of the number pad are called by their texts.
+char16_t KeyCharacter(uint32_t key)
+{
+    if (key >= KEY_PAD_ADD && key <= KEY_PAD_SUBTRACT)
+        return 0;
+    const char16_t character = OsInputKeyCodeToChar(key);
+    return character > u' ' && character != 127 ? character : 0;
+}
+}
+
+const char16_t* ConstKeyGetName(uint32_t code)
+{
+    if (code >= KEY_CODES)
+        return Encode(ConstRow(ACTION, code - KEY_ACTION_FIRST).name, code);
+    if (const char16_t character = KeyCharacter(code))
+    {
+        const char16_t name[] = {character, 0};
+        return TextEncodeStringArgs(8, {TextLit(7, name)});
+    }
+    return Encode(KEY_NAME[code], code);
+}
+
+const char16_t* ConstKeyGetActionDescription(uint32_t code)
+{
+    return Encode(ConstRow(ACTION, code - KEY_ACTION_FIRST).description, code);
+}
+
+const uint32_t* ConstKeyGetDefaultMap()
+{
+    return KEY_DEFAULT;
+}

@@ -1,0 +1,17 @@
+// The archive files that the downloader fetches ahead of play.
+#pragma once
+
+#include "Base/rtl/Types.h"
+
+#include <span>
+
+enum ManifestList : uint32_t
+{
+    MANIFEST_START,     // needed before the log-in
+    MANIFEST_GAME,
+    MANIFEST_LATER,
+    MANIFEST_LISTS
+};
+
+std::span<const FileId> ConstManifestGet(uint32_t list);     // in rising order
+uint32_t ConstManifestGetVersion();                          // of the content that the lists belong to

@@ -1,0 +1,69 @@
+// The maps that a server can send the player to: towns, wilderness, missions and arenas.
+#pragma once
+
+#include "Text/TextApi.h"
+
+#include <span>
+
+constexpr uint32_t MISSION_COUNT = 877;
+constexpr uint32_t MISSION_NONE = MISSION_COUNT;
+constexpr uint32_t CAMPAIGN_COUNT = 6;
+constexpr uint32_t MISSION_WORLD_COUNT = 6;         // world maps that have maps
+constexpr uint32_t MISSION_NEVER_LOCKED = 1440;     // instead of an unlock bit
+
+enum MissionFlags : uint32_t
+{
+    MISSION_FLAG_PARTY_A = 0x100,     // both change the party window; other flags are for the world view
+    MISSION_FLAG_PARTY_B = 0x80000,
+};
+
+struct WorldMapRect
+{
+    uint32_t x0;
+    uint32_t y0;
+    uint32_t x1;
+    uint32_t y1;
+};
+
+// Positions are in pixels of the world map.
+struct ConstMission
+{
+    uint32_t campaign;
+    uint32_t worldMap;     // the one whose list holds the map
+    uint32_t region;
+    uint32_t kind;
+    uint32_t flags;
+    FileId file;
+    uint32_t partyMinimum;
+    uint32_t partyMaximum;
+    uint32_t partyOthers;     // of the largest party, those who aren't counted
+    uint32_t partyMaximum2;
+    uint32_t locationTags;     // not 0: the map window draws them
+    uint32_t worldFlag;
+    uint32_t levelMinimum;
+    uint32_t levelMaximum;
+    uint32_t unlockBit;      // in the character's unlocked places, or MISSION_NEVER_LOCKED
+    uint32_t relatedMap;     // or MISSION_NONE
+    uint32_t icon[2];        // x and y
+    WorldMapRect area;
+    WorldMapRect area2;
+    FileId image;     // 0 for none
+    uint32_t valueA;
+    uint32_t valueB;
+    TextId name;
+    TextId description;
+};
+static_assert(sizeof(ConstMission) == 124);
+
+const ConstMission& ConstMissionGet(uint32_t map);
+
+struct ConstCampaign
+{
+    uint32_t maps[3];     // where travelling in the campaign begins; MISSION_NONE for none
+    std::span<const uint32_t> worldMaps;
+};
+
+const ConstCampaign& ConstMissionGetCampaign(uint32_t campaign);
+
+// All maps of a world map, in rising order. Every map is in one of these lists.
+std::span<const uint32_t> ConstMissionGetWorldMapList(uint32_t worldMap);

@@ -1,0 +1,78 @@
+// The skills: what the client knows of each, what it costs, and which may stand together on a skill bar.
+//
+// Servers name skills by their numbers only. SKILL_NONE marks an empty slot or link.
+#pragma once
+
+#include "Text/TextApi.h"
+
+constexpr uint32_t SKILL_COUNT = 3410;
+constexpr uint32_t SKILL_NONE = SKILL_COUNT;
+constexpr uint32_t SKILL_BAR_SLOTS = 8;
+constexpr uint32_t SKILL_NEVER_RECHARGES = 0x7FFFFFFF;
+
+enum SkillFlags : uint32_t
+{
+    SKILL_ELITE = 0x4,                 // one on a bar
+    SKILL_REPEATABLE = 0x10,           // may stand on a bar more than once
+    SKILL_THREE_ON_BAR = 0x80000,      // at most three of those with this flag
+    SKILL_KEEPS_ACTION = 0x800000,     // the character goes on with what it does
+};
+
+// Value pairs are the values at attribute rank 0 and at rank 15.
+struct ConstSkill
+{
+    uint32_t id;
+    uint32_t reference;
+    uint32_t campaign;
+    uint32_t type;
+    uint32_t flags;           // SkillFlags and others that only windows read
+    uint32_t targetNeeds;     // 5 bits, shown on the skill's picture
+    uint32_t flags2;
+    uint32_t flags3;
+    uint32_t flags4;
+    uint32_t weapons;       // 8 bits: those that an attack can be done with; shown on the picture
+    uint8_t profession;     // 0 for all
+    uint8_t attribute;      // or ATTRIB_NONE
+    uint8_t title;          // whose rank counts instead of the attribute's, or TITLE_NONE
+    uint8_t spare1;
+    uint32_t related;       // another skill, or SKILL_NONE
+    uint8_t comboState;     // the place of an attack in a row of three, from 1; 0 for others
+    uint8_t targetKind;     // who may be chosen: 0 nobody, 3 an ally, 5 an enemy, 6 a dead party member
+    uint8_t code3;
+    uint8_t templateClass;     // templates keep only skills of class 1
+    uint8_t cost2;             // 99 for none
+    uint8_t costIndex;         // for ConstSkillGetCost
+    uint8_t cost3;
+    uint8_t spare2;
+    uint16_t charge;     // needed before use
+    uint16_t spare3;
+    float activation;     // seconds; 0 is at once
+    float aftercast;      // seconds
+    int32_t valueA[2];
+    uint32_t recharge;     // seconds, or SKILL_NEVER_RECHARGES
+    uint32_t visualKeys[2];
+    uint32_t targetClass;
+    int32_t valueB[2];
+    int32_t valueC[2];
+    float ranges[2];         // in world units
+    uint32_t effects[6];     // or EFFECT_NONE
+    FileId icon;
+    FileId icon2;     // shown instead while alternate art is on; 0 for none
+    TextId name;
+    TextId description;
+    TextId conciseDescription;
+};
+static_assert(sizeof(ConstSkill) == 160);
+
+const ConstSkill& ConstSkillGet(uint32_t skill);
+
+constexpr uint32_t SKILL_COSTS = 19;
+const uint32_t* ConstSkillGetCost(uint32_t costIndex);     // 0 for no cost
+
+// The value at a rank, which may lie beyond 15. Never negative.
+int32_t ConstSkillScaleByAttribute(uint32_t rank, int32_t valueAt0, int32_t valueAt15);
+
+bool ConstSkillIsSpecialType(uint32_t type);
+
+// Bit i is set for each slot whose skill can't stay when the skill goes into the slot.
+uint32_t ConstSkillGetBarConflicts(uint32_t skill, uint32_t slot, const uint32_t (&bar)[SKILL_BAR_SLOTS]);

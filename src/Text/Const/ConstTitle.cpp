@@ -1,0 +1,14 @@
+#include "Text/Const/ConstTitle.h"
+
+#include "Text/Const/ConstTable.h"
+
+namespace
+{
+#include "Tables/Title.inc"
+static_assert(std::size(TITLE) == TITLE_COUNT);
+}
+
+const ConstTitle& ConstTitleGet(uint32_t title)
+{
+    return ConstRow(TITLE, title);
+}

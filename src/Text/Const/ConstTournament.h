@@ -1,0 +1,17 @@
+// Texts about tournaments, and about the matches that can be watched.
+#pragma once
+
+#include "Text/TextApi.h"
+
+TextId ConstObserveGetText(uint32_t index);
+TextId ConstObserveGetMatchText(uint32_t matchCode);     // TEXT_NONE for a code without one
+
+TextId ConstTournamentGetText(uint32_t index);
+
+struct TournamentState
+{
+    uint32_t state;
+    uint32_t first;     // what the two numbers count depends on the state
+    uint32_t second;
+};
+const char16_t* ConstTournamentFormatState(const TournamentState& tournament);     // coded

@@ -1,0 +1,10 @@
+// The texts that must show before the archive can be read: those of the installer, the downloader, the crash report
+// and of device errors.
+#pragma once
+
+#include "Base/rtl/Types.h"
+
+constexpr uint32_t EMBEDDED_TEXTS = 61;
+
+// In the user's language and its ANSI code page, or in English where the system's code page can't show the language.
+const char* ConstTxtEmbGet(uint32_t text);
