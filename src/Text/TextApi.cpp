@@ -4,9 +4,17 @@
 
 namespace
 {
-const PropModule s_module(
-    PropSlot::TEXT, []() -> void* { return new TextContext; },
-    [](void* context) { delete static_cast<TextContext*>(context); });
+void* TextCreateContext()
+{
+    return new TextContext;
+}
+
+void TextDestroyContext(void* context)
+{
+    delete static_cast<TextContext*>(context);
+}
+
+const PropModule s_module(PropSlot::TEXT, TextCreateContext, TextDestroyContext);
 
 template <typename List>
 void DeleteAll(List& list)

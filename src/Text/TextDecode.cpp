@@ -82,18 +82,13 @@ void TakeInTexts(TextContext& context, TextDecodeRequest& request)
             PutInPlace(context, request, *string);
 }
 
-bool IsControl(char16_t character)
-{
-    return character < u' ' && character != u'\n';
-}
-
 // The literal text that the request has come to, with its grammar resolved. Damaged text shows as none.
 const char16_t* ResolveDisplayText(TextContext& context, TextDecodeRequest& request)
 {
     Array<char16_t>& display = context.output;
     display.Clear();
     TextFixupRun(display, request.words.Data(), request.language, request.sex, context.segments);
-    if (std::any_of(display.begin(), display.end() - 1, IsControl))
+    if (std::any_of(display.begin(), display.end() - 1, TextIsControl))
     {
         LogPrint(LOG_FAILURE, "Invalid string:");
         TextLogWords(display.begin(), display.end() - 1);
@@ -104,9 +99,12 @@ const char16_t* ResolveDisplayText(TextContext& context, TextDecodeRequest& requ
     return request.words.Data();
 }
 
-// From here on nobody finds the request, so that cancelling it in its own callback does nothing.
-void Finish(TextContext& context, TextDecodeRequest& request)
+// Ends a step of the request, and the request with its last one. From then on nobody finds it, so that cancelling it
+// in its own callback does nothing.
+void TextDecodeStepDone(TextContext& context, TextDecodeRequest& request)
 {
+    if (--request.pending != 0)
+        return;
     request.byCaller.Unlink();
     const char16_t* display = ResolveDisplayText(context, request);
     if (const TextDecodeProc proc = std::exchange(request.proc, nullptr))
@@ -130,6 +128,28 @@ bool ShowAtOnce(TextContext& context, const char16_t* coded, TextDecodeProc proc
         proc(param, request.words.Data());
     context.free.Append(request);
     return isShown;
+}
+
+void TextDecodeBegin(TextContext& context, std::span<const char16_t> coded, TextDecodeProc proc, uintptr_t param)
+{
+    TextDecodeRequest& request = TakeRequest(context);
+    request.proc = proc;
+    request.param = param;
+    request.language = context.language;
+    request.sex = context.playerSex;
+    request.words.Clear();
+    request.words.Append(coded);
+
+    request.pending = 1;     // this step's own, so that the request lasts until it is done
+    TextParseCollectLeaves(request.words.Data(), context.leaves);
+    TakeInTexts(context, request);
+    if (request.pending > 1)
+    {
+        // Perhaps the files are here and only have to be read.
+        context.requests.Insert(request);
+        TextCacheUpdate(context, 0);
+    }
+    TextDecodeStepDone(context, request);
 }
 
 // --- Records ---
@@ -192,22 +212,7 @@ void TextDecodeStart(const char16_t* coded, TextDecodeProc proc, uintptr_t param
     if (!TextParseSkipChecked(coded, coded + length, true) || !ED_CHECK(context->cache.groups[context->language].count))
         return;
 
-    TextDecodeRequest& request = TakeRequest(*context);
-    request.proc = proc;
-    request.param = param;
-    request.language = context->language;
-    request.sex = context->playerSex;
-    request.words.Clear();
-    request.words.Append(std::span(coded, length));
-    request.pending = 0;
-    TextParseCollectLeaves(request.words.Data(), context->leaves);
-    TakeInTexts(*context, request);
-    if (request.pending == 0)
-        return Finish(*context, request);
-
-    // Perhaps the files are here and only have to be read.
-    context->requests.Insert(request);
-    TextCacheUpdate(*context, 0);
+    TextDecodeBegin(*context, {coded, length}, proc, param);
 }
 
 void TextDecodeCancel(TextDecodeProc proc, uintptr_t param)
@@ -230,8 +235,7 @@ void TextDecodeDeliver(TextContext& context, TextDecodeRequest& request, TextStr
 {
     PutInPlace(context, request, string);
     TakeInTexts(context, request);
-    if (--request.pending == 0)
-        Finish(context, request);
+    TextDecodeStepDone(context, request);
 }
 
 void TextRecordDecode(TextContext& context, const uint8_t* record, uint64_t key, TextTemplate& result)

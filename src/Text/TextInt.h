@@ -107,7 +107,7 @@ struct TextDecodeRequest
     Array<char16_t> words;     // the string as it stands
     uint32_t language = 0;
     uint32_t sex = 0;
-    uint32_t pending = 0;     // texts that it waits for
+    uint32_t pending = 0;     // texts that it waits for, and one while its first step runs
 
     HashLink byCaller;     // while it waits
     ListLink link;         // among the active or the free ones

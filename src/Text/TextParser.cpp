@@ -230,11 +230,6 @@ uint32_t SlotOfPlaceholder(std::u16string_view name)
     return word == u"str" && digit < 3 ? 6 + digit : NO_SLOT;
 }
 
-bool IsControl(char16_t character)
-{
-    return character < u' ' && character != u'\n';
-}
-
 // Writes the number to before the end, and answers where it begins. At most 32 characters.
 char16_t* FormatNumber(char16_t* end, uint32_t number, std::u16string_view separator)
 {
@@ -546,7 +541,7 @@ void TextParseTemplate(std::u16string_view text, TextTemplate& result)
         at = close + 1;
     }
     result.isSimple = std::none_of(result.text.begin(), result.text.end(),
-                                   [](char16_t c) { return c == u'[' || c == u'\\' || IsControl(c); });
+                                   [](char16_t c) { return c == u'[' || c == u'\\' || TextIsControl(c); });
 }
 
 bool TextParseSubstitute(const char16_t* data, TextId text, const TextTemplate& filler, Array<char16_t>& target,
@@ -621,7 +616,7 @@ bool TextParseShow(const TextSingle& single, const TextTemplate& filler, char16_
         {
             if (*param > u'\\')
                 continue;     // most letters
-            if (*param == u'[' || IsControl(*param))
+            if (*param == u'[' || TextIsControl(*param))
                 return false;
             if (*param == u'\\' && *++param == TERM_INTERMEDIATE)
                 return false;

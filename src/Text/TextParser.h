@@ -38,6 +38,12 @@ constexpr bool TextIsParam(char16_t word)
     return word > WORD_VALUE_BASE && word < WORD_VALUE_BASE + TEXT_KINDS;
 }
 
+// Such characters can't be shown.
+constexpr bool TextIsControl(char16_t character)
+{
+    return character < u' ' && character != u'\n';
+}
+
 // Strings nested more deeply are refused: a hostile one must not use up the stack.
 constexpr uint32_t TEXT_MOST_NESTING = 64;
 

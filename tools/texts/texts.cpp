@@ -22,9 +22,10 @@ constexpr const char* USAGE =
   texts FOLDER         look for mistakes
   texts FOLDER OUT     write the string files of all languages to the folder OUT, named by their file ids
 
-FOLDER holds a file of UTF-8 text for each language, such as en.txt. A line is a text's number, a tab and the text:
+FOLDER holds a file of UTF-8 text for each language, such as en.txt. A line is a text's number, or the first and last of several, a tab and the text:
 
   24<tab>Cancel
+  39372-39488<tab>The store could not take the order.
 
 \n is a line break and \\ a backslash. Empty lines and those that begin with # are skipped. A language shows English
 where it lacks a text, and what English lacks shows as its number with its parameters.
@@ -135,6 +136,37 @@ void Check(const std::u16string& text, uint32_t language)
     }
 }
 
+struct Line
+{
+    TextId first;
+    TextId last;
+    std::u16string text;
+};
+
+Line Parse(const std::string& line, uint32_t language)
+{
+    Line parsed{};
+    const char* const end = line.data() + line.size();
+    auto [next, error] = std::from_chars(line.data(), end, parsed.first);
+    parsed.last = parsed.first;
+    if (error == std::errc{} && next != end && *next == '-')
+    {
+        const auto second = std::from_chars(next + 1, end, parsed.last);
+        next = second.ptr;
+        error = second.ec;
+    }
+    if (error != std::errc{} || next == end || *next != '\t' || parsed.last < parsed.first || parsed.last >= TEXTS)
+        throw Failure{"a line is a text's number, a tab and the text"};
+    const auto text = FromUtf8({next + 1, end});
+    if (!text)
+        throw Failure{"it is no UTF-8"};
+    parsed.text = Unescape(*text);
+    Check(parsed.text, language);
+    if (TextWriteRecord(parsed.text).empty())
+        throw Failure{"it is too long"};
+    return parsed;
+}
+
 Texts Read(const fs::path& path, uint32_t language)
 {
     std::ifstream in(path, std::ios::binary);
@@ -148,20 +180,10 @@ Texts Read(const fs::path& path, uint32_t language)
             continue;
         try
         {
-            TextId id;
-            const char* const end = line.data() + line.size();
-            const auto [tab, error] = std::from_chars(line.data(), end, id);
-            if (error != std::errc{} || tab == end || *tab != '\t' || id >= TEXTS)
-                throw Failure{"a line is a text's number, a tab and the text"};
-            const auto text = FromUtf8({tab + 1, end});
-            if (!text)
-                throw Failure{"it is no UTF-8"};
-            const std::u16string plain = Unescape(*text);
-            Check(plain, language);
-            if (TextWriteRecord(plain).empty())
-                throw Failure{"it is too long"};
-            if (!texts.emplace(id, plain).second)
-                throw Failure{"it has a text already"};
+            const Line parsed = Parse(line, language);
+            for (TextId id = parsed.first; id <= parsed.last; ++id)
+                if (!texts.emplace(id, parsed.text).second)
+                    throw Failure{std::to_string(id) + " has a text already"};
         }
         catch (const Failure& failure)
         {
