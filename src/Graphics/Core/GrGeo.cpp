@@ -59,19 +59,12 @@ const char* SetRanges(CIGrGeoset& geoset, uint32_t rangeCount, const uint32_t* c
         std::copy_n(counts, rangeCount, geoset.rangeCounts.begin());
     geoset.rangeBones.Append(bones);
     if (bones.empty())
-        geoset.rangeBones.Resize(std::accumulate(geoset.rangeCounts.begin(), geoset.rangeCounts.end(), size_t(0)), 0);
+        geoset.rangeBones.Resize(size_t(rangeCount) * GR_RANGE_BONES, 0);
 
-    size_t used = 0;
-    for (const uint32_t count : geoset.rangeCounts)
-    {
-        if (count == 0 || count > GR_RANGE_BONES)
-            return "a range follows no bone, or too many";
-        used += count;
-    }
-    if (used > geoset.rangeBones.Count())
-        return "its ranges follow more bones than are listed";
+    if (const char* wrong = GrRangeTablesFindFault({geoset.rangeCounts, geoset.rangeBones}))
+        return wrong;
     geoset.matrixSlots = 1 + *std::max_element(geoset.rangeBones.begin(), geoset.rangeBones.end());
-    return geoset.matrixSlots > MOST_BONES ? "it names an impossible bone" : nullptr;
+    return nullptr;
 }
 
 // With one reference.
@@ -264,6 +257,21 @@ void GrGeosetGetRangeBounds(const CIGrGeoset& geoset, Array<GrBound>& bounds)
         bounds.Append(GrBoundFromPoints(count, vertices, geoset.vertices.stride));
         vertices += size_t(count) * geoset.vertices.stride;
     }
+}
+
+const char* GrRangeTablesFindFault(const GrRangeTables& tables)
+{
+    size_t used = 0;
+    for (const uint32_t count : tables.counts)
+    {
+        if (count == 0 || count > GR_RANGE_BONES)
+            return "a range follows no bone, or too many";
+        used += count;
+    }
+    if (used > tables.bones.size())
+        return "its ranges follow more bones than are listed";
+    const auto isPossible = [](uint32_t bone) { return bone < MOST_BONES; };
+    return std::all_of(tables.bones.begin(), tables.bones.end(), isPossible) ? nullptr : "it names an impossible bone";
 }
 
 // --- Dynamic geosets ---

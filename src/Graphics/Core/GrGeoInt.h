@@ -19,6 +19,9 @@ struct GrRangeTables
 
 constexpr uint32_t GR_RANGE_BONES = 4;     // the most that a range may follow
 
+// What is wrong with tables that may come from a file, or null.
+const char* GrRangeTablesFindFault(const GrRangeTables& tables);
+
 // --- Static geosets ---
 
 // A block from MemAlloc with so many elements.
