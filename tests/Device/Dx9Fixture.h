@@ -37,6 +37,14 @@ struct FakeCore
         GrFvf format;
     };
 
+    struct Material
+    {
+        std::vector<std::vector<GrMatStage>> passes;     // with their terminators
+        uint32_t flags = 0;
+        std::vector<uint8_t> chunk;
+        std::vector<uint32_t> transforms;
+    };
+
     std::map<uint32_t, uint32_t> banks[GR_BANKS];
     uint32_t bank = static_cast<uint32_t>(GrBank::WINDOWED);
     std::set<uint32_t> dirty;     // kinds that the layer marked
@@ -46,6 +54,12 @@ struct FakeCore
     std::map<uint32_t, Geoset> geosets;
     std::map<uint32_t, Vertices> vertices;
     std::map<uint32_t, uint32_t> uploads;     // how often the vertices of each id were asked for
+    std::map<uint32_t, Material> materials;
+    std::map<uint32_t, std::vector<uint32_t>> textureSets;
+    std::vector<std::string> constantNames;
+    std::vector<GrVector4> constants;
+    GrMatrix4x4 view = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};     // the projection does nothing
+    GrMatrix4x4 textureTransform = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};
     GrMatrix transform = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}, 0};
     GrPlane depthPlane = {0, 0, 1, 0};
     uint32_t counters[GR_PERF_COUNTERS] = {};
@@ -139,9 +153,17 @@ inline DdiCallbacks FakeCore::Callbacks()
     };
     c.convertFvf = [](void* out, GrFvf format, const void* in, GrFvf from, uint32_t count, const GrMatrix*)
     {
+        auto* to = static_cast<uint8_t*>(out);
+        const auto* source = static_cast<const uint8_t*>(in);
         for (uint32_t i = 0; i < count; ++i)
-            std::memcpy(static_cast<uint8_t*>(out) + i * GrFvfGetSize(format),
-                        static_cast<const uint8_t*>(in) + i * GrFvfGetSize(from), 12);
+            for (GrFvf bit = 1; bit < 0x10000; bit <<= 1)
+            {
+                const size_t size = GrFvfGetSize(bit);
+                if (format & from & bit)
+                    std::memcpy(to, source, size);
+                to += format & bit ? size : 0;
+                source += from & bit ? size : 0;
+            }
     };
     c.fvfPlaneDistances = [](float* distances, const void* vertices, GrFvf format, uint32_t count, const GrPlane* plane)
     {
@@ -151,6 +173,60 @@ inline DdiCallbacks FakeCore::Callbacks()
             std::memcpy(p, static_cast<const uint8_t*>(vertices) + i * GrFvfGetSize(format), sizeof p);
             distances[i] = plane->a * p[0] + plane->b * p[1] + plane->c * p[2] + plane->d;
         }
+    };
+    c.materialGetTextures = [](uint32_t set, uint32_t* count) -> const uint32_t*
+    {
+        *count = static_cast<uint32_t>(It().textureSets.at(set).size());
+        return It().textureSets.at(set).data();
+    };
+    c.materialGetPass =
+        [](uint32_t id, uint32_t pass, uint32_t* counts, GrMatStage* stages, uint32_t* flags, bool* last)
+    {
+        const Material& material = It().materials.at(id);
+        *flags = material.flags;
+        if (pass >= material.passes.size() || material.passes[pass].size() > counts[pass])
+            return false;
+        counts[pass] = static_cast<uint32_t>(material.passes[pass].size());
+        std::copy(material.passes[pass].begin(), material.passes[pass].end(), stages);
+        *last = pass + 1 == material.passes.size();
+        return true;
+    };
+    c.materialGetChunk = [](uint32_t id, uint32_t)
+    {
+        const Material& material = It().materials.at(id);
+        return DdiMaterialChunk{material.chunk.empty() ? nullptr : material.chunk.data(),
+                                static_cast<uint32_t>(material.chunk.size()), material.flags,
+                                material.transforms.data(), static_cast<uint32_t>(material.transforms.size())};
+    };
+    c.materialIsDataBased = [](uint32_t id) { return !It().materials.at(id).chunk.empty(); };
+    c.constantDefine = [](const char* name, uint32_t)
+    {
+        auto& names = It().constantNames;
+        const auto at = std::find(names.begin(), names.end(), name);
+        const auto id = static_cast<uint32_t>(at - names.begin());
+        if (at == names.end())
+            names.emplace_back(name);
+        return id;
+    };
+    c.deviceGetConstants = [](uint32_t, uint32_t* count) -> const GrVector4*
+    {
+        *count = static_cast<uint32_t>(It().constants.size());
+        return It().constants.data();
+    };
+    c.idExists = [](GrIdType, uint32_t) { return true; };
+    c.viewGetMatrices = [](uint32_t, DdiViewMatrices& out) {
+        out = {{0, 0, -1}, It().view, {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}}};
+    };
+    c.modelGetTransforms3x4 = [](uint32_t, uint32_t, uint32_t* count) -> const GrVector4*
+    {
+        *count = 1;
+        return reinterpret_cast<const GrVector4*>(It().transform.rows);
+    };
+    c.modelGetTextureTransforms = [](uint32_t, uint32_t, const int32_t*, const bool*) -> const GrMatrix4x4*
+    {
+        static GrMatrix4x4 all[DX9_STAGES];
+        std::fill(std::begin(all), std::end(all), It().textureTransform);
+        return all;
     };
     c.modelGetDepthPlanes = [](uint32_t, uint32_t, uint32_t) -> const GrPlane* { return &It().depthPlane; };
     c.modelGetTransforms = [](uint32_t, uint32_t) -> const GrMatrix* { return &It().transform; };

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cstring>
 #include <functional>
+#include <map>
 #include <string>
 #include <vector>
 
@@ -21,6 +22,10 @@ public:
     static inline std::vector<std::string> s_calls;
     static inline D3DPRESENT_PARAMETERS s_parameters;     // of the last creation or reset
     static inline DWORD s_states[256];
+    static inline std::vector<UINT> s_draws;     // triangles of each draw
+
+    // Calls that told the device what it held already.
+    static inline std::vector<std::string> s_redundant;
     static size_t Count(const char* name)
     {
         return static_cast<size_t>(std::count(s_calls.begin(), s_calls.end(), name));
@@ -48,6 +53,7 @@ public:
     {
         s_calls.emplace_back("Reset");
         s_parameters = *parameters;
+        m_held.clear();
         return m_device->Reset(parameters);
     }
     FORWARD(HRESULT, EvictManagedResources, (), ())
@@ -90,39 +96,115 @@ public:
             (a, b, c, d, e, f))
     HRESULT SetRenderState(D3DRENDERSTATETYPE state, DWORD value) override
     {
-        s_calls.emplace_back("SetRenderState");
+        Note("SetRenderState", state, value);
         s_states[state] = value;
         return m_device->SetRenderState(state, value);
     }
-    FORWARD(HRESULT, SetSamplerState, (DWORD a, D3DSAMPLERSTATETYPE b, DWORD c), (a, b, c))
-    FORWARD(HRESULT, SetTextureStageState, (DWORD a, D3DTEXTURESTAGESTATETYPE b, DWORD c), (a, b, c))
-    FORWARD(HRESULT, SetTexture, (DWORD a, IDirect3DBaseTexture9* b), (a, b))
+    HRESULT SetSamplerState(DWORD sampler, D3DSAMPLERSTATETYPE state, DWORD value) override
+    {
+        Note("SetSamplerState", 100 * sampler + state, value);
+        return m_device->SetSamplerState(sampler, state, value);
+    }
+    HRESULT SetTextureStageState(DWORD stage, D3DTEXTURESTAGESTATETYPE state, DWORD value) override
+    {
+        Note("SetTextureStageState", 100 * stage + state, value);
+        return m_device->SetTextureStageState(stage, state, value);
+    }
+    HRESULT SetTexture(DWORD stage, IDirect3DBaseTexture9* texture) override
+    {
+        Note("SetTexture", stage, texture);
+        return m_device->SetTexture(stage, texture);
+    }
     FORWARD(HRESULT, SetTransform, (D3DTRANSFORMSTATETYPE a, const D3DMATRIX* b), (a, b))
     FORWARD(HRESULT, SetMaterial, (const D3DMATERIAL9* a), (a))
     FORWARD(HRESULT, SetLight, (DWORD a, const D3DLIGHT9* b), (a, b))
     FORWARD(HRESULT, LightEnable, (DWORD a, BOOL b), (a, b))
     FORWARD(HRESULT, CreateVertexShader, (const DWORD* a, IDirect3DVertexShader9** b), (a, b))
-    FORWARD(HRESULT, SetVertexShader, (IDirect3DVertexShader9 * a), (a))
-    FORWARD(HRESULT, SetVertexShaderConstantF, (UINT a, const float* b, UINT c), (a, b, c))
+    HRESULT SetVertexShader(IDirect3DVertexShader9* shader) override
+    {
+        Note("SetVertexShader", 0, shader);
+        return m_device->SetVertexShader(shader);
+    }
+    HRESULT SetVertexShaderConstantF(UINT first, const float* values, UINT count) override
+    {
+        NoteConstants("SetVertexShaderConstantF", first, values, count);
+        return m_device->SetVertexShaderConstantF(first, values, count);
+    }
     FORWARD(HRESULT, CreatePixelShader, (const DWORD* a, IDirect3DPixelShader9** b), (a, b))
-    FORWARD(HRESULT, SetPixelShader, (IDirect3DPixelShader9 * a), (a))
-    FORWARD(HRESULT, SetPixelShaderConstantF, (UINT a, const float* b, UINT c), (a, b, c))
+    HRESULT SetPixelShader(IDirect3DPixelShader9* shader) override
+    {
+        Note("SetPixelShader", 0, shader);
+        return m_device->SetPixelShader(shader);
+    }
+    HRESULT SetPixelShaderConstantF(UINT first, const float* values, UINT count) override
+    {
+        NoteConstants("SetPixelShaderConstantF", first, values, count);
+        return m_device->SetPixelShaderConstantF(first, values, count);
+    }
     FORWARD(HRESULT, CreateVertexDeclaration, (const D3DVERTEXELEMENT9* a, IDirect3DVertexDeclaration9** b), (a, b))
     FORWARD(HRESULT, SetVertexDeclaration, (IDirect3DVertexDeclaration9 * a), (a))
-    FORWARD(HRESULT, SetFVF, (DWORD a), (a))
-    FORWARD(HRESULT, SetStreamSource, (UINT a, IDirect3DVertexBuffer9* b, UINT c, UINT d), (a, b, c, d))
-    FORWARD(HRESULT, SetIndices, (IDirect3DIndexBuffer9 * a), (a))
-    FORWARD(HRESULT, DrawPrimitive, (D3DPRIMITIVETYPE a, UINT b, UINT c), (a, b, c))
-    FORWARD(HRESULT, DrawIndexedPrimitive, (D3DPRIMITIVETYPE a, INT b, UINT c, UINT d, UINT e, UINT f),
-            (a, b, c, d, e, f))
+    HRESULT SetFVF(DWORD format) override
+    {
+        Note("SetFVF", 0, format);
+        return m_device->SetFVF(format);
+    }
+    HRESULT SetStreamSource(UINT stream, IDirect3DVertexBuffer9* buffer, UINT offset, UINT stride) override
+    {
+        Note("SetStreamSource", 0, std::pair(buffer, size_t(stride)));
+        return m_device->SetStreamSource(stream, buffer, offset, stride);
+    }
+    HRESULT SetIndices(IDirect3DIndexBuffer9* buffer) override
+    {
+        Note("SetIndices", 0, buffer);
+        return m_device->SetIndices(buffer);
+    }
+    HRESULT DrawPrimitive(D3DPRIMITIVETYPE type, UINT first, UINT triangles) override
+    {
+        s_calls.emplace_back("DrawPrimitive");
+        s_draws.push_back(triangles);
+        return m_device->DrawPrimitive(type, first, triangles);
+    }
+    HRESULT DrawIndexedPrimitive(D3DPRIMITIVETYPE type, INT base, UINT least, UINT vertices, UINT first,
+                                 UINT triangles) override
+    {
+        s_calls.emplace_back("DrawIndexedPrimitive");
+        s_draws.push_back(triangles);
+        return m_device->DrawIndexedPrimitive(type, base, least, vertices, first, triangles);
+    }
     FORWARD(HRESULT, DrawPrimitiveUP, (D3DPRIMITIVETYPE a, UINT b, const void* c, UINT d), (a, b, c, d))
 #undef FORWARD
 
 private:
     ~RecordingDevice() = default;
 
+    template <typename T>
+    void Note(const char* call, DWORD which, T value)
+    {
+        s_calls.emplace_back(call);
+        const std::string bytes(reinterpret_cast<const char*>(&value), sizeof value);
+        std::string& held = m_held[{call, which}];
+        if (held == bytes)
+            s_redundant.push_back(std::string(call) + " " + std::to_string(which));
+        held = bytes;
+    }
+    void NoteConstants(const char* call, UINT first, const float* values, UINT count)
+    {
+        s_calls.emplace_back(call);
+        bool isNew = false;
+        for (UINT i = 0; i < count; ++i)
+        {
+            const std::string bytes(reinterpret_cast<const char*>(values + 4 * i), 16);
+            std::string& held = m_held[{call, first + i}];
+            isNew |= held != bytes;
+            held = bytes;
+        }
+        if (!isNew)
+            s_redundant.push_back(std::string(call) + " " + std::to_string(first));
+    }
+
     IDirect3DDevice9* m_device;
     ULONG m_references = 1;
+    std::map<std::pair<std::string, DWORD>, std::string> m_held;
 };
 
 class RecordingRoot final : public IDirect3D9

@@ -11,6 +11,7 @@
 #include "Graphics/Core/DdiCaps.h"
 #include "Graphics/Core/GrDev.h"
 #include "Graphics/Device/Dx9/Dx9Batch.h"
+#include "Graphics/Device/Dx9/Dx9Program.h"
 #include "Graphics/Device/Dx9/Dx9State.h"
 #include "Win/Direct3D9.h"
 #include "Win/Window.h"
@@ -299,9 +300,6 @@ void Dx9DeviceApplyGamma(Dx9Device& device);
 void Dx9DeviceReportCaps(Dx9Device& device);
 
 // --- Textures (Dx9Tex) ---
-
-// At most this many texture stages are used.
-constexpr uint32_t DX9_STAGES = 7;
 
 // The device's copy of one texture of the core.
 struct Dx9Texture

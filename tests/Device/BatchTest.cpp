@@ -1,0 +1,257 @@
+// Draws through packets: what they show, in which order they come, and what the device is told meanwhile.
+#include "Device/Dx9Fixture.h"
+
+namespace
+{
+constexpr uint32_t SET = 1, MATERIAL = 2, VIEW = 3, MODEL = 4;
+constexpr uint32_t TEXTURE = 10, OTHER_TEXTURE = 11;
+constexpr uint32_t FULL = 0x80000;     // lit, in a material's flags
+
+// A stage that shows its texture, and the end of a pass with a blend mode.
+constexpr GrMatStage SHOW_TEXTURE = {GR_ARG_TEXTURE_COLOR | GR_ARG_TEXTURE_ALPHA, 0, 0, 0, 0, 0, -1, -1, -1};
+constexpr GrMatStage End(int32_t blendMode)
+{
+    return {0, blendMode, GR_STAGE_END, 0, -1, GR_STAGE_UNUSED, -1, -1, -1};
+}
+
+class BatchTest : public Dx9Test
+{
+protected:
+    void SetUp() override
+    {
+        Dx9Test::SetUp();
+        AddTexture(TEXTURE, 4, 4);
+        AddTexture(OTHER_TEXTURE, 4, 4);
+        core.textures[TEXTURE].color = 0xFF4080C0;
+        core.textures[OTHER_TEXTURE].color = 0x80FF0000;
+        core.textureSets[SET] = {TEXTURE, OTHER_TEXTURE};
+        core.materials[MATERIAL].passes = {{SHOW_TEXTURE, End(0)}};
+        AddSquare(1, GR_FVF_TEXCOORD0);
+    }
+
+    // Two triangles over the whole picture at half of its depth, more when asked, with the attributes of a format all 1.
+    void AddSquare(uint32_t id, GrFvf attributes, size_t triangles = 2)
+    {
+        const GrFvf format = GR_FVF_POSITION | attributes;
+        FakeCore::Vertices& vertices = core.vertices[id];
+        vertices = {{}, format};
+        for (const auto& [x, y] : {std::pair{-1.0f, 1.0f}, {1.0f, 1.0f}, {-1.0f, -1.0f}, {1.0f, -1.0f}})
+        {
+            vertices.data.insert(vertices.data.end(), {x, y, 0.5f});
+            vertices.data.resize(vertices.data.size() + GrFvfGetSize(format) / 4 - 3, 1.0f);
+        }
+        core.geosets[id] = {{}, 4};
+        for (size_t i = 0; i < triangles; ++i)
+            for (const uint16_t index : i % 2 ? std::array<uint16_t, 3>{2, 1, 3} : std::array<uint16_t, 3>{0, 1, 2})
+                core.geosets[id].indices.push_back(index);
+    }
+
+    template <typename Packet>
+    Packet& Add(Packet packet, DdiOp op)
+    {
+        packet.op = op;
+        packet.size = DdiPacketSize(sizeof packet);
+        const size_t at = m_words.size();
+        m_words.resize(at + packet.size / 8);
+        std::memcpy(&m_words[at], &packet, sizeof packet);
+        return *reinterpret_cast<Packet*>(&m_words[at]);
+    }
+    void Use(uint32_t material)
+    {
+        DdiMaterial packet = {};
+        packet.material = material;
+        packet.flags = core.materials[material].flags;
+        Add(packet, DdiOp::MATERIAL);
+        DdiTextureSet textures = {};
+        textures.textureSet = SET;
+        Add(textures, DdiOp::TEXTURE_SET);
+    }
+    DdiDrawPart& Draw(uint32_t geoset, uint32_t group = 0)
+    {
+        DdiDrawPart part = {};
+        part.model = MODEL;
+        part.geometry = part.vertices = geoset;
+        part.view = VIEW;
+        part.color = 0xFFFFFFFF;
+        part.group = group;
+        return Add(part, DdiOp::DRAW_GEOSET);
+    }
+
+    // Executes what was added as one batch.
+    DdiResult Run()
+    {
+        std::vector<uint64_t> rest = std::exchange(m_words, {});
+        DdiDrawBatch batch = {};
+        batch.totalSize = static_cast<uint32_t>(DdiPacketSize(sizeof batch) + rest.size() * 8);
+        Add(batch, DdiOp::DRAW_BATCH);
+        m_words.insert(m_words.end(), rest.begin(), rest.end());
+        const std::vector<uint64_t> all = std::exchange(m_words, {});
+        RecordingDevice::s_calls.clear();
+        RecordingDevice::s_redundant.clear();
+        RecordingDevice::s_draws.clear();
+        return Dx9DdiExecute(0, batch.totalSize, all.data());
+    }
+
+    // The colour that a batch of one draw leaves on black.
+    uint32_t Shown(uint32_t material, uint32_t geoset = 1, uint32_t background = 0)
+    {
+        EXPECT_EQ(Clear(background), DdiResult::OK);
+        Use(material);
+        Draw(geoset);
+        EXPECT_EQ(Run(), DdiResult::OK);
+        EXPECT_EQ(Capture(), DdiResult::OK);
+        return s_picture.pixels.empty() ? ~0u : s_picture.At(20, 20);
+    }
+
+private:
+    std::vector<uint64_t> m_words;
+};
+}
+
+TEST_F(BatchTest, ShowsWhatTheStagesCompute)
+{
+    Start();
+    EXPECT_EQ(Shown(MATERIAL), 0x4080C0u);
+
+    // Half-clear red over white, then a texture that darkens what is there.
+    GrMatStage other = SHOW_TEXTURE;
+    other.texture = 1;
+    core.materials[5].passes = {{other, End(7)}};
+    EXPECT_EQ(Shown(5, 1, 0xFFFFFF), 0xFF7F7Fu);
+    core.materials[6].passes = {{SHOW_TEXTURE, End(15)}};
+    EXPECT_EQ(Shown(6, 1, 0xFFFFFF), 0xBF7F3Fu);
+
+    // The vertices' colour darkens the texture.
+    AddSquare(2, GR_FVF_COLOR | GR_FVF_TEXCOORD0);
+    for (size_t i = 3; i < core.vertices[2].data.size(); i += 6)
+        core.vertices[2].data[i] = std::bit_cast<float>(0xFF00FF80u);
+    GrMatStage tinted = SHOW_TEXTURE;
+    tinted.args |= GR_ARG_COMBINE_COLOR_B;
+    tinted.colorOp = 13;
+    core.materials[7].passes = {{tinted, End(0)}};
+    EXPECT_EQ(Shown(7, 2), 0x008060u);
+
+    // Stages that the device can't do make no pass, and nothing is drawn.
+    GrMatStage impossible = SHOW_TEXTURE;
+    impossible.colorOp = 1;
+    core.materials[8].passes = {{impossible, End(0)}};
+    EXPECT_EQ(Shown(8), 0u);
+    DdiPrepareMaterial prepare = {};
+    prepare.material = 8;
+    EXPECT_EQ(Send(prepare), DdiResult::FAILED);
+    prepare.material = 7;
+    EXPECT_EQ(Send(prepare), DdiResult::OK);
+}
+
+TEST_F(BatchTest, LightsAddUp)
+{
+    Start();
+    AddSquare(2, GR_FVF_NORMAL);
+    for (size_t i = 3; i < core.vertices[2].data.size(); i += 6)
+        std::fill_n(&core.vertices[2].data[i], 3, 0.0f), core.vertices[2].data[i + 2] = -1;
+    GrMatStage plain = SHOW_TEXTURE;
+    plain.args = GR_ARG_COLOR_B | GR_ARG_ALPHA_B;
+    plain.texture = -1;
+    core.materials[5].passes = {{plain, End(0)}};
+    core.materials[5].flags = FULL;
+    // Ten suns that shine straight on the square, each a bit red; only seven do, but all give their second colour.
+    for (uint32_t slot = 0; slot < 10; ++slot)
+    {
+        DdiLight light = {};
+        light.slot = slot;
+        light.position[2] = 1;
+        light.color[2] = 0.1f;
+        light.color2[0] = 0.05f;
+        EXPECT_EQ(Send(light), DdiResult::OK);
+    }
+    // A lamp that never ends is bright, not undefined.
+    DdiLight lamp = {};
+    lamp.slot = 12;
+    lamp.kind = DdiLightKind::POINT;
+    lamp.color[1] = 1;
+    lamp.position[2] = -2;
+    lamp.rangeEnd = std::numeric_limits<float>::infinity();
+    EXPECT_EQ(Send(lamp), DdiResult::OK);
+
+    for (const auto& [mask, color] : {std::pair{0x3FFu, 0xB30080u}, {0x1001u, 0x1AFF0Du}, {0u, 0u}})
+    {
+        EXPECT_EQ(Clear(0x123456), DdiResult::OK);
+        Use(5);
+        Draw(2).lights = mask;
+        EXPECT_EQ(Run(), DdiResult::OK);
+        EXPECT_EQ(Capture(), DdiResult::OK);
+        EXPECT_EQ(s_picture.At(20, 20), color) << "mask " << mask;
+    }
+}
+
+// Draws of one group are put together by vertex format, at most three of them; groups keep their order.
+TEST_F(BatchTest, KeepsFormatsTogetherWithinGroups)
+{
+    Start();
+    const GrFvf formats[] = {0, GR_FVF_COLOR, GR_FVF_NORMAL, GR_FVF_TEXCOORD0};
+    for (uint32_t i = 0; i < 6; ++i)
+        AddSquare(20 + i, formats[std::array{0, 1, 0, 2, 3, 0}[i]], i + 1);
+    Use(MATERIAL);
+    for (uint32_t i = 0; i < 6; ++i)
+        Draw(20 + i);
+    EXPECT_EQ(Run(), DdiResult::OK);
+    EXPECT_EQ(RecordingDevice::s_draws, (std::vector<UINT>{1, 3, 6, 2, 4, 5}));
+
+    Use(MATERIAL);
+    for (uint32_t i = 0; i < 6; ++i)
+        Draw(20 + i, i < 2);
+    EXPECT_EQ(Run(), DdiResult::OK);
+    EXPECT_EQ(RecordingDevice::s_draws, (std::vector<UINT>{1, 2, 3, 6, 4, 5}));
+}
+
+TEST_F(BatchTest, DrawsARunOfPartsPassAfterPass)
+{
+    Start();
+    core.materials[5].passes = {{SHOW_TEXTURE, End(0)}, {SHOW_TEXTURE, End(3)}};
+    AddSquare(2, GR_FVF_TEXCOORD0, 1);
+    EXPECT_EQ(Clear(0), DdiResult::OK);
+    Use(5);
+    Draw(1);
+    Draw(2);
+    EXPECT_EQ(Run(), DdiResult::OK);
+    EXPECT_EQ(RecordingDevice::s_draws, (std::vector<UINT>{2, 1, 2, 1}));
+    EXPECT_EQ(RecordingDevice::s_states[D3DRS_ZFUNC], static_cast<DWORD>(D3DCMP_EQUAL));
+    EXPECT_EQ(Capture(), DdiResult::OK);
+    EXPECT_EQ(s_picture.At(60, 44), 0x80FFFFu);     // lower right, where only the square is: twice its texture
+}
+
+// Nothing is sent that the device holds already, in a frame that mixes materials, formats and passes.
+TEST_F(BatchTest, SendsOnlyWhatChanges)
+{
+    Start();
+    AddSquare(2, GR_FVF_COLOR | GR_FVF_TEXCOORD0);
+    AddSquare(3, GR_FVF_NORMAL | GR_FVF_TANGENT | GR_FVF_BINORMAL | GR_FVF_TEXCOORD0);
+    GrMatStage tinted = SHOW_TEXTURE;
+    tinted.args |= GR_ARG_COMBINE_COLOR_B;
+    tinted.colorOp = 13;
+    tinted.flags = 0x80;
+    core.materials[5].passes = {{SHOW_TEXTURE, tinted, End(0)}, {SHOW_TEXTURE, End(7)}};
+    core.materials[6].passes = {{tinted, End(3)}};
+    core.materials[6].flags = FULL;
+    DdiFog fog = {};
+    fog.color = 0x808080;
+    fog.end = 100;
+    EXPECT_EQ(Send(fog), DdiResult::OK);
+
+    std::vector<std::string> calls[3];
+    for (auto& frame : calls)
+    {
+        EXPECT_EQ(Clear(0), DdiResult::OK);
+        for (const uint32_t material : {5u, 6u, 5u, MATERIAL})
+        {
+            Use(material);
+            for (const uint32_t geoset : {1u, 2u, 3u, 1u})
+                Draw(geoset);
+        }
+        EXPECT_EQ(Run(), DdiResult::OK);
+        frame = RecordingDevice::s_calls;
+        EXPECT_EQ(RecordingDevice::s_redundant, std::vector<std::string>());
+        EXPECT_EQ(Present(), DdiResult::OK);
+    }
+    EXPECT_EQ(calls[1], calls[2]);
+}
