@@ -119,11 +119,10 @@ bool ShowAtOnce(TextContext& context, const char16_t* coded, TextDecodeProc proc
     if (!TextParseSingle(coded, single))
         return false;
     TextString* string = TextCacheFind(context, context.language, single.text);
-    if (!string)
+    if (!string || !PlainTemplate(context, *string).isSimple)
         return false;
     TextDecodeRequest& request = TakeRequest(context);
-    const bool isShown =
-        TextParseShow(single, PlainTemplate(context, *string), TextFixupSeparator(context.language), request.words);
+    const bool isShown = TextParseShow(single, string->plain, TextFixupSeparator(context.language), request.words);
     if (isShown)
         proc(param, request.words.Data());
     context.free.Append(request);

@@ -137,6 +137,15 @@ bool ReadSoundNumber(const char16_t*& data, uint32_t& value)
     return true;
 }
 
+// False when the words are no literal text, or one that grammar and the last check must see.
+bool SkipPlainLiteral(const char16_t*& data)
+{
+    const auto isPlain = [](char16_t c) { return c > u'\\' || (c < u'[' && c >= u' ') || c == u'\n'; };
+    while (isPlain(*data))
+        ++data;
+    return *data++ == TERM_INTERMEDIATE;
+}
+
 struct Reference
 {
     TextId text;
@@ -558,28 +567,17 @@ bool TextParseSingle(const char16_t* data, TextSingle& single)
     const char16_t* at = data;
     if (!ReadSoundNumber(at, single.text))
         return false;
-    std::fill(std::begin(single.slots), std::end(single.slots), nullptr);
+    std::fill(std::begin(single.slots), std::end(single.slots), TextSingle::Param{});
     while (TextIsParam(*at))
     {
         const char16_t* const head = at++;
-        if (const uint32_t slot = SlotOfParam(head); slot != NO_SLOT && !single.slots[slot])
-            single.slots[slot] = head;
-        uint32_t number;
-        switch (FormOfParam(head))
-        {
-        case Form::NUMBER:
-            if (!ReadSoundNumber(at, number))
-                return false;
-            break;
-        case Form::LITERAL:
-            while (*at >= STRING_CHAR_FIRST)
-                ++at;
-            if (*at++ != TERM_INTERMEDIATE)
-                return false;
-            break;
-        case Form::CODED:
+        const Form form = FormOfParam(head);
+        if (uint32_t number; form == Form::CODED || (form == Form::NUMBER && !ReadSoundNumber(at, number)))
             return false;
-        }
+        if (form == Form::LITERAL && !SkipPlainLiteral(at))
+            return false;
+        if (const uint32_t slot = SlotOfParam(head); slot != NO_SLOT && !single.slots[slot].head)
+            single.slots[slot] = {head, at};
     }
     single.size = static_cast<size_t>(at - data);
     return *at == TEXT_END;
@@ -587,11 +585,9 @@ bool TextParseSingle(const char16_t* data, TextSingle& single)
 
 bool TextParseShow(const TextSingle& single, const TextTemplate& filler, char16_t separator, Array<char16_t>& display)
 {
-    if (!filler.isSimple)
-        return false;
     const size_t longestParam = std::max(LONGEST_NUMBER, single.size);
     const size_t most = filler.text.Count() + filler.gaps.Count() * longestParam + 1;
-    if (most > TEXT_MOST_WORDS)
+    if (!ED_CHECK(filler.isSimple) || most > TEXT_MOST_WORDS)
         return false;
 
     display.Resize(most);
@@ -602,25 +598,18 @@ bool TextParseShow(const TextSingle& single, const TextTemplate& filler, char16_
     {
         out = std::copy(text + at, text + gap.place, out);
         at = gap.place;
-        const char16_t* param = single.slots[gap.slot];
-        if (!param)
+        const TextSingle::Param& param = single.slots[gap.slot];
+        if (!param.head)
             continue;
-        if (FormOfParam(param++) == Form::NUMBER)
+        const char16_t* value = param.head + 1;
+        if (FormOfParam(param.head) == Form::LITERAL)
         {
-            char16_t number[LONGEST_NUMBER];
-            out = std::copy(FormatNumber(std::end(number), ReadNumber<uint32_t>(param), {&separator, 1}),
-                            std::end(number), out);
+            out = std::copy(value, param.end - 1, out);
             continue;
         }
-        for (; *param != TERM_INTERMEDIATE; *out++ = *param++)
-        {
-            if (*param > u'\\')
-                continue;     // most letters
-            if (*param == u'[' || TextIsControl(*param))
-                return false;
-            if (*param == u'\\' && *++param == TERM_INTERMEDIATE)
-                return false;
-        }
+        char16_t number[LONGEST_NUMBER];
+        out = std::copy(FormatNumber(std::end(number), ReadNumber<uint32_t>(value), {&separator, 1}), std::end(number),
+                        out);
     }
     out = std::copy(text + at, filler.text.end(), out);
     *out++ = TEXT_END;

@@ -88,18 +88,25 @@ void TextParseTemplate(std::u16string_view text, TextTemplate& result);
 bool TextParseSubstitute(const char16_t* data, TextId text, const TextTemplate& filler, Array<char16_t>& target,
                          Array<TextId>& newLeaves);
 
-// What most strings are: one reference to a text without a key, whose parameters are numbers and literal text.
+// What most strings are: one reference to a text without a key, whose parameters are numbers and literal text, and
+// nothing in them depends on grammar.
 struct TextSingle
 {
+    struct Param
+    {
+        const char16_t* head;     // null: the string has none
+        const char16_t* end;
+    };
+
     TextId text;
-    size_t size;                           // of the string, in words
-    const char16_t* slots[TEXT_SLOTS];     // the head of the parameter that fills each, or null
+    size_t size;     // of the string, in words
+    Param slots[TEXT_SLOTS];
 };
 
 // False for all others; this too takes any 0-terminated words.
 bool TextParseSingle(const char16_t* data, TextSingle& single);
 
-// Writes the 0-terminated display text of such a string at once. False when there is more to it than copying.
+// Writes the 0-terminated display text of such a string. The template must be simple. False when it would be too long.
 bool TextParseShow(const TextSingle& single, const TextTemplate& filler, char16_t separator, Array<char16_t>& display);
 
 // Copies the string with its parameters replaced as TextMapParams tells.
