@@ -1,8 +1,8 @@
 // Draws the client's fonts from a font file of the system:
 //
-//     font archive FONTS HEIGHT FOLDER    a font for the archive: for each range of characters that it has some of, a
-//                                         file named after the range's first code point
-//     font builtin FONTS OUT              the font that is built into the client, as numbers for its source
+//     font archive FONTS HEIGHT FOLDER ID    a font for the archive: a file for each range of characters that it has
+//                                            some of. Their names are file ids: ID for the first range, and so on
+//     font builtin FONTS OUT                 the font that is built into the client, as numbers for its source
 //
 // FONTS are one or more files with commas between them: a character comes from the first that has it. HEIGHT is that
 // of the cell in pixels.
@@ -190,14 +190,14 @@ void Save(const std::string& path, const void* bytes, size_t count)
         Fail("cannot write " + path);
 }
 
-void SaveArchiveFont(const char* fonts, uint32_t height, const std::string& folder)
+void SaveArchiveFont(const char* fonts, uint32_t height, const std::string& folder, FileId firstFile)
 {
     Font font(fonts, {MOST_WIDTH, height}, ARCHIVE_LETTERS);
-    for (const Range& range : ARCHIVE_RANGES)
-        if (font.HasSomeOf(range))
+    for (uint32_t i = 0; i < std::size(ARCHIVE_RANGES); ++i)
+        if (font.HasSomeOf(ARCHIVE_RANGES[i]))
         {
-            const std::vector<uint8_t> glyphs = DrawRange(font, range);
-            Save(folder + "/" + std::to_string(range.first), glyphs.data(), glyphs.size());
+            const std::vector<uint8_t> glyphs = DrawRange(font, ARCHIVE_RANGES[i]);
+            Save(folder + "/" + std::to_string(firstFile + i), glyphs.data(), glyphs.size());
         }
 }
 
@@ -214,10 +214,11 @@ void SaveBuiltinFont(const char* fonts, const char* path)
 
 int main(int argc, char** argv)
 {
-    if (argc == 5 && std::strcmp(argv[1], "archive") == 0)
-        SaveArchiveFont(argv[2], static_cast<uint32_t>(std::atoi(argv[3])), argv[4]);
+    if (argc == 6 && std::strcmp(argv[1], "archive") == 0)
+        SaveArchiveFont(argv[2], static_cast<uint32_t>(std::atoi(argv[3])), argv[4],
+                        static_cast<FileId>(std::atoi(argv[5])));
     else if (argc == 4 && std::strcmp(argv[1], "builtin") == 0)
         SaveBuiltinFont(argv[2], argv[3]);
     else
-        Fail("archive FONTS HEIGHT FOLDER, or builtin FONTS OUT");
+        Fail("archive FONTS HEIGHT FOLDER ID, or builtin FONTS OUT");
 }

@@ -1,0 +1,44 @@
+# The target content puts what the project makes itself into the archive beside the client.
+set(content ${CMAKE_BINARY_DIR}/content)
+
+# Adds the step NAME: its COMMANDs write files, named by their ids, into ${content}/NAME.
+function(ky_content name)
+    cmake_parse_arguments(arg "" "" "DEPENDS" ${ARGN})
+    add_custom_command(
+        OUTPUT ${content}/${name}.done
+        COMMAND ${CMAKE_COMMAND} -E make_directory ${content}/${name}
+        ${arg_UNPARSED_ARGUMENTS}
+        COMMAND archive add ${CMAKE_RUNTIME_OUTPUT_DIRECTORY}/Ky.dat ${content}/${name}
+        COMMAND ${CMAKE_COMMAND} -E touch ${content}/${name}.done
+        DEPENDS ${arg_DEPENDS}
+        JOB_POOL archive     # one step after the other writes into it
+        VERBATIM)
+    set_property(GLOBAL APPEND PROPERTY KY_CONTENT ${content}/${name}.done)
+endfunction()
+set_property(GLOBAL APPEND PROPERTY JOB_POOLS archive=1)
+
+file(GLOB texts CONFIGURE_DEPENDS data/texts/*.txt)
+ky_content(texts COMMAND texts ${CMAKE_SOURCE_DIR}/data/texts ${content}/texts DEPENDS ${texts})
+
+# Documents that windows show as a whole, in UTF-16.
+file(GLOB documents CONFIGURE_DEPENDS data/documents/*.txt)
+foreach(document IN LISTS documents)
+    get_filename_component(id ${document} NAME_WE)
+    list(APPEND convert COMMAND iconv -f UTF-8 -t UTF-16LE -o ${content}/documents/${id} ${document})
+endforeach()
+ky_content(documents ${convert} DEPENDS ${documents})
+
+# The glyphs of each height in data/tables/Font.txt, with the ids that it gives them. Below 18 pixels, letters without
+# serifs are easier to read.
+foreach(height 12 14 16 18 20 22 24 26 40 70)
+    set(face DejaVuSerif.ttf)
+    if(height LESS 18)
+        set(face DejaVuSans.ttf)
+    endif()
+    math(EXPR first "402000 + 16 * ${height}")
+    list(APPEND draw COMMAND font archive /usr/share/fonts/truetype/dejavu/${face} ${height} ${content}/fonts ${first})
+endforeach()
+ky_content(fonts ${draw})
+
+get_property(steps GLOBAL PROPERTY KY_CONTENT)
+add_custom_target(content DEPENDS ${steps})

@@ -1,0 +1,66 @@
+"""The constant tables' generator: what it makes of a table, and the mistakes that it finds."""
+import subprocess
+import sys
+import tempfile
+import unittest
+from pathlib import Path
+
+TOOL = Path(__file__).parents[3] / "tools/tables/tables.py"
+
+HEAD = """type Thing
+rows 2x5
+column id index
+column level 1..20 1
+column next Thing? none
+column parts[3] Other 0
+column names[] text
+column label string none
+row level
+"""
+
+
+class Tables(unittest.TestCase):
+    def run_tool(self, rows):
+        with tempfile.TemporaryDirectory() as folder:
+            Path(folder, "Thing.txt").write_text(HEAD + rows, "utf-8")
+            Path(folder, "Other.txt").write_text("type uint32_t\nrows 4\ncolumn value bits 7\n")
+            run = subprocess.run([sys.executable, TOOL, folder, folder], capture_output=True, text=True)
+            made = Path(folder, "Thing.inc")
+            return run.returncode, run.stderr, made.read_text().splitlines() if made.exists() else []
+
+    def test_makes_rows_with_defaults(self):
+        status, errors, lines = self.run_tool(
+            '*:1..2 3+ parts=1..2   # a comment\n1:2 9 names=5,none\n0:0 - next=1 label="a\\u00e9 \\"b\\""\n')
+        self.assertEqual((status, errors), (0, ""))
+        self.assertEqual(lines[1], "constexpr uint32_t THING_NAMES[] = {5, 100267};")
+        rows = lines[3:-1]
+        self.assertEqual(len(rows), 10)
+        self.assertEqual(rows[1], "    {.id = 1, .level = 3, .next = 10, .parts = {1, 2, 0}},")
+        self.assertEqual(rows[6], "    {.id = 6, .level = 5, .next = 10, .parts = {1, 2, 0}},")
+        self.assertEqual(rows[7], "    {.id = 7, .level = 9, .next = 10, .parts = {1, 2, 0}, .names = {THING_NAMES + 0, 2}},")
+        self.assertEqual(rows[9], "    {.id = 9, .level = 1, .next = 10},")
+        self.assertIn(".next = 1, .label = ", rows[0])
+
+    def test_finds_mistakes(self):
+        for rows, mistake in {
+            "0:0 21": "21 is outside 1..20",
+            "0:0 x": "'x' is no number",
+            "0:0 1 next=11": "11 is outside 0..10",
+            "0:0 1 parts=4": "4 is outside 0..3",
+            "0:0 1 parts=1,1,1,1": "there is room for 3",
+            "0:0 1 names=100268": "100268 is outside",
+            "0:0 1 name=5": "there is no column name",
+            "0:0 1 2": "2 values for 1 columns",
+            "0:5 1": "5 lies outside 0..4",
+            "7 1": "'7' is no number of a row",
+            "0:1 1\n0:1 2": "row 1 is given twice",
+        }.items():
+            status, errors, lines = self.run_tool(rows + "\n")
+            self.assertNotEqual(status, 0, rows)
+            self.assertIn(mistake, errors)
+            self.assertIn("Thing.txt:1", errors, "the message names the line")
+            self.assertEqual(lines, [])
+
+
+if __name__ == "__main__":
+    unittest.main()
