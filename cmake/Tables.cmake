@@ -1,6 +1,7 @@
+find_package(Python3 REQUIRED COMPONENTS Interpreter)
+
 # The game's constant data, data/tables/Name.txt, as C++ arrays: sources of the module include "Tables/Name.inc".
 function(ky_tables module)
-    find_package(Python3 REQUIRED COMPONENTS Interpreter)
     set(out ${CMAKE_BINARY_DIR}/generated/Tables)
     set(tool ${CMAKE_SOURCE_DIR}/tools/tables/tables.py)
     file(GLOB tables CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/data/tables/*.txt)
