@@ -1,0 +1,94 @@
+// Textures that come from files: read a little each frame, and once for all who ask for the same file.
+//
+// A loader stays with the data it fills, so that a reloadable texture can have its pixels again. Files of the archive
+// may still be on their way; their loaders wait.
+#pragma once
+
+#include "Base/rtl/File.h"
+#include "Base/rtl/Hash.h"
+#include "Base/rtl/List.h"
+#include "Base/rtl/Mem.h"
+
+class CIGrTextureData;
+
+// What can be wrong with a file.
+enum GrLoadError : uint32_t
+{
+    GR_LOAD_NOT_FOUND,
+    GR_LOAD_UNRECOGNIZED,
+    GR_LOAD_TOO_SMALL,
+    GR_LOAD_NOT_POWER_OF_TWO,
+    GR_LOAD_ERRORS,
+    GR_LOAD_OK = GR_LOAD_ERRORS
+};
+
+// The name of a file as messages show it: files of the archive by their number.
+class GrShownName
+{
+public:
+    explicit GrShownName(const char16_t* fileName);
+    const char16_t* Text() const { return m_id[0] ? m_id : m_name; }
+
+private:
+    const char16_t* m_name;
+    char16_t m_id[11] = {};
+};
+
+class CIGrTextureLoader
+{
+public:
+    // Enters the cache and the list of those that have a load to do.
+    CIGrTextureLoader(class GrTextureCache& cache, const char16_t* fileName, bool hasMips, CIGrTextureData& data);
+    ~CIGrTextureLoader();
+    CIGrTextureLoader(const CIGrTextureLoader&) = delete;
+    CIGrTextureLoader& operator=(const CIGrTextureLoader&) = delete;
+
+    // Goes on with the load; one that is to end now waits for the file's content. False when there is no such file,
+    // and then the data is a placeholder. The data, and with it the loader, may end meanwhile.
+    bool Load(bool now, size_t* bytesRead = nullptr);
+
+    void Restart();
+    bool IsLoading() const { return m_inLoading.IsLinked(); }
+    bool HasOpenFile() const { return m_file; }
+    void LeaveCache() { m_inCache.Unlink(); }
+    CIGrTextureData& Data() const { return m_data; }
+
+private:
+    friend class GrTextureCache;
+
+    void CloseFile();
+    void Fail(GrLoadError error);
+
+    class GrTextureCache& m_cache;
+    char16_t* const m_name;
+    const bool m_hasMips;
+    uint32_t m_lastPoll;     // pass of the cache
+    CIGrTextureData& m_data;
+    HFile m_file = nullptr;
+    HashLink m_inCache;
+    ListLink m_inLoading;
+};
+
+// The loaders of one kind of texture.
+class GrTextureCache
+{
+public:
+    using Messages = const char16_t* const[GR_LOAD_ERRORS];
+    explicit GrTextureCache(const Messages& messages) : m_messages(messages) {}
+
+    // Names differ no more than in the case of ASCII letters.
+    CIGrTextureLoader* Find(const char16_t* fileName, bool hasMips) const;
+
+    // Once a frame.
+    void Poll();
+
+private:
+    friend class CIGrTextureLoader;
+
+    static uint32_t HashOf(const char16_t* fileName, bool hasMips) { return StrHashIW(fileName) ^ hasMips; }
+
+    const Messages& m_messages;
+    Hash<CIGrTextureLoader, &CIGrTextureLoader::m_inCache, &CIGrTextureLoader::m_name, HashByTextIW> m_loaders;
+    List<CIGrTextureLoader, &CIGrTextureLoader::m_inLoading> m_loading;     // longest unpolled first
+    uint32_t m_pass = 0;
+};

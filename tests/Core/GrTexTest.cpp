@@ -1,0 +1,469 @@
+#include "TestDevice.h"
+#include "TestImage.h"
+
+#include "Base/rtl/Array.h"
+#include "Graphics/Core/GrTexCube.h"
+#include "Graphics/Core/GrTexSheet.h"
+#include "Support/TestRoot.h"
+
+#include <random>
+
+namespace
+{
+constexpr ImgSize FULL = {64, 64};
+constexpr uint32_t RED = 0xFFFF0000, BLUE = 0xFF0000FF;
+constexpr char16_t FILE_NAME[] = u"C:\\a.tga";
+
+uint32_t LevelsOf(HGrTexture texture)
+{
+    return DdiTextureGetInfo(GrTextureGetId(texture)).levelCount;
+}
+
+void WriteTexture(const TestRoot& root, const std::string& name, ImgSize size, uint32_t argb)
+{
+    Array<uint8_t> bytes;
+    ASSERT_TRUE(GrImageEncode(bytes, name.ends_with("dds") ? u".dds" : u".tga", TestImage(size, argb).view));
+    root.Write(name, std::string(bytes.begin(), bytes.end()));
+}
+
+// What the device shows while a texture has no pixels: nothing.
+bool IsPlaceholder(HGrTexture texture)
+{
+    const std::vector<uint32_t> pixels = DevicePixels(texture);
+    return pixels.size() == 16 &&
+           std::all_of(pixels.begin(), pixels.end(), [](uint32_t argb) { return !(argb >> 24); });
+}
+
+void RunFrame()
+{
+    GrTextureResetWork();
+    GrTextureFrameUpdate();
+    GrTextureCubeFrameUpdate();
+}
+
+// Files are read beside the frames, and looked at now and then.
+void WaitFor(HGrTexture texture)
+{
+    while (!GrTextureIsIdle(*GrTextureFromHandle(texture)))
+        RunFrame();
+}
+}
+
+TEST(GrTex, MakesTheLevelsThatAnImageLacks)
+{
+    const TestImage one(FULL, RED), three(FULL, RED, 3);
+    const struct
+    {
+        const ImgView& image;
+        uint32_t flags, levels;
+    } cases[] = {{one.view, 0, 7},
+                 {one.view, GR_TEX_ONE_LEVEL, 1},
+                 {three.view, 0, 7},
+                 {three.view, GR_TEX_KEEP_LEVEL_COUNT, 3},
+                 {three.view, GR_TEX_ONE_LEVEL, 1}};
+    for (const auto& c : cases)
+    {
+        const HGrTexture texture = GrTextureCreate(c.image, c.flags);
+        EXPECT_EQ(LevelsOf(texture), c.levels) << c.flags;
+        EXPECT_EQ(DevicePixels(texture, c.levels - 1).back(), RED);
+        HandleClose(texture);
+    }
+
+    // An image that is handed over is freed, whether it can be kept as it is or not.
+    for (const uint32_t levels : {0u, 1u})
+    {
+        ImgView given = {GrImageAlloc(IMG_ARGB_8888, FULL, levels), nullptr, IMG_ARGB_8888, FULL, 1};
+        std::fill_n(reinterpret_cast<uint32_t*>(given.levels[0]), FULL.width * FULL.height, BLUE);
+        const HGrTexture texture = GrTextureCreate(given, GR_TEX_TAKE_PIXELS);
+        EXPECT_EQ(DevicePixels(texture, 6)[0], BLUE);
+        HandleClose(texture);
+    }
+}
+
+TEST(GrTex, RefusesImagesThatCantBeTextures)
+{
+    CheckRecorder checks;
+    const TestImage odd({48, 64}, RED), small({2, 64}, RED);
+    EXPECT_EQ(GrTextureCreate(odd.view), nullptr);
+    EXPECT_EQ(GrTextureCreate(small.view), nullptr);
+    EXPECT_EQ(GrTextureCreateEmpty(IMG_P_8, FULL), nullptr);
+    EXPECT_EQ(GrTextureCreateEmpty(IMG_ARGB_8888, FULL, 3), nullptr);
+    EXPECT_EQ(checks.Take(), 4);
+}
+
+TEST(GrTex, DuplicatesChangeWithoutEachOther)
+{
+    const TestImage red(FULL, RED);
+    const HGrTexture first = GrTextureCreate(red.view, GR_TEX_MODIFIABLE), second = GrTextureDuplicate(first);
+    EXPECT_EQ(GrTextureGetId(first), GrTextureGetId(second));
+    const uint32_t clones = GrTextureGetCloneCount();
+    GrTextureAdjustColors(second, {.saturation = 0});
+    EXPECT_EQ(GrTextureGetCloneCount(), clones + 1);
+    EXPECT_EQ(DevicePixels(first)[0], RED);
+    EXPECT_NE(DevicePixels(second)[0], RED);
+
+    // Alone with its data, it changes where it is.
+    GrTextureAdjustColors(second, {.brightness = 1});
+    EXPECT_EQ(GrTextureGetCloneCount(), clones + 1);
+    EXPECT_EQ(DevicePixels(second)[0], 0xFFFFFFFF);
+    HandleClose(first);
+    HandleClose(second);
+
+    const HGrTexture fixed = GrTextureCreate(red.view), same = GrTextureDuplicate(fixed);
+    EXPECT_EQ(GrTextureFromHandle(fixed), GrTextureFromHandle(same));
+    CheckRecorder checks;
+    GrTextureAdjustColors(fixed, {.saturation = 0});
+    EXPECT_EQ(checks.Take(), 1);
+    EXPECT_EQ(DevicePixels(same)[0], RED);
+    HandleClose(fixed);
+    HandleClose(same);
+}
+
+TEST(GrTex, ANewTextureIsClearWhereNothingWasCopied)
+{
+    const TestImage red({16, 16}, RED);
+    const HGrTexture source = GrTextureCreate(red.view), texture = GrTextureCreateEmpty(IMG_ARGB_8888, FULL);
+    GrTextureBlt(texture, {32, 32}, source);
+    const std::vector<uint32_t> pixels = DevicePixels(texture);
+    for (uint32_t i = 0; i < pixels.size(); ++i)
+    {
+        const uint32_t x = i % FULL.width, y = i / FULL.width;
+        ASSERT_EQ(pixels[i], x >= 32 && x < 48 && y >= 32 && y < 48 ? RED : 0) << x << ' ' << y;
+    }
+    // Numbers near the top of their range don't wrap into the texture.
+    GrTextureBltRect(texture, {~0u, 0}, source, {0, 0, ~0u, ~0u});
+    GrTextureBltRect(texture, {0, 0}, source, {~0u - 4, 0, ~0u, ~0u});
+    GrTextureBltRect(texture, {0, 0}, source, {0, 0, 16, 16}, 9);
+    EXPECT_EQ(DevicePixels(texture), pixels);
+    HandleClose(source);
+    HandleClose(texture);
+}
+
+// The same changes, some put off for want of time or pixels, end in the same pictures as at once.
+TEST(GrTex, ChangesThatWaitEndAsIfMadeAtOnce)
+{
+    TestRoot root;
+    WriteTexture(root, "a.tga", FULL, RED);
+    const auto run = [](uint32_t seed, bool atOnce, bool isLoaded)
+    {
+        std::mt19937 random(seed);
+        GrTextureResetWork();
+        GrTextureSetWorkBudget(!atOnce);
+        std::vector<HGrTexture> textures;
+        for (uint32_t i = 0; i < 4; ++i)
+        {
+            const TestImage image(
+                FULL, [&](uint32_t x, uint32_t y) { return 0x80000000 | x * 0x40000 | y * i; }, 7);
+            textures.push_back(i ? GrTextureCreate(image.view, GR_TEX_MODIFIABLE)
+                                 : GrTextureLoad(FILE_NAME, GR_TEX_MODIFIABLE));
+        }
+        if (isLoaded)
+            WaitFor(textures[0]);
+        for (int step = 0; step < 100; ++step)
+        {
+            const uint32_t at = random() % textures.size(), other = (at + 1 + random() % 3) % textures.size();
+            const uint32_t x = random() % FULL.width, y = random() % FULL.height, mode = random() % 2;
+            switch (random() % 8)
+            {
+            case 0:
+                GrTextureAdjustColors(textures[at], {.hue = 0.5f, .value = 0.9f});
+                break;
+            case 1:
+                GrTextureApplyUnpack(textures[at], IMG_UNPACK_LOWER);
+                break;
+            case 2:
+                // Another texture takes the place of one that others may still copy from.
+                HandleClose(std::exchange(textures[at], GrTextureDuplicate(textures[other])));
+                break;
+            default:
+                GrTextureBltRect(textures[at], {x, y}, textures[other], {y, x, FULL.width, FULL.height}, 0, mode);
+                break;
+            }
+            if (const bool frameEnds = random() % 16 == 0; frameEnds && !atOnce)
+                RunFrame();
+        }
+        std::vector<std::vector<uint32_t>> pictures;
+        for (const HGrTexture texture : textures)
+        {
+            WaitFor(texture);
+            pictures.push_back(DevicePixels(texture));
+            HandleClose(texture);
+        }
+        GrTextureSetWorkBudget(true);
+        return pictures;
+    };
+    for (uint32_t seed = 0; seed < 20; ++seed)
+    {
+        const auto expected = run(seed, true, true);
+        EXPECT_TRUE(run(seed, false, true) == expected) << "for want of time, seed " << seed;
+        EXPECT_TRUE(run(seed, false, false) == expected) << "for want of pixels, seed " << seed;
+    }
+}
+
+TEST(GrTex, TellsDevicesWhatChanged)
+{
+    TestDevice test;
+    const TestImage red(FULL, RED), small({16, 16}, BLUE);
+    const HGrTexture texture = GrTextureCreate(red.view, GR_TEX_MODIFIABLE), source = GrTextureCreate(small.view);
+    const uint32_t id = GrTextureGetId(texture);
+    const auto upload = [&]
+    {
+        DdiTextureGetInfo(id);
+        GrIdMarkResident(GrDeviceGetDefaultId(), GR_ID_TEXTURE, id);
+    };
+    upload();
+
+    // Small changes: one rectangle around all of them.
+    GrTextureBlt(texture, {0, 16}, source);
+    GrTextureBlt(texture, {32, 0}, source);
+    GrDeviceFlush(test.device);
+    auto packets = test.layer.Take(DdiOp::TEXTURE_CHANGED);
+    ASSERT_EQ(packets.size(), 1);
+    const DdiRect rect = packets[0].As<DdiTextureChanged>()->rect;
+    EXPECT_EQ(std::tie(rect.x0, rect.y0, rect.x1, rect.y1), std::make_tuple(0, 0, 48, 32));
+
+    // Into the device's copy, which has another format.
+    std::vector<uint16_t> copy(FULL.width * FULL.height, 0xFFFF);
+    void* level = copy.data();
+    const uint32_t pitch = FULL.width * 2;
+    DdiTextureBltRect(id, &level, IMG_RGB_565, {0, 0}, {FULL.width, FULL.height}, &pitch, rect, 1);
+    EXPECT_EQ(copy[0], 0xF800);
+    EXPECT_EQ(copy[16 * FULL.width], 0x001F);
+    EXPECT_EQ(copy[48], 0xFFFF);
+
+    // The whole texture: the device drops it, and rectangles are no news until it has asked again.
+    GrTextureRemoveLevel(texture, true);
+    GrTextureBlt(texture, {0, 0}, source);
+    GrDeviceFlush(test.device);
+    packets = test.layer.Take();
+    EXPECT_EQ(std::count_if(packets.begin(), packets.end(), [](auto& p) { return p.Op() == DdiOp::TEXTURE_CHANGED; }),
+              0);
+    EXPECT_EQ(std::count_if(packets.begin(), packets.end(), [](auto& p) { return p.Op() == DdiOp::RELEASE_RESOURCE; }),
+              1);
+    EXPECT_EQ(DdiTextureGetInfo(id).size.width, FULL.width / 2);
+    HandleClose(texture);
+    HandleClose(source);
+}
+
+TEST(GrTex, OffersTheFormatsNearestToItsOwn)
+{
+    const struct
+    {
+        ImgPixelFormat format;
+        std::vector<ImgPixelFormat> expected;
+    } cases[] = {
+        {IMG_RGB_565,
+         {IMG_RGB_565, IMG_RGB_555, IMG_ARGB_1555, IMG_ARGB_4444, IMG_RGB_888, IMG_XRGB_8888, IMG_ARGB_8888}},
+        {IMG_DXT1, {IMG_DXT1, IMG_DXT3, IMG_ARGB_1555, IMG_ARGB_4444, IMG_ARGB_8888}},
+        {IMG_DXT5, {IMG_DXT5, IMG_ARGB_4444, IMG_ARGB_8888}},
+        {IMG_L_8,
+         {IMG_L_8, IMG_AL_88, IMG_RGB_565, IMG_RGB_555, IMG_ARGB_1555, IMG_ARGB_4444, IMG_RGB_888, IMG_XRGB_8888,
+          IMG_ARGB_8888}},
+        {IMG_RGB_888, {IMG_RGB_888, IMG_ARGB_8888, IMG_RGB_565, IMG_RGB_555, IMG_ARGB_1555, IMG_ARGB_4444}},
+        {IMG_VU_88, {IMG_VU_88}},
+    };
+    for (const auto& c : cases)
+    {
+        const HGrTexture texture = GrTextureCreateRenderTargetEx(FULL, c.format, false);
+        std::vector<ImgPixelFormat> offered;
+        ImgPixelFormat format;
+        uint32_t bits;
+        while (
+            DdiTextureGetDeviceFormat(GrTextureGetId(texture), static_cast<uint32_t>(offered.size()), &format, &bits))
+            offered.push_back(format);
+        EXPECT_EQ(offered, c.expected) << c.format;
+        EXPECT_EQ(bits, 0);
+        HandleClose(texture);
+    }
+}
+
+TEST(GrTexLoad, FilesAreReadOnceForAll)
+{
+    TestRoot root;
+    WriteTexture(root, "a.tga", FULL, RED);
+    const HGrTexture first = GrTextureLoad(FILE_NAME), same = GrTextureLoad(u"c:\\A.TGA"),
+                     flat = GrTextureLoad(FILE_NAME, GR_TEX_ONE_LEVEL);
+    EXPECT_EQ(GrTextureFromHandle(first), GrTextureFromHandle(same));
+    EXPECT_NE(GrTextureGetId(first), GrTextureGetId(flat));
+    WaitFor(first);
+    WaitFor(flat);
+    EXPECT_EQ(LevelsOf(first), 7);
+    EXPECT_EQ(LevelsOf(flat), 1);
+    EXPECT_EQ(DevicePixels(flat)[0], RED);
+
+    // One that may change shares the pixels until it does; later loads have the file's.
+    const HGrTexture changing = GrTextureLoad(FILE_NAME, GR_TEX_MODIFIABLE);
+    EXPECT_EQ(GrTextureGetId(first), GrTextureGetId(changing));
+    GrTextureAdjustColors(changing, {.brightness = 1});
+    HandleClose(first);
+    HandleClose(same);
+    const HGrTexture later = GrTextureLoad(FILE_NAME);
+    WaitFor(later);
+    EXPECT_EQ(DevicePixels(later)[0], RED);
+    EXPECT_EQ(DevicePixels(changing)[0], 0xFFFFFFFF);
+    for (const HGrTexture texture : {flat, changing, later})
+        HandleClose(texture);
+}
+
+TEST(GrTexLoad, APlaceholderStandsForWhatIsNoTexture)
+{
+    TestRoot root;
+    WriteTexture(root, "odd.tga", {48, 64}, RED);
+    WriteTexture(root, "tiny.tga", {2, 2}, RED);
+    root.Write("text.tga", "no picture");
+    root.Write("cursor.tga", "no picture");
+    WriteTexture(root, "flat.dds", FULL, RED);
+    const struct
+    {
+        const char16_t* name;
+        uint32_t flags;
+    } cases[] = {{u"C:\\odd.tga", 0},
+                 {u"C:\\tiny.tga", 0},
+                 {u"C:\\text.tga", GR_TEX_MODIFIABLE},
+                 {u"C:\\cursor.tga", GR_TEX_CURSOR},
+                 {u"C:\\none.tga", GR_TEX_RELOADABLE}};
+    for (const auto& c : cases)
+    {
+        const HGrTexture texture = GrTextureLoad(c.name, c.flags);
+        WaitFor(texture);
+        EXPECT_TRUE(IsPlaceholder(texture));
+        if (c.flags == GR_TEX_RELOADABLE)
+            DdiTextureReleaseSource(GrTextureGetId(texture));
+        if (c.flags == GR_TEX_MODIFIABLE)
+            GrTextureAdjustColors(texture, {.brightness = 1});
+        EXPECT_TRUE(IsPlaceholder(texture));
+        HandleClose(texture);
+    }
+
+    const HGrTextureCube cube = GrTextureCubeLoad(u"C:\\flat.dds");
+    WaitFor(cube);
+    const uint32_t id = GrTextureGetId(cube);
+    EXPECT_TRUE(DdiTextureIsCube(id));
+    EXPECT_EQ(DdiTextureGetInfo(id).size.width, 4);
+    uint32_t pixels[16] = {RED};
+    DdiTextureCubeBlt(id, 5, pixels, {IMG_ARGB_8888, 16, 0});
+    EXPECT_EQ(pixels[0] >> 24, 0);
+    HandleClose(cube);
+}
+
+TEST(GrTexLoad, ReloadableTexturesFetchTheirPixelsAgain)
+{
+    TestRoot root;
+    WriteTexture(root, "a.tga", FULL, RED);
+    const HGrTexture texture = GrTextureLoad(FILE_NAME, GR_TEX_RELOADABLE);
+    WaitFor(texture);
+    EXPECT_EQ(DevicePixels(texture)[0], RED);
+    const uint32_t id = GrTextureGetId(texture);
+    DdiTextureReleaseSource(id);
+    WriteTexture(root, "a.tga", FULL, BLUE);
+    EXPECT_EQ(DdiTextureGetInfo(id).size.width, 4);     // until the file is read
+    WaitFor(texture);
+    EXPECT_EQ(DevicePixels(texture)[0], BLUE);
+
+    // A file that has gone leaves the placeholder, and nobody asks for it again.
+    DdiTextureReleaseSource(id);
+    std::filesystem::remove(root / "a.tga");
+    DdiTextureGetInfo(id);
+    WaitFor(texture);
+    EXPECT_TRUE(IsPlaceholder(texture));
+    DdiTextureReleaseSource(id);
+    HandleClose(texture);
+}
+
+TEST(GrTexCube, HasSixFacesWithAllLevels)
+{
+    const ImgSize size = {16, 16};
+    ImgCube cube = {ImgMemAllocCube(IMG_ARGB_8888, size, 1), IMG_ARGB_8888, size, 1};
+    for (uint32_t face = 0; face < IMG_CUBE_FACES; ++face)
+        std::fill_n(reinterpret_cast<uint32_t*>(cube.faces[face][0]), size.width * size.height, 0xFF000000 + face);
+    const HGrTextureCube texture = GrTextureCubeCreate(cube, GR_TEX_TAKE_PIXELS);
+    const uint32_t id = GrTextureGetId(texture);
+    EXPECT_EQ(DdiTextureGetInfo(id).levelCount, 5);
+    for (uint32_t face = 0; face < IMG_CUBE_FACES; ++face)
+    {
+        uint32_t last = 0;
+        DdiTextureCubeBlt(id, face, &last, {IMG_ARGB_8888, 4, 4});
+        EXPECT_EQ(last, 0xFF000000 + face);
+    }
+
+    CheckRecorder checks;
+    GrTextureAdjustColors(texture, {.brightness = 1});
+    EXPECT_EQ(checks.Take(), 1);
+    HandleClose(texture);
+}
+
+// ---- Sheets --------------------------------------------------------------------------------------------------------
+
+TEST(GrTexSheet, FillsRowsOfOneHeightFirst)
+{
+    const HGrTextureSheet sheet = GrTextureSheetCreate({256, 256});
+    EXPECT_TRUE(GrTextureSheetCanFit(sheet, {16, 16}));     // leaves no trace
+    const struct
+    {
+        ImgSize size;
+        ImgRect expected;
+    } cases[] = {{{256, 16}, {0, 0, 256, 16}}, {{32, 16}, {0, 16, 32, 32}}, {{32, 16}, {32, 16, 64, 32}}};
+    std::vector<HGrTexture> textures;
+    for (const auto& c : cases)
+    {
+        ImgRect rect;
+        textures.push_back(GrTextureSheetGetTexture(sheet, c.size, rect));
+        EXPECT_EQ(rect, c.expected);
+    }
+    HandleClose(textures[1]);
+    HandleClose(textures[2]);
+    ImgRect rect;
+    const HGrTexture rest = GrTextureSheetGetTexture(sheet, {256, 240}, rect);
+    EXPECT_TRUE(rest);
+    EXPECT_TRUE(GrTextureSheetIsFull(sheet));
+    EXPECT_FALSE(GrTextureSheetCanFit(sheet, {1, 1}));
+    HandleClose(sheet);
+    HandleClose(rest);     // rectangles may outlive their sheet
+    HandleClose(textures[0]);
+}
+
+TEST(GrTexSheet, RectanglesNeverOverlapAndComeBackWhole)
+{
+    constexpr uint32_t SIDE = 256;
+    CIGrTextureSheet* sheet = GrTextureSheetCreateObject({SIDE, SIDE}, IMG_ARGB_8888, GR_TEX_ONE_LEVEL);
+    struct Region
+    {
+        GrRef<CIGrTexture> texture;
+        ImgRect rect;
+        uint32_t color;
+    };
+    std::vector<Region> regions;
+    std::mt19937 random(5);
+    const auto checkAll = [&]
+    {
+        if (regions.empty())
+            return;
+        std::vector<uint32_t> pixels(SIDE * SIDE);
+        DdiTextureBlt(GrTextureGetId(*regions[0].texture), pixels.data(), {IMG_ARGB_8888, SIDE * 4, 0});
+        for (const Region& region : regions)
+            for (uint32_t y = region.rect.y0; y < region.rect.y1; ++y)
+                for (uint32_t x = region.rect.x0; x < region.rect.x1; ++x)
+                    ASSERT_EQ(pixels[y * SIDE + x], region.color);
+    };
+    for (uint32_t step = 1; step <= 3000; ++step)
+    {
+        if (regions.size() > 100 || (!regions.empty() && random() % 3 == 0))
+        {
+            std::swap(regions[random() % regions.size()], regions.back());
+            regions.pop_back();
+        }
+        const ImgSize size = {1 + uint32_t(random()) % 40, 8 * (1 + uint32_t(random()) % 4)};
+        const TestImage source({64, 64}, 0xFF000000 | step);
+        Region region = {{}, {}, 0xFF000000 | step};
+        region.texture = GrTextureSheetUpload(*sheet, size, source.view, region.rect);
+        if (region.texture)
+            regions.push_back(std::move(region));
+        if (step % 300 == 0)
+            checkAll();
+    }
+    regions.clear();
+    ImgRect rect;
+    const TestImage whole({SIDE, SIDE}, RED);
+    EXPECT_TRUE(GrTextureSheetUpload(*sheet, {SIDE, SIDE}, whole.view, rect));
+    GrTextureSheetRelease(sheet);
+}
