@@ -4,8 +4,15 @@
 
 namespace
 {
+struct ChapterAccess
+{
+    uint64_t access;
+    uint64_t content;
+};
 #include "Tables/Campaign.inc"
+#include "Tables/ChapterAccess.inc"
 #include "Tables/Mission.inc"
+#include "Tables/Redirect.inc"
 static_assert(std::size(MISSION) == MISSION_COUNT && std::size(CAMPAIGN) == CAMPAIGN_COUNT);
 
 // The maps by their world maps, and where each world map's begin.
@@ -48,4 +55,23 @@ std::span<const uint32_t> ConstMissionGetWorldMapList(uint32_t worldMap)
         return {};
     const uint32_t start = WORLD_MAP_LISTS.starts[worldMap];
     return std::span(WORLD_MAP_LISTS.maps).subspan(start, WORLD_MAP_LISTS.starts[worldMap + 1] - start);
+}
+
+uint32_t MissionGetRedirectKind(bool isEnteredToPlay, uint32_t mapKind)
+{
+    constexpr uint32_t MAP_KINDS = std::size(REDIRECT) / 2;
+    return mapKind < MAP_KINDS ? REDIRECT[isEnteredToPlay * MAP_KINDS + mapKind] : REDIRECT_NONE;
+}
+
+ChapterMasks MissionChapterMasks(uint64_t accountAccess, uint64_t accountContent)
+{
+    uint32_t mask = 0;
+    for (uint32_t chapter = 0; chapter < std::size(CHAPTER_ACCESS); ++chapter)
+    {
+        const ChapterAccess& needed = CHAPTER_ACCESS[chapter];
+        const bool isForAll = !needed.access && !needed.content;
+        if (isForAll || needed.access & accountAccess || needed.content & accountContent)
+            mask |= 1u << chapter;
+    }
+    return {{mask, mask, mask, mask}};
 }

@@ -67,3 +67,14 @@ const ConstCampaign& ConstMissionGetCampaign(uint32_t campaign);
 
 // All maps of a world map, in rising order. Every map is in one of these lists.
 std::span<const uint32_t> ConstMissionGetWorldMapList(uint32_t worldMap);
+
+// How to ask for a map after a server has sent the client on; REDIRECT_NONE for a kind of map that nobody is sent to.
+constexpr uint32_t REDIRECT_NONE = 17;
+uint32_t MissionGetRedirectKind(bool isEnteredToPlay, uint32_t mapKind);
+
+// The chapters that an account may play: bit n of each mask for chapter n.
+struct ChapterMasks
+{
+    uint32_t masks[4];
+};
+ChapterMasks MissionChapterMasks(uint64_t accountAccess, uint64_t accountContent);

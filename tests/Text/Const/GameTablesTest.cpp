@@ -117,6 +117,15 @@ TEST(ConstMission, EveryMapIsOnOneWorldMap)
     EXPECT_EQ(maps.size(), MISSION_COUNT);
 }
 
+TEST(ConstMission, AccountsPlayTheChaptersThatTheyHave)
+{
+    EXPECT_EQ(MissionChapterMasks(0, 0).masks[0], 0x21u);
+    EXPECT_EQ(MissionChapterMasks(0x20000, 0x2).masks[3], 0x35u);
+    EXPECT_EQ(MissionChapterMasks(~0ull, ~0ull).masks[1], 0x3Fu);
+    EXPECT_LT(MissionGetRedirectKind(true, 2), REDIRECT_NONE);
+    EXPECT_EQ(MissionGetRedirectKind(true, 22), REDIRECT_NONE);
+}
+
 TEST(ConstWorld, HasTilesOnlyInsideItsGrids)
 {
     CheckRecorder checks;
