@@ -5,6 +5,7 @@
 #include "Graphics/Core/GrGeoInt.h"
 #include "Graphics/Core/GrTrans.h"
 
+#include <cmath>
 #include <cstring>
 #include <numeric>
 
@@ -296,8 +297,9 @@ CIGrDynamicGeoset::CIGrDynamicGeoset(const GrRangeTables& tables) : GrGeometry(G
 void CIGrDynamicGeoset::SetBound(const Vec3& min, const Vec3& max)
 {
     constexpr float FARTHEST = 1e6f;
-    const bool isUsable = min.x >= -FARTHEST && min.y >= -FARTHEST && min.z >= -FARTHEST && max.x <= FARTHEST &&
-                          max.y <= FARTHEST && max.z <= FARTHEST;
+    const auto isNear = [](float place) { return std::fabs(place) <= FARTHEST; };
+    const bool isUsable =
+        isNear(min.x) && isNear(min.y) && isNear(min.z) && isNear(max.x) && isNear(max.y) && isNear(max.z);
     m_bound = isUsable ? GrBoundFromBox(min, max) : GrBound();
 }
 

@@ -1,0 +1,53 @@
+// What clouds, lightning and streaks have in common: their vertices, their random numbers, and tables by age.
+#pragma once
+
+#include "Graphics/Core/GrEffect.h"
+#include "Graphics/Core/GrGeoInt.h"
+
+constexpr GrFvf GR_EFFECT_FORMAT = GR_FVF_POSITION | GR_FVF_COLOR | GR_FVF_TEXCOORD0;
+
+struct GrEffectVertex
+{
+    Vec3 position;
+    uint32_t color;
+    Vec2 uv;
+};
+static_assert(sizeof(GrEffectVertex) == GrFvfGetSize(GR_EFFECT_FORMAT));
+
+constexpr uint32_t GR_EFFECT_MOST_VERTICES = 0x10000;     // that 16-bit indices can name
+
+// Materials that brighten twice get half the colour.
+inline uint32_t GrEffectColor(uint32_t argb, uint32_t drawFlags)
+{
+    constexpr uint32_t HALF_COLOR = 0x2000;
+    return drawFlags & HALF_COLOR ? argb >> 1 & 0x7F7F7F7F : argb;
+}
+
+// Whether the buffers of a device fit.
+bool GrEffectAccepts(const DdiDynamicOutput& output, const CIGrDynamicGeoset& geoset);
+
+// Descriptions may come from files: a range that is none is refused, with a line in the log.
+bool GrEffectIsRange(const GrRange& range);
+bool GrEffectRefuse(const char* reason);     // false
+
+// --- Random numbers, all from the one sequence of the effects ---
+
+float GrEffectRandom(float from, float to);
+float GrEffectRandom(const GrRange& range);
+
+// In a random direction, as long as the range says. From 0 on, places are spread evenly over the whole ball.
+Vec3 GrEffectRandomVector(const GrRange& range);
+
+inline bool GrEffectIsZero(const GrRange& range)
+{
+    return range.min == 0 && range.max == 0;
+}
+
+// --- Tables ---
+
+// Entry i holds for the age i / rate. A rate of 0 is that of a table with one entry.
+void GrEffectFillTable(Array<uint32_t>& table, std::span<const GrColorKey> keys, size_t count, float rate);
+void GrEffectFillTable(Array<float>& table, std::span<const GrSizeKey> keys, size_t count, float rate);
+
+// How many entries a life needs at so many a second, and at most.
+size_t GrEffectTableCount(float life, size_t most);
