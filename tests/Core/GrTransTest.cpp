@@ -253,7 +253,7 @@ TEST_F(TransTest, CullingLosesNothingThatIsSeen)
         {
             const Vec3 centre = {place(random), place(random), place(random)};
             const Vec3 half = {size(random), size(random), size(random)};
-            const GrBoundVisibility answer = GrBoundCull(GrBoundFromBox(centre - half, centre + half), view);
+            const bool isVisible = GrBoundCull(GrBoundFromBox(centre - half, centre + half), view) != GR_CULLED;
             bool seen = false;
             for (int sample = 0; sample < 60 && !seen; ++sample)
             {
@@ -263,8 +263,8 @@ TEST_F(TransTest, CullingLosesNothingThatIsSeen)
                 const float w = ortho ? 1 : p.z;
                 seen = p.z > 0.001f && p.z < 0.999f && std::abs(p.x) < 0.995f * w && std::abs(p.y) < 0.995f * w;
             }
-            ++(answer.isVisible ? visible : culled);
-            wrong += seen && !answer.isVisible;
+            ++(isVisible ? visible : culled);
+            wrong += seen && !isVisible;
         }
         EXPECT_EQ(wrong, 0) << (ortho ? "ortho" : "perspective");
         EXPECT_GT(visible, 100);
@@ -284,7 +284,7 @@ TEST_F(TransTest, OccludersHideWhatLiesBehindThem)
         GrTransSetOccluders({&quad, 1});
         const GrCullData view = GrViewGetCullData(GrTransGetCurrentView());
         const auto isVisible = [&](const Vec3& at) {
-            return GrBoundCull(GrBoundFromBox(at - Vec3{2, 2, 2}, at + Vec3{2, 2, 2}), view).isVisible;
+            return GrBoundCull(GrBoundFromBox(at - Vec3{2, 2, 2}, at + Vec3{2, 2, 2}), view) != GR_CULLED;
         };
         EXPECT_FALSE(isVisible({0, 50, -25})) << turned;
         EXPECT_TRUE(isVisible({0, -30, 0})) << turned;      // in front

@@ -2,6 +2,7 @@
 
 #include "Base/rtl/Math.h"
 
+#include <array>
 #include <cmath>
 #include <cstring>
 #include <limits>
@@ -30,29 +31,26 @@ float Distance(const GrPlane& plane, const Vec3& p)
     return plane.a * p.x + plane.b * p.y + plane.c * p.z + plane.d;
 }
 
-// Whether the corner of the box that lies furthest inwards is still outside.
-bool BoxIsOutside(const GrPlane& plane, const GrBound& bound)
+// Four numbers at once, and what comparing them gives.
+using Float4 = float __attribute__((vector_size(16)));
+using Mask4 = int32_t __attribute__((vector_size(16)));
+
+Float4 Load(const float (&numbers)[4])
 {
-    const Vec3& h = bound.halfExtents;
-    return Distance(plane, bound.centre) > std::abs(plane.a) * h.x + std::abs(plane.b) * h.y + std::abs(plane.c) * h.z;
+    Float4 loaded;
+    std::memcpy(&loaded, numbers, sizeof loaded);
+    return loaded;
 }
 
-// Tests one of two planes that face each other, and the other only when the sphere lies clear of the first. False when
-// the sphere is outside.
-bool MeetsPair(const GrPlane* planes, size_t first, const GrBound& bound, float least, uint32_t& crossed)
+Float4 Abs(Float4 v)
 {
-    const float distance = Distance(planes[first], bound.centre);
-    if (distance > bound.radius)
-        return false;
-    if (distance >= -bound.radius)
-    {
-        crossed |= uint32_t(distance > least) << first;
-        return true;
-    }
-    const size_t second = first + 2;
-    const float opposite = Distance(planes[second], bound.centre);
-    crossed |= uint32_t(opposite > least) << second;
-    return !(opposite > bound.radius);
+    return v < 0 ? -v : v;
+}
+
+bool Any(Mask4 mask)
+{
+    const auto halves = std::bit_cast<std::array<uint64_t, 2>>(mask);
+    return halves[0] | halves[1];
 }
 
 bool IsHidden(const GrBound& bound, std::span<const GrPlane> occluders)
@@ -151,29 +149,33 @@ bool GrBoundConeSphere(const GrSphere& sphere, const Vec3& origin, const Vec3& d
     return along * spread + sphere.radius >= beside;
 }
 
-GrBoundVisibility GrBoundCull(const GrBound& bound, const GrCullData& view)
+float GrBoundCull(const GrBound& bound, const GrCullData& view, uint32_t* crossedPlanes)
 {
-    constexpr size_t LEFT = 0, BOTTOM = 1, FAR = 4;
-    const GrPlane* planes = view.planes.data();
+    constexpr size_t FAR = 4;
     const float radius = bound.radius;
-    const Vec3& h = bound.halfExtents;
+    const Vec3 &c = bound.centre, &h = bound.halfExtents;
     const float least = std::min({h.x, h.y, h.z});
     if (!ED_CHECK(!(least > radius + RADIUS_SLACK)))
-        return {};
+        return GR_CULLED;
 
-    const float beyond = Distance(planes[FAR], bound.centre);
-    if (beyond > radius || -view.depthExtent - radius > beyond)
-        return {};
-    uint32_t crossed = uint32_t(beyond > least) << FAR;
-    if (!MeetsPair(planes, LEFT, bound, least, crossed) || !MeetsPair(planes, BOTTOM, bound, least, crossed))
-        return {};
+    // A bound is outside a plane when its sphere is, or its box: the box reaches towards the plane as far as its corner
+    // that lies furthest inwards.
+    const GrPlane& far = view.far;
+    const float beyond = Distance(far, c);
+    const float farReach = std::abs(far.a) * h.x + std::abs(far.b) * h.y + std::abs(far.c) * h.z;
+    if (beyond > std::min(radius, farReach) || -view.depthExtent - radius > beyond)
+        return GR_CULLED;
+    const Float4 nx = Load(view.sides.a), ny = Load(view.sides.b), nz = Load(view.sides.c);
+    const Float4 outwards = nx * c.x + ny * c.y + nz * c.z + Load(view.sides.d);
+    const Float4 reach = Abs(nx) * h.x + Abs(ny) * h.y + Abs(nz) * h.z;
+    if (Any((outwards > radius) | (outwards > reach)) || IsHidden(bound, view.occluders))
+        return GR_CULLED;
 
-    for (uint32_t left = crossed; left; left &= left - 1)
-        if (BoxIsOutside(planes[std::countr_zero(left)], bound))
-            return {};
-    if (IsHidden(bound, view.occluders))
-        return {};
-
-    const float depth = (beyond + view.depthExtent - radius) * (1 - NEAREST_DEPTH) / view.depthExtent + NEAREST_DEPTH;
-    return {true, crossed, depth};
+    if (crossedPlanes)
+    {
+        *crossedPlanes = uint32_t(beyond > least) << FAR;
+        for (uint32_t side = 0; side < FAR; ++side)
+            *crossedPlanes |= uint32_t(outwards[side] > least) << side;
+    }
+    return (beyond + view.depthExtent - radius) * (1 - NEAREST_DEPTH) / view.depthExtent + NEAREST_DEPTH;
 }

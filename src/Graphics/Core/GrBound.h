@@ -4,6 +4,7 @@
 #include "Base/rtl/RtlMath.h"
 #include "Graphics/Core/GrMath.h"
 
+#include <limits>
 #include <span>
 
 struct GrSphere
@@ -43,19 +44,23 @@ bool GrBoundConeSphere(const GrSphere& sphere, const Vec3& origin, const Vec3& d
 constexpr size_t GR_VIEW_PLANES = 5;         // left, bottom, right, top, far; there is no near plane
 constexpr size_t GR_OCCLUDER_PLANES = 5;     // an occluder hides what lies inside all of its planes
 
+// The planes at the sides of a view, number by number, so that a bound meets all four at once.
+struct alignas(16) GrSidePlanes
+{
+    float a[4], b[4], c[4], d[4];
+};
+
 // What culling needs of a view.
 struct GrCullData
 {
     uint32_t view;     // GR_ID_VIEW
-    std::span<const GrPlane, GR_VIEW_PLANES> planes;
+    const GrSidePlanes& sides;
+    GrPlane far;
     float depthExtent;
     std::span<const GrPlane> occluders;     // GR_OCCLUDER_PLANES each
 };
 
-struct GrBoundVisibility
-{
-    bool isVisible = false;
-    uint32_t crossed = 0;     // bit n: plane n may cut the bound
-    float depth = 0;          // of the nearest point: 1/1024 at the near end of the view, 1 at the far one
-};
-GrBoundVisibility GrBoundCull(const GrBound& bound, const GrCullData& view);
+// The depth of the bound's nearest point, from 1/1024 at the near end of the view to 1 at the far one, or GR_CULLED when
+// none of it can be seen. Bit n of `crossed` tells that plane n may cut the bound.
+constexpr float GR_CULLED = std::numeric_limits<float>::infinity();
+float GrBoundCull(const GrBound& bound, const GrCullData& view, uint32_t* crossed = nullptr);

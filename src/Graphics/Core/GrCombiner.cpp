@@ -3,33 +3,25 @@
 namespace
 {
 constexpr uint32_t GROUP_END = 0xFFFFFFFF;
-constexpr uint32_t NO_SLOT = 0xFFFFFFFF;
 
-bool IsDynamic(const GrGeometry& geometry)
+GrRangeTables TablesOf(const GrModelPart& part)
 {
-    return geometry.Type() == GR_ID_DYNAMIC_GEOSET;
+    return part.IsDynamic() ? part.Dynamic().RangeTables() : GrGeosetGetRangeTables(part.Static());
 }
 
-GrRangeTables TablesOf(const GrGeometry& geometry)
+uint32_t MatrixSlotsOf(const GrModelPart& part)
 {
-    return IsDynamic(geometry) ? static_cast<const CIGrDynamicGeoset&>(geometry).RangeTables()
-                               : GrGeosetGetRangeTables(static_cast<const CIGrGeoset&>(geometry));
-}
-
-uint32_t MatrixSlotsOf(const GrGeometry& geometry)
-{
-    return IsDynamic(geometry) ? static_cast<const CIGrDynamicGeoset&>(geometry).MatrixSlotCount()
-                               : GrGeosetGetMatrixSlotCount(static_cast<const CIGrGeoset&>(geometry));
+    return part.IsDynamic() ? part.Dynamic().MatrixSlotCount() : GrGeosetGetMatrixSlotCount(part.Static());
 }
 
 // Calls visit(range, bones) for the ranges of all parts, numbered through.
 template <typename Visit>
-void ForEachRange(std::span<const GrCombinerPart> parts, Visit&& visit)
+void ForEachRange(std::span<const GrModelPart> parts, Visit&& visit)
 {
     uint32_t range = 0;
-    for (const GrCombinerPart& part : parts)
+    for (const GrModelPart& part : parts)
     {
-        const GrRangeTables tables = TablesOf(*part.geometry);
+        const GrRangeTables tables = TablesOf(part);
         size_t first = 0;
         for (const uint32_t count : tables.counts)
         {
@@ -64,46 +56,45 @@ const uint32_t* RunGroup(const uint32_t* at, GrMatrix* matrices)
     }
     return at + 1;
 }
-}
 
-void GrCombiner::Build(std::span<const GrCombinerPart> parts)
+// What a model's layout is made from. It only grows, and serves one model after the other.
+struct Draft
 {
-    static Array<GrMatrix>& s_saved = *new Array<GrMatrix>;
-    s_saved.Clear();
-    for (const uint32_t slot : m_boneSlots)
-        s_saved.Append(m_matrices[slot]);
+    Array<uint32_t> firstRanges;
+    Array<GrBound> bounds;
+    Array<uint32_t> boneSlots;
+    Array<uint32_t> program;
+    uint32_t slots;
+    bool hasDynamicParts;
 
-    m_firstRange.Clear();
-    m_bounds.Clear();
-    m_hasDynamicParts = false;
-    uint32_t ranges = 0;
-    for (const GrCombinerPart& part : parts)
+    void FindRanges(std::span<const GrModelPart> parts);
+    void PlaceBones(std::span<const GrModelPart> parts);
+    void WriteProgram(std::span<const GrModelPart> parts);
+};
+
+void Draft::FindRanges(std::span<const GrModelPart> parts)
+{
+    firstRanges.Clear();
+    bounds.Clear();
+    hasDynamicParts = false;
+    for (const GrModelPart& part : parts)
     {
-        m_firstRange.Append(ranges);
-        ranges += static_cast<uint32_t>(TablesOf(*part.geometry).counts.size());
-        if (IsDynamic(*part.geometry))
+        firstRanges.Append(static_cast<uint32_t>(bounds.Count()));
+        if (part.IsDynamic())
         {
-            m_bounds.Resize(ranges, static_cast<const CIGrDynamicGeoset&>(*part.geometry).Bound());
-            m_hasDynamicParts = true;
+            bounds.Resize(bounds.Count() + part.Dynamic().RangeCount(), part.Dynamic().Bound());
+            hasDynamicParts = true;
         }
         else
-            GrGeosetGetRangeBounds(static_cast<const CIGrGeoset&>(*part.geometry), m_bounds);
+            GrGeosetGetRangeBounds(part.Static(), bounds);
     }
-    m_firstRange.Append(ranges);
-    ED_CHECK(m_bounds.Count() == ranges);
-    m_spheres.Resize(ranges, GrSphere());
-
-    PlaceBones(parts);
-    WriteProgram(parts);
-    for (size_t bone = 0; bone < std::min(s_saved.Count(), m_boneSlots.Count()); ++bone)
-        m_matrices[m_boneSlots[bone]] = s_saved[bone];
-    m_isDirty = true;
+    firstRanges.Append(static_cast<uint32_t>(bounds.Count()));
 }
 
 // A bone gets the slot of the range that follows the fewest bones beside it, and among those of the last one: the
 // program writes that range only when nothing reads the bone any more. Bones that find the slot taken get one behind
 // the ranges.
-void GrCombiner::PlaceBones(std::span<const GrCombinerPart> parts)
+void Draft::PlaceBones(std::span<const GrModelPart> parts)
 {
     struct Choice
     {
@@ -114,8 +105,8 @@ void GrCombiner::PlaceBones(std::span<const GrCombinerPart> parts)
     static Array<uint32_t>& s_owners = *new Array<uint32_t>;     // the lowest bone that chose each range
 
     uint32_t bones = 0;
-    for (const GrCombinerPart& part : parts)
-        bones = std::max(bones, MatrixSlotsOf(*part.geometry));
+    for (const GrModelPart& part : parts)
+        bones = std::max(bones, MatrixSlotsOf(part));
     s_choices.Clear();
     s_choices.Resize(bones, Choice{0, 0});
     ForEachRange(parts,
@@ -127,83 +118,112 @@ void GrCombiner::PlaceBones(std::span<const GrCombinerPart> parts)
                              choice = {range, count};
                  });
 
-    const uint32_t ranges = m_firstRange.Last();
     s_owners.Clear();
-    s_owners.Resize(ranges, NO_SLOT);
+    s_owners.Resize(bounds.Count(), bones);
     for (uint32_t bone = bones; bone-- > 0;)
         if (s_choices[bone].boneCount)
             s_owners[s_choices[bone].range] = bone;
 
-    uint32_t next = ranges;
-    m_boneSlots.Clear();
-    m_boneSlots.Resize(bones, NO_SLOT);
+    slots = static_cast<uint32_t>(bounds.Count());
+    boneSlots.Clear();
+    boneSlots.Resize(bones, 0);
     for (uint32_t bone = bones; bone-- > 0;)
     {
         const Choice& choice = s_choices[bone];
-        const bool hasRange = choice.boneCount && (choice.boneCount == 1 || s_owners[choice.range] == bone);
-        m_boneSlots[bone] = hasRange ? choice.range : next++;
+        const bool hasRange = choice.boneCount && s_owners[choice.range] == bone;
+        boneSlots[bone] = hasRange ? choice.range : slots++;
     }
-    m_matrices.Clear();
-    m_matrices.Resize(next, GrMatrix{});
 }
 
-void GrCombiner::WriteProgram(std::span<const GrCombinerPart> parts)
+void Draft::WriteProgram(std::span<const GrModelPart> parts)
 {
-    m_program.Clear();
+    program.Clear();
     for (size_t count = GR_RANGE_BONES; count > 0; --count)
     {
         ForEachRange(parts,
                      [&](uint32_t range, std::span<const uint32_t> followed)
                      {
-                         if (followed.size() != count || (count == 1 && m_boneSlots[followed[0]] == range))
+                         if (followed.size() != count || (count == 1 && boneSlots[followed[0]] == range))
                              return;
-                         m_program.Append(range);
+                         program.Append(range);
                          for (const uint32_t bone : followed)
-                             m_program.Append(m_boneSlots[bone]);
+                             program.Append(boneSlots[bone]);
                      });
-        m_program.Append(GROUP_END);
+        program.Append(GROUP_END);
     }
+}
+}
+
+void GrCombiner::Build(std::span<const GrModelPart> parts)
+{
+    static Draft& s_draft = *new Draft;
+    static Array<GrMatrix>& s_saved = *new Array<GrMatrix>;
+    s_saved.Clear();
+    for (uint32_t bone = 0; bone < BoneCount(); ++bone)
+        s_saved.Append(Bone(bone));
+
+    s_draft.FindRanges(parts);
+    s_draft.PlaceBones(parts);
+    s_draft.WriteProgram(parts);
+
+    m_layout = {s_draft.slots, static_cast<uint32_t>(s_draft.bounds.Count()), static_cast<uint32_t>(parts.size()),
+                static_cast<uint32_t>(s_draft.boneSlots.Count())};
+    m_block.Clear();
+    m_block.Resize(m_layout.slots * sizeof(GrMatrix) + m_layout.ranges * (sizeof(GrSphere) + sizeof(GrBound)) +
+                       (m_layout.parts + 1 + m_layout.bones + s_draft.program.Count()) * sizeof(uint32_t),
+                   std::byte());
+    std::copy(s_draft.bounds.begin(), s_draft.bounds.end(), Bounds());
+    std::copy(s_draft.firstRanges.begin(), s_draft.firstRanges.end(), FirstRanges());
+    std::copy(s_draft.boneSlots.begin(), s_draft.boneSlots.end(), BoneSlots());
+    std::copy(s_draft.program.begin(), s_draft.program.end(), Program());
+
+    for (size_t bone = 0; bone < std::min<size_t>(s_saved.Count(), m_layout.bones); ++bone)
+        Matrices()[BoneSlots()[bone]] = s_saved[bone];
+    m_hasDynamicParts = s_draft.hasDynamicParts;
+    m_isDirty = true;
 }
 
 void GrCombiner::RunProgram()
 {
-    const uint32_t* at = m_program.Data();
-    at = RunGroup<4>(at, m_matrices.Data());
-    at = RunGroup<3>(at, m_matrices.Data());
-    at = RunGroup<2>(at, m_matrices.Data());
-    RunGroup<1>(at, m_matrices.Data());
+    const uint32_t* at = Program();
+    at = RunGroup<4>(at, Matrices());
+    at = RunGroup<3>(at, Matrices());
+    at = RunGroup<2>(at, Matrices());
+    RunGroup<1>(at, Matrices());
 }
 
-void GrCombiner::CombineNow(std::span<const GrCombinerPart> parts)
+void GrCombiner::CombineNow(std::span<GrModelPart> parts)
 {
     // A second run would take ranges that share a bone's slot for the bone.
     if (std::exchange(m_isDirty, false))
         RunProgram();
 
     constexpr uint32_t MOVES_MORE_THAN_CENTRE = GR_MATRIX_ROTATED | GR_MATRIX_SCALED;
+    const GrMatrix* matrices = Matrices();
+    GrSphere* spheres = SpheresAt();
+    GrBound* bounds = Bounds();
     for (size_t i = 0; i < parts.size(); ++i)
     {
-        const size_t first = m_firstRange.Data()[i], end = m_firstRange.Data()[i + 1];
-        if (IsDynamic(*parts[i].geometry))
-            m_bounds[first] = static_cast<const CIGrDynamicGeoset&>(*parts[i].geometry).Bound();
+        const size_t first = FirstRanges()[i], end = FirstRanges()[i + 1];
+        if (m_hasDynamicParts && parts[i].IsDynamic())
+            bounds[first] = parts[i].Dynamic().Bound();
         for (size_t range = first; range < end; ++range)
         {
-            const GrMatrix& m = m_matrices.Data()[range];
-            const GrBound& bound = m_bounds.Data()[range];
-            GrSphere& sphere = m_spheres.Data()[range];
+            const GrMatrix& m = matrices[range];
+            const GrBound& bound = bounds[range];
             if (m.flags & MOVES_MORE_THAN_CENTRE)
-                sphere = {GrMatrixTransformPoint(m, bound.centre), bound.radius * GrMatrixGetMaxScale(m)};
+                spheres[range] = {GrMatrixTransformPoint(m, bound.centre), bound.radius * GrMatrixGetMaxScale(m)};
             else
-                sphere = {bound.centre + Vec3{m.rows[0][3], m.rows[1][3], m.rows[2][3]}, bound.radius};
+                spheres[range] = {bound.centre + Vec3{m.rows[0][3], m.rows[1][3], m.rows[2][3]}, bound.radius};
         }
 
-        GrBound& whole = *parts[i].bound;
-        if (end - first == 1 && !(m_matrices.Data()[first].flags & MOVES_MORE_THAN_CENTRE))
+        GrBound& whole = parts[i].bound;
+        if (end - first == 1 && !(matrices[first].flags & MOVES_MORE_THAN_CENTRE))
         {
-            whole = m_bounds.Data()[first];
-            whole.centre = m_spheres.Data()[first].centre;
+            whole = bounds[first];
+            whole.centre = spheres[first].centre;
         }
         else
-            whole = GrBoundFromSpheres(std::span<const GrSphere>(m_spheres).subspan(first, end - first));
+            whole = GrBoundFromSpheres({spheres + first, end - first});
     }
 }

@@ -5,29 +5,39 @@
 #pragma once
 
 #include "Graphics/Core/GrGeoInt.h"
+#include "Graphics/Core/GrMatInt.h"
 
-struct GrCombinerPart
+struct GrModelPart
 {
-    GrGeometry* geometry;
-    GrBound* bound;     // where the part's bound in the world goes
+    GrGeometry* geometry = nullptr;     // with a reference, like the material
+    CIGrMaterial* material = nullptr;
+    GrMaterialDrawInfo drawInfo = {};     // the material's
+    uint32_t color = 0xFFFFFFFF;
+    bool isVisible = true;
+    GrBound bound;                                   // in the world
+    Array<DdiConstant> constants{ArrayStep(12)};     // by rising id
+
+    bool IsDynamic() const { return geometry->Type() == GR_ID_DYNAMIC_GEOSET; }
+    const CIGrGeoset& Static() const { return static_cast<const CIGrGeoset&>(*geometry); }
+    const CIGrDynamicGeoset& Dynamic() const { return static_cast<const CIGrDynamicGeoset&>(*geometry); }
 };
 
 class GrCombiner
 {
 public:
     // Lays the slots out anew; bones that there were before keep their matrices.
-    void Build(std::span<const GrCombinerPart> parts);
+    void Build(std::span<const GrModelPart> parts);
 
-    uint32_t BoneCount() const { return static_cast<uint32_t>(m_boneSlots.Count()); }
-    const GrMatrix& Bone(uint32_t bone) const { return m_matrices[m_boneSlots[bone]]; }
+    uint32_t BoneCount() const { return m_layout.bones; }
+    const GrMatrix& Bone(uint32_t bone) const { return Matrices()[BoneSlots()[bone]]; }
     void SetBone(uint32_t bone, const GrMatrix& matrix)
     {
-        m_matrices[m_boneSlots[bone]] = matrix;
+        Matrices()[BoneSlots()[bone]] = matrix;
         m_isDirty = true;
     }
 
     // Brings ranges and bounds up to date with the bones and the dynamic geosets.
-    void Combine(std::span<const GrCombinerPart> parts)
+    void Combine(std::span<GrModelPart> parts)
     {
         if (m_isDirty || m_hasDynamicParts)
             CombineNow(parts);
@@ -36,27 +46,39 @@ public:
     // These hold what the last Combine found.
     std::span<const GrMatrix> RangeMatrices(uint32_t part) const
     {
-        return std::span<const GrMatrix>(m_matrices).subspan(m_firstRange[part], RangeCount(part));
+        const uint32_t* first = FirstRanges() + part;
+        return {Matrices() + first[0], first[1] - first[0]};
     }
-    std::span<const GrSphere> Spheres() const { return m_spheres; }
+    std::span<const GrSphere> Spheres() const { return {SpheresAt(), m_layout.ranges}; }
 
 private:
-    uint32_t RangeCount(uint32_t part) const { return m_firstRange[part + size_t(1)] - m_firstRange[part]; }
+    // Everything stands in one block, in the order of these functions: thousands of models are gone through each frame,
+    // and each separate array would be fetched from memory by itself.
+    struct Layout
+    {
+        uint32_t slots = 0, ranges = 0, parts = 0, bones = 0;
+    };
 
-    void PlaceBones(std::span<const GrCombinerPart> parts);
-    void WriteProgram(std::span<const GrCombinerPart> parts);
-    void CombineNow(std::span<const GrCombinerPart> parts);
-    void RunProgram();
+    // Those of the ranges, then of the bones that need a slot of their own.
+    GrMatrix* Matrices() const { return reinterpret_cast<GrMatrix*>(const_cast<std::byte*>(m_block.Data())); }
 
-    Array<uint32_t> m_firstRange{ArrayStep(8)};     // of each part, and the number of all at the end
-    Array<GrBound> m_bounds{ArrayStep(8)};          // of each range, as the geoset has it
-    Array<GrSphere> m_spheres{ArrayStep(8)};        // of each range, in the world
-    Array<GrMatrix> m_matrices{ArrayStep(8)};       // those of the ranges, then bones that need a slot of their own
-    Array<uint32_t> m_boneSlots{ArrayStep(8)};
+    // Of the ranges: in the world, and as the geosets have them.
+    GrSphere* SpheresAt() const { return reinterpret_cast<GrSphere*>(Matrices() + m_layout.slots); }
+    GrBound* Bounds() const { return reinterpret_cast<GrBound*>(SpheresAt() + m_layout.ranges); }
+
+    // Of each part, and the number of all ranges at the end.
+    uint32_t* FirstRanges() const { return reinterpret_cast<uint32_t*>(Bounds() + m_layout.ranges); }
+    uint32_t* BoneSlots() const { return FirstRanges() + m_layout.parts + 1; }
 
     // For ranges of four bones, then three, two and one: the range's slot and those of its bones. Each group ends with
     // GROUP_END.
-    Array<uint32_t> m_program{ArrayStep(8)};
+    uint32_t* Program() const { return BoneSlots() + m_layout.bones; }
+
+    void CombineNow(std::span<GrModelPart> parts);
+    void RunProgram();
+
+    Array<std::byte> m_block;
+    Layout m_layout;
     bool m_isDirty = false;
     bool m_hasDynamicParts = false;
 };

@@ -66,8 +66,18 @@ public:
         packet->size = size;
         return packet;
     }
+
+    // Room behind the packets, of which so much is kept as was used.
+    uint8_t* Reserve(size_t mostBytes)
+    {
+        m_words.Reserve(m_words.Count() + (mostBytes + sizeof(uint64_t) - 1) / sizeof(uint64_t));
+        return reinterpret_cast<uint8_t*>(m_words.end());
+    }
+    void Commit(const uint8_t* end)
+    {
+        m_words.Resize(static_cast<size_t>(end - reinterpret_cast<uint8_t*>(m_words.Data())) / sizeof(uint64_t));
+    }
     const void* Packets() const { return m_words.Data(); }
-    DdiPacket* At(size_t offset) { return reinterpret_cast<DdiPacket*>(m_words.Data() + offset / sizeof(uint64_t)); }
     uint32_t Size() const { return static_cast<uint32_t>(m_words.Count() * sizeof(uint64_t)); }
     void Clear() { m_words.Clear(); }
 
@@ -281,22 +291,14 @@ GrDevice* GrDeviceGet(HGrDevice device)
     return ED_CHECK(s_default) ? s_default : nullptr;
 }
 
-size_t GrDeviceBeginDraws(GrDevice& device)
+uint8_t* GrDeviceReserveDraws(GrDevice& device, size_t mostBytes)
 {
-    const size_t begin = device.buffers[GR_BUFFER_DRAWS].Size();
-    device.Queue<DdiDrawBatch>();
-    return begin;
+    return device.buffers[GR_BUFFER_DRAWS].Reserve(mostBytes);
 }
 
-void GrDeviceEndDraws(GrDevice& device, size_t begin)
+void GrDeviceCommitDraws(GrDevice& device, const uint8_t* end)
 {
-    PacketBuffer& buffer = device.buffers[GR_BUFFER_DRAWS];
-    static_cast<DdiDrawBatch*>(buffer.At(begin))->totalSize = static_cast<uint32_t>(buffer.Size() - begin);
-}
-
-DdiPacket* GrDeviceAllocDraw(GrDevice& device, size_t size)
-{
-    return device.buffers[GR_BUFFER_DRAWS].Add(DdiPacketSize(size));
+    device.buffers[GR_BUFFER_DRAWS].Commit(end);
 }
 
 float* GrDeviceGetTriangles(GrDevice& device)

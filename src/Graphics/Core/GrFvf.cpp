@@ -5,6 +5,7 @@
 
 #include <array>
 #include <cstring>
+#include <utility>
 
 namespace
 {
@@ -30,83 +31,191 @@ template <typename T>
     std::memcpy(at, &value, sizeof value);
 }
 
+// Four numbers at once.
+using Float4 = float __attribute__((vector_size(16)));
+
+[[gnu::always_inline]] inline Float4 ReadVector(const uint8_t* at)
+{
+    return Float4{Read<float>(at), Read<float>(at + 4), Read<float>(at + 8), 0};
+}
+
+[[gnu::always_inline]] inline void WriteVector(uint8_t* at, Float4 v)
+{
+    std::memcpy(at, &v, sizeof(Vec2));     // in two moves; twelve bytes would go by way of the stack
+    Write(at + sizeof(Vec2), float(v[2]));
+}
+
+// A matrix by columns, so that each of a vector's numbers meets a whole column. Sums are formed in the order of
+// GrMatrixTransformPoint, and so come out the same to the last bit.
+struct Columns
+{
+    Float4 x, y, z, t;
+
+    void Set(const GrMatrix& matrix)
+    {
+        const auto& r = matrix.rows;
+        x = Float4{r[0][0], r[1][0], r[2][0], 0};
+        y = Float4{r[0][1], r[1][1], r[2][1], 0};
+        z = Float4{r[0][2], r[1][2], r[2][2], 0};
+        t = Float4{r[0][3], r[1][3], r[2][3], 0};
+    }
+    Float4 Direction(Float4 v) const { return x * v[0] + y * v[1] + z * v[2]; }
+    Float4 Point(Float4 p) const { return Direction(p) + t; }
+};
+
 // The top byte of the mantissa of a number from 1 to 2: no rounding, no conversion.
-[[gnu::always_inline]] inline uint32_t PackUnit(float value)
+[[gnu::always_inline]] inline uint32_t PackVector(Float4 v)
 {
     constexpr float ALMOST_HALF = 0.49999952f;     // so that 1 stays below 2
-    return std::bit_cast<uint32_t>(value * ALMOST_HALF + 1.5f) >> 15 & 0xFF;
+    const Float4 shifted = v * ALMOST_HALF + 1.5f;
+    const auto byte = [&](int i) { return std::bit_cast<uint32_t>(float(shifted[i])) >> 15 & 0xFF; };
+    return byte(0) << 16 | byte(1) << 8 | byte(2);
 }
 
-[[gnu::always_inline]] inline uint32_t PackVector(const Vec3& v)
+// What makes a stretch of the new vertex.
+enum class Make : uint8_t
 {
-    return PackUnit(v.x) << 16 | PackUnit(v.y) << 8 | PackUnit(v.z);
+    COPY,
+    ZERO,
+    POINT,
+    DIRECTION,
+    PACK,
+    PACK_DIRECTION
+};
+
+struct Step
+{
+    Make make;
+    uint8_t to, from, size;     // places in the vertices, in bytes
+};
+
+struct Plan
+{
+    Step steps[16] = {};
+    size_t count = 0;
+
+    // Neighbours that are copied, or cleared, are one stretch.
+    constexpr void Add(Make make, uint32_t to, uint32_t from, uint32_t size)
+    {
+        if (count > 0 && (make == Make::COPY || make == Make::ZERO))
+        {
+            Step& last = steps[count - 1];
+            if (last.make == make && (make == Make::ZERO || last.from + last.size == from))
+            {
+                last.size = static_cast<uint8_t>(last.size + size);
+                return;
+            }
+        }
+        steps[count++] = {make, static_cast<uint8_t>(to), static_cast<uint8_t>(from), static_cast<uint8_t>(size)};
+    }
+};
+
+constexpr Plan MakePlan(GrFvf from, GrFvf to, bool transform)
+{
+    constexpr GrFvf DIRECTIONS[] = {GR_FVF_NORMAL, GR_FVF_TANGENT, GR_FVF_BINORMAL};
+    Plan plan;
+    for (GrFvf attribute = GR_FVF_POSITION; attribute < GR_FVF_TEXCOORD0 << GR_FVF_TEXCOORD_SETS; attribute <<= 1)
+    {
+        const uint32_t size = GrFvfGetSize(attribute);
+        if (!(to & attribute) || size == 0)
+            continue;
+        const uint32_t toOffset = OffsetOf(to, attribute), fromOffset = OffsetOf(from, attribute);
+        if (attribute == GR_FVF_PACKED_FRAME && !(from & attribute) && (from & TANGENT_FRAME) == TANGENT_FRAME)
+            for (uint32_t i = 0; i < 3; ++i)
+                plan.Add(transform ? Make::PACK_DIRECTION : Make::PACK, toOffset + 4 * i, OffsetOf(from, DIRECTIONS[i]),
+                         4);
+        else if (!(from & attribute))
+            plan.Add(Make::ZERO, toOffset, 0, size);
+        else if (transform && attribute == GR_FVF_POSITION)
+            plan.Add(Make::POINT, toOffset, fromOffset, size);
+        else if (transform && attribute & TANGENT_FRAME)
+            plan.Add(Make::DIRECTION, toOffset, fromOffset, size);
+        else
+            plan.Add(Make::COPY, toOffset, fromOffset, size);
+    }
+    return plan;
 }
 
-// Converts vertices of any two formats. The registered pairs call it with constants, and nothing but their copies and
-// products is left of it.
-[[gnu::always_inline]] inline void Convert(uint8_t* to, GrFvf toFormat, const uint8_t* from, GrFvf fromFormat,
-                                           bool transform, uint32_t count, const GrMatrix* matrices)
+[[gnu::always_inline]] inline void Run(const Step& step, uint8_t* to, const uint8_t* from, const Columns& matrix)
+{
+    to += step.to;
+    from += step.from;
+    switch (step.make)
+    {
+    case Make::COPY:
+        std::memcpy(to, from, step.size);
+        break;
+    case Make::ZERO:
+        std::memset(to, 0, step.size);
+        break;
+    case Make::POINT:
+        WriteVector(to, matrix.Point(ReadVector(from)));
+        break;
+    case Make::DIRECTION:
+        WriteVector(to, matrix.Direction(ReadVector(from)));
+        break;
+    case Make::PACK:
+        Write(to, PackVector(ReadVector(from)));
+        break;
+    case Make::PACK_DIRECTION:
+        Write(to, PackVector(matrix.Direction(ReadVector(from))));
+        break;
+    }
+}
+
+// Calls run(to, from, matrix) for each vertex.
+template <typename RunSteps>
+[[gnu::always_inline]] inline void ForEachVertex(uint8_t* to, GrFvf toFormat, const uint8_t* from, GrFvf fromFormat,
+                                                 bool transform, uint32_t count, const GrMatrix* matrices,
+                                                 RunSteps&& runSteps)
 {
     const uint32_t toSize = GrFvfGetSize(toFormat), fromSize = GrFvfGetSize(fromFormat);
-    const bool isIndexed = fromFormat & GR_FVF_MATRIX_INDEX;
-    const bool packsFrame = toFormat & GR_FVF_PACKED_FRAME && !(fromFormat & GR_FVF_PACKED_FRAME) &&
-                            (fromFormat & TANGENT_FRAME) == TANGENT_FRAME;
+    const bool isIndexed = transform && fromFormat & GR_FVF_MATRIX_INDEX;
+    const uint32_t indexOffset = OffsetOf(fromFormat, GR_FVF_MATRIX_INDEX);
 
+    Columns matrix = {};
+    uint32_t current = 0;
+    if (transform)
+        matrix.Set(matrices[current]);
     for (; count > 0; --count, to += toSize, from += fromSize)
     {
-        const GrMatrix* matrix = matrices;
-        if (transform && isIndexed)
-            matrix += from[OffsetOf(fromFormat, GR_FVF_MATRIX_INDEX)];
-
-        const auto direction = [&](GrFvf attribute) __attribute__((always_inline))
-        {
-            const Vec3 v = Read<Vec3>(from + OffsetOf(fromFormat, attribute));
-            return transform ? GrMatrixTransformVector(*matrix, v) : v;
-        };
-        const auto copy = [&]<typename T>(GrFvf attribute, T) __attribute__((always_inline))
-        {
-            if (toFormat & attribute)
-                Write(to + OffsetOf(toFormat, attribute),
-                      fromFormat & attribute ? Read<T>(from + OffsetOf(fromFormat, attribute)) : T());
-        };
-
-        if (toFormat & GR_FVF_POSITION)
-        {
-            Vec3 position;
-            if (fromFormat & GR_FVF_POSITION)
-            {
-                position = Read<Vec3>(from);
-                if (transform)
-                    position = GrMatrixTransformPoint(*matrix, position);
-            }
-            Write(to, position);
-        }
-        copy(GR_FVF_MATRIX_INDEX, uint32_t());
-        for (const GrFvf attribute : {GR_FVF_NORMAL, GR_FVF_TANGENT, GR_FVF_BINORMAL})
-            if (toFormat & attribute)
-                Write(to + OffsetOf(toFormat, attribute), fromFormat & attribute ? direction(attribute) : Vec3());
-        copy(GR_FVF_COLOR, uint32_t());
-        if (packsFrame)
-        {
-            const uint32_t frame[3] = {PackVector(direction(GR_FVF_NORMAL)), PackVector(direction(GR_FVF_TANGENT)),
-                                       PackVector(direction(GR_FVF_BINORMAL))};
-            Write(to + OffsetOf(toFormat, GR_FVF_PACKED_FRAME), frame);
-        }
-        else
-            copy(GR_FVF_PACKED_FRAME, std::array<uint32_t, 3>());
-        for (uint32_t set = 0; set < GR_FVF_TEXCOORD_SETS; ++set)
-            copy(GR_FVF_TEXCOORD0 << set, Vec2());
+        // Vertices stand range by range, so the matrix seldom changes.
+        if (isIndexed && from[indexOffset] != current)
+            matrix.Set(matrices[current = from[indexOffset]]);
+        runSteps(to, from, matrix);
     }
+}
+
+void ConvertAny(uint8_t* to, GrFvf toFormat, const uint8_t* from, GrFvf fromFormat, bool transform, uint32_t count,
+                const GrMatrix* matrices)
+{
+    const Plan plan = MakePlan(fromFormat, toFormat, transform);
+    ForEachVertex(to, toFormat, from, fromFormat, transform, count, matrices,
+                  [&](uint8_t* out, const uint8_t* in, const Columns& matrix)
+                  {
+                      for (size_t i = 0; i < plan.count; ++i)
+                          Run(plan.steps[i], out, in, matrix);
+                  });
 }
 
 using ConvertProc = void (*)(uint8_t* to, const uint8_t* from, uint32_t count, const GrMatrix* matrices);
 
+// The same with the plan known to the compiler: nothing but its moves and products is left.
 template <GrFvf FROM, GrFvf TO, bool TRANSFORM>
 void ConvertPair(uint8_t* to, const uint8_t* from, uint32_t count, const GrMatrix* matrices)
 {
     static_assert(TRANSFORM || !(FROM & GR_FVF_MATRIX_INDEX) || TO & GR_FVF_MATRIX_INDEX,
                   "dropping the matrix index means using it");
-    Convert(to, TO, from, FROM, TRANSFORM, count, matrices);
+    static constexpr Plan PLAN = MakePlan(FROM, TO, TRANSFORM);
+    ForEachVertex(to, TO, from, FROM, TRANSFORM, count, matrices,
+                  [](uint8_t* out, const uint8_t* in, const Columns& matrix)
+                  {
+                      [&]<size_t... I>(std::index_sequence<I...>) __attribute__((always_inline))
+                      {
+                          (Run(PLAN.steps[I], out, in, matrix), ...);
+                      }
+                      (std::make_index_sequence<PLAN.count>());
+                  });
 }
 
 struct Converter
@@ -208,7 +317,7 @@ void ConvertFvf(void* destination, uint32_t first, GrFvf destinationFormat, cons
     if (const ConvertProc convert = FindConverter(sourceFormat, destinationFormat, transform))
         convert(to, from, count, matrices);
     else
-        Convert(to, destinationFormat, from, sourceFormat, transform, count, matrices);
+        ConvertAny(to, destinationFormat, from, sourceFormat, transform, count, matrices);
 }
 
 void DdiConvertFvf(void* destination, GrFvf destinationFormat, const void* source, GrFvf sourceFormat, uint32_t count,
@@ -258,5 +367,5 @@ void GrFvfTransformTexCoords(void* vertices, uint32_t first, GrFvf format, uint3
 
 uint32_t GrFvfPackVector(const Vec3& v)
 {
-    return PackVector(v);
+    return PackVector(Float4{v.x, v.y, v.z, 0});
 }

@@ -105,6 +105,25 @@ void SetStage(Array<GrMatrix>& transforms, uint32_t stage, GrTransStack stack)
     transforms[stage] = GrTransGetMatrix(stack);
 }
 
+// In place: these are thousands a frame.
+void FillPacket(DdiDrawPart& packet, const GrModel& model, const GrModelPart& part, uint32_t index, uint32_t view)
+{
+    constexpr uint32_t HALF_COLOR = 0x2000;     // in the material's creation flags
+    constexpr uint32_t HALF_MASK = 0x7F7F7F7F;
+    packet.size = DdiPacketSize(sizeof packet + part.constants.Count() * sizeof(DdiConstant));
+    packet.op = part.IsDynamic() ? DdiOp::DRAW_DYNASET : DdiOp::DRAW_GEOSET;
+    packet.model = model.Id();
+    packet.part = index;
+    packet.geometry = part.geometry->Id();
+    packet.vertices = part.IsDynamic() ? GR_ID_NONE : GrGeosetGetVertexId(part.Static());
+    packet.view = view;
+    packet.flags = part.drawInfo.creationFlags;
+    packet.color = part.drawInfo.creationFlags & HALF_COLOR ? part.color >> 1 & HALF_MASK : part.color;
+    packet.group = 0;
+    packet.lights = 0;
+    packet.constantCount = static_cast<uint32_t>(part.constants.Count());
+}
+
 struct Amount
 {
     uint32_t triangles;
@@ -162,14 +181,6 @@ void GrModel::SetGeometry(GrModelPart& part, GrGeometry& geometry)
     Swap(part.geometry, &geometry);
 }
 
-void GrModel::BuildTransforms()
-{
-    m_combinerParts.clear();
-    for (GrModelPart& part : parts)
-        m_combinerParts.push_back({part.geometry, &part.bound});
-    transforms.Build(m_combinerParts);
-}
-
 void GrModel::SetView(GrView* newView)
 {
     if (newView)
@@ -206,7 +217,7 @@ GrModel* GrModelCreateFromParts(std::span<GrGeometry* const> geosets, std::span<
         if (!colors.empty())
             part.color = colors[i];
     }
-    model->BuildTransforms();
+    model->transforms.Build(model->parts);
     return model;
 }
 
@@ -408,7 +419,7 @@ void GrModelSetGeosets(HGrModel model, std::span<const HGrGeoset> geosets)
             return;
     for (size_t i = 0; i < geosets.size(); ++i)
         object->SetGeometry(object->parts[i], *GeometryOf(geosets[i]));
-    object->BuildTransforms();
+    object->transforms.Build(object->parts);
     GrIdReleaseResources(GR_ID_MODEL, object->Id());
 }
 
@@ -420,7 +431,7 @@ void GrModelSetGeoset(HGrModel model, uint32_t part, HGrGeoset geoset)
     if (!geometry)
         return;
     object->SetGeometry(*changed, *geometry);
-    object->BuildTransforms();
+    object->transforms.Build(object->parts);
     GrIdReleaseResources(GR_ID_MODEL, object->Id());
 }
 
@@ -609,45 +620,47 @@ uint32_t GrModelGetId(GrModel& model)
 
 // --- The render queue ---
 
-void GrModelQueue(uint32_t device, GrModel& model, float* triangles, uint32_t categoryMask, uint32_t flags,
-                  Array<GrQueuedPart>& queued)
+void GrModelQueue(const GrQueueCall& call, GrModel& model, Array<GrQueuedPart>& queued)
 {
     Array<Array<GrModel*>>& queues = Queues();
-    while (queues.Count() <= device)
+    while (queues.Count() <= call.device)
         queues.Add();
-    queues.Data()[device].Append(&model);
+    queues.Data()[call.device].Append(&model);
     ++model.queuedCount;
 
-    if (!(categoryMask >> (model.category & 31) & 1) || !ED_CHECK(model.view))
+    if (!(call.categoryMask >> (model.category & 31) & 1) || !ED_CHECK(model.view))
         return;
     model.Combine();
     const GrCullData view = GrViewGetCullData(model.view);
-    const uint32_t quality = GrDeviceGetShaderQuality(device);
-    const bool wantsLast = flags & GR_RENDER_LAST_BUCKET;
+    const bool wantsLast = call.flags & GR_RENDER_LAST_BUCKET;
 
     Amount total = {0, 0};
     uint32_t count = 0;
     for (size_t i = 0; i < model.parts.size(); ++i)
     {
-        GrModelPart& part = model.parts[i];
+        const GrModelPart& part = model.parts[i];
         if (!part.isVisible || !GrMaterialIsUsable(*part.material))
             continue;
-        const GrBoundVisibility visibility = GrBoundCull(part.bound, view);
-        if (!visibility.isVisible || wantsLast != (part.drawInfo.sortOrder == GR_LAST_BUCKET))
+        const float nearest = GrBoundCull(part.bound, view);
+        if (nearest == GR_CULLED || wantsLast != (part.drawInfo.sortOrder == GR_LAST_BUCKET))
             continue;
         const Amount amount = AmountOf(part);
         if (amount.triangles == 0 || !ED_CHECK(amount.vertices > 0) || !ED_CHECK(part.drawInfo.sortOrder < GR_BUCKETS))
             continue;
 
-        part.depth = std::max(visibility.depth, 0.0f);
-        part.view = view.view;
-        queued.Append({&model, static_cast<uint32_t>(i)});
-        GrMaterialTouchTextures(*part.material, device, quality, part.depth);
+        const float depth = std::max(nearest, 0.0f);
+        GrQueuedPart& place = queued.Add();
+        place.model = &model;
+        place.part = &part;
+        place.depth = depth;
+        place.info = part.drawInfo;
+        FillPacket(place.packet, model, part, static_cast<uint32_t>(i), view.view);
+        GrMaterialTouchTextures(*part.material, call.device, call.shaderQuality, depth);
         total.triangles += amount.triangles;
         total.vertices += amount.vertices;
         ++count;
     }
-    triangles[model.category] += static_cast<float>(total.triangles);
+    call.triangles[model.category] += static_cast<float>(total.triangles);
     GrPerfCount(GR_PERF_TRIANGLES, total.triangles);
     GrPerfCount(GR_PERF_VERTICES, total.vertices);
     GrPerfCount(GR_PERF_PARTS, static_cast<uint32_t>(model.parts.size()));

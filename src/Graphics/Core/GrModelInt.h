@@ -3,33 +3,12 @@
 
 #include "Graphics/Core/GrCombiner.h"
 #include "Graphics/Core/GrLightInt.h"
-#include "Graphics/Core/GrMatInt.h"
 #include "Graphics/Core/GrModel.h"
 
 #include <vector>
 
 constexpr uint32_t GR_BUCKETS = 17;     // one a sort order; bucket 0 stays empty
 constexpr uint32_t GR_LAST_BUCKET = 16;
-
-struct GrModelPart
-{
-    GrGeometry* geometry = nullptr;     // with a reference, like the material
-    CIGrMaterial* material = nullptr;
-    GrMaterialDrawInfo drawInfo = {};     // the material's
-    uint32_t color = 0xFFFFFFFF;
-    bool isVisible = true;
-    GrBound bound;                                   // in the world
-    Array<DdiConstant> constants{ArrayStep(12)};     // by rising id
-
-    // Written while the part is queued.
-    float depth = 0;
-    uint32_t view = GR_ID_NONE;
-    uint32_t lights = 0;     // mask of device slots
-
-    bool IsDynamic() const { return geometry->Type() == GR_ID_DYNAMIC_GEOSET; }
-    const CIGrGeoset& Static() const { return static_cast<const CIGrGeoset&>(*geometry); }
-    const CIGrDynamicGeoset& Dynamic() const { return static_cast<const CIGrDynamicGeoset&>(*geometry); }
-};
 
 class GrModel final : public GrIdObject
 {
@@ -39,8 +18,7 @@ public:
 
     void SetMaterial(GrModelPart& part, CIGrMaterial& material);
     void SetGeometry(GrModelPart& part, GrGeometry& geometry);
-    void BuildTransforms();
-    void Combine() { transforms.Combine(m_combinerParts); }
+    void Combine() { transforms.Combine(parts); }
     void SetView(GrView* newView);
     void SetZone(GrLightZone* newZone);
 
@@ -55,19 +33,28 @@ public:
     uint32_t category = 0;
     uint32_t queuedCount = 0;     // device queues that hold the model
     uint32_t cacheCount = 0;
-
-private:
-    std::vector<GrCombinerPart> m_combinerParts;
 };
 
-// A part on its way into the packets.
+// A part on its way into the packets. What is known of its packet is filled in while the part is at hand, so that the
+// part is not looked at again.
 struct GrQueuedPart
 {
-    GrModel* model;
-    uint32_t index;
-    GrModelPart& Part() const { return model->parts[index]; }
+    const GrModel* model;
+    const GrModelPart* part;
+    float depth;
+    GrMaterialDrawInfo info;
+    DdiDrawPart packet;     // all but its group and lights
+};
+
+// What holds for all models of a call.
+struct GrQueueCall
+{
+    uint32_t device;
+    uint32_t shaderQuality;
+    uint32_t categoryMask;     // models of other categories are left out
+    uint32_t flags;            // GrRenderFlags
+    float* triangles;          // drawn so far, by category
 };
 
 // Keeps the model in the device's queue and appends its parts that can be seen.
-void GrModelQueue(uint32_t device, GrModel& model, float* triangles, uint32_t categoryMask, uint32_t flags,
-                  Array<GrQueuedPart>& queued);
+void GrModelQueue(const GrQueueCall& call, GrModel& model, Array<GrQueuedPart>& queued);

@@ -5,11 +5,11 @@
 
 #include <bit>
 #include <limits>
+#include <numeric>
 
 namespace
 {
 constexpr uint32_t ALL_CATEGORIES = 0xFFFFFFFF;
-constexpr uint32_t HALF_COLOR = 0x2000;     // in the creation flags of a material
 
 enum class Sorting
 {
@@ -31,8 +31,7 @@ struct Entry
 {
     uint64_t first, second;
     uint32_t view;
-    uint32_t order;
-    GrQueuedPart queued;
+    uint32_t order;     // index of the queued part
 
     friend bool operator<(const Entry& a, const Entry& b)
     {
@@ -91,23 +90,23 @@ public:
 private:
     void FindDepths(bool keepsThem);
     void Sort();
-    Entry MakeEntry(const GrQueuedPart& queued, uint32_t order) const;
-    const Entry* AssignLights(GrDevice& device, uint32_t deviceId, const Entry* begin) const;
+    void SetKeys(Entry& entry, const GrQueuedPart& queued) const;
+    const Entry* AssignLights(GrDevice& device, uint32_t deviceId, const Entry* begin);
     void WriteBatch(GrDevice& device, const Entry* begin, const Entry* end) const;
-    void WritePart(GrDevice& device, const GrQueuedPart& queued, uint32_t group) const;
 
     NearestDepths m_byMaterial, m_byTextures;
     Array<GrQueuedPart> m_queued;
-    Array<Entry> m_buckets[GR_BUCKETS];
-    Array<Entry> m_entries;     // those of all buckets in a row
+    Array<Entry> m_entries;     // bucket by bucket
 };
 
 void Queue::Render(GrDevice& device, uint32_t deviceId, std::span<const HGrModel> models, uint32_t flags)
 {
+    const GrQueueCall call = {deviceId, GrDeviceGetShaderQuality(deviceId), ALL_CATEGORIES, flags,
+                              GrDeviceGetTriangles(device)};
     m_queued.Clear();
     for (const HGrModel handle : models)
         if (GrModel* model = GrIdFromHandle(GR_ID_MODEL, handle))
-            GrModelQueue(deviceId, *model, GrDeviceGetTriangles(device), ALL_CATEGORIES, flags, m_queued);
+            GrModelQueue(call, *model, m_queued);
 
     FindDepths(flags & GR_RENDER_KEEP_DEPTHS);
     Sort();
@@ -127,101 +126,138 @@ void Queue::FindDepths(bool keepsThem)
         m_byTextures.Forget();
     }
     for (const GrQueuedPart& queued : m_queued)
-    {
-        const GrModelPart& part = queued.Part();
         if (keepsThem)
         {
-            m_byMaterial.Keep(part.drawInfo.description);
-            m_byTextures.Keep(part.drawInfo.textureSet);
+            m_byMaterial.Keep(queued.info.description);
+            m_byTextures.Keep(queued.info.textureSet);
         }
         else
         {
-            m_byMaterial.Lower(part.drawInfo.description, part.depth);
-            m_byTextures.Lower(part.drawInfo.textureSet, part.depth);
+            m_byMaterial.Lower(queued.info.description, queued.depth);
+            m_byTextures.Lower(queued.info.textureSet, queued.depth);
         }
-    }
 }
 
-Entry Queue::MakeEntry(const GrQueuedPart& queued, uint32_t order) const
+void Queue::SetKeys(Entry& entry, const GrQueuedPart& queued) const
 {
-    const GrModelPart& part = queued.Part();
-    const uint32_t material = part.drawInfo.description, textures = part.drawInfo.textureSet;
-    switch (SortingOf(part.drawInfo.sortOrder))
+    const uint32_t material = queued.info.description, textures = queued.info.textureSet;
+    entry.view = queued.packet.view;
+    switch (SortingOf(queued.info.sortOrder))
     {
     case Sorting::GROUPED:
-        return {Pair(DepthBits(m_byMaterial.Of(material)), material),
-                Pair(DepthBits(m_byTextures.Of(textures)), textures), part.view, order, queued};
+        entry.first = Pair(DepthBits(m_byMaterial.Of(material)), material);
+        entry.second = Pair(DepthBits(m_byTextures.Of(textures)), textures);
+        break;
     case Sorting::FAR_TO_NEAR:
-        return {Pair(~DepthBits(part.depth), material), textures, part.view, order, queued};
+        entry.first = Pair(~DepthBits(queued.depth), material);
+        entry.second = textures;
+        break;
     case Sorting::BY_KEYS:
+        entry.first = material;
+        entry.second = textures;
         break;
     }
-    return {material, textures, part.view, order, queued};
 }
 
 void Queue::Sort()
 {
-    for (Array<Entry>& bucket : m_buckets)
-        bucket.Clear();
-    uint32_t order = 0;
+    uint32_t ends[GR_BUCKETS + 1] = {};
     for (const GrQueuedPart& queued : m_queued)
-        m_buckets[queued.Part().drawInfo.sortOrder].Append(MakeEntry(queued, order++));
+        ++ends[queued.info.sortOrder + 1];
+    std::partial_sum(std::begin(ends), std::end(ends), ends);
 
+    // Each bucket begins where the one before ends; placing a part moves its bucket's mark, until that is the end.
     m_entries.Clear();
-    for (Array<Entry>& bucket : m_buckets)
+    m_entries.Resize(m_queued.Count());
+    for (uint32_t i = 0; i < m_queued.Count(); ++i)
     {
-        std::sort(bucket.begin(), bucket.end());
-        m_entries.Append(std::span<const Entry>(bucket));
+        Entry& entry = m_entries.Data()[ends[m_queued.Data()[i].info.sortOrder]++];
+        entry.order = i;
+        SetKeys(entry, m_queued.Data()[i]);
     }
+    uint32_t begin = 0;
+    for (uint32_t bucket = 0; bucket < GR_BUCKETS; begin = ends[bucket++])
+        std::sort(m_entries.begin() + begin, m_entries.begin() + ends[bucket]);
 }
 
 // Gives lights to parts until they don't fit into the device's slots any more. Answers where the batch ends: it has at
 // least one part, whatever its lights are.
-const Entry* Queue::AssignLights(GrDevice& device, uint32_t deviceId, const Entry* begin) const
+const Entry* Queue::AssignLights(GrDevice& device, uint32_t deviceId, const Entry* begin)
 {
     const bool lightsAll = GrDeviceIsDebugged(device);
     uint32_t batchMask = 0;
     for (const Entry* at = begin; at != m_entries.end(); ++at)
     {
-        const GrModel& model = *at->queued.model;
-        GrModelPart& part = at->queued.Part();
-        part.lights = 0;
-        const bool isLit = (lightsAll || part.drawInfo.materialFlags & GR_MAT_LIT) &&
-                           (!part.IsDynamic() || part.Dynamic().GetVertexFormat() & GR_FVF_NORMAL);
-        if (isLit && !GrLightAssign(deviceId, model.zone, model.secondZone, part.bound, part.lights, batchMask) &&
-            at != begin)
+        GrQueuedPart& queued = m_queued.Data()[at->order];
+        if (!lightsAll && !(queued.info.materialFlags & GR_MAT_LIT))
+            continue;
+        const GrModelPart& part = *queued.part;
+        if (part.IsDynamic() && !(part.Dynamic().GetVertexFormat() & GR_FVF_NORMAL))
+            continue;
+        const GrModel& model = *queued.model;
+        const bool fits =
+            GrLightAssign(deviceId, model.zone, model.secondZone, part.bound, queued.packet.lights, batchMask);
+        if (!fits && at != begin)
             return at;
     }
     return m_entries.end();
 }
 
-template <typename Packet>
-Packet& AddDraw(GrDevice& device)
+// Writes packets one behind the other into room that is large enough.
+class PacketWriter
 {
-    auto* packet = static_cast<Packet*>(GrDeviceAllocDraw(device, sizeof(Packet)));
-    packet->op = Packet::OPCODE;
-    return *packet;
-}
+public:
+    explicit PacketWriter(uint8_t* place) : m_place(place) {}
+
+    DdiPacket* Add(size_t size)
+    {
+        auto* packet = reinterpret_cast<DdiPacket*>(m_place);
+        packet->size = DdiPacketSize(size);
+        m_place += packet->size;
+        return packet;
+    }
+    template <typename Packet>
+    Packet& Add()
+    {
+        auto* packet = static_cast<Packet*>(Add(sizeof(Packet)));
+        packet->op = Packet::OPCODE;
+        return *packet;
+    }
+    const uint8_t* End() const { return m_place; }
+
+private:
+    uint8_t* m_place;
+};
 
 void Queue::WriteBatch(GrDevice& device, const Entry* begin, const Entry* end) const
 {
-    const size_t batch = GrDeviceBeginDraws(device);
+    // At the most, each part has packets of its own for material and textures.
+    constexpr size_t CHANGE_SIZE = DdiPacketSize(sizeof(DdiMaterial)) + DdiPacketSize(sizeof(DdiTextureSet));
+    size_t room = DdiPacketSize(sizeof(DdiDrawBatch));
+    for (const Entry* at = begin; at != end; ++at)
+        room += CHANGE_SIZE + m_queued.Data()[at->order].packet.size;
+    uint8_t* const start = GrDeviceReserveDraws(device, room);
+
+    PacketWriter writer(start);
+    auto& batch = writer.Add<DdiDrawBatch>();
+    batch.lights = 0;
     uint32_t material = GR_ID_NONE, textures = GR_ID_NONE;
     uint32_t group = 0, bucket = 0;
     for (const Entry* at = begin; at != end; ++at)
     {
-        const GrMaterialDrawInfo& info = at->queued.Part().drawInfo;
+        const GrQueuedPart& queued = m_queued.Data()[at->order];
+        const GrMaterialDrawInfo& info = queued.info;
         if (info.description != material)
         {
             material = info.description;
-            auto& packet = AddDraw<DdiMaterial>(device);
+            auto& packet = writer.Add<DdiMaterial>();
             packet.material = material;
             packet.flags = info.materialFlags;
         }
         if (info.textureSet != textures)
         {
             textures = info.textureSet;
-            auto& packet = AddDraw<DdiTextureSet>(device);
+            auto& packet = writer.Add<DdiTextureSet>();
             packet.textureSet = textures;
             packet.nearestDepth = m_byTextures.Of(textures);
         }
@@ -229,30 +265,15 @@ void Queue::WriteBatch(GrDevice& device, const Entry* begin, const Entry* end) c
         if (info.sortOrder != bucket || SortingOf(info.sortOrder) == Sorting::FAR_TO_NEAR)
             ++group;
         bucket = info.sortOrder;
-        WritePart(device, at->queued, group);
-    }
-    GrDeviceEndDraws(device, batch);
-}
 
-void Queue::WritePart(GrDevice& device, const GrQueuedPart& queued, uint32_t group) const
-{
-    constexpr uint32_t HALF_MASK = 0x7F7F7F7F;
-    const GrModelPart& part = queued.Part();
-    const size_t constants = part.constants.Count();
-    auto* packet =
-        static_cast<DdiDrawPart*>(GrDeviceAllocDraw(device, sizeof(DdiDrawPart) + constants * sizeof(DdiConstant)));
-    packet->op = part.IsDynamic() ? DdiOp::DRAW_DYNASET : DdiOp::DRAW_GEOSET;
-    packet->model = queued.model->Id();
-    packet->part = queued.index;
-    packet->geometry = part.geometry->Id();
-    packet->vertices = part.IsDynamic() ? GR_ID_NONE : GrGeosetGetVertexId(part.Static());
-    packet->view = part.view;
-    packet->flags = part.drawInfo.creationFlags;
-    packet->color = part.drawInfo.creationFlags & HALF_COLOR ? part.color >> 1 & HALF_MASK : part.color;
-    packet->group = group;
-    packet->lights = part.lights;
-    packet->constantCount = static_cast<uint32_t>(constants);
-    std::copy(part.constants.begin(), part.constants.end(), packet->Constants());
+        auto* packet = static_cast<DdiDrawPart*>(writer.Add(queued.packet.size));
+        *packet = queued.packet;
+        packet->group = group;
+        if (packet->constantCount)
+            std::copy(queued.part->constants.begin(), queued.part->constants.end(), packet->Constants());
+    }
+    batch.totalSize = static_cast<uint32_t>(writer.End() - start);
+    GrDeviceCommitDraws(device, writer.End());
 }
 }
 

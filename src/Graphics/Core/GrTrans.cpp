@@ -19,7 +19,7 @@ public:
     const GrMatrix& View() const { return m_view; }
     const GrMatrix& Projection() const { return m_projection; }
     GrFrustum Frustum() const { return {m_planes, m_corners}; }
-    GrCullData CullData() const { return {Id(), m_planes, m_depthExtent, m_occluders}; }
+    GrCullData CullData() const { return {Id(), m_sides, m_planes[4], m_depthExtent, m_occluders}; }
 
     ListLink byFree;
 
@@ -29,6 +29,7 @@ private:
     GrMatrix m_view;
     GrMatrix m_projection;
     GrPlane m_planes[GR_VIEW_PLANES];
+    GrSidePlanes m_sides;     // the first four of them
     Vec3 m_corners[5];
     float m_depthExtent;
     Array<GrPlane> m_occluders;
@@ -517,6 +518,14 @@ void GrView::Capture(const GrMatrix& view, const GrMatrix& projection, const GrM
         m_planes[2] = PlaneThrough(p[3], p[2], p[0], p[3]);
         m_planes[3] = PlaneThrough(p[4], p[3], p[0], p[4]);
         m_planes[4] = PlaneThrough(p[1], p[2], p[3], p[1]);
+    }
+
+    for (size_t side = 0; side < 4; ++side)
+    {
+        m_sides.a[side] = m_planes[side].a;
+        m_sides.b[side] = m_planes[side].b;
+        m_sides.c[side] = m_planes[side].c;
+        m_sides.d[side] = m_planes[side].d;
     }
 
     const Vec3 nearCentre = inWorld({0, 0, NEAR_PART});

@@ -123,10 +123,9 @@ uint32_t GrDeviceGetShaderQuality(uint32_t device);
 uint32_t GrDeviceGetCount();
 uint32_t GrDeviceGetObjectId(const GrDevice& device);
 
-// Opens a batch of draws; the packets up to the end belong to it.
-size_t GrDeviceBeginDraws(GrDevice& device);
-void GrDeviceEndDraws(GrDevice& device, size_t begin);
-DdiPacket* GrDeviceAllocDraw(GrDevice& device, size_t size);
+// Room for the packets of a batch of draws, which then are counted up to their end.
+uint8_t* GrDeviceReserveDraws(GrDevice& device, size_t mostBytes);
+void GrDeviceCommitDraws(GrDevice& device, const uint8_t* end);
 
 // Triangles drawn so far in each model category.
 float* GrDeviceGetTriangles(GrDevice& device);
