@@ -98,11 +98,11 @@ bool Post(uint32_t key, GcEvent event, const void* data = nullptr, uint32_t size
 
 // --- Connecting. The lock is held. ---
 
-bool Notify(W9xSocketRec* socket, SocketNotice notice, SocketInfo* info, uintptr_t* userWord);
+bool GcSrvSocketNotify(W9xSocketRec* socket, SocketNotice notice, SocketInfo* info, uintptr_t* userWord);
 
 void Connect(Record& record)
 {
-    SocketConnect(&record.socketId, record.address, Notify, record.key, record.preamble.Data(),
+    SocketConnect(&record.socketId, record.address, GcSrvSocketNotify, record.key, record.preamble.Data(),
                   static_cast<uint32_t>(record.preamble.Count()), SOCKET_BUFFER, SOCKET_BUFFER);
 }
 
@@ -212,7 +212,7 @@ bool OnClosed(Record& record)
     return true;
 }
 
-bool Notify(W9xSocketRec* socket, SocketNotice notice, SocketInfo* info, uintptr_t* userWord)
+bool GcSrvSocketNotify(W9xSocketRec* socket, SocketNotice notice, SocketInfo* info, uintptr_t* userWord)
 {
     const bool isNew = notice == SocketNotice::CONNECTED || notice == SocketNotice::CONNECT_FAILED;
     if (isNew)
@@ -240,7 +240,7 @@ void Close(Record& record)
 {
     record.isGivenUp = true;
     if (record.socketId)
-        SocketCancelConnect(Notify, record.socketId);
+        SocketCancelConnect(GcSrvSocketNotify, record.socketId);
     else if (record.socket && !record.socketDone)
         SocketShutdown(record.socket, true);
 }
@@ -367,7 +367,7 @@ void GcConnSaveLastAddress(const ExeAddress& address)
 
 void GcConnShutdown()
 {
-    SocketCancelConnect(Notify, 0);
+    SocketCancelConnect(GcSrvSocketNotify, 0);
     ExeAddrCancelLookup(OnLookup, 0);
     const std::lock_guard guard(s_lock);
     s_context = nullptr;
@@ -395,6 +395,8 @@ void GcConnWaitIdle()
     };
     while (!isIdle())
         ExeSleep(10);
+    s_addresses.Free();
+    s_isFixed = false;
 }
 
 // --- Links ---

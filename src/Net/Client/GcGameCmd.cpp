@@ -32,6 +32,8 @@ struct Game
 };
 Game s_game;
 
+bool s_isRegistered = false;
+
 void SetStatus(uint32_t status)
 {
     if (s_game.status == GC_GAME_FINE)
@@ -154,11 +156,14 @@ void OnDestroyed()
 
 void GcGameRegister()
 {
+    if (std::exchange(s_isRegistered, true))
+        return;
     MsgChannelRegister(MSG_PROTOCOL_GAME, MsgSide::OWN, OUTGOING, INCOMING);
 }
 
 void GcGameUnregister()
 {
+    s_isRegistered = false;
     MsgChannelUnregister(MSG_PROTOCOL_GAME, MsgSide::OWN);
 }
 

@@ -39,8 +39,9 @@ struct GcGameServices
 };
 extern GcGameServices g_gcGameServices;
 
+// Registering again changes nothing. Unregistering takes the client modules' messages with it, for good.
 void GcGameRegister();
-void GcGameUnregister();     // takes the client modules' messages with it
+void GcGameUnregister();
 
 bool GcGameOnServerEvent(GcLinkEvent event, GcLink* link, std::span<const uint8_t> data);
 

@@ -296,8 +296,7 @@ private:
             },
             0);
         GcAuthRegister();
-        static const bool s_isGameRegistered = (GcGameRegister(), true);     // with the modules' messages, for good
-        (void)s_isGameRegistered;
+        GcGameRegister();     // and never unregister: the modules' messages would go with it
         GcConnInit(6112);
         GcSrvRegister();
     }
