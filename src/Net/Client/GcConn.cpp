@@ -21,7 +21,8 @@ namespace
 {
 constexpr uint16_t DEFAULT_PORT = 6112;
 constexpr uint32_t SAME_GENERATION = 1;
-constexpr uint32_t LOOKUP_GENERATION = 0;     // the only one with look-ups
+constexpr uint32_t REPLAYED_ATTEMPT = ~0u;     // its connection is still to come
+constexpr uint32_t LOOKUP_GENERATION = 0;      // the only one with look-ups
 constexpr uint32_t SOCKET_BUFFER = 0xFFFF;
 constexpr uint32_t AUTH_RETRIES = 1;
 constexpr uint32_t GAME_RETRIES = 2;
@@ -283,9 +284,13 @@ void GcConnInit(uint16_t port)
 
 bool GcConnEnsureAuth(uint32_t generation, const ExeAddress& lastGood)
 {
-    if (EvtIsPlayback())
-        return false;
     const std::lock_guard guard(s_lock);
+    if (EvtIsPlayback())
+    {
+        if (!s_attempt)
+            s_attempt = REPLAYED_ATTEMPT;
+        return false;
+    }
     const bool isNew = generation != s_generation && generation != SAME_GENERATION;
     if (isNew)
     {
@@ -307,10 +312,9 @@ bool GcConnEnsureAuth(uint32_t generation, const ExeAddress& lastGood)
 uint32_t GcConnAuthStatus()
 {
     const std::lock_guard guard(s_lock);
-    // A replay learns from the recording how it went.
-    if (s_isLookingUp || s_attempt || EvtIsPlayback())
+    if (s_isLookingUp || s_attempt)
         return GC_PENDING;
-    return s_addresses.IsEmpty() ? GC_NO_ADDRESS : GC_UNREACHABLE;
+    return s_addresses.IsEmpty() && !EvtIsPlayback() ? GC_NO_ADDRESS : GC_UNREACHABLE;
 }
 
 void GcConnConnect(GcServer server, const ExeAddress& address, std::span<const uint8_t> preamble)
@@ -425,4 +429,13 @@ void GcConnRelease(uint32_t key)
         record->gameDone = true;
         RemoveIfDone(*record);
     }
+}
+
+void GcConnReplay(GcEvent event, uint32_t key)
+{
+    const std::lock_guard guard(s_lock);
+    if (event == GcEvent::CONNECTED)
+        s_attempt = key;
+    else if (s_attempt == key || event == GcEvent::CONNECT_FAILED)
+        s_attempt = 0;
 }

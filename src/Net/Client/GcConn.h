@@ -59,3 +59,6 @@ void GcConnWaitIdle();
 W9xSocketRec* GcConnGetSocket(uint32_t key);
 void GcConnDrop(uint32_t key);
 void GcConnRelease(uint32_t key);
+
+// A replay opens no sockets. It tells here what the recorded events say about the authentication server's connection.
+void GcConnReplay(GcEvent event, uint32_t key);

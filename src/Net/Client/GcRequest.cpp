@@ -119,4 +119,5 @@ void GcRequestDestroyAll()
 {
     while (GcRequest* request = s_queue.PopFirst())
         delete request;
+    s_lastId = 0;
 }

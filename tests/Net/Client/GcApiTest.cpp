@@ -14,24 +14,11 @@ protected:
     Api()
     {
         Do([] { GcGetAccount() = {}; });
-        UseAuthServer(server);
+        server.UseForClient();
     }
 
-    // Answers a client up to the server's hello.
-    void Open()
-    {
-        server.Accept();
-        server.SendKey();
-        EXPECT_TRUE(Next(AuthOut::NAMES) && Next(AuthOut::BUILD));
-        server.Send(AuthHello{.serverValue = SERVER_VALUE, .region = 4});
-        EXPECT_TRUE(Next(AuthOut::KEEP_ALIVE) && Next(AuthOut::DATA_FILE_CRC));
-    }
-
-    bool Next(AuthOut message)
-    {
-        const uint32_t* record = server.Next();
-        return record && record[0] == static_cast<uint32_t>(message);
-    }
+    void Open() { server.Greet({.serverValue = SERVER_VALUE, .region = 4}); }
+    bool Next(AuthOut message) { return server.Next(message); }
 
     // The payload of the next event of this kind. They are forgotten with it.
     template <typename Reply>

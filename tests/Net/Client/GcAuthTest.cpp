@@ -26,7 +26,7 @@ protected:
     Auth()
     {
         s_results.clear();
-        UseAuthServer(server);
+        server.UseForClient();
     }
 
     void Request(uint32_t name)
@@ -34,19 +34,7 @@ protected:
         Do([&] { GcRequestAdd(std::make_unique<Ask>(name)); });
     }
 
-    // Up to the server's hello, and what the client sends of itself.
-    void Open()
-    {
-        server.Accept();
-        server.SendKey();
-        EXPECT_EQ(server.ReceiveMessage(0), 1u);
-        for (int text = 0; text < 2; ++text)
-            server.Receive(2 * uint8_t(server.Receive(2)[0]));
-        EXPECT_EQ(server.ReceiveMessage(20), 2u);
-        server.Send(HELLO);
-        EXPECT_EQ(server.ReceiveMessage(4), 0u);
-        EXPECT_EQ(server.ReceiveMessage(4), 0x23u);
-    }
+    void Open() { server.Greet(HELLO); }
 
     // The id of the request that the client sends now.
     uint32_t ReceiveRequest(uint32_t name)
@@ -135,7 +123,7 @@ TEST_F(Auth, TellsWhenNobodyListens)
     EXPECT_TRUE(Ended(1, GC_UNREACHABLE));
 
     const Server other(m_keys, MSG_PROTOCOL_AUTH);
-    UseAuthServer(other);
+    other.UseForClient();
     Request(2);
     Do(
         []
@@ -144,6 +132,26 @@ TEST_F(Auth, TellsWhenNobodyListens)
             GcProcessRequests();
         });
     EXPECT_TRUE(Ended(2, GC_CANCELLED));
+}
+
+TEST_F(Auth, RemembersWhereItLastConnected)
+{
+    const auto lastPort = [&]
+    {
+        uint16_t port = 0;
+        Do([&] { port = ExeAddrGetPort(GcConnLoadLastAddress()); });
+        return port;
+    };
+    Request(1);
+    Open();
+    EXPECT_EQ(lastPort(), server.Port());
+
+    server.StopListening();
+    server.Close();
+    EXPECT_TRUE(Wait([] { return s_results.contains(1); }));
+    Request(2);
+    EXPECT_TRUE(Ended(2, GC_UNREACHABLE));
+    EXPECT_EQ(lastPort(), 0);
 }
 
 TEST_F(Auth, TakesADataFileOnlyWhenItIsWhole)

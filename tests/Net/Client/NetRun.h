@@ -74,6 +74,14 @@ public:
     uint16_t Port() const { return m_peer.Port(); }
     void StopListening() { m_peer.StopListening(); }
 
+    // The client logs in here from now on.
+    void UseForClient() const
+    {
+        char16_t address[32];
+        StrPrintfW(address, std::size(address), u"127.0.0.1:%u", uint32_t(Port()));
+        GcConnUseAuthServer(address);
+    }
+
     // Accepts a client and answers its first bytes, which tell about the program.
     std::string Accept()
     {
@@ -158,6 +166,22 @@ public:
     }
     uint32_t Word(uint32_t number) const { return *Field(number); }
     std::u16string Text(uint32_t number) const { return Field<char16_t>(number); }
+
+    bool Next(AuthOut message)
+    {
+        const uint32_t* record = Next();
+        return record && record[0] == static_cast<uint32_t>(message);
+    }
+
+    // How an authentication server begins: up to its hello, and what the client answers.
+    void Greet(const AuthHello& hello)
+    {
+        Accept();
+        SendKey();
+        EXPECT_TRUE(Next(AuthOut::NAMES) && Next(AuthOut::BUILD));
+        Send(hello);
+        EXPECT_TRUE(Next(AuthOut::KEEP_ALIVE) && Next(AuthOut::DATA_FILE_CRC));
+    }
 
     void Close()
     {
@@ -253,13 +277,6 @@ protected:
                 return true;
         }
         return false;
-    }
-
-    void UseAuthServer(const Server& server)
-    {
-        char16_t address[32];
-        StrPrintfW(address, std::size(address), u"127.0.0.1:%u", uint32_t(server.Port()));
-        GcConnUseAuthServer(address);
     }
 
     struct Event
