@@ -645,7 +645,8 @@ void GrModelQueue(const GrQueueCall& call, GrModel& model, Array<GrQueuedPart>& 
         if (nearest == GR_CULLED || wantsLast != (part.drawInfo.sortOrder == GR_LAST_BUCKET))
             continue;
         const Amount amount = AmountOf(part);
-        if (amount.triangles == 0 || !ED_CHECK(amount.vertices > 0) || !ED_CHECK(part.drawInfo.sortOrder < GR_BUCKETS))
+        if (amount.triangles == 0 || !ED_CHECK(amount.vertices > 0) ||
+            !ED_CHECK(part.drawInfo.sortOrder > 0 && part.drawInfo.sortOrder < GR_BUCKETS))
             continue;
 
         const float depth = std::max(nearest, 0.0f);
