@@ -271,9 +271,10 @@ void WaitForManager(Done done)
     }
 }
 
-void WaitMaximized(SDL_Window* host, bool maximized)
+void WaitForState(SDL_Window* host, Uint32 state)
 {
-    WaitForManager([=] { return ((SDL_GetWindowFlags(host) & SDL_WINDOW_MAXIMIZED) != 0) == maximized; });
+    constexpr Uint32 STATES = SDL_WINDOW_MAXIMIZED | SDL_WINDOW_MINIMIZED;
+    WaitForManager([=] { return (SDL_GetWindowFlags(host) & STATES) == state; });
 }
 
 void OnWindow(const SDL_WindowEvent& event)
@@ -520,19 +521,20 @@ void WinHostShow(SDL_Window* host, int command)
         break;
     case SW_MINIMIZE:
         SDL_MinimizeWindow(host);
+        WaitForState(host, SDL_WINDOW_MINIMIZED);
         break;
     case SW_SHOWMAXIMIZED:
         SDL_SetWindowData(host, "maximize", host);
         SDL_ShowWindow(host);
         SDL_MaximizeWindow(host);
-        WaitMaximized(host, true);
+        WaitForState(host, SDL_WINDOW_MAXIMIZED);
         break;
     case SW_RESTORE:
     case SW_SHOWNORMAL:
         SDL_SetWindowData(host, "maximize", nullptr);
         SDL_ShowWindow(host);
         SDL_RestoreWindow(host);
-        WaitMaximized(host, false);
+        WaitForState(host, 0);
         break;
     default:
         SDL_ShowWindow(host);
@@ -564,7 +566,10 @@ void WinHostPlace(SDL_Window* host, const RECT& client)
 
 void WinHostStyle(SDL_Window* host, DWORD style, bool topmost)
 {
-    SDL_SetWindowBordered(host, (style & WS_CAPTION) == WS_CAPTION ? SDL_TRUE : SDL_FALSE);
+    // It waits for the window to be on the screen, so it isn't asked for nothing.
+    const bool bordered = (style & WS_CAPTION) == WS_CAPTION;
+    if (bordered != !(SDL_GetWindowFlags(host) & SDL_WINDOW_BORDERLESS))
+        SDL_SetWindowBordered(host, bordered ? SDL_TRUE : SDL_FALSE);
     SDL_SetWindowResizable(host, style & WS_THICKFRAME ? SDL_TRUE : SDL_FALSE);
     SDL_SetWindowAlwaysOnTop(host, topmost ? SDL_TRUE : SDL_FALSE);
 }

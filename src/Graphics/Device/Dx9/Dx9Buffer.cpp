@@ -249,38 +249,6 @@ uint32_t OrderedBits(float value)
     return bits & 0x80000000 ? ~bits : bits | 0x80000000;
 }
 
-// Writes the triangles with the farthest first. Equal ones keep one order whatever stood before.
-void WriteSorted(const DdiDrawPart& part, const DdiGeosetIndices& source, uint16_t* indices)
-{
-    const DdiGeosetVertices vertices = g_dx9Core.geosetGetVertices(part.vertices);
-    const GrPlane* planes = g_dx9Core.modelGetDepthPlanes(part.view, part.model, part.part);
-    const uint32_t count = std::min(source.vertexCount, vertices.vertexCount);
-    static Array<float> distances;
-    static Array<Triangle> triangles;
-    distances.Resize(count);
-    triangles.Resize(source.indexCount / 3);
-    g_dx9Core.fvfPlaneDistances(distances.Data(), vertices.vertices, vertices.format, count, planes);
-
-    const uint16_t* corner = source.indices;
-    for (Triangle& triangle : triangles)
-    {
-        float d[3];
-        for (size_t i = 0; i < 3; ++i)
-        {
-            triangle.corners[i] = *corner++;
-            d[i] = distances[triangle.corners[i]];
-        }
-        triangle.key = OrderedBits(part.flags & SORT_BY_NEAREST  ? std::min({d[0], d[1], d[2]})
-                                   : part.flags & SORT_BY_CENTRE ? d[0] + d[1] + d[2]
-                                                                 : std::max({d[0], d[1], d[2]}));
-    }
-    std::ranges::sort(
-        triangles, [](const Triangle& a, const Triangle& b)
-        { return a.key != b.key ? a.key > b.key : std::ranges::lexicographical_compare(a.corners, b.corners); });
-    for (const Triangle& triangle : triangles)
-        indices = std::copy_n(triangle.corners, 3, indices);
-}
-
 // --- Geosets
 
 // The attributes that the material needs, as far as they can be had.
@@ -358,7 +326,7 @@ void UploadIndices(Dx9Device& device, const DdiDrawPart& part, const DdiGeosetIn
         return;
     }
     if (sort)
-        WriteSorted(part, source, data);
+        Dx9BufferSortTriangles(part, source, data);
     else
         MemCopy(data, source.indices, source.indexCount * sizeof(uint16_t));
     alloc->block->Unlock();
@@ -377,6 +345,37 @@ Entry& EntryOf(Array<Entry>& cache, uint32_t id)
         cache.Resize(id + size_t(1), Entry{});
     return cache[id];
 }
+}
+
+void Dx9BufferSortTriangles(const DdiDrawPart& part, const DdiGeosetIndices& source, uint16_t* indices)
+{
+    const DdiGeosetVertices vertices = g_dx9Core.geosetGetVertices(part.vertices);
+    const GrPlane* planes = g_dx9Core.modelGetDepthPlanes(part.view, part.model, part.part);
+    const uint32_t count = std::min(source.vertexCount, vertices.vertexCount);
+    static Array<float> distances;
+    static Array<Triangle> triangles;
+    distances.Resize(count);
+    triangles.Resize(source.indexCount / 3);
+    g_dx9Core.fvfPlaneDistances(distances.Data(), vertices.vertices, vertices.format, count, planes);
+
+    const uint16_t* corner = source.indices;
+    for (Triangle& triangle : triangles)
+    {
+        float d[3];
+        for (size_t i = 0; i < 3; ++i)
+        {
+            triangle.corners[i] = *corner++;
+            d[i] = distances[triangle.corners[i]];
+        }
+        triangle.key = OrderedBits(part.flags & SORT_BY_NEAREST  ? std::min({d[0], d[1], d[2]})
+                                   : part.flags & SORT_BY_CENTRE ? d[0] + d[1] + d[2]
+                                                                 : std::max({d[0], d[1], d[2]}));
+    }
+    std::ranges::sort(
+        triangles, [](const Triangle& a, const Triangle& b)
+        { return a.key != b.key ? a.key > b.key : std::ranges::lexicographical_compare(a.corners, b.corners); });
+    for (const Triangle& triangle : triangles)
+        indices = std::copy_n(triangle.corners, 3, indices);
 }
 
 Dx9Geometry Dx9BufferGetGeoset(Dx9Device& device, uint32_t materialFlags, const DdiDrawPart& part)

@@ -3,6 +3,7 @@
 #include "Graphics/Core/GrPerf.h"
 #include "Graphics/Device/Dx9/Dx9Int.h"
 #include "Platform/Exe/ExeTime.h"
+#include "Platform/Ime/ImeInput.h"
 #include "Platform/Os/OsInput.h"
 #include "Platform/Os/OsStr.h"
 #include "Win/Kernel.h"
@@ -253,6 +254,7 @@ bool CreateOrReset(Dx9Device& device)
     ReleaseResources(device, false);
     const D3DPRESENT_PARAMETERS parameters = ChooseParameters(device);
     const bool reset = device.d3d;
+    ImeSetSystemUi(!parameters.Windowed);
     if (!CreateOrResetD3D(device, parameters))
         return false;
 
@@ -496,7 +498,8 @@ DdiResult Dx9DeviceReset(Dx9Device& device)
     if (!ED_CHECK(device.d3d))
         return DdiResult::NO_DEVICE;
     Dx9DeviceEndScene(device);
-    if (device.life.lost || (device.adapter.compat & DX9_NO_RESET_AT_END) || IsIconic(device.window.handle))
+    const HWND window = device.window.handle;
+    if (device.life.lost || (device.adapter.compat & DX9_NO_RESET_AT_END) || !window || IsIconic(window))
         return DdiResult::OK;
     g_dx9ApplyingSettings = true;
     if (CreateOrReset(device))
@@ -517,7 +520,9 @@ DdiResult Dx9DevicePresent(Dx9Device& device, const DdiPresent& packet)
     g_dx9Core.perfAddCounter(GR_PERF_PRESENT_16, device.life.frameBytes);
     g_dx9Core.perfAddCounter(GR_PERF_PRESENT_17, static_cast<uint32_t>(device.life.frameBytes + surfaceBytes));
     Dx9ReleaseInterface(device.frame.backBuffer);
-    Dx9ReleaseInterface(device.frame.depth);
+    // While a texture is the target, the device can't name its own depth buffer again.
+    if (device.frame.target == GR_ID_NONE)
+        Dx9ReleaseInterface(device.frame.depth);
 
     if (!packet.wasReset)     // else the frame was drawn by halves
     {

@@ -396,6 +396,9 @@ struct Dx9Geometry
 Dx9Geometry Dx9BufferGetGeoset(Dx9Device& device, uint32_t materialFlags, const DdiDrawPart& part);
 Dx9Geometry Dx9BufferGetDynaset(Dx9Device& device, const DdiDrawPart& part);
 
+// Writes a geoset's triangles with the farthest first, as the part's flags measure it. Equal ones have a fixed order.
+void Dx9BufferSortTriangles(const DdiDrawPart& part, const DdiGeosetIndices& source, uint16_t* indices);
+
 // Each is sent only when it is not bound already.
 void Dx9BufferSetIndices(Dx9Device& device, Dx9BufferAlloc* indices);
 void Dx9BufferSetStream(Dx9Device& device, Dx9BufferAlloc* vertices);

@@ -1,0 +1,130 @@
+// The device's window on a real display.
+#include "Device/Dx9Fixture.h"
+#include "Platform/Os/OsInput.h"
+#include "Support/OnDisplay.h"
+
+#include <chrono>
+#include <functional>
+#include <random>
+#include <thread>
+
+namespace
+{
+constexpr uint32_t COLORS[] = {0xFF0000, 0x00FF00, 0x0000FF, 0xFFFF00};
+constexpr LPARAM ALT_ENTER = 13;
+}
+
+TEST(DeviceWindow, SurvivesWhateverItsUserDoes)
+{
+    EXPECT_TRUE(PassesOnDisplay("DISABLED_DeviceScene.*"));
+}
+
+class DISABLED_DeviceScene : public Dx9Test
+{
+protected:
+    static bool PumpUntil(const std::function<bool()>& done)
+    {
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+        do
+        {
+            for (MSG message; PeekMessage(&message, 0, 0, 0, PM_REMOVE);)
+                DispatchMessage(&message);
+            if (done())
+                return true;
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        } while (std::chrono::steady_clock::now() < end);
+        return false;
+    }
+
+    // A game's frame: settings that changed, a picture, and what the user did meanwhile.
+    void Frame(uint32_t color)
+    {
+        if (!core.dirty.empty())
+        {
+            core.dirty.clear();
+            Apply(0x2400);
+        }
+        EXPECT_EQ(Clear(color), DdiResult::OK);
+        EXPECT_EQ(Capture(), DdiResult::OK);
+        if (!s_picture.pixels.empty())
+        {
+            EXPECT_EQ(s_picture.At(0, 0), color);
+            EXPECT_EQ(s_picture.At(s_picture.width - 1, s_picture.height - 1), color);
+        }
+        EXPECT_EQ(Present(), DdiResult::OK);
+        PumpUntil([] { return true; });
+    }
+};
+
+TEST_F(DISABLED_DeviceScene, SizesFollowTheUser)
+{
+    Start();
+    const HWND window = Window();
+    ASSERT_TRUE(PumpUntil([&] { return IsWindowVisible(window); }));
+    Frame(COLORS[0]);
+
+    MoveWindow(window, 60, 70, 400, 300, TRUE);
+    RECT client = {};
+    GetClientRect(window, &client);
+    ASSERT_TRUE(PumpUntil([&] { return core.banks[2][GR_SET_WIDTH] == static_cast<uint32_t>(client.right); }));
+    Frame(COLORS[1]);
+    EXPECT_EQ(s_picture.width, static_cast<uint32_t>(client.right));
+    EXPECT_EQ(s_picture.height, static_cast<uint32_t>(client.bottom));
+
+    SendMessage(window, WM_SYSCOMMAND, SC_KEYMENU, ALT_ENTER);
+    EXPECT_EQ(core.bank, static_cast<uint32_t>(GrBank::FULL_SCREEN));
+    EXPECT_FALSE(RecordingDevice::s_parameters.Windowed);
+    Frame(COLORS[2]);
+    SendMessage(window, WM_SYSCOMMAND, SC_KEYMENU, ALT_ENTER);
+    EXPECT_EQ(core.bank, static_cast<uint32_t>(GrBank::WINDOWED));
+    Frame(COLORS[3]);
+
+    // A mode that the screen refuses leaves the window as it was.
+    GfxFailNext(GfxCall::RESET, D3DERR_INVALIDCALL, 4);
+    SendMessage(window, WM_SYSCOMMAND, SC_KEYMENU, ALT_ENTER);
+    EXPECT_EQ(core.bank, static_cast<uint32_t>(GrBank::WINDOWED));
+    Frame(COLORS[0]);
+}
+
+TEST_F(DISABLED_DeviceScene, HundredsOfChangesWhileDrawing)
+{
+    Start();
+    const HWND window = Window();
+    ASSERT_TRUE(PumpUntil([&] { return IsWindowVisible(window); }));
+    AddTexture(1, 64, 64, 7);
+    AddTexture(2, 128, 128, 1, 0x10000);
+    std::mt19937 random(1);
+    for (uint32_t i = 0; i < 200; ++i)
+    {
+        switch (random() % 6)
+        {
+        case 0:
+            SendMessage(window, WM_SYSCOMMAND, SC_KEYMENU, ALT_ENTER);
+            break;
+        case 1:
+            MoveWindow(window, static_cast<int>(random() % 200), static_cast<int>(random() % 200),
+                       static_cast<int>(100 + random() % 300), static_cast<int>(100 + random() % 300), TRUE);
+            break;
+        case 2:
+            ShowWindow(window, SW_MINIMIZE);
+            Clear(COLORS[0]);
+            Present();
+            ShowWindow(window, SW_RESTORE);
+            break;
+        case 3:
+            GfxFailNext(GfxCall::PRESENT, D3DERR_DEVICELOST);
+            Present();
+            break;
+        case 4:
+            EXPECT_EQ(SetTarget(2), DdiResult::OK);
+            EXPECT_EQ(SetTarget(GR_ID_NONE), DdiResult::OK);
+            break;
+        default:
+            Send(DdiReset());
+            break;
+        }
+        ASSERT_NO_FATAL_FAILURE(Frame(COLORS[i % 4]));
+        if (HasFailure())
+            FAIL() << "after change " << i;
+    }
+}
