@@ -1,9 +1,9 @@
 # Built-in materials, data/materials/Name.txt, as C++ arrays for the targets given: their sources include
-# "Materials/Name.inc".
+# "Materials/Name.inc". Tests have some of their own.
 function(ky_materials)
     set(out ${CMAKE_BINARY_DIR}/generated/Materials)
     file(MAKE_DIRECTORY ${out})
-    file(GLOB materials CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/data/materials/*.txt)
+    file(GLOB materials CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/data/materials/*.txt ${CMAKE_SOURCE_DIR}/tests/Device/*.txt)
     set(made "")
     foreach(material IN LISTS materials)
         get_filename_component(name ${material} NAME_WE)

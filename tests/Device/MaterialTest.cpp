@@ -10,6 +10,7 @@
 namespace
 {
 #include "Materials/PostProc.inc"
+#include "Materials/Techniques.inc"
 
 constexpr uint32_t MATERIAL = 1, SCENE = 10, BLURRED = 11;
 
@@ -108,6 +109,7 @@ protected:
         all.material.flags = 0x190;
         all.textures.textureSet = 1;
         all.part.geometry = all.part.vertices = 1;
+        all.part.color = 0xFFFFFFFF;
         EXPECT_EQ(Dx9DdiExecute(0, sizeof all, &all), DdiResult::OK);
         EXPECT_EQ(Capture(), DdiResult::OK);
         EXPECT_EQ(s_picture.At(0, 0), s_picture.At(63, 47)) << "the screen is not covered";
@@ -213,4 +215,51 @@ TEST_F(MaterialTest, DamagedShadersDoNoHarm)
     DdiPrepareMaterial prepare = {};
     prepare.material = MATERIAL;
     EXPECT_EQ(Send(prepare), DdiResult::FAILED);     // it has no stages to fall back to
+}
+
+TEST_F(MaterialTest, QualityChoosesTheTechnique)
+{
+    Start();
+    const Color red = {1, 0, 0}, green = {0, 1, 0}, blue = {0, 0, 1}, none = {1, 1, 1};
+    const struct
+    {
+        const char* name;
+        std::span<const uint8_t> material;
+        Color byQuality[4];
+    } cases[] = {
+        {"three", HIGH_MEDIUM_LOW, {none, blue, green, red}},
+        {"two", HIGH_LOW, {none, blue, blue, red}},
+        {"another name", OTHER_NAME, {none, green, green, green}},
+    };
+    core.vertices[1].data = {-1, 1, 0, 1, 1, 0, -1, -1, 0, 1, -1, 0};
+    for (uint32_t quality = 0; quality < 4; ++quality)
+    {
+        SetBoth(GR_SET_SHADER_QUALITY, quality);
+        EXPECT_EQ(Apply(DX9_DIRTY_QUALITY), DdiResult::OK);
+        for (const auto& c : cases)
+            EXPECT_EQ(Shown(c.material), c.byQuality[quality]) << c.name << ", quality " << quality;
+    }
+}
+
+TEST_F(MaterialTest, TechniquesNeedTheirShaderVersions)
+{
+    RecordingRoot::s_caps = [](D3DCAPS9& caps) { caps.PixelShaderVersion = D3DPS_VERSION(1, 4); };
+    Start();
+    core.vertices[1].data = {-1, 1, 0, 1, 1, 0, -1, -1, 0, 1, -1, 0};
+    EXPECT_EQ(Shown(LATER_SHADERS), (Color{0, 0, 1}));
+}
+
+// A generated vertex shader behind stored pixel shaders, with the model's texture transform and the part's constants.
+TEST_F(MaterialTest, TakesTransformsAndConstantsOfTheModel)
+{
+    Start();
+    core.vertices[1] = {{}, GR_FVF_POSITION | GR_FVF_TEXCOORD0};
+    for (const auto& [x, y] : {std::pair{-1.0f, 1.0f}, {1.0f, 1.0f}, {-1.0f, -1.0f}, {1.0f, -1.0f}})
+        core.vertices[1].data.insert(core.vertices[1].data.end(), {x, y, 0, 0, 0});
+    core.materials[MATERIAL].transforms = {0};
+    core.constantNames.emplace_back("TestTint");
+    core.constants.push_back({0.25f, 0, 0.125f, 0});
+    const Color shown = Shown(MOVED_AND_TINTED);
+    EXPECT_NEAR(shown[0], 64 / 255.0 + 0.25, 0.005);
+    EXPECT_NEAR(shown[2], 192 / 255.0 + 0.125, 0.005);
 }
