@@ -1,6 +1,6 @@
 // Direct3D beside the same work written straight in OpenGL. Pixels are few, so that calls count and not the filling.
 #include "Support/Figure.h"
-#include "Win/Direct3D/GlContext.h"
+#include "Support/PlainGl.h"
 #include "Win/Direct3D9.h"
 #include "Win/Direct3DShader.h"
 
@@ -81,53 +81,6 @@ public:
     IDirect3DDevice9* device = nullptr;
 };
 
-// A context with a target like the device's.
-class PlainGl
-{
-public:
-    PlainGl()
-    {
-        std::string missing;
-        gl = GlContext::Create(missing);
-        Use();
-        GLuint framebuffer, buffers[2], array;
-        glGenFramebuffers(1, &framebuffer);
-        glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
-        glGenRenderbuffers(2, buffers);
-        glBindRenderbuffer(GL_RENDERBUFFER, buffers[0]);
-        glRenderbufferStorage(GL_RENDERBUFFER, GL_RGB8, EDGE, EDGE);
-        glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER, buffers[0]);
-        glBindRenderbuffer(GL_RENDERBUFFER, buffers[1]);
-        glRenderbufferStorage(GL_RENDERBUFFER, GL_DEPTH24_STENCIL8, EDGE, EDGE);
-        glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_RENDERBUFFER, buffers[1]);
-        glViewport(0, 0, EDGE, EDGE);
-        glGenVertexArrays(1, &array);
-        glBindVertexArray(array);
-    }
-
-    void Use() { gl->Use(); }
-
-    static GLuint Program(const std::string& vertex, const std::string& pixel)
-    {
-        const GLuint program = glCreateProgram();
-        for (const auto& [kind, text] : {std::pair{GL_VERTEX_SHADER, &vertex}, std::pair{GL_FRAGMENT_SHADER, &pixel}})
-        {
-            const GLuint shader = glCreateShader(static_cast<GLenum>(kind));
-            const char* source = text->c_str();
-            glShaderSource(shader, 1, &source, nullptr);
-            glCompileShader(shader);
-            glAttachShader(program, shader);
-            glDeleteShader(shader);
-        }
-        glLinkProgram(program);
-        glUseProgram(program);
-        return program;
-    }
-
-private:
-    std::unique_ptr<GlContext> gl;
-};
-
 constexpr const char* VERTEX_CODE =
     "vs_1_1\ndcl_position v0\ndcl_texcoord v7\nm4x4 oPos, v0, c0\nmov oD0, c4\nmov oT0.xy, v7\n";
 constexpr const char* VERTEX_GLSL =
@@ -204,7 +157,7 @@ void CompareDraws(const char* name, UINT triangles, int materials)
     };
 
     // The same by hand
-    PlainGl plain;
+    PlainGl plain(EDGE);
     GLuint buffers[2];
     glGenBuffers(2, buffers);
     glBindBuffer(GL_ARRAY_BUFFER, buffers[0]);
@@ -297,7 +250,7 @@ BENCH(RedundantStates)
         }
     };
 
-    PlainGl plain;
+    PlainGl plain(EDGE);
     GLuint names[2], sampler;
     glGenTextures(2, names);
     glGenSamplers(1, &sampler);
@@ -321,7 +274,7 @@ BENCH(TextureMemory)
     constexpr int COUNT = 48;
     constexpr UINT SIZE = 1024;
     const std::vector<DWORD> pixels(SIZE * SIZE, 0x12345678);
-    PlainGl plain;
+    PlainGl plain(EDGE);
     size_t before = ResidentBytes();
     for (int i = 0; i < COUNT; ++i)
     {
@@ -355,7 +308,7 @@ BENCH(FirstUseOfShaders)
     setenv("MESA_SHADER_CACHE_DISABLE", "true", 1);
     // Each round has shaders that no one has seen, so that nothing is remembered.
     Device d3d;
-    PlainGl plain;
+    PlainGl plain(EDGE);
     int round = 0;
     const Vertex triangle[3] = {};
     const auto ours = [&]
