@@ -14,14 +14,19 @@ struct GrMaterialDrawInfo
     uint32_t sortOrder;         // 1 to 16: the bucket
 };
 
-// The object behind an HGrMaterial. The materials' own module may give it whatever it needs.
+// The object behind an HGrMaterial. By itself it draws as its members say, with no textures.
 class CIGrMaterial : public HandleObject
 {
 public:
+    // A material that comes from data learns the rest from it when it is first used.
+    virtual void Finish() {}
+    virtual bool AreTexturesReady() { return true; }
+    virtual void TouchTextures(uint32_t, uint32_t, float) {}
+
     GrMaterialDrawInfo drawInfo = {};
     uint32_t texArrayCount = 0;
     uint32_t transformCount = 0;
-    bool isEnabled = true;
+    bool isEnabled = true;     // false: its data doesn't fit its textures
 };
 
 // These finish a material that comes from data first.

@@ -1,0 +1,35 @@
+// Turns the layers of a material into passes of stage records that fit what a device can do at once.
+//
+// A device layer asks for pass after pass and says how many records each may have; with fewer, the layers spread over
+// more passes. Nothing is kept between two requests, so each builds the earlier passes again.
+#pragma once
+
+#include "Graphics/Core/GrMat.h"
+
+#include <array>
+
+constexpr uint32_t GR_STAGE_MOST_LAYERS = 32;
+
+struct GrStageLayer
+{
+    uint32_t operation;     // below GR_LAYER_OPS
+    uint32_t flags;         // GrLayerFlags
+};
+
+struct GrStagePass
+{
+    bool isBuilt = false;     // false: there is no such pass, or it can't fit
+    bool isLast = false;
+};
+
+// Builds one pass. The count of this pass says how many records fit, and then how many there are; those of earlier
+// passes are what the builder told for them. A record's texture is the layer that it samples.
+GrStagePass GrStageBuildPass(std::span<const GrStageLayer> layers, uint32_t pass, uint32_t* counts,
+                             GrMatStage* records);
+
+// Whether the flags of a material's layers go together; a failed check, if not.
+bool GrStageCheckLayerFlags(std::span<const GrStageLayer> layers);
+
+// Whether a layer's flags do, as far as it stands alone.
+constexpr uint32_t GR_LAYER_ALPHA_PARTS = GR_LAYER_ALPHA_3 | GR_LAYER_ALPHA_13 | GR_LAYER_ALPHA_14;
+constexpr uint32_t GR_LAYER_INPUTS = GR_LAYER_COLOR_A | GR_LAYER_ALPHA_A | GR_LAYER_COLOR_B | GR_LAYER_ALPHA_B;
