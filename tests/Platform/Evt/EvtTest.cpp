@@ -392,6 +392,15 @@ TEST_F(Evt, DamagedRecordingsEndTheReplay)
     }
 }
 
+// Ends the run once something was seen, however slow the machine is.
+static void QuitOnceSeen(uintptr_t, float)
+{
+    if (s_seen.empty())
+        EvtTimerAdd(QuitOnceSeen, 0, 0.05f);
+    else
+        EvtPostQuit();
+}
+
 // A replay goes on at a sync point only once the same thing is there again.
 TEST_F(Evt, AReplayWaitsForWhatTheRecordedRunHad)
 {
@@ -421,7 +430,7 @@ TEST_F(Evt, AReplayWaitsForWhatTheRecordedRunHad)
         [&](const EvtInfo& info, const void* payload)
         {
             start(info, payload);
-            EvtTimerAdd([](uintptr_t, float) { EvtPostQuit(); }, 0, 0.2f);
+            EvtTimerAdd(QuitOnceSeen, 0, 0.05f);
         },
         "", u"C:\\record");
     End();
