@@ -2,7 +2,6 @@
 
 #include "Base/rtl/Math.h"
 
-#include <array>
 #include <cmath>
 #include <cstring>
 #include <limits>
@@ -49,7 +48,8 @@ Float4 Abs(Float4 v)
 
 bool Any(Mask4 mask)
 {
-    const auto halves = std::bit_cast<std::array<uint64_t, 2>>(mask);
+    using Half2 = int64_t __attribute__((vector_size(16)));
+    const auto halves = reinterpret_cast<Half2>(mask);
     return halves[0] | halves[1];
 }
 

@@ -54,32 +54,60 @@ uint32_t DepthBits(float depth)
     return std::bit_cast<uint32_t>(depth);
 }
 
-// The smallest depth of the parts that share a material description, or a texture set.
-class NearestDepths
+// The groups of parts that share a material description, or a texture set: how near the nearest part of each is, and
+// their order by that.
+class Groups
 {
 public:
-    void Forget() { std::fill(m_depths.begin(), m_depths.end(), FARTHEST); }
-
-    void Lower(uint32_t key, float depth)
+    void Begin(bool keepsDepths)
     {
-        if (key >= m_depths.Count())
-            m_depths.Resize(key + size_t(1), FARTHEST);
-        float& nearest = m_depths.Data()[key];
-        nearest = std::min(nearest, depth);
+        m_keepsDepths = keepsDepths;
+        m_keys.Clear();
+        ++m_call;
+        if (!keepsDepths)
+            for (Group& group : m_groups)
+                group.nearest = std::numeric_limits<float>::infinity();
     }
 
-    // Depths of earlier calls stay; what they didn't have counts as nearest of all.
-    void Keep(uint32_t key)
+    // Depths that are kept from earlier calls stay as they are; groups that those didn't have count as nearest of all.
+    void Add(uint32_t key, float depth)
     {
-        if (key >= m_depths.Count())
-            m_depths.Resize(key + size_t(1), 0);
+        if (key >= m_groups.Count())
+            m_groups.Resize(key + size_t(1), Group{m_keepsDepths ? 0 : std::numeric_limits<float>::infinity(), 0, 0});
+        Group& group = m_groups.Data()[key];
+        if (group.call != m_call)
+        {
+            group.call = m_call;
+            m_keys.Append(key);
+        }
+        if (!m_keepsDepths)
+            group.nearest = std::min(group.nearest, depth);
     }
 
-    float Of(uint32_t key) const { return m_depths.Data()[key]; }
+    void Rank()
+    {
+        std::sort(m_keys.begin(), m_keys.end(),
+                  [this](uint32_t a, uint32_t b)
+                  { return Nearest(a) != Nearest(b) ? Nearest(a) < Nearest(b) : a < b; });
+        for (uint32_t rank = 0; rank < m_keys.Count(); ++rank)
+            m_groups.Data()[m_keys.Data()[rank]].rank = rank;
+    }
+
+    float Nearest(uint32_t key) const { return m_groups.Data()[key].nearest; }
+    uint32_t RankOf(uint32_t key) const { return m_groups.Data()[key].rank; }
+    size_t Count() const { return m_keys.Count(); }
 
 private:
-    static constexpr float FARTHEST = std::numeric_limits<float>::infinity();
-    Array<float> m_depths;
+    struct Group
+    {
+        float nearest;
+        uint32_t rank;
+        uint32_t call;     // that met it last
+    };
+    Array<Group> m_groups;      // by the id of what the parts share
+    Array<uint32_t> m_keys;     // those of this call
+    uint32_t m_call = 0;
+    bool m_keepsDepths = false;
 };
 
 class Queue
@@ -88,15 +116,19 @@ public:
     void Render(GrDevice& device, uint32_t deviceId, std::span<const HGrModel> models, uint32_t flags);
 
 private:
-    void FindDepths(bool keepsThem);
+    void FindGroups(bool keepsDepths);
     void Sort();
     void SetKeys(Entry& entry, const GrQueuedPart& queued) const;
+    void SortGroups(std::span<Entry> entries);
+    void CountInto(std::span<const Entry> from, std::span<Entry> to, uint64_t Entry::*rank, size_t ranks);
     const Entry* AssignLights(GrDevice& device, uint32_t deviceId, const Entry* begin);
     void WriteBatch(GrDevice& device, const Entry* begin, const Entry* end) const;
 
-    NearestDepths m_byMaterial, m_byTextures;
+    Groups m_byMaterial, m_byTextures;
     Array<GrQueuedPart> m_queued;
     Array<Entry> m_entries;     // bucket by bucket
+    Array<Entry> m_sorted;
+    Array<uint32_t> m_places;
 };
 
 void Queue::Render(GrDevice& device, uint32_t deviceId, std::span<const HGrModel> models, uint32_t flags)
@@ -108,7 +140,7 @@ void Queue::Render(GrDevice& device, uint32_t deviceId, std::span<const HGrModel
         if (GrModel* model = GrIdFromHandle(GR_ID_MODEL, handle))
             GrModelQueue(call, *model, m_queued);
 
-    FindDepths(flags & GR_RENDER_KEEP_DEPTHS);
+    FindGroups(flags & GR_RENDER_KEEP_DEPTHS);
     Sort();
     for (const Entry* at = m_entries.begin(); at != m_entries.end();)
     {
@@ -118,24 +150,17 @@ void Queue::Render(GrDevice& device, uint32_t deviceId, std::span<const HGrModel
     }
 }
 
-void Queue::FindDepths(bool keepsThem)
+void Queue::FindGroups(bool keepsDepths)
 {
-    if (!keepsThem)
-    {
-        m_byMaterial.Forget();
-        m_byTextures.Forget();
-    }
+    m_byMaterial.Begin(keepsDepths);
+    m_byTextures.Begin(keepsDepths);
     for (const GrQueuedPart& queued : m_queued)
-        if (keepsThem)
-        {
-            m_byMaterial.Keep(queued.info.description);
-            m_byTextures.Keep(queued.info.textureSet);
-        }
-        else
-        {
-            m_byMaterial.Lower(queued.info.description, queued.depth);
-            m_byTextures.Lower(queued.info.textureSet, queued.depth);
-        }
+    {
+        m_byMaterial.Add(queued.info.description, queued.depth);
+        m_byTextures.Add(queued.info.textureSet, queued.depth);
+    }
+    m_byMaterial.Rank();
+    m_byTextures.Rank();
 }
 
 void Queue::SetKeys(Entry& entry, const GrQueuedPart& queued) const
@@ -145,8 +170,8 @@ void Queue::SetKeys(Entry& entry, const GrQueuedPart& queued) const
     switch (SortingOf(queued.info.sortOrder))
     {
     case Sorting::GROUPED:
-        entry.first = Pair(DepthBits(m_byMaterial.Of(material)), material);
-        entry.second = Pair(DepthBits(m_byTextures.Of(textures)), textures);
+        entry.first = m_byMaterial.RankOf(material);
+        entry.second = m_byTextures.RankOf(textures);
         break;
     case Sorting::FAR_TO_NEAR:
         entry.first = Pair(~DepthBits(queued.depth), material);
@@ -177,7 +202,39 @@ void Queue::Sort()
     }
     uint32_t begin = 0;
     for (uint32_t bucket = 0; bucket < GR_BUCKETS; begin = ends[bucket++])
-        std::sort(m_entries.begin() + begin, m_entries.begin() + ends[bucket]);
+    {
+        const std::span<Entry> entries(m_entries.begin() + begin, m_entries.begin() + ends[bucket]);
+        if (SortingOf(bucket) == Sorting::GROUPED)
+            SortGroups(entries);
+        else
+            std::sort(entries.begin(), entries.end());
+    }
+}
+
+// Groups are few, so parts are counted into their places: by view, then by textures, then by material, and each pass
+// keeps what the one before did.
+void Queue::SortGroups(std::span<Entry> entries)
+{
+    const auto isOtherView = [&](const Entry& entry) { return entry.view != entries.front().view; };
+    if (std::any_of(entries.begin(), entries.end(), isOtherView))
+        std::stable_sort(entries.begin(), entries.end(),
+                         [](const Entry& a, const Entry& b) { return a.view < b.view; });
+
+    m_sorted.Resize(entries.size());
+    const std::span<Entry> sorted(m_sorted);
+    CountInto(entries, sorted, &Entry::second, m_byTextures.Count());
+    CountInto(sorted, entries, &Entry::first, m_byMaterial.Count());
+}
+
+void Queue::CountInto(std::span<const Entry> from, std::span<Entry> to, uint64_t Entry::*rank, size_t ranks)
+{
+    m_places.Clear();
+    m_places.Resize(ranks + 1, 0);
+    for (const Entry& entry : from)
+        ++m_places.Data()[entry.*rank + 1];
+    std::partial_sum(m_places.begin(), m_places.end(), m_places.begin());
+    for (const Entry& entry : from)
+        to[m_places.Data()[entry.*rank]++] = entry;
 }
 
 // Gives lights to parts until they don't fit into the device's slots any more. Answers where the batch ends: it has at
@@ -259,7 +316,7 @@ void Queue::WriteBatch(GrDevice& device, const Entry* begin, const Entry* end) c
             textures = info.textureSet;
             auto& packet = writer.Add<DdiTextureSet>();
             packet.textureSet = textures;
-            packet.nearestDepth = m_byTextures.Of(textures);
+            packet.nearestDepth = m_byTextures.Nearest(textures);
         }
         // Parts of a group may change places on the device.
         if (info.sortOrder != bucket || SortingOf(info.sortOrder) == Sorting::FAR_TO_NEAR)
