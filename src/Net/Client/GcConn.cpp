@@ -415,8 +415,6 @@ W9xSocketRec* GcConnGetSocket(uint32_t key)
 void GcConnDrop(uint32_t key)
 {
     const std::lock_guard guard(s_lock);
-    if (s_attempt == key)
-        s_attempt = 0;
     if (Record* record = s_records.Find(key))
         Close(*record);
 }
@@ -431,11 +429,9 @@ void GcConnRelease(uint32_t key)
     }
 }
 
-void GcConnReplay(GcEvent event, uint32_t key)
+void GcConnReplayAttempt(uint32_t key)
 {
     const std::lock_guard guard(s_lock);
-    if (event == GcEvent::CONNECTED)
+    if (EvtIsPlayback())
         s_attempt = key;
-    else if (s_attempt == key || event == GcEvent::CONNECT_FAILED)
-        s_attempt = 0;
 }

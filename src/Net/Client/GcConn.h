@@ -55,10 +55,11 @@ void GcConnSaveLastAddress(const ExeAddress& address);
 void GcConnShutdown();
 void GcConnWaitIdle();
 
-// For links. The socket stays until its link lets it go. Whoever connects after a drop gets a new connection.
+// For links. The socket stays until its link lets it go.
 W9xSocketRec* GcConnGetSocket(uint32_t key);
 void GcConnDrop(uint32_t key);
 void GcConnRelease(uint32_t key);
 
-// A replay opens no sockets. It tells here what the recorded events say about the authentication server's connection.
-void GcConnReplay(GcEvent event, uint32_t key);
+// A replay opens no sockets: what became of the attempt to reach the authentication server stands in the recording. The
+// connection's key, or 0 when it failed.
+void GcConnReplayAttempt(uint32_t key);

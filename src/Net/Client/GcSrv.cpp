@@ -50,8 +50,8 @@ void OnConnected(std::span<const uint8_t> data)
     auto* link =
         new Link{{connected.key, EvtIsPlayback() ? nullptr : GcConnGetSocket(connected.record), nullptr}, {}, proc};
     s_links.Insert(*link);
-    if (EvtIsPlayback() && connected.server == GcServer::AUTH)
-        GcConnReplay(GcEvent::CONNECTED, link->key);
+    if (connected.server == GcServer::AUTH)
+        GcConnReplayAttempt(link->key);
     if (!proc(GcLinkEvent::CONNECTED, link, data))
         GcConnDrop(link->key);
 }
@@ -62,8 +62,8 @@ void OnConnectFailed(std::span<const uint8_t> data)
     if (data.size() != sizeof(server))
         return;
     MemCopy(&server, data.data(), sizeof(server));
-    if (EvtIsPlayback() && server == GcServer::AUTH)
-        GcConnReplay(GcEvent::CONNECT_FAILED, 0);
+    if (server == GcServer::AUTH)
+        GcConnReplayAttempt(0);
     if (const GcLinkProc proc = ProcOf(server))
         proc(GcLinkEvent::CONNECT_FAILED, nullptr, {});
 }
@@ -84,8 +84,6 @@ void OnLinkEvent(GcEvent event, uint32_t key, std::span<const uint8_t> data)
     switch (event)
     {
     case GcEvent::CLOSED:
-        if (EvtIsPlayback())
-            GcConnReplay(event, key);
         link->proc(GcLinkEvent::CLOSED, link, {});
         EvtPost(EvtGetContext(), key, static_cast<uint32_t>(GcEvent::DESTROYED), nullptr, 0);
         break;
