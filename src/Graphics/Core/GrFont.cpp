@@ -517,12 +517,12 @@ void MoveToPage(std::span<FntVertex> vertices, const ImgSize& image, const ImgRe
 
 GrRef<CIGrMaterial> MakeMaterial(CIGrTexture* texture)
 {
-    constexpr uint32_t BLEND = 7, LAYER_FLAGS = 0x19A, MATERIAL_FLAGS = 0x3E0;
+    constexpr uint32_t BLEND = 7, LAYER_FLAGS = 0x19A;
     GrMatObjectLayer layer;
     layer.texture = texture;
     layer.operation = BLEND;
     layer.flags = LAYER_FLAGS;
-    return GrMaterialCreateObject({&layer, 1}, MATERIAL_FLAGS);
+    return GrMaterialCreateObject({&layer, 1}, GR_MATERIAL_OVERLAY);
 }
 
 HGrModel BuildModel(const TextImages& images, FntQuads& quads, uint32_t visibleRows, uint32_t bandCount)
