@@ -25,8 +25,13 @@ public:
         auto& geoset = *static_cast<CIGrDynamicGeoset*>(GrIdFromHandle(GR_ID_DYNAMIC_GEOSET, handle));
         m_vertices.resize(size_t(geoset.GetVertexCount()) * GrFvfGetSize(geoset.GetVertexFormat()));
         m_indices.resize(geoset.GetIndexCount());
-        DdiDynamicOutput output = {geoset.GetVertexCount(), m_vertices.data(), geoset.GetVertexFormat(),
-                                   geoset.GetIndexCount(),  m_indices.data(),  &GR_MATRIX_IDENTITY, drawFlags};
+        DdiDynamicOutput output = {geoset.GetVertexCount(),
+                                   m_vertices.data(),
+                                   geoset.GetVertexFormat(),
+                                   geoset.GetIndexCount(),
+                                   m_indices.data(),
+                                   &GR_MATRIX_IDENTITY,
+                                   drawFlags};
         geoset.OutputVertices(output, GR_MATRIX_IDENTITY);
         Keep(m_vertices[0]);
     }

@@ -1,7 +1,9 @@
 #include "TestModel.h"
 
 #include "Graphics/Core/GrFont.h"
+#include "Graphics/Core/GrModelInt.h"
 #include "Graphics/Image/Font/FntBuiltin.h"
+#include "Graphics/Image/Font/FntGeo.h"
 #include "Support/TestRoot.h"
 
 namespace
@@ -70,4 +72,70 @@ TEST(GrFont, ReadsItsGlyphsWhenTheyAreNeeded)
                  {0x4021, blank}, {0x5021, width}, {0x5023, blank}, {0x1080, blank}};
     for (const auto& c : cases)
         EXPECT_EQ(WidthOf(font, {&c.character, 1}), c.width) << std::hex << static_cast<int>(c.character);
+}
+
+namespace
+{
+constexpr Rect SCREEN = {0, 0, 800, 600};
+
+// What a text shows: where its quads are, and the part of the page that they take.
+struct ShownText
+{
+    Rect place = {1e9f, 1e9f, -1e9f, -1e9f};
+    Rect page = {1e9f, 1e9f, -1e9f, -1e9f};
+    size_t quads = 0;
+};
+
+ShownText Show(const Owned<HGrFont>& font, std::u16string_view text, const Rect& clip = SCREEN, uint32_t effects = 0)
+{
+    const Owned<HGrModel> handle(GrFontBuildModel(font.get(), text, 21, {100, 200}, clip, 0xFFFFFFFF, effects));
+    ShownText shown;
+    GrModel* model = GrIdFromHandle(GR_ID_MODEL, handle.get());
+    if (!model)
+        return shown;
+    const auto grow = [](Rect& rect, float x, float y) {
+        rect = {std::min(rect.x0, x), std::min(rect.y0, y), std::max(rect.x1, x), std::max(rect.y1, y)};
+    };
+    for (uint32_t part = 0; part < model->parts.size(); ++part)
+    {
+        const auto& geoset = static_cast<CIGrGeoset&>(*GrModelGetPartGeoset(*model, part));
+        for (uint32_t i = 0; i < geoset.vertices.count; ++i)
+        {
+            FntVertex vertex;
+            std::memcpy(&vertex, geoset.vertices.bytes.Data() + size_t(i) * sizeof vertex, sizeof vertex);
+            grow(shown.place, vertex.x, vertex.y);
+            grow(shown.page, vertex.u, vertex.v);
+        }
+        shown.quads += geoset.indices.Count() / 6;
+    }
+    return shown;
+}
+}
+
+TEST(GrFont, ShowsTextWhereItShouldBe)
+{
+    const TestDevice device;
+    const Owned<HGrFont> font(GrFontCreateDefault());
+    const float width = WidthOf(font, u"Quest accepted");
+    const ShownText line = Show(font, u"Quest accepted");
+    EXPECT_EQ(line.quads, 1u);
+    EXPECT_EQ(line.place.x0, 100);
+    EXPECT_EQ(line.place.y0, 200);
+    EXPECT_NEAR(line.place.x1, 100 + width, 1.01f);
+    EXPECT_NEAR(line.place.y1, 221, 1.01f);
+    EXPECT_GE(line.page.x0, 0);
+    EXPECT_LE(line.page.x1, 1);
+
+    const ShownText cut = Show(font, u"Quest accepted", {120, 0, 150, 210});
+    EXPECT_GE(cut.place.x0, 120);
+    EXPECT_LE(cut.place.x1, 151);
+    EXPECT_LE(cut.place.y1, 211);
+
+    // Lines longer than a texture, and nothing at all.
+    const std::u16string longLine(200, u'W');
+    EXPECT_GT(Show(font, longLine, {0, 0, 1e6f, 600}).quads, 5u);
+    EXPECT_EQ(Show(font, u"").quads, 0u);
+    EXPECT_EQ(Show(font, u"Quest", {0, 0, 50, 50}).quads, 0u);
+    for (const uint32_t effects : {0x1u, 0x8u, 0x9u, 0x11u, 0x21u, 0x41u, 0x180u, 0x1FFu})
+        EXPECT_EQ(Show(font, u"Effe_cts", SCREEN, effects).quads, 1u) << effects;
 }

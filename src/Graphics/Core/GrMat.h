@@ -19,7 +19,7 @@ enum GrMaterialCreateFlags : uint32_t
     GR_MATERIAL_TWO_SIDED = 0x80,
     GR_MATERIAL_NO_FOG = 0x100,
     GR_MATERIAL_NO_ANTIALIASING = 0x200,
-    GR_MATERIAL_OVERLAY = 0x3E0,     // these five: for what is laid over the picture, as text is
+    GR_MATERIAL_OVERLAY = 0x3E0,      // these five: for what is laid over the picture, as text is
     GR_MATERIAL_SORTED = 0xE0000,     // how translucent parts are sorted among each other
     GR_MATERIAL_STENCIL_ADD = 0x100000,
     GR_MATERIAL_STENCIL_SUBTRACT = 0x200000,     // with back faces
