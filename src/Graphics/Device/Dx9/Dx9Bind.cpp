@@ -15,7 +15,7 @@ struct Binding
 constinit Binding s_binding;
 
 // A later call goes on where a failed one stopped.
-bool Bind()
+bool Dx9BindCreate()
 {
     if (!s_binding.library)
         s_binding.library = LoadLibraryA("d3d9.dll");
@@ -32,7 +32,7 @@ bool Bind()
     return true;
 }
 
-void Unbind()
+void Dx9BindDestroy()
 {
     Dx9EnumFreeAdapters();
     Dx9ReleaseInterface(s_binding.root);
@@ -43,7 +43,7 @@ void Unbind()
 
 IDirect3D9* Dx9BindGetInterface()
 {
-    return s_binding.root || Bind() ? s_binding.root : nullptr;
+    return s_binding.root || Dx9BindCreate() ? s_binding.root : nullptr;
 }
 
 bool Dx9BindAcquire()
@@ -55,7 +55,7 @@ bool Dx9BindAcquire()
 void Dx9BindRelease()
 {
     if (ED_CHECK(s_binding.uses > 0) && --s_binding.uses == 0)
-        Unbind();
+        Dx9BindDestroy();
 }
 
 void Dx9CheckResult(HRESULT result, const char* file, int line)

@@ -153,7 +153,7 @@ Dx9BufferBlock* FindSharedBlock(Dx9Device& device, Kind kind, uint32_t size, uin
     return block;
 }
 
-Dx9BufferAlloc* Allocate(Dx9Device& device, Kind kind, uint32_t stride, uint32_t count, bool dynamic)
+Dx9BufferAlloc* Dx9BufferAllocate(Dx9Device& device, Kind kind, uint32_t stride, uint32_t count, bool dynamic)
 {
     Dx9BufferPool& pool = *device.buffers.pool;
     const uint64_t bytes = uint64_t(stride) * count;
@@ -181,7 +181,7 @@ Dx9BufferAlloc* Allocate(Dx9Device& device, Kind kind, uint32_t stride, uint32_t
     return alloc;
 }
 
-void Free(Dx9Device& device, Dx9BufferAlloc* alloc)
+void Dx9BufferFree(Dx9Device& device, Dx9BufferAlloc* alloc)
 {
     if (Dx9BufferBlock* block = alloc->block)
     {
@@ -194,14 +194,14 @@ void Free(Dx9Device& device, Dx9BufferAlloc* alloc)
 }
 
 // Draws that were queued may still need it.
-void FreeLater(Dx9Device& device, Dx9BufferAlloc*& field)
+void Dx9BufferFreeLater(Dx9Device& device, Dx9BufferAlloc*& field)
 {
     if (Dx9BufferAlloc* alloc = std::exchange(field, nullptr))
         device.buffers.pool->ending.Append(*alloc);
 }
 
 // Null when there is nothing to write to.
-void* Lock(Dx9Device& device, Dx9BufferAlloc* alloc)
+void* Dx9BufferLock(Dx9Device& device, Dx9BufferAlloc* alloc)
 {
     if (!alloc || !ED_CHECK(alloc->block))
         return nullptr;
@@ -222,7 +222,7 @@ void* Lock(Dx9Device& device, Dx9BufferAlloc* alloc)
     return data;
 }
 
-void Touch(Dx9Device& device, Dx9BufferBlock& block)
+void Dx9BufferTouch(Dx9Device& device, Dx9BufferBlock& block)
 {
     block.boundFrame = device.buffers.pool->frame;
     device.buffers.pool->byUse.Append(block);
@@ -290,12 +290,12 @@ void UploadVertices(Dx9Device& device, uint32_t materialFlags, const DdiDrawPart
     const uint32_t count = skin ? std::min(span, source.vertexCount) : source.vertexCount;
     if (count == 0)
         return;
-    Dx9BufferAlloc* alloc = Allocate(device, Kind::VERTICES, GrFvfGetSize(format), count, skin);
-    void* data = Lock(device, alloc);
+    Dx9BufferAlloc* alloc = Dx9BufferAllocate(device, Kind::VERTICES, GrFvfGetSize(format), count, skin);
+    void* data = Dx9BufferLock(device, alloc);
     if (!data)
     {
         if (!skin)
-            FreeLater(device, alloc);
+            Dx9BufferFreeLater(device, alloc);
         return;
     }
     alloc->format = Dx9FvfFromCore(format);
@@ -317,12 +317,12 @@ void UploadIndices(Dx9Device& device, const DdiDrawPart& part, const DdiGeosetIn
     const bool sort = (part.flags & SORT_FLAGS) != 0;
     if (source.indexCount == 0)
         return;
-    Dx9BufferAlloc* alloc = Allocate(device, Kind::INDICES, sizeof(uint16_t), source.indexCount, sort);
-    auto* data = static_cast<uint16_t*>(Lock(device, alloc));
+    Dx9BufferAlloc* alloc = Dx9BufferAllocate(device, Kind::INDICES, sizeof(uint16_t), source.indexCount, sort);
+    auto* data = static_cast<uint16_t*>(Dx9BufferLock(device, alloc));
     if (!data)
     {
         if (!sort)
-            FreeLater(device, alloc);
+            Dx9BufferFreeLater(device, alloc);
         return;
     }
     if (sort)
@@ -384,9 +384,9 @@ Dx9Geometry Dx9BufferGetGeoset(Dx9Device& device, uint32_t materialFlags, const 
     Dx9BufferAlloc*& vertices = EntryOf(device.buffers.vertices, part.vertices);
     Dx9Buffers::Indices& indices = EntryOf(device.buffers.indices, part.geometry);
     if (vertices && !vertices->block)
-        FreeLater(device, vertices);
+        Dx9BufferFreeLater(device, vertices);
     if (indices.alloc && (!indices.alloc->block || (part.flags & SORT_FLAGS)))
-        FreeLater(device, indices.alloc);
+        Dx9BufferFreeLater(device, indices.alloc);
 
     Dx9Geometry geometry;
     geometry.vertices = vertices;
@@ -422,12 +422,12 @@ Dx9Geometry Dx9BufferGetDynaset(Dx9Device& device, const DdiDrawPart& part)
         return {};
 
     Dx9Geometry geometry;
-    geometry.vertices = Allocate(device, Kind::VERTICES, GrFvfGetSize(output.format), output.vertexCount, true);
-    output.vertices = Lock(device, geometry.vertices);
+    geometry.vertices = Dx9BufferAllocate(device, Kind::VERTICES, GrFvfGetSize(output.format), output.vertexCount, true);
+    output.vertices = Dx9BufferLock(device, geometry.vertices);
     if (output.indexCount)
     {
-        geometry.indices = Allocate(device, Kind::INDICES, sizeof(uint16_t), output.indexCount, true);
-        output.indices = static_cast<uint16_t*>(Lock(device, geometry.indices));
+        geometry.indices = Dx9BufferAllocate(device, Kind::INDICES, sizeof(uint16_t), output.indexCount, true);
+        output.indices = static_cast<uint16_t*>(Dx9BufferLock(device, geometry.indices));
     }
     const bool whole = output.vertices && (output.indices || !output.indexCount);
     if (whole)
@@ -451,7 +451,7 @@ void Dx9BufferSetIndices(Dx9Device& device, Dx9BufferAlloc* indices)
 {
     if (!ED_CHECK(device.buffers.pool && indices && indices->block))
         return;
-    Touch(device, *indices->block);
+    Dx9BufferTouch(device, *indices->block);
     if (device.buffers.boundIndices == indices->block)
         return;
     Dx9Check(device.d3d->SetIndices(indices->block->indices));
@@ -463,7 +463,7 @@ void Dx9BufferSetStream(Dx9Device& device, Dx9BufferAlloc* vertices)
     if (!ED_CHECK(device.buffers.pool && vertices && vertices->block && vertices->format))
         return;
     Dx9Buffers& buffers = device.buffers;
-    Touch(device, *vertices->block);
+    Dx9BufferTouch(device, *vertices->block);
     if (buffers.boundStream == vertices->block && buffers.boundStride == vertices->stride)
         return;
     Dx9Check(device.d3d->SetStreamSource(0, vertices->block->vertices, 0, vertices->stride));
@@ -490,7 +490,7 @@ void Dx9BufferBeginFrame(Dx9Device& device)
     if (!pool)
         return;
     while (Dx9BufferAlloc* alloc = pool->ending.PopFirst())
-        Free(device, alloc);
+        Dx9BufferFree(device, alloc);
     for (Dx9BufferBlock& block : pool->byUse)
     {
         if (pool->frame - block.boundFrame > IDLE_FRAMES)
@@ -531,11 +531,11 @@ void Dx9BufferReleaseAll(Dx9Device& device)
 void Dx9BufferReleaseIndices(Dx9Device& device, uint32_t geoset)
 {
     if (geoset < device.buffers.indices.Count())
-        FreeLater(device, device.buffers.indices[geoset].alloc);
+        Dx9BufferFreeLater(device, device.buffers.indices[geoset].alloc);
 }
 
 void Dx9BufferReleaseVertices(Dx9Device& device, uint32_t vertices)
 {
     if (vertices < device.buffers.vertices.Count())
-        FreeLater(device, device.buffers.vertices[vertices]);
+        Dx9BufferFreeLater(device, device.buffers.vertices[vertices]);
 }

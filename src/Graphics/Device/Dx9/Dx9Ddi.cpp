@@ -42,7 +42,7 @@ DdiResult DestroyDevice(uint32_t id)
     return result;
 }
 
-DdiResult ReleaseResource(Dx9Device& device, const DdiReleaseResource& packet)
+DdiResult Dx9DdiReleaseResource(Dx9Device& device, const DdiReleaseResource& packet)
 {
     switch (packet.type)
     {
@@ -136,7 +136,7 @@ DdiResult DispatchTo(Dx9Device& device, const DdiPacket& packet)
     case DdiOp::DRAW_BATCH:
         return DrawBatch(device, DdiAs<DdiDrawBatch>(packet));
     case DdiOp::RELEASE_RESOURCE:
-        return ReleaseResource(device, DdiAs<DdiReleaseResource>(packet));
+        return Dx9DdiReleaseResource(device, DdiAs<DdiReleaseResource>(packet));
     case DdiOp::LIGHT:
         return Dx9SetLight(device, DdiAs<DdiLight>(packet));
     case DdiOp::PREPARE_MATERIAL:
@@ -155,7 +155,7 @@ DdiResult DispatchTo(Dx9Device& device, const DdiPacket& packet)
     }
 }
 
-DdiResult Dispatch(uint32_t id, const DdiPacket& packet)
+DdiResult Dx9DdiDispatch(uint32_t id, const DdiPacket& packet)
 {
     switch (packet.op)
     {
@@ -213,7 +213,7 @@ DdiResult Dx9DdiExecute(uint32_t device, uint32_t byteCount, const void* packets
             result = DdiResult::FAILED;
             break;
         }
-        result = Dispatch(device, packet);
+        result = Dx9DdiDispatch(device, packet);
         if (result == DdiResult::BUSY || result == DdiResult::DRIVER_ERROR)
             result = DdiResult::OK;
         at += bytes;

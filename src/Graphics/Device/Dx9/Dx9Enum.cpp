@@ -26,6 +26,12 @@ constexpr uint32_t QUALITIES_OTHERS[] = {0, 0, 0, 1};
 
 constinit Array<Dx9Adapter> s_adapters(ArrayStep(1));
 
+// The first display adapter's own memory.
+uint32_t Dx9QueryVideoMemory()
+{
+    return Dx9ClampVideoMemory(WinGetDisplayAdapter().localMemory);
+}
+
 uint32_t VideoMemory(uint32_t compat)
 {
     // The first answer counts for the whole process.
@@ -35,7 +41,7 @@ uint32_t VideoMemory(uint32_t compat)
             return 16 * MEGABYTE;
         if (compat & DX9_MEMORY_64_MB)
             return 64 * MEGABYTE;
-        return Dx9ClampVideoMemory(WinGetDisplayAdapter().localMemory);
+        return Dx9QueryVideoMemory();
     }();
     return bytes;
 }
@@ -124,7 +130,7 @@ void FindSamples(IDirect3D9* root, Dx9Adapter& adapter)
         adapter.caps |= DDI_CAP_SAMPLES_4;
 }
 
-void AddAdapter(IDirect3D9* root, uint32_t ordinal, D3DDEVTYPE type)
+void Dx9EnumAddAdapter(IDirect3D9* root, uint32_t ordinal, D3DDEVTYPE type)
 {
     D3DCAPS9 caps = {};
     if (FAILED(root->GetDeviceCaps(ordinal, type, &caps)))
@@ -162,7 +168,7 @@ void Dx9EnumBuildAdapters(IDirect3D9* root)
         return;
     s_adapters.Clear();
     for (uint32_t ordinal = 0; ordinal < root->GetAdapterCount(); ++ordinal)
-        AddAdapter(root, ordinal, D3DDEVTYPE_HAL);
+        Dx9EnumAddAdapter(root, ordinal, D3DDEVTYPE_HAL);
 }
 
 bool Dx9EnumCopyAdapter(uint32_t index, Dx9Adapter& adapter)

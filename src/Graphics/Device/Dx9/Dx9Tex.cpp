@@ -85,7 +85,7 @@ bool Is16Bit(D3DFORMAT format)
            format == D3DFMT_A4R4G4B4 || format == D3DFMT_X4R4G4B4;
 }
 
-uint32_t TextureBytes(const Dx9Texture& texture, uint32_t skipped)
+uint32_t Dx9TextureBytes(const Dx9Texture& texture, uint32_t skipped)
 {
     if (texture.levelCount == 1)
         skipped = 0;
@@ -129,7 +129,7 @@ bool SkipLevels(Dx9Device& device, Dx9Texture& texture, uint32_t skip)
     device.textures.reducedFurther -= (texture.skippedLevels > usual ? 1 : 0);
     texture.skippedLevels = skip;
     texture.texture->SetLOD(skip);
-    texture.bytes = TextureBytes(texture, skip);
+    texture.bytes = Dx9TextureBytes(texture, skip);
     return true;
 }
 
@@ -221,7 +221,7 @@ void Fill(const Dx9Texture& texture)
         g_dx9Core.textureReleaseSource(texture.id);
 }
 
-Dx9Texture* Create(Dx9Device& device, uint32_t id)
+Dx9Texture* Dx9TextureCreate(Dx9Device& device, uint32_t id)
 {
     const DdiTextureInfo info = g_dx9Core.textureGetInfo(id);
     auto* texture = new Dx9Texture;
@@ -245,7 +245,7 @@ Dx9Texture* Create(Dx9Device& device, uint32_t id)
     else
         CreateOnDevice(device, *texture, {texture->size, texture->levelCount, FORMATS[texture->format].device});
 
-    texture->bytes = TextureBytes(*texture, 0);
+    texture->bytes = Dx9TextureBytes(*texture, 0);
     device.textures.byId[id] = texture;
     device.textures.byUse.Append(*texture);
     if (texture->texture && !texture->isTarget && !isPlaceholder)
@@ -268,7 +268,7 @@ Dx9Texture* Get(Dx9Device& device, uint32_t id)
     Array<Dx9Texture*>& table = device.textures.byId;
     if (id >= table.Count())
         table.Resize(id + size_t(1), nullptr);
-    return table[id] ? table[id] : Create(device, id);
+    return table[id] ? table[id] : Dx9TextureCreate(device, id);
 }
 
 Dx9Texture* Find(const Dx9Device& device, uint32_t id)
@@ -290,7 +290,7 @@ void ReleaseOnDevice(Dx9Device& device, Dx9Texture& texture)
     Dx9ReleaseInterface(texture.staging);
 }
 
-void Destroy(Dx9Device& device, Dx9Texture* texture)
+void Dx9TextureDestroy(Dx9Device& device, Dx9Texture* texture)
 {
     device.textures.byId[texture->id] = nullptr;
     if (texture->skippedLevels > device.textures.levelReduction)
@@ -405,7 +405,7 @@ void RestoreDetail(Dx9Device& device, uint64_t used, uint64_t budget)
     if (candidates.IsEmpty())
         return;
     Dx9Texture& texture = *candidates.First();
-    const uint64_t more = TextureBytes(texture, texture.skippedLevels - 1) - texture.bytes;
+    const uint64_t more = Dx9TextureBytes(texture, texture.skippedLevels - 1) - texture.bytes;
     if (used + more + RESERVE < budget)
         SkipLevels(device, texture, texture.skippedLevels - 1);
 }
@@ -547,7 +547,7 @@ void Dx9TextureRelease(Dx9Device& device, uint32_t id)
 {
     Dx9Texture* texture = Find(device, id);
     if (texture && ED_CHECK(!texture->isTarget || device.frame.target != id))
-        Destroy(device, texture);
+        Dx9TextureDestroy(device, texture);
 }
 
 void Dx9TextureSetLevelReduction(Dx9Device& device, uint32_t levels)
@@ -572,7 +572,7 @@ void Dx9TextureReleaseAll(Dx9Device& device, bool all)
     for (Dx9Texture& texture : device.textures.byUse)
     {
         if (all)
-            Destroy(device, &texture);
+            Dx9TextureDestroy(device, &texture);
         else if (texture.isTarget)
             ReleaseOnDevice(device, texture);
     }
@@ -595,9 +595,9 @@ void Dx9TextureRestore(Dx9Device& device)
     for (Dx9Texture* texture : lost)
     {
         const uint32_t id = texture->id;
-        Destroy(device, texture);
+        Dx9TextureDestroy(device, texture);
         if (g_dx9Core.textureExists(id))
-            Create(device, id);
+            Dx9TextureCreate(device, id);
     }
 }
 

@@ -52,6 +52,17 @@ void Store(Dx9Device& device, GrSetting kind, int32_t value, bool markDirty)
                                markDirty);
 }
 
+// A tool that comes with some graphics drivers keeps a window over full-screen games.
+void Dx9DeviceHideMomWindow()
+{
+    const HWND window = FindWindowW(u"MOM Class", nullptr);
+    if (!window)
+        return;
+    ShowWindow(window, SW_HIDE);
+    SendMessage(window, WM_DESTROY, 0, 0);
+    SendMessage(window, WM_NCDESTROY, 0, 0);
+}
+
 // The cursor of the window's class. The game draws its own, or gives one by packet.
 HCURSOR MakeInvisibleCursor(HINSTANCE module)
 {
@@ -104,7 +115,7 @@ void Maximize(Dx9Device& device)
 }
 
 // A key pressed five times would open a dialog over the game.
-void SaveStickyKeys(Dx9Window& window)
+void Dx9DeviceSaveStickyKeys(Dx9Window& window)
 {
     window.stickyKeys = {sizeof window.stickyKeys, 0};
     if (!SystemParametersInfoW(SPI_GETSTICKYKEYS, sizeof window.stickyKeys, &window.stickyKeys, 0) ||
@@ -115,7 +126,7 @@ void SaveStickyKeys(Dx9Window& window)
     SystemParametersInfoW(SPI_SETSTICKYKEYS, sizeof quiet, &quiet, 0);
 }
 
-void RestoreStickyKeys(Dx9Window& window)
+void Dx9DeviceRestoreStickyKeys(Dx9Window& window)
 {
     if (window.stickyKeys.flags & HOT_KEY_ACTIVE)
         SystemParametersInfoW(SPI_SETSTICKYKEYS, sizeof window.stickyKeys, &window.stickyKeys, 0);
@@ -126,9 +137,9 @@ void Activate(Dx9Window& window, bool active)
 {
     SetPriorityClass(GetCurrentProcess(), active ? NORMAL_PRIORITY_CLASS : IDLE_PRIORITY_CLASS);
     if (active)
-        SaveStickyKeys(window);
+        Dx9DeviceSaveStickyKeys(window);
     else
-        RestoreStickyKeys(window);
+        Dx9DeviceRestoreStickyKeys(window);
     const bool confine = active && window.bank == GrBank::FULL_SCREEN;
     const RECT client = confine ? ClientOnScreen(window.handle) : RECT{};
     ClipCursor(confine ? &client : nullptr);
@@ -266,6 +277,7 @@ bool Dx9DeviceCreateWindow(Dx9Device& device)
         .hCursor = invisible,
         .lpszClassName = CLASS_NAME,
     };
+    Dx9DeviceHideMomWindow();
     ImeInitialize();
     RegisterClassW(&windowClass);
 
