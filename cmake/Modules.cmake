@@ -3,7 +3,7 @@
 # Makes the module NAME from src/NAME (or FOLDER), as an OBJECT library: a static library would drop
 # the sources that only register themselves. USES names the modules that it calls, LIBS outside libraries.
 function(ky_module name)
-    cmake_parse_arguments(arg "" "FOLDER" "USES;LIBS" ${ARGN})
+    cmake_parse_arguments(arg "" "FOLDER" "USES;LIBS;TESTED_WITH" ${ARGN})
     if(NOT arg_FOLDER)
         set(arg_FOLDER ${name})
     endif()
@@ -16,6 +16,7 @@ function(ky_module name)
     set_property(GLOBAL APPEND PROPERTY KY_MODULES ${name})
     set_property(GLOBAL PROPERTY KY_USES_${name} "${arg_USES}")
     set_property(GLOBAL PROPERTY KY_LIBS_${name} "${arg_LIBS}")
+    set_property(GLOBAL PROPERTY KY_TESTED_WITH_${name} "${arg_TESTED_WITH}")
 endfunction()
 
 # Links a program with the modules given and all that they use, in turn.
@@ -52,7 +53,8 @@ function(ky_tests)
         target_include_directories(${module}Test PRIVATE ${CMAKE_SOURCE_DIR}/tests)
         # Test code runs once: optimising it would take half of its compile time.
         target_compile_options(${module}Test PRIVATE -O0)
-        ky_link(${module}Test ${module} Base)
+        get_property(others GLOBAL PROPERTY KY_TESTED_WITH_${module})
+        ky_link(${module}Test ${module} Base ${others})
         target_link_libraries(${module}Test PRIVATE GTest::gtest)
         gtest_discover_tests(${module}Test DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120 LABELS ${module})
     endforeach()

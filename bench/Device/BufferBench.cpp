@@ -41,8 +41,8 @@ BENCH(DynamicGeosets)
                                         .SwapEffect = D3DSWAPEFFECT_DISCARD,
                                         .Windowed = TRUE};
     IDirect3D9* root = Dx9BindGetInterface();
-    if (!root || FAILED(root->CreateDevice(0, D3DDEVTYPE_HAL, 0, D3DCREATE_HARDWARE_VERTEXPROCESSING, &parameters,
-                                           &device.d3d)))
+    if (!root ||
+        FAILED(root->CreateDevice(0, D3DDEVTYPE_HAL, 0, D3DCREATE_HARDWARE_VERTEXPROCESSING, &parameters, &device.d3d)))
         std::abort();
     const auto ours = [&]
     {

@@ -422,7 +422,8 @@ Dx9Geometry Dx9BufferGetDynaset(Dx9Device& device, const DdiDrawPart& part)
         return {};
 
     Dx9Geometry geometry;
-    geometry.vertices = Dx9BufferAllocate(device, Kind::VERTICES, GrFvfGetSize(output.format), output.vertexCount, true);
+    geometry.vertices =
+        Dx9BufferAllocate(device, Kind::VERTICES, GrFvfGetSize(output.format), output.vertexCount, true);
     output.vertices = Dx9BufferLock(device, geometry.vertices);
     if (output.indexCount)
     {
