@@ -255,3 +255,31 @@ TEST_F(BatchTest, SendsOnlyWhatChanges)
     }
     EXPECT_EQ(calls[1], calls[2]);
 }
+
+// Whatever the driver refuses in the middle of a batch, the frames after it are right again.
+TEST_F(BatchTest, SurvivesLossWhileDrawing)
+{
+    Start();
+    GrFvf attributes = 0;
+    for (const GfxCall call :
+         {GfxCall::DRAW, GfxCall::CREATE_VERTEX_SHADER, GfxCall::SET_TEXTURE, GfxCall::LOCK_BUFFER})
+    {
+        SCOPED_TRACE(static_cast<int>(call));
+        AddSquare(2, attributes += GR_FVF_NORMAL);     // a new format needs a new shader
+        DdiReleaseResource release = {};
+        release.type = GR_ID_VERTICES;
+        release.id = 2;
+        EXPECT_EQ(Send(release), DdiResult::OK);
+        GfxFailNext(call, D3DERR_DEVICELOST);
+        EXPECT_EQ(Clear(0), DdiResult::OK);
+        Use(MATERIAL);
+        Draw(2);
+        Draw(1);
+        EXPECT_EQ(Run(), DdiResult::OK);
+        GfxFailNothing();
+        for (int i = 0; i < 3; ++i)
+            Present();
+        EXPECT_EQ(Shown(MATERIAL), 0x4080C0u);
+        EXPECT_EQ(Present(), DdiResult::OK);
+    }
+}

@@ -22,7 +22,7 @@ enum StageFlags : int32_t
     STAGE_POINT_MIPS = 0x10000,
     STAGE_LINEAR_MIPS = 0x20000,
     STAGE_CUT_OUT = 0x40000,
-    STAGE_ANY_DEPTH = 0x80000,
+    STAGE_LAST_DEPTH = 0x80000,
     STAGE_WIREFRAME = 0x400000,     // in the terminator
 };
 
@@ -187,6 +187,8 @@ struct Pass
 uint32_t OutputOf(const GrMatStage& stage)
 {
     uint32_t output = 0;
+    if (stage.texArray == GR_STAGE_UNUSED)
+        return DX9_OUT_UNUSED;
     if (stage.texArray >= 0)
         output = static_cast<uint32_t>(stage.texArray) & 7;
     else if (stage.texArray == -1)
@@ -201,7 +203,7 @@ uint32_t OutputOf(const GrMatStage& stage)
         output |= DX9_OUT_WRITE_4;
     if (stage.texTransform != DX9_NO_TRANSFORM)
         output |= generated ? DX9_OUT_MATRIX_3 : DX9_OUT_MATRIX_2;
-    if (stage.texArray < 0)
+    else if (stage.texArray < 0)
         output |= DX9_OUT_WRITE_3;
     return output;
 }
@@ -364,7 +366,7 @@ private:
         uint32_t flags = BLEND_MODES[m_last.colorOp].fog;
         bool anyDepth = m_passIndex > 0 && m_materialFlags & (MAT_SORTED | MAT_DEPTH_BIAS);
         for (const GrMatStage& stage : m_stages)
-            anyDepth &= !(stage.flags & STAGE_ANY_DEPTH);
+            anyDepth &= !(stage.flags & STAGE_LAST_DEPTH);
         if (anyDepth)
             flags |= DX9_PASS_ANY_DEPTH;
         if (m_materialFlags & WRITES_NO_COLOR)
