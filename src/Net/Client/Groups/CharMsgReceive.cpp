@@ -1,5 +1,6 @@
 #include "Net/Client/Groups/CharCliMsgHandlers.h"
 #include "Net/Client/Groups/CharMsg.h"
+#include "Text/Rules/CharData.h"
 
 #include <algorithm>
 
@@ -71,7 +72,7 @@ struct Receiver
     static void On(const GameIn<88>& in) { s_client.playerDefine(in.player, in.name); }
     static void On(const GameIn<89>& in)
     {
-        const uint32_t profession = in.appearance >> 20 & 15;
+        const uint32_t profession = CharDataGetField(APPEARANCE_PROFESSION, in.appearance);
         s_client.playerJoined(in.player, in.agent, {0, 0, 0, in.appearance, in.flags, profession, in.byte, 0}, in.name);
     }
     static void On(const GameIn<90>& in) { s_client.playerLeft(in.player); }
