@@ -2,8 +2,10 @@
 
 #include "Base/rtl/File.h"
 #include "Base/rtl/Setting.h"
+#include "Net/Client/GcApi.h"
 #include "Net/Client/GcAuthCmd.h"
 #include "Net/Client/GcGameCmd.h"
+#include "Net/Client/GcRequest.h"
 #include "Net/Msg/MsgCipher.h"
 #include "Platform/Evt/EvtApi.h"
 #include "Platform/Exe/ExeThread.h"
@@ -46,6 +48,7 @@ bool Start()
     SettingUseFile(u"C:\\Ky.ini");
     const HArchive archive = FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ | FILE_ACCESS_WRITE);
     FileSetDefaultArchive(archive);
+    GcConnUseAuthServer(u"127.0.0.1:1");     // where nobody is
     EvtSetMaxFps(0);
     EvtRun(
         [](const EvtInfo&, const void*)
@@ -84,9 +87,31 @@ void FeedGame(std::span<const uint8_t> stream, size_t piece)
     MsgConnDestroy(connection, false, 0);
 }
 
+// Each of these waits for other replies. Only the first request of a run is sent, and its id is 1.
+constexpr void (*REQUESTS[])() = {
+    [] { GcRequestLogin(u"tester@example.test", u"throw-away", u"Test Hero", u"", false); },
+    [] { GcRequestCreateAccount(u"tester@example.test", u"throw-away", u""); },
+    GcRequestPersonalData,
+    [] { GcRequestDistrictCounts(1, 2, 3); },
+    GcRequestTransfer,
+    [] { GcRequestSelectCharacter(u"Test Hero"); },
+    [] { GcRequestRenameCharacter(u"Test Hero", u"Other"); },
+    [] { GcRequestFriendByName(u"Test Hero", 1); },
+    GcStoreRequestList,
+    [] { GcStoreRequestValue(1); },
+    [] { GcStoreRequestItems(std::array<uint32_t, 1>{1}, std::array<uint32_t, 1>{2}); },
+    [] { GcStoreRequestPair(1, 2); },
+    GcRequestCharacterSelectQuery,
+};
+
 // A whole connection, whose server knows the key: what it sends then reaches the handlers.
 void FeedAuth(std::span<const uint8_t> stream, size_t piece)
 {
+    if (stream.empty())
+        return;
+    REQUESTS[stream[0] % std::size(REQUESTS)]();
+    stream = stream.subspan(1);
+
     const GcConnected connected = {.server = GcServer::AUTH, .key = 1, .random = {7}};
     MsgSecret seed;
     std::copy(std::begin(connected.random), std::end(connected.random), seed.begin());
@@ -100,14 +125,21 @@ void FeedAuth(std::span<const uint8_t> stream, size_t piece)
     GcAuthOnServerEvent(GcLinkEvent::CONNECTED, &link,
                         {reinterpret_cast<const uint8_t*>(&connected), sizeof(connected)});
     Feed(sent, piece,
-         [&](std::span<const uint8_t> bytes) { return GcAuthOnServerEvent(GcLinkEvent::DATA, &link, bytes); });
+         [&](std::span<const uint8_t> bytes)
+         {
+             const bool goesOn = GcAuthOnServerEvent(GcLinkEvent::DATA, &link, bytes);
+             GcProcessRequests();
+             return goesOn;
+         });
     GcAuthOnServerEvent(GcLinkEvent::CLOSED, &link, {});
     GcAuthOnServerEvent(GcLinkEvent::DESTROYED, &link, {});
+    GcRequestDestroyAll();
     GcGetAccount() = {};
 }
 }
 
-// The first byte chooses the server and how its stream is cut; the rest is what it sends.
+// The first byte chooses the server and how its stream is cut, for the authentication server the second one what the
+// client has asked; the rest is what the server sends.
 void FuzzOne(std::span<const uint8_t> input)
 {
     static const bool s_started = Start();
