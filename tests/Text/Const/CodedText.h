@@ -31,7 +31,8 @@ inline std::string CodedTextToString(const char16_t*& at)
             continue;
         }
         if (TextFormOfKind(kind) == TextParam::Form::CODED)
-            text += CodedTextToString(at);
+            for (text += CodedTextToString(at); *at == TEXT_JOIN;)
+                text += " | " + CodedTextToString(++at);
         for (; *at != TERM_INTERMEDIATE && *at != TEXT_END; ++at)
             text += static_cast<char>(*at);
         ++at;

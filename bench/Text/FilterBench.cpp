@@ -1,0 +1,101 @@
+#include "Support/Figure.h"
+#include "Text/Const/ConstFilterChat.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <string>
+
+namespace
+{
+struct FilterWord
+{
+    const char16_t* word;
+    uint32_t actions[3];
+};
+using ConstFilterWord = FilterWord;
+#include "Tables/FilterWord.inc"
+
+std::string ToUtf8(const char16_t* text)
+{
+    std::string utf8;
+    for (; *text; ++text)
+    {
+        const uint32_t c = *text;
+        if (c < 0x80)
+            utf8 += static_cast<char>(c);
+        else if (c < 0x800)
+            utf8 += {static_cast<char>(0xC0 | c >> 6), static_cast<char>(0x80 | (c & 63))};
+        else
+            utf8 += {static_cast<char>(0xE0 | c >> 12), static_cast<char>(0x80 | (c >> 6 & 63)),
+                     static_cast<char>(0x80 | (c & 63))};
+    }
+    return utf8;
+}
+
+// Lines of ordinary chat, each as long as the chat window lets it be; one in fifty holds a word of the list.
+std::vector<std::u16string> MakeLines(size_t count)
+{
+    static constexpr const char16_t* WORDS[] = {u"the",   u"party", u"needs",   u"a",    u"healer", u"for",  u"bridge",
+                                                u"quest", u"who",   u"sells",   u"iron", u"at",     u"good", u"price",
+                                                u"meet",  u"me",    u"harbor,", u"see",  u"you",    u"there"};
+    std::vector<std::u16string> lines(count);
+    uint32_t random = 1;
+    for (size_t i = 0; i < count; ++i)
+    {
+        while (lines[i].size() < 110)
+        {
+            random = random * 1664525 + 1013904223;
+            lines[i] += WORDS[(random >> 16) % std::size(WORDS)];
+            lines[i] += u' ';
+        }
+        if (i % 50 == 0)
+            lines[i] += u"bastard";
+    }
+    return lines;
+}
+}
+
+// Filtering chat lines, beside grep -F that looks for the same words in the same lines.
+BENCH(ChatFilter)
+{
+    const std::vector<std::u16string> lines = MakeLines(400'000);
+    const std::filesystem::path folder = std::filesystem::temp_directory_path() / "ky-filter-bench";
+    std::filesystem::create_directories(folder);
+    {
+        std::ofstream words(folder / "words"), text(folder / "lines");
+        for (const FilterWord& word : FILTER_WORD)
+            words << ToUtf8(word.word) << '\n';
+        for (const std::u16string& line : lines)
+            text << ToUtf8(line.c_str()) << '\n';
+    }
+    const std::string command = "cd " + folder.string() + " && grep -F -c -f words lines >count";
+
+    // The filter writes into its line, so each run works on a copy.
+    char16_t line[256];
+    size_t hidden = 0;
+    CompareSpeed(
+        "chat filter, against grep -F", 1.0,
+        [&]
+        {
+            hidden = 0;
+            for (const std::u16string& source : lines)
+            {
+                std::copy_n(source.c_str(), source.size() + 1, line);
+                ConstFilterChatApply(line, 3);
+                hidden += line[source.size() - 1] == u'-';
+            }
+            Keep(hidden);
+        },
+        [&]
+        {
+            if (std::system(command.c_str()) != 0)
+                std::abort();
+        });
+    size_t found = 0;
+    std::ifstream(folder / "count") >> found;
+    if (found != hidden)
+        std::printf("  grep found %zu lines, the filter %zu\n", found, hidden);
+    std::filesystem::remove_all(folder);
+}

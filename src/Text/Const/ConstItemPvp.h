@@ -1,0 +1,33 @@
+// The items that characters for matches create for themselves, and the improvements that accounts unlock for them.
+#pragma once
+
+#include "Text/TextApi.h"
+
+struct ConstPvpItem
+{
+    uint32_t valid;     // 0 for a row without an item, else the file of its model or image
+    TextId name;
+    uint32_t type;
+    uint32_t subtype;
+    uint32_t profession;     // 11 for any
+    uint32_t itemClass;
+    uint32_t flags;                          // ItemFlags
+    std::span<const uint32_t> modifiers;     // words as ItemName.h takes them
+};
+constexpr uint32_t PVP_ITEMS = 340;
+const ConstPvpItem& ConstItemPvpGetItem(uint32_t row);
+
+struct ConstPvpUnlock
+{
+    uint32_t valid;
+    TextId name;
+    uint32_t type;
+    uint32_t itemClass;
+    uint32_t flags;
+    uint32_t value;
+    uint32_t profession;
+    uint32_t unlock;     // the number that accounts unlock
+    std::span<const uint32_t> modifiers;
+};
+constexpr uint32_t PVP_UNLOCKS = 390;
+const ConstPvpUnlock& ConstItemPvpGetUnlock(uint32_t row);

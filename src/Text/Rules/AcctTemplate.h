@@ -1,0 +1,65 @@
+// Codes of character builds: the short texts in which players keep skill bars and equipment, and hand them on.
+//
+// A code is a stream of bits in the letters of base 64. Players paste codes from anywhere: a code is accepted only when
+// the whole build is one that a character could have.
+#pragma once
+
+#include "Base/rtl/Array.h"
+#include "Text/Const/ConstSkill.h"
+
+constexpr uint32_t TEMPLATE_ATTRIBUTES = 12;     // of which the last is never used
+constexpr uint32_t TEMPLATE_ITEMS = 7;
+constexpr uint32_t TEMPLATE_UPGRADES = 3;
+
+struct AcctSkillTemplate
+{
+    uint32_t primary;
+    uint32_t secondary;     // PROFESSION_NONE for none
+    uint32_t attributeCount;
+    uint32_t attributes[TEMPLATE_ATTRIBUTES];
+    uint32_t ranks[TEMPLATE_ATTRIBUTES];     // of the attributes
+    uint32_t skills[SKILL_BAR_SLOTS];        // 0 for an empty slot
+    bool operator==(const AcctSkillTemplate&) const = default;
+};
+
+struct AcctEquipTemplate
+{
+    struct Item
+    {
+        uint32_t slot;
+        uint32_t item;     // a row of ConstItemPvp.h
+        uint32_t upgradeCount;
+        uint32_t upgrades[TEMPLATE_UPGRADES];
+        uint32_t color;     // a dye, or 0
+        bool operator==(const Item&) const = default;
+    };
+    uint32_t count;
+    Item items[TEMPLATE_ITEMS];
+    bool operator==(const AcctEquipTemplate&) const = default;
+};
+
+// The code replaces what the array held, with its end.
+void AcctTemplateSkillToCode(const AcctSkillTemplate& build, Array<char16_t>& code);
+void AcctTemplateEquipToCode(const AcctEquipTemplate& equipment, Array<char16_t>& code);
+
+// False when the code is none, or not of this kind; then the template must not be used.
+bool AcctTemplateSkillFromCode(const char16_t* code, AcctSkillTemplate& build);
+bool AcctTemplateEquipFromCode(const char16_t* code, AcctEquipTemplate& equipment);
+
+enum class AcctTemplateKind
+{
+    SKILLS,
+    EQUIPMENT,
+    NONE
+};
+
+// For codes of unknown kind: fills one of the two.
+AcctTemplateKind AcctTemplateDecodeAny(class BitReader& code, AcctSkillTemplate& build, AcctEquipTemplate& equipment);
+
+// Whether any attribute or skill belongs to the secondary profession.
+bool AcctTemplateUsesSecondary(const AcctSkillTemplate& build);
+bool AcctTemplateDropUnusedSecondary(AcctSkillTemplate& build);     // answers the same
+
+// The letters that stand for bits, six at a time from the lowest on. Reading ends at the first other character.
+void Base64TextToBits(const char16_t* text, Array<uint8_t>& bits);
+void Base64BitsToText(std::span<const uint8_t> bits, Array<char16_t>& text);

@@ -1,0 +1,118 @@
+#include "Base/rtl/BitIo.h"
+#include "Text/Rules/AcctTemplate.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+namespace
+{
+// A soldier with something of a hunter's; the skills are of the two or of nobody.
+AcctSkillTemplate ExampleBuild()
+{
+    AcctSkillTemplate build = {
+        .primary = 1, .secondary = 2, .attributeCount = 2, .attributes = {17, 22}, .ranks = {12, 3}};
+    uint32_t slot = 0;
+    for (uint32_t skill = SKILL_COUNT - 1; skill && slot < SKILL_BAR_SLOTS; --skill)
+        if (const ConstSkill& row = ConstSkillGet(skill); row.templateClass == 1 && row.profession == 2)
+            build.skills[slot++] = skill;
+    build.skills[7] = 0;
+    return build;
+}
+
+AcctEquipTemplate ExampleEquipment()
+{
+    return {.count = 2, .items = {{0, 339, 3, {389, 0, 7}, 13}, {1, 0, 0, {}, 0}}};
+}
+}
+
+TEST(AcctTemplate, CodesHaveTheirFixedForm)
+{
+    // Type 14 is the O; of profession 3 the two lowest bits end the second letter, a w; all else is 0, 94 bits in all.
+    const AcctSkillTemplate plain = {.primary = 3, .secondary = 0};
+    Array<char16_t> code;
+    AcctTemplateSkillToCode(plain, code);
+    EXPECT_EQ(std::u16string(code.Data()), u"OwAAAAAAAAAAAAAA");
+    AcctSkillTemplate read;
+    EXPECT_TRUE(AcctTemplateSkillFromCode((std::u16string(code.Data()) + u"== and more").c_str(), read));
+    EXPECT_EQ(read, plain);
+}
+
+TEST(AcctTemplate, CodesAreReadWholeOrNotAtAll)
+{
+    const AcctSkillTemplate build = ExampleBuild();
+    const AcctEquipTemplate equipment = ExampleEquipment();
+    Array<char16_t> code;
+    AcctSkillTemplate readBuild;
+    AcctEquipTemplate readEquipment;
+
+    AcctTemplateSkillToCode(build, code);
+    std::u16string text = code.Data();
+    EXPECT_TRUE(AcctTemplateSkillFromCode(text.c_str(), readBuild));
+    EXPECT_EQ(readBuild, build);
+    EXPECT_FALSE(AcctTemplateEquipFromCode(text.c_str(), readEquipment));
+    for (size_t length = 0; length + 1 < text.size(); ++length)
+        EXPECT_FALSE(AcctTemplateSkillFromCode(text.substr(0, length).c_str(), readBuild)) << length;
+
+    AcctTemplateEquipToCode(equipment, code);
+    text = code.Data();
+    EXPECT_TRUE(AcctTemplateEquipFromCode(text.c_str(), readEquipment));
+    EXPECT_EQ(readEquipment, equipment);
+    EXPECT_FALSE(AcctTemplateSkillFromCode(text.c_str(), readBuild));
+
+    Array<uint8_t> bits;
+    Base64TextToBits(text.c_str(), bits);
+    BitReader any(bits);
+    EXPECT_EQ(AcctTemplateDecodeAny(any, readBuild, readEquipment), AcctTemplateKind::EQUIPMENT);
+}
+
+TEST(AcctTemplate, BuildsThatNoCharacterCouldHaveAreRefused)
+{
+    const struct
+    {
+        const char* what;
+        void (*change)(AcctSkillTemplate& build);
+    } cases[] = {
+        {"no profession", [](AcctSkillTemplate& build) { build.primary = 0; }},
+        {"attribute of another profession", [](AcctSkillTemplate& build) { build.attributes[0] = 0; }},
+        {"primary attribute of the secondary profession", [](AcctSkillTemplate& build) { build.attributes[1] = 23; }},
+        {"attribute of nobody", [](AcctSkillTemplate& build) { build.attributes[0] = 26; }},
+        {"skill of another profession",
+         [](AcctSkillTemplate& build) { build.secondary = 3, build.attributeCount = 1; }},
+    };
+    for (const auto& c : cases)
+    {
+        AcctSkillTemplate build = ExampleBuild();
+        c.change(build);
+        Array<char16_t> code;
+        AcctTemplateSkillToCode(build, code);
+        EXPECT_FALSE(AcctTemplateSkillFromCode(code.Data(), build)) << c.what;
+    }
+}
+
+TEST(AcctTemplate, OldCodesHaveNoType)
+{
+    Array<uint8_t> bits;
+    BitWriter out(bits);
+    for (const uint32_t nibble : {0, 0xC, 0, 0, 0, 0})     // version, widths, profession 3
+        out.Write(4, nibble);
+    for (int i = 0; i < 9; ++i)
+        out.Write(8, 0);
+    out.Flush();
+    Array<char16_t> code;
+    Base64BitsToText(bits, code);
+    AcctSkillTemplate build;
+    EXPECT_TRUE(AcctTemplateSkillFromCode(code.Data(), build));
+    EXPECT_EQ(build.primary, 3u);
+}
+
+TEST(AcctTemplate, AnUnusedSecondaryProfessionIsDropped)
+{
+    AcctSkillTemplate build = ExampleBuild();
+    EXPECT_TRUE(AcctTemplateDropUnusedSecondary(build));
+    build.attributeCount = 1;
+    EXPECT_TRUE(AcctTemplateDropUnusedSecondary(build));
+    std::ranges::fill(build.skills, 0);
+    EXPECT_FALSE(AcctTemplateDropUnusedSecondary(build));
+    EXPECT_EQ(build.secondary, 0u);
+}
