@@ -1,0 +1,105 @@
+// The gallery's pictures: what the whole way from a model to the screen gives, in a few places of each.
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <vector>
+
+namespace
+{
+struct Color
+{
+    int r = 0, g = 0, b = 0;
+};
+
+class Picture
+{
+public:
+    explicit Picture(const std::filesystem::path& file)
+    {
+        std::ifstream in(file, std::ios::binary);
+        std::string magic;
+        int most = 0;
+        in >> magic >> m_width >> m_height >> most;
+        in.get();
+        m_bytes.resize(size_t(m_width) * size_t(m_height) * 3);
+        in.read(reinterpret_cast<char*>(m_bytes.data()), static_cast<std::streamsize>(m_bytes.size()));
+        EXPECT_TRUE(in) << file;
+    }
+
+    Color At(int x, int y) const
+    {
+        const uint8_t* p = &m_bytes[size_t(y * m_width + x) * 3];
+        return {p[0], p[1], p[2]};
+    }
+
+    template <typename Test>
+    int Count(Test&& test) const
+    {
+        int count = 0;
+        for (int y = 0; y < m_height; ++y)
+            for (int x = 0; x < m_width; ++x)
+                count += test(At(x, y));
+        return count;
+    }
+
+private:
+    int m_width = 0, m_height = 0;
+    std::vector<uint8_t> m_bytes;
+};
+
+void ExpectNear(const Color& color, const Color& expected, const char* what)
+{
+    constexpr int TOLERANCE = 4;
+    EXPECT_TRUE(std::abs(color.r - expected.r) <= TOLERANCE && std::abs(color.g - expected.g) <= TOLERANCE &&
+                std::abs(color.b - expected.b) <= TOLERANCE)
+        << what << ": " << color.r << ' ' << color.g << ' ' << color.b;
+}
+}
+
+TEST(Gallery, ScenesShowWhatTheyShould)
+{
+    const auto programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+    std::string folder = (std::filesystem::temp_directory_path() / "ky-gallery-XXXXXX").string();
+    ASSERT_TRUE(mkdtemp(folder.data()));
+    // Libraries of the host keep some memory to their end.
+    const std::string command =
+        "ASAN_OPTIONS=detect_leaks=0 LC_ALL=C.UTF-8 xvfb-run -a -s '-screen 0 1024x768x24 -noreset' " +
+        (programs / "gallery").string() + " -s 0.5 " + folder;
+    ASSERT_EQ(std::system(command.c_str()), 0);
+    const auto picture = [&](const char* name)
+    { return Picture(std::filesystem::path(folder) / (std::string(name) + ".ppm")); };
+
+    // A place of the rainbow that is (37, 82, 253) with 64 % cover, over a bright check of (240, 232, 216).
+    const Picture operations = picture("operations");
+    ExpectNear(operations.At(70, 79), {37, 82, 253}, "replace");
+    ExpectNear(operations.At(535, 194), {111, 137, 240}, "blend");
+
+    // The red lamp stands on one side, the blue one on the other.
+    const Picture model = picture("model");
+    EXPECT_GT(model.Count([](const Color& c) { return c.r > c.b + 60; }), 1000);
+    EXPECT_GT(model.Count([](const Color& c) { return c.b > c.r + 20 && c.b > 120; }), 1000);
+
+    const auto isWhite = [](const Color& c) { return c.r > 200 && c.g > 200 && c.b > 200; };
+    const auto isGold = [](const Color& c) { return c.r > 200 && c.g > 150 && c.b < 130; };
+    const Picture text = picture("text");
+    EXPECT_GT(text.Count(isWhite), 300);
+    EXPECT_GT(text.Count(isGold), 300);
+
+    // Sparks are yellow when they are young and orange later; the streak fades towards its end.
+    const Picture cloud = picture("cloud");
+    EXPECT_GT(cloud.Count([](const Color& c) { return c.r > 180 && c.g > 160; }), 100);
+    EXPECT_GT(cloud.Count([](const Color& c) { return c.r > 150 && c.g < 150 && c.b < 100; }), 100);
+    const Picture streak = picture("streak");
+    for (const auto& [low, high] : {std::pair{80, 120}, {120, 160}, {160, 200}})
+        EXPECT_GT(streak.Count([&, from = low, to = high](const Color& c)
+                               { return c.g >= from && c.g < to && c.g > c.r + 20; }),
+                  1000);
+    EXPECT_GT(picture("lightning").Count(isWhite), 300);
+    EXPECT_GT(picture("cloth").Count([](const Color& c) { return c.r > c.b && c.r > 80; }), 40000);
+    std::filesystem::remove_all(folder);
+}

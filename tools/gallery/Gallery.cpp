@@ -1,0 +1,101 @@
+// gallery [-s SECONDS] FOLDER [SCENE ...]    writes a picture of each scene after some seconds
+// gallery                                     shows the scenes one after the other
+
+#include "Scene.h"
+
+#include "Platform/Exe/ExeThread.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+#include <vector>
+
+namespace
+{
+constexpr uint32_t WIDTH = 640, HEIGHT = 480;
+constexpr float FRAME = 1.0f / 30;
+constexpr uint32_t BACKGROUND = 0xFF203040;
+
+Owned<HGrDevice> MakeDevice()
+{
+    Owned<HGrDevice> device(GrDeviceCreate(GrApi::DIRECT3D_9, 0));
+    if (!device)
+        return nullptr;
+    GrDeviceSelectSettingBank(device.get(), GrBank::WINDOWED);
+    GrDeviceSetSetting(device.get(), GrBank::WINDOWED, GR_SET_WIDTH, WIDTH);
+    GrDeviceSetSetting(device.get(), GrBank::WINDOWED, GR_SET_HEIGHT, HEIGHT);
+    GrDeviceSetSetting(device.get(), GrBank::WINDOWED, GR_SET_LOCKABLE, 1);
+    return GrDeviceApplySettings(device.get()) ? std::move(device) : nullptr;
+}
+
+void Draw(HGrDevice device, Scene& scene)
+{
+    GrDeviceClear(device, DDI_CLEAR_TARGET | DDI_CLEAR_DEPTH, BACKGROUND);
+    scene.Draw(device, FRAME);
+}
+
+bool WritePicture(HGrDevice device, const std::string& fileName)
+{
+    std::vector<uint8_t> pixels(WIDTH * HEIGHT * 3);
+    GrDeviceCaptureBackBuffer(device, IMG_RGB_888, {WIDTH, HEIGHT}, pixels.data());
+    FILE* file = std::fopen(fileName.c_str(), "wb");
+    if (!file)
+        return false;
+    std::fprintf(file, "P6 %u %u 255\n", WIDTH, HEIGHT);
+    for (size_t i = 0; i < pixels.size(); i += 3)
+        std::swap(pixels[i], pixels[i + 2]);     // blue comes first in memory
+    const bool isWritten = std::fwrite(pixels.data(), 1, pixels.size(), file) == pixels.size();
+    return std::fclose(file) == 0 && isWritten;
+}
+
+bool IsWanted(const char* name, std::span<char* const> names)
+{
+    return names.empty() ||
+           std::any_of(names.begin(), names.end(), [name](const char* n) { return !std::strcmp(n, name); });
+}
+}
+
+int main(int count, char** texts)
+{
+    std::span<char* const> arguments(texts + 1, static_cast<size_t>(count - 1));
+    float seconds = 3;
+    if (arguments.size() >= 2 && !std::strcmp(arguments[0], "-s"))
+    {
+        seconds = std::strtof(arguments[1], nullptr);
+        arguments = arguments.subspan(2);
+    }
+    const Owned<HGrDevice> device = MakeDevice();
+    if (!device)
+    {
+        std::fprintf(stderr, "gallery: there is no device to draw with\n");
+        return 1;
+    }
+
+    const auto frames = static_cast<uint32_t>(seconds / FRAME);
+    for (const SceneEntry& entry : AllScenes())
+    {
+        if (!arguments.empty() && !IsWanted(entry.name, arguments.subspan(1)))
+            continue;
+        const std::unique_ptr<Scene> scene = entry.make();
+        for (uint32_t frame = 0; frame < frames; ++frame)
+        {
+            Draw(device.get(), *scene);
+            GrDeviceEndFrame(device.get());
+            if (arguments.empty())
+                ExeSleep(static_cast<uint32_t>(FRAME * 1000));
+        }
+        if (arguments.empty())
+            continue;
+        Draw(device.get(), *scene);
+        const std::string fileName = std::string(arguments[0]) + "/" + entry.name + ".ppm";
+        if (!WritePicture(device.get(), fileName))
+        {
+            std::fprintf(stderr, "gallery: %s can't be written\n", fileName.c_str());
+            return 1;
+        }
+        GrDeviceEndFrame(device.get());
+    }
+    return 0;
+}

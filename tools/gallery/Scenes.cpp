@@ -1,0 +1,443 @@
+#include "Scene.h"
+
+#include "Graphics/Core/GrBuild.h"
+#include "Graphics/Core/GrCloth.h"
+#include "Graphics/Core/GrCloud.h"
+#include "Graphics/Core/GrFont.h"
+#include "Graphics/Core/GrGeo.h"
+#include "Graphics/Core/GrLight.h"
+#include "Graphics/Core/GrLightning.h"
+#include "Graphics/Core/GrMat.h"
+#include "Graphics/Core/GrModel.h"
+#include "Graphics/Core/GrStreak.h"
+#include "Graphics/Core/GrTex.h"
+
+#include <cmath>
+#include <numbers>
+#include <vector>
+
+namespace
+{
+constexpr float PI = std::numbers::pi_v<float>;
+
+void LookAtOrigin(const Vec3& eye)
+{
+    GrTransLoadIdentity(GR_TRANS_PROJECTION);
+    GrTransLoadIdentity(GR_TRANS_VIEW);
+    GrTransPerspective(GR_TRANS_PROJECTION, 1.0f, 1000);
+    GrTransLookAt(GR_TRANS_VIEW, eye, {0, 0, 0}, {0, 0, 1});
+}
+
+// The screen from (0, 0) at the lower left to its size in pixels.
+void LookAtScreen()
+{
+    GrTransLoadIdentity(GR_TRANS_PROJECTION);
+    GrTransLoadIdentity(GR_TRANS_VIEW);
+    GrTransOrtho(GR_TRANS_PROJECTION, {0, 0, 640, 480}, 1000);
+}
+
+template <typename Paint>
+Owned<HGrTexture> MakeTexture(uint32_t side, Paint&& paint)
+{
+    std::vector<uint32_t> pixels(side * side);
+    for (uint32_t y = 0; y < side; ++y)
+        for (uint32_t x = 0; x < side; ++x)
+            pixels[y * side + x] = paint(x, y);
+    auto* level = reinterpret_cast<uint8_t*>(pixels.data());
+    return Owned<HGrTexture>(GrTextureCreate({&level, nullptr, IMG_ARGB_8888, {side, side}, 1, nullptr}));
+}
+
+Owned<HGrTexture> MakeChecks()
+{
+    return MakeTexture(64, [](uint32_t x, uint32_t y) { return (x / 16 + y / 16) % 2 ? 0xFFF0E8D8 : 0xFF907860; });
+}
+
+// Bright in the middle, clear at the border.
+Owned<HGrTexture> MakeSpot()
+{
+    return MakeTexture(32,
+                       [](uint32_t x, uint32_t y)
+                       {
+                           const float dx = (float(x) - 15.5f) / 15.5f, dy = (float(y) - 15.5f) / 15.5f;
+                           const float strength = std::max(0.0f, 1 - std::sqrt(dx * dx + dy * dy));
+                           return uint32_t(strength * 255) << 24 | 0xFFFFFF;
+                       });
+}
+
+Owned<HGrMaterial> MakeMaterial(const Owned<HGrTexture>& texture, uint32_t operation, uint32_t layerFlags = 0,
+                                uint32_t flags = 0)
+{
+    const GrMatLayer layer = {texture.get(), operation, layerFlags, 0, 0};
+    return Owned<HGrMaterial>(GrMaterialCreate({&layer, 1}, flags));
+}
+
+// Layers that take the light, or the colours of the vertices where those have some.
+constexpr uint32_t LIT = GR_LAYER_ALPHA_13 | GR_LAYER_COLOR_B;
+constexpr uint32_t COLORED = GR_LAYER_ALPHA_13 | GR_LAYER_COLOR_B | GR_LAYER_ALPHA_B;
+
+constexpr uint32_t REPLACE = 0, BLEND = 7;     // layer operations
+constexpr uint32_t EFFECT = GR_MATERIAL_TWO_SIDED | GR_MATERIAL_NO_DEPTH_WRITE;
+
+Owned<HGrModel> MakeModel(HGrGeoset geoset, const Owned<HGrMaterial>& material)
+{
+    HGrMaterial materials[] = {material.get()};
+    return Owned<HGrModel>(GrModelCreate({&geoset, 1}, materials));
+}
+
+void Render(HGrDevice device, std::initializer_list<HGrModel> models)
+{
+    const std::span<const HGrModel> all(models.begin(), models.size());
+    GrModelBindCurrentViewMany(all);
+    GrDeviceRenderModels(device, all);
+}
+
+// A column whose upper half bends, under a white sun and a red and a blue lamp that go around it.
+class LitModel : public Scene
+{
+public:
+    LitModel()
+    {
+        constexpr uint32_t RINGS = 13, SIDES = 24;
+        struct Vertex
+        {
+            Vec3 position;
+            uint32_t range;
+            Vec3 normal;
+            Vec2 uv;
+        };
+        std::vector<Vertex> vertices;
+        std::vector<uint16_t> indices;
+        // The range in the middle follows both bones.
+        for (uint32_t ring = 0; ring < RINGS; ++ring)
+            for (uint32_t side = 0; side <= SIDES; ++side)
+            {
+                const float angle = 2 * PI * float(side) / SIDES;
+                const Vec3 normal = {std::cos(angle), std::sin(angle), 0};
+                const uint32_t range = ring < RINGS / 2 ? 0 : ring == RINGS / 2 ? 1 : 2;
+                vertices.push_back({normal * 4 + Vec3{0, 0, float(ring) - 6},
+                                    range,
+                                    normal,
+                                    {4 * float(side) / SIDES, float(ring) / 6}});
+            }
+        for (uint32_t ring = 0; ring + 1 < RINGS; ++ring)
+            for (uint32_t side = 0; side < SIDES; ++side)
+            {
+                const uint32_t a = ring * (SIDES + 1) + side, b = a + SIDES + 1;
+                for (const uint32_t index : {a, b, a + 1, a + 1, b, b + 1})
+                    indices.push_back(static_cast<uint16_t>(index));
+            }
+        constexpr uint32_t COUNTS[] = {1, 2, 1}, BONES[] = {0, 0, 1, 1};
+        const Owned<HGrGeoset> geoset(GrGeosetCreateEx(static_cast<uint32_t>(vertices.size()), 0x107, vertices.data(),
+                                                       static_cast<uint32_t>(indices.size()), indices.data(), 3, COUNTS,
+                                                       BONES));
+        m_model = MakeModel(geoset.get(), m_material);
+        GrLightSetDirection(m_sun.get(), {0.3f, 1, -0.5f}, false);
+        GrLightSetSecondColor(m_sun.get(), 0xFFFFFFFF, 0.2f);
+        for (const auto& lamp : {m_red.get(), m_blue.get()})
+            GrLightSetRange(lamp, 5, 25);
+    }
+
+    void Draw(HGrDevice device, float seconds) override
+    {
+        m_time += seconds;
+        LookAtOrigin({0, -30, 12});
+        const auto turn = [this](float phase) {
+            return Vec3{9 * std::sin(m_time + phase), -9 * std::cos(m_time + phase), 2};
+        };
+        GrLightSetPosition(m_red.get(), turn(1), false);
+        GrLightSetPosition(m_blue.get(), turn(-1), false);
+        GrTransLoadIdentity(GR_TRANS_MODEL);
+        GrModelSetTransform(m_model.get(), 0);
+        GrTransRotate(GR_TRANS_MODEL, {0, 1, 0}, 0.6f * std::sin(2 * m_time));
+        GrModelSetTransform(m_model.get(), 1);
+        Render(device, {m_model.get()});
+    }
+
+private:
+    Owned<HGrTexture> m_texture = MakeChecks();
+    Owned<HGrMaterial> m_material = MakeMaterial(m_texture, REPLACE, LIT, GR_MATERIAL_TWO_SIDED);
+    Owned<HGrModel> m_model;
+    Owned<HGrLight> m_sun{GrLightCreate(GrLightKind::DIRECTIONAL, 0xFFFFFFFF, 0.4f)};
+    Owned<HGrLight> m_red{GrLightCreate(GrLightKind::POINT, 0xFFFF4020, 6)};
+    Owned<HGrLight> m_blue{GrLightCreate(GrLightKind::POINT, 0xFF2040FF, 6)};
+    float m_time = 0;
+};
+
+// Each operation of a second layer over checks: a rainbow that fades to the right.
+class Operations : public Scene
+{
+public:
+    Operations()
+    {
+        for (uint32_t operation = 0; operation < GR_LAYER_OPS; ++operation)
+        {
+            const GrMatLayer layers[] = {{m_checks.get(), 0, 0, 0, 0}, {m_rainbow.get(), operation, 0, 0, 0}};
+            m_materials.emplace_back(GrMaterialCreate(layers, GR_MATERIAL_TWO_SIDED));
+            const float x = 20 + 155 * float(operation % 4), y = 365 - 115 * float(operation / 4);
+            m_squares.emplace_back(
+                GrBuildQuadModel({x, y, x + 135, y + 95}, GrBuildTexture::ONCE, 500, m_materials.back().get()));
+        }
+    }
+
+    void Draw(HGrDevice device, float) override
+    {
+        LookAtScreen();
+        GrTransLoadIdentity(GR_TRANS_MODEL);
+        for (const auto& square : m_squares)
+        {
+            GrModelSetTransform(square.get(), 0);
+            Render(device, {square.get()});
+        }
+    }
+
+private:
+    Owned<HGrTexture> m_checks = MakeChecks();
+    Owned<HGrTexture> m_rainbow = MakeTexture(64,
+                                              [](uint32_t x, uint32_t y)
+                                              {
+                                                  const auto wave = [y](float phase)
+                                                  { return uint32_t(127 + 127 * std::sin(float(y) / 10 + phase)); };
+                                                  return (255 - 4 * x) << 24 | wave(0) << 16 | wave(2) << 8 | wave(4);
+                                              });
+    std::vector<Owned<HGrMaterial>> m_materials;
+    std::vector<Owned<HGrModel>> m_squares;
+};
+
+class Text : public Scene
+{
+public:
+    void Draw(HGrDevice device, float) override
+    {
+        struct Line
+        {
+            const char16_t* text;
+            float size;
+            uint32_t argb;
+            uint32_t effects;
+        };
+        static constexpr Line LINES[] = {
+            {u"The quick brown fox jumps over the lazy dog.", 16, 0xFFFFFFFF, 0},
+            {u"Twice as large, in gold", 32, 0xFFFFD060, 0},
+            {u"Struck out", 24, 0xFFFF8080, GR_FONT_STRIKE},
+            {u"Underlined, and half clear", 24, 0x8080FF80, GR_FONT_UNDERLINE},
+            {u"_File  _Edit  __marks", 24, 0xFFFFFFFF, GR_FONT_MARKS},
+            {u"Very large", 64, 0xFF80C0FF, 0},
+        };
+        LookAtScreen();
+        float y = 460;
+        for (const Line& line : LINES)
+        {
+            y -= 1.4f * line.size;
+            const Owned<HGrModel> model(GrFontBuildModel(m_font.get(), line.text, line.size, {20, y}, {0, 0, 640, 480},
+                                                         line.argb, line.effects));
+            if (!model)
+                continue;
+            Render(device, {model.get()});
+            GrDeviceFlush(device);     // before the model ends
+        }
+    }
+
+private:
+    Owned<HGrFont> m_font{GrFontCreateDefault()};
+};
+
+// A flag on a pole that the wind moves.
+class Flag : public Scene
+{
+public:
+    Flag()
+    {
+        constexpr uint32_t COLUMNS = 16, ROWS = 11;
+        std::vector<float> vertices;
+        std::vector<uint16_t> indices;
+        std::vector<GrClothConstraint> constraints;
+        const auto at = [](uint32_t column, uint32_t row) { return column * ROWS + row; };
+        for (uint32_t column = 0; column < COLUMNS; ++column)
+            for (uint32_t row = 0; row < ROWS; ++row)
+            {
+                vertices.insert(vertices.end(),
+                                {float(column) - 8, 0, 5 - float(row), float(column) / 4, float(row) / 4});
+                if (column + 1 < COLUMNS)
+                    constraints.push_back({at(column, row), at(column + 1, row), 1});
+                if (row + 1 < ROWS)
+                    constraints.push_back({at(column, row), at(column, row + 1), 1});
+                if (column + 1 < COLUMNS && row + 1 < ROWS)
+                {
+                    constraints.push_back({at(column, row), at(column + 1, row + 1), std::sqrt(2.0f)});
+                    for (const uint32_t index : {at(column, row), at(column + 1, row), at(column, row + 1),
+                                                 at(column, row + 1), at(column + 1, row), at(column + 1, row + 1)})
+                        indices.push_back(static_cast<uint16_t>(index));
+                }
+            }
+        GrClothDesc desc;
+        desc.vertices = vertices;
+        desc.indices = indices;
+        desc.pinnedCount = ROWS;
+        desc.flags = GR_CLOTH_TWO_SIDED;
+        m_cloth.reset(GrClothCreate(desc));
+        GrClothSetConstraints(m_cloth.get(), 0, constraints);
+        m_model = MakeModel(m_cloth.get(), m_material);
+        GrLightSetDirection(m_sun.get(), {0.4f, 1, -0.3f}, false);
+        GrTransLoadIdentity(GR_TRANS_MODEL);
+        GrModelSetTransform(m_model.get(), 0);
+    }
+
+    void Draw(HGrDevice device, float seconds) override
+    {
+        m_time += seconds;
+        LookAtOrigin({0, -26, 4});
+        const Vec3 wind = {14, 12 * std::sin(3 * m_time), -6};
+        GrClothUpdate(m_cloth.get(), m_model.get(), 0, {4, seconds, wind, 1});
+        Render(device, {m_model.get()});
+    }
+
+private:
+    Owned<HGrTexture> m_texture = MakeChecks();
+    Owned<HGrMaterial> m_material = MakeMaterial(m_texture, REPLACE, LIT);
+    Owned<HGrLight> m_sun{GrLightCreate(GrLightKind::DIRECTIONAL, 0xFFFFFFFF, 1)};
+    Owned<HGrCloth> m_cloth;
+    Owned<HGrModel> m_model;
+    float m_time = 0;
+};
+
+// Sparks that rise from a ring, cool and fall.
+class Sparks : public Scene
+{
+public:
+    Sparks()
+    {
+        GrCloudDesc desc;
+        desc.acceleration = {0, 0, -6};
+        desc.size = 0.8f;
+        desc.lifetime = {1.5f, 2.5f};
+        m_cloud.reset(GrCloudCreate(desc));
+        GrEmitterDesc emitter;
+        emitter.kind = GrEmitterKind::RING;
+        emitter.interval = 0.005f;
+        emitter.radius = {2, 3};
+        emitter.velocity = {0, 0, 9};
+        emitter.randomSpeed = {0, 2};
+        GrCloudAddEmitter(m_cloud.get(), emitter);
+        const GrColorKey colors[] = {{0, 0xFFFFFFC0}, {0.8f, 0xFFFF8020}, {2, 0x00801010}};
+        GrCloudSetColors(m_cloud.get(), colors);
+        m_model = MakeModel(m_cloud.get(), m_material);
+        GrTransLoadIdentity(GR_TRANS_MODEL);
+        GrModelSetTransform(m_model.get(), 0);
+    }
+
+    void Draw(HGrDevice device, float seconds) override
+    {
+        LookAtOrigin({0, -28, 6});
+        GrTransLoadIdentity(GR_TRANS_MODEL);
+        GrTransTranslate(GR_TRANS_MODEL, {0, 0, -5});
+        GrCloudSetEmitterTransform(m_cloud.get(), 0);
+        const uint32_t emits[] = {1};
+        GrCloudUpdate(m_cloud.get(), seconds, emits);
+        Render(device, {m_model.get()});
+    }
+
+private:
+    Owned<HGrTexture> m_spot = MakeSpot();
+    Owned<HGrMaterial> m_material = MakeMaterial(m_spot, BLEND, COLORED, EFFECT);
+    Owned<HGrCloud> m_cloud;
+    Owned<HGrModel> m_model;
+};
+
+class Lightning : public Scene
+{
+public:
+    Lightning()
+    {
+        GrLightningDesc desc;
+        desc.lifetime = {0.3f, 0.6f};
+        desc.flickerRate = 10;
+        desc.segments = 16;
+        desc.halfWidth = 0.4f;
+        desc.roughness = 0.1f;
+        m_lightning.reset(GrLightningCreate(desc));
+        GrLightningSource source;
+        source.position = {-9, 0, 5};
+        source.interval = 0.1f;
+        GrLightningAddSource(m_lightning.get(), source);
+        for (const float z : {-6.0f, 0.0f, 6.0f})
+        {
+            GrLightningEnd target;
+            target.position = {9, 0, z};
+            target.radius = {0, 1};
+            GrLightningAddTarget(m_lightning.get(), target);
+        }
+        const GrColorKey colors[] = {{0, 0xFFFFFFFF}, {0.6f, 0x004080FF}};
+        GrLightningSetColors(m_lightning.get(), colors);
+        m_model = MakeModel(m_lightning.get(), m_material);
+        GrTransLoadIdentity(GR_TRANS_MODEL);
+        GrModelSetTransform(m_model.get(), 0);
+    }
+
+    void Draw(HGrDevice device, float seconds) override
+    {
+        LookAtOrigin({0, -28, 0});
+        GrLightningUpdate(m_lightning.get(), seconds, ~0u, ~0u);
+        Render(device, {m_model.get()});
+    }
+
+private:
+    Owned<HGrTexture> m_spot = MakeTexture(32,
+                                           [](uint32_t, uint32_t y)
+                                           {
+                                               const float strength = 1 - std::abs(float(y) - 15.5f) / 15.5f;
+                                               return uint32_t(strength * 255) << 24 | 0xFFFFFF;
+                                           });
+    Owned<HGrMaterial> m_material = MakeMaterial(m_spot, BLEND, COLORED, EFFECT);
+    Owned<HGrLightning> m_lightning;
+    Owned<HGrModel> m_model;
+};
+
+// What a turning blade leaves behind.
+class Streak : public Scene
+{
+public:
+    Streak()
+    {
+        GrStreakDesc desc;
+        desc.duration = 0.8f;
+        desc.interval = 0.03f;
+        GrStreakAdd(m_streak.get(), desc);
+        GrStreakSetColor(m_streak.get(), 0, 0xFF80FFC0);
+        m_model = MakeModel(m_streak.get(), m_material);
+        GrTransLoadIdentity(GR_TRANS_MODEL);
+        GrModelSetTransform(m_model.get(), 0);
+    }
+
+    void Draw(HGrDevice device, float seconds) override
+    {
+        m_time += seconds;
+        LookAtOrigin({0, -28, 8});
+        const Vec3 blade = {std::sin(4 * m_time), std::cos(4 * m_time) * 0.4f, std::cos(4 * m_time)};
+        GrStreakUpdate(m_streak.get(), 0, seconds, {blade * 4, {}, blade * 9, {}});
+        GrStreakUpdateBound(m_streak.get());
+        Render(device, {m_model.get()});
+    }
+
+private:
+    Owned<HGrTexture> m_texture = MakeChecks();
+    Owned<HGrMaterial> m_material = MakeMaterial(m_texture, BLEND, COLORED, EFFECT);
+    Owned<HGrStreak> m_streak{GrStreakCreate(0)};
+    Owned<HGrModel> m_model;
+    float m_time = 0;
+};
+
+template <typename Kind>
+std::unique_ptr<Scene> Make()
+{
+    return std::make_unique<Kind>();
+}
+}
+
+std::span<const SceneEntry> AllScenes()
+{
+    static constexpr SceneEntry SCENES[] = {
+        {"model", Make<LitModel>}, {"operations", Make<Operations>}, {"text", Make<Text>},     {"cloth", Make<Flag>},
+        {"cloud", Make<Sparks>},   {"lightning", Make<Lightning>},   {"streak", Make<Streak>},
+    };
+    return SCENES;
+}
