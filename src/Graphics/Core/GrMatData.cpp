@@ -78,6 +78,8 @@ uint32_t MapLayerFlags(uint32_t code)
         flags &= ~GR_LAYER_INPUTS;
     if (!(flags & GR_LAYER_INPUTS))
         flags &= ~GR_LAYER_ALPHA_PARTS;
+    if (!(flags & GR_LAYER_ALPHA_PARTS))
+        flags &= ~GR_LAYER_NO_COLOR;     // else nothing of the layer would be left
     return flags;
 }
 

@@ -231,6 +231,11 @@ GrStagePass BuildPass(std::span<const GrStageLayer> layers, uint32_t pass, uint3
         record.texTransform = -1;
         if (record.texture >= 0)
             complete(record, static_cast<uint32_t>(record.texture));
+        // Only generated coordinates can be projected.
+        if (record.texArray < 0)
+            record.flags |= GR_STAGE_NO_COORDINATES;
+        else
+            record.flags &= ~static_cast<int32_t>(GR_LAYER_PROJECTED);
     }
     return built;
 }
