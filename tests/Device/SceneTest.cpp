@@ -2,6 +2,8 @@
 #include "Core/TestImage.h"
 #include "Core/TestModel.h"
 #include "Device/RecordingDevice.h"
+#include "Graphics/Core/GrLight.h"
+#include "Graphics/Core/PostProc.h"
 #include "Win/Direct3DFaults.h"
 
 namespace
@@ -83,4 +85,82 @@ TEST_F(Scene, ShowsTexturedModelsAlsoAfterLosses)
         EXPECT_EQ(At(WIDTH - 3, HEIGHT - 3), BLUE) << frame;
     }
     EXPECT_EQ(GrDeviceGetResetCount(device), 3u);
+}
+
+TEST_F(Scene, LightsShineOnTextures)
+{
+    const TestImage image({4, 4}, [](uint32_t, uint32_t) { return 0xFFFF8040; });
+    const Owned<HGrTexture> texture(GrTextureCreate(image.view));
+    const GrMatLayer layer = {texture.get(), 0, GR_LAYER_ALPHA_13 | GR_LAYER_COLOR_B};
+    const Owned<HGrMaterial> material(GrMaterialCreate({&layer, 1}));
+    const Owned<HGrGeoset> square = MakeSquare();
+    const Owned<HGrModel> model = MakeModel(square, material);
+    const HGrModel models[] = {model.get()};
+    const Owned<HGrLight> sun(GrLightCreate(GrLightKind::DIRECTIONAL, 0xFFFFFFFF, 0.5f));
+    GrLightSetSecondColor(sun.get(), 0xFF0000FF, 0.25f);
+    GrLightSetDirection(sun.get(), {0, 0, 1}, false);
+
+    LookAlongZ(100);
+    PlaceModel(model, {0, 0, 3});
+    Draw(models);
+    const uint32_t lit = At(WIDTH / 2, HEIGHT / 2);
+    EXPECT_NEAR(lit >> 16 & 0xFF, 0xFF * 0.5, 2);
+    EXPECT_NEAR(lit >> 8 & 0xFF, 0x80 * 0.5, 2);
+    EXPECT_NEAR(lit & 0xFF, 0x40 * 0.75, 2);
+
+    // From behind only the second colour is left.
+    GrLightSetDirection(sun.get(), {0, 0, -1}, false);
+    PlaceModel(model, {0, 0, 3});
+    Draw(models);
+    EXPECT_NEAR(At(WIDTH / 2, HEIGHT / 2) & 0xFF, 0x40 * 0.25, 2);
+    EXPECT_EQ(At(WIDTH / 2, HEIGHT / 2) & 0xFFFF00, 0u);
+}
+
+// A frame through the final passes, against what they stand for.
+TEST_F(Scene, BrightPlacesGlow)
+{
+    constexpr float GLOW = 0.5f;
+    PostProcEnable();
+    PostProcSetBase(PostProcMode::NORMAL, GLOW);
+    PostProcUpdate(0.1f);
+    Array<HGrModel> none;
+    for (int frame = 0; frame < 2; ++frame)
+    {
+        PostProcRender(none, nullptr, true, 0xFF80C040);
+        picture.assign(WIDTH * HEIGHT, 0);
+        GrDeviceCaptureBackBuffer(device, IMG_ARGB_8888, {WIDTH, HEIGHT}, picture.data());
+        GrDeviceEndFrame(device);
+        const double scene[3] = {0x80 / 255.0, 0xC0 / 255.0, 0x40 / 255.0};
+        const double brightness = 0.2125 * scene[0] + 0.7154 * scene[1] + 0.0721 * scene[2];
+        for (int i = 0; i < 3; ++i)
+        {
+            const double wanted = std::min(1.0, scene[i] * (1 + 2 * (0.98 * GLOW + 0.008) * brightness));
+            EXPECT_NEAR((At(WIDTH / 2, HEIGHT / 2) >> (16 - 8 * i) & 0xFF) / 255.0, wanted, 0.02) << "colour " << i;
+        }
+        EXPECT_EQ(At(0, 0), At(WIDTH - 1, HEIGHT - 1));
+    }
+    PostProcDisable();
+}
+
+// Half way into the fog a picture is half fog. Light that is added to the picture fades instead.
+TEST_F(Scene, FogHidesWhatIsFar)
+{
+    const TestImage image({4, 4}, [](uint32_t, uint32_t) { return 0xFF800000; });
+    const Owned<HGrTexture> texture(GrTextureCreate(image.view));
+    const Owned<HGrGeoset> square = MakeSquare();
+    GrDeviceSetFog(device, 0xFF008000, 0, 6);
+    LookAlongZ(100);
+    constexpr uint32_t REPLACE = 0, ADD = 3;
+    for (const auto& [operation, color] : {std::pair{REPLACE, 0xFF404000u}, {ADD, 0xFF4000FFu}})
+    {
+        const GrMatLayer layer = {texture.get(), operation};
+        const Owned<HGrMaterial> material(GrMaterialCreate({&layer, 1}));
+        const Owned<HGrModel> model = MakeModel(square, material);
+        const HGrModel models[] = {model.get()};
+        PlaceModel(model, {0, 0, 3});
+        Draw(models);
+        const uint32_t shown = At(WIDTH / 2, HEIGHT / 2);
+        for (int shift = 0; shift < 24; shift += 8)
+            EXPECT_NEAR(shown >> shift & 0xFF, color >> shift & 0xFF, 2) << "operation " << operation;
+    }
 }
