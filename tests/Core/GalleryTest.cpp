@@ -84,6 +84,11 @@ TEST(Gallery, ScenesShowWhatTheyShould)
     EXPECT_GT(model.Count([](const Color& c) { return c.r > c.b + 60; }), 1000);
     EXPECT_GT(model.Count([](const Color& c) { return c.b > c.r + 20 && c.b > 120; }), 1000);
 
+    // Bright places spread their light; the tint is that of old photographs.
+    const auto isBright = [](const Color& c) { return c.r + c.g + c.b > 600; };
+    EXPECT_GT(picture("glow").Count(isBright), 2 * model.Count(isBright) + 1000);
+    EXPECT_GT(picture("tint").Count([](const Color& c) { return c.r > c.g && c.g > c.b; }), 640 * 480 * 9 / 10);
+
     const auto isWhite = [](const Color& c) { return c.r > 200 && c.g > 200 && c.b > 200; };
     const auto isGold = [](const Color& c) { return c.r > 200 && c.g > 150 && c.b < 130; };
     const Picture text = picture("text");

@@ -11,6 +11,7 @@
 #include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrStreak.h"
 #include "Graphics/Core/GrTex.h"
+#include "Graphics/Core/PostProc.h"
 
 #include <cmath>
 #include <numbers>
@@ -20,12 +21,13 @@ namespace
 {
 constexpr float PI = std::numbers::pi_v<float>;
 
+// In the world z grows downward.
 void LookAtOrigin(const Vec3& eye)
 {
     GrTransLoadIdentity(GR_TRANS_PROJECTION);
     GrTransLoadIdentity(GR_TRANS_VIEW);
     GrTransPerspective(GR_TRANS_PROJECTION, 1.0f, 1000);
-    GrTransLookAt(GR_TRANS_VIEW, eye, {0, 0, 0}, {0, 0, 1});
+    GrTransLookAt(GR_TRANS_VIEW, eye, {0, 0, 0}, {0, 0, -1});
 }
 
 // The screen from (0, 0) at the lower left to its size in pixels.
@@ -92,10 +94,10 @@ void Render(HGrDevice device, std::initializer_list<HGrModel> models)
 }
 
 // A column whose upper half bends, under a white sun and a red and a blue lamp that go around it.
-class LitModel : public Scene
+class Column
 {
 public:
-    LitModel()
+    Column()
     {
         constexpr uint32_t RINGS = 13, SIDES = 24;
         struct Vertex
@@ -114,7 +116,7 @@ public:
                 const float angle = 2 * PI * float(side) / SIDES;
                 const Vec3 normal = {std::cos(angle), std::sin(angle), 0};
                 const uint32_t range = ring < RINGS / 2 ? 0 : ring == RINGS / 2 ? 1 : 2;
-                vertices.push_back({normal * 4 + Vec3{0, 0, float(ring) - 6},
+                vertices.push_back({normal * 4 + Vec3{0, 0, 6 - float(ring)},
                                     range,
                                     normal,
                                     {4 * float(side) / SIDES, float(ring) / 6}});
@@ -131,26 +133,28 @@ public:
                                                        static_cast<uint32_t>(indices.size()), indices.data(), 3, COUNTS,
                                                        BONES));
         m_model = MakeModel(geoset.get(), m_material);
-        GrLightSetDirection(m_sun.get(), {0.3f, 1, -0.5f}, false);
+        GrLightSetDirection(m_sun.get(), {0.3f, 1, 0.5f}, false);
         GrLightSetSecondColor(m_sun.get(), 0xFFFFFFFF, 0.2f);
         for (const auto& lamp : {m_red.get(), m_blue.get()})
             GrLightSetRange(lamp, 5, 25);
     }
 
-    void Draw(HGrDevice device, float seconds) override
+    // Ready to be drawn, as it stands so many seconds later.
+    HGrModel Move(float seconds)
     {
         m_time += seconds;
-        LookAtOrigin({0, -30, 12});
+        LookAtOrigin({0, -30, -12});
         const auto turn = [this](float phase) {
-            return Vec3{9 * std::sin(m_time + phase), -9 * std::cos(m_time + phase), 2};
+            return Vec3{9 * std::sin(m_time + phase), -9 * std::cos(m_time + phase), -2};
         };
-        GrLightSetPosition(m_red.get(), turn(1), false);
-        GrLightSetPosition(m_blue.get(), turn(-1), false);
+        GrLightSetPosition(m_red.get(), turn(-1.5f), false);
+        GrLightSetPosition(m_blue.get(), turn(0.5f), false);
         GrTransLoadIdentity(GR_TRANS_MODEL);
         GrModelSetTransform(m_model.get(), 0);
         GrTransRotate(GR_TRANS_MODEL, {0, 1, 0}, 0.6f * std::sin(2 * m_time));
         GrModelSetTransform(m_model.get(), 1);
-        Render(device, {m_model.get()});
+        GrModelBindCurrentView(m_model.get());
+        return m_model.get();
     }
 
 private:
@@ -161,6 +165,45 @@ private:
     Owned<HGrLight> m_red{GrLightCreate(GrLightKind::POINT, 0xFFFF4020, 6)};
     Owned<HGrLight> m_blue{GrLightCreate(GrLightKind::POINT, 0xFF2040FF, 6)};
     float m_time = 0;
+};
+
+class LitModel : public Scene
+{
+public:
+    void Draw(HGrDevice device, float seconds) override { Render(device, {m_column.Move(seconds)}); }
+
+private:
+    Column m_column;
+};
+
+// The column with the effects of the final frame over it.
+class FinalFrame : public Scene
+{
+public:
+    FinalFrame() { PostProcEnable(); }
+    ~FinalFrame() override { PostProcDisable(); }
+
+    void Draw(HGrDevice, float seconds) override
+    {
+        Array<HGrModel> scene = {m_column.Move(seconds)};
+        PostProcUpdate(seconds);
+        PostProcRender(scene, nullptr, true, 0xFF203040);
+    }
+
+private:
+    Column m_column;
+};
+
+class Glow : public FinalFrame
+{
+public:
+    Glow() { PostProcSetBase(PostProcMode::NORMAL, 1); }
+};
+
+class Tint : public FinalFrame
+{
+public:
+    Tint() { PostProcSetBaseTint(0xFFFFC060, 0.8f, 0.2f); }
 };
 
 // Each operation of a second layer over checks: a rainbow that fades to the right.
@@ -256,7 +299,7 @@ public:
             for (uint32_t row = 0; row < ROWS; ++row)
             {
                 vertices.insert(vertices.end(),
-                                {float(column) - 8, 0, 5 - float(row), float(column) / 4, float(row) / 4});
+                                {float(column) - 8, 0, float(row) - 5, float(column) / 4, float(row) / 4});
                 if (column + 1 < COLUMNS)
                     constraints.push_back({at(column, row), at(column + 1, row), 1});
                 if (row + 1 < ROWS)
@@ -277,7 +320,7 @@ public:
         m_cloth.reset(GrClothCreate(desc));
         GrClothSetConstraints(m_cloth.get(), 0, constraints);
         m_model = MakeModel(m_cloth.get(), m_material);
-        GrLightSetDirection(m_sun.get(), {0.4f, 1, -0.3f}, false);
+        GrLightSetDirection(m_sun.get(), {0.4f, 1, 0.3f}, false);
         GrTransLoadIdentity(GR_TRANS_MODEL);
         GrModelSetTransform(m_model.get(), 0);
     }
@@ -285,8 +328,8 @@ public:
     void Draw(HGrDevice device, float seconds) override
     {
         m_time += seconds;
-        LookAtOrigin({0, -26, 4});
-        const Vec3 wind = {14, 12 * std::sin(3 * m_time), -6};
+        LookAtOrigin({0, -26, -4});
+        const Vec3 wind = {14, 12 * std::sin(3 * m_time), 6};
         GrClothUpdate(m_cloth.get(), m_model.get(), 0, {4, seconds, wind, 1});
         Render(device, {m_model.get()});
     }
@@ -307,7 +350,7 @@ public:
     Sparks()
     {
         GrCloudDesc desc;
-        desc.acceleration = {0, 0, -6};
+        desc.acceleration = {0, 0, 6};
         desc.size = 0.8f;
         desc.lifetime = {1.5f, 2.5f};
         m_cloud.reset(GrCloudCreate(desc));
@@ -315,7 +358,7 @@ public:
         emitter.kind = GrEmitterKind::RING;
         emitter.interval = 0.005f;
         emitter.radius = {2, 3};
-        emitter.velocity = {0, 0, 9};
+        emitter.velocity = {0, 0, -9};
         emitter.randomSpeed = {0, 2};
         GrCloudAddEmitter(m_cloud.get(), emitter);
         const GrColorKey colors[] = {{0, 0xFFFFFFC0}, {0.8f, 0xFFFF8020}, {2, 0x00801010}};
@@ -327,9 +370,9 @@ public:
 
     void Draw(HGrDevice device, float seconds) override
     {
-        LookAtOrigin({0, -28, 6});
+        LookAtOrigin({0, -28, -6});
         GrTransLoadIdentity(GR_TRANS_MODEL);
-        GrTransTranslate(GR_TRANS_MODEL, {0, 0, -5});
+        GrTransTranslate(GR_TRANS_MODEL, {0, 0, 5});
         GrCloudSetEmitterTransform(m_cloud.get(), 0);
         const uint32_t emits[] = {1};
         GrCloudUpdate(m_cloud.get(), seconds, emits);
@@ -356,7 +399,7 @@ public:
         desc.roughness = 0.1f;
         m_lightning.reset(GrLightningCreate(desc));
         GrLightningSource source;
-        source.position = {-9, 0, 5};
+        source.position = {-9, 0, -5};
         source.interval = 0.1f;
         GrLightningAddSource(m_lightning.get(), source);
         for (const float z : {-6.0f, 0.0f, 6.0f})
@@ -411,7 +454,7 @@ public:
     void Draw(HGrDevice device, float seconds) override
     {
         m_time += seconds;
-        LookAtOrigin({0, -28, 8});
+        LookAtOrigin({0, -28, -8});
         const Vec3 blade = {std::sin(4 * m_time), std::cos(4 * m_time) * 0.4f, std::cos(4 * m_time)};
         GrStreakUpdate(m_streak.get(), 0, seconds, {blade * 4, {}, blade * 9, {}});
         GrStreakUpdateBound(m_streak.get());
@@ -436,8 +479,9 @@ std::unique_ptr<Scene> Make()
 std::span<const SceneEntry> AllScenes()
 {
     static constexpr SceneEntry SCENES[] = {
-        {"model", Make<LitModel>}, {"operations", Make<Operations>}, {"text", Make<Text>},     {"cloth", Make<Flag>},
-        {"cloud", Make<Sparks>},   {"lightning", Make<Lightning>},   {"streak", Make<Streak>},
+        {"model", Make<LitModel>},        {"glow", Make<Glow>},           {"tint", Make<Tint>},
+        {"operations", Make<Operations>}, {"text", Make<Text>},           {"cloth", Make<Flag>},
+        {"cloud", Make<Sparks>},          {"lightning", Make<Lightning>}, {"streak", Make<Streak>},
     };
     return SCENES;
 }
