@@ -187,12 +187,13 @@ bool OnConnectFailed(Record& record)
 bool OnConnected(Record& record, W9xSocketRec* socket)
 {
     record.socket = socket;
+    const uint32_t socketId = std::exchange(record.socketId, 0);
     if (record.isGivenUp)     // a moment too late
     {
         Post(0, GcEvent::CONNECT_FAILED, &record.server, sizeof(record.server));
         return false;
     }
-    GcConnected connected = {.socketId = std::exchange(record.socketId, 0),
+    GcConnected connected = {.socketId = socketId,
                              .record = record.key,
                              .address = record.address,
                              .server = record.server,

@@ -134,6 +134,20 @@ TEST_F(Auth, TellsWhenNobodyListens)
     EXPECT_TRUE(Ended(2, GC_CANCELLED));
 }
 
+// The settings name no domain.
+TEST_F(NetRun, RequestsEndWhenNoServerHasAnAddress)
+{
+    s_results.clear();
+    Do(
+        []
+        {
+            GcAuthEnsure();
+            GcRequestAdd(std::make_unique<Ask>(1));
+        });
+    EXPECT_TRUE(Wait([] { return s_results.contains(1); }));
+    EXPECT_EQ(s_results[1], GC_NO_ADDRESS);
+}
+
 TEST_F(Auth, RemembersWhereItLastConnected)
 {
     const auto lastPort = [&]
