@@ -1,6 +1,10 @@
+#include "Graphics/Core/GrBuild.h"
+#include "Graphics/Core/GrCloth.h"
 #include "Graphics/Core/GrCloud.h"
 #include "Graphics/Core/GrEffectInt.h"
+#include "Graphics/Core/GrFont.h"
 #include "Graphics/Core/GrMat.h"
+#include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Support/Figure.h"
 
@@ -72,4 +76,71 @@ BENCH(CloudParticles)
     PrintShareOfFrame("the same, sorted by their depth", frame(GR_MATERIAL_SORTED));
     std::printf("  (%zu particles)\n", output.VertexCount(4 * sizeof(GrEffectVertex)));
     HandleClose(cloud);
+}
+
+BENCH(Cloth)
+{
+    constexpr uint32_t COLUMNS = 40, ROWS = 25, ROUNDS = 4;
+    std::vector<float> vertices;
+    std::vector<uint16_t> indices;
+    std::vector<GrClothConstraint> constraints;
+    for (uint32_t row = 0; row < ROWS; ++row)
+        for (uint32_t column = 0; column < COLUMNS; ++column)
+        {
+            const auto x = static_cast<float>(column), z = static_cast<float>(row);
+            vertices.insert(vertices.end(), {x, 0, z, x, z});
+            const uint32_t i = row * COLUMNS + column;
+            const bool hasRight = column + 1 < COLUMNS, hasBelow = row + 1 < ROWS;
+            if (hasRight)
+                constraints.push_back({i, i + 1, 1});
+            if (hasBelow)
+                constraints.push_back({i, i + COLUMNS, 1});
+            if (!hasRight || !hasBelow)
+                continue;
+            constraints.push_back({i, i + COLUMNS + 1, 1.4142136f});
+            for (const uint32_t corner : {i, i + 1, i + COLUMNS, i + COLUMNS, i + 1, i + COLUMNS + 1})
+                indices.push_back(static_cast<uint16_t>(corner));
+        }
+    GrClothDesc desc;
+    desc.vertices = vertices;
+    desc.indices = indices;
+    desc.pinnedCount = COLUMNS;
+    desc.flags = GR_CLOTH_UNIT_NORMALS;
+    const HGrCloth cloth = GrClothCreate(desc);
+    GrClothSetConstraints(cloth, 0, constraints);
+    GrClothAddShape(cloth, {GrClothShapeKind::SPHERE, 0, {20, 1, 12}, {}, 5});
+    const HGrMaterial material = GrBuildColorMaterial(0xFFFFFFFF);
+    const HGrGeoset geoset = cloth;
+    const HGrModel wearer = GrModelCreate({&geoset, 1}, {&material, 1});
+
+    // Each call takes a step, which a game does in every second frame.
+    Output output;
+    const double seconds = SecondsPerCall(
+        [&]
+        {
+            GrClothUpdate(cloth, wearer, 0, {ROUNDS, 1.0f / 30, {0, 0, 10}, 1000});
+            output.Draw(cloth, 0);
+        },
+        0.2);
+    PrintShareOfFrame("a cloth of 1,000 vertices with 4 rounds, beside a frame", seconds);
+    HandleClose(wearer);
+    HandleClose(material);
+    HandleClose(cloth);
+}
+
+BENCH(TextModels)
+{
+    const HGrFont font = GrFontCreateDefault();
+    const std::u16string_view lines[] = {u"The quick brown fox jumps over the lazy dog.", u"Health 480 / 480",
+                                         u"[Trade] 250 planks, 3 gems; 12:45", u"Quest accepted", u"Party search"};
+    const double seconds = SecondsPerCall(
+        [&]
+        {
+            for (int i = 0; i < 10; ++i)
+                for (const std::u16string_view line : lines)
+                    HandleClose(GrFontBuildModel(font, line, 21, {0, 0}, {0, 0, 2000, 100}, 0xFFFFFFFF));
+        },
+        0.2);
+    PrintShareOfFrame("50 models of text built, beside a frame", seconds);
+    HandleClose(font);
 }
