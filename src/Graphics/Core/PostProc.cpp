@@ -22,6 +22,8 @@ constexpr float BARELY_SEEN = 1.0f / 512;
 constexpr float NEARLY_FULL = 0.98f;
 constexpr float PI = 3.14159265f;
 
+constexpr uint32_t NEVER = ~0u;     // for reset counts
+
 enum Effect : uint32_t
 {
     GLOW = 1,
@@ -118,8 +120,6 @@ public:
 private:
     bool Make();
     bool Test() const;
-
-    static constexpr uint32_t NEVER = ~0u;
 
     bool m_hasFailed = false;
     ImgSize m_size = {};     // of the back buffer
@@ -392,6 +392,7 @@ private:
     Smooth<1> m_master;
     Look m_look;     // of this frame
     Passes m_passes;
+    uint32_t m_sceneReset = NEVER;     // the device's reset count when the scene's target got the frame before
     HGrModel m_glowQuad = nullptr;
     Constants m_constants;
 };
@@ -534,6 +535,7 @@ void PostProc::Render(Array<HGrModel>& scene, const Array<HGrModel>* overlay, bo
         Draw(COPY, BACK_BUFFER, SCENE);
     }
     targets.Restore();
+    m_sceneReset = GrDeviceGetResetCount(nullptr);
     if (hasOverlay)
     {
         GrDeviceRenderModels(nullptr, *overlay, GR_RENDER_LAST_BUCKET);
@@ -543,6 +545,7 @@ void PostProc::Render(Array<HGrModel>& scene, const Array<HGrModel>* overlay, bo
 
 void PostProc::RenderPlain(Array<HGrModel>& scene, uint32_t clearFlags, uint32_t argb)
 {
+    m_sceneReset = NEVER;
     if (m_look.glow > 0 && !IsDebugged())
         AddGlowQuad(scene);
     GrDeviceClear(nullptr, clearFlags, argb);
@@ -559,7 +562,7 @@ void PostProc::RenderScene(std::span<const HGrModel> scene, uint32_t effects, ui
     GrDeviceRenderModels(nullptr, scene);
     if (!isCopied)
         return;
-    if (effects & MOTION_BLUR)
+    if (effects & MOTION_BLUR && m_sceneReset == GrDeviceGetResetCount(nullptr))
     {
         const float inset = (m_look.motionBlur[1] - 1) / 2;
         SetConstant(m_constants.motionBlur, {inset, 1 - 2 * inset, 0, m_look.motionBlur[0]});
