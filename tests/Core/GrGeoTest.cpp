@@ -247,3 +247,43 @@ TEST(GrBuild, ShapesAreClosedAndLookOutwards)
     EXPECT_FALSE(GrBuildDiscGeoset({{}, 0, 1, 1, 2}));
     EXPECT_EQ(checks.Take(), 2u);
 }
+
+TEST(GrBuild, PlainColoursFillTheirTextures)
+{
+    const TestDevice device;
+    const struct
+    {
+        uint32_t argb;
+        uint32_t shown;
+    } cases[] = {
+        {0xFFFF0000, 0xFFFF0000}, {0x80FF0000, 0x80FF0000}, {0x00FF0000, 0x00FFFFFF}, {0xFFFFFFFF, 0xFFFFFFFF}};
+    for (const auto& c : cases)
+    {
+        const Owned<HGrTexture> texture(GrBuildColorTexture(c.argb));
+        for (uint32_t level = 0; level < 3; ++level)
+        {
+            const uint32_t side = 4 >> level;
+            uint32_t pixels[16] = {};
+            DdiTextureBlt(GrTextureGetId(texture.get()), pixels, {IMG_ARGB_8888, side * 4, level});
+            EXPECT_TRUE(std::all_of(pixels, pixels + side * side, [&](uint32_t p) { return p == c.shown; }))
+                << std::hex << c.argb << " became " << pixels[0] << " in level " << level;
+        }
+    }
+}
+
+TEST(GrBuild, ACylinderEnclosesModels)
+{
+    const TestDevice device;
+    const auto triangle = MakeTriangle();
+    const auto material = MakeMaterial({});
+    const auto near = MakeModel(triangle, material), far = MakeModel(triangle, material);
+    PlaceModel(near, {0, 0, 0});
+    PlaceModel(far, {30, 40, 7});
+    const HGrModel models[] = {near.get(), far.get()};
+    const GrModelsCylinder cylinder = GrBoundModelsCylinder(models, {0, 0});
+    EXPECT_GE(cylinder.radius, 51);
+    EXPECT_LE(cylinder.radius, 52.5f);
+    EXPECT_LE(cylinder.z0, -1);
+    EXPECT_GE(cylinder.z1, 8);
+    EXPECT_EQ(GrBoundModelsCylinder({}, {}).radius, 0);
+}

@@ -115,7 +115,8 @@ protected:
             const Color expected = formula(half.scene);
             const uint32_t pixel = picture[half.y * WIDTH + WIDTH / 3];
             for (size_t i = 0; i < 3; ++i)
-                EXPECT_NEAR(pixel >> (16 - 8 * i) & 0xFF, 255 * expected[i], 3) << name << " at " << half.y << ", " << i;
+                EXPECT_NEAR(pixel >> (16 - 8 * i) & 0xFF, 255 * expected[i], 3)
+                    << name << " at " << half.y << ", " << i;
         }
     }
 
@@ -152,8 +153,8 @@ TEST_F(PostProcFrame, HoldsWhatTheEffectsSay)
 
     PostProcSetBase(PostProcMode::SCREEN, 0.4f);
     Draw();
-    Expect("screen", [](const Color& s)
-           { return Each([&](size_t i) { return 1 - (1 - s[i]) * (1 - Glow(s, 0.4)[i]); }); });
+    Expect("screen",
+           [](const Color& s) { return Each([&](size_t i) { return 1 - (1 - s[i]) * (1 - Glow(s, 0.4)[i]); }); });
 
     PostProcSetBase(PostProcMode::NORMAL, 0);
     PostProcSetBaseTint(0xFFFFFFFF, 0, 0.25f);
@@ -164,8 +165,9 @@ TEST_F(PostProcFrame, HoldsWhatTheEffectsSay)
     {
         const Color tint = {1, 128 / 255.0, 0}, faded = Faded(s, 0.5);
         const double bright = Brightness(s) * Brightness(s);
-        const Color full = Each(
-            [&](size_t i) { return bright * (1 - (1 - faded[i]) * (1 - tint[i])) + (1 - bright) * faded[i] * tint[i]; });
+        const Color full =
+            Each([&](size_t i)
+                 { return bright * (1 - (1 - faded[i]) * (1 - tint[i])) + (1 - bright) * faded[i] * tint[i]; });
         return Sum(Mix(faded, full, 0.7), Glow(s, 0));
     };
     PostProcSetBaseTint(0xFFFF8000, 0.7f, 0.5f);
