@@ -3,9 +3,9 @@
 #include "Net/Msg/MsgCipher.h"
 #include "Support/Figure.h"
 
+#include <atomic>
 #include <cstdlib>
 #include <cstring>
-#include <new>
 #include <random>
 
 namespace
@@ -202,23 +202,28 @@ double Seconds(Work&& work)
     return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
-size_t s_allocations;
+std::atomic<size_t> s_allocations;
 }
 
-void* operator new(size_t size)
+// Everything on the heap comes from these three, whoever asks for it.
+extern "C" void* __libc_malloc(size_t size);
+extern "C" void* __libc_calloc(size_t count, size_t size);
+extern "C" void* __libc_realloc(void* block, size_t size);
+
+extern "C" void* malloc(size_t size)
 {
     ++s_allocations;
-    if (void* block = std::malloc(size))
-        return block;
-    throw std::bad_alloc();
+    return __libc_malloc(size);
 }
-void operator delete(void* block) noexcept
+extern "C" void* calloc(size_t count, size_t size)
 {
-    std::free(block);
+    ++s_allocations;
+    return __libc_calloc(count, size);
 }
-void operator delete(void* block, size_t) noexcept
+extern "C" void* realloc(void* block, size_t size)
 {
-    std::free(block);
+    ++s_allocations;
+    return __libc_realloc(block, size);
 }
 
 BENCH(Messages)
@@ -231,7 +236,12 @@ BENCH(Messages)
     if (!Decoder(stream).Run() || s_sum != ours)
         std::abort();
 
+    // The counter must count, or the figure says nothing.
     const size_t before = s_allocations;
+    MemFree(MemAlloc(1));
+    if (s_allocations != before + 1)
+        std::abort();
+    s_allocations = before;
     Receive(connection, stream);
     PrintFigure("allocations for 20,000 messages", double(s_allocations - before), 0, "",
                 double(s_allocations - before), 0, Better::LOWER);
