@@ -137,6 +137,26 @@ TEST_F(DeviceTest, FullScreenTakesTheColoursAskedFor)
     EXPECT_EQ(Frame(RED), RED);
 }
 
+TEST_F(DeviceTest, TakesPicturesWithoutShowingThem)
+{
+    Start();
+    EXPECT_TRUE(IsWindowVisible(Window()));
+    core.bank = static_cast<uint32_t>(GrBank::IMAGE);
+    core.banks[1][GR_SET_WIDTH] = 200;
+    core.banks[1][GR_SET_HEIGHT] = 100;
+    EXPECT_EQ(Apply(ALL_SETTINGS), DdiResult::OK);
+    EXPECT_FALSE(IsWindowVisible(Window()));
+    EXPECT_EQ(Frame(GREEN), GREEN);
+    EXPECT_EQ(s_picture.width, 200u);
+    EXPECT_EQ(s_picture.height, 100u);
+
+    core.bank = static_cast<uint32_t>(GrBank::WINDOWED);
+    EXPECT_EQ(Apply(ALL_SETTINGS), DdiResult::OK);
+    EXPECT_TRUE(IsWindowVisible(Window()));
+    EXPECT_EQ(Frame(RED), RED);
+    EXPECT_EQ(s_picture.width, 64u);
+}
+
 TEST_F(DeviceTest, ComesBackAfterEveryLoss)
 {
     Start();
