@@ -4,6 +4,7 @@
 #pragma once
 
 #include "Graphics/Core/Ddi.h"
+#include "Graphics/Core/DdiCaps.h"
 
 #include <utility>
 
@@ -14,10 +15,6 @@ enum class GrApi : uint32_t
     DIRECT3D_9 = 3,
     NONE = 4     // there is no device
 };
-
-// What ENUMERATE must answer for the core to choose an API by itself.
-constexpr uint32_t DDI_CAPS_UNUSABLE = 0x8000;             // and this bit must be clear
-constexpr uint32_t DDI_CAPS_VERTEX_SHADERS = 0x100000;     // for Direct3D 9
 
 // Here rather than in a source, so that a layer needs nothing of the core but its headers.
 inline constinit DdiExecuteProc g_ddiLayers[static_cast<size_t>(GrApi::NONE)] = {};

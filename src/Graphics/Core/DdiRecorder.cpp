@@ -83,7 +83,7 @@ DdiResult DdiRecorder::Run(uint32_t device, const DdiPacket& packet)
     case DdiOp::ENUMERATE:
         // Good enough for the core to choose this API.
         if (uint32_t* caps = DdiAs<DdiEnumerate>(packet).caps)
-            *caps = DDI_CAPS_VERTEX_SHADERS;
+            *caps = DDI_CAP_VERTEX_SHADERS;
         break;
     case DdiOp::CAPTURE:
     {

@@ -399,9 +399,9 @@ GrApi GrDeviceChooseApi()
         return s_chosenApi;
     for (const GrApi api : {GrApi::DIRECT3D_9, GrApi::DIRECT3D_8})
     {
-        const uint32_t needed = api == GrApi::DIRECT3D_9 ? DDI_CAPS_VERTEX_SHADERS : 0;
+        const uint32_t needed = api == GrApi::DIRECT3D_9 ? DDI_CAP_VERTEX_SHADERS : 0u;
         GrAdapterInfo info;
-        if (GrDeviceQueryApi(api, 0, {}, &info) && (info.caps & (DDI_CAPS_UNUSABLE | needed)) == needed)
+        if (GrDeviceQueryApi(api, 0, {}, &info) && (info.caps & (DDI_CAP_REFERENCE | needed)) == needed)
             return s_chosenApi = api;
     }
     return s_chosenApi = GrApi::DIRECT3D_8;
