@@ -318,6 +318,11 @@ TEST_F(ModelTest, GeosetsFromDamagedFilesAreRefused)
     for (const uint32_t* counts : {none, many, three})
         EXPECT_FALSE(GrGeosetCreateEx(2, FORMAT, vertices, 3, good, 2, counts, bones));
     EXPECT_FALSE(GrGeosetCreate(2, GR_FVF_NORMAL, vertices, 3, good));
+    for (const float place : {std::nanf(""), 3e38f})
+    {
+        vertices[1].position[2] = place;
+        EXPECT_FALSE(GrGeosetCreateEx(2, FORMAT, vertices, 3, good, 2, nullptr, bones));
+    }
 }
 
 #ifdef __SANITIZE_ADDRESS__

@@ -25,6 +25,21 @@ bool AreBelow(std::span<const uint16_t> indices, uint32_t limit)
     return std::all_of(indices.begin(), indices.end(), [limit](uint16_t index) { return index < limit; });
 }
 
+// Whether all positions are numbers whose squares are numbers too, as bounds and casts need.
+bool AreUsable(const CIGrGeosetVertices& vertices)
+{
+    constexpr float FARTHEST = 1e15f;
+    const uint8_t* position = vertices.bytes.Data();
+    for (uint32_t i = 0; i < vertices.count; ++i, position += vertices.stride)
+    {
+        Vec3 p;
+        std::memcpy(&p, position, sizeof p);
+        if (!(std::abs(p.x) < FARTHEST && std::abs(p.y) < FARTHEST && std::abs(p.z) < FARTHEST))
+            return false;
+    }
+    return true;
+}
+
 // Counts the vertices of each range by what they tell. False when one tells a range that there isn't.
 bool CountRangeVertices(const CIGrGeosetVertices& vertices, Array<uint32_t>& rangeVertices)
 {
@@ -87,7 +102,10 @@ CIGrGeoset* Create(uint32_t vertexCount, GrFvf format, const void* vertices, uin
     geoset->AddRef();
     geoset->indices = std::move(indexBlock);
     geoset->vertexCount = vertexCount;
-    if (const char* wrong = SetRanges(*geoset, rangeCount, counts, bones))
+    const char* wrong = SetRanges(*geoset, rangeCount, counts, bones);
+    if (!AreUsable(geoset->vertices))
+        wrong = "a vertex lies nowhere";
+    if (wrong)
     {
         geoset->Release();
         return Refused(wrong);
