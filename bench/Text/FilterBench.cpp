@@ -6,15 +6,15 @@
 #include <filesystem>
 #include <fstream>
 #include <string>
+#include <vector>
 
 namespace
 {
-struct FilterWord
+struct ConstFilterWord
 {
     const char16_t* word;
     uint32_t actions[3];
 };
-using ConstFilterWord = FilterWord;
 #include "Tables/FilterWord.inc"
 
 std::string ToUtf8(const char16_t* text)
@@ -23,13 +23,16 @@ std::string ToUtf8(const char16_t* text)
     for (; *text; ++text)
     {
         const uint32_t c = *text;
+        const auto add = [&utf8](uint32_t byte) { utf8 += static_cast<char>(byte); };
         if (c < 0x80)
-            utf8 += static_cast<char>(c);
-        else if (c < 0x800)
-            utf8 += {static_cast<char>(0xC0 | c >> 6), static_cast<char>(0x80 | (c & 63))};
-        else
-            utf8 += {static_cast<char>(0xE0 | c >> 12), static_cast<char>(0x80 | (c >> 6 & 63)),
-                     static_cast<char>(0x80 | (c & 63))};
+        {
+            add(c);
+            continue;
+        }
+        add(c < 0x800 ? 0xC0 | c >> 6 : 0xE0 | c >> 12);
+        if (c >= 0x800)
+            add(0x80 | (c >> 6 & 63));
+        add(0x80 | (c & 63));
     }
     return utf8;
 }
@@ -65,10 +68,10 @@ BENCH(ChatFilter)
     std::filesystem::create_directories(folder);
     {
         std::ofstream words(folder / "words"), text(folder / "lines");
-        for (const FilterWord& word : FILTER_WORD)
+        for (const ConstFilterWord& word : FILTER_WORD)
             words << ToUtf8(word.word) << '\n';
         for (const std::u16string& line : lines)
-            text << ToUtf8(line.c_str()) << '\n';
+            text << std::string(line.begin(), line.end()) << '\n';
     }
     const std::string command = "cd " + folder.string() + " && grep -F -c -f words lines >count";
 

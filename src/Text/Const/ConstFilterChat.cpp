@@ -77,7 +77,14 @@ struct Node
     uint16_t firstChild;
     uint16_t childCount;
     uint8_t actions[LEVELS];     // of the word that ends here
+    uint32_t follows;            // a bit for the lowest five bits of each child's character
 };
+
+// Most characters that follow can be ruled out without a search.
+constexpr bool MayFollow(uint32_t follows, char16_t character)
+{
+    return follows >> (character & 31) & 1;
+}
 
 constexpr size_t MOST_NODES = []
 {
@@ -92,7 +99,8 @@ struct Tree
     Node nodes[MOST_NODES]{};
     uint16_t count = 0;
     uint16_t rootCount = 0;
-    uint16_t latinRoots[LATIN]{};     // 1 + the node where words with that character begin
+    uint16_t latinRoots[LATIN]{};       // 1 + the node where words with that character begin
+    uint32_t latinFollows[LATIN]{};     // what may follow it there, a space among others
 };
 
 constexpr Tree BuildTree()
@@ -134,10 +142,16 @@ constexpr Tree BuildTree()
     {
         tree.nodes[i].firstChild = tree.count;
         tree.nodes[i].childCount = addChildren(ranges[i]);
+        for (uint16_t child = tree.nodes[i].firstChild; child < tree.count; ++child)
+            tree.nodes[i].follows |= 1u << (tree.nodes[child].character & 31);
     }
     for (uint16_t i = 0; i < tree.rootCount; ++i)
-        if (tree.nodes[i].character < LATIN)
-            tree.latinRoots[tree.nodes[i].character] = static_cast<uint16_t>(i + 1);
+        if (const Node& root = tree.nodes[i]; root.character < LATIN)
+        {
+            tree.latinRoots[root.character] = static_cast<uint16_t>(i + 1);
+            const bool isWord = std::ranges::any_of(root.actions, [](uint8_t action) { return action != ACTION_NONE; });
+            tree.latinFollows[root.character] = isWord ? ~0u : root.follows | 1u << (u' ' & 31);
+        }
     return tree;
 }
 constexpr Tree TREE = BuildTree();
@@ -165,10 +179,11 @@ const Node* FindNode(const Node* nodes, uint32_t count, char16_t character)
     return node != end && node->character == character ? node : nullptr;
 }
 
-const Node* FindRoot(char16_t character)
+// The node where a word may begin with these two characters.
+const Node* FindRoot(char16_t character, char16_t next)
 {
     if (character < LATIN)
-        return TREE.latinRoots[character] ? &TREE.nodes[TREE.latinRoots[character] - 1] : nullptr;
+        return MayFollow(TREE.latinFollows[character], next) ? &TREE.nodes[TREE.latinRoots[character] - 1] : nullptr;
     return FindNode(TREE.nodes, TREE.rootCount, character);
 }
 
@@ -188,6 +203,8 @@ const char16_t* FindWordEnd(const Node* node, const char16_t* at, bool isWordSta
             end = at;
         for (; *at == u' '; ++at)
             isBroken = true;
+        if (!MayFollow(node->follows, *at))
+            return end;
         node = FindNode(&TREE.nodes[node->firstChild], node->childCount, *at);
         if (!node)
             return end;
@@ -215,7 +232,7 @@ void ConstFilterChatApply(char16_t* line, uint32_t level)
     bool isWordStart = true;
     for (const char16_t* at = copy; *at; ++at)
     {
-        if (const Node* root = FindRoot(*at))
+        if (const Node* root = FindRoot(*at, at[1]))
             if (const char16_t* end = FindWordEnd(root, at, isWordStart, level - 1))
                 for (const char16_t* hidden = at; hidden < end; ++hidden)
                     if (*hidden != u' ')

@@ -23,11 +23,24 @@ static_assert(std::ranges::all_of(CRAFTED_ITEM, [](const ConstCraftedItem& item)
 
 constexpr ConstItemType TYPE_UNKNOWN = {ITEM_SLOT_NONE, TEXT_NONE, 0, 0};
 constexpr ConstOutfitPiece PIECE_NONE = {};
+constexpr TextId TEXT_COMMA = 2475;
 }
 
 TextId ConstItemGetDyeName(uint32_t dye)
 {
     return ConstRow(DYE_NAME, dye);
+}
+
+const char16_t* ConstItemGetDyeNames(uint32_t word)
+{
+    const char16_t* names = nullptr;
+    for (; word; word >>= 4)
+    {
+        const uint32_t dye = word & 15;
+        if (dye && dye < std::size(DYE_NAME))
+            names = TextEncodeAppend(names ? TextEncodeAppend(names, TEXT_COMMA) : u"", DYE_NAME[dye]);
+    }
+    return names;
 }
 
 TextId ConstItemGetNameText1(uint32_t index)

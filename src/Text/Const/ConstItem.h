@@ -5,6 +5,9 @@
 
 TextId ConstItemGetDyeName(uint32_t dye);
 
+// The names of all dyes in a colour word (ConstItemColor.h), lowest first, as a coded string; null when it has none.
+const char16_t* ConstItemGetDyeNames(uint32_t word);
+
 // What items were improved with, and their inscriptions, by numbers that their modifiers carry.
 constexpr uint32_t ITEM_TEXTS_1 = 549;
 constexpr uint32_t ITEM_TEXTS_2 = 354;

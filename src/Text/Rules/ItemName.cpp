@@ -479,6 +479,10 @@ private:
                 NameAfter(gift);
             }
             return true;
+        case 590:
+            if (const char16_t* dyes = m_item.type == ITEM_TYPE_DYE ? ConstItemGetDyeNames(modifier.Long()) : nullptr)
+                EmitBonus(dyes);
+            return true;
         case 603:
             AddTarget(a);
             return true;

@@ -88,6 +88,7 @@ TEST_F(ItemName, TellWhatModifiersDo)
         {{Word(573, 40, 20)}, {.level = 10}, "2438 (10: 2372, 1: 30) | 2472 (10: 51163)"},
         {{Word(573, 10, 20)}, {.level = 20}, "2438 (10: 2372, 1: 10) | 2472 (10: 51163)"},
         {{Word(620, 0, 5)}, {.type = ITEM_TYPE_COAT}, "2436 (10: 2383, 1: 15)"},
+        {{Word(590) | 0x21}, {.type = ITEM_TYPE_DYE}, "2157 | 2475 | 2158"},
         {{Word(603, 24)}, {.type = ITEM_TYPE_UPGRADE}, "37404 (10: 37316)"},
         {{},
          {.options = ITEM_NAME_VALUE, .flags = ITEM_HAS_VALUE, .value = 1500},
