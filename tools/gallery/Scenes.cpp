@@ -264,6 +264,9 @@ public:
             {u"Struck out", 24, 0xFFFF8080, GR_FONT_STRIKE},
             {u"Underlined, and half clear", 24, 0x8080FF80, GR_FONT_UNDERLINE},
             {u"_File  _Edit  __marks", 24, 0xFFFFFFFF, GR_FONT_MARKS},
+            {u"Outlined", 24, 0xFFFFFFFF, FNT_EFFECT_OUTLINE},
+            {u"With a shadow", 24, 0xFFFFD060, FNT_EFFECT_SHADOW},
+            {u"Glowing", 24, 0xFF80FF80, FNT_EFFECT_GLOW},
             {u"Very large", 64, 0xFF80C0FF, 0},
         };
         LookAtScreen();
