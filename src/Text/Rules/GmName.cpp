@@ -96,7 +96,7 @@ Classified ClassifyNative(char16_t c, GmScript script)
     if (script == GmScript::JAPANESE)
     {
         if (c == 0x30FB)
-            return {MIDDLE_DOT, LOWER | UPPER | IDEOGRAPH | KANA};     // not after a long vowel either
+            return {MIDDLE_DOT, LOWER | UPPER | DIGIT | IDEOGRAPH | KANA};     // not after a long vowel either
         if (c == 0x30FC)
             return {LONG_VOWEL, IDEOGRAPH | KANA};
         if ((c >= 0x3041 && c <= 0x3094) || (c >= 0x30A1 && c < 0x30FB))

@@ -25,6 +25,7 @@ constexpr TextId TEXT_COMMA = 2475;
 constexpr TextId TEXT_CONDITION = 2472;
 constexpr TextId TEXT_NEEDS = 2473;
 constexpr TextId TEXT_ARMOR = 2372;
+constexpr TextId TEXT_DAMAGE = 2374;
 constexpr TextId TEXT_HEALTH = 2383;
 constexpr TextId TEXT_ENERGY = 2386;
 constexpr TextId TEXT_INSCRIPTION = 56261;
@@ -455,7 +456,11 @@ private:
             }
             return true;
         case 573:
-            AddRange(a, b);
+            m_condition = Text(51163);
+            AddRange(TEXT_ARMOR, a, b);
+            return true;
+        case 582:
+            AddRange(TEXT_DAMAGE, a, b);
             return true;
         case 574:
         case 578:
@@ -491,18 +496,16 @@ private:
         }
     }
 
-    // Armor that depends on the item's level, or its whole range.
-    void AddRange(uint32_t high, uint32_t low)
+    // A stat that depends on the item's level, or its whole range.
+    void AddRange(TextId stat, uint32_t high, uint32_t low)
     {
-        m_condition = Text(51163);
         if (!m_item.level)
-            return Emit(
-                Line::MAIN, LineColor::BASIC,
-                TextEncodeStringArgs(2440, {TextCoded(10, Text(TEXT_ARMOR)), TextNum(1, low), TextNum(2, high)}));
+            return Emit(Line::MAIN, LineColor::BASIC,
+                        TextEncodeStringArgs(2440, {TextCoded(10, Text(stat)), TextNum(1, low), TextNum(2, high)}));
         constexpr int64_t LEVELS = 20;
         const int64_t gain = int64_t{m_item.level} * (int64_t{high} - low) / LEVELS;
         const int64_t value = std::clamp<int64_t>(low + gain, 0, std::numeric_limits<int32_t>::max());
-        Emit(Line::MAIN, LineColor::BASIC, StatText(TEXT_ARMOR, static_cast<int32_t>(value), FORM_NUMBER));
+        Emit(Line::MAIN, LineColor::BASIC, StatText(stat, static_cast<int32_t>(value), FORM_NUMBER));
     }
 
     // A skill that the item improves (578, by the attribute that came before), or one that it gives (574).
