@@ -36,15 +36,20 @@ public:
     // The last record equal to the key, or null.
     const Record* Find(const Record& key) const
     {
-        // The record that the key stands behind or is equal to, as near as the levels so far know.
-        const Record* last = nullptr;
+        // The last record that doesn't stand behind the key, as far as the levels so far tell: that at place - 1. Two
+        // plain values are chosen without a branch, which a pointer to the record would not be.
+        const Node* found = nullptr;
+        size_t foundPlace = 0;
         for (const Node* node = m_root; node;)
         {
             const size_t place = PlaceOf(*node, key);
-            last = place ? &node->records[place - 1] : last;
+            found = place ? node : found;
+            foundPlace = place ? place : foundPlace;
             node = ChildOf(node, place);
         }
-        return last && m_compare(key, *last) == 0 ? last : nullptr;
+        if (!found || m_compare(key, found->records[foundPlace - 1]) != 0)
+            return nullptr;
+        return &found->records[foundPlace - 1];
     }
 
     // Walks from the root to a leaf as the visitor says, called as visitor(record): below 0 leads to smaller
@@ -171,15 +176,15 @@ private:
     // costs less than branches that nobody can foresee.
     size_t PlaceOf(const Node& node, const Record& key) const
     {
+        const size_t count = node.count;
         size_t place = 0;
-        if (node.count < MIN_RECORDS) [[unlikely]]
+        if (count < MIN_RECORDS)
         {
-            while (place < node.count && m_compare(key, node.records[place]) >= 0)
-                ++place;
+            for (size_t i = 0; i < count; ++i)
+                place += m_compare(key, node.records[i]) >= 0;
             return place;
         }
-        const size_t second = node.count - MIN_RECORDS;
-        place = second & -size_t(m_compare(key, node.records[second]) >= 0);
+        place = (count - MIN_RECORDS) & -size_t(m_compare(key, node.records[MIN_RECORDS - 1]) >= 0);
         const Record* run = node.records + place;
 #pragma GCC unroll 8
         for (size_t i = 0; i < MIN_RECORDS; ++i)
