@@ -1,5 +1,6 @@
 #include "TestDevice.h"
 
+#include "Graphics/Core/EvtGr.h"
 #include "Graphics/Core/GrMatConst.h"
 #include "Graphics/Core/GrPerf.h"
 #include "Graphics/Core/grint.h"
@@ -255,6 +256,21 @@ TEST(GrDev, TwoDevicesShareTheDefault)
     GrDeviceSetDefault(second);
     EXPECT_NE(GrDeviceGetDefaultId(), id);
     HandleClose(second);
+}
+
+TEST(EvtGr, HoldsTheDeviceForAsLongAsTheGameRuns)
+{
+    DdiRecorder layer;
+    HGrDevice device = GrDeviceCreate(GrApi::DIRECT3D_9, 0);
+    EvtGrValidateDevice(nullptr, device);
+    EXPECT_EQ(layer.Take(DdiOp::SETTINGS).size(), 1);
+    HandleClose(device);
+    EXPECT_TRUE(GrDeviceExists());
+    CheckRecorder checks;
+    EvtGrValidateDevice(nullptr, device);
+    EXPECT_EQ(checks.Take(), 1);
+    EvtGrReleaseDevice();
+    EXPECT_FALSE(GrDeviceExists());
 }
 
 TEST(GrDev, SmoothsFrameTimesWithoutLosingAny)
