@@ -265,6 +265,10 @@ TEST(GrMat, ProgramsKeepTheirCodeAndNames)
     const Owned<HGrMaterial> material(GrMaterialCreateFromPrograms({&pass, 1})),
         same(GrMaterialCreateFromPrograms({&pass, 1}));
     EXPECT_EQ(&ObjectOf(material), &ObjectOf(same));
+    // Programs can't tell by themselves whether they take light.
+    const Owned<HGrMaterial> lit(GrMaterialCreateFromPrograms({&pass, 1}, GR_MATERIAL_LIT));
+    EXPECT_FALSE(InfoOf(material).materialFlags & GR_MAT_LIT);
+    EXPECT_TRUE(InfoOf(lit).materialFlags & GR_MAT_LIT);
     const GrMatStage end = PassesOf(material)[0].records[1];
     const DdiProgram program = DdiMaterialGetProgram(end.program), program2 = DdiMaterialGetProgram2(end.program2);
     EXPECT_EQ(program.byteCount, 3);

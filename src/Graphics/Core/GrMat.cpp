@@ -45,8 +45,8 @@ uint32_t MaterialFlags(uint32_t creationFlags, uint32_t sortOrder)
         {GR_MATERIAL_ALPHA_ONLY, GR_MAT_ALPHA_ONLY},
         {GR_MATERIAL_NO_DEPTH_WRITE, GR_MAT_NO_DEPTH_WRITE},
         {GR_MATERIAL_NO_DEPTH_TEST, GR_MAT_NO_DEPTH_TEST},
-        {0x1000000, GR_MAT_LIT},
-        {0x800000, GR_MAT_INPUT_A},
+        {GR_MATERIAL_LIT, GR_MAT_LIT},
+        {GR_MATERIAL_TINTED, GR_MAT_INPUT_A},
         {0x400, 0x800 | GR_MAT_VERTEX_PROGRAMS},
         {0x8000, 0x8000 | GR_MAT_VERTEX_PROGRAMS},
     };
@@ -106,9 +106,13 @@ class Material final : public CIGrMaterial
 {
 public:
     Material(GrRef<CIGrMaterialTextures> textures, GrRef<CIGrMaterialDesc> desc, uint32_t flags, uint32_t sortOrder)
-        : m_textures(std::move(textures)), m_desc(std::move(desc)), m_isFinished(!m_desc->IsDataBased())
+        : m_textures(std::move(textures)), m_desc(std::move(desc)), m_flags(flags), m_wantedOrder(sortOrder),
+          m_isFinished(!m_desc->IsDataBased())
     {
-        drawInfo = {m_desc->Id(), m_desc->materialFlags, m_textures->Id(), flags, sortOrder};
+        drawInfo.description = m_desc->Id();
+        drawInfo.textureSet = m_textures->Id();
+        drawInfo.sortOrder = sortOrder;
+        TakeFlags();
         texArrayCount = m_desc->texArrayCount;
         transformCount = m_desc->transformCount;
     }
@@ -116,14 +120,13 @@ public:
     void Register() {}
     uint32_t Hash() const
     {
-        const uint32_t parts[] = {m_textures->Id(), m_desc->Id(), drawInfo.creationFlags};
+        const uint32_t parts[] = {m_textures->Id(), m_desc->Id(), m_flags, m_wantedOrder};
         return HashBytes({reinterpret_cast<const uint8_t*>(parts), sizeof(parts)});
     }
     bool Equals(const Material& other) const
     {
-        return m_textures == other.m_textures && m_desc == other.m_desc &&
-               drawInfo.creationFlags == other.drawInfo.creationFlags &&
-               (m_desc->IsDataBased() || drawInfo.sortOrder == other.drawInfo.sortOrder);
+        return m_textures == other.m_textures && m_desc == other.m_desc && m_flags == other.m_flags &&
+               m_wantedOrder == other.m_wantedOrder;
     }
 
     void Finish() override
@@ -136,7 +139,7 @@ public:
             return;
         m_desc->materialFlags |= header->flags;
         m_desc->texArrayCount = header->texArrayCount;
-        drawInfo.materialFlags = m_desc->materialFlags;
+        TakeFlags();
         drawInfo.sortOrder = header->sortOrder;
         texArrayCount = header->texArrayCount;
     }
@@ -152,6 +155,13 @@ public:
 
 private:
     ~Material() override = default;
+
+    void TakeFlags()
+    {
+        drawInfo.materialFlags = m_desc->materialFlags;
+        // Only parts that can't change places have to be sorted.
+        drawInfo.creationFlags = m_desc->materialFlags & GR_MAT_MIXED ? m_flags : m_flags & ~GR_MATERIAL_SORTED;
+    }
 
     // Whether there is all that the data asks for.
     bool Suits(const GrMaterialHeader& header) const
@@ -186,6 +196,10 @@ private:
 
     const GrRef<CIGrMaterialTextures> m_textures;
     const GrRef<CIGrMaterialDesc> m_desc;
+
+    // What the maker gave. Data may know a better sort order.
+    const uint32_t m_flags;
+    const uint32_t m_wantedOrder;
     bool m_isFinished;
 };
 
@@ -205,9 +219,7 @@ GrRef<CIGrMaterial> MakeSorted(Textures textures, const GrRef<CIGrMaterialDesc>&
     if (!desc)
         return {};
     const uint32_t order = ChooseSortOrder(sortOrder, flags, desc->materialFlags & GR_MAT_TRANSLUCENT);
-    // Only parts that can't change places have to be sorted.
-    const uint32_t kept = desc->materialFlags & GR_MAT_MIXED ? flags : flags & ~GR_MATERIAL_SORTED;
-    return MakeMaterial(std::move(textures), desc, kept, order);
+    return MakeMaterial(std::move(textures), desc, flags, order);
 }
 
 HGrMaterial MakeHandle(const GrRef<CIGrMaterial>& material)

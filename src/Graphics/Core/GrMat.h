@@ -23,7 +23,9 @@ enum GrMaterialCreateFlags : uint32_t
     GR_MATERIAL_SORTED = 0xE0000,     // how translucent parts are sorted among each other
     GR_MATERIAL_STENCIL_ADD = 0x100000,
     GR_MATERIAL_STENCIL_SUBTRACT = 0x200000,     // with back faces
-    GR_MATERIAL_STENCIL_DRAW = 0x400000
+    GR_MATERIAL_STENCIL_DRAW = 0x400000,
+    GR_MATERIAL_TINTED = 0x800000,     // with programs: they take the part's colour
+    GR_MATERIAL_LIT = 0x1000000        // with programs: they take the light
 };
 
 // The sort order says when in the frame parts are drawn, 1 to 16: opaque ones in 1, 2, 3, 12, 13 or 14, translucent

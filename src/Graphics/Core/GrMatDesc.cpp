@@ -6,8 +6,9 @@
 
 namespace
 {
-// The flags by which descriptions differ; the others follow from what they hold.
-constexpr uint32_t OWN_FLAGS = 0x3381B9FE;
+// What the maker may choose for layers; the other flags follow from them.
+constexpr uint32_t LAYER_MATERIAL_FLAGS = 0x3381B9FE;
+constexpr size_t OWN_WORDS = 2;     // that every key has
 
 template <typename T>
 uint32_t HashElements(const std::vector<T>& elements)
@@ -40,7 +41,7 @@ std::vector<GrMatStage> EndsOf(std::span<const GrMatStage> records)
     return ends;
 }
 
-void AppendWords(std::vector<uintptr_t>& key, std::span<const GrMatStage> records)
+void AppendWords(std::vector<uint32_t>& key, std::span<const GrMatStage> records)
 {
     static_assert(sizeof(GrMatStage) % sizeof(int32_t) == 0);
     const auto* words = reinterpret_cast<const uint32_t*>(records.data());
@@ -134,7 +135,7 @@ DdiProgram CIGrMaterialProgram::Program() const
 void CIGrMaterialDesc::SetKey(uint32_t kind, uint32_t flags, Key rest)
 {
     m_key = std::move(rest);
-    m_key.insert(m_key.begin(), {kind, flags & OWN_FLAGS});
+    m_key.insert(m_key.end(), {kind, flags});
 }
 
 uint32_t CIGrMaterialDesc::Hash() const
@@ -244,10 +245,11 @@ class CIGrMaterialLayers final : public CIGrMaterialDesc
 {
 public:
     CIGrMaterialLayers(std::span<const GrMatDescLayer> layers, uint32_t flags)
-        : CIGrMaterialDesc(flags & OWN_FLAGS), m_layers(layers.begin(), layers.end())
+        : CIGrMaterialDesc(flags & LAYER_MATERIAL_FLAGS), m_layers(layers.begin(), layers.end())
     {
         constexpr uint32_t WITH_ALPHA_TEST = 1 << 1 | 1 << 2 | 1 << 4 | 1 << 5 | 1 << 7 | 1 << 8;
         Key key;
+        key.reserve(OWN_WORDS + m_layers.size() * sizeof(GrMatDescLayer) / sizeof(uint32_t));
         for (GrMatDescLayer& layer : m_layers)
         {
             if (!(WITH_ALPHA_TEST >> layer.operation & 1))
@@ -262,7 +264,7 @@ public:
             key.insert(key.end(), {layer.operation, layer.flags, static_cast<uint32_t>(layer.texArray),
                                    static_cast<uint32_t>(layer.texTransform)});
         }
-        SetKey(LAYERS, flags, std::move(key));
+        SetKey(LAYERS, materialFlags, std::move(key));
         Finish();
     }
 
@@ -320,7 +322,7 @@ class CIGrMaterialStages : public CIGrMaterialDesc
 {
 public:
     CIGrMaterialStages(std::span<const GrMatStage> records, uint32_t flags)
-        : CIGrMaterialDesc(flags & OWN_FLAGS), m_records(records.begin(), records.end())
+        : CIGrMaterialDesc(flags), m_records(records.begin(), records.end())
     {
         Key key;
         AppendWords(key, records);
@@ -426,7 +428,7 @@ class CIGrMaterialPrograms final : public CIGrMaterialStages
 public:
     CIGrMaterialPrograms(std::span<const GrMatStage> records, std::span<const GrMatDescProgram> programs,
                          uint32_t flags)
-        : CIGrMaterialStages(ForPrograms{}, records, (flags & OWN_FLAGS) | GR_MAT_PROGRAMS),
+        : CIGrMaterialStages(ForPrograms{}, records, flags | GR_MAT_PROGRAMS),
           m_programs(programs.begin(), programs.end())
     {
         // The records name the programs by their ids, which are theirs for as long as they are held here.
@@ -457,8 +459,8 @@ public:
     CIGrMaterialChunks(CIGrMaterialData& data, std::span<const uint32_t> transforms, uint32_t flags)
         : CIGrMaterialDesc(flags), m_data(&data), m_transforms(transforms.begin(), transforms.end())
     {
-        // All flags count: those of the data are the same for the same data.
-        Key key = {reinterpret_cast<uintptr_t>(&data), flags};
+        const auto identity = reinterpret_cast<uintptr_t>(&data);
+        Key key = {static_cast<uint32_t>(identity), static_cast<uint32_t>(identity >> 32)};
         key.insert(key.end(), transforms.begin(), transforms.end());
         SetKey(DATA, flags, std::move(key));
         for (const uint32_t transform : transforms)

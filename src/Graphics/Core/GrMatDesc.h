@@ -93,8 +93,8 @@ public:
     HashLink interned;
 
 protected:
-    // Descriptions with equal keys are one. The first word tells the kinds apart.
-    using Key = std::vector<uintptr_t>;
+    // Descriptions with equal keys are one. It ends with the kind and the flags.
+    using Key = std::vector<uint32_t>;
     explicit CIGrMaterialDesc(uint32_t flags) : materialFlags(flags) {}
     void SetKey(uint32_t kind, uint32_t flags, Key rest);
     void UseTexArray(int32_t texArray);
@@ -134,7 +134,8 @@ template <typename T>
 GrRef<T> GrIntern(GrRef<T> object)
 {
     static constexpr auto HASH = [](const T& entry) { return entry.Hash(); };
-    static auto& table = *new Hash<T, &T::interned, HASH>;
+    constexpr size_t MOST_BUCKETS = 16384;
+    static auto& table = *new Hash<T, &T::interned, HASH>(HashTable::LEAST_BUCKETS, MOST_BUCKETS);
     const uint32_t hash = object->Hash();
     if (T* found = table.FindHashed(hash, [&](const T& entry) { return entry.Equals(*object); }))
         return GrRef(found);
