@@ -1,5 +1,5 @@
 // gallery [-s SECONDS] FOLDER [SCENE ...]    writes a picture of each scene after some seconds
-// gallery                                     shows the scenes one after the other
+// gallery [-s SECONDS]                       shows the scenes one after the other
 
 #include "Scene.h"
 
