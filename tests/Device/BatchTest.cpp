@@ -220,6 +220,55 @@ TEST_F(BatchTest, DrawsARunOfPartsPassAfterPass)
     EXPECT_EQ(s_picture.At(60, 44), 0x80FFFFu);     // lower right, where only the square is: twice its texture
 }
 
+// A stage that bends the coordinates of the next one gets its matrix from the model; other materials don't keep it.
+TEST_F(BatchTest, BumpMatricesComeFromTheModel)
+{
+    Start();
+    GrMatStage bump = SHOW_TEXTURE;
+    bump.colorOp = 23;
+    bump.alphaOp = GR_STAGE_NONE;
+    bump.flags = GR_STAGE_TRANSFORM | GR_STAGE_OP23;
+    bump.texTransform = 0;
+    GrMatStage bent = SHOW_TEXTURE;
+    bent.texture = 1;
+    core.materials[5].passes = {{bump, bent, End(0)}};
+    core.bumps[0] = {0.5f, -0.25f, 0, 1};
+    const auto held = []
+    {
+        std::array<float, 4> matrix;
+        for (size_t i = 0; i < 4; ++i)
+            matrix[i] = std::bit_cast<float>(RecordingDevice::s_stageStates[0][D3DTSS_BUMPENVMAT00 + i]);
+        return matrix;
+    };
+    Use(5);
+    Draw(1);
+    // The batch leaves the device with its defaults, so the last draw must be caught on its way.
+    std::array<float, 4> drawn = {};
+    RecordingDevice::s_onDraw = [&] { drawn = held(); };
+    EXPECT_EQ(Run(), DdiResult::OK);
+    RecordingDevice::s_onDraw = nullptr;
+    EXPECT_EQ(drawn, (std::array<float, 4>{0.5f, -0.25f, 0, 1}));
+    EXPECT_EQ(held(), (std::array<float, 4>{}));
+}
+
+// Each corner follows its own bone: the right ones move to the middle. With a tangent the format needs a declaration.
+TEST_F(BatchTest, BonesMoveVertices)
+{
+    Start();
+    core.bones = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {1, 0, 0, -1}, {0, 1, 0, 0}, {0, 0, 1, 0}};
+    for (const GrFvf attributes : {GrFvf(GR_FVF_TEXCOORD0), GR_FVF_TEXCOORD0 | GR_FVF_TANGENT})
+    {
+        const uint32_t id = 30 + (attributes >> 4 & 1);
+        AddSquare(id, GR_FVF_MATRIX_INDEX | attributes);
+        const size_t stride = GrFvfGetSize(core.vertices[id].format) / 4;
+        for (uint32_t i = 0; i < 4; ++i)
+            core.vertices[id].data[i * stride + 3] = std::bit_cast<float>(i % 2);
+        Shown(MATERIAL, id);
+        EXPECT_EQ(s_picture.At(28, 24), 0x4080C0u);
+        EXPECT_EQ(s_picture.At(36, 24), 0u);
+    }
+}
+
 // Nothing is sent that the device holds already, in a frame that mixes materials, formats and passes.
 TEST_F(BatchTest, SendsOnlyWhatChanges)
 {

@@ -59,6 +59,8 @@ struct FakeCore
     std::vector<std::string> constantNames;
     std::vector<GrVector4> constants;
     GrMatrix4x4 view = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};     // the projection does nothing
+    GrVector4 bumps[DX9_STAGES] = {};
+    std::vector<GrVector4> bones;     // three rows each; none: the transform above
     GrMatrix4x4 textureTransform = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};
     GrMatrix transform = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}, 0};
     GrPlane depthPlane = {0, 0, 1, 0};
@@ -219,8 +221,9 @@ inline DdiCallbacks FakeCore::Callbacks()
     };
     c.modelGetTransforms3x4 = [](uint32_t, uint32_t, uint32_t* count) -> const GrVector4*
     {
-        *count = 1;
-        return reinterpret_cast<const GrVector4*>(It().transform.rows);
+        const std::vector<GrVector4>& bones = It().bones;
+        *count = bones.empty() ? 1 : static_cast<uint32_t>(bones.size() / 3);
+        return bones.empty() ? reinterpret_cast<const GrVector4*>(It().transform.rows) : bones.data();
     };
     c.modelGetTextureTransforms = [](uint32_t, uint32_t, const int32_t*, const bool*) -> const GrMatrix4x4*
     {
@@ -228,6 +231,7 @@ inline DdiCallbacks FakeCore::Callbacks()
         std::fill(std::begin(all), std::end(all), It().textureTransform);
         return all;
     };
+    c.modelGetBumpMatrices = [](uint32_t, uint32_t, const int32_t*) -> const GrVector4* { return It().bumps; };
     c.modelGetDepthPlanes = [](uint32_t, uint32_t, uint32_t) -> const GrPlane* { return &It().depthPlane; };
     c.modelGetTransforms = [](uint32_t, uint32_t) -> const GrMatrix* { return &It().transform; };
     c.dynamicGetVertexFormat = [](uint32_t) { return It().dynamic.format; };

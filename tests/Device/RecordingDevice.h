@@ -22,7 +22,9 @@ public:
     static inline std::vector<std::string> s_calls;
     static inline D3DPRESENT_PARAMETERS s_parameters;     // of the last creation or reset
     static inline DWORD s_states[256];
-    static inline std::vector<UINT> s_draws;     // triangles of each draw
+    static inline DWORD s_stageStates[8][32];
+    static inline std::function<void()> s_onDraw;     // before each indexed draw
+    static inline std::vector<UINT> s_draws;          // triangles of each draw
 
     // Calls that told the device what it held already.
     static inline std::vector<std::string> s_redundant;
@@ -108,6 +110,7 @@ public:
     HRESULT SetTextureStageState(DWORD stage, D3DTEXTURESTAGESTATETYPE state, DWORD value) override
     {
         Note("SetTextureStageState", 100 * stage + state, value);
+        s_stageStates[stage][state] = value;
         return m_device->SetTextureStageState(stage, state, value);
     }
     HRESULT SetTexture(DWORD stage, IDirect3DBaseTexture9* texture) override
@@ -168,6 +171,8 @@ public:
                                  UINT triangles) override
     {
         s_calls.emplace_back("DrawIndexedPrimitive");
+        if (s_onDraw)
+            s_onDraw();
         s_draws.push_back(triangles);
         return m_device->DrawIndexedPrimitive(type, base, least, vertices, first, triangles);
     }

@@ -164,3 +164,31 @@ TEST_F(Scene, FogHidesWhatIsFar)
             EXPECT_NEAR(shown >> shift & 0xFF, color >> shift & 0xFF, 2) << "operation " << operation;
     }
 }
+
+TEST_F(Scene, ClipPlanesCutModels)
+{
+    const TestImage image({4, 4}, [](uint32_t, uint32_t) { return RED; });
+    const Owned<HGrTexture> texture(GrTextureCreate(image.view));
+    const GrMatLayer layer = {texture.get()};
+    const Owned<HGrMaterial> material(GrMaterialCreate({&layer, 1}));
+    const Owned<HGrGeoset> square = MakeSquare();
+    const Owned<HGrModel> model = MakeModel(square, material);
+    const HGrModel models[] = {model.get()};
+    LookAlongZ(100);
+    PlaceModel(model, {0, 0, 3});
+    const GrPlane right = {1, 0, 0, 0}, below = {0, -1, 0, 0};
+    for (const auto& [plane, x, y] : {std::tuple{right, 1, 0}, {below, 0, 1}})
+    {
+        GrDeviceSetClipPlanes(device, {&plane, 1});
+        Draw(models);
+        const auto at = [&](int side) {
+            return At(static_cast<uint32_t>(WIDTH / 2 + 6 * side * x),
+                      static_cast<uint32_t>(HEIGHT / 2 + 6 * side * y));
+        };
+        EXPECT_EQ(at(1), RED);
+        EXPECT_EQ(at(-1), BLUE);
+    }
+    GrDeviceSetClipPlanes(device, {});
+    Draw(models);
+    EXPECT_EQ(At(WIDTH / 2 - 6, HEIGHT / 2), RED);
+}
