@@ -188,8 +188,9 @@ private:
 };
 
 // A value as the parser gives it back. A double quote would open or close a quotation, so it is left out.
-void WriteValue(std::u16string& text, const std::u16string& value)
+void WriteValue(std::u16string& text, std::u16string value)
 {
+    std::erase(value, u'"');
     bool needsQuotes = !value.empty() && (IsSpace(value.front()) || IsSpace(value.back()));
     char16_t before = 0;
     for (const char16_t character : value)
@@ -198,12 +199,8 @@ void WriteValue(std::u16string& text, const std::u16string& value)
         before = character;
     }
     if (needsQuotes)
-        text += u'"';
-    for (const char16_t character : value)
-        if (character != u'"')
-            text += character;
-    if (needsQuotes)
-        text += u'"';
+        value = u'"' + value + u'"';
+    text += value;
 }
 
 std::u16string WriteProfile(const Profile::Sections& sections)

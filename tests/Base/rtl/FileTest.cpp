@@ -170,7 +170,7 @@ TEST_F(FileTest, ProfilesComeBackAsTheyWereSaved)
     for (uint32_t i = 0; i < std::size(values); ++i)
         ProfileSetString(profile, u"Sec", u"Key", values[i], i);
     ProfileSetString(profile, u"", u"Long", longText.c_str());
-    ProfileSetString(profile, u"Sec", u"Quote", u"5\" pipe");
+    ProfileSetString(profile, u"Sec", u"Quote", u"5\" pipe \";2 \"");
     ProfileSetUnsigned(profile, u"Sec", u"Number", 4000000000u, 3);
     ASSERT_TRUE(ProfileSave(profile, u"C:\\profile.ini"));
     HandleClose(profile);
@@ -181,7 +181,7 @@ TEST_F(FileTest, ProfilesComeBackAsTheyWereSaved)
     for (uint32_t i = 0; i < std::size(values); ++i)
         EXPECT_EQ(std::u16string(ProfileGetString(back, u"Sec", u"Key", u"", i)), values[i]);
     EXPECT_EQ(std::u16string(ProfileGetString(back, u"", u"Long", u"")), longText);
-    EXPECT_EQ(std::u16string(ProfileGetString(back, u"Sec", u"Quote", u"")), u"5 pipe");
+    EXPECT_EQ(std::u16string(ProfileGetString(back, u"Sec", u"Quote", u"")), u"5 pipe ;2 ");
     EXPECT_EQ(ProfileGetUnsigned(back, u"Sec", u"Number", 0, 3), 4000000000u);
     HandleClose(back);
 }

@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
 #include <string>
 #include <thread>
 #include <vector>
@@ -53,13 +54,23 @@ TEST(Handle, AsksForTheKeyItWasMadeWith)
 TEST(Handle, StaleOnesFailWhileNewOnesAreMade)
 {
     bool ended = false;
-    HThing stale = HandleCreate(new Thing(ended), "HThing", KEY);
-    HandleClose(stale);
+    const auto make = [&] { return HandleCreate(new Thing(ended), "HThing", KEY); };
+
+    // Whatever ran before, hundreds of records are ready once one of these comes back.
+    std::set<HThing> closed;
+    while (closed.size() < 300)
+        closed.insert(make());
+    for (HThing handle : closed)
+        HandleClose(handle);
+    HThing stale;
+    do
+        HandleClose(stale = make());
+    while (!closed.contains(stale));
 
     std::vector<HThing> others;
     for (int i = 0; i < 200; ++i)
     {
-        others.push_back(HandleCreate(new Thing(ended), "HThing", KEY));
+        others.push_back(make());
         ASSERT_NE(others.back(), stale);
     }
     for (HThing handle : others)
