@@ -121,6 +121,7 @@ EvtReader::~EvtReader()
     m_queue.m_filled.Splice(m_queue.m_filled.First(), m_blocks, lastRead);
     while (EvtBlock* block = m_blocks.PopFirst())
     {
+        MemWipe(EventsOf(block), block->written);     // the start record and typed letters may hold a password
         if (m_queue.m_isClosed || block->capacity != BLOCK_CAPACITY || m_queue.m_spareCount == MAX_SPARE)
         {
             MemFree(block);
