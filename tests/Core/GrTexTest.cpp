@@ -139,6 +139,30 @@ TEST(GrTex, ANewTextureIsClearWhereNothingWasCopied)
     HandleClose(texture);
 }
 
+// Textures come from files: whoever changes them can't know their format.
+TEST(GrTex, WhatAFormatCantDoIsLeftOut)
+{
+    const TestImage red({16, 16}, RED);
+    const HGrTexture source = GrTextureCreate(red.view);
+    for (const ImgPixelFormat format : {IMG_DXT1, IMG_DXT5, IMG_DXTN, IMG_A_8, IMG_VU_88, IMG_R_32F, IMG_RGB_565})
+    {
+        const HGrTexture texture = GrTextureCreateEmpty(format, {16, 16});
+        GrTextureBlt(texture, {0, 0}, source, IMG_BLT_KEEP_ALPHA);
+        GrTextureBlt(texture, {0, 0}, source, IMG_BLT_KEEP_COLOR);
+        GrTextureBltRect(texture, {3, 5}, source, {0, 0, 7, 7});
+        GrTextureAdjustColors(texture, {.saturation = 0});
+        GrTextureApplyUnpack(texture, IMG_UNPACK_LOWER);
+        EXPECT_EQ(GrTextureSampleAlpha(texture, 0.5f, 0.5f, 99), 255);
+        HandleClose(texture);
+    }
+    const TestImage half({16, 16}, 0x80FF0000);
+    const HGrTexture clear = GrTextureCreate(half.view), texture = GrTextureCreateEmpty(IMG_DXT5, {16, 16});
+    GrTextureBlt(texture, {0, 0}, clear);
+    EXPECT_EQ(GrTextureSampleAlpha(texture, 0.5f, 0.5f, 99), 0x80);
+    for (const HGrTexture each : {source, clear, texture})
+        HandleClose(each);
+}
+
 // The same changes, some put off for want of time or pixels, end in the same pictures as at once.
 TEST(GrTex, ChangesThatWaitEndAsIfMadeAtOnce)
 {

@@ -266,8 +266,8 @@ uint32_t GrTextureSampleAlpha(HGrTexture texture, float u, float v, uint32_t lev
     if (!data->IsIdle())
         data->FinishPending();
     const GrTextureLevel from = data->GetLevel(std::min(level, std::max(data->LevelCount(), 1u) - 1));
-    // Its file may still be missing.
-    return from.pixels ? ImgSampleAlpha(from.pixels, from.format, from.size, u, v) : OPAQUE;
+    // Its file may be missing still, or hold another format.
+    return from.pixels && from.format == IMG_DXT5 ? ImgSampleAlpha(from.pixels, from.format, from.size, u, v) : OPAQUE;
 }
 
 // ---- Upkeep --------------------------------------------------------------------------------------------------------

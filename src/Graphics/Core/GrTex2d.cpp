@@ -46,6 +46,30 @@ bool IsEmpty(const ImgRect& rect)
     return rect.x0 >= rect.x1 || rect.y0 >= rect.y1;
 }
 
+// Which format a texture has may be up to its file: what a format can't do is left out, and is nobody's mistake.
+
+bool HasColorsToAdjust(ImgPixelFormat format)
+{
+    constexpr uint32_t WITHOUT = 1u << IMG_R_32F | 1u << IMG_A_8 | 1u << IMG_VU_88 | 1u << IMG_DXTA | 1u << IMG_DXTN;
+    return !(WITHOUT >> format & 1);
+}
+
+uint32_t ModeFor(ImgPixelFormat format, uint32_t mode)
+{
+    const uint32_t flags = ImgFmtGetFlags(format);
+    if (!(flags & IMG_FMT_ALPHA))
+        mode &= ~IMG_BLT_KEEP_ALPHA;
+    if (!(flags & IMG_FMT_COLOR))
+        mode &= ~IMG_BLT_KEEP_COLOR;
+    return mode;
+}
+
+bool IsInWholeBlocks(ImgPixelFormat format, const ImgRect& rect)
+{
+    const ImgSize block = ImgFmtGetBlockSize(format);
+    return (rect.x0 | rect.x1) % block.width == 0 && (rect.y0 | rect.y1) % block.height == 0;
+}
+
 ImgView LevelsFrom(const ImgView& image, uint32_t level)
 {
     return {image.levels + level, nullptr, image.format, ImgLevelSize(image.size, level), image.levelCount - level};
@@ -408,8 +432,8 @@ void CIGrTexture2dData::Apply(const GrTextureChange& change, CIGrTexture2dData* 
 
 void CIGrTexture2dData::AdjustColors(const GrColorChange& change)
 {
-    if (!m_levels)
-        return;     // nothing was drawn yet
+    if (!m_levels || !HasColorsToAdjust(m_format))
+        return;
     ImgAdjMatrix matrix = ImgAdjMatrixIdentity();
     if (change.brightness != 0 || change.contrast != 1)
         ImgAdjMatrixBrightnessContrast(matrix, change.brightness, change.contrast);
@@ -422,7 +446,7 @@ void CIGrTexture2dData::AdjustColors(const GrColorChange& change)
 
 void CIGrTexture2dData::ApplyUnpack(ImgUnpackHalf half)
 {
-    if (!m_levels)
+    if (!m_levels || (m_format != IMG_ARGB_8888 && m_format != IMG_DXT5))
         return;
     ImgUnpackApply(View(), half);
     AddChangedRect(Whole());
@@ -476,29 +500,37 @@ void CIGrTexture2dData::ProcessBlt(const GrBltChange& change, const CIGrTexture2
     if (IsEmpty(rect))
         return LogPrintW(LOG_FAILURE, u"ProcessBlt(): Rectangle entirely outside bounds");
 
+    const ImgRect target = {at.x, at.y, at.x + rect.x1 - rect.x0, at.y + rect.y1 - rect.y0};
+    if (!IsInWholeBlocks(m_format, target) || !IsInWholeBlocks(m_format, rect) || !IsInWholeBlocks(from.format, rect) ||
+        !IsInWholeBlocks(from.format, target))
+        return;
+    const uint32_t mode = ModeFor(m_format, change.mode);
+    if (!ImgBltCanConvert(m_format, from.format, mode) || (m_levelCount > 1 && !ImgMipCanGenerate(m_format)))
+        return;
+
     const bool isNew = !m_levels;
     if (isNew)
         AllocLevels();
     const uint32_t shared = std::min(m_levelCount, from.levelCount);
     const bool isWhole = from.size == m_size && rect.x1 - rect.x0 == m_size.width && rect.y1 - rect.y0 == m_size.height;
-    if (isWhole && (shared == m_levelCount || ImgMipCanGenerate(m_format)))
+    if (isWhole)
     {
         ImgView to = View();
         to.levelCount = shared;
-        ImgBltLevels(to, from, change.mode);
+        ImgBltLevels(to, from, mode);
         if (shared < m_levelCount)
             ImgMipGenerate(View(), shared, m_levelCount);
     }
     else
-        ImgBltRegion(View(), at, from, rect, change.mode);
+        ImgBltRegion(View(), at, from, rect, mode);
 
     if (isNew)
         MarkChanged();
     else if (change.fromLevel)
         AddChangedRect(Whole());
     else
-        AddChangedRect({at.x, at.y, at.x + rect.x1 - rect.x0, at.y + rect.y1 - rect.y0});
-    if (change.mode & IMG_BLT_BLEND)
+        AddChangedRect(target);
+    if (mode & IMG_BLT_BLEND)
         s_work += source.m_size.width > LARGE_SIDE || source.m_size.height > LARGE_SIDE ? LARGE_BLEND_WORK : BLEND_WORK;
 }
 

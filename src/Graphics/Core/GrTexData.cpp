@@ -107,7 +107,7 @@ uint32_t CIGrTextureData::CountLevels(ImgPixelFormat format, ImgSize size, uint3
     if (wanted && m_flags & GR_TEX_KEEP_LEVEL_COUNT)
         count = std::min(wanted, chain);
     // What can't be made from the levels above must be given.
-    return given && !ImgMipCanGenerate(format) ? std::min(given, count) : count;
+    return ImgMipCanGenerate(format) ? count : std::min(std::max(given, 1u), count);
 }
 
 void CIGrTextureData::MarkChanged()

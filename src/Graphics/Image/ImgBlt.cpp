@@ -33,6 +33,17 @@ ImgBltRoutine FindRoutine(ImgPixelFormat to, ImgPixelFormat from, uint32_t mode)
     return blitter ? blitter->routine : nullptr;
 }
 
+// Without a first one when there is no way.
+ImgBltSteps FindSteps(ImgPixelFormat to, ImgPixelFormat from, uint32_t mode, bool samePalette)
+{
+    // Indexes can be copied only between equal palettes.
+    if (to != from || mode & IMG_BLT_BLEND || samePalette)
+        if (const ImgBltRoutine direct = FindRoutine(to, from, mode))
+            return {direct, nullptr};
+    const ImgBltSteps steps = {FindRoutine(IMG_ARGB_8888, from, IMG_BLT_REPLACE), FindRoutine(to, IMG_ARGB_8888, mode)};
+    return steps.first && steps.second ? steps : ImgBltSteps{};
+}
+
 bool HasPalette(const ImgView& image)
 {
     return ImgFmtGetFlags(image.format) & IMG_FMT_PALETTE;
@@ -174,15 +185,14 @@ void RegenerateStrip(const ImgView& image, const ImgRect& blocks, uint32_t level
 
 ImgBltSteps ImgBltFind(ImgPixelFormat to, ImgPixelFormat from, uint32_t mode, bool samePalette)
 {
-    // Indexes can be copied only between equal palettes.
-    if (to != from || mode & IMG_BLT_BLEND || samePalette)
-        if (const ImgBltRoutine direct = FindRoutine(to, from, mode))
-            return {direct, nullptr};
-
-    const ImgBltSteps steps = {FindRoutine(IMG_ARGB_8888, from, IMG_BLT_REPLACE), FindRoutine(to, IMG_ARGB_8888, mode)};
-    if (!ED_CHECK(steps.first && steps.second))
-        return {};
+    const ImgBltSteps steps = FindSteps(to, from, mode, samePalette);
+    ED_CHECK(steps.first);
     return steps;
+}
+
+bool ImgBltCanConvert(ImgPixelFormat to, ImgPixelFormat from, uint32_t mode)
+{
+    return FindSteps(to, from, mode, true).first;
 }
 
 void ImgBltCalcPitches(ImgPixelFormat format, uint32_t width, uint32_t levelCount, uint32_t* pitches)

@@ -54,6 +54,9 @@ enum ImgBltMode : uint32_t
 constexpr uint32_t IMG_BLT_LEVEL_LIMIT = 15;
 static_assert(IMG_SIDE_LIMIT >> (IMG_BLT_LEVEL_LIMIT - 1) == 1);
 
+// Whether a conversion exists. The modes that keep parts of a pixel do for few formats.
+bool ImgBltCanConvert(ImgPixelFormat to, ImgPixelFormat from, uint32_t mode);
+
 // Converts all levels of the destination; the source has the same size. Answers the steps that each level took:
 // 1, or 2 through ARGB 8888; 0 when nothing was done.
 uint32_t ImgBltLevels(const ImgView& to, const ImgView& from, uint32_t mode = IMG_BLT_REPLACE);
