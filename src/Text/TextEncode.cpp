@@ -232,5 +232,5 @@ const char16_t* TextBufferAppendCoded(TextBuffer& buffer, const char16_t* coded)
 
 bool TextIsCoded(const char16_t* text)
 {
-    return text && TextIsValueWord(*text) && TextIsWellFormed(text, false);
+    return text && TextIsValueWord(*text) && TextIsWellFormed(text, false, TEXT_MOST_NESTING_OUTSIDE);
 }

@@ -461,7 +461,7 @@ private:
         return gender ? gender : uint32_t(NEUTER);
     }
 
-    // The gender, with PLURAL or without.
+    // The gender, with PLURAL or without. Only the first noun's markers count, but a number may stand behind it.
     uint32_t GenderAndNumberAhead() const
     {
         uint32_t gender = 0;
@@ -472,9 +472,9 @@ private:
             {
                 hasWord |= IsCountedWord(segment);
                 const uint32_t marks = MarksOf(segment);
-                if (!gender)
-                    gender = marks & GENDERS;
-                if ((marks & PLURAL) || ((marks & PLURAL_NUMBER) && !hasWord))
+                if (marks & GENDERS)
+                    gender = gender ? gender : marks & (GENDERS | PLURAL);
+                else if ((marks & PLURAL) || ((marks & PLURAL_NUMBER) && !hasWord))
                     plural = PLURAL;
                 else if (marks & SINGULAR)
                     plural = 0;

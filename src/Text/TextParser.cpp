@@ -11,7 +11,7 @@ using Form = TextParam::Form;
 class CheckedWalk
 {
 public:
-    explicit CheckedWalk(const char16_t* term) : m_term(term) {}
+    CheckedWalk(const char16_t* term, uint32_t mostNesting) : m_term(term), m_mostNesting(mostNesting) {}
 
     // The rule that the words break, as the report names it.
     const char* Broken() const { return m_broken; }
@@ -20,7 +20,7 @@ public:
 
     const char16_t* SkipString(const char16_t* data, uint32_t depth)
     {
-        if (!Holds(depth <= TEXT_MOST_NESTING, "depth <= TEXT_MOST_NESTING"))
+        if (!Holds(depth <= m_mostNesting, "depth <= mostNesting"))
             return nullptr;
         while (data)
         {
@@ -96,6 +96,7 @@ private:
     }
 
     const char16_t* const m_term;
+    const uint32_t m_mostNesting;
     const char* m_broken = nullptr;
 };
 
@@ -497,9 +498,9 @@ void TextLogWords(const char16_t* start, const char16_t* end)
     LogPrint(LOG_FAILURE, "");
 }
 
-const char16_t* TextParseSkipChecked(const char16_t* data, const char16_t* term, bool strict)
+const char16_t* TextParseSkipChecked(const char16_t* data, const char16_t* term, bool strict, uint32_t mostNesting)
 {
-    CheckedWalk walk(term);
+    CheckedWalk walk(term, mostNesting);
     const char16_t* end = walk.SkipString(data, 0);
     if (!end && strict)
     {
@@ -510,9 +511,9 @@ const char16_t* TextParseSkipChecked(const char16_t* data, const char16_t* term,
     return end;
 }
 
-bool TextIsWellFormed(const char16_t* coded, bool strict)
+bool TextIsWellFormed(const char16_t* coded, bool strict, uint32_t mostNesting)
 {
-    return TextParseSkipChecked(coded, coded + StrLenW(coded) + 1, strict);
+    return TextParseSkipChecked(coded, coded + StrLenW(coded) + 1, strict, mostNesting);
 }
 
 void TextParseCollectLeaves(const char16_t* data, Array<TextId>& leaves)

@@ -44,21 +44,24 @@ constexpr bool TextIsControl(char16_t character)
     return character < u' ' && character != u'\n';
 }
 
-// Strings nested more deeply are refused: a hostile one must not use up the stack.
-constexpr uint32_t TEXT_MOST_NESTING = 64;
+// Strings nested more deeply are refused: a hostile one must not use up the stack. What comes from outside gets only
+// part of it, so that it still fits into the texts that are built around it.
+constexpr uint32_t TEXT_MOST_NESTING = 128;
+constexpr uint32_t TEXT_MOST_NESTING_OUTSIDE = 64;
 
 // Decoded text stops growing there: a hostile string can name long texts inside one another.
 constexpr size_t TEXT_MOST_WORDS = 1 << 18;
 
 // The place behind the coded string that starts at data and must end before term; null when it breaks a rule. A strict
 // walk is for strings that callers answer for: there a broken rule is a failed check.
-const char16_t* TextParseSkipChecked(const char16_t* data, const char16_t* term, bool strict);
+const char16_t* TextParseSkipChecked(const char16_t* data, const char16_t* term, bool strict,
+                                     uint32_t mostNesting = TEXT_MOST_NESTING);
 
 // Logs words in hexadecimal digits, eight to a line, and an empty line.
 void TextLogWords(const char16_t* start, const char16_t* end);
 
 // Whether the 0-terminated words are one whole coded string.
-bool TextIsWellFormed(const char16_t* coded, bool strict);
+bool TextIsWellFormed(const char16_t* coded, bool strict, uint32_t mostNesting = TEXT_MOST_NESTING);
 
 // Appends the id of every leaf: a reference whose nested strings hold no further one, so that it can become text.
 void TextParseCollectLeaves(const char16_t* data, Array<TextId>& leaves);

@@ -93,8 +93,8 @@ void FuzzItem(const std::u16string& name, std::span<const uint8_t> bytes)
                                            .value = head[3],
                                            .tradeValue = head[4],
                                            .modifiers = modifiers});
-    Expect(TextIsCoded(names.name) && TextIsCoded(names.singleName));
-    Expect(!names.description || TextIsCoded(names.description));
+    Expect(TextIsWellFormed(names.name, false) && TextIsWellFormed(names.singleName, false));
+    Expect(!names.description || TextIsWellFormed(names.description, false));
     TextReleaseScratch();
 }
 }

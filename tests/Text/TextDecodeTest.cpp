@@ -296,6 +296,38 @@ TEST_F(TextFiles, LoadsWhatIsWantedAsSoonAsItIsThere)
     EXPECT_EQ(damaged, u"");
 }
 
+// Asking for a file may lead to more texts being wanted, and to files being read in the midst of it.
+TEST_F(TextFiles, TheLoadCallbackMayUseTheService)
+{
+    const HArchive archive = FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ | FILE_ACCESS_WRITE);
+    WithoutContext([&] { FileSetDefaultArchive(archive); });
+    char16_t names[3][FILE_ID_NAME_SIZE];
+    for (FileId i = 0; i < 3; ++i)
+        FileIdToName(410001 + i, 0, names[i]);
+    const char16_t* const list[] = {names[0], names[1], names[2], u"C:\\3"};
+    root.Write("3", TextWriteRecord(u"three"));
+    static u16string s_texts[4];
+    s_texts[3] = NOTHING;
+    s_asked.clear();
+    TextSetLoadCallback(
+        [](FileId file)
+        {
+            s_asked.push_back(file);
+            for (TextId text = 1; text < 4; ++text)
+                TextDecodeStart(TextEncodeString(text), Receive, ParamOf(s_texts[text]));
+            TextUpdate(200);
+        },
+        1);
+    TextSetGroupFiles(LANGUAGE_ENGLISH, list);
+    TextDecodeStart(TextEncodeString(0), Receive, ParamOf(s_texts[0]));
+    Await([] { return s_texts[3] != NOTHING; });
+    EXPECT_EQ(s_texts[3], u"three");
+    EXPECT_EQ(s_asked, (std::vector<FileId>{410001, 410002, 410003}));
+    for (const u16string& text : s_texts)
+        TextDecodeCancel(Receive, ParamOf(text));
+    WithoutContext([&] { HandleClose(archive); });
+}
+
 TEST_F(TextFiles, AsksOnceForAFileThatTheArchiveLacks)
 {
     const HArchive archive = FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ | FILE_ACCESS_WRITE);

@@ -84,11 +84,13 @@ TEST(TextFixup, Italian)
 
 TEST(TextFixup, Spanish)
 {
-    Expect(LANGUAGE_SPANISH, {
-                                 {u"[un] [f]espada, [el] [pm]perros, [el] 2[plur] [f]espada[s]",
-                                  u"una espada, los perros, las 2 espadas"},
-                                 {u"[un] [proper][f]Alba, [un] [u]agua", u"la Alba, agua"},
-                             });
+    Expect(
+        LANGUAGE_SPANISH,
+        {
+            {u"[un] [f]espada, [el] [pm]perros, [el] 2[plur] [f]espada[s]", u"una espada, los perros, las 2 espadas"},
+            {u"[un] [proper][f]Alba, [un] [u]agua", u"la Alba, agua"},
+            {u"[el] [m]perro y [pf]aves, [el] [pf]aves y 1[sing] perro", u"el perro y aves, las aves y 1 perro"},
+        });
 }
 
 TEST(TextFixup, Korean)

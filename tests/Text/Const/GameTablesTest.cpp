@@ -16,11 +16,14 @@
 #include "Text/Const/ConstFont.h"
 #include "Text/Const/ConstGuild.h"
 #include "Text/Const/ConstHero.h"
+#include "Text/Const/ConstItem.h"
 #include "Text/Const/ConstItemColor.h"
+#include "Text/Const/ConstItemPvp.h"
 #include "Text/Const/ConstManifest.h"
 #include "Text/Const/ConstMission.h"
 #include "Text/Const/ConstSealedDeck.h"
 #include "Text/Const/ConstSkill.h"
+#include "Text/Const/ConstStore.h"
 #include "Text/Const/ConstText.h"
 #include "Text/Const/ConstTime.h"
 #include "Text/Const/ConstTitle.h"
@@ -64,6 +67,15 @@ TEST(ConstTables, ReportRowsThatTheyHaveNot)
         {"ConstChar name parts", 14, [](uint32_t i) { ConstCharGetNamePartB(i); }},
         {"ConstItemColor", 14, [](uint32_t i) { ConstItemGetDyeRecord(i, 0); }},
         {"ConstItemColor sets", 50, [](uint32_t i) { ConstItemGetDyeRecord(0, i); }},
+        {"ConstItem names", 549, [](uint32_t i) { ConstItemGetNameText1(i); }},
+        {"ConstItem kinds", 41, [](uint32_t i) { EXPECT_LE(ConstItemGetKind(i).order, 37u); }},
+        {"ConstItem crafted", 1513, [](uint32_t i) { EXPECT_LE(ConstItemGet(i).materials.size(), 4u); }},
+        {"ConstItem books", 33, [](uint32_t i) { EXPECT_LE(ConstItemGetBook(i).pages.size(), 18u); }},
+        {"ConstItem outfits", 11, [](uint32_t i) { ConstItemGetOutfitPiece(1, i, 0); }},
+        {"ConstStore", 100, [](uint32_t i) { EXPECT_LT(ConstStoreGet(i).entry, STORE_ENTRIES); }},
+        {"ConstStore groups", 2, [](uint32_t i) { EXPECT_FALSE(ConstStoreGetGroup(i).empty()); }},
+        {"ConstItemPvp", 340, [](uint32_t i) { EXPECT_LE(ConstItemPvpGetItem(i).modifiers.size(), 6u); }},
+        {"ConstItemPvp unlocks", 390, [](uint32_t i) { EXPECT_LE(ConstItemPvpGetUnlock(i).modifiers.size(), 5u); }},
         {"ConstColor capes", 256, [](uint32_t i) { ConstColorDecodeCape(i); }},
         {"ConstColorSkin", 161, [](uint32_t i) { ConstColorSkinGetEntryFlags(i); }},
         {"ConstColorHair", 243, [](uint32_t i) { ConstColorHairGetEntryFlags(i); }},

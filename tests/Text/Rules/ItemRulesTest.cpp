@@ -134,6 +134,16 @@ TEST_F(ItemName, OfMatchesAreWhole)
     EXPECT_GT(items, 200u);
 }
 
+// A server may nest a name as deeply as it is allowed to, and there must still be room for what goes around it.
+TEST_F(ItemName, TakeEveryNameThatIsACodedString)
+{
+    std::u16string deepest = u"\x105";
+    for (std::u16string deeper = deepest; TextIsCoded(deeper.c_str()); deeper = u"\x105\x10A" + deepest + u"\x1")
+        deepest = deeper;
+    const ItemNames names = Build({PREFIX}, {.baseName = deepest.c_str(), .options = ITEM_NAME_COLORED});
+    EXPECT_NE(std::u16string(names.name).find(deepest), std::u16string::npos);
+}
+
 TEST_F(ItemName, SplitPricesIntoThousands)
 {
     EXPECT_EQ(Told(ItemNameFormatPrice(999, true)), "2498 (1: 999)");
