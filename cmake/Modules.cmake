@@ -39,24 +39,29 @@ function(ky_link program)
     target_link_libraries(${program} PRIVATE Threads::Threads ${CMAKE_DL_LIBS})
 endfunction()
 
-# For each module that has a folder below tests/, the program <module>Test from all sources in it.
-function(ky_tests)
+# The program <name>Test from all sources in tests/<name>, if there are any, linked with the modules given.
+function(ky_test name)
     include(GoogleTest)
-    get_property(modules GLOBAL PROPERTY KY_MODULES)
     file(GLOB support CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/Support/*.cpp)
+    file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/${name}/*.cpp)
+    if(NOT sources)
+        return()
+    endif()
+    add_executable(${name}Test ${sources} ${support})
+    target_include_directories(${name}Test PRIVATE ${CMAKE_SOURCE_DIR}/tests)
+    # Test code runs once: optimising it would take half of its compile time.
+    target_compile_options(${name}Test PRIVATE -O0)
+    ky_link(${name}Test ${ARGN})
+    target_link_libraries(${name}Test PRIVATE GTest::gtest)
+    gtest_discover_tests(${name}Test DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120 LABELS ${name})
+endfunction()
+
+# For each module.
+function(ky_tests)
+    get_property(modules GLOBAL PROPERTY KY_MODULES)
     foreach(module IN LISTS modules)
-        file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/${module}/*.cpp)
-        if(NOT sources)
-            continue()
-        endif()
-        add_executable(${module}Test ${sources} ${support})
-        target_include_directories(${module}Test PRIVATE ${CMAKE_SOURCE_DIR}/tests)
-        # Test code runs once: optimising it would take half of its compile time.
-        target_compile_options(${module}Test PRIVATE -O0)
         get_property(others GLOBAL PROPERTY KY_TESTED_WITH_${module})
-        ky_link(${module}Test ${module} Base ${others})
-        target_link_libraries(${module}Test PRIVATE GTest::gtest)
-        gtest_discover_tests(${module}Test DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120 LABELS ${module})
+        ky_test(${module} ${module} Base ${others})
     endforeach()
 endfunction()
 

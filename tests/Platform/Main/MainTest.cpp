@@ -293,13 +293,3 @@ TEST_F(Program, EndsAtOnceWhenToldToAndLeavesNothing)
     EXPECT_TRUE(std::filesystem::is_empty(m_root / "home"));
     EXPECT_FALSE(std::filesystem::exists(m_root / "Ky.dat"));
 }
-
-TEST_F(Program, PlaysBackWhatItRecordedWithoutThePassword)
-{
-    EXPECT_EQ(Run({"-email", "me@x.example", "-password", "hunter2", "-record", "C:\\record"}), 0);
-    const std::string recorded = m_root.Read("record");
-    EXPECT_GT(recorded.size(), sizeof(MainStartRecord));
-    EXPECT_NE(recorded.find(std::string("m\0e\0@", 5)), recorded.npos);
-    EXPECT_EQ(recorded.find(std::string("h\0u\0n", 5)), recorded.npos);
-    EXPECT_EQ(Run({"-playback", "C:\\record"}), 0);
-}

@@ -1,0 +1,642 @@
+// The first screen: shows that the whole client works, from the archive to the servers. The user interface will take its
+// place.
+//
+// It logs in with the account of the options and shows the characters. Enter goes to the game server, Escape comes back,
+// and quits where there is no game to come back from. A connection that is lost is made again.
+
+#include "Base/rtl/Array.h"
+#include "Base/rtl/File.h"
+#include "Base/rtl/Mem.h"
+#include "Base/rtl/Path.h"
+#include "Graphics/Core/EvtGr.h"
+#include "Graphics/Core/GrBuild.h"
+#include "Graphics/Core/GrDev.h"
+#include "Graphics/Core/GrFont.h"
+#include "Graphics/Core/GrLight.h"
+#include "Graphics/Core/GrMat.h"
+#include "Graphics/Core/GrModel.h"
+#include "Graphics/Core/GrTrans.h"
+#include "Graphics/Core/PostProc.h"
+#include "Net/Client/GcApi.h"
+#include "Net/Client/GcGameCmd.h"
+#include "Platform/Evt/EvtApi.h"
+#include "Platform/Main/MainCli.h"
+#include "Platform/Os/OsInput.h"
+#include "Platform/Pref/PrApi.h"
+#include "Text/Const/ConstFont.h"
+#include "Text/Const/ConstKey.h"
+#include "Text/Const/ConstText.h"
+#include "Text/LangApi.h"
+#include "Text/Rules/CharData.h"
+#include "Text/Rules/CharSummary.h"
+#include "Text/TextFiles.h"
+#include "Win/Window.h"
+
+#include <algorithm>
+#include <memory>
+#include <string>
+
+namespace
+{
+constexpr uint32_t WIDTH = 960, HEIGHT = 600, FRAMES_PER_SECOND = 60;
+constexpr uint32_t SKY = 0xFF8FA8C0;
+constexpr float GLOW = 0.6f;
+
+constexpr float TEXT_MARGIN = 24, LINE_HEIGHT = 28;
+constexpr uint32_t TEXT_COLOR = 0xFFFFFFFF;
+constexpr uint32_t FONT_NUMBER = 5;     // of each language's fonts
+constexpr uint32_t GLYPH_WIDTH = 128;
+
+constexpr float RETRY_SECONDS = 3;
+constexpr float SILENCE_SECONDS = 10;     // after which a server won't answer any more
+constexpr float REFRESH_SECONDS = 0.5f;
+
+enum Text : TextId
+{
+    TEXT_SEPARATOR = 9,
+    TEXT_EXIT = 20,
+    TEXT_BACK = 27,
+    TEXT_ACCOUNT = 348,
+    TEXT_PLAY = 451,
+    TEXT_YOUR_CHARACTERS = 452,
+    TEXT_LEVEL = 456,
+    TEXT_CONNECTING = 680,
+    TEXT_FILES_LEFT = 686,
+    TEXT_WITH_CODE = 1240,
+    TEXT_WRONG_PASSWORD = 1253,
+    TEXT_CONNECTION_LOST = 1257,
+    TEXT_NO_ANSWER = 1258,
+    TEXT_SOMETHING_WRONG = 1272,
+    TEXT_SERVER = 47338,
+    TEXT_PING = 47339,
+    TEXT_TRYING_AGAIN = 47342,
+    TEXT_FRAMES_PER_SECOND = 47357,
+    TEXT_WITH_REMARK = 71289,
+    TEXT_OFFLINE = 71970,
+    TEXT_ONLINE = 71971,
+};
+
+struct HandleCloser
+{
+    template <typename Object>
+    void operator()(HandleTo<Object>* handle) const
+    {
+        HandleClose(handle);
+    }
+};
+template <typename Handle>
+using Owned = std::unique_ptr<std::remove_pointer_t<Handle>, HandleCloser>;
+
+// --- The scene: a monument that turns, on a plain that ends in the fog ---
+
+Owned<HGrMaterial> MakeLitMaterial(uint32_t argb)
+{
+    const Owned<HGrTexture> color(GrBuildColorTexture(argb));
+    const GrMatLayer layer = {color.get(), 0, GR_LAYER_ALPHA_13 | GR_LAYER_COLOR_B, 0, 0};
+    return Owned<HGrMaterial>(GrMaterialCreate({&layer, 1}));
+}
+
+class Scene
+{
+public:
+    Scene()
+    {
+        GrLightSetDirection(m_sun.get(), {0.5f, 0.8f, 0.6f}, false);
+        GrLightSetSecondColor(m_sun.get(), 0xFFB0C8E0, 0.35f);
+        const Owned<HGrGeoset> block(GrBuildBoxGeoset({-2.5f, -2.5f, -9}, {2.5f, 2.5f, -4}));
+        HGrGeoset geosets[] = {block.get()};
+        HGrMaterial materials[] = {m_gold.get()};
+        m_block.reset(GrModelCreate(geosets, materials));
+    }
+
+    void Draw(HGrDevice device, float seconds)
+    {
+        constexpr float TURNS_PER_SECOND = 0.4f, FOG_START = 40, FOG_END = 160;
+        m_angle += TURNS_PER_SECOND * seconds;
+        GrTransLoadIdentity(GR_TRANS_PROJECTION);
+        GrTransLoadIdentity(GR_TRANS_VIEW);
+        GrTransPerspective(GR_TRANS_PROJECTION, 1.0f, 1000);
+        GrTransLookAt(GR_TRANS_VIEW, {-9, -38, -14}, {-9, 0, -3}, {0, 0, -1});     // z grows downward
+        GrTransLoadIdentity(GR_TRANS_MODEL);
+        GrModelSetTransform(m_plain.get(), 0);
+        GrTransRotate(GR_TRANS_MODEL, {0, 0, 1}, m_angle);
+        for (HGrModel model : {m_base.get(), m_column.get(), m_block.get()})
+            GrModelSetTransform(model, 0);
+
+        Array<HGrModel> models = {m_plain.get(), m_base.get(), m_column.get(), m_block.get()};
+        GrModelBindCurrentViewMany({models.Data(), models.Count()});
+        GrDeviceSetFog(device, SKY, FOG_START, FOG_END);
+        PostProcUpdate(seconds);
+        PostProcRender(models, nullptr, true, SKY);
+    }
+
+private:
+    Owned<HGrMaterial> m_grass = MakeLitMaterial(0xFF6C8C50);
+    Owned<HGrMaterial> m_stone = MakeLitMaterial(0xFFB0A898);
+    Owned<HGrMaterial> m_gold = MakeLitMaterial(0xFFE0B040);
+    Owned<HGrLight> m_sun{GrLightCreate(GrLightKind::DIRECTIONAL, 0xFFFFFFFF, 0.9f)};
+    Owned<HGrModel> m_plain{GrBuildFlatDiscModel({0, 0, 4}, 64, 400, GrBuildTexture::ONCE, m_grass.get())};
+    Owned<HGrModel> m_base{GrBuildDiscModel({{0, 0}, 2, 4, 6, 32}, m_stone.get())};
+    Owned<HGrModel> m_column{GrBuildDiscModel({{0, 0}, -4, 2, 2, 24}, m_stone.get())};
+    Owned<HGrModel> m_block;
+    float m_angle = 0;
+};
+
+// --- Text ---
+
+Owned<HGrFont> MakeFont(uint32_t language)
+{
+    const ConstFont* chosen = nullptr;
+    for (uint32_t row = 0; row < FONT_COUNT; ++row)
+    {
+        const ConstFont& font = ConstFontGet(row);
+        const bool isOwn = font.languageSet == language;
+        if (font.font == FONT_NUMBER && font.sizeSetting == 0 && (isOwn || (!chosen && font.languageSet == 0)))
+            chosen = &font;
+    }
+    Owned<HGrFont> font(GrFontCreate(true, {GLYPH_WIDTH, chosen->size2}));
+    const auto& ranges = ConstFontGetGlyphRanges();
+    for (uint32_t i = 0; i < GLYPH_RANGES; ++i)
+        if (chosen->glyphs[i])
+            GrFontAddRange(font.get(), ranges[i].first, ranges[i].end, chosen->glyphs[i]);
+    return font;
+}
+
+// A coded string on the screen. It is decoded when it changes, and shown when its string files are there.
+class Line
+{
+public:
+    Line() = default;
+    Line(const Line&) = delete;
+    Line& operator=(const Line&) = delete;
+    ~Line() { TextDecodeCancel(OnText, Self()); }
+
+    void Set(const char16_t* coded)
+    {
+        if (m_coded == coded)
+            return;
+        m_coded = coded;
+        TextDecodeCancel(OnText, Self());
+        if (m_coded.empty())
+            OnText(Self(), u"");
+        else
+            TextDecodeStart(m_coded.c_str(), OnText, Self());
+    }
+
+    // Null when there is nothing to see.
+    HGrModel Place(HGrFont font, float x, float y)
+    {
+        if (m_text.empty())
+            return nullptr;
+        if (!m_model)
+        {
+            const auto size = static_cast<float>(GrFontGetSize(font).height);
+            m_model.reset(GrFontBuildModel(font, m_text, size, {0, 0}, {0, 0, 4096, 4096}, TEXT_COLOR));
+        }
+        if (!m_model)
+            return nullptr;
+        GrTransLoadIdentity(GR_TRANS_MODEL);
+        GrTransTranslate(GR_TRANS_MODEL, {x, y, 0});
+        GrModelSetTransform(m_model.get(), 0);
+        return m_model.get();
+    }
+
+private:
+    static void OnText(uintptr_t line, const char16_t* text)
+    {
+        auto& self = *reinterpret_cast<Line*>(line);
+        self.m_text = text;
+        self.m_model.reset();
+    }
+    uintptr_t Self() { return reinterpret_cast<uintptr_t>(this); }
+
+    std::u16string m_coded;
+    std::u16string m_text;
+    Owned<HGrModel> m_model;
+};
+
+const char16_t* WithRemark(const char16_t* coded, const char16_t* remark)
+{
+    return TextEncodeStringArgs(TEXT_WITH_REMARK, {TextCoded(10, coded), TextCoded(11, remark)});
+}
+
+const char16_t* KeyHint(TextId what, uint32_t key)
+{
+    return WithRemark(TextEncodeString(what), ConstKeyGetName(key));
+}
+
+const char16_t* Describe(const GcCharacterSummary& character)
+{
+    CharSummary summary;
+    if (!CharSummaryRead({character.data, std::min<size_t>(character.size, sizeof character.data)}, summary))
+        return TextEncodeStringArgs(TEXT_WITH_REMARK, {TextLit(7, character.name), TextLit(8, u"?")});
+    const uint32_t profession = CharDataGetField(APPEARANCE_PROFESSION, summary.character);
+    const char16_t* remark = TextEncodeString(ConstCharGetProfessionName(std::min(profession, PROFESSION_COUNT - 1)));
+    remark = TextEncodeAppend(remark, TEXT_SEPARATOR);
+    remark = TextEncodeAppendArgs(remark, TEXT_LEVEL, {TextNum(1, summary.valueB)});
+    return TextEncodeStringArgs(TEXT_WITH_REMARK, {TextLit(7, character.name), TextCoded(11, remark)});
+}
+
+const char16_t* DescribeFailure(uint32_t result)
+{
+    constexpr uint32_t WRONG_PASSWORD = 11;
+    switch (result)
+    {
+    case GC_CONNECTION_LOST:
+    case GC_CONNECTION_ENDS:
+        return TextEncodeString(TEXT_CONNECTION_LOST);
+    case GC_CANCELLED:
+    case GC_UNREACHABLE:
+    case GC_NO_ADDRESS:
+        return TextEncodeString(TEXT_NO_ANSWER);
+    case WRONG_PASSWORD:
+        return TextEncodeString(TEXT_WRONG_PASSWORD);
+    default:
+        return TextEncodeStringArgs(TEXT_WITH_CODE, {TextCoded(10, TextEncodeString(TEXT_SOMETHING_WRONG)),
+                                                     TextCoded(11, TextEncodeStringArgs(4, {TextNum(1, result)}))});
+    }
+}
+
+// --- The connections ---
+
+// String files that the archive lacks; where there is a downloader, it brings them.
+constinit uint32_t s_missingFiles = 0;
+
+void OnTextFileWanted(FileId file)
+{
+    const Owned<HFile> handle(FileOpenId(file, FILE_ACCESS_READ));
+    s_missingFiles += !handle;
+}
+
+class Session
+{
+public:
+    enum class State
+    {
+        OFFLINE,
+        CONNECTING,
+        CHOOSING,     // the characters are there
+        ENTERING,
+        PLAYING,
+    };
+
+    explicit Session(const MainStartRecord& start) : m_account(start.email), m_character(start.character)
+    {
+        LogIn(start.password);
+    }
+    ~Session() { StopTimers(); }
+    Session(const Session&) = delete;
+    Session& operator=(const Session&) = delete;
+
+    State GetState() const { return m_state; }
+    bool HasAccount() const { return !m_account.empty(); }
+    const char16_t* Account() const { return m_account.c_str(); }
+    uint32_t Failure() const { return m_failure; }     // GC_SUCCESS when all is well
+    bool TriesAgain() const { return m_triesAgain; }
+
+    bool WantsGame() const { return m_wantsGame; }
+
+    // What the user wants; the session gets there when it can.
+    void Play()
+    {
+        m_wantsGame = HasAccount();
+        if (m_state == State::OFFLINE)
+            LogInAgain();
+        else if (m_state == State::CHOOSING)
+            EnterGame();
+    }
+    void Leave()
+    {
+        m_wantsGame = false;
+        if (m_state == State::PLAYING)
+            GcGameLeave();
+    }
+
+    void OnEvent(const EvtApp& event)
+    {
+        const void* data = &event + 1;
+        uint32_t result = GC_SUCCESS;     // or what else the event begins with
+        if (event.size >= sizeof result)
+            MemCopy(&result, data, sizeof result);
+        switch (static_cast<GcEvent>(event.code))
+        {
+        case GcEvent::LOGIN:
+            return OnLogin(result);
+        case GcEvent::LOGGED_IN:
+            if (!result && m_state == State::CHOOSING)
+                Fail(GC_CONNECTION_LOST);
+            return;
+        case GcEvent::TRANSFER:
+            GcTransferReply transfer;
+            MemCopy(&transfer, data, sizeof transfer);
+            return OnTransfer(transfer);
+        case GcEvent::GAME_CONNECT:
+            return OnGameConnect(result);
+        case GcEvent::GAME_CLOSED:
+            return OnGameClosed(result);
+        default:
+            return;
+        }
+    }
+
+private:
+    void LogIn(const char16_t* password)
+    {
+        if (!HasAccount())
+            return;
+        GcRequestLogin(m_account.c_str(), password, m_character.c_str(), u"", false);
+        Await(State::CONNECTING, GcKind::LOGIN);
+    }
+
+    // The network layer keeps the password.
+    void LogInAgain() { LogIn(GcGetAccount().password); }
+
+    void EnterGame()
+    {
+        GcRequestTransfer();
+        Await(State::ENTERING, GcKind::TRANSFER);
+    }
+
+    void OnLogin(uint32_t result)
+    {
+        if (result)
+            return Fail(result);
+        Choose();
+    }
+
+    void Choose()
+    {
+        Reach(State::CHOOSING);
+        if (m_wantsGame)
+            EnterGame();
+    }
+
+    void OnTransfer(const GcTransferReply& reply)
+    {
+        if (reply.result)
+            return Fail(reply.result);
+        if (!m_wantsGame)
+            return Choose();
+        GcRequestGameConnect(reply.token, reply.map, reply.address, reply.connectValue, 0, 0);
+        Await(State::ENTERING, GcKind::GAME_CONNECT);
+    }
+
+    void OnGameConnect(uint32_t result)
+    {
+        if (result)
+            return Fail(result);
+        Reach(State::PLAYING);
+        if (!m_wantsGame)
+            GcGameLeave();
+    }
+
+    void OnGameClosed(uint32_t status)
+    {
+        if (status != GC_GAME_GIVEN_UP)
+            Fail(GC_CONNECTION_LOST);
+        else if (GcIsLoggedIn())
+            Choose();
+        else
+            LogInAgain();
+    }
+
+    void Await(State state, GcKind request)
+    {
+        StopTimers();
+        m_state = state;
+        m_request = request;
+        EvtTimerAdd(OnSilence, Self(), SILENCE_SECONDS);
+    }
+
+    void Reach(State state)
+    {
+        StopTimers();
+        m_state = state;
+        m_failure = GC_SUCCESS;
+    }
+
+    // What the server refused would be refused again; the user may try it.
+    void Fail(uint32_t result)
+    {
+        StopTimers();
+        m_state = State::OFFLINE;
+        m_failure = result;
+        constexpr uint32_t LOST[] = {GC_CANCELLED, GC_CONNECTION_LOST, GC_CONNECTION_ENDS, GC_NO_ADDRESS,
+                                     GC_UNREACHABLE};
+        m_triesAgain = std::ranges::find(LOST, result) != std::end(LOST);
+        if (m_triesAgain)
+            EvtTimerAdd(OnRetry, Self(), RETRY_SECONDS);
+    }
+
+    void StopTimers()
+    {
+        EvtTimerRemove(OnSilence, Self());
+        EvtTimerRemove(OnRetry, Self());
+    }
+
+    static void OnSilence(uintptr_t self, float) { GcCancelRequests(reinterpret_cast<Session*>(self)->m_request); }
+    static void OnRetry(uintptr_t self, float) { reinterpret_cast<Session*>(self)->LogInAgain(); }
+    uintptr_t Self() { return reinterpret_cast<uintptr_t>(this); }
+
+    const std::u16string m_account;
+    const std::u16string m_character;
+    State m_state = State::OFFLINE;
+    GcKind m_request = GcKind::LOGIN;
+    uint32_t m_failure = GC_SUCCESS;
+    bool m_triesAgain = false;
+    bool m_wantsGame = false;
+};
+
+// --- The screen ---
+
+class FirstScreen
+{
+public:
+    FirstScreen(Owned<HGrDevice> device, const MainStartRecord& start)
+        : m_device(std::move(device)), m_font(MakeFont(TextGetLanguage())), m_session(start)
+    {
+        if (!start.postProcess)
+            return;
+        PostProcEnable();
+        PostProcSetBase(PostProcMode::NORMAL, GLOW);
+    }
+    ~FirstScreen()
+    {
+        if (PostProcIsEnabled())
+            PostProcDisable();
+    }
+
+    void OnFrame(TimeMs elapsed)
+    {
+        const float seconds = static_cast<float>(elapsed) / 1000;
+        ++m_frames;
+        m_sinceRefresh += seconds;
+        if (m_sinceRefresh >= REFRESH_SECONDS)
+        {
+            m_framesPerSecond = static_cast<uint32_t>(static_cast<float>(m_frames) / m_sinceRefresh + 0.5f);
+            m_frames = 0;
+            m_sinceRefresh = 0;
+        }
+        Write();
+        TextUpdate(elapsed);
+        TextReleaseScratch();
+        m_scene.Draw(m_device.get(), seconds);
+        DrawText();
+        GrDeviceEndFrame(m_device.get());
+    }
+
+    void OnKey(uint32_t key)
+    {
+        if (key == KEY_ENTER)
+            m_session.Play();
+        else if (key == KEY_ESCAPE && m_session.WantsGame())
+            m_session.Leave();
+        else if (key == KEY_ESCAPE)
+            EvtPostQuit();
+    }
+
+    void OnEvent(const EvtApp& event) { m_session.OnEvent(event); }
+
+private:
+    // Lines that are the same as before cost nothing.
+    void Write()
+    {
+        using State = Session::State;
+        const State state = m_session.GetState();
+        const TextId connection = state == State::OFFLINE                                  ? TEXT_OFFLINE
+                                  : state == State::CONNECTING || state == State::ENTERING ? TEXT_CONNECTING
+                                                                                           : TEXT_ONLINE;
+        m_next = 0;
+        Add(TextEncodeStringArgs(TEXT_WITH_REMARK,
+                                 {TextLit(7, u"Ky.dat"),
+                                  TextCoded(11, TextEncodeStringArgs(TEXT_FILES_LEFT, {TextNum(1, s_missingFiles)}))}));
+        Add(TextEncodeStringArgs(TEXT_SERVER, {TextCoded(10, TextEncodeString(connection))}));
+        if (m_session.HasAccount())
+            Add(TextEncodeStringArgs(TEXT_WITH_REMARK,
+                                     {TextCoded(10, TextEncodeString(TEXT_ACCOUNT)), TextLit(8, m_session.Account())}));
+        Add(TextEncodeStringArgs(TEXT_FRAMES_PER_SECOND, {TextNum(1, m_framesPerSecond)}));
+        Add(u"");
+        if (m_session.Failure())
+        {
+            Add(DescribeFailure(m_session.Failure()));
+            if (m_session.TriesAgain())
+                Add(TextEncodeString(TEXT_TRYING_AGAIN));
+        }
+        if (state >= State::CHOOSING)
+            WriteCharacters();
+        if (state == State::PLAYING)
+            WritePing();
+        Add(u"");
+        if (m_session.HasAccount() && !m_session.WantsGame())
+            Add(KeyHint(TEXT_PLAY, KEY_ENTER));
+        Add(KeyHint(m_session.WantsGame() ? TEXT_BACK : TEXT_EXIT, KEY_ESCAPE));
+        while (m_next < std::size(m_lines))
+            Add(u"");
+    }
+
+    void WriteCharacters()
+    {
+        Add(TextEncodeString(TEXT_YOUR_CHARACTERS));
+        GcCharacterSummary character;
+        for (uint32_t i = 0; i < MOST_CHARACTERS && GcGetCharacter(i, &character); ++i)
+            Add(Describe(character));
+    }
+
+    void WritePing()
+    {
+        uint32_t latest, average;
+        GcGetLatency(&latest, &average);
+        Add(TextEncodeStringArgs(TEXT_PING, {TextNum(1, latest), TextNum(2, average)}));
+    }
+
+    void Add(const char16_t* coded) { m_lines[m_next++].Set(coded); }
+
+    void DrawText()
+    {
+        const auto width = static_cast<float>(GrDeviceGetSetting(m_device.get(), GR_SET_WIDTH));
+        const auto height = static_cast<float>(GrDeviceGetSetting(m_device.get(), GR_SET_HEIGHT));
+        GrTransLoadIdentity(GR_TRANS_PROJECTION);
+        GrTransLoadIdentity(GR_TRANS_VIEW);
+        GrTransOrtho(GR_TRANS_PROJECTION, {0, 0, width, height}, 1000);
+        Array<HGrModel> models;
+        float y = height - TEXT_MARGIN;
+        for (Line& line : m_lines)
+        {
+            y -= LINE_HEIGHT;
+            if (HGrModel model = line.Place(m_font.get(), TEXT_MARGIN, y))
+                models.Append(model);
+        }
+        GrModelBindCurrentViewMany({models.Data(), models.Count()});
+        GrDeviceRenderModels(m_device.get(), {models.Data(), models.Count()});
+    }
+
+    static constexpr uint32_t MOST_CHARACTERS = 8;
+
+    Owned<HGrDevice> m_device;
+    Owned<HGrFont> m_font;
+    Scene m_scene;
+    Session m_session;
+    Line m_lines[MOST_CHARACTERS + 12];
+    uint32_t m_next = 0;     // line to write
+    uint32_t m_frames = 0;
+    uint32_t m_framesPerSecond = 0;
+    float m_sinceRefresh = 0;
+};
+
+constinit FirstScreen* s_screen = nullptr;
+
+Owned<HGrDevice> OpenWindow()
+{
+    Owned<HGrDevice> device(GrDeviceCreate(GrDeviceChooseApi(), 0));
+    if (!device)
+        return nullptr;
+    GrDeviceSelectSettingBank(device.get(), GrBank::WINDOWED);
+    GrDeviceSetSetting(device.get(), GrBank::WINDOWED, GR_SET_WIDTH, WIDTH);
+    GrDeviceSetSetting(device.get(), GrBank::WINDOWED, GR_SET_HEIGHT, HEIGHT);
+    GrDeviceSetSetting(device.get(), GrBank::WINDOWED, GR_SET_FRAME_RATE, FRAMES_PER_SECOND);
+    GrDeviceSetWindowTitle(device.get(), AppGetProductName());
+    EvtGrValidateDevice(EvtGetContext(), device.get());
+    return device;
+}
+
+void StartTexts()
+{
+    const uint32_t wanted = PrGetNumber(PR_NUMBER_LANGUAGE);
+    const uint32_t language = LangIsTextLanguage(wanted) ? wanted : uint32_t(LANGUAGE_ENGLISH);
+    TextSetLoadCallback(OnTextFileWanted, TEXT_STRINGS_PER_FILE);
+    TextSetGroupFiles(language, ConstTextGetLanguageFiles(language));
+    TextSetLanguage(language);
+}
+
+bool StartScreen(const MainStartRecord& start)
+{
+    Owned<HGrDevice> device = OpenWindow();
+    if (!device)
+    {
+        MessageBoxW(0, u"There is no graphics device that the game can draw with.", AppGetProductName(),
+                    MB_OK | MB_ICONERROR);
+        EvtPostQuit();
+        return false;
+    }
+    StartTexts();
+    s_screen = new FirstScreen(std::move(device), start);
+    EvtRegisterHandler(
+        EvtType::FRAME,
+        [](const EvtInfo&, const void* payload) { s_screen->OnFrame(static_cast<const EvtNumber*>(payload)->value); },
+        0);
+    EvtRegisterHandler(
+        EvtType::KEY_DOWN,
+        [](const EvtInfo&, const void* payload) { s_screen->OnKey(static_cast<const EvtKey*>(payload)->key); }, 0);
+    EvtRegisterHandler(
+        EvtType::APPLICATION,
+        [](const EvtInfo&, const void* payload) { s_screen->OnEvent(*static_cast<const EvtApp*>(payload)); }, 0);
+    return true;
+}
+
+[[maybe_unused]] const bool s_isKnownBelow = []
+{
+    g_mainServices.startInterface = StartScreen;
+    g_mainServices.stopInterface = [] { delete std::exchange(s_screen, nullptr); };
+    return true;
+}();
+}
