@@ -94,8 +94,8 @@ TEST_F(Window, PostsOfEachThreadArriveOnceAndInOrder)
 
 TEST_F(Window, WaitsForTimersAndPostsAndEndsOnQuit)
 {
-    SetTimer(window, 7, 20, nullptr);
     const auto start = std::chrono::steady_clock::now();
+    SetTimer(window, 7, 20, nullptr);
     MSG message;
     for (int tick = 0; tick < 2; ++tick)
     {

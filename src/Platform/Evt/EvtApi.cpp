@@ -3,6 +3,7 @@
 
 #include "Base/Error/Check.h"
 #include "Base/Error/EdError.h"
+#include "Base/rtl/Lasting.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Str.h"
 #include "Base/rtl/Time.h"
@@ -35,7 +36,7 @@ struct EarlierContext
 };
 
 constinit ExeLock s_lock{LockRank::SCHEDULER};
-constinit PriQ<EvtContext, &EvtContext::link, EarlierContext> s_queue;
+constinit Lasting<PriQ<EvtContext, &EvtContext::link, EarlierContext>> s_queue;
 constinit std::atomic<uint32_t> s_sequence = 0;
 constinit uint32_t s_contexts = 0;
 constinit std::atomic<bool> s_quits = false;
@@ -61,19 +62,19 @@ void SetDue(EvtContext& context, TimeMs due)
 {
     const bool isQueued = context.link.IsLinked();
     if (isQueued)
-        s_queue.Remove(context);
+        s_queue->Remove(context);
     context.due = due;
     context.sequence = ++s_sequence;
     if (isQueued)
-        s_queue.Insert(context);
+        s_queue->Insert(context);
 }
 
 void QuitAll(TimeMs due)
 {
     s_quits = true;
     std::vector<EvtContext*> queued;
-    for (size_t i = 0; i < s_queue.Count(); ++i)
-        queued.push_back(s_queue.GetAt(i));
+    for (size_t i = 0; i < s_queue->Count(); ++i)
+        queued.push_back(s_queue->GetAt(i));
     for (EvtContext* context : queued)
         SetDue(*context, due);
 }
@@ -188,7 +189,7 @@ bool EvtContextSchedule(EvtContext& context)
         SchedulerGuard guard(s_lock);
         if (s_quits)
             return false;
-        s_queue.Insert(context);
+        s_queue->Insert(context);
     }
     ExePollNow();
     return true;
@@ -363,7 +364,7 @@ uint32_t EvtScheduleStep(TimeMs now, uint32_t workerId)
     TimeMs next = now;
 
     SchedulerGuard guard(s_lock);
-    while (EvtContext* top = s_queue.First())
+    while (EvtContext* top = s_queue->First())
     {
         if (top->isInteractive && top->workerId != 0 && top->workerId != workerId)
         {
@@ -382,7 +383,7 @@ uint32_t EvtScheduleStep(TimeMs now, uint32_t workerId)
             frameWait = top->isInteractive ? static_cast<uint32_t>(std::max(left, 0)) : 0;
             break;
         }
-        s_queue.Remove(*top);
+        s_queue->Remove(*top);
         guard.unlock();
         const bool goesOn = RunStep(*top, clock);
         guard.lock();
@@ -390,10 +391,10 @@ uint32_t EvtScheduleStep(TimeMs now, uint32_t workerId)
         {
             top->due = EvtContextNextDue(*top);
             top->sequence = ++s_sequence;
-            s_queue.Insert(*top);
+            s_queue->Insert(*top);
         }
         hasRun = true;
-        next = s_queue.First() ? s_queue.First()->due : clock + MAX_POLL_DELAY_MS;
+        next = s_queue->First() ? s_queue->First()->due : clock + MAX_POLL_DELAY_MS;
     }
     guard.unlock();
     PropSetContext(nullptr);

@@ -3,6 +3,7 @@
 #include "Base/Error/Check.h"
 #include "Base/Error/Deadlock.h"
 #include "Base/rtl/Array.h"
+#include "Base/rtl/Lasting.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Prop.h"
 #include "Base/rtl/Str.h"
@@ -31,10 +32,10 @@ constinit ExeLock s_startLock{LockRank::START};
 constinit std::atomic<bool> s_started = false;
 
 constinit ExeLock s_threadLock{LockRank::THREAD_LIST};
-constinit ExeThreadList s_threads;
+constinit Lasting<ExeThreadList> s_threads;
 
 constinit ExeLock s_pollLock{LockRank::POLL_LIST};
-constinit Array<ExePollProc> s_pollProcs;
+constinit Lasting<Array<ExePollProc>> s_pollProcs;
 
 // Set on a worker while it runs no poll procedure.
 constinit thread_local bool t_cantWait = false;
@@ -117,7 +118,7 @@ HANDLE ExeThreadCreate(ExeThreadProc body, void* parameter, const char16_t* name
     ExeCountStat(ExeStat::THREADS_RUNNING, 1);     // already now, so that the shutdown waits for it
     {
         std::lock_guard guard(s_threadLock);
-        s_threads.Append(*record);
+        s_threads->Append(*record);
     }
     ResumeThread(handle);
     return handle;
@@ -148,7 +149,7 @@ unsigned ExeWatchdogMain(void*)
         if (!asked && !(s_watchdogMode & EXE_WATCHDOG_KEYS && AreReportKeysHeld()))
             continue;
         std::lock_guard guard(s_threadLock);
-        EdCheckDeadlock(s_threads);
+        EdCheckDeadlock(*s_threads);
     }
 }
 
@@ -193,10 +194,10 @@ bool ExeThreadShutdown()
          slept += SHUTDOWN_STEP_MS)
         ExeSleep(SHUTDOWN_STEP_MS);
     std::lock_guard guard(s_threadLock);
-    if (s_threads.IsEmpty())
+    if (s_threads->IsEmpty())
         return true;
     LogPrint(2, "Deadlock on shutdown");
-    EdCheckDeadlock(s_threads);
+    EdCheckDeadlock(*s_threads);
     return false;
 }
 }
@@ -210,7 +211,7 @@ bool ExeShutdown()
     ExeTimerShutdown(INFINITE);
     {
         std::lock_guard guard(s_pollLock);
-        ED_CHECK(s_pollProcs.IsEmpty());
+        ED_CHECK(s_pollProcs->IsEmpty());
     }
     ExeAddrStopThread(INFINITE);
     const bool haveEnded = ExeThreadShutdown();
@@ -228,7 +229,7 @@ void ExeTimerAddPollProc(ExePollProc proc)
     ExeEnsureStarted();
     {
         std::lock_guard guard(s_pollLock);
-        s_pollProcs.Append(proc);
+        s_pollProcs->Append(proc);
     }
     ExePollNow();     // the workers may have found nothing to poll, and rest
 }
@@ -236,9 +237,9 @@ void ExeTimerAddPollProc(ExePollProc proc)
 void ExeTimerRemovePollProc(ExePollProc proc)
 {
     std::lock_guard guard(s_pollLock);
-    for (size_t i = 0; i < s_pollProcs.Count(); ++i)
-        if (s_pollProcs[i] == proc)
-            return s_pollProcs.RemoveUnordered(i);
+    for (size_t i = 0; i < s_pollProcs->Count(); ++i)
+        if ((*s_pollProcs)[i] == proc)
+            return s_pollProcs->RemoveUnordered(i);
 }
 
 void ExePollNow()
@@ -253,8 +254,8 @@ uint32_t ExeTimerRunPollProcs(TimeMs now, uint32_t workerId)
     size_t count = 0;
     {
         std::lock_guard guard(s_pollLock);
-        count = std::min(s_pollProcs.Count(), MOST);
-        std::copy_n(s_pollProcs.Data(), count, procs);
+        count = std::min(s_pollProcs->Count(), MOST);
+        std::copy_n(s_pollProcs->Data(), count, procs);
     }
     PropSetContext(nullptr);
     t_cantWait = false;

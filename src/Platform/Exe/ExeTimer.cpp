@@ -1,6 +1,7 @@
 #include "Platform/Exe/ExeTimer.h"
 
 #include "Base/Error/Check.h"
+#include "Base/rtl/Lasting.h"
 #include "Base/rtl/List.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/PriQ.h"
@@ -30,8 +31,8 @@ namespace
 constexpr int32_t NEGATIVE_DELAY_MS = 120'000;
 
 constinit ExeLock s_lock{LockRank::TIMER};
-constinit PriQ<ExeTimerRec, &ExeTimerRec::link, DueFirst<&ExeTimerRec::due>> s_timers;
-constinit List<ExeTimerRec, &ExeTimerRec::deletion> s_deletions;
+constinit Lasting<PriQ<ExeTimerRec, &ExeTimerRec::link, DueFirst<&ExeTimerRec::due>>> s_timers;
+constinit Lasting<List<ExeTimerRec, &ExeTimerRec::deletion>> s_deletions;
 constinit HANDLE s_wake = nullptr;
 constinit HANDLE s_thread = nullptr;
 constinit bool s_running = false;
@@ -65,7 +66,7 @@ auto Call(TimerGuard& guard, const ExeTimerRec& timer, Proc proc)
 
 void FreeDeleted(TimerGuard& guard)
 {
-    while (ExeTimerRec* timer = s_deletions.First())
+    while (ExeTimerRec* timer = s_deletions->First())
     {
         if (timer->done)
             Call(guard, *timer, timer->done);
@@ -89,27 +90,27 @@ void Reschedule(ExeTimerRec& timer, int32_t delay, bool onlyEarlier)
     {
         if (timer.due == due || (onlyEarlier && TimeDiff(timer.due, due) < 0))
             return;
-        s_timers.Remove(timer);
+        s_timers->Remove(timer);
     }
     timer.due = due;
-    s_timers.Insert(timer);
+    s_timers->Insert(timer);
 }
 
 void WakeWhenFirst(const ExeTimerRec& timer)
 {
-    if (s_timers.First() == &timer)
+    if (s_timers->First() == &timer)
         SetEvent(s_wake);
 }
 
 // Calls the first timer when it is due; else answers how long to wait.
 uint32_t RunFirst(TimerGuard& guard)
 {
-    ExeTimerRec* timer = s_timers.First();
+    ExeTimerRec* timer = s_timers->First();
     if (!timer)
         return INFINITE;
     if (const int32_t wait = TimeDiff(timer->due, ExeTimeGetMs()); wait > 0)
         return static_cast<uint32_t>(wait);
-    s_timers.Remove(*timer);
+    s_timers->Remove(*timer);
     const int32_t delay = Call(guard, *timer, timer->proc);
     if (delay != EXE_TIMER_STOP)
         Reschedule(*timer, ClampDelay(*timer, delay), true);
@@ -189,7 +190,7 @@ void ExeTimerDestroyAsync(ExeTimerRec* timer, ExeTimerDoneProc done)
     if (!ED_CHECK(!timer->deletion.IsLinked()))
         return;
     timer->done = done;
-    s_deletions.Append(*timer);
+    s_deletions->Append(*timer);
     if (done)
         SetEvent(s_wake);
 }
@@ -231,5 +232,5 @@ void ExeTimerShutdown(uint32_t timeoutMs)
     if (s_wake)
         CloseHandle(std::exchange(s_wake, nullptr));
     FreeDeleted(guard);
-    ED_CHECK(s_timers.IsEmpty());
+    ED_CHECK(s_timers->IsEmpty());
 }

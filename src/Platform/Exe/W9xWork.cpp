@@ -1,6 +1,7 @@
 #include "Platform/Exe/W9xWork.h"
 
 #include "Base/Error/Check.h"
+#include "Base/rtl/Lasting.h"
 #include "Base/rtl/List.h"
 #include "Platform/Exe/ExeLock.h"
 #include "Platform/Exe/ExeThread.h"
@@ -31,15 +32,15 @@ using WorkList = List<W9xWorkItem, &W9xWorkItem::link>;
 
 constinit HANDLE s_work = nullptr;
 constinit ExeLock s_lock{LockRank::WORKER};
-constinit WorkList s_pending;
-constinit WorkList s_active;
+constinit Lasting<WorkList> s_pending;
+constinit Lasting<WorkList> s_active;
 constinit uint32_t s_lastKey = 0;
 constinit bool s_isClosed = true;
 constinit bool s_hasLeftWork = false;     // a worker left the next operation to the one that was busy with its file
 
 W9xWorkItem* FindItem(uint32_t key)
 {
-    for (const WorkList* list : {&s_pending, &s_active})
+    for (const WorkList* list : {&*s_pending, &*s_active})
         for (W9xWorkItem& item : *list)
             if (item.key == key)
                 return &item;
@@ -48,7 +49,7 @@ W9xWorkItem* FindItem(uint32_t key)
 
 bool IsBusy(const W9xFileRec* file)
 {
-    for (const W9xWorkItem& item : s_active)
+    for (const W9xWorkItem& item : *s_active)
         if (item.file == file)
             return true;
     return false;
@@ -72,8 +73,8 @@ void W9xWorkItemFinish(W9xWorkItem* item)
 // Runs the first pending operation. The caller holds the lock and loses it.
 void RunFirst()
 {
-    W9xWorkItem* item = s_pending.PopFirst();
-    s_active.Append(*item);
+    W9xWorkItem* item = s_pending->PopFirst();
+    s_active->Append(*item);
     W9xFileExecute(item->file, item->operation, s_lock, item->key);
     W9xWorkItemFinish(item);
 }
@@ -96,7 +97,7 @@ bool W9xWorkRunNext()
 {
     s_lock.lock();
     // While the file is busy this worker would only wait, with the lock that everybody needs to queue more.
-    const W9xWorkItem* item = s_pending.First();
+    const W9xWorkItem* item = s_pending->First();
     s_hasLeftWork = item && IsBusy(item->file);
     if (!item || s_hasLeftWork)
     {
@@ -112,7 +113,7 @@ void W9xWorkClose()
     for (;; ExeSleep(CLOSE_STEP_MS))
     {
         std::lock_guard guard(s_lock);
-        if (!s_pending.IsEmpty() || !s_active.IsEmpty())
+        if (!s_pending->IsEmpty() || !s_active->IsEmpty())
             continue;
         s_isClosed = true;
         return;
@@ -142,7 +143,7 @@ uint32_t W9xFileQueue(W9xFileRec* file, W9xFileOp* operation)
         if (++s_lastKey == 0)
             ++s_lastKey;
         key = item->key = s_lastKey;
-        s_pending.Append(*item);
+        s_pending->Append(*item);
     }
     SetEvent(s_work);
     return key;
@@ -159,7 +160,7 @@ bool W9xFileWait(W9xFileRec*, uint32_t key, uint32_t timeoutMs)
         if (timeoutMs == 0)
             return false;
         // When no worker has come to it yet, doing it takes less time than waiting for one.
-        if (timeoutMs == INFINITE && item == s_pending.First() && !IsBusy(item->file))
+        if (timeoutMs == INFINITE && item == s_pending->First() && !IsBusy(item->file))
         {
             guard.release();
             RunFirst();

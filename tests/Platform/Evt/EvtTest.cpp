@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <cstdlib>
 #include <cstring>
 #include <functional>
 #include <string>
@@ -460,6 +461,38 @@ TEST_F(Evt, AnExceptionInAStepSavesTheRecordingAndEndsTheProcess)
         });
     EXPECT_EQ(process.Wait(), 1);
     EXPECT_GT(root.Read("record").size(), 8u);
+}
+
+// A library may end the process while the game runs: static objects go, and the workers are still at work.
+namespace
+{
+constinit std::atomic<bool> s_exitsSlowly = false;
+
+// What was registered first runs last.
+[[gnu::constructor(101)]] void StayAWhileAtExit()
+{
+    std::atexit(
+        []
+        {
+            if (s_exitsSlowly)
+                std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        });
+}
+}
+
+TEST_F(Evt, AnExitUnderTheWorkersIsClean)
+{
+    constexpr int CODE = 7;
+    ChildProcess process(
+        []() -> int
+        {
+            s_onStart = [](const EvtInfo&, const void*) {};
+            EvtRun(OnStart, 0, nullptr, nullptr, {});
+            ExeSleep(20);
+            s_exitsSlowly = true;
+            std::exit(CODE);
+        });
+    EXPECT_EQ(process.Wait(), CODE);
 }
 
 TEST_F(Evt, TheProcessAlwaysEnds)
