@@ -106,6 +106,18 @@ void WinCallLater(DWORD milliseconds, void (*procedure)())
     timer_settime(s_timer, 0, &when, nullptr);
 }
 
+void WinGuardExit()
+{
+    static const int s_registered = on_exit(
+        [](int code, void*)
+        {
+            if (gettid() != getpid())
+                _exit(code);
+        },
+        nullptr);
+    (void)s_registered;
+}
+
 bool WinStartAnew(const WinData* parts, size_t count)
 {
     constexpr size_t MOST_VARIABLES = 1024;

@@ -1,6 +1,7 @@
 #include "Platform/Exe/ExeAddr.h"
 
 #include "Base/rtl/Array.h"
+#include "Base/rtl/Lasting.h"
 #include "Base/rtl/List.h"
 #include "Base/rtl/Str.h"
 #include "Platform/Exe/ExeApi.h"
@@ -127,7 +128,7 @@ struct Lookups
     HANDLE thread = nullptr;
     HANDLE ready = nullptr;
 };
-Lookups s_lookups;
+constinit Lasting<Lookups> s_lookups;
 
 // Completes a look-up that nobody else can find any more.
 void OnResult(ExeAddrLookupRec* record, uint32_t error)
@@ -146,8 +147,8 @@ void OnMessage(WPARAM task, LPARAM information)
 {
     ExeAddrLookupRec* found = nullptr;
     {
-        std::lock_guard guard(s_lookups.lock);
-        for (ExeAddrLookupRec& record : s_lookups.pending)
+        std::lock_guard guard(s_lookups->lock);
+        for (ExeAddrLookupRec& record : s_lookups->pending)
             if (reinterpret_cast<WPARAM>(record.task) == task)
             {
                 found = &record;
@@ -167,8 +168,8 @@ void FailAll()
     {
         ExeAddrLookupRec* record;
         {
-            std::lock_guard guard(s_lookups.lock);
-            record = s_lookups.pending.First();
+            std::lock_guard guard(s_lookups->lock);
+            record = s_lookups->pending.First();
             if (!record)
                 return;
             if (record->task)
@@ -189,8 +190,8 @@ uint32_t ThreadMain(ExeThreadRecord*)
     const HWND window = CreateWindowExW(0, NAME, NAME, 0, 0, 0, 0, 0, 0, nullptr, nullptr, nullptr);
     if (!window)
         ExeReportSystemError("CreateWindow %#x", GetLastError());
-    s_lookups.window = window;     // whoever waits for the event sees it
-    SetEvent(s_lookups.ready);
+    s_lookups->window = window;     // whoever waits for the event sees it
+    SetEvent(s_lookups->ready);
 
     for (MSG message; GetMessage(&message, 0, 0, 0) && message.message != STOP;)
     {
@@ -207,13 +208,13 @@ uint32_t ThreadMain(ExeThreadRecord*)
 // Under the lock.
 void StartThread()
 {
-    if (s_lookups.thread)
+    if (s_lookups->thread)
         return;
-    s_lookups.ready = CreateEventW(nullptr, TRUE, FALSE, nullptr);
-    s_lookups.thread = ExeThreadCreate(ThreadMain, nullptr, u"ExeLookup");
-    if (s_lookups.thread)
-        WaitForSingleObject(s_lookups.ready, INFINITE);
-    ED_CHECK(s_lookups.window);
+    s_lookups->ready = CreateEventW(nullptr, TRUE, FALSE, nullptr);
+    s_lookups->thread = ExeThreadCreate(ThreadMain, nullptr, u"ExeLookup");
+    if (s_lookups->thread)
+        WaitForSingleObject(s_lookups->ready, INFINITE);
+    ED_CHECK(s_lookups->window);
 }
 }     // namespace
 
@@ -239,36 +240,36 @@ uint32_t ExeAddrLookup(ExeAddrLookupProc completion, const char16_t* host, uint1
             record->port = static_cast<uint16_t>(port);
     }
 
-    std::lock_guard guard(s_lookups.lock);
+    std::lock_guard guard(s_lookups->lock);
     StartThread();
-    s_lookups.pending.Append(*record);
-    const uint32_t key = s_lookups.lastKey += 2;     // odd, so never 0
+    s_lookups->pending.Append(*record);
+    const uint32_t key = s_lookups->lastKey += 2;     // odd, so never 0
     record->key = key;
-    record->task = WSAAsyncGetHostByName(s_lookups.window, RESOLVED, name, record->entry, sizeof(record->entry));
+    record->task = WSAAsyncGetHostByName(s_lookups->window, RESOLVED, name, record->entry, sizeof(record->entry));
     if (!record->task)
-        PostMessage(s_lookups.window, RESOLVED, 0, FAILED);
+        PostMessage(s_lookups->window, RESOLVED, 0, FAILED);
     return key;
 }
 
 void ExeAddrCancelLookup(ExeAddrLookupProc completion, uint32_t key)
 {
-    std::lock_guard guard(s_lookups.lock);
-    for (ExeAddrLookupRec& record : s_lookups.pending)
+    std::lock_guard guard(s_lookups->lock);
+    for (ExeAddrLookupRec& record : s_lookups->pending)
     {
         if (record.completion != completion || (key && record.key != key) || !record.task)
             continue;
         WSACancelAsyncRequest(std::exchange(record.task, nullptr));
-        PostMessage(s_lookups.window, RESOLVED, 0, FAILED);
+        PostMessage(s_lookups->window, RESOLVED, 0, FAILED);
     }
 }
 
 void ExeAddrStopThread(uint32_t timeoutMs)
 {
-    if (!s_lookups.thread)
+    if (!s_lookups->thread)
         return;
-    PostMessage(s_lookups.window, STOP, 0, 0);
-    WaitForSingleObject(s_lookups.thread, timeoutMs);
-    CloseHandle(std::exchange(s_lookups.thread, nullptr));
-    CloseHandle(std::exchange(s_lookups.ready, nullptr));
-    s_lookups.window = 0;
+    PostMessage(s_lookups->window, STOP, 0, 0);
+    WaitForSingleObject(s_lookups->thread, timeoutMs);
+    CloseHandle(std::exchange(s_lookups->thread, nullptr));
+    CloseHandle(std::exchange(s_lookups->ready, nullptr));
+    s_lookups->window = 0;
 }

@@ -14,6 +14,7 @@
 #include "Platform/Exe/ExeSelfTest.h"
 #include "Platform/Exe/ExeTimer.h"
 #include "Platform/Exe/W9xThread.h"
+#include "Win/Crash.h"
 #include "Win/Kernel.h"
 #include "Win/Socket.h"
 #include "Win/Window.h"
@@ -90,6 +91,7 @@ void ExeEnsureStarted()
     if (s_started)
         return;
     StartSockets();
+    WinGuardExit();
     g_exeDriver.startWorkers();
     s_started = true;
 }

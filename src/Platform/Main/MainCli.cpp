@@ -306,7 +306,7 @@ void MainOnStart(const EvtInfo& info, const void* payload)
     Call(g_mainServices.loadComposites, COMPOSITES_FILE);
     Call(g_mainServices.startConnections, CallOr(DEFAULT_SERVER_PORT, g_mainServices.getServerPort));
     const bool hasInterface = StartInterface(record);
-    MemZero(&record, sizeof record);     // it holds the password
+    MemWipe(&record, sizeof record);     // it holds the password
     if (!hasInterface)
         return;
     ChooseSoundDevice();
@@ -337,7 +337,7 @@ void RunEvents()
     ParamForgetString(ParamSlot::PASSWORD);
     const EvtSecretText password = {offsetof(MainStartRecord, password), std::size(record.password)};
     EvtRun(MainOnStart, sizeof record, &record, ParamGetString(ParamSlot::RECORD), password);
-    MemZero(&record, sizeof record);
+    MemWipe(&record, sizeof record);
 }
 
 // Everything that happens on the main thread before the first event. False when the process is to end.

@@ -463,19 +463,27 @@ TEST_F(Evt, AnExceptionInAStepSavesTheRecordingAndEndsTheProcess)
     EXPECT_GT(root.Read("record").size(), 8u);
 }
 
-// A library may end the process while the game runs: static objects go, and the workers are still at work.
+// A library may end the process while the game runs: the workers are still at work when the exit routines come.
 namespace
 {
-constinit std::atomic<bool> s_exitsSlowly = false;
+enum class ExitRoutine
+{
+    NOTHING,
+    TAKES_TIME,
+    MUST_NOT_RUN
+};
+constinit std::atomic<ExitRoutine> s_exitRoutine = ExitRoutine::NOTHING;
 
-// What was registered first runs last.
-[[gnu::constructor(101)]] void StayAWhileAtExit()
+// What was registered first runs last, after the static objects are gone.
+[[gnu::constructor(101)]] void RegisterExitRoutine()
 {
     std::atexit(
         []
         {
-            if (s_exitsSlowly)
+            if (s_exitRoutine == ExitRoutine::TAKES_TIME)
                 std::this_thread::sleep_for(std::chrono::milliseconds(50));
+            else if (s_exitRoutine == ExitRoutine::MUST_NOT_RUN)
+                _exit(9);
         });
 }
 }
@@ -483,16 +491,29 @@ constinit std::atomic<bool> s_exitsSlowly = false;
 TEST_F(Evt, AnExitUnderTheWorkersIsClean)
 {
     constexpr int CODE = 7;
-    ChildProcess process(
-        []() -> int
+    const auto end = [](ExitRoutine routine)
+    {
+        s_exitRoutine = routine;
+        std::exit(CODE);
+    };
+    ChildProcess onMainThread(
+        [end]() -> int
         {
             s_onStart = [](const EvtInfo&, const void*) {};
             EvtRun(OnStart, 0, nullptr, nullptr, {});
             ExeSleep(20);
-            s_exitsSlowly = true;
-            std::exit(CODE);
+            end(ExitRoutine::TAKES_TIME);
+            return 0;
         });
-    EXPECT_EQ(process.Wait(), CODE);
+    EXPECT_EQ(onMainThread.Wait(), CODE);
+
+    ChildProcess onGameThread(
+        [end]() -> int
+        {
+            Run([end](const EvtInfo&, const void*) { end(ExitRoutine::MUST_NOT_RUN); });
+            return 0;
+        });
+    EXPECT_EQ(onGameThread.Wait(), CODE);
 }
 
 TEST_F(Evt, TheProcessAlwaysEnds)
