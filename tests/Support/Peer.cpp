@@ -73,15 +73,16 @@ std::string Peer::Receive(int connection, size_t size)
     return bytes;
 }
 
-void Peer::Send(int connection, std::string_view bytes)
+bool Peer::Send(int connection, std::string_view bytes)
 {
     while (!bytes.empty())
     {
         const ssize_t sent = send(connection, bytes.data(), bytes.size(), MSG_NOSIGNAL);
         if (sent <= 0)
-            return;
+            return false;
         bytes.remove_prefix(static_cast<size_t>(sent));
     }
+    return true;
 }
 
 void Peer::CloseSending(int connection)

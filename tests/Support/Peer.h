@@ -17,8 +17,8 @@ public:
 
     // One connection each; the caller ends it.
     int Accept();
-    static std::string Receive(int connection, size_t size);     // less when the other side closes
-    static void Send(int connection, std::string_view bytes);
+    static std::string Receive(int connection, size_t size);      // less when the other side closes
+    static bool Send(int connection, std::string_view bytes);     // false when the other side closes before
     static void CloseSending(int connection);
     static void Close(int connection);
     static void Reset(int connection);     // without an orderly end

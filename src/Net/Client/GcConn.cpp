@@ -28,6 +28,10 @@ constexpr uint32_t AUTH_RETRIES = 1;
 constexpr uint32_t GAME_RETRIES = 2;
 constexpr size_t HOST_NAME_SIZE = 128;
 
+// What may wait for the game thread, which may be busy for a minute: far more than a server sends in that time, far
+// less than the memory that a peer could fill.
+constexpr uint32_t MOST_UNREAD = 16 << 20;
+
 constexpr uint32_t LAST_ADDRESS_SECONDS = 43199;     // half a day
 
 struct LastAddress
@@ -61,6 +65,7 @@ struct Record
     uint32_t socketId = 0;              // while it connects
     W9xSocketRec* socket = nullptr;     // once it is connected
     bool isGivenUp = false;
+    uint32_t unread = 0;     // bytes posted that the game thread has not taken yet
     bool socketDone = false;
     bool gameDone = true;     // until it hears of the connection
 };
@@ -203,6 +208,18 @@ bool OnConnected(Record& record, W9xSocketRec* socket)
     return !record.gameDone;
 }
 
+bool OnData(Record& record, SocketInfo& info)
+{
+    info.consumed = info.size;
+    record.unread += info.size;
+    if (record.unread > MOST_UNREAD)
+    {
+        LogPrint(LOG_FAILURE, "The server sends more than can be handled");
+        return false;
+    }
+    return Post(record.key, GcEvent::DATA, info.data, info.size);
+}
+
 bool OnClosed(Record& record)
 {
     if (s_attempt == record.key)
@@ -232,8 +249,7 @@ bool GcSrvSocketNotify(W9xSocketRec* socket, SocketNotice notice, SocketInfo* in
     case SocketNotice::CLOSED:
         return OnClosed(*record);
     case SocketNotice::DATA:
-        info->consumed = info->size;
-        return Post(record->key, GcEvent::DATA, info->data, info->size);
+        return OnData(*record, *info);
     }
     return false;
 }
@@ -411,6 +427,13 @@ W9xSocketRec* GcConnGetSocket(uint32_t key)
     const std::lock_guard guard(s_lock);
     const Record* record = s_records.Find(key);
     return record ? record->socket : nullptr;
+}
+
+void GcConnCountRead(uint32_t key, size_t size)
+{
+    const std::lock_guard guard(s_lock);
+    if (Record* record = s_records.Find(key))
+        record->unread -= static_cast<uint32_t>(size);
 }
 
 void GcConnDrop(uint32_t key)

@@ -57,6 +57,7 @@ void GcConnWaitIdle();
 
 // For links. The socket stays until its link lets it go.
 W9xSocketRec* GcConnGetSocket(uint32_t key);
+void GcConnCountRead(uint32_t key, size_t size);     // received bytes that wait no longer
 void GcConnDrop(uint32_t key);
 void GcConnRelease(uint32_t key);
 

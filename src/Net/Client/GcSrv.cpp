@@ -91,6 +91,7 @@ void OnLinkEvent(GcEvent event, uint32_t key, std::span<const uint8_t> data)
         Destroy(*link);
         break;
     default:
+        GcConnCountRead(key, data.size());
         if (!link->proc(GcLinkEvent::DATA, link, data))
             GcConnDrop(link->key);
     }

@@ -116,6 +116,16 @@ TEST_F(Auth, GetsOverServersThatFail)
     EXPECT_TRUE(Ended(name, GC_SUCCESS));
 }
 
+// The game thread may be busy for long, and what it can't take yet waits in memory.
+TEST_F(Auth, HangsUpOnAServerThatFloodsABusyGame)
+{
+    Request(1);
+    Open();
+    const std::string bytes(40 << 20, 'x');
+    Do([&] { EXPECT_FALSE(server.SendRaw(bytes)); });
+    EXPECT_TRUE(Ended(1, GC_UNREACHABLE));
+}
+
 TEST_F(Auth, TellsWhenNobodyListens)
 {
     server.StopListening();

@@ -93,7 +93,7 @@ public:
         return preamble;
     }
 
-    void SendRaw(std::string_view bytes) { Peer::Send(m_connection, bytes); }
+    bool SendRaw(std::string_view bytes) { return Peer::Send(m_connection, bytes); }
 
     void SendKey()
     {
