@@ -141,7 +141,8 @@ bool MakeFullPath(char16_t (&full)[PATH_SIZE], const char16_t* path, FileError* 
 void FileIdToName(FileId file, uint8_t stream, char16_t (&name)[FILE_ID_NAME_SIZE])
 {
     name[0] = 0;
-    if (!ED_CHECK(file != FILE_ID_NONE && (file - 1) / CHARACTERS < CHARACTERS))
+    // The highest ids have no name. Content may still ask for one, and then finds no file.
+    if (!ED_CHECK(file != FILE_ID_NONE) || (file - 1) / CHARACTERS >= CHARACTERS)
         return;
     name[0] = static_cast<char16_t>((file - 1) % CHARACTERS + FIRST_CHARACTER);
     name[1] = static_cast<char16_t>((file - 1) / CHARACTERS + FIRST_CHARACTER);

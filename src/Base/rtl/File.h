@@ -36,6 +36,7 @@ enum FileError : uint32_t
 
 constexpr size_t FILE_ID_NAME_SIZE = 4;     // with the terminator
 
+// Empty for an id too high to have a name.
 void FileIdToName(FileId file, uint8_t stream, char16_t (&name)[FILE_ID_NAME_SIZE]);
 void FileIdToNameNoStream(FileId file, char16_t (&name)[FILE_ID_NAME_SIZE]);
 

@@ -64,6 +64,11 @@ TEST(FileName, EncodesFilesOfTheArchive)
     for (const char16_t* path :
          {u"C:\\a", u"", u"\u4E00.txt", u"\u4E00\u4E8C\u4E09", u"\u4E00\u4E8C\u0103x", u"\u4E00"})
         EXPECT_EQ(FileNameToId(path), FILE_ID_NONE) << testing::PrintToString(path);
+
+    // Content may name any number.
+    char16_t name[FILE_ID_NAME_SIZE];
+    FileIdToName(0xFFFFFFFF, 0, name);
+    EXPECT_EQ(name, std::u16string());
 }
 
 TEST_F(FileTest, ReadsAndWritesFilesOnDisks)
