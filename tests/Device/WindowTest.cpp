@@ -1,7 +1,9 @@
 // The device's window on a real display.
 #include "Device/Dx9Fixture.h"
 #include "Platform/Os/OsInput.h"
+#include "Platform/Pref/PrApi.h"
 #include "Support/OnDisplay.h"
+#include "Win/WindowInt.h"
 
 #include <chrono>
 #include <functional>
@@ -55,6 +57,17 @@ protected:
         PumpUntil([] { return true; });
     }
 };
+
+// As when the client starts: the preferences suggest settings before another thread makes the window.
+TEST_F(DISABLED_DeviceScene, OpensAfterAnotherThreadAskedWhatTheAdapterCanDo)
+{
+    PrRecommendedGraphics graphics{};
+    std::thread([&] { graphics = PrGetRecommendedGraphics(false); }).join();
+    EXPECT_EQ(graphics.terrainQuality, 3u);
+    EXPECT_EQ(graphics.textureLod, 0u);
+    Start();
+    EXPECT_TRUE(WinHostWindow(Window())) << "it is on the display";
+}
 
 TEST_F(DISABLED_DeviceScene, SizesFollowTheUser)
 {

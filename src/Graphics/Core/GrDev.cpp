@@ -10,6 +10,7 @@
 #include "Graphics/Image/Font/FntColor.h"
 #include "Graphics/Image/ImgBlt.h"
 #include "Platform/Os/OsStr.h"
+#include "Platform/Pref/PrApi.h"
 
 #include <string>
 
@@ -88,6 +89,21 @@ private:
 constinit GrDevice* s_default = nullptr;
 constinit uint32_t s_deviceCount = 0;
 constinit GrApi s_chosenApi = GrApi::AUTOMATIC;
+
+// What the preferences ask of the graphics, to suggest settings.
+[[maybe_unused]] const bool s_isKnownBelow = []
+{
+    g_prServices.deviceSetting = [](uint32_t kind)
+    { return GrDeviceExists() ? GrDeviceGetSetting(nullptr, static_cast<GrSetting>(kind)) : 0; };
+    g_prServices.queryDevice = [](uint32_t* capabilities, uint32_t* videoMemory)
+    {
+        GrAdapterInfo info;
+        GrDeviceQueryApi(GrApi::AUTOMATIC, 0, {}, &info);
+        *capabilities = info.caps;
+        *videoMemory = info.videoMemory;
+    };
+    return true;
+}();
 
 DdiResult Execute(GrApi api, uint32_t device, uint32_t size, const void* packets)
 {

@@ -489,9 +489,9 @@ PrRecommendedGraphics PrGetRecommendedGraphics(bool useActiveDevice)
 {
     enum Capability : uint32_t
     {
-        RENDERS_TO_TEXTURE = 0x40,
-        VERTEX_PROGRAMS = 0x1000,
-        PIXEL_PROGRAMS = 0x100000,
+        TRANSFORM = 0x40,
+        PIXEL_SHADERS = 0x1000,
+        VERTEX_SHADERS = 0x100000,
     };
     enum Setting : uint32_t
     {
@@ -516,19 +516,19 @@ PrRecommendedGraphics PrGetRecommendedGraphics(bool useActiveDevice)
         g_prServices.queryDevice(&capabilities, &videoMemory);
 
     const uint32_t megabytes = static_cast<uint32_t>((uint64_t{videoMemory} + 0x80000) >> 20);
-    const bool toTexture = capabilities & RENDERS_TO_TEXTURE;
-    const bool vertexPrograms = capabilities & VERTEX_PROGRAMS;
-    const bool programs = vertexPrograms && capabilities & PIXEL_PROGRAMS;
+    const bool transforms = capabilities & TRANSFORM;
+    const bool pixelShaders = capabilities & PIXEL_SHADERS;
+    const bool allShaders = pixelShaders && capabilities & VERTEX_SHADERS;
 
     PrRecommendedGraphics result{};
-    if (toTexture && megabytes >= 32)
+    if (transforms && megabytes >= 32)
         result.reflections = std::min(vertexLevel, 2u) + 1;
     result.terrainQuality = 1;
-    if (megabytes >= 16 && toTexture && (pixelLevel != 0 || vertexLevel != 0))
-        result.terrainQuality = megabytes > 32 && vertexPrograms ? 3 : 2;
+    if (megabytes >= 16 && transforms && (pixelLevel != 0 || vertexLevel != 0))
+        result.terrainQuality = megabytes > 32 && pixelShaders ? 3 : 2;
     result.shadowQuality = megabytes > 32 && vertexLevel >= 1 ? 2 : 1;
-    result.postProcess = programs && megabytes >= 64 && pixelLevel >= 1;
-    result.extra = programs && pixelLevel >= 2;
+    result.postProcess = allShaders && megabytes >= 64 && pixelLevel >= 1;
+    result.extra = allShaders && pixelLevel >= 2;
     result.textureLod = megabytes <= 8 ? 2 : megabytes <= 16 ? 1 : 0;
     return result;
 }

@@ -1,4 +1,5 @@
 #include "Win/Direct3D/Device.h"
+#include "Win/InputInt.h"
 #include "Win/WindowInt.h"
 
 #include <algorithm>
@@ -26,19 +27,12 @@ bool ScreenFormat(D3DFORMAT format)
 class Root final : public IDirect3D9, public GfxCounted
 {
 public:
-    // Holds the video system, so that the screen's size is known as long as anyone can ask for it.
-    explicit Root(GlLimits limits) : m_limits(std::move(limits)), m_video(WinVideoStart())
+    explicit Root(GlLimits limits) : m_limits(std::move(limits)), m_screen(MeasureScreen())
     {
-        const SIZE screen = Screen();
         std::ranges::copy_if(MODES, std::back_inserter(m_modes),
                              [&](const SIZE& mode)
-                             { return mode.cx <= screen.cx && mode.cy <= screen.cy && !Same(mode, screen); });
-        m_modes.push_back(screen);
-    }
-    ~Root() override
-    {
-        if (m_video)
-            WinVideoStop();
+                             { return mode.cx <= m_screen.cx && mode.cy <= m_screen.cy && !Same(mode, m_screen); });
+        m_modes.push_back(m_screen);
     }
 
     ULONG AddRef() override { return AddOutside(); }
@@ -79,7 +73,7 @@ public:
     {
         if (adapter != 0 || !mode)
             return D3DERR_INVALIDCALL;
-        const SIZE screen = Screen();
+        const SIZE screen = WinHasDisplay() ? Screen() : m_screen;
         *mode = {static_cast<UINT>(screen.cx), static_cast<UINT>(screen.cy), REFRESH_RATE, D3DFMT_X8R8G8B8};
         return D3D_OK;
     }
@@ -181,11 +175,20 @@ public:
 
 private:
     static HRESULT Fault(GfxCall call) { return g_gfxFaultsDue ? GfxTakeFault(call) : D3D_OK; }
+    // Who asks about adapters must not keep the video system, which belongs to one thread: another may make the window.
+    static SIZE MeasureScreen()
+    {
+        const bool started = WinVideoStart();
+        const SIZE screen = Screen();
+        if (started)
+            WinVideoStop();
+        return screen;
+    }
     static SIZE Screen() { return {GetSystemMetrics(SM_CXSCREEN), GetSystemMetrics(SM_CYSCREEN)}; }
     static bool Same(const SIZE& a, const SIZE& b) { return a.cx == b.cx && a.cy == b.cy; }
 
     const GlLimits m_limits;
-    const bool m_video;
+    const SIZE m_screen;     // when it was last seen without a window
     std::vector<SIZE> m_modes;
 };
 }
