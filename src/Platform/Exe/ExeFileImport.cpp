@@ -96,7 +96,8 @@ public:
         if (!Knows(made))
             return;
         ExeArchiveLinkFile(m_target.core, record.smallestId, made);
-        if (ExeArchiveGetLinkRange(m_target.core, made).largest < record.largestId || made == temporary)
+        // An id that the target gives to another file stays with it.
+        if (made == temporary || !Knows(record.largestId))
             ExeArchiveLinkFile(m_target.core, record.largestId, made);
         if (made == temporary)
             ExeArchiveDeleteFile(m_target.core, temporary);

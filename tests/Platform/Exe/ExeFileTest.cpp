@@ -283,10 +283,12 @@ TEST_F(ExeFile, ImportsWhatTheTargetLacks)
         for (const uint8_t stream : {0, 1})
             Write(source, id * 10, stream, SomeText(id * 300, id + stream));
     ExeFileLink(source, 5, 20);
+    ExeFileLink(source, 85, 70);
     ExeArchiveFile* target = Open();
     Write(target, 30, 0, "newer");
     Write(target, 70, 0, "newer");
     Write(target, 70, 1, "newer");
+    Write(target, 85, 0, "another file");
     std::vector<StreamListRecord> list;
     ExeFileListArchive(source, list);
     bool cancelled = true;
@@ -304,9 +306,10 @@ TEST_F(ExeFile, ImportsWhatTheTargetLacks)
             EXPECT_EQ(Read(target, id * 10, stream), wasThere ? "newer" : SomeText(id * 300, id + stream)) << id;
         }
     EXPECT_EQ(Read(target, 5, 1), SomeText(600, 3));
+    EXPECT_EQ(Read(target, 85, 0), "another file") << "its id names another one in the source";
     list.clear();
     ExeFileListArchive(target, list);
-    EXPECT_EQ(list.size(), 16u) << "nothing is left under another id";
+    EXPECT_EQ(list.size(), 17u) << "nothing is left under another id";
     Close(target);
 }
 

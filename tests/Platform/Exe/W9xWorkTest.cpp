@@ -9,10 +9,15 @@
 
 namespace
 {
+// Each completion returns before the next one of its file begins.
 void CountDone(W9xFileRec*, ExeIoKind, const ExeIoResult& result, uintptr_t fileParam)
 {
+    auto& done = *reinterpret_cast<std::atomic<uint32_t>*>(fileParam);
     EXPECT_EQ(result.error, EXE_FILE_OK);
-    ++*reinterpret_cast<std::atomic<uint32_t>*>(fileParam);
+    EXPECT_EQ(done, result.param);
+    if (result.param % 50 == 0)
+        ExeSleep(2);     // time for another worker to overtake it
+    ++done;
 }
 }
 
