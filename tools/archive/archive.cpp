@@ -120,6 +120,12 @@ void CloseWhole(Archive archive, const fs::path& path)
     CloseHandle(file);
 }
 
+// Opened for writing, a file without any archive in it would be made an empty one: look first.
+void RequireArchive(const fs::path& path)
+{
+    Open(path, EXE_FILE_READ | EXE_FILE_READ_ONLY).reset();
+}
+
 std::vector<StreamListRecord> List(const Archive& archive)
 {
     std::vector<StreamListRecord> list;
@@ -130,19 +136,26 @@ std::vector<StreamListRecord> List(const Archive& archive)
     return list;
 }
 
-// The content of a stream; nothing when it is damaged.
-std::optional<std::string> Read(const Archive& archive, const StreamListRecord& record)
+// The content of a stream, which is empty when it is damaged; nothing when there is none.
+std::optional<std::string> Read(const Archive& archive, const StreamName& name)
 {
     bool open = false;
-    if (!ExeFileOpen(archive.get(), record.smallestId, record.stream, EXE_FILE_READ, &open))
+    if (!ExeFileOpen(archive.get(), name.file, name.stream, EXE_FILE_READ, &open))
         return std::nullopt;
     uint32_t size;
-    const uint8_t* data = ExeFileGetData(archive.get(), record.smallestId, record.stream, &size);
+    const uint8_t* data = ExeFileGetData(archive.get(), name.file, name.stream, &size);
     std::string content(reinterpret_cast<const char*>(data), size);
     ExeFileReleaseData(data);
-    ExeFileClose(archive.get(), record.smallestId, record.stream, &open);
-    // Damage shows as an empty stream, but one that was stored empty is whole.
-    return content.empty() && record.byteCount != 0 ? std::nullopt : std::optional(content);
+    ExeFileClose(archive.get(), name.file, name.stream, &open);
+    return content;
+}
+
+// The same of a stream in the list, but nothing when it is damaged.
+std::optional<std::string> Read(const Archive& archive, const StreamListRecord& record)
+{
+    std::optional<std::string> content = Read(archive, StreamName{record.smallestId, record.stream});
+    // One that was stored empty is whole.
+    return content && content->empty() && record.byteCount != 0 ? std::nullopt : content;
 }
 
 // ------------------------------------------------------------------------------------------------ the commands
@@ -167,6 +180,17 @@ Files FindFiles(const fs::path& folder)
     return files;
 }
 
+std::string ReadHostFile(const fs::path& path)
+{
+    std::ifstream in(path, std::ios::binary);
+    std::string content((std::istreambuf_iterator<char>(in)), {});
+    if (in.bad() || !in.is_open())
+        throw Failure{path.string() + " can't be read"};
+    if (content.size() > UINT32_MAX)
+        throw Failure{path.string() + " is too large"};
+    return content;
+}
+
 void Store(const fs::path& path, const Files& files)
 {
     Archive archive = Open(path, EXE_FILE_READ | EXE_FILE_WRITE);
@@ -174,10 +198,7 @@ void Store(const fs::path& path, const Files& files)
     ExeFileSetIoLimit(64 << 20);
     for (const auto& [name, file] : files)
     {
-        std::ifstream in(file, std::ios::binary);
-        const std::string content((std::istreambuf_iterator<char>(in)), {});
-        if (in.bad() || !in.is_open())
-            throw Failure{file.string() + " can't be read"};
+        const std::string content = ReadHostFile(file);
         bool open = false;
         ExeFileWrite(archive.get(), name.file, name.stream, content.data(), static_cast<uint32_t>(content.size()),
                      ExeFileStore::COMPRESSED, &open);
@@ -185,6 +206,12 @@ void Store(const fs::path& path, const Files& files)
     }
     ExeFileSetWriteThrough(archive.get(), true);
     CloseWhole(std::move(archive), path);
+
+    // A disk that failed kept what the archive held before.
+    archive = Open(path, EXE_FILE_READ | EXE_FILE_READ_ONLY);
+    for (const auto& [name, file] : files)
+        if (Read(archive, name) != ReadHostFile(file))
+            throw Failure{path.string() + " could not be written"};
 }
 
 void Make(const fs::path& path, const fs::path& folder)
@@ -195,14 +222,14 @@ void Make(const fs::path& path, const fs::path& folder)
     fs::remove(unfinished);
     Store(unfinished, files);
     fs::rename(unfinished, path);
-    if (List(Open(path, EXE_FILE_READ | EXE_FILE_READ_ONLY)).size() != files.size())
-        throw Failure{path.string() + " could not be written whole"};
     std::printf("%s: %zu streams\n", path.c_str(), files.size());
 }
 
 void Add(const fs::path& path, const fs::path& folder)
 {
     const Files files = FindFiles(folder);
+    if (fs::exists(path))
+        RequireArchive(path);
     Store(path, files);
     std::printf("%s: %zu streams added\n", path.c_str(), files.size());
 }
@@ -278,8 +305,7 @@ void Check(const fs::path& path)
 
 void Repair(const fs::path& path)
 {
-    // Opened for writing, a file without any archive in it would be made an empty one: look first.
-    Open(path, EXE_FILE_READ | EXE_FILE_READ_ONLY).reset();
+    RequireArchive(path);
     // Reading what is damaged asks for the repair, which the next opening makes.
     Archive archive = Open(path, EXE_FILE_READ | EXE_FILE_WRITE);
     size_t damaged = CountDamaged(archive);
