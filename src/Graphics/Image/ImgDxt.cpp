@@ -41,6 +41,7 @@ uint32_t MapColor(uint32_t argb, Change&& change)
 using Float4 = float __attribute__((vector_size(16)));
 using Double4 = double __attribute__((vector_size(32)));
 using Int4 = int32_t __attribute__((vector_size(16)));
+using Byte4 = uint8_t __attribute__((vector_size(4)));
 
 constexpr float CHROMA_ZERO = 8388480;
 
@@ -116,7 +117,8 @@ auto SumOf(Vector v)
 }
 
 // Finds the two colours and the indices of one block: a first guess along the axis on which the pixels differ most,
-// then single steps of the colours' channels for as long as they bring the pixels nearer.
+// then single steps of the colours' channels for as long as they bring the pixels nearer. Where pixels are still far
+// off, the two colours are fitted once more, now that it is known which pixels belong to which.
 class ColorSearch
 {
 public:
@@ -140,24 +142,29 @@ private:
 
     Ends FitEndpoints() const;
     bool Nudge(Ends& ends, uint32_t move) const;
+    bool Refit(Ends& ends) const;
+    bool Try(Ends ends);
     int32_t MeasureError(const Ycc4& palette);
     void Keep(Ends ends, const Rgb4& colors, const Ycc4& palette);
 
     static constexpr uint32_t MOVES = 6;     // blue, green and red of both colours
     static constexpr uint32_t GROUPS = IMG_DXT_PIXELS / 4;
 
+    const ImgDxtPixels& m_pixels;
     Ycc4 m_points[GROUPS];
     Int4 m_counts[GROUPS];     // all bits set for pixels that count, none for transparent ones
     uint32_t m_count = 0;
     float m_sums[3] = {};     // blue, green and red of the pixels that count
     Float4 m_distances[GROUPS];
 
+    int32_t m_least = INT32_MAX;     // the best result's error
     Ends m_best{};
     uint32_t m_indices = 0;
+    Float4 m_uses = {};         // how many pixels have each of its colours
     float m_misses[3] = {};     // what the best result lacks of blue, green and red
 };
 
-ColorSearch::ColorSearch(const ImgDxtPixels& pixels, uint32_t alphaThreshold)
+ColorSearch::ColorSearch(const ImgDxtPixels& pixels, uint32_t alphaThreshold) : m_pixels(pixels)
 {
     Int4 count = {};
     Rgb4 sums = {};
@@ -297,10 +304,10 @@ void ColorSearch::Keep(Ends ends, const Rgb4& colors, const Ycc4& palette)
     const auto ones = static_cast<float>(std::popcount(low & ~high)),
                twos = static_cast<float>(std::popcount(high & ~low));
     const float threes = m_count < IMG_DXT_PIXELS ? 0 : static_cast<float>(std::popcount(low & high));
-    const Float4 uses = {static_cast<float>(m_count) - ones - twos - threes, ones, twos, threes};
-    m_misses[0] = m_sums[0] - SumOf(uses * colors.blue);
-    m_misses[1] = m_sums[1] - SumOf(uses * colors.green);
-    m_misses[2] = m_sums[2] - SumOf(uses * colors.red);
+    m_uses = Float4{static_cast<float>(m_count) - ones - twos - threes, ones, twos, threes};
+    m_misses[0] = m_sums[0] - SumOf(m_uses * colors.blue);
+    m_misses[1] = m_sums[1] - SumOf(m_uses * colors.green);
+    m_misses[2] = m_sums[2] - SumOf(m_uses * colors.red);
 }
 
 // Moves one channel of one colour of the best result a step toward what the pixels lack. False after the last move.
@@ -319,27 +326,64 @@ bool ColorSearch::Nudge(Ends& ends, uint32_t move) const
     return true;
 }
 
+// Finds by least squares which two colours suit the pixels best if these keep their indices. False when there are no
+// two such colours.
+bool ColorSearch::Refit(Ends& ends) const
+{
+    // How much of the first colour is in each of the four.
+    constexpr Float4 FOUR = {1, 0, 2.0f / 3, 1.0f / 3}, THREE = {1, 0, 0.5f, 0};
+    const Float4 shares = m_best.color0 > m_best.color1 ? FOUR : THREE, rests = 1 - shares;
+    const float squares0 = SumOf(m_uses * shares * shares), squares1 = SumOf(m_uses * rests * rests),
+                products = SumOf(m_uses * shares * rests);
+    const float determinant = squares0 * squares1 - products * products;
+    constexpr float LEAST_DETERMINANT = 0.01f;     // any less is rounding: all pixels have one colour
+    if (determinant < LEAST_DETERMINANT)
+        return false;
+
+    Float4 sum0 = {};     // blue, green and red of the pixels, by their shares
+    for (uint32_t i = 0; i < IMG_DXT_PIXELS; ++i)
+    {
+        Byte4 channels;
+        std::memcpy(&channels, &m_pixels[i], sizeof(channels));
+        sum0 += shares[m_indices >> (2 * i) & 3] * __builtin_convertvector(channels, Float4);
+    }
+    const Float4 sum1 = Float4{m_sums[0], m_sums[1], m_sums[2], 0} - sum0;
+    const auto pack = [](const Float4& color)
+    {
+        const auto narrow = [](float channel, float most)
+        { return static_cast<uint32_t>(std::clamp(channel * (most / 255) + 0.5f, 0.0f, most)); };
+        return Pack565(narrow(color[2], 31), narrow(color[1], 63), narrow(color[0], 31));
+    };
+    ends = InOrder({pack((sum0 * squares1 - sum1 * products) / determinant),
+                    pack((sum1 * squares0 - sum0 * products) / determinant)});
+    return ends.color0 != ends.color1;
+}
+
+// Takes the colours as the result when they are nearer to the pixels than the best so far.
+bool ColorSearch::Try(Ends ends)
+{
+    const Rgb4 colors = MixColors(ends.color0, ends.color1);
+    const Ycc4 palette = ImgDxtToYCbCr(colors);
+    const int32_t error = MeasureError(palette);
+    if (error >= m_least)
+        return false;
+    m_least = error;
+    Keep(ends, colors, palette);
+    return true;
+}
+
 ImgDxtColorPart ColorSearch::Run()
 {
     const auto goodEnough = static_cast<int32_t>(m_count << 19);     // half a step of luma a pixel
-    int32_t least = INT32_MAX;
     uint32_t move = 0;
     Ends ends = FitEndpoints();
     do
     {
-        const Rgb4 colors = MixColors(ends.color0, ends.color1);
-        const Ycc4 palette = ImgDxtToYCbCr(colors);
-        const int32_t error = MeasureError(palette);
-        if (error < least)
-        {
-            least = error;
-            Keep(ends, colors, palette);
-            if (error < goodEnough)
-                break;
-            if (move)
-                --move;     // a move that helped is tried again
-        }
-    } while (Nudge(ends, move++));
+        if (Try(ends) && move)
+            --move;     // a move that helped is tried again
+    } while (m_least >= goodEnough && Nudge(ends, move++));
+    if (m_least >= goodEnough && Refit(ends))
+        Try(ends);
     return {static_cast<uint16_t>(m_best.color0), static_cast<uint16_t>(m_best.color1), m_indices};
 }
 
