@@ -64,7 +64,6 @@ enum Text : TextId
     TEXT_FILES_LEFT = 686,
     TEXT_WITH_CODE = 1240,
     TEXT_WRONG_PASSWORD = 1253,
-    TEXT_CONNECTION_LOST = 1257,
     TEXT_NO_ANSWER = 1258,
     TEXT_SOMETHING_WRONG = 1272,
     TEXT_SERVER = 47338,
@@ -244,7 +243,7 @@ const char16_t* DescribeFailure(uint32_t result)
     {
     case GC_CONNECTION_LOST:
     case GC_CONNECTION_ENDS:
-        return TextEncodeString(TEXT_CONNECTION_LOST);
+        return TextEncodeString(TEXT_TRYING_AGAIN);
     case GC_CANCELLED:
     case GC_UNREACHABLE:
     case GC_NO_ADDRESS:
@@ -292,7 +291,6 @@ public:
     bool HasAccount() const { return !m_account.empty(); }
     const char16_t* Account() const { return m_account.c_str(); }
     uint32_t Failure() const { return m_failure; }     // GC_SUCCESS when all is well
-    bool TriesAgain() const { return m_triesAgain; }
 
     bool WantsGame() const { return m_wantsGame; }
 
@@ -423,8 +421,7 @@ private:
         m_failure = result;
         constexpr uint32_t LOST[] = {GC_CANCELLED, GC_CONNECTION_LOST, GC_CONNECTION_ENDS, GC_NO_ADDRESS,
                                      GC_UNREACHABLE};
-        m_triesAgain = std::ranges::find(LOST, result) != std::end(LOST);
-        if (m_triesAgain)
+        if (std::ranges::find(LOST, result) != std::end(LOST))
             EvtTimerAdd(OnRetry, Self(), RETRY_SECONDS);
     }
 
@@ -443,7 +440,6 @@ private:
     State m_state = State::OFFLINE;
     GcKind m_request = GcKind::LOGIN;
     uint32_t m_failure = GC_SUCCESS;
-    bool m_triesAgain = false;
     bool m_wantsGame = false;
 };
 
@@ -517,11 +513,7 @@ private:
         Add(TextEncodeStringArgs(TEXT_FRAMES_PER_SECOND, {TextNum(1, m_framesPerSecond)}));
         Add(u"");
         if (m_session.Failure())
-        {
             Add(DescribeFailure(m_session.Failure()));
-            if (m_session.TriesAgain())
-                Add(TextEncodeString(TEXT_TRYING_AGAIN));
-        }
         if (state >= State::CHOOSING)
             WriteCharacters();
         if (state == State::PLAYING)

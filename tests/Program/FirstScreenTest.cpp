@@ -47,7 +47,7 @@ protected:
     Picture Photograph() const
     {
         const std::string file = m_root / "screen.ppm";
-        EXPECT_EQ(std::system(("import -window Kyrovan -depth 8 " + file).c_str()), 0);
+        EXPECT_EQ(std::system(("import -window $(xdotool search --name '^Kyrovan$') -depth 8 " + file).c_str()), 0);
         return Picture(file);
     }
 
