@@ -388,6 +388,15 @@ TEST(ImgFile, RefusesWhatCantBe)
     GrImageFree(read.levels);
 }
 
+// A side of more than 16 bits would be written as another one.
+TEST(ImgFile, RefusesToWriteSidesThatDontFit)
+{
+    TestImage wide(IMG_L_8, {65537, 1});
+    Array<uint8_t> out;
+    for (const char16_t* name : {u"tga", u"pcx", u"dcx"})
+        EXPECT_FALSE(GrImageEncode(out, name, wide.view));
+}
+
 TEST(ImgFile, DcxHasNoMorePagesThanLevels)
 {
     TestImage pixel(IMG_L_8, {1, 1});

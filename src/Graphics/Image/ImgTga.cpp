@@ -233,7 +233,7 @@ bool ImgTgaWrite(const ImgView& image, Array<uint8_t>& out)
 {
     constexpr ImgPixelFormat WRITABLE[] = {IMG_ARGB_8888, IMG_ARGB_1555, IMG_RGB_888, IMG_RGB_555,
                                            IMG_L_8,       IMG_A_8,       IMG_P_8};
-    if (image.levelCount != 1 ||
+    if (image.levelCount != 1 || image.size.width > UINT16_MAX || image.size.height > UINT16_MAX ||
         std::find(std::begin(WRITABLE), std::end(WRITABLE), image.format) == std::end(WRITABLE))
         return false;
     const size_t pixelBytes = ImgFmtGetBlockBytes(image.format);
