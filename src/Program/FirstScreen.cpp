@@ -39,8 +39,8 @@
 namespace
 {
 constexpr uint32_t WIDTH = 960, HEIGHT = 600, FRAMES_PER_SECOND = 60;
-constexpr uint32_t SKY = 0xFF8FA8C0;
-constexpr float GLOW = 0.6f;
+constexpr uint32_t SKY = 0xFF5878A0;
+constexpr float GLOW = 0.15f;
 
 constexpr float TEXT_MARGIN = 24, LINE_HEIGHT = 28;
 constexpr uint32_t TEXT_COLOR = 0xFFFFFFFF;
