@@ -143,6 +143,50 @@ TEST_F(BatchTest, ShowsWhatTheStagesCompute)
     EXPECT_EQ(Send(prepare), DdiResult::OK);
 }
 
+// Texels without alpha weigh most here.
+TEST_F(BatchTest, AddsClearTexelsWhole)
+{
+    AddTexture(12, 4, 4);
+    core.textures[12].color = 0x000080C0;
+    core.textureSets[SET] = {12};
+    core.materials[MATERIAL].passes = {{SHOW_TEXTURE, End(12)}};
+    Start();
+    EXPECT_EQ(Shown(MATERIAL, 1, 0x400000), 0x4080C0u);
+}
+
+TEST_F(BatchTest, DrawsNothingWithoutAShader)
+{
+    Start();
+    GfxFailNext(GfxCall::CREATE_VERTEX_SHADER, D3DERR_INVALIDCALL, 100);
+    EXPECT_EQ(Shown(MATERIAL, 1, 0x123456), 0x123456u);
+    EXPECT_TRUE(RecordingDevice::s_draws.empty());
+    GfxFailNothing();
+}
+
+// One material counts its surfaces without showing them; another one shows only where there are some.
+TEST_F(BatchTest, MasksWhatIsNotCounted)
+{
+    constexpr uint32_t COUNTS = 0x800000, MASKED = 0x2000000;
+    Start();
+    core.materials[20] = core.materials[21] = core.materials[MATERIAL];
+    core.materials[20].flags = COUNTS;
+    core.materials[21].flags = MASKED;
+    AddSquare(3, GR_FVF_TEXCOORD0);
+    std::vector<float>& left = core.vertices[3].data;
+    for (size_t i = 0; i < left.size(); i += left.size() / 4)
+        left[i] = std::min(left[i], 0.0f);
+
+    Clear(0);
+    Use(20);
+    Draw(3);
+    Use(21);
+    Draw(1);
+    EXPECT_EQ(Run(), DdiResult::OK);
+    EXPECT_EQ(Capture(), DdiResult::OK);
+    EXPECT_EQ(s_picture.At(10, 24), 0x4080C0u);
+    EXPECT_EQ(s_picture.At(50, 24), 0u);
+}
+
 TEST_F(BatchTest, LightsAddUp)
 {
     Start();

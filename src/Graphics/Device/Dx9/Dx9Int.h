@@ -63,7 +63,7 @@ enum Dx9Compat : uint32_t
     DX9_SOFTWARE_VERTICES = 0x40,
     DX9_PLAIN_LOCKS = 0x100,     // buffers are locked without flags
     DX9_NO_MULTISAMPLE = 0x200,
-    DX9_NO_ADD_SMOOTH = 0x400,     // stage operation 23
+    DX9_NO_BUMP = 0x400,     // no texture stage that moves the next one's coordinates
     DX9_NO_PIXEL_SHADERS = 0x800,
     DX9_NO_TARGET_FORMATS = 0x1000,
     DX9_NO_RESET_AT_END = 0x2000,     // DdiReset only ends the scene

@@ -49,7 +49,7 @@ enum class AlphaTest : uint8_t
     CLEAR_INV,     // the same where alpha counts the other way round
     HALF,          // below one half
     HALF_INV,
-    OPEN     // nothing, unless the stage is cut out
+    OPEN     // none: the test lets every alpha pass
 };
 
 struct BlendMode
@@ -280,7 +280,7 @@ private:
         const StageOperation& alpha = STAGE_OPERATIONS[stage.alphaOp];
         if (color.operation == UNAVAILABLE || alpha.operation == UNAVAILABLE)
             return false;
-        if (IsBump(stage) && m_device.adapter.compat & DX9_NO_ADD_SMOOTH)
+        if (IsBump(stage) && m_device.adapter.compat & DX9_NO_BUMP)
             return false;
 
         const auto set = [&](D3DTEXTURESTAGESTATETYPE state, DWORD value) { SetStage(block, index, state, value); };
