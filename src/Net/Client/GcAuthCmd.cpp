@@ -47,12 +47,15 @@ enum ConnectionFlags : uint32_t
     SENT_SYSTEM_VERSION = 8,
 };
 
+uint32_t s_closings = 0;     // how often all connections that there were had to close
+
 struct Connection
 {
     uint32_t key;
     MsgConn* messages = nullptr;
     uint32_t serverValue = 0;
     uint32_t flags = IS_PENDING;
+    const uint32_t closings = s_closings;     // when it was made
     Array<uint8_t> download{ArrayStep{256}};
     bool isDownloadTooLarge = false;
 };
@@ -125,6 +128,13 @@ void LeaveCurrent()
     if (s_current)
         EvtTimerRemove(KeepAlive, s_current->key);
     s_current = nullptr;
+}
+
+// What the servers had sent before may still arrive, and must not make one of these connections current.
+void LeaveAll()
+{
+    LeaveCurrent();
+    ++s_closings;
 }
 
 uint32_t GetDataCrc()
@@ -580,6 +590,8 @@ void Destroy(Connection* connection)
 
 bool OnData(Connection& connection, std::span<const uint8_t> data)
 {
+    if (connection.closings != s_closings)
+        return false;
     if (connection.messages && MsgConnReceive(connection.messages, data, &connection))
         return true;
     Drop(connection, true);
@@ -642,13 +654,13 @@ bool GcAuthIsLoggedIn()
 void GcAuthEnsure()
 {
     if (GcConnEnsureAuth(0, GcConnLoadLastAddress()))
-        LeaveCurrent();
+        LeaveAll();
 }
 
 void GcAuthClose()
 {
     GcConnCloseKind(GcServer::AUTH);
-    LeaveCurrent();     // requests must not use it until the socket thread has closed it
+    LeaveAll();     // requests must not use them until the socket thread has closed them
 }
 
 void GcAuthSendArgs(std::span<const uintptr_t> args)

@@ -169,6 +169,18 @@ void LookUpAuth()
 
 // --- Notices of the socket thread ---
 
+// An authentication server that was given up has not failed, and nobody waits for it.
+void TellFailure(const Record& record)
+{
+    if (record.server == GcServer::AUTH)
+    {
+        if (record.isGivenUp)
+            return;
+        s_lastGood = {};
+    }
+    Post(0, GcEvent::CONNECT_FAILED, &record.server, sizeof(record.server));
+}
+
 bool OnConnectFailed(Record& record)
 {
     record.socketId = 0;
@@ -181,9 +193,7 @@ bool OnConnectFailed(Record& record)
     }
     if (s_attempt == record.key)
         s_attempt = 0;
-    if (record.server == GcServer::AUTH)
-        s_lastGood = {};
-    Post(0, GcEvent::CONNECT_FAILED, &record.server, sizeof(record.server));
+    TellFailure(record);
     record.socketDone = true;
     RemoveIfDone(record);
     return false;
@@ -195,7 +205,7 @@ bool OnConnected(Record& record, W9xSocketRec* socket)
     const uint32_t socketId = std::exchange(record.socketId, 0);
     if (record.isGivenUp)     // a moment too late
     {
-        Post(0, GcEvent::CONNECT_FAILED, &record.server, sizeof(record.server));
+        TellFailure(record);
         return false;
     }
     GcConnected connected = {.socketId = socketId,

@@ -177,6 +177,28 @@ TEST_F(Api, LoggingInWorksAfterEachFailure)
     Do([] { EXPECT_TRUE(GcIsLoggedIn()); });
 }
 
+// The player cancels and begins again at once, while the server's hello is on its way.
+TEST_F(Api, LoggingInAgainNeedsNoPause)
+{
+    const auto request = [] { GcRequestLogin(u"tester@example.test", u"throw-away", u"Test Hero", nullptr, false); };
+    Do(request);
+    server.Accept();
+    server.SendKey();
+    ASSERT_TRUE(Next(AuthOut::NAMES) && Next(AuthOut::BUILD));
+    Do(
+        [&]
+        {
+            server.Send(AuthHello{.region = 4});
+            ExeSleep(100);     // for the hello to arrive; the test holds without it
+            GcCancelRequests(GcKind::LOGIN);
+            request();
+        });
+    Open();
+    ASSERT_TRUE(Next(AuthOut::LOGIN));
+    Done(11);
+    EXPECT_EQ(Ended<GcLoginReply>(GcEvent::LOGIN).result, GC_CANCELLED);
+}
+
 TEST_F(Api, SettingsAreStoredOnce)
 {
     Array<uint8_t> settings;
