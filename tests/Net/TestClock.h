@@ -3,6 +3,8 @@
 
 #include "Base/rtl/Prop.h"
 #include "Base/rtl/Time.h"
+#include "Platform/Evt/EvtApi.h"
+#include "Platform/Exe/ExeThread.h"
 
 class TestClock
 {
@@ -18,6 +20,12 @@ public:
         TimeUseContextClocks(false);
         PropSetContext(nullptr);
         PropContextDestroy(m_context);
+
+        // The context's events started the workers, and their end asked for that of the process: the next test's run
+        // would stop at once.
+        ExeRun();
+        ExeShutdown();
+        EvtShutdown();
     }
     TestClock(const TestClock&) = delete;
     TestClock& operator=(const TestClock&) = delete;

@@ -98,6 +98,9 @@ public:
 
     bool Receive(std::span<const uint8_t> bytes, void* parameter);
 
+    // Only its own thread has the module context that it was made in.
+    bool IsOfThisThread() const { return m_context == PropGetContext(); }
+
     W9xSocketRec* Socket() const { return m_socket; }
 
     ListLink pendingLink;
@@ -111,6 +114,7 @@ private:
     bool Dispatch(void* parameter);
     bool Break(const char* reason) const;
 
+    PropContext* const m_context = PropGetContext();
     W9xSocketRec* m_socket;
     const uint32_t m_protocol;
     MsgChannel* m_channel;
@@ -314,6 +318,25 @@ double MsgConnList::SecondsToFlush() const
 
 // --- The interface ---
 
+namespace
+{
+bool IsUsable(const MsgConn* connection)
+{
+    return ED_CHECK(connection) && ED_CHECK(connection->IsOfThisThread());
+}
+
+// The message's entry, when there is a connection that can send it now.
+const MsgEntry* FindSendable(const MsgConn* connection, uint32_t id)
+{
+    if (!connection)
+    {
+        LogPrint(LOG_DETAIL, "Message %u is dropped: there is no connection", id);
+        return nullptr;
+    }
+    return IsUsable(connection) ? connection->SendFormat(id) : nullptr;
+}
+}
+
 MsgConn* MsgConnCreate(W9xSocketRec* socket, uint32_t protocol, MsgConnState state)
 {
     MsgChannel* channel = MsgChannelAcquire(protocol, state == MsgConnState::PEER ? MsgSide::PEER : MsgSide::OWN);
@@ -338,7 +361,7 @@ MsgConn* MsgConnCreateSecure(W9xSocketRec* socket, uint32_t protocol, MsgConnEve
 
 void MsgConnDestroy(MsgConn* connection, bool closeSocket, uint32_t propertyIndex)
 {
-    if (!ED_CHECK(connection))
+    if (!IsUsable(connection))
         return;
     if (closeSocket && connection->Socket())
         SocketDestroy(connection->Socket());
@@ -354,9 +377,7 @@ void MsgConnSend(MsgConn* connection, uint32_t size, const void* record)
     uint32_t id;
     std::memcpy(&id, record, sizeof(id));
     id &= UINT16_MAX;
-    if (!connection)
-        return LogPrint(LOG_DETAIL, "Message %u is dropped: there is no connection", id);
-    const MsgEntry* entry = connection->SendFormat(id);
+    const MsgEntry* entry = FindSendable(connection, id);
     if (!entry)
         return;
     if (size != entry->recordSize)
@@ -371,9 +392,7 @@ void MsgConnSendArgs(MsgConn* connection, std::span<const uintptr_t> args)
     if (!ED_CHECK(!args.empty()))
         return;
     const uint32_t id = args[0] & UINT16_MAX;
-    if (!connection)
-        return LogPrint(LOG_DETAIL, "Message %u is dropped: there is no connection", id);
-    const MsgEntry* entry = connection->SendFormat(id);
+    const MsgEntry* entry = FindSendable(connection, id);
     if (!entry)
         return;
     MsgPacker packer;
@@ -383,19 +402,19 @@ void MsgConnSendArgs(MsgConn* connection, std::span<const uintptr_t> args)
 
 void MsgConnFlush(MsgConn* connection)
 {
-    if (ED_CHECK(connection))
+    if (IsUsable(connection))
         connection->Flush();
 }
 
 void MsgConnFlushIfPending(MsgConn* connection)
 {
-    if (ED_CHECK(connection) && connection->HasWaiting())
+    if (IsUsable(connection) && connection->HasWaiting())
         connection->Flush();
 }
 
 bool MsgConnReceive(MsgConn* connection, std::span<const uint8_t> bytes, void* parameter)
 {
-    return ED_CHECK(connection) && connection->Receive(bytes, parameter);
+    return IsUsable(connection) && connection->Receive(bytes, parameter);
 }
 
 void MsgConnSetSocketDelay(MsgConn* connection, bool delay)

@@ -12,6 +12,7 @@
 
 #include <cmath>
 #include <functional>
+#include <thread>
 
 namespace
 {
@@ -181,6 +182,27 @@ TEST_F(Messages, WrongRecordsAreNotSent)
     // Windows may still be open when the connection is gone.
     MsgConnSend(nullptr, 4, &EMPTY[0]);
     EXPECT_EQ(checks.Take(), 0u);
+    MsgConnDestroy(connection, false, 0);
+    MsgConnListDestroy(list);
+}
+
+TEST_F(Messages, ConnectionsBelongToOneThread)
+{
+    const TestClock clock(0);
+    MsgConn* connection = MsgConnCreate(nullptr, PROTOCOL, MsgConnState::READY);
+    MsgConnList* list = MsgConnListCreate(0);
+    MsgConnSetSendList(connection, list);
+    CheckRecorder checks;
+    std::thread(
+        [&]
+        {
+            MsgConnSend(connection, 4, &EMPTY[0]);
+            EXPECT_FALSE(MsgConnReceive(connection, AsBytes(std::string(2, '\0')), nullptr));
+        })
+        .join();
+    EXPECT_EQ(checks.Take(), 2u);
+    EXPECT_TRUE(std::isinf(MsgConnListSecondsToFlush(list)));
+    EXPECT_EQ(s_received, "");
     MsgConnDestroy(connection, false, 0);
     MsgConnListDestroy(list);
 }
