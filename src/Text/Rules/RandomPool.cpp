@@ -33,16 +33,16 @@ public:
     }
 
 private:
-    // Clocks alone can be guessed. A new GUID is made of the system's own random bytes.
+    // Clocks alone can be guessed. New GUIDs are made of the system's own random bytes; two reach the whole pool.
     void StirInSystem()
     {
-        GUID guid;
-        if (CoCreateGuid(&guid) != S_OK)
-            return;
-        uint8_t random[sizeof(guid)];
-        std::memcpy(random, &guid, sizeof(guid));
-        for (size_t i = 0; i < sizeof(guid); ++i)
-            m_bytes[i] ^= random[i];
+        GUID guids[2] = {};
+        for (GUID& guid : guids)
+            CoCreateGuid(&guid);
+        uint8_t random[sizeof(guids)];
+        std::memcpy(random, guids, sizeof(guids));
+        for (size_t i = 0; i < sizeof(random); ++i)
+            m_bytes[i % m_bytes.size()] ^= random[i];
     }
 
     void StirInClocks()
