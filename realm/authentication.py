@@ -118,6 +118,8 @@ class AuthenticationConnection(MessageConnection):
     @answers(0x0021)
     async def store_settings(self, request, size):
         self.settings_size, self.account.settings = size, b''
+        if not size:
+            self.done(request)       # no piece follows
 
     @answers(0x0020)
     async def store_settings_piece(self, request, piece):

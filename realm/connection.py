@@ -140,8 +140,8 @@ class MessageConnection(Connection):
         mixed = ciphers.mix_key(key)
         self.incoming, self.outgoing = ciphers.Rc4(mixed), ciphers.Rc4(mixed)
         if has_wrong_key:
-            # What a client without the key makes of any message.
-            self.writer.write(secrets.token_bytes(64))
+            # What a client without the key makes of any message. So many bytes can't all look like good ones.
+            self.writer.write(secrets.token_bytes(16384))
             await self.reader.read()
             raise Ended('the client has another key')
         self.greet()

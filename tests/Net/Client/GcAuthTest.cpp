@@ -97,7 +97,8 @@ TEST_F(Auth, GetsOverServersThatFail)
         {"closes at once", [&] { server.Accept(), server.Close(); }},
         {"refuses", [&] { server.Accept(), server.SendRaw(std::string("\2\6\x0B\0\0\0", 6)); }},
         {"sends no key", [&] { server.Accept(), server.SendRaw("\1\2"); }},
-        {"has another key", [&] { server.Accept(), server.SendRaw("\1\x16" + std::string(40, 'x')); }},
+        // Enough bytes that none of the keys which may come of it makes whole messages of them.
+        {"has another key", [&] { server.Accept(), server.SendRaw("\1\x16" + std::string(100'000, 'x')); }},
         {"closes before its hello", [&] { server.Accept(), server.SendKey(), server.Close(); }},
         {"sends what doesn't exist", [&] { Open(), server.SendRaw(std::string(40, 'x')); }},
     };

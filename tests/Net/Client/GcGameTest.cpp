@@ -127,7 +127,12 @@ TEST_F(Game, TellsWhyItEnded)
     server.Close();
     EXPECT_TRUE(HasEvent(GcEvent::GAME_CLOSED, Word(GC_GAME_CLOSED)));
 
+    // A game server that can't be reached says nothing about the authentication server.
+    ExeAddress lastGood;
+    ExeAddrParse(&lastGood, u"127.0.0.1", 4);
+    Do([&] { GcConnSaveLastAddress(lastGood); });
     server.StopListening();
     Request();
     EXPECT_TRUE(Ended(GC_GAME_CONNECT_FAILED));
+    Do([&] { EXPECT_FALSE(ExeAddrCompare(GcConnLoadLastAddress(), lastGood)); });
 }

@@ -266,10 +266,11 @@ protected:
         m_news.wait(lock, [this] { return !m_job; });
     }
 
-    // Whether the condition, asked on the game thread, holds soon.
+    // Whether the condition, asked on the game thread, ever holds. Only what hangs takes the whole time, however busy
+    // the machine is.
     bool Wait(const std::function<bool()>& condition)
     {
-        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+        const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(3);
         for (bool holds = false; std::chrono::steady_clock::now() < end;)
         {
             Do([&] { holds = condition(); });

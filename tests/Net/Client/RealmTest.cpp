@@ -215,7 +215,7 @@ TEST_F(RealmRun, LogsInPlaysLeavesAndQuits)
     EXPECT_EQ(Play(realm, "", u"Throw-away"), "log-in 11; log-in 11; log-in 11; ");
     for (const char* line : {"tester@example.test is logged in", "Test Hero enters map 1", "the player left",
                              "tester@example.test is logged out"})
-        EXPECT_TRUE(realm.WaitFor(line, std::chrono::seconds(5))) << line << "\n" << realm.Log();
+        EXPECT_TRUE(realm.WaitFor(line)) << line << "\n" << realm.Log();
 }
 
 TEST_F(RealmRun, SurvivesFaultsOfTheConnection)
