@@ -82,26 +82,28 @@ bool WaitForResults(size_t count)
 TEST(ExeAddr, LooksUpHostsWithTheirPorts)
 {
     s_results.clear();
-    const uint32_t first = ExeAddrLookup(Complete, u"localhost:8080", 1, 0);
+    const uint32_t first = ExeAddrLookup(Complete, u"here.test:8080", 1, 0);
     ASSERT_TRUE(WaitForResults(1));
     EXPECT_EQ(first % 2, 1u);
     EXPECT_EQ(ExeAddrLookup(Complete, u"127.0.0.1:", 7, 0), first + 2);
     ASSERT_TRUE(WaitForResults(2));
     ExeAddrLookup(Complete, u"no such host.invalid", 7, 0);
     ASSERT_TRUE(WaitForResults(3));
-    EXPECT_EQ(s_results[0].host, u"localhost:8080");
+    EXPECT_EQ(s_results[0].host, u"here.test:8080");
     EXPECT_EQ(s_results[0].addresses, std::vector<std::u16string>{u"127.0.0.1:8080"});
     EXPECT_EQ(s_results[1].addresses, std::vector<std::u16string>{u"127.0.0.1:7"});
     EXPECT_TRUE(s_results[2].addresses.empty());
     ExeShutdown();
 }
 
-// Stands before the system's own, which it calls; one name keeps it busy for long.
+// Stands before the system's own, which it calls: one name is this machine's, another keeps it busy for long.
 extern "C" int getaddrinfo(const char* name, const char* service, const addrinfo* hints, addrinfo** results)
 {
     static const auto system = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
     if (std::string(name) == "slow.test")
         std::this_thread::sleep_for(std::chrono::seconds(60));
+    if (std::string(name) == "here.test")
+        name = "127.0.0.1";
     return system(name, service, hints, results);
 }
 
