@@ -38,21 +38,6 @@ void FreeBlocks(EvtBlockList& blocks)
 }
 }
 
-void EvtQueueLock::LockSlowly()
-{
-    constexpr int TRIES = 200;
-    for (int i = 0; i < TRIES; ++i)
-    {
-        int expected = FREE;
-        if (m_state.load(std::memory_order_relaxed) == FREE &&
-            m_state.compare_exchange_weak(expected, TAKEN, std::memory_order_acquire))
-            return;
-        __builtin_ia32_pause();
-    }
-    while (m_state.exchange(AWAITED, std::memory_order_acquire) != FREE)
-        m_state.wait(AWAITED, std::memory_order_relaxed);
-}
-
 EvtQueue::~EvtQueue()
 {
     FreeBlocks(m_filled);
@@ -114,14 +99,19 @@ EvtReader::EvtReader(EvtQueue& queue) : m_queue(queue)
 // Read blocks are kept for the next events, but those of a burst don't stay in memory for ever.
 EvtReader::~EvtReader()
 {
+    if (m_blocks.IsEmpty())
+        return;
     const bool inBlock = m_block && m_block->read < m_block->written;
     EvtBlock* const lastRead = inBlock ? m_blocks.Prev(*m_block) : m_block ? m_block : m_blocks.Last();
+    EvtBlockList unread;
+    unread.Splice(nullptr, m_blocks, lastRead);
+    for (EvtBlock& block : m_blocks)
+        MemWipe(EventsOf(&block), block.written);     // the start record and typed letters may hold a password
 
     std::lock_guard guard(m_queue.m_lock);
-    m_queue.m_filled.Splice(m_queue.m_filled.First(), m_blocks, lastRead);
+    m_queue.m_filled.Splice(m_queue.m_filled.First(), unread);
     while (EvtBlock* block = m_blocks.PopFirst())
     {
-        MemWipe(EventsOf(block), block->written);     // the start record and typed letters may hold a password
         if (m_queue.m_isClosed || block->capacity != BLOCK_CAPACITY || m_queue.m_spareCount == MAX_SPARE)
         {
             MemFree(block);

@@ -6,7 +6,6 @@
 #include "Base/rtl/List.h"
 #include "Platform/Evt/EvtApi.h"
 
-#include <atomic>
 #include <mutex>
 
 struct EvtQueued
@@ -27,34 +26,6 @@ struct EvtBlock
     size_t capacity;     // bytes of events behind this header
 };
 using EvtBlockList = List<EvtBlock, &EvtBlock::link>;
-
-// A lock for moments: many threads post at once, and each is done sooner than another could go to sleep.
-class EvtQueueLock
-{
-public:
-    void lock()
-    {
-        int expected = FREE;
-        if (!m_state.compare_exchange_strong(expected, TAKEN, std::memory_order_acquire))
-            LockSlowly();
-    }
-    void unlock()
-    {
-        if (m_state.exchange(FREE, std::memory_order_release) == AWAITED)
-            m_state.notify_one();
-    }
-
-private:
-    enum State : int
-    {
-        FREE,
-        TAKEN,
-        AWAITED     // somebody may sleep until it is free
-    };
-    void LockSlowly();
-
-    std::atomic<int> m_state = FREE;
-};
 
 class EvtQueue
 {
@@ -80,7 +51,7 @@ public:
 private:
     friend class EvtReader;
 
-    mutable EvtQueueLock m_lock;
+    mutable std::mutex m_lock;
     EvtBlockList m_filled;
     EvtBlockList m_spare;
     size_t m_spareCount = 0;
