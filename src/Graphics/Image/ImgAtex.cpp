@@ -135,10 +135,10 @@ void FillBorders(Level& level)
 constexpr uint32_t LONGEST_RUN = 18;
 
 // Reads bits from 32-bit words, the highest first. Past the end they are 0.
-class BitReader
+class RunReader
 {
 public:
-    explicit BitReader(ImgFileBytes body) : m_words(body), m_bits(body.size() / 4 * 32) {}
+    explicit RunReader(ImgFileBytes body) : m_words(body), m_bits(body.size() / 4 * 32) {}
 
     uint32_t Read(uint32_t count)
     {
@@ -164,7 +164,7 @@ private:
     size_t m_next = 0;
 };
 
-class BitWriter
+class RunWriter
 {
 public:
     void Write(uint32_t value, uint32_t count)
@@ -186,7 +186,7 @@ private:
     uint32_t m_free = 0;
 };
 
-uint32_t ReadRunLength(BitReader& bits)
+uint32_t ReadRunLength(RunReader& bits)
 {
     if (bits.Read(1))
         return 1;
@@ -198,7 +198,7 @@ uint32_t RunLengthBits(uint32_t length)
     return length == 1 ? 1 : length == LONGEST_RUN ? 2 : 6;
 }
 
-void WriteRunLength(BitWriter& bits, uint32_t length)
+void WriteRunLength(RunWriter& bits, uint32_t length)
 {
     const uint32_t code = length == 1 || length == LONGEST_RUN ? 1 : LONGEST_RUN - 1 - length;
     bits.Write(code, RunLengthBits(length));
@@ -206,7 +206,7 @@ void WriteRunLength(BitWriter& bits, uint32_t length)
 
 // Calls make(block, class) for each block that the step makes, and marks it.
 template <typename Make>
-void ReadRuns(Level& level, BitReader& bits, uint8_t marks, uint32_t classes, Make&& make)
+void ReadRuns(Level& level, RunReader& bits, uint8_t marks, uint32_t classes, Make&& make)
 {
     uint32_t left = 0, which = 0;
     for (size_t block = 0; block < level.marks.size(); ++block)
@@ -231,7 +231,7 @@ void ReadRuns(Level& level, BitReader& bits, uint8_t marks, uint32_t classes, Ma
 
 // ---- Decoding ------------------------------------------------------------------------------------------------------
 
-void DecodeSteps(Level& level, uint32_t flags, BitReader& bits)
+void DecodeSteps(Level& level, uint32_t flags, RunReader& bits)
 {
     if (flags & MIRRORED_BORDERS && level.CanMirrorBorders())
         MarkBorders(level);
@@ -302,7 +302,7 @@ void DecodeLevel(Level& level, uint32_t flags, ImgFileBytes body)
     size_t planesAt = 0;
     if (flags)
     {
-        BitReader bits(body);
+        RunReader bits(body);
         DecodeSteps(level, flags, bits);
         planesAt = bits.NextWord();
     }
@@ -343,7 +343,7 @@ void ForRuns(const Step& step, Take&& take)
 }
 
 // Applies a step when it takes less than it saves.
-void ApplyStep(Level& level, const Step& step, BitWriter& bits, uint32_t& flags)
+void ApplyStep(Level& level, const Step& step, RunWriter& bits, uint32_t& flags)
 {
     constexpr size_t SAVED_BITS = 64;
     size_t cost = step.valueBits, saving = 0;
@@ -487,7 +487,7 @@ Step FindUniformColor(Level& level)
 void EncodeLevel(Level& level, bool mirrorBorders, Array<uint8_t>& out)
 {
     uint32_t flags = 0;
-    BitWriter bits;
+    RunWriter bits;
     if (mirrorBorders)
     {
         MarkBorders(level);

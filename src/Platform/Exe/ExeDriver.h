@@ -16,13 +16,17 @@ struct ExeDriver
     void (*stopWorkers)(uint32_t timeoutMs);
     void (*sleep)(uint32_t ms);
 
+    decltype(&W9xFileAlloc) allocBlock;
+    decltype(&W9xFileFree) freeBlock;
     decltype(&W9xFileOpen) openFile;
+    decltype(&W9xFileCreate) createFile;
     decltype(&W9xFileRelease) releaseFile;
     decltype(&W9xFileRead) readFile;
     decltype(&W9xFileWrite) writeFile;
     decltype(&W9xFileQueueFlush) queueFlush;
     decltype(&W9xFileWait) waitForFile;
     decltype(&W9xFileQueueMarker) queueMarker;
+    decltype(&W9xFileSetTimeSlot) setFileTime;
 
     decltype(&W9xSocketConnect) connectSocket;
     decltype(&W9xSocketCancelConnect) cancelConnect;

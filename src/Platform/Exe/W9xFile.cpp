@@ -112,6 +112,30 @@ ExeFileError W9xFileFlush(W9xFileRec& file, uint64_t newLength)
     return writeError ? writeError : lengthError ? lengthError : flushError;
 }
 
+// The record of a file just opened, which it closes when it is no disk file or can't tell its size.
+W9xFileRec* MakeRecord(HANDLE handle, ExeIoDoneProc done, uintptr_t fileParam, ExeFileError* error, uint64_t* size,
+                       uint64_t* time)
+{
+    LONGLONG length = 0;
+    if (GetFileType(handle) != FILE_TYPE_DISK)
+        *error = EXE_FILE_NOT_FOUND;
+    else if (size && !GetFileSizeEx(handle, &length))
+        *error = ExeMapWin32Error(GetLastError());
+    else
+    {
+        if (size)
+            *size = static_cast<uint64_t>(length);
+        FILETIME written{};
+        if (time && GetFileTime(handle, nullptr, nullptr, &written))
+            *time = uint64_t{written.dwHighDateTime} << 32 | written.dwLowDateTime;
+        auto* file = new W9xFileRec(handle, done, fileParam);
+        file->AddRef();
+        return file;
+    }
+    CloseHandle(handle);
+    return nullptr;
+}
+
 uint32_t Queue(W9xFileRec* file, ExeIoKind kind, bool notify, const ExeIoResult& result)
 {
     return W9xFileQueue(file, new W9xFileOp{kind, notify, result});
@@ -185,24 +209,34 @@ W9xFileRec* W9xFileOpen(const char16_t* path, ExeIoDoneProc done, ExeFileError* 
         return nullptr;
     }
 
-    LONGLONG length = 0;
-    if (GetFileType(handle) != FILE_TYPE_DISK)
-        *error = EXE_FILE_NOT_FOUND;
-    else if (size && !GetFileSizeEx(handle, &length))
-        *error = ExeMapWin32Error(GetLastError());
-    else
-    {
-        if (size)
-            *size = static_cast<uint64_t>(length);
-        FILETIME written{};
-        if (time && GetFileTime(handle, nullptr, nullptr, &written))
-            *time = uint64_t{written.dwHighDateTime} << 32 | written.dwLowDateTime;
-        auto* file = new W9xFileRec(handle, done, fileParam);
-        file->AddRef();
-        return file;
-    }
-    CloseHandle(handle);
-    return nullptr;
+    return MakeRecord(handle, done, fileParam, error, size, time);
+}
+
+W9xFileRec* W9xFileCreate(const char16_t* path, ExeIoDoneProc done, const W9xFileCreateArgs& args)
+{
+    SetLastError(ERROR_SUCCESS);
+    const HANDLE handle =
+        OsAnsiCreateFile(path, args.access, args.shareMode, nullptr, args.disposition, args.attributes, nullptr);
+    // Also when it succeeded: the caller learns so that a file was there before.
+    *args.error = ExeMapWin32Error(GetLastError());
+    return handle == INVALID_HANDLE_VALUE ? nullptr
+                                          : MakeRecord(handle, done, args.fileParam, args.error, args.size, args.time);
+}
+
+void* W9xFileAlloc(size_t size)
+{
+    return MemAlloc(size);
+}
+
+void W9xFileFree(void* block)
+{
+    MemFree(block);
+}
+
+void W9xFileSetTimeSlot(W9xFileRec* file, uint64_t time)
+{
+    const FILETIME written{static_cast<DWORD>(time), static_cast<DWORD>(time >> 32)};
+    SetFileTime(file->handle, nullptr, nullptr, &written);
 }
 
 void W9xFileRelease(W9xFileRec* file, uint64_t newLength)

@@ -3,6 +3,7 @@
 // A file record lives until its opener and every queued operation have dropped their references.
 #pragma once
 
+#include "Base/rtl/Types.h"
 #include "Platform/Exe/ExeIo.h"
 #include "Win/Types.h"
 
@@ -20,7 +21,25 @@ void W9xFileFreeBlock(W9xFileRec* file, W9xFileOp* op);
 // The driver's slots; ExeIo.h tells what they do.
 W9xFileRec* W9xFileOpen(const char16_t* path, ExeIoDoneProc done, ExeFileError* error, uint32_t openFlags,
                         uintptr_t fileParam, uint64_t* size, uint64_t* time);
+
+// One system call with exactly these values.
+struct W9xFileCreateArgs
+{
+    ExeFileError* error;     // what the call said, also when it succeeded: DENIED for a file that was there before
+    DWORD access;
+    DWORD disposition;
+    DWORD shareMode;
+    DWORD attributes;
+    uintptr_t fileParam;
+    uint64_t* size;     // these may be null, and are written only when a record is returned
+    uint64_t* time;
+};
+W9xFileRec* W9xFileCreate(const char16_t* path, ExeIoDoneProc done, const W9xFileCreateArgs& args);
+
 void W9xFileRelease(W9xFileRec* file, uint64_t newLength);
+void W9xFileSetTimeSlot(W9xFileRec* file, uint64_t time);     // of its last write, at once
+void* W9xFileAlloc(size_t size);
+void W9xFileFree(void* block);
 uint32_t W9xFileRead(W9xFileRec* file, void* buffer, uint64_t offset, uint32_t length, uint32_t flags, uintptr_t param,
                      ExeFileError* error);
 uint32_t W9xFileWrite(W9xFileRec* file, const void* buffer, uint64_t offset, uint32_t length, uint32_t flags,

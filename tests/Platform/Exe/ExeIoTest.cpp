@@ -1,8 +1,10 @@
 #include "Platform/Exe/ExeIo.h"
 
+#include "Platform/Exe/ExeDriver.h"
 #include "Platform/Exe/ExeThread.h"
 #include "Support/CheckRecorder.h"
 #include "Support/TestRoot.h"
+#include "Win/File.h"
 
 #include <gtest/gtest.h>
 
@@ -75,6 +77,38 @@ TEST_F(ExeIo, TellsWhyAFileDoesNotOpenForWriting)
 }
 
 // The last operation is still to come when the file is released.
+// Opens without a front end say what the system said, also when they succeed.
+TEST_F(ExeIo, OneSystemCallOpensWithExactlyTheValuesGiven)
+{
+    uint64_t time = 0;
+    const auto create = [&](DWORD disposition)
+    {
+        return g_exeDriver.createFile(
+            u"C:\\file", OnDone,
+            {&error, GENERIC_READ | GENERIC_WRITE, disposition, 0, FILE_ATTRIBUTE_NORMAL, 0, &size, &time});
+    };
+    size = 77;
+    EXPECT_FALSE(create(OPEN_EXISTING));
+    EXPECT_EQ(error, EXE_FILE_NOT_FOUND);
+    EXPECT_EQ(size, 77u);
+
+    W9xFileRec* file = create(OPEN_ALWAYS);
+    ASSERT_TRUE(file);
+    EXPECT_EQ(error, EXE_FILE_OK);
+    EXPECT_EQ(size, 0u);
+    ExeIoWrite(file, "abc", 0, 3, EXE_IO_NOW, 0);
+    constexpr uint64_t WRITTEN = 130'000'000'000'000'000;     // in 2012
+    g_exeDriver.setFileTime(file, WRITTEN);
+    ExeIoRelease(file);
+
+    file = create(OPEN_ALWAYS);
+    ASSERT_TRUE(file);
+    EXPECT_EQ(error, EXE_FILE_DENIED) << "it was there before";
+    EXPECT_EQ(size, 3u);
+    EXPECT_EQ(time, WRITTEN);
+    ExeIoRelease(file);
+}
+
 TEST_F(ExeIo, CarriesOutWhatIsQueuedInItsOrder)
 {
     W9xFileRec* file = Open(EXE_IO_OPEN_WRITE);
