@@ -26,6 +26,21 @@ void WriteTexture(const TestRoot& root, const std::string& name, ImgSize size, u
     root.Write(name, std::string(bytes.begin(), bytes.end()));
 }
 
+// A DDS file with six faces of any size.
+void WriteCube(const TestRoot& root, const std::string& name, ImgSize size)
+{
+    constexpr size_t HEADER_BYTES = 128, KIND_BYTE = 113;
+    constexpr char CUBE_WITH_ALL_FACES = '\xFE';
+    Array<uint8_t> bytes;
+    ASSERT_TRUE(GrImageEncode(bytes, u".dds", TestImage(size, RED).view));
+    std::string file(bytes.begin(), bytes.end());
+    const std::string face = file.substr(HEADER_BYTES);
+    for (uint32_t i = 1; i < IMG_CUBE_FACES; ++i)
+        file += face;
+    file[KIND_BYTE] = CUBE_WITH_ALL_FACES;
+    root.Write(name, file);
+}
+
 // What the device shows while a texture has no pixels: nothing.
 bool IsPlaceholder(HGrTexture texture)
 {
@@ -161,6 +176,27 @@ TEST(GrTex, WhatAFormatCantDoIsLeftOut)
     EXPECT_EQ(GrTextureSampleAlpha(texture, 0.5f, 0.5f, 99), 0x80);
     for (const HGrTexture each : {source, clear, texture})
         HandleClose(each);
+}
+
+// What was to be copied may lie in a file that is missing, or be a file's pixels that the device alone has now.
+TEST(GrTex, CopiesFromWhateverAFileLeft)
+{
+    TestRoot root;
+    WriteTexture(root, "a.tga", FULL, RED);
+    const HGrTexture missing = GrTextureLoad(u"C:\\none.tga"), first = GrTextureCreateEmpty(IMG_ARGB_8888, FULL),
+                     second = GrTextureCreateEmpty(IMG_ARGB_8888, FULL);
+    GrTextureBlt(first, {0, 0}, missing);
+    GrTextureBlt(second, {0, 0}, first);
+    EXPECT_EQ(DevicePixels(second), std::vector<uint32_t>(FULL.width * FULL.height));
+
+    const HGrTexture file = GrTextureLoad(FILE_NAME, GR_TEX_RELOADABLE);
+    WaitFor(file);
+    DdiTextureReleaseSource(GrTextureGetId(file));
+    GrTextureBlt(second, {0, 0}, file);
+    WaitFor(second);
+    EXPECT_EQ(DevicePixels(second)[0], RED);
+    for (const HGrTexture texture : {missing, first, second, file})
+        HandleClose(texture);
 }
 
 // The same changes, some put off for want of time or pixels, end in the same pictures as at once.
@@ -359,14 +395,25 @@ TEST(GrTexLoad, APlaceholderStandsForWhatIsNoTexture)
         HandleClose(texture);
     }
 
-    const HGrTextureCube cube = GrTextureCubeLoad(u"C:\\flat.dds");
+    // Devices make a cube by its width alone: faces that are higher would run over.
+    WriteCube(root, "tall.dds", {4, 64});
+    for (const char16_t* name : {u"C:\\flat.dds", u"C:\\tall.dds"})
+    {
+        const HGrTextureCube cube = GrTextureCubeLoad(name);
+        WaitFor(cube);
+        const uint32_t id = GrTextureGetId(cube);
+        EXPECT_TRUE(DdiTextureIsCube(id));
+        EXPECT_EQ(DdiTextureGetInfo(id).size.width, 4);
+        EXPECT_EQ(DdiTextureGetInfo(id).size.height, 4);
+        uint32_t pixels[16 * 16] = {RED};
+        DdiTextureCubeBlt(id, 5, pixels, {IMG_ARGB_8888, 16, 0});
+        EXPECT_EQ(pixels[0] >> 24, 0);
+        HandleClose(cube);
+    }
+    WriteCube(root, "square.dds", FULL);
+    const HGrTextureCube cube = GrTextureCubeLoad(u"C:\\square.dds");
     WaitFor(cube);
-    const uint32_t id = GrTextureGetId(cube);
-    EXPECT_TRUE(DdiTextureIsCube(id));
-    EXPECT_EQ(DdiTextureGetInfo(id).size.width, 4);
-    uint32_t pixels[16] = {RED};
-    DdiTextureCubeBlt(id, 5, pixels, {IMG_ARGB_8888, 16, 0});
-    EXPECT_EQ(pixels[0] >> 24, 0);
+    EXPECT_EQ(DdiTextureGetInfo(GrTextureGetId(cube)).levelCount, 7);
     HandleClose(cube);
 }
 
@@ -392,6 +439,18 @@ TEST(GrTexLoad, ReloadableTexturesFetchTheirPixelsAgain)
     EXPECT_TRUE(IsPlaceholder(texture));
     DdiTextureReleaseSource(id);
     HandleClose(texture);
+
+    // Whoever wants to change the pixels keeps them in memory, whatever others ask of the same file.
+    WriteTexture(root, "a.tga", FULL, RED);
+    const HGrTexture changing = GrTextureLoad(FILE_NAME, GR_TEX_MODIFIABLE),
+                     passing = GrTextureLoad(FILE_NAME, GR_TEX_RELOADABLE);
+    WaitFor(changing);
+    EXPECT_FALSE(DdiTextureGetInfo(GrTextureGetId(changing)).flags & GR_TEX_RELOADABLE);
+    GrTextureAdjustColors(changing, {.brightness = 1});
+    EXPECT_EQ(DevicePixels(changing)[0], 0xFFFFFFFF);
+    EXPECT_EQ(DevicePixels(passing)[0], RED);
+    HandleClose(changing);
+    HandleClose(passing);
 }
 
 TEST(GrTexCube, HasSixFacesWithAllLevels)

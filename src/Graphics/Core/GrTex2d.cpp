@@ -101,6 +101,14 @@ void CIGrTexture2dData::AllocLevels()
         std::fill_n(m_levels[level], ImgCalcLevelBytes(m_format, m_size, level), 0);
 }
 
+void CIGrTexture2dData::NeedLevels()
+{
+    if (m_levels)
+        return;
+    AllocLevels();
+    MarkChanged();
+}
+
 // Copies the levels that an image of this size has, and makes the rest.
 void CIGrTexture2dData::FillLevels(const ImgView& from)
 {
@@ -234,13 +242,13 @@ void CIGrTexture2dData::Reload(bool force)
 
 void CIGrTexture2dData::ApplyFlags(uint32_t flags)
 {
-    if (m_flags & GR_TEX_RELOADABLE && flags & (GR_TEX_KEEP_SOURCE | GR_TEX_MODIFIABLE))
-    {
-        if (m_isValid && !m_levels && m_loader)
-            Reload(false);
-        m_flags &= ~GR_TEX_RELOADABLE;
-    }
     m_flags |= flags;
+    if (!(m_flags & GR_TEX_RELOADABLE && m_flags & (GR_TEX_KEEP_SOURCE | GR_TEX_MODIFIABLE)))
+        return;
+    // One of those who loaded the file needs its pixels here.
+    if (m_isValid && !m_levels && m_loader)
+        Reload(false);
+    m_flags &= ~GR_TEX_RELOADABLE;
 }
 
 bool CIGrTexture2dData::PrepareModify()
@@ -311,6 +319,8 @@ bool CIGrTexture2dData::CanRun(const CIGrTextureRequest* request) const
 
 void CIGrTexture2dData::Change(const GrTextureChange& change, CIGrTexture2dData* source)
 {
+    if (source && source->m_isReady)
+        source->WantPixels();     // the device may have them alone
     const bool needsTime = !std::holds_alternative<GrRemoveLevelChange>(change);
     if (CanRun(nullptr) && (!source || source->CanRun(nullptr)) && (!needsTime || HasTime()))
         Apply(change, source);
@@ -486,6 +496,7 @@ void CIGrTexture2dData::ProcessBlt(const GrBltChange& change, const CIGrTexture2
 {
     if (!ED_CHECK(m_isReady) || !ED_CHECK(source.m_isReady))
         return;
+    NeedLevels();     // whatever comes of the copy: others may copy from here afterwards
     if (!source.m_isValid || !ED_CHECK(source.m_levels))
         return;
     if (!m_levelCount || change.fromLevel >= source.m_levelCount)
@@ -508,9 +519,6 @@ void CIGrTexture2dData::ProcessBlt(const GrBltChange& change, const CIGrTexture2
     if (!ImgBltCanConvert(m_format, from.format, mode) || (m_levelCount > 1 && !ImgMipCanGenerate(m_format)))
         return;
 
-    const bool isNew = !m_levels;
-    if (isNew)
-        AllocLevels();
     const uint32_t shared = std::min(m_levelCount, from.levelCount);
     const bool isWhole = from.size == m_size && rect.x1 - rect.x0 == m_size.width && rect.y1 - rect.y0 == m_size.height;
     if (isWhole)
@@ -524,12 +532,7 @@ void CIGrTexture2dData::ProcessBlt(const GrBltChange& change, const CIGrTexture2
     else
         ImgBltRegion(View(), at, from, rect, mode);
 
-    if (isNew)
-        MarkChanged();
-    else if (change.fromLevel)
-        AddChangedRect(Whole());
-    else
-        AddChangedRect(target);
+    AddChangedRect(change.fromLevel ? Whole() : target);
     if (mode & IMG_BLT_BLEND)
         s_work += source.m_size.width > LARGE_SIDE || source.m_size.height > LARGE_SIDE ? LARGE_BLEND_WORK : BLEND_WORK;
 }
@@ -538,12 +541,7 @@ void CIGrTexture2dData::BltPixels(ImgPoint at, const ImgView& image, const ImgRe
 {
     if (!ED_CHECK(m_isReady))
         return;
-    const bool isNew = !m_levels;
-    if (isNew)
-        AllocLevels();
+    NeedLevels();
     ImgBltRegion(View(), at, image, rect);
-    if (isNew)
-        MarkChanged();
-    else
-        AddChangedRect({at.x, at.y, at.x + rect.x1 - rect.x0, at.y + rect.y1 - rect.y0});
+    AddChangedRect({at.x, at.y, at.x + rect.x1 - rect.x0, at.y + rect.y1 - rect.y0});
 }

@@ -19,6 +19,12 @@ GrTextureCache& Cache()
     return cache;
 }
 
+// Devices know one side only.
+bool IsSquare(ImgSize size)
+{
+    return size.width == size.height;
+}
+
 class CIGrTextureCubeData final : public CIGrTextureData
 {
 public:
@@ -63,7 +69,8 @@ public:
         ImgCube cube;
         if (!GrImageLoadDds(bytes, cube))
             return GR_LOAD_UNRECOGNIZED;
-        if (const GrLoadError error = GrTextureJudgeSize(cube.size); error != GR_LOAD_OK)
+        const GrLoadError error = IsSquare(cube.size) ? GrTextureJudgeSize(cube.size) : GR_LOAD_UNRECOGNIZED;
+        if (error != GR_LOAD_OK)
         {
             GrImageFree(cube.faces);
             return error;
@@ -98,7 +105,8 @@ HGrTextureCube MakeHandle(const GrRef<CIGrTexture>& texture)
 HGrTextureCube GrTextureCubeCreate(const ImgCube& cube, uint32_t flags)
 {
     if (!ED_CHECK(PropIsInteractive()) || !ED_CHECK(cube.faces) ||
-        !GrTextureCheckImage(cube.format, cube.size, cube.levelCount) || !ED_CHECK(!(flags & GR_TEX_MODIFIABLE)))
+        !GrTextureCheckImage(cube.format, cube.size, cube.levelCount) || !ED_CHECK(IsSquare(cube.size)) ||
+        !ED_CHECK(!(flags & GR_TEX_MODIFIABLE)))
         return nullptr;
     auto* data = new CIGrTextureCubeData(flags);
     const GrRef texture(new CIGrTexture(*data, true));

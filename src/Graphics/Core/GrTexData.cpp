@@ -18,6 +18,8 @@ uint32_t NormalizeFlags(uint32_t flags)
         flags |= GR_TEX_FULL_DETAIL;
     if (flags & GR_TEX_MODIFIABLE)
         flags |= GR_TEX_KEEP_SOURCE;
+    if (flags & GR_TEX_KEEP_SOURCE)
+        flags &= ~GR_TEX_RELOADABLE;
     return flags;
 }
 

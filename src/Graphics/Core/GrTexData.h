@@ -160,6 +160,7 @@ private:
     ImgRect Whole() const { return {0, 0, m_size.width, m_size.height}; }
     void FreeLevels();
     void AllocLevels();
+    void NeedLevels();
     void FillLevels(const ImgView& from);
     void Reload(bool force);
 
