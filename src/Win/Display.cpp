@@ -2,6 +2,7 @@
 //
 // The host wants one thread for all of this. The first thread that shows a window has the display until its last
 // window is gone.
+#include "Win/Direct3D/GlContext.h"
 #include "Win/File.h"
 #include "Win/ForeignInt.h"
 #include "Win/InputInt.h"
@@ -509,6 +510,7 @@ SDL_Window* WinHostCreate(HWND window, const std::u16string& className, const st
 void WinHostDestroy(SDL_Window* host)
 {
     SDL_DestroyWindow(host);
+    GlContext::OnWindowEnds();
     WinVideoStop();
 }
 

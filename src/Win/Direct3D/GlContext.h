@@ -44,6 +44,9 @@ public:
     virtual SIZE BeginPicture(HWND, int /*interval*/) { return {}; }
     virtual void EndPicture(HWND) {}
 
+    // The window that shows pictures takes the context from its thread when it ends: the next Use gives it back.
+    static void OnWindowEnds() { s_current = nullptr; }
+
 protected:
     GlContext() = default;
     virtual bool Activate() = 0;     // sets s_current

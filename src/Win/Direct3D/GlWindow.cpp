@@ -53,12 +53,9 @@ public:
         return size;
     }
 
-    // The window may be destroyed before the next picture, so the context goes back to its own.
-    void EndPicture(HWND window) override
-    {
-        SDL_GL_SwapWindow(WinHostWindow(window));
-        Activate();
-    }
+    // The context stays with the window: software renderers give up its picture when it leaves, and make a new one for
+    // every frame.
+    void EndPicture(HWND window) override { SDL_GL_SwapWindow(WinHostWindow(window)); }
 
 private:
     bool Open()
