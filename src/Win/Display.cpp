@@ -20,12 +20,16 @@
 
 struct WinCursor
 {
-    SDL_Cursor* cursor;     // made when it is first set, on the thread that has the display
     int width;
     int height;
     int hotX;
     int hotY;
     std::vector<uint32_t> pixels;     // blue first, with alpha; empty for the system's arrow
+    int holders = 1;                  // its creator, window classes, the screen
+
+    // Made when it is first shown, on the thread that has the display. The host frees it with the display.
+    SDL_Cursor* cursor = nullptr;
+    int display = 0;     // as s_display was then
 };
 
 namespace
@@ -42,6 +46,7 @@ constexpr Uint32 ANSWER_MS = 100;
 std::mutex s_startLock;
 std::thread::id s_owner;     // guarded by the lock
 int s_starts = 0;            // likewise
+int s_display = 0;           // counts the displays that were opened; only the thread that has one looks here
 thread_local bool t_hasDisplay = false;
 
 // The mouse pointer, on every thread's behalf.
@@ -53,6 +58,7 @@ struct Pointer
     bool clipped = false;
     int shown = 0;
     HCURSOR picture = nullptr;
+    int display = 0;     // the one that shows the picture
 };
 Pointer& ThePointer()
 {
@@ -399,8 +405,10 @@ void DropReleasesByFocusLoss(std::vector<SDL_Event>& events)
 
 SDL_Cursor* HostCursor(HCURSOR picture)
 {
-    if (!picture->cursor)
+    if (!picture->cursor || picture->display != s_display)
     {
+        picture->cursor = nullptr;
+        picture->display = s_display;
         if (picture->pixels.empty())
             picture->cursor = SDL_CreateSystemCursor(SDL_SYSTEM_CURSOR_ARROW);
         else if (SDL_Surface* surface =
@@ -412,6 +420,17 @@ SDL_Cursor* HostCursor(HCURSOR picture)
         }
     }
     return picture->cursor;
+}
+
+// Under the pointer's lock. True when it was the last hold.
+bool DropCursor(HCURSOR picture)
+{
+    if (!picture || --picture->holders > 0)
+        return false;
+    if (picture->cursor && t_hasDisplay && picture->display == s_display)
+        SDL_FreeCursor(picture->cursor);
+    delete picture;
+    return true;
 }
 
 // The class name tells other programs what the window is.
@@ -450,6 +469,7 @@ bool WinVideoStart()
         return false;
     s_owner = std::this_thread::get_id();
     s_starts = 1;
+    ++s_display;
     t_hasDisplay = true;
     return true;
 }
@@ -711,13 +731,33 @@ HCURSOR SetCursor(HCURSOR picture)
 {
     Pointer& pointer = ThePointer();
     std::lock_guard guard(pointer.lock);
-    const HCURSOR previous = std::exchange(pointer.picture, picture);
-    if (!t_hasDisplay || previous == picture)
+    const HCURSOR previous = pointer.picture;
+    if (t_hasDisplay && (previous != picture || pointer.display != s_display))
+    {
+        pointer.display = s_display;
+        SDL_ShowCursor(picture ? SDL_ENABLE : SDL_DISABLE);
+        if (picture)
+            SDL_SetCursor(HostCursor(picture));
+    }
+    if (previous == picture)
         return previous;
-    SDL_ShowCursor(picture ? SDL_ENABLE : SDL_DISABLE);
     if (picture)
-        SDL_SetCursor(HostCursor(picture));
-    return previous;
+        ++picture->holders;
+    pointer.picture = picture;
+    return DropCursor(previous) ? nullptr : previous;
+}
+
+void WinHoldCursor(HCURSOR picture)
+{
+    std::lock_guard guard(ThePointer().lock);
+    if (picture)
+        ++picture->holders;
+}
+
+void WinDropCursor(HCURSOR picture)
+{
+    std::lock_guard guard(ThePointer().lock);
+    DropCursor(picture);
 }
 
 // Planes of one bit a pixel, rows padded to 4 bytes: where the first is set the screen shows through.
@@ -725,7 +765,7 @@ HCURSOR CreateCursor(HINSTANCE, int hotX, int hotY, int width, int height, const
 {
     if (width <= 0 || height <= 0 || !andPlane || !xorPlane)
         return nullptr;
-    WinCursor* cursor = new WinCursor{nullptr, width, height, hotX, hotY, {}};
+    WinCursor* cursor = new WinCursor{width, height, hotX, hotY, {}};
     const size_t rowBytes = static_cast<size_t>(width + 31) / 32 * 4;
     const auto bit = [&](const void* plane, int x, int y)
     {
@@ -740,22 +780,14 @@ HCURSOR CreateCursor(HINSTANCE, int hotX, int hotY, int width, int height, const
 
 HCURSOR WinCreateColourCursor(int hotX, int hotY, int width, int height, std::vector<uint32_t> pixels)
 {
-    return new WinCursor{nullptr, width, height, hotX, hotY, std::move(pixels)};
+    return new WinCursor{width, height, hotX, hotY, std::move(pixels)};
 }
 
 BOOL DestroyCursor(HCURSOR picture)
 {
     if (!picture || picture == LoadCursorW(nullptr, IDC_ARROW))
         return FALSE;
-    {
-        Pointer& pointer = ThePointer();
-        std::lock_guard guard(pointer.lock);
-        if (pointer.picture == picture)
-            pointer.picture = nullptr;
-    }
-    if (picture->cursor && t_hasDisplay)
-        SDL_FreeCursor(picture->cursor);
-    delete picture;
+    WinDropCursor(picture);
     return TRUE;
 }
 

@@ -59,6 +59,10 @@ void WinHostRaise(SDL_Window* host);
 
 HCURSOR WinCreateColourCursor(int hotX, int hotY, int width, int height, std::vector<uint32_t> pixels);
 
+// A cursor lives on after DestroyCursor while a window class has it or the screen shows it. Null is allowed.
+void WinHoldCursor(HCURSOR picture);
+void WinDropCursor(HCURSOR picture);
+
 // Whether Caps Lock or Num Lock is on; false where there is no display.
 bool WinHostToggle(int virtualKey, bool* on);
 

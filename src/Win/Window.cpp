@@ -17,10 +17,16 @@ constexpr RECT CAPTION_FRAME = {4, 28, 4, 4};
 
 struct WindowClass
 {
-    UINT style;
-    WNDPROC procedure;
-    HCURSOR cursor;
+    UINT style = 0;
+    WNDPROC procedure = nullptr;
+    HCURSOR cursor = nullptr;     // held, since its creator may destroy it at once
 };
+
+void TakeCursor(WindowClass& windowClass, HCURSOR cursor)
+{
+    WinHoldCursor(cursor);
+    WinDropCursor(std::exchange(windowClass.cursor, cursor));
+}
 
 struct Window
 {
@@ -315,7 +321,10 @@ WORD RegisterClassW(const WNDCLASSW* windowClass)
         return 0;
     Table& table = Windows();
     std::lock_guard guard(table.lock);
-    table.classes[windowClass->lpszClassName] = {windowClass->style, windowClass->lpfnWndProc, windowClass->hCursor};
+    WindowClass& known = table.classes[windowClass->lpszClassName];
+    TakeCursor(known, windowClass->hCursor);
+    known.style = windowClass->style;
+    known.procedure = windowClass->lpfnWndProc;
     return static_cast<WORD>(table.classes.size());
 }
 
@@ -612,7 +621,12 @@ intptr_t SetClassLongPtr(HWND window, int index, intptr_t value)
 {
     const intptr_t previous = GetClassLongPtr(window, index);
     if (index == GCL_HCURSOR)
-        With(window, [&](Window& record) { return record.windowClass->cursor = reinterpret_cast<HCURSOR>(value); });
+        With(window,
+             [&](Window& record)
+             {
+                 TakeCursor(*record.windowClass, reinterpret_cast<HCURSOR>(value));
+                 return true;
+             });
     return previous;
 }
 

@@ -11,6 +11,8 @@
 #include <thread>
 #include <vector>
 
+#include <SDL2/SDL_events.h>
+
 namespace
 {
 std::vector<MSG> s_seen;
@@ -91,6 +93,11 @@ TEST(Display, PlacementByUserAndProgram)
 TEST(Display, ClipboardIsSharedWithOtherPrograms)
 {
     EXPECT_TRUE(PassesOnDisplay("DISABLED_Scene.ClipboardIsSharedWithOtherPrograms"));
+}
+
+TEST(Display, CursorsOutliveTheirCreatorAndTheDisplay)
+{
+    EXPECT_TRUE(PassesOnDisplay("DISABLED_Scene.CursorsOutliveTheirCreatorAndTheDisplay"));
 }
 
 TEST(DISABLED_Scene, KeysMouseAndFocus)
@@ -239,4 +246,23 @@ TEST(DISABLED_Scene, ClipboardIsSharedWithOtherPrograms)
     other.join();
     EXPECT_EQ(result, 0);
     DestroyWindow(window);
+}
+
+// The game window's class has a cursor that is destroyed as soon as the window stands.
+TEST(DISABLED_Scene, CursorsOutliveTheirCreatorAndTheDisplay)
+{
+    const uint8_t keep[32] = {}, change[32] = {0xFF};
+    const HCURSOR cursor = CreateCursor(nullptr, 0, 0, 8, 8, keep, change);
+    const WNDCLASSW windowClass = {.lpfnWndProc = Keep, .hCursor = cursor, .lpszClassName = u"Own_Cursor"};
+    RegisterClassW(&windowClass);
+    DestroyCursor(cursor);
+    const auto isShown = []() -> bool { return SDL_ShowCursor(SDL_QUERY) && SDL_GetCursor() != SDL_GetDefaultCursor(); };
+    for (int time = 0; time < 2; ++time)     // the display goes with its last window
+    {
+        const HWND window = CreateWindowExW(0, u"Own_Cursor", u"", WS_OVERLAPPEDWINDOW | WS_VISIBLE, 100, 100, 300, 200,
+                                            0, nullptr, nullptr, nullptr);
+        ASSERT_TRUE(Drive("mousemove 150 200 mousemove 160 210", WM_MOUSEMOVE));
+        EXPECT_TRUE(PumpUntil(isShown)) << time;
+        DestroyWindow(window);
+    }
 }
