@@ -143,7 +143,10 @@ bool WinStartAnew(const WinData* parts, size_t count)
         sigset_t none;
         sigemptyset(&none);
         sigprocmask(SIG_SETMASK, &none, nullptr);
-        dup2(file, HANDED_NUMBER);
+        if (file == HANDED_NUMBER)
+            fcntl(file, F_SETFD, 0);     // else it would close with the old program
+        else
+            dup2(file, HANDED_NUMBER);
         char program[] = "Ky.exe";
         char* arguments[] = {program, nullptr};
         execve("/proc/self/exe", arguments, s_environment);

@@ -10,9 +10,12 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+// The report is handed over by a file whose number is fixed, and that may be taken or just the next one.
 TEST(CrashDialog, OutlivesTheProcessThatFailed)
 {
-    EXPECT_TRUE(PassesOnDisplay("DISABLED_CrashDialog.OpensAndCloses"));
+    for (const char* openFiles : {"3", "9", "12"})
+        EXPECT_TRUE(PassesOnDisplay("DISABLED_CrashDialog.OpensAndCloses", std::string("export OPEN_FILES=") + openFiles))
+            << openFiles;
 }
 TEST(DISABLED_CrashDialog, OpensAndCloses)
 {
@@ -25,6 +28,8 @@ TEST(DISABLED_CrashDialog, OpensAndCloses)
         unsetenv("KY_UNATTENDED");
         EdSetAssertHandler(nullptr);
         ExeSetUserDir(WinPathFromHost(folder.string()).c_str());
+        while (dup(STDIN_FILENO) + 1 < std::atoi(std::getenv("OPEN_FILES")))
+            ;
         ED_FAIL("shown to the player");
         _exit(98);
     }
