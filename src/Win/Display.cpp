@@ -163,16 +163,27 @@ int ScanFromHost(SDL_Scancode host)
     return 0;
 }
 
-// The virtual key follows the letter that the layout puts on the key; other keys are named by their place.
+// A key is named by the letter that the layout puts on it, else by its place. When the letter of that place is on another
+// key, it takes the name of that one's place instead: so no two keys have the same name.
+int VirtualKeyOf(int scanCode, SDL_Keycode key)
+{
+    if (key >= 'a' && key <= 'z')
+        return key - 'a' + 'A';
+    int virtualKey = WinUsKeyFromScan(scanCode);
+    while (virtualKey >= 'A' && virtualKey <= 'Z')
+    {
+        const int letterScan = ScanFromHost(SDL_GetScancodeFromKey(virtualKey - 'A' + 'a'));
+        if (!letterScan)     // no key has it, as on Russian keyboards
+            break;
+        virtualKey = WinUsKeyFromScan(letterScan);
+    }
+    return virtualKey;
+}
+
 WinKeyAct KeyFromHost(int scanCode, SDL_Keycode key)
 {
     const bool isText = key >= ' ' && key < 0xFFFF && key != SDLK_DELETE;
-    const bool isLetter = key >= 'a' && key <= 'z';
-    int virtualKey = isLetter ? key - 'a' + 'A' : WinUsKeyFromScan(scanCode);
-    // The place of a letter on the US layout may hold a sign here: its key must not answer for the letter elsewhere.
-    if (!isLetter && isText && virtualKey >= 'A' && virtualKey <= 'Z')
-        virtualKey = key == ',' ? VK_OEM_COMMA : key == ';' ? VK_OEM_1 : VK_OEM_102;
-    return {scanCode, virtualKey, isText ? static_cast<char16_t>(key) : char16_t{0}};
+    return {scanCode, VirtualKeyOf(scanCode, key), isText ? static_cast<char16_t>(key) : char16_t{0}};
 }
 
 HWND WindowOf(Uint32 hostId)

@@ -5,6 +5,7 @@
 #include <bitset>
 #include <chrono>
 #include <cstdlib>
+#include <utility>
 
 namespace
 {
@@ -29,6 +30,7 @@ struct State
     std::bitset<512> keys;        // held, by scan code
     uint32_t lastKeyData = 0;     // of the last key that went down: its characters carry it too
     bool altOnly = false;         // nothing else was pressed since Alt went down
+    bool typedControl = false;     // by the last key, of which some layouts give a text too
     WPARAM buttons = 0;           // held, as mouse messages tell it
     POINT position = {};          // in the window's client area
     int lastButton = -1;          // pressed last, for double clicks
@@ -48,6 +50,11 @@ bool HasCtrl(const State& state)
     return state.keys[SCAN_CTRL] || state.keys[SCAN_RIGHT_CTRL];
 }
 
+bool HasOnlyCtrl(const State& state)
+{
+    return HasCtrl(state) && !state.keys[SCAN_ALT] && !state.keys[SCAN_RIGHT_ALT];
+}
+
 // Alt makes a key a system key. The right one reaches the third level on many layouts, so there it does so only for
 // keys without a character.
 bool IsSystemKey(const State& state, const WinKeyAct& key)
@@ -61,7 +68,7 @@ bool IsSystemKey(const State& state, const WinKeyAct& key)
 // What a key types that the host's layout gives no text for; 0 for nothing.
 char16_t ControlCharacter(const State& state, const WinKeyAct& key)
 {
-    const bool ctrl = HasCtrl(state) && !state.keys[SCAN_ALT] && !state.keys[SCAN_RIGHT_ALT];
+    const bool ctrl = HasOnlyCtrl(state);
     switch (key.virtualKey)
     {
     case VK_BACK:
@@ -110,6 +117,7 @@ void WinKeyMessage(HWND window, const WinKeyAct& key, bool down)
         data |= KEY_RELEASED;
     const UINT message = system ? (down ? WM_SYSKEYDOWN : WM_SYSKEYUP) : (down ? WM_KEYDOWN : WM_KEYUP);
     PostMessage(window, message, static_cast<WPARAM>(key.virtualKey), static_cast<LPARAM>(data));
+    state.typedControl = down && key.character && HasOnlyCtrl(state);
     if (!down)
         return;
 
@@ -125,7 +133,7 @@ void WinTextMessage(HWND window, const WCHAR* text)
 {
     State& state = Input();
     std::lock_guard guard(state.lock);
-    if (state.keys[SCAN_ALT] && !HasCtrl(state))
+    if ((state.keys[SCAN_ALT] && !HasCtrl(state)) || std::exchange(state.typedControl, false))
         return;     // went out with its key
     for (; *text; ++text)
         PostMessage(window, WM_CHAR, *text, static_cast<LPARAM>(state.lastKeyData));

@@ -81,8 +81,9 @@ bool IsDownNow(int scanCode, int virtualKey)
 // Letters as key caps show them.
 char16_t KeyCap(char16_t character)
 {
-    const bool lower =
-        (character >= 'a' && character <= 'z') || (character >= 0xE0 && character <= 0xFE && character != 0xF7);
+    const bool lower = (character >= 'a' && character <= 'z') ||
+                       (character >= 0xE0 && character <= 0xFE && character != 0xF7) ||
+                       (character >= 0x430 && character <= 0x44F);
     return lower ? static_cast<char16_t>(character - 0x20) : character;
 }
 }     // namespace

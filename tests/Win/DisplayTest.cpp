@@ -67,6 +67,17 @@ HWND OpenWindow()
     return window;
 }
 
+// What stands on the keys of these scan codes.
+std::u16string KeyCaps(std::initializer_list<UINT> scanCodes)
+{
+    std::u16string caps;
+    const HKL layout = GetKeyboardLayout(0);
+    for (const UINT scanCode : scanCodes)
+        caps += static_cast<char16_t>(
+            MapVirtualKeyExW(MapVirtualKeyExW(scanCode, MAPVK_VSC_TO_VK, layout), MAPVK_VK_TO_CHAR, layout));
+    return caps;
+}
+
 std::u16string Typed()
 {
     std::u16string typed;
@@ -84,6 +95,11 @@ TEST(Display, KeysMouseAndFocus)
 TEST(Display, FrenchLayoutAndDeadKeys)
 {
     EXPECT_TRUE(PassesOnDisplay("DISABLED_Scene.FrenchLayoutAndDeadKeys", "setxkbmap fr"));
+}
+
+TEST(Display, RussianLayout)
+{
+    EXPECT_TRUE(PassesOnDisplay("DISABLED_Scene.RussianLayout", "setxkbmap ru"));
 }
 
 TEST(Display, PlacementByUserAndProgram)
@@ -167,6 +183,16 @@ TEST(DISABLED_Scene, FrenchLayoutAndDeadKeys)
     ASSERT_TRUE(PumpUntil([] { return Typed().size() >= 2; }));
     EXPECT_EQ(Typed(), u"a\u00ea");
     EXPECT_EQ(LoShort(static_cast<uintptr_t>(Find(WM_KEYDOWN)->lParam) >> 16) & 0xFF, 0x10);
+    // Its M stands beside L, and the comma where the US layout has M.
+    EXPECT_EQ(KeyCaps({0x10, 0x1E, 0x26, 0x27, 0x31, 0x32, 0x33, 0x34}), u"AQLMN,;:");
+}
+
+TEST(DISABLED_Scene, RussianLayout)
+{
+    OpenWindow();
+    EXPECT_EQ(KeyCaps({0x10, 0x11, 0x12, 0x2E, 0x33}), u"\u0419\u0426\u0423\u0421\u0411");
+    ASSERT_TRUE(Drive("keydown 37 key 54 keyup 37", WM_CHAR));     // Ctrl and the key of C
+    EXPECT_EQ(Typed(), u"\x03");
 }
 
 // One thread after the other has the display, as start-up dialogs and the game do.

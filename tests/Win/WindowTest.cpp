@@ -172,6 +172,7 @@ TEST_F(Window, ControlKeysTypeTheirCharacters)
     WinInject::Key(window, 0x0E, true);
     WinInject::Key(window, 0x1D, true);
     WinInject::Key(window, 0x2E, true);
+    WinInject::Text(window, u"\u0441");     // what a Russian layout has on that key
     WinInject::Text(window, u"\u00e9");
     Pump();
     std::u16string typed;
