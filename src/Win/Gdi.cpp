@@ -122,6 +122,16 @@ RECT ClipOf(const WinDc& dc)
             std::min(dc.clip.bottom, all.bottom)};
 }
 
+// How much of a pixel the glyph covers, 0 to 255. Fonts may hold pictures with one bit a pixel, or with colours, which
+// aren't drawn.
+int Coverage(const FT_Bitmap& image, int column, int row)
+{
+    const uint8_t* line = image.buffer + row * image.pitch;
+    if (image.pixel_mode == FT_PIXEL_MODE_MONO)
+        return line[column / 8] >> (7 - column % 8) & 1 ? 255 : 0;
+    return image.pixel_mode == FT_PIXEL_MODE_GRAY ? line[column] : 0;
+}
+
 void DrawGlyph(WinDc& dc, const FT_GlyphSlot glyph, int x, int baseline)
 {
     const RECT clip = ClipOf(dc);
@@ -135,8 +145,7 @@ void DrawGlyph(WinDc& dc, const FT_GlyphSlot glyph, int x, int baseline)
         {
             const int at = x + glyph->bitmap_left + column;
             if (at >= clip.left && at < clip.right)
-                Blend(dc.bitmap->Row(y) + at * dc.bitmap->bytesPerPixel, dc.textColour,
-                      image.buffer[row * image.pitch + column]);
+                Blend(dc.bitmap->Row(y) + at * dc.bitmap->bytesPerPixel, dc.textColour, Coverage(image, column, row));
         }
     }
 }

@@ -1,0 +1,47 @@
+#include "Win/Gdi.h"
+
+#include "Support/ChildProcess.h"
+#include "Support/TestRoot.h"
+
+#include <gtest/gtest.h>
+
+// Some fonts come as pictures of one bit a pixel.
+TEST(Gdi, DrawsFontsMadeOfPixels)
+{
+    TestRoot folder;
+    folder.Write("box.bdf",
+                 "STARTFONT 2.1\nFONT -test-box-medium-r-normal--8-80-75-75-c-80-iso10646-1\nSIZE 8 75 75\n"
+                 "FONTBOUNDINGBOX 8 8 0 0\nSTARTPROPERTIES 6\nFAMILY_NAME \"Box\"\n"
+                 "CHARSET_REGISTRY \"ISO10646\"\nCHARSET_ENCODING \"1\"\nPIXEL_SIZE 8\nFONT_ASCENT 8\nFONT_DESCENT 0\n"
+                 "ENDPROPERTIES\nCHARS 1\nSTARTCHAR A\nENCODING 65\nSWIDTH 1000 0\nDWIDTH 8 0\nBBX 8 8 0 0\n"
+                 "BITMAP\nFF\n80\n80\n80\n80\n80\n80\n80\nENDCHAR\nENDFONT\n");
+    folder.Write("fonts.conf", "<fontconfig><dir>" + (folder / "").string() + "</dir><cachedir>" +
+                                   (folder / "cache").string() + "</cachedir></fontconfig>");
+    ChildProcess drawing({"/usr/bin/env", "FONTCONFIG_FILE=" + (folder / "fonts.conf").string(),
+                          std::filesystem::read_symlink("/proc/self/exe"), "--gtest_also_run_disabled_tests",
+                          "--gtest_filter=Gdi.DISABLED_DrawsTheBox"});
+    EXPECT_EQ(drawing.Wait(), 0);
+}
+
+TEST(Gdi, DISABLED_DrawsTheBox)
+{
+    constexpr int SIDE = 8;
+    const BITMAPINFOHEADER header = {.biWidth = SIDE, .biHeight = -SIDE, .biBitCount = 32};
+    void* memory = nullptr;
+    const HBITMAP bitmap = CreateDIBSection(nullptr, &header, 0, &memory, nullptr, 0);
+    const HFONT font =
+        CreateFontW(-SIDE, 0, 0, 0, FW_NORMAL, FALSE, FALSE, FALSE, DEFAULT_CHARSET, 0, 0, 0, 0, nullptr);
+    ASSERT_TRUE(font);
+    const HDC dc = CreateCompatibleDC(nullptr);
+    SelectObject(dc, bitmap);
+    SelectObject(dc, font);
+    SetBkMode(dc, TRANSPARENT);
+    SetTextColor(dc, MakeRgb(255, 255, 255));
+    EXPECT_TRUE(TextOutW(dc, 0, 0, u"A", 1));
+    const auto* pixels = static_cast<const DWORD*>(memory);
+    for (int i = 0; i < SIDE * SIDE; ++i)
+        EXPECT_EQ(pixels[i], i < SIDE || i % SIDE == 0 ? 0xFFFFFFu : 0u) << i;
+    DeleteDC(dc);
+    DeleteObject(font);
+    DeleteObject(bitmap);
+}
