@@ -27,13 +27,13 @@ constexpr WPARAM CTRL_FLAG = 0x08;
 struct State
 {
     std::mutex lock;
-    std::bitset<512> keys;        // held, by scan code
-    uint32_t lastKeyData = 0;     // of the last key that went down: its characters carry it too
-    bool altOnly = false;         // nothing else was pressed since Alt went down
+    std::bitset<512> keys;         // held, by scan code
+    uint32_t lastKeyData = 0;      // of the last key that went down: its characters carry it too
+    bool altOnly = false;          // nothing else was pressed since Alt went down
     bool typedControl = false;     // by the last key, of which some layouts give a text too
-    WPARAM buttons = 0;           // held, as mouse messages tell it
-    POINT position = {};          // in the window's client area
-    int lastButton = -1;          // pressed last, for double clicks
+    WPARAM buttons = 0;            // held, as mouse messages tell it
+    POINT position = {};           // in the window's client area
+    int lastButton = -1;           // pressed last, for double clicks
     Clock::time_point lastPress;
     POINT lastPlace = {};
     HWND tracked = 0;     // wants to hear that the mouse left

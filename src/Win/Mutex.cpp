@@ -193,10 +193,16 @@ bool MutexObject::OpenShared(const char* name, bool create, bool& existed)
             SetLastError(ErrorFromErrno(errno));
             return false;
         }
+        if (!SetFileLock(file, LOCK_CHANGE, F_WRLCK, true))
+        {
+            SetLastError(ErrorFromErrno(errno));
+            close(file);
+            return false;
+        }
         // Whoever closed the mutex last may have removed the file since it was opened.
         struct stat opened, named;
-        const bool current = SetFileLock(file, LOCK_CHANGE, F_WRLCK, true) && fstat(file, &opened) == 0 &&
-                             stat(m_path.c_str(), &named) == 0 && opened.st_ino == named.st_ino;
+        const bool current =
+            fstat(file, &opened) == 0 && stat(m_path.c_str(), &named) == 0 && opened.st_ino == named.st_ino;
         if (!current)
         {
             close(file);

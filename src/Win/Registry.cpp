@@ -4,6 +4,7 @@
 #include "Win/Shell.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -95,11 +96,14 @@ bool ReadQuoted(const char** at, std::u16string* text)
     return true;
 }
 
-// A line that isn't understood is left out: the others are still good.
-Keys Read(const std::string& path)
+// A line that isn't understood is left out: the others are still good. False when the file can't be read, or what it
+// holds would be lost with the next change.
+bool Read(const std::string& path, Keys& keys)
 {
-    Keys keys;
+    errno = 0;
     std::ifstream file(path);
+    if (!file)
+        return errno == ENOENT;
     Values* values = nullptr;
     for (std::string line; std::getline(file, line);)
     {
@@ -121,7 +125,7 @@ Keys Read(const std::string& path)
             continue;
         (*values)[name] = value;
     }
-    return keys;
+    return !file.bad();
 }
 
 // The new file takes the old one's place at once, so nobody ever reads half of it.
@@ -171,9 +175,9 @@ LONG WithKeys(HKEY root, Use&& use)
         return ERROR_ACCESS_DENIED;
     flock(lockFile, LOCK_EX);
     const std::string path = folder + (root == HKEY_LOCAL_MACHINE ? "/machine" : "/user");
-    Keys keys = Read(path);
+    Keys keys;
     bool changed = false;
-    LONG error = use(keys, changed);
+    LONG error = Read(path, keys) ? use(keys, changed) : ERROR_ACCESS_DENIED;
     if (error == 0 && changed && !Write(path, keys))
         error = ERROR_ACCESS_DENIED;
     close(lockFile);

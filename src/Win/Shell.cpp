@@ -72,7 +72,7 @@ std::string HostFolder(int id, const std::string& home)
     case CSIDL_COMMON_APPDATA:
         return "/usr/local/share";
     default:
-        return {};
+        return {};     // this desktop has none for all users
     }
 }
 
@@ -124,7 +124,10 @@ HRESULT SHGetFolderPathW(HWND, int folder, HANDLE, DWORD, WCHAR* path)
     if (found.empty())
         return E_FAIL;
     if (WinPathFromHost(home).starts_with(u"C:"))
-        found = WinPathFromHost(HostFolder(id, home));
+    {
+        const std::string host = HostFolder(id, home);
+        found = host.empty() ? u"" : WinPathFromHost(host);
+    }
     if (found.empty() || found.size() >= MAX_PATH)
         return E_FAIL;
     if (folder & CSIDL_FLAG_CREATE && !MakeFolders(found))

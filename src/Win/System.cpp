@@ -4,6 +4,7 @@
 #include "Win/KernelInt.h"
 
 #include <algorithm>
+#include <cctype>
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
@@ -120,8 +121,11 @@ const Locale& UserLocale()
         if (!wanted || !*wanted)
             continue;
         for (const Locale& locale : LOCALES)
-            if (std::strncmp(wanted, locale.name, std::strlen(locale.name)) == 0)
+        {
+            const size_t length = std::strlen(locale.name);     // "fi" isn't the beginning of "fil"
+            if (std::strncmp(wanted, locale.name, length) == 0 && !std::isalpha(static_cast<uint8_t>(wanted[length])))
                 return locale;
+        }
         break;
     }
     return US_ENGLISH;

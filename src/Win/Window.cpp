@@ -194,19 +194,19 @@ void WinMoved(HWND window, int x, int y, WinReport report)
 
 void WinSized(HWND window, int width, int height, WPARAM kind, WinReport report)
 {
-    const bool changed =
-        With(window,
-             [&](Window& record)
-             {
-                 const bool minimized = kind == SIZE_MINIMIZED;
-                 RECT& client = record.client;
-                 if (record.minimized == minimized && !minimized && Width(client) == width && Height(client) == height)
-                     return false;
-                 record.minimized = minimized;
-                 if (!minimized)     // the size from before stays known
-                     client = {client.left, client.top, client.left + width, client.top + height};
-                 return true;
-             });
+    const bool changed = With(window,
+                              [&](Window& record)
+                              {
+                                  const bool minimized = kind == SIZE_MINIMIZED;
+                                  RECT& client = record.client;
+                                  if (record.minimized == minimized &&
+                                      (minimized || (Width(client) == width && Height(client) == height)))
+                                      return false;
+                                  record.minimized = minimized;
+                                  if (!minimized)     // the size from before stays known
+                                      client = {client.left, client.top, client.left + width, client.top + height};
+                                  return true;
+                              });
     if (changed)
         Tell(window, WM_SIZE, kind, MakeLParam(width, height), report);
 }

@@ -282,7 +282,8 @@ TEST(DISABLED_Scene, CursorsOutliveTheirCreatorAndTheDisplay)
     const WNDCLASSW windowClass = {.lpfnWndProc = Keep, .hCursor = cursor, .lpszClassName = u"Own_Cursor"};
     RegisterClassW(&windowClass);
     DestroyCursor(cursor);
-    const auto isShown = []() -> bool { return SDL_ShowCursor(SDL_QUERY) && SDL_GetCursor() != SDL_GetDefaultCursor(); };
+    const auto isShown = []() -> bool
+    { return SDL_ShowCursor(SDL_QUERY) && SDL_GetCursor() != SDL_GetDefaultCursor(); };
     for (int time = 0; time < 2; ++time)     // the display goes with its last window
     {
         const HWND window = CreateWindowExW(0, u"Own_Cursor", u"", WS_OVERLAPPEDWINDOW | WS_VISIBLE, 100, 100, 300, 200,

@@ -220,6 +220,12 @@ TEST_F(Window, PlacementKeepsClientAreaAndFrameApart)
     EXPECT_EQ(whole.left, 50);
     EXPECT_EQ(whole.bottom, 60 + 232);
 
+    seen.clear();
+    ShowWindow(window, SW_MINIMIZE);
+    ShowWindow(window, SW_MINIMIZE);
+    ShowWindow(window, SW_RESTORE);
+    EXPECT_EQ(Seen(), (Messages{WM_SIZE, WM_SIZE}));     // there and back
+
     WinInject::Size(window, 640, 480);
     Pump();
     EXPECT_EQ(LoShort(static_cast<uintptr_t>(seen.back().lParam)), 640);

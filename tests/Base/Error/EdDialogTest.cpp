@@ -14,7 +14,8 @@
 TEST(CrashDialog, OutlivesTheProcessThatFailed)
 {
     for (const char* openFiles : {"3", "9", "12"})
-        EXPECT_TRUE(PassesOnDisplay("DISABLED_CrashDialog.OpensAndCloses", std::string("export OPEN_FILES=") + openFiles))
+        EXPECT_TRUE(
+            PassesOnDisplay("DISABLED_CrashDialog.OpensAndCloses", std::string("export OPEN_FILES=") + openFiles))
             << openFiles;
 }
 TEST(DISABLED_CrashDialog, OpensAndCloses)
