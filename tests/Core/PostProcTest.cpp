@@ -67,10 +67,12 @@ TEST(PostProc, BlursTheSceneAndAddsItToThePicture)
     EXPECT_EQ(screen.Render(), "31.2.1.2.1.B.");
 
     // The frame before is blended over the new one, which is copied then.
-    PostProcFadeIn(0);
+    PostProcFadeIn(1);
     PostProcSetPairTarget(0.5f, 1.1f);
     PostProcUpdate(0.1f);
     EXPECT_EQ(screen.Render(), ".c1.2.1.2.1.B.");
+
+    // Gone at once, also while it was still coming.
 
     PostProcFadeOut(0);
     PostProcUpdate(0.1f);

@@ -347,8 +347,7 @@ public:
     void Enable();
     void Disable();
     void Reset();
-    void FadeIn(float seconds);
-    void FadeOut(float seconds);
+    void Fade(float strength, float seconds);
     void Update(float seconds);
     void Render(Array<HGrModel>& scene, const Array<HGrModel>* overlay, bool clears, uint32_t argb);
 
@@ -436,22 +435,17 @@ void PostProc::Reset()
     m_master.SetCurrent({0});
 }
 
-void PostProc::FadeIn(float seconds)
+void PostProc::Fade(float strength, float seconds)
 {
-    m_master.SetTarget({1});
+    SmoothValue& master = m_master.parts[0];
+    master.target = strength;
     if (seconds > 0)
-        m_master.parts[0].smoothTime = seconds;
+        master.smoothTime = seconds;
     else
-        m_master.SetCurrent({1});
-}
-
-void PostProc::FadeOut(float seconds)
-{
-    m_master.SetTarget({0});
-    if (seconds > 0)
-        m_master.parts[0].smoothTime = seconds;
-    else
-        m_master.SetCurrent({0});
+    {
+        master.current = strength;
+        master.velocity = 0;     // else an earlier fade would carry it away again
+    }
 }
 
 void PostProc::Update(float seconds)
@@ -565,6 +559,7 @@ void PostProc::RenderScene(std::span<const HGrModel> scene, uint32_t effects, ui
     if (effects & MOTION_BLUR && m_sceneReset == GrDeviceGetResetCount(nullptr))
     {
         const float inset = (m_look.motionBlur[1] - 1) / 2;
+        SetTexel(SCENE);
         SetConstant(m_constants.motionBlur, {inset, 1 - 2 * inset, 0, m_look.motionBlur[0]});
         Draw(BLEND_PREVIOUS, BACK_BUFFER, SCENE);
     }
@@ -705,12 +700,12 @@ void PostProcSetBaseTint(uint32_t argb, float amount, float saturation)
 
 void PostProcFadeIn(float seconds)
 {
-    Get().FadeIn(seconds);
+    Get().Fade(1, seconds);
 }
 
 void PostProcFadeOut(float seconds)
 {
-    Get().FadeOut(seconds);
+    Get().Fade(0, seconds);
 }
 
 void PostProcSetLevelTarget(float glow)
