@@ -3,7 +3,7 @@
 
 #include "Graphics/Core/GrCloud.h"
 
-#include <random>
+#include <set>
 
 namespace
 {
@@ -130,6 +130,31 @@ TEST(GrCloud, ColoursSizesAndPicturesFollowTheAge)
     EXPECT_EQ(corner.color >> 24, 0xFFu);
     EXPECT_EQ(corner.uv, (Vec2{0.5f, 0})) << "the second picture";
     EXPECT_EQ(test.Draw(0x2000).vertices[0].color, corner.color >> 1 & 0x7F7F7F7F);
+}
+
+TEST(GrCloud, SquaresFaceTheCameraHoweverTheyAreTurned)
+{
+    const TestDevice device;
+    const Vec3 forward = {0.6f, 0.8f, 0};
+    const GrMatrix view = GrMatrixLookTowards({0, -20, 0}, forward, {0, 0, -1});
+    for (const uint32_t flags : {GR_CLOUD_SQUARES, GR_CLOUD_ROTATED})
+    {
+        TestCloud test({.lifetime = {9, 9}, .flags = flags});
+        GrCloudAddEmitter(test.cloud.get(), PointEmitter(0.01f));
+        test.Update(0.5f);
+        const DrawnEffect drawn = DrawEffect(test.cloud.get(), 0, view);
+        ASSERT_GT(drawn.vertices.size(), 100u);
+        std::set<int> directions;
+        for (size_t i = 0; i < drawn.vertices.size(); i += 4)
+        {
+            const Vec3 side = drawn.vertices[i + 1].position - drawn.vertices[i].position;
+            const Vec3 down = drawn.vertices[i + 3].position - drawn.vertices[i].position;
+            EXPECT_NEAR(Vec3Dot(side, forward), 0, 1e-4f);
+            EXPECT_GT(Vec3Dot(Vec3Cross(down, side), forward), 0.4f) << "seen from the front";
+            directions.insert(static_cast<int>(std::lround(10 * side.z)));
+        }
+        EXPECT_EQ(directions.size() > 5, flags == GR_CLOUD_ROTATED);
+    }
 }
 
 TEST(GrCloud, DrawsTheFarthestFirstWhenAsked)

@@ -27,7 +27,7 @@ inline CIGrDynamicGeoset& DynamicOf(HGrGeoset handle)
     return *static_cast<CIGrDynamicGeoset*>(GrIdFromHandle(GR_ID_DYNAMIC_GEOSET, handle));
 }
 
-inline DrawnEffect DrawEffect(HGrGeoset handle, uint32_t drawFlags = 0)
+inline DrawnEffect DrawEffect(HGrGeoset handle, uint32_t drawFlags = 0, const GrMatrix& view = GR_MATRIX_IDENTITY)
 {
     constexpr uint16_t UNWRITTEN = 0xFFFF;
     CIGrDynamicGeoset& geoset = DynamicOf(handle);
@@ -41,6 +41,6 @@ inline DrawnEffect DrawEffect(HGrGeoset handle, uint32_t drawFlags = 0)
                                drawn.indices.data(),
                                &GR_MATRIX_IDENTITY,
                                drawFlags};
-    geoset.OutputVertices(output, GR_MATRIX_IDENTITY);
+    geoset.OutputVertices(output, view);
     return drawn;
 }

@@ -88,16 +88,25 @@ struct SurfacePoint
     Vec3 normal;
 };
 
-// Corner offsets of squares that lie flat.
-const std::array<Vec3, TURNS>& TurnedCorners()
+// The vertices that particles may start from; none without a geoset.
+struct Surface
 {
-    static const auto corners = []
+    const CIGrGeoset* geoset = nullptr;
+    const GrMatrix* matrices = nullptr;
+};
+
+// Offsets of corners to the right and up, on the screen. Every fourth one belongs to the same square.
+using Corners = std::array<Vec2, TURNS>;
+
+const Corners& TurnedCorners()
+{
+    static const Corners corners = []
     {
-        std::array<Vec3, TURNS> table;
+        Corners table;
         for (uint32_t i = 0; i < TURNS; ++i)
         {
             const float angle = static_cast<float>(i) * (FULL_TURN / TURNS);
-            table[i] = {0.5f * std::cos(angle), -0.5f * std::sin(angle), 0};
+            table[i] = {0.5f * std::cos(angle), -0.5f * std::sin(angle)};
         }
         return table;
     }();
@@ -174,7 +183,7 @@ private:
     void Advance(size_t from, float seconds, Box& box);
     void Emit(Emitter& emitter, float seconds, Box& box);
     Particle MakeParticle(const Emitter& emitter, const Path& path, float place, float seconds,
-                          const SurfacePoint* surface) const;
+                          const Surface& surface) const;
 
     size_t TableIndex(float age) const;
     const uint32_t* SortedOrder(const GrMatrix& matrix, const GrMatrix& view) const;
@@ -316,27 +325,32 @@ bool CIGrCloud::StepParticle(Particle& particle, float seconds) const
 
 namespace
 {
-// A random vertex of the emitter's model, if it has any.
-bool PickSurfacePoint(const Emitter& emitter, SurfacePoint& point)
+// A random part of the emitter's model, if it has any.
+Surface PickSurface(const Emitter& emitter)
 {
     if (emitter.desc.kind != GrEmitterKind::SURFACE || !emitter.model || emitter.parts.IsEmpty())
-        return false;
+        return {};
     const uint32_t part = emitter.parts[RandomEffectNext() % emitter.parts.Count()];
     const GrGeometry* geometry =
         part < emitter.model->parts.size() ? GrModelGetPartGeoset(*emitter.model, part) : nullptr;
     if (!geometry || geometry->Type() != GR_ID_GEOSET)
-        return false;
+        return {};
     const auto& geoset = static_cast<const CIGrGeoset&>(*geometry);
     const std::span<const GrMatrix> matrices = GrModelGetTransformSet(*emitter.model, part);
-    if (!geoset.vertexCount || matrices.empty())
-        return false;
-    const uint8_t* vertex =
-        geoset.vertices.bytes.Data() + size_t(RandomEffectNext() % geoset.vertexCount) * geoset.vertices.stride;
-    ConvertFvf(&point, 0, GR_FVF_POSITION | GR_FVF_NORMAL, vertex, geoset.vertices.format, 1, matrices.data(), true);
-    return true;
+    return geoset.vertexCount && !matrices.empty() ? Surface{&geoset, matrices.data()} : Surface();
 }
 
-Vec3 PickOffset(const Emitter& emitter, const SurfacePoint* surface)
+SurfacePoint PickPoint(const Surface& surface)
+{
+    const CIGrGeosetVertices& vertices = surface.geoset->vertices;
+    const size_t index = RandomEffectNext() % surface.geoset->vertexCount;
+    SurfacePoint point;
+    ConvertFvf(&point, 0, GR_FVF_POSITION | GR_FVF_NORMAL, vertices.bytes.Data() + index * vertices.stride,
+               vertices.format, 1, surface.matrices, true);
+    return point;
+}
+
+Vec3 PickOffset(const Emitter& emitter, const Vec3& normal)
 {
     const GrRange& radius = emitter.desc.radius;
     const auto axis = [&](size_t row) -> Vec3 {
@@ -356,7 +370,7 @@ Vec3 PickOffset(const Emitter& emitter, const SurfacePoint* surface)
     case GrEmitterKind::SURFACE:
     {
         const Vec3 offset = GrEffectRandomVector(radius);
-        return surface && Vec3Dot(offset, surface->normal) < 0 ? -offset : offset;
+        return Vec3Dot(offset, normal) < 0 ? -offset : offset;
     }
     case GrEmitterKind::RECTANGLE:
     {
@@ -371,12 +385,13 @@ Vec3 PickOffset(const Emitter& emitter, const SurfacePoint* surface)
 }
 
 Particle CIGrCloud::MakeParticle(const Emitter& emitter, const Path& path, float place, float seconds,
-                                 const SurfacePoint* surface) const
+                                 const Surface& surface) const
 {
     const GrEmitterDesc& desc = emitter.desc;
-    const Vec3 offset = PickOffset(emitter, surface);
+    const SurfacePoint start = surface.geoset ? PickPoint(surface) : SurfacePoint{path.At(place), {}};
+    const Vec3 offset = PickOffset(emitter, start.normal);
     Particle particle;
-    particle.position = (surface ? surface->position : path.At(place)) + offset;
+    particle.position = start.position + offset;
     particle.velocity = desc.velocity;
     if (!GrEffectIsZero(desc.speedAlongPath))
         particle.velocity += path.SlopeAt(place) * (GrEffectRandom(desc.speedAlongPath) / seconds);
@@ -401,6 +416,7 @@ void CIGrCloud::Emit(Emitter& emitter, float seconds, Box& box)
     const Vec3 position = {m.rows[0][3], m.rows[1][3], m.rows[2][3]};
     const Vec3 velocity = (position - emitter.previousPosition) / seconds;
     const Path path = {emitter.previousPosition, position, emitter.previousVelocity * seconds, velocity * seconds};
+    const Surface surface = PickSurface(emitter);
 
     // Particles that would be gone already are left out. The first one is as old as the time beyond one interval.
     if (const float late = emitter.time - interval - m_desc.lifetime.max; late > 0)
@@ -415,9 +431,7 @@ void CIGrCloud::Emit(Emitter& emitter, float seconds, Box& box)
         }
         emitter.time -= interval;
         const float place = (seconds - emitter.time) / seconds;
-        SurfacePoint surface;
-        const bool hasSurface = PickSurfacePoint(emitter, surface);
-        m_particles.Append(MakeParticle(emitter, path, place, seconds, hasSurface ? &surface : nullptr));
+        m_particles.Append(MakeParticle(emitter, path, place, seconds, surface));
         Advance(m_particles.Count() - 1, emitter.time, box);
     }
     emitter.previousPosition = position;
@@ -507,11 +521,15 @@ void CIGrCloud::OutputVertices(DdiDynamicOutput& output, const GrMatrix& view)
 
 void CIGrCloud::WriteSquares(DdiDynamicOutput& output, const GrMatrix& view) const
 {
-    const Vec3 x = GrMatrixInverseTransformVector(view, {0.5f, 0, 0});
-    const Vec3 y = GrMatrixInverseTransformVector(view, {0, 0.5f, 0});
-    const Vec3 upright[4] = {y - x, x + y, x - y, -x - y};
-    const std::array<Vec3, TURNS>& turned = TurnedCorners();
+    static constexpr Corners UPRIGHT = {
+        {{-0.5f, 0.5f}, {}, {}, {}, {0.5f, 0.5f}, {}, {}, {}, {0.5f, -0.5f}, {}, {}, {}, {-0.5f, -0.5f}}};
     const bool isTurned = m_desc.flags & GR_CLOUD_ROTATED;
+    const Vec3 right = GrMatrixInverseTransformVector(view, {1, 0, 0});
+    const Vec3 up = GrMatrixInverseTransformVector(view, {0, 1, 0});
+    const Corners& shape = isTurned ? TurnedCorners() : UPRIGHT;
+    std::array<Vec3, TURNS> corners;
+    for (uint32_t i = 0; i < TURNS; ++i)
+        corners[i] = right * shape[i].x + up * shape[i].y;
 
     auto* vertex = static_cast<GrEffectVertex*>(output.vertices);
     uint16_t* index = output.indices;
@@ -520,11 +538,9 @@ void CIGrCloud::WriteSquares(DdiDynamicOutput& output, const GrMatrix& view) con
                  [&](const Particle& particle, const Vec3& centre, float size, uint32_t color)
                  {
                      const Vec2* uv = TextureCorners(particle.age);
+                     const uint32_t turn = isTurned ? particle.turn : 0;
                      for (uint32_t k = 0; k < 4; ++k)
-                     {
-                         const Vec3& corner = isTurned ? turned[(particle.turn + 4 * k) % TURNS] : upright[k];
-                         *vertex++ = {centre + corner * size, color, uv[k]};
-                     }
+                         *vertex++ = {centre + corners[(turn + 4 * k) % TURNS] * size, color, uv[k]};
                      for (const uint32_t corner : {0, 1, 3, 3, 1, 2})
                          *index++ = static_cast<uint16_t>(first + corner);
                      first += 4;

@@ -14,7 +14,7 @@
 enum GrCloudFlags : uint32_t
 {
     GR_CLOUD_SQUARES = 0x1,     // else triangles, whose textures must be clear at the border
-    GR_CLOUD_ROTATED = 0x2      // squares that lie flat, each turned another way
+    GR_CLOUD_ROTATED = 0x2      // squares, each turned another way
 };
 
 struct GrCloudDesc
