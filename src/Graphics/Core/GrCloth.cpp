@@ -15,6 +15,7 @@ namespace
 constexpr float STEP = 1.0f / 30;     // seconds
 constexpr float TINY = 1e-8f;
 constexpr float FARTHEST_MOVE = 40;     // of the wearer in one step; beyond, it was put elsewhere
+constexpr float FARTHEST = 1e15f;       // distances whose squares are numbers
 constexpr uint32_t LEVELS = 2;
 constexpr uint32_t MOST_VERTICES = 0x10000;
 constexpr uint32_t MOST_TEXCOORD_SETS = 4;
@@ -52,7 +53,7 @@ Vec3 Mix(const Vec3& from, const Vec3& to, float place)
 // (d^2 + length^2) / (2 length).
 float Correction(float squared, float length)
 {
-    if (length == 0)
+    if (length < TINY)
         return 0.5f;
     const float sum = squared + length * length, twice = 2 * length;
     return 0.5f * std::min(twice * MathFastReciprocal(sum), 1.0f) * (MathFastReciprocal(twice) * sum - length);
@@ -138,6 +139,10 @@ public:
 private:
     Level& Current() { return m_levels[m_level]; }
     const Level& Current() const { return m_levels[m_level]; }
+    uint32_t WearerRange() const
+    {
+        return m_vertexBones.IsEmpty() ? 0 : m_vertexBones[0];
+    }     // that the cloth follows
     uint32_t Sides() const { return m_flags & GR_CLOTH_TWO_SIDED ? 2 : 1; }
     void SetUpLevel(Level& level, std::span<const Vec3> positions, std::span<const uint16_t> indices);
 
@@ -265,23 +270,17 @@ void CIGrCloth::Update(GrModel& wearer, std::span<const GrMatrix> ranges, const 
     m_timeLeft = std::max(m_timeLeft + STEP, 0.0f);
 
     m_wearerId = GrModelGetId(wearer);
-    const bool startsAtRest = FollowWearer(ranges[m_vertexBones.IsEmpty() ? 0 : m_vertexBones[0]]);
-    Vec3 acceleration = motion.acceleration;
-    if (!startsAtRest)
-    {
-        const Vec3 moved = Translation(m_wearer) - Translation(m_previousWearer);
-        acceleration -= moved * (1 / (STEP * (motion.drag == 0 ? TINY : motion.drag)));
-    }
-
-    Integrate(acceleration);
+    const bool wasPutElsewhere = FollowWearer(ranges[WearerRange()]);
+    const Vec3 moved = Translation(m_wearer) - Translation(m_previousWearer);
+    Integrate(motion.acceleration - moved * (1 / (STEP * (motion.drag == 0 ? TINY : motion.drag))));
     Hold(wearer, ranges, motion.iterations);
-    if (startsAtRest)
+    if (wasPutElsewhere)
         Current().previous = Current().current;
     UpdateBound();
     UpdateNormals();
 }
 
-// True when the cloth has just been put where it is.
+// True when the wearer was put elsewhere, and the cloth with it.
 bool CIGrCloth::FollowWearer(const GrMatrix& wearer)
 {
     Level& level = Current();
@@ -300,12 +299,10 @@ bool CIGrCloth::FollowWearer(const GrMatrix& wearer)
                 p += d;
         wasMoved = true;
     }
-    const bool startsAtRest = m_isNew || wasMoved;
-    m_isNew = false;
-    m_previousWearer = startsAtRest ? wearer : m_wearer;
+    m_previousWearer = std::exchange(m_isNew, false) || wasMoved ? wearer : m_wearer;
     m_wearer = wearer;
     Rescale(GrMatrixGetMaxScale(wearer));
-    return startsAtRest;
+    return wasMoved;
 }
 
 void CIGrCloth::Rescale(float scale)
@@ -422,7 +419,7 @@ void CIGrCloth::Write(DdiDynamicOutput& output) const
             wearer.rows[row][column] += (m_wearer.rows[row][column] - wearer.rows[row][column]) * place;
     wearer.flags |= m_wearer.flags;
     GrMatrixInvert(wearer);
-    const GrMatrix toDraw = GrMatrixMultiply(output.matrices[0], wearer);
+    const GrMatrix toDraw = GrMatrixMultiply(output.matrices[WearerRange()], wearer);
 
     const Level& level = Current();
     const Vec3* current = level.current.Data();
@@ -537,7 +534,8 @@ bool GrClothSetConstraints(HGrCloth cloth, uint32_t level, std::span<const GrClo
         return false;
     Level& to = object->GetLevel(level);
     for (const GrClothConstraint& constraint : constraints)
-        if (constraint.first >= to.Count() || constraint.second >= to.Count() || !(constraint.length >= 0))
+        if (constraint.first >= to.Count() || constraint.second >= to.Count() ||
+            !(constraint.length >= 0 && constraint.length < FARTHEST))
             return Refused("a constraint holds a vertex that it lacks, or at an impossible distance");
     to.constraints.Clear();
     to.constraints.Append(constraints);
