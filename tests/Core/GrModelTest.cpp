@@ -317,6 +317,12 @@ TEST_F(ModelTest, GeosetsFromDamagedFilesAreRefused)
     EXPECT_FALSE(GrGeosetCreateEx(2, FORMAT, vertices, 3, bad, 2, nullptr, bones));
     for (const uint32_t* counts : {none, many, three})
         EXPECT_FALSE(GrGeosetCreateEx(2, FORMAT, vertices, 3, good, 2, counts, bones));
+    {
+        CheckRecorder checks;
+        auto* small = static_cast<uint8_t*>(MemAlloc(8));
+        EXPECT_FALSE(GrGeosetCreate(100, FORMAT, small, 3, good, GR_OWN_VERTICES));
+        EXPECT_EQ(checks.Take(), 1u);
+    }
     EXPECT_FALSE(GrGeosetCreate(2, GR_FVF_NORMAL, vertices, 3, good));
     for (const float place : {std::nanf(""), 3e38f})
     {

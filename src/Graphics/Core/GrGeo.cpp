@@ -93,6 +93,8 @@ CIGrGeoset* Create(uint32_t vertexCount, GrFvf format, const void* vertices, uin
     GrBlock<uint8_t> vertexBlock(static_cast<const uint8_t*>(vertices), size_t(vertexCount) * GrFvfGetSize(format),
                                  ownership & GR_OWN_VERTICES);
     GrBlock<uint16_t> indexBlock(indices, indexCount, ownership & GR_OWN_INDICES);
+    if (vertexBlock.Count() != size_t(vertexCount) * GrFvfGetSize(format) || indexBlock.Count() != indexCount)
+        return nullptr;     // a block was too small
     if (!(format & GR_FVF_POSITION))
         return Refused("its vertices have no position");
     if (!AreBelow(indexBlock.Span(), vertexCount))
@@ -150,6 +152,8 @@ HGrGeoset GrGeosetCreateShared(HGrGeoset source, uint32_t indexCount, const uint
     if (!from || !ED_CHECK(PropIsInteractive()) || !ED_CHECK(indices || indexCount == 0))
         return nullptr;
     GrBlock<uint16_t> block(indices, indexCount, ownership & GR_OWN_INDICES);
+    if (block.Count() != indexCount)
+        return nullptr;
     if (!AreBelow(block.Span(), from->vertices.count))
         return HandleOf(Refused("an index names a vertex that it lacks"));
 
@@ -172,7 +176,8 @@ void GrGeosetSetIndices(HGrGeoset geoset, uint32_t indexCount, const uint16_t* i
     if (!object || !ED_CHECK(indices || indexCount == 0))
         return;
     GrBlock<uint16_t> block(indices, indexCount, ownership & GR_OWN_INDICES);
-    if (!ED_CHECK(vertexCount <= object->vertices.count) || !ED_CHECK(AreBelow(block.Span(), vertexCount)))
+    if (block.Count() != indexCount || !ED_CHECK(vertexCount <= object->vertices.count) ||
+        !ED_CHECK(AreBelow(block.Span(), vertexCount)))
         return;
     object->indices = std::move(block);
     object->vertexCount = vertexCount;

@@ -44,7 +44,7 @@ public:
 
     explicit GrBlock(size_t count) : m_data(static_cast<T*>(MemAlloc(count * sizeof(T)))), m_count(count) {}
 
-    // Copies the data, or takes the block over.
+    // Copies the data, or takes the block over. Nothing of a block that is too small is used: then it has no elements.
     GrBlock(const T* data, size_t count, bool takesOver)
     {
         if (!takesOver)
