@@ -212,6 +212,30 @@ TEST_F(ModelTest, PartsComeInTheOrderOfTheirBuckets)
     EXPECT_EQ(drawn, parts.size());
 }
 
+TEST_F(ModelTest, GroupsMayKeepTheOrderOfEarlierCalls)
+{
+    const Owned<HGrMaterial> other = MakeMaterial({2, 0, 1, 0, 2}), unknown = MakeMaterial({9000, 0, 1, 0, 2});
+    const Owned<HGrModel> models[] = {MakeModel(triangle, plain), MakeModel(triangle, other),
+                                      MakeModel(triangle, unknown)};
+    const HGrModel handles[] = {models[0].get(), models[1].get(), models[2].get()};
+    const auto materialsDrawn = [&](size_t count, uint32_t flags)
+    {
+        GrDeviceRenderModels(test.device, {handles, count}, flags);
+        std::vector<uint32_t> drawn;
+        for (const auto& packet : Flush())
+            if (const auto* material = packet.As<DdiMaterial>())
+                drawn.push_back(material->material);
+        return drawn;
+    };
+    PlaceModel(models[0], {0, 0, 20});
+    PlaceModel(models[1], {0, 0, 30});
+    EXPECT_EQ(materialsDrawn(2, 0), (std::vector<uint32_t>{1, 2}));
+    PlaceModel(models[0], {0, 0, 40});
+    PlaceModel(models[2], {0, 0, 50});
+    EXPECT_EQ(materialsDrawn(3, GR_RENDER_KEEP_DEPTHS), (std::vector<uint32_t>{9000, 1, 2}));
+    EXPECT_EQ(materialsDrawn(3, 0), (std::vector<uint32_t>{2, 1, 9000}));
+}
+
 TEST_F(ModelTest, OnlyVisiblePartsAreDrawn)
 {
     const Owned<HGrMaterial> last = MakeMaterial({2, 0, 1, 0x2000, 16});
@@ -264,13 +288,65 @@ TEST_F(ModelTest, QueuedModelsStayAsTheyAre)
     EXPECT_EQ(packets[0].As<DdiDrawBatch>()->totalSize, packets[0].Header().size + packets[1].Header().size +
                                                             packets[2].Header().size + packets[3].Header().size);
 
-    // A model that ends in the queue is reported, and nothing meets it afterwards.
+    // A model that ends in the queue is reported. Nothing meets it afterwards, nor draws the next one in its place.
     GrDeviceRenderModels(test.device, handles);
     model.reset();
     EXPECT_EQ(checks.Last(), "Model closed while in render queue");
     EXPECT_EQ(checks.Take(), 1);
-    Flush();
+    const Owned<HGrModel> next = MakeModel(triangle, plain);
+    packets = Flush();
+    EXPECT_FALSE(GrIdExists(GR_ID_MODEL, packets.back().Draw().model));
     EXPECT_EQ(checks.Take(), 0);
+}
+
+TEST_F(ModelTest, CopiesDrawLikeTheirModel)
+{
+    Owned<HGrModel> model = MakeModel(triangle, plain);
+    PlaceModel(model, {1, 2, 20});
+    GrModelSetColor(model.get(), 0xFF102030);
+    GrModelSetAlpha(model.get(), 0x80);
+    GrModelSetId(model.get(), 77);
+    const uint32_t constant = GrMatConstDefineVector("test part value");
+    GrModelSetPartConstant(model.get(), 0, constant, {1, 2, 3, 4});
+    const Owned<HGrModel> copy(GrModelClone(model.get()));
+    model.reset();
+
+    const HGrModel handles[] = {copy.get()};
+    GrDeviceRenderModels(test.device, handles);
+    const DdiRecorder::Packet draw = Flush().back();
+    EXPECT_EQ(draw.Draw().color, 0x80102030);
+    EXPECT_EQ(draw.Draw().Constants()->value.y, 2);
+    EXPECT_EQ(DdiModelGetId(draw.Draw().model), 0);
+    EXPECT_EQ(DdiModelGetTransforms(draw.Draw().model, 0)->rows[1][3], 2);
+}
+
+TEST_F(ModelTest, RaysHitThePartsThatAreShown)
+{
+    const Owned<HGrMaterial> glass = MakeMaterial({2, GR_MAT_TRANSLUCENT, 1, 0, 11});
+    const HGrGeoset geosets[] = {triangle.get(), triangle.get()};
+    const HGrMaterial materials[] = {plain.get(), glass.get()};
+    const Owned<HGrModel> model(GrModelCreate(geosets, materials));
+    PlaceModel(model, {5, 0, 20});
+    constexpr float MISSED = 100;
+    const auto distanceFrom = [&](float x, float spread = 0, uint32_t flags = 0, float reach = 100)
+    {
+        float distance = reach;
+        const bool isHit = GrModelIntersectRay(model.get(), {x, 0, 50}, {0, 0, -1}, spread, distance, flags);
+        EXPECT_EQ(isHit, distance < reach);
+        return distance;
+    };
+    EXPECT_NEAR(distanceFrom(5), 30, 1e-3f);
+    EXPECT_EQ(distanceFrom(5, 0, 0, 10), 10);
+    EXPECT_EQ(distanceFrom(0), MISSED);
+    EXPECT_LT(distanceFrom(0, 0.2f), MISSED);
+    GrModelShowPart(model.get(), 0, false);
+    EXPECT_NEAR(distanceFrom(5), 30, 1e-3f);
+    EXPECT_EQ(distanceFrom(5, 0, GR_RAY_SKIP_TRANSLUCENT), MISSED);
+
+    CheckRecorder checks;
+    float distance = MISSED;
+    EXPECT_FALSE(GrModelIntersectRay(model.get(), {5, 0, 50}, {0, 0, -1.02f}, 0, distance, 0));
+    EXPECT_EQ(checks.Last(), "Invalid unit vector");
 }
 
 TEST_F(ModelTest, MergesGeosetsIntoOnePart)

@@ -117,6 +117,14 @@ void GrIdObject::LeaveId()
     m_type = GR_ID_TYPES;
 }
 
+void GrIdObject::RetireId()
+{
+    GrIdReleaseResources(m_type, m_id);
+    Tables()[m_type].items[m_id] = nullptr;
+    m_id = GR_ID_NONE;
+    m_type = GR_ID_TYPES;
+}
+
 uint32_t GrIdTableAlloc(GrIdType type, GrIdObject* object)
 {
     if (!ED_CHECK(type < GR_ID_TYPES && object))

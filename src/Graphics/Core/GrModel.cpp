@@ -149,6 +149,7 @@ GrModel::~GrModel()
         ED_FAIL("Model closed while in render queue");
         for (Array<GrModel*>& queue : Queues())
             queue.Truncate(static_cast<size_t>(std::remove(queue.begin(), queue.end(), this) - queue.begin()));
+        RetireId();
     }
     if (cacheCount)
     {

@@ -29,6 +29,9 @@ protected:
     void TakeId(GrIdType type);
     void LeaveId();     // devices drop what they made from it
 
+    // The same, but no other object gets the id: packets on their way still name it.
+    void RetireId();
+
 private:
     uint32_t m_id = GR_ID_NONE;
     GrIdType m_type = GR_ID_TYPES;
