@@ -1,4 +1,5 @@
 #include "TestDevice.h"
+#include "TestImage.h"
 
 #include "Graphics/Core/EvtGr.h"
 #include "Graphics/Core/GrMatConst.h"
@@ -201,6 +202,64 @@ TEST(GrDev, KeepsFogOnAStack)
     GrDevicePopFog(test.device);
     GrDeviceSetViewport(test.device, {0.5f, 0, 0.4f, 1});
     EXPECT_EQ(checks.Take(), 2);
+}
+
+TEST(GrDev, HoldsTheTexturesOfCursorAndTarget)
+{
+    TestDevice test;
+    const TestImage image({4, 4}, 0xFF102030);
+    const std::pair<DdiOp, std::function<void(HGrTexture)>> uses[] = {
+        {DdiOp::CURSOR,
+         [&](HGrTexture texture) {
+             GrDeviceSetCursor(test.device, texture, {1, 2});
+         }},
+        {DdiOp::RENDER_TARGET, [&](HGrTexture texture) { GrDeviceSetRenderTarget(test.device, texture, 1); }},
+    };
+    for (const auto& [op, use] : uses)
+    {
+        const HGrTexture texture = GrTextureCreate(image.view);
+        const uint32_t id = GrTextureGetId(texture);
+        use(texture);
+        HandleClose(texture);
+        EXPECT_TRUE(GrIdExists(GR_ID_TEXTURE, id));
+        GrDeviceFlush(test.device);
+        const auto packets = test.layer.Take(op);
+        ASSERT_EQ(packets.size(), 1);
+        const auto* cursor = packets[0].As<DdiCursor>();
+        EXPECT_EQ(cursor ? cursor->texture : packets[0].As<DdiRenderTarget>()->texture, id);
+        use(nullptr);
+        EXPECT_FALSE(GrIdExists(GR_ID_TEXTURE, id));
+        GrDeviceFlush(test.device);
+    }
+}
+
+// A device may give up textures that no submission names for some time.
+TEST(GrDev, NamesTheTexturesThatEachSubmissionUses)
+{
+    TestDevice test;
+    const TestImage image({4, 4}, 0xFF102030);
+    const HGrTexture textures[] = {GrTextureCreate(image.view), GrTextureCreate(image.view),
+                                   GrTextureCreate(image.view)};
+    uint32_t ids[40];
+    std::fill(std::begin(ids), std::end(ids), GR_ID_NONE);
+    for (size_t i = 0; i < std::size(textures); ++i)
+        ids[i] = GrTextureGetId(textures[i]);
+    const auto named = [&]
+    {
+        GrDeviceFlush(test.device);
+        std::vector<bool> answer;
+        for (const auto& packet : test.layer.Take(DdiOp::TOUCHED_TEXTURES))
+            for (const uint32_t id : {ids[0], ids[1], ids[2]})
+                answer.push_back(packet.As<DdiTouchedTextures>()->Words()[id / 32] >> id % 32 & 1);
+        return answer;
+    };
+    GrIdTouch(GrDeviceGetDefaultId(), {ids, 3}, 0b101, 0);
+    EXPECT_EQ(named(), (std::vector<bool>{true, false, true}));
+    EXPECT_EQ(named(), (std::vector<bool>{false, false, false}));
+    GrIdTouch(GrDeviceGetDefaultId(), ids, 0, 0);     // too many for a mask
+    EXPECT_EQ(named(), (std::vector<bool>{true, true, true}));
+    for (const HGrTexture texture : textures)
+        HandleClose(texture);
 }
 
 TEST(GrDev, CapturesInTheFormatAskedFor)

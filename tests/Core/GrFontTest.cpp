@@ -1,5 +1,7 @@
 #include "TestModel.h"
 
+#include "Base/rtl/Prop.h"
+#include "Base/rtl/Time.h"
 #include "Graphics/Core/GrFont.h"
 #include "Graphics/Core/GrModelInt.h"
 #include "Graphics/Image/Font/FntBuiltin.h"
@@ -72,6 +74,41 @@ TEST(GrFont, ReadsItsGlyphsWhenTheyAreNeeded)
                  {0x4021, blank}, {0x5021, width}, {0x5023, blank}, {0x1080, blank}};
     for (const auto& c : cases)
         EXPECT_EQ(WidthOf(font, {&c.character, 1}), c.width) << std::hex << static_cast<int>(c.character);
+}
+
+TEST(GrFont, GivesBackGlyphsAfterFiveMinutes)
+{
+    PropContext* context = PropContextCreate(PROP_INTERACTIVE);
+    PropSetContext(context);
+    TimeUseContextClocks(true);
+    TimeSetVirtual(0xFFFFFF00, 1);     // the clock wraps meanwhile
+    {
+        const TestDevice device;
+        const TestRoot root;
+        const FntBuiltinDesc builtin = FntBuiltinGetDesc();
+        root.Write("a.fnt", BuiltinGlyphs(builtin.glyphs.size()));
+        const Owned<HGrFont> font(GrFontCreate(false, builtin.cell));
+        GrFontAddRange(font.get(), u'!', u'~' + 1, u"C:\\a.fnt");
+        const float width = WidthOf(font, u"W"), blank = WidthOf(font, u" ");
+        ASSERT_GT(width, blank);
+
+        // Without its file a range is blank once it has to be read again.
+        root.Write("a.fnt");
+        const auto widthAfter = [&](uint32_t ms)
+        {
+            TimeAdvance(ms);
+            GrFontFrameUpdate();
+            GrFontExpireRanges();
+            return WidthOf(font, u"W");
+        };
+        widthAfter(0);
+        EXPECT_EQ(widthAfter(300'000), width);
+        EXPECT_EQ(widthAfter(300'000), width) << "it was used meanwhile";
+        EXPECT_EQ(widthAfter(300'001), blank);
+    }
+    TimeUseContextClocks(false);
+    PropSetContext(nullptr);
+    PropContextDestroy(context);
 }
 
 namespace

@@ -134,6 +134,51 @@ TEST_F(TransTest, StacksFollowPlainMatrices)
         }
 }
 
+// The inverse is not computed but built beside each operation.
+TEST_F(TransTest, EveryProjectionCanBeUndone)
+{
+    constexpr GrTransStack STACK = GR_TRANS_PROJECTION;
+    constexpr Rect WINDOW = {-3, -2, 5, 4}, PART = {-1, 0, 1, 0.5f};
+    const GrMatrixRows axes = {{0, 1, 0, 3}, {0, 0, 1, 4}, {1, 0, 0, 5}};
+    const std::pair<const char*, std::function<void()>> cases[] = {
+        {"frustum", [&] { GrTransFrustum(STACK, WINDOW, 50); }},
+        {"ortho", [&] { GrTransOrtho(STACK, WINDOW, 50); }},
+        {"part of a perspective",
+         [&] {
+             GrTransMultiplyScreenRect(STACK, WINDOW, PART, {1, 2}, {2, 3}, true);
+         }},
+        {"part of an ortho",
+         [&] {
+             GrTransMultiplyScreenRect(STACK, WINDOW, PART, {1, 2}, {2, 3}, false);
+         }},
+        {"axes", [&] { GrTransMultiplyAxes(STACK, axes); }},
+        {"look at",
+         [&] {
+             GrTransLookAt(STACK, {1, 2, 3}, {4, 6, 8}, {0, 0, 1});
+         }},
+        {"camera", [&] { GrTransMultiplyInverse(STACK); }},
+        {"pop", [&] { GrTransPopRelative(STACK); }},
+        {"strip", [&] { GrTransStrip(STACK, GR_STRIP_TRANSLATION); }},
+    };
+    LookAtOrigin();
+    for (const auto& [name, operation] : cases)
+    {
+        GrTransLoadIdentity(STACK);
+        GrTransTranslate(STACK, {1, 2, 3});
+        GrTransPush(STACK);
+        GrTransRotate(STACK, {0, 1, 0}, 0.5f);
+        operation();
+        const Vec3 place = {7, 8, 9};
+        Vec3 p = place;
+        GrTransTransformPoints(STACK, false, {&p, 1});
+        EXPECT_NE(p, place) << name;
+        GrTransTransformPoints(STACK, true, {&p, 1});
+        EXPECT_LT(Vec3LengthSquared(p - place), 1e-6f) << name;
+        if (name != std::string("pop"))
+            GrTransPop(STACK);
+    }
+}
+
 TEST_F(TransTest, FullStacksStayAsTheyAre)
 {
     CheckRecorder checks;
@@ -149,6 +194,7 @@ TEST_F(TransTest, FullStacksStayAsTheyAre)
     for (uint32_t i = 0; i < 2 * GR_TRANS_SLOTS; ++i)
         GrTransScale(GR_TRANS_MODEL, 1.001f);
     EXPECT_GE(checks.Take(), GR_TRANS_SLOTS);
+    EXPECT_NEAR(GrTransGetMatrix(GR_TRANS_MODEL).rows[0][0], std::pow(1.001f, GR_TRANS_SLOTS - 2), 1e-4f);
     const auto bad = static_cast<GrTransStack>(9);
     GrTransLoadIdentity(bad);
     GrTransLookAt(bad, {}, {0, 0, 1}, {0, 1, 0});

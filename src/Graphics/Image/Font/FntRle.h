@@ -16,8 +16,7 @@ constexpr uint8_t FNT_FULL_COVERAGE = 255;
 struct FntRleReader
 {
     FntBytes bytes;
-    size_t next = 0;            // the byte that the next nibble is in
-    bool atHigh = false;        // whether it is the byte's high nibble
+    size_t next = 0;            // nibble; the low one of a byte comes first
     bool isDamaged = false;     // ended too early, or in no known mode
 
     uint32_t top = 0;     // empty rows of the cell above the bitmap
