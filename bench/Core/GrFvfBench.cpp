@@ -36,5 +36,7 @@ BENCH(ConvertVertices)
 {
     CompareWithCopy("drop a normal, against memcpy", 0x105, 0x101, false);
     CompareWithCopy("add a texture set, against memcpy", 0x305, 0x705, false);
+    CompareWithCopy("pack tangent frames, against memcpy", 0x335, 0x341, false);
     CompareWithCopy("skin positions and normals, against memcpy", 0x107, 0x105, true);
+    CompareWithCopy("skin and pack tangent frames, against memcpy", 0xF37, 0xF41, true);
 }

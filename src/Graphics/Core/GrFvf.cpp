@@ -33,16 +33,35 @@ template <typename T>
 
 // Four numbers at once.
 using Float4 = float __attribute__((vector_size(16)));
+using Word4 = uint32_t __attribute__((vector_size(16)));
 
-[[gnu::always_inline]] inline Float4 ReadVector(const uint8_t* at)
+// With more of the vertex behind the vector, one move reads it.
+[[gnu::always_inline]] inline Float4 ReadVector(const uint8_t* at, bool hasMore)
 {
+    if (hasMore)
+        return Read<Float4>(at);
     return Float4{Read<float>(at), Read<float>(at + 4), Read<float>(at + 8), 0};
 }
 
-[[gnu::always_inline]] inline void WriteVector(uint8_t* at, Float4 v)
+template <typename Four>
+[[gnu::always_inline]] inline void WriteVector(uint8_t* at, Four v)
 {
     std::memcpy(at, &v, sizeof(Vec2));     // in two moves; twelve bytes would go by way of the stack
-    Write(at + sizeof(Vec2), float(v[2]));
+    const auto last = v[2];
+    Write(at + sizeof(Vec2), last);
+}
+
+// Up to four vectors by their numbers, to be packed together.
+struct Vectors
+{
+    Float4 x, y, z;
+};
+
+[[gnu::always_inline]] inline Vectors Transpose(Float4 a, Float4 b, Float4 c)
+{
+    const Float4 low = __builtin_shufflevector(a, b, 0, 4, 1, 5), high = __builtin_shufflevector(a, b, 2, 6, 3, 7);
+    return {__builtin_shufflevector(low, c, 0, 1, 4, 5), __builtin_shufflevector(low, c, 2, 3, 5, 5),
+            __builtin_shufflevector(high, c, 0, 1, 6, 6)};
 }
 
 // A matrix by columns, so that each of a vector's numbers meets a whole column. Sums are formed in the order of
@@ -50,6 +69,7 @@ using Float4 = float __attribute__((vector_size(16)));
 struct Columns
 {
     Float4 x, y, z, t;
+    Float4 rows[3][3];     // each number four times
 
     void Set(const GrMatrix& matrix)
     {
@@ -58,18 +78,25 @@ struct Columns
         y = Float4{r[0][1], r[1][1], r[2][1], 0};
         z = Float4{r[0][2], r[1][2], r[2][2], 0};
         t = Float4{r[0][3], r[1][3], r[2][3], 0};
+        for (int row = 0; row < 3; ++row)
+            for (int i = 0; i < 3; ++i)
+                rows[row][i] = Float4{r[row][i], r[row][i], r[row][i], r[row][i]};
     }
     Float4 Direction(Float4 v) const { return x * v[0] + y * v[1] + z * v[2]; }
     Float4 Point(Float4 p) const { return Direction(p) + t; }
+    Vectors Directions(const Vectors& v) const
+    {
+        const auto row = [&](const Float4(&r)[3]) { return v.x * r[0] + v.y * r[1] + v.z * r[2]; };
+        return {row(rows[0]), row(rows[1]), row(rows[2])};
+    }
 };
 
-// The top byte of the mantissa of a number from 1 to 2: no rounding, no conversion.
-[[gnu::always_inline]] inline uint32_t PackVector(Float4 v)
+// A byte is the top of the mantissa of a number from 1 to 2: no rounding, no conversion.
+[[gnu::always_inline]] inline Word4 Pack(const Vectors& v)
 {
     constexpr float ALMOST_HALF = 0.49999952f;     // so that 1 stays below 2
-    const Float4 shifted = v * ALMOST_HALF + 1.5f;
-    const auto byte = [&](int i) { return std::bit_cast<uint32_t>(float(shifted[i])) >> 15 & 0xFF; };
-    return byte(0) << 16 | byte(1) << 8 | byte(2);
+    const auto bits = [](Float4 numbers) { return std::bit_cast<Word4>(numbers * ALMOST_HALF + 1.5f); };
+    return (bits(v.x) << 1 & 0xFF0000) | (bits(v.y) >> 7 & 0xFF00) | (bits(v.z) >> 15 & 0xFF);
 }
 
 // What makes a stretch of the new vertex.
@@ -79,14 +106,16 @@ enum class Make : uint8_t
     ZERO,
     POINT,
     DIRECTION,
-    PACK,
-    PACK_DIRECTION
+    FRAME,
+    FRAME_OF_DIRECTIONS
 };
 
 struct Step
 {
     Make make;
-    uint8_t to, from, size;     // places in the vertices, in bytes
+    uint8_t to, from;     // places in the vertices, in bytes
+    uint8_t size;         // of a stretch; for a frame, how far the tangent stands behind the normal
+    bool hasMore;         // the source vertex goes on behind the vectors that are read
 };
 
 struct Plan
@@ -95,7 +124,7 @@ struct Plan
     size_t count = 0;
 
     // Neighbours that are copied, or cleared, are one stretch.
-    constexpr void Add(Make make, uint32_t to, uint32_t from, uint32_t size)
+    constexpr void Add(Make make, uint32_t to, uint32_t from, uint32_t size, bool hasMore = false)
     {
         if (count > 0 && (make == Make::COPY || make == Make::ZERO))
         {
@@ -106,13 +135,14 @@ struct Plan
                 return;
             }
         }
-        steps[count++] = {make, static_cast<uint8_t>(to), static_cast<uint8_t>(from), static_cast<uint8_t>(size)};
+        steps[count++] = {make, static_cast<uint8_t>(to), static_cast<uint8_t>(from), static_cast<uint8_t>(size),
+                          hasMore};
     }
 };
 
 constexpr Plan MakePlan(GrFvf from, GrFvf to, bool transform)
 {
-    constexpr GrFvf DIRECTIONS[] = {GR_FVF_NORMAL, GR_FVF_TANGENT, GR_FVF_BINORMAL};
+    const auto hasMore = [=](uint32_t vector) { return vector + sizeof(Float4) <= GrFvfGetSize(from); };
     Plan plan;
     for (GrFvf attribute = GR_FVF_POSITION; attribute < GR_FVF_TEXCOORD0 << GR_FVF_TEXCOORD_SETS; attribute <<= 1)
     {
@@ -121,19 +151,27 @@ constexpr Plan MakePlan(GrFvf from, GrFvf to, bool transform)
             continue;
         const uint32_t toOffset = OffsetOf(to, attribute), fromOffset = OffsetOf(from, attribute);
         if (attribute == GR_FVF_PACKED_FRAME && !(from & attribute) && (from & TANGENT_FRAME) == TANGENT_FRAME)
-            for (uint32_t i = 0; i < 3; ++i)
-                plan.Add(transform ? Make::PACK_DIRECTION : Make::PACK, toOffset + 4 * i, OffsetOf(from, DIRECTIONS[i]),
-                         4);
+        {
+            const uint32_t normal = OffsetOf(from, GR_FVF_NORMAL);
+            plan.Add(transform ? Make::FRAME_OF_DIRECTIONS : Make::FRAME, toOffset, normal,
+                     OffsetOf(from, GR_FVF_TANGENT) - normal, hasMore(OffsetOf(from, GR_FVF_BINORMAL)));
+        }
         else if (!(from & attribute))
             plan.Add(Make::ZERO, toOffset, 0, size);
         else if (transform && attribute == GR_FVF_POSITION)
-            plan.Add(Make::POINT, toOffset, fromOffset, size);
+            plan.Add(Make::POINT, toOffset, fromOffset, size, hasMore(fromOffset));
         else if (transform && attribute & TANGENT_FRAME)
-            plan.Add(Make::DIRECTION, toOffset, fromOffset, size);
+            plan.Add(Make::DIRECTION, toOffset, fromOffset, size, hasMore(fromOffset));
         else
             plan.Add(Make::COPY, toOffset, fromOffset, size);
     }
     return plan;
+}
+
+[[gnu::always_inline]] inline Vectors ReadFrame(const Step& step, const uint8_t* normal)
+{
+    const uint8_t *tangent = normal + step.size, *binormal = tangent + sizeof(Vec3);
+    return Transpose(ReadVector(normal, true), ReadVector(tangent, true), ReadVector(binormal, step.hasMore));
 }
 
 [[gnu::always_inline]] inline void Run(const Step& step, uint8_t* to, const uint8_t* from, const Columns& matrix)
@@ -149,16 +187,16 @@ constexpr Plan MakePlan(GrFvf from, GrFvf to, bool transform)
         std::memset(to, 0, step.size);
         break;
     case Make::POINT:
-        WriteVector(to, matrix.Point(ReadVector(from)));
+        WriteVector(to, matrix.Point(ReadVector(from, step.hasMore)));
         break;
     case Make::DIRECTION:
-        WriteVector(to, matrix.Direction(ReadVector(from)));
+        WriteVector(to, matrix.Direction(ReadVector(from, step.hasMore)));
         break;
-    case Make::PACK:
-        Write(to, PackVector(ReadVector(from)));
+    case Make::FRAME:
+        WriteVector(to, Pack(ReadFrame(step, from)));
         break;
-    case Make::PACK_DIRECTION:
-        Write(to, PackVector(matrix.Direction(ReadVector(from))));
+    case Make::FRAME_OF_DIRECTIONS:
+        WriteVector(to, Pack(matrix.Directions(ReadFrame(step, from))));
         break;
     }
 }
@@ -367,5 +405,5 @@ void GrFvfTransformTexCoords(void* vertices, uint32_t first, GrFvf format, uint3
 
 uint32_t GrFvfPackVector(const Vec3& v)
 {
-    return PackVector(Float4{v.x, v.y, v.z, 0});
+    return Pack({Float4{v.x}, Float4{v.y}, Float4{v.z}})[0];
 }
