@@ -39,8 +39,8 @@ struct Soup
     }
 };
 
-// How near a triangle comes to the z axis, moved by (x, y): found by trying many of its points.
-float SweepByPoints(const Vec3* corners, const Vec2& axis, float radius)
+// Where a disc that moves along z, and may grow with it, touches a triangle: found by trying many of its points.
+float SweepByPoints(const Vec3* corners, const Vec2& axis, float radius, float slope)
 {
     constexpr int STEPS = 120;
     float nearest = std::numeric_limits<float>::infinity();
@@ -49,7 +49,7 @@ float SweepByPoints(const Vec3* corners, const Vec2& axis, float radius)
         {
             const float a = static_cast<float>(i) / STEPS, b = static_cast<float>(j) / STEPS;
             const Vec3 p = corners[0] * (1 - a - b) + corners[1] * a + corners[2] * b;
-            if (std::hypot(p.x - axis.x, p.y - axis.y) <= radius)
+            if (std::hypot(p.x - axis.x, p.y - axis.y) <= radius + slope * p.z)
                 nearest = std::min(nearest, p.z);
         }
     return nearest;
@@ -102,20 +102,23 @@ TEST(GrGeoCast, SweepsAsFarAsTryingPointsDoes)
     std::mt19937 random(9);
     std::uniform_real_distribution<float> place(-8, 8);
     size_t hits = 0;
-    for (int round = 0; round < 20; ++round)
+    for (int round = 0; round < 40; ++round)
     {
         const Vec2 axis = {place(random), place(random)};
-        const float radius = 0.5f + static_cast<float>(round % 4);
+        const bool isCone = round % 2;
+        const float width = 0.5f + static_cast<float>(round % 4), slope = width / 30;
         float expected = std::numeric_limits<float>::infinity();
         for (size_t i = 0; i < soup.corners.size(); i += 3)
         {
             const Vec3* p = &soup.corners[i];
             if (Vec3Cross(p[2] - p[1], p[0] - p[1]).z <= 0)
-                expected = std::min(expected, SweepByPoints(p, axis, radius));
+                expected = std::min(expected, SweepByPoints(p, axis, isCone ? 0 : width, isCone ? slope : 0));
         }
         float distance = FAR_AWAY;
-        const bool isHit = GrGeosetCastCylinder(soup.geoset.get(), {axis.x, axis.y, 0}, {0, 0, 1}, radius, distance);
-        EXPECT_EQ(isHit, expected < FAR_AWAY);
+        const Vec3 origin = {axis.x, axis.y, 0};
+        const bool isHit = isCone ? GrGeosetCastCone(soup.geoset.get(), origin, {0, 0, 1}, slope, distance)
+                                  : GrGeosetCastCylinder(soup.geoset.get(), origin, {0, 0, 1}, width, distance);
+        EXPECT_EQ(isHit, expected < FAR_AWAY) << round;
         if (isHit)
         {
             // The points tried are up to a fifth of a unit apart, so they come a little later.
@@ -124,7 +127,7 @@ TEST(GrGeoCast, SweepsAsFarAsTryingPointsDoes)
             ++hits;
         }
     }
-    EXPECT_GT(hits, 15u);
+    EXPECT_GT(hits, 30u);
 }
 
 TEST(GrGeoCast, CollectsTheTrianglesAsTheyAreStored)

@@ -3,6 +3,7 @@
 #include "Graphics/Core/GrLight.h"
 #include "Graphics/Core/GrMatConst.h"
 #include "Graphics/Core/GrModelInt.h"
+#include "Support/Allocations.h"
 
 #include <cmath>
 #include <cstring>
@@ -408,15 +409,9 @@ TEST_F(ModelTest, GeosetsFromDamagedFilesAreRefused)
 }
 
 #ifdef __SANITIZE_ADDRESS__
-extern "C" int __sanitizer_install_malloc_and_free_hooks(void (*onMalloc)(const volatile void*, size_t),
-                                                         void (*onFree)(const volatile void*));
-
 // Memory is only taken while things are made: not for moving, lighting and drawing them.
 TEST_F(ModelTest, ASteadyFrameAllocatesNothing)
 {
-    static uint32_t s_allocations = 0;
-    __sanitizer_install_malloc_and_free_hooks([](const volatile void*, size_t) { ++s_allocations; },
-                                              [](const volatile void*) {});
     test.layer.keepsPackets = false;
     const Owned<HGrMaterial> lit = MakeMaterial({2, GR_MAT_LIT, 1, 0, 2});
     const Owned<HGrLight> sun(GrLightCreate(GrLightKind::DIRECTIONAL, 0xFFFFFFFF, 1));
@@ -427,8 +422,10 @@ TEST_F(ModelTest, ASteadyFrameAllocatesNothing)
         models.push_back(MakeModel(triangle, i % 2 ? lit : plain));
         handles.push_back(models.back().get());
     }
-    const auto draw = [&](float time)
+    float time = 0;
+    const auto draw = [&]
     {
+        time = std::fmod(time + 0.1f, 1.0f);
         GrTransLoadIdentity(GR_TRANS_VIEW);
         GrTransTranslate(GR_TRANS_VIEW, {time, 0, 0});
         for (int i = 0; i < 50; ++i)
@@ -437,20 +434,9 @@ TEST_F(ModelTest, ASteadyFrameAllocatesNothing)
         GrDeviceRenderModels(test.device, handles);
         GrDeviceEndFrame(test.device);
     };
-    for (int frame = 0; frame < 10; ++frame)
-        draw(float(frame) / 10);
-    EXPECT_GT(s_allocations, 0);
-
-    // The counters' history may still grow by a chunk, but not in each of these.
-    uint32_t fewest = s_allocations;
-    for (int round = 0; round < 4; ++round)
-    {
-        s_allocations = 0;
-        for (int frame = 0; frame < 10; ++frame)
-            draw(float(frame) / 10);
-        fewest = std::min(fewest, s_allocations);
-    }
-    EXPECT_EQ(fewest, 0);
+    for (int i = 0; i < 10; ++i)
+        draw();
+    EXPECT_EQ(CountSteadyAllocations(draw), 0u);
 }
 #endif
 
