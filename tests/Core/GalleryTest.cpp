@@ -54,10 +54,10 @@ TEST(Gallery, ScenesShowWhatTheyShould)
     EXPECT_GT(text.Count(isWhite), 300);
     EXPECT_GT(text.Count(isGold), 300);
 
-    // Sparks are yellow when they are young and orange later; the streak fades towards its end.
+    // Sparks are white when they are young and orange later; the streak fades towards its end.
     const Picture cloud = picture("cloud");
     EXPECT_GT(cloud.Count([](const Color& c) { return c.r > 180 && c.g > 160; }), 100);
-    EXPECT_GT(cloud.Count([](const Color& c) { return c.r > 150 && c.g < 150 && c.b < 100; }), 100);
+    EXPECT_GT(cloud.Count([](const Color& c) { return c.r > c.b + 60; }), 1000);
     const Picture streak = picture("streak");
     for (const auto& [low, high] : {std::pair{80, 120}, {120, 160}, {160, 200}})
         EXPECT_GT(streak.Count([&, from = low, to = high](const Color& c)

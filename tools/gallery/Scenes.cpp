@@ -67,17 +67,17 @@ Owned<HGrTexture> MakeSpot()
 }
 
 Owned<HGrMaterial> MakeMaterial(const Owned<HGrTexture>& texture, uint32_t operation, uint32_t layerFlags = 0,
-                                uint32_t flags = 0)
+                                uint32_t flags = 0, uint32_t sortOrder = GR_SORT_DEFAULT)
 {
     const GrMatLayer layer = {texture.get(), operation, layerFlags, 0, 0};
-    return Owned<HGrMaterial>(GrMaterialCreate({&layer, 1}, flags));
+    return Owned<HGrMaterial>(GrMaterialCreate({&layer, 1}, flags, sortOrder));
 }
 
 // Layers that take the light, or the colours of the vertices where those have some.
 constexpr uint32_t LIT = GR_LAYER_ALPHA_13 | GR_LAYER_COLOR_B;
 constexpr uint32_t COLORED = GR_LAYER_ALPHA_13 | GR_LAYER_COLOR_B | GR_LAYER_ALPHA_B;
 
-constexpr uint32_t REPLACE = 0, BLEND = 7;     // layer operations
+constexpr uint32_t REPLACE = 0, SHINE = 4, BLEND = 7;     // layer operations
 constexpr uint32_t EFFECT = GR_MATERIAL_TWO_SIDED | GR_MATERIAL_NO_DEPTH_WRITE;
 
 Owned<HGrModel> MakeModel(HGrGeoset geoset, const Owned<HGrMaterial>& material)
@@ -287,7 +287,7 @@ private:
     Owned<HGrFont> m_font{GrFontCreateDefault()};
 };
 
-// A flag on a pole that the wind moves.
+// A flag that the wind moves, on its pole.
 class Flag : public Scene
 {
 public:
@@ -319,22 +319,23 @@ public:
         desc.vertices = vertices;
         desc.indices = indices;
         desc.pinnedCount = ROWS;
-        desc.flags = GR_CLOTH_TWO_SIDED;
+        desc.flags = GR_CLOTH_TWO_SIDED | GR_CLOTH_UNIT_NORMALS;
         m_cloth.reset(GrClothCreate(desc));
         GrClothSetConstraints(m_cloth.get(), 0, constraints);
         m_model = MakeModel(m_cloth.get(), m_material);
         GrLightSetDirection(m_sun.get(), {0.4f, 1, 0.3f}, false);
         GrTransLoadIdentity(GR_TRANS_MODEL);
         GrModelSetTransform(m_model.get(), 0);
+        GrModelSetTransform(m_pole.get(), 0);
     }
 
     void Draw(HGrDevice device, float seconds) override
     {
         m_time += seconds;
-        LookAtOrigin({0, -26, -4});
-        const Vec3 wind = {14, 12 * std::sin(3 * m_time), 6};
-        GrClothUpdate(m_cloth.get(), m_model.get(), 0, {4, seconds, wind, 1});
-        Render(device, {m_model.get()});
+        LookAtOrigin({-6, -24, -3});
+        const Vec3 wind = {30, 40 * std::sin(5 * m_time), 6};
+        GrClothUpdate(m_cloth.get(), m_model.get(), 0, {8, seconds, wind, 1});
+        Render(device, {m_pole.get(), m_model.get()});
     }
 
 private:
@@ -343,50 +344,88 @@ private:
     Owned<HGrLight> m_sun{GrLightCreate(GrLightKind::DIRECTIONAL, 0xFFFFFFFF, 1)};
     Owned<HGrCloth> m_cloth;
     Owned<HGrModel> m_model;
+    Owned<HGrMaterial> m_wood{GrBuildColorMaterial(0xFF604838)};
+    Owned<HGrModel> m_pole{GrBuildDiscModel({{-8.2f, 0}, -6, 20, 0.2f, 12}, m_wood.get())};
     float m_time = 0;
 };
 
-// Sparks that rise from a ring, cool and fall.
-class Sparks : public Scene
+// A cloud that rises from a place.
+class Rising
 {
 public:
-    Sparks()
+    Rising(const GrCloudDesc& desc, const GrEmitterDesc& emitter, std::span<const GrColorKey> colors,
+           const Owned<HGrMaterial>& material)
+        : m_cloud(GrCloudCreate(desc)), m_model(MakeModel(m_cloud.get(), material))
     {
-        GrCloudDesc desc;
-        desc.acceleration = {0, 0, 6};
-        desc.size = 0.8f;
-        desc.lifetime = {1.5f, 2.5f};
-        m_cloud.reset(GrCloudCreate(desc));
-        GrEmitterDesc emitter;
-        emitter.kind = GrEmitterKind::RING;
-        emitter.interval = 0.005f;
-        emitter.radius = {2, 3};
-        emitter.velocity = {0, 0, -9};
-        emitter.randomSpeed = {0, 2};
         GrCloudAddEmitter(m_cloud.get(), emitter);
-        const GrColorKey colors[] = {{0, 0xFFFFFFC0}, {0.8f, 0xFFFF8020}, {2, 0x00801010}};
         GrCloudSetColors(m_cloud.get(), colors);
-        m_model = MakeModel(m_cloud.get(), m_material);
         GrTransLoadIdentity(GR_TRANS_MODEL);
         GrModelSetTransform(m_model.get(), 0);
+    }
+    HGrCloud Cloud() const { return m_cloud.get(); }
+
+    HGrModel Move(float seconds, const Vec3& place)
+    {
+        const uint32_t emits[] = {1};
+        GrTransLoadIdentity(GR_TRANS_MODEL);
+        GrTransTranslate(GR_TRANS_MODEL, place);
+        GrCloudSetEmitterTransform(m_cloud.get(), 0);
+        GrCloudUpdate(m_cloud.get(), seconds, emits);
+        return m_model.get();
+    }
+
+private:
+    Owned<HGrCloud> m_cloud;
+    Owned<HGrModel> m_model;
+};
+
+// Sparks that rise from a ring, cool and fall, before smoke that spreads.
+class Fire : public Scene
+{
+public:
+    Fire()
+    {
+        const GrSizeKey sizes[] = {{0, 1}, {5, 9}};
+        GrCloudSetSizes(m_smoke.Cloud(), sizes);
     }
 
     void Draw(HGrDevice device, float seconds) override
     {
         LookAtOrigin({0, -28, -6});
-        GrTransLoadIdentity(GR_TRANS_MODEL);
-        GrTransTranslate(GR_TRANS_MODEL, {0, 0, 5});
-        GrCloudSetEmitterTransform(m_cloud.get(), 0);
-        const uint32_t emits[] = {1};
-        GrCloudUpdate(m_cloud.get(), seconds, emits);
-        Render(device, {m_model.get()});
+        const HGrModel smoke = m_smoke.Move(seconds, {0, 4, 6});
+        Render(device, {smoke, m_sparks.Move(seconds, {0, 0, 7})});
     }
 
 private:
+    static constexpr uint32_t BEFORE_OTHERS = 10;     // of the translucent parts
+    static constexpr GrColorKey GLOWING[] = {{0, 0xFFFFFFC0}, {0.8f, 0xFFFF8020}, {2, 0x00801010}};
+    static constexpr GrColorKey FADING[] = {{0, 0x00808890}, {0.8f, 0x78707880}, {5, 0x00505860}};
+
     Owned<HGrTexture> m_spot = MakeSpot();
-    Owned<HGrMaterial> m_material = MakeMaterial(m_spot, BLEND, COLORED, EFFECT);
-    Owned<HGrCloud> m_cloud;
-    Owned<HGrModel> m_model;
+    Owned<HGrTexture> m_puff =
+        MakeTexture(64,
+                    [](uint32_t x, uint32_t y)
+                    {
+                        // Uneven, so that one can see how each is turned.
+                        const float dx = (float(x) - 31.5f) / 31.5f, dy = (float(y) - 31.5f) / 31.5f;
+                        const float round = std::max(0.0f, 1 - dx * dx - dy * dy);
+                        const float rough = 0.75f + 0.25f * std::sin(7 * dx + 2) * std::sin(9 * dy);
+                        return uint32_t(round * rough * 255) << 24 | 0xFFFFFF;
+                    });
+    Owned<HGrMaterial> m_light = MakeMaterial(m_spot, SHINE, COLORED, EFFECT);
+    Owned<HGrMaterial> m_dust = MakeMaterial(m_puff, BLEND, COLORED, EFFECT | GR_MATERIAL_SORTED, BEFORE_OTHERS);
+    Rising m_sparks{{.acceleration = {0, 0, 6}, .size = 0.8f, .lifetime = {1.5f, 2.5f}},
+                    {.kind = GrEmitterKind::RING,
+                     .interval = 0.005f,
+                     .radius = {2, 3},
+                     .velocity = {0, 0, -9},
+                     .randomSpeed = {0, 2}},
+                    GLOWING,
+                    m_light};
+    Rising m_smoke{{.lifetime = {4, 5}, .flags = GR_CLOUD_ROTATED},
+                   {.interval = 0.04f, .radius = {0, 1.5f}, .velocity = {0.6f, 0, -3}, .randomSpeed = {0, 0.7f}},
+                   FADING,
+                   m_dust};
 };
 
 class Lightning : public Scene
@@ -398,7 +437,7 @@ public:
         desc.lifetime = {0.3f, 0.6f};
         desc.flickerRate = 10;
         desc.segments = 16;
-        desc.halfWidth = 0.4f;
+        desc.halfWidth = 0.6f;
         desc.roughness = 0.1f;
         m_lightning.reset(GrLightningCreate(desc));
         GrLightningSource source;
@@ -412,7 +451,7 @@ public:
             target.radius = {0, 1};
             GrLightningAddTarget(m_lightning.get(), target);
         }
-        const GrColorKey colors[] = {{0, 0xFFFFFFFF}, {0.6f, 0x004080FF}};
+        const GrColorKey colors[] = {{0, 0xFFFFFFFF}, {0.15f, 0xFFC0D8FF}, {0.6f, 0x004080FF}};
         GrLightningSetColors(m_lightning.get(), colors);
         m_model = MakeModel(m_lightning.get(), m_material);
         GrTransLoadIdentity(GR_TRANS_MODEL);
@@ -427,13 +466,17 @@ public:
     }
 
 private:
-    Owned<HGrTexture> m_spot = MakeTexture(32,
-                                           [](uint32_t, uint32_t y)
-                                           {
-                                               const float strength = 1 - std::abs(float(y) - 15.5f) / 15.5f;
-                                               return uint32_t(strength * 255) << 24 | 0xFFFFFF;
-                                           });
-    Owned<HGrMaterial> m_material = MakeMaterial(m_spot, BLEND, COLORED, EFFECT);
+    Owned<HGrTexture> m_spot =
+        MakeTexture(32,
+                    [](uint32_t, uint32_t y)
+                    {
+                        // A thin white core in a blue glow.
+                        const float near = 1 - std::abs(float(y) - 15.5f) / 15.5f;
+                        const float core = std::clamp(4 * near - 2.6f, 0.0f, 1.0f);
+                        const auto mix = [core](float glow) { return uint32_t(glow + (255 - glow) * core); };
+                        return uint32_t(std::max(core, near * near) * 255) << 24 | mix(70) << 16 | mix(130) << 8 | 0xFF;
+                    });
+    Owned<HGrMaterial> m_material = MakeMaterial(m_spot, SHINE, COLORED, EFFECT);
     Owned<HGrLightning> m_lightning;
     Owned<HGrModel> m_model;
 };
@@ -457,7 +500,7 @@ public:
     void Draw(HGrDevice device, float seconds) override
     {
         m_time += seconds;
-        LookAtOrigin({0, -28, -8});
+        LookAtOrigin({0, -36, -8});
         const Vec3 blade = {std::sin(4 * m_time), std::cos(4 * m_time) * 0.4f, std::cos(4 * m_time)};
         GrStreakUpdate(m_streak.get(), 0, seconds, {blade * 4, {}, blade * 9, {}});
         GrStreakUpdateBound(m_streak.get());
@@ -465,8 +508,16 @@ public:
     }
 
 private:
-    Owned<HGrTexture> m_texture = MakeChecks();
-    Owned<HGrMaterial> m_material = MakeMaterial(m_texture, BLEND, COLORED, EFFECT);
+    // Brightest at the blade's point, with threads along its way.
+    Owned<HGrTexture> m_texture = MakeTexture(64,
+                                              [](uint32_t, uint32_t y)
+                                              {
+                                                  const float out = float(y) / 63;
+                                                  const float threads = 0.8f + 0.2f * std::sin(40 * out);
+                                                  const float edge = std::min(12 * (1 - out), 1.0f);
+                                                  return uint32_t(out * edge * threads * 255) << 24 | 0xFFFFFF;
+                                              });
+    Owned<HGrMaterial> m_material = MakeMaterial(m_texture, SHINE, COLORED, EFFECT);
     Owned<HGrStreak> m_streak{GrStreakCreate(0)};
     Owned<HGrModel> m_model;
     float m_time = 0;
@@ -482,9 +533,9 @@ std::unique_ptr<Scene> Make()
 std::span<const SceneEntry> AllScenes()
 {
     static constexpr SceneEntry SCENES[] = {
-        {"model", Make<LitModel>},        {"glow", Make<Glow>},           {"tint", Make<Tint>},
-        {"operations", Make<Operations>}, {"text", Make<Text>},           {"cloth", Make<Flag>},
-        {"cloud", Make<Sparks>},          {"lightning", Make<Lightning>}, {"streak", Make<Streak>},
+        {"model", Make<LitModel>}, {"glow", Make<Glow>},  {"tint", Make<Tint>},  {"operations", Make<Operations>},
+        {"text", Make<Text>},      {"cloth", Make<Flag>}, {"cloud", Make<Fire>}, {"lightning", Make<Lightning>},
+        {"streak", Make<Streak>},
     };
     return SCENES;
 }
