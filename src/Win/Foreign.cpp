@@ -2,6 +2,7 @@
 
 #include "Win/File.h"
 
+#include <algorithm>
 #include <cstring>
 #include <memory>
 #include <mutex>
@@ -170,19 +171,22 @@ WinKeyboard WinForeignKey(int scanCode)
     return key > FIRST_KEY && reply->keys[key / 8] >> key % 8 & 1 ? WinKeyboard::DOWN : WinKeyboard::UP;
 }
 
-// The property holds rules, model, layouts, variants and options, each with a terminator; layouts are joined by
-// commas, the one in use at the front.
+// The property holds rules, model, layouts, variants and options, each with a terminator. Several layouts are joined by
+// commas, and so are their variants: the first ones count.
 std::string WinForeignLayout()
 {
+    constexpr size_t LAYOUTS = 2, VARIANTS = 3;
     const std::string names = Property(TheDisplay().root, "_XKB_RULES_NAMES");
+    std::string fields[VARIANTS + 1];
     size_t start = 0;
-    for (int skipped = 0; skipped < 2; ++skipped)
+    for (std::string& field : fields)
     {
         const size_t end = names.find('\0', start);
         if (end == std::string::npos)
-            return {};
+            break;
+        field = names.substr(start, end - start);
+        field.resize(std::min(field.find(','), field.size()));
         start = end + 1;
     }
-    const std::string layouts = names.c_str() + start;
-    return layouts.substr(0, layouts.find(','));
+    return fields[LAYOUTS] + (fields[VARIANTS].empty() ? "" : "(" + fields[VARIANTS] + ")");
 }

@@ -25,5 +25,6 @@ enum class WinKeyboard
 };
 WinKeyboard WinForeignKey(int scanCode);
 
-// The name of the keyboard layout that the display uses, such as "us"; empty without a display.
+// The name of the keyboard layout that the display uses, such as "us", or "us(dvorak)" for a variant; empty without a
+// display.
 std::string WinForeignLayout();

@@ -208,20 +208,21 @@ BOOL TrackMouseEvent(TRACKMOUSEEVENT* request)
 
 void WinFocusMessages(HWND window, bool focused)
 {
+    {
+        // What is released elsewhere is never heard of, and a window may go while its keys are held.
+        State& state = Input();
+        std::lock_guard guard(state.lock);
+        state.keys.reset();
+        state.altOnly = false;
+        if (!focused)
+            state.buttons = 0;
+    }
     if (focused)
     {
         PostMessage(window, WM_ACTIVATEAPP, TRUE, 0);
         PostMessage(window, WM_ACTIVATE, 1, 0);
         PostMessage(window, WM_SETFOCUS, 0, 0);
         return;
-    }
-    {
-        // What is released elsewhere is never heard of.
-        State& state = Input();
-        std::lock_guard guard(state.lock);
-        state.keys.reset();
-        state.buttons = 0;
-        state.altOnly = false;
     }
     PostMessage(window, WM_KILLFOCUS, 0, 0);
     if (GetCapture() == window)

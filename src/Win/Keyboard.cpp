@@ -150,10 +150,12 @@ HKL LoadKeyboardLayoutW(const WCHAR* id, UINT)
 
 HKL GetKeyboardLayout(DWORD)
 {
+    constexpr HKL OTHER_KEYS = 0xF000;     // than the language usually has
     const std::string name = WinForeignLayout();
+    const size_t variant = name.find('(');
     for (const auto& layout : LAYOUTS)
-        if (name == layout.name)
-            return HKL{layout.language} << 16 | layout.language;
+        if (name.substr(0, variant) == layout.name)
+            return (variant == name.npos ? HKL{layout.language} : OTHER_KEYS) << 16 | layout.language;
     return US_LAYOUT;
 }
 

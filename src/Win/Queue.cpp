@@ -166,7 +166,8 @@ void WinQueue::Follow(const MSG& message)
     case WM_SYSKEYUP:
         m_keys[key] &= 0x7F;
         break;
-    case WM_KILLFOCUS:     // releases are not seen from now on
+    case WM_SETFOCUS:
+    case WM_KILLFOCUS:     // releases elsewhere are not seen
         for (uint8_t& state : m_keys)
             state &= 0x7F;
         break;

@@ -102,6 +102,11 @@ TEST(Display, RussianLayout)
     EXPECT_TRUE(PassesOnDisplay("DISABLED_Scene.RussianLayout", "setxkbmap ru"));
 }
 
+TEST(Display, DvorakLayout)
+{
+    EXPECT_TRUE(PassesOnDisplay("DISABLED_Scene.DvorakLayout", "setxkbmap us dvorak"));
+}
+
 TEST(Display, PlacementByUserAndProgram)
 {
     EXPECT_TRUE(PassesOnDisplay("DISABLED_Scene.PlacementByUserAndProgram"));
@@ -185,6 +190,12 @@ TEST(DISABLED_Scene, FrenchLayoutAndDeadKeys)
     EXPECT_EQ(LoShort(static_cast<uintptr_t>(Find(WM_KEYDOWN)->lParam) >> 16) & 0xFF, 0x10);
     // Its M stands beside L, and the comma where the US layout has M.
     EXPECT_EQ(KeyCaps({0x10, 0x1E, 0x26, 0x27, 0x31, 0x32, 0x33, 0x34}), u"AQLMN,;:");
+}
+
+TEST(DISABLED_Scene, DvorakLayout)
+{
+    OpenWindow();
+    EXPECT_EQ(KeyCaps({0x10, 0x11, 0x12, 0x13, 0x1E, 0x1F, 0x2C}), u"',.PAO;");
 }
 
 TEST(DISABLED_Scene, RussianLayout)

@@ -182,6 +182,22 @@ TEST_F(Window, ControlKeysTypeTheirCharacters)
     EXPECT_EQ(typed, u"\b\x03\u00e9");
 }
 
+TEST_F(Window, KeysHeldWhenAWindowGoesAreNotHeldForTheNext)
+{
+    for (const int scanCode : {0x38, 0x1C})
+        WinInject::Key(window, scanCode, true);
+    Pump();
+    EXPECT_LT(GetKeyState(VK_MENU), 0);
+    WinInject::Focus(window, true);     // the host tells of a new window only
+    WinInject::Key(window, 0x1C, true);
+    WinInject::Text(window, u"a");
+    seen.clear();
+    Pump();
+    EXPECT_EQ(Seen(), (Messages{WM_ACTIVATEAPP, WM_ACTIVATE, WM_SETFOCUS, WM_KEYDOWN, WM_CHAR, WM_CHAR}));
+    EXPECT_EQ(seen[3].lParam, 0x001C0001);
+    EXPECT_GE(GetKeyState(VK_MENU), 0);
+}
+
 TEST_F(Window, MouseMessagesTellDoubleClicksAndScreenPositionsOfTheWheel)
 {
     WinInject::MouseMove(window, 10, 20);
