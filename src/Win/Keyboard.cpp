@@ -33,7 +33,7 @@ constexpr struct
 {
     int scanCode;
     int virtualKey;
-} EXTENDED_KEYS[] = {{0x135, VK_DIVIDE}, {0x137, VK_SNAPSHOT}, {0x145, VK_NUMLOCK}};
+} EXTENDED_KEYS[] = {{0x135, VK_DIVIDE}, {0x137, VK_SNAPSHOT}};
 
 constexpr struct
 {
@@ -103,11 +103,14 @@ int WinUsKeyFromScan(int scanCode)
 
 int WinUsScanFromKey(int virtualKey)
 {
+    // The code alone must lead back to the key, so one that isn't extended comes first.
+    const auto found = std::find(std::begin(US_KEYS) + 1, std::end(US_KEYS), virtualKey);
+    if (found != std::end(US_KEYS))
+        return static_cast<int>(found - US_KEYS);
     for (const auto& extended : EXTENDED_KEYS)
         if (extended.virtualKey == virtualKey)
             return extended.scanCode;
-    const auto found = std::find(std::begin(US_KEYS) + 1, std::end(US_KEYS), virtualKey);
-    return found == std::end(US_KEYS) ? 0 : static_cast<int>(found - US_KEYS);
+    return 0;
 }
 
 char16_t WinUsCharacter(int virtualKey)

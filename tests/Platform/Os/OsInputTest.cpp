@@ -181,7 +181,13 @@ TEST_F(OsInput, WrongQuestionsFailTheirChecks)
     EXPECT_FALSE(OsInputIsShiftDown(KEY_ALT));
     EXPECT_FALSE(OsInputGetRecord(nullptr));
     EXPECT_EQ(checks.Take(), 3u);
-    EXPECT_EQ(OsInputKeyCodeToChar(KEY_SEMICOLON), u';');
-    EXPECT_EQ(OsInputKeyCodeToChar('Q'), u'Q');
-    EXPECT_EQ(OsInputKeyCodeToChar(KEY_F1), 0);
+}
+
+TEST(OsInputKeys, HaveTheCharactersThatStandOnThem)
+{
+    std::u16string characters;
+    for (uint32_t code = 0; code < KEY_PAD_ADD; ++code)
+        if (const char16_t character = OsInputKeyCodeToChar(code))
+            characters += character;
+    EXPECT_EQ(characters, u"'\\,-=[.];/` 0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ");
 }
