@@ -31,6 +31,17 @@ int64_t LocalOffsetTicks(int64_t utcTicks)
 }
 }
 
+FILETIME FileTimeFromHost(const timespec& time)
+{
+    return FromTicks((time.tv_sec + EPOCH_SECONDS) * TICKS_PER_SECOND + time.tv_nsec / 100);
+}
+
+timespec FileTimeToHost(const FILETIME& time)
+{
+    const int64_t ticks = Ticks(time);
+    return {ticks / TICKS_PER_SECOND - EPOCH_SECONDS, ticks % TICKS_PER_SECOND * 100};
+}
+
 DWORD timeGetTime()
 {
     return static_cast<DWORD>(MonotonicNs() / 1'000'000);
@@ -74,7 +85,7 @@ void GetSystemTimeAsFileTime(FILETIME* time)
 {
     timespec now;
     clock_gettime(CLOCK_REALTIME, &now);
-    *time = FromTicks((now.tv_sec + EPOCH_SECONDS) * TICKS_PER_SECOND + now.tv_nsec / 100);
+    *time = FileTimeFromHost(now);
 }
 
 void GetSystemTime(SYSTEMTIME* time)

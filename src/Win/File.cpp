@@ -17,23 +17,7 @@
 
 namespace
 {
-constexpr int64_t TICKS_PER_SECOND = 10'000'000;
-constexpr int64_t EPOCH_SECONDS = 11'644'473'600;     // from 1601 to 1970
 constexpr mode_t WRITE_MODES = S_IWUSR | S_IWGRP | S_IWOTH;
-
-FILETIME FromHostTime(const timespec& time)
-{
-    const int64_t ticks = (time.tv_sec + EPOCH_SECONDS) * TICKS_PER_SECOND + time.tv_nsec / 100;
-    return {static_cast<DWORD>(ticks), static_cast<DWORD>(ticks >> 32)};
-}
-
-timespec ToHostTime(const FILETIME* time)
-{
-    if (!time)
-        return {0, UTIME_OMIT};
-    const auto ticks = static_cast<int64_t>(uint64_t{time->dwHighDateTime} << 32 | time->dwLowDateTime);
-    return {ticks / TICKS_PER_SECOND - EPOCH_SECONDS, ticks % TICKS_PER_SECOND * 100};
-}
 
 // Who has a file open tells the others by shared locks on bytes far behind any content: one for each way in which
 // it uses the file, one for each way that it doesn't share. The system frees them with the open file.
@@ -427,11 +411,11 @@ BOOL GetFileTime(HANDLE file, FILETIME* created, FILETIME* accessed, FILETIME* w
     if (fstat(object->descriptor, &state) != 0)
         return FailWithErrno();
     if (created)
-        *created = FromHostTime(state.st_mtim);
+        *created = FileTimeFromHost(state.st_mtim);
     if (accessed)
-        *accessed = FromHostTime(state.st_atim);
+        *accessed = FileTimeFromHost(state.st_atim);
     if (written)
-        *written = FromHostTime(state.st_mtim);
+        *written = FileTimeFromHost(state.st_mtim);
     return TRUE;
 }
 
@@ -441,7 +425,9 @@ BOOL SetFileTime(HANDLE file, const FILETIME*, const FILETIME* accessed, const F
     const auto object = HandleGet<FileObject>(file);
     if (!object)
         return FALSE;
-    const timespec times[] = {ToHostTime(accessed), ToHostTime(written)};
+    constexpr timespec AS_IT_IS = {0, UTIME_OMIT};
+    const timespec times[] = {accessed ? FileTimeToHost(*accessed) : AS_IT_IS,
+                              written ? FileTimeToHost(*written) : AS_IT_IS};
     return futimens(object->descriptor, times) == 0 ? TRUE : FailWithErrno();
 }
 
@@ -618,9 +604,9 @@ bool FillFindData(const std::string& folder, const std::string& entry, WIN32_FIN
     }
     *data = {};
     data->dwFileAttributes = AttributesOf(state);
-    data->ftCreationTime = FromHostTime(state.st_mtim);
-    data->ftLastAccessTime = FromHostTime(state.st_atim);
-    data->ftLastWriteTime = FromHostTime(state.st_mtim);
+    data->ftCreationTime = FileTimeFromHost(state.st_mtim);
+    data->ftLastAccessTime = FileTimeFromHost(state.st_atim);
+    data->ftLastWriteTime = FileTimeFromHost(state.st_mtim);
     if (!S_ISDIR(state.st_mode))
     {
         data->nFileSizeHigh = static_cast<DWORD>(state.st_size >> 32);

@@ -6,6 +6,7 @@
 
 #include "Win/Kernel.h"
 
+#include <ctime>
 #include <memory>
 #include <vector>
 
@@ -121,6 +122,9 @@ private:
 // What the registers of a signal's context are here, and back.
 void ContextFromSignal(CONTEXT& context, const void* signalContext);
 void ContextToSignal(const CONTEXT& context, void* signalContext);
+
+FILETIME FileTimeFromHost(const timespec& time);
+timespec FileTimeToHost(const FILETIME& time);
 
 // The last error that stands for an errno value.
 DWORD ErrorFromErrno(int error);
