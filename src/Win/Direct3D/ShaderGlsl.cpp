@@ -106,11 +106,24 @@ private:
         }
     }
 
+    // The index may lead to a register that the shader defines itself: then a function looks there first. It counts
+    // upwards from the register that is named, so that skinning, whose bones stand behind everything, goes without.
     std::string Relative(DWORD number, DWORD index)
     {
         m_constants = SHD_MAX_VERTEX_CONSTANTS;
-        return Format("vertexConstants[clamp(a0.%c + %u, 0, %u)]", COMPONENTS[index], number,
-                      SHD_MAX_VERTEX_CONSTANTS - 1);
+        const bool own = std::find(m_definedAt.begin() + number, m_definedAt.end(), true) != m_definedAt.end();
+        m_findsOwn |= own;
+        return Format(own ? "Indexed(clamp(a0.%c + %u, 0, %u))" : "vertexConstants[clamp(a0.%c + %u, 0, %u)]",
+                      COMPONENTS[index], number, SHD_MAX_VERTEX_CONSTANTS - 1);
+    }
+
+    std::string Indexed() const
+    {
+        std::string text = "vec4 Indexed(int i)\n{\n";
+        for (DWORD i = 0; i < m_definedAt.size(); ++i)
+            if (m_definedAt[i])
+                text += Format("    if (i == %u)\n        return c%u;\n", i, i);
+        return text + "    return vertexConstants[i];\n}\n";
     }
 
     std::string Constant(DWORD number)
@@ -230,6 +243,12 @@ private:
         const auto c = [&] { return Source(s[2], mask); };
         const auto set = [&](const std::string& value) { Assign(instruction, value, false, together); };
         const auto setAll = [&](const std::string& value) { Assign(instruction, value, true, together); };
+        const auto choose = [&](const char* sign, const char* function, const char* limit)
+        {
+            return one ? "(" + a() + sign + limit + " ? " + b() + " : " + c() + ")"
+                       : "mix(" + c() + ", " + b() + ", " + function + "(" + a() + ", " +
+                             VectorType(std::popcount(mask)) + "(" + limit + ")))";
+        };
 
         switch (instruction.info->opcode)
         {
@@ -357,13 +376,14 @@ private:
             SetPart(instruction, "Distance(" + Source(s[0], ALL) + ", " + Source(s[1], ALL) + ")",
                     "vec4 Distance(vec4 a, vec4 b) { return vec4(1.0, a.y * b.y, a.z, b.w); }\n");
             break;
-        case SHD_CND:
-            set("(" + Source(s[0], 8) + " > 0.5 ? " + b() + " : " + c() + ")");
+        case SHD_CND:     // up to 1.3 one component decides for all
+            if (m_program.version == SHD_PS_1_4)
+                set(choose(" > ", "greaterThan", "0.5"));
+            else
+                set("(" + Source(s[0], 8) + " > 0.5 ? " + b() + " : " + c() + ")");
             break;
         case SHD_CMP:
-            set(one ? "(" + a() + " >= 0.0 ? " + b() + " : " + c() + ")"
-                    : "mix(" + c() + ", " + b() + ", greaterThanEqual(" + a() + ", " + VectorType(std::popcount(mask)) +
-                          "(0.0)))");
+            set(choose(" >= ", "greaterThanEqual", "0.0"));
             break;
         default:
             Matrix(instruction);
@@ -555,7 +575,8 @@ private:
                 text += Format("layout(location = %u) in vec4 v%u;\n", i, i);
         if (m_constants)
             text += Format("uniform vec4 vertexConstants[%u];\n", m_constants);
-        text += m_registers + m_functions + "void main()\n{\n    ivec4 a0 = ivec4(0);\n";
+        text +=
+            m_registers + (m_findsOwn ? Indexed() : "") + m_functions + "void main()\n{\n    ivec4 a0 = ivec4(0);\n";
         text += "    vec4 oPos = vec4(0.0, 0.0, 0.0, 1.0), oFog = vec4(1.0), oD0 = vec4(1.0), oD1 = vec4(0.0);\n";
         text += "    vec4 none = vec4(0.0, 0.0, 0.0, 1.0);\n"
                 "    vec4 oT0 = none, oT1 = none, oT2 = none, oT3 = none, oT4 = none, oT5 = none, oT6 = none, oT7 = "
@@ -615,7 +636,8 @@ private:
     std::string m_late;     // what instructions that run together write, once all of them have read
     int m_held = 0;
     std::array<bool, SHD_MAX_VERTEX_CONSTANTS> m_definedAt{};
-    DWORD m_constants = 0;     // registers that the uniform array holds
+    bool m_findsOwn = false;     // by an index
+    DWORD m_constants = 0;       // registers that the uniform array holds
     DWORD m_temps = 0, m_inputs = 0, m_textures = 0, m_pads = 0, m_samplers = 0, m_pixelConstants = 0;
 };
 }

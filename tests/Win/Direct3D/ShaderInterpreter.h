@@ -191,7 +191,7 @@ private:
         case SHD_CMP:
             return each([&](int i) { return a[i] >= 0 ? b[i] : d[i]; });
         case SHD_CND:
-            return a[3] > T(0.5) ? b : d;
+            return each([&](int i) { return a[m_version == SHD_PS_1_4 ? i : 3] > T(0.5) ? b[i] : d[i]; });
         case SHD_DP3:
             return All(Dot(a, b, 3));
         case SHD_DP4:

@@ -63,6 +63,7 @@ std::string RandomVertexShader(Random& random, bool second)
 
     std::string text = second ? "vs_2_0" : "vs_1_1";
     text += "\ndcl_position v0\ndcl_normal v1\ndcl_color v2\ndcl_texcoord v3\ndef c0, 0.5, -1, 2, 0.25\n"
+            "def c22, 3, 0.125, -0.75, 1\n"
             "mov r0, v0\nmov r1, v1\nmov r2, v2\nmov r3, v3\n";
     const auto source = [&](bool single = false)
     {
@@ -391,7 +392,7 @@ TEST_F(PixelShader, GivesWhatTheProcessorGives)
     Random random(11);
     MakeTextures(random);
     int compared = 0, killed = 0;
-    for (int round = 0; round < 20 && !HasFailure(); ++round)
+    for (int round = 0; round < 40 && !HasFailure(); ++round)
     {
         const std::string text =
             round % 3 == 0 ? RandomPixelShader(random) : RandomLaterPixelShader(random, round % 3 == 2);
