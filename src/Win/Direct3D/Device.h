@@ -191,6 +191,7 @@ private:
     ~GfxDevice() override;
 
     HRESULT Lost(HRESULT result);     // notes a lost device
+    bool Fits(UINT width, UINT height) const;
     HRESULT Configure(D3DPRESENT_PARAMETERS& parameters);
     void SetDefaults();
     void Unbind();

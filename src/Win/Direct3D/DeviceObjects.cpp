@@ -64,6 +64,14 @@ std::vector<D3DVERTEXELEMENT9> ElementsOf(DWORD fvf)
     return elements;
 }
 
+// What the client can ask for: depth buffers are surfaces only, and targets live in the default pool.
+bool GoodTexture(const GfxFormat* format, DWORD usage, D3DPOOL pool)
+{
+    const bool target = usage & D3DUSAGE_RENDERTARGET;
+    return format && format->texture && pool <= D3DPOOL_SYSTEMMEM && !(usage & D3DUSAGE_DEPTHSTENCIL) &&
+           (!target || (format->target && pool == D3DPOOL_DEFAULT));
+}
+
 constexpr DWORD KNOWN_FVF = D3DFVF_POSITION_MASK | D3DFVF_NORMAL | D3DFVF_DIFFUSE | D3DFVF_SPECULAR |
                             D3DFVF_TEXCOUNT_MASK | D3DFVF_LASTBETA_UBYTE4 | D3DFVF_LASTBETA_D3DCOLOR;
 }
@@ -175,14 +183,18 @@ HRESULT GfxDevice::SetClipPlane(DWORD index, const float* plane)
 
 // --- Surfaces
 
+bool GfxDevice::Fits(UINT width, UINT height) const
+{
+    const UINT largest = static_cast<UINT>(m_gl->Limits().size);
+    return width > 0 && height > 0 && width <= largest && height <= largest;
+}
+
 HRESULT GfxDevice::CreateRenderTarget(UINT width, UINT height, D3DFORMAT format, D3DMULTISAMPLE_TYPE multisample, DWORD,
                                       BOOL lockable, IDirect3DSurface9** surface, HANDLE* shared)
 {
     const GfxFormat* known = GfxFindFormat(format);
-    const GLint largest = m_gl->Limits().textureSize;
-    if (!Ready(surface, shared) || width == 0 || height == 0 || width > static_cast<UINT>(largest) ||
-        height > static_cast<UINT>(largest) || lockable || Samples(multisample) > m_gl->Limits().samples || !known ||
-        !known->surface || known->Depth())
+    if (!Ready(surface, shared) || !Fits(width, height) || lockable || Samples(multisample) > m_gl->Limits().samples ||
+        !known || !known->surface || known->Depth())
         return D3DERR_INVALIDCALL;
     if (const HRESULT fault = Fault(GfxCall::CREATE_RENDER_TARGET))
         return fault;
@@ -197,8 +209,8 @@ HRESULT GfxDevice::CreateDepthStencilSurface(UINT width, UINT height, D3DFORMAT 
                                              DWORD, BOOL, IDirect3DSurface9** surface, HANDLE* shared)
 {
     const GfxFormat* known = GfxFindFormat(format);
-    if (!Ready(surface, shared) || width == 0 || height == 0 || Samples(multisample) > m_gl->Limits().samples ||
-        !known || !known->Depth())
+    if (!Ready(surface, shared) || !Fits(width, height) || Samples(multisample) > m_gl->Limits().samples || !known ||
+        !known->Depth())
         return D3DERR_INVALIDCALL;
     if (const HRESULT fault = Fault(GfxCall::CREATE_DEPTH_STENCIL_SURFACE))
         return fault;
@@ -213,7 +225,7 @@ HRESULT GfxDevice::CreateOffscreenPlainSurface(UINT width, UINT height, D3DFORMA
                                                IDirect3DSurface9** surface, HANDLE* shared)
 {
     const GfxFormat* known = GfxFindFormat(format);
-    if (!Ready(surface, shared) || width == 0 || height == 0 || pool != D3DPOOL_SYSTEMMEM || !known || known->Depth())
+    if (!Ready(surface, shared) || !Fits(width, height) || pool != D3DPOOL_SYSTEMMEM || !known || known->Depth())
         return D3DERR_INVALIDCALL;
     if (const HRESULT fault = Fault(GfxCall::CREATE_OFFSCREEN_PLAIN_SURFACE))
         return fault;
@@ -266,9 +278,13 @@ HRESULT GfxDevice::StretchRect(IDirect3DSurface9* source, const RECT* sourceRect
     if (!inside(a, whole(from)) || !inside(b, whole(to)))
         return D3DERR_INVALIDCALL;
 
-    // Samples can only be resolved at their own size and in their own format: then another copy does the rest.
     const bool sameSize = a.right - a.left == b.right - b.left && a.bottom - a.top == b.bottom - b.top;
-    const bool resolves = from->desc.MultiSampleType != D3DMULTISAMPLE_NONE;
+    const bool sameSamples = from->desc.MultiSampleType == to->desc.MultiSampleType;
+    if (to->desc.MultiSampleType != D3DMULTISAMPLE_NONE && (!sameSize || !sameSamples || &from->format != &to->format))
+        return D3DERR_INVALIDCALL;
+
+    // Samples can only be resolved at their own size and in their own format: then another copy does the rest.
+    const bool resolves = !sameSamples;
     if (resolves && (!sameSize || &from->format != &to->format))
     {
         IDirect3DSurface9* between = nullptr;
@@ -300,10 +316,8 @@ HRESULT GfxDevice::CreateTexture(UINT width, UINT height, UINT levels, DWORD usa
                                  IDirect3DTexture9** texture, HANDLE* shared)
 {
     const GfxFormat* known = GfxFindFormat(format);
-    const UINT largest = static_cast<UINT>(m_gl->Limits().textureSize);
     const UINT all = static_cast<UINT>(std::bit_width(std::max(width, height)));
-    if (!Ready(texture, shared) || width == 0 || height == 0 || width > largest || height > largest || levels > all ||
-        !known || !known->texture || ((usage & D3DUSAGE_RENDERTARGET) && (!known->target || pool != D3DPOOL_DEFAULT)))
+    if (!Ready(texture, shared) || !Fits(width, height) || levels > all || !GoodTexture(known, usage, pool))
         return D3DERR_INVALIDCALL;
     if (const HRESULT fault = Fault(GfxCall::CREATE_TEXTURE))
         return fault;
@@ -316,8 +330,7 @@ HRESULT GfxDevice::CreateCubeTexture(UINT edge, UINT levels, DWORD usage, D3DFOR
 {
     const GfxFormat* known = GfxFindFormat(format);
     const UINT all = static_cast<UINT>(std::bit_width(edge));
-    if (!Ready(texture, shared) || edge == 0 || edge > static_cast<UINT>(m_gl->Limits().textureSize) || levels > all ||
-        !known || !known->texture || ((usage & D3DUSAGE_RENDERTARGET) && (!known->target || pool != D3DPOOL_DEFAULT)))
+    if (!Ready(texture, shared) || !Fits(edge, edge) || levels > all || !GoodTexture(known, usage, pool))
         return D3DERR_INVALIDCALL;
     if (const HRESULT fault = Fault(GfxCall::CREATE_CUBE_TEXTURE))
         return fault;
@@ -338,7 +351,7 @@ HRESULT GfxDevice::UpdateTexture(IDirect3DBaseTexture9* source, IDirect3DBaseTex
 HRESULT GfxDevice::CreateVertexBuffer(UINT length, DWORD usage, DWORD, D3DPOOL pool, IDirect3DVertexBuffer9** buffer,
                                       HANDLE* shared)
 {
-    if (!Ready(buffer, shared) || length == 0)
+    if (!Ready(buffer, shared) || length == 0 || pool > D3DPOOL_SYSTEMMEM)
         return D3DERR_INVALIDCALL;
     if (const HRESULT fault = Fault(GfxCall::CREATE_VERTEX_BUFFER))
         return fault;
@@ -348,7 +361,7 @@ HRESULT GfxDevice::CreateVertexBuffer(UINT length, DWORD usage, DWORD, D3DPOOL p
 HRESULT GfxDevice::CreateIndexBuffer(UINT length, DWORD usage, D3DFORMAT format, D3DPOOL pool,
                                      IDirect3DIndexBuffer9** buffer, HANDLE* shared)
 {
-    if (!Ready(buffer, shared) || length == 0 || format != D3DFMT_INDEX16)
+    if (!Ready(buffer, shared) || length == 0 || pool > D3DPOOL_SYSTEMMEM || format != D3DFMT_INDEX16)
         return D3DERR_INVALIDCALL;
     if (const HRESULT fault = Fault(GfxCall::CREATE_INDEX_BUFFER))
         return fault;

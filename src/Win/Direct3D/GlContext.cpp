@@ -2,6 +2,9 @@
 
 #include <epoxy/egl.h>
 
+#include <algorithm>
+#include <limits>
+
 thread_local GlContext* GlContext::s_current = nullptr;
 
 namespace
@@ -99,7 +102,13 @@ bool GlContext::ReadLimits(std::string& missing)
             return false;
         }
     glGetIntegerv(GL_MAX_SAMPLES, &m_limits.samples);
-    glGetIntegerv(GL_MAX_TEXTURE_SIZE, &m_limits.textureSize);
+    m_limits.size = std::numeric_limits<GLint>::max();
+    for (const GLenum limit : {GL_MAX_TEXTURE_SIZE, GL_MAX_CUBE_MAP_TEXTURE_SIZE, GL_MAX_RENDERBUFFER_SIZE})
+    {
+        GLint size = 0;
+        glGetIntegerv(limit, &size);
+        m_limits.size = std::min(m_limits.size, size);
+    }
     if (epoxy_has_gl_extension("GL_EXT_texture_filter_anisotropic"))
         glGetFloatv(GL_MAX_TEXTURE_MAX_ANISOTROPY_EXT, &m_limits.anisotropy);
     return true;

@@ -15,7 +15,7 @@ struct GlLimits
 {
     std::string renderer;
     GLint samples = 0;
-    GLint textureSize = 0;
+    GLint size = 0;             // the longest edge that textures, cubes and surfaces can all have
     GLfloat anisotropy = 1;     // 1: none
 };
 

@@ -325,7 +325,11 @@ HRESULT GfxTexture::UpdateFrom(GfxTexture& source)
         if (dirty.left >= dirty.right)
             continue;
         for (UINT level = 0; level < m_levels; ++level)
-            Upload(face, level, Scaled(dirty, level), source.At(face, level).pixels.get());
+        {
+            Level& at = At(face, level);
+            Upload(face, level, at.filled ? Scaled(dirty, level) : Whole(level), source.At(face, level).pixels.get());
+            at.filled = true;
+        }
     }
     return D3D_OK;
 }

@@ -36,7 +36,7 @@ public:
     }
 
     // Sends the uniform array what changed since the change given, and moves that on.
-    void Send(GLint location, UINT count, uint32_t& seen) const
+    void Send(GLint location, UINT count, uint64_t& seen) const
     {
         if (seen == m_change)
             return;
@@ -53,8 +53,8 @@ public:
 
 private:
     std::array<std::array<float, 4>, COUNT> m_values{};
-    std::array<uint32_t, COUNT> m_changed{};
-    uint32_t m_change = 1;
+    std::array<uint64_t, COUNT> m_changed{};
+    uint64_t m_change = 1;     // 32 bits would be used up within hours
 };
 
 struct GfxVertexCode
@@ -108,7 +108,7 @@ struct GfxProgram
     GLuint name = 0;
     GLint vertexConstants = -1, pixelConstants = -1, device = -1;
     UINT vertexCount = 0, pixelCount = 0, deviceCount = 0;
-    uint32_t vertexSeen = 0, pixelSeen = 0, deviceSeen = 0;
+    uint64_t vertexSeen = 0, pixelSeen = 0, deviceSeen = 0;
 };
 
 class GfxPrograms

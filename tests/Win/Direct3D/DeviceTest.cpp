@@ -327,6 +327,32 @@ TEST_F(DeviceTest, CallsFailOnRequestAndChangeNothing)
     EXPECT_EQ(Pixel(), RED);
 }
 
+TEST_F(DeviceTest, RefusesWhatNothingCanHold)
+{
+    constexpr UINT HUGE_EDGE = 0x40000001;     // times four bytes, it is four again
+    Com<IDirect3DSurface9> surface, back;
+    Com<IDirect3DTexture9> texture;
+    Com<IDirect3DVertexBuffer9> buffer;
+    EXPECT_EQ(
+        device->CreateOffscreenPlainSurface(HUGE_EDGE, 1, D3DFMT_A8R8G8B8, D3DPOOL_SYSTEMMEM, surface.Out(), nullptr),
+        D3DERR_INVALIDCALL);
+    EXPECT_EQ(device->CreateDepthStencilSurface(HUGE_EDGE, 1, D3DFMT_D24S8, D3DMULTISAMPLE_NONE, 0, TRUE, surface.Out(),
+                                                nullptr),
+              D3DERR_INVALIDCALL);
+    EXPECT_EQ(
+        device->CreateTexture(4, 4, 1, D3DUSAGE_DEPTHSTENCIL, D3DFMT_A8R8G8B8, D3DPOOL_DEFAULT, texture.Out(), nullptr),
+        D3DERR_INVALIDCALL);
+    EXPECT_EQ(device->CreateVertexBuffer(4, 0, 0, static_cast<D3DPOOL>(7), buffer.Out(), nullptr), D3DERR_INVALIDCALL);
+
+    // Samples can't be stretched into.
+    ASSERT_EQ(device->CreateRenderTarget(SIZE, SIZE, D3DFMT_A8R8G8B8, D3DMULTISAMPLE_4_SAMPLES, 0, FALSE, surface.Out(),
+                                         nullptr),
+              D3D_OK);
+    device->GetBackBuffer(0, 0, D3DBACKBUFFER_TYPE_MONO, back.Out());
+    const RECT quarter = {0, 0, 4, 4};
+    EXPECT_EQ(device->StretchRect(back, &quarter, surface, nullptr, D3DTEXF_POINT), D3DERR_INVALIDCALL);
+}
+
 TEST_F(DeviceTest, RefusesShadersThatOldCardsCantRun)
 {
     const std::vector<DWORD> code = ShdAssemble("vs_1_1\ndcl_position v0\nmov r12, v0\nmov oPos, r12").tokens;
