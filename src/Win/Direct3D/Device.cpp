@@ -43,6 +43,8 @@ constexpr std::pair<D3DSAMPLERSTATETYPE, DWORD> DEFAULT_SAMPLER[] = {
     {D3DSAMP_MAGFILTER, D3DTEXF_POINT},   {D3DSAMP_MINFILTER, D3DTEXF_POINT},   {D3DSAMP_MAXANISOTROPY, 1},
 };
 
+constexpr DWORD QUIET_FRAMES = 300;     // without an update, before a texture's pixels leave the memory
+
 constexpr D3DMATRIX IDENTITY = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};
 
 void FillStraight(D3DGAMMARAMP& ramp)
@@ -426,6 +428,7 @@ HRESULT GfxDevice::Present(const RECT* source, const RECT* destination, HWND win
     if (source || destination || window || dirtyRegion || m_scene || !m_backBuffer)
         return D3DERR_INVALIDCALL;
     m_gl->Use();
+    FreeOldPixels();
 
     // A multisampled picture has to be resolved at its own size first.
     const D3DSURFACE_DESC& desc = m_backBuffer->desc;
@@ -465,6 +468,19 @@ HRESULT GfxDevice::Present(const RECT* source, const RECT* destination, HWND win
     m_gl->EndPicture(m_window);
     m_targetChanged = true;
     return D3D_OK;
+}
+
+void GfxDevice::FreeOldPixels()
+{
+    ++m_frame;
+    std::erase_if(m_updated,
+                  [&](const auto& update)
+                  {
+                      const bool old = m_frame - update.second > QUIET_FRAMES;
+                      if (old)
+                          update.first->FreePixels();
+                      return old;
+                  });
 }
 
 // Draws the picture of the read framebuffer through the gamma ramp.

@@ -65,8 +65,11 @@ public:
     // How many objects of the default pool are alive.
     void CountDefaultObject(int change) { m_defaultObjects += change; }
 
+    // Its pixels stay in memory for the next update, until none has come for a while.
+    void NoteUpdate(GfxTexture& texture) { m_updated[&texture] = m_frame; }
+
     // A name that is deleted may still stand in the remembered state of OpenGL.
-    void ForgetTexture(GLuint name);
+    void ForgetTexture(GfxTexture& texture);
     void ForgetBuffer(GLuint name);
 
     // IUnknown
@@ -198,6 +201,7 @@ private:
     bool ApplyTarget();
     void BindForCopy(GLenum kind, const GfxSurface* surface);     // GL_READ_FRAMEBUFFER or GL_DRAW_FRAMEBUFFER
     void ShowGamma(GLint width, GLint height);
+    void FreeOldPixels();
 
     [[gnu::noinline]] HRESULT ChangeRenderState(D3DRENDERSTATETYPE state, DWORD value);
     [[gnu::noinline]] HRESULT ChangeSamplerState(DWORD sampler, D3DSAMPLERSTATETYPE state, DWORD value);
@@ -228,6 +232,8 @@ private:
     SIZE m_screen{};     // the mode of a full-screen device
     D3DGAMMARAMP m_gamma;
     bool m_gammaChanged = false;     // the ramp isn't the straight line
+    DWORD m_frame = 0;
+    std::unordered_map<GfxTexture*, DWORD> m_updated;     // by rectangles, and in which frame
     bool m_lost = false;
     bool m_scene = false;
     GfxRef<GfxSurface> m_backBuffer, m_ownDepth, m_target, m_depth;

@@ -305,11 +305,10 @@ HRESULT GfxDevice::SetIndices(IDirect3DIndexBuffer9* buffer)
     return D3D_OK;
 }
 
-void GfxDevice::ForgetTexture(GLuint name)
+void GfxDevice::ForgetTexture(GfxTexture& texture)
 {
-    for (GLuint& held : m_held.textures)
-        if (held == name)
-            held = 0;
+    std::ranges::replace(m_held.textures, texture.Name(), 0u);
+    m_updated.erase(&texture);
 }
 
 void GfxDevice::ForgetBuffer(GLuint name)

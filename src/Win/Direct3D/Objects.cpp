@@ -168,7 +168,7 @@ GfxTexture::~GfxTexture()
     if (m_name)
     {
         m_device->Gl();
-        m_device->ForgetTexture(m_name);
+        m_device->ForgetTexture(*this);
         glDeleteTextures(1, &m_name);
     }
 }
@@ -309,8 +309,16 @@ HRESULT GfxTexture::MarkDirty(UINT face, const RECT* rect)
             continue;
         Upload(face, level, at.filled ? Scaled(dirty, level) : Whole(level), at.pixels.get());
         at.filled = true;
+        m_device->NoteUpdate(*this);
     }
     return D3D_OK;
+}
+
+void GfxTexture::FreePixels()
+{
+    for (Level& at : m_pixels)
+        if (!at.locked && !at.deferred)
+            at.pixels = nullptr;
 }
 
 HRESULT GfxTexture::UpdateFrom(GfxTexture& source)

@@ -169,7 +169,7 @@ private:
 };
 
 // Two-dimensional and cube textures. Their pixels live in OpenGL alone, whatever their pool; memory is handed out for
-// the time of a lock. Textures that are updated by rectangles keep theirs, since the next rectangle needs it again.
+// the time of a lock. Textures that are updated by rectangles keep theirs for a while, for the next rectangle.
 // Only the system-memory pool has its pixels in memory, and nothing in OpenGL.
 class GfxTexture : public GfxCounted
 {
@@ -182,6 +182,7 @@ public:
     HRESULT Lock(UINT face, UINT level, D3DLOCKED_RECT* locked, const RECT* rect, DWORD flags);
     HRESULT Unlock(UINT face, UINT level);
     HRESULT MarkDirty(UINT face, const RECT* rect);
+    void FreePixels();                          // those that wait in memory for another update
     HRESULT UpdateFrom(GfxTexture& source);     // what changed in a texture in system memory since the last time
     HRESULT Surface(UINT face, UINT level, IDirect3DSurface9** surface);
     HRESULT LevelDesc(UINT level, D3DSURFACE_DESC* desc) const;

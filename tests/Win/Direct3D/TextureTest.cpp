@@ -128,6 +128,32 @@ TEST_F(TextureTest, UpdatesOneRectangleOfAllLevels)
     }
 }
 
+TEST_F(TextureTest, KeepsPixelsInMemoryOnlyWhileUpdatesCome)
+{
+    Com<IDirect3DTexture9> texture;
+    ASSERT_EQ(device->CreateTexture(8, 8, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, texture.Out(), nullptr), D3D_OK);
+    PaintLevel(texture, 0, 8, RED);
+
+    // Writes blue everywhere, but names the left half only. Answers what the right half was in memory.
+    const auto update = [&]
+    {
+        const RECT left = {0, 0, 4, 8};
+        D3DLOCKED_RECT locked;
+        EXPECT_EQ(texture->LockRect(0, &locked, nullptr, D3DLOCK_NO_DIRTY_UPDATE), D3D_OK);
+        const DWORD right = static_cast<DWORD*>(locked.pBits)[7];
+        Paint(locked, 8, 8, BLUE);
+        EXPECT_EQ(texture->UnlockRect(0), D3D_OK);
+        EXPECT_EQ(texture->AddDirtyRect(&left), D3D_OK);
+        return right;
+    };
+    EXPECT_EQ(update(), RED);
+    EXPECT_EQ(update(), BLUE);
+    device->EndScene();
+    for (int frame = 0; frame < 1000; ++frame)
+        ASSERT_EQ(device->Present(nullptr, nullptr, 0, nullptr), D3D_OK);
+    EXPECT_EQ(update(), RED);     // as the texture is
+}
+
 TEST_F(TextureTest, UpdatesWholeBlocksOfCompressedPixels)
 {
     Com<IDirect3DTexture9> texture;
