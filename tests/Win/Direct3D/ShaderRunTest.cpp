@@ -63,7 +63,7 @@ std::string RandomVertexShader(Random& random, bool second)
 
     std::string text = second ? "vs_2_0" : "vs_1_1";
     text += "\ndcl_position v0\ndcl_normal v1\ndcl_color v2\ndcl_texcoord v3\ndef c0, 0.5, -1, 2, 0.25\n"
-            "def c22, 3, 0.125, -0.75, 1\n"
+            "def c30, 3, 0.125, -0.75, 1\ndef c39, -0.5, 1.5, 0.25, 2\n"     // an index finds these, too
             "mov r0, v0\nmov r1, v1\nmov r2, v2\nmov r3, v3\n";
     const auto source = [&](bool single = false)
     {
