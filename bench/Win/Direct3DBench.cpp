@@ -239,13 +239,17 @@ BENCH(RedundantStates)
     Device d3d;
     IDirect3DTexture9* texture;
     d3d.device->CreateTexture(4, 4, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, &texture, nullptr);
-    const auto ours = [device = d3d.device, texture]
+    std::pair<D3DRENDERSTATETYPE, DWORD> states[] = {{D3DRS_SRCBLEND, D3DBLEND_SRCALPHA}, {D3DRS_ZFUNC, D3DCMP_EQUAL}};
+    std::pair<D3DSAMPLERSTATETYPE, DWORD> filter = {D3DSAMP_MAGFILTER, D3DTEXF_LINEAR};
+    const auto ours = [&, device = d3d.device]
     {
         for (int i = 0; i < ROUNDS; ++i)
         {
-            device->SetRenderState(D3DRS_SRCBLEND, D3DBLEND_SRCALPHA);
-            device->SetRenderState(D3DRS_ZFUNC, D3DCMP_EQUAL);
-            device->SetSamplerState(0, D3DSAMP_MAGFILTER, D3DTEXF_LINEAR);
+            Keep(&states);     // the states come from tables, which may be others each time
+            Keep(&filter);
+            for (const auto& [state, value] : states)
+                device->SetRenderState(state, value);
+            device->SetSamplerState(0, filter.first, filter.second);
             device->SetTexture(0, texture);
         }
     };

@@ -7,6 +7,8 @@
 #include "Win/Types.h"
 #include "Win/Unknown.h"
 
+#include <array>
+
 constexpr UINT D3D_SDK_VERSION = 32;
 constexpr UINT D3DADAPTER_DEFAULT = 0;
 
@@ -670,6 +672,19 @@ struct IDirect3DPixelShader9 : IUnknown
 {
 };
 
+// What a device was told last, by the numbers of the states.
+struct D3DSTATES
+{
+    struct Stage
+    {
+        std::array<DWORD, 16> sampler;
+        std::array<DWORD, 32> stage;
+        IDirect3DBaseTexture9* texture;
+    };
+    std::array<DWORD, 256> render;
+    std::array<Stage, 8> stages;
+};
+
 // The device. Shared handles are not supported: pass null.
 
 struct IDirect3DDevice9 : IUnknown
@@ -719,11 +734,29 @@ struct IDirect3DDevice9 : IUnknown
     virtual HRESULT CreateIndexBuffer(UINT length, DWORD usage, D3DFORMAT format, D3DPOOL pool,
                                       IDirect3DIndexBuffer9** buffer, HANDLE* shared) = 0;
 
-    // States
-    virtual HRESULT SetRenderState(D3DRENDERSTATETYPE state, DWORD value) = 0;
-    virtual HRESULT SetSamplerState(DWORD sampler, D3DSAMPLERSTATETYPE state, DWORD value) = 0;
-    virtual HRESULT SetTextureStageState(DWORD stage, D3DTEXTURESTAGESTATETYPE state, DWORD value) = 0;
-    virtual HRESULT SetTexture(DWORD stage, IDirect3DBaseTexture9* texture) = 0;
+    // States. Most calls set what stands already: these find it out here, and only changes become calls.
+    HRESULT SetRenderState(D3DRENDERSTATETYPE state, DWORD value)
+    {
+        const bool stands = m_told && state < m_told->render.size() && m_told->render[state] == value;
+        return stands ? D3D_OK : ChangeRenderState(state, value);
+    }
+    HRESULT SetSamplerState(DWORD sampler, D3DSAMPLERSTATETYPE state, DWORD value)
+    {
+        const bool stands = m_told && sampler < m_told->stages.size() && state < m_told->stages[0].sampler.size() &&
+                            m_told->stages[sampler].sampler[state] == value;
+        return stands ? D3D_OK : ChangeSamplerState(sampler, state, value);
+    }
+    HRESULT SetTextureStageState(DWORD stage, D3DTEXTURESTAGESTATETYPE state, DWORD value)
+    {
+        const bool stands = m_told && stage < m_told->stages.size() && state < m_told->stages[0].stage.size() &&
+                            m_told->stages[stage].stage[state] == value;
+        return stands ? D3D_OK : ChangeTextureStageState(stage, state, value);
+    }
+    HRESULT SetTexture(DWORD stage, IDirect3DBaseTexture9* texture)
+    {
+        const bool stands = m_told && stage < m_told->stages.size() && m_told->stages[stage].texture == texture;
+        return stands ? D3D_OK : ChangeTexture(stage, texture);
+    }
     virtual HRESULT SetTransform(D3DTRANSFORMSTATETYPE state, const D3DMATRIX* matrix) = 0;
     virtual HRESULT SetMaterial(const D3DMATERIAL9* material) = 0;
     virtual HRESULT SetLight(DWORD index, const D3DLIGHT9* light) = 0;
@@ -748,6 +781,16 @@ struct IDirect3DDevice9 : IUnknown
     virtual HRESULT DrawIndexedPrimitive(D3DPRIMITIVETYPE type, INT baseVertex, UINT minIndex, UINT vertices,
                                          UINT firstIndex, UINT primitives) = 0;
     virtual HRESULT DrawPrimitiveUP(D3DPRIMITIVETYPE type, UINT primitives, const void* vertices, UINT stride) = 0;
+
+protected:
+    ~IDirect3DDevice9() = default;
+
+    virtual HRESULT ChangeRenderState(D3DRENDERSTATETYPE state, DWORD value) = 0;
+    virtual HRESULT ChangeSamplerState(DWORD sampler, D3DSAMPLERSTATETYPE state, DWORD value) = 0;
+    virtual HRESULT ChangeTextureStageState(DWORD stage, D3DTEXTURESTAGESTATETYPE state, DWORD value) = 0;
+    virtual HRESULT ChangeTexture(DWORD stage, IDirect3DBaseTexture9* texture) = 0;
+
+    const D3DSTATES* m_told = nullptr;     // without it every call goes through
 };
 
 struct IDirect3D9 : IUnknown

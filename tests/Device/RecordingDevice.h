@@ -96,24 +96,24 @@ public:
             (a, b, c, d, e, f))
     FORWARD(HRESULT, CreateIndexBuffer, (UINT a, DWORD b, D3DFORMAT c, D3DPOOL d, IDirect3DIndexBuffer9** e, HANDLE* f),
             (a, b, c, d, e, f))
-    HRESULT SetRenderState(D3DRENDERSTATETYPE state, DWORD value) override
+    HRESULT ChangeRenderState(D3DRENDERSTATETYPE state, DWORD value) override
     {
         Note("SetRenderState", state, value);
         s_states[state] = value;
         return m_device->SetRenderState(state, value);
     }
-    HRESULT SetSamplerState(DWORD sampler, D3DSAMPLERSTATETYPE state, DWORD value) override
+    HRESULT ChangeSamplerState(DWORD sampler, D3DSAMPLERSTATETYPE state, DWORD value) override
     {
         Note("SetSamplerState", 100 * sampler + state, value);
         return m_device->SetSamplerState(sampler, state, value);
     }
-    HRESULT SetTextureStageState(DWORD stage, D3DTEXTURESTAGESTATETYPE state, DWORD value) override
+    HRESULT ChangeTextureStageState(DWORD stage, D3DTEXTURESTAGESTATETYPE state, DWORD value) override
     {
         Note("SetTextureStageState", 100 * stage + state, value);
         s_stageStates[stage][state] = value;
         return m_device->SetTextureStageState(stage, state, value);
     }
-    HRESULT SetTexture(DWORD stage, IDirect3DBaseTexture9* texture) override
+    HRESULT ChangeTexture(DWORD stage, IDirect3DBaseTexture9* texture) override
     {
         Note("SetTexture", stage, texture);
         return m_device->SetTexture(stage, texture);

@@ -132,6 +132,7 @@ GfxDevice* GfxDevice::Create(HWND focusWindow, D3DPRESENT_PARAMETERS& parameters
 GfxDevice::GfxDevice(std::unique_ptr<GlContext> gl, HWND window)
     : m_gl(std::move(gl)), m_window(window), m_programs(std::make_unique<GfxPrograms>())
 {
+    m_told = &m_states;
     m_gl->Use();
     glClipControl(GL_LOWER_LEFT, GL_ZERO_TO_ONE);
     glDisable(GL_DITHER);
@@ -165,10 +166,10 @@ ULONG GfxDevice::Release()
 
 void GfxDevice::Unbind()
 {
-    for (Sampler& sampler : m_samplers)
+    for (UINT i = 0; i < GFX_STAGES; ++i)
     {
-        sampler.texture = nullptr;
-        sampler.set = nullptr;
+        m_textures[i] = nullptr;
+        m_states.stages[i].texture = nullptr;
     }
     m_stream = {};
     m_indices = nullptr;
@@ -268,19 +269,19 @@ void GfxDevice::SetDefaults()
 {
     m_states = {};
     for (const auto& [state, value] : DEFAULT_STATES)
-        m_states[state] = value;
-    m_states[D3DRS_ZENABLE] = m_ownDepth ? 1 : 0;
+        m_states.render[state] = value;
+    m_states.render[D3DRS_ZENABLE] = m_ownDepth ? 1 : 0;
     for (UINT i = 0; i < GFX_STAGES; ++i)
     {
-        Sampler& sampler = m_samplers[i];
-        sampler = {};
+        auto& [sampler, stage, texture] = m_states.stages[i];
         for (const auto& [state, value] : DEFAULT_SAMPLER)
-            sampler.states[state] = value;
-        sampler.stage[D3DTSS_COLOROP] = i == 0 ? D3DTOP_MODULATE : D3DTOP_DISABLE;
-        sampler.stage[D3DTSS_ALPHAOP] = i == 0 ? D3DTOP_SELECTARG1 : D3DTOP_DISABLE;
-        sampler.stage[D3DTSS_COLORARG1] = sampler.stage[D3DTSS_ALPHAARG1] = D3DTA_TEXTURE;
-        sampler.stage[D3DTSS_COLORARG2] = sampler.stage[D3DTSS_ALPHAARG2] = D3DTA_CURRENT;
-        sampler.stage[D3DTSS_TEXCOORDINDEX] = i;
+            sampler[state] = value;
+        stage[D3DTSS_COLOROP] = i == 0 ? D3DTOP_MODULATE : D3DTOP_DISABLE;
+        stage[D3DTSS_ALPHAOP] = i == 0 ? D3DTOP_SELECTARG1 : D3DTOP_DISABLE;
+        stage[D3DTSS_COLORARG1] = stage[D3DTSS_ALPHAARG1] = D3DTA_TEXTURE;
+        stage[D3DTSS_COLORARG2] = stage[D3DTSS_ALPHAARG2] = D3DTA_CURRENT;
+        stage[D3DTSS_TEXCOORDINDEX] = i;
+        m_textures[i] = nullptr;
     }
     m_fixed = {};
     m_fixed.world = m_fixed.view = m_fixed.projection = IDENTITY;

@@ -14,9 +14,7 @@
 #include <unordered_map>
 
 constexpr UINT GFX_STAGES = SHD_MAX_SAMPLERS;
-constexpr UINT GFX_RENDER_STATES = 256;
-constexpr UINT GFX_SAMPLER_STATES = 16;
-constexpr UINT GFX_STAGE_STATES = 32;
+static_assert(std::tuple_size_v<decltype(D3DSTATES::stages)> == GFX_STAGES);
 constexpr GLuint GFX_EDIT_UNIT = 15;     // the texture unit for uploads: no draw samples it
 
 class GfxVertexDeclaration final : public IDirect3DVertexDeclaration9, public GfxCounted
@@ -122,10 +120,10 @@ public:
                                     IDirect3DVertexDeclaration9** declaration) override;
 
     // States and drawing: DeviceDraw.cpp
-    HRESULT SetRenderState(D3DRENDERSTATETYPE state, DWORD value) override;
-    HRESULT SetSamplerState(DWORD sampler, D3DSAMPLERSTATETYPE state, DWORD value) override;
-    HRESULT SetTextureStageState(DWORD stage, D3DTEXTURESTAGESTATETYPE state, DWORD value) override;
-    HRESULT SetTexture(DWORD stage, IDirect3DBaseTexture9* texture) override;
+    HRESULT ChangeRenderState(D3DRENDERSTATETYPE state, DWORD value) override;
+    HRESULT ChangeSamplerState(DWORD sampler, D3DSAMPLERSTATETYPE state, DWORD value) override;
+    HRESULT ChangeTextureStageState(DWORD stage, D3DTEXTURESTAGESTATETYPE state, DWORD value) override;
+    HRESULT ChangeTexture(DWORD stage, IDirect3DBaseTexture9* texture) override;
     HRESULT SetTransform(D3DTRANSFORMSTATETYPE state, const D3DMATRIX* matrix) override;
     HRESULT SetMaterial(const D3DMATERIAL9* material) override;
     HRESULT SetLight(DWORD index, const D3DLIGHT9* light) override;
@@ -160,15 +158,7 @@ private:
         DIRTY_TEXTURES = 0x10000,     // one bit a stage from here on
         DIRTY_ALL = 0xFFFFFFFF,
     };
-    static constexpr std::array<DWORD, GFX_RENDER_STATES> DirtyByState();
-
-    struct Sampler
-    {
-        std::array<DWORD, GFX_SAMPLER_STATES> states{};
-        std::array<DWORD, GFX_STAGE_STATES> stage{};
-        GfxRef<GfxTexture> texture;
-        IDirect3DBaseTexture9* set = nullptr;     // the same, as it was given
-    };
+    static constexpr decltype(D3DSTATES::render) DirtyByState();
 
     struct Stream
     {
@@ -203,10 +193,6 @@ private:
     void ShowGamma(GLint width, GLint height);
     void FreeOldPixels();
 
-    [[gnu::noinline]] HRESULT ChangeRenderState(D3DRENDERSTATETYPE state, DWORD value);
-    [[gnu::noinline]] HRESULT ChangeSamplerState(DWORD sampler, D3DSAMPLERSTATETYPE state, DWORD value);
-    [[gnu::noinline]] HRESULT ChangeStageState(DWORD stage, D3DTEXTURESTAGESTATETYPE state, DWORD value);
-    [[gnu::noinline]] HRESULT ChangeTexture(DWORD stage, IDirect3DBaseTexture9* texture);
     HRESULT BeforeDraw();
     void ApplyDepth();
     void ApplyRaster();
@@ -216,7 +202,7 @@ private:
     void ApplyBump();
     void ApplyViewport();
     void ApplyTexture(UINT stage);
-    GLuint SamplerFor(const Sampler& sampler);
+    GLuint SamplerFor(const std::array<DWORD, 16>& states);
     HRESULT ApplyProgram();
     GfxPixelKey PixelKey() const;
     void ApplyVertices(GLuint buffer, UINT offset, UINT stride);
@@ -244,8 +230,8 @@ private:
     GLuint m_gammaProgram = 0, m_gammaTexture = 0, m_pictureTexture = 0;
 
     // States
-    std::array<DWORD, GFX_RENDER_STATES> m_states{};
-    std::array<Sampler, GFX_STAGES> m_samplers;
+    D3DSTATES m_states{};
+    std::array<GfxRef<GfxTexture>, GFX_STAGES> m_textures;     // those of the states
     D3DVIEWPORT9 m_viewport{};
     GfxRegisters<SHD_MAX_VERTEX_CONSTANTS> m_vertexConstants;
     GfxRegisters<SHD_MAX_PIXEL_CONSTANTS> m_pixelConstants;

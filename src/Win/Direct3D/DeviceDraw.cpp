@@ -78,9 +78,9 @@ bool ReadsTexel(const GfxStage& stage)
 
 // --- Setters
 
-constexpr std::array<DWORD, GFX_RENDER_STATES> GfxDevice::DirtyByState()
+constexpr decltype(D3DSTATES::render) GfxDevice::DirtyByState()
 {
-    std::array<DWORD, GFX_RENDER_STATES> dirty{};
+    decltype(D3DSTATES::render) dirty{};
     for (const D3DRENDERSTATETYPE state : {D3DRS_ZENABLE, D3DRS_ZWRITEENABLE, D3DRS_ZFUNC})
         dirty[state] = DIRTY_DEPTH;
     for (const D3DRENDERSTATETYPE state : {D3DRS_FILLMODE, D3DRS_CULLMODE, D3DRS_MULTISAMPLEANTIALIAS, D3DRS_DEPTHBIAS})
@@ -103,63 +103,40 @@ constexpr std::array<DWORD, GFX_RENDER_STATES> GfxDevice::DirtyByState()
     return dirty;
 }
 
-// Most calls set what stands already, and the way through for them is kept short.
-HRESULT GfxDevice::SetRenderState(D3DRENDERSTATETYPE state, DWORD value)
-{
-    return state < GFX_RENDER_STATES && m_states[state] == value ? D3D_OK : ChangeRenderState(state, value);
-}
-
 HRESULT GfxDevice::ChangeRenderState(D3DRENDERSTATETYPE state, DWORD value)
 {
     static constexpr auto DIRTY = DirtyByState();
-    if (state >= GFX_RENDER_STATES)
+    if (state >= m_states.render.size())
         return D3DERR_INVALIDCALL;
     if (const HRESULT fault = Fault(GfxCall::SET_STATE))
         return fault;
-    m_states[state] = value;
+    m_states.render[state] = value;
     m_dirty |= DIRTY[state];
     return D3D_OK;
 }
 
-HRESULT GfxDevice::SetSamplerState(DWORD sampler, D3DSAMPLERSTATETYPE state, DWORD value)
-{
-    const bool known = sampler < GFX_STAGES && state < GFX_SAMPLER_STATES;
-    return known && m_samplers[sampler].states[state] == value ? D3D_OK : ChangeSamplerState(sampler, state, value);
-}
-
 HRESULT GfxDevice::ChangeSamplerState(DWORD sampler, D3DSAMPLERSTATETYPE state, DWORD value)
 {
-    if (sampler >= GFX_STAGES || state >= GFX_SAMPLER_STATES)
+    if (sampler >= GFX_STAGES || state >= m_states.stages[0].sampler.size())
         return D3DERR_INVALIDCALL;
     if (const HRESULT fault = Fault(GfxCall::SET_STATE))
         return fault;
-    m_samplers[sampler].states[state] = value;
+    m_states.stages[sampler].sampler[state] = value;
     m_dirty |= DIRTY_TEXTURES << sampler;
     return D3D_OK;
 }
 
-HRESULT GfxDevice::SetTextureStageState(DWORD stage, D3DTEXTURESTAGESTATETYPE state, DWORD value)
+HRESULT GfxDevice::ChangeTextureStageState(DWORD stage, D3DTEXTURESTAGESTATETYPE state, DWORD value)
 {
-    const bool known = stage < GFX_STAGES && state < GFX_STAGE_STATES;
-    return known && m_samplers[stage].stage[state] == value ? D3D_OK : ChangeStageState(stage, state, value);
-}
-
-HRESULT GfxDevice::ChangeStageState(DWORD stage, D3DTEXTURESTAGESTATETYPE state, DWORD value)
-{
-    if (stage >= GFX_STAGES || state >= GFX_STAGE_STATES)
+    if (stage >= GFX_STAGES || state >= m_states.stages[0].stage.size())
         return D3DERR_INVALIDCALL;
     if (const HRESULT fault = Fault(GfxCall::SET_STATE))
         return fault;
-    m_samplers[stage].stage[state] = value;
+    m_states.stages[stage].stage[state] = value;
     const bool bump = (state >= D3DTSS_BUMPENVMAT00 && state <= D3DTSS_BUMPENVMAT11) || state == D3DTSS_BUMPENVLSCALE ||
                       state == D3DTSS_BUMPENVLOFFSET;
     m_dirty |= bump ? DIRTY_BUMP : DIRTY_PROGRAM;
     return D3D_OK;
-}
-
-HRESULT GfxDevice::SetTexture(DWORD stage, IDirect3DBaseTexture9* texture)
-{
-    return stage < GFX_STAGES && m_samplers[stage].set == texture ? D3D_OK : ChangeTexture(stage, texture);
 }
 
 HRESULT GfxDevice::ChangeTexture(DWORD stage, IDirect3DBaseTexture9* texture)
@@ -169,11 +146,11 @@ HRESULT GfxDevice::ChangeTexture(DWORD stage, IDirect3DBaseTexture9* texture)
     GfxTexture* known = GfxTextureOf(texture);
     if (stage >= GFX_STAGES || (known && known->Pool() == D3DPOOL_SYSTEMMEM))
         return D3DERR_INVALIDCALL;
-    GfxRef<GfxTexture>& held = m_samplers[stage].texture;
+    GfxRef<GfxTexture>& held = m_textures[stage];
     if (!held || !known || held->Cube() != known->Cube())
         m_dirty |= DIRTY_PROGRAM;
     held = known;
-    m_samplers[stage].set = texture;
+    m_states.stages[stage].texture = texture;
     m_dirty |= DIRTY_TEXTURES << stage;
     return D3D_OK;
 }
@@ -322,8 +299,9 @@ void GfxDevice::ForgetBuffer(GLuint name)
 
 void GfxDevice::ApplyDepth()
 {
-    const DWORD test = m_states[D3DRS_ZENABLE] != 0 && m_depth;
-    const DWORD packed = test | (m_states[D3DRS_ZWRITEENABLE] != 0) << 1 | Comparison(m_states[D3DRS_ZFUNC]) << 2;
+    const DWORD test = m_states.render[D3DRS_ZENABLE] != 0 && m_depth;
+    const DWORD packed =
+        test | (m_states.render[D3DRS_ZWRITEENABLE] != 0) << 1 | Comparison(m_states.render[D3DRS_ZFUNC]) << 2;
     if (m_held.depth == packed)
         return;
     m_held.depth = packed;
@@ -334,9 +312,9 @@ void GfxDevice::ApplyDepth()
 
 void GfxDevice::ApplyRaster()
 {
-    const DWORD cull = m_states[D3DRS_CULLMODE];
-    const DWORD wire = m_states[D3DRS_FILLMODE] == D3DFILL_WIREFRAME;
-    const DWORD smooth = m_states[D3DRS_MULTISAMPLEANTIALIAS] != 0;
+    const DWORD cull = m_states.render[D3DRS_CULLMODE];
+    const DWORD wire = m_states.render[D3DRS_FILLMODE] == D3DFILL_WIREFRAME;
+    const DWORD smooth = m_states.render[D3DRS_MULTISAMPLEANTIALIAS] != 0;
     const DWORD packed = cull | wire << 2 | smooth << 3;
     if (m_held.raster != packed)
     {
@@ -349,7 +327,7 @@ void GfxDevice::ApplyRaster()
     }
 
     const float steps = m_depth && m_depth->format.format == D3DFMT_D16 ? 0x1p16f : 0x1p24f;
-    const float bias = std::bit_cast<float>(m_states[D3DRS_DEPTHBIAS]) * steps;
+    const float bias = std::bit_cast<float>(m_states.render[D3DRS_DEPTHBIAS]) * steps;
     if (m_held.bias != bias)
     {
         m_held.bias = bias;
@@ -358,7 +336,7 @@ void GfxDevice::ApplyRaster()
         glPolygonOffset(0, bias);
     }
 
-    const DWORD planes = m_states[D3DRS_CLIPPLANEENABLE] & 0x3F;
+    const DWORD planes = m_states.render[D3DRS_CLIPPLANEENABLE] & 0x3F;
     for (DWORD changed = planes ^ m_held.clipPlanes; changed; changed &= changed - 1)
     {
         const int plane = std::countr_zero(changed);
@@ -369,16 +347,16 @@ void GfxDevice::ApplyRaster()
 
 void GfxDevice::ApplyBlend()
 {
-    const DWORD on = m_states[D3DRS_ALPHABLENDENABLE] != 0;
-    const DWORD packed = on ? 1 | m_states[D3DRS_SRCBLEND] << 8 | m_states[D3DRS_DESTBLEND] << 16 : 0;
+    const DWORD on = m_states.render[D3DRS_ALPHABLENDENABLE] != 0;
+    const DWORD packed = on ? 1 | m_states.render[D3DRS_SRCBLEND] << 8 | m_states.render[D3DRS_DESTBLEND] << 16 : 0;
     if (m_held.blend != packed)
     {
         m_held.blend = packed;
         (on ? glEnable : glDisable)(GL_BLEND);
         if (on)
-            glBlendFunc(Factor(m_states[D3DRS_SRCBLEND]), Factor(m_states[D3DRS_DESTBLEND]));
+            glBlendFunc(Factor(m_states.render[D3DRS_SRCBLEND]), Factor(m_states.render[D3DRS_DESTBLEND]));
     }
-    const DWORD mask = m_states[D3DRS_COLORWRITEENABLE] & 0xF;
+    const DWORD mask = m_states.render[D3DRS_COLORWRITEENABLE] & 0xF;
     if (m_held.colourMask != mask)
     {
         m_held.colourMask = mask;
@@ -389,8 +367,8 @@ void GfxDevice::ApplyBlend()
 void GfxDevice::ApplyStencil()
 {
     std::array<DWORD, 8> wanted{};
-    if (m_states[D3DRS_STENCILENABLE] && m_depth)
-        std::copy_n(&m_states[D3DRS_STENCILENABLE], wanted.size(), wanted.begin());
+    if (m_states.render[D3DRS_STENCILENABLE] && m_depth)
+        std::copy_n(&m_states.render[D3DRS_STENCILENABLE], wanted.size(), wanted.begin());
     if (m_held.stencil == wanted)
         return;
     m_held.stencil = wanted;
@@ -405,13 +383,13 @@ void GfxDevice::ApplyStencil()
 
 void GfxDevice::ApplyColours()
 {
-    const auto fog = Colour(m_states[D3DRS_FOGCOLOR]), factor = Colour(m_states[D3DRS_TEXTUREFACTOR]);
-    m_deviceConstants.Set(GFX_FOG_COLOUR, fog[0], fog[1], fog[2], m_states[D3DRS_FOGENABLE] ? 0.0f : 1.0f);
+    const auto fog = Colour(m_states.render[D3DRS_FOGCOLOR]), factor = Colour(m_states.render[D3DRS_TEXTUREFACTOR]);
+    m_deviceConstants.Set(GFX_FOG_COLOUR, fog[0], fog[1], fog[2], m_states.render[D3DRS_FOGENABLE] ? 0.0f : 1.0f);
     m_deviceConstants.Set(GFX_TEXTURE_FACTOR, factor[0], factor[1], factor[2], factor[3]);
 
     // The alphas that pass, as a range of whole numbers.
-    const float reference = static_cast<float>(m_states[D3DRS_ALPHAREF] & 0xFF);
-    const DWORD function = m_states[D3DRS_ALPHAFUNC];
+    const float reference = static_cast<float>(m_states.render[D3DRS_ALPHAREF] & 0xFF);
+    const DWORD function = m_states.render[D3DRS_ALPHAFUNC];
     float least = 0, most = 255;
     if (function == D3DCMP_NEVER)
         most = -1;
@@ -432,7 +410,7 @@ void GfxDevice::ApplyBump()
 {
     for (UINT i = 0; i < GFX_STAGES; ++i)
     {
-        const auto& stage = m_samplers[i].stage;
+        const auto& stage = m_states.stages[i].stage;
         const auto number = [&](DWORD state) { return std::bit_cast<float>(stage[state]); };
         m_deviceConstants.Set(GFX_BUMP_MATRICES + i, number(D3DTSS_BUMPENVMAT00), number(D3DTSS_BUMPENVMAT01),
                               number(D3DTSS_BUMPENVMAT10), number(D3DTSS_BUMPENVMAT11));
@@ -451,9 +429,8 @@ void GfxDevice::ApplyViewport()
                           static_cast<float>(v.X), static_cast<float>(v.Y));
 }
 
-GLuint GfxDevice::SamplerFor(const Sampler& sampler)
+GLuint GfxDevice::SamplerFor(const std::array<DWORD, 16>& states)
 {
-    const auto& states = sampler.states;
     const DWORD anisotropy =
         states[D3DSAMP_MINFILTER] == D3DTEXF_ANISOTROPIC ? std::min(states[D3DSAMP_MAXANISOTROPY], 16u) : 1;
     const uint64_t key = (states[D3DSAMP_ADDRESSU] & 3) | (states[D3DSAMP_ADDRESSV] & 3) << 2 |
@@ -488,15 +465,15 @@ GLuint GfxDevice::SamplerFor(const Sampler& sampler)
 
 void GfxDevice::ApplyTexture(UINT stage)
 {
-    const Sampler& sampler = m_samplers[stage];
-    const GLuint name = sampler.texture ? sampler.texture->Name() : m_black;
+    const GfxTexture* texture = m_textures[stage].Get();
+    const GLuint name = texture ? texture->Name() : m_black;
     if (m_held.textures[stage] != name)
     {
         m_held.textures[stage] = name;
         glActiveTexture(GL_TEXTURE0 + stage);
-        glBindTexture(sampler.texture ? sampler.texture->Target() : GL_TEXTURE_2D, name);
+        glBindTexture(texture ? texture->Target() : GL_TEXTURE_2D, name);
     }
-    const GLuint object = SamplerFor(sampler);
+    const GLuint object = SamplerFor(m_states.stages[stage].sampler);
     if (m_held.samplers[stage] != object)
     {
         m_held.samplers[stage] = object;
@@ -509,22 +486,22 @@ void GfxDevice::ApplyTexture(UINT stage)
 GfxPixelKey GfxDevice::PixelKey() const
 {
     GfxPixelKey key;
-    const bool alphaTest = m_states[D3DRS_ALPHATESTENABLE] && m_states[D3DRS_ALPHAFUNC] != D3DCMP_ALWAYS;
+    const bool alphaTest = m_states.render[D3DRS_ALPHATESTENABLE] && m_states.render[D3DRS_ALPHAFUNC] != D3DCMP_ALWAYS;
     key.setup = alphaTest ? 0x10000 : 0;
     if (m_pixelShader)
     {
         key.code = m_pixelShader->code.id;
         for (UINT i = 0; i < GFX_STAGES; ++i)
         {
-            const Sampler& sampler = m_samplers[i];
-            key.setup |= (sampler.texture && sampler.texture->Cube() ? 1u : 0u) << i;
-            key.setup |= (sampler.stage[D3DTSS_TEXTURETRANSFORMFLAGS] & D3DTTFF_PROJECTED ? 0x100u : 0u) << i;
+            key.setup |= (m_textures[i] && m_textures[i]->Cube() ? 1u : 0u) << i;
+            key.setup |= (m_states.stages[i].stage[D3DTSS_TEXTURETRANSFORMFLAGS] & D3DTTFF_PROJECTED ? 0x100u : 0u)
+                         << i;
         }
         return key;
     }
-    for (UINT i = 0; i < GFX_STAGES && m_samplers[i].stage[D3DTSS_COLOROP] != D3DTOP_DISABLE; ++i)
+    for (UINT i = 0; i < GFX_STAGES && m_states.stages[i].stage[D3DTSS_COLOROP] != D3DTOP_DISABLE; ++i)
     {
-        const auto& from = m_samplers[i].stage;
+        const auto& from = m_states.stages[i].stage;
         GfxStage& to = key.stages[i];
         to.colourOp = from[D3DTSS_COLOROP] & 0x1F;
         to.colourArg1 = from[D3DTSS_COLORARG1] & 0x1F;
@@ -532,10 +509,10 @@ GfxPixelKey GfxDevice::PixelKey() const
         to.alphaOp = from[D3DTSS_ALPHAOP] & 0x1F;
         to.alphaArg1 = from[D3DTSS_ALPHAARG1] & 0x1F;
         to.alphaArg2 = from[D3DTSS_ALPHAARG2] & 0x1F;
-        if (!ReadsTexel(to) || !m_samplers[i].texture)
+        if (!ReadsTexel(to) || !m_textures[i])
             continue;
         to.projected = (from[D3DTSS_TEXTURETRANSFORMFLAGS] & D3DTTFF_PROJECTED) != 0;
-        to.texture = m_samplers[i].texture->Cube() ? GfxStageTexture::CUBE : GfxStageTexture::FLAT;
+        to.texture = m_textures[i]->Cube() ? GfxStageTexture::CUBE : GfxStageTexture::FLAT;
     }
     return key;
 }
@@ -554,18 +531,19 @@ HRESULT GfxDevice::ApplyProgram()
                                        { return element.Usage == usage && element.UsageIndex == index; });
         };
         key.transformed = m_declaration->Transformed();
-        key.lit = m_states[D3DRS_LIGHTING] != 0;
-        key.normalise = m_states[D3DRS_NORMALIZENORMALS] != 0;
-        key.linearFog = m_states[D3DRS_FOGVERTEXMODE] == D3DFOG_LINEAR || m_states[D3DRS_FOGTABLEMODE] == D3DFOG_LINEAR;
+        key.lit = m_states.render[D3DRS_LIGHTING] != 0;
+        key.normalise = m_states.render[D3DRS_NORMALIZENORMALS] != 0;
+        key.linearFog = m_states.render[D3DRS_FOGVERTEXMODE] == D3DFOG_LINEAR ||
+                        m_states.render[D3DRS_FOGTABLEMODE] == D3DFOG_LINEAR;
         key.diffuse = has(D3DDECLUSAGE_COLOR, 0);
         key.specular = has(D3DDECLUSAGE_COLOR, 1);
         for (UINT i = 0; i < GFX_STAGES; ++i)
-            key.coordinates[i] = (m_samplers[i].stage[D3DTSS_TEXCOORDINDEX] & 0xFFFFFF) |
-                                 (m_samplers[i].stage[D3DTSS_TEXTURETRANSFORMFLAGS] & 7) << 24;
+            key.coordinates[i] = (m_states.stages[i].stage[D3DTSS_TEXCOORDINDEX] & 0xFFFFFF) |
+                                 (m_states.stages[i].stage[D3DTSS_TEXTURETRANSFORMFLAGS] & 7) << 24;
         vertex = m_programs->Fixed(key);
     }
 
-    const bool clipPlanes = (m_states[D3DRS_CLIPPLANEENABLE] & 0x3F) != 0;
+    const bool clipPlanes = (m_states.render[D3DRS_CLIPPLANEENABLE] & 0x3F) != 0;
     GfxProgram* program = m_programs->Find(*vertex, clipPlanes, PixelKey());
     if (!program)
         return D3DERR_DRIVERINTERNALERROR;
@@ -653,8 +631,9 @@ HRESULT GfxDevice::BeforeDraw()
     if ((dirty & DIRTY_FIXED) && !m_vertexShader)
     {
         std::array<std::array<float, 4>, GFX_FIXED_CONSTANTS> values;
-        GfxFillFixedConstants(m_fixed, m_states[D3DRS_AMBIENT], std::bit_cast<float>(m_states[D3DRS_FOGSTART]),
-                              std::bit_cast<float>(m_states[D3DRS_FOGEND]), values);
+        GfxFillFixedConstants(m_fixed, m_states.render[D3DRS_AMBIENT],
+                              std::bit_cast<float>(m_states.render[D3DRS_FOGSTART]),
+                              std::bit_cast<float>(m_states.render[D3DRS_FOGEND]), values);
         m_fixedConstants.Set(0, values[0].data(), GFX_FIXED_CONSTANTS);
     }
     m_dirty &= m_vertexShader ? DIRTY_VERTICES | DIRTY_FIXED : DWORD{DIRTY_VERTICES};
