@@ -465,3 +465,17 @@ TEST_F(PostProcFrame, BlendsThePictureBeforeOverTheNewOne)
                       return Mix(next.At(x, y), old, 0.5);
                   });
 }
+
+TEST_F(PostProcFrame, GetsBrighterWithoutShaders)
+{
+    const Image scene = ShowPicture(Picture::EDGES);
+    GrDeviceSetSetting(device, GrBank::WINDOWED, GR_SET_SHADER_QUALITY, 0);
+    PostProcSetBase(PostProcMode::NORMAL, 1);
+    Draw();
+    ExpectPicture("bright",
+                  [&](double x, double y)
+                  {
+                      const Color s = scene.At(x, y);
+                      return Each([&](size_t i) { return 2 * 191 / 255.0 * s[i]; });
+                  });
+}
