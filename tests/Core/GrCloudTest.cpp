@@ -110,6 +110,27 @@ TEST(GrCloud, ParticlesMeetPlanesFromTheirFrontOnly)
     }
 }
 
+TEST(GrCloud, ParticlesThatComeToRestStayOnTheGround)
+{
+    const TestDevice device;
+    for (const GrCloudResponse response : {GrCloudResponse::BOUNCE, GrCloudResponse::SLIDE, GrCloudResponse::STOP})
+    {
+        TestCloud test({.acceleration = {3, 0, -10}, .drag = 2, .lifetime = {20, 20}});
+        GrEmitterDesc emitter = PointEmitter(0.05f);
+        emitter.randomSpeed = {0, 3};
+        GrCloudAddEmitter(test.cloud.get(), emitter);
+        const GrCloudPlane ground[] = {{{0, 0, 1, -1000}, response, 0}};
+        GrCloudSetPlanes(test.cloud.get(), ground);
+        test.Place({0, 0, 1004});
+        for (int i = 0; i < 900; ++i)
+            test.Update(1 / 60.0f);
+        const DrawnEffect drawn = test.Draw();
+        ASSERT_GT(drawn.vertices.size(), 1000u);
+        for (size_t i = 0; i < drawn.vertices.size() / 4; ++i)
+            EXPECT_GT(CentreOf(drawn, i).z, 999.9f) << static_cast<int>(response);
+    }
+}
+
 TEST(GrCloud, ColoursSizesAndPicturesFollowTheAge)
 {
     const TestDevice device;

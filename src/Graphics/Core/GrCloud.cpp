@@ -131,6 +131,11 @@ bool Meet(const GrCloudPlane& met, Particle& particle, const Vec3& from, Vec3& f
     particle.position = from + (particle.position - from) * place;
     particle.velocity = fromVelocity + (particle.velocity - fromVelocity) * place;
     const Vec3 normal = {met.plane.a, met.plane.b, met.plane.c};
+
+    // A little in front of the plane: from behind it would fall through the next time.
+    constexpr float SKIN = 0.01f;
+    if (const float beyond = Distance(met.plane, particle.position); beyond <= 0)
+        particle.position += normal * (SKIN - beyond);
     if (Distance(met.plane, particle.position + particle.velocity) > 0)
         for (Vec3* v : {&particle.velocity, &fromVelocity, &particle.acceleration})
             *v -= normal * Vec3Dot(*v, normal);
