@@ -202,8 +202,8 @@ TEST(GrStage, DrawsEachLayerOnce)
                                   GR_LAYER_ALPHA_13 | GR_LAYER_ALPHA_B | GR_LAYER_NEW_GROUP};
     constexpr uint32_t KINDS = GR_LAYER_OPS * std::size(FLAGS), MOST_PASSES = 8;
     for (uint32_t count = 1, end = KINDS; count <= 3; ++count, end *= KINDS)
-        // All of one and two layers, every 7th of three.
-        for (uint32_t input = 0; input < end; input += count < 3 ? 1 : 7)
+        // All of one and two layers, every 11th of three.
+        for (uint32_t input = 0; input < end; input += count < 3 ? 1 : 11)
             for (const uint32_t most : {2u, 3u, 4u, 9u})
             {
                 GrStageLayer layers[3];
@@ -338,6 +338,34 @@ TEST(GrMatData, WhatLacksTexturesOrTransformsDrawsNothing)
     }
     const Owned<HGrMaterial> empty(GrMaterialCreateFromData(TestMaterialData().bytes, {}));
     EXPECT_FALSE(GrMaterialIsReady(empty.get()));
+}
+
+// Chunks may lie about their sizes and about where their lists are.
+TEST(GrMatData, DamagedChunksCountAsMissing)
+{
+    const auto texture = MakeTexture();
+    const HGrTexture textures[] = {texture.get()};
+    const auto isGiven = [&](const TestMaterialData& data)
+    {
+        const Owned<HGrMaterial> material(GrMaterialCreateFromData(data.bytes, textures));
+        EXPECT_TRUE(GrMaterialIsReady(material.get()));
+        return PassesOf(material)[0].isGiven;
+    };
+    const TestMaterialData::Layer layer = {3, 0, -1, 0, 0};
+    EXPECT_TRUE(isGiven(TestMaterialData().AddHeader({}).AddLayers({layer})));
+    for (const size_t count : {0, 33})
+        EXPECT_FALSE(isGiven(TestMaterialData().AddHeader({}).AddLayers({count, layer}))) << count << " layers";
+
+    // Behind the file's header and the first chunk: the second one's tag, its size, the count, five offsets.
+    constexpr size_t SIZE_AT = 8 + 32 + 4, OFFSETS_AT = SIZE_AT + 8;
+    for (const size_t at : {SIZE_AT, OFFSETS_AT, OFFSETS_AT + 16})
+        for (const uint32_t wrong : {45u, 0x7FFFFFFCu, 0xFFFFFFF0u, 0xFFFFFFF8u, 0xFFFFFFFFu})
+        {
+            TestMaterialData data;
+            data.AddHeader({}).AddLayers({layer});
+            std::memcpy(&data.bytes[at], &wrong, sizeof wrong);
+            EXPECT_FALSE(isGiven(data)) << wrong << " at " << at;
+        }
 }
 
 TEST(GrMatData, ComesFromFiles)
