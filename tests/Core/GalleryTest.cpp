@@ -38,6 +38,14 @@ TEST(Gallery, ScenesShowWhatTheyShould)
     ExpectNear(operations.At(70, 79), {37, 82, 253}, "replace");
     ExpectNear(operations.At(535, 194), {111, 137, 240}, "blend");
 
+    // A layer gives the same over another layer as over the screen, and the same in one texture stage.
+    const Picture blends = picture("blends"), stages = picture("stages");
+    for (int y = 30; y < 460; y += 23)
+        for (int x = 33; x < 620; x += 31)
+            ExpectNear(blends.At(x, y), operations.At(x, y), "blend with the screen");
+    ExpectNear(stages.At(70, 194), operations.At(535, 194), "blend in a stage");
+    ExpectNear(stages.At(203, 378), {240, 232, 216}, "a check that a wave has moved");
+
     // The red lamp stands on one side, the blue one on the other.
     const Picture model = picture("model");
     EXPECT_GT(model.Count([](const Color& c) { return c.r > c.b + 60; }), 1000);

@@ -206,34 +206,32 @@ public:
     Tint() { PostProcSetBaseTint(0xFFFFC060, 0.8f, 0.2f); }
 };
 
-// Each operation of a second layer over checks: a rainbow that fades to the right.
-class Operations : public Scene
+// Sixteen places for squares, each drawn over those before it. The rainbow on them fades to the right.
+class Squares : public Scene
 {
 public:
-    Operations()
-    {
-        for (uint32_t operation = 0; operation < GR_LAYER_OPS; ++operation)
-        {
-            const GrMatLayer layers[] = {{m_checks.get(), 0, 0, 0, 0}, {m_rainbow.get(), operation, 0, 0, 0}};
-            m_materials.emplace_back(GrMaterialCreate(layers, GR_MATERIAL_TWO_SIDED));
-            const float x = 20 + 155 * float(operation % 4), y = 365 - 115 * float(operation / 4);
-            m_squares.emplace_back(
-                GrBuildQuadModel({x, y, x + 135, y + 95}, GrBuildTexture::ONCE, 500, m_materials.back().get()));
-        }
-    }
-
     void Draw(HGrDevice device, float) override
     {
         LookAtScreen();
-        GrTransLoadIdentity(GR_TRANS_MODEL);
         for (const auto& square : m_squares)
-        {
-            GrModelSetTransform(square.get(), 0);
             Render(device, {square.get()});
-        }
     }
 
-private:
+protected:
+    void Add(uint32_t place, HGrMaterial material)
+    {
+        m_materials.emplace_back(material);
+        const float x = 20 + 155 * float(place % 4), y = 365 - 115 * float(place / 4);
+        m_squares.emplace_back(GrBuildQuadModel({x, y, x + 135, y + 95}, GrBuildTexture::ONCE, 500, material));
+        GrTransLoadIdentity(GR_TRANS_MODEL);
+        GrModelSetTransform(m_squares.back().get(), 0);
+        GrTransLoadIdentity(GR_TRANS_TEXTURE);
+        GrModelSetTextureTransform(m_squares.back().get(), 0);
+        GrTransLoadIdentity(GR_TRANS_BUMP);
+        GrTransScale(GR_TRANS_BUMP, 0.1f);
+        GrModelSetBumpTransform(m_squares.back().get(), 0);
+    }
+
     Owned<HGrTexture> m_checks = MakeChecks();
     Owned<HGrTexture> m_rainbow = MakeTexture(64,
                                               [](uint32_t x, uint32_t y)
@@ -242,8 +240,79 @@ private:
                                                   { return uint32_t(127 + 127 * std::sin(float(y) / 10 + phase)); };
                                                   return (255 - 4 * x) << 24 | wave(0) << 16 | wave(2) << 8 | wave(4);
                                               });
+
+private:
     std::vector<Owned<HGrMaterial>> m_materials;
     std::vector<Owned<HGrModel>> m_squares;
+};
+
+// Each operation of a second layer over checks.
+class Operations : public Squares
+{
+public:
+    Operations()
+    {
+        for (uint32_t operation = 0; operation < GR_LAYER_OPS; ++operation)
+        {
+            const GrMatLayer layers[] = {{m_checks.get(), 0, 0, 0, 0}, {m_rainbow.get(), operation, 0, 0, 0}};
+            Add(operation, GrMaterialCreate(layers, GR_MATERIAL_TWO_SIDED));
+        }
+    }
+};
+
+// The same operations with what the screen holds already.
+class Blends : public Squares
+{
+public:
+    Blends()
+    {
+        for (uint32_t operation = 0; operation < GR_LAYER_OPS; ++operation)
+            for (const GrMatLayer& layer : {GrMatLayer{m_checks.get()}, GrMatLayer{m_rainbow.get(), operation}})
+                Add(operation, GrMaterialCreate({&layer, 1}, GR_MATERIAL_TWO_SIDED));
+    }
+};
+
+// Each operation that a texture stage can do. From 16 on they take the alpha of the stage before, so there the checks
+// lie above. In the last one waves move the checks.
+class Stages : public Squares
+{
+public:
+    Stages()
+    {
+        constexpr uint32_t OPERATIONS[] = {0, 3, 5, 6, 7, 11, 13, 14, 15, 16, 19, 21, 22}, BUMP = 23;
+        constexpr uint32_t TEXTURE = GR_ARG_TEXTURE_COLOR | GR_ARG_TEXTURE_ALPHA;
+        uint32_t place = 0;
+        const auto add = [&](const GrMatPassStage& below, const GrMatPassStage& above)
+        {
+            const GrMatPassStage stages[] = {below, above};
+            const GrMatPass pass = {0, stages};
+            Add(place++, GrMaterialCreateEx({&pass, 1}, GR_MATERIAL_TWO_SIDED));
+        };
+        for (const uint32_t operation : OPERATIONS)
+        {
+            const bool isSwapped = operation >= GR_STAGE_NONE;
+            add({isSwapped ? m_rainbow.get() : m_checks.get(), TEXTURE},
+                {isSwapped ? m_checks.get() : m_rainbow.get(), TEXTURE, operation, GR_STAGE_NONE});
+        }
+        add({m_waves.get(), TEXTURE, BUMP, GR_STAGE_NONE, GR_STAGE_TRANSFORM}, {m_checks.get(), TEXTURE});
+    }
+
+private:
+    static Owned<HGrTexture> MakeWaves()
+    {
+        constexpr uint32_t SIDE = 64;
+        int8_t slopes[SIDE][SIDE][2];     // along u and v
+        for (uint32_t y = 0; y < SIDE; ++y)
+            for (uint32_t x = 0; x < SIDE; ++x)
+            {
+                slopes[y][x][0] = int8_t(127 * std::sin(2 * PI * float(y) / SIDE * 2));
+                slopes[y][x][1] = 0;
+            }
+        auto* level = reinterpret_cast<uint8_t*>(slopes);
+        return Owned<HGrTexture>(GrTextureCreate({&level, nullptr, IMG_VU_88, {SIDE, SIDE}, 1, nullptr}));
+    }
+
+    Owned<HGrTexture> m_waves = MakeWaves();
 };
 
 class Text : public Scene
@@ -533,8 +602,11 @@ std::unique_ptr<Scene> Make()
 std::span<const SceneEntry> AllScenes()
 {
     static constexpr SceneEntry SCENES[] = {
-        {"model", Make<LitModel>}, {"glow", Make<Glow>},  {"tint", Make<Tint>},  {"operations", Make<Operations>},
-        {"text", Make<Text>},      {"cloth", Make<Flag>}, {"cloud", Make<Fire>}, {"lightning", Make<Lightning>},
+        {"model", Make<LitModel>}, {"glow", Make<Glow>},
+        {"tint", Make<Tint>},      {"operations", Make<Operations>},
+        {"blends", Make<Blends>},  {"stages", Make<Stages>},
+        {"text", Make<Text>},      {"cloth", Make<Flag>},
+        {"cloud", Make<Fire>},     {"lightning", Make<Lightning>},
         {"streak", Make<Streak>},
     };
     return SCENES;
