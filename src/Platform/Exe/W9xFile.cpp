@@ -17,13 +17,29 @@ class W9xFileRec final : public HandleObject
 {
 public:
     W9xFileRec(HANDLE handle, ExeIoDoneProc done, uintptr_t param) : handle(handle), done(done), param(param) {}
-    ~W9xFileRec() override { CloseHandle(handle); }
+    ~W9xFileRec() override
+    {
+        if (m_users)
+            CloseHandle(handle);
+    }
+
+    // The opener, and every operation until it is carried out: the last one closes the file. A completion may still hold
+    // the record then, but who learned from it that all is done can open the file again at once.
+    void AddUser() { ++m_users; }
+    void DropUser()
+    {
+        if (--m_users == 0)
+            CloseHandle(handle);
+    }
 
     ExeLock lock{LockRank::FILE};     // held by the operation that runs
     const HANDLE handle;
     const ExeIoDoneProc done;
     const uintptr_t param;
     std::atomic<ExeFileError> writeError = EXE_FILE_OK;     // the first one since the last flush
+
+private:
+    std::atomic<uint32_t> m_users = 1;
 };
 
 struct W9xFileOp
@@ -138,6 +154,7 @@ W9xFileRec* MakeRecord(HANDLE handle, ExeIoDoneProc done, uintptr_t fileParam, E
 
 uint32_t Queue(W9xFileRec* file, ExeIoKind kind, bool notify, const ExeIoResult& result)
 {
+    file->AddUser();
     return W9xFileQueue(file, new W9xFileOp{kind, notify, result});
 }
 }
@@ -247,6 +264,7 @@ void W9xFileRelease(W9xFileRec* file, uint64_t newLength)
         if (W9xFileSetLength(*file, newLength) != EXE_FILE_OK)
             LogPrint(LOG_FAILURE, "A file could not be cut to %llu bytes", static_cast<unsigned long long>(newLength));
     }
+    file->DropUser();
     file->Release();
 }
 
@@ -303,6 +321,7 @@ void W9xFileExecute(W9xFileRec* file, W9xFileOp* op, ExeLock& workerLock, uint32
         break;
     }
     file->lock.unlock();
+    file->DropUser();
     result.key = key;
     if (op->notify)
         file->done(file, op->kind, result, file->param);

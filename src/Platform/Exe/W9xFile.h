@@ -1,6 +1,7 @@
 // The Windows back end of ExeIo.h, and what the worker pool needs to run its queued operations.
 //
-// A file record lives until its opener and every queued operation have dropped their references.
+// A file record lives until its opener and every queued operation have dropped their references. The file itself is
+// closed as soon as none of them needs it.
 #pragma once
 
 #include "Base/rtl/Types.h"
@@ -11,7 +12,7 @@ class ExeLock;
 struct W9xFileOp;     // a queued operation
 
 void W9xFileAddRef(W9xFileRec* file);
-void W9xFileDropRef(W9xFileRec* file);     // the last one closes the file
+void W9xFileDropRef(W9xFileRec* file);
 
 // For the worker that has just taken an operation, under the worker lock: enters the file's lock, then leaves the
 // worker lock, runs the operation and calls its completion. So no other worker can overtake it.

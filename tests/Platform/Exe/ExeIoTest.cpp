@@ -9,6 +9,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <semaphore>
 #include <string>
 #include <vector>
 
@@ -76,7 +77,6 @@ TEST_F(ExeIo, TellsWhyAFileDoesNotOpenForWriting)
     EXPECT_EQ(checks.Take(), 2u);
 }
 
-// The last operation is still to come when the file is released.
 // Opens without a front end say what the system said, also when they succeed.
 TEST_F(ExeIo, OneSystemCallOpensWithExactlyTheValuesGiven)
 {
@@ -109,6 +109,7 @@ TEST_F(ExeIo, OneSystemCallOpensWithExactlyTheValuesGiven)
     ExeIoRelease(file);
 }
 
+// The last operation is still to come when the file is released.
 TEST_F(ExeIo, CarriesOutWhatIsQueuedInItsOrder)
 {
     W9xFileRec* file = Open(EXE_IO_OPEN_WRITE);
@@ -133,6 +134,28 @@ TEST_F(ExeIo, CarriesOutWhatIsQueuedInItsOrder)
     EXPECT_EQ(std::string(bytes, sizeof bytes), texts.back().substr(0, 20) + std::string(20, '\0'))
         << "the file was cut, and reads zeros behind its end";
     EXPECT_EQ(root.Read("file"), std::string(100, '\0') + texts.back().substr(0, 1900));
+}
+
+// A completion tells that the file can be closed, and then it is, however long the completion itself goes on.
+TEST_F(ExeIo, AFileCanBeOpenedAgainAsSoonAsItIsReleased)
+{
+    static std::binary_semaphore s_isRead(0), s_mayEnd(0);
+    const auto tell = [](W9xFileRec*, ExeIoKind, const ExeIoResult&, uintptr_t)
+    {
+        s_isRead.release();
+        s_mayEnd.acquire();
+    };
+    root.Write("file", "text");
+    W9xFileRec* file = ExeIoOpen(u"C:\\file", tell, &error, EXE_IO_OPEN_WRITE, 0, &size);
+    char bytes[4];
+    ExeIoRead(file, bytes, 0, sizeof bytes, EXE_IO_NOTIFY, 0);
+    s_isRead.acquire();
+    ExeIoRelease(file);
+    W9xFileRec* again = Open(EXE_IO_OPEN_WRITE);
+    EXPECT_TRUE(again) << error;
+    s_mayEnd.release();
+    if (again)
+        ExeIoRelease(again);
 }
 
 TEST_F(ExeIo, WorksAtOnceWhenAskedTo)
