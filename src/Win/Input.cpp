@@ -36,6 +36,7 @@ struct State
     int lastButton = -1;           // pressed last, for double clicks
     Clock::time_point lastPress;
     POINT lastPlace = {};
+    HWND under = 0;       // the mouse is over it
     HWND tracked = 0;     // wants to hear that the mouse left
 };
 
@@ -144,6 +145,7 @@ void WinMouseMoveMessage(HWND window, int x, int y)
     State& state = Input();
     std::lock_guard guard(state.lock);
     state.position = {x, y};
+    state.under = window;
     PostMessage(window, WM_MOUSEMOVE, MouseFlags(state), MakeLParam(x, y));
 }
 
@@ -190,6 +192,7 @@ void WinMouseLeaveMessage(HWND window)
 {
     State& state = Input();
     std::lock_guard guard(state.lock);
+    state.under = 0;
     if (state.tracked != window)
         return;
     state.tracked = 0;
@@ -202,8 +205,10 @@ BOOL TrackMouseEvent(TRACKMOUSEEVENT* request)
         return FALSE;
     State& state = Input();
     std::lock_guard guard(state.lock);
-    state.tracked = request->hwndTrack;
-    return TRUE;
+    // The window asks when it takes a move, and the mouse may have left behind that one.
+    const bool isOver = state.under == request->hwndTrack;
+    state.tracked = isOver ? request->hwndTrack : 0;
+    return isOver || PostMessage(request->hwndTrack, WM_MOUSELEAVE, 0, 0);
 }
 
 void WinFocusMessages(HWND window, bool focused)

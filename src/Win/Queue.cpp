@@ -14,6 +14,18 @@ namespace
 // How long the thread that has the display may sleep before it asks the host for news.
 constexpr int HOST_POLL_MS = 10;
 
+// The state of a virtual key. Shift, Ctrl, Alt and what is on the number pad too have two keys.
+constexpr uint8_t TOGGLED = 1;
+constexpr uint8_t FIRST_HELD = 2;
+constexpr uint8_t SECOND_HELD = 4;
+constexpr uint8_t HELD = FIRST_HELD | SECOND_HELD;
+
+uint8_t WhichKey(uint32_t keyData)
+{
+    constexpr uint32_t RIGHT_SHIFT = 0x36;     // the one that isn't extended
+    return keyData & KEY_EXTENDED || (keyData >> 16 & 0xFF) == RIGHT_SHIFT ? SECOND_HELD : FIRST_HELD;
+}
+
 // Marks the wake counter among the watched descriptors; sockets have other keys.
 constexpr uint64_t WAKE_KEY = 0;
 
@@ -153,23 +165,24 @@ bool WinQueue::TakeTimer(MSG* message, const WinMessageFilter& filter, bool remo
 // The key state follows the messages that the thread takes, not the keyboard.
 void WinQueue::Follow(const MSG& message)
 {
-    const uint8_t key = static_cast<uint8_t>(message.wParam);
+    uint8_t& key = m_keys[message.wParam & 0xFF];
+    const uint8_t which = WhichKey(static_cast<uint32_t>(message.lParam));
     switch (message.message)
     {
     case WM_KEYDOWN:
     case WM_SYSKEYDOWN:
-        if (!(m_keys[key] & 0x80))
-            m_keys[key] ^= 0x01;
-        m_keys[key] |= 0x80;
+        if (!(key & HELD))
+            key ^= TOGGLED;
+        key |= which;
         break;
     case WM_KEYUP:
     case WM_SYSKEYUP:
-        m_keys[key] &= 0x7F;
+        key &= static_cast<uint8_t>(~which);
         break;
     case WM_SETFOCUS:
     case WM_KILLFOCUS:     // releases elsewhere are not seen
         for (uint8_t& state : m_keys)
-            state &= 0x7F;
+            state &= TOGGLED;
         break;
     case WM_MOUSEMOVE:
         SendMessage(message.hwnd, WM_SETCURSOR, message.hwnd, MakeLParam(HTCLIENT, WM_MOUSEMOVE));
@@ -180,9 +193,9 @@ void WinQueue::Follow(const MSG& message)
 int16_t WinQueue::KeyState(int virtualKey) const
 {
     const uint8_t state = m_keys[virtualKey & 0xFF];
-    bool toggled = state & 1;
+    bool toggled = state & TOGGLED;
     WinHostToggle(virtualKey, &toggled);     // the lock may have been on before the first message
-    return static_cast<int16_t>((state & 0x80 ? 0x8000 : 0) | toggled);
+    return static_cast<int16_t>((state & HELD ? 0x8000 : 0) | toggled);
 }
 
 void WinQueue::Wait(const WinMessageFilter& filter)

@@ -86,7 +86,7 @@ private:
     std::vector<HWND> m_paints;
     bool m_quit = false;
     int m_exitCode = 0;
-    uint8_t m_keys[256] = {};     // bit 7 down, bit 0 toggled
+    uint8_t m_keys[256] = {};     // by virtual key: toggled, and which of the two keys of that name are held
 };
 
 // Called on the queue's thread when a watched socket is ready; the events are those of epoll.

@@ -198,6 +198,22 @@ TEST_F(Window, KeysHeldWhenAWindowGoesAreNotHeldForTheNext)
     EXPECT_GE(GetKeyState(VK_MENU), 0);
 }
 
+TEST_F(Window, ShiftIsDownWhileOneOfItsKeysIs)
+{
+    const struct
+    {
+        int scanCode;
+        bool down;
+        bool isHeld;
+    } steps[] = {{0x2A, true, true}, {0x36, true, true}, {0x2A, false, true}, {0x36, false, false}};
+    for (const auto& step : steps)
+    {
+        WinInject::Key(window, step.scanCode, step.down);
+        Pump();
+        EXPECT_EQ(GetKeyState(VK_SHIFT) < 0, step.isHeld) << std::hex << step.scanCode;
+    }
+}
+
 TEST_F(Window, MouseMessagesTellDoubleClicksAndScreenPositionsOfTheWheel)
 {
     WinInject::MouseMove(window, 10, 20);
@@ -218,6 +234,24 @@ TEST_F(Window, MouseMessagesTellDoubleClicksAndScreenPositionsOfTheWheel)
     EXPECT_EQ(HiShort(wheel.wParam), -120);
     EXPECT_EQ(LoShort(static_cast<uintptr_t>(wheel.lParam)), origin.x + 10);
     EXPECT_EQ(HiShort(static_cast<uintptr_t>(wheel.lParam)), origin.y + 20);
+}
+
+TEST_F(Window, HearsThatTheMouseLeftHoweverFastItWas)
+{
+    for (const bool asksLate : {false, true})
+    {
+        TRACKMOUSEEVENT request = {sizeof(request), TME_LEAVE, window, 0};
+        WinInject::MouseMove(window, 10, 20);
+        if (!asksLate)
+            TrackMouseEvent(&request);
+        WinInject::MouseLeave(window);
+        if (asksLate)
+            TrackMouseEvent(&request);
+        WinInject::MouseLeave(window);     // asked for once
+        seen.clear();
+        Pump();
+        EXPECT_EQ(Seen(), (Messages{WM_MOUSEMOVE, WM_MOUSELEAVE})) << asksLate;
+    }
 }
 
 TEST_F(Window, PlacementKeepsClientAreaAndFrameApart)
