@@ -135,8 +135,10 @@ TEST(DISABLED_Scene, KeysMouseAndFocus)
     POINT place = {40, 50};
     ClientToScreen(window, &place);
     const std::string target = std::to_string(place.x) + " " + std::to_string(place.y);
-    ASSERT_TRUE(Drive("mousemove " + target + " click 1 click 4 click 3", WM_RBUTTONUP));
+    ASSERT_TRUE(Drive("mousemove " + target + " click 1 click 2 click 9 click 4 click 3", WM_RBUTTONUP));
     EXPECT_EQ(Find(WM_LBUTTONDOWN)->lParam, MakeLParam(40, 50));
+    EXPECT_TRUE(Find(WM_MBUTTONUP));
+    EXPECT_EQ(HiShort(Find(WM_XBUTTONDOWN)->wParam), 2);
     EXPECT_EQ(HiShort(Find(WM_MOUSEWHEEL)->wParam), 120);
     EXPECT_EQ(Find(WM_MOUSEWHEEL)->lParam, MakeLParam(place.x, place.y));
 
