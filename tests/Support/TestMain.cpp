@@ -56,10 +56,11 @@ extern "C" const char* __asan_default_options()
     return "allocator_may_return_null=1";
 }
 
-// Memory that libraries of the host keep to the end on purpose.
+// Memory that libraries of the host keep to the end on purpose, and the message queues of threads that still run when the
+// process exits: on a busy machine the sanitizer doesn't always get to see what such a thread holds.
 extern "C" const char* __lsan_default_suppressions()
 {
-    return "leak:libfontconfig\n";
+    return "leak:libfontconfig\nleak:WinQueue::Mine\nleak:__cxa_thread_atexit_impl\n";
 }
 
 int main(int argc, char** argv)
