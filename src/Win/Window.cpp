@@ -127,6 +127,16 @@ void Place(HWND window, const RECT& client)
     SDL_Window* host = With(window, [](Window& record) { return record.host; });
     if (host)
         WinHostPlace(host, client);
+    // A minimised window stays so, and comes back at its new place.
+    const bool minimized = With(window,
+                                [&](Window& record)
+                                {
+                                    if (record.minimized)
+                                        record.client = client;
+                                    return record.minimized;
+                                });
+    if (minimized)
+        return;
     WinMoved(window, client.left, client.top, WinReport::SEND);
     WinSized(window, Width(client), Height(client), SIZE_RESTORED, WinReport::SEND);
 }

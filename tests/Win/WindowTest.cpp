@@ -276,6 +276,16 @@ TEST_F(Window, PlacementKeepsClientAreaAndFrameApart)
     ShowWindow(window, SW_RESTORE);
     EXPECT_EQ(Seen(), (Messages{WM_SIZE, WM_SIZE}));     // there and back
 
+    // A minimised window comes back where it was put meanwhile.
+    ShowWindow(window, SW_MINIMIZE);
+    MoveWindow(window, 70, 80, 408, 332, TRUE);
+    EXPECT_TRUE(IsIconic(window));
+    ShowWindow(window, SW_RESTORE);
+    EXPECT_FALSE(IsIconic(window));
+    GetWindowRect(window, &whole);
+    EXPECT_EQ(whole.left, 70);
+    EXPECT_EQ(whole.right, 70 + 408);
+
     WinInject::Size(window, 640, 480);
     Pump();
     EXPECT_EQ(LoShort(static_cast<uintptr_t>(seen.back().lParam)), 640);
