@@ -107,6 +107,24 @@ TEST_F(StateTest, ConstantsAreSentWhenTheyChange)
     EXPECT_EQ(Take("SetPixelShaderConstantF"), 3u);
 }
 
+// For adapters with planes of their own.
+TEST_F(StateTest, ClipPlanesFollowTheCamera)
+{
+    device.frame.clipPlanes = {GrPlane{1, 0, 0, 2}};
+    GrMatrix4x4 camera = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {5, 0, 0, 1}}};
+    for (const size_t calls : {1u, 0u})
+    {
+        EXPECT_EQ(Dx9DeviceSetClipTransform(device, camera), DdiResult::OK);
+        EXPECT_EQ(Take("SetClipPlane"), calls);
+    }
+    camera.rows[3][0] = 6;
+    Dx9DeviceSetClipTransform(device, camera);
+    EXPECT_EQ(Take("SetClipPlane"), 1u);
+    Dx9DeviceApplyClipPlanes(device, nullptr);
+    Dx9DeviceSetClipTransform(device, camera);
+    EXPECT_EQ(Take("SetClipPlane"), 2u);
+}
+
 TEST_F(StateTest, RefusedShadersBecomeSimpler)
 {
     Dx9ShaderCache& cache = *device.state.shaders;

@@ -135,6 +135,19 @@ TEST_F(TextureTest, TakesTheFirstFormatThatTheDeviceHas)
     EXPECT_EQ(core.fills[2], 0u);
 }
 
+// Everything else makes room for them.
+TEST_F(TextureTest, TargetsGetASecondAttempt)
+{
+    AddTexture(1, 16, 16, 1, TARGET);
+    AddTexture(2, 16, 16, 1, TARGET);
+    core.textures[2].isCube = true;
+    GfxFailNext(GfxCall::CREATE_TEXTURE, D3DERR_OUTOFVIDEOMEMORY);
+    GfxFailNext(GfxCall::CREATE_CUBE_TEXTURE, D3DERR_OUTOFVIDEOMEMORY);
+    Touch({0x6});
+    EXPECT_TRUE(device.textures.byId[1]->texture);
+    EXPECT_TRUE(device.textures.byId[2]->texture);
+}
+
 TEST_F(TextureTest, ChangesReachOnlyTheirRectangle)
 {
     for (const uint32_t flags : {0u, TARGET})

@@ -446,7 +446,7 @@ private:
             m_view = Transposed(matrices.view);
             m_projection = Transposed(matrices.projection);
             m_viewProjection = Product(m_projection, m_view);
-            ClipToPlane(view);
+            ClipToPlane();
             m_viewId = view;
         }
         Send(DX9_CONST_VIEW, m_view);
@@ -455,7 +455,7 @@ private:
         Send(DX9_CONST_CAMERA_POSITION, m_eye);
     }
 
-    void ClipToPlane(uint32_t view)
+    void ClipToPlane()
     {
         const Array<GrPlane>& planes = m_device.frame.clipPlanes;
         if (planes.IsEmpty())
@@ -463,8 +463,7 @@ private:
         const GrMatrix4x4 inverse = Inverse(m_viewProjection);
         if (!(m_device.adapter.compat & DX9_CLIP_IN_PROJECTION))
         {
-            if (m_device.frame.clipTransform != view)
-                Dx9DeviceSetClipTransform(m_device, &inverse, view);
+            Dx9DeviceSetClipTransform(m_device, inverse);
             return;
         }
         if (!ED_CHECK(planes.Count() == 1))

@@ -30,14 +30,8 @@ public:
     bool Failed() const { return m_failed; }
     void Require(bool condition) { m_failed |= !condition; }
 
-    uint32_t U32(size_t at)
-    {
-        uint32_t value = 0;
-        if (Holds(at, sizeof value))
-            std::memcpy(&value, m_bytes.data() + at, sizeof value);
-        return value;
-    }
-    uint16_t U16(size_t at) { return static_cast<uint16_t>(at % 4 ? U32(at - 2) >> 16 : U32(at)); }
+    uint32_t U32(size_t at) { return Value<uint32_t>(at); }
+    uint16_t U16(size_t at) { return Value<uint16_t>(at); }
 
     // Where the offset in a field leads, if so many bytes are there.
     size_t Follow(size_t field, uint64_t size)
@@ -95,6 +89,15 @@ public:
     }
 
 private:
+    template <typename T>
+    T Value(size_t at)
+    {
+        T value = 0;
+        if (Holds(at, sizeof value))
+            std::memcpy(&value, m_bytes.data() + at, sizeof value);
+        return value;
+    }
+
     bool Holds(size_t at, uint64_t size)
     {
         const bool holds = at <= m_bytes.size() && size <= m_bytes.size() - at;

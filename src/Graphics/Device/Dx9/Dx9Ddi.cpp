@@ -184,9 +184,9 @@ DdiResult Dx9DdiDispatch(uint32_t id, const DdiPacket& packet)
 // The bytes that a packet takes, or 0 when it can't be one that lies in the buffer whole.
 uint32_t PacketBytes(const DdiPacket& packet, uint32_t left)
 {
-    uint32_t bytes = packet.size;
-    if (left < sizeof packet || bytes < sizeof packet || bytes > left)
+    if (left < sizeof packet || packet.size < sizeof packet || packet.size > left)
         return 0;
+    uint32_t bytes = packet.size;
     if (packet.op == DdiOp::DRAW_BATCH)
         bytes = bytes >= sizeof(DdiDrawBatch) ? std::max(bytes, DdiAs<DdiDrawBatch>(packet).totalSize) : 0;
     return bytes <= left && bytes % DDI_PACKET_ALIGN == 0 ? bytes : 0;

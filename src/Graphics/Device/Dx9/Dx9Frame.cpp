@@ -25,12 +25,19 @@ DdiSize TargetSize(const Dx9Device& device)
 
 // --- Cursor
 
-// Pixels of a cursor's size, whatever the texture's is. Large images shrink; small ones stand in the upper left corner,
-// so that the hot spot stays where it is.
-Array<uint32_t> CursorPixels(uint32_t texture)
+struct CursorImage
 {
-    Array<uint32_t> cursor;
-    cursor.Resize(CURSOR_SIDE * CURSOR_SIDE, 0);
+    Array<uint32_t> colors;
+    DWORD hotX, hotY;
+};
+
+// An image of a cursor's size, whatever the texture's is. Large ones shrink, with their hot spot; small ones stand in
+// the upper left corner.
+CursorImage ReadCursor(const Dx9Frame& frame)
+{
+    const uint32_t texture = frame.cursorTexture;
+    CursorImage cursor = {{}, static_cast<DWORD>(frame.cursorX), static_cast<DWORD>(frame.cursorY)};
+    cursor.colors.Resize(CURSOR_SIDE * CURSOR_SIDE, 0);
     const DdiSize size = g_dx9Core.textureGetInfo(texture).size;
     if (!ED_CHECK(size.width && size.height && size.width <= MOST_CURSOR_SIDE && size.height <= MOST_CURSOR_SIDE))
         return cursor;
@@ -39,17 +46,20 @@ Array<uint32_t> CursorPixels(uint32_t texture)
     g_dx9Core.textureBlt(texture, image.Data(), {IMG_ARGB_8888, size.width * 4, 0});
     if (size.width > CURSOR_SIDE || size.height > CURSOR_SIDE)
     {
-        ImgScaleArgb(cursor.Data(), {CURSOR_SIDE, CURSOR_SIDE}, image.Data(), {size.width, size.height}, 0.5f);
+        ImgScaleArgb(cursor.colors.Data(), {CURSOR_SIDE, CURSOR_SIDE}, image.Data(), {size.width, size.height}, 0.5f);
+        cursor.hotX = cursor.hotX * CURSOR_SIDE / size.width;
+        cursor.hotY = cursor.hotY * CURSOR_SIDE / size.height;
         return cursor;
     }
     for (uint32_t y = 0; y < size.height; ++y)
-        std::copy_n(image.Data() + y * size.width, size.width, cursor.Data() + y * CURSOR_SIDE);
+        std::copy_n(image.Data() + y * size.width, size.width, cursor.colors.Data() + y * CURSOR_SIDE);
     return cursor;
 }
 
-HCURSOR MakeCursor(uint32_t texture, int32_t hotX, int32_t hotY)
+HCURSOR MakeCursor(const Dx9Frame& frame)
 {
-    Array<uint32_t> colors = CursorPixels(texture);
+    CursorImage image = ReadCursor(frame);
+    Array<uint32_t>& colors = image.colors;
     uint8_t mask[CURSOR_SIDE * CURSOR_SIDE / 8] = {};     // a bit a pixel, the highest first; set: clear
     for (uint32_t i = 0; i < CURSOR_SIDE * CURSOR_SIDE; ++i)
         if (colors[i] >> 24 < LEAST_CURSOR_ALPHA)
@@ -57,8 +67,7 @@ HCURSOR MakeCursor(uint32_t texture, int32_t hotX, int32_t hotY)
             colors[i] = 0;
             mask[i / 8] = static_cast<uint8_t>(mask[i / 8] | 0x80 >> i % 8);
         }
-    ICONINFO info = {FALSE, static_cast<DWORD>(hotX), static_cast<DWORD>(hotY),
-                     CreateBitmap(CURSOR_SIDE, CURSOR_SIDE, 1, 1, mask),
+    ICONINFO info = {FALSE, image.hotX, image.hotY, CreateBitmap(CURSOR_SIDE, CURSOR_SIDE, 1, 1, mask),
                      CreateBitmap(CURSOR_SIDE, CURSOR_SIDE, 1, 32, colors.Data())};
     HCURSOR cursor = CreateIconIndirect(&info);
     DeleteObject(info.hbmMask);
@@ -294,8 +303,7 @@ DdiResult Dx9DeviceApplyClipPlanes(Dx9Device& device, const GrMatrix4x4* matrix)
 {
     if (device.adapter.compat & DX9_CLIP_IN_PROJECTION)
         return DdiResult::OK;
-    if (!matrix)
-        device.frame.clipTransform = GR_ID_NONE;
+    device.frame.clipTransform = matrix ? std::optional(*matrix) : std::nullopt;
     bool failed = false;
     const Array<GrPlane>& planes = device.frame.clipPlanes;
     for (uint32_t i = 0; i < planes.Count(); ++i)
@@ -312,12 +320,12 @@ DdiResult Dx9DeviceApplyClipPlanes(Dx9Device& device, const GrMatrix4x4* matrix)
     return failed ? DdiResult::FAILED : DdiResult::OK;
 }
 
-DdiResult Dx9DeviceSetClipTransform(Dx9Device& device, const GrMatrix4x4* matrix, uint32_t view)
+DdiResult Dx9DeviceSetClipTransform(Dx9Device& device, const GrMatrix4x4& matrix)
 {
-    if (!ED_CHECK(matrix || view == GR_ID_NONE))
-        return DdiResult::FAILED;
-    device.frame.clipTransform = view;
-    return Dx9DeviceApplyClipPlanes(device, matrix);
+    const std::optional<GrMatrix4x4>& held = device.frame.clipTransform;
+    if (held && std::memcmp(&*held, &matrix, sizeof matrix) == 0)
+        return DdiResult::OK;
+    return Dx9DeviceApplyClipPlanes(device, &matrix);
 }
 
 DdiResult Dx9DeviceSetViewport(Dx9Device& device, const DdiViewport& packet)
@@ -452,7 +460,7 @@ void Dx9DeviceBuildCursor(Dx9Device& device)
         DestroyCursor(old);
     if (frame.cursorTexture == GR_ID_NONE || !g_dx9Core.textureExists(frame.cursorTexture))
         return;
-    frame.cursor = MakeCursor(frame.cursorTexture, frame.cursorX, frame.cursorY);
+    frame.cursor = MakeCursor(frame);
     SetCursor(frame.cursor);
     SetClassLongPtr(device.window.handle, GCL_HCURSOR, reinterpret_cast<intptr_t>(frame.cursor));
 }

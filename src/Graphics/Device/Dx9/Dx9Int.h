@@ -16,6 +16,8 @@
 #include "Win/Direct3D9.h"
 #include "Win/Window.h"
 
+#include <optional>
+
 struct Dx9Device;
 
 // What the core answers the layer: the table of the last device that was created.
@@ -254,7 +256,7 @@ struct Dx9Frame
     float x0 = 0, y0 = 0, x1 = 1, y1 = 1;     // viewport: fractions of the target, y from its bottom
 
     Array<GrPlane> clipPlanes = Array<GrPlane>(ArrayStep(16));
-    uint32_t clipTransform = GR_ID_NONE;     // view whose matrices the device's planes went through
+    std::optional<GrMatrix4x4> clipTransform;     // that the device's planes went through
 
     // Fog grows from start to end; a height is (end - distance) * scale.
     struct Fog
@@ -293,7 +295,9 @@ DdiResult Dx9DeviceSetViewport(Dx9Device& device, const DdiViewport& packet);
 
 // With a matrix the planes go through it on their way to the device. OK or FAILED.
 DdiResult Dx9DeviceApplyClipPlanes(Dx9Device& device, const GrMatrix4x4* matrix);
-DdiResult Dx9DeviceSetClipTransform(Dx9Device& device, const GrMatrix4x4* matrix, uint32_t view);
+
+// The same, unless they went through that matrix already.
+DdiResult Dx9DeviceSetClipTransform(Dx9Device& device, const GrMatrix4x4& matrix);
 DdiResult Dx9DeviceApplyViewport(Dx9Device& device);
 void Dx9DeviceBuildCursor(Dx9Device& device);
 void Dx9DeviceApplyGamma(Dx9Device& device);

@@ -170,27 +170,28 @@ void CreateOnDevice(Dx9Device& device, Dx9Texture& texture, const Shape& shape)
 {
     const DWORD usage = texture.isTarget ? D3DUSAGE_RENDERTARGET : 0;
     const D3DPOOL pool = texture.isTarget ? D3DPOOL_DEFAULT : D3DPOOL_MANAGED;
-    if (texture.isCube)
-    {
-        IDirect3DCubeTexture9* cube = nullptr;
-        device.d3d->CreateCubeTexture(shape.size.width, shape.levels, usage, shape.format, pool, &cube, nullptr);
-        texture.texture = cube;
-        return;
-    }
-    IDirect3DTexture9* plain = nullptr;
     const auto create = [&]
     {
-        return device.d3d->CreateTexture(shape.size.width, shape.size.height, shape.levels, usage, shape.format, pool,
-                                         &plain, nullptr);
+        if (texture.isCube)
+        {
+            IDirect3DCubeTexture9* cube = nullptr;
+            device.d3d->CreateCubeTexture(shape.size.width, shape.levels, usage, shape.format, pool, &cube, nullptr);
+            texture.texture = cube;
+            return;
+        }
+        IDirect3DTexture9* plain = nullptr;
+        device.d3d->CreateTexture(shape.size.width, shape.size.height, shape.levels, usage, shape.format, pool, &plain,
+                                  nullptr);
+        texture.texture = plain;
     };
-    if (FAILED(create()) && texture.isTarget)
-    {
-        device.d3d->EvictManagedResources();
-        if (!device.batch.executing)
-            Dx9BufferReleaseAll(device);
-        create();
-    }
-    texture.texture = plain;
+    create();
+    if (texture.texture || !texture.isTarget)
+        return;
+    // Targets can't give way to each other, but everything else can.
+    device.d3d->EvictManagedResources();
+    if (!device.batch.executing)
+        Dx9BufferReleaseAll(device);
+    create();
 }
 
 void Fill(const Dx9Texture& texture)
