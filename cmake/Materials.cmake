@@ -19,5 +19,6 @@ function(ky_materials)
 endfunction()
 
 # The tool behind it is built before the modules that use it, so it links no more than it needs.
-add_executable(materials ${CMAKE_SOURCE_DIR}/tools/materials/materials.cpp)
+add_executable(materials ${CMAKE_SOURCE_DIR}/tools/materials/materials.cpp
+                         ${CMAKE_SOURCE_DIR}/src/Graphics/Device/Dx9/Dx9Chunk.cpp)
 ky_link(materials Base)

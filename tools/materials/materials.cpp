@@ -34,7 +34,8 @@ A file has programs, which passes name, and materials. Words are separated by bl
     cubes 1                       numbers of the textures that are cubes
     flags lit translucent         also bump, frame, normals, bias, tinted, depth
     layer 13 1 coordinates=1 transform=0 flags=0x800
-                                  operation and texture of a layer, for devices that run none of the techniques
+                                  operation and texture of a layer, for devices that run none of the techniques;
+                                  the flags are those of material files
     technique high                or medium, low; the first pass starts one by itself
     pass                          what follows belongs to the pass
       pixel NAME
@@ -86,8 +87,9 @@ const Names BLENDS = {{"zero", D3DBLEND_ZERO},          {"one", D3DBLEND_ONE},
                       {"destcolor", D3DBLEND_DESTCOLOR}};
 const Names CULLS = {{"ccw", DX9_PASS_CULL_CCW}, {"cw", DX9_PASS_CULL_CW}};
 
-// Sort orders in the order of their codes.
+// Sort orders and the operations of layers, each in the order of their codes.
 constexpr uint32_t SORT_ORDERS[] = {1, 2, 3, 4, 7, 5, 6, 10, 11, 15, 16, 9};
+constexpr uint32_t OPERATIONS[] = {0, 1, 2, 3, 4, 5, 7, 8, 9, 10, 11, 12, 13, 14, 15, 6};
 
 constexpr uint32_t ALL_TEXTURES = 0xFFFFFFFF;
 constexpr uint32_t MATERIAL_SIGNATURE = 0x54414D41;     // "AMAT"
@@ -188,12 +190,12 @@ std::optional<uint32_t> Option(const std::string& word, const char* name)
     return word.starts_with(start) ? std::optional(Number(word.substr(start.size()))) : std::nullopt;
 }
 
-uint32_t SortCode(uint32_t order)
+uint32_t CodeOf(std::span<const uint32_t> values, const std::string& word)
 {
-    const auto at = std::find(std::begin(SORT_ORDERS), std::end(SORT_ORDERS), order);
-    if (at == std::end(SORT_ORDERS))
-        throw BadMaterial{"there is no such sort order for materials with data"};
-    return static_cast<uint32_t>(at - std::begin(SORT_ORDERS));
+    const auto at = std::find(values.begin(), values.end(), Number(word));
+    if (at == values.end())
+        throw BadMaterial{"materials with data have no " + word + " here"};
+    return static_cast<uint32_t>(at - values.begin());
 }
 
 class Parser
@@ -288,7 +290,7 @@ private:
         else if (what == "transforms")
             material.transforms = Number(Word(words, 1));
         else if (what == "order")
-            material.order = SortCode(Number(Word(words, 1)));
+            material.order = CodeOf(SORT_ORDERS, Word(words, 1));
         else if (what == "flags")
             material.flags |= FindAll(MATERIAL_FLAGS, words);
         else if (what == "cubes")
@@ -296,7 +298,7 @@ private:
                 material.cubes |= 1u << (Number(words[i]) & 15);
         else if (what == "layer")
         {
-            Layer layer = {.operation = Number(Word(words, 1)), .texture = Number(Word(words, 2))};
+            Layer layer = {.operation = CodeOf(OPERATIONS, Word(words, 1)), .texture = Number(Word(words, 2))};
             for (size_t i = 3; i < words.size(); ++i)
                 if (const auto coordinates = Option(words[i], "coordinates"))
                     layer.coordinates = *coordinates;
@@ -483,6 +485,12 @@ public:
         m_out.Table(programs, m_used, [&](const std::string& name) { WriteProgram(name); });
         m_out.Table(techniques, m_material.techniques, [&](const Technique& technique) { WriteTechnique(technique); });
         m_out.EndChunk(size);
+
+        // The client refuses chunks that don't fit together: this is the time to hear of it.
+        const std::span<const uint8_t> all(m_out.bytes);
+        if (!Dx9ReadTechniques(all.subspan(size - 4)))
+            throw BadMaterial{"material " + m_material.name +
+                              ": there are too many samplers or outputs, or registers that shaders don't have"};
     }
 
 private:
@@ -655,6 +663,11 @@ int main(int argc, char** argv)
         std::fprintf(stderr, "%s:%d: %s\n", argv[1], parser.Line(), bad.what.c_str());
         return 1;
     }
-    std::ofstream(argv[2]) << out.str();
+    std::ofstream made(argv[2]);
+    if (!(made << out.str()).flush())
+    {
+        std::fprintf(stderr, "%s can't be written\n", argv[2]);
+        return 1;
+    }
     return 0;
 }
