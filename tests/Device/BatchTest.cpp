@@ -86,9 +86,7 @@ protected:
         Add(batch, DdiOp::DRAW_BATCH);
         m_words.insert(m_words.end(), rest.begin(), rest.end());
         const std::vector<uint64_t> all = std::exchange(m_words, {});
-        RecordingDevice::s_calls.clear();
-        RecordingDevice::s_redundant.clear();
-        RecordingDevice::s_draws.clear();
+        RecordingDevice::Forget();
         return Dx9DdiExecute(0, batch.totalSize, all.data());
     }
 

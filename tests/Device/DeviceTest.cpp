@@ -190,6 +190,30 @@ TEST_F(DeviceTest, ComesBackAfterEveryLoss)
     }
 }
 
+// A minimised window has no size that a device could have, so a lost one waits for it.
+TEST_F(DeviceTest, LossWhileMinimised)
+{
+    Start();
+    ShowWindow(Window(), SW_MINIMIZE);
+    GfxFailNext(GfxCall::PRESENT, D3DERR_DEVICELOST);
+    Present();
+    RecordingDevice::s_calls.clear();
+    for (int frame = 0; frame < 3; ++frame)
+    {
+        EXPECT_EQ(Clear(RED), DdiResult::OK);
+        EXPECT_EQ(Apply(ALL_SETTINGS), DdiResult::OK);
+        EXPECT_EQ(Send(DdiReset()), DdiResult::OK);
+        EXPECT_EQ(Capture(), DdiResult::OK);
+        EXPECT_EQ(Present(), DdiResult::OK);
+    }
+    EXPECT_EQ(RecordingDevice::s_calls, std::vector<std::string>(3, "Present"));
+    EXPECT_EQ(s_picture.calls, 0u);
+
+    ShowWindow(Window(), SW_RESTORE);
+    EXPECT_EQ(Frame(GREEN), GREEN);
+    EXPECT_EQ(core.resets, 1u);
+}
+
 TEST_F(DeviceTest, ResetKeepsWhatTheFrameHad)
 {
     Start();

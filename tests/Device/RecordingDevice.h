@@ -28,6 +28,12 @@ public:
 
     // Calls that told the device what it held already.
     static inline std::vector<std::string> s_redundant;
+    static void Forget()
+    {
+        s_calls.clear();
+        s_redundant.clear();
+        s_draws.clear();
+    }
     static size_t Count(const char* name)
     {
         return static_cast<size_t>(std::count(s_calls.begin(), s_calls.end(), name));
@@ -145,9 +151,16 @@ public:
         return m_device->SetPixelShaderConstantF(first, values, count);
     }
     FORWARD(HRESULT, CreateVertexDeclaration, (const D3DVERTEXELEMENT9* a, IDirect3DVertexDeclaration9** b), (a, b))
-    FORWARD(HRESULT, SetVertexDeclaration, (IDirect3DVertexDeclaration9 * a), (a))
+    // One takes the place of the other.
+    HRESULT SetVertexDeclaration(IDirect3DVertexDeclaration9* declaration) override
+    {
+        m_held.erase({"SetFVF", 0});
+        Note("SetVertexDeclaration", 0, declaration);
+        return m_device->SetVertexDeclaration(declaration);
+    }
     HRESULT SetFVF(DWORD format) override
     {
+        m_held.erase({"SetVertexDeclaration", 0});
         Note("SetFVF", 0, format);
         return m_device->SetFVF(format);
     }

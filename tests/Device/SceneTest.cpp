@@ -5,11 +5,25 @@
 #include "Graphics/Core/GrLight.h"
 #include "Graphics/Core/PostProc.h"
 #include "Win/Direct3DFaults.h"
+#include "Win/Window.h"
+
+#include <random>
+
+// Only builds with the address sanitizer have it.
+extern "C" [[gnu::weak]] size_t __sanitizer_get_current_allocated_bytes();
 
 namespace
 {
+#include "Materials/Techniques.inc"
+
 constexpr uint32_t WIDTH = 128, HEIGHT = 96;
 constexpr uint32_t RED = 0xFFFF0000, GREEN = 0xFF00FF00, BLUE = 0xFF0000FF;
+
+// What the process has from the heap; 0 where the build doesn't count it.
+size_t AllocatedBytes()
+{
+    return __sanitizer_get_current_allocated_bytes ? __sanitizer_get_current_allocated_bytes() : 0;
+}
 
 // A square of side 2 that faces the camera, with its texture once over it.
 Owned<HGrGeoset> MakeSquare()
@@ -46,15 +60,17 @@ protected:
     // Draws the models over blue, and keeps the picture.
     void Draw(std::span<const HGrModel> models)
     {
+        size = {GrDeviceGetSetting(device, GR_SET_WIDTH), GrDeviceGetSetting(device, GR_SET_HEIGHT)};
         GrDeviceClear(device, DDI_CLEAR_TARGET | DDI_CLEAR_DEPTH, BLUE);
         GrDeviceRenderModels(device, models);
-        picture.assign(WIDTH * HEIGHT, 0);
-        GrDeviceCaptureBackBuffer(device, IMG_ARGB_8888, {WIDTH, HEIGHT}, picture.data());
+        picture.assign(size.width * size.height, 0);
+        GrDeviceCaptureBackBuffer(device, IMG_ARGB_8888, size, picture.data());
         GrDeviceEndFrame(device);
     }
-    uint32_t At(uint32_t x, uint32_t y) const { return 0xFF000000 | picture[y * WIDTH + x]; }
+    uint32_t At(uint32_t x, uint32_t y) const { return 0xFF000000 | picture[y * size.width + x]; }
 
     HGrDevice device = nullptr;
+    DdiSize size = {WIDTH, HEIGHT};
     std::vector<uint32_t> picture;
 };
 
@@ -78,7 +94,9 @@ TEST_F(Scene, ShowsTexturedModelsAlsoAfterLosses)
             GfxFailNext(GfxCall::PRESENT, D3DERR_DEVICELOST);
             Draw(models);
         }
+        RecordingDevice::Forget();
         Draw(models);
+        EXPECT_EQ(RecordingDevice::s_redundant, std::vector<std::string>());
         EXPECT_EQ(At(WIDTH / 2 - 4, HEIGHT / 2), RED) << frame;
         EXPECT_EQ(At(WIDTH / 2 + 4, HEIGHT / 2), GREEN) << frame;
         EXPECT_EQ(At(2, 2), BLUE) << frame;
@@ -114,6 +132,28 @@ TEST_F(Scene, LightsShineOnTextures)
     Draw(models);
     EXPECT_NEAR(At(WIDTH / 2, HEIGHT / 2) & 0xFF, 0x40 * 0.25, 2);
     EXPECT_EQ(At(WIDTH / 2, HEIGHT / 2) & 0xFFFF00, 0u);
+}
+
+// Materials of the client's own come with shaders, and with layers for players who want none.
+TEST_F(Scene, BuiltInMaterialsHaveLayersToFallBackTo)
+{
+    const TestImage image({4, 4}, [](uint32_t, uint32_t) { return 0x4000FF00; });
+    const Owned<HGrTexture> texture(GrTextureCreate(image.view));
+    const HGrTexture textures[] = {texture.get()};
+    const Owned<HGrMaterial> material(GrMaterialCreateFromData(RED_OR_LAYER, textures));
+    const Owned<HGrGeoset> square = MakeSquare();
+    const Owned<HGrModel> model = MakeModel(square, material);
+    const HGrModel models[] = {model.get()};
+    LookAlongZ(100);
+    for (const auto& [quality, color] : {std::pair{3u, RED}, {0u, 0xFF0040BF}})
+    {
+        GrDeviceSetSetting(device, GrBank::WINDOWED, GR_SET_SHADER_QUALITY, quality);
+        PlaceModel(model, {0, 0, 3});
+        Draw(models);
+        const uint32_t shown = At(WIDTH / 2, HEIGHT / 2);
+        for (int shift = 0; shift < 24; shift += 8)
+            EXPECT_NEAR(shown >> shift & 0xFF, color >> shift & 0xFF, 8) << "quality " << quality;
+    }
 }
 
 // A frame through the final passes, against what they stand for.
@@ -191,4 +231,107 @@ TEST_F(Scene, ClipPlanesCutModels)
     GrDeviceSetClipPlanes(device, {});
     Draw(models);
     EXPECT_EQ(At(WIDTH / 2 - 6, HEIGHT / 2), RED);
+}
+
+// On a real display, with a window manager.
+class DISABLED_SceneOnDisplay : public Scene
+{
+protected:
+    void SetUp() override
+    {
+        Scene::SetUp();
+        window = GrDeviceGetWindow(device);
+    }
+
+    void DispatchMessages()
+    {
+        for (MSG message; PeekMessage(&message, 0, 0, 0, PM_REMOVE);)
+            DispatchMessage(&message);
+    }
+
+    void ChangeSomething(uint32_t kind, uint32_t by, std::span<const HGrModel> models, HGrTexture target)
+    {
+        const auto place = static_cast<int>(by % 200), side = static_cast<int>(100 + by % 301);
+        switch (kind)
+        {
+        case 0:
+            SendMessage(window, WM_SYSCOMMAND, SC_KEYMENU, ALT_ENTER);
+            break;
+        case 1:
+            MoveWindow(window, place, place / 2, side, 400 - side / 2, TRUE);
+            break;
+        case 2:
+            ShowWindow(window, SW_MINIMIZE);
+            if (by % 2)
+                GfxFailNext(GfxCall::PRESENT, D3DERR_DEVICELOST);
+            Draw(models);
+            Draw(models);
+            ShowWindow(window, SW_RESTORE);
+            break;
+        case 3:
+            GfxFailNext(GfxCall::PRESENT, D3DERR_DEVICELOST);
+            Draw(models);
+            break;
+        case 4:
+            GrDeviceSetRenderTarget(device, target, 1);
+            GrDeviceClear(device, DDI_CLEAR_TARGET | DDI_CLEAR_DEPTH, GREEN);
+            GrDeviceSetRenderTarget(device, nullptr, 1);
+            break;
+        default:
+            GrDeviceReset(device);
+            break;
+        }
+    }
+
+    // What the process holds while the window is as it always is here.
+    size_t AllocatedAtRest(std::span<const HGrModel> models)
+    {
+        if (GrDeviceGetSettingBank(device) != GrBank::WINDOWED)
+            SendMessage(window, WM_SYSCOMMAND, SC_KEYMENU, ALT_ENTER);
+        MoveWindow(window, 0, 0, 300, 300, TRUE);
+        DispatchMessages();
+        Draw(models);
+        return AllocatedBytes();
+    }
+
+    static constexpr LPARAM ALT_ENTER = 13;
+    HWND window = 0;
+};
+
+// Whatever the user does to the window, and whenever the driver loses the device, the next picture is right, and nothing
+// is left behind.
+TEST_F(DISABLED_SceneOnDisplay, HundredsOfChangesWhileDrawing)
+{
+    constexpr uint32_t CHANGES = 200, WARM = 50;
+    const TestImage image({32, 32}, [](uint32_t x, uint32_t) { return x < 16 ? RED : GREEN; });
+    const Owned<HGrTexture> texture(GrTextureCreate(image.view));
+    const Owned<HGrTexture> target(GrTextureCreateRenderTarget({256, 256}, false));
+    const GrMatLayer layer = {texture.get()};
+    const Owned<HGrMaterial> material(GrMaterialCreate({&layer, 1}));
+    const Owned<HGrGeoset> square = MakeSquare();
+    const Owned<HGrModel> model = MakeModel(square, material);
+    const HGrModel models[] = {model.get()};
+
+    std::mt19937 random(1);
+    size_t before = 0;
+    for (uint32_t i = 0; i < CHANGES; ++i)
+    {
+        LookAlongZ(100);
+        PlaceModel(model, {0, 0, 3});
+        RecordingDevice::Forget();
+        const uint32_t kind = random() % 6;
+        ChangeSomething(kind, random(), models, target.get());
+        DispatchMessages();
+        LookAlongZ(100);
+        PlaceModel(model, {0, 0, 3});
+        Draw(models);
+        const uint32_t x = size.width / 2, y = size.height / 2, beside = size.height / 8;
+        ASSERT_TRUE(At(x - beside, y) == RED && At(x + beside, y) == GREEN && At(2, 2) == BLUE &&
+                    At(size.width - 3, size.height - 3) == BLUE)
+            << "change " << i << ", of kind " << kind;
+        if (i == WARM)
+            before = AllocatedAtRest(models);
+    }
+    constexpr size_t NOISE = 128 * 1024;
+    EXPECT_LT(AllocatedAtRest(models), before + NOISE);
 }

@@ -7,7 +7,6 @@
 
 #include <chrono>
 #include <functional>
-#include <random>
 #include <thread>
 
 namespace
@@ -18,7 +17,7 @@ constexpr LPARAM ALT_ENTER = 13;
 
 TEST(DeviceWindow, SurvivesWhateverItsUserDoes)
 {
-    EXPECT_TRUE(PassesOnDisplay("DISABLED_DeviceScene.*"));
+    EXPECT_TRUE(PassesOnDisplay("DISABLED_DeviceScene.*:DISABLED_SceneOnDisplay.*"));
 }
 
 class DISABLED_DeviceScene : public Dx9Test
@@ -97,47 +96,4 @@ TEST_F(DISABLED_DeviceScene, SizesFollowTheUser)
     SendMessage(window, WM_SYSCOMMAND, SC_KEYMENU, ALT_ENTER);
     EXPECT_EQ(core.bank, static_cast<uint32_t>(GrBank::WINDOWED));
     Frame(COLORS[0]);
-}
-
-TEST_F(DISABLED_DeviceScene, HundredsOfChangesWhileDrawing)
-{
-    Start();
-    const HWND window = Window();
-    ASSERT_TRUE(PumpUntil([&] { return IsWindowVisible(window); }));
-    AddTexture(1, 64, 64, 7);
-    AddTexture(2, 128, 128, 1, 0x10000);
-    std::mt19937 random(1);
-    for (uint32_t i = 0; i < 200; ++i)
-    {
-        switch (random() % 6)
-        {
-        case 0:
-            SendMessage(window, WM_SYSCOMMAND, SC_KEYMENU, ALT_ENTER);
-            break;
-        case 1:
-            MoveWindow(window, static_cast<int>(random() % 200), static_cast<int>(random() % 200),
-                       static_cast<int>(100 + random() % 300), static_cast<int>(100 + random() % 300), TRUE);
-            break;
-        case 2:
-            ShowWindow(window, SW_MINIMIZE);
-            Clear(COLORS[0]);
-            Present();
-            ShowWindow(window, SW_RESTORE);
-            break;
-        case 3:
-            GfxFailNext(GfxCall::PRESENT, D3DERR_DEVICELOST);
-            Present();
-            break;
-        case 4:
-            EXPECT_EQ(SetTarget(2), DdiResult::OK);
-            EXPECT_EQ(SetTarget(GR_ID_NONE), DdiResult::OK);
-            break;
-        default:
-            Send(DdiReset());
-            break;
-        }
-        ASSERT_NO_FATAL_FAILURE(Frame(COLORS[i % 4]));
-        if (HasFailure())
-            FAIL() << "after change " << i;
-    }
 }
