@@ -479,3 +479,28 @@ TEST_F(PostProcFrame, GetsBrighterWithoutShaders)
                       return Each([&](size_t i) { return 2 * 191 / 255.0 * s[i]; });
                   });
 }
+
+// Another size needs other targets, and with smooth edges the scene is drawn to the screen before it is taken from there.
+TEST_F(PostProcFrame, FollowsTheScreen)
+{
+    PostProcSetBase(PostProcMode::NORMAL, 0.4f);
+    PostProcUpdate(0.01f);
+    const auto apply = [&](GrSetting setting, uint32_t value)
+    {
+        GrDeviceSetSetting(device, GrBank::WINDOWED, setting, value);
+        ASSERT_TRUE(GrDeviceApplySettings(device));
+        ASSERT_EQ(GrDeviceGetSetting(device, setting), value);
+        Array<HGrModel> scene = {upper.get()};
+        PostProcRender(scene, nullptr, true, 0);
+        EXPECT_EQ(scene.Count(), 1u) << "the effects were given up";
+        GrDeviceEndFrame(device);
+    };
+    apply(GR_SET_WIDTH, WIDTH / 2);
+    apply(GR_SET_WIDTH, WIDTH);
+    apply(GR_SET_MULTISAMPLE, 4);
+
+    const Image scene = ShowPicture(Picture::EDGES);
+    const GlowOf glow(scene);
+    Draw();
+    ExpectPicture("glow", [&](double x, double y) { return Sum(scene.At(x, y), glow.At(x, y, 0.4)); });
+}
