@@ -57,7 +57,7 @@ bool IsLetter(uint32_t code)
 class Font
 {
 public:
-    Font(const std::string& paths, ImgSize cell, const std::vector<Range>& letters)
+    Font(const std::string& paths, ImgSize cell, const std::vector<Range>& letters, int rowsAbove = 0)
         : m_width(static_cast<int>(cell.width)), m_height(static_cast<int>(cell.height)),
           m_hinting(m_height < 18 ? FT_LOAD_FORCE_AUTOHINT : FT_LOAD_TARGET_LIGHT)
     {
@@ -72,7 +72,7 @@ public:
                 Fail("cannot read " + path);
             m_faces.push_back(face);
         }
-        FitIntoCell(letters);
+        FitIntoCell(letters, rowsAbove);
     }
     ~Font() { FT_Done_FreeType(m_library); }
     Font(const Font&) = delete;
@@ -146,8 +146,8 @@ private:
         return slot->bitmap_top <= m_baseline && m_baseline + below <= m_height && width <= m_width;
     }
 
-    // Finds the largest size at which no letter is cut.
-    void FitIntoCell(const std::vector<Range>& letters)
+    // Finds the largest size at which no letter is cut, with so many rows left empty above all of them.
+    void FitIntoCell(const std::vector<Range>& letters, int rowsAbove)
     {
         for (m_size = 64 * m_height; m_size > 0; m_size -= SIZE_STEP)
         {
@@ -157,7 +157,7 @@ private:
                 for (uint32_t code = range.first; code < range.end; ++code)
                     if (const FT_GlyphSlot slot = Load(code, m_size))
                     {
-                        m_baseline = std::max(m_baseline, slot->bitmap_top);
+                        m_baseline = std::max(m_baseline, slot->bitmap_top + rowsAbove);
                         codes.push_back(code);
                     }
             if (std::all_of(codes.begin(), codes.end(), [&](uint32_t code) { return Fits(Load(code, m_size)); }))
@@ -203,7 +203,8 @@ void SaveArchiveFont(const char* fonts, uint32_t height, const std::string& fold
 
 void SaveBuiltinFont(const char* fonts, const char* path)
 {
-    Font font(fonts, BUILTIN_CELL, BUILTIN_LETTERS);
+    constexpr int ROWS_ABOVE = 1;     // for the outlines of tall letters; other fonts have accents there
+    Font font(fonts, BUILTIN_CELL, BUILTIN_LETTERS, ROWS_ABOVE);
     std::string text;
     size_t count = 0;
     for (const uint8_t byte : DrawRange(font, BUILTIN_LETTERS[0]))
