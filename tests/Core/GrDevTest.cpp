@@ -204,6 +204,32 @@ TEST(GrDev, KeepsFogOnAStack)
     EXPECT_EQ(checks.Take(), 2);
 }
 
+// Whoever has textures that only the device holds must learn of each reset, and the layer of it once.
+TEST(GrDev, CountsResets)
+{
+    TestDevice test;
+    const auto presentTellsOfReset = [&]
+    {
+        GrDeviceEndFrame(test.device);
+        return test.layer.Take(DdiOp::PRESENT)[0].As<DdiPresent>()->wasReset;
+    };
+    EXPECT_EQ(presentTellsOfReset(), 0);
+    const uint32_t before = GrDeviceGetResetCount(test.device);
+    test.layer.Callbacks()->deviceNotifyReset(GrDeviceGetDefaultId());
+    EXPECT_EQ(GrDeviceGetResetCount(test.device), before + 1);
+    EXPECT_EQ(presentTellsOfReset(), 1);
+    EXPECT_EQ(presentTellsOfReset(), 0);
+
+    test.layer.answer = [&](uint32_t device, const DdiPacket& packet)
+    {
+        if (packet.op == DdiOp::RESET)
+            test.layer.Callbacks()->deviceNotifyReset(device);
+        return DdiResult::OK;
+    };
+    GrDeviceReset(test.device);
+    EXPECT_EQ(GrDeviceGetResetCount(test.device), before + 2);
+}
+
 TEST(GrDev, HoldsTheTexturesOfCursorAndTarget)
 {
     TestDevice test;

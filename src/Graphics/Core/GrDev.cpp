@@ -390,7 +390,9 @@ HGrDevice GrDeviceCreate(GrApi api, uint32_t adapter, HGrDevice model)
 
 void GrDeviceSetDefault(HGrDevice device)
 {
-    s_default = device ? GrIdFromHandle(GR_ID_DEVICE, device) : nullptr;
+    GrDevice* object = device ? GrIdFromHandle(GR_ID_DEVICE, device) : nullptr;
+    if (object || !device)
+        s_default = object;
 }
 
 bool GrDeviceExists()
