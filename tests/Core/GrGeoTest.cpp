@@ -147,6 +147,47 @@ TEST(GrGeoCast, CollectsTheTrianglesAsTheyAreStored)
     GrTransLoadIdentity(GR_TRANS_MODEL);
 }
 
+// Coarser forms of a shape use the first of its vertices.
+TEST(GrGeo, IndicesChangeWithoutTheVertices)
+{
+    TestDevice device;
+    const struct
+    {
+        Vec3 position;
+        uint32_t range;
+    } vertices[] = {{{}, 0}, {{}, 0}, {{}, 1}, {{}, 2}, {{}, 2}};
+    const uint16_t all[] = {0, 2, 4}, some[] = {1, 0, 1};
+    const uint32_t bones[] = {0, 1, 2};
+    const Owned<HGrGeoset> geoset(
+        GrGeosetCreateEx(5, GR_FVF_POSITION | GR_FVF_MATRIX_INDEX, vertices, 3, all, 3, nullptr, bones)),
+        shared(GrGeosetCreateShared(geoset.get(), 3, some));
+    const auto objectOf = [](const Owned<HGrGeoset>& handle) -> const CIGrGeoset&
+    { return *static_cast<CIGrGeoset*>(GrIdFromHandle(GR_ID_GEOSET, handle.get())); };
+    EXPECT_EQ(GrGeosetGetVertexId(objectOf(shared)), GrGeosetGetVertexId(objectOf(geoset)));
+
+    GrIdMarkResident(GrDeviceGetDefaultId(), GR_ID_GEOSET, objectOf(geoset).Id());
+    // A range that begins right behind the last vertex counts too.
+    const struct
+    {
+        uint32_t vertexCount, ranges;
+    } cases[] = {{5, 3}, {3, 3}, {2, 2}};
+    for (const auto& c : cases)
+    {
+        GrGeosetSetIndices(geoset.get(), 3, some, c.vertexCount);
+        EXPECT_EQ(GrGeosetGetRangeCount(objectOf(geoset)), c.ranges) << c.vertexCount;
+        EXPECT_EQ(DdiGeosetGetIndices(objectOf(geoset).Id()).vertexCount, c.vertexCount);
+    }
+    GrDeviceFlush(device.device);
+    EXPECT_EQ(device.layer.Take(DdiOp::RELEASE_RESOURCE).size(), 1u) << "the device fetches them again";
+
+    CheckRecorder checks;
+    GrGeosetSetIndices(geoset.get(), 3, all, 4);
+    GrGeosetSetIndices(geoset.get(), 3, all, 6);
+    EXPECT_EQ(checks.Take(), 2u);
+    EXPECT_EQ(DdiGeosetGetIndices(objectOf(geoset).Id()).indices[0], 1);
+    EXPECT_FALSE(GrGeosetCreateShared(geoset.get(), 1, std::array<uint16_t, 1>{5}.data()));
+}
+
 TEST(GrDyn, GivesDevicesWhatItsOwnerWrote)
 {
     const TestDevice device;

@@ -376,6 +376,11 @@ TEST_F(ModelTest, MergesGeosetsIntoOnePart)
     const Owned<HGrGeoset> large(GrGeosetCreate(40000, GR_FVF_POSITION, points.data(), 3, index));
     const HGrGeoset twice[] = {large.get(), large.get()};
     EXPECT_FALSE(GrModelCreateMerged(twice, plain.get(), places, 0));
+
+    // Vertices that follow different bones, as a file may have them.
+    const Owned<HGrGeoset> bending = MakeRanges({{0}, {1}});
+    const HGrGeoset mixed[] = {triangle.get(), bending.get()};
+    EXPECT_FALSE(GrModelCreateMerged(mixed, plain.get(), places, 0));
 }
 
 TEST_F(ModelTest, GeosetsFromDamagedFilesAreRefused)

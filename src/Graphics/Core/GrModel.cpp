@@ -283,8 +283,13 @@ HGrModel GrModelCreateMerged(std::span<const HGrGeoset> geosets, HGrMaterial mat
     for (const HGrGeoset handle : geosets)
     {
         const auto* geoset = static_cast<const CIGrGeoset*>(GrIdFromHandle(GR_ID_GEOSET, handle));
-        if (!geoset || !ED_CHECK(GrGeosetGetRangeTables(*geoset).counts.size() == 1))
+        if (!geoset)
             return nullptr;
+        if (GrGeosetGetRangeTables(*geoset).counts.size() > 1)
+        {
+            LogPrint(LOG_FAILURE, "Geosets not merged: one of them follows several bones.\n");
+            return nullptr;
+        }
         sources.push_back(geoset);
         vertices += geoset->vertices.count;
         indices += GrGeosetGetIndexCount(*geoset);
