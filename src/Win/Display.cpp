@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <thread>
@@ -444,6 +445,13 @@ bool DropCursor(HCURSOR picture)
     return true;
 }
 
+// Without it a refused request ends the process, such as one for OpenGL where its driver is missing.
+int PassError(Display*, XErrorEvent* error)
+{
+    std::fprintf(stderr, "Display: request %d.%d was refused\n", error->request_code, error->minor_code);
+    return 0;
+}
+
 // The class name tells other programs what the window is.
 void NameClass(SDL_Window* host, const std::u16string& className)
 {
@@ -478,6 +486,7 @@ bool WinVideoStart()
     SDL_SetHint(SDL_HINT_IME_SHOW_UI, "0");
     if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0)
         return false;
+    XSetErrorHandler(PassError);
     s_owner = std::this_thread::get_id();
     s_starts = 1;
     ++s_display;

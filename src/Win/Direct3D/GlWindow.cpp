@@ -15,7 +15,7 @@ public:
         auto context = std::unique_ptr<DisplayContext>(new DisplayContext);
         if (context->Open())
             return context;
-        missing = SDL_GetError();
+        missing = std::string("the display offers no OpenGL 3.3: ") + SDL_GetError();
         return nullptr;
     }
 
