@@ -19,7 +19,7 @@ enum class GfxCall
     // of the device
     TEST_COOPERATIVE_LEVEL,
     RESET,
-    GET_DISPLAY_MODE,
+    GET_DISPLAY_MODE,     // of the device, and of its adapter
     BEGIN_SCENE,
     END_SCENE,
     CLEAR,
@@ -37,7 +37,7 @@ enum class GfxCall
     CREATE_TEXTURE,
     CREATE_CUBE_TEXTURE,
     GET_SURFACE_LEVEL,
-    LOCK_TEXTURE,
+    LOCK_TEXTURE,     // or a surface
     UPDATE_TEXTURE,
     CREATE_VERTEX_BUFFER,
     CREATE_INDEX_BUFFER,
@@ -45,7 +45,7 @@ enum class GfxCall
     CREATE_VERTEX_DECLARATION,
     CREATE_VERTEX_SHADER,
     CREATE_PIXEL_SHADER,
-    SET_STATE,     // render, sampler and texture-stage states, when they change
+    SET_STATE,     // render, sampler and texture-stage states, when they change; transforms, lights, clip planes
     SET_TEXTURE,
     SET_SHADER,       // and their constants
     SET_VERTICES,     // declarations, vertex formats, streams and indices

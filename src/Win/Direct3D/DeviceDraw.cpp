@@ -157,6 +157,8 @@ HRESULT GfxDevice::ChangeTexture(DWORD stage, IDirect3DBaseTexture9* texture)
 
 HRESULT GfxDevice::SetTransform(D3DTRANSFORMSTATETYPE state, const D3DMATRIX* matrix)
 {
+    if (const HRESULT fault = Fault(GfxCall::SET_STATE))
+        return fault;
     if (!matrix)
         return D3DERR_INVALIDCALL;
     if (state == D3DTS_VIEW)
@@ -175,6 +177,8 @@ HRESULT GfxDevice::SetTransform(D3DTRANSFORMSTATETYPE state, const D3DMATRIX* ma
 
 HRESULT GfxDevice::SetMaterial(const D3DMATERIAL9* material)
 {
+    if (const HRESULT fault = Fault(GfxCall::SET_STATE))
+        return fault;
     if (!material)
         return D3DERR_INVALIDCALL;
     m_fixed.material = *material;
@@ -184,6 +188,8 @@ HRESULT GfxDevice::SetMaterial(const D3DMATERIAL9* material)
 
 HRESULT GfxDevice::SetLight(DWORD index, const D3DLIGHT9* light)
 {
+    if (const HRESULT fault = Fault(GfxCall::SET_STATE))
+        return fault;
     if (!light || index >= m_fixed.lights.size() ||
         (light->Type != D3DLIGHT_POINT && light->Type != D3DLIGHT_DIRECTIONAL))
         return D3DERR_INVALIDCALL;
@@ -194,6 +200,8 @@ HRESULT GfxDevice::SetLight(DWORD index, const D3DLIGHT9* light)
 
 HRESULT GfxDevice::LightEnable(DWORD index, BOOL enable)
 {
+    if (const HRESULT fault = Fault(GfxCall::SET_STATE))
+        return fault;
     if (index >= m_fixed.lights.size())
         return D3DERR_INVALIDCALL;
     const DWORD bit = 1u << index;

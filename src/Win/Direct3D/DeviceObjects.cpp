@@ -175,6 +175,8 @@ HRESULT GfxDevice::SetViewport(const D3DVIEWPORT9* viewport)
 
 HRESULT GfxDevice::SetClipPlane(DWORD index, const float* plane)
 {
+    if (const HRESULT fault = Fault(GfxCall::SET_STATE))
+        return fault;
     if (index >= 6 || !plane)
         return D3DERR_INVALIDCALL;
     m_deviceConstants.Set(GFX_CLIP_PLANES + index, plane[0], plane[1], plane[2], plane[3]);

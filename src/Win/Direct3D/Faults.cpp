@@ -1,9 +1,11 @@
 #include "Win/Direct3D/Faults.h"
 
+#include <algorithm>
 #include <array>
 #include <cstdio>
 #include <cstdlib>
 #include <string_view>
+#include <utility>
 
 bool g_gfxFaultsDue = false;
 bool g_gfxLimited = false;
@@ -82,15 +84,19 @@ void GfxLimitVertexShaders(bool limited)
 
 void GfxFailFromEnvironment()
 {
-    const char* text = std::getenv("KY_D3D_FAIL");
-    char name[64];
+    static bool s_read = false;
+    const char* text = std::exchange(s_read, true) ? nullptr : std::getenv("KY_D3D_FAIL");
+    if (!text)
+        return;
+    char name[64] = "";
     unsigned result = 0;
     int count = 1, skip = 0;
-    if (!text || std::sscanf(text, "%63[^:]:%i:%d:%d", name, reinterpret_cast<int*>(&result), &count, &skip) < 2)
-        return;
-    for (size_t i = 0; i < std::size(NAMES); ++i)
-        if (NAMES[i] == name)
-            GfxFailNext(static_cast<GfxCall>(i), static_cast<HRESULT>(result), count, skip);
+    const int parts = std::sscanf(text, "%63[^:]:%x:%d:%d", name, &result, &count, &skip);
+    const auto call = std::ranges::find(NAMES, name);
+    if (parts >= 2 && call != std::end(NAMES))
+        GfxFailNext(static_cast<GfxCall>(call - NAMES), static_cast<HRESULT>(result), count, skip);
+    else
+        std::fprintf(stderr, "KY_D3D_FAIL isn't CALL:RESULT[:COUNT[:SKIP]]: %s\n", text);
 }
 
 HRESULT GfxTakeFault(GfxCall call)

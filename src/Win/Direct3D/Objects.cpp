@@ -91,6 +91,8 @@ GfxOwnSurface* GfxOwnSurface::Create(GfxDevice& device, const GfxFormat& format,
 
 HRESULT GfxOwnSurface::LockRect(D3DLOCKED_RECT* locked, const RECT* rect, DWORD)
 {
+    if (const HRESULT fault = m_device->Fault(GfxCall::LOCK_TEXTURE))
+        return fault;
     const LONG width = static_cast<LONG>(desc.Width), height = static_cast<LONG>(desc.Height);
     if (!locked || !m_memory || m_locked ||
         (rect && (rect->left < 0 || rect->top < 0 || rect->left >= rect->right || rect->top >= rect->bottom ||

@@ -71,6 +71,8 @@ public:
 
     HRESULT GetAdapterDisplayMode(UINT adapter, D3DDISPLAYMODE* mode) override
     {
+        if (const HRESULT fault = Fault(GfxCall::GET_DISPLAY_MODE))
+            return fault;
         if (adapter != 0 || !mode)
             return D3DERR_INVALIDCALL;
         const SIZE screen = WinHasDisplay() ? Screen() : m_screen;

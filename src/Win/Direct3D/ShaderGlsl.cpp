@@ -342,9 +342,12 @@ private:
             setAll("(" + x + " == 0.0 ? -" + LARGEST + " : log2(abs(" + x + ")))");
             break;
         }
-        case SHD_POW:
-            setAll("pow(abs(" + Source(s[0], 1) + "), " + Source(s[1], 1) + ")");
+        case SHD_POW:     // GLSL leaves it open what 0 to the power of 0 is
+        {
+            const std::string power = Source(s[1], 1);
+            setAll("(" + power + " == 0.0 ? 1.0 : pow(abs(" + Source(s[0], 1) + "), " + power + "))");
             break;
+        }
         case SHD_ABS:
             set("abs(" + a() + ")");
             break;

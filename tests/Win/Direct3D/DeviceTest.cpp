@@ -2,6 +2,8 @@
 #include "Win/Library.h"
 
 #include <algorithm>
+#include <cstdio>
+#include <filesystem>
 
 namespace
 {
@@ -47,6 +49,38 @@ TEST(Direct3D, OffersWhatTheClientLooksFor)
     ASSERT_GT(modes, 0u);
     EXPECT_EQ(root->EnumAdapterModes(0, D3DFMT_X8R8G8B8, modes - 1, &mode), D3D_OK);
     EXPECT_EQ(root->EnumAdapterModes(0, D3DFMT_X8R8G8B8, modes, &mode), D3DERR_INVALIDCALL);
+}
+
+// OpenGL that lacks something can only be had from the start of a process.
+TEST(Direct3D, SaysWhatOpenGlLacks)
+{
+    const struct
+    {
+        const char* run;     // with that, and what it says then
+        const char* says;
+    } cases[] = {
+        {"MESA_EXTENSION_OVERRIDE=-GL_ARB_clip_control", " lacks GL_ARB_clip_control\n"},
+        {"__EGL_VENDOR_LIBRARY_DIRS=/nowhere", "no display, and EGL offers no OpenGL 3.3 without one\n"},
+        {"xvfb-run -a env LIBGL_DRIVERS_PATH=/nowhere", "the display offers no OpenGL 3.3: "},
+    };
+    const std::string self = std::filesystem::read_symlink("/proc/self/exe");
+    for (const auto& c : cases)
+    {
+        const std::string command = "env -u DISPLAY ASAN_OPTIONS=detect_leaks=0 " + std::string(c.run) + " " + self +
+                                    " --gtest_also_run_disabled_tests --gtest_filter=DISABLED_Direct3D.IsMissing 2>&1";
+        std::string output;
+        FILE* pipe = popen(command.c_str(), "r");
+        ASSERT_TRUE(pipe);
+        for (int letter; (letter = std::fgetc(pipe)) != EOF;)
+            output += static_cast<char>(letter);
+        EXPECT_EQ(pclose(pipe), 0) << output;
+        EXPECT_NE(output.find(c.says), std::string::npos) << output;
+    }
+}
+
+TEST(DISABLED_Direct3D, IsMissing)
+{
+    EXPECT_EQ(Direct3DCreate9(D3D_SDK_VERSION), nullptr);
 }
 
 TEST(Direct3D, IsFoundByName)
@@ -351,6 +385,34 @@ TEST_F(DeviceTest, RefusesWhatNothingCanHold)
     device->GetBackBuffer(0, 0, D3DBACKBUFFER_TYPE_MONO, back.Out());
     const RECT quarter = {0, 0, 4, 4};
     EXPECT_EQ(device->StretchRect(back, &quarter, surface, nullptr, D3DTEXF_POINT), D3DERR_INVALIDCALL);
+}
+
+// Resets and changed settings release all shaders and create them again.
+TEST_F(DeviceTest, TranslatesAShaderOnceForAllItsLives)
+{
+    const auto draw = [&](const char* colour)
+    {
+        const std::vector<DWORD> vertexCode = ShdAssemble("vs_1_1\ndcl_position v0\nmov oPos, v0").tokens;
+        const std::vector<DWORD> pixelCode =
+            ShdAssemble("ps_1_1\ndef c0, " + std::string(colour) + "\nmov r0, c0").tokens;
+        Com<IDirect3DVertexShader9> vertexShader;
+        Com<IDirect3DPixelShader9> pixelShader;
+        EXPECT_EQ(device->CreateVertexShader(vertexCode.data(), vertexShader.Out()), D3D_OK);
+        EXPECT_EQ(device->CreatePixelShader(pixelCode.data(), pixelShader.Out()), D3D_OK);
+        device->SetVertexShader(vertexShader);
+        device->SetPixelShader(pixelShader);
+        Fill(0);
+        GLint program = 0;
+        glGetIntegerv(GL_CURRENT_PROGRAM, &program);
+        return program;
+    };
+    const GLint red = draw("1, 0, 0, 1"), green = draw("0, 1, 0, 1");
+    device->EndScene();
+    ASSERT_EQ(device->Reset(&parameters), D3D_OK);
+    Start();
+    EXPECT_EQ(draw("1, 0, 0, 1"), red);
+    EXPECT_EQ(draw("0, 1, 0, 1"), green);
+    EXPECT_NE(red, green);
 }
 
 TEST_F(DeviceTest, RefusesShadersThatOldCardsCantRun)
