@@ -61,6 +61,44 @@ TEST_F(PixelTest, EdgesOnPixelCentresBelongToOneTriangle)
             EXPECT_EQ(pixels[y * SIZE + x], x >= 2 && x < 12 && y >= 3 && y < 14 ? 0x10u : 0u) << x << ", " << y;
 }
 
+TEST_F(PixelTest, LinesEndBeforeTheirLastPixel)
+{
+    const auto corner = [](float x, float y) { return FlatVertex{x, y, 0, 1, RED, 0, 0}; };
+    const FlatVertex strip[] = {corner(2, 3), corner(9, 3), corner(9, 8)};
+    ASSERT_EQ(device->DrawPrimitiveUP(D3DPT_LINESTRIP, 2, strip, sizeof(FlatVertex)), D3D_OK);
+    const FlatVertex list[] = {corner(1, 12), corner(5, 12), corner(8, 12), corner(11, 12)};
+    ASSERT_EQ(device->DrawPrimitiveUP(D3DPT_LINELIST, 2, list, sizeof(FlatVertex)), D3D_OK);
+    const std::vector<DWORD> pixels = Read();
+    for (UINT y = 0; y < SIZE; ++y)
+        for (UINT x = 0; x < SIZE; ++x)
+        {
+            const bool drawn = (y == 3 && x >= 2 && x < 9) || (x == 9 && y >= 3 && y < 8) ||
+                               (y == 12 && ((x >= 1 && x < 5) || (x >= 8 && x < 11)));
+            EXPECT_EQ(pixels[y * SIZE + x], drawn ? RED : 0) << x << ", " << y;
+        }
+
+    device->SetRenderState(D3DRS_FILLMODE, D3DFILL_WIREFRAME);
+    Fill(2, 2, 14, 14, GREEN);
+    EXPECT_EQ(Pixel(5, 5), 0u);     // within one triangle
+}
+
+TEST_F(PixelTest, SixteenBitBackBuffersAreReadAsSuch)
+{
+    device->EndScene();
+    parameters.BackBufferFormat = D3DFMT_R5G6B5;
+    ASSERT_EQ(device->Reset(&parameters), D3D_OK);
+    device->Clear(0, nullptr, D3DCLEAR_TARGET, 0xFFFF8208, 1, 0);
+    Com<IDirect3DSurface9> back, memory;
+    ASSERT_EQ(device->GetBackBuffer(0, 0, D3DBACKBUFFER_TYPE_MONO, back.Out()), D3D_OK);
+    ASSERT_EQ(device->CreateOffscreenPlainSurface(SIZE, SIZE, D3DFMT_R5G6B5, D3DPOOL_SYSTEMMEM, memory.Out(), nullptr),
+              D3D_OK);
+    ASSERT_EQ(device->GetRenderTargetData(back, memory), D3D_OK);
+    D3DLOCKED_RECT locked;
+    ASSERT_EQ(memory->LockRect(&locked, nullptr, D3DLOCK_READONLY), D3D_OK);
+    EXPECT_EQ(*static_cast<WORD*>(locked.pBits), 31 << 11 | 32 << 5 | 1);
+    memory->UnlockRect();
+}
+
 TEST_F(PixelTest, TexturesReadAsTheirFormatSays)
 {
     const struct

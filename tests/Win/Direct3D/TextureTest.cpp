@@ -59,6 +59,72 @@ TEST_F(TextureTest, ShowsTheLevelThatItsSizeAsksFor)
     EXPECT_EQ(Pixel(), 0xFF000000);
 }
 
+TEST_F(TextureTest, AreReadBeyondTheirEdgesAsTheSamplerSays)
+{
+    const DWORD colours[] = {RED, GREEN, BLUE, WHITE};
+    const auto texture = Texture(2, 2, D3DFMT_A8R8G8B8, colours, 8, 2);
+    UseTexture(texture);
+    // Along u the colours of the first row, along v those of the first column.
+    const struct
+    {
+        DWORD mode;
+        float at;
+        bool second;
+    } cases[] = {
+        {D3DTADDRESS_WRAP, -0.25f, true},   {D3DTADDRESS_WRAP, 1.25f, false},  {D3DTADDRESS_WRAP, 1.75f, true},
+        {D3DTADDRESS_CLAMP, -0.75f, false}, {D3DTADDRESS_CLAMP, 1.25f, true},  {D3DTADDRESS_CLAMP, 3.25f, true},
+        {D3DTADDRESS_MIRROR, -0.75f, true}, {D3DTADDRESS_MIRROR, 1.25f, true}, {D3DTADDRESS_MIRROR, 1.75f, false},
+    };
+    for (const auto& c : cases)
+    {
+        device->SetSamplerState(0, D3DSAMP_ADDRESSU, c.mode);
+        device->SetSamplerState(0, D3DSAMP_ADDRESSV, D3DTADDRESS_WRAP);
+        EXPECT_EQ(Shown(c.at, 0.25f), c.second ? GREEN : RED) << "u " << c.at << ", mode " << c.mode;
+        device->SetSamplerState(0, D3DSAMP_ADDRESSU, D3DTADDRESS_WRAP);
+        device->SetSamplerState(0, D3DSAMP_ADDRESSV, c.mode);
+        EXPECT_EQ(Shown(0.25f, c.at), c.second ? BLUE : RED) << "v " << c.at << ", mode " << c.mode;
+    }
+
+    // No border shines in where a clamped texture is smoothed.
+    device->SetSamplerState(0, D3DSAMP_MAGFILTER, D3DTEXF_LINEAR);
+    device->SetSamplerState(0, D3DSAMP_ADDRESSU, D3DTADDRESS_CLAMP);
+    device->SetSamplerState(0, D3DSAMP_ADDRESSV, D3DTADDRESS_CLAMP);
+    EXPECT_EQ(Shown(0, 0), RED);
+    EXPECT_EQ(Shown(1, 0), GREEN);
+    EXPECT_EQ(Shown(1, 1), WHITE);
+}
+
+TEST_F(TextureTest, CoordinatesAreDividedAndTransformed)
+{
+    const DWORD colours[] = {RED, GREEN, BLUE, WHITE};
+    const auto texture = Texture(4, 1, D3DFMT_A8R8G8B8, colours, 16, 1);
+    UseTexture(texture);
+    const float vertices[3][5] = {{-1, 1, 0, 0.375f, 0}, {3, 1, 0, 0.375f, 0}, {-1, -3, 0, 0.375f, 0}};
+    const auto shown = [&]
+    {
+        EXPECT_EQ(device->DrawPrimitiveUP(D3DPT_TRIANGLELIST, 1, vertices, sizeof vertices[0]), D3D_OK);
+        return Pixel();
+    };
+    device->SetFVF(D3DFVF_XYZ | D3DFVF_TEX1);
+    EXPECT_EQ(shown(), GREEN);
+    D3DMATRIX moved = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0.25f, 0, 1, 0}, {0, 0, 0, 1}}};
+    device->SetTransform(D3DTS_TEXTURE0, &moved);
+    device->SetTextureStageState(0, D3DTSS_TEXTURETRANSFORMFLAGS, D3DTTFF_COUNT2);
+    EXPECT_EQ(shown(), BLUE);
+
+    const std::vector<DWORD> code =
+        ShdAssemble("vs_1_1\ndcl_position v0\ndcl_texcoord v1\nmov oPos, v0\nmov oT0.xy, v1\nmov oT0.w, c0").tokens;
+    Com<IDirect3DVertexShader9> shader;
+    ASSERT_EQ(device->CreateVertexShader(code.data(), shader.Out()), D3D_OK);
+    device->SetVertexShader(shader);
+    const float half[4] = {0, 0, 0, 0.5f};
+    device->SetVertexShaderConstantF(0, half, 1);
+    device->SetTextureStageState(0, D3DTSS_TEXTURETRANSFORMFLAGS, D3DTTFF_PROJECTED);
+    EXPECT_EQ(shown(), WHITE);
+    device->SetTextureStageState(0, D3DTSS_TEXTURETRANSFORMFLAGS, D3DTTFF_DISABLE);
+    EXPECT_EQ(shown(), GREEN);
+}
+
 TEST_F(TextureTest, LocksShowWhatIsThereAndChangeTheirRectangle)
 {
     Com<IDirect3DTexture9> texture;
