@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
+#include <ctime>
 #include <utility>
 #include <vector>
 
@@ -33,11 +34,21 @@ inline void PrintFigure(const char* name, double ours, double rival, const char*
     std::fflush(stdout);
 }
 
+// Counts the time that all threads of the process run, for work that leaves some of it to other threads.
+struct ProcessorClock
+{
+    static std::chrono::nanoseconds now()
+    {
+        timespec time;
+        clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &time);
+        return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
+    }
+};
+
 // Seconds that one call of the procedure takes, over enough calls to be measured.
-template <typename Work>
+template <typename Clock = std::chrono::steady_clock, typename Work>
 double SecondsPerCall(Work&& work, double leastSeconds = 0.02)
 {
-    using Clock = std::chrono::steady_clock;
     for (size_t calls = 1;; calls *= 2)
     {
         const auto start = Clock::now();
@@ -51,14 +62,14 @@ double SecondsPerCall(Work&& work, double leastSeconds = 0.02)
 
 // Measures both in turn and prints how much faster ours is: the goal is the least speed-up,
 // so 1.5 asks that ours takes two thirds of the rival's time and 0.5 lets it take twice as long.
-template <typename Ours, typename Rival>
+template <typename Clock = std::chrono::steady_clock, typename Ours, typename Rival>
 void CompareSpeed(const char* name, double goal, Ours&& ours, Rival&& rival, int rounds = 7)
 {
     std::vector<double> ourTimes, rivalTimes, ratios;
     for (int round = 0; round < rounds; ++round)
     {
-        ourTimes.push_back(SecondsPerCall(ours));
-        rivalTimes.push_back(SecondsPerCall(rival));
+        ourTimes.push_back(SecondsPerCall<Clock>(ours));
+        rivalTimes.push_back(SecondsPerCall<Clock>(rival));
         ratios.push_back(rivalTimes.back() / ourTimes.back());
     }
     const auto median = [](std::vector<double>& values)

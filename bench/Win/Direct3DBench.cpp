@@ -11,6 +11,7 @@
 #include <fstream>
 #include <string>
 
+#include <malloc.h>
 #include <unistd.h>
 
 namespace
@@ -153,6 +154,7 @@ void CompareDraws(const char* name, UINT triangles, int materials)
         }
         device->EndScene();
         device->Present(nullptr, nullptr, 0, nullptr);
+        glFinish();     // what other threads have left to do belongs to the side that asked for it
         device->BeginScene();
     };
 
@@ -206,9 +208,9 @@ void CompareDraws(const char* name, UINT triangles, int materials)
             glUniform4fv(location, 5, constants[0].data());
             glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(3 * triangles), GL_UNSIGNED_SHORT, nullptr);
         }
-        glFlush();
+        glFinish();
     };
-    CompareSpeed(name, 1 / 1.5, ours, rival);
+    CompareSpeed<ProcessorClock>(name, 1 / 1.5, ours, rival);
 
     shader->Release();
     vertexBuffer->Release();
@@ -227,9 +229,19 @@ size_t ResidentBytes()
 
 BENCH(Draws)
 {
+    // The driver takes much memory for a frame and gives it back. Unless the process keeps it, chance decides which
+    // side pays for getting it anew.
+    const auto keepMemory = [](int least)
+    {
+        for (const int option : {M_TRIM_THRESHOLD, M_TOP_PAD, M_MMAP_THRESHOLD})
+            mallopt(option, least);
+    };
+    keepMemory(1 << 28);
     CompareDraws("Direct3D, 2,000 draws of 100 triangles", TRIANGLES, 1);
     CompareDraws("Direct3D, 2,000 draws of 1 triangle", 1, 1);
     CompareDraws("Direct3D, 2,000 draws of 1 triangle, four materials in turn", 1, 4);
+    keepMemory(1 << 17);     // as it is by default
+    malloc_trim(0);
 }
 
 // States that stand already, as the client sets them between draws, beside the calls that would change them in OpenGL.
