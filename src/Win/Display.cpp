@@ -8,6 +8,7 @@
 #include "Win/InputInt.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <cstdio>
 #include <cstdlib>
@@ -635,13 +636,19 @@ bool WinHostKey(int scanCode, WinKeyAct* key)
 {
     if (!t_hasDisplay)
         return false;
-    for (int host = SDL_SCANCODE_A; host < SDL_SCANCODE_APPLICATION; ++host)
-        if (ScanFromHost(static_cast<SDL_Scancode>(host)) == scanCode)
-        {
-            *key = KeyFromHost(scanCode, SDL_GetKeyFromScancode(static_cast<SDL_Scancode>(host)));
-            return true;
-        }
-    return false;
+    static const auto HOST_CODES = []
+    {
+        std::array<SDL_Scancode, 0x200> codes = {};
+        for (int host = SDL_SCANCODE_APPLICATION; host >= SDL_SCANCODE_A; --host)     // of two, the first counts
+            codes[static_cast<size_t>(ScanFromHost(static_cast<SDL_Scancode>(host)))] = static_cast<SDL_Scancode>(host);
+        codes[0] = SDL_SCANCODE_UNKNOWN;
+        return codes;
+    }();
+    const SDL_Scancode host = HOST_CODES[static_cast<size_t>(scanCode) % HOST_CODES.size()];
+    if (host == SDL_SCANCODE_UNKNOWN)
+        return false;
+    *key = KeyFromHost(scanCode, SDL_GetKeyFromScancode(host));
+    return true;
 }
 
 bool WinHostToggle(int virtualKey, bool* on)
