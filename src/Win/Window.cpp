@@ -695,14 +695,6 @@ BOOL SetForegroundWindow(HWND window)
     return IsWindow(window);
 }
 
-DWORD GetWindowThreadProcessId(HWND window, DWORD* processId)
-{
-    const bool mine = IsWindow(window);
-    if (processId)
-        *processId = mine ? GetCurrentProcessId() : WinForeignProcess(window);
-    return mine ? 1 : 0;
-}
-
 // ---------------------------------------------------------------------------------------- timers
 
 uintptr_t SetTimer(HWND window, uintptr_t id, UINT milliseconds, void*)

@@ -219,7 +219,6 @@ HWND FindWindowW(const WCHAR* className, const WCHAR* title);
 HWND GetLastActivePopup(HWND window);
 HWND GetForegroundWindow();
 BOOL SetForegroundWindow(HWND window);
-DWORD GetWindowThreadProcessId(HWND window, DWORD* processId);
 
 uintptr_t SetTimer(HWND window, uintptr_t id, UINT milliseconds, void* procedure);     // WM_TIMER again and again
 BOOL KillTimer(HWND window, uintptr_t id);
