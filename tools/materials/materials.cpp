@@ -1,5 +1,6 @@
 // Makes the client's built-in materials from their shaders and descriptions in data/materials.
 
+#include "Graphics/Core/GrMatFormat.h"
 #include "Graphics/Device/Dx9/Dx9Chunk.h"
 #include "Graphics/Device/Dx9/Dx9Program.h"
 #include "Graphics/Device/Dx9/Dx9State.h"
@@ -87,15 +88,7 @@ const Names BLENDS = {{"zero", D3DBLEND_ZERO},          {"one", D3DBLEND_ONE},
                       {"destcolor", D3DBLEND_DESTCOLOR}};
 const Names CULLS = {{"ccw", DX9_PASS_CULL_CCW}, {"cw", DX9_PASS_CULL_CW}};
 
-// Sort orders and the operations of layers, each in the order of their codes.
-constexpr uint32_t SORT_ORDERS[] = {1, 2, 3, 4, 7, 5, 6, 10, 11, 15, 16, 9};
-constexpr uint32_t OPERATIONS[] = {0, 1, 2, 3, 4, 5, 7, 8, 9, 10, 11, 12, 13, 14, 15, 6};
-
 constexpr uint32_t ALL_TEXTURES = 0xFFFFFFFF;
-constexpr uint32_t MATERIAL_SIGNATURE = 0x54414D41;     // "AMAT"
-constexpr uint32_t MATERIAL_VERSION = 4;
-constexpr uint32_t DESCRIPTION_TAG = 0x544D5247;     // "GRMT"
-constexpr uint32_t LAYERS_TAG = 0x4E535247;          // "GRSN"
 
 // --- What a file says
 
@@ -190,7 +183,7 @@ std::optional<uint32_t> Option(const std::string& word, const char* name)
     return word.starts_with(start) ? std::optional(Number(word.substr(start.size()))) : std::nullopt;
 }
 
-uint32_t CodeOf(std::span<const uint32_t> values, const std::string& word)
+uint32_t CodeOf(std::span<const uint8_t> values, const std::string& word)
 {
     const auto at = std::find(values.begin(), values.end(), Number(word));
     if (at == values.end())
@@ -290,7 +283,7 @@ private:
         else if (what == "transforms")
             material.transforms = Number(Word(words, 1));
         else if (what == "order")
-            material.order = CodeOf(SORT_ORDERS, Word(words, 1));
+            material.order = CodeOf(GR_MAT_SORT_ORDERS, Word(words, 1));
         else if (what == "flags")
             material.flags |= FindAll(MATERIAL_FLAGS, words);
         else if (what == "cubes")
@@ -298,7 +291,7 @@ private:
                 material.cubes |= 1u << (Number(words[i]) & 15);
         else if (what == "layer")
         {
-            Layer layer = {.operation = CodeOf(OPERATIONS, Word(words, 1)), .texture = Number(Word(words, 2))};
+            Layer layer = {.operation = CodeOf(GR_MAT_OPERATIONS, Word(words, 1)), .texture = Number(Word(words, 2))};
             for (size_t i = 3; i < words.size(); ++i)
                 if (const auto coordinates = Option(words[i], "coordinates"))
                     layer.coordinates = *coordinates;
@@ -593,7 +586,7 @@ private:
 
 void WriteLayers(Writer& out, const std::vector<Layer>& layers)
 {
-    const size_t size = out.BeginChunk(LAYERS_TAG);
+    const size_t size = out.BeginChunk(GR_MAT_LAYERS_TAG);
     out.U32(static_cast<uint32_t>(layers.size()));
     constexpr uint32_t Layer::*COLUMNS[] = {&Layer::operation, &Layer::coordinates, &Layer::transform, &Layer::flags,
                                             &Layer::texture};
@@ -612,9 +605,9 @@ void WriteLayers(Writer& out, const std::vector<Layer>& layers)
 std::vector<uint8_t> Build(const Material& material, const std::map<std::string, Program>& programs)
 {
     Writer out;
-    out.U32(MATERIAL_SIGNATURE);
-    out.U32(MATERIAL_VERSION);
-    const size_t size = out.BeginChunk(DESCRIPTION_TAG);
+    out.U32(GR_MAT_SIGNATURE);
+    out.U32(GR_MAT_VERSION);
+    const size_t size = out.BeginChunk(GR_MAT_HEADER_TAG);
     for (const uint32_t value : {material.coordinates, material.textures, material.transforms, material.order})
         out.bytes.push_back(static_cast<uint8_t>(value));
     out.U16(material.flags);

@@ -2,20 +2,12 @@
 
 #include "Base/rtl/HashBytes.h"
 #include "Base/rtl/Log.h"
+#include "Graphics/Core/GrMatFormat.h"
 #include "Graphics/Core/GrTexLoad.h"
 #include "Graphics/Core/grint.h"
 
 namespace
 {
-constexpr uint32_t Tag(const char (&letters)[5])
-{
-    uint32_t tag = 0;
-    for (uint32_t i = 0; i < 4; ++i)
-        tag |= static_cast<uint32_t>(static_cast<uint8_t>(letters[i])) << 8 * i;
-    return tag;
-}
-constexpr uint32_t SIGNATURE = Tag("AMAT"), HEADER_TAG = Tag("GRMT"), LAYERS_TAG = Tag("GRSN");
-constexpr uint32_t VERSION = 4;
 constexpr size_t FILE_HEADER_SIZE = 8, CHUNK_HEADER_SIZE = 8;
 constexpr uint32_t MOST_TEX_ARRAYS = 8, MOST_TRANSFORMS = 8;
 
@@ -48,9 +40,7 @@ constexpr FlagPair LAYER_FLAGS[] = {
     {0x4000, 0x8000}, {0x8000, 0x10000}, {0x10000, 0x20000}, {0x20000, 0x40000}, {0x100000, GR_LAYER_NO_COLOR},
 };
 
-constexpr uint8_t SORT_ORDERS[] = {1, 2, 3, 4, 7, 5, 6, 10, 11, 15, 16, 9};
 constexpr uint32_t UNKNOWN_SORT_ORDER = 2;
-constexpr uint8_t LAYER_OPERATIONS[GR_LAYER_OPS] = {0, 1, 2, 3, 4, 5, 7, 8, 9, 10, 11, 12, 13, 14, 15, 6};
 
 uint32_t MapFlags(std::span<const FlagPair> pairs, uint32_t code)
 {
@@ -139,9 +129,9 @@ const char* Judge(std::span<const uint8_t> bytes)
 {
     if (bytes.size() < FILE_HEADER_SIZE)
         return "No or insufficient data";
-    if (ReadAt<uint32_t>(bytes, 0) != SIGNATURE)
+    if (ReadAt<uint32_t>(bytes, 0) != GR_MAT_SIGNATURE)
         return "Incorrect signature";
-    return ReadAt<uint32_t>(bytes, 4) == VERSION ? nullptr : "Incorrect version";
+    return ReadAt<uint32_t>(bytes, 4) == GR_MAT_VERSION ? nullptr : "Incorrect version";
 }
 }
 
@@ -254,7 +244,7 @@ std::optional<GrMaterialHeader> CIGrMaterialData::ReadHeader()
     };
     static_assert(sizeof(Stored) == 24);
 
-    const std::span<const uint8_t> chunk = FindChunk(HEADER_TAG);
+    const std::span<const uint8_t> chunk = FindChunk(GR_MAT_HEADER_TAG);
     if (chunk.size() < CHUNK_HEADER_SIZE + sizeof(Stored))
         return std::nullopt;
     const auto stored = ReadAt<Stored>(chunk, CHUNK_HEADER_SIZE);
@@ -275,7 +265,8 @@ std::optional<GrMaterialHeader> CIGrMaterialData::ReadHeader()
         .texArrayCount = stored.texArrayRange,
         .textureCount = stored.textureCount,
         .transformCount = stored.texTransformRange,
-        .sortOrder = stored.sortOrder < std::size(SORT_ORDERS) ? SORT_ORDERS[stored.sortOrder] : UNKNOWN_SORT_ORDER,
+        .sortOrder = stored.sortOrder < std::size(GR_MAT_SORT_ORDERS) ? GR_MAT_SORT_ORDERS[stored.sortOrder]
+                                                                      : UNKNOWN_SORT_ORDER,
         .flags = MapFlags(HEADER_FLAGS, stored.flags),
         .cubeTextures = stored.cubeTextures,
     };
@@ -287,7 +278,7 @@ Array<GrMaterialDataLayer> CIGrMaterialData::ReadLayers()
     constexpr size_t ARRAYS = 5;
     constexpr size_t COUNT_SIZE = sizeof(uint32_t);
     Array<GrMaterialDataLayer> layers;
-    std::span<const uint8_t> body = FindChunk(LAYERS_TAG);
+    std::span<const uint8_t> body = FindChunk(GR_MAT_LAYERS_TAG);
     if (body.size() < CHUNK_HEADER_SIZE + COUNT_SIZE + ARRAYS * sizeof(uint32_t))
         return layers;
     body = body.subspan(CHUNK_HEADER_SIZE);
@@ -311,7 +302,7 @@ Array<GrMaterialDataLayer> CIGrMaterialData::ReadLayers()
         const auto read = [&](size_t array)
         { return ReadAt<uint32_t>(body, starts[array] + layer * sizeof(uint32_t)); };
         const uint32_t operation = read(0), texture = read(4);
-        layers.Append({.operation = operation < GR_LAYER_OPS ? LAYER_OPERATIONS[operation] : 0u,
+        layers.Append({.operation = operation < GR_LAYER_OPS ? GR_MAT_OPERATIONS[operation] : 0u,
                        .flags = MapLayerFlags(read(3)),
                        .texArray = MapTexArray(static_cast<int32_t>(read(1))),
                        .texTransform = static_cast<int32_t>(read(2)),
