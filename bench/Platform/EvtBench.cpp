@@ -26,9 +26,10 @@ constexpr uint32_t THREADS = 8;
 constexpr uint32_t POSTS = 20'000;     // of each thread
 using Payload = std::array<uint32_t, 4>;
 
-constinit std::atomic<uint32_t> s_handled = 0;
+// What the posting threads read lies apart from what the handling thread writes.
+alignas(64) constinit std::atomic<EvtContext*> s_context = nullptr;
+alignas(64) constinit std::atomic<uint32_t> s_handled = 0;
 constinit uint32_t s_sum = 0;
-constinit std::atomic<EvtContext*> s_context = nullptr;
 
 void PostFromAllThreads(void (*post)(uint32_t))
 {
@@ -82,9 +83,9 @@ struct Event
     Payload payload;
 };
 
-std::mutex s_lock;
+alignas(64) std::mutex s_lock;
 std::deque<Event> s_events;
-constinit std::atomic<bool> s_stop = false;
+alignas(64) constinit std::atomic<bool> s_stop = false;
 constinit std::atomic<bool> s_rests = true;     // while ours is measured
 
 void HandleDeque()
@@ -143,7 +144,8 @@ BENCH(EventsFromEightThreads)
                 });
             s_rests = true;
             EvtSetMaxFps(0);
-        });
+        },
+        31);
     s_stop = true;
     rival.join();
 }

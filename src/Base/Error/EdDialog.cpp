@@ -418,7 +418,7 @@ void EdShowCrashDialog(const EdReport& report, const EdCrash& crash)
 {
     // The first lines say what happened; the rest is in the crash log.
     constexpr size_t SHOWN = 300;
-    WinAppendFile("/dev/stderr", report.text, std::min(report.used, SHOWN));
+    WinAppendFile("/dev/stderr", report.text, std::min(report.used.load(), SHOWN));
     WinAppendFile("/dev/stderr", "\n", 1);
     if (s_isViewer || WinIsUnattended())
         return;

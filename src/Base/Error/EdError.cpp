@@ -3,6 +3,7 @@
 #include "Base/Error/Check.h"
 #include "Base/Error/EdInt.h"
 #include "Base/rtl/Array.h"
+#include "Base/rtl/Lasting.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Path.h"
 #include "Base/rtl/Str.h"
@@ -28,12 +29,8 @@ constexpr size_t STACK_SHOWN = 1024;
 constexpr size_t LEAST_LOG = 0x10000;     // room that the extra sections leave to the log
 constexpr size_t REPEATS_SEEN = 4;
 
-// Sections of other modules; in memory that no destructor takes away before the last report.
-Array<char>& ExtraSections()
-{
-    static Array<char>& text = *new Array<char>(ArrayStep(256));
-    return text;
-}
+// Sections of other modules.
+constinit Lasting<Array<char>> s_extraSections{ArrayStep(256)};
 constinit std::mutex s_extraLock;
 
 // Looked up beforehand, because asking for them takes memory.
@@ -205,7 +202,7 @@ void WriteModules(EdReport& report)
 
 void WriteEnd(EdReport& report)
 {
-    const Array<char>& extra = ExtraSections();
+    const Array<char>& extra = *s_extraSections;
     const size_t size = std::min(extra.Count(), ED_REPORT_SIZE - LEAST_LOG);
     WriteModules(report);
     WriteLog(report, size + 1);
@@ -366,6 +363,7 @@ void EdReportPrepare()
 
 bool EdReportAppendToLog(const EdReport& report)
 {
+    // Before the program knows its user folder, looking for one is a risk worth taking: the report is lost without it.
     if (!s_logPath[0])
         EdReportPrepare();
     return WinAppendFile(s_logPath, report.text, report.used);
@@ -374,7 +372,7 @@ bool EdReportAppendToLog(const EdReport& report)
 void EdReportAddSection(const char* title, const char* text)
 {
     std::lock_guard guard(s_extraLock);
-    Array<char>& sections = ExtraSections();
+    Array<char>& sections = *s_extraSections;
     const auto append = [&](const char* part) { sections.Append(std::span(part, StrLenA(part))); };
     for (const char* part : {"*--> ", title, " <--*\r\n", text, "\r\n"})
         append(part);

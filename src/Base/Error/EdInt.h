@@ -5,11 +5,13 @@
 #include "Base/rtl/Types.h"
 #include "Win/Kernel.h"
 
+#include <atomic>
+
 constexpr size_t ED_REPORT_SIZE = 0x80000;
 
 struct EdReport
 {
-    size_t used = 0;
+    std::atomic<size_t> used = 0;     // when the writer gets stuck, another thread saves what there is
     char text[ED_REPORT_SIZE] = {};
 
     size_t Room() const { return ED_REPORT_SIZE - used; }

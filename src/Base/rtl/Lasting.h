@@ -8,7 +8,10 @@ template <typename T>
 class Lasting
 {
 public:
-    constexpr Lasting() : m_object() {}
+    template <typename... Args>
+    constexpr explicit Lasting(Args... args) : m_object(args...)
+    {
+    }
     constexpr ~Lasting() {}
     Lasting(const Lasting&) = delete;
     Lasting& operator=(const Lasting&) = delete;

@@ -1,5 +1,6 @@
 #include "Base/rtl/Log.h"
 
+#include "Base/rtl/Lasting.h"
 #include "Base/rtl/List.h"
 #include "Base/rtl/Mem.h"
 #include "Base/rtl/Str.h"
@@ -62,12 +63,8 @@ struct State
 
 constinit std::array<std::atomic<LogSink>, 4> s_sinks = {};
 
-// Never destroyed: modules log until the process is gone.
-State& TheLog()
-{
-    static State& state = *new State;
-    return state;
-}
+// Modules log until the process is gone, and a crash report reads it without taking memory.
+constinit Lasting<State> s_log;
 
 bool IsReader(const Entry& entry)
 {
@@ -97,7 +94,7 @@ void LogQueueSink(uint32_t level, const char16_t* text)
     auto* line = ::new (MemAlloc(sizeof(Line) + size)) Line{{{}, level}};
     MemCopy(line->Text(), text, size);
 
-    State& log = TheLog();
+    State& log = *s_log;
     std::lock_guard guard(log.lock);
     log.queue.Append(*line);
     if (!log.readers)
@@ -112,7 +109,7 @@ void FreeOnce(Once* entry)
 
 bool LogSeenRecently(uintptr_t key1, uint32_t key2, const char16_t* text)
 {
-    State& log = TheLog();
+    State& log = *s_log;
     std::lock_guard guard(log.lock);
     const TimeMs now = TimeGetMs();
     while (Once* oldest = log.once.First())
@@ -227,7 +224,7 @@ LogReader* LogQueueOpen(uint32_t flags)
     auto* reader = new LogReader;
     reader->level = LOG_LEVELS;
 
-    State& log = TheLog();
+    State& log = *s_log;
     std::lock_guard guard(log.lock);
     if (flags & LOG_QUEUE_FROM_START)
         log.queue.Prepend(*reader);
@@ -242,7 +239,7 @@ LogLine LogQueueNext(LogReader* reader)
 {
     if (!ED_CHECK(reader))
         return {nullptr, LOG_LEVELS};
-    State& log = TheLog();
+    State& log = *s_log;
     std::lock_guard guard(log.lock);
 
     Entry* entry = reader;
@@ -265,7 +262,7 @@ void LogQueueClose(LogReader* reader)
 {
     if (!ED_CHECK(reader))
         return;
-    State& log = TheLog();
+    State& log = *s_log;
     std::lock_guard guard(log.lock);
     delete reader;
     if (--log.readers == 0)
@@ -275,7 +272,7 @@ void LogQueueClose(LogReader* reader)
 
 bool LogQueueVisit(size_t room, size_t frame, void (*visit)(void* context, const LogLine& line), void* context)
 {
-    State& log = TheLog();
+    State& log = *s_log;
     std::unique_lock guard(log.lock, std::try_to_lock);
     for (DWORD waited = 0; !guard && waited < CRASH_WAIT_MS; ++waited)
     {

@@ -63,8 +63,8 @@ struct EvtContext
     bool isFastPlayback = false;     // doesn't wait for the times that were recorded
     EvtSecretText secret{};
 
-    // Of the thread that runs the step.
-    bool hasStarted = false;           // START was dispatched
+    // Of the thread that runs the step. It changes them all the time, while others read what stands above.
+    alignas(64) bool hasStarted = false;           // START was dispatched
     bool hasQuit = false;              // QUIT was dispatched: the context ends after this step
     bool hasEndedPlayback = false;     // PLAYBACK_END was dispatched
     bool waitsForTime = false;         // the replay is ahead of the clock

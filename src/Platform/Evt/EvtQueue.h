@@ -1,37 +1,47 @@
 // The queues of an event context: any thread posts, the thread that runs the context reads.
 //
-// Events are copied once, into blocks that are used again.
+// Events are copied once, into blocks that are used again. To post one, a thread takes room in the last block with a
+// single atomic step, fills it and marks the event as whole. The lock is only for whole blocks.
 #pragma once
 
 #include "Base/rtl/List.h"
 #include "Platform/Evt/EvtApi.h"
 
+#include <atomic>
 #include <mutex>
 
 struct EvtQueued
 {
-    uint32_t size;     // of the payload, which follows this header
+    static constexpr uint32_t MOST_INSIDE = 1024;     // larger payloads stand outside the block
+
+    uint32_t size;     // of the payload
     uint16_t typeNumber;
     bool live;
+    bool isWhole;     // set last; the room that nobody has filled yet holds zeros
 
     EvtType Type() const { return static_cast<EvtType>(typeNumber); }
-    const void* Payload() const { return this + 1; }
+    bool IsInside() const { return size <= MOST_INSIDE; }
+    const void* Payload() const
+    {
+        return IsInside() ? static_cast<const void*>(this + 1) : *reinterpret_cast<void* const*>(this + 1);
+    }
 };
 
-struct EvtBlock
+// Its size and alignment are equal, so that the place of an event tells its block.
+struct alignas(8192) EvtBlock
 {
     ListLink link;
-    size_t read;
-    size_t written;
-    size_t capacity;     // bytes of events behind this header
+    char* read = events;
+    char* end = events;     // behind the last event, once the block takes no more
+    alignas(EvtQueued) char events[8192 - sizeof(ListLink) - 2 * sizeof(char*)] = {};
 };
 using EvtBlockList = List<EvtBlock, &EvtBlock::link>;
 
 class EvtQueue
 {
 public:
-    EvtQueue() = default;
-    ~EvtQueue();
+    EvtQueue();
+    ~EvtQueue() { Close(); }
     EvtQueue(const EvtQueue&) = delete;
     EvtQueue& operator=(const EvtQueue&) = delete;
 
@@ -51,11 +61,20 @@ public:
 private:
     friend class EvtReader;
 
+    char* TakeRoom(size_t size);
+    char* TakeRoomInNewBlock(size_t size, bool isLast);
+    bool HasBegunBlock() const;
+    EvtBlock* TakeBlock();
+    void EndBlock(char* next);
+
     mutable std::mutex m_lock;
     EvtBlockList m_filled;
-    EvtBlockList m_spare;
+    EvtBlockList m_spare;     // all zeros
     size_t m_spareCount = 0;
-    bool m_isClosed = false;
+
+    // Where the next event goes, in the block that is being filled. Null once the queue is closed. It changes blocks
+    // only under the lock.
+    alignas(64) std::atomic<char*> m_next;
     bool m_isLive = false;
 };
 
@@ -69,12 +88,14 @@ public:
     EvtReader(const EvtReader&) = delete;
     EvtReader& operator=(const EvtReader&) = delete;
 
-    const EvtQueued* Next();     // null at the end; valid as long as the reader
+    const EvtQueued* Next();     // null at the end; valid until the next call
     void PutBack();              // the event that Next answered last
 
 private:
+    void DropLast();
+
     EvtQueue& m_queue;
     EvtBlockList m_blocks;
     EvtBlock* m_block = nullptr;
-    size_t m_last = 0;     // where the last event stands in the block
+    EvtQueued* m_last = nullptr;
 };

@@ -1,3 +1,4 @@
+#include "Base/Error/EdError.h"
 #include "Base/rtl/Path.h"
 #include "Platform/Evt/EvtApi.h"
 #include "Platform/Evt/EvtRec.h"
@@ -73,23 +74,22 @@ uint32_t Number(const void* payload)
 
 // ------------------------------------------------------------------------------------------------ posts
 
+// Threads post until the context quits: what it took until then arrives, once and in its order.
 TEST_F(Evt, EachPostArrivesOnceAndInItsOrder)
 {
-    constexpr uint32_t THREADS = 8, POSTS = 5000;
-    static std::vector<uint32_t> next;
-    static uint32_t total;
-    next.assign(THREADS, 0);
-    total = 0;
+    constexpr uint32_t THREADS = 8, ENOUGH = 40'000;
+    std::vector<uint32_t> arrived(THREADS), taken(THREADS);
+    uint32_t total = 0;
     std::vector<std::thread> threads;
-    s_onEvent = [](const EvtInfo& info, const void* payload)
+    s_onEvent = [&](const EvtInfo& info, const void* payload)
     {
         const auto* app = static_cast<const EvtApp*>(payload);
         ASSERT_EQ(info.size, sizeof(EvtApp) + app->size);
-        EXPECT_EQ(app->code, next[app->key]++);
+        EXPECT_EQ(app->code, arrived[app->key]++);
         const auto* bytes = reinterpret_cast<const uint8_t*>(app + 1);
         for (uint32_t i = 0; i < app->size; ++i)
             ASSERT_EQ(bytes[i], static_cast<uint8_t>(app->code));
-        if (++total == THREADS * POSTS)
+        if (++total == ENOUGH)
             EvtPostQuit();
     };
     Run(
@@ -98,19 +98,19 @@ TEST_F(Evt, EachPostArrivesOnceAndInItsOrder)
             EvtRegisterHandler(EvtType::APPLICATION, OnEvent, 0);
             for (uint32_t t = 0; t < THREADS; ++t)
                 threads.emplace_back(
-                    [t, context = EvtGetContext()]
+                    [&count = taken[t], t, context = EvtGetContext()]
                     {
-                        for (uint32_t i = 0; i < POSTS; ++i)
-                        {
+                        std::string bytes;
+                        do
                             // Some are larger than a block of the queue.
-                            const std::string bytes(i % 1000 == 7 ? 20'000 : i % 50, static_cast<char>(i));
-                            ASSERT_TRUE(EvtPost(context, t, i, bytes.data(), static_cast<uint32_t>(bytes.size())));
-                        }
+                            bytes.assign(count % 1000 == 7 ? 20'000 : count % 50, static_cast<char>(count));
+                        while (EvtPost(context, t, count, bytes.data(), static_cast<uint32_t>(bytes.size())) &&
+                               ++count);
                     });
         });
     for (std::thread& thread : threads)
         thread.join();
-    EXPECT_EQ(total, THREADS * POSTS);
+    EXPECT_EQ(arrived, taken);
 }
 
 TEST_F(Evt, AContextThatQuitTakesNoMorePosts)
@@ -407,7 +407,8 @@ TEST_F(Evt, AReplayWaitsForWhatTheRecordedRunHad)
 {
     TestRoot root;
     static std::atomic<bool> isThere;
-    const auto start = [](const EvtInfo&, const void*)
+    std::thread other;
+    const auto start = [&other](const EvtInfo&, const void*)
     {
         EvtRegisterHandler(EvtType::APPLICATION, OnEvent, 0);
         s_onEvent = [](const EvtInfo&, const void*)
@@ -416,7 +417,7 @@ TEST_F(Evt, AReplayWaitsForWhatTheRecordedRunHad)
             s_seen += "used";
         };
         isThere = false;
-        std::thread(
+        other = std::thread(
             [context = EvtGetContext()]
             {
                 ExeSleep(30);
@@ -424,8 +425,7 @@ TEST_F(Evt, AReplayWaitsForWhatTheRecordedRunHad)
                 EvtSignal(context, 0xFFFFFFF0);
                 if (!EvtPost(context, 0, 1, nullptr, 0))
                     s_seen += "late";
-            })
-            .detach();
+            });
     };
     Run(
         [&](const EvtInfo& info, const void* payload)
@@ -434,9 +434,11 @@ TEST_F(Evt, AReplayWaitsForWhatTheRecordedRunHad)
             EvtTimerAdd(QuitOnceSeen, 0, 0.05f);
         },
         "", u"C:\\record");
+    other.join();
     End();
     EXPECT_EQ(std::exchange(s_seen, ""), "used");
     Replay(start);
+    other.join();
     EXPECT_EQ(s_seen, "used");
 }
 
@@ -456,6 +458,7 @@ TEST_F(Evt, AnExceptionInAStepSavesTheRecordingAndEndsTheProcess)
     ChildProcess process(
         []
         {
+            EdReportPrepare();     // as every program does that knows its user folder
             Run([](const EvtInfo&, const void*) { EvtTimerAdd(Fault, 0, 0); }, "", u"C:\\record");
             return 0;
         });
