@@ -13,6 +13,8 @@
 #include <mutex>
 #include <thread>
 
+#include <sched.h>
+
 namespace
 {
 using Clock = std::chrono::steady_clock;
@@ -154,93 +156,85 @@ BENCH(EventsFromEightThreads)
 
 namespace
 {
-// A worker that waits for one task at a time, and the caller that waits for its end.
-class BareWorker
+// What one thread says and another waits for.
+class Call
 {
 public:
-    BareWorker() : m_thread([this] { Work(); }) {}
-    ~BareWorker()
-    {
-        Set(QUIT);
-        m_thread.join();
-    }
-    void Run()
-    {
-        Set(ASKED);
-        std::unique_lock guard(m_lock);
-        m_done.wait(guard, [this] { return m_state == IDLE; });
-    }
-
-private:
-    enum State
-    {
-        IDLE,
-        ASKED,
-        QUIT
-    };
-    void Set(State state)
+    void Give()
     {
         {
             std::lock_guard guard(m_lock);
-            m_state = state;
+            m_isGiven = true;
         }
-        m_asked.notify_one();
+        m_given.notify_one();
     }
-    void Work()
+    void Await()
     {
         std::unique_lock guard(m_lock);
-        for (;;)
-        {
-            m_asked.wait(guard, [this] { return m_state != IDLE; });
-            if (m_state == QUIT)
-                return;
-            m_state = IDLE;
-            guard.unlock();
-            m_done.notify_one();
-            guard.lock();
-        }
+        m_given.wait(guard, [this] { return m_isGiven; });
+        m_isGiven = false;
     }
 
+private:
     std::mutex m_lock;
-    std::condition_variable m_asked, m_done;
-    State m_state = IDLE;
-    std::thread m_thread;
+    std::condition_variable m_given;
+    bool m_isGiven = false;
 };
+
+Call s_done;
 }
 
-// How long a wake-up takes depends on where the system put the threads, so single calls run in turn and the middle of
-// them counts.
+// The way to a worker and back. All threads share one processor: a wake-up takes many times longer when it has to wake
+// a processor too, and that is up to where the system puts the threads.
 BENCH(QueuedFileOperation)
 {
     constexpr int ROUNDS = 4000;
+    cpu_set_t all, one;
+    CPU_ZERO(&one);
+    CPU_SET(sched_getcpu(), &one);
+    sched_getaffinity(0, sizeof all, &all);
+    sched_setaffinity(0, sizeof one, &one);
     ExeFileError error;
     W9xFileRec* file = ExeIoOpen(
-        u"C:\\tmp\\ky-bench", [](W9xFileRec*, ExeIoKind, const ExeIoResult&, uintptr_t) {}, &error, EXE_IO_OPEN_WRITE,
-        0);
-    std::vector<double> ours, rival;
-    {
-        BareWorker bare;
-        for (int i = 0; i < ROUNDS; ++i)
+        u"C:\\tmp\\ky-bench", [](W9xFileRec*, ExeIoKind, const ExeIoResult&, uintptr_t) { s_done.Give(); }, &error,
+        EXE_IO_OPEN_WRITE, 0);
+
+    Call asked;
+    std::atomic<bool> ends = false;
+    std::thread worker(
+        [&]
         {
-            const double start = NowMs();
-            ExeIoWait(file, ExeIoQueueMarker(file, false, 0), 0xFFFFFFFF);
-            const double between = NowMs();
-            bare.Run();
-            ours.push_back(between - start);
-            rival.push_back(NowMs() - between);
-        }
+            for (asked.Await(); !ends; asked.Await())
+                s_done.Give();
+        });
+    std::vector<double> ours, rival;
+    for (int i = 0; i < ROUNDS; ++i)
+    {
+        const double start = NowMs();
+        ExeIoQueueMarker(file, true, 0);
+        s_done.Await();
+        const double between = NowMs();
+        asked.Give();
+        s_done.Await();
+        ours.push_back(between - start);
+        rival.push_back(NowMs() - between);
     }
+    ends = true;
+    asked.Give();
+    worker.join();
+
     const auto middle = [](std::vector<double>& times)
     {
         std::nth_element(times.begin(), times.begin() + ROUNDS / 2, times.end());
         return times[ROUNDS / 2] * 1000;
     };
     const double ourTime = middle(ours), rivalTime = middle(rival);
-    PrintFigure("queued file operation and the wait for it, against bare condition variables", ourTime, rivalTime, "us",
+    PrintFigure("queued file operation and its completion, against bare condition variables", ourTime, rivalTime, "us",
                 ourTime / rivalTime, 1.5, Better::LOWER);
     ExeIoRelease(file);
     ExeShutdown();
     ExeIoDelete(u"C:\\tmp\\ky-bench");
+    sched_setaffinity(0, sizeof all, &all);
 }
 
 // ------------------------------------------------------------------------------------------------ frames

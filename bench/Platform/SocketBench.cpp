@@ -196,9 +196,9 @@ BENCH(Sockets)
     const auto theirs = [](const char* bytes, size_t size) { plain->Send(bytes, size); };
 
     CompareSpeed(
-        "sockets, 8 MB received", 0.9, [&] { Flood(s_ours, ours); }, [&] { Flood(plain->run, theirs); }, 41);
+        "sockets, 8 MB received", 0.9, [&] { Flood(s_ours, ours); }, [&] { Flood(plain->run, theirs); }, 161);
     CompareSpeed(
         "sockets, 500 round trips of 64 bytes", 0.9, [&] { Echo(s_ours, ours); }, [&] { Echo(plain->run, theirs); },
-        41);
+        161);
     ExeShutdown();
 }

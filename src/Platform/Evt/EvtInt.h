@@ -64,10 +64,10 @@ struct EvtContext
     EvtSecretText secret{};
 
     // Of the thread that runs the step. It changes them all the time, while others read what stands above.
-    alignas(64) bool hasStarted = false;           // START was dispatched
-    bool hasQuit = false;              // QUIT was dispatched: the context ends after this step
-    bool hasEndedPlayback = false;     // PLAYBACK_END was dispatched
-    bool waitsForTime = false;         // the replay is ahead of the clock
+    alignas(64) bool hasStarted = false;     // START was dispatched
+    bool hasQuit = false;                    // QUIT was dispatched: the context ends after this step
+    bool hasEndedPlayback = false;           // PLAYBACK_END was dispatched
+    bool waitsForTime = false;               // the replay is ahead of the clock
     std::array<EvtHandlerList, EVT_HANDLED_TYPES> handlers;
     EvtTimers timers;
     EvtFrame frame{};

@@ -31,7 +31,9 @@ void FreeBlocks(EvtBlockList& blocks)
 }
 }
 
-EvtQueue::EvtQueue() : m_next((new EvtBlock)->events) {}
+EvtQueue::EvtQueue() : m_next((new EvtBlock)->events)
+{
+}
 
 bool EvtQueue::Post(EvtType type, bool live, const void* payload, uint32_t size, const void* extra, uint32_t extraSize)
 {

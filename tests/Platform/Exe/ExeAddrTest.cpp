@@ -96,12 +96,13 @@ TEST(ExeAddr, LooksUpHostsWithTheirPorts)
     ExeShutdown();
 }
 
-// Stands before the system's own, which it calls: one name is this machine's, another keeps it busy for long.
+// Stands before the system's own in all tests of the platform: one name is this machine's, another keeps it busy for
+// longer than any test waits.
 extern "C" int getaddrinfo(const char* name, const char* service, const addrinfo* hints, addrinfo** results)
 {
     static const auto system = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
     if (std::string(name) == "slow.test")
-        std::this_thread::sleep_for(std::chrono::seconds(60));
+        std::this_thread::sleep_for(std::chrono::seconds(120));
     if (std::string(name) == "here.test")
         name = "127.0.0.1";
     return system(name, service, hints, results);

@@ -122,7 +122,19 @@ TEST_F(ExeSocket, SendsInitialDataFirstAndKeepsEveryByteInOrder)
     const std::string data = Pattern(3'000'000);
     for (size_t at = 0; at < data.size(); at += 1000)
         ASSERT_TRUE(SocketSend(s_connections[1].socket, data.data() + at, 1000));
-    std::this_thread::sleep_for(20ms);
+
+    // Nobody else waits for it.
+    Peer brisk;
+    Connect(brisk.Port(), 2);
+    const int second = brisk.Accept();
+    ASSERT_TRUE(WaitConnected(2));
+    ASSERT_TRUE(SocketSend(s_connections[2].socket, "ask", 3));
+    EXPECT_EQ(Peer::Receive(second, 3), "ask");
+    Peer::Send(second, "answer");
+    EXPECT_TRUE(Wait([] { return s_connections[2].received == "answer"; }));
+    Peer::Close(second);
+    ASSERT_TRUE(WaitClosed(2));
+
     EXPECT_EQ(Peer::Receive(other, 8), "preamble");
     EXPECT_TRUE(Peer::Receive(other, data.size()) == data);
     Peer::Close(other);
@@ -251,14 +263,17 @@ TEST_F(ExeSocket, KeepsFiveHundredConnectionsApart)
 // The layer starts and ends with connections in every state.
 TEST_F(ExeSocket, EndsWithConnectionsOpen)
 {
+    const std::string data = Pattern(1'000'000);
     for (uintptr_t turn = 1; turn <= 20; ++turn)
     {
-        Peer peer;
+        Peer peer(16384);
         Connect(peer.Port(), turn);
         if (turn % 2)
         {
             ASSERT_TRUE(WaitConnected(turn));
-            SocketSend(s_connections[turn].socket, "x", 1);
+            // The peer never reads, so some of it always waits.
+            const size_t size = turn % 4 == 1 ? data.size() : 1;
+            SocketSend(s_connections[turn].socket, data.data(), static_cast<uint32_t>(size));
         }
         ExeShutdown();
     }

@@ -1,6 +1,7 @@
 #include "Platform/Install/InInstall.h"
 
 #include "Platform/Os/OsReg.h"
+#include "Support/ChildProcess.h"
 #include "Support/TestRoot.h"
 #include "Win/System.h"
 
@@ -26,9 +27,8 @@ std::u16string InstallPath()
 }
 }     // namespace
 
-TEST(InInstall, FindsTheUsersInstallBeforeTheMachinesAndKeepsItsTerritory)
+static void FindInstalls()
 {
-    TestRoot root;
     setenv("KY_MACHINE_REGISTRY", "1", 1);
     const char* texts[IN_STRING_COUNT] = {"Kyrovan"};
     InInitialize(texts, {});
@@ -56,4 +56,17 @@ TEST(InInstall, FindsTheUsersInstallBeforeTheMachinesAndKeepsItsTerritory)
     EXPECT_FALSE(std::u16string(folder).ends_with(u"Kyrovan"));
     WinSetVersion(6, 1, 7601);
     unsetenv("KY_MACHINE_REGISTRY");
+}
+
+// In a process of its own, because a process learns only once what it is installed as.
+TEST(InInstall, FindsTheUsersInstallBeforeTheMachinesAndKeepsItsTerritory)
+{
+    TestRoot root;
+    ChildProcess process(
+        []
+        {
+            FindInstalls();
+            return HasFailure() ? 1 : 0;
+        });
+    EXPECT_EQ(process.Wait(), 0);
 }

@@ -191,24 +191,24 @@ TEST_F(Client, EndsWhateverIsUnderWay)
              EvtPostQuit();
          },
          0},
-        {"a look-up",
+        {"a look-up that takes longer than anybody waits",     // the tests' own resolver sees to that
          []
          {
-             ExeAddrLookup([](uintptr_t, const char16_t*, std::span<const ExeAddress>) {}, u"nobody.invalid", 0, 0);
+             ExeAddrLookup([](uintptr_t, const char16_t*, std::span<const ExeAddress>) {}, u"slow.test", 0, 0);
              EvtPostQuit();
          },
          0},
         {"a thread that posts",
          []
          {
-             ExeThreadCreate(
+             CloseHandle(ExeThreadCreate(
                  [](ExeThreadRecord* record)
                  {
                      while (EvtPost(static_cast<EvtContext*>(record->parameter), 0, 0, nullptr, 0))
                          ;
                      return 0u;
                  },
-                 EvtGetContext(), u"Poster");
+                 EvtGetContext(), u"Poster"));
              EvtPostQuit();
          },
          0},
