@@ -94,6 +94,14 @@ TEST_F(DeviceTest, GoesOnBehindPacketsThatItRefuses)
         EXPECT_EQ(checks.Take(), 1u);
     }
     EXPECT_EQ(RecordingDevice::Count("Clear"), 1u);
+
+    // Nor may a batch reach beyond the buffer.
+    DdiDrawBatch batch = {};
+    batch.size = DdiPacketSize(sizeof batch);
+    batch.op = DdiDrawBatch::OPCODE;
+    batch.totalSize = 1000;
+    EXPECT_EQ(Dx9DdiExecute(0, batch.size, &batch), DdiResult::FAILED);
+    EXPECT_EQ(checks.Take(), 1u);
 }
 
 TEST_F(DeviceTest, ShowsFramesInTheSizeAskedFor)
@@ -118,6 +126,32 @@ TEST_F(DeviceTest, ShowsFramesInTheSizeAskedFor)
     EXPECT_LT(core.banks[2][GR_SET_WIDTH], 5000u);
     EXPECT_EQ(Frame(BLUE), BLUE);
     EXPECT_EQ(s_picture.width, core.banks[2][GR_SET_WIDTH]);
+}
+
+// The game sets up a frame before its first settings make the device.
+TEST_F(DeviceTest, TakesWhatComesBeforeTheFirstSettings)
+{
+    created = true;
+    EXPECT_EQ(Create(), DdiResult::OK);
+    DdiViewport viewport = {};
+    viewport.x1 = 0.5f;
+    viewport.y1 = 1;
+    DdiClipPlanes planes = {};
+    planes.count = 1;
+    EXPECT_EQ(Send(viewport), DdiResult::OK);
+    EXPECT_EQ(Send(planes, {GrPlane{0, 0, 1, 0}}), DdiResult::OK);
+    {
+        CheckRecorder checks;
+        viewport.inFrame = planes.inFrame = 1;
+        EXPECT_EQ(Send(viewport), DdiResult::NO_DEVICE);
+        EXPECT_EQ(Send(planes, {GrPlane{0, 0, 1, 0}}), DdiResult::NO_DEVICE);
+        EXPECT_EQ(checks.Take(), 2u);
+    }
+    EXPECT_EQ(Apply(ALL_SETTINGS), DdiResult::OK);
+    Clear(GREEN);
+    Capture();
+    EXPECT_EQ(s_picture.At(31, 0), GREEN);
+    EXPECT_NE(s_picture.At(32, 0), GREEN);
 }
 
 TEST_F(DeviceTest, FullScreenTakesTheColoursAskedFor)
@@ -221,10 +255,15 @@ TEST_F(DeviceTest, ResetKeepsWhatTheFrameHad)
     viewport.x1 = viewport.y1 = 0.5f;     // the lower left quarter
     viewport.inFrame = 1;
     EXPECT_EQ(Send(viewport), DdiResult::OK);
+    AddTexture(1, 32, 32);
+    DdiCursor cursor = {};
+    cursor.texture = 1;
+    EXPECT_EQ(Send(cursor), DdiResult::OK);
     Clear(RED);
     Present();
     EXPECT_EQ(Send(DdiReset()), DdiResult::OK);
     EXPECT_EQ(core.resets, 1u);
+    EXPECT_NE(GetClassLongPtr(Window(), GCL_HCURSOR), 0);
 
     EXPECT_EQ(Clear(GREEN), DdiResult::OK);
     EXPECT_EQ(Capture(), DdiResult::OK);

@@ -290,6 +290,7 @@ DdiResult Dx9DeviceClear(Dx9Device& device, const DdiClear& packet)
 
 DdiResult Dx9DeviceSetClipPlanes(Dx9Device& device, const DdiClipPlanes& packet)
 {
+    // Outside of a frame they may come before the first settings, which make the device and apply them.
     if (!ED_CHECK(device.d3d || !packet.inFrame))
         return DdiResult::NO_DEVICE;
     device.frame.clipPlanes.Clear();
