@@ -116,15 +116,20 @@ bool OpenArchive()
 {
     char16_t path[PATH_SIZE];
     PathGetExeFolder(path, PATH_SIZE);
-    PathJoin(path, path, AppGetShortName(), PATH_SIZE);
-    PathSetExt(path, path, u".dat", PATH_SIZE);
-    FileError error = FILE_ERROR_NONE;
-    s_archive = FileOpenArchive(path, FILE_ACCESS_READ | FILE_ACCESS_WRITE, &error);
+    FileError error = FILE_ERROR_BAD_PATH;
+    if (path[0])
+    {
+        PathJoin(path, path, AppGetShortName(), PATH_SIZE);
+        PathSetExt(path, path, u".dat", PATH_SIZE);
+        s_archive = FileOpenArchive(path, FILE_ACCESS_READ | FILE_ACCESS_WRITE, &error);
+    }
     if (!s_archive)
     {
         LogPrint(LOG_FAILURE, "The archive '%S' doesn't open (%u)", path, error);
-        MessageBoxW(0, u"The game's data can't be opened. Is it running already?", AppGetProductName(),
-                    MB_OK | MB_ICONERROR);
+        const char16_t* text = error == FILE_ERROR_SHARING  ? u"The game's data is in use. Is it running already?"
+                               : error == FILE_ERROR_DENIED ? u"You may not write to the game's data."
+                                                            : u"The game's data can't be opened.";
+        MessageBoxW(0, text, AppGetProductName(), MB_OK | MB_ICONERROR);
         return false;
     }
     FileSetDefaultArchive(s_archive);

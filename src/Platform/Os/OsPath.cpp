@@ -247,8 +247,8 @@ void GetModuleName(void* module, char16_t* out, size_t size)
 {
     if (!IsValid(out, size))
         return;
-    const DWORD length = OsAnsiGetModuleFileName(module, out, CallSize(size));
-    if (length != 0)
+    // A name that was cut would lead to another folder.
+    if (HasText(OsAnsiGetModuleFileName(module, out, CallSize(size)), size))
         return;
     LogPrint(2, "GetModuleName() failed %#x", GetLastError());
     out[0] = 0;

@@ -177,6 +177,8 @@ TEST(Path, FollowsTheCurrentFolder)
     EXPECT_FALSE(PathGetFull(small, u"longer", 6));
     EXPECT_EQ(small[0], 0);
     EXPECT_FALSE(PathGetFull(path, u"", PATH_SIZE));
+    GetModuleName(nullptr, small, 6);     // cut, it would name another folder
+    EXPECT_EQ(small[0], 0);
 }
 
 TEST(Path, CreatesAndRemovesFolderChains)
