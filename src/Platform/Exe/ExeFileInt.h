@@ -168,7 +168,7 @@ public:
 
     void IoDone(ExeIoKind kind, bool ok) override;
 
-    void ReadWhole();
+    bool ReadWhole();     // false when it is too large
     void Write(ExeFileData* content, bool safe);
 
     ExeFileData* data = nullptr;     // the whole file; none until it is read or written

@@ -21,13 +21,16 @@ ExeOsFile::~ExeOsFile()
     ExeIoRelease(io, writtenEnd > logicalSize ? logicalSize : EXE_IO_KEEP_LENGTH);
 }
 
-void ExeOsFile::ReadWhole()
+bool ExeOsFile::ReadWhole()
 {
-    if (data || !ED_CHECK(size <= ExeFileData::MAX_LENGTH))
-        return;
+    if (data)
+        return true;
+    if (size > ExeFileData::MAX_LENGTH)
+        return false;
     data = ExeFileData::Create(static_cast<uint32_t>(size));
     if (data->length != 0)
         data->StartRead(*this, 0);
+    return true;
 }
 
 void ExeOsFile::Write(ExeFileData* content, bool safe)
@@ -128,9 +131,12 @@ ExeOsFile* ExeFileOpenPath(const char16_t* path, uint32_t access, ExeFileError* 
     FileLock lock(g_fileLock);
     ExeFileWaitForIoLimit(lock);
     auto* file = static_cast<ExeOsFile*>(ExeFileOpenShared(ExeFileObject::Kind::OS_FILE, path, access, error));
-    if (file && access & EXE_FILE_READ)
-        file->ReadWhole();
-    return file;
+    if (!file || !(access & EXE_FILE_READ) || file->ReadWhole())
+        return file;
+    LogPrintW(LOG_FAILURE, u"File '%s' is too large", path);
+    file->Release();
+    *error = EXE_FILE_BAD_PATH;
+    return nullptr;
 }
 
 bool ExeFileIsPathReadComplete(ExeOsFile* file)
@@ -205,10 +211,12 @@ const char16_t* ExeFileToWideText(const uint8_t* data, uint32_t byteCount, uint3
     }
     else
     {
-        text = ExeFileData::Create((byteCount + 1) * sizeof(char16_t));
+        // A text that has no room in a block is empty, like a damaged one.
+        const bool fits = byteCount < ExeFileData::MAX_LENGTH / sizeof(char16_t);
+        text = ExeFileData::Create(((fits ? byteCount : 0) + 1) * sizeof(char16_t));
         auto* out = reinterpret_cast<char16_t*>(text->Bytes());
         out[0] = BYTE_ORDER_MARK;
-        const size_t converted = OsStrToWide(out + 1, reinterpret_cast<const char*>(data), byteCount + 1);
+        const size_t converted = fits ? OsStrToWide(out + 1, reinterpret_cast<const char*>(data), byteCount + 1) : 0;
         *length = static_cast<uint32_t>(converted) + 1;
         text->length = *length * sizeof(char16_t);
     }

@@ -242,6 +242,11 @@ TEST_F(ExeFile, RewritesWholeFiles)
     EXPECT_TRUE(ExeFileDeletePath(NOTES, &error));
     EXPECT_FALSE(ExeFileDeletePath(NOTES, &error));
     EXPECT_EQ(error, EXE_FILE_DENIED);
+
+    root.Write("notes");
+    std::filesystem::resize_file(root / "notes", uint64_t{3} << 30);
+    EXPECT_FALSE(ExeFileOpenPath(NOTES, EXE_FILE_READ, &error));
+    EXPECT_EQ(error, EXE_FILE_BAD_PATH);
 }
 
 TEST_F(ExeFile, TurnsTextOfAllKindsIntoWideText)
