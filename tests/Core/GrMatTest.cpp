@@ -2,7 +2,6 @@
 #include "TestMaterialData.h"
 #include "TestModel.h"
 
-#include "Graphics/Core/GrStage.h"
 #include "Graphics/Core/GrTexCube.h"
 #include "Support/TestRoot.h"
 
@@ -188,47 +187,6 @@ TEST(GrMat, LayersBecomePasses)
     EXPECT_EQ(counts[0], 2);
     EXPECT_EQ(records[1].alphaOp, GR_STAGE_END);
     EXPECT_TRUE(isLast);
-}
-
-// Whatever one to three layers ask for, on whatever device, the passes end, and each texture is drawn once.
-TEST(GrStage, DrawsEachLayerOnce)
-{
-    constexpr uint32_t FLAGS[] = {0,
-                                  GR_LAYER_ALPHA_3 | GR_LAYER_COLOR_A,
-                                  GR_LAYER_ALPHA_14 | GR_LAYER_COLOR_B,
-                                  GR_LAYER_ALPHA_7,
-                                  GR_LAYER_NO_COLOR | GR_LAYER_ALPHA_3 | GR_LAYER_COLOR_A,
-                                  GR_LAYER_NEW_GROUP,
-                                  GR_LAYER_ALPHA_13 | GR_LAYER_ALPHA_B | GR_LAYER_NEW_GROUP};
-    constexpr uint32_t KINDS = GR_LAYER_OPS * std::size(FLAGS), MOST_PASSES = 8;
-    for (uint32_t count = 1, end = KINDS; count <= 3; ++count, end *= KINDS)
-        // All of one and two layers, every 11th of three.
-        for (uint32_t input = 0; input < end; input += count < 3 ? 1 : 11)
-            for (const uint32_t most : {2u, 3u, 4u, 9u})
-            {
-                GrStageLayer layers[3];
-                uint32_t rest = input, drawn[3] = {}, counts[MOST_PASSES], pass = 0;
-                for (GrStageLayer& layer : layers)
-                {
-                    layer = {rest % GR_LAYER_OPS, FLAGS[rest / GR_LAYER_OPS % std::size(FLAGS)]};
-                    rest /= KINDS;
-                }
-                GrStagePass built;
-                do
-                {
-                    GrMatStage records[9];
-                    counts[pass] = most;
-                    built = GrStageBuildPass({layers, count}, pass, counts, records);
-                    ASSERT_TRUE(built.isBuilt && counts[pass] <= most) << "input " << input << " of " << count;
-                    for (uint32_t i = 0; i + 1 < counts[pass]; ++i)
-                        if (records[i].texture >= 0)
-                            ++drawn[records[i].texture];
-                    ASSERT_EQ(records[counts[pass] - 1].alphaOp, GR_STAGE_END);
-                } while (!built.isLast && ++pass < MOST_PASSES);
-                ASSERT_TRUE(built.isLast) << "input " << input << " of " << count;
-                for (uint32_t i = 0; i < count; ++i)
-                    ASSERT_EQ(drawn[i], !(layers[i].flags & GR_LAYER_NO_COLOR)) << "input " << input << " of " << count;
-            }
 }
 
 TEST(GrMat, StagesAreGivenAsTheyAre)

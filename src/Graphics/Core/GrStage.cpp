@@ -29,6 +29,12 @@ constexpr bool IsGround(uint32_t operation)
     return operation <= 2;
 }
 
+// Layers with these may change places with those below them.
+constexpr bool IsCommutative(uint32_t operation)
+{
+    return operation == 3 || operation == 6 || operation == 13 || operation == 14;
+}
+
 constexpr bool IsBlendBound(uint32_t operation)
 {
     return operation >= GR_LAYER_OPS || OPERATIONS[operation].passForm >= FIRST_BLEND_FORM || operation == 11 ||
@@ -138,12 +144,26 @@ private:
         const uint32_t both = m_color & m_alpha;
         const auto j = static_cast<uint32_t>(std::countr_zero(both & m_separate ? both & m_separate : both));
         const GrStageLayer& layer = m_layers[m_groupStart + j];
+        const bool isLowest = !((m_color | m_bare) & (Bit(j) - 1));
+        if (!isLowest && !CanGoFirst(layer))
+            return;
         if (j > 0 && IsGround(First().operation))
             m_combine = OPERATIONS[layer.operation].passForm;
         const uint32_t operation = AlphaOperation(layer.flags);
         Emit(j, operation, IsBlendBound(m_combine ? m_combine : m_base), true);
         m_alpha &= ~Bit(j);
         m_separate &= ~Bit(j);
+    }
+
+    // Whether the layers below this one can be put under it afterwards.
+    bool CanGoFirst(const GrStageLayer& layer) const
+    {
+        // A ground that is cut out by its alpha needs its own, and so does the turned form of operation 12.
+        const uint32_t lowest = First().operation;
+        if (lowest == 1 || lowest == 2 || layer.operation == 12)
+            return false;
+        // With one stage a pass they could only be put above it.
+        return IsCommutative(layer.operation) || Limit() > 2;
     }
 
     void EmitTextureStage()
