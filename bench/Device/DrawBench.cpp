@@ -192,6 +192,7 @@ void CompareDraws(const char* name, uint32_t triangles)
     {
         Require(frame.Run());
         Require(show.Run());
+        glFinish();     // what other threads have left to do belongs to the side that asked for it
     };
 
     // The same by hand
@@ -247,9 +248,9 @@ void CompareDraws(const char* name, uint32_t triangles)
             glDepthMask(i % 2);
             glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(3 * triangles), GL_UNSIGNED_SHORT, nullptr);
         }
-        glFlush();
+        glFinish();
     };
-    CompareSpeed(name, 1 / 2.0, ours, rival);
+    CompareSpeed<ProcessorClock>(name, 1 / 2.0, ours, rival);
 
     Packets end;
     end.Add<DdiDestroyDevice>(DdiOp::DESTROY_DEVICE);
@@ -259,6 +260,7 @@ void CompareDraws(const char* name, uint32_t triangles)
 
 BENCH(DrawsThroughPackets)
 {
+    const KeepMemory keep;
     CompareDraws("Draws through packets, 2,000 of 100 triangles", TRIANGLES);
     CompareDraws("Draws through packets, 2,000 of 1 triangle", 1);
 }

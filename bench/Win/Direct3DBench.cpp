@@ -11,7 +11,6 @@
 #include <fstream>
 #include <string>
 
-#include <malloc.h>
 #include <unistd.h>
 
 namespace
@@ -229,19 +228,10 @@ size_t ResidentBytes()
 
 BENCH(Draws)
 {
-    // The driver takes much memory for a frame and gives it back. Unless the process keeps it, chance decides which
-    // side pays for getting it anew.
-    const auto keepMemory = [](int least)
-    {
-        for (const int option : {M_TRIM_THRESHOLD, M_TOP_PAD, M_MMAP_THRESHOLD})
-            mallopt(option, least);
-    };
-    keepMemory(1 << 28);
+    const KeepMemory keep;
     CompareDraws("Direct3D, 2,000 draws of 100 triangles", TRIANGLES, 1);
     CompareDraws("Direct3D, 2,000 draws of 1 triangle", 1, 1);
     CompareDraws("Direct3D, 2,000 draws of 1 triangle, four materials in turn", 1, 4);
-    keepMemory(1 << 17);     // as it is by default
-    malloc_trim(0);
 }
 
 // States that stand already, as the client sets them between draws, beside the calls that would change them in OpenGL.
