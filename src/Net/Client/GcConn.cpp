@@ -21,8 +21,7 @@ namespace
 {
 constexpr uint16_t DEFAULT_PORT = 6112;
 constexpr uint32_t SAME_GENERATION = 1;
-constexpr uint32_t REPLAYED_ATTEMPT = ~0u;     // its connection is still to come
-constexpr uint32_t LOOKUP_GENERATION = 0;      // the only one with look-ups
+constexpr uint32_t LOOKUP_GENERATION = 0;     // the only one with look-ups
 constexpr uint32_t SOCKET_BUFFER = 0xFFFF;
 constexpr uint32_t AUTH_RETRIES = 1;
 constexpr uint32_t GAME_RETRIES = 2;
@@ -80,10 +79,15 @@ bool s_isFixed = false;
 uint32_t s_generation = SAME_GENERATION;
 uint32_t s_lookups = 0;         // under way
 bool s_isLookingUp = false;     // for the current generation
-uint32_t s_attempt = 0;         // the key of the authentication server's record
 ExeAddress s_lastGood;
 RandomMinStd s_random;
 EvtContext* s_context = nullptr;     // null: nobody listens any more
+
+// The key of the authentication server's connection, from the wish for one until the game thread has heard of its end,
+// and why there is none then. Nothing but calls and events of the game thread changes them, and so a replay comes to
+// the same.
+uint32_t s_attempt = 0;
+uint32_t s_failure = GC_NO_ADDRESS;
 
 // Written before there are connections
 uint16_t s_port = DEFAULT_PORT;
@@ -112,12 +116,19 @@ void Connect(Record& record)
                   static_cast<uint32_t>(record.preamble.Count()), SOCKET_BUFFER, SOCKET_BUFFER);
 }
 
-Record& AddRecord(GcServer server, const ExeAddress& address, std::span<const uint8_t> preamble, uint32_t retries)
+// A replay counts its connections too, though it makes none.
+uint32_t NextKey()
 {
     do
         ++s_lastKey;
     while (!s_lastKey || s_records.Find(s_lastKey));
-    auto* record = new Record{.key = s_lastKey, .server = server, .retries = retries, .address = address};
+    return s_lastKey;
+}
+
+Record& AddRecord(uint32_t key, GcServer server, const ExeAddress& address, std::span<const uint8_t> preamble,
+                  uint32_t retries)
+{
+    auto* record = new Record{.key = key, .server = server, .retries = retries, .address = address};
     record->preamble.Append(preamble);
     s_records.Insert(*record);
     return *record;
@@ -125,17 +136,13 @@ Record& AddRecord(GcServer server, const ExeAddress& address, std::span<const ui
 
 void ConnectAuth()
 {
-    if (s_attempt || s_addresses.IsEmpty())
-        return;
     const ExeAddress* address = &s_addresses[RandomMinStdNext(s_random) % s_addresses.Count()];
     for (const ExeAddress& known : s_addresses)
         if (!ExeAddrCompare(known, s_lastGood))
             address = &known;
     const AuthPreamble preamble = {0, 4, 12, AppGetBuild(), 1, 4};
-    Record& record = AddRecord(GcServer::AUTH, *address,
-                               {reinterpret_cast<const uint8_t*>(&preamble), sizeof(preamble)}, AUTH_RETRIES);
-    s_attempt = record.key;
-    Connect(record);
+    Connect(AddRecord(s_attempt, GcServer::AUTH, *address,
+                      {reinterpret_cast<const uint8_t*>(&preamble), sizeof(preamble)}, AUTH_RETRIES));
 }
 
 void OnLookup(uintptr_t generation, const char16_t*, std::span<const ExeAddress> addresses)
@@ -152,7 +159,13 @@ void OnLookup(uintptr_t generation, const char16_t*, std::span<const ExeAddress>
         s_addresses.Clear();
         s_addresses.Append(addresses);
     }
-    ConnectAuth();
+    if (s_addresses.IsEmpty())
+    {
+        Post(s_attempt, GcEvent::ADDRESSES);
+        return;
+    }
+    if (s_attempt && !s_records.Find(s_attempt))
+        ConnectAuth();
     Post(0, GcEvent::ADDRESSES);
 }
 
@@ -178,7 +191,7 @@ void TellFailure(const Record& record)
             return;
         s_lastGood = {};
     }
-    Post(0, GcEvent::CONNECT_FAILED, &record.server, sizeof(record.server));
+    Post(record.key, GcEvent::CONNECT_FAILED, &record.server, sizeof(record.server));
 }
 
 bool OnConnectFailed(Record& record)
@@ -191,8 +204,6 @@ bool OnConnectFailed(Record& record)
         Connect(record);
         return false;
     }
-    if (s_attempt == record.key)
-        s_attempt = 0;
     TellFailure(record);
     record.socketDone = true;
     RemoveIfDone(record);
@@ -232,8 +243,6 @@ bool OnData(Record& record, SocketInfo& info)
 
 bool OnClosed(Record& record)
 {
-    if (s_attempt == record.key)
-        s_attempt = 0;
     if (!record.gameDone)
         Post(record.key, GcEvent::CLOSED);
     record.socketDone = true;
@@ -273,10 +282,16 @@ void Close(Record& record)
         SocketShutdown(record.socket, true);
 }
 
+void EndAttempt(uint32_t reason)
+{
+    s_attempt = 0;
+    s_failure = reason;
+}
+
 void CloseKind(GcServer server)
 {
     if (server == GcServer::AUTH)
-        s_attempt = 0;     // the next request need not wait until the socket thread has closed it
+        EndAttempt(GC_UNREACHABLE);     // the next request need not wait until the socket thread has closed it
     for (Record& record : s_records)
         if (record.server == server)
             Close(record);
@@ -305,19 +320,13 @@ void GcConnInit(uint16_t port)
     s_port = port;
     s_context = EvtGetContext();
     s_generation = SAME_GENERATION;
-    s_attempt = 0;
+    EndAttempt(GC_NO_ADDRESS);
     RandomMinStdSeed(s_random, RandomPoolGet32());
 }
 
 bool GcConnEnsureAuth(uint32_t generation, const ExeAddress& lastGood)
 {
     const std::lock_guard guard(s_lock);
-    if (EvtIsPlayback())
-    {
-        if (!s_attempt)
-            s_attempt = REPLAYED_ATTEMPT;
-        return false;
-    }
     const bool isNew = generation != s_generation && generation != SAME_GENERATION;
     if (isNew)
     {
@@ -329,6 +338,11 @@ bool GcConnEnsureAuth(uint32_t generation, const ExeAddress& lastGood)
     }
     if (!s_isFixed)
         s_lastGood = lastGood;
+    if (s_attempt)
+        return isNew;
+    s_attempt = NextKey();
+    if (EvtIsPlayback())
+        return isNew;
     if (s_addresses.IsEmpty())
         LookUpAuth();
     else
@@ -339,17 +353,16 @@ bool GcConnEnsureAuth(uint32_t generation, const ExeAddress& lastGood)
 uint32_t GcConnAuthStatus()
 {
     const std::lock_guard guard(s_lock);
-    if (s_isLookingUp || s_attempt)
-        return GC_PENDING;
-    return s_addresses.IsEmpty() && !EvtIsPlayback() ? GC_NO_ADDRESS : GC_UNREACHABLE;
+    return s_attempt ? GC_PENDING : s_failure;
 }
 
 void GcConnConnect(GcServer server, const ExeAddress& address, std::span<const uint8_t> preamble)
 {
+    const std::lock_guard guard(s_lock);
+    const uint32_t key = NextKey();
     if (EvtIsPlayback())
         return;
-    const std::lock_guard guard(s_lock);
-    Record& record = AddRecord(server, address, preamble, GAME_RETRIES);
+    Record& record = AddRecord(key, server, address, preamble, GAME_RETRIES);
     ExeAddrSetPort(s_port, &record.address);
     Connect(record);
 }
@@ -360,11 +373,11 @@ void GcConnCloseKind(GcServer server)
     CloseKind(server);
 }
 
-void GcConnForget(uint32_t key)
+void GcConnForget(uint32_t key, uint32_t reason)
 {
     const std::lock_guard guard(s_lock);
-    if (s_attempt == key)
-        s_attempt = 0;
+    if (key && s_attempt == key)
+        EndAttempt(reason);
 }
 
 // --- The last good address. The game thread's, and read from the archive once. ---
@@ -428,6 +441,7 @@ void GcConnWaitIdle()
         ExeSleep(10);
     s_addresses.Free();
     s_isFixed = false;
+    s_lastKey = 0;
 }
 
 // --- Links ---
@@ -461,11 +475,4 @@ void GcConnRelease(uint32_t key)
         record->gameDone = true;
         RemoveIfDone(*record);
     }
-}
-
-void GcConnReplayAttempt(uint32_t key)
-{
-    const std::lock_guard guard(s_lock);
-    if (EvtIsPlayback())
-        s_attempt = key;
 }

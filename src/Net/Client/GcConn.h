@@ -44,8 +44,9 @@ void GcConnConnect(GcServer server, const ExeAddress& address, std::span<const u
 
 void GcConnCloseKind(GcServer server);
 
-// The authentication connection is of no use any more: another one may be made before the socket thread has closed it.
-void GcConnForget(uint32_t key);
+// The authentication connection has failed or is of no use any more: another one may be made, even before the socket
+// thread has closed it. The reason is what GcConnAuthStatus answers until then.
+void GcConnForget(uint32_t key, uint32_t reason = GC_UNREACHABLE);
 
 // The last address at which the authentication server answered, for half a day; else zeros.
 const ExeAddress& GcConnLoadLastAddress();
@@ -60,7 +61,3 @@ W9xSocketRec* GcConnGetSocket(uint32_t key);
 void GcConnCountRead(uint32_t key, size_t size);     // received bytes that wait no longer
 void GcConnDrop(uint32_t key);
 void GcConnRelease(uint32_t key);
-
-// A replay opens no sockets: what became of the attempt to reach the authentication server stands in the recording. The
-// connection's key, or 0 when it failed.
-void GcConnReplayAttempt(uint32_t key);

@@ -13,7 +13,7 @@ enum class GcEvent : uint32_t
     CLOSED = 6,
     DESTROYED = 7,
     DATA = 8,
-    ADDRESSES = 9,
+    ADDRESSES = 9,     // with the key of the connection that fails for want of any
 
     HELLO = 10,
     CREATE_ACCOUNT = 13,

@@ -50,20 +50,17 @@ void OnConnected(std::span<const uint8_t> data)
     auto* link =
         new Link{{connected.key, EvtIsPlayback() ? nullptr : GcConnGetSocket(connected.record), nullptr}, {}, proc};
     s_links.Insert(*link);
-    if (connected.server == GcServer::AUTH)
-        GcConnReplayAttempt(link->key);
     if (!proc(GcLinkEvent::CONNECTED, link, data))
         GcConnDrop(link->key);
 }
 
-void OnConnectFailed(std::span<const uint8_t> data)
+void OnConnectFailed(uint32_t key, std::span<const uint8_t> data)
 {
     GcServer server;
     if (data.size() != sizeof(server))
         return;
     MemCopy(&server, data.data(), sizeof(server));
-    if (server == GcServer::AUTH)
-        GcConnReplayAttempt(0);
+    GcConnForget(key);
     if (const GcLinkProc proc = ProcOf(server))
         proc(GcLinkEvent::CONNECT_FAILED, nullptr, {});
 }
@@ -84,6 +81,7 @@ void OnLinkEvent(GcEvent event, uint32_t key, std::span<const uint8_t> data)
     switch (event)
     {
     case GcEvent::CLOSED:
+        GcConnForget(key);
         link->proc(GcLinkEvent::CLOSED, link, {});
         EvtPost(EvtGetContext(), key, static_cast<uint32_t>(GcEvent::DESTROYED), nullptr, 0);
         break;
@@ -104,7 +102,7 @@ void OnEvent(const EvtInfo& info, const void* payload)
     switch (const auto event = static_cast<GcEvent>(head->code))
     {
     case GcEvent::CONNECT_FAILED:
-        OnConnectFailed(data);
+        OnConnectFailed(head->key, data);
         break;
     case GcEvent::CONNECTED:
         OnConnected(data);
@@ -115,6 +113,7 @@ void OnEvent(const EvtInfo& info, const void* payload)
         OnLinkEvent(event, head->key, data);
         break;
     case GcEvent::ADDRESSES:
+        GcConnForget(head->key, GC_NO_ADDRESS);
         break;
     default:
         return;

@@ -4,8 +4,9 @@
 
 namespace
 {
-std::string s_told;      // what the player heard of
-uint32_t s_left = 0;     // requests to make
+std::string s_told;        // what the player heard of
+uint32_t s_left = 0;       // requests to make
+bool s_isSlow = false;     // the game: what a server does between two frames is over when the next one begins
 
 // Asks the server, and when it has the answer asks again.
 class Question : public GcRequest
@@ -27,7 +28,14 @@ void Start(const EvtInfo&, const void*)
     s_told.clear();
     s_left = 3;
     EvtRegisterHandler(
-        EvtType::FRAME, [](const EvtInfo&, const void*) { GcFlushSends(); }, 0);
+        EvtType::FRAME,
+        [](const EvtInfo&, const void*)
+        {
+            GcFlushSends();
+            if (s_isSlow)
+                ExeSleep(50);
+        },
+        0);
     EvtRegisterHandler(
         EvtType::QUIT,
         [](const EvtInfo&, const void*)
@@ -43,6 +51,7 @@ void Start(const EvtInfo&, const void*)
     GcAuthRegister();
     GcConnInit(1);
     GcSrvRegister();
+    GcAuthEnsure();
     GcRequestAdd(std::make_unique<Question>());
 }
 
@@ -58,37 +67,64 @@ uint32_t ReceiveQuestion(Server& server)
     EXPECT_TRUE(server.Next(AuthOut::STORE_PLAIN));
     return server.Word(1);
 }
+
+class GcReplay : public testing::Test
+{
+protected:
+    GcReplay() { FileSetDefaultArchive(m_archive); }
+    ~GcReplay() override { HandleClose(m_archive); }
+
+    static std::string Record()
+    {
+        EvtRun(Start, 0, nullptr, u"C:\\record");
+        RunToItsEnd();
+        return s_told;
+    }
+    static std::string Replay()
+    {
+        EvtRunPlayback(Start, u"C:\\record");
+        RunToItsEnd();
+        return s_told;
+    }
+
+    const TestRoot m_root;
+    const ServerKeys m_keys{m_root};
+
+private:
+    const HArchive m_archive = FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ | FILE_ACCESS_WRITE);
+};
 }
 
 // The recording holds what the server sent, enciphered: a replay agrees on the same key and needs no server.
-TEST(GcReplay, TellsWhatTheServerToldThen)
+TEST_F(GcReplay, TellsWhatTheServerToldThen)
 {
-    const TestRoot root;
-    const ServerKeys keys(root);
-    const HArchive archive = FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ | FILE_ACCESS_WRITE);
-    FileSetDefaultArchive(archive);
+    for (const bool isSlow : {false, true})
+    {
+        s_isSlow = isSlow;
+        Server server(m_keys, MSG_PROTOCOL_AUTH);
+        server.UseForClient();
+        std::thread answers(
+            [&]
+            {
+                server.Greet({.region = 4});
+                server.Send(AuthDone{.request = ReceiveQuestion(server), .result = 5});
+                if (!isSlow)
+                    ReceiveQuestion(server);
+                server.Close();
+                server.Greet({.region = 4});
+                server.Send(AuthDone{.request = ReceiveQuestion(server)});
+            });
+        EXPECT_EQ(Record(), "5 58 0 ");
+        answers.join();
+        server.StopListening();
+        EXPECT_EQ(Replay(), "5 58 0 ");
+    }
+    s_isSlow = false;
+}
 
-    Server server(keys, MSG_PROTOCOL_AUTH);
-    server.UseForClient();
-    std::thread answers(
-        [&]
-        {
-            server.Greet({.region = 4});
-            server.Send(AuthDone{.request = ReceiveQuestion(server), .result = 5});
-            ReceiveQuestion(server);
-            server.Close();
-            server.Greet({.region = 4});
-            server.Send(AuthDone{.request = ReceiveQuestion(server)});
-        });
-    EvtRun(Start, 0, nullptr, u"C:\\record");
-    RunToItsEnd();
-    answers.join();
-    const std::string told = s_told;
-    EXPECT_TRUE(told == "5 58 0 " || told == "5 7 0 ") << told;
-
-    server.StopListening();
-    EvtRunPlayback(Start, u"C:\\record");
-    RunToItsEnd();
-    EXPECT_EQ(s_told, told);
-    HandleClose(archive);
+// The settings name no domain.
+TEST_F(GcReplay, TellsThatThereWasNoServer)
+{
+    EXPECT_EQ(Record(), "26 26 26 ");
+    EXPECT_EQ(Replay(), "26 26 26 ");
 }
