@@ -60,7 +60,12 @@ constexpr Color FACTOR = {0.7, 0.9}, DIFFUSE = {0.45, 0.8};     // the inputs A 
 constexpr double BEFORE = 0.15;                                 // on the screen
 
 constexpr uint32_t LIT = GR_LAYER_ALPHA_13 | GR_LAYER_COLOR_B;
-constexpr uint32_t LAYER_FLAGS[] = {0, LIT, LIT | GR_LAYER_ALPHA_B, GR_LAYER_ALPHA_3 | GR_LAYER_COLOR_A};
+constexpr uint32_t LAYER_FLAGS[] = {0,
+                                    LIT,
+                                    LIT | GR_LAYER_ALPHA_B,
+                                    GR_LAYER_ALPHA_3 | GR_LAYER_COLOR_A,
+                                    GR_LAYER_ALPHA_14 | GR_LAYER_COLOR_B,
+                                    GR_LAYER_ALPHA_7};
 
 // How a source meets what the screen holds.
 double Blend(int32_t mode, const Color& source, double screen)
@@ -175,13 +180,17 @@ TEST(GrStage, PassesLookLikeTheLayersOneByOne)
     const auto check = [&](std::span<const GrMatLayer> layers, std::span<const Color> colors)
     {
         double expected = BEFORE;
+        uint32_t allFlags = 0;
         for (size_t i = 0; i < layers.size(); ++i)
         {
+            allFlags |= layers[i].flags;
             Color color = colors[i];
             if (layers[i].flags & GR_LAYER_COLOR_A)
                 color.rgb = std::min(color.rgb + FACTOR.rgb, 1.0);
             if (layers[i].flags & GR_LAYER_COLOR_B)
-                color.rgb *= DIFFUSE.rgb;
+                color.rgb *= layers[i].flags & GR_LAYER_ALPHA_14 ? 2 * DIFFUSE.rgb : DIFFUSE.rgb;
+            if (layers[i].flags & GR_LAYER_ALPHA_7)
+                color.rgb = color.rgb * color.alpha + FACTOR.rgb * (1 - color.alpha);
             if (layers[i].flags & GR_LAYER_ALPHA_B)
                 color.alpha *= DIFFUSE.alpha;
             const auto operation = static_cast<int32_t>(layers[i].operation);
@@ -192,6 +201,8 @@ TEST(GrStage, PassesLookLikeTheLayersOneByOne)
                 return;
             expected = Blend(operation, color, expected);
         }
+        if (allFlags & GR_LAYER_ALPHA_7 && allFlags & GR_LAYER_COLOR_A)
+            return;     // refused
         const Owned<HGrMaterial> material(GrMaterialCreate(layers));
         const uint32_t description =
             GrMaterialGetDrawInfo(*HandleGetObject(material.get(), GR_KEY_MATERIAL)).description;
