@@ -5,6 +5,7 @@
 // and quits where there is no game to come back from. A connection that is lost is made again.
 
 #include "Base/rtl/Array.h"
+#include "Base/rtl/Crc.h"
 #include "Base/rtl/File.h"
 #include "Base/rtl/Mem.h"
 #include "Base/rtl/Path.h"
@@ -33,6 +34,7 @@
 #include "Win/Window.h"
 
 #include <algorithm>
+#include <bit>
 #include <memory>
 #include <string>
 
@@ -129,6 +131,8 @@ public:
         PostProcRender(models, nullptr, true, SKY);
     }
 
+    float Angle() const { return m_angle; }
+
 private:
     Owned<HGrMaterial> m_grass = MakeLitMaterial(0xFF6C8C50);
     Owned<HGrMaterial> m_stone = MakeLitMaterial(0xFFB0A898);
@@ -181,6 +185,8 @@ public:
         else
             TextDecodeStart(m_coded.c_str(), OnText, Self());
     }
+
+    const std::u16string& Coded() const { return m_coded; }
 
     // Null when there is nothing to see.
     HGrModel Place(HGrFont font, float x, float y)
@@ -481,6 +487,17 @@ public:
         GrDeviceEndFrame(m_device.get());
     }
 
+    // What a replay must come to in the same frame: the scene, the connections, and what the user is told. How soon the
+    // wording of that is there depends on the disk, so the coded strings count.
+    uint64_t Check() const
+    {
+        const Session::State state = m_session.GetState();
+        uint32_t crc = CrcCompute(0, &state, sizeof state);
+        for (const Line& line : m_lines)
+            crc = CrcCompute(crc, line.Coded().data(), line.Coded().size() * sizeof(char16_t));
+        return uint64_t{std::bit_cast<uint32_t>(m_scene.Angle())} << 32 | crc;
+    }
+
     void OnKey(uint32_t key)
     {
         if (key == KEY_ENTER)
@@ -600,6 +617,20 @@ void StartTexts()
     TextSetLanguage(language);
 }
 
+void OnFrame(const EvtInfo& info, const void* payload)
+{
+    s_screen->OnFrame(static_cast<const EvtNumber*>(payload)->value);
+    info.frame->check = s_screen->Check();
+}
+
+// Once: what follows differs as well.
+void OnOutOfStep(const EvtInfo& info, const void*)
+{
+    EvtUnregisterHandler(info.type, OnOutOfStep);
+    MessageBoxW(0, u"From here on, the playback differs from what was recorded.", AppGetProductName(),
+                MB_OK | MB_ICONERROR);
+}
+
 bool StartScreen(const MainStartRecord& start)
 {
     Owned<HGrDevice> device = OpenWindow();
@@ -612,10 +643,8 @@ bool StartScreen(const MainStartRecord& start)
     }
     StartTexts();
     s_screen = new FirstScreen(std::move(device), start);
-    EvtRegisterHandler(
-        EvtType::FRAME,
-        [](const EvtInfo&, const void* payload) { s_screen->OnFrame(static_cast<const EvtNumber*>(payload)->value); },
-        0);
+    EvtRegisterHandler(EvtType::FRAME, OnFrame, 0);
+    EvtRegisterHandler(EvtType::OUT_OF_STEP, OnOutOfStep, 0);
     EvtRegisterHandler(
         EvtType::KEY_DOWN,
         [](const EvtInfo&, const void* payload) { s_screen->OnKey(static_cast<const EvtKey*>(payload)->key); }, 0);

@@ -1,6 +1,7 @@
 // The whole client as the player has it: a window, keys, and servers on this machine.
 
 #include "Platform/Main/MainCli.h"
+#include "Platform/Os/OsInput.h"
 #include "Support/OnDisplay.h"
 #include "Support/Picture.h"
 #include "Support/Realm.h"
@@ -8,19 +9,39 @@
 
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <cstdlib>
+#include <functional>
 
 namespace
 {
 using std::chrono::seconds;
+
+bool WaitUntil(const std::function<bool()>& isSo, seconds most = seconds(60))
+{
+    const auto end = std::chrono::steady_clock::now() + most;
+    while (!isSo())
+    {
+        if (std::chrono::steady_clock::now() > end)
+            return false;
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    }
+    return true;
+}
+
+int Count(const std::string& text, const std::string& part)
+{
+    int count = 0;
+    for (size_t at = 0; (at = text.find(part, at)) != text.npos; ++at)
+        ++count;
+    return count;
+}
 
 bool Press(const char* key)
 {
     return std::system((std::string("xdotool key ") + key).c_str()) == 0;
 }
 
-// A machine of its own with the client, its data and a realm.
+// A machine of a German player with the client and its data.
 class FirstScreen : public testing::Test
 {
 protected:
@@ -34,14 +55,32 @@ protected:
 
     ChildProcess Start(std::vector<std::string> options)
     {
-        options.insert(options.begin(), {"/usr/bin/env", "HOME=" + (m_root / "home").string(), m_root / "Ky.exe"});
+        const std::string command = "HOME=" + (m_root / "home").string() + " LC_ALL=de_DE.UTF-8 exec \"$0\" \"$@\" 2>" +
+                                    (m_root / "errors").string();
+        options.insert(options.begin(), {"/bin/sh", "-c", command, m_root / "Ky.exe"});
         return ChildProcess(std::move(options));
     }
+
+    // What the client said in message boxes, and what a sanitizer found.
+    std::string Errors() const { return m_root.Read("errors"); }
 
     ChildProcess LogIn(const Realm& realm, const std::string& password = "throw-away")
     {
         return Start({"-authsrv=" + realm.AuthAddress(), "-oldauth", "-email=tester@example.test",
-                      "-password=" + password, "-character=Test Hero", "-record=C:\\record"});
+                      "-password=" + password, "-character=Test Hero", "-record=C:\\record", "-fps=10"});
+    }
+
+    // Reads the text on the screen until it has this in it.
+    bool Shows(const std::string& text) const
+    {
+        const std::string file = m_root / "text";
+        const std::string read = "window=$(xdotool search --name '^Kyrovan$') && convert x:$window -crop 600x400+0+0 "
+                                 "-threshold 80% -negate -resize 200% png:- | OMP_THREAD_LIMIT=1 tesseract - " +
+                                 file + " --psm 6 2>/dev/null";
+        const bool shows =
+            WaitUntil([&] { return std::system(read.c_str()) == 0 && Count(m_root.Read("text.txt"), text); });
+        EXPECT_TRUE(shows) << text << "\nbut:\n" << m_root.Read("text.txt") << m_root.Read("realm.log");
+        return shows;
     }
 
     Picture Photograph() const
@@ -53,11 +92,6 @@ protected:
 
     TestRoot m_root;
 };
-
-bool IsWhite(const Color& c)
-{
-    return std::min({c.r, c.g, c.b}) > 220;
-}
 
 bool IsGold(const Color& c)
 {
@@ -72,35 +106,35 @@ TEST_F(FirstScreen, DISABLED_Plays)
     ChildProcess client = LogIn(realm);
     ASSERT_TRUE(realm.WaitFor("tester@example.test is logged in")) << realm.Log();
 
-    // The sky above the plain, the golden block on the right, and on the left text that reaches further down once the
-    // characters are there.
-    const auto end = std::chrono::steady_clock::now() + seconds(30);
-    for (int text = 0; text < 100;)
-    {
-        ASSERT_LT(std::chrono::steady_clock::now(), end) << text;
-        const Picture picture = Photograph();
-        text = 0;
-        for (int y = 290; y < 330; ++y)
-            for (int x = 0; x < 300; ++x)
-                text += IsWhite(picture.At(x, y));
-        const Color sky = picture.At(900, 5), plain = picture.At(400, 590);
-        EXPECT_GT(sky.b, sky.g);
-        EXPECT_GT(plain.g, plain.b + 20);
-        EXPECT_GT(picture.Count(IsGold), 5000);
-    }
+    // The sky above the plain, the golden block on the right, and on the left the characters.
+    ASSERT_TRUE(Shows("Test Hero (Ritter, Stufe 5)"));
+    const Picture picture = Photograph();
+    const Color sky = picture.At(900, 5), plain = picture.At(400, 590);
+    EXPECT_GT(sky.b, sky.g);
+    EXPECT_GT(plain.g, plain.b + 20);
+    EXPECT_GT(picture.Count(IsGold), 5000);
 
     ASSERT_TRUE(Press("Return"));
     EXPECT_TRUE(realm.WaitFor("got frame_rate")) << realm.Log();
     ASSERT_TRUE(Press("Escape"));
     EXPECT_TRUE(realm.WaitFor("the player left")) << realm.Log();
     ASSERT_TRUE(Press("Escape"));
-    EXPECT_EQ(client.Wait(), 0);
+    EXPECT_EQ(client.Wait(), 0) << Errors();
 
-    const std::string recorded = m_root.Read("record");
+    std::string recorded = m_root.Read("record");
     EXPECT_GT(recorded.size(), sizeof(MainStartRecord));
     EXPECT_NE(recorded.find(std::string("t\0e\0s\0t\0e\0r\0@", 13)), recorded.npos);
     EXPECT_EQ(recorded.find(std::string("t\0h\0r\0o\0w\0-", 11)), recorded.npos);
     EXPECT_EQ(Start({"-playback=C:\\record"}).Wait(), 0);
+    EXPECT_EQ(Errors(), "");
+
+    // With another key in the place of Enter, the player never gets into the game.
+    const size_t press = recorded.find(std::string({'\x94', KEY_ENTER, 0, 0, 0}));
+    ASSERT_NE(press, recorded.npos);
+    recorded[press + 1] = KEY_SPACE;
+    m_root.Write("record", recorded);
+    EXPECT_EQ(Start({"-playback=C:\\record"}).Wait(), 0);
+    EXPECT_EQ(Count(Errors(), "differs from what was recorded"), 1) << Errors();
 }
 
 TEST_F(FirstScreen, DISABLED_Returns)
@@ -110,21 +144,64 @@ TEST_F(FirstScreen, DISABLED_Returns)
     ChildProcess client = LogIn(realm);
     ASSERT_TRUE(realm.WaitFor("tester@example.test is logged in")) << realm.Log();
     ASSERT_TRUE(Press("Return"));
-    const auto countEntries = [&]
-    {
-        const std::string log = realm.Log(), entry = "got frame_rate";
-        int count = 0;
-        for (size_t at = 0; (at = log.find(entry, at)) != log.npos; ++at)
-            ++count;
-        return count;
-    };
-    const auto end = std::chrono::steady_clock::now() + seconds(30);
-    while (countEntries() < 2 && std::chrono::steady_clock::now() < end)
-        std::this_thread::sleep_for(std::chrono::milliseconds(50));
-    EXPECT_EQ(countEntries(), 2) << realm.Log();
+    EXPECT_TRUE(WaitUntil([&] { return Count(realm.Log(), "got frame_rate") == 2; })) << realm.Log();
     ASSERT_TRUE(Press("Escape"));
     ASSERT_TRUE(Press("Escape"));
-    EXPECT_EQ(client.Wait(), 0);
+    EXPECT_EQ(client.Wait(), 0) << Errors();
+}
+
+TEST_F(FirstScreen, DISABLED_Refused)
+{
+    const Realm realm(m_root / "",
+                      "[[fault]]\nat = \"authentication.log_in\"\ndoes = \"refuse\"\ncode = 47\ntimes = 1\n");
+    ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
+    ChildProcess client = LogIn(realm, "wrong");
+    EXPECT_TRUE(Shows("Etwas ist schiefgegangen. Bitte versucht es noch einmal. (Code=47)"));
+    ASSERT_TRUE(Press("Return"));
+    EXPECT_TRUE(Shows("Kontoname oder Kennwort ist falsch."));
+    ASSERT_TRUE(Press("Escape"));
+    ASSERT_TRUE(Press("Escape"));
+    EXPECT_EQ(client.Wait(), 0) << Errors();
+    EXPECT_EQ(Count(realm.Log(), "got log_in"), 2) << realm.Log();
+}
+
+TEST_F(FirstScreen, DISABLED_Unanswered)
+{
+    const Realm realm(m_root / "", "[[fault]]\nat = \"authentication.log_in\"\ndoes = \"silence\"\ntimes = 1\n"
+                                   "[[fault]]\nat = \"authentication.transfer\"\ndoes = \"silence\"\n");
+    ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
+    ChildProcess client = LogIn(realm);
+    EXPECT_TRUE(Shows("Der Server antwortet nicht."));
+    EXPECT_TRUE(realm.WaitFor("tester@example.test is logged in")) << realm.Log();
+    EXPECT_TRUE(Shows("Eure Charaktere"));
+
+    // Quits while it waits for an answer.
+    ASSERT_TRUE(Press("Return"));
+    EXPECT_TRUE(realm.WaitFor("fault at transfer: silence")) << realm.Log();
+    ASSERT_TRUE(Press("Escape"));
+    ASSERT_TRUE(Press("Escape"));
+    EXPECT_EQ(client.Wait(), 0) << Errors();
+}
+
+TEST_F(FirstScreen, DISABLED_Deserted)
+{
+    auto realm = std::make_unique<Realm>(m_root / "", "");
+    ASSERT_TRUE(realm->WaitUntilReady()) << realm->Log();
+    ChildProcess client = LogIn(*realm);
+    ASSERT_TRUE(realm->WaitFor("tester@example.test is logged in")) << realm->Log();
+    ASSERT_TRUE(Press("Return"));
+    ASSERT_TRUE(realm->WaitFor("got frame_rate")) << realm->Log();
+    realm.reset();
+    EXPECT_TRUE(Shows("Der Server hat die Verbindung beendet. Neuer Versuch..."));
+
+    // Once there are servers again, the player is in the game again.
+    realm = std::make_unique<Realm>(m_root / "", "");
+    EXPECT_TRUE(realm->WaitFor("got frame_rate")) << realm->Log();
+    realm.reset();
+    EXPECT_TRUE(Shows("Server: Offline"));
+    ASSERT_TRUE(Press("Escape"));
+    ASSERT_TRUE(Press("Escape"));
+    EXPECT_EQ(client.Wait(), 0) << Errors();
 }
 
 TEST(Program, LogsInPlaysQuitsAndPlaysBack)
@@ -135,4 +212,19 @@ TEST(Program, LogsInPlaysQuitsAndPlaysBack)
 TEST(Program, ReturnsToTheGameWhenTheConnectionIsLost)
 {
     EXPECT_TRUE(PassesOnDisplay("FirstScreen.DISABLED_Returns"));
+}
+
+TEST(Program, SaysWhyALogInIsRefused)
+{
+    EXPECT_TRUE(PassesOnDisplay("FirstScreen.DISABLED_Refused"));
+}
+
+TEST(Program, TriesAgainWhenTheServerIsSilent)
+{
+    EXPECT_TRUE(PassesOnDisplay("FirstScreen.DISABLED_Unanswered"));
+}
+
+TEST(Program, OutlivesTheServers)
+{
+    EXPECT_TRUE(PassesOnDisplay("FirstScreen.DISABLED_Deserted"));
 }
