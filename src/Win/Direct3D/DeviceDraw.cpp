@@ -2,7 +2,8 @@
 
 #include <algorithm>
 #include <bit>
-#include <cstring>
+#include <bitset>
+#include <cstdio>
 
 namespace
 {
@@ -45,6 +46,9 @@ std::array<float, 4> Colour(DWORD argb)
     const auto channel = [&](int shift) { return static_cast<float>(argb >> shift & 0xFF) / 255; };
     return {channel(16), channel(8), channel(0), channel(24)};
 }
+
+// These make no difference to what is drawn here.
+constexpr D3DRENDERSTATETYPE NEVER_SEEN[] = {D3DRS_SHADEMODE, D3DRS_DITHERENABLE, D3DRS_COLORVERTEX, D3DRS_LOCALVIEWER};
 
 struct AttributeType
 {
@@ -106,10 +110,16 @@ constexpr decltype(D3DSTATES::render) GfxDevice::DirtyByState()
 HRESULT GfxDevice::ChangeRenderState(D3DRENDERSTATETYPE state, DWORD value)
 {
     static constexpr auto DIRTY = DirtyByState();
-    if (state >= m_states.render.size())
+    static std::bitset<DIRTY.size()> s_reported;
+    if (state >= DIRTY.size())
         return D3DERR_INVALIDCALL;
     if (const HRESULT fault = Fault(GfxCall::SET_STATE))
         return fault;
+    if (!DIRTY[state] && value != 0 && !std::ranges::count(NEVER_SEEN, state) && !s_reported[state])
+    {
+        s_reported[state] = true;
+        std::fprintf(stderr, "Direct3D: render state %u is not supported\n", state);
+    }
     m_states.render[state] = value;
     m_dirty |= DIRTY[state];
     return D3D_OK;

@@ -69,7 +69,10 @@ private:
     void Define(const ShdInstruction& instruction)
     {
         const DWORD number = ShdNumberOf(instruction.destination);
-        const auto& v = instruction.values;
+        auto v = instruction.values;
+        if (m_program.Pixel() && m_program.version < SHD_PS_2_0)
+            for (float& value : v)
+                value = std::clamp(value, -1.0f, 1.0f);
         m_definedAt[number] = true;
         m_registers += Format("const vec4 c%u = vec4(%s, %s, %s, %s);\n", number, Literal(v[0]).c_str(),
                               Literal(v[1]).c_str(), Literal(v[2]).c_str(), Literal(v[3]).c_str());
@@ -444,14 +447,20 @@ private:
         return divide ? Format("(texcoord%u.xy / texcoord%u.w)", stage, stage) : Format("texcoord%u.xy", stage);
     }
 
+    // The pixel goes at the end only: until then its neighbours need its coordinates to choose their levels.
+    void Kill(const std::string& coordinates)
+    {
+        m_kills = true;
+        m_code += "    killed = killed || any(lessThan(" + coordinates + ".xyz, vec3(0.0)));\n";
+    }
+
     // From 1.4 on coordinates are a source, and the result goes to a temporary.
     void LookUp(const ShdInstruction& instruction)
     {
         const DWORD source = instruction.sources[0], modifier = ShdModifierOf(source);
         if (instruction.info->opcode == SHD_TEXKILL)
         {
-            m_code +=
-                "    if (any(lessThan(" + Register(instruction.destination) + ".xyz, vec3(0.0))))\n        discard;\n";
+            Kill(Register(instruction.destination));
             return;
         }
         std::string at = Source(source, 7);
@@ -502,7 +511,7 @@ private:
             set(Format("vec4(clamp(texcoord%u.xyz, 0.0, 1.0), 1.0)", stage));
             break;
         case SHD_TEXKILL:
-            m_code += Format("    if (any(lessThan(texcoord%u.xyz, vec3(0.0))))\n        discard;\n", stage);
+            Kill(Format("texcoord%u", stage));
             break;
         case SHD_TEXBEM:
         case SHD_TEXBEML:
@@ -617,6 +626,8 @@ private:
         }
         const bool named = m_program.version == SHD_PS_2_0;
         text += named ? "    vec4 oC0 = vec4(0.0);\n" : "";
+        text += m_kills ? "    bool killed = false;\n" : "";
+        m_code += m_kills ? "    if (killed)\n        discard;\n" : "";
         m_temps |= named ? 0 : 1;     // r0 is the colour
         m_glsl.text = text + Temps() + m_code + "    vec4 colour = " + (named ? "oC0" : "r0") + ";\n" +
                       GfxPixelEnd(m_setup.alphaTest);
@@ -640,7 +651,8 @@ private:
     int m_held = 0;
     std::array<bool, SHD_MAX_VERTEX_CONSTANTS> m_definedAt{};
     bool m_findsOwn = false;     // by an index
-    DWORD m_constants = 0;       // registers that the uniform array holds
+    bool m_kills = false;
+    DWORD m_constants = 0;     // registers that the uniform array holds
     DWORD m_temps = 0, m_inputs = 0, m_textures = 0, m_pads = 0, m_samplers = 0, m_pixelConstants = 0;
 };
 }

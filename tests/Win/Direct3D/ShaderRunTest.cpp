@@ -315,7 +315,7 @@ std::string RandomPixelShader(Random& random)
     static constexpr const char* RESULTS[] = {"", "", "_sat", "_d2", "_d4_sat", "_x2"};
     static constexpr const char* REGISTERS[] = {"r0", "r1", "t0", "t1", "t2", "t3", "v0", "c0", "c1", "c2"};
 
-    std::string text = "ps_1_3\ndef c1, 0.25, -0.5, 1, 0.75\n" + std::string(random.One(FIRST)) + "\n";
+    std::string text = "ps_1_3\ndef c1, 0.25, -0.5, 1.5, 0.75\n" + std::string(random.One(FIRST)) + "\n";
     if (text.find("t1") == std::string::npos)
         text += "tex t1\n";
     text += std::string(random.One(LAST)) + (random.Chance(30) ? "\ntexkill t0" : "") + "\nmov r0, t0\nmov r1, v0\n";
@@ -372,8 +372,8 @@ std::string RandomLaterPixelShader(Random& random, bool second)
          "frc r%.xz, r2", "rsq r%.w, r1.x", "cmp_sat r%, -r1, r0, v0.y"},
     };
     std::string text = second ? "ps_2_0\ndcl t0.xy\ndcl t1\ndcl v0\ndcl_2d s0\ndcl_2d s1\ndcl_2d s2\ndcl_2d s3\n"
-                                "def c1, 0.25, -0.5, 1, 0.75\ntexld r0, t0, s0\nmov r2, v0\n"
-                              : "ps_1_4\ndef c1, 0.25, -0.5, 1, 0.75\ntexld r0, t0\ntexld r2, t1\n";
+                                "def c1, 0.25, -0.5, 1.5, 0.75\ntexld r0, t0, s0\nmov r2, v0\n"
+                              : "ps_1_4\ndef c1, 0.25, -0.5, 1.5, 0.75\ntexld r0, t0\ntexld r2, t1\n";
     text += std::string(random.One(LOOK_UPS[second])) + "\n";
     for (int i = 0; i < 6; ++i)
     {
