@@ -39,7 +39,9 @@ TEST(DISABLED_CrashDialog, OpensAndCloses)
     std::filesystem::remove_all(folder);
     EXPECT_EQ(WIFEXITED(status) ? WEXITSTATUS(status) : -1, 1);
 
-    EXPECT_TRUE(run("timeout 30 xdotool search --sync --onlyvisible --name '^Ky.exe$' windowfocus --sync"));
+    // A search ends in an error when it comes upon a window that goes just then.
+    EXPECT_TRUE(run("timeout 30 bash -c \"until xdotool search --sync --onlyvisible --name '^Ky.exe$' "
+                    "windowfocus --sync; do sleep 0.1; done\""));
     EXPECT_TRUE(run("xdotool type 'It fell.'; xdotool key Escape"));
     EXPECT_TRUE(
         run("for i in $(seq 100); do xdotool search --name '^Ky.exe$' >/dev/null || exit 0; sleep 0.1; done; exit 1"));
