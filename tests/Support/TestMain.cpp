@@ -51,9 +51,13 @@ std::string CheckRecorder::Last() const
 }
 
 // Tests ask for memory that cannot be had; the sanitizer must then answer null as the heap does.
+//
+// The sanitizer guesses where the thread-local memory of loaded libraries lies, such as the OpenGL driver's. Of blocks that
+// begin right after a page's first 16 bytes it guesses wrong, and its search for leaks then crashes. It needs no guess: the
+// host takes these blocks from the heap, where they are searched anyway.
 extern "C" const char* __asan_default_options()
 {
-    return "allocator_may_return_null=1";
+    return "allocator_may_return_null=1:intercept_tls_get_addr=0";
 }
 
 // Memory that libraries of the host keep to the end on purpose, and the message queues of threads that still run when the
