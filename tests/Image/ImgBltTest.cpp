@@ -170,6 +170,16 @@ TEST(ImgBlt, OpaqueBlocksStayOpaqueInDxt1)
         EXPECT_EQ(ImgAlphaOf(pixel), 255u);
 }
 
+// No file can be that wide, but an image that the client makes can. It has more levels than are ever converted at once.
+TEST(ImgBlt, ConvertsSingleLevelsOfVeryWideImages)
+{
+    const ImgSize size = {65535, 1};
+    TestImage from(IMG_RGB_565, size, ImgCalcLevelCount(size)), to(IMG_ARGB_8888, size);
+    std::memset(from.view.levels[0], 0xFF, from.Bytes());
+    EXPECT_EQ(ImgBltLevels(to.view, from.view), 1u);
+    EXPECT_EQ(to.Argb()[65534], 0xFFFFFFFFu);
+}
+
 TEST(ImgBlt, MapsColorsToTheNearestOfAPalette)
 {
     uint32_t palette[256];

@@ -93,12 +93,14 @@ private:
 class Pitches
 {
 public:
+    // Of images with more levels than can be converted, as those of extreme sizes, the first ones are known.
     explicit Pitches(const ImgView& image)
     {
+        const uint32_t count = std::min(image.levelCount, IMG_BLT_LEVEL_LIMIT);
         if (image.pitches)
-            std::copy_n(image.pitches, image.levelCount, m_pitches);
+            std::copy_n(image.pitches, count, m_pitches);
         else
-            ImgBltCalcPitches(image.format, image.size.width, image.levelCount, m_pitches);
+            ImgBltCalcPitches(image.format, image.size.width, count, m_pitches);
     }
     size_t operator[](uint32_t level) const { return m_pitches[level]; }
 
@@ -238,13 +240,11 @@ uint32_t ImgBltRegion(const ImgView& to, ImgPoint at, const ImgView& from, const
     const Axis x = {at.x, uint64_t{at.x} + size.width, rect.x0, toBlock.width, fromBlock.width};
     const Axis y = {at.y, uint64_t{at.y} + size.height, rect.y0, toBlock.height, fromBlock.height};
     const size_t toBytes = ImgFmtGetBlockBytes(to.format), fromBytes = ImgFmtGetBlockBytes(from.format);
-    ImgView source = from;
-    source.levelCount = std::min(from.levelCount, IMG_BLT_LEVEL_LIMIT);
-    const Pitches toPitches(to), fromPitches(source);
+    const Pitches toPitches(to), fromPitches(from);
 
     // From the source, as long as its pixels and the destination's lie over each other.
     uint32_t level = 0;
-    for (; level < std::min(to.levelCount, source.levelCount); ++level)
+    for (; level < std::min(to.levelCount, from.levelCount); ++level)
     {
         const ImgRect outer = {x.OuterStart(level), y.OuterStart(level), x.OuterEnd(level), y.OuterEnd(level)};
         const ImgRect inner = {x.InnerStart(level), y.InnerStart(level), x.InnerEnd(level), y.InnerEnd(level)};
@@ -272,7 +272,8 @@ uint32_t ImgBltRegion(const ImgView& to, ImgPoint at, const ImgView& from, const
 void ImgBltRegenerateRect(const ImgView& image, const ImgRect& blocks, uint32_t level)
 {
     if (!ED_CHECK(IsPowerOfTwo(image.size)) || !ED_CHECK(blocks.x0 < blocks.x1 && blocks.y0 < blocks.y1) ||
-        !ED_CHECK(level > 0 && level < image.levelCount) || !ED_CHECK(image.levels[level - 1] && image.levels[level]))
+        !ED_CHECK(level > 0 && level < std::min(image.levelCount, IMG_BLT_LEVEL_LIMIT)) ||
+        !ED_CHECK(image.levels[level - 1] && image.levels[level]))
         return;
 
     const Pitches pitches(image);
