@@ -181,7 +181,12 @@ void WinSetFullScreen(HWND window, int width, int height)
     {
         WinHostFullScreen(host, on);
         if (!on)
+        {
+            // The host takes no other frame while the window fills the screen.
+            const Window copy = With(window, [](Window& record) { return record; });
+            WinHostStyle(host, copy.style, copy.topmost);
             WinHostPlace(host, client);
+        }
     }
     WinMoved(window, client.left, client.top, WinReport::SEND);
     WinSized(window, Width(client), Height(client), on ? SIZE_MAXIMIZED : SIZE_RESTORED, WinReport::SEND);

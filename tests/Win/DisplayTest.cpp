@@ -245,14 +245,22 @@ TEST(DISABLED_Scene, PlacementByUserAndProgram)
     EXPECT_TRUE(PumpUntil([&] { return client().x == 400; }));
 
     // A picture that is smaller than the display fills it, and the mouse follows.
+    const auto setStyle = [window](DWORD style)
+    {
+        SetWindowLongPtr(window, GWL_STYLE, static_cast<intptr_t>(style | WS_VISIBLE));
+        SetWindowPos(window, 0, 0, 0, 0, 0, SWP_NOSIZE | SWP_NOMOVE | SWP_NOZORDER | SWP_FRAMECHANGED);
+    };
+    setStyle(WS_POPUP);
     WinSetFullScreen(window, 512, 384);
     turns = 0;
     PumpUntil([&] { return ++turns > 100; });
     EXPECT_EQ(client().x, 512);
     ASSERT_TRUE(Drive("mousemove 1000 400 click 1", WM_LBUTTONUP));
     EXPECT_EQ(Find(WM_LBUTTONDOWN)->lParam, MakeLParam(500, 200));
+    setStyle(WS_OVERLAPPEDWINDOW);
     WinSetFullScreen(window, 0, 0);
     EXPECT_TRUE(PumpUntil([&] { return client().x == 400; }));
+    EXPECT_TRUE(Drive(onTitle + " click --repeat 2 --delay 50 1", WM_SYSCOMMAND));     // there is a title bar again
     DestroyWindow(window);
 }
 
