@@ -16,6 +16,7 @@
 #include "Graphics/Core/GrLight.h"
 #include "Graphics/Core/GrMat.h"
 #include "Graphics/Core/GrModel.h"
+#include "Graphics/Core/GrTex.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Graphics/Core/PostProc.h"
 #include "Net/Client/GcApi.h"
@@ -594,6 +595,23 @@ private:
 
 constinit FirstScreen* s_screen = nullptr;
 
+// A white arrow with a dark edge.
+Owned<HGrTexture> MakePointer()
+{
+    constexpr uint32_t SIDE = 32, LENGTH = 18, FILL = 0xFFFFFFFF, EDGE = 0xFF202020;
+    const auto isInside = [](uint32_t x, uint32_t y, uint32_t edge)
+    { return x >= edge && y >= x + 2 * edge && 2 * y + x + 3 * edge <= 2 * LENGTH; };
+    uint32_t pixels[SIDE * SIDE];
+    for (uint32_t i = 0; i < SIDE * SIDE; ++i)
+    {
+        const uint32_t x = i % SIDE, y = i / SIDE;
+        pixels[i] = isInside(x, y, 1) ? FILL : isInside(x, y, 0) ? EDGE : 0;
+    }
+    auto* level = reinterpret_cast<uint8_t*>(pixels);
+    return Owned<HGrTexture>(GrTextureCreate(
+        {.levels = &level, .format = IMG_ARGB_8888, .size = {SIDE, SIDE}, .levelCount = 1}, GR_TEX_CURSOR));
+}
+
 Owned<HGrDevice> OpenWindow()
 {
     Owned<HGrDevice> device(GrDeviceCreate(GrDeviceChooseApi(), 0));
@@ -605,6 +623,7 @@ Owned<HGrDevice> OpenWindow()
     GrDeviceSetSetting(device.get(), GrBank::WINDOWED, GR_SET_FRAME_RATE, FRAMES_PER_SECOND);
     GrDeviceSetWindowTitle(device.get(), AppGetProductName());
     EvtGrValidateDevice(EvtGetContext(), device.get());
+    GrDeviceSetCursor(device.get(), MakePointer().get(), {0, 0});
     return device;
 }
 
