@@ -1,11 +1,16 @@
 #include "Text/Rules/MsnTeam.h"
 
+#include "Base/rtl/Log.h"
+
 namespace
 {
 MsnTeamEntry* FindAnnounced(const MsnTeamTable& table, uint32_t index, uint32_t flag)
 {
     MsnTeamEntry* entry = MsnTeamGet(table, index);
-    return ED_CHECK(entry && entry->flags & flag) ? entry : nullptr;
+    if (entry && entry->flags & flag)
+        return entry;
+    LogPrint(LOG_FAILURE, "The server tells about team %u, which it did not announce", index);
+    return nullptr;
 }
 }
 
@@ -22,7 +27,8 @@ void MsnTeamAdd(MsnTeamTable& table, uint32_t index, uint32_t key, uint32_t flag
     while (table.entries.Count() <= index)
         table.entries.Add(nullptr);
     std::unique_ptr<MsnTeamEntry>& slot = table.entries[index];
-    ED_CHECK(!slot);
+    if (slot)
+        LogPrint(LOG_FAILURE, "The server announces team %u again", index);
     slot = std::make_unique<MsnTeamEntry>();
     slot->key = key;
     slot->index = index;

@@ -48,11 +48,11 @@ struct MsnTeamTable
 
 void MsnTeamClear(MsnTeamTable& table);
 
-// An entry that the index has already is reported and replaced. Texts that are too long are cut.
+// An entry that the index has already is replaced. Texts that are too long are cut.
 void MsnTeamAdd(MsnTeamTable& table, uint32_t index, uint32_t key, uint32_t flags, uint32_t value1, uint32_t value2,
                 const char16_t* name);
 
-// The entry must be there and its flags must announce the info; else the call is reported and changes nothing.
+// Info that no entry's flags announced is dropped.
 void MsnTeamSetInfoA(MsnTeamTable& table, uint32_t index, uint32_t value1, uint32_t value2, const char16_t* text);
 void MsnTeamSetInfoB(MsnTeamTable& table, uint32_t index, uint32_t value1, uint32_t value2,
                      const std::array<uint32_t, 7>& emblem, const char16_t* name, const char16_t* tag);

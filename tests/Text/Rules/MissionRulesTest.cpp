@@ -37,17 +37,14 @@ TEST(MsnTeam, FindsEntriesByIndexAndByTheirSharedKeys)
 
 TEST(MsnTeam, IsNotHarmedByMessagesOutOfOrder)
 {
-    CheckRecorder checks;
     MsnTeamTable table;
     MsnTeamSetInfoA(table, 0, 1, 2, u"early");
     MsnTeamAdd(table, 0, 7, 0, 1, 2, u"old");
     MsnTeamSetInfoA(table, 0, 1, 2, u"not announced");
     MsnTeamSetInfoB(table, 5, 1, 2, {}, u"", u"");
-    EXPECT_EQ(checks.Take(), 3u);
     EXPECT_EQ(MsnTeamGet(table, 0)->infoA, nullptr);
 
     MsnTeamAdd(table, 0, 8, 0, 1, 2, u"new");
-    EXPECT_EQ(checks.Take(), 1u);
     EXPECT_EQ(MsnTeamFind(table, 7, 0), nullptr);
     EXPECT_EQ(std::u16string(MsnTeamFind(table, 8, 0)->name), u"new");
 }
