@@ -94,17 +94,21 @@ constexpr void (*REQUESTS[])() = {
     GcRequestPersonalData,
     [] { GcRequestDistrictCounts(1, 2, 3); },
     GcRequestTransfer,
+    [] { GcRequestChangeAccountName(u"new@example.test", u"throw-away"); },
     [] { GcRequestSelectCharacter(u"Test Hero"); },
+    [] { GcRequestCharacterFlag(u"Test Hero"); },
+    [] { GcRequestStoreCharacterData(u"Test Hero", {}, {}); },
     [] { GcRequestRenameCharacter(u"Test Hero", u"Other"); },
     [] { GcRequestFriendByName(u"Test Hero", 1); },
     GcStoreRequestList,
-    [] { GcStoreRequestValue(1); },
+    [] { GcStoreRequestTexts(u"", u""); },
+    [] { GcStoreRequestCode(1, 2, 3, u""); },
     [] { GcStoreRequestItems(std::array<uint32_t, 1>{1}, std::array<uint32_t, 1>{2}); },
     [] { GcStoreRequestPair(1, 2); },
     GcRequestCharacterSelectQuery,
 };
 
-// A whole connection, whose server knows the key: what it sends then reaches the handlers.
+// A whole connection, whose server knows the key and says hello. The request is sent then, and the stream may answer it.
 void FeedAuth(std::span<const uint8_t> stream, size_t piece)
 {
     if (stream.empty())
@@ -112,25 +116,33 @@ void FeedAuth(std::span<const uint8_t> stream, size_t piece)
     REQUESTS[stream[0] % std::size(REQUESTS)]();
     stream = stream.subspan(1);
 
-    const GcConnected connected = {.server = GcServer::AUTH, .key = 1, .random = {7}};
-    MsgSecret seed;
-    std::copy(std::begin(connected.random), std::end(connected.random), seed.begin());
-    std::vector<uint8_t> sent = {1, 2 + MSG_KEY_SIZE};
-    const MsgExchange exchange = MsgKeyExchange(MsgKeyParams(), seed);
-    sent.insert(sent.end(), exchange.secret.begin(), exchange.secret.end());
-    sent.resize(sent.size() + stream.size());
-    MsgCipherInit(MsgSecret{}).Crypt(stream, sent.data() + 2 + MSG_KEY_SIZE);
-
     GcLink link = {.key = 1, .socket = nullptr, .state = nullptr};
+    CptRc4 cipher = MsgCipherInit(MsgSecret{});
+    const auto receive = [&](std::span<const uint8_t> bytes)
+    {
+        const bool goesOn = GcAuthOnServerEvent(GcLinkEvent::DATA, &link, bytes);
+        GcProcessRequests();
+        return goesOn;
+    };
+    const auto encipher = [&](std::span<const uint8_t> plain)
+    {
+        std::vector<uint8_t> bytes(plain.size());
+        cipher.Crypt(plain, bytes.data());
+        return bytes;
+    };
+
+    const GcConnected connected = {.server = GcServer::AUTH, .key = link.key, .random = {7}};
     GcAuthOnServerEvent(GcLinkEvent::CONNECTED, &link,
                         {reinterpret_cast<const uint8_t*>(&connected), sizeof(connected)});
-    Feed(sent, piece,
-         [&](std::span<const uint8_t> bytes)
-         {
-             const bool goesOn = GcAuthOnServerEvent(GcLinkEvent::DATA, &link, bytes);
-             GcProcessRequests();
-             return goesOn;
-         });
+    MsgSecret seed;
+    std::copy(std::begin(connected.random), std::end(connected.random), seed.begin());
+    std::vector<uint8_t> key = {1, 2 + MSG_KEY_SIZE};
+    const MsgExchange exchange = MsgKeyExchange(MsgKeyParams(), seed);
+    key.insert(key.end(), exchange.secret.begin(), exchange.secret.end());
+    constexpr uint8_t HELLO[2 + 4 * sizeof(uint32_t)] = {AuthHello::ID};
+    if (receive(key) && receive(encipher(HELLO)))
+        Feed(encipher(stream), piece, receive);
+
     GcAuthOnServerEvent(GcLinkEvent::CLOSED, &link, {});
     GcAuthOnServerEvent(GcLinkEvent::DESTROYED, &link, {});
     GcRequestDestroyAll();
