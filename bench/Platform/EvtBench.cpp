@@ -147,7 +147,7 @@ BENCH(EventsFromEightThreads)
             s_rests = true;
             EvtSetMaxFps(0);
         },
-        31);
+        61);
     s_stop = true;
     rival.join();
 }

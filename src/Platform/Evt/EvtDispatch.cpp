@@ -16,14 +16,11 @@ const T& As(const void* payload)
 
 void CallHandlers(EvtHandlerList& handlers, const EvtInfo& info, const void* payload)
 {
-    // Handlers may come and go while the list is walked, so a node of our own keeps the place in it.
+    // Handlers may come and go while the list is walked, so a node of our own keeps the place in it. An event that is
+    // handled within another of its type reaches only the handlers that the outer one has passed.
     EvtHandlerNode place{};
-    handlers.Prepend(place);
-    while (!*info.consumed)
+    for (EvtHandlerNode* next = handlers.First(); next && next->handler && !*info.consumed; next = handlers.Next(place))
     {
-        EvtHandlerNode* next = handlers.Next(place);
-        if (!next || !next->handler)
-            break;
         handlers.InsertAfter(next, place);
         next->handler(info, payload);
     }
