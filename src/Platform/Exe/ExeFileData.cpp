@@ -3,6 +3,7 @@
 #include "Platform/Exe/ExeFileInt.h"
 
 #include "Base/rtl/Crc.h"
+#include "Base/rtl/Lasting.h"
 #include "Base/rtl/Mem.h"
 #include "Platform/Exe/ExeThread.h"
 #include "Win/Window.h"
@@ -15,7 +16,7 @@ namespace
 {
 constexpr size_t ZEROS_BEHIND = 2 * sizeof(char16_t);
 
-constinit Hash<ExeFileObject, &ExeFileObject::byPath, &ExeFileObject::Path, HashByTextIW> s_files;
+constinit Lasting<Hash<ExeFileObject, &ExeFileObject::byPath, &ExeFileObject::Path, HashByTextIW>> s_files;
 uint64_t s_bytesInFlight = 0;
 uint64_t s_ioLimit = 0;     // 0 for none
 
@@ -164,7 +165,7 @@ void ExeFileObject::DropUse()
 
 ExeFileObject* ExeFileOpenShared(ExeFileObject::Kind kind, const char16_t* path, uint32_t access, ExeFileError* error)
 {
-    if (ExeFileObject* file = s_files.Find(path))
+    if (ExeFileObject* file = s_files->Find(path))
     {
         *error = file->kind != kind                                    ? EXE_FILE_SHARING
                  : access & EXE_FILE_WRITE && file->readOnlyError != 0 ? file->readOnlyError
@@ -190,7 +191,7 @@ ExeFileObject* ExeFileOpenShared(ExeFileObject::Kind kind, const char16_t* path,
         file = new ExeArchiveFile(path, opened);
     else
         file = new ExeOsFile(path, opened);
-    s_files.Insert(*file);
+    s_files->Insert(*file);
     return file;
 }
 
@@ -199,7 +200,7 @@ bool ExeFileDeletePath(const char16_t* path, ExeFileError* error)
     if (!ED_CHECK(path))
         return false;
     FileLock lock(g_fileLock);
-    const ExeFileError result = s_files.Find(path)  ? EXE_FILE_SHARING
+    const ExeFileError result = s_files->Find(path) ? EXE_FILE_SHARING
                                 : ExeIoDelete(path) ? EXE_FILE_OK
                                                     : EXE_FILE_DENIED;
     if (error)

@@ -2,6 +2,7 @@
 
 #include "Base/Error/Check.h"
 #include "Base/rtl/Array.h"
+#include "Base/rtl/Lasting.h"
 #include "Platform/Ime/ImeInput.h"
 #include "Platform/Os/OsFpu.h"
 
@@ -188,7 +189,7 @@ bool OsInputQueue::Compact()
     return lostClose;
 }
 
-OsInputQueue s_queue;
+constinit Lasting<OsInputQueue> s_queue;
 
 // ---------------------------------------------------------------------------------------- the mouse
 
@@ -304,13 +305,13 @@ LRESULT OsInputWndProc(HWND window, UINT message, WPARAM first, LPARAM second)
 {
     OsInputEntry entry = {window, message, first, second, nullptr};
     const LRESULT result = ImeWndProcHook(&entry);
-    s_queue.Add(entry);
+    s_queue->Add(entry);
     return result;
 }
 
 bool OsInputPostEntry(const OsInputEntry& entry)
 {
-    s_queue.Add(entry);
+    s_queue->Add(entry);
     return true;
 }
 
@@ -335,7 +336,7 @@ bool OsInputGetRecord(OsInputRecord* record)
     if (!ED_CHECK(record))
         return false;
     OsInputEntry entry;
-    while (s_queue.Take(&entry))
+    while (s_queue->Take(&entry))
         if (OsInputTranslate(entry, record))
             return true;
     return false;
@@ -415,7 +416,7 @@ bool OsInputTranslate(const OsInputEntry& entry, OsInputRecord* record)
 
 void OsInputCompact(HWND window)
 {
-    if (s_queue.Compact())
+    if (s_queue->Compact())
         DestroyWindow(window);
 }
 
