@@ -83,7 +83,9 @@ void OnLinkEvent(GcEvent event, uint32_t key, std::span<const uint8_t> data)
     case GcEvent::CLOSED:
         GcConnForget(key);
         link->proc(GcLinkEvent::CLOSED, link, {});
-        EvtPost(EvtGetContext(), key, static_cast<uint32_t>(GcEvent::DESTROYED), nullptr, 0);
+        // A replay has it in its recording, at the moment when it came.
+        if (!EvtIsPlayback())
+            EvtPost(EvtGetContext(), key, static_cast<uint32_t>(GcEvent::DESTROYED), nullptr, 0);
         break;
     case GcEvent::DESTROYED:
         Destroy(*link);

@@ -4,9 +4,11 @@
 
 namespace
 {
-std::string s_told;        // what the player heard of
-uint32_t s_left = 0;       // requests to make
-bool s_isSlow = false;     // the game: what a server does between two frames is over when the next one begins
+std::string s_told;      // what the player heard of
+uint32_t s_left = 0;     // requests to make
+uint32_t s_frame = 0;
+uint16_t s_gamePort = 0;     // of the server that the player joins again and again; else he asks questions
+bool s_isSlow = false;       // the game: what a server does between two frames is over when the next one begins
 
 // Asks the server, and when it has the answer asks again.
 class Question : public GcRequest
@@ -23,14 +25,39 @@ public:
     }
 };
 
+// Enters the game, and tells in which frame it could begin.
+class Join : public GcRequest
+{
+public:
+    Join() : GcRequest(16, GcServer::GAME) {}
+    bool Prepare() override
+    {
+        if (GcGameConnecting())
+            return false;
+        s_told += std::to_string(s_frame) + " ";
+        ExeAddress address;
+        ExeAddrParse(&address, u"127.0.0.1", 1);
+        GcGameConnect(id, address, {});
+        return true;
+    }
+    void Send() override {}
+    void Complete() override
+    {
+        if (!--s_left)
+            EvtPostQuit();
+    }
+};
+
 void Start(const EvtInfo&, const void*)
 {
     s_told.clear();
     s_left = 3;
+    s_frame = 0;
     EvtRegisterHandler(
         EvtType::FRAME,
         [](const EvtInfo&, const void*)
         {
+            ++s_frame;
             GcFlushSends();
             if (s_isSlow)
                 ExeSleep(50);
@@ -49,10 +76,13 @@ void Start(const EvtInfo&, const void*)
         },
         0);
     GcAuthRegister();
-    GcConnInit(1);
+    GcConnInit(s_gamePort);
     GcSrvRegister();
     GcAuthEnsure();
-    GcRequestAdd(std::make_unique<Question>());
+    if (!s_gamePort)
+        return GcRequestAdd(std::make_unique<Question>());
+    for (uint32_t i = 0; i < 3; ++i)
+        GcRequestAdd(std::make_unique<Join>());
 }
 
 void RunToItsEnd()
@@ -127,4 +157,24 @@ TEST_F(GcReplay, TellsThatThereWasNoServer)
 {
     EXPECT_EQ(Record(), "26 26 26 ");
     EXPECT_EQ(Replay(), "26 26 26 ");
+}
+
+// Each game connection waits until the one before has ended.
+TEST_F(GcReplay, GoesOnInTheSameFrames)
+{
+    Server server(m_keys, MSG_PROTOCOL_GAME);
+    s_gamePort = server.Port();
+    std::thread answers(
+        [&]
+        {
+            for (int i = 0; i < 3; ++i)
+            {
+                server.Accept();     // closes the connection before
+                server.SendKey();
+            }
+        });
+    const std::string told = Record();
+    answers.join();
+    EXPECT_EQ(Replay(), told);
+    s_gamePort = 0;
 }
