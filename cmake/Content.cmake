@@ -28,15 +28,16 @@ foreach(document IN LISTS documents)
 endforeach()
 ky_content(documents ${convert} DEPENDS ${documents})
 
-# The glyphs of each height in data/tables/Font.txt, with the ids that it gives them. Below 18 pixels, letters without
+# The glyphs of each height in data/tables/Font.txt, with the ids that it gives them. Below 20 pixels, letters without
 # serifs are easier to read.
+set(dejavu /usr/share/fonts/truetype/dejavu)
 foreach(height 12 14 16 18 20 22 24 26 40 70)
-    set(face DejaVuSerif.ttf)
-    if(height LESS 18)
-        set(face DejaVuSans.ttf)
+    set(faces ${dejavu}/DejaVuSans.ttf)
+    if(height GREATER_EQUAL 20)
+        string(PREPEND faces ${dejavu}/DejaVuSerif.ttf,)     # it lacks some signs
     endif()
     math(EXPR first "402000 + 16 * ${height}")
-    list(APPEND draw COMMAND font archive /usr/share/fonts/truetype/dejavu/${face} ${height} ${content}/fonts ${first})
+    list(APPEND draw COMMAND font archive ${faces} ${height} ${content}/fonts ${first})
 endforeach()
 ky_content(fonts ${draw})
 

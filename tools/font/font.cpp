@@ -6,13 +6,10 @@
 //
 // FONTS are one or more files with commas between them: a character comes from the first that has it. HEIGHT is that
 // of the cell in pixels.
-//
-// The client sets letters close together, by their shapes. That suits fonts with serifs; below 18 pixels those without
-// are easier to read.
 
 #include "GlyphWriter.h"
 
-#include "Graphics/Image/ImgFmt.h"
+#include "Graphics/Image/Font/FntHash.h"
 
 #include <cmath>
 #include <cstdio>
@@ -22,6 +19,7 @@
 
 #include <ft2build.h>
 #include FT_FREETYPE_H
+#include FT_MODULE_H
 
 namespace
 {
@@ -38,11 +36,16 @@ constexpr Range ARCHIVE_RANGES[] = {{33, 127},      {161, 255},     {256, 384}, 
                                     {12288, 12320}, {12353, 12544}, {12549, 12586}, {12593, 12687}, {44032, 55204},
                                     {19968, 40870}, {63744, 64107}, {65281, 65511}};
 
-// The letters that decide how large a font is drawn in its cell, so that all its ranges fit and agree.
-const std::vector<Range> ARCHIVE_LETTERS = {{33, 127}, {161, 384}, {913, 1120}};
-const std::vector<Range> BUILTIN_LETTERS = {{33, 127}};
+// The letters that decide how large a font is drawn in its cell, so that all its ranges fit and agree: those of the
+// languages that the client speaks. Others are drawn smaller where they don't fit.
+const std::vector<Range> ARCHIVE_LETTERS = {
+    {u'!', u'~' + 1}, {u'¡', u'ÿ' + 1}, {u'Œ', u'œ' + 1}, {u'Ÿ', u'Ÿ' + 1},                       // French
+    {u'Ą', u'ć' + 1}, {u'Ę', u'ę' + 1}, {u'Ł', u'ń' + 1}, {u'Ś', u'ś' + 1}, {u'Ź', u'ż' + 1},     // Polish
+    {u'Ё', u'Ё' + 1}, {u'А', u'я' + 1}, {u'ё', u'ё' + 1},                                         // Russian
+};
+const std::vector<Range> BUILTIN_LETTERS = {{u'!', u'~' + 1}};
 
-// Letters are placed by their shape, so their bitmaps end where the ink does; others keep the room around them.
+// The characters that the client places by their shape.
 bool IsLetter(uint32_t code)
 {
     return (code >= 65 && code <= 90) || (code >= 97 && code <= 122) || (code >= 192 && code <= 383);
@@ -54,15 +57,26 @@ bool IsLetter(uint32_t code)
     std::exit(1);
 }
 
+// How the client shows full coverage. In fonts of the archive it takes the level that most ink has for the text's colour
+// and brightens those above it, so theirs is the last but one.
+enum FullLevel : uint8_t
+{
+    ARCHIVE_LEVEL = 14,
+    BUILTIN_LEVEL = 15
+};
+
 class Font
 {
 public:
-    Font(const std::string& paths, ImgSize cell, const std::vector<Range>& letters, int rowsAbove = 0)
-        : m_width(static_cast<int>(cell.width)), m_height(static_cast<int>(cell.height)),
-          m_hinting(m_height < 18 ? FT_LOAD_FORCE_AUTOHINT : FT_LOAD_TARGET_LIGHT)
+    Font(const std::string& paths, ImgSize cell, FullLevel fullLevel, const std::vector<Range>& letters,
+         int rowsAbove = 0)
+        : m_width(static_cast<int>(cell.width)), m_height(static_cast<int>(cell.height)), m_fullLevel(fullLevel)
     {
         if (FT_Init_FreeType(&m_library))
             Fail("FreeType does not start");
+        // Stems shall fill whole columns. Later versions leave out the instructions of a font that care for that.
+        FT_UInt version = 35;
+        FT_Property_Set(m_library, "truetype", "interpreter-version", &version);
         for (size_t start = 0, end; start <= paths.size(); start = end + 1)
         {
             end = std::min(paths.find(',', start), paths.size());
@@ -91,37 +105,45 @@ public:
     {
         // Marks that are larger than letters are drawn smaller.
         FT_GlyphSlot slot = Load(code, m_size);
-        for (int size = m_size - SIZE_STEP; slot && !Fits(slot) && size > 0; size -= SIZE_STEP)
+        for (int size = m_size - 1; slot && !Fits(slot) && size > 0; --size)
             slot = Load(code, size);
         if (!slot)
             return {};
 
         const FT_Bitmap& image = slot->bitmap;
-        const int advance = static_cast<int>((slot->advance.x + 32) / 64);
-        const int inkEnd = slot->bitmap_left + static_cast<int>(image.width);
-        const int left = IsLetter(code) ? slot->bitmap_left : std::min(0, slot->bitmap_left);
-        const int right = std::max(IsLetter(code) ? inkEnd : std::max(advance, inkEnd), left + 1);
-
+        const int advance = Advance(slot), left = std::min(0, slot->bitmap_left);
+        const int right = std::max({advance, slot->bitmap_left + static_cast<int>(image.width), left + 1});
         GlyphBitmap glyph;
         glyph.top = static_cast<uint32_t>(image.rows ? m_baseline - slot->bitmap_top : 0);
         glyph.width = static_cast<uint32_t>(right - left);
-        glyph.height = std::max(image.rows, 1u);
+        glyph.height = IsLetter(code) ? static_cast<uint32_t>(m_height) + 1 - glyph.top : std::max(image.rows, 1u);
         glyph.levels.assign(size_t{glyph.width} * glyph.height, 0);
         for (uint32_t y = 0; y < image.rows; ++y)
             for (uint32_t x = 0; x < image.width; ++x)
                 glyph.levels[y * glyph.width + static_cast<uint32_t>(slot->bitmap_left - left) + x] =
                     LevelOf(image.buffer[static_cast<int>(y) * image.pitch + static_cast<int>(x)]);
+        if (IsLetter(code))
+            AddRoom(glyph, -left, advance);
         return glyph;
     }
 
 private:
-    static constexpr int SIZE_STEP = 16;     // in 64ths of a pixel
+    static int Advance(FT_GlyphSlot slot) { return static_cast<int>((slot->advance.x + 32) / 64); }
 
-    static uint8_t LevelOf(uint8_t coverage)
+    // The client sets letters as near to each other as their ink allows. A last row, which lies below the cell and is
+    // never seen, has ink for the room that the font wants around them.
+    void AddRoom(GlyphBitmap& glyph, int start, int advance) const
     {
-        const auto distance = [&](uint8_t level) { return std::abs(level - coverage); };
-        const uint8_t* nearest = std::min_element(FntRleLevelTable, FntRleLevelTable + 16,
-                                                  [&](uint8_t a, uint8_t b) { return distance(a) < distance(b); });
+        const int width = advance - static_cast<int>(FntLetterGap(static_cast<uint32_t>(m_height)));
+        std::fill_n(glyph.levels.end() - glyph.width + start, std::max(width, 0), 15);
+    }
+
+    uint8_t LevelOf(uint8_t coverage) const
+    {
+        const int wanted = coverage * FntRleLevelTable[m_fullLevel] / 255;
+        const uint8_t* nearest =
+            std::min_element(FntRleLevelTable, FntRleLevelTable + m_fullLevel + 1,
+                             [&](uint8_t a, uint8_t b) { return std::abs(a - wanted) < std::abs(b - wanted); });
         return static_cast<uint8_t>(nearest - FntRleLevelTable);
     }
 
@@ -131,8 +153,8 @@ private:
         for (const FT_Face face : m_faces)
             if (const FT_UInt index = FT_Get_Char_Index(face, code))
             {
-                FT_Set_Char_Size(face, 0, size, 72, 72);
-                if (!FT_Load_Glyph(face, index, FT_LOAD_RENDER | m_hinting))
+                FT_Set_Pixel_Sizes(face, 0, static_cast<FT_UInt>(size));
+                if (!FT_Load_Glyph(face, index, FT_LOAD_RENDER))
                     return face->glyph;
             }
         return nullptr;
@@ -141,15 +163,14 @@ private:
     bool Fits(FT_GlyphSlot slot) const
     {
         const int below = static_cast<int>(slot->bitmap.rows) - slot->bitmap_top;
-        const int width = std::max(slot->bitmap_left + static_cast<int>(slot->bitmap.width),
-                                   static_cast<int>((slot->advance.x + 32) / 64));
+        const int width = std::max(slot->bitmap_left + static_cast<int>(slot->bitmap.width), Advance(slot));
         return slot->bitmap_top <= m_baseline && m_baseline + below <= m_height && width <= m_width;
     }
 
     // Finds the largest size at which no letter is cut, with so many rows left empty above all of them.
     void FitIntoCell(const std::vector<Range>& letters, int rowsAbove)
     {
-        for (m_size = 64 * m_height; m_size > 0; m_size -= SIZE_STEP)
+        for (m_size = m_height; m_size > 0; --m_size)
         {
             m_baseline = 0;
             std::vector<uint32_t> codes;
@@ -170,8 +191,8 @@ private:
     std::vector<FT_Face> m_faces;
     int m_width;
     int m_height;
-    FT_Int32 m_hinting;     // small letters need whole pixels, larger ones look better without
-    int m_size = 0;         // in 64ths of a pixel
+    FullLevel m_fullLevel;
+    int m_size = 0;
     int m_baseline = 0;     // rows of the cell above it
 };
 
@@ -192,7 +213,7 @@ void Save(const std::string& path, const void* bytes, size_t count)
 
 void SaveArchiveFont(const char* fonts, uint32_t height, const std::string& folder, FileId firstFile)
 {
-    Font font(fonts, {MOST_WIDTH, height}, ARCHIVE_LETTERS);
+    Font font(fonts, {MOST_WIDTH, height}, ARCHIVE_LEVEL, ARCHIVE_LETTERS);
     for (uint32_t i = 0; i < std::size(ARCHIVE_RANGES); ++i)
         if (font.HasSomeOf(ARCHIVE_RANGES[i]))
         {
@@ -204,7 +225,7 @@ void SaveArchiveFont(const char* fonts, uint32_t height, const std::string& fold
 void SaveBuiltinFont(const char* fonts, const char* path)
 {
     constexpr int ROWS_ABOVE = 1;     // for the outlines of tall letters; other fonts have accents there
-    Font font(fonts, BUILTIN_CELL, BUILTIN_LETTERS, ROWS_ABOVE);
+    Font font(fonts, BUILTIN_CELL, BUILTIN_LEVEL, BUILTIN_LETTERS, ROWS_ABOVE);
     std::string text;
     size_t count = 0;
     for (const uint8_t byte : DrawRange(font, BUILTIN_LETTERS[0]))

@@ -349,7 +349,7 @@ void CIGrFont::UpdateMetrics()
         for (FntGlyph* glyph = nullptr; (glyph = FntGlyphTableNext(range.glyphs, glyph));)
             FntGlyphSetProfile(*glyph, range.data, cell, middle, IsLetter(glyph->codePoint));
     if (m_automatic & FIND_EFFECT_SIZE)
-        m_effectSize = (cell.height + 23) / 24;
+        m_effectSize = FntLetterGap(cell.height);
     if (m_automatic & FIND_SPACE_WIDTH)
         m_spaceWidth = (cell.height + 3) / 4;
 }

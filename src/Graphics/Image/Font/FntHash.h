@@ -71,6 +71,12 @@ void FntGlyphSetProfile(FntGlyph& glyph, FntBytes data, ImgSize cell, uint32_t t
 
 // ---- Placing glyphs on a line, in columns --------------------------------------------------------------------------
 
+// The clear columns between two letters, for their outlines.
+constexpr uint32_t FntLetterGap(uint32_t cellHeight)
+{
+    return (cellHeight + 23) / 24;
+}
+
 struct FntPen
 {
     uint32_t x = 0;
