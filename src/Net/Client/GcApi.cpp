@@ -80,7 +80,7 @@ void GcStartup(uint16_t port)
 void GcShutdown()
 {
     GcRequestDestroyAll();
-    GcFlushSends();
+    GcFlushSends(true);
     GcSrvCloseAll();
     GcConnShutdown();
     if (g_gcPortalServices.stop)

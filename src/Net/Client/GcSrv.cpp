@@ -138,10 +138,10 @@ void GcSrvAddReady(MsgConn* connection)
     MsgConnSetRateLimit(connection, FLUSH_WINDOW_MS, FLUSHES_PER_WINDOW);
 }
 
-void GcFlushSends()
+void GcFlushSends(bool isLast)
 {
     if (s_sendList && MsgConnListSecondsToFlush(s_sendList) <= 0)
-        MsgConnListFlush(s_sendList);
+        MsgConnListFlush(s_sendList, isLast);
 }
 
 void GcSrvCloseAll()

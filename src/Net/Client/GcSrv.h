@@ -33,8 +33,8 @@ void GcSrvRegister();
 // A connection that became ready sends what gathers once a frame, and not too often.
 void GcSrvAddReady(MsgConn* connection);
 
-// Sends what waits. Once a frame, and before the end.
-void GcFlushSends();
+// Sends what waits. Once a frame, and as the last thing before the end.
+void GcFlushSends(bool isLast = false);
 
 void GcSrvCloseAll();
 void GcSrvDestroyAll();

@@ -141,7 +141,7 @@ public:
     explicit MsgConnList(uint32_t intervalMs) : m_interval(intervalMs), m_lastFlush(TimeGetMs()) {}
 
     void Add(MsgConn& connection) { m_connections.Append(connection); }
-    void Flush();
+    void Flush(bool isLast);
     double SecondsToFlush() const;
 
 private:
@@ -292,7 +292,7 @@ bool MsgConn::Dispatch(void* parameter)
 
 // --- The list of those with something to send ---
 
-void MsgConnList::Flush()
+void MsgConnList::Flush(bool isLast)
 {
     if (m_connections.IsEmpty())
         return;
@@ -301,7 +301,7 @@ void MsgConnList::Flush()
     {
         if (connection.HasWaiting())
         {
-            if (connection.limiter.IsLimited(m_lastFlush))
+            if (!isLast && connection.limiter.IsLimited(m_lastFlush))
                 continue;
             connection.Flush();
         }
@@ -445,10 +445,10 @@ void MsgConnListDestroy(MsgConnList* list)
     delete list;
 }
 
-void MsgConnListFlush(MsgConnList* list)
+void MsgConnListFlush(MsgConnList* list, bool isLast)
 {
     if (ED_CHECK(list))
-        list->Flush();
+        list->Flush(isLast);
 }
 
 double MsgConnListSecondsToFlush(const MsgConnList* list)

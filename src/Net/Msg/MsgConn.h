@@ -57,5 +57,7 @@ void MsgConnSetSendList(MsgConn* connection, MsgConnList* list);
 
 MsgConnList* MsgConnListCreate(uint32_t intervalMs);
 void MsgConnListDestroy(MsgConnList* list);
-void MsgConnListFlush(MsgConnList* list);
+
+// The last time, nothing is held back by a limit.
+void MsgConnListFlush(MsgConnList* list, bool isLast = false);
 double MsgConnListSecondsToFlush(const MsgConnList* list);     // infinite when nothing waits

@@ -368,6 +368,10 @@ TEST_F(Messages, FlushesAreHeldBackWhenThereAreMany)
     EXPECT_FALSE(sendAndFlush());
     TimeAdvance(1);
     EXPECT_TRUE(sendAndFlush());
+    while (sendAndFlush())
+        ;
+    MsgConnListFlush(list, true);
+    EXPECT_TRUE(std::isinf(MsgConnListSecondsToFlush(list))) << "what is sent before the end must go out";
 
     MsgConnSend(connection, 4, &EMPTY[0]);
     MsgConnDestroy(connection, false, 0);
