@@ -60,6 +60,11 @@ extern "C" const char* __asan_default_options()
     return "allocator_may_return_null=1:intercept_tls_get_addr=0";
 }
 
+extern "C" const char* __tsan_default_options()
+{
+    return "allocator_may_return_null=1";
+}
+
 // Memory that libraries of the host keep to the end on purpose, and the message queues of threads that still run when the
 // process exits: on a busy machine the sanitizer doesn't always get to see what such a thread holds.
 extern "C" const char* __lsan_default_suppressions()

@@ -115,7 +115,7 @@ void OverflowStack()
     g_sink = Recurse(0);
 }
 // The system gives no page more, so that nothing else finds memory either.
-void RunOutOfMemory()
+[[maybe_unused]] void RunOutOfMemory()
 {
     const rlimit none = {0, 0};
     setrlimit(RLIMIT_DATA, &none);
@@ -153,7 +153,9 @@ TEST(Crash, EachKindWritesItsReportOnAnyThread)
         {"read", ReadNowhere, "Exception: c0000005 \r\nMemory at address 0000000000000010 could not be read\r\n"},
         {"write", WriteNowhere, "Exception: c0000005 \r\nMemory at address 0000000000000010 could not be written\r\n"},
         {"stack overflow", OverflowStack, "Exception: c00000fd \r\n"},
+#ifndef __SANITIZE_THREAD__     // it needs memory of its own to go on
         {"no memory", RunOutOfMemory, "Assertion: Out of memory\r\n"},
+#endif
         {"inside the heap", CrashInsideTheHeap, "Exception: c0000005 \r\n"},
         {"abort", std::abort, "Exception: 40000015 \r\n"},
     };
