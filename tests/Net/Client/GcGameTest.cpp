@@ -48,7 +48,10 @@ protected:
         g_gcGameServices.setConnection = [](MsgConn* connection) { s_told.push_back(connection); };
         Do([&] { GcConnInit(server.Port()); });
     }
-    ~Game() override { g_gcGameServices = {}; }
+    ~Game() override
+    {
+        Do([] { g_gcGameServices = {}; });
+    }
 
     void Request()
     {
