@@ -38,6 +38,27 @@ void CopyPairs(char letter, PrRecordReader& in, PrRecordWriter& out)
     out.Bytes(ReadPairs(in));
 }
 
+// Early records hold remapped keys, which stay as they are, and flags.
+using FlagStep = void (*)(PrRecordReader& in, PrRecordWriter& out);
+template <FlagStep CONVERT>
+bool ConvertFlags(uint32_t size, const uint8_t* data, void*, Array<uint8_t>& output)
+{
+    return ConvertSections(
+        {data, size},
+        [](char letter, PrRecordReader& in, PrRecordWriter& out)
+        {
+            if (letter == 'k')
+                CopyPairs(letter, in, out);
+            else if (letter == 'f')
+            {
+                out.U8('f');
+                CONVERT(in, out);
+            }
+            return letter == 'k' || letter == 'f';
+        },
+        output);
+}
+
 size_t EntryCoordinates(uint8_t packed)
 {
     return 8 - (packed & PR_PACKED_SHORT_HORIZONTAL ? 2 : 0) - (packed & PR_PACKED_SHORT_VERTICAL ? 2 : 0);
@@ -73,44 +94,18 @@ bool RaiseVersion(uint32_t size, const uint8_t* data, void*, Array<uint8_t>& out
 
 // ------------------------------------------------------------------------------------------------ account
 
-bool Account1To2(uint32_t size, const uint8_t* data, void*, Array<uint8_t>& output)
+void AccountFlags1To2(PrRecordReader& in, PrRecordWriter& out)
 {
-    return ConvertSections(
-        {data, size},
-        [](char letter, PrRecordReader& in, PrRecordWriter& out)
-        {
-            constexpr uint16_t KNOWN = 0x0078;
-            constexpr uint16_t INVERTED = 0x0040;
-            if (letter == 'k')
-                CopyPairs(letter, in, out);
-            else if (letter == 'f')
-            {
-                out.U8('f');
-                out.U16(KNOWN);
-                out.U16((in.U16() ^ INVERTED) & KNOWN);
-            }
-            return letter == 'k' || letter == 'f';
-        },
-        output);
+    constexpr uint16_t KNOWN = 0x0078;
+    constexpr uint16_t INVERTED = 0x0040;
+    out.U16(KNOWN);
+    out.U16((in.U16() ^ INVERTED) & KNOWN);
 }
 
-bool Account2To3(uint32_t size, const uint8_t* data, void*, Array<uint8_t>& output)
+void AccountFlags2To3(PrRecordReader& in, PrRecordWriter& out)
 {
-    return ConvertSections(
-        {data, size},
-        [](char letter, PrRecordReader& in, PrRecordWriter& out)
-        {
-            if (letter == 'k')
-                CopyPairs(letter, in, out);
-            else if (letter == 'f')
-            {
-                out.U8('f');
-                out.U8(2);
-                out.Bytes(in.Bytes(4));
-            }
-            return letter == 'k' || letter == 'f';
-        },
-        output);
+    out.U8(2);
+    out.Bytes(in.Bytes(4));
 }
 
 bool Account3To4(uint32_t size, const uint8_t* data, void*, Array<uint8_t>& output)
@@ -175,24 +170,11 @@ bool Character2To3(uint32_t size, const uint8_t* data, void*, Array<uint8_t>& ou
     return !in.Overran();
 }
 
-bool Character3To4(uint32_t size, const uint8_t* data, void*, Array<uint8_t>& output)
+void CharacterFlags3To4(PrRecordReader& in, PrRecordWriter& out)
 {
-    return ConvertSections(
-        {data, size},
-        [](char letter, PrRecordReader& in, PrRecordWriter& out)
-        {
-            if (letter == 'k')
-                CopyPairs(letter, in, out);
-            else if (letter == 'f')
-            {
-                const uint16_t flags = in.U16();
-                out.U8('f');
-                out.U16(flags);
-                out.U16(flags);
-            }
-            return letter == 'k' || letter == 'f';
-        },
-        output);
+    const uint16_t flags = in.U16();
+    out.U16(flags);
+    out.U16(flags);
 }
 
 bool Character4To5(uint32_t size, const uint8_t* data, void*, Array<uint8_t>& output)
@@ -219,9 +201,16 @@ bool Character4To5(uint32_t size, const uint8_t* data, void*, Array<uint8_t>& ou
 }
 
 // Indexed by the version that they start from.
-constexpr DataUpgradeStep ACCOUNT_STEPS[] = {nullptr,      Account1To2,  Account2To3,  Account3To4,
-                                             RaiseVersion, RaiseVersion, RaiseVersion, RaiseVersion};
-constexpr DataUpgradeStep CHARACTER_STEPS[] = {nullptr, nullptr, Character2To3, Character3To4, Character4To5};
+constexpr DataUpgradeStep ACCOUNT_STEPS[] = {nullptr,
+                                             ConvertFlags<AccountFlags1To2>,
+                                             ConvertFlags<AccountFlags2To3>,
+                                             Account3To4,
+                                             RaiseVersion,
+                                             RaiseVersion,
+                                             RaiseVersion,
+                                             RaiseVersion};
+constexpr DataUpgradeStep CHARACTER_STEPS[] = {nullptr, nullptr, Character2To3, ConvertFlags<CharacterFlags3To4>,
+                                               Character4To5};
 }
 
 uint32_t PrDataUpgrade(PrGroup group, std::span<const uint8_t> record, uint32_t storedVersion, uint32_t currentVersion,
