@@ -4,8 +4,8 @@
 #include "Base/rtl/Array.h"
 #include "Base/rtl/File.h"
 #include "Base/rtl/Str.h"
+#include "Platform/Os/OsCmd.h"
 #include "Platform/Os/OsPath.h"
-#include "Win/Kernel.h"
 
 #include <algorithm>
 #include <bit>
@@ -371,7 +371,7 @@ bool CmdParserParse(HCmdParser handle, CmdErrorProc onError, CmdUnknownProc onUn
         return false;
     if (!commandLine)
     {
-        commandLine = GetCommandLineW();
+        commandLine = OsCmdGetLine();
         Array<char16_t> program;
         StrTokenArrayW(&commandLine, program, WORD_DELIMITERS);
     }

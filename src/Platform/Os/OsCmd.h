@@ -1,4 +1,4 @@
 // The command line of this process.
 #pragma once
 
-const char16_t* OsCmdGetLine();     // as one text, for CmdParse
+const char16_t* OsCmdGetLine();     // as one text
