@@ -88,13 +88,6 @@ void GetSystemTimeAsFileTime(FILETIME* time)
     *time = FileTimeFromHost(now);
 }
 
-void GetSystemTime(SYSTEMTIME* time)
-{
-    FILETIME now;
-    GetSystemTimeAsFileTime(&now);
-    FileTimeToSystemTime(&now, time);
-}
-
 void GetLocalTime(SYSTEMTIME* time)
 {
     FILETIME now;
@@ -135,15 +128,5 @@ BOOL FileTimeToLocalFileTime(const FILETIME* from, FILETIME* to)
 {
     const int64_t ticks = Ticks(*from);
     *to = FromTicks(ticks + LocalOffsetTicks(ticks));
-    return TRUE;
-}
-
-// The offset belongs to the time in UTC, which is what is asked for: the second look corrects a first guess that
-// fell on the other side of a change of the clocks.
-BOOL LocalFileTimeToFileTime(const FILETIME* from, FILETIME* to)
-{
-    const int64_t ticks = Ticks(*from);
-    const int64_t guess = ticks - LocalOffsetTicks(ticks);
-    *to = FromTicks(ticks - LocalOffsetTicks(guess));
     return TRUE;
 }

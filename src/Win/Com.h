@@ -26,5 +26,3 @@ HRESULT CoInitialize(void* reserved);
 void CoUninitialize();
 HRESULT CoCreateInstance(const GUID& classId, void* outer, DWORD context, const GUID& interfaceId, void** object);
 HRESULT CoCreateGuid(GUID* guid);     // a new one
-int StringFromGUID2(const GUID& guid, WCHAR* text,
-                    int size);     // with braces; characters written, 0 when it can't fit

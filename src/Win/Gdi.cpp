@@ -201,12 +201,6 @@ BOOL EndPaint(HWND window, const PAINTSTRUCT* paint)
     return ReleaseDC(window, paint->hdc);
 }
 
-BOOL InvalidateRect(HWND window, const RECT*, BOOL)
-{
-    WinQueue::Mine().NeedPaint(window, true);
-    return TRUE;
-}
-
 // ---------------------------------------------------------------------------------------- bitmaps
 
 HBITMAP CreateDIBSection(HDC, const BITMAPINFOHEADER* header, UINT, void** pixels, HANDLE, DWORD)

@@ -26,7 +26,6 @@ struct PAINTSTRUCT
 
 HDC BeginPaint(HWND window, PAINTSTRUCT* paint);
 BOOL EndPaint(HWND window, const PAINTSTRUCT* paint);
-BOOL InvalidateRect(HWND window, const RECT* rect, BOOL erase);     // asks for WM_PAINT
 HDC GetDC(HWND window);
 int ReleaseDC(HWND window, HDC dc);
 HDC CreateCompatibleDC(HDC dc);     // draws nowhere until a bitmap is selected

@@ -51,10 +51,6 @@ SDL_Window* WinHostCreate(HWND window, const std::u16string& className, const st
                           DWORD style, bool topmost);
 void WinHostTitle(SDL_Window* host, const std::u16string& title);
 void WinHostFullScreen(SDL_Window* host, bool on);
-bool WinHostCursorPos(POINT* point);
-void WinHostWarp(POINT point);
-void WinHostCapture(bool on);
-void WinHostClip(SDL_Window* host, const RECT* rect);     // in client coordinates
 void WinHostRaise(SDL_Window* host);
 
 HCURSOR WinCreateColourCursor(int hotX, int hotY, int width, int height, std::vector<uint32_t> pixels);

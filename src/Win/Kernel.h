@@ -114,10 +114,6 @@ inline void EnterCriticalSection(CRITICAL_SECTION* section)
 {
     section->mutex.lock();
 }
-inline BOOL TryEnterCriticalSection(CRITICAL_SECTION* section)
-{
-    return section->mutex.try_lock();
-}
 inline void LeaveCriticalSection(CRITICAL_SECTION* section)
 {
     section->mutex.unlock();
@@ -137,20 +133,6 @@ inline LONG InterlockedIncrement(volatile LONG* value)
 inline LONG InterlockedDecrement(volatile LONG* value)
 {
     return __atomic_sub_fetch(value, 1, __ATOMIC_SEQ_CST);
-}
-// These answer the value that stood before.
-inline LONG InterlockedExchange(volatile LONG* value, LONG next)
-{
-    return __atomic_exchange_n(value, next, __ATOMIC_SEQ_CST);
-}
-inline LONG InterlockedExchangeAdd(volatile LONG* value, LONG add)
-{
-    return __atomic_fetch_add(value, add, __ATOMIC_SEQ_CST);
-}
-inline LONG InterlockedCompareExchange(volatile LONG* value, LONG next, LONG expected)
-{
-    __atomic_compare_exchange_n(value, &expected, next, false, __ATOMIC_SEQ_CST, __ATOMIC_SEQ_CST);
-    return expected;
 }
 
 // ------------------------------------------------------------------------------------------------ threads
@@ -318,12 +300,10 @@ BOOL QueryPerformanceCounter(LONGLONG* count);
 BOOL QueryPerformanceFrequency(LONGLONG* perSecond);
 
 void GetSystemTimeAsFileTime(FILETIME* time);
-void GetSystemTime(SYSTEMTIME* time);
 void GetLocalTime(SYSTEMTIME* time);
 BOOL FileTimeToSystemTime(const FILETIME* from, SYSTEMTIME* to);
 BOOL SystemTimeToFileTime(const SYSTEMTIME* from, FILETIME* to);     // fails for a date that doesn't exist
 BOOL FileTimeToLocalFileTime(const FILETIME* from, FILETIME* to);
-BOOL LocalFileTimeToFileTime(const FILETIME* from, FILETIME* to);
 
 // ------------------------------------------------------------------------------------------------ memory
 

@@ -233,11 +233,6 @@ LANGID GetUserDefaultLangID()
     return UserLocale().language;
 }
 
-LANGID GetSystemDefaultLangID()
-{
-    return UserLocale().language;
-}
-
 UINT GetACP()
 {
     return UserLocale().codePage;

@@ -53,7 +53,6 @@ constexpr WORD SUBLANGID(LANGID id)
 
 // From the user's locale (LC_ALL, LC_MESSAGES, LANG); US English when that names none that is known.
 LANGID GetUserDefaultLangID();
-LANGID GetSystemDefaultLangID();
 
 constexpr UINT CP_ACP = 0;     // the code page of GetACP
 constexpr UINT CP_UTF8 = 65001;

@@ -260,11 +260,3 @@ private:
     uint32_t m_count = 0;
     uint32_t m_step = ARRAY_DEFAULT_STEP;
 };
-
-// Copies elements between two buffers that must not overlap.
-template <typename T>
-void ArrayCopy(T* dest, const T* source, size_t count)
-{
-    if (ED_CHECK(dest + count <= source || source + count <= dest))
-        std::copy_n(source, count, dest);
-}

@@ -11,8 +11,6 @@
 
 namespace
 {
-constinit std::atomic<bool> s_leakReportDisabled = false;
-
 // The thread that reports that memory ran out; only one does.
 constinit std::atomic<const void*> s_reporter = nullptr;
 constinit thread_local char t_self = 0;
@@ -85,25 +83,6 @@ void MemFailOutOfMemory(const char* file, int line)
     }
     EdAssertFailed("Out of memory", EdSourceName(file), line);
     s_reporter = nullptr;
-}
-
-void MemWalk(MemWalkProc, void*)
-{
-}
-
-void MemDisableLeakReport()
-{
-    s_leakReportDisabled = true;
-}
-
-bool MemIsLeakReportDisabled()
-{
-    return s_leakReportDisabled;
-}
-
-void RtlSetFatalExit()
-{
-    MemDisableLeakReport();
 }
 
 MemStatus MemGetStatus()

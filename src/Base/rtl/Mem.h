@@ -33,16 +33,19 @@ size_t MemSize(void* block);
 // Reports that memory ran out, and ends the process.
 void MemFailOutOfMemory(const char* file, int line);
 
-// Calls the procedure for each live block. This heap keeps no record of its blocks, so there are none to report.
+// What a heap that keeps a record of its blocks would do; this one doesn't. MemWalk calls the procedure for each live
+// block. The others are for a process that ends abnormally: what it leaves behind is no leak to report.
 using MemWalkProc = void (*)(void* record, void* block, size_t size, const char* file, int line);
-void MemWalk(MemWalkProc proc, void* record);
-
-// Skips the report of leaked blocks at the end of the run.
-void MemDisableLeakReport();
-bool MemIsLeakReportDisabled();
-
-// Marks the process as ending abnormally: what it leaves behind is no leak.
-void RtlSetFatalExit();
+inline void MemWalk(MemWalkProc, void*)
+{
+}
+inline void MemDisableLeakReport()
+{
+}
+inline void RtlSetFatalExit()
+{
+    MemDisableLeakReport();
+}
 
 struct MemStatus     // all but the load in MiB
 {

@@ -465,11 +465,6 @@ void StrArrayVPrintfA(Array<char>& text, const char* format, va_list args)
     ArrayVPrintf(text, format, args);
 }
 
-void StrArrayVPrintfW(Array<char16_t>& text, const char16_t* format, va_list args)
-{
-    ArrayVPrintf(text, format, args);
-}
-
 size_t StrPrintfUncheckedA(char* buffer, size_t n, const char* format, ...)
 {
     va_list args;

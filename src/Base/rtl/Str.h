@@ -69,7 +69,6 @@ size_t StrVPrintfW(char16_t* buffer, size_t n, const char16_t* format, va_list a
 
 // Append formatted text to a growable string, whose count includes its terminator.
 void StrArrayVPrintfA(Array<char>& text, const char* format, va_list args);
-void StrArrayVPrintfW(Array<char16_t>& text, const char16_t* format, va_list args);
 
 // What the checked forms below call.
 size_t StrPrintfUncheckedA(char* buffer, size_t n, const char* format, ...);
