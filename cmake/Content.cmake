@@ -36,6 +36,7 @@ foreach(height 12 14 16 18 20 22 24 26 40 70)
     if(height GREATER_EQUAL 20)
         string(PREPEND faces ${dejavu}/DejaVuSerif.ttf,)     # it lacks some signs
     endif()
+    string(APPEND faces ,/usr/share/fonts/truetype/wqy/wqy-microhei.ttc)     # the scripts of East Asia
     math(EXPR first "402000 + 16 * ${height}")
     list(APPEND draw COMMAND font archive ${faces} ${height} ${content}/fonts ${first})
 endforeach()
