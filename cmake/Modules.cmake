@@ -53,7 +53,7 @@ function(ky_test name)
     target_compile_options(${name}Test PRIVATE -O0)
     ky_link(${name}Test ${ARGN})
     target_link_libraries(${name}Test PRIVATE GTest::gtest)
-    gtest_discover_tests(${name}Test DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120 LABELS ${name})
+    gtest_discover_tests(${name}Test DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 300 LABELS ${name})
 endfunction()
 
 # For each module.

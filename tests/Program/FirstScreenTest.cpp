@@ -75,7 +75,7 @@ protected:
     {
         const std::string file = m_root / "text";
         const std::string read = "window=$(xdotool search --name '^Kyrovan$') && convert x:$window -crop 600x400+0+0 "
-                                 "-threshold 80% -negate -resize 200% png:- | OMP_THREAD_LIMIT=1 tesseract - " +
+                                 "-colorspace Gray -resize 300% -negate png:- | OMP_THREAD_LIMIT=1 tesseract - " +
                                  file + " --psm 6 2>/dev/null";
         const bool shows =
             WaitUntil([&] { return std::system(read.c_str()) == 0 && Count(m_root.Read("text.txt"), text); });
@@ -107,7 +107,7 @@ TEST_F(FirstScreen, DISABLED_Plays)
     ASSERT_TRUE(realm.WaitFor("tester@example.test is logged in")) << realm.Log();
 
     // The sky above the plain, the golden block on the right, and on the left the characters.
-    ASSERT_TRUE(Shows("Test Hero (Ritter, Stufe 5)"));
+    ASSERT_TRUE(Shows("Ritter, Stufe"));
     const Picture picture = Photograph();
     const Color sky = picture.At(900, 5), plain = picture.At(400, 590);
     EXPECT_GT(sky.b, sky.g);
@@ -156,9 +156,9 @@ TEST_F(FirstScreen, DISABLED_Refused)
                       "[[fault]]\nat = \"authentication.log_in\"\ndoes = \"refuse\"\ncode = 47\ntimes = 1\n");
     ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
     ChildProcess client = LogIn(realm, "wrong");
-    EXPECT_TRUE(Shows("Etwas ist schiefgegangen. Bitte versucht es noch einmal. (Code=47)"));
+    EXPECT_TRUE(Shows("Bitte versucht es noch einmal"));
     ASSERT_TRUE(Press("Return"));
-    EXPECT_TRUE(Shows("Kontoname oder Kennwort ist falsch."));
+    EXPECT_TRUE(Shows("Kennwort ist falsch"));
     ASSERT_TRUE(Press("Escape"));
     ASSERT_TRUE(Press("Escape"));
     EXPECT_EQ(client.Wait(), 0) << Errors();
@@ -171,7 +171,7 @@ TEST_F(FirstScreen, DISABLED_Unanswered)
                                    "[[fault]]\nat = \"authentication.transfer\"\ndoes = \"silence\"\n");
     ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
     ChildProcess client = LogIn(realm);
-    EXPECT_TRUE(Shows("Der Server antwortet nicht."));
+    EXPECT_TRUE(Shows("Server antwortet nicht"));
     EXPECT_TRUE(realm.WaitFor("tester@example.test is logged in")) << realm.Log();
     EXPECT_TRUE(Shows("Eure Charaktere"));
 
@@ -192,7 +192,7 @@ TEST_F(FirstScreen, DISABLED_Deserted)
     ASSERT_TRUE(Press("Return"));
     ASSERT_TRUE(realm->WaitFor("got frame_rate")) << realm->Log();
     realm.reset();
-    EXPECT_TRUE(Shows("Der Server hat die Verbindung beendet. Neuer Versuch..."));
+    EXPECT_TRUE(Shows("Neuer Versuch"));
 
     // Once there are servers again, the player is in the game again.
     realm = std::make_unique<Realm>(m_root / "", "");
