@@ -1,38 +1,52 @@
 #include "Fuzz/Fuzz.h"
 
-#include "Graphics/Image/Font/FntHash.h"
-#include "Graphics/Image/Font/FntHist.h"
+#include "Graphics/Core/DdiRecorder.h"
+#include "Graphics/Core/GrDev.h"
+#include "Graphics/Core/GrFont.h"
+#include "Support/TestRoot.h"
 
-#include <vector>
+namespace
+{
+struct Screen
+{
+    Screen()
+    {
+        device = GrDeviceCreate(GrApi::DIRECT3D_9, 0);
+        GrDeviceSelectSettingBank(device, GrBank::WINDOWED);
+        GrDeviceApplySettings(device);
+    }
 
-// The input is a glyph range file, taken in as fonts do it. Every glyph that was found is measured and drawn.
+    DdiRecorder recorder;
+    HGrDevice device;
+};
+}
+
+// The input is a file of glyphs. A font reads it, and finds by it how dark edges are. Then a line is built, whole and
+// cut, with an effect that the input's length chooses.
 void FuzzOne(std::span<const uint8_t> input)
 {
-    constexpr ImgSize CELL = {18, 21};
-    FntHistogram histogram;
-    FntHistBuild(histogram, input);
+    constexpr std::u16string_view LINE = u"ABCDEFGHIJKLMNOPQRSTUVWXYZ[\\]^_`abcdefgh";
+    constexpr uint32_t EFFECTS[] = {0,
+                                    FNT_EFFECT_WIDE,
+                                    FNT_EFFECT_INVERTED,
+                                    FNT_EFFECT_OUTLINE,
+                                    FNT_EFFECT_SHADOW,
+                                    FNT_EFFECT_SHADOW_ABOVE,
+                                    FNT_EFFECT_GLOW,
+                                    GR_FONT_MARKS,
+                                    GR_FONT_STRIKE,
+                                    GR_FONT_UNDERLINE};
+    static Screen& screen = *new Screen;
+    static const TestRoot root;
+    root.Write("glyphs", {input.begin(), input.end()});
 
-    FntGlyphTable table;
-    FntGlyphTableSetSize(table, 64);
-    uint16_t code = 1;
-    for (uint32_t offset = 0; offset < input.size() && code < 1000; ++code)
-    {
-        FntGlyph glyph = {};
-        const size_t length = FntGlyphMeasureStream(glyph, input, offset, 0);
-        if (!length)
-            break;
-        FntGlyphTableInsert(table, code, glyph);
-        offset += static_cast<uint32_t>(length);
-    }
-    std::vector<uint8_t> buffer(size_t{CELL.width} * CELL.height);
-    for (FntGlyph* glyph = nullptr; (glyph = FntGlyphTableNext(table, glyph));)
-    {
-        FntGlyphSetProfile(*glyph, input, CELL, 127, glyph->codePoint % 2);
-        FntPen pen;
-        FntPenPlace(pen, glyph->profile, 1, false);
-        FntPenCommit(pen, glyph->profile, 1);
-        for (const int32_t left : {-5, 0, 7})
-            FntGlyphDraw(*glyph, buffer.data(), input, CELL.width,
-                         {left, 0, left + static_cast<int32_t>(CELL.width), static_cast<int32_t>(CELL.height)});
-    }
+    const HGrFont font = GrFontCreate(true, {18, 21});
+    GrFontAddRange(font, u'A', u'h', u"C:\\glyphs");
+    const uint32_t effects = EFFECTS[input.size() % std::size(EFFECTS)];
+    for (const Rect& clip : {Rect{0, 0, 10000, 100}, Rect{30, 5, 95, 17}})
+        if (const HGrModel model = GrFontBuildModel(font, LINE, 21, {0, 0}, clip, 0xFFC0A080, effects))
+            HandleClose(model);
+    HandleClose(font);
+    GrDeviceEndFrame(screen.device);
+    screen.recorder.Take();
 }

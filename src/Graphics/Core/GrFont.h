@@ -11,13 +11,10 @@
 
 #include <string_view>
 
-// Effects are a sum of these and one of FntEffects.
-enum GrFontEffects : uint32_t
-{
-    GR_FONT_MARKS = 0x2,     // _ underlines the character behind it, __ shows one _
-    GR_FONT_STRIKE = 0x80,
-    GR_FONT_UNDERLINE = 0x100
-};
+// Effects are a sum of these and one of FntEffects. They are no enum of their own, so that both can be put together.
+constexpr uint32_t GR_FONT_MARKS = 0x2;     // _ underlines the character behind it, __ shows one _
+constexpr uint32_t GR_FONT_STRIKE = 0x80;
+constexpr uint32_t GR_FONT_UNDERLINE = 0x100;
 
 // The cell is that of the glyph files. With soft edges the font finds by its glyphs how dark those are drawn.
 HGrFont GrFontCreate(bool hasSoftEdges, ImgSize cell);

@@ -138,30 +138,39 @@ constexpr uint32_t LONGEST_RUN = 18;
 class RunReader
 {
 public:
-    explicit RunReader(ImgFileBytes body) : m_words(body), m_bits(body.size() / 4 * 32) {}
+    explicit RunReader(ImgFileBytes body) : m_body(body) {}
 
+    // From 1 to 32 bits.
     uint32_t Read(uint32_t count)
     {
-        uint32_t value = 0;
-        for (; count; --count)
-        {
-            value <<= 1;
-            if (m_next < m_bits)
-            {
-                value |= m_words.U32(m_next / 32 * 4) >> (31 - m_next % 32) & 1;
-                ++m_next;
-            }
-        }
+        if (m_left < count)
+            TakeWord();
+        const auto value = static_cast<uint32_t>(m_bits >> (64 - count));
+        m_bits <<= count;
+        m_left -= count;
         return value;
     }
 
     // Where the words behind the last one read begin.
-    size_t NextWord() const { return (m_next + 31) / 32 * 4; }
+    size_t NextWord() const { return m_next; }
 
 private:
-    ImgFileFields m_words;
-    size_t m_bits;
+    void TakeWord()
+    {
+        uint32_t word = 0;
+        if (m_body.size() - m_next >= sizeof(word))
+        {
+            std::memcpy(&word, m_body.data() + m_next, sizeof(word));
+            m_next += sizeof(word);
+        }
+        m_bits |= uint64_t{word} << (32 - m_left);
+        m_left += 32;
+    }
+
+    ImgFileBytes m_body;
     size_t m_next = 0;
+    uint64_t m_bits = 0;     // taken and not yet read, at the top
+    uint32_t m_left = 0;     // how many
 };
 
 class RunWriter
