@@ -5,7 +5,6 @@
 #include "Graphics/Core/GrFont.h"
 #include "Graphics/Core/GrMat.h"
 #include "Graphics/Core/GrModel.h"
-#include "Graphics/Core/GrTrans.h"
 #include "Support/Figure.h"
 
 namespace

@@ -1,7 +1,6 @@
 #include "Support/Figure.h"
 
 #include "Base/rtl/Array.h"
-#include "Graphics/Core/DdiRecorder.h"
 #include "Graphics/Core/GrTexInt.h"
 #include "Graphics/Core/grint.h"
 #include "Graphics/Image/GrImage.h"

@@ -4,7 +4,6 @@
 // window is gone.
 #include "Win/Direct3D/GlContext.h"
 #include "Win/File.h"
-#include "Win/ForeignInt.h"
 #include "Win/InputInt.h"
 
 #include <algorithm>

@@ -8,7 +8,6 @@
 #pragma once
 
 #include "Base/rtl/Array.h"
-#include "Base/rtl/OwnerOf.h"
 
 class PriQLink;
 

@@ -1,6 +1,5 @@
 // The debug modes of a device: 1 is the layer's own overlay, 2 to 5 clear and light differently, and have materials of
 // plain colours at hand.
-#include "Base/Error/Check.h"
 #include "Graphics/Core/GrDev.h"
 #include "Graphics/Core/GrMatInt.h"
 #include "Graphics/Image/GrImage.h"

@@ -1,5 +1,4 @@
 // The one-shot timers of a context.
-#include "Base/Error/Check.h"
 #include "Platform/Evt/EvtInt.h"
 
 EvtTimers::~EvtTimers()

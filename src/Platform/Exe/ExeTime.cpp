@@ -1,7 +1,6 @@
 #include "Platform/Exe/ExeTime.h"
 
 #include "Base/Error/Check.h"
-#include "Platform/Exe/ExeApi.h"
 #include "Win/Kernel.h"
 
 #include <algorithm>

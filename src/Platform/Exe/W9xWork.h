@@ -1,7 +1,7 @@
 // The queue of file operations, as the worker threads see it.
 #pragma once
 
-#include "Win/Kernel.h"
+#include "Win/Types.h"
 
 void W9xWorkOpen();           // before the workers start
 HANDLE W9xWorkGetEvent();     // set when there is something to run

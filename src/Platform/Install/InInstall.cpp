@@ -2,7 +2,6 @@
 
 #include "Base/Error/Check.h"
 #include "Base/rtl/Path.h"
-#include "Base/rtl/Str.h"
 #include "Platform/Os/OsPath.h"
 #include "Platform/Os/OsReg.h"
 #include "Platform/Os/OsStr.h"

@@ -1,6 +1,5 @@
 #include "Text/Const/ConstCountry.h"
 
-#include "Text/Const/ConstTable.h"
 #include "Text/TextApi.h"
 
 namespace

@@ -1,6 +1,5 @@
 #include "Win/Direct3D/Device.h"
 
-#include "Win/Com.h"
 #include "Win/Window.h"
 #include "Win/WindowInt.h"
 

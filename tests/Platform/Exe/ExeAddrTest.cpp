@@ -2,7 +2,6 @@
 
 #include "Platform/Exe/ExeApi.h"
 #include "Platform/Exe/ExeThread.h"
-#include "Support/CheckRecorder.h"
 
 #include <gtest/gtest.h>
 

@@ -2,7 +2,6 @@
 
 #include "CodedText.h"
 #include "Platform/Os/OsTime.h"
-#include "Platform/Os/OsUrl.h"
 #include "Platform/Pref/PrApi.h"
 #include "Support/CheckRecorder.h"
 #include "Text/Const/ConstCountry.h"

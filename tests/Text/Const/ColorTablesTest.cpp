@@ -1,6 +1,5 @@
 // Colours of items, capes, teams, skin and hair.
 
-#include "Support/CheckRecorder.h"
 #include "Text/Const/ConstItemColor.h"
 
 #include <gtest/gtest.h>

@@ -1,6 +1,5 @@
 #include "Graphics/Image/Font/FntColor.h"
 
-#include "Base/Error/Check.h"
 #include "Base/rtl/Hash.h"
 #include "Base/rtl/HashBytes.h"
 #include "Graphics/Image/ImgChannel.h"

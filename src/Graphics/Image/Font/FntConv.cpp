@@ -2,7 +2,6 @@
 
 #include "Base/Error/Check.h"
 #include "Base/rtl/Log.h"
-#include "Graphics/Image/Font/FntColor.h"
 #include "Graphics/Image/ImgFamily.h"
 
 #include <algorithm>
