@@ -2,10 +2,11 @@
 
 #include "Base/Error/Check.h"
 #include "Base/rtl/Str.h"
-#include "Platform/Exe/ExeTime.h"
 #include "Platform/Os/OsPath.h"
+#include "Platform/Os/OsTime.h"
 #include "Win/Com.h"
 #include "Win/File.h"
+#include "Win/Kernel.h"
 #include "Win/Machine.h"
 #include "Win/Memory.h"
 #include "Win/System.h"
@@ -18,7 +19,9 @@
 namespace
 {
 constexpr uint8_t RECORD_VERSION = 3;
-constexpr TimeMs MEASURE_MS = 100;
+
+// The game waits for the measurement of the processor's speed, so it must be too short to be seen.
+constexpr double MEASURE_SECONDS = 0.002;
 
 struct CpuLeaf
 {
@@ -69,6 +72,32 @@ bool IsAtLeast(const OsFileVersion& version, const OsFileVersion& least)
 uint16_t Megabytes(uint64_t bytes)
 {
     return static_cast<uint16_t>(std::min<uint64_t>((bytes + 0x80000) >> 20, UINT16_MAX));
+}
+
+// The processor's cycles and the system's counter at one moment.
+struct Moment
+{
+    uint64_t cycles;
+    uint64_t count;
+};
+
+// Of several readings the one with the least between its halves: others may have been interrupted.
+Moment ReadMoment()
+{
+    constexpr int READINGS = 5;
+    Moment moment{};
+    uint64_t least = UINT64_MAX;
+    for (int i = 0; i < READINGS; ++i)
+    {
+        const uint64_t before = __rdtsc();
+        const uint64_t count = OsTimeGetCounter();
+        const uint64_t taken = __rdtsc() - before;
+        if (taken >= least)
+            continue;
+        least = taken;
+        moment = {before + taken / 2, count};
+    }
+    return moment;
 }
 
 struct Sound
@@ -161,19 +190,17 @@ OsCpuIdentity OsGetCpuIdentity()
 
 uint32_t OsGetCpuSpeed()
 {
-    // From one tick of the clock to another, so that its grain doesn't count.
-    const TimeMs before = ExeTimeGetMs();
-    TimeMs start = before;
-    while (start == before)
-        start = ExeTimeGetMs();
-    const uint64_t startCycles = __rdtsc();
-    TimeMs end = start;
-    while (TimeDiff(end, start) < static_cast<int32_t>(MEASURE_MS))
-        end = ExeTimeGetMs();
-    const uint64_t cycles = __rdtsc() - startCycles;
-
-    const uint64_t ms = static_cast<uint64_t>(TimeDiff(end, start));
-    return static_cast<uint32_t>((cycles + 100 * ms) / (1000 * ms));
+    LONGLONG countsPerSecond = 0;
+    if (!ED_CHECK(QueryPerformanceFrequency(&countsPerSecond) && countsPerSecond > 0))
+        return 0;
+    const auto least = static_cast<uint64_t>(static_cast<double>(countsPerSecond) * MEASURE_SECONDS);
+    const Moment start = ReadMoment();
+    Moment end = start;
+    while (end.count - start.count < least)
+        end = ReadMoment();
+    const double seconds = static_cast<double>(end.count - start.count) / static_cast<double>(countsPerSecond);
+    const double megahertz = static_cast<double>(end.cycles - start.cycles) / seconds / 1e6;
+    return static_cast<uint32_t>(megahertz + 0.1);
 }
 
 uint64_t OsGetVideoMemory()
