@@ -97,6 +97,36 @@ int LinuxKey(int scanCode)
         return scanCode < 0x59 ? scanCode : 0;
     }
 }
+
+// The property holds rules, model, layouts, variants and options, each with a terminator. Several layouts are joined by
+// commas, and so are their variants: the first ones count.
+std::string ReadLayout()
+{
+    constexpr size_t LAYOUTS = 2, VARIANTS = 3;
+    const std::string names = Property(TheDisplay().root, "_XKB_RULES_NAMES");
+    std::string fields[VARIANTS + 1];
+    size_t start = 0;
+    for (std::string& field : fields)
+    {
+        const size_t end = names.find('\0', start);
+        if (end == std::string::npos)
+            break;
+        field = names.substr(start, end - start);
+        field.resize(std::min(field.find(','), field.size()));
+        start = end + 1;
+    }
+    return fields[LAYOUTS] + (fields[VARIANTS].empty() ? "" : "(" + fields[VARIANTS] + ")");
+}
+
+// The game may ask for it in every frame, and reading it means waiting for the display: so it is kept until the display
+// tells of a change.
+struct Layout
+{
+    std::mutex lock;
+    std::string name;
+    bool isWatched = false;
+    bool isKnown = false;
+};
 }     // namespace
 
 std::vector<HWND> WinForeignWindows()
@@ -171,22 +201,23 @@ WinKeyboard WinForeignKey(int scanCode)
     return key > FIRST_KEY && reply->keys[key / 8] >> key % 8 & 1 ? WinKeyboard::DOWN : WinKeyboard::UP;
 }
 
-// The property holds rules, model, layouts, variants and options, each with a terminator. Several layouts are joined by
-// commas, and so are their variants: the first ones count.
 std::string WinForeignLayout()
 {
-    constexpr size_t LAYOUTS = 2, VARIANTS = 3;
-    const std::string names = Property(TheDisplay().root, "_XKB_RULES_NAMES");
-    std::string fields[VARIANTS + 1];
-    size_t start = 0;
-    for (std::string& field : fields)
+    const Display& display = TheDisplay();
+    if (!display.connection)
+        return {};
+    static Layout& layout = *new Layout;
+    std::lock_guard guard(layout.lock);
+    if (!layout.isWatched)
     {
-        const size_t end = names.find('\0', start);
-        if (end == std::string::npos)
-            break;
-        field = names.substr(start, end - start);
-        field.resize(std::min(field.find(','), field.size()));
-        start = end + 1;
+        constexpr uint32_t EVENTS = XCB_EVENT_MASK_PROPERTY_CHANGE;
+        xcb_change_window_attributes(display.connection, display.root, XCB_CW_EVENT_MASK, &EVENTS);
+        layout.isWatched = true;
     }
-    return fields[LAYOUTS] + (fields[VARIANTS].empty() ? "" : "(" + fields[VARIANTS] + ")");
+    while (Owned<xcb_generic_event_t> event{xcb_poll_for_event(display.connection), free})
+        layout.isKnown = false;
+    if (!layout.isKnown)
+        layout.name = ReadLayout();
+    layout.isKnown = true;
+    return layout.name;
 }

@@ -206,6 +206,10 @@ TEST(DISABLED_Scene, RussianLayout)
     EXPECT_EQ(KeyCaps({0x10, 0x11, 0x12, 0x2E, 0x33}), u"\u0419\u0426\u0423\u0421\u0411");
     ASSERT_TRUE(Drive("keydown 37 key 54 keyup 37", WM_CHAR));     // Ctrl and the key of C
     EXPECT_EQ(Typed(), u"\x03");
+
+    const HKL russian = GetKeyboardLayout(0);
+    ASSERT_EQ(std::system("setxkbmap fr"), 0);
+    EXPECT_NE(GetKeyboardLayout(0), russian);
 }
 
 // One thread after the other has the display, as start-up dialogs and the game do.
