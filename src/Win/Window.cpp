@@ -155,10 +155,11 @@ SDL_Window* WinHostWindow(HWND window)
 {
     if (!IsMine(window))
         return nullptr;
+    SDL_Window* host = nullptr;
+    if (With(window, [&](Window& record) { return (host = record.host) || record.dying; }))
+        return host;
     const Window copy = With(window, [](Window& record) { return record; });
-    if (copy.host || copy.dying)
-        return copy.host;
-    SDL_Window* host = WinHostCreate(window, copy.className, copy.title, copy.client, copy.style, copy.topmost);
+    host = WinHostCreate(window, copy.className, copy.title, copy.client, copy.style, copy.topmost);
     With(window, [&](Window& record) { return record.host = host; });
     return host;
 }

@@ -334,7 +334,8 @@ void RenewShaderState(Dx9Device& device)
 
 bool ApplySettings(Dx9Device& device, uint32_t dirty)
 {
-    if (device.window.bank == GrBank::WINDOWED)
+    // Only what follows these needs it, and most frames set nothing but their fog.
+    if (device.window.bank == GrBank::WINDOWED && (dirty & (DIRTY_MAKES_DEVICE | DX9_DIRTY_PLACE)))
         Dx9DeviceReadDesktopMode(device);
     TakeCoreBank(device);
     if (dirty & DX9_DIRTY_TITLE)
