@@ -111,10 +111,16 @@ public:
         m_block.reset(GrModelCreate(geosets, materials));
     }
 
-    void Draw(HGrDevice device, float seconds)
+    void Turn(float seconds)
     {
-        constexpr float TURNS_PER_SECOND = 0.4f, FOG_START = 40, FOG_END = 160;
+        constexpr float TURNS_PER_SECOND = 0.4f;
         m_angle += TURNS_PER_SECOND * seconds;
+        PostProcUpdate(seconds);
+    }
+
+    void Draw(HGrDevice device)
+    {
+        constexpr float FOG_START = 40, FOG_END = 160;
         GrTransLoadIdentity(GR_TRANS_PROJECTION);
         GrTransLoadIdentity(GR_TRANS_VIEW);
         GrTransPerspective(GR_TRANS_PROJECTION, 1.0f, 1000);
@@ -128,7 +134,6 @@ public:
         Array<HGrModel> models = {m_plain.get(), m_base.get(), m_column.get(), m_block.get()};
         GrModelBindCurrentViewMany({models.Data(), models.Count()});
         GrDeviceSetFog(device, SKY, FOG_START, FOG_END);
-        PostProcUpdate(seconds);
         PostProcRender(models, nullptr, true, SKY);
     }
 
@@ -483,8 +488,12 @@ public:
         Write();
         TextUpdate(elapsed);
         TextReleaseScratch();
-        m_scene.Draw(m_device.get(), seconds);
-        DrawText();
+        m_scene.Turn(seconds);
+        if (!IsIconic(GrDeviceGetWindow(m_device.get())))
+        {
+            m_scene.Draw(m_device.get());
+            DrawText();
+        }
         GrDeviceEndFrame(m_device.get());
     }
 

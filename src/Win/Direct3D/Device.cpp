@@ -44,6 +44,8 @@ constexpr std::pair<D3DSAMPLERSTATETYPE, DWORD> DEFAULT_SAMPLER[] = {
 
 constexpr DWORD QUIET_FRAMES = 300;     // without an update, before a texture's pixels leave the memory
 
+constexpr DWORD HIDDEN_PICTURE_MS = 16;     // that a minimised window takes for one
+
 constexpr D3DMATRIX IDENTITY = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};
 
 void FillStraight(D3DGAMMARAMP& ramp)
@@ -435,6 +437,13 @@ HRESULT GfxDevice::Present(const RECT* source, const RECT* destination, HWND win
     GfxSurface* shown = m_backBuffer.Get();
     const int interval = m_parameters.PresentationInterval == D3DPRESENT_INTERVAL_IMMEDIATE ? 0 : 1;
     const bool visible = m_window && m_gl->ShowsWindows();
+    if (visible && IsIconic(m_window))
+    {
+        glFlush();
+        if (interval)     // the program still counts on being held back
+            Sleep(HIDDEN_PICTURE_MS);
+        return D3D_OK;
+    }
     if (visible && desc.MultiSampleType != D3DMULTISAMPLE_NONE)
     {
         if (!m_resolved)
