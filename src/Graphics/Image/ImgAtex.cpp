@@ -18,8 +18,6 @@ namespace
 constexpr size_t HEADER_BYTES = 12;
 constexpr size_t RECORD_HEADER_BYTES = 8;
 constexpr size_t PART_BYTES = 8;
-constexpr uint32_t FORMAT_CODES[] = {FourCc("DXT1"), FourCc("DXT2"), FourCc("DXT3"), FourCc("DXT4"),
-                                     FourCc("DXT5"), FourCc("DXTA"), FourCc("DXTL"), FourCc("DXTN")};
 
 enum StepFlags : uint32_t
 {
@@ -545,11 +543,10 @@ bool ImgAtexProbe(ImgFileBytes file, ImgView& image)
 {
     const ImgFileFields fields(file);
     const uint32_t magic = fields.U32(0);
-    const auto code = std::find(std::begin(FORMAT_CODES), std::end(FORMAT_CODES), fields.U32(4));
+    image.format = ImgFileFindBlocks(fields.U32(4));
     if (file.size() < HEADER_BYTES + RECORD_HEADER_BYTES || (magic != IMG_ATEX_MAGIC && magic != IMG_ATTX_MAGIC) ||
-        code == std::end(FORMAT_CODES))
+        image.format == IMG_FORMAT_NONE)
         return false;
-    image.format = static_cast<ImgPixelFormat>(IMG_DXT1 + (code - FORMAT_CODES));
     image.size = {fields.U16(8), fields.U16(10)};
     image.levelCount = 0;
     if (!ImgCheckSize(image.format, image.size, file.size(), IMG_ATEX_RATIO))
@@ -591,7 +588,7 @@ bool ImgAtexWrite(const ImgView& image, uint32_t magic, Array<uint8_t>& out)
         return false;
     uint8_t* header = ImgFileAppend(out, HEADER_BYTES);
     ImgFilePut(header, 0, magic);
-    ImgFilePut(header, 4, FORMAT_CODES[image.format - IMG_DXT1]);
+    ImgFilePut(header, 4, ImgFileCodeOfBlocks(image.format));
     ImgFilePut(header, 8, static_cast<uint16_t>(image.size.width));
     ImgFilePut(header, 10, static_cast<uint16_t>(image.size.height));
     for (uint32_t i = 0; i < image.levelCount; ++i)

@@ -56,18 +56,11 @@ enum PixelFlags : uint32_t
 constexpr uint32_t CAPS_TEXTURE = 0x1000, CAPS_COMPLEX = 0x8, CAPS_MIPS = 0x400000;
 constexpr uint32_t CAPS2_CUBE = 0x200, CAPS2_ALL_FACES = 0xFC00, CAPS2_VOLUME = 0x200000;
 
-constexpr uint32_t FORMAT_CODES[] = {FourCc("DXT1"), FourCc("DXT2"), FourCc("DXT3"), FourCc("DXT4"),
-                                     FourCc("DXT5"), FourCc("DXTA"), FourCc("DXTL"), FourCc("DXTN")};
-
 ImgPixelFormat FindFormat(const ImgFileFields& fields)
 {
     const uint32_t flags = fields.U32(PIXEL_FLAGS), bits = fields.U32(BIT_COUNT);
     if (flags & CODE)
-    {
-        const auto code = std::find(std::begin(FORMAT_CODES), std::end(FORMAT_CODES), fields.U32(FORMAT_CODE));
-        return code == std::end(FORMAT_CODES) ? IMG_FORMAT_NONE
-                                              : static_cast<ImgPixelFormat>(IMG_DXT1 + (code - FORMAT_CODES));
-    }
+        return ImgFileFindBlocks(fields.U32(FORMAT_CODE));
     ImgMasks masks = {fields.U32(BLUE_MASK), fields.U32(GREEN_MASK), fields.U32(RED_MASK), 0};
     if (flags & SIGNED_PAIR)
         return bits == 16 && masks.red == 0xFF && masks.green == 0xFF00 ? IMG_VU_88 : IMG_FORMAT_NONE;
@@ -177,7 +170,7 @@ bool ImgDdsWrite(const ImgView& image, Array<uint8_t>& out)
     if (isBlock)
     {
         ImgFilePut(header, PIXEL_FLAGS, uint32_t{CODE});
-        ImgFilePut(header, FORMAT_CODE, FORMAT_CODES[image.format - IMG_DXT1]);
+        ImgFilePut(header, FORMAT_CODE, ImgFileCodeOfBlocks(image.format));
     }
     else
     {

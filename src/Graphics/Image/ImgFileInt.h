@@ -52,6 +52,10 @@ constexpr uint64_t IMG_ATEX_RATIO = 512;
 // larger than the kind of file allows.
 bool ImgCheckSize(ImgPixelFormat format, ImgSize size, size_t fileBytes, uint64_t ratio = IMG_FILE_RATIO);
 
+// The four letters by which files name a block format, and back: IMG_FORMAT_NONE for letters that name none.
+uint32_t ImgFileCodeOfBlocks(ImgPixelFormat format);
+ImgPixelFormat ImgFileFindBlocks(uint32_t code);
+
 // Appends a file's header and answers where it starts; it is filled through ImgFilePut.
 inline uint8_t* ImgFileAppend(Array<uint8_t>& out, size_t bytes)
 {
