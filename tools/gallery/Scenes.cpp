@@ -1,5 +1,7 @@
 #include "Scene.h"
 
+#include "Base/rtl/File.h"
+#include "Base/rtl/Path.h"
 #include "Graphics/Core/GrBuild.h"
 #include "Graphics/Core/GrCloth.h"
 #include "Graphics/Core/GrCloud.h"
@@ -12,8 +14,11 @@
 #include "Graphics/Core/GrStreak.h"
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Core/PostProc.h"
+#include "Platform/Os/OsPath.h"
+#include "Text/Const/ConstFont.h"
 
 #include <cmath>
+#include <map>
 #include <numbers>
 #include <vector>
 
@@ -356,6 +361,66 @@ private:
     Owned<HGrFont> m_font{GrFontCreateDefault()};
 };
 
+// The fonts of the archive beside the program, up to a size. Without an archive there is nothing to see.
+class Fonts : public Scene
+{
+public:
+    Fonts()
+    {
+        char16_t path[PATH_SIZE];
+        PathGetExeFolder(path, PATH_SIZE);
+        PathJoin(path, path, u"Ky.dat", PATH_SIZE);
+        m_archive.reset(FileOpenArchive(path, FILE_ACCESS_READ));
+        if (!m_archive)
+            return;
+        FileSetDefaultArchive(m_archive.get());
+        for (uint32_t row = 0; row < FONT_COUNT; ++row)
+            if (const ConstFont& font = ConstFontGet(row); font.languageSet == 0 && font.size2 <= LARGEST)
+                m_fonts.try_emplace(font.size2, MakeFont(font));
+    }
+
+    void Draw(HGrDevice device, float) override
+    {
+        constexpr uint32_t SMALL = 18;     // in which all lines are shown
+        static constexpr const char16_t* LINES[] = {
+            u"Zażółć gęślą jaźń. ŁÓDŹ, Śląsk — Drużyna: 12 graczy",
+            u"Größe: Übermütige Füchse jäten ÄÖÜ. „Zitat“ 3,5 %",
+            u"Où est l’élève naïf ? ÇA, À bientôt, Œuvre « Noël »",
+            u"Съешь ещё этих мягких булок, да выпей чаю. ЙЁ",
+        };
+        LookAtScreen();
+        float y = 476;
+        for (const auto& [height, font] : m_fonts)
+            for (const char16_t* text : std::span(LINES).first(height <= SMALL ? std::size(LINES) : 1))
+            {
+                const auto size = static_cast<float>(height);
+                y -= size + 2;
+                const Owned<HGrModel> model(
+                    GrFontBuildModel(font.get(), text, size, {8, y}, {0, 0, 640, 480}, 0xFFFFFFFF));
+                if (!model)
+                    continue;
+                Render(device, {model.get()});
+                GrDeviceFlush(device);     // before the model ends
+            }
+    }
+
+private:
+    static constexpr uint32_t LARGEST = 40;
+
+    static Owned<HGrFont> MakeFont(const ConstFont& font)
+    {
+        Owned<HGrFont> made(GrFontCreate(true, {128, font.size2}));
+        const auto& ranges = ConstFontGetGlyphRanges();
+        for (uint32_t i = 0; i < GLYPH_RANGES; ++i)
+            if (font.glyphs[i])
+                GrFontAddRange(made.get(), ranges[i].first, ranges[i].end, font.glyphs[i]);
+        return made;
+    }
+
+    Owned<HArchive> m_archive;
+    std::map<uint32_t, Owned<HGrFont>> m_fonts;     // by height
+};
+
 // A flag that the wind moves, on its pole.
 class Flag : public Scene
 {
@@ -602,12 +667,12 @@ std::unique_ptr<Scene> Make()
 std::span<const SceneEntry> AllScenes()
 {
     static constexpr SceneEntry SCENES[] = {
-        {"model", Make<LitModel>}, {"glow", Make<Glow>},
-        {"tint", Make<Tint>},      {"operations", Make<Operations>},
-        {"blends", Make<Blends>},  {"stages", Make<Stages>},
-        {"text", Make<Text>},      {"cloth", Make<Flag>},
-        {"cloud", Make<Fire>},     {"lightning", Make<Lightning>},
-        {"streak", Make<Streak>},
+        {"model", Make<LitModel>},      {"glow", Make<Glow>},
+        {"tint", Make<Tint>},           {"operations", Make<Operations>},
+        {"blends", Make<Blends>},       {"stages", Make<Stages>},
+        {"text", Make<Text>},           {"fonts", Make<Fonts>},
+        {"cloth", Make<Flag>},          {"cloud", Make<Fire>},
+        {"lightning", Make<Lightning>}, {"streak", Make<Streak>},
     };
     return SCENES;
 }
