@@ -651,6 +651,13 @@ void OnFrame(const EvtInfo& info, const void* payload)
     info.frame->check = s_screen->Check();
 }
 
+// Keys that are pressed during a playback aren't part of it.
+void OnKey(const EvtInfo& info, const void* payload)
+{
+    if (info.live)
+        s_screen->OnKey(static_cast<const EvtKey*>(payload)->key);
+}
+
 // Once: what follows differs as well.
 void OnOutOfStep(const EvtInfo& info, const void*)
 {
@@ -673,9 +680,7 @@ bool StartScreen(const MainStartRecord& start)
     s_screen = new FirstScreen(std::move(device), start);
     EvtRegisterHandler(EvtType::FRAME, OnFrame, 0);
     EvtRegisterHandler(EvtType::OUT_OF_STEP, OnOutOfStep, 0);
-    EvtRegisterHandler(
-        EvtType::KEY_DOWN,
-        [](const EvtInfo&, const void* payload) { s_screen->OnKey(static_cast<const EvtKey*>(payload)->key); }, 0);
+    EvtRegisterHandler(EvtType::KEY_DOWN, OnKey, 0);
     EvtRegisterHandler(
         EvtType::APPLICATION,
         [](const EvtInfo&, const void* payload) { s_screen->OnEvent(*static_cast<const EvtApp*>(payload)); }, 0);

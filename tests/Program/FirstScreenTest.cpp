@@ -125,7 +125,13 @@ TEST_F(FirstScreen, DISABLED_Plays)
     EXPECT_GT(recorded.size(), sizeof(MainStartRecord));
     EXPECT_NE(recorded.find(std::string("t\0e\0s\0t\0e\0r\0@", 13)), recorded.npos);
     EXPECT_EQ(recorded.find(std::string("t\0h\0r\0o\0w\0-", 11)), recorded.npos);
-    EXPECT_EQ(Start({"-playback=C:\\record"}).Wait(), 0);
+
+    // It plays back the same, whatever the player presses meanwhile.
+    ChildProcess playback = Start({"-playback=C:\\record"});
+    EXPECT_TRUE(
+        WaitUntil([] { return std::system("xdotool search --onlyvisible --name '^Kyrovan$' >/dev/null 2>&1") == 0; }));
+    EXPECT_TRUE(Press("Return"));
+    EXPECT_EQ(playback.Wait(), 0);
     EXPECT_EQ(Errors(), "");
 
     // With another key in the place of Enter, the player never gets into the game.
