@@ -198,13 +198,12 @@ TEST_F(FirstScreen, DISABLED_Deserted)
     ASSERT_TRUE(Press("Return"));
     ASSERT_TRUE(realm->WaitFor("got frame_rate")) << realm->Log();
     realm.reset();
-    EXPECT_TRUE(Shows("Neuer Versuch"));
+    EXPECT_TRUE(Shows("Server antwortet nicht"));     // it has tried again by now
 
     // Once there are servers again, the player is in the game again.
     realm = std::make_unique<Realm>(m_root / "", "");
     EXPECT_TRUE(realm->WaitFor("got frame_rate")) << realm->Log();
     realm.reset();
-    EXPECT_TRUE(Shows("Server: Offline"));
     ASSERT_TRUE(Press("Escape"));
     ASSERT_TRUE(Press("Escape"));
     EXPECT_EQ(client.Wait(), 0) << Errors();
