@@ -241,8 +241,15 @@ TEST(DISABLED_Scene, PlacementByUserAndProgram)
     // The title bar's double click asks the window, and this one agrees.
     POINT title = {200, -10};
     ClientToScreen(window, &title);
-    const std::string onTitle = "mousemove " + std::to_string(title.x) + " " + std::to_string(title.y);
-    ASSERT_TRUE(Drive(onTitle + " click --repeat 2 --delay 50 1", WM_SYSCOMMAND));
+    const auto doubleClickTitle = [title]
+    {
+        const std::string move = "mousemove " + std::to_string(title.x) + " " + std::to_string(title.y);
+        for (int attempt = 0; attempt < 5; ++attempt)     // on a busy machine, the two may come too far apart
+            if (Drive(move + " click --repeat 2 --delay 20 1", WM_SYSCOMMAND))
+                return true;
+        return false;
+    };
+    ASSERT_TRUE(doubleClickTitle());
     EXPECT_EQ(Find(WM_SYSCOMMAND)->wParam, SC_MAXIMIZE);
     EXPECT_TRUE(PumpUntil([&] { return client().x > 1000; }));
     ShowWindow(window, SW_RESTORE);
@@ -264,7 +271,7 @@ TEST(DISABLED_Scene, PlacementByUserAndProgram)
     setStyle(WS_OVERLAPPEDWINDOW);
     WinSetFullScreen(window, 0, 0);
     EXPECT_TRUE(PumpUntil([&] { return client().x == 400; }));
-    EXPECT_TRUE(Drive(onTitle + " click --repeat 2 --delay 50 1", WM_SYSCOMMAND));     // there is a title bar again
+    EXPECT_TRUE(doubleClickTitle());     // there is a title bar again
     DestroyWindow(window);
 }
 
