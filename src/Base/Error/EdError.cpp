@@ -244,7 +244,8 @@ EdReport& Begin()
     return *report;
 }
 
-void Tell(const EdReport& report, const EdCrash& crash, const CONTEXT& context, const EXCEPTION_RECORD* exception)
+void EdReportFinish(const EdReport& report, const EdCrash& crash, const CONTEXT& context,
+                    const EXCEPTION_RECORD* exception)
 {
     EdReportAppendToLog(report);
     const MINIDUMP_THREAD_STATE thread = {GetCurrentThreadId(), &context};
@@ -392,7 +393,7 @@ void EdAssertReport(const char* expression, const char* file, int line)
     EdReportWriteSystem(report);
     EdReportWriteThread(report, u"", GetCurrentThread(), context, EdMemory::AROUND_REGISTERS);
     WriteEnd(report);
-    Tell(report, {"Assertion", file, static_cast<uint32_t>(line)}, context, nullptr);
+    EdReportFinish(report, {"Assertion", file, static_cast<uint32_t>(line)}, context, nullptr);
     EndProcess();
 }
 
@@ -415,6 +416,6 @@ LONG EdExceptionReport(EXCEPTION_POINTERS* exception)
     EdReportWriteThread(report, u"", GetCurrentThread(), context,
                         record.ExceptionCode == EXCEPTION_STACK_OVERFLOW ? EdMemory::NONE : EdMemory::AROUND_REGISTERS);
     WriteEnd(report);
-    Tell(report, {"Exception", "EdError.cpp", __LINE__}, context, &record);
+    EdReportFinish(report, {"Exception", "EdError.cpp", __LINE__}, context, &record);
     return EXCEPTION_EXECUTE_HANDLER;     // whoever asked has things to save before the end
 }
