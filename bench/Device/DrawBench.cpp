@@ -127,7 +127,7 @@ DdiCallbacks Core()
         *bits = 32;
         return n == 0;
     };
-    c.textureIsCube = [](uint32_t) { return false; };
+    c.textureGetKind = [](uint32_t) { return GrTextureKind::FLAT; };
     c.textureExists = [](uint32_t) { return true; };
     c.textureReleaseSource = [](uint32_t) {};
     c.textureBlt = [](uint32_t, void* pixels, const DdiLevelTarget& target)

@@ -402,7 +402,7 @@ TEST(GrTexLoad, APlaceholderStandsForWhatIsNoTexture)
         const HGrTextureCube cube = GrTextureCubeLoad(name);
         WaitFor(cube);
         const uint32_t id = GrTextureGetId(cube);
-        EXPECT_TRUE(DdiTextureIsCube(id));
+        EXPECT_EQ(DdiTextureGetKind(id), GrTextureKind::CUBE);
         EXPECT_EQ(DdiTextureGetInfo(id).size.width, 4);
         EXPECT_EQ(DdiTextureGetInfo(id).size.height, 4);
         uint32_t pixels[16 * 16] = {RED};

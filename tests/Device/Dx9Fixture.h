@@ -24,7 +24,7 @@ struct FakeCore
         DdiTextureInfo info;
         std::vector<ImgPixelFormat> formats = {IMG_ARGB_8888};
         uint32_t color = 0xFFFFFFFF;     // of every pixel
-        bool isCube = false;
+        GrTextureKind kind = GrTextureKind::FLAT;
     };
     struct Geoset
     {
@@ -104,7 +104,7 @@ inline DdiCallbacks FakeCore::Callbacks()
     c.perfAddCounter = [](uint32_t counter, uint32_t amount) { return It().counters[counter] += amount; };
 
     c.textureGetInfo = [](uint32_t id) { return It().textures.at(id).info; };
-    c.textureIsCube = [](uint32_t id) { return It().textures.at(id).isCube; };
+    c.textureGetKind = [](uint32_t id) { return It().textures.at(id).kind; };
     c.textureExists = [](uint32_t id) { return It().textures.contains(id); };
     c.textureReleaseSource = [](uint32_t) {};
     c.textureGetDeviceFormat = [](uint32_t id, uint32_t n, ImgPixelFormat* format, uint32_t* bits)

@@ -140,7 +140,7 @@ TEST_F(TextureTest, TargetsGetASecondAttempt)
 {
     AddTexture(1, 16, 16, 1, TARGET);
     AddTexture(2, 16, 16, 1, TARGET);
-    core.textures[2].isCube = true;
+    core.textures[2].kind = GrTextureKind::CUBE;
     GfxFailNext(GfxCall::CREATE_TEXTURE, D3DERR_OUTOFVIDEOMEMORY);
     GfxFailNext(GfxCall::CREATE_CUBE_TEXTURE, D3DERR_OUTOFVIDEOMEMORY);
     Touch({0x6});

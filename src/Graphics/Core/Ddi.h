@@ -358,6 +358,12 @@ struct DdiLevelTarget
     uint32_t level;
 };
 
+enum class GrTextureKind : uint32_t
+{
+    FLAT = 0,
+    CUBE = 2
+};
+
 struct DdiTextureInfo
 {
     DdiSize size;
@@ -494,7 +500,7 @@ struct DdiCallbacks
     DdiTextureInfo (*textureGetInfo)(uint32_t texture);
     // Candidate n of the formats that the texture may be uploaded as; false past the last one.
     bool (*textureGetDeviceFormat)(uint32_t texture, uint32_t n, ImgPixelFormat* format, uint32_t* bitsPerPixel);
-    bool (*textureIsCube)(uint32_t texture);
+    GrTextureKind (*textureGetKind)(uint32_t texture);
     bool (*textureExists)(uint32_t texture);     // any number may be asked
 
     // Performance

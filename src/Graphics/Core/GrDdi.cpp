@@ -48,7 +48,7 @@ const DdiCallbacks DDI_CALLBACKS = {
     .textureCubeBlt = DdiTextureCubeBlt,
     .textureGetInfo = DdiTextureGetInfo,
     .textureGetDeviceFormat = DdiTextureGetDeviceFormat,
-    .textureIsCube = DdiTextureIsCube,
+    .textureGetKind = DdiTextureGetKind,
     .textureExists = DdiTextureExists,
 
     .perfAddCounter = GrPerfAddCounter,

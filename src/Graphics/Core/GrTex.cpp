@@ -391,10 +391,10 @@ bool DdiTextureGetDeviceFormat(uint32_t texture, uint32_t n, ImgPixelFormat* for
     return *format != IMG_FORMAT_NONE;
 }
 
-bool DdiTextureIsCube(uint32_t texture)
+GrTextureKind DdiTextureGetKind(uint32_t texture)
 {
     const CIGrTextureData* data = DataFromId(texture);
-    return data && data->GetKind() == GrTextureKind::CUBE;
+    return data ? data->GetKind() : GrTextureKind::FLAT;
 }
 
 bool DdiTextureExists(uint32_t texture)

@@ -11,12 +11,6 @@
 
 class CIGrTextureData;
 
-enum class GrTextureKind : uint32_t
-{
-    FLAT = 0,
-    CUBE = 2
-};
-
 // Called when the texture ends.
 using GrTextureReleaseProc = void (*)(CIGrTexture& texture, void* context);
 

@@ -231,7 +231,7 @@ void DdiTextureBltRect(uint32_t texture, void* const* levels, ImgPixelFormat for
 void DdiTextureCubeBlt(uint32_t texture, uint32_t face, void* pixels, const DdiLevelTarget& target);
 DdiTextureInfo DdiTextureGetInfo(uint32_t texture);
 bool DdiTextureGetDeviceFormat(uint32_t texture, uint32_t n, ImgPixelFormat* format, uint32_t* bitsPerPixel);
-bool DdiTextureIsCube(uint32_t texture);
+GrTextureKind DdiTextureGetKind(uint32_t texture);
 bool DdiTextureExists(uint32_t texture);
 
 DdiPerfGraphData DdiPerfGraphGetData(uint32_t graph);

@@ -227,7 +227,7 @@ Dx9Texture* Dx9TextureCreate(Dx9Device& device, uint32_t id)
     const DdiTextureInfo info = g_dx9Core.textureGetInfo(id);
     auto* texture = new Dx9Texture;
     texture->id = id;
-    texture->isCube = g_dx9Core.textureIsCube(id);
+    texture->isCube = g_dx9Core.textureGetKind(id) == GrTextureKind::CUBE;
     texture->flags = info.flags;
     texture->isTarget = (info.flags & RENDER_TARGET) != 0;
     texture->size = info.size;
