@@ -1,10 +1,10 @@
 #include "Base/rtl/Array.h"
 
-uint32_t ArrayCalcCapacity(uint32_t wanted, uint32_t current, uint32_t& step)
+size_t ArrayCalcCapacity(size_t wanted, size_t current, uint32_t& step)
 {
     if (!step)
         step = ARRAY_DEFAULT_STEP;
-    if (current == 0 || wanted >= std::max(2 * current, step))
+    if (current == 0 || wanted >= std::max<size_t>(2 * current, step))
         return wanted;
     if (wanted < step)
         return std::max(2 * current, wanted);

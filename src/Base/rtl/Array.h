@@ -23,7 +23,7 @@ enum class ArrayStep : uint32_t
 
 // The capacity for `wanted` elements. Small arrays double, larger ones grow by the step, and the step itself
 // doubles as the array outgrows it. A step of 0 counts as the default.
-uint32_t ArrayCalcCapacity(uint32_t wanted, uint32_t current, uint32_t& step);
+size_t ArrayCalcCapacity(size_t wanted, size_t current, uint32_t& step);
 
 // Storage of exactly that many bytes: the same block when it can be resized where it stands, else a new one, and
 // then the caller moves its elements and frees the old block. Null for 0 bytes.
@@ -188,7 +188,7 @@ public:
     void Reserve(size_t capacity)
     {
         if (capacity > m_capacity)
-            Realloc(ArrayCalcCapacity(static_cast<uint32_t>(capacity), m_capacity, m_step));
+            Realloc(ArrayCalcCapacity(capacity, m_capacity, m_step));
     }
 
     // Changes the count; new elements are at the end.

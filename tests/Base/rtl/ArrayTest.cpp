@@ -13,10 +13,19 @@ TEST(Array, GrowsByItsRule)
 {
     const struct
     {
-        uint32_t wanted, current, step, capacity, newStep;
+        size_t wanted, current;
+        uint32_t step;
+        size_t capacity;
+        uint32_t newStep;
     } cases[] = {
-        {5, 0, 16, 5, 16},  {17, 16, 16, 32, 16},   {33, 16, 16, 33, 16}, {20, 16, 8, 24, 8},
-        {41, 32, 8, 48, 8}, {130, 128, 8, 144, 16}, {17, 16, 0, 32, 64},     // no step: the default one
+        {5, 0, 16, 5, 16},
+        {17, 16, 16, 32, 16},
+        {33, 16, 16, 33, 16},
+        {20, 16, 8, 24, 8},
+        {41, 32, 8, 48, 8},
+        {130, 128, 8, 144, 16},
+        {17, 16, 0, 32, 64},                                // no step: the default one
+        {0x100000001, 0x80000000, 64, 0x100000001, 64},     // more than any block: the heap refuses that, not less
     };
     for (const auto& c : cases)
     {
