@@ -18,6 +18,7 @@
 #include <SDL2/SDL.h>
 #include <SDL2/SDL_syswm.h>
 #include <X11/Xutil.h>
+#include <unistd.h>
 
 struct WinCursor
 {
@@ -452,6 +453,13 @@ int PassError(Display*, XErrorEvent* error)
     return 0;
 }
 
+// Otherwise the host calls exit, which closes this thread's windows and so waits for the lost display for ever.
+[[noreturn]] int EndWithDisplay(Display*)
+{
+    std::fprintf(stderr, "Display: the connection is lost\n");
+    _exit(1);
+}
+
 // The class name tells other programs what the window is.
 void NameClass(SDL_Window* host, const std::u16string& className)
 {
@@ -487,6 +495,7 @@ bool WinVideoStart()
     if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0)
         return false;
     XSetErrorHandler(PassError);
+    XSetIOErrorHandler(EndWithDisplay);
     s_owner = std::this_thread::get_id();
     s_starts = 1;
     ++s_display;

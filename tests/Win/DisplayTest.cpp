@@ -1,4 +1,5 @@
 // Real input: a window on a display, with keys and mouse driven from outside.
+#include "Support/ChildProcess.h"
 #include "Support/OnDisplay.h"
 #include "Win/Clipboard.h"
 #include "Win/Window.h"
@@ -119,6 +120,11 @@ TEST(Display, ClipboardIsSharedWithOtherPrograms)
 TEST(Display, CursorsOutliveTheirCreatorAndTheDisplay)
 {
     EXPECT_TRUE(PassesOnDisplay("DISABLED_Scene.CursorsOutliveTheirCreatorAndTheDisplay"));
+}
+
+TEST(Display, ProgramsEndWithIt)
+{
+    EXPECT_TRUE(PassesOnDisplay("DISABLED_Scene.ProgramsEndWithIt"));
 }
 
 TEST(DISABLED_Scene, KeysMouseAndFocus)
@@ -324,4 +330,19 @@ TEST(DISABLED_Scene, CursorsOutliveTheirCreatorAndTheDisplay)
         EXPECT_TRUE(PumpUntil(isShown)) << time;
         DestroyWindow(window);
     }
+}
+
+// Whatever they wait for when the connection breaks.
+TEST(DISABLED_Scene, ProgramsEndWithIt)
+{
+    ChildProcess program(
+        []
+        {
+            OpenWindow();
+            std::thread([] { return std::system("xdotool search --name ^Scene$ windowkill"); }).detach();
+            for (;;)
+                IsClipboardFormatAvailable(CF_UNICODETEXT);
+            return 0;
+        });
+    EXPECT_EQ(program.Wait(), 1);
 }
