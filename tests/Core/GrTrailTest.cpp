@@ -63,6 +63,20 @@ TEST(GrLightning, StrikesAsOftenAsItShouldAtAnyOfItsTargets)
     EXPECT_GT(std::count(struck.begin(), struck.end(), true), 20);
 }
 
+TEST(GrLightning, IntervalsMayBeHugeAndChange)
+{
+    const TestDevice device;
+    const auto lightning = MakeLightning(1e38f, 1);
+    GrLightningUpdate(lightning.get(), 1, 1, ALL);
+    EXPECT_EQ(DrawEffect(lightning.get()).vertices.size(), 0u);
+
+    GrLightningSource source;
+    source.interval = 1;
+    GrLightningSetSource(lightning.get(), 0, source);
+    GrLightningUpdate(lightning.get(), 0.5f, 1, ALL);
+    EXPECT_EQ(EndsOf(DrawEffect(lightning.get())).size(), 1u) << "not one for each second that passed before";
+}
+
 TEST(GrLightning, BoltsMoveWithTheirEnds)
 {
     const TestDevice device;

@@ -107,7 +107,8 @@ private:
 int32_t CIGrLightning::AddSource(GrLightningSource source)
 {
     source.interval = std::max(source.interval, SHORTEST_INTERVAL);
-    m_sources.Append({source, GrEffectRandom(0, source.interval)});
+    // A random part of a huge interval may be infinite.
+    m_sources.Append({source, std::min(GrEffectRandom(0, source.interval), source.interval)});
     return static_cast<int32_t>(m_sources.Count() - 1);
 }
 
@@ -125,6 +126,8 @@ void CIGrLightning::SetSource(uint32_t index, GrLightningSource source)
     source.interval = std::max(source.interval, SHORTEST_INTERVAL);
     const Vec3 move = source.position - m_sources[index].desc.position;
     m_sources[index].desc = source;
+    // What passed of a longer interval is worth one bolt at the most.
+    m_sources[index].time = std::min(m_sources[index].time, source.interval);
     for (Bolt& bolt : m_bolts)
         if (bolt.source == index)
             bolt.start += move;
