@@ -1,3 +1,4 @@
+#include "TestImage.h"
 #include "TestModel.h"
 
 #include "Graphics/Core/GrLight.h"
@@ -262,6 +263,25 @@ TEST_F(ModelTest, OnlyVisiblePartsAreDrawn)
     using Drawn = std::vector<std::pair<uint32_t, uint32_t>>;
     EXPECT_EQ(partsDrawn(0), (Drawn{{0, 0xFF808080}}));
     EXPECT_EQ(partsDrawn(GR_RENDER_LAST_BUCKET), (Drawn{{2, 0x7F404040}}));
+}
+
+TEST_F(ModelTest, ACameraThatIsNowhereDoesNoHarm)
+{
+    const TestImage image({4, 4}, 0xFFFFFFFF);
+    const Owned<HGrTexture> texture(GrTextureCreate(image.view));
+    const GrMatLayer layer = {texture.get()};
+    const Owned<HGrMaterial> material(GrMaterialCreate({&layer, 1}));
+    const Owned<HGrModel> model = MakeModel(triangle, material);
+    const HGrModel models[] = {model.get()};
+    GrTransTranslate(GR_TRANS_VIEW, {NAN, 0, 0});
+    PlaceModel(model, {0, 0, 20});
+    GrDeviceRenderModels(test.device, models);
+    Flush();
+
+    LookAlongZ();
+    PlaceModel(model, {0, 0, 20});
+    GrDeviceRenderModels(test.device, models);
+    EXPECT_EQ(Flush().back().Op(), DdiOp::DRAW_GEOSET);
 }
 
 TEST_F(ModelTest, QueuedModelsStayAsTheyAre)

@@ -655,7 +655,7 @@ void GrModelQueue(const GrQueueCall& call, GrModel& model, Array<GrQueuedPart>& 
             !ED_CHECK(part.drawInfo.sortOrder > 0 && part.drawInfo.sortOrder < GR_BUCKETS))
             continue;
 
-        const float depth = std::max(nearest, 0.0f);
+        const float depth = std::max(0.0f, nearest);     // 0 also when a camera that is nowhere gives no number
         GrQueuedPart& place = queued.Add();
         place.model = &model;
         place.part = &part;
