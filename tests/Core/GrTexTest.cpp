@@ -380,7 +380,7 @@ TEST(GrTexLoad, APlaceholderStandsForWhatIsNoTexture)
     } cases[] = {{u"C:\\odd.tga", 0},
                  {u"C:\\tiny.tga", 0},
                  {u"C:\\text.tga", GR_TEX_MODIFIABLE},
-                 {u"C:\\cursor.tga", GR_TEX_CURSOR},
+                 {u"C:\\cursor.tga", GR_TEX_CURSOR | GR_TEX_MODIFIABLE},
                  {u"C:\\none.tga", GR_TEX_RELOADABLE}};
     for (const auto& c : cases)
     {
@@ -389,8 +389,12 @@ TEST(GrTexLoad, APlaceholderStandsForWhatIsNoTexture)
         EXPECT_TRUE(IsPlaceholder(texture));
         if (c.flags == GR_TEX_RELOADABLE)
             DdiTextureReleaseSource(GrTextureGetId(texture));
-        if (c.flags == GR_TEX_MODIFIABLE)
+        if (c.flags & GR_TEX_MODIFIABLE)
+        {
+            const HGrTexture copy = GrTextureDuplicate(texture);
             GrTextureAdjustColors(texture, {.brightness = 1});
+            HandleClose(copy);
+        }
         EXPECT_TRUE(IsPlaceholder(texture));
         HandleClose(texture);
     }

@@ -104,6 +104,9 @@ bool CIGrTextureData::LoadNow()
 
 uint32_t CIGrTextureData::CountLevels(ImgPixelFormat format, ImgSize size, uint32_t given, uint32_t wanted) const
 {
+    // A cursor whose file was none has no size.
+    if (!size.width || !size.height)
+        return 0;
     const uint32_t chain = ImgCalcLevelCount(size);
     uint32_t count = m_flags & GR_TEX_ONE_LEVEL ? 1 : chain;
     if (wanted && m_flags & GR_TEX_KEEP_LEVEL_COUNT)
