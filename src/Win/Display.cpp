@@ -487,13 +487,18 @@ bool WinVideoStart()
     }
     if (!getenv("DISPLAY") && !getenv("WAYLAND_DISPLAY"))
         return false;
+    SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,wayland");     // the others would show windows to nobody
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
     SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");
     SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");     // plain windows are drawn by the processor
     SDL_SetHint(SDL_HINT_QUIT_ON_LAST_WINDOW_CLOSE, "0");
     SDL_SetHint(SDL_HINT_IME_SHOW_UI, "0");
     if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0)
+    {
+        [[maybe_unused]] static const int s_told =
+            std::fprintf(stderr, "Display: no window can be shown: %s\n", SDL_GetError());
         return false;
+    }
     XSetErrorHandler(PassError);
     XSetIOErrorHandler(EndWithDisplay);
     s_owner = std::this_thread::get_id();
