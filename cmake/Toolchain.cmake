@@ -15,13 +15,14 @@ include_directories(${CMAKE_SOURCE_DIR}/src)
 set(KY_SANITIZE "" CACHE STRING "Sanitizers to build with, as -fsanitize takes them")
 if(KY_SANITIZE)
     # What the sanitizers add to the code makes the compiler see values that are never set.
+    # Programs that open a window are run with ASAN_OPTIONS=detect_leaks=0: libraries of the host keep memory to their end.
     add_compile_options(-fsanitize=${KY_SANITIZE} -fno-sanitize-recover=all -Wno-maybe-uninitialized)
     add_link_options(-fsanitize=${KY_SANITIZE})
 endif()
 
 option(KY_FUZZ "Build the fuzz targets too; needs clang" OFF)
 if(KY_FUZZ)
-    add_compile_options(-fsanitize=fuzzer-no-link -Wno-error)
+    add_compile_options(-fsanitize=fuzzer-no-link -w)     # warnings are the other compiler's affair
 endif()
 
 find_program(CCACHE ccache)

@@ -3,6 +3,7 @@
 
 #include "Base/Error/Check.h"
 
+#include <csignal>
 #include <cstdint>
 #include <cstdio>
 #include <cstdlib>
@@ -13,6 +14,9 @@ void FuzzOne(std::span<const uint8_t> input);
 
 extern "C" int LLVMFuzzerInitialize(int*, char***)
 {
+    // libFuzzer keeps the input that ends the process, unless a crash report of the client gets the signal first.
+    for (const int signal : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT})
+        std::signal(signal, SIG_DFL);
     EdSetAssertHandler(
         [](const char* expression, const char* file, int line)
         {
