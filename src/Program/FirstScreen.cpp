@@ -36,7 +36,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <memory>
 #include <string>
 
 namespace
@@ -77,17 +76,6 @@ enum Text : TextId
     TEXT_OFFLINE = 71970,
     TEXT_ONLINE = 71971,
 };
-
-struct HandleCloser
-{
-    template <typename Object>
-    void operator()(HandleTo<Object>* handle) const
-    {
-        HandleClose(handle);
-    }
-};
-template <typename Handle>
-using Owned = std::unique_ptr<std::remove_pointer_t<Handle>, HandleCloser>;
 
 // --- The scene: a monument that turns, on a plain that ends in the fog ---
 

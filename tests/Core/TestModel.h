@@ -8,20 +8,6 @@
 #include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrTrans.h"
 
-#include <memory>
-
-struct HandleCloser
-{
-    template <typename Object>
-    void operator()(HandleTo<Object>* handle) const
-    {
-        HandleClose(handle);
-    }
-};
-
-template <typename Handle>
-using Owned = std::unique_ptr<std::remove_pointer_t<Handle>, HandleCloser>;
-
 // A triangle of side 2 around the origin.
 inline Owned<HGrGeoset> MakeTriangle()
 {

@@ -22,15 +22,3 @@ struct SceneEntry
     std::unique_ptr<Scene> (*make)();
 };
 std::span<const SceneEntry> AllScenes();
-
-// A handle that closes itself.
-struct HandleCloser
-{
-    template <typename Object>
-    void operator()(HandleTo<Object>* handle) const
-    {
-        HandleClose(handle);
-    }
-};
-template <typename Handle>
-using Owned = std::unique_ptr<std::remove_pointer_t<Handle>, HandleCloser>;

@@ -11,6 +11,8 @@
 #include "Base/rtl/Types.h"
 
 #include <atomic>
+#include <memory>
+#include <type_traits>
 
 template <typename Object>
 struct HandleTo;     // never defined: a handle is only passed on
@@ -99,3 +101,15 @@ void HandleCloseSafe(HandleTo<Object>* handle)
     if (handle)
         HandleClose(handle);
 }
+
+// A handle that closes itself:  const Owned<HProfile> profile(ProfileCreate());
+struct HandleCloser
+{
+    template <typename Object>
+    void operator()(HandleTo<Object>* handle) const
+    {
+        HandleClose(handle);
+    }
+};
+template <typename Handle>
+using Owned = std::unique_ptr<std::remove_pointer_t<Handle>, HandleCloser>;
