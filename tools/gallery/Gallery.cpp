@@ -1,5 +1,4 @@
-// gallery [-s SECONDS] FOLDER [SCENE ...]    writes a picture of each scene after some seconds
-// gallery [-s SECONDS]                       shows the scenes one after the other
+// Shows what the graphics core draws, or writes it as pictures.
 
 #include "Scene.h"
 
@@ -10,10 +9,17 @@
 #include <cstdlib>
 #include <cstring>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace
 {
+constexpr const char* USAGE =
+    R"(gallery [-s SECONDS]                       shows the scenes one after the other
+gallery [-s SECONDS] FOLDER [SCENE ...]    writes a picture of each scene, as it is after some seconds
+
+Scenes:)";
+
 constexpr uint32_t WIDTH = 640, HEIGHT = 480;
 constexpr float FRAME = 1.0f / 30;
 constexpr uint32_t BACKGROUND = 0xFF203040;
@@ -52,8 +58,21 @@ bool WritePicture(HGrDevice device, const std::string& fileName)
 
 bool IsWanted(const char* name, std::span<char* const> names)
 {
-    return names.empty() ||
-           std::any_of(names.begin(), names.end(), [name](const char* n) { return !std::strcmp(n, name); });
+    return names.empty() || std::ranges::find(names, std::string_view(name)) != names.end();
+}
+
+bool IsScene(const char* name)
+{
+    return std::ranges::find(AllScenes(), std::string_view(name), &SceneEntry::name) != AllScenes().end();
+}
+
+int Explain()
+{
+    std::fputs(USAGE, stderr);
+    for (const SceneEntry& entry : AllScenes())
+        std::fprintf(stderr, " %s", entry.name);
+    std::fputc('\n', stderr);
+    return 2;
 }
 }
 
@@ -66,6 +85,8 @@ int main(int count, char** texts)
         seconds = std::strtof(arguments[1], nullptr);
         arguments = arguments.subspan(2);
     }
+    if (!arguments.empty() && (arguments[0][0] == '-' || !std::ranges::all_of(arguments.subspan(1), IsScene)))
+        return Explain();
     const Owned<HGrDevice> device = MakeDevice();
     if (!device)
     {
