@@ -178,6 +178,18 @@ constexpr auto PLACEMENTS = []
     return rows;
 }();
 
+// Stored records know a row by its id alone.
+template <typename Rows>
+consteval bool HasUniqueIds(const Rows& rows)
+{
+    for (auto row = std::begin(rows); row != std::end(rows); ++row)
+        if (std::any_of(std::begin(rows), row, [row](const auto& other) { return other.id == row->id; }))
+            return false;
+    return true;
+}
+static_assert(HasUniqueIds(FLAGS) && HasUniqueIds(ENUMS) && HasUniqueIds(STRINGS) && HasUniqueIds(NUMBERS) &&
+              HasUniqueIds(PLACEMENTS));
+
 static_assert(std::size(FLAGS) == PR_FLAG_COUNT && std::size(ENUMS) == PR_ENUM_COUNT &&
               std::size(STRINGS) == PR_STRING_COUNT && std::size(NUMBERS) == PR_NUMBER_COUNT &&
               std::size(PLACEMENTS) == PR_PLACEMENT_COUNT);
