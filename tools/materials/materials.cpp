@@ -640,12 +640,15 @@ int main(int argc, char** argv)
         return 2;
     }
     std::ifstream file(argv[1]);
+    if (!file)
+    {
+        std::fprintf(stderr, "%s can't be read\n", argv[1]);
+        return 1;
+    }
     Parser parser;
     std::ostringstream out;
     try
     {
-        if (!file)
-            throw BadMaterial{"can't be read"};
         parser.Read(file);
         out << "// Made by tools/materials.\n";
         for (const Material& material : parser.materials)

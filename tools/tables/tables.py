@@ -252,6 +252,9 @@ class Table:
 
 
 def main():
+    if len(sys.argv) != 3:
+        print(__doc__.strip(), file=sys.stderr)
+        return 2
     folder, out = map(Path, sys.argv[1:])
     out.mkdir(parents=True, exist_ok=True)
     try:
@@ -267,4 +270,4 @@ def main():
 
 
 if __name__ == "__main__":
-    main()
+    sys.exit(main())

@@ -22,11 +22,15 @@ constexpr const char* USAGE =
   texts FOLDER         look for mistakes
   texts FOLDER OUT     write the string files of all languages to the folder OUT, named by their file ids
 
-FOLDER holds a file of UTF-8 text for each language, such as en.txt. A line is a text's number, or the first and last of several, a tab and the text:
+FOLDER holds a file of UTF-8 text for each language, such as en.txt. A line is a text's number, or the first and last of
+several, a tab and the text:
 
   24<tab>Cancel
   39372-39488<tab>The store could not take the order.
+  297<tab>A password needs at least %num1% character[s].
 
+%num1% to %num6% and %str1% to %str3% are filled in by who shows the text (TextApi.h). Tags in brackets follow the grammar
+of the language: here the s is left out behind a 1, and party["parties"] has a plural of its own; TextFixup.cpp lists them.
 \n is a line break and \\ a backslash. Empty lines and those that begin with # are skipped. A language shows English
 where it lacks a text, and what English lacks shows as its number with its parameters.
 )";
