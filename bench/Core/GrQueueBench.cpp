@@ -1,6 +1,6 @@
 #include "Support/Figure.h"
 
-#include "Graphics/Core/DdiRecorder.h"
+#include "Graphics/Core/DdiLayer.h"
 #include "Graphics/Core/GrDev.h"
 #include "Graphics/Core/GrGeo.h"
 #include "Graphics/Core/GrMatInt.h"
@@ -50,7 +50,13 @@ class Ours
 public:
     explicit Ours(const std::vector<Placed>& scene)
     {
-        m_layer.keepsPackets = false;
+        // The rival's packets are not looked at either.
+        DdiSetLayer(GrApi::DIRECT3D_9,
+                    [](uint32_t, uint32_t, const void* packets)
+                    {
+                        Keep(packets);
+                        return DdiResult::OK;
+                    });
         m_device = GrDeviceCreate(GrApi::DIRECT3D_9, 0);
         GrTransLoadIdentity(GR_TRANS_PROJECTION);
         GrTransLoadIdentity(GR_TRANS_VIEW);
@@ -97,7 +103,6 @@ private:
     }
 
     std::map<std::pair<uint32_t, uint32_t>, HGrMaterial> m_materials;
-    DdiRecorder m_layer;
     HGrDevice m_device;
     std::vector<HGrModel> m_models;
 };

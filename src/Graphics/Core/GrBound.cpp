@@ -53,6 +53,17 @@ bool Any(Mask4 mask)
     return halves[0] | halves[1];
 }
 
+// Whether a box lies outside a plane of the view, whose distances from its centre are given: it reaches towards each
+// plane as far as its corner that lies furthest inwards. Few bounds come this far, so the others don't carry its load.
+[[gnu::noinline]] bool IsBoxOutside(const Vec3& halfExtents, const GrCullData& view, float beyond, Float4 outwards)
+{
+    const Vec3& h = halfExtents;
+    const GrPlane& far = view.far;
+    const GrSidePlanes& sides = view.sides;
+    return beyond > std::abs(far.a) * h.x + std::abs(far.b) * h.y + std::abs(far.c) * h.z ||
+           Any(outwards > Abs(Load(sides.a)) * h.x + Abs(Load(sides.b)) * h.y + Abs(Load(sides.c)) * h.z);
+}
+
 bool IsHidden(const GrBound& bound, std::span<const GrPlane> occluders)
 {
     for (size_t at = 0; at + GR_OCCLUDER_PLANES <= occluders.size(); at += GR_OCCLUDER_PLANES)
@@ -158,17 +169,17 @@ float GrBoundCull(const GrBound& bound, const GrCullData& view, uint32_t* crosse
     if (!ED_CHECK(!(least > radius + RADIUS_SLACK)))
         return GR_CULLED;
 
-    // A bound is outside a plane when its sphere is, or its box: the box reaches towards the plane as far as its corner
-    // that lies furthest inwards.
-    const GrPlane& far = view.far;
-    const float beyond = Distance(far, c);
-    const float farReach = std::abs(far.a) * h.x + std::abs(far.b) * h.y + std::abs(far.c) * h.z;
-    if (beyond > std::min(radius, farReach) || -view.depthExtent - radius > beyond)
+    const float beyond = Distance(view.far, c);
+    if (-view.depthExtent - radius > beyond)
         return GR_CULLED;
-    const Float4 nx = Load(view.sides.a), ny = Load(view.sides.b), nz = Load(view.sides.c);
-    const Float4 outwards = nx * c.x + ny * c.y + nz * c.z + Load(view.sides.d);
-    const Float4 reach = Abs(nx) * h.x + Abs(ny) * h.y + Abs(nz) * h.z;
-    if (Any((outwards > radius) | (outwards > reach)) || IsHidden(bound, view.occluders))
+    const GrSidePlanes& sides = view.sides;
+    const Float4 outwards = Load(sides.a) * c.x + Load(sides.b) * c.y + Load(sides.c) * c.z + Load(sides.d);
+
+    // Most spheres that can be seen lie inside all planes, so that there is nothing more to ask.
+    const bool isInside = !(beyond > -radius || Any(outwards > -radius));
+    if (!isInside && (beyond > radius || Any(outwards > radius) || IsBoxOutside(h, view, beyond, outwards)))
+        return GR_CULLED;
+    if (IsHidden(bound, view.occluders))
         return GR_CULLED;
 
     if (crossedPlanes)

@@ -248,24 +248,9 @@ uint32_t GrGeosetGetRangeCount(const CIGrGeoset& geoset)
     return geoset.rangeCount;
 }
 
-uint32_t GrGeosetGetIndexCount(const CIGrGeoset& geoset)
-{
-    return static_cast<uint32_t>(geoset.indices.Count());
-}
-
-uint32_t GrGeosetGetVertexCount(const CIGrGeoset& geoset)
-{
-    return geoset.vertexCount;
-}
-
 uint32_t GrGeosetGetMatrixSlotCount(const CIGrGeoset& geoset)
 {
     return geoset.matrixSlots;
-}
-
-uint32_t GrGeosetGetVertexId(const CIGrGeoset& geoset)
-{
-    return geoset.vertices.Id();
 }
 
 GrRangeTables GrGeosetGetRangeTables(const CIGrGeoset& geoset)

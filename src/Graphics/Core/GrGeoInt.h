@@ -127,11 +127,22 @@ void GrGeosetAppendTransformed(const CIGrGeoset& geoset, const GrGeosetParts& to
 void GrGeosetFillTexCoords(const CIGrGeoset& geoset, uint8_t* vertices, GrFvf format, const Vec2& uv, uint32_t set);
 void GrGeosetClearTexCoords(const CIGrGeoset& geoset, uint8_t* vertices, GrFvf format, uint32_t set);
 
+// The render queue asks these for each part that it draws.
+inline uint32_t GrGeosetGetIndexCount(const CIGrGeoset& geoset)
+{
+    return static_cast<uint32_t>(geoset.indices.Count());
+}
+inline uint32_t GrGeosetGetVertexCount(const CIGrGeoset& geoset)     // that the indices may use
+{
+    return geoset.vertexCount;
+}
+inline uint32_t GrGeosetGetVertexId(const CIGrGeoset& geoset)     // GR_ID_VERTICES
+{
+    return geoset.vertices.Id();
+}
+
 uint32_t GrGeosetGetRangeCount(const CIGrGeoset& geoset);
-uint32_t GrGeosetGetIndexCount(const CIGrGeoset& geoset);
-uint32_t GrGeosetGetVertexCount(const CIGrGeoset& geoset);         // that the indices may use
 uint32_t GrGeosetGetMatrixSlotCount(const CIGrGeoset& geoset);     // 1 + the highest bone
-uint32_t GrGeosetGetVertexId(const CIGrGeoset& geoset);            // GR_ID_VERTICES
 GrRangeTables GrGeosetGetRangeTables(const CIGrGeoset& geoset);
 
 // Appends a bound for each range of the tables, also for those that the indices don't reach at present.

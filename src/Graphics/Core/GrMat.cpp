@@ -450,12 +450,6 @@ bool GrMaterialIsReady(HGrMaterial material)
     return object && GrMaterialIsUsable(*object);
 }
 
-bool GrMaterialIsUsable(CIGrMaterial& material)
-{
-    return material.isEnabled &&
-           (!(material.drawInfo.creationFlags & GR_MATERIAL_WAITS) || material.AreTexturesReady());
-}
-
 GrMaterialDrawInfo GrMaterialGetDrawInfo(CIGrMaterial& material)
 {
     material.Finish();
@@ -472,11 +466,6 @@ uint32_t GrMaterialGetTransformCount(CIGrMaterial& material)
 {
     material.Finish();
     return material.transformCount;
-}
-
-void GrMaterialTouchTextures(CIGrMaterial& material, uint32_t device, uint32_t level, float priority)
-{
-    material.TouchTextures(device, level, priority);
 }
 
 uint32_t GrMaterialPrepare(HGrMaterial material)

@@ -35,10 +35,17 @@ uint32_t GrMaterialGetTexArrayCount(CIGrMaterial& material);     // texture-coor
 uint32_t GrMaterialGetTransformCount(CIGrMaterial& material);
 
 // Whether it can be drawn now; a material may wait for its textures.
-bool GrMaterialIsUsable(CIGrMaterial& material);
+inline bool GrMaterialIsUsable(CIGrMaterial& material)
+{
+    return material.isEnabled &&
+           (!(material.drawInfo.creationFlags & GR_MATERIAL_WAITS) || material.AreTexturesReady());
+}
 
 // Tells the device which textures a part uses at a shader quality from 0 to 3; the priority is the part's depth.
-void GrMaterialTouchTextures(CIGrMaterial& material, uint32_t device, uint32_t level, float priority);
+inline void GrMaterialTouchTextures(CIGrMaterial& material, uint32_t device, uint32_t level, float priority)
+{
+    material.TouchTextures(device, level, priority);
+}
 
 // GrMaterialCreate with texture objects in place of handles, and without a handle.
 using GrMatObjectLayer = GrMatLayerOf<CIGrTexture*>;

@@ -642,9 +642,10 @@ void GrModelQueue(const GrQueueCall& call, GrModel& model, Array<GrQueuedPart>& 
 
     Amount total = {0, 0};
     uint32_t count = 0;
-    for (size_t i = 0; i < model.parts.size(); ++i)
+    const std::span<const GrModelPart> parts(model.parts);
+    for (size_t i = 0; i < parts.size(); ++i)
     {
-        const GrModelPart& part = model.parts[i];
+        const GrModelPart& part = parts[i];
         if (!part.isVisible || !GrMaterialIsUsable(*part.material))
             continue;
         const float nearest = GrBoundCull(part.bound, view);
@@ -670,7 +671,7 @@ void GrModelQueue(const GrQueueCall& call, GrModel& model, Array<GrQueuedPart>& 
     call.triangles[model.category] += static_cast<float>(total.triangles);
     GrPerfCount(GR_PERF_TRIANGLES, total.triangles);
     GrPerfCount(GR_PERF_VERTICES, total.vertices);
-    GrPerfCount(GR_PERF_PARTS, static_cast<uint32_t>(model.parts.size()));
+    GrPerfCount(GR_PERF_PARTS, static_cast<uint32_t>(parts.size()));
     GrPerfCount(GR_PERF_PARTS_QUEUED, count);
     GrPerfCount(GR_PERF_TRANSFORMS,
                 model.transforms.BoneCount() + static_cast<uint32_t>(model.textureTransforms.Count()));

@@ -110,6 +110,22 @@ private:
     bool m_keepsDepths = false;
 };
 
+// Parts whose lights fit into the device's slots together.
+struct Batch
+{
+    const Entry* begin;
+    const Entry* end;
+    size_t mostBytes;     // that its packets may need
+};
+
+bool IsLit(const GrQueuedPart& queued, bool lightsAll)
+{
+    if (!lightsAll && !(queued.info.materialFlags & GR_MAT_LIT))
+        return false;
+    const GrModelPart& part = *queued.part;
+    return !part.IsDynamic() || part.Dynamic().GetVertexFormat() & GR_FVF_NORMAL;
+}
+
 class Queue
 {
 public:
@@ -121,8 +137,8 @@ private:
     void SetKeys(Entry& entry, const GrQueuedPart& queued) const;
     void SortGroups(std::span<Entry> entries);
     void CountInto(std::span<const Entry> from, std::span<Entry> to, uint64_t Entry::*rank, size_t ranks);
-    const Entry* AssignLights(GrDevice& device, uint32_t deviceId, const Entry* begin);
-    void WriteBatch(GrDevice& device, const Entry* begin, const Entry* end) const;
+    Batch FindBatch(GrDevice& device, uint32_t deviceId, const Entry* begin);
+    void WriteBatch(GrDevice& device, const Batch& batch) const;
 
     Groups m_byMaterial, m_byTextures;
     Array<GrQueuedPart> m_queued;
@@ -144,9 +160,9 @@ void Queue::Render(GrDevice& device, uint32_t deviceId, std::span<const HGrModel
     Sort();
     for (const Entry* at = m_entries.begin(); at != m_entries.end();)
     {
-        const Entry* end = AssignLights(device, deviceId, at);
-        WriteBatch(device, at, end);
-        at = end;
+        const Batch batch = FindBatch(device, deviceId, at);
+        WriteBatch(device, batch);
+        at = batch.end;
     }
 }
 
@@ -237,27 +253,29 @@ void Queue::CountInto(std::span<const Entry> from, std::span<Entry> to, uint64_t
         to[m_places.Data()[entry.*rank]++] = entry;
 }
 
-// Gives lights to parts until they don't fit into the device's slots any more. Answers where the batch ends: it has at
-// least one part, whatever its lights are.
-const Entry* Queue::AssignLights(GrDevice& device, uint32_t deviceId, const Entry* begin)
+// Gives lights to parts until they don't fit into the device's slots any more. A batch has at least one part, whatever
+// its lights are.
+Batch Queue::FindBatch(GrDevice& device, uint32_t deviceId, const Entry* begin)
 {
+    // At the most, each part has packets of its own for material and textures.
+    constexpr size_t CHANGE_SIZE = DdiPacketSize(sizeof(DdiMaterial)) + DdiPacketSize(sizeof(DdiTextureSet));
     const bool lightsAll = GrDeviceIsDebugged(device);
-    uint32_t batchMask = 0;
-    for (const Entry* at = begin; at != m_entries.end(); ++at)
+    uint32_t lights = 0;
+    Batch batch = {begin, begin, DdiPacketSize(sizeof(DdiDrawBatch))};
+    for (; batch.end != m_entries.end(); ++batch.end)
     {
-        GrQueuedPart& queued = m_queued.Data()[at->order];
-        if (!lightsAll && !(queued.info.materialFlags & GR_MAT_LIT))
-            continue;
-        const GrModelPart& part = *queued.part;
-        if (part.IsDynamic() && !(part.Dynamic().GetVertexFormat() & GR_FVF_NORMAL))
-            continue;
-        const GrModel& model = *queued.model;
-        const bool fits =
-            GrLightAssign(deviceId, model.zone, model.secondZone, part.bound, queued.packet.lights, batchMask);
-        if (!fits && at != begin)
-            return at;
+        GrQueuedPart& queued = m_queued.Data()[batch.end->order];
+        if (IsLit(queued, lightsAll))
+        {
+            const GrModel& model = *queued.model;
+            const bool fits =
+                GrLightAssign(deviceId, model.zone, model.secondZone, queued.part->bound, queued.packet.lights, lights);
+            if (!fits && batch.end != begin)
+                break;
+        }
+        batch.mostBytes += CHANGE_SIZE + queued.packet.size;
     }
-    return m_entries.end();
+    return batch;
 }
 
 // Writes packets one behind the other into room that is large enough.
@@ -286,21 +304,15 @@ private:
     uint8_t* m_place;
 };
 
-void Queue::WriteBatch(GrDevice& device, const Entry* begin, const Entry* end) const
+void Queue::WriteBatch(GrDevice& device, const Batch& batch) const
 {
-    // At the most, each part has packets of its own for material and textures.
-    constexpr size_t CHANGE_SIZE = DdiPacketSize(sizeof(DdiMaterial)) + DdiPacketSize(sizeof(DdiTextureSet));
-    size_t room = DdiPacketSize(sizeof(DdiDrawBatch));
-    for (const Entry* at = begin; at != end; ++at)
-        room += CHANGE_SIZE + m_queued.Data()[at->order].packet.size;
-    uint8_t* const start = GrDeviceReserveDraws(device, room);
-
+    uint8_t* const start = GrDeviceReserveDraws(device, batch.mostBytes);
     PacketWriter writer(start);
-    auto& batch = writer.Add<DdiDrawBatch>();
-    batch.lights = 0;
+    auto& header = writer.Add<DdiDrawBatch>();
+    header.lights = 0;
     uint32_t material = GR_ID_NONE, textures = GR_ID_NONE;
     uint32_t group = 0, bucket = 0;
-    for (const Entry* at = begin; at != end; ++at)
+    for (const Entry* at = batch.begin; at != batch.end; ++at)
     {
         const GrQueuedPart& queued = m_queued.Data()[at->order];
         const GrMaterialDrawInfo& info = queued.info;
@@ -329,7 +341,7 @@ void Queue::WriteBatch(GrDevice& device, const Entry* begin, const Entry* end) c
         if (packet->constantCount)
             std::copy(queued.part->constants.begin(), queued.part->constants.end(), packet->Constants());
     }
-    batch.totalSize = static_cast<uint32_t>(writer.End() - start);
+    header.totalSize = static_cast<uint32_t>(writer.End() - start);
     GrDeviceCommitDraws(device, writer.End());
 }
 }
