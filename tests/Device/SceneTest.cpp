@@ -134,6 +134,36 @@ TEST_F(Scene, LightsShineOnTextures)
     EXPECT_EQ(At(WIDTH / 2, HEIGHT / 2) & 0xFFFF00, 0u);
 }
 
+// Vertices stay on the device as the first material wanted them; the next one may need more.
+TEST_F(Scene, EarlierMaterialsDontChangeTheLight)
+{
+    const float vertices[4][5] = {{-1, -1, 0, 0, 0}, {-1, 1, 0, 0, 0}, {1, 1, 0, 0, 0}, {1, -1, 0, 0, 0}};
+    const uint16_t indices[] = {0, 1, 2, 0, 2, 3};
+    const TestImage image({4, 4}, 0xFFFF8040);
+    const Owned<HGrTexture> texture(GrTextureCreate(image.view));
+    const GrMatLayer lit = {texture.get(), 0, GR_LAYER_ALPHA_13 | GR_LAYER_COLOR_B}, plain = {texture.get()};
+    const Owned<HGrMaterial> litMaterial(GrMaterialCreate({&lit, 1})), plainMaterial(GrMaterialCreate({&plain, 1}));
+    const Owned<HGrLight> sun(GrLightCreate(GrLightKind::DIRECTIONAL, 0xFFFFFFFF, 0.5f));
+    GrLightSetDirection(sun.get(), {0, 0, 1}, false);
+    LookAlongZ(100);
+
+    const auto drawLit = [&](bool wasDrawnPlain)
+    {
+        const Owned<HGrGeoset> square(GrGeosetCreate(4, GR_FVF_POSITION | GR_FVF_TEXCOORD0, vertices, 6, indices));
+        for (const auto* material : {&plainMaterial, &litMaterial})
+        {
+            if (material == &plainMaterial && !wasDrawnPlain)
+                continue;
+            const Owned<HGrModel> model = MakeModel(square, *material);
+            const HGrModel models[] = {model.get()};
+            PlaceModel(model, {0, 0, 3});
+            Draw(models);
+        }
+        return At(WIDTH / 2, HEIGHT / 2);
+    };
+    EXPECT_EQ(drawLit(true), drawLit(false));
+}
+
 // Materials of the client's own come with shaders, and with layers for players who want none.
 TEST_F(Scene, BuiltInMaterialsHaveLayersToFallBackTo)
 {

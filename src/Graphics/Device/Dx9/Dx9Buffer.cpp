@@ -15,6 +15,7 @@ struct Dx9BufferAlloc
 {
     Dx9BufferBlock* block;     // null: its data is lost
     uint32_t format;           // of vertices; 0 for indices
+    GrFvf coreFormat;          // the same, as the core names it
     uint32_t offset;
     uint32_t reserved;     // with the gap before it
     uint32_t stride;
@@ -169,6 +170,7 @@ Dx9BufferAlloc* Dx9BufferAllocate(Dx9Device& device, Kind kind, uint32_t stride,
     Dx9BufferAlloc* alloc = pool.allocs.New();
     alloc->block = block;
     alloc->format = 0;
+    alloc->coreFormat = 0;
     alloc->offset = block->used + padding;
     alloc->reserved = size + padding;
     alloc->stride = stride;
@@ -251,7 +253,7 @@ uint32_t OrderedBits(float value)
 
 // --- Geosets
 
-// The attributes that the material needs, as far as they can be had.
+// The attributes that the material needs, as far as they can be had. They do for materials that need less, too.
 GrFvf AdjustFormat(GrFvf format, uint32_t materialFlags)
 {
     constexpr GrFvf FRAME = GR_FVF_NORMAL | GR_FVF_TANGENT | GR_FVF_BINORMAL;
@@ -299,6 +301,7 @@ void UploadVertices(Dx9Device& device, uint32_t materialFlags, const DdiDrawPart
         return;
     }
     alloc->format = Dx9FvfFromCore(format);
+    alloc->coreFormat = format;
     const GrMatrix* matrices = skin ? g_dx9Core.modelGetTransforms(part.model, part.part) : nullptr;
     g_dx9Core.convertFvf(data, format, source.vertices, source.format, count, matrices);
     alloc->block->Unlock();
@@ -383,7 +386,7 @@ Dx9Geometry Dx9BufferGetGeoset(Dx9Device& device, uint32_t materialFlags, const 
     CreatePool(device);
     Dx9BufferAlloc*& vertices = EntryOf(device.buffers.vertices, part.vertices);
     Dx9Buffers::Indices& indices = EntryOf(device.buffers.indices, part.geometry);
-    if (vertices && !vertices->block)
+    if (vertices && (!vertices->block || AdjustFormat(vertices->coreFormat, materialFlags) != vertices->coreFormat))
         Dx9BufferFreeLater(device, vertices);
     if (indices.alloc && (!indices.alloc->block || (part.flags & SORT_FLAGS)))
         Dx9BufferFreeLater(device, indices.alloc);
