@@ -115,3 +115,23 @@ TEST(PostProc, GivesUpTargetsThatTheDeviceRefuses)
     EXPECT_EQ(screen.Render(), ".");
     EXPECT_EQ(tries, before) << "until it is enabled again";
 }
+
+// Else the memory that the device lacks would stay taken.
+TEST(PostProc, TargetsThatFailLaterGiveTheirTexturesBack)
+{
+    Screen screen;
+    PostProcEnable();
+    PostProcSetBase(PostProcMode::NORMAL, 0.5f);
+    PostProcUpdate(0.1f);
+    EXPECT_EQ(screen.Render(), "31.2.1.2.1.B.");
+    const uint32_t scene = GrTextureGetId(PostProcGetTexture(POSTPROC_SCENE));
+
+    screen.layer.answer = [](uint32_t, const DdiPacket& packet)
+    {
+        const bool isTarget = packet.op == DdiOp::RENDER_TARGET && DdiAs<DdiRenderTarget>(packet).texture != GR_ID_NONE;
+        return isTarget ? DdiResult::OUT_OF_VIDEO_MEMORY : DdiResult::OK;
+    };
+    GrDeviceSetSetting(nullptr, GrBank::WINDOWED, GR_SET_WIDTH, 1600);
+    screen.Render();
+    EXPECT_FALSE(GrIdExists(GR_ID_TEXTURE, scene));
+}

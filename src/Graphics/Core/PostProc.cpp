@@ -373,6 +373,7 @@ public:
 private:
     float Master() const { return m_master[0]; }
     void UpdateLook(float seconds);
+    bool EnsureTargets();
     uint32_t FindEffects(bool hasOverlay);
     void RenderPlain(Array<HGrModel>& scene, uint32_t clearFlags, uint32_t argb);
     void RenderScene(std::span<const HGrModel> scene, uint32_t effects, uint32_t clearFlags, uint32_t argb);
@@ -412,7 +413,7 @@ void PostProc::Enable()
     if (m_isSupported)
     {
         targets.Retry();
-        targets.Ensure();
+        EnsureTargets();
     }
     isEnabled = true;
 }
@@ -501,11 +502,19 @@ bool IsDebugged()
     return GrDeviceGetDebugMode(nullptr) > 1;
 }
 
+bool PostProc::EnsureTargets()
+{
+    if (targets.Ensure())
+        return true;
+    m_passes.Free();     // their materials would keep the textures of targets that are gone
+    return false;
+}
+
 uint32_t PostProc::FindEffects(bool hasOverlay)
 {
     const uint32_t effects = m_active | (hasOverlay ? uint32_t{WAVES} : 0);
     const bool isPossible = m_isSupported && effects && !IsDebugged() &&
-                            GrDeviceGetSetting(nullptr, GR_SET_SHADER_QUALITY) && targets.Ensure();
+                            GrDeviceGetSetting(nullptr, GR_SET_SHADER_QUALITY) && EnsureTargets();
     return isPossible ? effects : 0;
 }
 
