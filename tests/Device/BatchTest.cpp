@@ -329,7 +329,8 @@ TEST_F(BatchTest, SendsOnlyWhatChanges)
     fog.end = 100;
     EXPECT_EQ(Send(fog), DdiResult::OK);
 
-    std::vector<std::string> calls[3];
+    // In the first frame vertices get what later materials need of them.
+    std::vector<std::string> calls[4];
     for (auto& frame : calls)
     {
         EXPECT_EQ(Clear(0), DdiResult::OK);
@@ -344,7 +345,7 @@ TEST_F(BatchTest, SendsOnlyWhatChanges)
         EXPECT_EQ(RecordingDevice::s_redundant, std::vector<std::string>());
         EXPECT_EQ(Present(), DdiResult::OK);
     }
-    EXPECT_EQ(calls[1], calls[2]);
+    EXPECT_EQ(calls[2], calls[3]);
 }
 
 // Whatever the driver refuses in the middle of a batch, the frames after it are right again.
