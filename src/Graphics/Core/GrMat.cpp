@@ -70,7 +70,7 @@ uint32_t DataMaterialFlags(uint32_t creationFlags)
         {0x1, 0x2},
         {GR_MATERIAL_NO_DEPTH_WRITE, GR_MAT_NO_DEPTH_WRITE},
         {GR_MATERIAL_NO_DEPTH_TEST, GR_MAT_NO_DEPTH_TEST},
-        {0x4000, 0x1000},
+        {0x4000, GR_MAT_HALF_LIGHT},
     };
     return MapFlags(EACH, creationFlags);
 }

@@ -28,7 +28,7 @@ struct FlagPair
 };
 
 constexpr FlagPair HEADER_FLAGS[] = {
-    {0x1, GR_MAT_BUMP},    {0x2, GR_MAT_LIT},      {0x4, GR_MAT_LIT},        {0x8, 0x200000 | GR_MAT_GENERATED},
+    {0x1, GR_MAT_BUMP},    {0x2, GR_MAT_LIT},      {0x4, GR_MAT_LIT},        {0x8, GR_MAT_FRAME | GR_MAT_GENERATED},
     {0x10, GR_MAT_GROUPS}, {0x20, GR_MAT_INPUT_A}, {0x40, GR_MAT_GENERATED}, {0x80, GR_MAT_TRANSLUCENT},
     {0x100, GR_MAT_MIXED},
 };

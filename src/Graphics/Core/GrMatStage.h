@@ -47,12 +47,14 @@ enum GrMaterialFlags : uint32_t
     GR_MAT_ALPHA_ONLY = 0x40,
     GR_MAT_NO_DEPTH_TEST = 0x80,
     GR_MAT_NO_DEPTH_WRITE = 0x100,
+    GR_MAT_HALF_LIGHT = 0x1000,
     GR_MAT_FIRST = 0x2000,     // of sort order 1
     GR_MAT_BUMP = 0x4000,      // takes bump matrices
     GR_MAT_INPUT_A = 0x20000,
     GR_MAT_NO_INPUT_A = 0x40000,     // input A is black
     GR_MAT_LIT = 0x80000,            // input B is the light
     GR_MAT_GENERATED = 0x100000,     // the device makes texture coordinates from normals
+    GR_MAT_FRAME = 0x200000,         // reads the whole frame of each vertex: normal, tangent and binormal
     GR_MAT_MIXED = 0x400000,         // translucent, and parts must not change places
     GR_MAT_STENCIL_ADD = 0x800000,
     GR_MAT_STENCIL_SUBTRACT = 0x1000000,

@@ -21,25 +21,14 @@ enum DrawFlags : uint32_t
     DRAW_SORTED = 0xE0000,     // the triangles are
 };
 
-enum MaterialFlags : uint32_t
-{
-    MAT_NO_DEPTH_TEST = 0x80,
-    MAT_NO_DEPTH_WRITE = 0x100,
-    MAT_COLOR_FACTOR = 0x20000,     // the texture factor is the draw's colour
-    MAT_ZERO_FACTOR = 0x40000,
-    MAT_LIT = 0x80000,
-    MAT_WRITES_DEPTH = 0x400000,
-    MAT_STENCIL = 0x3800000,
-    MAT_TRANSLUCENT = 0x4000000,
-    MAT_DEPTH_BIAS = 0x40000000,
-};
-
 enum Counter : uint32_t
 {
     COUNTER_DRAWS = 2,
     COUNTER_FIRST_TEXTURES = 6,     // changes of textures in first passes
     COUNTER_TEXTURES = 7,
 };
+
+constexpr uint32_t STENCIL_MATERIALS = GR_MAT_STENCIL_ADD | GR_MAT_STENCIL_SUBTRACT | GR_MAT_STENCIL_DRAW;
 
 constexpr uint32_t NONE = 0xFFFFFFFF;
 constexpr float FARTHEST_LIGHT = 1e19f;     // its square is still a number
@@ -319,7 +308,7 @@ private:
         const DdiDrawPart& part = *draw.part;
         const uint32_t format = draw.geometry.format, materialFlags = draw.material->flags;
         BindTextures(draw.textures, pass, passIndex);
-        const bool isLit = materialFlags & MAT_LIT && !(format & D3DFVF_DIFFUSE);
+        const bool isLit = materialFlags & GR_MAT_LIT && !(format & D3DFVF_DIFFUSE);
         const LightList lights = isLit ? Dx9DrawCollectLights(m_device, part) : LightList();
         if (!Dx9MaterialProgramSetVertexShader(m_device, draw.material->material, passIndex, part, format,
                                                lights.counts, m_registers))
@@ -388,9 +377,10 @@ private:
             pass.flags & DX9_PASS_NO_COLOR     ? 0
             : pass.flags & DX9_PASS_ALPHA_ONLY ? D3DCOLORWRITEENABLE_ALPHA
                                                : 0xF);
-        if (materialFlags & MAT_ZERO_FACTOR)
+        // The texture factor stands for input A.
+        if (materialFlags & GR_MAT_NO_INPUT_A)
             Set(m_batch.textureFactor, D3DRS_TEXTUREFACTOR, 0);
-        else if (materialFlags & MAT_COLOR_FACTOR)
+        else if (materialFlags & GR_MAT_INPUT_A)
             Set(m_batch.textureFactor, D3DRS_TEXTUREFACTOR, part.color);
 
         Set(m_batch.fog, D3DRS_FOGENABLE, m_device.frame.fog.enabled && !(part.flags & DRAW_NO_FOG));
@@ -398,7 +388,7 @@ private:
             Set(m_batch.multisample, D3DRS_MULTISAMPLEANTIALIAS, !(part.flags & DRAW_NO_MULTISAMPLE));
 
         SetDepth(part, materialFlags, pass, passIndex);
-        const bool biased = passIndex > 0 && materialFlags & MAT_DEPTH_BIAS;
+        const bool biased = passIndex > 0 && materialFlags & GR_MAT_GROUPS;
         Set(m_batch.depthBias, D3DRS_DEPTHBIAS,
             biased ? std::bit_cast<DWORD>(static_cast<float>(passIndex) * BIAS_STEP) : 0);
     }
@@ -412,13 +402,13 @@ private:
             // Later passes only draw over what the first one drew.
             const bool over = passIndex > 0 && !(pass.flags & DX9_PASS_ANY_DEPTH) && !(part.flags & DRAW_ANY_DEPTH);
             function = over ? D3DCMP_EQUAL : D3DCMP_LESSEQUAL;
-            const bool isClear = materialFlags & MAT_TRANSLUCENT;
-            write = !(materialFlags & MAT_STENCIL) &&
-                    !(isClear && (!(materialFlags & MAT_WRITES_DEPTH) || part.flags & DRAW_SORTED));
+            const bool isClear = materialFlags & GR_MAT_TRANSLUCENT;
+            write = !(materialFlags & STENCIL_MATERIALS) &&
+                    !(isClear && (!(materialFlags & GR_MAT_MIXED) || part.flags & DRAW_SORTED));
         }
-        if (materialFlags & MAT_NO_DEPTH_WRITE || pass.flags & DX9_PASS_NO_DEPTH_WRITE)
+        if (materialFlags & GR_MAT_NO_DEPTH_WRITE || pass.flags & DX9_PASS_NO_DEPTH_WRITE)
             write = false;
-        if (materialFlags & MAT_NO_DEPTH_TEST || pass.flags & DX9_PASS_NO_DEPTH_TEST)
+        if (materialFlags & GR_MAT_NO_DEPTH_TEST || pass.flags & DX9_PASS_NO_DEPTH_TEST)
             test = 0;
         if (part.flags & DRAW_DEPTH_EQUAL && !m_device.frame.noDepth)
             function = D3DCMP_EQUAL;

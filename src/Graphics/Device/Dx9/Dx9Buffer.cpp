@@ -75,12 +75,6 @@ enum DrawFlags : uint32_t
     SORT_BY_NEAREST = 0x20000,
     SORT_BY_CENTRE = 0x40000,
 };
-enum MaterialFlags : uint32_t
-{
-    LIT = 0x80000,
-    NEEDS_NORMAL = 0x100000,
-    NEEDS_FRAME = 0x200000,
-};
 
 // --- Blocks
 
@@ -257,10 +251,11 @@ uint32_t OrderedBits(float value)
 GrFvf AdjustFormat(GrFvf format, uint32_t materialFlags)
 {
     constexpr GrFvf FRAME = GR_FVF_NORMAL | GR_FVF_TANGENT | GR_FVF_BINORMAL;
-    const bool needsNormal = (materialFlags & NEEDS_NORMAL) || ((materialFlags & LIT) && !(format & GR_FVF_COLOR));
+    const bool needsNormal =
+        (materialFlags & GR_MAT_GENERATED) || ((materialFlags & GR_MAT_LIT) && !(format & GR_FVF_COLOR));
     if (needsNormal && !(format & GR_FVF_PACKED_FRAME))     // which holds a normal
         format |= GR_FVF_NORMAL;
-    if ((materialFlags & NEEDS_FRAME) && (!(format & GR_FVF_PACKED_FRAME) || (format & FRAME) == FRAME))
+    if ((materialFlags & GR_MAT_FRAME) && (!(format & GR_FVF_PACKED_FRAME) || (format & FRAME) == FRAME))
         format = (format & ~FRAME) | GR_FVF_PACKED_FRAME;
     return format;
 }

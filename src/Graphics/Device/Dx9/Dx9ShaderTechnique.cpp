@@ -6,14 +6,6 @@
 
 namespace
 {
-enum MaterialFlags : uint32_t
-{
-    MAT_FRONT_FACES = 0x4,
-    MAT_BACK_FACES = 0x8,
-    MAT_ALL_FACES = 0x10,
-    MAT_HALF_LIGHT = 0x1000,
-};
-
 constexpr uint32_t PROJECTED_STAGE[] = {1u << D3DTSS_TEXTURETRANSFORMFLAGS, D3DTTFF_PROJECTED};
 constexpr uint32_t NO_STATES[] = {0};
 constexpr DWORD ANISOTROPY = 4;
@@ -49,10 +41,10 @@ const Dx9StoredTechnique* Choose(const Dx9Device& device, uint32_t material,
 
 DWORD CullModeOf(uint32_t materialFlags, uint32_t passFlags)
 {
-    if (materialFlags & (MAT_FRONT_FACES | MAT_BACK_FACES | MAT_ALL_FACES))
-        return materialFlags & MAT_FRONT_FACES  ? D3DCULL_CCW
-               : materialFlags & MAT_BACK_FACES ? D3DCULL_CW
-                                                : D3DCULL_NONE;
+    if (materialFlags & (GR_MAT_CULL_BACK | GR_MAT_CULL_FRONT | GR_MAT_CULL_NONE))
+        return materialFlags & GR_MAT_CULL_BACK    ? D3DCULL_CCW
+               : materialFlags & GR_MAT_CULL_FRONT ? D3DCULL_CW
+                                                   : D3DCULL_NONE;
     return passFlags & DX9_PASS_CULL_CCW ? D3DCULL_CCW : passFlags & DX9_PASS_CULL_CW ? D3DCULL_CW : D3DCULL_NONE;
 }
 
@@ -111,7 +103,7 @@ private:
         Pass& pass = m_passes.Add();
         pass.flags = stored.flags;
         pass.keyFlags = stored.keyFlags;
-        if (material.materialFlags & MAT_HALF_LIGHT)
+        if (material.materialFlags & GR_MAT_HALF_LIGHT)
             pass.keyFlags |= DX9_KEY_HALF >> DX9_KEY_FLAGS_SHIFT;
         pass.pixelProgram = Dx9ShaderCacheAddProgram(m_cache, chunk.programs[stored.pixelProgram].Code());
         if (stored.vertexProgram != DX9_NO_PROGRAM)

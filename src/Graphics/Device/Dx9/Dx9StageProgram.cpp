@@ -26,20 +26,7 @@ enum StageFlags : int32_t
     STAGE_WIREFRAME = 0x400000,     // in the terminator
 };
 
-enum MaterialFlags : uint32_t
-{
-    MAT_FRONT_FACES = 0x4,
-    MAT_BACK_FACES = 0x8,
-    MAT_NO_COLOR = 0x20,
-    MAT_ALPHA_ONLY = 0x40,
-    MAT_STENCIL_ADD = 0x800000,
-    MAT_STENCIL_SUBTRACT = 0x1000000,
-    MAT_STENCIL_DRAW = 0x2000000,
-    MAT_SORTED = 0x4000000,
-    MAT_DEPTH_BIAS = 0x40000000,
-};
-
-constexpr uint32_t WRITES_NO_COLOR = MAT_NO_COLOR | MAT_STENCIL_ADD | MAT_STENCIL_SUBTRACT;
+constexpr uint32_t WRITES_NO_COLOR = GR_MAT_NO_COLOR | GR_MAT_STENCIL_ADD | GR_MAT_STENCIL_SUBTRACT;
 
 // Texels that a pass leaves out: those that would hardly change the picture, or not belong to it.
 enum class AlphaTest : uint8_t
@@ -346,16 +333,16 @@ private:
             SetRender(block, D3DRS_ALPHAREF, inverse ? 255 - least : least);
         }
         SetRender(block, D3DRS_CULLMODE,
-                  m_materialFlags & MAT_FRONT_FACES  ? D3DCULL_CCW
-                  : m_materialFlags & MAT_BACK_FACES ? D3DCULL_CW
-                                                     : D3DCULL_NONE);
-        if (m_materialFlags & MAT_STENCIL_DRAW)
+                  m_materialFlags & GR_MAT_CULL_BACK    ? D3DCULL_CCW
+                  : m_materialFlags & GR_MAT_CULL_FRONT ? D3DCULL_CW
+                                                        : D3DCULL_NONE);
+        if (m_materialFlags & GR_MAT_STENCIL_DRAW)
             SetRender(block, D3DRS_STENCILFUNC, D3DCMP_LESS);
         else
             SetRender(block, D3DRS_STENCILPASS,
-                      m_materialFlags & MAT_STENCIL_ADD        ? D3DSTENCILOP_INCRSAT
-                      : m_materialFlags & MAT_STENCIL_SUBTRACT ? D3DSTENCILOP_DECRSAT
-                                                               : D3DSTENCILOP_REPLACE);
+                      m_materialFlags & GR_MAT_STENCIL_ADD        ? D3DSTENCILOP_INCRSAT
+                      : m_materialFlags & GR_MAT_STENCIL_SUBTRACT ? D3DSTENCILOP_DECRSAT
+                                                                  : D3DSTENCILOP_REPLACE);
         if (m_last.flags & STAGE_WIREFRAME)
             SetRender(block, D3DRS_FILLMODE, D3DFILL_WIREFRAME);
         return block;
@@ -364,14 +351,14 @@ private:
     uint32_t PassFlags() const
     {
         uint32_t flags = BLEND_MODES[m_last.colorOp].fog;
-        bool anyDepth = m_passIndex > 0 && m_materialFlags & (MAT_SORTED | MAT_DEPTH_BIAS);
+        bool anyDepth = m_passIndex > 0 && m_materialFlags & (GR_MAT_TRANSLUCENT | GR_MAT_GROUPS);
         for (const GrMatStage& stage : m_stages)
             anyDepth &= !(stage.flags & STAGE_LAST_DEPTH);
         if (anyDepth)
             flags |= DX9_PASS_ANY_DEPTH;
         if (m_materialFlags & WRITES_NO_COLOR)
             flags |= DX9_PASS_NO_COLOR;
-        else if (m_materialFlags & MAT_ALPHA_ONLY)
+        else if (m_materialFlags & GR_MAT_ALPHA_ONLY)
             flags |= DX9_PASS_ALPHA_ONLY;
         return flags;
     }

@@ -1,4 +1,5 @@
 #include "Base/rtl/Log.h"
+#include "Graphics/Core/GrTex.h"
 #include "Graphics/Device/Dx9/Dx9Int.h"
 
 #include <algorithm>
@@ -6,18 +7,6 @@
 
 namespace
 {
-// How the core wants a texture to be treated.
-enum TextureFlags : uint32_t
-{
-    ONE_LEVEL_MORE = 0x8,     // leaves out one level less than others
-    ALL_LEVELS = 0x10,
-    NO_MEMORY_REDUCTION = 0x20,
-    AVOID_DXT1 = 0x80,
-    HIGH_PRIORITY = 0x200,
-    RENDER_TARGET = 0x10000,
-    RELOADABLE = 0x20000,     // the core needs its pixels no more once they are here
-};
-
 struct Format
 {
     D3DFORMAT device;     // D3DFMT_UNKNOWN: devices have no such format
@@ -107,7 +96,7 @@ IDirect3DCubeTexture9* Cube(const Dx9Texture& texture)
 
 bool CanLoseLevels(const Dx9Texture& texture)
 {
-    return texture.texture && !texture.isTarget && !(texture.flags & ALL_LEVELS) &&
+    return texture.texture && !texture.isTarget && !(texture.flags & GR_TEX_FULL_DETAIL) &&
            (texture.size.width > SMALL_SIDE || texture.size.height > SMALL_SIDE);
 }
 
@@ -115,7 +104,7 @@ bool CanLoseLevels(const Dx9Texture& texture)
 uint32_t WantedSkip(const Dx9Device& device, const Dx9Texture& texture)
 {
     const uint32_t levels = device.textures.levelReduction;
-    return levels && (texture.flags & ONE_LEVEL_MORE) ? levels - 1 : levels;
+    return levels && (texture.flags & GR_TEX_MORE_DETAIL) ? levels - 1 : levels;
 }
 
 // True when the texture changed.
@@ -139,7 +128,7 @@ bool IsUsable(const Dx9Device& device, const Dx9Texture& texture, ImgPixelFormat
 {
     if (format >= IMG_FORMAT_COUNT)
         return false;
-    if (format == IMG_DXT1 && (texture.flags & AVOID_DXT1) && (device.adapter.compat & DX9_NO_DXT1))
+    if (format == IMG_DXT1 && (texture.flags & GR_TEX_AVOID_DXT1) && (device.adapter.compat & DX9_NO_DXT1))
         return false;
     if (!texture.isTarget)
         return device.textures.formats >> format & 1;
@@ -218,7 +207,7 @@ void Fill(const Dx9Texture& texture)
                 Plain(texture)->UnlockRect(level);
             }
         }
-    if (texture.flags & RELOADABLE)
+    if (texture.flags & GR_TEX_RELOADABLE)
         g_dx9Core.textureReleaseSource(texture.id);
 }
 
@@ -229,7 +218,7 @@ Dx9Texture* Dx9TextureCreate(Dx9Device& device, uint32_t id)
     texture->id = id;
     texture->isCube = g_dx9Core.textureGetKind(id) == GrTextureKind::CUBE;
     texture->flags = info.flags;
-    texture->isTarget = (info.flags & RENDER_TARGET) != 0;
+    texture->isTarget = (info.flags & GR_TEX_RENDER_TARGET) != 0;
     texture->size = info.size;
     texture->levelCount =
         texture->isCube && !(device.adapter.caps & DDI_CAP_CUBE_MIPS) ? 1 : std::max(info.levelCount, 1u);
@@ -251,7 +240,7 @@ Dx9Texture* Dx9TextureCreate(Dx9Device& device, uint32_t id)
     device.textures.byUse.Append(*texture);
     if (texture->texture && !texture->isTarget && !isPlaceholder)
     {
-        if (texture->flags & HIGH_PRIORITY)
+        if (texture->flags & GR_TEX_PRIORITY)
         {
             texture->texture->SetPriority(1);
             texture->texture->PreLoad();
@@ -366,7 +355,7 @@ Array<Dx9Texture*> Candidates(Dx9Device& device, Accept accept, Before before)
     Array<Dx9Texture*> found;
     for (Dx9Texture* texture = device.textures.byUse.Last(); texture && texture->usedFrame == device.life.frame;
          texture = device.textures.byUse.Prev(*texture))
-        if (!(texture->flags & (ALL_LEVELS | NO_MEMORY_REDUCTION)) && !texture->isTarget && accept(*texture))
+        if (!(texture->flags & (GR_TEX_FULL_DETAIL | GR_TEX_ONE_LEVEL)) && !texture->isTarget && accept(*texture))
             found.Add(texture);
     std::ranges::sort(found, [&](const Dx9Texture* a, const Dx9Texture* b) { return before(*a, *b); });
     return found;
@@ -591,7 +580,7 @@ void Dx9TextureRestore(Dx9Device& device)
 
     // The largest first, while there is room in one piece.
     const auto rank = [](const Dx9Texture* t)
-    { return std::tuple(t->isTarget, (t->flags & HIGH_PRIORITY) != 0, t->bytes); };
+    { return std::tuple(t->isTarget, (t->flags & GR_TEX_PRIORITY) != 0, t->bytes); };
     std::ranges::sort(lost, std::greater(), rank);
     for (Dx9Texture* texture : lost)
     {
