@@ -5,6 +5,7 @@
 
 #include <array>
 #include <cstring>
+#include <emmintrin.h>
 #include <utility>
 
 namespace
@@ -43,25 +44,18 @@ using Word4 = uint32_t __attribute__((vector_size(16)));
     return Float4{Read<float>(at), Read<float>(at + 4), Read<float>(at + 8), 0};
 }
 
+// With more of the vertex behind the vector, one move writes it, and the steps that follow write over the excess.
 template <typename Four>
-[[gnu::always_inline]] inline void WriteVector(uint8_t* at, Four v)
+[[gnu::always_inline]] inline void WriteVector(uint8_t* at, Four v, bool hasMore)
 {
+    if (hasMore)
+    {
+        Write(at, v);
+        return;
+    }
     std::memcpy(at, &v, sizeof(Vec2));     // in two moves; twelve bytes would go by way of the stack
     const auto last = v[2];
     Write(at + sizeof(Vec2), last);
-}
-
-// Up to four vectors by their numbers, to be packed together.
-struct Vectors
-{
-    Float4 x, y, z;
-};
-
-[[gnu::always_inline]] inline Vectors Transpose(Float4 a, Float4 b, Float4 c)
-{
-    const Float4 low = __builtin_shufflevector(a, b, 0, 4, 1, 5), high = __builtin_shufflevector(a, b, 2, 6, 3, 7);
-    return {__builtin_shufflevector(low, c, 0, 1, 4, 5), __builtin_shufflevector(low, c, 2, 3, 5, 5),
-            __builtin_shufflevector(high, c, 0, 1, 6, 6)};
 }
 
 // A matrix by columns, so that each of a vector's numbers meets a whole column. Sums are formed in the order of
@@ -69,7 +63,6 @@ struct Vectors
 struct Columns
 {
     Float4 x, y, z, t;
-    Float4 rows[3][3];     // each number four times
 
     void Set(const GrMatrix& matrix)
     {
@@ -78,25 +71,23 @@ struct Columns
         y = Float4{r[0][1], r[1][1], r[2][1], 0};
         z = Float4{r[0][2], r[1][2], r[2][2], 0};
         t = Float4{r[0][3], r[1][3], r[2][3], 0};
-        for (int row = 0; row < 3; ++row)
-            for (int i = 0; i < 3; ++i)
-                rows[row][i] = Float4{r[row][i], r[row][i], r[row][i], r[row][i]};
     }
     Float4 Direction(Float4 v) const { return x * v[0] + y * v[1] + z * v[2]; }
     Float4 Point(Float4 p) const { return Direction(p) + t; }
-    Vectors Directions(const Vectors& v) const
-    {
-        const auto row = [&](const Float4(&r)[3]) { return v.x * r[0] + v.y * r[1] + v.z * r[2]; };
-        return {row(rows[0]), row(rows[1]), row(rows[2])};
-    }
 };
 
-// A byte is the top of the mantissa of a number from 1 to 2: no rounding, no conversion.
-[[gnu::always_inline]] inline Word4 Pack(const Vectors& v)
+// Packs three vectors, a word each; the fourth word is of no use. A byte is the top of the mantissa of a number from
+// 1 to 2: no rounding, no conversion.
+[[gnu::always_inline]] inline Word4 Pack(Float4 a, Float4 b, Float4 c)
 {
-    constexpr float ALMOST_HALF = 0.49999952f;     // so that 1 stays below 2
-    const auto bits = [](Float4 numbers) { return std::bit_cast<Word4>(numbers * ALMOST_HALF + 1.5f); };
-    return (bits(v.x) << 1 & 0xFF0000) | (bits(v.y) >> 7 & 0xFF00) | (bits(v.z) >> 15 & 0xFF);
+    const auto bytes = [](Float4 v) __attribute__((always_inline))
+    {
+        constexpr float ALMOST_HALF = 0.49999952f;     // so that 1 stays below 2
+        const Float4 numbers = __builtin_shufflevector(v, v, 2, 1, 0, 3) * ALMOST_HALF + 1.5f;
+        return (__m128i)(std::bit_cast<Word4>(numbers) >> 15 & Word4{0xFF, 0xFF, 0xFF, 0});
+    };
+    const __m128i last = bytes(c);
+    return (Word4)_mm_packus_epi16(_mm_packs_epi32(bytes(a), bytes(b)), _mm_packs_epi32(last, last));
 }
 
 // What makes a stretch of the new vertex.
@@ -115,7 +106,8 @@ struct Step
     Make make;
     uint8_t to, from;     // places in the vertices, in bytes
     uint8_t size;         // of a stretch; for a frame, how far the tangent stands behind the normal
-    bool hasMore;         // the source vertex goes on behind the vectors that are read
+    bool readsMore;       // the source vertex goes on behind the vectors that are read
+    bool writesMore;      // the new vertex goes on behind the vector that is written
 };
 
 struct Plan
@@ -124,7 +116,8 @@ struct Plan
     size_t count = 0;
 
     // Neighbours that are copied, or cleared, are one stretch.
-    constexpr void Add(Make make, uint32_t to, uint32_t from, uint32_t size, bool hasMore = false)
+    constexpr void Add(Make make, uint32_t to, uint32_t from, uint32_t size, bool readsMore = false,
+                       bool writesMore = false)
     {
         if (count > 0 && (make == Make::COPY || make == Make::ZERO))
         {
@@ -135,14 +128,15 @@ struct Plan
                 return;
             }
         }
-        steps[count++] = {make, static_cast<uint8_t>(to), static_cast<uint8_t>(from), static_cast<uint8_t>(size),
-                          hasMore};
+        steps[count++] = {
+            make,      static_cast<uint8_t>(to), static_cast<uint8_t>(from), static_cast<uint8_t>(size), readsMore,
+            writesMore};
     }
 };
 
 constexpr Plan MakePlan(GrFvf from, GrFvf to, bool transform)
 {
-    const auto hasMore = [=](uint32_t vector) { return vector + sizeof(Float4) <= GrFvfGetSize(from); };
+    const auto readsMore = [=](uint32_t vector) { return vector + sizeof(Float4) <= GrFvfGetSize(from); };
     Plan plan;
     for (GrFvf attribute = GR_FVF_POSITION; attribute < GR_FVF_TEXCOORD0 << GR_FVF_TEXCOORD_SETS; attribute <<= 1)
     {
@@ -150,28 +144,34 @@ constexpr Plan MakePlan(GrFvf from, GrFvf to, bool transform)
         if (!(to & attribute) || size == 0)
             continue;
         const uint32_t toOffset = OffsetOf(to, attribute), fromOffset = OffsetOf(from, attribute);
+        const bool writesMore = toOffset + sizeof(Float4) <= GrFvfGetSize(to);
         if (attribute == GR_FVF_PACKED_FRAME && !(from & attribute) && (from & TANGENT_FRAME) == TANGENT_FRAME)
         {
             const uint32_t normal = OffsetOf(from, GR_FVF_NORMAL);
             plan.Add(transform ? Make::FRAME_OF_DIRECTIONS : Make::FRAME, toOffset, normal,
-                     OffsetOf(from, GR_FVF_TANGENT) - normal, hasMore(OffsetOf(from, GR_FVF_BINORMAL)));
+                     OffsetOf(from, GR_FVF_TANGENT) - normal, readsMore(OffsetOf(from, GR_FVF_BINORMAL)), writesMore);
         }
         else if (!(from & attribute))
             plan.Add(Make::ZERO, toOffset, 0, size);
         else if (transform && attribute == GR_FVF_POSITION)
-            plan.Add(Make::POINT, toOffset, fromOffset, size, hasMore(fromOffset));
+            plan.Add(Make::POINT, toOffset, fromOffset, size, readsMore(fromOffset), writesMore);
         else if (transform && attribute & TANGENT_FRAME)
-            plan.Add(Make::DIRECTION, toOffset, fromOffset, size, hasMore(fromOffset));
+            plan.Add(Make::DIRECTION, toOffset, fromOffset, size, readsMore(fromOffset), writesMore);
         else
             plan.Add(Make::COPY, toOffset, fromOffset, size);
     }
     return plan;
 }
 
-[[gnu::always_inline]] inline Vectors ReadFrame(const Step& step, const uint8_t* normal)
+// Packs the three vectors of a frame, each after `change`.
+template <typename Change>
+[[gnu::always_inline]] inline void PackFrame(uint8_t* to, const Step& step, const uint8_t* normal, Change&& change)
 {
     const uint8_t *tangent = normal + step.size, *binormal = tangent + sizeof(Vec3);
-    return Transpose(ReadVector(normal, true), ReadVector(tangent, true), ReadVector(binormal, step.hasMore));
+    WriteVector(to,
+                Pack(change(ReadVector(normal, true)), change(ReadVector(tangent, true)),
+                     change(ReadVector(binormal, step.readsMore))),
+                step.writesMore);
 }
 
 [[gnu::always_inline]] inline void Run(const Step& step, uint8_t* to, const uint8_t* from, const Columns& matrix)
@@ -187,16 +187,16 @@ constexpr Plan MakePlan(GrFvf from, GrFvf to, bool transform)
         std::memset(to, 0, step.size);
         break;
     case Make::POINT:
-        WriteVector(to, matrix.Point(ReadVector(from, step.hasMore)));
+        WriteVector(to, matrix.Point(ReadVector(from, step.readsMore)), step.writesMore);
         break;
     case Make::DIRECTION:
-        WriteVector(to, matrix.Direction(ReadVector(from, step.hasMore)));
+        WriteVector(to, matrix.Direction(ReadVector(from, step.readsMore)), step.writesMore);
         break;
     case Make::FRAME:
-        WriteVector(to, Pack(ReadFrame(step, from)));
+        PackFrame(to, step, from, [](Float4 v) { return v; });
         break;
     case Make::FRAME_OF_DIRECTIONS:
-        WriteVector(to, Pack(matrix.Directions(ReadFrame(step, from))));
+        PackFrame(to, step, from, [&](Float4 v) { return matrix.Direction(v); });
         break;
     }
 }
@@ -240,20 +240,38 @@ using ConvertProc = void (*)(uint8_t* to, const uint8_t* from, uint32_t count, c
 
 // The same with the plan known to the compiler: nothing but its moves and products is left.
 template <GrFvf FROM, GrFvf TO, bool TRANSFORM>
-void ConvertPair(uint8_t* to, const uint8_t* from, uint32_t count, const GrMatrix* matrices)
+[[gnu::always_inline]] inline void ConvertPair(uint8_t* to, const uint8_t* from, uint32_t count,
+                                               const GrMatrix* matrices)
 {
     static_assert(TRANSFORM || !(FROM & GR_FVF_MATRIX_INDEX) || TO & GR_FVF_MATRIX_INDEX,
                   "dropping the matrix index means using it");
     static constexpr Plan PLAN = MakePlan(FROM, TO, TRANSFORM);
-    ForEachVertex(to, TO, from, FROM, TRANSFORM, count, matrices,
-                  [](uint8_t* out, const uint8_t* in, const Columns& matrix)
-                  {
-                      [&]<size_t... I>(std::index_sequence<I...>) __attribute__((always_inline))
-                      {
-                          (Run(PLAN.steps[I], out, in, matrix), ...);
-                      }
-                      (std::make_index_sequence<PLAN.count>());
-                  });
+    ForEachVertex(
+        to, TO, from, FROM, TRANSFORM, count, matrices,
+        [](uint8_t * out, const uint8_t* in, const Columns& matrix) __attribute__((always_inline)) {
+            [&]<size_t... I>(std::index_sequence<I...>) __attribute__((always_inline))
+            {
+                (Run(PLAN.steps[I], out, in, matrix), ...);
+            }
+            (std::make_index_sequence<PLAN.count>());
+        });
+}
+
+// The same code for processors that read one number into a whole vector, which saves most of the shuffling. The sums
+// stay the same to the last bit.
+template <GrFvf FROM, GrFvf TO, bool TRANSFORM>
+[[gnu::target("avx2")]] void ConvertPairWide(uint8_t* to, const uint8_t* from, uint32_t count, const GrMatrix* matrices)
+{
+    ConvertPair<FROM, TO, TRANSFORM>(to, from, count, matrices);
+}
+
+template <GrFvf FROM, GrFvf TO, bool TRANSFORM>
+void ConvertPairBest(uint8_t* to, const uint8_t* from, uint32_t count, const GrMatrix* matrices)
+{
+    if (__builtin_cpu_supports("avx2"))
+        ConvertPairWide<FROM, TO, TRANSFORM>(to, from, count, matrices);
+    else
+        ConvertPair<FROM, TO, TRANSFORM>(to, from, count, matrices);
 }
 
 struct Converter
@@ -266,7 +284,7 @@ struct Converter
 template <GrFvf FROM, GrFvf TO, bool TRANSFORM = false>
 constexpr Converter Pair()
 {
-    return {FROM, TO, TRANSFORM, ConvertPair<FROM, TO, TRANSFORM>};
+    return {FROM, TO, TRANSFORM, ConvertPairBest<FROM, TO, TRANSFORM>};
 }
 
 // The pairs that geosets and device layers convert most. In the formats, 1 is the position, 2 the matrix index,
@@ -405,5 +423,6 @@ void GrFvfTransformTexCoords(void* vertices, uint32_t first, GrFvf format, uint3
 
 uint32_t GrFvfPackVector(const Vec3& v)
 {
-    return Pack({Float4{v.x}, Float4{v.y}, Float4{v.z}})[0];
+    const Float4 vector = {v.x, v.y, v.z, 0};
+    return Pack(vector, vector, vector)[0];
 }

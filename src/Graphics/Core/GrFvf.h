@@ -33,7 +33,7 @@ struct GrFvfLayout
 GrFvfLayout GrFvfMake(bool withNormal, uint32_t texCoordSets, uint32_t matrixCount);
 
 // Writes `count` vertices from the destination's vertex `first` on. Attributes that the source lacks become zero, and
-// a packed frame is made from normal, tangent and binormal.
+// a packed frame is made from normal, tangent and binormal. The two arrays must not overlap.
 //
 // With `transform`, or when the source has a matrix index and the destination doesn't, positions and directions go
 // through the vertex's matrix: the one that its index names, else the first. Such a destination has no matrix index.
