@@ -1,5 +1,6 @@
 // The gallery's pictures: what the whole way from a model to the screen gives, in a few places of each.
 
+#include "Support/OnDisplay.h"
 #include "Support/Picture.h"
 
 #include <gtest/gtest.h>
@@ -26,9 +27,8 @@ TEST(Gallery, ScenesShowWhatTheyShould)
     std::string folder = (std::filesystem::temp_directory_path() / "ky-gallery-XXXXXX").string();
     ASSERT_TRUE(mkdtemp(folder.data()));
     // Libraries of the host keep some memory to their end.
-    const std::string command =
-        "ASAN_OPTIONS=detect_leaks=0 LC_ALL=C.UTF-8 xvfb-run -a -s '-screen 0 1024x768x24 -noreset' " +
-        (programs / "gallery").string() + " -s 0.5 " + folder;
+    const std::string command = "ASAN_OPTIONS=detect_leaks=0 LC_ALL=C.UTF-8 " + ON_DISPLAY +
+                                (programs / "gallery").string() + " -s 0.5 " + folder;
     ASSERT_EQ(std::system(command.c_str()), 0);
     const auto picture = [&](const char* name)
     { return Picture(std::filesystem::path(folder) / (std::string(name) + ".ppm")); };

@@ -1,3 +1,4 @@
+#include "Support/OnDisplay.h"
 #include "Win/Direct3D/Direct3DFixture.h"
 #include "Win/Library.h"
 
@@ -56,17 +57,17 @@ TEST(Direct3D, SaysWhatOpenGlLacks)
 {
     const struct
     {
-        const char* run;     // with that, and what it says then
+        std::string run;     // with that, and what it says then
         const char* says;
     } cases[] = {
         {"MESA_EXTENSION_OVERRIDE=-GL_ARB_clip_control", " lacks GL_ARB_clip_control\n"},
         {"__EGL_VENDOR_LIBRARY_DIRS=/nowhere", "no display, and EGL offers no OpenGL 3.3 without one\n"},
-        {"xvfb-run -a env LIBGL_DRIVERS_PATH=/nowhere", "the display offers no OpenGL 3.3: "},
+        {ON_DISPLAY + "env LIBGL_DRIVERS_PATH=/nowhere", "the display offers no OpenGL 3.3: "},
     };
     const std::string self = std::filesystem::read_symlink("/proc/self/exe");
     for (const auto& c : cases)
     {
-        const std::string command = "env -u DISPLAY ASAN_OPTIONS=detect_leaks=0 " + std::string(c.run) + " " + self +
+        const std::string command = "env -u DISPLAY ASAN_OPTIONS=detect_leaks=0 " + c.run + " " + self +
                                     " --gtest_also_run_disabled_tests --gtest_filter=DISABLED_Direct3D.IsMissing 2>&1";
         std::string output;
         FILE* pipe = popen(command.c_str(), "r");
