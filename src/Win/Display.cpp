@@ -165,8 +165,8 @@ int ScanFromHost(SDL_Scancode host)
     return 0;
 }
 
-// A key is named by the letter that the layout puts on it, else by its place. When the letter of that place is on another
-// key, it takes the name of that one's place instead: so no two keys have the same name.
+// A key is named by the letter that the layout puts on it, else by its place. When the letter of that place is on
+// another key, it takes the name of that one's place instead: so no two keys have the same name.
 int VirtualKeyOf(int scanCode, SDL_Keycode key)
 {
     if (key >= 'a' && key <= 'z')
@@ -175,7 +175,8 @@ int VirtualKeyOf(int scanCode, SDL_Keycode key)
     while (virtualKey >= 'A' && virtualKey <= 'Z')
     {
         const int letterScan = ScanFromHost(SDL_GetScancodeFromKey(virtualKey - 'A' + 'a'));
-        if (!letterScan)     // no key has it, as on Russian keyboards
+        // No key has it, as on Russian keyboards; or the layout changed after the event, and the way leads back here.
+        if (!letterScan || letterScan == scanCode)
             break;
         virtualKey = WinUsKeyFromScan(letterScan);
     }
