@@ -264,6 +264,7 @@ TEST_F(DeviceTest, ResetKeepsWhatTheFrameHad)
     EXPECT_EQ(Send(DdiReset()), DdiResult::OK);
     EXPECT_EQ(core.resets, 1u);
     EXPECT_NE(GetClassLongPtr(Window(), GCL_HCURSOR), 0);
+    EXPECT_EQ(Apply(0x800), DdiResult::OK);     // vertical sync: another reset
 
     EXPECT_EQ(Clear(GREEN), DdiResult::OK);
     EXPECT_EQ(Capture(), DdiResult::OK);

@@ -356,6 +356,7 @@ bool ApplySettings(Dx9Device& device, uint32_t dirty)
     {
         if (!MakeDevice(device))
             return false;
+        dirty |= DX9_DIRTY_DEVICE;     // a reset forgets what the frame had
     }
     else if (dirty & DX9_DIRTY_PLACE)
     {
