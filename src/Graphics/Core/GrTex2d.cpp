@@ -516,11 +516,12 @@ void CIGrTexture2dData::ProcessBlt(const GrBltChange& change, const CIGrTexture2
         !IsInWholeBlocks(from.format, target))
         return;
     const uint32_t mode = ModeFor(m_format, change.mode);
-    if (!ImgBltCanConvert(m_format, from.format, mode) || (m_levelCount > 1 && !ImgMipCanGenerate(m_format)))
-        return;
-
     const uint32_t shared = std::min(m_levelCount, from.levelCount);
     const bool isWhole = from.size == m_size && rect.x1 - rect.x0 == m_size.width && rect.y1 - rect.y0 == m_size.height;
+    const bool needsLevels = m_levelCount > (isWhole ? shared : 1);
+    if (!ImgBltCanConvert(m_format, from.format, mode) || (needsLevels && !ImgMipCanGenerate(m_format)))
+        return;
+
     if (isWhole)
     {
         ImgView to = View();
