@@ -164,11 +164,10 @@ TEST_F(BatchTest, DrawsNothingWithoutAShader)
 // One material counts its surfaces without showing them; another one shows only where there are some.
 TEST_F(BatchTest, MasksWhatIsNotCounted)
 {
-    constexpr uint32_t COUNTS = 0x800000, MASKED = 0x2000000;
     Start();
     core.materials[20] = core.materials[21] = core.materials[MATERIAL];
-    core.materials[20].flags = COUNTS;
-    core.materials[21].flags = MASKED;
+    core.materials[20].flags = GR_MAT_STENCIL_ADD;
+    core.materials[21].flags = GR_MAT_STENCIL_DRAW;
     AddSquare(3, GR_FVF_TEXCOORD0);
     std::vector<float>& left = core.vertices[3].data;
     for (size_t i = 0; i < left.size(); i += left.size() / 4)
@@ -352,12 +351,13 @@ TEST_F(BatchTest, SendsOnlyWhatChanges)
 TEST_F(BatchTest, SurvivesLossWhileDrawing)
 {
     Start();
-    GrFvf attributes = 0;
-    for (const GfxCall call :
-         {GfxCall::DRAW, GfxCall::CREATE_VERTEX_SHADER, GfxCall::SET_TEXTURE, GfxCall::LOCK_BUFFER})
+    for (const auto& [call, attributes] : {std::pair{GfxCall::DRAW, GrFvf(GR_FVF_NORMAL)},
+                                           {GfxCall::CREATE_VERTEX_SHADER, GrFvf(GR_FVF_COLOR)},
+                                           {GfxCall::SET_TEXTURE, GrFvf(GR_FVF_NORMAL | GR_FVF_COLOR)},
+                                           {GfxCall::LOCK_BUFFER, GrFvf(GR_FVF_TANGENT)}})
     {
         SCOPED_TRACE(static_cast<int>(call));
-        AddSquare(2, attributes += GR_FVF_NORMAL);     // a new format needs a new shader
+        AddSquare(2, attributes);     // a new format needs a new shader
         DdiReleaseResource release = {};
         release.type = GR_ID_VERTICES;
         release.id = 2;

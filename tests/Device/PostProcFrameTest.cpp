@@ -1,7 +1,7 @@
 // Post-processing on the real layer: the finished frame holds what its formulas say. Plain colours tell what the effects
 // do to a colour; a picture, worked out pixel by pixel, tells that each pass looks at the right places.
 #include "Core/TestModel.h"
-#include "Device/RecordingDevice.h"
+#include "Device/SmallScreen.h"
 #include "Graphics/Core/GrBuild.h"
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Core/PostProc.h"
@@ -11,8 +11,6 @@
 
 namespace
 {
-constexpr uint32_t WIDTH = 128, HEIGHT = 96;
-
 using Color = std::array<double, 3>;
 
 template <typename F>
@@ -136,19 +134,13 @@ Image Blurred(const Image& scene)
 }
 }
 
-class PostProcFrame : public testing::Test
+class PostProcFrame : public SmallScreen
 {
 protected:
     void SetUp() override
     {
-        setenv("LP_NUM_THREADS", "0", 0);     // tests already run side by side
-        RecordingRoot::Enter();
-        device = GrDeviceCreate(GrApi::DIRECT3D_9, 0);
-        ASSERT_TRUE(device);
-        GrDeviceSetSetting(device, GrBank::WINDOWED, GR_SET_WIDTH, WIDTH);
-        GrDeviceSetSetting(device, GrBank::WINDOWED, GR_SET_HEIGHT, HEIGHT);
+        ASSERT_NO_FATAL_FAILURE(SmallScreen::SetUp());
         GrDeviceSetSetting(device, GrBank::WINDOWED, GR_SET_SHADER_QUALITY, 2);
-        GrDeviceSelectSettingBank(device, GrBank::WINDOWED);
         ASSERT_TRUE(GrDeviceApplySettings(device));
         PostProcEnable();
         ASSERT_TRUE(PostProcGetTexture(POSTPROC_SCENE)) << "the device has no effects";
@@ -162,8 +154,7 @@ protected:
         PostProcDisable();
         upper.reset();
         lower.reset();
-        HandleClose(device);
-        RecordingRoot::Leave();
+        SmallScreen::TearDown();
     }
 
     static Owned<HGrModel> MakeHalf(const Rect& rect, uint32_t argb)
@@ -290,7 +281,6 @@ protected:
         EXPECT_NEAR(m_blue[2], 0.63, 0.05);
     }
 
-    HGrDevice device = nullptr;
     Owned<HGrModel> upper, lower;
     std::vector<uint32_t> picture;
 

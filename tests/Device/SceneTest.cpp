@@ -1,10 +1,9 @@
 // The graphics core on the real layer: what a game draws is what its window shows.
 #include "Core/TestImage.h"
 #include "Core/TestModel.h"
-#include "Device/RecordingDevice.h"
+#include "Device/SmallScreen.h"
 #include "Graphics/Core/GrLight.h"
 #include "Graphics/Core/PostProc.h"
-#include "Win/Direct3DFaults.h"
 #include "Win/Window.h"
 
 #include <random>
@@ -16,7 +15,6 @@ namespace
 {
 #include "Materials/Techniques.inc"
 
-constexpr uint32_t WIDTH = 128, HEIGHT = 96;
 constexpr uint32_t RED = 0xFFFF0000, GREEN = 0xFF00FF00, BLUE = 0xFF0000FF;
 
 // What the process has from the heap; 0 where the build doesn't count it.
@@ -36,27 +34,9 @@ Owned<HGrGeoset> MakeSquare()
 }
 }
 
-class Scene : public testing::Test
+class Scene : public SmallScreen
 {
 protected:
-    void SetUp() override
-    {
-        setenv("LP_NUM_THREADS", "0", 0);     // tests already run side by side
-        RecordingRoot::Enter();
-        device = GrDeviceCreate(GrApi::DIRECT3D_9, 0);
-        ASSERT_TRUE(device);
-        GrDeviceSetSetting(device, GrBank::WINDOWED, GR_SET_WIDTH, WIDTH);
-        GrDeviceSetSetting(device, GrBank::WINDOWED, GR_SET_HEIGHT, HEIGHT);
-        GrDeviceSelectSettingBank(device, GrBank::WINDOWED);
-        ASSERT_TRUE(GrDeviceApplySettings(device));
-    }
-    void TearDown() override
-    {
-        HandleClose(device);
-        GfxFailNothing();
-        RecordingRoot::Leave();
-    }
-
     // Draws the models over blue, and keeps the picture.
     void Draw(std::span<const HGrModel> models)
     {
@@ -69,7 +49,15 @@ protected:
     }
     uint32_t At(uint32_t x, uint32_t y) const { return 0xFF000000 | picture[y * size.width + x]; }
 
-    HGrDevice device = nullptr;
+    // Each channel may be off by the tolerance.
+    void ExpectInTheMiddle(uint32_t color, uint32_t tolerance) const
+    {
+        const uint32_t shown = At(WIDTH / 2, HEIGHT / 2);
+        for (int shift = 0; shift < 24; shift += 8)
+            EXPECT_NEAR(shown >> shift & 0xFF, color >> shift & 0xFF, tolerance)
+                << std::hex << shown << " instead of " << color;
+    }
+
     DdiSize size = {WIDTH, HEIGHT};
     std::vector<uint32_t> picture;
 };
@@ -180,9 +168,7 @@ TEST_F(Scene, BuiltInMaterialsHaveLayersToFallBackTo)
         GrDeviceSetSetting(device, GrBank::WINDOWED, GR_SET_SHADER_QUALITY, quality);
         PlaceModel(model, {0, 0, 3});
         Draw(models);
-        const uint32_t shown = At(WIDTH / 2, HEIGHT / 2);
-        for (int shift = 0; shift < 24; shift += 8)
-            EXPECT_NEAR(shown >> shift & 0xFF, color >> shift & 0xFF, 8) << "quality " << quality;
+        ExpectInTheMiddle(color, 8);
     }
 }
 
@@ -229,9 +215,7 @@ TEST_F(Scene, FogHidesWhatIsFar)
         const HGrModel models[] = {model.get()};
         PlaceModel(model, {0, 0, 3});
         Draw(models);
-        const uint32_t shown = At(WIDTH / 2, HEIGHT / 2);
-        for (int shift = 0; shift < 24; shift += 8)
-            EXPECT_NEAR(shown >> shift & 0xFF, color >> shift & 0xFF, 2) << "operation " << operation;
+        ExpectInTheMiddle(color, 2);
     }
 }
 

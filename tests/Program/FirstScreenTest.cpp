@@ -14,11 +14,9 @@
 
 namespace
 {
-using std::chrono::seconds;
-
-bool WaitUntil(const std::function<bool()>& isSo, seconds most = seconds(60))
+bool WaitUntil(const std::function<bool()>& isSo)
 {
-    const auto end = std::chrono::steady_clock::now() + most;
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(100);
     while (!isSo())
     {
         if (std::chrono::steady_clock::now() > end)

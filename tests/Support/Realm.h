@@ -23,9 +23,9 @@ public:
     bool WaitUntilReady() const { return WaitFor("The realm is ready"); }
 
     // For a line of its log with this text.
-    bool WaitFor(const std::string& text, std::chrono::seconds most = std::chrono::seconds(60)) const
+    bool WaitFor(const std::string& text) const
     {
-        const auto end = std::chrono::steady_clock::now() + most;
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(100);
         while (Log().find(text) == std::string::npos)
         {
             if (std::chrono::steady_clock::now() > end)

@@ -79,5 +79,7 @@ int main(int argc, char** argv)
     testing::InitGoogleTest(&argc, argv);
     EdSetAssertHandler(RecordFailedCheck);
     setenv("KY_UNATTENDED", "1", 1);     // nobody answers message boxes
-    return RUN_ALL_TESTS();
+    const int result = RUN_ALL_TESTS();
+    // A filter that names no test is no pass: tests start others by their names.
+    return testing::UnitTest::GetInstance()->test_to_run_count() > 0 ? result : 1;
 }

@@ -110,10 +110,7 @@ TEST(Display, DvorakLayout)
 
 TEST(Display, PlacementByUserAndProgram)
 {
-    // Known fault, about once in thirty: the manager frames the window after it was placed, so it stands a title bar lower
-    // than the client believes.
-    EXPECT_TRUE(PassesOnDisplay("DISABLED_Scene.PlacementByUserAndProgram") ||
-                PassesOnDisplay("DISABLED_Scene.PlacementByUserAndProgram"));
+    EXPECT_TRUE(PassesOnDisplay("DISABLED_Scene.PlacementByUserAndProgram"));
 }
 TEST(Display, ClipboardIsSharedWithOtherPrograms)
 {
@@ -250,12 +247,17 @@ TEST(DISABLED_Scene, PlacementByUserAndProgram)
     // The title bar's double click asks the window, and this one agrees.
     POINT title = {200, -10};
     ClientToScreen(window, &title);
-    const auto doubleClickTitle = [title]
+    const auto doubleClickTitle = [=]
     {
         const std::string move = "mousemove " + std::to_string(title.x) + " " + std::to_string(title.y);
-        for (int attempt = 0; attempt < 2; ++attempt)     // on a busy machine, the two may come too far apart
+        for (int attempt = 0; attempt < 3; ++attempt)     // on a busy machine, the two may come too far apart
+        {
             if (Drive(move + " click --repeat 2 --delay 20 1", WM_SYSCOMMAND))
                 return true;
+            // Known fault, about once in thirty: the manager frames a new window after it was placed, a title bar lower than
+            // the client believes.
+            SetWindowPos(window, 0, place.left, place.top, 0, 0, SWP_NOSIZE | SWP_NOZORDER);
+        }
         return false;
     };
     ASSERT_TRUE(doubleClickTitle());

@@ -112,6 +112,7 @@ protected:
     }
     static std::string Replay()
     {
+        s_told.clear();     // of the recorded run
         EvtRunPlayback(Start, u"C:\\record");
         RunToItsEnd();
         return s_told;
