@@ -72,7 +72,7 @@ BENCH(CloudParticles)
             0.2);
     };
     PrintShareOfFrame("10,000 particles moved and written, beside a frame", frame(0));
-    PrintShareOfFrame("the same, sorted by their depth", frame(GR_MATERIAL_SORTED));
+    PrintShareOfFrame("10,000 particles, sorted by their depth, beside a frame", frame(GR_MATERIAL_SORTED));
     std::printf("  (%zu particles)\n", output.VertexCount(4 * sizeof(GrEffectVertex)));
     HandleClose(cloud);
 }

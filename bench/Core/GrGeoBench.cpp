@@ -3,6 +3,7 @@
 #include "Support/Figure.h"
 
 #include <cmath>
+#include <cstdlib>
 #include <random>
 
 namespace
@@ -90,6 +91,6 @@ BENCH(GeosetRayCasts)
     float ours = 1000;
     GrGeosetCastCone(geoset, origins[0], DOWN, 0, ours);
     if (std::fabs(ours - CastPlainly(hills, origins[0], DOWN)) > 1e-3f)
-        std::printf("the casts disagree\n");
+        std::abort();     // a wrong answer has no speed
     HandleClose(geoset);
 }

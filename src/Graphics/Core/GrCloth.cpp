@@ -139,10 +139,8 @@ public:
 private:
     Level& Current() { return m_levels[m_level]; }
     const Level& Current() const { return m_levels[m_level]; }
-    uint32_t WearerRange() const
-    {
-        return m_vertexBones.IsEmpty() ? 0 : m_vertexBones[0];
-    }     // that the cloth follows
+    // The range of the wearer that the cloth follows.
+    uint32_t WearerRange() const { return m_vertexBones.IsEmpty() ? 0 : m_vertexBones[0]; }
     uint32_t Sides() const { return m_flags & GR_CLOTH_TWO_SIDED ? 2 : 1; }
     void SetUpLevel(Level& level, std::span<const Vec3> positions, std::span<const uint16_t> indices);
 

@@ -63,7 +63,7 @@ class GrDebugObject final : public HandleObject
 public:
     explicit GrDebugObject(const Mode& mode) : m_clears(mode.clears)
     {
-        constexpr uint32_t FLAGS[] = {0x100, 0x100 | GR_MATERIAL_TWO_SIDED};
+        constexpr uint32_t FLAGS[] = {GR_MATERIAL_NO_FOG, GR_MATERIAL_NO_FOG | GR_MATERIAL_TWO_SIDED};
         const size_t count = mode.perEntry ? mode.layers.size() : std::size(FLAGS);
         for (size_t i = 0; i < count; ++i)
             m_materials.push_back(

@@ -22,7 +22,7 @@ bool IsEnd(const GrMatStage& record)
     return record.alphaOp == GR_STAGE_END;
 }
 
-// Blend modes that leave nothing of what the target holds to be seen, or only multiply it.
+// Blend modes that replace what the target holds, everywhere or where the alpha says so: nothing shines through.
 constexpr bool IsGround(int32_t operation)
 {
     return operation >= 0 && operation <= 2;

@@ -69,7 +69,8 @@ public:
                 group.nearest = std::numeric_limits<float>::infinity();
     }
 
-    // Depths that are kept from earlier calls stay as they are; groups that those didn't have count as nearest of all.
+    // Depths that are kept stay as the last call that measured them left them: infinite for groups that it didn't have.
+    // Groups beyond all earlier ones count as nearest of all.
     void Add(uint32_t key, float depth)
     {
         if (key >= m_groups.Count())

@@ -30,6 +30,6 @@ GrStagePass GrStageBuildPass(std::span<const GrStageLayer> layers, uint32_t pass
 // Whether the flags of a material's layers go together; a failed check, if not.
 bool GrStageCheckLayerFlags(std::span<const GrStageLayer> layers);
 
-// Whether a layer's flags do, as far as it stands alone.
+// A layer has one of these alpha parts just when it has one of these inputs.
 constexpr uint32_t GR_LAYER_ALPHA_PARTS = GR_LAYER_ALPHA_3 | GR_LAYER_ALPHA_13 | GR_LAYER_ALPHA_14;
 constexpr uint32_t GR_LAYER_INPUTS = GR_LAYER_COLOR_A | GR_LAYER_ALPHA_A | GR_LAYER_COLOR_B | GR_LAYER_ALPHA_B;

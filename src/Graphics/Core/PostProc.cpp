@@ -512,6 +512,7 @@ bool PostProc::EnsureTargets()
 
 uint32_t PostProc::FindEffects(bool hasOverlay)
 {
+    // Waves are never drawn by themselves: in a frame's effects, their bit says that there is an overlay.
     const uint32_t effects = m_active | (hasOverlay ? uint32_t{WAVES} : 0);
     const bool isPossible = m_isSupported && effects && !IsDebugged() &&
                             GrDeviceGetSetting(nullptr, GR_SET_SHADER_QUALITY) && EnsureTargets();

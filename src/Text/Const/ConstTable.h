@@ -1,9 +1,9 @@
 // How the constant tables of the game are reached.
 //
 // Their data stand in data/tables, one row a line, and tools/tables makes an array of each at build time; a module
-// includes that array in its source file:  #include "Tables/Skill.inc"  gives SKILL[]. Every access goes through ConstRow,
-// which never leaves the table; but a number that it lacks is a failed check, which ends the client. So whoever has a
-// number from a server compares it with the table's count first.
+// includes that array in its source file:  #include "Tables/Skill.inc"  gives SKILL[]. Every access goes through
+// ConstRow, which never leaves the table; but a number that it lacks is a failed check, which ends the client. So
+// whoever has a number from a server compares it with the table's count first.
 #pragma once
 
 #include "Base/Error/Check.h"

@@ -1,6 +1,7 @@
 // Timers on the clock of the game server.
 //
-// The agent store steps a set of timers as it follows that clock, and names the one that counts; timers here are set in it.
+// The agent store steps a set of timers as it follows that clock, and names the one that counts; timers here are set
+// in it.
 #pragma once
 
 #include "Base/rtl/PriQ.h"
