@@ -5,14 +5,16 @@
 
 #include <gtest/gtest.h>
 
-#include <ctime>
+#include <chrono>
 
 TEST(Time, CountsFromTheClientsEpoch)
 {
     constexpr int64_t EPOCH_UNIX = 978307200;     // 2001-01-01 00:00 UTC
-    const int64_t before = std::time(nullptr) - EPOCH_UNIX;
+    // Not std::time, whose clock lags by some milliseconds.
+    const auto now = [] { return std::chrono::system_clock::to_time_t(std::chrono::system_clock::now()) - EPOCH_UNIX; };
+    const int64_t before = now();
     const int64_t seconds = TimeGetSeconds();
-    const int64_t after = std::time(nullptr) - EPOCH_UNIX;
+    const int64_t after = now();
     EXPECT_TRUE(seconds >= before && seconds <= after) << seconds;
     EXPECT_EQ(TimeSecondsToFileTime(0), TIME_EPOCH_FILE_TIME);
 }
