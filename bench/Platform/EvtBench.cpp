@@ -3,6 +3,7 @@
 #include "Platform/Exe/ExeIo.h"
 #include "Platform/Exe/ExeThread.h"
 #include "Support/Figure.h"
+#include "Support/OnProcessor.h"
 
 #include <array>
 #include <atomic>
@@ -12,8 +13,6 @@
 #include <deque>
 #include <mutex>
 #include <thread>
-
-#include <sched.h>
 
 namespace
 {
@@ -184,16 +183,11 @@ private:
 Call s_done;
 }
 
-// The way to a worker and back. All threads share one processor: a wake-up takes many times longer when it has to wake
-// a processor too, and that is up to where the system puts the threads.
+// The way to a worker and back. All threads share one processor.
 BENCH(QueuedFileOperation)
 {
     constexpr int ROUNDS = 4000;
-    cpu_set_t all, one;
-    CPU_ZERO(&one);
-    CPU_SET(sched_getcpu(), &one);
-    sched_getaffinity(0, sizeof all, &all);
-    sched_setaffinity(0, sizeof one, &one);
+    const OnProcessor processor(0);
     ExeFileError error;
     W9xFileRec* file = ExeIoOpen(
         u"C:\\tmp\\ky-bench", [](W9xFileRec*, ExeIoKind, const ExeIoResult&, uintptr_t) { s_done.Give(); }, &error,
@@ -234,7 +228,6 @@ BENCH(QueuedFileOperation)
     ExeIoRelease(file);
     ExeShutdown();
     ExeIoDelete(u"C:\\tmp\\ky-bench");
-    sched_setaffinity(0, sizeof all, &all);
 }
 
 // ------------------------------------------------------------------------------------------------ frames

@@ -2,6 +2,7 @@
 #include "Platform/Exe/ExeSocket.h"
 #include "Platform/Exe/ExeThread.h"
 #include "Support/Figure.h"
+#include "Support/OnProcessor.h"
 
 #include <atomic>
 #include <semaphore>
@@ -22,6 +23,11 @@ constexpr size_t MESSAGE = 64;
 constexpr int ROUND_TRIPS = 500;
 constexpr int BUFFER = 65535;     // of both kinds of connection, as the network layer asks for them
 
+// Both kinds of connection run on the same two processors. Left to the scheduler, the round trips of two copies of the
+// plain program differ by up to 15 %; so placed, by 1 %.
+constexpr int SERVER_PROCESSOR = 1;
+constexpr int READER_PROCESSOR = 2;
+
 // Serves one connection after the other: floods it when the first byte asks for that, else gives back what it gets.
 class Server
 {
@@ -36,6 +42,7 @@ public:
         listen(m_listener, 16);
         getsockname(m_listener, reinterpret_cast<sockaddr*>(&address), &size);
         port = ntohs(address.sin_port);
+        const OnProcessor processor(SERVER_PROCESSOR);
         std::thread([listener = m_listener] { Run(listener); }).detach();
     }
     uint16_t port;
@@ -122,6 +129,7 @@ void Connect(uint16_t port)
     ExeAddress address;
     ExeAddrParse(&address, u"127.0.0.1", port);
     uint32_t id;
+    const OnProcessor processor(READER_PROCESSOR);     // the first connect starts the socket thread
     SocketConnect(&id, address, Notify, 0, nullptr, 0, BUFFER, BUFFER);
     while (!s_socket)
         std::this_thread::yield();
@@ -145,6 +153,7 @@ public:
         address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
         connect(m_socket, reinterpret_cast<sockaddr*>(&address), sizeof(address));
         fcntl(m_socket, F_SETFL, O_NONBLOCK);
+        const OnProcessor processor(READER_PROCESSOR);
         std::thread([this] { Loop(); }).detach();
     }
     void Send(const char* bytes, size_t size) { send(m_socket, bytes, size, MSG_NOSIGNAL); }
