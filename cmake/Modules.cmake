@@ -53,7 +53,9 @@ function(ky_test name)
     target_compile_options(${name}Test PRIVATE -O0)
     ky_link(${name}Test ${ARGN})
     target_link_libraries(${name}Test PRIVATE GTest::gtest)
-    gtest_discover_tests(${name}Test DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 300 LABELS ${name})
+    # What is named DISABLED_ is run by another test, in a process of its own; CTest would list it as left out.
+    gtest_discover_tests(${name}Test DISCOVERY_MODE PRE_TEST TEST_FILTER -*DISABLED_*
+                         PROPERTIES TIMEOUT 300 LABELS ${name})
 endfunction()
 
 # For each module.
