@@ -11,6 +11,18 @@
 
 #include <cmath>
 
+// A model would make room for all bones up to that one, or for none at all.
+TEST(GrEffect, ImpossibleBonesAreRefused)
+{
+    const TestDevice device;
+    for (const uint32_t bone : {GR_MOST_BONES, ~0u})
+    {
+        EXPECT_FALSE(Owned<HGrCloud>(GrCloudCreate({.bone = bone, .lifetime = {1, 1}})));
+        EXPECT_FALSE(Owned<HGrLightning>(GrLightningCreate({.bone = bone})));
+        EXPECT_FALSE(Owned<HGrStreak>(GrStreakCreate(bone)));
+    }
+}
+
 #ifdef __SANITIZE_ADDRESS__
 TEST(GrEffect, ASteadyFrameAllocatesNothing)
 {

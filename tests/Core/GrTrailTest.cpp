@@ -100,6 +100,12 @@ TEST(GrLightning, TakesWhatFilesMayHold)
     desc.segments = 0x10000;
     EXPECT_FALSE(GrLightningCreate(desc));
 
+    // Colours by age, for bolts that are gone before they come.
+    const Owned<HGrLightning> fleeting(GrLightningCreate({.lifetime = {-2, -1}}));
+    const GrColorKey keys[] = {{0, 0xFFFFFFFF}, {1, 0}};
+    GrLightningSetColors(fleeting.get(), keys);
+    EXPECT_FALSE(GrLightningUpdate(fleeting.get(), 1, ALL, ALL));
+
     // An interval of 0, and a bolt without length.
     const auto lightning = MakeLightning(0, 1);
     GrLightningSource source;

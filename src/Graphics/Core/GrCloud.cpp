@@ -583,7 +583,7 @@ HGrCloud GrCloudCreate(const GrCloudDesc& desc)
 {
     if (!ED_CHECK(PropIsInteractive()) || !ED_CHECK(desc.source || desc.sourceScale == 0))
         return nullptr;
-    if (!GrEffectIsRange(desc.lifetime))
+    if (!GrEffectIsBone(desc.bone) || !GrEffectIsRange(desc.lifetime))
         return nullptr;
     if (!(desc.lifetime.min > 0) || !std::isfinite(desc.lifetime.max))
     {

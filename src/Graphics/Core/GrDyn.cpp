@@ -45,7 +45,7 @@ CIGrDynaset* FromHandle(HGrDynaset handle)
 
 HGrDynaset GrDynasetCreate(GrFvf format, uint32_t bone)
 {
-    if (!ED_CHECK(PropIsInteractive()))
+    if (!ED_CHECK(PropIsInteractive()) || !ED_CHECK(bone < GR_MOST_BONES))
         return nullptr;
     return HandleCreate(new CIGrDynaset(format, bone), "HGrDynaset", GR_KEY_GEOSET);
 }

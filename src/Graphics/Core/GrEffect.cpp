@@ -62,6 +62,11 @@ bool GrEffectIsRange(const GrRange& range)
     return range.min <= range.max || GrEffectRefuse("a range ends before it begins");
 }
 
+bool GrEffectIsBone(uint32_t bone)
+{
+    return bone < GR_MOST_BONES || GrEffectRefuse("it names an impossible bone");
+}
+
 bool GrEffectRefuse(const char* reason)
 {
     LogPrint(LOG_FAILURE, "Effect refused: %s.\n", reason);
@@ -111,6 +116,6 @@ void GrEffectFillTable(Array<float>& table, std::span<const GrSizeKey> keys, siz
 
 size_t GrEffectTableCount(float life, size_t most)
 {
-    const float entries = life * TABLE_RATE;
+    const float entries = std::max(life, 0.0f) * TABLE_RATE;
     return entries < static_cast<float>(most) ? static_cast<size_t>(entries) + 1 : most;
 }

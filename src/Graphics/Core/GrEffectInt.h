@@ -26,8 +26,9 @@ inline uint32_t GrEffectColor(uint32_t argb, uint32_t drawFlags)
 // Whether the buffers of a device fit.
 bool GrEffectAccepts(const DdiDynamicOutput& output, const CIGrDynamicGeoset& geoset);
 
-// Descriptions may come from files: a range that is none is refused, with a line in the log.
+// Descriptions may come from files: a range or a bone that is none is refused, with a line in the log.
 bool GrEffectIsRange(const GrRange& range);
+bool GrEffectIsBone(uint32_t bone);
 bool GrEffectRefuse(const char* reason);     // false
 
 // --- Random numbers, all from the one sequence of the effects ---

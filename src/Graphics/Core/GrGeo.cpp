@@ -12,7 +12,6 @@
 namespace
 {
 constexpr uint32_t MOST_INDEXED_VERTICES = 0x10000;
-constexpr uint32_t MOST_BONES = 0x10000;
 
 CIGrGeoset* Refused(const char* reason)
 {
@@ -279,7 +278,7 @@ const char* GrRangeTablesFindFault(const GrRangeTables& tables)
     }
     if (used > tables.bones.size())
         return "its ranges follow more bones than are listed";
-    const auto isPossible = [](uint32_t bone) { return bone < MOST_BONES; };
+    const auto isPossible = [](uint32_t bone) { return bone < GR_MOST_BONES; };
     return std::all_of(tables.bones.begin(), tables.bones.end(), isPossible) ? nullptr : "it names an impossible bone";
 }
 

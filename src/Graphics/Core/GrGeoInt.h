@@ -17,7 +17,8 @@ struct GrRangeTables
     std::span<const uint32_t> bones;
 };
 
-constexpr uint32_t GR_RANGE_BONES = 4;     // the most that a range may follow
+constexpr uint32_t GR_RANGE_BONES = 4;          // the most that a range may follow
+constexpr uint32_t GR_MOST_BONES = 0x10000;     // a model has a matrix for each, up to the highest that is named
 
 // What is wrong with tables that may come from a file, or null.
 const char* GrRangeTablesFindFault(const GrRangeTables& tables);

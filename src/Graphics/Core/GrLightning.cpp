@@ -340,7 +340,7 @@ bool IsSound(const GrLightningEnd& end)
 HGrLightning GrLightningCreate(const GrLightningDesc& desc)
 {
     constexpr uint32_t MOST_SEGMENTS = GR_EFFECT_MOST_VERTICES / 2 - 1;
-    if (!ED_CHECK(PropIsInteractive()) || !GrEffectIsRange(desc.lifetime))
+    if (!ED_CHECK(PropIsInteractive()) || !GrEffectIsBone(desc.bone) || !GrEffectIsRange(desc.lifetime))
         return nullptr;
     if (!desc.segments || desc.segments > MOST_SEGMENTS || !(desc.textureLength > 0))
     {

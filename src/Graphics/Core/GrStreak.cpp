@@ -272,7 +272,7 @@ CIGrStreakSet* FromHandle(HGrStreak handle)
 
 HGrStreak GrStreakCreate(uint32_t bone)
 {
-    if (!ED_CHECK(PropIsInteractive()))
+    if (!ED_CHECK(PropIsInteractive()) || !GrEffectIsBone(bone))
         return nullptr;
     return HandleCreate(new CIGrStreakSet(bone), "HGrStreak", GR_KEY_GEOSET);
 }

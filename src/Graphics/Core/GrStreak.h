@@ -6,6 +6,7 @@
 #include "Base/rtl/RtlMath.h"
 #include "Graphics/Core/GrHandle.h"
 
+// Null, and a line in the log, for a bone that no model can have.
 HGrStreak GrStreakCreate(uint32_t bone);
 
 enum GrStreakFlags : uint32_t
