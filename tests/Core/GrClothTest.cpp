@@ -1,5 +1,6 @@
 #include "TestModel.h"
 
+#include "Graphics/Core/GrBuild.h"
 #include "Graphics/Core/GrCloth.h"
 
 #include <cmath>
@@ -261,7 +262,13 @@ TEST(GrCloth, HangsTogetherOnAnyBone)
     }
     for (int i = 0; i < 10; ++i)
         wearer.Step();
-    EXPECT_LT(LargestStretch(curtain, wearer.Draw(matrices)), 0.3f);
+    const std::vector<Drawn> drawn = wearer.Draw(matrices);
+    EXPECT_LT(LargestStretch(curtain, drawn), 0.3f);
+
+    // It is culled by where it hangs, not by where the first bone is.
+    const GrModelsCylinder around = GrBoundModelsCylinder(std::array{wearer.model.get()}, {});
+    for (const Drawn& vertex : drawn)
+        EXPECT_LE(vertex.position.z, around.z1);
 }
 
 TEST(GrCloth, StaysFiniteWhateverItsWearerDoes)

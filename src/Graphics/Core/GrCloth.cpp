@@ -370,7 +370,7 @@ void CIGrCloth::UpdateBound()
         const Vec3 turned = GrMatrixInverseTransformVector(m_wearer, axis);
         extents += Vec3{std::fabs(turned.x), std::fabs(turned.y), std::fabs(turned.z)};
     }
-    SetBound(centre - extents, centre + extents);
+    SetBound(centre - extents, centre + extents, WearerRange());
 }
 
 void CIGrCloth::UpdateNormals()

@@ -206,7 +206,7 @@ void GrCombiner::CombineNow(std::span<GrModelPart> parts)
     {
         const size_t first = FirstRanges()[i], end = FirstRanges()[i + 1];
         if (m_hasDynamicParts && parts[i].IsDynamic())
-            bounds[first] = parts[i].Dynamic().Bound();
+            bounds[first + parts[i].Dynamic().BoundRange()] = parts[i].Dynamic().Bound();
         for (size_t range = first; range < end; ++range)
         {
             const GrMatrix& m = matrices[range];

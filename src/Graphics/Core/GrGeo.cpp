@@ -301,13 +301,14 @@ CIGrDynamicGeoset::CIGrDynamicGeoset(const GrRangeTables& tables) : GrGeometry(G
     m_matrixSlots = 1 + *std::max_element(m_rangeBones.begin(), m_rangeBones.end());
 }
 
-void CIGrDynamicGeoset::SetBound(const Vec3& min, const Vec3& max)
+void CIGrDynamicGeoset::SetBound(const Vec3& min, const Vec3& max, uint32_t range)
 {
     constexpr float FARTHEST = 1e6f;
     const auto isNear = [](float place) { return std::fabs(place) <= FARTHEST; };
     const bool isUsable =
         isNear(min.x) && isNear(min.y) && isNear(min.z) && isNear(max.x) && isNear(max.y) && isNear(max.z);
     m_bound = isUsable ? GrBoundFromBox(min, max) : GrBound();
+    m_boundRange = range;
 }
 
 // --- What the layer asks ---

@@ -168,6 +168,7 @@ public:
     virtual uint32_t GetVertexCount() const = 0;
 
     const GrBound& Bound() const { return m_bound; }
+    uint32_t BoundRange() const { return m_boundRange; }     // whose matrix takes the bound into the world
     uint32_t RangeCount() const { return static_cast<uint32_t>(m_rangeCounts.Count()); }
     uint32_t MatrixSlotCount() const { return m_matrixSlots; }
     GrRangeTables RangeTables() const { return {m_rangeCounts, m_rangeBones}; }
@@ -177,10 +178,11 @@ protected:
     explicit CIGrDynamicGeoset(const GrRangeTables& tables);
 
     // Corners beyond a million, or none at all, leave an empty bound.
-    void SetBound(const Vec3& min, const Vec3& max);
+    void SetBound(const Vec3& min, const Vec3& max, uint32_t range = 0);
 
 private:
     GrBound m_bound;
+    uint32_t m_boundRange = 0;
     Array<uint32_t> m_rangeCounts, m_rangeBones;
     uint32_t m_matrixSlots;
 };
