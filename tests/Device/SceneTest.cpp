@@ -4,6 +4,7 @@
 #include "Device/SmallScreen.h"
 #include "Graphics/Core/GrLight.h"
 #include "Graphics/Core/PostProc.h"
+#include "Graphics/Device/Dx9/Dx9Program.h"
 #include "Win/Window.h"
 
 #include <random>
@@ -170,6 +171,26 @@ TEST_F(Scene, BuiltInMaterialsHaveLayersToFallBackTo)
         Draw(models);
         ExpectInTheMiddle(color, 8);
     }
+}
+
+// The parts of a material file may contradict each other: that is no caller's mistake.
+TEST_F(Scene, APassMayWantBumpsThatItsMaterialLacks)
+{
+    constexpr size_t PASS_FLAGS = 48;
+    std::vector<uint8_t> data(std::begin(MOVED_AND_TINTED), std::end(MOVED_AND_TINTED));
+    const auto pass = std::ranges::search(data, std::string_view("PASS"));
+    ASSERT_FALSE(pass.empty());
+    pass.begin()[PASS_FLAGS + 1] |= DX9_PASS_BUMP >> 8;
+
+    const TestImage image({4, 4}, [](uint32_t, uint32_t) { return GREEN; });
+    const Owned<HGrTexture> texture(GrTextureCreate(image.view));
+    const Owned<HGrMaterial> material(GrMaterialCreateFromData(data, std::array{texture.get()}, std::array{0u}));
+    const Owned<HGrGeoset> square = MakeSquare();
+    const Owned<HGrModel> model = MakeModel(square, material);
+    LookAlongZ(100);
+    PlaceModel(model, {0, 0, 3});
+    Draw(std::array{model.get()});
+    ExpectInTheMiddle(GREEN, 0);
 }
 
 // A frame through the final passes, against what they stand for.

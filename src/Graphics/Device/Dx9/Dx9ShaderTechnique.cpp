@@ -102,6 +102,9 @@ private:
     {
         Pass& pass = m_passes.Add();
         pass.flags = stored.flags;
+        // Models have bump matrices only for materials that say so.
+        if (!(material.materialFlags & GR_MAT_BUMP))
+            pass.flags &= ~DX9_PASS_BUMP;
         pass.keyFlags = stored.keyFlags;
         if (material.materialFlags & GR_MAT_HALF_LIGHT)
             pass.keyFlags |= DX9_KEY_HALF >> DX9_KEY_FLAGS_SHIFT;
