@@ -350,7 +350,13 @@ TEST_F(DeviceTest, LossWhileDrawingToATexture)
     EXPECT_EQ(Capture(), DdiResult::OK);
     EXPECT_EQ(s_picture.width, 32u);
     EXPECT_EQ(s_picture.At(5, 5), GREEN);
+
+    // One that is left during the loss stays left.
+    GfxFailNext(GfxCall::PRESENT, D3DERR_DEVICELOST);
+    Present();
     EXPECT_EQ(SetTarget(GR_ID_NONE), DdiResult::OK);
+    EXPECT_EQ(Frame(BLUE), BLUE);
+    EXPECT_EQ(s_picture.width, 64u);
 }
 
 TEST_F(DeviceTest, CopiesTheBackBuffer)

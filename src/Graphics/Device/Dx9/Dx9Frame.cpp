@@ -426,9 +426,13 @@ DdiResult Dx9DeviceSetRenderTarget(Dx9Device& device, const DdiRenderTarget& pac
 {
     if (!ED_CHECK(device.d3d))
         return DdiResult::NO_DEVICE;
-    if (device.life.lost)
-        return DdiResult::BUSY;
     Dx9Frame& frame = device.frame;
+    if (device.life.lost)
+    {
+        // Else the reset would bring back a target that the core has left.
+        frame.target = GR_ID_NONE;
+        return DdiResult::BUSY;
+    }
     if (!frame.backBuffer)
         Dx9Check(device.d3d->GetBackBuffer(0, 0, D3DBACKBUFFER_TYPE_MONO, &frame.backBuffer));
     // With a texture as the target, the device would name that one's depth buffer.
