@@ -298,6 +298,12 @@ TEST(GrDev, CapturesInTheFormatAskedFor)
     GrDeviceCaptureBackBuffer(test.device, IMG_RGB_565, {4, 2}, pixels.data());
     EXPECT_EQ(pixels, (std::vector<uint16_t>{0, 0, 0, 0, 0, 0, 0, 0, GUARD}));
 
+    // The same from a lost device, which doesn't even say so.
+    std::ranges::fill(pixels, GUARD);
+    test.layer.answer = [](uint32_t, const DdiPacket&) { return DdiResult::OK; };
+    GrDeviceCaptureBackBuffer(test.device, IMG_RGB_565, {4, 2}, pixels.data());
+    EXPECT_EQ(pixels, (std::vector<uint16_t>{0, 0, 0, 0, 0, 0, 0, 0, GUARD}));
+
     // A picture smaller than wanted fills what it can.
     test.layer.answer = [](uint32_t, const DdiPacket& packet)
     {

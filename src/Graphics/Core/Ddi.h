@@ -198,7 +198,7 @@ struct DdiPresent : DdiPacketOf<DdiOp::PRESENT>
 
 struct DdiCapture;
 
-// Called once with the frame read back; bits are null when nothing could be read.
+// Called once with the frame read back; bits are null when nothing could be read. A lost device doesn't call it.
 using DdiCaptureProc = void (*)(const DdiCapture& packet, const void* bits, ImgPixelFormat format, uint32_t width,
                                 uint32_t height, uint32_t pitch);
 

@@ -843,12 +843,9 @@ namespace
 void CopyCapture(const DdiCapture& packet, const void* bits, ImgPixelFormat format, uint32_t width, uint32_t height,
                  uint32_t pitch)
 {
-    const uint32_t row = packet.width * ImgFmtGetBitsPerPixel(packet.format) / 8;
     if (!bits)
-    {
-        std::memset(packet.pixels, 0, size_t(row) * packet.height);
         return;
-    }
+    const uint32_t row = ImgCalcPitch(packet.format, packet.width);
     const ImgSize common = {std::min(width, packet.width), std::min(height, packet.height)};
     auto* to = static_cast<uint8_t*>(packet.pixels);
     auto* from = const_cast<uint8_t*>(static_cast<const uint8_t*>(bits));
@@ -861,6 +858,7 @@ void GrDeviceCaptureBackBuffer(HGrDevice device, ImgPixelFormat format, const Dd
     GrDevice* object = GrDeviceGet(device);
     if (!object || !ED_CHECK(pixels) || !ED_CHECK(!(ImgFmtGetFlags(format) & IMG_FMT_BLOCK)))
         return;
+    std::memset(pixels, 0, size_t(ImgCalcPitch(format, size.width)) * size.height);
     if (object->isBatchOpen)
         GrDeviceEndBatch(*object);
     if (auto* packet = object->Queue<DdiCapture>())

@@ -124,5 +124,5 @@ void GrDeviceImeCommand(HGrDevice device, uint32_t operation, uintptr_t argument
 
 bool GrDeviceCopyBackBuffer(HGrDevice device, HGrTexture texture);     // not inside a batch
 
-// Fills width * height pixels of any format but the block ones.
+// Fills width * height pixels of any format but the block ones. What can't be read, as from a lost device, is black.
 void GrDeviceCaptureBackBuffer(HGrDevice device, ImgPixelFormat format, const DdiSize& size, void* pixels);
