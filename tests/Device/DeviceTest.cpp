@@ -278,7 +278,7 @@ TEST_F(DeviceTest, EveryFrameWaitsForItsTime)
 {
     Start();
     core.banks[2][GR_SET_FRAME_RATE] = 50;
-    EXPECT_EQ(Apply(DX9_DIRTY_FRAME_RATE), DdiResult::OK);
+    EXPECT_EQ(Apply(DDI_DIRTY_FRAME_RATE), DdiResult::OK);
     Present();
     const auto start = std::chrono::steady_clock::now();
     for (int i = 0; i < 10; ++i)

@@ -235,7 +235,7 @@ TEST_F(MaterialTest, QualityChoosesTheTechnique)
     for (uint32_t quality = 0; quality < 4; ++quality)
     {
         SetBoth(GR_SET_SHADER_QUALITY, quality);
-        EXPECT_EQ(Apply(DX9_DIRTY_QUALITY), DdiResult::OK);
+        EXPECT_EQ(Apply(DDI_DIRTY_QUALITY), DdiResult::OK);
         for (const auto& c : cases)
             EXPECT_EQ(Shown(c.material), c.byQuality[quality]) << c.name << ", quality " << quality;
     }

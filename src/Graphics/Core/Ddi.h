@@ -211,9 +211,34 @@ struct DdiCapture : DdiPacketOf<DdiOp::CAPTURE>
     void* pixels;
 };
 
+// What changed since the last settings packet.
+enum DdiDirty : uint32_t
+{
+    DDI_DIRTY_COLOR_BITS = 0x1,
+    DDI_DIRTY_CLIP_PLANES = 0x2,
+    DDI_DIRTY_FORMAT = 0x4,
+    DDI_DIRTY_LOCKABLE = 0x8,
+    DDI_DIRTY_FRAME_RATE = 0x10,
+    DDI_DIRTY_GAMMA = 0x20,
+    DDI_DIRTY_FOG = 0x40,
+    DDI_DIRTY_DEVICE = 0x80,     // makes or resets the device, whatever changed
+    DDI_DIRTY_MULTISAMPLE = 0x100,
+    DDI_DIRTY_SPARE = 0x200,     // no setting has it
+    DDI_DIRTY_PLACE = 0x400,
+    DDI_DIRTY_REFRESH = 0x800,     // the rate, or whether frames wait for it
+    DDI_DIRTY_QUALITY = 0x1000,
+    DDI_DIRTY_SIZE = 0x2000,
+    DDI_DIRTY_MATERIAL_MODE = 0x4000,
+    DDI_DIRTY_TEXTURES = 0x8000,
+    DDI_DIRTY_TITLE = 0x10000,
+    DDI_DIRTY_STAGE_OPTION = 0x20000,
+    DDI_DIRTY_VIEWPORT = 0x40000,
+    DDI_DIRTY_ALL = 0xFFFFFFFF
+};
+
 struct DdiSettings : DdiPacketOf<DdiOp::SETTINGS>
 {
-    uint32_t dirty;
+    uint32_t dirty;     // DdiDirty
 };
 
 struct DdiRenderTarget : DdiPacketOf<DdiOp::RENDER_TARGET>

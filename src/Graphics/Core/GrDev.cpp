@@ -18,24 +18,15 @@ namespace
 {
 constexpr ArrayStep BUFFER_STEP = ArrayStep(65536 / sizeof(uint64_t));
 
-// What the next settings packet tells the layer to apply.
-enum Dirty : uint32_t
-{
-    DIRTY_CLIP_PLANES = 0x2,
-    DIRTY_FOG = 0x40,
-    DIRTY_TITLE = 0x10000,
-    DIRTY_VIEWPORT = 0x40000,
-    DIRTY_ALL = 0xFFFFFFFF
-};
-
-// The same for each setting; what the layer reports itself needs no sending.
+// By setting; what the layer reports itself needs no sending.
 constexpr uint32_t SETTING_DIRTY[GR_SETTINGS] = {
-    0x1,   0x0004, 0x0008, 0x0010, 0x0020, 0x0100, 0x0400,  0x0400,     // colour bits to window place
-    0x800, 0x1000, 0x2000, 0x2000, 0x4000, 0x8000, 0x20000, 0x0800,     // refresh rate to vertical sync
+    DDI_DIRTY_COLOR_BITS,    DDI_DIRTY_FORMAT,      DDI_DIRTY_LOCKABLE,     DDI_DIRTY_FRAME_RATE,
+    DDI_DIRTY_GAMMA,         DDI_DIRTY_MULTISAMPLE, DDI_DIRTY_PLACE,        DDI_DIRTY_PLACE,
+    DDI_DIRTY_REFRESH,       DDI_DIRTY_QUALITY,     DDI_DIRTY_SIZE,         DDI_DIRTY_SIZE,
+    DDI_DIRTY_MATERIAL_MODE, DDI_DIRTY_TEXTURES,    DDI_DIRTY_STAGE_OPTION, DDI_DIRTY_REFRESH,
 };
 
 constexpr uint32_t RESERVED_SETTINGS[] = {21, 22};
-constexpr uint32_t DEFAULT_SHADER_QUALITY = 3;
 
 struct SettingBank
 {
@@ -180,7 +171,7 @@ public:
     HGrTexture cursor = nullptr;
     HGrTexture target = nullptr;
     std::string title;
-    uint32_t dirty = DIRTY_ALL;
+    uint32_t dirty = DDI_DIRTY_ALL;
     uint64_t lastPresent = 0;     // in 100 ns
     HGrPerfGraph frameTimes;
     float triangles[GR_MODEL_CATEGORIES] = {};
@@ -192,7 +183,7 @@ GrDevice::GrDevice(GrApi chosen) : GrIdObject(GR_ID_DEVICE), api(chosen)
     static constexpr uint32_t COLORS[] = {0xFF4040FF, 0xFFFFFF00};     // bytes in memory order
     frameTimes = GrPerfGraphCreate({u"Frame Time (ms)", SERIES, COLORS, 0, 100, {}});
     for (SettingBank& settings : banks)
-        settings.Set(GR_SET_SHADER_QUALITY, DEFAULT_SHADER_QUALITY);
+        settings.Set(GR_SET_SHADER_QUALITY, GR_DEFAULT_SHADER_QUALITY);
     ++s_deviceCount;
 }
 
@@ -232,7 +223,7 @@ void GrDevice::SelectBank(GrBank wanted, bool markDirty)
         return;
     bank = wanted;
     if (markDirty)
-        dirty = DIRTY_ALL;
+        dirty = DDI_DIRTY_ALL;
 }
 
 void GrDevice::QueueFog(const Fog& fog)
@@ -242,7 +233,7 @@ void GrDevice::QueueFog(const Fog& fog)
         packet->color = fog.color;
         packet->start = fog.start;
         packet->end = fog.end;
-        packet->inFrame = FrameFlag(DIRTY_FOG);
+        packet->inFrame = FrameFlag(DDI_DIRTY_FOG);
     }
 }
 
@@ -252,7 +243,7 @@ void GrDevice::QueueHaze(const Fog& fog)
     {
         packet->a = fog.hazeA;
         packet->b = fog.hazeB;
-        packet->inFrame = FrameFlag(DIRTY_FOG);
+        packet->inFrame = FrameFlag(DDI_DIRTY_FOG);
     }
 }
 
@@ -626,7 +617,7 @@ uint32_t GrDeviceGetShaderQuality(uint32_t device)
 {
     const auto* object = GrIdGetAs<GrDevice>(GR_ID_DEVICE, device);
     const SettingBank* bank = object ? object->ActiveBank() : nullptr;
-    return bank ? bank->values[GR_SET_SHADER_QUALITY] : DEFAULT_SHADER_QUALITY;
+    return bank ? bank->values[GR_SET_SHADER_QUALITY] : GR_DEFAULT_SHADER_QUALITY;
 }
 
 // --- State for the draws that follow ---
@@ -680,7 +671,7 @@ void GrDeviceSetClipPlanes(HGrDevice device, std::span<const GrPlane> planes)
         return;
     if (auto* packet = object->Queue<DdiClipPlanes>(planes.size_bytes()))
     {
-        packet->inFrame = object->FrameFlag(DIRTY_CLIP_PLANES);
+        packet->inFrame = object->FrameFlag(DDI_DIRTY_CLIP_PLANES);
         packet->count = static_cast<uint32_t>(planes.size());
         std::copy(planes.begin(), planes.end(), packet->Planes());
     }
@@ -698,7 +689,7 @@ void GrDeviceSetViewport(HGrDevice device, const Rect& fractions)
         packet->y0 = y0;
         packet->x1 = x1;
         packet->y1 = y1;
-        packet->inFrame = object->FrameFlag(DIRTY_VIEWPORT);
+        packet->inFrame = object->FrameFlag(DDI_DIRTY_VIEWPORT);
     }
 }
 
@@ -793,7 +784,7 @@ void GrDeviceSetWindowTitle(HGrDevice device, const char16_t* title)
     std::string text(StrLenW(title) * MOST_BYTES + 1, '\0');
     OsStrToAnsi(text.data(), title, text.size());
     object->title = text.c_str();
-    object->dirty |= DIRTY_TITLE;
+    object->dirty |= DDI_DIRTY_TITLE;
 }
 
 HWND GrDeviceGetWindow(HGrDevice device)

@@ -33,9 +33,9 @@ enum GrSetting : uint32_t
     GR_SET_SHADER_QUALITY = 9,     // 0 to 3
     GR_SET_WIDTH = 10,
     GR_SET_HEIGHT = 11,
-    GR_SET_MATERIAL_MODE = 12,
-    GR_SET_TEXTURE_OPTION = 13,
-    GR_SET_STAGE_OPTION = 14,
+    GR_SET_MATERIAL_MODE = 12,      // 1: all textures are filtered as well as the adapter can
+    GR_SET_TEXTURE_OPTION = 13,     // how many of their largest levels textures leave out
+    GR_SET_STAGE_OPTION = 14,       // not 0: materials without shaders filter between levels
     GR_SET_VERTICAL_SYNC = 15,
     GR_SET_ADAPTER_16 = 16,     // 16 to 20 and 23 are reported by the layer
     GR_SET_ADAPTER_17 = 17,
@@ -45,6 +45,7 @@ enum GrSetting : uint32_t
     GR_SET_VIDEO_MEMORY = 23,
     GR_SETTINGS = 24
 };
+constexpr uint32_t GR_DEFAULT_SHADER_QUALITY = 3;
 
 // --- Creation and identity ---
 

@@ -13,19 +13,17 @@
 
 namespace
 {
-// Which settings have which effect. DX9_DIRTY_DEVICE is in those that a new device needs anew.
-constexpr uint32_t DIRTY_MAKES_DEVICE = 0x2B8D;
-constexpr uint32_t DIRTY_CLIP_PLANES = 0x2082;
-constexpr uint32_t DIRTY_CURSOR = 0x2080;
-constexpr uint32_t DIRTY_GAMMA = 0x20A0;
-constexpr uint32_t DIRTY_VIEWPORT = 0x42080;
-constexpr uint32_t DIRTY_STAGE_OPTION = 0x24000;
+// Which settings have which effect. DDI_DIRTY_DEVICE is in those that a new device needs anew.
+constexpr uint32_t DIRTY_MAKES_DEVICE = DDI_DIRTY_DEVICE | DDI_DIRTY_SIZE | DDI_DIRTY_COLOR_BITS | DDI_DIRTY_FORMAT |
+                                        DDI_DIRTY_LOCKABLE | DDI_DIRTY_MULTISAMPLE | DDI_DIRTY_SPARE |
+                                        DDI_DIRTY_REFRESH;
+constexpr uint32_t DIRTY_CLIP_PLANES = DDI_DIRTY_DEVICE | DDI_DIRTY_SIZE | DDI_DIRTY_CLIP_PLANES;
+constexpr uint32_t DIRTY_CURSOR = DDI_DIRTY_DEVICE | DDI_DIRTY_SIZE;
+constexpr uint32_t DIRTY_GAMMA = DDI_DIRTY_DEVICE | DDI_DIRTY_SIZE | DDI_DIRTY_GAMMA;
+constexpr uint32_t DIRTY_VIEWPORT = DDI_DIRTY_DEVICE | DDI_DIRTY_SIZE | DDI_DIRTY_VIEWPORT;
+constexpr uint32_t DIRTY_STAGE_OPTION = DDI_DIRTY_MATERIAL_MODE | DDI_DIRTY_STAGE_OPTION;
 
-// Shader constants that bones can't use, and how many a bone takes.
-constexpr uint32_t CONSTANTS_BEFORE_BONES = 53;
 constexpr uint32_t CONSTANTS_PER_BONE = 3;
-
-constexpr uint32_t DEFAULT_SHADER_QUALITY = 3;
 constexpr uint32_t LAST_SYSTEM_WITH_LOCKABLE = 5;     // major version
 
 // --- Making the device
@@ -335,19 +333,19 @@ void RenewShaderState(Dx9Device& device)
 bool ApplySettings(Dx9Device& device, uint32_t dirty)
 {
     // Only what follows these needs it, and most frames set nothing but their fog.
-    if (device.window.bank == GrBank::WINDOWED && (dirty & (DIRTY_MAKES_DEVICE | DX9_DIRTY_PLACE)))
+    if (device.window.bank == GrBank::WINDOWED && (dirty & (DIRTY_MAKES_DEVICE | DDI_DIRTY_PLACE)))
         Dx9DeviceReadDesktopMode(device);
     TakeCoreBank(device);
-    if (dirty & DX9_DIRTY_TITLE)
+    if (dirty & DDI_DIRTY_TITLE)
         SetTitle(device);
-    if (dirty & DX9_DIRTY_FRAME_RATE)
+    if (dirty & DDI_DIRTY_FRAME_RATE)
     {
         const uint32_t limit = Dx9GetSetting(device, GR_SET_FRAME_RATE);
         device.life.framePeriod = limit ? 1000 / limit : 0;
     }
-    if (dirty & DX9_DIRTY_QUALITY)
+    if (dirty & DDI_DIRTY_QUALITY)
     {
-        device.life.shaderQuality = Dx9GetSetting(device, GR_SET_SHADER_QUALITY, DEFAULT_SHADER_QUALITY);
+        device.life.shaderQuality = Dx9GetSetting(device, GR_SET_SHADER_QUALITY, GR_DEFAULT_SHADER_QUALITY);
         RenewShaderState(device);
     }
 
@@ -356,9 +354,9 @@ bool ApplySettings(Dx9Device& device, uint32_t dirty)
     {
         if (!MakeDevice(device))
             return false;
-        dirty |= DX9_DIRTY_DEVICE;     // a reset forgets what the frame had
+        dirty |= DDI_DIRTY_DEVICE;     // a reset forgets what the frame had
     }
-    else if (dirty & DX9_DIRTY_PLACE)
+    else if (dirty & DDI_DIRTY_PLACE)
     {
         Dx9DevicePlaceWindow(device);
         Dx9DeviceMoveWindow(device);
@@ -371,7 +369,7 @@ bool ApplySettings(Dx9Device& device, uint32_t dirty)
             Dx9GetSetting(device, GR_SET_STAGE_OPTION) != 0 && (device.adapter.caps & DDI_CAP_TRILINEAR);
         RenewShaderState(device);
     }
-    if (dirty & DX9_DIRTY_TEXTURES)
+    if (dirty & DDI_DIRTY_TEXTURES)
         Dx9TextureSetLevelReduction(device, Dx9GetSetting(device, GR_SET_TEXTURE_OPTION));
     return true;
 }
@@ -430,7 +428,7 @@ DdiResult Dx9DeviceCreate(Dx9Device& device, const DdiCreateDevice& packet)
         return DdiResult::NO_DEVICE;
     Dx9DeviceSetBank(device, GrBank::WINDOWED);
     if (device.adapter.caps & DDI_CAP_VERTEX_SHADERS)
-        device.life.boneMatrices = (device.adapter.vertexConstants - CONSTANTS_BEFORE_BONES) / CONSTANTS_PER_BONE;
+        device.life.boneMatrices = (device.adapter.vertexConstants - DX9_BONE_REGISTER) / CONSTANTS_PER_BONE;
     return DdiResult::OK;
 }
 
@@ -481,7 +479,7 @@ DdiResult Dx9DeviceBeginScene(Dx9Device& device)
     if (device.life.inScene)
         return DdiResult::OK;
     if (device.life.lost)
-        Dx9DeviceApplySettings(device, DX9_DIRTY_DEVICE);
+        Dx9DeviceApplySettings(device, DDI_DIRTY_DEVICE);
     // It stays lost while the window is minimised, too.
     if (device.life.lost || !device.d3d || FAILED(device.d3d->BeginScene()))
         return DdiResult::BUSY;
@@ -505,7 +503,7 @@ DdiResult Dx9DeviceReset(Dx9Device& device)
         return DdiResult::OK;
     g_dx9ApplyingSettings = true;
     if (CreateOrReset(device))
-        ReapplyFrame(device, DX9_DIRTY_DEVICE);
+        ReapplyFrame(device, DDI_DIRTY_DEVICE);
     g_dx9ApplyingSettings = false;
     return DdiResult::OK;
 }

@@ -160,13 +160,13 @@ struct Dx9Life
     D3DSURFACE_DESC backBuffer = {};
     uint32_t videoMemory = 0;     // bytes
 
-    uint32_t frame = 1;             // never 0
-    uint32_t frameBytes = 0;        // of the resources that this frame used
-    uint64_t lastPresent = 0;       // file time
-    uint32_t framePeriod = 0;       // milliseconds, 0: no limit
-    uint32_t shaderQuality = 3;     // GR_SET_SHADER_QUALITY
-    bool stageOption = false;       // GR_SET_STAGE_OPTION, where the adapter can
-    uint32_t boneMatrices = 0;      // that fit into the shader constants
+    uint32_t frame = 1;           // never 0
+    uint32_t frameBytes = 0;      // of the resources that this frame used
+    uint64_t lastPresent = 0;     // file time
+    uint32_t framePeriod = 0;     // milliseconds, 0: no limit
+    uint32_t shaderQuality = GR_DEFAULT_SHADER_QUALITY;
+    bool stageOption = false;      // GR_SET_STAGE_OPTION, where the adapter can
+    uint32_t boneMatrices = 0;     // that fit into the shader constants
 };
 
 DdiResult Dx9DeviceCreate(Dx9Device& device, const DdiCreateDevice& packet);
@@ -176,18 +176,7 @@ DdiResult Dx9DeviceSettings(Dx9Device& device, const DdiSettings& packet);
 DdiResult Dx9DeviceReset(Dx9Device& device);
 DdiResult Dx9DevicePresent(Dx9Device& device, const DdiPresent& packet);
 
-// The settings that changed, as DdiSettings names them.
-enum Dx9Dirty : uint32_t
-{
-    DX9_DIRTY_FRAME_RATE = 0x10,
-    DX9_DIRTY_DEVICE = 0x80,     // makes or resets the device, whatever changed
-    DX9_DIRTY_PLACE = 0x400,
-    DX9_DIRTY_QUALITY = 0x1000,
-    DX9_DIRTY_TEXTURES = 0x8000,
-    DX9_DIRTY_TITLE = 0x10000,
-};
-
-// Everything that a mask names. False when there is no window, or the device could not be made.
+// Everything that a mask of DdiDirty names. False when there is no window, or the device could not be made.
 bool Dx9DeviceApplySettings(Dx9Device& device, uint32_t dirty);
 
 // Opens the scene unless it is open. Tries to bring a lost device back first.

@@ -18,8 +18,8 @@ constexpr LPARAM KEY_ENTER_MENU = 13;        // Alt+Enter, as SC_KEYMENU names i
 constexpr uint32_t HOT_KEY_ACTIVE = 0x4;     // of the sticky keys
 constexpr int32_t LEAST_SIDE = 256;
 
-// What a display change touches: colour depth, format and size.
-constexpr uint32_t DIRTY_DISPLAY = 0x2005;
+// What a display change touches.
+constexpr uint32_t DIRTY_DISPLAY = DDI_DIRTY_COLOR_BITS | DDI_DIRTY_FORMAT | DDI_DIRTY_SIZE;
 
 // Devices whose window can be shown; the last one to go ends the message loop.
 uint32_t s_shownDevices = 0;
@@ -82,7 +82,7 @@ HCURSOR MakeInvisibleCursor(HINSTANCE module)
 bool SelectBank(Dx9Device& device, GrBank bank)
 {
     g_dx9Core.deviceSelectBank(device.id, static_cast<uint32_t>(bank), false);
-    return Dx9DeviceApplySettings(device, DX9_DIRTY_DEVICE);
+    return Dx9DeviceApplySettings(device, DDI_DIRTY_DEVICE);
 }
 
 void ToggleFullScreen(Dx9Device& device)
