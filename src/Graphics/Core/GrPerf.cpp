@@ -16,9 +16,9 @@ constexpr int32_t HISTORY_MS = 1000;
 constexpr uint32_t ALL_TOGGLES = 0xFFFFFFFF;
 
 // Those that device layers count.
-constexpr uint32_t LAYER_COUNTERS = 1 << GR_PERF_DRAW_2 | 1 << GR_PERF_DRAW_6 | 1 << GR_PERF_DRAW_7 |
-                                    1 << GR_PERF_STATIC_UPLOADS | 1 << GR_PERF_DYNAMIC_UPLOADS |
-                                    1 << GR_PERF_PRESENT_16 | 1 << GR_PERF_PRESENT_17;
+constexpr uint32_t LAYER_COUNTERS =
+    1 << GR_PERF_DRAWS | 1 << GR_PERF_FIRST_TEXTURE_CHANGES | 1 << GR_PERF_TEXTURE_CHANGES |
+    1 << GR_PERF_STATIC_UPLOADS | 1 << GR_PERF_DYNAMIC_UPLOADS | 1 << GR_PERF_TEXTURE_BYTES | 1 << GR_PERF_VIDEO_BYTES;
 
 using Counters = std::array<uint32_t, GR_PERF_COUNTERS>;
 

@@ -9,12 +9,12 @@ enum GrPerfCounter : uint32_t
 {
     GR_PERF_RENDER_CALLS = 0,
     GR_PERF_TRANSFORMS = 1,     // bones and texture transforms of the queued models
-    GR_PERF_DRAW_2 = 2,         // 2, 6 and 7 belong to the device layer's draws
+    GR_PERF_DRAWS = 2,          // that reached the device
     GR_PERF_FONT_CACHE = 3,
     GR_PERF_FRAMES = 4,
-    GR_PERF_PART_LIGHTS = 5,     // the most lights of one part, summed over the frames
-    GR_PERF_DRAW_6 = 6,
-    GR_PERF_DRAW_7 = 7,
+    GR_PERF_PART_LIGHTS = 5,               // the most lights of one part, summed over the frames
+    GR_PERF_FIRST_TEXTURE_CHANGES = 6,     // in first passes
+    GR_PERF_TEXTURE_CHANGES = 7,
     GR_PERF_MODELS = 8,
     GR_PERF_CULLS = 9,
     GR_PERF_PARTS = 10,     // of the queued models
@@ -23,8 +23,8 @@ enum GrPerfCounter : uint32_t
     GR_PERF_VERTICES = 13,
     GR_PERF_STATIC_UPLOADS = 14,
     GR_PERF_DYNAMIC_UPLOADS = 15,
-    GR_PERF_PRESENT_16 = 16,
-    GR_PERF_PRESENT_17 = 17,
+    GR_PERF_TEXTURE_BYTES = 16,     // of those that were used
+    GR_PERF_VIDEO_BYTES = 17,       // the same with the screen and its buffers
     GR_PERF_COUNTERS = 18
 };
 

@@ -2,6 +2,7 @@
 
 #include "Base/rtl/Math.h"
 #include "Base/rtl/Time.h"
+#include "Graphics/Core/GrPerf.h"
 #include "Graphics/Device/Dx9/Dx9Int.h"
 #include "Graphics/Device/Dx9/Dx9Program.h"
 
@@ -19,13 +20,6 @@ enum DrawFlags : uint32_t
     DRAW_NO_MULTISAMPLE = 0x200,
     DRAW_NO_DIRECTIONAL = 0x1000,
     DRAW_SORTED = 0xE0000,     // the triangles are
-};
-
-enum Counter : uint32_t
-{
-    COUNTER_DRAWS = 2,
-    COUNTER_FIRST_TEXTURES = 6,     // changes of textures in first passes
-    COUNTER_TEXTURES = 7,
 };
 
 constexpr uint32_t STENCIL_MATERIALS = GR_MAT_STENCIL_ADD | GR_MAT_STENCIL_SUBTRACT | GR_MAT_STENCIL_DRAW;
@@ -277,9 +271,9 @@ public:
 
     void Count() const
     {
-        g_dx9Core.perfAddCounter(COUNTER_DRAWS, m_drawCount);
-        g_dx9Core.perfAddCounter(COUNTER_FIRST_TEXTURES, m_firstTextures);
-        g_dx9Core.perfAddCounter(COUNTER_TEXTURES, m_textureChanges);
+        g_dx9Core.perfAddCounter(GR_PERF_DRAWS, m_drawCount);
+        g_dx9Core.perfAddCounter(GR_PERF_FIRST_TEXTURE_CHANGES, m_firstTextures);
+        g_dx9Core.perfAddCounter(GR_PERF_TEXTURE_CHANGES, m_textureChanges);
     }
 
 private:

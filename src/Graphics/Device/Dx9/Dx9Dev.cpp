@@ -517,8 +517,8 @@ DdiResult Dx9DevicePresent(Dx9Device& device, const DdiPresent& packet)
     Dx9DeviceEndScene(device);
 
     const uint64_t surfaceBytes = SurfaceBytes(device);
-    g_dx9Core.perfAddCounter(GR_PERF_PRESENT_16, device.life.frameBytes);
-    g_dx9Core.perfAddCounter(GR_PERF_PRESENT_17, static_cast<uint32_t>(device.life.frameBytes + surfaceBytes));
+    g_dx9Core.perfAddCounter(GR_PERF_TEXTURE_BYTES, device.life.frameBytes);
+    g_dx9Core.perfAddCounter(GR_PERF_VIDEO_BYTES, static_cast<uint32_t>(device.life.frameBytes + surfaceBytes));
     Dx9ReleaseInterface(device.frame.backBuffer);
     // While a texture is the target, the device can't name its own depth buffer again.
     if (device.frame.target == GR_ID_NONE)
