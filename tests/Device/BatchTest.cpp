@@ -268,7 +268,7 @@ TEST_F(BatchTest, BumpMatricesComeFromTheModel)
     GrMatStage bump = SHOW_TEXTURE;
     bump.colorOp = 23;
     bump.alphaOp = GR_STAGE_NONE;
-    bump.flags = GR_STAGE_TRANSFORM | GR_STAGE_OP23;
+    bump.flags = GR_STAGE_TRANSFORM | GR_STAGE_HAS_BUMP;
     bump.texTransform = 0;
     GrMatStage bent = SHOW_TEXTURE;
     bent.texture = 1;

@@ -280,7 +280,7 @@ struct DdiDrawPart : DdiPacket
     uint32_t geometry;     // GR_ID_DYNAMIC_GEOSET or GR_ID_GEOSET, as the opcode says
     uint32_t vertices;     // GR_ID_VERTICES; GR_ID_NONE for a dynaset
     uint32_t view;         // GR_ID_VIEW the model was bound to, or GR_ID_NONE
-    uint32_t flags;        // material flags word 2 of the part
+    uint32_t flags;        // GrMaterialCreateFlags
     uint32_t color;        // ARGB
     uint32_t group;
     uint32_t lights;     // mask of light slots
@@ -293,7 +293,7 @@ struct DdiDrawPart : DdiPacket
 struct DdiMaterial : DdiPacketOf<DdiOp::MATERIAL>
 {
     uint32_t material;     // description of the parts that follow
-    uint32_t flags;
+    uint32_t flags;        // GrMaterialFlags
 };
 
 struct DdiEnumerate : DdiPacketOf<DdiOp::ENUMERATE>

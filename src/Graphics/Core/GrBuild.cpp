@@ -266,12 +266,11 @@ HGrTextureCube GrBuildColorTextureCube(uint32_t argb, uint32_t textureFlags)
 
 HGrMaterial GrBuildColorMaterialEx(uint32_t argb, uint32_t materialFlags, uint32_t textureFlags)
 {
-    constexpr uint32_t REPLACE = 0, BLEND = 7;
     GrMatLayer layer;
     layer.texture = GrBuildColorTextureEx(argb, textureFlags);
     if (!layer.texture)
         return nullptr;
-    layer.operation = argb >> 24 == OPAQUE ? REPLACE : BLEND;
+    layer.operation = argb >> 24 == OPAQUE ? GR_OP_REPLACE : GR_OP_BLEND;
     HGrMaterial material = GrMaterialCreate({&layer, 1}, materialFlags);
     HandleClose(layer.texture);
     return material;

@@ -509,7 +509,7 @@ void CIGrCloud::ForEachDrawn(const DdiDynamicOutput& output, const GrMatrix& vie
         const size_t entry = TableIndex(particle.age);
         const float size = scale * (m_sizes.IsEmpty() ? m_desc.size : m_sizes.Data()[entry]);
         write(particle, GrMatrixTransformPoint(matrix, particle.position), size,
-              GrEffectColor(m_colors.Data()[entry], output.drawFlags));
+              GrMaterialPartColor(m_colors.Data()[entry], output.drawFlags));
     }
 }
 

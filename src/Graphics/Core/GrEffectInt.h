@@ -3,6 +3,7 @@
 
 #include "Graphics/Core/GrEffect.h"
 #include "Graphics/Core/GrGeoInt.h"
+#include "Graphics/Core/GrMat.h"
 
 constexpr GrFvf GR_EFFECT_FORMAT = GR_FVF_POSITION | GR_FVF_COLOR | GR_FVF_TEXCOORD0;
 
@@ -15,13 +16,6 @@ struct GrEffectVertex
 static_assert(sizeof(GrEffectVertex) == GrFvfGetSize(GR_EFFECT_FORMAT));
 
 constexpr uint32_t GR_EFFECT_MOST_VERTICES = 0x10000;     // that 16-bit indices can name
-
-// Materials that brighten twice get half the colour.
-inline uint32_t GrEffectColor(uint32_t argb, uint32_t drawFlags)
-{
-    constexpr uint32_t HALF_COLOR = 0x2000;
-    return drawFlags & HALF_COLOR ? argb >> 1 & 0x7F7F7F7F : argb;
-}
 
 // Whether the buffers of a device fit.
 bool GrEffectAccepts(const DdiDynamicOutput& output, const CIGrDynamicGeoset& geoset);

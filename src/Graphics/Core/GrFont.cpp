@@ -517,11 +517,10 @@ void MoveToPage(std::span<FntVertex> vertices, const ImgSize& image, const ImgRe
 
 GrRef<CIGrMaterial> MakeMaterial(CIGrTexture* texture)
 {
-    constexpr uint32_t BLEND = 7, LAYER_FLAGS = 0x19A;
     GrMatObjectLayer layer;
     layer.texture = texture;
-    layer.operation = BLEND;
-    layer.flags = LAYER_FLAGS;
+    layer.operation = GR_OP_BLEND;
+    layer.flags = GR_LAYER_ALPHA_13 | GR_LAYER_COLOR_A | GR_LAYER_ALPHA_A | GR_LAYER_CLAMP_U | GR_LAYER_CLAMP_V;
     return GrMaterialCreateObject({&layer, 1}, GR_MATERIAL_OVERLAY);
 }
 

@@ -271,7 +271,8 @@ void CIGrLightning::OutputVertices(DdiDynamicOutput& output, const GrMatrix& vie
     for (const Bolt& bolt : m_bolts)
     {
         const auto entry = static_cast<size_t>(bolt.age * m_tableRate + 0.5f);
-        WriteBolt(bolt, eye, GrEffectColor(m_colors[std::min(entry, m_colors.Count() - 1)], output.drawFlags), vertex);
+        WriteBolt(bolt, eye, GrMaterialPartColor(m_colors[std::min(entry, m_colors.Count() - 1)], output.drawFlags),
+                  vertex);
     }
 
     // A triangle at each end, and squares between them.

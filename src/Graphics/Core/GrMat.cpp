@@ -66,11 +66,9 @@ constexpr uint32_t NOT_FOR_DATA = 0x718418;
 uint32_t DataMaterialFlags(uint32_t creationFlags)
 {
     constexpr FlagPair EACH[] = {
-        {GR_MATERIAL_TWO_SIDED, GR_MAT_CULL_NONE},
-        {0x1, 0x2},
-        {GR_MATERIAL_NO_DEPTH_WRITE, GR_MAT_NO_DEPTH_WRITE},
-        {GR_MATERIAL_NO_DEPTH_TEST, GR_MAT_NO_DEPTH_TEST},
-        {0x4000, GR_MAT_HALF_LIGHT},
+        {GR_MATERIAL_TWO_SIDED, GR_MAT_CULL_NONE},           {0x1, 0x2},
+        {GR_MATERIAL_NO_DEPTH_WRITE, GR_MAT_NO_DEPTH_WRITE}, {GR_MATERIAL_NO_DEPTH_TEST, GR_MAT_NO_DEPTH_TEST},
+        {GR_MATERIAL_HALF_LIGHT, GR_MAT_HALF_LIGHT},
     };
     return MapFlags(EACH, creationFlags);
 }
@@ -247,7 +245,7 @@ GrRef<CIGrMaterial> GrMaterialCreateObject(std::span<const GrMatObjectLayer> lay
     {
         if (!ED_CHECK(layers[i].operation < GR_LAYER_OPS))
             return {};
-        if (layers[i].operation == 0)
+        if (layers[i].operation == GR_OP_REPLACE)
             lowest = i;
     }
     layers = layers.subspan(lowest);
@@ -292,7 +290,6 @@ HGrMaterial GrMaterialCreateEx(std::span<const GrMatPass> passes, uint32_t flags
 {
     // What later records of a pass take over from earlier ones.
     constexpr auto STICKY = static_cast<int32_t>(GR_LAYER_LAST_DEPTH | GR_LAYER_NEW_GROUP);
-    constexpr int32_t BUMP_OPERATION = 23;
     if (!ED_CHECK(PropIsInteractive()) || !ED_CHECK(!passes.empty()) || !ED_CHECK(sortOrder < GR_SORT_ORDERS))
         return nullptr;
 
@@ -325,8 +322,8 @@ HGrMaterial GrMaterialCreateEx(std::span<const GrMatPass> passes, uint32_t flags
                 record.flags &= ~static_cast<int32_t>(GR_LAYER_PROJECTED);
             if (record.flags & GR_STAGE_TRANSFORM)
                 record.texTransform = stage.texTransform;
-            if (record.colorOp == BUMP_OPERATION || record.alphaOp == BUMP_OPERATION)
-                record.flags |= GR_STAGE_OP23;
+            if (record.colorOp == GR_STAGE_BUMP || record.alphaOp == GR_STAGE_BUMP)
+                record.flags |= GR_STAGE_HAS_BUMP;
             sticky |= record.flags & STICKY;
             records.push_back(record);
         }

@@ -11,7 +11,8 @@
 
 enum GrMaterialCreateFlags : uint32_t
 {
-    GR_MATERIAL_WAITS = 0x2,     // ready only when its textures are
+    GR_MATERIAL_WAITS = 0x2,           // ready only when its textures are
+    GR_MATERIAL_DEPTH_EQUAL = 0x4,     // only over what was drawn at the same depth
     GR_MATERIAL_NO_COLOR = 0x8,
     GR_MATERIAL_ALPHA_ONLY = 0x10,
     GR_MATERIAL_NO_DEPTH_TEST = 0x20,
@@ -19,8 +20,15 @@ enum GrMaterialCreateFlags : uint32_t
     GR_MATERIAL_TWO_SIDED = 0x80,
     GR_MATERIAL_NO_FOG = 0x100,
     GR_MATERIAL_NO_ANTIALIASING = 0x200,
-    GR_MATERIAL_OVERLAY = 0x3E0,      // these five: for what is laid over the picture, as text is
-    GR_MATERIAL_SORTED = 0xE0000,     // how translucent parts are sorted among each other
+    GR_MATERIAL_OVERLAY = 0x3E0,               // these five: for what is laid over the picture, as text is
+    GR_MATERIAL_WRAPPED_LIGHT = 0x800,         // light reaches around the surface
+    GR_MATERIAL_NO_DIRECTIONAL = 0x1000,       // such lights add only their second colour
+    GR_MATERIAL_HALF_COLOR = 0x2000,           // of the part, for materials that brighten twice
+    GR_MATERIAL_HALF_LIGHT = 0x4000,           // the same of the light, for materials from data
+    GR_MATERIAL_SORT_BY_NEAREST = 0x20000,     // translucent triangles are drawn from far to near: by that corner
+    GR_MATERIAL_SORT_BY_CENTRE = 0x40000,
+    GR_MATERIAL_SORT_BY_FARTHEST = 0x80000,
+    GR_MATERIAL_SORTED = 0xE0000,     // any of these three
     GR_MATERIAL_STENCIL_ADD = 0x100000,
     GR_MATERIAL_STENCIL_SUBTRACT = 0x200000,     // with back faces
     GR_MATERIAL_STENCIL_DRAW = 0x400000,
@@ -28,39 +36,71 @@ enum GrMaterialCreateFlags : uint32_t
     GR_MATERIAL_LIT = 0x1000000        // with programs: they take the light
 };
 
+constexpr uint32_t GrMaterialPartColor(uint32_t argb, uint32_t createFlags)
+{
+    return createFlags & GR_MATERIAL_HALF_COLOR ? argb >> 1 & 0x7F7F7F7F : argb;
+}
+
 // The sort order says when in the frame parts are drawn, 1 to 16: opaque ones in 1, 2, 3, 12, 13 or 14, translucent
 // ones in any but 1, 2 and 3. With the default the material chooses.
 constexpr uint32_t GR_SORT_DEFAULT = 0;
 constexpr uint32_t GR_SORT_ORDERS = 17;
 
+// How a layer meets what lies below it, with c for its colour and a for its alpha. Passes blend by the same numbers.
+enum GrLayerOp : uint32_t
+{
+    GR_OP_REPLACE = 0,
+    GR_OP_CUT_OUT = 1,             // c where a is a half or more
+    GR_OP_CUT_OUT_INVERSE = 2,     // c where it is less
+    GR_OP_ADD = 3,
+    GR_OP_ADD_BY_ALPHA = 4,                // c a + below
+    GR_OP_ADD_TO_FADED = 5,                // c + below a
+    GR_OP_SCREEN = 6,                      // c + below (1 - c)
+    GR_OP_BLEND = 7,                       // c a + below (1 - a)
+    GR_OP_BLEND_INVERSE = 8,               // c (1 - a) + below a
+    GR_OP_BLEND_BY_COLOR = 9,              // c c + below (1 - c)
+    GR_OP_BLEND_BY_INVERSE_COLOR = 10,     // c (1 - c) + below c
+    GR_OP_BLEND_PREMULTIPLIED = 11,        // c + below (1 - a)
+    GR_OP_ADD_BY_INVERSE_ALPHA = 12,       // c (1 - a) + below
+    GR_OP_MULTIPLY = 13,
+    GR_OP_MULTIPLY_TWICE = 14,      // 2 c below
+    GR_OP_MULTIPLY_INVERSE = 15     // (1 - c) below
+};
 constexpr uint32_t GR_LAYER_OPS = 16;
 
 enum GrLayerFlags : uint32_t
 {
-    GR_LAYER_ALPHA_3 = 0x1,     // the layer has an alpha part with that operation
+    GR_LAYER_ALPHA_3 = 0x1,     // the layer has an alpha part with the GrLayerOp of that number
     GR_LAYER_ALPHA_13 = 0x2,
     GR_LAYER_ALPHA_14 = 0x4,
-    GR_LAYER_COLOR_A = 0x8,     // combines with one of the two colours that the device layer supplies
+    GR_LAYER_COLOR_A = 0x8,     // combines with the part's colour (A) or the light (B)
     GR_LAYER_ALPHA_A = 0x10,
     GR_LAYER_COLOR_B = 0x20,
     GR_LAYER_ALPHA_B = 0x40,
-    GR_LAYER_TRANSFORM = 0x800,        // texTransform is used
-    GR_LAYER_PROJECTED = 0x1000,       // for generated coordinates
+    GR_LAYER_CLAMP_U = 0x80,     // else the texture repeats
+    GR_LAYER_CLAMP_V = 0x100,
+    GR_LAYER_TRANSFORM = 0x800,      // texTransform is used
+    GR_LAYER_PROJECTED = 0x1000,     // for generated coordinates
+    GR_LAYER_ANISOTROPIC = 0x2000,
+    GR_LAYER_BLURRED = 0x4000,     // by half a level
+    GR_LAYER_SHARP = 0x8000,
+    GR_LAYER_POINT_MIPS = 0x10000,     // whatever the settings say
+    GR_LAYER_LINEAR_MIPS = 0x20000,
     GR_LAYER_ALPHA_TEST = 0x40000,     // cut out by its alpha rather than translucent
     GR_LAYER_LAST_DEPTH = 0x80000,
     GR_LAYER_ALPHA_7 = 0x100000,
     GR_LAYER_NO_COLOR = 0x200000,     // only its alpha part is drawn
-    GR_LAYER_NEW_GROUP = 0x400000     // starts a pass of its own
+    GR_LAYER_NEW_GROUP = 0x400000     // starts a pass of its own, which is drawn as a wireframe
 };
 
 template <typename Texture>
 struct GrMatLayerOf
 {
     Texture texture = nullptr;
-    uint32_t operation = 0;       // below GR_LAYER_OPS
-    uint32_t flags = 0;           // GrLayerFlags
-    int32_t texArray = 0;         // texture-coordinate set of the vertices; -1 to -3: generated by the device
-    int32_t texTransform = 0;     // of the model
+    uint32_t operation = GR_OP_REPLACE;     // GrLayerOp
+    uint32_t flags = 0;                     // GrLayerFlags
+    int32_t texArray = 0;                   // texture-coordinate set of the vertices; -1 to -3: generated by the device
+    int32_t texTransform = 0;               // of the model
 };
 using GrMatLayer = GrMatLayerOf<HGrTexture>;
 

@@ -379,7 +379,7 @@ private:
             UseTexArray(record.texArray);
             if (record.flags & GR_STAGE_TRANSFORM)
                 UseTransform(record.texTransform);
-            if (record.flags & GR_STAGE_OP23)
+            if (record.flags & GR_STAGE_HAS_BUMP)
                 materialFlags |= GR_MAT_BUMP;
         }
     }

@@ -12,6 +12,7 @@ enum GrStageOp : int32_t
 {
     GR_STAGE_OPS = 24,
     GR_STAGE_NONE = 16,     // the stage does not compute this colour, or alpha
+    GR_STAGE_BUMP = 23,     // moves the coordinates of the next stage
     GR_STAGE_END = 24,
 };
 
@@ -33,7 +34,7 @@ enum GrStageArgs : int32_t
 enum GrStageFlags : int32_t
 {
     GR_STAGE_TRANSFORM = 0x800,     // texTransform is used
-    GR_STAGE_OP23 = 0x800000,
+    GR_STAGE_HAS_BUMP = 0x800000,
     GR_STAGE_NO_COORDINATES = 0x1000000,     // the device generates them; texArray is negative
 };
 

@@ -108,8 +108,6 @@ void SetStage(Array<GrMatrix>& transforms, uint32_t stage, GrTransStack stack)
 // In place: these are thousands a frame.
 void FillPacket(DdiDrawPart& packet, const GrModel& model, const GrModelPart& part, uint32_t index, uint32_t view)
 {
-    constexpr uint32_t HALF_COLOR = 0x2000;     // in the material's creation flags
-    constexpr uint32_t HALF_MASK = 0x7F7F7F7F;
     packet.size = DdiPacketSize(sizeof packet + part.constants.Count() * sizeof(DdiConstant));
     packet.op = part.IsDynamic() ? DdiOp::DRAW_DYNASET : DdiOp::DRAW_GEOSET;
     packet.model = model.Id();
@@ -118,7 +116,7 @@ void FillPacket(DdiDrawPart& packet, const GrModel& model, const GrModelPart& pa
     packet.vertices = part.IsDynamic() ? GR_ID_NONE : GrGeosetGetVertexId(part.Static());
     packet.view = view;
     packet.flags = part.drawInfo.creationFlags;
-    packet.color = part.drawInfo.creationFlags & HALF_COLOR ? part.color >> 1 & HALF_MASK : part.color;
+    packet.color = GrMaterialPartColor(part.color, part.drawInfo.creationFlags);
     packet.group = 0;
     packet.lights = 0;
     packet.constantCount = static_cast<uint32_t>(part.constants.Count());

@@ -169,7 +169,7 @@ void Streak::Write(GrEffectVertex*& vertex, uint32_t drawFlags) const
             desc.flags & GR_STREAK_SOLID
                 ? 255
                 : static_cast<uint32_t>(static_cast<float>(color >> 24) * std::max(sample.life, 0.0f));
-        const uint32_t faded = GrEffectColor((color & 0xFFFFFF) | alpha << 24, drawFlags);
+        const uint32_t faded = GrMaterialPartColor((color & 0xFFFFFF) | alpha << 24, drawFlags);
         const float u = isFixed ? scale * sample.birth : 1 + scale * (sample.birth - (clock + time));
         *vertex++ = {sample.a, faded, {u, 0}};
         *vertex++ = {sample.b, faded, {u, 1}};

@@ -642,12 +642,12 @@ void PostProc::Finish(uint32_t effects)
 
 void PostProc::MakeGlowQuad()
 {
-    constexpr uint32_t BRIGHTEN = 14, LAYER_FLAGS = 26, SORT_ORDER = 15;
+    constexpr uint32_t SORT_ORDER = 15;
     constexpr Rect SCREEN = {0, 0, 1, 1};
     GrMatLayer layer;
     layer.texture = GrBuildColorTexture(0xFFFFFFFF);
-    layer.operation = BRIGHTEN;
-    layer.flags = LAYER_FLAGS;
+    layer.operation = GR_OP_MULTIPLY_TWICE;
+    layer.flags = GR_LAYER_ALPHA_13 | GR_LAYER_COLOR_A | GR_LAYER_ALPHA_A;
     const HGrMaterial material = GrMaterialCreate({&layer, 1}, GR_MATERIAL_OVERLAY, SORT_ORDER);
     m_glowQuad = GrBuildQuadModel(SCREEN, GrBuildTexture::ONCE, 0, material);
     HandleCloseSafe(layer.texture);

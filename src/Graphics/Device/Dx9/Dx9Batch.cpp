@@ -12,16 +12,6 @@
 
 namespace
 {
-enum DrawFlags : uint32_t
-{
-    DRAW_DEPTH_EQUAL = 0x4,
-    DRAW_ANY_DEPTH = 0x40,     // later passes don't only draw over the first one
-    DRAW_NO_FOG = 0x100,
-    DRAW_NO_MULTISAMPLE = 0x200,
-    DRAW_NO_DIRECTIONAL = 0x1000,
-    DRAW_SORTED = 0xE0000,     // the triangles are
-};
-
 constexpr uint32_t STENCIL_MATERIALS = GR_MAT_STENCIL_ADD | GR_MAT_STENCIL_SUBTRACT | GR_MAT_STENCIL_DRAW;
 
 constexpr uint32_t NONE = 0xFFFFFFFF;
@@ -222,7 +212,7 @@ LightList Dx9DrawCollectLights(const Dx9Device& device, const DdiDrawPart& part)
             if (list.counts.point < DX9_MOST_LIGHTS)
                 list.point[list.counts.point++] = &light;
         }
-        else if (list.counts.directional < DX9_MOST_LIGHTS && !(part.flags & DRAW_NO_DIRECTIONAL))
+        else if (list.counts.directional < DX9_MOST_LIGHTS && !(part.flags & GR_MATERIAL_NO_DIRECTIONAL))
             list.directional[list.counts.directional++] = &light;
     }
     return list;
@@ -377,9 +367,9 @@ private:
         else if (materialFlags & GR_MAT_INPUT_A)
             Set(m_batch.textureFactor, D3DRS_TEXTUREFACTOR, part.color);
 
-        Set(m_batch.fog, D3DRS_FOGENABLE, m_device.frame.fog.enabled && !(part.flags & DRAW_NO_FOG));
+        Set(m_batch.fog, D3DRS_FOGENABLE, m_device.frame.fog.enabled && !(part.flags & GR_MATERIAL_NO_FOG));
         if (m_device.life.samples != D3DMULTISAMPLE_NONE)
-            Set(m_batch.multisample, D3DRS_MULTISAMPLEANTIALIAS, !(part.flags & DRAW_NO_MULTISAMPLE));
+            Set(m_batch.multisample, D3DRS_MULTISAMPLEANTIALIAS, !(part.flags & GR_MATERIAL_NO_ANTIALIASING));
 
         SetDepth(part, materialFlags, pass, passIndex);
         const bool biased = passIndex > 0 && materialFlags & GR_MAT_GROUPS;
@@ -394,17 +384,18 @@ private:
         if (!m_device.frame.noDepth)
         {
             // Later passes only draw over what the first one drew.
-            const bool over = passIndex > 0 && !(pass.flags & DX9_PASS_ANY_DEPTH) && !(part.flags & DRAW_ANY_DEPTH);
+            const bool over =
+                passIndex > 0 && !(pass.flags & DX9_PASS_ANY_DEPTH) && !(part.flags & GR_MATERIAL_NO_DEPTH_WRITE);
             function = over ? D3DCMP_EQUAL : D3DCMP_LESSEQUAL;
             const bool isClear = materialFlags & GR_MAT_TRANSLUCENT;
             write = !(materialFlags & STENCIL_MATERIALS) &&
-                    !(isClear && (!(materialFlags & GR_MAT_MIXED) || part.flags & DRAW_SORTED));
+                    !(isClear && (!(materialFlags & GR_MAT_MIXED) || part.flags & GR_MATERIAL_SORTED));
         }
         if (materialFlags & GR_MAT_NO_DEPTH_WRITE || pass.flags & DX9_PASS_NO_DEPTH_WRITE)
             write = false;
         if (materialFlags & GR_MAT_NO_DEPTH_TEST || pass.flags & DX9_PASS_NO_DEPTH_TEST)
             test = 0;
-        if (part.flags & DRAW_DEPTH_EQUAL && !m_device.frame.noDepth)
+        if (part.flags & GR_MATERIAL_DEPTH_EQUAL && !m_device.frame.noDepth)
             function = D3DCMP_EQUAL;
         Set(m_batch.depthFunction, D3DRS_ZFUNC, function);
         Set(m_batch.depthWrite, D3DRS_ZWRITEENABLE, write);

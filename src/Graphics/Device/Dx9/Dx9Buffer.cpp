@@ -69,13 +69,6 @@ constexpr uint32_t SHARED_SIZE = 0x40000;
 constexpr uint32_t LEAST_OWN_SIZE = SHARED_SIZE * 2 / 3;     // from here on an allocation gets a buffer of its own
 constexpr uint32_t IDLE_FRAMES = 600;
 
-constexpr uint32_t SORT_FLAGS = 0xE0000;
-enum DrawFlags : uint32_t
-{
-    SORT_BY_NEAREST = 0x20000,
-    SORT_BY_CENTRE = 0x40000,
-};
-
 // --- Blocks
 
 // Makes room when the first attempt fails, and takes main memory when the second does.
@@ -312,7 +305,7 @@ void UploadVertices(Dx9Device& device, uint32_t materialFlags, const DdiDrawPart
 void UploadIndices(Dx9Device& device, const DdiDrawPart& part, const DdiGeosetIndices& source,
                    Dx9Buffers::Indices& cached, Dx9Geometry& geometry)
 {
-    const bool sort = (part.flags & SORT_FLAGS) != 0;
+    const bool sort = (part.flags & GR_MATERIAL_SORTED) != 0;
     if (source.indexCount == 0)
         return;
     Dx9BufferAlloc* alloc = Dx9BufferAllocate(device, Kind::INDICES, sizeof(uint16_t), source.indexCount, sort);
@@ -365,9 +358,9 @@ void Dx9BufferSortTriangles(const DdiDrawPart& part, const DdiGeosetIndices& sou
             triangle.corners[i] = *corner++;
             d[i] = distances[triangle.corners[i]];
         }
-        triangle.key = OrderedBits(part.flags & SORT_BY_NEAREST  ? std::min({d[0], d[1], d[2]})
-                                   : part.flags & SORT_BY_CENTRE ? d[0] + d[1] + d[2]
-                                                                 : std::max({d[0], d[1], d[2]}));
+        triangle.key = OrderedBits(part.flags & GR_MATERIAL_SORT_BY_NEAREST  ? std::min({d[0], d[1], d[2]})
+                                   : part.flags & GR_MATERIAL_SORT_BY_CENTRE ? d[0] + d[1] + d[2]
+                                                                             : std::max({d[0], d[1], d[2]}));
     }
     std::ranges::sort(
         triangles, [](const Triangle& a, const Triangle& b)
@@ -383,7 +376,7 @@ Dx9Geometry Dx9BufferGetGeoset(Dx9Device& device, uint32_t materialFlags, const 
     Dx9Buffers::Indices& indices = EntryOf(device.buffers.indices, part.geometry);
     if (vertices && (!vertices->block || AdjustFormat(vertices->coreFormat, materialFlags) != vertices->coreFormat))
         Dx9BufferFreeLater(device, vertices);
-    if (indices.alloc && (!indices.alloc->block || (part.flags & SORT_FLAGS)))
+    if (indices.alloc && (!indices.alloc->block || (part.flags & GR_MATERIAL_SORTED)))
         Dx9BufferFreeLater(device, indices.alloc);
 
     Dx9Geometry geometry;

@@ -10,6 +10,7 @@
 #include "Graphics/Core/Ddi.h"
 #include "Graphics/Core/DdiCaps.h"
 #include "Graphics/Core/GrDev.h"
+#include "Graphics/Core/GrMat.h"
 #include "Graphics/Device/Dx9/Dx9Batch.h"
 #include "Graphics/Device/Dx9/Dx9Program.h"
 #include "Graphics/Device/Dx9/Dx9State.h"

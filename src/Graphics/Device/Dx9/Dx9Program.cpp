@@ -6,15 +6,9 @@
 
 namespace
 {
-enum DrawFlags : uint32_t
-{
-    DRAW_NO_FOG = 0x100,
-    DRAW_WRAPPED_LIGHT = 0x800,
-};
-
 Dx9FogMode FogModeOf(const Dx9Device& device, const DdiDrawPart& part)
 {
-    if (!device.frame.fog.enabled || part.flags & DRAW_NO_FOG)
+    if (!device.frame.fog.enabled || part.flags & GR_MATERIAL_NO_FOG)
         return Dx9FogMode::NONE;
     return device.frame.haze.enabled ? Dx9FogMode::HEIGHT : Dx9FogMode::DISTANCE;
 }
@@ -68,7 +62,7 @@ bool Dx9MaterialProgramSetVertexShader(Dx9Device& device, uint32_t material, uin
         return false;
     const Dx9ShaderRequest request = state.programs[material]->VertexShader(pass);
     uint32_t key = request.flags << DX9_KEY_FLAGS_SHIFT;
-    if (part.flags & DRAW_WRAPPED_LIGHT)
+    if (part.flags & GR_MATERIAL_WRAPPED_LIGHT)
         key |= DX9_KEY_WRAPPED;
     key |= static_cast<uint32_t>(FogModeOf(device, part)) << DX9_KEY_FOG_SHIFT;
     key |=

@@ -10,22 +10,6 @@ namespace
 constexpr uint32_t MOST_PASSES = 8;
 constexpr uint32_t MOST_STAGES = 7;     // of a pass, with its terminator
 
-enum StageFlags : int32_t
-{
-    STAGE_LIT_INPUTS = 0x60,     // the vertex's colour or alpha is one of the inputs
-    STAGE_CLAMP_U = 0x80,
-    STAGE_CLAMP_V = 0x100,
-    STAGE_PROJECTED = 0x1000,
-    STAGE_ANISOTROPIC = 0x2000,
-    STAGE_BLURRED = 0x4000,
-    STAGE_SHARP = 0x8000,
-    STAGE_POINT_MIPS = 0x10000,
-    STAGE_LINEAR_MIPS = 0x20000,
-    STAGE_CUT_OUT = 0x40000,
-    STAGE_LAST_DEPTH = 0x80000,
-    STAGE_WIREFRAME = 0x400000,     // in the terminator
-};
-
 constexpr uint32_t WRITES_NO_COLOR = GR_MAT_NO_COLOR | GR_MAT_STENCIL_ADD | GR_MAT_STENCIL_SUBTRACT;
 
 // Texels that a pass leaves out: those that would hardly change the picture, or not belong to it.
@@ -108,7 +92,6 @@ constexpr StageOperation STAGE_OPERATIONS[GR_STAGE_OPS] = {
     {D3DTOP_BLENDCURRENTALPHA, true},
     {D3DTOP_BUMPENVMAP},
 };
-constexpr int32_t BUMP_OPERATION = 23;
 
 // How a stage's args name the inputs of its colour, and of its alpha.
 struct InputBits
@@ -186,7 +169,7 @@ uint32_t OutputOf(const GrMatStage& stage)
         output = DX9_OUT_EYE | DX9_OUT_VIEW_SPACE | DX9_OUT_REFLECT;
 
     const bool generated = stage.flags & GR_STAGE_NO_COORDINATES;
-    if (stage.flags & STAGE_PROJECTED && ED_CHECK(generated && stage.texArray < 0))
+    if (stage.flags & GR_LAYER_PROJECTED && ED_CHECK(generated && stage.texArray < 0))
         output |= DX9_OUT_WRITE_4;
     if (stage.texTransform != DX9_NO_TRANSFORM)
         output |= generated ? DX9_OUT_MATRIX_3 : DX9_OUT_MATRIX_2;
@@ -244,7 +227,7 @@ private:
         if (transform != DX9_NO_TRANSFORM)
         {
             pass.flags |= DX9_PASS_TEXTURE_MATRICES;
-            if (stage.flags & GR_STAGE_OP23)
+            if (stage.flags & GR_STAGE_HAS_BUMP)
             {
                 transform |= DX9_TRANSFORM_MARK;
                 pass.flags |= DX9_PASS_BUMP;
@@ -252,9 +235,9 @@ private:
         }
         pass.transforms.Append(transform);
         // The vertex's colour is computed only for stages that read it.
-        if (stage.flags & STAGE_LIT_INPUTS || stage.args & READS_DIFFUSE)
+        if (stage.flags & (GR_LAYER_COLOR_B | GR_LAYER_ALPHA_B) || stage.args & READS_DIFFUSE)
             pass.keyFlags = DX9_KEY_PRIMARY >> DX9_KEY_FLAGS_SHIFT;
-        m_cutOut |= (stage.flags & STAGE_CUT_OUT) != 0;
+        m_cutOut |= (stage.flags & GR_LAYER_ALPHA_TEST) != 0;
         return true;
     }
 
@@ -282,14 +265,14 @@ private:
             set(D3DTSS_ALPHAARG1, alphas.first);
             set(D3DTSS_ALPHAARG2, alphas.second);
         }
-        if (stage.flags & STAGE_PROJECTED)
+        if (stage.flags & GR_LAYER_PROJECTED)
             set(D3DTSS_TEXTURETRANSFORMFLAGS, D3DTTFF_PROJECTED);
         return true;
     }
 
     static bool IsBump(const GrMatStage& stage)
     {
-        return stage.colorOp == BUMP_OPERATION || stage.alphaOp == BUMP_OPERATION;
+        return stage.colorOp == GR_STAGE_BUMP || stage.alphaOp == GR_STAGE_BUMP;
     }
 
     void SamplerStates(Dx9StageBlock& block, const GrMatStage& stage) const
@@ -297,19 +280,19 @@ private:
         const bool best = Dx9GetSetting(m_device, GR_SET_MATERIAL_MODE) == 1;
         const uint32_t caps = m_device.adapter.caps;
         const bool anisotropic =
-            (stage.flags & STAGE_ANISOTROPIC || best) && caps & DDI_CAP_ANISOTROPIC && !IsBump(stage);
+            (stage.flags & GR_LAYER_ANISOTROPIC || best) && caps & DDI_CAP_ANISOTROPIC && !IsBump(stage);
         SetSampler(block, D3DSAMP_MAGFILTER, D3DTEXF_LINEAR);
         SetSampler(block, D3DSAMP_MINFILTER, anisotropic ? D3DTEXF_ANISOTROPIC : D3DTEXF_LINEAR);
         if (anisotropic)
             SetSampler(block, D3DSAMP_MAXANISOTROPY, 4);
-        const bool pointMips = stage.flags & STAGE_POINT_MIPS ||
-                               (!m_device.life.stageOption && !(stage.flags & STAGE_LINEAR_MIPS) && !best);
+        const bool pointMips = stage.flags & GR_LAYER_POINT_MIPS ||
+                               (!m_device.life.stageOption && !(stage.flags & GR_LAYER_LINEAR_MIPS) && !best);
         SetSampler(block, D3DSAMP_MIPFILTER, pointMips ? D3DTEXF_POINT : D3DTEXF_LINEAR);
-        if (stage.flags & (STAGE_SHARP | STAGE_BLURRED))
-            SetSampler(block, D3DSAMP_MIPMAPLODBIAS, std::bit_cast<DWORD>(stage.flags & STAGE_SHARP ? -0.5f : 0.5f));
-        if (stage.texture >= 0 && stage.flags & STAGE_CLAMP_U)
+        if (stage.flags & (GR_LAYER_SHARP | GR_LAYER_BLURRED))
+            SetSampler(block, D3DSAMP_MIPMAPLODBIAS, std::bit_cast<DWORD>(stage.flags & GR_LAYER_SHARP ? -0.5f : 0.5f));
+        if (stage.texture >= 0 && stage.flags & GR_LAYER_CLAMP_U)
             SetSampler(block, D3DSAMP_ADDRESSU, D3DTADDRESS_CLAMP);
-        if (stage.texture >= 0 && stage.flags & STAGE_CLAMP_V)
+        if (stage.texture >= 0 && stage.flags & GR_LAYER_CLAMP_V)
             SetSampler(block, D3DSAMP_ADDRESSV, D3DTADDRESS_CLAMP);
     }
 
@@ -343,7 +326,7 @@ private:
                       m_materialFlags & GR_MAT_STENCIL_ADD        ? D3DSTENCILOP_INCRSAT
                       : m_materialFlags & GR_MAT_STENCIL_SUBTRACT ? D3DSTENCILOP_DECRSAT
                                                                   : D3DSTENCILOP_REPLACE);
-        if (m_last.flags & STAGE_WIREFRAME)
+        if (m_last.flags & GR_LAYER_NEW_GROUP)
             SetRender(block, D3DRS_FILLMODE, D3DFILL_WIREFRAME);
         return block;
     }
@@ -353,7 +336,7 @@ private:
         uint32_t flags = BLEND_MODES[m_last.colorOp].fog;
         bool anyDepth = m_passIndex > 0 && m_materialFlags & (GR_MAT_TRANSLUCENT | GR_MAT_GROUPS);
         for (const GrMatStage& stage : m_stages)
-            anyDepth &= !(stage.flags & STAGE_LAST_DEPTH);
+            anyDepth &= !(stage.flags & GR_LAYER_LAST_DEPTH);
         if (anyDepth)
             flags |= DX9_PASS_ANY_DEPTH;
         if (m_materialFlags & WRITES_NO_COLOR)
