@@ -10,9 +10,6 @@ namespace
 {
 constexpr float RADIUS_SLACK = 1;     // the radius comes from an estimate
 
-// Depths run from here to 1, like those of the projection.
-constexpr float NEAREST_DEPTH = 1.0f / 1024;
-
 float Root(float squared)
 {
     return squared > 0 ? MathFastSqrt(squared) : 0;
@@ -23,11 +20,6 @@ bool HoldsTogether(const GrBound& bound)
     const Vec3& h = bound.halfExtents;
     const float radius = bound.radius + RADIUS_SLACK;
     return !(radius < h.x && radius < h.y && radius < h.z);
-}
-
-float Distance(const GrPlane& plane, const Vec3& p)
-{
-    return plane.a * p.x + plane.b * p.y + plane.c * p.z + plane.d;
 }
 
 // Four numbers at once, and what comparing them gives.
@@ -70,7 +62,7 @@ bool IsHidden(const GrBound& bound, std::span<const GrPlane> occluders)
     {
         const auto planes = occluders.subspan(at, GR_OCCLUDER_PLANES);
         if (std::all_of(planes.begin(), planes.end(),
-                        [&](const GrPlane& plane) { return Distance(plane, bound.centre) <= -bound.radius; }))
+                        [&](const GrPlane& plane) { return GrPlaneDistance(plane, bound.centre) <= -bound.radius; }))
             return true;
     }
     return false;
@@ -98,17 +90,11 @@ GrBound GrBoundFromPoints(size_t count, const void* points, size_t stride)
         return p;
     };
 
-    Vec3 min = point(0), max = min;
-    for (size_t i = 1; i < count; ++i)
-    {
-        const Vec3 p = point(i);
-        min = {std::min(min.x, p.x), std::min(min.y, p.y), std::min(min.z, p.z)};
-        max = {std::max(max.x, p.x), std::max(max.y, p.y), std::max(max.z, p.z)};
-    }
+    GrBox box;
+    for (size_t i = 0; i < count; ++i)
+        box.Add(point(i));
 
-    GrBound bound;
-    bound.centre = (min + max) * 0.5f;
-    bound.halfExtents = (max - min) * 0.5f;
+    GrBound bound = {box.Centre(), 0, box.HalfExtents()};
     float squared = 0;
     for (size_t i = 0; i < count; ++i)
         squared = std::max(squared, Vec3LengthSquared(point(i) - bound.centre));
@@ -121,18 +107,13 @@ GrBound GrBoundFromSpheres(std::span<const GrSphere> spheres)
 {
     if (!ED_CHECK(!spheres.empty()))
         return {};
-    constexpr float INF = std::numeric_limits<float>::infinity();
-    Vec3 min = {INF, INF, INF}, max = {-INF, -INF, -INF};
-    for (const GrSphere& sphere : spheres)
+    GrBox box;
+    for (const auto& [centre, radius] : spheres)
     {
-        const Vec3& c = sphere.centre;
-        const float r = sphere.radius;
-        min = {std::min(min.x, c.x - r), std::min(min.y, c.y - r), std::min(min.z, c.z - r)};
-        max = {std::max(max.x, c.x + r), std::max(max.y, c.y + r), std::max(max.z, c.z + r)};
+        const Vec3 reach = {radius, radius, radius};
+        box.Add(GrBox{centre - reach, centre + reach});
     }
-    GrBound bound;
-    bound.centre = (min + max) * 0.5f;
-    bound.halfExtents = (max - min) * 0.5f;
+    GrBound bound = {box.Centre(), 0, box.HalfExtents()};
     bound.radius = Root(Vec3LengthSquared(bound.halfExtents));
     return HoldsTogether(bound) ? bound : GrBound();
 }
@@ -169,7 +150,7 @@ float GrBoundCull(const GrBound& bound, const GrCullData& view, uint32_t* crosse
     if (!ED_CHECK(!(least > radius + RADIUS_SLACK)))
         return GR_CULLED;
 
-    const float beyond = Distance(view.far, c);
+    const float beyond = GrPlaneDistance(view.far, c);
     if (-view.depthExtent - radius > beyond)
         return GR_CULLED;
     const GrSidePlanes& sides = view.sides;
@@ -188,5 +169,5 @@ float GrBoundCull(const GrBound& bound, const GrCullData& view, uint32_t* crosse
         for (uint32_t side = 0; side < FAR; ++side)
             *crossedPlanes |= uint32_t(outwards[side] > least) << side;
     }
-    return (beyond + view.depthExtent - radius) * (1 - NEAREST_DEPTH) / view.depthExtent + NEAREST_DEPTH;
+    return (beyond + view.depthExtent - radius) * (1 - GR_NEAR_PART) / view.depthExtent + GR_NEAR_PART;
 }

@@ -4,6 +4,7 @@
 #include "Base/rtl/RtlMath.h"
 #include "Graphics/Core/GrMath.h"
 
+#include <algorithm>
 #include <limits>
 #include <span>
 
@@ -11,6 +12,23 @@ struct GrSphere
 {
     Vec3 centre;
     float radius = 0;
+};
+
+// Grows around what it is given. Before that, its corners lie at infinity, the wrong way round.
+struct GrBox
+{
+    static constexpr float NOWHERE = std::numeric_limits<float>::infinity();
+    Vec3 min = {NOWHERE, NOWHERE, NOWHERE};
+    Vec3 max = -min;
+
+    void Add(const Vec3& p) { Add(GrBox{p, p}); }
+    void Add(const GrBox& box)
+    {
+        min = {std::min(min.x, box.min.x), std::min(min.y, box.min.y), std::min(min.z, box.min.z)};
+        max = {std::max(max.x, box.max.x), std::max(max.y, box.max.y), std::max(max.z, box.max.z)};
+    }
+    Vec3 Centre() const { return (min + max) * 0.5f; }
+    Vec3 HalfExtents() const { return (max - min) * 0.5f; }
 };
 
 // Sphere and box hold the same contents. All zero is the empty bound.

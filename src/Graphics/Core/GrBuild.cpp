@@ -13,7 +13,6 @@
 namespace
 {
 constexpr GrFvf SHAPE_FORMAT = GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEXCOORD0;
-constexpr float FULL_TURN = 6.2831855f;
 constexpr float ONE_BY_PI = 0.31830987f;
 constexpr uint32_t LEAST_SEGMENTS = 3;
 constexpr uint32_t MOST_SEGMENTS = 16382;     // the cylinder's vertices fit 16-bit indices
@@ -63,7 +62,7 @@ bool AreSegments(uint32_t segments)
 
 Vec2 Around(uint32_t k, uint32_t segments)
 {
-    const float angle = static_cast<float>(k) * (FULL_TURN / static_cast<float>(segments));
+    const float angle = static_cast<float>(k) * (GR_FULL_TURN / static_cast<float>(segments));
     return {std::cos(angle), std::sin(angle)};
 }
 }

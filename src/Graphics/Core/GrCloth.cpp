@@ -39,11 +39,6 @@ float QuickRsqrt(float squared)
     return y * (1.47f - 0.47f * squared * y * y);
 }
 
-Vec3 Translation(const GrMatrix& m)
-{
-    return {m.rows[0][3], m.rows[1][3], m.rows[2][3]};
-}
-
 Vec3 Mix(const Vec3& from, const Vec3& to, float place)
 {
     return from + (to - from) * place;
@@ -269,7 +264,7 @@ void CIGrCloth::Update(GrModel& wearer, std::span<const GrMatrix> ranges, const 
 
     m_wearerId = GrModelGetId(wearer);
     const bool wasPutElsewhere = FollowWearer(ranges[WearerRange()]);
-    const Vec3 moved = Translation(m_wearer) - Translation(m_previousWearer);
+    const Vec3 moved = GrMatrixGetTranslation(m_wearer) - GrMatrixGetTranslation(m_previousWearer);
     Integrate(motion.acceleration - moved * (1 / (STEP * (motion.drag == 0 ? TINY : motion.drag))));
     Hold(wearer, ranges, motion.iterations);
     if (wasPutElsewhere)
@@ -289,7 +284,7 @@ bool CIGrCloth::FollowWearer(const GrMatrix& wearer)
             for (Vec3& p : *positions)
                 p = GrMatrixTransformPoint(wearer, p);
     }
-    else if (const Vec3 d = Translation(wearer) - Translation(m_wearer);
+    else if (const Vec3 d = GrMatrixGetTranslation(wearer) - GrMatrixGetTranslation(m_wearer);
              Vec3LengthSquared(d) > FARTHEST_MOVE * FARTHEST_MOVE)
     {
         for (Array<Vec3>* positions : {&level.current, &level.previous})
@@ -356,14 +351,10 @@ void CIGrCloth::Hold(GrModel& wearer, std::span<const GrMatrix> ranges, uint32_t
 // The box around the vertices, turned into the wearer's space: there it must enclose the turned one.
 void CIGrCloth::UpdateBound()
 {
-    constexpr float INFINITE = std::numeric_limits<float>::infinity();
-    Vec3 min = {INFINITE, INFINITE, INFINITE}, max = -min;
+    GrBox box;
     for (const Vec3& p : Current().current)
-    {
-        min = {std::min(min.x, p.x), std::min(min.y, p.y), std::min(min.z, p.z)};
-        max = {std::max(max.x, p.x), std::max(max.y, p.y), std::max(max.z, p.z)};
-    }
-    const Vec3 centre = GrMatrixInverseTransformPoint(m_wearer, (min + max) / 2), half = (max - min) / 2;
+        box.Add(p);
+    const Vec3 centre = GrMatrixInverseTransformPoint(m_wearer, box.Centre()), half = box.HalfExtents();
     Vec3 extents;
     for (const Vec3& axis : {Vec3{half.x, 0, 0}, Vec3{0, half.y, 0}, Vec3{0, 0, half.z}})
     {

@@ -18,8 +18,6 @@ namespace
 constexpr size_t MOST_PARTICLES = GR_EFFECT_MOST_VERTICES / 4 - 1;
 constexpr size_t MOST_RESERVED = 128;     // particles for one emitter, before there are any
 constexpr size_t MOST_TABLE_ENTRIES = 256;
-constexpr float INFINITE = std::numeric_limits<float>::infinity();
-constexpr float FULL_TURN = 6.2831855f;
 constexpr uint32_t TURNS = 16;
 constexpr float MOST_SHOWN = 1e6f;     // pictures in a particle's life
 
@@ -48,18 +46,6 @@ struct Frames
 {
     GrCloudFrames desc;
     Array<std::array<Vec2, 4>> corners;     // texture coordinates of each picture
-};
-
-struct Box
-{
-    Vec3 min = {INFINITE, INFINITE, INFINITE};
-    Vec3 max = {-INFINITE, -INFINITE, -INFINITE};
-
-    void Add(const Vec3& p)
-    {
-        min = {std::min(min.x, p.x), std::min(min.y, p.y), std::min(min.z, p.z)};
-        max = {std::max(max.x, p.x), std::max(max.y, p.y), std::max(max.z, p.z)};
-    }
 };
 
 // The emitter's way during a frame: a smooth curve, from 0 to 1.
@@ -105,7 +91,7 @@ const Corners& TurnedCorners()
         Corners table;
         for (uint32_t i = 0; i < TURNS; ++i)
         {
-            const float angle = static_cast<float>(i) * (FULL_TURN / TURNS);
+            const float angle = static_cast<float>(i) * (GR_FULL_TURN / TURNS);
             table[i] = {0.5f * std::cos(angle), -0.5f * std::sin(angle)};
         }
         return table;
@@ -113,15 +99,10 @@ const Corners& TurnedCorners()
     return corners;
 }
 
-float Distance(const GrPlane& plane, const Vec3& p)
-{
-    return plane.a * p.x + plane.b * p.y + plane.c * p.z + plane.d;
-}
-
 // False when the particle vanishes.
 bool Meet(const GrCloudPlane& met, Particle& particle, const Vec3& from, Vec3& fromVelocity)
 {
-    const float before = Distance(met.plane, from), after = Distance(met.plane, particle.position);
+    const float before = GrPlaneDistance(met.plane, from), after = GrPlaneDistance(met.plane, particle.position);
     if (after > 0 || before <= 0)
         return true;
     if (met.response == GrCloudResponse::VANISH)
@@ -134,9 +115,9 @@ bool Meet(const GrCloudPlane& met, Particle& particle, const Vec3& from, Vec3& f
 
     // A little in front of the plane: from behind it would fall through the next time.
     constexpr float SKIN = 0.01f;
-    if (const float beyond = Distance(met.plane, particle.position); beyond <= 0)
+    if (const float beyond = GrPlaneDistance(met.plane, particle.position); beyond <= 0)
         particle.position += normal * (SKIN - beyond);
-    if (Distance(met.plane, particle.position + particle.velocity) > 0)
+    if (GrPlaneDistance(met.plane, particle.position + particle.velocity) > 0)
         for (Vec3* v : {&particle.velocity, &fromVelocity, &particle.acceleration})
             *v -= normal * Vec3Dot(*v, normal);
     switch (met.response)
@@ -185,8 +166,8 @@ private:
     bool DrawsSquares() const { return m_desc.flags & GR_CLOUD_SQUARES; }
 
     bool StepParticle(Particle& particle, float seconds) const;
-    void Advance(size_t from, float seconds, Box& box);
-    void Emit(Emitter& emitter, float seconds, Box& box);
+    void Advance(size_t from, float seconds, GrBox& box);
+    void Emit(Emitter& emitter, float seconds, GrBox& box);
     Particle MakeParticle(const Emitter& emitter, const Path& path, float place, float seconds,
                           const Surface& surface) const;
 
@@ -235,7 +216,7 @@ void CIGrCloud::PlaceEmitter(Emitter& emitter, const GrMatrix& transform) const
 {
     emitter.transform = transform;
     if (!m_wasUpdated)
-        emitter.previousPosition = {transform.rows[0][3], transform.rows[1][3], transform.rows[2][3]};
+        emitter.previousPosition = GrMatrixGetTranslation(transform);
 }
 
 void CIGrCloud::SetColors(std::span<const GrColorKey> keys)
@@ -287,7 +268,7 @@ bool CIGrCloud::Update(float seconds, std::span<const uint32_t> emits)
     m_wasUpdated = true;
     if (seconds > 0)
     {
-        Box box;
+        GrBox box;
         Advance(0, seconds, box);
         for (size_t i = std::min(emits.size(), m_emitters.Count()); i-- > 0;)
             if (emits[i])
@@ -298,7 +279,7 @@ bool CIGrCloud::Update(float seconds, std::span<const uint32_t> emits)
     return !m_particles.IsEmpty();
 }
 
-void CIGrCloud::Advance(size_t from, float seconds, Box& box)
+void CIGrCloud::Advance(size_t from, float seconds, GrBox& box)
 {
     // Backwards, as the last particle takes the place of one that is gone.
     for (size_t i = m_particles.Count(); i-- > from;)
@@ -367,7 +348,7 @@ Vec3 PickOffset(const Emitter& emitter, const Vec3& normal)
     {
         if (GrEffectIsZero(radius))
             return {};
-        const float angle = GrEffectRandom(0, FULL_TURN), r = GrEffectRandom(radius);
+        const float angle = GrEffectRandom(0, GR_FULL_TURN), r = GrEffectRandom(radius);
         return (axis(0) * std::cos(angle) + axis(1) * std::sin(angle)) * r;
     }
     case GrEmitterKind::LINE:
@@ -410,15 +391,14 @@ Particle CIGrCloud::MakeParticle(const Emitter& emitter, const Path& path, float
     return particle;
 }
 
-void CIGrCloud::Emit(Emitter& emitter, float seconds, Box& box)
+void CIGrCloud::Emit(Emitter& emitter, float seconds, GrBox& box)
 {
     const float interval = emitter.desc.interval;
     emitter.time += seconds;
     if (emitter.time < interval)
         return;
 
-    const GrMatrix& m = emitter.transform;
-    const Vec3 position = {m.rows[0][3], m.rows[1][3], m.rows[2][3]};
+    const Vec3 position = GrMatrixGetTranslation(emitter.transform);
     const Vec3 velocity = (position - emitter.previousPosition) / seconds;
     const Path path = {emitter.previousPosition, position, emitter.previousVelocity * seconds, velocity * seconds};
     const Surface surface = PickSurface(emitter);

@@ -214,7 +214,7 @@ void GrCombiner::CombineNow(std::span<GrModelPart> parts)
             if (m.flags & MOVES_MORE_THAN_CENTRE)
                 spheres[range] = {GrMatrixTransformPoint(m, bound.centre), bound.radius * GrMatrixGetMaxScale(m)};
             else
-                spheres[range] = {bound.centre + Vec3{m.rows[0][3], m.rows[1][3], m.rows[2][3]}, bound.radius};
+                spheres[range] = {bound.centre + GrMatrixGetTranslation(m), bound.radius};
         }
 
         GrBound& whole = parts[i].bound;

@@ -390,9 +390,7 @@ void DdiFvfPlaneDistances(float* distances, const void* vertices, GrFvf format, 
     {
         const uint32_t index =
             format & GR_FVF_MATRIX_INDEX ? Read<uint32_t>(vertex + OffsetOf(format, GR_FVF_MATRIX_INDEX)) : 0;
-        const GrPlane& plane = planes[index];
-        const Vec3 p = Read<Vec3>(vertex);
-        distances[i] = plane.a * p.x + plane.b * p.y + plane.c * p.z + plane.d;
+        distances[i] = GrPlaneDistance(planes[index], Read<Vec3>(vertex));
     }
 }
 

@@ -14,7 +14,6 @@ namespace
 constexpr float SHORTEST_INTERVAL = 0.01f;
 constexpr float LONGEST_FRAME = 1;     // seconds
 constexpr size_t MOST_TABLE_ENTRIES = 16;
-constexpr float FULL_TURN = 6.2831855f;
 
 // A bolt is a straight line whose points are moved aside, as a part of its length.
 struct Bolt
@@ -40,7 +39,7 @@ Vec3 PickPoint(const GrLightningEnd& end, const Vec3& towards)
     {
     case GrLightningSpread::DISC:
     {
-        const float angle = GrEffectRandom(0, FULL_TURN), r = GrEffectRandom(end.radius);
+        const float angle = GrEffectRandom(0, GR_FULL_TURN), r = GrEffectRandom(end.radius);
         return end.position + Vec3{r * std::cos(angle), r * std::sin(angle), 0};
     }
     case GrLightningSpread::HEMISPHERE:
@@ -177,8 +176,7 @@ bool CIGrLightning::Update(float seconds, uint32_t sources, uint32_t targets)
 
 void CIGrLightning::AgeBolts(float seconds)
 {
-    constexpr float INFINITE = std::numeric_limits<float>::infinity();
-    Vec3 min = {INFINITE, INFINITE, INFINITE}, max = -min;
+    GrBox box;
     for (size_t i = m_bolts.Count(); i-- > 0;)
     {
         Bolt& bolt = m_bolts[i];
@@ -189,14 +187,11 @@ void CIGrLightning::AgeBolts(float seconds)
             m_bolts.RemoveUnordered(i);
             continue;
         }
-        for (const Vec3& p : {bolt.start, bolt.end})
-        {
-            min = {std::min(min.x, p.x), std::min(min.y, p.y), std::min(min.z, p.z)};
-            max = {std::max(max.x, p.x), std::max(max.y, p.y), std::max(max.z, p.z)};
-        }
+        box.Add(bolt.start);
+        box.Add(bolt.end);
     }
     if (!m_bolts.IsEmpty())
-        SetBound(min, max);
+        SetBound(box.min, box.max);
 }
 
 void CIGrLightning::Flicker(float seconds)

@@ -1,7 +1,13 @@
 // The plain records of graphics maths that the core and the device layers share.
 #pragma once
 
+#include "Base/rtl/RtlMath.h"
 #include "Base/rtl/Types.h"
+
+constexpr float GR_FULL_TURN = 6.2831855f;     // radians
+
+// The near plane lies at this part of the far distance. Depths run from there to 1.
+constexpr float GR_NEAR_PART = 1.0f / 1024;
 
 // What a matrix holds besides a translation; the fast paths choose by these bits.
 enum GrMatrixFlags : uint32_t
@@ -31,8 +37,12 @@ struct GrVector4
     float x, y, z, w;
 };
 
-// The distance of a point is a x + b y + c z + d.
 struct GrPlane
 {
     float a, b, c, d;
 };
+
+inline float GrPlaneDistance(const GrPlane& plane, const Vec3& p)
+{
+    return plane.a * p.x + plane.b * p.y + plane.c * p.z + plane.d;
+}

@@ -10,9 +10,8 @@ namespace
 constexpr float LEAST_DETERMINANT = 1e-8f;     // of a matrix that can be inverted
 constexpr float SCALE_TOLERANCE = 0.01f;       // of a row's squared length
 
-// The near plane lies at this part of the far distance, and has depth 0 on the device.
-constexpr float NEAR_PART = 1.0f / 1024;
-constexpr float DEPTH_SCALE = 1024.0f / 1023;
+// Gives the near plane depth 0 on the device, and leaves the far one at 1.
+constexpr float DEPTH_SCALE = 1 / (1 - GR_NEAR_PART);
 
 Vec3 Row(const GrMatrix& m, size_t row)
 {
@@ -83,7 +82,7 @@ void GrMatrixInvertRigid(GrMatrix& m)
         return;
     const float squared = Vec3LengthSquared(Row(m, 0));
     const float scale = squared > 0 ? 1 / squared : 0;
-    const Vec3 t = {m.rows[0][3], m.rows[1][3], m.rows[2][3]};
+    const Vec3 t = GrMatrixGetTranslation(m);
     const GrMatrix old = m;
     for (size_t row = 0; row < 3; ++row)
     {
@@ -108,7 +107,7 @@ void GrMatrixInvert(GrMatrix& m)
 
     // The cofactors' vectors are the columns of the inverse.
     const float factor = 1 / determinant;
-    const Vec3 t = {m.rows[0][3], m.rows[1][3], m.rows[2][3]};
+    const Vec3 t = GrMatrixGetTranslation(m);
     const float columns[3][3] = {{yz.x, zx.x, xy.x}, {yz.y, zx.y, xy.y}, {yz.z, zx.z, xy.z}};
     for (size_t row = 0; row < 3; ++row)
     {
@@ -202,7 +201,7 @@ GrMatrix GrMatrixTranslateWorld(const GrMatrix& m, const Vec3& v)
 
 Vec3 GrMatrixInverseTransformPoint(const GrMatrix& m, const Vec3& p)
 {
-    return GrMatrixInverseTransformVector(m, p - Vec3{m.rows[0][3], m.rows[1][3], m.rows[2][3]});
+    return GrMatrixInverseTransformVector(m, p - GrMatrixGetTranslation(m));
 }
 
 Vec3 GrMatrixInverseTransformVector(const GrMatrix& m, const Vec3& v)
@@ -227,7 +226,7 @@ GrMatrix4x4 GrMatrixToDeviceProjection(const GrMatrix& m)
     GrMatrix4x4 device;
     for (size_t row = 0; row < 4; ++row)
     {
-        const float z = row == 3 ? p[2][3] - NEAR_PART : p[2][row];
+        const float z = row == 3 ? p[2][3] - GR_NEAR_PART : p[2][row];
         device.rows[row][0] = p[0][row];
         device.rows[row][1] = p[1][row];
         device.rows[row][2] = DEPTH_SCALE * z;

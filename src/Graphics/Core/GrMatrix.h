@@ -41,6 +41,11 @@ void GrMatrixStrip(GrMatrix& m, uint32_t parts);
 GrMatrix GrMatrixTranslateLocal(const GrMatrix& m, const Vec3& v);
 GrMatrix GrMatrixTranslateWorld(const GrMatrix& m, const Vec3& v);
 
+inline Vec3 GrMatrixGetTranslation(const GrMatrix& m)
+{
+    return {m.rows[0][3], m.rows[1][3], m.rows[2][3]};
+}
+
 inline Vec3 GrMatrixTransformPoint(const GrMatrix& m, const Vec3& p)
 {
     const auto& r = m.rows;

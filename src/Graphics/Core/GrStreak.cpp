@@ -80,7 +80,7 @@ struct Streak
     float clock = 0;     // of the last sample
     bool isNew = true;
     Vec3 previousA[2], previousB[2];     // the older one first
-    Vec3 min, max;
+    GrBox box;
 
     void Update(float seconds, const GrStreakEdge& edge);
     void Write(GrEffectVertex*& vertex, uint32_t drawFlags) const;
@@ -93,9 +93,7 @@ private:
 
 void Streak::Update(float seconds, const GrStreakEdge& edge)
 {
-    constexpr float INFINITE = std::numeric_limits<float>::infinity();
-    min = {INFINITE, INFINITE, INFINITE};
-    max = -min;
+    box = {};
     if (std::exchange(isNew, false))
     {
         previousA[0] = previousA[1] = edge.a;
@@ -151,11 +149,8 @@ void Streak::AddSamples(float step, const GrStreakEdge& edge)
 
 void Streak::Enclose(const Sample& sample)
 {
-    for (const Vec3& p : {sample.a, sample.b})
-    {
-        min = {std::min(min.x, p.x), std::min(min.y, p.y), std::min(min.z, p.z)};
-        max = {std::max(max.x, p.x), std::max(max.y, p.y), std::max(max.z, p.z)};
-    }
+    box.Add(sample.a);
+    box.Add(sample.b);
 }
 
 void Streak::Write(GrEffectVertex*& vertex, uint32_t drawFlags) const
@@ -229,15 +224,10 @@ void CIGrStreakSet::Update(Streak& streak, float seconds, const GrStreakEdge& ed
 
 void CIGrStreakSet::UpdateBound()
 {
-    constexpr float INFINITE = std::numeric_limits<float>::infinity();
-    Vec3 min = {INFINITE, INFINITE, INFINITE}, max = -min;
+    GrBox box;
     for (const Streak& streak : m_streaks)
-        if (streak.samples.Count())
-        {
-            min = {std::min(min.x, streak.min.x), std::min(min.y, streak.min.y), std::min(min.z, streak.min.z)};
-            max = {std::max(max.x, streak.max.x), std::max(max.y, streak.max.y), std::max(max.z, streak.max.z)};
-        }
-    SetBound(min, max);
+        box.Add(streak.box);
+    SetBound(box.min, box.max);
 }
 
 void CIGrStreakSet::OutputVertices(DdiDynamicOutput& output, const GrMatrix&)

@@ -38,8 +38,7 @@ private:
 namespace
 {
 constexpr uint32_t LEVELS = GR_TRANS_PUSHES + 1;
-constexpr float NEAR_PART = 1.0f / 1024;     // of the far distance
-constexpr float AXIS_TOLERANCE = 0.02f;      // of its squared length
+constexpr float AXIS_TOLERANCE = 0.02f;     // of its squared length
 constexpr float UP_TOLERANCE = 0.01f;
 constexpr float MOST_SCALE = 10000;
 constexpr float EVEN_SCALE = 0.0001f;     // squared difference of factors that count as equal
@@ -468,7 +467,7 @@ void GrTransTransformPlanes(std::span<GrPlane> planes)
 
 Vec3 GrTransUnproject(bool onFarPlane, float x, float y)
 {
-    const float s = onFarPlane ? 1 : NEAR_PART;
+    const float s = onFarPlane ? 1 : GR_NEAR_PART;
     const Vec3 inView = GrMatrixTransformPoint(s_stacks[INVERSE_PROJECTION].Current(), {s * x, s * y, s});
     return GrMatrixInverseTransformPoint(s_stacks[GR_TRANS_VIEW].Current(), inView);
 }
@@ -528,7 +527,7 @@ void GrView::Capture(const GrMatrix& view, const GrMatrix& projection, const GrM
         m_sides.d[side] = m_planes[side].d;
     }
 
-    const Vec3 nearCentre = inWorld({0, 0, NEAR_PART});
+    const Vec3 nearCentre = inWorld({0, 0, GR_NEAR_PART});
     const Vec3 farCentre = (p[1] + p[2] + p[3] + p[4]) * 0.25f;
     m_depthExtent = std::sqrt(Vec3LengthSquared(farCentre - nearCentre));
 }
@@ -543,7 +542,7 @@ void GrView::SetOccluders(std::span<const GrOccluder> quads)
         GrPlane plane = PlaneThrough(v[0], v[1], v[2], v[0]);
 
         // The eye lies on the outer side of the quad, so its sides may face either way.
-        const bool flipped = plane.a * eye.x + plane.b * eye.y + plane.c * eye.z + plane.d < 0;
+        const bool flipped = GrPlaneDistance(plane, eye) < 0;
         m_occluders.Append(flipped ? Negated(plane) : plane);
         for (size_t j = 0; j < 4; ++j)
         {
