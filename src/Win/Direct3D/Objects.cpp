@@ -124,12 +124,12 @@ GfxLevelSurface::GfxLevelSurface(GfxTexture& texture, UINT face, UINT level)
 
 ULONG GfxLevelSurface::AddRef()
 {
-    return m_texture.AddOutsideRef();
+    return m_texture.AddOutside();
 }
 
 ULONG GfxLevelSurface::Release()
 {
-    return m_texture.DropOutsideRef();
+    return m_texture.DropOutside();
 }
 
 void GfxLevelSurface::Hold()

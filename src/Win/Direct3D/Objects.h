@@ -194,8 +194,6 @@ public:
     GLuint Name() const { return m_name; }
     D3DPOOL Pool() const { return m_pool; }
     DWORD Levels() const { return m_levels; }
-    ULONG AddOutsideRef() { return AddOutside(); }
-    ULONG DropOutsideRef() { return DropOutside(); }
 
 protected:
     DWORD ChangePriority(DWORD priority) { return std::exchange(m_priority, priority); }
@@ -241,21 +239,29 @@ private:
     friend class GfxLevelSurface;
 };
 
-// Both are made with one reference from outside.
-class GfxTexture2D final : public IDirect3DTexture9, public GfxTexture
+// What the interfaces of both kinds have in common.
+template <typename Interface>
+class GfxTextureAs : public Interface, public GfxTexture
 {
 public:
     using GfxTexture::GfxTexture;
 
     ULONG AddRef() override { return AddOutside(); }
     ULONG Release() override { return DropOutside(); }
-    D3DRESOURCETYPE GetType() override { return D3DRTYPE_TEXTURE; }
+    D3DRESOURCETYPE GetType() override { return Cube() ? D3DRTYPE_CUBETEXTURE : D3DRTYPE_TEXTURE; }
     DWORD GetLevelCount() override { return Levels(); }
     DWORD SetPriority(DWORD priority) override { return ChangePriority(priority); }
     void PreLoad() override {}
     DWORD SetLOD(DWORD level) override { return ChangeDetail(level); }
     DWORD GetLOD() override { return Detail(); }
     HRESULT GetLevelDesc(UINT level, D3DSURFACE_DESC* desc) override { return LevelDesc(level, desc); }
+};
+
+class GfxTexture2D final : public GfxTextureAs<IDirect3DTexture9>
+{
+public:
+    using GfxTextureAs::GfxTextureAs;
+
     HRESULT GetSurfaceLevel(UINT level, IDirect3DSurface9** surface) override { return Surface(0, level, surface); }
     HRESULT LockRect(UINT level, D3DLOCKED_RECT* locked, const RECT* rect, DWORD flags) override
     {
@@ -265,20 +271,11 @@ public:
     HRESULT AddDirtyRect(const RECT* rect) override { return MarkDirty(0, rect); }
 };
 
-class GfxTextureCube final : public IDirect3DCubeTexture9, public GfxTexture
+class GfxTextureCube final : public GfxTextureAs<IDirect3DCubeTexture9>
 {
 public:
-    using GfxTexture::GfxTexture;
+    using GfxTextureAs::GfxTextureAs;
 
-    ULONG AddRef() override { return AddOutside(); }
-    ULONG Release() override { return DropOutside(); }
-    D3DRESOURCETYPE GetType() override { return D3DRTYPE_CUBETEXTURE; }
-    DWORD GetLevelCount() override { return Levels(); }
-    DWORD SetPriority(DWORD priority) override { return ChangePriority(priority); }
-    void PreLoad() override {}
-    DWORD SetLOD(DWORD level) override { return ChangeDetail(level); }
-    DWORD GetLOD() override { return Detail(); }
-    HRESULT GetLevelDesc(UINT level, D3DSURFACE_DESC* desc) override { return LevelDesc(level, desc); }
     HRESULT GetCubeMapSurface(D3DCUBEMAP_FACES face, UINT level, IDirect3DSurface9** surface) override
     {
         return Surface(face, level, surface);
