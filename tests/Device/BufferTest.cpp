@@ -12,14 +12,8 @@ protected:
         g_dx9Core = FakeCore::Callbacks();
         IDirect3D9* root = Dx9BindGetInterface();
         ASSERT_TRUE(root && Dx9BindAcquire());
-        D3DPRESENT_PARAMETERS parameters = {.BackBufferWidth = 16,
-                                            .BackBufferHeight = 16,
-                                            .BackBufferFormat = D3DFMT_X8R8G8B8,
-                                            .SwapEffect = D3DSWAPEFFECT_DISCARD,
-                                            .Windowed = TRUE};
-        ASSERT_EQ(
-            root->CreateDevice(0, D3DDEVTYPE_HAL, 0, D3DCREATE_HARDWARE_VERTEXPROCESSING, &parameters, &device.d3d),
-            D3D_OK);
+        device.d3d = MakeBareDevice(root);
+        ASSERT_TRUE(device.d3d);
         device.life.boneMatrices = 67;
         RecordingDevice::s_calls.clear();
     }

@@ -245,6 +245,21 @@ inline DdiCallbacks FakeCore::Callbacks()
     return c;
 }
 
+// A device without a window, for tests that call the layer's modules on a record of their own. Null when there is none.
+inline IDirect3DDevice9* MakeBareDevice(IDirect3D9* root)
+{
+    D3DPRESENT_PARAMETERS parameters = {.BackBufferWidth = 16,
+                                        .BackBufferHeight = 16,
+                                        .BackBufferFormat = D3DFMT_X8R8G8B8,
+                                        .SwapEffect = D3DSWAPEFFECT_DISCARD,
+                                        .Windowed = TRUE,
+                                        .EnableAutoDepthStencil = TRUE,
+                                        .AutoDepthStencilFormat = D3DFMT_D24S8};
+    IDirect3DDevice9* d3d = nullptr;
+    root->CreateDevice(0, D3DDEVTYPE_HAL, 0, D3DCREATE_HARDWARE_VERTEXPROCESSING, &parameters, &d3d);
+    return d3d;
+}
+
 // What a capture gave.
 struct Picture
 {

@@ -15,14 +15,8 @@ protected:
         FakeCore::It() = FakeCore();
         g_dx9Core = FakeCore::Callbacks();
         root = RecordingRoot::Create(D3D_SDK_VERSION);
-        D3DPRESENT_PARAMETERS parameters = {.BackBufferWidth = 16,
-                                            .BackBufferHeight = 16,
-                                            .BackBufferFormat = D3DFMT_X8R8G8B8,
-                                            .SwapEffect = D3DSWAPEFFECT_DISCARD,
-                                            .Windowed = TRUE};
-        ASSERT_EQ(
-            root->CreateDevice(0, D3DDEVTYPE_HAL, 0, D3DCREATE_HARDWARE_VERTEXPROCESSING, &parameters, &device.d3d),
-            D3D_OK);
+        device.d3d = MakeBareDevice(root);
+        ASSERT_TRUE(device.d3d);
         device.adapter.vertexConstants = 256;
         Dx9ShaderStateReset(device);
         Forget();

@@ -19,16 +19,8 @@ protected:
         ASSERT_TRUE(root);
         ASSERT_TRUE(Dx9BindAcquire());
         ASSERT_TRUE(Dx9EnumCopyAdapter(0, device.adapter));
-        D3DPRESENT_PARAMETERS parameters = {.BackBufferWidth = 16,
-                                            .BackBufferHeight = 16,
-                                            .BackBufferFormat = D3DFMT_X8R8G8B8,
-                                            .SwapEffect = D3DSWAPEFFECT_DISCARD,
-                                            .Windowed = TRUE,
-                                            .EnableAutoDepthStencil = TRUE,
-                                            .AutoDepthStencilFormat = D3DFMT_D24S8};
-        ASSERT_EQ(
-            root->CreateDevice(0, D3DDEVTYPE_HAL, 0, D3DCREATE_HARDWARE_VERTEXPROCESSING, &parameters, &device.d3d),
-            D3D_OK);
+        device.d3d = MakeBareDevice(root);
+        ASSERT_TRUE(device.d3d);
         device.life.depthFormat = D3DFMT_D24S8;
         device.d3d->GetDisplayMode(0, &device.life.displayMode);
         Dx9TextureRestore(device);
