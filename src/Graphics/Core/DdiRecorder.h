@@ -1,4 +1,4 @@
-// A device layer that draws nothing and remembers what it was sent: for tests, and for programs without a display.
+// A device layer that draws nothing and remembers what it was sent: for tests and fuzzers.
 //
 // It checks that packets are well formed, and asks the core for everything that a real layer would need to draw them,
 // so that packets that name dead objects, or data that can't be read, show up as failed checks.

@@ -1,7 +1,7 @@
 // The Direct3D 9 layer's device record and what its modules call of each other.
 //
-// Each module owns one member of Dx9Device and alone writes to it. Everything runs on the thread that the entry
-// accepted, the game thread.
+// Each module keeps what it knows in one member of Dx9Device, which all may read. Everything runs on the thread that
+// the entry accepted, the game thread.
 #pragma once
 
 #include "Base/rtl/Array.h"
