@@ -55,6 +55,3 @@ void GrTextureSheetRelease(CIGrTextureSheet* sheet);
 // Copies the image's upper left part into a new rectangle of that size, which the texture gives back when it ends.
 // Null when there is no room.
 GrRef<CIGrTexture> GrTextureSheetUpload(CIGrTextureSheet& sheet, ImgSize size, const ImgView& image, ImgRect& rect);
-
-bool GrTextureSheetIsFull(CIGrTextureSheet& sheet);
-bool GrTextureSheetCanFit(CIGrTextureSheet& sheet, ImgSize size);

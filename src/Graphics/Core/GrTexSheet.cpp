@@ -274,13 +274,3 @@ GrRef<CIGrTexture> GrTextureSheetUpload(CIGrTextureSheet& sheet, ImgSize size, c
             .BltPixels({rect.x0, rect.y0}, image, {0, 0, size.width, size.height});
     return texture;
 }
-
-bool GrTextureSheetIsFull(CIGrTextureSheet& sheet)
-{
-    return sheet.IsFull();
-}
-
-bool GrTextureSheetCanFit(CIGrTextureSheet& sheet, ImgSize size)
-{
-    return sheet.CanFit(size);
-}
