@@ -6,7 +6,6 @@
 
 namespace
 {
-constexpr uint32_t SEXES = 2;
 constexpr uint32_t MOST_STORED_VALUE = 31;     // larger ones are damaged and count as 0
 constexpr uint32_t FIRST_LABEL = 28;
 constexpr TextId LABEL_UNKNOWN = 38;

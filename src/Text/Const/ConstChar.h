@@ -11,6 +11,7 @@
 
 constexpr uint32_t PROFESSION_NONE = 0;
 constexpr uint32_t PROFESSION_COUNT = 11;
+constexpr uint32_t SEXES = 2;
 constexpr uint32_t APPEARANCE_FIELDS = 8;
 constexpr uint32_t BODY_SETS = 3;
 

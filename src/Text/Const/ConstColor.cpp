@@ -8,7 +8,6 @@
 
 namespace
 {
-constexpr uint32_t SEXES = 2;
 constexpr uint32_t CAPE_COLORS = 16;
 constexpr uint32_t CAPE_SHADES = 16;
 constexpr float PI = std::numbers::pi_v<float>;

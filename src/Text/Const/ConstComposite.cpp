@@ -5,8 +5,6 @@
 
 namespace
 {
-constexpr uint32_t SEXES = 2;
-
 struct CompositeTexture
 {
     uint32_t width;

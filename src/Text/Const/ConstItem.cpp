@@ -23,7 +23,6 @@ static_assert(std::ranges::all_of(CRAFTED_ITEM, [](const ConstCraftedItem& item)
 
 constexpr ConstItemType TYPE_UNKNOWN = {ITEM_SLOT_NONE, TEXT_NONE, 0, 0};
 constexpr ConstOutfitPiece PIECE_NONE = {};
-constexpr TextId TEXT_COMMA = 2475;
 }
 
 TextId ConstItemGetDyeName(uint32_t dye)

@@ -3,6 +3,8 @@
 
 #include "Text/TextApi.h"
 
+constexpr TextId TEXT_COMMA = 2475;     // between the things of a list
+
 TextId ConstItemGetDyeName(uint32_t dye);
 
 // The names of all dyes in a colour word (ConstItemColor.h), lowest first, as a coded string; null when it has none.

@@ -18,11 +18,11 @@ struct CharSummaryItem
 struct CharSummary
 {
     uint32_t character;     // the data word of CharData.h
-    uint16_t valueF;
+    uint16_t valueF;        // the map where it stands
     uint32_t valueG;
     uint32_t values[4];
-    uint8_t valueA;     // 4 bits
-    uint8_t valueB;     // 5 bits
+    uint8_t valueA;     // its chapter; 4 bits
+    uint8_t valueB;     // its level; 5 bits
     uint8_t valueD;     // 4 bits
     bool flagC;
     bool flagE;

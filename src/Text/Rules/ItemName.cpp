@@ -21,7 +21,6 @@ constexpr TextId FORM_LABELLED = 2442;
 
 constexpr TextId TEXT_LINE_BREAK = 2;
 constexpr TextId TEXT_ANYTHING = 3;
-constexpr TextId TEXT_COMMA = 2475;
 constexpr TextId TEXT_CONDITION = 2472;
 constexpr TextId TEXT_NEEDS = 2473;
 constexpr TextId TEXT_ARMOR = 2372;
@@ -73,8 +72,13 @@ enum class LineColor : uint32_t
     UNIQUE_FOR_MATCHES,
     TRADE
 };
-constexpr TextId COLOR_FORMATS[] = {2366, 2363, TEXT_NONE, 2364, 2370, 2368, 2371, 65820, 71727};
-constexpr TextId FORMAT_DULL = 2366;
+
+// The text that gives its parameter the colour.
+constexpr TextId FormatOf(LineColor color)
+{
+    constexpr TextId FORMATS[] = {2366, 2363, TEXT_NONE, 2364, 2370, 2368, 2371, 65820, 71727};
+    return FORMATS[static_cast<uint32_t>(color)];
+}
 constexpr TextId FORMAT_WARNING = 2369;
 
 // One word of what modifies an item.
@@ -181,7 +185,7 @@ private:
         if (color == LineColor::ITEM)
             color = ItemColor();
         if (Wants(ITEM_NAME_COLORED))
-            text = TextEncodeStringArgs(COLOR_FORMATS[static_cast<uint32_t>(color)], {TextCoded(10, text)});
+            text = TextEncodeStringArgs(FormatOf(color), {TextCoded(10, text)});
         const char16_t*& lines = m_lines[static_cast<uint32_t>(line)];
         lines = lines ? TextConcat(TextEncodeAppend(lines, TEXT_LINE_BREAK), text) : text;
         if (m_condition)
@@ -190,7 +194,7 @@ private:
             if (Wants(ITEM_NAME_WARN) && m_isNeed)
                 condition = TextEncodeStringArgs(FORMAT_WARNING, {TextCoded(10, condition)});
             else if (Wants(ITEM_NAME_COLORED))
-                condition = TextEncodeStringArgs(FORMAT_DULL, {TextCoded(10, condition)});
+                condition = TextEncodeStringArgs(FormatOf(LineColor::DULL), {TextCoded(10, condition)});
             lines = TextConcat(lines, condition);
         }
         ClearCondition();
@@ -647,14 +651,15 @@ private:
 
     // --- Results ---
 
+    // Unlike in its lines, rare goes before uncommon.
     TextId NameColor() const
     {
         if (Is(ITEM_UNIQUE))
-            return Is(ITEM_FOR_MATCHES) ? 65820 : 2371;
+            return FormatOf(Is(ITEM_FOR_MATCHES) ? LineColor::UNIQUE_FOR_MATCHES : LineColor::UNIQUE);
         if (Is(ITEM_RARE))
-            return 2368;
+            return FormatOf(LineColor::RARE);
         if (Is(ITEM_UNCOMMON))
-            return 2370;
+            return FormatOf(LineColor::UNCOMMON);
         return m_hasItemColor ? 2367 : 2365;
     }
 
