@@ -20,11 +20,6 @@ TextRecord HeaderOf(const uint8_t* record)
     return header;
 }
 
-TextString* FindString(const TextCache& cache, uint32_t language, TextId text)
-{
-    return cache.strings.Find(TextString::KeyOf(text, language));
-}
-
 TextString& CreateString(TextCache& cache, uint32_t language, TextId text)
 {
     TextString* string = cache.stringPool.New(text, language);
@@ -43,12 +38,6 @@ void FreeString(TextCache& cache, TextString& string)
     cache.stringPool.Delete(&string);
 }
 
-void MarkUsed(TextCache& cache, TextString& string)
-{
-    string.lastUse = cache.clock;
-    cache.byUse.Append(string);
-}
-
 TextFile* FindFile(TextCache& cache, uint32_t language, TextId text)
 {
     const TextCache::Group& group = cache.groups[language];
@@ -58,7 +47,7 @@ TextFile* FindFile(TextCache& cache, uint32_t language, TextId text)
 
 void SetRecord(TextCache& cache, TextString& string, const uint8_t* record)
 {
-    MarkUsed(cache, string);
+    cache.MarkUsed(string);
     if (!string.record)
         string.record = static_cast<uint8_t*>(MemAllocCopy(record, HeaderOf(record).size));
     if (string.waits)
@@ -85,7 +74,7 @@ void Evict(TextCache& cache)
 // Empty texts are kept only for those who wait for them.
 void TextCacheStore(TextCache& cache, uint32_t language, TextId text, const uint8_t* record)
 {
-    TextString* string = FindString(cache, language, text);
+    TextString* string = cache.Find(language, text);
     if (!string && HeaderOf(record).size <= sizeof(TextRecord))
         return;
     SetRecord(cache, string ? *string : CreateString(cache, language, text), record);
@@ -211,23 +200,14 @@ void TextUpdate(TimeMs elapsed)
         TextCacheUpdate(*context, elapsed);
 }
 
-TextString* TextCacheFind(TextContext& context, uint32_t language, TextId text)
-{
-    TextString* string = FindString(context.cache, language, text);
-    if (!string || !string->record)
-        return nullptr;
-    MarkUsed(context.cache, *string);
-    return string;
-}
-
 TextString* TextCacheRequest(TextContext& context, TextId text, TextDecodeRequest& request)
 {
     TextCache& cache = context.cache;
     const uint32_t language = request.language;
-    TextString* string = FindString(cache, language, text);
+    TextString* string = cache.Find(language, text);
     if (!string)
         string = &CreateString(cache, language, text);
-    MarkUsed(cache, *string);
+    cache.MarkUsed(*string);
     if (string->record)
         return string;
 
@@ -261,7 +241,7 @@ void TextCacheStoreFile(TextCache& cache, const TextFile& file, std::span<const 
     }
     // Nothing can be found behind a damaged record: whoever waits for such texts gets empty ones.
     for (; text < file.end; ++text)
-        if (TextString* string = FindString(cache, file.language, text); string && !string->record)
+        if (TextString* string = cache.Find(file.language, text); string && !string->record)
             SetRecord(cache, *string, EMPTY_RECORD);
 }
 

@@ -112,45 +112,6 @@ void TextDecodeStepDone(TextContext& context, TextDecodeRequest& request)
     context.free.Append(request);
 }
 
-// Most strings are one text that was shown before, with a number or a name: they need no more than copying.
-bool ShowAtOnce(TextContext& context, const char16_t* coded, TextDecodeProc proc, uintptr_t param)
-{
-    TextSingle single;
-    if (!TextParseSingle(coded, single))
-        return false;
-    TextString* string = TextCacheFind(context, context.language, single.text);
-    if (!string || !PlainTemplate(context, *string).isSimple)
-        return false;
-    TextDecodeRequest& request = TakeRequest(context);
-    const bool isShown = TextParseShow(single, string->plain, TextFixupSeparator(context.language), request.words);
-    if (isShown)
-        proc(param, request.words.Data());
-    context.free.Append(request);
-    return isShown;
-}
-
-void TextDecodeBegin(TextContext& context, std::span<const char16_t> coded, TextDecodeProc proc, uintptr_t param)
-{
-    TextDecodeRequest& request = TakeRequest(context);
-    request.proc = proc;
-    request.param = param;
-    request.language = context.language;
-    request.sex = context.playerSex;
-    request.words.Clear();
-    request.words.Append(coded);
-
-    request.pending = 1;     // this step's own, so that the request lasts until it is done
-    TextParseCollectLeaves(request.words.Data(), context.leaves);
-    TakeInTexts(context, request);
-    if (request.pending > 1)
-    {
-        // Perhaps the files are here and only have to be read.
-        context.requests.Insert(request);
-        TextCacheUpdate(context, 0);
-    }
-    TextDecodeStepDone(context, request);
-}
-
 // --- Records ---
 
 void Decipher(Array<uint8_t>& bytes, std::span<const uint8_t> data, uint64_t key)
@@ -200,18 +161,31 @@ void Unpack(Array<char16_t>& characters, std::span<const uint8_t> data, uint32_t
 }
 }
 
-void TextDecodeStart(const char16_t* coded, TextDecodeProc proc, uintptr_t param)
+void TextDecodeBegin(TextContext& context, const char16_t* coded, TextDecodeProc proc, uintptr_t param)
 {
-    TextContext* context = TextGetContext();
-    if (!context || !ED_CHECK(coded && proc))
-        return;
-    if (ShowAtOnce(*context, coded, proc, param) || !ED_CHECK(TextIsValueWord(*coded)))
-        return;
     const size_t length = StrLenW(coded) + 1;
-    if (!TextParseSkipChecked(coded, coded + length, true) || !ED_CHECK(context->cache.groups[context->language].count))
+    if (!ED_CHECK(TextIsValueWord(*coded)) || !TextParseSkipChecked(coded, coded + length, true) ||
+        !ED_CHECK(context.cache.groups[context.language].count))
         return;
 
-    TextDecodeBegin(*context, {coded, length}, proc, param);
+    TextDecodeRequest& request = TakeRequest(context);
+    request.proc = proc;
+    request.param = param;
+    request.language = context.language;
+    request.sex = context.playerSex;
+    request.words.Clear();
+    request.words.Append(std::span(coded, length));
+
+    request.pending = 1;     // this step's own, so that the request lasts until it is done
+    TextParseCollectLeaves(request.words.Data(), context.leaves);
+    TakeInTexts(context, request);
+    if (request.pending > 1)
+    {
+        // Perhaps the files are here and only have to be read.
+        context.requests.Insert(request);
+        TextCacheUpdate(context, 0);
+    }
+    TextDecodeStepDone(context, request);
 }
 
 void TextDecodeCancel(TextDecodeProc proc, uintptr_t param)

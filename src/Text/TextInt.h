@@ -94,6 +94,15 @@ struct TextCache
     BlockPool<TextWait> waitPool;
 
     ~TextCache();
+
+    TextString* Find(uint32_t language, TextId text) const { return strings.Find(TextString::KeyOf(text, language)); }
+    void MarkUsed(TextString& string)
+    {
+        if (string.lastUse == clock && string.byUse.IsLinked())
+            return;     // it stands among the latest already
+        string.lastUse = clock;
+        byUse.Append(string);
+    }
 };
 
 // ------------------------------------------------------------------------------------------------------------- decoding
@@ -156,9 +165,6 @@ Array<char16_t>& TextTakeScratch(TextContext& context);
 // Whether the text is stored enciphered.
 bool TextIsEncrypted(const TextContext& context, TextId text);
 
-// A text that has been loaded, or null.
-TextString* TextCacheFind(TextContext& context, uint32_t language, TextId text);
-
 // The text when it has been loaded; else null, and it is delivered to the request as soon as it is there.
 TextString* TextCacheRequest(TextContext& context, TextId text, TextDecodeRequest& request);
 
@@ -167,6 +173,9 @@ void TextCacheStoreFile(TextCache& cache, const TextFile& file, std::span<const 
 
 // Loads what it can and delivers what is there.
 void TextCacheUpdate(TextContext& context, TimeMs elapsed);
+
+// Checks the string and decodes it as a request, whatever it holds.
+void TextDecodeBegin(TextContext& context, const char16_t* coded, TextDecodeProc proc, uintptr_t param);
 
 // Puts the text in place of its references. When it was the last one, the caller gets the display text.
 void TextDecodeDeliver(TextContext& context, TextDecodeRequest& request, TextString& string);

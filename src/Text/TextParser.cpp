@@ -126,27 +126,6 @@ Number ReadNumber(const char16_t*& data)
     return value + *data++ - WORD_VALUE_BASE;
 }
 
-// The same for words of any origin: false when they are no number.
-bool ReadSoundNumber(const char16_t*& data, uint32_t& value)
-{
-    const char16_t* end = data;
-    while (TextIsValueWord(*end) && (*end & WORD_BIT_MORE))
-        ++end;
-    if (!TextIsValueWord(*end))
-        return false;
-    value = ReadNumber<uint32_t>(data);
-    return true;
-}
-
-// False when the words are no literal text, or one that grammar and the last check must see.
-bool SkipPlainLiteral(const char16_t*& data)
-{
-    const auto isPlain = [](char16_t c) { return c > u'\\' || (c < u'[' && c >= u' ') || c == u'\n'; };
-    while (isPlain(*data))
-        ++data;
-    return *data++ == TERM_INTERMEDIATE;
-}
-
 struct Reference
 {
     TextId text;
@@ -218,40 +197,18 @@ const char16_t* FindKey(const char16_t* data, TextId text, uint64_t& key)
 
 // -------------------------------------------------------------------------------------------------- substitution
 
-constexpr uint32_t NO_SLOT = TEXT_SLOTS;
-
-// Kinds 13 to 15 fill none.
-uint32_t SlotOfParam(const char16_t* head)
-{
-    const uint32_t kind = *head - WORD_VALUE_BASE;
-    return kind <= 9 ? kind - 1 : kind <= 12 ? kind - 4 : NO_SLOT;
-}
-
 // Reads the name behind a %, and its closing %, in any letter case.
 uint32_t SlotOfPlaceholder(std::u16string_view name)
 {
     if (name.size() < 5 || name[4] != u'%')
-        return NO_SLOT;
+        return TEXT_NO_SLOT;
     const char16_t letters[] = {char16_t(name[0] | 0x20), char16_t(name[1] | 0x20), char16_t(name[2] | 0x20)};
     const std::u16string_view word(letters, 3);
     const uint32_t digit = name[3] - u'1';     // 0 and other characters become large
     if (word == u"num" && digit < 6)
         return digit;
-    return word == u"str" && digit < 3 ? 6 + digit : NO_SLOT;
+    return word == u"str" && digit < 3 ? 6 + digit : TEXT_NO_SLOT;
 }
-
-// Writes the number to before the end, and answers where it begins. At most 32 characters.
-char16_t* FormatNumber(char16_t* end, uint32_t number, std::u16string_view separator)
-{
-    for (int digits = 0; digits == 0 || number != 0; ++digits, number /= 10)
-    {
-        if (digits != 0 && digits % 3 == 0)
-            end = std::copy_backward(separator.begin(), separator.end(), end);
-        *--end = static_cast<char16_t>(u'0' + number % 10);
-    }
-    return end;
-}
-constexpr size_t LONGEST_NUMBER = 32;
 
 class Substitution
 {
@@ -348,7 +305,7 @@ private:
         const char16_t* slots[TEXT_SLOTS] = {};
         while (TextIsParam(*param))
         {
-            if (const uint32_t slot = SlotOfParam(param); slot != NO_SLOT && !slots[slot])
+            if (const uint32_t slot = TEXT_SLOT_OF_KIND[*param - WORD_VALUE_BASE]; slot != TEXT_NO_SLOT && !slots[slot])
                 slots[slot] = param;
             param = SkipLeafParam(param);
         }
@@ -401,8 +358,8 @@ private:
     // In decimal, with the marks that the grammar resolves: 1[sep]234[plur].
     void WriteNumber(uint32_t number)
     {
-        char16_t text[LONGEST_NUMBER];
-        Write(FormatNumber(std::end(text), number, u"[sep]"), std::end(text));
+        char16_t text[TEXT_LONGEST_NUMBER];
+        Write(TextFormatNumber(std::end(text), number, u"[sep]"), std::end(text));
         const std::u16string_view mark = number == 1 ? u"[sing]" : u"[plur]";
         Write(mark.data(), mark.data() + mark.size());
     }
@@ -529,6 +486,17 @@ uint64_t TextParseFindKey(const char16_t* data, TextId text)
     return key;
 }
 
+char16_t* TextFormatNumber(char16_t* end, uint32_t number, std::u16string_view separator)
+{
+    for (int digits = 0; digits == 0 || number != 0; ++digits, number /= 10)
+    {
+        if (digits != 0 && digits % 3 == 0)
+            end = std::copy_backward(separator.begin(), separator.end(), end);
+        *--end = static_cast<char16_t>(u'0' + number % 10);
+    }
+    return end;
+}
+
 void TextParseTemplate(std::u16string_view text, TextTemplate& result)
 {
     result.text.Clear();
@@ -543,15 +511,14 @@ void TextParseTemplate(std::u16string_view text, TextTemplate& result)
         const char16_t* const name = mark + 1;
         if (*name == u'%')
             result.text.Append(u'%');
-        else if (const uint32_t slot = SlotOfPlaceholder({name, end}); slot != NO_SLOT)
+        else if (const uint32_t slot = SlotOfPlaceholder({name, end}); slot != TEXT_NO_SLOT)
             result.gaps.Append({static_cast<uint32_t>(result.text.Count()), slot});
         const char16_t* const close = std::find(name, end, u'%');
         if (close == end)
             break;
         at = close + 1;
     }
-    result.isSimple = std::none_of(result.text.begin(), result.text.end(),
-                                   [](char16_t c) { return c == u'[' || c == u'\\' || TextIsControl(c); });
+    result.isSimple = std::all_of(result.text.begin(), result.text.end(), TextIsPlain);
 }
 
 bool TextParseSubstitute(const char16_t* data, TextId text, const TextTemplate& filler, Array<char16_t>& target,
@@ -561,61 +528,6 @@ bool TextParseSubstitute(const char16_t* data, TextId text, const TextTemplate& 
     Substitution::Inside all;
     substitution.CopyString(data, all);
     return !substitution.IsTooLong();
-}
-
-bool TextParseSingle(const char16_t* data, TextSingle& single)
-{
-    const char16_t* at = data;
-    if (!ReadSoundNumber(at, single.text))
-        return false;
-    std::fill(std::begin(single.slots), std::end(single.slots), TextSingle::Param{});
-    while (TextIsParam(*at))
-    {
-        const char16_t* const head = at++;
-        const Form form = FormOfParam(head);
-        if (uint32_t number; form == Form::CODED || (form == Form::NUMBER && !ReadSoundNumber(at, number)))
-            return false;
-        if (form == Form::LITERAL && !SkipPlainLiteral(at))
-            return false;
-        if (const uint32_t slot = SlotOfParam(head); slot != NO_SLOT && !single.slots[slot].head)
-            single.slots[slot] = {head, at};
-    }
-    single.size = static_cast<size_t>(at - data);
-    return *at == TEXT_END;
-}
-
-bool TextParseShow(const TextSingle& single, const TextTemplate& filler, char16_t separator, Array<char16_t>& display)
-{
-    const size_t longestParam = std::max(LONGEST_NUMBER, single.size);
-    const size_t most = filler.text.Count() + filler.gaps.Count() * longestParam + 1;
-    if (!ED_CHECK(filler.isSimple) || most > TEXT_MOST_WORDS)
-        return false;
-
-    display.Resize(most);
-    char16_t* out = display.begin();
-    const char16_t* const text = filler.text.begin();
-    uint32_t at = 0;
-    for (const TextTemplate::Gap& gap : filler.gaps)
-    {
-        out = std::copy(text + at, text + gap.place, out);
-        at = gap.place;
-        const TextSingle::Param& param = single.slots[gap.slot];
-        if (!param.head)
-            continue;
-        const char16_t* value = param.head + 1;
-        if (FormOfParam(param.head) == Form::LITERAL)
-        {
-            out = std::copy(value, param.end - 1, out);
-            continue;
-        }
-        char16_t number[LONGEST_NUMBER];
-        out = std::copy(FormatNumber(std::end(number), ReadNumber<uint32_t>(value), {&separator, 1}), std::end(number),
-                        out);
-    }
-    out = std::copy(text + at, filler.text.end(), out);
-    *out++ = TEXT_END;
-    display.Truncate(static_cast<size_t>(out - display.begin()));
-    return true;
 }
 
 void TextParseMapParams(const char16_t* data, uint32_t lowestKind, uint32_t highestKind, TextMapProc proc,

@@ -44,6 +44,12 @@ constexpr bool TextIsControl(char16_t character)
     return character < u' ' && character != u'\n';
 }
 
+// Such characters are shown as they are, whatever stands around them.
+constexpr bool TextIsPlain(char16_t character)
+{
+    return character != u'[' && character != u'\\' && !TextIsControl(character);
+}
+
 // Strings nested more deeply are refused: a hostile one must not use up the stack. What comes from outside gets only
 // part of it, so that it still fits into the texts that are built around it.
 constexpr uint32_t TEXT_MOST_NESTING = 128;
@@ -80,9 +86,18 @@ struct TextTemplate
 
     Array<char16_t> text;
     Array<Gap> gaps;
-    bool isSimple = false;     // nothing in it depends on grammar, and all of it can be shown
+    bool isSimple = false;     // all its characters are plain
 };
 constexpr uint32_t TEXT_SLOTS = 9;
+constexpr uint32_t TEXT_NO_SLOT = TEXT_SLOTS;
+
+// The slot that a parameter of each kind fills.
+constexpr uint8_t TEXT_SLOT_OF_KIND[TEXT_KINDS] = {
+    TEXT_NO_SLOT, 0, 1, 2, 3, 4, 5, 6, 7, 8, 6, 7, 8, TEXT_NO_SLOT, TEXT_NO_SLOT, TEXT_NO_SLOT};
+
+// Writes the number to before the end, and answers where it begins.
+char16_t* TextFormatNumber(char16_t* end, uint32_t number, std::u16string_view separator);
+constexpr size_t TEXT_LONGEST_NUMBER = 32;
 
 void TextParseTemplate(std::u16string_view text, TextTemplate& result);
 
@@ -90,27 +105,6 @@ void TextParseTemplate(std::u16string_view text, TextTemplate& result);
 // ids of references that have just become leaves. False when the result would be too long.
 bool TextParseSubstitute(const char16_t* data, TextId text, const TextTemplate& filler, Array<char16_t>& target,
                          Array<TextId>& newLeaves);
-
-// What most strings are: one reference to a text without a key, whose parameters are numbers and literal text, and
-// nothing in them depends on grammar.
-struct TextSingle
-{
-    struct Param
-    {
-        const char16_t* head;     // null: the string has none
-        const char16_t* end;
-    };
-
-    TextId text;
-    size_t size;     // of the string, in words
-    Param slots[TEXT_SLOTS];
-};
-
-// False for all others; this too takes any 0-terminated words.
-bool TextParseSingle(const char16_t* data, TextSingle& single);
-
-// Writes the 0-terminated display text of such a string. The template must be simple. False when it would be too long.
-bool TextParseShow(const TextSingle& single, const TextTemplate& filler, char16_t separator, Array<char16_t>& display);
 
 // Copies the string with its parameters replaced as TextMapParams tells.
 void TextParseMapParams(const char16_t* data, uint32_t lowestKind, uint32_t highestKind, TextMapProc proc,

@@ -59,10 +59,11 @@ void FuzzOne(std::span<const uint8_t> input)
             std::abort();
         return text;
     };
-    // Simple strings take a short way, but none that has an empty literal text at its end.
+    // Simple texts that were shown before take a short way, but none that has an empty literal text at its end.
     const auto decode = [&show](const char16_t* coded)
     {
-        if (show(coded) != show((std::u16string(coded) + u"\x3\x1").c_str()))
+        const std::u16string longWay = show((std::u16string(coded) + u"\x3\x1").c_str());
+        if (show(coded) != longWay)
             std::abort();
     };
     if (TextIsCoded(words.c_str()))

@@ -62,8 +62,41 @@ TEST_F(TextDecode, PutsTextsIntoOneAnother)
     for (const auto& c : cases)
     {
         EXPECT_EQ(Decode(c.coded), c.text);
-        // With more than one item, simple texts go the long way too.
-        EXPECT_EQ(Decode((c.coded + u16string(u"\x3\x1")).c_str()), c.text);
+        EXPECT_EQ(Decode(c.coded), c.text);     // simple ones now take the short way
+    }
+}
+
+TEST_F(TextDecode, ATextThatWasShownBeforeComesOutTheSame)
+{
+    SetTexts(LANGUAGE_ENGLISH, {u"%str1% has joined, %num1%%str2%."});
+    const struct
+    {
+        u16string params;
+        u16string text;
+    } cases[] = {
+        {u"", u" has joined, ."},
+        {u"\x101\x8101\x100\x107one\x1\x101\x105\x107two\x1", u"one has joined, 32,512."},     // the first counts
+        {u"\x10D\x105\x108!\x1", u" has joined, !."},
+        {u"\x107\u4E00\u4E01\u015B\x1", u"\u4E00\u4E01\u015B has joined, ."},     // low bytes that aren't plain
+        {u"\x107[an] owl\x1", u"an owl has joined, ."},
+        {u"\x107x\\]\x1", u"x] has joined, ."},
+        {u"\x107x\ry\x1", u""},
+        {u"\x10A\x3in\x1\x1", u"in has joined, ."},
+        {u"\x3more\x1", u" has joined, .more"},
+    };
+    Decode(u"\x100");
+    for (const auto& c : cases)
+        EXPECT_EQ(Decode((u"\x100" + c.params).c_str()), c.text);
+
+    // Up to more than the short way has room for.
+    for (u16string name; name.size() < 600; name += static_cast<char16_t>(u'a' + name.size() % 26))
+        ASSERT_EQ(Decode((u"\x100\x107" + name + u"\x1").c_str()), name + u" has joined, .");
+
+    // Showing it keeps it.
+    for (int i = 0; i < 2; ++i)
+    {
+        TextUpdate(40000);
+        EXPECT_EQ(Decode(u"\x100"), cases[0].text);
     }
 }
 
