@@ -35,21 +35,6 @@ struct Folder
     const fs::path path;
 };
 
-double SecondsOf(auto&& work)
-{
-    const auto start = std::chrono::steady_clock::now();
-    work();
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
-
-void Require(bool ok, const char* what)
-{
-    if (ok)
-        return;
-    std::fprintf(stderr, "%s failed\n", what);
-    std::exit(1);
-}
-
 // ------------------------------------------------------------------------------------------------ the rival
 
 class Database
@@ -58,7 +43,8 @@ public:
     explicit Database(const fs::path& path)
     {
         Require(sqlite3_open(path.c_str(), &m_db) == SQLITE_OK, "sqlite3_open");
-        Run("pragma journal_mode = wal; pragma synchronous = full;");
+        // As it comes, which is safe from crashes. With a write-ahead log it would write every blob twice.
+        Run("pragma journal_mode = delete; pragma synchronous = full;");
     }
     ~Database() { sqlite3_close(m_db); }
 
@@ -180,6 +166,7 @@ uint64_t ReadArchive(const Folder& folder, const Streams& streams)
 uint64_t ReadDatabase(const Folder& folder, const Streams& streams)
 {
     Database db(folder.path / "rival.db");
+    db.Run("begin");     // it locks its file once, as the archive does
     sqlite3_stmt* select = db.Prepare("select data from streams where id = ?");
     uint64_t sum = 0;
     std::vector<uint8_t> copy;     // the caller's own, as the archive gives it
@@ -210,12 +197,11 @@ BENCH(ArchiveStreams)
         const uint32_t commits = CommitCount(folder);
         rival.push_back(SecondsOf([&] { WriteDatabase(folder, streams, commits); }));
         ratios.push_back(rival.back() / ours.back());
-        std::printf("  %u commits each\n", commits);
     }
-    std::sort(ratios.begin(), ratios.end());
-    PrintFigure("archive, write 20000 streams", *std::min_element(ours.begin(), ours.end()),
-                *std::min_element(rival.begin(), rival.end()), "s", ratios[1], 2, Better::HIGHER);
+    PrintFigure("archive, write 20000 streams", Median(ours), Median(rival), "s", Median(ratios), 2, Better::HIGHER);
 
+    ours.clear();
+    rival.clear();
     ratios.clear();
     for (int round = 0; round < 3; ++round)
     {
@@ -225,8 +211,8 @@ BENCH(ArchiveStreams)
         Require(ourSum == rivalSum, "reading the same");
         ratios.push_back(rival.back() / ours.back());
     }
-    std::sort(ratios.begin(), ratios.end());
-    PrintFigure("archive, read 20000 streams at random", ours.back(), rival.back(), "s", ratios[1], 1, Better::HIGHER);
+    PrintFigure("archive, read 20000 streams at random", Median(ours), Median(rival), "s", Median(ratios), 1,
+                Better::HIGHER);
 }
 
 BENCH(ArchiveOpen)
@@ -282,6 +268,7 @@ BENCH(ArchiveOpen)
         const struct mallinfo2 info = mallinfo2();
         return static_cast<double>(info.uordblks + info.hblkhd);
     };
+    ExeShutdown();     // what the archives before this one still hold would count against it
     const double before = inUse();
     archive = OpenArchive(folder, EXE_FILE_READ | EXE_FILE_READ_ONLY);
     const double perEntry = (inUse() - before) / ENTRIES;

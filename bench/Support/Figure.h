@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
+#include <cstdlib>
 #include <ctime>
 #include <utility>
 #include <vector>
@@ -16,6 +17,21 @@ template <typename T>
 inline void Keep(const T& value)
 {
     asm volatile("" : : "r,m"(value) : "memory");
+}
+
+// A wrong answer has no speed, and a figure that is left out would not be missed: either ends the run.
+inline void Require(bool ok, const char* what)
+{
+    if (ok)
+        return;
+    std::fprintf(stderr, "The benchmark failed: %s\n", what);
+    std::_Exit(1);
+}
+
+inline double Median(std::vector<double> values)
+{
+    std::nth_element(values.begin(), values.begin() + static_cast<long>(values.size() / 2), values.end());
+    return values[values.size() / 2];
 }
 
 enum class Better
@@ -34,6 +50,13 @@ inline void PrintFigure(const char* name, double ours, double rival, const char*
     std::fflush(stdout);
 }
 
+// A figure of what must not happen at all. Its ratio is our count itself.
+inline void PrintNone(const char* name, size_t ours, size_t rival, const char* unit)
+{
+    const auto count = static_cast<double>(ours);
+    PrintFigure(name, count, static_cast<double>(rival), unit, count, 0, Better::LOWER);
+}
+
 // Counts the time that all threads of the process run, for work that leaves some of it to other threads.
 struct ProcessorClock
 {
@@ -44,6 +67,15 @@ struct ProcessorClock
         return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
     }
 };
+
+// Seconds that a single call takes.
+template <typename Work>
+double SecondsOf(Work&& work)
+{
+    const auto start = std::chrono::steady_clock::now();
+    work();
+    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
 
 // Seconds that one call of the procedure takes, over enough calls to be measured.
 template <typename Clock = std::chrono::steady_clock, typename Work>
@@ -72,12 +104,7 @@ void CompareSpeed(const char* name, double goal, Ours&& ours, Rival&& rival, int
         rivalTimes.push_back(SecondsPerCall<Clock>(rival));
         ratios.push_back(rivalTimes.back() / ourTimes.back());
     }
-    const auto median = [](std::vector<double>& values)
-    {
-        std::nth_element(values.begin(), values.begin() + static_cast<long>(values.size() / 2), values.end());
-        return values[values.size() / 2];
-    };
-    PrintFigure(name, median(ourTimes) * 1e6, median(rivalTimes) * 1e6, "us", median(ratios), goal, Better::HIGHER);
+    PrintFigure(name, Median(ourTimes) * 1e6, Median(rivalTimes) * 1e6, "us", Median(ratios), goal, Better::HIGHER);
 }
 
 // A benchmark registers itself:  BENCH(HashTable) { CompareSpeed("hash table, find", 1.5, ...); }
