@@ -69,6 +69,8 @@ void Compare(const std::string& what, Bytes source)
     Bytes ours(source.size()), rival(source.size() + 1000), output(source.size());
     const size_t ourSize = CmpCompress(ours, source);
     const size_t rivalSize = Deflate(source, rival);
+    Require(!source.empty() && CmpDecompress(output, std::span(ours).first(ourSize)) && output == source,
+            "decompressing");
     PrintFigure(("compressed size, " + what).c_str(), static_cast<double>(ourSize), static_cast<double>(rivalSize), "B",
                 static_cast<double>(ourSize) / static_cast<double>(rivalSize), 1.05, Better::LOWER);
     CompareSpeed(("compress, " + what).c_str(), 1 / 1.5, [&] { CmpCompress(ours, source); },

@@ -206,8 +206,8 @@ void CompareTree(size_t count)
         [&]
         {
             uint32_t sum = 0;
-            for (auto at = rival.rbegin(); at != rival.rend(); ++at)
-                sum += at->size;
+            for (const Extent& extent : rival)     // each in the direction that it is made for
+                sum += extent.size;
             Keep(sum);
         });
 }

@@ -5,6 +5,7 @@
 #include "Graphics/Core/GrFont.h"
 #include "Graphics/Core/GrMat.h"
 #include "Graphics/Core/GrModel.h"
+#include "Support/Allocations.h"
 #include "Support/Figure.h"
 
 namespace
@@ -13,9 +14,10 @@ constexpr double FRAME_MICROSECONDS = 1e6 / 60;
 constexpr float FRAME_SECONDS = 1.0f / 60;
 
 // A tenth of a frame is what such a thing may take.
-void PrintShareOfFrame(const char* name, double seconds)
+template <typename Work>
+void PrintShareOfFrame(const char* name, Work&& work)
 {
-    const double microseconds = seconds * 1e6;
+    const double microseconds = SecondsPerCall(work, 0.2) * 1e6;
     PrintFigure(name, microseconds, FRAME_MICROSECONDS, "us", microseconds / FRAME_MICROSECONDS, 0.1, Better::LOWER);
 }
 
@@ -63,17 +65,15 @@ BENCH(CloudParticles)
     Output output;
     const auto frame = [&](uint32_t drawFlags)
     {
-        return SecondsPerCall(
-            [&]
-            {
-                GrCloudUpdate(cloud, FRAME_SECONDS, on);
-                output.Draw(cloud, drawFlags);
-            },
-            0.2);
+        GrCloudUpdate(cloud, FRAME_SECONDS, on);
+        output.Draw(cloud, drawFlags);
     };
-    PrintShareOfFrame("10,000 particles moved and written, beside a frame", frame(0));
-    PrintShareOfFrame("10,000 particles, sorted by their depth, beside a frame", frame(GR_MATERIAL_SORTED));
-    std::printf("  (%zu particles)\n", output.VertexCount(4 * sizeof(GrEffectVertex)));
+    const auto plain = [&] { frame(0); };
+    const auto sorted = [&] { frame(GR_MATERIAL_SORTED); };
+    PrintShareOfFrame("10,000 particles moved and written, beside a frame", plain);
+    PrintShareOfFrame("10,000 particles, sorted by their depth, beside a frame", sorted);
+    Require(output.VertexCount(4 * sizeof(GrEffectVertex)) > 9900, "having that many particles");
+    PrintNone("10,000 particles: allocations in steady frames", CountAllocations(sorted, 100), 0, "in 100 frames");
     HandleClose(cloud);
 }
 
@@ -114,14 +114,13 @@ BENCH(Cloth)
 
     // Each call takes a step, which a game does in every second frame.
     Output output;
-    const double seconds = SecondsPerCall(
-        [&]
-        {
-            GrClothUpdate(cloth, wearer, 0, {ROUNDS, 1.0f / 30, {0, 0, 10}, 1000});
-            output.Draw(cloth, 0);
-        },
-        0.2);
-    PrintShareOfFrame("a cloth of 1,000 vertices with 4 rounds, beside a frame", seconds);
+    const auto frame = [&]
+    {
+        GrClothUpdate(cloth, wearer, 0, {ROUNDS, 1.0f / 30, {0, 0, 10}, 1000});
+        output.Draw(cloth, 0);
+    };
+    PrintShareOfFrame("a cloth of 1,000 vertices with 4 rounds, beside a frame", frame);
+    PrintNone("a cloth: allocations in steady frames", CountAllocations(frame, 100), 0, "in 100 frames");
     HandleClose(wearer);
     HandleClose(material);
     HandleClose(cloth);
@@ -132,14 +131,12 @@ BENCH(TextModels)
     const HGrFont font = GrFontCreateDefault();
     const std::u16string_view lines[] = {u"The quick brown fox jumps over the lazy dog.", u"Health 480 / 480",
                                          u"[Trade] 250 planks, 3 gems; 12:45", u"Quest accepted", u"Party search"};
-    const double seconds = SecondsPerCall(
-        [&]
-        {
-            for (int i = 0; i < 10; ++i)
-                for (const std::u16string_view line : lines)
-                    HandleClose(GrFontBuildModel(font, line, 21, {0, 0}, {0, 0, 2000, 100}, 0xFFFFFFFF));
-        },
-        0.2);
-    PrintShareOfFrame("50 models of text built, beside a frame", seconds);
+    const auto build = [&]
+    {
+        for (int i = 0; i < 10; ++i)
+            for (const std::u16string_view line : lines)
+                HandleClose(GrFontBuildModel(font, line, 21, {0, 0}, {0, 0, 2000, 100}, 0xFFFFFFFF));
+    };
+    PrintShareOfFrame("50 models of text built, beside a frame", build);
     HandleClose(font);
 }

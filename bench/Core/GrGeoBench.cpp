@@ -3,7 +3,6 @@
 #include "Support/Figure.h"
 
 #include <cmath>
-#include <cstdlib>
 #include <random>
 
 namespace
@@ -90,7 +89,6 @@ BENCH(GeosetRayCasts)
         });
     float ours = 1000;
     GrGeosetCastCone(geoset, origins[0], DOWN, 0, ours);
-    if (std::fabs(ours - CastPlainly(hills, origins[0], DOWN)) > 1e-3f)
-        std::abort();     // a wrong answer has no speed
+    Require(std::fabs(ours - CastPlainly(hills, origins[0], DOWN)) <= 1e-3f, "hitting what the plain loop hits");
     HandleClose(geoset);
 }

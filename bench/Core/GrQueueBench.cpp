@@ -1,3 +1,4 @@
+#include "Support/Allocations.h"
 #include "Support/Figure.h"
 
 #include "Graphics/Core/DdiLayer.h"
@@ -15,6 +16,7 @@
 #include <map>
 #include <memory>
 #include <random>
+#include <thread>
 
 namespace
 {
@@ -43,6 +45,19 @@ std::vector<Placed> MakeScene()
         }
     }
     return scene;
+}
+
+constinit size_t s_partsDrawn = 0;
+
+DdiResult CountParts(uint32_t, uint32_t size, const void* packets)
+{
+    for (uint32_t at = 0; at < size;)
+    {
+        const auto& packet = *reinterpret_cast<const DdiPacket*>(static_cast<const uint8_t*>(packets) + at);
+        s_partsDrawn += packet.op == DdiOp::DRAW_GEOSET;
+        at += packet.size;
+    }
+    return DdiResult::OK;
 }
 
 class Ours
@@ -86,6 +101,13 @@ public:
     {
         GrDeviceRenderModels(m_device, m_models);
         GrDeviceFlush(m_device);
+    }
+
+    // With the upkeep of all modules.
+    void DrawFrame()
+    {
+        GrDeviceRenderModels(m_device, m_models);
+        GrDeviceEndFrame(m_device);
     }
 
 private:
@@ -155,6 +177,8 @@ public:
         Write();
         Keep(m_packets.data());
     }
+
+    size_t PartsDrawn() const { return m_visible.size(); }
 
 private:
     struct Geoset
@@ -251,4 +275,23 @@ BENCH(RenderQueue)
     CompareSpeed(
         "5000 parts culled, sorted and written, against glm and stable_sort", 1, [&] { ours.Draw(); },
         [&] { plain.Draw(); });
+
+    // Counters keep the frames of the last second, so frames are steady only once they have come that long, and no
+    // faster than before.
+    const auto frame = [&](std::chrono::milliseconds pause)
+    {
+        ours.DrawFrame();
+        std::this_thread::sleep_for(pause);
+    };
+    for (int i = 0; i < 150; ++i)
+        frame(std::chrono::milliseconds(8));
+    PrintNone("5000 parts: allocations in steady frames",
+              CountAllocations([&] { frame(std::chrono::milliseconds(16)); }, 100),
+              CountAllocations([&] { plain.Draw(); }, 100), "in 100 frames");
+
+    // Parts at the very edge of the view may differ.
+    DdiSetLayer(GrApi::DIRECT3D_9, CountParts);
+    ours.Draw();
+    Require(std::abs(double(s_partsDrawn) / double(plain.PartsDrawn()) - 1) < 0.01,
+            "drawing what the plain loop draws");
 }

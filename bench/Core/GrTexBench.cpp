@@ -29,12 +29,10 @@ BENCH(TextureFiles)
     GrImageFree(blocks.levels);
 
     std::string folder = (std::filesystem::temp_directory_path() / "ky-bench-XXXXXX").string();
-    if (!mkdtemp(folder.data()))
-        return;
+    Require(mkdtemp(folder.data()), "making a folder");
     std::ofstream(folder + "/a.atex", std::ios::binary).write(reinterpret_cast<const char*>(file.Data()), file.Count());
     const std::string png = folder + "/a.png";
-    if (std::system(("convert -size 256x256 tile:rose: " + png).c_str()) != 0)
-        return;
+    Require(std::system(("convert -size 256x256 tile:rose: " + png).c_str()) == 0, "making a PNG");
     std::u16string name = u"C:";
     for (const char c : folder + "/a.atex")
         name += c == '/' ? u'\\' : static_cast<char16_t>(c);
@@ -45,8 +43,7 @@ BENCH(TextureFiles)
         {
             const HGrTexture texture = GrTextureLoad(name.c_str());
             // What a device asks first: then the file must have been read.
-            if (DdiTextureGetInfo(GrTextureGetId(texture)).size.width != picture.size.width)
-                std::exit(1);
+            Require(DdiTextureGetInfo(GrTextureGetId(texture)).size.width == picture.size.width, "reading the texture");
             HandleClose(texture);
         },
         [&]
@@ -90,8 +87,7 @@ BENCH(GlyphRegions)
             stbrp_context packer;
             stbrp_node nodes[SIDE];
             stbrp_init_target(&packer, SIDE, SIDE, nodes, SIDE);
-            if (!stbrp_pack_rects(&packer, lines.data(), LINES))
-                std::exit(1);
+            Require(stbrp_pack_rects(&packer, lines.data(), LINES), "packing the lines");
             for (const stbrp_rect& line : lines)
                 for (uint32_t y = 0; y < HEIGHT; ++y)
                     std::memcpy(page.data() + (size_t(line.y) + y) * SIDE + line.x, pixels.data() + y * SIDE,

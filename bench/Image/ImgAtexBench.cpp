@@ -2,6 +2,7 @@
 
 #include "Base/rtl/Array.h"
 #include "Graphics/Image/ImgFile.h"
+#include "Graphics/Image/ImgScale.h"
 #include "Image/Picture.h"
 #include "Image/Squish.h"
 #include "Support/Figure.h"
@@ -28,6 +29,19 @@ struct Texture
     std::vector<uint8_t> blocks;
     Array<uint8_t> file;
 };
+
+// The picture and its halves, down to one block.
+std::vector<Picture> MakeLevels(const Picture& picture)
+{
+    std::vector<Picture> levels = {picture};
+    for (uint32_t side = picture.size.width / 2; side >= 4; side /= 2)
+    {
+        Picture level = {picture.name, {side, side}, std::vector<uint32_t>(side * side)};
+        ImgScaleArgb(level.pixels.data(), level.size, levels.back().pixels.data(), levels.back().size, 0);
+        levels.push_back(std::move(level));
+    }
+    return levels;
+}
 }
 
 BENCH(ImgAtexDecode)
@@ -40,41 +54,39 @@ BENCH(ImgAtexDecode)
         compress(deflated.data(), &deflatedBytes, texture.blocks.data(), texture.blocks.size());
         // Both into memory that is there already.
         const ImgView image = {GrImageAlloc(IMG_DXT3, picture.size), nullptr, IMG_DXT3, picture.size, 1};
-        CompareSpeed((std::string("decoding a texture beside inflating its blocks, ") + picture.name).c_str(), 3,
-                     [&] {
-                         ImgAtexDecode({texture.file.Data(), texture.file.Count()}, image, nullptr);
-                     },
-                     [&]
-                     {
-                         uLongf bytes = inflated.size();
-                         uncompress(inflated.data(), &bytes, deflated.data(), deflatedBytes);
-                     });
+        CompareSpeed(
+            (std::string("decoding a texture beside inflating its blocks, ") + picture.name).c_str(), 3,
+            [&] {
+                Require(ImgAtexDecode({texture.file.Data(), texture.file.Count()}, image, nullptr), "decoding");
+            },
+            [&]
+            {
+                uLongf bytes = inflated.size();
+                uncompress(inflated.data(), &bytes, deflated.data(), deflatedBytes);
+            });
         GrImageFree(image.levels);
     }
 }
 
-// Expanding decodes the texture, makes its lower levels, codes them and writes all of it; the rival codes as many
-// blocks as the expanded texture has, and nothing else.
+// Expanding decodes the texture, makes its lower levels, codes them and writes all of it; the rival codes the blocks
+// of all levels, and does nothing else.
 BENCH(ImgAtexExpand)
 {
     for (const Picture& picture : MakePictures({1024, 1024}))
     {
         const Texture texture(picture, IMG_DXT3);
-        Picture level = picture;
+        const std::vector<Picture> levels = MakeLevels(picture);
         std::vector<uint8_t> coded(texture.blocks.size());
         CompareSpeed((std::string("expanding a texture beside range fit, ") + picture.name).c_str(), 1,
                      [&]
                      {
                          Array<uint8_t> expanded;
-                         GrImageBloat({texture.file.Data(), texture.file.Count()}, expanded);
+                         Require(GrImageBloat({texture.file.Data(), texture.file.Count()}, expanded), "expanding");
                      },
                      [&]
                      {
-                         for (uint32_t side = 1024; side >= 4; side /= 2)
-                         {
-                             level.size = {side, side};
+                         for (const Picture& level : levels)
                              EncodeSquish(level, coded.data(), squish::kDxt3 | squish::kColourRangeFit);
-                         }
                      },
                      3);
     }

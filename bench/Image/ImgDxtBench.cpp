@@ -14,9 +14,10 @@ void EncodeOurs(const Picture& picture, Blocks& blocks, bool hasAlpha)
     ForEachBlock(picture, [&](ImgDxtPixels& pixels) { out += 4 * ImgDxtEncodeBlock(out, pixels, coding); });
 }
 
-// Peak signal to noise in decibels, the channels weighted as the eye does.
+// Peak signal to noise in decibels, the colours weighted as the eye does. Alpha counts as much as they do together.
 double Quality(const Picture& picture, const Blocks& blocks, bool hasAlpha)
 {
+    static constexpr uint32_t SHIFTS[] = {16, 8, 0, 24};
     double squares = 0;
     const uint8_t* in = blocks.data();
     ForEachBlock(picture,
@@ -26,12 +27,12 @@ double Quality(const Picture& picture, const Blocks& blocks, bool hasAlpha)
                      ImgDxtDecodeBlock(decoded, in, ImgDxtCodingOf(hasAlpha ? IMG_DXT5 : IMG_DXT1));
                      in += hasAlpha ? 16 : 8;
                      for (uint32_t i = 0; i < 16; ++i)
-                         for (uint32_t channel = 0; channel < 3; ++channel)
+                         for (uint32_t channel = 0; channel < (hasAlpha ? 4 : 3); ++channel)
                          {
-                             const uint32_t shift = 16 - 8 * channel;
+                             const uint32_t shift = SHIFTS[channel];
                              const double miss = static_cast<double>(pixels[i] >> shift & 0xFF) -
                                                  static_cast<double>(decoded[i] >> shift & 0xFF);
-                             squares += static_cast<double>(EYE_WEIGHTS[channel]) * miss * miss;
+                             squares += (channel < 3 ? static_cast<double>(EYE_WEIGHTS[channel]) : 1) * miss * miss;
                          }
                  });
     return 10 * std::log10(255 * 255 * static_cast<double>(picture.pixels.size()) / std::max(squares, 1.0));

@@ -1,10 +1,9 @@
 #include "Net/Msg/MsgConn.h"
 
 #include "Net/Msg/MsgCipher.h"
+#include "Support/Allocations.h"
 #include "Support/Figure.h"
 
-#include <atomic>
-#include <cstdlib>
 #include <cstring>
 #include <random>
 
@@ -190,68 +189,24 @@ void Receive(MsgConn* connection, std::span<const uint8_t> stream)
 {
     constexpr size_t AT_ONCE = 2920;
     for (; !stream.empty(); stream = stream.subspan(std::min(AT_ONCE, stream.size())))
-        if (!MsgConnReceive(connection, stream.first(std::min(AT_ONCE, stream.size())), nullptr))
-            std::abort();
+        Require(MsgConnReceive(connection, stream.first(std::min(AT_ONCE, stream.size())), nullptr), "receiving");
 }
-
-template <typename Work>
-double Seconds(Work&& work)
-{
-    const auto start = std::chrono::steady_clock::now();
-    work();
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
-
-std::atomic<size_t> s_allocations;
-}
-
-// Everything on the heap comes from these three, whoever asks for it.
-extern "C" void* __libc_malloc(size_t size);
-extern "C" void* __libc_calloc(size_t count, size_t size);
-extern "C" void* __libc_realloc(void* block, size_t size);
-
-extern "C" void* malloc(size_t size)
-{
-    ++s_allocations;
-    return __libc_malloc(size);
-}
-extern "C" void* calloc(size_t count, size_t size)
-{
-    ++s_allocations;
-    return __libc_calloc(count, size);
-}
-extern "C" void* realloc(void* block, size_t size)
-{
-    ++s_allocations;
-    return __libc_realloc(block, size);
 }
 
 BENCH(Messages)
 {
     const std::vector<uint8_t> stream = MakeStream();
     MsgConn* connection = MsgConnCreate(nullptr, PROTOCOL, MsgConnState::READY);
+    const auto ours = [&] { Receive(connection, stream); };
+    const auto rival = [&] { Require(Decoder(stream).Run(), "decoding by hand"); };
     s_sum = 0;
-    Receive(connection, stream);
-    const uint32_t ours = std::exchange(s_sum, 0);
-    if (!Decoder(stream).Run() || s_sum != ours)
-        std::abort();
+    ours();
+    const uint32_t ourSum = std::exchange(s_sum, 0);
+    rival();
+    Require(s_sum == ourSum, "handling the same messages");
 
-    // The counter must count, or the figure says nothing.
-    const size_t before = s_allocations;
-    MemFree(MemAlloc(1));
-    if (s_allocations != before + 1)
-        std::abort();
-    s_allocations = before;
-    Receive(connection, stream);
-    PrintFigure("allocations for 20,000 messages", double(s_allocations - before), 0, "",
-                double(s_allocations - before), 0, Better::LOWER);
-    CompareSpeed(
-        "20,000 messages, against a decoder written for them", 0.5, [&] { Receive(connection, stream); },
-        [&]
-        {
-            if (!Decoder(stream).Run())
-                std::abort();
-        });
+    PrintNone("allocations for 20,000 messages", CountAllocations(ours, 1), CountAllocations(rival, 1), "allocations");
+    CompareSpeed("20,000 messages, against a decoder written for them", 0.5, ours, rival);
 
     MsgConnDestroy(connection, false, 0);
 }
@@ -280,17 +235,12 @@ BENCH(MessagesDeciphered)
             nullptr, PROTOCOL, [](void*, uint32_t) { return true; }, block, seed);
         Receive(connection, packet);
         CptRc4 cipher = MsgCipherInit(key);
-        ours.push_back(Seconds([&] { Receive(connection, enciphered); }));
-        rival.push_back(Seconds([&] { cipher.Crypt(enciphered, stream.data()); }));
+        ours.push_back(SecondsOf([&] { Receive(connection, enciphered); }));
+        rival.push_back(SecondsOf([&] { cipher.Crypt(enciphered, stream.data()); }));
         ratios.push_back(rival.back() / ours.back());
         MsgConnDestroy(connection, false, 0);
     }
-    const auto median = [](std::vector<double>& values)
-    {
-        std::ranges::nth_element(values, values.begin() + ROUNDS / 2);
-        return values[ROUNDS / 2];
-    };
     const double megabytes = static_cast<double>(stream.size()) / 1e6;
-    PrintFigure("messages received and deciphered, against the cipher alone", megabytes / median(ours),
-                megabytes / median(rival), "MB/s", median(ratios), 0.7, Better::HIGHER);
+    PrintFigure("messages received and deciphered, against the cipher alone", megabytes / Median(ours),
+                megabytes / Median(rival), "MB/s", Median(ratios), 0.7, Better::HIGHER);
 }

@@ -9,7 +9,6 @@
 #include <atomic>
 #include <condition_variable>
 #include <cstdint>
-#include <ctime>
 #include <deque>
 #include <mutex>
 #include <thread>
@@ -217,12 +216,7 @@ BENCH(QueuedFileOperation)
     asked.Give();
     worker.join();
 
-    const auto middle = [](std::vector<double>& times)
-    {
-        std::nth_element(times.begin(), times.begin() + ROUNDS / 2, times.end());
-        return times[ROUNDS / 2] * 1000;
-    };
-    const double ourTime = middle(ours), rivalTime = middle(rival);
+    const double ourTime = Median(ours) * 1000, rivalTime = Median(rival) * 1000;
     PrintFigure("queued file operation and its completion, against bare condition variables", ourTime, rivalTime, "us",
                 ourTime / rivalTime, 1.5, Better::LOWER);
     ExeIoRelease(file);
@@ -259,9 +253,7 @@ double Unevenness(const std::array<double, FRAMES>& times)
 
 double ProcessorMs()
 {
-    timespec used;
-    clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &used);
-    return static_cast<double>(used.tv_sec) * 1e3 + static_cast<double>(used.tv_nsec) * 1e-6;
+    return std::chrono::duration<double, std::milli>(ProcessorClock::now()).count();
 }
 }
 

@@ -1,45 +1,45 @@
 #include "../../tools/texts/TextRecordWriter.h"
 #include "Base/rtl/Prop.h"
+#include "Support/Allocations.h"
 #include "Support/Figure.h"
 #include "Text/TextInt.h"
 
-#include <cstdlib>
+#include <string>
 #include <unicode/msgfmt.h>
-
-// Every allocation of the program, ours and the rival's, is counted on its way to the C library.
-extern "C" void* __libc_malloc(size_t size);
-extern "C" void* __libc_realloc(void* block, size_t size);
-static size_t s_allocations = 0;
-extern "C" void* malloc(size_t size)
-{
-    ++s_allocations;
-    return __libc_malloc(size);
-}
-extern "C" void* realloc(void* block, size_t size)
-{
-    ++s_allocations;
-    return __libc_realloc(block, size);
-}
 
 namespace
 {
-template <typename Work>
-double AllocationsPerCall(Work&& work)
+// Both sides have their parameter ready: ours in the coded string, the rival's as its argument.
+void CompareDecoding(const std::string& name, const std::u16string& coded, const char16_t* pattern,
+                     const icu::Formattable& argument)
 {
-    constexpr int CALLS = 1000;
-    work();
-    const size_t before = s_allocations;
-    for (int i = 0; i < CALLS; ++i)
-        work();
-    return static_cast<double>(s_allocations - before) / CALLS;
-}
+    UErrorCode error = U_ZERO_ERROR;
+    const icu::MessageFormat message(pattern, icu::Locale::getUS(), error);
+    const auto format = [&]
+    {
+        icu::UnicodeString text;
+        icu::FieldPosition position;
+        message.format(&argument, 1, text, position, error);
+        return text;
+    };
 
-template <typename Ours, typename Rival>
-void CompareDecoding(const char* name, Ours&& ours, Rival&& rival)
-{
-    CompareSpeed(name, 5.0, ours, rival);
-    const double allocations = AllocationsPerCall(ours);
-    PrintFigure("  its memory", allocations, AllocationsPerCall(rival), "allocations", allocations, 0, Better::LOWER);
+    icu::UnicodeString shown;
+    TextDecodeStart(
+        coded.c_str(),
+        [](uintptr_t param, const char16_t* text) { *reinterpret_cast<icu::UnicodeString*>(param) = text; },
+        reinterpret_cast<uintptr_t>(&shown));
+    Require(shown == format() && U_SUCCESS(error), "showing the text that ICU shows");
+
+    const auto ours = [&]
+    {
+        TextDecodeStart(
+            coded.c_str(), [](uintptr_t, const char16_t* text) { Keep(*text); }, 0);
+    };
+    const auto rival = [&] { Keep(format().length()); };
+    CompareSpeed(name.c_str(), 5, ours, rival);
+    constexpr int CALLS = 100;
+    PrintNone((name + ": allocations").c_str(), CountAllocations(ours, CALLS), CountAllocations(rival, CALLS),
+              "in 100 texts");
 }
 }
 
@@ -58,27 +58,11 @@ BENCH(TextDecode)
     TextCacheStoreFile(PropGet<TextContext>(PropSlot::TEXT)->cache,
                        PropGet<TextContext>(PropSlot::TEXT)->cache.groups[LANGUAGE_ENGLISH].files[0],
                        {reinterpret_cast<const uint8_t*>(file.data()), file.size()});
-    const auto receive = [](uintptr_t, const char16_t* text) { Keep(*text); };
 
-    UErrorCode error = U_ZERO_ERROR;
-    const icu::MessageFormat gold(u"You receive {0,number,integer} gold for your help.", icu::Locale::getUS(), error);
-    const icu::MessageFormat joined(u"{0} has joined the party.", icu::Locale::getUS(), error);
-    const auto format = [&](const icu::MessageFormat& message, const icu::Formattable& argument)
-    {
-        icu::UnicodeString text;
-        icu::FieldPosition position;
-        message.format(&argument, 1, text, position, error);
-        Keep(text.length());
-    };
-
-    std::u16string coded = TextEncodeStringArgs(0, {TextNum(1, 1250)});
-    CompareDecoding(
-        "text with a number, against ICU", [&] { TextDecodeStart(coded.c_str(), receive, 0); },
-        [&] { format(gold, icu::Formattable(int32_t(1250))); });
-    coded = TextEncodeStringArgs(1, {TextLit(7, u"Ann of the Hill")});
-    CompareDecoding(
-        "text with a name, against ICU", [&] { TextDecodeStart(coded.c_str(), receive, 0); },
-        [&] { format(joined, icu::Formattable(icu::UnicodeString(u"Ann of the Hill"))); });
+    CompareDecoding("text with a number, against ICU", TextEncodeStringArgs(0, {TextNum(1, 1250)}),
+                    u"You receive {0,number,integer} gold for your help.", int32_t(1250));
+    CompareDecoding("text with a name, against ICU", TextEncodeStringArgs(1, {TextLit(7, u"Ann of the Hill")}),
+                    u"{0} has joined the party.", icu::UnicodeString(u"Ann of the Hill"));
 
     PropSetContext(nullptr);
     PropContextDestroy(context);

@@ -1,7 +1,6 @@
 #include "Support/Figure.h"
 #include "Text/Const/ConstFilterChat.h"
 
-#include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -73,7 +72,8 @@ BENCH(ChatFilter)
         for (const std::u16string& line : lines)
             text << std::string(line.begin(), line.end()) << '\n';
     }
-    const std::string command = "cd " + folder.string() + " && grep -F -c -f words lines >count";
+    // It is fastest on plain bytes.
+    const std::string command = "cd " + folder.string() + " && LC_ALL=C grep -F -c -f words lines >count";
 
     // The filter writes into its line, so each run works on a copy.
     char16_t line[256];
@@ -91,14 +91,9 @@ BENCH(ChatFilter)
             }
             Keep(hidden);
         },
-        [&]
-        {
-            if (std::system(command.c_str()) != 0)
-                std::abort();
-        });
+        [&] { Require(std::system(command.c_str()) == 0, "grep"); });
     size_t found = 0;
     std::ifstream(folder / "count") >> found;
-    if (found != hidden)
-        std::printf("  grep found %zu lines, the filter %zu\n", found, hidden);
     std::filesystem::remove_all(folder);
+    Require(found == hidden, "finding the lines that grep finds");
 }

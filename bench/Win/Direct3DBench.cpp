@@ -58,18 +58,10 @@ public:
     Device()
     {
         root = Direct3DCreate9(D3D_SDK_VERSION);
-        D3DPRESENT_PARAMETERS parameters = {.BackBufferWidth = EDGE,
-                                            .BackBufferHeight = EDGE,
-                                            .BackBufferFormat = D3DFMT_X8R8G8B8,
-                                            .SwapEffect = D3DSWAPEFFECT_DISCARD,
-                                            .Windowed = TRUE,
-                                            .EnableAutoDepthStencil = TRUE,
-                                            .AutoDepthStencilFormat = D3DFMT_D24S8};
-        if (!root || root->CreateDevice(0, D3DDEVTYPE_HAL, 0, D3DCREATE_HARDWARE_VERTEXPROCESSING, &parameters,
-                                        &device) != D3D_OK)
-            std::abort();
-        device->SetRenderState(D3DRS_CULLMODE, D3DCULL_NONE);
-        device->BeginScene();
+        Require(root && root->CreateDevice(0, D3DDEVTYPE_HAL, 0, D3DCREATE_HARDWARE_VERTEXPROCESSING, &parameters,
+                                           &device) == D3D_OK,
+                "making a device");
+        Start();
     }
     ~Device()
     {
@@ -77,8 +69,30 @@ public:
         root->Release();
     }
 
+    void Reset()
+    {
+        device->EndScene();
+        Require(device->Reset(&parameters) == D3D_OK, "resetting the device");
+        Start();
+    }
+
     IDirect3D9* root = nullptr;
     IDirect3DDevice9* device = nullptr;
+
+private:
+    void Start()
+    {
+        device->SetRenderState(D3DRS_CULLMODE, D3DCULL_NONE);
+        device->BeginScene();
+    }
+
+    D3DPRESENT_PARAMETERS parameters = {.BackBufferWidth = EDGE,
+                                        .BackBufferHeight = EDGE,
+                                        .BackBufferFormat = D3DFMT_X8R8G8B8,
+                                        .SwapEffect = D3DSWAPEFFECT_DISCARD,
+                                        .Windowed = TRUE,
+                                        .EnableAutoDepthStencil = TRUE,
+                                        .AutoDepthStencilFormat = D3DFMT_D24S8};
 };
 
 constexpr const char* VERTEX_CODE =
@@ -218,6 +232,55 @@ void CompareDraws(const char* name, UINT triangles, int materials)
         texture->Release();
 }
 
+constexpr Vertex TRIANGLE[3] = {};
+
+// Creates the shaders of that number, draws with them and releases them.
+void DrawWithShaders(IDirect3DDevice9* device, int which)
+{
+    const std::string number = std::to_string(which);
+    const auto vertexCode = ShdAssemble("vs_1_1\ndcl_position v0\ndcl_texcoord v7\ndef c9, " + number +
+                                        ", 1, 2, 3\nm4x4 oPos, v0, c0\ndp3 r0.x, v0, c4\nmax r0.x, r0.x, c9.y\nmul "
+                                        "oD0, r0.x, c9\nmov oT0.xy, v7\n");
+    const auto pixelCode =
+        ShdAssemble("ps_1_1\ndef c0, 0.5, 0.25, 1, 0." + number + "\ntex t0\nmul r0, t0, v0\nmad r0, r0, c0, c1\n");
+    IDirect3DVertexShader9* vertexShader;
+    IDirect3DPixelShader9* pixelShader;
+    device->CreateVertexShader(vertexCode.tokens.data(), &vertexShader);
+    device->CreatePixelShader(pixelCode.tokens.data(), &pixelShader);
+    device->SetVertexShader(vertexShader);
+    device->SetPixelShader(pixelShader);
+    device->SetFVF(D3DFVF_XYZ | D3DFVF_TEX1);
+    device->DrawPrimitiveUP(D3DPT_TRIANGLELIST, 1, TRIANGLE, sizeof(Vertex));
+    vertexShader->Release();
+    pixelShader->Release();
+}
+
+// How many shaders and programs the work has the driver make.
+template <typename Work>
+size_t CountCompilations(Work&& work)
+{
+    static size_t s_count;
+    static PFNGLCOMPILESHADERPROC s_compile;
+    static PFNGLLINKPROGRAMPROC s_link;
+    s_count = 0;
+    s_compile = std::exchange(glCompileShader,
+                              [](GLuint shader)
+                              {
+                                  ++s_count;
+                                  s_compile(shader);
+                              });
+    s_link = std::exchange(glLinkProgram,
+                           [](GLuint program)
+                           {
+                               ++s_count;
+                               s_link(program);
+                           });
+    work();
+    glCompileShader = s_compile;
+    glLinkProgram = s_link;
+    return s_count;
+}
+
 size_t ResidentBytes()
 {
     size_t all = 0, resident = 0;
@@ -309,6 +372,22 @@ BENCH(TextureMemory)
         texture->Release();
 }
 
+// Changed settings release all shaders, reset the device and create them again.
+BENCH(ShadersAreTranslatedOnce)
+{
+    constexpr int PAIRS = 20;
+    Device d3d;
+    DrawWithShaders(d3d.device, 0);     // the first call of an OpenGL function replaces its entry
+    const auto drawAll = [&]
+    {
+        for (int i = 1; i <= PAIRS; ++i)
+            DrawWithShaders(d3d.device, i);
+    };
+    Require(CountCompilations(drawAll) >= PAIRS, "counting compilations");
+    d3d.Reset();
+    PrintNone("Direct3D, shaders that are compiled a second time", CountCompilations(drawAll), 0, "compilations");
+}
+
 BENCH(FirstUseOfShaders)
 {
     setenv("MESA_SHADER_CACHE_DISABLE", "true", 1);
@@ -316,30 +395,11 @@ BENCH(FirstUseOfShaders)
     Device d3d;
     PlainGl plain(EDGE);
     int round = 0;
-    const Vertex triangle[3] = {};
-    const auto ours = [&]
-    {
-        const std::string number = std::to_string(++round);
-        const auto vertexCode = ShdAssemble("vs_1_1\ndcl_position v0\ndcl_texcoord v7\ndef c9, " + number +
-                                            ", 1, 2, 3\nm4x4 oPos, v0, c0\ndp3 r0.x, v0, c4\nmax r0.x, r0.x, c9.y\nmul "
-                                            "oD0, r0.x, c9\nmov oT0.xy, v7\n");
-        const auto pixelCode =
-            ShdAssemble("ps_1_1\ndef c0, 0.5, 0.25, 1, 0." + number + "\ntex t0\nmul r0, t0, v0\nmad r0, r0, c0, c1\n");
-        IDirect3DVertexShader9* vertexShader;
-        IDirect3DPixelShader9* pixelShader;
-        d3d.device->CreateVertexShader(vertexCode.tokens.data(), &vertexShader);
-        d3d.device->CreatePixelShader(pixelCode.tokens.data(), &pixelShader);
-        d3d.device->SetVertexShader(vertexShader);
-        d3d.device->SetPixelShader(pixelShader);
-        d3d.device->SetFVF(D3DFVF_XYZ | D3DFVF_TEX1);
-        d3d.device->DrawPrimitiveUP(D3DPT_TRIANGLELIST, 1, triangle, sizeof(Vertex));
-        vertexShader->Release();
-        pixelShader->Release();
-    };
+    const auto ours = [&] { DrawWithShaders(d3d.device, ++round); };
     GLuint buffer;
     glGenBuffers(1, &buffer);
     glBindBuffer(GL_ARRAY_BUFFER, buffer);
-    glBufferData(GL_ARRAY_BUFFER, sizeof triangle, triangle, GL_STATIC_DRAW);
+    glBufferData(GL_ARRAY_BUFFER, sizeof TRIANGLE, TRIANGLE, GL_STATIC_DRAW);
     glVertexAttribPointer(0, 3, GL_FLOAT, GL_FALSE, sizeof(Vertex), nullptr);
     glVertexAttribPointer(1, 2, GL_FLOAT, GL_FALSE, sizeof(Vertex), reinterpret_cast<void*>(12));
     glEnableVertexAttribArray(0);
