@@ -27,6 +27,7 @@ NOTICES = {0x0001, 0x000E, 0x000F, 0x0011, 0x0013, 0x0016, 0x0026}
 class AuthenticationConnection(MessageConnection):
     NAME = 'authentication'
     PREAMBLE = 16
+    STEPS = MessageConnection.STEPS | {'address': ('wrong-address',)}
 
     def greet(self):
         self.account = Account()     # nobody's, until the log-in
@@ -197,6 +198,8 @@ class AuthenticationConnection(MessageConnection):
         shown = struct.pack('<III', token, place.id, connect_value) + self.account.block + self.character.block
         self.realm.world.tickets[shown] = Ticket(self.account, self.character, place)
         host, port = self.realm.game_address
+        if await self.meet_fault('address'):
+            host = host.rpartition('.')[0] + '.5'     # nobody listens there
         address = struct.pack('<H', socket.AF_INET) + struct.pack('>H', port) + socket.inet_aton(host) + bytes(16)
         self.send(0x0009, request, token, place.id, address, connect_value)
         self.done(request)

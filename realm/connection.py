@@ -94,7 +94,7 @@ class MessageConnection(Connection):
     def __init_subclass__(cls):
         cls.messages = wire.Messages(cls.NAME)
         cls.functions = {function.number: function for function in vars(cls).values() if hasattr(function, 'number')}
-        cls.STEPS = Connection.STEPS | {'open': FAULTS + ('refuse', 'wrong-key')} | {
+        cls.STEPS = cls.STEPS | {'open': FAULTS + ('refuse', 'wrong-key')} | {
             cls.step(number): FAULTS + ('refuse', 'stray') for number in cls.messages.from_client}
 
     @classmethod

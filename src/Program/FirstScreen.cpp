@@ -55,6 +55,7 @@ constexpr float REFRESH_SECONDS = 0.5f;
 
 enum Text : TextId
 {
+    TEXT_NUMBER = 4,
     TEXT_SEPARATOR = 9,
     TEXT_EXIT = 20,
     TEXT_BACK = 27,
@@ -101,8 +102,8 @@ public:
 
     void Turn(float seconds)
     {
-        constexpr float TURNS_PER_SECOND = 0.4f;
-        m_angle += TURNS_PER_SECOND * seconds;
+        constexpr float RADIANS_PER_SECOND = 0.4f;
+        m_angle += RADIANS_PER_SECOND * seconds;
         PostProcUpdate(seconds);
     }
 
@@ -251,8 +252,9 @@ const char16_t* DescribeFailure(uint32_t result)
     case WRONG_PASSWORD:
         return TextEncodeString(TEXT_WRONG_PASSWORD);
     default:
-        return TextEncodeStringArgs(TEXT_WITH_CODE, {TextCoded(10, TextEncodeString(TEXT_SOMETHING_WRONG)),
-                                                     TextCoded(11, TextEncodeStringArgs(4, {TextNum(1, result)}))});
+        return TextEncodeStringArgs(TEXT_WITH_CODE,
+                                    {TextCoded(10, TextEncodeString(TEXT_SOMETHING_WRONG)),
+                                     TextCoded(11, TextEncodeStringArgs(TEXT_NUMBER, {TextNum(1, result)}))});
     }
 }
 
@@ -382,7 +384,7 @@ private:
     void OnGameConnect(uint32_t result)
     {
         if (result)
-            return Fail(result);
+            return Fail(result == GC_GAME_CONNECT_FAILED ? GC_UNREACHABLE : result);
         Reach(State::PLAYING);
         if (!m_wantsGame)
             GcGameLeave();
@@ -391,7 +393,7 @@ private:
     void OnGameClosed(uint32_t status)
     {
         if (status != GC_GAME_GIVEN_UP)
-            Fail(GC_CONNECTION_LOST);
+            Fail(status == GC_GAME_CLOSED ? GC_CONNECTION_LOST : status);
         else if (GcIsLoggedIn())
             Choose();
         else

@@ -143,12 +143,19 @@ TEST_F(FirstScreen, DISABLED_Plays)
 
 TEST_F(FirstScreen, DISABLED_Returns)
 {
-    const Realm realm(m_root / "", "[[fault]]\nat = \"game.frame_rate\"\ndoes = \"cut\"\ntimes = 1\nseconds = 0.3\n");
+    const Realm realm(m_root / "", "[[fault]]\nat = \"authentication.address\"\ndoes = \"wrong-address\"\ntimes = 1\n"
+                                   "[[fault]]\nat = \"game.frame_rate\"\ndoes = \"cut\"\ntimes = 1\nseconds = 0.3\n"
+                                   "[[fault]]\nat = \"game.frame_rate\"\ndoes = \"refuse\"\ncode = 47\ntimes = 1\n");
     ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
     ChildProcess client = LogIn(realm);
     ASSERT_TRUE(realm.WaitFor("tester@example.test is logged in")) << realm.Log();
     ASSERT_TRUE(Press("Return"));
     EXPECT_TRUE(WaitUntil([&] { return Count(realm.Log(), "got frame_rate") == 2; })) << realm.Log();
+
+    // A player who is sent away by the server is told so, and returns only with a key.
+    EXPECT_TRUE(Shows("Bitte versucht es noch einmal"));
+    ASSERT_TRUE(Press("Return"));
+    EXPECT_TRUE(WaitUntil([&] { return Count(realm.Log(), "got frame_rate") == 3; })) << realm.Log();
     ASSERT_TRUE(Press("Escape"));
     ASSERT_TRUE(Press("Escape"));
     EXPECT_EQ(client.Wait(), 0) << Errors();
