@@ -42,5 +42,7 @@ foreach(height 12 14 16 18 20 22 24 26 40 70)
 endforeach()
 ky_content(fonts ${draw})
 
+ky_content(textures COMMAND textures ${content}/textures DEPENDS tools/textures/textures.cpp)
+
 get_property(steps GLOBAL PROPERTY KY_CONTENT)
 add_custom_target(content DEPENDS ${steps})

@@ -80,10 +80,15 @@ enum Text : TextId
 
 // --- The scene: a monument that turns, on a plain that ends in the fog ---
 
-Owned<HGrMaterial> MakeLitMaterial(uint32_t argb)
+// In the archive, from tools/textures.
+constexpr FileId GRASS = 405000, STONE = 405001, GOLD = 405002;
+
+Owned<HGrMaterial> MakeLitMaterial(FileId file)
 {
-    const Owned<HGrTexture> color(GrBuildColorTexture(argb));
-    const GrMatLayer layer = {color.get(), 0, GR_LAYER_ALPHA_13 | GR_LAYER_COLOR_B, 0, 0};
+    char16_t name[FILE_ID_NAME_SIZE];
+    FileIdToNameNoStream(file, name);
+    const Owned<HGrTexture> texture(GrTextureLoad(name));
+    const GrMatLayer layer = {texture.get(), 0, GR_LAYER_ALPHA_13 | GR_LAYER_COLOR_B, 0, 0};
     return Owned<HGrMaterial>(GrMaterialCreate({&layer, 1}));
 }
 
@@ -129,9 +134,9 @@ public:
     float Angle() const { return m_angle; }
 
 private:
-    Owned<HGrMaterial> m_grass = MakeLitMaterial(0xFF6C8C50);
-    Owned<HGrMaterial> m_stone = MakeLitMaterial(0xFFB0A898);
-    Owned<HGrMaterial> m_gold = MakeLitMaterial(0xFFE0B040);
+    Owned<HGrMaterial> m_grass = MakeLitMaterial(GRASS);
+    Owned<HGrMaterial> m_stone = MakeLitMaterial(STONE);
+    Owned<HGrMaterial> m_gold = MakeLitMaterial(GOLD);
     Owned<HGrLight> m_sun{GrLightCreate(GrLightKind::DIRECTIONAL, 0xFFFFFFFF, 0.9f)};
     Owned<HGrModel> m_plain{GrBuildFlatDiscModel({0, 0, 4}, 64, 400, GrBuildTexture::ONCE, m_grass.get())};
     Owned<HGrModel> m_base{GrBuildDiscModel({{0, 0}, 2, 4, 6, 32}, m_stone.get())};

@@ -104,7 +104,8 @@ TEST_F(FirstScreen, DISABLED_Plays)
     ChildProcess client = LogIn(realm);
     ASSERT_TRUE(realm.WaitFor("tester@example.test is logged in")) << realm.Log();
 
-    // The sky above the plain, the golden block on the right, and on the left the characters.
+    // The sky above the plain, the golden block on the right, and on the left the characters. Plain and block have
+    // their colours from the archive's textures.
     ASSERT_TRUE(Shows("Ritter, Stufe"));
     const Picture picture = Photograph();
     const Color sky = picture.At(900, 5), plain = picture.At(400, 590);
