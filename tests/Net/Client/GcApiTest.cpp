@@ -11,11 +11,7 @@ constexpr GcBlock BLOCK = {1, 2, 3};
 class Api : public NetRun
 {
 protected:
-    Api()
-    {
-        Do([] { GcGetAccount() = {}; });
-        server.UseForClient();
-    }
+    Api() { server.UseForClient(); }
 
     void Open() { server.Greet({.serverValue = SERVER_VALUE, .region = 4}); }
     bool Next(AuthOut message) { return server.Next(message); }

@@ -250,6 +250,7 @@ protected:
                 GcSrvDestroyAll();
                 GcConnWaitIdle();
                 GcAuthUnregister();
+                GcGetAccount() = {};     // it lasts as long as the process, and the next test may run in this one
                 EvtPostQuit();
             });
         ExeRun();

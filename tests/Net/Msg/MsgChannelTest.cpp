@@ -128,6 +128,12 @@ TEST(MsgChannel, ServersMaySendLargerFieldsThanClients)
 TEST(MsgPerf, RatesCoverTheLastSeconds)
 {
     TestClock clock(512 * 2000);
+    for (int i = 0; i < 8; ++i)     // pushes out what earlier tests of this process counted
+    {
+        MsgPerfAdd(MsgDirection::SENT, 0);
+        MsgPerfAdd(MsgDirection::RECEIVED, 0);
+        TimeAdvance(512 * 20);
+    }
     MsgPerfAdd(MsgDirection::SENT, 999);
     EXPECT_EQ(MsgPerfGetRate(MsgDirection::SENT), 0u) << "the time of one bucket alone gives no rate";
     TimeAdvance(1024);
