@@ -68,12 +68,13 @@ protected:
                       "-password=" + password, "-character=Test Hero", "-record=C:\\record", "-fps=10"});
     }
 
-    // Reads the text on the screen until it has this in it.
+    // Reads the text on the screen until it has this in it. What is darker than the text is left out.
     bool Shows(const std::string& text) const
     {
         const std::string file = m_root / "text";
         const std::string read = "window=$(xdotool search --name '^Kyrovan$') && convert x:$window -crop 600x400+0+0 "
-                                 "-colorspace Gray -resize 300% -negate png:- | OMP_THREAD_LIMIT=1 tesseract - " +
+                                 "-colorspace Gray -resize 300% -level 55%,100% -negate png:- | "
+                                 "OMP_THREAD_LIMIT=1 tesseract - " +
                                  file + " --psm 6 2>/dev/null";
         const bool shows =
             WaitUntil([&] { return std::system(read.c_str()) == 0 && Count(m_root.Read("text.txt"), text); });
@@ -179,17 +180,22 @@ TEST_F(FirstScreen, DISABLED_Refused)
 
 TEST_F(FirstScreen, DISABLED_Unanswered)
 {
-    const Realm realm(m_root / "", "[[fault]]\nat = \"authentication.log_in\"\ndoes = \"silence\"\ntimes = 1\n"
-                                   "[[fault]]\nat = \"authentication.transfer\"\ndoes = \"silence\"\n");
-    ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
-    ChildProcess client = LogIn(realm);
+    // Silent until the screen was read, however long that takes.
+    auto realm =
+        std::make_unique<Realm>(m_root / "", "[[fault]]\nat = \"authentication.log_in\"\ndoes = \"silence\"\n");
+    ASSERT_TRUE(realm->WaitUntilReady()) << realm->Log();
+    ChildProcess client = LogIn(*realm);
     EXPECT_TRUE(Shows("Server antwortet nicht"));
-    EXPECT_TRUE(realm.WaitFor("tester@example.test is logged in")) << realm.Log();
+    EXPECT_TRUE(WaitUntil([&] { return Count(realm->Log(), "got log_in") >= 2; })) << realm->Log();
+
+    realm.reset();
+    realm = std::make_unique<Realm>(m_root / "", "[[fault]]\nat = \"authentication.transfer\"\ndoes = \"silence\"\n");
+    EXPECT_TRUE(realm->WaitFor("tester@example.test is logged in")) << realm->Log();
     EXPECT_TRUE(Shows("Eure Charaktere"));
 
     // Quits while it waits for an answer.
     ASSERT_TRUE(Press("Return"));
-    EXPECT_TRUE(realm.WaitFor("fault at transfer: silence")) << realm.Log();
+    EXPECT_TRUE(realm->WaitFor("fault at transfer: silence")) << realm->Log();
     ASSERT_TRUE(Press("Escape"));
     ASSERT_TRUE(Press("Escape"));
     EXPECT_EQ(client.Wait(), 0) << Errors();
