@@ -1,5 +1,6 @@
 # The target content puts what the project makes itself into the archive beside the client.
 set(content ${CMAKE_BINARY_DIR}/content)
+set(archive_file ${CMAKE_RUNTIME_OUTPUT_DIRECTORY}/Ky.dat)
 
 # Adds the step NAME: its COMMANDs write files, named by their ids, into ${content}/NAME.
 function(ky_content name)
@@ -8,14 +9,11 @@ function(ky_content name)
         OUTPUT ${content}/${name}.done
         COMMAND ${CMAKE_COMMAND} -E make_directory ${content}/${name}
         ${arg_UNPARSED_ARGUMENTS}
-        COMMAND archive add ${CMAKE_RUNTIME_OUTPUT_DIRECTORY}/Ky.dat ${content}/${name}
         COMMAND ${CMAKE_COMMAND} -E touch ${content}/${name}.done
         DEPENDS ${arg_DEPENDS}
-        JOB_POOL archive     # one step after the other writes into it
         VERBATIM)
-    set_property(GLOBAL APPEND PROPERTY KY_CONTENT ${content}/${name}.done)
+    set_property(GLOBAL APPEND PROPERTY KY_CONTENT ${content}/${name})
 endfunction()
-set_property(GLOBAL APPEND PROPERTY JOB_POOLS archive=1)
 
 file(GLOB texts CONFIGURE_DEPENDS data/texts/*.txt)
 ky_content(texts COMMAND texts ${CMAKE_SOURCE_DIR}/data/texts ${content}/texts DEPENDS ${texts})
@@ -45,4 +43,9 @@ ky_content(fonts ${draw})
 ky_content(textures COMMAND textures ${content}/textures DEPENDS tools/textures/textures.cpp)
 
 get_property(steps GLOBAL PROPERTY KY_CONTENT)
-add_custom_target(content DEPENDS ${steps})
+foreach(step IN LISTS steps)
+    list(APPEND add COMMAND archive add ${archive_file} ${step})
+endforeach()
+list(TRANSFORM steps APPEND .done)
+add_custom_command(OUTPUT ${archive_file} ${add} DEPENDS ${steps} VERBATIM)
+add_custom_target(content DEPENDS ${archive_file})
