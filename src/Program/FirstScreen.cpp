@@ -72,6 +72,7 @@ enum Text : TextId
     TEXT_SERVER = 47338,
     TEXT_PING = 47339,
     TEXT_TRYING_AGAIN = 47342,
+    TEXT_MILLISECONDS = 47356,
     TEXT_FRAMES_PER_SECOND = 47357,
     TEXT_WITH_REMARK = 71289,
     TEXT_OFFLINE = 71970,
@@ -477,6 +478,7 @@ public:
         if (m_sinceRefresh >= REFRESH_SECONDS)
         {
             m_framesPerSecond = static_cast<uint32_t>(static_cast<float>(m_frames) / m_sinceRefresh + 0.5f);
+            m_frameMs = static_cast<uint32_t>(1000 * m_sinceRefresh / static_cast<float>(m_frames) + 0.5f);
             m_frames = 0;
             m_sinceRefresh = 0;
         }
@@ -532,7 +534,8 @@ private:
         if (m_session.HasAccount())
             Add(TextEncodeStringArgs(TEXT_WITH_REMARK,
                                      {TextCoded(10, TextEncodeString(TEXT_ACCOUNT)), TextLit(8, m_session.Account())}));
-        Add(TextEncodeStringArgs(TEXT_FRAMES_PER_SECOND, {TextNum(1, m_framesPerSecond)}));
+        Add(WithRemark(TextEncodeStringArgs(TEXT_FRAMES_PER_SECOND, {TextNum(1, m_framesPerSecond)}),
+                       TextEncodeStringArgs(TEXT_MILLISECONDS, {TextNum(1, m_frameMs)})));
         Add(u"");
         if (m_session.Failure())
             Add(DescribeFailure(m_session.Failure()));
@@ -594,6 +597,7 @@ private:
     uint32_t m_next = 0;     // line to write
     uint32_t m_frames = 0;
     uint32_t m_framesPerSecond = 0;
+    uint32_t m_frameMs = 0;
     float m_sinceRefresh = 0;
 };
 
