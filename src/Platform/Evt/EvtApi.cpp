@@ -137,7 +137,7 @@ void SaveRecording(const EvtContext& context)
     if (!context.recording || !context.recordFile[0])
         return;
     if (!context.recording->Save(context.recordFile))
-        LogPrint(2, "Failed to save game record '%S'", context.recordFile);
+        LogPrint(LOG_FAILURE, "Failed to save game record '%S'", context.recordFile);
 }
 
 void EvtContextEnd(EvtContext& context)
@@ -326,7 +326,7 @@ LONG FilterStepException(EXCEPTION_POINTERS* exception)
     // The step may have held any lock that this needs.
     WinCallLater(END_AFTER_EXCEPTION_MS, [] { TerminateProcess(GetCurrentProcess(), 1); });
     if (context.recording && context.recordFile[0] && context.recording->Save(context.recordFile))
-        LogPrint(1, "Saved game record '%S'", context.recordFile);
+        LogPrint(LOG_INFO, "Saved game record '%S'", context.recordFile);
     TerminateProcess(GetCurrentProcess(), 1);
     __builtin_unreachable();
 }

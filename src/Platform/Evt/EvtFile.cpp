@@ -33,19 +33,19 @@ std::unique_ptr<EvtFile> EvtFile::Open(const char16_t* path)
     auto file = std::make_unique<EvtFile>();
     if (!ReadWhole(path, file->m_bytes))
     {
-        LogPrint(2, "Failed to open playback file '%S'", path);
+        LogPrint(LOG_FAILURE, "Failed to open playback file '%S'", path);
         return nullptr;
     }
     file->m_rest = {file->m_bytes.Data(), file->m_bytes.Count()};
     const EvtRecHeader header = EvtRecReadHeader(file->m_rest);
     if (!header.valid)
     {
-        LogPrint(2, "Invalid playback file '%S'", path);
+        LogPrint(LOG_FAILURE, "Invalid playback file '%S'", path);
         return nullptr;
     }
     if (header.build != AppGetBuild())
     {
-        LogPrint(2, "Incorrect build id for playback file '%S': found %u, expected %u", path, header.build,
+        LogPrint(LOG_FAILURE, "Incorrect build id for playback file '%S': found %u, expected %u", path, header.build,
                  AppGetBuild());
         return nullptr;
     }
@@ -124,7 +124,7 @@ bool EvtReplay(EvtContext& context)
             continue;
         if (!IsInOrder(context, *event))
         {
-            LogPrint(2, "Event log file invalid");
+            LogPrint(LOG_FAILURE, "Event log file invalid");
             return false;
         }
         const uint32_t number = event->size >= sizeof(EvtNumber) ? *static_cast<const uint32_t*>(event->Payload()) : 0;

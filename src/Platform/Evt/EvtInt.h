@@ -61,7 +61,6 @@ struct EvtContext
     bool isPlayback = false;
     bool quitsAfterPlayback = false;
     bool isFastPlayback = false;     // doesn't wait for the times that were recorded
-    EvtSecretText secret{};
 
     // Of the thread that runs the step. It changes them all the time, while others read what stands above.
     alignas(64) bool hasStarted = false;     // START was dispatched

@@ -112,7 +112,7 @@ EvtRecResult EvtRecRead(std::span<const uint8_t>& data, EvtRecord& record)
     const size_t type = head & ~LIVE_BIT;
     if (type >= TYPES)
     {
-        LogPrint(2, "Event log file invalid");
+        LogPrint(LOG_FAILURE, "Event log file invalid");
         return EvtRecResult::INVALID;
     }
     const PayloadForm form = FORMS[type];
@@ -130,7 +130,7 @@ EvtRecResult EvtRecRead(std::span<const uint8_t>& data, EvtRecord& record)
     record = {static_cast<EvtType>(type), (head & LIVE_BIT) != 0, data.subspan(start, size)};
     if (form.IsVariable() && !IsWhole(form, record.payload))
     {
-        LogPrint(2, "Event log file invalid");
+        LogPrint(LOG_FAILURE, "Event log file invalid");
         return EvtRecResult::INVALID;
     }
     data = data.subspan(start + size);

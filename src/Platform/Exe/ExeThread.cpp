@@ -110,7 +110,7 @@ HANDLE ExeThreadCreate(ExeThreadProc body, void* parameter, const char16_t* name
     const uintptr_t thread = _beginthreadex(nullptr, 0, ExeThreadOnStart, record, CREATE_SUSPENDED, nullptr);
     if (!thread)
     {
-        LogPrint(2, "%s (%u)", "ExeThread.cpp", GetLastError());
+        LogPrint(LOG_FAILURE, "%s (%u)", "ExeThread.cpp", GetLastError());
         delete record;
         ED_FAIL("_beginthreadex");
         return nullptr;
@@ -198,7 +198,7 @@ bool ExeThreadShutdown()
     std::lock_guard guard(s_threadLock);
     if (s_threads->IsEmpty())
         return true;
-    LogPrint(2, "Deadlock on shutdown");
+    LogPrint(LOG_FAILURE, "Deadlock on shutdown");
     EdCheckDeadlock(*s_threads);
     return false;
 }

@@ -1,6 +1,7 @@
 #include "Platform/Exe/ExeTime.h"
 
 #include "Base/Error/Check.h"
+#include "Platform/Os/OsTime.h"
 #include "Win/Kernel.h"
 
 #include <algorithm>
@@ -20,13 +21,6 @@ uint32_t MakeOffset()
     const uint32_t system = timeGetTime();
     const uint32_t start = ((system << 24) ^ 0xFFFF0000) | (system & 0xFFFF) | 0x7FFF0000;
     return (start - system) | 1;
-}
-
-uint64_t ReadCounter()
-{
-    LONGLONG count = 0;
-    ED_CHECK(QueryPerformanceCounter(&count));
-    return static_cast<uint64_t>(count);
 }
 }
 
@@ -64,13 +58,13 @@ void ExeTimeStart(ExeTime* clock)
     LONGLONG frequency = 0;
     ED_CHECK(QueryPerformanceFrequency(&frequency));
     clock->frequency = static_cast<uint64_t>(std::max<LONGLONG>(frequency, 1));
-    clock->baseCount = ReadCounter();
+    clock->baseCount = OsTimeGetCounter();
     clock->baseMs = clock->lastMs = ExeTimeGetMs();
 }
 
 TimeMs ExeTimeNow(ExeTime* clock)
 {
-    const uint64_t count = ReadCounter();
+    const uint64_t count = OsTimeGetCounter();
     const TimeMs ms = ExeTimeGetMs();
     const uint64_t elapsed = (count - clock->baseCount) * 1000 / clock->frequency;
     const TimeMs fine = clock->baseMs + static_cast<uint32_t>(elapsed);

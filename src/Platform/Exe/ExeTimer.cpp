@@ -79,7 +79,7 @@ int32_t ClampDelay(ExeTimerRec& timer, int32_t delay)
     if (delay >= 0)
         return delay;
     if (!std::exchange(timer.loggedNegative, true))
-        LogPrint(2, "ExeTimer: negative sleep from %p", reinterpret_cast<void*>(timer.proc));
+        LogPrint(LOG_FAILURE, "ExeTimer: negative sleep from %p", reinterpret_cast<void*>(timer.proc));
     return NEGATIVE_DELAY_MS;
 }
 

@@ -115,14 +115,9 @@ void DiagnoseNetwork()
 bool OpenArchive()
 {
     char16_t path[PATH_SIZE];
-    PathGetExeFolder(path, PATH_SIZE);
     FileError error = FILE_ERROR_BAD_PATH;
-    if (path[0])
-    {
-        PathJoin(path, path, AppGetShortName(), PATH_SIZE);
-        PathSetExt(path, path, u".dat", PATH_SIZE);
+    if (MainGetArchivePath(path))
         s_archive = FileOpenArchive(path, FILE_ACCESS_READ | FILE_ACCESS_WRITE, &error);
-    }
     if (!s_archive)
     {
         LogPrint(LOG_FAILURE, "The archive '%S' doesn't open (%u)", path, error);

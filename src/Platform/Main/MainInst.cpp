@@ -15,13 +15,10 @@ namespace
 constinit bool s_isInstalledCopy = false;
 
 // The installed program keeps its data beside it.
-bool HasArchiveBeside(const char16_t* program)
+bool HasArchiveBeside()
 {
     char16_t archive[PATH_SIZE];
-    PathGetFolder(archive, program, PATH_SIZE);
-    PathJoin(archive, archive, AppGetShortName(), PATH_SIZE);
-    PathSetExt(archive, archive, u".dat", PATH_SIZE);
-    return PathIsFile(archive);
+    return MainGetArchivePath(archive) && PathIsFile(archive);
 }
 
 bool FollowAnswer(MainInstallAnswer answer, const char16_t* installed, uintptr_t parameter)
@@ -52,6 +49,16 @@ bool MainIsInstalledCopy()
     return s_isInstalledCopy;
 }
 
+bool MainGetArchivePath(char16_t (&path)[PATH_SIZE])
+{
+    PathGetExeFolder(path, PATH_SIZE);
+    if (!path[0])
+        return false;
+    PathJoin(path, path, AppGetShortName(), PATH_SIZE);
+    PathSetExt(path, path, u".dat", PATH_SIZE);
+    return true;
+}
+
 bool MainCheckInstall(uintptr_t parameter)
 {
     char16_t installed[PATH_SIZE];
@@ -66,7 +73,7 @@ bool MainCheckInstall(uintptr_t parameter)
     GetModuleName(nullptr, running, PATH_SIZE);
     if (StrCompareIW(PathGetExtension(running), u".exe") != 0)
         return true;
-    if (!uninstall && (StrCompareIW(running, installed) == 0 || HasArchiveBeside(running)))
+    if (!uninstall && (StrCompareIW(running, installed) == 0 || HasArchiveBeside()))
     {
         s_isInstalledCopy = true;
         return true;

@@ -296,8 +296,10 @@ bool TranslateDeviceChange(const OsInputEntry& entry, OsInputRecord* record)
     return entry.first == DEVICE_ARRIVED || entry.first == DEVICE_REMOVED;
 }
 
+// Messages that the input-method module posts for itself.
+constexpr UINT IME_OWN_MESSAGE = 0x8002;     // translated like those of the system
 constexpr UINT IME_CHARACTER_MESSAGE = 0x8003;
-constexpr UINT FIRST_IME_MESSAGE = 0x8002;
+constexpr UINT FIRST_IME_MESSAGE = 0x8004;
 constexpr UINT LAST_IME_MESSAGE = 0x800A;
 }     // namespace
 
@@ -406,6 +408,7 @@ bool OsInputTranslate(const OsInputEntry& entry, OsInputRecord* record)
     case WM_IME_COMPOSITION:
     case WM_IME_SETCONTEXT:
     case WM_IME_NOTIFY:
+    case IME_OWN_MESSAGE:
         return ImeTranslate(entry, record);
     }
     if (entry.message >= WM_LBUTTONDOWN && entry.message <= WM_XBUTTONDBLCLK)

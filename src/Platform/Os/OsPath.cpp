@@ -152,7 +152,7 @@ public:
         m_any = m_handle != INVALID_HANDLE_VALUE;
         const DWORD error = GetLastError();
         if (!m_any && error != ERROR_FILE_NOT_FOUND && error != ERROR_PATH_NOT_FOUND)
-            LogPrintW(2, u"PathFindFiles(%s) failed %#x", pattern, error);
+            LogPrintW(LOG_FAILURE, u"PathFindFiles(%s) failed %#x", pattern, error);
     }
     ~Search()
     {
@@ -250,7 +250,7 @@ void GetModuleName(void* module, char16_t* out, size_t size)
     // A name that was cut would lead to another folder.
     if (HasText(OsAnsiGetModuleFileName(module, out, CallSize(size)), size))
         return;
-    LogPrint(2, "GetModuleName() failed %#x", GetLastError());
+    LogPrint(LOG_FAILURE, "GetModuleName() failed %#x", GetLastError());
     out[0] = 0;
 }
 
@@ -393,7 +393,7 @@ void GetDir(char16_t* out, size_t size)
 {
     if (!IsValid(out, size) || HasText(OsAnsiGetCurrentDirectory(CallSize(size), out), size))
         return;
-    LogPrint(2, "GetDir() failed %#x", GetLastError());
+    LogPrint(LOG_FAILURE, "GetDir() failed %#x", GetLastError());
     out[0] = 0;
 }
 
@@ -423,7 +423,7 @@ size_t PathGetTemp(char16_t* out, size_t size)
 void GetPersonalDir(char16_t* out, size_t size)
 {
     if (IsValid(out, size) && OsAnsiGetPersonalFolder(size, out) == 0)
-        LogPrint(2, "GetPersonalDir() failed %#x", GetLastError());
+        LogPrint(LOG_FAILURE, "GetPersonalDir() failed %#x", GetLastError());
 }
 
 void PathFindFiles(Array<PathFoundFile>& found, const char16_t* pattern, uint32_t flags)

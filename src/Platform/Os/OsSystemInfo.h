@@ -40,7 +40,7 @@ struct OsSystemInfoRecord
 };
 static_assert(sizeof(OsSystemInfoRecord) == 92);
 
-// Takes a tenth of a second, while it measures the processor.
+// Takes some milliseconds, while it measures the processor.
 void OsSystemInfoGet(OsSystemInfoRecord* record);
 
 // What later records say about the sound device; the meaning of the numbers is the device's.
