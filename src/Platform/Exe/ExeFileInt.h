@@ -189,6 +189,7 @@ private:
     void Submit(const Request& request);
     void Start(const Request& request);
     void StartFlush(uint64_t newLength);
+    void KeepOldContent();
 
     std::deque<Request> m_queue;
     bool m_flushing = false;

@@ -94,12 +94,25 @@ void ExeOsFile::StartFlush(uint64_t newLength)
     ExeIoFlush(io, true, newLength, AsParam());
 }
 
+// The tail of a safe write didn't reach the disk, so its head must not go over what is there.
+void ExeOsFile::KeepOldContent()
+{
+    const Request head = m_queue.front();
+    m_queue.pop_front();
+    head.block->Release();
+    if (m_queue.empty())
+        logicalSize = head.size;
+}
+
 void ExeOsFile::IoDone(ExeIoKind kind, bool ok)
 {
     if (!ok)
     {
         LogPrintW(LOG_FAILURE, u"File '%s' can't be written", Path());
         failed = true;
+        // A flush also tells of the writes before it.
+        if (kind == ExeIoKind::FLUSH && !m_queue.empty() && m_queue.front().afterFlush)
+            KeepOldContent();
     }
     if (kind == ExeIoKind::FLUSH)
         m_flushing = false;

@@ -7,8 +7,10 @@
 #include <gtest/gtest.h>
 
 #include <csignal>
+#include <fcntl.h>
 #include <random>
 #include <string>
+#include <sys/mman.h>
 #include <sys/resource.h>
 #include <thread>
 
@@ -247,6 +249,22 @@ TEST_F(ExeFile, RewritesWholeFiles)
     std::filesystem::resize_file(root / "notes", uint64_t{3} << 30);
     EXPECT_FALSE(ExeFileOpenPath(NOTES, EXE_FILE_READ, &error));
     EXPECT_EQ(error, EXE_FILE_BAD_PATH);
+}
+
+TEST_F(ExeFile, KeepsTheOldContentWhenASafeWriteFails)
+{
+    // A file that takes new bytes in the place of its old ones, but no more.
+    const int sealed = memfd_create("notes", MFD_ALLOW_SEALING);
+    ASSERT_EQ(write(sealed, "old", 3), 3);
+    ASSERT_EQ(fcntl(sealed, F_ADD_SEALS, F_SEAL_GROW), 0);
+    std::filesystem::create_symlink("/proc/self/fd/" + std::to_string(sealed), root / "notes");
+
+    ExeOsFile* file = ExeFileOpenPath(NOTES, EXE_FILE_WRITE, &error);
+    ASSERT_TRUE(file);
+    EXPECT_FALSE(ExeFileWritePath(file, "new and longer", 14, true));
+    ExeFileClosePath(file);
+    EXPECT_EQ(root.Read("notes"), "old");
+    close(sealed);
 }
 
 TEST_F(ExeFile, TurnsTextOfAllKindsIntoWideText)
