@@ -2,6 +2,7 @@
 
 #include "Platform/Evt/EvtQueue.h"
 #include "Platform/Exe/ExeThread.h"
+#include "Support/OnDisplay.h"
 #include "Win/Window.h"
 #include "Win/WindowInt.h"
 
@@ -9,6 +10,8 @@
 
 #include <cmath>
 #include <cstring>
+#include <map>
+#include <string>
 #include <vector>
 
 namespace
@@ -18,7 +21,7 @@ using WinInject::Button;
 constexpr int WIDTH = 640;
 constexpr int HEIGHT = 480;
 
-HWND CreateInputWindow()
+HWND CreateInputWindow(DWORD style = WS_POPUP)
 {
     const WNDCLASSW windowClass = {.lpfnWndProc = [](HWND window, UINT message, WPARAM first, LPARAM second) -> LRESULT
                                    {
@@ -27,7 +30,7 @@ HWND CreateInputWindow()
                                    },
                                    .lpszClassName = u"EvtOs"};
     RegisterClassW(&windowClass);
-    return CreateWindowExW(0, u"EvtOs", u"", WS_POPUP, 0, 0, WIDTH, HEIGHT, 0, nullptr, nullptr, nullptr);
+    return CreateWindowExW(0, u"EvtOs", u"", style, 0, 0, WIDTH, HEIGHT, 0, nullptr, nullptr, nullptr);
 }
 
 struct Event
@@ -43,6 +46,23 @@ struct Event
         return value;
     }
 };
+
+std::string Describe(const Event& event)
+{
+    const uint32_t first = event.As<EvtNumber>().value;
+    const std::string number = std::to_string(static_cast<int32_t>(first)) + " ";
+    const std::string key = first >= 'A' && first <= 'Z' ? std::string{static_cast<char>(first), ' '} : number;
+    const std::map<EvtType, std::string> words = {
+        {EvtType::FOCUS_GAINED, "focus "},
+        {EvtType::KEY_DOWN, "+" + key},
+        {EvtType::KEY_UP, "-" + key},
+        {EvtType::CHARACTER, number},
+        {EvtType::MOUSE_DOWN, "down" + number},
+        {EvtType::MOUSE_UP, "up" + number},
+        {EvtType::MOUSE_WHEEL, "wheel" + number},
+    };
+    return words.contains(event.type) ? words.at(event.type) : "";
+}
 
 class EvtOs : public testing::Test
 {
@@ -147,6 +167,49 @@ TEST_F(EvtOs, CaptureLostReleasesTheButtons)
     ASSERT_EQ(Types(events), (std::vector{EvtType::MOUSE_UP, EvtType::MOUSE_UP}));
     EXPECT_EQ(events[0].As<EvtMouse>().held, 0u);
     EXPECT_FALSE(EvtOsIsButtonDown(OsMouseButton::LEFT));
+}
+
+// ---------------------------------------------------------------------------------------- from a display
+
+TEST(EvtOsOnDisplay, TellsWhatIsDoneOnAFrenchKeyboard)
+{
+    EXPECT_TRUE(PassesOnDisplay("EvtOs.DISABLED_French", "setxkbmap fr"));
+}
+
+TEST_F(EvtOs, DISABLED_French)
+{
+    // A word for each event, until there are as many letters as expected.
+    const auto expect = [this](const std::string& expected)
+    {
+        std::string seen;
+        for (int turn = 0; turn < 5000 && seen.size() < expected.size(); ++turn, Sleep(2))
+            for (const Event& event : Pump())
+                seen += Describe(event);
+        EXPECT_EQ(seen, expected);
+    };
+    const auto drive = [](const std::string& commands) { EXPECT_EQ(std::system(("xdotool " + commands).c_str()), 0); };
+    DestroyWindow(window);
+    window = CreateInputWindow(WS_OVERLAPPEDWINDOW | WS_VISIBLE);
+    expect("focus ");
+
+    // By key number, as fingers do. Keys are named by their place on the US layout; letters are those on them.
+    drive("key 24");
+    expect("+Q 97 -Q ");
+    drive("key 34 key 26");     // the circumflex, then E
+    expect("+10 -10 +E 234 -E ");
+
+    drive("mousemove 200 200 click 1 click 2 click 3 click 8 click 9 click 4 click 5");
+    expect("down0 up0 down1 up1 down2 up2 down3 up3 down4 up4 wheel120 wheel-120 ");
+
+    drive("keydown 37 keydown 50");
+    expect("+1 +2 ");
+    const WNDCLASSW otherClass = {.lpfnWndProc = DefWindowProcW, .lpszClassName = u"Other"};
+    RegisterClassW(&otherClass);
+    const HWND other = CreateWindowExW(0, u"Other", u"", WS_OVERLAPPEDWINDOW | WS_VISIBLE, 0, 0, 200, 100, 0, nullptr,
+                                       nullptr, nullptr);
+    expect("-1 -2 ");
+    EXPECT_FALSE(EvtOsIsKeyDown(KEY_SHIFT));
+    DestroyWindow(other);
 }
 
 // ---------------------------------------------------------------------------------------- mouse-look, in a real run

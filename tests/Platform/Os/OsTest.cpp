@@ -108,6 +108,25 @@ TEST(DISABLED_Instance, StaysForAMoment)
     Sleep(300);
 }
 
+// The wait then succeeds plainly, where else it tells that the owner is gone.
+TEST(OsSingleInstance, TakesOverFromAnInstanceThatLetsGo)
+{
+    const std::string title = Title() + " released";
+    const HANDLE mutex = CreateMutexA(nullptr, TRUE, ("DH-Mutex-Window-" + title).c_str());
+    std::atomic<bool> hasAnswer = false;
+    std::thread second(
+        [&]
+        {
+            EXPECT_EQ(OsSingleInstanceCheck(title.c_str()), OsInstance::ONLY);
+            hasAnswer = true;
+        });
+    Sleep(50);
+    EXPECT_FALSE(hasAnswer);
+    EXPECT_TRUE(ReleaseMutex(mutex));
+    second.join();
+    CloseHandle(mutex);
+}
+
 TEST(OsSingleInstance, ShowsTheWindowOfTheOther)
 {
     EXPECT_TRUE(PassesOnDisplay("DISABLED_Instance.HasAWindow"));
