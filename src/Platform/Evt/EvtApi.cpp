@@ -77,6 +77,8 @@ void QuitAll(TimeMs due)
         queued.push_back(s_queue->GetAt(i));
     for (EvtContext* context : queued)
         SetDue(*context, due);
+    if (!queued.empty())
+        ExePollNow();     // the workers may rest until a context was due before
 }
 
 // ------------------------------------------------------------------------------------------------ the module slot
@@ -412,13 +414,16 @@ uint32_t EvtScheduleStep(TimeMs now, uint32_t workerId)
 
 namespace
 {
-void RunMain(const EvtContextSetup& setup)
+// False when it has nothing to start with.
+bool RunMain(const EvtContextSetup& setup)
 {
     if (!ED_CHECK(!PropGetContext()) || !ED_CHECK(setup.start))
-        return;
+        return false;
     EvtContext* const context = EvtContextCreate(setup);
+    const bool canStart = !context->isPlayback || context->source;
     if (!EvtContextSchedule(*context))
         EvtContextEnd(*context);
+    return canStart;
 }
 }
 
@@ -434,16 +439,17 @@ void EvtRun(EvtHandler start, uint32_t payloadSize, const void* payload, const c
              .secret = secret});
 }
 
-void EvtRunPlayback(EvtHandler start, const char16_t* playbackFile)
+bool EvtRunPlayback(EvtHandler start, const char16_t* playbackFile)
 {
-    if (ED_CHECK(playbackFile))
-        RunMain({.start = start,
-                 .payloadSize = 0,
-                 .payload = nullptr,
-                 .recordFile = nullptr,
-                 .playbackFile = playbackFile,
-                 .isInteractive = true,
-                 .secret = {}});
+    if (!ED_CHECK(playbackFile))
+        return false;
+    return RunMain({.start = start,
+                    .payloadSize = 0,
+                    .payload = nullptr,
+                    .recordFile = nullptr,
+                    .playbackFile = playbackFile,
+                    .isInteractive = true,
+                    .secret = {}});
 }
 
 void EvtRequestQuit()

@@ -145,7 +145,9 @@ struct EvtSecretText
 // the payload. Both return at once. With a record file everything that it handles is written there at its end.
 void EvtRun(EvtHandler start, uint32_t payloadSize, const void* payload, const char16_t* recordFile,
             EvtSecretText secret = {});
-void EvtRunPlayback(EvtHandler start, const char16_t* playbackFile);
+
+// False when the file is no recording of this build: the user is told, and the context ends without a start.
+bool EvtRunPlayback(EvtHandler start, const char16_t* playbackFile);
 
 void EvtRequestQuit();     // all contexts, and so the process
 void EvtPostQuit();        // the current one, after the events posted before

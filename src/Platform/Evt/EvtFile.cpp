@@ -2,6 +2,7 @@
 
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Path.h"
+#include "Base/rtl/Str.h"
 #include "Base/rtl/Time.h"
 #include "Platform/Evt/EvtInt.h"
 #include "Platform/Os/OsAnsi.h"
@@ -26,29 +27,31 @@ bool ReadWhole(const char16_t* path, Array<uint8_t>& bytes)
     CloseHandle(file);
     return ok;
 }
+
+// Whoever asked for the playback would else see a program that ends without a word.
+template <typename... Args>
+std::unique_ptr<EvtFile> Refuse(StrFormatW<Args...> format, Args... args)
+{
+    char16_t text[PATH_SIZE + 100];
+    StrPrintfW(text, std::size(text), format, args...);
+    LogPrintW(LOG_FAILURE, u"%s", text);
+    MessageBoxW(0, text, AppGetProductName(), MB_OK | MB_ICONERROR);
+    return nullptr;
+}
 }
 
 std::unique_ptr<EvtFile> EvtFile::Open(const char16_t* path)
 {
     auto file = std::make_unique<EvtFile>();
     if (!ReadWhole(path, file->m_bytes))
-    {
-        LogPrint(LOG_FAILURE, "Failed to open playback file '%S'", path);
-        return nullptr;
-    }
+        return Refuse(u"Failed to open playback file '%s'", path);
     file->m_rest = {file->m_bytes.Data(), file->m_bytes.Count()};
     const EvtRecHeader header = EvtRecReadHeader(file->m_rest);
     if (!header.valid)
-    {
-        LogPrint(LOG_FAILURE, "Invalid playback file '%S'", path);
-        return nullptr;
-    }
+        return Refuse(u"Invalid playback file '%s'", path);
     if (header.build != AppGetBuild())
-    {
-        LogPrint(LOG_FAILURE, "Incorrect build id for playback file '%S': found %u, expected %u", path, header.build,
-                 AppGetBuild());
-        return nullptr;
-    }
+        return Refuse(u"Incorrect build id for playback file '%s': found %u, expected %u", path, header.build,
+                      AppGetBuild());
     return file;
 }
 
@@ -132,7 +135,12 @@ bool EvtReplay(EvtContext& context)
         if (type == EvtType::TICK)
             goesOn = IsTimeForTick(context, number);
         else if (type == EvtType::SYNC_POINT)
+        {
             goesOn = IsSignalled(context, number);
+            // A quit was posted. It doesn't wait for the next frame, since what the replay waits for may never come.
+            if (!goesOn && context.live.IsClosed())
+                EvtDispatchQueued(context);
+        }
         else if (type == EvtType::FRAME)
         {
             // What the window and other threads told during the playback.

@@ -10,7 +10,7 @@
 class EvtFile
 {
 public:
-    // Null when the file can't be played back; why is in the log.
+    // Null when the file can't be played back; the user is told why.
     static std::unique_ptr<EvtFile> Open(const char16_t* path);
 
     // False when there is nothing more to queue.

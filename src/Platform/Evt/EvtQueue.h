@@ -56,6 +56,7 @@ public:
 
     void SetLive(bool live) { m_isLive = live; }     // before others know the queue
     bool IsEmpty() const;
+    bool IsClosed() const { return !m_next; }
     void Close();     // drops what it holds, and takes no more
 
 private:

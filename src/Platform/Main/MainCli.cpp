@@ -50,6 +50,7 @@ constexpr uint32_t SOUND_VARIABLE_ASIO = 0x30027BEA;
 constexpr uint32_t SOUND_VARIABLE_WINMM = 0x30311CD0;
 constexpr uint32_t SOUND_VARIABLE_FAST_BUFFER = 0x636FFF0F;
 
+constinit int s_exitCode = 0;
 constinit bool s_hasDownloader = false;
 constinit HArchive s_archive = nullptr;     // opened here when there is no downloader that does it
 constinit LogReader* s_log = nullptr;       // keeps the lines of the whole run for crash reports
@@ -370,7 +371,7 @@ bool MainStartup()
 
     PrInitialize();     // a playback reads them too
     if (HasOption(ParamSlot::PLAYBACK))
-        EvtRunPlayback(MainOnStart, ParamGetString(ParamSlot::PLAYBACK));
+        s_exitCode = EvtRunPlayback(MainOnStart, ParamGetString(ParamSlot::PLAYBACK)) ? 0 : 1;
     else if (!HasOption(ParamSlot::NOSTART))
         RunEvents();
     return true;
@@ -411,9 +412,9 @@ int ExeMain()
     MainExit();
     ExeTimePeriodEnd();
     if (!ExeShutdown())
-        TerminateProcess(GetCurrentProcess(), 0);
+        TerminateProcess(GetCurrentProcess(), static_cast<UINT>(s_exitCode));
     EvtShutdown();
     PropDestroyDefault();
     SpaceShutdown();
-    return 0;
+    return s_exitCode;
 }

@@ -1,7 +1,9 @@
 #include "Base/Error/EdError.h"
 #include "Base/rtl/Path.h"
 #include "Platform/Evt/EvtApi.h"
+#include "Platform/Evt/EvtInt.h"
 #include "Platform/Evt/EvtRec.h"
+#include "Platform/Exe/ExeIo.h"
 #include "Platform/Exe/ExeThread.h"
 #include "Support/ChildProcess.h"
 #include "Support/TestRoot.h"
@@ -12,6 +14,8 @@
 #include <cstdlib>
 #include <cstring>
 #include <functional>
+#include <semaphore>
+#include <set>
 #include <string>
 #include <thread>
 #include <vector>
@@ -72,6 +76,83 @@ uint32_t Number(const void* payload)
 }
 }
 
+// ------------------------------------------------------------------------------------------------ steps
+
+// One worker becomes the game thread and stays it. File operations are left to the other, even when a frame waits.
+TEST_F(Evt, StepsComeInTheirOrderOnOneWorkerAndNoFasterThanAllowed)
+{
+    constexpr int FRAMES = 10;
+    TestRoot root;
+    static std::binary_semaphore isDone(0);
+    ExeFileError error;
+    W9xFileRec* file = ExeIoOpen(
+        u"C:\\file", [](W9xFileRec*, ExeIoKind, const ExeIoResult&, uintptr_t) { isDone.release(); }, &error,
+        EXE_IO_OPEN_WRITE, 0);
+    std::set<std::thread::id> threads;
+    int frames = 0;
+    const auto orderNext = []
+    {
+        EvtTimerAdd([](uintptr_t, float) { s_seen += "timer "; }, 0, 0);
+        EvtPost(EvtGetContext(), 0, 0, nullptr, 0);
+    };
+    s_onEvent = [&](const EvtInfo& info, const void* payload)
+    {
+        threads.insert(std::this_thread::get_id());
+        s_seen += info.type == EvtType::TICK ? "tick " : info.type == EvtType::FRAME ? "frame " : "event ";
+        if (info.type != EvtType::FRAME)
+            return;
+        EXPECT_GE(Number(payload), 17u);
+        ExeIoQueueMarker(file, true, 0);
+        EXPECT_TRUE(isDone.try_acquire_for(std::chrono::seconds(10)));
+        ++frames < FRAMES ? orderNext() : EvtRequestQuit();
+    };
+    EvtSetMaxFps(60);
+    Run(
+        [&](const EvtInfo&, const void*)
+        {
+            for (const EvtType type : {EvtType::TICK, EvtType::APPLICATION, EvtType::FRAME})
+                EvtRegisterHandler(type, OnEvent, 0);
+            orderNext();
+        });
+    ExeIoRelease(file);
+
+    std::string expected;
+    for (int i = 0; i < FRAMES; ++i)
+        expected += "tick event timer frame ";
+    EXPECT_EQ(s_seen, expected);
+    EXPECT_EQ(threads.size(), 1u);
+    EXPECT_FALSE(threads.contains(std::this_thread::get_id()));
+}
+
+// It would rest for ten minutes, and the workers with it.
+TEST_F(Evt, AContextWithoutAWindowWakesForTimersPostsAndTheQuit)
+{
+    static std::binary_semaphore isAwake(0);
+    const auto wakes = []
+    {
+        const bool did = isAwake.try_acquire_for(std::chrono::seconds(10));
+        ExeSleep(50);     // it rests again
+        return did;
+    };
+    s_onEvent = [](const EvtInfo&, const void*) { isAwake.release(); };
+    s_onStart = [](const EvtInfo&, const void*)
+    {
+        EvtRegisterHandler(EvtType::APPLICATION, OnEvent, 0);
+        EvtRegisterHandler(EvtType::QUIT, OnEvent, 0);
+        EvtTimerAdd([](uintptr_t, float) { isAwake.release(); }, 0, 0.03f);
+    };
+    EvtContextSetup setup = {};
+    setup.start = OnStart;
+    EvtContext* context = EvtContextCreate(setup);
+    ASSERT_TRUE(EvtContextSchedule(*context));
+    EXPECT_TRUE(wakes());
+    EvtPost(context, 0, 0, nullptr, 0);
+    EXPECT_TRUE(wakes());
+    EvtRequestQuit();
+    ASSERT_TRUE(wakes());
+    ExeRun();
+}
+
 // ------------------------------------------------------------------------------------------------ posts
 
 // Threads post until the context quits: what it took until then arrives, once and in its order.
@@ -102,8 +183,8 @@ TEST_F(Evt, EachPostArrivesOnceAndInItsOrder)
                     {
                         std::string bytes;
                         do
-                            // Some are larger than a block of the queue.
-                            bytes.assign(count % 1000 == 7 ? 20'000 : count % 50, static_cast<char>(count));
+                            // Some are larger than a block of the queue, and than 16 bits can tell.
+                            bytes.assign(count % 1000 == 7 ? 70'000 : count % 50, static_cast<char>(count));
                         while (EvtPost(context, t, count, bytes.data(), static_cast<uint32_t>(bytes.size())) &&
                                ++count);
                     });
@@ -176,29 +257,26 @@ TEST_F(Evt, HandlersRunByPriorityAndMayComeAndGo)
 
 namespace
 {
-void NoteTimer(uintptr_t parameter, float)
+void NoteTimer(uintptr_t parameter, float seconds)
 {
     s_seen += static_cast<char>(parameter);
     if (parameter == 'r')
         EvtTimerAdd(NoteTimer, 'r', 0);
     if (parameter == 'x')
         EvtTimerRemove(NoteTimer, 'y');     // due in the same frame
-    if (parameter == 'q')
-        EvtPostQuit();
+    if (parameter != 'q')
+        return;
+    EXPECT_GE(seconds, 0.05f);
+    EvtPostQuit();
 }
 }
 
 TEST_F(Evt, TimersFireOnceAtTheFrameAfterTheirTime)
 {
+    EvtSetMaxFps(100);
     Run(
         [](const EvtInfo&, const void*)
         {
-            EvtRegisterHandler(EvtType::FRAME, OnEvent, 0);
-            s_onEvent = [](const EvtInfo&, const void*)
-            {
-                if (s_seen.find("||||") == s_seen.npos)
-                    s_seen += '|';
-            };
             EvtTimerAdd(NoteTimer, 'q', 0.05f);
             EvtTimerAdd(NoteTimer, 'y', 0.003f);
             EvtTimerAdd(NoteTimer, 'x', 0.002f);
@@ -206,11 +284,7 @@ TEST_F(Evt, TimersFireOnceAtTheFrameAfterTheirTime)
             EvtTimerAdd(NoteTimer, 'z', 0);
             EvtTimerRemove(NoteTimer, 'z');
         });
-    EXPECT_EQ(std::count(s_seen.begin(), s_seen.end(), '0'), 1);
-    EXPECT_EQ(s_seen[0], '0');
-    EXPECT_EQ(s_seen.find('z'), s_seen.npos);
-    EXPECT_LT(s_seen.find('x'), s_seen.find('q'));
-    EXPECT_EQ(s_seen.back(), 'q');
+    EXPECT_EQ(s_seen, "0xq");
 }
 
 // A timer that adds itself again at once must not keep the frame from ending.
@@ -439,7 +513,19 @@ TEST_F(Evt, AReplayWaitsForWhatTheRecordedRunHad)
     EXPECT_EQ(std::exchange(s_seen, ""), "used");
     Replay(start);
     other.join();
+    End();
     EXPECT_EQ(s_seen, "used");
+
+    // When it never comes, the player can still leave.
+    const std::string file = root.Read("record");
+    root.Write("record", file.substr(0, 8 + 3 + sizeof(EvtStart)) + "\xA3wait");
+    ChildProcess process(
+        []
+        {
+            Replay([](const EvtInfo&, const void*) { EvtPostQuit(); });
+            return 0;
+        });
+    EXPECT_EQ(process.Wait(std::chrono::seconds(20)), 0);
 }
 
 // ------------------------------------------------------------------------------------------------ ends
@@ -450,20 +536,29 @@ void Fault(uintptr_t, float)
 {
     asm volatile("movl $1, 0x30" ::: "memory");
 }
+
+void OverflowStack(uintptr_t, float)
+{
+    asm volatile("1: call 1b" ::: "memory");
+}
 }
 
 TEST_F(Evt, AnExceptionInAStepSavesTheRecordingAndEndsTheProcess)
 {
     TestRoot root;
-    ChildProcess process(
-        []
-        {
-            EdReportPrepare();     // as every program does that knows its user folder
-            Run([](const EvtInfo&, const void*) { EvtTimerAdd(Fault, 0, 0); }, "", u"C:\\record");
-            return 0;
-        });
-    EXPECT_EQ(process.Wait(), 1);
-    EXPECT_GT(root.Read("record").size(), 8u);
+    for (const EvtTimerProc fail : {Fault, OverflowStack})
+    {
+        ChildProcess process(
+            [fail]
+            {
+                EdReportPrepare();     // as every program does that knows its user folder
+                Run([fail](const EvtInfo&, const void*) { EvtTimerAdd(fail, 0, 0); }, "", u"C:\\record");
+                return 0;
+            });
+        EXPECT_EQ(process.Wait(), 1);
+        EXPECT_GT(root.Read("record").size(), 8u);
+        std::filesystem::remove(root / "record");
+    }
 }
 
 // A library may end the process while the game runs: the workers are still at work when the exit routines come.

@@ -2,11 +2,15 @@
 
 #include "Base/Error/Check.h"
 #include "Base/rtl/File.h"
+#include "Base/rtl/Path.h"
+#include "Platform/Evt/EvtRec.h"
 #include "Platform/Exe/ExeAddr.h"
-#include "Platform/Exe/ExeFile.h"
+#include "Platform/Exe/ExeIo.h"
 #include "Platform/Exe/ExeSocket.h"
 #include "Platform/Exe/ExeThread.h"
+#include "Platform/Main/Param.h"
 #include "Support/ChildProcess.h"
+#include "Support/Peer.h"
 #include "Support/TestRoot.h"
 
 #include <gtest/gtest.h>
@@ -31,6 +35,12 @@ void Note(const char* what)
 void QuitSoon(uintptr_t, float)
 {
     EvtPostQuit();
+}
+
+W9xFileRec* OpenFile(ExeIoDoneProc done)
+{
+    ExeFileError error;
+    return ExeIoOpen(u"C:\\file", done, &error, EXE_IO_OPEN_WRITE, 0);
 }
 
 // Stand-ins of the layers above, which write down that they were called.
@@ -110,6 +120,15 @@ protected:
         return {exitCode, calls};
     }
 
+    // Of the crash reports.
+    std::string Log() const
+    {
+        for (const auto& entry : std::filesystem::recursive_directory_iterator(m_root / "home"))
+            if (entry.path().extension() == ".log")
+                return m_root.Read(std::filesystem::relative(entry.path(), m_root / "").string());
+        return "";
+    }
+
     TestRoot m_root;
 };
 
@@ -165,32 +184,45 @@ TEST_F(Client, EndsWhateverIsUnderWay)
         const char* what;
         void (*atRoot)();
         int exitCode;
+        const char* noted = "";
     } cases[] = {
         {"a quit of all contexts", [] { EvtRequestQuit(); }, 0},
         {"a busy worker",
          []
          {
-             static const std::string bytes(1 << 20, 'x');
-             ExeFileError error;
-             ExeOsFile* file = ExeFileOpenPath(u"C:\\big", EXE_FILE_WRITE, &error);
-             for (int i = 0; i < 20; ++i)
-                 ExeFileWritePath(file, bytes.data(), static_cast<uint32_t>(bytes.size()), false);
-             ExeFileClosePath(file);
+             W9xFileRec* file = OpenFile(
+                 [](W9xFileRec*, ExeIoKind, const ExeIoResult& result, uintptr_t)
+                 {
+                     ExeSleep(20);
+                     if (result.param == 0)
+                         Note("written");
+                 });
+             for (uintptr_t left = 5; left-- > 0;)
+                 ExeIoWrite(file, "x", left, 1, EXE_IO_NOTIFY, left);
+             ExeIoRelease(file);
              EvtPostQuit();
          },
-         0},
-        {"a connection that stays open",
+         0, "written"},
+        {"a connection that stays open, to a peer that doesn't read",
          []
          {
+             static Peer peer(16384);
+             const auto notify = [](W9xSocketRec* socket, SocketNotice notice, SocketInfo*, uintptr_t*)
+             {
+                 if (notice != SocketNotice::CONNECTED)
+                     return true;
+                 Note("connected");
+                 const std::string bytes(1 << 20, 'x');
+                 SocketSend(socket, bytes.data(), static_cast<uint32_t>(bytes.size()));
+                 EvtRequestQuit();
+                 return true;
+             };
              uint32_t id;
              ExeAddress address{};
-             ExeAddrParse(&address, u"192.0.2.1:9", 0);     // nobody answers there
-             SocketConnect(
-                 &id, address, [](W9xSocketRec*, SocketNotice, SocketInfo*, uintptr_t*) { return true; }, 0, nullptr, 0,
-                 0, 0);
-             EvtPostQuit();
+             ExeAddrParse(&address, u"127.0.0.1", peer.Port());
+             SocketConnect(&id, address, notify, 0, nullptr, 0, 16384, 0);
          },
-         0},
+         0, "connected"},
         {"a look-up that takes longer than anybody waits",     // the tests' own resolver sees to that
          []
          {
@@ -225,6 +257,14 @@ TEST_F(Client, EndsWhateverIsUnderWay)
                  nullptr, u"Failing");
          },
          1},
+        {"a failed check in the completion of a file operation",
+         []
+         {
+             const auto fail = [](W9xFileRec*, ExeIoKind, const ExeIoResult&, uintptr_t) { ED_FAIL("On purpose"); };
+             ExeIoQueueMarker(OpenFile(fail), true, 0);
+             EvtPostQuit();
+         },
+         1},
         {"an exception in a step",
          [] {
              asm volatile("movl $1, 0x30" ::: "memory");
@@ -236,9 +276,72 @@ TEST_F(Client, EndsWhateverIsUnderWay)
         static void (*atRoot)();
         atRoot = c.atRoot;
         for (int i = 0; i < TIMES; ++i)
-            EXPECT_EQ(Run([] { g_mainServices.createRootFrame = [] { atRoot(); }; }).exitCode, c.exitCode) << c.what;
+        {
+            const Result result = Run([] { g_mainServices.createRootFrame = [] { atRoot(); }; });
+            EXPECT_EQ(result.exitCode, c.exitCode) << c.what;
+            EXPECT_NE(result.calls.find(c.noted), result.calls.npos) << c.what;
+        }
     }
 }
+
+// A record file may hold anything. The main thread waits until the replay is over.
+TEST_F(Client, PlaysBackOnlyWhatIsWhole)
+{
+    const auto bytesOf = [](const auto& value)
+    { return std::string(reinterpret_cast<const char*>(&value), sizeof value); };
+    const auto recording = [&](uint32_t build, uint32_t recordSize)
+    {
+        std::string file = bytesOf(EVT_REC_MAGIC) + bytesOf(build) + "\x84" +
+                           bytesOf(static_cast<uint16_t>(sizeof(EvtStart) + recordSize)) +
+                           bytesOf(EvtStart{1, 0, recordSize}) + std::string(recordSize, 0);
+        for (int frame = 0; frame < 20; ++frame)
+            file += "\x81" + bytesOf(0) + "\x82" + bytesOf(0);
+        return file;
+    };
+    const struct
+    {
+        const char* what;
+        std::string file;
+        int exitCode;
+        std::string calls;
+    } cases[] = {
+        {"whole", recording(AppGetBuild(), sizeof(MainStartRecord)), 0, STARTED + STOPPED},
+        {"short start", recording(AppGetBuild(), sizeof(MainStartRecord) - 1), 0, "enable check " + STOPPED},
+        {"another build", recording(AppGetBuild() + 1, sizeof(MainStartRecord)), 1, "enable check "},
+        {"no recording", "text", 1, "enable check "},
+    };
+    for (const auto& c : cases)
+    {
+        m_root.Write("record", c.file);
+        const Result result = Run([] { ParamParseLine(u"-fps=200 -playback=C:\\record"); });
+        EXPECT_EQ(result.exitCode, c.exitCode) << c.what;
+        EXPECT_EQ(result.calls, c.calls + "-download ") << c.what;
+    }
+}
+
+#ifndef __SANITIZE_THREAD__     // it holds back the signal that stops a waiting thread
+// Without a display the quit signal stands for the keys.
+TEST_F(Client, ReportsWhereItsThreadsStandWhenAskedWhileItHangs)
+{
+    const Result result = Run(
+        [this]
+        {
+            static const auto isReported = [this] { return Log().find("W9xWorker") != std::string::npos; };
+            unsetenv("DISPLAY");
+            g_mainServices.createRootFrame = []
+            {
+                for (int turn = 0; turn < 200 && !isReported(); ++turn)
+                {
+                    raise(SIGQUIT);
+                    ExeSleep(100);
+                }
+                EvtPostQuit();
+            };
+        });
+    EXPECT_EQ(result.exitCode, 0);
+    EXPECT_NE(Log().find("W9xWorker"), std::string::npos);
+}
+#endif
 
 TEST_F(Client, ReportsAThreadThatDoesntEndAndEndsWithoutIt)
 {
@@ -258,10 +361,7 @@ TEST_F(Client, ReportsAThreadThatDoesntEndAndEndsWithoutIt)
             };
         });
     EXPECT_EQ(result.exitCode, 0);
-    std::string log;
-    for (const auto& entry : std::filesystem::recursive_directory_iterator(m_root / "home"))
-        if (entry.path().extension() == ".log")
-            log = m_root.Read(std::filesystem::relative(entry.path(), m_root / "").string());
+    const std::string log = Log();
     EXPECT_NE(log.find("Check Deadlock"), log.npos);
     EXPECT_NE(log.find("Stubborn"), log.npos);
 }
