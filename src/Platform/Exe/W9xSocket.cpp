@@ -68,9 +68,9 @@ Table s_table;
 // What the system has is fetched in large pieces and handed on in small ones.
 uint8_t s_received[65536];     // the socket thread's
 
+// Under the table's lock.
 void AddToTable(W9xSocketRec* record)
 {
-    std::lock_guard guard(s_table.lock);
     if (++s_table.lastId == 0)
         s_table.lastId = 1;
     record->id = s_table.lastId;
@@ -366,11 +366,11 @@ int W9xSocketConnect(uint32_t* id, const ExeAddress& address, SocketNotifyProc n
         record->initialByte = *static_cast<const uint8_t*>(initialData);
         record->sendBuffer.Append(std::span(static_cast<const uint8_t*>(initialData), initialSize));
     }
-    AddToTable(record);
-    const uint32_t newId = record->id;
-    *id = newId;
 
-    // From here on the socket thread may report the connect and free the record.
+    // Once the socket thread finds the record, it may end the connect and free it: also for a cancel from another thread.
+    std::lock_guard guard(s_table.lock);
+    AddToTable(record);
+    *id = record->id;
     if (!error)
     {
         const SOCKET handle = record->socket;
@@ -381,7 +381,7 @@ int W9xSocketConnect(uint32_t* id, const ExeAddress& address, SocketNotifyProc n
     }
     // The system reports only connects that have begun.
     if (error && error != WSAEWOULDBLOCK)
-        PostMessage(window, COMPLETE_CONNECT, 0, static_cast<LPARAM>(newId));
+        PostMessage(window, COMPLETE_CONNECT, 0, static_cast<LPARAM>(record->id));
     return error;
 }
 
