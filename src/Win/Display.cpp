@@ -12,6 +12,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <optional>
 #include <thread>
 #include <utility>
 
@@ -40,6 +41,7 @@ namespace
 constexpr SIZE VIRTUAL_SCREEN = {1024, 768};
 
 constexpr const char* WINDOW_ID = "window";
+constexpr const char* FIXED_SIZE = "fixed size";     // the user can't change it
 constexpr int WHEEL_STEP = 120;
 
 // How long a reported movement of a locked cursor may wait to be answered before the next one is reported.
@@ -311,6 +313,7 @@ void OnWindow(const SDL_WindowEvent& event)
     // Events may be older than the last call that changed the window: only what holds now counts.
     switch (event.event)
     {
+    case SDL_WINDOWEVENT_SHOWN:
     case SDL_WINDOWEVENT_MOVED:
         SDL_GetWindowPosition(host, &x, &y);
         if (!fullScreen && !(flags & SDL_WINDOW_HIDDEN))
@@ -461,16 +464,73 @@ int PassError(Display*, XErrorEvent* error)
     _exit(1);
 }
 
-// The class name tells other programs what the window is.
-void NameClass(SDL_Window* host, const std::u16string& className)
+struct XWindow
+{
+    Display* display;
+    Window id;
+};
+
+// Nothing on displays of another kind.
+std::optional<XWindow> XWindowOf(SDL_Window* host)
 {
     SDL_SysWMinfo info;
     SDL_VERSION(&info.version);
     if (!SDL_GetWindowWMInfo(host, &info) || info.subsystem != SDL_SYSWM_X11)
-        return;
+        return std::nullopt;
+    return XWindow{info.info.x11.display, info.info.x11.window};
+}
+
+// The class name tells other programs what the window is.
+void NameClass(SDL_Window* host, const std::u16string& className)
+{
     std::string name = WinTextToHost(className);
     XClassHint hint = {name.data(), name.data()};
-    XSetClassHint(info.info.x11.display, info.info.x11.window, &hint);
+    if (const auto window = XWindowOf(host))
+        XSetClassHint(window->display, window->id, &hint);
+}
+
+// As the window manager last told it.
+SDL_Rect AreaOf(SDL_Window* host)
+{
+    SDL_Rect area = {};
+    SDL_GetWindowPosition(host, &area.x, &area.y);
+    SDL_GetWindowSize(host, &area.w, &area.h);
+    return area;
+}
+
+// With static gravity, places mean the client area, and the manager builds its frame around that: nobody needs to know
+// what the frame measures, which comes out only once it is there. The host's calls that move a window take the frame
+// off all the same, so none of them may be used: neither to set its place nor to make its size fixed.
+void TellManager(SDL_Window* host, const SDL_Rect& area, bool fullScreen)
+{
+    const bool fixed = SDL_GetWindowData(host, FIXED_SIZE) && !fullScreen;
+    const auto window = XWindowOf(host);
+    if (!window)
+        return SDL_SetWindowResizable(host, fixed ? SDL_FALSE : SDL_TRUE);
+    XSizeHints hints = {};
+    hints.flags = USPosition | PWinGravity | (fixed ? PMinSize | PMaxSize : 0);
+    hints.win_gravity = StaticGravity;
+    hints.x = area.x;
+    hints.y = area.y;
+    hints.min_width = hints.max_width = area.w;
+    hints.min_height = hints.max_height = area.h;
+    XSetWMNormalHints(window->display, window->id, &hints);
+}
+
+void Move(SDL_Window* host, int x, int y)
+{
+    const auto window = XWindowOf(host);
+    if (!window)
+        return SDL_SetWindowPosition(host, x, y);
+    XMoveWindow(window->display, window->id, x, y);
+    XSync(window->display, False);
+    SDL_PumpEvents();     // what was told before is no answer
+    WaitForManager(
+        [=]
+        {
+            const SDL_Rect area = AreaOf(host);
+            return area.x == x && area.y == y;
+        });
 }
 }     // namespace
 
@@ -547,10 +607,11 @@ SDL_Window* WinHostCreate(HWND window, const std::u16string& className, const st
     const int width = std::max<int>(client.right - client.left, 1);
     const int height = std::max<int>(client.bottom - client.top, 1);
     const std::string name = WinTextToHost(title);
+    constexpr Uint32 FLAGS = SDL_WINDOW_HIDDEN | SDL_WINDOW_RESIZABLE;
     SDL_Window* host =
-        SDL_CreateWindow(name.c_str(), client.left, client.top, width, height, SDL_WINDOW_HIDDEN | SDL_WINDOW_OPENGL);
+        SDL_CreateWindow(name.c_str(), client.left, client.top, width, height, FLAGS | SDL_WINDOW_OPENGL);
     if (!host)     // a display without OpenGL still shows plain windows
-        host = SDL_CreateWindow(name.c_str(), client.left, client.top, width, height, SDL_WINDOW_HIDDEN);
+        host = SDL_CreateWindow(name.c_str(), client.left, client.top, width, height, FLAGS);
     if (!host)
     {
         WinVideoStop();
@@ -598,27 +659,17 @@ void WinHostShow(SDL_Window* host, int command)
     }
 }
 
-// A new window is put where its frame should be, whose size nobody knows before: so it would move down by its title
-// bar each time that it is opened where it was closed.
-void WinHostPlaceNew(SDL_Window* host, const RECT& client)
-{
-    if (SDL_GetWindowFlags(host) & SDL_WINDOW_BORDERLESS)
-        return;
-    WaitForManager(
-        [=]
-        {
-            int top = 0;
-            return SDL_GetWindowBordersSize(host, &top, nullptr, nullptr, nullptr) == 0 && top > 0;
-        });
-    SDL_SetWindowPosition(host, client.left, client.top);
-}
-
-void WinHostPlace(SDL_Window* host, const RECT& client)
+POINT WinHostPlace(SDL_Window* host, const RECT& client)
 {
     if (SDL_GetWindowFlags(host) & SDL_WINDOW_MAXIMIZED)
         WinHostShow(host, SW_RESTORE);
-    SDL_SetWindowSize(host, std::max<int>(client.right - client.left, 1), std::max<int>(client.bottom - client.top, 1));
-    SDL_SetWindowPosition(host, client.left, client.top);
+    const SDL_Rect wanted = {client.left, client.top, std::max<int>(client.right - client.left, 1),
+                             std::max<int>(client.bottom - client.top, 1)};
+    TellManager(host, wanted, false);
+    SDL_SetWindowSize(host, wanted.w, wanted.h);
+    Move(host, wanted.x, wanted.y);
+    const SDL_Rect area = AreaOf(host);
+    return {area.x, area.y};
 }
 
 void WinHostStyle(SDL_Window* host, DWORD style, bool topmost)
@@ -627,7 +678,8 @@ void WinHostStyle(SDL_Window* host, DWORD style, bool topmost)
     const bool bordered = (style & WS_CAPTION) == WS_CAPTION;
     if (bordered != !(SDL_GetWindowFlags(host) & SDL_WINDOW_BORDERLESS))
         SDL_SetWindowBordered(host, bordered ? SDL_TRUE : SDL_FALSE);
-    SDL_SetWindowResizable(host, style & WS_THICKFRAME ? SDL_TRUE : SDL_FALSE);
+    SDL_SetWindowData(host, FIXED_SIZE, style & WS_THICKFRAME ? nullptr : host);
+    TellManager(host, AreaOf(host), SDL_GetWindowFlags(host) & SDL_WINDOW_FULLSCREEN);
     SDL_SetWindowAlwaysOnTop(host, topmost ? SDL_TRUE : SDL_FALSE);
 }
 
@@ -638,6 +690,8 @@ void WinHostTitle(SDL_Window* host, const std::u16string& title)
 
 void WinHostFullScreen(SDL_Window* host, bool on)
 {
+    if (on)     // some managers refuse it to a window of fixed size
+        TellManager(host, AreaOf(host), true);
     SDL_SetWindowFullscreen(host, on ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
 }
 

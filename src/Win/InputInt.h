@@ -43,8 +43,7 @@ void WinForgetWindowsOf(const WinQueue& queue);
 
 // Calls of the display that do nothing without one, on the thread that has it.
 void WinHostShow(SDL_Window* host, int command);
-void WinHostPlace(SDL_Window* host, const RECT& client);
-void WinHostPlaceNew(SDL_Window* host, const RECT& client);     // once it is shown
+POINT WinHostPlace(SDL_Window* host, const RECT& client);     // answers where the window manager has put its corner
 void WinHostStyle(SDL_Window* host, DWORD style, bool topmost);
 void WinHostDestroy(SDL_Window* host);
 SDL_Window* WinHostCreate(HWND window, const std::u16string& className, const std::u16string& title, const RECT& client,

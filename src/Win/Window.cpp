@@ -4,6 +4,7 @@
 #include "Win/InputInt.h"
 
 #include <algorithm>
+#include <cstring>
 #include <map>
 #include <string>
 #include <utility>
@@ -121,12 +122,21 @@ void Tell(HWND window, UINT message, WPARAM wParam, LPARAM lParam, WinReport rep
         PostMessage(window, message, wParam, lParam);
 }
 
-// Sets the client area by a call: the host first, then the window learns of it.
-void Place(HWND window, const RECT& client)
+// Where the client area comes to stand: the window manager has the last word.
+RECT PlaceHost(SDL_Window* host, const RECT& wanted)
 {
-    SDL_Window* host = With(window, [](Window& record) { return record.host; });
-    if (host)
-        WinHostPlace(host, client);
+    const POINT corner = WinHostPlace(host, wanted);
+    return {corner.x, corner.y, corner.x + Width(wanted), corner.y + Height(wanted)};
+}
+
+// Sets the client area by a call: the host first, then the window learns of it.
+void Place(HWND window, RECT client)
+{
+    const Window copy = With(window, [](Window& record) { return record; });
+    // The game answers each move by asking for that same place. The window may have gone on since, in the user's hand or
+    // while its frame changes, and must not be pulled back.
+    if (copy.host && std::memcmp(&client, &copy.client, sizeof client) != 0)
+        client = PlaceHost(copy.host, client);
     // A minimised window stays so, and comes back at its new place.
     const bool minimized = With(window,
                                 [&](Window& record)
@@ -168,7 +178,7 @@ void WinSetFullScreen(HWND window, int width, int height)
 {
     SDL_Window* host = WinHostWindow(window);
     const bool on = width > 0 && height > 0;
-    const RECT client = With(
+    RECT client = With(
         window,
         [&](Window& record)
         {
@@ -186,7 +196,7 @@ void WinSetFullScreen(HWND window, int width, int height)
             // The host takes no other frame while the window fills the screen.
             const Window copy = With(window, [](Window& record) { return record; });
             WinHostStyle(host, copy.style, copy.topmost);
-            WinHostPlace(host, client);
+            client = PlaceHost(host, client);
         }
     }
     WinMoved(window, client.left, client.top, WinReport::SEND);
@@ -449,8 +459,6 @@ BOOL ShowWindow(HWND window, int command)
     const RECT client = With(window, [](Window& record) { return record.client; });
     if (first)
     {
-        if (host)
-            WinHostPlaceNew(host, client);
         SendMessage(window, WM_SIZE, SIZE_RESTORED, MakeLParam(Width(client), Height(client)));
         SendMessage(window, WM_MOVE, 0, MakeLParam(client.left, client.top));
         WinQueue::Mine().NeedPaint(window, true);

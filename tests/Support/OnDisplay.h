@@ -13,16 +13,19 @@ inline const std::string ON_DISPLAY =
     "bash -c 'exec 3< <(exec Xvfb -displayfd 1 -screen 0 1024x768x24 -noreset 2>/dev/null); trap \"kill $!\" EXIT; "
     "read -r number <&3; DISPLAY=:$number \"$@\"' display ";
 
-// Runs the test of that name, which is disabled so that it runs only here, once the window manager is there: windows from
-// before it would get their focus and frames at any time. True when it passed. Libraries of the host keep some memory to
-// their end, so leaks are not counted.
-inline bool PassesOnDisplay(const std::string& test, const std::string& setUp = "true")
+// Runs the test of that name, which is disabled so that it runs only here, after the commands given. True when it passed.
+// Libraries of the host keep some memory to their end, so leaks are not counted.
+inline bool PassesOnBareDisplay(const std::string& test, const std::string& setUp = "true")
 {
     const std::string self = std::filesystem::read_symlink("/proc/self/exe");
-    const std::string command =
-        "ASAN_OPTIONS=detect_leaks=0 LC_ALL=C.UTF-8 " + ON_DISPLAY + "bash -c '" + setUp +
-        "; openbox >/dev/null 2>&1 & until xdotool get_desktop >/dev/null 2>&1; do sleep 0.05; done; \"$0\" "
-        "--gtest_also_run_disabled_tests --gtest_filter=" +
-        test + "' " + self;
+    const std::string command = "ASAN_OPTIONS=detect_leaks=0 LC_ALL=C.UTF-8 " + ON_DISPLAY + "bash -c '" + setUp +
+                                "; \"$0\" --gtest_also_run_disabled_tests --gtest_filter=" + test + "' " + self;
     return std::system(command.c_str()) == 0;
+}
+
+// Likewise, once a window manager is there: windows from before it would get their focus and frames at any time.
+inline bool PassesOnDisplay(const std::string& test, const std::string& setUp = "true")
+{
+    return PassesOnBareDisplay(
+        test, setUp + "; openbox >/dev/null 2>&1 & until xdotool get_desktop >/dev/null 2>&1; do sleep 0.05; done");
 }

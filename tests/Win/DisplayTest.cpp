@@ -5,6 +5,7 @@
 #include "Win/Window.h"
 #include "Win/WindowInt.h"
 
+#include <array>
 #include <atomic>
 #include <chrono>
 #include <cstring>
@@ -13,6 +14,7 @@
 #include <vector>
 
 #include <SDL2/SDL_events.h>
+#include <SDL2/SDL_syswm.h>
 
 namespace
 {
@@ -57,15 +59,61 @@ bool Drive(const std::string& commands, UINT until)
     return came && ended;
 }
 
-HWND OpenWindow()
+HWND OpenWindow(POINT corner = {100, 100})
 {
     const WNDCLASSW windowClass = {
         .lpfnWndProc = Keep, .hCursor = LoadCursorW(nullptr, IDC_ARROW), .lpszClassName = u"Dramhold_Test_Class"};
     RegisterClassW(&windowClass);
-    const HWND window = CreateWindowExW(0, u"Dramhold_Test_Class", u"Scene", WS_OVERLAPPEDWINDOW | WS_VISIBLE, 100, 100,
-                                        408, 332, 0, nullptr, nullptr, nullptr);
+    const HWND window = CreateWindowExW(0, u"Dramhold_Test_Class", u"Scene", WS_OVERLAPPEDWINDOW | WS_VISIBLE, corner.x,
+                                        corner.y, 408, 332, 0, nullptr, nullptr, nullptr);
     EXPECT_TRUE(PumpUntil([] { return Find(WM_SETFOCUS) != nullptr; }));
     return window;
+}
+
+void SetStyle(HWND window, DWORD style)
+{
+    SetWindowLongPtr(window, GWL_STYLE, static_cast<intptr_t>(style | WS_VISIBLE));
+    SetWindowPos(window, 0, 0, 0, 0, 0, SWP_NOSIZE | SWP_NOMOVE | SWP_NOZORDER | SWP_FRAMECHANGED);
+}
+
+// Lets the window manager say what it has to say.
+void Settle()
+{
+    int turns = 0;
+    PumpUntil([&] { return ++turns > 100; });
+}
+
+using Area = std::array<int, 4>;     // of a client area on the screen: left, top, width, height
+
+Area BelievedArea(HWND window)
+{
+    POINT corner = {};
+    RECT client = {};
+    ClientToScreen(window, &corner);
+    GetClientRect(window, &client);
+    return {corner.x, corner.y, client.right, client.bottom};
+}
+
+Area RealArea(HWND window)
+{
+    SDL_SysWMinfo info;
+    SDL_VERSION(&info.version);
+    SDL_GetWindowWMInfo(WinHostWindow(window), &info);
+    const auto& x11 = info.info.x11;
+    XWindowAttributes real;
+    XGetWindowAttributes(x11.display, x11.window, &real);
+    Window child;
+    XTranslateCoordinates(x11.display, x11.window, real.root, 0, 0, &real.x, &real.y, &child);
+    return {real.x, real.y, real.width, real.height};
+}
+
+testing::AssertionResult StandsAt(HWND window, const Area& area)
+{
+    Settle();
+    if (PumpUntil([&] { return RealArea(window) == area && BelievedArea(window) == area; }))
+        return testing::AssertionSuccess();
+    return testing::AssertionFailure() << "it stands at " << testing::PrintToString(RealArea(window))
+                                       << " and believes " << testing::PrintToString(BelievedArea(window));
 }
 
 // What stands on the keys of these scan codes.
@@ -112,6 +160,18 @@ TEST(Display, PlacementByUserAndProgram)
 {
     EXPECT_TRUE(PassesOnDisplay("DISABLED_Scene.PlacementByUserAndProgram"));
 }
+
+TEST(Display, WindowsStayWhereTheyArePut)
+{
+    EXPECT_TRUE(PassesOnDisplay("DISABLED_Scene.WindowsStayWhereTheyArePut"));
+    EXPECT_TRUE(PassesOnBareDisplay("DISABLED_Scene.WindowsStayWhereTheyArePut"));
+}
+
+TEST(Display, WindowsLearnWhatTheManagerDecides)
+{
+    EXPECT_TRUE(PassesOnDisplay("DISABLED_Scene.WindowsLearnWhatTheManagerDecides"));
+}
+
 TEST(Display, ClipboardIsSharedWithOtherPrograms)
 {
     EXPECT_TRUE(PassesOnDisplay("DISABLED_Scene.ClipboardIsSharedWithOtherPrograms"));
@@ -237,12 +297,7 @@ TEST(DISABLED_Scene, PlacementByUserAndProgram)
         return POINT{rect.right, rect.bottom};
     };
     EXPECT_EQ(client().x, 400);
-    int turns = 0;
-    PumpUntil([&] { return ++turns > 100; });
-    RECT place;
-    GetWindowRect(window, &place);     // it stands where it was put, not a title bar lower
-    EXPECT_EQ(place.left, 100);
-    EXPECT_EQ(place.top, 100);
+    ASSERT_TRUE(StandsAt(window, {104, 128, 400, 300}));     // where it was put, not a title bar lower
 
     // The title bar's double click asks the window, and this one agrees.
     POINT title = {200, -10};
@@ -251,13 +306,8 @@ TEST(DISABLED_Scene, PlacementByUserAndProgram)
     {
         const std::string move = "mousemove " + std::to_string(title.x) + " " + std::to_string(title.y);
         for (int attempt = 0; attempt < 3; ++attempt)     // on a busy machine, the two may come too far apart
-        {
             if (Drive(move + " click --repeat 2 --delay 20 1", WM_SYSCOMMAND))
                 return true;
-            // Known fault, about once in thirty: the manager frames a new window after it was placed, a title bar lower than
-            // the client believes.
-            SetWindowPos(window, 0, place.left, place.top, 0, 0, SWP_NOSIZE | SWP_NOZORDER);
-        }
         return false;
     };
     ASSERT_TRUE(doubleClickTitle());
@@ -267,22 +317,66 @@ TEST(DISABLED_Scene, PlacementByUserAndProgram)
     EXPECT_TRUE(PumpUntil([&] { return client().x == 400; }));
 
     // A picture that is smaller than the display fills it, and the mouse follows.
-    const auto setStyle = [window](DWORD style)
-    {
-        SetWindowLongPtr(window, GWL_STYLE, static_cast<intptr_t>(style | WS_VISIBLE));
-        SetWindowPos(window, 0, 0, 0, 0, 0, SWP_NOSIZE | SWP_NOMOVE | SWP_NOZORDER | SWP_FRAMECHANGED);
-    };
-    setStyle(WS_POPUP);
+    SetStyle(window, WS_POPUP);
     WinSetFullScreen(window, 512, 384);
-    turns = 0;
-    PumpUntil([&] { return ++turns > 100; });
+    Settle();
     EXPECT_EQ(client().x, 512);
     ASSERT_TRUE(Drive("mousemove 1000 400 click 1", WM_LBUTTONUP));
     EXPECT_EQ(Find(WM_LBUTTONDOWN)->lParam, MakeLParam(500, 200));
-    setStyle(WS_OVERLAPPEDWINDOW);
+    SetStyle(window, WS_OVERLAPPEDWINDOW);
     WinSetFullScreen(window, 0, 0);
-    EXPECT_TRUE(PumpUntil([&] { return client().x == 400; }));
+    ASSERT_TRUE(StandsAt(window, {104, 128, 400, 300}));
     EXPECT_TRUE(doubleClickTitle());     // there is a title bar again
+    DestroyWindow(window);
+}
+
+TEST(DISABLED_Scene, WindowsStayWhereTheyArePut)
+{
+    constexpr Area FIRST = {104, 128, 400, 300};
+    RECT remembered = {100, 100, 0, 0};
+    for (int run = 0; run < 3; ++run)
+    {
+        const HWND window = OpenWindow({remembered.left, remembered.top});
+        ASSERT_TRUE(StandsAt(window, FIRST)) << run;
+        GetWindowRect(window, &remembered);
+        DestroyWindow(window);
+    }
+
+    const HWND window = OpenWindow();
+    SetStyle(window, WS_POPUP);
+    ASSERT_TRUE(StandsAt(window, FIRST)) << "without its frame";
+    WinSetFullScreen(window, 512, 384);
+    Settle();
+    SetStyle(window, WS_OVERLAPPEDWINDOW);
+    WinSetFullScreen(window, 0, 0);
+    ASSERT_TRUE(StandsAt(window, FIRST)) << "back from the whole screen";
+
+    ShowWindow(window, SW_HIDE);
+    MoveWindow(window, 200, 50, 308, 232, TRUE);
+    ShowWindow(window, SW_SHOW);
+    ASSERT_TRUE(StandsAt(window, {204, 78, 300, 200})) << "moved while hidden";
+
+    SetStyle(window, WS_CAPTION);
+    MoveWindow(window, 20, 30, 508, 432, TRUE);
+    ASSERT_TRUE(StandsAt(window, {24, 58, 500, 400})) << "with a size that only the program may change";
+    DestroyWindow(window);
+}
+
+TEST(DISABLED_Scene, WindowsLearnWhatTheManagerDecides)
+{
+    const HWND window = OpenWindow();
+    ASSERT_EQ(std::system("xdotool search --name ^Scene$ windowmove 300 200"), 0);
+    MoveWindow(window, 100, 100, 408, 332, TRUE);     // the game asks for each place that it was told, a frame late
+    ASSERT_TRUE(StandsAt(window, {300, 200, 400, 300})) << "moved from outside";
+
+    // It keeps windows within reach. The second time nothing moves, so there is no news of it.
+    for (int time = 0; time < 2; ++time)
+    {
+        MoveWindow(window, 5000, 100, 408, 332, TRUE);
+        ASSERT_TRUE(PumpUntil([&] { return RealArea(window)[1] == 128; }));
+        EXPECT_LT(RealArea(window)[0], 1024);
+        ASSERT_TRUE(StandsAt(window, RealArea(window))) << time;
+    }
     DestroyWindow(window);
 }
 
