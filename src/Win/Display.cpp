@@ -536,7 +536,17 @@ void Move(SDL_Window* host, int x, int y)
 
 // ---------------------------------------------------------------------------------------- the video system
 
-bool WinVideoStart()
+bool WinIsDisplayNamed()
+{
+    const auto isSet = [](const char* variable)
+    {
+        const char* value = getenv(variable);
+        return value && *value;
+    };
+    return isSet("DISPLAY") || isSet("WAYLAND_DISPLAY");
+}
+
+bool WinVideoStart(std::string* failure)
 {
     std::lock_guard guard(s_startLock);
     if (s_starts > 0)
@@ -546,7 +556,7 @@ bool WinVideoStart()
         ++s_starts;
         return true;
     }
-    if (!getenv("DISPLAY") && !getenv("WAYLAND_DISPLAY"))
+    if (!WinIsDisplayNamed())
         return false;
     SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,wayland");     // the others would show windows to nobody
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
@@ -558,6 +568,8 @@ bool WinVideoStart()
     {
         [[maybe_unused]] static const int s_told =
             std::fprintf(stderr, "Display: no window can be shown: %s\n", SDL_GetError());
+        if (failure)
+            *failure = "the display that DISPLAY or WAYLAND_DISPLAY names can't be opened";
         return false;
     }
     XSetErrorHandler(PassError);

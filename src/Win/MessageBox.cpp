@@ -1,6 +1,6 @@
 #include "Win/File.h"
 #include "Win/System.h"
-#include "Win/Window.h"
+#include "Win/WindowInt.h"
 
 #include <cstdio>
 #include <cstdlib>
@@ -47,7 +47,7 @@ int Show(const std::string& text, const std::string& caption, UINT type)
 
 BOOL WinIsUnattended()
 {
-    return getenv("KY_UNATTENDED") || (!getenv("DISPLAY") && !getenv("WAYLAND_DISPLAY"));
+    return getenv("KY_UNATTENDED") || !WinIsDisplayNamed();
 }
 
 int MessageBoxW(HWND, const WCHAR* text, const WCHAR* caption, UINT type)

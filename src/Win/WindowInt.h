@@ -3,11 +3,17 @@
 
 #include "Win/Window.h"
 
+#include <string>
+
 struct SDL_Window;
+
+// Whether the environment names a display. Where it names none, windows are meant to be seen by nobody.
+bool WinIsDisplayNamed();
 
 // Starts the host's video system for the calling thread; false without a display, or while another thread has it.
 // Each start that succeeded needs its stop, on the same thread. Windows hold one while they are on the display.
-bool WinVideoStart();
+// The failure is set only when a display is named and can't be opened.
+bool WinVideoStart(std::string* failure = nullptr);
 void WinVideoStop();
 
 // The host's window behind a window, ready for OpenGL. It is made by the first call or by the first showing,

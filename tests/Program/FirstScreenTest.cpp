@@ -51,10 +51,10 @@ protected:
         std::filesystem::create_directory(m_root / "home");
     }
 
-    ChildProcess Start(std::vector<std::string> options)
+    ChildProcess Start(std::vector<std::string> options, const std::string& variables = "")
     {
-        const std::string command = "HOME=" + (m_root / "home").string() + " LC_ALL=de_DE.UTF-8 exec \"$0\" \"$@\" 2>" +
-                                    (m_root / "errors").string();
+        const std::string command = variables + " HOME=" + (m_root / "home").string() +
+                                    " LC_ALL=de_DE.UTF-8 exec \"$0\" \"$@\" 2>" + (m_root / "errors").string();
         options.insert(options.begin(), {"/bin/sh", "-c", command, m_root / "Ky.exe"});
         return ChildProcess(std::move(options));
     }
@@ -132,6 +132,10 @@ TEST_F(FirstScreen, DISABLED_Plays)
         WaitUntil([] { return std::system("xdotool search --onlyvisible --name '^Kyrovan$' >/dev/null 2>&1") == 0; }));
     EXPECT_TRUE(Press("Return"));
     EXPECT_EQ(playback.Wait(), 0);
+    EXPECT_EQ(Errors(), "");
+
+    // It needs no display for that.
+    EXPECT_EQ(Start({"-playback=C:\\record"}, "DISPLAY= WAYLAND_DISPLAY=").Wait(), 0);
     EXPECT_EQ(Errors(), "");
 
     // With another key in the place of Enter, the player never gets into the game.
@@ -219,6 +223,13 @@ TEST_F(FirstScreen, DISABLED_Deserted)
     ASSERT_TRUE(Press("Escape"));
     ASSERT_TRUE(Press("Escape"));
     EXPECT_EQ(client.Wait(), 0) << Errors();
+}
+
+TEST_F(FirstScreen, EndsWhenItsDisplayCantBeOpened)
+{
+    EXPECT_EQ(Start({}, "DISPLAY=/nowhere:0 WAYLAND_DISPLAY=nowhere").Wait(), 1);
+    EXPECT_TRUE(Count(Errors(), "DISPLAY or WAYLAND_DISPLAY names can't be opened")) << Errors();
+    EXPECT_EQ(Count(Errors(), "There is no graphics device"), 1) << Errors();
 }
 
 TEST(Program, LogsInPlaysQuitsAndPlaysBack)

@@ -309,7 +309,10 @@ void MainOnStart(const EvtInfo& info, const void* payload)
     const bool hasInterface = StartInterface(record);
     MemWipe(&record, sizeof record);     // it holds the password
     if (!hasInterface)
+    {
+        s_exitCode = 1;
         return;
+    }
     ChooseSoundDevice();
     Call(g_mainServices.loadSoundCategories, SOUND_CATEGORIES_FILE);
     Call(g_mainServices.loadReverbPresets, REVERB_PRESETS_FILE);
@@ -371,7 +374,10 @@ bool MainStartup()
 
     PrInitialize();     // a playback reads them too
     if (HasOption(ParamSlot::PLAYBACK))
-        s_exitCode = EvtRunPlayback(MainOnStart, ParamGetString(ParamSlot::PLAYBACK)) ? 0 : 1;
+    {
+        if (!EvtRunPlayback(MainOnStart, ParamGetString(ParamSlot::PLAYBACK)))
+            s_exitCode = 1;     // otherwise it is the game thread's to set
+    }
     else if (!HasOption(ParamSlot::NOSTART))
         RunEvents();
     return true;

@@ -59,5 +59,5 @@ private:
     GlLimits m_limits;
 };
 
-// With the hidden window. Null without a display; null with a reason when the display has no OpenGL.
+// With the hidden window. Null without a display; null with a reason when it can't be opened or has no OpenGL.
 std::unique_ptr<GlContext> GlCreateWithDisplay(std::string& missing);

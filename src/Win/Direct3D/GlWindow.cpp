@@ -10,7 +10,7 @@ class DisplayContext final : public GlContext
 public:
     static std::unique_ptr<GlContext> Create(std::string& missing)
     {
-        if (!WinVideoStart())
+        if (!WinVideoStart(&missing))
             return nullptr;
         auto context = std::unique_ptr<DisplayContext>(new DisplayContext);
         if (context->Open())

@@ -150,6 +150,7 @@ TEST_F(Client, EndsWhenAPartOfItCantStart)
         const char* what;
         void (*change)();
         std::string calls;
+        int exitCode = 0;
     } cases[] = {
         {"content", [] { g_mainServices.checkContent = [] { return false; }; }, "enable -download "},
         {"downloader", [] { g_mainServices.startDownloader = [](const MainDownloadOptions&) { return false; }; },
@@ -163,15 +164,15 @@ TEST_F(Client, EndsWhenAPartOfItCantStart)
                  return false;
              };
          },
-         "enable check download composites connections " + STOPPED + "-download "},
+         "enable check download composites connections " + STOPPED + "-download ", 1},
         {"no interface", [] { g_mainServices.startInterface = nullptr; },
-         "enable check download composites connections " + STOPPED + "-download "},
+         "enable check download composites connections " + STOPPED + "-download ", 1},
     };
     for (const auto& c : cases)
         for (int i = 0; i < TIMES; ++i)
         {
             const Result result = Run(c.change);
-            EXPECT_EQ(result.exitCode, 0) << c.what;
+            EXPECT_EQ(result.exitCode, c.exitCode) << c.what;
             EXPECT_EQ(result.calls, c.calls) << c.what;
         }
 }
