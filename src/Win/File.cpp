@@ -3,6 +3,7 @@
 #include "Win/KernelInt.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
@@ -113,8 +114,21 @@ public:
     }
     bool IsWaitable() const override { return false; }
 
+    // The host would keep what is written for half a minute, and the next flush would have to wait for all of it. So the
+    // disk is set to work now and then, while more is written. Failures are still told by the flush.
+    void WriteBehind(DWORD size)
+    {
+        constexpr uint64_t STEP = 1 << 20;     // bytes
+        const uint64_t before = m_written.fetch_add(size);
+        if ((before + size) / STEP != before / STEP)
+            sync_file_range(descriptor, 0, 0, SYNC_FILE_RANGE_WRITE);
+    }
+
     const int descriptor;
     std::string deleteOnClose;
+
+private:
+    std::atomic<uint64_t> m_written = 0;
 };
 
 class SearchObject : public KernelObject
@@ -327,6 +341,7 @@ BOOL WriteFile(HANDLE file, const void* buffer, DWORD size, DWORD* written, OVER
     const auto object = HandleGet<FileObject>(file);
     if (!object)
         return FALSE;
+    object->WriteBehind(size);
     return TransferAll(size, written,
                        [&](DWORD done, DWORD rest)
                        {
