@@ -8,6 +8,14 @@ namespace
 {
 constexpr ULONGLONG USER_ADDRESS_SPACE = 1ULL << 47;
 
+// Textures pass through buffers of some megabytes, one after the other. Left to itself, the host's heap gives their
+// pages back each time, and getting them again takes a third of a texture's time.
+[[maybe_unused]] const bool s_isHeapSet = []
+{
+    constexpr int LARGEST_BLOCK = 16 << 20, MOST_KEPT = 32 << 20;     // bytes; larger blocks are given back at once
+    return mallopt(M_MMAP_THRESHOLD, LARGEST_BLOCK) && mallopt(M_TRIM_THRESHOLD, MOST_KEPT);
+}();
+
 // The value of a line such as "MemTotal:  16303428 kB", in bytes; 0 when the text lacks it.
 ULONGLONG FindKilobytes(const char* text, const char* label)
 {
