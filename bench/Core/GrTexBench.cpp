@@ -16,7 +16,8 @@
 #include <stb/stb_image.h>
 #include <stb/stb_rect_pack.h>
 
-// Both read the file of one photograph: ours as the client stores it, the rival's as a PNG.
+// Both read the file of one photograph: ours as the client stores it, the rival's as a PNG. Neither makes
+// lower levels; what these cost is measured with the expanding of textures.
 BENCH(TextureFiles)
 {
     const Picture picture = MakePicture("photograph", {256, 256}, "tile:rose:");
@@ -41,7 +42,7 @@ BENCH(TextureFiles)
         "textures read from files, beside PNGs", 1,
         [&]
         {
-            const HGrTexture texture = GrTextureLoad(name.c_str());
+            const HGrTexture texture = GrTextureLoad(name.c_str(), GR_TEX_ONE_LEVEL);
             // What a device asks first: then the file must have been read.
             Require(DdiTextureGetInfo(GrTextureGetId(texture)).size.width == picture.size.width, "reading the texture");
             HandleClose(texture);
