@@ -1,6 +1,5 @@
 # The target content puts what the project makes itself into the archive beside the client.
 set(content ${CMAKE_BINARY_DIR}/content)
-set(archive_file ${CMAKE_RUNTIME_OUTPUT_DIRECTORY}/Ky.dat)
 
 # Adds the step NAME: its COMMANDs write files, named by their ids, into ${content}/NAME.
 function(ky_content name)
@@ -43,9 +42,12 @@ ky_content(fonts ${draw})
 ky_content(textures COMMAND textures ${content}/textures DEPENDS tools/textures/textures.cpp)
 
 get_property(steps GLOBAL PROPERTY KY_CONTENT)
-foreach(step IN LISTS steps)
-    list(APPEND add COMMAND archive add ${archive_file} ${step})
-endforeach()
-list(TRANSFORM steps APPEND .done)
-add_custom_command(OUTPUT ${archive_file} ${add} DEPENDS ${steps} VERBATIM)
-add_custom_target(content DEPENDS ${archive_file})
+set(stamps ${steps})
+list(TRANSFORM stamps APPEND .done)
+# The archive is no output of the build, which would delete it when it cleans up: the player's preferences are in it.
+add_custom_target(
+    content
+    COMMAND ${CMAKE_SOURCE_DIR}/cmake/add-content $<TARGET_FILE:archive> ${CMAKE_RUNTIME_OUTPUT_DIRECTORY}/Ky.dat ${steps}
+    DEPENDS ${stamps}
+    COMMENT "Bringing Ky.dat up to date"
+    VERBATIM)
