@@ -477,6 +477,7 @@ void EvtShutdown()
     SchedulerGuard guard(s_lock);
     EndedContexts().clear();
     s_quits = false;
+    EvtRecTakeInvalid();     // the next run starts anew
 }
 
 void EvtSetMaxFps(uint32_t fps)

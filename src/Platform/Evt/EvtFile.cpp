@@ -127,7 +127,7 @@ bool EvtReplay(EvtContext& context)
             continue;
         if (!IsInOrder(context, *event))
         {
-            LogPrint(LOG_FAILURE, "Event log file invalid");
+            EvtRecReportInvalid();
             return false;
         }
         const uint32_t number = event->size >= sizeof(EvtNumber) ? *static_cast<const uint32_t*>(event->Payload()) : 0;

@@ -7,9 +7,12 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 
 namespace
 {
+constinit std::atomic<bool> s_wasInvalid = false;
+
 constexpr size_t TYPES = static_cast<size_t>(EvtType::COUNT);
 constexpr uint8_t LIVE_BIT = 0x80;
 constexpr size_t MAX_PAYLOAD = 0xFFFF;
@@ -112,7 +115,7 @@ EvtRecResult EvtRecRead(std::span<const uint8_t>& data, EvtRecord& record)
     const size_t type = head & ~LIVE_BIT;
     if (type >= TYPES)
     {
-        LogPrint(LOG_FAILURE, "Event log file invalid");
+        EvtRecReportInvalid();
         return EvtRecResult::INVALID;
     }
     const PayloadForm form = FORMS[type];
@@ -130,7 +133,7 @@ EvtRecResult EvtRecRead(std::span<const uint8_t>& data, EvtRecord& record)
     record = {static_cast<EvtType>(type), (head & LIVE_BIT) != 0, data.subspan(start, size)};
     if (form.IsVariable() && !IsWhole(form, record.payload))
     {
-        LogPrint(LOG_FAILURE, "Event log file invalid");
+        EvtRecReportInvalid();
         return EvtRecResult::INVALID;
     }
     data = data.subspan(start + size);
@@ -145,4 +148,15 @@ EvtRecHeader EvtRecReadHeader(std::span<const uint8_t>& data)
     const uint32_t build = WordAt(data, 4);
     data = data.subspan(SIZE);
     return {true, build};
+}
+
+void EvtRecReportInvalid()
+{
+    LogPrint(LOG_FAILURE, "Event log file invalid");
+    s_wasInvalid = true;
+}
+
+bool EvtRecTakeInvalid()
+{
+    return s_wasInvalid.exchange(false);
 }

@@ -54,3 +54,7 @@ struct EvtRecHeader
     uint32_t build;
 };
 EvtRecHeader EvtRecReadHeader(std::span<const uint8_t>& data);
+
+// Damage ends a playback early. It is logged and remembered, so that the run doesn't end as a success.
+void EvtRecReportInvalid();
+bool EvtRecTakeInvalid();     // whether that happened since the last call

@@ -12,6 +12,7 @@
 #include "Base/rtl/Space.h"
 #include "Base/rtl/Str.h"
 #include "Base/rtl/Time.h"
+#include "Platform/Evt/EvtRec.h"
 #include "Platform/Exe/ExeApi.h"
 #include "Platform/Exe/ExeThread.h"
 #include "Platform/Exe/ExeTime.h"
@@ -292,7 +293,7 @@ void MainOnStart(const EvtInfo& info, const void* payload)
     MainStartRecord record;
     if (!ReadStartRecord(info, payload, record))
     {
-        LogPrint(LOG_FAILURE, "Event log file invalid");
+        EvtRecReportInvalid();
         EvtPostQuit();
         return;
     }
@@ -415,6 +416,8 @@ int ExeMain()
     if (!MainStartup())
         EvtRequestQuit();
     ExeRun();
+    if (EvtRecTakeInvalid())
+        s_exitCode = 1;
     MainExit();
     ExeTimePeriodEnd();
     if (!ExeShutdown())

@@ -307,7 +307,8 @@ TEST_F(Client, PlaysBackOnlyWhatIsWhole)
         std::string calls;
     } cases[] = {
         {"whole", recording(AppGetBuild(), sizeof(MainStartRecord)), 0, STARTED + STOPPED},
-        {"short start", recording(AppGetBuild(), sizeof(MainStartRecord) - 1), 0, "enable check " + STOPPED},
+        {"short start", recording(AppGetBuild(), sizeof(MainStartRecord) - 1), 1, "enable check " + STOPPED},
+        {"unknown event", recording(AppGetBuild(), sizeof(MainStartRecord)) + "\x7F", 1, STARTED + STOPPED},
         {"another build", recording(AppGetBuild() + 1, sizeof(MainStartRecord)), 1, "enable check "},
         {"no recording", "text", 1, "enable check "},
     };
