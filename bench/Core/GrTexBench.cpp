@@ -17,7 +17,7 @@
 #include <stb/stb_rect_pack.h>
 
 // Both read the file of one photograph: ours as the client stores it, the rival's as a PNG. Neither makes
-// lower levels; what these cost is measured with the expanding of textures.
+// lower levels.
 BENCH(TextureFiles)
 {
     const Picture picture = MakePicture("photograph", {256, 256}, "tile:rose:");
@@ -39,7 +39,7 @@ BENCH(TextureFiles)
         name += c == '/' ? u'\\' : static_cast<char16_t>(c);
 
     CompareSpeed(
-        "textures read from files, beside PNGs", 1,
+        "textures of one level read from files, beside PNGs", 1,
         [&]
         {
             const HGrTexture texture = GrTextureLoad(name.c_str(), GR_TEX_ONE_LEVEL);

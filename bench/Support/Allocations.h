@@ -1,4 +1,4 @@
-// Counts what any thread of the program takes from the heap, ours and the rivals', on its way to the C library.
+// Counts the blocks of ordinary alignment that any thread takes from the heap, ours and the rivals'.
 //
 // Only programs that include this are watched: the others measure their rivals with the heap as it is.
 #pragma once

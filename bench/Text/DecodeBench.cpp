@@ -15,9 +15,10 @@ void CompareDecoding(const std::string& name, const std::u16string& coded, const
 {
     UErrorCode error = U_ZERO_ERROR;
     const icu::MessageFormat message(pattern, icu::Locale::getUS(), error);
-    const auto format = [&]
+    icu::UnicodeString text;     // used again, so that its memory is there already
+    const auto format = [&]() -> const icu::UnicodeString&
     {
-        icu::UnicodeString text;
+        text.remove();
         icu::FieldPosition position;
         message.format(&argument, 1, text, position, error);
         return text;

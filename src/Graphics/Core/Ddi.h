@@ -55,7 +55,7 @@ enum class DdiResult : int32_t
 {
     OK = 0,
     SETTINGS_REFUSED = 1,
-    BUSY = 2,             // device lost: nothing was done, try again later
+    BUSY = 2,             // device lost: nothing reached it, try again later
     DRIVER_ERROR = 3,     // the game is told with the next present
     NO_DEVICE = 4,
     NO_RUNTIME = 5,
