@@ -111,7 +111,7 @@ inline Float4 Distance(const Ycc4& points, const Ycc4& palette, uint32_t entry)
 }
 
 template <typename Vector>
-auto SumOf(Vector v)
+auto SumOf(const Vector& v)
 {
     return (v[0] + v[1]) + (v[2] + v[3]);
 }
