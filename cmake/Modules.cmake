@@ -1,13 +1,15 @@
 # Modules, tests and benchmarks are found by folder: adding a file needs no change here.
 
-# Makes the module NAME from src/NAME (or FOLDER), as an OBJECT library: a static library would drop
+# Makes the module NAME from src/NAME (or FOLDERS), as an OBJECT library: a static library would drop
 # the sources that only register themselves. USES names the modules that it calls, LIBS outside libraries.
 function(ky_module name)
-    cmake_parse_arguments(arg "" "FOLDER" "USES;LIBS;TESTED_WITH" ${ARGN})
-    if(NOT arg_FOLDER)
-        set(arg_FOLDER ${name})
+    cmake_parse_arguments(arg "" "" "FOLDERS;USES;LIBS;TESTED_WITH" ${ARGN})
+    if(NOT arg_FOLDERS)
+        set(arg_FOLDERS ${name})
     endif()
-    file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/${arg_FOLDER}/*.cpp)
+    list(TRANSFORM arg_FOLDERS PREPEND ${CMAKE_SOURCE_DIR}/src/)
+    list(TRANSFORM arg_FOLDERS APPEND /*.cpp)
+    file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${arg_FOLDERS})
     if(NOT sources)
         return()
     endif()

@@ -221,9 +221,9 @@ void CompareDraws(const char* name, uint32_t triangles)
         "uniform vec4 rows[4];\nout vec2 at;\nvoid main()\n{\n    vec4 p = vec4(position, 1.0);\n"
         "    gl_Position = vec4(dot(p, rows[0]), dot(p, rows[1]), dot(p, rows[2]), dot(p, rows[3]));\n"
         "    at = texcoord;\n}\n",
-        "#version 330 core\nuniform sampler2D picture;\nuniform vec4 colour;\nin vec2 at;\nout vec4 result;\n"
-        "void main()\n{\n    result = texture(picture, at) * colour;\n}\n");
-    const GLint rows = glGetUniformLocation(program, "rows"), color = glGetUniformLocation(program, "colour");
+        "#version 330 core\nuniform sampler2D picture;\nuniform vec4 color;\nin vec2 at;\nout vec4 result;\n"
+        "void main()\n{\n    result = texture(picture, at) * color;\n}\n");
+    const GLint rows = glGetUniformLocation(program, "rows"), color = glGetUniformLocation(program, "color");
     glEnable(GL_DEPTH_TEST);
     glDepthFunc(GL_LEQUAL);
     const auto rival = [&]

@@ -86,7 +86,7 @@ enum ShdRegisterType : DWORD
     SHD_REG_ADDRESS = 3,      // a, in vertex shaders
     SHD_REG_TEXTURE = 3,      // t, in pixel shaders
     SHD_REG_RASTER = 4,       // oPos, oFog: ShdRasterOutput
-    SHD_REG_COLOUR = 5,       // oD
+    SHD_REG_COLOR = 5,        // oD
     SHD_REG_TEXCOORD = 6,     // oT
     SHD_REG_RESULT = 8,       // oC, of pixel shaders 2.0
     SHD_REG_SAMPLER = 10,     // s

@@ -885,7 +885,7 @@ HCURSOR CreateCursor(HINSTANCE, int hotX, int hotY, int width, int height, const
     return cursor;
 }
 
-HCURSOR WinCreateColourCursor(int hotX, int hotY, int width, int height, std::vector<uint32_t> pixels)
+HCURSOR WinCreateColorCursor(int hotX, int hotY, int width, int height, std::vector<uint32_t> pixels)
 {
     return new WinCursor{width, height, hotX, hotY, std::move(pixels)};
 }

@@ -43,8 +43,8 @@ struct WinDc
     HWND window;     // 0: memory
     WinBitmap* bitmap;
     WinFont* font;
-    COLORREF textColour;
-    COLORREF backColour;
+    COLORREF textColor;
+    COLORREF backColor;
     int backMode;
     RECT clip;
     bool clipped;
@@ -104,11 +104,11 @@ int Advance(const WinFont& font, char16_t character)
     return static_cast<int>((font.face->glyph->advance.x + 32) >> 6);
 }
 
-void Blend(uint8_t* pixel, COLORREF colour, int coverage)
+void Blend(uint8_t* pixel, COLORREF color, int coverage)
 {
     for (int channel = 0; channel < 3; ++channel)     // blue first, where the colour has red first
     {
-        const int wanted = static_cast<int>(colour >> (16 - 8 * channel) & 0xFF);
+        const int wanted = static_cast<int>(color >> (16 - 8 * channel) & 0xFF);
         pixel[channel] = static_cast<uint8_t>((pixel[channel] * (255 - coverage) + wanted * coverage + 127) / 255);
     }
 }
@@ -145,17 +145,17 @@ void DrawGlyph(WinDc& dc, const FT_GlyphSlot glyph, int x, int baseline)
         {
             const int at = x + glyph->bitmap_left + column;
             if (at >= clip.left && at < clip.right)
-                Blend(dc.bitmap->Row(y) + at * dc.bitmap->bytesPerPixel, dc.textColour, Coverage(image, column, row));
+                Blend(dc.bitmap->Row(y) + at * dc.bitmap->bytesPerPixel, dc.textColor, Coverage(image, column, row));
         }
     }
 }
 
-void Fill(WinDc& dc, RECT rect, COLORREF colour)
+void Fill(WinDc& dc, RECT rect, COLORREF color)
 {
     const RECT clip = ClipOf(dc);
     for (int y = std::max(rect.top, clip.top); y < std::min(rect.bottom, clip.bottom); ++y)
         for (int x = std::max(rect.left, clip.left); x < std::min(rect.right, clip.right); ++x)
-            Blend(dc.bitmap->Row(y) + x * dc.bitmap->bytesPerPixel, colour, 255);
+            Blend(dc.bitmap->Row(y) + x * dc.bitmap->bytesPerPixel, color, 255);
 }
 }     // namespace
 
@@ -235,32 +235,32 @@ HBITMAP CreateBitmap(int width, int height, UINT, UINT bitsPerPixel, const void*
 
 HICON CreateIconIndirect(const ICONINFO* info)
 {
-    WinBitmap* colour = info->hbmColor;
+    WinBitmap* color = info->hbmColor;
     WinBitmap* mask = info->hbmMask;
-    if (!colour || !mask || mask->bytesPerPixel != 0 || colour->bytesPerPixel < 2)
+    if (!color || !mask || mask->bytesPerPixel != 0 || color->bytesPerPixel < 2)
         return nullptr;
     std::vector<uint32_t> pixels;
     uint32_t anyAlpha = 0;
-    for (int y = 0; y < colour->height; ++y)
-        for (int x = 0; x < colour->width; ++x)
+    for (int y = 0; y < color->height; ++y)
+        for (int x = 0; x < color->width; ++x)
         {
             uint32_t pixel = 0;
-            memcpy(&pixel, colour->Row(y) + x * colour->bytesPerPixel, static_cast<size_t>(colour->bytesPerPixel));
-            if (colour->bytesPerPixel == 2)     // 5 bits red, 6 green, 5 blue
+            memcpy(&pixel, color->Row(y) + x * color->bytesPerPixel, static_cast<size_t>(color->bytesPerPixel));
+            if (color->bytesPerPixel == 2)     // 5 bits red, 6 green, 5 blue
                 pixel =
                     (pixel >> 11 & 31) * 255 / 31 << 16 | (pixel >> 5 & 63) * 255 / 63 << 8 | (pixel & 31) * 255 / 31;
             anyAlpha |= pixel & 0xFF000000;
             pixels.push_back(pixel);
         }
     if (!anyAlpha)
-        for (int y = 0, i = 0; y < colour->height; ++y)
-            for (int x = 0; x < colour->width; ++x, ++i)
+        for (int y = 0, i = 0; y < color->height; ++y)
+            for (int x = 0; x < color->width; ++x, ++i)
             {
                 const bool clear = x < mask->width && y < mask->height && mask->Row(y)[x / 8] >> (7 - x % 8) & 1;
                 pixels[static_cast<size_t>(i)] = clear ? 0 : pixels[static_cast<size_t>(i)] | 0xFF000000;
             }
-    return WinCreateColourCursor(static_cast<int>(info->xHotspot), static_cast<int>(info->yHotspot), colour->width,
-                                 colour->height, std::move(pixels));
+    return WinCreateColorCursor(static_cast<int>(info->xHotspot), static_cast<int>(info->yHotspot), color->width,
+                                color->height, std::move(pixels));
 }
 
 HBITMAP SelectObject(HDC dc, HBITMAP bitmap)
@@ -357,14 +357,14 @@ int SetBkMode(HDC dc, int mode)
     return std::exchange(dc->backMode, mode);
 }
 
-COLORREF SetBkColor(HDC dc, COLORREF colour)
+COLORREF SetBkColor(HDC dc, COLORREF color)
 {
-    return std::exchange(dc->backColour, colour);
+    return std::exchange(dc->backColor, color);
 }
 
-COLORREF SetTextColor(HDC dc, COLORREF colour)
+COLORREF SetTextColor(HDC dc, COLORREF color)
 {
-    return std::exchange(dc->textColour, colour);
+    return std::exchange(dc->textColor, color);
 }
 
 void SetClipRect(HDC dc, const RECT* rect)
@@ -401,7 +401,7 @@ BOOL TextOutW(HDC dc, int x, int y, const WCHAR* text, int length)
     SIZE size;
     GetTextExtentExPointW(dc, text, length, 0, nullptr, nullptr, &size);
     if (dc->backMode == OPAQUE)
-        Fill(*dc, {x, y, x + size.cx, y + size.cy}, dc->backColour);
+        Fill(*dc, {x, y, x + size.cx, y + size.cy}, dc->backColor);
 
     std::lock_guard guard(AllFonts().lock);
     int pen = x;
@@ -413,6 +413,6 @@ BOOL TextOutW(HDC dc, int x, int y, const WCHAR* text, int length)
         pen += static_cast<int>((font.face->glyph->advance.x + 32) >> 6);
     }
     if (font.underline)
-        Fill(*dc, {x, y + font.ascent + 1, pen, y + font.ascent + 2}, dc->textColour);
+        Fill(*dc, {x, y + font.ascent + 1, pen, y + font.ascent + 2}, dc->textColor);
     return TRUE;
 }

@@ -74,8 +74,8 @@ BOOL DeleteObject(HFONT font);
 constexpr int TRANSPARENT = 1;
 constexpr int OPAQUE = 2;
 int SetBkMode(HDC dc, int mode);
-COLORREF SetBkColor(HDC dc, COLORREF colour);
-COLORREF SetTextColor(HDC dc, COLORREF colour);
+COLORREF SetBkColor(HDC dc, COLORREF color);
+COLORREF SetTextColor(HDC dc, COLORREF color);
 void SetClipRect(HDC dc, const RECT* rect);     // null: no clipping
 BOOL TextOutW(HDC dc, int x, int y, const WCHAR* text, int length);
 

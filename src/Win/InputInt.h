@@ -52,7 +52,7 @@ void WinHostTitle(SDL_Window* host, const std::u16string& title);
 void WinHostFullScreen(SDL_Window* host, bool on);
 void WinHostRaise(SDL_Window* host);
 
-HCURSOR WinCreateColourCursor(int hotX, int hotY, int width, int height, std::vector<uint32_t> pixels);
+HCURSOR WinCreateColorCursor(int hotX, int hotY, int width, int height, std::vector<uint32_t> pixels);
 
 // A cursor lives on after DestroyCursor while a window class has it or the screen shows it. Null is allowed.
 void WinHoldCursor(HCURSOR picture);

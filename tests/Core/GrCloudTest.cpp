@@ -131,7 +131,7 @@ TEST(GrCloud, ParticlesThatComeToRestStayOnTheGround)
     }
 }
 
-TEST(GrCloud, ColoursSizesAndPicturesFollowTheAge)
+TEST(GrCloud, ColorsSizesAndPicturesFollowTheAge)
 {
     const TestDevice device;
     TestCloud test({.lifetime = {2, 2}});

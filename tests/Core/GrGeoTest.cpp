@@ -292,7 +292,7 @@ TEST(GrBuild, ShapesAreClosedAndLookOutwards)
     EXPECT_EQ(checks.Take(), 2u);
 }
 
-TEST(GrBuild, PlainColoursFillTheirTextures)
+TEST(GrBuild, PlainColorsFillTheirTextures)
 {
     const TestDevice device;
     const struct

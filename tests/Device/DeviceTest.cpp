@@ -154,7 +154,7 @@ TEST_F(DeviceTest, TakesWhatComesBeforeTheFirstSettings)
     EXPECT_NE(s_picture.At(32, 0), GREEN);
 }
 
-TEST_F(DeviceTest, FullScreenTakesTheColoursAskedFor)
+TEST_F(DeviceTest, FullScreenTakesTheColorsAskedFor)
 {
     core.bank = static_cast<uint32_t>(GrBank::FULL_SCREEN);
     core.banks[0] = {{GR_SET_WIDTH, 640}, {GR_SET_HEIGHT, 480}, {GR_SET_COLOR_BITS, 16}, {GR_SET_GAMMA, 65536}};

@@ -384,7 +384,7 @@ TEST(Dx9ShaderGen, DrawsWhatGeometryAsksFor)
                 const Vector wanted = format & D3DFVF_DIFFUSE ? scene.color
                                       : hasNormal             ? scene.Lit()[i]
                                                               : Vector{1, 1, 1, 1};
-                ExpectNear(machine.colours[i], std::span(wanted).first(3),
+                ExpectNear(machine.colors[i], std::span(wanted).first(3),
                            "colour " + std::to_string(i) + " of\n" + what);
             }
         if (HasFailure())
@@ -415,7 +415,7 @@ TEST(Dx9ShaderGen, NumbersOutputsByTheirKind)
     machine.v[7] = {0.25, 0.5, -1, 1};
     machine.v[8] = {3, 4, 0, 1};
     machine.Run(ShdParse(std::span(shader.tokens.Data(), shader.tokens.Count())));
-    EXPECT_EQ(machine.colours[0], (Vector{1, 0.75, 0, 0.625}));     // halved and raised, as (w, y, z, x)
+    EXPECT_EQ(machine.colors[0], (Vector{1, 0.75, 0, 0.625}));     // halved and raised, as (w, y, z, x)
     EXPECT_EQ(machine.texcoords[0], (Vector{3, 4, 0, 1}));
     for (const size_t empty : {1, 2})
         EXPECT_EQ(machine.texcoords[empty], (Vector{0, 0, 0, 1}));

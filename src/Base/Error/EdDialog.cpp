@@ -84,14 +84,14 @@ constexpr int WIDTH = Across(420);
 constexpr int HEIGHT = Down(122);
 constexpr int HEIGHT_WITH_DETAILS = HEIGHT + REPORT.bottom - NOTES.bottom;
 
-struct Colour
+struct Color
 {
     uint8_t blue, green, red;
 };
-constexpr Colour BLACK = {0, 0, 0};
-constexpr Colour GREY = {128, 128, 128};
-constexpr Colour WHITE = {255, 255, 255};
-constexpr Colour BUTTON = {225, 225, 225};
+constexpr Color BLACK = {0, 0, 0};
+constexpr Color GREY = {128, 128, 128};
+constexpr Color WHITE = {255, 255, 255};
+constexpr Color BUTTON = {225, 225, 225};
 
 bool IsInside(const RECT& rect, const OsInputRecord& input)
 {
@@ -308,14 +308,14 @@ private:
 
     // ------------------------------------------------------------------------------------------ drawing
 
-    void Fill(const RECT& rect, Colour colour)
+    void Fill(const RECT& rect, Color color)
     {
         for (int y = rect.top; y < rect.bottom; ++y)
             for (int x = rect.left; x < rect.right; ++x)
-                MemCopy(m_pixels + 3 * (static_cast<ptrdiff_t>(y) * m_width + x), &colour, sizeof colour);
+                MemCopy(m_pixels + 3 * (static_cast<ptrdiff_t>(y) * m_width + x), &color, sizeof color);
     }
 
-    void Frame(const RECT& rect, Colour inside)
+    void Frame(const RECT& rect, Color inside)
     {
         Fill(rect, GREY);
         Fill({rect.left + 1, rect.top + 1, rect.right - 1, rect.bottom - 1}, inside);

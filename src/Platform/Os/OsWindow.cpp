@@ -84,11 +84,11 @@ void PaintTo(HWND window, HDC target)
     {
         record->paint = memory;
         const COLORREF face = GetSysColor(COLOR_BTNFACE);
-        const uint8_t colour[BYTES_PER_PIXEL] = {static_cast<uint8_t>(face >> 16), static_cast<uint8_t>(face >> 8),
-                                                 static_cast<uint8_t>(face)};
+        const uint8_t color[BYTES_PER_PIXEL] = {static_cast<uint8_t>(face >> 16), static_cast<uint8_t>(face >> 8),
+                                                static_cast<uint8_t>(face)};
         const int count = record->width * record->height;
         for (int i = 0; i < count; ++i)
-            std::copy_n(colour, BYTES_PER_PIXEL, record->pixels + i * BYTES_PER_PIXEL);
+            std::copy_n(color, BYTES_PER_PIXEL, record->pixels + i * BYTES_PER_PIXEL);
 
         const HBITMAP previous = SelectObject(memory, record->backBuffer);
         record->owner->OnPaint(record->pixels, record->width);

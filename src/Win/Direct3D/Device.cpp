@@ -79,11 +79,11 @@ void main()
 constexpr const char* GAMMA_PIXEL = R"(#version 330 core
 uniform sampler2D picture, ramp;
 in vec2 at;
-out vec4 colour;
+out vec4 color;
 void main()
 {
     vec3 level = (texture(picture, vec2(at.x, 1.0 - at.y)).rgb * 255.0 + 0.5) / 256.0;
-    colour = vec4(texture(ramp, vec2(level.r, 0.5)).r, texture(ramp, vec2(level.g, 0.5)).g,
+    color = vec4(texture(ramp, vec2(level.r, 0.5)).r, texture(ramp, vec2(level.g, 0.5)).g,
                   texture(ramp, vec2(level.b, 0.5)).b, 1.0);
 }
 )";
@@ -384,7 +384,7 @@ HRESULT GfxDevice::Clear(DWORD count, const D3DRECT* rects, DWORD flags, D3DCOLO
         glClearColor(static_cast<float>(color >> 16 & 0xFF) / 255, static_cast<float>(color >> 8 & 0xFF) / 255,
                      static_cast<float>(color & 0xFF) / 255, static_cast<float>(color >> 24) / 255);
         glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
-        m_held.colourMask = 0xF;
+        m_held.colorMask = 0xF;
         m_dirty |= DIRTY_BLEND;
     }
     if (flags & D3DCLEAR_ZBUFFER)
@@ -519,7 +519,7 @@ void GfxDevice::ShowGamma(GLint width, GLint height)
     glUseProgram(m_gammaProgram);
     glDrawArrays(GL_TRIANGLES, 0, 3);
 
-    m_held.depth = m_held.raster = m_held.blend = m_held.colourMask = ~0u;
+    m_held.depth = m_held.raster = m_held.blend = m_held.colorMask = ~0u;
     m_held.stencil.fill(~0u);
     m_held.textures = m_held.samplers = {};
     m_held.program = 0;

@@ -149,7 +149,7 @@ private:
         DIRTY_RASTER = 0x2,
         DIRTY_BLEND = 0x4,
         DIRTY_STENCIL = 0x8,
-        DIRTY_COLOURS = 0x10,     // fog, texture factor, alpha test
+        DIRTY_COLORS = 0x10,     // fog, texture factor, alpha test
         DIRTY_BUMP = 0x20,
         DIRTY_PROGRAM = 0x40,
         DIRTY_VERTICES = 0x80,
@@ -170,7 +170,7 @@ private:
     // What OpenGL holds
     struct Held
     {
-        DWORD depth = ~0u, raster = ~0u, blend = ~0u, colourMask = ~0u;
+        DWORD depth = ~0u, raster = ~0u, blend = ~0u, colorMask = ~0u;
         std::array<DWORD, 8> stencil{};
         float bias = 0;
         std::array<GLuint, GFX_STAGES> textures{}, samplers{};
@@ -198,7 +198,7 @@ private:
     void ApplyRaster();
     void ApplyBlend();
     void ApplyStencil();
-    void ApplyColours();
+    void ApplyColors();
     void ApplyBump();
     void ApplyViewport();
     void ApplyTexture(UINT stage);

@@ -41,7 +41,7 @@ GLenum StencilOp(DWORD operation)
     return STENCIL_OPS[std::min<DWORD>(operation, D3DSTENCILOP_DECR)];
 }
 
-std::array<float, 4> Colour(DWORD argb)
+std::array<float, 4> Color(DWORD argb)
 {
     const auto channel = [&](int shift) { return static_cast<float>(argb >> shift & 0xFF) / 255; };
     return {channel(16), channel(8), channel(0), channel(24)};
@@ -54,7 +54,7 @@ struct AttributeType
 {
     GLint size;
     GLenum type;
-    GLboolean normalised;
+    GLboolean normalized;
 };
 
 constexpr AttributeType ATTRIBUTE_TYPES[] = {
@@ -75,7 +75,7 @@ bool ReadsTexel(const GfxStage& stage)
                (operation != D3DTOP_SELECTARG2 && (argument1 & 0xF) == D3DTA_TEXTURE) ||
                (operation != D3DTOP_SELECTARG1 && (argument2 & 0xF) == D3DTA_TEXTURE);
     };
-    return reads(stage.colourOp, stage.colourArg1, stage.colourArg2) ||
+    return reads(stage.colorOp, stage.colorArg1, stage.colorArg2) ||
            (stage.alphaOp != D3DTOP_DISABLE && reads(stage.alphaOp, stage.alphaArg1, stage.alphaArg2));
 }
 }
@@ -95,9 +95,9 @@ constexpr decltype(D3DSTATES::render) GfxDevice::DirtyByState()
     for (DWORD state = D3DRS_STENCILENABLE; state <= D3DRS_STENCILWRITEMASK; ++state)
         dirty[state] = DIRTY_STENCIL;
     for (const D3DRENDERSTATETYPE state : {D3DRS_FOGENABLE, D3DRS_FOGCOLOR, D3DRS_TEXTUREFACTOR, D3DRS_ALPHAREF})
-        dirty[state] = DIRTY_COLOURS;
+        dirty[state] = DIRTY_COLORS;
     for (const D3DRENDERSTATETYPE state : {D3DRS_ALPHATESTENABLE, D3DRS_ALPHAFUNC})
-        dirty[state] = DIRTY_COLOURS | DIRTY_PROGRAM;
+        dirty[state] = DIRTY_COLORS | DIRTY_PROGRAM;
     for (const D3DRENDERSTATETYPE state :
          {D3DRS_LIGHTING, D3DRS_NORMALIZENORMALS, D3DRS_FOGVERTEXMODE, D3DRS_FOGTABLEMODE})
         dirty[state] = DIRTY_PROGRAM;
@@ -375,9 +375,9 @@ void GfxDevice::ApplyBlend()
             glBlendFunc(Factor(m_states.render[D3DRS_SRCBLEND]), Factor(m_states.render[D3DRS_DESTBLEND]));
     }
     const DWORD mask = m_states.render[D3DRS_COLORWRITEENABLE] & 0xF;
-    if (m_held.colourMask != mask)
+    if (m_held.colorMask != mask)
     {
-        m_held.colourMask = mask;
+        m_held.colorMask = mask;
         glColorMask(mask & 1, mask >> 1 & 1, mask >> 2 & 1, mask >> 3 & 1);
     }
 }
@@ -399,10 +399,10 @@ void GfxDevice::ApplyStencil()
     glStencilMask(writeMask);
 }
 
-void GfxDevice::ApplyColours()
+void GfxDevice::ApplyColors()
 {
-    const auto fog = Colour(m_states.render[D3DRS_FOGCOLOR]), factor = Colour(m_states.render[D3DRS_TEXTUREFACTOR]);
-    m_deviceConstants.Set(GFX_FOG_COLOUR, fog[0], fog[1], fog[2], m_states.render[D3DRS_FOGENABLE] ? 0.0f : 1.0f);
+    const auto fog = Color(m_states.render[D3DRS_FOGCOLOR]), factor = Color(m_states.render[D3DRS_TEXTUREFACTOR]);
+    m_deviceConstants.Set(GFX_FOG_COLOR, fog[0], fog[1], fog[2], m_states.render[D3DRS_FOGENABLE] ? 0.0f : 1.0f);
     m_deviceConstants.Set(GFX_TEXTURE_FACTOR, factor[0], factor[1], factor[2], factor[3]);
 
     // The alphas that pass, as a range of whole numbers.
@@ -521,9 +521,9 @@ GfxPixelKey GfxDevice::PixelKey() const
     {
         const auto& from = m_states.stages[i].stage;
         GfxStage& to = key.stages[i];
-        to.colourOp = from[D3DTSS_COLOROP] & 0x1F;
-        to.colourArg1 = from[D3DTSS_COLORARG1] & 0x1F;
-        to.colourArg2 = from[D3DTSS_COLORARG2] & 0x1F;
+        to.colorOp = from[D3DTSS_COLOROP] & 0x1F;
+        to.colorArg1 = from[D3DTSS_COLORARG1] & 0x1F;
+        to.colorArg2 = from[D3DTSS_COLORARG2] & 0x1F;
         to.alphaOp = from[D3DTSS_ALPHAOP] & 0x1F;
         to.alphaArg1 = from[D3DTSS_ALPHAARG1] & 0x1F;
         to.alphaArg2 = from[D3DTSS_ALPHAARG2] & 0x1F;
@@ -550,7 +550,7 @@ HRESULT GfxDevice::ApplyProgram()
         };
         key.transformed = m_declaration->Transformed();
         key.lit = m_states.render[D3DRS_LIGHTING] != 0;
-        key.normalise = m_states.render[D3DRS_NORMALIZENORMALS] != 0;
+        key.normalize = m_states.render[D3DRS_NORMALIZENORMALS] != 0;
         key.linearFog = m_states.render[D3DRS_FOGVERTEXMODE] == D3DFOG_LINEAR ||
                         m_states.render[D3DRS_FOGTABLEMODE] == D3DFOG_LINEAR;
         key.diffuse = has(D3DDECLUSAGE_COLOR, 0);
@@ -601,7 +601,7 @@ void GfxDevice::ApplyVertices(GLuint buffer, UINT offset, UINT stride)
             continue;
         }
         const AttributeType& type = ATTRIBUTE_TYPES[element->Type];
-        glVertexAttribPointer(input.location, type.size, type.type, type.normalised, static_cast<GLsizei>(stride),
+        glVertexAttribPointer(input.location, type.size, type.type, type.normalized, static_cast<GLsizei>(stride),
                               reinterpret_cast<const void*>(static_cast<uintptr_t>(offset) + element->Offset));
         used |= 1u << input.location;
     }
@@ -638,8 +638,8 @@ HRESULT GfxDevice::BeforeDraw()
         ApplyBlend();
     if (dirty & DIRTY_STENCIL)
         ApplyStencil();
-    if (dirty & DIRTY_COLOURS)
-        ApplyColours();
+    if (dirty & DIRTY_COLORS)
+        ApplyColors();
     if (dirty & DIRTY_BUMP)
         ApplyBump();
     if (dirty & DIRTY_VIEWPORT)

@@ -136,11 +136,11 @@ bool GfxDevice::ApplyTarget()
     if (!m_target)
         return false;
     glBindFramebuffer(GL_FRAMEBUFFER, m_drawFramebuffer);
-    const GfxAttachment& colour = m_target->attachment;
-    if (colour.target == GL_RENDERBUFFER)
-        glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER, colour.name);
+    const GfxAttachment& color = m_target->attachment;
+    if (color.target == GL_RENDERBUFFER)
+        glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER, color.name);
     else
-        glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, colour.target, colour.name, colour.level);
+        glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, color.target, color.name, color.level);
     const GLuint depth = m_depth ? m_depth->attachment.name : 0;
     const bool stencil = m_depth && m_depth->format.external == GL_DEPTH_STENCIL;
     glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_RENDERBUFFER, depth);
@@ -152,11 +152,11 @@ bool GfxDevice::ApplyTarget()
 void GfxDevice::BindForCopy(GLenum kind, const GfxSurface* surface)
 {
     glBindFramebuffer(kind, m_copyFramebuffers[kind == GL_DRAW_FRAMEBUFFER]);
-    const GfxAttachment& colour = surface->attachment;
-    if (colour.target == GL_RENDERBUFFER)
-        glFramebufferRenderbuffer(kind, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER, colour.name);
+    const GfxAttachment& color = surface->attachment;
+    if (color.target == GL_RENDERBUFFER)
+        glFramebufferRenderbuffer(kind, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER, color.name);
     else
-        glFramebufferTexture2D(kind, GL_COLOR_ATTACHMENT0, colour.target, colour.name, colour.level);
+        glFramebufferTexture2D(kind, GL_COLOR_ATTACHMENT0, color.target, color.name, color.level);
     m_targetChanged = true;
 }
 
@@ -305,7 +305,7 @@ HRESULT GfxDevice::StretchRect(IDirect3DSurface9* source, const RECT* sourceRect
     BindForCopy(GL_READ_FRAMEBUFFER, from);
     BindForCopy(GL_DRAW_FRAMEBUFFER, to);
     glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
-    m_held.colourMask = 0xF;
+    m_held.colorMask = 0xF;
     m_dirty |= DIRTY_BLEND;
     glBlitFramebuffer(a.left, a.top, a.right, a.bottom, b.left, b.top, b.right, b.bottom, GL_COLOR_BUFFER_BIT,
                       filter == D3DTEXF_LINEAR && !sameSize ? GL_LINEAR : GL_NEAREST);

@@ -35,7 +35,7 @@ void PutColumns(const D3DMATRIX& matrix, Row* out)
             out[column][row] = matrix.m[row][column];
 }
 
-Row Colour(const D3DCOLORVALUE& c)
+Row Color(const D3DCOLORVALUE& c)
 {
     return {c.r, c.g, c.b, c.a};
 }
@@ -101,8 +101,8 @@ void GfxFillFixedConstants(const GfxFixedState& state, DWORD ambient, float fogS
         const bool point = light.Type == D3DLIGHT_POINT;
         Row* const at = &out[GFX_FIXED_LIGHTS + 4 * count++];
         at[0] = Transformed(point ? light.Position : light.Direction, point ? 1.0f : 0.0f, state.view);
-        at[1] = Colour(light.Diffuse);
-        at[2] = Colour(light.Ambient);
+        at[1] = Color(light.Diffuse);
+        at[2] = Color(light.Ambient);
         at[3] = {light.Attenuation0, light.Attenuation1, light.Attenuation2, light.Range};
     }
     const float fogLength = fogEnd - fogStart;
@@ -114,8 +114,8 @@ void GfxFillFixedConstants(const GfxFixedState& state, DWORD ambient, float fogS
     out[GFX_FIXED_AMBIENT] = {material.Ambient.r * global[0] + material.Emissive.r,
                               material.Ambient.g * global[1] + material.Emissive.g,
                               material.Ambient.b * global[2] + material.Emissive.b, 0};
-    out[GFX_FIXED_MATERIAL_DIFFUSE] = Colour(material.Diffuse);
-    out[GFX_FIXED_MATERIAL_AMBIENT] = Colour(material.Ambient);
+    out[GFX_FIXED_MATERIAL_DIFFUSE] = Color(material.Diffuse);
+    out[GFX_FIXED_MATERIAL_AMBIENT] = Color(material.Ambient);
 }
 
 std::vector<ShdVertexInput> GfxFixedInputs()
@@ -159,7 +159,7 @@ std::string GfxFixedToGlsl(const GfxFixedKey& key)
                 Multiplied("position", GFX_FIXED_TRANSFORM) +
                 ";\n    vec3 place = " + Multiplied("position", GFX_FIXED_WORLD_VIEW, 3) + ";\n";
         text += "    vec3 normal = " + Multiplied("vec4(normalIn.xyz, 0.0)", GFX_FIXED_WORLD_VIEW, 3) + ";\n";
-        if (key.normalise)
+        if (key.normalize)
             text += "    normal = dot(normal, normal) > 0.0 ? normalize(normal) : normal;\n";
         if (key.linearFog)
             text += "    oFog = vec4((" + Constant(GFX_FIXED_COUNT) + ".y - place.z) * " + Constant(GFX_FIXED_COUNT) +

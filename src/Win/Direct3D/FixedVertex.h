@@ -42,7 +42,7 @@ struct GfxFixedKey
 {
     BYTE transformed = 0;     // positions on the target, in pixels
     BYTE lit = 0;
-    BYTE normalise = 0;
+    BYTE normalize = 0;
     BYTE linearFog = 0;
     BYTE diffuse = 0;     // the vertex has these
     BYTE specular = 0;

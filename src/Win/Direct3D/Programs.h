@@ -81,9 +81,9 @@ enum class GfxStageTexture : uint32_t
 
 struct GfxStage
 {
-    uint32_t colourOp : 5 = D3DTOP_OFF;
-    uint32_t colourArg1 : 5 = 0;
-    uint32_t colourArg2 : 5 = 0;
+    uint32_t colorOp : 5 = D3DTOP_OFF;
+    uint32_t colorArg1 : 5 = 0;
+    uint32_t colorArg2 : 5 = 0;
     uint32_t alphaOp : 5 = D3DTOP_OFF;
     uint32_t alphaArg1 : 5 = 0;
     uint32_t alphaArg2 : 5 = 0;

@@ -304,7 +304,7 @@ private:
         case SHD_REG_RASTER:
             good &= number <= SHD_RASTER_FOG;
             break;
-        case SHD_REG_COLOUR:
+        case SHD_REG_COLOR:
             good &= number < 2;
             break;
         case SHD_REG_TEXCOORD:

@@ -156,10 +156,10 @@ ShdGlsl ShdToGlsl(const ShdProgram& program, const ShdPixelSetup& setup = {});
 // These are the members of "device".
 enum GfxDeviceConstant : DWORD
 {
-    GFX_HALF_PIXEL,                           // 1 / viewport width and height
-    GFX_CLIP_PLANES,                          // six, in clip space
-    GFX_FOG_COLOUR = GFX_CLIP_PLANES + 6,     // alpha 1: no fog
-    GFX_ALPHA_RANGE,                          // least and largest alpha of 0..255 that pass; z 1: that don't pass
+    GFX_HALF_PIXEL,                          // 1 / viewport width and height
+    GFX_CLIP_PLANES,                         // six, in clip space
+    GFX_FOG_COLOR = GFX_CLIP_PLANES + 6,     // alpha 1: no fog
+    GFX_ALPHA_RANGE,                         // least and largest alpha of 0..255 that pass; z 1: that don't pass
     GFX_TEXTURE_FACTOR,
     GFX_BUMP_MATRICES,                              // one a stage: 00, 01, 10, 11
     GFX_BUMP_LUMINANCE = GFX_BUMP_MATRICES + 8,     // one a stage: scale, offset

@@ -100,7 +100,7 @@ private:
             return Format("t%u", number);
         case SHD_REG_RASTER:
             return number == SHD_RASTER_FOG ? "oFog" : "oPos";
-        case SHD_REG_COLOUR:
+        case SHD_REG_COLOR:
             return Format("oD%u", number);
         case SHD_REG_RESULT:
             return "oC0";
@@ -629,7 +629,7 @@ private:
         text += m_kills ? "    bool killed = false;\n" : "";
         m_code += m_kills ? "    if (killed)\n        discard;\n" : "";
         m_temps |= named ? 0 : 1;     // r0 is the colour
-        m_glsl.text = text + Temps() + m_code + "    vec4 colour = " + (named ? "oC0" : "r0") + ";\n" +
+        m_glsl.text = text + Temps() + m_code + "    vec4 color = " + (named ? "oC0" : "r0") + ";\n" +
                       GfxPixelEnd(m_setup.alphaTest);
         return std::move(m_glsl);
     }
@@ -697,17 +697,17 @@ out vec4 result;
 
 std::string GfxPixelEnd(bool alphaTest)
 {
-    std::string text = "    colour = clamp(colour, 0.0, 1.0);\n";
+    std::string text = "    color = clamp(color, 0.0, 1.0);\n";
     if (alphaTest)
-        text += Format("    float alpha = floor(colour.a * 255.0 + 0.5);\n"
+        text += Format("    float alpha = floor(color.a * 255.0 + 0.5);\n"
                        "    vec4 range = device[%u];\n"
                        "    if ((alpha >= range.x && alpha <= range.y) == (range.z != 0.0))\n"
                        "        discard;\n",
                        GFX_ALPHA_RANGE);
     text += Format("    vec4 haze = device[%u];\n"
-                   "    result = vec4(mix(haze.rgb, colour.rgb, max(fog, haze.a)), colour.a);\n"
+                   "    result = vec4(mix(haze.rgb, color.rgb, max(fog, haze.a)), color.a);\n"
                    "}\n",
-                   GFX_FOG_COLOUR);
+                   GFX_FOG_COLOR);
     return text;
 }
 

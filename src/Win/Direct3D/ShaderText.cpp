@@ -53,12 +53,12 @@ struct RegisterName
 
 constexpr RegisterName REGISTERS[] = {
     {"r", SHD_REG_TEMP, true, true},       {"v", SHD_REG_INPUT, true, true},    {"c", SHD_REG_CONST, true, true},
-    {"a", SHD_REG_ADDRESS, true, false},   {"t", SHD_REG_TEXTURE, false, true}, {"oD", SHD_REG_COLOUR, true, false},
+    {"a", SHD_REG_ADDRESS, true, false},   {"t", SHD_REG_TEXTURE, false, true}, {"oD", SHD_REG_COLOR, true, false},
     {"oT", SHD_REG_TEXCOORD, true, false}, {"oC", SHD_REG_RESULT, false, true}, {"s", SHD_REG_SAMPLER, false, true},
 };
 
 constexpr std::string_view LETTERS = "xyzw";
-constexpr std::string_view COLOUR_LETTERS = "rgba";
+constexpr std::string_view COLOR_LETTERS = "rgba";
 
 std::string_view Trim(std::string_view text)
 {
@@ -89,7 +89,7 @@ std::optional<T> Number(std::string_view text)
 
 std::optional<DWORD> Component(char letter)
 {
-    for (const std::string_view letters : {LETTERS, COLOUR_LETTERS})
+    for (const std::string_view letters : {LETTERS, COLOR_LETTERS})
         if (const size_t at = letters.find(letter); at != std::string_view::npos)
             return static_cast<DWORD>(at);
     return std::nullopt;

@@ -15,17 +15,17 @@ public:
     std::string Run() const
     {
         std::string text = "    texel = " + Texel() + ";\n";
-        if (m_stage.colourOp == D3DTOP_BUMPENVMAP)
+        if (m_stage.colorOp == D3DTOP_BUMPENVMAP)
             return text + "    bump = device[" + std::to_string(GFX_BUMP_MATRICES) + " + " + m_index +
                    "].xy * texel.x + device[" + std::to_string(GFX_BUMP_MATRICES) + " + " + m_index +
                    "].zw * texel.y;\n";
 
         // Both results come from the current of the stage before.
-        const std::string colour = Operation(m_stage.colourOp, m_stage.colourArg1, m_stage.colourArg2);
+        const std::string color = Operation(m_stage.colorOp, m_stage.colorArg1, m_stage.colorArg2);
         const std::string alpha = m_stage.alphaOp == D3DTOP_DISABLE || m_stage.alphaOp == D3DTOP_BUMPENVMAP
                                       ? "current"
                                       : Operation(m_stage.alphaOp, m_stage.alphaArg1, m_stage.alphaArg2);
-        return text + "    current = clamp(vec4((" + colour + ").rgb, (" + alpha + ").a), 0.0, 1.0);\n";
+        return text + "    current = clamp(vec4((" + color + ").rgb, (" + alpha + ").a), 0.0, 1.0);\n";
     }
 
 private:
@@ -107,16 +107,16 @@ std::string GfxStagesToGlsl(const GfxStages& stages, bool alphaTest)
 {
     std::string samplers, code;
     bool bumped = false;
-    for (UINT i = 0; i < stages.size() && stages[i].colourOp != D3DTOP_DISABLE; ++i)
+    for (UINT i = 0; i < stages.size() && stages[i].colorOp != D3DTOP_DISABLE; ++i)
     {
         if (stages[i].texture != GfxStageTexture::NONE)
             samplers += (stages[i].texture == GfxStageTexture::CUBE ? "uniform samplerCube sampler"
                                                                     : "uniform sampler2D sampler") +
                         std::to_string(i) + ";\n";
         code += StageWriter(stages[i], i, bumped).Run();
-        bumped = stages[i].colourOp == D3DTOP_BUMPENVMAP;
+        bumped = stages[i].colorOp == D3DTOP_BUMPENVMAP;
     }
     return GFX_PIXEL_BEGIN + samplers + "void main()\n{\n    vec4 factor = device[" +
            std::to_string(GFX_TEXTURE_FACTOR) + "];\n    vec4 current = diffuse, texel;\n    vec2 bump = vec2(0.0);\n" +
-           code + "    vec4 colour = current;\n" + GfxPixelEnd(alphaTest);
+           code + "    vec4 color = current;\n" + GfxPixelEnd(alphaTest);
 }

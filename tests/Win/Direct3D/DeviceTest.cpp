@@ -109,10 +109,10 @@ TEST_F(DeviceTest, DrawsFromBuffersWithBaseVertexAndFirstIndex)
     ASSERT_EQ(device->CreateIndexBuffer(64, D3DUSAGE_DYNAMIC | D3DUSAGE_WRITEONLY, D3DFMT_INDEX16, D3DPOOL_DEFAULT,
                                         indices.Out(), nullptr),
               D3D_OK);
-    const auto triangle = [](DWORD colour)
+    const auto triangle = [](DWORD color)
     {
-        return std::array{FlatVertex{-1, -1, 0, 1, colour, 0, 0}, FlatVertex{40, -1, 0, 1, colour, 0, 0},
-                          FlatVertex{-1, 40, 0, 1, colour, 0, 0}};
+        return std::array{FlatVertex{-1, -1, 0, 1, color, 0, 0}, FlatVertex{40, -1, 0, 1, color, 0, 0},
+                          FlatVertex{-1, 40, 0, 1, color, 0, 0}};
     };
     Write<IDirect3DVertexBuffer9>(vertices, 0, triangle(RED).data(), 3 * STRIDE, D3DLOCK_DISCARD);
     Write<IDirect3DVertexBuffer9>(vertices, 3 * STRIDE, triangle(GREEN).data(), 3 * STRIDE, D3DLOCK_NOOVERWRITE);
@@ -143,7 +143,7 @@ TEST_F(DeviceTest, ReadsVerticesAsTheShaderDeclaresThem)
     // The element order is not the register order, and one register has no element.
     struct Vertex
     {
-        DWORD colour;
+        DWORD color;
         float u, v;
         BYTE index[4];
         float x, y, z;
@@ -207,10 +207,10 @@ TEST_F(DeviceTest, LaterPassesFindEqualDepthAndBiasedDepthNearer)
     device->SetVertexShaderConstantF(4, matrix[0], 4);
     device->SetVertexShaderConstantF(20, matrix[0], 4);
     const float vertices[3][6] = {{-1.7f, 1.3f, 0.1f}, {2.9f, 1.1f, 0.7f}, {-1.1f, -3.1f, 0.3f}};
-    const auto draw = [&](int shader, const float(&colour)[2][4])
+    const auto draw = [&](int shader, const float(&color)[2][4])
     {
         device->SetVertexShader(shaders[shader]);
-        device->SetVertexShaderConstantF(0, colour[0], 2);
+        device->SetVertexShaderConstantF(0, color[0], 2);
         ASSERT_EQ(device->DrawPrimitiveUP(D3DPT_TRIANGLELIST, 1, vertices, sizeof vertices[0]), D3D_OK);
     };
     draw(0, red);
@@ -229,15 +229,15 @@ TEST_F(DeviceTest, LaterPassesFindEqualDepthAndBiasedDepthNearer)
     EXPECT_EQ(std::ranges::count(Read(), RED), covered);
 }
 
-TEST_F(DeviceTest, FogCoversColoursButNotAlpha)
+TEST_F(DeviceTest, FogCoversColorsButNotAlpha)
 {
     const ShdAssembly code = ShdAssemble("vs_1_1\ndcl_position v0\nmov oPos, v0\nmov oD0, c0\nmov oFog, c0.w");
     Com<IDirect3DVertexShader9> shader;
     ASSERT_EQ(device->CreateVertexShader(code.tokens.data(), shader.Out()), D3D_OK);
     device->SetVertexShader(shader);
     device->SetFVF(D3DFVF_XYZ);
-    const float colour[4] = {1, 0, 0, 0.2f};
-    device->SetVertexShaderConstantF(0, colour, 1);
+    const float color[4] = {1, 0, 0, 0.2f};
+    device->SetVertexShaderConstantF(0, color, 1);
     device->SetRenderState(D3DRS_FOGCOLOR, 0x000000FF);
     const float vertices[] = {-1, 1, 0, 3, 1, 0, -1, -3, 0};
     for (const auto& [on, argb] : {std::pair<DWORD, DWORD>{0, 0x33FF0000}, {1, 0x333300CC}})
@@ -255,8 +255,8 @@ TEST_F(DeviceTest, PlanesCutInClipSpace)
     ASSERT_EQ(device->CreateVertexShader(code.tokens.data(), shader.Out()), D3D_OK);
     device->SetVertexShader(shader);
     device->SetFVF(D3DFVF_XYZ);
-    const float colour[4] = {0, 0, 1, 1}, rightHalf[4] = {1, 0, 0, 0};
-    device->SetVertexShaderConstantF(0, colour, 1);
+    const float color[4] = {0, 0, 1, 1}, rightHalf[4] = {1, 0, 0, 0};
+    device->SetVertexShaderConstantF(0, color, 1);
     device->SetClipPlane(1, rightHalf);
     device->SetRenderState(D3DRS_CLIPPLANEENABLE, 2);
     const float vertices[] = {-1, 1, 0, 3, 1, 0, -1, -3, 0};
@@ -391,11 +391,11 @@ TEST_F(DeviceTest, RefusesWhatNothingCanHold)
 // Resets and changed settings release all shaders and create them again.
 TEST_F(DeviceTest, TranslatesAShaderOnceForAllItsLives)
 {
-    const auto draw = [&](const char* colour)
+    const auto draw = [&](const char* color)
     {
         const std::vector<DWORD> vertexCode = ShdAssemble("vs_1_1\ndcl_position v0\nmov oPos, v0").tokens;
         const std::vector<DWORD> pixelCode =
-            ShdAssemble("ps_1_1\ndef c0, " + std::string(colour) + "\nmov r0, c0").tokens;
+            ShdAssemble("ps_1_1\ndef c0, " + std::string(color) + "\nmov r0, c0").tokens;
         Com<IDirect3DVertexShader9> vertexShader;
         Com<IDirect3DPixelShader9> pixelShader;
         EXPECT_EQ(device->CreateVertexShader(vertexCode.data(), vertexShader.Out()), D3D_OK);

@@ -49,7 +49,7 @@ private:
 struct FlatVertex
 {
     float x, y, z, w;
-    DWORD colour;
+    DWORD color;
     float u, v;
 
     static constexpr DWORD FVF = D3DFVF_XYZRHW | D3DFVF_DIFFUSE | D3DFVF_TEX1;
@@ -102,17 +102,17 @@ protected:
     }
 
     // Two triangles whose edges lie between pixels: exactly the pixels from left, top up to right, bottom.
-    void Fill(int left, int top, int right, int bottom, DWORD colour, float z = 0.5f)
+    void Fill(int left, int top, int right, int bottom, DWORD color, float z = 0.5f)
     {
         const float x0 = static_cast<float>(left) - 0.5f, y0 = static_cast<float>(top) - 0.5f;
         const float x1 = static_cast<float>(right) - 0.5f, y1 = static_cast<float>(bottom) - 0.5f;
-        const FlatVertex a = {x0, y0, z, 1, colour, 0, 0}, b = {x1, y0, z, 1, colour, 1, 0},
-                         c = {x0, y1, z, 1, colour, 0, 1}, d = {x1, y1, z, 1, colour, 1, 1};
+        const FlatVertex a = {x0, y0, z, 1, color, 0, 0}, b = {x1, y0, z, 1, color, 1, 0},
+                         c = {x0, y1, z, 1, color, 0, 1}, d = {x1, y1, z, 1, color, 1, 1};
         const FlatVertex vertices[] = {a, b, c, c, b, d};
         EXPECT_EQ(device->DrawPrimitiveUP(D3DPT_TRIANGLELIST, 2, vertices, sizeof(FlatVertex)), D3D_OK);
     }
 
-    void Fill(DWORD colour, float z = 0.5f) { Fill(0, 0, SIZE, SIZE, colour, z); }
+    void Fill(DWORD color, float z = 0.5f) { Fill(0, 0, SIZE, SIZE, color, z); }
 
     // The pixels of a render target, the back buffer unless another is given, row by row.
     std::vector<DWORD> Read(IDirect3DSurface9* surface = nullptr)

@@ -44,7 +44,7 @@ TEST_F(PixelTest, TexelsLandOnTheirPixels)
 TEST_F(PixelTest, EdgesOnPixelCentresBelongToOneTriangle)
 {
     // Whole numbers are pixel centres: left and top edges own theirs, right and bottom ones don't.
-    const auto corner = [](float x, float y, DWORD colour) { return FlatVertex{x, y, 0, 1, colour, 0, 0}; };
+    const auto corner = [](float x, float y, DWORD color) { return FlatVertex{x, y, 0, 1, color, 0, 0}; };
     device->SetRenderState(D3DRS_ALPHABLENDENABLE, 1);
     device->SetRenderState(D3DRS_DESTBLEND, D3DBLEND_ONE);
     std::vector<FlatVertex> vertices;
@@ -128,19 +128,19 @@ TEST_F(PixelTest, TexturesReadAsTheirFormatSays)
     }
 
     // A block of red and blue, halves and thirds between them, and of alphas; DXT1 has a clear one.
-    const std::vector<BYTE> colours = {0x00, 0xF8, 0x1F, 0x00, 0xE4, 0xE4, 0xE4, 0xE4};     // red, blue, 2/3, 1/3 a row
+    const std::vector<BYTE> colors = {0x00, 0xF8, 0x1F, 0x00, 0xE4, 0xE4, 0xE4, 0xE4};     // red, blue, 2/3, 1/3 a row
     const std::vector<BYTE> clear = {0x1F, 0x00, 0x00, 0xF8, 0xE4, 0xE4, 0xE4, 0xE4};
     std::vector<BYTE> dxt3 = {0xF0, 0x84, 0xF0, 0x84, 0xF0, 0x84, 0xF0, 0x84};     // 0, 15, 4 and 8 of 15
     std::vector<BYTE> dxt5 = {255, 0, 0x88, 0x86, 0x68, 0x88, 0x86, 0x68};         // 255, 0, 255, 0 a row: 0, 1, 2, 3
-    dxt3.insert(dxt3.end(), colours.begin(), colours.end());
-    dxt5.insert(dxt5.end(), colours.begin(), colours.end());
+    dxt3.insert(dxt3.end(), colors.begin(), colors.end());
+    dxt5.insert(dxt5.end(), colors.begin(), colors.end());
     const struct
     {
         D3DFORMAT format;
         const std::vector<BYTE>& block;
         std::array<DWORD, 4> row;
     } blocks[] = {
-        {D3DFMT_DXT1, colours, {0xFFFF0000, 0xFF0000FF, 0xFFAA0055, 0xFF5500AA}},
+        {D3DFMT_DXT1, colors, {0xFFFF0000, 0xFF0000FF, 0xFFAA0055, 0xFF5500AA}},
         {D3DFMT_DXT1, clear, {0xFF0000FF, 0xFFFF0000, 0xFF800080, 0x00000000}},
         {D3DFMT_DXT3, dxt3, {0x00FF0000, 0xFF0000FF, 0x44AA0055, 0x885500AA}},
         {D3DFMT_DXT2, dxt3, {0x00FF0000, 0xFF0000FF, 0x44AA0055, 0x885500AA}},
@@ -254,9 +254,9 @@ TEST_F(PixelTest, ChainsStagesAndBendsCoordinates)
 {
     // Stage 0 moves the coordinates of stage 1 by half a texture along u: from red to blue.
     const signed char move[2] = {127, 0};
-    const DWORD colours[2] = {RED, BLUE};
+    const DWORD colors[2] = {RED, BLUE};
     const auto bump = Texture(1, 1, D3DFMT_V8U8, move, 2, 1);
-    const auto picture = Texture(2, 1, D3DFMT_A8R8G8B8, colours, 8, 1);
+    const auto picture = Texture(2, 1, D3DFMT_A8R8G8B8, colors, 8, 1);
     device->SetTexture(0, bump);
     device->SetTextureStageState(0, D3DTSS_COLOROP, D3DTOP_BUMPENVMAP);
     device->SetTextureStageState(0, D3DTSS_COLORARG1, D3DTA_TEXTURE);

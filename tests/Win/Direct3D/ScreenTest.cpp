@@ -26,17 +26,17 @@ HWND OpenWindow()
 DWORD OnScreen(int x, int y, DWORD expected)
 {
     static Display* display = XOpenDisplay(nullptr);
-    DWORD colour = 0;
-    for (int i = 0; i < 3000 && colour != expected; ++i)
+    DWORD color = 0;
+    for (int i = 0; i < 3000 && color != expected; ++i)
     {
         for (MSG message; PeekMessage(&message, 0, 0, 0, PM_REMOVE);)
             DispatchMessage(&message);
         XImage* image = XGetImage(display, DefaultRootWindow(display), x, y, 1, 1, AllPlanes, ZPixmap);
-        colour = 0xFF000000 | static_cast<DWORD>(XGetPixel(image, 0, 0));
+        color = 0xFF000000 | static_cast<DWORD>(XGetPixel(image, 0, 0));
         XDestroyImage(image);
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
-    return colour;
+    return color;
 }
 
 // Red in the upper left quarter, green elsewhere.
@@ -78,10 +78,10 @@ TEST(DISABLED_Picture, ReachesTheScreen)
 
     POINT corner = {0, 0};
     ClientToScreen(window, &corner);
-    const auto shows = [&](int x, int y, DWORD colour)
+    const auto shows = [&](int x, int y, DWORD color)
     {
         EXPECT_EQ(device->Present(nullptr, nullptr, 0, nullptr), D3D_OK);
-        EXPECT_EQ(OnScreen(x, y, colour), colour) << x << ", " << y;
+        EXPECT_EQ(OnScreen(x, y, color), color) << x << ", " << y;
     };
     Picture(device, WIDTH, HEIGHT);
     shows(corner.x + 5, corner.y + 5, RED);

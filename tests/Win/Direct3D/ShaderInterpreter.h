@@ -21,7 +21,7 @@ struct ShaderMachine
 
     // Vertex shaders write these.
     Vec<T> position{0, 0, 0, 1}, fog{1, 1, 1, 1};
-    std::array<Vec<T>, 2> colours{Vec<T>{1, 1, 1, 1}, Vec<T>{}};
+    std::array<Vec<T>, 2> colors{Vec<T>{1, 1, 1, 1}, Vec<T>{}};
     std::array<Vec<T>, SHD_MAX_TEXCOORDS> texcoords;
 
     // Pixel shaders start with coordinates and sample textures.
@@ -71,8 +71,8 @@ private:
         {
         case SHD_REG_RASTER:
             return number == SHD_RASTER_FOG ? fog : position;
-        case SHD_REG_COLOUR:
-            return colours[number];
+        case SHD_REG_COLOR:
+            return colors[number];
         case SHD_REG_TEXCOORD:
             return texcoords[number];
         case SHD_REG_TEXTURE:

@@ -191,8 +191,8 @@ std::vector<T> RunHere(const ShdProgram& program, const std::vector<Vec<float>>&
     const Vec<T>& p = machine.position;
     std::vector<T> out = {p[0], -p[1], p[2], p[3]};     // the target's first row is on top
     const auto limited = [](T x) { return std::clamp(x, T(0), T(1)); };
-    for (const Vec<T>& colour : machine.colours)
-        for (const T x : colour)
+    for (const Vec<T>& color : machine.colors)
+        for (const T x : color)
             out.push_back(limited(x));
     out.push_back(limited(machine.fog[0]));
     for (const Vec<T>& texcoord : machine.texcoords)
@@ -409,7 +409,7 @@ TEST_F(PixelShader, GivesWhatTheProcessorGives)
         const Vec<float> bump = {0.3f, -0.2f, 0.1f, 0.4f};
         const float u = 0.1f + 0.25f * static_cast<float>(random.Below(4)),
                     v = 0.6f - 0.25f * static_cast<float>(random.Below(4));
-        const DWORD colour = 0x60A0F020;
+        const DWORD color = 0x60A0F020;
         for (DWORD stage = 0; stage < STAGES; ++stage)
         {
             device->SetTextureStageState(stage, D3DTSS_TEXCOORDINDEX, 0);
@@ -419,7 +419,7 @@ TEST_F(PixelShader, GivesWhatTheProcessorGives)
         }
         device->Clear(0, nullptr, D3DCLEAR_TARGET, 0x12345678, 1, 0);
         const FlatVertex vertices[] = {
-            {-1, -1, 0, 1, colour, u, v}, {40, -1, 0, 1, colour, u, v}, {-1, 40, 0, 1, colour, u, v}};
+            {-1, -1, 0, 1, color, u, v}, {40, -1, 0, 1, color, u, v}, {-1, 40, 0, 1, color, u, v}};
         ASSERT_EQ(device->DrawPrimitiveUP(D3DPT_TRIANGLELIST, 1, vertices, sizeof(FlatVertex)), D3D_OK) << text;
         const DWORD pixel = Pixel();
 
@@ -431,7 +431,7 @@ TEST_F(PixelShader, GivesWhatTheProcessorGives)
                 for (int k = 0; k < 4; ++k)
                     machine.c[i][k] = static_cast<T>(constants[i][k]);
             for (int i = 0; i < 4; ++i)
-                machine.v[0][i] = static_cast<T>(colour >> SHIFTS[i] & 0xFF) / 255 * nudge;
+                machine.v[0][i] = static_cast<T>(color >> SHIFTS[i] & 0xFF) / 255 * nudge;
             machine.texcoords.fill({static_cast<T>(u) * nudge, static_cast<T>(v) * nudge, 0, 1});
             for (auto& matrix : machine.bump)
                 std::ranges::copy(bump, matrix.begin());

@@ -8,19 +8,19 @@ class TextureTest : public Direct3DTest
 {
 protected:
     // Writes one colour into a locked rectangle.
-    static void Paint(const D3DLOCKED_RECT& locked, UINT width, UINT height, DWORD colour)
+    static void Paint(const D3DLOCKED_RECT& locked, UINT width, UINT height, DWORD color)
     {
         for (UINT y = 0; y < height; ++y)
             for (UINT x = 0; x < width; ++x)
-                std::memcpy(static_cast<BYTE*>(locked.pBits) + static_cast<size_t>(locked.Pitch) * y + x * 4, &colour,
+                std::memcpy(static_cast<BYTE*>(locked.pBits) + static_cast<size_t>(locked.Pitch) * y + x * 4, &color,
                             4);
     }
 
-    void PaintLevel(IDirect3DTexture9* texture, UINT level, UINT size, DWORD colour)
+    void PaintLevel(IDirect3DTexture9* texture, UINT level, UINT size, DWORD color)
     {
         D3DLOCKED_RECT locked;
         ASSERT_EQ(texture->LockRect(level, &locked, nullptr, 0), D3D_OK);
-        Paint(locked, size, size, colour);
+        Paint(locked, size, size, color);
         ASSERT_EQ(texture->UnlockRect(level), D3D_OK);
     }
 
@@ -61,8 +61,8 @@ TEST_F(TextureTest, ShowsTheLevelThatItsSizeAsksFor)
 
 TEST_F(TextureTest, AreReadBeyondTheirEdgesAsTheSamplerSays)
 {
-    const DWORD colours[] = {RED, GREEN, BLUE, WHITE};
-    const auto texture = Texture(2, 2, D3DFMT_A8R8G8B8, colours, 8, 2);
+    const DWORD colors[] = {RED, GREEN, BLUE, WHITE};
+    const auto texture = Texture(2, 2, D3DFMT_A8R8G8B8, colors, 8, 2);
     UseTexture(texture);
     // Along u the colours of the first row, along v those of the first column.
     const struct
@@ -96,8 +96,8 @@ TEST_F(TextureTest, AreReadBeyondTheirEdgesAsTheSamplerSays)
 
 TEST_F(TextureTest, CoordinatesAreDividedAndTransformed)
 {
-    const DWORD colours[] = {RED, GREEN, BLUE, WHITE};
-    const auto texture = Texture(4, 1, D3DFMT_A8R8G8B8, colours, 16, 1);
+    const DWORD colors[] = {RED, GREEN, BLUE, WHITE};
+    const auto texture = Texture(4, 1, D3DFMT_A8R8G8B8, colors, 16, 1);
     UseTexture(texture);
     const float vertices[3][5] = {{-1, 1, 0, 0.375f, 0}, {3, 1, 0, 0.375f, 0}, {-1, -3, 0, 0.375f, 0}};
     const auto shown = [&]
@@ -169,25 +169,25 @@ TEST_F(TextureTest, UpdatesOneRectangleOfAllLevels)
         PaintLevel(texture, 0, 8, RED);
         PaintLevel(texture, 1, 4, RED);
         update();
-        for (const DWORD colour : {GREEN, BLUE})
+        for (const DWORD color : {GREEN, BLUE})
         {
             D3DLOCKED_RECT locked;
             for (UINT level = 0; level < 2; ++level)
             {
                 ASSERT_EQ(texture->LockRect(level, &locked, nullptr, D3DLOCK_NO_DIRTY_UPDATE), D3D_OK);
-                EXPECT_EQ(*static_cast<DWORD*>(locked.pBits), colour == GREEN ? RED : GREEN);
-                Paint(locked, 8 >> level, 8 >> level, colour);
+                EXPECT_EQ(*static_cast<DWORD*>(locked.pBits), color == GREEN ? RED : GREEN);
+                Paint(locked, 8 >> level, 8 >> level, color);
                 ASSERT_EQ(texture->UnlockRect(level), D3D_OK);
             }
             const RECT changed = {0, 0, 3, 8};
             ASSERT_EQ(texture->AddDirtyRect(&changed), D3D_OK);
             update();
             UseTexture(shown ? shown : texture);
-            EXPECT_EQ(Shown(2.5f / 8, 0.9f), colour) << "pool " << pool;
+            EXPECT_EQ(Shown(2.5f / 8, 0.9f), color) << "pool " << pool;
             EXPECT_EQ(Shown(3.5f / 8, 0.9f), RED);
             device->SetSamplerState(0, D3DSAMP_MIPFILTER, D3DTEXF_POINT);
-            Fill(0, 0, 4, 4, WHITE);            // the second level, pixel for pixel
-            EXPECT_EQ(Pixel(1, 3), colour);     // half of what this one stands for has changed
+            Fill(0, 0, 4, 4, WHITE);           // the second level, pixel for pixel
+            EXPECT_EQ(Pixel(1, 3), color);     // half of what this one stands for has changed
             EXPECT_EQ(Pixel(2, 3), RED);
             device->SetSamplerState(0, D3DSAMP_MIPFILTER, D3DTEXF_NONE);
         }
@@ -224,7 +224,7 @@ TEST_F(TextureTest, UpdatesWholeBlocksOfCompressedPixels)
 {
     Com<IDirect3DTexture9> texture;
     ASSERT_EQ(device->CreateTexture(16, 8, 0, 0, D3DFMT_DXT1, D3DPOOL_MANAGED, texture.Out(), nullptr), D3D_OK);
-    const auto paint = [&](WORD colour, DWORD flags)
+    const auto paint = [&](WORD color, DWORD flags)
     {
         for (UINT level = 0; level < 5; ++level)
         {
@@ -233,7 +233,7 @@ TEST_F(TextureTest, UpdatesWholeBlocksOfCompressedPixels)
             const UINT across = std::max(4u >> level, 1u), down = std::max(2u >> level, 1u);
             EXPECT_EQ(locked.Pitch, static_cast<INT>(across * 8));
             for (UINT i = 0; i < across * down; ++i)
-                static_cast<uint64_t*>(locked.pBits)[i] = colour;
+                static_cast<uint64_t*>(locked.pBits)[i] = color;
             texture->UnlockRect(level);
         }
     };

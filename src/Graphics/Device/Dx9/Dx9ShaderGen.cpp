@@ -188,7 +188,7 @@ private:
     }
 
     // Leaves the reciprocal length in w.
-    void Normalise(Register v)
+    void Normalize(Register v)
     {
         Emit(SHD_DP3, v | SHD_MASK_W, Plain(v), Plain(v));
         Emit(SHD_RSQ, v | SHD_MASK_W, W(v));
@@ -305,7 +305,7 @@ private:
                                                 : m_skinned    ? Constant(DX9_CONST_VIEW, 3)
                                                                : Constant(DX9_CONST_WORLD_VIEW, 3);
                         Emit(SHD_M3X3, n | SHD_MASK_XYZ, Plain(from), Plain(matrix));
-                        Normalise(n);
+                        Normalize(n);
                     });
     }
 
@@ -323,7 +323,7 @@ private:
         Emit(SHD_DP3, out | SHD_MASK_X, Plain(m_tangent), vector);
         Emit(SHD_DP3, out | SHD_MASK_Y, Plain(m_binormal), vector);
         Emit(SHD_DP3, out | SHD_MASK_Z, Plain(m_normal), vector);
-        Normalise(out);
+        Normalize(out);
     }
 
     // From the vertex to the eye; in tangent space the other way round.
@@ -337,7 +337,7 @@ private:
                             const Register position = WorldPosition();
                             Emit(SHD_ADD, e | SHD_MASK_XYZ, Plain(Constant(DX9_CONST_CAMERA_POSITION, 1)),
                                  Minus(Plain(position)));
-                            Normalise(e);
+                            Normalize(e);
                         }
                         else if (space == VIEW)
                         {
@@ -367,7 +367,7 @@ private:
                             const Register eye = Eye(WORLD);
                             Emit(SHD_ADD, h | SHD_MASK_XYZ, Plain(eye),
                                  Minus(Plain(Constant(DX9_CONST_LIGHT_DIR_DIR, 1))));
-                            Normalise(h);
+                            Normalize(h);
                             return;
                         }
                         const Register world = HalfVector(WORLD);
@@ -410,7 +410,7 @@ private:
 
     // --- Lighting ---
 
-    static Register Color(DWORD number) { return ShdRegister(SHD_REG_COLOUR, number); }
+    static Register Color(DWORD number) { return ShdRegister(SHD_REG_COLOR, number); }
 
     void BothColors(DWORD source)
     {
@@ -488,7 +488,7 @@ private:
         const Register color = Constant(DX9_CONST_LIGHT_PT_DIFFUSE + light, 1);
         const Temp to(*this), s(*this), inside(*this);
         Emit(SHD_ADD, to | SHD_MASK_XYZW, Plain(position), Minus(Plain(vertex)));
-        Normalise(to);
+        Normalize(to);
         Emit(SHD_DP3, s | SHD_MASK_XYZW, Plain(normal), Plain(to));
         if (facing)
             Emit(SHD_MUL, s | SHD_MASK_XYZW, Plain(s), X(facing));

@@ -1,0 +1,37 @@
+// The ids that servers, files and tables give to things, each a type of its own: two kinds never mix, and none is passed
+// for a count. `AgentId{}` names nobody.
+#pragma once
+
+#include "Base/rtl/Types.h"
+
+#include <type_traits>
+
+enum class AgentId : uint32_t     // who or what stands on the map
+{
+};
+enum class PlayerId : uint32_t     // who plays, by the number that the map gives
+{
+};
+enum class ItemId : uint32_t
+{
+};
+enum class SkillId : uint32_t
+{
+};
+enum class HeroId : uint32_t
+{
+};
+enum class MapId : uint32_t
+{
+};
+enum class QuestId : uint32_t
+{
+};
+
+// The number itself, for tables, messages and logs.
+template <typename Id>
+requires std::is_enum_v<Id>
+constexpr uint32_t IdNumber(Id id)
+{
+    return static_cast<uint32_t>(id);
+}
