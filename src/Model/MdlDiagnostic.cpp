@@ -1,0 +1,14 @@
+// Not built yet.
+#include "Model/MdlInt.h"
+
+void ModelSetMaterialDisplay(HModel, ModelMaterialDisplay)
+{
+}
+
+void ModelSetDiagnosticDisplay(HModel, ModelDiagnosticDisplay)
+{
+}
+
+void ModelDiagnosticDisplayRebuild(MdlInstance&)
+{
+}

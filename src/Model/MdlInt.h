@@ -1,0 +1,395 @@
+// What the modules of the model system share with each other only: the instance, and what they call of one another.
+#pragma once
+
+#include "Graphics/Core/GrLight.h"
+#include "Graphics/Core/GrMatrix.h"
+#include "Model/MdlData.h"
+#include "Sound/SndApi.h"
+
+// --- The instance ---
+
+struct MdlPlayState
+{
+    uint32_t flags = 0;     // ModelPlayFlags
+    MdlTime time = 0;
+    const MdlSequence* sequence = nullptr;     // null only without sequences
+};
+
+struct MdlDeformerState : MdlPlayState
+{
+    uint32_t bone = 0;
+    float weight = 0;
+};
+
+// The partner is the sequence that fades out, or that lies over the primary one.
+struct MdlBlendState
+{
+    MdlPlayState partner;
+    MdlTime elapsed = 0;
+    MdlTime duration = 0;     // 0: no blend
+    MdlTime fadeIn = 0;
+    MdlTime fadeOut = 0;
+    float weight = 0;
+    bool isOverlay = false;
+};
+
+// A location of an instance, in the order of the skeleton.
+struct MdlLinkLocation
+{
+    Vec3 position;     // in the world, once the instance is posed
+    Vec3 direction;
+    bool isOn = true;
+    std::vector<GrRef<struct MdlInstance>> children;     // they may leave while it is walked: begin at the end
+};
+
+struct MdlPlacedSound
+{
+    Owned<HSound> sound;
+    Vec3 offset;
+};
+
+struct MdlSoundSignal
+{
+    uint32_t id;
+    uint32_t value;
+};
+
+// The parts of an instance's graphics model, run by run.
+enum MdlRun : uint32_t
+{
+    MDL_RUN_GEOSETS = 0,
+    MDL_RUN_EMITTERS = 1,
+    MDL_RUN_CLOTH = 2,
+    MDL_RUN_LIGHTNING = 3,
+    MDL_RUN_STREAKS = 4,
+    MDL_RUNS = 5
+};
+
+// Bits of MdlInstance::flags besides ModelCreateFlags.
+enum MdlInstanceFlags : uint32_t
+{
+    MDL_SECOND_FOLLOWS = 0x400,     // the second model takes the transforms of the main one
+    MDL_PROJECTS = 0x800,           // an effect projects its textures
+    MDL_OPAQUE_ONLY = 0x1000,       // a display, or an effect that tints
+    MDL_FADES_WITH_PARENT = 0x2000,
+    MDL_PLAYS_WITH_PARENT = 0x4000,
+    MDL_PLACED_BY_LOCATION = 0x8000,
+    MDL_TURNED = 0x20000,     // else it has only a position
+    MDL_FULL_PASS = 0x40000,
+    MDL_LEAVES_WHEN_DONE = 0x80000,
+    MDL_RETIRING = 0x100000,     // only particles are left
+    MDL_ALWAYS_MOVES = 0x200000,
+    MDL_HAS_SOUNDS = 0x400000,
+    MDL_LINKED = 0x800000,
+    MDL_IS_LOADED = 0x1000000,
+    MDL_POSED = 0x2000000,
+    // Any of these: ModelAnimate has more to do than to list the models.
+    MDL_DIRTY = 0x4000000,
+    MDL_USES_IMPOSTOR = 0x8000000,
+    MDL_HAS_PARTICLES = 0x10000000,
+    MDL_COLOR_DIRTY = 0x20000000,
+    MDL_HAS_COLOR_TRACKS = 0x40000000,
+    MDL_HAS_MATERIAL_TRACKS = 0x80000000,
+    MDL_NEEDS_PASS = 0xFC000000
+};
+
+enum MdlDetailFlags : uint32_t
+{
+    MDL_DETAIL_LEVEL = 0x7,     // the bit of the level whose geosets are set
+    MDL_DETAIL_COARSE_CLOTH = 0x8,
+    MDL_DETAIL_FADES_IN = 0x10,
+    MDL_DETAIL_READY = 0x20,     // its materials: it is drawn
+    MDL_DETAIL_NO_PARTICLES = 0x40,
+    MDL_DETAIL_NO_GEOSETS = 0x80
+};
+
+constexpr uint32_t MDL_EFFECTS = 4;           // that are active at once
+constexpr uint32_t MDL_EFFECT_COLORS = 4;     // see ModelSetEffectColor
+constexpr uint32_t MDL_COLOR_TINT = 0, MDL_COLOR_SOURCE = 1, MDL_COLOR_TARGET = 2, MDL_COLOR_WHOLE = 3;
+
+struct MdlInstance final : HandleObject
+{
+    MdlInstance(MdlGeometry& theGeometry, MdlSkeleton& theSkeleton, const Vec3& thePosition, uint32_t createFlags);
+    ~MdlInstance() override;
+
+    bool Has(uint32_t flag) const { return flags & flag; }
+    void Set(uint32_t flag, bool on) { flags = on ? flags | flag : flags & ~flag; }
+
+    // The skeleton whose bones and tracks a sequence uses.
+    const MdlSkeletonContent& Variant(const MdlSequence* sequence) const;
+
+    MdlGeometryRef geometry;
+    MdlSkeletonRef skeleton;
+    uint32_t flags;          // ModelCreateFlags, MdlInstanceFlags
+    uint32_t detail = 0;     // MdlDetailFlags
+
+    Vec3 position;
+    Vec3 rowY = {0, 1, 0};     // as ModelSetPositionUp takes them
+    Vec3 rowZ = {0, 0, -1};
+    float scale = 1;
+
+    Owned<HGrModel> model;
+    Owned<HGrModel> secondModel;     // of a diagnostic display
+    std::array<uint32_t, MDL_RUNS + 1> firstPart = {};
+
+    std::vector<Owned<HGrCloud>> emitters;
+    std::vector<uint32_t> emitterIsOn;
+    std::vector<Owned<HGrCloth>> cloth;
+    std::vector<Owned<HGrLight>> lights;
+    std::vector<Owned<HGrLightning>> lightning;
+    std::vector<Owned<HGrStreak>> streaks;
+    MdlTime cloudTime = 0;     // since the emitters were last updated
+
+    MdlPlayState primary;
+    MdlBlendState blend;
+    std::vector<MdlDeformerState> deformers;     // by rising bone
+    uint32_t visibilityGroups = ~0u;             // a bit for each that is on
+
+    std::vector<MdlLinkLocation> locations;
+    uint32_t childCount = 0;
+
+    struct ModelMaterialSet* opaqueMaterials = nullptr;
+    struct ModelMaterialSet* fadedMaterials = nullptr;
+    std::array<Owned<HGrTexture>, MDL_SLOTS> slots;
+    std::array<uint8_t, MDL_EFFECTS> effects = {};     // ids, the greatest first; 0: none
+    std::array<GrVector4, MDL_EFFECT_COLORS> effectColors = {};
+
+    uint8_t targetOpacity = 255;
+    uint8_t opacity = 255;     // that the materials show
+    int64_t fadeInStart = 0;
+
+    uint32_t impostor = 0;          // 0: none
+    float impostorDistance = 0;     // squared; infinity: never
+
+    std::vector<MdlPlacedSound> sounds;
+    std::vector<MdlPlacedSound> ambientSounds;
+    std::vector<MdlSoundSignal> soundSignals;     // by rising id
+
+    ModelMaterialDisplay materialDisplay = ModelMaterialDisplay::NONE;
+    ModelDiagnosticDisplay diagnosticDisplay = ModelDiagnosticDisplay::NONE;
+};
+
+// The instance of a handle; a handle that is none fails its check.
+MdlInstance* MdlGetInstance(HModel model);
+
+// --- MdlLoad: files and records ---
+
+struct MdlFileRecords
+{
+    MdlGeometryRef geometry;
+    MdlSkeletonRef skeleton;
+};
+enum MdlLoadParts : uint32_t
+{
+    MDL_LOAD_GEOMETRY = 1,
+    MDL_LOAD_SKELETON = 2,
+    MDL_LOAD_BOTH = 3
+};
+// Records of what can't be loaded are empty. The others are null unless they were asked for.
+MdlFileRecords ModelFileLoad(const char16_t* name, uint32_t parts = MDL_LOAD_BOTH);
+bool ModelFileCacheFind(MdlKind kind, const char16_t* name);
+
+// The expanded file, which is made first when it is missing. Null, and a line in the log, when there is no such model. With
+// `quiet` nothing is made or logged.
+HFile ModelFileRebloat(const char16_t* name, bool quiet = false);
+
+void ModelDataExpire();     // what nobody has held for a second
+void ModelDataFlush();      // all that nobody holds, with the effects and default materials
+
+// --- MdlFvf ---
+
+struct ModelVertexLayout
+{
+    uint32_t modelFormat;     // as files have it
+    uint32_t vertexSize;
+};
+ModelVertexLayout ModelBuildVertexFormat(bool withNormal, bool withTangent, bool withBinormal, bool withRange,
+                                         uint32_t texCoordSets, uint32_t rangeCount);
+GrFvf ModelVertexFormatToGraphics(uint32_t modelFormat);
+uint32_t ModelVertexAttrOffset(GrFvf format, GrFvf attribute);
+
+// What vertices are made of, each list as long as there are vertices; missing ones are empty.
+struct ModelVertexSources
+{
+    std::span<const Vec3> positions;
+    std::span<const Vec3> normals;
+    std::span<const Vec3> tangents;
+    std::span<const Vec3> binormals;
+    std::span<const Vec2> texCoords;           // one set after the other
+    std::span<const uint16_t> rangeCounts;     // vertices of each range, in turn
+};
+// False when the sources are too short for the format.
+bool ModelInterleaveVertices(std::span<uint8_t> vertices, GrFvf format, uint32_t vertexCount,
+                             const ModelVertexSources& sources);
+bool ModelTexCoordsEqual(GrFvf format, const uint8_t* a, const uint8_t* b);     // nearly
+
+// --- MdlGeometry: also for the effect tables ---
+
+uint32_t ModelConvertStageFlags(uint32_t flags);
+uint32_t ModelConvertTextureOp(uint32_t operation);
+int32_t ModelConvertTextureIndex(int32_t index);
+
+// --- MdlBuild ---
+
+HModel MdlCreate(MdlGeometry& geometry, MdlSkeleton& skeleton, const Vec3& position, uint32_t flags,
+                 const ModelSlotTextures& textures);
+void MdlBuild(MdlInstance& instance);
+void MdlBindMaterials(MdlInstance& instance);     // the opaque or the faded ones
+
+// How a geometry meets the skeleton of its file: made with the first instance.
+struct MdlGeometryParts
+{
+    bool fits = false;     // else the model can't be shown
+    std::array<std::vector<Owned<HGrGeoset>>, MDL_DETAIL_LEVELS> geosets;
+    std::vector<Owned<HGrGeoset>> collision;
+
+    // Texture transforms of the graphics model. Behind those of the skeleton's tracks come two for stages without one.
+    std::vector<uint32_t> stageTransforms;      // for each stage of each material, in turn
+    std::vector<uint32_t> binaryTransforms;     // for each transform of each binary material
+    std::optional<uint32_t> identityTransform;
+    std::optional<uint32_t> projectedTransform;
+    uint32_t effectTransform = 0;     // the next free one
+};
+MdlGeometryParts& MdlGetParts(MdlGeometry& geometry, const MdlSkeletonContent& skeleton);
+
+// --- MdlLink ---
+
+bool ModelLinkObjects(MdlInstance& parent, ModelLocationId location, MdlInstance& child, uint32_t flags);
+void ModelUnlinkObjects(MdlInstance& parent, ModelLocationId location, MdlInstance& child);
+void ModelRebindEmitters(MdlInstance& child, MdlInstance* parent);     // null: to nothing
+void MdlSetTargetOpacity(MdlInstance& instance, uint8_t opacity);
+void MdlApplyOpacity(MdlInstance& instance, uint8_t opacity);
+
+// --- MdlPreload ---
+
+void ModelPreloadUpdate();
+void ModelPreloadRelease();
+
+// --- MdlAnim: clock, views, placement ---
+
+struct MdlView
+{
+    Vec3 eye;
+    GrMatrixRows rotation;     // of the camera
+    GrMatrixRows upright;      // of it, only about the vertical axis
+};
+const MdlView& MdlGetView();
+int64_t MdlGetClock();     // units since the program's start
+
+// Puts the placement on the model stack; with `store` it becomes transform 0 of the graphics models too.
+void MdlLoadPlacement(MdlInstance& instance, bool store);
+
+// --- MdlPose ---
+
+void MdlPoseBones(MdlInstance& instance, float partnerWeight);     // with locations and texture transforms
+
+// --- MdlSeq ---
+
+void MdlPlaySequence(MdlInstance& instance, const MdlSequence& sequence, uint32_t flags);
+void MdlPlaySequenceId(MdlInstance& instance, ModelSequenceId id, uint32_t flags);
+float MdlStepSequences(MdlInstance& instance, MdlTime units, bool& hasChanged);     // the weight of the blend's partner
+void MdlAddDeformer(MdlInstance& instance, const MdlSequence& sequence, uint32_t subIndex, float weight,
+                    uint32_t flags);
+
+// --- MdlFx: what happens besides the pose ---
+
+void MdlUpdateColors(MdlInstance& instance);
+void MdlUpdateMaterialTracks(MdlInstance& instance);
+void MdlUpdateVisibility(MdlInstance& instance);
+void MdlUpdateEmitters(MdlInstance& instance, MdlTime units);
+void MdlUpdateCloth(MdlInstance& instance, MdlTime units, bool maySwitch);
+void MdlUpdateLightning(MdlInstance& instance, MdlTime units);
+void MdlUpdateStreaks(MdlInstance& instance, MdlTime units);
+void MdlUpdateLights(MdlInstance& instance);
+
+// Times of sounds count from the sequence's start, those of attachments from that of all sequences.
+void MdlPlaySounds(MdlInstance& instance, MdlTime from, MdlTime to);
+void MdlPlayAmbientSounds(MdlInstance& instance);
+void MdlUpdateSounds(MdlInstance& instance);
+void MdlAttachModels(MdlInstance& instance, MdlTime from, MdlTime to);
+void MdlAttachFirstModel(MdlInstance& instance);     // the one that is there from the start
+
+// --- MdlTex: textures and effects of an instance ---
+
+struct MdlGeometryTextures
+{
+    std::vector<Owned<HGrTexture>> shared;              // for each name, those that no slot replaces
+    std::array<Owned<HGrTexture>, MDL_SLOTS> slots;     // instances get duplicates
+    std::array<Owned<HGrTexture>, MDL_SLOTS> masks;
+};
+void ModelLoadSlotTextures(MdlInstance& instance);
+void ModelAcquireMaterials(MdlInstance& instance);     // both sets, for its textures and effects
+void ModelSlotTextureSet(MdlInstance& instance, uint32_t slot, HGrTexture texture);
+void ModelEffectListAdd(MdlInstance& instance, uint32_t effect);
+void ModelEffectListRemove(MdlInstance& instance, uint32_t effect);
+void ModelEffectColorSet(MdlInstance& instance, uint32_t index, const GrVector4& color);
+
+// Beside the model, when that is a file beside the archive.
+std::u16string ModelResolveTextureName(const char16_t* name, const char16_t* modelName);
+HGrTexture ModelCreateWhiteTexture(uint32_t flags);
+
+// --- MdlMaterial: one set serves all instances of a geometry that look alike ---
+
+constexpr int32_t MDL_MODE_FADED = 1;
+constexpr int32_t MDL_MODE_TEXTURE_LEVELS = -1;
+constexpr int32_t MDL_MODE_COMPLEXITY = -2;
+
+struct ModelMaterialSet
+{
+    struct Slot
+    {
+        Owned<HGrMaterial> material;
+        uint32_t firstParameter = 0;     // of parameters
+        uint32_t endParameter = 0;
+        const struct ModelEffectSubst* substitute = nullptr;
+    };
+
+    int32_t mode = 0;     // the active effects as a word, or one of the modes above
+    std::array<Owned<HGrTexture>, MDL_SLOTS> textures;
+    uint32_t options = 0;                 // GrMaterialCreateFlags for all of its materials
+    uint32_t instanceFlags = 0;           // that its users get
+    std::vector<Slot> slots;              // for each material, then each binary one
+    std::vector<uint32_t> parameters;     // constants of the geometry that change
+    uint32_t references = 0;
+    int64_t released = 0;
+};
+// The new set replaces the one at hand, which is released; the instance's flags follow.
+void ModelMaterialSetAcquire(MdlInstance& instance, int32_t mode, ModelMaterialSet*& current, uint32_t& instanceFlags);
+void ModelMaterialSetRelease(MdlGeometry& geometry, ModelMaterialSet*& current);
+void ModelMaterialSetsExpire(MdlTime units);
+void ModelMaterialSetsFreeReleased();
+void ModelMaterialDefaultsFree();
+bool ModelMaterialsReady(const MdlInstance& instance);
+
+// --- Amet: effect tables ---
+
+void ModelEffectsClear();
+
+// --- MdlCombine ---
+
+// Makes one geometry of pieces, and a skeleton that has only the bones it needs. Each entry of fileFlags becomes that of its
+// piece. Pieces for another skeleton are left out.
+struct MdlCombined
+{
+    std::shared_ptr<const MdlGeometryContent> geometry;
+    std::shared_ptr<const MdlSkeletonContent> skeleton;
+};
+MdlCombined ModelCombineGeometries(const MdlSkeleton& skeleton, std::span<const MdlGeometryRef> pieces,
+                                   const std::array<Owned<HGrTexture>, MDL_SLOTS>& slots, bool onlyOwnTextures,
+                                   std::span<uint32_t> fileFlags);
+
+// --- MdlImpostor ---
+
+uint32_t MdlImpostorRegister(const MdlInstance& instance);
+void MdlImpostorUnregister(uint32_t index);
+void MdlImpostorMove(const MdlInstance& instance);
+void MdlImpostorUpkeep(int64_t clock);
+bool MdlImpostorsAreActive();
+
+// Whether the picture alone stands for the model. While one gives way to the other, both are drawn.
+bool MdlImpostorAnimate(MdlInstance& instance, std::vector<HGrModel>* list, uint32_t animateFlags);
+
+// --- MdlDiagnostic ---
+
+struct MdlGeometryDiagnostics;
+void ModelDiagnosticDisplayRebuild(MdlInstance& instance);

@@ -1,0 +1,6 @@
+// Not built yet.
+#include "Model/MdlInt.h"
+
+void MdlPoseBones(MdlInstance&, float)
+{
+}
