@@ -9,9 +9,9 @@ MdlInstance::MdlInstance(MdlGeometry& theGeometry, MdlSkeleton& theSkeleton, con
 
 MdlInstance::~MdlInstance() = default;
 
-const MdlSkeletonContent& MdlInstance::Variant(const MdlSequence*) const
+const MdlMotion& MdlInstance::Motion(const MdlSequence* sequence) const
 {
-    return *skeleton->content;
+    return *skeleton->content->motions[sequence ? sequence->motion : 0];
 }
 
 HModel MdlCreate(MdlGeometry&, MdlSkeleton&, const Vec3&, uint32_t, const ModelSlotTextures&)

@@ -73,8 +73,6 @@ MdlSkeleton::MdlSkeleton(const char16_t* name)
 {
 }
 
-MdlSkeleton::~MdlSkeleton() = default;
-
 MdlGeometry::MdlGeometry(const char16_t* name)
     : MdlRecord(MdlKind::GEOMETRY, name), content(std::make_shared<MdlGeometryContent>())
 {

@@ -16,6 +16,7 @@
 #include <array>
 #include <memory>
 #include <memory_resource>
+#include <ranges>
 #include <string>
 
 // Where the lists of a record's content lie: together in few blocks, which end with it. Only plain values go there.
@@ -41,11 +42,42 @@ public:
         return copy;
     }
 
+    // The next values of a file. Empty, and the reader fails, when they aren't all there.
+    template <typename T>
+    std::span<T> Read(ByteReader& in, uint64_t count)
+    {
+        static_assert(std::is_trivially_copyable_v<T>);
+        const std::span<const uint8_t> bytes = in.Bytes(count * sizeof(T));
+        const std::span<T> values = New<T>(bytes.size() / sizeof(T));
+        if (!values.empty())
+            std::memcpy(values.data(), bytes.data(), bytes.size());
+        return values;
+    }
+
 private:
     std::pmr::monotonic_buffer_resource m_blocks;
 };
 
 using MdlNames = std::span<const char16_t* const>;
+
+// Whether what a file holds is numbers, and small enough to reckon with.
+template <std::ranges::contiguous_range Values>
+bool MdlAreUsable(const Values& values)
+{
+    using Value = std::ranges::range_value_t<Values>;
+    static_assert(std::is_trivially_copyable_v<Value> && alignof(Value) == alignof(float));
+    constexpr float MOST = 1e9f;
+    const auto* numbers = reinterpret_cast<const float*>(std::ranges::data(values));
+    bool areUsable = true;
+    for (size_t i = 0; i < std::ranges::size(values) * sizeof(Value) / sizeof(float); ++i)
+        areUsable &= std::abs(numbers[i]) <= MOST;     // false for what is no number
+    return areUsable;
+}
+template <typename Value>
+bool MdlIsUsable(const Value& value)
+{
+    return MdlAreUsable(std::span(&value, 1));
+}
 
 // --- Skeleton ---
 
@@ -56,17 +88,6 @@ struct MdlBone
     MdlTrack<Vec3> translation;
     MdlTrack<MdlQuat> rotation;
     MdlTrack<Vec3> scale;
-};
-
-struct MdlSequence
-{
-    ModelSequenceId id;
-    uint32_t source;     // 0: the skeleton's own bones and tracks, else those of its animation file of that number
-    MdlTime start;
-    MdlTime end;
-    uint32_t value;
-    MdlTime loopOffset;     // where it begins anew, from the start
-    std::span<const ModelSequenceEvent> events;
 };
 
 struct MdlDeformer
@@ -83,15 +104,6 @@ struct MdlVisibilityGroup
     std::span<const MdlTime> times;     // at which it changes
 };
 
-struct MdlSound
-{
-    uint32_t sequence;     // its number; beyond the last: plays as soon as the model is there
-    MdlTime time;          // from the sequence's start
-    uint32_t name;         // of soundNames
-    float range;
-    Vec3 offset;
-};
-
 struct MdlTextureTrack
 {
     uint32_t id;
@@ -105,7 +117,7 @@ template <typename Value>
 struct MdlNamedTrack
 {
     uint32_t id;
-    MdlTrack<Value> track;
+    MdlTrack<Value> track;     // has keys
 };
 
 struct MdlAttachment
@@ -115,27 +127,12 @@ struct MdlAttachment
     uint32_t name;     // of attachedModels
 };
 
-struct MdlSkeletonContent
+// What moves in the sequences of one file.
+struct MdlMotion
 {
-    MdlIdentity identity = {};
-    uint32_t flags = 0;     // as ModelGetSkeletonFlags answers them
-    bool isCompositeBase = false;
-    bool mayBeImpostor = false;
-    bool needsFullPass = false;     // something in it moves
-    float impostorDistance = 0;
-    float defaultScale = 0;
-    ModelLocationId ownLocation = {};
-    uint32_t lastDepth = 0;     // levels left after the last bone
-    std::array<ModelCylinder, MDL_CYLINDERS> cylinders = {MODEL_DEFAULT_CYLINDER, MODEL_DEFAULT_CYLINDER,
-                                                          MODEL_DEFAULT_CYLINDER};
-
-    std::span<const MdlLocation> locations;     // by rising bone
     std::span<const MdlBone> bones;
     std::span<const MdlDeformer> deformers;     // by rising sequence, then sub-index
-    std::span<const MdlSequence> sequences;     // by rising id
     std::span<const MdlVisibilityGroup> visibilityGroups;
-    std::span<const MdlSound> sounds;     // by rising sequence, then time
-    std::span<const MdlMarker> markers;
     std::span<const MdlTextureTrack> textureTracks;
     std::span<const MdlNamedTrack<MdlColorBytes>> colorTracks;
     std::span<const MdlNamedTrack<float>> scaleTracks;
@@ -143,11 +140,55 @@ struct MdlSkeletonContent
     std::span<const MdlNamedTrack<uint8_t>> byteTracks;
     std::span<const MdlNamedTrack<GrVector4>> rgbaTracks;
     std::span<const MdlAttachment> attachments;     // by rising time
-    MdlNames soundNames;
     MdlNames attachedModels;
 
-    // Those of animation files, whose sequences are among those above. They have as many bones, but tracks of their own.
-    std::vector<GrRef<struct MdlSkeleton>> variants;
+    std::shared_ptr<MdlMemory> memory;           // of the lists
+    std::shared_ptr<const MdlMotion> origin;     // some lists may still lie in its memory
+};
+
+struct MdlSequence
+{
+    ModelSequenceId id;
+    uint32_t motion;
+    MdlTime start;
+    MdlTime end;
+    uint32_t value;
+    MdlTime loopOffset;     // from the start to where it begins anew: at most the whole length
+    std::span<const ModelSequenceEvent> events;
+};
+
+struct MdlSound
+{
+    uint32_t sequence;     // its number; beyond the last: plays as soon as the model is there
+    MdlTime time;          // from the sequence's start
+    uint32_t name;         // of soundNames
+    float range;
+    Vec3 offset;
+};
+
+struct MdlSkeletonContent
+{
+    MdlIdentity identity = {};
+    uint32_t flags = 0;               // as ModelGetSkeletonFlags answers them
+    bool isCompositeBase = false;     // its bones name their parents: pieces are combined on it before it moves
+    bool mayBeImpostor = false;
+    bool needsFullPass = false;     // something in it moves
+    float impostorDistance = 0;
+    float defaultScale = 0;     // 0: the file gives none
+    ModelLocationId ownLocation = {};
+    uint32_t lastDepth = 0;     // levels left after the last bone
+    std::array<ModelCylinder, MDL_CYLINDERS> cylinders = {MODEL_DEFAULT_CYLINDER, MODEL_DEFAULT_CYLINDER,
+                                                          MODEL_DEFAULT_CYLINDER};
+
+    std::span<const MdlLocation> locations;     // by rising bone
+    std::span<const MdlSequence> sequences;     // by rising id
+    std::span<const MdlSound> sounds;           // by rising sequence, then time
+    std::span<const MdlMarker> markers;
+    MdlNames soundNames;
+
+    // Its own, then those of its animation files. Those have as many bones, but how the bones hang together, and where
+    // locations and lights are, the first one says for all. Other tracks may be missing there.
+    std::vector<std::shared_ptr<const MdlMotion>> motions = {std::make_shared<MdlMotion>()};
 
     std::shared_ptr<MdlMemory> memory;                    // of the lists
     std::shared_ptr<const MdlSkeletonContent> origin;     // some lists may still lie in its memory
@@ -374,7 +415,6 @@ private:
 struct MdlSkeleton final : MdlRecord
 {
     explicit MdlSkeleton(const char16_t* name);
-    ~MdlSkeleton() override;
 
     std::shared_ptr<const MdlSkeletonContent> content;     // never null
 };

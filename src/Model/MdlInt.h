@@ -115,8 +115,8 @@ struct MdlInstance final : HandleObject
     bool Has(uint32_t flag) const { return flags & flag; }
     void Set(uint32_t flag, bool on) { flags = on ? flags | flag : flags & ~flag; }
 
-    // The skeleton whose bones and tracks a sequence uses.
-    const MdlSkeletonContent& Variant(const MdlSequence* sequence) const;
+    // Whose bones and tracks a sequence uses; for none the skeleton's own.
+    const MdlMotion& Motion(const MdlSequence* sequence) const;
 
     MdlGeometryRef geometry;
     MdlSkeletonRef skeleton;
@@ -172,7 +172,7 @@ struct MdlInstance final : HandleObject
 // The instance of a handle; a handle that is none fails its check.
 MdlInstance* MdlGetInstance(HModel model);
 
-// --- MdlLoad: files and records ---
+// --- MdlLoad: files ---
 
 struct MdlFileRecords
 {
@@ -189,9 +189,38 @@ enum MdlLoadParts : uint32_t
 MdlFileRecords ModelFileLoad(const char16_t* name, uint32_t parts = MDL_LOAD_BOTH);
 bool ModelFileCacheFind(MdlKind kind, const char16_t* name);
 
-// The expanded file, which is made first when it is missing. Null, and a line in the log, when there is no such model. With
-// `quiet` nothing is made or logged.
-HFile ModelFileRebloat(const char16_t* name, bool quiet = false);
+enum class MdlMissing : uint32_t
+{
+    EXPAND,     // when only the compact file is there
+    LEAVE       // and log nothing
+};
+// The expanded file, or null.
+HFile ModelFileRebloat(const char16_t* name, MdlMissing missing = MdlMissing::EXPAND);
+
+// A name that a model's file mentions. Beside the archive it goes from the folder of the model.
+std::u16string MdlResolveName(const char16_t* name, const char16_t* modelName);
+
+// A chunk that holds names. Damaged ones hold none.
+MdlNames ModelReadStringList(std::span<const uint8_t> chunk, MdlMemory& memory);
+
+// --- MdlSkeleton and MdlGeometry: what their chunks hold ---
+
+// Only the first motion is there, and sequences may name as many others as there are animation files. Names are those of the
+// file.
+struct MdlSkeletonNames
+{
+    MdlNames sounds;
+    MdlNames attachedModels;
+    size_t animationFiles = 0;
+};
+MdlResult MdlReadSkeleton(std::span<const uint8_t> chunk, const MdlSkeletonNames& names, MdlSkeletonContent& content);
+MdlResult MdlReadGeometry(std::span<const uint8_t> chunk, MdlGeometryContent& content);     // which has its names
+
+uint32_t ModelConvertStageFlags(uint32_t flags);
+uint32_t ModelConvertTextureOp(uint32_t operation);
+std::optional<int32_t> ModelConvertTextureIndex(int32_t index);     // nothing for what isn't one
+
+// --- MdlData: records ---
 
 void ModelDataExpire();     // what nobody has held for a second
 void ModelDataFlush();      // all that nobody holds, with the effects and default materials
@@ -222,12 +251,6 @@ struct ModelVertexSources
 bool ModelInterleaveVertices(std::span<uint8_t> vertices, GrFvf format, uint32_t vertexCount,
                              const ModelVertexSources& sources);
 bool ModelTexCoordsEqual(GrFvf format, const uint8_t* a, const uint8_t* b);     // nearly
-
-// --- MdlGeometry: also for the effect tables ---
-
-uint32_t ModelConvertStageFlags(uint32_t flags);
-uint32_t ModelConvertTextureOp(uint32_t operation);
-int32_t ModelConvertTextureIndex(int32_t index);
 
 // --- MdlBuild ---
 

@@ -32,7 +32,11 @@ class ModelFileName
 {
 public:
     ModelFileName(const char16_t* name) : m_name(name) {}
-    ModelFileName(FileId file) { FileIdToNameNoStream(file, m_id); }
+    ModelFileName(FileId file)
+    {
+        if (file != FILE_ID_NONE)
+            FileIdToNameNoStream(file, m_id);
+    }
     const char16_t* Text() const { return m_name ? m_name : m_id; }
 
 private:
@@ -154,7 +158,8 @@ void ModelSetPositionUp(HModel model, const Vec3& position, const Vec3& rowY, co
 void ModelSetDirections(HModel model, const Vec3& position, const Vec3& forward, const Vec3& up);
 
 float ModelGetScale(HModel model);
-void ModelSetScale(HModel model, float scale);     // above 0, below 10000
+constexpr float MODEL_SCALE_END = 10000;
+void ModelSetScale(HModel model, float scale);     // above 0, below MODEL_SCALE_END
 
 // Into the world, as ModelSetPositionUp places a model.
 GrMatrix ModelBuildPlacementMatrix(const Vec3& position, const Vec3& rowY, const Vec3& rowZ, float scale);

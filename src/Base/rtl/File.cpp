@@ -2,6 +2,7 @@
 
 #include "Base/Error/Check.h"
 #include "Base/rtl/Prop.h"
+#include "Base/rtl/Str.h"
 #include "Platform/Exe/ExeFile.h"
 #include "Platform/Os/OsPath.h"
 
@@ -175,6 +176,12 @@ FileId FileNameToIdEx(const char16_t* name, uint8_t* stream)
 FileId FileNameToId(const char16_t* name)
 {
     return FileNameToIdEx(name, nullptr);
+}
+
+FileShownName::FileShownName(const char16_t* name) : m_name(name)
+{
+    if (const FileId id = FileNameToId(name))
+        StrPrintfW(m_id, std::size(m_id), u"%#08x", id);
 }
 
 HFile FileOpen(const char16_t* name, uint32_t access, FileError* error)

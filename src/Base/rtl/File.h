@@ -44,6 +44,18 @@ void FileIdToNameNoStream(FileId file, char16_t (&name)[FILE_ID_NAME_SIZE]);
 FileId FileNameToIdEx(const char16_t* name, uint8_t* stream);
 FileId FileNameToId(const char16_t* name);
 
+// A name as messages show it: files of the archive by their number.
+class FileShownName
+{
+public:
+    explicit FileShownName(const char16_t* name);
+    const char16_t* Text() const { return m_id[0] ? m_id : m_name; }
+
+private:
+    const char16_t* m_name;
+    char16_t m_id[11] = {};
+};
+
 // --- Files. Null when the file can't be opened; the caller closes the handle with HandleClose. ---
 
 HFile FileOpen(const char16_t* name, uint32_t access, FileError* error = nullptr);

@@ -165,7 +165,7 @@ private:
     bool Suits(const GrMaterialHeader& header) const
     {
         const char16_t* fileName = m_desc->Data()->FileName();
-        const GrShownName name(fileName ? fileName : u"in memory");
+        const FileShownName name(fileName ? fileName : u"in memory");
         if (const uint32_t count = m_textures->Count(); header.textureCount != count)
         {
             LogPrintOnce(LOG_DETAIL, __FILE__, __LINE__, "Material expected %u textures but got %u.",

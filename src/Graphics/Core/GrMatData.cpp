@@ -161,7 +161,7 @@ bool CIGrMaterialFile::Load(bool force)
 
     const std::span<const uint8_t> bytes = FileRead(m_file);
     if (const char* reason = Judge(bytes))
-        LogPrint(LOG_FAILURE, "Failed to load material from '%S': %s", GrShownName(m_name).Text(), reason);
+        LogPrint(LOG_FAILURE, "Failed to load material from '%S': %s", FileShownName(m_name).Text(), reason);
     else
     {
         m_data.m_bytes.Clear();

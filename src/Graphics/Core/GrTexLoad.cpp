@@ -9,12 +9,6 @@ constexpr uint32_t POLL_PASSES = 10;             // between two looks at a loade
 constexpr size_t MOST_BYTES_A_PASS = 0xFFFF;     // the file that passes this is read to its end
 }
 
-GrShownName::GrShownName(const char16_t* fileName) : m_name(fileName)
-{
-    if (const FileId id = FileNameToId(fileName))
-        StrPrintfW(m_id, std::size(m_id), u"%#08x", id);
-}
-
 // ---- Loader --------------------------------------------------------------------------------------------------------
 
 CIGrTextureLoader::CIGrTextureLoader(GrTextureCache& cache, const char16_t* fileName, bool hasMips,
@@ -78,7 +72,7 @@ bool CIGrTextureLoader::Load(bool now, size_t* bytesRead)
 
 void CIGrTextureLoader::Fail(GrLoadError error)
 {
-    LogPrintW(LOG_FAILURE, m_cache.m_messages[error], GrShownName(m_name).Text());
+    LogPrintW(LOG_FAILURE, m_cache.m_messages[error], FileShownName(m_name).Text());
     m_data.TakePlaceholder();
 }
 

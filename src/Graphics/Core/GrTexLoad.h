@@ -22,18 +22,6 @@ enum GrLoadError : uint32_t
     GR_LOAD_OK = GR_LOAD_ERRORS
 };
 
-// The name of a file as messages show it: files of the archive by their number.
-class GrShownName
-{
-public:
-    explicit GrShownName(const char16_t* fileName);
-    const char16_t* Text() const { return m_id[0] ? m_id : m_name; }
-
-private:
-    const char16_t* m_name;
-    char16_t m_id[11] = {};
-};
-
 class CIGrTextureLoader
 {
 public:
