@@ -175,8 +175,8 @@ constexpr struct
     uint32_t stored;
 } ANCHORS[] = {
     {FR_ANCHOR_DEFAULT, PR_PLACEMENT_DEFAULT}, {FR_ANCHOR_LEFT, PR_PLACEMENT_LEFT},
-    {FR_ANCHOR_TOP, PR_PLACEMENT_TOP},         {FR_ANCHOR_RIGHT, PR_PLACEMENT_RIGHT},
-    {FR_ANCHOR_BOTTOM, PR_PLACEMENT_BOTTOM},
+    {FR_ANCHOR_BOTTOM, PR_PLACEMENT_BOTTOM},   {FR_ANCHOR_RIGHT, PR_PLACEMENT_RIGHT},
+    {FR_ANCHOR_TOP, PR_PLACEMENT_TOP},
 };
 
 // One axis of PrChooseAnchors: the flag of the nearer edge, or 0 for a window that is rather centred.
@@ -437,15 +437,15 @@ void PrSetKeyMap(uint32_t count, const uint32_t* keys)
 bool PrWindowPlacementEqual(const PrWindowPlacement& a, const PrWindowPlacement& b)
 {
     const auto same = [](float edge, float other) { return MathRoundToInt(edge) == MathRoundToInt(other); };
-    return a.flags == b.flags && same(a.left, b.left) && same(a.bottom, b.bottom) && same(a.right, b.right) &&
-           same(a.top, b.top);
+    return a.flags == b.flags && same(a.left, b.left) && same(a.top, b.top) && same(a.right, b.right) &&
+           same(a.bottom, b.bottom);
 }
 
 void PrWindowPlacementToFrame(const PrWindowPlacement& placement, FrPlacementRecord* frame)
 {
     if (!ED_CHECK(frame))
         return;
-    *frame = {0, placement.left, placement.top, placement.right, placement.bottom};
+    *frame = {0, placement.left, placement.bottom, placement.right, placement.top};
     for (const auto& anchor : ANCHORS)
         if (placement.flags & anchor.stored)
             frame->anchors |= anchor.frame;
@@ -458,13 +458,13 @@ void PrWindowPlacementFromFrame(uint32_t row, const FrPlacementRecord& frame, Pr
     uint32_t flags = s_pr.placements[row].flags;
     for (const auto& anchor : ANCHORS)
         flags = frame.anchors & anchor.frame ? flags | anchor.stored : flags & ~anchor.stored;
-    *placement = {flags, frame.left, frame.bottom, frame.right, frame.top};
+    *placement = {flags, frame.left, frame.top, frame.right, frame.bottom};
 }
 
 uint32_t PrChooseAnchors(PrPoint position, PrPoint size, PrPoint parentSize)
 {
     return ChooseAnchor(position.x, size.x, parentSize.x, FR_ANCHOR_LEFT, FR_ANCHOR_RIGHT) |
-           ChooseAnchor(position.y, size.y, parentSize.y, FR_ANCHOR_TOP, FR_ANCHOR_BOTTOM);
+           ChooseAnchor(position.y, size.y, parentSize.y, FR_ANCHOR_BOTTOM, FR_ANCHOR_TOP);
 }
 
 // ------------------------------------------------------------------------------------------------ the rest

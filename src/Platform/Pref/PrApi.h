@@ -15,9 +15,9 @@ enum PrPlacementFlags : uint32_t
     PR_PLACEMENT_VISIBLE = 1,
     PR_PLACEMENT_DEFAULT = 2,     // nobody has moved the window yet
     PR_PLACEMENT_LEFT = 4,        // the edges that the window keeps its distance to
-    PR_PLACEMENT_BOTTOM = 8,
+    PR_PLACEMENT_TOP = 8,
     PR_PLACEMENT_RIGHT = 0x10,
-    PR_PLACEMENT_TOP = 0x20,
+    PR_PLACEMENT_BOTTOM = 0x20,
 };
 
 // A window's place as it is stored.
@@ -25,9 +25,9 @@ struct PrWindowPlacement
 {
     uint32_t flags;
     float left;
-    float bottom;
-    float right;
     float top;
+    float right;
+    float bottom;
 };
 static_assert(sizeof(PrWindowPlacement) == 20);
 
@@ -36,18 +36,18 @@ enum FrAnchorFlags : uint32_t
 {
     FR_ANCHOR_DEFAULT = 1,
     FR_ANCHOR_LEFT = 2,
-    FR_ANCHOR_TOP = 4,
+    FR_ANCHOR_BOTTOM = 4,
     FR_ANCHOR_RIGHT = 8,
-    FR_ANCHOR_BOTTOM = 0x10,
+    FR_ANCHOR_TOP = 0x10,
 };
 
 struct FrPlacementRecord
 {
     uint32_t anchors;
     float left;
-    float top;
-    float right;
     float bottom;
+    float right;
+    float top;
 };
 
 // Sent to the user interface, with a pointer to a PrChange.

@@ -139,7 +139,7 @@ bool ReadNumbers(PrGroup group, PrRecordReader& in)
 // Two edges, of which the window keeps its distance to one or to none.
 struct EdgePair
 {
-    float low;     // left or bottom
+    float low;     // left or top
     float high;
 };
 
@@ -165,7 +165,7 @@ bool ReadPlacements(PrGroup group, PrRecordReader& in)
                          const EdgePair horizontal = ReadPair(in, packed & PR_PACKED_SHORT_HORIZONTAL,
                                                               flags & PR_PLACEMENT_LEFT, flags & PR_PLACEMENT_RIGHT);
                          const EdgePair vertical = ReadPair(in, packed & PR_PACKED_SHORT_VERTICAL,
-                                                            flags & PR_PLACEMENT_BOTTOM, flags & PR_PLACEMENT_TOP);
+                                                            flags & PR_PLACEMENT_TOP, flags & PR_PLACEMENT_BOTTOM);
                          if (in.Overran())
                              return false;
                          const uint32_t row = PrConstFindPlacementById(id);
@@ -335,8 +335,8 @@ void WritePlacement(PrRecordWriter& out, const PrWindowPlacement& placement)
 {
     const StoredPair horizontal = StorePair(placement.left, placement.right, placement.flags & PR_PLACEMENT_LEFT,
                                             placement.flags & PR_PLACEMENT_RIGHT);
-    const StoredPair vertical = StorePair(placement.bottom, placement.top, placement.flags & PR_PLACEMENT_BOTTOM,
-                                          placement.flags & PR_PLACEMENT_TOP);
+    const StoredPair vertical = StorePair(placement.top, placement.bottom, placement.flags & PR_PLACEMENT_TOP,
+                                          placement.flags & PR_PLACEMENT_BOTTOM);
     out.U8(static_cast<uint8_t>(PrPackPlacementFlags(placement.flags) |
                                 (horizontal.isShort ? PR_PACKED_SHORT_HORIZONTAL : 0) |
                                 (vertical.isShort ? PR_PACKED_SHORT_VERTICAL : 0)));

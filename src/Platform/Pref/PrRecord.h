@@ -92,5 +92,5 @@ constexpr uint32_t PrUnpackPlacementFlags(uint8_t packed)
 {
     return (packed & PR_PACKED_VISIBLE) | (packed & PR_PACKED_ANCHORS) << 1;
 }
-static_assert(PrUnpackPlacementFlags(PrPackPlacementFlags(PR_PLACEMENT_VISIBLE | PR_PLACEMENT_TOP)) ==
-              (PR_PLACEMENT_VISIBLE | PR_PLACEMENT_TOP));
+static_assert(PrUnpackPlacementFlags(PrPackPlacementFlags(PR_PLACEMENT_VISIBLE | PR_PLACEMENT_BOTTOM)) ==
+              (PR_PLACEMENT_VISIBLE | PR_PLACEMENT_BOTTOM));

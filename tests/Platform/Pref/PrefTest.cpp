@@ -181,7 +181,7 @@ TEST_F(Pref, ServerRecordsKeepTheirValues)
                 keys[random() % PR_KEY_COUNT] = random() % 256;
                 PrSetKeyMap(PR_KEY_COUNT, keys);
                 constexpr uint32_t ANCHORS[] = {0, PR_PLACEMENT_LEFT, PR_PLACEMENT_RIGHT,
-                                                PR_PLACEMENT_LEFT | PR_PLACEMENT_TOP, PR_PLACEMENT_BOTTOM};
+                                                PR_PLACEMENT_LEFT | PR_PLACEMENT_BOTTOM, PR_PLACEMENT_TOP};
                 for (int window = 0; window < 20; ++window)
                 {
                     const uint32_t anchors = ANCHORS[random() % 5];
@@ -189,10 +189,10 @@ TEST_F(Pref, ServerRecordsKeepTheirValues)
                     const float far = near + static_cast<float>(random() % 400);
                     // Edges are distances from the side that the window keeps to.
                     const bool toRight = anchors & PR_PLACEMENT_RIGHT;
-                    const bool toTop = anchors & PR_PLACEMENT_TOP;
+                    const bool toBottom = anchors & PR_PLACEMENT_BOTTOM;
                     PrSetWindowPlacement(static_cast<uint32_t>(random() % 69),
-                                         {anchors | (random() % 2 ? 1u : 0u), toRight ? far : near, toTop ? far : near,
-                                          toRight ? near : far, toTop ? near : far});
+                                         {anchors | (random() % 2 ? 1u : 0u), toRight ? far : near,
+                                          toBottom ? far : near, toRight ? near : far, toBottom ? near : far});
                 }
 
                 uint32_t flags[PR_FLAG_COUNT];
@@ -390,13 +390,13 @@ TEST_F(Pref, PlacesWindowsByTheNearestEdge)
         uint32_t anchors;
     } cases[] = {{10, FR_ANCHOR_LEFT}, {690, FR_ANCHOR_RIGHT}, {350, 0}};
     for (const auto& c : cases)
-        EXPECT_EQ(PrChooseAnchors({c.x, 5}, {100, 50}, {800, 600}), c.anchors | FR_ANCHOR_TOP) << c.x;
+        EXPECT_EQ(PrChooseAnchors({c.x, 5}, {100, 50}, {800, 600}), c.anchors | FR_ANCHOR_BOTTOM) << c.x;
 
-    const PrWindowPlacement stored = {PR_PLACEMENT_DEFAULT | PR_PLACEMENT_TOP | PR_PLACEMENT_RIGHT, 1, 2, 3, 4};
+    const PrWindowPlacement stored = {PR_PLACEMENT_DEFAULT | PR_PLACEMENT_BOTTOM | PR_PLACEMENT_RIGHT, 1, 2, 3, 4};
     FrPlacementRecord frame;
     PrWindowPlacementToFrame(stored, &frame);
-    EXPECT_EQ(frame.anchors, FR_ANCHOR_DEFAULT | FR_ANCHOR_TOP | FR_ANCHOR_RIGHT);
-    EXPECT_EQ(frame.top, 4);
+    EXPECT_EQ(frame.anchors, FR_ANCHOR_DEFAULT | FR_ANCHOR_BOTTOM | FR_ANCHOR_RIGHT);
+    EXPECT_EQ(frame.bottom, 4);
 }
 
 TEST_F(Pref, RecommendsWhatTheDeviceCanDo)

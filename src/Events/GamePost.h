@@ -1,0 +1,28 @@
+// Events of the game: what happened, for whoever wants to hear it.
+//
+// Client modules, windows and preferences post records; the frame system broadcasts them to its frames. Game thread
+// only.
+#pragma once
+
+#include "Events/FrType.h"
+
+// An event with its number and fields:
+//
+//     GAME_EVENT(0x5E, SkillBarChanged, AgentId agent;);     // number 0x1000005E
+#define GAME_EVENT(number, Name, ...) FR_MESSAGE(0x10000000 + (number), Name, __VA_ARGS__)
+
+// Whom events go to: the frame system, or the recorder of a test. Answers who had them until now. Without anybody
+// nothing happens, so the modules run without windows.
+using GamePostProc = void (*)(const FrType& type, void* event);
+GamePostProc GameSetPostProc(GamePostProc proc);
+
+// What the template below stands on.
+void GamePostRecord(const FrType& type, void* event);
+
+// Everybody has heard it when this returns. Questions come back with the answer that somebody filled in.
+template <typename Event>
+Event GamePost(Event event)
+{
+    GamePostRecord(FR_TYPE<Event>, &event);
+    return event;
+}

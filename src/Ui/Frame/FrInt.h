@@ -1,0 +1,378 @@
+// The inside of the frame system: the record behind an id, and what its modules ask of one another.
+//
+// Each module has a part of the record, which it alone changes. Any message may end any frame: the record stays while
+// somebody holds FrHold, and hasEnded tells. What outlives a call, such as who has the focus, is kept as a FrameId.
+#pragma once
+
+#include "Base/rtl/Hash.h"
+#include "Base/rtl/List.h"
+#include "Ui/Frame/FrLoop.h"
+#include "Ui/Frame/Frame.h"
+
+struct FrFrame;
+struct FrHandler;
+
+enum FrStateFlags : uint32_t
+{
+    FR_STATE_SCROLLED = 0x1,     // has a child offset
+    FR_STATE_OUTSIDE = 0x2,      // of what its parent shows
+    FR_STATE_ALIVE = 0x4,        // all its classes are created
+    FR_STATE_DESTROYING = 0x8,
+    FR_STATE_DISABLED = 0x10,
+    FR_STATE_FOCUSED = 0x20,
+    FR_STATE_HOVERED = 0x40,
+    FR_STATE_DROP_TARGET = 0x80,
+    FR_STATE_HIDDEN = 0x200,
+    FR_STATE_OWN_ALPHA = 0x400,
+    FR_STATE_PLACED = 0x800,     // laid out since the last reset
+    FR_STATE_NO_DRAW_MESSAGE = 0x1000,
+    FR_STATE_LAYOUT_DIRTY = 0x2000,
+    FR_STATE_INTERFACE = 0x4000,
+    FR_STATE_MOVING = 0x8000,
+    FR_STATE_RESIZING = 0x10000,
+    FR_STATE_TRANSPARENT = 0x20000,
+    FR_STATE_UNSEEN = FR_STATE_OUTSIDE | FR_STATE_HIDDEN | FR_STATE_TRANSPARENT     // any of these hides the frame
+};
+
+// --- The parts of the record ---
+
+struct FrRelationPart
+{
+    ListLink bySibling, byDrawOrder, byWindow;
+    HashLink byChildId, byName;
+
+    FrFrame* parent = nullptr;     // stays when the frame has ended
+    List<FrFrame, &FrRelationPart::bySibling> children;
+    List<FrFrame, &FrRelationPart::byDrawOrder> drawnChildren;
+    uint32_t childId = 0;
+    uint32_t nameHash = 0;     // 0 without a name
+    int32_t priority = 0;
+};
+
+struct FrRectPart
+{
+    ListLink byLayout;
+    FrPlacementRecord placement = {FR_ANCHOR_DEFAULT, 0, 0, 0, 0};
+    Rect outer, client;     // on the screen
+    Rect seen;              // where its children can be seen
+    FrArea minSize, maxSize;
+    int32_t offsetX = 0, offsetY = 0;     // of its children
+};
+
+struct FrLayoutPart
+{
+    struct Rule
+    {
+        uint32_t child, flags, reference;
+    };
+    Array<Rule> rules;
+};
+
+struct FrFormPart
+{
+    int32_t formControl = -1;     // that places the frame
+    int32_t form = -1;            // that places its children
+};
+
+struct FrTextPart
+{
+    uint32_t textStyle = 0;
+};
+
+struct FrContentPart
+{
+    ListLink byBuild;
+    uint32_t dirtyLayers = 0xFFFFFFFF;
+    Array<Owned<HGrModel>> layers[FR_LAYERS];
+    uint32_t depth = 0;     // higher is drawn later; as of the last draw order
+};
+
+struct FrFadePart
+{
+    ListLink byFade;
+    float alpha = 1;
+};
+
+struct FrCursorImage
+{
+    Owned<HGrTexture> texture;
+    Owned<HGrMaterial> material;     // made when it is first needed
+    ImgPoint hotSpot = {0, 0};
+    bool isDirty = false;     // the device doesn't have it yet
+};
+struct FrCursorPart
+{
+    std::unique_ptr<FrCursorImage> cursor;     // null: the standard pointer
+};
+
+struct FrMousePart
+{
+    uint32_t mouseMask = FR_MOUSE_LEFT | FR_MOUSE_HOVER;
+    uint32_t heldButtons = 0;     // a bit for each whose press the frame got
+};
+
+// A parameter that outlives the call, with a copy of its text or record.
+class FrKeptParam
+{
+public:
+    void Keep(const FrParam& parameter);
+    FrParam Get() const { return m_parameter; }
+
+private:
+    FrParam m_parameter;
+    Array<char16_t> m_text;
+    Array<std::byte> m_record;
+};
+
+struct FrTipContent
+{
+    const FrClass* proc = nullptr;     // null: no tip, only a placement
+    uint32_t style = 0;
+    FrKeptParam parameter;
+    uint32_t frameAnchor = FR_TIP_TOP | FR_TIP_RIGHT;
+    uint32_t tipAnchor = FR_TIP_BOTTOM | FR_TIP_LEFT;
+    Vec2 offset;
+};
+struct FrTipPart
+{
+    std::unique_ptr<FrTipContent> tip;
+};
+
+struct FrFrame : FrRelationPart,
+                 FrRectPart,
+                 FrLayoutPart,
+                 FrFormPart,
+                 FrTextPart,
+                 FrContentPart,
+                 FrFadePart,
+                 FrCursorPart,
+                 FrMousePart,
+                 FrTipPart
+{
+    FrameId id{};
+    uint32_t style = 0;
+    uint32_t state = FR_STATE_INTERFACE;
+    uint32_t userValue = 0;
+    bool hasEnded = false;     // its id is dead, and it stands in no list any more
+
+    FrHandler* top = nullptr;     // its classes
+    FrHandler* bottom = nullptr;
+    FrFrame* nextEnded = nullptr;
+};
+
+// --- The heart ---
+
+FrFrame* FrFind(FrameId id);     // null when it has ended
+FrFrame* FrGetRoot();            // null before FrInit
+
+void FrCreateRoot();
+
+// Nothing that ends is freed while one of these stands. Everything that sends a message holds one.
+class FrHold
+{
+public:
+    FrHold() { ++s_holds; }
+    FrHold(const FrHold&) = delete;
+    FrHold& operator=(const FrHold&) = delete;
+    ~FrHold()
+    {
+        if (--s_holds == 0 && s_firstEnded)
+            FreeEnded();
+    }
+
+private:
+    static void FreeEnded();
+
+    static inline uint32_t s_holds = 0;
+    static inline FrFrame* s_firstEnded = nullptr;
+};
+
+// Frames as they stand when the walk begins; those that end meanwhile are left out.
+//
+//     for (FrFrame& child : FrWalk(frame.children))
+class FrWalk
+{
+public:
+    template <typename Frames>
+    explicit FrWalk(const Frames& frames) : m_first(s_frames.Count())
+    {
+        for (FrFrame& frame : frames)
+            s_frames.Append(&frame);
+        m_end = s_frames.Count();
+    }
+    ~FrWalk() { s_frames.Truncate(m_first); }
+
+    class Iterator
+    {
+    public:
+        Iterator(size_t at, size_t end) : m_at(at), m_end(end) { SkipEnded(); }
+        FrFrame& operator*() const { return *s_frames[m_at]; }
+        Iterator& operator++()
+        {
+            ++m_at;
+            SkipEnded();
+            return *this;
+        }
+        bool operator!=(std::nullptr_t) const { return m_at != m_end; }
+
+    private:
+        void SkipEnded()
+        {
+            while (m_at != m_end && s_frames[m_at]->hasEnded)
+                ++m_at;
+        }
+
+        size_t m_at, m_end;
+    };
+    Iterator begin() const { return {m_first, m_end}; }
+    std::nullptr_t end() const { return nullptr; }
+
+private:
+    static inline Array<FrFrame*> s_frames;     // of all walks that go on, one behind the other
+
+    FrHold m_hold;
+    size_t m_first, m_end = 0;
+};
+
+// What the modules hear of a frame's life. Those that may send messages do so last.
+//
+//   ...OnCreate    it exists, without classes                       no messages
+//   ...OnReady     its classes are known, and created next
+//   ...OnState     the bits `changed` of its state are others now
+//   ...OnDestroy   it ends; its classes still hear what is sent
+//   ...OnGone      it has ended: leave every list                   no messages but to others, in FrRectOnGone
+
+// --- FrRelation ---
+
+void FrRelationOnCreate(FrFrame& frame, FrFrame* parent, const char16_t* name);
+void FrRelationOnReady(FrFrame& frame);
+void FrRelationOnDestroy(FrFrame& frame);
+void FrRelationOnGone(FrFrame& frame);
+
+FrFrame* FrFindChild(const FrFrame& parent, uint32_t id);
+FrFrame* FrFindChildByName(const FrFrame& parent, uint32_t nameHash);     // as StrHashIW makes it
+FrFrame* FrFindWindow(FrFrame& frame);     // the nearest one above, or itself; null when only the root is there
+
+using FrWindows = List<FrFrame, &FrRelationPart::byWindow>;
+const FrWindows& FrGetWindows();     // from back to front
+
+// --- FrState ---
+
+void FrStateOnReady(FrFrame& frame);
+void FrStateChange(FrFrame& frame, uint32_t set, uint32_t clear = 0);
+bool FrIsSeen(const FrFrame& frame);        // it and all above it
+bool FrCanBeUsed(const FrFrame& frame);     // it and all above it are enabled, up to its window
+
+// --- FrRect, FrScreen, FrLayout, FrForm ---
+
+void FrRectOnCreate(FrFrame& frame);
+void FrRectOnReady(FrFrame& frame);
+void FrRectOnGone(FrFrame& frame);
+
+void FrRectQueue(FrFrame& frame);
+void FrRectResetAll();      // everything is laid out anew
+void FrLayoutPending();     // the layout pass
+FrZone FrRectHitTest(FrFrame& frame, Vec2 screenPoint);
+Rect FrGetClipRect(const FrFrame& frame);     // where the frame itself can be seen
+
+Vec2 FrPointToNormalized(const FrFrame& frame, Vec2 point);
+Vec2 FrPointToScreen(const FrFrame& frame, Vec2 point);
+Vec2 FrPointFromScreen(const FrFrame& frame, Vec2 point);
+void FrBeginDrawClient(const FrFrame& frame);     // transforms for what ends with its visible area
+void FrBeginDrawClip(const FrFrame& frame);
+
+void FrLayoutPlaceChildren(FrFrame& frame, FrArea area);
+FrArea FrLayoutMeasure(FrFrame& frame, FrArea limit);
+
+// 0 where no form tells. Sizes and positions are whole units, from the upper left corner.
+FrArea FrFormGetDefSize(const FrFrame& frame);
+FrArea FrFormGetMinSize(const FrFrame& frame);
+FrArea FrFormGetSize(const FrFrame& frame, FrArea parent);
+Vec2 FrFormGetPosition(const FrFrame& frame, Vec2 parentCorner, FrArea parent, FrArea size);
+
+// --- FrFont, FrText, FrLabel ---
+
+struct FrFont
+{
+    Owned<HGrFont> handle;
+    uint32_t effects = 0;
+    uint32_t height = 0;     // in pixels
+};
+const FrFont& FrFontGet(uint32_t font);     // holds until table or text size change
+const FrTextStyle& FrTextStyleGet(uint32_t index);
+void FrFontRelease();
+
+void FrTextOnGone(FrFrame& frame);
+void FrLabelOnGone(FrFrame& frame);
+void FrLabelDecodeAll();
+
+// --- FrContent, FrFade, FrCache ---
+
+void FrContentOnCreate(FrFrame& frame);
+void FrContentOnState(FrFrame& frame, uint32_t changed);
+void FrContentOnGone(FrFrame& frame);
+
+void FrContentUpdate(float seconds);                          // builds what is dirty
+void FrContentPlaceLayers(FrFrame& frame, uint32_t mask);     // when it has moved
+
+void FrFadeOnReady(FrFrame& frame);
+void FrFadeOnState(FrFrame& frame, uint32_t changed);
+void FrFadeOnGone(FrFrame& frame);
+
+void FrFadeUpdate(float seconds);
+float FrAlphaEffective(const FrFrame& frame);     // with its ancestors' up to its window
+HGrModel FrGetBackdrop(const FrFrame& frame);     // what dims all below a modal frame; null without one
+
+void FrCacheOnState(FrFrame& frame, uint32_t changed);
+
+void FrCacheRender(float seconds);
+uint32_t FrCacheGetDepth(const FrFrame& frame);
+std::span<FrFrame* const> FrCacheGetHitList();     // in the order in which they are drawn
+void FrCacheInvalidateOrder();
+void FrCacheClearCommands();
+
+// --- FrCursor ---
+
+void FrCursorOnGone(FrFrame& frame);
+
+void FrCursorInit();
+void FrCursorRelease();
+void FrCursorSelect(const FrFrame* frame);     // null: the default one
+void FrCursorSetDefault(FrCursor cursor);
+void FrCursorApplyHardware();
+void FrCursorDrawSoftware();
+void FrCursorOnScreenSize();
+void FrCursorFollowMouse(Vec2 position);     // as parts of the window
+
+// --- FrMouse, FrDrag, FrNonclient, FrTip ---
+
+void FrMouseOnReady(FrFrame& frame);
+void FrMouseOnState(FrFrame& frame, uint32_t changed);
+void FrMouseOnDestroy(FrFrame& frame);
+
+void FrMouseEvent(EvtType type, const EvtMouse& event);
+void FrMouseInvalidate();       // frames came, went or moved under the mouse
+void FrMouseDeferredMove();     // once a frame, if they did
+bool FrMouseCancelKey();        // Escape: ends a drag or a popup, if there is one
+
+FrameId FrDragGetImage();
+
+struct FrZones
+{
+    FrZone active, hovered;
+};
+FrZones FrNcZonesOfFrame(const FrFrame& frame);
+
+void FrTipShowFor(FrFrame* frame);
+void FrTipOnDestroy(FrFrame& frame);
+
+// --- FrKey, FrTimer ---
+
+void FrKeyOnReady(FrFrame& frame);
+void FrKeyOnState(FrFrame& frame, uint32_t changed);
+void FrKeyOnDestroy(FrFrame& frame);
+
+void FrKeyEvent(const EvtInfo& info, const void* payload);     // keys, characters and input methods
+
+void FrTimerOnGone(FrFrame& frame);
+void FrTimerAdvance(float seconds);

@@ -1,0 +1,15 @@
+// The frame system's start, its end, and one picture after the other.
+#pragma once
+
+#include "Graphics/Core/GrHandle.h"
+#include "Platform/Evt/EvtApi.h"
+
+// Makes the root, and handles the events of the present context from then on. Without a context, as in tests, nothing
+// comes but what FrHandleEvent is given.
+void FrInit(HGrDevice device);
+void FrShutdown();
+
+void FrHandleEvent(const EvtInfo& info, const void* payload);
+
+// Lays out, builds and draws whatever has changed, and shows the picture. The event FRAME does it, too.
+void FrRender(float seconds);

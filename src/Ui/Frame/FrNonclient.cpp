@@ -1,0 +1,7 @@
+// Not built yet.
+#include "Ui/Frame/FrInt.h"
+
+FrZones FrNcZonesOfFrame(const FrFrame&)
+{
+    return {};
+}

@@ -1,0 +1,21 @@
+// The whole frame system, for whoever writes windows and controls.
+#pragma once
+
+#include "Events/GamePost.h"
+#include "Ui/Frame/FrApi.h"
+#include "Ui/Frame/FrContent.h"
+#include "Ui/Frame/FrCursor.h"
+#include "Ui/Frame/FrDrag.h"
+#include "Ui/Frame/FrFade.h"
+#include "Ui/Frame/FrForm.h"
+#include "Ui/Frame/FrKey.h"
+#include "Ui/Frame/FrLabel.h"
+#include "Ui/Frame/FrLayout.h"
+#include "Ui/Frame/FrMouse.h"
+#include "Ui/Frame/FrRect.h"
+#include "Ui/Frame/FrRelation.h"
+#include "Ui/Frame/FrScreen.h"
+#include "Ui/Frame/FrState.h"
+#include "Ui/Frame/FrTimer.h"
+#include "Ui/Frame/FrTip.h"
+#include "Ui/Frame/Margins.h"
