@@ -1,7 +1,8 @@
 // The inside of the frame system: the record behind an id, and what its modules ask of one another.
 //
 // Each module has a part of the record, which it alone changes. Any message may end any frame: the record stays while
-// somebody holds FrHold, and hasEnded tells. What outlives a call, such as who has the focus, is kept as a FrameId.
+// somebody holds FrHold, and hasEnded tells. What outlives a call, such as who has the focus, is kept as a FrameId, and no
+// frame gets such a role any more once it is being destroyed.
 #pragma once
 
 #include "Base/rtl/Hash.h"
@@ -157,15 +158,54 @@ struct FrFrame : FrRelationPart,
 
     FrHandler* top = nullptr;     // its classes
     FrHandler* bottom = nullptr;
-    FrFrame* nextEnded = nullptr;
 };
 
 // --- The heart ---
 
+// A class on a frame, with the object that handles its messages.
+struct FrHandler
+{
+    enum class Stage : uint8_t
+    {
+        NEW,
+        CREATED,
+        ENDING,     // has its last message
+        ENDED
+    };
+
+    FrHandler(FrFrame& itsFrame, const FrClass& itsProc, uint32_t itsFlags);
+    ~FrHandler();
+    static FrHandler* Of(const CtlInstance& object) { return object.m_handler; }
+
+    void MakeObject();
+
+    FrFrame& frame;
+    const FrClass& proc;
+    uint32_t flags;
+    Stage stage = Stage::NEW;
+    std::unique_ptr<CtlInstance> object;            // null when the class has no rows
+    std::unique_ptr<struct FrHearer[]> hearers;     // for each broadcast that it has a row for
+    uint32_t hearerCount = 0;
+
+    // They stay when the class has left its frame: a message may be on its way down.
+    FrHandler* above = nullptr;
+    FrHandler* below = nullptr;
+};
+
 FrFrame* FrFind(FrameId id);     // null when it has ended
 FrFrame* FrGetRoot();            // null before FrInit
 
+// The root lives from one to the other, and game events come to the frames.
 void FrCreateRoot();
+void FrDestroyRoot();
+
+// To one class alone. FrMsgDefault does nothing then.
+void FrTellHandler(FrHandler& handler, const FrType& type, void* record);
+void FrHearAll(FrHandler& handler);     // its FrHear rows
+void FrHearNothing(FrHandler& handler);
+void FrForgetHearers();     // when no frame is left
+
+void FrValidateAll();     // in builds with checks, for tests
 
 // Nothing that ends is freed while one of these stands. Everything that sends a message holds one.
 class FrHold
@@ -176,15 +216,19 @@ public:
     FrHold& operator=(const FrHold&) = delete;
     ~FrHold()
     {
-        if (--s_holds == 0 && s_firstEnded)
+        if (s_holds == 1 && s_hasEnded)
             FreeEnded();
+        --s_holds;
     }
+
+    static void FreeLater(FrHandler& handler);
+    static void FreeLater(FrFrame& frame);
 
 private:
     static void FreeEnded();
 
     static inline uint32_t s_holds = 0;
-    static inline FrFrame* s_firstEnded = nullptr;
+    static inline bool s_hasEnded = false;
 };
 
 // Frames as they stand when the walk begins; those that end meanwhile are left out.
@@ -193,12 +237,19 @@ private:
 class FrWalk
 {
 public:
+    enum Direction
+    {
+        FORWARD,
+        BACKWARD
+    };
     template <typename Frames>
-    explicit FrWalk(const Frames& frames) : m_first(s_frames.Count())
+    explicit FrWalk(const Frames& frames, Direction direction = FORWARD) : m_first(s_frames.Count())
     {
         for (FrFrame& frame : frames)
             s_frames.Append(&frame);
         m_end = s_frames.Count();
+        if (direction == BACKWARD)
+            std::reverse(s_frames.begin() + m_first, s_frames.end());
     }
     ~FrWalk() { s_frames.Truncate(m_first); }
 

@@ -1,76 +1,244 @@
-// Not built yet.
 #include "Ui/Frame/FrInt.h"
 
-FrameId FrGetChild(FrameId, uint32_t)
+namespace
 {
-    return {};
+constexpr uint32_t TIP_WINDOW = 0xFFFFFFFF;     // its id among the children of the root
+constexpr size_t MOST_BUCKETS = 8192;
+
+// Where several frames have the same key, these find the oldest.
+Hash<FrFrame, &FrRelationPart::byChildId, &FrRelationPart::childId> s_byChildId(8, MOST_BUCKETS);
+Hash<FrFrame, &FrRelationPart::byName, &FrRelationPart::nameHash> s_byName;
+
+FrWindows s_windows;
+
+uint32_t HashChild(const FrFrame& parent, uint32_t key)
+{
+    return HashByValue::Hash(uint64_t{static_cast<uint32_t>(parent.id)} << 32 | key);
 }
 
-uint32_t FrGetChildId(FrameId)
+// Behind all siblings of the same priority.
+void InsertByPriority(FrFrame& frame)
 {
-    return 0;
+    auto& siblings = frame.parent->drawnChildren;
+    FrFrame* above = siblings.First();
+    while (above && (above == &frame || above->priority <= frame.priority))
+        above = siblings.Next(*above);
+    siblings.InsertBefore(above, frame);
 }
 
-FrameId FrGetParent(FrameId)
+// Tips stay in front of what is dragged, and that in front of everything else.
+uint32_t GetRank(const FrFrame& window)
 {
-    return {};
+    if (window.childId == TIP_WINDOW && window.parent == FrGetRoot())
+        return 2;
+    return window.id == FrDragGetImage() ? 1 : 0;
 }
 
-bool FrIsAncestor(FrameId, FrameId)
+// In front of all others of its rank.
+void MoveToFront(FrFrame& window)
 {
-    return false;
+    const uint32_t rank = GetRank(window);
+    FrFrame* behind = s_windows.Last();
+    while (behind && (behind == &window || GetRank(*behind) > rank))
+        behind = s_windows.Prev(*behind);
+    if (behind == s_windows.Prev(window))
+        return;
+    s_windows.InsertAfter(behind, window);
+    FrCacheInvalidateOrder();
 }
 
-FrameId FrGetRelative(FrameId, FrRelative, FrameId)
+// Either may be null.
+void Activate(FrFrame* window, const FrFrame* before)
 {
-    return {};
+    if (before)
+        FrSendMessage(before->id, FrActivateMsg{false});
+    if (!window || !window->byWindow.IsLinked())
+        return;
+    MoveToFront(*window);
+    FrSendMessage(window->id, FrActivateMsg{true});
+}
 }
 
-void FrMoveInSiblings(FrameId, FrPlace, FrameId)
+// --- What the heart tells ---
+
+void FrRelationOnCreate(FrFrame& frame, FrFrame* parent, const char16_t* name)
 {
+    FrCacheInvalidateOrder();
+    frame.parent = parent;
+    if (!parent)
+        return;
+    parent->children.Append(frame);
+    InsertByPriority(frame);
+    s_byChildId.InsertHashed(frame, HashChild(*parent, frame.childId));
+    if (!name)
+        return;
+    frame.nameHash = StrHashIW(name);
+    s_byName.InsertHashed(frame, HashChild(*parent, frame.nameHash));
 }
 
-void FrSetDrawOrder(FrameId, int32_t)
+void FrRelationOnReady(FrFrame& frame)
 {
+    if (!(frame.style & FR_STYLE_WINDOW))
+        return;
+    const FrFrame* before = s_windows.Last();
+    s_windows.Append(frame);
+    Activate(&frame, before);
 }
 
-void FrActivate(FrameId)
+void FrRelationOnDestroy(FrFrame& frame)
 {
+    if (!frame.byWindow.IsLinked())
+        return;
+    const bool isInFront = s_windows.Last() == &frame;
+    FrFrame* behind = s_windows.Prev(frame);
+    FrWindows::Remove(frame);
+    if (isInFront)
+        Activate(behind, &frame);
 }
 
-void FrRelationOnCreate(FrFrame&, FrFrame*, const char16_t*)
+void FrRelationOnGone(FrFrame& frame)
 {
+    frame.bySibling.Unlink();
+    frame.byDrawOrder.Unlink();
+    frame.byWindow.Unlink();
+    frame.byChildId.Unlink();
+    frame.byName.Unlink();
+    FrCacheInvalidateOrder();
 }
 
-void FrRelationOnReady(FrFrame&)
+// --- For other modules ---
+
+FrFrame* FrFindChild(const FrFrame& parent, uint32_t id)
 {
+    return s_byChildId.FindHashed(HashChild(parent, id),
+                                  [&](const FrFrame& child) { return child.parent == &parent && child.childId == id; });
 }
 
-void FrRelationOnDestroy(FrFrame&)
+FrFrame* FrFindChildByName(const FrFrame& parent, uint32_t nameHash)
 {
+    return s_byName.FindHashed(HashChild(parent, nameHash), [&](const FrFrame& child)
+                               { return child.parent == &parent && child.nameHash == nameHash; });
 }
 
-void FrRelationOnGone(FrFrame&)
+FrFrame* FrFindWindow(FrFrame& frame)
 {
-}
-
-FrFrame* FrFindChild(const FrFrame&, uint32_t)
-{
-    return nullptr;
-}
-
-FrFrame* FrFindChildByName(const FrFrame&, uint32_t)
-{
-    return nullptr;
-}
-
-FrFrame* FrFindWindow(FrFrame&)
-{
-    return nullptr;
+    FrFrame* window = &frame;
+    while (window && !(window->style & FR_STYLE_WINDOW))
+        window = window->parent;
+    return window;
 }
 
 const FrWindows& FrGetWindows()
 {
-    static const FrWindows NONE;
-    return NONE;
+    return s_windows;
+}
+
+// --- For everybody ---
+
+namespace
+{
+FrameId IdOf(const FrFrame* frame)
+{
+    return frame ? frame->id : FrameId{};
+}
+}
+
+FrameId FrGetChild(FrameId frame, uint32_t id)
+{
+    const FrFrame* parent = FrFind(frame);
+    return parent ? IdOf(FrFindChild(*parent, id)) : FrameId{};
+}
+
+uint32_t FrGetChildId(FrameId frame)
+{
+    const FrFrame* found = FrFind(frame);
+    return found ? found->childId : 0;
+}
+
+FrameId FrGetParent(FrameId frame)
+{
+    const FrFrame* found = FrFind(frame);
+    return found ? IdOf(found->parent) : FrameId{};
+}
+
+bool FrIsAncestor(FrameId frame, FrameId descendant)
+{
+    const FrFrame* above = FrFind(frame);
+    const FrFrame* below = FrFind(descendant);
+    while (below && below != above)
+        below = below->parent;
+    return above && below;
+}
+
+FrameId FrGetRelative(FrameId frame, FrRelative relative, FrameId child)
+{
+    const FrFrame* parent = FrFind(frame);
+    if (!parent)
+        return {};
+    const auto& siblings = parent->children;
+    const auto& drawn = parent->drawnChildren;
+    switch (relative)
+    {
+    case FrRelative::FIRST:
+        return IdOf(siblings.First());
+    case FrRelative::LAST:
+        return IdOf(siblings.Last());
+    case FrRelative::FIRST_DRAWN:
+        return IdOf(drawn.First());
+    case FrRelative::LAST_DRAWN:
+        return IdOf(drawn.Last());
+    default:
+        break;
+    }
+
+    const FrFrame* from = FrFind(child);
+    if (!from || !ED_CHECK(from->parent == parent))
+        return {};
+    switch (relative)
+    {
+    case FrRelative::NEXT:
+        return IdOf(siblings.Next(*from));
+    case FrRelative::PREVIOUS:
+        return IdOf(siblings.Prev(*from));
+    case FrRelative::NEXT_DRAWN:
+        return IdOf(drawn.Next(*from));
+    case FrRelative::PREVIOUS_DRAWN:
+        return IdOf(drawn.Prev(*from));
+    default:
+        ED_FAIL("No such relative");
+        return {};
+    }
+}
+
+void FrMoveInSiblings(FrameId frame, FrPlace place, FrameId sibling)
+{
+    FrFrame* moved = FrFind(frame);
+    FrFrame* reference = FrFind(sibling);
+    if (!moved || (!reference && sibling != FrameId{}))
+        return;
+    if (!ED_CHECK(moved->parent && (!reference || reference->parent == moved->parent)) || reference == moved)
+        return;
+    auto& siblings = moved->parent->children;
+    if (place == FrPlace::AFTER)
+        siblings.InsertAfter(reference, *moved);
+    else
+        siblings.InsertBefore(reference, *moved);
+}
+
+void FrSetDrawOrder(FrameId frame, int32_t priority)
+{
+    FrFrame* found = FrFind(frame);
+    if (!found || found->priority == priority)
+        return;
+    found->priority = priority;
+    if (found->parent)
+        InsertByPriority(*found);
+    FrCacheInvalidateOrder();
+}
+
+void FrActivate(FrameId frame)
+{
+    const FrHold hold;
+    if (FrFrame* found = FrFind(frame))
+        Activate(FrFindWindow(*found), s_windows.Last());
 }

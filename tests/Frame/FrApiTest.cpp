@@ -1,0 +1,3 @@
+#include "Ui/Frame/FrInt.h"
+
+#include <gtest/gtest.h>
