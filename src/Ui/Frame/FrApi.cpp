@@ -102,8 +102,7 @@ void Validate(const FrFrame& frame)
 
     const FrHandler* above = nullptr;
     for (const FrHandler* handler = frame.top; handler; above = std::exchange(handler, handler->below))
-        isSound = isSound && &handler->frame == &frame && handler->above == above &&
-                  handler->stage != FrHandler::Stage::ENDED;
+        isSound = isSound && &handler->frame == &frame && handler->above == above;
     if (!isSound || frame.bottom != above)
         ED_FAIL("A frame is out of order");
 }
@@ -188,6 +187,7 @@ void EndHandler(FrHandler& handler)
     FrHearNothing(handler);
     FrDestroyMsg message;
     FrTellHandler(handler, FR_TYPE<FrDestroyMsg>, &message);
+    handler.stage = FrHandler::Stage::ENDED;
 }
 
 // Without a message.
@@ -452,8 +452,8 @@ void FrHandlerReplace(FrameId frame, uint32_t index, const FrClass* proc, uint32
     if (!ED_CHECK(old))
         return;
     EndHandler(*old);
-    if (old->stage == FrHandler::Stage::ENDED)
-        return;     // with its frame, or somebody else was faster
+    if (of->hasEnded || GetHandler(*of, index) != old)
+        return;     // its last message has brought that about
     FrHandler& handler = AddHandler(*of, proc, flags, old->above, old->below);
     DropHandler(*old);
     Validate(*of);

@@ -1,0 +1,202 @@
+#include "Frame/FrameFixture.h"
+
+#include <random>
+#include <vector>
+
+// Handlers that do anything in any message.
+namespace
+{
+constexpr int MESSAGES = 1'000'000;
+constexpr int DEEPEST = 8;     // deeds within deeds
+constexpr size_t MOST_FRAMES = 100;
+
+FR_MESSAGE(64, DeedMsg);
+FR_MESSAGE(6, DeedNote);
+GAME_EVENT(2, DeedEvent);
+
+extern const FrClass DEED_CLASS;
+extern const FrClass DEED_TOP_CLASS;
+
+std::mt19937 s_random;
+std::vector<FrameId> s_known;     // also those that have ended
+int s_messages, s_depth, s_objects;
+
+uint32_t Random(uint32_t count)
+{
+    return s_random() % count;
+}
+FrameId AnyFrame()
+{
+    return s_known.empty() ? FrameId{} : s_known[Random(static_cast<uint32_t>(s_known.size()))];
+}
+
+class Deeds : public CtlInstance
+{
+public:
+    Deeds() { ++s_objects; }
+    ~Deeds() override { --s_objects; }
+
+    template <typename Message>
+    FrFlow Hear(const Message& in)
+    {
+        ++s_messages;
+        if constexpr (std::is_same_v<Message, FrCreateMsg>)
+            EXPECT_EQ(m_stage++, 0);
+        else
+            EXPECT_EQ(m_stage, 1) << in.NAME;
+
+        if (s_depth < DEEPEST)
+        {
+            ++s_depth;
+            Act();
+            --s_depth;
+        }
+        if constexpr (std::is_same_v<Message, FrDestroyMsg>)
+            ++m_stage;
+        return Random(4) ? FrFlow::GO_ON : FrFlow::STOP;
+    }
+    void Close(FrCloseMsg& in)
+    {
+        in.veto = Random(4) == 0;
+        Hear(in);
+    }
+    void Own(FrOwnNoteMsg& in)
+    {
+        in.isAnswered = Random(4) == 0;
+        Hear(in);
+    }
+
+private:
+    void Act();
+
+    int m_stage = 0;     // created, ended
+};
+
+constexpr FrRow<Deeds> ROWS[] = {
+    FrOn<FrCreateMsg, &Deeds::Hear<FrCreateMsg>>,
+    FrOn<FrReadyMsg, &Deeds::Hear<FrReadyMsg>>,
+    FrOn<FrDestroyMsg, &Deeds::Hear<FrDestroyMsg>>,
+    FrOn<FrActivateMsg, &Deeds::Hear<FrActivateMsg>>,
+    FrOn<FrShowMsg, &Deeds::Hear<FrShowMsg>>,
+    FrOn<FrEnableMsg, &Deeds::Hear<FrEnableMsg>>,
+    FrOn<FrNotifyMsg, &Deeds::Hear<FrNotifyMsg>>,
+    FrOn<FrOwnNoteMsg, &Deeds::Own>,
+    FrOn<FrCloseMsg, &Deeds::Close>,
+    FrOn<DeedMsg, &Deeds::Hear<DeedMsg>>,
+    FrHear<DeedEvent, &Deeds::Hear<DeedEvent>>,
+    FrHearWhile<FrTickMsg, &Deeds::Hear<FrTickMsg>>,
+};
+constinit const FrClass DEED_CLASS = {.rows = ROWS};
+constinit const FrClass DEED_TOP_CLASS = {.rows = ROWS, .base = &DEED_CLASS};
+
+uint32_t CountClasses(FrameId frame)
+{
+    uint32_t count = 0;
+    for (const FrHandler* handler = FrIsValid(frame) ? FrFind(frame)->top : nullptr; handler; handler = handler->below)
+        ++count;
+    return count;
+}
+
+void Deeds::Act()
+{
+    const FrameId frame = Random(2) ? Frame() : AnyFrame();
+    switch (Random(20))
+    {
+    case 0:
+    case 1:
+    case 2:
+        if (s_known.size() < MOST_FRAMES)
+            s_known.push_back(FrCreate(
+                frame, {.id = Random(3), .proc = &DEED_TOP_CLASS, .style = Random(4) ? 0 : uint32_t{FR_STYLE_WINDOW}}));
+        break;
+    case 3:
+        FrDestroy(frame);
+        break;
+    case 4:
+        FrClose(frame);
+        break;
+    case 5:
+        FrDestroyChildren(frame);
+        break;
+    case 6:
+        FrShow(frame, Random(2));
+        break;
+    case 7:
+        FrEnable(frame, Random(2));
+        break;
+    case 8:
+        FrActivate(frame);
+        break;
+    case 9:
+        FrSetDrawOrder(frame, static_cast<int32_t>(Random(3)));
+        break;
+    case 10:
+        FrMoveInSiblings(frame, FrPlace{Random(2)},
+                         FrGetRelative(FrGetParent(frame), Random(2) ? FrRelative::FIRST : FrRelative::LAST));
+        break;
+    case 11:
+        FrHandlerPush(frame, Random(2) ? &DEED_CLASS : nullptr);
+        break;
+    case 12:
+        if (FrHandlerHas(frame, &DEED_CLASS))
+            FrHandlerReplace(frame, 0, &DEED_CLASS);
+        break;
+    case 13:
+        if (const uint32_t classes = CountClasses(frame); classes > 2)
+            FrHandlerPop(frame, classes - 1);
+        break;
+    case 14:
+        FrMsgSubscribe<FrTickMsg>(*this);
+        break;
+    case 15:
+        FrMsgUnsubscribe<FrTickMsg>(*this);
+        break;
+    case 16:
+        FrMsgDefault();
+        break;
+    case 17:
+        FrNotifyParent(frame, DeedNote{});
+        break;
+    case 18:
+        FrSendMessage(frame, DeedMsg{});
+        break;
+    default:
+        if (Random(2))
+            GamePost(DeedEvent{});
+        else
+            FrBroadcast(FrTickMsg{});
+        break;
+    }
+}
+
+size_t CountFrames(FrameId frame)
+{
+    size_t count = 1;
+    for (FrameId child = FrGetRelative(frame, FrRelative::FIRST); child != FrameId{};
+         child = FrGetRelative(frame, FrRelative::NEXT, child))
+    {
+        EXPECT_EQ(FrGetParent(child), frame);
+        count += CountFrames(child);
+    }
+    return count;
+}
+}
+
+TEST_F(FrameFixture, HandlersMayDoAnythingInAnyMessage)
+{
+    s_random.seed(7);
+    for (s_messages = 0; s_messages < MESSAGES;)
+    {
+        std::erase_if(s_known, [](FrameId frame) { return !FrIsValid(frame); });
+        if (s_known.size() < 10)
+            s_known.push_back(FrCreate(FR_ROOT, {.proc = &DEED_TOP_CLASS}));
+        FrSendMessage(AnyFrame(), DeedMsg{});
+        FrValidateAll();
+        if (HasFailure())
+            break;
+    }
+    std::erase_if(s_known, [](FrameId frame) { return !FrIsValid(frame); });
+    EXPECT_GE(CountFrames(FR_ROOT), s_known.size());
+    FrDestroyRoot();
+    EXPECT_EQ(s_objects, 0);
+}
