@@ -1,7 +1,10 @@
 #include "Base/rtl/Random.h"
 
 #include "Base/Error/Check.h"
+#include "Base/rtl/Math.h"
 #include "Base/rtl/Prop.h"
+
+#include <cfloat>
 
 namespace
 {
@@ -42,6 +45,15 @@ RandomGen* Current()
 {
     RandomGen* random = PropGet<RandomGen>(PropSlot::RANDOM);
     return ED_CHECK(random != nullptr) ? random : nullptr;
+}
+
+// A point of the cube from -side to side. The first number drawn decides z.
+Vec3 RandomInCube(float side)
+{
+    constexpr float TO_PLACE = 2.0f / RANDOM_EFFECT_MAX;
+    const auto next = [side] { return static_cast<float>(RandomEffectNext()) * (side * TO_PLACE) - side; };
+    const float z = next(), y = next(), x = next();
+    return {x, y, z};
 }
 
 uint32_t NextStream(uint32_t state, uint32_t multiplier, uint32_t standIn)
@@ -151,4 +163,37 @@ uint32_t RandomEffectNext()
     thread_local uint32_t state = 1;
     state = state * 214013 + 2531011;
     return state >> 16 & RANDOM_EFFECT_MAX;
+}
+
+Vec3 RandomVecRangePick(const RandomVecRange& range)
+{
+    Vec3 v;
+    if (range.base == 0)
+    {
+        // No point would ever pass for a radius whose square is 0 or no finite number.
+        const float most = range.spread * range.spread;
+        if (!(most > 0 && most <= FLT_MAX))
+            return {};
+        do
+            v = RandomInCube(range.spread);
+        while (Vec3LengthSquared(v) > most);
+        return v;
+    }
+
+    float squared;
+    do
+    {
+        v = RandomInCube(1);
+        squared = Vec3LengthSquared(v);
+    } while (!(squared > 0 && squared <= 1));
+    float length = range.base;
+    if (range.spread != 0)
+        length += static_cast<float>(RandomEffectNext()) * range.spread * (1.0f / RANDOM_EFFECT_MAX);
+    return v * (length / MathFastSqrt(squared));
+}
+
+Vec3 RandomVecRangePickFacing(const RandomVecRange& range, const Vec3& normal)
+{
+    const Vec3 v = RandomVecRangePick(range);
+    return Vec3Dot(v, normal) < 0 ? -v : v;
 }

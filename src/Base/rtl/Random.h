@@ -4,6 +4,7 @@
 // the game drew. RandomMinStd is a small generator for a module's own sequences.
 #pragma once
 
+#include "Base/rtl/RtlMath.h"
 #include "Base/rtl/Types.h"
 
 // Two multiply-with-carry streams.
@@ -46,3 +47,13 @@ float RandomFloatRange(float low, float high);
 // run, and one for each thread.
 constexpr uint32_t RANDOM_EFFECT_MAX = 32767;
 uint32_t RandomEffectNext();
+
+// Random vectors, from the same sequence. With a base of 0 they are points spread evenly over a ball of the radius
+// `spread`; else their directions are random and their lengths lie between base and base + spread.
+struct RandomVecRange
+{
+    float base = 0;
+    float spread = 0;
+};
+Vec3 RandomVecRangePick(const RandomVecRange& range);
+Vec3 RandomVecRangePickFacing(const RandomVecRange& range, const Vec3& normal);     // turned to the normal's side

@@ -354,10 +354,7 @@ Vec3 PickOffset(const Emitter& emitter, const Vec3& normal)
     case GrEmitterKind::LINE:
         return axis(0) * GrEffectRandom(radius);
     case GrEmitterKind::SURFACE:
-    {
-        const Vec3 offset = GrEffectRandomVector(radius);
-        return Vec3Dot(offset, normal) < 0 ? -offset : offset;
-    }
+        return RandomVecRangePickFacing(GrEffectVectors(radius), normal);
     case GrEmitterKind::RECTANGLE:
     {
         const float u = GrEffectRandom(-1, 1), v = GrEffectRandom(-1, 1);
@@ -366,7 +363,7 @@ Vec3 PickOffset(const Emitter& emitter, const Vec3& normal)
     case GrEmitterKind::BALL:
         break;
     }
-    return GrEffectRandomVector(radius);
+    return RandomVecRangePick(GrEffectVectors(radius));
 }
 }
 
@@ -383,7 +380,7 @@ Particle CIGrCloud::MakeParticle(const Emitter& emitter, const Path& path, float
         particle.velocity += path.SlopeAt(place) * (GrEffectRandom(desc.speedAlongPath) / seconds);
     if (!GrEffectIsZero(desc.speedAlongOffset))
         particle.velocity += offset * GrEffectRandom(desc.speedAlongOffset);
-    particle.velocity += GrEffectRandomVector(desc.randomSpeed);
+    particle.velocity += RandomVecRangePick(GrEffectVectors(desc.randomSpeed));
     particle.acceleration = m_desc.acceleration * (1 / GrEffectRandom(desc.weight)) + m_desc.wind;
     particle.age = 0;
     particle.lifetime = GrEffectRandom(m_desc.lifetime);

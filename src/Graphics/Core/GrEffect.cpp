@@ -1,19 +1,10 @@
 #include "Base/rtl/Log.h"
-#include "Base/rtl/Math.h"
-#include "Base/rtl/Random.h"
 #include "Graphics/Core/GrEffectInt.h"
 
 namespace
 {
 constexpr float TO_UNIT = 1.0f / RANDOM_EFFECT_MAX;
 constexpr float TABLE_RATE = 60;     // entries a second
-
-Vec3 RandomInCube(float side)
-{
-    const auto next = [side] { return GrEffectRandom(-side, side); };
-    const float x = next(), y = next(), z = next();
-    return {x, y, z};
-}
 
 uint32_t Mix(uint32_t from, uint32_t to, float place)
 {
@@ -81,27 +72,6 @@ float GrEffectRandom(float from, float to)
 float GrEffectRandom(const GrRange& range)
 {
     return GrEffectRandom(range.min, range.max);
-}
-
-Vec3 GrEffectRandomVector(const GrRange& range)
-{
-    if (GrEffectIsZero(range))
-        return {};
-    Vec3 v;
-    if (range.min == 0)
-    {
-        do
-            v = RandomInCube(range.max);
-        while (Vec3LengthSquared(v) > range.max * range.max);
-        return v;
-    }
-    float squared;
-    do
-    {
-        v = RandomInCube(1);
-        squared = Vec3LengthSquared(v);
-    } while (!(squared > 0 && squared <= 1));
-    return v * (MathFastRsqrt(squared) * GrEffectRandom(range));
 }
 
 void GrEffectFillTable(Array<uint32_t>& table, std::span<const GrColorKey> keys, size_t count, float rate)

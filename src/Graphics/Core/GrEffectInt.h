@@ -1,6 +1,7 @@
 // What clouds, lightning and streaks have in common: their vertices, their random numbers, and tables by age.
 #pragma once
 
+#include "Base/rtl/Random.h"
 #include "Graphics/Core/GrEffect.h"
 #include "Graphics/Core/GrGeoInt.h"
 #include "Graphics/Core/GrMat.h"
@@ -30,8 +31,11 @@ bool GrEffectRefuse(const char* reason);     // false
 float GrEffectRandom(float from, float to);
 float GrEffectRandom(const GrRange& range);
 
-// In a random direction, as long as the range says. From 0 on, places are spread evenly over the whole ball.
-Vec3 GrEffectRandomVector(const GrRange& range);
+// Vectors as long as the range says. From 0 on, they are spread evenly over the whole ball.
+inline RandomVecRange GrEffectVectors(const GrRange& range)
+{
+    return {range.min, range.max - range.min};
+}
 
 inline bool GrEffectIsZero(const GrRange& range)
 {

@@ -43,14 +43,11 @@ Vec3 PickPoint(const GrLightningEnd& end, const Vec3& towards)
         return end.position + Vec3{r * std::cos(angle), r * std::sin(angle), 0};
     }
     case GrLightningSpread::HEMISPHERE:
-    {
-        const Vec3 offset = GrEffectRandomVector(end.radius);
-        return end.position + (Vec3Dot(offset, towards) < 0 ? -offset : offset);
-    }
+        return end.position + RandomVecRangePickFacing(GrEffectVectors(end.radius), towards);
     case GrLightningSpread::BALL:
         break;
     }
-    return end.position + GrEffectRandomVector(end.radius);
+    return end.position + RandomVecRangePick(GrEffectVectors(end.radius));
 }
 }
 

@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <thread>
 
 TEST(Random, MinimalStandardKeepsItsSequence)
@@ -73,6 +74,53 @@ TEST(Random, EffectsDrawTheSameInEveryThread)
         {
             for (const uint32_t expected : {41u, 18467u, 6334u, 26500u})
                 EXPECT_EQ(RandomEffectNext(), expected);
+        })
+        .join();
+}
+
+TEST(Random, VectorsKeepTheirLengthsAndSides)
+{
+    const Vec3 normal = {0, 2, 1};
+    const struct
+    {
+        RandomVecRange range;
+        float least, most;
+    } cases[] = {{{0, 5}, 0, 5}, {{0, -5}, 0, 5}, {{3, 2}, 2.98f, 5}, {{4, 0}, 3.98f, 4}, {{-4, 0}, 3.98f, 4}};
+    for (const auto& c : cases)
+    {
+        Vec3 sum;
+        float shortest = c.most, longest = 0;
+        constexpr int DRAWS = 4000;
+        for (int i = 0; i < DRAWS; ++i)
+        {
+            const Vec3 v = RandomVecRangePick(c.range);
+            const float length = std::sqrt(Vec3LengthSquared(v));
+            ASSERT_LE(length, c.most * 1.00001f);
+            ASSERT_GE(length, c.least);
+            shortest = std::min(shortest, length);
+            longest = std::max(longest, length);
+            sum += v;
+            ASSERT_GE(Vec3Dot(RandomVecRangePickFacing(c.range, normal), normal), 0);
+        }
+        // Everywhere in the range, and to all sides alike.
+        EXPECT_LT(shortest, c.least + 0.2f * (c.most - c.least) + 0.02f);
+        EXPECT_GT(longest, c.most - 0.05f * (c.most - c.least) - 0.02f);
+        EXPECT_LT(std::sqrt(Vec3LengthSquared(sum)), 0.05f * DRAWS * c.most);
+    }
+}
+
+TEST(Random, AVectorWithoutLengthDrawsNothing)
+{
+    std::thread(
+        []
+        {
+            // Of the last ones no point lies within the radius, since its square is 0 or none.
+            for (const float spread : {0.0f, 1e-30f, INFINITY, NAN})
+            {
+                EXPECT_EQ(RandomVecRangePick({0, spread}), Vec3());
+                EXPECT_EQ(RandomVecRangePickFacing({0, spread}, {0, 0, 1}), Vec3());
+            }
+            EXPECT_EQ(RandomEffectNext(), 41u);
         })
         .join();
 }
