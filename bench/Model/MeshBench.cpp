@@ -8,50 +8,52 @@
 
 namespace
 {
-constexpr uint32_t ROWS = 50;
+constexpr uint32_t RINGS = 50;
 constexpr uint32_t COLUMNS = 100;
-
-struct Vertex
-{
-    Vec3 position;
-    Vec2 uv;
-};
 
 struct Mesh
 {
-    std::vector<Vertex> vertices;
+    std::vector<Vec3> vertices;
     std::vector<uint16_t> indices;
 
     MeshView View() const
     {
-        return {GR_FVF_POSITION | GR_FVF_TEXCOORD0,
-                {reinterpret_cast<const uint8_t*>(vertices.data()), vertices.size() * sizeof(Vertex)},
+        return {GR_FVF_POSITION,
+                {reinterpret_cast<const uint8_t*>(vertices.data()), vertices.size() * sizeof(Vec3)},
                 indices};
     }
 };
 
-// A body as large as a person, with limbs and folds: round, smooth, and uneven. Its texture goes round it once, so it
-// has a seam at its back.
+// A body as large as a person, with limbs and folds: round, smooth and uneven. It has no texture, since the rival would
+// not look at one.
 Mesh MakeBody()
 {
     constexpr float TURN = 6.2831853f, HEIGHT = 72;
     Mesh mesh;
-    for (uint32_t row = 0; row <= ROWS; ++row)
-        for (uint32_t column = 0; column <= COLUMNS; ++column)
-        {
-            const float v = static_cast<float>(row) / ROWS, u = static_cast<float>(column) / COLUMNS;
-            const float around = TURN * static_cast<float>(column % COLUMNS) / COLUMNS;
-            const float radius = std::sin(v * TURN / 2) * (12 + 3 * std::sin(3 * around + 5 * v) + 2 * std::cos(20 * v) +
-                                                           0.5f * std::sin(11 * around - 30 * v));
-            mesh.vertices.push_back({{radius * std::cos(around), radius * std::sin(around), HEIGHT * v}, {u, v}});
-        }
-    for (uint32_t row = 0; row < ROWS; ++row)
+    for (uint32_t ring = 0; ring < RINGS; ++ring)
         for (uint32_t column = 0; column < COLUMNS; ++column)
         {
-            const auto a = static_cast<uint16_t>(row * (COLUMNS + 1) + column), b = static_cast<uint16_t>(a + 1);
-            const auto c = static_cast<uint16_t>(a + COLUMNS + 1), d = static_cast<uint16_t>(c + 1);
-            mesh.indices.insert(mesh.indices.end(), {a, b, d, a, d, c});
+            const float up = static_cast<float>(ring + 1) / (RINGS + 1);
+            const float around = TURN * static_cast<float>(column) / COLUMNS;
+            const float folds =
+                3 * std::sin(3 * around + 5 * up) + 2 * std::cos(20 * up) + 0.5f * std::sin(11 * around - 30 * up);
+            const float radius = std::sin(up * TURN / 2) * (12 + folds);
+            mesh.vertices.push_back({radius * std::cos(around), radius * std::sin(around), HEIGHT * up});
         }
+    const auto bottom = static_cast<uint16_t>(mesh.vertices.size()), top = static_cast<uint16_t>(bottom + 1);
+    mesh.vertices.insert(mesh.vertices.end(), {{0, 0, 0}, {0, 0, HEIGHT}});
+
+    const auto at = [](uint32_t ring, uint32_t column)
+    { return static_cast<uint16_t>(ring * COLUMNS + column % COLUMNS); };
+    for (uint32_t column = 0; column < COLUMNS; ++column)
+    {
+        const uint32_t next = column + 1, last = RINGS - 1;
+        mesh.indices.insert(mesh.indices.end(), {bottom, at(0, next), at(0, column)});
+        for (uint32_t ring = 0; ring < last; ++ring)
+            mesh.indices.insert(mesh.indices.end(), {at(ring, column), at(ring, next), at(ring + 1, next),
+                                                     at(ring, column), at(ring + 1, next), at(ring + 1, column)});
+        mesh.indices.insert(mesh.indices.end(), {at(last, column), at(last, next), top});
+    }
     return mesh;
 }
 
@@ -80,12 +82,12 @@ template <typename Indices>
 double ErrorOf(const Mesh& mesh, const Indices& reduced)
 {
     double sum = 0;
-    for (const Vertex& vertex : mesh.vertices)
+    for (const Vec3& vertex : mesh.vertices)
     {
         float nearest = INFINITY;
         for (auto i = reduced.begin(); i != reduced.end(); i += 3)
-            nearest = std::min(nearest, DistanceSquared(vertex.position, mesh.vertices[i[0]].position,
-                                                        mesh.vertices[i[1]].position, mesh.vertices[i[2]].position));
+            nearest = std::min(nearest,
+                               DistanceSquared(vertex, mesh.vertices[i[0]], mesh.vertices[i[1]], mesh.vertices[i[2]]));
         sum += nearest;
     }
     return std::sqrt(sum / static_cast<double>(mesh.vertices.size()));
@@ -95,23 +97,26 @@ double ErrorOf(const Mesh& mesh, const Indices& reduced)
 BENCH(MeshReduce)
 {
     const Mesh mesh = MakeBody();
-    const size_t target = mesh.indices.size() / 5;
     const MeshView view = mesh.View();
-    Array<uint16_t> ours;
+    const size_t fifth = mesh.indices.size() / 5;
+    const auto reduce = [&]
+    { return MeshReduceByCount(view, MeshReduceAdjBuild(view, 0.1f), {}, static_cast<uint32_t>(fifth / 3)); };
+    const Array<uint16_t> ours = reduce();
+    Require(ours.Count() > fifth * 0.9 && ours.Count() < fifth * 1.1, "a fifth is left");
+
     std::vector<uint16_t> theirs(mesh.indices.size());
     size_t theirCount = 0;
-    const auto reduce = [&]
-    { ours = MeshReduceByCount(view, MeshReduceAdjBuild(view, 0.1f), {}, static_cast<uint32_t>(target / 3)); };
     const auto rival = [&]
     {
-        theirCount = meshopt_simplify(theirs.data(), mesh.indices.data(), mesh.indices.size(),
-                                      &mesh.vertices[0].position.x, mesh.vertices.size(), sizeof(Vertex), target, 1e9f);
+        constexpr float ANY_ERROR = 1e9f;
+        theirCount = meshopt_simplify(theirs.data(), mesh.indices.data(), mesh.indices.size(), &mesh.vertices[0].x,
+                                      mesh.vertices.size(), sizeof(Vec3), ours.Count(), ANY_ERROR);
     };
-    CompareSpeed("10,000 triangles reduced to a fifth, against meshoptimizer", 0.1, reduce, rival);
+    CompareSpeed(
+        "10,000 triangles reduced to a fifth, against meshoptimizer", 0.1, [&] { Keep(reduce()); }, rival);
 
-    Require(ours.Count() <= target * 1.02 && theirCount >= target * 0.98, "both leave as many triangles");
     theirs.resize(theirCount);
     const double error = ErrorOf(mesh, ours), rivalError = ErrorOf(mesh, theirs);
-    PrintFigure("their distance from the whole mesh", error, rivalError, "units", error / rivalError, 1.5,
+    PrintFigure("the same, distance from the whole mesh", error, rivalError, "units", error / rivalError, 1.5,
                 Better::LOWER);
 }

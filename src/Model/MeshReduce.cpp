@@ -1,5 +1,6 @@
 #include "Model/MeshReduce.h"
 
+#include "Base/rtl/Math.h"
 #include "Base/rtl/PriQ.h"
 #include "Model/MeshPairs.h"
 
@@ -11,7 +12,7 @@ namespace
 {
 constexpr float BORDER_WEIGHT = 100;
 constexpr float SEAM_WEIGHT = 100;
-constexpr float FOLD_PENALTY = 4;      // on what turns a triangle over, or squeezes its texture
+constexpr float FOLD_PENALTY = 4;     // on what turns a triangle over, or squeezes its texture
 constexpr float LEAST_AREA = 0.001f;
 constexpr float LEAST_TEXTURE_LEFT = 0.6f;
 
@@ -29,9 +30,8 @@ struct Quadric
     static Quadric OfPlane(const Vec3& n, const Vec3& point, float area, float factor = 1)
     {
         const float d = -Vec3Dot(n, point);
-        Quadric quadric = {{n.x * n.x, n.x * n.y, n.x * n.z, n.x * d, n.y * n.y, n.y * n.z, n.y * d, n.z * n.z, n.z * d,
-                            d * d},
-                           area};
+        Quadric quadric = {
+            {n.x * n.x, n.x * n.y, n.x * n.z, n.x * d, n.y * n.y, n.y * n.z, n.y * d, n.z * n.z, n.z * d, d * d}, area};
         for (float& term : quadric.terms)
             term *= area * factor;
         return quadric;
@@ -275,7 +275,10 @@ private:
 
     // --- Looking around ---
 
-    const Vec3& PositionAt(uint32_t corner) const { return m_vertices.Data()[m_corners.Data()[corner].vertex].position; }
+    const Vec3& PositionAt(uint32_t corner) const
+    {
+        return m_vertices.Data()[m_corners.Data()[corner].vertex].position;
+    }
 
     bool HasTwins(uint16_t vertex) const { return m_adjacency.nextTwin[vertex] != vertex; }
 
@@ -456,6 +459,7 @@ private:
         }
         for (const auto& [from, to] : m_parallel)
             Merge(from, to);
+        // Those that went already weigh twice from now on, so that what collapsed onto a seam stays there.
         ForTwins(removed, [&](uint16_t twin) { Merge(twin, FindPartner(twin, kept)); });
         return true;
     }

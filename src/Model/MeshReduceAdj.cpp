@@ -63,8 +63,8 @@ private:
     uint32_t Find(uint32_t cell, const Vec3& position)
     {
         uint32_t place = BucketOf(cell).first;
-        while (place != NONE && !(m_cells[place] == cell &&
-                                  Vec3LengthSquared(m_mesh.Position(place) - position) <= m_toleranceSquared))
+        while (place != NONE &&
+               !(m_cells[place] == cell && Vec3LengthSquared(m_mesh.Position(place) - position) <= m_toleranceSquared))
             place = m_next[place];
         return place;
     }
@@ -99,11 +99,9 @@ bool FindNeighbours(Array<int32_t>& neighbours, std::span<const uint16_t> indice
             for (uint32_t k = 0; k < 3; ++k)
                 visit(first + k, nameOf(indices[first + k]), nameOf(indices[first + (k + 1) % 3]));
     };
-    forEdges([&](uint32_t edge, uint16_t a, uint16_t b)
-             { hasDoubles |= edges.FindOrAdd(a, b, edge / 3) != edge / 3; });
+    forEdges([&](uint32_t edge, uint16_t a, uint16_t b) { hasDoubles |= edges.FindOrAdd(a, b, edge / 3) != edge / 3; });
     neighbours.Resize(indices.size());
-    forEdges([&](uint32_t edge, uint16_t a, uint16_t b)
-             { neighbours[edge] = static_cast<int32_t>(edges.Find(b, a)); });
+    forEdges([&](uint32_t edge, uint16_t a, uint16_t b) { neighbours[edge] = static_cast<int32_t>(edges.Find(b, a)); });
     return hasDoubles;
 }
 }

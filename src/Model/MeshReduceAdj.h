@@ -40,7 +40,7 @@ struct MeshAdjacency
     Array<int32_t> byIndex;
     Array<int32_t> byPlace;
 
-    Array<uint16_t> place;       // of each vertex: the first vertex at the same place
+    Array<uint16_t> place;        // of each vertex: the first vertex at the same place
     Array<uint16_t> nextTwin;     // leads in a ring through all vertices at a place
 
     bool hasDoubles = false;     // two triangles run along the same edge in the same direction
