@@ -620,9 +620,16 @@ GrFontExtent GrFontMeasure(HGrFont font, std::u16string_view text, float maxWidt
     const float height = static_cast<float>(object->cell.height);
     const double columns = std::max(double(height) * double(maxWidth) / double(size) + 0.5, 0.0);
     const uint32_t limit = columns < 4294967295.0 ? static_cast<uint32_t>(columns) : 0xFFFFFFFF;
-    object->Prepare(text);
-    const Line line = object->Place(text, limit, effects, nullptr);
-    return {line.count, size * static_cast<float>(line.width) / height};
+
+    // Of a long text only the beginning is looked at, which nearly always holds more than fits.
+    for (size_t count = size_t{limit} * 4 / object->cell.height + 16;; count *= 2)
+    {
+        const std::u16string_view start = text.substr(0, count);
+        object->Prepare(start);
+        const Line line = object->Place(start, limit, effects, nullptr);
+        if (line.count < start.size() || start.size() == text.size())
+            return {line.count, size * static_cast<float>(line.width) / height};
+    }
 }
 
 HGrModel GrFontBuildModel(HGrFont font, std::u16string_view text, float size, const Vec2& position, const Rect& clip,

@@ -1,66 +1,237 @@
-// Not built yet.
+#include "Graphics/Core/GrDev.h"
+#include "Graphics/Core/GrMat.h"
+#include "Graphics/Core/GrModel.h"
+#include "Graphics/Core/GrTrans.h"
 #include "Ui/Frame/FrInt.h"
+#include "Ui/Frame/FrTexCache.h"
 
-void FrCursorRegister(FrCursor, const char16_t*, ImgPoint)
+namespace
 {
+constexpr uint32_t SIDE = 32;     // of cursor images, in pixels
+constexpr uint32_t TEXTURE_FLAGS = GR_TEX_CURSOR | GR_TEX_MODIFIABLE;
+constexpr uint32_t SOFTWARE_SORT_ORDER = 11;
+constexpr size_t CURSORS = static_cast<size_t>(FrCursor::COUNT);
+
+struct Module
+{
+    FrCursorImage standard[CURSORS];
+    FrTextureCache images{TEXTURE_FLAGS};
+
+    FrCursorImage* shown = nullptr;     // one of the standard ones, or a frame's own
+    FrameId frame{};                    // that chose it; none: the default cursor is shown
+    FrCursor byDefault = FrCursor::POINTER;
+    int32_t showCount = 0;     // seen from 0 on
+    Vec2 position;             // of the mouse, as parts of the window
+
+    Owned<HGrModel> model;     // where the device has no cursor of its own
+};
+std::unique_ptr<Module> s_module;     // while there are frames
+
+FrCursorImage& GetStandard(FrCursor cursor)
+{
+    return s_module->standard[static_cast<size_t>(cursor)];
 }
 
-void FrCursorSetStandard(FrameId, FrCursor)
+// A white arrow with a dark edge, until the images are registered, and in place of those that are missing.
+Owned<HGrTexture> MakePointer()
 {
+    constexpr uint32_t LENGTH = 18, FILL = 0xFFFFFFFF, EDGE = 0xFF202020;
+    const auto isInside = [](uint32_t x, uint32_t y, uint32_t edge)
+    { return x >= edge && y >= x + 2 * edge && 2 * y + x + 3 * edge <= 2 * LENGTH; };
+    uint32_t pixels[SIDE * SIDE];
+    for (uint32_t i = 0; i < SIDE * SIDE; ++i)
+    {
+        const uint32_t x = i % SIDE, y = i / SIDE;
+        pixels[i] = isInside(x, y, 1) ? FILL : isInside(x, y, 0) ? EDGE : 0;
+    }
+    auto* level = reinterpret_cast<uint8_t*>(pixels);
+    return Owned<HGrTexture>(GrTextureCreate(
+        {.levels = &level, .format = IMG_ARGB_8888, .size = {SIDE, SIDE}, .levelCount = 1}, TEXTURE_FLAGS));
 }
 
-void FrCursorSetImage(FrameId, const char16_t*, ImgPoint)
+void Draw(FrCursorImage& cursor, HGrTexture image, uint32_t mode)
 {
+    GrTextureBlt(cursor.texture.get(), {0, 0}, image, mode);
+    cursor.isDirty = true;
 }
 
-void FrCursorSetNamed(FrameId, const char16_t*)
+// Changes the frame's own cursor, which is the pointer at first.
+template <typename Change>
+void ChangeOwn(FrameId id, bool showsAtOnce, Change&& change)
 {
+    FrFrame* frame = FrFind(id);
+    if (!frame)
+        return;
+    if (!frame->cursor)
+    {
+        const FrCursorImage& pointer = GetStandard(FrCursor::POINTER);
+        frame->cursor = std::make_unique<FrCursorImage>();
+        frame->cursor->texture.reset(GrTextureDuplicate(pointer.texture.get()));
+        frame->cursor->hotSpot = pointer.hotSpot;
+        showsAtOnce |= s_module->frame == id;
+    }
+    change(*frame->cursor);
+    if (showsAtOnce)
+        FrCursorSelect(frame);
 }
 
-void FrCursorSetTexture(FrameId, HGrTexture)
+HGrMaterial GetMaterial(FrCursorImage& cursor)
 {
+    if (!cursor.material)
+    {
+        const GrMatLayer layer = {cursor.texture.get(), GR_OP_BLEND, 0, 0, 0};
+        cursor.material.reset(GrMaterialCreate({&layer, 1}, GR_MATERIAL_OVERLAY, SOFTWARE_SORT_ORDER));
+    }
+    return cursor.material.get();
+}
 }
 
-void FrCursorReset(FrameId)
+void FrCursorRegister(FrCursor cursor, const char16_t* image, ImgPoint hotSpot)
 {
+    if (!s_module || !ED_CHECK(cursor < FrCursor::COUNT && image))
+        return;
+    GetStandard(cursor).hotSpot = hotSpot;
+    Draw(GetStandard(cursor), s_module->images.Get(image), IMG_BLT_REPLACE);
 }
 
-void FrCursorShow(bool)
+void FrCursorSetStandard(FrameId frame, FrCursor cursor)
 {
+    if (!ED_CHECK(cursor < FrCursor::COUNT))
+        return;
+    ChangeOwn(frame, false,
+              [&](FrCursorImage& own)
+              {
+                  own.hotSpot = GetStandard(cursor).hotSpot;
+                  Draw(own, GetStandard(cursor).texture.get(), IMG_BLT_REPLACE);
+              });
 }
 
-void FrCursorOnGone(FrFrame&)
+void FrCursorSetImage(FrameId frame, const char16_t* image, ImgPoint hotSpot)
 {
+    if (!ED_CHECK(image))
+        return;
+    ChangeOwn(frame, true,
+              [&](FrCursorImage& own)
+              {
+                  own.hotSpot = hotSpot;
+                  Draw(own, s_module->images.Get(image), IMG_BLT_REPLACE);
+              });
+}
+
+void FrCursorSetNamed(FrameId frame, const char16_t* image)
+{
+    if (s_module && ED_CHECK(image))
+        FrCursorSetTexture(frame, s_module->images.Get(image));
+}
+
+void FrCursorSetTexture(FrameId frame, HGrTexture image)
+{
+    if (ED_CHECK(image))
+        ChangeOwn(frame, false, [&](FrCursorImage& own) { Draw(own, image, IMG_BLT_BLEND); });
+}
+
+void FrCursorReset(FrameId id)
+{
+    FrFrame* frame = FrFind(id);
+    if (!frame || !frame->cursor)
+        return;
+    const std::unique_ptr<FrCursorImage> old = std::move(frame->cursor);
+    if (s_module->frame == id)
+        FrCursorSelect(frame);
+}
+
+void FrCursorShow(bool isShown)
+{
+    if (!s_module)
+        return;
+    const bool wasSeen = s_module->showCount >= 0;
+    s_module->showCount += isShown ? 1 : -1;
+    const bool isSeen = s_module->showCount >= 0;
+    if (isSeen == wasSeen || s_module->model)
+        return;
+    if (isSeen)
+        s_module->shown->isDirty = true;
+    else if (GrDeviceExists())
+        GrDeviceSetCursor(nullptr, nullptr, {0, 0});
+}
+
+void FrCursorOnGone(FrFrame& frame)
+{
+    if (s_module && s_module->frame == frame.id)
+        FrCursorSelect(nullptr);
+    frame.cursor.reset();
 }
 
 void FrCursorInit()
 {
+    s_module = std::make_unique<Module>();
+    for (FrCursorImage& cursor : s_module->standard)
+        cursor.texture = MakePointer();
+    FrCursorSelect(nullptr);
+
+    GrAdapterInfo adapter;
+    if (GrDeviceExists() && GrDeviceQueryApi(GrDeviceGetApi(nullptr), 0, {}, &adapter) &&
+        !(adapter.caps & DDI_CAP_HARDWARE))
+        s_module->model = FrModelQuad({0, 0, SIDE, SIDE}, GetMaterial(*s_module->shown));
 }
 
 void FrCursorRelease()
 {
+    s_module.reset();
 }
 
-void FrCursorSelect(const FrFrame*)
+void FrCursorSelect(const FrFrame* frame)
 {
+    FrCursorImage* wanted =
+        frame && frame->cursor ? frame->cursor.get() : &GetStandard(frame ? FrCursor::POINTER : s_module->byDefault);
+    s_module->frame = frame ? frame->id : FrameId{};
+    if (wanted != s_module->shown)
+        wanted->isDirty = true;
+    s_module->shown = wanted;
 }
 
-void FrCursorSetDefault(FrCursor)
+void FrCursorSetDefault(FrCursor cursor)
 {
+    if (!ED_CHECK(cursor < FrCursor::COUNT))
+        return;
+    s_module->byDefault = cursor;
+    if (s_module->frame == FrameId{})
+        FrCursorSelect(nullptr);
 }
 
 void FrCursorApplyHardware()
 {
+    FrCursorImage& cursor = *s_module->shown;
+    if (s_module->model || s_module->showCount < 0 || !cursor.isDirty || !GrDeviceExists())
+        return;
+    GrDeviceSetCursor(nullptr, cursor.texture.get(),
+                      {static_cast<LONG>(cursor.hotSpot.x), static_cast<LONG>(cursor.hotSpot.y)});
+    cursor.isDirty = false;
 }
 
+// The centre of the hot spot's pixel lies where the mouse is.
 void FrCursorDrawSoftware()
 {
+    const HGrModel model = s_module->model.get();
+    if (!model || s_module->showCount < 0)
+        return;
+    FrCursorImage& cursor = *s_module->shown;
+    const float pixel = FrGetPixelSize();
+    const FrArea screen = FrGetScreenSize();
+    const Vec2 mouse = s_module->position * Vec2{screen.width, screen.height};
+    const Vec2 hotSpot = {float(cursor.hotSpot.x) + 0.5f, SIDE - 0.5f - float(cursor.hotSpot.y)};
+
+    GrModelSetMaterial(model, 0, GetMaterial(cursor));
+    FrBeginDrawClient(*FrGetRoot());
+    GrTransLoadIdentity(GR_TRANS_MODEL);
+    GrTransScaleTranslate(GR_TRANS_MODEL, {pixel, pixel, 1},
+                          {mouse.x - pixel * hotSpot.x, mouse.y - pixel * hotSpot.y, 0});
+    GrModelSetTransform(model, 0);
+    GrModelBindCurrentView(model);
+    GrDeviceRenderModels(nullptr, {&model, 1});
 }
 
-void FrCursorOnScreenSize()
+void FrCursorFollowMouse(Vec2 position)
 {
-}
-
-void FrCursorFollowMouse(Vec2)
-{
+    s_module->position = position;
 }

@@ -1,7 +1,7 @@
 // Image lists: cells of one size, for icons, bullets and marks.
 //
-// Pictures are copied into cells, and content shows them (FrContentAddImageListCell). Cells share pages, so many of them
-// are one texture and one material. A cell can have a second layer, which the material lays over the first.
+// Pictures are copied into cells, and content shows them (FrContentAddImageListCell). The cells of a sheet share its
+// texture and its material. A cell can have a second layer, which the material lays over the first.
 #pragma once
 
 #include "Graphics/Image/ImgBlt.h"
@@ -12,8 +12,8 @@ using HFrameImageList = HandleTo<class FrImageList>*;
 struct FrImageLayer
 {
     ImgPixelFormat format;
-    uint32_t operation = GR_OP_BLEND;     // GrLayerOp
-    uint32_t flags = 0;                   // GrLayerFlags
+    uint32_t operation = GR_OP_BLEND;                          // GrLayerOp
+    uint32_t flags = GR_LAYER_ALPHA_13 | GR_LAYER_ALPHA_A;     // GrLayerFlags; these let it fade with its frame
 };
 
 Owned<HFrameImageList> FrImageListCreate(const FrImageLayer& layer, ImgSize cell);
