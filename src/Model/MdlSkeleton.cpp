@@ -146,7 +146,7 @@ public:
                                           record.start,
                                           record.end,
                                           record.value,
-                                          std::min(record.loopOffset, record.end - record.start),
+                                          std::min(MdlTime{record.loopOffset}, record.end - record.start),
                                           events.subspan(record.firstEvent, record.endEvent - record.firstEvent)};
         }
         m_content.sequences = sequences;
