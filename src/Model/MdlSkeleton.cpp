@@ -209,7 +209,7 @@ public:
                 return false;
         }
         m_motion.textureTracks = tracks;
-        return true;
+        return tracks.size() <= MDL_TEXTURE_TRACKS_MAX;
     }
 
     template <MdlSkeletonSection SECTION, auto TRACKS>
