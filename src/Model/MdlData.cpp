@@ -82,6 +82,7 @@ MdlGeometry::~MdlGeometry() = default;
 
 void MdlGeometry::SetContent(std::shared_ptr<const MdlGeometryContent> newContent)
 {
+    collision.clear();
     parts.reset();
     textures.reset();
     materialSets.clear();

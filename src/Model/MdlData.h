@@ -219,18 +219,21 @@ struct MdlStage
 
 enum MdlMaterialOptions : uint32_t
 {
-    MDL_MATERIAL_LIT = 0x1,     // particles and bolts then don't take the colour of its track
+    MDL_MATERIAL_LIT = 0x1,     // takes the light: that is how particles and bolts change their colour by age
     MDL_MATERIAL_SORTED = 0x2,
     MDL_MATERIAL_SEQUENCE_TIME = 0x4,     // its colour track goes by the sequence, not by the clock
     MDL_MATERIAL_ONE_LEVEL = 0x8          // its textures have no smaller levels
 };
-struct MdlMaterial
+struct MdlMaterialBase
 {
-    uint32_t flags;       // GrMaterialCreateFlags
-    uint32_t options;     // MdlMaterialOptions
-    uint32_t sortOrder;
+    uint32_t flags;          // GrMaterialCreateFlags
+    uint32_t options;        // MdlMaterialOptions
     uint32_t colorTrack;     // id
-    uint32_t program;        // 1 and 2: by a program of the device, where it can
+};
+struct MdlMaterial : MdlMaterialBase
+{
+    uint32_t sortOrder;
+    uint32_t program;     // 1 and 2: by a program of the device, where it can
     std::span<const MdlStage> stages;
 };
 
@@ -258,11 +261,8 @@ struct MdlConstant
     uint32_t constant;     // GrMatConst
 };
 // A material that is a file of its own.
-struct MdlBinaryMaterial
+struct MdlBinaryMaterial : MdlMaterialBase
 {
-    uint32_t flags;       // GrMaterialCreateFlags
-    uint32_t options;     // MdlMaterialOptions
-    uint32_t colorTrack;
     uint32_t name;     // of binaryMaterialNames
     std::span<const MdlBinaryTexture> textures;
     uint32_t firstConstant;     // of all constants
@@ -365,6 +365,12 @@ struct MdlGeometryContent
 
     std::shared_ptr<MdlMemory> memory;     // of the lists
 
+    const MdlMaterialBase& Material(uint32_t index) const
+    {
+        if (index < materials.size())
+            return materials[index];
+        return binaryMaterials[index - materials.size()];
+    }
     bool IsEmpty() const
     {
         return geosets.empty() && emitters.empty() && cloth.empty() && lightning.empty() && streakSets.empty();
@@ -430,7 +436,8 @@ struct MdlGeometry final : MdlRecord
     std::shared_ptr<const MdlGeometryContent> content;     // never null
 
     // Made of the content when an instance first needs it.
-    std::unique_ptr<struct MdlGeometryParts> parts;                         // MdlBuild
+    std::vector<Owned<HGrGeoset>> collision;                                // MdlParts
+    std::unique_ptr<struct MdlGeometryParts> parts;                         // MdlParts
     std::unique_ptr<struct MdlGeometryTextures> textures;                   // MdlTex
     std::vector<std::unique_ptr<struct ModelMaterialSet>> materialSets;     // MdlMaterial
     std::shared_ptr<struct MdlGeometryDiagnostics> diagnostics;             // MdlDiagnostic

@@ -114,6 +114,7 @@ constexpr uint32_t MDL_EMITTERS_MAX = 256;
 constexpr uint32_t MDL_SOURCES_MAX = 256;     // of one emitter
 constexpr uint32_t MDL_VISIBILITY_GROUPS_MAX = 32;
 constexpr uint32_t MDL_BONE_DEPTH_MAX = 24;
+constexpr uint32_t MDL_TEXTURE_TRACKS_MAX = 253;     // a material names transforms by a byte, and three are spoken for
 constexpr uint32_t MDL_ANIMATION_FILES_MAX = 255;
 constexpr uint32_t MDL_CYLINDERS = 3;
 constexpr uint32_t MDL_SLOTS = 6;     // textures that each instance has for itself
@@ -477,7 +478,8 @@ struct MdlClothShape
 };
 static_assert(sizeof(MdlClothShape) == 36);
 
-// The first ten fields are those of GrLightningDesc. Behind all of them stand all sources, then all targets.
+// The first ten fields are those of GrLightningDesc; it is drawn with the first material. Behind all of them stand all
+// sources, then all targets.
 struct MdlLightning
 {
     uint32_t bone;

@@ -174,13 +174,11 @@ public:
             if (record.stageCount == 0 || record.stageCount > MDL_STAGES_MAX || record.program > LAST_PROGRAM ||
                 record.stageCount > stages.size() - nextStage)
                 return false;
-            MdlMaterial& material =
-                *::new (&m_materials[i]) MdlMaterial{ConvertMaterialFlags(record.flags),
-                                                     ConvertFlags(MATERIAL_OPTIONS, record.flags),
-                                                     Convert(SORT_ORDERS, record.sortOrder & SORT_NUMBER),
-                                                     record.colorTrack,
-                                                     record.program,
-                                                     stages.subspan(nextStage, record.stageCount)};
+            MdlMaterial& material = *::new (&m_materials[i]) MdlMaterial{
+                {ConvertMaterialFlags(record.flags), ConvertFlags(MATERIAL_OPTIONS, record.flags), record.colorTrack},
+                Convert(SORT_ORDERS, record.sortOrder & SORT_NUMBER),
+                record.program,
+                stages.subspan(nextStage, record.stageCount)};
             if (std::ranges::any_of(material.stages, [](const MdlStage& stage) { return stage.flags & LAYER_LIT; }))
                 material.options |= MDL_MATERIAL_LIT;
             nextStage += record.stageCount;
@@ -222,9 +220,8 @@ public:
                 record.constantCount > m_header.constantCount - nextConstant)
                 return false;
             ::new (&m_binaryMaterials[i])
-                MdlBinaryMaterial{ConvertMaterialFlags(record.flags),
-                                  ConvertFlags(MATERIAL_OPTIONS, record.flags) | MDL_MATERIAL_LIT,
-                                  record.colorTrack,
+                MdlBinaryMaterial{{ConvertMaterialFlags(record.flags),
+                                   ConvertFlags(MATERIAL_OPTIONS, record.flags) | MDL_MATERIAL_LIT, record.colorTrack},
                                   record.name,
                                   uses.subspan(nextTexture, record.textureCount),
                                   nextConstant,

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "Graphics/Core/GrLight.h"
+#include "Graphics/Core/GrLightning.h"
 #include "Graphics/Core/GrMatrix.h"
 #include "Model/MdlData.h"
 #include "Sound/SndApi.h"
@@ -120,6 +121,7 @@ struct MdlInstance final : HandleObject
 
     MdlGeometryRef geometry;
     MdlSkeletonRef skeleton;
+    MdlSkeletonRef base;     // on which pieces are combined; then the two above are the instance's own
     uint32_t flags;          // ModelCreateFlags, MdlInstanceFlags
     uint32_t detail = 0;     // MdlDetailFlags
 
@@ -130,7 +132,6 @@ struct MdlInstance final : HandleObject
 
     Owned<HGrModel> model;
     Owned<HGrModel> secondModel;     // of a diagnostic display
-    std::array<uint32_t, MDL_RUNS + 1> firstPart = {};
 
     std::vector<Owned<HGrCloud>> emitters;
     std::vector<uint32_t> emitterIsOn;
@@ -197,6 +198,9 @@ enum class MdlMissing : uint32_t
 // The expanded file, or null.
 HFile ModelFileRebloat(const char16_t* name, MdlMissing missing = MdlMissing::EXPAND);
 
+// Makes the expanded streams of an archive's file anew. False when it isn't there.
+bool MdlExpandFile(FileId file);
+
 // A name that a model's file mentions. Beside the archive it goes from the folder of the model.
 std::u16string MdlResolveName(const char16_t* name, const char16_t* modelName);
 
@@ -252,28 +256,47 @@ bool ModelInterleaveVertices(std::span<uint8_t> vertices, GrFvf format, uint32_t
                              const ModelVertexSources& sources);
 bool ModelTexCoordsEqual(GrFvf format, const uint8_t* a, const uint8_t* b);     // nearly
 
-// --- MdlBuild ---
+// --- MdlBuild: life of an instance ---
 
 HModel MdlCreate(MdlGeometry& geometry, MdlSkeleton& skeleton, const Vec3& position, uint32_t flags,
                  const ModelSlotTextures& textures);
 void MdlBuild(MdlInstance& instance);
 void MdlBindMaterials(MdlInstance& instance);     // the opaque or the faded ones
 
-// How a geometry meets the skeleton of its file: made with the first instance.
+// Shows the pieces, together, on a skeleton that was made for it. None of them shows while one is missing.
+void MdlCombineParts(MdlInstance& instance, std::span<const MdlGeometryRef> pieces, std::span<uint32_t> fileFlags);
+
+// --- MdlParts: how a geometry meets the skeleton of its file ---
+
+// Made with the first instance.
 struct MdlGeometryParts
 {
     bool fits = false;     // else the model can't be shown
     std::array<std::vector<Owned<HGrGeoset>>, MDL_DETAIL_LEVELS> geosets;
-    std::vector<Owned<HGrGeoset>> collision;
 
-    // Texture transforms of the graphics model. Behind those of the skeleton's tracks come two for stages without one.
+    // The parts of a graphics model.
+    std::array<uint32_t, MDL_RUNS + 1> firstPart = {};
+    std::vector<uint32_t> materials;     // of each part
+
+    uint32_t worldBone = 0;     // its transform is the identity: for what stays in the world
+
+    // Texture transforms of a graphics model. Behind those of the skeleton's tracks come two for stages without one.
     std::vector<uint32_t> stageTransforms;      // for each stage of each material, in turn
-    std::vector<uint32_t> binaryTransforms;     // for each transform of each binary material
+    std::vector<uint32_t> binaryTransforms;     // for each transform of each binary material, in turn
+    std::vector<bool> projectedTracks;          // some stage uses the skeleton's track so
     std::optional<uint32_t> identityTransform;
     std::optional<uint32_t> projectedTransform;
-    uint32_t effectTransform = 0;     // the next free one
+    uint32_t effectTransform = 0;     // for effects that project: the one before, or the next free one
 };
-MdlGeometryParts& MdlGetParts(MdlGeometry& geometry, const MdlSkeletonContent& skeleton);
+const MdlGeometryParts& MdlGetParts(MdlGeometry& geometry, const MdlSkeletonContent& skeleton);
+
+// Particles, cloth, bolts, streaks and lights of the instance. False when the graphics core refuses one.
+bool MdlCreateEffects(MdlInstance& instance);
+GrLightningSource MdlLightningSourceOf(const MdlLightningSource& source, const Vec3& position);
+GrLightningEnd MdlLightningTargetOf(const MdlLightningTarget& target, const Vec3& position);
+
+HGrGeoset MdlCreateGeoset(const MdlGeoset& geoset);                      // in full detail
+HGrGeoset MdlGetCollisionMesh(MdlGeometry& geometry, uint32_t mesh);     // from 0; null beyond the last
 
 // --- MdlLink ---
 

@@ -134,8 +134,7 @@ MdlResult LoadMotions(LoadedSkeleton& loaded, const char16_t* modelName)
         const std::shared_ptr<const MdlMotion> motion = LoadMotion(MdlResolveName(name, modelName), *loaded.content);
         if (!motion)
         {
-            LogPrint(LOG_FAILURE, "Model: load failed on '%S' (%u)", FileShownName(modelName).Text(),
-                      MDL_NO_ANIMATION);
+            LogPrint(LOG_FAILURE, "Model: load failed on '%S' (%u)", FileShownName(modelName).Text(), MDL_NO_ANIMATION);
             return MDL_BYTES_LEFT;
         }
         loaded.content->motions.push_back(motion);
@@ -216,18 +215,6 @@ bool Fill(OpenModel& file, const char16_t* name, MdlSkeleton* skeleton, MdlGeome
     return isWhole;
 }
 
-// Makes the expanded streams of an archive's file anew.
-bool Expand(FileId id)
-{
-    const Owned<HFile> compact(FileOpenArchiveEntry(nullptr, id, MDL_STREAM_COMPACT, FILE_ACCESS_READ));
-    if (!compact)
-        return false;
-    const std::span<const uint8_t> bytes = FileRead(compact.get());
-    ModelBloatFile(id, bytes);
-    FileFreeData(compact.get(), bytes.data());
-    return true;
-}
-
 void LoadFile(const char16_t* name, MdlSkeleton* skeleton, MdlGeometry* geometry)
 {
     {
@@ -248,7 +235,7 @@ void LoadFile(const char16_t* name, MdlSkeleton* skeleton, MdlGeometry* geometry
     if (id == FILE_ID_NONE || !FileArchiveFindStream(nullptr, id, MDL_STREAM_COMPACT))
         return;
     LogPrint(LOG_INFO, "Model: rebloating '%S'", FileShownName(name).Text());
-    Expand(id);
+    MdlExpandFile(id);
     if (OpenModel file(ModelFileRebloat(name)); file.IsModel())
         Fill(file, name, skeleton, geometry);
 }
@@ -300,11 +287,22 @@ HFile ModelFileRebloat(const char16_t* name, MdlMissing missing)
     HFile file = open();
     if (file || missing == MdlMissing::LEAVE)
         return file;
-    if (id != FILE_ID_NONE && Expand(id))
+    if (id != FILE_ID_NONE && MdlExpandFile(id))
         file = open();
     if (!file)
         LogPrint(LOG_FAILURE, "Model: file '%S' could not be opened (%u)", FileShownName(name).Text(), error);
     return file;
+}
+
+bool MdlExpandFile(FileId id)
+{
+    const Owned<HFile> compact(FileOpenArchiveEntry(nullptr, id, MDL_STREAM_COMPACT, FILE_ACCESS_READ));
+    if (!compact)
+        return false;
+    const std::span<const uint8_t> bytes = FileRead(compact.get());
+    ModelBloatFile(id, bytes);
+    FileFreeData(compact.get(), bytes.data());
+    return true;
 }
 
 std::u16string MdlResolveName(const char16_t* name, const char16_t* modelName)

@@ -1,15 +1,73 @@
-// Not built yet.
 #include "Model/MdlInt.h"
 
-bool ModelPreload(const ModelFileName&)
+#include <algorithm>
+
+namespace
 {
-    return true;
+constexpr size_t MOST_KEPT = 32;
+
+// A file that somebody will need soon. Its stream is open until it has arrived; then an instance that nobody sees keeps the
+// data.
+struct Preload
+{
+    FileId id;
+    Owned<HFile> file;
+    Owned<HModel> model;
+};
+
+// The one that was asked for last comes last.
+std::vector<Preload>& Preloads()
+{
+    static std::vector<Preload>& preloads = *new std::vector<Preload>;
+    return preloads;
+}
+
+void TryToCreate(Preload& preload)
+{
+    if (!preload.file || !FileIsReadComplete(preload.file.get()))
+        return;
+    if (FileGetSize(preload.file.get()) > 0)
+        preload.model.reset(ModelCreateDefault(preload.id, {}));
+    preload.file.reset();
+}
+// What arrived without any data has neither.
+bool IsUseless(const Preload& preload)
+{
+    return !preload.file && !preload.model;
+}
+}
+
+bool ModelPreload(const ModelFileName& file)
+{
+    const FileId id = FileNameToId(file.Text());
+    if (id == FILE_ID_NONE)
+        return true;
+    std::vector<Preload>& preloads = Preloads();
+    if (const auto known = std::ranges::find(preloads, id, &Preload::id); known != preloads.end())
+        std::rotate(known, known + 1, preloads.end());
+    else
+    {
+        if (ModelFileCacheFind(MdlKind::GEOMETRY, file.Text()) ||
+            !FileArchiveFindStream(nullptr, id, MDL_STREAM_BLOATED_MODEL))
+            return true;
+        preloads.push_back({id, Owned<HFile>(ModelFileRebloat(file.Text(), MdlMissing::LEAVE)), nullptr});
+    }
+    TryToCreate(preloads.back());
+    return preloads.back().model != nullptr;
 }
 
 void ModelPreloadUpdate()
 {
+    std::vector<Preload>& preloads = Preloads();
+    for (Preload& preload : preloads)
+        TryToCreate(preload);
+    std::erase_if(preloads, IsUseless);
+
+    size_t tooMany = preloads.size() > MOST_KEPT ? preloads.size() - MOST_KEPT : 0;
+    std::erase_if(preloads, [&tooMany](const Preload& preload) { return tooMany > 0 && preload.model && tooMany--; });
 }
 
 void ModelPreloadRelease()
 {
+    Preloads().clear();
 }

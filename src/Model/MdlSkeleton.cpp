@@ -146,7 +146,7 @@ public:
                                           record.start,
                                           record.end,
                                           record.value,
-                                          std::min(record.loopOffset, record.end - record.start),
+                                          std::min(MdlTime{record.loopOffset}, record.end - record.start),
                                           events.subspan(record.firstEvent, record.endEvent - record.firstEvent)};
         }
         m_content.sequences = sequences;
@@ -209,7 +209,7 @@ public:
                 return false;
         }
         m_motion.textureTracks = tracks;
-        return true;
+        return tracks.size() <= MDL_TEXTURE_TRACKS_MAX;
     }
 
     template <MdlSkeletonSection SECTION, auto TRACKS>

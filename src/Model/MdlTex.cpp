@@ -5,8 +5,11 @@ void ModelLoadSlotTextures(MdlInstance&)
 {
 }
 
-void ModelAcquireMaterials(MdlInstance&)
+void ModelAcquireMaterials(MdlInstance& instance)
 {
+    uint32_t fadedFlags = 0;
+    ModelMaterialSetAcquire(instance, 0, instance.opaqueMaterials, instance.flags);
+    ModelMaterialSetAcquire(instance, MDL_MODE_FADED, instance.fadedMaterials, fadedFlags);
 }
 
 void ModelSlotTextureSet(MdlInstance&, uint32_t, HGrTexture)

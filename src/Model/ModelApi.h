@@ -6,6 +6,7 @@
 #pragma once
 
 #include "Base/rtl/File.h"
+#include "Base/rtl/Ids.h"
 #include "Base/rtl/RtlMath.h"
 #include "Graphics/Core/GrHandle.h"
 #include "Graphics/Core/GrMath.h"
@@ -370,7 +371,7 @@ struct ModelCluster
 {
     Owned<HGrGeoset> geoset;
     uint32_t texture = 0;     // of the list
-    bool hasSecondTexCoords = false;
+    bool hasTexCoords = false;
     bool sways = false;
 };
 struct ModelClusters

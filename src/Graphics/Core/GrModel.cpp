@@ -488,6 +488,12 @@ void GrModelSetTransform(HGrModel model, uint32_t bone)
     object->transforms.SetBone(bone, isUsable ? matrix : GR_MATRIX_IDENTITY);
 }
 
+uint32_t GrModelGetBoneCount(HGrModel model)
+{
+    const GrModel* object = ModelOf(model);
+    return object ? object->transforms.BoneCount() : 0;
+}
+
 void GrModelResetTransform(GrModel& model, uint32_t bone)
 {
     if (ED_CHECK(bone < model.transforms.BoneCount()))

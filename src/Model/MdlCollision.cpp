@@ -1,0 +1,107 @@
+// What collision files tell of a model.
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Riff.h"
+#include "Model/MdlInt.h"
+
+namespace
+{
+constexpr uint32_t SUMMARY_VERSION = 1;
+constexpr uint32_t OUTLINE_VERSION = 2;
+constexpr uint32_t EXTENTS_VERSION = 1;
+constexpr uint32_t OBSTACLES_VERSION = 1;
+
+static_assert(sizeof(ModelOutlinePoint) == 16 && sizeof(ModelExtent) == 16 && sizeof(GrPlane) == 16);
+
+// Calls the procedure with what follows the version in each chunk that has the right one.
+struct ChunkReader
+{
+    uint32_t id;
+    uint32_t version;
+    std::function<void(ByteReader& in)> read;
+};
+void ReadChunks(HFile file, std::initializer_list<ChunkReader> readers)
+{
+    if (!file)
+        return;
+    const std::span<const uint8_t> bytes = FileRead(file);
+    if (RiffGetFileType(bytes) == MDL_FILE_TYPE)
+    {
+        const Owned<HRiff> riff(RiffOpen(RIFF_IN_PLACE, bytes));
+        for (const ChunkReader& reader : riff ? readers : std::initializer_list<ChunkReader>{})
+        {
+            const std::span<const uint8_t> chunk = RiffGetChunk(riff.get(), reader.id);
+            if (chunk.empty())
+                continue;
+            ByteReader in(chunk);
+            if (in.U32() == reader.version)
+                reader.read(in);
+            RiffReleaseChunk(riff.get(), reader.id);
+        }
+    }
+    FileFreeData(file, bytes.data());
+}
+
+uint32_t FlagsOfKind(uint32_t kind)
+{
+    constexpr uint8_t FLAGS[] = {MODEL_OBSTACLE_SOLID | MODEL_OBSTACLE_LIGHT,
+                                 MODEL_OBSTACLE_SOLID | MODEL_OBSTACLE_LIGHT | MODEL_OBSTACLE_IN_STATE_1,
+                                 MODEL_OBSTACLE_SOLID | MODEL_OBSTACLE_LIGHT | MODEL_OBSTACLE_IN_STATE_2,
+                                 MODEL_OBSTACLE_LIGHT, MODEL_OBSTACLE_SOLID};
+    return kind < std::size(FLAGS) ? FLAGS[kind] : 0;
+}
+}
+
+HFile ModelOpenCollisionData(const ModelFileName& file, FileError* error)
+{
+    const char16_t* name = file.Text();
+    const FileId id = FileNameToId(name);
+    FileError reason = FILE_ERROR_NONE;
+    const auto open = [&]
+    {
+        return id == FILE_ID_NONE ? FileOpen(name, FILE_ACCESS_READ, &reason)
+                                  : FileOpenArchiveEntry(nullptr, id, MDL_STREAM_COLLISION, FILE_ACCESS_READ, &reason);
+    };
+    HFile opened = open();
+    if (!opened && id != FILE_ID_NONE && MdlExpandFile(id))
+        opened = open();
+    if (!opened)
+        LogPrint(LOG_FAILURE, "Model: collision data for model file '%S' could not be opened (%u)",
+                 FileShownName(name).Text(), reason);
+    if (error)
+        *error = reason;
+    return opened;
+}
+
+ModelFileInfo ModelReadFileInfo(HFile collisionData)
+{
+    ModelFileInfo info;
+    ReadChunks(collisionData, {{MDL_SUMMARY, SUMMARY_VERSION,
+                                [&info](ByteReader& in)
+                                {
+                                    info.fileFlags = in.U32();
+                                    info.skeletonFlags = in.U32();
+                                }},
+                               {MDL_OUTLINE, OUTLINE_VERSION,
+                                [&info](ByteReader& in) { info.outline = in.ReadList<ModelOutlinePoint>(in.U32()); }},
+                               {MDL_EXTENTS, EXTENTS_VERSION,
+                                [&info](ByteReader& in) { info.extents = in.ReadList<ModelExtent>(in.U32()); }}});
+    return info;
+}
+
+std::vector<ModelObstacle> ModelReadObstacleShapes(HFile collisionData)
+{
+    std::vector<ModelObstacle> obstacles;
+    ReadChunks(collisionData, {{MDL_OBSTACLES, OBSTACLES_VERSION,
+                                [&obstacles](ByteReader& in)
+                                {
+                                    for (uint32_t left = in.U32(); left > 0; --left)
+                                    {
+                                        const uint32_t kind = in.U32();
+                                        ModelObstacle obstacle = {FlagsOfKind(kind), in.ReadList<GrPlane>(in.U32())};
+                                        if (in.HasFailed())
+                                            return;
+                                        obstacles.push_back(std::move(obstacle));
+                                    }
+                                }}});
+    return obstacles;
+}

@@ -1,0 +1,284 @@
+#include "Core/TestDevice.h"
+#include "Graphics/Core/GrModel.h"
+#include "Graphics/Core/GrTrans.h"
+#include "Model/MdlInt.h"
+#include "ModelFile.h"
+#include "Support/TestRoot.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+constexpr ModelLocationId HAND{0x5F19EA9B};
+
+// One with a hand, and whatever else a model can have.
+SkeletonFile PersonSkeleton()
+{
+    SkeletonFile file;
+    file.header.ownLocation = IdNumber(HAND);
+    file.Add(MDL_SECTION_LOCATIONS, BytesOf(MdlLocation{IdNumber(HAND), {}, 0, 0}));
+    file.Add(MDL_SECTION_SCALE_TRACKS, BytesOf(MdlFileTrack{42, 1}, MdlTime{0}, 3.0f));
+    return file;
+}
+
+GeometryFile FullGeometry()
+{
+    GeometryFile file;
+    file.header.flags = MDL_FILE_CLOTH | MDL_FILE_LIGHTNING;
+    file.header.lightCount = 1;
+    file.lights = BytesOf(MdlLight{0, 255, 255, 255, 1, 10, 20, {}});
+
+    MdlFileCloth cloth = {};
+    cloth.rangeCount = 1;
+    cloth.rangeBoneCount = 1;
+    cloth.drag = 1;
+    cloth.iterations = 2;
+    cloth.texCoordSets = 1;
+    cloth.vertexCount = 3;
+    cloth.indexCount = 3;
+    cloth.pinnedCount = 1;
+    cloth.constraintCounts[0] = 1;
+    const Bytes body = BytesOf(cloth, uint32_t{1}, uint32_t{0}, uint32_t{0},
+                               std::array<float, 15>{0, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 1},
+                               std::array<uint16_t, 3>{0, 1, 2}, std::array<uint16_t, 2>{1, 2}, 1.5f);
+    file.cloth = BytesOf(static_cast<uint32_t>(body.size()), uint32_t{1});
+    Append(file.cloth, body);
+
+    file.header.lightningCount = 1;
+    file.lightning = BytesOf(MdlLightning{0, {1, 2}, 0, 0, 4, 0, 1, 1, 0, 1, 1}, MdlLightningSource{0, 0, {}, 1, 1, 0},
+                             MdlLightningTarget{0, 0, {}, 0});
+
+    MdlStreak streak = {};
+    streak.duration = 1;
+    streak.interval = 0.1f;
+    streak.textureScale = 1;
+    file.header.streakSetCount = 1;
+    file.header.streakCount = 1;
+    file.streaks = BytesOf(MdlStreakSet{1, -1, -1, 0}, streak);
+
+    MdlEmitter emitter = {};
+    emitter.bone = -1;
+    emitter.size = 1;
+    emitter.lifetime[0] = emitter.lifetime[1] = 1;
+    emitter.scaleTrack = 42;
+    emitter.sourceCount = 1;
+    MdlFileSource source = {};
+    source.kind = MDL_SOURCE_SURFACE;
+    source.interval = 1;
+    source.leastWeight = source.mostWeight = 1;
+    file.emitters = BytesOf(emitter, source);
+    file.header.emitterSize = static_cast<uint32_t>(file.emitters.size());
+    file.header.emitterCount = 1;
+    file.header.sourceCount = 1;
+
+    file.header.collisionCount = 1;
+    file.collision = BytesOf(MdlFileMesh{3, 3}, std::array<uint16_t, 3>{0, 2, 1}, Vec3{-10, -10, -5}, Vec3{10, -10, -5},
+                             Vec3{0, 10, -5});
+    return file;
+}
+
+class MdlInstanceTest : public testing::Test
+{
+protected:
+    ~MdlInstanceTest() override { ModelDataFlush(); }
+
+    static std::u16string Save(const TestRoot& root, const std::string& name, const SkeletonFile& skeleton,
+                               const GeometryFile& geometry)
+    {
+        ChunkedFile file;
+        file.Add(MDL_SKELETON, skeleton.Chunk());
+        file.Add(MDL_GEOMETRY, geometry.Chunk());
+        file.Add(MDL_TEXTURES, NamesChunk({u"skin"}));
+        root.Write(name, file.Save());
+        return u"C:\\" + std::u16string(name.begin(), name.end());
+    }
+    Owned<HModel> Create(const std::u16string& name)
+    {
+        return Owned<HModel>(ModelCreateDefault(name.c_str(), {1, 2, 3}));
+    }
+    Owned<HModel> CreatePerson() { return Create(Save(m_root, "person.mdl", PersonSkeleton(), {})); }
+
+    TestDevice m_device;
+    TestRoot m_root;
+};
+}
+
+TEST_F(MdlInstanceTest, HasEverythingThatItsFileDescribes)
+{
+    const Owned<HModel> model = Create(Save(m_root, "full.mdl", PersonSkeleton(), FullGeometry()));
+    ASSERT_TRUE(ModelIsLoaded(model.get()));
+    const MdlInstance& instance = *MdlGetInstance(model.get());
+    const MdlGeometryParts& parts = *instance.geometry->parts;
+    EXPECT_EQ(parts.firstPart, (std::array<uint32_t, MDL_RUNS + 1>{0, 1, 2, 3, 4, 5}));
+    EXPECT_EQ(instance.lights.size(), 1u);
+    EXPECT_TRUE(instance.Has(MDL_FULL_PASS));
+    // What stays in the world follows a transform of its own, behind that of the bone.
+    EXPECT_EQ(GrModelGetBoneCount(instance.model.get()), 2u);
+    EXPECT_EQ(parts.worldBone, 1u);
+}
+
+TEST_F(MdlInstanceTest, WhatCannotBeShownIsAPrism)
+{
+    const auto light = [](SkeletonFile& skeleton, GeometryFile&) {
+        skeleton.sections[MDL_SECTION_BONES] = BytesOf(MdlFileBone{{}, MDL_BONE_LIGHT});
+    };
+    const struct
+    {
+        const char* what;
+        std::function<void(SkeletonFile&, GeometryFile&)> spoil;
+    } cases[] = {
+        {"no geometry",
+         [](SkeletonFile&, GeometryFile& g)
+         {
+             g.header.geosetCount = 0;
+             g.geosets.clear();
+         }},
+        {"bone that the skeleton lacks", [](SkeletonFile&, GeometryFile& g) { g.geosets[g.geosets.size() - 4] = 1; }},
+        {"light that the geometry lacks", light},
+        {"location that the skeleton lacks",
+         [](SkeletonFile& s, GeometryFile& g)
+         {
+             s = {};
+             g = FullGeometry();
+         }},
+        {"particles without a life",
+         [](SkeletonFile&, GeometryFile& g)
+         {
+             g = FullGeometry();
+             std::memset(&g.emitters[offsetof(MdlEmitter, lifetime)], 0, sizeof(MdlEmitter::lifetime));
+         }},
+        {"bones that name their parents",
+         [](SkeletonFile& s, GeometryFile&) { s.header.flags = MDL_FILE_COMPOSITE_BASE; }},
+    };
+    for (const auto& c : cases)
+    {
+        SkeletonFile skeleton = PersonSkeleton();
+        GeometryFile geometry;
+        c.spoil(skeleton, geometry);
+        const Owned<HModel> model = Create(Save(m_root, "spoilt.mdl", skeleton, geometry));
+        EXPECT_FALSE(ModelIsLoaded(model.get())) << c.what;
+        EXPECT_TRUE(MdlGetInstance(model.get())->model) << c.what;
+    }
+    EXPECT_FALSE(ModelIsLoaded(Create(u"C:\\none.mdl").get()));
+}
+
+TEST_F(MdlInstanceTest, ChildrenBelongToOneParent)
+{
+    const Owned<HModel> person = CreatePerson();
+    const Owned<HModel> other = CreatePerson();
+    Owned<HModel> sword = CreatePerson();
+    EXPECT_FALSE(ModelLink(person.get(), ModelLocationId{1}, sword.get()));
+    EXPECT_TRUE(ModelLink(person.get(), HAND, sword.get()));
+    EXPECT_FALSE(ModelLink(other.get(), HAND, sword.get()));
+    EXPECT_FALSE(ModelLink(sword.get(), HAND, person.get())) << "in a circle";
+    EXPECT_FALSE(ModelLink(person.get(), HAND, person.get()));
+
+    ModelUnlink(other.get(), HAND, sword.get());
+    EXPECT_EQ(MdlGetInstance(person.get())->childCount, 1u);
+    ModelUnlink(person.get(), HAND, sword.get());
+    EXPECT_EQ(MdlGetInstance(person.get())->childCount, 0u);
+    EXPECT_TRUE(ModelLink(other.get(), HAND, sword.get()));
+
+    // The parent holds it, and lets go of it at its own end.
+    sword.reset();
+    EXPECT_EQ(MdlGetInstance(other.get())->locations[0].children.size(), 1u);
+}
+
+TEST_F(MdlInstanceTest, ChildrenFadeWithTheirParentUnlessToldOtherwise)
+{
+    const Owned<HModel> person = CreatePerson();
+    const Owned<HModel> sword = CreatePerson();
+    const Owned<HModel> flame = CreatePerson();
+    ModelLink(person.get(), HAND, sword.get());
+    ModelLink(person.get(), HAND, flame.get(), MODEL_LINK_OWN_OPACITY);
+    ModelSetOpacity(person.get(), 100);
+    EXPECT_EQ(MdlGetInstance(sword.get())->targetOpacity, 100);
+    EXPECT_EQ(MdlGetInstance(flame.get())->targetOpacity, 255);
+
+    MdlApplyOpacity(*MdlGetInstance(person.get()), 100);
+    EXPECT_EQ(MdlGetInstance(sword.get())->opacity, 100);
+    EXPECT_EQ(MdlGetInstance(flame.get())->opacity, 255);
+}
+
+TEST_F(MdlInstanceTest, LocationsAreWhereTheModelIsUntilItIsPosed)
+{
+    const Owned<HModel> person = CreatePerson();
+    std::vector<Vec3> positions, directions;
+    ModelQueryLinkLocation(person.get(), HAND, positions, &directions);
+    EXPECT_EQ(positions, (std::vector<Vec3>{{1, 2, 3}}));
+    EXPECT_EQ(directions, (std::vector<Vec3>{{0, 1, 0}}));
+    std::vector<ModelLocationId> ids;
+    ModelEnumLinkLocations(person.get(), ids);
+    EXPECT_EQ(ids, std::vector<ModelLocationId>{HAND});
+    EXPECT_EQ(ModelGetLinkLocation(person.get()), HAND);
+    EXPECT_FALSE(ModelGetFocusPoint(person.get()));
+}
+
+TEST_F(MdlInstanceTest, CollisionMeshesAreHitFromAbove)
+{
+    const Owned<HModel> model = Create(Save(m_root, "full.mdl", PersonSkeleton(), FullGeometry()));
+    ModelSetLocation(model.get(), {});
+    GrTransLoadIdentity(GR_TRANS_MODEL);
+    const auto height = ModelQueryCollisionHeight(model.get(), {0, 0, 0}, 1);
+    ASSERT_TRUE(height);
+    EXPECT_NEAR(*height, -5, 0.01f);
+    EXPECT_FALSE(ModelQueryCollisionHeight(model.get(), {100, 0, 0}, 1));
+    EXPECT_FALSE(ModelQueryCollisionHeight(model.get(), {0, 0, 0}, 2));
+
+    float distance = 100;
+    EXPECT_EQ(ModelIntersectRay(model.get(), {0, 0, -50}, {0, 0, 1}, 0, distance), 1u);
+    EXPECT_NEAR(distance, 45, 0.01f);
+
+    ModelCollisionPatch patch;
+    EXPECT_TRUE(ModelBuildCollisionPatch(model.get(), {0, 0, 0}, 1, 3, patch));
+    EXPECT_TRUE(patch.geoset);
+    EXPECT_FALSE(ModelBuildCollisionPatch(model.get(), {0, 1, 0}, 1, 3, patch)) << "the same triangle";
+    EXPECT_TRUE(ModelBuildCollisionPatch(model.get(), {100, 0, 0}, 1, 3, patch));
+    EXPECT_FALSE(patch.geoset);
+}
+
+TEST_F(MdlInstanceTest, ClustersShareTheirTextures)
+{
+    GeometryFile grass;
+    grass.header.fileFlags = MDL_FILE_SWAYS;
+    grass.materials = BytesOf(MdlFileMaterial{MDL_FILE_MATERIAL_TWO_SIDED, 0, 0, 0, 1}, uint16_t{0}, int8_t{0},
+                              uint32_t{0}, uint8_t{4}, uint8_t{0});
+    Save(m_root, "a/grass.mdl", {}, grass);
+    Save(m_root, "a/flower.mdl", {}, grass);
+    Save(m_root, "b/grass.mdl", {}, grass);
+    Save(m_root, "person.mdl", PersonSkeleton(), {});
+    const char16_t* const names[] = {u"C:\\a\\grass.mdl", u"C:\\a\\flower.mdl", u"C:\\b\\grass.mdl", u"C:\\person.mdl",
+                                     u"C:\\none.mdl"};
+    const ModelClusters clusters = ModelClusterLoad(names);
+    EXPECT_EQ(clusters.textures.size(), 2u);
+    EXPECT_EQ(clusters.models[0].texture, clusters.models[1].texture);
+    EXPECT_NE(clusters.models[0].texture, clusters.models[2].texture);
+    EXPECT_TRUE(clusters.models[0].geoset);
+    EXPECT_TRUE(clusters.models[0].sways);
+    EXPECT_FALSE(clusters.models[3].geoset) << "its material is another";
+    EXPECT_FALSE(clusters.models[4].geoset);
+}
+
+TEST_F(MdlInstanceTest, CollisionFilesTellOfTheModel)
+{
+    ChunkedFile file;
+    file.Add(MDL_SUMMARY, BytesOf(uint32_t{1}, uint32_t{0x40}, uint32_t{8}));
+    file.Add(MDL_OUTLINE, BytesOf(uint32_t{2}, uint32_t{1}, ModelOutlinePoint{0, MODEL_OUTLINE_END, 1, 0, {1, 2, 3}}));
+    file.Add(MDL_EXTENTS, BytesOf(uint32_t{1}, uint32_t{9}));
+    file.Add(MDL_OBSTACLES, BytesOf(uint32_t{1}, uint32_t{2}, uint32_t{4}, uint32_t{1}, GrPlane{0, 0, 1, 5},
+                                    uint32_t{0}, uint32_t{99}));
+    m_root.Write("house.col", file.Save());
+    const Owned<HFile> opened(ModelOpenCollisionData(u"C:\\house.col"));
+    const ModelFileInfo info = ModelReadFileInfo(opened.get());
+    EXPECT_EQ(info.fileFlags, 0x40u);
+    EXPECT_EQ(info.skeletonFlags, 8u);
+    ASSERT_EQ(info.outline.size(), 1u);
+    EXPECT_EQ(info.outline[0].position, (Vec3{1, 2, 3}));
+    EXPECT_TRUE(info.extents.empty()) << "they are cut off";
+
+    const std::vector<ModelObstacle> obstacles = ModelReadObstacleShapes(opened.get());
+    ASSERT_EQ(obstacles.size(), 1u) << "the second one is cut off";
+    EXPECT_EQ(obstacles[0].flags, uint32_t{MODEL_OBSTACLE_SOLID});
+    EXPECT_EQ(obstacles[0].planes[0].d, 5);
+    EXPECT_TRUE(ModelReadObstacleShapes(nullptr).empty());
+}
