@@ -24,33 +24,6 @@ uint32_t Checksum(std::span<const uint8_t> bytes)
     return sum;
 }
 
-// Chunks of an open file, which must stay as long as this.
-class Chunks
-{
-public:
-    explicit Chunks(std::span<const uint8_t> file) : m_file(RiffOpen(RIFF_IN_PLACE, file)) {}
-    Chunks(const Chunks&) = delete;
-    Chunks& operator=(const Chunks&) = delete;
-    ~Chunks()
-    {
-        for (const MdlChunk id : m_taken)
-            RiffReleaseChunk(m_file.get(), id);
-    }
-
-    bool IsOpen() const { return m_file != nullptr; }
-    std::span<const uint8_t> Get(MdlChunk id)
-    {
-        const std::span<const uint8_t> chunk = RiffGetChunk(m_file.get(), id);
-        if (!chunk.empty())
-            m_taken.push_back(id);
-        return chunk;
-    }
-
-private:
-    Owned<HRiff> m_file;
-    std::vector<MdlChunk> m_taken;
-};
-
 // A file as it grows.
 class ChunkWriter
 {
@@ -228,7 +201,7 @@ private:
         return in.U32();
     }
 
-    Chunks m_compact;
+    MdlChunks m_compact;
     const char16_t* m_name;
     const ModelFindAnimation& m_findAnimation;
     ChunkWriter m_model;
@@ -325,7 +298,7 @@ bool ModelUnpackPictures(FileId file)
     const std::vector<uint8_t> compact = ReadStream(file, MDL_STREAM_COMPACT);
     if (!MdlIsModelType(RiffGetFileType(compact)))
         return false;
-    Chunks chunks(compact);
+    MdlChunks chunks(compact);
     const std::span<const uint8_t> picture = chunks.Get(MDL_COMPACT_PICTURE);
     if (picture.empty())
         return false;

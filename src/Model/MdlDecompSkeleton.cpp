@@ -1,6 +1,5 @@
 #include "Base/rtl/File.h"
 #include "Base/rtl/Log.h"
-#include "Base/rtl/Riff.h"
 #include "Model/MdlDecompInt.h"
 #include "Model/MdlInt.h"
 
@@ -70,7 +69,7 @@ bool BloatRotationKeys(ByteReader& in, uint32_t count, ByteWriter& out)
     if (!BloatTimes(in, count, out))
         return false;
     std::array<uint16_t, 3> angles = {};
-    std::array<float, 4> last = {0, 0, 0, 1};
+    MdlQuat last;
     for (uint32_t i = 0; i < count; ++i)
     {
         for (uint16_t& angle : angles)
@@ -80,10 +79,9 @@ bool BloatRotationKeys(ByteReader& in, uint32_t count, ByteWriter& out)
                 return false;
             angle = *next;
         }
-        std::array<float, 4> turn = ModelEulerToQuat(angles);
-        if (turn[0] * last[0] + turn[1] * last[1] + turn[2] * last[2] + turn[3] * last[3] < 0)
-            for (float& part : turn)
-                part = -part;
+        MdlQuat turn = ModelEulerToQuat(angles);
+        if (turn.x * last.x + turn.y * last.y + turn.z * last.z + turn.w * last.w < 0)
+            turn = {-turn.x, -turn.y, -turn.z, -turn.w};
         out.Write(turn);
         last = turn;
     }
@@ -106,16 +104,6 @@ std::vector<std::u16string> ReadReferences(std::span<const uint8_t> chunk)
         if (in.HasFailed())
             return {};
     }
-    return names;
-}
-
-std::vector<std::u16string> ReadReferencesOfFile(std::span<const uint8_t> compact)
-{
-    const Owned<HRiff> file(RiffOpen(RIFF_IN_PLACE, compact));
-    if (!file)
-        return {};
-    std::vector<std::u16string> names = ReadReferences(RiffGetChunk(file.get(), MDL_COMPACT_ANIMATION_FILES));
-    RiffReleaseChunk(file.get(), MDL_COMPACT_ANIMATION_FILES);
     return names;
 }
 
@@ -238,7 +226,7 @@ public:
                 continue;
             }
             m_taken.push_back(name);
-            Combine(ReadReferencesOfFile(file.compact));
+            Combine(ReadReferences(MdlChunks(file.compact).Get(MDL_COMPACT_ANIMATION_FILES)));
         }
     }
 
@@ -252,13 +240,7 @@ private:
             return "unable to find anim file";
         if (m_taken.size() == MDL_ANIMATION_FILES_MAX)
             return "too many anim files";
-        const Owned<HRiff> file(RiffOpen(RIFF_IN_PLACE, expanded));
-        if (!file)
-            return "Parse error";
-        const MdlSkeletonSections sections = MdlSplitSkeleton(RiffGetChunk(file.get(), MDL_SKELETON));
-        const char* fault = TakeSections(sections);
-        RiffReleaseChunk(file.get(), MDL_SKELETON);
-        return fault;
+        return TakeSections(MdlSplitSkeleton(MdlChunks(expanded).Get(MDL_SKELETON)));
     }
     const char* TakeSections(const MdlSkeletonSections& file)
     {
@@ -518,7 +500,7 @@ bool SkeletonBloater::Read()
 }
 }
 
-std::array<float, 4> ModelEulerToQuat(const std::array<uint16_t, 3>& angles)
+MdlQuat ModelEulerToQuat(const std::array<uint16_t, 3>& angles)
 {
     constexpr float HALF_RADIANS = static_cast<float>(std::numbers::pi / UINT16_MAX);
     constexpr float HALF_TURN_BACK = static_cast<float>(std::numbers::pi / 2);
