@@ -5,6 +5,7 @@
 #include "Base/rtl/Math.h"
 #include "Base/rtl/Str.h"
 #include "Base/rtl/Time.h"
+#include "Events/PrefEvents.h"
 #include "Platform/Evt/EvtApi.h"
 #include "Platform/Main/MainCli.h"
 #include "Platform/Os/OsUrl.h"
@@ -51,12 +52,6 @@ constinit Preferences s_pr{};
 bool IsRow(uint32_t row, uint32_t count)
 {
     return ED_CHECK(s_pr.loaded) && ED_CHECK(row < count);
-}
-
-void Broadcast(uint32_t code, const PrChange& change)
-{
-    if (g_prServices.broadcast)
-        g_prServices.broadcast(code, &change);
 }
 
 // ------------------------------------------------------------------------------------------------ saving
@@ -199,7 +194,7 @@ void PrStoreFlag(uint32_t row, uint32_t value, PrSave save)
         return;
     s_pr.flags[row] = value;
     ChangeDone(PrConstGetFlag(row)->group, save);
-    Broadcast(UI_MSG_PREF_FLAG_CHANGED, {row, value, nullptr});
+    GamePost(FlagChanged{row, value});
 }
 
 void PrStoreNumber(uint32_t row, uint32_t value, PrSave save)
@@ -244,7 +239,7 @@ void PrStorePlacement(uint32_t row, const PrWindowPlacement& placement, PrSave s
         return;
     s_pr.placements[row] = placement;
     ChangeDone(PrConstGetPlacement(row)->group, save, SAVE_LATER);
-    Broadcast(UI_MSG_PREF_PLACEMENT_CHANGED, {row, 0, &s_pr.placements[row]});
+    GamePost(PlacementChanged{row, &s_pr.placements[row]});
 }
 
 void PrStoreKeyMap(const uint32_t* keys, PrSave save)
@@ -390,7 +385,7 @@ void PrSetNumber(uint32_t row, uint32_t value)
             ED_FAIL("A preference's value is out of range");
         }
     PrStoreNumber(row, value, PrSave::YES);
-    Broadcast(UI_MSG_PREF_NUMBER_CHANGED, {row, s_pr.numbers[row], nullptr});
+    GamePost(NumberChanged{row, s_pr.numbers[row]});
 }
 
 void PrSetEnum(uint32_t row, int32_t value)

@@ -1,6 +1,7 @@
 // Preferences: everything that the client remembers between runs, by kind and row (PrConst.h).
 //
-// Game thread only. A change is saved by itself a moment later, and at the latest when the client quits.
+// Game thread only. A change is saved by itself a moment later, and at the latest when the client quits. Events tell of it
+// (Events/PrefEvents.h).
 #pragma once
 
 #include "Platform/Pref/PrConst.h"
@@ -50,27 +51,11 @@ struct FrPlacementRecord
     float top;
 };
 
-// Sent to the user interface, with a pointer to a PrChange.
-enum PrBroadcast : uint32_t
-{
-    UI_MSG_PREF_FLAG_CHANGED = 0x1000013D,
-    UI_MSG_PREF_NUMBER_CHANGED = 0x1000013E,     // after every PrSetNumber, changed or not
-    UI_MSG_PREF_PLACEMENT_CHANGED = 0x1000013F,
-};
-
-struct PrChange
-{
-    uint32_t row;
-    uint32_t value;                         // of a flag or a number
-    const PrWindowPlacement* placement;     // of a placement
-};
-
 // What the preferences need of the layers above. Each of these registers its own procedures before PrInitialize;
 // what is null is left out.
 struct PrServices
 {
     // the frame system
-    void (*broadcast)(uint32_t code, const PrChange* change);
     void (*setKeyMap)(uint32_t count, const uint32_t* keys);
     // texts and constants
     bool (*isTextLanguage)(uint32_t language);

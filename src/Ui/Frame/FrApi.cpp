@@ -3,6 +3,8 @@
 #include "Graphics/Core/GrBuild.h"
 #include "Graphics/Core/GrTex.h"
 
+#include <thread>
+
 // --- Ids ---
 
 namespace
@@ -88,13 +90,18 @@ FrFrame* FrGetRoot()
 namespace
 {
 #ifdef NDEBUG
-void Validate(const FrFrame&)
-{
-}
+constexpr bool HAS_CHECKS = false;
 #else
+constexpr bool HAS_CHECKS = true;
+#endif
+
+std::thread::id s_thread;     // that made the root
+
 // Called after each change.
 void Validate(const FrFrame& frame)
 {
+    if (!HAS_CHECKS)
+        return;
     bool isSound = FrFind(frame.id) == &frame && !frame.hasEnded;
     if (const FrFrame* parent = frame.parent)
         isSound = isSound && FrFind(parent->id) == parent && frame.bySibling.IsLinked() &&
@@ -106,7 +113,11 @@ void Validate(const FrFrame& frame)
     if (!isSound || frame.bottom != above)
         ED_FAIL("A frame is out of order");
 }
-#endif
+}
+
+bool FrIsRightThread()
+{
+    return !HAS_CHECKS || s_ids.frames == 0 || s_thread == std::this_thread::get_id();
 }
 
 void FrValidateAll()
@@ -197,7 +208,6 @@ void DropHandler(FrHandler& handler)
     FrHearNothing(handler);
     FrHold::FreeLater(handler);
 }
-
 }
 
 // --- What has ended ---
@@ -305,6 +315,7 @@ void FrCreateRoot()
 {
     if (!ED_CHECK(!FrGetRoot()))
         return;
+    s_thread = std::this_thread::get_id();
     while (s_ids.slots.Count() <= ROOT_INDEX)
         s_ids.slots.Add();
     MakeFrame(nullptr, ROOT_INDEX, {}).state |= FR_STATE_ALIVE;
@@ -375,6 +386,7 @@ void FrDestroyChildren(FrameId frame)
 
 void FrDestroyRoot()
 {
+    s_thread = std::this_thread::get_id();     // the last thread of the process may be another one
     const FrHold hold;
     if (FrFrame* root = FrGetRoot())
         Destroy(*root);

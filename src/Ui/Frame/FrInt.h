@@ -139,6 +139,8 @@ struct FrTipPart
     std::unique_ptr<FrTipContent> tip;
 };
 
+// It is being created until FR_STATE_ALIVE, and being destroyed from FR_STATE_DESTROYING until hasEnded. It may come to the
+// second without the first.
 struct FrFrame : FrRelationPart,
                  FrRectPart,
                  FrLayoutPart,
@@ -165,12 +167,13 @@ struct FrFrame : FrRelationPart,
 // A class on a frame, with the object that handles its messages.
 struct FrHandler
 {
+    // Left by the functions that stand beside them.
     enum class Stage : uint8_t
     {
-        NEW,
-        CREATED,
-        ENDING,     // has its last message
-        ENDED
+        NEW,         // no object yet                                       CreateHandler
+        CREATED,     // hears all that comes                                EndHandler
+        ENDING,      // hears only its frame, and has its last message      EndHandler
+        ENDED        // hears nothing; is freed with the last FrHold
     };
 
     FrHandler(FrFrame& itsFrame, const FrClass& itsProc, uint32_t itsFlags);
@@ -205,7 +208,9 @@ void FrHearAll(FrHandler& handler);     // its FrHear rows
 void FrHearNothing(FrHandler& handler);
 void FrForgetHearers();     // when no frame is left
 
-void FrValidateAll();     // in builds with checks, for tests
+// Builds with checks see to it that frames are sound, and that only their thread sends messages.
+void FrValidateAll();
+bool FrIsRightThread();
 
 // Nothing that ends is freed while one of these stands. Everything that sends a message holds one.
 class FrHold

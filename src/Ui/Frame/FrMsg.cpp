@@ -114,7 +114,7 @@ void FrTellHandler(FrHandler& handler, const FrType& type, void* record)
 void FrDispatch(FrameId frame, const FrType& type, void* record)
 {
     // Only the frame system itself creates and ends classes.
-    if (!ED_CHECK(&type != &FR_TYPE<FrCreateMsg> && &type != &FR_TYPE<FrDestroyMsg>))
+    if (!ED_CHECK(&type != &FR_TYPE<FrCreateMsg> && &type != &FR_TYPE<FrDestroyMsg>) || !ED_CHECK(FrIsRightThread()))
         return;
     const FrHold hold;
     if (FrFrame* to = FrFind(frame))
@@ -264,6 +264,8 @@ void DescendHearers(Run& run)
 
 void FrDispatchAll(const FrType& type, void* record)
 {
+    if (!ED_CHECK(FrIsRightThread()))
+        return;
     FrHearers* hearers = s_hearers.Find(&type);
     if (!hearers)
         return;

@@ -2,6 +2,7 @@
 
 #include "Base/rtl/File.h"
 #include "Base/rtl/Time.h"
+#include "Events/PrefEvents.h"
 #include "Platform/Evt/EvtApi.h"
 #include "Platform/Exe/ExeThread.h"
 #include "Platform/Pref/PrInt.h"
@@ -24,8 +25,19 @@ using Bytes = std::vector<uint8_t>;
 // What the preferences told the layers above.
 Bytes s_accountRecord;
 Bytes s_characterRecord;
-std::vector<std::pair<uint32_t, PrChange>> s_broadcasts;
+std::vector<std::string> s_events;
 std::function<void()> s_body;
+
+std::string Describe(const FrType& type, const void* event)
+{
+    const auto change = [&](const auto& in)
+    { return std::string(type.name) + " " + std::to_string(in.row) + " " + std::to_string(in.value); };
+    if (&type == &FR_TYPE<FlagChanged>)
+        return change(*static_cast<const FlagChanged*>(event));
+    if (&type == &FR_TYPE<NumberChanged>)
+        return change(*static_cast<const NumberChanged*>(event));
+    return std::string(type.name) + " " + std::to_string(static_cast<const PlacementChanged*>(event)->row);
+}
 
 // Preferences live on the game thread and load from the default archive.
 class Pref : public testing::Test
@@ -34,7 +46,7 @@ protected:
     Pref()
     {
         g_prServices = {};
-        g_prServices.broadcast = [](uint32_t code, const PrChange* change) { s_broadcasts.push_back({code, *change}); };
+        GameSetPostProc([](const FrType& type, void* event) { s_events.push_back(Describe(type, event)); });
         g_prServices.storeAccountSettings = [](uint32_t size, const void* data)
         {
             s_accountRecord.assign(static_cast<const uint8_t*>(data), static_cast<const uint8_t*>(data) + size);
@@ -44,9 +56,13 @@ protected:
         { s_characterRecord.assign(static_cast<const uint8_t*>(data), static_cast<const uint8_t*>(data) + size); };
         s_accountRecord.clear();
         s_characterRecord.clear();
-        s_broadcasts.clear();
+        s_events.clear();
     }
-    ~Pref() override { g_prServices = {}; }
+    ~Pref() override
+    {
+        g_prServices = {};
+        GameSetPostProc(nullptr);
+    }
 
     // Runs the body as the client runs: with an archive, in an event context. The body may go on in timers; without
     // them it ends the context itself.
@@ -142,19 +158,18 @@ TEST_F(Pref, TellsTheUserInterfaceOfChanges)
     RunOnce(
         []
         {
-            s_broadcasts.clear();
+            s_events.clear();
             PrSetFlag(50, 2);
-            EXPECT_TRUE(s_broadcasts.empty()) << "it was set before";
+            EXPECT_TRUE(s_events.empty()) << "it was set before";
             PrSetFlag(50, 0);
-            ASSERT_EQ(s_broadcasts.size(), 1u);
-            EXPECT_EQ(s_broadcasts[0].first, UI_MSG_PREF_FLAG_CHANGED);
-            EXPECT_EQ(s_broadcasts[0].second.row, 50u);
-
             CheckRecorder checks;
             PrSetNumber(PR_NUMBER_VOLUME_MUSIC, 101);
             EXPECT_EQ(checks.Take(), 1u);
-            EXPECT_EQ(s_broadcasts.back().first, UI_MSG_PREF_NUMBER_CHANGED);
-            EXPECT_EQ(s_broadcasts.back().second.value, 0u);
+            PrSetWindowVisible(3, !PrIsWindowVisible(3));
+            EXPECT_EQ(s_events,
+                      (std::vector<std::string>{"FlagChanged 50 0",
+                                                "NumberChanged " + std::to_string(PR_NUMBER_VOLUME_MUSIC) + " 0",
+                                                "PlacementChanged 3"}));
             PrSetFlag(PR_FLAG_COUNT, 1);
             EXPECT_EQ(PrGetNumber(PR_NUMBER_COUNT), 0u);
             EXPECT_EQ(checks.Take(), 2u);
