@@ -293,7 +293,7 @@ bool ModelBloatFile(FileId file, std::span<const uint8_t> compact, std::shared_p
     return expanded.isWhole;
 }
 
-bool ModelUnpackPictures(FileId file)
+bool IMdlDecompUnpackUiImpostor(FileId file)
 {
     const std::vector<uint8_t> compact = ReadStream(file, MDL_STREAM_COMPACT);
     if (!MdlIsModelType(RiffGetFileType(compact)))

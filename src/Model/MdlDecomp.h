@@ -37,7 +37,7 @@ struct ModelBloatState;
 bool ModelBloatFile(FileId file, std::span<const uint8_t> compact, std::shared_ptr<ModelBloatState>* state = nullptr);
 
 // Stores only the pictures. False when the model has none.
-bool ModelUnpackPictures(FileId file);
+bool IMdlDecompUnpackUiImpostor(FileId file);
 
 // The image file in a chunk with a picture, behind the header that most of them have.
 std::span<const uint8_t> ModelGetPictureFile(std::span<const uint8_t> chunk);

@@ -3,11 +3,13 @@
 #include "CompactFile.h"
 #include "Model/MdlDecompInt.h"
 #include "Model/MdlInt.h"
-#include "Model/MeshReduceAdj.h"
+#include "Platform/Exe/ExeThread.h"
+#include "Support/TestRoot.h"
 
 #include <gtest/gtest.h>
 
 #include <random>
+#include <thread>
 
 namespace
 {
@@ -188,4 +190,55 @@ TEST(MdlDecomp, BearsAnyDamage)
             damaged[random() % damaged.size()] = static_cast<uint8_t>(random());
         ModelExpand(damaged, u"x", {});
     }
+}
+
+TEST(MdlDecomp, ThreadsExpandSideBySide)
+{
+    const Bytes compact = WholeModel();
+    const ModelExpanded expected = ModelExpand(compact, u"x", {});
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 3; ++i)
+        threads.emplace_back([&] { EXPECT_EQ(ModelExpand(compact, u"x", {}).model, expected.model); });
+    for (std::thread& thread : threads)
+        thread.join();
+}
+
+TEST(MdlDecomp, TheArchiveKeepsTheStreams)
+{
+    constexpr FileId MODEL = 420000, WALK = 420002;
+    const TestRoot root;
+    const HArchive archive = FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ | FILE_ACCESS_WRITE);
+    FileSetDefaultArchive(archive);
+    const auto hasStream = [](FileId file, MdlStream stream) { return FileArchiveFindStream(nullptr, file, stream); };
+
+    // An animation file that nobody has expanded yet.
+    const Bytes walk = File({{MDL_COMPACT_SKELETON, CompactSkeleton({{9, 0, 100}}).Chunk()}});
+    const Owned<HFile> file(FileOpenId(WALK, FILE_ACCESS_WRITE));
+    ASSERT_TRUE(FileWrite(file.get(), walk.data(), walk.size()));
+    char16_t name[FILE_ID_NAME_SIZE];
+    FileIdToNameNoStream(WALK, name);
+    const Bytes references = Joined({BytesOf(uint32_t{1}), NamesChunk({name})});
+    const Bytes picture = BytesOf(uint32_t{1}, uint32_t{0}, uint32_t{1}, uint32_t{16}, uint32_t{77});
+    const Bytes model = File({{MDL_COMPACT_SKELETON, CompactSkeleton().Chunk()},
+                              {MDL_COMPACT_ANIMATION_FILES, references},
+                              {MDL_COMPACT_PICTURE, picture}},
+                             MDL_FILE_TYPE_PICTURE);
+
+    std::shared_ptr<ModelBloatState> state;
+    EXPECT_TRUE(ModelBloatFile(MODEL, model, &state));
+    EXPECT_TRUE(hasStream(MODEL, MDL_STREAM_BLOATED_MODEL));
+    EXPECT_TRUE(hasStream(MODEL, MDL_STREAM_COLLISION));
+    EXPECT_FALSE(hasStream(MODEL, MDL_STREAM_PICTURE));
+    EXPECT_TRUE(ModelBloatFile(MODEL, model, &state));
+    EXPECT_TRUE(hasStream(MODEL, MDL_STREAM_PICTURE));
+    EXPECT_FALSE(state);
+
+    FileIdToNameNoStream(MODEL, name);
+    const MdlFileRecords records = ModelFileLoad(name);
+    EXPECT_EQ(records.skeleton->content->sequences.size(), 2u);
+
+    EXPECT_FALSE(IMdlDecompUnpackUiImpostor(MODEL));     // its compact file isn't there
+    HandleClose(archive);
+    ModelDataFlush();
+    ExeShutdown();
 }
