@@ -1,7 +1,8 @@
 find_package(Python3 REQUIRED COMPONENTS Interpreter)
 
-# The game's constant data, data/tables/Name.txt, as C++ arrays: sources of the module include "Tables/Name.inc".
-function(ky_tables module)
+# The game's constant data, data/tables/Name.txt, as C++ arrays for the modules given: their sources include
+# "Tables/Name.inc".
+function(ky_tables)
     set(out ${CMAKE_BINARY_DIR}/generated/Tables)
     set(tool ${CMAKE_SOURCE_DIR}/tools/tables/tables.py)
     file(GLOB tables CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/data/tables/*.txt)
@@ -12,6 +13,9 @@ function(ky_tables module)
     endforeach()
     add_custom_command(OUTPUT ${made} COMMAND ${Python3_EXECUTABLE} ${tool} ${CMAKE_SOURCE_DIR}/data/tables ${out}
                        DEPENDS ${tool} ${tables} COMMENT "Checking and generating the constant tables" VERBATIM)
-    target_sources(${module} PRIVATE ${made})
-    target_include_directories(${module} PRIVATE ${CMAKE_BINARY_DIR}/generated)
+    add_custom_target(constant-tables DEPENDS ${made})
+    foreach(module IN LISTS ARGN)
+        add_dependencies(${module} constant-tables)
+        target_include_directories(${module} PRIVATE ${CMAKE_BINARY_DIR}/generated)
+    endforeach()
 endfunction()
