@@ -35,7 +35,7 @@ of the language: here the s is left out behind a 1, and party["parties"] has a p
 where it lacks a text, and what English lacks shows as its number with its parameters.
 )";
 
-constexpr uint32_t TEXTS = TEXT_FILES * TEXT_STRINGS_PER_FILE;
+constexpr uint32_t TEXTS = STRING_FILES * STRINGS_PER_FILE;
 
 struct Language
 {
@@ -205,10 +205,10 @@ std::u16string StandIn(TextId id)
 
 void WriteFiles(const fs::path& folder, uint32_t language, const Texts& texts, const Texts& english)
 {
-    for (uint32_t index = 0; index < TEXT_FILES; ++index)
+    for (uint32_t index = 0; index < STRING_FILES; ++index)
     {
         std::string content;
-        for (TextId id = index * TEXT_STRINGS_PER_FILE; id < (index + 1) * TEXT_STRINGS_PER_FILE; ++id)
+        for (TextId id = index * STRINGS_PER_FILE; id < (index + 1) * STRINGS_PER_FILE; ++id)
         {
             const auto own = texts.find(id);
             const auto other = own == texts.end() ? english.find(id) : own;

@@ -31,9 +31,9 @@ inline std::string CodedTextToString(const char16_t*& at)
             continue;
         }
         if (TextFormOfKind(kind) == TextParam::Form::CODED)
-            for (text += CodedTextToString(at); *at == TEXT_JOIN;)
+            for (text += CodedTextToString(at); *at == WORD_JOIN;)
                 text += " | " + CodedTextToString(++at);
-        for (; *at != TERM_INTERMEDIATE && *at != TEXT_END; ++at)
+        for (; *at != TERM_INTERMEDIATE && *at != WORD_END; ++at)
             text += static_cast<char>(*at);
         ++at;
     }

@@ -62,7 +62,7 @@ TEST(ConstTables, ReportRowsThatTheyHaveNot)
         {"ConstTitle", 48, [](uint32_t i) { EXPECT_LT(ConstTitleGet(i).id, TITLE_COUNT); }},
         {"ConstHero", 38, [](uint32_t i) { EXPECT_LT(ConstHeroGet(i).id, HERO_COUNT); }},
         {"ConstChar professions", 11, [](uint32_t i) { ConstCharGetProfessionName(i); }},
-        {"ConstChar labels", 8, [](uint32_t i) { EXPECT_LE(ConstCharGetAppearanceLabel(i), 38u); }},
+        {"ConstHero mercenaries", 8, [](uint32_t i) { EXPECT_LE(ConstHeroGetMercenary(i), HERO_COUNT); }},
         {"ConstChar factions", 4, [](uint32_t i) { ConstCharGetFactionText(i); }},
         {"ConstChar name parts", 14, [](uint32_t i) { ConstCharGetNamePartB(i); }},
         {"ConstItemColor", 14, [](uint32_t i) { ConstItemGetDyeRecord(i, 0); }},
