@@ -90,7 +90,7 @@ CodedText TextEncodeRun(const TextContext& context, Words& words, TextId text, T
     {
         LogPrintW(LOG_FAILURE, u"Text: Encoding encrypted string (%u). Check this string's security field.",
                   IdNumber(text));
-        text = TextId{0};
+        text = TextId{};
     }
     TextEncodeNumber(words, IdNumber(text));
     return FinishWithParams(words, params);

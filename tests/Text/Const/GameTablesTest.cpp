@@ -230,10 +230,17 @@ TEST(ConstGuild, TheFirstPartStandsForUnknownOnes)
 
 TEST(ConstObserve, MatchCodesWithoutATextHaveNone)
 {
-    const std::pair<uint32_t, TextId> cases[] = {{0, TEXT_NONE},      {1, TextId{2684}},      {13, TextId{2696}},
-                                                 {14, TextId{34457}}, {15, TextId{59961}},    {24, TextId{59962}},
-                                                 {25, TEXT_NONE},     {100, TextId{2697}},    {102, TextId{31743}},
-                                                 {103, TEXT_NONE},    {0xFFFFFFFF, TEXT_NONE}};
+    const std::pair<uint32_t, TextId> cases[] = {{0, TEXT_NONE},
+                                                 {1, TEXT_MATCH_ARENA},
+                                                 {13, TEXT_MATCH_COSTUMES},
+                                                 {14, TEXT_MATCH_CHALLENGE},
+                                                 {15, TEXT_MATCH_DAILY},
+                                                 {24, TEXT_MATCH_TOURNAMENT_OF_ALLIANCES},
+                                                 {25, TEXT_NONE},
+                                                 {100, TEXT_MATCH_ANY},
+                                                 {102, TEXT_MATCH_OF_GUILD},
+                                                 {103, TEXT_NONE},
+                                                 {0xFFFFFFFF, TEXT_NONE}};
     for (const auto& [code, text] : cases)
         EXPECT_EQ(ConstObserveGetMatchText(code), text) << "code " << code;
 }
