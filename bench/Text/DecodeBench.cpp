@@ -10,9 +10,10 @@
 namespace
 {
 // Both sides have their parameter ready: ours in the coded string, the rival's as its argument.
-void CompareDecoding(const std::string& name, CodedText text, const char16_t* pattern, const icu::Formattable& argument)
+void CompareDecoding(const std::string& name, CodedText given, const char16_t* pattern,
+                     const icu::Formattable& argument)
 {
-    const std::u16string coded(text);
+    const std::u16string coded(given);
     UErrorCode error = U_ZERO_ERROR;
     const icu::MessageFormat message(pattern, icu::Locale::getUS(), error);
     icu::UnicodeString text;     // used again, so that its memory is there already
