@@ -61,9 +61,9 @@ private:
 // A coded string that somebody keeps: a record, a buffer of the caller or, for one that is built here, a scratch buffer.
 // Functions that show texts take it, and so a text can be written where it is needed:
 //
-//     CtlTextSetText(title, TEXT_GUILD);
-//     CtlTextSetText(level, {TEXT_LEVEL, Num1(level)});
-//     CtlTextSetText(owner, {TEXT_OWNED_BY, Str1({TEXT_GUILD_NAMED, Lit1(guild.name)})});
+//     FrSetLabel(title, TEXT_GUILD);
+//     FrSetLabel(level, {TEXT_LEVEL, Num1(character.level)});
+//     FrSetLabel(error, {TEXT_ERROR_WITH_CODE, Str1(TEXT_SOMETHING_WENT_WRONG), Str2({TEXT_NUMBER, Num1(code)})});
 //
 // The compiler refuses parameters that the text has no placeholders for, missing ones, and plain text in place of coded.
 class CodedText
@@ -82,77 +82,50 @@ private:
     const char16_t* m_words = nullptr;
 };
 
+// Any text but a coded one.
+class PlainText
+{
+public:
+    constexpr PlainText(const char16_t* text) : m_text(text) {}
+    PlainText(CodedText) = delete;
+    constexpr operator const char16_t*() const { return m_text; }
+
+private:
+    const char16_t* m_text;
+};
+
 template <uint32_t NUMBER>
 constexpr TextParamFor<1 << (NUMBER - 1)> TextNum(uint32_t number)
 {
     return {{NUMBER, TextParam::Form::NUMBER, number, nullptr}};
 }
 template <uint32_t NUMBER>
-constexpr TextParamFor<1 << (NUMBER + 5)> TextLit(const char16_t* text)
+constexpr TextParamFor<1 << (NUMBER + 5)> TextLit(PlainText text)
 {
     return {{6 + NUMBER, TextParam::Form::LITERAL, 0, text}};
 }
 template <uint32_t NUMBER>
-constexpr TextParamFor<1 << (NUMBER + 5)> TextStr(const char16_t* coded)
+constexpr TextParamFor<1 << (NUMBER + 5)> TextStr(CodedText text)
 {
-    return {{9 + NUMBER, TextParam::Form::CODED, 0, coded}};
+    return {{9 + NUMBER, TextParam::Form::CODED, 0, text}};
 }
 
-constexpr auto Num1(uint32_t number)
-{
-    return TextNum<1>(number);
-}
-constexpr auto Num2(uint32_t number)
-{
-    return TextNum<2>(number);
-}
-constexpr auto Num3(uint32_t number)
-{
-    return TextNum<3>(number);
-}
-constexpr auto Num4(uint32_t number)
-{
-    return TextNum<4>(number);
-}
-constexpr auto Num5(uint32_t number)
-{
-    return TextNum<5>(number);
-}
-constexpr auto Num6(uint32_t number)
-{
-    return TextNum<6>(number);
-}
+constexpr auto Num1 = TextNum<1>;
+constexpr auto Num2 = TextNum<2>;
+constexpr auto Num3 = TextNum<3>;
+constexpr auto Num4 = TextNum<4>;
+constexpr auto Num5 = TextNum<5>;
+constexpr auto Num6 = TextNum<6>;
 
 // Another text.
-constexpr auto Str1(CodedText text)
-{
-    return TextStr<1>(text);
-}
-constexpr auto Str2(CodedText text)
-{
-    return TextStr<2>(text);
-}
-constexpr auto Str3(CodedText text)
-{
-    return TextStr<3>(text);
-}
+constexpr auto Str1 = TextStr<1>;
+constexpr auto Str2 = TextStr<2>;
+constexpr auto Str3 = TextStr<3>;
 
-// Plain text, such as names and whatever players type. Nothing in it acts as a grammatical tag.
-constexpr auto Lit1(const char16_t* plain)
-{
-    return TextLit<1>(plain);
-}
-constexpr auto Lit2(const char16_t* plain)
-{
-    return TextLit<2>(plain);
-}
-constexpr auto Lit3(const char16_t* plain)
-{
-    return TextLit<3>(plain);
-}
-void Lit1(CodedText) = delete;
-void Lit2(CodedText) = delete;
-void Lit3(CodedText) = delete;
+// Names and whatever players type. Nothing in it acts as a grammatical tag.
+constexpr auto Lit1 = TextLit<1>;
+constexpr auto Lit2 = TextLit<2>;
+constexpr auto Lit3 = TextLit<3>;
 
 // Parameters for a text that is chosen while the program runs.
 class TextParams : public std::span<const TextParam>

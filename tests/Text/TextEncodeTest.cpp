@@ -10,6 +10,10 @@ namespace
 {
 // Such numbers are never shown: TextMapParams puts texts in their place.
 constexpr TextParam PLAYER = {13, TextParam::Form::NUMBER, 70000, nullptr};
+
+// Neither kind of text passes for the other, nor a text's number for a count.
+static_assert(!std::is_convertible_v<const char16_t*, CodedText> && !std::is_invocable_v<decltype(Str1), PlainText>);
+static_assert(!std::is_invocable_v<decltype(Lit1), CodedText> && !std::is_invocable_v<decltype(Num1), TextId>);
 }
 
 TEST_F(TextEncode, WritesNumbersAndParametersAsWords)
