@@ -19,3 +19,26 @@ function(ky_tables)
         target_include_directories(${module} PRIVATE ${CMAKE_BINARY_DIR}/generated)
     endforeach()
 endfunction()
+
+# The header NAME, made from FILES by a Python script that takes them and the header's path. Every source may include it.
+include_directories(${CMAKE_BINARY_DIR}/generated)
+function(ky_header name script)
+    set(out ${CMAKE_BINARY_DIR}/generated/${name})
+    list(TRANSFORM ARGN PREPEND ${CMAKE_SOURCE_DIR}/)
+    add_custom_command(OUTPUT ${out} COMMAND ${Python3_EXECUTABLE} ${CMAKE_SOURCE_DIR}/${script} ${ARGN} ${out}
+                       DEPENDS ${CMAKE_SOURCE_DIR}/${script} ${ARGN} COMMENT "Making ${name}" VERBATIM)
+    set_property(GLOBAL APPEND PROPERTY KY_HEADERS ${out})
+endfunction()
+
+# Makes all programs and modules wait for these headers. Comes last.
+function(ky_headers_first)
+    get_property(headers GLOBAL PROPERTY KY_HEADERS)
+    add_custom_target(headers DEPENDS ${headers})
+    get_property(targets DIRECTORY PROPERTY BUILDSYSTEM_TARGETS)
+    foreach(target IN LISTS targets)
+        get_target_property(type ${target} TYPE)
+        if(type MATCHES "EXECUTABLE|LIBRARY")
+            add_dependencies(${target} headers)
+        endif()
+    endforeach()
+endfunction()

@@ -27,6 +27,9 @@ enum class MapId : uint32_t
 enum class QuestId : uint32_t
 {
 };
+enum class TextId : uint32_t     // a text in the string files
+{
+};
 
 // The number itself, for tables, messages and logs.
 template <typename Id>
