@@ -187,6 +187,15 @@ constexpr uint32_t MsgFieldOffset(MsgFormat format, uint32_t field)
     return offset;
 }
 
+// The format of a record, whose size shows that both mean the same.
+template <typename Record>
+constexpr MsgFormat MsgFormatOf(MsgFormat format)
+{
+    if (sizeof(Record) != MsgRecordSize(format) || Record::ID != format[0])
+        throw "The record has other fields";
+    return format;
+}
+
 // --- Tokens. A mistake in them does not compile. ---
 
 template <size_t SIZE>

@@ -104,29 +104,16 @@ void OnGameClosed(uint32_t status)
 
 void OnEvent(const EvtInfo&, const void* payload)
 {
-    const auto* event = static_cast<const EvtApp*>(payload);
-    const auto give = [&]<typename Data>(void (*proc)(Data))
-    {
-        std::remove_cvref_t<Data> data;
-        ASSERT_EQ(event->size, sizeof(data));
-        memcpy(&data, event + 1, sizeof(data));
-        proc(data);
-    };
-    switch (static_cast<GcEvent>(event->code))
-    {
-    case GcEvent::LOGIN:
-        return give(OnLogin);
-    case GcEvent::TRANSFER:
-        return give(OnTransfer);
-    case GcEvent::GAME_CONNECT:
-        return give(OnGameConnect);
-    case GcEvent::LATENCY:     // the game server talks with the client
-        return GcGameLeave();
-    case GcEvent::GAME_CLOSED:
-        return give(OnGameClosed);
-    default:
-        return;
-    }
+    if (const auto* login = GcEventAs<GcLoginReply>(payload))
+        OnLogin(*login);
+    else if (const auto* transfer = GcEventAs<GcTransferReply>(payload))
+        OnTransfer(*transfer);
+    else if (const auto* connect = GcEventAs<GcGameConnectReply>(payload))
+        OnGameConnect(*connect);
+    else if (GcEventAs<GcLatencyNotice>(payload))     // the game server talks with the client
+        GcGameLeave();
+    else if (const auto* closed = GcEventAs<GcGameClosed>(payload))
+        OnGameClosed(closed->status);
 }
 
 const std::string LOGGED_IN = "log-in 0; Test Hero; Second Hero; ";
