@@ -50,7 +50,8 @@ class AuthenticationConnection(MessageConnection):
 
     def send_account(self, request):
         character = self.character.block if self.character else NO_BLOCK
-        self.send('AuthLogin', request, REGION, 0, EVERYTHING, EVERYTHING, self.account.block, character, 0, FEATURES, 0, 0)
+        self.send('AuthLogin', request, REGION, 0, EVERYTHING, EVERYTHING, self.account.block, character, 0, FEATURES,
+                  0, 0)
 
     # ---------------------------------------------------------------------------------------------- the connection
 

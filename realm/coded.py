@@ -1,4 +1,4 @@
-"""Coded strings: texts as they travel, the same in every language. They name an entry of data/texts with its parameters."""
+"""Coded strings: texts as they travel, the same in every language: an entry of data/texts with its parameters."""
 
 END = '\x01'                 # of a parameter that is a text
 FIRST_VALUE, VALUES = 0x100, 0x7F00

@@ -73,8 +73,8 @@ class GameConnection(MessageConnection):
     def load_map(self):
         place, character = self.ticket.map, self.ticket.character
         observing = facing = load = 0
-        self.send('MapJoin', PLAYER, place.id, TOWN, DISTRICT, REGION, observing, place.file, (*place.start, PLANE), facing,
-                  load, character.name)
+        self.send('MapJoin', PLAYER, place.id, TOWN, DISTRICT, REGION, observing, place.file, (*place.start, PLANE),
+                  facing, load, character.name)
         self.send('ServerOptions', 0)
         self.send('ControlFlags', 0)
         self.send('ClockBase', now())

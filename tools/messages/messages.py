@@ -29,14 +29,45 @@ What a field is:
 import re
 import sys
 from pathlib import Path
+from typing import NamedTuple
 
-PLAIN = {"i": "uint32_t", "f": "float", "w0": "uint32_t", "w1": "float", "w2": "Vec2", "w3": "Vec3", "p": "MsgPlace"}
+PROTOCOLS = {"game": "Game", "authentication": "Auth"}
+TYPES = {"i": "uint32_t", "f": "float", "w0": "uint32_t", "w1": "float", "w2": "Vec2", "w3": "Vec3", "p": "MsgPlace"}
 ELEMENTS = {"1": "uint8_t", "2": "uint16_t", "4": "uint32_t"}
 INDENT = "    "
+FIELD = (r"(?:(\w+):)?(?:(g\d+)\{(.+)\}|"
+         r"([if][1-4]|w[0-3](?:\.\d)?|[pbhs]\d+|a\d+x[124]|[A-Z]\w*)(?:\*(\d+))?)")
 
 
 class BadMessage(Exception):
     pass
+
+
+class Field(NamedTuple):
+    name: str
+    code: str
+    times: int = 1
+    inner: tuple = ()       # of a list of fields
+
+    @staticmethod
+    def parse(text):
+        match = re.fullmatch(FIELD, text)
+        if not match:
+            raise BadMessage(f"'{text}' is no field")
+        name, group, inner, code, times = match.groups()
+        return Field(name, group or code, int(times or 1), tuple(map(Field.parse, inner.split(","))) if inner else ())
+
+    def is_record(self):
+        return self.inner and self.inner[0].name
+
+
+class Message(NamedTuple):
+    family: str
+    direction: str
+    id: int
+    name: str
+    fields: list
+    comment: str
 
 
 class Catalogue:
@@ -52,78 +83,76 @@ class Catalogue:
                     case ["type", name, *fields]:
                         self.types |= dict.fromkeys(fields, name)
                     case ["part", name, *fields]:
-                        self.parts[name] = fields
+                        self.parts[name] = self.parse(fields)
                     case ["family", family]:
                         pass
                     case ["in" | "out" as direction, id, name, *fields]:
-                        self.add(family, direction, int(id, 0), name, fields, comment.strip())
+                        self.add(Message(family, direction, int(id, 0), name, self.parse(fields), comment.strip()))
                     case _:
                         raise BadMessage("no message, family, type or part")
             except (BadMessage, ValueError) as error:
                 sys.exit(f"{path}:{number}: {error}")
 
-    def add(self, family, direction, id, name, fields, comment):
-        if any(m[1] == direction and (m[2] == id or m[3] == name) for m in self.messages):
-            raise BadMessage("another message has this number or name")
-        self.messages.append((family, direction, id, name, fields, comment))
-        self.tokens(fields)
+    def parse(self, words):
+        fields = list(map(Field.parse, words))
+        for field in fields:
+            if not field.name:
+                raise BadMessage(f"the field {field.code} has no name")
+            if field.code[0].isupper() and field.code not in self.parts:
+                raise BadMessage(f"there is no part {field.code}")
+        return fields
+
+    def add(self, message):
+        for other in self.messages:
+            if other.direction == message.direction and (other.id == message.id or other.name == message.name):
+                raise BadMessage(f"{other.name} has this number or name")
+        self.messages.append(message)
 
     def tokens(self, fields):
         """The fields in the client's notation, MsgFormat.h."""
         tokens = []
         for field in fields:
-            token, times = self.split(field)[1:]
-            if token in self.parts:
-                tokens += self.tokens(self.parts[token])
-            elif token[0] == "p":
-                tokens += ["w2.1", "i" + token[1:]]
-            elif token[0] == "g":
-                most, inner = re.fullmatch(r"(g\d+)\{(.*)\}", token).groups()
-                tokens.append(f"{most}{{{', '.join(self.tokens(inner.split(',')))}}}")
+            if field.code in self.parts:
+                tokens += self.tokens(self.parts[field.code])
+            elif field.inner:
+                tokens.append(f"{field.code}{{{', '.join(self.tokens(field.inner))}}}")
+            elif field.code[0] == "p":
+                tokens += ["w2.1", "i" + field.code[1:]]
             else:
-                tokens += [token.replace("f", "i")] * times
+                tokens += [field.code.replace("f", "i")] * field.times
         return tokens
 
-    def split(self, field):
-        """Name, what it is, and how many."""
-        match = re.fullmatch(r"(?:(\w+):)?([a-z][\d.]+(?:x\d)?(?:\{.*\})?|[A-Z]\w+)(?:\*(\d+))?", field)
-        if not match or match[2][0].isupper() and match[2] not in self.parts:
-            raise BadMessage(f"'{field}' is no field")
-        return match[1], match[2], int(match[3] or 1)
-
-    def cpp_type(self, name, token):
-        own = self.types.get(name)
-        letter, numbers = token[0], re.findall(r"\d+", token)
-        if token in self.parts:
-            return "Msg" + token
-        if letter in "bh":
-            return f"std::array<uint8_t, {numbers[0]}>"
-        if letter == "s":
-            return f"MsgText<{numbers[0]}>"
-        if letter == "a":
-            element = ELEMENTS[numbers[1]]
-            return f"MsgArray<{own if own and element == 'uint32_t' else element}, {numbers[0]}>"
-        if letter == "g":
-            inner = re.search(r"\{(.*)\}", token)[1]
-            return f"MsgArray<{'Entry' if ':' in inner else self.cpp_type(name, inner)}, {numbers[0]}>"
-        plain = PLAIN.get(token[:2]) or PLAIN[letter]
+    def cpp_type(self, field, name):
+        """Of one such field; a name of its own may tell more than the code."""
+        code, numbers, own = field.code, re.findall(r"\d+", field.code), self.types.get(name)
+        if code in self.parts:
+            return "Msg" + code
+        if field.inner:
+            return f"MsgArray<{'Entry' if field.is_record() else self.cpp_type(field.inner[0], name)}, {numbers[0]}>"
+        match code[0]:
+            case "b" | "h":
+                return f"std::array<uint8_t, {numbers[0]}>"
+            case "s":
+                return f"MsgText<{numbers[0]}>"
+            case "a":
+                return f"MsgArray<{own if own and numbers[1] == '4' else ELEMENTS[numbers[1]]}, {numbers[0]}>"
+        plain = TYPES.get(code[:2]) or TYPES[code[0]]
         return own if own and plain == "uint32_t" else plain
 
     def members(self, fields, indent=INDENT):
         """The fields in memory; those of one type that follow each other share a line."""
         lines, last = [], None
         for field in fields:
-            name, token, times = self.split(field)
-            if "{" in token and ":" in token:
-                entry = self.members(re.search(r"\{(.*)\}", token)[1].split(","), indent + INDENT)
+            if field.is_record():
+                entry = self.members(field.inner, indent + INDENT)
                 lines += [f"{indent}struct Entry", f"{indent}{{", *entry, f"{indent}}};"]
-            kind = self.cpp_type(name, token)
-            if times > 1:
-                kind = f"std::array<{kind}, {times}>"
-            if kind == last and len(lines[-1]) + len(name) < 110:
-                lines[-1] = f"{lines[-1][:-1]}, {name};"
+            kind = self.cpp_type(field, field.name)
+            if field.times > 1:
+                kind = f"std::array<{kind}, {field.times}>"
+            if kind == last and len(lines[-1]) + len(field.name) < 110:
+                lines[-1] = f"{lines[-1][:-1]}, {field.name};"
             else:
-                lines.append(f"{indent}{kind} {name};")
+                lines.append(f"{indent}{kind} {field.name};")
             last = kind
         return lines
 
@@ -136,16 +165,14 @@ def write(path, lines):
 
 
 def make(source, out):
-    catalogue, protocol = Catalogue(source), {"game": "Game", "authentication": "Auth"}[source.stem]
+    catalogue, protocol = Catalogue(source), PROTOCOLS[source.stem]
     head = [f"// Made of data/messages/{source.name}.", "#pragma once", ""]
+    records = {"in": protocol + "In", "out": protocol + "Out"}
 
-    names = [*head, "#include <cstdint>", "", "template <uint32_t ID>", f"struct {protocol}In;", "template <uint32_t ID>",
-             f"struct {protocol}Out;"]
-    for direction in ("In", "Out"):
-        names += ["", f"namespace {direction}", "{"]
-        names += [f"using {name} = {protocol}{direction}<{id}>;" for _, where, id, name, *_ in catalogue.messages
-                  if where == direction.lower()]
-        names.append("}")
+    names = [*head, "#include <cstdint>"]
+    for direction, record in records.items():
+        names += ["", "template <uint32_t ID>", f"struct {record};", f"namespace {direction.capitalize()}", "{",
+                  *(f"using {m.name} = {record}<{m.id}>;" for m in catalogue.messages if m.direction == direction), "}"]
     write(out / f"{protocol}Names.h", names)
 
     parts = [*head, '#include "Net/Msg/MsgFields.h"']
@@ -153,20 +180,21 @@ def make(source, out):
         parts += ["", f"struct Msg{name}", "{", *catalogue.members(fields), "};"]
     write(out / f"{protocol}Parts.h", parts)
 
-    families = {message[0]: [] for message in catalogue.messages}
-    formats = {"in": [], "out": []}
-    for family, direction, id, name, fields, comment in catalogue.messages:
-        families[family] += [
-            "", f"// {name}{': ' if comment else ''}{comment}", "template <>",
-            f"struct {protocol}{direction.capitalize()}<{id}>", "{", f"{INDENT}static constexpr uint32_t ID = {id};",
-            f"{INDENT}uint32_t messageId = ID;", *catalogue.members(fields), "};"]
-        formats[direction].append(f'MESSAGE({id}, "{", ".join(catalogue.tokens(fields)) or "-"}")')
-    for family, records in families.items():
-        write(out / f"{family}Msg.h",
-              [*head, f'#include "Messages/{protocol}Names.h"', f'#include "Messages/{protocol}Parts.h"', *records])
+    includes = [f'#include "Messages/{protocol}Names.h"', f'#include "Messages/{protocol}Parts.h"']
+    families = {message.family: [*head, *includes] for message in catalogue.messages}
+    formats = {direction: [] for direction in records}
+    for message in catalogue.messages:
+        families[message.family] += [
+            "", f"// {message.name}{': ' if message.comment else ''}{message.comment}", "template <>",
+            f"struct {records[message.direction]}<{message.id}>", "{",
+            f"{INDENT}static constexpr uint32_t ID = {message.id};", f"{INDENT}uint32_t messageId = ID;", *catalogue.members(message.fields), "};"]
+        tokens = ", ".join(catalogue.tokens(message.fields)) or "-"
+        formats[message.direction].append(f'MESSAGE({message.id}, "{tokens}")')
+    for family, lines in families.items():
+        write(out / f"{family}Msg.h", lines)
     write(out / f"{protocol}.h", [*head, *(f'#include "Messages/{family}Msg.h"' for family in families)])
     for direction, lines in formats.items():
-        write(out / f"{protocol}{direction.capitalize()}.inc", lines)
+        write(out / f"{records[direction]}.inc", lines)
 
 
 if __name__ == "__main__":

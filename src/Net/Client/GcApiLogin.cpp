@@ -146,11 +146,10 @@ void TakeAccount(LoginCall& call)
 std::unique_ptr<LoginCall> MakeLogin()
 {
     return std::make_unique<LoginCall>(
-        GcKind::LOGIN,
-        LoginCall::Steps{
-            .send = SendLogin, .receive = OnLoginReply, .succeed = TakeAccount, .end = [](LoginCall& call) {
-                CloseWhenCancelled(call.result);
-            }});
+        GcKind::LOGIN, LoginCall::Steps{.send = SendLogin,
+                                        .receive = OnLoginReply,
+                                        .succeed = TakeAccount,
+                                        .end = [](LoginCall& call) { CloseWhenCancelled(call.result); }});
 }
 
 bool IsGiven(const char16_t* text)
@@ -331,9 +330,9 @@ void GcRequestChangeAccountName(const char16_t* newName, const char16_t* passwor
 void GcRequestSecondaryAuth()
 {
     using Call = GcCall<GcSecondaryAuthReply>;
-    GcRequestAdd(
-        std::make_unique<Call>(GcKind::SECONDARY_AUTH,
-                               Call::Steps{.send = [](Call& call) { GcAuthSend(Out::AuthSecondaryAuth{.request = call.id}); }}));
+    GcRequestAdd(std::make_unique<Call>(GcKind::SECONDARY_AUTH, Call::Steps{.send = [](Call& call) {
+                                            GcAuthSend(Out::AuthSecondaryAuth{.request = call.id});
+                                        }}));
 }
 
 void GcRequestEditText(const char16_t* text)

@@ -353,10 +353,7 @@ void GcRequestFriendByName(const char16_t* name, uint32_t value)
 {
     AddFriendRequest(
         [](FriendCall& call)
-        {
-            GcAuthSend(
-                Out::AuthFriend{.request = call.id, .listKind = call.reply.listKind, .name = call.reply.name});
-        },
+        { GcAuthSend(Out::AuthFriend{.request = call.id, .listKind = call.reply.listKind, .name = call.reply.name}); },
         nullptr, name, value);
 }
 

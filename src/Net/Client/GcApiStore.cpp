@@ -65,9 +65,10 @@ void GcStoreRequestValue(uint32_t value)
         uint32_t value;
     };
     using Call = GcCall<GcStoreValueReply, Data>;
-    auto call = std::make_unique<Call>(GcKind::STORE_VALUE, Call::Steps{.send = [](Call& call) {
-                                           GcAuthSend(Out::AuthStoreValue{.request = call.id, .value = call.data.value});
-                                       }});
+    auto call =
+        std::make_unique<Call>(GcKind::STORE_VALUE, Call::Steps{.send = [](Call& call) {
+                                   GcAuthSend(Out::AuthStoreValue{.request = call.id, .value = call.data.value});
+                               }});
     call->data.value = value;
     GcRequestAdd(std::move(call));
 }
@@ -91,7 +92,8 @@ void GcStoreRequestTexts(const char16_t* text1, const char16_t* text2)
     };
     using Call = GcCall<GcStoreTextsReply, Data>;
     const Call::Steps steps = {
-        .send = [](Call& call) { GcAuthSend(Out::AuthStoreTexts{.request = call.id, .text1 = call.data.text1, .text2 = call.data.text2}); },
+        .send = [](Call& call)
+        { GcAuthSend(Out::AuthStoreTexts{.request = call.id, .text1 = call.data.text1, .text2 = call.data.text2}); },
         .receive = TakeValue<Call>,
     };
     auto call = std::make_unique<Call>(GcKind::STORE_TEXTS, steps);
@@ -104,8 +106,7 @@ void GcStoreSetPaymentAccount(const MsgPaymentAccount& account)
 {
     using Call = GcCall<GcStoreTextsReply, MsgPaymentAccount>;
     const Call::Steps steps = {
-        .send = [](Call& call)
-        { GcAuthSend(Out::AuthStorePayment{.request = call.id, .account = call.data}); },
+        .send = [](Call& call) { GcAuthSend(Out::AuthStorePayment{.request = call.id, .account = call.data}); },
         .receive = TakeValue<Call>,
         .end = [](Call& call) { MemWipe(&call.data, sizeof(call.data)); },
     };
@@ -164,12 +165,8 @@ void GcStoreRequestCode(uint32_t value1, uint32_t value2, uint32_t value3, const
     };
     using Call = GcCall<GcStoreCodeReply, Data>;
     const Call::Steps steps = {
-        .send =
-            [](Call& call)
-        {
-            GcAuthSend(
-                Out::AuthStoreCode{.request = call.id, .values = call.data.values, .code = call.data.code});
-        },
+        .send = [](Call& call)
+        { GcAuthSend(Out::AuthStoreCode{.request = call.id, .values = call.data.values, .code = call.data.code}); },
         .receive =
             [](Call& call, const uint32_t* record)
         {
@@ -186,12 +183,8 @@ void GcStoreRequestItems(std::span<const uint32_t> items, std::span<const uint32
 {
     using Call = GcCall<GcStoreItemsReply, Items>;
     const Call::Steps steps = {
-        .send =
-            [](Call& call)
-        {
-            GcAuthSend(
-                Out::AuthStoreItems{.request = call.id, .items = call.data.items, .counts = call.data.counts});
-        },
+        .send = [](Call& call)
+        { GcAuthSend(Out::AuthStoreItems{.request = call.id, .items = call.data.items, .counts = call.data.counts}); },
         .receive =
             [](Call& call, const uint32_t* record)
         {
@@ -219,8 +212,7 @@ void GcStoreRequestPair(uint32_t value1, uint32_t value2)
     };
     using Call = GcCall<GcStorePairReply, Data>;
     const Call::Steps steps = {
-        .send = [](Call& call)
-        { GcAuthSend(Out::AuthStorePair{.request = call.id, .values = call.data.values}); },
+        .send = [](Call& call) { GcAuthSend(Out::AuthStorePair{.request = call.id, .values = call.data.values}); },
         .receive =
             [](Call& call, const uint32_t* record)
         {

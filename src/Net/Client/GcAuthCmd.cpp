@@ -183,10 +183,9 @@ void Drop(Connection& connection, bool isLost)
 
 // The messages that end their request.
 template <typename Message>
-constexpr bool ENDS_REQUEST =
-    std::is_same_v<Message, In::AuthDone> || std::is_same_v<Message, In::AuthPersonalData> ||
-    std::is_same_v<Message, In::AuthAddress> || std::is_same_v<Message, In::AuthBan> ||
-    std::is_same_v<Message, In::AuthStoreListEnd>;
+constexpr bool ENDS_REQUEST = std::is_same_v<Message, In::AuthDone> || std::is_same_v<Message, In::AuthPersonalData> ||
+                              std::is_same_v<Message, In::AuthAddress> || std::is_same_v<Message, In::AuthBan> ||
+                              std::is_same_v<Message, In::AuthStoreListEnd>;
 
 // Most messages are answers, and only the request itself knows what to do with them.
 template <typename Message>

@@ -41,7 +41,10 @@ protected:
     }
 
     // Answers the request that was just received.
-    void Done(uint32_t result = GC_SUCCESS) { server.Send(In::AuthDone{.request = server.Request(), .result = result}); }
+    void Done(uint32_t result = GC_SUCCESS)
+    {
+        server.Send(In::AuthDone{.request = server.Request(), .result = result});
+    }
 
     void Login()
     {
@@ -82,12 +85,12 @@ TEST_F(Api, LoggingInTellsTheAccount)
         server.Send(
             In::AuthCharacter{.request = request, .block = BLOCK, .status = 107, .name = name, .data = {2, {5, 6}}});
     In::AuthLogin login = {.request = request,
-                       .region = 4,
-                       .contentMask = {1, 0, 0, 0, 2},
-                       .accessMask = {3, 0, 0, 0, 4},
-                       .accountBlock = BLOCK,
-                       .accountKind = 9,
-                       .counter = 6};
+                           .region = 4,
+                           .contentMask = {1, 0, 0, 0, 2},
+                           .accessMask = {3, 0, 0, 0, 4},
+                           .accountBlock = BLOCK,
+                           .accountKind = 9,
+                           .counter = 6};
     const GcFeature features[] = {{70, 7}, {4, 1}, {68, 5}};
     login.features.Assign({reinterpret_cast<const uint8_t*>(features), sizeof(features)});
     server.Send(login);
@@ -361,7 +364,8 @@ TEST_F(Api, EveryRequestHasItsMessageAndItsEvent)
         {[] { GcRequestLoginText(u"A1"); }, Out::AuthLoginText::ID, GcEvent::LOGIN_TEXT, 4},
         {[] { GcRequestTransfer(); }, Out::AuthTransfer::ID, GcEvent::TRANSFER, 84},
         {[] { GcRequestCharacterSelectQuery(); }, Out::AuthCharacterSelect::ID, GcEvent::CHARACTER_SELECT_QUERY, 8},
-        {[] { GcRequestRenameCharacterAlt(u"a", u"b"); }, Out::AuthRenameCharacter2::ID, GcEvent::RENAME_CHARACTER_2, 84},
+        {[] { GcRequestRenameCharacterAlt(u"a", u"b"); }, Out::AuthRenameCharacter2::ID, GcEvent::RENAME_CHARACTER_2,
+         84},
         {[] { GcRequestFriendByName(u"a", 1); }, Out::AuthFriend::ID, GcEvent::FRIEND, 88},
         {[] { GcRequestFriendByNames(u"a", u"b", 1); }, Out::AuthFriendNames::ID, GcEvent::FRIEND, 88},
         {[] { GcStoreRequestValue(1); }, Out::AuthStoreValue::ID, GcEvent::STORE_VALUE, 4},

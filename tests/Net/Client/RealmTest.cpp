@@ -4,12 +4,15 @@
 #include "Base/Error/Check.h"
 #include "Base/rtl/File.h"
 #include "Base/rtl/Setting.h"
+#include "Messages/CharacterMsg.h"
 #include "Net/Client/GcApi.h"
 #include "Net/Client/GcGameCmd.h"
+#include "Net/Client/Groups/GameMsg.h"
 #include "Platform/Evt/EvtApi.h"
 #include "Platform/Main/MainCli.h"
 #include "Platform/Main/Param.h"
 #include "Support/TestRoot.h"
+#include "Text/TextApi.h"
 
 #include <gtest/gtest.h>
 
@@ -102,6 +105,20 @@ void OnGameClosed(uint32_t status)
     EvtPostQuit();
 }
 
+// What the realm is asked to send to him.
+constinit const char* s_command = nullptr;
+
+struct Receiver
+{
+    static void On(const In::Announcement& in)
+    {
+        EXPECT_TRUE(TextIsCoded(in.text));
+        Note("told " + std::to_string(StrLenW(in.text)));
+        GcGameLeave();
+    }
+};
+const GameReceiver<Receiver> s_receiver;
+
 void OnEvent(const EvtInfo&, const void* payload)
 {
     if (const auto* login = GcEventAs<GcLoginReply>(payload))
@@ -111,7 +128,12 @@ void OnEvent(const EvtInfo&, const void* payload)
     else if (const auto* connect = GcEventAs<GcGameConnectReply>(payload))
         OnGameConnect(*connect);
     else if (GcEventAs<GcLatencyNotice>(payload))     // the game server talks with the client
-        GcGameLeave();
+    {
+        if (!s_command)
+            GcGameLeave();
+        else
+            EXPECT_TRUE(s_realm->Say(s_command));
+    }
     else if (const auto* closed = GcEventAs<GcGameClosed>(payload))
         OnGameClosed(closed->status);
 }
@@ -203,6 +225,15 @@ TEST_F(RealmRun, LogsInPlaysLeavesAndQuits)
     for (const char* line : {"tester@example.test is logged in", "Test Hero enters map 1", "the player left",
                              "tester@example.test is logged out"})
         EXPECT_TRUE(realm.WaitFor(line)) << line << "\n" << realm.Log();
+}
+
+TEST_F(RealmRun, SendsWhatIsTyped)
+{
+    const Realm realm(m_root / "", "");
+    ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
+    s_command = "send 52 \"Look [here]\"";
+    EXPECT_EQ(Play(realm, ""), IN_GAME + "told 16; left 1; ");
+    s_command = nullptr;
 }
 
 TEST_F(RealmRun, SurvivesFaultsOfTheConnection)

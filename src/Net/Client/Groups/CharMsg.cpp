@@ -124,8 +124,8 @@ void CharMsgSend78(uint32_t kind, uint32_t value, std::span<const ItemId> given,
         return;
     if (!givenQuantities && !wantedQuantities)
     {
-        GameSend(Out::MerchantDeal{
-            .kind = kind, .value = value, .given = out.given, .gold = gold, .wanted = out.wanted});
+        GameSend(
+            Out::MerchantDeal{.kind = kind, .value = value, .given = out.given, .gold = gold, .wanted = out.wanted});
         return;
     }
     out.givenQuantities = Quantities<16>(given.size(), givenQuantities);
@@ -136,8 +136,7 @@ void CharMsgSend78(uint32_t kind, uint32_t value, std::span<const ItemId> given,
 void CharMsgSend80(uint32_t kind, bool flag, uint32_t givenValue, std::span<const ItemId> given, uint32_t wantedValue,
                    std::span<const ItemId> wanted)
 {
-    Out::MerchantAskPrice out{
-        .kind = kind, .flag = flag, .givenValue = givenValue, .wantedValue = wantedValue};
+    Out::MerchantAskPrice out{.kind = kind, .flag = flag, .givenValue = givenValue, .wantedValue = wantedValue};
     if (out.given.Assign(given) && out.wanted.Assign(wanted))
         GameSend(out);
 }

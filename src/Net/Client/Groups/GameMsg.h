@@ -38,7 +38,10 @@ struct GameReceiver
 {
     GameReceiver()
     {
-        [&]<uint32_t... ID>(std::integer_sequence<uint32_t, ID...>) { (Add<ID>(), ...); }
+        [&]<uint32_t... ID>(std::integer_sequence<uint32_t, ID...>)
+        {
+            (Add<ID>(), ...);
+        }
         (std::make_integer_sequence<uint32_t, GAME_IDS_END>());
     }
 
