@@ -207,3 +207,9 @@ struct GcLatencyNotice
 {
     static constexpr GcEvent EVENT = GcEvent::LATENCY;
 };
+
+struct GcPortalNotice
+{
+    static constexpr GcEvent EVENT = GcEvent::PORTAL_NOTICE;
+    uint32_t value;
+};

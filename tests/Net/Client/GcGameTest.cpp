@@ -77,6 +77,10 @@ TEST_F(Game, EntersAnswersAndLeaves)
         server.Send(In::Latency{.milliseconds = ms});
     EXPECT_TRUE(Wait([] { return GcGetAccount().latencies[0] == 5000 && GcGetAccount().latencies[1] == 30; }));
 
+    // A burst of notices must not fill the memory: an event has the size of its texts.
+    server.Send(In::ServerNotice{.value1 = 1, .value2 = 2, .text1 = u"a"});
+    EXPECT_TRUE(HasEvent(GcEvent::TEXTS_NOTICE, Word(1) + Word(2) + std::string("a\0\0\0\0\0", 6)));
+
     Do(
         []
         {
