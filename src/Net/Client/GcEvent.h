@@ -111,6 +111,20 @@ void GcPost(const Reply& reply)
     GcPostData(Reply::EVENT, {reinterpret_cast<const uint8_t*>(&reply), std::is_empty_v<Reply> ? 0 : sizeof(reply)});
 }
 
+// What carries the same as another one.
+template <GcEvent CODE, typename Data>
+struct GcLike : Data
+{
+    static constexpr GcEvent EVENT = CODE;
+};
+
+struct GcNothing
+{
+};
+using GcMasksNotice = GcLike<GcEvent::MASKS, GcNothing>;
+using GcDataFileNotice = GcLike<GcEvent::DATA_FILE, GcNothing>;
+using GcLatencyNotice = GcLike<GcEvent::LATENCY, GcNothing>;
+
 struct GcHello
 {
     static constexpr GcEvent EVENT = GcEvent::HELLO;
@@ -121,11 +135,6 @@ struct GcNameKindNotice
 {
     static constexpr GcEvent EVENT = GcEvent::NAME_KIND;
     uint32_t nameKind;
-};
-
-struct GcMasksNotice
-{
-    static constexpr GcEvent EVENT = GcEvent::MASKS;
 };
 
 struct GcGameClosed
@@ -143,10 +152,7 @@ struct GcStatusNotice
 };
 static_assert(sizeof(GcStatusNotice) == 56);
 
-struct GcStatusNotice2 : GcStatusNotice
-{
-    static constexpr GcEvent EVENT = GcEvent::STATUS_NOTICE_2;
-};
+using GcStatusNotice2 = GcLike<GcEvent::STATUS_NOTICE_2, GcStatusNotice>;
 
 struct GcLoggedIn
 {
@@ -196,16 +202,6 @@ struct GcEntriesComplete
 {
     static constexpr GcEvent EVENT = GcEvent::ENTRIES_COMPLETE;
     uint32_t count;
-};
-
-struct GcDataFileNotice
-{
-    static constexpr GcEvent EVENT = GcEvent::DATA_FILE;
-};
-
-struct GcLatencyNotice
-{
-    static constexpr GcEvent EVENT = GcEvent::LATENCY;
 };
 
 struct GcPortalNotice

@@ -11,36 +11,14 @@ struct GcPlainReply
     uint32_t result;
 };
 
-struct GcSecondaryAuthReply : GcPlainReply
-{
-    static constexpr GcEvent EVENT = GcEvent::SECONDARY_AUTH;
-};
-
-struct GcSettingsStoredReply : GcPlainReply
-{
-    static constexpr GcEvent EVENT = GcEvent::SETTINGS_STORED;
-};
-
-struct GcSetPersonalDataReply : GcPlainReply
-{
-    static constexpr GcEvent EVENT = GcEvent::SET_PERSONAL_DATA;
-};
-
-struct GcLoginTextReply : GcPlainReply
-{
-    static constexpr GcEvent EVENT = GcEvent::LOGIN_TEXT;
-};
-
-struct GcStorePlainReply : GcPlainReply
-{
-    static constexpr GcEvent EVENT = GcEvent::STORE_PLAIN;
-};
+using GcSecondaryAuthReply = GcLike<GcEvent::SECONDARY_AUTH, GcPlainReply>;
+using GcSettingsStoredReply = GcLike<GcEvent::SETTINGS_STORED, GcPlainReply>;
+using GcSetPersonalDataReply = GcLike<GcEvent::SET_PERSONAL_DATA, GcPlainReply>;
+using GcLoginTextReply = GcLike<GcEvent::LOGIN_TEXT, GcPlainReply>;
+using GcStorePlainReply = GcLike<GcEvent::STORE_PLAIN, GcPlainReply>;
 
 // STORE_VALUE has two, which their sizes tell apart: this is the answer to GcStoreRequestValue.
-struct GcStoreValueReply : GcPlainReply
-{
-    static constexpr GcEvent EVENT = GcEvent::STORE_VALUE;
-};
+using GcStoreValueReply = GcLike<GcEvent::STORE_VALUE, GcPlainReply>;
 
 // And this the one to what stores texts or payment data.
 struct GcStoreTextsReply
@@ -212,10 +190,7 @@ struct GcRenameReply
 static_assert(sizeof(GcRenameReply) == 84 && offsetof(GcRenameReply, oldName) == 44);
 
 // To GcRequestRenameCharacterAlt.
-struct GcRenameReply2 : GcRenameReply
-{
-    static constexpr GcEvent EVENT = GcEvent::RENAME_CHARACTER_2;
-};
+using GcRenameReply2 = GcLike<GcEvent::RENAME_CHARACTER_2, GcRenameReply>;
 
 struct GcFriendReply
 {
@@ -261,10 +236,7 @@ struct GcPurchaseReply
 };
 static_assert(sizeof(GcPurchaseReply) == 36);
 
-struct GcStoreCodeReply : GcPurchaseReply
-{
-    static constexpr GcEvent EVENT = GcEvent::STORE_CODE;
-};
+using GcStoreCodeReply = GcLike<GcEvent::STORE_CODE, GcPurchaseReply>;
 
 struct GcStoreItemsReply
 {
