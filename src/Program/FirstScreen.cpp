@@ -293,29 +293,19 @@ public:
 
     void OnEvent(const EvtApp& event)
     {
-        const void* data = &event + 1;
-        uint32_t result = GC_SUCCESS;     // or what else the event begins with
-        if (event.size >= sizeof result)
-            MemCopy(&result, data, sizeof result);
-        switch (static_cast<GcEvent>(event.code))
+        if (const auto* login = GcEventAs<GcLoginReply>(&event))
+            OnLogin(login->result);
+        else if (const auto* loggedIn = GcEventAs<GcLoggedIn>(&event))
         {
-        case GcEvent::LOGIN:
-            return OnLogin(result);
-        case GcEvent::LOGGED_IN:
-            if (!result && m_state == State::CHOOSING)
+            if (!loggedIn->isLoggedIn && m_state == State::CHOOSING)
                 Fail(GC_CONNECTION_LOST);
-            return;
-        case GcEvent::TRANSFER:
-            GcTransferReply transfer;
-            MemCopy(&transfer, data, sizeof transfer);
-            return OnTransfer(transfer);
-        case GcEvent::GAME_CONNECT:
-            return OnGameConnect(result);
-        case GcEvent::GAME_CLOSED:
-            return OnGameClosed(result);
-        default:
-            return;
         }
+        else if (const auto* transfer = GcEventAs<GcTransferReply>(&event))
+            OnTransfer(*transfer);
+        else if (const auto* connect = GcEventAs<GcGameConnectReply>(&event))
+            OnGameConnect(connect->result);
+        else if (const auto* closed = GcEventAs<GcGameClosed>(&event))
+            OnGameClosed(closed->status);
     }
 
 private:
