@@ -174,11 +174,11 @@ TEST(FntGlyph, ProfilesTellWhereTheInkIs)
     FntGlyph glyph = {};
     FntGlyphSetProfile(glyph, data, {8, 8}, 127, true);
     EXPECT_EQ(glyph.profile.left[0], FNT_NO_INK);
-    EXPECT_EQ(glyph.profile.width[1], 0u);
+    EXPECT_EQ(glyph.profile.end[1], 0u);
     EXPECT_EQ(glyph.profile.left[2], 2u);
-    EXPECT_EQ(glyph.profile.width[3], 3u);
+    EXPECT_EQ(glyph.profile.end[3], 5u);
     FntGlyphSetProfile(glyph, data, {8, 8}, 127, false);
-    EXPECT_EQ(glyph.profile.width[0], 6u);
+    EXPECT_EQ(glyph.profile.end[0], 6u);
 
     CheckRecorder expected;
     FntGlyphSetProfile(glyph, data, {8, 0}, 127, true);
@@ -187,9 +187,9 @@ TEST(FntGlyph, ProfilesTellWhereTheInkIs)
 
 TEST(FntPen, LettersMoveTogetherAndOthersStandApart)
 {
-    const FntProfile high = {{0, 0, FNT_NO_INK, FNT_NO_INK}, {9, 9, 0, 0}, true};     // ink above, like P
-    const FntProfile low = {{FNT_NO_INK, FNT_NO_INK, 0, 0}, {0, 0, 9, 9}, true};      // ink below, like a comma
-    const FntProfile box = {{}, {4, 4, 4, 4}, false};
+    const FntProfile high = {{0, 0, FNT_NO_INK, FNT_NO_INK}, {9, 9, 0, 0}, 3, true};     // ink above, like P
+    const FntProfile low = {{FNT_NO_INK, FNT_NO_INK, 0, 0}, {0, 0, 9, 9}, 3, true};      // ink below, like a comma
+    const FntProfile box = {{}, {4, 4, 4, 4}, 1, false};
 
     FntPen pen;
     FntPenClear(pen);
