@@ -21,7 +21,8 @@ FEATURES = struct.pack('<HH', 1, 4)
 NO_BLOCK = bytes(16)
 
 # Messages that tell something and ask for nothing.
-NOTICES = {0x0001, 0x000E, 0x000F, 0x0011, 0x0013, 0x0016, 0x0026}
+NOTICES = {'AuthNames', 'AuthPlayerStatus', 'AuthSystemInfo', 'AuthChatText', 'AuthSystemVersion', 'AuthLanguage',
+           'AuthLoginSetting'}
 
 
 class AuthenticationConnection(MessageConnection):
@@ -35,40 +36,41 @@ class AuthenticationConnection(MessageConnection):
         self.server_value = secrets.randbits(32)
 
     def done(self, request, code=DONE):
-        self.send(0x0003, request, code)
+        self.send('AuthDone', request, code)
 
-    def refuse(self, code, number, fields):
-        if number not in NOTICES and fields:
+    def refuse(self, code, message, fields):
+        if message not in NOTICES and fields:
             self.done(fields[0], code)
 
-    def answer_other(self, number, fields):
-        self.refuse(IMPOSSIBLE, number, fields)
+    def answer_other(self, message, fields):
+        self.refuse(IMPOSSIBLE, message, fields)
 
     def knows_password(self, account, client_value, challenge):
         return account and challenge == ciphers.challenge_digest(client_value, self.server_value, account.credential)
 
     def send_account(self, request):
         character = self.character.block if self.character else NO_BLOCK
-        self.send(0x0011, request, REGION, 0, EVERYTHING, EVERYTHING, self.account.block, character, 0, FEATURES, 0, 0)
+        self.send('AuthLogin', request, REGION, 0, EVERYTHING, EVERYTHING, self.account.block, character, 0, FEATURES,
+                  0, 0)
 
     # ---------------------------------------------------------------------------------------------- the connection
 
-    @answers(0x0000)
+    @answers('AuthKeepAlive')
     async def keep_alive(self, clock):
-        self.send(0x0000, clock)
+        self.send('AuthKeepAlive', clock)
 
-    @answers(0x0002)
+    @answers('AuthBuild')
     async def build(self, build, machine):
         no_portal = 0
-        self.send(0x0001, self.server_value, REGION, no_portal, no_portal)
+        self.send('AuthHello', self.server_value, REGION, no_portal, no_portal)
 
-    @answers(0x0023)
+    @answers('AuthDataFileCrc')
     async def data_checksum(self, checksum):
-        self.send(0x0017, b'')       # the client's data are current
+        self.send('AuthDataFile', b'')       # the client's data are current
 
     # ---------------------------------------------------------------------------------------------- the account
 
-    @answers(0x0004)
+    @answers('AuthLogin')
     async def log_in(self, request, client_value, challenge, name, character, second_name):
         account = self.realm.world.find_account(name)
         if not self.knows_password(account, client_value, challenge):
@@ -78,22 +80,22 @@ class AuthenticationConnection(MessageConnection):
         self.character = account.find(character) or next(iter(account.characters), None)
         for each in account.characters:
             playable = 0
-            self.send(0x0007, request, each.block, playable, each.name, each.summary)
-        self.send(0x0016, request, account.settings)
+            self.send('AuthCharacter', request, each.block, playable, each.name, each.summary)
+        self.send('AuthSettings', request, account.settings)
         self.send_account(request)
         self.done(request)
         self.log(f'{name} is logged in')
 
-    @answers(0x0012)
+    @answers('AuthLoginTyped')
     async def log_in_with_password(self, request, client_value, challenge, name, password, character, second_name):
         await self.log_in(request, client_value, challenge, name, character, second_name)
 
-    @answers(0x000D)
+    @answers('AuthLogout')
     async def log_out(self, value):
         self.log(f'{self.account.name} is logged out')
         self.account, self.character = Account(), None
 
-    @answers(0x0003)
+    @answers('AuthCreateAccount')
     async def create_account(self, request, name, credential, text):
         if not name or self.realm.world.find_account(name):
             return self.done(request, IMPOSSIBLE)
@@ -103,7 +105,7 @@ class AuthenticationConnection(MessageConnection):
         self.send_account(request)
         self.done(request)
 
-    @answers(0x0005)
+    @answers('AuthChangeAccount')
     async def change_account_name(self, request, client_value, challenge, credential, name):
         if not self.knows_password(self.account, client_value, challenge):
             return self.done(request, WRONG_PASSWORD)
@@ -112,34 +114,34 @@ class AuthenticationConnection(MessageConnection):
         self.account.name, self.account.credential = name or self.account.name, credential
         self.done(request)
 
-    @answers(0x0019)
+    @answers('AuthChangePassword')
     async def change_password(self, request, client_value, challenge, credential):
         await self.change_account_name(request, client_value, challenge, credential, '')
 
-    @answers(0x0021)
+    @answers('AuthSettings')
     async def store_settings(self, request, size):
         self.settings_size, self.account.settings = size, b''
         if not size:
             self.done(request)       # no piece follows
 
-    @answers(0x0020)
+    @answers('AuthSettingsPart')
     async def store_settings_piece(self, request, piece):
         self.account.settings += piece
         if len(self.account.settings) >= self.settings_size:
             self.done(request)
 
-    @answers(0x0022)
+    @answers('AuthPersonalData')
     async def get_personal_data(self, request):
-        self.send(0x0005, request, *self.account.personal_data)
+        self.send('AuthPersonalData', request, *self.account.personal_data)
 
-    @answers(0x0028)
+    @answers('AuthSetPersonalData')
     async def set_personal_data(self, request, *texts):
         self.account.personal_data = texts
         self.done(request)
 
     # ---------------------------------------------------------------------------------------------- its characters
 
-    @answers(0x000A)
+    @answers('AuthSelectCharacter')
     async def play_character(self, request, name):
         character = self.account.find(name)
         if not character:
@@ -148,7 +150,7 @@ class AuthenticationConnection(MessageConnection):
         self.send_account(request)
         self.done(request)
 
-    @answers(0x0007)
+    @answers('AuthCharacterFlag')
     async def delete_character(self, request, name):
         character = self.account.find(name)
         if not character:
@@ -156,7 +158,7 @@ class AuthenticationConnection(MessageConnection):
         self.account.characters.remove(character)
         self.done(request)
 
-    @answers(0x0009)
+    @answers('AuthCharacterData')
     async def store_character(self, request, name, summary):
         character = self.account.find(name)
         if not character:
@@ -164,7 +166,7 @@ class AuthenticationConnection(MessageConnection):
         character.summary = summary
         self.done(request)
 
-    @answers(0x002A)
+    @answers('AuthRenameCharacter')
     async def rename_character(self, request, old, new):
         character = self.account.find(old)
         if not character or not new or self.account.find(new) not in (None, character):
@@ -172,23 +174,23 @@ class AuthenticationConnection(MessageConnection):
         character.name = new
         self.done(request)
 
-    @answers(0x0037)
+    @answers('AuthRenameCharacter2')
     async def rename_character_paid(self, request, old, new):
         await self.rename_character(request, old, new)
 
-    @answers(0x0035)
+    @answers('AuthCharacterSelect')
     async def offers(self, request):
-        self.send(0x0026, request, 0)
+        self.send('AuthQuery', request, 0)
         self.done(request)
 
     # ---------------------------------------------------------------------------------------------- into the world
 
-    @answers(0x000B)
+    @answers('AuthDistrictCounts')
     async def district_counts(self, request, *place):
-        self.send(0x001A, request, [(0, 1)])
+        self.send('AuthDistrictCounts', request, [(0, 1)])
         self.done(request)
 
-    @answers(0x0029)
+    @answers('AuthTransfer')
     async def transfer(self, request, kind, map_id, value, region, extra):
         if not self.character:
             return self.done(request, IMPOSSIBLE)
@@ -201,16 +203,16 @@ class AuthenticationConnection(MessageConnection):
         if await self.meet_fault('address'):
             host = host.rpartition('.')[0] + '.5'     # nobody listens there
         address = struct.pack('<H', socket.AF_INET) + struct.pack('>H', port) + socket.inet_aton(host) + bytes(16)
-        self.send(0x0009, request, token, place.id, address, connect_value)
+        self.send('AuthTransfer', request, token, place.id, address, connect_value)
         self.done(request)
 
-    @answers(0x0025)
+    @answers('AuthTransferToBlock')
     async def transfer_with_block(self, request, kind, map_id, value, region, block):
         await self.transfer(request, kind, map_id, value, region, 0)
 
     # ---------------------------------------------------------------------------------------------- the store
 
-    @answers(0x0036)
+    @answers('AuthStorePurchase')
     async def buy(self, request, *fields):
         credentials = fields[5]
         keys = self.realm.keys

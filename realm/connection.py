@@ -18,10 +18,10 @@ class Silent(Exception):
     """The client gets no answer any more."""
 
 
-def answers(number):
+def answers(message):
     """Marks the function that answers a message of the client, whose fields are its parameters."""
     def mark(function):
-        function.number = number
+        function.message = message
         return function
     return mark
 
@@ -93,30 +93,32 @@ class MessageConnection(Connection):
 
     def __init_subclass__(cls):
         cls.messages = wire.Messages(cls.NAME)
-        cls.functions = {function.number: function for function in vars(cls).values() if hasattr(function, 'number')}
+        cls.functions = {function.message: function for base in reversed(cls.__mro__)
+                         for function in vars(base).values() if hasattr(function, 'message')}
+        assert cls.functions.keys() <= set(cls.messages.names.values()), 'a function answers what no client sends'
         cls.STEPS = cls.STEPS | {'open': FAULTS + ('refuse', 'wrong-key')} | {
-            cls.step(number): FAULTS + ('refuse', 'stray') for number in cls.messages.from_client}
+            cls.step(message): FAULTS + ('refuse', 'stray') for message in cls.messages.names.values()}
 
     @classmethod
-    def step(cls, number):
-        return cls.functions[number].__name__ if number in cls.functions else f'{number:#06x}'
+    def step(cls, message):
+        return cls.functions[message].__name__ if message in cls.functions else message
 
     async def run(self):
         await self.open()
         while True:
-            number, fields = await self.messages.read(self.take)
-            answer = self.functions.get(number)
-            step = self.step(number)
+            message, fields = await self.messages.read(self.take)
+            answer = self.functions.get(message)
+            step = self.step(message)
             self.log(f'got {step}')
             fault = await self.meet_fault(step)
             if fault and fault.does == 'stray':
                 self.writer.write(self.outgoing.crypt(struct.pack('<H', fault.number)))
             elif fault:
-                self.refuse(fault.code, number, fields)
+                self.refuse(fault.code, message, fields)
             elif answer:
                 await answer(self, *fields)
             else:
-                self.answer_other(number, fields)
+                self.answer_other(message, fields)
             await self.writer.drain()
 
     async def open(self):
@@ -149,8 +151,8 @@ class MessageConnection(Connection):
     async def take(self, size):
         return self.incoming.crypt(await self.reader.readexactly(size)) if size else b''
 
-    def send(self, number, *fields):
-        self.writer.write(self.outgoing.crypt(self.messages.pack(number, *fields)))
+    def send(self, message, *fields):
+        self.writer.write(self.outgoing.crypt(self.messages.pack(message, *fields)))
 
     def admit(self, preamble):
         """0, or the code to refuse the client with."""
@@ -159,8 +161,8 @@ class MessageConnection(Connection):
     def greet(self):
         """The client can read messages now."""
 
-    def answer_other(self, number, fields):
+    def answer_other(self, message, fields):
         """A message that has no function of its own."""
 
-    def refuse(self, code, number, fields):
+    def refuse(self, code, message, fields):
         raise NotImplementedError

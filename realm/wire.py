@@ -1,22 +1,24 @@
 """Messages on the wire: a 16-bit number and the fields of its format, little-endian, without a length.
 
-The tables in messages/ write a format as field codes:
+The lines of data/messages write a field as its name and what it is:
 
-    i4      an integer of 1 to 4 bytes (k4: the same)
-    w0 w1   a 32-bit word; w2 and w3 are two and three of them, a tuple. Floats where a float is given
+    i4      an integer of 1 to 4 bytes
+    f4      a float in so many
+    w0      a 32-bit word; w1 is a float, w2 and w3 are tuples of two and three floats
+    p2 p4   a place: a tuple of x, y and its plane, which has so many bytes
     b16     just so many bytes (h16: the same)
     s32     a text of less than 32 characters
     a8x4    at most 8 integers of 4 bytes, a list; with elements of one byte (a92x1) it is bytes
-    g11{..} at most 11 groups of the fields in braces, a list of tuples
+    g11{..} at most 11 times the fields in braces, a list of tuples
+    i4*9    nine fields, one after the other
+    Item    the fields of the line  part Item ...
 """
 
 import re
 import struct
 from pathlib import Path
 
-
-def pack_word(value):
-    return struct.pack('<f', value) if isinstance(value, float) else struct.pack('<I', value & 0xFFFFFFFF)
+MESSAGES = Path(__file__).parents[1] / 'data' / 'messages'
 
 
 class Integer:
@@ -24,22 +26,40 @@ class Integer:
         self.size = size
 
     def pack(self, value):
-        return pack_word(value) if isinstance(value, float) else value.to_bytes(self.size, 'little')
+        return (value & (1 << 8 * self.size) - 1).to_bytes(self.size, 'little')
 
     async def read(self, take):
         return int.from_bytes(await take(self.size), 'little')
 
+    def parse(self, words):
+        return int(next(words), 0)
 
-class Words:
-    def __init__(self, count):
-        self.count = count
 
-    def pack(self, values):
-        assert len(values) == self.count
-        return b''.join(map(pack_word, values))
+class Float:
+    def pack(self, value):
+        return struct.pack('<f', value)
 
     async def read(self, take):
-        return struct.unpack(f'<{self.count}f', await take(4 * self.count))
+        return struct.unpack('<f', await take(4))[0]
+
+    def parse(self, words):
+        return float(next(words))
+
+
+class Several:
+    """A tuple, such as a point or a place."""
+
+    def __init__(self, *fields):
+        self.fields = fields
+
+    def pack(self, values):
+        return pack(self.fields, values)
+
+    async def read(self, take):
+        return await read(self.fields, take)
+
+    def parse(self, words):
+        return tuple(field.parse(words) for field in self.fields)
 
 
 class Block:
@@ -47,11 +67,14 @@ class Block:
         self.size = size
 
     def pack(self, value):
-        assert len(value) == self.size
+        assert len(value) == self.size, f'{len(value)} bytes where there are {self.size}'
         return value
 
     async def read(self, take):
         return await take(self.size)
+
+    def parse(self, words):
+        return bytes.fromhex(next(words))
 
 
 class Text:
@@ -59,13 +82,16 @@ class Text:
         self.size = size
 
     def pack(self, value):
-        units = value.encode('utf-16-le')
-        assert len(units) // 2 < self.size
+        units = value.encode('utf-16-le', 'surrogatepass')
+        assert len(units) // 2 < self.size, f'a text of {len(units) // 2} where there is room for {self.size - 1}'
         return struct.pack('<H', len(units) // 2) + units
 
     async def read(self, take):
         length = check_count(await take(2), self.size - 1)
-        return (await take(2 * length)).decode('utf-16-le', 'replace')
+        return (await take(2 * length)).decode('utf-16-le', 'surrogatepass')
+
+    def parse(self, words):
+        return next(words)
 
 
 class Array:
@@ -73,7 +99,7 @@ class Array:
         self.most, self.size = most, size
 
     def pack(self, values):
-        assert len(values) <= self.most
+        assert len(values) <= self.most, f'{len(values)} where {self.most} is the most'
         return struct.pack('<H', len(values)) + b''.join(value.to_bytes(self.size, 'little') for value in values)
 
     async def read(self, take):
@@ -82,17 +108,23 @@ class Array:
             return data
         return [int.from_bytes(data[at:at + self.size], 'little') for at in range(0, len(data), self.size)]
 
+    def parse(self, words):
+        return [int(value, 0) for value in parse_list(words)]
+
 
 class Group:
     def __init__(self, most, fields):
         self.most, self.fields = most, fields
 
     def pack(self, elements):
-        assert len(elements) <= self.most
+        assert len(elements) <= self.most, f'{len(elements)} where {self.most} is the most'
         return bytes([len(elements)]) + b''.join(pack(self.fields, values) for values in elements)
 
     async def read(self, take):
         return [await read(self.fields, take) for _ in range(check_count(await take(1), self.most))]
+
+    def parse(self, words):
+        return [parse(self.fields, element.split(':')) for element in parse_list(words)]
 
 
 class BadMessage(Exception):
@@ -115,33 +147,67 @@ async def read(fields, take):
     return tuple([await field.read(take) for field in fields])
 
 
-def parse_field(code):
-    if code[0] == 'g':
-        most, inner = re.fullmatch(r'g(\d+)\{(.*)\}', code).groups()
-        return Group(int(most), [parse_field(part) for part in inner.split(',')])
-    numbers = [int(number) for number in re.findall(r'\d+', code)]
-    if code in ('w0', 'w1'):
-        return Integer(4)
-    return {'i': Integer, 'k': Integer, 'w': Words, 'b': Block, 'h': Block, 's': Text, 'a': Array}[code[0]](*numbers)
+def parse_list(words):
+    """What is written as 1,2,3 or as [] when there is nothing."""
+    word = next(words)
+    return word.split(',') if word != '[]' else []
+
+
+def parse(fields, words):
+    """The fields' values from words that somebody has typed."""
+    words = iter(words)
+    try:
+        values = tuple([field.parse(words) for field in fields])
+    except StopIteration:
+        raise ValueError('values are missing') from None
+    if rest := list(words):
+        raise ValueError(f'nothing takes {" ".join(rest)}')
+    return values
+
+
+POINT = Several(Float(), Float())
+WORDS = Integer(4), Float(), POINT, Several(Float(), Float(), Float())
+KINDS = {'i': Integer, 'b': Block, 'h': Block, 's': Text, 'a': Array, 'f': lambda size: Float(),
+         'w': lambda count, tag=0: WORDS[count], 'p': lambda size: Several(Float(), Float(), Integer(size))}
 
 
 class Messages:
-    """The messages of a protocol, from its table in messages/."""
+    """The messages of a protocol, by number and by name."""
 
-    def __init__(self, name):
-        self.from_client, self.from_server = {}, {}
-        for line in (Path(__file__).parent / 'messages' / f'{name}.txt').read_text().splitlines():
-            if line and not line.startswith('#'):
-                sender, number, *codes = line.split()
-                table = self.from_client if sender == 'client' else self.from_server
-                table[int(number, 16)] = [parse_field(code) for code in codes]
+    def __init__(self, protocol):
+        self.parts, self.from_client, self.from_server, self.names = {}, {}, {}, {}
+        for line in (MESSAGES / f'{protocol}.txt').read_text().splitlines():
+            match line.partition('#')[0].split():
+                case ['part', name, *fields]:
+                    self.parts[name] = self.parse(fields)
+                case ['in' | 'out' as where, number, name, *fields]:
+                    number = int(number, 0)
+                    table = self.from_client if where == 'out' else self.from_server
+                    table[number] = table[name] = number, self.parse(fields)
+                    if where == 'out':
+                        self.names[number] = name
 
-    def pack(self, number, *values):
-        return struct.pack('<H', number) + pack(self.from_server[number], values)
+    def parse(self, fields):
+        parsed = []
+        for field in fields:
+            code, times = re.fullmatch(r'(?:\w+:)?(.*?)(?:\*(\d+))?', field).groups()
+            numbers = [int(number) for number in re.findall(r'\d+', code.partition('{')[0])]
+            if code in self.parts:
+                parsed += self.parts[code]
+            elif code[0] == 'g':
+                parsed.append(Group(*numbers, self.parse(code[code.index('{') + 1:-1].split(','))))
+            else:
+                parsed += [KINDS[code[0]](*numbers)] * int(times or 1)
+        return parsed
+
+    def pack(self, message, *values):
+        """A message for the client, by its name or number."""
+        number, fields = self.from_server[message]
+        return struct.pack('<H', number) + pack(fields, values)
 
     async def read(self, take):
-        """The number and the fields of the client's next message."""
+        """The name and the fields of the client's next message."""
         number = int.from_bytes(await take(2), 'little')
         if number not in self.from_client:
-            raise BadMessage(f'no message has the number {number:#06x}')
-        return number, await read(self.from_client[number], take)
+            raise BadMessage(f'no message has the number {number}')
+        return self.names[number], await read(self.from_client[number][1], take)

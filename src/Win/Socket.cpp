@@ -366,13 +366,10 @@ bool WriteHost(const std::string& name, const std::vector<uint32_t>& addresses, 
     return true;
 }
 
-// The addresses that the file of KY_HOSTS gives a name. Each of its lines is an address and a name.
-std::vector<uint32_t> FindKnownHost(std::string_view name)
+// What a file says of a name. Each of its lines is an address and a name.
+std::vector<uint32_t> FindInFile(const char* file, std::string_view name)
 {
     std::vector<uint32_t> found;
-    const char* file = std::getenv("KY_HOSTS");
-    if (!file)
-        return found;
     if (name.ends_with('.'))
         name.remove_suffix(1);
     std::ifstream hosts(file);
@@ -383,11 +380,14 @@ std::vector<uint32_t> FindKnownHost(std::string_view name)
     return found;
 }
 
+// Where KY_HOSTS names a file, it alone answers: then nobody outside is asked.
 int Resolve(const std::string& name, std::vector<uint32_t>* addresses)
 {
-    *addresses = FindKnownHost(name);
-    if (!addresses->empty())
-        return 0;
+    if (const char* file = std::getenv("KY_HOSTS"))
+    {
+        *addresses = FindInFile(file, name);
+        return addresses->empty() ? WSAHOST_NOT_FOUND : 0;
+    }
     addrinfo hints = {};
     hints.ai_family = AF_INET;
     hints.ai_socktype = SOCK_STREAM;

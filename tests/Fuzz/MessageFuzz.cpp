@@ -139,7 +139,7 @@ void FeedAuth(std::span<const uint8_t> stream, size_t piece)
     std::vector<uint8_t> key = {1, 2 + MSG_KEY_SIZE};
     const MsgExchange exchange = MsgKeyExchange(MsgKeyParams(), seed);
     key.insert(key.end(), exchange.secret.begin(), exchange.secret.end());
-    constexpr uint8_t HELLO[2 + 4 * sizeof(uint32_t)] = {AuthHello::ID};
+    constexpr uint8_t HELLO[2 + 4 * sizeof(uint32_t)] = {In::AuthHello::ID};
     if (receive(key) && receive(encipher(HELLO)))
         Feed(encipher(stream), piece, receive);
 

@@ -44,6 +44,13 @@ public:
 
     std::string AuthAddress() const { return m_network + ".3"; }
 
+    // To who plays, as realm/say explains it.
+    bool Say(const std::string& command) const
+    {
+        const std::string say = (ServersFolder() / "say").string();
+        return std::system((say + " --network " + m_network + " '" + command + "'").c_str()) == 0;
+    }
+
 private:
     // The program stands in a build folder below the project.
     static std::filesystem::path ServersFolder()

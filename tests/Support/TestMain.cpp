@@ -78,7 +78,8 @@ int main(int argc, char** argv)
         return 0;
     testing::InitGoogleTest(&argc, argv);
     EdSetAssertHandler(RecordFailedCheck);
-    setenv("KY_UNATTENDED", "1", 1);     // nobody answers message boxes
+    setenv("KY_UNATTENDED", "1", 1);        // nobody answers message boxes
+    setenv("KY_HOSTS", "/dev/null", 1);     // and nobody outside is asked for names
     const int result = RUN_ALL_TESTS();
     // A filter that names no test is no pass: tests start others by their names.
     return testing::UnitTest::GetInstance()->test_to_run_count() > 0 ? result : 1;

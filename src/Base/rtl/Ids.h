@@ -27,6 +27,21 @@ enum class MapId : uint32_t
 enum class QuestId : uint32_t
 {
 };
+enum class TextId : uint32_t     // a text in the string files
+{
+};
+enum class PartyId : uint32_t     // of this map; 0 is the own one
+{
+};
+enum class GuildId : uint32_t     // of this map; 0 is the own one
+{
+};
+enum class BuffId : uint32_t     // one effect on one agent
+{
+};
+enum class ContainerId : uint32_t     // what items lie in
+{
+};
 
 // The number itself, for tables, messages and logs.
 template <typename Id>

@@ -52,12 +52,12 @@ void OnFrame(const EvtInfo&, const void*)
 }
 
 // Sends when there is a connection; answers why there is none.
-template <typename... Args>
-uint32_t SendNow(AuthOut message, Args... args)
+template <uint32_t ID>
+uint32_t SendNow(AuthOut<ID>&& message)
 {
     const uint32_t status = GcGetAuthStatus();
     if (!status)
-        GcAuthSend(message, args...);
+        GcAuthSend(std::move(message));
     return status;
 }
 }
@@ -101,7 +101,7 @@ void GcClearAccount()
     GcProcessRequests();
     GcAuthLogout();
     GcAccountReset();
-    GcPost(GcEvent::LOGGED_IN, uint32_t(GcIsLoggedIn()));
+    GcPost(GcLoggedIn{GcIsLoggedIn()});
     GcGetAccount().characters.Clear();
     GcAccountSetMasks({});
 }
@@ -206,19 +206,17 @@ void GcGetLatency(uint32_t* latest, uint32_t* average)
 
 uint32_t GcSendLoginSetting(uint32_t value)
 {
-    return SendNow(AuthOut::LOGIN_SETTING, value & 0xFF);
+    return SendNow(Out::AuthLoginSetting{.value = value & 0xFF});
 }
 
 uint32_t GcSetPlayerStatus(uint32_t status)
 {
-    return SendNow(AuthOut::PLAYER_STATUS, status);
+    return SendNow(Out::AuthPlayerStatus{.status = status});
 }
 
 uint32_t GcSendChatText(const char16_t* text)
 {
-    char16_t cut[256];
-    StrCopyW(cut, text, std::size(cut));
-    return SendNow(AuthOut::CHAT_TEXT, static_cast<const char16_t*>(cut));
+    return SendNow(Out::AuthChatText{.text = text});
 }
 
 uint32_t GcGetAuthStatus()

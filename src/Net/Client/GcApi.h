@@ -4,6 +4,7 @@
 // begins with the result. Requests wait in one queue and are worked in order. Game thread only.
 #pragma once
 
+#include "Messages/AuthParts.h"
 #include "Net/Client/GcReply.h"
 #include "Net/Client/GcRequest.h"
 
@@ -110,25 +111,17 @@ uint32_t GcGetAuthStatus();
 
 // --- The store ---
 
-struct GcPaymentAccount
-{
-    uint32_t values[5];
-    char16_t text1[64], text2[16], text3[256], text4[32], text5[28], text6[28], text7[32], text8[32], text9[28],
-        text10[4], text11[32], text12[4], text13[28], text14[12], text15[20], text16[64];
-};
-
 struct GcPurchase
 {
-    uint32_t values[5];
-    char16_t text1[32], text2[64], text3[64], text4[28], text5[4], text6[4], text7[12], text8[8], text9[32], text10[28],
-        text11[64], text12[64], text13[10];
+    std::array<uint32_t, 5> values;
+    MsgPurchaseTexts texts;
 };
 
 void GcStoreRequestValue(uint32_t value);
 void GcStoreRequestList();
 void GcStoreRequestList2();
 void GcStoreRequestTexts(const char16_t* text1, const char16_t* text2);
-void GcStoreSetPaymentAccount(const GcPaymentAccount& account);
+void GcStoreSetPaymentAccount(const MsgPaymentAccount& account);
 
 // The two secrets are sent encrypted.
 void GcStorePurchase(const GcPurchase& purchase, const char16_t* secret1, const char16_t* secret2,

@@ -53,7 +53,7 @@ struct LoginData
     bool hasToken = false;     // of the portal
     GcBlock userId;
     GcBlock token;
-    AuthLogin account;
+    In::AuthLogin account;
     bool hasAccount = false;
 };
 using LoginCall = GcCall<GcLoginReply, LoginData>;
@@ -64,21 +64,33 @@ void SendLogin(LoginCall& call)
     call.kind |= GC_KIND_LOGIN;
     const auto& reply = call.reply;
     if (call.data.hasToken)
-        return GcAuthSend(AuthOut::LOGIN_TOKEN, call.id, call.data.userId.data(), call.data.token.data(),
-                          reply.character, reply.secondName);
+        return GcAuthSend(Out::AuthLoginToken{.request = call.id,
+                                              .user = call.data.userId,
+                                              .token = call.data.token,
+                                              .character = reply.character,
+                                              .secondName = reply.secondName});
     const Challenge challenge(call.data.credential);
     if (GcAuthUsesPortal())
-        GcAuthSend(AuthOut::LOGIN_TYPED, call.id, challenge.clientValue, challenge.digest.data(), reply.account,
-                   call.data.password.text, reply.character, reply.secondName);
+        GcAuthSend(Out::AuthLoginTyped{.request = call.id,
+                                       .clientValue = challenge.clientValue,
+                                       .challenge = challenge.digest,
+                                       .account = reply.account,
+                                       .password = call.data.password.text,
+                                       .character = reply.character,
+                                       .secondName = reply.secondName});
     else
-        GcAuthSend(AuthOut::LOGIN, call.id, challenge.clientValue, challenge.digest.data(), reply.account,
-                   reply.character, reply.secondName);
+        GcAuthSend(Out::AuthLogin{.request = call.id,
+                                  .clientValue = challenge.clientValue,
+                                  .challenge = challenge.digest,
+                                  .account = reply.account,
+                                  .character = reply.character,
+                                  .secondName = reply.secondName});
 }
 
 void OnLoginReply(LoginCall& call, const uint32_t* record)
 {
     auto& reply = call.reply;
-    if (const auto* login = AuthAs<AuthLogin>(record))
+    if (const auto* login = AuthAs<In::AuthLogin>(record))
     {
         call.data.account = *login;
         call.data.hasAccount = true;
@@ -86,22 +98,22 @@ void OnLoginReply(LoginCall& call, const uint32_t* record)
         reply.accountBlock = login->accountBlock;
         reply.characterBlock = login->characterBlock;
         reply.accountKind = login->accountKind;
-        reply.agreementVersion = login->eventValue;
+        reply.agreementVersion = login->agreementVersion;
         reply.counter = login->counter;
     }
-    else if (const auto* address = AuthAs<AuthAddress>(record))
+    else if (const auto* address = AuthAs<In::AuthAddress>(record))
     {
-        reply.address = address->address;
+        reply.address = AuthAddressOf(address->address);
         reply.region = address->value;
     }
-    else if (const auto* ban = AuthAs<AuthLoginAddress>(record))
+    else if (const auto* ban = AuthAs<In::AuthBan>(record))
     {
-        reply.banMinutes = ban->value1;
-        reply.banReason = ban->value2;
+        reply.banMinutes = ban->minutes;
+        reply.banReason = ban->reason;
     }
-    else if (const auto* matrix = AuthAs<AuthMatrix>(record))
+    else if (const auto* matrix = AuthAs<In::AuthMatrix>(record))
     {
-        std::copy(std::begin(matrix->cells), std::end(matrix->cells), reply.matrixCells);
+        reply.matrixCells = std::bit_cast<GcMatrixCells>(matrix->cells);
         reply.asksMatrix = 1;
     }
 }
@@ -112,13 +124,13 @@ void TakeAccount(LoginCall& call)
     const auto& reply = call.reply;
     if (call.data.hasAccount)
     {
-        const AuthLogin& login = call.data.account;
+        const In::AuthLogin& login = call.data.account;
         account.kind = login.accountKind;
         account.accountBlock = login.accountBlock;
         account.characterBlock = login.characterBlock;
         account.counter = login.counter;
         GcAccountSetMasks(AuthMasksOf(login));
-        GcAccountSetFeatures({login.features, login.featureBytes});
+        GcAccountSetFeatures(login.features);
         account.region = account.districtRegion = reply.region;
     }
     GcCopyText(account.name, reply.account);
@@ -134,11 +146,10 @@ void TakeAccount(LoginCall& call)
 std::unique_ptr<LoginCall> MakeLogin()
 {
     return std::make_unique<LoginCall>(
-        GcKind::LOGIN, GcEvent::LOGIN,
-        LoginCall::Steps{
-            .send = SendLogin, .receive = OnLoginReply, .succeed = TakeAccount, .end = [](LoginCall& call) {
-                CloseWhenCancelled(call.result);
-            }});
+        GcKind::LOGIN, LoginCall::Steps{.send = SendLogin,
+                                        .receive = OnLoginReply,
+                                        .succeed = TakeAccount,
+                                        .end = [](LoginCall& call) { CloseWhenCancelled(call.result); }});
 }
 
 bool IsGiven(const char16_t* text)
@@ -219,7 +230,7 @@ void GcLoginWithToken(const GcBlock& userId, const GcBlock& token)
 
 void GcPostPortalFailure(uint32_t result)
 {
-    GcPost(GcEvent::LOGIN, GcLoginReply{.result = result, .wasPortal = 1});
+    GcPost(GcLoginReply{.result = result, .wasPortal = 1});
 }
 
 uint32_t GcPortalGetGameAccountList(uint64_t* list)
@@ -251,17 +262,19 @@ void GcRequestCreateAccount(const char16_t* accountName, const char16_t* passwor
         {
             GcAccountReset();
             call.kind |= GC_KIND_LOGIN;
-            GcAuthSend(AuthOut::CREATE_ACCOUNT, call.id, call.reply.account, call.data.credential.data(),
-                       call.data.pageText);
+            GcAuthSend(Out::AuthCreateAccount{.request = call.id,
+                                              .account = call.reply.account,
+                                              .credential = call.data.credential,
+                                              .pageText = call.data.pageText});
         },
         .receive =
             [](Call& call, const uint32_t* record)
         {
-            if (const auto* login = AuthAs<AuthLogin>(record))
+            if (const auto* login = AuthAs<In::AuthLogin>(record))
                 call.data.masks = AuthMasksOf(*login);
-            else if (const auto* address = AuthAs<AuthAddress>(record))
+            else if (const auto* address = AuthAs<In::AuthAddress>(record))
             {
-                call.reply.address = address->address;
+                call.reply.address = AuthAddressOf(address->address);
                 call.reply.value = address->value;
             }
         },
@@ -269,7 +282,7 @@ void GcRequestCreateAccount(const char16_t* accountName, const char16_t* passwor
         .end = [](Call& call) { CloseWhenCancelled(call.result); },
     };
     GcRequestCancel(GC_KIND_REQUEST);
-    auto call = std::make_unique<Call>(GcKind::CREATE_ACCOUNT, GcEvent::CREATE_ACCOUNT, steps);
+    auto call = std::make_unique<Call>(GcKind::CREATE_ACCOUNT, steps);
     GcCopyText(call->reply.account, accountName);
     GcCopyText(call->data.pageText, pageText);
     call->data.credential = GmCredentialDigest(call->reply.account, password);
@@ -291,8 +304,11 @@ void GcRequestChangeAccountName(const char16_t* newName, const char16_t* passwor
         {
             const Challenge challenge(call.data.oldCredential);
             const bool changes = StrCompareW(call.reply.oldName, call.reply.newName);
-            GcAuthSend(AuthOut::CHANGE_ACCOUNT, call.id, challenge.clientValue, challenge.digest.data(),
-                       call.data.newCredential.data(), changes ? call.reply.newName : u"");
+            GcAuthSend(Out::AuthChangeAccount{.request = call.id,
+                                              .clientValue = challenge.clientValue,
+                                              .challenge = challenge.digest,
+                                              .credential = call.data.newCredential,
+                                              .account = changes ? call.reply.newName : u""});
         },
         .succeed =
             [](Call& call)
@@ -303,7 +319,7 @@ void GcRequestChangeAccountName(const char16_t* newName, const char16_t* passwor
             GcGetAccount().credential = call.data.newCredential;     // the name is part of it
         },
     };
-    auto call = std::make_unique<Call>(GcKind::CHANGE_ACCOUNT_NAME, GcEvent::CHANGE_ACCOUNT_NAME, steps);
+    auto call = std::make_unique<Call>(GcKind::CHANGE_ACCOUNT_NAME, steps);
     GcCopyText(call->reply.oldName, GcGetAccount().name);
     GcCopyText(call->reply.newName, newName);
     call->data = {GmCredentialDigest(call->reply.oldName, password), GmCredentialDigest(call->reply.newName, password),
@@ -313,17 +329,17 @@ void GcRequestChangeAccountName(const char16_t* newName, const char16_t* passwor
 
 void GcRequestSecondaryAuth()
 {
-    using Call = GcCall<GcPlainReply>;
-    GcRequestAdd(
-        std::make_unique<Call>(GcKind::SECONDARY_AUTH, GcEvent::SECONDARY_AUTH,
-                               Call::Steps{.send = [](Call& call) { GcAuthSend(AuthOut::SECONDARY_AUTH, call.id); }}));
+    using Call = GcCall<GcSecondaryAuthReply>;
+    GcRequestAdd(std::make_unique<Call>(GcKind::SECONDARY_AUTH, Call::Steps{.send = [](Call& call) {
+                                            GcAuthSend(Out::AuthSecondaryAuth{.request = call.id});
+                                        }}));
 }
 
 void GcRequestEditText(const char16_t* text)
 {
-    using Call = GcCall<GcTextReply>;
-    auto call = std::make_unique<Call>(GcKind::EDIT_TEXT, GcEvent::EDIT_TEXT, Call::Steps{.send = [](Call& call) {
-                                           GcAuthSend(AuthOut::EDIT_TEXT, call.id, call.reply.text);
+    using Call = GcCall<GcEditTextReply>;
+    auto call = std::make_unique<Call>(GcKind::EDIT_TEXT, Call::Steps{.send = [](Call& call) {
+                                           GcAuthSend(Out::AuthEditText{.request = call.id, .text = call.reply.text});
                                        }});
     GcCopyText(call->reply.text, text);
     GcRequestAdd(std::move(call));
@@ -337,14 +353,16 @@ void GcRequestChangePassword(const char16_t* oldPassword, const char16_t* newPas
         CptDigest newCredential;
         Password password;
     };
-    using Call = GcCall<GcTextReply, Data>;
+    using Call = GcCall<GcChangePasswordReply, Data>;
     const Call::Steps steps = {
         .send =
             [](Call& call)
         {
             const Challenge challenge(call.data.oldCredential);
-            GcAuthSend(AuthOut::CHANGE_PASSWORD, call.id, challenge.clientValue, challenge.digest.data(),
-                       call.data.newCredential.data());
+            GcAuthSend(Out::AuthChangePassword{.request = call.id,
+                                               .clientValue = challenge.clientValue,
+                                               .challenge = challenge.digest,
+                                               .credential = call.data.newCredential});
         },
         .succeed =
             [](Call& call)
@@ -354,11 +372,11 @@ void GcRequestChangePassword(const char16_t* oldPassword, const char16_t* newPas
             GcCopyText(GcGetAccount().password, call.data.password.text);
         },
     };
-    auto call = std::make_unique<Call>(GcKind::CHANGE_PASSWORD, GcEvent::CHANGE_PASSWORD, steps);
-    GcCopyText(call->reply.text, GcGetAccount().name);
+    auto call = std::make_unique<Call>(GcKind::CHANGE_PASSWORD, steps);
+    GcCopyText(call->reply.account, GcGetAccount().name);
     GcCopyText(call->data.password.text, newPassword);
-    call->data.oldCredential = GmCredentialDigest(call->reply.text, oldPassword);
-    call->data.newCredential = GmCredentialDigest(call->reply.text, call->data.password.text);
+    call->data.oldCredential = GmCredentialDigest(call->reply.account, oldPassword);
+    call->data.newCredential = GmCredentialDigest(call->reply.account, call->data.password.text);
     GcRequestAdd(std::move(call));
 }
 
@@ -366,38 +384,44 @@ void GcRequestPersonalData()
 {
     using Call = GcCall<GcPersonalData>;
     const Call::Steps steps = {
-        .send = [](Call& call) { GcAuthSend(AuthOut::PERSONAL_DATA, call.id); },
+        .send = [](Call& call) { GcAuthSend(Out::AuthPersonalData{.request = call.id}); },
         .receive =
             [](Call& call, const uint32_t* record)
         {
-            const auto* data = AuthAs<AuthPersonalData>(record);
+            const auto* data = AuthAs<In::AuthPersonalData>(record);
             if (!data)
                 return;
-            GcCopyText(call.reply.firstName, data->text1);
-            GcCopyText(call.reply.lastName, data->text2);
-            GcCopyText(call.reply.line1, data->text3);
-            GcCopyText(call.reply.line2, data->text4);
-            GcCopyText(call.reply.postalCode, data->text5);
-            GcCopyText(call.reply.city, data->text6);
-            GcCopyText(call.reply.country, data->text7);
+            GcCopyText(call.reply.firstName, data->firstName);
+            GcCopyText(call.reply.lastName, data->lastName);
+            GcCopyText(call.reply.line1, data->line1);
+            GcCopyText(call.reply.line2, data->line2);
+            GcCopyText(call.reply.postalCode, data->postalCode);
+            GcCopyText(call.reply.city, data->city);
+            GcCopyText(call.reply.country, data->country);
         },
     };
-    GcRequestAdd(std::make_unique<Call>(GcKind::PERSONAL_DATA, GcEvent::PERSONAL_DATA, steps));
+    GcRequestAdd(std::make_unique<Call>(GcKind::PERSONAL_DATA, steps));
 }
 
 void GcRequestSetPersonalData(const GcPersonalData& data)
 {
-    using Call = GcCall<GcPlainReply, GcPersonalData>;
+    using Call = GcCall<GcSetPersonalDataReply, GcPersonalData>;
     const Call::Steps steps = {
         .send =
             [](Call& call)
         {
             const GcPersonalData& data = call.data;
-            GcAuthSend(AuthOut::SET_PERSONAL_DATA, call.id, data.firstName, data.lastName, data.line1, data.line2,
-                       data.postalCode, data.city, data.country);
+            GcAuthSend(Out::AuthSetPersonalData{.request = call.id,
+                                                .firstName = data.firstName,
+                                                .lastName = data.lastName,
+                                                .line1 = data.line1,
+                                                .line2 = data.line2,
+                                                .postalCode = data.postalCode,
+                                                .city = data.city,
+                                                .country = data.country});
         },
     };
-    auto call = std::make_unique<Call>(GcKind::SET_PERSONAL_DATA, GcEvent::SET_PERSONAL_DATA, steps);
+    auto call = std::make_unique<Call>(GcKind::SET_PERSONAL_DATA, steps);
     call->data = data;
     GcRequestAdd(std::move(call));
 }
@@ -408,9 +432,9 @@ void GcRequestLoginText(const char16_t* text)
     {
         char16_t text[10];
     };
-    using Call = GcCall<GcPlainReply, Data>;
-    auto call = std::make_unique<Call>(GcKind::LOGIN_TEXT, GcEvent::LOGIN_TEXT, Call::Steps{.send = [](Call& call) {
-                                           GcAuthSend(AuthOut::LOGIN_TEXT, call.id, call.data.text);
+    using Call = GcCall<GcLoginTextReply, Data>;
+    auto call = std::make_unique<Call>(GcKind::LOGIN_TEXT, Call::Steps{.send = [](Call& call) {
+                                           GcAuthSend(Out::AuthLoginText{.request = call.id, .text = call.data.text});
                                        }});
     GcCopyText(call->data.text, text);
     GcRequestAdd(std::move(call));
@@ -420,16 +444,19 @@ void GcRequestLoginText(const char16_t* text)
 
 bool GcStoreAccountSettings(uint32_t size, const void* data)
 {
-    using Call = GcCall<GcPlainReply>;
+    using Call = GcCall<GcSettingsStoredReply>;
     const Call::Steps steps = {
         .send =
             [](Call& call)
         {
             const auto& settings = GcGetAccount().settings;
-            GcAuthSend(AuthOut::SETTINGS, call.id, settings.Count());
+            GcAuthSend(Out::AuthSettings{.request = call.id, .size = static_cast<uint32_t>(settings.Count())});
             for (size_t at = 0; at < settings.Count(); at += SETTINGS_PART)
-                GcAuthSend(AuthOut::SETTINGS_PART, call.id, std::min(SETTINGS_PART, settings.Count() - at),
-                           settings.Data() + at);
+            {
+                Out::AuthSettingsPart part{.request = call.id};
+                part.data.Assign({settings.Data() + at, std::min(SETTINGS_PART, settings.Count() - at)});
+                GcAuthSend(std::move(part));
+            }
         },
         .end = [](Call& call) { GcGetAccount().settingsState = call.result; },
     };
@@ -441,7 +468,7 @@ bool GcStoreAccountSettings(uint32_t size, const void* data)
         return true;
     account.settings.Clear();
     account.settings.Append(bytes);
-    GcRequestAdd(std::make_unique<Call>(GcKind::STORE_SETTINGS, GcEvent::SETTINGS_STORED, steps));
+    GcRequestAdd(std::make_unique<Call>(GcKind::STORE_SETTINGS, steps));
     return true;
 }
 

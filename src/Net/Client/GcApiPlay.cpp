@@ -20,11 +20,11 @@ void ForgetCharacter()
     GcGetAccount().characterBlock = {};
 }
 
-void Rename(GcKind kind, GcEvent event, void (*send)(GcCall<GcRenameReply>& call), const char16_t* oldName,
-            const char16_t* newName)
+template <typename Reply>
+void Rename(void (*send)(GcCall<Reply>& call), const char16_t* oldName, const char16_t* newName)
 {
-    using Call = GcCall<GcRenameReply>;
-    const Call::Steps steps = {
+    using Call = GcCall<Reply>;
+    const typename Call::Steps steps = {
         .send = send,
         .succeed =
             [](Call& call)
@@ -36,7 +36,7 @@ void Rename(GcKind kind, GcEvent event, void (*send)(GcCall<GcRenameReply>& call
                 GcCopyText(current, call.reply.newName);
         },
     };
-    auto call = std::make_unique<Call>(kind, event, steps);
+    auto call = std::make_unique<Call>(GcKind::RENAME_CHARACTER, steps);
     GcCopyText(call->reply.oldName, oldName);
     GcCopyText(call->reply.newName, newName);
     GcRequestAdd(std::move(call));
@@ -54,24 +54,32 @@ void SendTransfer(TransferCall& call)
 {
     const GcTransfer& transfer = call.data.transfer;
     if (transfer.target != GcBlock{})
-        GcAuthSend(AuthOut::TRANSFER_BLOCK, call.id, transfer.kind, transfer.map, transfer.value, transfer.region,
-                   transfer.target.data());
+        GcAuthSend(Out::AuthTransferToBlock{.request = call.id,
+                                            .kind = transfer.kind,
+                                            .map = transfer.map,
+                                            .value = transfer.value,
+                                            .region = transfer.region,
+                                            .target = transfer.target});
     else
-        GcAuthSend(AuthOut::TRANSFER, call.id, transfer.kind, transfer.map, transfer.value, transfer.region,
-                   transfer.targetValue);
+        GcAuthSend(Out::AuthTransfer{.request = call.id,
+                                     .kind = transfer.kind,
+                                     .map = transfer.map,
+                                     .value = transfer.value,
+                                     .region = transfer.region,
+                                     .targetValue = transfer.targetValue});
 }
 
 void OnTransferReply(TransferCall& call, const uint32_t* record)
 {
-    if (const auto* transfer = AuthAs<AuthTransfer>(record))
+    if (const auto* transfer = AuthAs<In::AuthTransfer>(record))
     {
         call.reply.token = transfer->token;
         call.reply.map = transfer->map;
-        call.reply.address = transfer->address;
+        call.reply.address = AuthAddressOf(transfer->address);
         call.reply.connectValue = transfer->connectValue;
     }
-    else if (const auto* address = AuthAs<AuthAddress>(record))
-        call.reply.address = address->address;
+    else if (const auto* address = AuthAs<In::AuthAddress>(record))
+        call.reply.address = AuthAddressOf(address->address);
 }
 
 void AddTransfer(GcTransfer transfer)
@@ -84,7 +92,7 @@ void AddTransfer(GcTransfer transfer)
         .succeed = [](TransferCall& call) { GcSetDistrictRegion(call.reply.region); },
     };
     GcRequestCancel(GC_KIND_TRANSFER);
-    auto call = std::make_unique<TransferCall>(GcKind::TRANSFER, GcEvent::TRANSFER, steps, GC_KIND_TRANSFER);
+    auto call = std::make_unique<TransferCall>(GcKind::TRANSFER, steps, GC_KIND_TRANSFER);
     call->data.transfer = transfer;
     call->reply.value = transfer.value;
     call->reply.region = transfer.region;
@@ -122,7 +130,7 @@ public:
     void Complete() override
     {
         m_reply.result = result;
-        GcPost(GcEvent::GAME_CONNECT, m_reply);
+        GcPost(m_reply);
     }
 
 private:
@@ -140,22 +148,22 @@ void GcRequestSelectCharacter(const char16_t* name)
             [](Call& call)
         {
             ForgetCharacter();
-            GcAuthSend(AuthOut::SELECT_CHARACTER, call.id, call.reply.name);
+            GcAuthSend(Out::AuthSelectCharacter{.request = call.id, .character = call.reply.name});
         },
         .receive =
             [](Call& call, const uint32_t* record)
         {
-            if (const auto* login = AuthAs<AuthLogin>(record))
+            if (const auto* login = AuthAs<In::AuthLogin>(record))
                 call.reply.block = login->characterBlock;
-            else if (const auto* address = AuthAs<AuthAddress>(record))
+            else if (const auto* address = AuthAs<In::AuthAddress>(record))
             {
-                call.reply.address = address->address;
+                call.reply.address = AuthAddressOf(address->address);
                 call.reply.value = address->value;
             }
         },
         .succeed = [](Call& call) { GcGetAccount().characterBlock = call.reply.block; },
     };
-    auto call = std::make_unique<Call>(GcKind::SELECT_CHARACTER, GcEvent::SELECT_CHARACTER, steps);
+    auto call = std::make_unique<Call>(GcKind::SELECT_CHARACTER, steps);
     GcCopyText(call->reply.name, name);
     GcRequestAdd(std::move(call));
 }
@@ -169,7 +177,7 @@ void GcRequestCharacterFlag(const char16_t* name)
         {
             if (!StrCompareW(GcGetAccount().characterName, call.reply.name))
                 ForgetCharacter();
-            GcAuthSend(AuthOut::CHARACTER_FLAG, call.id, call.reply.name);
+            GcAuthSend(Out::AuthCharacterFlag{.request = call.id, .character = call.reply.name});
         },
         .succeed =
             [](Call& call)
@@ -178,24 +186,24 @@ void GcRequestCharacterFlag(const char16_t* name)
                 character->flag = CHARACTER_DELETED;
         },
     };
-    auto call = std::make_unique<Call>(GcKind::CHARACTER_FLAG, GcEvent::CHARACTER_FLAG, steps);
+    auto call = std::make_unique<Call>(GcKind::CHARACTER_FLAG, steps);
     GcCopyText(call->reply.name, name);
     GcRequestAdd(std::move(call));
 }
 
 void GcRequestCharacterSelectQuery()
 {
-    using Call = GcCall<GcValueReply>;
+    using Call = GcCall<GcSelectQueryReply>;
     const Call::Steps steps = {
-        .send = [](Call& call) { GcAuthSend(AuthOut::CHARACTER_SELECT, call.id); },
+        .send = [](Call& call) { GcAuthSend(Out::AuthCharacterSelect{.request = call.id}); },
         .receive =
             [](Call& call, const uint32_t* record)
         {
-            if (const auto* query = AuthAs<AuthQuery>(record))
+            if (const auto* query = AuthAs<In::AuthQuery>(record))
                 call.reply.value = query->value;
         },
     };
-    GcRequestAdd(std::make_unique<Call>(GcKind::CHARACTER_SELECT_QUERY, GcEvent::CHARACTER_SELECT_QUERY, steps));
+    GcRequestAdd(std::make_unique<Call>(GcKind::CHARACTER_SELECT_QUERY, steps));
 }
 
 void GcRequestStoreCharacterData(const char16_t* name, const GcBlock& block, std::span<const uint8_t> data)
@@ -206,8 +214,13 @@ void GcRequestStoreCharacterData(const char16_t* name, const GcBlock& block, std
     };
     using Call = GcCall<GcCharacterDataReply, Data>;
     const Call::Steps steps = {
-        .send = [](Call& call)
-        { GcAuthSend(AuthOut::CHARACTER_DATA, call.id, call.reply.name, call.reply.size, call.reply.data); },
+        .send =
+            [](Call& call)
+        {
+            Out::AuthCharacterData out{.request = call.id, .character = call.reply.name};
+            out.data.Assign({call.reply.data, call.reply.size});
+            GcAuthSend(std::move(out));
+        },
         .succeed =
             [](Call& call)
         {
@@ -220,7 +233,7 @@ void GcRequestStoreCharacterData(const char16_t* name, const GcBlock& block, std
             std::copy(std::begin(call.reply.data), std::end(call.reply.data), character->data);
         },
     };
-    auto call = std::make_unique<Call>(GcKind::STORE_CHARACTER_DATA, GcEvent::STORE_CHARACTER_DATA, steps);
+    auto call = std::make_unique<Call>(GcKind::STORE_CHARACTER_DATA, steps);
     if (!ED_CHECK(data.size() <= std::size(call->reply.data)))
         return;
     GcCopyText(call->reply.name, name);
@@ -232,17 +245,23 @@ void GcRequestStoreCharacterData(const char16_t* name, const GcBlock& block, std
 
 void GcRequestRenameCharacter(const char16_t* oldName, const char16_t* newName)
 {
-    Rename(
-        GcKind::RENAME_CHARACTER, GcEvent::RENAME_CHARACTER,
-        [](auto& call) { GcAuthSend(AuthOut::RENAME_CHARACTER, call.id, call.reply.oldName, call.reply.newName); },
+    Rename<GcRenameReply>(
+        [](auto& call)
+        {
+            GcAuthSend(Out::AuthRenameCharacter{
+                .request = call.id, .oldName = call.reply.oldName, .newName = call.reply.newName});
+        },
         oldName, newName);
 }
 
 void GcRequestRenameCharacterAlt(const char16_t* oldName, const char16_t* newName)
 {
-    Rename(
-        GcKind::RENAME_CHARACTER, GcEvent::RENAME_CHARACTER_2,
-        [](auto& call) { GcAuthSend(AuthOut::RENAME_CHARACTER_2, call.id, call.reply.oldName, call.reply.newName); },
+    Rename<GcRenameReply2>(
+        [](auto& call)
+        {
+            GcAuthSend(Out::AuthRenameCharacter2{
+                .request = call.id, .oldName = call.reply.oldName, .newName = call.reply.newName});
+        },
         oldName, newName);
 }
 
@@ -252,23 +271,29 @@ void GcRequestDistrictCounts(uint32_t instanceType, uint32_t map, uint32_t regio
 {
     using Call = GcCall<GcDistrictCountsReply>;
     const Call::Steps steps = {
-        .send = [](Call& call)
-        { GcAuthSend(AuthOut::DISTRICT_COUNTS, call.id, call.reply.instanceType, call.reply.map, call.reply.region); },
+        .send =
+            [](Call& call)
+        {
+            GcAuthSend(Out::AuthDistrictCounts{.request = call.id,
+                                               .instanceType = call.reply.instanceType,
+                                               .map = call.reply.map,
+                                               .region = call.reply.region});
+        },
         .receive =
             [](Call& call, const uint32_t* record)
         {
-            const auto* in = AuthAs<AuthDistrictCounts>(record);
+            const auto* in = AuthAs<In::AuthDistrictCounts>(record);
             if (!in)
                 return;
-            for (const AuthDistrictCount& count : std::span(in->counts, in->count))
+            for (const auto& entry : in->districts)
             {
-                if (count.district < GC_DISTRICTS)
-                    call.reply.counts[count.district] = count.count;
-                call.reply.sum += count.count;
+                if (entry.district < GC_DISTRICTS)
+                    call.reply.counts[entry.district] = entry.count;
+                call.reply.sum += entry.count;
             }
         },
     };
-    auto call = std::make_unique<Call>(GcKind::DISTRICT_COUNTS, GcEvent::DISTRICT_COUNTS, steps, GC_KIND_TRANSFER);
+    auto call = std::make_unique<Call>(GcKind::DISTRICT_COUNTS, steps, GC_KIND_TRANSFER);
     call->reply.instanceType = instanceType;
     call->reply.map = map;
     call->reply.region = region;
@@ -308,15 +333,15 @@ void AddFriendRequest(void (*send)(FriendCall& call), const char16_t* character,
         .receive =
             [](FriendCall&, const uint32_t* record)
         {
-            const auto* in = AuthAs<AuthFriend>(record);
+            const auto* in = AuthAs<In::AuthFriend>(record);
             if (!in)
                 return;
-            GcFriendReply change = {.listKind = in->value};
+            GcFriendReply change = {.listKind = in->listKind};
             GcCopyText(change.name, in->name);
-            GcPost(GcEvent::FRIEND, change);
+            GcPost(change);
         },
     };
-    auto call = std::make_unique<FriendCall>(GcKind::FRIEND, GcEvent::FRIEND, steps);
+    auto call = std::make_unique<FriendCall>(GcKind::FRIEND, steps);
     call->reply.listKind = value;
     GcCopyText(call->reply.character, character);
     GcCopyText(call->reply.name, name);
@@ -326,15 +351,21 @@ void AddFriendRequest(void (*send)(FriendCall& call), const char16_t* character,
 
 void GcRequestFriendByName(const char16_t* name, uint32_t value)
 {
-    AddFriendRequest([](FriendCall& call)
-                     { GcAuthSend(AuthOut::FRIEND, call.id, call.reply.listKind, call.reply.name); },
-                     nullptr, name, value);
+    AddFriendRequest(
+        [](FriendCall& call)
+        { GcAuthSend(Out::AuthFriend{.request = call.id, .listKind = call.reply.listKind, .name = call.reply.name}); },
+        nullptr, name, value);
 }
 
 void GcRequestFriendByNames(const char16_t* character, const char16_t* name, uint32_t value)
 {
     AddFriendRequest(
         [](FriendCall& call)
-        { GcAuthSend(AuthOut::FRIEND_NAMES, call.id, call.reply.listKind, call.reply.character, call.reply.name); },
+        {
+            GcAuthSend(Out::AuthFriendNames{.request = call.id,
+                                            .listKind = call.reply.listKind,
+                                            .character = call.reply.character,
+                                            .name = call.reply.name});
+        },
         character, name, value);
 }

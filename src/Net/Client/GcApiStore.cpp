@@ -12,25 +12,18 @@ constexpr size_t MOST_ITEMS = 128;
 template <typename Call>
 void TakeValue(Call& call, const uint32_t* record)
 {
-    if (const auto* in = AuthAs<AuthStoreValue>(record))
+    if (const auto* in = AuthAs<In::AuthStoreValue>(record))
         call.reply.value = in->value;
 }
 
 // Two lists of equal length, as the server takes them.
 struct Items
 {
-    uint32_t count = 0;
-    uint32_t items[MOST_ITEMS];
-    uint32_t counts[MOST_ITEMS];
+    MsgArray<uint32_t, MOST_ITEMS> items, counts;
 
     bool Assign(std::span<const uint32_t> newItems, std::span<const uint32_t> newCounts)
     {
-        if (!ED_CHECK(newItems.size() <= MOST_ITEMS && newItems.size() == newCounts.size()))
-            return false;
-        count = static_cast<uint32_t>(newItems.size());
-        std::copy(newItems.begin(), newItems.end(), items);
-        std::copy(newCounts.begin(), newCounts.end(), counts);
-        return true;
+        return ED_CHECK(newItems.size() == newCounts.size()) && items.Assign(newItems) && counts.Assign(newCounts);
     }
 };
 
@@ -43,12 +36,11 @@ void RequestList(void (*send)(GcCall<GcStoreListReply>& call))
             [](Call& call, const uint32_t* record)
         {
             GcStoreListReply& reply = call.reply;
-            if (const auto* end = AuthAs<AuthStoreListEnd>(record))
+            if (const auto* end = AuthAs<In::AuthStoreListEnd>(record))
             {
-                reply.values[0] = end->value1;
-                reply.values[1] = end->value2;
+                reply.values = end->values;
             }
-            else if (const auto* in = AuthAs<AuthStoreEntry>(record))
+            else if (const auto* in = AuthAs<In::AuthStoreEntry>(record))
             {
                 if (reply.count == std::size(reply.entries))
                 {
@@ -62,7 +54,7 @@ void RequestList(void (*send)(GcCall<GcStoreListReply>& call))
             }
         },
     };
-    GcRequestAdd(std::make_unique<Call>(GcKind::STORE_LIST, GcEvent::STORE_LIST, steps));
+    GcRequestAdd(std::make_unique<Call>(GcKind::STORE_LIST, steps));
 }
 }
 
@@ -72,22 +64,23 @@ void GcStoreRequestValue(uint32_t value)
     {
         uint32_t value;
     };
-    using Call = GcCall<GcPlainReply, Data>;
-    auto call = std::make_unique<Call>(GcKind::STORE_VALUE, GcEvent::STORE_VALUE, Call::Steps{.send = [](Call& call) {
-                                           GcAuthSend(AuthOut::STORE_VALUE, call.id, call.data.value);
-                                       }});
+    using Call = GcCall<GcStoreValueReply, Data>;
+    auto call =
+        std::make_unique<Call>(GcKind::STORE_VALUE, Call::Steps{.send = [](Call& call) {
+                                   GcAuthSend(Out::AuthStoreValue{.request = call.id, .value = call.data.value});
+                               }});
     call->data.value = value;
     GcRequestAdd(std::move(call));
 }
 
 void GcStoreRequestList()
 {
-    RequestList([](auto& call) { GcAuthSend(AuthOut::STORE_LIST, call.id); });
+    RequestList([](auto& call) { GcAuthSend(Out::AuthStoreList{.request = call.id}); });
 }
 
 void GcStoreRequestList2()
 {
-    RequestList([](auto& call) { GcAuthSend(AuthOut::STORE_LIST_2, call.id); });
+    RequestList([](auto& call) { GcAuthSend(Out::AuthStoreList2{.request = call.id}); });
 }
 
 void GcStoreRequestTexts(const char16_t* text1, const char16_t* text2)
@@ -97,33 +90,27 @@ void GcStoreRequestTexts(const char16_t* text1, const char16_t* text2)
         char16_t text1[64];
         char16_t text2[16];
     };
-    using Call = GcCall<GcValueReply, Data>;
+    using Call = GcCall<GcStoreTextsReply, Data>;
     const Call::Steps steps = {
-        .send = [](Call& call) { GcAuthSend(AuthOut::STORE_TEXTS, call.id, call.data.text1, call.data.text2); },
+        .send = [](Call& call)
+        { GcAuthSend(Out::AuthStoreTexts{.request = call.id, .text1 = call.data.text1, .text2 = call.data.text2}); },
         .receive = TakeValue<Call>,
     };
-    auto call = std::make_unique<Call>(GcKind::STORE_TEXTS, GcEvent::STORE_VALUE, steps);
+    auto call = std::make_unique<Call>(GcKind::STORE_TEXTS, steps);
     GcCopyText(call->data.text1, text1);
     GcCopyText(call->data.text2, text2);
     GcRequestAdd(std::move(call));
 }
 
-void GcStoreSetPaymentAccount(const GcPaymentAccount& account)
+void GcStoreSetPaymentAccount(const MsgPaymentAccount& account)
 {
-    using Call = GcCall<GcValueReply, GcPaymentAccount>;
+    using Call = GcCall<GcStoreTextsReply, MsgPaymentAccount>;
     const Call::Steps steps = {
-        .send =
-            [](Call& call)
-        {
-            const GcPaymentAccount& a = call.data;
-            GcAuthSend(AuthOut::STORE_PAYMENT, call.id, a.values[0], a.values[1], a.values[2], a.values[3], a.values[4],
-                       a.text1, a.text2, a.text3, a.text4, a.text5, a.text6, a.text7, a.text8, a.text9, a.text10,
-                       a.text11, a.text12, a.text13, a.text14, a.text15, a.text16);
-        },
+        .send = [](Call& call) { GcAuthSend(Out::AuthStorePayment{.request = call.id, .account = call.data}); },
         .receive = TakeValue<Call>,
         .end = [](Call& call) { MemWipe(&call.data, sizeof(call.data)); },
     };
-    auto call = std::make_unique<Call>(GcKind::STORE_PAYMENT, GcEvent::STORE_VALUE, steps);
+    auto call = std::make_unique<Call>(GcKind::STORE_PAYMENT, steps);
     call->data = account;
     GcRequestAdd(std::move(call));
 }
@@ -137,28 +124,29 @@ void GcStorePurchase(const GcPurchase& purchase, const char16_t* secret1, const 
         std::array<uint8_t, FGT_KEY_SIZE> secrets;
         Items items;
     };
-    using Call = GcCall<GcStoreValuesReply, Data>;
+    using Call = GcCall<GcPurchaseReply, Data>;
     const Call::Steps steps = {
         .send =
             [](Call& call)
         {
-            const GcPurchase& p = call.data.purchase;
-            const Items& items = call.data.items;
-            GcAuthSend(AuthOut::STORE_PURCHASE, call.id, p.values[0], p.values[1], p.values[2], p.values[3],
-                       p.values[4], call.data.secrets.data(), p.text1, p.text2, p.text3, p.text4, p.text5, p.text6,
-                       p.text7, p.text8, p.text9, p.text10, p.text11, p.text12, p.text13, items.count, items.items,
-                       items.count, items.counts);
+            const Data& data = call.data;
+            GcAuthSend(Out::AuthStorePurchase{.request = call.id,
+                                              .values = data.purchase.values,
+                                              .secrets = data.secrets,
+                                              .texts = data.purchase.texts,
+                                              .items = data.items.items,
+                                              .counts = data.items.counts});
         },
         .receive =
             [](Call& call, const uint32_t* record)
         {
-            if (const auto* value = AuthAs<AuthStoreValue>(record))
+            if (const auto* value = AuthAs<In::AuthStoreValue>(record))
                 call.reply.values[0] = value->value;
-            else if (const auto* in = AuthAs<AuthStoreValues>(record))
-                std::copy(std::begin(in->values), std::end(in->values), call.reply.values);
+            else if (const auto* in = AuthAs<In::AuthStoreValues>(record))
+                call.reply.values = in->values;
         },
     };
-    auto call = std::make_unique<Call>(GcKind::STORE_PURCHASE, GcEvent::STORE_PURCHASE, steps);
+    auto call = std::make_unique<Call>(GcKind::STORE_PURCHASE, steps);
     if (!call->data.items.Assign(items, counts))
         return;
     call->data.purchase = purchase;
@@ -172,27 +160,22 @@ void GcStoreRequestCode(uint32_t value1, uint32_t value2, uint32_t value3, const
 {
     struct Data
     {
-        uint32_t values[3];
-        char16_t code[18];
+        std::array<uint32_t, 3> values;
+        MsgText<18> code;
     };
-    using Call = GcCall<GcStoreValuesReply, Data>;
+    using Call = GcCall<GcStoreCodeReply, Data>;
     const Call::Steps steps = {
-        .send =
-            [](Call& call)
-        {
-            const Data& data = call.data;
-            GcAuthSend(AuthOut::STORE_CODE, call.id, data.values[0], data.values[1], data.values[2], data.code);
-        },
+        .send = [](Call& call)
+        { GcAuthSend(Out::AuthStoreCode{.request = call.id, .values = call.data.values, .code = call.data.code}); },
         .receive =
             [](Call& call, const uint32_t* record)
         {
-            if (const auto* in = AuthAs<AuthStoreValues>(record))
-                std::copy(std::begin(in->values), std::end(in->values), call.reply.values);
+            if (const auto* in = AuthAs<In::AuthStoreValues>(record))
+                call.reply.values = in->values;
         },
     };
-    auto call = std::make_unique<Call>(GcKind::STORE_CODE, GcEvent::STORE_CODE, steps);
-    call->data = {{value1, value2, value3}, {}};
-    GcCopyText(call->data.code, code);
+    auto call = std::make_unique<Call>(GcKind::STORE_CODE, steps);
+    call->data = {{value1, value2, value3}, code};
     GcRequestAdd(std::move(call));
 }
 
@@ -200,27 +183,23 @@ void GcStoreRequestItems(std::span<const uint32_t> items, std::span<const uint32
 {
     using Call = GcCall<GcStoreItemsReply, Items>;
     const Call::Steps steps = {
-        .send =
-            [](Call& call)
-        {
-            const Items& items = call.data;
-            GcAuthSend(AuthOut::STORE_ITEMS, call.id, items.count, items.items, items.count, items.counts);
-        },
+        .send = [](Call& call)
+        { GcAuthSend(Out::AuthStoreItems{.request = call.id, .items = call.data.items, .counts = call.data.counts}); },
         .receive =
             [](Call& call, const uint32_t* record)
         {
             GcStoreItemsReply& reply = call.reply;
-            if (const auto* values = AuthAs<AuthStoreValues>(record))
-                std::copy(std::begin(values->values), std::end(values->values), reply.values);
-            else if (const auto* in = AuthAs<AuthStoreItems>(record))
+            if (const auto* values = AuthAs<In::AuthStoreValues>(record))
+                reply.values = values->values;
+            else if (const auto* in = AuthAs<In::AuthStoreItems>(record))
             {
-                reply.count = in->count1;
-                std::copy_n(in->items1, in->count1, reply.items[0]);
-                std::copy_n(in->items2, in->count2, reply.items[1]);
+                reply.count = in->items.count;
+                std::ranges::copy(in->items, reply.items[0]);
+                std::ranges::copy(in->counts, reply.items[1]);
             }
         },
     };
-    auto call = std::make_unique<Call>(GcKind::STORE_ITEMS, GcEvent::STORE_ITEMS, steps);
+    auto call = std::make_unique<Call>(GcKind::STORE_ITEMS, steps);
     if (call->data.Assign(items, counts))
         GcRequestAdd(std::move(call));
 }
@@ -229,33 +208,32 @@ void GcStoreRequestPair(uint32_t value1, uint32_t value2)
 {
     struct Data
     {
-        uint32_t values[2];
+        std::array<uint32_t, 2> values;
     };
     using Call = GcCall<GcStorePairReply, Data>;
     const Call::Steps steps = {
-        .send = [](Call& call) { GcAuthSend(AuthOut::STORE_PAIR, call.id, call.data.values[0], call.data.values[1]); },
+        .send = [](Call& call) { GcAuthSend(Out::AuthStorePair{.request = call.id, .values = call.data.values}); },
         .receive =
             [](Call& call, const uint32_t* record)
         {
-            const auto* in = AuthAs<AuthStorePair>(record);
+            const auto* in = AuthAs<In::AuthStorePair>(record);
             if (!in)
                 return;
-            call.reply.values[0] = in->value1;
-            call.reply.values[1] = in->value2;
+            call.reply.values = in->values;
             GcCopyText(call.reply.text1, in->text1);
             GcCopyText(call.reply.text2, in->text2);
             GcCopyText(call.reply.text3, in->text3);
         },
     };
-    auto call = std::make_unique<Call>(GcKind::STORE_PAIR, GcEvent::STORE_PAIR, steps);
+    auto call = std::make_unique<Call>(GcKind::STORE_PAIR, steps);
     call->data = {{value1, value2}};
     GcRequestAdd(std::move(call));
 }
 
 void GcStoreRequestPlain()
 {
-    using Call = GcCall<GcPlainReply>;
-    GcRequestAdd(std::make_unique<Call>(GcKind::STORE_PLAIN, GcEvent::STORE_PLAIN, Call::Steps{.send = [](Call& call) {
-                                            GcAuthSend(AuthOut::STORE_PLAIN, call.id);
+    using Call = GcCall<GcStorePlainReply>;
+    GcRequestAdd(std::make_unique<Call>(GcKind::STORE_PLAIN, Call::Steps{.send = [](Call& call) {
+                                            GcAuthSend(Out::AuthStorePlain{.request = call.id});
                                         }}));
 }

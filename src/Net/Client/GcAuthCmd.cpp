@@ -106,10 +106,12 @@ void SendSystem(Connection& connection)
     {
         if (!s_info.size)
             OsSystemInfoGet(&s_info);
-        GcAuthSend(AuthOut::SYSTEM_INFO, sizeof(s_info), &s_info, GetMachineId().data());
+        Out::AuthSystemInfo info{.machine = GetMachineId()};
+        info.info.Assign({reinterpret_cast<const uint8_t*>(&s_info), sizeof(s_info)});
+        GcAuthSend(std::move(info));
     }
     if (!(connection.flags & SENT_SYSTEM_VERSION))
-        GcAuthSend(AuthOut::SYSTEM_VERSION, GetVersion(), s_systemValue);
+        GcAuthSend(Out::AuthSystemVersion{.version = GetVersion(), .value = s_systemValue});
     connection.flags |= SENT_SYSTEM_INFO | SENT_SYSTEM_VERSION;
 }
 
@@ -119,7 +121,7 @@ void KeepAlive(uintptr_t key, float)
 {
     if (!s_current || s_current->key != key)
         return;
-    GcAuthSend(AuthOut::KEEP_ALIVE, ExeTimeGetMs() | 1);
+    GcAuthSend(Out::AuthKeepAlive{.time = ExeTimeGetMs() | 1});
     EvtTimerAdd(KeepAlive, key, KEEP_ALIVE_SECONDS);
 }
 
@@ -153,7 +155,7 @@ void MakeCurrent(Connection& connection)
 {
     s_current = &connection;
     KeepAlive(connection.key, 0);
-    GcAuthSend(AuthOut::DATA_FILE_CRC, GetDataCrc());
+    GcAuthSend(Out::AuthDataFileCrc{.crc = GetDataCrc()});
 }
 
 void EndPending(Connection& connection)
@@ -174,21 +176,36 @@ void Drop(Connection& connection, bool isLost)
     if (!wasLoggedIn || !isLost)
         return;
     LogPrint(LOG_DETAIL, "Login server connection lost");
-    GcPost(GcEvent::LOGGED_IN, uint32_t(GcIsLoggedIn()));
+    GcPost(GcLoggedIn{GcIsLoggedIn()});
 }
 
-// --- From the server. Every handler keeps the connection, unless it answers that. ---
+// --- From the server ---
 
+// The messages that end their request.
 template <typename Message>
-void On(const Message& in, Connection&);
+constexpr bool ENDS_REQUEST = std::is_same_v<Message, In::AuthDone> || std::is_same_v<Message, In::AuthPersonalData> ||
+                              std::is_same_v<Message, In::AuthAddress> || std::is_same_v<Message, In::AuthBan> ||
+                              std::is_same_v<Message, In::AuthStoreListEnd>;
 
-template <>
-void On(const AuthKeepAlive&, Connection&)
+// Most messages are answers, and only the request itself knows what to do with them.
+template <typename Message>
+void On(const Message& in, Connection&)
+{
+    if (GcRequest* request = GcRequestFind(in.request))
+        request->Receive(&in.messageId);
+    if constexpr (!ENDS_REQUEST<Message>)
+        return;
+    else if constexpr (requires { in.result; })
+        GcRequestFinish(in.request, in.result);
+    else
+        GcRequestFinish(in.request, GC_SUCCESS);
+}
+
+void On(const In::AuthKeepAlive&, Connection&)
 {
 }
 
-template <>
-void On(const AuthHello& in, Connection& connection)
+void On(const In::AuthHello& in, Connection& connection)
 {
     LogPrint(LOG_INFO, "Auth server portal use request = %u", in.wantsPortal);
     s_usesPortal = in.usesPortal;
@@ -200,69 +217,39 @@ void On(const AuthHello& in, Connection& connection)
     EndPending(connection);
     s_region = in.region;
     s_helloStatus = GC_SUCCESS;
-    GcPost(GcEvent::HELLO, in.region);
+    GcPost(GcHello{in.region});
 }
 
-// The messages that only the request itself knows what to do with.
-template <typename Message>
-void OnReply(const Message& in, Connection&)
-{
-    if (GcRequest* request = GcRequestFind(in.request))
-        request->Receive(&in.messageId);
-}
-
-// Those that also end the request.
-template <typename Message>
-void OnLastReply(const Message& in, Connection& connection)
-{
-    OnReply(in, connection);
-    if constexpr (requires { in.result; })
-        GcRequestFinish(in.request, in.result);
-    else
-        GcRequestFinish(in.request, GC_SUCCESS);
-}
-
-template <>
-void On(const AuthCharacter& in, Connection&)
+void On(const In::AuthCharacter& in, Connection&)
 {
     if (!GcRequestFind(in.request))
         return;
     if (GcCharacterSummary* character = GcAccountAddCharacter(in.name))
     {
         character->flag = 0;
-        character->size = in.size;
+        character->size = in.data.count;
         character->block = in.block;
-        character->status = in.value;
-        std::copy(std::begin(in.data), std::end(in.data), character->data);
+        character->status = in.status;
+        std::copy(std::begin(in.data.items), std::end(in.data.items), character->data);
     }
 }
 
-template <>
-void On(const AuthNamesNotice& in, Connection&)
+void On(const In::AuthNamesNotice& in, Connection&)
 {
     GcNamesNotice notice = {.value = in.value};
     StrCopyW(notice.name, in.name, std::size(notice.name));
     StrCopyW(notice.secondName, in.secondName, std::size(notice.secondName));
-    GcPost(GcEvent::NAMES_NOTICE, notice);
+    GcPost(notice);
 }
 
-template <>
-void On(const AuthTextNotice& in, Connection&)
+void On(const In::AuthTextNotice& in, Connection&)
 {
-    GcTextNotice notice = {.value = in.value};
-    StrCopyW(notice.name, in.name, std::size(notice.name));
-    StrCopyW(notice.text, in.text, std::size(notice.text));
-    const size_t size = offsetof(GcTextNotice, text) + (StrLenW(notice.text) + 1) * sizeof(char16_t);
-    GcPost(GcEvent::TEXT_NOTICE, std::span(reinterpret_cast<const uint8_t*>(&notice), size));
+    GcPostText(in.value, in.name, in.text);
 }
 
-template <>
-void On(const AuthTextsNotice& in, Connection&)
+void On(const In::AuthTextsNotice& in, Connection&)
 {
-    GcTextsNotice notice = {in.value1, in.value2, {}, {}};
-    StrCopyW(notice.text1, in.text1, std::size(notice.text1));
-    StrCopyW(notice.text2, in.text2, std::size(notice.text2));
-    GcPost(GcEvent::TEXTS_NOTICE, notice);
+    GcPostTexts(in.value1, in.value2, in.text1, in.text2);
 }
 
 template <typename Message>
@@ -275,53 +262,47 @@ bool AddEntry(const Message& in)
     return GcAccountAddEntry(entry);
 }
 
-template <>
-void On(const AuthEntry& in, Connection&)
+void On(const In::AuthEntry& in, Connection&)
 {
     AddEntry(in);
 }
 
-template <>
-void On(const AuthNewEntry& in, Connection&)
+void On(const In::AuthNewEntry& in, Connection&)
 {
     if (AddEntry(in))
-        GcPost(GcEvent::ENTRY_NOTICE, in.id);
+        GcPost(GcEntryNotice{in.id});
 }
 
-template <>
-void On(const AuthEntriesEnd& in, Connection&)
+void On(const In::AuthEntriesEnd& in, Connection&)
 {
     if (in.value)
-        GcPost(GcEvent::TEXTS_NOTICE, GcTextsNotice{.value1 = in.value});
+        GcPostTexts(in.value, 0, u"", u"");
     else if (const auto count = static_cast<uint32_t>(GcGetAccount().entries.Count()))
-        GcPost(GcEvent::ENTRIES_COMPLETE, count);
+        GcPost(GcEntriesComplete{count});
 }
 
-template <>
-void On(const AuthLogin& in, Connection& connection)
+void On(const In::AuthLogin& in, Connection& connection)
 {
-    OnReply(in, connection);
+    On<In::AuthLogin>(in, connection);
     SendSystem(connection);
     connection.flags |= IS_LOGGED_IN;
 }
 
-template <>
-void On(const AuthNameKind& in, Connection&)
+void On(const In::AuthNameKind& in, Connection&)
 {
     if (!GcRequestFind(in.request))
         return;
     GcGetAccount().nameKind = in.nameKind;
-    GcPost(GcEvent::NAME_KIND, in.nameKind);
+    GcPost(GcNameKindNotice{in.nameKind});
 }
 
-template <>
-void On(const AuthSettings& in, Connection&)
+void On(const In::AuthSettings& in, Connection&)
 {
     if (!GcRequestFind(in.request))
         return;
     GcAccount& account = GcGetAccount();
     account.settings.Clear();
-    account.settings.Append(std::span(in.data, in.size));
+    account.settings.Append(in.data);
     account.settingsState = GC_SUCCESS;
 }
 
@@ -354,184 +335,74 @@ void StoreDataFile(std::span<const uint8_t> download)
     s_dataCrc = crc;
 }
 
-template <>
-void On(const AuthDataFile& in, Connection& connection)
+void On(const In::AuthDataFile& in, Connection& connection)
 {
-    if (in.size)
+    if (in.data.count)
     {
-        connection.isDownloadTooLarge |= connection.download.Count() + in.size > DATA_FILE_HEAD + DATA_FILE_MOST;
+        connection.isDownloadTooLarge |= connection.download.Count() + in.data.count > DATA_FILE_HEAD + DATA_FILE_MOST;
         if (!connection.isDownloadTooLarge)
-            connection.download.Append(std::span(in.data, in.size));
+            connection.download.Append(in.data);
         return;
     }
     if (!std::exchange(connection.isDownloadTooLarge, false))
         StoreDataFile(connection.download);
     connection.download.Free();
     s_dataPending = GC_SUCCESS;
-    GcPost(GcEvent::DATA_FILE);
+    GcPost(GcDataFileNotice{});
 }
 
-template <>
-void On(const AuthMasks& in, Connection&)
+void On(const In::AuthMasks& in, Connection&)
 {
     GcAccountSetMasks(AuthMasksOf(in));
-    GcAccountSetFeatures({in.features, in.featureBytes});
-    GcPost(GcEvent::MASKS);
+    GcAccountSetFeatures(in.features);
+    GcPost(GcMasksNotice{});
 }
 
-template <typename Message>
-void PostStatus(GcEvent event, const Message& in)
+template <typename Notice, typename Message>
+void PostStatus(const Message& in)
 {
-    GcStatusNotice notice = {};
+    Notice notice{};
     StrCopyW(notice.name, in.name, std::size(notice.name));
-    std::copy(std::begin(in.values), std::end(in.values), notice.values);
-    GcPost(event, notice);
+    notice.location = in.location;
+    notice.values = {in.a, in.b, in.c};
+    GcPost(notice);
 }
 
-template <>
-void On(const AuthStatusNotice& in, Connection&)
+void On(const In::AuthStatusNotice& in, Connection&)
 {
-    PostStatus(GcEvent::STATUS_NOTICE, in);
+    PostStatus<GcStatusNotice>(in);
 }
 
-template <>
-void On(const AuthStatusNotice2& in, Connection&)
+void On(const In::AuthStatusNotice2& in, Connection&)
 {
-    PostStatus(GcEvent::STATUS_NOTICE_2, in);
+    PostStatus<GcStatusNotice2>(in);
 }
 
 // --- The messages ---
 
-template <typename Message, void (*PROC)(const Message&, Connection&) = On<Message>>
-constexpr MsgIn In()
+template <uint32_t ID>
+bool Receive(const uint32_t* record, void* parameter)
 {
-    return {Message::FORMAT, [](const uint32_t* record, void* parameter)
-            {
-                PROC(*AuthAs<Message>(record), *static_cast<Connection*>(parameter));
-                return true;
-            }};
+    const auto& in = *reinterpret_cast<const AuthIn<ID>*>(record);
+    // Two lists that belong together: one that is longer shows that the server is out of step.
+    if constexpr (std::is_same_v<AuthIn<ID>, In::AuthStoreItems>)
+        if (in.items.count != in.counts.count)
+            return false;
+    On(in, *static_cast<Connection*>(parameter));
+    return true;
 }
 
-template <typename Message>
-constexpr MsgIn Reply()
-{
-    return In<Message, OnReply<Message>>();
-}
-
-template <typename Message>
-constexpr MsgIn LastReply()
-{
-    return In<Message, OnLastReply<Message>>();
-}
-
-// Two lists that belong together: one that is longer shows that the server is out of step.
-constexpr MsgIn STORE_ITEMS = {AuthStoreItems::FORMAT, [](const uint32_t* record, void* parameter)
-                               {
-                                   const auto& in = *AuthAs<AuthStoreItems>(record);
-                                   if (in.count1 != in.count2)
-                                       return false;
-                                   OnReply(in, *static_cast<Connection*>(parameter));
-                                   return true;
-                               }};
-
+#define MESSAGE(ID, TOKENS) {MsgFormatOf<AuthIn<ID>>(MSG_FORMAT<ID, TOKENS>), Receive<ID>},
 constexpr MsgIn INCOMING[] = {
-    In<AuthKeepAlive>(),
-    In<AuthHello>(),
-    Reply<AuthValue>(),
-    LastReply<AuthDone>(),
-    Reply<AuthText>(),
-    LastReply<AuthPersonalData>(),
-    In<AuthCharacter>(),
-    LastReply<AuthAddress>(),
-    Reply<AuthTransfer>(),
-    Reply<AuthFriend>(),
-    In<AuthNamesNotice>(),
-    In<AuthTextNotice>(),
-    In<AuthTextsNotice>(),
-    In<AuthEntry>(),
-    In<AuthLogin>(),
-    In<AuthNewEntry>(),
-    In<AuthEntriesEnd>(),
-    In<AuthNameKind>(),
-    In<AuthSettings>(),
-    In<AuthDataFile>(),
-    In<AuthMasks>(),
-    Reply<AuthDistrictCounts>(),
-    LastReply<AuthLoginAddress>(),
-    Reply<AuthStoreValue>(),
-    LastReply<AuthStoreListEnd>(),
-    Reply<AuthStoreValues>(),
-    STORE_ITEMS,
-    In<AuthStatusNotice>(),
-    In<AuthStatusNotice2>(),
-    Reply<AuthMatrix>(),
-    Reply<AuthStoreEntry>(),
-    Reply<AuthStorePair>(),
-    Reply<AuthQuery>(),
+#include "Messages/AuthIn.inc"
 };
+#undef MESSAGE
 
-template <AuthOut ID, MsgTokens TOKENS>
-constexpr MsgOut Out()
-{
-    return {MSG_FORMAT<static_cast<uint32_t>(ID), TOKENS>};
-}
-
+#define MESSAGE(ID, TOKENS) {MsgFormatOf<AuthOut<ID>>(MSG_FORMAT<ID, TOKENS>)},
 constexpr MsgOut OUTGOING[] = {
-    Out<AuthOut::KEEP_ALIVE, "i4">(),
-    Out<AuthOut::NAMES, "s32, s32">(),
-    Out<AuthOut::BUILD, "i4, b16">(),
-    Out<AuthOut::CREATE_ACCOUNT, "i4, s64, h20, s26">(),
-    Out<AuthOut::LOGIN, "i4, i4, h20, s64, s20, s20">(),
-    Out<AuthOut::CHANGE_ACCOUNT, "i4, i4, h20, h20, s64">(),
-    Out<AuthOut::UNUSED_06, "i4, i4">(),
-    Out<AuthOut::CHARACTER_FLAG, "i4, s20">(),
-    Out<AuthOut::UNUSED_08, "i4, s20">(),
-    Out<AuthOut::CHARACTER_DATA, "i4, s20, a64x1">(),
-    Out<AuthOut::SELECT_CHARACTER, "i4, s20">(),
-    Out<AuthOut::DISTRICT_COUNTS, "i4, i4, i4, i4">(),
-    Out<AuthOut::FRIEND, "i4, i4, s20">(),
-    Out<AuthOut::LOGOUT, "i4">(),
-    Out<AuthOut::PLAYER_STATUS, "i4">(),
-    Out<AuthOut::SYSTEM_INFO, "a92x1, b16">(),
-    Out<AuthOut::UNUSED_10, "i4">(),
-    Out<AuthOut::CHAT_TEXT, "s256">(),
-    Out<AuthOut::LOGIN_TYPED, "i4, i4, h20, s64, s104, s20, s20">(),
-    Out<AuthOut::SYSTEM_VERSION, "i4, i4">(),
-    Out<AuthOut::LANGUAGE, "i4">(),
-    Out<AuthOut::SECONDARY_AUTH, "i4">(),
-    Out<AuthOut::EDIT_TEXT, "i4, s64">(),
-    Out<AuthOut::CHANGE_PASSWORD, "i4, i4, h20, h20">(),
-    Out<AuthOut::FRIEND_NAMES, "i4, i4, s20, s20">(),
-    Out<AuthOut::STORE_VALUE, "i4, i4">(),
-    Out<AuthOut::STORE_PAYMENT,
-        "i4, i4, i4, i4, i4, i4, s64, s16, s256, s32, s28, s28, s32, s32, s28, s4, s32, s4, s28, s12, s20, s64">(),
-    Out<AuthOut::SETTINGS_PART, "i4, a512x1">(),
-    Out<AuthOut::SETTINGS, "i4, i4">(),
-    Out<AuthOut::PERSONAL_DATA, "i4">(),
-    Out<AuthOut::DATA_FILE_CRC, "i4">(),
-    Out<AuthOut::STORE_TEXTS, "i4, s64, s16">(),
-    Out<AuthOut::TRANSFER_BLOCK, "i4, i4, i4, i4, i4, b16">(),
-    Out<AuthOut::LOGIN_SETTING, "i1">(),
-    Out<AuthOut::STORE_LIST, "i4">(),
-    Out<AuthOut::SET_PERSONAL_DATA, "i4, s28, s28, s32, s32, s12, s28, s28">(),
-    Out<AuthOut::TRANSFER, "i4, i4, i4, i4, i4, i4">(),
-    Out<AuthOut::RENAME_CHARACTER, "i4, s20, s20">(),
-    Out<AuthOut::STORE_ITEMS, "i4, a128x4, a128x4">(),
-    Out<AuthOut::UNUSED_2C,
-        "i4, i4, i4, i4, i4, i4, s32, s64, s64, s28, s4, s4, s12, s8, s32, s28, s64, s64, s10, s6, a128x4, a128x4">(),
-    Out<AuthOut::STORE_PLAIN, "i4">(),
-    Out<AuthOut::UNUSED_2E, "-">(),
-    Out<AuthOut::STORE_LIST_2, "i4">(),
-    Out<AuthOut::UNUSED_31, "i4">(),
-    Out<AuthOut::LOGIN_TEXT, "i4, s10">(),
-    Out<AuthOut::STORE_CODE, "i4, i4, i4, i4, s18">(),
-    Out<AuthOut::STORE_PAIR, "i4, i4, i4">(),
-    Out<AuthOut::CHARACTER_SELECT, "i4">(),
-    Out<AuthOut::STORE_PURCHASE,
-        "i4, i4, i4, i4, i4, i4, b256, s32, s64, s64, s28, s4, s4, s12, s8, s32, s28, s64, s64, s10, a128x4, a128x4">(),
-    Out<AuthOut::RENAME_CHARACTER_2, "i4, s20, s20">(),
-    Out<AuthOut::LOGIN_TOKEN, "i4, b16, b16, s20, s20">(),
+#include "Messages/AuthOut.inc"
 };
+#undef MESSAGE
 
 // --- The connection's life ---
 
@@ -541,23 +412,14 @@ bool OnReady(void* parameter, uint32_t code)
         return false;
     MsgConn* messages = static_cast<Connection*>(parameter)->messages;
 
-    struct
-    {
-        uint32_t id = static_cast<uint32_t>(AuthOut::NAMES);
-        char16_t user[32];
-        char16_t computer[32];
-    } names;
-    OsGetUserName(std::size(names.user), names.user);
-    OsGetComputerName(std::size(names.computer), names.computer);
-    std::fill(names.user + StrLenW(names.user), std::end(names.user), u'\0');
-    std::fill(names.computer + StrLenW(names.computer), std::end(names.computer), u'\0');
-    MsgConnSend(messages, sizeof(names), &names);
-
-    const uintptr_t build[] = {static_cast<uintptr_t>(AuthOut::BUILD), AppGetBuild(),
-                               reinterpret_cast<uintptr_t>(GetMachineId().data())};
-    MsgConnSendArgs(messages, build);
+    const auto send = [messages](const auto& message) { MsgConnSend(messages, sizeof message, &message); };
+    Out::AuthNames names{};
+    OsGetUserName(std::size(names.user.units), names.user.units);
+    OsGetComputerName(std::size(names.computer.units), names.computer.units);
+    send(names);
+    send(Out::AuthBuild{.build = AppGetBuild(), .machine = GetMachineId()});
     if (s_language)
-        MsgConnSendArgs(messages, std::array<uintptr_t, 2>{static_cast<uintptr_t>(AuthOut::LANGUAGE), s_language});
+        send(Out::AuthLanguage{.language = s_language});
     MsgConnFlushIfPending(messages);
     GcSrvAddReady(messages);
     return true;
@@ -567,16 +429,17 @@ bool OnConnected(GcLink* link, std::span<const uint8_t> data)
 {
     if (s_current)
         return false;
-    GcConnected connected;
-    MemCopy(&connected, data.data(), sizeof(connected));
-    auto* connection = new Connection{.key = connected.key};
+    const auto* connected = GcDataAs<GcConnected>(data);
+    if (!connected)
+        return false;
+    auto* connection = new Connection{.key = connected->key};
     ++s_pending;
     link->state = connection;
     connection->messages =
-        MsgConnCreateSecure(link->socket, MSG_PROTOCOL_AUTH, OnReady, MsgKeyParams(), connected.random);
+        MsgConnCreateSecure(link->socket, MSG_PROTOCOL_AUTH, OnReady, MsgKeyParams(), connected->random);
     if (!connection->messages)
         return false;
-    GcConnSaveLastAddress(connected.address);
+    GcConnSaveLastAddress(connected->address);
     return true;
 }
 
@@ -663,16 +526,16 @@ void GcAuthClose()
     LeaveAll();     // requests must not use them until the socket thread has closed them
 }
 
-void GcAuthSendArgs(std::span<const uintptr_t> args)
+void GcAuthSendRecord(uint32_t size, const uint32_t* record)
 {
-    MsgConnSendArgs(s_current ? s_current->messages : nullptr, args);
+    MsgConnSend(s_current ? s_current->messages : nullptr, size, record);
 }
 
 void GcAuthLogout()
 {
     if (!s_current)
         return;
-    GcAuthSend(AuthOut::LOGOUT, 0);
+    GcAuthSend(Out::AuthLogout{});
     s_current->flags &= ~IS_LOGGED_IN;
 }
 
@@ -680,7 +543,7 @@ void GcAuthSetLanguage(uint32_t language)
 {
     if (language >= LANGUAGES_END || std::exchange(s_language, language) == language || !s_current)
         return;
-    GcAuthSend(AuthOut::LANGUAGE, language);
+    GcAuthSend(Out::AuthLanguage{.language = language});
 }
 
 void GcAuthSetSystemValue(uint32_t value)

@@ -2,6 +2,7 @@
 // carries requests.
 #pragma once
 
+#include "Base/rtl/Mem.h"
 #include "Net/Client/GcAuthMsg.h"
 #include "Net/Client/GcSrv.h"
 
@@ -20,21 +21,15 @@ void GcAuthEnsure();
 // Closes the connection; the next request makes a new one.
 void GcAuthClose();
 
-// Sends on the current connection. Texts, blocks and data are pointers that need to hold only for the call.
-void GcAuthSendArgs(std::span<const uintptr_t> args);
+// Sends on the current connection, or drops what there is none for.
+void GcAuthSendRecord(uint32_t size, const uint32_t* record);
 
-template <typename... Args>
-void GcAuthSend(AuthOut message, Args... args)
+// Nothing of the message stays in memory, since some carry secrets.
+template <uint32_t ID>
+void GcAuthSend(AuthOut<ID>&& message)
 {
-    const auto toSlot = [](auto value) -> uintptr_t
-    {
-        if constexpr (std::is_pointer_v<decltype(value)>)
-            return reinterpret_cast<uintptr_t>(value);
-        else
-            return static_cast<uintptr_t>(value);
-    };
-    const uintptr_t slots[] = {static_cast<uintptr_t>(message), toSlot(args)...};
-    GcAuthSendArgs(slots);
+    GcAuthSendRecord(sizeof message, &message.messageId);
+    MemWipe(&message, sizeof message);
 }
 
 // Tells the server that the player logs out.

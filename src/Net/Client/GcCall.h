@@ -11,7 +11,7 @@ struct GcNoData
 {
 };
 
-// Reply: the event's payload. Data: what else the request must remember.
+// Reply: what the event carries. Data: what else the request must remember.
 template <typename Reply, typename Data = GcNoData>
 class GcCall final : public GcRequest
 {
@@ -24,8 +24,8 @@ public:
         void (*end)(GcCall& call) = nullptr;     // whatever the result
     };
 
-    GcCall(GcKind kind, GcEvent event, const Steps& steps, uint32_t kindBits = 0)
-        : GcRequest(static_cast<uint32_t>(kind) | kindBits), m_event(event), m_steps(steps)
+    GcCall(GcKind kind, const Steps& steps, uint32_t kindBits = 0)
+        : GcRequest(static_cast<uint32_t>(kind) | kindBits), m_steps(steps)
     {
     }
 
@@ -44,14 +44,13 @@ public:
             m_steps.succeed(*this);
         if (m_steps.end)
             m_steps.end(*this);
-        GcPost(m_event, reply);
+        GcPost(reply);
     }
 
     Reply reply{};
     Data data{};
 
 private:
-    const GcEvent m_event;
     const Steps m_steps;
 };
 

@@ -191,7 +191,8 @@ void TellFailure(const Record& record)
             return;
         s_lastGood = {};
     }
-    Post(record.key, GcEvent::CONNECT_FAILED, &record.server, sizeof(record.server));
+    const GcConnectFailed failed{record.server};
+    Post(record.key, GcEvent::CONNECT_FAILED, &failed, sizeof(failed));
 }
 
 bool OnConnectFailed(Record& record)
@@ -296,11 +297,6 @@ void CloseKind(GcServer server)
         if (record.server == server)
             Close(record);
 }
-}
-
-void GcPost(GcEvent event, std::span<const uint8_t> payload)
-{
-    EvtPost(EvtGetContext(), 0, static_cast<uint32_t>(event), payload.data(), static_cast<uint32_t>(payload.size()));
 }
 
 void GcConnUseAuthServer(const char16_t* text)

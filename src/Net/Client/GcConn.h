@@ -15,9 +15,16 @@ enum class GcServer : uint32_t
     AUTH = 3,
 };
 
-// What CONNECTED carries. It is recorded, so it names things by number.
+struct GcConnectFailed
+{
+    static constexpr GcEvent EVENT = GcEvent::CONNECT_FAILED;
+    GcServer server;
+};
+
+// It is recorded, so it names things by number.
 struct GcConnected
 {
+    static constexpr GcEvent EVENT = GcEvent::CONNECTED;
     uint32_t socketId;
     uint32_t record;
     ExeAddress address;

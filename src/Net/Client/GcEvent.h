@@ -1,9 +1,11 @@
 // The application events by which the network layer tells what came of a request or from a server, and its results.
 #pragma once
 
-#include "Base/rtl/Types.h"
+#include "Platform/Evt/EvtApi.h"
 
+#include <array>
 #include <span>
+#include <type_traits>
 
 enum class GcEvent : uint32_t
 {
@@ -69,44 +71,141 @@ constexpr uint32_t GC_CONNECTION_ENDS = 14;
 constexpr uint32_t GC_NO_ADDRESS = 26;
 constexpr uint32_t GC_UNREACHABLE = 58;
 
-// What some events carry; their sizes are fixed, since events are recorded.
+// What an event carries has a type of its own, with its code in EVENT. Those of completed requests are in GcReply.h, and
+// the other ones here. Events are recorded, so these types never change.
 
-struct GcStatusNotice     // STATUS_NOTICE, STATUS_NOTICE_2
+// Whether so many texts stand in the data, each with its terminator.
+bool GcHasTexts(std::span<const uint8_t> data, uint32_t count);
+
+// The bytes as what they are; null when there are more or less. A type with TEXTS ends with so many, which go on behind it.
+template <typename T>
+const T* GcDataAs(std::span<const uint8_t> data)
 {
+    static_assert(std::is_trivially_copyable_v<T> && alignof(T) <= alignof(EvtApp));
+    constexpr size_t SIZE = std::is_empty_v<T> ? 0 : sizeof(T);
+    bool fits = data.size() == SIZE;
+    if constexpr (requires { T::TEXTS; })
+        fits = data.size() >= SIZE && GcHasTexts(data.subspan(SIZE - sizeof(T::text)), T::TEXTS);
+    return fits ? reinterpret_cast<const T*>(data.data()) : nullptr;
+}
+
+// What an application event carries, for as long as it is handled; null when it is another event:
+//
+//     if (const auto* reply = GcEventAs<GcLoginReply>(event))
+//         ShowResult(reply->result);
+template <typename Reply>
+const Reply* GcEventAs(const void* event)
+{
+    const auto* head = static_cast<const EvtApp*>(event);
+    if (head->code != static_cast<uint32_t>(Reply::EVENT))
+        return nullptr;
+    return GcDataAs<Reply>({reinterpret_cast<const uint8_t*>(head + 1), head->size});
+}
+
+// Queues an event for the windows. On the game thread.
+void GcPostData(GcEvent event, std::span<const uint8_t> data);
+
+template <typename Reply>
+void GcPost(const Reply& reply)
+{
+    GcPostData(Reply::EVENT, {reinterpret_cast<const uint8_t*>(&reply), std::is_empty_v<Reply> ? 0 : sizeof(reply)});
+}
+
+// What carries the same as another one.
+template <GcEvent CODE, typename Data>
+struct GcLike : Data
+{
+    static constexpr GcEvent EVENT = CODE;
+};
+
+struct GcNothing
+{
+};
+using GcMasksNotice = GcLike<GcEvent::MASKS, GcNothing>;
+using GcDataFileNotice = GcLike<GcEvent::DATA_FILE, GcNothing>;
+using GcLatencyNotice = GcLike<GcEvent::LATENCY, GcNothing>;
+
+struct GcHello
+{
+    static constexpr GcEvent EVENT = GcEvent::HELLO;
+    uint32_t region;
+};
+
+struct GcNameKindNotice
+{
+    static constexpr GcEvent EVENT = GcEvent::NAME_KIND;
+    uint32_t nameKind;
+};
+
+struct GcGameClosed
+{
+    static constexpr GcEvent EVENT = GcEvent::GAME_CLOSED;
+    uint32_t status;     // why, as GcGameStatus
+};
+
+struct GcStatusNotice
+{
+    static constexpr GcEvent EVENT = GcEvent::STATUS_NOTICE;
     char16_t name[20];
-    uint32_t values[4];
+    uint32_t location;
+    std::array<uint32_t, 3> values;
 };
 static_assert(sizeof(GcStatusNotice) == 56);
 
-struct GcNamesNotice     // NAMES_NOTICE
+using GcStatusNotice2 = GcLike<GcEvent::STATUS_NOTICE_2, GcStatusNotice>;
+
+struct GcLoggedIn
 {
+    static constexpr GcEvent EVENT = GcEvent::LOGGED_IN;
+    uint32_t isLoggedIn;
+};
+
+struct GcNamesNotice
+{
+    static constexpr GcEvent EVENT = GcEvent::NAMES_NOTICE;
     uint32_t value;
     char16_t name[20];
     char16_t secondName[20];
 };
 static_assert(sizeof(GcNamesNotice) == 84);
 
-struct GcTextNotice     // TEXT_NOTICE: the text ends with its zero
+struct GcTextNotice
 {
+    static constexpr GcEvent EVENT = GcEvent::TEXT_NOTICE;
+    static constexpr uint32_t TEXTS = 1;
     uint32_t value;
     char16_t name[20];
-    char16_t text[256];
+    char16_t text[2];
 };
 
-struct GcTextsNotice     // TEXTS_NOTICE
+struct GcTextsNotice
 {
+    static constexpr GcEvent EVENT = GcEvent::TEXTS_NOTICE;
+    static constexpr uint32_t TEXTS = 2;
     uint32_t value1;
     uint32_t value2;
-    char16_t text1[512];
-    char16_t text2[512];
+    char16_t text[2];     // the first; GcGetSecondText has the other one
 };
-static_assert(sizeof(GcTextsNotice) == 2056);
+const char16_t* GcGetSecondText(const GcTextsNotice& notice);
 
-// Queues an event for the windows. On the game thread.
-void GcPost(GcEvent event, std::span<const uint8_t> payload = {});
+// Texts take no more room than they need.
+void GcPostText(uint32_t value, const char16_t* name, const char16_t* text);
+void GcPostTexts(uint32_t value1, uint32_t value2, const char16_t* text1, const char16_t* text2);
 
-template <typename Payload>
-void GcPost(GcEvent event, const Payload& payload)
+struct GcEntryNotice
 {
-    GcPost(event, std::span(reinterpret_cast<const uint8_t*>(&payload), sizeof(payload)));
-}
+    static constexpr GcEvent EVENT = GcEvent::ENTRY_NOTICE;
+    std::array<uint8_t, 16> id;     // for GcGetListEntry
+};
+
+struct GcEntriesComplete
+{
+    static constexpr GcEvent EVENT = GcEvent::ENTRIES_COMPLETE;
+    uint32_t count;
+};
+
+struct GcPortalNotice
+{
+    static constexpr GcEvent EVENT = GcEvent::PORTAL_NOTICE;
+    uint32_t value;
+};

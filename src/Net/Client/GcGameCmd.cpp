@@ -1,8 +1,8 @@
 #include "Net/Client/GcGameCmd.h"
 
-#include "Base/rtl/Str.h"
+#include "Messages/ConnectionMsg.h"
 #include "Net/Client/GcRequest.h"
-#include "Net/Client/Groups/GdMsg.h"
+#include "Net/Client/Groups/GameMsg.h"
 #include "Platform/Evt/EvtApi.h"
 
 #include <utility>
@@ -14,10 +14,6 @@ namespace
 constexpr float LEAVE_SECONDS = 4;
 constexpr uint32_t MOST_LATENCY_MS = 5000;
 constexpr uint32_t USUAL_FRAME_RATE = 40;
-
-// To the server
-constexpr auto& LEAVE = MSG_FORMAT<0x0008, "-">;
-constexpr auto& FRAME_RATE = MSG_FORMAT<0x000A, "i4">;
 
 // The one game connection.
 struct Game
@@ -48,58 +44,28 @@ void TellAgents(MsgConn* connection)
 
 // --- From the server ---
 
-bool OnDone(const uint32_t* record, void*)
+struct Receiver
 {
-    GcRequestFinish(record[1], record[2]);
-    return true;
-}
-
-bool OnError(const uint32_t* record, void*)
-{
-    SetStatus(record[1]);
-    return false;
-}
-
-bool OnFrameRateQuery(const uint32_t*, void*)
-{
-    const uint32_t ms = g_gcGameServices.getFrameMs ? g_gcGameServices.getFrameMs() : 0;
-    const uint32_t answer[] = {FRAME_RATE[0], ms ? 1000 / ms : USUAL_FRAME_RATE};
-    MsgConnSend(s_game.connection, sizeof(answer), answer);
-    return true;
-}
-
-bool OnLatency(const uint32_t* record, void*)
-{
-    if (record[1] <= MOST_LATENCY_MS)
-        GcAccountAddLatency(record[1]);
-    GcPost(GcEvent::LATENCY);
-    return true;
-}
-
-struct Notice
-{
-    uint32_t id, value1, value2;
-    char16_t text1[256], text2[256];
+    static void On(const In::RequestDone& in) { GcRequestFinish(in.request, in.result); }
+    static bool On(const In::ServerError& in)
+    {
+        SetStatus(in.code);
+        return false;
+    }
+    static void On(const In::FrameRateAsked&)
+    {
+        const uint32_t ms = g_gcGameServices.getFrameMs ? g_gcGameServices.getFrameMs() : 0;
+        GameSend(Out::FrameRate{.frames = ms ? 1000 / ms : USUAL_FRAME_RATE});
+    }
+    static void On(const In::Latency& in)
+    {
+        if (in.milliseconds <= MOST_LATENCY_MS)
+            GcAccountAddLatency(in.milliseconds);
+        GcPost(GcLatencyNotice{});
+    }
+    static void On(const In::ServerNotice& in) { GcPostTexts(in.value1, in.value2, in.text1, in.text2); }
 };
-
-bool OnNotice(const uint32_t* record, void*)
-{
-    const auto& in = *reinterpret_cast<const Notice*>(record);
-    GcTextsNotice notice = {in.value1, in.value2, {}, {}};
-    StrCopyW(notice.text1, in.text1, std::size(notice.text1));
-    StrCopyW(notice.text2, in.text2, std::size(notice.text2));
-    GcPost(GcEvent::TEXTS_NOTICE, notice);
-    return true;
-}
-
-constexpr MsgOut OUTGOING[] = {{LEAVE}, {FRAME_RATE}};
-constexpr MsgIn INCOMING[] = {
-    {MSG_FORMAT<0x000A, "i4, i4">, OnDone},
-    {MSG_FORMAT<0x000B, "i4">, OnError},
-    {MSG_FORMAT<0x000C, "-">, OnFrameRateQuery},
-    {MSG_FORMAT<0x000D, "i4">, OnLatency},
-    {MSG_FORMAT<0x000E, "i4, i4, s256, s256">, OnNotice},
-};
+const GameReceiver<Receiver> s_receiver;
 
 // --- The connection's life ---
 
@@ -121,9 +87,11 @@ bool OnConnected(GcLink* link, std::span<const uint8_t> data)
         s_game.requestId = 0;
     if (s_game.status != GC_GAME_FINE || s_game.link)
         return false;
-    GcConnected connected;
-    MemCopy(&connected, data.data(), sizeof(connected));
-    s_game.connection = MsgConnCreateSecure(link->socket, MSG_PROTOCOL_GAME, OnReady, MsgKeyParams(), connected.random);
+    const auto* connected = GcDataAs<GcConnected>(data);
+    if (!connected)
+        return false;
+    s_game.connection =
+        MsgConnCreateSecure(link->socket, MSG_PROTOCOL_GAME, OnReady, MsgKeyParams(), connected->random);
     s_game.link = link;
     return s_game.connection;
 }
@@ -132,7 +100,7 @@ void OnClosed()
 {
     SetStatus(GC_GAME_CLOSED);
     if (s_game.isReady)
-        GcPost(GcEvent::GAME_CLOSED, s_game.status);
+        GcPost(GcGameClosed{s_game.status});
 }
 
 void CloseNow(uintptr_t, float)
@@ -145,7 +113,6 @@ void CloseNow(uintptr_t, float)
 void OnDestroyed()
 {
     TellAgents(nullptr);
-    GdCliMsgForgetText();
     if (s_game.connection)
         MsgConnDestroy(s_game.connection, false, 0);
     if (s_game.isClosing)
@@ -156,9 +123,8 @@ void OnDestroyed()
 
 void GcGameRegister()
 {
-    if (std::exchange(s_isRegistered, true))
-        return;
-    MsgChannelRegister(MSG_PROTOCOL_GAME, MsgSide::OWN, OUTGOING, INCOMING);
+    if (!std::exchange(s_isRegistered, true))
+        GameRegisterMessages();
 }
 
 void GcGameUnregister()
@@ -224,8 +190,7 @@ void GcGameLeave()
         return GcConnCloseKind(GcServer::GAME);
     if (std::exchange(s_game.mustSayLeave, false))
     {
-        const uintptr_t leave[] = {LEAVE[0]};
-        MsgConnSendArgs(s_game.connection, leave);
+        GameSend(Out::Leave{});
         MsgConnFlushIfPending(s_game.connection);
     }
     if (std::exchange(s_game.isClosing, true))

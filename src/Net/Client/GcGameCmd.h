@@ -39,7 +39,7 @@ struct GcGameServices
 };
 extern GcGameServices g_gcGameServices;
 
-// Registering again changes nothing. Unregistering takes the client modules' messages with it, for good.
+// All messages of the game server, whatever module handles them. Registering again changes nothing.
 void GcGameRegister();
 void GcGameUnregister();
 

@@ -1,18 +1,37 @@
 // What the events of completed requests carry: the result first, then what was asked for and what the server answered.
-// Events are recorded, so their sizes never change, and no password or digest is in them.
+// Events are recorded, so these types never change, and no password or digest is in them.
 #pragma once
 
 #include "Net/Client/GcAccount.h"
 #include "Platform/Exe/ExeAddr.h"
 
-// SECONDARY_AUTH, SETTINGS_STORED, SET_PERSONAL_DATA, STORE_VALUE, STORE_PLAIN, LOGIN_TEXT
+// What many are.
 struct GcPlainReply
 {
     uint32_t result;
 };
 
-struct GcCreateAccountReply     // CREATE_ACCOUNT
+using GcSecondaryAuthReply = GcLike<GcEvent::SECONDARY_AUTH, GcPlainReply>;
+using GcSettingsStoredReply = GcLike<GcEvent::SETTINGS_STORED, GcPlainReply>;
+using GcSetPersonalDataReply = GcLike<GcEvent::SET_PERSONAL_DATA, GcPlainReply>;
+using GcLoginTextReply = GcLike<GcEvent::LOGIN_TEXT, GcPlainReply>;
+using GcStorePlainReply = GcLike<GcEvent::STORE_PLAIN, GcPlainReply>;
+
+// STORE_VALUE has two, which their sizes tell apart: this is the answer to GcStoreRequestValue.
+using GcStoreValueReply = GcLike<GcEvent::STORE_VALUE, GcPlainReply>;
+
+// And this the one to what stores texts or payment data.
+struct GcStoreTextsReply
 {
+    static constexpr GcEvent EVENT = GcEvent::STORE_VALUE;
+    uint32_t result;
+    uint32_t value;
+};
+static_assert(sizeof(GcStoreValueReply) == 4 && sizeof(GcStoreTextsReply) == 8);
+
+struct GcCreateAccountReply
+{
+    static constexpr GcEvent EVENT = GcEvent::CREATE_ACCOUNT;
     uint32_t result;
     uint8_t unused[20];
     char16_t account[GC_ACCOUNT_NAME_SIZE];
@@ -23,8 +42,11 @@ struct GcCreateAccountReply     // CREATE_ACCOUNT
 static_assert(sizeof(GcCreateAccountReply) == 184 && offsetof(GcCreateAccountReply, account) == 24 &&
               offsetof(GcCreateAccountReply, address) == 152);
 
-struct GcLoginReply     // LOGIN
+using GcMatrixCells = std::array<uint32_t, 3>;
+
+struct GcLoginReply
 {
+    static constexpr GcEvent EVENT = GcEvent::LOGIN;
     uint32_t result;
     char16_t account[GC_ACCOUNT_NAME_SIZE];
     char16_t character[GC_CHARACTER_NAME_SIZE];
@@ -41,30 +63,41 @@ struct GcLoginReply     // LOGIN
     uint32_t wantsStatus;     // no character was named: the player is to be shown as present
     uint32_t banMinutes;
     uint32_t banReason;
-    uint32_t matrixCells[3];     // of the player's matrix card, whose contents the server asks for
+    GcMatrixCells matrixCells;     // of the player's matrix card, whose contents the server asks for
     uint32_t asksMatrix;
 };
 static_assert(sizeof(GcLoginReply) == 336 && offsetof(GcLoginReply, address) == 212 &&
               offsetof(GcLoginReply, region) == 236 && offsetof(GcLoginReply, wasPortal) == 240 &&
               offsetof(GcLoginReply, banMinutes) == 312 && offsetof(GcLoginReply, banReason) == 316);
 
-struct GcChangeAccountReply     // CHANGE_ACCOUNT_NAME
+struct GcChangeAccountReply
 {
+    static constexpr GcEvent EVENT = GcEvent::CHANGE_ACCOUNT_NAME;
     uint32_t result;
     char16_t oldName[GC_ACCOUNT_NAME_SIZE];
     char16_t newName[GC_ACCOUNT_NAME_SIZE];
 };
 static_assert(sizeof(GcChangeAccountReply) == 260 && offsetof(GcChangeAccountReply, newName) == 132);
 
-struct GcTextReply     // EDIT_TEXT: the text that was sent. CHANGE_PASSWORD: the account's name
+struct GcEditTextReply
 {
+    static constexpr GcEvent EVENT = GcEvent::EDIT_TEXT;
     uint32_t result;
-    char16_t text[64];
+    char16_t text[64];     // that was sent
 };
-static_assert(sizeof(GcTextReply) == 132);
+static_assert(sizeof(GcEditTextReply) == 132);
 
-struct GcPersonalData     // PERSONAL_DATA
+struct GcChangePasswordReply
 {
+    static constexpr GcEvent EVENT = GcEvent::CHANGE_PASSWORD;
+    uint32_t result;
+    char16_t account[GC_ACCOUNT_NAME_SIZE];
+};
+static_assert(sizeof(GcChangePasswordReply) == 132);
+
+struct GcPersonalData
+{
+    static constexpr GcEvent EVENT = GcEvent::PERSONAL_DATA;
     uint32_t result;
     char16_t firstName[28];
     char16_t lastName[28];
@@ -78,8 +111,9 @@ static_assert(sizeof(GcPersonalData) == 380);
 
 constexpr size_t GC_DISTRICTS = 11;
 
-struct GcDistrictCountsReply     // DISTRICT_COUNTS
+struct GcDistrictCountsReply
 {
+    static constexpr GcEvent EVENT = GcEvent::DISTRICT_COUNTS;
     uint32_t result;
     uint32_t instanceType;
     uint32_t map;
@@ -89,8 +123,9 @@ struct GcDistrictCountsReply     // DISTRICT_COUNTS
 };
 static_assert(sizeof(GcDistrictCountsReply) == 64);
 
-struct GcTransferReply     // TRANSFER
+struct GcTransferReply
 {
+    static constexpr GcEvent EVENT = GcEvent::TRANSFER;
     uint32_t result;
     uint32_t token;
     uint32_t map;
@@ -103,8 +138,9 @@ struct GcTransferReply     // TRANSFER
 static_assert(sizeof(GcTransferReply) == 84 && offsetof(GcTransferReply, value) == 12 &&
               offsetof(GcTransferReply, address) == 56 && offsetof(GcTransferReply, connectValue) == 80);
 
-struct GcGameConnectReply     // GAME_CONNECT
+struct GcGameConnectReply
 {
+    static constexpr GcEvent EVENT = GcEvent::GAME_CONNECT;
     uint32_t result;
     uint32_t token;
     uint32_t map;
@@ -115,15 +151,17 @@ struct GcGameConnectReply     // GAME_CONNECT
 };
 static_assert(sizeof(GcGameConnectReply) == 48 && offsetof(GcGameConnectReply, address) == 12);
 
-struct GcCharacterReply     // CHARACTER_FLAG
+struct GcCharacterReply
 {
+    static constexpr GcEvent EVENT = GcEvent::CHARACTER_FLAG;
     uint32_t result;
     char16_t name[GC_CHARACTER_NAME_SIZE];
 };
 static_assert(sizeof(GcCharacterReply) == 44);
 
-struct GcSelectCharacterReply     // SELECT_CHARACTER
+struct GcSelectCharacterReply
 {
+    static constexpr GcEvent EVENT = GcEvent::SELECT_CHARACTER;
     uint32_t result;
     char16_t name[GC_CHARACTER_NAME_SIZE];
     GcBlock block;
@@ -132,8 +170,9 @@ struct GcSelectCharacterReply     // SELECT_CHARACTER
 };
 static_assert(sizeof(GcSelectCharacterReply) == 88 && offsetof(GcSelectCharacterReply, address) == 60);
 
-struct GcCharacterDataReply     // STORE_CHARACTER_DATA
+struct GcCharacterDataReply
 {
+    static constexpr GcEvent EVENT = GcEvent::STORE_CHARACTER_DATA;
     uint32_t result;
     char16_t name[GC_CHARACTER_NAME_SIZE];
     uint32_t size;
@@ -141,16 +180,21 @@ struct GcCharacterDataReply     // STORE_CHARACTER_DATA
 };
 static_assert(sizeof(GcCharacterDataReply) == 112);
 
-struct GcRenameReply     // RENAME_CHARACTER, RENAME_CHARACTER_2
+struct GcRenameReply
 {
+    static constexpr GcEvent EVENT = GcEvent::RENAME_CHARACTER;
     uint32_t result;
     char16_t newName[GC_CHARACTER_NAME_SIZE];
     char16_t oldName[GC_CHARACTER_NAME_SIZE];
 };
 static_assert(sizeof(GcRenameReply) == 84 && offsetof(GcRenameReply, oldName) == 44);
 
-struct GcFriendReply     // FRIEND
+// To GcRequestRenameCharacterAlt.
+using GcRenameReply2 = GcLike<GcEvent::RENAME_CHARACTER_2, GcRenameReply>;
+
+struct GcFriendReply
 {
+    static constexpr GcEvent EVENT = GcEvent::FRIEND;
     uint32_t result;
     uint32_t listKind;
     char16_t character[GC_CHARACTER_NAME_SIZE];     // empty when the server tells of a change
@@ -158,12 +202,13 @@ struct GcFriendReply     // FRIEND
 };
 static_assert(sizeof(GcFriendReply) == 88);
 
-struct GcValueReply     // STORE_VALUE of what stores texts or payment data; CHARACTER_SELECT_QUERY
+struct GcSelectQueryReply
 {
+    static constexpr GcEvent EVENT = GcEvent::CHARACTER_SELECT_QUERY;
     uint32_t result;
     uint32_t value;
 };
-static_assert(sizeof(GcValueReply) == 8);
+static_assert(sizeof(GcSelectQueryReply) == 8);
 
 struct GcStoreEntry
 {
@@ -173,35 +218,41 @@ struct GcStoreEntry
 };
 static_assert(sizeof(GcStoreEntry) == 84);
 
-struct GcStoreListReply     // STORE_LIST
+struct GcStoreListReply
 {
+    static constexpr GcEvent EVENT = GcEvent::STORE_LIST;
     uint32_t result;
     uint32_t count;
-    uint32_t values[2];
+    std::array<uint32_t, 2> values;
     GcStoreEntry entries[128];
 };
 static_assert(sizeof(GcStoreListReply) == 10768);
 
-struct GcStoreValuesReply     // STORE_PURCHASE, STORE_CODE
+struct GcPurchaseReply
 {
+    static constexpr GcEvent EVENT = GcEvent::STORE_PURCHASE;
     uint32_t result;
-    uint32_t values[8];
+    std::array<uint32_t, 8> values;
 };
-static_assert(sizeof(GcStoreValuesReply) == 36);
+static_assert(sizeof(GcPurchaseReply) == 36);
 
-struct GcStoreItemsReply     // STORE_ITEMS
+using GcStoreCodeReply = GcLike<GcEvent::STORE_CODE, GcPurchaseReply>;
+
+struct GcStoreItemsReply
 {
+    static constexpr GcEvent EVENT = GcEvent::STORE_ITEMS;
     uint32_t result;
-    uint32_t values[8];
+    std::array<uint32_t, 8> values;
     uint32_t count;
     uint32_t items[2][16];
 };
 static_assert(sizeof(GcStoreItemsReply) == 168);
 
-struct GcStorePairReply     // STORE_PAIR
+struct GcStorePairReply
 {
+    static constexpr GcEvent EVENT = GcEvent::STORE_PAIR;
     uint32_t result;
-    uint32_t values[2];
+    std::array<uint32_t, 2> values;
     char16_t text1[4];
     char16_t text2[20];
     char16_t text3[16];

@@ -82,7 +82,7 @@ void GcProcessRequests()
         s_queue.Remove(*request);
         request->Complete();
         if (request->result == GC_CONNECTION_ENDS || request->kind & GC_KIND_LOGIN)
-            GcPost(GcEvent::LOGGED_IN, uint32_t(GcIsLoggedIn()));
+            GcPost(GcLoggedIn{GcIsLoggedIn()});
         delete request;
     }
 }

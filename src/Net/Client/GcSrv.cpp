@@ -38,30 +38,22 @@ GcLinkProc ProcOf(GcServer server)
     return nullptr;
 }
 
-void OnConnected(std::span<const uint8_t> data)
+void OnConnected(const GcConnected& connected)
 {
-    GcConnected connected;
-    if (data.size() != sizeof(connected))
-        return;
-    MemCopy(&connected, data.data(), sizeof(connected));
     const GcLinkProc proc = ProcOf(connected.server);
     if (!proc || s_links.Find(connected.key))
         return;
     auto* link =
         new Link{{connected.key, EvtIsPlayback() ? nullptr : GcConnGetSocket(connected.record), nullptr}, {}, proc};
     s_links.Insert(*link);
-    if (!proc(GcLinkEvent::CONNECTED, link, data))
+    if (!proc(GcLinkEvent::CONNECTED, link, {reinterpret_cast<const uint8_t*>(&connected), sizeof(connected)}))
         GcConnDrop(link->key);
 }
 
-void OnConnectFailed(uint32_t key, std::span<const uint8_t> data)
+void OnConnectFailed(uint32_t key, const GcConnectFailed& failed)
 {
-    GcServer server;
-    if (data.size() != sizeof(server))
-        return;
-    MemCopy(&server, data.data(), sizeof(server));
     GcConnForget(key);
-    if (const GcLinkProc proc = ProcOf(server))
+    if (const GcLinkProc proc = ProcOf(failed.server))
         proc(GcLinkEvent::CONNECT_FAILED, nullptr, {});
 }
 
@@ -104,10 +96,12 @@ void OnEvent(const EvtInfo& info, const void* payload)
     switch (const auto event = static_cast<GcEvent>(head->code))
     {
     case GcEvent::CONNECT_FAILED:
-        OnConnectFailed(head->key, data);
+        if (const auto* failed = GcEventAs<GcConnectFailed>(payload))
+            OnConnectFailed(head->key, *failed);
         break;
     case GcEvent::CONNECTED:
-        OnConnected(data);
+        if (const auto* connected = GcEventAs<GcConnected>(payload))
+            OnConnected(*connected);
         break;
     case GcEvent::CLOSED:
     case GcEvent::DESTROYED:

@@ -150,41 +150,13 @@ constexpr uint32_t MsgRecordSize(MsgFormat format)
     return MsgGetLayout(format).size;
 }
 
-// Where in the record field number `field` stands, in bytes; the first is 1. An array and a group stand where their
-// count is, with the elements 4 bytes behind; the fields in a group count on, and stand where they are in its first
-// element.
-constexpr uint32_t MsgFieldOffset(MsgFormat format, uint32_t field)
+// The format of a record, whose size shows that both mean the same.
+template <typename Record>
+constexpr MsgFormat MsgFormatOf(MsgFormat format)
 {
-    size_t words = 1;
-    for (; field > 1 && words < format.size(); --field)
-        words += MsgFieldType(format[words]) == MsgField::COUNT ? 2 : 1;
-    uint32_t offset = 4;
-    for (const uint32_t code : format.subspan(1, words - 1))
-        switch (MsgFieldType(code))
-        {
-        case MsgField::WORDS_2:
-            offset += 8;
-            break;
-        case MsgField::WORDS_3:
-            offset += 12;
-            break;
-        case MsgField::BLOCK:
-        case MsgField::BLOCK_H:
-            offset += MsgFieldMax(code);
-            break;
-        case MsgField::TEXT:
-            offset += 2 * MsgFieldMax(code);
-            break;
-        case MsgField::COUNT:
-            offset += 4 + (MsgFieldMax(code) << MsgFieldTag(code));
-            break;
-        case MsgField::ARRAY:
-        case MsgField::ARRAY_A:
-            break;
-        default:
-            offset += 4;
-        }
-    return offset;
+    if (sizeof(Record) != MsgRecordSize(format) || Record::ID != format[0])
+        throw "The record has other fields";
+    return format;
 }
 
 // --- Tokens. A mistake in them does not compile. ---

@@ -1,6 +1,7 @@
 #include "Platform/Exe/W9xSocket.h"
 
 #include "Base/rtl/Array.h"
+#include "Base/rtl/Log.h"
 #include "Platform/Exe/ExeApi.h"
 #include "Platform/Exe/ExeLock.h"
 #include "Platform/Exe/ExeThread.h"
@@ -17,6 +18,9 @@ namespace
 {
 constexpr uint32_t READ_BUFFER_SIZE = 2920;
 
+// A peer that lets so much wait, and more, reads no longer.
+constexpr size_t MOST_UNSENT = 8 << 20;
+
 // Every socket has a message of its own, because the system uses the handle of a closed socket again at once, and
 // notes about the old one may still wait.
 constexpr UINT FIRST_MESSAGE = 0x8000;
@@ -32,6 +36,7 @@ struct W9xSocketRec
     size_t sent = 0;     // of the send buffer
     bool connected = false;
     bool closed = false;
+    bool overfull = false;
 
     // Until the connect is reported. Only the socket thread looks here after the connect has begun.
     bool connecting = true;
@@ -398,14 +403,23 @@ bool W9xSocketSend(W9xSocketRec* record, const void* data, uint32_t size)
     if (!ED_CHECK(record && (data || !size)))
         return false;
     auto* bytes = static_cast<const uint8_t*>(data);
-    std::lock_guard guard(record->lock);
-    if (record->closed)
+    std::unique_lock guard(record->lock);
+    if (record->closed || record->overfull)
         return false;
     uint32_t sent = 0;
     if (record->connected && record->sendBuffer.IsEmpty())
         sent = static_cast<uint32_t>(std::max(send(record->socket, bytes, static_cast<int>(size), 0), 0));
     if (sent == size)
         return true;
+
+    if (record->sendBuffer.Count() - record->sent + size - sent > MOST_UNSENT)
+    {
+        record->overfull = true;
+        guard.unlock();
+        LogPrint(LOG_FAILURE, "The peer of a connection reads no longer");
+        ShutDown(record, true);
+        return false;
+    }
 
     // What was sent from a long buffer leaves it before the rest grows further.
     if (record->sent > record->sendBuffer.Count() / 2)

@@ -14,17 +14,21 @@ protected:
     Api() { server.UseForClient(); }
 
     void Open() { server.Greet({.serverValue = SERVER_VALUE, .region = 4}); }
-    bool Next(AuthOut message) { return server.Next(message); }
+    template <typename Message>
+    const Message* Next()
+    {
+        return server.Next<Message>();
+    }
 
     // The payload of the next event of this kind. They are forgotten with it.
     template <typename Reply>
-    Reply Ended(GcEvent code)
+    Reply Ended()
     {
         Reply reply{};
         const bool ended = Wait(
             [&]
             {
-                const auto event = std::ranges::find(m_events, code, &Event::code);
+                const auto event = std::ranges::find(m_events, Reply::EVENT, &Event::code);
                 if (event == m_events.end())
                     return false;
                 EXPECT_EQ(event->data.size(), sizeof(reply));
@@ -32,32 +36,35 @@ protected:
                 m_events.clear();
                 return true;
             });
-        EXPECT_TRUE(ended) << "event " << static_cast<uint32_t>(code);
+        EXPECT_TRUE(ended) << "event " << static_cast<uint32_t>(Reply::EVENT);
         return reply;
     }
 
     // Answers the request that was just received.
-    void Done(uint32_t result = GC_SUCCESS) { server.Send(AuthDone{.request = server.Word(1), .result = result}); }
+    void Done(uint32_t result = GC_SUCCESS)
+    {
+        server.Send(In::AuthDone{.request = server.Request(), .result = result});
+    }
 
     void Login()
     {
         Do([] { GcRequestLogin(u"tester@example.test", u"throw-away", u"Test Hero", nullptr, false); });
         Open();
-        EXPECT_TRUE(Next(AuthOut::LOGIN));
-        server.Send(AuthSettings{.request = server.Word(1)});
-        server.Send(AuthLogin{.request = server.Word(1), .region = 4});
+        EXPECT_TRUE(Next<Out::AuthLogin>());
+        server.Send(In::AuthSettings{.request = server.Request()});
+        server.Send(In::AuthLogin{.request = server.Request(), .region = 4});
         Done();
-        EXPECT_TRUE(Next(AuthOut::SYSTEM_INFO) && Next(AuthOut::SYSTEM_VERSION));
-        EXPECT_EQ(Ended<GcLoginReply>(GcEvent::LOGIN).result, GC_SUCCESS);
+        EXPECT_TRUE(Next<Out::AuthSystemInfo>() && Next<Out::AuthSystemVersion>());
+        EXPECT_EQ(Ended<GcLoginReply>().result, GC_SUCCESS);
     }
 
     Server server{m_keys, MSG_PROTOCOL_AUTH};
 };
 
-template <size_t SIZE>
-void Copy(char16_t (&text)[SIZE], const char16_t* source)
+void ExpectProof(const Out::AuthLogin& login, const char16_t* account, const char16_t* password)
 {
-    StrCopyW(text, source, SIZE);
+    EXPECT_EQ(login.challenge,
+              GmChallengeDigest(login.clientValue, SERVER_VALUE, GmCredentialDigest(account, password)));
 }
 }
 
@@ -66,38 +73,33 @@ TEST_F(Api, LoggingInTellsTheAccount)
     EXPECT_EQ(GcGetAccountRegion(), ~0u);
     Do([] { GcRequestLogin(u"Tester@example.test", u"throw-away", nullptr, u"second", false); });
     Open();
-    ASSERT_TRUE(Next(AuthOut::LOGIN));
-    const CptDigest proof =
-        GmChallengeDigest(server.Word(2), SERVER_VALUE, GmCredentialDigest(u"tester@example.test", u"throw-away"));
-    EXPECT_TRUE(std::equal(proof.begin(), proof.end(), server.Field<uint8_t>(3)));
-    EXPECT_EQ(server.Text(4), u"Tester@example.test");
-    EXPECT_EQ(server.Text(5), u"");
-    EXPECT_EQ(server.Text(6), u"second");
+    const auto* asked = Next<Out::AuthLogin>();
+    ASSERT_TRUE(asked);
+    ExpectProof(*asked, u"tester@example.test", u"throw-away");
+    EXPECT_EQ(std::u16string(asked->account), u"Tester@example.test");
+    EXPECT_EQ(std::u16string(asked->character), u"");
+    EXPECT_EQ(std::u16string(asked->secondName), u"second");
 
-    const uint32_t request = server.Word(1);
+    const uint32_t request = server.Request();
     for (const char16_t* name : {u"Ana", u"Mira"})
-    {
-        AuthCharacter character = {.request = request, .block = BLOCK, .value = 107, .size = 2, .data = {5, 6}};
-        Copy(character.name, name);
-        server.Send(character);
-    }
-    AuthLogin login = {.request = request,
-                       .region = 4,
-                       .contentMask = {1, 2},
-                       .accessMask = {3, 4},
-                       .accountBlock = BLOCK,
-                       .accountKind = 9,
-                       .counter = 6};
+        server.Send(
+            In::AuthCharacter{.request = request, .block = BLOCK, .status = 107, .name = name, .data = {2, {5, 6}}});
+    In::AuthLogin login = {.request = request,
+                           .region = 4,
+                           .contentMask = {1, 0, 0, 0, 2},
+                           .accessMask = {3, 0, 0, 0, 4},
+                           .accountBlock = BLOCK,
+                           .accountKind = 9,
+                           .counter = 6};
     const GcFeature features[] = {{70, 7}, {4, 1}, {68, 5}};
-    login.featureBytes = sizeof(features);
-    std::memcpy(login.features, features, sizeof(features));
+    login.features.Assign({reinterpret_cast<const uint8_t*>(features), sizeof(features)});
     server.Send(login);
-    server.Send(AuthAddress{.request = request, .value = 2});
-    ASSERT_TRUE(Next(AuthOut::SYSTEM_INFO) && Next(AuthOut::SYSTEM_VERSION));
-    EXPECT_TRUE(Next(AuthOut::PLAYER_STATUS)) << "who names no character is shown as present";
+    server.Send(In::AuthAddress{.request = request, .value = 2});
+    ASSERT_TRUE(Next<Out::AuthSystemInfo>() && Next<Out::AuthSystemVersion>());
+    EXPECT_TRUE(Next<Out::AuthPlayerStatus>()) << "who names no character is shown as present";
 
     EXPECT_TRUE(HasEvent(GcEvent::LOGGED_IN, Word(1)));
-    const auto reply = Ended<GcLoginReply>(GcEvent::LOGIN);
+    const auto reply = Ended<GcLoginReply>();
     EXPECT_EQ(reply.result, GC_SUCCESS);
     EXPECT_EQ(reply.region, 2u);
     EXPECT_EQ(std::u16string(reply.account), u"Tester@example.test");
@@ -126,15 +128,14 @@ TEST_F(Api, LoggingInTellsTheAccount)
             EXPECT_FALSE(GcGetCharacter(0, &character));
             EXPECT_EQ(GcGetAccountContentFlags(false), 0u);
         });
-    EXPECT_TRUE(Next(AuthOut::LOGOUT));
+    EXPECT_TRUE(Next<Out::AuthLogout>());
 
     // The last log-in's data are good for another one.
     Do([] { GcRequestLogin(nullptr, nullptr, nullptr, nullptr, false); });
-    ASSERT_TRUE(Next(AuthOut::LOGIN));
-    const CptDigest again =
-        GmChallengeDigest(server.Word(2), SERVER_VALUE, GmCredentialDigest(u"tester@example.test", u"throw-away"));
-    EXPECT_TRUE(std::equal(again.begin(), again.end(), server.Field<uint8_t>(3)));
-    EXPECT_EQ(server.Text(4), u"Tester@example.test");
+    const auto* again = Next<Out::AuthLogin>();
+    ASSERT_TRUE(again);
+    ExpectProof(*again, u"tester@example.test", u"throw-away");
+    EXPECT_EQ(std::u16string(again->account), u"Tester@example.test");
 }
 
 TEST_F(Api, LoggingInWorksAfterEachFailure)
@@ -142,31 +143,31 @@ TEST_F(Api, LoggingInWorksAfterEachFailure)
     const auto request = [] { GcRequestLogin(u"tester@example.test", u"throw-away", u"Test Hero", nullptr, false); };
     Do(request);
     Open();
-    ASSERT_TRUE(Next(AuthOut::LOGIN));
+    ASSERT_TRUE(Next<Out::AuthLogin>());
     Done(11);
-    EXPECT_EQ(Ended<GcLoginReply>(GcEvent::LOGIN).result, 11u);
+    EXPECT_EQ(Ended<GcLoginReply>().result, 11u);
 
     // An account that is shut out for an hour.
     Do(request);
-    ASSERT_TRUE(Next(AuthOut::LOGIN));
-    server.Send(AuthLoginAddress{.request = server.Word(1), .value1 = 60, .value2 = 4, .result = 45});
-    const auto banned = Ended<GcLoginReply>(GcEvent::LOGIN);
+    ASSERT_TRUE(Next<Out::AuthLogin>());
+    server.Send(In::AuthBan{.request = server.Request(), .minutes = 60, .reason = 4, .result = 45});
+    const auto banned = Ended<GcLoginReply>();
     EXPECT_EQ(banned.result, 45u);
     EXPECT_EQ(banned.banMinutes, 60u);
     EXPECT_EQ(banned.banReason, 4u);
 
     // The player gives up: the server must not let him in later.
     Do(request);
-    ASSERT_TRUE(Next(AuthOut::LOGIN));
+    ASSERT_TRUE(Next<Out::AuthLogin>());
     Do([] { GcCancelRequests(GcKind::LOGIN); });
-    EXPECT_EQ(Ended<GcLoginReply>(GcEvent::LOGIN).result, GC_CANCELLED);
+    EXPECT_EQ(Ended<GcLoginReply>().result, GC_CANCELLED);
     EXPECT_FALSE(server.Next()) << "closed";
 
     Do(request);
     Open();
-    ASSERT_TRUE(Next(AuthOut::LOGIN));
+    ASSERT_TRUE(Next<Out::AuthLogin>());
     server.Close();
-    EXPECT_NE(Ended<GcLoginReply>(GcEvent::LOGIN).result, GC_SUCCESS);
+    EXPECT_NE(Ended<GcLoginReply>().result, GC_SUCCESS);
     Do([] { EXPECT_FALSE(GcIsLoggedIn()); });
 
     Login();
@@ -180,19 +181,19 @@ TEST_F(Api, LoggingInAgainNeedsNoPause)
     Do(request);
     server.Accept();
     server.SendKey();
-    ASSERT_TRUE(Next(AuthOut::NAMES) && Next(AuthOut::BUILD));
+    ASSERT_TRUE(Next<Out::AuthNames>() && Next<Out::AuthBuild>());
     Do(
         [&]
         {
-            server.Send(AuthHello{.region = 4});
+            server.Send(In::AuthHello{.region = 4});
             ExeSleep(100);     // for the hello to arrive; the test holds without it
             GcCancelRequests(GcKind::LOGIN);
             request();
         });
     Open();
-    ASSERT_TRUE(Next(AuthOut::LOGIN));
+    ASSERT_TRUE(Next<Out::AuthLogin>());
     Done(11);
-    EXPECT_EQ(Ended<GcLoginReply>(GcEvent::LOGIN).result, GC_CANCELLED);
+    EXPECT_EQ(Ended<GcLoginReply>().result, GC_CANCELLED);
 }
 
 TEST_F(Api, SettingsAreStoredOnce)
@@ -207,20 +208,21 @@ TEST_F(Api, SettingsAreStoredOnce)
             EXPECT_TRUE(GcStoreAccountSettings(600, settings.Data()));
             EXPECT_TRUE(GcStoreAccountSettings(600, settings.Data()));
         });
-    ASSERT_TRUE(Next(AuthOut::SETTINGS));
-    EXPECT_EQ(server.Word(2), 600u);
+    const auto* stored = Next<Out::AuthSettings>();
+    ASSERT_TRUE(stored);
+    EXPECT_EQ(stored->size, 600u);
     for (const uint32_t size : {512u, 88u})
     {
-        ASSERT_TRUE(Next(AuthOut::SETTINGS_PART));
-        EXPECT_EQ(server.Word(2), size);
-        EXPECT_EQ(*server.Field<uint8_t>(2), size & 0xFF);
+        const auto* part = Next<Out::AuthSettingsPart>();
+        ASSERT_TRUE(part);
+        EXPECT_TRUE(std::ranges::equal(part->data, std::vector<uint8_t>(size, 7)));
     }
     Done(5);
-    EXPECT_EQ(Ended<GcPlainReply>(GcEvent::SETTINGS_STORED).result, 5u);
+    EXPECT_EQ(Ended<GcSettingsStoredReply>().result, 5u);
 
     // What the server refused is sent again.
     Do([&] { EXPECT_TRUE(GcStoreAccountSettings(600, settings.Data())); });
-    EXPECT_TRUE(Next(AuthOut::SETTINGS));
+    EXPECT_TRUE(Next<Out::AuthSettings>());
 }
 
 TEST_F(Api, TransfersLeadToTheGame)
@@ -232,17 +234,22 @@ TEST_F(Api, TransfersLeadToTheGame)
             GcRequestDistrictCounts(1, 2, 3);
             GcRequestTransferTo({.kind = 5, .map = 148, .value = 6, .targetValue = 8}, u"Mira", BLOCK);
         });
-    ASSERT_TRUE(Next(AuthOut::DISTRICT_COUNTS));
-    EXPECT_EQ(Ended<GcDistrictCountsReply>(GcEvent::DISTRICT_COUNTS).result, GC_CANCELLED) << "one way at a time";
-    ASSERT_TRUE(Next(AuthOut::TRANSFER));
-    for (const auto& [field, value] : {std::pair(2, 5u), {3, 148u}, {4, 6u}, {5, 4u}, {6, 8u}})
-        EXPECT_EQ(server.Word(static_cast<uint32_t>(field)), value) << "field " << field;
+    ASSERT_TRUE(Next<Out::AuthDistrictCounts>());
+    EXPECT_EQ(Ended<GcDistrictCountsReply>().result, GC_CANCELLED) << "one way at a time";
+    const auto* asked = Next<Out::AuthTransfer>();
+    ASSERT_TRUE(asked);
+    EXPECT_EQ((std::array{asked->kind, asked->map, asked->value, asked->region, asked->targetValue}),
+              (std::array{5u, 148u, 6u, 4u, 8u}));
 
-    AuthTransfer transfer = {.request = server.Word(1), .token = 11, .map = 12, .address = {}, .connectValue = 13};
-    ExeAddrParse(&transfer.address, u"127.0.0.1", 1);
-    server.Send(transfer);
+    ExeAddress address;
+    ExeAddrParse(&address, u"127.0.0.1", 1);
+    server.Send(In::AuthTransfer{.request = server.Request(),
+                                 .token = 11,
+                                 .map = 12,
+                                 .address = std::bit_cast<std::array<uint8_t, 24>>(address),
+                                 .connectValue = 13});
     Done();
-    const auto reply = Ended<GcTransferReply>(GcEvent::TRANSFER);
+    const auto reply = Ended<GcTransferReply>();
     EXPECT_EQ(reply.token, 11u);
     EXPECT_EQ(reply.map, 12u);
     EXPECT_EQ(reply.value, 6u);
@@ -263,14 +270,15 @@ TEST_F(Api, TransfersLeadToTheGame)
     EXPECT_EQ(head.characterBlock, BLOCK);
     EXPECT_EQ(std::to_array(head.lastValues), (std::array{14u, 15u}));
     game.SendKey();
-    EXPECT_EQ(Ended<GcGameConnectReply>(GcEvent::GAME_CONNECT).result, GC_SUCCESS);
+    EXPECT_EQ(Ended<GcGameConnectReply>().result, GC_SUCCESS);
 
     // A place of one's own is named by its block.
     Do([] { GcRequestTransferTo({.kind = 5, .map = 148, .region = 1, .target = BLOCK}, u"Mira", BLOCK); });
-    ASSERT_TRUE(Next(AuthOut::TRANSFER_BLOCK));
-    EXPECT_TRUE(std::equal(BLOCK.begin(), BLOCK.end(), server.Field<uint8_t>(6)));
+    const auto* toBlock = Next<Out::AuthTransferToBlock>();
+    ASSERT_TRUE(toBlock);
+    EXPECT_EQ(toBlock->target, BLOCK);
     Done();
-    Ended<GcTransferReply>(GcEvent::TRANSFER);
+    Ended<GcTransferReply>();
     Do([] { EXPECT_EQ(GcGetDistrictRegion(), 1u); });
 }
 
@@ -279,16 +287,17 @@ TEST_F(Api, RequestsChangeTheCharacters)
     Login();
     const uint8_t data[] = {9, 8};
     Do([&] { GcRequestStoreCharacterData(u"Mira", BLOCK, data); });
-    ASSERT_TRUE(Next(AuthOut::CHARACTER_DATA));
+    ASSERT_TRUE(Next<Out::AuthCharacterData>());
     Done();
-    Ended<GcCharacterDataReply>(GcEvent::STORE_CHARACTER_DATA);
+    Ended<GcCharacterDataReply>();
 
     Do([] { GcRequestRenameCharacter(u"Mira", u"Lena"); });
-    ASSERT_TRUE(Next(AuthOut::RENAME_CHARACTER));
-    EXPECT_EQ(server.Text(2), u"Mira");
-    EXPECT_EQ(server.Text(3), u"Lena");
+    const auto* renamed = Next<Out::AuthRenameCharacter>();
+    ASSERT_TRUE(renamed);
+    EXPECT_EQ(std::u16string(renamed->oldName), u"Mira");
+    EXPECT_EQ(std::u16string(renamed->newName), u"Lena");
     Done();
-    EXPECT_EQ(std::u16string(Ended<GcRenameReply>(GcEvent::RENAME_CHARACTER).newName), u"Lena");
+    EXPECT_EQ(std::u16string(Ended<GcRenameReply>().newName), u"Lena");
     Do(
         []
         {
@@ -296,10 +305,10 @@ TEST_F(Api, RequestsChangeTheCharacters)
             GcRequestSelectCharacter(u"Lena");
         });
 
-    ASSERT_TRUE(Next(AuthOut::SELECT_CHARACTER));
-    server.Send(AuthLogin{.request = server.Word(1), .characterBlock = BLOCK});
+    ASSERT_TRUE(Next<Out::AuthSelectCharacter>());
+    server.Send(In::AuthLogin{.request = server.Request(), .characterBlock = BLOCK});
     Done();
-    EXPECT_EQ(Ended<GcSelectCharacterReply>(GcEvent::SELECT_CHARACTER).block, BLOCK);
+    EXPECT_EQ(Ended<GcSelectCharacterReply>().block, BLOCK);
     Do(
         []
         {
@@ -307,9 +316,9 @@ TEST_F(Api, RequestsChangeTheCharacters)
             GcRequestCharacterFlag(u"Lena");
         });
 
-    ASSERT_TRUE(Next(AuthOut::CHARACTER_FLAG));
+    ASSERT_TRUE(Next<Out::AuthCharacterFlag>());
     Done();
-    Ended<GcCharacterReply>(GcEvent::CHARACTER_FLAG);
+    Ended<GcCharacterReply>();
     Do([] { EXPECT_EQ(GcGetCharacterByName(u"Lena").flag, 3600u) << "no longer listed"; });
 }
 
@@ -317,23 +326,23 @@ TEST_F(Api, ChangedCredentialsAreGoodForTheNextLogin)
 {
     Login();
     Do([] { GcRequestChangePassword(u"throw-away", u"better"); });
-    ASSERT_TRUE(Next(AuthOut::CHANGE_PASSWORD));
+    ASSERT_TRUE(Next<Out::AuthChangePassword>());
     Done();
-    Ended<GcTextReply>(GcEvent::CHANGE_PASSWORD);
+    Ended<GcChangePasswordReply>();
 
-    server.Send(AuthNameKind{.request = 0, .nameKind = 3});     // nobody waits for it
+    server.Send(In::AuthNameKind{.request = 0, .nameKind = 3});     // nobody waits for it
     Do([] { GcGetAccount().nameKind = 2; });
     Do([] { GcRequestChangeAccountName(u"new@example.test", u"better"); });
-    ASSERT_TRUE(Next(AuthOut::CHANGE_ACCOUNT));
-    EXPECT_EQ(server.Text(5), u"new@example.test");
+    const auto* changed = Next<Out::AuthChangeAccount>();
+    ASSERT_TRUE(changed);
+    EXPECT_EQ(std::u16string(changed->account), u"new@example.test");
     Done();
-    Ended<GcChangeAccountReply>(GcEvent::CHANGE_ACCOUNT_NAME);
+    Ended<GcChangeAccountReply>();
 
     Do([] { GcRequestLogin(nullptr, nullptr, nullptr, nullptr, false); });
-    ASSERT_TRUE(Next(AuthOut::LOGIN));
-    const CptDigest proof =
-        GmChallengeDigest(server.Word(2), SERVER_VALUE, GmCredentialDigest(u"new@example.test", u"better"));
-    EXPECT_TRUE(std::equal(proof.begin(), proof.end(), server.Field<uint8_t>(3)));
+    const auto* login = Next<Out::AuthLogin>();
+    ASSERT_TRUE(login);
+    ExpectProof(*login, u"new@example.test", u"better");
 }
 
 // Each call sends its message and ends with its event.
@@ -344,34 +353,37 @@ TEST_F(Api, EveryRequestHasItsMessageAndItsEvent)
     const struct
     {
         std::function<void()> call;
-        AuthOut message;
+        uint32_t message;
         GcEvent event;
         size_t size;
     } cases[] = {
-        {[] { GcRequestSecondaryAuth(); }, AuthOut::SECONDARY_AUTH, GcEvent::SECONDARY_AUTH, 4},
-        {[] { GcRequestEditText(u"x"); }, AuthOut::EDIT_TEXT, GcEvent::EDIT_TEXT, 132},
-        {[] { GcRequestPersonalData(); }, AuthOut::PERSONAL_DATA, GcEvent::PERSONAL_DATA, 380},
-        {[&] { GcRequestSetPersonalData(person); }, AuthOut::SET_PERSONAL_DATA, GcEvent::SET_PERSONAL_DATA, 4},
-        {[] { GcRequestLoginText(u"A1"); }, AuthOut::LOGIN_TEXT, GcEvent::LOGIN_TEXT, 4},
-        {[] { GcRequestTransfer(); }, AuthOut::TRANSFER, GcEvent::TRANSFER, 84},
-        {[] { GcRequestCharacterSelectQuery(); }, AuthOut::CHARACTER_SELECT, GcEvent::CHARACTER_SELECT_QUERY, 8},
-        {[] { GcRequestRenameCharacterAlt(u"a", u"b"); }, AuthOut::RENAME_CHARACTER_2, GcEvent::RENAME_CHARACTER_2, 84},
-        {[] { GcRequestFriendByName(u"a", 1); }, AuthOut::FRIEND, GcEvent::FRIEND, 88},
-        {[] { GcRequestFriendByNames(u"a", u"b", 1); }, AuthOut::FRIEND_NAMES, GcEvent::FRIEND, 88},
-        {[] { GcStoreRequestValue(1); }, AuthOut::STORE_VALUE, GcEvent::STORE_VALUE, 4},
-        {[] { GcStoreRequestList(); }, AuthOut::STORE_LIST, GcEvent::STORE_LIST, 10768},
-        {[] { GcStoreRequestList2(); }, AuthOut::STORE_LIST_2, GcEvent::STORE_LIST, 10768},
-        {[] { GcStoreRequestTexts(u"a", u"b"); }, AuthOut::STORE_TEXTS, GcEvent::STORE_VALUE, 8},
-        {[] { GcStoreSetPaymentAccount({}); }, AuthOut::STORE_PAYMENT, GcEvent::STORE_VALUE, 8},
-        {[] { GcStoreRequestCode(1, 2, 3, u"x"); }, AuthOut::STORE_CODE, GcEvent::STORE_CODE, 36},
-        {[] { GcStoreRequestItems({}, {}); }, AuthOut::STORE_ITEMS, GcEvent::STORE_ITEMS, 168},
-        {[] { GcStoreRequestPair(1, 2); }, AuthOut::STORE_PAIR, GcEvent::STORE_PAIR, 92},
-        {[] { GcStoreRequestPlain(); }, AuthOut::STORE_PLAIN, GcEvent::STORE_PLAIN, 4},
+        {[] { GcRequestSecondaryAuth(); }, Out::AuthSecondaryAuth::ID, GcEvent::SECONDARY_AUTH, 4},
+        {[] { GcRequestEditText(u"x"); }, Out::AuthEditText::ID, GcEvent::EDIT_TEXT, 132},
+        {[] { GcRequestPersonalData(); }, Out::AuthPersonalData::ID, GcEvent::PERSONAL_DATA, 380},
+        {[&] { GcRequestSetPersonalData(person); }, Out::AuthSetPersonalData::ID, GcEvent::SET_PERSONAL_DATA, 4},
+        {[] { GcRequestLoginText(u"A1"); }, Out::AuthLoginText::ID, GcEvent::LOGIN_TEXT, 4},
+        {[] { GcRequestTransfer(); }, Out::AuthTransfer::ID, GcEvent::TRANSFER, 84},
+        {[] { GcRequestCharacterSelectQuery(); }, Out::AuthCharacterSelect::ID, GcEvent::CHARACTER_SELECT_QUERY, 8},
+        {[] { GcRequestRenameCharacterAlt(u"a", u"b"); }, Out::AuthRenameCharacter2::ID, GcEvent::RENAME_CHARACTER_2,
+         84},
+        {[] { GcRequestFriendByName(u"a", 1); }, Out::AuthFriend::ID, GcEvent::FRIEND, 88},
+        {[] { GcRequestFriendByNames(u"a", u"b", 1); }, Out::AuthFriendNames::ID, GcEvent::FRIEND, 88},
+        {[] { GcStoreRequestValue(1); }, Out::AuthStoreValue::ID, GcEvent::STORE_VALUE, 4},
+        {[] { GcStoreRequestList(); }, Out::AuthStoreList::ID, GcEvent::STORE_LIST, 10768},
+        {[] { GcStoreRequestList2(); }, Out::AuthStoreList2::ID, GcEvent::STORE_LIST, 10768},
+        {[] { GcStoreRequestTexts(u"a", u"b"); }, Out::AuthStoreTexts::ID, GcEvent::STORE_VALUE, 8},
+        {[] { GcStoreSetPaymentAccount({}); }, Out::AuthStorePayment::ID, GcEvent::STORE_VALUE, 8},
+        {[] { GcStoreRequestCode(1, 2, 3, u"x"); }, Out::AuthStoreCode::ID, GcEvent::STORE_CODE, 36},
+        {[] { GcStoreRequestItems({}, {}); }, Out::AuthStoreItems::ID, GcEvent::STORE_ITEMS, 168},
+        {[] { GcStoreRequestPair(1, 2); }, Out::AuthStorePair::ID, GcEvent::STORE_PAIR, 92},
+        {[] { GcStoreRequestPlain(); }, Out::AuthStorePlain::ID, GcEvent::STORE_PLAIN, 4},
     };
     for (const auto& c : cases)
     {
         Do(c.call);
-        ASSERT_TRUE(Next(c.message)) << static_cast<uint32_t>(c.message);
+        const uint32_t* record = server.Next();
+        ASSERT_TRUE(record);
+        EXPECT_EQ(record[0], c.message);
         Done(9);
         EXPECT_TRUE(Wait([&] { return std::ranges::count(m_events, c.event, &Event::code) == 1; }));
         Do(
@@ -389,16 +401,16 @@ TEST_F(Api, TheStoreEndsWhatItCantTake)
 {
     Login();
     Do([] { GcStoreRequestList(); });
-    ASSERT_TRUE(Next(AuthOut::STORE_LIST));
+    ASSERT_TRUE(Next<Out::AuthStoreList>());
     for (uint32_t i = 0; i < 129; ++i)
-        server.Send(AuthStoreEntry{.request = server.Word(1), .value = i});
-    const auto list = Ended<GcStoreListReply>(GcEvent::STORE_LIST);
+        server.Send(In::AuthStoreEntry{.request = server.Request(), .value = i});
+    const auto list = Ended<GcStoreListReply>();
     EXPECT_EQ(list.result, GC_STORE_FAILED);
     EXPECT_EQ(list.entries[127].value, 127u);
 
     // Secrets that can't be encrypted, here for want of a key, are not sent.
     Do([] { GcStorePurchase({}, u"x", u"y", {}, {}); });
-    EXPECT_EQ(Ended<GcStoreValuesReply>(GcEvent::STORE_PURCHASE).result, GC_STORE_FAILED);
+    EXPECT_EQ(Ended<GcPurchaseReply>().result, GC_STORE_FAILED);
     Do([] { GcStoreRequestPlain(); });
-    EXPECT_TRUE(Next(AuthOut::STORE_PLAIN));
+    EXPECT_TRUE(Next<Out::AuthStorePlain>());
 }

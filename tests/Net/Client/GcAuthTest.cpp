@@ -13,7 +13,7 @@ class Ask : public GcRequest
 {
 public:
     explicit Ask(uint32_t name) : GcRequest(28), m_name(name) {}
-    void Send() override { GcAuthSend(AuthOut::STORE_VALUE, id, m_name); }
+    void Send() override { GcAuthSend(Out::AuthStoreValue{.request = id, .value = m_name}); }
     void Complete() override { s_results[m_name] = result; }
 
 private:
@@ -52,7 +52,7 @@ protected:
         return Wait([&] { return s_results.contains(name); }) && s_results[name] == result;
     }
 
-    static constexpr AuthHello HELLO = {.serverValue = 77, .region = 4};
+    static constexpr In::AuthHello HELLO = {.serverValue = 77, .region = 4};
     Server server{m_keys, MSG_PROTOCOL_AUTH};
 };
 }
@@ -65,14 +65,14 @@ TEST_F(Auth, WorksRequestsInOrder)
     Open();
     EXPECT_TRUE(HasEvent(GcEvent::HELLO, Word(4)));
     const uint32_t first = ReceiveRequest(1);
-    server.Send(AuthDone{.request = first + 1, .result = 5});     // nobody has asked that yet
-    server.Send(AuthDone{.request = first, .result = 5});
+    server.Send(In::AuthDone{.request = first + 1, .result = 5});     // nobody has asked that yet
+    server.Send(In::AuthDone{.request = first, .result = 5});
     EXPECT_TRUE(Ended(1, 5));
-    server.Send(AuthDone{.request = ReceiveRequest(2)});
+    server.Send(In::AuthDone{.request = ReceiveRequest(2)});
     EXPECT_TRUE(Ended(2, GC_SUCCESS));
     ReceiveRequest(3);
 
-    server.Send(AuthLogin{.region = 4});
+    server.Send(In::AuthLogin{.region = 4});
     EXPECT_EQ(server.ReceiveMessage(2 + 92 + 16), 0x0Fu);
     EXPECT_EQ(server.ReceiveMessage(8), 0x13u);
     EXPECT_TRUE(Wait(GcAuthIsLoggedIn));
@@ -83,7 +83,7 @@ TEST_F(Auth, WorksRequestsInOrder)
     EXPECT_TRUE(HasEvent(GcEvent::LOGGED_IN, Word(0)));
     Request(4);
     Open();
-    server.Send(AuthDone{.request = ReceiveRequest(4)});
+    server.Send(In::AuthDone{.request = ReceiveRequest(4)});
     EXPECT_TRUE(Ended(4, GC_SUCCESS));
 }
 
@@ -113,7 +113,7 @@ TEST_F(Auth, GetsOverServersThatFail)
     }
     Request(++name);
     Open();
-    server.Send(AuthDone{.request = ReceiveRequest(name)});
+    server.Send(In::AuthDone{.request = ReceiveRequest(name)});
     EXPECT_TRUE(Ended(name, GC_SUCCESS));
 }
 
@@ -187,13 +187,14 @@ TEST_F(Auth, TakesADataFileOnlyWhenItIsWhole)
         std::string whole = Word(size) + Word(crc) + bytes;
         while (!whole.empty())
         {
-            AuthDataFile part = {.size = static_cast<uint32_t>(std::min<size_t>(whole.size(), 4096))};
-            std::copy_n(whole.begin(), part.size, part.data);
+            const std::string piece = whole.substr(0, 4096);
+            In::AuthDataFile part{};
+            part.data.Assign({reinterpret_cast<const uint8_t*>(piece.data()), piece.size()});
             server.Send(part);
-            whole.erase(0, part.size);
+            whole.erase(0, piece.size());
         }
         Do([&] { m_events.clear(); });
-        server.Send(AuthDataFile{});
+        server.Send(In::AuthDataFile{});
         EXPECT_TRUE(HasEvent(GcEvent::DATA_FILE, ""));
         std::string stored;
         if (const HFile file = FileOpenId(10, FILE_ACCESS_READ))

@@ -1,3 +1,4 @@
+#include "Messages/ConnectionMsg.h"
 #include "Net/Client/NetRun.h"
 
 namespace
@@ -24,18 +25,6 @@ public:
     }
     void Send() override {}
     void Complete() override { s_results.push_back(result); }
-};
-
-// From the server, by number.
-template <size_t WORDS>
-struct Message
-{
-    uint32_t messageId;
-    uint32_t words[WORDS];
-};
-struct EmptyMessage
-{
-    uint32_t messageId;
 };
 
 class Game : public NetRun
@@ -78,15 +67,19 @@ protected:
 TEST_F(Game, EntersAnswersAndLeaves)
 {
     Enter();
-    server.Send(EmptyMessage{0x0C});
+    server.Send(In::FrameRateAsked{});
     std::string fields;
     EXPECT_EQ(server.ReceiveMessage(4, &fields), 0x0Au);
     EXPECT_EQ(fields, Word(40));
 
     Do([] { GcGetAccount().latencies = {}; });
     for (const uint32_t ms : {30u, 5001u, 5000u})
-        server.Send(Message<1>{0x0D, {ms}});
+        server.Send(In::Latency{.milliseconds = ms});
     EXPECT_TRUE(Wait([] { return GcGetAccount().latencies[0] == 5000 && GcGetAccount().latencies[1] == 30; }));
+
+    // A burst of notices must not fill the memory: an event has the size of its texts.
+    server.Send(In::ServerNotice{.value1 = 1, .value2 = 2, .text1 = u"a"});
+    EXPECT_TRUE(HasEvent(GcEvent::TEXTS_NOTICE, Word(1) + Word(2) + std::string("a\0\0\0\0\0", 6)));
 
     Do(
         []
@@ -123,7 +116,7 @@ TEST_F(Game, TellsWhyItEnded)
         });
 
     Enter();
-    server.Send(Message<1>{0x0B, {23}});
+    server.Send(In::ServerError{.code = 23});
     EXPECT_TRUE(HasEvent(GcEvent::GAME_CLOSED, Word(23)));
     Enter();
     server.SendRaw("\xFF");

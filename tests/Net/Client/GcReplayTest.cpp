@@ -15,7 +15,7 @@ class Question : public GcRequest
 {
 public:
     Question() : GcRequest(36) {}
-    void Send() override { GcAuthSend(AuthOut::STORE_PLAIN, id); }
+    void Send() override { GcAuthSend(Out::AuthStorePlain{.request = id}); }
     void Complete() override
     {
         s_told += std::to_string(result) + " ";
@@ -76,6 +76,7 @@ void Start(const EvtInfo&, const void*)
         },
         0);
     GcAuthRegister();
+    GcGameRegister();
     GcConnInit(s_gamePort);
     GcSrvRegister();
     GcAuthEnsure();
@@ -94,8 +95,8 @@ void RunToItsEnd()
 
 uint32_t ReceiveQuestion(Server& server)
 {
-    EXPECT_TRUE(server.Next(AuthOut::STORE_PLAIN));
-    return server.Word(1);
+    EXPECT_TRUE(server.Next<Out::AuthStorePlain>());
+    return server.Request();
 }
 
 class GcReplay : public testing::Test
@@ -138,12 +139,12 @@ TEST_F(GcReplay, TellsWhatTheServerToldThen)
             [&]
             {
                 server.Greet({.region = 4});
-                server.Send(AuthDone{.request = ReceiveQuestion(server), .result = 5});
+                server.Send(In::AuthDone{.request = ReceiveQuestion(server), .result = 5});
                 if (!isSlow)
                     ReceiveQuestion(server);
                 server.Close();
                 server.Greet({.region = 4});
-                server.Send(AuthDone{.request = ReceiveQuestion(server)});
+                server.Send(In::AuthDone{.request = ReceiveQuestion(server)});
             });
         EXPECT_EQ(Record(), "5 58 0 ");
         answers.join();

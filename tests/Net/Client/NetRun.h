@@ -157,30 +157,25 @@ public:
         }
     }
 
-    // A field of the last message, counted from 1.
-    template <typename T = uint32_t>
-    const T* Field(uint32_t number) const
-    {
-        const uint32_t offset = MsgFieldOffset(m_parser->Entry().format, number);
-        return reinterpret_cast<const T*>(reinterpret_cast<const uint8_t*>(m_parser->Record()) + offset);
-    }
-    uint32_t Word(uint32_t number) const { return *Field(number); }
-    std::u16string Text(uint32_t number) const { return Field<char16_t>(number); }
-
-    bool Next(AuthOut message)
+    // The next message when it is this one, else null.
+    template <typename Message>
+    const Message* Next()
     {
         const uint32_t* record = Next();
-        return record && record[0] == static_cast<uint32_t>(message);
+        return record && record[0] == Message::ID ? reinterpret_cast<const Message*>(record) : nullptr;
     }
 
+    // The id of the request that the last message made.
+    uint32_t Request() const { return m_parser->Record()[1]; }
+
     // How an authentication server begins: up to its hello, and what the client answers.
-    void Greet(const AuthHello& hello)
+    void Greet(const In::AuthHello& hello)
     {
         Accept();
         SendKey();
-        EXPECT_TRUE(Next(AuthOut::NAMES) && Next(AuthOut::BUILD));
+        EXPECT_TRUE(Next<Out::AuthNames>() && Next<Out::AuthBuild>());
         Send(hello);
-        EXPECT_TRUE(Next(AuthOut::KEEP_ALIVE) && Next(AuthOut::DATA_FILE_CRC));
+        EXPECT_TRUE(Next<Out::AuthKeepAlive>() && Next<Out::AuthDataFileCrc>());
     }
 
     void Close()
@@ -315,7 +310,7 @@ private:
             },
             0);
         GcAuthRegister();
-        GcGameRegister();     // and never unregister: the modules' messages would go with it
+        GcGameRegister();
         GcConnInit(6112);
         GcSrvRegister();
     }

@@ -4,12 +4,15 @@
 #include "Base/Error/Check.h"
 #include "Base/rtl/File.h"
 #include "Base/rtl/Setting.h"
+#include "Messages/CharacterMsg.h"
 #include "Net/Client/GcApi.h"
 #include "Net/Client/GcGameCmd.h"
+#include "Net/Client/Groups/GameMsg.h"
 #include "Platform/Evt/EvtApi.h"
 #include "Platform/Main/MainCli.h"
 #include "Platform/Main/Param.h"
 #include "Support/TestRoot.h"
+#include "Text/TextApi.h"
 
 #include <gtest/gtest.h>
 
@@ -102,31 +105,37 @@ void OnGameClosed(uint32_t status)
     EvtPostQuit();
 }
 
+// What the realm is asked to send to him.
+constinit const char* s_command = nullptr;
+
+struct Receiver
+{
+    static void On(const In::Announcement& in)
+    {
+        EXPECT_TRUE(TextIsCoded(in.text));
+        Note("told " + std::to_string(StrLenW(in.text)));
+        GcGameLeave();
+    }
+};
+const GameReceiver<Receiver> s_receiver;
+
 void OnEvent(const EvtInfo&, const void* payload)
 {
-    const auto* event = static_cast<const EvtApp*>(payload);
-    const auto give = [&]<typename Data>(void (*proc)(Data))
+    if (const auto* login = GcEventAs<GcLoginReply>(payload))
+        OnLogin(*login);
+    else if (const auto* transfer = GcEventAs<GcTransferReply>(payload))
+        OnTransfer(*transfer);
+    else if (const auto* connect = GcEventAs<GcGameConnectReply>(payload))
+        OnGameConnect(*connect);
+    else if (GcEventAs<GcLatencyNotice>(payload))     // the game server talks with the client
     {
-        std::remove_cvref_t<Data> data;
-        ASSERT_EQ(event->size, sizeof(data));
-        memcpy(&data, event + 1, sizeof(data));
-        proc(data);
-    };
-    switch (static_cast<GcEvent>(event->code))
-    {
-    case GcEvent::LOGIN:
-        return give(OnLogin);
-    case GcEvent::TRANSFER:
-        return give(OnTransfer);
-    case GcEvent::GAME_CONNECT:
-        return give(OnGameConnect);
-    case GcEvent::LATENCY:     // the game server talks with the client
-        return GcGameLeave();
-    case GcEvent::GAME_CLOSED:
-        return give(OnGameClosed);
-    default:
-        return;
+        if (!s_command)
+            GcGameLeave();
+        else
+            EXPECT_TRUE(s_realm->Say(s_command));
     }
+    else if (const auto* closed = GcEventAs<GcGameClosed>(payload))
+        OnGameClosed(closed->status);
 }
 
 const std::string LOGGED_IN = "log-in 0; Test Hero; Second Hero; ";
@@ -216,6 +225,15 @@ TEST_F(RealmRun, LogsInPlaysLeavesAndQuits)
     for (const char* line : {"tester@example.test is logged in", "Test Hero enters map 1", "the player left",
                              "tester@example.test is logged out"})
         EXPECT_TRUE(realm.WaitFor(line)) << line << "\n" << realm.Log();
+}
+
+TEST_F(RealmRun, SendsWhatIsTyped)
+{
+    const Realm realm(m_root / "", "");
+    ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
+    s_command = "send 52 \"Look [here]\"";
+    EXPECT_EQ(Play(realm, ""), IN_GAME + "told 16; left 1; ");
+    s_command = nullptr;
 }
 
 TEST_F(RealmRun, SurvivesFaultsOfTheConnection)

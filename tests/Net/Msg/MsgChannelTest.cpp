@@ -42,10 +42,6 @@ TEST(MsgFormat, RecordsHaveRoomForEveryField)
         EXPECT_EQ(MsgGetLayout(c.format).size, c.size);
         EXPECT_EQ(MsgGetLayout(c.format).bound, c.bound);
     }
-    constexpr auto& FORMAT = MSG_FORMAT<1, "i2, a4x2, s8, b16, g11{w2, i1}">;
-    const uint32_t offsets[] = {4, 8, 20, 36, 52, 56, 64};
-    for (uint32_t field = 1; field <= std::size(offsets); ++field)
-        EXPECT_EQ(MsgFieldOffset(FORMAT, field), offsets[field - 1]) << "field " << field;
 }
 
 TEST(MsgFormat, BrokenRulesAreFound)

@@ -78,9 +78,20 @@ bool WaitForResults(size_t count)
 }
 }     // namespace
 
-TEST(ExeAddr, LooksUpHostsWithTheirPorts)
+// Asks the system's resolver, which the one below stands for.
+class ExeAddrLookUp : public testing::Test
 {
-    s_results.clear();
+protected:
+    ExeAddrLookUp()
+    {
+        unsetenv("KY_HOSTS");
+        s_results.clear();
+    }
+    ~ExeAddrLookUp() override { setenv("KY_HOSTS", "/dev/null", 1); }
+};
+
+TEST_F(ExeAddrLookUp, FindsHostsWithTheirPorts)
+{
     const uint32_t first = ExeAddrLookup(Complete, u"here.test:8080", 1, 0);
     ASSERT_TRUE(WaitForResults(1));
     EXPECT_EQ(first % 2, 1u);
@@ -96,7 +107,7 @@ TEST(ExeAddr, LooksUpHostsWithTheirPorts)
 }
 
 // Stands before the system's own in all tests of the platform: one name is this machine's, another keeps it busy for
-// longer than any test waits.
+// longer than any test waits, and only addresses and this machine reach the system.
 extern "C" int getaddrinfo(const char* name, const char* service, const addrinfo* hints, addrinfo** results)
 {
     static const auto system = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
@@ -104,12 +115,13 @@ extern "C" int getaddrinfo(const char* name, const char* service, const addrinfo
         std::this_thread::sleep_for(std::chrono::seconds(120));
     if (std::string(name) == "here.test")
         name = "127.0.0.1";
+    if (std::string(name).ends_with(".invalid"))
+        return EAI_NONAME;
     return system(name, service, hints, results);
 }
 
-TEST(ExeAddr, EndsAtOnceWhileAResolverIsSlow)
+TEST_F(ExeAddrLookUp, EndsAtOnceWhileAResolverIsSlow)
 {
-    s_results.clear();
     const auto start = std::chrono::steady_clock::now();
     ExeAddrLookup(Complete, u"slow.test", 80, 0);
     ExeAddrLookup(Complete, u"localhost", 80, 0);
@@ -120,7 +132,7 @@ TEST(ExeAddr, EndsAtOnceWhileAResolverIsSlow)
     EXPECT_TRUE(s_results[1].addresses.empty());
 }
 
-TEST(ExeAddr, CompletesEveryLookUpOnceAlsoWhenCancelledOrStopped)
+TEST_F(ExeAddrLookUp, CompletesEveryLookUpOnceAlsoWhenCancelledOrStopped)
 {
     for (int turn = 0; turn < 20; ++turn)
     {

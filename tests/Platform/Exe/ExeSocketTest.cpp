@@ -204,6 +204,22 @@ TEST_F(ExeSocket, ReportsRefusedAndCancelledConnectsOnceAndResetsAsClosed)
     EXPECT_EQ(s_connections[1].closed, 1);
 }
 
+TEST_F(ExeSocket, GivesUpAPeerThatReadsNoLonger)
+{
+    Peer peer;
+    Connect(peer.Port(), 1);
+    const int other = peer.Accept();
+    ASSERT_TRUE(WaitConnected(1));
+    const std::string megabyte = Pattern(1 << 20);
+    int sent = 0;
+    while (sent < 100 && SocketSend(s_connections[1].socket, megabyte.data(), 1 << 20))
+        ++sent;
+    EXPECT_GE(sent, 4);
+    EXPECT_LT(sent, 30);
+    EXPECT_TRUE(WaitClosed(1));
+    Peer::Close(other);
+}
+
 TEST_F(ExeSocket, ShutdownByItsUserIsReportedOnce)
 {
     Peer peer;

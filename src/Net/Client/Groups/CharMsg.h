@@ -1,394 +1,76 @@
-// Messages of the character client: characters, skills, quests, heroes and vendors.
+// What the character client makes of messages that say a thing in several ways, and its requests that take more than
+// filling in a record.
 #pragma once
 
-#include "Net/Client/Groups/GameMsg.h"
+#include "Messages/CharacterMsg.h"
 
-// clang-format off
+// --- From the server ---
 
-// To the server
+struct CharAttributeLists
+{
+    std::span<const uint32_t> attributes, ranks, effectiveRanks;
+};
+// What is left over after three lists of equal length is not used.
+CharAttributeLists CharReadAttributes(const In::AttributeRanks& in);
 
-GAME_OUT(13, 16, "w0.1, i4, i4", uint32_t agent, change, attribute;);
-GAME_OUT(15, 16, "w0.1, i4, i4", uint32_t agent, change, attribute;);
-GAME_OUT(16, 144, "w0.1, a16x4, a16x4", uint32_t agent; MsgArray<uint32_t, 16> attributes, ranks;);
-GAME_OUT(18, 8, "i4", uint32_t quest;);
-GAME_OUT(19, 8, "i4", uint32_t quest;);
-GAME_OUT(20, 4, "-");
-GAME_OUT(22, 12, "i4, i1", uint32_t quest, noMarker;);
-GAME_OUT(23, 12, "w0.1, i4", uint32_t agent, mode;);
-GAME_OUT(24, 12, "w0.1, w0.1", uint32_t agent, target;);
-GAME_OUT(25, 8, "w0.1", uint32_t agent;);
-GAME_OUT(27, 8, "i4", uint32_t value;);
-GAME_OUT(28, 12, "w0.1, i4", uint32_t agent, slot;);
-GAME_OUT(30, 20, "w0.1, w2.1, i4", uint32_t agent; MsgPoint point; uint32_t plane;);
-GAME_OUT(31, 16, "w2.1, i4", MsgPoint point; uint32_t plane;);
-GAME_OUT(32, 20, "w0.1, i4, i4, w0.1", uint32_t agent, skill, copy, target;);
-GAME_OUT(33, 16, "w0.1, i4, i4", uint32_t agent, skill, copy;);
-GAME_OUT(34, 8, "i2", uint32_t hero;);
-GAME_OUT(35, 8, "i2", uint32_t hero;);
-GAME_OUT(36, 8, "i1", uint32_t flag;);
-GAME_OUT(37, 12, "w0.1, i4", uint32_t agent, buff;);
-GAME_OUT(38, 12, "w0.1, i4", uint32_t agent, skill;);
-GAME_OUT(39, 12, "i1, w0.1", uint32_t kind, agent;);
-GAME_OUT(40, 12, "w0.1, i4", uint32_t agent, value;);
-GAME_OUT(41, 16, "w0.1, i4, i4", uint32_t agent, items[2];);
-GAME_OUT(42, 12, "w0.1, i1", uint32_t agent, call;);
-GAME_OUT(43, 20, "w0.1, i4, i4, i1", uint32_t skill, copy, target, call;);
-GAME_OUT(44, 4, "-");
-GAME_OUT(45, 8, "i4", uint32_t buff;);
-GAME_OUT(46, 8, "i4", uint32_t value;);
-GAME_OUT(47, 76, "i4, a16x4", uint32_t value; MsgArray<uint32_t, 16> points;);
-GAME_OUT(48, 12, "i4, i1", uint32_t item, count;);
-GAME_OUT(50, 4, "-");
-GAME_OUT(51, 8, "i4", uint32_t amount;);
-GAME_OUT(52, 8, "i4", uint32_t item;);
-GAME_OUT(53, 12, "w0.1, i4", uint32_t agent, item;);
-GAME_OUT(54, 8, "i1", uint32_t set;);
-GAME_OUT(55, 8, "w0.1", uint32_t agent;);
-GAME_OUT(56, 32, "i4, i1, a4x4", uint32_t value, kind; MsgArray<uint32_t, 4> values;);
-GAME_OUT(57, 16, "i4, i1, i4", uint32_t a, b, c;);
-GAME_OUT(58, 84, "i4, s32, s6", uint32_t value; char16_t name[32], tag[6];);
-GAME_OUT(59, 28, "i4, a4x4", uint32_t value; MsgArray<uint32_t, 4> values;);
-GAME_OUT(60, 36, "i4, i1, i1, i1, i1, i1, i2, i1", uint32_t value, tabard[7];);
-GAME_OUT(61, 12, "w0.1, i1", uint32_t agent, call;);
-GAME_OUT(62, 28, "i4, a4x4", uint32_t value; MsgArray<uint32_t, 4> values;);
-GAME_OUT(63, 8, "i4", uint32_t answer;);
-GAME_OUT(64, 8, "i4", uint32_t answer;);
-GAME_OUT(65, 28, "w2.1, i4, w2.1, i4", MsgPoint position; uint32_t plane; MsgPoint destination; uint32_t directionCode;);
-GAME_OUT(66, 16, "w2.1, i4", MsgPoint point; uint32_t plane;);
-GAME_OUT(67, 12, "w0.1, i1", uint32_t agent, call;);
-GAME_OUT(68, 12, "i4, i4", float angle, rate;);
-GAME_OUT(69, 12, "w0.1, i1", uint32_t agent, secondaryProfession;);
-GAME_OUT(70, 8, "w0.1", uint32_t agent;);
-GAME_OUT(71, 8, "i1", uint32_t marker;);
-GAME_OUT(72, 8, "i4", uint32_t player;);
-GAME_OUT(73, 264, "a256x1", MsgArray<uint8_t, 256> bytes;);
-GAME_OUT(74, 20, "i4, i4, w0.1, i1", uint32_t skill, copy, target, call;);
-GAME_OUT(75, 16, "w2.1, i4", MsgPoint point; uint32_t plane;);
-GAME_OUT(76, 16, "w2.1, i4", MsgPoint point; uint32_t plane;);
-GAME_OUT(77, 8, "w0.1", uint32_t agent;);
-GAME_OUT(78, 152, "i1, i4, a16x4, i4, a16x4",
-        uint32_t kind, value; MsgArray<uint32_t, 16> given; uint32_t gold; MsgArray<uint32_t, 16> wanted;);
-GAME_OUT(79, 8, "i1", uint32_t kind;);
-GAME_OUT(80, 156, "i1, i1, i4, a16x4, i4, a16x4",
-        uint32_t kind, flag, givenValue; MsgArray<uint32_t, 16> given; uint32_t wantedValue;
-        MsgArray<uint32_t, 16> wanted;);
-GAME_OUT(81, 192, "i1, i4, a16x4, a16x1, i4, a16x4, a16x1",
-        uint32_t kind, value; MsgArray<uint32_t, 16> given; MsgArray<uint8_t, 16> givenQuantities; uint32_t gold;
-        MsgArray<uint32_t, 16> wanted; MsgArray<uint8_t, 16> wantedQuantities;);
-GAME_OUT(82, 252, "i1, s122", uint32_t kind; char16_t name[122];);
-GAME_OUT(83, 16, "i1, i2, i1", uint32_t equipmentSlot, container, slot;);
-GAME_OUT(84, 20, "w0.1, i1, i2, i1", uint32_t agent, equipmentSlot, container, slot;);
-GAME_OUT(85, 12, "w0.1, i1", uint32_t agent, call;);
-GAME_OUT(86, 12, "w0.1, i4", uint32_t agent, item;);
-GAME_OUT(87, 8, "i4", uint32_t value;);
-GAME_OUT(88, 8, "i4", uint32_t appearance;);
-GAME_OUT(89, 12, "i2, i4", uint32_t hero, value;);
-GAME_OUT(90, 12, "i4, i4", uint32_t bits, mask;);
-GAME_OUT(91, 8, "i4", uint32_t title;);
-GAME_OUT(92, 4, "-");
-GAME_OUT(93, 4, "-");
-GAME_OUT(94, 8, "i4", uint32_t value;);
-GAME_OUT(95, 20, "w0.1, i4, i4, i4", uint32_t agent, slot, skill, copy;);
-GAME_OUT(96, 44, "w0.1, a8x4", uint32_t agent; MsgArray<uint32_t, 8> skills;);
-GAME_OUT(97, 24, "w0.1, i4, i4, i4, i4", uint32_t agent, skillA, copyA, skillB, copyB;);
-GAME_OUT(98, 20, "w0.1, i4, i4, i4", uint32_t agent, skill, copy, targetSlot;);
-GAME_OUT(99, 12, "i1, i1", uint32_t a, b;);
-GAME_OUT(100, 68, "s32", char16_t text[32];);
-GAME_OUT(101, 72, "s32, i1", char16_t name[32]; uint32_t value;);
+// What a character is.
+struct CharDefinition
+{
+    FileId modelFile = 0;
+    FileId skinFile = 0;
+    uint32_t color = 0;
+    uint32_t appearance = 0;
+    uint32_t flags = 0;
+    uint32_t profession = 0;
+    uint32_t secondaryProfession = 0;
+    uint32_t level = 0;
+};
+CharDefinition CharReadDefinition(const In::NpcDefine& in);
+CharDefinition CharReadDefinition(const In::PlayerJoin& in);
 
-// From the server
+enum CharHeroFlags : uint32_t
+{
+    CHAR_HERO_DISABLED = 1,
+    CHAR_HERO_OFFER_FLAG = 2,     // of those that are offered
+};
 
-GAME_IN(49, 92, "s32, i4, i4, i4, i4, i4, i4", char16_t name[32]; uint32_t values[6];);
-GAME_IN(50, 68, "s32", char16_t name[32];);
-GAME_IN(51, 28, "i4, i4, i4, i4, i4, i4", uint32_t values[6];);
-GAME_IN(52, 132, "s64", char16_t text[64];);
-GAME_IN(53, 12, "i2, w0.1", uint32_t player, value;);
-GAME_IN(54, 16, "w0.1, i4, i4", uint32_t agent, a, b;);
-GAME_IN(55, 12, "w0.1, i4", uint32_t agent, change;);
-GAME_IN(56, 16, "w0.1, i1, i1", uint32_t agent, freePoints, totalPoints;);
-GAME_IN(57, 12, "w0.1, i1", uint32_t agent, value;);
-GAME_IN(58, 12, "w0.1, i1", uint32_t agent, value;);
-GAME_IN(59, 204, "w0.1, a48x4", uint32_t agent; MsgArray<uint32_t, 48> attributes;);
-GAME_IN(60, 20, "w0.1, i1, i1, i1", uint32_t agent, attribute, rank, effectiveRank;);
-GAME_IN(61, 284, "s8, s128, i1, i4", char16_t first[8], second[128]; uint32_t a, b;);
-GAME_IN(62, 8, "w0.1", uint32_t agent;);
-GAME_IN(63, 24, "w0.1, w0.1, i2, i4, i4", uint32_t target, source, skill, value, buff;);
-GAME_IN(64, 12, "w0.1, i4", uint32_t source, buff;);
-GAME_IN(65, 24, "w0.1, w0.1, i2, i4, i4", uint32_t target, source, skill, value, buff;);
-GAME_IN(66, 24, "w0.1, i2, i4, i4, i4", uint32_t target, skill, value, buff, duration;);
-GAME_IN(67, 20, "w0.1, i4, i4, i4", uint32_t target, value, buff, duration;);
-GAME_IN(68, 12, "w0.1, i4", uint32_t target, buff;);
-GAME_IN(69, 12, "i4, i4", uint32_t a, b;);
-GAME_IN(70, 16, "i4, i4, w0.1", uint32_t a, b, c;);
-GAME_IN(71, 24, "i4, i4, w2.1, i2", uint32_t a, b; MsgPoint point; uint32_t plane;);
-GAME_IN(72, 12, "w0.1, i1", uint32_t agent, value;);
-GAME_IN(73, 80, "i4, w2.1, i2, i2, i4, s8, s8, s8, i2",
-        uint32_t id; MsgPoint point; uint32_t plane, map, flags; char16_t texts1[8], texts2[8], texts3[8];
-        uint32_t value;);
-GAME_IN(74, 8, "i4", uint32_t quest;);
-GAME_IN(75, 264, "a64x4", MsgArray<uint32_t, 64> quests;);
-GAME_IN(76, 520, "i4, s128, s128", uint32_t id; char16_t first[128], second[128];);
-GAME_IN(77, 24, "i4, w2.1, i2, i2", uint32_t id; MsgPoint point; uint32_t plane, map;);
-GAME_IN(78, 16, "i4, i4, i4", uint32_t a, b, c;);
-GAME_IN(80, 64, "i4, i4, s8, s8, s8, i2", uint32_t id, flags; char16_t texts1[8], texts2[8], texts3[8]; uint32_t value;);
-GAME_IN(81, 24, "i4, w2.1, i2, i2", uint32_t id; MsgPoint point; uint32_t plane, map;);
-GAME_IN(82, 8, "i4", uint32_t id;);
-GAME_IN(83, 24, "i4, w2.1, i2, i2", uint32_t id; MsgPoint point; uint32_t plane, map;);
-GAME_IN(84, 264, "i4, s128", uint32_t id; char16_t text[128];);
-GAME_IN(86, 52, "i4, i4, i4, i4, i4, i4, i1, i1, s8", uint32_t index, words[5], a, b; char16_t name[8];);
-GAME_IN(87, 44, "i4, a8x4", uint32_t index; MsgArray<uint32_t, 8> composites;);
-GAME_IN(88, 72, "i4, s32", uint32_t player; char16_t name[32];);
-GAME_IN(89, 92, "i4, w0.1, i4, i1, i4, i4, s32",
-        uint32_t player, agent, appearance, byte, flags, unused; char16_t name[32];);
-GAME_IN(90, 8, "i4", uint32_t player;);
-GAME_IN(91, 8, "i4", uint32_t flags;);
-GAME_IN(92, 16, "w0.1, w0.1, i4", uint32_t addressee, agent, value;);
-GAME_IN(93, 248, "s122", char16_t text[122];);
-GAME_IN(94, 12, "i2, i1", uint32_t player, channel;);
-GAME_IN(95, 28, "w0.1, i1, s8", uint32_t a, b; char16_t text[8];);
-GAME_IN(96, 84, "i1, s32, s6", uint32_t a; char16_t sender[32], tag[6];);
-GAME_IN(97, 12, "i2, i1", uint32_t player, channel;);
-GAME_IN(98, 12, "w0.1, i4", uint32_t agent, mode;);
-GAME_IN(99, 12, "w0.1, w0.1", uint32_t agent, target;);
-GAME_IN(100, 16, "w0.1, i1, i1", uint32_t agent, slot, bit;);
-GAME_IN(101, 12, "w0.1, i1", uint32_t agent, bits;);
-GAME_IN(102, 20, "w0.1, w2.1, i2", uint32_t agent; MsgPoint point; uint32_t plane;);
-GAME_IN(103, 16, "w2.1, i2", MsgPoint point; uint32_t plane;);
-GAME_IN(104, 16, "w0.1, i2, i4", uint32_t agent, skill, copy;);
-GAME_IN(105, 8, "w0.1", uint32_t agent;);
-GAME_IN(106, 8, "i4", uint32_t file;);
-GAME_IN(107, 12, "i1, i4", uint32_t a, b;);
-GAME_IN(108, 16, "i4, i4, i4", uint32_t a, b, c;);
-GAME_IN(109, 16, "w0.1, i4, i4", uint32_t agent, items[2];);
-GAME_IN(110, 44, "w0.1, i4, i4, i4, i4, i4, i4, i4, i4, i4", uint32_t agent, items[9];);
-GAME_IN(111, 16, "w0.1, i4, i4", uint32_t agent, slot, item;);
-GAME_IN(112, 8, "i1", uint32_t value;);
-GAME_IN(113, 8, "w0.1", uint32_t agent;);
-GAME_IN(114, 20, "i2, w0.1, i4, i4", uint32_t hero, agent, inventory, mode;);
-GAME_IN(115, 36, "i2, i1, i1, i1, i4, i4, i1, i1", uint32_t hero, level, a, b, c, d, e, disabled;);
-GAME_IN(116, 144, "i2, i1, i1, i1, i4, i4, i1, i1, i4, i4, i4, i4, i4, i4, i4, i4, i4, i4, i4, s32",
-        uint32_t hero, level, a, b, c, d, e, disabled, model, components[5], colors[5]; char16_t name[32];);
-GAME_IN(117, 8, "w0.1", uint32_t agent;);
-GAME_IN(118, 8, "i2", uint32_t hero;);
-GAME_IN(119, 8, "i2", uint32_t hero;);
-GAME_IN(120, 652, "i1, g32{i2, i1, i4, i4, i1}",
-        uint32_t a; struct Hero { uint32_t hero, b, c, d, e; }; MsgArray<Hero, 32> heroes;);
-GAME_IN(121, 12, "i2, i4", uint32_t hero, value;);
-GAME_IN(122, 36, "i4, s8, i4, i4, i4", uint32_t flags; char16_t text[8]; uint32_t seconds, c, d;);
-GAME_IN(123, 8, "i4", uint32_t value;);
-GAME_IN(124, 8, "i4", uint32_t value;);
-GAME_IN(125, 8, "i4", uint32_t value;);
-GAME_IN(126, 272, "i1, s128, i4, i4", uint32_t a; char16_t text[128]; uint32_t b, c;);
-GAME_IN(128, 248, "s122", char16_t text[122];);
-GAME_IN(129, 8, "w0.1", uint32_t agent;);
-GAME_IN(130, 12, "w0.1, i2", uint32_t word, skill;);
-GAME_IN(131, 16, "w0.1, i1, i4", uint32_t a, kind, c;);
-GAME_IN(132, 72, "a16x4", MsgArray<uint32_t, 16> items;);
-GAME_IN(133, 8, "i1", uint32_t a;);
-GAME_IN(134, 8, "i1", uint32_t a;);
-GAME_IN(135, 76, "i1, i4, i4, i4, i4, i4, i4, i4, i2, i2, i2, i2, i2, i1, i1, i1, i1, i1",
-        uint32_t a, b, c, first[5], second[5], third[5];);
-GAME_IN(136, 8, "i1", uint32_t a;);
-GAME_IN(137, 28, "i1, w3, w2.1", uint32_t a, first[3], second[2];);
-GAME_IN(138, 264, "a64x4", MsgArray<uint32_t, 64> words;);
-GAME_IN(139, 16, "i4, i4, i4", uint32_t width, height, size;);
-GAME_IN(140, 12, "i4, i4", uint32_t x, y;);
-GAME_IN(141, 48, "i4, w2.1, i2, i1, i4, i4, s8",
-        uint32_t id; MsgPoint point; uint32_t plane, a, b, c; char16_t text[8];);
-GAME_IN(143, 8, "i4", uint32_t id;);
-GAME_IN(144, 12, "i4, i1", uint32_t id, a;);
-GAME_IN(145, 12, "i4, i4", uint32_t id, c;);
-GAME_IN(146, 80, "i2, i4, a16x4", uint32_t a, b; MsgArray<uint32_t, 16> points;);
-GAME_IN(147, 12, "i4, i4", uint32_t point, b;);
-GAME_IN(148, 12, "w0.1, i4", uint32_t key, value;);
-GAME_IN(149, 664, "a32x4, a32x4, a32x4, a32x4, a32x4", MsgArray<uint32_t, 32> set1, set2, set3, set4, set5;);
-GAME_IN(150, 12, "i2, i4", uint32_t bit, flags;);
-GAME_IN(151, 24, "i4, i4, i4, i4, i4", uint32_t a, b, c, d, e;);
-GAME_IN(152, 264, "i1, s128", uint32_t a; char16_t text[128];);
-GAME_IN(153, 20, "i1, i4, i4, i4", uint32_t a, b, c, d;);
-GAME_IN(154, 12, "i2, i1", uint32_t bit, value;);
-GAME_IN(155, 12, "w0.1, i4", uint32_t agent, word;);
-GAME_IN(156, 72, "w0.1, s32", uint32_t agent; char16_t name[32];);
-GAME_IN(157, 12, "w0.1, i4", uint32_t agent, value;);
-GAME_IN(158, 16, "w0.1, i4, i4", uint32_t agent, a, b;);
-GAME_IN(159, 320, "w0.1, s32, i1, s122", uint32_t a; char16_t name[32]; uint32_t byte; char16_t text[122];);
-GAME_IN(160, 16, "i4, w0.1, i4", uint32_t kind, agent, value;);
-GAME_IN(161, 20, "i4, w0.1, w0.1, i4", uint32_t kind, agent, target, value;);
-GAME_IN(162, 32, "w2.1, i2, w0.1, i2, i1, i1", MsgPoint point; uint32_t plane, a, b, c, d;);
-GAME_IN(163, 16, "i4, w0.1, i4", uint32_t kind, agent, value;);
-GAME_IN(164, 20, "i4, w0.1, w0.1, i4", uint32_t kind, agent, target, value;);
-GAME_IN(165, 36, "w0.1, w2.1, i2, i4, i4, i4, i1", uint32_t agent; MsgPoint point; uint32_t plane, a, b, c, d;);
-GAME_IN(166, 252, "w0.1, s122", uint32_t agent; char16_t text[122];);
-GAME_IN(167, 16, "w0.1, i1, i1", uint32_t agent, a, b;);
-GAME_IN(168, 16, "w0.1, i4, i4", uint32_t agent, a, b;);
-GAME_IN(169, 20, "w2.1, i2, i4", MsgPoint point; uint32_t plane, file;);
-GAME_IN(170, 12, "w0.1, i4", uint32_t agent, file;);
-GAME_IN(171, 16, "w0.1, i4, i4", uint32_t agent, owner, definition;);
-GAME_IN(172, 4, "-");
-GAME_IN(173, 12, "w0.1, i1", uint32_t agent, select;);
-GAME_IN(174, 12, "i4, i1", uint32_t marker, unused;);
-GAME_IN(175, 12, "w0.1, i4", uint32_t agent, definitionIndex;);
-GAME_IN(176, 68, "s32", char16_t name[32];);
-GAME_IN(177, 12, "i2, i1", uint32_t player, value;);
-GAME_IN(178, 12, "i2, i2", uint32_t player, link;);
-GAME_IN(179, 88, "w0.1, w0.1, s32, i4, i4, i4", uint32_t pet, owner; char16_t name[32]; uint32_t a, b, mode;);
-GAME_IN(180, 8, "w0.1", uint32_t pet;);
-GAME_IN(181, 72, "w0.1, s32", uint32_t pet; char16_t name[32];);
-GAME_IN(182, 264, "a256x1", MsgArray<uint8_t, 256> bytes;);
-GAME_IN(183, 12, "w0.1, i4", uint32_t agent, bits;);
-GAME_IN(184, 20, "w0.1, i1, i1, i1", uint32_t agent, primary, secondary, flag;);
-GAME_IN(185, 4, "-");
-GAME_IN(186, 264, "s128, i4", char16_t text[128]; uint32_t value;);
-GAME_IN(187, 4, "-");
-GAME_IN(188, 268, "i4, i4, s128", uint32_t id, flags; char16_t text[128];);
-GAME_IN(189, 8, "i4", uint32_t id;);
-GAME_IN(190, 264, "i4, s128", uint32_t id; char16_t text[128];);
-GAME_IN(191, 8, "w0.1", uint32_t agent;);
-GAME_IN(192, 264, "a64x4", MsgArray<uint32_t, 64> values;);
-GAME_IN(193, 528, "i4, i4, i4, s128, s128", uint32_t a, b, c; char16_t first[128], second[128];);
-GAME_IN(194, 12, "i4, i4", uint32_t rows, columnMask;);
-GAME_IN(195, 12, "i4, i4", uint32_t row, columnMask;);
-GAME_IN(196, 12, "i1, i4", uint32_t kind, b;);
-GAME_IN(197, 8, "w0.1", uint32_t agent;);
-GAME_IN(198, 252, "i1, s122", uint32_t kind; char16_t text[122];);
-GAME_IN(199, 12, "i1, i4", uint32_t kind, b;);
-GAME_IN(200, 80, "i1, i4, a16x4", uint32_t kind, b; MsgArray<uint32_t, 16> items;);
-GAME_IN(201, 16, "i1, i4, i4", uint32_t kind, b, c;);
-GAME_IN(202, 12, "i1, i1", uint32_t kind, b;);
-GAME_IN(203, 12, "i1, i4", uint32_t kind, b;);
-GAME_IN(204, 8, "i1", uint32_t kind;);
-GAME_IN(205, 8, "i1", uint32_t a;);
-GAME_IN(206, 20, "i1, i4, i1, i1", uint32_t kind, b, c, d;);
-GAME_IN(207, 12, "i4, i4", uint32_t a, b;);
-GAME_IN(208, 12, "w0.1, i4", uint32_t agent, amount;);
-GAME_IN(209, 8, "w0.1", uint32_t agent;);
-GAME_IN(210, 20, "w0.1, i2, i4, i4", uint32_t agent, skill, copy, value;);
-GAME_IN(211, 16, "w0.1, i2, i4", uint32_t agent, skill, copy;);
-GAME_IN(212, 520, "a128x4", MsgArray<uint32_t, 128> words;);
-GAME_IN(213, 4, "-");
-GAME_IN(214, 4, "-");
-GAME_IN(215, 16, "i2, i2, i4", uint32_t skillA, skillB, copy;);
-GAME_IN(216, 40, "a8x4", MsgArray<uint32_t, 8> items;);
-GAME_IN(217, 24, "a4x4", MsgArray<uint32_t, 4> items;);
-GAME_IN(218, 20, "w0.1, i1, i2, i4", uint32_t agent, slot, skill, copy;);
-GAME_IN(219, 84, "w0.1, a8x4, a8x4, i1", uint32_t agent; MsgArray<uint32_t, 8> skills, copies; uint32_t create;);
-GAME_IN(220, 520, "a128x4", MsgArray<uint32_t, 128> words;);
-GAME_IN(221, 12, "i2, i4", uint32_t skill, count;);
-GAME_IN(222, 12, "i2, i4", uint32_t skill, count;);
-GAME_IN(223, 8, "i2", uint32_t skill;);
-GAME_IN(224, 12, "w0.1, i4", uint32_t agent, seed;);
-GAME_IN(225, 76, "i1, a16x4", uint32_t list; MsgArray<uint32_t, 16> items;);
-GAME_IN(226, 8, "i1", uint32_t a;);
-GAME_IN(227, 16, "w0.1, i2, i4", uint32_t agent, skill, copy;);
-GAME_IN(228, 16, "w0.1, i2, i4", uint32_t agent, skill, copy;);
-GAME_IN(229, 16, "w0.1, i2, i4", uint32_t agent, skill, copy;);
-GAME_IN(230, 20, "w0.1, i2, i4, i4", uint32_t agent, skill, copy, seconds;);
-GAME_IN(231, 16, "w0.1, i2, i4", uint32_t agent, skill, copy;);
-GAME_IN(232, 16, "w0.1, i2, i4", uint32_t agent, skill, copy;);
-GAME_IN(233, 24, "w0.1, i2, i4, i4, i4", uint32_t agent, skill, copy, totalSeconds; float remainingSeconds;);
-GAME_IN(234, 64, "i4, i4, i4, i4, i4, i4, i4, i4, i4, i4, i4, i4, i4, i4, i4", uint32_t counters[15];);
-GAME_IN(235, 8, "i4", uint32_t value;);
-GAME_IN(236, 8, "i4", uint32_t value;);
-GAME_IN(237, 8, "i4", uint32_t value;);
-GAME_IN(238, 8, "i4", uint32_t value;);
-GAME_IN(239, 12, "i4, i4", uint32_t counter, amount;);
-GAME_IN(240, 12, "i4, i4", uint32_t bits, mask;);
-GAME_IN(241, 12, "w0.1, i4", uint32_t agent, flags;);
-GAME_IN(242, 12, "w0.1, i4", uint32_t agent, flags;);
-GAME_IN(243, 8, "i4", uint32_t tag;);
-GAME_IN(244, 32, "i4, i4, i4, s8", uint32_t tier, a, b; char16_t name[8];);
-GAME_IN(245, 12, "i2, i4", uint32_t player, value;);
-GAME_IN(246, 12, "i4, i4", uint32_t title, value;);
-GAME_IN(247, 72, "i4, i4, i4, i4, i4, i4, i4, i4, i4, s8, s8", uint32_t title, values[8]; char16_t first[8], second[8];);
-GAME_IN(248, 12, "i4, i4", uint32_t a, b;);
-GAME_IN(249, 8, "w0.1", uint32_t agent;);
-GAME_IN(250, 72, "a16x4", MsgArray<uint32_t, 16> items;);
-GAME_IN(251, 136, "a32x4", MsgArray<uint32_t, 32> words;);
-GAME_IN(252, 16, "i2, i4, i4", uint32_t bit, a, b;);
-GAME_IN(253, 12, "i4, i4", uint32_t a, b;);
-GAME_IN(254, 72, "s32, i1", char16_t name[32]; uint32_t value;);
+struct CharHero
+{
+    HeroId hero;
+    uint32_t level;
+    uint32_t a, b, c, d, e;
+    uint32_t flags;
+    // Of a mercenary, who looks like a player; else there is no appearance.
+    uint32_t appearance;
+    std::array<uint32_t, 5> components, colors;
+    MsgText<32> name;
+};
+CharHero CharReadHero(const In::HeroDataAdd& in);
+CharHero CharReadHero(const In::MercenaryDataAdd& in);
+CharHero CharReadHero(const In::HeroOffer::Entry& in);
 
-// clang-format on
+// There are as many copies as skills, whatever the message says.
+std::span<const uint32_t> CharReadSkillCopies(const In::SkillBarLoad& in);
 
-// --- Requests of the character client. Lists that are too long send nothing, texts are cut. ---
+// The second of the two lists that vendor windows get.
+constexpr bool CharIsVendorListB(const In::VendorListAdd& in)
+{
+    return in.list == 2;
+}
 
-void CharMsgSend13(uint32_t agent, uint32_t change, uint32_t attribute);
-void CharMsgSend15(uint32_t agent, uint32_t change, uint32_t attribute);
-void CharMsgSend18(uint32_t quest);
-void CharMsgSend19(uint32_t quest);
-void CharMsgSend20();
-void CharMsgSend22(uint32_t quest, uint32_t noMarker);
-void CharMsgSend23(uint32_t agent, uint32_t mode);
-void CharMsgSend24(uint32_t agent, uint32_t target);
-void CharMsgSend25(uint32_t agent);
-void CharMsgSend28(uint32_t agent, uint32_t slot);
-void CharMsgSend32(uint32_t agent, uint32_t skill, uint32_t copy, uint32_t target);
-void CharMsgSend33(uint32_t agent, uint32_t skill, uint32_t copy);
-void CharMsgSend34(uint32_t hero);
-void CharMsgSend35(uint32_t hero);
-void CharMsgSend36(uint32_t flag);
-void CharMsgSend37(uint32_t agent, uint32_t buff);
-void CharMsgSend38(uint32_t agent, uint32_t skill);
-void CharMsgSend39(uint32_t kind, uint32_t agent);
-void CharMsgSend40(uint32_t agent, uint32_t value);
-void CharMsgSend41(uint32_t agent, uint32_t first, uint32_t second);
-void CharMsgSend42(uint32_t agent, uint32_t call);
-void CharMsgSend43(uint32_t skill, uint32_t copy, uint32_t target, uint32_t call);
-void CharMsgSend44();
-void CharMsgSend45(uint32_t buff);
-void CharMsgSend48(uint32_t item, uint32_t count);
-void CharMsgSend50();
-void CharMsgSend51(uint32_t amount);
-void CharMsgSend54(uint32_t set);
-void CharMsgSend55(uint32_t agent);
-void CharMsgSend57(uint32_t a, uint32_t b, uint32_t c);
-void CharMsgSend61(uint32_t agent, uint32_t call);
-void CharMsgSend63(uint32_t answer);
-void CharMsgSend64(uint32_t answer);
-void CharMsgSend67(uint32_t agent, uint32_t call);
-void CharMsgSend68(float angle, float rate);
-void CharMsgSend69(uint32_t agent, uint32_t secondaryProfession);
-void CharMsgSend70(uint32_t agent);
-void CharMsgSend71(uint32_t marker);
-void CharMsgSend74(uint32_t skill, uint32_t copy, uint32_t target, uint32_t call);
-void CharMsgSend77(uint32_t agent);
-void CharMsgSend79(uint32_t kind);
-void CharMsgSend83(uint32_t equipmentSlot, uint32_t container, uint32_t slot);
-void CharMsgSend84(uint32_t agent, uint32_t equipmentSlot, uint32_t container, uint32_t slot);
-void CharMsgSend85(uint32_t agent, uint32_t call);
-void CharMsgSend86(uint32_t agent, uint32_t item);
-void CharMsgSend87(uint32_t value);
-void CharMsgSend88(uint32_t appearance);
-void CharMsgSend89(uint32_t hero, uint32_t value);
-void CharMsgSend90(uint32_t bits, uint32_t mask);
-void CharMsgSend91(uint32_t title);
-void CharMsgSend92();
-void CharMsgSend93();
-void CharMsgSend94(uint32_t value);
-void CharMsgSend95(uint32_t agent, uint32_t slot, uint32_t skill, uint32_t copy);
-void CharMsgSend97(uint32_t agent, uint32_t skillA, uint32_t copyA, uint32_t skillB, uint32_t copyB);
-void CharMsgSend98(uint32_t agent, uint32_t skill, uint32_t copy, uint32_t targetSlot);
-void CharMsgSend99(uint32_t a, uint32_t b);
+// --- To the server. Lists that are too long send nothing, unless it says otherwise. ---
 
-void CharMsgSend16(uint32_t agent, std::span<const uint32_t> attributes,
-                   std::span<const uint32_t> ranks);     // of more than 16, the first 16
-void CharMsgSend30(uint32_t agent, const GamePosition& position);
-void CharMsgSend31(const GamePosition& position);
-void CharMsgSend47(uint32_t value, std::span<const GameCell> points);
+// Of more than 16, the first 16.
+void CharMsgSend16(AgentId agent, std::span<const uint32_t> attributes, std::span<const uint32_t> ranks);
+
+void CharMsgSend47(uint32_t stroke, std::span<const MsgCell> points);
 void CharMsgSend56(uint32_t kind, uint32_t value, std::span<const uint32_t> values);
-void CharMsgSend58(uint32_t value, const char16_t* name, const char16_t* tag);
-void CharMsgSend60(uint32_t value, std::span<const uint32_t, 7> tabard);
-void CharMsgSend65(const GamePosition& position, const MsgPoint& destination, uint32_t directionCode);
-void CharMsgSend66(const GamePosition& position);
-void CharMsgSend73(std::span<const uint8_t> bytes);
-void CharMsgSend75(const GamePosition& position);
-void CharMsgSend76(const GamePosition& position);
 
 // A trade with a vendor. Quantities may be null: then there is one of each item.
-void CharMsgSend78(uint32_t kind, uint32_t value, std::span<const uint32_t> given, const uint8_t* givenQuantities,
-                   uint32_t gold, std::span<const uint32_t> wanted, const uint8_t* wantedQuantities);
-void CharMsgSend80(uint32_t kind, bool flag, uint32_t givenValue, std::span<const uint32_t> given, uint32_t wantedValue,
-                   std::span<const uint32_t> wanted);
-void CharMsgSend82(uint32_t kind, const char16_t* name);
-void CharMsgSend96(uint32_t agent, std::span<const uint32_t> skills);     // of more than 8, the first 8
-void CharMsgSend101(const char16_t* name, uint32_t value);
+void CharMsgSend78(uint32_t kind, uint32_t value, std::span<const ItemId> given, const uint8_t* givenQuantities,
+                   uint32_t gold, std::span<const ItemId> wanted, const uint8_t* wantedQuantities);
+void CharMsgSend80(uint32_t kind, bool flag, uint32_t givenValue, std::span<const ItemId> given, uint32_t wantedValue,
+                   std::span<const ItemId> wanted);
+
+// Of more than 8, the first 8.
+void CharMsgSend96(AgentId agent, std::span<const SkillId> skills);

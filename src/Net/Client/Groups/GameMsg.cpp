@@ -1,25 +1,47 @@
 #include "Net/Client/Groups/GameMsg.h"
 
 #include "Base/Error/Check.h"
+#include "Messages/Game.h"
+#include "Net/Client/GcGameCmd.h"
 
 #include <array>
 
 namespace
 {
-constexpr uint32_t MOST_IDS = 512;
-
 // Filled before the program starts, so it must be there before everything else.
-constinit std::array<MsgHandler, MOST_IDS> s_handlers{};
+constinit std::array<GameHandler, GAME_IDS_END> s_handlers{};
+
+bool Receive(const uint32_t* record, void*)
+{
+    const GameHandler handler = s_handlers[*record];
+    return !handler || handler(record);
 }
 
-void GameSetHandler(uint32_t id, MsgHandler handler)
+#define MESSAGE(ID, TOKENS) {MsgFormatOf<GameOut<ID>>(MSG_FORMAT<ID, TOKENS>)},
+constexpr MsgOut OUTGOING[] = {
+#include "Messages/GameOut.inc"
+};
+#undef MESSAGE
+
+#define MESSAGE(ID, TOKENS) {MsgFormatOf<GameIn<ID>>(MSG_FORMAT<ID, TOKENS>), Receive},
+constexpr MsgIn INCOMING[] = {
+#include "Messages/GameIn.inc"
+};
+#undef MESSAGE
+}
+
+void GameSendRecord(uint32_t size, const uint32_t* record)
 {
-    if (ED_CHECK(id < MOST_IDS && (!handler || !s_handlers[id])))
+    MsgConnSend(GcGetGameConnection(), size, record);
+}
+
+void GameSetHandler(uint32_t id, GameHandler handler)
+{
+    if (ED_CHECK(id < GAME_IDS_END && (!handler || !s_handlers[id])))
         s_handlers[id] = handler;
 }
 
-bool GameCallHandler(const uint32_t* record, void* parameter)
+void GameRegisterMessages()
 {
-    const uint32_t id = *record;
-    return id >= MOST_IDS || !s_handlers[id] || s_handlers[id](record, parameter);
+    MsgChannelRegister(MSG_PROTOCOL_GAME, MsgSide::OWN, OUTGOING, INCOMING);
 }
