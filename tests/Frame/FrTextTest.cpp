@@ -7,8 +7,6 @@
 
 namespace
 {
-constexpr TextId BRIDGE{0}, VALLEY{1};
-
 // Frames and texts. English ones are there; German ones come with Arrive.
 class FrText : public TextTest
 {
@@ -36,7 +34,7 @@ public:
     {
         s_heard.push_back(std::to_string(in.cookie) + std::string(in.text, in.text + StrLenW(in.text)));
         if (in.cookie == AGAIN)
-            FrTextRequest(Frame(), TextEncodeString(VALLEY), 0);
+            FrTextRequest(Frame(), TextEncodeString(TextId{1}), 0);
     }
 
     static constexpr uint32_t AGAIN = 7;
@@ -55,16 +53,16 @@ using Heard = std::vector<std::string>;
 TEST_F(FrText, RequestsAreAnsweredOnce)
 {
     const FrameId frame = FrCreate(FR_ROOT, {.proc = &HEARER}), other = FrCreate(FR_ROOT, {.proc = &HEARER});
-    FrTextRequest(frame, TextEncodeString(BRIDGE), Hearer::AGAIN);
+    FrTextRequest(frame, TextEncodeString(TextId{0}), Hearer::AGAIN);
     EXPECT_EQ(TakeHeard(), (Heard{"7Bridge", "0Valley"})) << "what is there comes inside the call";
 
     // Two that replace each other, two of frames that end, and one that stays.
     TextSetLanguage(LANGUAGE_GERMAN);
-    FrTextRequest(frame, TextEncodeString(BRIDGE), 1);
-    FrTextRequest(frame, TextEncodeString(BRIDGE), 1);
-    FrTextRequest(frame, TextEncodeString(BRIDGE), 2);
-    FrTextRequest(other, TextEncodeString(BRIDGE), 1);
-    FrTextRequest(other, TextEncodeString(BRIDGE), 2);
+    FrTextRequest(frame, TextEncodeString(TextId{0}), 1);
+    FrTextRequest(frame, TextEncodeString(TextId{0}), 1);
+    FrTextRequest(frame, TextEncodeString(TextId{0}), 2);
+    FrTextRequest(other, TextEncodeString(TextId{0}), 1);
+    FrTextRequest(other, TextEncodeString(TextId{0}), 2);
     FrDestroy(other);
     EXPECT_EQ(TakeHeard(), Heard{});
     Arrive(u"Brücke");
@@ -74,7 +72,7 @@ TEST_F(FrText, RequestsAreAnsweredOnce)
     EXPECT_EQ(heard[0][0], '1');
     EXPECT_EQ(heard[1][0], '2');
 
-    FrTextRequest(other, TextEncodeString(BRIDGE), 1);
+    FrTextRequest(other, TextEncodeString(TextId{0}), 1);
     EXPECT_EQ(TakeHeard(), Heard{}) << "it has ended";
 }
 
@@ -82,18 +80,18 @@ TEST_F(FrText, LabelsFollowTheLanguage)
 {
     const FrameId frame = FrCreate(FR_ROOT, {});
     EXPECT_EQ(std::u16string_view(FrGetLabel(frame)), u"");
-    FrSetLabel(frame, TextEncodeString(BRIDGE));
-    FrSetShortcutText(frame, TextEncodeString(VALLEY));
+    FrSetLabel(frame, TextEncodeString(TextId{0}));
+    FrSetShortcutText(frame, TextEncodeString(TextId{1}));
     EXPECT_EQ(std::u16string_view(FrGetLabel(frame)), u"Bridge");
     EXPECT_EQ(std::u16string_view(FrGetShortcutText(frame)), u"Valley");
 
     // A label that is set again before its text came shows only the last one.
     TextSetLanguage(LANGUAGE_GERMAN);
-    FrSetLabel(frame, TextEncodeString(BRIDGE));
+    FrSetLabel(frame, TextEncodeString(TextId{0}));
     FrSetFontTable(0, FR_FONT_TABLE_KEEP);
     EXPECT_EQ(std::u16string_view(FrGetLabel(frame)), u"");
     TextSetLanguage(LANGUAGE_ENGLISH);
-    FrSetLabel(frame, TextEncodeString(VALLEY));
+    FrSetLabel(frame, TextEncodeString(TextId{1}));
     Arrive(u"Tal");
     EXPECT_EQ(std::u16string_view(FrGetLabel(frame)), u"Valley");
 
