@@ -258,17 +258,14 @@ Range* CIGrFont::FindRange(uint32_t character)
 
 void CIGrFont::Load(Range& range)
 {
-    const HFile file = FileOpen(range.fileName.c_str(), FILE_ACCESS_READ);
-    if (!file)
+    const FileContent content(range.fileName.c_str());
+    if (!content)
     {
         LogPrint(LOG_FAILURE, "Failed to load font range 0x%x - 0x%x", range.first, range.end);
         range.state = RangeState::FAILED;
         return;
     }
-    const std::span<const uint8_t> content = FileRead(file);
-    range.data.Append(content);
-    FileFreeData(file, content.data());
-    HandleClose(file);
+    range.data.Append(content.Bytes());
     ReadGlyphs(range);
     range.state = RangeState::LOADED;
 }
