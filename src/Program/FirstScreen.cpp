@@ -61,9 +61,7 @@ constexpr FileId GRASS = 405000, STONE = 405001, GOLD = 405002;
 
 Owned<HGrMaterial> MakeLitMaterial(FileId file)
 {
-    char16_t name[FILE_ID_NAME_SIZE];
-    FileIdToNameNoStream(file, name);
-    const Owned<HGrTexture> texture(GrTextureLoad(name));
+    const Owned<HGrTexture> texture(GrTextureLoad(file));
     const GrMatLayer layer = {texture.get(), 0, GR_LAYER_ALPHA_13 | GR_LAYER_COLOR_B, 0, 0};
     return Owned<HGrMaterial>(GrMaterialCreate({&layer, 1}));
 }

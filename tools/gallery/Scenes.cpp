@@ -320,6 +320,17 @@ private:
     Owned<HGrTexture> m_waves = MakeWaves();
 };
 
+// At once, since the model ends here.
+void DrawLine(HGrDevice device, const Owned<HGrFont>& font, const char16_t* text, float size, Vec2 at,
+              uint32_t argb = 0xFFFFFFFF, uint32_t effects = 0)
+{
+    const Owned<HGrModel> model(GrFontBuildModel(font.get(), text, size, at, {0, 0, 640, 480}, argb, effects));
+    if (!model)
+        return;
+    Render(device, {model.get()});
+    GrDeviceFlush(device);
+}
+
 class Text : public Scene
 {
 public:
@@ -348,12 +359,7 @@ public:
         for (const Line& line : LINES)
         {
             y -= 1.4f * line.size;
-            const Owned<HGrModel> model(GrFontBuildModel(m_font.get(), line.text, line.size, {20, y}, {0, 0, 640, 480},
-                                                         line.argb, line.effects));
-            if (!model)
-                continue;
-            Render(device, {model.get()});
-            GrDeviceFlush(device);     // before the model ends
+            DrawLine(device, m_font, line.text, line.size, {20, y}, line.argb, line.effects);
         }
     }
 
@@ -361,7 +367,7 @@ private:
     Owned<HGrFont> m_font{GrFontCreateDefault()};
 };
 
-// The fonts of the archive beside the program, up to a size. Without an archive there is nothing to see.
+// The fonts of the archive beside the program, up to a size.
 class Fonts : public Scene
 {
 public:
@@ -389,18 +395,16 @@ public:
             u"Съешь ещё этих мягких булок, да выпей чаю. ЙЁ",
         };
         LookAtScreen();
+        if (!m_archive)
+            DrawLine(device, Owned<HGrFont>(GrFontCreateDefault()),
+                     u"The fonts are in Ky.dat, which is missing beside this program.", 16, {20, 240});
         float y = 476;
         for (const auto& [height, font] : m_fonts)
             for (const char16_t* text : std::span(LINES).first(height <= SMALL ? std::size(LINES) : 1))
             {
                 const auto size = static_cast<float>(height);
                 y -= size + 2;
-                const Owned<HGrModel> model(
-                    GrFontBuildModel(font.get(), text, size, {8, y}, {0, 0, 640, 480}, 0xFFFFFFFF));
-                if (!model)
-                    continue;
-                Render(device, {model.get()});
-                GrDeviceFlush(device);     // before the model ends
+                DrawLine(device, font, text, size, {8, y});
             }
     }
 

@@ -87,7 +87,8 @@ bool FrTextIsCjk(char16_t character)
         char16_t first, last;
     };
     static constexpr Range RANGES[] = {{0x3000, 0x9FAF}, {0xAC00, 0xD7A3}, {0xF900, 0xFAFF}, {0xFF00, 0xFFDC}};
-    return std::ranges::any_of(RANGES, [character](const Range& range)
+    return character >= RANGES[0].first &&
+           std::ranges::any_of(RANGES, [character](const Range& range)
                                { return range.first <= character && character <= range.last; });
 }
 
@@ -97,14 +98,13 @@ bool FrTextCanBreakAt(std::u16string_view text, size_t place)
     if (next == LINE_FEED || place == 0)
         return IsSpace(next);
     const char16_t last = text[place - 1];
-    if (IsIn(NEVER_LAST, last))
+    const bool isInWord = !IsSpace(next) && !FrTextIsCjk(next) && !FrTextIsCjk(last);
+    if (isInWord || IsIn(NEVER_LAST, last))
         return false;
-    if (IsSpace(next))
-    {
-        const size_t word = text.find_first_not_of(u' ', place);
-        return word == NOWHERE || !IsIn(NEVER_FIRST_AFTER_SPACE, text[word]);
-    }
-    return (FrTextIsCjk(next) || FrTextIsCjk(last)) && !IsIn(NEVER_FIRST, next);
+    if (!IsSpace(next))
+        return !IsIn(NEVER_FIRST, next);
+    const size_t word = text.find_first_not_of(u' ', place);
+    return word == NOWHERE || !IsIn(NEVER_FIRST_AFTER_SPACE, text[word]);
 }
 
 FrLineExtent FrTextBreakLine(std::u16string_view text, float width, float indent, FrRuler& ruler)
@@ -127,7 +127,9 @@ FrLineExtent FrTextBreakLine(std::u16string_view text, float width, float indent
     FrLineExtent line = {static_cast<uint32_t>(end), static_cast<uint32_t>(end), fit.width};
     while (line.drawn > 0 && IsSpace(text[line.drawn - 1]))
         --line.drawn;
-    if (line.drawn != fit.count)
+    if (line.drawn < fit.count)
+        line.width = ruler.WidthOf(line.drawn);
+    else if (line.drawn > fit.count)
         line.width = ruler.Measure(text.substr(0, line.drawn), GR_FONT_ANY_WIDTH).width;
 
     // All white space up to the end of the paragraph: what is left of it would begin the next line, or fill one alone.
