@@ -14,9 +14,30 @@ uint32_t FrCacheGetDepth(const FrFrame&)
     return 0;
 }
 
+namespace
+{
+Array<FrFrame*> s_order;
+
+void Append(FrFrame& frame)
+{
+    if (frame.state & FR_STATE_UNSEEN)
+        return;
+    s_order.Append(&frame);
+    for (FrFrame& child : frame.drawnChildren)
+        if (!(child.style & FR_STYLE_WINDOW))
+            Append(child);
+}
+}
+
 std::span<FrFrame* const> FrCacheGetHitList()
 {
-    return {};
+    s_order.Clear();
+    if (FrFrame* root = FrGetRoot())
+        Append(*root);
+    for (FrFrame& window : FrGetWindows())
+        if (FrIsSeen(window))
+            Append(window);
+    return {s_order.Data(), s_order.Count()};
 }
 
 void FrCacheInvalidateOrder()

@@ -489,6 +489,8 @@ void Apply(FrFrame& frame, const Rect& found)
         const Rect whole = frame.outer - Rect{corner.x, corner.y, corner.x, corner.y};
         FrSendMessage(frame.id, FrLayoutMsg{{FrAreaOf(frame.client)}, whole});
     }
+    if (outer.isResized)
+        FrTipOnSize(frame);
     if (!frame.hasEnded && frame.parent && (isFirst || outer.isMoved))
     {
         const Vec2 origin = FrCornerOf(frame.parent->client);
