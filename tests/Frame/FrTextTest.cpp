@@ -1,4 +1,4 @@
-#include "Ui/Frame/FrInt.h"
+#include "Frame/FrameFixture.h"
 
 #include "Text/LangApi.h"
 #include "Text/TextFixture.h"
@@ -25,6 +25,8 @@ protected:
         TextUpdate(0);
     }
 };
+
+using FrTextSize = FrameFixture;
 
 // Writes down its texts, and may ask for another one at once.
 class Hearer : public CtlInstance
@@ -97,4 +99,29 @@ TEST_F(FrText, LabelsFollowTheLanguage)
 
     FrDestroy(frame);
     EXPECT_EQ(std::u16string_view(FrGetLabel(frame)), u"");
+}
+
+TEST_F(FrTextSize, FollowsTheStyleOfTheFrame)
+{
+    FrSetScreenSize({1024, 768});
+    FrTextStyleDefine(0, {.font = 0, .name = u"small"});
+    FrTextStyleDefine(1, {.font = 1, .name = u"large"});
+    FrFontDefine(0, 0, 0, {0, 14, 14, {}});
+    FrFontDefine(0, 0, 1, {0, 28, 28, {}});
+    const FrameId frame = FrCreate(FR_ROOT, {});
+    const FrTextLayoutRequest request = {.text = u"Hello", .rect = {10, 0, 400, 100}};
+    const FrArea small = FrTextMeasure(frame, request);
+    EXPECT_EQ(small.height, FrGetFontHeight(frame));
+
+    FrSetFont(frame, 1);
+    EXPECT_EQ(FrGetFontHeight(frame), 2 * small.height);
+    EXPECT_FLOAT_EQ(FrTextMeasure(frame, request).width, 2 * small.width);
+    const FrameId child = FrCreate(frame, {});
+    EXPECT_EQ(FrGetFontHeight(child), 2 * small.height) << "as its parent has it";
+
+    // An empty text has no size; what has no room is not consumed; a text ends with its terminator.
+    EXPECT_EQ(FrTextMeasure(frame, {.text = u"", .rect = request.rect}), FrArea{});
+    EXPECT_EQ(FrTextLayout(frame, {.text = u"one\ntwo\nthree", .rect = {0, 0, 400, 58}}, nullptr).consumed, 8u);
+    EXPECT_EQ(FrTextLayout(frame, {.text = {u"one\0two", 7}, .rect = request.rect}, nullptr).consumed, 3u);
+    FrFontRelease();
 }

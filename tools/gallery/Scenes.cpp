@@ -373,13 +373,8 @@ class Fonts : public Scene
 public:
     Fonts()
     {
-        char16_t path[PATH_SIZE];
-        PathGetExeFolder(path, PATH_SIZE);
-        PathJoin(path, path, u"Ky.dat", PATH_SIZE);
-        m_archive.reset(FileOpenArchive(path, FILE_ACCESS_READ));
         if (!m_archive)
             return;
-        FileSetDefaultArchive(m_archive.get());
         for (uint32_t row = 0; row < FONT_COUNT; ++row)
             if (const ConstFont& font = ConstFontGet(row); font.languageSet == 0 && font.size2 <= LARGEST)
                 m_fonts.try_emplace(font.size2, MakeFont(font));
@@ -421,7 +416,7 @@ private:
         return made;
     }
 
-    Owned<HArchive> m_archive;
+    Owned<HArchive> m_archive = OpenArchive();
     std::map<uint32_t, Owned<HGrFont>> m_fonts;     // by height
 };
 
@@ -668,15 +663,33 @@ std::unique_ptr<Scene> Make()
 }
 }
 
+Owned<HArchive> OpenArchive()
+{
+    char16_t path[PATH_SIZE];
+    PathGetExeFolder(path, PATH_SIZE);
+    PathJoin(path, path, u"Ky.dat", PATH_SIZE);
+    Owned<HArchive> archive(FileOpenArchive(path, FILE_ACCESS_READ));
+    if (archive)
+        FileSetDefaultArchive(archive.get());
+    return archive;
+}
+
 std::span<const SceneEntry> AllScenes()
 {
     static constexpr SceneEntry SCENES[] = {
-        {"model", Make<LitModel>},      {"glow", Make<Glow>},
-        {"tint", Make<Tint>},           {"operations", Make<Operations>},
-        {"blends", Make<Blends>},       {"stages", Make<Stages>},
-        {"text", Make<Text>},           {"fonts", Make<Fonts>},
-        {"cloth", Make<Flag>},          {"cloud", Make<Fire>},
-        {"lightning", Make<Lightning>}, {"streak", Make<Streak>},
+        {"model", Make<LitModel>},
+        {"glow", Make<Glow>},
+        {"tint", Make<Tint>},
+        {"operations", Make<Operations>},
+        {"blends", Make<Blends>},
+        {"stages", Make<Stages>},
+        {"text", Make<Text>},
+        {"fonts", Make<Fonts>},
+        {"cloth", Make<Flag>},
+        {"cloud", Make<Fire>},
+        {"lightning", Make<Lightning>},
+        {"streak", Make<Streak>},
+        {"frames", MakeFrames, FRAMES_SIZE},
     };
     return SCENES;
 }
