@@ -211,8 +211,8 @@ CodedText Describe(const GcCharacterSummary& character)
     if (!CharSummaryRead({character.data, std::min<size_t>(character.size, sizeof character.data)}, summary))
         return {TEXT_WITH_REMARK, Lit1(character.name), Lit2(u"?")};
     const uint32_t profession = CharDataGetField(APPEARANCE_PROFESSION, summary.character);
-    CodedText remark = ConstCharGetProfessionName(std::min(profession, PROFESSION_COUNT - 1));
-    remark = TextConcat(TextEncodeAppend(remark, TEXT_COMMA), {TEXT_LEVEL, Num1(summary.valueB)});
+    const CodedText remark = TextJoin(ConstCharGetProfessionName(std::min(profession, PROFESSION_COUNT - 1)),
+                                      TEXT_COMMA, {TEXT_LEVEL, Num1(summary.valueB)});
     return {TEXT_WITH_REMARK, Lit1(character.name), Str2(remark)};
 }
 
