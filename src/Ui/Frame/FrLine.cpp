@@ -36,8 +36,7 @@ bool IsSpace(char16_t character)
     return character <= u' ';
 }
 
-// The last place up to the end where the next line may begin. Where there is none, white space that must not stand at a
-// line's end is still better than the middle of a word.
+// The last place up to the end where the next line may begin.
 size_t FindBreak(std::u16string_view text, size_t end)
 {
     for (size_t place = end + 1; place-- > 0;)
@@ -120,7 +119,7 @@ FrLineExtent FrTextBreakLine(std::u16string_view text, float width, float indent
     if (end == NOWHERE && indent > 0)
         return {};
     if (end == NOWHERE)
-        end = FindSpace(text, fit.count);
+        end = FindSpace(text, fit.count);     // where none should be, but better than the middle of a word
     if (end == NOWHERE)
         end = std::max(fit.count, size_t{1});
 
@@ -139,46 +138,56 @@ FrLineExtent FrTextBreakLine(std::u16string_view text, float width, float indent
     return line;
 }
 
-void FrLinesMake(std::u16string_view text, const FrLineBlock& block, FrRuler& ruler, Array<FrTextLine>& lines)
+namespace
 {
-    Rect rect = block.rect;
-    if (block.pen)
-        rect.y1 = std::max(rect.y0, rect.y1 + block.pen->y);
+void BreakLines(std::u16string_view text, const FrLineBlock& block, const Rect& rect, FrRuler& ruler,
+                Array<FrTextLine>& lines)
+{
     const bool isValid = RectIsValid(rect);
     const float width = isValid ? rect.x1 - rect.x0 : 0, height = isValid ? rect.y1 - rect.y0 : 0;
-
-    const size_t first = lines.Count();
     float indent = block.pen ? block.pen->x : 0;
     for (size_t slots = CountLineSlots(block, height); slots && !text.empty(); --slots)
     {
-        FrLineExtent line;
-        if (block.flags & FR_TEXT_SINGLE_LINE)
-            line = LineOfAll(ruler.Measure(text, width - indent));
-        else
-            line = FrTextBreakLine(text, width, indent, ruler);
+        const FrLineExtent line = block.flags & FR_TEXT_SINGLE_LINE ? LineOfAll(ruler.Measure(text, width - indent))
+                                                                    : FrTextBreakLine(text, width, indent, ruler);
         lines.Append({text.data(), line.drawn, line.consumed, {0, 0, line.width, 0}});
         if (!line.consumed && (indent <= 0 || width <= 0))
             break;
         text.remove_prefix(line.consumed);
         indent = 0;
     }
+}
 
+// The lines know only their widths so far.
+void PlaceLines(std::span<FrTextLine> lines, const FrLineBlock& block, const Rect& rect)
+{
     const float side = block.flags & FR_TEXT_RIGHT ? 1 : block.flags & FR_TEXT_CENTRE ? 0.5f : 0;
     const float advance = block.lineHeight + LINE_GAP_PIXELS * block.pixelSize;
     const auto snap = [&](float value) { return std::round(value / block.pixelSize) * block.pixelSize; };
-    float y = PlaceFirstLine(block, rect, lines.Count() - first);
-    for (FrTextLine& line : std::span(lines.Data(), lines.Count()).subspan(first))
+    float y = PlaceFirstLine(block, rect, lines.size());
+    for (FrTextLine& line : lines)
     {
-        const float lineWidth = line.box.x1;
-        float x = rect.x0 + side * (rect.x1 - rect.x0 - lineWidth);
+        const float width = line.box.x1;
+        float x = rect.x0 + side * (rect.x1 - rect.x0 - width);
         if (block.pen)
         {
-            const bool isFirst = &line == &lines[first];
+            const bool isFirst = &line == &lines.front();
             x += isFirst ? (1 - side) * block.pen->x : 0;
             block.pen->y -= isFirst ? 0 : advance;
-            block.pen->x = x + lineWidth - rect.x0;
+            block.pen->x = x + width - rect.x0;
         }
-        line.box = RectFromPosSize({snap(x), snap(y)}, {lineWidth, block.lineHeight});
+        line.box = RectFromPosSize({snap(x), snap(y)}, {width, block.lineHeight});
         y -= advance;
     }
+}
+}
+
+void FrLinesMake(std::u16string_view text, const FrLineBlock& block, FrRuler& ruler, Array<FrTextLine>& lines)
+{
+    Rect rect = block.rect;
+    if (block.pen)
+        rect.y1 = std::max(rect.y0, rect.y1 + block.pen->y);
+    const size_t first = lines.Count();
+    BreakLines(text, block, rect, ruler, lines);
+    PlaceLines(std::span(lines.Data(), lines.Count()).subspan(first), block, rect);
 }
