@@ -1,12 +1,16 @@
 # Modules, tests and benchmarks are found by folder: adding a file needs no change here.
 
 # Makes the module NAME from src/NAME (or FOLDERS), as an OBJECT library: a static library would drop
-# the sources that only register themselves. USES names the modules that it calls, LIBS outside libraries.
+# the sources that only register themselves. USES names the modules that it calls, INCLUDES those of which it needs no
+# more than headers, LIBS outside libraries.
 function(ky_module name)
-    cmake_parse_arguments(arg "" "" "FOLDERS;USES;LIBS;TESTED_WITH" ${ARGN})
+    cmake_parse_arguments(arg "" "" "FOLDERS;USES;INCLUDES;LIBS;TESTED_WITH" ${ARGN})
     if(NOT arg_FOLDERS)
         set(arg_FOLDERS ${name})
     endif()
+    # For tools/check-modules.
+    string(JOIN " " line ${name} FOLDERS ${arg_FOLDERS} USES ${arg_USES} INCLUDES ${arg_INCLUDES})
+    set_property(GLOBAL APPEND_STRING PROPERTY KY_MODULE_LIST "${line}\n")
     list(TRANSFORM arg_FOLDERS PREPEND ${CMAKE_SOURCE_DIR}/src/)
     list(TRANSFORM arg_FOLDERS APPEND /*.cpp)
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${arg_FOLDERS})
@@ -21,10 +25,17 @@ function(ky_module name)
     set_property(GLOBAL PROPERTY KY_TESTED_WITH_${name} "${arg_TESTED_WITH}")
 endfunction()
 
-# Links a program with the modules given and all that they use, in turn.
+# Writes down which modules there are, with their folders and what they may call.
+function(ky_write_modules file)
+    get_property(list GLOBAL PROPERTY KY_MODULE_LIST)
+    file(WRITE ${file} "${list}")
+endfunction()
+
+# Links a program with the modules given and all that they use, in turn; with PLAIN, without sanitizers.
 function(ky_link program)
+    cmake_parse_arguments(arg "PLAIN" "" "" ${ARGN})
     get_property(modules GLOBAL PROPERTY KY_MODULES)
-    set(open ${ARGN})
+    set(open ${arg_UNPARSED_ARGUMENTS})
     set(linked "")
     while(open)
         list(POP_FRONT open module)
@@ -35,21 +46,58 @@ function(ky_link program)
         get_property(uses GLOBAL PROPERTY KY_USES_${module})
         get_property(libs GLOBAL PROPERTY KY_LIBS_${module})
         list(APPEND open ${uses})
-        target_sources(${program} PRIVATE $<TARGET_OBJECTS:${module}>)
+        set(objects ${module})
+        if(arg_PLAIN AND KY_SANITIZE)
+            set(objects ${module}Plain)
+            ky_plain_module(${module})
+        endif()
+        target_sources(${program} PRIVATE $<TARGET_OBJECTS:${objects}>)
         target_link_libraries(${program} PRIVATE ${libs})
     endwhile()
+    if(arg_PLAIN AND KY_SANITIZE)
+        ky_plain(${program})
+    endif()
     target_link_libraries(${program} PRIVATE Threads::Threads ${CMAKE_DL_LIBS})
+endfunction()
+
+function(ky_plain target)
+    target_compile_options(${target} PRIVATE -fno-sanitize=all -O2)
+    target_link_options(${target} PRIVATE -fno-sanitize=all)
+endfunction()
+
+# The module NAME a second time, as NAMEPlain.
+function(ky_plain_module name)
+    if(TARGET ${name}Plain)
+        return()
+    endif()
+    get_target_property(sources ${name} SOURCES)
+    add_library(${name}Plain OBJECT EXCLUDE_FROM_ALL ${sources})
+    ky_plain(${name}Plain)
+    foreach(property INCLUDE_DIRECTORIES LINK_LIBRARIES MANUALLY_ADDED_DEPENDENCIES)
+        get_target_property(${property} ${name} ${property})
+    endforeach()
+    set_target_properties(${name}Plain PROPERTIES INCLUDE_DIRECTORIES "${INCLUDE_DIRECTORIES}"
+                                                  LINK_LIBRARIES "${LINK_LIBRARIES}")
+    if(MANUALLY_ADDED_DEPENDENCIES)
+        add_dependencies(${name}Plain ${MANUALLY_ADDED_DEPENDENCIES})
+    endif()
 endfunction()
 
 # The program <name>Test from all sources in tests/<name>, if there are any, linked with the modules given.
 function(ky_test name)
     include(GoogleTest)
-    file(GLOB support CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/Support/*.cpp)
+    if(NOT TARGET TestSupport)
+        file(GLOB support CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/Support/*.cpp)
+        add_library(TestSupport OBJECT ${support})
+        target_include_directories(TestSupport PRIVATE ${CMAKE_SOURCE_DIR}/tests)
+        target_compile_options(TestSupport PRIVATE -O0)
+        target_link_libraries(TestSupport PRIVATE GTest::gtest)
+    endif()
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/${name}/*.cpp)
     if(NOT sources)
         return()
     endif()
-    add_executable(${name}Test ${sources} ${support})
+    add_executable(${name}Test ${sources} $<TARGET_OBJECTS:TestSupport>)
     target_include_directories(${name}Test PRIVATE ${CMAKE_SOURCE_DIR}/tests)
     # Test code runs once: optimising it would take half of its compile time.
     target_compile_options(${name}Test PRIVATE -O0)
@@ -108,20 +156,24 @@ function(ky_fuzzers)
     add_custom_target(fuzzers DEPENDS ${all})
 endfunction()
 
-# Tools that build content: from the sources in tools/<name> the program <name>, linked with everything that it may call.
+# A tool that makes content: the program NAME from the sources in tools/NAME, linked with the modules given only and
+# never with sanitizers, since content would take too long otherwise.
+function(ky_content_tool name)
+    file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tools/${name}/*.cpp)
+    add_executable(${name} ${sources})
+    ky_link(${name} PLAIN ${ARGN})
+endfunction()
+
+# All other tools, linked with everything that they may call.
 function(ky_tools)
     get_property(modules GLOBAL PROPERTY KY_MODULES)
     file(GLOB folders CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tools/*)
     foreach(folder IN LISTS folders)
         file(GLOB sources CONFIGURE_DEPENDS ${folder}/*.cpp)
-        if(NOT sources)
-            continue()
-        endif()
         get_filename_component(name ${folder} NAME)
-        if(TARGET ${name})
-            continue()
+        if(sources AND NOT TARGET ${name})
+            add_executable(${name} ${sources})
+            ky_link(${name} ${modules})
         endif()
-        add_executable(${name} ${sources})
-        ky_link(${name} ${modules})
     endforeach()
 endfunction()

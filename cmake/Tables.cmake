@@ -1,7 +1,8 @@
 find_package(Python3 REQUIRED COMPONENTS Interpreter)
 
-# The game's constant data, data/tables/Name.txt, as C++ arrays: sources of the module include "Tables/Name.inc".
-function(ky_tables module)
+# The game's constant data, data/tables/Name.txt, as C++ arrays for the modules given: their sources include
+# "Tables/Name.inc".
+function(ky_tables)
     set(out ${CMAKE_BINARY_DIR}/generated/Tables)
     set(tool ${CMAKE_SOURCE_DIR}/tools/tables/tables.py)
     file(GLOB tables CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/data/tables/*.txt)
@@ -12,6 +13,32 @@ function(ky_tables module)
     endforeach()
     add_custom_command(OUTPUT ${made} COMMAND ${Python3_EXECUTABLE} ${tool} ${CMAKE_SOURCE_DIR}/data/tables ${out}
                        DEPENDS ${tool} ${tables} COMMENT "Checking and generating the constant tables" VERBATIM)
-    target_sources(${module} PRIVATE ${made})
-    target_include_directories(${module} PRIVATE ${CMAKE_BINARY_DIR}/generated)
+    add_custom_target(constant-tables DEPENDS ${made})
+    foreach(module IN LISTS ARGN)
+        add_dependencies(${module} constant-tables)
+        target_include_directories(${module} PRIVATE ${CMAKE_BINARY_DIR}/generated)
+    endforeach()
+endfunction()
+
+# The header NAME, made from FILES by a Python script that takes them and the header's path. Every source may include it.
+include_directories(${CMAKE_BINARY_DIR}/generated)
+function(ky_header name script)
+    set(out ${CMAKE_BINARY_DIR}/generated/${name})
+    list(TRANSFORM ARGN PREPEND ${CMAKE_SOURCE_DIR}/)
+    add_custom_command(OUTPUT ${out} COMMAND ${Python3_EXECUTABLE} ${CMAKE_SOURCE_DIR}/${script} ${ARGN} ${out}
+                       DEPENDS ${CMAKE_SOURCE_DIR}/${script} ${ARGN} COMMENT "Making ${name}" VERBATIM)
+    set_property(GLOBAL APPEND PROPERTY KY_HEADERS ${out})
+endfunction()
+
+# Makes all programs and modules wait for these headers. Comes last.
+function(ky_headers_first)
+    get_property(headers GLOBAL PROPERTY KY_HEADERS)
+    add_custom_target(headers DEPENDS ${headers})
+    get_property(targets DIRECTORY PROPERTY BUILDSYSTEM_TARGETS)
+    foreach(target IN LISTS targets)
+        get_target_property(type ${target} TYPE)
+        if(type MATCHES "EXECUTABLE|LIBRARY")
+            add_dependencies(${target} headers)
+        endif()
+    endforeach()
 endfunction()

@@ -25,7 +25,8 @@ if(KY_FUZZ)
     add_compile_options(-fsanitize=fuzzer-no-link -w)     # warnings are the other compiler's affair
 endif()
 
-# Work trees share what is compiled: paths below the source folder count as relative.
+# Work trees share what is compiled: paths below the source folder count as relative. Precompiled headers would save
+# nothing: ccache reads them for each file, which takes as long.
 find_program(CCACHE ccache)
 if(CCACHE)
     set(launcher ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1

@@ -9,7 +9,7 @@
 
 namespace
 {
-constexpr float WIDTH = 400, SIZE = 14;
+constexpr float WIDTH = 400, HEIGHT = 14;
 constexpr size_t CHARACTERS = 10'000;
 
 class FontRuler final : public FrRuler
@@ -17,7 +17,7 @@ class FontRuler final : public FrRuler
 public:
     GrFontExtent Measure(std::u16string_view text, float maxWidth) override
     {
-        return GrFontMeasure(m_font.get(), text, maxWidth, SIZE);
+        return GrFontMeasure(m_font.get(), text, maxWidth, HEIGHT);
     }
 
 private:
@@ -51,7 +51,7 @@ BENCH(Lines)
     const auto ours = [&]
     {
         lines.Clear();
-        FrLinesMake(text, {.rect = {0, 0, WIDTH, FR_TEXT_ANY_HEIGHT}, .lineHeight = SIZE}, ruler, lines);
+        FrLinesMake(text, {.rect = {0, 0, WIDTH, FR_TEXT_ANY_HEIGHT}, .lineHeight = HEIGHT}, ruler, lines);
     };
 
     float widths[128];

@@ -10,9 +10,10 @@
 namespace
 {
 // Both sides have their parameter ready: ours in the coded string, the rival's as its argument.
-void CompareDecoding(const std::string& name, const std::u16string& coded, const char16_t* pattern,
+void CompareDecoding(const std::string& name, CodedText given, const char16_t* pattern,
                      const icu::Formattable& argument)
 {
+    const std::u16string coded(given);
     UErrorCode error = U_ZERO_ERROR;
     const icu::MessageFormat message(pattern, icu::Locale::getUS(), error);
     icu::UnicodeString text;     // used again, so that its memory is there already
@@ -60,9 +61,9 @@ BENCH(TextDecode)
                        PropGet<TextContext>(PropSlot::TEXT)->cache.groups[LANGUAGE_ENGLISH].files[0],
                        {reinterpret_cast<const uint8_t*>(file.data()), file.size()});
 
-    CompareDecoding("text with a number, against ICU", TextEncodeStringArgs(0, {TextNum(1, 1250)}),
+    CompareDecoding("text with a number, against ICU", TextEncodeString(TextId{0}, {Num1(1250)}),
                     u"You receive {0,number,integer} gold for your help.", int32_t(1250));
-    CompareDecoding("text with a name, against ICU", TextEncodeStringArgs(1, {TextLit(7, u"Ann of the Hill")}),
+    CompareDecoding("text with a name, against ICU", TextEncodeString(TextId{1}, {Lit1(u"Ann of the Hill")}),
                     u"{0} has joined the party.", icu::UnicodeString(u"Ann of the Hill"));
 
     PropSetContext(nullptr);

@@ -27,6 +27,7 @@ struct ModelExpanded
 };
 
 // Any thread may call it: it depends on its arguments alone. The name is for log lines. Nothing for what is no model.
+// Without a way to find animation files the model has only its own sequences.
 ModelExpanded ModelExpand(std::span<const uint8_t> compact, const char16_t* name,
                           const ModelFindAnimation& findAnimation);
 
@@ -36,4 +37,7 @@ struct ModelBloatState;
 bool ModelBloatFile(FileId file, std::span<const uint8_t> compact, std::shared_ptr<ModelBloatState>* state = nullptr);
 
 // Stores only the pictures. False when the model has none.
-bool ModelUnpackPictures(FileId file);
+bool IMdlDecompUnpackUiImpostor(FileId file);
+
+// The image file in a chunk with a picture, behind the header that most of them have.
+std::span<const uint8_t> ModelGetPictureFile(std::span<const uint8_t> chunk);

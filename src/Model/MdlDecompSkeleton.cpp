@@ -1,1 +1,523 @@
-// Not built yet.
+#include "Base/rtl/File.h"
+#include "Base/rtl/Log.h"
+#include "Model/MdlDecompInt.h"
+#include "Model/MdlInt.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+namespace
+{
+constexpr uint32_t REFERENCES_VERSION = 1;
+constexpr size_t MOST_SEQUENCES = 0xFFFF;
+constexpr size_t MOST_EVENTS = 0xFF;     // sequences name theirs by bytes
+
+constexpr uint32_t SOUND_COUNT = 0xFFFF;
+constexpr uint32_t SOUNDS_ARE_WIDE = 0x10000;      // already in the longer form
+constexpr uint32_t AMBIENT_SOUND = 0xD3BDF2C9;     // in place of a sequence: plays as soon as the model is there
+constexpr uint32_t AFTER_ALL_SEQUENCES = 0x10000;
+
+#pragma pack(push, 1)
+struct SoundPlace
+{
+    uint8_t name;
+    float range;
+    int16_t offset[3];
+};
+template <typename Occurrence>
+struct CompactSound
+{
+    int32_t time;
+    uint32_t sequence;
+    Occurrence occurrence;     // which of the sequences with that id
+    SoundPlace place;
+};
+#pragma pack(pop)
+using NarrowSound = CompactSound<uint8_t>;
+using WideSound = CompactSound<uint16_t>;
+static_assert(sizeof(NarrowSound) == 20 && sizeof(WideSound) == 21);
+
+// --- Keys ---
+
+bool BloatTimes(ByteReader& in, uint32_t count, ByteWriter& out)
+{
+    uint32_t last = 0, beforeLast = 0;
+    for (uint32_t i = 0; i < count; ++i)
+    {
+        const std::optional<uint32_t> time = ExpandUnsignedDeltaDeltaVLEToDword(in, last, beforeLast);
+        if (!time)
+            return false;
+        beforeLast = last;
+        last = *time;
+        out.U32(last);
+    }
+    return true;
+}
+
+bool BloatVectorKeys(ByteReader& in, uint32_t count, ByteWriter& out)
+{
+    if (!BloatTimes(in, count, out))
+        return false;
+    out.Bytes(in.Bytes(count * sizeof(Vec3)));
+    return !in.HasFailed();
+}
+
+// Of the two quaternions for each turn the one that is nearer to the key before, so that blends take the short way.
+bool BloatRotationKeys(ByteReader& in, uint32_t count, ByteWriter& out)
+{
+    if (!BloatTimes(in, count, out))
+        return false;
+    std::array<uint16_t, 3> angles = {};
+    MdlQuat last;
+    for (uint32_t i = 0; i < count; ++i)
+    {
+        for (uint16_t& angle : angles)
+        {
+            const std::optional<uint16_t> next = ExpandSignedDeltaVLEToWord(in, angle);
+            if (!next)
+                return false;
+            angle = *next;
+        }
+        MdlQuat turn = ModelEulerToQuat(angles);
+        if (turn.x * last.x + turn.y * last.y + turn.z * last.z + turn.w * last.w < 0)
+            turn = {-turn.x, -turn.y, -turn.z, -turn.w};
+        out.Write(turn);
+        last = turn;
+    }
+    return true;
+}
+
+// --- Animation files ---
+
+// The chunk that names the animation files of a model. Empty when it is damaged.
+std::vector<std::u16string> ReadReferences(std::span<const uint8_t> chunk)
+{
+    ByteReader in(chunk);
+    const uint32_t version = in.U32(), count = in.U32();
+    std::vector<std::u16string> names;
+    for (uint32_t i = 0; i < count && version == REFERENCES_VERSION; ++i)
+    {
+        std::u16string& name = names.emplace_back();
+        while (const uint16_t letter = in.U16())
+            name += static_cast<char16_t>(letter);
+        if (in.HasFailed())
+            return {};
+    }
+    return names;
+}
+
+struct Events
+{
+    std::vector<MdlTime> times;
+    std::vector<uint8_t> values;
+
+    explicit Events(std::span<const uint8_t> section, uint32_t count)
+    {
+        ByteReader in(section);
+        times = in.ReadList<MdlTime>(count);
+        values = in.ReadList<uint8_t>(count);
+    }
+};
+
+// What a model can do: its own sequences, and those of animation files whose ids it lacks.
+class SequenceList
+{
+public:
+    SequenceList(std::vector<MdlFileSequence> own, Events events) : m_sequences(std::move(own)), m_events(events)
+    {
+        Sort(m_sequences);
+    }
+
+    // A file's sequences count only if it brings them itself: the files that it names are in the list too.
+    bool Add(uint8_t source, const MdlSkeletonSections& file)
+    {
+        const Events events(file.bytes[MDL_SECTION_EVENTS], file.header.eventCount);
+        std::vector<MdlFileSequence> added =
+            ByteReader(file.bytes[MDL_SECTION_SEQUENCES]).ReadList<MdlFileSequence>(file.header.sequenceCount);
+        if (!AreEventsThere(added, events.times.size()))
+            return false;
+        std::erase_if(added, [this](const MdlFileSequence& sequence) { return sequence.source || Find(sequence.id); });
+        for (MdlFileSequence& sequence : added)
+        {
+            sequence.source = source;
+            TakeEvents(sequence, events);
+        }
+        m_sequences.insert(m_sequences.end(), added.begin(), added.end());
+        Sort(m_sequences);
+        return true;
+    }
+
+    void Limit()
+    {
+        if (m_sequences.size() <= MOST_SEQUENCES)
+            return;
+        LogPrint(LOG_FAILURE, "skeleton exceeds maximum sequences after combination");
+        m_sequences.resize(MOST_SEQUENCES);
+    }
+
+    static bool AreEventsThere(std::span<const MdlFileSequence> sequences, size_t eventCount)
+    {
+        return std::ranges::all_of(
+            sequences, [eventCount](const MdlFileSequence& sequence)
+            { return sequence.firstEvent <= sequence.endEvent && sequence.endEvent <= eventCount; });
+    }
+
+    // The number of the first one with an id, or of where it would be.
+    size_t Place(uint32_t id) const
+    {
+        return static_cast<size_t>(std::ranges::lower_bound(m_sequences, id, {}, IdOf) - m_sequences.begin());
+    }
+    bool Has(size_t index, uint32_t id) const { return index < m_sequences.size() && m_sequences[index].id == id; }
+
+    std::span<const MdlFileSequence> Sequences() const { return m_sequences; }
+    const Events& AllEvents() const { return m_events; }
+
+private:
+    static uint32_t IdOf(const MdlFileSequence& sequence) { return sequence.id; }
+    static void Sort(std::vector<MdlFileSequence>& sequences) { std::ranges::stable_sort(sequences, {}, IdOf); }
+    bool Find(uint32_t id) const { return Has(Place(id), id); }
+
+    void TakeEvents(MdlFileSequence& sequence, const Events& from)
+    {
+        const size_t first = m_events.times.size(), count = sequence.endEvent - sequence.firstEvent;
+        if (first + count > MOST_EVENTS)
+        {
+            LogPrint(LOG_FAILURE, "skeleton exceeds maximum events after combination; sequence %#x has none",
+                     +sequence.id);
+            sequence.firstEvent = sequence.endEvent = 0;
+            return;
+        }
+        const auto take = [&](auto& to, const auto& all)
+        { to.insert(to.end(), all.begin() + sequence.firstEvent, all.begin() + sequence.endEvent); };
+        take(m_events.times, from.times);
+        take(m_events.values, from.values);
+        sequence.firstEvent = static_cast<uint8_t>(first);
+        sequence.endEvent = static_cast<uint8_t>(first + count);
+    }
+
+    std::vector<MdlFileSequence> m_sequences;     // by rising id
+    Events m_events;
+};
+
+// Brings animation files into the list, and those that these name in turn, each once.
+class Combiner
+{
+public:
+    Combiner(const char16_t* modelName, const ModelFindAnimation& find, const MdlSkeletonHeader& model,
+             SequenceList& sequences)
+        : m_modelName(modelName), m_find(find), m_model(model), m_sequences(sequences), m_seen{modelName}
+    {
+    }
+
+    void Combine(std::span<const std::u16string> names)
+    {
+        for (const std::u16string& name : names)
+        {
+            const std::u16string path = MdlResolveName(name.c_str(), m_modelName);
+            if (std::ranges::find(m_seen, path) != m_seen.end())
+                continue;
+            m_seen.push_back(path);
+            const ModelAnimationFile file = m_find(path);
+            if (const char* fault = Take(file.expanded))
+            {
+                LogPrint(LOG_FAILURE, "MdlBloat: %s", fault);
+                LogPrint(LOG_FAILURE, "failed to combine skeleton %S", FileShownName(path.c_str()).Text());
+                continue;
+            }
+            m_taken.push_back(name);
+            Combine(ReadReferences(MdlChunks(file.compact).Get(MDL_COMPACT_ANIMATION_FILES)));
+        }
+    }
+
+    std::vector<std::u16string> Taken() { return std::move(m_taken); }
+
+private:
+    // Null when it went well.
+    const char* Take(std::span<const uint8_t> expanded)
+    {
+        if (expanded.empty())
+            return "unable to find anim file";
+        if (m_taken.size() == MDL_ANIMATION_FILES_MAX)
+            return "too many anim files";
+        return TakeSections(MdlSplitSkeleton(MdlChunks(expanded).Get(MDL_SKELETON)));
+    }
+    const char* TakeSections(const MdlSkeletonSections& file)
+    {
+        if (file.result != MDL_LOADED)
+            return "Parse error";
+        if (file.header.identity.bones != m_model.identity.bones)
+            return "Model signatures differ";
+        if (file.header.boneCount != m_model.boneCount)
+            return "Animation counts differ";
+        if (file.header.identity.visibility != m_model.identity.visibility)
+            return "Vis signatures differ";
+        const auto source = static_cast<uint8_t>(m_taken.size() + 1);
+        return m_sequences.Add(source, file) ? nullptr : "Parse error";
+    }
+
+    const char16_t* m_modelName;
+    const ModelFindAnimation& m_find;
+    const MdlSkeletonHeader& m_model;
+    SequenceList& m_sequences;
+    std::vector<std::u16string> m_seen;
+    std::vector<std::u16string> m_taken;
+};
+
+// --- The chunk ---
+
+class SkeletonBloater
+{
+public:
+    SkeletonBloater(std::span<const uint8_t> compact, const char16_t* name) : m_in(compact), m_name(name)
+    {
+        const std::span<const uint8_t> header = m_in.Bytes(MDL_COMPACT_SKELETON_HEADER_SIZE);
+        std::ranges::copy(header, HeaderBytes().begin());
+    }
+
+    // Reads all sections; most stay as they are.
+    bool Read();
+
+    bool Finish(std::span<const uint8_t> references, const ModelFindAnimation& findAnimation,
+                MdlBloatedSkeleton& skeleton)
+    {
+        const uint32_t eventCount = m_header.eventCount;
+        if (!SequenceList::AreEventsThere(m_sequences, eventCount))
+            return false;
+        SequenceList sequences(std::move(m_sequences), Events(m_sections[MDL_SECTION_EVENTS], eventCount));
+        if (findAnimation)
+        {
+            Combiner combiner(m_name, findAnimation, m_header, sequences);
+            combiner.Combine(ReadReferences(references));
+            skeleton.animationFiles = combiner.Taken();
+        }
+        sequences.Limit();
+        WriteSequences(sequences);
+        WriteSounds(sequences);
+
+        ByteWriter out(skeleton.chunk);
+        out.Write(m_header);
+        for (const std::vector<uint8_t>& section : m_sections)
+            out.Bytes(section);
+        return true;
+    }
+
+private:
+    struct Step
+    {
+        MdlSkeletonSection section;
+        bool (SkeletonBloater::*convert)(uint32_t count, ByteWriter& out) = nullptr;     // null: copied
+    };
+    static const Step STEPS[];
+
+    std::span<uint8_t> HeaderBytes() { return {reinterpret_cast<uint8_t*>(&m_header), sizeof m_header}; }
+
+    bool SetCount(MdlSkeletonSection section, size_t count)
+    {
+        return count <= UINT32_MAX &&
+               MdlSetSectionCount(MDL_SKELETON_TABLE[section], HeaderBytes(), static_cast<uint32_t>(count));
+    }
+
+    template <typename Record, typename Convert>
+    bool ConvertRecords(uint32_t count, Convert&& convert)
+    {
+        const std::vector<Record> records = m_in.ReadList<Record>(count);
+        std::ranges::for_each(records, convert);
+        return !m_in.HasFailed();
+    }
+
+    bool BloatBones(uint32_t count, ByteWriter& out)
+    {
+        m_header.lastDepth = m_in.U32();
+        std::vector<uint8_t> blocks;
+        ByteWriter keys(blocks);
+        for (uint32_t i = 0; i < count; ++i)
+        {
+            out.Bytes(m_in.Bytes(sizeof(MdlFileBone)));
+            const auto counts = m_in.Read<std::array<uint16_t, 3>>();
+            keys.Write(counts);
+            if (m_in.HasFailed() || !BloatVectorKeys(m_in, counts[0], keys) ||
+                !BloatRotationKeys(m_in, counts[1], keys) || !BloatVectorKeys(m_in, counts[2], keys))
+                return false;
+        }
+        out.Bytes(blocks);
+        return true;
+    }
+
+    bool BloatTextureTracks(uint32_t count, ByteWriter& out)
+    {
+        m_header.spare76 = m_in.U32();
+        std::vector<uint8_t> blocks;
+        ByteWriter keys(blocks);
+        for (uint32_t i = 0; i < count; ++i)
+        {
+            out.Bytes(m_in.Bytes(sizeof(MdlFileTextureTrack)));
+            const auto counts = m_in.Read<std::array<uint16_t, 2>>();
+            keys.Write(counts);
+            if (m_in.HasFailed() || !BloatVectorKeys(m_in, counts[0], keys) || !BloatVectorKeys(m_in, counts[1], keys))
+                return false;
+        }
+        out.Bytes(blocks);
+        return true;
+    }
+
+    // They wait for those of the animation files.
+    bool ReadSequences(uint32_t count, ByteWriter&)
+    {
+        return ConvertRecords<MdlCompactSequence>(count,
+                                                  [this](const MdlCompactSequence& from)
+                                                  {
+                                                      m_sequences.push_back({0, from.id, from.start, from.end,
+                                                                             from.firstEvent, from.endEvent, from.value,
+                                                                             from.loopOffset});
+                                                  });
+    }
+
+    // They wait for the sequences that they name.
+    bool ReadSounds(uint32_t word, ByteWriter&)
+    {
+        const uint32_t count = word & SOUND_COUNT, markerCount = m_in.U32();
+        if (word & SOUNDS_ARE_WIDE)
+            m_sounds = m_in.ReadList<WideSound>(count);
+        else
+            ConvertRecords<NarrowSound>(count,
+                                        [this](const NarrowSound& from) {
+                                            m_sounds.push_back({from.time, from.sequence, from.occurrence, from.place});
+                                        });
+        const std::span<const uint8_t> markers = m_in.Bytes(uint64_t{markerCount} * sizeof(MdlMarker));
+        m_sections[MDL_SECTION_MARKERS].assign(markers.begin(), markers.end());
+        return SetCount(MDL_SECTION_MARKERS, markerCount);
+    }
+
+    bool BloatAttachments(uint32_t count, ByteWriter& out)
+    {
+        out.Bytes(m_in.Bytes(uint64_t{count} * sizeof(MdlTime)));
+        const std::vector<uint8_t> kinds = m_in.ReadList<uint8_t>(count), names = m_in.ReadList<uint8_t>(count);
+        if (m_in.HasFailed())
+            return false;
+        for (uint32_t i = 0; i < count; ++i)
+            out.Write(MdlFileAttachment{kinds[i], names[i]});
+        return true;
+    }
+
+    void WriteSequences(const SequenceList& sequences)
+    {
+        const Events& events = sequences.AllEvents();
+        m_sections[MDL_SECTION_EVENTS].clear();
+        ByteWriter eventsOut(m_sections[MDL_SECTION_EVENTS]);
+        eventsOut.WriteList(std::span<const MdlTime>(events.times));
+        eventsOut.WriteList(std::span<const uint8_t>(events.values));
+        SetCount(MDL_SECTION_EVENTS, events.times.size());
+
+        ByteWriter(m_sections[MDL_SECTION_SEQUENCES]).WriteList(sequences.Sequences());
+        SetCount(MDL_SECTION_SEQUENCES, sequences.Sequences().size());
+    }
+
+    // Sounds name their sequence by its id, and from here on by its number.
+    void WriteSounds(const SequenceList& sequences)
+    {
+        struct Sound
+        {
+            uint32_t sequence;
+            MdlFileSound record;
+        };
+        std::vector<Sound> sounds;
+        for (const WideSound& from : m_sounds)
+        {
+            const SoundPlace& place = from.place;
+            Sound sound = {static_cast<uint32_t>(sequences.Place(from.sequence) + from.occurrence),
+                           {from.time, place.name, place.range, {place.offset[0], place.offset[1], place.offset[2]}}};
+            if (!sequences.Has(sound.sequence, from.sequence))
+            {
+                if (from.sequence != AMBIENT_SOUND)
+                {
+                    LogPrint(LOG_FAILURE, "Model (%S): Sound effect missing sequence %u:%u",
+                             FileShownName(m_name).Text(), +from.sequence, +from.occurrence);
+                    continue;
+                }
+                sound.sequence = AFTER_ALL_SEQUENCES;
+                sound.record.time = 0;
+            }
+            sounds.push_back(sound);
+        }
+        std::ranges::stable_sort(sounds, {},
+                                 [](const Sound& sound) { return std::pair(sound.sequence, +sound.record.time); });
+
+        ByteWriter out(m_sections[MDL_SECTION_SOUNDS]);
+        for (const Sound& sound : sounds)
+            out.U32(sound.sequence);
+        for (const Sound& sound : sounds)
+            out.Write(sound.record);
+        SetCount(MDL_SECTION_SOUNDS, sounds.size());
+    }
+
+    ByteReader m_in;
+    const char16_t* m_name;
+    MdlSkeletonHeader m_header = {};
+    std::array<std::vector<uint8_t>, MDL_SKELETON_SECTIONS> m_sections;     // expanded
+    std::vector<MdlFileSequence> m_sequences;
+    std::vector<WideSound> m_sounds;
+};
+
+// In the order of compact chunks.
+const SkeletonBloater::Step SkeletonBloater::STEPS[] = {
+    {MDL_SECTION_CYLINDERS},
+    {MDL_SECTION_LOCATIONS},
+    {MDL_SECTION_BONES, &SkeletonBloater::BloatBones},
+    {MDL_SECTION_EVENTS},
+    {MDL_SECTION_SEQUENCES, &SkeletonBloater::ReadSequences},
+    {MDL_SECTION_VISIBILITY_GROUPS},
+    {MDL_SECTION_SOUNDS, &SkeletonBloater::ReadSounds},
+    {MDL_SECTION_COLOR_TRACKS},
+    {MDL_SECTION_TEXTURE_TRACKS, &SkeletonBloater::BloatTextureTracks},
+    {MDL_SECTION_FLOAT_TRACKS},
+    {MDL_SECTION_BYTE_TRACKS},
+    {MDL_SECTION_RGBA_TRACKS},
+    {MDL_SECTION_ATTACHMENTS, &SkeletonBloater::BloatAttachments},
+    {MDL_SECTION_DEFORMERS},
+    {MDL_SECTION_SCALE_TRACKS},
+};
+
+bool SkeletonBloater::Read()
+{
+    if (m_in.HasFailed() || m_header.sequenceCount == 0)
+        return false;
+    for (const Step& step : STEPS)
+    {
+        const MdlSection& section = MDL_SKELETON_TABLE[step.section];
+        if (section.flag && !(m_header.flags & section.flag))
+            continue;
+        const uint32_t count = section.flag ? m_in.U32() : MdlGetSectionCount(section, HeaderBytes());
+        ByteWriter out(m_sections[step.section]);
+        if (!step.convert)
+            out.Bytes(MdlTakeSection(m_in, section, count));
+        else if (!(this->*step.convert)(count, out))
+            return false;
+        if (m_in.HasFailed() || !SetCount(step.section, count))
+            return false;
+    }
+    return m_in.AtEnd();
+}
+}
+
+MdlQuat ModelEulerToQuat(const std::array<uint16_t, 3>& angles)
+{
+    constexpr float HALF_RADIANS = static_cast<float>(std::numbers::pi / UINT16_MAX);
+    constexpr float HALF_TURN_BACK = static_cast<float>(std::numbers::pi / 2);
+    std::array<float, 3> s, c;
+    for (size_t i = 0; i < 3; ++i)
+    {
+        const float half = static_cast<float>(angles[i]) * HALF_RADIANS - HALF_TURN_BACK;
+        s[i] = std::sin(half);
+        c[i] = std::cos(half);
+    }
+    return {s[0] * c[1] * c[2] - c[0] * s[1] * s[2], c[0] * s[1] * c[2] + s[0] * c[1] * s[2],
+            c[0] * c[1] * s[2] - s[0] * s[1] * c[2], c[0] * c[1] * c[2] + s[0] * s[1] * s[2]};
+}
+
+bool ModelBloatSkeleton(std::span<const uint8_t> compact, std::span<const uint8_t> references, const char16_t* name,
+                        const ModelFindAnimation& findAnimation, MdlBloatedSkeleton& skeleton)
+{
+    SkeletonBloater bloater(compact, name);
+    return bloater.Read() && bloater.Finish(references, findAnimation, skeleton);
+}

@@ -207,6 +207,8 @@ static_assert(sizeof(MdlGeometryHeader) == 84 && offsetof(MdlGeometryHeader, lig
 constexpr size_t MDL_COMPACT_GEOMETRY_HEADER_SIZE = 48;
 
 constexpr uint32_t MDL_FILE_MATRIX_INDEX = 0x1;     // compact: all vertices have one
+constexpr uint32_t MDL_FILE_EMITTERS = 0x4;         // compact
+constexpr uint32_t MDL_FILE_GEOSETS = 0x8;          // compact
 constexpr uint32_t MDL_FILE_CLOTH = 0x20;
 constexpr uint32_t MDL_FILE_LIGHTNING = 0x80;
 constexpr uint32_t MDL_FILE_SWAYS = 0x1000;     // ground cover, in the wind

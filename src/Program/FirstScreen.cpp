@@ -32,6 +32,7 @@
 #include "Text/Rules/CharData.h"
 #include "Text/Rules/CharSummary.h"
 #include "Text/TextFiles.h"
+#include "Text/TextNames.h"
 #include "Win/Window.h"
 
 #include <algorithm>
@@ -44,40 +45,14 @@ constexpr uint32_t WIDTH = 960, HEIGHT = 600, FRAMES_PER_SECOND = 60;
 constexpr uint32_t SKY = 0xFF5878A0;
 constexpr float GLOW = 0.15f;
 
-constexpr float TEXT_MARGIN = 24, LINE_HEIGHT = 28;
-constexpr uint32_t TEXT_COLOR = 0xFFFFFFFF;
+constexpr float MARGIN = 24, LINE_HEIGHT = 28;
+constexpr uint32_t WHITE = 0xFFFFFFFF;
 constexpr uint32_t FONT_NUMBER = 5;     // of each language's fonts
 constexpr uint32_t GLYPH_WIDTH = 128;
 
 constexpr float RETRY_SECONDS = 3;
 constexpr float SILENCE_SECONDS = 10;     // after which a server won't answer any more
 constexpr float REFRESH_SECONDS = 0.5f;
-
-enum Text : TextId
-{
-    TEXT_NUMBER = 4,
-    TEXT_SEPARATOR = 9,
-    TEXT_EXIT = 20,
-    TEXT_BACK = 27,
-    TEXT_ACCOUNT = 348,
-    TEXT_PLAY = 451,
-    TEXT_YOUR_CHARACTERS = 452,
-    TEXT_LEVEL = 456,
-    TEXT_CONNECTING = 680,
-    TEXT_FILES_LEFT = 686,
-    TEXT_WITH_CODE = 1240,
-    TEXT_WRONG_PASSWORD = 1265,
-    TEXT_NO_ANSWER = 1258,
-    TEXT_SOMETHING_WRONG = 1272,
-    TEXT_SERVER = 47338,
-    TEXT_PING = 47339,
-    TEXT_TRYING_AGAIN = 47342,
-    TEXT_MILLISECONDS = 47356,
-    TEXT_FRAMES_PER_SECOND = 47357,
-    TEXT_WITH_REMARK = 71289,
-    TEXT_OFFLINE = 71970,
-    TEXT_ONLINE = 71971,
-};
 
 // --- The scene: a monument that turns, on a plain that ends in the fog ---
 
@@ -175,8 +150,9 @@ public:
     Line& operator=(const Line&) = delete;
     ~Line() { TextDecodeCancel(OnText, Self()); }
 
-    void Set(const char16_t* coded)
+    void Set(CodedText text)
     {
+        const std::u16string_view coded = text ? text : u"";
         if (m_coded == coded)
             return;
         m_coded = coded;
@@ -197,7 +173,7 @@ public:
         if (!m_model)
         {
             const auto size = static_cast<float>(GrFontGetSize(font).height);
-            m_model.reset(GrFontBuildModel(font, m_text, size, {0, 0}, {0, 0, 4096, 4096}, TEXT_COLOR));
+            m_model.reset(GrFontBuildModel(font, m_text, size, {0, 0}, {0, 0, 4096, 4096}, WHITE));
         }
         if (!m_model)
             return nullptr;
@@ -221,46 +197,43 @@ private:
     Owned<HGrModel> m_model;
 };
 
-const char16_t* WithRemark(const char16_t* coded, const char16_t* remark)
+CodedText WithRemark(CodedText text, CodedText remark)
 {
-    return TextEncodeStringArgs(TEXT_WITH_REMARK, {TextCoded(10, coded), TextCoded(11, remark)});
+    return {TEXT_WITH_REMARK, Str1(text), Str2(remark)};
 }
 
-const char16_t* KeyHint(TextId what, uint32_t key)
+CodedText KeyHint(TextId what, uint32_t key)
 {
-    return WithRemark(TextEncodeString(what), ConstKeyGetName(key));
+    return WithRemark(what, ConstKeyGetName(key));
 }
 
-const char16_t* Describe(const GcCharacterSummary& character)
+CodedText Describe(const GcCharacterSummary& character)
 {
     CharSummary summary;
     if (!CharSummaryRead({character.data, std::min<size_t>(character.size, sizeof character.data)}, summary))
-        return TextEncodeStringArgs(TEXT_WITH_REMARK, {TextLit(7, character.name), TextLit(8, u"?")});
+        return {TEXT_WITH_REMARK, Lit1(character.name), Lit2(u"?")};
     const uint32_t profession = CharDataGetField(APPEARANCE_PROFESSION, summary.character);
-    const char16_t* remark = TextEncodeString(ConstCharGetProfessionName(std::min(profession, PROFESSION_COUNT - 1)));
-    remark = TextEncodeAppend(remark, TEXT_SEPARATOR);
-    remark = TextEncodeAppendArgs(remark, TEXT_LEVEL, {TextNum(1, summary.valueB)});
-    return TextEncodeStringArgs(TEXT_WITH_REMARK, {TextLit(7, character.name), TextCoded(11, remark)});
+    CodedText remark = ConstCharGetProfessionName(std::min(profession, PROFESSION_COUNT - 1));
+    remark = TextConcat(TextEncodeAppend(remark, TEXT_COMMA), {TEXT_LEVEL, Num1(summary.valueB)});
+    return {TEXT_WITH_REMARK, Lit1(character.name), Str2(remark)};
 }
 
-const char16_t* DescribeFailure(uint32_t result)
+CodedText DescribeFailure(uint32_t result)
 {
     constexpr uint32_t WRONG_PASSWORD = 11;
     switch (result)
     {
     case GC_CONNECTION_LOST:
     case GC_CONNECTION_ENDS:
-        return TextEncodeString(TEXT_TRYING_AGAIN);
+        return TEXT_TRYING_AGAIN;
     case GC_CANCELLED:
     case GC_UNREACHABLE:
     case GC_NO_ADDRESS:
-        return TextEncodeString(TEXT_NO_ANSWER);
+        return TEXT_SERVER_IS_SILENT;
     case WRONG_PASSWORD:
-        return TextEncodeString(TEXT_WRONG_PASSWORD);
+        return TEXT_WRONG_PASSWORD;
     default:
-        return TextEncodeStringArgs(TEXT_WITH_CODE,
-                                    {TextCoded(10, TextEncodeString(TEXT_SOMETHING_WRONG)),
-                                     TextCoded(11, TextEncodeStringArgs(TEXT_NUMBER, {TextNum(1, result)}))});
+        return {TEXT_ERROR_WITH_CODE, Str1(TEXT_SOMETHING_WENT_WRONG), Str2({TEXT_NUMBER, Num1(result)})};
     }
 }
 
@@ -517,33 +490,29 @@ private:
                                   : state == State::CONNECTING || state == State::ENTERING ? TEXT_CONNECTING
                                                                                            : TEXT_ONLINE;
         m_next = 0;
-        Add(TextEncodeStringArgs(TEXT_WITH_REMARK,
-                                 {TextLit(7, u"Ky.dat"),
-                                  TextCoded(11, TextEncodeStringArgs(TEXT_FILES_LEFT, {TextNum(1, s_missingFiles)}))}));
-        Add(TextEncodeStringArgs(TEXT_SERVER, {TextCoded(10, TextEncodeString(connection))}));
+        Add({TEXT_WITH_REMARK, Lit1(u"Ky.dat"), Str2({TEXT_FILES_LEFT, Num1(s_missingFiles)})});
+        Add({TEXT_SERVER, Str1(connection)});
         if (m_session.HasAccount())
-            Add(TextEncodeStringArgs(TEXT_WITH_REMARK,
-                                     {TextCoded(10, TextEncodeString(TEXT_ACCOUNT)), TextLit(8, m_session.Account())}));
-        Add(WithRemark(TextEncodeStringArgs(TEXT_FRAMES_PER_SECOND, {TextNum(1, m_framesPerSecond)}),
-                       TextEncodeStringArgs(TEXT_MILLISECONDS, {TextNum(1, m_frameMs)})));
-        Add(u"");
+            Add({TEXT_WITH_REMARK, Str1(TEXT_ACCOUNT), Lit2(m_session.Account())});
+        Add(WithRemark({TEXT_FRAMES_PER_SECOND, Num1(m_framesPerSecond)}, {TEXT_MILLISECONDS, Num1(m_frameMs)}));
+        Add(nullptr);
         if (m_session.Failure())
             Add(DescribeFailure(m_session.Failure()));
         if (state >= State::CHOOSING)
             WriteCharacters();
         if (state == State::PLAYING)
             WritePing();
-        Add(u"");
+        Add(nullptr);
         if (m_session.HasAccount() && !m_session.WantsGame())
             Add(KeyHint(TEXT_PLAY, KEY_ENTER));
         Add(KeyHint(m_session.WantsGame() ? TEXT_BACK : TEXT_EXIT, KEY_ESCAPE));
         while (m_next < std::size(m_lines))
-            Add(u"");
+            Add(nullptr);
     }
 
     void WriteCharacters()
     {
-        Add(TextEncodeString(TEXT_YOUR_CHARACTERS));
+        Add(TEXT_YOUR_CHARACTERS);
         GcCharacterSummary character;
         for (uint32_t i = 0; i < MOST_CHARACTERS && GcGetCharacter(i, &character); ++i)
             Add(Describe(character));
@@ -553,10 +522,10 @@ private:
     {
         uint32_t latest, average;
         GcGetLatency(&latest, &average);
-        Add(TextEncodeStringArgs(TEXT_PING, {TextNum(1, latest), TextNum(2, average)}));
+        Add({TEXT_PING, Num1(latest), Num2(average)});
     }
 
-    void Add(const char16_t* coded) { m_lines[m_next++].Set(coded); }
+    void Add(CodedText text) { m_lines[m_next++].Set(text); }
 
     void DrawText()
     {
@@ -566,11 +535,11 @@ private:
         GrTransLoadIdentity(GR_TRANS_VIEW);
         GrTransOrtho(GR_TRANS_PROJECTION, {0, 0, width, height}, 1000);
         Array<HGrModel> models;
-        float y = height - TEXT_MARGIN;
+        float y = height - MARGIN;
         for (Line& line : m_lines)
         {
             y -= LINE_HEIGHT;
-            if (HGrModel model = line.Place(m_font.get(), TEXT_MARGIN, y))
+            if (HGrModel model = line.Place(m_font.get(), MARGIN, y))
                 models.Append(model);
         }
         GrModelBindCurrentViewMany({models.Data(), models.Count()});
@@ -629,7 +598,7 @@ void StartTexts()
 {
     const uint32_t wanted = PrGetNumber(PR_NUMBER_LANGUAGE);
     const uint32_t language = LangIsTextLanguage(wanted) ? wanted : uint32_t(LANGUAGE_ENGLISH);
-    TextSetLoadCallback(OnTextFileWanted, TEXT_STRINGS_PER_FILE);
+    TextSetLoadCallback(OnTextFileWanted, STRINGS_PER_FILE);
     TextSetGroupFiles(language, ConstTextGetLanguageFiles(language));
     TextSetLanguage(language);
 }

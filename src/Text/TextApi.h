@@ -7,19 +7,24 @@
 #pragma once
 
 #include "Base/rtl/Array.h"
-#include "Base/rtl/Types.h"
+#include "Base/rtl/Ids.h"
 
+#include <cstddef>
 #include <initializer_list>
 #include <span>
 
-// The number of a text in the string files. TEXT_NONE, one past the last, stands for no text.
-using TextId = uint32_t;
-constexpr TextId TEXT_EMPTY = 1;
-constexpr TextId TEXT_NONE = 100267;
+// Texts that code shows have names, TEXT_CANCEL and the like: a new one gets its name in data/texts/en.txt, and
+// Text/TextNames.h is made from there.
+constexpr TextId TEXT_NONE{100267};     // no text; one past the last
 
-// --- Parameters. Their kind says which placeholder of the text they fill. ---
+// A text of several that stand in the order of what they name:  TEXT_SUNDAY + weekday
+constexpr TextId operator+(TextId first, uint32_t index)
+{
+    return TextId{IdNumber(first) + index};
+}
 
-// Make them with the functions below, which fit the value to the kind.
+// --- Parameters, named as the placeholders that they fill ---
+
 struct TextParam
 {
     enum class Form : uint8_t
@@ -35,25 +40,94 @@ struct TextParam
     const char16_t* text;
 };
 
-// Kinds 1 to 6 fill %num1% to %num6%. Kinds 13 to 15 are never shown: they wait for TextMapParams.
-constexpr TextParam TextNum(uint32_t kind, uint32_t number)
+// Its type says which placeholder it fills: a bit for each of %num1% to %num6% and %str1% to %str3%.
+template <uint32_t PLACEHOLDER>
+struct TextParamFor : TextParam
 {
-    return {kind, TextParam::Form::NUMBER, number, nullptr};
+};
+
+// A text with a name, which knows its placeholders.
+template <uint32_t PLACEHOLDERS>
+class TextName
+{
+public:
+    explicit constexpr TextName(uint32_t id) : m_id{id} {}
+    constexpr operator TextId() const { return m_id; }
+
+private:
+    TextId m_id;
+};
+
+// A coded string that somebody keeps: a record, a buffer of the caller or, for one that is built here, a scratch buffer.
+// Functions that show texts take it, and so a text can be written where it is needed:
+//
+//     FrSetLabel(title, TEXT_GUILD);
+//     FrSetLabel(level, {TEXT_LEVEL, Num1(character.level)});
+//     FrSetLabel(error, {TEXT_ERROR_WITH_CODE, Str1(TEXT_SOMETHING_WENT_WRONG), Str2({TEXT_NUMBER, Num1(code)})});
+//
+// The compiler refuses parameters that the text has no placeholders for, missing ones, and plain text in place of coded.
+class CodedText
+{
+public:
+    constexpr CodedText(std::nullptr_t = nullptr) {}     // no text
+    CodedText(TextId text);
+    template <uint32_t PLACEHOLDERS, uint32_t... GIVEN>
+    CodedText(TextName<PLACEHOLDERS> text, const TextParamFor<GIVEN>&... params);
+
+    // Only for words that are known to be a coded string; see TextIsCoded.
+    explicit constexpr CodedText(const char16_t* words) : m_words(words) {}
+    constexpr operator const char16_t*() const { return m_words; }
+
+private:
+    const char16_t* m_words = nullptr;
+};
+
+// Any text but a coded one.
+class PlainText
+{
+public:
+    constexpr PlainText(const char16_t* text) : m_text(text) {}
+    PlainText(CodedText) = delete;
+    constexpr operator const char16_t*() const { return m_text; }
+
+private:
+    const char16_t* m_text;
+};
+
+template <uint32_t NUMBER>
+constexpr TextParamFor<1 << (NUMBER - 1)> TextNum(uint32_t number)
+{
+    return {{NUMBER, TextParam::Form::NUMBER, number, nullptr}};
+}
+template <uint32_t NUMBER>
+constexpr TextParamFor<1 << (NUMBER + 5)> TextLit(PlainText text)
+{
+    return {{6 + NUMBER, TextParam::Form::LITERAL, 0, text}};
+}
+template <uint32_t NUMBER>
+constexpr TextParamFor<1 << (NUMBER + 5)> TextStr(CodedText text)
+{
+    return {{9 + NUMBER, TextParam::Form::CODED, 0, text}};
 }
 
-// Plain text; kinds 7 to 9 fill %str1% to %str3%. Nothing in it acts as a grammatical tag.
-constexpr TextParam TextLit(uint32_t kind, const char16_t* text)
-{
-    return {kind, TextParam::Form::LITERAL, 0, text};
-}
+constexpr auto Num1 = TextNum<1>;
+constexpr auto Num2 = TextNum<2>;
+constexpr auto Num3 = TextNum<3>;
+constexpr auto Num4 = TextNum<4>;
+constexpr auto Num5 = TextNum<5>;
+constexpr auto Num6 = TextNum<6>;
 
-// A coded string; kinds 10 to 12 fill %str1% to %str3%.
-constexpr TextParam TextCoded(uint32_t kind, const char16_t* coded)
-{
-    return {kind, TextParam::Form::CODED, 0, coded};
-}
+// Another text.
+constexpr auto Str1 = TextStr<1>;
+constexpr auto Str2 = TextStr<2>;
+constexpr auto Str3 = TextStr<3>;
 
-// What the functions below take:  TextEncodeStringArgs(id, {TextNum(1, count), TextLit(7, name)})
+// Names and whatever players type. Nothing in it acts as a grammatical tag.
+constexpr auto Lit1 = TextLit<1>;
+constexpr auto Lit2 = TextLit<2>;
+constexpr auto Lit3 = TextLit<3>;
+
+// Parameters for a text that is chosen while the program runs.
 class TextParams : public std::span<const TextParam>
 {
 public:
@@ -64,32 +138,38 @@ public:
 
 // --- Building coded strings in scratch buffers ---
 
-const char16_t* TextEncodeString(TextId text);
-const char16_t* TextEncodeStringArgs(TextId text, TextParams params);
+CodedText TextEncodeString(TextId text, TextParams params = {});
+
+inline CodedText::CodedText(TextId text) : CodedText(TextEncodeString(text))
+{
+}
+
+template <uint32_t PLACEHOLDERS, uint32_t... GIVEN>
+CodedText::CodedText(TextName<PLACEHOLDERS> text, const TextParamFor<GIVEN>&... params)
+    : CodedText(TextEncodeString(text, {params...}))
+{
+    static_assert((GIVEN | ... | 0u) == PLACEHOLDERS, "the text has other placeholders: see data/texts/en.txt");
+}
 
 // The text comes as a coded string tells it, with the key of a secured one; the parameters are new.
-const char16_t* TextEncodeFromCoded(const char16_t* codedId, TextParams params);
+CodedText TextEncodeFromCoded(CodedText codedId, TextParams params);
 
-// The coded string, which may be empty, followed by a text.
-const char16_t* TextEncodeAppend(const char16_t* coded, TextId text);
-const char16_t* TextEncodeAppendArgs(const char16_t* coded, TextId text, TextParams params);
+// The coded string, if any, followed by a text.
+CodedText TextEncodeAppend(CodedText coded, TextId text, TextParams params = {});
 
-// Two coded strings, of which the first may be empty, one after the other.
-const char16_t* TextConcat(const char16_t* first, const char16_t* second);
+// Two coded strings, of which the first may be none, one after the other.
+CodedText TextConcat(CodedText first, CodedText second);
 
-// Turns each number of the three kinds from lowest on into what the procedure answers for it: a coded string, or null
-// for no text. The numbers of players so become their names.
-using TextMapProc = const char16_t* (*)(uint32_t number);
-const char16_t* TextMapParams(const char16_t* coded, uint32_t lowestKind, uint32_t highestKind, TextMapProc proc);
+// Servers name players by their numbers: each becomes the text that the procedure answers for it, or nothing.
+using TextMapProc = CodedText (*)(uint32_t number);
+CodedText TextMapParams(CodedText coded, TextMapProc proc);
 
 // --- The same in arrays of the caller's own, which count the end word. They answer the array's first word. ---
 
 using TextBuffer = Array<char16_t>;
-const char16_t* TextBufferSetString(TextBuffer& buffer, TextId text);
-const char16_t* TextBufferSetStringArgs(TextBuffer& buffer, TextId text, TextParams params);
-const char16_t* TextBufferAppendString(TextBuffer& buffer, TextId text);
-const char16_t* TextBufferAppendStringArgs(TextBuffer& buffer, TextId text, TextParams params);
-const char16_t* TextBufferAppendCoded(TextBuffer& buffer, const char16_t* coded);
+CodedText TextBufferSetString(TextBuffer& buffer, TextId text, TextParams params = {});
+CodedText TextBufferAppendString(TextBuffer& buffer, TextId text, TextParams params = {});
+CodedText TextBufferAppendCoded(TextBuffer& buffer, CodedText coded);
 
 // Whether a text from outside is a coded string that may be decoded. Null and the empty string are none.
 bool TextIsCoded(const char16_t* text);

@@ -41,7 +41,7 @@ void FreeString(TextCache& cache, TextString& string)
 TextFile* FindFile(TextCache& cache, uint32_t language, TextId text)
 {
     const TextCache::Group& group = cache.groups[language];
-    const uint32_t index = cache.stringsPerFile ? text / cache.stringsPerFile : 0;
+    const uint32_t index = cache.stringsPerFile ? IdNumber(text) / cache.stringsPerFile : 0;
     return index < group.count ? &group.files[index] : nullptr;
 }
 
@@ -86,7 +86,7 @@ std::optional<size_t> ReadRecordSize(std::span<const uint8_t> data)
     if (data.size() < sizeof(TextRecord))
         return std::nullopt;
     const TextRecord header = HeaderOf(data.data());
-    if (header.size < sizeof(TextRecord) || header.size > data.size() || header.bitsPerCharacter > TEXT_MOST_BITS)
+    if (header.size < sizeof(TextRecord) || header.size > data.size() || header.bitsPerCharacter > RECORD_MOST_BITS)
         return std::nullopt;
     return header.size;
 }
@@ -189,7 +189,7 @@ void TextSetGroupFiles(uint32_t language, std::span<const char16_t* const> names
         TextFile& file = group.files[i];
         file.name = names[i];
         file.language = language;
-        file.first = i * stringsPerFile;
+        file.first = TextId{i * stringsPerFile};
         file.end = file.first + stringsPerFile;
     }
 }
@@ -215,7 +215,7 @@ TextString* TextCacheRequest(TextContext& context, TextId text, TextDecodeReques
     if (!file)
     {
         // Servers name texts too, so an unknown one is no mistake of the caller.
-        LogPrint(LOG_FAILURE, "No string file of language %u has string %u", language, text);
+        LogPrint(LOG_FAILURE, "No string file of language %u has string %u", language, IdNumber(text));
         SetRecord(cache, *string, EMPTY_RECORD);
         return string;
     }
@@ -228,19 +228,20 @@ TextString* TextCacheRequest(TextContext& context, TextId text, TextDecodeReques
 void TextCacheStoreFile(TextCache& cache, const TextFile& file, std::span<const uint8_t> data)
 {
     TextId text = file.first;
-    for (; text < file.end; ++text)
+    for (; text < file.end; text = text + 1)
     {
         const std::optional<size_t> size = ReadRecordSize(data);
         if (!size)
         {
-            LogPrint(LOG_FAILURE, "Invalid text string file data at language %u string %u", file.language, text);
+            LogPrint(LOG_FAILURE, "Invalid text string file data at language %u string %u", file.language,
+                     IdNumber(text));
             break;
         }
         TextCacheStore(cache, file.language, text, data.data());
         data = data.subspan(*size);
     }
     // Nothing can be found behind a damaged record: whoever waits for such texts gets empty ones.
-    for (; text < file.end; ++text)
+    for (; text < file.end; text = text + 1)
         if (TextString* string = cache.Find(file.language, text); string && !string->record)
             SetRecord(cache, *string, EMPTY_RECORD);
 }

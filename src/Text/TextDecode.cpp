@@ -19,7 +19,7 @@ constexpr uint32_t FIRST_BASE_CODE = 32;
 static_assert(std::size(CODE_CHARACTERS) == FIRST_BASE_CODE + 1);
 
 // What is left of a string that grew too long.
-constexpr char16_t EMPTY_LITERAL[] = {CONCAT_LITERAL, TERM_INTERMEDIATE, TEXT_END};
+constexpr char16_t EMPTY_LITERAL[] = {CONCAT_LITERAL, TERM_INTERMEDIATE, WORD_END};
 
 TextDecodeRequest& TakeRequest(TextContext& context)
 {
@@ -56,7 +56,7 @@ void PutInPlace(TextContext& context, TextDecodeRequest& request, TextString& st
     if (!TextParseSubstitute(request.words.Data(), string.text, TemplateOf(context, string, key), target,
                              context.leaves))
     {
-        LogPrint(LOG_FAILURE, "Text %u makes a string too long", string.text);
+        LogPrint(LOG_FAILURE, "Text %u makes a string too long", IdNumber(string.text));
         target.Clear();
         target.Append(std::span(EMPTY_LITERAL));
         context.leaves.Clear();

@@ -38,7 +38,7 @@ void EncodeLiteral(Words& words, const char16_t* text)
 
 void EncodeParam(Words& words, const TextParam& param)
 {
-    if (!ED_CHECK(param.kind != 0 && param.kind < TEXT_KINDS && param.form == TextFormOfKind(param.kind)))
+    if (!ED_CHECK(param.kind != 0 && param.kind < PARAM_KINDS && param.form == TextFormOfKind(param.kind)))
         return;
     words.Append(static_cast<char16_t>(WORD_VALUE_BASE + param.kind));
     if (param.form == Form::NUMBER)
@@ -57,45 +57,46 @@ void OpenForMore(Words& words, char16_t next)
 {
     if (words.IsEmpty())
         return;
-    if (ED_CHECK(words.Last() == TEXT_END))
+    if (ED_CHECK(words.Last() == WORD_END))
         words.Pop();
-    if (!words.IsEmpty() && next != CONCAT_LITERAL && next != TEXT_JOIN)
-        words.Append(TEXT_JOIN);
+    if (!words.IsEmpty() && next != CONCAT_LITERAL && next != WORD_JOIN)
+        words.Append(WORD_JOIN);
 }
 
 // Ends the string and answers it. One that breaks a rule is not let out: text 0 stands for it.
-const char16_t* TextEncodeFinish(Words& words)
+CodedText TextEncodeFinish(Words& words)
 {
     if (ED_CHECK(!words.IsEmpty()))
-        words.Append(TEXT_END);
+        words.Append(WORD_END);
     if (words.IsEmpty() || !TextParseSkipChecked(words.begin(), words.end(), true))
     {
         words.Clear();
-        words.Append(std::span(TEXT_CODED_ZERO));
+        words.Append(std::span(CODED_ZERO));
     }
-    return words.Data();
+    return CodedText(words.Data());
 }
 
-const char16_t* FinishWithParams(Words& words, TextParams params)
+CodedText FinishWithParams(Words& words, TextParams params)
 {
     for (const TextParam& param : params)
         EncodeParam(words, param);
     return TextEncodeFinish(words);
 }
 
-const char16_t* TextEncodeRun(const TextContext& context, Words& words, TextId text, TextParams params)
+CodedText TextEncodeRun(const TextContext& context, Words& words, TextId text, TextParams params)
 {
     OpenForMore(words, WORD_VALUE_BASE);
     if (TextIsEncrypted(context, text))
     {
-        LogPrintW(LOG_FAILURE, u"Text: Encoding encrypted string (%u). Check this string's security field.", text);
-        text = 0;
+        LogPrintW(LOG_FAILURE, u"Text: Encoding encrypted string (%u). Check this string's security field.",
+                  IdNumber(text));
+        text = TextId{};
     }
-    TextEncodeNumber(words, text);
+    TextEncodeNumber(words, IdNumber(text));
     return FinishWithParams(words, params);
 }
 
-const char16_t* TextEncodeJoinCoded(Words& words, const char16_t* coded)
+CodedText TextEncodeJoinCoded(Words& words, const char16_t* coded)
 {
     OpenForMore(words, *coded);
     words.Append(std::span(coded, StrLenW(coded)));
@@ -136,101 +137,80 @@ void RefuseDamaged(Words& buffer)
 
 bool TextIsEncrypted(const TextContext& context, TextId text)
 {
-    return text < context.encryptedBits && (context.encryptedWords[text / 32] >> text % 32 & 1);
+    const auto bit = IdNumber(text);
+    return bit < context.encryptedBits && (context.encryptedWords[bit / 32] >> bit % 32 & 1);
 }
 
-const char16_t* TextEncodeString(TextId text)
-{
-    return TextEncodeStringArgs(text, {});
-}
-
-const char16_t* TextEncodeStringArgs(TextId text, TextParams params)
+CodedText TextEncodeString(TextId text, TextParams params)
 {
     TextContext* context = TextGetContext();
-    return context ? TextEncodeRun(*context, TextTakeScratch(*context), text, params) : TEXT_CODED_ZERO;
+    return context ? TextEncodeRun(*context, TextTakeScratch(*context), text, params) : CodedText(CODED_ZERO);
 }
 
-const char16_t* TextEncodeFromCoded(const char16_t* codedId, TextParams params)
+CodedText TextEncodeFromCoded(CodedText codedId, TextParams params)
 {
     TextContext* context = TextGetContext();
     if (!context || !ED_CHECK(codedId != nullptr))
-        return TEXT_CODED_ZERO;
+        return CodedText(CODED_ZERO);
     Words& words = TextTakeScratch(*context);
     const char16_t* key = CopyNumber(words, codedId);
     if (key && (*key & WORD_BIT_MORE))
         key = CopyNumber(words, key);
-    return key ? FinishWithParams(words, params) : TEXT_CODED_ZERO;
+    return key ? FinishWithParams(words, params) : CodedText(CODED_ZERO);
 }
 
-const char16_t* TextEncodeAppend(const char16_t* coded, TextId text)
-{
-    return TextEncodeAppendArgs(coded, text, {});
-}
-
-const char16_t* TextEncodeAppendArgs(const char16_t* coded, TextId text, TextParams params)
+CodedText TextEncodeAppend(CodedText coded, TextId text, TextParams params)
 {
     TextContext* context = TextGetContext();
     if (!context)
-        return TEXT_CODED_ZERO;
+        return CodedText(CODED_ZERO);
     Words& words = TextTakeScratch(*context);
     CopyGiven(words, coded);
     return TextEncodeRun(*context, words, text, params);
 }
 
-const char16_t* TextConcat(const char16_t* first, const char16_t* second)
+CodedText TextConcat(CodedText first, CodedText second)
 {
     TextContext* context = TextGetContext();
     if (!context || !IsGiven(second))
-        return TEXT_CODED_ZERO;
+        return CodedText(CODED_ZERO);
     Words& words = TextTakeScratch(*context);
     CopyGiven(words, first);
     return TextEncodeJoinCoded(words, second);
 }
 
-const char16_t* TextMapParams(const char16_t* coded, uint32_t lowestKind, uint32_t highestKind, TextMapProc proc)
+CodedText TextMapParams(CodedText coded, TextMapProc proc)
 {
     TextContext* context = TextGetContext();
-    if (!context || !ED_CHECK(coded && proc && lowestKind <= highestKind && highestKind - lowestKind < 3))
-        return TEXT_CODED_ZERO;
-    if (!TextIsWellFormed(coded, false))
-        return TEXT_CODED_ZERO;
+    if (!context || !ED_CHECK(coded && proc) || !TextIsWellFormed(coded, false))
+        return CodedText(CODED_ZERO);
     Words& words = TextTakeScratch(*context);
-    TextParseMapParams(coded, lowestKind, highestKind, proc, words);
-    return TextParseSkipChecked(words.begin(), words.end(), false) ? words.Data() : TEXT_CODED_ZERO;
+    TextParseMapParams(coded, proc, words);
+    return CodedText(TextParseSkipChecked(words.begin(), words.end(), false) ? words.Data() : CODED_ZERO);
 }
 
-const char16_t* TextBufferSetString(TextBuffer& buffer, TextId text)
-{
-    return TextBufferSetStringArgs(buffer, text, {});
-}
-
-const char16_t* TextBufferSetStringArgs(TextBuffer& buffer, TextId text, TextParams params)
+CodedText TextBufferSetString(TextBuffer& buffer, TextId text, TextParams params)
 {
     buffer.Clear();
-    return TextBufferAppendStringArgs(buffer, text, params);
+    return TextBufferAppendString(buffer, text, params);
 }
 
-const char16_t* TextBufferAppendString(TextBuffer& buffer, TextId text)
-{
-    return TextBufferAppendStringArgs(buffer, text, {});
-}
-
-const char16_t* TextBufferAppendStringArgs(TextBuffer& buffer, TextId text, TextParams params)
+CodedText TextBufferAppendString(TextBuffer& buffer, TextId text, TextParams params)
 {
     const TextContext* context = TextGetContext();
     if (!context)
-        return TEXT_CODED_ZERO;
+        return CodedText(CODED_ZERO);
     RefuseDamaged(buffer);
     return TextEncodeRun(*context, buffer, text, params);
 }
 
-const char16_t* TextBufferAppendCoded(TextBuffer& buffer, const char16_t* coded)
+CodedText TextBufferAppendCoded(TextBuffer& buffer, CodedText coded)
 {
     RefuseDamaged(buffer);
-    return IsGiven(coded) ? TextEncodeJoinCoded(buffer, coded) : buffer.Data();
+    return IsGiven(coded) ? TextEncodeJoinCoded(buffer, coded) : CodedText(buffer.Data());
 }
 
 bool TextIsCoded(const char16_t* text)
 {
-    return text && TextIsValueWord(*text) && TextIsWellFormed(text, false, TEXT_MOST_NESTING_OUTSIDE);
+    return text && TextIsValueWord(*text) && TextIsWellFormed(text, false, CODED_MOST_NESTING_OUTSIDE);
 }

@@ -3,8 +3,8 @@
 
 #include "Base/rtl/Types.h"
 
-constexpr uint32_t TEXT_FILES = 99;     // of one language
-constexpr uint32_t TEXT_STRINGS_PER_FILE = 1024;
+constexpr uint32_t STRING_FILES = 99;     // of one language
+constexpr uint32_t STRINGS_PER_FILE = 1024;
 
 // The string file of a language that holds the texts from index x 1024 on.
 constexpr FileId TextFileId(uint32_t language, uint32_t index)

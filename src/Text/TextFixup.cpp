@@ -247,7 +247,7 @@ public:
             else
                 WriteText(segment.start, segment.end);
         }
-        m_out.Append(TEXT_END);
+        m_out.Append(WORD_END);
     }
 
 private:

@@ -32,7 +32,7 @@ struct TextRecord
 };
 static_assert(sizeof(TextRecord) == 6);
 
-constexpr uint32_t TEXT_MOST_BITS = 16;
+constexpr uint32_t RECORD_MOST_BITS = 16;
 
 // One decode that waits for a text.
 struct TextWait
@@ -57,7 +57,10 @@ struct TextString
     ListLink byUse;
     ListLink ready;     // while it has a record and decodes that wait for it
 
-    static constexpr uint64_t KeyOf(TextId text, uint32_t language) { return uint64_t(language) << 32 | text; }
+    static constexpr uint64_t KeyOf(TextId text, uint32_t language)
+    {
+        return uint64_t{language} << 32 | IdNumber(text);
+    }
     uint64_t Key() const { return KeyOf(text, language); }
 };
 
@@ -66,8 +69,8 @@ struct TextFile
     const char16_t* name = nullptr;
     HFile handle = nullptr;
     uint32_t language = 0;
-    TextId first = 0;
-    TextId end = 0;
+    TextId first{};
+    TextId end{};
     TimeMs waited = 0;     // since it was wanted, as long as it can't be read
     bool isRequested = false;
     ListLink pending;

@@ -28,7 +28,7 @@ public:
                 return nullptr;
             if (*data == TERM_INTERMEDIATE)
                 return Holds(depth != 0 && data + 1 < m_term, "data + 1 < term") ? data + 1 : nullptr;
-            if (*data == TEXT_END)
+            if (*data == WORD_END)
                 return Holds(depth == 0 && data + 1 == m_term, "data + 1 == term") ? data + 1 : nullptr;
             data = *data == CONCAT_LITERAL ? SkipLiteral(data + 1) : SkipReference(data, depth);
         }
@@ -70,7 +70,7 @@ private:
 
     const char16_t* SkipReference(const char16_t* data, uint32_t depth)
     {
-        if (*data == TEXT_JOIN)
+        if (*data == WORD_JOIN)
             ++data;
         data = SkipNumber(data);
         if (data && data < m_term && (*data & WORD_BIT_MORE))
@@ -135,10 +135,10 @@ struct Reference
 
 Reference TextParseReadRef(const char16_t* data)
 {
-    if (*data == TEXT_JOIN)
+    if (*data == WORD_JOIN)
         ++data;
     Reference reference = {};
-    reference.text = ReadNumber<TextId>(data);
+    reference.text = TextId{ReadNumber<uint32_t>(data)};
     if (*data & WORD_BIT_MORE)
         reference.key = ReadNumber<uint64_t>(data);
     reference.params = data;
@@ -201,13 +201,13 @@ const char16_t* FindKey(const char16_t* data, TextId text, uint64_t& key)
 uint32_t SlotOfPlaceholder(std::u16string_view name)
 {
     if (name.size() < 5 || name[4] != u'%')
-        return TEXT_NO_SLOT;
+        return PARAM_NO_SLOT;
     const char16_t letters[] = {char16_t(name[0] | 0x20), char16_t(name[1] | 0x20), char16_t(name[2] | 0x20)};
     const std::u16string_view word(letters, 3);
     const uint32_t digit = name[3] - u'1';     // 0 and other characters become large
     if (word == u"num" && digit < 6)
         return digit;
-    return word == u"str" && digit < 3 ? 6 + digit : TEXT_NO_SLOT;
+    return word == u"str" && digit < 3 ? 6 + digit : PARAM_NO_SLOT;
 }
 
 class Substitution
@@ -302,10 +302,11 @@ private:
     // Fills the template with a leaf's parameters, and answers the place behind them.
     const char16_t* WriteFormatted(const char16_t* param)
     {
-        const char16_t* slots[TEXT_SLOTS] = {};
+        const char16_t* slots[PARAM_SLOTS] = {};
         while (TextIsParam(*param))
         {
-            if (const uint32_t slot = TEXT_SLOT_OF_KIND[*param - WORD_VALUE_BASE]; slot != TEXT_NO_SLOT && !slots[slot])
+            if (const uint32_t slot = PARAM_SLOT_OF_KIND[*param - WORD_VALUE_BASE];
+                slot != PARAM_NO_SLOT && !slots[slot])
                 slots[slot] = param;
             param = SkipLeafParam(param);
         }
@@ -358,7 +359,7 @@ private:
     // In decimal, with the marks that the grammar resolves: 1[sep]234[plur].
     void WriteNumber(uint32_t number)
     {
-        char16_t text[TEXT_LONGEST_NUMBER];
+        char16_t text[LONGEST_NUMBER];
         Write(TextFormatNumber(std::end(text), number, u"[sep]"), std::end(text));
         const std::u16string_view mark = number == 1 ? u"[sing]" : u"[plur]";
         Write(mark.data(), mark.data() + mark.size());
@@ -367,7 +368,7 @@ private:
     void Write(char16_t word) { Write(&word, &word + 1); }
     void Write(const char16_t* start, const char16_t* end)
     {
-        if (m_target.Count() + static_cast<size_t>(end - start) > TEXT_MOST_WORDS)
+        if (m_target.Count() + static_cast<size_t>(end - start) > CODED_MOST_WORDS)
             m_isTooLong = true;
         else
             m_target.Append(std::span(start, end));
@@ -382,10 +383,13 @@ private:
 
 // --------------------------------------------------------------------------------------------- mapping parameters
 
+// The numbers that TextMapParams replaces, in the order of the placeholders that their texts fill.
+constexpr uint32_t FIRST_MAPPED = 13;
+constexpr char16_t FIRST_LITERAL = WORD_VALUE_BASE + 7;
+constexpr char16_t FIRST_CODED = WORD_VALUE_BASE + 10;
+
 struct Mapping
 {
-    uint32_t lowestKind;
-    uint32_t highestKind;
     TextMapProc proc;
     Array<char16_t>& target;
 
@@ -420,17 +424,15 @@ struct Mapping
         }
         const char16_t* data = SkipPlainParam(head);
         const uint32_t kind = *head - WORD_VALUE_BASE;
-        if (FormOfParam(head) != Form::NUMBER || kind < lowestKind || kind > highestKind)
+        if (kind < FIRST_MAPPED)
             Write(head, data);
         else
-            WriteMapped(head + 1, kind - lowestKind);
+            WriteMapped(head + 1, kind - FIRST_MAPPED);
         return data;
     }
 
     void WriteMapped(const char16_t* number, uint32_t place)
     {
-        constexpr char16_t FIRST_LITERAL = WORD_VALUE_BASE + 7;
-        constexpr char16_t FIRST_CODED = WORD_VALUE_BASE + 10;
         const char16_t* text = proc(ReadNumber<uint32_t>(number));
         target.Append(static_cast<char16_t>((text ? FIRST_CODED : FIRST_LITERAL) + place));
         if (text)
@@ -511,7 +513,7 @@ void TextParseTemplate(std::u16string_view text, TextTemplate& result)
         const char16_t* const name = mark + 1;
         if (*name == u'%')
             result.text.Append(u'%');
-        else if (const uint32_t slot = SlotOfPlaceholder({name, end}); slot != TEXT_NO_SLOT)
+        else if (const uint32_t slot = SlotOfPlaceholder({name, end}); slot != PARAM_NO_SLOT)
             result.gaps.Append({static_cast<uint32_t>(result.text.Count()), slot});
         const char16_t* const close = std::find(name, end, u'%');
         if (close == end)
@@ -530,8 +532,7 @@ bool TextParseSubstitute(const char16_t* data, TextId text, const TextTemplate& 
     return !substitution.IsTooLong();
 }
 
-void TextParseMapParams(const char16_t* data, uint32_t lowestKind, uint32_t highestKind, TextMapProc proc,
-                        Array<char16_t>& target)
+void TextParseMapParams(const char16_t* data, TextMapProc proc, Array<char16_t>& target)
 {
-    Mapping{lowestKind, highestKind, proc, target}.CopyString(data);
+    Mapping{proc, target}.CopyString(data);
 }

@@ -10,9 +10,9 @@
 
 #include <string_view>
 
-constexpr char16_t TEXT_END = 0;
+constexpr char16_t WORD_END = 0;
 constexpr char16_t TERM_INTERMEDIATE = 1;     // ends literal text and nested strings
-constexpr char16_t TEXT_JOIN = 2;             // between two references
+constexpr char16_t WORD_JOIN = 2;             // between two references
 constexpr char16_t CONCAT_LITERAL = 3;        // literal text follows
 constexpr char16_t STRING_CHAR_FIRST = 10;
 constexpr char16_t WORD_VALUE_BASE = 0x100;
@@ -20,9 +20,9 @@ constexpr char16_t WORD_VALUE_RANGE = 0x7F00;
 constexpr char16_t WORD_BIT_MORE = 0x8000;     // another digit of the number follows
 
 // The words of a lone reference to text 0.
-constexpr char16_t TEXT_CODED_ZERO[] = {WORD_VALUE_BASE, TEXT_END};
+constexpr char16_t CODED_ZERO[] = {WORD_VALUE_BASE, WORD_END};
 
-constexpr uint32_t TEXT_KINDS = 16;
+constexpr uint32_t PARAM_KINDS = 16;
 constexpr TextParam::Form TextFormOfKind(uint32_t kind)
 {
     using enum TextParam::Form;
@@ -35,7 +35,7 @@ constexpr bool TextIsValueWord(char16_t word)
 }
 constexpr bool TextIsParam(char16_t word)
 {
-    return word > WORD_VALUE_BASE && word < WORD_VALUE_BASE + TEXT_KINDS;
+    return word > WORD_VALUE_BASE && word < WORD_VALUE_BASE + PARAM_KINDS;
 }
 
 // Such characters can't be shown.
@@ -52,22 +52,22 @@ constexpr bool TextIsPlain(char16_t character)
 
 // Strings nested more deeply are refused: a hostile one must not use up the stack. What comes from outside gets only
 // part of it, so that it still fits into the texts that are built around it.
-constexpr uint32_t TEXT_MOST_NESTING = 128;
-constexpr uint32_t TEXT_MOST_NESTING_OUTSIDE = 64;
+constexpr uint32_t CODED_MOST_NESTING = 128;
+constexpr uint32_t CODED_MOST_NESTING_OUTSIDE = 64;
 
 // Decoded text stops growing there: a hostile string can name long texts inside one another.
-constexpr size_t TEXT_MOST_WORDS = 1 << 18;
+constexpr size_t CODED_MOST_WORDS = 1 << 18;
 
 // The place behind the coded string that starts at data and must end before term; null when it breaks a rule. A strict
 // walk is for strings that callers answer for: there a broken rule is a failed check.
 const char16_t* TextParseSkipChecked(const char16_t* data, const char16_t* term, bool strict,
-                                     uint32_t mostNesting = TEXT_MOST_NESTING);
+                                     uint32_t mostNesting = CODED_MOST_NESTING);
 
 // Logs words in hexadecimal digits, eight to a line, and an empty line.
 void TextLogWords(const char16_t* start, const char16_t* end);
 
 // Whether the 0-terminated words are one whole coded string.
-bool TextIsWellFormed(const char16_t* coded, bool strict, uint32_t mostNesting = TEXT_MOST_NESTING);
+bool TextIsWellFormed(const char16_t* coded, bool strict, uint32_t mostNesting = CODED_MOST_NESTING);
 
 // Appends the id of every leaf: a reference whose nested strings hold no further one, so that it can become text.
 void TextParseCollectLeaves(const char16_t* data, Array<TextId>& leaves);
@@ -88,16 +88,16 @@ struct TextTemplate
     Array<Gap> gaps;
     bool isSimple = false;     // all its characters are plain
 };
-constexpr uint32_t TEXT_SLOTS = 9;
-constexpr uint32_t TEXT_NO_SLOT = TEXT_SLOTS;
+constexpr uint32_t PARAM_SLOTS = 9;
+constexpr uint32_t PARAM_NO_SLOT = PARAM_SLOTS;
 
 // The slot that a parameter of each kind fills.
-constexpr uint8_t TEXT_SLOT_OF_KIND[TEXT_KINDS] = {
-    TEXT_NO_SLOT, 0, 1, 2, 3, 4, 5, 6, 7, 8, 6, 7, 8, TEXT_NO_SLOT, TEXT_NO_SLOT, TEXT_NO_SLOT};
+constexpr uint8_t PARAM_SLOT_OF_KIND[PARAM_KINDS] = {
+    PARAM_NO_SLOT, 0, 1, 2, 3, 4, 5, 6, 7, 8, 6, 7, 8, PARAM_NO_SLOT, PARAM_NO_SLOT, PARAM_NO_SLOT};
 
 // Writes the number to before the end, and answers where it begins.
 char16_t* TextFormatNumber(char16_t* end, uint32_t number, std::u16string_view separator);
-constexpr size_t TEXT_LONGEST_NUMBER = 32;
+constexpr size_t LONGEST_NUMBER = 32;
 
 void TextParseTemplate(std::u16string_view text, TextTemplate& result);
 
@@ -107,5 +107,4 @@ bool TextParseSubstitute(const char16_t* data, TextId text, const TextTemplate& 
                          Array<TextId>& newLeaves);
 
 // Copies the string with its parameters replaced as TextMapParams tells.
-void TextParseMapParams(const char16_t* data, uint32_t lowestKind, uint32_t highestKind, TextMapProc proc,
-                        Array<char16_t>& target);
+void TextParseMapParams(const char16_t* data, TextMapProc proc, Array<char16_t>& target);

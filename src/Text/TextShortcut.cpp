@@ -75,7 +75,7 @@ public:
         while (TextIsParam(*data))
         {
             const uint32_t kind = *data++ - WORD_VALUE_BASE;
-            const uint32_t slot = TEXT_SLOT_OF_KIND[kind];
+            const uint32_t slot = PARAM_SLOT_OF_KIND[kind];
             if (TextFormOfKind(kind) == TextParam::Form::LITERAL)
             {
                 const char16_t* const start = std::exchange(data, SkipPlain(data));
@@ -88,14 +88,14 @@ public:
             uint32_t number;
             if (TextFormOfKind(kind) != TextParam::Form::NUMBER || !ReadNumber(data, number))
                 return false;
-            if (slot != TEXT_NO_SLOT && !Has(slot))
+            if (slot != PARAM_NO_SLOT && !Has(slot))
             {
                 const char16_t separator = TextFixupSeparator(language);
                 char16_t* const end = std::end(m_digits[slot]);
                 Set(slot, TextFormatNumber(end, number, {&separator, 1}), end);
             }
         }
-        return *data == TEXT_END;
+        return *data == WORD_END;
     }
 
     // False when the text would be too long.
@@ -119,7 +119,7 @@ public:
             out = Copy(out, value.start, value.count);
             at = gap.place;
         }
-        *Copy(out, text + at, filler.text.Count() - at) = TEXT_END;
+        *Copy(out, text + at, filler.text.Count() - at) = WORD_END;
         return true;
     }
 
@@ -138,16 +138,16 @@ private:
     }
 
     uint32_t m_filled = 0;     // a bit for each slot; the others hold anything
-    Value m_values[TEXT_SLOTS];
-    char16_t m_digits[TEXT_SLOTS][TEXT_LONGEST_NUMBER];
+    Value m_values[PARAM_SLOTS];
+    char16_t m_digits[PARAM_SLOTS][LONGEST_NUMBER];
 };
 
 bool ShowAtOnce(TextContext& context, const char16_t* coded, TextDecodeProc proc, uintptr_t param)
 {
-    TextId text;
+    uint32_t text;
     if (!ReadNumber(coded, text))
         return false;
-    TextString* string = context.cache.Find(context.language, text);
+    TextString* string = context.cache.Find(context.language, TextId{text});
     if (!string || !string->plain.isSimple)     // nor is a template that was never needed
         return false;
     Params params;

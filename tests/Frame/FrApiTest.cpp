@@ -159,7 +159,7 @@ TEST_F(FrApi, AParameterReachesAllClassesAsWhatItIs)
     static constinit const FrClass READER = {.rows = ROWS, .base = &BASE};
 
     FrCreate(FR_ROOT, {.proc = &READER, .parameter = 8});
-    FrCreate(FR_ROOT, {.proc = &BASE, .parameter = u"text"});
+    FrCreate(FR_ROOT, {.proc = &BASE, .parameter = CodedText(u"text")});
     FrCreate(FR_ROOT, {.proc = &BASE, .parameter = Param{1, 2}});
     EXPECT_EQ(TakeTrace(), "8-00 8-00 0t00 0-20");
 }

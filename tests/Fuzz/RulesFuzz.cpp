@@ -84,7 +84,7 @@ void FuzzItem(const std::u16string& name, std::span<const uint8_t> bytes)
     std::vector<uint32_t> modifiers(bytes.size() / 4);
     if (!modifiers.empty())
         std::memcpy(modifiers.data(), bytes.data(), modifiers.size() * 4);
-    const ItemNames names = ItemNameBuild({.baseName = name.c_str(),
+    const ItemNames names = ItemNameBuild({.baseName = CodedText(name.c_str()),
                                            .quantity = head[0] >> 16,
                                            .type = head[0] & 63,
                                            .level = head[1] & 31,

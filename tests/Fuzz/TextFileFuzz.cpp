@@ -15,18 +15,18 @@ void FuzzOne(std::span<const uint8_t> input)
     TextSetGroupFiles(0, NO_FILE);
 
     int calls = 0;
-    const auto decode = [&](TextId text, const char16_t* key)
+    const auto decode = [&](uint32_t text, const char16_t* key)
     {
-        const std::u16string coded = std::u16string(TextEncodeString(text)) + key;
+        const std::u16string coded = std::u16string(TextEncodeString(TextId{text})) + key;
         TextDecodeStart(
             coded.c_str(), [](uintptr_t param, const char16_t*) { ++*reinterpret_cast<int*>(param); },
             reinterpret_cast<uintptr_t>(&calls));
     };
-    for (TextId text = 0; text < STRINGS; ++text)
+    for (uint32_t text = 0; text < STRINGS; ++text)
         decode(text, u"");
     TextCacheStoreFile(texts->cache, texts->cache.groups[0].files[0], input);
     TextUpdate(0);
-    for (TextId text = 0; text < STRINGS; ++text)
+    for (uint32_t text = 0; text < STRINGS; ++text)
         decode(text, u"\x8101\x100\x107name\x1");
     if (calls != 2 * STRINGS)
         std::abort();

@@ -69,11 +69,11 @@ void FuzzOne(std::span<const uint8_t> input)
     if (TextIsCoded(words.c_str()))
     {
         decode(words.c_str());
-        decode(TextMapParams(words.c_str(), 13, 15,
-                             [](uint32_t number)
-                             { return number % 2 ? TextEncodeString(number % STRINGS) : nullptr; }));
+        decode(TextMapParams(CodedText(words.c_str()),
+                             [](uint32_t number) -> CodedText
+                             { return number % 2 ? TextEncodeString(TextId{number % STRINGS}) : nullptr; }));
     }
-    decode(TextEncodeStringArgs(4, {TextLit(7, words.c_str()), TextLit(8, words.c_str())}));
+    decode(TextEncodeString(TextId{4}, {Lit1(words.c_str()), Lit2(words.c_str())}));
     TextReleaseScratch();
     TextUpdate(0);
     for (const TextString& string : context.cache.strings)

@@ -1,5 +1,6 @@
 #include "Support/ChildProcess.h"
 #include "Text/LangApi.h"
+#include "Text/TextNames.h"
 
 #include <gtest/gtest.h>
 
@@ -35,8 +36,8 @@ TEST(Lang, OffersTheUsersOwnLanguageFirst)
 
 TEST(Lang, NamesTheLanguagesThatThereAre)
 {
-    EXPECT_EQ(LangGetNameText(LANGUAGE_POLISH), 44179u);
-    EXPECT_EQ(LangGetAltNameText(LANGUAGE_EXTRA), 57806u);
+    EXPECT_EQ(LangGetNameText(LANGUAGE_POLISH), TEXT_POLISH);
+    EXPECT_EQ(LangGetAltNameText(LANGUAGE_EXTRA), TEXT_OTHER_ENGLISH_2);
     EXPECT_EQ(LangGetNameText(12), TEXT_NONE);
     EXPECT_FALSE(LangIsTextLanguage(LANGUAGE_CHINESE_SIMPLIFIED));
     EXPECT_TRUE(LangIsAudioLanguage(LANGUAGE_CHINESE_SIMPLIFIED));

@@ -44,20 +44,19 @@ TEST_F(TextDecode, PutsTextsIntoOneAnother)
 {
     SetTexts(LANGUAGE_ENGLISH, {u"", u"%str1% finds %num1% coin[s] and %str2%.", u"[an] %str1%", u"axe", u"%num1%!",
                                 u"100%% %foo%%NUM1%%num2%%", u"Ünïcode 剣"});
-    const u16string axe = TextEncodeStringArgs(2, {TextCoded(10, TextEncodeString(3))});
+    const CodedText axe = Coded(2, {Str1(Coded(3))});
     const struct
     {
         const char16_t* coded;
         u16string text;
     } cases[] = {
-        {TextEncodeStringArgs(1, {TextLit(7, u"[Bo]"), TextNum(1, 1234567), TextCoded(11, axe.c_str())}),
-         u"[Bo] finds 1,234,567 coins and an axe."},
-        {TextEncodeStringArgs(1, {TextLit(7, u"%num1%"), TextNum(1, 1), TextCoded(11, u"\x3two\x1\x3 axes\x1")}),
+        {Coded(1, {Lit1(u"[Bo]"), Num1(1234567), Str2(axe)}), u"[Bo] finds 1,234,567 coins and an axe."},
+        {Coded(1, {Lit1(u"%num1%"), Num1(1), Str2(CodedText(u"\x3two\x1\x3 axes\x1"))}),
          u"%num1% finds 1 coin and two axes."},
-        {TextEncodeAppendArgs(TextEncodeStringArgs(4, {TextNum(1, 0)}), 4, {TextNum(1, 12)}), u"0!12!"},
-        {TextEncodeStringArgs(5, {TextNum(1, 7)}), u"100% 7"},
-        {TextEncodeString(6), u"Ünïcode 剣"},
-        {TextEncodeString(1000), u""},     // no file has it
+        {TextEncodeAppend(Coded(4, {Num1(0)}), TextId{4}, {Num1(12)}), u"0!12!"},
+        {Coded(5, {Num1(7)}), u"100% 7"},
+        {Coded(6), u"Ünïcode 剣"},
+        {Coded(1000), u""},     // no file has it
     };
     for (const auto& c : cases)
     {
@@ -116,8 +115,8 @@ TEST_F(TextDecode, ReadsRecordsOfEveryKind)
                                     record("\0\0\0\0\0\0", "ab"sv) +                // no bits: no text
                                     record("\0\0\0\0\x10\0", "A\0\3\0"sv));     // a character that strings can't hold
     const u16string expected[] = {u"st", u"AB", u"A\u4E01", u"As", u"", u""};
-    for (TextId text = 0; text < std::size(expected); ++text)
-        EXPECT_EQ(Decode(TextEncodeString(text)), expected[text]) << text;
+    for (uint32_t text = 0; text < std::size(expected); ++text)
+        EXPECT_EQ(Decode(Coded(text)), expected[text]) << text;
 }
 
 TEST_F(TextDecode, DeciphersWithTheKeyThatTheServerSends)
@@ -143,8 +142,8 @@ TEST_F(TextDecode, DeciphersWithTheKeyThatTheServerSends)
 TEST_F(TextDecode, NeverLetsThroughControlCharacters)
 {
     SetTexts(LANGUAGE_ENGLISH, {u"%str1%", u"two\nlines"});
-    EXPECT_EQ(Decode(TextEncodeStringArgs(0, {TextLit(7, u"a\rb")})), u"");
-    EXPECT_EQ(Decode(TextEncodeString(1)), u"two\nlines");
+    EXPECT_EQ(Decode(Coded(0, {Lit1(u"a\rb")})), u"");
+    EXPECT_EQ(Decode(Coded(1)), u"two\nlines");
 }
 
 // Each level would double the text.
@@ -165,11 +164,11 @@ TEST_F(TextDecode, KeepsTheLanguageAndSexThatItBeganWith)
     u16string text = NOTHING;
     TextSetLanguage(LANGUAGE_GERMAN);
     TextSetPlayerSex(1);
-    TextDecodeStart(TextEncodeString(0), Receive, ParamOf(text));
+    TextDecodeStart(Coded(0), Receive, ParamOf(text));
     TextSetLanguage(LANGUAGE_ENGLISH);
     TextSetPlayerSex(0);
     EXPECT_EQ(text, NOTHING);
-    EXPECT_EQ(Decode(TextEncodeString(0)), u"hero");
+    EXPECT_EQ(Decode(Coded(0)), u"hero");
 
     StoreFile(LANGUAGE_GERMAN, TextWriteRecord(u"Held[f:\"Heldin\"]"));
     TextUpdate(0);
@@ -203,7 +202,7 @@ void DecodeAgain(uintptr_t param, const char16_t* text)
 TEST_F(TextDecode, CallbacksMayStartAndCancelDecodes)
 {
     SetTexts(LANGUAGE_ENGLISH, {});
-    const u16string coded = TextEncodeString(3);
+    const u16string coded(Coded(3));
     u16string cancelled = NOTHING;
     u16string other = NOTHING;
     Busy busy[] = {{coded.c_str(), &cancelled}, {coded.c_str(), &cancelled}};
@@ -232,7 +231,7 @@ TEST_F(TextDecode, CancelsAllWithThePair)
     SetTexts(LANGUAGE_ENGLISH, {});
     u16string text = NOTHING;
     for (int i = 0; i < 2; ++i)
-        TextDecodeStart(TextEncodeString(1), Receive, ParamOf(text));
+        TextDecodeStart(Coded(1), Receive, ParamOf(text));
     TextDecodeCancel(Receive, ParamOf(text));
     StoreFile(LANGUAGE_ENGLISH, TextWriteRecord(u"") + TextWriteRecord(u"one"));
     TextUpdate(0);
@@ -249,7 +248,7 @@ TEST_F(TextDecode, ForgetsWhatNobodyUses)
     TextSetGroupFiles(LANGUAGE_FRENCH, names);
     u16string never;
     TextSetLanguage(LANGUAGE_FRENCH);
-    TextDecodeStart(TextEncodeString(5), Receive, ParamOf(never));     // waits, and lies before the others
+    TextDecodeStart(Coded(5), Receive, ParamOf(never));     // waits, and lies before the others
     std::string file;
     for (uint32_t i = 0; i < STRINGS; ++i)
         file += TextWriteRecord(u"text");
@@ -312,8 +311,8 @@ TEST_F(TextFiles, LoadsWhatIsWantedAsSoonAsItIsThere)
     TextSetLoadCallback(nullptr, 2);
     TextSetGroupFiles(LANGUAGE_ENGLISH, names);
     u16string texts[] = {NOTHING, NOTHING, NOTHING};
-    for (TextId i = 0; i < 3; ++i)
-        TextDecodeStart(TextEncodeString(i), Receive, ParamOf(texts[i]));
+    for (uint32_t i = 0; i < 3; ++i)
+        TextDecodeStart(Coded(i), Receive, ParamOf(texts[i]));
     root.Write("0", TextWriteRecord(u"zero") + TextWriteRecord(u""));
     Await([&] { return texts[0] != NOTHING; });
     EXPECT_EQ(texts[0], u"zero");
@@ -322,7 +321,7 @@ TEST_F(TextFiles, LoadsWhatIsWantedAsSoonAsItIsThere)
 
     // Damaged behind its first record: whoever waits for the second one gets an empty text.
     u16string damaged = NOTHING;
-    TextDecodeStart(TextEncodeString(3), Receive, ParamOf(damaged));
+    TextDecodeStart(Coded(3), Receive, ParamOf(damaged));
     root.Write("1", TextWriteRecord(u"two") + TextWriteRecord(u"three").substr(0, 7));
     Await([&] { return texts[2] != NOTHING && damaged != NOTHING; });
     EXPECT_EQ(texts[2], u"two");
@@ -346,13 +345,13 @@ TEST_F(TextFiles, TheLoadCallbackMayUseTheService)
         [](FileId file)
         {
             s_asked.push_back(file);
-            for (TextId text = 1; text < 4; ++text)
-                TextDecodeStart(TextEncodeString(text), Receive, ParamOf(s_texts[text]));
+            for (uint32_t text = 1; text < 4; ++text)
+                TextDecodeStart(Coded(text), Receive, ParamOf(s_texts[text]));
             TextUpdate(200);
         },
         1);
     TextSetGroupFiles(LANGUAGE_ENGLISH, list);
-    TextDecodeStart(TextEncodeString(0), Receive, ParamOf(s_texts[0]));
+    TextDecodeStart(Coded(0), Receive, ParamOf(s_texts[0]));
     Await([] { return s_texts[3] != NOTHING; });
     EXPECT_EQ(s_texts[3], u"three");
     EXPECT_EQ(s_asked, (std::vector<FileId>{410001, 410002, 410003}));
@@ -373,7 +372,7 @@ TEST_F(TextFiles, AsksOnceForAFileThatTheArchiveLacks)
     TextSetGroupFiles(LANGUAGE_ENGLISH, names);
 
     u16string text = NOTHING;
-    TextDecodeStart(TextEncodeString(0), Receive, ParamOf(text));
+    TextDecodeStart(Coded(0), Receive, ParamOf(text));
     for (int i = 0; i < 10; ++i)
         TextUpdate(100);
     EXPECT_EQ(s_asked, std::vector<FileId>{400001});

@@ -6,31 +6,42 @@
 using std::u16string;
 using TextEncode = TextTest;
 
+namespace
+{
+// Such numbers are never shown: TextMapParams puts texts in their place.
+constexpr TextParam PLAYER = {13, TextParam::Form::NUMBER, 70000, nullptr};
+
+// Neither kind of text passes for the other, nor a text's number for a count.
+static_assert(!std::is_convertible_v<const char16_t*, CodedText> && !std::is_invocable_v<decltype(Str1), PlainText>);
+static_assert(!std::is_invocable_v<decltype(Lit1), CodedText> && !std::is_invocable_v<decltype(Num1), TextId>);
+}
+
 TEST_F(TextEncode, WritesNumbersAndParametersAsWords)
 {
-    const char16_t inner[] = {0x105, 0};
     const struct
     {
-        u16string coded, expected;
+        CodedText coded;
+        u16string expected;
     } cases[] = {
-        {TextEncodeString(0), u"\x100"},
-        {TextEncodeString(32511), u"\x7FFF"},
-        {TextEncodeString(32512), u"\x8101\x100"},
-        {TextEncodeString(70000), u"\x8102\x1470"},
-        {TextEncodeString(0xFFFFFFFF), u"\x8104\x8908\x8FF"},
-        {TextEncodeStringArgs(5, {TextNum(1, 0), TextNum(13, 70000)}), u"\x105\x101\x100\x10D\x8102\x1470"},
-        {TextEncodeStringArgs(5, {TextLit(7, u"a[b]\\"), TextLit(8, u"")}), u"\x105\x107"
-                                                                            u"a\\[b\\]\\\\\x1\x108\x1"},
-        {TextEncodeStringArgs(5, {TextCoded(12, inner)}), u"\x105\x10C\x105\x1"},
-        {TextEncodeFromCoded(u"\x8101\x100\x8101\x102\x103", {TextNum(1, 2)}), u"\x8101\x100\x8101\x102\x101\x102"},
+        {Coded(0), u"\x100"},
+        {Coded(32511), u"\x7FFF"},
+        {Coded(32512), u"\x8101\x100"},
+        {Coded(70000), u"\x8102\x1470"},
+        {Coded(0xFFFFFFFF), u"\x8104\x8908\x8FF"},
+        {Coded(5, {Num1(0), PLAYER}), u"\x105\x101\x100\x10D\x8102\x1470"},
+        {Coded(5, {Lit1(u"a[b]\\"), Lit2(u"")}), u"\x105\x107"
+                                                 u"a\\[b\\]\\\\\x1\x108\x1"},
+        {Coded(5, {Str3(Coded(5))}), u"\x105\x10C\x105\x1"},
+        {TextEncodeFromCoded(CodedText(u"\x8101\x100\x8101\x102\x103"), {Num1(2)}),
+         u"\x8101\x100\x8101\x102\x101\x102"},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(c.coded, c.expected);
+        EXPECT_EQ(u16string(c.coded), c.expected);
 }
 
 TEST_F(TextEncode, PlayersTextNeverBreaksAString)
 {
-    const u16string coded = TextEncodeStringArgs(5, {TextLit(7, u"a\tb\nc\x1")});
+    const u16string coded(Coded(5, {Lit1(u"a\tb\nc\x1")}));
     EXPECT_EQ(coded, u"\x105\x107"
                      u"a b\nc \x1");
     EXPECT_TRUE(TextIsCoded(coded.c_str()));
@@ -38,46 +49,51 @@ TEST_F(TextEncode, PlayersTextNeverBreaksAString)
 
 TEST_F(TextEncode, JoinsStrings)
 {
-    const char16_t five[] = u"\x105";
-    const char16_t literal[] = u"\x3hi\x1";
+    const CodedText five(u"\x105");
+    const CodedText literal(u"\x3hi\x1");
     const struct
     {
-        u16string coded, expected;
+        CodedText coded;
+        u16string expected;
     } cases[] = {
-        {TextEncodeAppend(five, 6), u"\x105\x2\x106"}, {TextEncodeAppend(u"", 6), u"\x106"},
-        {TextConcat(five, five), u"\x105\x2\x105"},    {TextConcat(u"", five), u"\x105"},
-        {TextConcat(five, literal), u"\x105\x3hi\x1"}, {TextConcat(five, u"\x2\x106"), u"\x105\x2\x106"},
+        {TextEncodeAppend(five, TextId{6}), u"\x105\x2\x106"},
+        {TextEncodeAppend(nullptr, TextId{6}), u"\x106"},
+        {TextConcat(five, five), u"\x105\x2\x105"},
+        {TextConcat(nullptr, five), u"\x105"},
+        {TextConcat(five, literal), u"\x105\x3hi\x1"},
+        {TextConcat(five, CodedText(u"\x2\x106")), u"\x105\x2\x106"},
     };
     for (const auto& c : cases)
     {
-        EXPECT_EQ(c.coded, c.expected);
-        EXPECT_TRUE(TextIsCoded(c.coded.c_str()));
+        EXPECT_EQ(u16string(c.coded), c.expected);
+        EXPECT_TRUE(TextIsCoded(c.coded));
     }
 
     TextBuffer buffer;
     TextBufferAppendCoded(buffer, five);
-    TextBufferAppendStringArgs(buffer, 6, {TextNum(1, 1)});
+    TextBufferAppendString(buffer, TextId{6}, {Num1(1)});
     EXPECT_EQ(u16string(buffer.Data()), u"\x105\x2\x106\x101\x101");
-    EXPECT_EQ(u16string(TextBufferSetString(buffer, 7)), u"\x107");
+    EXPECT_EQ(u16string(TextBufferSetString(buffer, TextId{7})), u"\x107");
     EXPECT_EQ(buffer.Count(), 2u);
 }
 
 TEST_F(TextEncode, NothingUnsoundIsLetOut)
 {
     CheckRecorder checks;
-    const char16_t* const results[] = {
-        TextEncodeStringArgs(5, {TextCoded(10, u"\x105\x9")}),
-        TextEncodeAppend(u"\x105\x9", 0),
-        TextConcat(u"\x105", u"\x2\x2"),
-        TextConcat(u"\x105", nullptr),
-        TextEncodeFromCoded(u"\x8101", {}),
+    const CodedText unsound(u"\x105\x9");
+    const CodedText results[] = {
+        Coded(5, {Str1(unsound)}),
+        TextEncodeAppend(unsound, TextId{0}),
+        TextConcat(TextId{5}, CodedText(u"\x2\x2")),
+        TextConcat(TextId{5}, nullptr),
+        TextEncodeFromCoded(CodedText(u"\x8101"), {}),
     };
     EXPECT_EQ(checks.Take(), std::size(results));
-    for (const char16_t* result : results)
+    for (const CodedText result : results)
         EXPECT_EQ(u16string(result), u"\x100");
 
-    EXPECT_EQ(u16string(TextEncodeStringArgs(5, {TextLit(7, nullptr)})), u"\x105\x107\x1");
-    EXPECT_EQ(u16string(TextEncodeStringArgs(5, {TextNum(7, 1)})), u"\x105");     // a number where text belongs
+    EXPECT_EQ(u16string(Coded(5, {Lit1(nullptr)})), u"\x105\x107\x1");
+    EXPECT_EQ(u16string(Coded(5, {Str1(nullptr)})), u"\x105\x10A\x1");
     EXPECT_EQ(checks.Take(), 2u);
 }
 
@@ -118,37 +134,38 @@ TEST_F(TextEncode, KnowsCodedStringsFromOthers)
 
 TEST_F(TextEncode, ReplacesNumbersOfPlayersByTheirNames)
 {
-    const auto nameOf = [](uint32_t number) -> const char16_t* {
-        return number == 7 ? TextEncodeStringArgs(8, {TextLit(7, u"Ann")}) : number == 9 ? u"\x9" : nullptr;
-    };
+    const auto nameOf = [](uint32_t number) -> CodedText
+    { return number == 7 ? Coded(8, {Lit1(u"Ann")}) : CodedText(number == 9 ? u"\x9" : nullptr); };
 
     // In nested strings too; other numbers and texts stay.
-    EXPECT_EQ(u16string(TextMapParams(u"\x105\x101\x107\x10E\x107\x10B\x106\x10D\x108\x1", 13, 15, nameOf)),
+    EXPECT_EQ(u16string(TextMapParams(CodedText(u"\x105\x101\x107\x10E\x107\x10B\x106\x10D\x108\x1"), nameOf)),
               u"\x105\x101\x107\x10B\x108\x107"
               u"Ann\x1\x1\x10B\x106\x107\x1\x1");
-    EXPECT_EQ(u16string(TextMapParams(u"\x105\x10D\x109", 13, 15, nameOf)), u"\x100");     // a name that is no string
+    EXPECT_EQ(u16string(TextMapParams(CodedText(u"\x105\x10D\x109"), nameOf)),
+              u"\x100");     // a name that is no string
 }
 
 TEST_F(TextEncode, NeverNamesATextThatIsStoredEnciphered)
 {
     const uint32_t mask[] = {0, 1 << 3};
     TextSetEncryptedMask(36, mask);
-    EXPECT_EQ(u16string(TextEncodeString(35)), u"\x100");
-    EXPECT_EQ(u16string(TextEncodeString(34)), u"\x122");
-    EXPECT_EQ(u16string(TextEncodeFromCoded(u"\x123", {})), u"\x123");     // what servers send is taken as it is
+    EXPECT_EQ(u16string(Coded(35)), u"\x100");
+    EXPECT_EQ(u16string(Coded(34)), u"\x122");
+    EXPECT_EQ(u16string(TextEncodeFromCoded(CodedText(u"\x123"), {})),
+              u"\x123");     // what servers send is taken as it is
 
     CheckRecorder checks;
     TextSetEncryptedMask(35, mask);
     EXPECT_EQ(checks.Take(), 1u);
-    EXPECT_EQ(u16string(TextEncodeString(35)), u"\x123");
+    EXPECT_EQ(u16string(Coded(35)), u"\x123");
 }
 
 TEST_F(TextEncode, StringsLastUntilTheScratchBuffersAreReleased)
 {
-    const char16_t* first = TextEncodeString(1);
-    for (TextId text = 2; text < 30; ++text)
-        TextEncodeString(text);
+    const char16_t* first = Coded(1);
+    for (uint32_t text = 2; text < 30; ++text)
+        Coded(text);
     EXPECT_EQ(u16string(first), u"\x101");
     TextReleaseScratch();
-    EXPECT_EQ(TextEncodeString(77), first);     // the same buffer again
+    EXPECT_EQ(Coded(77), first);     // the same buffer again
 }

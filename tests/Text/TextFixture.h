@@ -23,6 +23,9 @@ protected:
 
     static constexpr uint32_t STRINGS = 64;     // in a file
 
+    // One of the test's own texts, coded.
+    static CodedText Coded(uint32_t text, TextParams params = {}) { return TextEncodeString(TextId{text}, params); }
+
     static TextContext& Context() { return *PropGet<TextContext>(PropSlot::TEXT); }
 
     // Gives the language a file that can't be read, and these texts, from number 0 on, as if it had been.

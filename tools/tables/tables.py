@@ -34,6 +34,7 @@ from pathlib import Path
 
 TEXT_NONE = 100267
 TOKEN = re.compile(r'(?:[A-Za-z_]\w*=)?(?:"(?:[^"\\]|\\.)*"(?:,(?="))?|[^\s"#])+')
+ELEMENTS = {"text": "TextId", "filename": "const char16_t*", "string": "const char16_t*"}     # of lists, in C++
 ESCAPES = {"n": "\n", "t": "\t", '"': '"', "\\": "\\"}
 
 
@@ -121,6 +122,8 @@ class Column:
             value = integer(text)
         if not low <= value <= high:
             raise BadTable(f"{value} is outside {low}..{high} ({kind})")
+        if kind == "text":
+            return f"TextId{{{value}}}" if value else "TextId{}"
         if kind == "filename":
             return wide_literal([(value - 1) % 65280 + 256, (value - 1) // 65280 + 256]) if value else "nullptr"
         return f"{value}u" if value > 2**31 - 1 else str(value)
@@ -239,13 +242,13 @@ class Table:
                 value = value.replace("@", f"{constant}_{column.name.upper()}") if column.is_list else value
                 if plain:
                     fields.append(value)
-                elif value not in ("0", "0.0f", "nullptr"):
+                elif value not in ("0", "0.0f", "nullptr", "TextId{}"):
                     fields.append(f".{column.name} = {value}")
             lines.append(f"    {fields[0]}," if plain else "    {" + ", ".join(fields) + "},")
         out = [f"// Made from {self.path.name} by tools/tables."]
         for column in self.columns:
             if column.is_list and pools[column.name]:
-                element = "const char16_t*" if column.kind in ("filename", "string") else "uint32_t"
+                element = ELEMENTS.get(column.kind, "uint32_t")
                 out.append(f"constexpr {element} {constant}_{column.name.upper()}[] = {{{', '.join(pools[column.name])}}};")
         out += [f"constexpr {self.type} {constant}[{self.rows}] = {{", *lines, "};", ""]
         return "\n".join(out)

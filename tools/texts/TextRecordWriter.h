@@ -9,13 +9,13 @@
 #include <string_view>
 
 // The characters with codes of their own; the code of the first one is 1.
-inline constexpr std::u16string_view TEXT_SHORT_CODES = u"0123456strnum()[]<>%#/:-'\" ,.!\n";
+inline constexpr std::u16string_view RECORD_SHORT_CODES = u"0123456strnum()[]<>%#/:-'\" ,.!\n";
 
 // Each character takes as many bits as the text's own range of letters asks for.
 inline std::string TextWriteRecord(std::u16string_view text)
 {
     constexpr uint32_t FIRST_BASE_CODE = 32;
-    const auto shortCode = [](char16_t c) { return static_cast<uint32_t>(TEXT_SHORT_CODES.find(c) + 1); };
+    const auto shortCode = [](char16_t c) { return static_cast<uint32_t>(RECORD_SHORT_CODES.find(c) + 1); };
     uint32_t lowest = 0xFFFF;
     uint32_t highest = 0;
     for (const char16_t c : text)
@@ -26,9 +26,9 @@ inline std::string TextWriteRecord(std::u16string_view text)
         }
     const uint32_t highestCode = highest ? highest - lowest + FIRST_BASE_CODE : FIRST_BASE_CODE - 1;
     uint32_t bits = static_cast<uint32_t>(std::bit_width(highestCode));
-    const bool isPlain = bits >= TEXT_MOST_BITS;     // such records are read as UTF-16
+    const bool isPlain = bits >= RECORD_MOST_BITS;     // such records are read as UTF-16
     if (isPlain)
-        bits = TEXT_MOST_BITS;
+        bits = RECORD_MOST_BITS;
     const uint32_t base = isPlain || !highest ? 0 : lowest;
 
     std::string data;

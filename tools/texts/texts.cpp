@@ -3,6 +3,7 @@
 #include "TextRecordWriter.h"
 
 #include "Text/TextFiles.h"
+#include "Text/TextNames.h"
 
 #include <charconv>
 #include <cstdio>
@@ -10,6 +11,7 @@
 #include <fstream>
 #include <map>
 #include <optional>
+#include <set>
 #include <vector>
 
 namespace
@@ -23,19 +25,20 @@ constexpr const char* USAGE =
   texts FOLDER OUT     write the string files of all languages to the folder OUT, named by their file ids
 
 FOLDER holds a file of UTF-8 text for each language, such as en.txt. A line is a text's number, or the first and last of
-several, a tab and the text:
+several, a tab and the text. In English the texts that code shows have a name between them, here TEXT_CANCEL:
 
-  24<tab>Cancel
+  24<tab>CANCEL<tab>Cancel
   39372-39488<tab>The store could not take the order.
   297<tab>A password needs at least %num1% character[s].
 
-%num1% to %num6% and %str1% to %str3% are filled in by who shows the text (TextApi.h). Tags in brackets follow the grammar
-of the language: here the s is left out behind a 1, and party["parties"] has a plural of its own; TextFixup.cpp lists them.
+%num1% to %num6% and %str1% to %str3% are filled in by who shows the text (TextApi.h), so all languages have the same ones.
+Tags in brackets follow the grammar of the language: here the s is left out behind a 1, and party["parties"] has a plural
+of its own; TextFixup.cpp lists them.
 \n is a line break and \\ a backslash. Empty lines and those that begin with # are skipped. A language shows English
 where it lacks a text, and what English lacks shows as its number with its parameters.
 )";
 
-constexpr uint32_t TEXTS = TEXT_FILES * TEXT_STRINGS_PER_FILE;
+constexpr uint32_t TEXTS = STRING_FILES * STRINGS_PER_FILE;
 
 struct Language
 {
@@ -63,7 +66,7 @@ struct Failure
     std::string text;
 };
 
-using Texts = std::map<TextId, std::u16string>;
+using Texts = std::map<uint32_t, std::u16string>;     // by their numbers
 
 // Nothing for damaged UTF-8.
 std::optional<std::u16string> FromUtf8(std::string_view bytes)
@@ -140,12 +143,43 @@ void Check(const std::u16string& text, uint32_t language)
     }
 }
 
+// A bit for each placeholder.
+uint32_t Placeholders(const std::u16string& text)
+{
+    TextTemplate parsed;
+    TextParseTemplate(text, parsed);
+    uint32_t slots = 0;
+    for (const TextTemplate::Gap& gap : parsed.gaps)
+        slots |= 1u << gap.slot;
+    return slots;
+}
+
+// A translation would show nothing for a placeholder that nobody fills.
+void CheckTranslation(uint32_t id, const std::u16string& text, const Texts& english)
+{
+    if (TextId{id} == TEXT_CLOCK)
+        return;     // of 12 or of 24 hours
+    const auto original = english.find(id);
+    if (original == english.end())
+        throw Failure{"English lacks it"};
+    if (Placeholders(text) != Placeholders(original->second))
+        throw Failure{"it has other placeholders than in English"};
+}
+
 struct Line
 {
-    TextId first;
-    TextId last;
+    uint32_t first;
+    uint32_t last;
+    std::string name;     // if it has one
     std::u16string text;
 };
+
+bool IsName(std::string_view name)
+{
+    constexpr std::string_view LETTERS = "ABCDEFGHIJKLMNOPQRSTUVWXYZ", OTHERS = "0123456789_";
+    return !name.empty() && LETTERS.find(name[0]) != LETTERS.npos &&
+           std::ranges::all_of(name, [&](char c) { return (LETTERS.find(c) & OTHERS.find(c)) != LETTERS.npos; });
+}
 
 Line Parse(const std::string& line, uint32_t language)
 {
@@ -161,7 +195,15 @@ Line Parse(const std::string& line, uint32_t language)
     }
     if (error != std::errc{} || next == end || *next != '\t' || parsed.last < parsed.first || parsed.last >= TEXTS)
         throw Failure{"a line is a text's number, a tab and the text"};
-    const auto text = FromUtf8({next + 1, end});
+    std::string_view rest(next + 1, end);
+    if (const size_t tab = rest.find('\t'); tab != rest.npos)
+    {
+        parsed.name = rest.substr(0, tab);
+        rest = rest.substr(tab + 1);
+        if (language != LANGUAGE_ENGLISH || parsed.first != parsed.last || !IsName(parsed.name))
+            throw Failure{"only a single text in English has a name, of capital letters, digits and _"};
+    }
+    const auto text = FromUtf8(rest);
     if (!text)
         throw Failure{"it is no UTF-8"};
     parsed.text = Unescape(*text);
@@ -171,12 +213,14 @@ Line Parse(const std::string& line, uint32_t language)
     return parsed;
 }
 
-Texts Read(const fs::path& path, uint32_t language)
+// Without the English texts it reads these.
+Texts Read(const fs::path& path, uint32_t language, const Texts* english = nullptr)
 {
     std::ifstream in(path, std::ios::binary);
     if (!in)
         throw Failure{path.string() + " can't be read"};
     Texts texts;
+    std::set<std::string> names;
     std::string line;
     for (int number = 1; std::getline(in, line); ++number)
     {
@@ -185,9 +229,15 @@ Texts Read(const fs::path& path, uint32_t language)
         try
         {
             const Line parsed = Parse(line, language);
-            for (TextId id = parsed.first; id <= parsed.last; ++id)
+            if (!parsed.name.empty() && !names.insert(parsed.name).second)
+                throw Failure{"another text is named " + parsed.name};
+            for (uint32_t id = parsed.first; id <= parsed.last; ++id)
+            {
                 if (!texts.emplace(id, parsed.text).second)
                     throw Failure{std::to_string(id) + " has a text already"};
+                if (english)
+                    CheckTranslation(id, parsed.text, *english);
+            }
         }
         catch (const Failure& failure)
         {
@@ -197,7 +247,7 @@ Texts Read(const fs::path& path, uint32_t language)
     return texts;
 }
 
-std::u16string StandIn(TextId id)
+std::u16string StandIn(uint32_t id)
 {
     const std::string number = std::to_string(id);
     return u'#' + std::u16string(number.begin(), number.end()) + u" %num1% %num2% %str1% %str2% %str3%";
@@ -205,14 +255,16 @@ std::u16string StandIn(TextId id)
 
 void WriteFiles(const fs::path& folder, uint32_t language, const Texts& texts, const Texts& english)
 {
-    for (uint32_t index = 0; index < TEXT_FILES; ++index)
+    for (uint32_t index = 0; index < STRING_FILES; ++index)
     {
         std::string content;
-        for (TextId id = index * TEXT_STRINGS_PER_FILE; id < (index + 1) * TEXT_STRINGS_PER_FILE; ++id)
+        for (uint32_t id = index * STRINGS_PER_FILE; id < (index + 1) * STRINGS_PER_FILE; ++id)
         {
             const auto own = texts.find(id);
             const auto other = own == texts.end() ? english.find(id) : own;
-            content += TextWriteRecord(id >= TEXT_NONE ? u"" : other == english.end() ? StandIn(id) : other->second);
+            content += TextWriteRecord(id >= IdNumber(TEXT_NONE) ? u""
+                                       : other == english.end()  ? StandIn(id)
+                                                                 : other->second);
         }
         std::ofstream out(folder / std::to_string(TextFileId(language, index)), std::ios::binary);
         out.write(content.data(), static_cast<std::streamsize>(content.size()));
@@ -230,7 +282,7 @@ void Run(const fs::path& source, const fs::path& target)
     for (const Language& language : LANGUAGES)
     {
         const bool isOwn = language.id != LANGUAGE_ENGLISH && language.file && fs::exists(source / language.file);
-        const Texts texts = isOwn ? Read(source / language.file, language.id) : Texts();
+        const Texts texts = isOwn ? Read(source / language.file, language.id, &english) : Texts();
         if (!target.empty())
             WriteFiles(target, language.id, texts, english);
         if (isOwn || language.id == LANGUAGE_ENGLISH)

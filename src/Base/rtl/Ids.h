@@ -27,6 +27,9 @@ enum class MapId : uint32_t
 enum class QuestId : uint32_t
 {
 };
+enum class TextId : uint32_t     // a text in the string files
+{
+};
 enum class PartyId : uint32_t     // of this map; 0 is the own one
 {
 };

@@ -375,10 +375,12 @@ void CIGrTexture2dData::RunPending(bool force)
         const GrRef<CIGrTexture2dData> other(request->target == this ? request->source.Get() : request->target);
         if (other && !other->CanRun(request))
         {
-            // A completed load may have run the request already.
-            if (force && other->LoadNow())
-                continue;
-            break;
+            // The other has to come that far first, and may run this request on its way.
+            if (force)
+                other->FinishPending();
+            if (!m_requests.IsEmpty() && m_requests.First() == request)
+                break;
+            continue;
         }
         request->target->Apply(request->change, request->source.Get());
         Discard(request);

@@ -152,7 +152,7 @@ void CopyText(char16_t* to, size_t size, ParamSlot option)
         StrCopyW(to, text, size);
 }
 
-void CopyText(char16_t* to, size_t size, ParamSlot option, uint32_t preference)
+void CopyText(char16_t* to, size_t size, ParamSlot option, PrString preference)
 {
     CopyText(to, size, option);
     if (!to[0])

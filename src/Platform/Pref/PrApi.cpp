@@ -42,7 +42,7 @@ struct Preferences
     uint32_t storedCodes[PR_NUMBER_COUNT];     // of the numbers, as records hold them
     uint32_t choices[PR_ENUM_COUNT];           // indexes
     char16_t strings[PR_STRING_COUNT][PR_STRING_LENGTH];
-    PrWindowPlacement placements[PR_PLACEMENT_COUNT];
+    PrWindowPlacement placements[PR_WINDOW_COUNT];
     uint32_t keys[PR_KEY_COUNT];
     GroupState groups[PR_GROUP_COUNT];
 };
@@ -116,13 +116,13 @@ void ChangeDone(PrGroup group, PrSave save, PrSaveDelay delay = SAVE_SOON)
 
 void ResetPlacements()
 {
-    for (uint32_t row = 0; row < PR_PLACEMENT_COUNT; ++row)
+    for (PrWindow row{}; row < PR_WINDOW_COUNT; ++row)
         PrStorePlacement(row, PrGetDefaultPlacement(row), PrSave::NO);
 }
 
 void ResetFlags(PrGroup group)
 {
-    for (uint32_t row = 0; (row = PrNextFlagOfGroup(group, row)) < PR_FLAG_COUNT; ++row)
+    for (PrFlag row{}; (row = PrNextFlagOfGroup(group, row)) < PR_FLAG_COUNT; ++row)
         if (const PrFlagDefault value = PrConstGetFlag(row)->byDefault; value != PrFlagDefault::NONE)
             PrStoreFlag(row, value == PrFlagDefault::ON, PrSave::NO);
 }
@@ -132,27 +132,27 @@ void ResetServerGroups()
 {
     ResetFlags(PrGroup::ACCOUNT);
     PrStoreString(PR_STRING_SLOT_ORDER, u"", PrSave::NO);
-    for (uint32_t row = 0; row < PR_NUMBER_COUNT; ++row)
+    for (PrNumber row{}; row < PR_NUMBER_COUNT; ++row)
         if (PrConstGetNumber(row)->valueList)
             PrStoreNumber(row, PrConstGetNumber(row)->byDefault, PrSave::NO);
     PrStoreKeyMap(PrGetDefaultKeyMap(), PrSave::NO);
     ResetFlags(PrGroup::CHARACTER);
 }
 
-void ResetChoice(uint32_t row, int32_t value)
+void ResetChoice(PrEnum row, int32_t value)
 {
     PrStoreChoice(row, PrFindChoice(*PrConstGetEnum(row), value), PrSave::NO);
 }
 
 void ResetOthers()
 {
-    for (uint32_t row = 0; row < PR_NUMBER_COUNT; ++row)
+    for (PrNumber row{}; row < PR_NUMBER_COUNT; ++row)
         if (!PrConstGetNumber(row)->valueList)
             PrStoreNumber(row, PrConstGetNumber(row)->byDefault, PrSave::NO);
     PrStoreNumber(PR_NUMBER_LANGUAGE, OsGetUserLanguage(), PrSave::NO);
     PrStoreNumber(PR_NUMBER_LANGUAGE_AUDIO, OsGetUserLanguage(), PrSave::NO);
     ResetFlags(PrGroup::LOCAL);
-    for (uint32_t row = 0; row < PR_ENUM_COUNT; ++row)
+    for (PrEnum row{}; row < PR_ENUM_COUNT; ++row)
         ResetChoice(row, PrConstGetEnum(row)->byDefault);
 
     const PrRecommendedGraphics graphics = PrGetRecommendedGraphics(false);
@@ -188,7 +188,7 @@ uint32_t ChooseAnchor(float position, float size, float parentSize, uint32_t nea
 
 // ------------------------------------------------------------------------------------------------ storing
 
-void PrStoreFlag(uint32_t row, uint32_t value, PrSave save)
+void PrStoreFlag(PrFlag row, uint32_t value, PrSave save)
 {
     if ((s_pr.flags[row] != 0) == (value != 0))
         return;
@@ -197,7 +197,7 @@ void PrStoreFlag(uint32_t row, uint32_t value, PrSave save)
     GamePost(FlagChanged{row, value});
 }
 
-void PrStoreNumber(uint32_t row, uint32_t value, PrSave save)
+void PrStoreNumber(PrNumber row, uint32_t value, PrSave save)
 {
     const PrNumberDef& number = *PrConstGetNumber(row);
     if (number.clamp)
@@ -209,7 +209,7 @@ void PrStoreNumber(uint32_t row, uint32_t value, PrSave save)
     ChangeDone(number.group, save);
 }
 
-void PrStoreChoice(uint32_t row, uint32_t index, PrSave save)
+void PrStoreChoice(PrEnum row, uint32_t index, PrSave save)
 {
     const PrEnumDef& choice = *PrConstGetEnum(row);
     if (index >= choice.choices.size())
@@ -220,7 +220,7 @@ void PrStoreChoice(uint32_t row, uint32_t index, PrSave save)
     ChangeDone(choice.group, save);
 }
 
-void PrStoreString(uint32_t row, const char16_t* text, PrSave save)
+void PrStoreString(PrString row, const char16_t* text, PrSave save)
 {
     const PrStringDef& string = *PrConstGetString(row);
     char16_t work[PR_STRING_LENGTH];
@@ -233,7 +233,7 @@ void PrStoreString(uint32_t row, const char16_t* text, PrSave save)
     ChangeDone(string.group, save);
 }
 
-void PrStorePlacement(uint32_t row, const PrWindowPlacement& placement, PrSave save)
+void PrStorePlacement(PrWindow row, const PrWindowPlacement& placement, PrSave save)
 {
     if (PrWindowPlacementEqual(s_pr.placements[row], placement))
         return;
@@ -252,17 +252,17 @@ void PrStoreKeyMap(const uint32_t* keys, PrSave save)
         g_prServices.setKeyMap(PR_KEY_COUNT, s_pr.keys);
 }
 
-uint32_t PrGetStoredCode(uint32_t number)
+uint32_t PrGetStoredCode(PrNumber number)
 {
     return s_pr.storedCodes[number];
 }
 
-uint32_t PrGetChoiceIndex(uint32_t row)
+uint32_t PrGetChoiceIndex(PrEnum row)
 {
     return s_pr.choices[row];
 }
 
-PrWindowPlacement PrGetDefaultPlacement(uint32_t row)
+PrWindowPlacement PrGetDefaultPlacement(PrWindow row)
 {
     const bool visible = PrConstGetPlacement(row)->visibleByDefault;
     return {PR_PLACEMENT_DEFAULT | (visible ? PR_PLACEMENT_VISIBLE : 0u), 0, 0, 0, 0};
@@ -323,40 +323,40 @@ void PrSaveChanges()
 
 // ------------------------------------------------------------------------------------------------ getters
 
-uint32_t PrGetFlag(uint32_t row)
+uint32_t PrGetFlag(PrFlag row)
 {
     return IsRow(row, PR_FLAG_COUNT) ? s_pr.flags[row] : 0;
 }
 
-uint32_t PrGetNumber(uint32_t row)
+uint32_t PrGetNumber(PrNumber row)
 {
     return IsRow(row, PR_NUMBER_COUNT) ? s_pr.numbers[row] : 0;
 }
 
-int32_t PrGetEnum(uint32_t row)
+int32_t PrGetEnum(PrEnum row)
 {
     return IsRow(row, PR_ENUM_COUNT) ? PrConstGetEnum(row)->choices[s_pr.choices[row]] : 0;
 }
 
-const char16_t* PrGetString(uint32_t row)
+const char16_t* PrGetString(PrString row)
 {
     return IsRow(row, PR_STRING_COUNT) ? s_pr.strings[row] : nullptr;
 }
 
-void PrGetWindowPlacement(uint32_t row, PrWindowPlacement* placement)
+void PrGetWindowPlacement(PrWindow row, PrWindowPlacement* placement)
 {
-    if (ED_CHECK(placement) && IsRow(row, PR_PLACEMENT_COUNT))
+    if (ED_CHECK(placement) && IsRow(row, PR_WINDOW_COUNT))
         *placement = s_pr.placements[row];
 }
 
-bool PrIsWindowVisible(uint32_t row)
+bool PrIsWindowVisible(PrWindow row)
 {
-    return IsRow(row, PR_PLACEMENT_COUNT) && s_pr.placements[row].flags & PR_PLACEMENT_VISIBLE;
+    return IsRow(row, PR_WINDOW_COUNT) && s_pr.placements[row].flags & PR_PLACEMENT_VISIBLE;
 }
 
-bool PrIsWindowPlacementDefault(uint32_t row)
+bool PrIsWindowPlacementDefault(PrWindow row)
 {
-    return IsRow(row, PR_PLACEMENT_COUNT) && PrWindowPlacementEqual(s_pr.placements[row], PrGetDefaultPlacement(row));
+    return IsRow(row, PR_WINDOW_COUNT) && PrWindowPlacementEqual(s_pr.placements[row], PrGetDefaultPlacement(row));
 }
 
 const uint32_t* PrGetKeyMap()
@@ -366,13 +366,13 @@ const uint32_t* PrGetKeyMap()
 
 // ------------------------------------------------------------------------------------------------ setters
 
-void PrSetFlag(uint32_t row, uint32_t value)
+void PrSetFlag(PrFlag row, uint32_t value)
 {
     if (IsRow(row, PR_FLAG_COUNT))
         PrStoreFlag(row, value, PrSave::YES);
 }
 
-void PrSetNumber(uint32_t row, uint32_t value)
+void PrSetNumber(PrNumber row, uint32_t value)
 {
     if (!IsRow(row, PR_NUMBER_COUNT))
         return;
@@ -388,36 +388,36 @@ void PrSetNumber(uint32_t row, uint32_t value)
     GamePost(NumberChanged{row, s_pr.numbers[row]});
 }
 
-void PrSetEnum(uint32_t row, int32_t value)
+void PrSetEnum(PrEnum row, int32_t value)
 {
     if (IsRow(row, PR_ENUM_COUNT))
         PrStoreChoice(row, PrFindChoice(*PrConstGetEnum(row), value), PrSave::YES);
 }
 
-void PrSetString(uint32_t row, const char16_t* text)
+void PrSetString(PrString row, const char16_t* text)
 {
     if (ED_CHECK(text) && IsRow(row, PR_STRING_COUNT))
         PrStoreString(row, text, PrSave::YES);
 }
 
-void PrSetWindowPlacement(uint32_t row, const PrWindowPlacement& placement)
+void PrSetWindowPlacement(PrWindow row, const PrWindowPlacement& placement)
 {
-    if (IsRow(row, PR_PLACEMENT_COUNT))
+    if (IsRow(row, PR_WINDOW_COUNT))
         PrStorePlacement(row, placement, PrSave::YES);
 }
 
-void PrSetWindowVisible(uint32_t row, bool visible)
+void PrSetWindowVisible(PrWindow row, bool visible)
 {
-    if (!ED_CHECK(row < PR_PLACEMENT_COUNT))
+    if (!ED_CHECK(row < PR_WINDOW_COUNT))
         return;
     PrWindowPlacement placement = s_pr.placements[row];
     placement.flags = visible ? placement.flags | PR_PLACEMENT_VISIBLE : placement.flags & ~PR_PLACEMENT_VISIBLE;
     PrStorePlacement(row, placement, PrSave::YES);
 }
 
-void PrResetWindowPlacement(uint32_t row)
+void PrResetWindowPlacement(PrWindow row)
 {
-    if (IsRow(row, PR_PLACEMENT_COUNT))
+    if (IsRow(row, PR_WINDOW_COUNT))
         PrStorePlacement(row, PrGetDefaultPlacement(row), PrSave::YES);
 }
 
@@ -446,9 +446,9 @@ void PrWindowPlacementToFrame(const PrWindowPlacement& placement, FrPlacementRec
             frame->anchors |= anchor.frame;
 }
 
-void PrWindowPlacementFromFrame(uint32_t row, const FrPlacementRecord& frame, PrWindowPlacement* placement)
+void PrWindowPlacementFromFrame(PrWindow row, const FrPlacementRecord& frame, PrWindowPlacement* placement)
 {
-    if (!ED_CHECK(placement) || !IsRow(row, PR_PLACEMENT_COUNT))
+    if (!ED_CHECK(placement) || !IsRow(row, PR_WINDOW_COUNT))
         return;
     uint32_t flags = s_pr.placements[row].flags;
     for (const auto& anchor : ANCHORS)

@@ -1,4 +1,4 @@
-// Preferences: everything that the client remembers between runs, by kind and row (PrConst.h).
+// Preferences: everything that the client remembers between runs, by kind and name (PrRows.inc).
 //
 // Game thread only. A change is saved by itself a moment later, and at the latest when the client quits. Events tell of it
 // (Events/PrefEvents.h).
@@ -87,29 +87,29 @@ void PrLoadCharacterRecord(uint32_t size, const void* data);
 void PrSaveChanges();
 
 // 0 or null before PrInitialize.
-uint32_t PrGetFlag(uint32_t row);
-uint32_t PrGetNumber(uint32_t row);
-int32_t PrGetEnum(uint32_t row);
-const char16_t* PrGetString(uint32_t row);     // valid until it changes
-void PrGetWindowPlacement(uint32_t row, PrWindowPlacement* placement);
-bool PrIsWindowVisible(uint32_t row);
-bool PrIsWindowPlacementDefault(uint32_t row);
+uint32_t PrGetFlag(PrFlag row);
+uint32_t PrGetNumber(PrNumber row);
+int32_t PrGetEnum(PrEnum row);
+const char16_t* PrGetString(PrString row);     // valid until it changes
+void PrGetWindowPlacement(PrWindow row, PrWindowPlacement* placement);
+bool PrIsWindowVisible(PrWindow row);
+bool PrIsWindowPlacementDefault(PrWindow row);
 const uint32_t* PrGetKeyMap();     // PR_KEY_COUNT entries
 
-void PrSetFlag(uint32_t row, uint32_t value);
-void PrSetNumber(uint32_t row, uint32_t value);
-void PrSetEnum(uint32_t row, int32_t value);     // the value, not its index
-void PrSetString(uint32_t row, const char16_t* text);
-void PrSetWindowPlacement(uint32_t row, const PrWindowPlacement& placement);
-void PrSetWindowVisible(uint32_t row, bool visible);
-void PrResetWindowPlacement(uint32_t row);
+void PrSetFlag(PrFlag row, uint32_t value);
+void PrSetNumber(PrNumber row, uint32_t value);
+void PrSetEnum(PrEnum row, int32_t value);     // the value, not its index
+void PrSetString(PrString row, const char16_t* text);
+void PrSetWindowPlacement(PrWindow row, const PrWindowPlacement& placement);
+void PrSetWindowVisible(PrWindow row, bool visible);
+void PrResetWindowPlacement(PrWindow row);
 void PrSetKeyMap(uint32_t count, const uint32_t* keys);
 
 // Placements are equal when their flags and their rounded edges are.
 bool PrWindowPlacementEqual(const PrWindowPlacement& a, const PrWindowPlacement& b);
 void PrWindowPlacementToFrame(const PrWindowPlacement& placement, FrPlacementRecord* frame);
 // Keeps the visible bit that is stored for the row.
-void PrWindowPlacementFromFrame(uint32_t row, const FrPlacementRecord& frame, PrWindowPlacement* placement);
+void PrWindowPlacementFromFrame(PrWindow row, const FrPlacementRecord& frame, PrWindowPlacement* placement);
 
 // The edges that a window of that place should keep its distance to, as FrAnchorFlags.
 struct PrPoint

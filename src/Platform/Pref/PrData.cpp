@@ -73,7 +73,7 @@ bool ReadFlags(PrGroup group, PrRecordReader& in)
     return ForEachId(ids,
                      [&](uint32_t id)
                      {
-                         const uint32_t row = PrConstFindFlagById(id);
+                         const PrFlag row = PrConstFindFlagById(id);
                          if (row < PR_FLAG_COUNT && PrConstGetFlag(row)->group == group)
                              PrStoreFlag(row, IsSet(values, id), PrSave::NO);
                          return true;
@@ -100,7 +100,7 @@ bool ReadKeys(PrGroup group, PrRecordReader& in)
 
 bool ReadStrings(PrGroup group, PrRecordReader& in)
 {
-    for (uint32_t row = PrNextStringOfGroup(group, 0); row < PR_STRING_COUNT; row = PrNextStringOfGroup(group, row + 1))
+    for (PrString row{}; (row = PrNextStringOfGroup(group, row)) < PR_STRING_COUNT; ++row)
     {
         const uint8_t count = in.U8();
         char16_t text[PR_STRING_LENGTH]{};
@@ -127,7 +127,7 @@ bool ReadNumbers(PrGroup group, PrRecordReader& in)
                                   const uint32_t stored = bits.Read(width);
                                   if (bits.Failed())
                                       return false;
-                                  const uint32_t row = PrConstFindNumberById(id);
+                                  const PrNumber row = PrConstFindNumberById(id);
                                   if (row < PR_NUMBER_COUNT && PrConstGetNumber(row)->group == group)
                                       PrStoreNumber(row, PrStoredToClient(row, stored), PrSave::NO);
                                   return true;
@@ -168,8 +168,8 @@ bool ReadPlacements(PrGroup group, PrRecordReader& in)
                                                             flags & PR_PLACEMENT_TOP, flags & PR_PLACEMENT_BOTTOM);
                          if (in.Overran())
                              return false;
-                         const uint32_t row = PrConstFindPlacementById(id);
-                         if (row < PR_PLACEMENT_COUNT && PrConstGetPlacement(row)->group == group)
+                         const PrWindow row = PrConstFindPlacementById(id);
+                         if (row < PR_WINDOW_COUNT && PrConstGetPlacement(row)->group == group)
                              PrStorePlacement(row,
                                               {flags, horizontal.low, vertical.low, horizontal.high, vertical.high},
                                               PrSave::NO);
@@ -218,11 +218,15 @@ void ResetChangedPlacements(uint16_t storedVersion)
     constexpr struct
     {
         uint16_t version;
-        uint32_t row;
-    } CHANGED[] = {{4, 17}, {4, 55}, {5, 6}, {6, 72}, {7, 54}};
+        PrWindow window;
+    } CHANGED[] = {{4, PR_WINDOW_OBSERVE_AUTO},
+                   {4, PR_WINDOW_DECK_BUILDER},
+                   {5, PR_WINDOW_COMPASS},
+                   {6, PR_WINDOW_PARTY_SEARCH},
+                   {7, PR_WINDOW_TOURNAMENT}};
     for (const auto& changed : CHANGED)
         if (changed.version == storedVersion)
-            PrStorePlacement(changed.row, PrGetDefaultPlacement(changed.row), PrSave::NO);
+            PrStorePlacement(changed.window, PrGetDefaultPlacement(changed.window), PrSave::NO);
 }
 
 // ------------------------------------------------------------------------------------------------ writing
@@ -231,7 +235,7 @@ void WriteFlags(PrGroup group, PrRecordWriter& out)
 {
     IdMask ids;
     IdMask values;
-    for (uint32_t row = PrNextFlagOfGroup(group, 0); row < PR_FLAG_COUNT; row = PrNextFlagOfGroup(group, row + 1))
+    for (PrFlag row{}; (row = PrNextFlagOfGroup(group, row)) < PR_FLAG_COUNT; ++row)
     {
         ids.Set(PrConstGetFlag(row)->id);
         if (PrGetFlag(row))
@@ -260,7 +264,7 @@ void WriteKeys(PrGroup, PrRecordWriter& out)
 
 void WriteStrings(PrGroup group, PrRecordWriter& out)
 {
-    for (uint32_t row = PrNextStringOfGroup(group, 0); row < PR_STRING_COUNT; row = PrNextStringOfGroup(group, row + 1))
+    for (PrString row{}; (row = PrNextStringOfGroup(group, row)) < PR_STRING_COUNT; ++row)
     {
         const std::u16string_view text = std::u16string_view(PrGetString(row)).substr(0, MAX_STORED_TEXT);
         out.U8(static_cast<uint8_t>(text.size() + 1));
@@ -274,7 +278,7 @@ void WriteNumbers(PrGroup group, PrRecordWriter& out)
 {
     std::vector<std::pair<uint32_t, uint32_t>> codes;     // by id, as the mask lists them
     IdMask ids;
-    for (uint32_t row = PrNextNumberOfGroup(group, 0); row < PR_NUMBER_COUNT; row = PrNextNumberOfGroup(group, row + 1))
+    for (PrNumber row{}; (row = PrNextNumberOfGroup(group, row)) < PR_NUMBER_COUNT; ++row)
     {
         ids.Set(PrConstGetNumber(row)->id);
         codes.emplace_back(PrConstGetNumber(row)->id, PrGetStoredCode(row));
@@ -346,9 +350,8 @@ void WritePlacement(PrRecordWriter& out, const PrWindowPlacement& placement)
 
 void WritePlacements(PrGroup group, PrRecordWriter& out)
 {
-    std::vector<std::pair<uint32_t, uint32_t>> rows;     // by id
-    for (uint32_t row = PrNextPlacementOfGroup(group, 0); row < PR_PLACEMENT_COUNT;
-         row = PrNextPlacementOfGroup(group, row + 1))
+    std::vector<std::pair<uint32_t, PrWindow>> rows;     // by id
+    for (PrWindow row{}; (row = PrNextPlacementOfGroup(group, row)) < PR_WINDOW_COUNT; ++row)
     {
         constexpr uint32_t UNTOUCHED = PR_PLACEMENT_VISIBLE | PR_PLACEMENT_DEFAULT;
         PrWindowPlacement placement;

@@ -11,16 +11,16 @@ enum class PrSave
 };
 
 // These store a value that may come from outside: it is bounded, not checked. Each does nothing when nothing changes.
-void PrStoreFlag(uint32_t row, uint32_t value, PrSave save);
-void PrStoreNumber(uint32_t row, uint32_t value, PrSave save);
-void PrStoreChoice(uint32_t row, uint32_t index, PrSave save);
-void PrStoreString(uint32_t row, const char16_t* text, PrSave save);
-void PrStorePlacement(uint32_t row, const PrWindowPlacement& placement, PrSave save);
+void PrStoreFlag(PrFlag row, uint32_t value, PrSave save);
+void PrStoreNumber(PrNumber row, uint32_t value, PrSave save);
+void PrStoreChoice(PrEnum row, uint32_t index, PrSave save);
+void PrStoreString(PrString row, const char16_t* text, PrSave save);
+void PrStorePlacement(PrWindow row, const PrWindowPlacement& placement, PrSave save);
 void PrStoreKeyMap(const uint32_t* keys, PrSave save);
 
-uint32_t PrGetStoredCode(uint32_t number);
-uint32_t PrGetChoiceIndex(uint32_t row);
-PrWindowPlacement PrGetDefaultPlacement(uint32_t row);
+uint32_t PrGetStoredCode(PrNumber number);
+uint32_t PrGetChoiceIndex(PrEnum row);
+PrWindowPlacement PrGetDefaultPlacement(PrWindow row);
 const uint32_t* PrGetDefaultKeyMap();
 
 // Applies a record from a server to the preferences of its group, ACCOUNT or CHARACTER. Never fails: what is damaged

@@ -27,13 +27,13 @@ void PrLoadLocalProfile()
         const auto unsignedOf = [&](const char16_t* name, uint32_t held)
         { return ProfileGetUnsigned(profile, SECTION, name, held, 0); };
 
-        for (uint32_t row = 0; (row = PrNextFlagOfGroup(GROUP, row)) < PR_FLAG_COUNT; ++row)
+        for (PrFlag row{}; (row = PrNextFlagOfGroup(GROUP, row)) < PR_FLAG_COUNT; ++row)
             PrStoreFlag(row, unsignedOf(PrConstGetFlag(row)->name, PrGetFlag(row)), PrSave::NO);
-        for (uint32_t row = 0; (row = PrNextEnumOfGroup(GROUP, row)) < PR_ENUM_COUNT; ++row)
+        for (PrEnum row{}; (row = PrNextEnumOfGroup(GROUP, row)) < PR_ENUM_COUNT; ++row)
             PrStoreChoice(row, unsignedOf(PrConstGetEnum(row)->name, PrGetChoiceIndex(row)), PrSave::NO);
-        for (uint32_t row = 0; (row = PrNextNumberOfGroup(GROUP, row)) < PR_NUMBER_COUNT; ++row)
+        for (PrNumber row{}; (row = PrNextNumberOfGroup(GROUP, row)) < PR_NUMBER_COUNT; ++row)
             PrStoreNumber(row, unsignedOf(PrConstGetNumber(row)->name, PrGetNumber(row)), PrSave::NO);
-        for (uint32_t row = 0; (row = PrNextStringOfGroup(GROUP, row)) < PR_STRING_COUNT; ++row)
+        for (PrString row{}; (row = PrNextStringOfGroup(GROUP, row)) < PR_STRING_COUNT; ++row)
             PrStoreString(row, ProfileGetString(profile, SECTION, PrConstGetString(row)->name, PrGetString(row), 0),
                           PrSave::NO);
     }
@@ -44,13 +44,13 @@ void PrSaveLocalProfile()
 {
     constexpr PrGroup GROUP = PrGroup::LOCAL;
     HProfile profile = ProfileCreate();
-    for (uint32_t row = 0; (row = PrNextFlagOfGroup(GROUP, row)) < PR_FLAG_COUNT; ++row)
+    for (PrFlag row{}; (row = PrNextFlagOfGroup(GROUP, row)) < PR_FLAG_COUNT; ++row)
         ProfileSetUnsigned(profile, SECTION, PrConstGetFlag(row)->name, PrGetFlag(row) != 0, 0);
-    for (uint32_t row = 0; (row = PrNextEnumOfGroup(GROUP, row)) < PR_ENUM_COUNT; ++row)
+    for (PrEnum row{}; (row = PrNextEnumOfGroup(GROUP, row)) < PR_ENUM_COUNT; ++row)
         ProfileSetUnsigned(profile, SECTION, PrConstGetEnum(row)->name, PrGetChoiceIndex(row), 0);
-    for (uint32_t row = 0; (row = PrNextNumberOfGroup(GROUP, row)) < PR_NUMBER_COUNT; ++row)
+    for (PrNumber row{}; (row = PrNextNumberOfGroup(GROUP, row)) < PR_NUMBER_COUNT; ++row)
         ProfileSetUnsigned(profile, SECTION, PrConstGetNumber(row)->name, PrGetNumber(row), 0);
-    for (uint32_t row = 0; (row = PrNextStringOfGroup(GROUP, row)) < PR_STRING_COUNT; ++row)
+    for (PrString row{}; (row = PrNextStringOfGroup(GROUP, row)) < PR_STRING_COUNT; ++row)
         ProfileSetString(profile, SECTION, PrConstGetString(row)->name, PrGetString(row), 0);
     if (!ProfileSave(profile, ProfileName().text))
         LogPrint(LOG_FAILURE, "Failed to write preferences file to archive.");

@@ -58,14 +58,14 @@ TextId ConstAccountGetPromoTitle2(uint32_t kind)
 TextId ConstAccountGetPromoHeadline(uint32_t row, uint32_t kind)
 {
     const TextId own = PromoKind(kind).headline;
-    return own ? own : ConstRow(PROMO, row).headline;
+    return own != TextId{} ? own : ConstRow(PROMO, row).headline;
 }
 
 TextId ConstAccountGetPromoOffer(uint32_t row, uint32_t kind)
 {
     const TextId rows = ConstRow(PROMO, row).offer;
     const TextId own = PromoKind(kind).offer;
-    return own ? own : rows;
+    return own != TextId{} ? own : rows;
 }
 
 uint32_t ConstAccountGetPromoCount(uint32_t row)

@@ -7,8 +7,6 @@
 namespace
 {
 constexpr uint32_t MOST_STORED_VALUE = 31;     // larger ones are damaged and count as 0
-constexpr uint32_t FIRST_LABEL = 28;
-constexpr TextId LABEL_UNKNOWN = 38;
 
 struct ConstProfession
 {
@@ -169,11 +167,6 @@ uint32_t ConstCharGetField2Total(uint32_t profession, uint32_t sex)
 uint32_t ConstCharGetField7Total(uint32_t profession)
 {
     return Total(Picked::SKIN_COLOR, profession, 0);
-}
-
-TextId ConstCharGetAppearanceLabel(uint32_t field)
-{
-    return ConstHasRow(field, APPEARANCE_FIELDS) ? FIRST_LABEL + field : LABEL_UNKNOWN;
 }
 
 TextId ConstCharGetProfessionName(uint32_t profession)

@@ -52,7 +52,6 @@ uint32_t ConstCharGetField1Total(uint32_t profession);
 uint32_t ConstCharGetField2Total(uint32_t profession, uint32_t sex);
 uint32_t ConstCharGetField7Total(uint32_t profession);
 
-TextId ConstCharGetAppearanceLabel(uint32_t field);
 TextId ConstCharGetProfessionName(uint32_t profession);
 TextId ConstCharGetProfessionAbbrev(uint32_t profession);
 TextId ConstCharGetProfessionInfo(uint32_t profession);

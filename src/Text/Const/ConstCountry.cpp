@@ -1,7 +1,5 @@
 #include "Text/Const/ConstCountry.h"
 
-#include "Text/TextApi.h"
-
 namespace
 {
 struct ConstCountry
@@ -19,9 +17,9 @@ const char16_t* ConstCountryGetCode(uint32_t row)
     return row < COUNTRY_COUNT ? COUNTRY[row].code : nullptr;
 }
 
-const char16_t* ConstCountryGetName(uint32_t row)
+CodedText ConstCountryGetName(uint32_t row)
 {
-    return row < COUNTRY_COUNT ? TextEncodeString(COUNTRY[row].name) : nullptr;
+    return row < COUNTRY_COUNT ? CodedText(COUNTRY[row].name) : nullptr;
 }
 
 const char16_t* ConstStateGetCode(uint32_t row)
@@ -29,7 +27,7 @@ const char16_t* ConstStateGetCode(uint32_t row)
     return row < STATE_COUNT ? STATE[row].code : nullptr;
 }
 
-const char16_t* ConstStateGetName(uint32_t row)
+CodedText ConstStateGetName(uint32_t row)
 {
-    return row < STATE_COUNT ? TextEncodeString(STATE[row].name) : nullptr;
+    return row < STATE_COUNT ? CodedText(STATE[row].name) : nullptr;
 }

@@ -3,13 +3,13 @@
 // Several rows have the same code, so a choice is known by its row. Beyond the last row there is null.
 #pragma once
 
-#include "Base/rtl/Types.h"
+#include "Text/TextApi.h"
 
 constexpr uint32_t COUNTRY_COUNT = 196;
 constexpr uint32_t STATE_COUNT = 61;
 
 const char16_t* ConstCountryGetCode(uint32_t row);
-const char16_t* ConstCountryGetName(uint32_t row);     // coded
+CodedText ConstCountryGetName(uint32_t row);
 
 const char16_t* ConstStateGetCode(uint32_t row);
-const char16_t* ConstStateGetName(uint32_t row);     // coded
+CodedText ConstStateGetName(uint32_t row);

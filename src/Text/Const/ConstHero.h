@@ -16,3 +16,7 @@ struct ConstHero
 };
 
 const ConstHero& ConstHeroGet(uint32_t hero);
+
+// The heroes that stand for the mercenaries a player has made of characters. An unknown slot gives HERO_COUNT.
+constexpr uint32_t HERO_MERCENARIES = 8;
+uint32_t ConstHeroGetMercenary(uint32_t slot);

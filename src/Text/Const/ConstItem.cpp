@@ -2,6 +2,7 @@
 
 #include "Text/Const/ConstChar.h"
 #include "Text/Const/ConstTable.h"
+#include "Text/TextNames.h"
 
 namespace
 {
@@ -30,14 +31,14 @@ TextId ConstItemGetDyeName(uint32_t dye)
     return ConstRow(DYE_NAME, dye);
 }
 
-const char16_t* ConstItemGetDyeNames(uint32_t word)
+CodedText ConstItemGetDyeNames(uint32_t word)
 {
-    const char16_t* names = nullptr;
+    CodedText names;
     for (; word; word >>= 4)
     {
         const uint32_t dye = word & 15;
         if (dye && dye < std::size(DYE_NAME))
-            names = TextEncodeAppend(names ? TextEncodeAppend(names, TEXT_COMMA) : u"", DYE_NAME[dye]);
+            names = TextEncodeAppend(names ? TextEncodeAppend(names, TEXT_LIST_COMMA) : nullptr, DYE_NAME[dye]);
     }
     return names;
 }

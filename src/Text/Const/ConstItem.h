@@ -3,12 +3,10 @@
 
 #include "Text/TextApi.h"
 
-constexpr TextId TEXT_COMMA = 2475;     // between the things of a list
-
 TextId ConstItemGetDyeName(uint32_t dye);
 
-// The names of all dyes in a colour word (ConstItemColor.h), lowest first, as a coded string; null when it has none.
-const char16_t* ConstItemGetDyeNames(uint32_t word);
+// The names of all dyes in a colour word (ConstItemColor.h), lowest first; null when it has none.
+CodedText ConstItemGetDyeNames(uint32_t word);
 
 // What items were improved with, and their inscriptions, by numbers that their modifiers carry.
 constexpr uint32_t ITEM_TEXTS_1 = 549;

@@ -3,7 +3,7 @@
 #include "Platform/Os/OsInput.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/Const/ConstTable.h"
-#include "Text/TextApi.h"
+#include "Text/TextNames.h"
 
 namespace
 {
@@ -37,15 +37,14 @@ constexpr NumberedRun NUMBERED[] = {
     {180, 181, 1, 0}, {198, 201, 9, 0}, {229, 236, 1, 1}, {237, 244, 1, 2}, {245, 252, 1, 3},
 };
 
-const char16_t* Encode(TextId text, uint32_t code)
+CodedText Encode(TextId text, uint32_t code)
 {
     const auto run = std::ranges::find_if(NUMBERED, [code](const NumberedRun& candidate)
                                           { return code >= candidate.first && code <= candidate.last; });
     if (run == std::end(NUMBERED))
-        return TextEncodeString(text);
-    const TextParam number = TextNum(1, code - run->first + run->firstNumber);
-    return run->group ? TextEncodeStringArgs(text, {number, TextNum(2, run->group)})
-                      : TextEncodeStringArgs(text, {number});
+        return text;
+    const TextParam number = Num1(code - run->first + run->firstNumber);
+    return run->group ? TextEncodeString(text, {number, Num2(run->group)}) : TextEncodeString(text, {number});
 }
 
 // The character that stands on the key, or 0. Keys of the number pad are called by their texts.
@@ -58,19 +57,19 @@ char16_t KeyCharacter(uint32_t key)
 }
 }
 
-const char16_t* ConstKeyGetName(uint32_t code)
+CodedText ConstKeyGetName(uint32_t code)
 {
     if (code >= KEY_CODES)
         return Encode(ConstRow(ACTION, code - KEY_ACTION_FIRST).name, code);
     if (const char16_t character = KeyCharacter(code))
     {
         const char16_t name[] = {character, 0};
-        return TextEncodeStringArgs(8, {TextLit(7, name)});
+        return {TEXT_STRING, Lit1(name)};
     }
     return Encode(KEY_NAME[code], code);
 }
 
-const char16_t* ConstKeyGetActionDescription(uint32_t code)
+CodedText ConstKeyGetActionDescription(uint32_t code)
 {
     return Encode(ConstRow(ACTION, code - KEY_ACTION_FIRST).description, code);
 }

@@ -1,14 +1,14 @@
 // Input codes: keys from 0 to 116, of which the last is no key, and from 128 on the actions that keys can be bound to.
 #pragma once
 
-#include "Base/rtl/Types.h"
+#include "Text/TextApi.h"
 
 constexpr uint32_t KEY_ACTION_FIRST = 128;
 constexpr uint32_t KEY_ACTIONS = 134;
 
-// The name of a key or an action, coded. Keys that write a character are called by it, in the current layout.
-const char16_t* ConstKeyGetName(uint32_t code);
-const char16_t* ConstKeyGetActionDescription(uint32_t code);     // coded
+// The name of a key or an action. Keys that write a character are called by it, in the current layout.
+CodedText ConstKeyGetName(uint32_t code);
+CodedText ConstKeyGetActionDescription(uint32_t code);
 
 // For each key the action that it is bound to before the user changes it: one entry for each KeyCode.
 const uint32_t* ConstKeyGetDefaultMap();

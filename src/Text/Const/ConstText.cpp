@@ -9,21 +9,23 @@ namespace
 {
 struct EncryptedTexts
 {
-    std::span<const uint32_t> texts;
+    std::span<const TextId> texts;
 };
 #include "Tables/EncryptedTexts.inc"
 
+constexpr auto TEXTS = IdNumber(TEXT_NONE);
+
 constexpr auto ENCRYPTED_MASK = []
 {
-    std::array<uint32_t, (TEXT_NONE + 31) / 32> words{};
-    for (const uint32_t text : ENCRYPTED_TEXTS[0].texts)
-        words[text / 32] |= 1u << text % 32;
+    std::array<uint32_t, (TEXTS + 31) / 32> words{};
+    for (const TextId text : ENCRYPTED_TEXTS[0].texts)
+        words[IdNumber(text) / 32] |= 1u << IdNumber(text) % 32;
     return words;
 }();
 
 [[maybe_unused]] const bool s_isKnownBelow = []
 {
-    g_mainServices.setEncryptedTexts = [] { TextSetEncryptedMask(TEXT_NONE, ConstTextGetEncryptedMask()); };
+    g_mainServices.setEncryptedTexts = [] { TextSetEncryptedMask(TEXTS, ConstTextGetEncryptedMask()); };
     return true;
 }();
 
@@ -42,9 +44,9 @@ struct ArchiveName
 
 constexpr auto NAMES = []
 {
-    std::array<std::array<ArchiveName, TEXT_FILES>, LANGUAGE_IDS> names{};
+    std::array<std::array<ArchiveName, STRING_FILES>, LANGUAGE_IDS> names{};
     for (uint32_t language = 0; language < LANGUAGE_IDS; ++language)
-        for (uint32_t i = 0; i < TEXT_FILES; ++i)
+        for (uint32_t i = 0; i < STRING_FILES; ++i)
         {
             const uint32_t number = TextFileId(language, i) - 1;
             names[language][i] = {{static_cast<char16_t>(number % NAME_BASE + NAME_FIRST),
@@ -55,9 +57,9 @@ constexpr auto NAMES = []
 
 constexpr auto FILES = []
 {
-    std::array<std::array<const char16_t*, TEXT_FILES>, LANGUAGE_IDS> files{};
+    std::array<std::array<const char16_t*, STRING_FILES>, LANGUAGE_IDS> files{};
     for (uint32_t language = 0; language < LANGUAGE_IDS; ++language)
-        for (uint32_t i = 0; i < TEXT_FILES; ++i)
+        for (uint32_t i = 0; i < STRING_FILES; ++i)
             files[language][i] = HasTexts(language) ? NAMES[language][i].text : nullptr;
     return files;
 }();

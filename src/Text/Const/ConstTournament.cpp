@@ -25,9 +25,9 @@ TextId ConstTournamentGetText(uint32_t index)
     return ConstRow(TOURNAMENT_TEXT, index);
 }
 
-const char16_t* ConstTournamentFormatState(const TournamentState& tournament)
+CodedText ConstTournamentFormatState(const TournamentState& tournament)
 {
     // The last text is that of every other state.
     const size_t state = std::min<size_t>(tournament.state, std::size(TOURNAMENT_STATE) - 1);
-    return TextEncodeStringArgs(TOURNAMENT_STATE[state], {TextNum(1, tournament.first), TextNum(2, tournament.second)});
+    return TextEncodeString(TOURNAMENT_STATE[state], {Num1(tournament.first), Num2(tournament.second)});
 }

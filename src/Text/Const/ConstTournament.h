@@ -14,4 +14,4 @@ struct TournamentState
     uint32_t first;     // what the two numbers count depends on the state
     uint32_t second;
 };
-const char16_t* ConstTournamentFormatState(const TournamentState& tournament);     // coded
+CodedText ConstTournamentFormatState(const TournamentState& tournament);

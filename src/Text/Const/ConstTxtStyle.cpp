@@ -5,7 +5,7 @@
 namespace
 {
 #include "Tables/TxtStyle.inc"
-static_assert(std::size(TXT_STYLE) == TEXT_STYLES);
+static_assert(std::size(TXT_STYLE) == TXT_STYLES);
 }
 
 const ConstTxtStyle& ConstTxtStyleGet(uint32_t style)

@@ -3,7 +3,7 @@
 
 #include "Base/rtl/Types.h"
 
-constexpr uint32_t TEXT_STYLES = 15;
+constexpr uint32_t TXT_STYLES = 15;
 
 struct ConstTxtStyle
 {

@@ -5,30 +5,12 @@
 #include "Text/Const/ConstItem.h"
 #include "Text/Const/ConstSkill.h"
 #include "Text/Const/ConstTable.h"
+#include "Text/TextNames.h"
 
 #include <limits>
 
 namespace
 {
-// How a stat is joined with its value.
-constexpr TextId FORM_MORE = 2436;
-constexpr TextId FORM_LESS = 2430;
-constexpr TextId FORM_MORE_PERCENT = 2437;
-constexpr TextId FORM_LESS_PERCENT = 2431;
-constexpr TextId FORM_TEXT = 2433;
-constexpr TextId FORM_NUMBER = 2438;
-constexpr TextId FORM_LABELLED = 2442;
-
-constexpr TextId TEXT_LINE_BREAK = 2;
-constexpr TextId TEXT_ANYTHING = 3;
-constexpr TextId TEXT_CONDITION = 2472;
-constexpr TextId TEXT_NEEDS = 2473;
-constexpr TextId TEXT_ARMOR = 2372;
-constexpr TextId TEXT_DAMAGE = 2374;
-constexpr TextId TEXT_HEALTH = 2383;
-constexpr TextId TEXT_ENERGY = 2386;
-constexpr TextId TEXT_INSCRIPTION = 56261;
-
 // What the words of ItemStat.txt take their values from.
 enum class StatValue : uint32_t
 {
@@ -46,11 +28,38 @@ struct ConstItemStat
 };
 #include "Tables/ItemStat.inc"
 
-constexpr TextId DAMAGE_TYPES[] = {
-    TEXT_NONE, 34036, 931,       956,       948, 946, 950, 936,       940,   32224, 960, 32222, 952,   TEXT_NONE, 911,
-    944,       942,   TEXT_NONE, TEXT_NONE, 923, 938, 958, TEXT_NONE, 32219, 32220, 954, 38863, 36382, 18450,     51773,
+constexpr TextId SKILL_TYPES[] = {
+    TEXT_NONE,
+    TEXT_SKILL_SCROLL,
+    TEXT_SKILL_FAVOR,
+    TEXT_SKILL_AFFLICTION,
+    TEXT_SKILL_BLESSING,
+    TEXT_SKILL_CURSE,
+    TEXT_SKILL_SIGIL,
+    TEXT_SKILL_SPELL,
+    TEXT_SKILL_SEAL,
+    TEXT_SKILL_SPRING,
+    TEXT_SKILL_SUMMONING,
+    TEXT_SKILL_CIRCLE,
+    TEXT_SKILL_SNARE,
+    TEXT_NONE,
+    TEXT_SKILL_ATTACK,
+    TEXT_SKILL_CALL,
+    TEXT_SKILL_POSTURE,
+    TEXT_NONE,
+    TEXT_NONE,
+    TEXT_SKILL_BEAST_ATTACK,
+    TEXT_SKILL_FOCUS,
+    TEXT_SKILL_BEAST,
+    TEXT_NONE,
+    TEXT_SKILL_WEATHER,
+    TEXT_SKILL_WEAPON_CHARM,
+    TEXT_SKILL_SONG,
+    TEXT_SKILL_RELIC,
+    TEXT_SKILL_REFRAIN,
+    TEXT_SKILL_SHAPE,
+    TEXT_SKILL_MASK,
 };
-static_assert(std::size(DAMAGE_TYPES) == 30);
 
 enum class Line : uint32_t
 {
@@ -76,10 +85,12 @@ enum class LineColor : uint32_t
 // The text that gives its parameter the colour.
 constexpr TextId FormatOf(LineColor color)
 {
-    constexpr TextId FORMATS[] = {2366, 2363, TEXT_NONE, 2364, 2370, 2368, 2371, 65820, 71727};
+    constexpr TextId FORMATS[] = {
+        TEXT_COLOR_DULL,     TEXT_COLOR_BASIC, TEXT_NONE,         TEXT_COLOR_BONUS,
+        TEXT_COLOR_UNCOMMON, TEXT_COLOR_RARE,  TEXT_COLOR_UNIQUE, TEXT_COLOR_UNIQUE_FOR_MATCHES,
+        TEXT_COLOR_CUSTOM};
     return FORMATS[static_cast<uint32_t>(color)];
 }
-constexpr TextId FORMAT_WARNING = 2369;
 
 // One word of what modifies an item.
 class Modifier
@@ -110,44 +121,39 @@ private:
     uint32_t m_word;
 };
 
-const char16_t* Text(TextId text)
-{
-    return TextEncodeString(text);
-}
-
 // A text from a table's part that a server chose; null for a part that there isn't.
 template <typename Get>
-const char16_t* PartText(Get get, uint32_t index, uint32_t count)
+CodedText PartText(Get get, uint32_t index, uint32_t count)
 {
     const TextId text = index < count ? get(index) : TEXT_NONE;
-    return text == TEXT_NONE ? nullptr : Text(text);
+    return text == TEXT_NONE ? nullptr : CodedText(text);
 }
 
-const char16_t* AttributeName(uint32_t attribute)
+CodedText AttributeName(uint32_t attribute)
 {
     return PartText(ConstAttribGetName, attribute, ATTRIB_COUNT);
 }
 
-const char16_t* DamageType(uint32_t type)
+CodedText SkillType(uint32_t type)
 {
-    return PartText([](uint32_t index) { return DAMAGE_TYPES[index]; }, type, std::size(DAMAGE_TYPES));
+    return PartText([](uint32_t index) { return SKILL_TYPES[index]; }, type, std::size(SKILL_TYPES));
 }
 
-const char16_t* StatText(TextId stat, int32_t value, TextId form)
+CodedText StatText(TextId stat, int32_t value, TextId form)
 {
-    if (value < 0 && (form == FORM_MORE || form == FORM_MORE_PERCENT))
+    if (value < 0 && (form == TEXT_STAT_MORE || form == TEXT_STAT_MORE_PERCENT))
     {
-        form = form == FORM_MORE ? FORM_LESS : FORM_LESS_PERCENT;
+        form = form == TEXT_STAT_MORE ? TEXT_STAT_LESS : TEXT_STAT_LESS_PERCENT;
         value = -value;
     }
-    return TextEncodeStringArgs(form, {TextCoded(10, Text(stat)), TextNum(1, static_cast<uint32_t>(value))});
+    return TextEncodeString(form, {Str1(stat), Num1(static_cast<uint32_t>(value))});
 }
 
 class Builder
 {
 public:
     explicit Builder(const ItemNameRequest& request)
-        : m_item(request), m_base(TextIsCoded(request.baseName) ? request.baseName : Text(TEXT_EMPTY)),
+        : m_item(request), m_base(TextIsCoded(request.baseName) ? request.baseName : TEXT_EMPTY),
           m_showsTrade(request.options & ITEM_NAME_TRADE_VALUE && request.tradeValue)
     {
     }
@@ -180,26 +186,26 @@ private:
     }
 
     // Adds a line with the condition that the words before it told.
-    void Emit(Line line, LineColor color, const char16_t* text)
+    void Emit(Line line, LineColor color, CodedText text)
     {
         if (color == LineColor::ITEM)
             color = ItemColor();
         if (Wants(ITEM_NAME_COLORED))
-            text = TextEncodeStringArgs(FormatOf(color), {TextCoded(10, text)});
-        const char16_t*& lines = m_lines[static_cast<uint32_t>(line)];
+            text = TextEncodeString(FormatOf(color), {Str1(text)});
+        CodedText& lines = m_lines[static_cast<uint32_t>(line)];
         lines = lines ? TextConcat(TextEncodeAppend(lines, TEXT_LINE_BREAK), text) : text;
         if (m_condition)
         {
-            const char16_t* condition = TextEncodeStringArgs(TEXT_CONDITION, {TextCoded(10, m_condition)});
+            CodedText condition = {TEXT_CONDITION, Str1(m_condition)};
             if (Wants(ITEM_NAME_WARN) && m_isNeed)
-                condition = TextEncodeStringArgs(FORMAT_WARNING, {TextCoded(10, condition)});
+                condition = {TEXT_COLOR_WARNING, Str1(condition)};
             else if (Wants(ITEM_NAME_COLORED))
-                condition = TextEncodeStringArgs(FormatOf(LineColor::DULL), {TextCoded(10, condition)});
+                condition = TextEncodeString(FormatOf(LineColor::DULL), {Str1(condition)});
             lines = TextConcat(lines, condition);
         }
         ClearCondition();
     }
-    void EmitBonus(const char16_t* text) { Emit(Line::BONUS, LineColor::ITEM, text); }
+    void EmitBonus(CodedText text) { Emit(Line::BONUS, LineColor::ITEM, text); }
 
     void ClearCondition()
     {
@@ -208,21 +214,22 @@ private:
     }
 
     // Conditions without a text, such as that of an unknown attribute, are left out.
-    void AddCondition(const char16_t* condition)
+    void AddCondition(CodedText condition)
     {
         if (condition)
-            m_condition = m_condition ? TextConcat(TextEncodeAppend(m_condition, TEXT_COMMA), condition) : condition;
+            m_condition =
+                m_condition ? TextConcat(TextEncodeAppend(m_condition, TEXT_LIST_COMMA), condition) : condition;
     }
-    void AddCondition(TextId text, const char16_t* about)
+    void AddCondition(TextId text, CodedText about)
     {
         if (about)
-            AddCondition(TextEncodeStringArgs(text, {TextCoded(10, about)}));
+            AddCondition(TextEncodeString(text, {Str1(about)}));
     }
-    void AddNeed(TextId text, const char16_t* what, uint32_t value)
+    void AddNeed(TextId text, CodedText what, uint32_t value)
     {
         if (!what)
             return;
-        AddCondition(TextEncodeStringArgs(text, {TextCoded(10, what), TextNum(1, value)}));
+        AddCondition(TextEncodeString(text, {Str1(what), Num1(value)}));
         m_isNeed = true;
     }
 
@@ -234,15 +241,15 @@ private:
         {
         case ITEM_TYPE_SALVAGE:
         case ITEM_TYPE_WRECK:
-            return 2461;
+            return TEXT_KIND_SALVAGE;
         case ITEM_TYPE_UPGRADE:
-            return 2454;
+            return TEXT_KIND_UPGRADE;
         case ITEM_TYPE_MATERIAL:
             if (Is(0x20100))
                 return TEXT_NONE;
-            return Is(ITEM_RARE_MATERIAL) ? 2458 : 2457;
+            return Is(ITEM_RARE_MATERIAL) ? TEXT_KIND_RARE_MATERIAL : TEXT_KIND_MATERIAL;
         case ITEM_TYPE_TROPHY:
-            return 2460;
+            return TEXT_KIND_TROPHY;
         default:
             return TEXT_NONE;
         }
@@ -251,15 +258,16 @@ private:
     void AddKindLines()
     {
         if (Is(ITEM_CUSTOMIZED))
-            Emit(Line::BONUS, LineColor::ITEM, Text(2453));
+            Emit(Line::BONUS, LineColor::ITEM, TEXT_CUSTOMIZED);
         if (Is(ITEM_TAKES_INSCRIPTION) && !Is(ITEM_OLD_FORM))
-            Emit(Line::FOOTER, LineColor::ITEM, Text(55327));
+            Emit(Line::FOOTER, LineColor::ITEM, TEXT_UNIDENTIFIED);
         if (m_item.type && Is(0x2) && Is(0x4000))
-            Emit(Line::FOOTER, LineColor::BASIC, Text(70534));
+            Emit(Line::FOOTER, LineColor::BASIC, TEXT_FOR_TOURNAMENTS);
         if (const TextId kind = KindText(); kind != TEXT_NONE && Wants(ITEM_NAME_KIND))
-            Emit(Line::MAIN, LineColor::BASIC, Text(kind));
+            Emit(Line::MAIN, LineColor::BASIC, kind);
         if (Is(ITEM_TWO_HANDED) && m_item.type != ITEM_TYPE_LONGBOW)
-            Emit(Line::FOOTER, LineColor::DULL, Text(m_item.type == ITEM_TYPE_TWIN_KNIVES ? 2451 : 2452));
+            Emit(Line::FOOTER, LineColor::DULL,
+                 CodedText(m_item.type == ITEM_TYPE_TWIN_KNIVES ? TEXT_TWO_HANDED : TEXT_HELD_IN_BOTH_HANDS));
     }
 
     TextId HintText() const
@@ -268,28 +276,27 @@ private:
         {
         case ITEM_TYPE_SALVAGE:
         case ITEM_TYPE_WRECK:
-            return 2462;
+            return TEXT_HINT_SALVAGE;
         case ITEM_TYPE_UPGRADE:
-            return 2455;
+            return TEXT_HINT_UPGRADE;
         case ITEM_TYPE_DYE:
-            return 2456;
+            return TEXT_HINT_DYE;
         case 14:
-            return 2459;
+            return TEXT_HINT_DRAG;
         case 31:
-            return 2463;
+            return TEXT_HINT_USE;
         case 33:
-            return 771;
+            return TEXT_HINT_READ;
         case 34:
-            return 770;
+            return TEXT_HINT_OPEN;
         default:
             return TEXT_NONE;
         }
     }
 
-    const char16_t* PriceLine(TextId label, uint32_t amount) const
+    CodedText PriceLine(TextId label, uint32_t amount) const
     {
-        return TextEncodeStringArgs(FORM_LABELLED,
-                                    {TextCoded(10, Text(label)), TextCoded(11, ItemNameFormatPrice(amount, true))});
+        return {TEXT_STAT_OF_ITEM, Str1(label), Str2(ItemNameFormatPrice(amount, true))};
     }
 
     void AddClosingLines()
@@ -299,12 +306,13 @@ private:
             m_item.type != ITEM_TYPE_QUEST_ITEM)
         {
             const uint64_t value = uint64_t{m_item.value} * m_item.quantity;
-            Emit(Line::FOOTER, LineColor::DULL, PriceLine(2393, static_cast<uint32_t>(std::min<uint64_t>(value, ~0u))));
+            Emit(Line::FOOTER, LineColor::DULL,
+                 PriceLine(TEXT_STAT_VALUE, static_cast<uint32_t>(std::min<uint64_t>(value, ~0u))));
         }
         if (m_showsTrade)
-            Emit(Line::FOOTER, LineColor::TRADE, PriceLine(71728, m_item.tradeValue));
+            Emit(Line::FOOTER, LineColor::TRADE, PriceLine(TEXT_STAT_TRADE_VALUE, m_item.tradeValue));
         if (const TextId hint = HintText(); hint != TEXT_NONE && Wants(ITEM_NAME_USE_HINT))
-            Emit(Line::FOOTER, LineColor::DULL, Text(hint));
+            Emit(Line::FOOTER, LineColor::DULL, hint);
     }
 
     // --- Modifiers ---
@@ -351,11 +359,11 @@ private:
         {
             m_inscription = PartText(ConstItemGetNameText2, modifier.NamePart(), ITEM_TEXTS_2);
             if (m_inscription && m_item.type != ITEM_TYPE_UPGRADE)
-                EmitBonus(TextEncodeStringArgs(TEXT_INSCRIPTION, {TextCoded(10, m_inscription)}));
+                EmitBonus({TEXT_INSCRIPTION, Str1(m_inscription)});
             return;
         }
         // Unique items keep the name that they have.
-        const char16_t*& part = modifier.IsSuffix() ? m_suffix : m_prefix;
+        CodedText& part = modifier.IsSuffix() ? m_suffix : m_prefix;
         if (!part && (!Is(ITEM_UNIQUE) || Is(ITEM_FOR_MATCHES)))
             part = PartText(ConstItemGetNameText1, modifier.NamePart(), ITEM_TEXTS_1);
     }
@@ -363,48 +371,47 @@ private:
     void TakeCondition(Modifier modifier)
     {
         const uint32_t a = modifier.A();
-        const auto number = [a](TextId text) { return TextEncodeStringArgs(text, {TextNum(1, a)}); };
+        const auto number = [a](TextId text) { return TextEncodeString(text, {Num1(a)}); };
         switch (modifier.Id())
         {
         case 1:
             return AddNeed(TEXT_NEEDS, AttributeName(a), modifier.B());
         case 3:
-            return AddCondition(Text(2477));
+            return AddCondition(TEXT_WHILE_BLESSED);
         case 4:
-            return AddCondition(Text(2480));
+            return AddCondition(TEXT_WHILE_CURSED);
         case 5:
-            return AddCondition(2476, Text(a < 14 ? ConstCharGetNamePartB(a) : TEXT_ANYTHING));
+            return AddCondition(TEXT_AGAINST_KIND, CodedText(a < 14 ? ConstCharGetNamePartB(a) : TEXT_UNNAMED));
         case 6:
             if (modifier.IsOwnCondition())
-                return AddNeed(TEXT_NEEDS, Text(2390), a);
-            return Emit(Line::FOOTER, LineColor::DULL,
-                        TextEncodeStringArgs(2474, {TextCoded(10, Text(2389)), TextNum(1, a)}));
+                return AddNeed(TEXT_NEEDS, TEXT_STAT_RANK_NEEDED, a);
+            return Emit(Line::FOOTER, LineColor::DULL, {TEXT_RANK_OF_ITEM, Str1(TEXT_STAT_RANK), Num1(a)});
         case 8:
-            return AddCondition(2479, PartText(ConstCharGetNamePartD, a, 12));
+            return AddCondition(TEXT_AGAINST_DAMAGE, PartText(ConstCharGetNamePartD, a, 12));
         case 9:
-            return AddCondition(Text(2484));
+            return AddCondition(TEXT_WHILE_ATTACKING);
         case 10:
-            return AddCondition(Text(2496));
+            return AddCondition(TEXT_WHILE_IN_POSTURE);
         case 11:
-            return AddCondition(52124, DamageType(a));
+            return AddCondition(TEXT_WHILE_UNDER_SKILL, SkillType(a));
         case 12:
-            return AddCondition(Text(2489));
+            return AddCondition(TEXT_WHILE_HEALTH_IS_LOW);
         case 13:
-            return AddCondition(Text(2495));
+            return AddCondition(TEXT_WHILE_STANDING);
         case 14:
-            return AddNeed(2483, AttributeName(a), modifier.B());
+            return AddNeed(TEXT_IF_ATTRIBUTE, AttributeName(a), modifier.B());
         case 15:
-            return AddCondition(number(27726));
+            return AddCondition(number(TEXT_WHILE_COMMANDING));
         case 16:
-            return AddCondition(number(31874));
+            return AddCondition(number(TEXT_WHILE_BLESSED_OFTEN));
         case 17:
-            return AddCondition(Text(2490));
+            return AddCondition(TEXT_WHILE_MOVING);
         case 18:
-            return AddCondition(Text(52062));
+            return AddCondition(TEXT_WHILE_HOLDING);
         case 19:
-            return AddCondition(Text(52064));
+            return AddCondition(TEXT_WHILE_SPIRIT_IS_NEAR);
         case 20:
-            return AddCondition(52125, DamageType(a));
+            return AddCondition(TEXT_WHILE_USING_SKILL, SkillType(a));
         default:
             return;
         }
@@ -416,7 +423,7 @@ private:
         if (!stat || stat->stat == TEXT_NONE)
             return;
         if (stat->condition != TEXT_NONE)
-            AddCondition(Text(stat->condition));
+            AddCondition(CodedText(stat->condition));
         EmitBonus(StatText(stat->stat, ValueOf(modifier, static_cast<StatValue>(stat->value)), stat->form));
     }
 
@@ -436,7 +443,7 @@ private:
     }
 
     // What an item gives besides numbers becomes part of its name.
-    void NameAfter(const char16_t* text)
+    void NameAfter(CodedText text)
     {
         if (!m_suffix)
             m_suffix = text;
@@ -451,20 +458,20 @@ private:
         switch (modifier.Id())
         {
         case 569:
-            if (const char16_t* name = AttributeName(b))
+            if (CodedText name = AttributeName(b))
             {
-                AddCondition(TextEncodeStringArgs(2439, {TextCoded(10, Text(2376)), TextNum(1, a)}));
+                AddCondition({TEXT_STAT_PERCENT, Str1(TEXT_STAT_CHANCE), Num1(a)});
                 if (m_isSuffixGroup && !m_suffix)
                     m_suffix = name;
-                EmitBonus(TextEncodeStringArgs(FORM_TEXT, {TextCoded(10, Text(2392)), TextCoded(11, name)}));
+                EmitBonus({TEXT_STAT_IS_TEXT, Str1(TEXT_STAT_ATTRIBUTE), Str2(name)});
             }
             return true;
         case 573:
-            m_condition = Text(51163);
-            AddRange(TEXT_ARMOR, a, b);
+            m_condition = TEXT_AGAINST_PHYSICAL_DAMAGE;
+            AddRange(TEXT_STAT_ARMOR, a, b);
             return true;
         case 582:
-            AddRange(TEXT_DAMAGE, a, b);
+            AddRange(TEXT_STAT_DAMAGE, a, b);
             return true;
         case 574:
         case 578:
@@ -475,21 +482,22 @@ private:
             m_skillValue = b;
             return true;
         case 580:
-            Emit(Line::MAIN, LineColor::BASIC, TextEncodeStringArgs(2464, {TextNum(1, a)}));
+            Emit(Line::MAIN, LineColor::BASIC, {TEXT_USES_LEFT, Num1(a)});
             return true;
         case 581:
-            Emit(Line::BONUS, LineColor::DULL, StatText(2377, static_cast<int32_t>(modifier.Long()), FORM_NUMBER));
+            Emit(Line::BONUS, LineColor::DULL,
+                 StatText(TEXT_STAT_CHARGES, static_cast<int32_t>(modifier.Long()), TEXT_STAT_IS_NUMBER));
             return true;
         case 589:
-            if (const char16_t* gift = a >= 1 && a <= 13 ? PartText(ConstItemGetNameText1, a, ITEM_TEXTS_1) : nullptr)
+            if (CodedText gift = a >= 1 && a <= 13 ? PartText(ConstItemGetNameText1, a, ITEM_TEXTS_1) : nullptr)
             {
                 if (a == 1)
-                    EmitBonus(TextEncodeStringArgs(FORM_LABELLED, {TextCoded(10, Text(2378)), TextCoded(11, gift)}));
+                    EmitBonus({TEXT_STAT_OF_ITEM, Str1(TEXT_STAT_IMPROVES), Str2(gift)});
                 NameAfter(gift);
             }
             return true;
         case 590:
-            if (const char16_t* dyes = m_item.type == ITEM_TYPE_DYE ? ConstItemGetDyeNames(modifier.Long()) : nullptr)
+            if (CodedText dyes = m_item.type == ITEM_TYPE_DYE ? ConstItemGetDyeNames(modifier.Long()) : nullptr)
                 EmitBonus(dyes);
             return true;
         case 603:
@@ -504,12 +512,11 @@ private:
     void AddRange(TextId stat, uint32_t high, uint32_t low)
     {
         if (!m_item.level)
-            return Emit(Line::MAIN, LineColor::BASIC,
-                        TextEncodeStringArgs(2440, {TextCoded(10, Text(stat)), TextNum(1, low), TextNum(2, high)}));
+            return Emit(Line::MAIN, LineColor::BASIC, {TEXT_STAT_RANGE, Str1(stat), Num1(low), Num2(high)});
         constexpr int64_t LEVELS = 20;
         const int64_t gain = int64_t{m_item.level} * (int64_t{high} - low) / LEVELS;
         const int64_t value = std::clamp<int64_t>(low + gain, 0, std::numeric_limits<int32_t>::max());
-        Emit(Line::MAIN, LineColor::BASIC, StatText(stat, static_cast<int32_t>(value), FORM_NUMBER));
+        Emit(Line::MAIN, LineColor::BASIC, StatText(stat, static_cast<int32_t>(value), TEXT_STAT_IS_NUMBER));
     }
 
     // A skill that the item improves (578, by the attribute that came before), or one that it gives (574).
@@ -520,30 +527,30 @@ private:
         const ConstSkill& skill = ConstSkillGet(modifier.Skill());
         if (modifier.Id() == 578)
         {
-            if (const char16_t* attribute = AttributeName(m_skillAttribute))
+            if (CodedText attribute = AttributeName(m_skillAttribute))
             {
-                AddCondition(2494, Text(skill.name));
-                EmitBonus(TextEncodeStringArgs(FORM_MORE, {TextCoded(10, attribute), TextNum(1, m_skillValue)}));
+                AddCondition(TEXT_FOR_SKILL, skill.name);
+                EmitBonus({TEXT_STAT_MORE, Str1(attribute), Num1(m_skillValue)});
             }
             return;
         }
 
         const uint32_t upgrade = modifier.SkillUpgrade();
-        const char16_t* name = Text(skill.name);
+        CodedText name = skill.name;
         if (upgrade)
-            name = TextEncodeStringArgs(2443, {TextCoded(10, name), TextCoded(11, Text(2393 + upgrade))});
+            name = {TEXT_SKILL_OF_GRADE, Str1(name), Str2(TEXT_GRADE_1 + (upgrade - 1))};
         if (m_isSuffixGroup && !m_suffix)
             m_suffix = name;
         if (skill.flags & 0x10000)
-            AddCondition(Text(2481));
+            AddCondition(TEXT_IF_MAINTAINED);
         if (skill.flags & 0x20000)
-            AddCondition(Text(2482));
+            AddCondition(TEXT_IF_SUMMONING);
         EmitBonus(name);
         if (skill.description == TEXT_NONE)
             return;
         const uint32_t rank = upgrade ? (15 * (upgrade - 1) + 1) / 2 : 0;
         const int32_t value = ConstSkillScaleByAttribute(rank, skill.valueA[0], skill.valueA[1]);
-        EmitBonus(TextEncodeStringArgs(skill.description, {TextNum(1, static_cast<uint32_t>(value))}));
+        EmitBonus(TextEncodeString(skill.description, {Num1(static_cast<uint32_t>(value))}));
     }
 
     // What an improvement goes onto.
@@ -552,28 +559,28 @@ private:
         const TextId text = ItemTypeGetName(type);
         if (text == TEXT_NONE)
             return;
-        const char16_t* name = Text(text);
+        CodedText name = text;
         if (m_item.type == ITEM_TYPE_UPGRADE && Is(ITEM_OLD_FORM))
-            name = TextEncodeStringArgs(56363, {TextCoded(10, name)});
-        Emit(Line::FOOTER, LineColor::DULL, TextEncodeStringArgs(37404, {TextCoded(10, name)}));
+            name = {TEXT_OF_OLD_FORM, Str1(name)};
+        Emit(Line::FOOTER, LineColor::DULL, {TEXT_ONLY_FOR, Str1(name)});
     }
 
     // Modifiers that count more on larger pieces of armor; what fits all of them tells each.
     bool AddScaled(Modifier modifier)
     {
-        const auto line = [&](uint32_t factor) -> const char16_t*
+        const auto line = [&](uint32_t factor) -> CodedText
         {
             const auto a = static_cast<int32_t>(modifier.A() * factor);
             switch (modifier.Id())
             {
             case 620:
-                return StatText(TEXT_HEALTH, static_cast<int32_t>(modifier.B() * factor), FORM_MORE);
+                return StatText(TEXT_STAT_HEALTH, static_cast<int32_t>(modifier.B() * factor), TEXT_STAT_MORE);
             case 621:
-                return StatText(TEXT_ENERGY, a, FORM_MORE);
+                return StatText(TEXT_STAT_ENERGY, a, TEXT_STAT_MORE);
             case 629:
             case 646:
-                if (const char16_t* enemy = PartText(ConstCharGetNamePartB, modifier.B(), 14))
-                    return TextEncodeStringArgs(53729, {TextCoded(10, enemy), TextNum(1, static_cast<uint32_t>(a))});
+                if (CodedText enemy = PartText(ConstCharGetNamePartB, modifier.B(), 14))
+                    return {TEXT_MORE_AGAINST, Str1(enemy), Num1(static_cast<uint32_t>(a))};
                 return nullptr;
             default:
                 return nullptr;
@@ -597,7 +604,7 @@ private:
         default:
             for (uint32_t factor = 3; factor; --factor)
             {
-                m_condition = Text(51818 - factor);
+                m_condition = TEXT_ON_CHEST + (3 - factor);
                 EmitBonus(line(factor));
             }
         }
@@ -607,43 +614,42 @@ private:
     // Armor that grows with steps of its condition: one line for each.
     bool AddListed(Modifier modifier)
     {
-        const auto lines = [&](std::initializer_list<uint32_t> steps, auto&& condition)
+        const auto lines = [&]<typename Step>(std::initializer_list<Step> steps, auto&& condition)
         {
-            for (const uint32_t step : steps)
+            for (const Step step : steps)
             {
                 m_condition = condition(step);
-                EmitBonus(StatText(TEXT_ARMOR, static_cast<int32_t>(modifier.A()), FORM_MORE));
+                EmitBonus(StatText(TEXT_STAT_ARMOR, static_cast<int32_t>(modifier.A()), TEXT_STAT_MORE));
             }
             return true;
         };
         const auto counted = [](TextId text)
-        { return [text](uint32_t step) { return TextEncodeStringArgs(text, {TextNum(1, step)}); }; };
+        { return [text](uint32_t step) { return TextEncodeString(text, {Num1(step)}); }; };
         switch (modifier.Id())
         {
         case 622:
-            return lines({1, 3, 5}, counted(27726));
+            return lines({1, 3, 5}, counted(TEXT_WHILE_COMMANDING));
         case 623:
-            return lines({1, 2, 3}, counted(31874));
+            return lines({1, 2, 3}, counted(TEXT_WHILE_BLESSED_OFTEN));
         case 626:
-            return lines({1, 3, 5}, counted(52063));
+            return lines({1, 3, 5}, counted(TEXT_WITH_SPIRITS));
         case 625:
-            if (const char16_t* type = DamageType(modifier.B()))
+            if (CodedText type = SkillType(modifier.B()))
                 lines({1, 2, 3, 4},
-                      [type](uint32_t step) {
-                          return TextEncodeStringArgs(52126, {TextCoded(10, type), TextNum(1, step)});
+                      [type](uint32_t step) -> CodedText {
+                          return {TEXT_AFTER_SKILLS, Str1(type), Num1(step)};
                       });
             return true;
         case 627:
             return lines({80, 60, 40, 20},
-                         [](uint32_t step) {
-                             return TextEncodeStringArgs(2491, {TextCoded(10, Text(TEXT_ENERGY)), TextNum(1, step)});
+                         [](uint32_t step) -> CodedText {
+                             return {TEXT_WHILE_ABOVE, Str1(TEXT_STAT_ENERGY), Num1(step)};
                          });
         case 624:
-            return lines(
-                {2094, 2096, 2100, 2102},
-                [&](uint32_t attribute) {
-                    return TextEncodeStringArgs(TEXT_NEEDS, {TextCoded(10, Text(attribute)), TextNum(1, modifier.B())});
-                });
+            return lines({TEXT_ATTRIBUTE_WIND, TEXT_ATTRIBUTE_STONE, TEXT_ATTRIBUTE_FIRE, TEXT_ATTRIBUTE_FROST},
+                         [&](TextId attribute) -> CodedText {
+                             return {TEXT_NEEDS, Str1(attribute), Num1(modifier.B())};
+                         });
         default:
             return false;
         }
@@ -660,26 +666,26 @@ private:
             return FormatOf(LineColor::RARE);
         if (Is(ITEM_UNCOMMON))
             return FormatOf(LineColor::UNCOMMON);
-        return m_hasItemColor ? 2367 : 2365;
+        return m_hasItemColor ? TEXT_COLOR_ENHANCED : TEXT_COLOR_COMMON;
     }
 
     // The text that joins the parts of the name.
     TextId NameForm(bool isPlural) const
     {
         if (m_prefix && m_suffix)
-            return (isPlural ? 2359 : 2353) + m_isNamedAfterGift;
+            return (isPlural ? TextId(TEXT_ITEMS_PREFIX_SUFFIX) : TEXT_ITEM_PREFIX_SUFFIX) + m_isNamedAfterGift;
         if (m_prefix)
-            return isPlural ? 2358 : 2352;
+            return isPlural ? TextId(TEXT_ITEMS_PREFIX) : TEXT_ITEM_PREFIX;
         if (m_suffix)
-            return (isPlural ? 2361 : 2355) + m_isNamedAfterGift;
-        return isPlural ? 2357 : TEXT_NONE;
+            return (isPlural ? TextId(TEXT_ITEMS_SUFFIX) : TEXT_ITEM_SUFFIX) + m_isNamedAfterGift;
+        return isPlural ? TEXT_ITEMS : TEXT_NONE;
     }
 
-    const char16_t* Name(uint32_t quantity) const
+    CodedText Name(uint32_t quantity) const
     {
-        const char16_t* name = m_base;
+        CodedText name = m_base;
         if (m_item.type == ITEM_TYPE_UPGRADE && m_inscription)
-            name = TextEncodeStringArgs(TEXT_INSCRIPTION, {TextCoded(10, m_inscription)});
+            name = {TEXT_INSCRIPTION, Str1(m_inscription)};
 
         const bool isPlural = quantity > 1 || Wants(ITEM_NAME_PLURAL);
         if (const TextId form = NameForm(isPlural); form != TEXT_NONE)
@@ -687,43 +693,43 @@ private:
             TextParam params[4];
             size_t count = 0;
             if (isPlural)
-                params[count++] = TextNum(1, quantity);
-            params[count++] = TextCoded(10, name);
+                params[count++] = Num1(quantity);
+            params[count++] = Str1(name);
             if (m_prefix)
-                params[count++] = TextCoded(11, m_prefix);
+                params[count++] = Str2(m_prefix);
             if (m_suffix)
-                params[count++] = TextCoded(m_prefix ? 12 : 11, m_suffix);
-            name = TextEncodeStringArgs(form, std::span<const TextParam>(params, count));
+                params[count++] = m_prefix ? TextParam(Str3(m_suffix)) : Str2(m_suffix);
+            name = TextEncodeString(form, std::span<const TextParam>(params, count));
         }
         if (Wants(ITEM_NAME_COLORED))
-            name = TextEncodeStringArgs(NameColor(), {TextCoded(10, name)});
-        return m_showsTrade ? TextConcat(name, Text(71729)) : name;
+            name = TextEncodeString(NameColor(), {Str1(name)});
+        return m_showsTrade ? TextConcat(name, TEXT_TRADED) : name;
     }
 
-    const char16_t* Description() const
+    CodedText Description() const
     {
-        const char16_t* all = nullptr;
-        for (const char16_t* lines : m_lines)
+        CodedText all = nullptr;
+        for (CodedText lines : m_lines)
             if (lines)
                 all = all ? TextConcat(TextEncodeAppend(all, TEXT_LINE_BREAK), lines) : lines;
         return all;
     }
 
     const ItemNameRequest& m_item;
-    const char16_t* m_base;
+    CodedText m_base;
     bool m_showsTrade;
     bool m_hasItemColor = false;
     bool m_isNamedAfterGift = false;
 
-    const char16_t* m_lines[static_cast<uint32_t>(Line::COUNT)] = {};
-    const char16_t* m_condition = nullptr;     // of the line to come
-    bool m_isNeed = false;                     // the condition tells what the character must have
+    CodedText m_lines[static_cast<uint32_t>(Line::COUNT)] = {};
+    CodedText m_condition = nullptr;     // of the line to come
+    bool m_isNeed = false;               // the condition tells what the character must have
     bool m_isSuffixGroup = false;
 
     uint32_t m_namedParts = 0;     // the kinds that had their word
-    const char16_t* m_prefix = nullptr;
-    const char16_t* m_suffix = nullptr;
-    const char16_t* m_inscription = nullptr;
+    CodedText m_prefix = nullptr;
+    CodedText m_suffix = nullptr;
+    CodedText m_inscription = nullptr;
     uint32_t m_skillAttribute = ATTRIB_NONE;
     uint32_t m_skillValue = 0;
 };
@@ -734,13 +740,13 @@ ItemNames ItemNameBuild(const ItemNameRequest& request)
     return Builder(request).Build();
 }
 
-const char16_t* ItemNameFormatPrice(uint32_t amount, bool longForm)
+CodedText ItemNameFormatPrice(uint32_t amount, bool longForm)
 {
     const uint32_t thousands = amount / 1000;
     const uint32_t rest = amount % 1000;
     if (!thousands)
-        return TextEncodeStringArgs(2498, {TextNum(1, rest)});
+        return {TEXT_PRICE_GOLD, Num1(rest)};
     if (!rest)
-        return TextEncodeStringArgs(2499, {TextNum(1, thousands)});
-    return TextEncodeStringArgs(longForm ? 2500 : 2501, {TextNum(1, thousands), TextNum(2, rest)});
+        return {TEXT_PRICE_PLATINUM, Num1(thousands)};
+    return TextEncodeString(longForm ? TEXT_PRICE_LONG : TEXT_PRICE_SHORT, {Num1(thousands), Num2(rest)});
 }

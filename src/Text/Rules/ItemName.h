@@ -20,7 +20,7 @@ enum ItemNameOptions : uint32_t
 
 struct ItemNameRequest
 {
-    const char16_t* baseName;     // a coded string
+    CodedText baseName;
     uint32_t quantity = 1;
     uint32_t type = 0;
     uint32_t level = 0;       // of an item that grows, up to 20; 0 shows the range of its values
@@ -34,11 +34,11 @@ struct ItemNameRequest
 // In scratch buffers.
 struct ItemNames
 {
-    const char16_t* name;     // with the quantity
-    const char16_t* singleName;
-    const char16_t* description;     // null when there is nothing to tell
+    CodedText name;     // with the quantity
+    CodedText singleName;
+    CodedText description;     // null when there is nothing to tell
 };
 ItemNames ItemNameBuild(const ItemNameRequest& request);
 
 // An amount of gold. The long form joins thousands and the rest with a word.
-const char16_t* ItemNameFormatPrice(uint32_t amount, bool longForm);
+CodedText ItemNameFormatPrice(uint32_t amount, bool longForm);

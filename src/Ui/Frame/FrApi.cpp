@@ -306,7 +306,7 @@ void FrCreateChildren(FrameId parent, std::span<const FrChild> children)
     {
         FrParam parameter;
         if (child.text != TEXT_NONE)
-            parameter = TextEncodeString(child.text);
+            parameter = child.text;
         FrCreate(parent, {child.id, child.proc, child.style, parameter, child.name});
     }
 }
@@ -527,10 +527,10 @@ void FrKeptParam::Keep(const FrParam& parameter)
     m_parameter = parameter;
     m_text.Clear();
     m_record.Clear();
-    if (parameter.m_text)
+    if (const char16_t* text = parameter.m_text)
     {
-        m_text.Append(std::span(parameter.m_text, StrLenW(parameter.m_text) + 1));
-        m_parameter.m_text = m_text.Data();
+        m_text.Append(std::span(text, StrLenW(text) + 1));
+        m_parameter.m_text = CodedText(m_text.Data());
     }
     if (parameter.m_record && ED_CHECK(parameter.m_size))
         m_record.Append(std::span(static_cast<const std::byte*>(parameter.m_record), parameter.m_size));

@@ -14,6 +14,8 @@ constexpr size_t CURSORS = static_cast<size_t>(FrCursor::COUNT);
 
 struct Module
 {
+    Module();
+
     FrCursorImage standard[CURSORS];
     FrTextureCache images{TEXTURE_FLAGS};
 
@@ -25,11 +27,18 @@ struct Module
 
     Owned<HGrModel> model;     // where the device has no cursor of its own
 };
-std::unique_ptr<Module> s_module;     // while there are frames
+constinit Module* s_module = nullptr;
+
+Module& GetModule()
+{
+    if (!s_module)
+        s_module = new Module;
+    return *s_module;
+}
 
 FrCursorImage& GetStandard(FrCursor cursor)
 {
-    return s_module->standard[static_cast<size_t>(cursor)];
+    return GetModule().standard[static_cast<size_t>(cursor)];
 }
 
 // A white arrow with a dark edge, until the images are registered, and in place of those that are missing.
@@ -68,7 +77,7 @@ void ChangeOwn(FrameId id, bool showsAtOnce, Change&& change)
         frame->cursor = std::make_unique<FrCursorImage>();
         frame->cursor->texture.reset(GrTextureDuplicate(pointer.texture.get()));
         frame->cursor->hotSpot = pointer.hotSpot;
-        showsAtOnce |= s_module->frame == id;
+        showsAtOnce |= GetModule().frame == id;
     }
     change(*frame->cursor);
     if (showsAtOnce)
@@ -84,14 +93,27 @@ HGrMaterial GetMaterial(FrCursorImage& cursor)
     }
     return cursor.material.get();
 }
+
+Module::Module()
+{
+    for (FrCursorImage& cursor : standard)
+        cursor.texture = MakePointer();
+    shown = standard;
+    shown->isDirty = true;
+
+    GrAdapterInfo adapter;
+    if (GrDeviceExists() && GrDeviceQueryApi(GrDeviceGetApi(nullptr), 0, {}, &adapter) &&
+        !(adapter.caps & DDI_CAP_HARDWARE))
+        model = FrModelQuad({0, 0, SIDE, SIDE}, GetMaterial(*shown));
+}
 }
 
 void FrCursorRegister(FrCursor cursor, const char16_t* image, ImgPoint hotSpot)
 {
-    if (!s_module || !ED_CHECK(cursor < FrCursor::COUNT && image))
+    if (!ED_CHECK(cursor < FrCursor::COUNT && image))
         return;
     GetStandard(cursor).hotSpot = hotSpot;
-    Draw(GetStandard(cursor), s_module->images.Get(image), IMG_BLT_REPLACE);
+    Draw(GetStandard(cursor), GetModule().images.Get(image), IMG_BLT_REPLACE);
 }
 
 void FrCursorSetStandard(FrameId frame, FrCursor cursor)
@@ -114,14 +136,14 @@ void FrCursorSetImage(FrameId frame, const char16_t* image, ImgPoint hotSpot)
               [&](FrCursorImage& own)
               {
                   own.hotSpot = hotSpot;
-                  Draw(own, s_module->images.Get(image), IMG_BLT_REPLACE);
+                  Draw(own, GetModule().images.Get(image), IMG_BLT_REPLACE);
               });
 }
 
 void FrCursorSetNamed(FrameId frame, const char16_t* image)
 {
-    if (s_module && ED_CHECK(image))
-        FrCursorSetTexture(frame, s_module->images.Get(image));
+    if (ED_CHECK(image))
+        FrCursorSetTexture(frame, GetModule().images.Get(image));
 }
 
 void FrCursorSetTexture(FrameId frame, HGrTexture image)
@@ -136,21 +158,20 @@ void FrCursorReset(FrameId id)
     if (!frame || !frame->cursor)
         return;
     const std::unique_ptr<FrCursorImage> old = std::move(frame->cursor);
-    if (s_module->frame == id)
+    if (GetModule().frame == id)
         FrCursorSelect(frame);
 }
 
 void FrCursorShow(bool isShown)
 {
-    if (!s_module)
-        return;
-    const bool wasSeen = s_module->showCount >= 0;
-    s_module->showCount += isShown ? 1 : -1;
-    const bool isSeen = s_module->showCount >= 0;
-    if (isSeen == wasSeen || s_module->model)
+    Module& module = GetModule();
+    const bool wasSeen = module.showCount >= 0;
+    module.showCount += isShown ? 1 : -1;
+    const bool isSeen = module.showCount >= 0;
+    if (isSeen == wasSeen || module.model)
         return;
     if (isSeen)
-        s_module->shown->isDirty = true;
+        module.shown->isDirty = true;
     else if (GrDeviceExists())
         GrDeviceSetCursor(nullptr, nullptr, {0, 0});
 }
@@ -164,45 +185,37 @@ void FrCursorOnGone(FrFrame& frame)
 
 void FrCursorInit()
 {
-    s_module = std::make_unique<Module>();
-    for (FrCursorImage& cursor : s_module->standard)
-        cursor.texture = MakePointer();
-    FrCursorSelect(nullptr);
-
-    GrAdapterInfo adapter;
-    if (GrDeviceExists() && GrDeviceQueryApi(GrDeviceGetApi(nullptr), 0, {}, &adapter) &&
-        !(adapter.caps & DDI_CAP_HARDWARE))
-        s_module->model = FrModelQuad({0, 0, SIDE, SIDE}, GetMaterial(*s_module->shown));
+    GetModule();
 }
 
 void FrCursorRelease()
 {
-    s_module.reset();
+    delete std::exchange(s_module, nullptr);
 }
 
 void FrCursorSelect(const FrFrame* frame)
 {
     FrCursorImage* wanted =
-        frame && frame->cursor ? frame->cursor.get() : &GetStandard(frame ? FrCursor::POINTER : s_module->byDefault);
-    s_module->frame = frame ? frame->id : FrameId{};
-    if (wanted != s_module->shown)
+        frame && frame->cursor ? frame->cursor.get() : &GetStandard(frame ? FrCursor::POINTER : GetModule().byDefault);
+    GetModule().frame = frame ? frame->id : FrameId{};
+    if (wanted != GetModule().shown)
         wanted->isDirty = true;
-    s_module->shown = wanted;
+    GetModule().shown = wanted;
 }
 
 void FrCursorSetDefault(FrCursor cursor)
 {
     if (!ED_CHECK(cursor < FrCursor::COUNT))
         return;
-    s_module->byDefault = cursor;
-    if (s_module->frame == FrameId{})
+    GetModule().byDefault = cursor;
+    if (GetModule().frame == FrameId{})
         FrCursorSelect(nullptr);
 }
 
 void FrCursorApplyHardware()
 {
-    FrCursorImage& cursor = *s_module->shown;
-    if (s_module->model || s_module->showCount < 0 || !cursor.isDirty || !GrDeviceExists())
+    FrCursorImage& cursor = *GetModule().shown;
+    if (GetModule().model || GetModule().showCount < 0 || !cursor.isDirty || !GrDeviceExists())
         return;
     GrDeviceSetCursor(nullptr, cursor.texture.get(),
                       {static_cast<LONG>(cursor.hotSpot.x), static_cast<LONG>(cursor.hotSpot.y)});
@@ -212,13 +225,12 @@ void FrCursorApplyHardware()
 // The centre of the hot spot's pixel lies where the mouse is.
 void FrCursorDrawSoftware()
 {
-    const HGrModel model = s_module->model.get();
-    if (!model || s_module->showCount < 0)
+    const HGrModel model = GetModule().model.get();
+    if (!model || GetModule().showCount < 0)
         return;
-    FrCursorImage& cursor = *s_module->shown;
+    FrCursorImage& cursor = *GetModule().shown;
     const float pixel = FrGetPixelSize();
-    const FrArea screen = FrGetScreenSize();
-    const Vec2 mouse = s_module->position * Vec2{screen.width, screen.height};
+    const Vec2 mouse = FrCursorGetPosition();
     const Vec2 hotSpot = {float(cursor.hotSpot.x) + 0.5f, SIDE - 0.5f - float(cursor.hotSpot.y)};
 
     GrModelSetMaterial(model, 0, GetMaterial(cursor));
@@ -233,5 +245,11 @@ void FrCursorDrawSoftware()
 
 void FrCursorFollowMouse(Vec2 position)
 {
-    s_module->position = position;
+    GetModule().position = position;
+}
+
+Vec2 FrCursorGetPosition()
+{
+    const FrArea screen = FrGetScreenSize();
+    return GetModule().position * Vec2{screen.width, screen.height};
 }

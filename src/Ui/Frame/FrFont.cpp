@@ -196,7 +196,7 @@ void FrFontDefineTables()
             ranges[j] = {glyphRanges[j].first, glyphRanges[j].end, font.glyphs[j]};
         FrFontDefine(font.languageSet, font.sizeSetting, font.font, {font.flag, font.size, font.size2, ranges});
     }
-    for (uint32_t i = 0; i < TEXT_STYLES; ++i)
+    for (uint32_t i = 0; i < TXT_STYLES; ++i)
     {
         const ConstTxtStyle& style = ConstTxtStyleGet(i);
         const uint32_t color = 0xFF000000 | style.red << 16 | style.green << 8 | style.blue;

@@ -397,8 +397,8 @@ void FrCursorSelect(const FrFrame* frame);     // null: the default one
 void FrCursorSetDefault(FrCursor cursor);
 void FrCursorApplyHardware();
 void FrCursorDrawSoftware();
-void FrCursorOnScreenSize();
 void FrCursorFollowMouse(Vec2 position);     // as parts of the window
+Vec2 FrCursorGetPosition();                  // on the screen, as images that are dragged follow it
 
 // --- FrMouse, FrDrag, FrNonclient, FrTip ---
 

@@ -76,14 +76,14 @@ const char16_t* GetText(FrameId frame, KeptText FrameTexts::*text)
 }
 }
 
-void FrSetLabel(FrameId frame, const char16_t* coded)
+void FrSetLabel(FrameId frame, CodedText text)
 {
-    SetText(frame, &FrameTexts::label, coded);
+    SetText(frame, &FrameTexts::label, text);
 }
 
-void FrSetShortcutText(FrameId frame, const char16_t* coded)
+void FrSetShortcutText(FrameId frame, CodedText text)
 {
-    SetText(frame, &FrameTexts::shortcut, coded);
+    SetText(frame, &FrameTexts::shortcut, text);
 }
 
 const char16_t* FrGetLabel(FrameId frame)

@@ -7,6 +7,7 @@
 #include "Base/rtl/RtlMath.h"
 #include "Graphics/Core/GrHandle.h"
 #include "Platform/Os/OsInput.h"
+#include "Text/TextApi.h"
 #include "Ui/Frame/FrClass.h"
 
 #include <span>
@@ -20,7 +21,12 @@ class FrParam
 {
 public:
     constexpr FrParam() = default;
-    constexpr FrParam(const char16_t* text) : m_text(text) {}
+    constexpr FrParam(CodedText text) : m_text(text) {}
+    FrParam(TextId text) : m_text(text) {}
+    template <uint32_t PLACEHOLDERS>
+    FrParam(TextName<PLACEHOLDERS> text) : m_text(text)
+    {
+    }
 
     template <typename Number>
     requires std::is_integral_v<Number> || std::is_enum_v<Number>
@@ -34,7 +40,7 @@ public:
 
     // 0, null or an empty record when it is something else.
     uint32_t Number() const { return m_number; }
-    const char16_t* Text() const { return m_text; }
+    CodedText Text() const { return m_text; }
     template <typename Record>
     const Record& Get() const
     {
@@ -46,7 +52,7 @@ private:
     friend class FrKeptParam;
 
     uint32_t m_number = 0;
-    const char16_t* m_text = nullptr;
+    CodedText m_text;
     const FrType* m_type = nullptr;
     const void* m_record = nullptr;
     size_t m_size = 0;     // of a record that can be copied byte by byte
@@ -153,7 +159,7 @@ struct FrCreateMsg
     FrParam parameter;
 
     uint32_t Number() const { return parameter.Number(); }
-    const char16_t* Text() const { return parameter.Text(); }
+    CodedText Text() const { return parameter.Text(); }
     template <typename Record>
     const Record& Get() const
     {

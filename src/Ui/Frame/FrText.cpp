@@ -132,15 +132,15 @@ void Cancel(Request* request)
 }
 }
 
-void FrTextRequest(FrameId frame, const char16_t* coded, uint32_t cookie)
+void FrTextRequest(FrameId frame, CodedText text, uint32_t cookie)
 {
-    if (!FrIsValid(frame) || !ED_CHECK(coded))
+    if (!FrIsValid(frame) || !ED_CHECK(text != nullptr))
         return;
     if (Request* last = GetRequests().Find(Request::MakeKey(frame, cookie)))
         Cancel(last);
     Request* request = new Request{frame, cookie, {}};
     GetRequests().Insert(*request);
-    TextDecodeStart(coded, Deliver, reinterpret_cast<uintptr_t>(request));
+    TextDecodeStart(text, Deliver, reinterpret_cast<uintptr_t>(request));
 }
 
 void FrTextOnGone(FrFrame& frame)

@@ -52,4 +52,4 @@ FrArea FrTextMeasure(FrameId frame, const FrTextLayoutRequest& request, Array<Fr
 
 // Has a coded text decoded: FrTextMsg brings it with the cookie, inside this call when all is there. A request replaces
 // the frame's last one with the same cookie.
-void FrTextRequest(FrameId frame, const char16_t* coded, uint32_t cookie);
+void FrTextRequest(FrameId frame, CodedText text, uint32_t cookie);

@@ -1,4 +1,35 @@
-// The whole frame system, for whoever writes windows and controls.
+// The whole frame system, for whoever writes windows and controls. A window is written like this:
+//
+//     constexpr FrChild CHILDREN[] = {
+//         {AMOUNT, u"Amount", &GmGoldEditProc},
+//         {GIVE, u"Give", &UiCtlBtnProc, CTL_BTN_ART, TEXT_GIVE},
+//     };
+//     class GmAlms : public CtlInstance
+//     {
+//     public:
+//         void Create()
+//         {
+//             FrCreateChildren(Frame(), CHILDREN);
+//             FrFormApply(Frame(), u"GmAlms");     // places them
+//         }
+//         void SetAmount(const GmGoldEdited& in) { m_amount = in.amount; }
+//         void Give()
+//         {
+//             FrNotifyParent(Frame(), GmAlmsGiven{m_amount});
+//             FrDestroy(Frame());
+//         }
+//
+//     private:
+//         uint32_t m_amount = 0;
+//     };
+//     constexpr FrRow<GmAlms> ROWS[] = {
+//         FrOn<FrCreateMsg, &GmAlms::Create>,
+//         FrFrom<AMOUNT, GmGoldEdited, &GmAlms::SetAmount>,
+//         FrFrom<GIVE, CtlClicked, &GmAlms::Give>,
+//     };
+//     constinit const FrClass GmAlmsProc = {.rows = ROWS, .base = &CtlDefProc, .style = FR_STYLE_WINDOW};
+//
+// Children, subscriptions and timers end with the frame. Hold ids of frames, never pointers to objects of other classes.
 #pragma once
 
 #include "Events/GamePost.h"

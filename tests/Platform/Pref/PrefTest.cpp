@@ -110,7 +110,7 @@ void LoadCharacter(const Bytes& record)
     PrLoadCharacterRecord(static_cast<uint32_t>(record.size()), record.data());
 }
 
-PrWindowPlacement Placement(uint32_t row)
+PrWindowPlacement Placement(PrWindow row)
 {
     PrWindowPlacement placement;
     PrGetWindowPlacement(row, &placement);
@@ -121,15 +121,15 @@ PrWindowPlacement Placement(uint32_t row)
 TEST_F(Pref, TablesNameEachIdOnce)
 {
     std::set<uint32_t> flags, numbers, placements;
-    for (uint32_t row = 0; row < PR_FLAG_COUNT; ++row)
+    for (PrFlag row{}; row < PR_FLAG_COUNT; ++row)
     {
         EXPECT_TRUE(flags.insert(PrConstGetFlag(row)->id).second) << row;
         EXPECT_EQ(PrConstFindFlagById(PrConstGetFlag(row)->id), row);
         EXPECT_TRUE(PrConstGetFlag(row)->name || PrConstGetFlag(row)->group != PrGroup::LOCAL) << row;
     }
-    for (uint32_t row = 0; row < PR_NUMBER_COUNT; ++row)
+    for (PrNumber row{}; row < PR_NUMBER_COUNT; ++row)
         EXPECT_TRUE(numbers.insert(PrConstGetNumber(row)->id).second) << row;
-    for (uint32_t row = 0; row < PR_PLACEMENT_COUNT; ++row)
+    for (PrWindow row{}; row < PR_WINDOW_COUNT; ++row)
         EXPECT_TRUE(placements.insert(PrConstGetPlacement(row)->id).second) << row;
     EXPECT_EQ(PrConstFindFlagById(0), PR_FLAG_COUNT);
 }
@@ -138,7 +138,8 @@ TEST_F(Pref, BoundsNumbersAndMapsTheirCodes)
 {
     const struct
     {
-        uint32_t row, value, clamped;
+        PrNumber row;
+        uint32_t value, clamped;
     } clamps[] = {
         {PR_NUMBER_VOLUME_MUSIC, 100, 100},    {PR_NUMBER_VOLUME_MUSIC, 101, 0}, {PR_NUMBER_SCREEN_SIZE_X, 639, 640},
         {PR_NUMBER_SCREEN_SIZE_X, 4000, 4000}, {PR_NUMBER_WINDOW_X, ~0u, 0},     {PR_NUMBER_WINDOW_HEIGHT, 19, 20},
@@ -159,17 +160,17 @@ TEST_F(Pref, TellsTheUserInterfaceOfChanges)
         []
         {
             s_events.clear();
-            PrSetFlag(50, 2);
+            PrSetFlag(PR_FLAG_CONCISE_SKILL_TEXT, 2);
             EXPECT_TRUE(s_events.empty()) << "it was set before";
-            PrSetFlag(50, 0);
+            PrSetFlag(PR_FLAG_CONCISE_SKILL_TEXT, 0);
             CheckRecorder checks;
             PrSetNumber(PR_NUMBER_VOLUME_MUSIC, 101);
             EXPECT_EQ(checks.Take(), 1u);
-            PrSetWindowVisible(3, !PrIsWindowVisible(3));
+            PrSetWindowVisible(PR_WINDOW_BUNDLE, !PrIsWindowVisible(PR_WINDOW_BUNDLE));
             EXPECT_EQ(s_events,
-                      (std::vector<std::string>{"FlagChanged 50 0",
+                      (std::vector<std::string>{"FlagChanged " + std::to_string(PR_FLAG_CONCISE_SKILL_TEXT) + " 0",
                                                 "NumberChanged " + std::to_string(PR_NUMBER_VOLUME_MUSIC) + " 0",
-                                                "PlacementChanged 3"}));
+                                                "PlacementChanged " + std::to_string(PR_WINDOW_BUNDLE)}));
             PrSetFlag(PR_FLAG_COUNT, 1);
             EXPECT_EQ(PrGetNumber(PR_NUMBER_COUNT), 0u);
             EXPECT_EQ(checks.Take(), 2u);
@@ -186,7 +187,7 @@ TEST_F(Pref, ServerRecordsKeepTheirValues)
             for (int round = 0; round < 20; ++round)
             {
                 PrResetOnLogin();     // what damaged records have left
-                for (uint32_t row = 0; row < PR_FLAG_COUNT; ++row)
+                for (PrFlag row{}; row < PR_FLAG_COUNT; ++row)
                     PrSetFlag(row, random() % 2);
                 PrSetNumber(PR_NUMBER_SKILL_LIST_SORT, random() % 8);
                 PrSetNumber(PR_NUMBER_TOURNAMENT_SORT, random() % 2);
@@ -205,16 +206,16 @@ TEST_F(Pref, ServerRecordsKeepTheirValues)
                     // Edges are distances from the side that the window keeps to.
                     const bool toRight = anchors & PR_PLACEMENT_RIGHT;
                     const bool toBottom = anchors & PR_PLACEMENT_BOTTOM;
-                    PrSetWindowPlacement(static_cast<uint32_t>(random() % 69),
+                    PrSetWindowPlacement(static_cast<PrWindow>(random() % PR_WINDOW_OPTIONS_BEFORE_PLAY),
                                          {anchors | (random() % 2 ? 1u : 0u), toRight ? far : near,
                                           toBottom ? far : near, toRight ? near : far, toBottom ? near : far});
                 }
 
                 uint32_t flags[PR_FLAG_COUNT];
-                PrWindowPlacement placements[PR_PLACEMENT_COUNT];
-                for (uint32_t row = 0; row < PR_FLAG_COUNT; ++row)
+                PrWindowPlacement placements[PR_WINDOW_COUNT];
+                for (PrFlag row{}; row < PR_FLAG_COUNT; ++row)
                     flags[row] = PrGetFlag(row);
-                for (uint32_t row = 0; row < PR_PLACEMENT_COUNT; ++row)
+                for (PrWindow row{}; row < PR_WINDOW_COUNT; ++row)
                     placements[row] = Placement(row);
                 const uint32_t numbers[] = {PrGetNumber(PR_NUMBER_SKILL_LIST_SORT),
                                             PrGetNumber(PR_NUMBER_TOURNAMENT_SORT), PrGetNumber(PR_NUMBER_VOTE)};
@@ -226,9 +227,9 @@ TEST_F(Pref, ServerRecordsKeepTheirValues)
                 Load(s_accountRecord);
                 LoadCharacter(s_characterRecord);
 
-                for (uint32_t row = 0; row < PR_FLAG_COUNT; ++row)
+                for (PrFlag row{}; row < PR_FLAG_COUNT; ++row)
                     EXPECT_EQ(PrGetFlag(row), flags[row]) << row;
-                for (uint32_t row = 0; row < PR_PLACEMENT_COUNT; ++row)
+                for (PrWindow row{}; row < PR_WINDOW_COUNT; ++row)
                 {
                     if (PrConstGetPlacement(row)->group == PrGroup::LOCAL)
                         continue;
@@ -265,7 +266,7 @@ TEST_F(Pref, ServerRecordsStayWithinTheirLimit)
             std::fill_n(keys, PR_KEY_COUNT, 200);
             PrSetKeyMap(PR_KEY_COUNT, keys);
             PrSetString(PR_STRING_SLOT_ORDER, std::u16string(300, u'x').c_str());
-            for (uint32_t row = 0; row < PR_PLACEMENT_COUNT; ++row)
+            for (PrWindow row{}; row < PR_WINDOW_COUNT; ++row)
                 PrSetWindowPlacement(row, {PR_PLACEMENT_VISIBLE, 1000, 1000, 2000, 2000});
             PrDataSave(PrGroup::ACCOUNT);
             EXPECT_LE(s_accountRecord.size(), 1024u);
@@ -303,21 +304,28 @@ TEST_F(Pref, LoadsTheRecordsOfAllEarlierVersions)
             const PrWindowPlacement shown = {PR_PLACEMENT_VISIBLE | PR_PLACEMENT_LEFT, 10, 5, 210, 25};
             PrWindowPlacement hidden = shown;
             hidden.flags &= ~PR_PLACEMENT_VISIBLE;
-            EXPECT_TRUE(PrWindowPlacementEqual(Placement(4), shown));
-            EXPECT_TRUE(PrWindowPlacementEqual(Placement(0), hidden)) << "it isn't shown by default any more";
+            EXPECT_TRUE(PrWindowPlacementEqual(Placement(PR_WINDOW_CHAT), shown));
+            EXPECT_TRUE(PrWindowPlacementEqual(Placement(PR_WINDOW_NPC_DIALOGUE_1), hidden))
+                << "it isn't shown by default any more";
 
             // Windows that changed their meaning lose their place.
-            const std::pair<uint8_t, std::set<uint32_t>> changed[] = {
-                {4, {17, 55}}, {5, {6}}, {6, {72}}, {7, {54}}, {8, {}}};
+            const std::pair<uint8_t, std::set<PrWindow>> changed[] = {
+                {4, {PR_WINDOW_OBSERVE_AUTO, PR_WINDOW_DECK_BUILDER}},
+                {5, {PR_WINDOW_COMPASS}},
+                {6, {PR_WINDOW_PARTY_SEARCH}},
+                {7, {PR_WINDOW_TOURNAMENT}},
+                {8, {}}};
+            constexpr PrWindow ALL_CHANGED[] = {PR_WINDOW_OBSERVE_AUTO, PR_WINDOW_DECK_BUILDER, PR_WINDOW_COMPASS,
+                                                PR_WINDOW_PARTY_SEARCH, PR_WINDOW_TOURNAMENT};
             for (const auto& [version, rows] : changed)
             {
-                for (const uint32_t row : {17, 55, 6, 72, 54})
+                for (const PrWindow row : ALL_CHANGED)
                     PrSetWindowPlacement(row, shown);
                 PrDataSave(PrGroup::ACCOUNT);
                 s_accountRecord[0] = version;
                 reset();
                 Load(s_accountRecord);
-                for (const uint32_t row : {17, 55, 6, 72, 54})
+                for (const PrWindow row : ALL_CHANGED)
                     EXPECT_EQ(PrIsWindowPlacementDefault(row), rows.contains(row)) << int(version) << " " << row;
             }
 
@@ -391,7 +399,7 @@ TEST_F(Pref, SavesAMomentAfterAChange)
                 return true;
             };
             PrSetFlag(PR_FLAG_MOUSE_INVERT, 1);
-            PrSetWindowVisible(3, false);
+            PrSetWindowVisible(PR_WINDOW_BUNDLE, false);
             PrSetFlag(PR_FLAG_MOUSE_WALK, 0);
             EXPECT_EQ(s_calls, 0u);
         });

@@ -11,6 +11,7 @@
 #include "Text/Const/ConstTournament.h"
 #include "Text/Const/ConstTxtEmb.h"
 #include "Text/TextFixture.h"
+#include "Text/TextNames.h"
 
 #include <cstdlib>
 #include <set>
@@ -24,24 +25,36 @@ TEST_F(CodedTables, TellSpansInTheLargestUnit)
     const struct
     {
         uint32_t seconds;
-        const char* text;
+        CodedText text;
     } cases[] = {
-        {0, "1635 (1: 0, 10: 1636)"},       {59, "1635 (1: 59, 10: 1636)"},       {60, "1635 (1: 1, 10: 1637)"},
-        {3599, "1635 (1: 59, 10: 1637)"},   {3600, "1635 (1: 1, 10: 1638)"},      {86399, "1635 (1: 23, 10: 1638)"},
-        {86400, "1635 (1: 1, 10: 1639)"},   {604800, "1635 (1: 1, 10: 1640)"},    {2629743, "1635 (1: 4, 10: 1640)"},
-        {2629744, "1635 (1: 1, 10: 1641)"}, {31556925, "1635 (1: 11, 10: 1641)"}, {31556926, "1635 (1: 1, 10: 1642)"},
+        {0, {TEXT_COUNT_OF_UNIT, Num1(0), Str1(TEXT_SECONDS)}},
+        {59, {TEXT_COUNT_OF_UNIT, Num1(59), Str1(TEXT_SECONDS)}},
+        {60, {TEXT_COUNT_OF_UNIT, Num1(1), Str1(TEXT_MINUTES)}},
+        {3599, {TEXT_COUNT_OF_UNIT, Num1(59), Str1(TEXT_MINUTES)}},
+        {3600, {TEXT_COUNT_OF_UNIT, Num1(1), Str1(TEXT_HOURS)}},
+        {86399, {TEXT_COUNT_OF_UNIT, Num1(23), Str1(TEXT_HOURS)}},
+        {86400, {TEXT_COUNT_OF_UNIT, Num1(1), Str1(TEXT_DAYS)}},
+        {604800, {TEXT_COUNT_OF_UNIT, Num1(1), Str1(TEXT_WEEKS)}},
+        {2629743, {TEXT_COUNT_OF_UNIT, Num1(4), Str1(TEXT_WEEKS)}},
+        {2629744, {TEXT_COUNT_OF_UNIT, Num1(1), Str1(TEXT_MONTHS)}},
+        {31556925, {TEXT_COUNT_OF_UNIT, Num1(11), Str1(TEXT_MONTHS)}},
+        {31556926, {TEXT_COUNT_OF_UNIT, Num1(1), Str1(TEXT_YEARS)}},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(Told(ConstTimeFormatSpan(c.seconds)), c.text) << c.seconds;
+        EXPECT_EQ(Told(ConstTimeFormatSpan(c.seconds)), Told(c.text)) << c.seconds;
 }
 
 TEST_F(CodedTables, TellDurationsWithAllTheirHours)
 {
-    EXPECT_EQ(Told(ConstTimeFormatDuration(59)), "31896 (8: 00, 9: 59)");
-    EXPECT_EQ(Told(ConstTimeFormatDuration(3661)), "31895 (7: 01, 8: 01, 9: 01)");
-    EXPECT_EQ(Told(ConstTimeFormatDuration(3600000)), "31895 (7: 1000, 8: 00, 9: 00)");
-    EXPECT_EQ(Told(ConstTimeFormatDuration(0xFFFFFFFF)), "31895 (7: 1193046, 8: 28, 9: 15)");
-    EXPECT_EQ(Told(ConstTimeFormatHoursMinutes(7384)), "59835 (1: 2, 10: 1638, 2: 3, 11: 1637)");
+    EXPECT_EQ(Told(ConstTimeFormatDuration(59)), Told({TEXT_MINUTES_SECONDS, Lit2(u"00"), Lit3(u"59")}));
+    EXPECT_EQ(Told(ConstTimeFormatDuration(3661)),
+              Told({TEXT_HOURS_MINUTES_SECONDS, Lit1(u"01"), Lit2(u"01"), Lit3(u"01")}));
+    EXPECT_EQ(Told(ConstTimeFormatDuration(3600000)),
+              Told({TEXT_HOURS_MINUTES_SECONDS, Lit1(u"1000"), Lit2(u"00"), Lit3(u"00")}));
+    EXPECT_EQ(Told(ConstTimeFormatDuration(0xFFFFFFFF)),
+              Told({TEXT_HOURS_MINUTES_SECONDS, Lit1(u"1193046"), Lit2(u"28"), Lit3(u"15")}));
+    EXPECT_EQ(Told(ConstTimeFormatHoursMinutes(7384)),
+              Told({TEXT_HOURS_AND_MINUTES, Num1(2), Str1(TEXT_HOURS), Num2(3), Str2(TEXT_MINUTES)}));
 }
 
 TEST_F(CodedTables, TellDatesInTheLocalTimeZone)
@@ -52,12 +65,17 @@ TEST_F(CodedTables, TellDatesInTheLocalTimeZone)
     {
         return OsTimeFieldsToFileTime({2006, 3, 2, 0, hour, minute, 0}) + 5 * 3600 * TIME_FILE_TIME_PER_SECOND;
     };
-    EXPECT_EQ(Told(ConstTimeFormatClock(at(0, 5))), "1634 (1: 12, 7: 05, 3: 0, 11: 1632)");
-    EXPECT_EQ(Told(ConstTimeFormatClock(at(12, 0))), "1634 (1: 12, 7: 00, 3: 12, 11: 1633)");
-    EXPECT_EQ(Told(ConstTimeFormatClock(at(23, 59))), "1634 (1: 11, 7: 59, 3: 23, 11: 1633)");
-    EXPECT_EQ(Told(ConstTimeFormatDate(at(22, 0))), "1631 (10: 1596, 2: 2, 12: 1608, 4: 2006)");
-    EXPECT_EQ(Told(ConstTimeFormatFileTime(true, at(22, 0))), "1630 (2: 2, 3: 3, 4: 2006)");
-    EXPECT_EQ(Told(ConstTimeFormatFileTime(false, at(22, 0))), "61774 (2: 2, 3: 3, 4: 2006)");
+    EXPECT_EQ(Told(ConstTimeFormatClock(at(0, 5))),
+              Told(TextEncodeString(TEXT_CLOCK, {Num1(12), Lit1(u"05"), Num3(0), Str2(TEXT_BEFORE_NOON)})));
+    EXPECT_EQ(Told(ConstTimeFormatClock(at(12, 0))),
+              Told(TextEncodeString(TEXT_CLOCK, {Num1(12), Lit1(u"00"), Num3(12), Str2(TEXT_AFTER_NOON)})));
+    EXPECT_EQ(Told(ConstTimeFormatClock(at(23, 59))),
+              Told(TextEncodeString(TEXT_CLOCK, {Num1(11), Lit1(u"59"), Num3(23), Str2(TEXT_AFTER_NOON)})));
+    EXPECT_EQ(Told(ConstTimeFormatDate(at(22, 0))),
+              Told({TEXT_DATE, Str1(TEXT_SHORT_SUNDAY + 4), Num2(2), Str3(TEXT_SHORT_JANUARY + 2), Num4(2006)}));
+    EXPECT_EQ(Told(ConstTimeFormatFileTime(true, at(22, 0))), Told({TEXT_NUMERIC_DATE, Num2(2), Num3(3), Num4(2006)}));
+    EXPECT_EQ(Told(ConstTimeFormatFileTime(false, at(22, 0))),
+              Told({TEXT_NUMERIC_DATE_2, Num2(2), Num3(3), Num4(2006)}));
     unsetenv("TZ");
     tzset();
 }
@@ -67,13 +85,19 @@ TEST_F(CodedTables, NameKeysAndActions)
     const struct
     {
         uint32_t code;
-        const char* name;
+        CodedText name;
     } cases[] = {
-        {21, "1542"},         {33, "1553 (1: 2)"},  {92, "1581"},      {95, "1584 (1: 0)"},
-        {104, "1584 (1: 9)"}, {107, "1587 (1: 1)"}, {'A', "8 (7: A)"}, {116, "1"},
+        {21, TEXT_KEY_SPACE},
+        {33, {TEXT_KEY_FUNCTION, Num1(2)}},
+        {92, TEXT_KEY_PAD_DOT},
+        {95, {TEXT_KEY_PAD_DIGIT, Num1(0)}},
+        {104, {TEXT_KEY_PAD_DIGIT, Num1(9)}},
+        {107, {TEXT_MOUSE_BUTTON, Num1(1)}},
+        {'A', {TEXT_STRING, Lit1(u"A")}},
+        {116, TEXT_EMPTY},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(Told(ConstKeyGetName(c.code)), c.name) << "code " << c.code;
+        EXPECT_EQ(Told(ConstKeyGetName(c.code)), Told(c.name)) << "code " << c.code;
 
     // Numbers of actions, after the id that the run shares.
     const auto parameters = [](const std::string& told) { return told.substr(told.find(' ') + 1); };
@@ -97,19 +121,20 @@ TEST_F(CodedTables, NameKeysAndActions)
 TEST_F(CodedTables, NameCountriesUpToTheLast)
 {
     EXPECT_EQ(std::u16string_view(ConstCountryGetCode(195)), u"ZW");
-    EXPECT_EQ(Told(ConstCountryGetName(195)), "40206");
+    EXPECT_EQ(Told(ConstCountryGetName(195)), Told(TEXT_ZIMBABWE));
     EXPECT_EQ(ConstCountryGetCode(196), nullptr);
     EXPECT_EQ(ConstCountryGetName(196), nullptr);
     EXPECT_EQ(std::u16string_view(ConstStateGetCode(60)), u"Ot");
-    EXPECT_EQ(Told(ConstStateGetName(60)), "40460");
+    EXPECT_EQ(Told(ConstStateGetName(60)), Told(TEXT_OTHER_STATE));
     EXPECT_EQ(ConstStateGetName(61), nullptr);
 }
 
 TEST_F(CodedTables, TellHowATournamentStands)
 {
-    EXPECT_EQ(Told(ConstTournamentFormatState({0, 4, 5})), "73504 (1: 4, 2: 5)");
-    EXPECT_EQ(Told(ConstTournamentFormatState({3, 4, 5})), "73501 (1: 4, 2: 5)");
-    EXPECT_EQ(Told(ConstTournamentFormatState({4000000000, 4, 5})), "73496 (1: 4, 2: 5)");
+    EXPECT_EQ(Told(ConstTournamentFormatState({0, 4, 5})), Told({TEXT_TOURNAMENT_BEGINS_IN, Num1(4), Num2(5)}));
+    EXPECT_EQ(Told(ConstTournamentFormatState({3, 4, 5})), Told({TEXT_TOURNAMENT_ROUND, Num1(4), Num2(5)}));
+    EXPECT_EQ(Told(ConstTournamentFormatState({4000000000, 4, 5})),
+              Told(TextEncodeString(TEXT_TOURNAMENT_IS_OVER, {Num1(4), Num2(5)})));
 }
 
 // The text layer finds its files and the preferences their keys without anyone's help.

@@ -6,6 +6,7 @@
 
 #include <string>
 
+// Up to the end of the string, which may hold several texts.
 inline std::string CodedTextToString(const char16_t*& at)
 {
     const auto number = [&]
@@ -31,16 +32,18 @@ inline std::string CodedTextToString(const char16_t*& at)
             continue;
         }
         if (TextFormOfKind(kind) == TextParam::Form::CODED)
-            for (text += CodedTextToString(at); *at == TEXT_JOIN;)
-                text += " | " + CodedTextToString(++at);
-        for (; *at != TERM_INTERMEDIATE && *at != TEXT_END; ++at)
+            text += CodedTextToString(at);
+        for (; *at != TERM_INTERMEDIATE && *at != WORD_END; ++at)
             text += static_cast<char>(*at);
         ++at;
     }
-    return before[0] == ',' ? text + ")" : text;
+    if (before[0] == ',')
+        text += ")";
+    return *at == WORD_JOIN ? text + " | " + CodedTextToString(++at) : text;
 }
 
-inline std::string Told(const char16_t* coded)
+inline std::string Told(CodedText text)
 {
-    return coded ? CodedTextToString(coded) : "null";
+    const char16_t* words = text;
+    return words ? CodedTextToString(words) : "null";
 }

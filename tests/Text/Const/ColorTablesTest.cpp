@@ -1,6 +1,7 @@
 // Colours of items, capes, teams, skin and hair.
 
 #include "Text/Const/ConstItemColor.h"
+#include "Text/TextNames.h"
 
 #include <gtest/gtest.h>
 
@@ -73,7 +74,7 @@ TEST(ConstColor, TeamsWithoutColorsGetTheLastOnes)
     {
         EXPECT_EQ(ConstColorGetTeamColor(team), 0xFF606060);
         EXPECT_EQ(ConstColorGetTeamLightColor(team), 0xFFCCCCCC);
-        EXPECT_EQ(ConstColorGetTeamName(team), 2180u);
+        EXPECT_EQ(ConstColorGetTeamName(team), TEXT_TEAM_GRAY);
     }
 }
 

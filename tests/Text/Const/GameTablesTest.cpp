@@ -31,6 +31,7 @@
 #include "Text/Const/ConstTxtEmb.h"
 #include "Text/Const/ConstTxtStyle.h"
 #include "Text/Const/ConstWorld.h"
+#include "Text/TextNames.h"
 
 #include <gtest/gtest.h>
 
@@ -62,7 +63,7 @@ TEST(ConstTables, ReportRowsThatTheyHaveNot)
         {"ConstTitle", 48, [](uint32_t i) { EXPECT_LT(ConstTitleGet(i).id, TITLE_COUNT); }},
         {"ConstHero", 38, [](uint32_t i) { EXPECT_LT(ConstHeroGet(i).id, HERO_COUNT); }},
         {"ConstChar professions", 11, [](uint32_t i) { ConstCharGetProfessionName(i); }},
-        {"ConstChar labels", 8, [](uint32_t i) { EXPECT_LE(ConstCharGetAppearanceLabel(i), 38u); }},
+        {"ConstHero mercenaries", 8, [](uint32_t i) { EXPECT_LE(ConstHeroGetMercenary(i), HERO_COUNT); }},
         {"ConstChar factions", 4, [](uint32_t i) { ConstCharGetFactionText(i); }},
         {"ConstChar name parts", 14, [](uint32_t i) { ConstCharGetNamePartB(i); }},
         {"ConstItemColor", 14, [](uint32_t i) { ConstItemGetDyeRecord(i, 0); }},
@@ -197,10 +198,17 @@ TEST(ConstAccount, PromotionsHaveTextsOfTheirOwn)
     EXPECT_EQ(ConstAccountGetFeatureText(7), TEXT_NONE);
     const struct
     {
-        uint32_t kind, frame, title, headline, offer, extra;
-    } cases[] = {{0, 81955, 81953, 57877, 73491, 0},       {78, 82404, 82799, 57877, 73491, 0},
-                 {79, 82405, 81953, 82764, 82766, 345011}, {81, 82405, 81953, 57877, 88083, 359267},
-                 {97, 82405, 81953, 57877, 73491, 0},      {98, 81955, 81953, 57877, 73491, 0}};
+        uint32_t kind;
+        TextId frame, title, headline, offer;
+        uint32_t extra;
+    } cases[] = {
+        {0, TEXT_PROMO, TEXT_SPECIAL_OFFER, TEXT_SKILL_PACKS, TEXT_PROMO_FREE, 0},
+        {78, TEXT_PROMO_2, TEXT_SPECIAL_OFFER_2, TEXT_SKILL_PACKS, TEXT_PROMO_FREE, 0},
+        {79, TEXT_PROMO_3, TEXT_SPECIAL_OFFER, TEXT_GIFTS, TEXT_PROMO_FREE_GIFT, 345011},
+        {81, TEXT_PROMO_3, TEXT_SPECIAL_OFFER, TEXT_SKILL_PACKS, TEXT_PROMO_FREE_LATER, 359267},
+        {97, TEXT_PROMO_3, TEXT_SPECIAL_OFFER, TEXT_SKILL_PACKS, TEXT_PROMO_FREE, 0},
+        {98, TEXT_PROMO, TEXT_SPECIAL_OFFER, TEXT_SKILL_PACKS, TEXT_PROMO_FREE, 0},
+    };
     for (const auto& c : cases)
     {
         EXPECT_EQ(ConstAccountGetPromoFrame(c.kind), c.frame) << "kind " << c.kind;
@@ -223,14 +231,14 @@ TEST(ConstGuild, TheFirstPartStandsForUnknownOnes)
 TEST(ConstObserve, MatchCodesWithoutATextHaveNone)
 {
     const std::pair<uint32_t, TextId> cases[] = {{0, TEXT_NONE},
-                                                 {1, 2684},
-                                                 {13, 2696},
-                                                 {14, 34457},
-                                                 {15, 59961},
-                                                 {24, 59962},
+                                                 {1, TEXT_MATCH_ARENA},
+                                                 {13, TEXT_MATCH_COSTUMES},
+                                                 {14, TEXT_MATCH_CHALLENGE},
+                                                 {15, TEXT_MATCH_DAILY},
+                                                 {24, TEXT_MATCH_TOURNAMENT_OF_ALLIANCES},
                                                  {25, TEXT_NONE},
-                                                 {100, 2697},
-                                                 {102, 31743},
+                                                 {100, TEXT_MATCH_ANY},
+                                                 {102, TEXT_MATCH_OF_GUILD},
                                                  {103, TEXT_NONE},
                                                  {0xFFFFFFFF, TEXT_NONE}};
     for (const auto& [code, text] : cases)

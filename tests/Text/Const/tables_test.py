@@ -32,7 +32,7 @@ class Tables(unittest.TestCase):
         status, errors, lines = self.run_tool(
             '*:1..2 3+ parts=1..2   # a comment\n1:2 9 names=5,none\n0:0 - next=1 label="a\\u00e9 \\"b\\""\n')
         self.assertEqual((status, errors), (0, ""))
-        self.assertEqual(lines[1], "constexpr uint32_t THING_NAMES[] = {5, 100267};")
+        self.assertEqual(lines[1], "constexpr TextId THING_NAMES[] = {TextId{5}, TextId{100267}};")
         rows = lines[3:-1]
         self.assertEqual(len(rows), 10)
         self.assertEqual(rows[1], "    {.id = 1, .level = 3, .next = 10, .parts = {1, 2, 0}},")

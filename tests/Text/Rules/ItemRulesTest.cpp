@@ -5,6 +5,7 @@
 #include "Text/LangApi.h"
 #include "Text/Rules/ItemName.h"
 #include "Text/TextFixture.h"
+#include "Text/TextNames.h"
 
 namespace
 {
@@ -17,28 +18,25 @@ constexpr uint32_t PREFIX = Word(7) | 20 << 1;
 constexpr uint32_t SUFFIX = Word(7) | 40 << 1 | 1;
 constexpr uint32_t INSCRIPTION = Word(7) | 1 << 17 | 1 << 1;
 
-// A text with its whole line: coded strings may follow one another.
-std::string All(const char16_t* coded)
+CodedText Join(std::initializer_list<CodedText> texts)
 {
-    std::string text;
-    while (coded && *coded)
-    {
-        text += (text.empty() ? "" : " | ") + CodedTextToString(coded);
-        if (*coded)
-            ++coded;     // the word that joins
-    }
-    return text;
+    CodedText all;
+    for (const CodedText text : texts)
+        all = all ? TextConcat(all, text) : text;
+    return all;
 }
 }
 
 class ItemName : public TextTest
 {
 protected:
+    static constexpr TextId SWORD{5000};
+
     ItemNames Build(std::initializer_list<uint32_t> modifiers, ItemNameRequest request = {})
     {
         m_modifiers = modifiers;
         if (!request.baseName)
-            request.baseName = TextEncodeString(5000);
+            request.baseName = SWORD;
         request.modifiers = m_modifiers;
         return ItemNameBuild(request);
     }
@@ -49,67 +47,84 @@ private:
 
 TEST_F(ItemName, JoinNameQuantityAndImprovements)
 {
-    const std::string prefix = std::to_string(ConstItemGetNameText1(20));
-    const std::string suffix = std::to_string(ConstItemGetNameText1(40));
+    const TextId prefix = ConstItemGetNameText1(20);
+    const TextId suffix = ConstItemGetNameText1(40);
 
     ItemNames names = Build({});
-    EXPECT_EQ(All(names.name), "5000");
+    EXPECT_EQ(Told(names.name), Told(SWORD));
     EXPECT_EQ(names.description, nullptr);
 
     names = Build({PREFIX | GROUP_END}, {.quantity = 5});
-    EXPECT_EQ(All(names.name), "2358 (1: 5, 10: 5000, 11: " + prefix + ")");
-    EXPECT_EQ(All(names.singleName), "2352 (10: 5000, 11: " + prefix + ")");
+    EXPECT_EQ(Told(names.name), Told({TEXT_ITEMS_PREFIX, Num1(5), Str1(SWORD), Str2(prefix)}));
+    EXPECT_EQ(Told(names.singleName), Told({TEXT_ITEM_PREFIX, Str1(SWORD), Str2(prefix)}));
 
     names =
         Build({PREFIX | GROUP_END, SUFFIX | GROUP_END, SUFFIX + 2}, {.options = ITEM_NAME_COLORED, .flags = ITEM_RARE});
-    EXPECT_EQ(All(names.name), "2368 (10: 2353 (10: 5000, 11: " + prefix + ", 12: " + suffix + "))");
+    EXPECT_EQ(Told(names.name),
+              Told({TEXT_COLOR_RARE, Str1({TEXT_ITEM_PREFIX_SUFFIX, Str1(SWORD), Str2(prefix), Str3(suffix)})}));
     names = Build({PREFIX, SUFFIX}, {.options = ITEM_NAME_BARE});
-    EXPECT_EQ(All(names.name), "5000");
+    EXPECT_EQ(Told(names.name), Told(SWORD));
     names = Build({}, {.type = ITEM_TYPE_GOLD, .value = 70});
-    EXPECT_EQ(All(names.name), "2357 (1: 70, 10: 5000)");
+    EXPECT_EQ(Told(names.name), Told({TEXT_ITEMS, Num1(70), Str1(SWORD)}));
 }
 
 TEST_F(ItemName, TellWhatModifiersDo)
 {
-    const std::string inscription = std::to_string(ConstItemGetNameText2(1));
+    const TextId inscription = ConstItemGetNameText2(1);
     const struct
     {
         std::initializer_list<uint32_t> modifiers;
         ItemNameRequest request;
-        std::string description;
+        std::initializer_list<CodedText> lines;
     } cases[] = {
-        {{Word(4), Word(563, 2)}, {}, "2436 (10: 2069, 1: 2) | 2472 (10: 2480)"},
-        {{Word(563, 0x3FF)}, {}, "2430 (10: 2069, 1: 1)"},
-        {{Word(3), Word(4), Word(541, 15)}, {}, "2437 (10: 2374, 1: 15) | 2472 (10: 2477 | 2475 | 2480)"},
-        {{Word(4) | GROUP_END, Word(541, 15)}, {}, "2437 (10: 2374, 1: 15)"},     // of another group
-        {{Word(541, 15) | 1 << 18, 0xC0000000}, {}, ""},
-        {{INSCRIPTION, INSCRIPTION + 2}, {}, "56261 (10: " + inscription + ")"},
-        {{Word(573, 40, 20)}, {}, "2440 (10: 2372, 1: 20, 2: 40) | 2472 (10: 51163)"},
-        {{Word(582, 22, 15)}, {}, "2440 (10: 2374, 1: 15, 2: 22)"},
-        {{Word(573, 40, 20)}, {.level = 10}, "2438 (10: 2372, 1: 30) | 2472 (10: 51163)"},
-        {{Word(573, 10, 20)}, {.level = 20}, "2438 (10: 2372, 1: 10) | 2472 (10: 51163)"},
-        {{Word(620, 0, 5)}, {.type = ITEM_TYPE_COAT}, "2436 (10: 2383, 1: 15)"},
-        {{Word(590) | 0x21}, {.type = ITEM_TYPE_DYE}, "2157 | 2475 | 2158"},
-        {{Word(603, 24)}, {.type = ITEM_TYPE_UPGRADE}, "37404 (10: 37316)"},
+        {{Word(4), Word(563, 2)},
+         {},
+         {{TEXT_STAT_MORE, Str1(TEXT_STAT_REGENERATION), Num1(2)}, {TEXT_CONDITION, Str1(TEXT_WHILE_CURSED)}}},
+        {{Word(563, 0x3FF)}, {}, {{TEXT_STAT_LESS, Str1(TEXT_STAT_REGENERATION), Num1(1)}}},
+        {{Word(3), Word(4), Word(541, 15)},
+         {},
+         {{TEXT_STAT_MORE_PERCENT, Str1(TEXT_STAT_DAMAGE), Num1(15)},
+          {TEXT_CONDITION, Str1(Join({TEXT_WHILE_BLESSED, TEXT_LIST_COMMA, TEXT_WHILE_CURSED}))}}},
+        {{Word(4) | GROUP_END, Word(541, 15)},
+         {},
+         {{TEXT_STAT_MORE_PERCENT, Str1(TEXT_STAT_DAMAGE), Num1(15)}}},     // of another group
+        {{Word(541, 15) | 1 << 18, 0xC0000000}, {}, {}},
+        {{INSCRIPTION, INSCRIPTION + 2}, {}, {{TEXT_INSCRIPTION, Str1(inscription)}}},
+        {{Word(573, 40, 20)},
+         {},
+         {{TEXT_STAT_RANGE, Str1(TEXT_STAT_ARMOR), Num1(20), Num2(40)},
+          {TEXT_CONDITION, Str1(TEXT_AGAINST_PHYSICAL_DAMAGE)}}},
+        {{Word(582, 22, 15)}, {}, {{TEXT_STAT_RANGE, Str1(TEXT_STAT_DAMAGE), Num1(15), Num2(22)}}},
+        {{Word(573, 40, 20)},
+         {.level = 10},
+         {{TEXT_STAT_IS_NUMBER, Str1(TEXT_STAT_ARMOR), Num1(30)},
+          {TEXT_CONDITION, Str1(TEXT_AGAINST_PHYSICAL_DAMAGE)}}},
+        {{Word(573, 10, 20)},
+         {.level = 20},
+         {{TEXT_STAT_IS_NUMBER, Str1(TEXT_STAT_ARMOR), Num1(10)},
+          {TEXT_CONDITION, Str1(TEXT_AGAINST_PHYSICAL_DAMAGE)}}},
+        {{Word(620, 0, 5)}, {.type = ITEM_TYPE_COAT}, {{TEXT_STAT_MORE, Str1(TEXT_STAT_HEALTH), Num1(15)}}},
+        {{Word(590) | 0x21}, {.type = ITEM_TYPE_DYE}, {TEXT_GREEN, TEXT_LIST_COMMA, TEXT_PURPLE}},
+        {{Word(603, 24)}, {.type = ITEM_TYPE_UPGRADE}, {{TEXT_ONLY_FOR, Str1(TEXT_SHIELD)}}},
         {{},
          {.options = ITEM_NAME_VALUE, .flags = ITEM_HAS_VALUE, .value = 1500},
-         "2442 (10: 2393, 11: 2500 (1: 1, 2: 500))"},
-        {{Word(541, 15)}, {.type = ITEM_TYPE_WRECK, .options = ITEM_NAME_KIND}, "2461"},
+         {{TEXT_STAT_OF_ITEM, Str1(TEXT_STAT_VALUE), Str2({TEXT_PRICE_LONG, Num1(1), Num2(500)})}}},
+        {{Word(541, 15)}, {.type = ITEM_TYPE_WRECK, .options = ITEM_NAME_KIND}, {TEXT_KIND_SALVAGE}},
         // Words that make no sense say nothing.
         {{Word(1, 51), Word(14, 1023), Word(8, 12), Word(589, 1023), Word(603, 999), Word(999), Word(578),
           Word(569, 1, 255)},
          {},
-         ""},
+         {}},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(All(Build(c.modifiers, c.request).description), c.description);
+        EXPECT_EQ(Told(Build(c.modifiers, c.request).description), Told(Join(c.lines)));
 }
 
 TEST_F(ItemName, ListTheStepsOfGrowingArmor)
 {
-    const std::string lines = All(Build({Word(622, 7)}).description);
-    for (const char* step : {"27726 (1: 1)", "27726 (1: 3)", "27726 (1: 5)"})
-        EXPECT_NE(lines.find(step), std::string::npos) << lines;
+    const std::string lines = Told(Build({Word(622, 7)}).description);
+    for (const uint32_t step : {1, 3, 5})
+        EXPECT_NE(lines.find(Told({TEXT_WHILE_COMMANDING, Num1(step)})), std::string::npos) << lines;
 }
 
 // Every item that the tables offer has a name and tells something, and all of it can be decoded.
@@ -122,7 +137,7 @@ TEST_F(ItemName, OfMatchesAreWhole)
         if (!item.valid)
             continue;
         ++items;
-        const ItemNames names = ItemNameBuild({.baseName = TextEncodeString(item.name),
+        const ItemNames names = ItemNameBuild({.baseName = item.name,
                                                .type = item.type,
                                                .options = ~0u,
                                                .flags = item.flags,
@@ -140,16 +155,16 @@ TEST_F(ItemName, TakeEveryNameThatIsACodedString)
     std::u16string deepest = u"\x105";
     for (std::u16string deeper = deepest; TextIsCoded(deeper.c_str()); deeper = u"\x105\x10A" + deepest + u"\x1")
         deepest = deeper;
-    const ItemNames names = Build({PREFIX}, {.baseName = deepest.c_str(), .options = ITEM_NAME_COLORED});
+    const ItemNames names = Build({PREFIX}, {.baseName = CodedText(deepest.c_str()), .options = ITEM_NAME_COLORED});
     EXPECT_NE(std::u16string(names.name).find(deepest), std::u16string::npos);
 }
 
 TEST_F(ItemName, SplitPricesIntoThousands)
 {
-    EXPECT_EQ(Told(ItemNameFormatPrice(999, true)), "2498 (1: 999)");
-    EXPECT_EQ(Told(ItemNameFormatPrice(2000, true)), "2499 (1: 2)");
-    EXPECT_EQ(Told(ItemNameFormatPrice(1500, true)), "2500 (1: 1, 2: 500)");
-    EXPECT_EQ(Told(ItemNameFormatPrice(1500, false)), "2501 (1: 1, 2: 500)");
+    EXPECT_EQ(Told(ItemNameFormatPrice(999, true)), Told({TEXT_PRICE_GOLD, Num1(999)}));
+    EXPECT_EQ(Told(ItemNameFormatPrice(2000, true)), Told({TEXT_PRICE_PLATINUM, Num1(2)}));
+    EXPECT_EQ(Told(ItemNameFormatPrice(1500, true)), Told({TEXT_PRICE_LONG, Num1(1), Num2(500)}));
+    EXPECT_EQ(Told(ItemNameFormatPrice(1500, false)), Told({TEXT_PRICE_SHORT, Num1(1), Num2(500)}));
 }
 
 TEST(ItemType, BelongsToGroups)

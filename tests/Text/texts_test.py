@@ -1,0 +1,49 @@
+"""What the texts' tools make of names and translations, and the mistakes that they find.
+
+    texts_test.py TEXTS      TEXTS is the program texts
+"""
+import subprocess
+import sys
+import tempfile
+import unittest
+from pathlib import Path
+
+NAMES = Path(__file__).parents[2] / "tools/texts/names.py"
+TEXTS = sys.argv.pop()
+ENGLISH = "4\tNUMBER\t%num1%\n5\tGIFT\t%str1% gives %num2%%% to %str1%\n7-8\tunnamed\n"
+
+
+class Texts(unittest.TestCase):
+    def run_tool(self, english, german=""):
+        with tempfile.TemporaryDirectory() as folder:
+            Path(folder, "en.txt").write_text(english, "utf-8")
+            Path(folder, "de.txt").write_text(german, "utf-8")
+            run = subprocess.run([TEXTS, folder], capture_output=True, text=True)
+            return run.returncode, run.stderr
+
+    def test_header_has_each_name_with_its_placeholders(self):
+        with tempfile.TemporaryDirectory() as folder:
+            Path(folder, "en.txt").write_text(ENGLISH, "utf-8")
+            out = Path(folder, "made/TextNames.h")
+            subprocess.run([sys.executable, NAMES, Path(folder, "en.txt"), out], check=True)
+            self.assertEqual(out.read_text().splitlines()[-2:], [
+                "constexpr TextName<0x1> TEXT_NUMBER{4};",
+                "constexpr TextName<0x42> TEXT_GIFT{5};"])
+
+    def test_finds_mistakes(self):
+        self.assertEqual(self.run_tool(ENGLISH, "5\tVon %str1%: %num2%\n"), (0, ""))
+        for english, german, mistake in [
+            ("9\tGIFT\tagain\n", "", "en.txt:4: another text is named GIFT"),
+            ("9\tgift\tsmall letters\n", "", "en.txt:4: only a single text in English has a name"),
+            ("9-10\tGIFTS\tseveral\n", "", "en.txt:4: only a single text in English has a name"),
+            ("", "4\tNUMBER\t%num1%\n", "de.txt:1: only a single text in English has a name"),
+            ("", "4\t%num1%\n5\tVon %str1%\n", "de.txt:2: it has other placeholders than in English"),
+            ("", "9\tallein\n", "de.txt:1: English lacks it"),
+        ]:
+            status, errors = self.run_tool(ENGLISH + english, german)
+            self.assertEqual(status, 1, mistake)
+            self.assertIn(mistake, errors)
+
+
+if __name__ == "__main__":
+    unittest.main()
