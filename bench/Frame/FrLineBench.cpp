@@ -17,10 +17,12 @@ class FontRuler final : public FrRuler
 public:
     GrFontExtent Measure(std::u16string_view text, float maxWidth) override
     {
-        return GrFontMeasure(m_font.get(), text, maxWidth, HEIGHT);
+        return GrFontMeasure(m_font.get(), text, maxWidth, HEIGHT, 0, &m_widths);
     }
+    float WidthOf(size_t count) const override { return m_widths.Of(count); }
 
 private:
+    GrFontWidths m_widths;
     Owned<HGrFont> m_font{GrFontCreateDefault()};
 };
 

@@ -23,22 +23,20 @@ void ReadChunks(HFile file, std::initializer_list<ChunkReader> readers)
 {
     if (!file)
         return;
-    const std::span<const uint8_t> bytes = FileRead(file);
-    if (RiffGetFileType(bytes) == MDL_FILE_TYPE)
+    const FileContent content(Owned<HFile>(HandleDuplicate(file)));
+    if (RiffGetFileType(content.Bytes()) != MDL_FILE_TYPE)
+        return;
+    const Owned<HRiff> riff(RiffOpen(RIFF_IN_PLACE, content.Bytes()));
+    for (const ChunkReader& reader : readers)
     {
-        const Owned<HRiff> riff(RiffOpen(RIFF_IN_PLACE, bytes));
-        for (const ChunkReader& reader : riff ? readers : std::initializer_list<ChunkReader>{})
-        {
-            const std::span<const uint8_t> chunk = RiffGetChunk(riff.get(), reader.id);
-            if (chunk.empty())
-                continue;
-            ByteReader in(chunk);
-            if (in.U32() == reader.version)
-                reader.read(in);
-            RiffReleaseChunk(riff.get(), reader.id);
-        }
+        const std::span<const uint8_t> chunk = RiffGetChunk(riff.get(), reader.id);
+        if (chunk.empty())
+            continue;
+        ByteReader in(chunk);
+        if (in.U32() == reader.version)
+            reader.read(in);
+        RiffReleaseChunk(riff.get(), reader.id);
     }
-    FileFreeData(file, bytes.data());
 }
 
 uint32_t FlagsOfKind(uint32_t kind)

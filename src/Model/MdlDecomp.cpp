@@ -214,13 +214,8 @@ private:
 
 std::vector<uint8_t> ReadStream(FileId file, uint8_t stream)
 {
-    const Owned<HFile> open(FileOpenArchiveEntry(nullptr, file, stream, FILE_ACCESS_READ));
-    if (!open)
-        return {};
-    const std::span<const uint8_t> bytes = FileRead(open.get());
-    const std::vector<uint8_t> copy(bytes.begin(), bytes.end());
-    FileFreeData(open.get(), bytes.data());
-    return copy;
+    const FileContent content({file, stream});
+    return {content.Bytes().begin(), content.Bytes().end()};
 }
 
 bool WriteStream(FileId file, uint8_t stream, std::span<const uint8_t> bytes)

@@ -44,13 +44,10 @@ FileCache& Cache()
 class OpenModel
 {
 public:
-    explicit OpenModel(HFile file) : m_file(file)
+    explicit OpenModel(HFile file) : m_content(Owned<HFile>(file))
     {
-        if (!file)
-            return;
-        m_bytes = FileRead(file);
-        if (MdlIsModelType(RiffGetFileType(m_bytes)))
-            m_riff.reset(RiffOpen(RIFF_IN_PLACE, m_bytes));
+        if (MdlIsModelType(RiffGetFileType(m_content.Bytes())))
+            m_riff.reset(RiffOpen(RIFF_IN_PLACE, m_content.Bytes()));
     }
     OpenModel(const OpenModel&) = delete;
     OpenModel& operator=(const OpenModel&) = delete;
@@ -58,12 +55,9 @@ public:
     {
         for (const uint32_t id : m_chunks)
             RiffReleaseChunk(m_riff.get(), id);
-        m_riff.reset();
-        if (m_file)
-            FileFreeData(m_file.get(), m_bytes.data());
     }
 
-    bool IsOpen() const { return m_file != nullptr; }
+    bool IsOpen() const { return static_cast<bool>(m_content); }
     bool IsModel() const { return m_riff != nullptr; }
 
     std::span<const uint8_t> Chunk(MdlChunk id)
@@ -75,8 +69,7 @@ public:
     }
 
 private:
-    Owned<HFile> m_file;
-    std::span<const uint8_t> m_bytes;
+    FileContent m_content;
     Owned<HRiff> m_riff;
     std::vector<uint32_t> m_chunks;
 };
@@ -296,13 +289,10 @@ HFile ModelFileRebloat(const char16_t* name, MdlMissing missing)
 
 bool MdlExpandFile(FileId id)
 {
-    const Owned<HFile> compact(FileOpenArchiveEntry(nullptr, id, MDL_STREAM_COMPACT, FILE_ACCESS_READ));
-    if (!compact)
-        return false;
-    const std::span<const uint8_t> bytes = FileRead(compact.get());
-    ModelBloatFile(id, bytes);
-    FileFreeData(compact.get(), bytes.data());
-    return true;
+    const FileContent compact({id, MDL_STREAM_COMPACT});
+    if (compact)
+        ModelBloatFile(id, compact.Bytes());
+    return static_cast<bool>(compact);
 }
 
 std::u16string MdlResolveName(const char16_t* name, const char16_t* modelName)

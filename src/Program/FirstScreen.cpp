@@ -61,9 +61,7 @@ constexpr FileId GRASS = 405000, STONE = 405001, GOLD = 405002;
 
 Owned<HGrMaterial> MakeLitMaterial(FileId file)
 {
-    char16_t name[FILE_ID_NAME_SIZE];
-    FileIdToNameNoStream(file, name);
-    const Owned<HGrTexture> texture(GrTextureLoad(name));
+    const Owned<HGrTexture> texture(GrTextureLoad(file));
     const GrMatLayer layer = {texture.get(), 0, GR_LAYER_ALPHA_13 | GR_LAYER_COLOR_B, 0, 0};
     return Owned<HGrMaterial>(GrMaterialCreate({&layer, 1}));
 }
@@ -213,8 +211,8 @@ CodedText Describe(const GcCharacterSummary& character)
     if (!CharSummaryRead({character.data, std::min<size_t>(character.size, sizeof character.data)}, summary))
         return {TEXT_WITH_REMARK, Lit1(character.name), Lit2(u"?")};
     const uint32_t profession = CharDataGetField(APPEARANCE_PROFESSION, summary.character);
-    CodedText remark = ConstCharGetProfessionName(std::min(profession, PROFESSION_COUNT - 1));
-    remark = TextConcat(TextEncodeAppend(remark, TEXT_COMMA), {TEXT_LEVEL, Num1(summary.valueB)});
+    const CodedText remark = TextJoin(ConstCharGetProfessionName(std::min(profession, PROFESSION_COUNT - 1)),
+                                      TEXT_COMMA, {TEXT_LEVEL, Num1(summary.valueB)});
     return {TEXT_WITH_REMARK, Lit1(character.name), Str2(remark)};
 }
 

@@ -160,6 +160,9 @@ CodedText TextEncodeAppend(CodedText coded, TextId text, TextParams params = {})
 // Two coded strings, of which the first may be none, one after the other.
 CodedText TextConcat(CodedText first, CodedText second);
 
+// The same with a text between them, such as a comma or a line break. Where one of them is none, the other stands alone.
+CodedText TextJoin(CodedText first, TextId between, CodedText second);
+
 // Servers name players by their numbers: each becomes the text that the procedure answers for it, or nothing.
 using TextMapProc = CodedText (*)(uint32_t number);
 CodedText TextMapParams(CodedText coded, TextMapProc proc);

@@ -3,12 +3,14 @@
 #include "Base/rtl/Log.h"
 
 #include <optional>
-#include <utility>
 
 namespace
 {
 constexpr TimeMs KEPT_UNUSED = 60000;
 constexpr int MOST_EVICTIONS = 128;     // in one update
+
+// At once, then every 32 ms, and after a while every 128 ms.
+constexpr FileRetry RETRY = {.archiveFilesCome = true, .step = 32, .laterStep = 128, .patience = 256};
 
 // Stands for a text that no file has.
 constexpr uint8_t EMPTY_RECORD[sizeof(TextRecord)] = {sizeof(TextRecord)};
@@ -91,37 +93,11 @@ std::optional<size_t> ReadRecordSize(std::span<const uint8_t> data)
     return header.size;
 }
 
-// At once at first, then every 32 ms, and after a while every 128 ms.
-bool IsAttemptDue(TimeMs before, TimeMs now)
-{
-    if (before == 0)
-        return true;
-    const TimeMs step = before <= 256 ? 32 : 128;
-    return before / step != now / step;
-}
-
 void TextFileTryLoad(TextCache& cache, TextFile& file, TimeMs elapsed)
 {
-    const TimeMs before = std::exchange(file.waited, file.waited + elapsed);
-    if (!IsAttemptDue(before, file.waited))
+    if (file.file.Look(elapsed) != FileState::READY)
         return;
-
-    const FileId id = FileNameToId(file.name);
-    if (id != FILE_ID_NONE && !file.isRequested && ED_CHECK(cache.load))
-    {
-        file.isRequested = true;
-        cache.load(id);
-    }
-    if (!file.handle)
-        file.handle = FileOpen(file.name, FILE_ACCESS_READ);
-    if (!file.handle || FileGetSize(file.handle) == 0)
-        return;
-
-    const std::span<const uint8_t> data = FileRead(file.handle);
-    TextCacheStoreFile(cache, file, data);
-    FileFreeData(file.handle, data.data());
-    HandleClose(std::exchange(file.handle, nullptr));
-    file.waited = 0;
+    TextCacheStoreFile(cache, file, file.file.Take().Bytes());
     file.pending.Unlink();
 }
 
@@ -158,9 +134,6 @@ TextCache::~TextCache()
 {
     for (TextString& string : strings)
         FreeString(*this, string);
-    for (Group& group : groups)
-        for (uint32_t i = 0; i < group.count; ++i)
-            HandleCloseSafe(group.files[i].handle);
 }
 
 void TextSetLoadCallback(TextLoadProc proc, uint32_t stringsPerFile)
@@ -187,7 +160,8 @@ void TextSetGroupFiles(uint32_t language, std::span<const char16_t* const> names
     for (uint32_t i = 0; i < group.count; ++i)
     {
         TextFile& file = group.files[i];
-        file.name = names[i];
+        if (names[i])
+            file.file = PendingFile(names[i], RETRY, context->cache.load);
         file.language = language;
         file.first = TextId{i * stringsPerFile};
         file.end = file.first + stringsPerFile;

@@ -179,6 +179,13 @@ CodedText TextConcat(CodedText first, CodedText second)
     return TextEncodeJoinCoded(words, second);
 }
 
+CodedText TextJoin(CodedText first, TextId between, CodedText second)
+{
+    if (!first || !second)
+        return first ? first : second;
+    return TextConcat(TextEncodeAppend(first, between), second);
+}
+
 CodedText TextMapParams(CodedText coded, TextMapProc proc)
 {
     TextContext* context = TextGetContext();

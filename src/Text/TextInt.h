@@ -5,9 +5,9 @@
 #pragma once
 
 #include "Base/rtl/BlockPool.h"
-#include "Base/rtl/File.h"
 #include "Base/rtl/Hash.h"
 #include "Base/rtl/List.h"
+#include "Base/rtl/PendingFile.h"
 #include "Text/LangApi.h"
 #include "Text/TextFixup.h"
 #include "Text/TextParser.h"
@@ -66,13 +66,10 @@ struct TextString
 
 struct TextFile
 {
-    const char16_t* name = nullptr;
-    HFile handle = nullptr;
+    PendingFile file;
     uint32_t language = 0;
     TextId first{};
     TextId end{};
-    TimeMs waited = 0;     // since it was wanted, as long as it can't be read
-    bool isRequested = false;
     ListLink pending;
 };
 

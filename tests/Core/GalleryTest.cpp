@@ -72,6 +72,18 @@ TEST(Gallery, ScenesShowWhatTheyShould)
                                { return c.g >= from && c.g < to && c.g > c.r + 20; }),
                   1000);
     EXPECT_GT(picture("lightning").Count(isWhite), 300);
+
+    // The outermost outline is solid and one pixel wide; the disc beside it has no mark, the next one has.
+    const Picture frames = picture("frames");
+    const Color outline = {240, 208, 128}, background = {32, 48, 64};
+    for (const int x : {541, 600, 660})
+    {
+        ExpectNear(frames.At(x, 24), outline, "outline");
+        ExpectNear(frames.At(x, 23), background, "above the outline");
+        ExpectNear(frames.At(x, 25), background, "below the outline");
+    }
+    ExpectNear(frames.At(554, 141), {224, 72, 56}, "disc");
+    ExpectNear(frames.At(585, 141), {255, 255, 255}, "mark");
     EXPECT_GT(picture("cloth").Count([](const Color& c) { return c.r > c.b && c.r > 80; }), 40000);
     std::filesystem::remove_all(folder);
 }

@@ -43,11 +43,9 @@ TEST(GrLightning, StrikesAsOftenAsItShouldAtAnyOfItsTargets)
 {
     const TestDevice device;
     const auto lightning = MakeLightning(0.1f, 32);
-    {
-        CheckRecorder checks;
-        EXPECT_EQ(GrLightningAddTarget(lightning.get(), {}), -1);
-        EXPECT_EQ(checks.Take(), 1u);
-    }
+    // Model files may hold more.
+    EXPECT_EQ(GrLightningAddTarget(lightning.get(), {}), -1);
+    GrLightningSetTarget(lightning.get(), 32, {});
     EXPECT_FALSE(GrLightningUpdate(lightning.get(), 0.35f, 0, ALL)) << "no source takes part";
     for (int i = 0; i < 40; ++i)
         GrLightningUpdate(lightning.get(), 1, 1, ALL);

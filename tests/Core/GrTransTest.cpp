@@ -207,6 +207,30 @@ TEST_F(TransTest, FullStacksStayAsTheyAre)
     EXPECT_EQ(checks.Take(), 8);
 }
 
+// Model files scale their bones by whatever they hold.
+TEST_F(TransTest, ModelsMayBeScaledByAnything)
+{
+    constexpr GrTransStack STACK = GR_TRANS_MODEL;
+    const Vec3 place = {7, 8, 9}, scales[] = {{1, 1, 1.1f}, {-1, -1, -1}, {-2, 1, 0.01f}};
+    const auto backAndForth = [&](const Vec3& scale)
+    {
+        GrTransLoadIdentity(STACK);
+        GrTransTranslate(STACK, {1, 2, 3});
+        GrTransRotate(STACK, {0, 1, 0}, 0.5f);
+        GrTransScaleXyz(STACK, scale);
+        GrTransRotate(STACK, {1, 0, 0}, 0.7f);
+        Vec3 p = place;
+        GrTransTransformPoints(STACK, false, {&p, 1});
+        GrTransTransformPoints(STACK, true, {&p, 1});
+        return p;
+    };
+    for (const Vec3& scale : scales)
+        EXPECT_LT(Vec3LengthSquared(backAndForth(scale) - place), 1e-5f) << scale.x;
+    EXPECT_EQ(backAndForth({0, 0, 0}), Vec3());
+    // What is no number is left out.
+    EXPECT_LT(Vec3LengthSquared(backAndForth({1, std::nanf(""), 1}) - place), 1e-5f);
+}
+
 TEST_F(TransTest, PopRelativeSeesTheOldMatrixFromTheNewOne)
 {
     GrTransLoadIdentity(GR_TRANS_MODEL);

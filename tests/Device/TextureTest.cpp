@@ -189,15 +189,16 @@ TEST_F(TextureTest, FitsIntoTheVideoMemory)
     constexpr uint32_t COUNT = 6;
     for (uint32_t id = 0; id < COUNT; ++id)
         AddTexture(id, 256, 256, 9);
-    const auto frame = [&](uint32_t count)
+    const auto frame = [&](uint32_t count, bool reversed = false)
     {
         ++device.life.frame;
         device.life.frameBytes = 0;
+        Touch({(1u << count) - 1});
         for (uint32_t id = 0; id < count; ++id)
-            Bind({id}, static_cast<float>(id));
+            Bind({id}, static_cast<float>(reversed ? COUNT - id : id));
         Dx9TextureManageMemory(device, 0);
     };
-    frame(COUNT);
+    frame(COUNT, true);     // what is far now was near before
     device.life.videoMemory = 1400 * 1024;
     frame(COUNT);
     const uint32_t after[COUNT] = {0, 0, 0, 1, 1, 1};

@@ -19,12 +19,7 @@ protected:
     void SetUp() override
     {
         FrameFixture::SetUp();
-        m_device.layer.answer = [](uint32_t, const DdiPacket& packet)
-        {
-            if (packet.op == DdiOp::ENUMERATE)
-                *DdiAs<DdiEnumerate>(packet).caps = DDI_CAP_HARDWARE;
-            return DdiResult::OK;
-        };
+        SetCaps(DDI_CAP_HARDWARE);
         FrCursorInit();
         Show();
     }
@@ -32,6 +27,29 @@ protected:
     {
         FrameFixture::TearDown();
         FrCursorRelease();
+    }
+
+    void SetCaps(uint32_t caps)
+    {
+        m_device.layer.answer = [caps](uint32_t, const DdiPacket& packet)
+        {
+            if (packet.op == DdiOp::ENUMERATE)
+                *DdiAs<DdiEnumerate>(packet).caps = caps;
+            return DdiResult::OK;
+        };
+    }
+
+    // Where the model that was drawn has its corner; nowhere without one.
+    Vec2 DrawnAt()
+    {
+        GrDeviceFlush(m_device.device);
+        for (const DdiRecorder::Packet& packet : m_device.layer.Take(DdiOp::DRAW_GEOSET))
+        {
+            const DdiDrawPart& part = packet.Draw();
+            const GrMatrix& matrix = *m_device.layer.Callbacks()->modelGetTransforms(part.model, part.part);
+            return {matrix.rows[0][3], matrix.rows[1][3]};
+        }
+        return {};
     }
 
     // What the device got since the last time: the hot spot, and the colours of two pixels of the image.
@@ -120,4 +138,26 @@ TEST_F(FrCursorTest, WhatIsHiddenTwiceIsShownAfterTheSecondCall)
     EXPECT_FALSE(Show().isNew);
     FrCursorShow(true);
     EXPECT_TRUE(Show().isNew);
+}
+
+// Without a cursor of the device a quad is drawn, whose hot spot lies where the mouse is.
+TEST_F(FrCursorTest, IsDrawnWhereTheDeviceHasNone)
+{
+    FrCursorRelease();
+    SetCaps(0);
+    FrSetScreenSize({1024, 768});
+    FrLayoutPending();
+    FrCursorRegister(FrCursor::POINTER, u"C:\\red.tga", {8, 4});
+    FrCursorFollowMouse({0.5f, 0.25f});
+    EXPECT_FALSE(Show().isNew);
+    FrCursorDrawSoftware();
+    const Vec2 corner = DrawnAt();
+    const float pixel = FrGetPixelSize();
+    const FrArea screen = FrGetScreenSize();
+    EXPECT_FLOAT_EQ(corner.x, screen.width / 2 - 8.5f * pixel);
+    EXPECT_FLOAT_EQ(corner.y, screen.height / 4 - 27.5f * pixel);
+
+    FrCursorShow(false);
+    FrCursorDrawSoftware();
+    EXPECT_EQ(DrawnAt(), Vec2{}) << "nothing";
 }

@@ -82,6 +82,10 @@ constexpr FrRow<Deeds> ROWS[] = {
     FrOn<FrNotifyMsg, &Deeds::Hear<FrNotifyMsg>>,
     FrOn<FrOwnNoteMsg, &Deeds::Own>,
     FrOn<FrCloseMsg, &Deeds::Close>,
+    FrOn<FrMarginsMsg, &Deeds::Hear<FrMarginsMsg>>,
+    FrOn<FrMeasureMsg, &Deeds::Hear<FrMeasureMsg>>,
+    FrOn<FrLayoutMsg, &Deeds::Hear<FrLayoutMsg>>,
+    FrOn<FrPlacedMsg, &Deeds::Hear<FrPlacedMsg>>,
     FrOn<DeedMsg, &Deeds::Hear<DeedMsg>>,
     FrHear<DeedEvent, &Deeds::Hear<DeedEvent>>,
     FrHearWhile<FrTickMsg, &Deeds::Hear<FrTickMsg>>,
@@ -97,17 +101,20 @@ uint32_t CountClasses(FrameId frame)
     return count;
 }
 
+constexpr uint32_t STYLES[] = {0, FR_STYLE_WINDOW, FR_STYLE_VIEWPORT, FR_STYLE_LAYS_OUT | FR_STYLE_MEASURES};
+
 void Deeds::Act()
 {
     const FrameId frame = Random(2) ? Frame() : AnyFrame();
-    switch (Random(20))
+    switch (Random(24))
     {
     case 0:
     case 1:
     case 2:
         if (s_known.size() < MOST_FRAMES)
-            s_known.push_back(FrCreate(
-                frame, {.id = Random(3), .proc = &DEED_TOP_CLASS, .style = Random(4) ? 0 : uint32_t{FR_STYLE_WINDOW}}));
+            s_known.push_back(FrCreate(frame, {.id = Random(3),
+                                               .proc = &DEED_TOP_CLASS,
+                                               .style = STYLES[Random(static_cast<uint32_t>(std::size(STYLES)))]}));
         break;
     case 3:
         FrDestroy(frame);
@@ -160,6 +167,19 @@ void Deeds::Act()
     case 18:
         FrSendMessage(frame, DeedMsg{});
         break;
+    case 19:
+        FrSetPosition(frame, {static_cast<float>(Random(500)), static_cast<float>(Random(500))});
+        break;
+    case 20:
+        FrSetChildOffset(frame, {static_cast<float>(Random(3)), 0});
+        break;
+    case 21:
+        FrUpdateRect(frame);
+        break;
+    case 22:
+        if (FrIsValid(frame) && FrFind(frame)->rules.Count() < 3)
+            FrLayoutAddRule(frame, Random(3), 1 << Random(12));
+        break;
     default:
         if (Random(2))
             GamePost(DeedEvent{});
@@ -191,6 +211,7 @@ TEST_F(FrameFixture, HandlersMayDoAnythingInAnyMessage)
         if (s_known.size() < 10)
             s_known.push_back(FrCreate(FR_ROOT, {.proc = &DEED_TOP_CLASS}));
         FrSendMessage(AnyFrame(), DeedMsg{});
+        FrLayoutPending();
         FrValidateAll();
         if (HasFailure())
             break;

@@ -69,7 +69,7 @@ TEST(FrImgList, DrawsIntoOneCellOnly)
 {
     const TestDevice device;
     const TestRoot root;
-    const Owned<HFrameImageList> list = FrImageListCreateNamed(LAYER, {8, 8}, {16, 16}, u"C:\\none");
+    const Owned<HFrameImageList> list = FrImageListCreateNamed(LAYER, {8, 8}, {16, 16}, u"C:\\none", 0);
     for (uint32_t i = 0; i < 8; ++i)
         FrImageListAllocCell(list.get());
 

@@ -14,6 +14,7 @@ class PlainRuler : public FrRuler
 public:
     GrFontExtent Measure(std::u16string_view text, float maxWidth) override
     {
+        m_text = text;
         GrFontExtent fit;
         for (const char16_t character : text)
         {
@@ -24,6 +25,13 @@ public:
         }
         return fit;
     }
+    float WidthOf(size_t count) const override
+    {
+        return PlainRuler().Measure(m_text.substr(0, count), GR_FONT_ANY_WIDTH).width;
+    }
+
+private:
+    std::u16string_view m_text;
 };
 
 constexpr float LINE = 14, ENDLESS = 5e6f;

@@ -1,4 +1,4 @@
-#include "Ui/Frame/FrInt.h"
+#include "Frame/FrameFixture.h"
 
 #include "Text/LangApi.h"
 #include "Text/TextFixture.h"
@@ -26,6 +26,8 @@ protected:
     }
 };
 
+using FrTextSize = FrameFixture;
+
 // Writes down its texts, and may ask for another one at once.
 class Hearer : public CtlInstance
 {
@@ -34,7 +36,7 @@ public:
     {
         s_heard.push_back(std::to_string(in.cookie) + std::string(in.text, in.text + StrLenW(in.text)));
         if (in.cookie == AGAIN)
-            FrTextRequest(Frame(), TextEncodeString(1), 0);
+            FrTextRequest(Frame(), TextEncodeString(TextId{1}), 0);
     }
 
     static constexpr uint32_t AGAIN = 7;
@@ -53,16 +55,16 @@ using Heard = std::vector<std::string>;
 TEST_F(FrText, RequestsAreAnsweredOnce)
 {
     const FrameId frame = FrCreate(FR_ROOT, {.proc = &HEARER}), other = FrCreate(FR_ROOT, {.proc = &HEARER});
-    FrTextRequest(frame, TextEncodeString(0), Hearer::AGAIN);
+    FrTextRequest(frame, TextEncodeString(TextId{0}), Hearer::AGAIN);
     EXPECT_EQ(TakeHeard(), (Heard{"7Bridge", "0Valley"})) << "what is there comes inside the call";
 
     // Two that replace each other, two of frames that end, and one that stays.
     TextSetLanguage(LANGUAGE_GERMAN);
-    FrTextRequest(frame, TextEncodeString(0), 1);
-    FrTextRequest(frame, TextEncodeString(0), 1);
-    FrTextRequest(frame, TextEncodeString(0), 2);
-    FrTextRequest(other, TextEncodeString(0), 1);
-    FrTextRequest(other, TextEncodeString(0), 2);
+    FrTextRequest(frame, TextEncodeString(TextId{0}), 1);
+    FrTextRequest(frame, TextEncodeString(TextId{0}), 1);
+    FrTextRequest(frame, TextEncodeString(TextId{0}), 2);
+    FrTextRequest(other, TextEncodeString(TextId{0}), 1);
+    FrTextRequest(other, TextEncodeString(TextId{0}), 2);
     FrDestroy(other);
     EXPECT_EQ(TakeHeard(), Heard{});
     Arrive(u"Brücke");
@@ -72,7 +74,7 @@ TEST_F(FrText, RequestsAreAnsweredOnce)
     EXPECT_EQ(heard[0][0], '1');
     EXPECT_EQ(heard[1][0], '2');
 
-    FrTextRequest(other, TextEncodeString(0), 1);
+    FrTextRequest(other, TextEncodeString(TextId{0}), 1);
     EXPECT_EQ(TakeHeard(), Heard{}) << "it has ended";
 }
 
@@ -80,21 +82,46 @@ TEST_F(FrText, LabelsFollowTheLanguage)
 {
     const FrameId frame = FrCreate(FR_ROOT, {});
     EXPECT_EQ(std::u16string_view(FrGetLabel(frame)), u"");
-    FrSetLabel(frame, TextEncodeString(0));
-    FrSetShortcutText(frame, TextEncodeString(1));
+    FrSetLabel(frame, TextEncodeString(TextId{0}));
+    FrSetShortcutText(frame, TextEncodeString(TextId{1}));
     EXPECT_EQ(std::u16string_view(FrGetLabel(frame)), u"Bridge");
     EXPECT_EQ(std::u16string_view(FrGetShortcutText(frame)), u"Valley");
 
     // A label that is set again before its text came shows only the last one.
     TextSetLanguage(LANGUAGE_GERMAN);
-    FrSetLabel(frame, TextEncodeString(0));
+    FrSetLabel(frame, TextEncodeString(TextId{0}));
     FrSetFontTable(0, FR_FONT_TABLE_KEEP);
     EXPECT_EQ(std::u16string_view(FrGetLabel(frame)), u"");
     TextSetLanguage(LANGUAGE_ENGLISH);
-    FrSetLabel(frame, TextEncodeString(1));
+    FrSetLabel(frame, TextEncodeString(TextId{1}));
     Arrive(u"Tal");
     EXPECT_EQ(std::u16string_view(FrGetLabel(frame)), u"Valley");
 
     FrDestroy(frame);
     EXPECT_EQ(std::u16string_view(FrGetLabel(frame)), u"");
+}
+
+TEST_F(FrTextSize, FollowsTheStyleOfTheFrame)
+{
+    FrSetScreenSize({1024, 768});
+    FrTextStyleDefine(0, {.font = 0, .name = u"small"});
+    FrTextStyleDefine(1, {.font = 1, .name = u"large"});
+    FrFontDefine(0, 0, 0, {0, 14, 14, {}});
+    FrFontDefine(0, 0, 1, {0, 28, 28, {}});
+    const FrameId frame = FrCreate(FR_ROOT, {});
+    const FrTextLayoutRequest request = {.text = u"Hello", .rect = {10, 0, 400, 100}};
+    const FrArea small = FrTextMeasure(frame, request);
+    EXPECT_EQ(small.height, FrGetFontHeight(frame));
+
+    FrSetFont(frame, 1);
+    EXPECT_EQ(FrGetFontHeight(frame), 2 * small.height);
+    EXPECT_FLOAT_EQ(FrTextMeasure(frame, request).width, 2 * small.width);
+    const FrameId child = FrCreate(frame, {});
+    EXPECT_EQ(FrGetFontHeight(child), 2 * small.height) << "as its parent has it";
+
+    // An empty text has no size; what has no room is not consumed; a text ends with its terminator.
+    EXPECT_EQ(FrTextMeasure(frame, {.text = u"", .rect = request.rect}), FrArea{});
+    EXPECT_EQ(FrTextLayout(frame, {.text = u"one\ntwo\nthree", .rect = {0, 0, 400, 58}}, nullptr).consumed, 8u);
+    EXPECT_EQ(FrTextLayout(frame, {.text = {u"one\0two", 7}, .rect = request.rect}, nullptr).consumed, 3u);
+    FrFontRelease();
 }

@@ -1,6 +1,7 @@
 #include "Fuzz/Fuzz.h"
 
 #include "Base/rtl/BitIo.h"
+#include "Base/rtl/ByteReader.h"
 #include "Base/rtl/Riff.h"
 
 // The bytes are a chunked file; what its chunks hold is read as texts and as bits. A file saved is read back the same.
@@ -14,10 +15,13 @@ void FuzzOne(std::span<const uint8_t> input)
         const std::span<const uint8_t> body = RiffGetChunk(file, id);
         if (body.empty())
             continue;
-        const uint8_t* at = body.data();
-        const uint8_t* const end = at + body.size();
-        while (BufReadStrA(&at, end) || BufReadStrW(&at, end))
-            ;
+        ByteReader in(body);
+        while (in.Left())
+        {
+            BufReadStrA(in);
+            BufReadStrW(in);
+            in.ReadList<uint32_t>(in.U8());
+        }
         BitReader bits(body);
         for (uint32_t width = 0; !bits.Failed(); width = (width + 7) % 33)
             bits.Read(width);

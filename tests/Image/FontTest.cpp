@@ -174,11 +174,11 @@ TEST(FntGlyph, ProfilesTellWhereTheInkIs)
     FntGlyph glyph = {};
     FntGlyphSetProfile(glyph, data, {8, 8}, 127, true);
     EXPECT_EQ(glyph.profile.left[0], FNT_NO_INK);
-    EXPECT_EQ(glyph.profile.width[1], 0u);
+    EXPECT_EQ(glyph.profile.end[1], 0u);
     EXPECT_EQ(glyph.profile.left[2], 2u);
-    EXPECT_EQ(glyph.profile.width[3], 3u);
+    EXPECT_EQ(glyph.profile.end[3], 5u);
     FntGlyphSetProfile(glyph, data, {8, 8}, 127, false);
-    EXPECT_EQ(glyph.profile.width[0], 6u);
+    EXPECT_EQ(glyph.profile.end[0], 6u);
 
     CheckRecorder expected;
     FntGlyphSetProfile(glyph, data, {8, 0}, 127, true);
@@ -187,9 +187,9 @@ TEST(FntGlyph, ProfilesTellWhereTheInkIs)
 
 TEST(FntPen, LettersMoveTogetherAndOthersStandApart)
 {
-    const FntProfile high = {{0, 0, FNT_NO_INK, FNT_NO_INK}, {9, 9, 0, 0}, true};     // ink above, like P
-    const FntProfile low = {{FNT_NO_INK, FNT_NO_INK, 0, 0}, {0, 0, 9, 9}, true};      // ink below, like a comma
-    const FntProfile box = {{}, {4, 4, 4, 4}, false};
+    const FntProfile high = {{0, 0, FNT_NO_INK, FNT_NO_INK}, {9, 9, 0, 0}, 3, true};     // ink above, like P
+    const FntProfile low = {{FNT_NO_INK, FNT_NO_INK, 0, 0}, {0, 0, 9, 9}, 3, true};      // ink below, like a comma
+    const FntProfile box = {{}, {4, 4, 4, 4}, 1, false};
 
     FntPen pen;
     FntPenClear(pen);
@@ -290,7 +290,8 @@ TEST(FntColor, RampsFromEdgeToCore)
         ASSERT_EQ(plain[coverage], coverage << 24 | 0x808080);
     EXPECT_EQ(plain[256 * 16], 0xF0000000);     // black behind nothing
     EXPECT_EQ(plain[256 * 16 + 255], 0xFF808080);
-    for (uint32_t coverage = 0; coverage < 256; ++coverage)
+    EXPECT_EQ(plain[256], 0u);     // and so are the clear pixels around an outline
+    for (uint32_t coverage = 1; coverage < 256; ++coverage)
         ASSERT_EQ(plain[256 + coverage], plain[coverage]);
 
     const uint32_t* shaded = FntColorGet(IMG_ARGB_8888, 0xC0806020, {10, 100, 150, 200});
@@ -338,6 +339,7 @@ TEST(FntConv, DrawsEffectsBehindTheGlyph)
     std::vector<uint32_t> table(FNT_COLOR_TABLE_SIZE);
     for (uint32_t i = 0; i < table.size(); ++i)
         table[i] = i;     // so that a pixel tells which place it came from
+    table[256] = 0;       // nothing over nothing
     const auto convert = [&](uint32_t effects)
     {
         std::vector<uint16_t> texture(16 * 16, 0xEEEE);
@@ -367,8 +369,8 @@ TEST(FntConv, DrawsEffectsBehindTheGlyph)
         {0x02, 255, 0, AT + 1, 0},     // no effect of the pixels
         {0x41, 255, 0, AT + 1, 0},     // two at once: none
         {FNT_EFFECT_WIDE, 255, 1, AT + 1, 255},
-        {FNT_EFFECT_SHADOW, 255, 1, AT + WIDTH + 1, 256 * 16},
-        {FNT_EFFECT_SHADOW_ABOVE, 255, 1, AT - WIDTH - 1, 256 * 16},
+        {FNT_EFFECT_SHADOW, 256 + 255, 1, AT + WIDTH + 1, 256 * 16},
+        {FNT_EFFECT_SHADOW_ABOVE, 256 + 255, 1, AT - WIDTH - 1, 256 * 16},
         {FNT_EFFECT_OUTLINE, 256 * 8 + 255, 8, AT - 1, 256 * 8},
         {FNT_EFFECT_GLOW, 256 * 2 + 255, 24, AT + 2 * WIDTH - 2, 256 * 2},
     };

@@ -62,6 +62,9 @@ TEST_F(TextEncode, JoinsStrings)
         {TextConcat(nullptr, five), u"\x105"},
         {TextConcat(five, literal), u"\x105\x3hi\x1"},
         {TextConcat(five, CodedText(u"\x2\x106")), u"\x105\x2\x106"},
+        {TextJoin(five, TextId{6}, five), u"\x105\x2\x106\x2\x105"},
+        {TextJoin(nullptr, TextId{6}, five), u"\x105"},
+        {TextJoin(five, TextId{6}, nullptr), u"\x105"},
     };
     for (const auto& c : cases)
     {

@@ -20,9 +20,15 @@ gallery [-s SECONDS] FOLDER [SCENE ...]    writes a picture of each scene, as it
 
 Scenes:)";
 
-constexpr uint32_t WIDTH = 640, HEIGHT = 480;
 constexpr float FRAME = 1.0f / 30;
 constexpr uint32_t BACKGROUND = 0xFF203040;
+
+bool SetSize(HGrDevice device, ImgSize size)
+{
+    GrDeviceSetSetting(device, GrBank::WINDOWED, GR_SET_WIDTH, size.width);
+    GrDeviceSetSetting(device, GrBank::WINDOWED, GR_SET_HEIGHT, size.height);
+    return GrDeviceApplySettings(device);
+}
 
 Owned<HGrDevice> MakeDevice()
 {
@@ -30,10 +36,8 @@ Owned<HGrDevice> MakeDevice()
     if (!device)
         return nullptr;
     GrDeviceSelectSettingBank(device.get(), GrBank::WINDOWED);
-    GrDeviceSetSetting(device.get(), GrBank::WINDOWED, GR_SET_WIDTH, WIDTH);
-    GrDeviceSetSetting(device.get(), GrBank::WINDOWED, GR_SET_HEIGHT, HEIGHT);
     GrDeviceSetSetting(device.get(), GrBank::WINDOWED, GR_SET_LOCKABLE, 1);
-    return GrDeviceApplySettings(device.get()) ? std::move(device) : nullptr;
+    return SetSize(device.get(), SceneEntry{}.size) ? std::move(device) : nullptr;
 }
 
 void Draw(HGrDevice device, Scene& scene)
@@ -42,14 +46,14 @@ void Draw(HGrDevice device, Scene& scene)
     scene.Draw(device, FRAME);
 }
 
-bool WritePicture(HGrDevice device, const std::string& fileName)
+bool WritePicture(HGrDevice device, ImgSize size, const std::string& fileName)
 {
-    std::vector<uint8_t> pixels(WIDTH * HEIGHT * 3);
-    GrDeviceCaptureBackBuffer(device, IMG_RGB_888, {WIDTH, HEIGHT}, pixels.data());
+    std::vector<uint8_t> pixels(size_t{size.width} * size.height * 3);
+    GrDeviceCaptureBackBuffer(device, IMG_RGB_888, {size.width, size.height}, pixels.data());
     FILE* file = std::fopen(fileName.c_str(), "wb");
     if (!file)
         return false;
-    std::fprintf(file, "P6 %u %u 255\n", WIDTH, HEIGHT);
+    std::fprintf(file, "P6 %u %u 255\n", size.width, size.height);
     for (size_t i = 0; i < pixels.size(); i += 3)
         std::swap(pixels[i], pixels[i + 2]);     // blue comes first in memory
     const bool isWritten = std::fwrite(pixels.data(), 1, pixels.size(), file) == pixels.size();
@@ -99,6 +103,7 @@ int main(int count, char** texts)
     {
         if (!arguments.empty() && !IsWanted(entry.name, arguments.subspan(1)))
             continue;
+        SetSize(device.get(), entry.size);
         const std::unique_ptr<Scene> scene = entry.make();
         for (uint32_t frame = 0; frame < frames; ++frame)
         {
@@ -111,7 +116,7 @@ int main(int count, char** texts)
             continue;
         Draw(device.get(), *scene);
         const std::string fileName = std::string(arguments[0]) + "/" + entry.name + ".ppm";
-        if (!WritePicture(device.get(), fileName))
+        if (!WritePicture(device.get(), entry.size, fileName))
         {
             std::fprintf(stderr, "gallery: %s can't be written\n", fileName.c_str());
             return 1;

@@ -1,6 +1,7 @@
-// The gallery: one small scene for each thing that the graphics core draws, to be looked at.
+// The gallery: one small scene for each thing that the graphics core draws, and one for frames, to be looked at.
 #pragma once
 
+#include "Base/rtl/File.h"
 #include "Graphics/Core/GrDev.h"
 #include "Graphics/Core/GrTrans.h"
 
@@ -20,5 +21,13 @@ struct SceneEntry
 {
     const char* name;
     std::unique_ptr<Scene> (*make)();
+    ImgSize size = {640, 480};
 };
 std::span<const SceneEntry> AllScenes();
+
+// The archive beside the program, which is the default one as long as it is open. Null without it.
+Owned<HArchive> OpenArchive();
+
+// In Frames.cpp; the others stand in Scenes.cpp.
+constexpr ImgSize FRAMES_SIZE = {800, 600};
+std::unique_ptr<Scene> MakeFrames();

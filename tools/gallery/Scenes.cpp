@@ -320,6 +320,17 @@ private:
     Owned<HGrTexture> m_waves = MakeWaves();
 };
 
+// At once, since the model ends here.
+void DrawLine(HGrDevice device, const Owned<HGrFont>& font, const char16_t* text, float size, Vec2 at,
+              uint32_t argb = 0xFFFFFFFF, uint32_t effects = 0)
+{
+    const Owned<HGrModel> model(GrFontBuildModel(font.get(), text, size, at, {0, 0, 640, 480}, argb, effects));
+    if (!model)
+        return;
+    Render(device, {model.get()});
+    GrDeviceFlush(device);
+}
+
 class Text : public Scene
 {
 public:
@@ -348,12 +359,7 @@ public:
         for (const Line& line : LINES)
         {
             y -= 1.4f * line.size;
-            const Owned<HGrModel> model(GrFontBuildModel(m_font.get(), line.text, line.size, {20, y}, {0, 0, 640, 480},
-                                                         line.argb, line.effects));
-            if (!model)
-                continue;
-            Render(device, {model.get()});
-            GrDeviceFlush(device);     // before the model ends
+            DrawLine(device, m_font, line.text, line.size, {20, y}, line.argb, line.effects);
         }
     }
 
@@ -361,19 +367,14 @@ private:
     Owned<HGrFont> m_font{GrFontCreateDefault()};
 };
 
-// The fonts of the archive beside the program, up to a size. Without an archive there is nothing to see.
+// The fonts of the archive beside the program, up to a size.
 class Fonts : public Scene
 {
 public:
     Fonts()
     {
-        char16_t path[PATH_SIZE];
-        PathGetExeFolder(path, PATH_SIZE);
-        PathJoin(path, path, u"Ky.dat", PATH_SIZE);
-        m_archive.reset(FileOpenArchive(path, FILE_ACCESS_READ));
         if (!m_archive)
             return;
-        FileSetDefaultArchive(m_archive.get());
         for (uint32_t row = 0; row < FONT_COUNT; ++row)
             if (const ConstFont& font = ConstFontGet(row); font.languageSet == 0 && font.size2 <= LARGEST)
                 m_fonts.try_emplace(font.size2, MakeFont(font));
@@ -389,18 +390,16 @@ public:
             u"Съешь ещё этих мягких булок, да выпей чаю. ЙЁ",
         };
         LookAtScreen();
+        if (!m_archive)
+            DrawLine(device, Owned<HGrFont>(GrFontCreateDefault()),
+                     u"The fonts are in Ky.dat, which is missing beside this program.", 16, {20, 240});
         float y = 476;
         for (const auto& [height, font] : m_fonts)
             for (const char16_t* text : std::span(LINES).first(height <= SMALL ? std::size(LINES) : 1))
             {
                 const auto size = static_cast<float>(height);
                 y -= size + 2;
-                const Owned<HGrModel> model(
-                    GrFontBuildModel(font.get(), text, size, {8, y}, {0, 0, 640, 480}, 0xFFFFFFFF));
-                if (!model)
-                    continue;
-                Render(device, {model.get()});
-                GrDeviceFlush(device);     // before the model ends
+                DrawLine(device, font, text, size, {8, y});
             }
     }
 
@@ -417,7 +416,7 @@ private:
         return made;
     }
 
-    Owned<HArchive> m_archive;
+    Owned<HArchive> m_archive = OpenArchive();
     std::map<uint32_t, Owned<HGrFont>> m_fonts;     // by height
 };
 
@@ -664,15 +663,33 @@ std::unique_ptr<Scene> Make()
 }
 }
 
+Owned<HArchive> OpenArchive()
+{
+    char16_t path[PATH_SIZE];
+    PathGetExeFolder(path, PATH_SIZE);
+    PathJoin(path, path, u"Ky.dat", PATH_SIZE);
+    Owned<HArchive> archive(FileOpenArchive(path, FILE_ACCESS_READ));
+    if (archive)
+        FileSetDefaultArchive(archive.get());
+    return archive;
+}
+
 std::span<const SceneEntry> AllScenes()
 {
     static constexpr SceneEntry SCENES[] = {
-        {"model", Make<LitModel>},      {"glow", Make<Glow>},
-        {"tint", Make<Tint>},           {"operations", Make<Operations>},
-        {"blends", Make<Blends>},       {"stages", Make<Stages>},
-        {"text", Make<Text>},           {"fonts", Make<Fonts>},
-        {"cloth", Make<Flag>},          {"cloud", Make<Fire>},
-        {"lightning", Make<Lightning>}, {"streak", Make<Streak>},
+        {"model", Make<LitModel>},
+        {"glow", Make<Glow>},
+        {"tint", Make<Tint>},
+        {"operations", Make<Operations>},
+        {"blends", Make<Blends>},
+        {"stages", Make<Stages>},
+        {"text", Make<Text>},
+        {"fonts", Make<Fonts>},
+        {"cloth", Make<Flag>},
+        {"cloud", Make<Fire>},
+        {"lightning", Make<Lightning>},
+        {"streak", Make<Streak>},
+        {"frames", MakeFrames, FRAMES_SIZE},
     };
     return SCENES;
 }

@@ -1,5 +1,6 @@
 // Makes the client's built-in materials from their shaders and descriptions in data/materials.
 
+#include "Base/rtl/ByteReader.h"
 #include "Graphics/Core/GrMatFormat.h"
 #include "Graphics/Device/Dx9/Dx9Chunk.h"
 #include "Graphics/Device/Dx9/Dx9Program.h"
@@ -395,36 +396,24 @@ private:
 // --- Writing
 
 // Places records one behind the other; offsets count from the field that holds them.
-class Writer
+class Writer : public ByteWriter
 {
 public:
-    std::vector<uint8_t> bytes;
+    using ByteWriter::ByteWriter;
 
-    size_t U32(uint32_t value)
+    // A word that is put in when it is known; answers its place.
+    size_t Later()
     {
-        for (int shift = 0; shift < 32; shift += 8)
-            bytes.push_back(static_cast<uint8_t>(value >> shift));
-        return bytes.size() - 4;
+        U32(0);
+        return Position() - sizeof(uint32_t);
     }
-    void U16(uint32_t value)
-    {
-        bytes.push_back(static_cast<uint8_t>(value));
-        bytes.push_back(static_cast<uint8_t>(value >> 8));
-    }
-    void Put(size_t at, uint32_t value)
-    {
-        for (size_t i = 0; i < 4; ++i)
-            bytes[at + i] = static_cast<uint8_t>(value >> (8 * i));
-    }
-    void PointHere(size_t field) { Put(field, static_cast<uint32_t>(bytes.size() - field)); }
-    void Text(const std::string& text) { bytes.insert(bytes.end(), text.c_str(), text.c_str() + text.size() + 1); }
+    void PointHere(size_t field) { Put(field, static_cast<uint32_t>(Position() - field)); }
 
     template <typename List>
     void PutWords(size_t field, const List& words)
     {
         PointHere(field);
-        for (const uint32_t word : words)
-            U32(word);
+        WriteList(words);
     }
 
     // A table of offsets to records, each written by the procedure.
@@ -434,7 +423,7 @@ public:
         PointHere(field);
         std::vector<size_t> offsets;
         for (size_t i = 0; i < records.size(); ++i)
-            offsets.push_back(U32(0));
+            offsets.push_back(Later());
         for (size_t i = 0; i < records.size(); ++i)
         {
             PointHere(offsets[i]);
@@ -446,9 +435,9 @@ public:
     size_t BeginChunk(uint32_t tag)
     {
         U32(tag);
-        return U32(0);
+        return Later();
     }
-    void EndChunk(size_t size) { Put(size, static_cast<uint32_t>(bytes.size() - size - 4)); }
+    void EndChunk(size_t size) { Put(size, static_cast<uint32_t>(Position() - size - sizeof(uint32_t))); }
 };
 
 class ChunkWriter
@@ -478,12 +467,6 @@ public:
         m_out.Table(programs, m_used, [&](const std::string& name) { WriteProgram(name); });
         m_out.Table(techniques, m_material.techniques, [&](const Technique& technique) { WriteTechnique(technique); });
         m_out.EndChunk(size);
-
-        // The client refuses chunks that don't fit together: this is the time to hear of it.
-        const std::span<const uint8_t> all(m_out.bytes);
-        if (!Dx9ReadTechniques(all.subspan(size - 4)))
-            throw BadMaterial{"material " + m_material.name +
-                              ": there are too many samplers or outputs, or registers that shaders don't have"};
     }
 
 private:
@@ -502,7 +485,7 @@ private:
     size_t Counted(size_t count)
     {
         m_out.U32(static_cast<uint32_t>(count));
-        return m_out.U32(0);
+        return m_out.Later();
     }
 
     const Program& Find(const std::string& name) const
@@ -525,7 +508,7 @@ private:
         const size_t size = m_out.BeginChunk(0);
         const size_t tokens = Counted(program.tokens.size());
         const size_t registers = Counted(program.constants.size());
-        const size_t names = m_out.U32(0);
+        const size_t names = m_out.Later();
         m_out.PutWords(tokens, program.tokens);
         m_out.PointHere(registers);
         for (const Program::Constant& constant : program.constants)
@@ -538,7 +521,7 @@ private:
     {
         m_out.U32(DX9_TECHNIQUE_TAG);
         m_out.U32(0);
-        const size_t name = m_out.U32(0);
+        const size_t name = m_out.Later();
         m_out.U32(0);
         const size_t passes = Counted(technique.passes.size());
         uint32_t pixelVersion = 0, vertexVersion = 0x0101;     // that of generated shaders
@@ -548,8 +531,8 @@ private:
             if (!pass.vertex.empty())
                 vertexVersion = std::max(vertexVersion, Find(pass.vertex).tokens[0] & 0xFFFF);
         }
-        m_out.U16(pixelVersion);
-        m_out.U16(vertexVersion);
+        m_out.U16(static_cast<uint16_t>(pixelVersion));
+        m_out.U16(static_cast<uint16_t>(vertexVersion));
         m_out.PointHere(name);
         m_out.Text(technique.name);
         m_out.Table(passes, technique.passes, [&](const Pass& pass) { WritePass(pass); });
@@ -566,7 +549,7 @@ private:
         m_out.U32(Place(m_used, pass.pixel));
         m_out.U32(pass.vertex.empty() ? DX9_NO_PROGRAM : Place(m_used, pass.vertex));
         const size_t outputs = Counted(pass.outputs.size());
-        const size_t transforms = m_out.U32(0);
+        const size_t transforms = m_out.Later();
         m_out.U32(pass.keyFlags);
         m_out.U32(pass.flags);
         m_out.PutWords(states, render);
@@ -592,7 +575,7 @@ void WriteLayers(Writer& out, const std::vector<Layer>& layers)
                                             &Layer::texture};
     size_t fields[std::size(COLUMNS)];
     for (size_t& field : fields)
-        field = out.U32(0);
+        field = out.Later();
     for (size_t i = 0; i < std::size(COLUMNS); ++i)
     {
         out.PointHere(fields[i]);
@@ -604,22 +587,30 @@ void WriteLayers(Writer& out, const std::vector<Layer>& layers)
 
 std::vector<uint8_t> Build(const Material& material, const std::map<std::string, Program>& programs)
 {
-    Writer out;
+    std::vector<uint8_t> bytes;
+    Writer out(bytes);
     out.U32(GR_MAT_SIGNATURE);
     out.U32(GR_MAT_VERSION);
     const size_t size = out.BeginChunk(GR_MAT_HEADER_TAG);
     for (const uint32_t value : {material.coordinates, material.textures, material.transforms, material.order})
-        out.bytes.push_back(static_cast<uint8_t>(value));
-    out.U16(material.flags);
-    out.U16(material.cubes);
+        out.U8(static_cast<uint8_t>(value));
+    out.U16(static_cast<uint16_t>(material.flags));
+    out.U16(static_cast<uint16_t>(material.cubes));
     for (int level = 0; level < 4; ++level)
         out.U32(ALL_TEXTURES);
     out.EndChunk(size);
     if (!material.layers.empty())
         WriteLayers(out, material.layers);
-    if (!material.techniques.empty())
-        ChunkWriter(out, material, programs).Write();
-    return out.bytes;
+    if (material.techniques.empty())
+        return bytes;
+
+    const size_t start = bytes.size();
+    ChunkWriter(out, material, programs).Write();
+    // The client refuses chunks that don't fit together: this is the time to hear of it.
+    if (!Dx9ReadTechniques(std::span(bytes).subspan(start)))
+        throw BadMaterial{"material " + material.name +
+                          ": there are too many samplers or outputs, or registers that shaders don't have"};
+    return bytes;
 }
 
 void WriteArray(std::ostream& out, const std::string& name, const std::vector<uint8_t>& bytes)

@@ -53,14 +53,11 @@ bool ReadResponseFile(const char16_t* path, std::u16string& text)
 {
     // As a full path, since a short name in Chinese letters could stand for a file of the archive.
     char16_t full[PATH_SIZE];
-    const HFile file = PathGetFull(full, path, PATH_SIZE) ? FileOpen(full, FILE_ACCESS_READ) : nullptr;
-    if (!file)
-        return false;
-    const std::u16string_view content = FileReadText(file);
-    text = content.substr(content.starts_with(UTF16_MARK) ? 1 : 0);
-    FileFreeData(file, content.data());
-    HandleClose(file);
-    return true;
+    FileContent content = PathGetFull(full, path, PATH_SIZE) ? FileContent(full) : FileContent();
+    text = content.Text();
+    if (text.starts_with(UTF16_MARK))
+        text.erase(0, 1);
+    return static_cast<bool>(content);
 }
 }
 

@@ -1,8 +1,8 @@
 #include "Base/rtl/File.h"
 
 #include "Base/Error/Check.h"
+#include "Base/rtl/Hash.h"
 #include "Base/rtl/Prop.h"
-#include "Base/rtl/Str.h"
 #include "Platform/Exe/ExeFile.h"
 #include "Platform/Os/OsPath.h"
 
@@ -178,23 +178,38 @@ FileId FileNameToId(const char16_t* name)
     return FileNameToIdEx(name, nullptr);
 }
 
-FileShownName::FileShownName(const char16_t* name) : m_name(name)
+FileRef::FileRef(const char16_t* name) : id(FILE_ID_NONE)
 {
-    if (const FileId id = FileNameToId(name))
-        StrPrintfW(m_id, std::size(m_id), u"%#08x", id);
+    id = FileNameToIdEx(name, &stream);
+    if (id == FILE_ID_NONE)
+        path = name;
 }
 
-HFile FileOpen(const char16_t* name, uint32_t access, FileError* error)
+FileShownName::FileShownName(const FileRef& file) : m_path(file.path)
 {
-    SetError(error, FILE_ERROR_NO_ARCHIVE);
-    if (!ED_CHECK(name))
-        return nullptr;
-    uint8_t stream;
-    if (const FileId file = FileNameToIdEx(name, &stream))
-        return OpenEntry(s_default, file, stream, access, error);
+    if (!m_path)
+        StrPrintfW(m_id, std::size(m_id), u"%#08x", file.id);
+}
+
+uint32_t HashByFile::Hash(const FileRef& file)
+{
+    return file.path ? StrHashIW(file.path) : HashByValue::Hash(uint64_t{file.id} << 8 | file.stream);
+}
+
+bool HashByFile::Equal(const FileRef& a, const FileRef& b)
+{
+    if (a.path && b.path)
+        return StrCompareIW(a.path, b.path) == 0;
+    return a.path == b.path && a.id == b.id && a.stream == b.stream;
+}
+
+HFile FileOpen(const FileRef& file, uint32_t access, FileError* error)
+{
+    if (!file.path)
+        return OpenEntry(s_default, file.id, file.stream, access, error);
 
     char16_t path[PATH_SIZE];
-    if (!MakeFullPath(path, name, error))
+    if (!MakeFullPath(path, file.path, error))
         return nullptr;
     ExeFileError osError = EXE_FILE_OK;
     ExeOsFile* const osFile = ExeFileOpenPath(path, access & STORAGE_ACCESS, &osError);
@@ -251,6 +266,28 @@ std::u16string_view FileReadText(HFile file)
         return {};
     uint32_t length = 0;
     const char16_t* const text = ExeFileToWideText(content.data(), static_cast<uint32_t>(content.size()), &length);
+    return {text, length};
+}
+
+FileContent::FileContent(Owned<HFile> file) : m_file(std::move(file))
+{
+    if (m_file)
+        m_bytes = FileRead(m_file.get());
+}
+
+FileContent::~FileContent()
+{
+    if (m_file)
+        FileFreeData(m_file.get(), m_bytes.data());
+}
+
+std::u16string_view FileContent::Text()
+{
+    if (!m_bytes.data())
+        return {};
+    uint32_t length = 0;
+    const char16_t* const text = ExeFileToWideText(m_bytes.data(), static_cast<uint32_t>(m_bytes.size()), &length);
+    m_bytes = {reinterpret_cast<const uint8_t*>(text), length * sizeof(char16_t)};
     return {text, length};
 }
 

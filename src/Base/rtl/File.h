@@ -9,6 +9,7 @@
 
 #include <span>
 #include <string_view>
+#include <utility>
 
 using HFile = HandleTo<class FileObject>*;
 using HArchive = HandleTo<class FileArchive>*;
@@ -44,21 +45,40 @@ void FileIdToNameNoStream(FileId file, char16_t (&name)[FILE_ID_NAME_SIZE]);
 FileId FileNameToIdEx(const char16_t* name, uint8_t* stream);
 FileId FileNameToId(const char16_t* name);
 
-// A name as messages show it: files of the archive by their number.
+// Which file: one of the archive by its id, or any by its name, which must outlive this. Functions that take one can be
+// given either.
+struct FileRef
+{
+    FileRef(FileId file, uint8_t fileStream = 0) : id(file), stream(fileStream) {}
+    FileRef(const char16_t* name);
+
+    FileId id;
+    uint8_t stream = 0;
+    const char16_t* path = nullptr;     // null for a file of the archive
+};
+
+// A file as messages show it: one of the archive by its number.
 class FileShownName
 {
 public:
-    explicit FileShownName(const char16_t* name);
-    const char16_t* Text() const { return m_id[0] ? m_id : m_name; }
+    explicit FileShownName(const FileRef& file);
+    const char16_t* Text() const { return m_path ? m_path : m_id; }
 
 private:
-    const char16_t* m_name;
+    const char16_t* m_path;
     char16_t m_id[11] = {};
+};
+
+// For tables of things that come from files. Paths differ no more than in the case of ASCII letters.
+struct HashByFile
+{
+    static uint32_t Hash(const FileRef& file);
+    static bool Equal(const FileRef& a, const FileRef& b);
 };
 
 // --- Files. Null when the file can't be opened; the caller closes the handle with HandleClose. ---
 
-HFile FileOpen(const char16_t* name, uint32_t access, FileError* error = nullptr);
+HFile FileOpen(const FileRef& file, uint32_t access, FileError* error = nullptr);
 HFile FileOpenId(FileId file, uint32_t access, FileError* error = nullptr);
 
 // Whether the read that the opening started has finished.
@@ -67,12 +87,45 @@ bool FileIsReadComplete(HFile file);
 // The size of the content; 0 until its read has finished.
 size_t FileGetSize(HFile file);
 
-// The content, which stays where it is until FileFreeData. Empty for a damaged file; that is to be freed too.
+// What a file contains, until this ends. It waits for the read.
+//
+//     if (const FileContent content(fileName); content)
+//         Parse(content.Bytes());
+class FileContent
+{
+public:
+    FileContent() = default;
+    explicit FileContent(const FileRef& file) : FileContent(Owned<HFile>(FileOpen(file, FILE_ACCESS_READ))) {}
+    explicit FileContent(Owned<HFile> file);     // one that was opened for reading
+    FileContent(FileContent&& other) noexcept
+        : m_file(std::move(other.m_file)), m_bytes(std::exchange(other.m_bytes, {}))
+    {
+    }
+    FileContent& operator=(FileContent&& other) noexcept
+    {
+        std::swap(m_file, other.m_file);
+        std::swap(m_bytes, other.m_bytes);
+        return *this;
+    }
+    ~FileContent();
+
+    // False when there was no such file. A damaged one is there, but empty.
+    explicit operator bool() const { return m_file != nullptr; }
+
+    std::span<const uint8_t> Bytes() const { return m_bytes; }
+
+    // The content as wide text that begins with U+FEFF, whatever form it is stored in. It takes the place of the bytes.
+    std::u16string_view Text();
+
+private:
+    Owned<HFile> m_file;
+    std::span<const uint8_t> m_bytes;
+};
+
+// What FileContent does step by step. The content stays where it is until FileFreeData; that of a damaged file is
+// empty, and to be freed too.
 std::span<const uint8_t> FileRead(HFile file);
-
-// The content as wide text that begins with U+FEFF, whatever form it is stored in.
 std::u16string_view FileReadText(HFile file);
-
 void FileFreeData(HFile file, const void* data);
 
 // Replaces the whole content. False when it could not be written.

@@ -249,12 +249,7 @@ void Profile::LoadPending()
     if (m_pending.IsEmpty())
         return;
     for (const HFile file : std::exchange(m_pending, {}))
-    {
-        const std::u16string_view text = FileReadText(file);
-        Parse(text);
-        FileFreeData(file, text.data());
-        HandleClose(file);
-    }
+        Parse(FileContent(Owned<HFile>(file)).Text());
 }
 
 bool Profile::Parse(std::u16string_view text)

@@ -1,31 +1,13 @@
 #include "Base/rtl/Riff.h"
 
+#include "Base/rtl/ByteReader.h"
 #include "Base/rtl/Hash.h"
 #include "Base/rtl/Log.h"
-
-#include <algorithm>
-#include <cstring>
 
 namespace
 {
 constexpr uint32_t MAGIC = FourCc("ffhd");
-constexpr size_t FILE_HEADER_SIZE = 5;      // the magic and the type
-constexpr size_t CHUNK_HEADER_SIZE = 8;     // the id and the body's size
 constexpr ArrayStep BODY_STEP{256};
-
-uint32_t Load32(const uint8_t* at)
-{
-    uint32_t value;
-    std::memcpy(&value, at, sizeof(value));
-    return value;
-}
-
-void Append32(Array<uint8_t>& output, uint32_t value)
-{
-    uint8_t bytes[sizeof(value)];
-    std::memcpy(bytes, &value, sizeof(value));
-    output.Append(bytes);
-}
 }
 
 struct RiffChunk
@@ -71,27 +53,28 @@ private:
 
 void RiffFile::ReadChunks(std::span<const uint8_t> image)
 {
-    image = image.subspan(FILE_HEADER_SIZE);
-    while (image.size() >= CHUNK_HEADER_SIZE)
+    ByteReader in(image);
+    in.Skip(sizeof MAGIC + sizeof(uint8_t));
+    while (in.Left())
     {
-        const uint32_t id = Load32(image.data());
-        const uint32_t size = Load32(image.data() + 4);
-        image = image.subspan(CHUNK_HEADER_SIZE);
-        if (size > image.size())
+        const uint32_t id = in.U32();
+        const uint32_t size = in.U32();
+        const std::span<const uint8_t> body = in.Bytes(size);
+        if (in.HasFailed())
             return;
-        if (size == 0)
+        if (body.empty())
             LogPrint(LOG_INFO, "Riff: Discarding zero byte chunk %u", id);
         else
-            FindOrAdd(id).body = image.first(size);
-        image = image.subspan(size);
+            FindOrAdd(id).body = body;
     }
 }
 
 uint32_t RiffGetFileType(std::span<const uint8_t> image)
 {
-    if (image.size() < FILE_HEADER_SIZE || Load32(image.data()) != MAGIC || image[4] > RIFF_MAX_TYPE)
-        return 0;
-    return image[4];
+    ByteReader in(image);
+    const bool isRiff = in.U32() == MAGIC;
+    const uint8_t type = in.U8();
+    return isRiff && type <= RIFF_MAX_TYPE ? type : 0;
 }
 
 HRiff RiffCreate(uint32_t type)
@@ -169,39 +152,14 @@ void RiffSave(HRiff handle, Array<uint8_t>& output)
     const RiffFile* const file = HandleGetObject(handle);
     if (!ED_CHECK(file))
         return;
-    Append32(output, MAGIC);
-    output.Add(static_cast<uint8_t>(file->type));
+    ByteWriter out(output);
+    out.U32(MAGIC);
+    out.U8(static_cast<uint8_t>(file->type));
     for (const RiffChunk& chunk : file->chunks)
         if (!chunk.body.empty())
         {
-            Append32(output, chunk.id);
-            Append32(output, static_cast<uint32_t>(chunk.body.size()));
-            output.Append(chunk.body);
+            out.U32(chunk.id);
+            out.U32(static_cast<uint32_t>(chunk.body.size()));
+            out.Bytes(chunk.body);
         }
-}
-
-std::optional<std::string_view> BufReadStrA(const uint8_t** cursor, const uint8_t* end)
-{
-    const uint8_t* const start = *cursor;
-    const uint8_t* const terminator = std::find(start, end, uint8_t{0});
-    if (terminator == end)
-        return std::nullopt;
-    *cursor = terminator + 1;
-    return std::string_view(reinterpret_cast<const char*>(start), static_cast<size_t>(terminator - start));
-}
-
-std::optional<std::u16string> BufReadStrW(const uint8_t** cursor, const uint8_t* end)
-{
-    std::u16string text;
-    for (const uint8_t* at = *cursor; end - at >= 2; at += 2)
-    {
-        const auto unit = static_cast<char16_t>(at[0] | at[1] << 8);
-        if (unit == 0)
-        {
-            *cursor = at + 2;
-            return text;
-        }
-        text += unit;
-    }
-    return std::nullopt;
 }

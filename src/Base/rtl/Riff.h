@@ -7,10 +7,6 @@
 #include "Base/rtl/Array.h"
 #include "Base/rtl/Handle.h"
 
-#include <optional>
-#include <string>
-#include <string_view>
-
 using HRiff = HandleTo<class RiffFile>*;
 
 constexpr uint32_t RIFF_MAX_TYPE = 8;
@@ -42,8 +38,3 @@ void RiffEndChunk(HRiff file, uint32_t id);
 
 // Appends the whole file to the output. Chunks keep their order, new ones come last.
 void RiffSave(HRiff file, Array<uint8_t>& output);
-
-// Take the text at the cursor, which moves behind the text's terminator. Nothing, and no move, when that is missing.
-// Wide texts in files may stand at odd addresses, so they are copied.
-std::optional<std::string_view> BufReadStrA(const uint8_t** cursor, const uint8_t* end);
-std::optional<std::u16string> BufReadStrW(const uint8_t** cursor, const uint8_t* end);

@@ -94,8 +94,10 @@ public:
     // Reads the glyphs that the text needs, and measures those that are new.
     void Prepare(std::u16string_view text);
 
-    // Places as many characters as fit. The glyphs are added to the list, if there is one. The text must be prepared.
-    Line Place(std::u16string_view text, uint32_t maxWidth, uint32_t effects, Array<PlacedGlyph>* placed);
+    // Places as many characters as fit. The glyphs are added to the list, if there is one. The line's width after each
+    // character goes to the other, which has room for all. The text must be prepared.
+    Line Place(std::u16string_view text, uint32_t maxWidth, uint32_t effects, Array<PlacedGlyph>* placed,
+               uint32_t* widths = nullptr);
 
     void Draw(const PlacedGlyph& placed, uint8_t* coverages, uint32_t pitch, const FntWindow& window) const;
     const FntThresholds& Thresholds() const { return m_thresholds; }
@@ -256,17 +258,14 @@ Range* CIGrFont::FindRange(uint32_t character)
 
 void CIGrFont::Load(Range& range)
 {
-    const HFile file = FileOpen(range.fileName.c_str(), FILE_ACCESS_READ);
-    if (!file)
+    const FileContent content(range.fileName.c_str());
+    if (!content)
     {
         LogPrint(LOG_FAILURE, "Failed to load font range 0x%x - 0x%x", range.first, range.end);
         range.state = RangeState::FAILED;
         return;
     }
-    const std::span<const uint8_t> content = FileRead(file);
-    range.data.Append(content);
-    FileFreeData(file, content.data());
-    HandleClose(file);
+    range.data.Append(content.Bytes());
     ReadGlyphs(range);
     range.state = RangeState::LOADED;
 }
@@ -356,18 +355,25 @@ void CIGrFont::UpdateMetrics()
 
 void CIGrFont::Prepare(std::u16string_view text)
 {
+    const Range* last = nullptr;     // the next characters are nearly always in it, too
     for (const char16_t character : text)
-        if (Range* range = character == u' ' ? nullptr : FindRange(character))
+    {
+        if (character == u' ' || (last && last->Holds(character)))
+            continue;
+        if (Range* range = FindRange(character))
         {
             range->lastUse = GetModule().frameTime;
             if (range->IsLoadable())
                 Load(*range);
+            last = range;
         }
+    }
     if (m_isDirty)
         UpdateMetrics();
 }
 
-Line CIGrFont::Place(std::u16string_view text, uint32_t maxWidth, uint32_t effects, Array<PlacedGlyph>* placed)
+Line CIGrFont::Place(std::u16string_view text, uint32_t maxWidth, uint32_t effects, Array<PlacedGlyph>* placed,
+                     uint32_t* widths)
 {
     const uint32_t plainSpace = effects & FNT_EFFECT_WIDE ? 1 : 0;
     const uint32_t shapedSpace = m_effectSize + plainSpace;
@@ -380,6 +386,8 @@ Line CIGrFont::Place(std::u16string_view text, uint32_t maxWidth, uint32_t effec
         if (effects & GR_FONT_MARKS && character == MARK && !isMarked)
         {
             isMarked = true;
+            if (widths)
+                widths[i] = line.width;
             continue;
         }
         const bool isUnderlined = std::exchange(isMarked, false) && character != MARK;
@@ -405,6 +413,8 @@ Line CIGrFont::Place(std::u16string_view text, uint32_t maxWidth, uint32_t effec
         if (width > maxWidth)
             return line;
         line = {i + 1, width};
+        if (widths)
+            widths[i] = width;
     }
     line.count = text.size();     // a last mark too
     return line;
@@ -612,23 +622,29 @@ ImgSize GrFontGetSize(HGrFont font)
     return object ? object->cell : ImgSize{};
 }
 
-GrFontExtent GrFontMeasure(HGrFont font, std::u16string_view text, float maxWidth, float size, uint32_t effects)
+GrFontExtent GrFontMeasure(HGrFont font, std::u16string_view text, float maxWidth, float size, uint32_t effects,
+                           GrFontWidths* widths)
 {
     CIGrFont* object = FromHandle(font);
     if (!object || !ED_CHECK(size > 0))
         return {};
-    const float height = static_cast<float>(object->cell.height);
-    const double columns = std::max(double(height) * double(maxWidth) / double(size) + 0.5, 0.0);
+    const float columnWidth = size / static_cast<float>(object->cell.height);
+    const double columns = std::max(double(maxWidth) / double(columnWidth) + 0.5, 0.0);
     const uint32_t limit = columns < 4294967295.0 ? static_cast<uint32_t>(columns) : 0xFFFFFFFF;
 
     // Of a long text only the beginning is looked at, which nearly always holds more than fits.
-    for (size_t count = size_t{limit} * 4 / object->cell.height + 16;; count *= 2)
+    for (size_t count = size_t{limit} * 2 / object->cell.height + 24;; count *= 2)
     {
         const std::u16string_view start = text.substr(0, count);
         object->Prepare(start);
-        const Line line = object->Place(start, limit, effects, nullptr);
-        if (line.count < start.size() || start.size() == text.size())
-            return {line.count, size * static_cast<float>(line.width) / height};
+        if (widths)
+            widths->columns.Resize(start.size());
+        const Line line = object->Place(start, limit, effects, nullptr, widths ? widths->columns.Data() : nullptr);
+        if (line.count == start.size() && start.size() < text.size())
+            continue;
+        if (widths)
+            widths->columnWidth = columnWidth;
+        return {line.count, columnWidth * static_cast<float>(line.width)};
     }
 }
 

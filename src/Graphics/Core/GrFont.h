@@ -5,6 +5,7 @@
 // upward. Game thread only.
 #pragma once
 
+#include "Base/rtl/Array.h"
 #include "Base/rtl/RtlMath.h"
 #include "Graphics/Core/GrHandle.h"
 #include "Graphics/Image/Font/FntConv.h"
@@ -33,7 +34,18 @@ struct GrFontExtent
     size_t count = 0;
     float width = 0;
 };
-GrFontExtent GrFontMeasure(HGrFont font, std::u16string_view text, float maxWidth, float size, uint32_t effects = 0);
+
+// The room of each beginning of a text that was measured. One object can serve many texts.
+struct GrFontWidths
+{
+    Array<uint32_t> columns;
+    float columnWidth = 0;
+
+    float Of(size_t count) const { return count ? columnWidth * static_cast<float>(columns[count - 1]) : 0; }
+};
+
+GrFontExtent GrFontMeasure(HGrFont font, std::u16string_view text, float maxWidth, float size, uint32_t effects = 0,
+                           GrFontWidths* widths = nullptr);
 
 // The part of the line that the clip rectangle leaves, ready to be drawn.
 HGrModel GrFontBuildModel(HGrFont font, std::u16string_view text, float size, const Vec2& position, const Rect& clip,

@@ -110,8 +110,11 @@ int32_t CIGrLightning::AddSource(GrLightningSource source)
 
 int32_t CIGrLightning::AddTarget(const GrLightningEnd& target)
 {
-    if (!ED_CHECK(m_targets.Count() < GR_LIGHTNING_TARGETS))
+    if (m_targets.Count() == GR_LIGHTNING_TARGETS)
+    {
+        GrEffectRefuse("lightning with too many targets");
         return -1;
+    }
     return static_cast<int32_t>(m_targets.Append(target) - 1);
 }
 
@@ -131,8 +134,8 @@ void CIGrLightning::SetSource(uint32_t index, GrLightningSource source)
 
 void CIGrLightning::SetTarget(uint32_t index, const GrLightningEnd& target)
 {
-    if (!ED_CHECK(index < m_targets.Count()))
-        return;
+    if (index >= GR_LIGHTNING_TARGETS || !ED_CHECK(index < m_targets.Count()))
+        return;     // the first of these were refused
     const Vec3 move = target.position - m_targets[index].position;
     m_targets[index] = target;
     for (Bolt& bolt : m_bolts)

@@ -48,7 +48,8 @@ struct GrLightningSource : GrLightningEnd
     uint32_t targets = ~0u;     // bit i: may strike target i
 };
 
-constexpr uint32_t GR_LIGHTNING_TARGETS = 32;     // sources beyond as many never strike
+// Further targets are refused, and changes of them do nothing. Further sources never strike.
+constexpr uint32_t GR_LIGHTNING_TARGETS = 32;
 
 // These answer the index.
 int32_t GrLightningAddSource(HGrLightning lightning, const GrLightningSource& source);

@@ -164,8 +164,8 @@ private:
     // Whether there is all that the data asks for.
     bool Suits(const GrMaterialHeader& header) const
     {
-        const char16_t* fileName = m_desc->Data()->FileName();
-        const FileShownName name(fileName ? fileName : u"in memory");
+        const std::optional<FileRef> file = m_desc->Data()->File();
+        const FileShownName name(file.value_or(u"in memory"));
         if (const uint32_t count = m_textures->Count(); header.textureCount != count)
         {
             LogPrintOnce(LOG_DETAIL, __FILE__, __LINE__, "Material expected %u textures but got %u.",
@@ -175,7 +175,7 @@ private:
         }
         if (const uint32_t cubes = m_textures->CubeMask(); header.cubeTextures != cubes)
         {
-            if (fileName)
+            if (file)
                 LogPrintOnce(LOG_FAILURE, __FILE__, __LINE__,
                              "Material '%S' texture types 0x%x don't match collage 0x%x!", name.Text(),
                              header.cubeTextures, cubes);
@@ -431,12 +431,12 @@ HGrMaterial GrMaterialCreateFromData(std::span<const uint8_t> data, std::span<co
     return MakeHandle(material);
 }
 
-HGrMaterial GrMaterialCreateFromFile(const char16_t* fileName, std::span<const HGrTexture> textures,
+HGrMaterial GrMaterialCreateFromFile(const FileRef& file, std::span<const HGrTexture> textures,
                                      std::span<const uint32_t> transforms, uint32_t flags)
 {
-    if (!ED_CHECK(PropIsInteractive()) || !ED_CHECK(fileName) || !ED_CHECK(!(flags & NOT_FOR_DATA)))
+    if (!ED_CHECK(PropIsInteractive()) || !ED_CHECK(!(flags & NOT_FOR_DATA)))
         return nullptr;
-    return MakeHandle(CreateFromData(GrMaterialDataFromFile(fileName), textures, transforms, flags));
+    return MakeHandle(CreateFromData(GrMaterialDataFromFile(file), textures, transforms, flags));
 }
 
 // ---- Use -----------------------------------------------------------------------------------------------------------

@@ -4,6 +4,7 @@
 // whose check fails answers null. Whoever gets a handle closes it.
 #pragma once
 
+#include "Base/rtl/File.h"
 #include "Graphics/Core/GrHandle.h"
 #include "Graphics/Core/GrMatStage.h"
 
@@ -160,7 +161,7 @@ HGrMaterial GrMaterialCreateFromPrograms(std::span<const GrMatProgramPass> passe
 // transforms for it, make a material that is never ready and draws nothing.
 HGrMaterial GrMaterialCreateFromData(std::span<const uint8_t> data, std::span<const HGrTexture> textures,
                                      std::span<const uint32_t> transforms = {}, uint32_t flags = 0);
-HGrMaterial GrMaterialCreateFromFile(const char16_t* fileName, std::span<const HGrTexture> textures,
+HGrMaterial GrMaterialCreateFromFile(const FileRef& file, std::span<const HGrTexture> textures,
                                      std::span<const uint32_t> transforms = {}, uint32_t flags = 0);
 
 bool GrMaterialIsReady(HGrMaterial material);

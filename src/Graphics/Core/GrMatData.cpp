@@ -1,5 +1,6 @@
 #include "Graphics/Core/GrMatData.h"
 
+#include "Base/rtl/ByteReader.h"
 #include "Base/rtl/HashBytes.h"
 #include "Base/rtl/Log.h"
 #include "Graphics/Core/GrMatFormat.h"
@@ -10,14 +11,6 @@ namespace
 {
 constexpr size_t FILE_HEADER_SIZE = 8, CHUNK_HEADER_SIZE = 8;
 constexpr uint32_t MOST_TEX_ARRAYS = 8, MOST_TRANSFORMS = 8;
-
-template <typename T>
-T ReadAt(std::span<const uint8_t> bytes, size_t at)
-{
-    T value;
-    std::memcpy(&value, bytes.data() + at, sizeof(T));
-    return value;
-}
 
 // ---- Codes of the format -------------------------------------------------------------------------------------------
 
@@ -82,34 +75,28 @@ int32_t MapTexArray(int32_t code)
 
 // ---- Files ---------------------------------------------------------------------------------------------------------
 
-// A material file that is still to be read, and its name for good.
+// Where material data comes from. The file is looked for once, and then read as soon as possible.
 class CIGrMaterialFile
 {
 public:
-    CIGrMaterialFile(const char16_t* fileName, CIGrMaterialData& data);
-    ~CIGrMaterialFile()
-    {
-        HandleCloseSafe(m_file);
-        MemFree(m_name);
-    }
+    CIGrMaterialFile(const FileRef& file, CIGrMaterialData& data);
 
     // Reads the file when it is there; forced, it waits for it. False when there is no such file.
     bool Load(bool force);
-    const char16_t* Name() const { return m_name; }
+    FileRef File() const { return m_file.File(); }
     CIGrMaterialData& Data() const { return m_data; }
 
     HashLink inTable;
     ListLink inPending;
 
 private:
-    char16_t* const m_name;
+    PendingFile m_file;
     CIGrMaterialData& m_data;
-    HFile m_file = nullptr;
 };
 
 namespace
 {
-using FileTable = Hash<CIGrMaterialFile, &CIGrMaterialFile::inTable, &CIGrMaterialFile::Name, HashByTextW>;
+using FileTable = Hash<CIGrMaterialFile, &CIGrMaterialFile::inTable, &CIGrMaterialFile::File, HashByFile>;
 using PendingFiles = List<CIGrMaterialFile, &CIGrMaterialFile::inPending>;
 
 FileTable& Files()
@@ -127,16 +114,17 @@ PendingFiles& Pending()
 // What is wrong with a file, or null.
 const char* Judge(std::span<const uint8_t> bytes)
 {
-    if (bytes.size() < FILE_HEADER_SIZE)
+    ByteReader in(bytes);
+    const uint32_t signature = in.U32(), version = in.U32();
+    if (in.HasFailed())
         return "No or insufficient data";
-    if (ReadAt<uint32_t>(bytes, 0) != GR_MAT_SIGNATURE)
+    if (signature != GR_MAT_SIGNATURE)
         return "Incorrect signature";
-    return ReadAt<uint32_t>(bytes, 4) == GR_MAT_VERSION ? nullptr : "Incorrect version";
+    return version == GR_MAT_VERSION ? nullptr : "Incorrect version";
 }
 }
 
-CIGrMaterialFile::CIGrMaterialFile(const char16_t* fileName, CIGrMaterialData& data)
-    : m_name(StrDupW(fileName)), m_data(data)
+CIGrMaterialFile::CIGrMaterialFile(const FileRef& file, CIGrMaterialData& data) : m_file(file, {}), m_data(data)
 {
     Files().Insert(*this);
     Pending().Append(*this);
@@ -146,30 +134,26 @@ bool CIGrMaterialFile::Load(bool force)
 {
     if (!inPending.IsLinked())
         return true;
-    if (!m_file)
-        m_file = FileOpen(m_name, FILE_ACCESS_READ);
-    if (!m_file)
+    const FileState state = m_file.Look();
+    if (state == FileState::OPEN && !force)
+        return true;
+    inPending.Unlink();
+    if (state == FileState::MISSING)
     {
-        inPending.Unlink();
-        if (FileNameToId(m_name))
+        if (!File().path)
             return true;
-        LogPrintW(LOG_FAILURE, u"Material '%s' file not found", m_name);
+        LogPrintW(LOG_FAILURE, u"Material '%s' file not found", File().path);
         return false;
     }
-    if (!force && !FileGetSize(m_file))
-        return true;
 
-    const std::span<const uint8_t> bytes = FileRead(m_file);
-    if (const char* reason = Judge(bytes))
-        LogPrint(LOG_FAILURE, "Failed to load material from '%S': %s", FileShownName(m_name).Text(), reason);
+    const FileContent content = m_file.Take();
+    if (const char* reason = Judge(content.Bytes()))
+        LogPrint(LOG_FAILURE, "Failed to load material from '%S': %s", FileShownName(File()).Text(), reason);
     else
     {
         m_data.m_bytes.Clear();
-        m_data.m_bytes.Append(bytes);
+        m_data.m_bytes.Append(content.Bytes());
     }
-    FileFreeData(m_file, bytes.data());
-    HandleClose(std::exchange(m_file, nullptr));
-    inPending.Unlink();
     return true;
 }
 
@@ -179,12 +163,12 @@ void GrMaterialFilesUpdate()
         file.Load(false);
 }
 
-GrRef<CIGrMaterialData> GrMaterialDataFromFile(const char16_t* fileName)
+GrRef<CIGrMaterialData> GrMaterialDataFromFile(const FileRef& file)
 {
-    if (const CIGrMaterialFile* file = Files().Find(fileName))
-        return GrRef(&file->Data());
+    if (const CIGrMaterialFile* known = Files().Find(file))
+        return GrRef(&known->Data());
     GrRef data(new CIGrMaterialData);
-    data->m_file = std::make_unique<CIGrMaterialFile>(fileName, *data);
+    data->m_file = std::make_unique<CIGrMaterialFile>(file, *data);
     // Without a file, the next one who asks tries again.
     if (!data->m_file->Load(false))
         data->m_file.reset();
@@ -200,9 +184,9 @@ CIGrMaterialData::CIGrMaterialData(std::span<const uint8_t> bytes)
 
 CIGrMaterialData::~CIGrMaterialData() = default;
 
-const char16_t* CIGrMaterialData::FileName() const
+std::optional<FileRef> CIGrMaterialData::File() const
 {
-    return m_file ? m_file->Name() : nullptr;
+    return m_file ? std::optional(m_file->File()) : std::nullopt;
 }
 
 void CIGrMaterialData::EnsureLoaded()
@@ -214,18 +198,17 @@ void CIGrMaterialData::EnsureLoaded()
 std::span<const uint8_t> CIGrMaterialData::FindChunk(uint32_t tag)
 {
     EnsureLoaded();
-    std::span<const uint8_t> rest = m_bytes;
-    if (Judge(rest))
+    if (Judge(m_bytes))
         return {};
-    rest = rest.subspan(FILE_HEADER_SIZE);
-    while (rest.size() >= CHUNK_HEADER_SIZE)
+    ByteReader in(m_bytes);
+    in.Skip(FILE_HEADER_SIZE);
+    while (in.Left())
     {
-        const size_t size = CHUNK_HEADER_SIZE + size_t{ReadAt<uint32_t>(rest, 4)};
-        if (size > rest.size())
-            return {};
-        if (ReadAt<uint32_t>(rest, 0) == tag)
-            return rest.first(size);
-        rest = rest.subspan(size);
+        const std::span<const uint8_t> rest = in.Rest();
+        const uint32_t found = in.U32();
+        in.Skip(in.U32());
+        if (found == tag && !in.HasFailed())
+            return rest.first(rest.size() - in.Left());
     }
     return {};
 }
@@ -244,10 +227,11 @@ std::optional<GrMaterialHeader> CIGrMaterialData::ReadHeader()
     };
     static_assert(sizeof(Stored) == 24);
 
-    const std::span<const uint8_t> chunk = FindChunk(GR_MAT_HEADER_TAG);
-    if (chunk.size() < CHUNK_HEADER_SIZE + sizeof(Stored))
+    ByteReader in(FindChunk(GR_MAT_HEADER_TAG));
+    in.Skip(CHUNK_HEADER_SIZE);
+    const auto stored = in.Read<Stored>();
+    if (in.HasFailed())
         return std::nullopt;
-    const auto stored = ReadAt<Stored>(chunk, CHUNK_HEADER_SIZE);
     if (stored.texArrayRange > MOST_TEX_ARRAYS)
     {
         LogPrintOnce(LOG_DETAIL, __FILE__, __LINE__, "Material texArrayRange %u invalid.",
@@ -274,38 +258,34 @@ std::optional<GrMaterialHeader> CIGrMaterialData::ReadHeader()
 
 Array<GrMaterialDataLayer> CIGrMaterialData::ReadLayers()
 {
-    // Behind the count stand five offsets, each counted from where it stands itself.
-    constexpr size_t ARRAYS = 5;
-    constexpr size_t COUNT_SIZE = sizeof(uint32_t);
     Array<GrMaterialDataLayer> layers;
-    std::span<const uint8_t> body = FindChunk(GR_MAT_LAYERS_TAG);
-    if (body.size() < CHUNK_HEADER_SIZE + COUNT_SIZE + ARRAYS * sizeof(uint32_t))
-        return layers;
-    body = body.subspan(CHUNK_HEADER_SIZE);
-    const auto count = ReadAt<uint32_t>(body, 0);
+    ByteReader in(FindChunk(GR_MAT_LAYERS_TAG));
+    in.Skip(CHUNK_HEADER_SIZE);
+    const uint32_t count = in.U32();
     if (!count || count > GR_STAGE_MOST_LAYERS)
         return layers;
 
-    size_t starts[ARRAYS];
-    for (size_t i = 0; i < ARRAYS; ++i)
+    // Behind the count stand the offsets of five columns, each counted from where it stands itself.
+    uint32_t columns[5][GR_STAGE_MOST_LAYERS];
+    for (auto& column : columns)
     {
-        const size_t at = COUNT_SIZE + i * sizeof(uint32_t);
-        starts[i] = at + ReadAt<uint32_t>(body, at);
-        if (starts[i] + count * sizeof(uint32_t) > body.size())
-            return layers;
+        const size_t field = in.Position();
+        in.MoveTo(uint64_t{field} + in.U32());
+        in.ReadTo(std::span(column, count));
+        in.MoveTo(field + sizeof(uint32_t));
     }
+    if (in.HasFailed())
+        return layers;
 
     const std::optional<GrMaterialHeader> header = ReadHeader();
     const uint32_t textures = header ? header->textureCount : 0;
     for (uint32_t layer = 0; layer < count; ++layer)
     {
-        const auto read = [&](size_t array)
-        { return ReadAt<uint32_t>(body, starts[array] + layer * sizeof(uint32_t)); };
-        const uint32_t operation = read(0), texture = read(4);
+        const uint32_t operation = columns[0][layer], texture = columns[4][layer];
         layers.Append({.operation = operation < GR_LAYER_OPS ? GR_MAT_OPERATIONS[operation] : 0u,
-                       .flags = MapLayerFlags(read(3)),
-                       .texArray = MapTexArray(static_cast<int32_t>(read(1))),
-                       .texTransform = static_cast<int32_t>(read(2)),
+                       .flags = MapLayerFlags(columns[3][layer]),
+                       .texArray = MapTexArray(static_cast<int32_t>(columns[1][layer])),
+                       .texTransform = static_cast<int32_t>(columns[2][layer]),
                        .texture = texture < textures ? static_cast<int32_t>(texture) : -1});
     }
     return layers;

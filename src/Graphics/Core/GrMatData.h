@@ -5,9 +5,9 @@
 #pragma once
 
 #include "Base/rtl/Array.h"
-#include "Base/rtl/File.h"
 #include "Base/rtl/Hash.h"
 #include "Base/rtl/List.h"
+#include "Base/rtl/PendingFile.h"
 #include "Graphics/Core/GrRef.h"
 #include "Graphics/Core/GrStage.h"
 
@@ -53,12 +53,12 @@ public:
     // Bit i: the level needs texture i. None before the header was read.
     uint32_t GetMask(uint32_t level) const { return m_masks[level < GR_MAT_DATA_LEVELS ? level : 0]; }
 
-    const char16_t* FileName() const;     // null for data from memory
+    std::optional<FileRef> File() const;     // none for data from memory
 
 private:
     friend class CIGrMaterialFile;
     friend GrRef<CIGrMaterialData> GrMaterialDataIntern(std::span<const uint8_t> bytes);
-    friend GrRef<CIGrMaterialData> GrMaterialDataFromFile(const char16_t* fileName);
+    friend GrRef<CIGrMaterialData> GrMaterialDataFromFile(const FileRef& file);
 
     ~CIGrMaterialData() override;
     void EnsureLoaded();
@@ -72,5 +72,5 @@ private:
 // Equal bytes give one object.
 GrRef<CIGrMaterialData> GrMaterialDataIntern(std::span<const uint8_t> bytes);
 
-// And so do equal names. The file is read when it is there, or when somebody needs it.
-GrRef<CIGrMaterialData> GrMaterialDataFromFile(const char16_t* fileName);
+// And so does the same file. It is read when it is there, or when somebody needs it.
+GrRef<CIGrMaterialData> GrMaterialDataFromFile(const FileRef& file);

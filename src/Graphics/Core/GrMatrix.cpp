@@ -206,9 +206,14 @@ Vec3 GrMatrixInverseTransformPoint(const GrMatrix& m, const Vec3& p)
 
 Vec3 GrMatrixInverseTransformVector(const GrMatrix& m, const Vec3& v)
 {
-    if (!ED_CHECK(!(m.flags & GR_MATRIX_NONUNIFORM)))
-        return v;
-    return (Row(m, 0) * v.x + Row(m, 1) * v.y + Row(m, 2) * v.z) * InverseScale(m);
+    const Vec3 x = Row(m, 0), y = Row(m, 1), z = Row(m, 2);
+    if (!(m.flags & (GR_MATRIX_NONUNIFORM | GR_MATRIX_SHEARED)))
+        return (x * v.x + y * v.y + z * v.z) * InverseScale(m);
+    const Vec3 yz = Vec3Cross(y, z);
+    const float determinant = Vec3Dot(x, yz);
+    if (determinant == 0)
+        return {};
+    return (yz * v.x + Vec3Cross(z, x) * v.y + Vec3Cross(x, y) * v.z) / determinant;
 }
 
 GrMatrix4x4 GrMatrixToDeviceAffine(const GrMatrix& m)

@@ -61,7 +61,7 @@ inline Vec3 GrMatrixTransformVector(const GrMatrix& m, const Vec3& v)
             r[2][0] * v.x + r[2][1] * v.y + r[2][2] * v.z};
 }
 
-// For matrices whose scale is even.
+// For any matrix, also one that mirrors. What was flattened to nothing comes from the origin.
 Vec3 GrMatrixInverseTransformPoint(const GrMatrix& m, const Vec3& p);
 Vec3 GrMatrixInverseTransformVector(const GrMatrix& m, const Vec3& v);
 

@@ -196,19 +196,19 @@ void GrTextureSetRenderTargetSize(HGrTexture texture, ImgSize size, ImgPixelForm
         data->SetRenderTargetSize(size, format);
 }
 
-HGrTexture GrTextureLoad(const char16_t* fileName, uint32_t flags)
+HGrTexture GrTextureLoad(const FileRef& file, uint32_t flags)
 {
-    if (!ED_CHECK(PropIsInteractive()) || !ED_CHECK(fileName) || !ED_CHECK(!(flags & GR_TEX_TAKE_PIXELS)))
+    if (!ED_CHECK(PropIsInteractive()) || !ED_CHECK(!(flags & GR_TEX_TAKE_PIXELS)))
         return nullptr;
     const bool hasMips = !(flags & GR_TEX_ONE_LEVEL);
-    if (const CIGrTextureLoader* loader = Cache().Find(fileName, hasMips))
+    if (const CIGrTextureLoader* loader = Cache().Find(file, hasMips))
     {
         loader->Data().ApplyFlags(flags);
         return MakeHandle(GrTextureForLoad(loader->Data(), flags));
     }
 
     auto* data = new CIGrTexture2dData(flags);
-    auto loader = std::make_unique<CIGrTextureLoader>(Cache(), fileName, hasMips, *data);
+    auto loader = std::make_unique<CIGrTextureLoader>(Cache(), file, hasMips, *data);
     const HGrTexture texture = MakeHandle(GrTextureForLoad(*data, flags));
     // Without a file there is no loader, so that the next one who asks tries again.
     if (loader->Load(false))

@@ -5,6 +5,7 @@
 // except those of render targets. Game thread only. Whoever gets a handle closes it.
 #pragma once
 
+#include "Base/rtl/File.h"
 #include "Graphics/Core/GrHandle.h"
 #include "Graphics/Image/ImgBlt.h"
 #include "Graphics/Image/ImgUnpack.h"
@@ -39,7 +40,7 @@ void GrTextureSetRenderTargetSize(HGrTexture texture, ImgSize size, ImgPixelForm
 
 // The file may arrive later: until then the texture is transparent, and so it stays when the file is missing or no
 // texture.
-HGrTexture GrTextureLoad(const char16_t* fileName, uint32_t flags = 0);
+HGrTexture GrTextureLoad(const FileRef& file, uint32_t flags = 0);
 
 // Another texture with the same pixels; each may be changed without the other.
 HGrTexture GrTextureDuplicate(HGrTexture texture);

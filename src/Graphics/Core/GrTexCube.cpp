@@ -114,20 +114,20 @@ HGrTextureCube GrTextureCubeCreate(const ImgCube& cube, uint32_t flags)
     return MakeHandle(texture);
 }
 
-HGrTextureCube GrTextureCubeLoad(const char16_t* fileName, uint32_t flags)
+HGrTextureCube GrTextureCubeLoad(const FileRef& file, uint32_t flags)
 {
-    if (!ED_CHECK(PropIsInteractive()) || !ED_CHECK(fileName) ||
+    if (!ED_CHECK(PropIsInteractive()) ||
         !ED_CHECK(!(flags & (GR_TEX_CURSOR | GR_TEX_TAKE_PIXELS | GR_TEX_MODIFIABLE))))
         return nullptr;
     const bool hasMips = !(flags & GR_TEX_ONE_LEVEL);
-    if (const CIGrTextureLoader* loader = Cache().Find(fileName, hasMips))
+    if (const CIGrTextureLoader* loader = Cache().Find(file, hasMips))
     {
         loader->Data().ApplyFlags(flags);
         return MakeHandle(GrTextureForLoad(loader->Data(), flags));
     }
 
     auto* data = new CIGrTextureCubeData(flags);
-    auto loader = std::make_unique<CIGrTextureLoader>(Cache(), fileName, hasMips, *data);
+    auto loader = std::make_unique<CIGrTextureLoader>(Cache(), file, hasMips, *data);
     const HGrTextureCube texture = MakeHandle(GrTextureForLoad(*data, flags));
     if (loader->Load(false))
         data->SetLoader(std::move(loader));

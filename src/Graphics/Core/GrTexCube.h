@@ -8,4 +8,4 @@
 HGrTextureCube GrTextureCubeCreate(const ImgCube& cube, uint32_t flags = 0);
 
 // From a DDS file that holds a cube map.
-HGrTextureCube GrTextureCubeLoad(const char16_t* fileName, uint32_t flags = 0);
+HGrTextureCube GrTextureCubeLoad(const FileRef& file, uint32_t flags = 0);

@@ -7,27 +7,17 @@ namespace
 {
 constexpr uint32_t POLL_PASSES = 10;             // between two looks at a loader
 constexpr size_t MOST_BYTES_A_PASS = 0xFFFF;     // the file that passes this is read to its end
+
+constexpr FileRetry RETRY = {.archiveFilesCome = true};
 }
 
 // ---- Loader --------------------------------------------------------------------------------------------------------
 
-CIGrTextureLoader::CIGrTextureLoader(GrTextureCache& cache, const char16_t* fileName, bool hasMips,
-                                     CIGrTextureData& data)
-    : m_cache(cache), m_name(StrDupW(fileName)), m_hasMips(hasMips), m_lastPoll(cache.m_pass), m_data(data)
+CIGrTextureLoader::CIGrTextureLoader(GrTextureCache& cache, const FileRef& file, bool hasMips, CIGrTextureData& data)
+    : m_cache(cache), m_file(file, RETRY), m_hasMips(hasMips), m_lastPoll(cache.m_pass), m_data(data)
 {
-    cache.m_loaders.InsertHashed(*this, GrTextureCache::HashOf(fileName, hasMips));
+    cache.m_loaders.InsertHashed(*this, GrTextureCache::HashOf(file, hasMips));
     cache.m_loading.Append(*this);
-}
-
-CIGrTextureLoader::~CIGrTextureLoader()
-{
-    CloseFile();
-    MemFree(m_name);
-}
-
-void CIGrTextureLoader::CloseFile()
-{
-    HandleCloseSafe(std::exchange(m_file, nullptr));
 }
 
 void CIGrTextureLoader::Restart()
@@ -41,49 +31,38 @@ bool CIGrTextureLoader::Load(bool now, size_t* bytesRead)
         return true;
     const GrRef<CIGrTextureData> hold(&m_data);     // a request may hold the data alone, and end with the load
 
-    if (!m_file)
+    const FileState state = m_file.Look();
+    if (state == FileState::MISSING)
     {
-        m_file = FileOpen(m_name, FILE_ACCESS_READ);
-        if (!m_file && FileNameToId(m_name))
-            return true;     // not in the archive yet
-        if (!m_file)
-        {
-            // Asking again would find no more, and report it again.
-            m_inLoading.Unlink();
-            Fail(GR_LOAD_NOT_FOUND);
-            return false;
-        }
-        m_cache.m_loading.Append(*this);
+        // Asking again would find no more, and report it again.
+        m_inLoading.Unlink();
+        Fail(GR_LOAD_NOT_FOUND);
+        return false;
     }
-    if (!now && !FileGetSize(m_file))
+    if (state == FileState::WAITING || (state == FileState::OPEN && !now))
         return true;
 
-    const std::span<const uint8_t> bytes = FileRead(m_file);
+    const FileContent content = m_file.Take();
     if (bytesRead)
-        *bytesRead += bytes.size();
+        *bytesRead += content.Bytes().size();
     m_inLoading.Unlink();
-    const GrLoadError error = m_data.TakeFile(bytes);
-    FileFreeData(m_file, bytes.data());
-    CloseFile();
-    if (error != GR_LOAD_OK)
+    if (const GrLoadError error = m_data.TakeFile(content.Bytes()); error != GR_LOAD_OK)
         Fail(error);
     return true;
 }
 
 void CIGrTextureLoader::Fail(GrLoadError error)
 {
-    LogPrintW(LOG_FAILURE, m_cache.m_messages[error], FileShownName(m_name).Text());
+    LogPrintW(LOG_FAILURE, m_cache.m_messages[error], FileShownName(File()).Text());
     m_data.TakePlaceholder();
 }
 
 // ---- Cache ---------------------------------------------------------------------------------------------------------
 
-CIGrTextureLoader* GrTextureCache::Find(const char16_t* fileName, bool hasMips) const
+CIGrTextureLoader* GrTextureCache::Find(const FileRef& file, bool hasMips) const
 {
-    return m_loaders.FindHashed(HashOf(fileName, hasMips),
-                                [&](const CIGrTextureLoader& loader) {
-                                    return loader.m_hasMips == hasMips && HashByTextIW::Equal(loader.m_name, fileName);
-                                });
+    return m_loaders.FindHashed(HashOf(file, hasMips), [&](const CIGrTextureLoader& loader)
+                                { return loader.m_hasMips == hasMips && HashByFile::Equal(loader.File(), file); });
 }
 
 void GrTextureCache::Poll()

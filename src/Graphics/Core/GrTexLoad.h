@@ -4,10 +4,9 @@
 // may still be on their way; their loaders wait.
 #pragma once
 
-#include "Base/rtl/File.h"
 #include "Base/rtl/Hash.h"
 #include "Base/rtl/List.h"
-#include "Base/rtl/Mem.h"
+#include "Base/rtl/PendingFile.h"
 
 class CIGrTextureData;
 
@@ -26,8 +25,7 @@ class CIGrTextureLoader
 {
 public:
     // Enters the cache and the list of those that have a load to do.
-    CIGrTextureLoader(class GrTextureCache& cache, const char16_t* fileName, bool hasMips, CIGrTextureData& data);
-    ~CIGrTextureLoader();
+    CIGrTextureLoader(class GrTextureCache& cache, const FileRef& file, bool hasMips, CIGrTextureData& data);
     CIGrTextureLoader(const CIGrTextureLoader&) = delete;
     CIGrTextureLoader& operator=(const CIGrTextureLoader&) = delete;
 
@@ -37,22 +35,21 @@ public:
 
     void Restart();
     bool IsLoading() const { return m_inLoading.IsLinked(); }
-    bool HasOpenFile() const { return m_file; }
+    bool HasOpenFile() const { return m_file.IsOpen(); }
     void LeaveCache() { m_inCache.Unlink(); }
     CIGrTextureData& Data() const { return m_data; }
+    FileRef File() const { return m_file.File(); }
 
 private:
     friend class GrTextureCache;
 
-    void CloseFile();
     void Fail(GrLoadError error);
 
     class GrTextureCache& m_cache;
-    char16_t* const m_name;
+    PendingFile m_file;
     const bool m_hasMips;
     uint32_t m_lastPoll;     // pass of the cache
     CIGrTextureData& m_data;
-    HFile m_file = nullptr;
     HashLink m_inCache;
     ListLink m_inLoading;
 };
@@ -64,8 +61,7 @@ public:
     using Messages = const char16_t* const[GR_LOAD_ERRORS];
     explicit GrTextureCache(const Messages& messages) : m_messages(messages) {}
 
-    // Names differ no more than in the case of ASCII letters.
-    CIGrTextureLoader* Find(const char16_t* fileName, bool hasMips) const;
+    CIGrTextureLoader* Find(const FileRef& file, bool hasMips) const;
 
     // Once a frame.
     void Poll();
@@ -73,10 +69,10 @@ public:
 private:
     friend class CIGrTextureLoader;
 
-    static uint32_t HashOf(const char16_t* fileName, bool hasMips) { return StrHashIW(fileName) ^ hasMips; }
+    static uint32_t HashOf(const FileRef& file, bool hasMips) { return HashByFile::Hash(file) ^ hasMips; }
 
     const Messages& m_messages;
-    Hash<CIGrTextureLoader, &CIGrTextureLoader::m_inCache, &CIGrTextureLoader::m_name, HashByTextIW> m_loaders;
+    Hash<CIGrTextureLoader, &CIGrTextureLoader::m_inCache, &CIGrTextureLoader::File, HashByFile> m_loaders;
     List<CIGrTextureLoader, &CIGrTextureLoader::m_inLoading> m_loading;     // longest unpolled first
     uint32_t m_pass = 0;
 };

@@ -2,6 +2,7 @@
 
 #include "Base/rtl/Array.h"
 #include "Base/rtl/List.h"
+#include "Base/rtl/Log.h"
 #include "Base/rtl/Math.h"
 #include "Graphics/Core/GrDev.h"
 #include "Graphics/Core/grint.h"
@@ -166,9 +167,18 @@ uint32_t ScaleFlags(const Vec3& s)
     return xy * xy + yz * yz < EVEN_SCALE ? GR_MATRIX_SCALED : GR_MATRIX_SCALED | GR_MATRIX_NONUNIFORM;
 }
 
-bool IsPositive(const Vec3& s)
+// Models may be scaled to nothing, mirrored, and by mistake to anything.
+bool IsScale(GrTransStack stack, const Vec3& s)
 {
-    return s.x > 0 && s.y > 0 && s.z > 0;
+    const auto all = [&](auto&& accept) { return accept(s.x) && accept(s.y) && accept(s.z); };
+    if (stack == GR_TRANS_TEXTURE || stack == GR_TRANS_BUMP)
+        return true;
+    if (stack != GR_TRANS_MODEL)
+        return ED_CHECK(all([](float factor) { return factor > 0 && factor < MOST_SCALE; }));
+    if (all([](float factor) { return std::abs(factor) < MOST_SCALE; }))
+        return true;
+    LogPrintOnce(LOG_FAILURE, __FILE__, __LINE__, "A model's scale was left out: it is too large, or no number");
+    return false;
 }
 
 GrPlane PlaneThrough(const Vec3& a, const Vec3& b, const Vec3& c, const Vec3& on)
@@ -301,19 +311,19 @@ void GrTransRotate(GrTransStack stack, const Vec3& axis, float radians)
 
 void GrTransScale(GrTransStack stack, float factor)
 {
-    if (ED_CHECK((factor > 0 && factor < MOST_SCALE) || stack == GR_TRANS_TEXTURE))
+    if (IsScale(stack, {factor, factor, factor}))
         MultiplyScaled(stack, {factor, factor, factor}, {}, GR_MATRIX_SCALED);
 }
 
 void GrTransScaleXyz(GrTransStack stack, const Vec3& factors)
 {
-    if (ED_CHECK(IsPositive(factors) || stack == GR_TRANS_TEXTURE || stack == GR_TRANS_BUMP))
+    if (IsScale(stack, factors))
         MultiplyScaled(stack, factors, {}, ScaleFlags(factors));
 }
 
 void GrTransScaleTranslate(GrTransStack stack, const Vec3& factors, const Vec3& v)
 {
-    if (ED_CHECK(IsPositive(factors) || stack == GR_TRANS_TEXTURE))
+    if (IsScale(stack, factors))
         MultiplyScaled(stack, factors, v, ScaleFlags(factors));
 }
 

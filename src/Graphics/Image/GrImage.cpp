@@ -208,14 +208,8 @@ bool GrImageDecode(std::span<const uint8_t> bytes, ImgView& image, GrImageWant w
 bool GrImageLoadFile(const char16_t* fileName, ImgView& image, GrImageWant want)
 {
     image = {};
-    const HFile file = FileOpen(fileName, FILE_ACCESS_READ);
-    if (!file)
-        return false;
-    const std::span<const uint8_t> bytes = FileRead(file);
-    const bool isRead = GrImageDecode(bytes, image, want);
-    FileFreeData(file, bytes.data());
-    HandleClose(file);
-    return isRead;
+    const FileContent content(fileName);
+    return content && GrImageDecode(content.Bytes(), image, want);
 }
 
 bool GrImageLoadDds(std::span<const uint8_t> bytes, ImgCube& cube)

@@ -9,14 +9,27 @@
 
 #include <algorithm>
 #include <bit>
+#include <optional>
 #include <vector>
 
 // A file is a header and a record for each level, the largest first. A record is its size, its step flags, the bits of
 // the steps, and then planes with the parts of all blocks that no step has made: alpha parts, colours, indexes.
 namespace
 {
-constexpr size_t HEADER_BYTES = 12;
-constexpr size_t RECORD_HEADER_BYTES = 8;
+struct Header
+{
+    uint32_t magic;
+    uint32_t blocks;     // the code of their format
+    uint16_t width;
+    uint16_t height;
+};
+static_assert(sizeof(Header) == 12);
+
+struct RecordHeader
+{
+    uint32_t bytes;     // with these
+    uint32_t steps;     // StepFlags
+};
 constexpr size_t PART_BYTES = 8;
 
 enum StepFlags : uint32_t
@@ -39,6 +52,22 @@ enum Marks : uint8_t
 
 constexpr uint64_t EACH_NIBBLE = 0x1111111111111111;
 constexpr ImgDxtColorPart CLEAR_COLOR_PART = {0xFFFE, 0xFFFF, 0xFFFFFFFF};
+
+struct Record
+{
+    uint32_t steps;
+    ImgFileBytes body;
+};
+
+std::optional<Record> ReadRecord(ByteReader& in)
+{
+    // A size below that of the header wraps, and so is too large as well.
+    const auto header = in.Read<RecordHeader>();
+    const ImgFileBytes body = in.Bytes(size_t{header.bytes} - sizeof header);
+    if (body.empty() || header.steps > ALL_STEPS)
+        return std::nullopt;
+    return Record{header.steps, body};
+}
 
 uint32_t LevelLimit(ImgSize size)
 {
@@ -510,15 +539,14 @@ void EncodeLevel(Level& level, bool mirrorBorders, Array<uint8_t>& out)
     const size_t alphaCount = level.HasAlphaPart() ? CountOpen(level, ALPHA_DONE) : 0;
     const size_t colorCount = level.HasColorPart() ? CountOpen(level, COLOR_DONE) : 0;
     const size_t stepBytes = bits.Words().size() * 4;
-    const size_t recordBytes = RECORD_HEADER_BYTES + stepBytes + (alphaCount + colorCount) * PART_BYTES;
+    const size_t recordBytes = sizeof(RecordHeader) + stepBytes + (alphaCount + colorCount) * PART_BYTES;
     const size_t start = out.Count();
     out.Resize(start + recordBytes);
     uint8_t* record = out.Data() + start;
-    ImgFilePut(record, 0, static_cast<uint32_t>(recordBytes));
-    ImgFilePut(record, 4, flags);
-    std::copy_n(bits.Words().data(), bits.Words().size(), reinterpret_cast<uint32_t*>(record + RECORD_HEADER_BYTES));
+    ByteWriter(out).Put(start, RecordHeader{static_cast<uint32_t>(recordBytes), flags});
+    std::copy_n(bits.Words().data(), bits.Words().size(), reinterpret_cast<uint32_t*>(record + sizeof(RecordHeader)));
 
-    uint8_t* alphas = record + RECORD_HEADER_BYTES + stepBytes;
+    uint8_t* alphas = record + sizeof(RecordHeader) + stepBytes;
     uint8_t* ends = alphas + alphaCount * PART_BYTES;
     uint8_t* indexes = ends + colorCount * 4;
     for (size_t block = 0; block < level.marks.size(); ++block)
@@ -541,25 +569,20 @@ void EncodeLevel(Level& level, bool mirrorBorders, Array<uint8_t>& out)
 
 bool ImgAtexProbe(ImgFileBytes file, ImgView& image)
 {
-    const ImgFileFields fields(file);
-    const uint32_t magic = fields.U32(0);
-    image.format = ImgFileFindBlocks(fields.U32(4));
-    if (file.size() < HEADER_BYTES + RECORD_HEADER_BYTES || (magic != IMG_ATEX_MAGIC && magic != IMG_ATTX_MAGIC) ||
+    ByteReader in(file);
+    const auto header = in.Read<Header>();
+    image.format = ImgFileFindBlocks(header.blocks);
+    if (!in.Left() || (header.magic != IMG_ATEX_MAGIC && header.magic != IMG_ATTX_MAGIC) ||
         image.format == IMG_FORMAT_NONE)
         return false;
-    image.size = {fields.U16(8), fields.U16(10)};
+    image.size = {header.width, header.height};
     image.levelCount = 0;
     if (!ImgCheckSize(image.format, image.size, file.size(), IMG_ATEX_RATIO))
         return false;
 
-    for (size_t at = HEADER_BYTES; at < file.size() && image.levelCount < LevelLimit(image.size); ++image.levelCount)
-    {
-        const uint32_t bytes = fields.U32(at);
-        if (file.size() - at < RECORD_HEADER_BYTES || bytes <= RECORD_HEADER_BYTES || bytes > file.size() - at ||
-            fields.U32(at + 4) > ALL_STEPS)
+    for (; in.Left() && image.levelCount < LevelLimit(image.size); ++image.levelCount)
+        if (!ReadRecord(in))
             return false;
-        at += bytes;
-    }
     return true;
 }
 
@@ -567,16 +590,15 @@ bool ImgAtexDecode(ImgFileBytes file, const ImgView& image, uint32_t* palette)
 {
     if (!ED_CHECK(!palette))
         return false;
-    const ImgFileFields fields(file);
-    size_t at = HEADER_BYTES;
+    ByteReader in(file);
+    in.Skip(sizeof(Header));
     for (uint32_t i = 0; i < image.levelCount; ++i)
     {
-        const uint32_t bytes = fields.U32(at);
-        if (at > file.size() || bytes <= RECORD_HEADER_BYTES || bytes > file.size() - at)
+        const std::optional<Record> record = ReadRecord(in);
+        if (!record)
             return false;
         Level level(image, i);
-        DecodeLevel(level, fields.U32(at + 4), ImgFilePart(file, at + RECORD_HEADER_BYTES, at + bytes));
-        at += bytes;
+        DecodeLevel(level, record->steps, record->body);
     }
     return true;
 }
@@ -586,11 +608,8 @@ bool ImgAtexWrite(const ImgView& image, uint32_t magic, Array<uint8_t>& out)
     if (!(ImgFmtGetFlags(image.format) & IMG_FMT_BLOCK) || image.size.width > UINT16_MAX ||
         image.size.height > UINT16_MAX || !image.levelCount)
         return false;
-    uint8_t* header = ImgFileAppend(out, HEADER_BYTES);
-    ImgFilePut(header, 0, magic);
-    ImgFilePut(header, 4, ImgFileCodeOfBlocks(image.format));
-    ImgFilePut(header, 8, static_cast<uint16_t>(image.size.width));
-    ImgFilePut(header, 10, static_cast<uint16_t>(image.size.height));
+    ByteWriter(out).Write(Header{magic, ImgFileCodeOfBlocks(image.format), static_cast<uint16_t>(image.size.width),
+                                 static_cast<uint16_t>(image.size.height)});
     for (uint32_t i = 0; i < image.levelCount; ++i)
     {
         Level level(image, i);

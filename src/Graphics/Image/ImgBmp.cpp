@@ -4,31 +4,43 @@
 
 namespace
 {
-constexpr size_t FILE_HEADER_BYTES = 14;
-constexpr uint32_t INFO_HEADER_BYTES = 40;
-constexpr size_t MASK_BYTES = 12;
 constexpr uint32_t BLACK = 0xFF000000;
 
-// Places in the file.
-enum Field : size_t
+#pragma pack(push, 1)
+struct FileHeader
 {
-    FILE_SIZE = 2,
-    FILE_RESERVED = 6,
-    DATA_START = 10,
-    INFO_SIZE = 14,
-    WIDTH = 18,
-    HEIGHT = 22,
-    PLANES = 26,
-    BIT_COUNT = 28,
-    COMPRESSION = 30,
-    IMAGE_SIZE = 34,
-    COLORS_USED = 46,
-    COLORS_IMPORTANT = 50,
-    RED_MASK = 54,
-    GREEN_MASK = 58,
-    BLUE_MASK = 62,
-    ALPHA_MASK = 66
+    char mark[2];
+    uint32_t fileSize;
+    uint32_t reserved;
+    uint32_t dataStart;
 };
+struct InfoHeader     // of which files may hold less, or more
+{
+    uint32_t infoBytes;
+    uint32_t width;
+    uint32_t height;
+    uint16_t planes;
+    uint16_t bits;
+    uint32_t compression;
+    uint32_t imageSize;
+    uint32_t resolutionX, resolutionY;
+    uint32_t colorsUsed;
+    uint32_t colorsImportant;
+};
+struct Masks
+{
+    uint32_t red, green, blue;
+};
+struct StoredHeader : FileHeader, InfoHeader
+{
+    Masks masks;
+    uint32_t alphaMask;     // only where the info header reaches so far
+};
+#pragma pack(pop)
+constexpr size_t FILE_HEADER_BYTES = sizeof(FileHeader);
+constexpr uint32_t INFO_HEADER_BYTES = sizeof(InfoHeader);
+constexpr size_t MASK_BYTES = sizeof(Masks);
+static_assert(FILE_HEADER_BYTES == 14 && INFO_HEADER_BYTES == 40);
 
 enum Compression : uint32_t
 {
@@ -49,30 +61,25 @@ constexpr uint8_t LINE_FILL = 255;     // what a line that ends early is filled 
 constexpr uint8_t DELTA_FILL = 0;
 constexpr size_t LEAST_RUN = 4, LONGEST_RUN = 255, LONGEST_LITERALS = 254;
 
-struct Header
+struct Header : StoredHeader
 {
-    explicit Header(ImgFileBytes file)
+    explicit Header(ImgFileBytes file) : StoredHeader(ImgFileHeader<StoredHeader>(file))
     {
-        const ImgFileFields fields(file);
-        const bool isFull = fields.U32(INFO_SIZE) >= INFO_HEADER_BYTES;
-        infoBytes = fields.U32(INFO_SIZE);
-        dataStart = fields.U32(DATA_START);
-        size = {fields.U32(WIDTH), fields.U32(HEIGHT)};
-        bits = fields.U16(BIT_COUNT);
-        compression = isFull ? fields.U32(COMPRESSION) : uint32_t{RAW};
-        colorsUsed = isFull ? fields.U32(COLORS_USED) : 0;
+        if (infoBytes < INFO_HEADER_BYTES)
+            compression = imageSize = colorsUsed = 0;
+        if (compression == MASKS)
+            channels = {masks.blue, masks.green, masks.red,
+                        infoBytes >= sizeof(StoredHeader) - FILE_HEADER_BYTES ? alphaMask : 0};
         // A short header has its masks behind it, a longer one within.
         paletteStart =
             FILE_HEADER_BYTES + infoBytes + (compression == MASKS && infoBytes == INFO_HEADER_BYTES ? MASK_BYTES : 0);
-        if (compression == MASKS)
-            masks = {fields.U32(BLUE_MASK), fields.U32(GREEN_MASK), fields.U32(RED_MASK),
-                     infoBytes >= ALPHA_MASK + 4 - FILE_HEADER_BYTES ? fields.U32(ALPHA_MASK) : 0};
     }
 
     ImgPixelFormat Format() const
     {
         if (compression == MASKS)
-            return bits == 8 && colorsUsed && masks == ImgMasks{} ? IMG_P_8 : ImgFmtFindByMasks(masks, false, bits);
+            return bits == 8 && colorsUsed && channels == ImgMasks{} ? IMG_P_8
+                                                                     : ImgFmtFindByMasks(channels, false, bits);
         switch (bits)
         {
         case 8:
@@ -87,25 +94,22 @@ struct Header
         }
     }
 
-    size_t RowBytes() const { return (size_t{size.width} * bits / 8 + 3) / 4 * 4; }
+    size_t RowBytes() const { return (size_t{width} * bits / 8 + 3) / 4 * 4; }
 
-    uint32_t infoBytes, dataStart, bits, compression, colorsUsed;
     size_t paletteStart;
-    ImgSize size;
-    ImgMasks masks = {};
+    ImgMasks channels = {};
 };
 
 void ReadPalette(const Header& header, ImgFileBytes file, uint32_t* palette)
 {
     std::fill_n(palette, IMG_PALETTE_SIZE, BLACK);
-    const ImgFileFields entries(ImgFilePart(file, header.paletteStart, header.dataStart));
-    const size_t bytes = ImgFilePart(file, header.paletteStart, header.dataStart).size();
-    for (size_t i = 0; i < std::min<size_t>(bytes / 4, IMG_PALETTE_SIZE); ++i)
-        palette[i] = BLACK | entries.U32(4 * i);
+    ByteReader entries(ImgFilePart(file, header.paletteStart, header.dataStart));
+    for (size_t i = 0; i < IMG_PALETTE_SIZE && entries.Left() >= sizeof *palette; ++i)
+        palette[i] = BLACK | entries.U32();
 }
 
 // Runs fill the image from the bottom row up; nothing passes from one line into the next.
-void DecodeRuns(ImgFileStream stream, const ImgView& image)
+void DecodeRuns(ByteReader stream, const ImgView& image)
 {
     const size_t width = image.size.width;
     size_t x = 0, line = 0;
@@ -123,8 +127,8 @@ void DecodeRuns(ImgFileStream stream, const ImgView& image)
     };
     while (line < image.size.height)
     {
-        const uint32_t count = stream.Next();
-        const uint8_t value = stream.Next();
+        const uint32_t count = stream.U8();
+        const uint8_t value = stream.U8();
         if (count)
         {
             for (uint32_t i = 0; i < count; ++i)
@@ -137,7 +141,7 @@ void DecodeRuns(ImgFileStream stream, const ImgView& image)
                 endLine(LINE_FILL);
         else if (value == DELTA)
         {
-            const uint32_t right = stream.Next(), up = stream.Next();
+            const uint32_t right = stream.U8(), up = stream.U8();
             const size_t target = x + right;
             for (uint32_t i = 0; i < up && line < image.size.height; ++i)
                 endLine(DELTA_FILL);
@@ -147,9 +151,9 @@ void DecodeRuns(ImgFileStream stream, const ImgView& image)
         else
         {
             for (uint32_t i = 0; i < value; ++i)
-                put(stream.Next());
+                put(stream.U8());
             if (value % 2)
-                stream.Next();
+                stream.U8();
         }
     }
 }
@@ -236,33 +240,30 @@ bool ImgBmpWrite(const ImgView& image, bool allowRuns, Array<uint8_t>& out)
             std::memcpy(rows + (image.size.height - 1 - y) * paddedBytes, image.levels[0] + y * rowBytes, rowBytes);
     }
 
-    uint8_t* header = out.Data() + start;
     const auto fileBytes = static_cast<uint32_t>(out.Count() - start);
-    header[0] = 'B';
-    header[1] = 'M';
-    ImgFilePut(header, FILE_SIZE, fileBytes);
-    ImgFilePut(header, DATA_START, static_cast<uint32_t>(dataStart));
-    ImgFilePut(header, INFO_SIZE, INFO_HEADER_BYTES);
-    ImgFilePut(header, WIDTH, image.size.width);
-    ImgFilePut(header, HEIGHT, image.size.height);
-    ImgFilePut(header, PLANES, uint16_t{1});
-    ImgFilePut(header, BIT_COUNT, static_cast<uint16_t>(ImgFmtGetBitsPerPixel(image.format)));
-    ImgFilePut(header, COMPRESSION, compression);
-    ImgFilePut(header, IMAGE_SIZE, static_cast<uint32_t>(fileBytes - dataStart));
+    FileHeader fileHeader = {{'B', 'M'}, fileBytes, 0, static_cast<uint32_t>(dataStart)};
+    InfoHeader info = {
+        .infoBytes = INFO_HEADER_BYTES,
+        .width = image.size.width,
+        .height = image.size.height,
+        .planes = 1,
+        .bits = static_cast<uint16_t>(ImgFmtGetBitsPerPixel(image.format)),
+        .compression = compression,
+        .imageSize = static_cast<uint32_t>(fileBytes - dataStart),
+        .colorsUsed = isIndexed ? IMG_PALETTE_SIZE : 0,
+        .colorsImportant = isIndexed ? IMG_PALETTE_SIZE : 0,
+    };
+    ByteWriter file(out);
+    const size_t behind = start + FILE_HEADER_BYTES + INFO_HEADER_BYTES;
+    file.Put(start, fileHeader);
+    file.Put(start + FILE_HEADER_BYTES, info);
     if (hasMasks)
     {
         const ImgMasks masks = ImgFmtGetMasks(image.format);
-        ImgFilePut(header, RED_MASK, masks.red);
-        ImgFilePut(header, GREEN_MASK, masks.green);
-        ImgFilePut(header, BLUE_MASK, masks.blue);
+        file.Put(behind, Masks{masks.red, masks.green, masks.blue});
     }
-    if (isIndexed)
-    {
-        ImgFilePut(header, COLORS_USED, IMG_PALETTE_SIZE);
-        ImgFilePut(header, COLORS_IMPORTANT, IMG_PALETTE_SIZE);
-        for (uint32_t i = 0; i < IMG_PALETTE_SIZE; ++i)
-            ImgFilePut(header, FILE_HEADER_BYTES + INFO_HEADER_BYTES + 4 * i, image.palette[i] & 0xFFFFFF);
-    }
+    for (uint32_t i = 0; isIndexed && i < IMG_PALETTE_SIZE; ++i)
+        file.Put(behind + 4 * i, image.palette[i] & 0xFFFFFF);
     return true;
 }
 }
@@ -271,29 +272,26 @@ bool ImgBmpProbe(ImgFileBytes file, ImgView& image)
 {
     constexpr size_t LEAST_BYTES = 30;
     constexpr uint32_t LEAST_INFO_BYTES = 16;
-    const ImgFileFields fields(file);
-    if (file.size() < LEAST_BYTES || fields.U8(0) != 'B' || fields.U8(1) != 'M')
-        return false;
     const Header header(file);
-    if (header.infoBytes < LEAST_INFO_BYTES || header.infoBytes > file.size() || fields.U32(FILE_SIZE) != file.size() ||
-        fields.U32(FILE_RESERVED) != 0 || header.dataStart < size_t{header.infoBytes} + FILE_HEADER_BYTES ||
-        header.dataStart > file.size() || fields.U16(PLANES) != 1)
+    if (file.size() < LEAST_BYTES || header.mark[0] != 'B' || header.mark[1] != 'M' || header.fileSize != file.size() ||
+        header.reserved != 0 || header.infoBytes < LEAST_INFO_BYTES || header.infoBytes > file.size() ||
+        header.dataStart < size_t{header.infoBytes} + FILE_HEADER_BYTES || header.dataStart > file.size() ||
+        header.planes != 1)
         return false;
     if (header.compression != RAW && header.compression != MASKS && !(header.compression == RUNS && header.bits == 8))
         return false;
 
     // A height below 0, which stands for rows from the top down, is refused here: as a size it is too large.
     image.format = header.Format();
-    image.size = header.size;
+    image.size = {header.width, header.height};
     image.levelCount = 1;
     if (image.format == IMG_FORMAT_NONE || !ImgCheckSize(image.format, image.size, file.size()))
         return false;
     if (image.format == IMG_P_8 && header.paletteStart + uint64_t{header.colorsUsed} * 4 > header.dataStart)
         return false;
     const size_t dataBytes = file.size() - header.dataStart;
-    const uint32_t imageBytes = header.infoBytes >= INFO_HEADER_BYTES ? fields.U32(IMAGE_SIZE) : 0;
-    const size_t needed = header.compression == RUNS ? 0 : header.RowBytes() * header.size.height;
-    return imageBytes <= dataBytes && needed <= dataBytes && (!imageBytes || imageBytes >= needed);
+    const size_t needed = header.compression == RUNS ? 0 : header.RowBytes() * header.height;
+    return header.imageSize <= dataBytes && needed <= dataBytes && (!header.imageSize || header.imageSize >= needed);
 }
 
 bool ImgBmpDecode(ImgFileBytes file, const ImgView& image, uint32_t* palette)
@@ -304,7 +302,7 @@ bool ImgBmpDecode(ImgFileBytes file, const ImgView& image, uint32_t* palette)
     const ImgFileBytes data = ImgFilePart(file, header.dataStart);
     if (header.compression == RUNS)
     {
-        DecodeRuns(ImgFileStream(data), image);
+        DecodeRuns(ByteReader(data), image);
         return true;
     }
 

@@ -7,30 +7,34 @@
 namespace
 {
 constexpr uint32_t MAGIC = FourCc("DDS ");
-constexpr uint32_t HEADER_BYTES = 124;
-constexpr uint32_t PIXEL_FORMAT_BYTES = 32;
-constexpr size_t DATA_START = 4 + HEADER_BYTES;
 
-// Places in the file.
-enum Field : size_t
+struct PixelFormat
 {
-    HEADER_SIZE = 4,
-    FLAGS = 8,
-    HEIGHT = 12,
-    WIDTH = 16,
-    PITCH = 20,
-    LEVEL_COUNT = 28,
-    PIXEL_FORMAT_SIZE = 76,
-    PIXEL_FLAGS = 80,
-    FORMAT_CODE = 84,
-    BIT_COUNT = 88,
-    RED_MASK = 92,
-    GREEN_MASK = 96,
-    BLUE_MASK = 100,
-    ALPHA_MASK = 104,
-    CAPS = 108,
-    CAPS2 = 112
+    uint32_t size;
+    uint32_t flags;
+    uint32_t code;
+    uint32_t bits;
+    uint32_t red, green, blue, alpha;     // masks
 };
+
+struct Header
+{
+    uint32_t magic;
+    uint32_t size;     // without the magic
+    uint32_t flags;
+    uint32_t height;
+    uint32_t width;
+    uint32_t pitch;
+    uint32_t depth;
+    uint32_t levelCount;
+    uint32_t reserved[11];
+    PixelFormat pixel;
+    uint32_t caps;
+    uint32_t caps2;
+    uint32_t rest[3];
+};
+static_assert(sizeof(Header) == 128);
+constexpr uint32_t HEADER_BYTES = sizeof(Header) - sizeof Header::magic;
 
 enum HeaderFlags : uint32_t
 {
@@ -56,19 +60,24 @@ enum PixelFlags : uint32_t
 constexpr uint32_t CAPS_TEXTURE = 0x1000, CAPS_COMPLEX = 0x8, CAPS_MIPS = 0x400000;
 constexpr uint32_t CAPS2_CUBE = 0x200, CAPS2_ALL_FACES = 0xFC00, CAPS2_VOLUME = 0x200000;
 
-ImgPixelFormat FindFormat(const ImgFileFields& fields)
+ImgPixelFormat FindFormat(const PixelFormat& pixel)
 {
-    const uint32_t flags = fields.U32(PIXEL_FLAGS), bits = fields.U32(BIT_COUNT);
+    const uint32_t flags = pixel.flags;
     if (flags & CODE)
-        return ImgFileFindBlocks(fields.U32(FORMAT_CODE));
-    ImgMasks masks = {fields.U32(BLUE_MASK), fields.U32(GREEN_MASK), fields.U32(RED_MASK), 0};
+        return ImgFileFindBlocks(pixel.code);
+    ImgMasks masks = {pixel.blue, pixel.green, pixel.red, 0};
     if (flags & SIGNED_PAIR)
-        return bits == 16 && masks.red == 0xFF && masks.green == 0xFF00 ? IMG_VU_88 : IMG_FORMAT_NONE;
+        return pixel.bits == 16 && masks.red == 0xFF && masks.green == 0xFF00 ? IMG_VU_88 : IMG_FORMAT_NONE;
     if (flags & (ALPHA_ONLY | LUMINANCE))
         masks = {0, 0, flags & ALPHA_ONLY ? 0 : masks.red, 0};
     if (flags & (ALPHA_PIXELS | ALPHA_ONLY))
-        masks.alpha = fields.U32(ALPHA_MASK);
-    return ImgFmtFindByMasks(masks, flags & LUMINANCE, bits);
+        masks.alpha = pixel.alpha;
+    return ImgFmtFindByMasks(masks, flags & LUMINANCE, pixel.bits);
+}
+
+ImgFileBytes DataOf(ImgFileBytes file)
+{
+    return ImgFilePart(file, sizeof Header::magic + size_t{ImgFileHeader<Header>(file).size});
 }
 
 uint64_t BytesOfLevels(const ImgView& image, uint32_t count)
@@ -96,27 +105,26 @@ bool CopyLevels(ImgFileBytes& data, const ImgView& image, uint8_t* const* levels
 
 bool ImgDdsProbeKind(ImgFileBytes file, ImgView& image, ImgDdsKind& kind)
 {
-    const ImgFileFields fields(file);
-    const uint32_t headerBytes = fields.U32(HEADER_SIZE), flags = fields.U32(FLAGS), caps2 = fields.U32(CAPS2);
+    const auto header = ImgFileHeader<Header>(file);
+    const uint32_t flags = header.flags, caps2 = header.caps2;
     constexpr uint32_t NEEDED = HAS_HEIGHT | HAS_WIDTH | HAS_PIXEL_FORMAT;
-    if (file.size() < DATA_START || fields.U32(0) != MAGIC || (headerBytes != 120 && headerBytes < HEADER_BYTES) ||
-        (flags & NEEDED) != NEEDED || (flags & HAS_LEVEL_COUNT && !fields.U32(LEVEL_COUNT)) ||
-        fields.U32(PIXEL_FORMAT_SIZE) != PIXEL_FORMAT_BYTES ||
-        !(fields.U32(PIXEL_FLAGS) & CODE) != !fields.U32(FORMAT_CODE))
+    if (file.size() < sizeof header || header.magic != MAGIC || (header.size != 120 && header.size < HEADER_BYTES) ||
+        (flags & NEEDED) != NEEDED || (flags & HAS_LEVEL_COUNT && !header.levelCount) ||
+        header.pixel.size != sizeof header.pixel || !(header.pixel.flags & CODE) != !header.pixel.code)
         return false;
 
     kind = caps2 & CAPS2_CUBE ? ImgDdsKind::CUBE : caps2 & CAPS2_VOLUME ? ImgDdsKind::VOLUME : ImgDdsKind::FLAT;
     if (kind == ImgDdsKind::CUBE && (caps2 & CAPS2_ALL_FACES) != CAPS2_ALL_FACES)
         return false;
-    image.format = FindFormat(fields);
-    image.size = {fields.U32(WIDTH), fields.U32(HEIGHT)};
+    image.format = FindFormat(header.pixel);
+    image.size = {header.width, header.height};
     if (image.format == IMG_FORMAT_NONE || !ImgCheckSize(image.format, image.size, file.size()))
         return false;
 
     // Some files promise more levels than they hold.
-    const uint64_t dataBytes = ImgFilePart(file, size_t{4} + headerBytes).size();
+    const uint64_t dataBytes = DataOf(file).size();
     const uint32_t images = kind == ImgDdsKind::CUBE ? 6 : 1;
-    image.levelCount = std::min(flags & HAS_LEVEL_COUNT ? fields.U32(LEVEL_COUNT) : 1, ImgCalcLevelCount(image.size));
+    image.levelCount = std::min(flags & HAS_LEVEL_COUNT ? header.levelCount : 1, ImgCalcLevelCount(image.size));
     while (image.levelCount && images * BytesOfLevels(image, image.levelCount) > dataBytes)
         --image.levelCount;
     return image.levelCount > 0;
@@ -132,13 +140,13 @@ bool ImgDdsDecode(ImgFileBytes file, const ImgView& image, uint32_t* palette)
 {
     if (!ED_CHECK(!palette))
         return false;
-    ImgFileBytes data = ImgFilePart(file, size_t{4} + ImgFileFields(file).U32(HEADER_SIZE));
+    ImgFileBytes data = DataOf(file);
     return CopyLevels(data, image, image.levels);
 }
 
 bool ImgDdsDecodeCube(ImgFileBytes file, const ImgView& image, uint8_t*** faces)
 {
-    ImgFileBytes data = ImgFilePart(file, size_t{4} + ImgFileFields(file).U32(HEADER_SIZE));
+    ImgFileBytes data = DataOf(file);
     return std::all_of(faces, faces + 6, [&](uint8_t** face) { return CopyLevels(data, image, face); });
 }
 
@@ -148,29 +156,27 @@ bool ImgDdsWrite(const ImgView& image, Array<uint8_t>& out)
     if (kind & IMG_FMT_PALETTE || !image.levelCount)
         return false;
     const bool isBlock = kind & IMG_FMT_BLOCK;
-    uint8_t* header = ImgFileAppend(out, DATA_START);
-    uint32_t flags = HAS_CAPS | HAS_HEIGHT | HAS_WIDTH | HAS_PIXEL_FORMAT | (isBlock ? HAS_LINEAR_SIZE : HAS_PITCH);
-    uint32_t caps = CAPS_TEXTURE;
+    Header header = {
+        .magic = MAGIC,
+        .size = HEADER_BYTES,
+        .flags = HAS_CAPS | HAS_HEIGHT | HAS_WIDTH | HAS_PIXEL_FORMAT | (isBlock ? HAS_LINEAR_SIZE : HAS_PITCH),
+        .height = image.size.height,
+        .width = image.size.width,
+        .pitch = isBlock ? static_cast<uint32_t>(ImgCalcLevelBytes(image.format, image.size, 0))
+                         : ImgCalcPitch(image.format, image.size.width),
+        .pixel = {.size = sizeof(PixelFormat)},
+        .caps = CAPS_TEXTURE,
+    };
     if (image.levelCount > 1)
     {
-        flags |= HAS_LEVEL_COUNT;
-        caps |= CAPS_COMPLEX | CAPS_MIPS;
-        ImgFilePut(header, LEVEL_COUNT, image.levelCount);
+        header.flags |= HAS_LEVEL_COUNT;
+        header.caps |= CAPS_COMPLEX | CAPS_MIPS;
+        header.levelCount = image.levelCount;
     }
-    ImgFilePut(header, 0, MAGIC);
-    ImgFilePut(header, HEADER_SIZE, HEADER_BYTES);
-    ImgFilePut(header, FLAGS, flags);
-    ImgFilePut(header, HEIGHT, image.size.height);
-    ImgFilePut(header, WIDTH, image.size.width);
-    ImgFilePut(header, PITCH,
-               isBlock ? static_cast<uint32_t>(ImgCalcLevelBytes(image.format, image.size, 0))
-                       : ImgCalcPitch(image.format, image.size.width));
-    ImgFilePut(header, CAPS, caps);
-    ImgFilePut(header, PIXEL_FORMAT_SIZE, PIXEL_FORMAT_BYTES);
     if (isBlock)
     {
-        ImgFilePut(header, PIXEL_FLAGS, uint32_t{CODE});
-        ImgFilePut(header, FORMAT_CODE, ImgFileCodeOfBlocks(image.format));
+        header.pixel.flags = CODE;
+        header.pixel.code = ImgFileCodeOfBlocks(image.format);
     }
     else
     {
@@ -183,13 +189,10 @@ bool ImgDdsWrite(const ImgView& image, Array<uint8_t>& out)
         else if (pixelFlags == ALPHA_PIXELS)
             pixelFlags = ALPHA_ONLY;
         const ImgMasks masks = ImgFmtGetMasks(image.format);
-        ImgFilePut(header, PIXEL_FLAGS, pixelFlags);
-        ImgFilePut(header, BIT_COUNT, ImgFmtGetBitsPerPixel(image.format));
-        ImgFilePut(header, RED_MASK, masks.red);
-        ImgFilePut(header, GREEN_MASK, masks.green);
-        ImgFilePut(header, BLUE_MASK, masks.blue);
-        ImgFilePut(header, ALPHA_MASK, masks.alpha);
+        header.pixel = {sizeof(PixelFormat), pixelFlags,  0,          ImgFmtGetBitsPerPixel(image.format),
+                        masks.red,           masks.green, masks.blue, masks.alpha};
     }
+    ByteWriter(out).Write(header);
     for (uint32_t level = 0; level < image.levelCount; ++level)
         out.Append({image.levels[level], ImgCalcLevelBytes(image.format, image.size, level)});
     return true;

@@ -1,40 +1,18 @@
 // What the readers and writers of image files share. Only they include this.
 #pragma once
 
+#include "Base/rtl/ByteReader.h"
+#include "Base/rtl/Mem.h"
 #include "Graphics/Image/ImgFile.h"
 
-#include <cstring>
-
-// A file's numbers by their place in it. Past the end everything is 0.
-class ImgFileFields
+// The header that a file begins with, as it is stored. What the file lacks of it is 0.
+template <ByteRecord Header>
+Header ImgFileHeader(ImgFileBytes file)
 {
-public:
-    explicit ImgFileFields(ImgFileBytes file) : m_file(file) {}
-
-    uint8_t U8(size_t at) const { return at < m_file.size() ? m_file[at] : 0; }
-    uint16_t U16(size_t at) const { return static_cast<uint16_t>(U8(at) | U8(at + 1) << 8); }
-    uint32_t U32(size_t at) const { return U16(at) | uint32_t{U16(at + 2)} << 16; }
-
-    uint16_t BigU16(size_t at) const { return static_cast<uint16_t>(U8(at) << 8 | U8(at + 1)); }
-    uint32_t BigU32(size_t at) const { return uint32_t{BigU16(at)} << 16 | BigU16(at + 2); }
-
-private:
-    ImgFileBytes m_file;
-};
-
-// A file's bytes one after another. Past the end they are 0.
-class ImgFileStream
-{
-public:
-    explicit ImgFileStream(ImgFileBytes bytes) : m_bytes(bytes) {}
-
-    uint8_t Next() { return m_next < m_bytes.size() ? m_bytes[m_next++] : 0; }
-    bool AtEnd() const { return m_next == m_bytes.size(); }
-
-private:
-    ImgFileBytes m_bytes;
-    size_t m_next = 0;
-};
+    Header header = {};
+    MemCopy(&header, file.data(), std::min(file.size(), sizeof header));
+    return header;
+}
 
 // The part of a file from one place to another, as far as the file goes.
 inline ImgFileBytes ImgFilePart(ImgFileBytes file, size_t from, size_t to = SIZE_MAX)
@@ -56,22 +34,10 @@ bool ImgCheckSize(ImgPixelFormat format, ImgSize size, size_t fileBytes, uint64_
 uint32_t ImgFileCodeOfBlocks(ImgPixelFormat format);
 ImgPixelFormat ImgFileFindBlocks(uint32_t code);
 
-// Appends a file's header and answers where it starts; it is filled through ImgFilePut.
+// Appends zeros and answers where they start.
 inline uint8_t* ImgFileAppend(Array<uint8_t>& out, size_t bytes)
 {
     const size_t start = out.Count();
     out.Resize(start + bytes, 0);
     return out.Data() + start;
-}
-
-template <typename Number>
-void ImgFilePut(uint8_t* header, size_t at, Number value)
-{
-    std::memcpy(header + at, &value, sizeof(value));
-}
-template <typename Number>
-void ImgFilePutBig(uint8_t* header, size_t at, Number value)
-{
-    for (size_t i = 0; i < sizeof(value); ++i)
-        header[at + i] = static_cast<uint8_t>(value >> 8 * (sizeof(value) - 1 - i));
 }

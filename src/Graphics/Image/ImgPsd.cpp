@@ -5,20 +5,45 @@
 // Of a file's image only the merged one is read and written; its layers are passed over.
 namespace
 {
-constexpr uint32_t MAGIC = 0x38425053;     // "8BPS", the highest byte first like all numbers here
-constexpr size_t HEADER_BYTES = 26;
-constexpr size_t MAP_BYTES = 768;     // 256 reds, 256 greens, 256 blues
-
-// Places in the file.
-enum Field : size_t
+// All numbers have their highest byte first.
+template <typename T>
+class Big
 {
-    VERSION = 4,
-    CHANNELS = 12,
-    HEIGHT = 14,
-    WIDTH = 18,
-    DEPTH = 22,
-    MODE = 24
+public:
+    Big() = default;
+    Big(T value)
+    {
+        for (size_t i = 0; i < sizeof(T); ++i)
+            m_bytes[i] = static_cast<uint8_t>(value >> 8 * (sizeof(T) - 1 - i));
+    }
+    operator T() const
+    {
+        T value = 0;
+        for (const uint8_t byte : m_bytes)
+            value = static_cast<T>(value << 8 | byte);
+        return value;
+    }
+
+private:
+    uint8_t m_bytes[sizeof(T)];
 };
+using Big16 = Big<uint16_t>;
+using Big32 = Big<uint32_t>;
+
+struct Header
+{
+    Big32 magic;
+    Big16 version;
+    uint8_t reserved[6];
+    Big16 channels;
+    Big32 height;
+    Big32 width;
+    Big16 depth;
+    Big16 mode;
+};
+static_assert(sizeof(Header) == 26);
+constexpr uint32_t MAGIC = 0x38425053;     // "8BPS"
+constexpr size_t MAP_BYTES = 768;          // 256 reds, 256 greens, 256 blues
 
 enum Mode : uint16_t
 {
@@ -54,19 +79,19 @@ size_t ByteOfChannel(size_t channel, size_t pixelBytes)
 // Unpacks one row of a channel; false when it ends too early. What would not fit into the row is left out.
 bool UnpackRow(ImgFileBytes packed, uint8_t* row, size_t width, size_t step)
 {
-    ImgFileStream stream(packed);
+    ByteReader stream(packed);
     for (size_t x = 0; x < width;)
     {
-        if (stream.AtEnd())
+        if (!stream.Left())
             return false;
-        const uint32_t code = stream.Next();
+        const uint32_t code = stream.U8();
         const bool repeats = code >= 128;
         const size_t count = repeats ? 257 - code : code + 1;
         uint8_t value = 0;
         for (size_t i = 0; i < count; ++i)
         {
             if (!repeats || i == 0)
-                value = stream.Next();
+                value = stream.U8();
             if (x < width)
                 row[x++ * step] = value;
         }
@@ -77,59 +102,50 @@ bool UnpackRow(ImgFileBytes packed, uint8_t* row, size_t width, size_t step)
 
 bool ImgPsdProbe(ImgFileBytes file, ImgView& image)
 {
-    const ImgFileFields fields(file);
-    if (file.size() < HEADER_BYTES || fields.BigU32(0) != MAGIC || fields.BigU16(VERSION) != 1 ||
-        fields.BigU16(DEPTH) != 8)
+    const auto header = ImgFileHeader<Header>(file);
+    if (file.size() < sizeof header || header.magic != MAGIC || header.version != 1 || header.depth != 8)
         return false;
-    image.format = FindFormat(fields.BigU16(MODE), fields.BigU16(CHANNELS));
-    image.size = {fields.BigU32(WIDTH), fields.BigU32(HEIGHT)};
+    image.format = FindFormat(header.mode, header.channels);
+    image.size = {header.width, header.height};
     image.levelCount = 1;
     return image.format != IMG_FORMAT_NONE && ImgCheckSize(image.format, image.size, file.size());
 }
 
 bool ImgPsdDecode(ImgFileBytes file, const ImgView& image, uint32_t* palette)
 {
-    const ImgFileFields fields(file);
-    size_t at = HEADER_BYTES;
-    if (palette)
-    {
-        if (fields.BigU32(at) != MAP_BYTES)
-            return false;
-        for (size_t i = 0; i < IMG_PALETTE_SIZE; ++i)
-            palette[i] =
-                0xFF000000 | fields.U8(at + 4 + i) << 16 | fields.U8(at + 260 + i) << 8 | fields.U8(at + 516 + i);
-    }
+    ByteReader in(file);
+    const size_t channels = in.Read<Header>().channels, pixelBytes = ImgFmtGetBlockBytes(image.format);
     // Colour map, resources, layers.
     for (int section = 0; section < 3; ++section)
     {
-        at += size_t{4} + fields.BigU32(at);
-        if (at >= file.size())
-            return false;
+        const std::span<const uint8_t> body = in.Bytes(in.Read<Big32>());
+        if (palette && section == 0)
+        {
+            if (body.size() != MAP_BYTES)
+                return false;
+            for (size_t i = 0; i < IMG_PALETTE_SIZE; ++i)
+                palette[i] = 0xFF000000 | body[i] << 16 | body[i + 256] << 8 | body[i + 512];
+        }
     }
 
-    const uint32_t compression = fields.BigU16(at);
-    const size_t channels = fields.BigU16(CHANNELS), pixelBytes = ImgFmtGetBlockBytes(image.format);
+    const uint32_t compression = in.Read<Big16>();
     const size_t width = image.size.width, height = image.size.height;
-    at += 2;
-    if (compression > RUNS)
+    if (in.HasFailed() || compression > RUNS)
         return false;
-    size_t lengths = at;     // of all packed rows, channel by channel
+    std::vector<Big16> lengths;     // of all packed rows, channel by channel
     if (compression == RUNS)
-        at += channels * height * 2;
+        lengths = in.ReadList<Big16>(channels * height);
     for (size_t channel = 0; channel < std::min(channels, pixelBytes); ++channel)
-        for (size_t y = 0; y < height; ++y, lengths += 2)
+        for (size_t y = 0; y < height; ++y)
         {
-            const size_t rowBytes = compression == RUNS ? fields.BigU16(lengths) : width;
-            if (at > file.size() || rowBytes > file.size() - at)
+            if (in.HasFailed())
                 return false;
-            const ImgFileBytes packed = ImgFilePart(file, at, at + rowBytes);
+            const ImgFileBytes packed = in.Bytes(compression == RUNS ? size_t{lengths[channel * height + y]} : width);
             uint8_t* row = image.levels[0] + y * width * pixelBytes + ByteOfChannel(channel, pixelBytes);
-            if (compression == RAW)
-                for (size_t x = 0; x < width; ++x)
-                    row[x * pixelBytes] = packed[x];
-            else if (!UnpackRow(packed, row, width, pixelBytes))
+            if (compression == RUNS ? !UnpackRow(packed, row, width, pixelBytes) : in.HasFailed())
                 return false;
-            at += rowBytes;
+            for (size_t x = 0; compression == RAW && x < width; ++x)
+                row[x * pixelBytes] = packed[x];
         }
     return true;
 }
@@ -141,20 +157,22 @@ bool ImgPsdWrite(const ImgView& image, Array<uint8_t>& out)
         (image.format != IMG_ARGB_8888 && image.format != IMG_RGB_888 && image.format != IMG_L_8 && !isIndexed))
         return false;
     const size_t pixelBytes = ImgFmtGetBlockBytes(image.format);
-    uint8_t* header = ImgFileAppend(out, HEADER_BYTES);
-    ImgFilePutBig(header, 0, MAGIC);
-    ImgFilePutBig(header, VERSION, uint16_t{1});
-    ImgFilePutBig(header, CHANNELS, static_cast<uint16_t>(pixelBytes));
-    ImgFilePutBig(header, HEIGHT, image.size.height);
-    ImgFilePutBig(header, WIDTH, image.size.width);
-    ImgFilePutBig(header, DEPTH, uint16_t{8});
-    ImgFilePutBig(header, MODE, static_cast<uint16_t>(isIndexed ? INDEXED : pixelBytes == 1 ? GREY : RGB));
+    ByteWriter file(out);
+    file.Write(Header{.magic = MAGIC,
+                      .version = 1,
+                      .reserved = {},
+                      .channels = static_cast<uint16_t>(pixelBytes),
+                      .height = image.size.height,
+                      .width = image.size.width,
+                      .depth = 8,
+                      .mode = isIndexed         ? INDEXED
+                              : pixelBytes == 1 ? GREY
+                                                : RGB});
 
     const uint32_t mapBytes = isIndexed ? MAP_BYTES : 0;
-    uint8_t* map = ImgFileAppend(out, 4 + mapBytes);
-    ImgFilePutBig(map, 0, mapBytes);
+    file.Write(Big32(mapBytes));
     for (size_t i = 0; i < mapBytes; ++i)
-        map[4 + i] = static_cast<uint8_t>(image.palette[i % IMG_PALETTE_SIZE] >> (16 - 8 * (i / IMG_PALETTE_SIZE)));
+        file.U8(static_cast<uint8_t>(image.palette[i % IMG_PALETTE_SIZE] >> (16 - 8 * (i / IMG_PALETTE_SIZE))));
     ImgFileAppend(out, 4 + 4 + 2);     // no resources, no layers, no compression
 
     const size_t pixels = size_t{image.size.width} * image.size.height;

@@ -7,24 +7,31 @@
 
 namespace
 {
-constexpr size_t HEADER_BYTES = 18;
-constexpr size_t FOOTER_BYTES = 26;
-constexpr char SIGNATURE[] = "TRUEVISION-XFILE.";     // with its 0 it ends the footer
-
-// Places in the file.
-enum Field : size_t
+#pragma pack(push, 1)
+struct StoredHeader
 {
-    ID_LENGTH = 0,
-    MAP_TYPE = 1,
-    IMAGE_TYPE = 2,
-    MAP_FIRST = 3,
-    MAP_LENGTH = 5,
-    MAP_BITS = 7,
-    WIDTH = 12,
-    HEIGHT = 14,
-    DEPTH = 16,
-    DESCRIPTOR = 17
+    uint8_t idLength;
+    uint8_t mapType;
+    uint8_t imageType;
+    uint16_t mapFirst;
+    uint16_t mapLength;
+    uint8_t mapBits;
+    uint16_t x, y;
+    uint16_t width, height;
+    uint8_t depth;
+    uint8_t descriptor;
 };
+struct StoredFooter
+{
+    uint32_t extension;     // where they begin, or 0
+    uint32_t developer;
+    char signature[18];
+};
+#pragma pack(pop)
+static_assert(sizeof(StoredHeader) == 18);
+constexpr size_t FOOTER_BYTES = sizeof(StoredFooter);
+constexpr char SIGNATURE[] = "TRUEVISION-XFILE.";
+static_assert(sizeof SIGNATURE == sizeof StoredFooter::signature);
 
 enum ImageType : uint32_t
 {
@@ -43,17 +50,17 @@ struct Header
 {
     explicit Header(ImgFileBytes file)
     {
-        const ImgFileFields fields(file);
-        type = fields.U8(IMAGE_TYPE) & TYPE_BITS;
-        hasRuns = fields.U8(IMAGE_TYPE) & RUNS;
-        hasMap = fields.U8(MAP_TYPE) & 1;
-        mapFirst = fields.U16(MAP_FIRST);
-        mapLength = hasMap ? fields.U16(MAP_LENGTH) : 0;
-        mapBits = fields.U8(MAP_BITS);
-        size = {fields.U16(WIDTH), fields.U16(HEIGHT)};
-        depth = fields.U8(DEPTH);
-        descriptor = fields.U8(DESCRIPTOR);
-        mapStart = HEADER_BYTES + fields.U8(ID_LENGTH);
+        const auto stored = ImgFileHeader<StoredHeader>(file);
+        type = stored.imageType & TYPE_BITS;
+        hasRuns = stored.imageType & RUNS;
+        hasMap = stored.mapType & 1;
+        mapFirst = stored.mapFirst;
+        mapLength = hasMap ? stored.mapLength : 0;
+        mapBits = stored.mapBits;
+        size = {stored.width, stored.height};
+        depth = stored.depth;
+        descriptor = stored.descriptor;
+        mapStart = sizeof stored + stored.idLength;
         pixelStart = mapStart + size_t{mapLength} * ((mapBits + 7) / 8);
     }
 
@@ -100,16 +107,14 @@ struct Footer
     {
         if (file.size() <= FOOTER_BYTES)
             return;
-        const size_t signature = file.size() - sizeof(SIGNATURE);
-        const auto upper = [](uint8_t c) { return c >= 'a' && c <= 'z' ? c - 32 : c; };
-        for (size_t i = 0; i < sizeof(SIGNATURE); ++i)
-            if (upper(file[signature + i]) != SIGNATURE[i])
-                return;
+        const auto stored = ImgFileHeader<StoredFooter>(file.last(FOOTER_BYTES));
+        const auto upper = [](char c) { return c >= 'a' && c <= 'z' ? c - 32 : c; };
+        if (!std::ranges::equal(stored.signature, SIGNATURE, {}, upper))
+            return;
         exists = true;
         start = file.size() - FOOTER_BYTES;
-        const ImgFileFields fields(file);
-        extension = fields.U32(start);
-        developer = fields.U32(start + 4);
+        extension = stored.extension;
+        developer = stored.developer;
     }
 
     size_t PixelEnd() const { return std::min({start, extension ? extension : start, developer ? developer : start}); }
@@ -121,11 +126,12 @@ struct Footer
 void ReadPalette(const Header& header, ImgFileBytes file, uint32_t* palette)
 {
     std::fill_n(palette, IMG_PALETTE_SIZE, BLACK);
-    const ImgFileFields fields(file);
+    ByteReader in(ImgFilePart(file, header.mapStart));
     const size_t bytes = (header.mapBits + 7) / 8;
     for (uint32_t i = 0; i < header.mapLength && header.mapFirst + i < IMG_PALETTE_SIZE; ++i)
     {
-        const uint32_t raw = fields.U32(header.mapStart + i * bytes);
+        uint32_t raw = 0;
+        in.ReadTo(std::span(reinterpret_cast<uint8_t*>(&raw), bytes));
         uint32_t& color = palette[header.mapFirst + i];
         switch (header.mapBits)
         {
@@ -178,7 +184,7 @@ void ForPackets(const std::vector<uint32_t>& pixels, Take&& take)
 
 bool ImgTgaProbe(ImgFileBytes file, ImgView& image)
 {
-    if (file.size() < HEADER_BYTES)
+    if (file.size() < sizeof(StoredHeader))
         return false;
     const Header header(file);
     image.format = header.Format();
@@ -202,16 +208,16 @@ bool ImgTgaDecode(ImgFileBytes file, const ImgView& image, uint32_t* palette)
 
     const size_t pixelBytes = ImgFmtGetBlockBytes(image.format);
     const size_t count = size_t{image.size.width} * image.size.height;
-    ImgFileStream stream(ImgFilePart(file, header.pixelStart, Footer(file).PixelEnd()));
+    ByteReader stream(ImgFilePart(file, header.pixelStart, Footer(file).PixelEnd()));
     uint8_t pixel[4] = {};
-    const auto readPixel = [&] { std::generate_n(pixel, pixelBytes, [&] { return stream.Next(); }); };
+    const auto readPixel = [&] { std::generate_n(pixel, pixelBytes, [&] { return stream.U8(); }); };
     uint32_t left = 0;     // pixels of the packet
     bool repeats = false;
     for (size_t i = 0; i < count; ++i)
     {
         if (header.hasRuns && !left)
         {
-            const uint32_t packet = stream.Next();
+            const uint32_t packet = stream.U8();
             repeats = packet >= LONGEST_PACKET;
             left = packet % LONGEST_PACKET + 1;
             if (repeats)
@@ -239,24 +245,6 @@ bool ImgTgaWrite(const ImgView& image, Array<uint8_t>& out)
     const size_t pixelBytes = ImgFmtGetBlockBytes(image.format);
     const bool isMapped = image.format == IMG_P_8;
 
-    const size_t start = out.Count();
-    uint8_t* header = ImgFileAppend(out, HEADER_BYTES);
-    ImgFilePut(header, WIDTH, static_cast<uint16_t>(image.size.width));
-    ImgFilePut(header, HEIGHT, static_cast<uint16_t>(image.size.height));
-    header[DEPTH] = static_cast<uint8_t>(8 * pixelBytes);
-    header[IMAGE_TYPE] = isMapped ? MAPPED : pixelBytes == 1 ? GREY : COLOR;
-    header[DESCRIPTOR] = static_cast<uint8_t>(isMapped ? 8 : ImgFmtGetAlphaBits(image.format));
-    if (isMapped)
-    {
-        const size_t entryBytes = ImgPalHasAlpha(image.palette) ? 4 : 3;
-        header[MAP_TYPE] = 1;
-        header[MAP_BITS] = static_cast<uint8_t>(8 * entryBytes);
-        ImgFilePut(header, MAP_LENGTH, static_cast<uint16_t>(IMG_PALETTE_SIZE));
-        uint8_t* entries = ImgFileAppend(out, IMG_PALETTE_SIZE * entryBytes);
-        for (size_t i = 0; i < IMG_PALETTE_SIZE; ++i)
-            std::memcpy(entries + i * entryBytes, image.palette + i, entryBytes);
-    }
-
     // From the bottom row to the top one.
     std::vector<uint32_t> pixels;
     for (size_t y = image.size.height; y-- > 0;)
@@ -266,29 +254,49 @@ bool ImgTgaWrite(const ImgView& image, Array<uint8_t>& out)
             std::memcpy(&pixel, image.levels[0] + (y * image.size.width + x) * pixelBytes, pixelBytes);
             pixels.push_back(pixel);
         }
-
     size_t packed = 0;
     ForPackets(pixels, [&](size_t, size_t count, bool equal) { packed += 1 + pixelBytes * (equal ? 1 : count); });
-    const auto put = [&](size_t first, size_t count)
+    const bool hasRuns = packed < pixels.size() * pixelBytes;
+
+    ByteWriter file(out);
+    const size_t colorBytes = isMapped && ImgPalHasAlpha(image.palette) ? 4 : 3;
+    StoredHeader header = {};
+    const uint32_t type = isMapped ? MAPPED : pixelBytes == 1 ? GREY : COLOR;
+    header.imageType = static_cast<uint8_t>(hasRuns ? type | RUNS : type);
+    header.width = static_cast<uint16_t>(image.size.width);
+    header.height = static_cast<uint16_t>(image.size.height);
+    header.depth = static_cast<uint8_t>(8 * pixelBytes);
+    header.descriptor = static_cast<uint8_t>(isMapped ? 8 : ImgFmtGetAlphaBits(image.format));
+    if (isMapped)
     {
-        uint8_t* bytes = ImgFileAppend(out, count * pixelBytes);
-        for (size_t i = 0; i < count; ++i)
-            std::memcpy(bytes + i * pixelBytes, &pixels[first + i], pixelBytes);
+        header.mapType = 1;
+        header.mapBits = static_cast<uint8_t>(8 * colorBytes);
+        header.mapLength = static_cast<uint16_t>(IMG_PALETTE_SIZE);
+    }
+    file.Write(header);
+
+    const auto put = [&](const uint32_t& value, size_t bytes) {
+        file.Bytes({reinterpret_cast<const uint8_t*>(&value), bytes});
     };
-    if (packed < pixels.size() * pixelBytes)
+    for (uint32_t i = 0; isMapped && i < IMG_PALETTE_SIZE; ++i)
+        put(image.palette[i], colorBytes);
+    const auto putPixels = [&](size_t first, size_t count)
     {
-        out[start + IMAGE_TYPE] |= RUNS;
+        for (size_t i = first; i < first + count; ++i)
+            put(pixels[i], pixelBytes);
+    };
+    if (!hasRuns)
+        putPixels(0, pixels.size());
+    else
         ForPackets(pixels,
                    [&](size_t first, size_t count, bool equal)
                    {
-                       out.Add(static_cast<uint8_t>(count - 1 + (equal ? LONGEST_PACKET : 0)));
-                       put(first, equal ? 1 : count);
+                       file.U8(static_cast<uint8_t>(count - 1 + (equal ? LONGEST_PACKET : 0)));
+                       putPixels(first, equal ? 1 : count);
                    });
-    }
-    else
-        put(0, pixels.size());
 
-    uint8_t* footer = ImgFileAppend(out, FOOTER_BYTES);
-    std::memcpy(footer + FOOTER_BYTES - sizeof(SIGNATURE), SIGNATURE, sizeof(SIGNATURE));
+    file.U32(0);     // no extension, no developer's part
+    file.U32(0);
+    file.WriteList(SIGNATURE);
     return true;
 }

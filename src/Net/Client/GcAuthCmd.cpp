@@ -143,10 +143,8 @@ uint32_t GetDataCrc()
 {
     if (s_dataFile)
     {
-        const std::span<const uint8_t> content = FileRead(s_dataFile);
-        s_dataCrc = CrcCompute(0, content.data(), content.size());
-        FileFreeData(s_dataFile, content.data());
-        HandleClose(std::exchange(s_dataFile, nullptr));
+        const FileContent content(Owned<HFile>(std::exchange(s_dataFile, nullptr)));
+        s_dataCrc = CrcCompute(0, content.Bytes().data(), content.Bytes().size());
     }
     return s_dataCrc;
 }

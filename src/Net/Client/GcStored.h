@@ -1,8 +1,8 @@
 // What the network layer keeps in the data archive from run to run: a small record in each stream of one file.
 #pragma once
 
+#include "Base/rtl/ByteReader.h"
 #include "Base/rtl/File.h"
-#include "Base/rtl/Mem.h"
 
 constexpr FileId GC_STORED_FILE = 2;
 
@@ -16,25 +16,17 @@ enum class GcStored : uint8_t
 template <typename Record>
 bool GcStoredRead(GcStored stream, Record* record)
 {
-    const HFile file = FileOpenArchiveEntry(nullptr, GC_STORED_FILE, static_cast<uint8_t>(stream), FILE_ACCESS_READ);
-    if (!file)
-        return false;
-    const std::span<const uint8_t> content = FileRead(file);
-    const bool isWhole = content.size() == sizeof(*record);
-    if (isWhole)
-        MemCopy(record, content.data(), sizeof(*record));
-    FileFreeData(file, content.data());
-    HandleClose(file);
-    return isWhole;
+    const FileContent content({GC_STORED_FILE, static_cast<uint8_t>(stream)});
+    ByteReader in(content.Bytes());
+    const auto stored = in.Read<Record>();
+    if (in.AtEnd())
+        *record = stored;
+    return in.AtEnd();
 }
 
 template <typename Record>
 void GcStoredWrite(GcStored stream, const Record& record)
 {
-    if (const HFile file =
-            FileOpenArchiveEntry(nullptr, GC_STORED_FILE, static_cast<uint8_t>(stream), FILE_ACCESS_WRITE))
-    {
-        FileWrite(file, &record, sizeof(record));
-        HandleClose(file);
-    }
+    if (const Owned<HFile> file{FileOpen({GC_STORED_FILE, static_cast<uint8_t>(stream)}, FILE_ACCESS_WRITE)})
+        FileWrite(file.get(), &record, sizeof(record));
 }

@@ -1,6 +1,7 @@
 #include "Platform/Exe/ExeArchive.h"
 
 #include "Base/Error/Check.h"
+#include "Base/rtl/ByteReader.h"
 #include "Base/rtl/Crc.h"
 #include "Base/rtl/Log.h"
 #include "Platform/Exe/ExeArchiveInt.h"
@@ -392,21 +393,28 @@ void ExeArchiveRequestRepair(ExeArchive* archive)
 ExeArchiveTrailer ExeArchiveReadTrailer(std::span<const uint8_t> trailer)
 {
     ExeArchiveTrailer result{true, 0};
-    while (!trailer.empty())
+    ByteReader in(trailer);
+    while (in.Left())
     {
-        TrailerRecord record;
-        if (trailer.size() < sizeof record)
-            return {false, 0};
-        std::memcpy(&record, trailer.data(), sizeof record);
-        if (record.size < sizeof record || record.size > trailer.size())
-            return {false, 0};
+        // A size below that of these four bytes wraps, and so is too large as well.
+        const auto record = in.Read<TrailerRecord>();
+        ByteReader body(in.Bytes(size_t{record.size} - sizeof record));
         if (record.type == TRAILER_UNCOMPRESSED_SIZE && record.size == EXE_ARCHIVE_SIZE_RECORD)
-            std::memcpy(&result.uncompressedSize, trailer.data() + sizeof record, sizeof result.uncompressedSize);
+            result.uncompressedSize = body.U32();
         else if (record.type >= TRAILER_MUST_BE_KNOWN)
-            return {false, 0};
-        trailer = trailer.subspan(record.size);
+            in.Fail();
     }
-    return result;
+    return in.HasFailed() ? ExeArchiveTrailer{false, 0} : result;
+}
+
+std::optional<ExeArchivePayload> ExeArchiveGetPayload(std::span<const uint8_t> stored, uint16_t trailerLength)
+{
+    if (stored.size() > EXE_ARCHIVE_LARGEST_STREAM || trailerLength > stored.size())
+        return std::nullopt;
+    const ExeArchiveTrailer trailer = ExeArchiveReadTrailer(stored.last(trailerLength));
+    if (!trailer.valid || trailer.uncompressedSize > EXE_ARCHIVE_LARGEST_STREAM)
+        return std::nullopt;
+    return ExeArchivePayload{stored.first(stored.size() - trailerLength), trailer.uncompressedSize};
 }
 
 void ExeArchiveWriteTrailer(uint8_t* destination, uint32_t uncompressedSize)

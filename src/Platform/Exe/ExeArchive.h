@@ -7,6 +7,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -118,6 +119,16 @@ struct ExeArchiveTrailer
     uint32_t uncompressedSize;     // 0: the bytes before the trailer are stored as they are
 };
 ExeArchiveTrailer ExeArchiveReadTrailer(std::span<const uint8_t> trailer);
+
+// The content of a stored stream, or what unpacks to it.
+struct ExeArchivePayload
+{
+    std::span<const uint8_t> bytes;
+    uint32_t uncompressedSize;     // 0: the bytes are the content
+};
+// Nothing when the trailer is damaged, or the content larger than any stream.
+std::optional<ExeArchivePayload> ExeArchiveGetPayload(std::span<const uint8_t> stored, uint16_t trailerLength);
+constexpr uint32_t EXE_ARCHIVE_LARGEST_STREAM = 0x7FFFFF00;
 
 // Appends the record that ExeArchiveReadTrailer finds; the destination has room for its 8 bytes.
 constexpr uint16_t EXE_ARCHIVE_SIZE_RECORD = 8;

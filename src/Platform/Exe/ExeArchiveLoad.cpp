@@ -2,11 +2,13 @@
 
 #include "Platform/Exe/ExeArchiveInt.h"
 
+#include "Base/compress/CmpApi.h"
 #include "Base/rtl/Crc.h"
 #include "Base/rtl/Log.h"
 
 #include <algorithm>
 #include <cstring>
+#include <memory>
 #include <optional>
 
 namespace
@@ -52,6 +54,7 @@ private:
     void ScanChunk(const uint8_t* chunk, uint64_t offset, uint32_t size, std::optional<ArchiveTables>& kept);
     void CheckStreams();
     bool IsDamaged(const MftEntry& entry);
+    static bool CanUnpack(std::span<const uint8_t> stored, const MftEntry& entry);
     void Report(uint32_t done)
     {
         if (m_progress)
@@ -279,20 +282,34 @@ void Loader::ScanChunk(const uint8_t* chunk, uint64_t offset, uint32_t size, std
     }
 }
 
-// What the disk refuses to read isn't known to be damaged, and stays.
+bool Loader::CanUnpack(std::span<const uint8_t> stored, const MftEntry& entry)
+{
+    const std::optional<ExeArchivePayload> payload = ExeArchiveGetPayload(stored, entry.trailerLength);
+    if (!payload || payload->uncompressedSize == 0)
+        return payload.has_value();
+    const auto unpacked = std::make_unique_for_overwrite<uint8_t[]>(payload->uncompressedSize);
+    return CmpDecompress({unpacked.get(), payload->uncompressedSize}, payload->bytes);
+}
+
+// Whether the bytes are those that were stored, and can be unpacked. What the disk refuses to read isn't known to be
+// damaged, and stays.
 bool Loader::IsDamaged(const MftEntry& entry)
 {
-    m_buffer.resize(std::max<size_t>(m_buffer.size(), std::min(CHUNK_SIZE, entry.size)));
+    if (entry.size > EXE_ARCHIVE_LARGEST_STREAM)
+        return true;
+    // Only one with a trailer is looked at as a whole.
+    const uint32_t piece = entry.trailerLength != 0 ? entry.size : std::min(CHUNK_SIZE, entry.size);
+    m_buffer.resize(std::max<size_t>(m_buffer.size(), piece));
     uint32_t check = 0;
     for (uint32_t done = 0; done < entry.size;)
     {
-        const uint32_t size = std::min(CHUNK_SIZE, entry.size - done);
+        const uint32_t size = std::min(piece, entry.size - done);
         if (!m_archive.io.readNow(m_archive.io.context, m_buffer.data(), entry.offset + done, size))
             return false;
         check = CrcCompute(check, m_buffer.data(), size);
         done += size;
     }
-    return check != entry.check;
+    return check != entry.check || (entry.trailerLength != 0 && !CanUnpack({m_buffer.data(), entry.size}, entry));
 }
 
 // Reads every stream, and drops the files of which one is damaged.

@@ -84,23 +84,6 @@ ExeFileData* MakeStored(const void* data, uint32_t size, ExeFileStore store)
     block->Terminate();
     return block;
 }
-
-// What a stored block holds for its readers.
-struct Payload
-{
-    bool valid;
-    uint32_t size;             // before the trailer
-    uint32_t uncompressed;     // 0: stored as it is
-};
-
-Payload PayloadOf(ExeFileData& block)
-{
-    if (block.corrupt || block.trailerLength > block.length)
-        return {false, 0, 0};
-    const uint32_t size = block.length - block.trailerLength;
-    const ExeArchiveTrailer trailer = ExeArchiveReadTrailer({block.Bytes() + size, block.trailerLength});
-    return {trailer.valid && trailer.uncompressedSize <= ExeFileData::MAX_LENGTH, size, trailer.uncompressedSize};
-}
 }
 
 // ------------------------------------------------------------------------------------------------ archive files
@@ -314,21 +297,21 @@ const uint8_t* ExeFileGetData(ExeArchiveFile* archive, FileId file, uint8_t stre
     for (;;)
     {
         ExeFileData* stored = ExeFileLockData(lock, *archive, record->data);
-        const Payload payload = PayloadOf(*stored);
-        if (payload.valid && payload.uncompressed == 0)
+        const auto payload = ExeArchiveGetPayload({stored->Bytes(), stored->length}, stored->trailerLength);
+        if (payload && payload->uncompressedSize == 0 && !stored->corrupt)
         {
-            *size = payload.size;
+            *size = static_cast<uint32_t>(payload->bytes.size());
             return stored->Bytes();
         }
 
         // The slow part needs no lock: nobody changes the bytes of a block that is locked.
         ExeFileData* plain = nullptr;
-        bool ok = payload.valid;
+        bool ok = payload && !stored->corrupt;
         if (ok)
         {
             lock.unlock();
-            plain = ExeFileData::Create(payload.uncompressed);
-            ok = CmpDecompress({plain->Bytes(), plain->length}, {stored->Bytes(), payload.size});
+            plain = ExeFileData::Create(payload->uncompressedSize);
+            ok = CmpDecompress({plain->Bytes(), plain->length}, payload->bytes);
             lock.lock();
         }
         if (record->data != stored)
@@ -349,11 +332,14 @@ const uint8_t* ExeFileGetData(ExeArchiveFile* archive, FileId file, uint8_t stre
         }
         if (plain)
             plain->Release();
-        LogPrint(LOG_FAILURE, "File 0x%x stream 0x%x is corrupt", file, uint32_t{stream});
-        // What the disk refused to read may be whole: it isn't for a repair to drop.
-        if (archive->IsWritable() && !stored->unreadable)
-            ExeArchiveRequestRepair(archive->core);
-        stored->MarkCorrupt();
+        if (!std::exchange(stored->reported, true))
+        {
+            LogPrint(LOG_FAILURE, "File 0x%x stream 0x%x is corrupt", file, uint32_t{stream});
+            // What the disk refused to read may be whole: it isn't for a repair to drop.
+            if (archive->IsWritable() && !stored->unreadable)
+                ExeArchiveRequestRepair(archive->core);
+            stored->MarkCorrupt();
+        }
         return stored->Bytes();
     }
 }

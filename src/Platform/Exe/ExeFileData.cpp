@@ -6,6 +6,7 @@
 #include "Base/rtl/Lasting.h"
 #include "Base/rtl/Mem.h"
 #include "Platform/Exe/ExeThread.h"
+#include "Win/Kernel.h"
 #include "Win/Window.h"
 
 #include <new>
@@ -19,6 +20,19 @@ constexpr size_t ZEROS_BEHIND = 2 * sizeof(char16_t);
 constinit Lasting<Hash<ExeFileObject, &ExeFileObject::byPath, &ExeFileObject::Path, HashByTextIW>> s_files;
 uint64_t s_bytesInFlight = 0;
 uint64_t s_ioLimit = 0;     // 0 for none
+
+// On a thread of its own, which nobody waits for: files are read and written while the message is open.
+void TellPlayer()
+{
+    const auto show = [](void*) -> unsigned
+    {
+        MessageBoxW(0, u"The data archive can't be written. What changes from now on is lost when the program ends.",
+                    u"Error", MB_OK | MB_ICONERROR | MB_SYSTEMMODAL);
+        return 0;
+    };
+    if (const uintptr_t thread = _beginthreadex(nullptr, 0, show, nullptr, 0, nullptr))
+        CloseHandle(reinterpret_cast<HANDLE>(thread));
+}
 
 void OnIoDone(W9xFileRec*, ExeIoKind kind, const ExeIoResult& result, uintptr_t)
 {
@@ -53,8 +67,7 @@ void OnIoDone(W9xFileRec*, ExeIoKind kind, const ExeIoResult& result, uintptr_t)
         block->Finish(damaged);
     }
     if (tellPlayer)
-        MessageBoxW(0, u"The data archive can't be written. What changes from now on is lost when the program ends.",
-                    u"Error", MB_OK | MB_ICONERROR | MB_SYSTEMMODAL);
+        TellPlayer();
 }
 }
 

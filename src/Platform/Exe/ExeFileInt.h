@@ -26,7 +26,7 @@ struct alignas(16) ExeFileData
     };
 
     // The largest length that a block can have.
-    static constexpr uint32_t MAX_LENGTH = 0x7FFFFF00;
+    static constexpr uint32_t MAX_LENGTH = EXE_ARCHIVE_LARGEST_STREAM;
 
     static ExeFileData* Create(uint32_t length);
     static ExeFileData* OfBytes(const void* bytes)
@@ -54,6 +54,7 @@ struct alignas(16) ExeFileData
     Io io = Io::IDLE;
     bool corrupt = false;
     bool unreadable = false;     // corrupt because the disk failed
+    bool reported = false;       // that it is corrupt
     bool tellsOwner = false;     // the owner counts its requests
     // While a request runs:
     uint32_t key = 0;

@@ -63,12 +63,12 @@ bool ForEachId(std::span<const uint8_t> mask, Visit&& visit)
 // ------------------------------------------------------------------------------------------------ reading
 // Each reads one section and answers whether all of it was there; what came before the damage counts.
 
-bool ReadFlags(PrGroup group, PrRecordReader& in)
+bool ReadFlags(PrGroup group, ByteReader& in)
 {
     const uint8_t size = in.U8();
     const std::span<const uint8_t> ids = in.Bytes(size);
     const std::span<const uint8_t> values = in.Bytes(size);
-    if (in.Overran())
+    if (in.HasFailed())
         return false;
     return ForEachId(ids,
                      [&](uint32_t id)
@@ -80,7 +80,7 @@ bool ReadFlags(PrGroup group, PrRecordReader& in)
                      });
 }
 
-bool ReadKeys(PrGroup group, PrRecordReader& in)
+bool ReadKeys(PrGroup group, ByteReader& in)
 {
     uint32_t keys[PR_KEY_COUNT];
     std::copy_n(PrGetKeyMap(), PR_KEY_COUNT, keys);
@@ -89,16 +89,16 @@ bool ReadKeys(PrGroup group, PrRecordReader& in)
     {
         const uint8_t index = in.U8();
         const uint8_t value = in.U8();
-        ok = !in.Overran() && index < PR_KEY_COUNT;
+        ok = !in.HasFailed() && index < PR_KEY_COUNT;
         if (ok)
             keys[index] = value;
     }
     if (group == PrGroup::ACCOUNT)
         PrStoreKeyMap(keys, PrSave::NO);
-    return ok && !in.Overran();
+    return ok && !in.HasFailed();
 }
 
-bool ReadStrings(PrGroup group, PrRecordReader& in)
+bool ReadStrings(PrGroup group, ByteReader& in)
 {
     for (PrString row{}; (row = PrNextStringOfGroup(group, row)) < PR_STRING_COUNT; ++row)
     {
@@ -106,7 +106,7 @@ bool ReadStrings(PrGroup group, PrRecordReader& in)
         char16_t text[PR_STRING_LENGTH]{};
         for (uint32_t i = 0; i < count; ++i)
             text[i] = static_cast<char16_t>(in.U16());
-        if (in.Overran())
+        if (in.HasFailed())
             return false;
         if (count != 0)
             PrStoreString(row, text, PrSave::NO);
@@ -114,10 +114,10 @@ bool ReadStrings(PrGroup group, PrRecordReader& in)
     return true;
 }
 
-bool ReadNumbers(PrGroup group, PrRecordReader& in)
+bool ReadNumbers(PrGroup group, ByteReader& in)
 {
     const std::span<const uint8_t> ids = in.Bytes(in.U8());
-    if (in.Overran())
+    if (in.HasFailed())
         return false;
     BitReader bits(in.Rest());
     const bool ok = ForEachId(ids,
@@ -143,7 +143,7 @@ struct EdgePair
     float high;
 };
 
-EdgePair ReadPair(PrRecordReader& in, bool isShort, bool atLow, bool atHigh)
+EdgePair ReadPair(ByteReader& in, bool isShort, bool atLow, bool atHigh)
 {
     const int32_t place = isShort ? static_cast<int8_t>(in.U8()) : static_cast<int16_t>(in.U16());
     const int32_t extent = isShort ? in.U8() : static_cast<int16_t>(in.U16());
@@ -154,7 +154,7 @@ EdgePair ReadPair(PrRecordReader& in, bool isShort, bool atLow, bool atHigh)
     return atHigh ? EdgePair{b + a, a} : EdgePair{a, b - a};
 }
 
-bool ReadPlacements(PrGroup group, PrRecordReader& in)
+bool ReadPlacements(PrGroup group, ByteReader& in)
 {
     const std::span<const uint8_t> ids = in.Bytes(in.U8());
     return ForEachId(ids,
@@ -166,7 +166,7 @@ bool ReadPlacements(PrGroup group, PrRecordReader& in)
                                                               flags & PR_PLACEMENT_LEFT, flags & PR_PLACEMENT_RIGHT);
                          const EdgePair vertical = ReadPair(in, packed & PR_PACKED_SHORT_VERTICAL,
                                                             flags & PR_PLACEMENT_TOP, flags & PR_PLACEMENT_BOTTOM);
-                         if (in.Overran())
+                         if (in.HasFailed())
                              return false;
                          const PrWindow row = PrConstFindPlacementById(id);
                          if (row < PR_WINDOW_COUNT && PrConstGetPlacement(row)->group == group)
@@ -175,16 +175,16 @@ bool ReadPlacements(PrGroup group, PrRecordReader& in)
                                               PrSave::NO);
                          return true;
                      }) &&
-           !in.Overran();
+           !in.HasFailed();
 }
 
-bool ReadSections(PrGroup group, PrRecordReader& in)
+bool ReadSections(PrGroup group, ByteReader& in)
 {
-    while (!in.AtEnd())
+    while (in.Left())
     {
         const uint8_t letter = in.U8();
         const uint16_t length = in.U16();
-        bool ok = !in.Overran();
+        bool ok = !in.HasFailed();
         switch (ok ? letter : 0)
         {
         case 'f':
@@ -204,7 +204,7 @@ bool ReadSections(PrGroup group, PrRecordReader& in)
             break;
         default:     // of a later version
             in.Bytes(length);
-            ok = !in.Overran();
+            ok = !in.HasFailed();
         }
         if (!ok)
             return false;
@@ -231,7 +231,7 @@ void ResetChangedPlacements(uint16_t storedVersion)
 
 // ------------------------------------------------------------------------------------------------ writing
 
-void WriteFlags(PrGroup group, PrRecordWriter& out)
+void WriteFlags(PrGroup group, ByteWriter& out)
 {
     IdMask ids;
     IdMask values;
@@ -247,22 +247,24 @@ void WriteFlags(PrGroup group, PrRecordWriter& out)
     out.Bytes(values.Bytes());
 }
 
-void WriteKeys(PrGroup, PrRecordWriter& out)
+void WriteKeys(PrGroup, ByteWriter& out)
 {
     const uint32_t* keys = PrGetKeyMap();
     const uint32_t* byDefault = PrGetDefaultKeyMap();
-    const size_t count = out.Size();
+    const size_t start = out.Position();
+    uint8_t count = 0;
     out.U8(0);
     for (uint32_t i = 0; i < PR_KEY_COUNT; ++i)
         if (keys[i] != byDefault[i])
         {
             out.U8(static_cast<uint8_t>(i));
             out.U8(static_cast<uint8_t>(keys[i]));
-            ++out[count];
+            ++count;
         }
+    out.Put(start, count);
 }
 
-void WriteStrings(PrGroup group, PrRecordWriter& out)
+void WriteStrings(PrGroup group, ByteWriter& out)
 {
     for (PrString row{}; (row = PrNextStringOfGroup(group, row)) < PR_STRING_COUNT; ++row)
     {
@@ -274,7 +276,7 @@ void WriteStrings(PrGroup group, PrRecordWriter& out)
     }
 }
 
-void WriteNumbers(PrGroup group, PrRecordWriter& out)
+void WriteNumbers(PrGroup group, ByteWriter& out)
 {
     std::vector<std::pair<uint32_t, uint32_t>> codes;     // by id, as the mask lists them
     IdMask ids;
@@ -321,7 +323,7 @@ StoredPair StorePair(float lowEdge, float highEdge, bool atLow, bool atHigh)
     return {place, extent, extent < 255 && place >= -126 && place <= 126};
 }
 
-void WritePair(PrRecordWriter& out, const StoredPair& pair)
+void WritePair(ByteWriter& out, const StoredPair& pair)
 {
     if (pair.isShort)
     {
@@ -335,7 +337,7 @@ void WritePair(PrRecordWriter& out, const StoredPair& pair)
     }
 }
 
-void WritePlacement(PrRecordWriter& out, const PrWindowPlacement& placement)
+void WritePlacement(ByteWriter& out, const PrWindowPlacement& placement)
 {
     const StoredPair horizontal = StorePair(placement.left, placement.right, placement.flags & PR_PLACEMENT_LEFT,
                                             placement.flags & PR_PLACEMENT_RIGHT);
@@ -348,7 +350,7 @@ void WritePlacement(PrRecordWriter& out, const PrWindowPlacement& placement)
     WritePair(out, vertical);
 }
 
-void WritePlacements(PrGroup group, PrRecordWriter& out)
+void WritePlacements(PrGroup group, ByteWriter& out)
 {
     std::vector<std::pair<uint32_t, PrWindow>> rows;     // by id
     for (PrWindow row{}; (row = PrNextPlacementOfGroup(group, row)) < PR_WINDOW_COUNT; ++row)
@@ -364,21 +366,24 @@ void WritePlacements(PrGroup group, PrRecordWriter& out)
     // Windows that the server's record has no room for start at their default place.
     constexpr size_t MAX_MASK_SIZE = 16;
     IdMask ids;
-    PrRecordWriter entries;
+    std::vector<uint8_t> entries;
+    ByteWriter entry(entries);
     for (const auto& [id, row] : rows)
     {
         PrWindowPlacement placement;
         PrGetWindowPlacement(row, &placement);
-        PrRecordWriter entry;
+        const size_t before = entries.size();
         WritePlacement(entry, placement);
-        if (out.Size() + 1 + MAX_MASK_SIZE + entries.Size() + entry.Size() > MAX_RECORD_SIZE)
+        if (out.Position() + 1 + MAX_MASK_SIZE + entries.size() > MAX_RECORD_SIZE)
+        {
+            entries.resize(before);
             break;
+        }
         ids.Set(id);
-        entries.Bytes(entry.All());
     }
     out.U8(static_cast<uint8_t>(ids.Bytes().size()));
     out.Bytes(ids.Bytes());
-    out.Bytes(entries.All());
+    out.Bytes(entries);
 }
 }
 
@@ -387,9 +392,9 @@ void PrDataLoad(PrGroup group, uint32_t size, const void* data)
     if (!ED_CHECK(group == PrGroup::ACCOUNT || group == PrGroup::CHARACTER))
         return;
     const uint16_t current = VersionOf(group);
-    PrRecordReader in({static_cast<const uint8_t*>(data), data ? size : 0});
+    ByteReader in({static_cast<const uint8_t*>(data), data ? size : 0});
     const uint16_t version = in.U16();
-    if (in.Overran() || version > current)
+    if (in.HasFailed() || version > current)
         return;
 
     Array<uint8_t> upgraded;
@@ -397,7 +402,7 @@ void PrDataLoad(PrGroup group, uint32_t size, const void* data)
     {
         if (PrDataUpgrade(group, {static_cast<const uint8_t*>(data), size}, version, current, upgraded) != current)
             return;
-        in = PrRecordReader({upgraded.Data(), upgraded.Count()});
+        in = ByteReader({upgraded.Data(), upgraded.Count()});
         if (!ED_CHECK(in.U16() == current))
             return;
     }
@@ -413,23 +418,23 @@ void PrDataSave(PrGroup group)
     {
         char letter;
         bool ofAccountOnly;
-        void (*write)(PrGroup group, PrRecordWriter& out);
+        void (*write)(PrGroup group, ByteWriter& out);
     } SECTIONS[] = {
         {'f', false, WriteFlags},   {'k', true, WriteKeys},        {'s', false, WriteStrings},
         {'v', false, WriteNumbers}, {'w', false, WritePlacements},
     };
-    PrRecordWriter out;
+    std::vector<uint8_t> record;
+    ByteWriter out(record);
     out.U16(VersionOf(group));
     for (const auto& section : SECTIONS)
     {
         if (section.ofAccountOnly && group != PrGroup::ACCOUNT)
             continue;
-        const size_t start = out.BeginSection(section.letter);
+        const size_t start = PrBeginSection(out, section.letter);
         section.write(group, out);
-        out.EndSection(start);
+        PrEndSection(out, start);
     }
 
-    const std::span<const uint8_t> record = out.All();
     if (group == PrGroup::ACCOUNT && g_prServices.storeAccountSettings)
         g_prServices.storeAccountSettings(static_cast<uint32_t>(record.size()), record.data());
     else if (group == PrGroup::CHARACTER && g_prServices.sendCharacterPrefs)

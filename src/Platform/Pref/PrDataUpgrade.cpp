@@ -8,44 +8,43 @@ namespace
 using Bytes = std::span<const uint8_t>;
 
 // Converts one section whose letter was read; false for a letter or a body that the version doesn't have.
-using SectionStep = bool (*)(char letter, PrRecordReader& in, PrRecordWriter& out);
+using SectionStep = bool (*)(char letter, ByteReader& in, ByteWriter& out);
 
 // Copies the version, raised by one, and converts section after section.
 bool ConvertSections(Bytes record, SectionStep convert, Array<uint8_t>& output)
 {
-    PrRecordReader in(record);
-    PrRecordWriter out;
+    ByteReader in(record);
+    ByteWriter out(output);
     out.U16(static_cast<uint16_t>(in.U16() + 1));
-    while (!in.AtEnd())
-        if (!convert(static_cast<char>(in.U8()), in, out) || in.Overran())
+    while (in.Left())
+        if (!convert(static_cast<char>(in.U8()), in, out) || in.HasFailed())
             return false;
-    output.Append(out.All());
-    return !in.Overran();
+    return !in.HasFailed();
 }
 
 // A body of a count and that many pairs of bytes: remapped keys, or the characters of a string.
-Bytes ReadPairs(PrRecordReader& in)
+Bytes ReadPairs(ByteReader& in)
 {
     const Bytes rest = in.Rest();
     const uint8_t count = in.U8();
     in.Bytes(count * size_t{2});
-    return in.Overran() ? Bytes{} : rest.first(1 + count * size_t{2});
+    return in.HasFailed() ? Bytes{} : rest.first(1 + count * size_t{2});
 }
 
-void CopyPairs(char letter, PrRecordReader& in, PrRecordWriter& out)
+void CopyPairs(char letter, ByteReader& in, ByteWriter& out)
 {
     out.U8(static_cast<uint8_t>(letter));
     out.Bytes(ReadPairs(in));
 }
 
 // Early records hold remapped keys, which stay as they are, and flags.
-using FlagStep = void (*)(PrRecordReader& in, PrRecordWriter& out);
+using FlagStep = void (*)(ByteReader& in, ByteWriter& out);
 template <FlagStep CONVERT>
 bool ConvertFlags(uint32_t size, const uint8_t* data, void*, Array<uint8_t>& output)
 {
     return ConvertSections(
         {data, size},
-        [](char letter, PrRecordReader& in, PrRecordWriter& out)
+        [](char letter, ByteReader& in, ByteWriter& out)
         {
             if (letter == 'k')
                 CopyPairs(letter, in, out);
@@ -66,13 +65,13 @@ size_t EntryCoordinates(uint8_t packed)
 
 // Converts the entries of a placement section, each of which the procedure may change.
 template <typename Change>
-void CopyPlacements(PrRecordReader& in, PrRecordWriter& out, Change&& change)
+void CopyPlacements(ByteReader& in, ByteWriter& out, Change&& change)
 {
     const uint8_t size = in.U8();
     const Bytes ids = in.Bytes(size);
     out.U8(size);
     out.Bytes(ids);
-    for (uint32_t id = 0; id < ids.size() * 8 && !in.Overran(); ++id)
+    for (uint32_t id = 0; id < ids.size() * 8 && !in.HasFailed(); ++id)
     {
         if (!(ids[id / 8] >> id % 8 & 1))
             continue;
@@ -84,17 +83,16 @@ void CopyPlacements(PrRecordReader& in, PrRecordWriter& out, Change&& change)
 
 bool RaiseVersion(uint32_t size, const uint8_t* data, void*, Array<uint8_t>& output)
 {
-    PrRecordReader in({data, size});
-    PrRecordWriter out;
+    ByteReader in({data, size});
+    ByteWriter out(output);
     out.U16(static_cast<uint16_t>(in.U16() + 1));
     out.Bytes(in.Rest());
-    output.Append(out.All());
-    return !in.Overran();
+    return !in.HasFailed();
 }
 
 // ------------------------------------------------------------------------------------------------ account
 
-void AccountFlags1To2(PrRecordReader& in, PrRecordWriter& out)
+void AccountFlags1To2(ByteReader& in, ByteWriter& out)
 {
     constexpr uint16_t KNOWN = 0x0078;
     constexpr uint16_t INVERTED = 0x0040;
@@ -102,7 +100,7 @@ void AccountFlags1To2(PrRecordReader& in, PrRecordWriter& out)
     out.U16((in.U16() ^ INVERTED) & KNOWN);
 }
 
-void AccountFlags2To3(PrRecordReader& in, PrRecordWriter& out)
+void AccountFlags2To3(ByteReader& in, ByteWriter& out)
 {
     out.U8(2);
     out.Bytes(in.Bytes(4));
@@ -112,12 +110,12 @@ bool Account3To4(uint32_t size, const uint8_t* data, void*, Array<uint8_t>& outp
 {
     return ConvertSections(
         {data, size},
-        [](char letter, PrRecordReader& in, PrRecordWriter& out)
+        [](char letter, ByteReader& in, ByteWriter& out)
         {
             // These windows were shown by default once and no longer are.
             constexpr uint32_t FIRST_HIDDEN = 44;
             constexpr uint32_t LAST_HIDDEN = 72;
-            const size_t start = out.BeginSection(letter);
+            const size_t start = PrBeginSection(out, letter);
             switch (letter)
             {
             case 'f':
@@ -142,7 +140,7 @@ bool Account3To4(uint32_t size, const uint8_t* data, void*, Array<uint8_t>& outp
             default:
                 return false;
             }
-            out.EndSection(start);
+            PrEndSection(out, start);
             return true;
         },
         output);
@@ -152,8 +150,8 @@ bool Account3To4(uint32_t size, const uint8_t* data, void*, Array<uint8_t>& outp
 
 bool Character2To3(uint32_t size, const uint8_t* data, void*, Array<uint8_t>& output)
 {
-    PrRecordReader in({data, size});
-    PrRecordWriter out;
+    ByteReader in({data, size});
+    ByteWriter out(output);
     out.U16(static_cast<uint16_t>(in.U16() + 1));
     constexpr uint16_t FLAGS = 7;
     out.U8('f');
@@ -166,11 +164,10 @@ bool Character2To3(uint32_t size, const uint8_t* data, void*, Array<uint8_t>& ou
         out.U8(static_cast<uint8_t>(pairs));
         out.Bytes(in.Bytes(pairs * 2));
     }
-    output.Append(out.All());
-    return !in.Overran();
+    return !in.HasFailed();
 }
 
-void CharacterFlags3To4(PrRecordReader& in, PrRecordWriter& out)
+void CharacterFlags3To4(ByteReader& in, ByteWriter& out)
 {
     const uint16_t flags = in.U16();
     out.U16(flags);
@@ -181,15 +178,16 @@ bool Character4To5(uint32_t size, const uint8_t* data, void*, Array<uint8_t>& ou
 {
     return ConvertSections(
         {data, size},
-        [](char letter, PrRecordReader& in, PrRecordWriter& out)
+        [](char letter, ByteReader& in, ByteWriter& out)
         {
-            PrRecordWriter dropped;
+            Array<uint8_t> rest;
+            ByteWriter dropped(rest);
             if (letter == 'f')
             {
-                const size_t start = out.BeginSection('f');
+                const size_t start = PrBeginSection(out, 'f');
                 out.U8(2);
                 out.Bytes(in.Bytes(4));
-                out.EndSection(start);
+                PrEndSection(out, start);
             }
             else if (letter == 'k')
                 ReadPairs(in);

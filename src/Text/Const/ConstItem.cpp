@@ -38,7 +38,7 @@ CodedText ConstItemGetDyeNames(uint32_t word)
     {
         const uint32_t dye = word & 15;
         if (dye && dye < std::size(DYE_NAME))
-            names = TextEncodeAppend(names ? TextEncodeAppend(names, TEXT_LIST_COMMA) : nullptr, DYE_NAME[dye]);
+            names = TextJoin(names, TEXT_LIST_COMMA, DYE_NAME[dye]);
     }
     return names;
 }

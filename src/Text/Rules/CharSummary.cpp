@@ -1,5 +1,6 @@
 #include "Text/Rules/CharSummary.h"
 
+#include "Base/rtl/ByteReader.h"
 #include "Base/rtl/DataUpgrade.h"
 #include "Text/Rules/CharData.h"
 
@@ -46,61 +47,57 @@ static_assert(sizeof(Header3) == 33 && sizeof(Header) == 37 && sizeof(Item) == 5
 constexpr uint32_t FLAG_C = 1 << 9;
 constexpr uint32_t FLAG_E = 1 << 14;
 
-void AppendBytes(Array<uint8_t>& output, const void* data, size_t size)
-{
-    output.Append(std::span(static_cast<const uint8_t*>(data), size));
-}
-
-// The header of a record that holds all its items.
+// The header of a record. One with too many items fails, and then has none.
 template <typename H>
-bool ReadHeader(std::span<const uint8_t> record, size_t itemSize, H& header)
+H ReadHeader(ByteReader& in)
 {
-    if (record.size() < sizeof(H))
-        return false;
-    std::memcpy(&header, record.data(), sizeof(H));
-    return header.itemCount <= SUMMARY_ITEMS && record.size() >= sizeof(H) + header.itemCount * itemSize;
+    const H header = in.Read<H>();
+    if (header.itemCount <= SUMMARY_ITEMS)
+        return header;
+    in.Fail();
+    return {};
 }
 
 bool CharSummaryUpgrade3(uint32_t size, const uint8_t* data, void*, Array<uint8_t>& output)
 {
-    Header3 old;
-    if (!ReadHeader({data, size}, OLD_ITEM, old))
-        return false;
+    ByteReader in({data, size});
+    const auto old = ReadHeader<Header3>(in);
     const uint32_t profession = CharDataGetField(APPEARANCE_PROFESSION, old.character);
     Header header = {
         4, old.valueF, old.valueG, old.character, {}, profession == 7 || profession == 8 ? 2u : 1u, old.itemCount, 0};
     std::memcpy(header.values, old.values, sizeof(header.values));
-    AppendBytes(output, &header, sizeof(header));
-    AppendBytes(output, data + sizeof(old), old.itemCount * OLD_ITEM);
-    return true;
+    ByteWriter out(output);
+    out.Write(header);
+    out.Bytes(in.Bytes(old.itemCount * OLD_ITEM));
+    return !in.HasFailed();
 }
 
 bool CharSummaryUpgrade4(uint32_t size, const uint8_t* data, void*, Array<uint8_t>& output)
 {
-    Header header;
-    if (!ReadHeader({data, size}, OLD_ITEM, header))
-        return false;
+    ByteReader in({data, size});
+    auto header = ReadHeader<Header>(in);
     header.version = 5;
     header.packed = (header.packed & (FLAG_E - 1)) | FLAG_E;
-    AppendBytes(output, &header, sizeof(header));
-    AppendBytes(output, data + sizeof(header), header.itemCount * OLD_ITEM);
-    return true;
+    ByteWriter out(output);
+    out.Write(header);
+    out.Bytes(in.Bytes(header.itemCount * OLD_ITEM));
+    return !in.HasFailed();
 }
 
 bool CharSummaryUpgrade5(uint32_t size, const uint8_t* data, void*, Array<uint8_t>& output)
 {
-    Header header;
-    if (!ReadHeader({data, size}, OLD_ITEM, header))
-        return false;
+    ByteReader in({data, size});
+    auto header = ReadHeader<Header>(in);
     header.version = 6;
     header.packed &= (FLAG_E << 1) - 1;
-    AppendBytes(output, &header, sizeof(header));
+    ByteWriter out(output);
+    out.Write(header);
     for (uint32_t i = 0; i < header.itemCount; ++i)
     {
-        AppendBytes(output, data + sizeof(header) + i * OLD_ITEM, OLD_ITEM);
-        output.Add(uint8_t{0});
+        out.Bytes(in.Bytes(OLD_ITEM));
+        out.U8(0);
     }
-    return true;
+    return !in.HasFailed();
 }
 
 constexpr DataUpgradeStep UPGRADES[VERSION] = {
@@ -120,21 +117,17 @@ void CharSummaryWrite(const CharSummary& summary, Array<uint8_t>& record)
     header.packed = (summary.valueA & 15u) | (summary.valueB & 31u) << 4 | (summary.flagC ? FLAG_C : 0u) |
                     (summary.valueD & 15u) << 10 | (summary.flagE ? FLAG_E : 0u);
     header.itemCount = static_cast<uint8_t>(summary.itemCount);
-    AppendBytes(record, &header, sizeof(header));
+    ByteWriter out(record);
+    out.Write(header);
     for (uint32_t i = 0; i < summary.itemCount; ++i)
-    {
-        const Item item = {summary.items[i].id, summary.items[i].color, summary.items[i].flags};
-        AppendBytes(record, &item, sizeof(item));
-    }
+        out.Write(Item{summary.items[i].id, summary.items[i].color, summary.items[i].flags});
 }
 
 bool CharSummaryRead(std::span<const uint8_t> record, CharSummary& summary)
 {
-    uint16_t version;
-    if (record.size() < sizeof(version))
-        return false;
-    std::memcpy(&version, record.data(), sizeof(version));
-    if (version > VERSION)
+    ByteReader in(record);
+    const uint16_t version = in.U16();
+    if (in.HasFailed() || version > VERSION)
         return false;
 
     Array<uint8_t> upgraded;
@@ -146,9 +139,8 @@ bool CharSummaryRead(std::span<const uint8_t> record, CharSummary& summary)
         record = upgraded;
     }
 
-    Header header;
-    if (!ReadHeader(record, sizeof(Item), header))
-        return false;
+    in = ByteReader(record);
+    const auto header = ReadHeader<Header>(in);
     const uint32_t packed = header.packed;
     summary = {};
     summary.character = header.character;
@@ -163,9 +155,8 @@ bool CharSummaryRead(std::span<const uint8_t> record, CharSummary& summary)
     summary.itemCount = header.itemCount;
     for (uint32_t i = 0; i < header.itemCount; ++i)
     {
-        Item item;
-        std::memcpy(&item, record.data() + sizeof(header) + i * sizeof(item), sizeof(item));
+        const Item item = in.Read<Item>();
         summary.items[i] = {item.id, item.color, item.flags};
     }
-    return true;
+    return !in.HasFailed();
 }

@@ -193,7 +193,7 @@ private:
         if (Wants(ITEM_NAME_COLORED))
             text = TextEncodeString(FormatOf(color), {Str1(text)});
         CodedText& lines = m_lines[static_cast<uint32_t>(line)];
-        lines = lines ? TextConcat(TextEncodeAppend(lines, TEXT_LINE_BREAK), text) : text;
+        lines = TextJoin(lines, TEXT_LINE_BREAK, text);
         if (m_condition)
         {
             CodedText condition = {TEXT_CONDITION, Str1(m_condition)};
@@ -214,12 +214,7 @@ private:
     }
 
     // Conditions without a text, such as that of an unknown attribute, are left out.
-    void AddCondition(CodedText condition)
-    {
-        if (condition)
-            m_condition =
-                m_condition ? TextConcat(TextEncodeAppend(m_condition, TEXT_LIST_COMMA), condition) : condition;
-    }
+    void AddCondition(CodedText condition) { m_condition = TextJoin(m_condition, TEXT_LIST_COMMA, condition); }
     void AddCondition(TextId text, CodedText about)
     {
         if (about)
@@ -710,8 +705,7 @@ private:
     {
         CodedText all = nullptr;
         for (CodedText lines : m_lines)
-            if (lines)
-                all = all ? TextConcat(TextEncodeAppend(all, TEXT_LINE_BREAK), lines) : lines;
+            all = TextJoin(all, TEXT_LINE_BREAK, lines);
         return all;
     }
 

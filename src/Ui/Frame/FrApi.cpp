@@ -342,7 +342,7 @@ void Forget(FrFrame& frame)
     FrHold::FreeLater(frame);
     for (const auto onGone : ON_GONE)
         onGone(frame);
-    if (frame.parent)
+    if (frame.parent && !frame.parent->hasEnded)
         Validate(*frame.parent);
 }
 

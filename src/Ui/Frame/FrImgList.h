@@ -20,7 +20,7 @@ Owned<HFrameImageList> FrImageListCreate(const FrImageLayer& layer, ImgSize cell
 
 // A finished sheet with cells in rows. Those before the first free one hold its pictures.
 Owned<HFrameImageList> FrImageListCreateNamed(const FrImageLayer& layer, ImgSize cell, ImgSize page,
-                                              const char16_t* file, uint32_t firstFree = 0);
+                                              const char16_t* file, uint32_t firstFree);
 
 void FrImageListAddPage(HFrameImageList list, const FrImageLayer& second);
 

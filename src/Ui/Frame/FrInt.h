@@ -53,6 +53,7 @@ struct FrRelationPart
 struct FrRectPart
 {
     ListLink byLayout;
+    uint32_t layoutPass = 0, layoutsInPass = 0;     // the last one that the frame was in, and how often
     FrPlacementRecord placement = {FR_ANCHOR_DEFAULT, 0, 0, 0, 0};
     Rect outer, client;     // on the screen
     Rect seen;              // where its children can be seen
@@ -320,6 +321,19 @@ bool FrIsSeen(const FrFrame& frame);        // it and all above it
 bool FrCanBeUsed(const FrFrame& frame);     // it and all above it are enabled, up to its window
 
 // --- FrRect, FrScreen, FrLayout, FrForm ---
+
+constexpr FrArea FrAreaOf(const Rect& rect)
+{
+    return {rect.x1 - rect.x0, rect.y1 - rect.y0};
+}
+constexpr Vec2 FrCornerOf(const Rect& rect)
+{
+    return {rect.x0, rect.y0};
+}
+
+// A placement as the rectangle that it asks for in a parent of that size, and back.
+Rect FrRectFromPlacement(const FrPlacementRecord& placement, FrArea parent);
+FrPlacementRecord FrPlacementFromRect(const Rect& rect, uint32_t anchors, FrArea parent);
 
 void FrRectOnCreate(FrFrame& frame);
 void FrRectOnReady(FrFrame& frame);

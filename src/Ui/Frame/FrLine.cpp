@@ -36,8 +36,7 @@ bool IsSpace(char16_t character)
     return character <= u' ';
 }
 
-// The last place up to the end where the next line may begin. Where there is none, white space that must not stand at a
-// line's end is still better than the middle of a word.
+// The last place up to the end where the next line may begin.
 size_t FindBreak(std::u16string_view text, size_t end)
 {
     for (size_t place = end + 1; place-- > 0;)
@@ -87,7 +86,8 @@ bool FrTextIsCjk(char16_t character)
         char16_t first, last;
     };
     static constexpr Range RANGES[] = {{0x3000, 0x9FAF}, {0xAC00, 0xD7A3}, {0xF900, 0xFAFF}, {0xFF00, 0xFFDC}};
-    return std::ranges::any_of(RANGES, [character](const Range& range)
+    return character >= RANGES[0].first &&
+           std::ranges::any_of(RANGES, [character](const Range& range)
                                { return range.first <= character && character <= range.last; });
 }
 
@@ -97,14 +97,13 @@ bool FrTextCanBreakAt(std::u16string_view text, size_t place)
     if (next == LINE_FEED || place == 0)
         return IsSpace(next);
     const char16_t last = text[place - 1];
-    if (IsIn(NEVER_LAST, last))
+    const bool isInWord = !IsSpace(next) && !FrTextIsCjk(next) && !FrTextIsCjk(last);
+    if (isInWord || IsIn(NEVER_LAST, last))
         return false;
-    if (IsSpace(next))
-    {
-        const size_t word = text.find_first_not_of(u' ', place);
-        return word == NOWHERE || !IsIn(NEVER_FIRST_AFTER_SPACE, text[word]);
-    }
-    return (FrTextIsCjk(next) || FrTextIsCjk(last)) && !IsIn(NEVER_FIRST, next);
+    if (!IsSpace(next))
+        return !IsIn(NEVER_FIRST, next);
+    const size_t word = text.find_first_not_of(u' ', place);
+    return word == NOWHERE || !IsIn(NEVER_FIRST_AFTER_SPACE, text[word]);
 }
 
 FrLineExtent FrTextBreakLine(std::u16string_view text, float width, float indent, FrRuler& ruler)
@@ -120,14 +119,16 @@ FrLineExtent FrTextBreakLine(std::u16string_view text, float width, float indent
     if (end == NOWHERE && indent > 0)
         return {};
     if (end == NOWHERE)
-        end = FindSpace(text, fit.count);
+        end = FindSpace(text, fit.count);     // where none should be, but better than the middle of a word
     if (end == NOWHERE)
         end = std::max(fit.count, size_t{1});
 
     FrLineExtent line = {static_cast<uint32_t>(end), static_cast<uint32_t>(end), fit.width};
     while (line.drawn > 0 && IsSpace(text[line.drawn - 1]))
         --line.drawn;
-    if (line.drawn != fit.count)
+    if (line.drawn < fit.count)
+        line.width = ruler.WidthOf(line.drawn);
+    else if (line.drawn > fit.count)
         line.width = ruler.Measure(text.substr(0, line.drawn), GR_FONT_ANY_WIDTH).width;
 
     // All white space up to the end of the paragraph: what is left of it would begin the next line, or fill one alone.
@@ -137,46 +138,56 @@ FrLineExtent FrTextBreakLine(std::u16string_view text, float width, float indent
     return line;
 }
 
-void FrLinesMake(std::u16string_view text, const FrLineBlock& block, FrRuler& ruler, Array<FrTextLine>& lines)
+namespace
 {
-    Rect rect = block.rect;
-    if (block.pen)
-        rect.y1 = std::max(rect.y0, rect.y1 + block.pen->y);
+void BreakLines(std::u16string_view text, const FrLineBlock& block, const Rect& rect, FrRuler& ruler,
+                Array<FrTextLine>& lines)
+{
     const bool isValid = RectIsValid(rect);
     const float width = isValid ? rect.x1 - rect.x0 : 0, height = isValid ? rect.y1 - rect.y0 : 0;
-
-    const size_t first = lines.Count();
     float indent = block.pen ? block.pen->x : 0;
     for (size_t slots = CountLineSlots(block, height); slots && !text.empty(); --slots)
     {
-        FrLineExtent line;
-        if (block.flags & FR_TEXT_SINGLE_LINE)
-            line = LineOfAll(ruler.Measure(text, width - indent));
-        else
-            line = FrTextBreakLine(text, width, indent, ruler);
+        const FrLineExtent line = block.flags & FR_TEXT_SINGLE_LINE ? LineOfAll(ruler.Measure(text, width - indent))
+                                                                    : FrTextBreakLine(text, width, indent, ruler);
         lines.Append({text.data(), line.drawn, line.consumed, {0, 0, line.width, 0}});
         if (!line.consumed && (indent <= 0 || width <= 0))
             break;
         text.remove_prefix(line.consumed);
         indent = 0;
     }
+}
 
+// The lines know only their widths so far.
+void PlaceLines(std::span<FrTextLine> lines, const FrLineBlock& block, const Rect& rect)
+{
     const float side = block.flags & FR_TEXT_RIGHT ? 1 : block.flags & FR_TEXT_CENTRE ? 0.5f : 0;
     const float advance = block.lineHeight + LINE_GAP_PIXELS * block.pixelSize;
     const auto snap = [&](float value) { return std::round(value / block.pixelSize) * block.pixelSize; };
-    float y = PlaceFirstLine(block, rect, lines.Count() - first);
-    for (FrTextLine& line : std::span(lines.Data(), lines.Count()).subspan(first))
+    float y = PlaceFirstLine(block, rect, lines.size());
+    for (FrTextLine& line : lines)
     {
-        const float lineWidth = line.box.x1;
-        float x = rect.x0 + side * (rect.x1 - rect.x0 - lineWidth);
+        const float width = line.box.x1;
+        float x = rect.x0 + side * (rect.x1 - rect.x0 - width);
         if (block.pen)
         {
-            const bool isFirst = &line == &lines[first];
+            const bool isFirst = &line == &lines.front();
             x += isFirst ? (1 - side) * block.pen->x : 0;
             block.pen->y -= isFirst ? 0 : advance;
-            block.pen->x = x + lineWidth - rect.x0;
+            block.pen->x = x + width - rect.x0;
         }
-        line.box = RectFromPosSize({snap(x), snap(y)}, {lineWidth, block.lineHeight});
+        line.box = RectFromPosSize({snap(x), snap(y)}, {width, block.lineHeight});
         y -= advance;
     }
+}
+}
+
+void FrLinesMake(std::u16string_view text, const FrLineBlock& block, FrRuler& ruler, Array<FrTextLine>& lines)
+{
+    Rect rect = block.rect;
+    if (block.pen)
+        rect.y1 = std::max(rect.y0, rect.y1 + block.pen->y);
+    const size_t first = lines.Count();
+    BreakLines(text, block, rect, ruler, lines);
+    PlaceLines(std::span(lines.Data(), lines.Count()).subspan(first), block, rect);
 }

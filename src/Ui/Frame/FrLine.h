@@ -13,6 +13,9 @@ class FrRuler
 public:
     virtual GrFontExtent Measure(std::u16string_view text, float maxWidth) = 0;
 
+    // The room of the first characters of what was measured last.
+    virtual float WidthOf(size_t count) const = 0;
+
 protected:
     ~FrRuler() = default;
 };

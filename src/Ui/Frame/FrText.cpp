@@ -43,10 +43,13 @@ public:
 
     GrFontExtent Measure(std::u16string_view text, float maxWidth) override
     {
-        return GrFontMeasure(m_look.font.handle.get(), text, maxWidth, m_look.height, m_look.effects);
+        return GrFontMeasure(m_look.font.handle.get(), text, maxWidth, m_look.height, m_look.effects, &s_widths);
     }
+    float WidthOf(size_t count) const override { return s_widths.Of(count); }
 
 private:
+    static inline GrFontWidths& s_widths = *new GrFontWidths;     // keeps its room from text to text
+
     const Look& m_look;
 };
 

@@ -57,4 +57,5 @@ public:
 private:
     FrRoom& m_room;
     Rect m_free;
+    FrArea m_taken;     // by insets and by children that were cut off
 };

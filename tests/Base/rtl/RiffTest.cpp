@@ -99,14 +99,3 @@ TEST(Riff, KeepsChunksInUseAsTheyAre)
     EXPECT_EQ(checks.Take(), 1u);
     HandleClose(readOnly);
 }
-
-TEST(Riff, TakesTextsOutOfBytes)
-{
-    const uint8_t bytes[] = {'a', 'b', 0, u'x', 0, 0x42, 0x30, 0, 0, 'c'};
-    const uint8_t* at = bytes;
-    EXPECT_EQ(BufReadStrA(&at, std::end(bytes)), "ab");
-    EXPECT_EQ(BufReadStrW(&at, std::end(bytes)), u"x\x3042");
-    EXPECT_EQ(BufReadStrA(&at, std::end(bytes)), std::nullopt);
-    EXPECT_EQ(BufReadStrW(&at, std::end(bytes)), std::nullopt);
-    EXPECT_EQ(at, std::end(bytes) - 1);
-}

@@ -277,6 +277,28 @@ TEST(ExeArchive, LosesNothingElseToADamagedStream)
     }
 }
 
+// A right check says only that the bytes are those that were written.
+TEST(ExeArchive, DropsWhatCannotBeUnpacked)
+{
+    Bytes packed(8, 0xFF), plain(300, 7), badTrailer = plain;
+    packed.resize(16);
+    ExeArchiveWriteTrailer(&packed[8], 5000);
+    ArchiveDisk first;
+    first.Open(true);
+    ExeArchiveWriteStream(first.archive, 1, 0, packed, EXE_ARCHIVE_SIZE_RECORD);
+    ExeArchiveWriteStream(first.archive, 2, 0, badTrailer, 9);
+    ExeArchiveWriteStream(first.archive, 3, 0, plain, 0);
+    ExeArchiveRequestRepair(first.archive);
+    first.Close();
+
+    ArchiveDisk second(first.Stable());
+    second.Open(true);
+    EXPECT_EQ(ExeArchiveFindStream(second.archive, 1, 0), 0u);
+    EXPECT_EQ(ExeArchiveFindStream(second.archive, 2, 0), 0u);
+    EXPECT_EQ(ReadStream(second.archive, 3, 0), plain);
+    second.Close();
+}
+
 // Whatever a file holds, opening it ends, and what it then answers was stored once.
 TEST(ExeArchive, OpensFilesWithAnyDamage)
 {

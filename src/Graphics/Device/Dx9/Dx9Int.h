@@ -311,7 +311,8 @@ struct Dx9Texture
     uint32_t bitsPerPixel = 0;
     uint32_t bytes = 0;     // without the skipped levels
     uint32_t usedFrame = 0;
-    float priority = 0;     // the nearest depth that it was drawn at in that frame
+    float priority = 0;     // the nearest depth that it was drawn at, in the last frame that drew it
+    uint32_t drawnFrame = 0;
     ListLink byUse;
 };
 

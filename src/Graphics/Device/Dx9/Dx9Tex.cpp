@@ -223,6 +223,7 @@ Dx9Texture* Dx9TextureCreate(Dx9Device& device, uint32_t id)
     texture->levelCount =
         texture->isCube && !(device.adapter.caps & DDI_CAP_CUBE_MIPS) ? 1 : std::max(info.levelCount, 1u);
     texture->usedFrame = device.life.frame;
+    texture->drawnFrame = device.life.frame;
     texture->priority = std::numeric_limits<float>::infinity();
     ChooseFormat(device, *texture);
 
@@ -299,9 +300,11 @@ void Touch(Dx9Device& device, Dx9Texture& texture)
     device.textures.byUse.Append(texture);
 }
 
+// Most textures were touched before the frame's first draw, so that tells nothing of their priority.
 void TouchAt(Dx9Device& device, Dx9Texture& texture, float priority)
 {
-    texture.priority = texture.usedFrame == device.life.frame ? std::min(texture.priority, priority) : priority;
+    const bool wasDrawn = std::exchange(texture.drawnFrame, device.life.frame) == device.life.frame;
+    texture.priority = wasDrawn ? std::min(texture.priority, priority) : priority;
     Touch(device, texture);
 }
 

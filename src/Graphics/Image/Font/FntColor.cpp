@@ -97,12 +97,13 @@ uint32_t AlphaOf(uint32_t coverage, const Key& key)
     return coverage <= start ? 0 : coverage < end ? (coverage - start) * alpha / (end - start) : alpha;
 }
 
-// Lays a colour over black of an alpha of its own.
+// Lays a colour over black of an alpha of its own. Where both are clear it is black too: a text that is drawn larger
+// mixes the clear pixels around it into its outline.
 uint32_t OverBlack(uint32_t color, uint32_t alpha, uint32_t backdrop)
 {
     const uint32_t both = 255 - (255 - backdrop) * (255 - alpha) / 255;
     if (!both)
-        return color;
+        return 0;
     return ImgArgb(both, alpha * ImgRedOf(color) / both, alpha * ImgGreenOf(color) / both,
                    alpha * ImgBlueOf(color) / both);
 }

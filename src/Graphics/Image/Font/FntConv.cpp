@@ -65,7 +65,7 @@ struct Pixel
 // The place in a colour table for a glyph's pixel over a backdrop of some strength.
 uint32_t OverBackdrop(uint32_t strength, uint32_t coverage)
 {
-    return strength ? 256 * (strength / 16 + 1) + coverage : coverage;
+    return 256 * (strength / 16 + 1) + coverage;
 }
 
 uint32_t Plain(const Pixel& pixel)

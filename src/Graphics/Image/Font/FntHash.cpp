@@ -17,7 +17,8 @@ FntRleReader OpenGlyph(const FntGlyph& glyph, FntBytes data)
 void FntProfileBox(FntProfile& profile, uint32_t width)
 {
     profile = {};
-    std::fill_n(profile.width, FNT_ZONES, width);
+    std::fill_n(profile.end, FNT_ZONES, width);
+    profile.reach = width / 3;
 }
 
 void FntProfileBuild(FntProfile& profile, FntRleReader& reader, uint32_t cellHeight, uint32_t threshold)
@@ -25,7 +26,6 @@ void FntProfileBuild(FntProfile& profile, FntRleReader& reader, uint32_t cellHei
     profile = {};
     profile.isShaped = true;
     std::fill_n(profile.left, FNT_ZONES, FNT_NO_INK);
-    uint32_t right[FNT_ZONES] = {};
     for (uint32_t row = 0; row < reader.height; ++row)
     {
         // A glyph may reach below its cell; that belongs to the last zone.
@@ -37,17 +37,10 @@ void FntProfileBuild(FntProfile& profile, FntRleReader& reader, uint32_t cellHei
             if (coverage < threshold)
                 continue;
             profile.left[zone] = std::min(profile.left[zone], column);
-            right[zone] = std::max(right[zone], column);
+            profile.end[zone] = std::max(profile.end[zone], column + 1);
         }
     }
-    for (uint32_t zone = 0; zone < FNT_ZONES; ++zone)
-        if (profile.left[zone] != FNT_NO_INK)
-            profile.width[zone] = right[zone] - profile.left[zone] + 1;
-}
-
-uint32_t EndOfInk(const FntPen& pen)
-{
-    return std::max(pen.x, *std::max_element(pen.edge, pen.edge + FNT_ZONES));
+    profile.reach = *std::max_element(profile.end, profile.end + FNT_ZONES) / 3;
 }
 }
 
@@ -77,20 +70,6 @@ void FntGlyphTableInsert(FntGlyphTable& table, uint16_t codePoint, const FntGlyp
         table.glyphs.Add(FntGlyph(table.glyphs[slot]));
     }
     table.glyphs[slot] = {glyph.offset, glyph.profile, glyph.rangeIndex, codePoint, next};
-}
-
-FntGlyph* FntGlyphTableFind(FntGlyphTable& table, uint16_t codePoint)
-{
-    if (!codePoint || table.glyphs.IsEmpty())
-        return nullptr;
-    for (uint32_t index = codePoint & table.mask;; index = table.glyphs[index].next)
-    {
-        FntGlyph& glyph = table.glyphs[index];
-        if (glyph.codePoint == codePoint)
-            return &glyph;
-        if (!glyph.next)
-            return nullptr;
-    }
 }
 
 FntGlyph* FntGlyphTableNext(FntGlyphTable& table, const FntGlyph* previous)
@@ -161,63 +140,4 @@ void FntGlyphSetProfile(FntGlyph& glyph, FntBytes data, ImgSize cell, uint32_t t
         FntProfileBuild(glyph.profile, reader, cell.height, threshold);
     else
         FntProfileBox(glyph.profile, reader.width);
-}
-
-void FntPenClear(FntPen& pen)
-{
-    pen = {};
-}
-
-void FntPenSet(FntPen& pen, uint32_t value)
-{
-    pen.x = value;
-    std::fill_n(pen.edge, FNT_ZONES, value);
-}
-
-uint32_t FntPenAdvanceBlank(FntPen& pen, uint32_t advance)
-{
-    const uint32_t start = EndOfInk(pen);
-    FntPenSet(pen, start + advance);
-    return start;
-}
-
-uint32_t FntPenPlace(FntPen& pen, const FntProfile& profile, uint32_t spacing, bool force)
-{
-    // A box starts behind all zones: the letter before it may have no ink in some of them.
-    if (!profile.isShaped && !force)
-        return pen.x = EndOfInk(pen) + spacing;
-
-    uint32_t extent = 0;
-    for (uint32_t zone = 0; zone < FNT_ZONES; ++zone)
-        if (profile.width[zone])
-        {
-            // Ink that starts behind the edge needs no room: the difference wraps and the edge is the smaller one.
-            pen.x = std::max(pen.x, std::min(pen.edge[zone] - profile.left[zone], pen.edge[zone]));
-            extent = std::max(extent, profile.left[zone] + profile.width[zone]);
-        }
-    pen.x += spacing;
-    // A glyph reaches back over its neighbour by a third of its own width at most.
-    for (const uint32_t edge : pen.edge)
-        if (edge >= extent / 3)
-            pen.x = std::max(pen.x, edge - extent / 3);
-    return pen.x;
-}
-
-uint32_t FntPenCommit(FntPen& pen, const FntProfile& profile, uint32_t advance)
-{
-    pen.x += advance;
-    if (!profile.isShaped)
-    {
-        const uint32_t end = std::max(pen.x + profile.width[0], pen.edge[0] + advance);
-        std::fill_n(pen.edge, FNT_ZONES, end);
-        return end;
-    }
-    uint32_t end = pen.x;
-    for (uint32_t zone = 0; zone < FNT_ZONES; ++zone)
-    {
-        const uint32_t ink = profile.width[zone] ? profile.left[zone] + profile.width[zone] : 0;
-        pen.edge[zone] = std::max(pen.x + ink, pen.edge[zone] + advance);
-        end = std::max(end, pen.edge[zone]);
-    }
-    return end;
 }

@@ -13,9 +13,10 @@ constexpr uint32_t FNT_NO_INK = 0xFFFFFFFF;
 
 struct FntProfile
 {
-    uint32_t left[FNT_ZONES];      // first column with ink, FNT_NO_INK for an empty zone
-    uint32_t width[FNT_ZONES];     // from there to the last one with ink
-    bool isShaped;                 // made from the glyph; else a plain box
+    uint32_t left[FNT_ZONES];     // first column with ink, FNT_NO_INK for an empty zone
+    uint32_t end[FNT_ZONES];      // behind the last one with ink, 0 for an empty zone
+    uint32_t reach;               // how far it may stand over the glyph before it: a third of its width
+    bool isShaped;                // made from the glyph; else a plain box
 };
 
 struct FntGlyph
@@ -94,3 +95,92 @@ uint32_t FntPenPlace(FntPen& pen, const FntProfile& profile, uint32_t spacing, b
 
 // Takes the place of the glyph just placed, and answers the line's width so far.
 uint32_t FntPenCommit(FntPen& pen, const FntProfile& profile, uint32_t advance);
+
+// ---- How the pen moves, and glyphs are found: here, so that loops over a text keep it in registers -----------------
+
+// The zones are written out, and maxima taken in pairs: in loops the pen would go through memory.
+static_assert(FNT_ZONES == 4);
+
+namespace FntPenSteps
+{
+inline uint32_t MostOf(uint32_t a, uint32_t b, uint32_t c, uint32_t d)
+{
+    return std::max(std::max(a, b), std::max(c, d));
+}
+
+inline uint32_t EndOfInk(const FntPen& pen)
+{
+    return std::max(pen.x, MostOf(pen.edge[0], pen.edge[1], pen.edge[2], pen.edge[3]));
+}
+
+inline void SetEdges(FntPen& pen, uint32_t value)
+{
+    pen.edge[0] = pen.edge[1] = pen.edge[2] = pen.edge[3] = value;
+}
+}
+
+inline void FntPenClear(FntPen& pen)
+{
+    pen = {};
+}
+
+inline void FntPenSet(FntPen& pen, uint32_t value)
+{
+    pen.x = value;
+    FntPenSteps::SetEdges(pen, value);
+}
+
+inline uint32_t FntPenAdvanceBlank(FntPen& pen, uint32_t advance)
+{
+    const uint32_t start = FntPenSteps::EndOfInk(pen);
+    FntPenSet(pen, start + advance);
+    return start;
+}
+
+inline uint32_t FntPenPlace(FntPen& pen, const FntProfile& profile, uint32_t spacing, bool force)
+{
+    using namespace FntPenSteps;
+    // A box starts behind all zones: the letter before it may have no ink in some of them.
+    const uint32_t end = EndOfInk(pen);
+    if (!profile.isShaped && !force)
+        return pen.x = end + spacing;
+
+    // Ink that starts behind the edge needs no room: the difference wraps and the edge is the smaller one.
+    const auto startIn = [&](uint32_t zone)
+    { return profile.end[zone] ? std::min(pen.edge[zone] - profile.left[zone], pen.edge[zone]) : 0; };
+    const uint32_t start = std::max(pen.x, MostOf(startIn(0), startIn(1), startIn(2), startIn(3)));
+    return pen.x = std::max(start + spacing, std::max(end, profile.reach) - profile.reach);
+}
+
+inline uint32_t FntPenCommit(FntPen& pen, const FntProfile& profile, uint32_t advance)
+{
+    using namespace FntPenSteps;
+    pen.x += advance;
+    if (!profile.isShaped)
+    {
+        const uint32_t end = std::max(pen.x + profile.end[0], pen.edge[0] + advance);
+        SetEdges(pen, end);
+        return end;
+    }
+    const auto move = [&](uint32_t zone)
+    { pen.edge[zone] = std::max(pen.x + profile.end[zone], pen.edge[zone] + advance); };
+    move(0);
+    move(1);
+    move(2);
+    move(3);
+    return EndOfInk(pen);
+}
+
+inline FntGlyph* FntGlyphTableFind(FntGlyphTable& table, uint16_t codePoint)
+{
+    if (!codePoint || table.glyphs.IsEmpty())
+        return nullptr;
+    FntGlyph* const glyphs = table.glyphs.Data();
+    for (uint32_t index = codePoint & table.mask;; index = glyphs[index].next)
+    {
+        if (glyphs[index].codePoint == codePoint)
+            return &glyphs[index];
+        if (!glyphs[index].next)
+            return nullptr;
+    }
+}

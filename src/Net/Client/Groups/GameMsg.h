@@ -40,7 +40,8 @@ struct GameReceiver
     {
         [&]<uint32_t... ID>(std::integer_sequence<uint32_t, ID...>)
         {
-            (Add<ID>(), ...);
+            // A fold would nest deeper than some compilers go.
+            [[maybe_unused]] const bool added[] = {(Add<ID>(), true)...};
         }
         (std::make_integer_sequence<uint32_t, GAME_IDS_END>());
     }
