@@ -11,8 +11,9 @@ function(ky_tables)
         get_filename_component(name ${table} NAME_WE)
         list(APPEND made ${out}/${name}.inc)
     endforeach()
-    add_custom_command(OUTPUT ${made} COMMAND ${Python3_EXECUTABLE} ${tool} ${CMAKE_SOURCE_DIR}/data/tables ${out}
-                       DEPENDS ${tool} ${tables} COMMENT "Checking and generating the constant tables" VERBATIM)
+    set(names ${CMAKE_BINARY_DIR}/generated/Text/TextNames.h)
+    add_custom_command(OUTPUT ${made} COMMAND ${Python3_EXECUTABLE} ${tool} ${CMAKE_SOURCE_DIR}/data/tables ${out} ${names}
+                       DEPENDS ${tool} ${tables} ${names} COMMENT "Checking and generating the constant tables" VERBATIM)
     add_custom_target(constant-tables DEPENDS ${made})
     foreach(module IN LISTS ARGN)
         add_dependencies(${module} constant-tables)

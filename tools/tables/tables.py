@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
 """Makes C++ tables of the game's constant data, and checks that they fit together.
 
-    tables.py FOLDER OUT      for each FOLDER/Name.txt the file OUT/Name.inc with the array NAME
+    tables.py FOLDER OUT [TextNames.h]      for each FOLDER/Name.txt the file OUT/Name.inc with the array NAME
 
 A table file begins with what its rows are, and then has one row a line:
 
@@ -24,8 +24,9 @@ A table file begins with what its rows are, and then has one row a line:
 Rows that belong to a grid are numbered by it:  rows 3x40  makes 120 of them, and 1:5 is row 45, 0..2:5 or *:5 the fifth
 in each of the three.
 
-Kinds: LOW..HIGH, int, bits (32 of them, unsigned), float, text (a text's id), file (an id in the archive), filename (the
-same as an archive name), string ("..." in UTF-16), ansi/CODEPAGE ("..." in 8 bits), index, and the names of tables.
+Kinds: LOW..HIGH, int, bits (32 of them, unsigned), float, text (its name in en.txt, or its number), file (an id in the
+archive), filename (the same as an archive name), string ("..." in UTF-16), ansi/CODEPAGE ("..." in 8 bits), index, and the
+names of tables.
 """
 import math
 import re
@@ -33,6 +34,7 @@ import sys
 from pathlib import Path
 
 TEXT_NONE = 100267
+TEXT_NAMES = {}
 TOKEN = re.compile(r'(?:[A-Za-z_]\w*=)?(?:"(?:[^"\\]|\\.)*"(?:,(?="))?|[^\s"#])+')
 ELEMENTS = {"text": "TextId", "filename": "const char16_t*", "string": "const char16_t*"}     # of lists, in C++
 ESCAPES = {"n": "\n", "t": "\t", '"': '"', "\\": "\\"}
@@ -56,8 +58,20 @@ def spread(text):
 
 
 def count_up(text, step):
-    """A value such as 1042+ for one of several rows."""
-    return str(integer(text[:-1]) + step) if re.fullmatch(r"\d+\+", text) else text
+    """A value such as 1042+ or MONDAY+ for one of several rows."""
+    if re.fullmatch(r"\d+\+", text):
+        return str(integer(text[:-1]) + step)
+    return f"{text}{step}" if re.fullmatch(r"[A-Z]\w*\+", text) else text
+
+
+def text_number(text):
+    """The number of a text that may be given by its name, or counted on from there."""
+    match = re.fullmatch(r"([A-Z]\w*)(?:\+(\d+))?", text)
+    if not match:
+        return integer(text)
+    if match[1] not in TEXT_NAMES:
+        raise BadTable(f"no text is named {match[1]}")
+    return TEXT_NAMES[match[1]] + int(match[2] or 0)
 
 
 def unquote(text):
@@ -119,7 +133,7 @@ class Column:
         if text == "none" and none is not None:
             value = none
         else:
-            value = integer(text)
+            value = text_number(text) if kind == "text" else integer(text)
         if not low <= value <= high:
             raise BadTable(f"{value} is outside {low}..{high} ({kind})")
         if kind == "text":
@@ -255,10 +269,12 @@ class Table:
 
 
 def main():
-    if len(sys.argv) != 3:
+    if len(sys.argv) not in (3, 4):
         print(__doc__.strip(), file=sys.stderr)
         return 2
-    folder, out = map(Path, sys.argv[1:])
+    folder, out, *names = map(Path, sys.argv[1:])
+    if names:
+        TEXT_NAMES.update((name, int(number)) for name, number in re.findall(r"TEXT_(\w+)\{(\d+)", names[0].read_text()))
     out.mkdir(parents=True, exist_ok=True)
     try:
         tables = {path.stem: Table(path) for path in sorted(folder.glob("*.txt"))}

@@ -24,7 +24,9 @@ class Tables(unittest.TestCase):
         with tempfile.TemporaryDirectory() as folder:
             Path(folder, "Thing.txt").write_text(HEAD + rows, "utf-8")
             Path(folder, "Other.txt").write_text("type uint32_t\nrows 4\ncolumn value bits 7\n")
-            run = subprocess.run([sys.executable, TOOL, folder, folder], capture_output=True, text=True)
+            names = Path(folder, "TextNames.h")
+            names.write_text("constexpr TextName<0x0> TEXT_CANCEL{24};\n")
+            run = subprocess.run([sys.executable, TOOL, folder, folder, names], capture_output=True, text=True)
             made = Path(folder, "Thing.inc")
             return run.returncode, run.stderr, made.read_text().splitlines() if made.exists() else []
 
@@ -41,6 +43,11 @@ class Tables(unittest.TestCase):
         self.assertEqual(rows[9], "    {.id = 9, .level = 1, .next = 10},")
         self.assertIn(".next = 1, .label = ", rows[0])
 
+    def test_texts_may_be_named(self):
+        status, errors, lines = self.run_tool("0:0..1 - names=CANCEL+\n")
+        self.assertEqual((status, errors), (0, ""))
+        self.assertEqual(lines[1], "constexpr TextId THING_NAMES[] = {TextId{24}, TextId{25}};")
+
     def test_finds_mistakes(self):
         for rows, mistake in {
             "0:0 21": "21 is outside 1..20",
@@ -50,6 +57,7 @@ class Tables(unittest.TestCase):
             "0:0 1 parts=1,1,1,1": "there is room for 3",
             "0:0 1 names=100268": "100268 is outside",
             "0:0 1 name=5": "there is no column name",
+            "0:0 1 names=CANCELS": "no text is named CANCELS",
             "0:0 1 2": "2 values for 1 columns",
             "0:5 1": "5 lies outside 0..4",
             "7 1": "'7' is no number of a row",
