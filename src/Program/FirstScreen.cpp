@@ -289,20 +289,20 @@ public:
             GcGameLeave();
     }
 
-    void OnEvent(const EvtApp& event)
+    void OnEvent(const void* event)
     {
-        if (const auto* login = GcEventAs<GcLoginReply>(&event))
+        if (const auto* login = GcEventAs<GcLoginReply>(event))
             OnLogin(login->result);
-        else if (const auto* loggedIn = GcEventAs<GcLoggedIn>(&event))
+        else if (const auto* loggedIn = GcEventAs<GcLoggedIn>(event))
         {
             if (!loggedIn->isLoggedIn && m_state == State::CHOOSING)
                 Fail(GC_CONNECTION_LOST);
         }
-        else if (const auto* transfer = GcEventAs<GcTransferReply>(&event))
+        else if (const auto* transfer = GcEventAs<GcTransferReply>(event))
             OnTransfer(*transfer);
-        else if (const auto* connect = GcEventAs<GcGameConnectReply>(&event))
+        else if (const auto* connect = GcEventAs<GcGameConnectReply>(event))
             OnGameConnect(connect->result);
-        else if (const auto* closed = GcEventAs<GcGameClosed>(&event))
+        else if (const auto* closed = GcEventAs<GcGameClosed>(event))
             OnGameClosed(closed->status);
     }
 
@@ -476,7 +476,7 @@ public:
             EvtPostQuit();
     }
 
-    void OnEvent(const EvtApp& event) { m_session.OnEvent(event); }
+    void OnEvent(const void* event) { m_session.OnEvent(event); }
 
 private:
     // Lines that are the same as before cost nothing.
@@ -638,8 +638,7 @@ bool StartScreen(const MainStartRecord& start)
     EvtRegisterHandler(EvtType::OUT_OF_STEP, OnOutOfStep, 0);
     EvtRegisterHandler(EvtType::KEY_DOWN, OnKey, 0);
     EvtRegisterHandler(
-        EvtType::APPLICATION,
-        [](const EvtInfo&, const void* payload) { s_screen->OnEvent(*static_cast<const EvtApp*>(payload)); }, 0);
+        EvtType::APPLICATION, [](const EvtInfo&, const void* payload) { s_screen->OnEvent(payload); }, 0);
     return true;
 }
 

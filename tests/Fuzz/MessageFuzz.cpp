@@ -92,7 +92,7 @@ constexpr void (*REQUESTS[])() = {
     [] { GcRequestLogin(u"tester@example.test", u"throw-away", u"Test Hero", u"", false); },
     [] { GcRequestCreateAccount(u"tester@example.test", u"throw-away", u""); },
     GcRequestPersonalData,
-    [] { GcRequestDistrictCounts(1, 2, 3); },
+    [] { GcRequestDistrictCounts(1, MapId(2), 3); },
     GcRequestTransfer,
     [] { GcRequestChangeAccountName(u"new@example.test", u"throw-away"); },
     [] { GcRequestSelectCharacter(u"Test Hero"); },

@@ -1,6 +1,5 @@
 #include "Scene.h"
 
-#include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Image/GrImage.h"
 #include "Ui/Frame/FrInt.h"
@@ -8,14 +7,15 @@
 #include <cmath>
 #include <filesystem>
 #include <fstream>
-#include <functional>
 #include <string>
 #include <vector>
 
-// Frames with what they can show: panels, texts in every alignment, outlines and cells of image lists.
+// Frames with what they can show: panels, texts in every alignment, outlines, cells of image lists, fades, and the
+// backdrop of a modal window.
 
 namespace
 {
+constexpr uint32_t PANEL_LAYER = 0, PICTURE_LAYER = 4;
 
 // A picture of a panel with round corners, in a file as all pictures of panels are.
 class PanelPicture
@@ -58,70 +58,88 @@ const PanelPicture& GetPanelPicture()
     return picture;
 }
 
-using Models = Array<Owned<HGrModel>>;
-
-// --- What frames show. Each procedure builds it for an area of that size. ---
+// --- Classes ---
 
 // A panel with a text.
-struct Panel
+struct PanelParam
 {
     const char16_t* text;
     uint32_t flags = 0;     // FrTextFlags
     uint32_t style = 0;
-
-    void Build(FrameId frame, FrArea area, Models& models) const
-    {
-        constexpr float MARGIN = 7, BORDER = PanelPicture::SIDE / 3.0f;
-        models.Append(FrModelNineSlice({0, 0, area.width, area.height}, GetPanelPicture().Get(),
-                                       {BORDER, BORDER, BORDER, BORDER}));
-        FrTextLayout(frame,
-                     {.text = text,
-                      .rect = {MARGIN, MARGIN, area.width - MARGIN, area.height - MARGIN},
-                      .flags = flags,
-                      .style = style},
-                     &models);
-    }
 };
+class Panel : public CtlInstance
+{
+public:
+    void Create(const FrCreateMsg& in) { m_param = in.Get<PanelParam>(); }
+    void Build(const FrBuildMsg& in)
+    {
+        constexpr float MARGIN = 7;
+        const Rect& rect = in.rect;
+        FrContentAddTextureFramed(Frame(), GetPanelPicture().Get(), rect, PANEL_LAYER);
+        FrContentAddText(Frame(), {.text = m_param.text,
+                                   .rect = {rect.x0 + MARGIN, rect.y0 + MARGIN, rect.x1 - MARGIN, rect.y1 - MARGIN},
+                                   .flags = m_param.flags,
+                                   .style = m_param.style});
+    }
+
+private:
+    PanelParam m_param{};
+};
+constexpr FrRow<Panel> PANEL_ROWS[] = {
+    FrOn<FrCreateMsg, &Panel::Create>,
+    FrOn<FrBuildMsg, &Panel::Build>,
+};
+constinit const FrClass PANEL = {.rows = PANEL_ROWS};
 
 // Outlines of several patterns, one within the other.
-struct Outlines
+class Outlines : public CtlInstance
 {
-    void Build(FrameId, FrArea area, Models& models) const
+public:
+    void Build(const FrBuildMsg& in)
     {
         constexpr float GAP = 6;
-        float inset = 0;
+        Rect rect = in.rect;
         for (const uint32_t pattern : {0xFFFFFFFFu, 0xFCFCFCFCu, 0xF0F0F0F0u, 0xCCCCCCCCu, 0xAAAAAAAAu})
         {
-            models.Append(FrModelOutline({inset, inset, area.width - inset, area.height - inset}, 0xFFF0D080, pattern));
-            inset += GAP;
+            FrContentAddRect(Frame(), rect, 0xFFF0D080, PICTURE_LAYER, pattern);
+            rect = {rect.x0 + GAP, rect.y0 + GAP, rect.x1 - GAP, rect.y1 - GAP};
         }
     }
 };
+constexpr FrRow<Outlines> OUTLINE_ROWS[] = {
+    FrOn<FrBuildMsg, &Outlines::Build>,
+};
+constinit const FrClass OUTLINES = {.rows = OUTLINE_ROWS};
 
-// Cells of an image list: discs, and every other one with a mark in the second layer.
-struct Icons
+// Cells of an image list in a row: discs, and every other one with a mark in the second layer.
+class Icons : public CtlInstance
 {
-    void Build(FrameId, FrArea, Models& models) const
+public:
+    void Create()
     {
-        constexpr uint32_t COLORS[] = {0xE04838, 0xE89830, 0xE8D848, 0x58B850, 0x4890D8, 0x8860C8};
-        constexpr FrImageLayer LAYER = {IMG_ARGB_8888};
-        const Owned<HFrameImageList> list = FrImageListCreate(LAYER, {SIDE, SIDE});
-        FrImageListAddPage(list.get(), LAYER);
+        FrImageListAddPage(m_list.get(), LAYER);
         for (uint32_t i = 0; i < std::size(COLORS); ++i)
         {
-            const uint32_t cell = FrImageListAllocCell(list.get());
-            FrImageListBlitTexture(list.get(), cell, MakeDisc(SIDE / 2 - 1, COLORS[i]).get());
+            const uint32_t cell = FrImageListAllocCell(m_list.get());
+            FrImageListBlitTexture(m_list.get(), cell, MakeDisc(SIDE / 2 - 1, COLORS[i]).get());
             if (i % 2)
-                FrImageListBlitTexture(list.get(), cell, MakeDisc(SIDE / 5, 0xFFFFFF).get(), {}, FR_IMAGE_SECOND);
-            const FrImageCell shown = FrImageListGetCell(list.get(), cell);
+                FrImageListBlitTexture(m_list.get(), cell, MakeDisc(SIDE / 5, 0xFFFFFF).get(), {}, FR_IMAGE_SECOND);
+        }
+    }
+    void Build()
+    {
+        const float side = SIDE * FrGetPixelSize();
+        for (uint32_t i = 0; i < std::size(COLORS); ++i)
+        {
             const Vec2 corner = FrSnapPointToPixel({float(i * (SIDE + 6)), 0});
-            const float side = SIDE * FrGetPixelSize();
-            models.Append(FrModelQuad(RectFromPosSize(corner, {side, side}), shown.material.get(), shown.texture));
+            FrContentAddImageListCell(Frame(), m_list.get(), i, RectFromPosSize(corner, {side, side}), PICTURE_LAYER);
         }
     }
 
 private:
+    static constexpr uint32_t COLORS[] = {0xE04838, 0xE89830, 0xE8D848, 0x58B850, 0x4890D8, 0x8860C8};
     static constexpr uint32_t SIDE = 28;
+    static constexpr FrImageLayer LAYER = {IMG_ARGB_8888};
 
     static Owned<HGrTexture> MakeDisc(uint32_t radius, uint32_t rgb)
     {
@@ -135,7 +153,14 @@ private:
         auto* level = reinterpret_cast<uint8_t*>(pixels.data());
         return Owned<HGrTexture>(GrTextureCreate({&level, nullptr, IMG_ARGB_8888, {32, 32}, 1, nullptr}));
     }
+
+    Owned<HFrameImageList> m_list = FrImageListCreate(LAYER, {SIDE, SIDE});
 };
+constexpr FrRow<Icons> ICON_ROWS[] = {
+    FrOn<FrCreateMsg, &Icons::Create>,
+    FrOn<FrBuildMsg, &Icons::Build>,
+};
+constinit const FrClass ICONS = {.rows = ICON_ROWS};
 
 // --- The scene ---
 
@@ -150,61 +175,37 @@ public:
 
         AddTexts();
         AddList();
-        Add(FR_ROOT, {600, 540, 760, 640}, Outlines{});
-        Add(FR_ROOT, {600, 495, 800, 525}, Icons{});
+        Add({600, 540, 760, 640}, {.proc = &OUTLINES});
+        Add({600, 495, 800, 525}, {.proc = &ICONS});
         AddWindows();
     }
     ~Frames() override
     {
-        m_shown.clear();
         FrDestroyRoot();
         FrFontRelease();
     }
 
-    void Draw(HGrDevice device, float) override
+    void Draw(HGrDevice, float seconds) override
     {
         FrLayoutPending();
-        const FrArea screen = FrGetScreenSize();
-        for (Shown& shown : m_shown)
-        {
-            const FrFrame& frame = *FrFind(shown.frame);
-            if (shown.models.IsEmpty())
-                shown.build(shown.frame, FrGetSize(shown.frame), shown.models);
-            const Rect& seen = frame.seen;
-            if (seen.x0 >= seen.x1 || seen.y0 >= seen.y1)
-                continue;
-            FrBeginDrawClient(frame);
-            GrDeviceSetViewport(device, {seen.x0 / screen.width, 1 - seen.y1 / screen.height, seen.x1 / screen.width,
-                                         1 - seen.y0 / screen.height});
-            Array<HGrModel> models;
-            for (const Owned<HGrModel>& model : shown.models)
-                models.Append(model.get());
-            GrModelBindCurrentViewMany({models.Data(), models.Count()});
-            GrDeviceRenderModels(device, {models.Data(), models.Count()});
-        }
-        GrDeviceSetViewport(device, {0, 0, 1, 1});
+        FrContentUpdate(seconds);
+        FrCacheRender(seconds);
     }
 
 private:
-    struct Shown
+    static FrameId Add(const Rect& rect, const FrNew& frame, FrameId parent = FR_ROOT)
     {
-        FrameId frame;
-        std::function<void(FrameId frame, FrArea area, Models& models)> build;
-        Models models;
-    };
-
-    template <typename What>
-    FrameId Add(FrameId parent, const Rect& rect, const What& what, uint32_t style = 0)
+        const FrameId made = FrCreate(parent, frame);
+        FrSetPlacement(made, rect);
+        return made;
+    }
+    static FrameId AddPanel(const Rect& rect, const PanelParam& param, uint32_t style = 0, FrameId parent = FR_ROOT)
     {
-        const FrameId frame = FrCreate(parent, {.style = style});
-        FrSetPlacement(frame, rect);
-        m_shown.push_back(
-            {frame, [what](FrameId id, FrArea area, Models& models) { what.Build(id, area, models); }, {}});
-        return frame;
+        return Add(rect, {.proc = &PANEL, .style = style, .parameter = param}, parent);
     }
 
     // In every alignment, and in scripts that break in their own ways.
-    void AddTexts()
+    static void AddTexts()
     {
         static constexpr const char16_t* TEXTS[] = {
             u"The traveller who crossed the wide valley before the rain came home late.",
@@ -214,31 +215,33 @@ private:
         constexpr uint32_t ACROSS[] = {0, FR_TEXT_CENTRE, FR_TEXT_RIGHT}, DOWN[] = {0, FR_TEXT_MIDDLE, FR_TEXT_BOTTOM};
         for (uint32_t row = 0; row < 3; ++row)
             for (uint32_t column = 0; column < 3; ++column)
-                Add(FR_ROOT, RectFromPosSize({15 + 190.0f * float(column), 540 - 115.0f * float(row)}, {180, 105}),
-                    Panel{TEXTS[row], ACROSS[column] | DOWN[row]});
+                AddPanel(RectFromPosSize({15 + 190.0f * float(column), 560 - 94.0f * float(row)}, {180, 86}),
+                         {TEXTS[row], ACROSS[column] | DOWN[row]});
     }
 
     // Rows that are scrolled, and cut where their parent ends.
-    void AddList()
+    static void AddList()
     {
         constexpr float ROW = 30;
         static constexpr const char16_t* NAMES[] = {u"First", u"Second", u"Third", u"Fourth", u"Fifth", u"Sixth"};
-        const FrameId list = Add(FR_ROOT, {600, 310, 780, 470}, Panel{u""});
+        const FrameId list = AddPanel({600, 310, 780, 470}, {u""});
         for (size_t i = 0; i < std::size(NAMES); ++i)
-            Add(list, RectFromPosSize({20, 120 - ROW * float(i)}, {200, ROW}), Panel{NAMES[i], FR_TEXT_MIDDLE});
+            AddPanel(RectFromPosSize({20, 120 - ROW * float(i)}, {200, ROW}), {NAMES[i], FR_TEXT_MIDDLE}, 0, list);
         FrSetChildOffset(list, {0, 45});
     }
 
-    void AddWindows()
+    // Over each other, two of them more or less clear, and a modal one that dims all below it.
+    static void AddWindows()
     {
-        Add(FR_ROOT, {40, 60, 280, 220}, Panel{u"The lowest window", 0, 7}, FR_STYLE_WINDOW);
-        Add(FR_ROOT, {160, 90, 400, 250}, Panel{u"The next one", FR_TEXT_RIGHT, 7}, FR_STYLE_WINDOW);
-        Add(FR_ROOT, {280, 30, 520, 190}, Panel{u"The one in front", FR_TEXT_CENTRE | FR_TEXT_MIDDLE, 7},
-            FR_STYLE_WINDOW);
+        AddPanel({40, 60, 280, 220}, {u"The lowest window", 0, 7}, FR_STYLE_WINDOW);
+        FrSetAlpha(AddPanel({160, 90, 400, 250}, {u"Half clear", FR_TEXT_RIGHT, 7}, FR_STYLE_WINDOW), 0.5f);
+        FrFade(AddPanel({280, 30, 520, 190}, {u"Fading", FR_TEXT_CENTRE | FR_TEXT_MIDDLE, 7}, FR_STYLE_WINDOW), 0, 1,
+               0.3f, 4);
+        AddPanel({0, 0, 270, 50}, {u"Only this one can be used", FR_TEXT_CENTRE | FR_TEXT_MIDDLE, 7},
+                 FR_STYLE_WINDOW | FR_STYLE_MODAL);
     }
 
     Owned<HArchive> m_archive = OpenArchive();
-    std::vector<Shown> m_shown;     // from back to front
 };
 }
 

@@ -73,12 +73,12 @@ constexpr uint32_t GC_REGION_CURRENT = static_cast<uint32_t>(-3);
 uint32_t GcGetDistrictRegion();
 void GcSetDistrictRegion(uint32_t region);     // GC_REGION_CURRENT changes nothing
 
-void GcRequestDistrictCounts(uint32_t instanceType, uint32_t map, uint32_t region);
+void GcRequestDistrictCounts(uint32_t instanceType, MapId map, uint32_t region);
 
 struct GcTransfer
 {
     uint32_t kind;
-    uint32_t map;
+    MapId map;
     uint32_t value;
     uint32_t region = GC_REGION_CURRENT;
     GcBlock target = {};     // when not all zero, it is sent and not the target value
@@ -90,7 +90,7 @@ void GcRequestTransferTo(const GcTransfer& transfer, const char16_t* character, 
 void GcRequestTransfer();     // to where the server wants the player
 
 // With what the transfer answered.
-void GcRequestGameConnect(uint32_t token, uint32_t map, const ExeAddress& address, uint32_t connectValue,
+void GcRequestGameConnect(uint32_t token, MapId map, const ExeAddress& address, uint32_t connectValue,
                           uint32_t guildValue, uint32_t flag);
 
 // The latest answer time of the game server and the mean of the last ones, in milliseconds.

@@ -118,7 +118,7 @@ public:
         account.latencies = {};
         GcGameConnect(id, m_reply.address,
                       GcGamePreamble{.build = AppGetBuild(),
-                                     .values = {m_reply.token, m_reply.map, m_reply.connectValue},
+                                     .values = {m_reply.token, IdNumber(m_reply.map), m_reply.connectValue},
                                      .accountBlock = account.accountBlock,
                                      .characterBlock = account.characterBlock,
                                      .lastValues = {m_reply.guildValue, m_reply.flag}});
@@ -267,7 +267,7 @@ void GcRequestRenameCharacterAlt(const char16_t* oldName, const char16_t* newNam
 
 // --- To the game ---
 
-void GcRequestDistrictCounts(uint32_t instanceType, uint32_t map, uint32_t region)
+void GcRequestDistrictCounts(uint32_t instanceType, MapId map, uint32_t region)
 {
     using Call = GcCall<GcDistrictCountsReply>;
     const Call::Steps steps = {
@@ -312,7 +312,7 @@ void GcRequestTransfer()
     AddTransfer({.kind = TRANSFER_DEFAULT});
 }
 
-void GcRequestGameConnect(uint32_t token, uint32_t map, const ExeAddress& address, uint32_t connectValue,
+void GcRequestGameConnect(uint32_t token, MapId map, const ExeAddress& address, uint32_t connectValue,
                           uint32_t guildValue, uint32_t flag)
 {
     GcRequestCancel(GC_KIND_TRANSFER | GC_KIND_GAME_CONNECT);

@@ -2,6 +2,7 @@
 // Events are recorded, so these types never change, and no password or digest is in them.
 #pragma once
 
+#include "Base/rtl/Ids.h"
 #include "Net/Client/GcAccount.h"
 #include "Platform/Exe/ExeAddr.h"
 
@@ -116,7 +117,7 @@ struct GcDistrictCountsReply
     static constexpr GcEvent EVENT = GcEvent::DISTRICT_COUNTS;
     uint32_t result;
     uint32_t instanceType;
-    uint32_t map;
+    MapId map;
     uint32_t region;
     uint32_t counts[GC_DISTRICTS];
     uint32_t sum;
@@ -128,7 +129,7 @@ struct GcTransferReply
     static constexpr GcEvent EVENT = GcEvent::TRANSFER;
     uint32_t result;
     uint32_t token;
-    uint32_t map;
+    MapId map;
     uint32_t value;     // that was asked for
     uint32_t region;
     uint32_t unused[9];
@@ -143,7 +144,7 @@ struct GcGameConnectReply
     static constexpr GcEvent EVENT = GcEvent::GAME_CONNECT;
     uint32_t result;
     uint32_t token;
-    uint32_t map;
+    MapId map;
     ExeAddress address;
     uint32_t connectValue;
     uint32_t guildValue;

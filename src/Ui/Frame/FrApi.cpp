@@ -330,8 +330,9 @@ namespace
 constexpr void (*ON_DESTROY[])(FrFrame&) = {FrRelationOnDestroy, FrKeyOnDestroy, FrMouseOnDestroy, FrTipOnDestroy};
 
 // and whose lists it leaves when it has ended.
-constexpr void (*ON_GONE[])(FrFrame&) = {FrRelationOnGone, FrContentOnGone, FrFadeOnGone,  FrCursorOnGone,
-                                         FrTimerOnGone,    FrTextOnGone,    FrLabelOnGone, FrRectOnGone};
+constexpr void (*ON_GONE[])(FrFrame&) = {FrRelationOnGone, FrContentOnGone, FrFadeOnGone,
+                                         FrCacheOnGone,    FrCursorOnGone,  FrTimerOnGone,
+                                         FrTextOnGone,     FrLabelOnGone,   FrRectOnGone};
 
 void Forget(FrFrame& frame)
 {

@@ -89,10 +89,25 @@ struct FrContentPart
     uint32_t depth = 0;     // higher is drawn later; as of the last draw order
 };
 
-struct FrFadePart
+// What dims all that lies below a modal frame.
+struct FrBackdrop
 {
     ListLink byFade;
+    float elapsed = 0;     // in seconds
+    Owned<HGrModel> model;
+};
+struct FrFadePart
+{
+    struct Fade
+    {
+        uint32_t flags;     // FrFadeFlags
+        float start, end;
+        float seconds, elapsed;
+    };
+    ListLink byFade;
     float alpha = 1;
+    Fade fade{};
+    std::unique_ptr<FrBackdrop> backdrop;     // null for frames that aren't modal
 };
 
 struct FrCursorImage
@@ -331,6 +346,11 @@ constexpr Vec2 FrCornerOf(const Rect& rect)
     return {rect.x0, rect.y0};
 }
 
+constexpr Rect FrRectFrom(Vec2 corner, const Rect& rect)
+{
+    return {rect.x0 - corner.x, rect.y0 - corner.y, rect.x1 - corner.x, rect.y1 - corner.y};
+}
+
 // A placement as the rectangle that it asks for in a parent of that size, and back.
 Rect FrRectFromPlacement(const FrPlacementRecord& placement, FrArea parent);
 FrPlacementRecord FrPlacementFromRect(const Rect& rect, uint32_t anchors, FrArea parent);
@@ -343,7 +363,10 @@ void FrRectQueue(FrFrame& frame);
 void FrRectResetAll();      // everything is laid out anew
 void FrLayoutPending();     // the layout pass
 FrZone FrRectHitTest(FrFrame& frame, Vec2 screenPoint);
+
+// On the screen, in whole pixels.
 Rect FrGetClipRect(const FrFrame& frame);     // where the frame itself can be seen
+Rect FrGetSeenRect(const FrFrame& frame);     // where its children can be seen
 
 Vec2 FrPointToNormalized(const FrFrame& frame, Vec2 point);
 Vec2 FrPointToScreen(const FrFrame& frame, Vec2 point);
@@ -382,24 +405,36 @@ void FrContentOnCreate(FrFrame& frame);
 void FrContentOnState(FrFrame& frame, uint32_t changed);
 void FrContentOnGone(FrFrame& frame);
 
-void FrContentUpdate(float seconds);                          // builds what is dirty
+void FrContentUpdate(float seconds);                          // builds what is dirty, and lets fades go on
 void FrContentPlaceLayers(FrFrame& frame, uint32_t mask);     // when it has moved
+
+// The layers in the order in which they are drawn, and whether they end with the frame's visible area or its parent's.
+struct FrLayerGroup
+{
+    uint32_t first, end;
+    bool isInside;
+};
+constexpr FrLayerGroup FR_LAYER_GROUPS[] = {{0, 4, false}, {4, 9, true}, {9, FR_LAYERS, false}};
 
 void FrFadeOnReady(FrFrame& frame);
 void FrFadeOnState(FrFrame& frame, uint32_t changed);
 void FrFadeOnGone(FrFrame& frame);
 
 void FrFadeUpdate(float seconds);
+void FrFadeOnAdded(const FrFrame& frame, uint32_t layer, HGrModel model);     // to its content
+void FrFadeBuildBackdrop(FrFrame& frame);
 float FrAlphaEffective(const FrFrame& frame);     // with its ancestors' up to its window
 HGrModel FrGetBackdrop(const FrFrame& frame);     // what dims all below a modal frame; null without one
 
 void FrCacheOnState(FrFrame& frame, uint32_t changed);
+void FrCacheOnGone(FrFrame& frame);
 
 void FrCacheRender(float seconds);
 uint32_t FrCacheGetDepth(const FrFrame& frame);
 std::span<FrFrame* const> FrCacheGetHitList();     // in the order in which they are drawn
 void FrCacheInvalidateOrder();
 void FrCacheClearCommands();
+void FrCacheRelease(Owned<HGrModel> model);     // ends it when the present picture is done
 
 // --- FrCursor ---
 

@@ -486,14 +486,12 @@ void Apply(FrFrame& frame, const Rect& found)
     if (isFirst || client.isResized || frame.state & FR_STATE_LAYOUT_DIRTY)
     {
         frame.state &= ~FR_STATE_LAYOUT_DIRTY;
-        const Rect whole = frame.outer - Rect{corner.x, corner.y, corner.x, corner.y};
-        FrSendMessage(frame.id, FrLayoutMsg{{FrAreaOf(frame.client)}, whole});
+        FrSendMessage(frame.id, FrLayoutMsg{{FrAreaOf(frame.client)}, FrRectFrom(corner, frame.outer)});
     }
     if (!frame.hasEnded && frame.parent && (isFirst || outer.isMoved))
     {
-        const Vec2 origin = FrCornerOf(frame.parent->client);
-        FrSendMessage(frame.id, FrPlacedMsg{frame.outer - Rect{origin.x, origin.y, origin.x, origin.y},
-                                            FrAreaOf(frame.parent->client)});
+        const Rect& parent = frame.parent->client;
+        FrSendMessage(frame.id, FrPlacedMsg{FrRectFrom(FrCornerOf(parent), frame.outer), FrAreaOf(parent)});
     }
 }
 

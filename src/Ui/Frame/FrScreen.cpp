@@ -22,7 +22,8 @@ Rect ToWholePixels(const Rect& rect)
     if (rect.x0 >= rect.x1 || rect.y0 >= rect.y1)
         return rect;
     const auto down = [](float value) { return std::floor(value / s_pixel + TOLERANCE) * s_pixel; };
-    return {down(rect.x0), down(rect.y0), FrSnapToPixel(rect.x1), FrSnapToPixel(rect.y1)};
+    return {down(rect.x0), down(rect.y0), std::min(FrSnapToPixel(rect.x1), s_screen.width),
+            std::min(FrSnapToPixel(rect.y1), s_screen.height)};
 }
 
 // Where the corner of the client area becomes the origin.
@@ -90,6 +91,11 @@ Rect FrGetClipRect(const FrFrame& frame)
     return ToWholePixels(frame.parent->seen);
 }
 
+Rect FrGetSeenRect(const FrFrame& frame)
+{
+    return ToWholePixels(frame.seen);
+}
+
 // --- From one frame to another ---
 
 Vec2 FrPointToScreen(const FrFrame& frame, Vec2 point)
@@ -143,7 +149,7 @@ void FrSetViewProjection(FrameId id, float radians, float distance)
 
 void FrBeginDrawClient(const FrFrame& frame)
 {
-    BeginDraw(frame, ToWholePixels(frame.seen));
+    BeginDraw(frame, FrGetSeenRect(frame));
 }
 
 void FrBeginDrawClip(const FrFrame& frame)

@@ -18,7 +18,7 @@ protected:
                 GcConnInit(server.Port());
                 ExeAddress address;
                 ExeAddrParse(&address, u"127.0.0.1", 1);
-                GcRequestGameConnect(1, 2, address, 3, 0, 0);
+                GcRequestGameConnect(1, MapId(2), address, 3, 0, 0);
             });
         server.Accept();
         server.SendKey();

@@ -231,27 +231,27 @@ TEST_F(Api, TransfersLeadToTheGame)
     Do(
         []
         {
-            GcRequestDistrictCounts(1, 2, 3);
-            GcRequestTransferTo({.kind = 5, .map = 148, .value = 6, .targetValue = 8}, u"Mira", BLOCK);
+            GcRequestDistrictCounts(1, MapId(2), 3);
+            GcRequestTransferTo({.kind = 5, .map = MapId(148), .value = 6, .targetValue = 8}, u"Mira", BLOCK);
         });
     ASSERT_TRUE(Next<Out::AuthDistrictCounts>());
     EXPECT_EQ(Ended<GcDistrictCountsReply>().result, GC_CANCELLED) << "one way at a time";
     const auto* asked = Next<Out::AuthTransfer>();
     ASSERT_TRUE(asked);
-    EXPECT_EQ((std::array{asked->kind, asked->map, asked->value, asked->region, asked->targetValue}),
+    EXPECT_EQ((std::array{asked->kind, IdNumber(asked->map), asked->value, asked->region, asked->targetValue}),
               (std::array{5u, 148u, 6u, 4u, 8u}));
 
     ExeAddress address;
     ExeAddrParse(&address, u"127.0.0.1", 1);
     server.Send(In::AuthTransfer{.request = server.Request(),
                                  .token = 11,
-                                 .map = 12,
+                                 .map = MapId(12),
                                  .address = std::bit_cast<std::array<uint8_t, 24>>(address),
                                  .connectValue = 13});
     Done();
     const auto reply = Ended<GcTransferReply>();
     EXPECT_EQ(reply.token, 11u);
-    EXPECT_EQ(reply.map, 12u);
+    EXPECT_EQ(reply.map, MapId(12));
     EXPECT_EQ(reply.value, 6u);
     EXPECT_EQ(reply.connectValue, 13u);
 
@@ -273,7 +273,7 @@ TEST_F(Api, TransfersLeadToTheGame)
     EXPECT_EQ(Ended<GcGameConnectReply>().result, GC_SUCCESS);
 
     // A place of one's own is named by its block.
-    Do([] { GcRequestTransferTo({.kind = 5, .map = 148, .region = 1, .target = BLOCK}, u"Mira", BLOCK); });
+    Do([] { GcRequestTransferTo({.kind = 5, .map = MapId(148), .region = 1, .target = BLOCK}, u"Mira", BLOCK); });
     const auto* toBlock = Next<Out::AuthTransferToBlock>();
     ASSERT_TRUE(toBlock);
     EXPECT_EQ(toBlock->target, BLOCK);

@@ -5,6 +5,7 @@
 #include "Base/rtl/File.h"
 #include "Base/rtl/Setting.h"
 #include "Messages/CharacterMsg.h"
+#include "Messages/ChatMsg.h"
 #include "Net/Client/GcApi.h"
 #include "Net/Client/GcGameCmd.h"
 #include "Net/Client/Groups/GameMsg.h"
@@ -105,7 +106,8 @@ void OnGameClosed(uint32_t status)
     EvtPostQuit();
 }
 
-// What the realm is asked to send to him.
+// What he has the realm send to himself: in the chat, or from a shell.
+constinit const char16_t* s_chatLine = nullptr;
 constinit const char* s_command = nullptr;
 
 struct Receiver
@@ -129,10 +131,12 @@ void OnEvent(const EvtInfo&, const void* payload)
         OnGameConnect(*connect);
     else if (GcEventAs<GcLatencyNotice>(payload))     // the game server talks with the client
     {
-        if (!s_command)
-            GcGameLeave();
-        else
+        if (s_chatLine)
+            GameSend(Out::ChatSend{.text = s_chatLine});
+        else if (s_command)
             EXPECT_TRUE(s_realm->Say(s_command));
+        else
+            GcGameLeave();
     }
     else if (const auto* closed = GcEventAs<GcGameClosed>(payload))
         OnGameClosed(closed->status);
@@ -234,6 +238,9 @@ TEST_F(RealmRun, SendsWhatIsTyped)
     s_command = "send 52 \"Look [here]\"";
     EXPECT_EQ(Play(realm, ""), IN_GAME + "told 16; left 1; ");
     s_command = nullptr;
+    s_chatLine = u"!realm send Announcement #2243";
+    EXPECT_EQ(Play(realm, ""), IN_GAME + "told 1; left 1; ");
+    s_chatLine = nullptr;
 }
 
 TEST_F(RealmRun, SurvivesFaultsOfTheConnection)

@@ -1,6 +1,7 @@
 #include "Platform/Exe/ExeFile.h"
 
 #include "Platform/Exe/ExeThread.h"
+#include "Support/OnDisplay.h"
 #include "Support/TestRoot.h"
 #include "Win/Kernel.h"
 
@@ -265,6 +266,33 @@ TEST_F(ExeFile, KeepsTheOldContentWhenASafeWriteFails)
     ExeFileClosePath(file);
     EXPECT_EQ(root.Read("notes"), "old");
     close(sealed);
+}
+
+TEST_F(ExeFile, WritesFilesWhileAMessageWaits)
+{
+    EXPECT_TRUE(PassesOnBareDisplay("*DISABLED_WritesBesideAnArchiveThatFailed"));
+}
+
+// Run by the test above. Nobody closes the message, and the process ends all the same.
+TEST_F(ExeFile, DISABLED_WritesBesideAnArchiveThatFailed)
+{
+    unsetenv("KY_UNATTENDED");
+    alarm(30);
+    const int sealed = memfd_create("archive", MFD_ALLOW_SEALING);
+    std::filesystem::create_symlink("/proc/self/fd/" + std::to_string(sealed), root / "Ky.dat");
+    ExeArchiveFile* archive = Open();
+    ASSERT_TRUE(archive);
+    Write(archive, 1, 0, "one");
+    ASSERT_EQ(fcntl(sealed, F_ADD_SEALS, F_SEAL_WRITE), 0);
+    bool open = false;
+    while (ExeFileWrite(archive, 2, 0, "two", 3, ExeFileStore::PLAIN, &open))
+        Sleep(1);
+    Sleep(1000);     // the message appears
+    ExeOsFile* file = ExeFileOpenPath(NOTES, EXE_FILE_WRITE, &error);
+    EXPECT_TRUE(ExeFileWritePath(file, "new", 3, false));
+    ExeFileClosePath(file);
+    ExeFileClose(archive, 2, 0, &open);
+    Close(archive);
 }
 
 TEST_F(ExeFile, TurnsTextOfAllKindsIntoWideText)
