@@ -141,39 +141,33 @@ private:
         return !m_in.HasFailed();
     }
 
-    bool BloatBones(uint32_t count, ByteWriter& out)
+    // Each record comes with its groups of keys, which go behind all records.
+    template <typename Record, bool (*... BLOAT_GROUP)(ByteReader&, uint32_t, ByteWriter&)>
+    bool BloatTracks(uint32_t count, ByteWriter& out)
     {
-        m_header.lastDepth = m_in.U32();
         std::vector<uint8_t> blocks;
         ByteWriter keys(blocks);
         for (uint32_t i = 0; i < count; ++i)
         {
-            out.Bytes(m_in.Bytes(sizeof(MdlFileBone)));
-            const auto counts = m_in.Read<std::array<uint16_t, 3>>();
+            out.Bytes(m_in.Bytes(sizeof(Record)));
+            const auto counts = m_in.Read<std::array<uint16_t, sizeof...(BLOAT_GROUP)>>();
             keys.Write(counts);
-            if (m_in.HasFailed() || !BloatVectorKeys(m_in, counts[0], keys) ||
-                !BloatRotationKeys(m_in, counts[1], keys) || !BloatVectorKeys(m_in, counts[2], keys))
+            size_t group = 0;
+            if (m_in.HasFailed() || !(... && BLOAT_GROUP(m_in, counts[group++], keys)))
                 return false;
         }
         out.Bytes(blocks);
         return true;
     }
-
+    bool BloatBones(uint32_t count, ByteWriter& out)
+    {
+        m_header.lastDepth = m_in.U32();
+        return BloatTracks<MdlFileBone, BloatVectorKeys, BloatRotationKeys, BloatVectorKeys>(count, out);
+    }
     bool BloatTextureTracks(uint32_t count, ByteWriter& out)
     {
         m_header.spare76 = m_in.U32();
-        std::vector<uint8_t> blocks;
-        ByteWriter keys(blocks);
-        for (uint32_t i = 0; i < count; ++i)
-        {
-            out.Bytes(m_in.Bytes(sizeof(MdlFileTextureTrack)));
-            const auto counts = m_in.Read<std::array<uint16_t, 2>>();
-            keys.Write(counts);
-            if (m_in.HasFailed() || !BloatVectorKeys(m_in, counts[0], keys) || !BloatVectorKeys(m_in, counts[1], keys))
-                return false;
-        }
-        out.Bytes(blocks);
-        return true;
+        return BloatTracks<MdlFileTextureTrack, BloatVectorKeys, BloatVectorKeys>(count, out);
     }
 
     // They wait for those of the animation files.
