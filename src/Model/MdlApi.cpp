@@ -284,8 +284,9 @@ void ModelSetImpostorDistance(HModel model, float distance)
 void ModelEnumSequenceSounds(HModel model, uint32_t index, std::vector<const char16_t*>& names)
 {
     const MdlSkeletonContent& skeleton = SkeletonOf(model);
-    for (const MdlSound& sound : std::ranges::equal_range(skeleton.sounds, index, {}, &MdlSound::sequence))
-        names.push_back(skeleton.soundNames[sound.name]);
+    for (const MdlSound& sound : skeleton.sounds)
+        if (sound.sequence == index)
+            names.push_back(skeleton.soundNames[sound.name]);
 }
 
 // ---- Collision ------------------------------------------------------------------------------------------------------

@@ -227,7 +227,7 @@ public:
                 return false;
             m_instance.cloth.emplace_back(cloth);
             if (!GrClothSetConstraints(cloth, 0, one.constraints[0]) ||
-                (isSkinned && !GrClothSetSkinWeights(cloth, one.weights)))
+                (isSkinned && !one.weights.empty() && !GrClothSetSkinWeights(cloth, one.weights)))
                 return false;
             if (one.coarseVertexCount &&
                 (!GrClothSetCoarseLevel(cloth, one.coarseVertexCount, one.coarseIndices, one.places) ||
