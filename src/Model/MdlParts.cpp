@@ -325,7 +325,7 @@ private:
             GrCloudSetSizes(cloud, KeysOf<GrSizeKey>(track->track));
         else
             LogPrintOnce(LOG_FAILURE, __FILE__, __LINE__, "%S: missing cloud scale anim",
-                         FileShownName(m_instance.skeleton->Name()).Text());
+                         FileShownName(m_instance.skeleton->File()).Text());
     }
 
     std::vector<GrColorKey> ColorsOf(uint32_t material) const
