@@ -145,3 +145,14 @@ TEST_F(FrSeen, WhatIsSeenIsWhatIsHit)
     }
     EXPECT_GT(hits, 10'000);
 }
+
+TEST_F(FrSeen, AFrameStaysWhereItIsWhenItsParentGrows)
+{
+    const FrameId parent = FrCreate(FR_ROOT, {.proc = &PLAIN, .style = FR_STYLE_VIEWPORT, .parameter = 1});
+    const FrameId child = FrCreate(parent, {.proc = &PLAIN, .style = FR_STYLE_VIEWPORT, .parameter = 2});
+    FrSetPlacement(parent, {0, 0, 400, 500});
+    FrSetPlacement(child, {50, 50, 350, 450});
+    EXPECT_GT(Compare({FR_ROOT, parent, child}), 0);
+    FrSetWidth(parent, 800);
+    EXPECT_GT(Compare({FR_ROOT, parent, child}), 0);
+}
