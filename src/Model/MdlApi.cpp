@@ -67,18 +67,17 @@ MdlInstance* MdlGetInstance(HModel model)
 
 // ---- Creation -------------------------------------------------------------------------------------------------------
 
-HModel ModelCreate(const ModelFileName& file, const Vec3& position, uint32_t flags, const ModelSlotTextures& textures)
+HModel ModelCreate(const FileRef& file, const Vec3& position, uint32_t flags, const ModelSlotTextures& textures)
 {
-    const MdlFileRecords records = ModelFileLoad(file.Text());
+    const MdlFileRecords records = ModelFileLoad(file);
     return MdlCreate(*records.geometry, *records.skeleton, position, flags, textures);
 }
 
-HModel ModelCreateSkeleton(const ModelFileName& file, const Vec3& position, uint32_t flags,
-                           const ModelSlotTextures& textures)
+HModel ModelCreateSkeleton(const FileRef& file, const Vec3& position, uint32_t flags, const ModelSlotTextures& textures)
 {
-    const MdlSkeletonRef base = ModelFileLoad(file.Text(), MDL_LOAD_SKELETON).skeleton;
-    const MdlSkeletonRef own(new MdlSkeleton(base->Name()));
-    const MdlGeometryRef geometry(new MdlGeometry(u""));
+    const MdlSkeletonRef base = ModelFileLoad(file, MDL_LOAD_SKELETON).skeleton;
+    const MdlSkeletonRef own(new MdlSkeleton(base->File()));
+    const MdlGeometryRef geometry(new MdlGeometry(FILE_ID_NONE));
     own->content = base->content;
     const HModel model = MdlCreate(*geometry, *own, position, flags | MODEL_NO_IMPOSTOR, textures);
     MdlGetInstance(model)->base = base;
@@ -97,7 +96,7 @@ void ModelCombinePartIds(HModel model, std::span<const FileId> pieces, std::span
 {
     std::vector<MdlGeometryRef> geometries;
     for (const FileId file : pieces)
-        geometries.push_back(ModelFileLoad(ModelFileName(file).Text(), MDL_LOAD_GEOMETRY).geometry);
+        geometries.push_back(ModelFileLoad(file, MDL_LOAD_GEOMETRY).geometry);
     Combine(model, geometries, fileFlags);
 }
 
@@ -115,10 +114,10 @@ bool ModelIsPosed(HModel model)
     return instance && instance->Has(MDL_POSED);
 }
 
-const char16_t* ModelGetFileName(HModel model)
+FileRef ModelGetFileName(HModel model)
 {
     const MdlInstance* instance = MdlGetInstance(model);
-    return instance ? instance->skeleton->Name() : u"";
+    return instance ? instance->skeleton->File() : FileRef(FILE_ID_NONE);
 }
 
 uint32_t ModelGetSkeletonFlags(HModel model)
@@ -284,8 +283,9 @@ void ModelSetImpostorDistance(HModel model, float distance)
 void ModelEnumSequenceSounds(HModel model, uint32_t index, std::vector<const char16_t*>& names)
 {
     const MdlSkeletonContent& skeleton = SkeletonOf(model);
-    for (const MdlSound& sound : std::ranges::equal_range(skeleton.sounds, index, {}, &MdlSound::sequence))
-        names.push_back(skeleton.soundNames[sound.name]);
+    for (const MdlSound& sound : skeleton.sounds)
+        if (sound.sequence == index)
+            names.push_back(skeleton.soundNames[sound.name]);
 }
 
 // ---- Collision ------------------------------------------------------------------------------------------------------

@@ -233,7 +233,7 @@ void MdlBuild(MdlInstance& instance)
     if (!parts.fits)
     {
         LogPrintOnce(LOG_FAILURE, __FILE__, __LINE__, "Model: the parts of '%S' don't fit together",
-                     FileShownName(instance.skeleton->Name()).Text());
+                     FileShownName(instance.skeleton->File()).Text());
         return MakePrism(instance);
     }
 
@@ -250,8 +250,7 @@ void MdlBuild(MdlInstance& instance)
         MdlBindMaterials(instance);
     instance.detail |= 1 | (instance.Has(MODEL_READY_AT_ONCE) ? uint32_t{MDL_DETAIL_READY} : 0);
 
-    const char16_t* name = instance.skeleton->Name();
-    GrModelSetId(instance.model.get(), FileNameToId(name) | (geometry.Name()[0] ? ID_MODEL : ID_COMBINED));
+    GrModelSetId(instance.model.get(), instance.skeleton->File().id | (instance.base ? ID_COMBINED : ID_MODEL));
     SetLastingTransforms(instance, parts);
 
     if (!instance.Has(MODEL_NO_AMBIENT_SOUNDS))
@@ -277,7 +276,7 @@ void MdlCombineParts(MdlInstance& instance, std::span<const MdlGeometryRef> piec
     if (!instance.base || !instance.base->content->isCompositeBase)
     {
         LogPrintOnce(LOG_FAILURE, __FILE__, __LINE__, "Model: nothing can be combined on '%S'",
-                     FileShownName(instance.skeleton->Name()).Text());
+                     FileShownName(instance.skeleton->File()).Text());
         return;
     }
     ModelMaterialSetRelease(*instance.geometry, instance.opaqueMaterials);

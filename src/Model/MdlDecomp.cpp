@@ -281,8 +281,8 @@ bool ModelBloatFile(FileId file, std::span<const uint8_t> compact, std::shared_p
     if (RiffGetFileType(compact) != MDL_FILE_TYPE_PICTURE)
         return expanded.isWhole;
     if (state)
-        *state = std::make_shared<ModelBloatState>(expanded.isWhole, std::move(expanded.picture),
-                                                   std::move(expanded.pictureMask));
+        *state = std::make_shared<ModelBloatState>(
+            ModelBloatState{expanded.isWhole, std::move(expanded.picture), std::move(expanded.pictureMask)});
     else
         WritePictures(file, expanded.picture, expanded.pictureMask);
     return expanded.isWhole;

@@ -1,7 +1,7 @@
 #include "Base/rtl/File.h"
 #include "Base/rtl/Log.h"
 #include "Model/MdlDecompInt.h"
-#include "Model/MdlInt.h"
+#include "Model/MdlDecompSequences.h"
 
 #include <algorithm>
 #include <cmath>
@@ -9,10 +9,6 @@
 
 namespace
 {
-constexpr uint32_t REFERENCES_VERSION = 1;
-constexpr size_t MOST_SEQUENCES = 0xFFFF;
-constexpr size_t MOST_EVENTS = 0xFF;     // sequences name theirs by bytes
-
 constexpr uint32_t SOUND_COUNT = 0xFFFF;
 constexpr uint32_t SOUNDS_ARE_WIDE = 0x10000;      // already in the longer form
 constexpr uint32_t AMBIENT_SOUND = 0xD3BDF2C9;     // in place of a sequence: plays as soon as the model is there
@@ -88,182 +84,6 @@ bool BloatRotationKeys(ByteReader& in, uint32_t count, ByteWriter& out)
     return true;
 }
 
-// --- Animation files ---
-
-// The chunk that names the animation files of a model. Empty when it is damaged.
-std::vector<std::u16string> ReadReferences(std::span<const uint8_t> chunk)
-{
-    ByteReader in(chunk);
-    const uint32_t version = in.U32(), count = in.U32();
-    std::vector<std::u16string> names;
-    for (uint32_t i = 0; i < count && version == REFERENCES_VERSION; ++i)
-    {
-        std::u16string& name = names.emplace_back();
-        while (const uint16_t letter = in.U16())
-            name += static_cast<char16_t>(letter);
-        if (in.HasFailed())
-            return {};
-    }
-    return names;
-}
-
-struct Events
-{
-    std::vector<MdlTime> times;
-    std::vector<uint8_t> values;
-
-    explicit Events(std::span<const uint8_t> section, uint32_t count)
-    {
-        ByteReader in(section);
-        times = in.ReadList<MdlTime>(count);
-        values = in.ReadList<uint8_t>(count);
-    }
-};
-
-// What a model can do: its own sequences, and those of animation files whose ids it lacks.
-class SequenceList
-{
-public:
-    SequenceList(std::vector<MdlFileSequence> own, Events events) : m_sequences(std::move(own)), m_events(events)
-    {
-        Sort(m_sequences);
-    }
-
-    // A file's sequences count only if it brings them itself: the files that it names are in the list too.
-    bool Add(uint8_t source, const MdlSkeletonSections& file)
-    {
-        const Events events(file.bytes[MDL_SECTION_EVENTS], file.header.eventCount);
-        std::vector<MdlFileSequence> added =
-            ByteReader(file.bytes[MDL_SECTION_SEQUENCES]).ReadList<MdlFileSequence>(file.header.sequenceCount);
-        if (!AreEventsThere(added, events.times.size()))
-            return false;
-        std::erase_if(added, [this](const MdlFileSequence& sequence) { return sequence.source || Find(sequence.id); });
-        for (MdlFileSequence& sequence : added)
-        {
-            sequence.source = source;
-            TakeEvents(sequence, events);
-        }
-        m_sequences.insert(m_sequences.end(), added.begin(), added.end());
-        Sort(m_sequences);
-        return true;
-    }
-
-    void Limit()
-    {
-        if (m_sequences.size() <= MOST_SEQUENCES)
-            return;
-        LogPrint(LOG_FAILURE, "skeleton exceeds maximum sequences after combination");
-        m_sequences.resize(MOST_SEQUENCES);
-    }
-
-    static bool AreEventsThere(std::span<const MdlFileSequence> sequences, size_t eventCount)
-    {
-        return std::ranges::all_of(
-            sequences, [eventCount](const MdlFileSequence& sequence)
-            { return sequence.firstEvent <= sequence.endEvent && sequence.endEvent <= eventCount; });
-    }
-
-    // The number of the first one with an id, or of where it would be.
-    size_t Place(uint32_t id) const
-    {
-        return static_cast<size_t>(std::ranges::lower_bound(m_sequences, id, {}, IdOf) - m_sequences.begin());
-    }
-    bool Has(size_t index, uint32_t id) const { return index < m_sequences.size() && m_sequences[index].id == id; }
-
-    std::span<const MdlFileSequence> Sequences() const { return m_sequences; }
-    const Events& AllEvents() const { return m_events; }
-
-private:
-    static uint32_t IdOf(const MdlFileSequence& sequence) { return sequence.id; }
-    static void Sort(std::vector<MdlFileSequence>& sequences) { std::ranges::stable_sort(sequences, {}, IdOf); }
-    bool Find(uint32_t id) const { return Has(Place(id), id); }
-
-    void TakeEvents(MdlFileSequence& sequence, const Events& from)
-    {
-        const size_t first = m_events.times.size(), count = sequence.endEvent - sequence.firstEvent;
-        if (first + count > MOST_EVENTS)
-        {
-            LogPrint(LOG_FAILURE, "skeleton exceeds maximum events after combination; sequence %#x has none",
-                     +sequence.id);
-            sequence.firstEvent = sequence.endEvent = 0;
-            return;
-        }
-        const auto take = [&](auto& to, const auto& all)
-        { to.insert(to.end(), all.begin() + sequence.firstEvent, all.begin() + sequence.endEvent); };
-        take(m_events.times, from.times);
-        take(m_events.values, from.values);
-        sequence.firstEvent = static_cast<uint8_t>(first);
-        sequence.endEvent = static_cast<uint8_t>(first + count);
-    }
-
-    std::vector<MdlFileSequence> m_sequences;     // by rising id
-    Events m_events;
-};
-
-// Brings animation files into the list, and those that these name in turn, each once.
-class Combiner
-{
-public:
-    Combiner(const char16_t* modelName, const ModelFindAnimation& find, const MdlSkeletonHeader& model,
-             SequenceList& sequences)
-        : m_modelName(modelName), m_find(find), m_model(model), m_sequences(sequences), m_seen{modelName}
-    {
-    }
-
-    void Combine(std::span<const std::u16string> names)
-    {
-        for (const std::u16string& name : names)
-        {
-            const std::u16string path = MdlResolveName(name.c_str(), m_modelName);
-            if (std::ranges::find(m_seen, path) != m_seen.end())
-                continue;
-            m_seen.push_back(path);
-            const ModelAnimationFile file = m_find(path);
-            if (const char* fault = Take(file.expanded))
-            {
-                LogPrint(LOG_FAILURE, "MdlBloat: %s", fault);
-                LogPrint(LOG_FAILURE, "failed to combine skeleton %S", FileShownName(path.c_str()).Text());
-                continue;
-            }
-            m_taken.push_back(name);
-            Combine(ReadReferences(MdlChunks(file.compact).Get(MDL_COMPACT_ANIMATION_FILES)));
-        }
-    }
-
-    std::vector<std::u16string> Taken() { return std::move(m_taken); }
-
-private:
-    // Null when it went well.
-    const char* Take(std::span<const uint8_t> expanded)
-    {
-        if (expanded.empty())
-            return "unable to find anim file";
-        if (m_taken.size() == MDL_ANIMATION_FILES_MAX)
-            return "too many anim files";
-        return TakeSections(MdlSplitSkeleton(MdlChunks(expanded).Get(MDL_SKELETON)));
-    }
-    const char* TakeSections(const MdlSkeletonSections& file)
-    {
-        if (file.result != MDL_LOADED)
-            return "Parse error";
-        if (file.header.identity.bones != m_model.identity.bones)
-            return "Model signatures differ";
-        if (file.header.boneCount != m_model.boneCount)
-            return "Animation counts differ";
-        if (file.header.identity.visibility != m_model.identity.visibility)
-            return "Vis signatures differ";
-        const auto source = static_cast<uint8_t>(m_taken.size() + 1);
-        return m_sequences.Add(source, file) ? nullptr : "Parse error";
-    }
-
-    const char16_t* m_modelName;
-    const ModelFindAnimation& m_find;
-    const MdlSkeletonHeader& m_model;
-    SequenceList& m_sequences;
-    std::vector<std::u16string> m_seen;
-    std::vector<std::u16string> m_taken;
-};
-
 // --- The chunk ---
 
 class SkeletonBloater
@@ -282,16 +102,11 @@ public:
                 MdlBloatedSkeleton& skeleton)
     {
         const uint32_t eventCount = m_header.eventCount;
-        if (!SequenceList::AreEventsThere(m_sequences, eventCount))
+        if (!MdlSequenceList::AreEventsThere(m_sequences, eventCount))
             return false;
-        SequenceList sequences(std::move(m_sequences), Events(m_sections[MDL_SECTION_EVENTS], eventCount));
+        MdlSequenceList sequences(std::move(m_sequences), MdlEvents(m_sections[MDL_SECTION_EVENTS], eventCount));
         if (findAnimation)
-        {
-            Combiner combiner(m_name, findAnimation, m_header, sequences);
-            combiner.Combine(ReadReferences(references));
-            skeleton.animationFiles = combiner.Taken();
-        }
-        sequences.Limit();
+            skeleton.animationFiles = MdlCombineAnimations(sequences, m_header, references, m_name, findAnimation);
         WriteSequences(sequences);
         WriteSounds(sequences);
 
@@ -326,39 +141,33 @@ private:
         return !m_in.HasFailed();
     }
 
-    bool BloatBones(uint32_t count, ByteWriter& out)
+    // Each record comes with its groups of keys, which go behind all records.
+    template <typename Record, bool (*... BLOAT_GROUP)(ByteReader&, uint32_t, ByteWriter&)>
+    bool BloatTracks(uint32_t count, ByteWriter& out)
     {
-        m_header.lastDepth = m_in.U32();
         std::vector<uint8_t> blocks;
         ByteWriter keys(blocks);
         for (uint32_t i = 0; i < count; ++i)
         {
-            out.Bytes(m_in.Bytes(sizeof(MdlFileBone)));
-            const auto counts = m_in.Read<std::array<uint16_t, 3>>();
+            out.Bytes(m_in.Bytes(sizeof(Record)));
+            const auto counts = m_in.Read<std::array<uint16_t, sizeof...(BLOAT_GROUP)>>();
             keys.Write(counts);
-            if (m_in.HasFailed() || !BloatVectorKeys(m_in, counts[0], keys) ||
-                !BloatRotationKeys(m_in, counts[1], keys) || !BloatVectorKeys(m_in, counts[2], keys))
+            size_t group = 0;
+            if (m_in.HasFailed() || !(... && BLOAT_GROUP(m_in, counts[group++], keys)))
                 return false;
         }
         out.Bytes(blocks);
         return true;
     }
-
+    bool BloatBones(uint32_t count, ByteWriter& out)
+    {
+        m_header.lastDepth = m_in.U32();
+        return BloatTracks<MdlFileBone, BloatVectorKeys, BloatRotationKeys, BloatVectorKeys>(count, out);
+    }
     bool BloatTextureTracks(uint32_t count, ByteWriter& out)
     {
         m_header.spare76 = m_in.U32();
-        std::vector<uint8_t> blocks;
-        ByteWriter keys(blocks);
-        for (uint32_t i = 0; i < count; ++i)
-        {
-            out.Bytes(m_in.Bytes(sizeof(MdlFileTextureTrack)));
-            const auto counts = m_in.Read<std::array<uint16_t, 2>>();
-            keys.Write(counts);
-            if (m_in.HasFailed() || !BloatVectorKeys(m_in, counts[0], keys) || !BloatVectorKeys(m_in, counts[1], keys))
-                return false;
-        }
-        out.Bytes(blocks);
-        return true;
+        return BloatTracks<MdlFileTextureTrack, BloatVectorKeys, BloatVectorKeys>(count, out);
     }
 
     // They wait for those of the animation files.
@@ -400,9 +209,9 @@ private:
         return true;
     }
 
-    void WriteSequences(const SequenceList& sequences)
+    void WriteSequences(const MdlSequenceList& sequences)
     {
-        const Events& events = sequences.AllEvents();
+        const MdlEvents& events = sequences.Events();
         m_sections[MDL_SECTION_EVENTS].clear();
         ByteWriter eventsOut(m_sections[MDL_SECTION_EVENTS]);
         eventsOut.WriteList(std::span<const MdlTime>(events.times));
@@ -414,7 +223,7 @@ private:
     }
 
     // Sounds name their sequence by its id, and from here on by its number.
-    void WriteSounds(const SequenceList& sequences)
+    void WriteSounds(const MdlSequenceList& sequences)
     {
         struct Sound
         {

@@ -187,22 +187,28 @@ enum MdlLoadParts : uint32_t
     MDL_LOAD_BOTH = 3
 };
 // Records of what can't be loaded are empty. The others are null unless they were asked for.
-MdlFileRecords ModelFileLoad(const char16_t* name, uint32_t parts = MDL_LOAD_BOTH);
-bool ModelFileCacheFind(MdlKind kind, const char16_t* name);
+MdlFileRecords ModelFileLoad(const FileRef& file, uint32_t parts = MDL_LOAD_BOTH);
+bool ModelFileCacheFind(MdlKind kind, const FileRef& file);
+
+// Fills records from an expanded file; either may be null. What is damaged becomes empty, and the answer is false.
+bool MdlReadFile(std::span<const uint8_t> bytes, const FileRef& file, MdlSkeleton* skeleton, MdlGeometry* geometry);
 
 enum class MdlMissing : uint32_t
 {
     EXPAND,     // when only the compact file is there
     LEAVE       // and log nothing
 };
+// A stream that expanding makes, or the file itself beside the archive. Null when there is none.
+HFile MdlOpenStream(const FileRef& file, MdlStream stream, MdlMissing missing, FileError& error);
+
 // The expanded file, or null.
-HFile ModelFileRebloat(const char16_t* name, MdlMissing missing = MdlMissing::EXPAND);
+HFile ModelFileRebloat(const FileRef& file, MdlMissing missing = MdlMissing::EXPAND);
 
 // Makes the expanded streams of an archive's file anew. False when it isn't there.
 bool MdlExpandFile(FileId file);
 
 // A name that a model's file mentions. Beside the archive it goes from the folder of the model.
-std::u16string MdlResolveName(const char16_t* name, const char16_t* modelName);
+std::u16string MdlResolveName(const char16_t* name, const FileRef& model);
 
 // A chunk that holds names. Damaged ones hold none.
 MdlNames ModelReadStringList(std::span<const uint8_t> chunk, MdlMemory& memory);
@@ -217,8 +223,10 @@ struct MdlSkeletonNames
     MdlNames attachedModels;
     size_t animationFiles = 0;
 };
-MdlResult MdlReadSkeleton(std::span<const uint8_t> chunk, const MdlSkeletonNames& names, MdlSkeletonContent& content);
-MdlResult MdlReadGeometry(std::span<const uint8_t> chunk, MdlGeometryContent& content);     // which has its names
+MdlResult ModelFileParseSkeleton(std::span<const uint8_t> chunk, const MdlSkeletonNames& names,
+                                 MdlSkeletonContent& content);
+MdlResult ModelFileParseGeometry(std::span<const uint8_t> chunk,
+                                 MdlGeometryContent& content);     // which has its names
 
 uint32_t ModelConvertStageFlags(uint32_t flags);
 uint32_t ModelConvertTextureOp(uint32_t operation);

@@ -227,7 +227,7 @@ public:
                 return false;
             m_instance.cloth.emplace_back(cloth);
             if (!GrClothSetConstraints(cloth, 0, one.constraints[0]) ||
-                (isSkinned && !GrClothSetSkinWeights(cloth, one.weights)))
+                (isSkinned && !one.weights.empty() && !GrClothSetSkinWeights(cloth, one.weights)))
                 return false;
             if (one.coarseVertexCount &&
                 (!GrClothSetCoarseLevel(cloth, one.coarseVertexCount, one.coarseIndices, one.places) ||
@@ -325,7 +325,7 @@ private:
             GrCloudSetSizes(cloud, KeysOf<GrSizeKey>(track->track));
         else
             LogPrintOnce(LOG_FAILURE, __FILE__, __LINE__, "%S: missing cloud scale anim",
-                         FileShownName(m_instance.skeleton->Name()).Text());
+                         FileShownName(m_instance.skeleton->File()).Text());
     }
 
     std::vector<GrColorKey> ColorsOf(uint32_t material) const

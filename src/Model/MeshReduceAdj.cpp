@@ -18,8 +18,7 @@ public:
     {
         const size_t count = mesh.VertexCount();
         m_buckets.Resize(std::bit_ceil(count), {NONE, NONE});
-        m_cells.Resize(count);
-        m_next.Resize(count, NONE);
+        m_places.Resize(count);
         found.place.Resize(count);
         found.nextTwin.Resize(count);
     }
@@ -34,7 +33,7 @@ public:
         if (place == NONE)
         {
             place = vertex;
-            AddPlace(vertex, cell);
+            AddPlace(vertex, cell, position);
         }
         else
         {
@@ -49,6 +48,12 @@ private:
     {
         uint32_t first, last;
     };
+    struct Place
+    {
+        Vec3 position;
+        uint32_t cell;
+        uint32_t next;     // in the bucket
+    };
 
     uint32_t CellOf(const Vec3& position) const
     {
@@ -62,19 +67,22 @@ private:
     // The oldest place of the cell that is near enough.
     uint32_t Find(uint32_t cell, const Vec3& position)
     {
-        uint32_t place = BucketOf(cell).first;
-        while (place != NONE &&
-               !(m_cells[place] == cell && Vec3LengthSquared(m_mesh.Position(place) - position) <= m_toleranceSquared))
-            place = m_next[place];
-        return place;
+        for (uint32_t vertex = BucketOf(cell).first; vertex != NONE;)
+        {
+            const Place& place = m_places.Data()[vertex];
+            if (place.cell == cell && Vec3LengthSquared(place.position - position) <= m_toleranceSquared)
+                return vertex;
+            vertex = place.next;
+        }
+        return NONE;
     }
 
-    void AddPlace(uint32_t vertex, uint32_t cell)
+    void AddPlace(uint32_t vertex, uint32_t cell, const Vec3& position)
     {
         m_found.nextTwin[vertex] = static_cast<uint16_t>(vertex);
-        m_cells[vertex] = cell;
+        m_places[vertex] = {position, cell, NONE};
         Bucket& bucket = BucketOf(cell);
-        (bucket.first == NONE ? bucket.first : m_next[bucket.last]) = vertex;
+        (bucket.first == NONE ? bucket.first : m_places[bucket.last].next) = vertex;
         bucket.last = vertex;
     }
 
@@ -83,8 +91,7 @@ private:
     float m_cellSize;
     MeshAdjacency& m_found;
     Array<Bucket> m_buckets;
-    Array<uint32_t> m_cells;     // of the vertices that stand for a place, and the next of these in the bucket
-    Array<uint32_t> m_next;
+    Array<Place> m_places;     // by their first vertex
 };
 
 // The triangle behind each edge: the one that runs along it the other way. True when two run along one the same way.

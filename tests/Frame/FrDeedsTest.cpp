@@ -13,6 +13,10 @@ constexpr size_t MOST_FRAMES = 100;
 FR_MESSAGE(64, DeedMsg);
 FR_MESSAGE(6, DeedNote);
 GAME_EVENT(2, DeedEvent);
+struct Cargo
+{
+    uint32_t weight = 7;
+};
 
 extern const FrClass DEED_CLASS;
 extern const FrClass DEED_TOP_CLASS;
@@ -28,6 +32,21 @@ uint32_t Random(uint32_t count)
 FrameId AnyFrame()
 {
     return s_known.empty() ? FrameId{} : s_known[Random(static_cast<uint32_t>(s_known.size()))];
+}
+
+void SendMouse()
+{
+    constexpr EvtType TYPES[] = {EvtType::MOUSE_MOVE, EvtType::MOUSE_MOVE,        EvtType::MOUSE_DOWN,
+                                 EvtType::MOUSE_UP,   EvtType::MOUSE_LEFT_WINDOW, EvtType::MOUSE_WHEEL};
+    static uint32_t s_held = 0;
+    const EvtType type = TYPES[Random(6)];
+    const uint32_t button = Random(3);
+    if (type == EvtType::MOUSE_DOWN)
+        s_held |= 1u << button;
+    if (type == EvtType::MOUSE_UP)
+        s_held &= ~(1u << button);
+    FrMouseEvent(type, {button, Random(2), static_cast<float>(Random(50)) / 100, static_cast<float>(Random(50)) / 100,
+                        s_held, 0});
 }
 
 class Deeds : public CtlInstance
@@ -66,6 +85,20 @@ public:
         Hear(in);
     }
 
+    void HitEdge(FrEdgeHitMsg& in)
+    {
+        if (in.zone != FrZone::NONE && Random(2))
+            in.zone = FrZone{Random(13)};
+        Hear(in);
+    }
+    template <typename Message>
+    void Drag(Message& in)
+    {
+        in.answer = Random(2);
+        Hear(in);
+        EXPECT_EQ(in.template As<Cargo>()->weight, 7);     // whatever happened to the drag
+    }
+
 private:
     void Act();
 
@@ -86,6 +119,20 @@ constexpr FrRow<Deeds> ROWS[] = {
     FrOn<FrMeasureMsg, &Deeds::Hear<FrMeasureMsg>>,
     FrOn<FrLayoutMsg, &Deeds::Hear<FrLayoutMsg>>,
     FrOn<FrPlacedMsg, &Deeds::Hear<FrPlacedMsg>>,
+    FrOn<FrFocusMsg, &Deeds::Hear<FrFocusMsg>>,
+    FrOn<FrHoverMsg, &Deeds::Hear<FrHoverMsg>>,
+    FrOn<FrPressMsg, &Deeds::Hear<FrPressMsg>>,
+    FrOn<FrMouseMoveMsg, &Deeds::Hear<FrMouseMoveMsg>>,
+    FrOn<FrReleaseMsg, &Deeds::Hear<FrReleaseMsg>>,
+    FrOn<FrEdgeHitMsg, &Deeds::HitEdge>,
+    FrOn<FrZoneMsg, &Deeds::Hear<FrZoneMsg>>,
+    FrOn<FrMoveMsg, &Deeds::Hear<FrMoveMsg>>,
+    FrOn<FrResizeEndMsg, &Deeds::Hear<FrResizeEndMsg>>,
+    FrOn<FrDropTargetMsg, &Deeds::Hear<FrDropTargetMsg>>,
+    FrOn<FrDragOverMsg, &Deeds::Drag<FrDragOverMsg>>,
+    FrOn<FrDragMoveMsg, &Deeds::Drag<FrDragMoveMsg>>,
+    FrOn<FrDropMsg, &Deeds::Drag<FrDropMsg>>,
+    FrOn<FrDragEndMsg, &Deeds::Drag<FrDragEndMsg>>,
     FrOn<DeedMsg, &Deeds::Hear<DeedMsg>>,
     FrHear<DeedEvent, &Deeds::Hear<DeedEvent>>,
     FrHearWhile<FrTickMsg, &Deeds::Hear<FrTickMsg>>,
@@ -101,12 +148,19 @@ uint32_t CountClasses(FrameId frame)
     return count;
 }
 
-constexpr uint32_t STYLES[] = {0, FR_STYLE_WINDOW, FR_STYLE_VIEWPORT, FR_STYLE_LAYS_OUT | FR_STYLE_MEASURES};
+constexpr uint32_t STYLES[] = {
+    0,
+    FR_STYLE_WINDOW,
+    FR_STYLE_VIEWPORT,
+    FR_STYLE_LAYS_OUT | FR_STYLE_MEASURES,
+    FR_STYLE_POPUP | FR_STYLE_WINDOW,
+    FR_STYLE_MODAL,
+};
 
 void Deeds::Act()
 {
     const FrameId frame = Random(2) ? Frame() : AnyFrame();
-    switch (Random(24))
+    switch (Random(32))
     {
     case 0:
     case 1:
@@ -180,6 +234,35 @@ void Deeds::Act()
         if (FrIsValid(frame) && FrFind(frame)->rules.Count() < 3)
             FrLayoutAddRule(frame, Random(3), 1 << Random(12));
         break;
+    case 23:
+        FrSetPlacement(frame, {0, 0, static_cast<float>(Random(500)), static_cast<float>(Random(500))});
+        FrSetMouseMask(frame, Random(64));
+        break;
+    case 24:
+    case 25:
+        SendMouse();
+        break;
+    case 26:
+        FrDragBegin(frame, OsMouseButton{Random(3)}, FrDragMode{Random(2)}, Cargo{});
+        break;
+    case 27:
+        if (FrIsValid(FrDragGetImage()))
+            FrDragImageDestroy();
+        else
+            FrDragImageCreate(&DEED_CLASS, {}, {20, 20}, {});
+        break;
+    case 28:
+        FrTipSet(frame, &DEED_CLASS);
+        break;
+    case 29:
+        if (Random(2))
+            FrTipClear(frame);
+        else
+            FrMouseCancelKey();
+        break;
+    case 30:
+        FrSetKeyFocus(frame);
+        break;
     default:
         if (Random(2))
             GamePost(DeedEvent{});
@@ -211,7 +294,9 @@ TEST_F(FrameFixture, HandlersMayDoAnythingInAnyMessage)
         if (s_known.size() < 10)
             s_known.push_back(FrCreate(FR_ROOT, {.proc = &DEED_TOP_CLASS}));
         FrSendMessage(AnyFrame(), DeedMsg{});
+        SendMouse();
         FrLayoutPending();
+        FrMouseDeferredMove();
         FrValidateAll();
         if (HasFailure())
             break;

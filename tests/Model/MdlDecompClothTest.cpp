@@ -1,5 +1,9 @@
 #include "CompactFile.h"
+#include "Core/TestDevice.h"
+#include "Graphics/Core/GrCloth.h"
 #include "Model/MdlDecompInt.h"
+#include "Model/MdlInt.h"
+#include "Support/TestRoot.h"
 
 #include <gtest/gtest.h>
 
@@ -26,6 +30,10 @@ struct Curtain
         all.weightCount = static_cast<uint16_t>(weights.size());
         Bytes record = BytesOf(all);
         ByteWriter out(record);
+        for (uint32_t i = 0; i < head.rangeCount; ++i)
+            out.U32(1);
+        for (uint32_t i = 0; i < head.rangeBoneCount; ++i)
+            out.U32(0);
         for (uint32_t i = 0; i < (head.flags & MDL_CLOTH_SKINNED ? head.vertexCount : head.pinnedCount); ++i)
             out.U32(i);     // tells the vertex's old number
         for (size_t i = 0; i < head.vertexCount; ++i)
@@ -206,4 +214,37 @@ TEST(MdlDecompCloth, RefusesWhatCannotBeCloth)
             c.sheet.positions.assign(16, Vec3{});
             c.sheet.positions[9].x = NAN;
         }));
+}
+
+// The whole way, from the compact file to a model that the graphics core accepts.
+TEST(MdlDecompCloth, ModelsWearIt)
+{
+    const TestDevice device;
+    const TestRoot root;
+    for (const bool isSkinned : {false, true})
+    {
+        Curtain curtain(8);
+        curtain.head.flags = isSkinned ? MDL_CLOTH_SKINNED : 0;
+        curtain.head.drag = 1;
+        curtain.head.rangeCount = curtain.head.rangeBoneCount = curtain.head.vertexCount;
+
+        MdlGeometryHeader header = {};
+        header.materialCount = header.stageCount = 1;
+        const Bytes material =
+            BytesOf(MdlFileMaterial{0, 0, 0, 0, 1}, uint16_t{0}, int8_t{0}, uint32_t{0}, uint8_t{0}, uint8_t{0});
+        ChunkedFile file;
+        file.Add(MDL_COMPACT_SKELETON, CompactSkeleton().Chunk());
+        file.Add(MDL_COMPACT_GEOMETRY, CompactGeometry(header, MDL_FILE_CLOTH, Joined({material, curtain.Section()})));
+        file.Add(MDL_COMPACT_TEXTURES, Joined({BytesOf(uint32_t{1}), NamesChunk({u"skin"})}));
+        const std::string compact = file.Save();
+        const ModelExpanded expanded =
+            ModelExpand({reinterpret_cast<const uint8_t*>(compact.data()), compact.size()}, u"curtain", {});
+        root.Write(isSkinned ? "skinned.mdl" : "pinned.mdl", {expanded.model.begin(), expanded.model.end()});
+
+        const Owned<HModel> model(ModelCreateDefault(isSkinned ? u"C:\\skinned.mdl" : u"C:\\pinned.mdl", {}));
+        const MdlInstance& instance = *MdlGetInstance(model.get());
+        ASSERT_EQ(instance.cloth.size(), 1u);
+        EXPECT_EQ(GrClothSetLevel(instance.cloth[0].get(), 1), 1u);
+    }
+    ModelDataFlush();
 }

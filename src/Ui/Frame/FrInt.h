@@ -125,7 +125,6 @@ struct FrCursorPart
 struct FrMousePart
 {
     uint32_t mouseMask = FR_MOUSE_LEFT | FR_MOUSE_HOVER;
-    uint32_t heldButtons = 0;     // a bit for each whose press the frame got
 };
 
 // A parameter that outlives the call, with a copy of its text or record.
@@ -266,8 +265,11 @@ public:
     template <typename Frames>
     explicit FrWalk(const Frames& frames, Direction direction = FORWARD) : m_first(s_frames.Count())
     {
-        for (FrFrame& frame : frames)
-            s_frames.Append(&frame);
+        for (auto&& frame : frames)
+            if constexpr (std::is_pointer_v<std::remove_cvref_t<decltype(frame)>>)
+                s_frames.Append(frame);
+            else
+                s_frames.Append(&frame);
         m_end = s_frames.Count();
         if (direction == BACKWARD)
             std::reverse(s_frames.begin() + m_first, s_frames.end());
@@ -321,6 +323,9 @@ void FrRelationOnReady(FrFrame& frame);
 void FrRelationOnDestroy(FrFrame& frame);
 void FrRelationOnGone(FrFrame& frame);
 
+// Children of the root that stay in front of all other windows.
+constexpr uint32_t FR_TIP_WINDOW = 0xFFFFFFFF, FR_DRAG_IMAGE = 0xFFFFFFFE;
+
 FrFrame* FrFindChild(const FrFrame& parent, uint32_t id);
 FrFrame* FrFindChildByName(const FrFrame& parent, uint32_t nameHash);     // as StrHashIW makes it
 FrFrame* FrFindWindow(FrFrame& frame);     // the nearest one above, or itself; null when only the root is there
@@ -333,7 +338,7 @@ const FrWindows& FrGetWindows();     // from back to front
 void FrStateOnReady(FrFrame& frame);
 void FrStateChange(FrFrame& frame, uint32_t set, uint32_t clear = 0);
 bool FrIsSeen(const FrFrame& frame);        // it and all above it
-bool FrCanBeUsed(const FrFrame& frame);     // it and all above it are enabled, up to its window
+bool FrCanBeUsed(const FrFrame& frame);     // it lives, and is enabled with all above it up to its window
 
 // --- FrRect, FrScreen, FrLayout, FrForm ---
 
@@ -460,7 +465,48 @@ void FrMouseInvalidate();       // frames came, went or moved under the mouse
 void FrMouseDeferredMove();     // once a frame, if they did
 bool FrMouseCancelKey();        // Escape: ends a drag or a popup, if there is one
 
+// The uppermost frame at the mouse that takes all that the mask names; null without one.
+struct FrMouseHit
+{
+    FrFrame* frame = nullptr;
+    FrZone zone = FrZone::NONE;
+};
+FrMouseHit FrMouseFind(const EvtMouse& event, uint32_t wanted);
+Vec2 FrMouseLocate(const FrFrame& frame, const EvtMouse& event);     // as the frame's messages tell it
+EvtMouse FrMouseGetLast();
+void FrMouseSetHover(FrFrame* frame);
+
+// Hands a role on that one frame at most has, and tells both. The next one, which may be null, doesn't get it when it has
+// ended by then, or when somebody else has the role.
+template <typename Message>
+void FrPassRole(FrameId& role, FrStateFlags state, FrFrame* next)
+{
+    if (FrFrame* before = FrFind(std::exchange(role, {})))
+    {
+        FrStateChange(*before, 0, state);
+        FrSendMessage(before->id, Message{false});
+    }
+    if (!next || next->hasEnded || next->state & FR_STATE_DESTROYING || role != FrameId{})
+        return;
+    role = next->id;
+    FrStateChange(*next, state);
+    FrSendMessage(next->id, Message{true});
+}
+
+// While the mouse drags something its events come here. FrDragDrop answers whether a button has ended the drag.
+bool FrDragIsOn();
+void FrDragMove(const EvtMouse& event);
+bool FrDragDrop(EvtType type, const EvtMouse& event);
+void FrDragForget(const FrFrame& frame);
+void FrDragMoveImage();
 FrameId FrDragGetImage();
+
+// The frame whose borders the mouse can use.
+FrameId FrNcGetFrame();
+void FrNcSetFrame(FrFrame* frame);
+void FrNcPress(const EvtMouse& event, FrZone zone);
+void FrNcMove(const EvtMouse& event, FrZone zone);
+void FrNcRelease(const EvtMouse& event, FrZone zone);
 
 struct FrZones
 {
@@ -469,6 +515,7 @@ struct FrZones
 FrZones FrNcZonesOfFrame(const FrFrame& frame);
 
 void FrTipShowFor(FrFrame* frame);
+void FrTipOnSize(const FrFrame& frame);
 void FrTipOnDestroy(FrFrame& frame);
 
 // --- FrKey, FrTimer ---

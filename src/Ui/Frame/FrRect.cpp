@@ -488,6 +488,8 @@ void Apply(FrFrame& frame, const Rect& found)
         frame.state &= ~FR_STATE_LAYOUT_DIRTY;
         FrSendMessage(frame.id, FrLayoutMsg{{FrAreaOf(frame.client)}, FrRectFrom(corner, frame.outer)});
     }
+    if (outer.isResized)
+        FrTipOnSize(frame);
     if (!frame.hasEnded && frame.parent && (isFirst || outer.isMoved))
     {
         const Rect& parent = frame.parent->client;

@@ -2,7 +2,6 @@
 
 namespace
 {
-constexpr uint32_t TIP_WINDOW = 0xFFFFFFFF;     // its id among the children of the root
 constexpr size_t MOST_BUCKETS = 8192;
 
 // Where several frames have the same key, these find the oldest.
@@ -29,7 +28,7 @@ void InsertByPriority(FrFrame& frame)
 // Tips stay in front of what is dragged, and that in front of everything else.
 uint32_t GetRank(const FrFrame& window)
 {
-    if (window.childId == TIP_WINDOW && window.parent == FrGetRoot())
+    if (window.childId == FR_TIP_WINDOW && window.parent == FrGetRoot())
         return 2;
     return window.id == FrDragGetImage() ? 1 : 0;
 }

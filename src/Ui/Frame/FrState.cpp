@@ -49,6 +49,8 @@ bool FrIsSeen(const FrFrame& frame)
 
 bool FrCanBeUsed(const FrFrame& frame)
 {
+    if (frame.hasEnded)
+        return false;
     for (const FrFrame* at = &frame; at; at = at->parent)
     {
         if (at->state & FR_STATE_DISABLED)
