@@ -15,6 +15,7 @@ constexpr ModelLocationId FOCUS{0x64B0B3FA};
 
 constexpr float HIGH_ABOVE = 12000;     // any collision mesh; heights are negative
 constexpr Vec3 DOWN = {0, 0, 1};
+constexpr Vec3 FORWARD = {0, 1, 0};     // of a model
 
 [[maybe_unused]] const bool s_isKnownBelow = []
 {
@@ -45,7 +46,7 @@ HGrGeoset PlacedMesh(HModel model, uint32_t mesh)
     MdlInstance* instance = MdlGetInstance(model);
     if (!instance || !ED_CHECK(mesh > 0))
         return nullptr;
-    MdlLoadPlacement(*instance, false);
+    MdlLoadPlacement(*instance);
     return MdlGetCollisionMesh(*instance->geometry, mesh - 1);
 }
 
@@ -67,18 +68,17 @@ MdlInstance* MdlGetInstance(HModel model)
 
 // ---- Creation -------------------------------------------------------------------------------------------------------
 
-HModel ModelCreate(const ModelFileName& file, const Vec3& position, uint32_t flags, const ModelSlotTextures& textures)
+HModel ModelCreate(const FileRef& file, const Vec3& position, uint32_t flags, const ModelSlotTextures& textures)
 {
-    const MdlFileRecords records = ModelFileLoad(file.Text());
+    const MdlFileRecords records = ModelFileLoad(file);
     return MdlCreate(*records.geometry, *records.skeleton, position, flags, textures);
 }
 
-HModel ModelCreateSkeleton(const ModelFileName& file, const Vec3& position, uint32_t flags,
-                           const ModelSlotTextures& textures)
+HModel ModelCreateSkeleton(const FileRef& file, const Vec3& position, uint32_t flags, const ModelSlotTextures& textures)
 {
-    const MdlSkeletonRef base = ModelFileLoad(file.Text(), MDL_LOAD_SKELETON).skeleton;
-    const MdlSkeletonRef own(new MdlSkeleton(base->Name()));
-    const MdlGeometryRef geometry(new MdlGeometry(u""));
+    const MdlSkeletonRef base = ModelFileLoad(file, MDL_LOAD_SKELETON).skeleton;
+    const MdlSkeletonRef own(new MdlSkeleton(base->File()));
+    const MdlGeometryRef geometry(new MdlGeometry(FILE_ID_NONE));
     own->content = base->content;
     const HModel model = MdlCreate(*geometry, *own, position, flags | MODEL_NO_IMPOSTOR, textures);
     MdlGetInstance(model)->base = base;
@@ -97,7 +97,7 @@ void ModelCombinePartIds(HModel model, std::span<const FileId> pieces, std::span
 {
     std::vector<MdlGeometryRef> geometries;
     for (const FileId file : pieces)
-        geometries.push_back(ModelFileLoad(ModelFileName(file).Text(), MDL_LOAD_GEOMETRY).geometry);
+        geometries.push_back(ModelFileLoad(file, MDL_LOAD_GEOMETRY).geometry);
     Combine(model, geometries, fileFlags);
 }
 
@@ -115,10 +115,10 @@ bool ModelIsPosed(HModel model)
     return instance && instance->Has(MDL_POSED);
 }
 
-const char16_t* ModelGetFileName(HModel model)
+FileRef ModelGetFileName(HModel model)
 {
     const MdlInstance* instance = MdlGetInstance(model);
-    return instance ? instance->skeleton->Name() : u"";
+    return instance ? instance->skeleton->File() : FileRef(FILE_ID_NONE);
 }
 
 uint32_t ModelGetSkeletonFlags(HModel model)
@@ -177,9 +177,10 @@ void ModelQueryLinkLocation(HModel model, ModelLocationId id, std::vector<Vec3>&
         if (records[i].id != IdNumber(id))
             continue;
         const bool isPosed = instance->Has(MDL_POSED);
-        positions.push_back(isPosed ? instance->locations[i].position : instance->position);
+        positions.push_back(isPosed ? GrMatrixGetTranslation(instance->locations[i].matrix) : instance->position);
         if (directions)
-            directions->push_back(isPosed ? instance->locations[i].direction : instance->rowY);
+            directions->push_back(isPosed ? GrMatrixTransformVector(instance->locations[i].matrix, FORWARD)
+                                          : instance->rowY);
     }
 }
 
@@ -335,7 +336,7 @@ uint32_t ModelIntersectRay(HModel model, const Vec3& origin, const Vec3& directi
     MdlInstance* instance = MdlGetInstance(model);
     if (!instance)
         return 0;
-    MdlLoadPlacement(*instance, false);
+    MdlLoadPlacement(*instance);
     for (uint32_t mesh = 0; const HGrGeoset geoset = MdlGetCollisionMesh(*instance->geometry, mesh); ++mesh)
         if (GrGeosetCastCone(geoset, origin, direction, slope, distance))
             return mesh + 1;

@@ -29,9 +29,9 @@ class ClusterLoader
 public:
     explicit ClusterLoader(size_t count) { m_clusters.models.resize(count); }
 
-    void Load(size_t index, const char16_t* name)
+    void Load(size_t index, const FileRef& file)
     {
-        MdlGeometryRef geometry = ModelFileLoad(name, MDL_LOAD_GEOMETRY).geometry;
+        MdlGeometryRef geometry = ModelFileLoad(file, MDL_LOAD_GEOMETRY).geometry;
         if (!geometry->content->IsEmpty())
             Add(m_clusters.models[index], *geometry);
         ModelDataRelease(*geometry.Detach(), true);     // nobody draws it as a model
@@ -42,7 +42,7 @@ private:
     void Add(ModelCluster& cluster, const MdlGeometry& geometry)
     {
         const MdlGeometryContent& content = *geometry.content;
-        const FileShownName name(geometry.Name());
+        const FileShownName name(geometry.File());
         if (!IsCluster(content))
         {
             LogPrint(LOG_FAILURE, "Model: GetClusterInfo failed on '%S' %s", name.Text(), "(undefined)");
@@ -51,7 +51,7 @@ private:
         if (!content.materials.empty() && !(content.materials[0].flags & GR_MATERIAL_TWO_SIDED))
             LogPrint(LOG_INFO, "ClusterModel '%S' doesn't use GR_MATERIAL_DISABLE_CULLING", name.Text());
         cluster.geoset.reset(MdlCreateGeoset(content.geosets[0]));
-        cluster.texture = FindTexture(MdlResolveName(content.textureNames[0], geometry.Name()));
+        cluster.texture = FindTexture(MdlResolveName(content.textureNames[0], geometry.File()));
         cluster.hasTexCoords = content.geosets[0].format & (GR_FVF_TEXCOORD0 | GR_FVF_TEXCOORD0 << 1);
         cluster.sways = content.options & MDL_GEOMETRY_SWAYS;
     }

@@ -49,22 +49,13 @@ uint32_t FlagsOfKind(uint32_t kind)
 }
 }
 
-HFile ModelOpenCollisionData(const ModelFileName& file, FileError* error)
+HFile ModelOpenCollisionData(const FileRef& file, FileError* error)
 {
-    const char16_t* name = file.Text();
-    const FileId id = FileNameToId(name);
-    FileError reason = FILE_ERROR_NONE;
-    const auto open = [&]
-    {
-        return id == FILE_ID_NONE ? FileOpen(name, FILE_ACCESS_READ, &reason)
-                                  : FileOpenArchiveEntry(nullptr, id, MDL_STREAM_COLLISION, FILE_ACCESS_READ, &reason);
-    };
-    HFile opened = open();
-    if (!opened && id != FILE_ID_NONE && MdlExpandFile(id))
-        opened = open();
+    FileError reason;
+    const HFile opened = MdlOpenStream(file, MDL_STREAM_COLLISION, MdlMissing::EXPAND, reason);
     if (!opened)
         LogPrint(LOG_FAILURE, "Model: collision data for model file '%S' could not be opened (%u)",
-                 FileShownName(name).Text(), reason);
+                 FileShownName(file).Text(), reason);
     if (error)
         *error = reason;
     return opened;

@@ -68,13 +68,13 @@ void ModelDataFlush()
     ModelMaterialDefaultsFree();
 }
 
-MdlSkeleton::MdlSkeleton(const char16_t* name)
-    : MdlRecord(MdlKind::SKELETON, name), content(std::make_shared<MdlSkeletonContent>())
+MdlSkeleton::MdlSkeleton(const FileRef& file)
+    : MdlRecord(MdlKind::SKELETON, file), content(std::make_shared<MdlSkeletonContent>())
 {
 }
 
-MdlGeometry::MdlGeometry(const char16_t* name)
-    : MdlRecord(MdlKind::GEOMETRY, name), content(std::make_shared<MdlGeometryContent>())
+MdlGeometry::MdlGeometry(const FileRef& file)
+    : MdlRecord(MdlKind::GEOMETRY, file), content(std::make_shared<MdlGeometryContent>())
 {
 }
 

@@ -16,6 +16,7 @@
 #include <array>
 #include <memory>
 #include <memory_resource>
+#include <numeric>
 #include <ranges>
 #include <string>
 
@@ -23,7 +24,8 @@
 class MdlMemory
 {
 public:
-    explicit MdlMemory(size_t firstBlock) : m_blocks(firstBlock) {}
+    // For what is read from so many bytes of a file: lists of lists take more room than there.
+    explicit MdlMemory(size_t fileSize) : m_blocks(fileSize + fileSize / 4 + 1024) {}
 
     // Not yet written.
     template <typename T>
@@ -66,12 +68,22 @@ bool MdlAreUsable(const Values& values)
 {
     using Value = std::ranges::range_value_t<Values>;
     static_assert(std::is_trivially_copyable_v<Value> && alignof(Value) == alignof(float));
-    constexpr float MOST = 1e9f;
+    constexpr uint32_t MOST = std::bit_cast<uint32_t>(1e9f);
+    constexpr uint32_t SIGN = 0x80000000;
+
+    // Without their signs, the bits of floats are in the order of their sizes, and what is no number comes last. So each
+    // that is too large sets the sign of its sum. Skeletons hold thousands: the processor takes them in bunches.
     const auto* numbers = reinterpret_cast<const float*>(std::ranges::data(values));
-    bool areUsable = true;
-    for (size_t i = 0; i < std::ranges::size(values) * sizeof(Value) / sizeof(float); ++i)
-        areUsable &= std::abs(numbers[i]) <= MOST;     // false for what is no number
-    return areUsable;
+    const auto sum = [](float number) { return (std::bit_cast<uint32_t>(number) & ~SIGN) + (SIGN - 1 - MOST); };
+    const size_t count = std::ranges::size(values) * sizeof(Value) / sizeof(float);
+    std::array<uint32_t, 16> bunch = {};
+    size_t done = 0;
+    for (; done + bunch.size() <= count; done += bunch.size())
+        for (size_t i = 0; i < bunch.size(); ++i)
+            bunch[i] |= sum(numbers[done + i]);
+    for (; done < count; ++done)
+        bunch[0] |= sum(numbers[done]);
+    return !(std::accumulate(bunch.begin(), bunch.end(), 0u, std::bit_or()) & SIGN);
 }
 template <typename Value>
 bool MdlIsUsable(const Value& value)
@@ -359,7 +371,8 @@ struct MdlGeometryContent
     std::span<const MdlStreakSet> streakSets;
     std::span<const MdlStreak> streaks;
     std::span<const MdlMesh> collision;
-    std::span<const std::span<const MdlVisibilityAction>> visibilityActions;     // for each group of the skeleton
+    std::span<const std::span<const MdlVisibilityAction>>
+        visibilityActions;     // for the skeleton's groups; some may lack theirs
     MdlNames textureNames;
     MdlNames binaryMaterialNames;
 
@@ -392,13 +405,13 @@ void ModelDataRelease(MdlRecord& record, bool endsNow = false);     // else it s
 class MdlRecord
 {
 public:
-    MdlRecord(MdlKind kind, const char16_t* name) : m_kind(kind), m_name(name) {}
+    MdlRecord(MdlKind kind, const FileRef& file) : m_kind(kind), m_id(file.id), m_path(file.path ? file.path : u"") {}
     MdlRecord(const MdlRecord&) = delete;
     MdlRecord& operator=(const MdlRecord&) = delete;
     virtual ~MdlRecord() = default;
 
     MdlKind Kind() const { return m_kind; }
-    const char16_t* Name() const { return m_name.c_str(); }
+    FileRef File() const { return m_path.empty() ? FileRef(m_id) : FileRef(m_path.c_str()); }
 
     // For GrRef.
     void AddRef() { ModelDataAddRef(*this); }
@@ -412,7 +425,8 @@ private:
     friend void ModelDataRelease(MdlRecord& record, bool endsNow);
 
     MdlKind m_kind;
-    std::u16string m_name;
+    FileId m_id;
+    std::u16string m_path;
     uint32_t m_references = 0;
     ListLink m_unused;     // while nobody holds it
     TimeMs m_due = 0;      // when it ends then
@@ -420,14 +434,14 @@ private:
 
 struct MdlSkeleton final : MdlRecord
 {
-    explicit MdlSkeleton(const char16_t* name);
+    explicit MdlSkeleton(const FileRef& file);
 
     std::shared_ptr<const MdlSkeletonContent> content;     // never null
 };
 
 struct MdlGeometry final : MdlRecord
 {
-    explicit MdlGeometry(const char16_t* name);
+    explicit MdlGeometry(const FileRef& file);
     ~MdlGeometry() override;
 
     // Drops what instances made of the old content.

@@ -11,10 +11,9 @@ constexpr uint32_t BINARY_TRANSFORM_SIZE = 8;
 
 uint32_t ReadCount(std::span<const uint8_t> bytes, uint8_t at, uint8_t size)
 {
-    uint32_t count = 0;
-    if (ED_CHECK(size <= sizeof count && at + size <= bytes.size()))
-        std::memcpy(&count, bytes.data() + at, size);
-    return count;
+    ByteReader in(bytes);
+    in.Skip(at);
+    return size == 1 ? in.U8() : size == 2 ? in.U16() : in.U32();
 }
 }
 

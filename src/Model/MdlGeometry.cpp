@@ -66,7 +66,7 @@ constexpr FlagPair MATERIAL_OPTIONS[] = {
     {MDL_FILE_MATERIAL_SEQUENCE_TIME, MDL_MATERIAL_SEQUENCE_TIME},
     {MDL_FILE_MATERIAL_ONE_LEVEL, MDL_MATERIAL_ONE_LEVEL},
 };
-uint32_t ConvertMaterialFlags(uint8_t flags)
+uint32_t ModelConvertMaterialFlags(uint8_t flags)
 {
     constexpr uint32_t SORT_CENTRE = MDL_FILE_MATERIAL_SORT_NEAREST | MDL_FILE_MATERIAL_SORT_FARTHEST;
     return ConvertFlags(MATERIAL_FLAGS, flags) |
@@ -174,11 +174,12 @@ public:
             if (record.stageCount == 0 || record.stageCount > MDL_STAGES_MAX || record.program > LAST_PROGRAM ||
                 record.stageCount > stages.size() - nextStage)
                 return false;
-            MdlMaterial& material = *::new (&m_materials[i]) MdlMaterial{
-                {ConvertMaterialFlags(record.flags), ConvertFlags(MATERIAL_OPTIONS, record.flags), record.colorTrack},
-                Convert(SORT_ORDERS, record.sortOrder & SORT_NUMBER),
-                record.program,
-                stages.subspan(nextStage, record.stageCount)};
+            MdlMaterial& material =
+                *::new (&m_materials[i]) MdlMaterial{{ModelConvertMaterialFlags(record.flags),
+                                                      ConvertFlags(MATERIAL_OPTIONS, record.flags), record.colorTrack},
+                                                     Convert(SORT_ORDERS, record.sortOrder & SORT_NUMBER),
+                                                     record.program,
+                                                     stages.subspan(nextStage, record.stageCount)};
             if (std::ranges::any_of(material.stages, [](const MdlStage& stage) { return stage.flags & LAYER_LIT; }))
                 material.options |= MDL_MATERIAL_LIT;
             nextStage += record.stageCount;
@@ -220,7 +221,7 @@ public:
                 record.constantCount > m_header.constantCount - nextConstant)
                 return false;
             ::new (&m_binaryMaterials[i])
-                MdlBinaryMaterial{{ConvertMaterialFlags(record.flags),
+                MdlBinaryMaterial{{ModelConvertMaterialFlags(record.flags),
                                    ConvertFlags(MATERIAL_OPTIONS, record.flags) | MDL_MATERIAL_LIT, record.colorTrack},
                                   record.name,
                                   uses.subspan(nextTexture, record.textureCount),
@@ -509,11 +510,11 @@ private:
             return geoset.rangeCounts.size() == 1;
         const auto* words = reinterpret_cast<const uint32_t*>(geoset.vertices.data());
         const size_t step = geoset.vertexSize / sizeof(uint32_t);
-        uint32_t last = 0;
+        bool areBelow = true;
         for (size_t i = ModelVertexAttrOffset(geoset.format, GR_FVF_MATRIX_INDEX) / sizeof(uint32_t);
              i < geoset.vertices.size() / sizeof(uint32_t); i += step)
-            last = std::max(last, words[i]);
-        return last < geoset.rangeCounts.size();
+            areBelow &= words[i] < geoset.rangeCounts.size();
+        return areBelow;
     }
     static bool AreSeamsInOrder(const MdlGeoset& geoset)
     {
@@ -633,10 +634,12 @@ private:
 
     static bool AreBelow(std::span<const uint16_t> indices, uint32_t end)
     {
-        uint16_t last = 0;
+        // Every processor compares several signed numbers at a time, so the order is moved to theirs.
+        constexpr uint16_t HALF = 0x8000;
+        auto last = static_cast<int16_t>(HALF);
         for (const uint16_t index : indices)
-            last = std::max(last, index);
-        return last < end;
+            last = std::max(last, static_cast<int16_t>(index ^ HALF));
+        return static_cast<uint16_t>(last ^ HALF) < end;
     }
 
     // The locations are the skeleton's.
@@ -711,7 +714,7 @@ std::optional<int32_t> ModelConvertTextureIndex(int32_t index)
     return index;
 }
 
-MdlResult MdlReadGeometry(std::span<const uint8_t> chunk, MdlGeometryContent& content)
+MdlResult ModelFileParseGeometry(std::span<const uint8_t> chunk, MdlGeometryContent& content)
 {
     ByteReader in(chunk);
     if (in.U32() != MDL_VERSION)

@@ -38,8 +38,8 @@ void ForFadingChildren(MdlInstance& instance, Change&& change)
 
 bool ModelLinkObjects(MdlInstance& parent, ModelLocationId id, MdlInstance& child, uint32_t flags)
 {
-    const FileShownName parentName(parent.skeleton->Name());
-    const FileShownName childName(child.skeleton->Name());
+    const FileShownName parentName(parent.skeleton->File());
+    const FileShownName childName(child.skeleton->File());
     if (child.Has(MDL_LINKED) || Holds(child, parent))
     {
         LogPrint(LOG_FAILURE, "ModelLink(): Trying to link model that is already linked");

@@ -1,7 +1,7 @@
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Path.h"
-#include "Base/rtl/Riff.h"
 #include "Base/rtl/Str.h"
+#include "Model/MdlChunks.h"
 #include "Model/MdlDecomp.h"
 #include "Model/MdlInt.h"
 #include "Platform/Os/OsPath.h"
@@ -15,22 +15,14 @@ namespace
 constexpr uint32_t IMPOSTOR_LEAST_VERTICES = 300;
 constexpr float IMPOSTOR_LEAST_HEIGHT = 2;
 
-// Names that differ only in the case of letters mean one file.
-using RecordCache = Hash<MdlRecord, &MdlRecord::cached, &MdlRecord::Name, HashByTextIW>;
-struct LessByName
-{
-    bool operator()(const std::u16string& a, const std::u16string& b) const
-    {
-        return StrCompareIW(a.c_str(), b.c_str()) < 0;
-    }
-};
+using RecordCache = Hash<MdlRecord, &MdlRecord::cached, &MdlRecord::File, HashByFile>;
 
 // What was loaded. Records leave when they end, motions with the last skeleton that uses them.
 struct FileCache
 {
     RecordCache skeletons;
     RecordCache geometries;
-    std::map<std::u16string, std::weak_ptr<const MdlMotion>, LessByName> motions;
+    std::map<std::u16string, std::weak_ptr<const MdlMotion>> motions;     // by name
 
     RecordCache& Records(MdlKind kind) { return kind == MdlKind::SKELETON ? skeletons : geometries; }
 };
@@ -40,59 +32,25 @@ FileCache& Cache()
     return cache;
 }
 
-// A chunked file, read whole. The chunks stay as long as it does.
-class OpenModel
-{
-public:
-    explicit OpenModel(HFile file) : m_content(Owned<HFile>(file))
-    {
-        if (MdlIsModelType(RiffGetFileType(m_content.Bytes())))
-            m_riff.reset(RiffOpen(RIFF_IN_PLACE, m_content.Bytes()));
-    }
-    OpenModel(const OpenModel&) = delete;
-    OpenModel& operator=(const OpenModel&) = delete;
-    ~OpenModel()
-    {
-        for (const uint32_t id : m_chunks)
-            RiffReleaseChunk(m_riff.get(), id);
-    }
-
-    bool IsOpen() const { return static_cast<bool>(m_content); }
-    bool IsModel() const { return m_riff != nullptr; }
-
-    std::span<const uint8_t> Chunk(MdlChunk id)
-    {
-        const std::span<const uint8_t> chunk = RiffGetChunk(m_riff.get(), id);
-        if (!chunk.empty())
-            m_chunks.push_back(id);
-        return chunk;
-    }
-
-private:
-    FileContent m_content;
-    Owned<HRiff> m_riff;
-    std::vector<uint32_t> m_chunks;
-};
-
 struct LoadedSkeleton
 {
     MdlResult result = MDL_LOADED;
     std::shared_ptr<MdlSkeletonContent> content = std::make_shared<MdlSkeletonContent>();
     MdlNames animationFiles;
 };
-LoadedSkeleton ReadSkeleton(OpenModel& file)
+LoadedSkeleton ReadSkeleton(MdlChunks& file)
 {
     LoadedSkeleton loaded;
-    const std::span<const uint8_t> chunk = file.Chunk(MDL_SKELETON);
+    const std::span<const uint8_t> chunk = file.Get(MDL_SKELETON);
     if (chunk.empty())
         return loaded;
     MdlSkeletonContent& content = *loaded.content;
     content.memory = std::make_shared<MdlMemory>(chunk.size());
-    loaded.animationFiles = ModelReadStringList(file.Chunk(MDL_ANIMATION_FILES), *content.memory);
-    const MdlSkeletonNames names = {ModelReadStringList(file.Chunk(MDL_SOUNDS), *content.memory),
-                                    ModelReadStringList(file.Chunk(MDL_ATTACHED_MODELS), *content.memory),
+    loaded.animationFiles = ModelReadStringList(file.Get(MDL_ANIMATION_FILES), *content.memory);
+    const MdlSkeletonNames names = {ModelReadStringList(file.Get(MDL_SOUNDS), *content.memory),
+                                    ModelReadStringList(file.Get(MDL_ATTACHED_MODELS), *content.memory),
                                     loaded.animationFiles.size()};
-    loaded.result = MdlReadSkeleton(chunk, names, content);
+    loaded.result = ModelFileParseSkeleton(chunk, names, content);
     return loaded;
 }
 
@@ -107,10 +65,9 @@ std::shared_ptr<const MdlMotion> LoadMotion(const std::u16string& name, const Md
         motion = known->second.lock();
     else
     {
-        OpenModel file(ModelFileRebloat(name.c_str()));
-        if (!file.IsModel())
-            return nullptr;
-        const LoadedSkeleton loaded = ReadSkeleton(file);
+        const FileContent file{Owned<HFile>(ModelFileRebloat(name.c_str()))};
+        MdlChunks chunks(file.Bytes());
+        const LoadedSkeleton loaded = ReadSkeleton(chunks);
         if (loaded.result != MDL_LOADED || loaded.content->sequences.empty() ||
             loaded.content->identity != skeleton.identity)
             return nullptr;
@@ -120,14 +77,14 @@ std::shared_ptr<const MdlMotion> LoadMotion(const std::u16string& name, const Md
     return motion->bones.size() == skeleton.motions.front()->bones.size() ? motion : nullptr;
 }
 
-MdlResult LoadMotions(LoadedSkeleton& loaded, const char16_t* modelName)
+MdlResult LoadMotions(LoadedSkeleton& loaded, const FileRef& model)
 {
     for (const char16_t* name : loaded.animationFiles)
     {
-        const std::shared_ptr<const MdlMotion> motion = LoadMotion(MdlResolveName(name, modelName), *loaded.content);
+        const std::shared_ptr<const MdlMotion> motion = LoadMotion(MdlResolveName(name, model), *loaded.content);
         if (!motion)
         {
-            LogPrint(LOG_FAILURE, "Model: load failed on '%S' (%u)", FileShownName(modelName).Text(), MDL_NO_ANIMATION);
+            LogPrint(LOG_FAILURE, "Model: load failed on '%S' (%u)", FileShownName(model).Text(), MDL_NO_ANIMATION);
             return MDL_BYTES_LEFT;
         }
         loaded.content->motions.push_back(motion);
@@ -140,19 +97,19 @@ struct LoadedGeometry
     MdlResult result = MDL_LOADED;
     std::shared_ptr<MdlGeometryContent> content = std::make_shared<MdlGeometryContent>();
 };
-LoadedGeometry ReadGeometry(OpenModel& file, bool isByPath)
+LoadedGeometry ReadGeometry(MdlChunks& file, bool isByPath)
 {
     LoadedGeometry loaded;
-    const std::span<const uint8_t> chunk = file.Chunk(MDL_GEOMETRY);
+    const std::span<const uint8_t> chunk = file.Get(MDL_GEOMETRY);
     if (chunk.empty())
         return loaded;
     MdlGeometryContent& content = *loaded.content;
     content.memory = std::make_shared<MdlMemory>(chunk.size());
-    content.textureNames = ModelReadStringList(file.Chunk(MDL_TEXTURES), *content.memory);
-    content.binaryMaterialNames = ModelReadStringList(file.Chunk(MDL_BINARY_MATERIALS), *content.memory);
+    content.textureNames = ModelReadStringList(file.Get(MDL_TEXTURES), *content.memory);
+    content.binaryMaterialNames = ModelReadStringList(file.Get(MDL_BINARY_MATERIALS), *content.memory);
     if (isByPath)
         content.options |= MDL_GEOMETRY_BY_PATH;
-    loaded.result = MdlReadGeometry(chunk, content);
+    loaded.result = ModelFileParseGeometry(chunk, content);
     return loaded;
 }
 
@@ -171,32 +128,82 @@ bool IsWorthImpostor(const MdlGeometryContent& geometry, const MdlSkeletonConten
 
 // Logs what failed, which is then empty.
 template <typename Loaded>
-bool IsWhole(Loaded& loaded, const char16_t* name)
+bool IsWhole(Loaded& loaded, const FileRef& file)
 {
     if (loaded.result == MDL_LOADED)
         return true;
-    LogPrint(LOG_FAILURE, "Model: load failed on '%S' (%u)", FileShownName(name).Text(), loaded.result);
+    LogPrint(LOG_FAILURE, "Model: load failed on '%S' (%u)", FileShownName(file).Text(), loaded.result);
     loaded = {};
     return false;
 }
 
-// Fills the records that are there. False when something in the file was damaged.
-bool Fill(OpenModel& file, const char16_t* name, MdlSkeleton* skeleton, MdlGeometry* geometry)
+void LoadFile(const FileRef& file, MdlSkeleton* skeleton, MdlGeometry* geometry)
 {
+    const auto load = [&]
+    {
+        const FileContent content{Owned<HFile>(ModelFileRebloat(file))};
+        return !content || MdlReadFile(content.Bytes(), file, skeleton, geometry);
+    };
+    if (load())
+        return;
+
+    // It may have been expanded by another version, or have been damaged later.
+    if (file.path || !FileArchiveFindStream(nullptr, file.id, MDL_STREAM_COMPACT))
+        return;
+    LogPrint(LOG_INFO, "Model: rebloating '%S'", FileShownName(file).Text());
+    MdlExpandFile(file.id);
+    load();
+}
+
+// A record of the cache; a new one is empty.
+template <typename Record>
+GrRef<Record> FindOrCreate(MdlKind kind, const FileRef& file, Record*& created)
+{
+    RecordCache& records = Cache().Records(kind);
+    if (MdlRecord* known = records.Find(file))
+        return GrRef<Record>(static_cast<Record*>(known));
+    created = new Record(file);
+    records.Insert(*created);
+    return GrRef<Record>(created);
+}
+}
+
+MdlFileRecords ModelFileLoad(const FileRef& file, uint32_t parts)
+{
+    MdlFileRecords records;
+    MdlSkeleton* newSkeleton = nullptr;
+    MdlGeometry* newGeometry = nullptr;
+    if (parts & MDL_LOAD_SKELETON)
+        records.skeleton = FindOrCreate<MdlSkeleton>(MdlKind::SKELETON, file, newSkeleton);
+    if (parts & MDL_LOAD_GEOMETRY)
+        records.geometry = FindOrCreate<MdlGeometry>(MdlKind::GEOMETRY, file, newGeometry);
+    if (newSkeleton || newGeometry)
+        LoadFile(file, newSkeleton, newGeometry);
+    return records;
+}
+
+bool MdlReadFile(std::span<const uint8_t> bytes, const FileRef& file, MdlSkeleton* skeleton, MdlGeometry* geometry)
+{
+    MdlChunks chunks(bytes);
+    if (!MdlIsModelType(RiffGetFileType(bytes)))
+    {
+        LogPrint(LOG_FAILURE, "Model: invalid model file '%S'", FileShownName(file).Text());
+        return false;
+    }
     bool isWhole = true;
     LoadedSkeleton bones;
     if (skeleton)
     {
-        bones = ReadSkeleton(file);
+        bones = ReadSkeleton(chunks);
         if (bones.result == MDL_LOADED)
-            bones.result = LoadMotions(bones, name);
-        isWhole = IsWhole(bones, name);
+            bones.result = LoadMotions(bones, file);
+        isWhole = IsWhole(bones, file);
     }
     LoadedGeometry shape;
     if (geometry)
     {
-        shape = ReadGeometry(file, FileNameToId(name) == FILE_ID_NONE);
-        isWhole &= IsWhole(shape, name);
+        shape = ReadGeometry(chunks, file.path != nullptr);
+        isWhole &= IsWhole(shape, file);
     }
     if (skeleton && geometry && !IsWorthImpostor(*shape.content, *bones.content))
         bones.content->mayBeImpostor = false;
@@ -208,83 +215,31 @@ bool Fill(OpenModel& file, const char16_t* name, MdlSkeleton* skeleton, MdlGeome
     return isWhole;
 }
 
-void LoadFile(const char16_t* name, MdlSkeleton* skeleton, MdlGeometry* geometry)
+bool ModelFileCacheFind(MdlKind kind, const FileRef& file)
 {
-    {
-        OpenModel file(ModelFileRebloat(name));
-        if (!file.IsOpen())
-            return;
-        if (!file.IsModel())
-        {
-            LogPrint(LOG_FAILURE, "Model: invalid model file '%S'", FileShownName(name).Text());
-            return;
-        }
-        if (Fill(file, name, skeleton, geometry))
-            return;
-    }
-
-    // It may have been expanded by another version, or have been damaged later.
-    const FileId id = FileNameToId(name);
-    if (id == FILE_ID_NONE || !FileArchiveFindStream(nullptr, id, MDL_STREAM_COMPACT))
-        return;
-    LogPrint(LOG_INFO, "Model: rebloating '%S'", FileShownName(name).Text());
-    MdlExpandFile(id);
-    if (OpenModel file(ModelFileRebloat(name)); file.IsModel())
-        Fill(file, name, skeleton, geometry);
+    return Cache().Records(kind).Find(file);
 }
 
-// A record of the cache; a new one is empty.
-template <typename Record>
-GrRef<Record> FindOrCreate(MdlKind kind, const char16_t* name, Record*& created)
+HFile MdlOpenStream(const FileRef& file, MdlStream stream, MdlMissing missing, FileError& error)
 {
-    RecordCache& records = Cache().Records(kind);
-    if (MdlRecord* known = records.Find(name))
-        return GrRef<Record>(static_cast<Record*>(known));
-    created = new Record(name);
-    records.Insert(*created);
-    return GrRef<Record>(created);
-}
-}
-
-MdlFileRecords ModelFileLoad(const char16_t* name, uint32_t parts)
-{
-    MdlFileRecords records;
-    MdlSkeleton* newSkeleton = nullptr;
-    MdlGeometry* newGeometry = nullptr;
-    if (!ED_CHECK(name))
-        return records;
-    if (parts & MDL_LOAD_SKELETON)
-        records.skeleton = FindOrCreate<MdlSkeleton>(MdlKind::SKELETON, name, newSkeleton);
-    if (parts & MDL_LOAD_GEOMETRY)
-        records.geometry = FindOrCreate<MdlGeometry>(MdlKind::GEOMETRY, name, newGeometry);
-    if (newSkeleton || newGeometry)
-        LoadFile(name, newSkeleton, newGeometry);
-    return records;
+    error = FILE_ERROR_NOT_FOUND;
+    if (file.path)
+        return FileOpen(file, FILE_ACCESS_READ, &error);
+    if (file.id == FILE_ID_NONE)     // servers may name it
+        return nullptr;
+    const HFile opened = FileOpen({file.id, stream}, FILE_ACCESS_READ, &error);
+    if (opened || missing == MdlMissing::LEAVE || !MdlExpandFile(file.id))
+        return opened;
+    return FileOpen({file.id, stream}, FILE_ACCESS_READ, &error);
 }
 
-bool ModelFileCacheFind(MdlKind kind, const char16_t* name)
+HFile ModelFileRebloat(const FileRef& file, MdlMissing missing)
 {
-    return Cache().Records(kind).Find(name);
-}
-
-HFile ModelFileRebloat(const char16_t* name, MdlMissing missing)
-{
-    FileError error = FILE_ERROR_NONE;
-    const FileId id = FileNameToId(name);
-    const auto open = [&]
-    {
-        return id == FILE_ID_NONE
-                   ? FileOpen(name, FILE_ACCESS_READ, &error)
-                   : FileOpenArchiveEntry(nullptr, id, MDL_STREAM_BLOATED_MODEL, FILE_ACCESS_READ, &error);
-    };
-    HFile file = open();
-    if (file || missing == MdlMissing::LEAVE)
-        return file;
-    if (id != FILE_ID_NONE && MdlExpandFile(id))
-        file = open();
-    if (!file)
-        LogPrint(LOG_FAILURE, "Model: file '%S' could not be opened (%u)", FileShownName(name).Text(), error);
-    return file;
+    FileError error;
+    const HFile opened = MdlOpenStream(file, MDL_STREAM_BLOATED_MODEL, missing, error);
+    if (!opened && missing == MdlMissing::EXPAND)
+        LogPrint(LOG_FAILURE, "Model: file '%S' could not be opened (%u)", FileShownName(file).Text(), error);
+    return opened;
 }
 
 bool MdlExpandFile(FileId id)
@@ -295,13 +250,13 @@ bool MdlExpandFile(FileId id)
     return static_cast<bool>(compact);
 }
 
-std::u16string MdlResolveName(const char16_t* name, const char16_t* modelName)
+std::u16string MdlResolveName(const char16_t* name, const FileRef& model)
 {
-    if (FileNameToId(modelName) != FILE_ID_NONE || FileNameToId(name) != FILE_ID_NONE || !PathIsRelative(name))
+    if (!model.path || !FileRef(name).path || !PathIsRelative(name))
         return name;
     char16_t folder[PATH_SIZE];
     char16_t path[PATH_SIZE];
-    PathGetFolder(folder, modelName, std::size(folder));
+    PathGetFolder(folder, model.path, std::size(folder));
     PathJoin(path, folder, name, std::size(path));
     return path;
 }

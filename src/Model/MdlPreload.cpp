@@ -37,20 +37,19 @@ bool IsUseless(const Preload& preload)
 }
 }
 
-bool ModelPreload(const ModelFileName& file)
+bool ModelPreload(const FileRef& file)
 {
-    const FileId id = FileNameToId(file.Text());
-    if (id == FILE_ID_NONE)
+    if (file.id == FILE_ID_NONE)
         return true;
     std::vector<Preload>& preloads = Preloads();
-    if (const auto known = std::ranges::find(preloads, id, &Preload::id); known != preloads.end())
+    if (const auto known = std::ranges::find(preloads, file.id, &Preload::id); known != preloads.end())
         std::rotate(known, known + 1, preloads.end());
     else
     {
-        if (ModelFileCacheFind(MdlKind::GEOMETRY, file.Text()) ||
-            !FileArchiveFindStream(nullptr, id, MDL_STREAM_BLOATED_MODEL))
+        if (ModelFileCacheFind(MdlKind::GEOMETRY, file) ||
+            !FileArchiveFindStream(nullptr, file.id, MDL_STREAM_BLOATED_MODEL))
             return true;
-        preloads.push_back({id, Owned<HFile>(ModelFileRebloat(file.Text(), MdlMissing::LEAVE)), nullptr});
+        preloads.push_back({file.id, Owned<HFile>(ModelFileRebloat(file, MdlMissing::LEAVE)), nullptr});
     }
     TryToCreate(preloads.back());
     return preloads.back().model != nullptr;

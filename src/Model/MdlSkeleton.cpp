@@ -17,9 +17,14 @@ float DefaultImpostorDistance(const ModelCylinder& body)
     return std::clamp(std::max(2 * body.radius, body.top) * IMPOSTOR_SIZES, IMPOSTOR_NEAREST, IMPOSTOR_FARTHEST);
 }
 
+// The sign of a difference tells of a fall. Skeletons have thousands of keys, which are compared several at a time.
 bool NeverFall(std::span<const MdlTime> times)
 {
-    return std::ranges::is_sorted(times) && (times.empty() || times.front() >= 0);
+    uint32_t signs = times.empty() ? 0 : static_cast<uint32_t>(times[0]);
+    for (size_t i = 1; i < times.size(); ++i)
+        signs |=
+            static_cast<uint32_t>(times[i]) | (static_cast<uint32_t>(times[i]) - static_cast<uint32_t>(times[i - 1]));
+    return static_cast<int32_t>(signs) >= 0;
 }
 
 // Reads the sections one by one. Their sizes were checked, so only what they say can be wrong.
@@ -354,7 +359,8 @@ constexpr Step STEPS[] = {
 };
 }
 
-MdlResult MdlReadSkeleton(std::span<const uint8_t> chunk, const MdlSkeletonNames& names, MdlSkeletonContent& content)
+MdlResult ModelFileParseSkeleton(std::span<const uint8_t> chunk, const MdlSkeletonNames& names,
+                                 MdlSkeletonContent& content)
 {
     const MdlSkeletonSections sections = MdlSplitSkeleton(chunk);
     if (sections.result != MDL_LOADED)

@@ -28,23 +28,6 @@ enum class ModelSequenceId : uint32_t     // a movement
 };
 constexpr ModelLocationId MODEL_LOCATION_NONE{0};
 
-// A model file: by its number, or by a name as File.h has them.
-class ModelFileName
-{
-public:
-    ModelFileName(const char16_t* name) : m_name(name) {}
-    ModelFileName(FileId file)
-    {
-        if (file != FILE_ID_NONE)
-            FileIdToNameNoStream(file, m_id);
-    }
-    const char16_t* Text() const { return m_name ? m_name : m_id; }
-
-private:
-    const char16_t* m_name = nullptr;
-    char16_t m_id[FILE_ID_NAME_SIZE] = {};
-};
-
 // --- Creation ---
 
 enum ModelCreateFlags : uint32_t
@@ -65,27 +48,26 @@ constexpr uint32_t MODEL_SLOTS = 6;
 using ModelSlotTextures = std::array<HGrTexture, MODEL_SLOTS>;
 
 // Never null: what can't be loaded is a white prism.
-HModel ModelCreate(const ModelFileName& file, const Vec3& position, uint32_t flags,
-                   const ModelSlotTextures& textures = {});
-inline HModel ModelCreateDefault(const ModelFileName& file, const Vec3& position)
+HModel ModelCreate(const FileRef& file, const Vec3& position, uint32_t flags, const ModelSlotTextures& textures = {});
+inline HModel ModelCreateDefault(const FileRef& file, const Vec3& position)
 {
     return ModelCreate(file, position, 0);
 }
 
 // Only the skeleton: pieces are combined on it, as often as one likes. Each entry of fileFlags becomes that of its piece.
-HModel ModelCreateSkeleton(const ModelFileName& file, const Vec3& position, uint32_t flags,
+HModel ModelCreateSkeleton(const FileRef& file, const Vec3& position, uint32_t flags,
                            const ModelSlotTextures& textures = {});
 void ModelCombineParts(HModel model, std::span<const char16_t* const> pieces, std::span<uint32_t> fileFlags = {});
 void ModelCombinePartIds(HModel model, std::span<const FileId> pieces, std::span<uint32_t> fileFlags = {});
 
 // True when the model can be created without a wait; else its file is fetched first.
-bool ModelPreload(const ModelFileName& file);
+bool ModelPreload(const FileRef& file);
 
 // --- What it is ---
 
 bool ModelIsLoaded(HModel model);                       // false: a white prism
 bool ModelIsPosed(HModel model);                        // has been animated, so locations know their places
-const char16_t* ModelGetFileName(HModel model);         // holds as long as the model
+FileRef ModelGetFileName(HModel model);                 // holds as long as the model
 uint32_t ModelGetSkeletonFlags(HModel model);           // ModelSkeletonFlags
 uint32_t ModelGetFileFlags(HModel model);               // what it is made of, as its readers know
 float ModelGetDefaultScale(HModel model);               // for models that are attached to it
@@ -320,7 +302,7 @@ uint32_t ModelIntersectRay(HModel model, const Vec3& origin, const Vec3& directi
 // --- Collision files, which tell of a model without loading it ---
 
 // Null, and a line in the log, when there is none.
-HFile ModelOpenCollisionData(const ModelFileName& file, FileError* error = nullptr);
+HFile ModelOpenCollisionData(const FileRef& file, FileError* error = nullptr);
 
 enum ModelOutlineFlags : uint8_t
 {

@@ -380,9 +380,14 @@ std::vector<uint32_t> FindInFile(const char* file, std::string_view name)
     return found;
 }
 
-// Where KY_HOSTS names a file, it alone answers: then nobody outside is asked.
+// Where KY_HOSTS names a file, it alone answers: then nobody outside is asked. An address stands for itself.
 int Resolve(const std::string& name, std::vector<uint32_t>* addresses)
 {
+    if (in_addr address; inet_pton(AF_INET, name.c_str(), &address) == 1)
+    {
+        addresses->push_back(address.s_addr);
+        return 0;
+    }
     if (const char* file = std::getenv("KY_HOSTS"))
     {
         *addresses = FindInFile(file, name);

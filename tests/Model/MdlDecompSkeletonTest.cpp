@@ -13,7 +13,7 @@ const char16_t* const NAMES[] = {u"one", u"two", u"three"};
 
 MdlResult Load(const MdlBloatedSkeleton& skeleton, MdlSkeletonContent& content)
 {
-    return MdlReadSkeleton(skeleton.chunk, {NAMES, NAMES, skeleton.animationFiles.size()}, content);
+    return ModelFileParseSkeleton(skeleton.chunk, {NAMES, NAMES, skeleton.animationFiles.size()}, content);
 }
 
 Bytes AsBytes(const std::string& file)

@@ -31,7 +31,7 @@ struct Loaded
     {
         isExpanded = ModelBloatGeometry(compact, chunk);
         content.textureNames = names;
-        result = isExpanded ? MdlReadGeometry(chunk, content) : MDL_CUT_OFF;
+        result = isExpanded ? ModelFileParseGeometry(chunk, content) : MDL_CUT_OFF;
     }
     Loaded(const Loaded&) = delete;
 

@@ -13,7 +13,7 @@ MdlResult Read(const Bytes& chunk, MdlGeometryContent& content)
 {
     content.textureNames = NAMES;
     content.binaryMaterialNames = NAMES;
-    return MdlReadGeometry(chunk, content);
+    return ModelFileParseGeometry(chunk, content);
 }
 
 // One emitter with two sources, the second on the earlier location, and a plane.

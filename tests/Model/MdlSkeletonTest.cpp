@@ -11,7 +11,7 @@ const Bytes NO_KEYS = BytesOf(std::array<uint16_t, 3>{});
 
 MdlResult Read(const Bytes& chunk, MdlSkeletonContent& content)
 {
-    return MdlReadSkeleton(chunk, ALL_NAMES, content);
+    return ModelFileParseSkeleton(chunk, ALL_NAMES, content);
 }
 
 // Something in every section.

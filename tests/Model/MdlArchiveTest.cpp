@@ -1,0 +1,110 @@
+#include "CompactFile.h"
+#include "Core/TestDevice.h"
+#include "Model/MdlInt.h"
+#include "Platform/Exe/ExeThread.h"
+#include "Support/TestRoot.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+namespace
+{
+constexpr FileId FIRST = 420000;
+
+std::string Box()
+{
+    ChunkedFile file;
+    file.Add(MDL_SKELETON, SkeletonFile().Chunk());
+    file.Add(MDL_GEOMETRY, GeometryFile().Chunk());
+    file.Add(MDL_TEXTURES, NamesChunk({u"skin"}));
+    return file.Save();
+}
+
+// Models as the client has them: in the archive.
+class MdlArchive : public testing::Test
+{
+protected:
+    MdlArchive()
+    {
+        m_archive = FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ | FILE_ACCESS_WRITE);
+        FileSetDefaultArchive(m_archive);
+    }
+    ~MdlArchive() override
+    {
+        ModelCacheRelease();
+        HandleClose(m_archive);
+        ExeShutdown();
+    }
+
+    static void Write(FileId file, MdlStream stream, const std::string& bytes)
+    {
+        const Owned<HFile> entry(FileOpenArchiveEntry(nullptr, file, stream, FILE_ACCESS_WRITE));
+        EXPECT_TRUE(FileWrite(entry.get(), bytes.data(), bytes.size()));
+    }
+    // As the frames do; the file may need some of them to arrive.
+    static bool PreloadInTime(FileId file)
+    {
+        for (int i = 0; i < 1000; ++i)
+        {
+            if (ModelPreload(file))
+                return true;
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+            ModelPreloadUpdate();
+        }
+        return false;
+    }
+
+    const TestRoot m_root;
+    TestDevice m_device;
+    HArchive m_archive;
+};
+}
+
+TEST_F(MdlArchive, ModelsAreCreatedByTheirNumbers)
+{
+    Write(FIRST, MDL_STREAM_BLOATED_MODEL, Box());
+    const Owned<HModel> box(ModelCreateDefault(FIRST, {}));
+    EXPECT_TRUE(ModelIsLoaded(box.get()));
+    EXPECT_EQ(ModelGetFileName(box.get()).id, FIRST);
+    EXPECT_FALSE(ModelIsLoaded(Owned<HModel>(ModelCreateDefault(FIRST + 1, {})).get()));
+    EXPECT_FALSE(ModelIsLoaded(Owned<HModel>(ModelCreateDefault(FILE_ID_NONE, {})).get()));
+}
+
+// What expanding makes is kept, and made again when it was damaged.
+TEST_F(MdlArchive, ExpandedStreamsComeFromTheCompactOne)
+{
+    ChunkedFile compact;
+    compact.Add(MDL_COMPACT_SKELETON, CompactSkeleton().Chunk());
+    Write(FIRST, MDL_STREAM_COMPACT, compact.Save());
+    ChunkedFile damaged;
+    damaged.Add(MDL_SKELETON, {38, 0, 0, 0});
+    for (const std::string& expanded : {std::string(), std::string("no model"), damaged.Save()})
+    {
+        if (!expanded.empty())
+            Write(FIRST, MDL_STREAM_BLOATED_MODEL, expanded);
+        EXPECT_EQ(ModelFileLoad(FIRST).skeleton->content->sequences.size(), 1u) << expanded.size();
+        ModelDataFlush();
+    }
+    const Owned<HFile> collision(ModelOpenCollisionData(FIRST));
+    EXPECT_TRUE(collision);
+}
+
+TEST_F(MdlArchive, PreloadedModelsStayInTheCache)
+{
+    Write(FIRST, MDL_STREAM_BLOATED_MODEL, Box());
+    EXPECT_TRUE(PreloadInTime(FIRST));
+    EXPECT_TRUE(ModelFileCacheFind(MdlKind::GEOMETRY, FIRST));
+    EXPECT_TRUE(ModelPreload(FIRST + 1)) << "there is nothing to wait for";
+
+    // Only the last ones are kept.
+    for (FileId file = FIRST + 1; file <= FIRST + 32; ++file)
+    {
+        Write(file, MDL_STREAM_BLOATED_MODEL, Box());
+        EXPECT_TRUE(PreloadInTime(file));
+    }
+    ModelPreloadUpdate();
+    ModelDataFlush();
+    EXPECT_FALSE(ModelFileCacheFind(MdlKind::GEOMETRY, FIRST));
+    EXPECT_TRUE(ModelFileCacheFind(MdlKind::GEOMETRY, FIRST + 1));
+}
