@@ -13,8 +13,6 @@ class FrKeyTest : public FrameFixture
 protected:
     void TearDown() override
     {
-        for (uint32_t key = 0; key < KEY_CODES; ++key)
-            Up(key);
         std::array<uint32_t, KEY_CODES> map;
         for (uint32_t key = 0; key < KEY_CODES; ++key)
             map[key] = key;

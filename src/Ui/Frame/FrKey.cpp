@@ -239,6 +239,8 @@ void FrKeyOnDestroy(FrFrame& frame)
         FrSetKeyFocus({});
     FrKeyUnbindAll(frame.id);
     ReleaseKeys(frame);
+    if (!frame.parent)
+        std::ranges::fill(s_keys.held, Held());
 }
 
 // --- For everybody ---
