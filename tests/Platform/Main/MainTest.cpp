@@ -153,6 +153,13 @@ TEST_F(Client, EndsWhenAPartOfItCantStart)
         int exitCode = 0;
     } cases[] = {
         {"content", [] { g_mainServices.checkContent = [] { return false; }; }, "enable -download "},
+        {"data",
+         []
+         {
+             g_mainServices.checkContent = nullptr;
+             std::filesystem::create_directory(WinPathToHost(u"C:\\Ky.dat"));     // which no archive can be
+         },
+         "enable -download ", 1},
         {"downloader", [] { g_mainServices.startDownloader = [](const MainDownloadOptions&) { return false; }; },
          "enable check " + STOPPED + "-download "},
         {"interface",
@@ -188,6 +195,7 @@ TEST_F(Client, EndsWhateverIsUnderWay)
         const char* noted = "";
     } cases[] = {
         {"a quit of all contexts", [] { EvtRequestQuit(); }, 0},
+        {"the end of the session", [] { kill(getpid(), SIGTERM); }, 0},
         {"a busy worker",
          []
          {
