@@ -153,13 +153,6 @@ TEST_F(Client, EndsWhenAPartOfItCantStart)
         int exitCode = 0;
     } cases[] = {
         {"content", [] { g_mainServices.checkContent = [] { return false; }; }, "enable -download "},
-        {"data",
-         []
-         {
-             g_mainServices.checkContent = nullptr;
-             std::filesystem::create_directory(WinPathToHost(u"C:\\Ky.dat"));     // which no archive can be
-         },
-         "enable -download ", 1},
         {"downloader", [] { g_mainServices.startDownloader = [](const MainDownloadOptions&) { return false; }; },
          "enable check " + STOPPED + "-download "},
         {"interface",
@@ -402,4 +395,10 @@ TEST_F(Program, EndsAtOnceWhenToldToAndLeavesNothing)
         EXPECT_EQ(Run({"-exit"}), 0);
     EXPECT_TRUE(std::filesystem::is_empty(m_root / "home"));
     EXPECT_FALSE(std::filesystem::exists(m_root / "Ky.dat"));
+}
+
+TEST_F(Program, FailsWhenItsDataCantBeOpened)
+{
+    std::filesystem::create_directory(m_root / "Ky.dat");     // which no archive can be
+    EXPECT_EQ(Run({}), 1);
 }
