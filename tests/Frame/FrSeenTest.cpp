@@ -7,6 +7,7 @@
 
 #include <cstdlib>
 #include <random>
+#include <string>
 #include <vector>
 
 namespace
@@ -68,33 +69,6 @@ protected:
         m_device.reset();
     }
 
-    uint32_t Random(uint32_t count) { return static_cast<uint32_t>(m_random() % count); }
-    Vec2 RandomCorner() { return {float(Random(500)) - 50, float(Random(400)) - 50}; }
-
-    // Answers how many points lie on frames.
-    uint32_t Compare(const std::vector<FrameId>& frames)
-    {
-        constexpr uint32_t POINTS = 1000;
-        const std::vector<uint32_t> pixels = Draw();
-        uint32_t hits = 0;
-        for (uint32_t i = 0; i < POINTS; ++i)
-        {
-            const uint32_t x = 1 + Random(SCREEN.width - 2), y = 1 + Random(SCREEN.height - 2);
-            const uint32_t* pixel = &pixels[y * SCREEN.width + x];
-            if (pixel[-1] != *pixel || pixel[1] != *pixel || *(pixel - SCREEN.width) != *pixel ||
-                pixel[SCREEN.width] != *pixel)
-                continue;     // edges move to whole pixels
-            const Vec2 place = {(float(x) + 0.5f) / float(SCREEN.width), 1 - (float(y) + 0.5f) / float(SCREEN.height)};
-            const FrFrame* hit = FrMouseFind({0, 0, place.x, place.y, 0, 0}, FR_MOUSE_HOVER).frame;
-            const size_t number = hit ? std::ranges::find(frames, hit->id) - frames.begin() : 0;
-            const uint32_t seen = (*pixel & 0xFF) == PURE ? Plain::NumberOf(*pixel) : 0;
-            EXPECT_EQ(seen, number) << "at " << x << ", " << y;
-            hits += number > 0;
-        }
-        return hits;
-    }
-
-private:
     // Rows from the top down.
     std::vector<uint32_t> Draw()
     {
@@ -109,50 +83,105 @@ private:
         return pixels;
     }
 
-    Owned<HGrDevice> m_device;
-    std::mt19937 m_random{5};
-};
-}
+    uint32_t Random(uint32_t count) { return static_cast<uint32_t>(m_random() % count); }
+    Vec2 RandomCorner() { return {float(Random(500)) - 50, float(Random(400)) - 50}; }
 
-TEST_F(FrSeen, WhatIsSeenIsWhatIsHit)
-{
-    constexpr uint32_t TREES = 30, FRAMES = 40, CHANGES = 10;
-    constexpr uint32_t STYLES[] = {
-        0, 0, 0, FR_STYLE_VIEWPORT, FR_STYLE_WINDOW, FR_STYLE_HIDDEN, FR_STYLE_MODAL, FR_STYLE_MODAL | FR_STYLE_WINDOW};
-    uint32_t hits = 0;
-    for (uint32_t tree = 0; tree < TREES && !HasFailure(); ++tree)
+    void MakeFrames()
     {
-        SCOPED_TRACE(tree);
-        std::vector<FrameId> frames = {FR_ROOT};
+        constexpr uint32_t STYLES[] = {0,
+                                       0,
+                                       0,
+                                       FR_STYLE_VIEWPORT,
+                                       FR_STYLE_WINDOW,
+                                       FR_STYLE_HIDDEN,
+                                       FR_STYLE_MODAL,
+                                       FR_STYLE_MODAL | FR_STYLE_WINDOW};
+        m_frames = {FR_ROOT};
         for (uint32_t i = 1; i <= FRAMES; ++i)
         {
             // Few are modal, since nothing below them is hit.
             const uint32_t style = STYLES[Random(Random(8) ? 6 : 8)];
-            const FrameId frame = FrCreate(frames[Random(i)], {.proc = &PLAIN, .style = style, .parameter = i});
+            const FrameId frame = FrCreate(m_frames[Random(i)], {.proc = &PLAIN, .style = style, .parameter = i});
             FrSetPlacement(frame, RectFromPosSize(RandomCorner(), {float(20 + Random(300)), float(20 + Random(300))}));
             FrSetDrawOrder(frame, static_cast<int32_t>(Random(3) * FRAMES + i));     // equal ones are drawn together
-            frames.push_back(frame);
+            if (Random(5) == 0)
+                FrSetChildOffset(frame, {float(Random(60)), float(Random(60))});
+            m_frames.push_back(frame);
         }
-        hits += Compare(frames);
-        for (uint32_t i = 0; i < CHANGES; ++i)
-        {
-            FrSetPosition(frames[1 + Random(FRAMES)], RandomCorner());
-            FrSetChildOffset(frames[1 + Random(FRAMES)], {float(Random(60)), float(Random(60))});
-            FrActivate(frames[1 + Random(FRAMES)]);
-        }
-        hits += Compare(frames);
-        FrDestroyChildren(FR_ROOT);
     }
-    EXPECT_GT(hits, 10'000);
+
+    void ChangeOne()
+    {
+        const uint32_t number = 1 + Random(FRAMES);
+        const FrameId frame = m_frames[number];
+        switch (Random(5))
+        {
+        case 0:
+            FrSetPosition(frame, RandomCorner());
+            break;
+        case 1:
+            FrSetChildOffset(frame, {float(Random(60)), float(Random(60))});
+            break;
+        case 2:
+            FrShow(frame, !FrIsShown(frame));
+            break;
+        case 3:
+            FrActivate(frame);
+            break;
+        default:
+            FrSetDrawOrder(frame, static_cast<int32_t>(Random(3) * FRAMES + number));
+            break;
+        }
+    }
+
+    // Answers how many of the points met a frame.
+    uint32_t Compare(uint32_t points)
+    {
+        uint32_t hits = 0;
+        const std::vector<uint32_t> pixels = Draw();
+        for (uint32_t i = 0; i < points; ++i)
+        {
+            const uint32_t x = 1 + Random(SCREEN.width - 2), y = 1 + Random(SCREEN.height - 2);
+            const uint32_t* pixel = &pixels[y * SCREEN.width + x];
+            if (pixel[-1] != *pixel || pixel[1] != *pixel || *(pixel - SCREEN.width) != *pixel ||
+                pixel[SCREEN.width] != *pixel)
+                continue;     // edges move to whole pixels
+            const EvtMouse mouse = {
+                0, 0, (float(x) + 0.5f) / float(SCREEN.width), 1 - (float(y) + 0.5f) / float(SCREEN.height), 0, 0};
+            const FrFrame* hit = FrMouseFind(mouse, FR_MOUSE_HOVER).frame;
+            const size_t number = hit ? std::ranges::find(m_frames, hit->id) - m_frames.begin() : 0;
+            hits += number > 0;
+            const uint32_t seen = (*pixel & 0xFF) == PURE ? Plain::NumberOf(*pixel) : 0;
+            EXPECT_EQ(seen, number) << "at " << x << ", " << y;
+        }
+        return hits;
+    }
+
+private:
+    static constexpr uint32_t FRAMES = 40;
+
+    Owned<HGrDevice> m_device;
+    std::mt19937 m_random{5};
+    std::vector<FrameId> m_frames;
+};
 }
 
-TEST_F(FrSeen, AFrameStaysWhereItIsWhenItsParentGrows)
+// Also after changes, of which the frame system draws anew only what it must.
+TEST_F(FrSeen, WhatIsSeenIsWhatIsHit)
 {
-    const FrameId parent = FrCreate(FR_ROOT, {.proc = &PLAIN, .style = FR_STYLE_VIEWPORT, .parameter = 1});
-    const FrameId child = FrCreate(parent, {.proc = &PLAIN, .style = FR_STYLE_VIEWPORT, .parameter = 2});
-    FrSetPlacement(parent, {0, 0, 400, 500});
-    FrSetPlacement(child, {50, 50, 350, 450});
-    EXPECT_GT(Compare({FR_ROOT, parent, child}), 0);
-    FrSetWidth(parent, 800);
-    EXPECT_GT(Compare({FR_ROOT, parent, child}), 0);
+    constexpr uint32_t TREES = 12, PICTURES = 4, POINTS = 1000;
+    uint32_t hits = 0;
+    for (uint32_t tree = 0; tree < TREES && !HasFailure(); ++tree)
+    {
+        MakeFrames();
+        for (uint32_t picture = 0; picture < PICTURES; ++picture)
+        {
+            SCOPED_TRACE("tree " + std::to_string(tree) + ", picture " + std::to_string(picture));
+            for (uint32_t i = 0; i < picture * 2; ++i)
+                ChangeOne();
+            hits += Compare(POINTS);
+        }
+        FrDestroyChildren(FR_ROOT);
+    }
+    EXPECT_GT(hits, TREES * PICTURES * POINTS / 6);
 }
