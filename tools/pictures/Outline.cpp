@@ -100,7 +100,8 @@ FT_Face FindFace(const std::string& fonts, uint32_t character)
 
 float DistanceToBox(Point at, const Box& box, float radius)
 {
-    const float x = std::max(box.x0 - at.x, at.x - box.x1) + radius, y = std::max(box.y0 - at.y, at.y - box.y1) + radius;
+    const float x = std::max(box.x0 - at.x, at.x - box.x1) + radius,
+                y = std::max(box.y0 - at.y, at.y - box.y1) + radius;
     return Length(std::max(x, 0.0f), std::max(y, 0.0f)) + std::min(std::max(x, y), 0.0f) - radius;
 }
 
@@ -161,7 +162,8 @@ bool Path::AddGlyph(const std::string& fonts, uint32_t character, Point centre, 
     if (FT_Load_Char(face, character, FT_LOAD_NO_SCALE))
         return false;
     GlyphReader reader;
-    const FT_Outline_Funcs functions = {GlyphReader::Move, GlyphReader::Line, GlyphReader::Conic, GlyphReader::Cubic, 0, 0};
+    const FT_Outline_Funcs functions = {
+        GlyphReader::Move, GlyphReader::Line, GlyphReader::Conic, GlyphReader::Cubic, 0, 0};
     FT_Outline_Decompose(&face->glyph->outline, &functions, &reader);
     const FT_Glyph_Metrics& metrics = face->glyph->metrics;
     const float middle = static_cast<float>(metrics.horiBearingX) + static_cast<float>(metrics.width) / 2;
@@ -192,8 +194,8 @@ float Path::DistanceToArea(Point at) const
     for (const Line& line : m_lines)
         if ((line.from.y <= at.y) != (line.to.y <= at.y))
         {
-            const float side = (line.to.x - line.from.x) * (at.y - line.from.y) -
-                               (at.x - line.from.x) * (line.to.y - line.from.y);
+            const float side =
+                (line.to.x - line.from.x) * (at.y - line.from.y) - (at.x - line.from.x) * (line.to.y - line.from.y);
             if ((side > 0) == (line.to.y > line.from.y))
                 turns += line.to.y > line.from.y ? 1 : -1;
         }

@@ -8,7 +8,7 @@ namespace
 struct Look
 {
     const Paint* ink = nullptr;
-    float scale = 1;     // pixels to a unit
+    float scale = 1;        // pixels to a unit
     Point up = {0, -1};     // where the light comes from
     bool isSunken = false, isLit = false, isGrey = false;
 };
@@ -94,13 +94,21 @@ float DistanceTo(const Layer& layer, Point at)
 {
     switch (layer.kind)
     {
-    case Layer::BOX: case Layer::EDGE: case Layer::HOLLOW: case Layer::HALO: case Layer::MIST:
+    case Layer::BOX:
+    case Layer::EDGE:
+    case Layer::HOLLOW:
+    case Layer::HALO:
+    case Layer::MIST:
         return DistanceToBox(at, layer.box, layer.round);
-    case Layer::LINE: case Layer::CURVE:
+    case Layer::LINE:
+    case Layer::CURVE:
         return layer.path.DistanceToLine(at) - layer.width / 2;
-    case Layer::SHAPE: case Layer::BLOB: case Layer::GLYPH:
+    case Layer::SHAPE:
+    case Layer::BLOB:
+    case Layer::GLYPH:
         return layer.path.DistanceToArea(at) - layer.round;
-    case Layer::DOT: case Layer::GLOW:
+    case Layer::DOT:
+    case Layer::GLOW:
         return DistanceToPie(at, layer.arc);
     case Layer::RING:
         return DistanceToArc(at, layer.arc) - layer.width / 2;
@@ -116,9 +124,11 @@ float DistanceToAll(const Cell& cell, Size size, Point at)
         if (layer.picture)
         {
             const Inner inner = ToPicture(layer, size, at, {});
-            distance = std::min(distance, DistanceToAll(layer.picture->cells[0], layer.picture->cell, inner.at) * inner.scale);
+            distance =
+                std::min(distance, DistanceToAll(layer.picture->cells[0], layer.picture->cell, inner.at) * inner.scale);
         }
-        else if (layer.kind != Layer::HOLLOW && layer.kind != Layer::HALO && layer.kind != Layer::MIST && layer.kind != Layer::GLOW)
+        else if (layer.kind != Layer::HOLLOW && layer.kind != Layer::HALO && layer.kind != Layer::MIST &&
+                 layer.kind != Layer::GLOW)
             distance = std::min(distance, DistanceTo(layer, at));
     return distance;
 }
@@ -141,7 +151,8 @@ float FacesLight(const Layer& layer, Point at, Point up)
 {
     constexpr float STEP = 0.25f;
     const Point step = {up.x * STEP, up.y * STEP};
-    const float change = DistanceTo(layer, {at.x + step.x, at.y + step.y}) - DistanceTo(layer, {at.x - step.x, at.y - step.y});
+    const float change =
+        DistanceTo(layer, {at.x + step.x, at.y + step.y}) - DistanceTo(layer, {at.x - step.x, at.y - step.y});
     return std::clamp(change / (2 * STEP), -1.0f, 1.0f);
 }
 

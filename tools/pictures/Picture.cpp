@@ -5,8 +5,8 @@
 
 namespace
 {
-constexpr const char* KINDS[] = {"box",  "edge", "hollow", "halo", "mist", "line", "curve", "shape", "blob",
-                                 "dot",  "ring", "glow",   "glyph", "shine", "rim",   "shadow"};
+constexpr const char* KINDS[] = {"box",  "edge", "hollow", "halo", "mist",  "line",  "curve", "shape",
+                                 "blob", "dot",  "ring",   "glow", "glyph", "shine", "rim",   "shadow"};
 
 std::optional<float> ToNumber(const std::string& word)
 {
@@ -62,6 +62,8 @@ public:
             picture->cell = ToSize(Next());
         }
         if (picture->fit != Fit::WHOLE)
+            Next();
+        if (m_word == "added" || m_word == "doubled")     // only the client must know
             Next();
         m_size = picture->cell;
 
@@ -204,18 +206,27 @@ private:
         layer.box = {0, 0, width, height};
         switch (layer.kind)
         {
-        case Layer::BOX: case Layer::EDGE: case Layer::HOLLOW: case Layer::HALO: case Layer::MIST:
+        case Layer::BOX:
+        case Layer::EDGE:
+        case Layer::HOLLOW:
+        case Layer::HALO:
+        case Layer::MIST:
             need(numbers.size() == 1 || numbers.size() == 4);
             if (numbers.size() == 1)
                 layer.box = {numbers[0], numbers[0], width - numbers[0], height - numbers[0]};
             else
                 layer.box = {numbers[0], numbers[1], numbers[2], numbers[3]};
             break;
-        case Layer::LINE: case Layer::CURVE: case Layer::SHAPE: case Layer::BLOB:
+        case Layer::LINE:
+        case Layer::CURVE:
+        case Layer::SHAPE:
+        case Layer::BLOB:
             need(numbers.size() >= 4 && numbers.size() % 2 == 0);
             AddPoints(layer);
             break;
-        case Layer::DOT: case Layer::RING: case Layer::GLOW:
+        case Layer::DOT:
+        case Layer::RING:
+        case Layer::GLOW:
             need(numbers.size() == 3 || numbers.size() == 5);
             layer.arc = {{numbers[0], numbers[1]}, numbers[2]};
             if (numbers.size() == 5)
@@ -232,7 +243,8 @@ private:
         case Layer::SHINE:
             need(numbers.size() <= 1);
             break;
-        case Layer::RIM: case Layer::SHADOW:
+        case Layer::RIM:
+        case Layer::SHADOW:
             need(numbers.size() == 1);
             break;
         case Layer::PICTURE:
@@ -267,6 +279,13 @@ private:
     Size m_size;     // of a cell
 };
 
+void PictureBook::CheckUnique(const Picture& picture) const
+{
+    for (const auto& other : m_pictures)
+        if (other.get() != &picture && (other->name == picture.name || (picture.id && other->id == picture.id)))
+            throw std::runtime_error(picture.name + " has the name or the file id of " + other->name);
+}
+
 void PictureBook::Load(const std::string& path)
 {
     std::ifstream file(path);
@@ -286,6 +305,7 @@ void PictureBook::Load(const std::string& path)
         try
         {
             m_pictures.push_back(LineReader(*this, text).Read());
+            CheckUnique(*m_pictures.back());
         }
         catch (const std::runtime_error& error)
         {

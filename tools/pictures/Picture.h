@@ -3,7 +3,7 @@
 //     134705  Button  32x32 framed   box 2 r5 steel + shine + edge 2 r5 brass + shadow 3
 //
 // A line has a file id, or - for what only other pictures use, a name, a size, how the picture is used (framed, strip, or
-// cells with their size), then its layers with + between them, the lowest first, and | between cells. A layer is one of
+// cells with their size), whether its light is "added" or what lies below multiplied and "doubled", then its layers with + between them, the lowest first, and | between cells. A layer is one of
 //
 //     box INSET or X0,Y0,X1,Y1    a filled box
 //     edge INSET                  the line along the inside of such a box
@@ -58,7 +58,23 @@ struct Layer
 {
     enum Kind
     {
-        BOX, EDGE, HOLLOW, HALO, MIST, LINE, CURVE, SHAPE, BLOB, DOT, RING, GLOW, GLYPH, SHINE, RIM, SHADOW, PICTURE
+        BOX,
+        EDGE,
+        HOLLOW,
+        HALO,
+        MIST,
+        LINE,
+        CURVE,
+        SHAPE,
+        BLOB,
+        DOT,
+        RING,
+        GLOW,
+        GLYPH,
+        SHINE,
+        RIM,
+        SHADOW,
+        PICTURE
     };
     Kind kind;
     std::vector<float> numbers;
@@ -99,6 +115,7 @@ public:
 
 private:
     class LineReader;
+    void CheckUnique(const Picture& picture) const;
 
     const Palette& m_palette;
     std::string m_font;

@@ -1,16 +1,19 @@
 // Draws the pictures of the interface from their descriptions (Picture.h):
 //
-//     pictures PALETTE FONT FOLDER FILE...      a file for each, named by its id
-//     pictures -sheet PALETTE FONT OUT FILE...  all of them on one picture (.tga, .jpg, ...)
+//     pictures DATA FONTS FOLDER              a file for each, named by its id
+//     pictures -sheet DATA FONTS OUT [FILE]   all of them on one picture (.tga, .jpg, ...), or those of one file
+//
+// DATA is the folder that holds palette.txt and pictures/. Its signs.txt is read first: all others may use what is there.
 
 #include "Picture.h"
 
 #include "Base/rtl/Array.h"
 #include "Graphics/Image/GrImage.h"
 
-#include <cmath>
 #include <cstdio>
 #include <cstring>
+#include <filesystem>
+#include <set>
 #include <stdexcept>
 
 namespace
@@ -34,7 +37,8 @@ public:
         Array<uint8_t> bytes;
         std::ofstream out(path, std::ios::binary);
         if (!GrImageEncode(bytes, std::u16string(extension.begin(), extension.end()).c_str(), image) ||
-            !out.write(reinterpret_cast<const char*>(bytes.Data()), static_cast<std::streamsize>(bytes.Count())).flush())
+            !out.write(reinterpret_cast<const char*>(bytes.Data()), static_cast<std::streamsize>(bytes.Count()))
+                 .flush())
             throw std::runtime_error(path + " can't be written");
     }
 
@@ -149,15 +153,26 @@ private:
     uint32_t m_x = 8, m_y = 8, m_rowHeight = 0;
 };
 
-void Run(bool wantsSheet, char** words, char** end)
+void Load(PictureBook& book, const std::filesystem::path& folder, const std::filesystem::path& only)
+{
+    const std::filesystem::path signs = folder / "signs.txt";
+    book.Load(signs);
+    std::set<std::filesystem::path> files;
+    for (const auto& entry : std::filesystem::directory_iterator(folder))
+        if (entry.path().extension() == ".txt" && entry.path() != signs &&
+            (only.empty() || entry.path().stem() == only))
+            files.insert(entry.path());
+    for (const std::filesystem::path& file : files)
+        book.Load(file);
+}
+
+void Run(const std::string& data, const std::string& fonts, const std::string& out, bool wantsSheet, const char* only)
 {
     Palette palette;
-    if (!palette.Load(words[0]))
-        throw std::runtime_error(std::string(words[0]) + " is no palette");
-    PictureBook book(palette, words[1]);
-    const std::string out = words[2];
-    for (words += 3; words != end; ++words)
-        book.Load(*words);
+    if (!palette.Load(data + "/palette.txt"))
+        throw std::runtime_error("there is no palette in " + data);
+    PictureBook book(palette, fonts);
+    Load(book, data + "/pictures", only);
     Sheet sheet;
     std::string faults;
     for (const auto& picture : book.Pictures())
@@ -183,18 +198,20 @@ void Run(bool wantsSheet, char** words, char** end)
 int main(int argc, char** argv)
 {
     const bool wantsSheet = argc > 1 && std::strcmp(argv[1], "-sheet") == 0;
-    char** words = argv + (wantsSheet ? 2 : 1);
-    if (argv + argc - words < 4)
+    char** const words = argv + (wantsSheet ? 2 : 1);
+    const auto count = argv + argc - words;
+    if (count != 3 && !(wantsSheet && count == 4))
     {
-        std::fputs("pictures PALETTE FONT FOLDER FILE...       writes the pictures, named by their file ids\n"
-                   "pictures -sheet PALETTE FONT OUT FILE...   shows all of them on one picture\n", stderr);
+        std::fputs("pictures DATA FONTS FOLDER             writes the pictures, named by their file ids\n"
+                   "pictures -sheet DATA FONTS OUT [FILE]  shows all of them on one, or those of one file\n",
+                   stderr);
         return 2;
     }
     try
     {
-        Run(wantsSheet, words, argv + argc);
+        Run(words[0], words[1], words[2], wantsSheet, count == 4 ? words[3] : "");
     }
-    catch (const std::runtime_error& error)
+    catch (const std::exception& error)
     {
         std::fprintf(stderr, "pictures: %s\n", error.what());
         return 1;
