@@ -2,7 +2,7 @@
 // right makes them fail, and then their output is worth nothing.
 #pragma once
 
-#include "Base/rtl/Riff.h"
+#include "Model/MdlChunks.h"
 #include "Model/MdlDecomp.h"
 #include "Model/MdlFormat.h"
 #include "Model/MdlTrack.h"
@@ -10,33 +10,6 @@
 #include <optional>
 
 constexpr float MDL_WELD_TOLERANCE = 0.1f;     // vertices nearer than that are at one place
-
-// The chunks of a file, which must stay as long as this. Missing ones are empty, as are all of what is no chunked file.
-class MdlChunks
-{
-public:
-    explicit MdlChunks(std::span<const uint8_t> file) : m_file(RiffOpen(RIFF_IN_PLACE, file)) {}
-    MdlChunks(const MdlChunks&) = delete;
-    MdlChunks& operator=(const MdlChunks&) = delete;
-    ~MdlChunks()
-    {
-        for (const MdlChunk id : m_taken)
-            RiffReleaseChunk(m_file.get(), id);
-    }
-
-    bool IsOpen() const { return m_file != nullptr; }
-    std::span<const uint8_t> Get(MdlChunk id)
-    {
-        const std::span<const uint8_t> chunk = m_file ? RiffGetChunk(m_file.get(), id) : std::span<const uint8_t>();
-        if (!chunk.empty())
-            m_taken.push_back(id);
-        return chunk;
-    }
-
-private:
-    Owned<HRiff> m_file;
-    std::vector<MdlChunk> m_taken;
-};
 
 // --- MdlDecompGeometry ---
 

@@ -1,7 +1,7 @@
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Path.h"
-#include "Base/rtl/Riff.h"
 #include "Base/rtl/Str.h"
+#include "Model/MdlChunks.h"
 #include "Model/MdlDecomp.h"
 #include "Model/MdlInt.h"
 #include "Platform/Os/OsPath.h"
@@ -32,43 +32,13 @@ FileCache& Cache()
     return cache;
 }
 
-// The chunks of a model's file, which stay as long as it does. A file of another kind has none.
-class ModelChunks
-{
-public:
-    explicit ModelChunks(std::span<const uint8_t> file)
-        : m_riff(MdlIsModelType(RiffGetFileType(file)) ? RiffOpen(RIFF_IN_PLACE, file) : nullptr)
-    {
-    }
-    ModelChunks(const ModelChunks&) = delete;
-    ModelChunks& operator=(const ModelChunks&) = delete;
-    ~ModelChunks()
-    {
-        for (const uint32_t id : m_got)
-            RiffReleaseChunk(m_riff.get(), id);
-    }
-
-    bool IsModel() const { return m_riff != nullptr; }
-    std::span<const uint8_t> Get(MdlChunk id)
-    {
-        const std::span<const uint8_t> chunk = RiffGetChunk(m_riff.get(), id);
-        if (!chunk.empty())
-            m_got.push_back(id);
-        return chunk;
-    }
-
-private:
-    Owned<HRiff> m_riff;
-    std::vector<uint32_t> m_got;
-};
-
 struct LoadedSkeleton
 {
     MdlResult result = MDL_LOADED;
     std::shared_ptr<MdlSkeletonContent> content = std::make_shared<MdlSkeletonContent>();
     MdlNames animationFiles;
 };
-LoadedSkeleton ReadSkeleton(ModelChunks& file)
+LoadedSkeleton ReadSkeleton(MdlChunks& file)
 {
     LoadedSkeleton loaded;
     const std::span<const uint8_t> chunk = file.Get(MDL_SKELETON);
@@ -96,9 +66,7 @@ std::shared_ptr<const MdlMotion> LoadMotion(const std::u16string& name, const Md
     else
     {
         const FileContent file{Owned<HFile>(ModelFileRebloat(name.c_str()))};
-        ModelChunks chunks(file.Bytes());
-        if (!chunks.IsModel())
-            return nullptr;
+        MdlChunks chunks(file.Bytes());
         const LoadedSkeleton loaded = ReadSkeleton(chunks);
         if (loaded.result != MDL_LOADED || loaded.content->sequences.empty() ||
             loaded.content->identity != skeleton.identity)
@@ -129,7 +97,7 @@ struct LoadedGeometry
     MdlResult result = MDL_LOADED;
     std::shared_ptr<MdlGeometryContent> content = std::make_shared<MdlGeometryContent>();
 };
-LoadedGeometry ReadGeometry(ModelChunks& file, bool isByPath)
+LoadedGeometry ReadGeometry(MdlChunks& file, bool isByPath)
 {
     LoadedGeometry loaded;
     const std::span<const uint8_t> chunk = file.Get(MDL_GEOMETRY);
@@ -216,8 +184,8 @@ MdlFileRecords ModelFileLoad(const FileRef& file, uint32_t parts)
 
 bool MdlReadFile(std::span<const uint8_t> bytes, const FileRef& file, MdlSkeleton* skeleton, MdlGeometry* geometry)
 {
-    ModelChunks chunks(bytes);
-    if (!chunks.IsModel())
+    MdlChunks chunks(bytes);
+    if (!MdlIsModelType(RiffGetFileType(bytes)))
     {
         LogPrint(LOG_FAILURE, "Model: invalid model file '%S'", FileShownName(file).Text());
         return false;

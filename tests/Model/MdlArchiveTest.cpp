@@ -1,6 +1,6 @@
+#include "CompactFile.h"
 #include "Core/TestDevice.h"
 #include "Model/MdlInt.h"
-#include "ModelFile.h"
 #include "Platform/Exe/ExeThread.h"
 #include "Support/TestRoot.h"
 
@@ -69,6 +69,25 @@ TEST_F(MdlArchive, ModelsAreCreatedByTheirNumbers)
     EXPECT_EQ(ModelGetFileName(box.get()).id, FIRST);
     EXPECT_FALSE(ModelIsLoaded(Owned<HModel>(ModelCreateDefault(FIRST + 1, {})).get()));
     EXPECT_FALSE(ModelIsLoaded(Owned<HModel>(ModelCreateDefault(FILE_ID_NONE, {})).get()));
+}
+
+// What expanding makes is kept, and made again when it was damaged.
+TEST_F(MdlArchive, ExpandedStreamsComeFromTheCompactOne)
+{
+    ChunkedFile compact;
+    compact.Add(MDL_COMPACT_SKELETON, CompactSkeleton().Chunk());
+    Write(FIRST, MDL_STREAM_COMPACT, compact.Save());
+    ChunkedFile damaged;
+    damaged.Add(MDL_SKELETON, {38, 0, 0, 0});
+    for (const std::string& expanded : {std::string(), std::string("no model"), damaged.Save()})
+    {
+        if (!expanded.empty())
+            Write(FIRST, MDL_STREAM_BLOATED_MODEL, expanded);
+        EXPECT_EQ(ModelFileLoad(FIRST).skeleton->content->sequences.size(), 1u) << expanded.size();
+        ModelDataFlush();
+    }
+    const Owned<HFile> collision(ModelOpenCollisionData(FIRST));
+    EXPECT_TRUE(collision);
 }
 
 TEST_F(MdlArchive, PreloadedModelsStayInTheCache)

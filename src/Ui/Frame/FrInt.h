@@ -56,7 +56,7 @@ struct FrRectPart
     uint32_t layoutPass = 0, layoutsInPass = 0;     // the last one that the frame was in, and how often
     FrPlacementRecord placement = {FR_ANCHOR_DEFAULT, 0, 0, 0, 0};
     Rect outer, client;     // on the screen
-    Rect seen;              // where its children can be seen
+    Rect clip, seen;        // where the frame can be seen, and where its children can
     FrArea minSize, maxSize;
     int32_t offsetX = 0, offsetY = 0;     // of its children
 };
