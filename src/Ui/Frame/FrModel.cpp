@@ -144,7 +144,7 @@ HGrMaterial FrModelColorMaterial(uint32_t argb)
     if (colors.Count() == MOST)
         colors.Clear();
     Owned<HGrMaterial> material(GrBuildColorMaterialEx(argb, GR_MATERIAL_OVERLAY, GR_TEX_ONE_LEVEL));
-    return colors[colors.Append({argb, std::move(material)})].material.get();
+    return colors.Add(ColorMaterial{argb, std::move(material)}).material.get();
 }
 
 void FrModelForgetColors()
