@@ -60,7 +60,8 @@ protected:
     // A unit is a pixel.
     FrameId Add(const FrClass& proc, const Rect& rect, uint32_t style = 0, const FrParam& parameter = {})
     {
-        const FrameId frame = FrCreate(m_window, {.id = m_nextId++, .proc = &proc, .style = style, .parameter = parameter});
+        const FrameId frame =
+            FrCreate(m_window, {.id = m_nextId++, .proc = &proc, .style = style, .parameter = parameter});
         FrSetPlacement(frame, rect);
         Show();
         return frame;

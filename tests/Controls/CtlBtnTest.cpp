@@ -1,5 +1,5 @@
-#include "Controls/ControlsFixture.h"
 #include "Engine/Controls/CtlBtn.h"
+#include "Controls/ControlsFixture.h"
 #include "Engine/Controls/CtlTextBtn.h"
 
 using CtlBtnTest = ControlsTest;

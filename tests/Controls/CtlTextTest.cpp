@@ -1,6 +1,6 @@
+#include "Engine/Controls/CtlText.h"
 #include "Controls/ControlsFixture.h"
 #include "Engine/Controls/CtlBtn.h"
-#include "Engine/Controls/CtlText.h"
 #include "Engine/Controls/CtlTextBtn.h"
 
 using CtlTextTest = ControlsTest;

@@ -1,5 +1,5 @@
-#include "Support/CheckRecorder.h"
 #include "Ui/Controls/UiInterfaceState.h"
+#include "Support/CheckRecorder.h"
 
 #include <gtest/gtest.h>
 
