@@ -86,18 +86,12 @@ FrFrame* FrGetRoot()
 
 namespace
 {
-#ifdef NDEBUG
-constexpr bool HAS_CHECKS = false;
-#else
-constexpr bool HAS_CHECKS = true;
-#endif
-
 std::thread::id s_thread;     // that made the root
 
 // Called after each change.
 void Validate(const FrFrame& frame)
 {
-    if (!HAS_CHECKS)
+    if (!ED_VALIDATES)
         return;
     bool isSound = FrFind(frame.id) == &frame && !frame.hasEnded;
     if (const FrFrame* parent = frame.parent)
@@ -114,7 +108,7 @@ void Validate(const FrFrame& frame)
 
 bool FrIsRightThread()
 {
-    return !HAS_CHECKS || s_ids.frames == 0 || s_thread == std::this_thread::get_id();
+    return !ED_VALIDATES || s_ids.frames == 0 || s_thread == std::this_thread::get_id();
 }
 
 void FrValidateAll()

@@ -520,13 +520,15 @@ void FrTipShowFor(FrFrame* frame);
 void FrTipOnSize(const FrFrame& frame);
 void FrTipOnDestroy(FrFrame& frame);
 
-// --- FrKey, FrTimer ---
+// --- FrKey, FrIme, FrTimer ---
 
 void FrKeyOnReady(FrFrame& frame);
 void FrKeyOnState(FrFrame& frame, uint32_t changed);
 void FrKeyOnDestroy(FrFrame& frame);
 
-void FrKeyEvent(const EvtInfo& info, const void* payload);     // keys, characters and input methods
+void FrKeyEvent(const EvtInfo& info, const void* payload);     // keys and characters
+FrFrame* FrKeyGetReceiver();                                   // the frame with the focus, if it may have keys now
+void FrImeEvent(const EvtInfo& info, const void* payload);
 
 void FrTimerOnGone(FrFrame& frame);
 void FrTimerAdvance(float seconds);
