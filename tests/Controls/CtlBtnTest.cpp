@@ -122,6 +122,31 @@ TEST_F(CtlBtnTest, FewKeysClickAFocusedButtonAndBoundOnesAlways)
     }
 }
 
+TEST_F(CtlBtnTest, KeysOfStyleAndLabelClickAButtonWithAndWithoutTheFocus)
+{
+    constexpr uint32_t ALT = 1, NONE = 0;
+    const FrameId button = Add(CtlBtnProc, PLACE, CTL_BTN_CANCEL | FR_STYLE_TAB_STOP);
+    const auto clicks = [](uint32_t key, uint32_t modifiers)
+    {
+        Press(key, modifiers);
+        return TakeHeard() == "0CtlClicked";
+    };
+    CtlBtnSetTextB(button, u"a__b _save");
+    for (const FrameId focus : {FrameId{}, button})
+    {
+        FrSetKeyFocus(focus);
+        EXPECT_TRUE(clicks(KEY_ESCAPE, NONE));
+        EXPECT_TRUE(clicks('S', NONE));
+        EXPECT_TRUE(clicks('S', ALT));
+        EXPECT_FALSE(clicks('B', NONE));
+    }
+    CtlBtnSetText(button, Coded(0));
+    TakeHeard();
+    EXPECT_FALSE(clicks('S', ALT));
+    CtlBtnSetTextB(button, u"_Ö");
+    EXPECT_FALSE(clicks('S', ALT));
+}
+
 TEST_F(CtlBtnTest, AFlashingButtonDimsAndStopsInFullLight)
 {
     const FrameId button = Add(CtlBtnProc, PLACE);
