@@ -15,6 +15,7 @@ constexpr ModelLocationId FOCUS{0x64B0B3FA};
 
 constexpr float HIGH_ABOVE = 12000;     // any collision mesh; heights are negative
 constexpr Vec3 DOWN = {0, 0, 1};
+constexpr Vec3 FORWARD = {0, 1, 0};     // of a model
 
 [[maybe_unused]] const bool s_isKnownBelow = []
 {
@@ -45,7 +46,7 @@ HGrGeoset PlacedMesh(HModel model, uint32_t mesh)
     MdlInstance* instance = MdlGetInstance(model);
     if (!instance || !ED_CHECK(mesh > 0))
         return nullptr;
-    MdlLoadPlacement(*instance, false);
+    MdlLoadPlacement(*instance);
     return MdlGetCollisionMesh(*instance->geometry, mesh - 1);
 }
 
@@ -176,9 +177,10 @@ void ModelQueryLinkLocation(HModel model, ModelLocationId id, std::vector<Vec3>&
         if (records[i].id != IdNumber(id))
             continue;
         const bool isPosed = instance->Has(MDL_POSED);
-        positions.push_back(isPosed ? instance->locations[i].position : instance->position);
+        positions.push_back(isPosed ? GrMatrixGetTranslation(instance->locations[i].matrix) : instance->position);
         if (directions)
-            directions->push_back(isPosed ? instance->locations[i].direction : instance->rowY);
+            directions->push_back(isPosed ? GrMatrixTransformVector(instance->locations[i].matrix, FORWARD)
+                                          : instance->rowY);
     }
 }
 
@@ -334,7 +336,7 @@ uint32_t ModelIntersectRay(HModel model, const Vec3& origin, const Vec3& directi
     MdlInstance* instance = MdlGetInstance(model);
     if (!instance)
         return 0;
-    MdlLoadPlacement(*instance, false);
+    MdlLoadPlacement(*instance);
     for (uint32_t mesh = 0; const HGrGeoset geoset = MdlGetCollisionMesh(*instance->geometry, mesh); ++mesh)
         if (GrGeosetCastCone(geoset, origin, direction, slope, distance))
             return mesh + 1;

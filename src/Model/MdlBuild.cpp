@@ -55,17 +55,6 @@ void SetContentFlags(MdlInstance& instance)
     instance.Set(MDL_HAS_MATERIAL_TRACKS, !geometry.constants.empty());
 }
 
-uint32_t FirstColor(const MdlInstance& instance)
-{
-    return MdlPackColor(instance.effectColors[MDL_COLOR_WHOLE], instance.opacity);
-}
-
-const ModelMaterialSet& MaterialsOf(const MdlInstance& instance)
-{
-    const bool isFaded = !instance.Has(MDL_OPAQUE_ONLY) && instance.opacity < 255;
-    return isFaded ? *instance.fadedMaterials : *instance.opaqueMaterials;
-}
-
 // One graphics model with all parts, run by run.
 bool MakeModel(MdlInstance& instance, const MdlGeometryParts& parts)
 {
@@ -85,7 +74,7 @@ bool MakeModel(MdlInstance& instance, const MdlGeometryParts& parts)
     std::vector<HGrMaterial> materials;
     for (const uint32_t material : parts.materials)
         materials.push_back(instance.opaqueMaterials->slots[material].material.get());
-    const std::vector<uint32_t> colors(geosets.size(), FirstColor(instance));
+    const std::vector<uint32_t> colors(geosets.size(), MdlGetColor(instance));
     instance.model.reset(GrModelCreate(geosets, materials, {}, colors));
     return instance.model != nullptr;
 }
@@ -202,9 +191,10 @@ const MdlMotion& MdlInstance::Motion(const MdlSequence* sequence) const
 }
 
 HModel MdlCreate(MdlGeometry& geometry, MdlSkeleton& skeleton, const Vec3& position, uint32_t flags,
-                 const ModelSlotTextures& textures)
+                 const ModelSlotTextures& textures, std::vector<MdlSkeletonRef> attachedBy)
 {
     auto* instance = new MdlInstance(geometry, skeleton, position, flags);
+    instance->attachedBy = std::move(attachedBy);
     const HModel model = HandleCreate(instance, "HModel", MODEL_KEY);
     for (size_t slot = 0; slot < textures.size(); ++slot)
         if (textures[slot])
@@ -255,10 +245,16 @@ void MdlBuild(MdlInstance& instance)
     MdlAttachFirstModel(instance);
 }
 
+const ModelMaterialSet& MdlGetMaterials(const MdlInstance& instance)
+{
+    const bool isFaded = !instance.Has(MDL_OPAQUE_ONLY) && instance.opacity < 255;
+    return isFaded ? *instance.fadedMaterials : *instance.opaqueMaterials;
+}
+
 void MdlBindMaterials(MdlInstance& instance)
 {
     const MdlGeometryParts& parts = *instance.geometry->parts;
-    const ModelMaterialSet& set = MaterialsOf(instance);
+    const ModelMaterialSet& set = MdlGetMaterials(instance);
     for (const uint32_t run : {MDL_RUN_GEOSETS, MDL_RUN_CLOTH})
         for (uint32_t part = parts.firstPart[run]; part < parts.firstPart[run + 1]; ++part)
             GrModelSetMaterial(instance.model.get(), part, set.slots[parts.materials[part]].material.get());

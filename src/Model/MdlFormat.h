@@ -350,9 +350,10 @@ static_assert(sizeof(MdlFileAttachment) == 8);
 
 // --- Records of the geometry ---
 
+constexpr uint8_t MDL_LIGHT_DIRECTIONAL = 1;
 struct MdlLight
 {
-    uint8_t kind;     // 0: a point light, 1: a directional one
+    uint8_t kind;     // MDL_LIGHT_DIRECTIONAL; else a point light
     uint8_t red;
     uint8_t green;
     uint8_t blue;
@@ -645,7 +646,7 @@ struct MdlFileSource
     float interval;
     float leastWeight;
     uint32_t bone;
-    Vec3 offset;
+    Vec3 offset;     // from the location
     float radius[2];
     Vec3 velocity;
     float speedAlongPath[2];

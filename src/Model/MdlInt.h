@@ -39,8 +39,7 @@ struct MdlBlendState
 // A location of an instance, in the order of the skeleton.
 struct MdlLinkLocation
 {
-    Vec3 position;     // in the world, once the instance is posed
-    Vec3 direction;
+    GrMatrix matrix = GR_MATRIX_IDENTITY;     // into the world, once the instance is posed
     bool isOn = true;
     std::vector<GrRef<struct MdlInstance>> children;     // they may leave while it is walked: begin at the end
 };
@@ -98,7 +97,10 @@ enum MdlInstanceFlags : uint32_t
 
 enum MdlDetailFlags : uint32_t
 {
-    MDL_DETAIL_LEVEL = 0x7,     // the bit of the level whose geosets are set
+    MDL_DETAIL_FINE = 0x1,     // one of these three: whose geosets are set
+    MDL_DETAIL_MIDDLE = 0x2,
+    MDL_DETAIL_COARSE = 0x4,
+    MDL_DETAIL_LEVEL = 0x7,
     MDL_DETAIL_COARSE_CLOTH = 0x8,
     MDL_DETAIL_FADES_IN = 0x10,
     MDL_DETAIL_READY = 0x20,     // its materials: it is drawn
@@ -156,6 +158,7 @@ struct MdlInstance final : HandleObject
 
     std::vector<MdlLinkLocation> locations;
     uint32_t childCount = 0;
+    std::vector<MdlSkeletonRef> attachedBy;     // whose movement brought it, and what brought that one
 
     struct ModelMaterialSet* opaqueMaterials = nullptr;
     struct ModelMaterialSet* fadedMaterials = nullptr;
@@ -274,10 +277,13 @@ bool ModelTexCoordsEqual(GrFvf format, const uint8_t* a, const uint8_t* b);     
 
 // --- MdlBuild: life of an instance ---
 
+struct ModelMaterialSet;
+
 HModel MdlCreate(MdlGeometry& geometry, MdlSkeleton& skeleton, const Vec3& position, uint32_t flags,
-                 const ModelSlotTextures& textures);
+                 const ModelSlotTextures& textures, std::vector<MdlSkeletonRef> attachedBy = {});
 void MdlBuild(MdlInstance& instance);
-void MdlBindMaterials(MdlInstance& instance);                  // the opaque or the faded ones
+const ModelMaterialSet& MdlGetMaterials(const MdlInstance& instance);     // the opaque or the faded ones
+void MdlBindMaterials(MdlInstance& instance);
 void MdlSetProjection(HGrModel model, uint32_t transform);     // lays a texture over the whole screen
 
 // Shows the pieces, together, on a skeleton that was made for it. None of them shows while one is missing.
@@ -333,43 +339,59 @@ void ModelPreloadRelease();
 struct MdlView
 {
     Vec3 eye;
-    GrMatrixRows rotation;     // of the camera
-    GrMatrixRows upright;      // of it, only about the vertical axis
+    GrMatrix rotation = GR_MATRIX_IDENTITY;     // what turns billboards to the camera
+    GrMatrix upright = GR_MATRIX_IDENTITY;      // and only about the vertical axis
 };
 const MdlView& MdlGetView();
-int64_t MdlGetClock();     // units since the program's start
+int64_t MdlGetClock();                      // units since the program's start
+MdlTime MdlGetLoopTime(MdlTime length);     // of what repeats as long as the clock runs
+const Vec3& MdlGetWind();
 
-// Puts the placement on the model stack; with `store` it becomes transform 0 of the graphics models too.
-void MdlLoadPlacement(MdlInstance& instance, bool store);
+MdlTime MdlUnitsOf(float seconds);
+
+// Where the instance stands; and the same on the model stack.
+GrMatrix MdlGetPlacement(const MdlInstance& instance);
+void MdlLoadPlacement(const MdlInstance& instance);
 
 // --- MdlPose ---
 
-void MdlPoseBones(MdlInstance& instance, float partnerWeight);     // with locations and texture transforms
+// Bones, locations and texture transforms. The place is where the model stands, or the location that it hangs on.
+void MdlPoseBones(MdlInstance& instance, const GrMatrix& place, float partnerWeight);
 
 // --- MdlSeq ---
 
 void MdlPlaySequence(MdlInstance& instance, const MdlSequence& sequence, uint32_t flags);
 void MdlPlaySequenceId(MdlInstance& instance, ModelSequenceId id, uint32_t flags);
-float MdlStepSequences(MdlInstance& instance, MdlTime units, bool& hasChanged);     // the weight of the blend's partner
+
+struct MdlStep
+{
+    float partnerWeight = 0;     // of the blend
+    bool hasChanged = false;     // false when all that plays has ended
+};
+MdlStep MdlStepSequences(MdlInstance& instance, MdlTime units);
 void MdlAddDeformer(MdlInstance& instance, const MdlSequence& sequence, uint32_t subIndex, float weight,
                     uint32_t flags);
 
 // --- MdlFx: what happens besides the pose ---
 
+uint32_t MdlGetColor(const MdlInstance& instance);     // of parts that no track colours
 void MdlUpdateColors(MdlInstance& instance);
 void MdlUpdateMaterialTracks(MdlInstance& instance);
 void MdlUpdateVisibility(MdlInstance& instance);
+void MdlShowParts(MdlInstance& instance);     // those that the level of detail, the groups and a retreat leave
 void MdlUpdateEmitters(MdlInstance& instance, MdlTime units);
 void MdlUpdateCloth(MdlInstance& instance, MdlTime units, bool maySwitch);
-void MdlUpdateLightning(MdlInstance& instance, MdlTime units);
+void MdlUpdateLightning(MdlInstance& instance, const GrMatrix& place, MdlTime units);
 void MdlUpdateStreaks(MdlInstance& instance, MdlTime units);
 void MdlUpdateLights(MdlInstance& instance);
 
-// Times of sounds count from the sequence's start, those of attachments from that of all sequences.
-void MdlPlaySounds(MdlInstance& instance, MdlTime from, MdlTime to);
+float MdlRetire(MdlInstance& instance, bool retire);     // as ModelRetire
+
+// What happens in a part of a sequence. Times of sounds count from its start, those of attachments as its own do.
+void MdlPlaySounds(MdlInstance& instance, const MdlSequence& sequence, MdlTime from, MdlTime to);
 void MdlPlayAmbientSounds(MdlInstance& instance);
 void MdlUpdateSounds(MdlInstance& instance);
-void MdlAttachModels(MdlInstance& instance, MdlTime from, MdlTime to);
+void MdlAttachModels(MdlInstance& instance, const MdlSequence& sequence, MdlTime from, MdlTime to);
 void MdlAttachFirstModel(MdlInstance& instance);     // the one that is there from the start
 
 // --- MdlTex: textures and effects of an instance ---

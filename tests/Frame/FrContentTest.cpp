@@ -91,3 +91,17 @@ TEST_F(FrContentTest, OnlyTheFrameThatIsBuiltTakesModels)
     GrModelSetId(model.get(), 'm' << 8);
     EXPECT_EQ(Draw(), "a0 b0 | m0");
 }
+
+TEST_F(FrContentTest, EmptyLinesOfATextAreNothingToDraw)
+{
+    const FrameId frame = Add({'a'});
+    Shape::s_onBuild = [&](FrameId, char)
+    {
+        for (const std::u16string_view text : {u"", u" ", u"one\n\nthree", u"\n"})
+        {
+            const FrContentText added = FrContentAddText(frame, {.text = text, .rect = {0, 0, 100, 100}});
+            EXPECT_EQ(added.layout.consumed, text.size());
+        }
+    };
+    Draw();
+}

@@ -1,4 +1,6 @@
+#include "Core/TestDevice.h"
 #include "Frame/FrameFixture.h"
+#include "Graphics/Core/GrModel.h"
 
 #include <random>
 #include <vector>
@@ -85,6 +87,17 @@ public:
         Hear(in);
     }
 
+    void Build(const FrBuildMsg& in)
+    {
+        for (uint32_t layer = 0; layer < FR_LAYERS; ++layer)
+            if (in.mask >> layer & 1 && Random(3) == 0)
+            {
+                const Owned<HGrModel> model(GrModelClone(s_model.get()));
+                const HGrModel models[] = {model.get()};
+                FrContentAddModels(Frame(), models, layer);
+            }
+        Hear(in);
+    }
     void HitEdge(FrEdgeHitMsg& in)
     {
         if (in.zone != FrZone::NONE && Random(2))
@@ -98,6 +111,8 @@ public:
         Hear(in);
         EXPECT_EQ(in.template As<Cargo>()->weight, 7);     // whatever happened to the drag
     }
+
+    static inline Owned<HGrModel> s_model;
 
 private:
     void Act();
@@ -119,6 +134,10 @@ constexpr FrRow<Deeds> ROWS[] = {
     FrOn<FrMeasureMsg, &Deeds::Hear<FrMeasureMsg>>,
     FrOn<FrLayoutMsg, &Deeds::Hear<FrLayoutMsg>>,
     FrOn<FrPlacedMsg, &Deeds::Hear<FrPlacedMsg>>,
+    FrOn<FrPaintMsg, &Deeds::Hear<FrPaintMsg>>,
+    FrOn<FrBuildMsg, &Deeds::Build>,
+    FrOn<FrDrawMsg, &Deeds::Hear<FrDrawMsg>>,
+    FrOn<FrAlphaMsg, &Deeds::Hear<FrAlphaMsg>>,
     FrOn<FrFocusMsg, &Deeds::Hear<FrFocusMsg>>,
     FrOn<FrHoverMsg, &Deeds::Hear<FrHoverMsg>>,
     FrOn<FrPressMsg, &Deeds::Hear<FrPressMsg>>,
@@ -160,7 +179,7 @@ constexpr uint32_t STYLES[] = {
 void Deeds::Act()
 {
     const FrameId frame = Random(2) ? Frame() : AnyFrame();
-    switch (Random(32))
+    switch (Random(35))
     {
     case 0:
     case 1:
@@ -263,6 +282,17 @@ void Deeds::Act()
     case 30:
         FrSetKeyFocus(frame);
         break;
+    case 31:
+        FrInvalidateMask(frame, 1 << Random(FR_LAYERS));
+        break;
+    case 32:
+        FrSetOwnAlpha(frame, Random(4) == 0);
+        FrSetAlpha(frame, static_cast<float>(Random(5)) / 4);
+        break;
+    case 33:
+        FrFade(frame, Random(8), static_cast<float>(Random(2)), static_cast<float>(Random(2)),
+               static_cast<float>(Random(2)));
+        break;
     default:
         if (Random(2))
             GamePost(DeedEvent{});
@@ -287,6 +317,15 @@ size_t CountFrames(FrameId frame)
 
 TEST_F(FrameFixture, HandlersMayDoAnythingInAnyMessage)
 {
+    TestDevice device;
+    device.layer.keepsPackets = false;
+    uint32_t drawn = 0;
+    device.layer.answer = [&](uint32_t, const DdiPacket& packet)
+    {
+        drawn += packet.op == DdiOp::DRAW_GEOSET;
+        return DdiResult::OK;
+    };
+    Deeds::s_model = FrModelOutline({0, 0, 9, 9}, 0xFFFFFFFF);
     s_random.seed(7);
     for (s_messages = 0; s_messages < MESSAGES;)
     {
@@ -297,6 +336,9 @@ TEST_F(FrameFixture, HandlersMayDoAnythingInAnyMessage)
         SendMouse();
         FrLayoutPending();
         FrMouseDeferredMove();
+        FrContentUpdate(0.1f);
+        FrCacheRender(0.1f);
+        GrDeviceEndFrame(device.device);
         FrValidateAll();
         if (HasFailure())
             break;
@@ -305,4 +347,6 @@ TEST_F(FrameFixture, HandlersMayDoAnythingInAnyMessage)
     EXPECT_GE(CountFrames(FR_ROOT), s_known.size());
     FrDestroyRoot();
     EXPECT_EQ(s_objects, 0);
+    EXPECT_GT(drawn, 1000u);
+    Deeds::s_model.reset();
 }

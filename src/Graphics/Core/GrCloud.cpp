@@ -157,7 +157,8 @@ public:
     void SetSizes(std::span<const GrSizeKey> keys);
     void SetFrames(const GrCloudFrames& frames);
     bool Update(float seconds, std::span<const uint32_t> emits);
-    float StopEmitters();
+    void StopEmitters() { m_emitters.Free(); }
+    float RemainingLife() const;
 
     Array<GrCloudPlane> planes;
 
@@ -420,9 +421,8 @@ void CIGrCloud::Emit(Emitter& emitter, float seconds, GrBox& box)
     emitter.previousVelocity = velocity;
 }
 
-float CIGrCloud::StopEmitters()
+float CIGrCloud::RemainingLife() const
 {
-    m_emitters.Free();
     float left = 0;
     for (const Particle& particle : m_particles)
         left = std::max(left, particle.lifetime - particle.age);
@@ -654,8 +654,15 @@ bool GrCloudUpdate(HGrCloud cloud, float seconds, std::span<const uint32_t> emit
     return object && object->Update(seconds, emits);
 }
 
+float GrCloudGetRemainingLife(HGrCloud cloud)
+{
+    const CIGrCloud* object = FromHandle(cloud);
+    return object ? object->RemainingLife() : 0;
+}
+
 float GrCloudStopEmitters(HGrCloud cloud)
 {
-    CIGrCloud* object = FromHandle(cloud);
-    return object ? object->StopEmitters() : 0;
+    if (CIGrCloud* object = FromHandle(cloud))
+        object->StopEmitters();
+    return GrCloudGetRemainingLife(cloud);
 }

@@ -91,5 +91,6 @@ void GrCloudSetPlanes(HGrCloud cloud, std::span<const GrCloudPlane> planes);
 // An emitter emits while its flag is not 0. False when no particle is left.
 bool GrCloudUpdate(HGrCloud cloud, float seconds, std::span<const uint32_t> emits);
 
-// For good. Answers how many seconds the particles have left.
-float GrCloudStopEmitters(HGrCloud cloud);
+// How many seconds the particles have left.
+float GrCloudGetRemainingLife(HGrCloud cloud);
+float GrCloudStopEmitters(HGrCloud cloud);     // answers the same; they stop for good
