@@ -19,11 +19,10 @@ constexpr uint32_t SORT_LAST = 15;
 // Stage operations beyond those of layers.
 constexpr uint32_t STAGE_KEEP = 16;              // what lies below
 constexpr uint32_t STAGE_SHINE_THROUGH = 19;     // below + c, by the alpha of what lies below
-constexpr uint32_t STAGE_BLEND_BY_BELOW = 21;
 
 constexpr uint32_t TEXTURE_ARGS = GR_ARG_TEXTURE_COLOR | GR_ARG_TEXTURE_ALPHA;
+constexpr uint32_t ALPHA_ARGS = TEXTURE_ARGS | GR_ARG_COMBINE_ALPHA_A;
 constexpr uint32_t LIT_ARGS = TEXTURE_ARGS | GR_ARG_COMBINE_COLOR_B | GR_ARG_COMBINE_ALPHA_B;
-constexpr uint32_t TINTED_ARGS = TEXTURE_ARGS | GR_ARG_COMBINE_COLOR_A | GR_ARG_COMBINE_ALPHA_A;
 
 // A layer that takes the light, and has its alpha.
 constexpr uint32_t LAYER_LIT = GR_LAYER_ALPHA_13 | GR_LAYER_COLOR_B;
@@ -89,30 +88,25 @@ HGrMaterial CreateByProgram(const Layers& layers, uint32_t flags, uint32_t sortO
     constexpr size_t MOST_LAYERS = 4;
     if (layers.size() < 2)
         return nullptr;
-    const uint32_t firstBlend = sortOrder == SORT_OPAQUE && !isFaded ? GR_OP_REPLACE : GR_OP_BLEND;
+    const uint32_t light = LightOperation();
+    if (ModelGetLightingMode())
+        flags |= GR_MATERIAL_HALF_COLOR;
     const GrMatLayer& base = layers[1];
-    if (layers.size() == 2)
-    {
-        constexpr uint32_t ARGS = TEXTURE_ARGS | GR_ARG_COMBINE_COLOR_B | GR_ARG_COMBINE_ALPHA_A;
-        const GrMatPassStage stage = StageOf(base, ARGS, GR_OP_MULTIPLY_TWICE, GR_OP_MULTIPLY_TWICE, base.flags);
-        const GrMatPass pass = {firstBlend, {&stage, 1}};
-        return CreateIfSupported({&pass, 1}, flags, sortOrder);
-    }
-
-    // Each further layer is a pass that blends where the base is.
-    const GrMatPassStage lit = StageOf(base, LIT_ARGS, LightOperation(), GR_OP_MULTIPLY_TWICE, base.flags);
-    std::array<std::array<GrMatPassStage, 2>, MOST_LAYERS> stages;
+    const GrMatPassStage lit = StageOf(base, ALPHA_ARGS | GR_ARG_COMBINE_COLOR_B, light, light, base.flags);
+    const uint32_t firstBlend = sortOrder == SORT_OPAQUE && !isFaded ? GR_OP_REPLACE : GR_OP_BLEND;
     std::vector<GrMatPass> passes = {{firstBlend, {&lit, 1}}};
+
+    // Each further layer is a pass that shows only where the base does.
+    std::array<std::array<GrMatPassStage, 2>, MOST_LAYERS> stages;
     const size_t count = std::min(layers.size(), MOST_LAYERS);
     for (size_t i = 2; i < count; ++i)
     {
         const GrMatLayer& layer = layers[i];
         const bool takesTint = isTinted && i + 1 == count;
-        stages[i] = {
-            StageOf(layer, takesTint ? TINTED_ARGS : TEXTURE_ARGS, takesTint ? GR_OP_MULTIPLY : GR_OP_REPLACE,
-                    layer.operation == GR_OP_BLEND ? STAGE_BLEND_BY_BELOW : STAGE_KEEP,
-                    layer.flags | GR_LAYER_LAST_DEPTH),
-            StageOf(base, GR_ARG_TEXTURE_ALPHA, STAGE_KEEP, GR_OP_MULTIPLY_TWICE, base.flags | GR_LAYER_LAST_DEPTH)};
+        const uint32_t alphaOp = layer.operation == GR_OP_BLEND ? uint32_t{GR_OP_MULTIPLY} : STAGE_KEEP;
+        stages[i] = {StageOf(layer, ALPHA_ARGS | (takesTint ? GR_ARG_COMBINE_COLOR_A : 0),
+                             takesTint ? GR_OP_MULTIPLY : GR_OP_REPLACE, alphaOp, layer.flags | GR_LAYER_LAST_DEPTH),
+                     StageOf(base, GR_ARG_TEXTURE_ALPHA, STAGE_KEEP, light, base.flags | GR_LAYER_LAST_DEPTH)};
         passes.push_back({layer.operation == GR_OP_ADD ? uint32_t{GR_OP_ADD_BY_ALPHA} : layer.operation, stages[i]});
     }
     return CreateIfSupported(passes, flags, sortOrder);
