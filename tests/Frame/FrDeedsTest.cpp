@@ -51,6 +51,15 @@ void SendMouse()
                         s_held, 0});
 }
 
+void SendKey()
+{
+    const EvtKey key = {KEY_A + Random(3), Random(3) ? 0 : OS_INPUT_REPEATED, Random(2)};
+    const EvtChar character = {u'a', 0, 0, 0};
+    const EvtType type = Random(2) ? EvtType::KEY_DOWN : EvtType::KEY_UP;
+    FrKeyEvent({.type = type, .size = sizeof key}, &key);
+    FrKeyEvent({.type = EvtType::CHARACTER, .size = sizeof character}, &character);
+}
+
 class Deeds : public CtlInstance
 {
 public:
@@ -139,6 +148,10 @@ constexpr FrRow<Deeds> ROWS[] = {
     FrOn<FrDrawMsg, &Deeds::Hear<FrDrawMsg>>,
     FrOn<FrAlphaMsg, &Deeds::Hear<FrAlphaMsg>>,
     FrOn<FrFocusMsg, &Deeds::Hear<FrFocusMsg>>,
+    FrOn<FrKeyDownMsg, &Deeds::Hear<FrKeyDownMsg>>,
+    FrOn<FrKeyUpMsg, &Deeds::Hear<FrKeyUpMsg>>,
+    FrOn<FrCharMsg, &Deeds::Hear<FrCharMsg>>,
+    FrOn<FrTimerMsg, &Deeds::Hear<FrTimerMsg>>,
     FrOn<FrHoverMsg, &Deeds::Hear<FrHoverMsg>>,
     FrOn<FrPressMsg, &Deeds::Hear<FrPressMsg>>,
     FrOn<FrMouseMoveMsg, &Deeds::Hear<FrMouseMoveMsg>>,
@@ -179,7 +192,7 @@ constexpr uint32_t STYLES[] = {
 void Deeds::Act()
 {
     const FrameId frame = Random(2) ? Frame() : AnyFrame();
-    switch (Random(35))
+    switch (Random(39))
     {
     case 0:
     case 1:
@@ -293,6 +306,24 @@ void Deeds::Act()
         FrFade(frame, Random(8), static_cast<float>(Random(2)), static_cast<float>(Random(2)),
                static_cast<float>(Random(2)));
         break;
+    case 34:
+        FrKeyBind(frame, KEY_A + Random(3), 1 << Random(3));
+        break;
+    case 35:
+        if (Random(2))
+            FrKeyBindAny(frame);
+        else
+            FrKeyUnbindAll(frame);
+        break;
+    case 36:
+        FrTimerSet(frame, Random(3), 0.1f);
+        break;
+    case 37:
+        if (Random(2))
+            FrTimerKill(frame, Random(3));
+        else
+            SendKey();
+        break;
     default:
         if (Random(2))
             GamePost(DeedEvent{});
@@ -334,12 +365,15 @@ TEST_F(FrameFixture, HandlersMayDoAnythingInAnyMessage)
             s_known.push_back(FrCreate(FR_ROOT, {.proc = &DEED_TOP_CLASS}));
         FrSendMessage(AnyFrame(), DeedMsg{});
         SendMouse();
+        SendKey();
+        FrTimerAdvance(0.1f);
         FrLayoutPending();
         FrMouseDeferredMove();
         FrContentUpdate(0.1f);
         FrCacheRender(0.1f);
         GrDeviceEndFrame(device.device);
         FrValidateAll();
+        EXPECT_TRUE(FrGetKeyFocus() == FrameId{} || FrHasKeyFocus(FrGetKeyFocus()));
         if (HasFailure())
             break;
     }

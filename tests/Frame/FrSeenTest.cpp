@@ -1,11 +1,11 @@
 // Frames on the real layer: what the user sees at a place is what the mouse meets there.
 
 #include "Frame/FrameFixture.h"
+#include "Frame/SeenDevice.h"
 #include "Graphics/Core/GrBuild.h"
-#include "Graphics/Core/GrDev.h"
 #include "Graphics/Core/GrTex.h"
 
-#include <cstdlib>
+#include <optional>
 #include <random>
 #include <string>
 #include <vector>
@@ -51,14 +51,7 @@ class FrSeen : public FrameFixture
 protected:
     void SetUp() override
     {
-        setenv("LP_NUM_THREADS", "0", 0);     // tests already run side by side
-        m_device.reset(GrDeviceCreate(GrApi::DIRECT3D_9, 0));
-        ASSERT_TRUE(m_device);
-        GrDeviceSelectSettingBank(m_device.get(), GrBank::WINDOWED);
-        GrDeviceSetSetting(m_device.get(), GrBank::WINDOWED, GR_SET_WIDTH, SCREEN.width);
-        GrDeviceSetSetting(m_device.get(), GrBank::WINDOWED, GR_SET_HEIGHT, SCREEN.height);
-        GrDeviceSetSetting(m_device.get(), GrBank::WINDOWED, GR_SET_LOCKABLE, 1);
-        ASSERT_TRUE(GrDeviceApplySettings(m_device.get()));
+        m_device.emplace(SCREEN);
         FrameFixture::SetUp();
         FrSetScreenSize(SCREEN);
         FrRectResetAll();
@@ -67,20 +60,6 @@ protected:
     {
         FrameFixture::TearDown();
         m_device.reset();
-    }
-
-    // Rows from the top down.
-    std::vector<uint32_t> Draw()
-    {
-        constexpr float LONG = 10;     // all fades are over
-        FrLayoutPending();
-        FrContentUpdate(LONG);
-        GrDeviceClear(m_device.get(), DDI_CLEAR_TARGET, 0xFF000000);
-        FrCacheRender(LONG);
-        std::vector<uint32_t> pixels(size_t{SCREEN.width} * SCREEN.height);
-        GrDeviceCaptureBackBuffer(m_device.get(), IMG_ARGB_8888, {SCREEN.width, SCREEN.height}, pixels.data());
-        GrDeviceEndFrame(m_device.get());
-        return pixels;
     }
 
     uint32_t Random(uint32_t count) { return static_cast<uint32_t>(m_random() % count); }
@@ -138,7 +117,7 @@ protected:
     uint32_t Compare(uint32_t points)
     {
         uint32_t hits = 0;
-        const std::vector<uint32_t> pixels = Draw();
+        const std::vector<uint32_t> pixels = m_device->Draw();
         for (uint32_t i = 0; i < points; ++i)
         {
             const uint32_t x = 1 + Random(SCREEN.width - 2), y = 1 + Random(SCREEN.height - 2);
@@ -160,7 +139,7 @@ protected:
 private:
     static constexpr uint32_t FRAMES = 40;
 
-    Owned<HGrDevice> m_device;
+    std::optional<SeenDevice> m_device;
     std::mt19937 m_random{5};
     std::vector<FrameId> m_frames;
 };

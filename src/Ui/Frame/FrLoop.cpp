@@ -122,20 +122,6 @@ void OnMouseLook(const EvtInfo&, const void* payload)
     FrCursorShow(As<EvtNumber>(payload).value);
 }
 
-// Input methods for simplified Chinese draw over a full screen by themselves, if its back buffer lets them.
-void OnImeState(const EvtInfo& info, const void* payload)
-{
-    constexpr uint32_t SIMPLIFIED_CHINESE = 3;
-    const auto* words = static_cast<const uint32_t*>(payload);
-    if (words[2] == SIMPLIFIED_CHINESE && !words[0] &&
-        !GrDeviceGetBankSetting(nullptr, GrBank::FULL_SCREEN, GR_SET_LOCKABLE))
-    {
-        GrDeviceSetSetting(nullptr, GrBank::FULL_SCREEN, GR_SET_LOCKABLE, 1);
-        GrDeviceSetSetting(nullptr, GrBank::FULL_SCREEN, GR_SET_MULTISAMPLE, 0);
-    }
-    FrKeyEvent(info, payload);
-}
-
 void OnApplication(const EvtInfo&, const void* payload)
 {
     FrBroadcast(FrAppMsg{static_cast<const EvtApp*>(payload)});
@@ -158,15 +144,15 @@ constexpr Route ROUTES[] = {
     {EvtType::FRAME, 0, OnFrame},
     {EvtType::CHARACTER, sizeof(EvtChar), FrKeyEvent, true},
     {EvtType::MOUSE_LOOK, sizeof(EvtNumber), OnMouseLook},
-    {EvtType::IME_CANDIDATES_CHANGED, 32, FrKeyEvent, true},
-    {EvtType::IME_CANDIDATES_CLOSED, 0, FrKeyEvent, true},
-    {EvtType::IME_CANDIDATES_OPENED, 32, FrKeyEvent, true},
-    {EvtType::IME_CHARACTER, sizeof(EvtChar), FrKeyEvent, true},
-    {EvtType::IME_STATE, 12, OnImeState, true},
-    {EvtType::IME_READING, 16, FrKeyEvent, true},
-    {EvtType::IME_READING_CLOSED, 0, FrKeyEvent, true},
-    {EvtType::IME_SELECTION, 12, FrKeyEvent, true},
-    {EvtType::IME_COMPOSITION, 36, FrKeyEvent, true},
+    {EvtType::IME_CANDIDATES_CHANGED, 0, FrImeEvent, true},
+    {EvtType::IME_CANDIDATES_CLOSED, 0, FrImeEvent, true},
+    {EvtType::IME_CANDIDATES_OPENED, 0, FrImeEvent, true},
+    {EvtType::IME_CHARACTER, 0, FrImeEvent, true},
+    {EvtType::IME_STATE, 0, FrImeEvent, true},
+    {EvtType::IME_READING, 0, FrImeEvent, true},
+    {EvtType::IME_READING_CLOSED, 0, FrImeEvent, true},
+    {EvtType::IME_SELECTION, 0, FrImeEvent, true},
+    {EvtType::IME_COMPOSITION, 0, FrImeEvent, true},
     {EvtType::KEY_DOWN, sizeof(EvtKey), FrKeyEvent, true},
     {EvtType::KEY_UP, sizeof(EvtKey), FrKeyEvent, true},
     {EvtType::MOUSE_LOOK_MOVE, sizeof(EvtMouse), OnMouse, true},
