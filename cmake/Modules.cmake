@@ -177,3 +177,15 @@ function(ky_tools)
         endif()
     endforeach()
 endfunction()
+
+# Names of records are unique in the whole client: a source that includes all headers of the folders given doesn't
+# compile otherwise.
+function(ky_headers_together)
+    list(TRANSFORM ARGN PREPEND ${CMAKE_SOURCE_DIR}/src/ OUTPUT_VARIABLE folders)
+    list(TRANSFORM folders APPEND /*.h)
+    file(GLOB_RECURSE headers RELATIVE ${CMAKE_SOURCE_DIR}/src CONFIGURE_DEPENDS ${folders})
+    list(TRANSFORM headers REPLACE "(.+)" "#include \"\\1\"\n" OUTPUT_VARIABLE lines)
+    string(JOIN "" text ${lines})
+    file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/generated/AllHeaders.cpp CONTENT "${text}" @ONLY)
+    add_library(AllHeaders OBJECT ${CMAKE_BINARY_DIR}/generated/AllHeaders.cpp)
+endfunction()

@@ -1,7 +1,5 @@
 #include "Text/TextInt.h"
 
-#include "Base/rtl/Prop.h"
-
 namespace
 {
 void* TextCreateContext()
@@ -32,12 +30,6 @@ TextContext::~TextContext()
     DeleteAll(free);
     DeleteAll(scratchInUse);
     DeleteAll(scratchFree);
-}
-
-TextContext* TextGetContext()
-{
-    TextContext* context = PropGet<TextContext>(PropSlot::TEXT);
-    return ED_CHECK(context != nullptr) ? context : nullptr;
 }
 
 void TextSetLanguage(uint32_t language)

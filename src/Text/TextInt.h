@@ -7,6 +7,7 @@
 #include "Base/rtl/BlockPool.h"
 #include "Base/rtl/Hash.h"
 #include "Base/rtl/List.h"
+#include "Base/rtl/Prop.h"
 #include "Base/rtl/PendingFile.h"
 #include "Text/LangApi.h"
 #include "Text/TextFixup.h"
@@ -157,7 +158,11 @@ struct TextContext
 };
 
 // The calling thread's service; using texts on a thread without one is a failed check, and then this is null.
-TextContext* TextGetContext();
+inline TextContext* TextGetContext()
+{
+    TextContext* context = PropGet<TextContext>(PropSlot::TEXT);
+    return ED_CHECK(context != nullptr) ? context : nullptr;
+}
 
 // An empty buffer that nobody uses until the next TextReleaseScratch.
 Array<char16_t>& TextTakeScratch(TextContext& context);

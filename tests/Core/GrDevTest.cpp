@@ -364,21 +364,6 @@ TEST(EvtGr, HoldsTheDeviceForAsLongAsTheGameRuns)
     EXPECT_FALSE(GrDeviceExists());
 }
 
-TEST(GrDev, SmoothsFrameTimesWithoutLosingAny)
-{
-    float sum = 0, smoothSum = 0, last = 0;
-    for (int i = 0; i < 2000; ++i)
-    {
-        const float seconds = i % 2 ? 0.010f : 0.022f;
-        sum += seconds;
-        last = GrDeviceSmoothFrameTime(seconds);
-        smoothSum += last;
-    }
-    EXPECT_NEAR(last, 0.016f, 0.002f);
-    EXPECT_NEAR(smoothSum, sum, 0.1f);
-    EXPECT_NEAR(GrDeviceSmoothFrameTime(0.5f), 0.5f, 0.1f);
-}
-
 TEST(GrPerf, CountsFramesAndKeepsTheLastSecond)
 {
     TestDevice test;

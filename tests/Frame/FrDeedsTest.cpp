@@ -1,4 +1,6 @@
+#include "Core/TestDevice.h"
 #include "Frame/FrameFixture.h"
+#include "Graphics/Core/GrModel.h"
 
 #include <random>
 #include <vector>
@@ -49,6 +51,15 @@ void SendMouse()
                         s_held, 0});
 }
 
+void SendKey()
+{
+    const EvtKey key = {KEY_A + Random(3), Random(3) ? 0 : OS_INPUT_REPEATED, Random(2)};
+    const EvtChar character = {u'a', 0, 0, 0};
+    const EvtType type = Random(2) ? EvtType::KEY_DOWN : EvtType::KEY_UP;
+    FrKeyEvent({.type = type, .size = sizeof key}, &key);
+    FrKeyEvent({.type = EvtType::CHARACTER, .size = sizeof character}, &character);
+}
+
 class Deeds : public CtlInstance
 {
 public:
@@ -85,6 +96,17 @@ public:
         Hear(in);
     }
 
+    void Build(const FrBuildMsg& in)
+    {
+        for (uint32_t layer = 0; layer < FR_LAYERS; ++layer)
+            if (in.mask >> layer & 1 && Random(3) == 0)
+            {
+                const Owned<HGrModel> model(GrModelClone(s_model.get()));
+                const HGrModel models[] = {model.get()};
+                FrContentAddModels(Frame(), models, layer);
+            }
+        Hear(in);
+    }
     void HitEdge(FrEdgeHitMsg& in)
     {
         if (in.zone != FrZone::NONE && Random(2))
@@ -98,6 +120,8 @@ public:
         Hear(in);
         EXPECT_EQ(in.template As<Cargo>()->weight, 7);     // whatever happened to the drag
     }
+
+    static inline Owned<HGrModel> s_model;
 
 private:
     void Act();
@@ -119,7 +143,15 @@ constexpr FrRow<Deeds> ROWS[] = {
     FrOn<FrMeasureMsg, &Deeds::Hear<FrMeasureMsg>>,
     FrOn<FrLayoutMsg, &Deeds::Hear<FrLayoutMsg>>,
     FrOn<FrPlacedMsg, &Deeds::Hear<FrPlacedMsg>>,
+    FrOn<FrPaintMsg, &Deeds::Hear<FrPaintMsg>>,
+    FrOn<FrBuildMsg, &Deeds::Build>,
+    FrOn<FrDrawMsg, &Deeds::Hear<FrDrawMsg>>,
+    FrOn<FrAlphaMsg, &Deeds::Hear<FrAlphaMsg>>,
     FrOn<FrFocusMsg, &Deeds::Hear<FrFocusMsg>>,
+    FrOn<FrKeyDownMsg, &Deeds::Hear<FrKeyDownMsg>>,
+    FrOn<FrKeyUpMsg, &Deeds::Hear<FrKeyUpMsg>>,
+    FrOn<FrCharMsg, &Deeds::Hear<FrCharMsg>>,
+    FrOn<FrTimerMsg, &Deeds::Hear<FrTimerMsg>>,
     FrOn<FrHoverMsg, &Deeds::Hear<FrHoverMsg>>,
     FrOn<FrPressMsg, &Deeds::Hear<FrPressMsg>>,
     FrOn<FrMouseMoveMsg, &Deeds::Hear<FrMouseMoveMsg>>,
@@ -160,7 +192,7 @@ constexpr uint32_t STYLES[] = {
 void Deeds::Act()
 {
     const FrameId frame = Random(2) ? Frame() : AnyFrame();
-    switch (Random(32))
+    switch (Random(39))
     {
     case 0:
     case 1:
@@ -263,6 +295,35 @@ void Deeds::Act()
     case 30:
         FrSetKeyFocus(frame);
         break;
+    case 31:
+        FrInvalidateMask(frame, 1 << Random(FR_LAYERS));
+        break;
+    case 32:
+        FrSetOwnAlpha(frame, Random(4) == 0);
+        FrSetAlpha(frame, static_cast<float>(Random(5)) / 4);
+        break;
+    case 33:
+        FrFade(frame, Random(8), static_cast<float>(Random(2)), static_cast<float>(Random(2)),
+               static_cast<float>(Random(2)));
+        break;
+    case 34:
+        FrKeyBind(frame, KEY_A + Random(3), 1 << Random(3));
+        break;
+    case 35:
+        if (Random(2))
+            FrKeyBindAny(frame);
+        else
+            FrKeyUnbindAll(frame);
+        break;
+    case 36:
+        FrTimerSet(frame, Random(3), 0.1f);
+        break;
+    case 37:
+        if (Random(2))
+            FrTimerKill(frame, Random(3));
+        else
+            SendKey();
+        break;
     default:
         if (Random(2))
             GamePost(DeedEvent{});
@@ -287,6 +348,15 @@ size_t CountFrames(FrameId frame)
 
 TEST_F(FrameFixture, HandlersMayDoAnythingInAnyMessage)
 {
+    TestDevice device;
+    device.layer.keepsPackets = false;
+    uint32_t drawn = 0;
+    device.layer.answer = [&](uint32_t, const DdiPacket& packet)
+    {
+        drawn += packet.op == DdiOp::DRAW_GEOSET;
+        return DdiResult::OK;
+    };
+    Deeds::s_model = FrModelOutline({0, 0, 9, 9}, 0xFFFFFFFF);
     s_random.seed(7);
     for (s_messages = 0; s_messages < MESSAGES;)
     {
@@ -295,9 +365,15 @@ TEST_F(FrameFixture, HandlersMayDoAnythingInAnyMessage)
             s_known.push_back(FrCreate(FR_ROOT, {.proc = &DEED_TOP_CLASS}));
         FrSendMessage(AnyFrame(), DeedMsg{});
         SendMouse();
+        SendKey();
+        FrTimerAdvance(0.1f);
         FrLayoutPending();
         FrMouseDeferredMove();
+        FrContentUpdate(0.1f);
+        FrCacheRender(0.1f);
+        GrDeviceEndFrame(device.device);
         FrValidateAll();
+        EXPECT_TRUE(FrGetKeyFocus() == FrameId{} || FrHasKeyFocus(FrGetKeyFocus()));
         if (HasFailure())
             break;
     }
@@ -305,4 +381,6 @@ TEST_F(FrameFixture, HandlersMayDoAnythingInAnyMessage)
     EXPECT_GE(CountFrames(FR_ROOT), s_known.size());
     FrDestroyRoot();
     EXPECT_EQ(s_objects, 0);
+    EXPECT_GT(drawn, 1000u);
+    Deeds::s_model.reset();
 }

@@ -1,7 +1,9 @@
 #include "Frame/FrameFixture.h"
+#include "Graphics/Core/GrTrans.h"
 
 #include <cmath>
 #include <functional>
+#include <numbers>
 #include <random>
 #include <vector>
 
@@ -303,6 +305,14 @@ TEST_F(FrRectTest, PointsLeadFromFrameToFrame)
     EXPECT_EQ(FrMapPoint(b, {1, 2}, a), (Vec2{11, 22}));
     EXPECT_EQ(FrPointFromNormalized(b, {-1, 1}), (Vec2{0, 50}));
     EXPECT_EQ(FrPointToNormalized(*FrFind(b), {50, 0}), (Vec2{0, -1}));
+
+    // The diagonal of 100 x 200 spans a right angle.
+    FrSetChildOffset(a, {});
+    FrLayoutPending();
+    FrSetViewProjection(a, std::numbers::pi_v<float> / 2, 1000);
+    const Vec2 slopes = GrTransGetProjectionSlopes();
+    EXPECT_NEAR(std::hypot(slopes.x, slopes.y), 1, 0.001);
+    EXPECT_NEAR(slopes.y / slopes.x, 2, 0.001);
 }
 
 // --- Whatever happened before, the places are those of a fresh layout ---

@@ -1,12 +1,13 @@
 // Frames on the real layer: what the user sees at a place is what the mouse meets there.
 
 #include "Frame/FrameFixture.h"
+#include "Frame/SeenDevice.h"
 #include "Graphics/Core/GrBuild.h"
-#include "Graphics/Core/GrDev.h"
 #include "Graphics/Core/GrTex.h"
 
-#include <cstdlib>
+#include <optional>
 #include <random>
+#include <string>
 #include <vector>
 
 namespace
@@ -50,14 +51,7 @@ class FrSeen : public FrameFixture
 protected:
     void SetUp() override
     {
-        setenv("LP_NUM_THREADS", "0", 0);     // tests already run side by side
-        m_device.reset(GrDeviceCreate(GrApi::DIRECT3D_9, 0));
-        ASSERT_TRUE(m_device);
-        GrDeviceSelectSettingBank(m_device.get(), GrBank::WINDOWED);
-        GrDeviceSetSetting(m_device.get(), GrBank::WINDOWED, GR_SET_WIDTH, SCREEN.width);
-        GrDeviceSetSetting(m_device.get(), GrBank::WINDOWED, GR_SET_HEIGHT, SCREEN.height);
-        GrDeviceSetSetting(m_device.get(), GrBank::WINDOWED, GR_SET_LOCKABLE, 1);
-        ASSERT_TRUE(GrDeviceApplySettings(m_device.get()));
+        m_device.emplace(SCREEN);
         FrameFixture::SetUp();
         FrSetScreenSize(SCREEN);
         FrRectResetAll();
@@ -68,52 +62,65 @@ protected:
         m_device.reset();
     }
 
-    // Rows from the top down.
-    std::vector<uint32_t> Draw()
-    {
-        constexpr float LONG = 10;     // all fades are over
-        FrLayoutPending();
-        FrContentUpdate(LONG);
-        GrDeviceClear(m_device.get(), DDI_CLEAR_TARGET, 0xFF000000);
-        FrCacheRender(LONG);
-        std::vector<uint32_t> pixels(size_t{SCREEN.width} * SCREEN.height);
-        GrDeviceCaptureBackBuffer(m_device.get(), IMG_ARGB_8888, {SCREEN.width, SCREEN.height}, pixels.data());
-        GrDeviceEndFrame(m_device.get());
-        return pixels;
-    }
+    uint32_t Random(uint32_t count) { return static_cast<uint32_t>(m_random() % count); }
+    Vec2 RandomCorner() { return {float(Random(500)) - 50, float(Random(400)) - 50}; }
 
-private:
-    Owned<HGrDevice> m_device;
-};
-}
-
-TEST_F(FrSeen, WhatIsSeenIsWhatIsHit)
-{
-    constexpr uint32_t TREES = 30, FRAMES = 40, POINTS = 2000;
-    constexpr uint32_t STYLES[] = {
-        0, 0, 0, FR_STYLE_VIEWPORT, FR_STYLE_WINDOW, FR_STYLE_HIDDEN, FR_STYLE_MODAL, FR_STYLE_MODAL | FR_STYLE_WINDOW};
-    std::mt19937 generator(5);
-    const auto random = [&](uint32_t count) { return static_cast<uint32_t>(generator() % count); };
-    uint32_t hits = 0;
-    for (uint32_t tree = 0; tree < TREES && !HasFailure(); ++tree)
+    void MakeFrames()
     {
-        std::vector<FrameId> frames = {FR_ROOT};
+        constexpr uint32_t STYLES[] = {0,
+                                       0,
+                                       0,
+                                       FR_STYLE_VIEWPORT,
+                                       FR_STYLE_WINDOW,
+                                       FR_STYLE_HIDDEN,
+                                       FR_STYLE_MODAL,
+                                       FR_STYLE_MODAL | FR_STYLE_WINDOW};
+        m_frames = {FR_ROOT};
         for (uint32_t i = 1; i <= FRAMES; ++i)
         {
             // Few are modal, since nothing below them is hit.
-            const uint32_t style = STYLES[random(random(8) ? 6 : 8)];
-            const FrameId frame = FrCreate(frames[random(i)], {.proc = &PLAIN, .style = style, .parameter = i});
-            const Vec2 corner = {float(random(500)) - 50, float(random(400)) - 50};
-            FrSetPlacement(frame, RectFromPosSize(corner, {float(20 + random(300)), float(20 + random(300))}));
-            FrSetDrawOrder(frame, static_cast<int32_t>(random(3) * FRAMES + i));     // equal ones are drawn together
-            if (random(5) == 0)
-                FrSetChildOffset(frame, {float(random(60)), float(random(60))});
-            frames.push_back(frame);
+            const uint32_t style = STYLES[Random(Random(8) ? 6 : 8)];
+            const FrameId frame = FrCreate(m_frames[Random(i)], {.proc = &PLAIN, .style = style, .parameter = i});
+            FrSetPlacement(frame, RectFromPosSize(RandomCorner(), {float(20 + Random(300)), float(20 + Random(300))}));
+            FrSetDrawOrder(frame, static_cast<int32_t>(Random(3) * FRAMES + i));     // equal ones are drawn together
+            if (Random(5) == 0)
+                FrSetChildOffset(frame, {float(Random(60)), float(Random(60))});
+            m_frames.push_back(frame);
         }
-        const std::vector<uint32_t> pixels = Draw();
-        for (uint32_t i = 0; i < POINTS; ++i)
+    }
+
+    void ChangeOne()
+    {
+        const uint32_t number = 1 + Random(FRAMES);
+        const FrameId frame = m_frames[number];
+        switch (Random(5))
         {
-            const uint32_t x = 1 + random(SCREEN.width - 2), y = 1 + random(SCREEN.height - 2);
+        case 0:
+            FrSetPosition(frame, RandomCorner());
+            break;
+        case 1:
+            FrSetChildOffset(frame, {float(Random(60)), float(Random(60))});
+            break;
+        case 2:
+            FrShow(frame, !FrIsShown(frame));
+            break;
+        case 3:
+            FrActivate(frame);
+            break;
+        default:
+            FrSetDrawOrder(frame, static_cast<int32_t>(Random(3) * FRAMES + number));
+            break;
+        }
+    }
+
+    // Answers how many of the points met a frame.
+    uint32_t Compare(uint32_t points)
+    {
+        uint32_t hits = 0;
+        const std::vector<uint32_t> pixels = m_device->Draw();
+        for (uint32_t i = 0; i < points; ++i)
+        {
+            const uint32_t x = 1 + Random(SCREEN.width - 2), y = 1 + Random(SCREEN.height - 2);
             const uint32_t* pixel = &pixels[y * SCREEN.width + x];
             if (pixel[-1] != *pixel || pixel[1] != *pixel || *(pixel - SCREEN.width) != *pixel ||
                 pixel[SCREEN.width] != *pixel)
@@ -121,12 +128,39 @@ TEST_F(FrSeen, WhatIsSeenIsWhatIsHit)
             const EvtMouse mouse = {
                 0, 0, (float(x) + 0.5f) / float(SCREEN.width), 1 - (float(y) + 0.5f) / float(SCREEN.height), 0, 0};
             const FrFrame* hit = FrMouseFind(mouse, FR_MOUSE_HOVER).frame;
-            const size_t number = hit ? std::ranges::find(frames, hit->id) - frames.begin() : 0;
+            const size_t number = hit ? std::ranges::find(m_frames, hit->id) - m_frames.begin() : 0;
             hits += number > 0;
             const uint32_t seen = (*pixel & 0xFF) == PURE ? Plain::NumberOf(*pixel) : 0;
-            EXPECT_EQ(seen, number) << "tree " << tree << " at " << x << ", " << y;
+            EXPECT_EQ(seen, number) << "at " << x << ", " << y;
+        }
+        return hits;
+    }
+
+private:
+    static constexpr uint32_t FRAMES = 40;
+
+    std::optional<SeenDevice> m_device;
+    std::mt19937 m_random{5};
+    std::vector<FrameId> m_frames;
+};
+}
+
+// Also after changes, of which the frame system draws anew only what it must.
+TEST_F(FrSeen, WhatIsSeenIsWhatIsHit)
+{
+    constexpr uint32_t TREES = 12, PICTURES = 4, POINTS = 1000;
+    uint32_t hits = 0;
+    for (uint32_t tree = 0; tree < TREES && !HasFailure(); ++tree)
+    {
+        MakeFrames();
+        for (uint32_t picture = 0; picture < PICTURES; ++picture)
+        {
+            SCOPED_TRACE("tree " + std::to_string(tree) + ", picture " + std::to_string(picture));
+            for (uint32_t i = 0; i < picture * 2; ++i)
+                ChangeOne();
+            hits += Compare(POINTS);
         }
         FrDestroyChildren(FR_ROOT);
     }
-    EXPECT_GT(hits, TREES * POINTS / 4);
+    EXPECT_GT(hits, TREES * PICTURES * POINTS / 6);
 }

@@ -237,7 +237,7 @@ private:
         FrSetAlpha(AddPanel({160, 90, 400, 250}, {u"Half clear", FR_TEXT_RIGHT, 7}, FR_STYLE_WINDOW), 0.5f);
         FrFade(AddPanel({280, 30, 520, 190}, {u"Fading", FR_TEXT_CENTRE | FR_TEXT_MIDDLE, 7}, FR_STYLE_WINDOW), 0, 1,
                0.3f, 4);
-        AddPanel({0, 0, 270, 50}, {u"Only this one can be used", FR_TEXT_CENTRE | FR_TEXT_MIDDLE, 7},
+        AddPanel({0, 0, 270, 50}, {u"A modal window", FR_TEXT_CENTRE | FR_TEXT_MIDDLE, 7},
                  FR_STYLE_WINDOW | FR_STYLE_MODAL);
     }
 

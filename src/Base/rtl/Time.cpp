@@ -4,6 +4,8 @@
 #include "Base/rtl/Prop.h"
 #include "Platform/Exe/ExeTime.h"
 
+#include <utility>
+
 namespace
 {
 // A context's own clock. A file time of 0 means that it was never set.
@@ -113,4 +115,16 @@ TimeSpan TimeSpanToUnit(uint32_t seconds)
         if (seconds >= row.seconds)
             return {row.unit, seconds / row.seconds};
     return {TimeUnit::SECONDS, seconds};
+}
+
+float FrameClock::Smooth(float seconds)
+{
+    constexpr float LONG_FRAME = 0.25f;
+    constexpr float WEIGHT = 0.125f;
+    if (seconds >= LONG_FRAME)
+        return seconds + std::exchange(m_carry, 0.0f);
+    m_average += (seconds - m_average) * WEIGHT;
+    const float smooth = m_average + m_carry * WEIGHT;
+    m_carry += seconds - smooth;
+    return smooth;
 }

@@ -41,3 +41,15 @@ struct TimeSpan
 
 // A span in the largest unit that it fills.
 TimeSpan TimeSpanToUnit(uint32_t seconds);
+
+// Evens out how long frames take. Long ones, as while a map loads, stand for themselves; of the others the average goes
+// on, and what it leaves out is made up for little by little, so that the sum stays true.
+class FrameClock
+{
+public:
+    float Smooth(float seconds);
+
+private:
+    float m_average = 0.03f;
+    float m_carry = 0;
+};

@@ -174,6 +174,7 @@ public:
     uint32_t dirty = DDI_DIRTY_ALL;
     uint64_t lastPresent = 0;     // in 100 ns
     HGrPerfGraph frameTimes;
+    FrameClock clock;
     float triangles[GR_MODEL_CATEGORIES] = {};
 };
 
@@ -465,22 +466,6 @@ bool GrDeviceFlush(HGrDevice device)
     return GrDeviceEndBatch(*object);
 }
 
-// Long frames, as while a map loads, stand for themselves. Of the others the average goes on, and what it leaves out
-// is made up for little by little, so that the sum stays true.
-float GrDeviceSmoothFrameTime(float seconds)
-{
-    constexpr float LONG_FRAME = 0.25f;
-    constexpr float WEIGHT = 0.125f;
-    static constinit float s_average = 0.03f;
-    static constinit float s_carry = 0;
-    if (seconds >= LONG_FRAME)
-        return seconds + std::exchange(s_carry, 0.0f);
-    s_average += (seconds - s_average) * WEIGHT;
-    const float smooth = s_carry * WEIGHT + s_average;
-    s_carry += seconds - smooth;
-    return smooth;
-}
-
 void GrDeviceEndFrame(HGrDevice device)
 {
     GrDevice* object = GrDeviceGet(device);
@@ -490,7 +475,7 @@ void GrDeviceEndFrame(HGrDevice device)
 
     const uint64_t now = TimeGetFileTime();
     const float ms = static_cast<float>(now - std::exchange(object->lastPresent, now)) * 0.0001f;
-    const float times[] = {ms, GrDeviceSmoothFrameTime(ms * 0.001f) * 1000};
+    const float times[] = {ms, object->clock.Smooth(ms * 0.001f) * 1000};
     GrPerfGraphShow(object->frameTimes, times);
 
     if (auto* packet = object->Queue<DdiPresent>())

@@ -133,7 +133,6 @@ void GrDeviceCommitDraws(GrDevice& device, const uint8_t* end);
 // Triangles drawn so far in each model category.
 float* GrDeviceGetTriangles(GrDevice& device);
 bool GrDeviceIsDebugged(GrDevice& device);     // then everything is lit
-float GrDeviceSmoothFrameTime(float seconds);
 
 // --- What the device asks of the other modules ---
 

@@ -128,6 +128,14 @@ void Builder::Add(FrFrame& frame)
     if (std::exchange(m_depth, frame.depth) != frame.depth)
         Emit();
     m_batch = 0;
+    if (const HGrModel backdrop = FrGetBackdrop(frame))
+    {
+        const auto [width, height] = FrGetScreenSize();
+        Emit();
+        SetViewport({0, 0, width, height});
+        GetBatch().Append(backdrop);
+        Emit();
+    }
     for (const FrLayerGroup& group : FR_LAYER_GROUPS)
     {
         const Rect rect = group.isInside ? FrGetSeenRect(frame) : FrGetClipRect(frame);
@@ -160,11 +168,6 @@ void Builder::SetViewport(const Rect& rect)
 
 void Builder::AddLayers(const FrFrame& frame, const FrLayerGroup& group)
 {
-    if (const HGrModel backdrop = group.first == 0 ? FrGetBackdrop(frame) : nullptr)
-    {
-        GetBatch().Append(backdrop);
-        ++m_batch;
-    }
     for (uint32_t layer = group.first; layer < group.end; ++layer)
     {
         if (frame.layers[layer].IsEmpty())

@@ -11,10 +11,10 @@ constexpr uint32_t ALL_LAYERS = 0xFFFFFFFF;
 using Queue = List<FrFrame, &FrContentPart::byBuild>;
 Queue s_queue;
 
-// Layers can be added to only while their frame builds them.
+// Models can be added to these only.
 struct
 {
-    const FrFrame* frame = nullptr;
+    FrFrame* frame = nullptr;
     uint32_t layers = 0;
 } s_build;
 }
@@ -23,20 +23,20 @@ struct
 
 namespace
 {
-Array<Owned<HGrModel>>* FindLayer(const FrFrame* frame, uint32_t layer)
+// Null when the frame has ended.
+Array<Owned<HGrModel>>* FindLayer(FrameId frame, uint32_t layer)
 {
-    if (!frame || !ED_CHECK(layer < FR_LAYERS) || !ED_CHECK(s_build.frame == frame && s_build.layers >> layer & 1))
-        return nullptr;
-    return &const_cast<FrFrame*>(frame)->layers[layer];
+    const bool isBuilt =
+        s_build.frame && s_build.frame->id == frame && layer < FR_LAYERS && s_build.layers >> layer & 1;
+    return FrIsValid(frame) && ED_CHECK(isBuilt) ? &s_build.frame->layers[layer] : nullptr;
 }
 
-HGrModel Add(FrameId id, uint32_t layer, Owned<HGrModel> model)
+HGrModel Add(FrameId frame, uint32_t layer, Owned<HGrModel> model)
 {
-    FrFrame* frame = FrFind(id);
     Array<Owned<HGrModel>>* models = FindLayer(frame, layer);
     if (!models || !model)
         return nullptr;
-    FrFadeOnAdded(*frame, layer, model.get());
+    FrFadeOnAdded(*s_build.frame, layer, model.get());
     return models->Add(std::move(model)).get();
 }
 
@@ -97,18 +97,27 @@ HGrModel FrContentAddTextureFramed(FrameId frame, const FrTexture& texture, cons
 }
 
 // The layout finds the pixels by itself: a text gets just the room that it was measured to need.
-FrContentText FrContentAddText(FrameId id, const FrTextLayoutRequest& text, uint32_t layer)
+FrContentText FrContentAddText(FrameId frame, const FrTextLayoutRequest& text, uint32_t layer)
 {
-    const FrFrame* frame = FrFind(id);
     Array<Owned<HGrModel>>* models = FindLayer(frame, layer);
     if (!models)
         return {};
     const size_t first = models->Count();
-    const FrTextLayoutOut layout = FrTextLayout(id, text, models);
+    const FrTextLayoutOut layout = FrTextLayout(frame, text, models);
     const std::span<const Owned<HGrModel>> lines(models->begin() + first, models->end());
     for (const Owned<HGrModel>& line : lines)
-        FrFadeOnAdded(*frame, layer, line.get());
+        FrFadeOnAdded(*s_build.frame, layer, line.get());
     return {layout, lines};
+}
+
+void FrContentTint(FrameId id, HGrModel model, uint32_t rgb)
+{
+    constexpr uint32_t OPAQUE = 0xFF000000;
+    const FrFrame* frame = FrFind(id);
+    if (!frame)
+        return;
+    GrModelSetColor(model, rgb | OPAQUE);
+    FrFadeOnAdded(*frame, FR_LAYER_TEXT, model);
 }
 
 HGrModel FrSendPaint(FrameId frame, uint32_t part, const Rect& rect, uint32_t layer, uint32_t value)

@@ -56,7 +56,7 @@ struct FrRectPart
     uint32_t layoutPass = 0, layoutsInPass = 0;     // the last one that the frame was in, and how often
     FrPlacementRecord placement = {FR_ANCHOR_DEFAULT, 0, 0, 0, 0};
     Rect outer, client;     // on the screen
-    Rect seen;              // where its children can be seen
+    Rect clip, seen;        // where the frame can be seen, and where its children can
     FrArea minSize, maxSize;
     int32_t offsetX = 0, offsetY = 0;     // of its children
 };
@@ -221,7 +221,9 @@ void FrDestroyRoot();
 void FrTellHandler(FrHandler& handler, const FrType& type, void* record);
 void FrHearAll(FrHandler& handler);     // its FrHear rows
 void FrHearNothing(FrHandler& handler);
-void FrForgetHearers();     // when no frame is left
+// When no frame is left.
+void FrForgetHearers();
+void FrModelForgetColors();
 
 // Builds with checks see to it that frames are sound, and that only their thread sends messages.
 void FrValidateAll();
@@ -518,13 +520,15 @@ void FrTipShowFor(FrFrame* frame);
 void FrTipOnSize(const FrFrame& frame);
 void FrTipOnDestroy(FrFrame& frame);
 
-// --- FrKey, FrTimer ---
+// --- FrKey, FrIme, FrTimer ---
 
 void FrKeyOnReady(FrFrame& frame);
 void FrKeyOnState(FrFrame& frame, uint32_t changed);
 void FrKeyOnDestroy(FrFrame& frame);
 
-void FrKeyEvent(const EvtInfo& info, const void* payload);     // keys, characters and input methods
+void FrKeyEvent(const EvtInfo& info, const void* payload);     // keys and characters
+FrFrame* FrKeyGetReceiver();                                   // the frame with the focus, if it may have keys now
+void FrImeEvent(const EvtInfo& info, const void* payload);
 
 void FrTimerOnGone(FrFrame& frame);
 void FrTimerAdvance(float seconds);

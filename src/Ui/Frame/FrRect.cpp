@@ -457,40 +457,56 @@ Rect FindSeen(const FrFrame& frame)
     return Ordered(RectClip(around, frame.client));
 }
 
-// Tells the frame's classes, which may do anything.
-void Apply(FrFrame& frame, const Rect& found)
+struct Changes
 {
-    const bool isFirst = !(frame.state & FR_STATE_PLACED);
-    const Difference outer = Store(frame.outer, frame.style & FR_STYLE_WINDOW ? KeptOnScreen(found) : found);
-    const uint32_t outside = IsInside(frame.outer, FrGetClipRect(frame)) ? 0 : uint32_t{FR_STATE_OUTSIDE};
+    bool isFirst;
+    Difference outer, client, seen, clip;
+};
+
+// With the rectangles that follow from it. The frame may end meanwhile.
+Changes Store(FrFrame& frame, const Rect& found)
+{
+    Changes changes = {!(frame.state & FR_STATE_PLACED)};
+    changes.outer = Store(frame.outer, frame.style & FR_STYLE_WINDOW ? KeptOnScreen(found) : found);
+    changes.clip = Store(frame.clip, FrGetClipRect(frame));
+    const uint32_t outside = IsInside(frame.outer, frame.clip) ? 0 : uint32_t{FR_STATE_OUTSIDE};
     FrStateChange(frame, outside, FR_STATE_OUTSIDE);
 
     const Rect margins = FrGetMargins(frame.id);
-    if (frame.hasEnded)
-        return;
-    const Difference client = Store(frame.client, Ordered({frame.outer.x0 + margins.x0, frame.outer.y0 + margins.y0,
-                                                           frame.outer.x1 - margins.x1, frame.outer.y1 - margins.y1}));
-    const Difference seen = Store(frame.seen, FindSeen(frame));
+    const Rect& outer = frame.outer;
+    changes.client =
+        Store(frame.client,
+              Ordered({outer.x0 + margins.x0, outer.y0 + margins.y0, outer.x1 - margins.x1, outer.y1 - margins.y1}));
+    changes.seen = Store(frame.seen, FindSeen(frame));
     frame.state |= FR_STATE_PLACED;
+    return changes;
+}
+
+void TellModules(FrFrame& frame, const Changes& changes)
+{
+    const auto& [isFirst, outer, client, seen, clip] = changes;
     if (outer.isResized || client.isResized)
         FrInvalidate(frame.id);
-    else
+    else if (outer.isMoved || client.isMoved || seen.isMoved || clip.isMoved)
         FrContentPlaceLayers(frame, 0xFFFFFFFF);
     if (outer.isMoved || client.isMoved)
         FrMouseInvalidate();
+    if (outer.isResized)
+        FrTipOnSize(frame);
     if (isFirst || client.isMoved || seen.isMoved)
         for (FrFrame& child : frame.children)
             FrRectQueue(child);
+}
 
-    const Vec2 corner = FrCornerOf(frame.client);
-    if (isFirst || client.isResized || frame.state & FR_STATE_LAYOUT_DIRTY)
+void TellClasses(FrFrame& frame, const Changes& changes)
+{
+    if (changes.isFirst || changes.client.isResized || frame.state & FR_STATE_LAYOUT_DIRTY)
     {
         frame.state &= ~FR_STATE_LAYOUT_DIRTY;
-        FrSendMessage(frame.id, FrLayoutMsg{{FrAreaOf(frame.client)}, FrRectFrom(corner, frame.outer)});
+        const Rect outer = FrRectFrom(FrCornerOf(frame.client), frame.outer);
+        FrSendMessage(frame.id, FrLayoutMsg{{FrAreaOf(frame.client)}, outer});
     }
-    if (outer.isResized)
-        FrTipOnSize(frame);
-    if (!frame.hasEnded && frame.parent && (isFirst || outer.isMoved))
+    if (frame.parent && (changes.isFirst || changes.outer.isMoved))
     {
         const Rect& parent = frame.parent->client;
         FrSendMessage(frame.id, FrPlacedMsg{FrRectFrom(FrCornerOf(parent), frame.outer), FrAreaOf(parent)});
@@ -518,7 +534,11 @@ void LayOut(FrFrame& frame)
     const Rect found = FindRect(frame);
     if (frame.hasEnded || !ED_CHECK(RectIsValid(found)))
         return;
-    Apply(frame, found);
+    const Changes changes = Store(frame, found);
+    if (!frame.hasEnded)
+        TellModules(frame, changes);
+    if (!frame.hasEnded)
+        TellClasses(frame, changes);
     if (!frame.hasEnded)
         FrLayoutPlaceChildren(frame, FrAreaOf(frame.client));
 }
@@ -526,7 +546,7 @@ void LayOut(FrFrame& frame)
 void Reset(FrFrame& frame)
 {
     frame.state &= ~FR_STATE_PLACED;
-    frame.outer = frame.client = frame.seen = {};
+    frame.outer = frame.client = frame.clip = frame.seen = {};
     FrRectQueue(frame);
     for (FrFrame& child : frame.children)
         Reset(child);

@@ -33,7 +33,7 @@ enum class FrPlace : uint32_t
 };
 void FrMoveInSiblings(FrameId frame, FrPlace place, FrameId sibling = {});
 
-// Higher ones are drawn over lower ones; among equals the later one is on top.
+// Higher ones are drawn over lower ones. Equal ones are drawn together, in any order: children that overlap need others.
 void FrSetDrawOrder(FrameId frame, int32_t priority);
 
 // Brings the window that the frame belongs to to the front.

@@ -61,3 +61,19 @@ TEST(Time, NamesSpansByTheLargestUnit)
         EXPECT_EQ(span.count, c.count) << c.seconds;
     }
 }
+
+TEST(FrameClock, EvensOutFramesWithoutLosingTime)
+{
+    FrameClock clock;
+    float sum = 0, smoothSum = 0, last = 0;
+    for (int i = 0; i < 2000; ++i)
+    {
+        const float seconds = i % 2 ? 0.010f : 0.022f;
+        sum += seconds;
+        last = clock.Smooth(seconds);
+        smoothSum += last;
+    }
+    EXPECT_NEAR(last, 0.016f, 0.002f);
+    EXPECT_NEAR(smoothSum, sum, 0.1f);
+    EXPECT_NEAR(clock.Smooth(0.5f), 0.5f, 0.1f);
+}

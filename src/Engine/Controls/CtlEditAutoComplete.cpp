@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Engine/Controls/CtlEditAutoComplete.h"
+
+constinit const FrClass CtlEditAutoCompleteProc{};

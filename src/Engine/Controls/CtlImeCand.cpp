@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Engine/Controls/CtlImeCand.h"
+
+constinit const FrClass CtlImeCandProc{};

@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Engine/Controls/CtlImeReading.h"
+
+constinit const FrClass CtlImeReadingProc{};

@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Engine/Controls/CtlList.h"
+
+constinit const FrClass CtlListProc{};

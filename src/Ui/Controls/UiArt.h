@@ -1,0 +1,22 @@
+// Pictures of the interface, and how they are put into frames.
+#pragma once
+
+#include "Ui/Frame/FrContent.h"
+
+enum class UiFit : uint8_t
+{
+    STRETCHED,
+    FRAMED,     // corners keep their size, and only what lies between them is stretched
+    CELLS       // one of several pictures is shown, at its own size and centred
+};
+
+struct UiArt : FrTexture
+{
+    UiFit fit = UiFit::STRETCHED;
+    ImgSize cell{};     // counted row by row
+};
+
+HGrModel UiArtAdd(FrameId frame, const UiArt& art, const Rect& rect, uint32_t layer, uint32_t cell = 0);
+
+// The light around what is selected, under the mouse, or both. Nothing when it is neither.
+void UiArtDrawHighlight(FrameId frame, const Rect& rect, uint32_t layer, bool isSelected, bool isHovered);

@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Controls/UiCtlDropMenu.h"
+
+constinit const FrClass UiCtlDropMenuEntryProc{};

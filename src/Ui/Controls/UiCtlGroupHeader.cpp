@@ -1,0 +1,5 @@
+// Not built yet.
+#include "Ui/Controls/UiCtlGroupHeader.h"
+
+constinit const FrClass UiCtlGroupHeaderProc{};
+constinit const FrClass UiCtlSeparatorProc{};

@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Controls/UiCtlHideUi.h"
+
+constinit const FrClass UiCtlHideUiProc{};

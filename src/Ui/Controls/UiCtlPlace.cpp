@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Controls/UiCtlPlace.h"
+
+constinit const FrClass UiCtlPlaceProc{};

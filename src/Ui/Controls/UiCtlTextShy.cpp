@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Controls/UiCtlTextShy.h"
+
+constinit const FrClass UiCtlTextShyProc{};

@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Controls/UiCtlUrl.h"
+
+constinit const FrClass UiCtlUrlProc{};

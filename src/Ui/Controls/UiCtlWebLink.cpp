@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Controls/UiCtlWebLink.h"
+
+constinit const FrClass UiCtlWebLinkProc{};

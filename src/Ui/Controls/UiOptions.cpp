@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Controls/UiOptions.h"
+
+constinit const FrClass UiOptionsProc{};

@@ -1,0 +1,26 @@
+// What controls need from the screens above them. Any of it may be null; then they do without.
+#pragma once
+
+#include "Ui/Frame/FrClass.h"
+
+enum UiOptionsPage : uint32_t
+{
+    UI_OPTIONS_GENERAL,
+    UI_OPTIONS_GRAPHICS,
+    UI_OPTIONS_SOUND,
+    UI_OPTIONS_KEYS,
+    UI_OPTIONS_INTERFACE,
+    UI_OPTIONS_PAGES
+};
+
+struct UiServices
+{
+    const FrClass* optionsPages[UI_OPTIONS_PAGES] = {};
+    const FrClass* loginDialog = nullptr;
+
+    // How many districts a map has in a region, by language. False while the answer is on its way: DistrictCounts tells.
+    bool (*areDistrictCountsKnown)(uint32_t map, int32_t region) = nullptr;
+    uint32_t (*getDistrictCount)(uint32_t language) = nullptr;
+    void (*askDistrictCounts)(uint32_t map, int32_t region) = nullptr;
+};
+inline UiServices g_uiServices;

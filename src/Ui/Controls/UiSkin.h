@@ -1,0 +1,98 @@
+// Skins: classes above a control that give it the game's look. Most are a table and no code:
+//
+//     constexpr UiLook BACK[] = {{CTL_OPEN, ART_DROP_OPEN}, {CTL_DISABLED, ART_DROP_OFF}, {0, ART_DROP}};
+//     constexpr UiTextLook TEXT[] = {{CTL_DISABLED, 0xFFA0A0A0}, {0, 0xFFFFFFFF}};
+//     constexpr UiSkin SKIN = {.margins = {14, 9, 36, 11}, .back = BACK, .text = TEXT};
+//     constinit const FrClass UiCtlDropListProc = {.rows = UiSkinRows<SKIN>, .base = &CtlDropListProc};
+//
+// Of each table the first line counts whose states (CtlState) all hold.
+#pragma once
+
+#include "Engine/Controls/CtlProtocol.h"
+#include "Ui/Controls/UiArt.h"
+
+#include <optional>
+
+struct UiLook
+{
+    uint32_t state;
+    UiArt art;
+    uint32_t cell = 0;
+};
+
+struct UiTextLook
+{
+    uint32_t state;
+    uint32_t color;
+    uint32_t effects = 0;     // besides those that the control asks for
+};
+
+// Parts of a control other than its background.
+struct UiPartLook
+{
+    uint32_t part;
+    std::span<const UiLook> looks;
+};
+
+// What a control asks its skin, with the record that answers it.
+class UiAnswer
+{
+public:
+    template <typename Record>
+    constexpr UiAnswer(const Record& record)
+        : m_type(&FR_TYPE<Record>), m_record(&record),
+          m_copy([](const void* from, void* to) { *static_cast<Record*>(to) = *static_cast<const Record*>(from); })
+    {
+    }
+
+    // False when it was asked something else.
+    bool Give(FrAnyMsg& question) const
+    {
+        if (question.type != m_type)
+            return false;
+        m_copy(m_record, question.record);
+        return true;
+    }
+
+private:
+    const FrType* m_type;
+    const void* m_record;
+    void (*m_copy)(const void* from, void* to);
+};
+
+struct UiSkin
+{
+    std::optional<Rect> margins{};     // left, bottom, right, top; none: the control's own
+    std::span<const UiLook> back{};
+    std::span<const UiPartLook> parts{};
+    std::span<const UiTextLook> text{};
+    std::span<const UiAnswer> answers{};
+};
+
+class UiSkinned : public CtlInstance
+{
+public:
+    explicit UiSkinned(const UiSkin& skin) : m_skin(skin) {}
+
+    FrFlow GetMargins(FrMarginsMsg& in);
+    FrFlow Paint(FrPaintMsg& in);
+    FrFlow DrawText(CtlDrawTextMsg& in);
+    FrFlow Answer(FrAnyMsg& in);
+    void Invalidate() { FrInvalidate(Frame()); }
+
+private:
+    const UiSkin& m_skin;
+};
+
+template <const UiSkin& SKIN>
+struct UiSkinOf : UiSkinned
+{
+    UiSkinOf() : UiSkinned(SKIN) {}
+};
+
+template <const UiSkin& SKIN>
+inline constexpr FrRow<UiSkinOf<SKIN>> UiSkinRows[] = {
+    FrOn<FrMarginsMsg, &UiSkinned::GetMargins>, FrOn<FrPaintMsg, &UiSkinned::Paint>,
+    FrOn<CtlDrawTextMsg, &UiSkinned::DrawText>, FrOn<FrEnableMsg, &UiSkinned::Invalidate>,
+    FrOn<FrHoverMsg, &UiSkinned::Invalidate>,   FrRest<&UiSkinned::Answer>,
+};

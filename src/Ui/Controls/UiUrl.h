@@ -1,0 +1,8 @@
+// Web pages, which the player's browser shows once he agrees.
+#pragma once
+
+#include "Base/rtl/Types.h"
+
+void UiOpenUrl(const char* address);
+void UiOpenUrlWide(const char16_t* address);
+void UiOpenUrlById(uint32_t link);     // 1 to 51, as OsUrlBuild knows them

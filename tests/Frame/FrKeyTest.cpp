@@ -1,0 +1,247 @@
+#include "Frame/FrameFixture.h"
+
+#include "Platform/Pref/PrApi.h"
+#include "Text/Const/ConstKey.h"
+
+namespace
+{
+constexpr uint32_t ALT = 1, CTRL = 2, SHIFT = 4;     // bits of held modifiers
+constexpr uint32_t ACTION = KEY_ACTION_FIRST + 5;
+
+class FrKeyTest : public FrameFixture
+{
+protected:
+    void TearDown() override
+    {
+        std::array<uint32_t, KEY_CODES> map;
+        for (uint32_t key = 0; key < KEY_CODES; ++key)
+            map[key] = key;
+        FrKeyMapSet(map);
+        FrameFixture::TearDown();
+    }
+
+    static FrameId Create(char id, uint32_t style = 0, FrameId parent = FR_ROOT);
+
+    template <typename Payload>
+    static std::string Send(EvtType type, const Payload& payload)
+    {
+        FrHandleEvent({.type = type, .size = sizeof payload, .live = true}, &payload);
+        return TakeTrace();
+    }
+    static std::string Down(uint32_t key, uint32_t modifiers = 0)
+    {
+        return Send(EvtType::KEY_DOWN, EvtKey{key, 0, modifiers});
+    }
+    static std::string Repeat(uint32_t key) { return Send(EvtType::KEY_DOWN, EvtKey{key, OS_INPUT_REPEATED, 0}); }
+    static std::string Up(uint32_t key) { return Send(EvtType::KEY_UP, EvtKey{key, 0, 0}); }
+    static std::string Type(char16_t character, uint32_t repeat = 0)
+    {
+        return Send(EvtType::CHARACTER, EvtChar{character, 0, repeat, 0});
+    }
+    // Who gets a key that is pressed and released.
+    static std::string Press(uint32_t key, uint32_t modifiers = 0)
+    {
+        TakeTrace();
+        const std::string down = Down(key, modifiers);
+        Up(key);
+        return down.substr(0, 1);
+    }
+};
+
+class KeyHearer : public CtlInstance
+{
+public:
+    void Focus(const FrFocusMsg& in) { Note(in.hasFocus ? "+" : "-"); }
+    void Down(const FrKeyDownMsg& in) { Note((in.isRepeated ? "again" : "down") + std::to_string(in.key)); }
+    void Up(const FrKeyUpMsg& in) { Note("up" + std::to_string(in.key)); }
+    void Character(const FrCharMsg& in) { Note({'\'', static_cast<char>(in.character)}); }
+    void Candidates(const FrCandidatesOpenMsg& in)
+    {
+        const std::u16string_view first = in.strings, second = in.strings + first.size() + 1;
+        Note("candidates" + std::to_string(in.count) + std::string(second.begin(), second.end()));
+    }
+    void Composition(const FrCompositionMsg& in)
+    {
+        Note("composition" + std::string(in.text.begin(), in.text.end()) + std::to_string(in.clauses[0].end));
+    }
+
+private:
+    void Note(const std::string& word) const { FrameFixture::Note(static_cast<char>(FrGetChildId(Frame())) + word); }
+};
+constexpr FrRow<KeyHearer> ROWS[] = {
+    FrOn<FrFocusMsg, &KeyHearer::Focus>,
+    FrOn<FrKeyDownMsg, &KeyHearer::Down>,
+    FrOn<FrKeyUpMsg, &KeyHearer::Up>,
+    FrOn<FrCharMsg, &KeyHearer::Character>,
+    FrOn<FrCandidatesOpenMsg, &KeyHearer::Candidates>,
+    FrOn<FrCompositionMsg, &KeyHearer::Composition>,
+};
+constinit const FrClass KEY_HEARER = {.rows = ROWS};
+
+FrameId FrKeyTest::Create(char id, uint32_t style, FrameId parent)
+{
+    return FrCreate(parent, {.id = static_cast<uint32_t>(id), .proc = &KEY_HEARER, .style = style});
+}
+}
+
+TEST_F(FrKeyTest, WhoeverGotThePressGetsTheRelease)
+{
+    const FrameId a = Create('a'), b = Create('b');
+    FrSetKeyFocus(a);
+    EXPECT_EQ(TakeTrace(), "a+");
+    EXPECT_EQ(Down(KEY_A), "adown65");
+    EXPECT_EQ(Down(KEY_A), "");     // it is down
+    EXPECT_EQ(Repeat(KEY_A), "aagain65");
+    FrSetKeyFocus(b);
+    EXPECT_EQ(TakeTrace(), "a- b+");
+    EXPECT_EQ(Up(KEY_A), "aup65");
+    EXPECT_EQ(Up(KEY_A), "");
+
+    // Nobody keeps a key that can't be used any more.
+    Down(KEY_A);
+    FrEnable(b, false);
+    EXPECT_EQ(TakeTrace(), "bup65");
+    EXPECT_EQ(Up(KEY_A), "");
+    EXPECT_EQ(Down(KEY_A), "");
+    EXPECT_TRUE(FrHasKeyFocus(b));
+    FrShow(b, false);
+    EXPECT_EQ(FrGetKeyFocus(), FrameId{});
+    EXPECT_FALSE(FrSetKeyFocus(b));
+}
+
+TEST_F(FrKeyTest, TheBestBindingGetsAKey)
+{
+    const FrameId focus = Create('f'), window = Create('w', FR_STYLE_WINDOW), front = Create('x', FR_STYLE_WINDOW);
+    FrSetKeyFocus(focus);
+    FrKeyBind(window, KEY_A);
+    FrKeyBind(window, KEY_F1);
+    FrKeyBind(window, KEY_A + 1, FR_KEY_PRIORITY);
+    EXPECT_EQ(Press(KEY_A) + Press(KEY_F1) + Press(KEY_A + 1), "fww");
+
+    FrSetKeyFocus({});
+    EXPECT_EQ(Press(KEY_A), "w");
+    FrKeyBind(front, KEY_A, FR_KEY_ANY);
+    EXPECT_EQ(Press(KEY_A) + Press(KEY_A, CTRL), "wx");     // the other one is more exact
+    FrKeyUnbind(front, KEY_A, FR_KEY_ANY);
+    FrKeyBind(front, KEY_A);
+    EXPECT_EQ(Press(KEY_A), "x");
+    FrActivate(window);
+    EXPECT_EQ(Press(KEY_A), "w");
+    FrDestroy(window);
+    EXPECT_EQ(Press(KEY_A), "x");
+    FrKeyUnbindAll(front);
+    EXPECT_EQ(Press(KEY_A), "");
+}
+
+TEST_F(FrKeyTest, ModifiersMatchExactly)
+{
+    const FrameId frame = Create('a');
+    const struct
+    {
+        uint32_t flags, key, modifiers;
+        bool matches;
+    } cases[] = {
+        {0, KEY_A, 0, true},
+        {0, KEY_A, CTRL, false},
+        {FR_KEY_ALT, KEY_A, ALT, true},
+        {FR_KEY_ALT, KEY_A, ALT | CTRL, false},
+        {FR_KEY_CTRL | FR_KEY_SHIFT, KEY_A, CTRL | SHIFT, true},
+        {FR_KEY_ANY, KEY_A, ALT | SHIFT, true},
+        {0, KEY_SHIFT, SHIFT, true},
+        {0, KEY_SHIFT, SHIFT | CTRL, false},
+    };
+    for (const auto& c : cases)
+    {
+        FrKeyBind(frame, c.key, c.flags);
+        EXPECT_EQ(Press(c.key, c.modifiers), c.matches ? "a" : "") << c.flags << " " << c.key << " " << c.modifiers;
+        FrKeyUnbindAll(frame);
+    }
+}
+
+TEST_F(FrKeyTest, KeysStandForActions)
+{
+    const FrameId frame = Create('a');
+    FrKeyBind(frame, ACTION);
+    std::array<uint32_t, KEY_CODES> map{};
+    map[KEY_A] = map[KEY_SHIFT] = ACTION;
+    g_prServices.setKeyMap(KEY_CODES, map.data());     // as the preferences do
+    EXPECT_EQ(Down(KEY_A), "adown133");
+    EXPECT_EQ(Up(KEY_A), "aup133");
+    EXPECT_EQ(Press(KEY_SHIFT, SHIFT), "a");
+    EXPECT_EQ(FrKeyMapFind(ACTION), KEY_SHIFT);
+    EXPECT_EQ(FrKeyMapFind(ACTION, KEY_SHIFT + 1), KEY_A);
+    EXPECT_EQ(FrKeyMapFind(ACTION, KEY_A + 1), KEY_CODES);
+}
+
+TEST_F(FrKeyTest, RepeatsAreForTheFocusAndWhoeverWantsThem)
+{
+    const FrameId a = Create('a');
+    FrKeyBind(a, KEY_UP);
+    FrKeyBind(a, KEY_DOWN, FR_KEY_REPEATS);
+    EXPECT_EQ(Repeat(KEY_UP) + Repeat(KEY_DOWN), "aagain28");
+}
+
+TEST_F(FrKeyTest, CharactersGoWithTheirKeys)
+{
+    const FrameId focus = Create('f'), other = Create('o');
+    FrSetKeyFocus(focus);
+    Down(KEY_A);
+    EXPECT_EQ(Type(u'a'), "f'a");
+    Up(KEY_A);
+    FrKeyBind(other, KEY_A, FR_KEY_PRIORITY);
+    Down(KEY_A);
+    EXPECT_EQ(Type(u'a'), "");     // the key was a command
+    FrKeyBindAny(other);
+    EXPECT_EQ(Type(u'a') + Type(u'a', OS_INPUT_REPEATED), "o'a");
+}
+
+TEST_F(FrKeyTest, ModalFramesKeepTheKeys)
+{
+    const FrameId below = Create('b'), focus = Create('f');
+    FrKeyBind(below, KEY_A);
+    FrSetKeyFocus(focus);
+    TakeTrace();
+    const FrameId modal = Create('m', FR_STYLE_MODAL | FR_STYLE_WINDOW);
+    EXPECT_EQ(TakeTrace(), "f-");
+    EXPECT_EQ(Press(KEY_A), "");
+    const FrameId inside = Create('i', 0, modal);
+    FrKeyBind(inside, KEY_A);
+    EXPECT_EQ(Press(KEY_A), "i");
+
+    // When the lower one ends first, the keys stay with the upper one, and then go back to where they were.
+    const FrameId upper = Create('u', FR_STYLE_MODAL | FR_STYLE_WINDOW);
+    FrSetKeyFocus(upper);
+    TakeTrace();
+    FrDestroy(modal);
+    EXPECT_EQ(TakeTrace(), "");
+    FrDestroy(upper);
+    EXPECT_EQ(TakeTrace(), "u- f+");
+    EXPECT_EQ(Press(KEY_A), "f");
+}
+
+TEST_F(FrKeyTest, InputMethodsReachTheFocus)
+{
+    struct
+    {
+        uint32_t words[8] = {1, 2, 1, 0, 0, 10, 2, 8};
+        char16_t texts[4] = {u'x', 0, u'y', 0};
+    } candidates;
+    struct
+    {
+        uint32_t words[9] = {1, 1, 0, 1, 0, 1, 4, 12, 16};
+        char16_t text[2] = {u'z', 0};
+        uint32_t clause[3] = {0, 1, 2};
+    } composition;
+    EXPECT_EQ(Send(EvtType::IME_CANDIDATES_OPENED, candidates), "");
+    FrSetKeyFocus(Create('f'));
+    TakeTrace();
+    EXPECT_EQ(Send(EvtType::IME_CANDIDATES_OPENED, candidates), "fcandidates2y");
+    EXPECT_EQ(Send(EvtType::IME_COMPOSITION, composition), "fcompositionz1");
+    EXPECT_EQ(Send(EvtType::IME_CHARACTER, EvtChar{u'q'}), "f'q");
+
+    // From a damaged recording.
+    candidates.words[6] = 3;
+    composition.words[5] = 2;
+    EXPECT_EQ(Send(EvtType::IME_CANDIDATES_OPENED, candidates), "");
+    EXPECT_EQ(Send(EvtType::IME_COMPOSITION, composition), "");
+}
