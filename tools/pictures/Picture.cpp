@@ -326,6 +326,9 @@ void PictureBook::Load(const std::string& path)
         const size_t last = text.find_last_not_of(' ');
         if (last == std::string::npos || std::strchr("+|:", text[last]))
             continue;
+        // WriteOut wants single spaces.
+        text.erase(std::unique(text.begin(), text.end(), [](char a, char b) { return a == ' ' && b == ' '; }),
+                   text.end());
         try
         {
             m_pictures.push_back(LineReader(*this, text).Read());
