@@ -134,7 +134,7 @@ uint32_t Unstretch(uint32_t at, uint32_t shown, uint32_t side)
 class Sheet
 {
 public:
-    Sheet() : m_canvas({1024, 4096})
+    Sheet() : m_canvas({1024, 8192})
     {
         // Sky and meadows: whatever is shown must be clear before both.
         for (uint32_t y = 0; y < m_canvas.GetSize().height; ++y)
