@@ -39,6 +39,12 @@ foreach(height 12 14 16 18 20 22 24 26 40 70)
 endforeach()
 ky_content(fonts ${draw})
 
+file(GLOB pictures CONFIGURE_DEPENDS data/pictures/*.txt)
+ky_content(pictures COMMAND pictures ${CMAKE_SOURCE_DIR}/data
+                            ${dejavu}/DejaVuSans-Bold.ttf,/usr/share/fonts/truetype/wqy/wqy-microhei.ttc
+                            ${content}/pictures
+           DEPENDS data/palette.txt ${pictures})
+
 ky_content(textures COMMAND textures ${content}/textures DEPENDS tools/textures/textures.cpp)
 
 # The forms of all windows, in one profile.

@@ -87,12 +87,7 @@ void SetLastingTransforms(const MdlInstance& instance, const MdlGeometryParts& p
     if (parts.identityTransform)
         GrModelSetTextureTransform(model, *parts.identityTransform);
     if (parts.projectedTransform)
-    {
-        // From the screen's -1 to 1, y upwards, to the texture's 0 to 1.
-        GrTransTranslate(GR_TRANS_TEXTURE, {0.5f, 0.5f, 0});
-        GrTransScaleXyz(GR_TRANS_TEXTURE, {0.5f, -0.5f, 1});
-        GrModelSetTextureTransform(model, *parts.projectedTransform);
-    }
+        MdlSetProjection(model, *parts.projectedTransform);
     if (parts.worldBone < GrModelGetBoneCount(model))
         GrModelResetTransform(model, parts.worldBone);
 }
@@ -178,8 +173,8 @@ MdlInstance::~MdlInstance()
 {
     for (MdlLinkLocation& location : locations)
         ReleaseChildren(*this, location);
-    ModelMaterialSetRelease(*geometry, opaqueMaterials);
-    ModelMaterialSetRelease(*geometry, fadedMaterials);
+    ModelMaterialSetRelease(opaqueMaterials);
+    ModelMaterialSetRelease(fadedMaterials);
     ClearBuilt(*this);
     MdlImpostorUnregister(impostor);
 
@@ -239,6 +234,7 @@ void MdlBuild(MdlInstance& instance)
 
     GrModelSetId(instance.model.get(), instance.skeleton->File().id | (instance.base ? ID_COMBINED : ID_MODEL));
     SetLastingTransforms(instance, parts);
+    ModelShowEffects(instance);
 
     if (!instance.Has(MODEL_NO_AMBIENT_SOUNDS))
         MdlPlayAmbientSounds(instance);
@@ -264,6 +260,15 @@ void MdlBindMaterials(MdlInstance& instance)
             GrModelSetMaterial(instance.model.get(), part, set.slots[parts.materials[part]].material.get());
 }
 
+void MdlSetProjection(HGrModel model, uint32_t transform)
+{
+    // From the screen's -1 to 1, y upwards, to the texture's 0 to 1.
+    GrTransLoadIdentity(GR_TRANS_TEXTURE);
+    GrTransTranslate(GR_TRANS_TEXTURE, {0.5f, 0.5f, 0});
+    GrTransScaleXyz(GR_TRANS_TEXTURE, {0.5f, -0.5f, 1});
+    GrModelSetTextureTransform(model, transform);
+}
+
 void MdlCombineParts(MdlInstance& instance, std::span<const MdlGeometryRef> pieces, std::span<uint32_t> fileFlags)
 {
     if (!instance.base || !instance.base->content->isCompositeBase)
@@ -272,8 +277,8 @@ void MdlCombineParts(MdlInstance& instance, std::span<const MdlGeometryRef> piec
                      FileShownName(instance.skeleton->File()).Text());
         return;
     }
-    ModelMaterialSetRelease(*instance.geometry, instance.opaqueMaterials);
-    ModelMaterialSetRelease(*instance.geometry, instance.fadedMaterials);
+    ModelMaterialSetRelease(instance.opaqueMaterials);
+    ModelMaterialSetRelease(instance.fadedMaterials);
     ClearBuilt(instance);
     if (instance.detail & MDL_DETAIL_FADES_IN)
         instance.Set(MODEL_READY_AT_ONCE, false);

@@ -227,6 +227,7 @@ struct MdlStage
     uint32_t operation;        // GrLayerOp
     int32_t texArray;
     uint32_t textureTrack;     // id
+    bool operator==(const MdlStage&) const = default;
 };
 
 enum MdlMaterialOptions : uint32_t
@@ -241,6 +242,7 @@ struct MdlMaterialBase
     uint32_t flags;          // GrMaterialCreateFlags
     uint32_t options;        // MdlMaterialOptions
     uint32_t colorTrack;     // id
+    bool operator==(const MdlMaterialBase&) const = default;
 };
 struct MdlMaterial : MdlMaterialBase
 {
@@ -256,6 +258,7 @@ struct MdlBinaryTexture
     uint8_t slot;
     bool hasSecondTexture;
     uint32_t flags;     // GrLayerFlags
+    bool operator==(const MdlBinaryTexture&) const = default;
 };
 enum MdlConstantFlags : uint32_t
 {
@@ -271,6 +274,7 @@ struct MdlConstant
     uint32_t track;     // id
     const char* name;
     uint32_t constant;     // GrMatConst
+    bool operator==(const MdlConstant&) const = default;
 };
 // A material that is a file of its own.
 struct MdlBinaryMaterial : MdlMaterialBase
@@ -376,7 +380,8 @@ struct MdlGeometryContent
     MdlNames textureNames;
     MdlNames binaryMaterialNames;
 
-    std::shared_ptr<MdlMemory> memory;     // of the lists
+    std::shared_ptr<MdlMemory> memory;                                  // of the lists
+    std::vector<std::shared_ptr<const MdlGeometryContent>> origins;     // some lists may still lie in their memory
 
     const MdlMaterialBase& Material(uint32_t index) const
     {

@@ -12,3 +12,8 @@ void ModelSetDiagnosticDisplay(HModel, ModelDiagnosticDisplay)
 void ModelDiagnosticDisplayRebuild(MdlInstance&)
 {
 }
+
+HGrTexture MdlGetLevelTexture(MdlGeometry&, uint32_t)
+{
+    return nullptr;
+}

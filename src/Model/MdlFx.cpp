@@ -199,9 +199,7 @@ void Attach(MdlInstance& instance, const MdlMotion& motion, const MdlAttachment&
 
 uint32_t MdlGetColor(const MdlInstance& instance)
 {
-    const GrVector4& color = instance.effectColors[MDL_COLOR_WHOLE];
-    const auto channel = [](float value) { return static_cast<uint8_t>(std::clamp(value, 0.0f, 1.0f) * 255); };
-    return WithOpacity({channel(color.z), channel(color.y), channel(color.x), 255}, instance.opacity);
+    return MdlPackColor(instance.effectColors[MDL_COLOR_WHOLE], instance.opacity);
 }
 
 void MdlUpdateColors(MdlInstance& instance)

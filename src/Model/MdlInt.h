@@ -7,6 +7,8 @@
 #include "Model/MdlData.h"
 #include "Sound/SndApi.h"
 
+#include <algorithm>
+
 // --- The instance ---
 
 struct MdlPlayState
@@ -109,6 +111,12 @@ enum MdlDetailFlags : uint32_t
 constexpr uint32_t MDL_EFFECTS = 4;           // that are active at once
 constexpr uint32_t MDL_EFFECT_COLORS = 4;     // see ModelSetEffectColor
 constexpr uint32_t MDL_COLOR_TINT = 0, MDL_COLOR_SOURCE = 1, MDL_COLOR_TARGET = 2, MDL_COLOR_WHOLE = 3;
+
+inline uint32_t MdlPackColor(const GrVector4& color, uint8_t alpha)
+{
+    const auto channel = [](float value) { return static_cast<uint32_t>(std::clamp(value, 0.0f, 1.0f) * 255); };
+    return static_cast<uint32_t>(alpha) << 24 | channel(color.x) << 16 | channel(color.y) << 8 | channel(color.z);
+}
 
 struct MdlInstance final : HandleObject
 {
@@ -276,6 +284,7 @@ HModel MdlCreate(MdlGeometry& geometry, MdlSkeleton& skeleton, const Vec3& posit
 void MdlBuild(MdlInstance& instance);
 const ModelMaterialSet& MdlGetMaterials(const MdlInstance& instance);     // the opaque or the faded ones
 void MdlBindMaterials(MdlInstance& instance);
+void MdlSetProjection(HGrModel model, uint32_t transform);     // lays a texture over the whole screen
 
 // Shows the pieces, together, on a skeleton that was made for it. None of them shows while one is missing.
 void MdlCombineParts(MdlInstance& instance, std::span<const MdlGeometryRef> pieces, std::span<uint32_t> fileFlags);
@@ -400,9 +409,8 @@ void ModelEffectListAdd(MdlInstance& instance, uint32_t effect);
 void ModelEffectListRemove(MdlInstance& instance, uint32_t effect);
 void ModelEffectColorSet(MdlInstance& instance, uint32_t index, const GrVector4& color);
 
-// Beside the model, when that is a file beside the archive.
-std::u16string ModelResolveTextureName(const char16_t* name, const char16_t* modelName);
-HGrTexture ModelCreateWhiteTexture(uint32_t flags);
+void ModelShowEffects(MdlInstance& instance);           // on a model that has its materials
+HGrTexture ModelCreateWhiteTexture(uint32_t flags);     // for pictures that can't be read
 
 // --- MdlMaterial: one set serves all instances of a geometry that look alike ---
 
@@ -422,16 +430,20 @@ struct ModelMaterialSet
 
     int32_t mode = 0;     // the active effects as a word, or one of the modes above
     std::array<Owned<HGrTexture>, MDL_SLOTS> textures;
-    uint32_t options = 0;                 // GrMaterialCreateFlags for all of its materials
-    uint32_t instanceFlags = 0;           // that its users get
-    std::vector<Slot> slots;              // for each material, then each binary one
-    std::vector<uint32_t> parameters;     // constants of the geometry that change
+    uint32_t options = 0;                                       // GrMaterialCreateFlags for all of its materials
+    uint32_t instanceFlags = 0;                                 // that its users get
+    std::vector<Slot> slots;                                    // for each material, then each binary one
+    std::vector<uint32_t> parameters;                           // constants of the geometry that change
+    std::shared_ptr<const struct ModelEffectTable> effects;     // for the substitutes
     uint32_t references = 0;
+
+    MdlGeometry* geometry = nullptr;
+    ListLink unused;     // while it has no users
     int64_t released = 0;
 };
 // The new set replaces the one at hand, which is released; the instance's flags follow.
 void ModelMaterialSetAcquire(MdlInstance& instance, int32_t mode, ModelMaterialSet*& current, uint32_t& instanceFlags);
-void ModelMaterialSetRelease(MdlGeometry& geometry, ModelMaterialSet*& current);
+void ModelMaterialSetRelease(ModelMaterialSet*& current);
 void ModelMaterialSetsExpire(MdlTime units);
 void ModelMaterialSetsFreeReleased();
 void ModelMaterialDefaultsFree();
@@ -468,4 +480,5 @@ bool MdlImpostorAnimate(MdlInstance& instance, std::vector<HGrModel>* list, uint
 // --- MdlDiagnostic ---
 
 struct MdlGeometryDiagnostics;
+HGrTexture MdlGetLevelTexture(MdlGeometry& geometry, uint32_t texture);     // shows which level is drawn; or null
 void ModelDiagnosticDisplayRebuild(MdlInstance& instance);

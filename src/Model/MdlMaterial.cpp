@@ -1,52 +1,175 @@
-// Not built yet.
 #include "Graphics/Core/GrBuild.h"
-#include "Model/MdlInt.h"
+#include "Graphics/Core/GrMat.h"
+#include "Model/Amet.h"
+#include "Model/MdlMatBuild.h"
 
-void ModelMaterialSetAcquire(MdlInstance& instance, int32_t mode, ModelMaterialSet*& current, uint32_t&)
+#include <algorithm>
+#include <bit>
+
+namespace
 {
-    if (current)
-        return;
-    const MdlGeometryContent& content = *instance.geometry->content;
+constexpr MdlTime KEPT_UNUSED = 10 * MDL_SECOND;
+
+bool s_hasHalfLight = false;
+int32_t s_loadingDraws = 0;
+
+struct UnusedSets
+{
+    List<ModelMaterialSet, &ModelMaterialSet::unused> list;     // the first one was released first
+    int64_t clock = 0;
+};
+UnusedSets& Unused()
+{
+    static UnusedSets& unused = *new UnusedSets;
+    return unused;
+}
+
+std::unique_ptr<ModelMaterialDefaults>& Defaults()
+{
+    static auto& defaults = *new std::unique_ptr<ModelMaterialDefaults>;
+    return defaults;
+}
+
+Owned<HGrMaterial> MakeWhite(HGrTexture white, uint32_t operation, uint32_t layerFlags, uint32_t flags)
+{
+    const GrMatLayer layer = {white, operation, layerFlags, 0, 0};
+    return Owned<HGrMaterial>(GrMaterialCreate({&layer, 1}, flags));
+}
+
+// The flags that all materials of an instance share. Half the light is among them, so a change of it needs new sets.
+uint32_t OptionsOf(const MdlInstance& instance)
+{
+    constexpr struct
+    {
+        uint32_t instance, material;
+    } PAIRS[] = {{MODEL_SCENERY, GR_MATERIAL_NO_DIRECTIONAL},
+                 {MODEL_NO_FOG, GR_MATERIAL_NO_FOG},
+                 {MODEL_WRAPPED_LIGHT, GR_MATERIAL_WRAPPED_LIGHT}};
+    uint32_t options = s_hasHalfLight ? 0 : uint32_t{GR_MATERIAL_HALF_LIGHT};
+    if (!instance.Has(MODEL_READY_AT_ONCE) && s_loadingDraws == 0)
+        options |= GR_MATERIAL_WAITS;
+    for (const auto& [flag, option] : PAIRS)
+        if (instance.Has(flag))
+            options |= option;
+    return options;
+}
+
+// Handles are reused, so the objects behind them are compared.
+bool IsSameTexture(const Owned<HGrTexture>& a, const Owned<HGrTexture>& b)
+{
+    const auto objectOf = [](const Owned<HGrTexture>& texture)
+    { return HandleGetRecObject(HandleToRec(texture.get()), GR_KEY_TEXTURE); };
+    return objectOf(a) == objectOf(b);
+}
+
+ModelMaterialSet& FindOrCreate(const MdlInstance& instance, int32_t mode)
+{
+    MdlGeometry& geometry = *instance.geometry;
+    const uint32_t options = OptionsOf(instance);
+    std::shared_ptr<const ModelEffectTable> effects = ModelEffectsGetTable(*geometry.content);
+    for (const auto& set : geometry.materialSets)
+        if (set->mode == mode && set->options == options && set->effects == effects &&
+            std::ranges::equal(set->textures, instance.slots, IsSameTexture))
+            return *set;
+
     auto set = std::make_unique<ModelMaterialSet>();
     set->mode = mode;
-    set->slots.resize(content.materials.size() + content.binaryMaterials.size());
-    for (ModelMaterialSet::Slot& slot : set->slots)
-        slot.material.reset(GrBuildColorMaterial(0xFFFFFFFF));
-    current = instance.geometry->materialSets.emplace_back(std::move(set)).get();
+    set->options = options;
+    set->effects = std::move(effects);
+    set->geometry = &geometry;
+    for (size_t slot = 0; slot < MDL_SLOTS; ++slot)
+        if (instance.slots[slot])
+            set->textures[slot].reset(HandleDuplicate(instance.slots[slot].get()));
+    ModelMaterialSetFill(instance, *set);
+    return *geometry.materialSets.emplace_back(std::move(set));
 }
 
-void ModelMaterialSetRelease(MdlGeometry& geometry, ModelMaterialSet*& current)
+void End(const ModelMaterialSet& set)
 {
-    std::erase_if(geometry.materialSets, [current](const auto& set) { return set.get() == current; });
-    current = nullptr;
+    std::erase_if(set.geometry->materialSets, [&set](const auto& one) { return one.get() == &set; });
+}
 }
 
-void ModelMaterialSetsExpire(MdlTime)
+const ModelMaterialDefaults& ModelMaterialDefaultsGet()
 {
-}
-
-void ModelMaterialSetsFreeReleased()
-{
+    if (Defaults())
+        return *Defaults();
+    Defaults() = std::make_unique<ModelMaterialDefaults>();
+    ModelMaterialDefaults& made = *Defaults();
+    made.clear.reset(GrBuildColorTexture(0x00000000));
+    made.white.reset(GrBuildColorTexture(0xFFFFFFFF));
+    made.missing.reset(GrBuildColorTexture(0xFF300000));
+    made.withoutEffect =
+        MakeWhite(made.white.get(), GR_OP_REPLACE,
+                  GR_LAYER_NEW_GROUP | GR_LAYER_ALPHA_13 | GR_LAYER_COLOR_B | GR_LAYER_ALPHA_B, GR_MATERIAL_TWO_SIDED);
+    made.plain = MakeWhite(made.white.get(), GR_OP_BLEND, GR_LAYER_ALPHA_13 | GR_LAYER_COLOR_A | GR_LAYER_ALPHA_A, 0);
+    return made;
 }
 
 void ModelMaterialDefaultsFree()
 {
+    Defaults().reset();
 }
 
-bool ModelMaterialsReady(const MdlInstance&)
+void ModelMaterialSetAcquire(MdlInstance& instance, int32_t mode, ModelMaterialSet*& current, uint32_t& instanceFlags)
 {
-    return true;
+    ModelMaterialSet& set = FindOrCreate(instance, mode);
+    set.unused.Unlink();
+    ++set.references;
+    if (current)
+        instanceFlags &= ~current->instanceFlags;
+    ModelMaterialSetRelease(current);
+    instanceFlags |= set.instanceFlags;
+    current = &set;
 }
 
-void ModelSetLightingMode(bool)
+void ModelMaterialSetRelease(ModelMaterialSet*& current)
 {
+    ModelMaterialSet* set = std::exchange(current, nullptr);
+    if (!set || !ED_CHECK(set->references > 0) || --set->references > 0)
+        return;
+    set->released = Unused().clock;
+    Unused().list.Append(*set);
+}
+
+void ModelMaterialSetsExpire(MdlTime units)
+{
+    UnusedSets& unused = Unused();
+    unused.clock += units;
+    while (const ModelMaterialSet* first = unused.list.First())
+    {
+        if (unused.clock - first->released < KEPT_UNUSED)
+            return;
+        End(*first);
+    }
+}
+
+void ModelMaterialSetsFreeReleased()
+{
+    while (const ModelMaterialSet* first = Unused().list.First())
+        End(*first);
+}
+
+bool ModelMaterialsReady(const MdlInstance& instance)
+{
+    return s_loadingDraws != 0 ||
+           std::ranges::all_of(
+               instance.geometry->content->geosets, [&instance](const MdlGeoset& geoset)
+               { return GrMaterialIsReady(instance.opaqueMaterials->slots[geoset.material].material.get()); });
+}
+
+void ModelSetLightingMode(bool on)
+{
+    if (std::exchange(s_hasHalfLight, on) != on)
+        ModelMaterialSetsFreeReleased();
 }
 
 bool ModelGetLightingMode()
 {
-    return false;
+    return s_hasHalfLight;
 }
 
-void ModelSetLoadingDraw(bool)
+void ModelSetLoadingDraw(bool on)
 {
+    s_loadingDraws += on ? 1 : -1;
 }

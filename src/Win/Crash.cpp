@@ -1,5 +1,6 @@
 #include "Win/Crash.h"
 
+#include <algorithm>
 #include <atomic>
 #include <csignal>
 #include <cstdlib>
@@ -55,6 +56,26 @@ bool WinAppendFile(const char* hostPath, const void* data, size_t size)
         return false;
     const bool isWritten = WriteAll(file, data, size);
     return close(file) == 0 && isWritten;
+}
+
+WinProcessTexts WinFindProcessTexts()
+{
+    char text[1024];
+    const int file = open("/proc/self/stat", O_RDONLY | O_CLOEXEC);
+    const ssize_t size = file < 0 ? 0 : read(file, text, sizeof text - 1);
+    close(file);
+    text[std::max<ssize_t>(size, 0)] = 0;
+
+    // Fields are counted from 1. The second is the program's name in brackets, and may hold anything.
+    constexpr int ARGUMENTS_FIELD = 48;
+    const char* at = std::strrchr(text, ')');
+    for (int field = 2; at && field < ARGUMENTS_FIELD; ++field)
+        at = std::strchr(at + 1, ' ');
+    if (!at)
+        return {0, 0};
+    char* end;
+    const uint64_t arguments = std::strtoull(at, &end, 10);
+    return {arguments, std::strtoull(end, nullptr, 10)};
 }
 
 size_t WinGetLocalAddresses(DWORD* addresses, size_t most)

@@ -11,6 +11,15 @@
 // Adds to the end of a file, or makes the file.
 bool WinAppendFile(const char* hostPath, const void* data, size_t size);
 
+// Where the texts of the command line begin and end in memory. Those of the environment follow; the main thread's stack
+// lies right below both. Both 0 when the system doesn't tell.
+struct WinProcessTexts
+{
+    uint64_t arguments;
+    uint64_t argumentsEnd;
+};
+WinProcessTexts WinFindProcessTexts();
+
 // The machine's IPv4 addresses but that of the loopback, each as in a.b.c.d with a in the low byte; their count.
 size_t WinGetLocalAddresses(DWORD* addresses, size_t most);
 

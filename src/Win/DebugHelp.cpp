@@ -1,5 +1,6 @@
 #include "Win/DebugHelp.h"
 
+#include "Win/Crash.h"
 #include "Win/System.h"
 
 #include <algorithm>
@@ -276,17 +277,19 @@ public:
         return Add(&wide, sizeof wide.size + 2 * (length + 1)).offset;
     }
 
-    // As much as can be read from the address on.
+    // As much as can be read from the address on, but no options or environment, which may hold passwords.
     DumpMemory AddStack(uint64_t address)
     {
         constexpr size_t PIECE = 4096;
+        const uint64_t texts = WinFindProcessTexts().arguments;
+        const uint64_t most = address < texts ? std::min<uint64_t>(texts - address, MOST_STACK) : MOST_STACK;
         const uint32_t start = m_end;
         size_t size = 0;
         char bytes[PIECE];
-        for (size_t read = 1; read && size < MOST_STACK; size += read)
+        for (size_t read = 1; read && size < most; size += read)
         {
             // Up to the page's end, behind which nothing may be.
-            const size_t piece = PIECE - (address + size) % PIECE;
+            const size_t piece = std::min<size_t>(PIECE - (address + size) % PIECE, most - size);
             ReadProcessMemory(GetCurrentProcess(), reinterpret_cast<void*>(address + size), bytes, piece, &read);
             WriteAt(start + static_cast<uint32_t>(size), bytes, read);
         }

@@ -1,12 +1,20 @@
 // Processes and their command lines.
+#include "Win/Crash.h"
 #include "Win/File.h"
 #include "Win/KernelInt.h"
 
+#include <algorithm>
+#include <atomic>
 #include <cerrno>
+#include <csignal>
+#include <cstring>
 #include <fstream>
 #include <iterator>
+#include <span>
 #include <spawn.h>
 #include <string>
+#include <string_view>
+#include <sys/eventfd.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -187,15 +195,85 @@ BOOL SetPriorityClass(HANDLE, DWORD)
     return TRUE;
 }
 
+namespace
+{
+std::u16string ReadCommandLine()
+{
+    std::ifstream file("/proc/self/cmdline", std::ios::binary);
+    std::u16string text;
+    for (std::string word; std::getline(file, word, '\0');)
+        text += (text.empty() ? u"" : u" ") + QuoteWord(WinTextFromHost(word));
+    return text;
+}
+
+std::u16string& CommandLine()
+{
+    static std::u16string line = ReadCommandLine();
+    return line;
+}
+
+// The value of the option, if the word is one with that name; it may be empty.
+std::span<char> ValueOf(std::span<char> word, std::string_view name)
+{
+    const std::string_view text(word.data(), word.size());
+    const bool isOption = !text.empty() && (text[0] == '-' || text[0] == '/') && text.size() > name.size() &&
+                          strncasecmp(text.data() + 1, name.data(), name.size()) == 0;
+    if (!isOption)
+        return {};
+    const size_t start = 1 + name.size();
+    const bool hasSign = start < text.size() && (text[start] == '=' || text[start] == ':');
+    return word.subspan(start + hasSign);
+}
+}
+
 const WCHAR* GetCommandLineW()
 {
-    static const std::u16string line = []
+    return CommandLine().c_str();
+}
+
+void WinForgetOption(const char* name)
+{
+    const WinProcessTexts texts = WinFindProcessTexts();
+    auto* const end = reinterpret_cast<char*>(texts.argumentsEnd);
+    bool isValue = false;     // of the option before it
+    for (auto* at = reinterpret_cast<char*>(texts.arguments); at < end;)
     {
-        std::ifstream file("/proc/self/cmdline", std::ios::binary);
-        std::u16string text;
-        for (std::string word; std::getline(file, word, '\0');)
-            text += (text.empty() ? u"" : u" ") + QuoteWord(WinTextFromHost(word));
-        return text;
-    }();
-    return line.c_str();
+        const std::span<char> word(at, strnlen(at, static_cast<size_t>(end - at)));
+        const std::span<char> value = isValue ? word : ValueOf(word, name);
+        isValue = !isValue && value.data() && value.empty();
+        std::fill(value.begin(), value.end(), '*');
+        at += word.size() + 1;
+    }
+    std::u16string& line = CommandLine();
+    explicit_bzero(line.data(), line.size() * sizeof(char16_t));
+    line = ReadCommandLine();
+}
+
+BOOL SetConsoleCtrlHandler(PHANDLER_ROUTINE routine, BOOL add)
+{
+    static std::atomic<PHANDLER_ROUTINE> s_routine = nullptr;
+    static int s_wake = -1;     // written by the signal handler, which may do little else
+    PHANDLER_ROUTINE none = nullptr;
+    if (!add || !routine || !s_routine.compare_exchange_strong(none, routine))
+        return FailWith(ERROR_INVALID_PARAMETER);
+    s_wake = eventfd(0, EFD_CLOEXEC);
+    std::thread(
+        []
+        {
+            eventfd_t count;
+            while (eventfd_read(s_wake, &count) != 0)
+                if (errno != EINTR)
+                    return;
+            s_routine.load()(CTRL_CLOSE_EVENT);
+        })
+        .detach();
+    struct sigaction action = {};
+    action.sa_handler = [](int)
+    {
+        const int error = errno;
+        eventfd_write(s_wake, 1);
+        errno = error;
+    };
+    action.sa_flags = static_cast<int>(SA_RESETHAND) | SA_RESTART | SA_ONSTACK;
+    return sigaction(SIGTERM, &action, nullptr) == 0;
 }

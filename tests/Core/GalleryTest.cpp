@@ -73,17 +73,18 @@ TEST(Gallery, ScenesShowWhatTheyShould)
                   1000);
     EXPECT_GT(picture("lightning").Count(isWhite), 300);
 
-    // The outermost outline is solid and one pixel wide; the disc beside it has no mark, the next one has.
+    // The outermost outline is solid and one pixel wide; the disc beside it has no mark, the next one has. A modal window
+    // takes a fifth of the light from all of them.
     const Picture frames = picture("frames");
-    const Color outline = {240, 208, 128}, background = {32, 48, 64};
+    const Color outline = {192, 166, 102}, background = {26, 38, 51};
     for (const int x : {541, 600, 660})
     {
         ExpectNear(frames.At(x, 24), outline, "outline");
         ExpectNear(frames.At(x, 23), background, "above the outline");
         ExpectNear(frames.At(x, 25), background, "below the outline");
     }
-    ExpectNear(frames.At(554, 141), {224, 72, 56}, "disc");
-    ExpectNear(frames.At(585, 141), {255, 255, 255}, "mark");
+    ExpectNear(frames.At(554, 141), {179, 58, 45}, "disc");
+    ExpectNear(frames.At(585, 141), {204, 204, 204}, "mark");
     EXPECT_GT(picture("cloth").Count([](const Color& c) { return c.r > c.b && c.r > 80; }), 40000);
     std::filesystem::remove_all(folder);
 }

@@ -1,18 +1,15 @@
 // Frames on the real layer: what the user sees at a place is what the mouse meets there.
 
-#include "Frame/FrameFixture.h"
+#include "Frame/SeenFixture.h"
 #include "Graphics/Core/GrBuild.h"
-#include "Graphics/Core/GrDev.h"
 #include "Graphics/Core/GrTex.h"
 
-#include <cstdlib>
 #include <random>
 #include <string>
 #include <vector>
 
 namespace
 {
-constexpr ImgSize SCREEN = {800, 600};
 constexpr uint32_t PURE = 0xFF;     // blue of every frame, until something dims it
 
 // In one colour, which tells its number.
@@ -46,43 +43,9 @@ constexpr FrRow<Plain> ROWS[] = {
 };
 constinit const FrClass PLAIN = {.rows = ROWS};
 
-class FrSeen : public FrameFixture
+class FrSeen : public SeenFixture
 {
 protected:
-    void SetUp() override
-    {
-        setenv("LP_NUM_THREADS", "0", 0);     // tests already run side by side
-        m_device.reset(GrDeviceCreate(GrApi::DIRECT3D_9, 0));
-        ASSERT_TRUE(m_device);
-        GrDeviceSelectSettingBank(m_device.get(), GrBank::WINDOWED);
-        GrDeviceSetSetting(m_device.get(), GrBank::WINDOWED, GR_SET_WIDTH, SCREEN.width);
-        GrDeviceSetSetting(m_device.get(), GrBank::WINDOWED, GR_SET_HEIGHT, SCREEN.height);
-        GrDeviceSetSetting(m_device.get(), GrBank::WINDOWED, GR_SET_LOCKABLE, 1);
-        ASSERT_TRUE(GrDeviceApplySettings(m_device.get()));
-        FrameFixture::SetUp();
-        FrSetScreenSize(SCREEN);
-        FrRectResetAll();
-    }
-    void TearDown() override
-    {
-        FrameFixture::TearDown();
-        m_device.reset();
-    }
-
-    // Rows from the top down.
-    std::vector<uint32_t> Draw()
-    {
-        constexpr float LONG = 10;     // all fades are over
-        FrLayoutPending();
-        FrContentUpdate(LONG);
-        GrDeviceClear(m_device.get(), DDI_CLEAR_TARGET, 0xFF000000);
-        FrCacheRender(LONG);
-        std::vector<uint32_t> pixels(size_t{SCREEN.width} * SCREEN.height);
-        GrDeviceCaptureBackBuffer(m_device.get(), IMG_ARGB_8888, {SCREEN.width, SCREEN.height}, pixels.data());
-        GrDeviceEndFrame(m_device.get());
-        return pixels;
-    }
-
     uint32_t Random(uint32_t count) { return static_cast<uint32_t>(m_random() % count); }
     Vec2 RandomCorner() { return {float(Random(500)) - 50, float(Random(400)) - 50}; }
 
@@ -160,7 +123,6 @@ protected:
 private:
     static constexpr uint32_t FRAMES = 40;
 
-    Owned<HGrDevice> m_device;
     std::mt19937 m_random{5};
     std::vector<FrameId> m_frames;
 };

@@ -1,11 +1,6 @@
-#include "Core/TestDevice.h"
 #include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrTrans.h"
-#include "Model/MdlInt.h"
-#include "ModelFile.h"
-#include "Support/TestRoot.h"
-
-#include <gtest/gtest.h>
+#include "SavedModels.h"
 
 namespace
 {
@@ -77,35 +72,16 @@ GeometryFile FullGeometry()
     return file;
 }
 
-class MdlInstanceTest : public testing::Test
+class MdlInstanceTest : public SavedModels
 {
 protected:
-    ~MdlInstanceTest() override { ModelDataFlush(); }
-
-    static std::u16string Save(const TestRoot& root, const std::string& name, const SkeletonFile& skeleton,
-                               const GeometryFile& geometry)
-    {
-        ChunkedFile file;
-        file.Add(MDL_SKELETON, skeleton.Chunk());
-        file.Add(MDL_GEOMETRY, geometry.Chunk());
-        file.Add(MDL_TEXTURES, NamesChunk({u"skin"}));
-        root.Write(name, file.Save());
-        return u"C:\\" + std::u16string(name.begin(), name.end());
-    }
-    Owned<HModel> Create(const std::u16string& name)
-    {
-        return Owned<HModel>(ModelCreateDefault(name.c_str(), {1, 2, 3}));
-    }
-    Owned<HModel> CreatePerson() { return Create(Save(m_root, "person.mdl", PersonSkeleton(), {})); }
-
-    TestDevice m_device;
-    TestRoot m_root;
+    Owned<HModel> CreatePerson() { return Create(Save("person.mdl", PersonSkeleton())); }
 };
 }
 
 TEST_F(MdlInstanceTest, HasEverythingThatItsFileDescribes)
 {
-    const Owned<HModel> model = Create(Save(m_root, "full.mdl", PersonSkeleton(), FullGeometry()));
+    const Owned<HModel> model = Create(Save("full.mdl", PersonSkeleton(), FullGeometry()));
     ASSERT_TRUE(ModelIsLoaded(model.get()));
     const MdlInstance& instance = *MdlGetInstance(model.get());
     const MdlGeometryParts& parts = *instance.geometry->parts;
@@ -155,7 +131,7 @@ TEST_F(MdlInstanceTest, WhatCannotBeShownIsAPrism)
         SkeletonFile skeleton = PersonSkeleton();
         GeometryFile geometry;
         c.spoil(skeleton, geometry);
-        const Owned<HModel> model = Create(Save(m_root, "spoilt.mdl", skeleton, geometry));
+        const Owned<HModel> model = Create(Save("spoilt.mdl", skeleton, geometry));
         EXPECT_FALSE(ModelIsLoaded(model.get())) << c.what;
         EXPECT_TRUE(MdlGetInstance(model.get())->model) << c.what;
     }
@@ -216,7 +192,7 @@ TEST_F(MdlInstanceTest, LocationsAreWhereTheModelIsUntilItIsPosed)
 
 TEST_F(MdlInstanceTest, CollisionMeshesAreHitFromAbove)
 {
-    const Owned<HModel> model = Create(Save(m_root, "full.mdl", PersonSkeleton(), FullGeometry()));
+    const Owned<HModel> model = Create(Save("full.mdl", PersonSkeleton(), FullGeometry()));
     ModelSetLocation(model.get(), {});
     GrTransLoadIdentity(GR_TRANS_MODEL);
     const auto height = ModelQueryCollisionHeight(model.get(), {0, 0, 0}, 1);
@@ -243,10 +219,10 @@ TEST_F(MdlInstanceTest, ClustersShareTheirTextures)
     grass.header.fileFlags = MDL_FILE_SWAYS;
     grass.materials = BytesOf(MdlFileMaterial{MDL_FILE_MATERIAL_TWO_SIDED, 0, 0, 0, 1}, uint16_t{0}, int8_t{0},
                               uint32_t{0}, uint8_t{4}, uint8_t{0});
-    Save(m_root, "a/grass.mdl", {}, grass);
-    Save(m_root, "a/flower.mdl", {}, grass);
-    Save(m_root, "b/grass.mdl", {}, grass);
-    Save(m_root, "person.mdl", PersonSkeleton(), {});
+    Save("a/grass.mdl", {}, grass);
+    Save("a/flower.mdl", {}, grass);
+    Save("b/grass.mdl", {}, grass);
+    Save("person.mdl", PersonSkeleton(), {});
     const char16_t* const names[] = {u"C:\\a\\grass.mdl", u"C:\\a\\flower.mdl", u"C:\\b\\grass.mdl", u"C:\\person.mdl",
                                      u"C:\\none.mdl"};
     const ModelClusters clusters = ModelClusterLoad(names);

@@ -49,5 +49,5 @@ protected:
     }
 
 private:
-    PropContext* m_context = PropContextCreate(PROP_EMPTY);
+    PropContext* m_context = PropContextCreate(PROP_EMPTY | PROP_INTERACTIVE);
 };

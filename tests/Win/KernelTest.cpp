@@ -4,8 +4,11 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <csignal>
+#include <fstream>
 #include <functional>
+#include <iterator>
 #include <string>
 #include <unistd.h>
 #include <vector>
@@ -365,6 +368,38 @@ TEST(Clocks, ConvertCalendarTimes)
     const SYSTEMTIME never = {2001, 2, 0, 29, 0, 0, 0, 0};
     FILETIME file;
     EXPECT_FALSE(SystemTimeToFileTime(&never, &file));
+}
+
+// What the list of processes shows of this one, blanks between the words.
+std::string ShownOptions()
+{
+    std::ifstream file("/proc/self/cmdline", std::ios::binary);
+    std::string text(std::istreambuf_iterator<char>(file), {});
+    std::replace(text.begin(), text.end(), '\0', ' ');
+    return text;
+}
+
+TEST(Processes, ForgetTheValueOfAnOption)
+{
+    const std::vector<std::string> forms[] = {
+        {"-password=a secret"}, {"/Password", "a secret"}, {"-password:a secret"}, {"-passworda secret"}};
+    for (std::vector<std::string> words : forms)
+    {
+        words.insert(words.begin(),
+                     {"/proc/self/exe", "--gtest_also_run_disabled_tests", "--gtest_filter=DISABLED_Processes.Forget"});
+        words.push_back("-email=player@example.com");
+        EXPECT_EQ(ChildProcess(words).Wait(), 0) << words[3];
+    }
+}
+
+TEST(DISABLED_Processes, Forget)
+{
+    EXPECT_NE(ShownOptions().find("a secret"), std::string::npos);
+    EXPECT_NE(std::u16string(GetCommandLineW()).find(u"a secret"), std::string::npos);
+    WinForgetOption("password");
+    EXPECT_EQ(ShownOptions().find("secret"), std::string::npos);
+    EXPECT_EQ(std::u16string(GetCommandLineW()).find(u"secret"), std::string::npos);
+    EXPECT_NE(ShownOptions().find(" -email=player@example.com"), std::string::npos);
 }
 
 TEST(Processes, GetTheirWordsAndTellTheirEnd)

@@ -32,5 +32,13 @@ constexpr const char* EdSourceName(const char* path)
 // Reports a state that must not be reached, with a message of its own.
 #define ED_FAIL(message) EdAssertFailed(message, ED_SOURCE_FILE, __LINE__)
 
+// Whether this build looks after each change whether what a module keeps is still in order. In others the functions named
+// Validate... do nothing.
+#ifdef NDEBUG
+constexpr bool ED_VALIDATES = false;
+#else
+constexpr bool ED_VALIDATES = true;
+#endif
+
 // For a declared function whose code is still to come.
 #define ED_NOT_IMPLEMENTED() ED_FAIL("Not implemented")

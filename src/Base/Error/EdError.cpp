@@ -143,9 +143,12 @@ void WriteTrace(EdReport& report, const CONTEXT& context, const EdStackCopy* sta
 void WriteStack(EdReport& report, uint64_t stackPointer, const EdStackCopy* stack)
 {
     EdReportHeading(report, "Stack");
+    // Behind the main thread's stack stand the options and the environment, which may hold passwords.
+    const uint64_t texts = WinFindProcessTexts().arguments;
+    const uint64_t end = stackPointer < texts ? std::min(texts - sizeof(MemoryLine) + 1, stackPointer + STACK_SHOWN)
+                                              : stackPointer + STACK_SHOWN;
     MemoryLine line;
-    for (uint64_t address = stackPointer; address < stackPointer + STACK_SHOWN && ReadLine(stack, address, line);
-         address += sizeof line.bytes)
+    for (uint64_t address = stackPointer; address < end && ReadLine(stack, address, line); address += sizeof line.bytes)
     {
         EdReportPrintf(report, "%p  %08x %08x %08x %08x ", reinterpret_cast<void*>(address), line.Word(0), line.Word(1),
                        line.Word(2), line.Word(3));

@@ -1,13 +1,14 @@
 // What the sources of crash reports share. Nothing here takes heap memory while a report is written.
 #pragma once
 
+#include "Base/rtl/Log.h"
 #include "Base/rtl/StrFormat.h"
 #include "Base/rtl/Types.h"
 #include "Win/Kernel.h"
 
 #include <atomic>
 
-constexpr size_t ED_REPORT_SIZE = 0x80000;
+constexpr size_t ED_REPORT_SIZE = LOG_QUEUE_ROOM;
 
 struct EdReport
 {

@@ -34,6 +34,13 @@ struct ColorHsl
 ColorRgb ColorHslToRgb(const ColorHsl& color);
 ColorHsl ColorRgbToHsl(const ColorRgb& color);
 
+// The channels of 0xAARRGGBB: red, green, blue, alpha.
+constexpr std::array<float, 4> ColorFromArgb(uint32_t argb)
+{
+    const auto channel = [argb](int shift) { return static_cast<float>(argb >> shift & 0xFF) / 255; };
+    return {channel(16), channel(8), channel(0), channel(24)};
+}
+
 // The average of colours of three bytes, each channel rounded up. White for none.
 using ColorBytes = std::array<uint8_t, 3>;
 ColorBytes ColorAverageRgb(std::span<const ColorBytes> colors);

@@ -48,7 +48,10 @@ void HashTable::RemoveLink(HashLink& link)
     {
         m_order.Clear();
         m_gaps = 0;
+        m_first = 0;
     }
+    while (m_first < m_order.Count() && !m_order.Data()[m_first])
+        ++m_first;
 }
 
 void HashTable::CloseGaps()
@@ -62,6 +65,7 @@ void HashTable::CloseGaps()
         }
     m_order.Truncate(count);
     m_gaps = 0;
+    m_first = 0;
 }
 
 void HashTable::SetBucketCount(size_t count)
@@ -89,4 +93,5 @@ void HashTable::UnlinkAll()
     else
         m_order.Clear();
     m_gaps = static_cast<uint32_t>(m_order.Count());
+    m_first = m_gaps;
 }

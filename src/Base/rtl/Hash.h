@@ -76,7 +76,7 @@ protected:
     // The first link at a place in the order or behind it, and then the place is its own; null at the end.
     HashLink* LinkFrom(size_t& order) const
     {
-        for (; order < m_order.Count(); ++order)
+        for (order = std::max<size_t>(order, m_first); order < m_order.Count(); ++order)
             if (HashLink* link = m_order.Data()[order])
                 return link;
         return nullptr;
@@ -135,6 +135,7 @@ private:
     Array<HashLink*> m_order;     // all links as they were inserted, with null for those that left
     uint32_t m_mask = 0;
     uint32_t m_gaps = 0;
+    uint32_t m_first = 0;     // the place of the first link; before it there are only gaps
     uint32_t m_startBuckets;
     uint32_t m_mostBuckets;
     mutable uint32_t m_walks = 0;

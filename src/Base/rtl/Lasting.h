@@ -1,4 +1,5 @@
-// A static object that is never destroyed, for what other threads may still use while the process exits.
+// A static object that is there before any code runs and is never destroyed, for what crash reports and other threads use
+// at any time.
 //
 //     constinit Lasting<List<Job, &Job::link>> s_jobs;
 //     s_jobs->Append(job);

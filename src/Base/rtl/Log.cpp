@@ -59,6 +59,7 @@ struct State
     List<Entry, &Entry::link> queue;
     List<Once, &Once::link> once;     // oldest first
     size_t readers = 0;
+    size_t used = 0;     // of LOG_QUEUE_ROOM
 };
 
 constinit std::array<std::atomic<LogSink>, 4> s_sinks = {};
@@ -71,10 +72,18 @@ bool IsReader(const Entry& entry)
     return entry.level == LOG_LEVELS;
 }
 
-void FreeLine(Entry* entry)
+// What a line takes of the room, with its level and its end.
+size_t RoomOf(Entry* line)
 {
-    entry->link.Unlink();
-    MemFree(entry);
+    constexpr size_t FRAME = 6;
+    return StrLenW(static_cast<Line*>(line)->Text()) + FRAME;
+}
+
+void FreeLine(State& log, Entry* line)
+{
+    log.used -= RoomOf(line);
+    line->link.Unlink();
+    MemFree(line);
 }
 
 // Frees the lines that no reader needs.
@@ -84,7 +93,22 @@ void LogQueueTrim(State& log)
     {
         if (IsReader(*first))
             break;
-        FreeLine(first);
+        FreeLine(log, first);
+    }
+}
+
+// Frees the oldest lines until the others fit into the room. One that a reader has in hand stays.
+void DropOldLines(State& log)
+{
+    bool isInHand = false;
+    for (Entry* entry = log.queue.First(); entry && log.used > LOG_QUEUE_ROOM;)
+    {
+        Entry* next = log.queue.Next(*entry);
+        if (IsReader(*entry))
+            isInHand = isInHand || static_cast<LogReader*>(entry)->wasReturned;
+        else if (!std::exchange(isInHand, false))
+            FreeLine(log, entry);
+        entry = next;
     }
 }
 
@@ -97,8 +121,10 @@ void LogQueueSink(uint32_t level, const char16_t* text)
     State& log = *s_log;
     std::lock_guard guard(log.lock);
     log.queue.Append(*line);
+    log.used += RoomOf(line);
     if (!log.readers)
-        FreeLine(line);     // the last reader closed while this line was on its way
+        FreeLine(log, line);     // the last reader closed while this line was on its way
+    DropOldLines(log);
 }
 
 void FreeOnce(Once* entry)

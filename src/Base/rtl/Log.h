@@ -1,6 +1,6 @@
 // The log: lines of text at four levels, from any thread, for up to four sinks.
 //
-// One sink is the log queue, which keeps every line for the crash report while it has a reader. Lines are cut at
+// One sink is the log queue, which keeps the newest lines for the crash report while it has a reader. Lines are cut at
 // 1023 characters.
 #pragma once
 
@@ -59,7 +59,9 @@ void LogAddSink(LogSink sink);
 void LogRemoveSink(LogSink sink);
 void LogDispatch(uint32_t level, const char16_t* text);
 
-// Readers of the log queue. Lines are kept from the first reader's place on, and not at all without one.
+// Readers of the log queue. Lines are kept from the first reader's place on, and not at all without one. When they outgrow
+// the room, the oldest go, whether somebody has read them or not.
+constexpr size_t LOG_QUEUE_ROOM = 0x80000;     // characters: as many as a crash report holds
 class LogReader;
 
 enum LogQueueFlags : uint32_t

@@ -6,8 +6,6 @@
 #include "Engine/Controls/CtlProtocol.h"
 #include "Graphics/Core/GrMath.h"
 
-#include <array>
-
 // The parameter is a CtlImage.
 extern const FrClass CtlImgProc;
 
@@ -15,7 +13,7 @@ extern const FrClass CtlImgProc;
 enum CtlImgStyle : uint32_t
 {
     CTL_IMG_COVER = 0x800,             // no room stays free; the middle is seen
-    CTL_IMG_COVER_CORNER = 0x1000,     // the lower left corner is
+    CTL_IMG_COVER_CORNER = 0x1000,     // the upper left corner is
     CTL_IMG_CONTAIN = 0x2000           // all of it is seen
 };
 
@@ -27,7 +25,7 @@ struct CtlImage
 };
 void CtlImgSetImage(FrameId frame, const CtlImage& image);
 
-// From 0 to 1 across the picture and up, and in the frame. The frame may show a part of it only.
+// From 0 to 1 across the picture and down, and in the frame. The frame may show a part of it only.
 FR_MESSAGE(64, CtlImgToFrameMsg, Vec2 place; Vec2 point;);
 FR_MESSAGE(65, CtlImgFromFrameMsg, Vec2 point; Vec2 place;);
 
@@ -37,6 +35,6 @@ FR_MESSAGE_LIKE(66, CtlImgMsg, CtlImage);
 struct CtlImgOverlay
 {
     HGrModel model;
-    std::array<GrVector4, 3> transform;     // rows
+    GrMatrix transform;     // into the frame
 };
 FR_MESSAGE(67, CtlImgOverlaysMsg, std::span<const CtlImgOverlay> overlays;);

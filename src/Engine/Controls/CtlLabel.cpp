@@ -1,5 +1,7 @@
 #include "Engine/Controls/CtlLabel.h"
 
+#include "Engine/Controls/CtlProtocol.h"
+
 namespace
 {
 void Copy(TextBuffer& to, std::u16string_view text)
@@ -11,7 +13,7 @@ void Copy(TextBuffer& to, std::u16string_view text)
 
 std::u16string_view WithoutEnd(const TextBuffer& text)
 {
-    return text.IsEmpty() ? std::u16string_view() : std::u16string_view(text.Data(), text.Count() - 1);
+    return text.IsEmpty() ? std::u16string_view(u"") : std::u16string_view(text.Data(), text.Count() - 1);
 }
 }
 
@@ -58,11 +60,59 @@ bool CtlLabel::OnFontTable(FrameId frame, uint32_t cookie)
 std::u16string_view CtlLabel::Shown() const
 {
     if (m_state == State::WAITS)
-        return {};
+        return u"";
     return WithoutEnd(m_state == State::DECODED ? m_decoded : m_stored);
 }
 
 const char16_t* CtlLabel::Stored() const
 {
     return m_stored.IsEmpty() ? u"" : m_stored.Data();
+}
+
+// --- Controls with a label ---
+
+namespace
+{
+constexpr FrRow<CtlLabelled> LABELLED_ROWS[] = {
+    FrOn<FrTextMsg, &CtlLabelled::Decode>,
+    FrOn<FrFontMsg, &CtlLabelled::ShowLabel>,
+    FrHear<FrFontTableMsg, &CtlLabelled::ChangeFontTable>,
+};
+}
+
+constinit const FrRows CtlLabelled::SHARED = LABELLED_ROWS;
+
+void CtlLabelled::Decode(const FrTextMsg& in)
+{
+    if (!m_label.OnDecoded(in))
+        return;
+    OnLabel();
+    ShowLabel();
+    FrNotifyParent(Frame(), CtlTextReady{in.cookie, static_cast<uint32_t>(m_label.Shown().size())});
+}
+
+void CtlLabelled::ChangeFontTable(const FrFontTableMsg& in)
+{
+    if (m_label.OnFontTable(Frame(), in.cookie))
+        OnLabel();
+}
+
+void CtlLabelled::ShowLabel()
+{
+    FrInvalidateMask(Frame(), 1 << FR_LAYER_TEXT);
+    FrUpdateRect(Frame());
+}
+
+// The last text stays in sight until this one is there.
+void CtlLabelled::SetCoded(CodedText text)
+{
+    m_label.SetCoded(Frame(), text);
+    OnLabel();
+}
+
+void CtlLabelled::SetLiteral(std::u16string_view text)
+{
+    m_label.SetLiteral(text);
+    OnLabel();
+    ShowLabel();
 }

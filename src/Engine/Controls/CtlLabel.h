@@ -4,7 +4,7 @@
 // come inside the request. Frames with several labels give each a cookie of its own.
 #pragma once
 
-#include "Ui/Frame/FrText.h"
+#include "Ui/Frame/Frame.h"
 
 class CtlLabel
 {
@@ -40,4 +40,22 @@ private:
     TextBuffer m_stored, m_decoded;     // both with their end words
     uint32_t m_cookie = 0;
     State m_state = State::LITERAL;
+};
+
+// What controls that show one text derive from. They tell CtlTextReady.
+class CtlLabelled : public CtlInstance
+{
+public:
+    static const FrRows SHARED;
+
+    void Decode(const FrTextMsg& in);
+    void ChangeFontTable(const FrFontTableMsg& in);
+    void ShowLabel();     // draws and measures anew
+
+protected:
+    void SetCoded(CodedText text);
+    void SetLiteral(std::u16string_view text);
+    virtual void OnLabel() {}     // it shows another text, or none
+
+    CtlLabel m_label;
 };

@@ -8,3 +8,18 @@ void CtlPaintColor(FrameId frame, FrPaintMsg& in, uint32_t argb);
 
 // Answers it with the text: grey when it is disabled, and in the request's own colour otherwise.
 void CtlPaintText(FrameId frame, CtlDrawTextMsg& in);
+
+// Lines of text whose colour can change without their being drawn anew.
+class CtlTint
+{
+public:
+    void Keep(FrameId frame, std::span<const Owned<HGrModel>> lines);     // in place of the last ones
+    void Forget() { m_lines.Clear(); }
+    void SetColor(FrameId frame, uint32_t rgb);
+
+private:
+    void Apply(FrameId frame) const;
+
+    uint32_t m_rgb = 0xFFFFFF;
+    Array<Owned<HGrModel>> m_lines;
+};

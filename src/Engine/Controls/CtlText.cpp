@@ -1,17 +1,118 @@
-// Not built yet.
 #include "Engine/Controls/CtlText.h"
 
-constinit const FrClass CtlTextProc{};
+#include "Engine/Controls/CtlDef.h"
+#include "Engine/Controls/CtlLabel.h"
+#include "Engine/Controls/CtlPaint.h"
 
-void CtlTextSetText(FrameId, CodedText)
+namespace
 {
+struct Flag
+{
+    uint32_t style;     // CtlTextStyle
+    uint32_t text;      // FrTextFlags
+};
+constexpr Flag FLAGS[] = {
+    {CTL_TEXT_CENTRE, FR_TEXT_CENTRE},           {CTL_TEXT_RIGHT, FR_TEXT_RIGHT},
+    {CTL_TEXT_BOTTOM, FR_TEXT_BOTTOM},           {CTL_TEXT_MIDDLE, FR_TEXT_MIDDLE},
+    {CTL_TEXT_SINGLE_LINE, FR_TEXT_SINGLE_LINE},
+};
+
+class Text : public CtlLabelled
+{
+public:
+    void Create(const FrCreateMsg& in)
+    {
+        FrSetMouseMask(Frame(), 0, FR_MOUSE_ALL);
+        if (in.Text())
+            SetCoded(in.Text());
+    }
+    void Build(const FrBuildMsg& in)
+    {
+        if (!(in.mask >> FR_LAYER_TEXT & 1))
+            return;
+        m_tint.Forget();
+        if (m_label.Shown().empty())
+            return;
+        const FrContentText text = FrContentAddText(Frame(), Request(in.rect));
+        if (FrTestStyle(Frame(), CTL_TEXT_TINTED))
+            m_tint.Keep(Frame(), text.models);
+    }
+    void Measure(FrMeasureMsg& in)
+    {
+        if (!m_label.Shown().empty())
+            in.needed = FrTextMeasure(Frame(), Request({0, 0, in.width, in.height}));
+        else if (FrTestStyle(Frame(), CTL_TEXT_SINGLE_LINE))
+            in.needed = {0, FrGetFontHeight(Frame())};
+    }
+
+    void GetStored(CtlTextGetStoredMsg& in) { in.text = m_label.Stored(); }
+    void GetColor(CtlTextGetColorMsg& in) { in.color = m_color; }
+    void GetText(CtlTextGetTextMsg& in) { in.text = m_label.Shown().data(); }
+    void SetTint(const CtlTextTintMsg& in)
+    {
+        if (ED_CHECK(FrTestStyle(Frame(), CTL_TEXT_TINTED)))
+            m_tint.SetColor(Frame(), in.color);
+    }
+    void SetColor(const CtlTextColorMsg& in)
+    {
+        if (std::exchange(m_color, in.color) != in.color)
+            FrInvalidateMask(Frame(), 1 << FR_LAYER_TEXT);
+    }
+    void SetEffects(const CtlTextEffectsMsg& in)
+    {
+        if (std::exchange(m_effects, in.effects) != in.effects)
+            ShowLabel();
+    }
+    void SetText(const CtlTextMsg& in) { SetCoded(in.text); }
+    void SetPlain(const CtlTextPlainMsg& in)
+    {
+        if (ED_CHECK(in.text))
+            SetLiteral(in.text);
+    }
+
+private:
+    FrTextLayoutRequest Request(const Rect& rect) const
+    {
+        uint32_t flags = 0;
+        for (const Flag& flag : FLAGS)
+            if (FrTestStyle(Frame(), flag.style))
+                flags |= flag.text;
+        return {.text = m_label.Shown(), .rect = rect, .flags = flags, .effects = m_effects, .color = m_color};
+    }
+
+    uint32_t m_color = 0, m_effects = 0;
+    CtlTint m_tint;
+};
+
+constexpr FrRow<Text> ROWS[] = {
+    FrOn<FrCreateMsg, &Text::Create>,
+    FrOn<FrBuildMsg, &Text::Build>,
+    FrOn<FrMeasureMsg, &Text::Measure>,
+    // from its owner
+    FrOn<CtlTextGetStoredMsg, &Text::GetStored>,
+    FrOn<CtlTextGetColorMsg, &Text::GetColor>,
+    FrOn<CtlTextGetTextMsg, &Text::GetText>,
+    FrOn<CtlTextTintMsg, &Text::SetTint>,
+    FrOn<CtlTextColorMsg, &Text::SetColor>,
+    FrOn<CtlTextEffectsMsg, &Text::SetEffects>,
+    FrOn<CtlTextMsg, &Text::SetText>,
+    FrOn<CtlTextPlainMsg, &Text::SetPlain>,
+};
 }
 
-void CtlTextSetTextMarked(FrameId, PlainText)
+constinit const FrClass CtlTextProc = {.rows = ROWS, .base = &CtlDefControlProc};
+
+void CtlTextSetText(FrameId frame, CodedText text)
 {
+    FrSendMessage(frame, CtlTextMsg{text});
 }
 
-const char16_t* CtlTextGetText(FrameId)
+void CtlTextSetTextMarked(FrameId frame, PlainText text)
 {
-    return u"";
+    FrSendMessage(frame, CtlTextPlainMsg{text});
+}
+
+const char16_t* CtlTextGetText(FrameId frame)
+{
+    return FrSendMessage(frame, CtlTextGetTextMsg{u""}).text;
 }

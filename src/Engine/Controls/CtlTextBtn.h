@@ -27,4 +27,4 @@ FR_MESSAGE(70, CtlTextBtnEffectsMsg, uint32_t effects;);
 FR_MESSAGE(71, CtlTextBtnHoverColorMsg, uint32_t color;);
 FR_MESSAGE(72, CtlTextBtnTintMsg, uint32_t color;);
 FR_MESSAGE(73, CtlTextBtnTextMsg, CodedText text;);
-FR_MESSAGE(74, CtlTextBtnPlainTextMsg, std::u16string_view text;);
+FR_MESSAGE(74, CtlTextBtnPlainTextMsg, std::u16string_view text;);     // needs no end

@@ -89,6 +89,19 @@ CIGrTexture2dData::~CIGrTexture2dData()
 
 // ---- Pixels --------------------------------------------------------------------------------------------------------
 
+void CIGrTexture2dData::Validate() const
+{
+    if (!ED_VALIDATES)
+        return;
+    const bool isSound = (!m_levels || m_levelCount > 0) && (m_requests.IsEmpty() || inPending.IsLinked()) &&
+                         !(m_isChanged && inChanged.IsLinked()) &&
+                         std::all_of(m_requests.begin(), m_requests.end(),
+                                     [this](const CIGrTextureRequest* request)
+                                     { return request->target == this || request->source.Get() == this; });
+    if (!isSound)
+        ED_FAIL("Texture data is out of order");
+}
+
 void CIGrTexture2dData::FreeLevels()
 {
     MemFree(std::exchange(m_levels, nullptr));
@@ -153,6 +166,7 @@ void CIGrTexture2dData::SetData(const ImgView& image, uint32_t wantedLevels, boo
         MemFree(image.levels);
     m_isReady = true;
     MarkChanged();
+    Validate();
     RunPending(false);
 }
 
@@ -222,6 +236,7 @@ void CIGrTexture2dData::ReleaseSource()
     // Others may still copy from the pixels; and those of a placeholder could not be loaded again.
     if (m_requests.IsEmpty() && m_loader && m_isValid)
         FreeLevels();
+    Validate();
 }
 
 void CIGrTexture2dData::WantPixels()
@@ -326,6 +341,7 @@ void CIGrTexture2dData::Change(const GrTextureChange& change, CIGrTexture2dData*
         Apply(change, source);
     else
         Enqueue(change, source);
+    Validate();
 }
 
 void CIGrTexture2dData::Enqueue(const GrTextureChange& change, CIGrTexture2dData* source)
@@ -389,6 +405,7 @@ void CIGrTexture2dData::RunPending(bool force)
     }
     if (m_requests.IsEmpty())
         inPending.Unlink();
+    Validate();
 }
 
 void CIGrTexture2dData::FinishPending()

@@ -19,6 +19,13 @@ struct GrTextureLevel
     ImgSize size = {};
 };
 
+//     state       what holds                                                     which function leaves it
+//     loading     not ready: devices get the placeholder, and changes wait       TakeFile, TakePlaceholder
+//     whole       ready, with pixels                                             ReleaseSource, if a file has them
+//     released    ready, without pixels: only the devices have them              WantPixels, which loads them again
+//     failed      ready, but not valid: the placeholder's pixels, which no       none but a copy of other data
+//                 change alters
+//     empty       ready, with a size but no pixels, as a render target is        the first copy into it
 class CIGrTextureData : public GrIdObject
 {
 public:
@@ -155,6 +162,9 @@ private:
     void OnUnused() override;
     void MarkChanged() override;
     void AddChangedRect(const ImgRect& rect);
+
+    // Called after each change: fails a check when the data's parts don't fit together.
+    void Validate() const;
 
     ImgView View() const { return {m_levels, nullptr, m_format, m_size, m_levelCount}; }
     ImgRect Whole() const { return {0, 0, m_size.width, m_size.height}; }

@@ -1,5 +1,6 @@
 #include "Graphics/Core/PostProc.h"
 
+#include "Base/rtl/Color.h"
 #include "Base/rtl/Math.h"
 #include "Graphics/Core/DdiCaps.h"
 #include "Graphics/Core/GrBuild.h"
@@ -76,8 +77,8 @@ struct Smooth
 
 Values<3> ColorOf(uint32_t argb)
 {
-    const auto channel = [argb](uint32_t shift) { return static_cast<float>(argb >> shift & 0xFF) * (1.0f / 255); };
-    return {channel(16), channel(8), channel(0)};
+    const auto [red, green, blue, alpha] = ColorFromArgb(argb);
+    return {red, green, blue};
 }
 
 struct Look

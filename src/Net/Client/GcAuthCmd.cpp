@@ -60,19 +60,23 @@ struct Connection
     bool isDownloadTooLarge = false;
 };
 
-Connection* s_current = nullptr;     // the one that carries requests
-uint32_t s_pending = 0;              // connections whose hello is still to come
+struct State
+{
+    Connection* current = nullptr;     // the one that carries requests
+    uint32_t pending = 0;              // connections whose hello is still to come
 
-bool s_usesPortal = false;
-bool s_isFormGiven = false;     // of the log-in, by the command line
-uint32_t s_region = ~0u;
-uint32_t s_helloStatus = GC_PENDING;
-uint32_t s_language = 0;
-uint32_t s_systemValue = 0;
-uint32_t s_dataPending = GC_PENDING;
+    bool usesPortal = false;
+    bool isFormGiven = false;     // of the log-in, by the command line
+    uint32_t region = ~0u;
+    uint32_t helloStatus = GC_PENDING;
+    uint32_t language = 0;
+    uint32_t systemValue = 0;
+    uint32_t dataPending = GC_PENDING;
 
-HFile s_dataFile = nullptr;     // until its CRC is known
-uint32_t s_dataCrc = 0;
+    HFile dataFile = nullptr;     // until its CRC is known
+    uint32_t dataCrc = 0;
+};
+constinit State s_state;
 
 // --- What the connection tells about the computer ---
 
@@ -111,7 +115,7 @@ void SendSystem(Connection& connection)
         GcAuthSend(std::move(info));
     }
     if (!(connection.flags & SENT_SYSTEM_VERSION))
-        GcAuthSend(Out::AuthSystemVersion{.version = GetVersion(), .value = s_systemValue});
+        GcAuthSend(Out::AuthSystemVersion{.version = GetVersion(), .value = s_state.systemValue});
     connection.flags |= SENT_SYSTEM_INFO | SENT_SYSTEM_VERSION;
 }
 
@@ -119,7 +123,7 @@ void SendSystem(Connection& connection)
 
 void KeepAlive(uintptr_t key, float)
 {
-    if (!s_current || s_current->key != key)
+    if (!s_state.current || s_state.current->key != key)
         return;
     GcAuthSend(Out::AuthKeepAlive{.time = ExeTimeGetMs() | 1});
     EvtTimerAdd(KeepAlive, key, KEEP_ALIVE_SECONDS);
@@ -127,9 +131,9 @@ void KeepAlive(uintptr_t key, float)
 
 void LeaveCurrent()
 {
-    if (s_current)
-        EvtTimerRemove(KeepAlive, s_current->key);
-    s_current = nullptr;
+    if (s_state.current)
+        EvtTimerRemove(KeepAlive, s_state.current->key);
+    s_state.current = nullptr;
 }
 
 // What the servers had sent before may still arrive, and must not make one of these connections current.
@@ -141,17 +145,17 @@ void LeaveAll()
 
 uint32_t GetDataCrc()
 {
-    if (s_dataFile)
+    if (s_state.dataFile)
     {
-        const FileContent content(Owned<HFile>(std::exchange(s_dataFile, nullptr)));
-        s_dataCrc = CrcCompute(0, content.Bytes().data(), content.Bytes().size());
+        const FileContent content(Owned<HFile>(std::exchange(s_state.dataFile, nullptr)));
+        s_state.dataCrc = CrcCompute(0, content.Bytes().data(), content.Bytes().size());
     }
-    return s_dataCrc;
+    return s_state.dataCrc;
 }
 
 void MakeCurrent(Connection& connection)
 {
-    s_current = &connection;
+    s_state.current = &connection;
     KeepAlive(connection.key, 0);
     GcAuthSend(Out::AuthDataFileCrc{.crc = GetDataCrc()});
 }
@@ -159,13 +163,13 @@ void MakeCurrent(Connection& connection)
 void EndPending(Connection& connection)
 {
     if (connection.flags & IS_PENDING)
-        --s_pending;
+        --s_state.pending;
     connection.flags &= ~IS_PENDING;
 }
 
 void Drop(Connection& connection, bool isLost)
 {
-    if (s_current == &connection)
+    if (s_state.current == &connection)
         LeaveCurrent();
     GcConnForget(connection.key);
     EndPending(connection);
@@ -206,15 +210,15 @@ void On(const In::AuthKeepAlive&, Connection&)
 void On(const In::AuthHello& in, Connection& connection)
 {
     LogPrint(LOG_INFO, "Auth server portal use request = %u", in.wantsPortal);
-    s_usesPortal = in.usesPortal;
-    if (!s_isFormGiven)
+    s_state.usesPortal = in.usesPortal;
+    if (!s_state.isFormGiven)
         ParamSetSwitch(ParamSlot::NEWAUTH, in.wantsPortal);
     connection.serverValue = in.serverValue;
-    if (!s_current)
+    if (!s_state.current)
         MakeCurrent(connection);
     EndPending(connection);
-    s_region = in.region;
-    s_helloStatus = GC_SUCCESS;
+    s_state.region = in.region;
+    s_state.helloStatus = GC_SUCCESS;
     GcPost(GcHello{in.region});
 }
 
@@ -321,8 +325,8 @@ void StoreDataFile(std::span<const uint8_t> download)
     if (CrcCompute(0, content.Data(), size) != crc)
         return;
 
-    if (s_dataFile)
-        HandleClose(std::exchange(s_dataFile, nullptr));
+    if (s_state.dataFile)
+        HandleClose(std::exchange(s_state.dataFile, nullptr));
     if (!size)
         FileArchiveDelete(nullptr, DATA_FILE);
     else if (const HFile file = FileOpenId(DATA_FILE, FILE_ACCESS_WRITE))
@@ -330,7 +334,7 @@ void StoreDataFile(std::span<const uint8_t> download)
         FileWrite(file, content.Data(), size);
         HandleClose(file);
     }
-    s_dataCrc = crc;
+    s_state.dataCrc = crc;
 }
 
 void On(const In::AuthDataFile& in, Connection& connection)
@@ -345,7 +349,7 @@ void On(const In::AuthDataFile& in, Connection& connection)
     if (!std::exchange(connection.isDownloadTooLarge, false))
         StoreDataFile(connection.download);
     connection.download.Free();
-    s_dataPending = GC_SUCCESS;
+    s_state.dataPending = GC_SUCCESS;
     GcPost(GcDataFileNotice{});
 }
 
@@ -416,8 +420,8 @@ bool OnReady(void* parameter, uint32_t code)
     OsGetComputerName(std::size(names.computer.units), names.computer.units);
     send(names);
     send(Out::AuthBuild{.build = AppGetBuild(), .machine = GetMachineId()});
-    if (s_language)
-        send(Out::AuthLanguage{.language = s_language});
+    if (s_state.language)
+        send(Out::AuthLanguage{.language = s_state.language});
     MsgConnFlushIfPending(messages);
     GcSrvAddReady(messages);
     return true;
@@ -425,13 +429,13 @@ bool OnReady(void* parameter, uint32_t code)
 
 bool OnConnected(GcLink* link, std::span<const uint8_t> data)
 {
-    if (s_current)
+    if (s_state.current)
         return false;
     const auto* connected = GcDataAs<GcConnected>(data);
     if (!connected)
         return false;
     auto* connection = new Connection{.key = connected->key};
-    ++s_pending;
+    ++s_state.pending;
     link->state = connection;
     connection->messages =
         MsgConnCreateSecure(link->socket, MSG_PROTOCOL_AUTH, OnReady, MsgKeyParams(), connected->random);
@@ -462,16 +466,16 @@ bool OnData(Connection& connection, std::span<const uint8_t> data)
 
 void GcAuthRegister()
 {
-    s_isFormGiven = ParamGetSwitch(ParamSlot::OLDAUTH) || ParamGetSwitch(ParamSlot::NEWAUTH);
+    s_state.isFormGiven = ParamGetSwitch(ParamSlot::OLDAUTH) || ParamGetSwitch(ParamSlot::NEWAUTH);
     MsgChannelRegister(MSG_PROTOCOL_AUTH, MsgSide::OWN, OUTGOING, INCOMING);
-    s_dataFile = FileOpenId(DATA_FILE, FILE_ACCESS_READ);
+    s_state.dataFile = FileOpenId(DATA_FILE, FILE_ACCESS_READ);
 }
 
 void GcAuthUnregister()
 {
     MsgChannelUnregister(MSG_PROTOCOL_AUTH, MsgSide::OWN);
-    if (s_dataFile)
-        HandleClose(std::exchange(s_dataFile, nullptr));
+    if (s_state.dataFile)
+        HandleClose(std::exchange(s_state.dataFile, nullptr));
 }
 
 bool GcAuthOnServerEvent(GcLinkEvent event, GcLink* link, std::span<const uint8_t> data)
@@ -501,15 +505,15 @@ bool GcAuthOnServerEvent(GcLinkEvent event, GcLink* link, std::span<const uint8_
 
 uint32_t GcAuthGetStatus(uint32_t* key)
 {
-    *key = s_current ? s_current->key : 0;
-    if (s_current)
+    *key = s_state.current ? s_state.current->key : 0;
+    if (s_state.current)
         return GC_SUCCESS;
-    return s_pending ? GC_PENDING : GcConnAuthStatus();
+    return s_state.pending ? GC_PENDING : GcConnAuthStatus();
 }
 
 bool GcAuthIsLoggedIn()
 {
-    return s_current && s_current->flags & IS_LOGGED_IN;
+    return s_state.current && s_state.current->flags & IS_LOGGED_IN;
 }
 
 void GcAuthEnsure()
@@ -526,48 +530,48 @@ void GcAuthClose()
 
 void GcAuthSendRecord(uint32_t size, const uint32_t* record)
 {
-    MsgConnSend(s_current ? s_current->messages : nullptr, size, record);
+    MsgConnSend(s_state.current ? s_state.current->messages : nullptr, size, record);
 }
 
 void GcAuthLogout()
 {
-    if (!s_current)
+    if (!s_state.current)
         return;
     GcAuthSend(Out::AuthLogout{});
-    s_current->flags &= ~IS_LOGGED_IN;
+    s_state.current->flags &= ~IS_LOGGED_IN;
 }
 
 void GcAuthSetLanguage(uint32_t language)
 {
-    if (language >= LANGUAGES_END || std::exchange(s_language, language) == language || !s_current)
+    if (language >= LANGUAGES_END || std::exchange(s_state.language, language) == language || !s_state.current)
         return;
     GcAuthSend(Out::AuthLanguage{.language = language});
 }
 
 void GcAuthSetSystemValue(uint32_t value)
 {
-    s_systemValue = value;
+    s_state.systemValue = value;
 }
 
 uint32_t GcAuthGetServerValue()
 {
-    return s_current ? s_current->serverValue : 0;
+    return s_state.current ? s_state.current->serverValue : 0;
 }
 
 bool GcAuthUsesPortal()
 {
-    return s_usesPortal;
+    return s_state.usesPortal;
 }
 
 uint32_t GcAuthGetHelloValue(uint32_t* value)
 {
     uint32_t key;
     const uint32_t status = GcAuthGetStatus(&key);
-    *value = status ? ~0u : s_region;
-    return status ? status : s_helloStatus;
+    *value = status ? ~0u : s_state.region;
+    return status ? status : s_state.helloStatus;
 }
 
 uint32_t GcAuthGetDataPending()
 {
-    return s_dataPending;
+    return s_state.dataPending;
 }

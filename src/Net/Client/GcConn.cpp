@@ -69,28 +69,35 @@ struct Record
     bool gameDone = true;     // until it hears of the connection
 };
 
+struct State
+{
+    // Under the lock
+    Hash<Record, &Record::byKey, &Record::key> records;
+    uint32_t lastKey = 0;
+    Array<ExeAddress> addresses = Array<ExeAddress>(ArrayStep{10});
+    bool isFixed = false;
+    uint32_t generation = SAME_GENERATION;
+    uint32_t lookups = 0;         // under way
+    bool isLookingUp = false;     // for the current generation
+    ExeAddress lastGood;
+    RandomMinStd random;
+    EvtContext* context = nullptr;     // null: nobody listens any more
+
+    // The key of the authentication server's connection, from the wish for one until the game thread has heard of its
+    // end, and why there is none then. Nothing but calls and events of the game thread changes them, and so a replay
+    // comes to the same.
+    uint32_t attempt = 0;
+    uint32_t failure = GC_NO_ADDRESS;
+
+    // Written before there are connections
+    uint16_t port = DEFAULT_PORT;
+
+    // The game thread's, and read from the archive once
+    ExeAddress lastAddress;
+    bool isLastAddressKnown = false;
+};
 constinit ExeLock s_lock(LockRank::NETWORK);
-
-// Under the lock
-Hash<Record, &Record::byKey, &Record::key> s_records;
-uint32_t s_lastKey = 0;
-Array<ExeAddress> s_addresses{ArrayStep{10}};
-bool s_isFixed = false;
-uint32_t s_generation = SAME_GENERATION;
-uint32_t s_lookups = 0;         // under way
-bool s_isLookingUp = false;     // for the current generation
-ExeAddress s_lastGood;
-RandomMinStd s_random;
-EvtContext* s_context = nullptr;     // null: nobody listens any more
-
-// The key of the authentication server's connection, from the wish for one until the game thread has heard of its end,
-// and why there is none then. Nothing but calls and events of the game thread changes them, and so a replay comes to
-// the same.
-uint32_t s_attempt = 0;
-uint32_t s_failure = GC_NO_ADDRESS;
-
-// Written before there are connections
-uint16_t s_port = DEFAULT_PORT;
+State s_state;
 
 void RemoveIfDone(Record& record)
 {
@@ -103,7 +110,7 @@ void RemoveIfDone(Record& record)
 
 bool Post(uint32_t key, GcEvent event, const void* data = nullptr, uint32_t size = 0)
 {
-    return s_context && EvtPost(s_context, key, static_cast<uint32_t>(event), data, size);
+    return s_state.context && EvtPost(s_state.context, key, static_cast<uint32_t>(event), data, size);
 }
 
 // --- Connecting. The lock is held. ---
@@ -120,9 +127,9 @@ void Connect(Record& record)
 uint32_t NextKey()
 {
     do
-        ++s_lastKey;
-    while (!s_lastKey || s_records.Find(s_lastKey));
-    return s_lastKey;
+        ++s_state.lastKey;
+    while (!s_state.lastKey || s_state.records.Find(s_state.lastKey));
+    return s_state.lastKey;
 }
 
 Record& AddRecord(uint32_t key, GcServer server, const ExeAddress& address, std::span<const uint8_t> preamble,
@@ -130,54 +137,54 @@ Record& AddRecord(uint32_t key, GcServer server, const ExeAddress& address, std:
 {
     auto* record = new Record{.key = key, .server = server, .retries = retries, .address = address};
     record->preamble.Append(preamble);
-    s_records.Insert(*record);
+    s_state.records.Insert(*record);
     return *record;
 }
 
 void ConnectAuth()
 {
-    const ExeAddress* address = &s_addresses[RandomMinStdNext(s_random) % s_addresses.Count()];
-    for (const ExeAddress& known : s_addresses)
-        if (!ExeAddrCompare(known, s_lastGood))
+    const ExeAddress* address = &s_state.addresses[RandomMinStdNext(s_state.random) % s_state.addresses.Count()];
+    for (const ExeAddress& known : s_state.addresses)
+        if (!ExeAddrCompare(known, s_state.lastGood))
             address = &known;
     const AuthPreamble preamble = {0, 4, 12, AppGetBuild(), 1, 4};
-    Connect(AddRecord(s_attempt, GcServer::AUTH, *address,
+    Connect(AddRecord(s_state.attempt, GcServer::AUTH, *address,
                       {reinterpret_cast<const uint8_t*>(&preamble), sizeof(preamble)}, AUTH_RETRIES));
 }
 
 void OnLookup(uintptr_t generation, const char16_t*, std::span<const ExeAddress> addresses)
 {
     const std::lock_guard guard(s_lock);
-    --s_lookups;
-    if (generation != s_generation)
+    --s_state.lookups;
+    if (generation != s_state.generation)
         return;
-    s_isLookingUp = false;
-    if (!s_context)
+    s_state.isLookingUp = false;
+    if (!s_state.context)
         return;
-    if (!s_isFixed)
+    if (!s_state.isFixed)
     {
-        s_addresses.Clear();
-        s_addresses.Append(addresses);
+        s_state.addresses.Clear();
+        s_state.addresses.Append(addresses);
     }
-    if (s_addresses.IsEmpty())
+    if (s_state.addresses.IsEmpty())
     {
-        Post(s_attempt, GcEvent::ADDRESSES);
+        Post(s_state.attempt, GcEvent::ADDRESSES);
         return;
     }
-    if (s_attempt && !s_records.Find(s_attempt))
+    if (s_state.attempt && !s_state.records.Find(s_state.attempt))
         ConnectAuth();
     Post(0, GcEvent::ADDRESSES);
 }
 
 void LookUpAuth()
 {
-    if (s_isLookingUp || !ED_CHECK(s_generation == LOOKUP_GENERATION))
+    if (s_state.isLookingUp || !ED_CHECK(s_state.generation == LOOKUP_GENERATION))
         return;
     char16_t host[HOST_NAME_SIZE];
     DnsNameBuild(0, u"Auth", 1, 1, std::size(host), host, ParamGetSwitch(ParamSlot::FQDN));
-    s_isLookingUp = true;
-    ++s_lookups;
-    ExeAddrLookup(OnLookup, host, s_port, s_generation);
+    s_state.isLookingUp = true;
+    ++s_state.lookups;
+    ExeAddrLookup(OnLookup, host, s_state.port, s_state.generation);
 }
 
 // --- Notices of the socket thread ---
@@ -189,7 +196,7 @@ void TellFailure(const Record& record)
     {
         if (record.isGivenUp)
             return;
-        s_lastGood = {};
+        s_state.lastGood = {};
     }
     const GcConnectFailed failed{record.server};
     Post(record.key, GcEvent::CONNECT_FAILED, &failed, sizeof(failed));
@@ -198,7 +205,7 @@ void TellFailure(const Record& record)
 bool OnConnectFailed(Record& record)
 {
     record.socketId = 0;
-    if (s_context && record.retries && !record.isGivenUp)
+    if (s_state.context && record.retries && !record.isGivenUp)
     {
         --record.retries;
         LogPrint(LOG_FAILURE, "Retrying %s server connection", record.server == GcServer::AUTH ? "auth" : "game");
@@ -257,7 +264,7 @@ bool GcSrvSocketNotify(W9xSocketRec* socket, SocketNotice notice, SocketInfo* in
     if (isNew)
         *userWord = info->connectParameter;
     const std::lock_guard guard(s_lock);
-    Record* record = s_records.Find(static_cast<uint32_t>(*userWord));
+    Record* record = s_state.records.Find(static_cast<uint32_t>(*userWord));
     if (!ED_CHECK(record))
         return false;
     switch (notice)
@@ -285,15 +292,15 @@ void Close(Record& record)
 
 void EndAttempt(uint32_t reason)
 {
-    s_attempt = 0;
-    s_failure = reason;
+    s_state.attempt = 0;
+    s_state.failure = reason;
 }
 
 void CloseKind(GcServer server)
 {
     if (server == GcServer::AUTH)
         EndAttempt(GC_UNREACHABLE);     // the next request need not wait until the socket thread has closed it
-    for (Record& record : s_records)
+    for (Record& record : s_state.records)
         if (record.server == server)
             Close(record);
 }
@@ -306,40 +313,40 @@ void GcConnUseAuthServer(const char16_t* text)
         return;
     LogPrint(LOG_INFO, "AuthSrv (%S)", text);
     const std::lock_guard guard(s_lock);
-    s_addresses = {address};
-    s_isFixed = true;
+    s_state.addresses = {address};
+    s_state.isFixed = true;
 }
 
 void GcConnInit(uint16_t port)
 {
     const std::lock_guard guard(s_lock);
-    s_port = port;
-    s_context = EvtGetContext();
-    s_generation = SAME_GENERATION;
+    s_state.port = port;
+    s_state.context = EvtGetContext();
+    s_state.generation = SAME_GENERATION;
     EndAttempt(GC_NO_ADDRESS);
-    RandomMinStdSeed(s_random, RandomPoolGet32());
+    RandomMinStdSeed(s_state.random, RandomPoolGet32());
 }
 
 bool GcConnEnsureAuth(uint32_t generation, const ExeAddress& lastGood)
 {
     const std::lock_guard guard(s_lock);
-    const bool isNew = generation != s_generation && generation != SAME_GENERATION;
+    const bool isNew = generation != s_state.generation && generation != SAME_GENERATION;
     if (isNew)
     {
-        s_generation = generation;
-        s_isLookingUp = false;
+        s_state.generation = generation;
+        s_state.isLookingUp = false;
         CloseKind(GcServer::AUTH);
-        if (!s_isFixed)
-            s_addresses.Clear();
+        if (!s_state.isFixed)
+            s_state.addresses.Clear();
     }
-    if (!s_isFixed)
-        s_lastGood = lastGood;
-    if (s_attempt)
+    if (!s_state.isFixed)
+        s_state.lastGood = lastGood;
+    if (s_state.attempt)
         return isNew;
-    s_attempt = NextKey();
+    s_state.attempt = NextKey();
     if (EvtIsPlayback())
         return isNew;
-    if (s_addresses.IsEmpty())
+    if (s_state.addresses.IsEmpty())
         LookUpAuth();
     else
         ConnectAuth();
@@ -349,7 +356,7 @@ bool GcConnEnsureAuth(uint32_t generation, const ExeAddress& lastGood)
 uint32_t GcConnAuthStatus()
 {
     const std::lock_guard guard(s_lock);
-    return s_attempt ? GC_PENDING : s_failure;
+    return s_state.attempt ? GC_PENDING : s_state.failure;
 }
 
 void GcConnConnect(GcServer server, const ExeAddress& address, std::span<const uint8_t> preamble)
@@ -359,7 +366,7 @@ void GcConnConnect(GcServer server, const ExeAddress& address, std::span<const u
     if (EvtIsPlayback())
         return;
     Record& record = AddRecord(key, server, address, preamble, GAME_RETRIES);
-    ExeAddrSetPort(s_port, &record.address);
+    ExeAddrSetPort(s_state.port, &record.address);
     Connect(record);
 }
 
@@ -372,34 +379,28 @@ void GcConnCloseKind(GcServer server)
 void GcConnForget(uint32_t key, uint32_t reason)
 {
     const std::lock_guard guard(s_lock);
-    if (key && s_attempt == key)
+    if (key && s_state.attempt == key)
         EndAttempt(reason);
 }
 
-// --- The last good address. The game thread's, and read from the archive once. ---
-
-namespace
-{
-ExeAddress s_lastAddress;
-bool s_isLastAddressKnown = false;
-}
+// --- The last good address ---
 
 const ExeAddress& GcConnLoadLastAddress()
 {
-    if (std::exchange(s_isLastAddressKnown, true))
-        return s_lastAddress;
-    s_lastAddress = {};
+    if (std::exchange(s_state.isLastAddressKnown, true))
+        return s_state.lastAddress;
+    s_state.lastAddress = {};
     LastAddress stored;
     if (GcStoredRead(GcStored::LAST_ADDRESS, &stored) && TimeGetSeconds() - stored.time <= LAST_ADDRESS_SECONDS)
-        s_lastAddress = stored.address;
-    return s_lastAddress;
+        s_state.lastAddress = stored.address;
+    return s_state.lastAddress;
 }
 
 void GcConnSaveLastAddress(const ExeAddress& address)
 {
     if (!ExeAddrCompare(address, GcConnLoadLastAddress()))
         return;
-    s_lastAddress = address;
+    s_state.lastAddress = address;
     GcStoredWrite(GcStored::LAST_ADDRESS, LastAddress{address, TimeGetSeconds()});
 }
 
@@ -410,8 +411,8 @@ void GcConnShutdown()
     SocketCancelConnect(GcSrvSocketNotify, 0);
     ExeAddrCancelLookup(OnLookup, 0);
     const std::lock_guard guard(s_lock);
-    s_context = nullptr;
-    for (Record& record : s_records)
+    s_state.context = nullptr;
+    for (Record& record : s_state.records)
         Close(record);
 }
 
@@ -419,10 +420,10 @@ void GcConnWaitIdle()
 {
     {
         const std::lock_guard guard(s_lock);
-        if (!ED_CHECK(!s_context))
+        if (!ED_CHECK(!s_state.context))
             return;
         // Nobody handles the events any more that would have made links of these.
-        for (Record& record : s_records)
+        for (Record& record : s_state.records)
         {
             record.gameDone = true;
             RemoveIfDone(record);
@@ -431,13 +432,13 @@ void GcConnWaitIdle()
     const auto isIdle = []
     {
         const std::lock_guard guard(s_lock);
-        return s_records.IsEmpty() && !s_lookups;
+        return s_state.records.IsEmpty() && !s_state.lookups;
     };
     while (!isIdle())
         ExeSleep(10);
-    s_addresses.Free();
-    s_isFixed = false;
-    s_lastKey = 0;
+    s_state.addresses.Free();
+    s_state.isFixed = false;
+    s_state.lastKey = 0;
 }
 
 // --- Links ---
@@ -445,28 +446,28 @@ void GcConnWaitIdle()
 W9xSocketRec* GcConnGetSocket(uint32_t key)
 {
     const std::lock_guard guard(s_lock);
-    const Record* record = s_records.Find(key);
+    const Record* record = s_state.records.Find(key);
     return record ? record->socket : nullptr;
 }
 
 void GcConnCountRead(uint32_t key, size_t size)
 {
     const std::lock_guard guard(s_lock);
-    if (Record* record = s_records.Find(key))
+    if (Record* record = s_state.records.Find(key))
         record->unread -= static_cast<uint32_t>(size);
 }
 
 void GcConnDrop(uint32_t key)
 {
     const std::lock_guard guard(s_lock);
-    if (Record* record = s_records.Find(key))
+    if (Record* record = s_state.records.Find(key))
         Close(*record);
 }
 
 void GcConnRelease(uint32_t key)
 {
     const std::lock_guard guard(s_lock);
-    if (Record* record = s_records.Find(key))
+    if (Record* record = s_state.records.Find(key))
     {
         record->gameDone = true;
         RemoveIfDone(*record);

@@ -35,22 +35,21 @@ struct EarlierContext
     }
 };
 
+struct State
+{
+    PriQ<EvtContext, &EvtContext::link, EarlierContext> queue;
+    // Other threads may still post to these, which their closed queues refuse.
+    std::vector<std::unique_ptr<EvtContext>> ended;
+    std::atomic<uint32_t> sequence = 0;
+    uint32_t contexts = 0;
+    std::atomic<bool> quits = false;
+    uint32_t frameInterval = 0;
+    EvtEndProc endProc = nullptr;
+};
 constinit ExeLock s_lock{LockRank::SCHEDULER};
-constinit Lasting<PriQ<EvtContext, &EvtContext::link, EarlierContext>> s_queue;
-constinit std::atomic<uint32_t> s_sequence = 0;
-constinit uint32_t s_contexts = 0;
-constinit std::atomic<bool> s_quits = false;
-constinit uint32_t s_frameInterval = 0;
-constinit EvtEndProc s_endProc = nullptr;
+constinit Lasting<State> s_state;
 
 using SchedulerGuard = std::unique_lock<ExeLock>;
-
-// Ended contexts. Other threads may still post to them, which their closed queues refuse.
-std::vector<std::unique_ptr<EvtContext>>& EndedContexts()
-{
-    static auto* const ended = new std::vector<std::unique_ptr<EvtContext>>;
-    return *ended;
-}
 
 EvtContext* CurrentContext()
 {
@@ -62,19 +61,19 @@ void SetDue(EvtContext& context, TimeMs due)
 {
     const bool isQueued = context.link.IsLinked();
     if (isQueued)
-        s_queue->Remove(context);
+        s_state->queue.Remove(context);
     context.due = due;
-    context.sequence = ++s_sequence;
+    context.sequence = ++s_state->sequence;
     if (isQueued)
-        s_queue->Insert(context);
+        s_state->queue.Insert(context);
 }
 
 void QuitAll(TimeMs due)
 {
-    s_quits = true;
+    s_state->quits = true;
     std::vector<EvtContext*> queued;
-    for (size_t i = 0; i < s_queue->Count(); ++i)
-        queued.push_back(s_queue->GetAt(i));
+    for (size_t i = 0; i < s_state->queue.Count(); ++i)
+        queued.push_back(s_state->queue.GetAt(i));
     for (EvtContext* context : queued)
         SetDue(*context, due);
     if (!queued.empty())
@@ -88,7 +87,7 @@ void* EvtSlotCreate()
     bool isFirst = false;
     {
         SchedulerGuard guard(s_lock);
-        isFirst = s_contexts++ == 0;
+        isFirst = s_state->contexts++ == 0;
     }
     if (isFirst)
     {
@@ -103,10 +102,10 @@ void EvtSlotDestroy(void* state)
     std::unique_ptr<EvtContext> context(static_cast<EvtContext*>(state));
     if (context->isInteractive)
     {
-        if (s_endProc)
-            std::exchange(s_endProc, nullptr)(context.get());
+        if (s_state->endProc)
+            std::exchange(s_state->endProc, nullptr)(context.get());
         SchedulerGuard guard(s_lock);
-        if (!s_quits)
+        if (!s_state->quits)
             QuitAll(context->frame.lastStep);
     }
     context->source.reset();
@@ -119,10 +118,10 @@ void EvtSlotDestroy(void* state)
     {
         SchedulerGuard guard(s_lock);
         context->link.Unlink();
-        EndedContexts().push_back(std::move(context));
-        if (!ED_CHECK(s_contexts > 0))
+        s_state->ended.push_back(std::move(context));
+        if (!ED_CHECK(s_state->contexts > 0))
             return;
-        isLast = --s_contexts == 0;
+        isLast = --s_state->contexts == 0;
     }
     if (isLast)
     {
@@ -165,7 +164,7 @@ EvtContext* EvtContextCreate(const EvtContextSetup& setup)
     const TimeMs now = TimeGetRealMs();
     context->frame.interval = EVT_LONGEST_INTERVAL_MS;
     context->frame.lastStep = context->playbackStart = context->due = now;
-    context->sequence = ++s_sequence;
+    context->sequence = ++s_state->sequence;
     if (setup.recordFile && setup.recordFile[0])
     {
         StrCopyW(context->recordFile, setup.recordFile, PATH_SIZE);
@@ -189,9 +188,9 @@ bool EvtContextSchedule(EvtContext& context)
 {
     {
         SchedulerGuard guard(s_lock);
-        if (s_quits)
+        if (s_state->quits)
             return false;
-        s_queue->Insert(context);
+        s_state->queue.Insert(context);
     }
     ExePollNow();
     return true;
@@ -265,7 +264,7 @@ bool EvtContextStep(EvtContext& context, TimeMs now)
         EvtPumpInput(&context.live);
 
     const bool live = !context.isPlayback;
-    if (s_quits)
+    if (s_state->quits)
         DispatchQuit(context, live);
     else if (context.source || !context.playback.IsEmpty())
         ReplayStep(context);
@@ -293,8 +292,8 @@ TimeMs EvtContextNextDue(EvtContext& context)
 {
     const TimeMs last = context.frame.lastStep;
     if (context.isInteractive)
-        return last + s_frameInterval;
-    if (s_quits)
+        return last + s_state->frameInterval;
+    if (s_state->quits)
         return last;
     if (!context.waitsForTime)
     {
@@ -358,7 +357,7 @@ uint32_t EvtScheduleStep(TimeMs now, uint32_t workerId)
 {
     if (!ED_CHECK(workerId != 0))
         return EXE_POLL_NEVER;
-    const uint32_t pass = ++s_sequence;
+    const uint32_t pass = ++s_state->sequence;
     uint32_t wait = EXE_POLL_NEVER;
     uint32_t frameWait = 0;
     bool hasRun = false;
@@ -366,7 +365,7 @@ uint32_t EvtScheduleStep(TimeMs now, uint32_t workerId)
     TimeMs next = now;
 
     SchedulerGuard guard(s_lock);
-    while (EvtContext* top = s_queue->First())
+    while (EvtContext* top = s_state->queue.First())
     {
         if (top->isInteractive && top->workerId != 0 && top->workerId != workerId)
         {
@@ -385,18 +384,18 @@ uint32_t EvtScheduleStep(TimeMs now, uint32_t workerId)
             frameWait = top->isInteractive ? static_cast<uint32_t>(std::max(left, 0)) : 0;
             break;
         }
-        s_queue->Remove(*top);
+        s_state->queue.Remove(*top);
         guard.unlock();
         const bool goesOn = RunStep(*top, clock);
         guard.lock();
         if (goesOn)
         {
             top->due = EvtContextNextDue(*top);
-            top->sequence = ++s_sequence;
-            s_queue->Insert(*top);
+            top->sequence = ++s_state->sequence;
+            s_state->queue.Insert(*top);
         }
         hasRun = true;
-        next = s_queue->First() ? s_queue->First()->due : clock + MAX_POLL_DELAY_MS;
+        next = s_state->queue.First() ? s_state->queue.First()->due : clock + MAX_POLL_DELAY_MS;
     }
     guard.unlock();
     PropSetContext(nullptr);
@@ -459,7 +458,7 @@ void EvtRequestQuit()
         return;
     SchedulerGuard guard(s_lock);
     QuitAll(TimeGetRealMs());
-    if (s_contexts == 0)
+    if (s_state->contexts == 0)
         ExeStop();
 }
 
@@ -475,15 +474,15 @@ void EvtPostQuit()
 void EvtShutdown()
 {
     SchedulerGuard guard(s_lock);
-    EndedContexts().clear();
-    s_quits = false;
+    s_state->ended.clear();
+    s_state->quits = false;
     EvtRecTakeInvalid();     // the next run starts anew
 }
 
 void EvtSetMaxFps(uint32_t fps)
 {
     SchedulerGuard guard(s_lock);
-    s_frameInterval = fps ? (1000 + fps - 1) / fps : 0;
+    s_state->frameInterval = fps ? (1000 + fps - 1) / fps : 0;
 }
 
 EvtContext* EvtGetContext()
@@ -554,5 +553,5 @@ void EvtSignal(EvtContext* context, uint32_t id)
 void EvtSetEndCallback(EvtEndProc proc)
 {
     SchedulerGuard guard(s_lock);
-    s_endProc = proc;
+    s_state->endProc = proc;
 }

@@ -150,6 +150,53 @@ uint32_t ArchiveTables::TableCheck() const
     return CrcCompute(check, &mft[ENTRY_TABLE + 1], (mft.size() - ENTRY_TABLE - 1) * sizeof(MftEntry));
 }
 
+bool ArchiveChainsAreSound(const std::vector<MftEntry>& mft)
+{
+    std::vector<bool> linked(mft.size());
+    size_t inUse = 0;
+    for (uint32_t entry = FIRST_STREAM_ENTRY; entry < mft.size(); ++entry)
+    {
+        if (!mft[entry].InUse())
+            continue;
+        ++inUse;
+        const uint32_t next = mft[entry].next;
+        if (next == 0)
+            continue;
+        if (next < FIRST_STREAM_ENTRY || next >= mft.size() || !mft[next].InUse() || mft[next].IsHead() || linked[next])
+            return false;
+        linked[next] = true;
+    }
+    // With at most one link to each entry, whatever no chain's start leads to lies in a ring.
+    size_t reached = 0;
+    for (uint32_t start = FIRST_STREAM_ENTRY; start < mft.size(); ++start)
+        if (mft[start].InUse() && !linked[start])
+            for (uint32_t entry = start; entry != 0; entry = mft[entry].next)
+                ++reached;
+    return reached == inUse;
+}
+
+void ExeArchive::Validate() const
+{
+    if (!ED_VALIDATES || failed)
+        return;
+    const MftEntry& table = tables.mft[ENTRY_TABLE];
+    const bool namesNewest = header.tableOffset == table.offset && header.tableSize == table.size;
+    bool isSound = namesNewest == (phase != CommitPhase::TABLES) && (phase == CommitPhase::IDLE || CanWrite());
+    if (inChange || phase != CommitPhase::IDLE)
+        isSound = isSound && (header.flags & HEADER_IN_CHANGE);
+
+    // In a large archive this would take longer than the change.
+    constexpr size_t SMALL_TABLE = 256;
+    if (tables.mft.size() <= SMALL_TABLE)
+    {
+        isSound = isSound && ArchiveChainsAreSound(tables.mft);
+        for (uint32_t entry = FIRST_STREAM_ENTRY; entry < tables.mft.size(); ++entry)
+            isSound = isSound && tables.mft[entry].IsHead() == tables.directory.IsNamed(entry);
+    }
+    if (!isSound)
+        ED_FAIL("The archive is out of order");
+}
+
 // ------------------------------------------------------------------------------------------------ commits
 
 void ExeArchive::WriteHeader()
@@ -243,6 +290,7 @@ void ExeArchiveIoDone(ExeArchive* archive, ExeArchiveRequest request, bool ok)
             archive->WriteHeader();
         }
     }
+    archive->Validate();
 }
 
 bool ExeArchiveHasFailed(const ExeArchive* archive)
@@ -260,6 +308,7 @@ ExeArchive* ExeArchiveOpen(bool writable, const ExeArchiveIo& io, uint64_t fileL
     switch (ArchiveLoadTables(*archive, writable, progress))
     {
     case ArchiveLoad::LOADED:
+        archive->Validate();
         return archive.release();
     case ArchiveLoad::UNUSABLE:
         return writable && Format(*archive) ? archive.release() : nullptr;
@@ -318,6 +367,7 @@ uint32_t ExeArchiveWriteStream(ExeArchive* archive, FileId file, uint8_t stream,
     if (!bytes.empty())
         archive->io.write(archive->io.context, bytes.data(), entry.offset, entry.size);
     archive->CommitIfDue();
+    archive->Validate();
     return index;
 }
 
@@ -329,6 +379,7 @@ bool ExeArchiveDeleteFile(ExeArchive* archive, FileId file)
         return false;
     archive->BeginChange();
     archive->CommitIfDue();
+    archive->Validate();
     return true;
 }
 
@@ -345,6 +396,7 @@ bool ExeArchiveLinkFile(ExeArchive* archive, FileId newId, FileId source)
     archive->tables.directory.Add(newId, head);
     archive->BeginChange();
     archive->CommitIfDue();
+    archive->Validate();
     return true;
 }
 
@@ -377,6 +429,7 @@ void ExeArchiveSetWriteThrough(ExeArchive* archive, bool on)
         return;
     archive->writeThrough = on;
     archive->CommitIfDue();
+    archive->Validate();
 }
 
 void ExeArchiveRequestRepair(ExeArchive* archive)

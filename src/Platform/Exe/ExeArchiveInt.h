@@ -171,11 +171,21 @@ struct ArchiveTables
     uint32_t TableCheck() const;
 };
 
+// How far a commit has come. At any moment the header on the disk names tables that are there as a whole.
+//
+//     state     what holds                                                       which function leaves it
+//     IDLE      the header names the tables of the last commit                   Commit
+//     TABLES    new data and tables go to free space; the header still names     ExeArchiveIoDone, after the flush
+//               the old ones, whose space isn't used again yet
+//     HEADER    the new tables are on the disk, and the header that names        ExeArchiveIoDone, after the marker
+//               them is on its way there
+//
+// A write or flush that fails leads back to IDLE, and from then on there are no commits.
 enum class CommitPhase
 {
     IDLE,
-    TABLES,     // until data and tables are on the disk
-    HEADER,     // until the header that names them is
+    TABLES,
+    HEADER,
 };
 
 class ExeArchive
@@ -203,7 +213,13 @@ public:
     void CommitIfDue();
     void WriteHeader();
     void Fail();
+
+    // Called after each change: fails a check when the tables and the phase don't fit together.
+    void Validate() const;
 };
+
+// Each chain must be one of its own: no ring, no tail that two files share, no link to what isn't in use.
+bool ArchiveChainsAreSound(const std::vector<MftEntry>& mft);
 
 enum class ArchiveLoad
 {

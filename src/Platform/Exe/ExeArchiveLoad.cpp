@@ -129,32 +129,6 @@ bool Loader::LoadMft(ArchiveTables& tables, uint64_t offset, uint32_t size)
     return tables.TableCheck() == tables.mft[ENTRY_TABLE].check;
 }
 
-// Each chain must be one of its own: no ring, no tail that two files share, no link to what isn't in use.
-bool ChainsAreSound(const std::vector<MftEntry>& mft)
-{
-    std::vector<bool> linked(mft.size());
-    size_t inUse = 0;
-    for (uint32_t entry = FIRST_STREAM_ENTRY; entry < mft.size(); ++entry)
-    {
-        if (!mft[entry].InUse())
-            continue;
-        ++inUse;
-        const uint32_t next = mft[entry].next;
-        if (next == 0)
-            continue;
-        if (next < FIRST_STREAM_ENTRY || next >= mft.size() || !mft[next].InUse() || mft[next].IsHead() || linked[next])
-            return false;
-        linked[next] = true;
-    }
-    // With at most one link to each entry, whatever no chain's start leads to lies in a ring.
-    size_t reached = 0;
-    for (uint32_t start = FIRST_STREAM_ENTRY; start < mft.size(); ++start)
-        if (mft[start].InUse() && !linked[start])
-            for (uint32_t entry = start; entry != 0; entry = mft[entry].next)
-                ++reached;
-    return reached == inUse;
-}
-
 bool Loader::CheckExtents(ArchiveTables& tables)
 {
     for (uint32_t index = ENTRY_HEADER; index < tables.mft.size(); ++index)
@@ -181,7 +155,7 @@ bool Loader::CheckExtents(ArchiveTables& tables)
         entry.check = NEVER_MATCHES;
         tables.lostStreams = true;
     }
-    return ChainsAreSound(tables.mft);
+    return ArchiveChainsAreSound(tables.mft);
 }
 
 bool Loader::BuildSpace(ArchiveTables& tables)

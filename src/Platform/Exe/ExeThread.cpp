@@ -130,10 +130,14 @@ HANDLE ExeThreadCreate(ExeThreadProc body, void* parameter, const char16_t* name
 
 namespace
 {
-constinit std::atomic<uint32_t> s_watchdogMode = 0;
-constinit std::atomic<bool> s_watchdogStop = false;
-constinit HANDLE s_watchdogEvent = nullptr;
-constinit HANDLE s_watchdog = nullptr;
+struct Watchdog
+{
+    std::atomic<uint32_t> mode = 0;
+    std::atomic<bool> stop = false;
+    HANDLE event = nullptr;
+    HANDLE thread = nullptr;
+};
+constinit Watchdog s_watchdog;
 
 bool AreReportKeysHeld()
 {
@@ -145,10 +149,10 @@ unsigned ExeWatchdogMain(void*)
 {
     for (;;)
     {
-        const bool asked = WaitForSingleObject(s_watchdogEvent, WATCHDOG_PERIOD_MS) == WAIT_OBJECT_0;
-        if (s_watchdogStop)
+        const bool asked = WaitForSingleObject(s_watchdog.event, WATCHDOG_PERIOD_MS) == WAIT_OBJECT_0;
+        if (s_watchdog.stop)
             return 0;
-        if (!asked && !(s_watchdogMode & EXE_WATCHDOG_KEYS && AreReportKeysHeld()))
+        if (!asked && !(s_watchdog.mode & EXE_WATCHDOG_KEYS && AreReportKeysHeld()))
             continue;
         std::lock_guard guard(s_threadLock);
         EdCheckDeadlock(*s_threads);
@@ -157,31 +161,31 @@ unsigned ExeWatchdogMain(void*)
 
 void StopWatchdog()
 {
-    if (!s_watchdog)
+    if (!s_watchdog.thread)
         return;
-    s_watchdogStop = true;
-    SetEvent(s_watchdogEvent);
-    WaitForSingleObject(s_watchdog, INFINITE);
-    CloseHandle(std::exchange(s_watchdog, nullptr));
-    CloseHandle(std::exchange(s_watchdogEvent, nullptr));
+    s_watchdog.stop = true;
+    SetEvent(s_watchdog.event);
+    WaitForSingleObject(s_watchdog.thread, INFINITE);
+    CloseHandle(std::exchange(s_watchdog.thread, nullptr));
+    CloseHandle(std::exchange(s_watchdog.event, nullptr));
 }
 }
 
 void ExeWatchdogStart(uint32_t set, uint32_t clear)
 {
     std::lock_guard guard(s_startLock);
-    s_watchdogMode = (s_watchdogMode | set) & ~clear;
-    if (set == 0 || s_watchdog)
+    s_watchdog.mode = (s_watchdog.mode | set) & ~clear;
+    if (set == 0 || s_watchdog.thread)
         return;
-    s_watchdogStop = false;
-    s_watchdogEvent = CreateEventW(nullptr, FALSE, FALSE, nullptr);
-    if (!s_watchdogEvent)
+    s_watchdog.stop = false;
+    s_watchdog.event = CreateEventW(nullptr, FALSE, FALSE, nullptr);
+    if (!s_watchdog.event)
         ExeReportSystemError("CreateEvent %#x", GetLastError());
-    s_watchdog = reinterpret_cast<HANDLE>(_beginthreadex(nullptr, 0, ExeWatchdogMain, nullptr, 0, nullptr));
-    if (!s_watchdog)
+    s_watchdog.thread = reinterpret_cast<HANDLE>(_beginthreadex(nullptr, 0, ExeWatchdogMain, nullptr, 0, nullptr));
+    if (!s_watchdog.thread)
         ExeReportSystemError("_beginthreadex %#x", GetLastError());
     else
-        SetThreadPriority(s_watchdog, THREAD_PRIORITY_TIME_CRITICAL);
+        SetThreadPriority(s_watchdog.thread, THREAD_PRIORITY_TIME_CRITICAL);
 }
 
 // ------------------------------------------------------------------------------------------------ shutdown

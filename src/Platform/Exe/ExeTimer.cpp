@@ -30,14 +30,18 @@ namespace
 {
 constexpr int32_t NEGATIVE_DELAY_MS = 120'000;
 
+struct State
+{
+    PriQ<ExeTimerRec, &ExeTimerRec::link, DueFirst<&ExeTimerRec::due>> timers;
+    List<ExeTimerRec, &ExeTimerRec::deletion> deletions;
+    HANDLE wake = nullptr;
+    HANDLE thread = nullptr;
+    bool running = false;
+    uint32_t lastId = 0;
+    uint32_t calledId = 0;     // of the timer whose procedure runs; 0 for none
+};
 constinit ExeLock s_lock{LockRank::TIMER};
-constinit Lasting<PriQ<ExeTimerRec, &ExeTimerRec::link, DueFirst<&ExeTimerRec::due>>> s_timers;
-constinit Lasting<List<ExeTimerRec, &ExeTimerRec::deletion>> s_deletions;
-constinit HANDLE s_wake = nullptr;
-constinit HANDLE s_thread = nullptr;
-constinit bool s_running = false;
-constinit uint32_t s_lastId = 0;
-constinit uint32_t s_calledId = 0;     // of the timer whose procedure runs; 0 for none
+constinit Lasting<State> s_state;
 
 using TimerGuard = std::unique_lock<ExeLock>;
 
@@ -52,10 +56,10 @@ auto Call(TimerGuard& guard, const ExeTimerRec& timer, Proc proc)
         {
             PropSetContext(nullptr);
             guard.lock();
-            s_calledId = 0;
+            s_state->calledId = 0;
         }
     };
-    s_calledId = timer.id;
+    s_state->calledId = timer.id;
     const uintptr_t parameter = timer.parameter;
     PropContext* const context = timer.context;
     guard.unlock();
@@ -66,7 +70,7 @@ auto Call(TimerGuard& guard, const ExeTimerRec& timer, Proc proc)
 
 void FreeDeleted(TimerGuard& guard)
 {
-    while (ExeTimerRec* timer = s_deletions->First())
+    while (ExeTimerRec* timer = s_state->deletions.First())
     {
         if (timer->done)
             Call(guard, *timer, timer->done);
@@ -90,27 +94,27 @@ void Reschedule(ExeTimerRec& timer, int32_t delay, bool onlyEarlier)
     {
         if (timer.due == due || (onlyEarlier && TimeDiff(timer.due, due) < 0))
             return;
-        s_timers->Remove(timer);
+        s_state->timers.Remove(timer);
     }
     timer.due = due;
-    s_timers->Insert(timer);
+    s_state->timers.Insert(timer);
 }
 
 void WakeWhenFirst(const ExeTimerRec& timer)
 {
-    if (s_timers->First() == &timer)
-        SetEvent(s_wake);
+    if (s_state->timers.First() == &timer)
+        SetEvent(s_state->wake);
 }
 
 // Calls the first timer when it is due; else answers how long to wait.
 uint32_t RunFirst(TimerGuard& guard)
 {
-    ExeTimerRec* timer = s_timers->First();
+    ExeTimerRec* timer = s_state->timers.First();
     if (!timer)
         return INFINITE;
     if (const int32_t wait = TimeDiff(timer->due, ExeTimeGetMs()); wait > 0)
         return static_cast<uint32_t>(wait);
-    s_timers->Remove(*timer);
+    s_state->timers.Remove(*timer);
     const int32_t delay = Call(guard, *timer, timer->proc);
     if (delay != EXE_TIMER_STOP)
         Reschedule(*timer, ClampDelay(*timer, delay), true);
@@ -120,14 +124,14 @@ uint32_t RunFirst(TimerGuard& guard)
 uint32_t ExeTimerThreadMain(ExeThreadRecord*)
 {
     TimerGuard guard(s_lock);
-    while (s_running)
+    while (s_state->running)
     {
         FreeDeleted(guard);
         const uint32_t wait = RunFirst(guard);
         if (wait == 0)
             continue;
         guard.unlock();
-        WaitForSingleObject(s_wake, wait);
+        WaitForSingleObject(s_state->wake, wait);
         guard.lock();
     }
     return 0;
@@ -135,12 +139,12 @@ uint32_t ExeTimerThreadMain(ExeThreadRecord*)
 
 void EnsureThread()
 {
-    if (std::exchange(s_running, true))
+    if (std::exchange(s_state->running, true))
         return;
-    s_wake = CreateEventW(nullptr, FALSE, FALSE, nullptr);
-    if (!s_wake)
+    s_state->wake = CreateEventW(nullptr, FALSE, FALSE, nullptr);
+    if (!s_state->wake)
         ExeReportSystemError("CreateEvent %u", GetLastError());
-    s_thread = ExeThreadCreate(ExeTimerThreadMain, nullptr, u"ExeTimer");
+    s_state->thread = ExeThreadCreate(ExeTimerThreadMain, nullptr, u"ExeTimer");
 }
 }
 
@@ -154,9 +158,9 @@ void ExeTimerCreate(ExeTimerRec** out, ExeTimerProc proc, int32_t delay, uintptr
     timer->context = context;
 
     TimerGuard guard(s_lock);
-    if (++s_lastId == 0)
-        ++s_lastId;
-    timer->id = s_lastId;
+    if (++s_state->lastId == 0)
+        ++s_state->lastId;
+    timer->id = s_state->lastId;
     *out = timer;     // the procedure may run before this returns
     EnsureThread();
     if (delay != EXE_TIMER_STOP)
@@ -190,9 +194,9 @@ void ExeTimerDestroyAsync(ExeTimerRec* timer, ExeTimerDoneProc done)
     if (!ED_CHECK(!timer->deletion.IsLinked()))
         return;
     timer->done = done;
-    s_deletions->Append(*timer);
+    s_state->deletions.Append(*timer);
     if (done)
-        SetEvent(s_wake);
+        SetEvent(s_state->wake);
 }
 
 void ExeTimerDestroy(ExeTimerRec* timer, uint32_t flags)
@@ -206,7 +210,7 @@ void ExeTimerDestroy(ExeTimerRec* timer, uint32_t flags)
     if (!ExeCanWait())
         ED_FAIL("AssertCanWait");
     // Once its procedure has returned, the timer thread frees the timer before it calls any other.
-    for (TimerGuard guard(s_lock); s_calledId == id; guard.lock())
+    for (TimerGuard guard(s_lock); s_state->calledId == id; guard.lock())
     {
         guard.unlock();
         ExeSleep(1);
@@ -218,10 +222,10 @@ void ExeTimerShutdown(uint32_t timeoutMs)
     HANDLE thread = nullptr;
     {
         TimerGuard guard(s_lock);
-        s_running = false;
-        thread = std::exchange(s_thread, nullptr);
+        s_state->running = false;
+        thread = std::exchange(s_state->thread, nullptr);
         if (thread)
-            SetEvent(s_wake);
+            SetEvent(s_state->wake);
     }
     if (thread)
     {
@@ -229,8 +233,8 @@ void ExeTimerShutdown(uint32_t timeoutMs)
         CloseHandle(thread);
     }
     TimerGuard guard(s_lock);
-    if (s_wake)
-        CloseHandle(std::exchange(s_wake, nullptr));
+    if (s_state->wake)
+        CloseHandle(std::exchange(s_state->wake, nullptr));
     FreeDeleted(guard);
-    ED_CHECK(s_timers->IsEmpty());
+    ED_CHECK(s_state->timers.IsEmpty());
 }

@@ -30,51 +30,58 @@ struct W9xWorkItem
 };
 using WorkList = List<W9xWorkItem, &W9xWorkItem::link>;
 
-constinit HANDLE s_work = nullptr;
+struct State
+{
+    HANDLE work = nullptr;
+    WorkList pending;
+    WorkList active;
+    uint32_t lastKey = 0;
+    bool isClosed = true;
+    bool hasLeftWork = false;     // a worker left the next operation to the one that was busy with its file
+};
 constinit ExeLock s_lock{LockRank::WORKER};
-constinit Lasting<WorkList> s_pending;
-constinit Lasting<WorkList> s_active;
-constinit uint32_t s_lastKey = 0;
-constinit bool s_isClosed = true;
-constinit bool s_hasLeftWork = false;     // a worker left the next operation to the one that was busy with its file
+constinit Lasting<State> s_state;
 
 W9xWorkItem* FindItem(uint32_t key)
 {
-    for (const WorkList* list : {&*s_pending, &*s_active})
+    for (const WorkList* list : {&s_state->pending, &s_state->active})
         for (W9xWorkItem& item : *list)
             if (item.key == key)
                 return &item;
     return nullptr;
 }
 
-bool IsBusy(const W9xFileRec* file)
+// Whether an operation has to wait for one that runs.
+bool MustWait(const W9xWorkItem& next)
 {
-    for (const W9xWorkItem& item : *s_active)
-        if (item.file == file)
+    for (const W9xWorkItem& item : s_state->active)
+        if (item.file == next.file && !W9xFileMayOverlap(*item.operation, *next.operation))
             return true;
     return false;
 }
 
 void W9xWorkItemFinish(W9xWorkItem* item)
 {
-    W9xFileFreeBlock(item->file, item->operation);
     {
         std::lock_guard guard(s_lock);
         item->link.Unlink();
         while (Waiter* waiter = item->waiters.PopFirst())
             SetEvent(waiter->event);
         W9xFileDropRef(item->file);
-        if (std::exchange(s_hasLeftWork, false))
-            SetEvent(s_work);     // this one may go on to other things
+        if (std::exchange(s_state->hasLeftWork, false))
+            SetEvent(s_state->work);     // this one may go on to other things
     }
+    W9xFileFreeBlock(item->operation);
     delete item;
 }
 
 // Runs the first pending operation. The caller holds the lock and loses it.
 void RunFirst()
 {
-    W9xWorkItem* item = s_pending->PopFirst();
-    s_active->Append(*item);
+    W9xWorkItem* item = s_state->pending.PopFirst();
+    s_state->active.Append(*item);
+    if (const W9xWorkItem* next = s_state->pending.First(); next && !MustWait(*next))
+        SetEvent(s_state->work);     // the other worker can go on meanwhile
     W9xFileExecute(item->file, item->operation, s_lock, item->key);
     W9xWorkItemFinish(item);
 }
@@ -82,24 +89,24 @@ void RunFirst()
 
 void W9xWorkOpen()
 {
-    s_work = CreateEventW(nullptr, FALSE, FALSE, nullptr);
-    ED_CHECK(s_work);
+    s_state->work = CreateEventW(nullptr, FALSE, FALSE, nullptr);
+    ED_CHECK(s_state->work);
     std::lock_guard guard(s_lock);
-    s_isClosed = false;
+    s_state->isClosed = false;
 }
 
 HANDLE W9xWorkGetEvent()
 {
-    return s_work;
+    return s_state->work;
 }
 
 bool W9xWorkRunNext()
 {
     s_lock.lock();
     // While the file is busy this worker would only wait, with the lock that everybody needs to queue more.
-    const W9xWorkItem* item = s_pending->First();
-    s_hasLeftWork = item && IsBusy(item->file);
-    if (!item || s_hasLeftWork)
+    const W9xWorkItem* item = s_state->pending.First();
+    s_state->hasLeftWork = item && MustWait(*item);
+    if (!item || s_state->hasLeftWork)
     {
         s_lock.unlock();
         return false;
@@ -113,16 +120,16 @@ void W9xWorkClose()
     for (;; ExeSleep(CLOSE_STEP_MS))
     {
         std::lock_guard guard(s_lock);
-        if (!s_pending->IsEmpty() || !s_active->IsEmpty())
+        if (!s_state->pending.IsEmpty() || !s_state->active.IsEmpty())
             continue;
-        s_isClosed = true;
+        s_state->isClosed = true;
         return;
     }
 }
 
 void W9xWorkFree()
 {
-    CloseHandle(std::exchange(s_work, nullptr));
+    CloseHandle(std::exchange(s_state->work, nullptr));
 }
 
 uint32_t W9xFileQueue(W9xFileRec* file, W9xFileOp* operation)
@@ -133,19 +140,19 @@ uint32_t W9xFileQueue(W9xFileRec* file, W9xFileOp* operation)
     uint32_t key = 0;
     {
         std::lock_guard guard(s_lock);
-        if (!ED_CHECK(!s_isClosed))
+        if (!ED_CHECK(!s_state->isClosed))
         {
-            W9xFileFreeBlock(file, operation);
+            W9xFileFreeBlock(operation);
             delete item;
             return 0;
         }
         W9xFileAddRef(file);
-        if (++s_lastKey == 0)
-            ++s_lastKey;
-        key = item->key = s_lastKey;
-        s_pending->Append(*item);
+        if (++s_state->lastKey == 0)
+            ++s_state->lastKey;
+        key = item->key = s_state->lastKey;
+        s_state->pending.Append(*item);
     }
-    SetEvent(s_work);
+    SetEvent(s_state->work);
     return key;
 }
 
@@ -160,7 +167,7 @@ bool W9xFileWait(W9xFileRec*, uint32_t key, uint32_t timeoutMs)
         if (timeoutMs == 0)
             return false;
         // When no worker has come to it yet, doing it takes less time than waiting for one.
-        if (timeoutMs == INFINITE && item == s_pending->First() && !IsBusy(item->file))
+        if (timeoutMs == INFINITE && item == s_state->pending.First() && !MustWait(*item))
         {
             guard.release();
             RunFirst();

@@ -16,10 +16,14 @@ namespace
 constexpr uint32_t DISPLAY_NAME = 0;     // of the texts
 constexpr DWORD VISTA = 6;               // from here on a program's folder isn't for the user's files
 
-std::array<const char*, IN_STRING_COUNT> s_texts;
-char16_t s_displayName[PATH_SIZE];
-char16_t s_productKey[PATH_SIZE];     // empty until InInitialize
-GUID s_gameId;
+struct State
+{
+    std::array<const char*, IN_STRING_COUNT> texts = {};
+    char16_t displayName[PATH_SIZE] = u"";
+    char16_t productKey[PATH_SIZE] = u"";     // empty until InInitialize
+    GUID gameId = {};
+};
+constinit State s_state;
 
 // The user's own values come before the machine's.
 constexpr std::pair<InWhere, const HKEY*> ROOTS[] = {{InWhere::USER, &HKEY_CURRENT_USER},
@@ -29,11 +33,11 @@ constexpr std::pair<InWhere, const HKEY*> ROOTS[] = {{InWhere::USER, &HKEY_CURRE
 InWhere ReadText(const char16_t* name, uint32_t size, char16_t* text)
 {
     text[0] = 0;
-    if (!ED_CHECK(s_productKey[0]))
+    if (!ED_CHECK(s_state.productKey[0]))
         return InWhere::NOWHERE;
     for (const auto& [where, root] : ROOTS)
     {
-        const HKEY key = OsRegOpenKey(*root, s_productKey, KEY_READ);
+        const HKEY key = OsRegOpenKey(*root, s_state.productKey, KEY_READ);
         OsRegGetString(key, name, size, text);
         OsRegCloseKey(key);
         if (text[0])
@@ -45,17 +49,17 @@ InWhere ReadText(const char16_t* name, uint32_t size, char16_t* text)
 
 void InInitialize(std::span<const char* const, IN_STRING_COUNT> texts, const GUID& gameId)
 {
-    if (!ED_CHECK(!s_productKey[0]))
+    if (!ED_CHECK(!s_state.productKey[0]))
         return;
-    std::ranges::copy(texts, s_texts.begin());
-    OsStrToWide(s_displayName, s_texts[DISPLAY_NAME], PATH_SIZE);
-    s_gameId = gameId;
-    PathJoin(s_productKey, u"Software\\Dramhold", AppGetProductName(), PATH_SIZE);
+    std::ranges::copy(texts, s_state.texts.begin());
+    OsStrToWide(s_state.displayName, s_state.texts[DISPLAY_NAME], PATH_SIZE);
+    s_state.gameId = gameId;
+    PathJoin(s_state.productKey, u"Software\\Dramhold", AppGetProductName(), PATH_SIZE);
 }
 
 const char* InStringGet(uint32_t index)
 {
-    return ED_CHECK(index < IN_STRING_COUNT && s_texts[index]) ? s_texts[index] : "";
+    return ED_CHECK(index < IN_STRING_COUNT && s_state.texts[index]) ? s_state.texts[index] : "";
 }
 
 char16_t* InStringGetW(uint32_t index, uint32_t size, char16_t* text)
@@ -66,7 +70,7 @@ char16_t* InStringGetW(uint32_t index, uint32_t size, char16_t* text)
 
 const char16_t* InGetDisplayName()
 {
-    return s_displayName;
+    return s_state.displayName;
 }
 
 void InGetInstallPath(uint32_t size, char16_t* path)
@@ -91,17 +95,17 @@ void InGetUserDir(char16_t* path, uint32_t size)
     GetPersonalDir(personal, PATH_SIZE);
     path[0] = 0;
     if (personal[0])
-        PathJoin(path, personal, s_displayName, size);
+        PathJoin(path, personal, s_state.displayName, size);
 }
 
 int32_t InGetTerritory()
 {
-    if (!ED_CHECK(s_productKey[0]))
+    if (!ED_CHECK(s_state.productKey[0]))
         return -1;
     for (const auto& [where, root] : ROOTS)
     {
         uint32_t territory;
-        const HKEY key = OsRegOpenKey(*root, s_productKey, KEY_READ);
+        const HKEY key = OsRegOpenKey(*root, s_state.productKey, KEY_READ);
         const bool found = OsRegGetNumber(key, u"Territory", &territory);
         OsRegCloseKey(key);
         if (found)
@@ -118,7 +122,7 @@ void InSetTerritory(int32_t territory)
     {
         if (where != installed)
             continue;
-        const HKEY key = OsRegCreateKey(*root, s_productKey, KEY_ALL_ACCESS);
+        const HKEY key = OsRegCreateKey(*root, s_state.productKey, KEY_ALL_ACCESS);
         OsRegSetNumber(key, u"Territory", static_cast<uint32_t>(territory));
         OsRegCloseKey(key);
     }

@@ -51,10 +51,14 @@ constexpr uint32_t SOUND_VARIABLE_ASIO = 0x30027BEA;
 constexpr uint32_t SOUND_VARIABLE_WINMM = 0x30311CD0;
 constexpr uint32_t SOUND_VARIABLE_FAST_BUFFER = 0x636FFF0F;
 
-constinit int s_exitCode = 0;
-constinit bool s_hasDownloader = false;
-constinit HArchive s_archive = nullptr;     // opened here when there is no downloader that does it
-constinit LogReader* s_log = nullptr;       // keeps the lines of the whole run for crash reports
+struct State
+{
+    int exitCode = 0;
+    bool hasDownloader = false;
+    HArchive archive = nullptr;     // opened here when there is no downloader that does it
+    LogReader* log = nullptr;       // keeps the newest lines for crash reports
+};
+constinit State s_state;
 
 // Calls a procedure of a layer above, when it is there.
 template <typename... Parameters, typename... Args>
@@ -119,17 +123,18 @@ bool OpenArchive()
     char16_t path[PATH_SIZE];
     FileError error = FILE_ERROR_BAD_PATH;
     if (MainGetArchivePath(path))
-        s_archive = FileOpenArchive(path, FILE_ACCESS_READ | FILE_ACCESS_WRITE, &error);
-    if (!s_archive)
+        s_state.archive = FileOpenArchive(path, FILE_ACCESS_READ | FILE_ACCESS_WRITE, &error);
+    if (!s_state.archive)
     {
         LogPrint(LOG_FAILURE, "The archive '%S' doesn't open (%u)", path, error);
         const char16_t* text = error == FILE_ERROR_SHARING  ? u"The game's data is in use. Is it running already?"
                                : error == FILE_ERROR_DENIED ? u"You may not write to the game's data."
                                                             : u"The game's data can't be opened.";
         MessageBoxW(0, text, AppGetProductName(), MB_OK | MB_ICONERROR);
+        s_state.exitCode = 1;
         return false;
     }
-    FileSetDefaultArchive(s_archive);
+    FileSetDefaultArchive(s_state.archive);
     return true;
 }
 
@@ -311,7 +316,7 @@ void MainOnStart(const EvtInfo& info, const void* payload)
     MemWipe(&record, sizeof record);     // it holds the password
     if (!hasInterface)
     {
-        s_exitCode = 1;
+        s_state.exitCode = 1;
         return;
     }
     ChooseSoundDevice();
@@ -345,13 +350,21 @@ void RunEvents()
     MemWipe(&record, sizeof record);
 }
 
+// The session ends, and with it the client, as when its window is closed.
+BOOL OnSessionEnd(DWORD)
+{
+    EvtRequestQuit();
+    return TRUE;
+}
+
 // Everything that happens on the main thread before the first event. False when the process is to end.
 bool MainStartup()
 {
+    SetConsoleCtrlHandler(OnSessionEnd, TRUE);
     SetDirToExeFolder();
     OsUrlSetLanguage(OsGetUserLanguage());
     MainSetCrashTexts();
-    s_log = LogQueueOpen(0);
+    s_state.log = LogQueueOpen(0);
     ExeWatchdogStart(EXE_WATCHDOG_KEYS, 0);
     ParamParse();
     if (ParamGetSwitch(ParamSlot::EXIT))
@@ -368,7 +381,7 @@ bool MainStartup()
         return false;
     MainAddAuthServer();
     EvtSetMaxFps(ParamGetInt(ParamSlot::FPS));
-    s_hasDownloader = true;
+    s_state.hasDownloader = true;
     Call(g_mainServices.enableDownloader, !ParamGetSwitch(ParamSlot::NODOWNLOAD));
     if (!CheckContent())
         return false;
@@ -377,7 +390,7 @@ bool MainStartup()
     if (HasOption(ParamSlot::PLAYBACK))
     {
         if (!EvtRunPlayback(MainOnStart, ParamGetString(ParamSlot::PLAYBACK)))
-            s_exitCode = 1;     // otherwise it is the game thread's to set
+            s_state.exitCode = 1;     // otherwise it is the game thread's to set
     }
     else if (!HasOption(ParamSlot::NOSTART))
         RunEvents();
@@ -398,11 +411,11 @@ void ReturnToMediaCenter()
 
 void MainExit()
 {
-    if (std::exchange(s_hasDownloader, false))
+    if (std::exchange(s_state.hasDownloader, false))
         Call(g_mainServices.stopDownloader);
-    HandleCloseSafe(std::exchange(s_archive, nullptr));
-    if (s_log)
-        LogQueueClose(std::exchange(s_log, nullptr));
+    HandleCloseSafe(std::exchange(s_state.archive, nullptr));
+    if (s_state.log)
+        LogQueueClose(std::exchange(s_state.log, nullptr));
     ReturnToMediaCenter();
 }
 }
@@ -417,13 +430,13 @@ int ExeMain()
         EvtRequestQuit();
     ExeRun();
     if (EvtRecTakeInvalid())
-        s_exitCode = 1;
+        s_state.exitCode = 1;
     MainExit();
     ExeTimePeriodEnd();
     if (!ExeShutdown())
-        TerminateProcess(GetCurrentProcess(), static_cast<UINT>(s_exitCode));
+        TerminateProcess(GetCurrentProcess(), static_cast<UINT>(s_state.exitCode));
     EvtShutdown();
     PropDestroyDefault();
     SpaceShutdown();
-    return s_exitCode;
+    return s_state.exitCode;
 }

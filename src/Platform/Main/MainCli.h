@@ -106,7 +106,7 @@ struct MainServices
 };
 extern MainServices g_mainServices;
 
-// The whole run; answers the process's exit code: 1 when a playback or the interface failed, else 0.
+// The whole run; answers the process's exit code: 1 when the data, a playback or the interface failed, else 0.
 int ExeMain();
 
 // Whether the running program is the installed one.

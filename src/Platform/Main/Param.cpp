@@ -4,6 +4,7 @@
 #include "Base/rtl/Cmd.h"
 #include "Base/rtl/Mem.h"
 #include "Base/rtl/Str.h"
+#include "Win/Kernel.h"
 
 namespace
 {
@@ -58,25 +59,29 @@ constexpr CmdOption OPTIONS[] = {
 constexpr uint32_t FIRST_TEXT = PARAM_SWITCHES;
 constexpr uint32_t FIRST_NUMBER = PARAM_TEXTS_END;
 
-constinit bool s_isParsed = false;
-constinit bool s_switches[PARAM_SWITCHES] = {};
-constinit char16_t s_texts[PARAM_TEXTS_END - FIRST_TEXT][PARAM_TEXT_SIZE] = {};
-constinit uint32_t s_numbers[PARAM_SLOTS - FIRST_NUMBER] = {};
+struct State
+{
+    bool isParsed = false;
+    bool switches[PARAM_SWITCHES] = {};
+    char16_t texts[PARAM_TEXTS_END - FIRST_TEXT][PARAM_TEXT_SIZE] = {};
+    uint32_t numbers[PARAM_SLOTS - FIRST_NUMBER] = {};
+};
+constinit State s_state;
 
 // Each group's place of a slot; null when the slot is of another group.
 bool* Switch(uint32_t slot)
 {
-    return slot < PARAM_SWITCHES ? &s_switches[slot] : nullptr;
+    return slot < PARAM_SWITCHES ? &s_state.switches[slot] : nullptr;
 }
 
 char16_t* Text(uint32_t slot)
 {
-    return slot >= FIRST_TEXT && slot < PARAM_TEXTS_END ? s_texts[slot - FIRST_TEXT] : nullptr;
+    return slot >= FIRST_TEXT && slot < PARAM_TEXTS_END ? s_state.texts[slot - FIRST_TEXT] : nullptr;
 }
 
 uint32_t* Number(uint32_t slot)
 {
-    return slot >= FIRST_NUMBER && slot < PARAM_SLOTS ? &s_numbers[slot - FIRST_NUMBER] : nullptr;
+    return slot >= FIRST_NUMBER && slot < PARAM_SLOTS ? &s_state.numbers[slot - FIRST_NUMBER] : nullptr;
 }
 
 void Store(HCmdParser parser, const CmdOption& option)
@@ -104,13 +109,15 @@ void Store(HCmdParser parser, const CmdOption& option)
 
 void ParamParse()
 {
-    if (!s_isParsed)
-        ParamParseLine(nullptr);
+    if (s_state.isParsed)
+        return;
+    ParamParseLine(nullptr);
+    WinForgetOption("password");
 }
 
 void ParamParseLine(const char16_t* commandLine)
 {
-    s_isParsed = true;
+    s_state.isParsed = true;
     const HCmdParser parser = CmdParserCreate(OPTIONS);
     if (!ED_CHECK(parser))
         return;

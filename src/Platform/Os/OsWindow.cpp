@@ -36,21 +36,26 @@ struct WindowRecord
     HWND window;
 };
 
-Array<WindowRecord> s_windows(ArrayStep{5});
-Array<uint32_t> s_free(ArrayStep{64});
-HWND s_current = 0;
+struct State
+{
+    Array<WindowRecord> windows = Array<WindowRecord>(ArrayStep{5});
+    Array<uint32_t> free = Array<uint32_t>(ArrayStep{64});
+    HWND current = 0;
+};
+State s_state;
 
 WindowRecord* RecordOf(const OsWindow* object)
 {
-    if (!ED_CHECK(object && object->index < s_windows.Count() && s_windows[object->index].owner == object))
+    if (!ED_CHECK(object && object->index < s_state.windows.Count() && s_state.windows[object->index].owner == object))
         return nullptr;
-    return &s_windows[object->index];
+    return &s_state.windows[object->index];
 }
 
 WindowRecord* RecordOf(HWND window)
 {
     const auto index = static_cast<size_t>(GetWindowLongPtr(window, GWL_USERDATA));
-    return index < s_windows.Count() && s_windows[index].window == window ? &s_windows[index] : nullptr;
+    return index < s_state.windows.Count() && s_state.windows[index].window == window ? &s_state.windows[index]
+                                                                                      : nullptr;
 }
 
 const Font* FontOf(const WindowRecord* record, uint32_t font)
@@ -120,13 +125,13 @@ LRESULT WindowProcedure(HWND window, UINT message, WPARAM first, LPARAM second)
         const auto* create = reinterpret_cast<const CREATESTRUCTW*>(second);
         const auto index = reinterpret_cast<intptr_t>(create->lpCreateParams);
         SetWindowLongPtr(window, GWL_USERDATA, index);
-        s_windows[static_cast<size_t>(index)].window = window;
-        s_current = window;
+        s_state.windows[static_cast<size_t>(index)].window = window;
+        s_state.current = window;
         break;
     }
     case WM_DESTROY:
-        if (s_current == window)
-            s_current = 0;
+        if (s_state.current == window)
+            s_state.current = 0;
         break;
     case WM_PAINT:
         Paint(window);
@@ -195,10 +200,10 @@ void OsWindowCreate(OsWindow* object, const char16_t* title, int width, int heig
 {
     if (!ED_CHECK(object && title))
         return;
-    object->index = s_free.IsEmpty() ? static_cast<uint32_t>(s_windows.Count()) : s_free.Pop();
-    if (object->index == s_windows.Count())
-        s_windows.Add();
-    WindowRecord& record = s_windows[object->index];
+    object->index = s_state.free.IsEmpty() ? static_cast<uint32_t>(s_state.windows.Count()) : s_state.free.Pop();
+    if (object->index == s_state.windows.Count())
+        s_state.windows.Add();
+    WindowRecord& record = s_state.windows[object->index];
     record = {};
     record.owner = object;
     record.width = (width + 3) & ~3;
@@ -232,11 +237,11 @@ void OsWindowDestroy(OsWindow* object)
     DeleteObject(record->backBuffer);
     DeleteFonts(*record);
     *record = {};
-    s_free.Add(object->index);
-    if (s_free.Count() == s_windows.Count())
+    s_state.free.Add(object->index);
+    if (s_state.free.Count() == s_state.windows.Count())
     {
-        s_windows.Free();
-        s_free.Free();
+        s_state.windows.Free();
+        s_state.free.Free();
     }
 }
 
@@ -369,14 +374,14 @@ void OsWindowStopTimer(OsWindow* object)
 
 bool OsWindowPumpMessage(bool wait)
 {
-    if (s_windows.IsEmpty())
+    if (s_state.windows.IsEmpty())
         return false;
     MSG message;
     if (!PeekMessage(&message, 0, 0, 0, PM_NOREMOVE))
     {
-        for (size_t i = 0; i < s_windows.Count(); ++i)     // an owner may create or destroy windows here
-            if (s_windows[i].owner)
-                s_windows[i].owner->OnIdle();
+        for (size_t i = 0; i < s_state.windows.Count(); ++i)     // an owner may create or destroy windows here
+            if (s_state.windows[i].owner)
+                s_state.windows[i].owner->OnIdle();
         if (!wait)
             return true;
     }
@@ -388,7 +393,7 @@ bool OsWindowPumpMessage(bool wait)
 
 HWND OsWindowGetCurrent()
 {
-    return s_current;
+    return s_state.current;
 }
 
 void OsWindowCentre(HWND window)

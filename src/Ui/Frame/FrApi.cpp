@@ -1,8 +1,5 @@
 #include "Ui/Frame/FrInt.h"
 
-#include "Graphics/Core/GrBuild.h"
-#include "Graphics/Core/GrTex.h"
-
 #include <thread>
 
 // --- Ids ---
@@ -89,18 +86,12 @@ FrFrame* FrGetRoot()
 
 namespace
 {
-#ifdef NDEBUG
-constexpr bool HAS_CHECKS = false;
-#else
-constexpr bool HAS_CHECKS = true;
-#endif
-
 std::thread::id s_thread;     // that made the root
 
 // Called after each change.
 void Validate(const FrFrame& frame)
 {
-    if (!HAS_CHECKS)
+    if (!ED_VALIDATES)
         return;
     bool isSound = FrFind(frame.id) == &frame && !frame.hasEnded;
     if (const FrFrame* parent = frame.parent)
@@ -117,7 +108,7 @@ void Validate(const FrFrame& frame)
 
 bool FrIsRightThread()
 {
-    return !HAS_CHECKS || s_ids.frames == 0 || s_thread == std::this_thread::get_id();
+    return !ED_VALIDATES || s_ids.frames == 0 || s_thread == std::this_thread::get_id();
 }
 
 void FrValidateAll()
@@ -247,6 +238,7 @@ void FrHold::FreeEnded()
     {
         CloseClasses();
         FrForgetHearers();
+        FrModelForgetColors();
     }
 }
 
@@ -546,31 +538,20 @@ namespace
 {
 constexpr uint32_t LAYER_COLORS[FR_LAYERS] = {0xFF000000, 0xFF202020, 0xFF808080, 0xFFFFFFFF, 0xFF808080,
                                               0xFF808080, 0xFFFFFFFF, 0xFFFFFFFF, 0x20000000, 0x20000000};
-Owned<HGrMaterial> s_layerMaterials[FR_LAYERS];     // made as they are needed
 
 class ColorFill : public CtlInstance
 {
 public:
     void Paint(FrPaintMsg& in)
     {
-        if (!ED_CHECK(in.layer < FR_LAYERS))
-            return;
-        Owned<HGrMaterial>& material = s_layerMaterials[in.layer];
-        if (!material)
-            material.reset(GrBuildColorMaterialEx(LAYER_COLORS[in.layer], GR_MATERIAL_OVERLAY, GR_TEX_ONE_LEVEL));
-        in.model = FrContentAddModel(Frame(), material.get(), in.rect, in.layer);
+        if (ED_CHECK(in.layer < FR_LAYERS))
+            in.model = FrContentAddModel(Frame(), FrModelColorMaterial(LAYER_COLORS[in.layer]), in.rect, in.layer);
     }
 };
 
 constexpr FrRow<ColorFill> ROWS[] = {
     FrOn<FrPaintMsg, &ColorFill::Paint>,
 };
-
-void ReleaseMaterials()
-{
-    for (Owned<HGrMaterial>& material : s_layerMaterials)
-        material.reset();
-}
 }
 
-constinit const FrClass FrColorFillProc = {.rows = ROWS, .close = ReleaseMaterials};
+constinit const FrClass FrColorFillProc = {.rows = ROWS};

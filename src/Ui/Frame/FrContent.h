@@ -35,6 +35,9 @@ struct FrContentText
 };
 FrContentText FrContentAddText(FrameId frame, const FrTextLayoutRequest& text, uint32_t layer = FR_LAYER_TEXT);
 
+// Colours a model that the frame shows. How opaque it is stays the frame's affair.
+void FrContentTint(FrameId frame, HGrModel model, uint32_t rgb);
+
 // Has layers built again before the next picture; the mask has a bit for each.
 void FrInvalidate(FrameId frame);
 void FrInvalidateMask(FrameId frame, uint32_t mask);

@@ -221,7 +221,9 @@ void FrDestroyRoot();
 void FrTellHandler(FrHandler& handler, const FrType& type, void* record);
 void FrHearAll(FrHandler& handler);     // its FrHear rows
 void FrHearNothing(FrHandler& handler);
-void FrForgetHearers();     // when no frame is left
+// When no frame is left.
+void FrForgetHearers();
+void FrModelForgetColors();
 
 // Builds with checks see to it that frames are sound, and that only their thread sends messages.
 void FrValidateAll();

@@ -1,6 +1,7 @@
 #include "Ui/Frame/FrModel.h"
 
 #include "Base/Error/Check.h"
+#include "Graphics/Core/GrBuild.h"
 #include "Graphics/Core/GrGeo.h"
 #include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrTrans.h"
@@ -114,6 +115,41 @@ Owned<HGrMaterial> FrModelTextureMaterial(const FrTexture& texture)
         return nullptr;
     return MakeMaterial(GetTextures().Get(texture.name), texture.operation,
                         texture.flags | (texture.flags & GR_LAYER_ALPHA_7 ? 0 : FADES));
+}
+
+// --- Colours ---
+
+namespace
+{
+struct ColorMaterial
+{
+    uint32_t argb;
+    Owned<HGrMaterial> material;
+};
+
+Array<ColorMaterial>& GetColors()
+{
+    static Array<ColorMaterial>& colors = *new Array<ColorMaterial>;
+    return colors;
+}
+}
+
+HGrMaterial FrModelColorMaterial(uint32_t argb)
+{
+    constexpr size_t MOST = 64;     // colours that change all the time must not pile up
+    Array<ColorMaterial>& colors = GetColors();
+    for (const ColorMaterial& color : colors)
+        if (color.argb == argb)
+            return color.material.get();
+    if (colors.Count() == MOST)
+        colors.Clear();
+    Owned<HGrMaterial> material(GrBuildColorMaterialEx(argb, GR_MATERIAL_OVERLAY, GR_TEX_ONE_LEVEL));
+    return colors.Add(ColorMaterial{argb, std::move(material)}).material.get();
+}
+
+void FrModelForgetColors()
+{
+    GetColors().Clear();
 }
 
 void FrModelFlushTextureCache()

@@ -30,5 +30,8 @@ Owned<HGrModel> FrModelOutline(const Rect& rect, uint32_t argb, uint32_t pattern
 
 Owned<HGrMaterial> FrModelTextureMaterial(const FrTexture& texture);
 
+// A plain colour. The material belongs to the frame system, which keeps it while there are frames.
+HGrMaterial FrModelColorMaterial(uint32_t argb);
+
 // Textures stay loaded until then.
 void FrModelFlushTextureCache();

@@ -82,6 +82,7 @@ struct FrKey
     uint32_t key;     // a KeyCode, or an action of the key map
     bool isRepeated;
     uint32_t modifiers;
+    bool isBound = false;     // by the frame, which needs no focus for it
 };
 
 // What is dragged is a record of any type, too.

@@ -381,8 +381,8 @@ HRESULT GfxDevice::Clear(DWORD count, const D3DRECT* rects, DWORD flags, D3DCOLO
     if (flags & D3DCLEAR_TARGET)
     {
         buffers |= GL_COLOR_BUFFER_BIT;
-        glClearColor(static_cast<float>(color >> 16 & 0xFF) / 255, static_cast<float>(color >> 8 & 0xFF) / 255,
-                     static_cast<float>(color & 0xFF) / 255, static_cast<float>(color >> 24) / 255);
+        const auto [red, green, blue, alpha] = GfxColor(color);
+        glClearColor(red, green, blue, alpha);
         glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
         m_held.colorMask = 0xF;
         m_dirty |= DIRTY_BLEND;

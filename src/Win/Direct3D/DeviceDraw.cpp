@@ -41,12 +41,6 @@ GLenum StencilOp(DWORD operation)
     return STENCIL_OPS[std::min<DWORD>(operation, D3DSTENCILOP_DECR)];
 }
 
-std::array<float, 4> Color(DWORD argb)
-{
-    const auto channel = [&](int shift) { return static_cast<float>(argb >> shift & 0xFF) / 255; };
-    return {channel(16), channel(8), channel(0), channel(24)};
-}
-
 // These make no difference to what is drawn here.
 constexpr D3DRENDERSTATETYPE NEVER_SEEN[] = {D3DRS_SHADEMODE, D3DRS_DITHERENABLE, D3DRS_COLORVERTEX, D3DRS_LOCALVIEWER};
 
@@ -401,7 +395,7 @@ void GfxDevice::ApplyStencil()
 
 void GfxDevice::ApplyColors()
 {
-    const auto fog = Color(m_states.render[D3DRS_FOGCOLOR]), factor = Color(m_states.render[D3DRS_TEXTUREFACTOR]);
+    const auto fog = GfxColor(m_states.render[D3DRS_FOGCOLOR]), factor = GfxColor(m_states.render[D3DRS_TEXTUREFACTOR]);
     m_deviceConstants.Set(GFX_FOG_COLOR, fog[0], fog[1], fog[2], m_states.render[D3DRS_FOGENABLE] ? 0.0f : 1.0f);
     m_deviceConstants.Set(GFX_TEXTURE_FACTOR, factor[0], factor[1], factor[2], factor[3]);
 

@@ -1,5 +1,7 @@
 #include "Win/Direct3D/FixedVertex.h"
 
+#include "Win/Direct3D/Formats.h"
+
 namespace
 {
 using Row = std::array<float, 4>;
@@ -109,8 +111,7 @@ void GfxFillFixedConstants(const GfxFixedState& state, DWORD ambient, float fogS
     out[GFX_FIXED_COUNT] = {static_cast<float>(count), fogEnd, fogLength != 0 ? 1 / fogLength : 0, 0};
 
     const D3DMATERIAL9& material = state.material;
-    const float global[3] = {static_cast<float>(ambient >> 16 & 0xFF) / 255,
-                             static_cast<float>(ambient >> 8 & 0xFF) / 255, static_cast<float>(ambient & 0xFF) / 255};
+    const std::array<float, 4> global = GfxColor(ambient);
     out[GFX_FIXED_AMBIENT] = {material.Ambient.r * global[0] + material.Emissive.r,
                               material.Ambient.g * global[1] + material.Emissive.g,
                               material.Ambient.b * global[2] + material.Emissive.b, 0};

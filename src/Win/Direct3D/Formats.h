@@ -3,6 +3,7 @@
 
 #include "Win/Direct3D9.h"
 
+#include <array>
 #include <epoxy/gl.h>
 
 struct GfxFormat
@@ -24,6 +25,13 @@ struct GfxFormat
     UINT Pitch(UINT width) const { return Blocks() ? (width + 3) / 4 * bytes : (width * bytes + 3) & ~3u; }
     UINT Rows(UINT height) const { return Blocks() ? (height + 3) / 4 : height; }
 };
+
+// Red, green, blue and alpha of 0xAARRGGBB, from 0 to 1.
+constexpr std::array<float, 4> GfxColor(DWORD argb)
+{
+    const auto channel = [argb](int shift) { return static_cast<float>(argb >> shift & 0xFF) / 255; };
+    return {channel(16), channel(8), channel(0), channel(24)};
+}
 
 // Null for a format that isn't supported.
 const GfxFormat* GfxFindFormat(D3DFORMAT format);

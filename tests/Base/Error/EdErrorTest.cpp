@@ -68,8 +68,9 @@ Outcome Crash(Body&& body)
     const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
     Outcome outcome = {WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status), seconds,
                        ReadFile(folder / "Dramhold.log")};
-    EXPECT_GT(std::filesystem::exists(folder / "Crash.dmp") ? std::filesystem::file_size(folder / "Crash.dmp") : 0,
-              1000u);
+    const std::string dump = ReadFile(folder / "Crash.dmp");
+    EXPECT_GT(dump.size(), 1000u);
+    EXPECT_EQ(dump.find(std::string("PATH=") + getenv("PATH")), dump.npos) << "the environment is nobody's business";
     std::filesystem::remove_all(folder);
     return outcome;
 }

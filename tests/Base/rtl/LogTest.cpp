@@ -129,6 +129,29 @@ TEST(LogQueue, EachReaderReadsFromItsPlace)
     LogQueueClose(next);
 }
 
+TEST(LogQueue, KeepsOnlyTheNewestLines)
+{
+    LogReader* keeper = LogQueueOpen(0);     // as the client has one, which never reads
+    LogReader* reader = LogQueueOpen(0);
+    LogPrint(LOG_INFO, "in hand");
+    const char16_t* inHand = LogQueueNext(reader).text;
+    const std::string filler(1000, '-');
+    constexpr int LINES = 2000;
+    for (int i = 1; i <= LINES; ++i)
+        LogPrint(LOG_INFO, "%d%s", i, filler.c_str());
+    EXPECT_EQ(std::u16string(inHand), u"in hand");
+
+    size_t kept = 0;
+    std::u16string last;
+    while (const char16_t* text = LogQueueNext(reader).text)
+        ++kept, last = text;
+    EXPECT_GT(kept, LOG_QUEUE_ROOM / 1100);
+    EXPECT_LT(kept, LOG_QUEUE_ROOM / 1000);
+    EXPECT_EQ(last.substr(0, 5), u"2000-");
+    LogQueueClose(reader);
+    LogQueueClose(keeper);
+}
+
 TEST(LogQueue, KeepsEveryLineOfSeveralThreads)
 {
     LogReader* reader = LogQueueOpen(0);

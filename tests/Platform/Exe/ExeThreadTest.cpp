@@ -5,6 +5,7 @@
 #include "Platform/Exe/ExeTime.h"
 #include "Platform/Exe/ExeTimer.h"
 #include "Support/CheckRecorder.h"
+#include "Support/ChildProcess.h"
 #include "Support/TestRoot.h"
 
 #include <gtest/gtest.h>
@@ -241,14 +242,20 @@ TEST(ExeLockTest, TellsWhoBreaksTheOrder)
 }
 #endif
 
+// In a process of its own: the folder is set for good.
 TEST(ExeApiTest, KeepsTheFirstUserFolder)
 {
     TestRoot root;
-    ExeSetUserDir(u"C:\\Users\\me\\Game");
-    ExeSetUserDir(u"C:\\Other");
+    ChildProcess process(
+        []
+        {
+            ExeSetUserDir(u"C:\\Users\\me\\Game");
+            ExeSetUserDir(u"C:\\Other");
+            char16_t path[260];
+            ExeGetUserDir(260, path);
+            return std::u16string(path) == u"C:\\Users\\me\\Game" ? 0 : 1;
+        });
+    EXPECT_EQ(process.Wait(), 0);
     EXPECT_TRUE(std::filesystem::is_directory(root / "Users/me/Game"));
     EXPECT_FALSE(std::filesystem::exists(root / "Other"));
-    char16_t path[260];
-    ExeGetUserDir(260, path);
-    EXPECT_EQ(std::u16string(path), u"C:\\Users\\me\\Game");
 }

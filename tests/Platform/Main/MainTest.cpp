@@ -188,6 +188,7 @@ TEST_F(Client, EndsWhateverIsUnderWay)
         const char* noted = "";
     } cases[] = {
         {"a quit of all contexts", [] { EvtRequestQuit(); }, 0},
+        {"the end of the session", [] { kill(getpid(), SIGTERM); }, 0},
         {"a busy worker",
          []
          {
@@ -394,4 +395,10 @@ TEST_F(Program, EndsAtOnceWhenToldToAndLeavesNothing)
         EXPECT_EQ(Run({"-exit"}), 0);
     EXPECT_TRUE(std::filesystem::is_empty(m_root / "home"));
     EXPECT_FALSE(std::filesystem::exists(m_root / "Ky.dat"));
+}
+
+TEST_F(Program, FailsWhenItsDataCantBeOpened)
+{
+    std::filesystem::create_directory(m_root / "Ky.dat");     // which no archive can be
+    EXPECT_EQ(Run({}), 1);
 }

@@ -1,5 +1,6 @@
 #include "Graphics/Device/Dx9/Dx9Batch.h"
 
+#include "Base/rtl/Color.h"
 #include "Base/rtl/Math.h"
 #include "Base/rtl/Time.h"
 #include "Graphics/Core/GrPerf.h"
@@ -85,8 +86,8 @@ std::span<const GrVector4> Rows(const GrMatrix4x4& m)
 
 GrVector4 ColorOf(uint32_t argb)
 {
-    const auto part = [argb](int shift) { return static_cast<float>(argb >> shift & 0xFF) / 255; };
-    return {part(16), part(8), part(0), part(24)};
+    const auto [red, green, blue, alpha] = ColorFromArgb(argb);
+    return {red, green, blue, alpha};
 }
 
 // --- The draws of a batch

@@ -415,6 +415,19 @@ uint32_t Dx9GetSetting(const Dx9Device& device, GrSetting kind, uint32_t otherwi
     return value;
 }
 
+void Dx9DeviceValidate(const Dx9Device& device)
+{
+    if (!ED_VALIDATES)
+        return;
+    const Dx9Life& life = device.life;
+    const Dx9Frame& frame = device.frame;
+    const bool holdsSurfaces = frame.backBuffer || frame.depth || frame.readBack || frame.extraDepth;
+    const bool isSound = (!life.inScene || (device.d3d && !life.lost)) && (device.d3d || !holdsSurfaces) &&
+                         life.hasStencil == (life.depthFormat == D3DFMT_D24S8) && life.frame != 0;
+    if (!isSound)
+        ED_FAIL("The device's life is out of order");
+}
+
 void Dx9DeviceSetDriverError(Dx9Device& device)
 {
     device.life.driverError = true;
@@ -471,6 +484,7 @@ bool Dx9DeviceApplySettings(Dx9Device& device, uint32_t dirty)
     g_dx9ApplyingSettings = true;
     const bool applied = ApplySettings(device, dirty);
     g_dx9ApplyingSettings = false;
+    Dx9DeviceValidate(device);
     return applied;
 }
 
@@ -484,6 +498,7 @@ DdiResult Dx9DeviceBeginScene(Dx9Device& device)
     if (device.life.lost || !device.d3d || FAILED(device.d3d->BeginScene()))
         return DdiResult::BUSY;
     device.life.inScene = true;
+    Dx9DeviceValidate(device);
     return DdiResult::OK;
 }
 
@@ -505,6 +520,7 @@ DdiResult Dx9DeviceReset(Dx9Device& device)
     if (CreateOrReset(device))
         ReapplyFrame(device, DDI_DIRTY_DEVICE);
     g_dx9ApplyingSettings = false;
+    Dx9DeviceValidate(device);
     return DdiResult::OK;
 }
 
@@ -535,6 +551,7 @@ DdiResult Dx9DevicePresent(Dx9Device& device, const DdiPresent& packet)
     if (++device.life.frame == 0)
         device.life.frame = 1;
     device.life.frameBytes = 0;
+    Dx9DeviceValidate(device);
 
     OsInputCompact(device.window.handle);
     if (std::exchange(device.life.driverError, false))

@@ -1,3 +1,4 @@
+#include "Base/rtl/Color.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Math.h"
 #include "Base/rtl/Str.h"
@@ -550,9 +551,9 @@ DdiResult Dx9DeviceSetFog(Dx9Device& device, const DdiFog& packet)
     fog.enabled = packet.end != 0 && packet.end > packet.start;     // an empty span would divide by zero
     if (!fog.enabled)
         return DdiResult::OK;
-    const auto channel = [&](int shift) { return static_cast<float>(packet.color >> shift & 0xFF) / 255; };
+    const auto [red, green, blue, alpha] = ColorFromArgb(packet.color);
     fog.argb = packet.color;
-    fog.color = {channel(16), channel(8), channel(0), 1};
+    fog.color = {red, green, blue, 1};
     fog.start = packet.start;
     fog.end = packet.end;
     fog.scale = 1 / (packet.end - packet.start);

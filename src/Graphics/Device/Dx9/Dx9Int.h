@@ -147,6 +147,14 @@ void Dx9FvfReleaseDeclarations(Dx9Device& device);
 
 // --- The device's life (Dx9Dev) ---
 
+//     state       what holds                                                      which function leaves it
+//     none        d3d is null: the window has had no size yet                     Dx9DeviceApplySettings
+//     ready       d3d works; textures and buffers are made as draws want them     Dx9DeviceBeginScene
+//     in scene    inScene: draws reach the device                                 Dx9DeviceEndScene
+//     lost        lost: the device takes nothing, or could not be made; what      the same two, which bring it back
+//                 lives on it is released before it is made or reset
+//
+// A present finds out that a device is lost, and so does a reset that fails.
 struct Dx9Life
 {
     bool lost = false;
@@ -169,6 +177,9 @@ struct Dx9Life
     bool stageOption = false;      // GR_SET_STAGE_OPTION, where the adapter can
     uint32_t boneMatrices = 0;     // that fit into the shader constants
 };
+
+// Called after each change of state: fails a check when what is known of the device doesn't fit together.
+void Dx9DeviceValidate(const Dx9Device& device);
 
 DdiResult Dx9DeviceCreate(Dx9Device& device, const DdiCreateDevice& packet);
 DdiResult Dx9DeviceDestroy(Dx9Device& device);

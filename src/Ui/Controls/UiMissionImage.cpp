@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Controls/UiMissionImage.h"
+
+constinit const FrClass UiMissionImageProc{};

@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Controls/UiReauth.h"
+
+constinit const FrClass UiReauthProc{};

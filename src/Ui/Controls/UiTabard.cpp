@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Controls/UiTabard.h"
+
+constinit const FrClass UiTabardProc{};

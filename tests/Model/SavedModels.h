@@ -1,0 +1,33 @@
+// For tests of whole models: files beside the archive, and a device to draw them.
+#pragma once
+
+#include "Core/TestDevice.h"
+#include "Model/MdlInt.h"
+#include "ModelFile.h"
+#include "Support/TestRoot.h"
+
+class SavedModels : public testing::Test
+{
+protected:
+    ~SavedModels() override { ModelDataFlush(); }
+
+    std::u16string Save(const std::string& name, const SkeletonFile& skeleton, const GeometryFile& geometry = {},
+                        const std::vector<std::u16string>& attachedModels = {})
+    {
+        ChunkedFile file;
+        file.Add(MDL_SKELETON, skeleton.Chunk());
+        file.Add(MDL_GEOMETRY, geometry.Chunk());
+        file.Add(MDL_TEXTURES, NamesChunk({u"skin"}));
+        if (!attachedModels.empty())
+            file.Add(MDL_ATTACHED_MODELS, NamesChunk(attachedModels));
+        m_root.Write(name, file.Save());
+        return u"C:\\" + std::u16string(name.begin(), name.end());
+    }
+    static Owned<HModel> Create(const std::u16string& name)
+    {
+        return Owned<HModel>(ModelCreateDefault(name.c_str(), {1, 2, 3}));
+    }
+
+    TestDevice m_device;
+    TestRoot m_root;
+};
