@@ -53,6 +53,11 @@ ky_content(skills COMMAND pictures ${CMAKE_SOURCE_DIR}/data ${signs} ${content}/
 
 ky_content(textures COMMAND textures ${content}/textures DEPENDS tools/textures/textures.cpp)
 
+# The forms of all windows, in one profile.
+file(GLOB forms CONFIGURE_DEPENDS data/forms/*.txt)
+ky_content(forms COMMAND sh -c "cat \"$@\" | iconv -f UTF-8 -t UTF-16 >${content}/forms/96337" - ${forms}
+           DEPENDS ${forms})
+
 get_property(steps GLOBAL PROPERTY KY_CONTENT)
 set(stamps ${steps})
 list(TRANSFORM stamps APPEND .done)

@@ -1,5 +1,6 @@
-// Not built yet.
 #include "Ui/Controls/UiArt.h"
+
+#include "Ui/ArtNames.h"
 
 namespace
 {
@@ -31,6 +32,11 @@ HGrModel UiArtAdd(FrameId frame, const UiArt& art, const Rect& rect, uint32_t la
     }
 }
 
-void UiArtDrawHighlight(FrameId, const Rect&, uint32_t, bool, bool)
+void UiArtDrawHighlight(FrameId frame, const Rect& rect, uint32_t layer, bool isSelected, bool isHovered)
 {
+    constexpr float AROUND = 2;
+    if (!isSelected && !isHovered)
+        return;
+    const UiArt& art = isSelected && isHovered ? ART_MARK_BOTH : isSelected ? ART_MARK_CHOSEN : ART_MARK_HOVER;
+    UiArtAdd(frame, art, {rect.x0 - AROUND, rect.y0 - AROUND, rect.x1 + AROUND, rect.y1 + AROUND}, layer);
 }

@@ -381,6 +381,8 @@ Vec2 FrPointFromScreen(const FrFrame& frame, Vec2 point);
 void FrBeginDrawClient(const FrFrame& frame);     // transforms for what ends with its visible area
 void FrBeginDrawClip(const FrFrame& frame);
 
+// Whoever places or measures a child by what it needs does so again when that changes.
+void FrLayoutHearOf(FrFrame& child, bool isMeasured);
 void FrLayoutPlaceChildren(FrFrame& frame, FrArea area);
 FrArea FrLayoutMeasure(FrFrame& frame, FrArea limit);
 
