@@ -5,8 +5,8 @@
 
 namespace
 {
-constexpr const char* KINDS[] = {"box",  "edge", "hollow", "halo", "mist",  "line",  "curve", "shape",
-                                 "blob", "dot",  "ring",   "glow", "glyph", "shine", "rim",   "shadow"};
+constexpr const char* KINDS[] = {"box", "edge", "hollow", "halo",  "mist", "line",  "curve", "shape", "blob",
+                                 "dot", "ring", "glow",   "glyph", "land", "shine", "rim",   "shadow"};
 
 std::optional<float> ToNumber(const std::string& word)
 {
@@ -263,6 +263,12 @@ private:
             if (!layer.path.AddGlyph(m_book.m_font, FirstCharacter(character), {numbers[0], numbers[1]}, numbers[2]))
                 throw std::runtime_error("the font has no \"" + character + "\"");
             layer.box = {0, numbers[1] - numbers[2] / 2, width, numbers[1] + numbers[2] / 2};
+            break;
+        case Layer::LAND:
+            need(numbers.size() == 1 && layer.paint && layer.below);
+            layer.land = {static_cast<uint32_t>(numbers[0]), Brighten(layer.paint->color, layer.paint->brightness),
+                          Brighten(layer.below->color, layer.below->brightness), ReadPaint("haze").color,
+                          ReadPaint("sun").color};
             break;
         case Layer::SHINE:
             need(numbers.size() <= 1);
