@@ -33,11 +33,8 @@ Size ToSize(const std::string& word)
         throw std::runtime_error("\"" + word + "\" is no size");
     return size;
 }
-}
 
 // Writes out "each A B : LAYERS" as cells with their words in place of @; the layers end with the line, or before "each".
-namespace
-{
 std::string WriteOut(const std::string& line)
 {
     const size_t start = line.find(" each "), colon = line.find(" : ", start);
