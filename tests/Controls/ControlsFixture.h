@@ -100,6 +100,15 @@ protected:
         Up();
     }
 
+    static void Press(uint32_t key, uint32_t modifiers = 0)
+    {
+        for (const EvtType type : {EvtType::KEY_DOWN, EvtType::KEY_UP})
+        {
+            const EvtKey event{key, 0, modifiers};
+            FrHandleEvent({.type = type, .size = sizeof event, .live = true}, &event);
+        }
+    }
+
     // The German texts are late.
     static void Arrive(std::u16string_view text)
     {

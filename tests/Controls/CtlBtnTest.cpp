@@ -63,7 +63,7 @@ TEST_F(CtlBtnTest, OnlyTheUserTellsThatAButtonIsChecked)
 {
     const FrameId button = Add(CtlBtnProc, PLACE, CTL_BTN_CHECK);
     FrEnable(button, 0);
-    CtlBtnCheck(button, true);
+    CtlBtnSetChecked(button, true);
     EXPECT_TRUE(CtlBtnIsChecked(button));
     EXPECT_EQ(TakeHeard(), "");
     FrEnable(button, 1);
@@ -95,7 +95,7 @@ TEST_F(CtlBtnTest, OfEachGroupOneRadioButtonIsChecked)
         return text;
     };
     for (const FrameId button : buttons)
-        CtlBtnCheck(button, true);
+        CtlBtnSetChecked(button, true);
     Click(250, 50);
     EXPECT_EQ(checked(), "00111");
     Click(50, 50);
@@ -120,6 +120,31 @@ TEST_F(CtlBtnTest, FewKeysClickAFocusedButtonAndBoundOnesAlways)
         FrSendMessage(button, KeyDown(key, true));
         EXPECT_EQ(TakeHeard(), "0CtlClicked") << key;
     }
+}
+
+TEST_F(CtlBtnTest, KeysOfStyleAndLabelClickAButtonWithAndWithoutTheFocus)
+{
+    constexpr uint32_t ALT = 1, NONE = 0;
+    const FrameId button = Add(CtlBtnProc, PLACE, CTL_BTN_CANCEL | FR_STYLE_TAB_STOP);
+    const auto clicks = [](uint32_t key, uint32_t modifiers)
+    {
+        Press(key, modifiers);
+        return TakeHeard() == "0CtlClicked";
+    };
+    CtlBtnSetTextB(button, u"a__b _save");
+    for (const FrameId focus : {FrameId{}, button})
+    {
+        FrSetKeyFocus(focus);
+        EXPECT_TRUE(clicks(KEY_ESCAPE, NONE));
+        EXPECT_TRUE(clicks('S', NONE));
+        EXPECT_TRUE(clicks('S', ALT));
+        EXPECT_FALSE(clicks('B', NONE));
+    }
+    CtlBtnSetText(button, Coded(0));
+    TakeHeard();
+    EXPECT_FALSE(clicks('S', ALT));
+    CtlBtnSetTextB(button, u"_Ö");
+    EXPECT_FALSE(clicks('S', ALT));
 }
 
 TEST_F(CtlBtnTest, AFlashingButtonDimsAndStopsInFullLight)

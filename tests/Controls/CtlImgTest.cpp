@@ -1,16 +1,10 @@
 #include "Engine/Controls/CtlImg.h"
 
-#include "Frame/FrameFixture.h"
-#include "Frame/SeenDevice.h"
+#include "Frame/SeenFixture.h"
 #include "Graphics/Core/GrTex.h"
-#include "Support/CheckRecorder.h"
-
-#include <optional>
 
 namespace
 {
-constexpr ImgSize SCREEN = {800, 600};
-
 // Red tells how far to the right a texel lies, green how far down, and blue that it is there.
 constexpr uint32_t TEXELS = 256;
 
@@ -26,25 +20,20 @@ Owned<HGrMaterial> MakeMap()
     return Owned<HGrMaterial>(GrMaterialCreate({&layer, 1}, GR_MATERIAL_OVERLAY));
 }
 
-class CtlImgTest : public FrameFixture
+class CtlImgTest : public SeenFixture
 {
 protected:
     void SetUp() override
     {
-        m_device.emplace(SCREEN);
-        FrameFixture::SetUp();
-        FrSetScreenSize(SCREEN);
-        FrRectResetAll();
+        SeenFixture::SetUp();
         m_map = MakeMap();
     }
     void TearDown() override
     {
-        FrameFixture::TearDown();
         m_map.reset();
-        m_device.reset();
+        SeenFixture::TearDown();
     }
 
-    std::optional<SeenDevice> m_device;
     Owned<HGrMaterial> m_map;
 };
 }
@@ -74,7 +63,7 @@ TEST_F(CtlImgTest, ThePictureLiesWhereItIsSaidTo)
         const FrameId image = FrCreate(
             FR_ROOT, {.proc = &CtlImgProc, .style = test.style, .parameter = CtlImage{m_map.get(), test.size}});
         FrSetPlacement(image, {EDGE, EDGE, EDGE + SIDE, EDGE + SIDE});
-        const std::vector<uint32_t> pixels = m_device->Draw();
+        const std::vector<uint32_t> pixels = Draw();
         const auto pixelAt = [&](Vec2 point)
         {
             const auto x = static_cast<size_t>(point.x / FrGetPixelSize()),
@@ -114,7 +103,7 @@ TEST_F(CtlImgTest, APictureWithoutASizeCantKeepItsShape)
     const FrameId image = FrCreate(
         FR_ROOT, {.proc = &CtlImgProc, .style = CTL_IMG_CONTAIN, .parameter = CtlImage{m_map.get(), {0, 100}}});
     FrSetPlacement(image, {0, 0, 100, 100});
-    for (const uint32_t pixel : m_device->Draw())
+    for (const uint32_t pixel : Draw())
         ASSERT_EQ(pixel & 0xFFFFFF, 0u);
     const Vec2 place = FrSendMessage(image, CtlImgFromFrameMsg{{5, 5}, {}}).place;
     EXPECT_EQ(place.x, 0);

@@ -1,18 +1,15 @@
 // Frames on the real layer: what the user sees at a place is what the mouse meets there.
 
-#include "Frame/FrameFixture.h"
-#include "Frame/SeenDevice.h"
+#include "Frame/SeenFixture.h"
 #include "Graphics/Core/GrBuild.h"
 #include "Graphics/Core/GrTex.h"
 
-#include <optional>
 #include <random>
 #include <string>
 #include <vector>
 
 namespace
 {
-constexpr ImgSize SCREEN = {800, 600};
 constexpr uint32_t PURE = 0xFF;     // blue of every frame, until something dims it
 
 // In one colour, which tells its number.
@@ -46,22 +43,9 @@ constexpr FrRow<Plain> ROWS[] = {
 };
 constinit const FrClass PLAIN = {.rows = ROWS};
 
-class FrSeen : public FrameFixture
+class FrSeen : public SeenFixture
 {
 protected:
-    void SetUp() override
-    {
-        m_device.emplace(SCREEN);
-        FrameFixture::SetUp();
-        FrSetScreenSize(SCREEN);
-        FrRectResetAll();
-    }
-    void TearDown() override
-    {
-        FrameFixture::TearDown();
-        m_device.reset();
-    }
-
     uint32_t Random(uint32_t count) { return static_cast<uint32_t>(m_random() % count); }
     Vec2 RandomCorner() { return {float(Random(500)) - 50, float(Random(400)) - 50}; }
 
@@ -117,7 +101,7 @@ protected:
     uint32_t Compare(uint32_t points)
     {
         uint32_t hits = 0;
-        const std::vector<uint32_t> pixels = m_device->Draw();
+        const std::vector<uint32_t> pixels = Draw();
         for (uint32_t i = 0; i < points; ++i)
         {
             const uint32_t x = 1 + Random(SCREEN.width - 2), y = 1 + Random(SCREEN.height - 2);
@@ -139,7 +123,6 @@ protected:
 private:
     static constexpr uint32_t FRAMES = 40;
 
-    std::optional<SeenDevice> m_device;
     std::mt19937 m_random{5};
     std::vector<FrameId> m_frames;
 };

@@ -373,8 +373,6 @@ class Fonts : public Scene
 public:
     Fonts()
     {
-        if (!m_archive)
-            return;
         for (uint32_t row = 0; row < FONT_COUNT; ++row)
             if (const ConstFont& font = ConstFontGet(row); font.languageSet == 0 && font.size2 <= LARGEST)
                 m_fonts.try_emplace(font.size2, MakeFont(font));
@@ -390,9 +388,6 @@ public:
             u"Съешь ещё этих мягких булок, да выпей чаю. ЙЁ",
         };
         LookAtScreen();
-        if (!m_archive)
-            DrawLine(device, Owned<HGrFont>(GrFontCreateDefault()),
-                     u"The fonts are in Ky.dat, which is missing beside this program.", 16, {20, 240});
         float y = 476;
         for (const auto& [height, font] : m_fonts)
             for (const char16_t* text : std::span(LINES).first(height <= SMALL ? std::size(LINES) : 1))
@@ -656,10 +651,30 @@ private:
     float m_time = 0;
 };
 
+// Stands for scenes that show what is in the archive.
+class NoArchive : public Scene
+{
+public:
+    void Draw(HGrDevice device, float) override
+    {
+        LookAtScreen();
+        DrawLine(device, m_font, u"The fonts are in Ky.dat, which is missing beside this program.", 16, {20, 240});
+    }
+
+private:
+    Owned<HGrFont> m_font{GrFontCreateDefault()};
+};
+
 template <typename Kind>
 std::unique_ptr<Scene> Make()
 {
     return std::make_unique<Kind>();
+}
+
+template <std::unique_ptr<Scene> (*MAKE)()>
+std::unique_ptr<Scene> MakeWithArchive()
+{
+    return OpenArchive() ? MAKE() : Make<NoArchive>();
 }
 }
 
@@ -684,12 +699,12 @@ std::span<const SceneEntry> AllScenes()
         {"blends", Make<Blends>},
         {"stages", Make<Stages>},
         {"text", Make<Text>},
-        {"fonts", Make<Fonts>},
+        {"fonts", MakeWithArchive<Make<Fonts>>},
         {"cloth", Make<Flag>},
         {"cloud", Make<Fire>},
         {"lightning", Make<Lightning>},
         {"streak", Make<Streak>},
-        {"frames", MakeFrames, FRAMES_SIZE},
+        {"frames", MakeWithArchive<MakeFrames>, FRAMES_SIZE},
     };
     return SCENES;
 }

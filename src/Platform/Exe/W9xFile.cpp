@@ -119,12 +119,14 @@ ExeFileError W9xFileSetLength(W9xFileRec& file, uint64_t length)
     return ExeMapWin32Error(GetLastError());
 }
 
-// Answers the first thing that went wrong since the last flush: a write that never reached the disk, or this flush.
+// Answers the first thing that went wrong since the last flush: a write that never reached the disk, or this flush. It
+// comes with the file's lock, and leaves it before it waits for the disk.
 ExeFileError W9xFileFlush(W9xFileRec& file, uint64_t newLength)
 {
     const ExeFileError lengthError = newLength == EXE_IO_KEEP_LENGTH ? EXE_FILE_OK : W9xFileSetLength(file, newLength);
-    const ExeFileError flushError = FlushFileBuffers(file.handle) ? EXE_FILE_OK : ExeMapWin32Error(GetLastError());
     const ExeFileError writeError = file.writeError.exchange(EXE_FILE_OK);
+    file.lock.unlock();
+    const ExeFileError flushError = FlushFileBuffers(file.handle) ? EXE_FILE_OK : ExeMapWin32Error(GetLastError());
     return writeError ? writeError : lengthError ? lengthError : flushError;
 }
 
@@ -306,28 +308,30 @@ void W9xFileExecute(W9xFileRec* file, W9xFileOp* op, ExeLock& workerLock, uint32
     file->lock.lock();
     workerLock.unlock();
     ExeIoResult& result = op->result;
-    switch (op->kind)
-    {
-    case ExeIoKind::FLUSH:
+    if (op->kind == ExeIoKind::FLUSH)
         result.error = W9xFileFlush(*file, result.length);
-        break;
-    case ExeIoKind::READ:
-        result.error = W9xFileReadAt(*file, result.buffer, result.offset, static_cast<uint32_t>(result.length));
-        break;
-    case ExeIoKind::WRITE:
-        result.error = W9xFileWriteAt(*file, result.buffer, result.offset, static_cast<uint32_t>(result.length));
-        break;
-    case ExeIoKind::MARKER:
-        break;
+    else
+    {
+        const auto length = static_cast<uint32_t>(result.length);
+        if (op->kind == ExeIoKind::READ)
+            result.error = W9xFileReadAt(*file, result.buffer, result.offset, length);
+        else if (op->kind == ExeIoKind::WRITE)
+            result.error = W9xFileWriteAt(*file, result.buffer, result.offset, length);
+        file->lock.unlock();
     }
-    file->lock.unlock();
     file->DropUser();
     result.key = key;
     if (op->notify)
         file->done(file, op->kind, result, file->param);
 }
 
-void W9xFileFreeBlock(W9xFileRec*, W9xFileOp* op)
+bool W9xFileMayOverlap(const W9xFileOp& running, const W9xFileOp& next)
+{
+    return running.kind == ExeIoKind::FLUSH && running.result.length == EXE_IO_KEEP_LENGTH &&
+           (next.kind == ExeIoKind::READ || next.kind == ExeIoKind::WRITE);
+}
+
+void W9xFileFreeBlock(W9xFileOp* op)
 {
     delete op;
 }

@@ -15,9 +15,14 @@ void W9xFileAddRef(W9xFileRec* file);
 void W9xFileDropRef(W9xFileRec* file);
 
 // For the worker that has just taken an operation, under the worker lock: enters the file's lock, then leaves the
-// worker lock, runs the operation and calls its completion. So no other worker can overtake it.
+// worker lock, runs the operation and calls its completion. So no other worker can overtake it. A flush leaves the file's
+// lock before it waits for the disk.
 void W9xFileExecute(W9xFileRec* file, W9xFileOp* op, ExeLock& workerLock, uint32_t key);
-void W9xFileFreeBlock(W9xFileRec* file, W9xFileOp* op);
+void W9xFileFreeBlock(W9xFileOp* op);
+
+// Whether an operation may begin before another of the same file has ended: nobody needs to wait for a flush to read or
+// to write on, since it only brings to the disk what was written before it. One that changes the length is waited for.
+bool W9xFileMayOverlap(const W9xFileOp& running, const W9xFileOp& next);
 
 // The driver's slots; ExeIo.h tells what they do.
 W9xFileRec* W9xFileOpen(const char16_t* path, ExeIoDoneProc done, ExeFileError* error, uint32_t openFlags,

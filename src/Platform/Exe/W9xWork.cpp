@@ -51,17 +51,17 @@ W9xWorkItem* FindItem(uint32_t key)
     return nullptr;
 }
 
-bool IsBusy(const W9xFileRec* file)
+// Whether an operation has to wait for one that runs.
+bool MustWait(const W9xWorkItem& next)
 {
     for (const W9xWorkItem& item : s_state->active)
-        if (item.file == file)
+        if (item.file == next.file && !W9xFileMayOverlap(*item.operation, *next.operation))
             return true;
     return false;
 }
 
 void W9xWorkItemFinish(W9xWorkItem* item)
 {
-    W9xFileFreeBlock(item->file, item->operation);
     {
         std::lock_guard guard(s_lock);
         item->link.Unlink();
@@ -71,6 +71,7 @@ void W9xWorkItemFinish(W9xWorkItem* item)
         if (std::exchange(s_state->hasLeftWork, false))
             SetEvent(s_state->work);     // this one may go on to other things
     }
+    W9xFileFreeBlock(item->operation);
     delete item;
 }
 
@@ -79,6 +80,8 @@ void RunFirst()
 {
     W9xWorkItem* item = s_state->pending.PopFirst();
     s_state->active.Append(*item);
+    if (const W9xWorkItem* next = s_state->pending.First(); next && !MustWait(*next))
+        SetEvent(s_state->work);     // the other worker can go on meanwhile
     W9xFileExecute(item->file, item->operation, s_lock, item->key);
     W9xWorkItemFinish(item);
 }
@@ -102,7 +105,7 @@ bool W9xWorkRunNext()
     s_lock.lock();
     // While the file is busy this worker would only wait, with the lock that everybody needs to queue more.
     const W9xWorkItem* item = s_state->pending.First();
-    s_state->hasLeftWork = item && IsBusy(item->file);
+    s_state->hasLeftWork = item && MustWait(*item);
     if (!item || s_state->hasLeftWork)
     {
         s_lock.unlock();
@@ -139,7 +142,7 @@ uint32_t W9xFileQueue(W9xFileRec* file, W9xFileOp* operation)
         std::lock_guard guard(s_lock);
         if (!ED_CHECK(!s_state->isClosed))
         {
-            W9xFileFreeBlock(file, operation);
+            W9xFileFreeBlock(operation);
             delete item;
             return 0;
         }
@@ -164,7 +167,7 @@ bool W9xFileWait(W9xFileRec*, uint32_t key, uint32_t timeoutMs)
         if (timeoutMs == 0)
             return false;
         // When no worker has come to it yet, doing it takes less time than waiting for one.
-        if (timeoutMs == INFINITE && item == s_state->pending.First() && !IsBusy(item->file))
+        if (timeoutMs == INFINITE && item == s_state->pending.First() && !MustWait(*item))
         {
             guard.release();
             RunFirst();

@@ -23,4 +23,4 @@ struct UiServices
     uint32_t (*getDistrictCount)(uint32_t language) = nullptr;
     void (*askDistrictCounts)(uint32_t map, int32_t region) = nullptr;
 };
-inline UiServices g_uiServices;
+inline constinit UiServices g_uiServices = {};

@@ -25,6 +25,18 @@ enum FrStyle : uint32_t
     FR_STYLE_TAB_STOP = 0x400      // of controls: takes the key focus
 };
 
+// A frame's style is a sum of these and of its class's own.
+template <typename Style>
+concept FrClassStyle = std::is_enum_v<Style> && !std::same_as<Style, FrStyle>;
+constexpr uint32_t operator|(FrClassStyle auto own, FrStyle style)
+{
+    return static_cast<uint32_t>(own) | static_cast<uint32_t>(style);
+}
+constexpr uint32_t operator|(FrStyle style, FrClassStyle auto own)
+{
+    return own | style;
+}
+
 struct FrNew
 {
     uint32_t id = 0;     // among its parent's children

@@ -441,7 +441,8 @@ uint32_t FrCacheGetDepth(const FrFrame& frame);
 std::span<FrFrame* const> FrCacheGetHitList();     // in the order in which they are drawn
 void FrCacheInvalidateOrder();
 void FrCacheClearCommands();
-void FrCacheRelease(Owned<HGrModel> model);     // ends it when the present picture is done
+void FrCacheRelease(Owned<HGrModel> model);     // ends it as soon as no picture needs it
+void FrCacheOnShown();                          // the last picture is done
 
 // --- FrCursor ---
 

@@ -113,6 +113,8 @@ Target FindTarget(const EvtKey& event)
     for (const uint32_t key : {event.key, s_keys.map[event.key]})
         if (const Target bound = FindBinding(key, event.modifiers, event.key); IsBetter(bound, target, event.key))
             target = bound;
+        else if (bound.frame == target.frame)
+            target.isBound = true;     // it keeps the focus' key, too
     return CanReceive(target.frame) ? target : Target();
 }
 
@@ -136,7 +138,7 @@ void Down(const EvtKey& event)
     }
     else if (target.frame->id != s_keys.focus && !(target.flags & FR_KEY_REPEATS))
         return;
-    FrSendMessage(target.frame->id, FrKeyDownMsg{{target.key, isRepeated, event.modifiers}});
+    FrSendMessage(target.frame->id, FrKeyDownMsg{{target.key, isRepeated, event.modifiers, target.isBound}});
 }
 
 void Up(const EvtKey& event)
