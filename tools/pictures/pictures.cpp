@@ -38,7 +38,8 @@ public:
     {
         Array<uint8_t> bytes;
         const std::u16string name(extension.begin(), extension.end());
-        Write(path, bytes, GrImageEncode(bytes, name.c_str(), View()));
+        Write(path, bytes,
+              GrImageEncode(bytes, name.c_str(), View(extension.ends_with(".jpg") ? IMG_XRGB_8888 : IMG_ARGB_8888)));
     }
 
     // In a quarter of the room, with all smaller levels.
@@ -59,10 +60,10 @@ public:
     }
 
 private:
-    ImgView View() const
+    ImgView View(ImgPixelFormat format) const
     {
         m_level = reinterpret_cast<uint8_t*>(const_cast<uint32_t*>(m_pixels.data()));
-        return {&m_level, nullptr, IMG_ARGB_8888, {m_size.width, m_size.height}, 1};
+        return {&m_level, nullptr, format, {m_size.width, m_size.height}, 1};
     }
 
     static void Write(const std::string& path, const Array<uint8_t>& bytes, bool isCoded)
