@@ -35,6 +35,7 @@ constinit MdlTime s_sinceCacheCheck = 0;
 constinit Vec3 s_wind;
 constinit int32_t s_impostorsSuspended = 0;
 constinit int32_t s_fullDetail = 0;
+constinit bool s_drawsDebug = false;
 
 // What one call of ModelAnimate asks of a model and of all that hangs on it.
 struct Pass
@@ -374,6 +375,12 @@ void ModelForceFullDetail(bool on)
 
 void ModelToggleDebugDraw()
 {
+    s_drawsDebug = !s_drawsDebug;
+}
+
+bool MdlDrawsDebug()
+{
+    return s_drawsDebug;
 }
 
 void ModelSetWind(const Vec3& wind)

@@ -320,8 +320,8 @@ static_assert(sizeof(MdlFileVisibilityGroup) == 16);
 
 struct MdlFileTextureTrack
 {
-    Vec3 translation;
-    uint32_t flags;     // MdlTextureTrackFlags
+    Vec3 translation;     // where the texture's centre goes: without keys, (0.5, 0.5, 0) changes nothing
+    uint32_t flags;       // MdlTextureTrackFlags
     uint32_t id;
     // two groups of keys follow all records: translations and scales
 };

@@ -346,6 +346,7 @@ const MdlView& MdlGetView();
 int64_t MdlGetClock();                      // units since the program's start
 MdlTime MdlGetLoopTime(MdlTime length);     // of what repeats as long as the clock runs
 const Vec3& MdlGetWind();
+bool MdlDrawsDebug();     // as ModelToggleDebugDraw left it
 
 MdlTime MdlUnitsOf(float seconds);
 

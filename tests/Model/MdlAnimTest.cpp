@@ -384,6 +384,30 @@ TEST_F(MdlAnimTest, ParticlesOutliveWhatTheyComeFrom)
     EXPECT_EQ(ModelRetire(torch.get(), true), 0) << "no new ones come";
 }
 
+TEST_F(MdlAnimTest, WhatHadToWaitForItsMaterialsFadesIn)
+{
+    const Owned<HModel> arm = CreateArm();
+    MdlInstance& instance = *MdlGetInstance(arm.get());
+    instance.detail = (instance.detail & ~MDL_DETAIL_READY) | MDL_DETAIL_FADES_IN;
+    EXPECT_EQ(Animate(arm, 0), 0u);
+    ModelAdvanceTime(0.2f);
+    EXPECT_EQ(Animate(arm, 0), 1u);
+    EXPECT_EQ(instance.opacity, 127);
+    ModelAdvanceTime(0.2f);
+    Animate(arm, 0);
+    EXPECT_EQ(instance.opacity, 255);
+}
+
+TEST(MdlClock, LoopsGoOnAfterADay)
+{
+    for (int i = 0; i < 5; ++i)
+        ModelAdvanceTime(18000);
+    const MdlTime before = MdlGetLoopTime(7 * MDL_SECOND);
+    ModelAdvanceTime(0.5f);
+    EXPECT_GE(before, 0);
+    EXPECT_EQ(MdlGetLoopTime(7 * MDL_SECOND), (before + MDL_SECOND / 2) % (7 * MDL_SECOND));
+}
+
 TEST(MdlView, AtMostNineAreKept)
 {
     CheckRecorder checks;
