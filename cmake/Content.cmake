@@ -47,6 +47,9 @@ ky_content(pictures COMMAND pictures ${CMAKE_SOURCE_DIR}/data
 
 ky_content(textures COMMAND textures ${content}/textures DEPENDS tools/textures/textures.cpp)
 
+file(GLOB models CONFIGURE_DEPENDS data/models/*.txt)
+ky_content(models COMMAND models ${CMAKE_SOURCE_DIR}/data ${content}/models DEPENDS data/palette.txt ${models})
+
 get_property(steps GLOBAL PROPERTY KY_CONTENT)
 set(stamps ${steps})
 list(TRANSFORM stamps APPEND .done)

@@ -705,6 +705,7 @@ std::span<const SceneEntry> AllScenes()
         {"lightning", Make<Lightning>},
         {"streak", Make<Streak>},
         {"frames", MakeWithArchive<MakeFrames>, FRAMES_SIZE},
+        {"people", MakeWithArchive<MakePeople>, PEOPLE_SIZE},
     };
     return SCENES;
 }
