@@ -39,16 +39,27 @@ foreach(height 12 14 16 18 20 22 24 26 40 70)
 endforeach()
 ky_content(fonts ${draw})
 
+set(signs ${dejavu}/DejaVuSans-Bold.ttf,/usr/share/fonts/truetype/wqy/wqy-microhei.ttc)
 file(GLOB pictures CONFIGURE_DEPENDS data/pictures/*.txt)
-ky_content(pictures COMMAND pictures ${CMAKE_SOURCE_DIR}/data
-                            ${dejavu}/DejaVuSans-Bold.ttf,/usr/share/fonts/truetype/wqy/wqy-microhei.ttc
-                            ${content}/pictures
-           DEPENDS data/palette.txt ${pictures})
+ky_content(pictures COMMAND pictures ${CMAKE_SOURCE_DIR}/data ${signs} ${content}/pictures DEPENDS data/palette.txt ${pictures})
+
+# Icons are described from the table of skills.
+set(script ${CMAKE_SOURCE_DIR}/tools/pictures/skills.py)
+add_custom_command(OUTPUT ${content}/skills.txt
+                   COMMAND ${Python3_EXECUTABLE} ${script} ${CMAKE_SOURCE_DIR}/data ${content}/skills.txt
+                   DEPENDS ${script} data/skill-signs.txt data/tables/Skill.txt data/texts/en.txt VERBATIM)
+ky_content(skills COMMAND pictures ${CMAKE_SOURCE_DIR}/data ${signs} ${content}/skills ${content}/skills.txt
+           DEPENDS data/palette.txt data/pictures/signs.txt ${content}/skills.txt)
 
 ky_content(textures COMMAND textures ${content}/textures DEPENDS tools/textures/textures.cpp)
 
 file(GLOB models CONFIGURE_DEPENDS data/models/*.txt)
 ky_content(models COMMAND models ${CMAKE_SOURCE_DIR}/data ${content}/models DEPENDS data/palette.txt ${models})
+
+# The forms of all windows, in one profile.
+file(GLOB forms CONFIGURE_DEPENDS data/forms/*.txt)
+ky_content(forms COMMAND sh -c "cat \"$@\" | iconv -f UTF-8 -t UTF-16 >${content}/forms/96337" - ${forms}
+           DEPENDS ${forms})
 
 get_property(steps GLOBAL PROPERTY KY_CONTENT)
 set(stamps ${steps})

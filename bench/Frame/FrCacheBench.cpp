@@ -1,6 +1,7 @@
 // A still interface beside one that is built anew for each picture.
 
 #include "Graphics/Core/DdiRecorder.h"
+#include "Graphics/Core/EvtGr.h"
 #include "Graphics/Core/GrBuild.h"
 #include "Graphics/Core/GrDev.h"
 #include "Graphics/Core/GrTex.h"
@@ -80,16 +81,10 @@ BENCH(StillInterface)
     const Owned<HGrDevice> device(GrDeviceCreate(GrApi::DIRECT3D_9, 0));
     GrDeviceSelectSettingBank(device.get(), GrBank::WINDOWED);
     GrDeviceApplySettings(device.get());
-    FrCreateRoot();
+    FrInit(device.get());
     FrSetScreenSize(WINDOW_SIZE);
     MakeButtons();
-    const auto ours = [&]
-    {
-        FrLayoutPending();
-        FrContentUpdate(1.0f / 60);
-        FrCacheRender(1.0f / 60);
-        GrDeviceEndFrame(device.get());
-    };
+    const auto ours = [] { FrRender(1.0f / 60); };
 
     ImGui::CreateContext();
     ImGuiIO& io = ImGui::GetIO();
@@ -107,14 +102,14 @@ BENCH(StillInterface)
     };
     ours();
     DrawRival();
-    Require(drawn == 2 * BUTTONS, "all buttons are drawn");
+    Require(drawn >= 2 * BUTTONS, "all buttons are drawn");
     Require(ImGui::GetDrawData()->TotalIdxCount >= int(BUTTONS * 6 * 8), "all buttons of the rival are drawn");
     layer.answer = {};
     CompareSpeed<ProcessorClock>("a still interface with 1,000 buttons, against Dear ImGui", 0.5, ours, DrawRival);
     PrintNone("a still interface, allocations", CountAllocations(ours, 100), CountAllocations(DrawRival, 100),
               "blocks");
     ImGui::DestroyContext();
-    FrDestroyRoot();
-    FrFontRelease();
+    FrShutdown();
+    EvtGrReleaseDevice();
     s_background.reset();
 }

@@ -150,8 +150,9 @@ std::u16string FindArtRoot()
 
 std::u16string NameOfId(FileId file)
 {
-    char16_t name[FILE_ID_NAME_SIZE];
-    FileIdToNameNoStream(file, name);
+    char16_t name[FILE_ID_NAME_SIZE] = {};
+    if (file != FILE_ID_NONE)
+        FileIdToNameNoStream(file, name);
     return name;
 }
 
@@ -168,7 +169,12 @@ public:
         m_table->namesIds = m_header.flags & NAMES_IDS;
         m_table->artRoot = FindArtRoot();
         for (const std::u16string& name : Names(offsetof(Header, textures), m_header.textureCount))
-            m_table->textures.emplace_back(GrTextureLoad(FileOf(name).c_str()));
+        {
+            if (name.empty())
+                m_in.Fail();
+            else
+                m_table->textures.emplace_back(GrTextureLoad(FileOf(name).c_str()));
+        }
         for (const uint32_t color : m_in.List<uint32_t>(offsetof(Header, colors), m_header.colorCount))
             m_table->colors.emplace_back(GrBuildColorTexture(color));
         m_table->materials = Names(offsetof(Header, materials), m_header.materialCount);
@@ -249,7 +255,7 @@ private:
         ModelEffectSubst subst;
         if (!m_table->namesIds)
             subst.material = FileOf(m_in.Text(place + record.material));
-        else if (record.material != 0)
+        else
             subst.material = NameOfId(record.material);
 
         const auto column = [&](size_t field, uint32_t count)

@@ -254,10 +254,9 @@ bool Animate(MdlInstance& instance, const GrMatrix& place, const Pass& pass, con
     {
         if (pass.list)
         {
-            GrTransLoadMatrix(GR_TRANS_MODEL, place);
-            GrModelSetTransform(instance.model.get(), 0);
+            GrModelSetTransform(instance.model.get(), 0, place);
             if (instance.secondModel)
-                GrModelSetTransform(instance.secondModel.get(), 0);
+                GrModelSetTransform(instance.secondModel.get(), 0, place);
             ListWithChildren(instance, pass);
         }
         return false;

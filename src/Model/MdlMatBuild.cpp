@@ -26,6 +26,7 @@ constexpr uint32_t LIT_ARGS = TEXTURE_ARGS | GR_ARG_COMBINE_COLOR_B | GR_ARG_COM
 
 // A layer that takes the light, and has its alpha.
 constexpr uint32_t LAYER_LIT = GR_LAYER_ALPHA_13 | GR_LAYER_COLOR_B;
+constexpr uint32_t ALPHA_PARTS = GR_LAYER_ALPHA_3 | GR_LAYER_ALPHA_13 | GR_LAYER_ALPHA_14;
 
 // What a stage takes over from a layer whose inputs its words name.
 constexpr uint32_t LAYER_INPUT_BITS = 0x7B;     // the lowest seven but GR_LAYER_ALPHA_14
@@ -61,19 +62,34 @@ GrMatPassStage StageOf(const GrMatLayer& layer, uint32_t args, uint32_t colorOp,
 
 HGrMaterial CreateFromLayers(Layers layers, uint32_t flags, uint32_t sortOrder)
 {
-    if (ModelGetLightingMode())
-        for (GrMatLayer& layer : layers)
-            if (IsLit(layer))
-            {
-                layer.flags ^= GR_LAYER_ALPHA_13 | GR_LAYER_ALPHA_14;
-                flags |= GR_MATERIAL_HALF_COLOR;
-            }
+    for (GrMatLayer& layer : layers)
+    {
+        if (!(layer.flags & ALPHA_PARTS))
+            layer.flags &= ~uint32_t{GR_LAYER_NO_COLOR};     // else nothing of it would be left
+        if (ModelGetLightingMode() && IsLit(layer))
+        {
+            layer.flags ^= GR_LAYER_ALPHA_13 | GR_LAYER_ALPHA_14;
+            flags |= GR_MATERIAL_HALF_COLOR;
+        }
+    }
     return GrMaterialCreate(layers, flags, sortOrder);
+}
+
+// Materials of stages can't pass over a set of texture coordinates.
+bool UsesAllTexCoords(std::span<const GrMatPass> passes)
+{
+    uint32_t used = 0;
+    for (const GrMatPass& pass : passes)
+        for (const GrMatPassStage& stage : pass.stages)
+            used |= stage.texArray >= 0 ? 1u << stage.texArray : 0;
+    return (used & (used + 1)) == 0;
 }
 
 // Null when the device can't do it as it stands.
 HGrMaterial CreateIfSupported(std::span<const GrMatPass> passes, uint32_t flags, uint32_t sortOrder)
 {
+    if (!UsesAllTexCoords(passes))
+        return nullptr;
     Owned<HGrMaterial> material(GrMaterialCreateEx(passes, flags, sortOrder));
     if (!material || !GrDeviceExists())
         return nullptr;
@@ -157,7 +173,6 @@ HGrMaterial FadeDual(const Layers& layers, uint32_t flags, uint32_t sortOrder)
 // Light, which only adds.
 HGrMaterial FadeAdded(Layers layers, uint32_t flags, uint32_t sortOrder)
 {
-    constexpr uint32_t ALPHA_PARTS = GR_LAYER_ALPHA_3 | GR_LAYER_ALPHA_13 | GR_LAYER_ALPHA_14;
     for (GrMatLayer& layer : layers)
     {
         if (layer.operation != GR_OP_ADD || layer.flags & ALPHA_PARTS)

@@ -3,53 +3,71 @@
 #include "Model/MdlInt.h"
 
 #include <algorithm>
+#include <cstring>
 
 namespace
 {
 // Where the keys have a bone, seen from its rest.
 struct Pose
 {
-    Vec3 translation;
     MdlQuat rotation;
+    Vec3 translation;
     Vec3 scale = {1, 1, 1};
-    bool isTurned = false;
+    bool isMoved = false;
     bool isScaled = false;
 };
 
-Pose PoseOf(const MdlBone& bone, MdlTime time)
+// Rotations that share their times are found at once: see MdlTrack::At.
+Pose PoseOf(const MdlBone& bone, MdlTime time, size_t& nextKey)
 {
     Pose pose;
-    pose.isTurned = bone.rotation.HasKeys();
-    pose.isScaled = bone.scale.HasKeys();
+    if (bone.rotation.HasKeys())
+        pose.rotation = bone.rotation.At(time, nextKey);
     if (bone.translation.HasKeys())
+    {
         pose.translation = bone.translation.At(time);
-    if (pose.isTurned)
-        pose.rotation = bone.rotation.At(time);
-    if (pose.isScaled)
+        pose.isMoved = true;
+    }
+    if (bone.scale.HasKeys())
+    {
         pose.scale = bone.scale.At(time);
+        pose.isScaled = true;
+    }
     return pose;
 }
 
 void Blend(Pose& pose, const Pose& other, float part)
 {
-    pose.translation = MdlBlend(pose.translation, other.translation, part);
-    pose.isTurned |= other.isTurned;
-    if (pose.isTurned)
-        pose.rotation = MdlBlend(pose.rotation, other.rotation, part);
+    pose.rotation = MdlBlend(pose.rotation, other.rotation, part);
+    pose.isMoved |= other.isMoved;
+    if (pose.isMoved)     // few bones are
+        pose.translation = MdlBlend(pose.translation, other.translation, part);
     pose.isScaled |= other.isScaled;
     if (pose.isScaled)
         pose.scale = MdlBlend(pose.scale, other.scale, part);
 }
 
-GrMatrix Turned(const GrMatrix& m, const MdlQuat& q, const Vec3& translation)
+// Turns about the centre, which goes to a place. Whole rows are reckoned with at a time: were they put together in memory, the
+// processor would wait for each number before it reads them.
+void Turn(const GrMatrix& m, const MdlQuat& q, const Vec3& place, const Vec3& centre, GrMatrix& turned)
 {
+    using Float4 = float __attribute__((vector_size(16)));
     const float x = 2 * q.x, y = 2 * q.y, z = 2 * q.z;
     const float xx = x * q.x, yy = y * q.y, zz = z * q.z, xy = x * q.y, xz = x * q.z, yz = y * q.z;
     const float xw = x * q.w, yw = y * q.w, zw = z * q.w;
-    const GrMatrixRows rows = {{1 - yy - zz, xy + zw, xz - yw, translation.x},
-                               {xy - zw, 1 - xx - zz, yz + xw, translation.y},
-                               {xz + yw, yz - xw, 1 - xx - yy, translation.z}};
-    return GrMatrixMultiplyRows(m, rows, GR_MATRIX_ROTATED);
+    const auto row = [&centre](float a, float b, float c, float to) {
+        return Float4{a, b, c, to - (a * centre.x + b * centre.y + c * centre.z)};
+    };
+    const Float4 rowX = row(1 - yy - zz, xy + zw, xz - yw, place.x);
+    const Float4 rowY = row(xy - zw, 1 - xx - zz, yz + xw, place.y);
+    const Float4 rowZ = row(xz + yw, yz - xw, 1 - xx - yy, place.z);
+    for (size_t i = 0; i < 3; ++i)
+    {
+        const float* r = m.rows[i];
+        const Float4 product = r[0] * rowX + r[1] * rowY + r[2] * rowZ + Float4{0, 0, 0, r[3]};
+        std::memcpy(turned.rows[i], &product, sizeof product);
+    }
+    turned.flags = m.flags | GR_MATRIX_ROTATED;
 }
 
 GrMatrix Scaled(const GrMatrix& m, const Vec3& scale)
@@ -90,44 +108,53 @@ public:
             const MdlBone& bone = bones[i];
             depth -= bone.flags & MDL_BONE_PARENT;
             GrMatrix& matrix = levels[depth + 1];
-            matrix = Moved(levels[depth], bone, PoseAt(i));
+            const Pose pose = PoseAt(i);
+            const Vec3 place = bone.pivot + pose.translation;
+            if (!pose.isScaled && !(bone.flags & MORE_THAN_TURNS))
+                Turn(levels[depth], pose.rotation, place, bone.pivot, matrix);
+            else
+            {
+                Turn(levels[depth], pose.rotation, place, {}, matrix);
+                Finish(bone, pose, matrix);
+                matrix = GrMatrixTranslateLocal(matrix, -bone.pivot);
+            }
             ++depth;
-
-            if (bone.flags & MDL_BONE_LIGHT)
-                PlaceLight(matrix);
-            if (bone.flags & MDL_BONE_LOCATIONS)
-                PlaceLocations(matrix, (bone.flags & MDL_BONE_LOCATIONS) >> MDL_BONE_LOCATIONS_SHIFT);
-            matrix = GrMatrixTranslateLocal(matrix, -bone.pivot);
             if (!(bone.flags & MDL_BONE_NO_TRANSFORM))
                 SetNextTransform(matrix);
         }
     }
 
 private:
+    static constexpr uint32_t MORE_THAN_TURNS =
+        MDL_BONE_LIGHT | MDL_BONE_LOCATIONS | MDL_BONE_BILLBOARD | MDL_BONE_BILLBOARD_UPRIGHT;
+
     Pose PoseAt(uint32_t bone)
     {
-        Pose pose = PoseOf(m_bones[bone], m_instance.primary.time);
+        Pose pose = PoseOf(m_bones[bone], m_instance.primary.time, m_nextKey);
         if (m_partnerWeight != 0)
-            Blend(pose, PoseOf(m_partnerBones[bone], m_instance.blend.partner.time), m_partnerWeight);
+            Blend(pose, PoseOf(m_partnerBones[bone], m_instance.blend.partner.time, m_nextPartnerKey), m_partnerWeight);
         const std::vector<MdlDeformerState>& deformers = m_instance.deformers;
         for (; m_deformer < deformers.size() && deformers[m_deformer].bone == bone; ++m_deformer)
         {
             const MdlDeformerState& state = deformers[m_deformer];
-            Blend(pose, PoseOf(m_instance.Motion(state.sequence).bones[bone], state.time), state.weight);
+            size_t nextKey = 0;
+            Blend(pose, PoseOf(m_instance.Motion(state.sequence).bones[bone], state.time, nextKey), state.weight);
         }
         return pose;
     }
 
-    static GrMatrix Moved(const GrMatrix& parent, const MdlBone& bone, const Pose& pose)
+    // The matrix has its origin in the pivot.
+    void Finish(const MdlBone& bone, const Pose& pose, GrMatrix& matrix)
     {
-        const Vec3 translation = bone.pivot + pose.translation;
-        GrMatrix matrix =
-            pose.isTurned ? Turned(parent, pose.rotation, translation) : GrMatrixTranslateLocal(parent, translation);
         if (bone.flags & MDL_BONE_BILLBOARD)
             FaceCamera(matrix, MdlGetView().rotation);
         else if (bone.flags & MDL_BONE_BILLBOARD_UPRIGHT)
             FaceCamera(matrix, MdlGetView().upright);
-        return pose.isScaled ? Scaled(matrix, pose.scale) : matrix;
+        if (pose.isScaled)
+            matrix = Scaled(matrix, pose.scale);
+        if (bone.flags & MDL_BONE_LIGHT)
+            PlaceLight(matrix);
+        PlaceLocations(matrix, (bone.flags & MDL_BONE_LOCATIONS) >> MDL_BONE_LOCATIONS_SHIFT);
     }
 
     void PlaceLight(const GrMatrix& matrix)
@@ -154,10 +181,9 @@ private:
         const uint32_t transform = m_transform++;
         if (transform >= m_transformCount)
             return;
-        GrTransLoadMatrix(GR_TRANS_MODEL, matrix);
-        GrModelSetTransform(m_instance.model.get(), transform);
+        GrModelSetTransform(m_instance.model.get(), transform, matrix);
         if (m_secondModel)
-            GrModelSetTransform(m_secondModel, transform);
+            GrModelSetTransform(m_secondModel, transform, matrix);
     }
 
     MdlInstance& m_instance;
@@ -168,6 +194,8 @@ private:
     uint32_t m_transformCount;
     HGrModel m_secondModel;
 
+    size_t m_nextKey = 0;
+    size_t m_nextPartnerKey = 0;
     size_t m_deformer = 0;
     size_t m_light = 0;
     size_t m_location = 0;

@@ -10,6 +10,7 @@
 #include "Model/MdlFormat.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <span>
 
@@ -50,24 +51,22 @@ std::array<uint8_t, COUNT> MdlBlend(const std::array<uint8_t, COUNT>& a, const s
     return blend;
 }
 
-// The short way round. The length stays near enough to 1.
+// The short way round. Thousands are blended each frame, so all four numbers go at once, and the length of the mean follows
+// from the angle between the two.
 inline MdlQuat MdlBlend(const MdlQuat& a, const MdlQuat& b, float part)
 {
-    const float dot = a.x * b.x + a.y * b.y + a.z * b.z + a.w * b.w;
-    const float ofA = 1 - part;
-    const float ofB = dot < 0 ? -part : part;
-    const MdlQuat q = {ofA * a.x + ofB * b.x, ofA * a.y + ofB * b.y, ofA * a.z + ofB * b.z, ofA * a.w + ofB * b.w};
+    using Float4 = float __attribute__((vector_size(16)));
+    const auto from = std::bit_cast<Float4>(a), to = std::bit_cast<Float4>(b);
+    Float4 products = from * to;
+    products += __builtin_shufflevector(products, products, 2, 3, 0, 1);
+    const float dot = products[0] + products[1];
+    const Float4 mean = from * (1 - part) + to * (dot < 0 ? -part : part);
 
-    // Near 1 two steps of Newton's method replace the root.
-    const float s = q.x * q.x + q.y * q.y + q.z * q.z + q.w * q.w;
-    float scale = (3 - s) * (12 - s * (3 - s) * (3 - s)) / 16;
-    if (s > 1.1f || s < 0.9f)
-    {
-        if (s <= 0)
-            return a;     // opposite rotations, half way: there is no short way
-        scale = 1 / std::sqrt(s);
-    }
-    return {q.x * scale, q.y * scale, q.z * scale, q.w * scale};
+    // How much the squared length lacks to 1. For a little, the first terms of a series replace the root.
+    const float lack = 2 * part * (1 - part) * (1 - std::abs(dot));
+    const float scale =
+        lack < 0.1f ? (1 + lack * 0.5f) + lack * lack * (0.375f + lack * 0.3125f) : 1 / std::sqrt(1 - lack);
+    return std::bit_cast<MdlQuat>(mean * scale);
 }
 
 template <typename Value>
@@ -80,9 +79,17 @@ struct MdlTrack
 
     Value At(MdlTime time) const
     {
+        size_t next = 0;
+        return At(time, next);
+    }
+
+    // The tracks of a skeleton mostly have keys at the same times: where one found its next key, the others look first.
+    Value At(MdlTime time, size_t& next) const
+    {
         if (!ED_CHECK(HasKeys()))
             return Value{};
-        const size_t next = static_cast<size_t>(std::upper_bound(times.begin(), times.end(), time) - times.begin());
+        if (next == 0 || next >= times.size() || times[next - 1] > time || times[next] <= time)
+            next = static_cast<size_t>(std::upper_bound(times.begin(), times.end(), time) - times.begin());
         if (next == 0)
             return values.front();
         if (next == times.size())

@@ -9,10 +9,8 @@
 #include "Base/rtl/File.h"
 #include "Base/rtl/Mem.h"
 #include "Base/rtl/Path.h"
-#include "Graphics/Core/EvtGr.h"
 #include "Graphics/Core/GrBuild.h"
 #include "Graphics/Core/GrDev.h"
-#include "Graphics/Core/GrFont.h"
 #include "Graphics/Core/GrLight.h"
 #include "Graphics/Core/GrMat.h"
 #include "Graphics/Core/GrModel.h"
@@ -23,9 +21,7 @@
 #include "Net/Client/GcGameCmd.h"
 #include "Platform/Evt/EvtApi.h"
 #include "Platform/Main/MainCli.h"
-#include "Platform/Os/OsInput.h"
 #include "Platform/Pref/PrApi.h"
-#include "Text/Const/ConstFont.h"
 #include "Text/Const/ConstKey.h"
 #include "Text/Const/ConstText.h"
 #include "Text/LangApi.h"
@@ -33,6 +29,8 @@
 #include "Text/Rules/CharSummary.h"
 #include "Text/TextFiles.h"
 #include "Text/TextNames.h"
+#include "Ui/Frame/FrLoop.h"
+#include "Ui/Frame/Frame.h"
 #include "Win/Window.h"
 
 #include <algorithm>
@@ -46,9 +44,7 @@ constexpr uint32_t SKY = 0xFF5878A0;
 constexpr float GLOW = 0.15f;
 
 constexpr float MARGIN = 24, LINE_HEIGHT = 28;
-constexpr uint32_t WHITE = 0xFFFFFFFF;
-constexpr uint32_t FONT_NUMBER = 5;     // of each language's fonts
-constexpr uint32_t GLYPH_WIDTH = 128;
+constexpr uint32_t TEXT_STYLE = 11;
 
 constexpr float RETRY_SECONDS = 3;
 constexpr float SILENCE_SECONDS = 10;     // after which a server won't answer any more
@@ -66,11 +62,12 @@ Owned<HGrMaterial> MakeLitMaterial(FileId file)
     return Owned<HGrMaterial>(GrMaterialCreate({&layer, 1}));
 }
 
-class Scene
+class Scene : public CtlInstance
 {
 public:
-    Scene()
+    void Create()
     {
+        FrSetInterfaceFrame(Frame(), false);
         GrLightSetDirection(m_sun.get(), {0.5f, 0.8f, 0.6f}, false);
         GrLightSetSecondColor(m_sun.get(), 0xFFB0C8E0, 0.35f);
         const Owned<HGrGeoset> block(GrBuildBoxGeoset({-2.5f, -2.5f, -9}, {2.5f, 2.5f, -4}));
@@ -79,15 +76,17 @@ public:
         m_block.reset(GrModelCreate(geosets, materials));
     }
 
-    void Turn(float seconds)
+    // A replay must come to the same angle in the same frame.
+    void Update(const FrUpdateMsg& in)
     {
         constexpr float RADIANS_PER_SECOND = 0.4f;
-        m_angle += RADIANS_PER_SECOND * seconds;
-        PostProcUpdate(seconds);
+        m_angle += RADIANS_PER_SECOND * in.seconds;
+        in.frame->check ^= uint64_t{std::bit_cast<uint32_t>(m_angle)} << 32;
     }
 
-    void Draw(HGrDevice device)
+    void Draw(const FrRenderMsg& in)
     {
+        PostProcUpdate(in.seconds);
         constexpr float FOG_START = 40, FOG_END = 160;
         GrTransLoadIdentity(GR_TRANS_PROJECTION);
         GrTransLoadIdentity(GR_TRANS_VIEW);
@@ -101,11 +100,9 @@ public:
 
         Array<HGrModel> models = {m_plain.get(), m_base.get(), m_column.get(), m_block.get()};
         GrModelBindCurrentViewMany({models.Data(), models.Count()});
-        GrDeviceSetFog(device, SKY, FOG_START, FOG_END);
+        GrDeviceSetFog(nullptr, SKY, FOG_START, FOG_END);
         PostProcRender(models, nullptr, true, SKY);
     }
-
-    float Angle() const { return m_angle; }
 
 private:
     Owned<HGrMaterial> m_grass = MakeLitMaterial(GRASS);
@@ -119,81 +116,14 @@ private:
     float m_angle = 0;
 };
 
-// --- Text ---
-
-Owned<HGrFont> MakeFont(uint32_t language)
-{
-    const ConstFont* chosen = nullptr;
-    for (uint32_t row = 0; row < FONT_COUNT; ++row)
-    {
-        const ConstFont& font = ConstFontGet(row);
-        const bool isOwn = font.languageSet == language;
-        if (font.font == FONT_NUMBER && font.sizeSetting == 0 && (isOwn || (!chosen && font.languageSet == 0)))
-            chosen = &font;
-    }
-    Owned<HGrFont> font(GrFontCreate(true, {GLYPH_WIDTH, chosen->size2}));
-    const auto& ranges = ConstFontGetGlyphRanges();
-    for (uint32_t i = 0; i < GLYPH_RANGES; ++i)
-        if (chosen->glyphs[i])
-            GrFontAddRange(font.get(), ranges[i].first, ranges[i].end, chosen->glyphs[i]);
-    return font;
-}
-
-// A coded string on the screen. It is decoded when it changes, and shown when its string files are there.
-class Line
-{
-public:
-    Line() = default;
-    Line(const Line&) = delete;
-    Line& operator=(const Line&) = delete;
-    ~Line() { TextDecodeCancel(OnText, Self()); }
-
-    void Set(CodedText text)
-    {
-        const std::u16string_view coded = text ? text : u"";
-        if (m_coded == coded)
-            return;
-        m_coded = coded;
-        TextDecodeCancel(OnText, Self());
-        if (m_coded.empty())
-            OnText(Self(), u"");
-        else
-            TextDecodeStart(m_coded.c_str(), OnText, Self());
-    }
-
-    const std::u16string& Coded() const { return m_coded; }
-
-    // Null when there is nothing to see.
-    HGrModel Place(HGrFont font, float x, float y)
-    {
-        if (m_text.empty())
-            return nullptr;
-        if (!m_model)
-        {
-            const auto size = static_cast<float>(GrFontGetSize(font).height);
-            m_model.reset(GrFontBuildModel(font, m_text, size, {0, 0}, {0, 0, 4096, 4096}, WHITE));
-        }
-        if (!m_model)
-            return nullptr;
-        GrTransLoadIdentity(GR_TRANS_MODEL);
-        GrTransTranslate(GR_TRANS_MODEL, {x, y, 0});
-        GrModelSetTransform(m_model.get(), 0);
-        return m_model.get();
-    }
-
-private:
-    static void OnText(uintptr_t line, const char16_t* text)
-    {
-        auto& self = *reinterpret_cast<Line*>(line);
-        self.m_text = text;
-        self.m_model.reset();
-    }
-    uintptr_t Self() { return reinterpret_cast<uintptr_t>(this); }
-
-    std::u16string m_coded;
-    std::u16string m_text;
-    Owned<HGrModel> m_model;
+constexpr FrRow<Scene> SCENE_ROWS[] = {
+    FrOn<FrCreateMsg, &Scene::Create>,
+    FrHear<FrUpdateMsg, &Scene::Update>,
+    FrHear<FrRenderMsg, &Scene::Draw>,
 };
+constinit const FrClass SceneProc = {.rows = SCENE_ROWS};
+
+// --- Text ---
 
 CodedText WithRemark(CodedText text, CodedText remark)
 {
@@ -258,13 +188,17 @@ public:
         PLAYING,
     };
 
-    explicit Session(const MainStartRecord& start) : m_account(start.email), m_character(start.character)
-    {
-        LogIn(start.password);
-    }
+    Session() = default;
     ~Session() { StopTimers(); }
     Session(const Session&) = delete;
     Session& operator=(const Session&) = delete;
+
+    void Start(const MainStartRecord& start)
+    {
+        m_account = start.email;
+        m_character = start.character;
+        LogIn(start.password);
+    }
 
     State GetState() const { return m_state; }
     bool HasAccount() const { return !m_account.empty(); }
@@ -404,8 +338,8 @@ private:
     static void OnRetry(uintptr_t self, float) { reinterpret_cast<Session*>(self)->LogInAgain(); }
     uintptr_t Self() { return reinterpret_cast<uintptr_t>(this); }
 
-    const std::u16string m_account;
-    const std::u16string m_character;
+    std::u16string m_account;
+    std::u16string m_character;
     State m_state = State::OFFLINE;
     GcKind m_request = GcKind::LOGIN;
     uint32_t m_failure = GC_SUCCESS;
@@ -414,28 +348,21 @@ private:
 
 // --- The screen ---
 
-class FirstScreen
+class FirstScreen : public CtlInstance
 {
 public:
-    FirstScreen(Owned<HGrDevice> device, const MainStartRecord& start)
-        : m_device(std::move(device)), m_font(MakeFont(TextGetLanguage())), m_session(start)
+    void Create(const FrCreateMsg& in)
     {
-        if (!start.postProcess)
-            return;
-        PostProcEnable();
-        PostProcSetBase(PostProcMode::NORMAL, GLOW);
-    }
-    ~FirstScreen()
-    {
-        if (PostProcIsEnabled())
-            PostProcDisable();
+        FrSetFont(Frame(), TEXT_STYLE);
+        FrKeyBind(Frame(), KEY_ENTER);
+        FrKeyBind(Frame(), KEY_ESCAPE);
+        m_session.Start(in.Get<MainStartRecord>());
     }
 
-    void OnFrame(TimeMs elapsed)
+    void Update(const FrUpdateMsg& in)
     {
-        const float seconds = static_cast<float>(elapsed) / 1000;
         ++m_frames;
-        m_sinceRefresh += seconds;
+        m_sinceRefresh += in.realSeconds;
         if (m_sinceRefresh >= REFRESH_SECONDS)
         {
             m_framesPerSecond = static_cast<uint32_t>(static_cast<float>(m_frames) / m_sinceRefresh + 0.5f);
@@ -444,41 +371,60 @@ public:
             m_sinceRefresh = 0;
         }
         Write();
-        TextUpdate(elapsed);
+        TextUpdate(static_cast<uint32_t>(in.realSeconds * 1000 + 0.5f));
         TextReleaseScratch();
-        m_scene.Turn(seconds);
-        if (!IsIconic(GrDeviceGetWindow(m_device.get())))
-        {
-            m_scene.Draw(m_device.get());
-            DrawText();
-        }
-        GrDeviceEndFrame(m_device.get());
+        in.frame->check ^= ComputeCheck();
     }
 
-    // What a replay must come to in the same frame: the scene, the connections, and what the user is told. How soon the
-    // wording of that is there depends on the disk, so the coded strings count.
-    uint64_t Check() const
+    void Build(const FrBuildMsg& in)
+    {
+        float top = in.rect.y1 - MARGIN;
+        for (const Line& line : m_lines)
+        {
+            FrContentAddText(Frame(), {.text = line.shown,
+                                       .rect = {MARGIN, top - LINE_HEIGHT, in.rect.x1, top},
+                                       .flags = FR_TEXT_SINGLE_LINE});
+            top -= LINE_HEIGHT;
+        }
+    }
+
+    void Show(const FrTextMsg& in)
+    {
+        Line& line = m_lines[in.cookie];
+        line.shown = line.coded.empty() ? u"" : in.text;
+        FrInvalidateMask(Frame(), 1 << FR_LAYER_TEXT);
+    }
+
+    void Press(const FrKeyDownMsg& in)
+    {
+        if (in.key == KEY_ENTER)
+            m_session.Play();
+        else if (m_session.WantsGame())
+            m_session.Leave();
+        else
+            EvtPostQuit();
+    }
+
+    void Hear(const FrAppMsg& in) { m_session.OnEvent(in.event); }
+
+private:
+    // A coded string on the screen. It is decoded when it changes, and shown when its string files are there.
+    struct Line
+    {
+        std::u16string coded, shown;
+    };
+
+    // What a replay must come to in the same frame: the connections, and what the user is told. How soon the wording of
+    // that is there depends on the disk, so the coded strings count.
+    uint32_t ComputeCheck() const
     {
         const Session::State state = m_session.GetState();
         uint32_t crc = CrcCompute(0, &state, sizeof state);
         for (const Line& line : m_lines)
-            crc = CrcCompute(crc, line.Coded().data(), line.Coded().size() * sizeof(char16_t));
-        return uint64_t{std::bit_cast<uint32_t>(m_scene.Angle())} << 32 | crc;
+            crc = CrcCompute(crc, line.coded.data(), line.coded.size() * sizeof(char16_t));
+        return crc;
     }
 
-    void OnKey(uint32_t key)
-    {
-        if (key == KEY_ENTER)
-            m_session.Play();
-        else if (key == KEY_ESCAPE && m_session.WantsGame())
-            m_session.Leave();
-        else if (key == KEY_ESCAPE)
-            EvtPostQuit();
-    }
-
-    void OnEvent(const void* event) { m_session.OnEvent(event); }
-
-private:
     // Lines that are the same as before cost nothing.
     void Write()
     {
@@ -523,32 +469,22 @@ private:
         Add({TEXT_PING, Num1(latest), Num2(average)});
     }
 
-    void Add(CodedText text) { m_lines[m_next++].Set(text); }
-
-    void DrawText()
+    void Add(CodedText text)
     {
-        const auto width = static_cast<float>(GrDeviceGetSetting(m_device.get(), GR_SET_WIDTH));
-        const auto height = static_cast<float>(GrDeviceGetSetting(m_device.get(), GR_SET_HEIGHT));
-        GrTransLoadIdentity(GR_TRANS_PROJECTION);
-        GrTransLoadIdentity(GR_TRANS_VIEW);
-        GrTransOrtho(GR_TRANS_PROJECTION, {0, 0, width, height}, 1000);
-        Array<HGrModel> models;
-        float y = height - MARGIN;
-        for (Line& line : m_lines)
-        {
-            y -= LINE_HEIGHT;
-            if (HGrModel model = line.Place(m_font.get(), MARGIN, y))
-                models.Append(model);
-        }
-        GrModelBindCurrentViewMany({models.Data(), models.Count()});
-        GrDeviceRenderModels(m_device.get(), {models.Data(), models.Count()});
+        const uint32_t number = m_next++;
+        Line& line = m_lines[number];
+        const std::u16string_view coded = text ? text : u"";
+        if (line.coded == coded)
+            return;
+        line.coded = coded;
+        if (text)
+            FrTextRequest(Frame(), text, number);
+        else
+            Show({number, u""});
     }
 
     static constexpr uint32_t MOST_CHARACTERS = 8;
 
-    Owned<HGrDevice> m_device;
-    Owned<HGrFont> m_font;
-    Scene m_scene;
     Session m_session;
     Line m_lines[MOST_CHARACTERS + 12];
     uint32_t m_next = 0;     // line to write
@@ -558,24 +494,20 @@ private:
     float m_sinceRefresh = 0;
 };
 
-constinit FirstScreen* s_screen = nullptr;
+constexpr FrRow<FirstScreen> ROWS[] = {
+    FrOn<FrCreateMsg, &FirstScreen::Create>,
+    FrOn<FrBuildMsg, &FirstScreen::Build>,
+    FrOn<FrTextMsg, &FirstScreen::Show>,
+    // From outside
+    FrOn<FrKeyDownMsg, &FirstScreen::Press>,
+    FrHear<FrAppMsg, &FirstScreen::Hear>,
+    FrHear<FrUpdateMsg, &FirstScreen::Update>,
+};
+constinit const FrClass FirstScreenProc = {.rows = ROWS};
 
-// A white arrow with a dark edge.
-Owned<HGrTexture> MakePointer()
-{
-    constexpr uint32_t SIDE = 32, LENGTH = 18, FILL = 0xFFFFFFFF, EDGE = 0xFF202020;
-    const auto isInside = [](uint32_t x, uint32_t y, uint32_t edge)
-    { return x >= edge && y >= x + 2 * edge && 2 * y + x + 3 * edge <= 2 * LENGTH; };
-    uint32_t pixels[SIDE * SIDE];
-    for (uint32_t i = 0; i < SIDE * SIDE; ++i)
-    {
-        const uint32_t x = i % SIDE, y = i / SIDE;
-        pixels[i] = isInside(x, y, 1) ? FILL : isInside(x, y, 0) ? EDGE : 0;
-    }
-    auto* level = reinterpret_cast<uint8_t*>(pixels);
-    return Owned<HGrTexture>(GrTextureCreate(
-        {.levels = &level, .format = IMG_ARGB_8888, .size = {SIDE, SIDE}, .levelCount = 1}, GR_TEX_CURSOR));
-}
+// --- Start and end ---
+
+MainStartRecord s_start;     // until the frames are made
 
 Owned<HGrDevice> OpenWindow()
 {
@@ -587,8 +519,6 @@ Owned<HGrDevice> OpenWindow()
     GrDeviceSetSetting(device.get(), GrBank::WINDOWED, GR_SET_HEIGHT, HEIGHT);
     GrDeviceSetSetting(device.get(), GrBank::WINDOWED, GR_SET_FRAME_RATE, FRAMES_PER_SECOND);
     GrDeviceSetWindowTitle(device.get(), AppGetProductName());
-    EvtGrValidateDevice(EvtGetContext(), device.get());
-    GrDeviceSetCursor(device.get(), MakePointer().get(), {0, 0});
     return device;
 }
 
@@ -599,19 +529,8 @@ void StartTexts()
     TextSetLoadCallback(OnTextFileWanted, STRINGS_PER_FILE);
     TextSetGroupFiles(language, ConstTextGetLanguageFiles(language));
     TextSetLanguage(language);
-}
-
-void OnFrame(const EvtInfo& info, const void* payload)
-{
-    s_screen->OnFrame(static_cast<const EvtNumber*>(payload)->value);
-    info.frame->check = s_screen->Check();
-}
-
-// Keys that are pressed during a playback aren't part of it.
-void OnKey(const EvtInfo& info, const void* payload)
-{
-    if (info.live)
-        s_screen->OnKey(static_cast<const EvtKey*>(payload)->key);
+    FrFontDefineTables();
+    FrSetFontTable(language, 0);
 }
 
 // Once: what follows differs as well.
@@ -632,20 +551,38 @@ bool StartScreen(const MainStartRecord& start)
         EvtPostQuit();
         return false;
     }
+    FrInit(device.get());
     StartTexts();
-    s_screen = new FirstScreen(std::move(device), start);
-    EvtRegisterHandler(EvtType::FRAME, OnFrame, 0);
+    FrKeyMapSet(FrKeyMap(ConstKeyGetDefaultMap(), KEY_CODES));
+    if (start.postProcess)
+    {
+        PostProcEnable();
+        PostProcSetBase(PostProcMode::NORMAL, GLOW);
+    }
     EvtRegisterHandler(EvtType::OUT_OF_STEP, OnOutOfStep, 0);
-    EvtRegisterHandler(EvtType::KEY_DOWN, OnKey, 0);
-    EvtRegisterHandler(
-        EvtType::APPLICATION, [](const EvtInfo&, const void* payload) { s_screen->OnEvent(payload); }, 0);
+    s_start = start;
     return true;
+}
+
+void CreateFrames()
+{
+    FrCreate(FR_ROOT, {.id = 0, .proc = &SceneProc, .style = FR_STYLE_FILL});
+    FrCreate(FR_ROOT, {.id = 1, .proc = &FirstScreenProc, .style = FR_STYLE_FILL, .parameter = s_start});
+    MemWipe(&s_start, sizeof s_start);     // it holds the password
+}
+
+void StopScreen()
+{
+    if (PostProcIsEnabled())
+        PostProcDisable();
+    FrShutdown();
 }
 
 [[maybe_unused]] const bool s_isKnownBelow = []
 {
     g_mainServices.startInterface = StartScreen;
-    g_mainServices.stopInterface = [] { delete std::exchange(s_screen, nullptr); };
+    g_mainServices.createRootFrame = CreateFrames;
+    g_mainServices.stopInterface = StopScreen;
     return true;
 }();
 }

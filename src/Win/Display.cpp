@@ -37,8 +37,8 @@ struct WinCursor
 
 namespace
 {
-// The size of the screen where there is no display.
-constexpr SIZE VIRTUAL_SCREEN = {1024, 768};
+// The size of the screen where there is no display: large enough for every picture that a tool makes.
+constexpr SIZE VIRTUAL_SCREEN = {2560, 1440};
 
 constexpr const char* WINDOW_ID = "window";
 constexpr const char* FIXED_SIZE = "fixed size";     // the user can't change it

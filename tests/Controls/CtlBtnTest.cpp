@@ -63,7 +63,7 @@ TEST_F(CtlBtnTest, OnlyTheUserTellsThatAButtonIsChecked)
 {
     const FrameId button = Add(CtlBtnProc, PLACE, CTL_BTN_CHECK);
     FrEnable(button, 0);
-    CtlBtnCheck(button, true);
+    CtlBtnSetChecked(button, true);
     EXPECT_TRUE(CtlBtnIsChecked(button));
     EXPECT_EQ(TakeHeard(), "");
     FrEnable(button, 1);
@@ -95,7 +95,7 @@ TEST_F(CtlBtnTest, OfEachGroupOneRadioButtonIsChecked)
         return text;
     };
     for (const FrameId button : buttons)
-        CtlBtnCheck(button, true);
+        CtlBtnSetChecked(button, true);
     Click(250, 50);
     EXPECT_EQ(checked(), "00111");
     Click(50, 50);

@@ -54,11 +54,11 @@ TEST_F(FrFadeTest, FadesGoOnFromThePresentAlpha)
 TEST_F(FrFadeTest, AFrameEndsInThePictureAfterItsFade)
 {
     const FrameId frame = Add({'a'}), saved = Add({'b'});
-    FrFade(frame, FR_FADE_DESTROY, 1, 0.5f, 1);
+    FrFade(frame, FR_FADE_DESTROY | FR_FADE_FOCUS, 1, 0.5f, 1);
     FrFade(saved, FR_FADE_DESTROY, 1, 0.5f, 1);
     Draw(0.5f);
     EXPECT_EQ(Draw(0.5f), "a0@128 b0@128");
-    EXPECT_TRUE(FrIsValid(frame));
+    EXPECT_EQ(FrGetKeyFocus(), frame);
     FrFade(saved, 0, 0, 1, 1);
     Draw(0.1f);
     EXPECT_FALSE(FrIsValid(frame));

@@ -95,6 +95,46 @@ TEST_F(FrLayout, MarginsMeasureByTheSameSteps)
     EXPECT_EQ(Place(2), (Rect{85, 0, 185, 40}));
 }
 
+TEST_F(FrLayout, MarginsPlaceAnewWhenAChildNeedsAnotherSize)
+{
+    struct Column : CtlInstance
+    {
+        void Arrange(FrRoom& in)
+        {
+            Margins margins(in);
+            margins.Place(Child(1), MARGINS_LEFT | MARGINS_TOP | MARGINS_CUT_HEIGHT);
+            margins.Place(Child(2), MARGINS_LEFT | MARGINS_TOP | MARGINS_CUT_HEIGHT);
+        }
+    };
+    static constexpr FrRow<Column> COLUMN[] = {
+        FrOn<FrLayoutMsg, &Column::Arrange>,
+        FrOn<FrMeasureMsg, &Column::Arrange>,
+    };
+    static constinit const FrClass COLUMN_CLASS = {.rows = COLUMN};
+    struct Text : CtlInstance
+    {
+        void Measure(FrMeasureMsg& in) { in.needed = {10, static_cast<float>(FrGetUserValue(Frame()))}; }
+    };
+    static constexpr FrRow<Text> TEXT[] = {FrOn<FrMeasureMsg, &Text::Measure>};
+    static constinit const FrClass TEXT_CLASS = {.rows = TEXT};
+
+    const FrameId column = FrCreate(FR_ROOT, {.proc = &COLUMN_CLASS});
+    const FrameId upper = FrCreate(column, {.id = 1, .proc = &TEXT_CLASS});
+    const FrameId lower = FrCreate(column, {.id = 2, .proc = &TEXT_CLASS});
+    FrSetUserValue(lower, 7);
+    FrLayoutPending();
+    EXPECT_EQ(FrGetSize(column), (FrArea{10, 7}));
+
+    FrSetUserValue(upper, 20);     // its text has come
+    FrUpdateRect(upper);
+    FrLayoutPending();
+    EXPECT_EQ(FrGetSize(column), (FrArea{10, 27}));
+    EXPECT_EQ(FrGetMetrics(lower).position, Vec2{});
+    FrDestroy(upper);
+    FrLayoutPending();
+    EXPECT_EQ(FrGetSize(column), (FrArea{10, 7}));
+}
+
 TEST_F(FrLayout, RulesPlaceChildren)
 {
     constexpr struct

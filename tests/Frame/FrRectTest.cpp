@@ -253,7 +253,7 @@ TEST_F(FrRectTest, ParentsHearWhatTheirChildrenNeed)
     FrLayoutPending();
     TakeTrace();
 
-    const FrameId child = FrCreate(parent, {.id = 2, .style = FR_STYLE_LAYS_OUT | FR_STYLE_MEASURES});
+    const FrameId child = FrCreate(parent, {.id = 2, .style = FR_STYLE_ARRANGED});
     FrLayoutPending();
     EXPECT_EQ(TakeTrace(), "resized1 layout");
     FrUpdateRect(child);
@@ -364,7 +364,7 @@ TEST_F(FrRectTest, PlacesDoNotDependOnWhatWasBefore)
         {
             frames.push_back(FrCreate(parent, {.id = random(4),
                                                .proc = CLASSES[random(3)],
-                                               .style = FR_STYLE_LAYS_OUT | FR_STYLE_MEASURES | STYLES[random(5)],
+                                               .style = FR_STYLE_ARRANGED | STYLES[random(5)],
                                                .parameter = area(80)}));
         },
         [&](FrameId frame)

@@ -153,6 +153,21 @@ TEST_F(FrRelation, AStateIsToldOnceAndAncestorsCount)
     EXPECT_TRUE(FrIsEnabled(child));
 }
 
+// A window that loses its place to the new one may ask for the draw order, as a drag does that begins there.
+TEST_F(FrRelation, WhatIsCreatedHiddenIsNeverDrawn)
+{
+    struct Before : CtlInstance
+    {
+        void Activate() { FrCacheGetHitList(); }
+    };
+    static constexpr FrRow<Before> ROWS[] = {FrOn<FrActivateMsg, &Before::Activate>};
+    static constinit const FrClass BEFORE = {.rows = ROWS};
+    FrCreate(FR_ROOT, {.proc = &BEFORE, .style = FR_STYLE_WINDOW});
+
+    FrFrame* hidden = FrFind(Create('h', FR_STYLE_WINDOW | FR_STYLE_HIDDEN));
+    EXPECT_EQ(std::ranges::count(FrCacheGetHitList(), hidden), 0);
+}
+
 TEST_F(FrRelation, TheInterfaceIsHiddenAsOftenAsItIsShown)
 {
     FrShowInterface(false);

@@ -30,6 +30,12 @@ void Show(const Screen& screen, std::span<const uint8_t> file)
     const MdlSkeletonRef skeleton(new MdlSkeleton(u"C:\\fuzz.mdl"));
     const MdlGeometryRef geometry(new MdlGeometry(u"C:\\fuzz.mdl"));
     MdlReadFile(file, skeleton->File(), skeleton.Get(), geometry.Get());
+    if (skeleton->content->isCompositeBase)
+    {
+        MdlCombined combined = ModelCombineGeometries(*skeleton, std::array{geometry, geometry}, {}, false, {});
+        skeleton->content = std::move(combined.skeleton);
+        geometry->SetContent(std::move(combined.geometry));
+    }
     const Owned<HModel> model(MdlCreate(*geometry, *skeleton, {}, MODEL_READY_AT_ONCE, {}));
     for (uint32_t frame = 0; frame < 2; ++frame)
     {

@@ -2,6 +2,7 @@
 #include "Core/TestImage.h"
 #include "Graphics/Core/GrBuild.h"
 #include "Graphics/Core/GrMat.h"
+#include "Graphics/Core/GrMatConst.h"
 #include "Model/Amet.h"
 #include "Model/MdlInt.h"
 #include "ModelFile.h"
@@ -9,7 +10,7 @@
 
 #include <gtest/gtest.h>
 
-#include <cstdlib>
+#include <bit>
 
 namespace
 {
@@ -218,6 +219,56 @@ TEST_F(MdlMaterialTest, EffectTablesAreCheckedWhole)
     EXPECT_TRUE(isRefused(20, 0x7FFFFFFF));     // their words
     EXPECT_TRUE(isRefused(60, 0));              // the only colour
     EXPECT_TRUE(isRefused(32, 0xFFFFFFFF));     // materials
+}
+
+TEST_F(MdlMaterialTest, EffectsReplaceMaterialsThatAreFiles)
+{
+    constexpr uint32_t GLASS = 425001, GLOWING_GLASS = 425002;
+    EffectFile effects;
+    effects.AddEntries({{5, TINTS, 1}});
+    effects.Set(12, 1);     // files of the archive
+    effects.Set(32, 1);
+    effects.Point(36, effects.AddWords({GLASS}));
+
+    // Its first texture, a constant of the effect, and the third constant that the model itself changes.
+    const uint32_t record = effects.AddWords({GLOWING_GLASS, 1, 0, 0, 2, 0, 0, 0});
+    const auto column = [&](uint32_t field, const std::vector<uint32_t>& words)
+    { effects.Point(record + field, effects.AddWords(words)); };
+    column(8, {2});
+    column(12, {0});
+    column(20, {0, 0});
+    column(24, {3, 4});
+    column(28, {0, 2});
+    const uint32_t places = effects.AddWords({0});
+    effects.Point(places, record);
+    effects.Point(40, places);
+    const uint32_t name = effects.AddWords({0x776F6C67, 0});     // "glow"
+    const uint32_t names = effects.AddWords({0});
+    effects.Point(names, name);
+    effects.Point(48, names);
+    effects.Point(72, effects.AddWords({std::bit_cast<uint32_t>(0.5f), 0, 0, 0}));
+
+    const auto table = AmetRead(effects.bytes);
+    ASSERT_TRUE(table);
+    const ModelEffect& effect = *ModelEffectsFindEntry(table.get(), 5);
+    const auto substOf = [&](FileId file)
+    {
+        char16_t material[FILE_ID_NAME_SIZE];
+        FileIdToNameNoStream(file, material);
+        return ModelEffectsFindSubst(*table, effect, material, u"C:\\person.mdl");
+    };
+    const ModelEffectSubst* subst = substOf(GLASS);
+    ASSERT_TRUE(subst);
+    EXPECT_EQ(FileNameToId(subst->material.c_str()), GLOWING_GLASS);
+    EXPECT_FALSE(subst->textures.at(0).texture);
+    ASSERT_EQ(subst->constants.size(), 1u);
+    EXPECT_EQ(subst->constants[0].constant, GrMatConstDefineVector("glow"));
+    EXPECT_EQ(subst->constants[0].value.x, 0.5f);
+    EXPECT_EQ(subst->parameters, std::vector<uint32_t>{2});
+    EXPECT_FALSE(substOf(GLASS + 100));
+
+    effects.Set(48, 0x10000);     // the constants' names
+    EXPECT_FALSE(AmetRead(effects.bytes));
 }
 
 TEST_F(MdlMaterialTest, TheWhitePictureIsWhite)

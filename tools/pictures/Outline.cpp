@@ -12,7 +12,7 @@
 namespace
 {
 // Farther from a path than this, nobody needs to know how far.
-constexpr float FAR_AWAY = 24;
+constexpr float FAR_AWAY = 12;
 
 constexpr int CURVE_STEPS = 6;
 

@@ -242,14 +242,15 @@ Pixel PaintCell(const Cell& cell, Size size, Point at, const Look& look)
             pixel = top;
         }
     }
+    constexpr float OPAQUE = 0.998f;     // nothing below is seen
     for (const Layer& layer : cell)
-        if (layer.kind == Layer::RIM)
+        if (layer.kind == Layer::RIM && pixel.alpha < OPAQUE)
         {
             const Color color = layer.paint ? Resolve(*layer.paint, look, false) : SHADOW;
             pixel.Over(ToPixel(color, Coverage(DistanceToAll(cell, size, at) - layer.numbers[0], look.scale)));
         }
     for (const Layer& layer : cell)
-        if (layer.kind == Layer::SHADOW)
+        if (layer.kind == Layer::SHADOW && pixel.alpha < OPAQUE)
         {
             const float soft = layer.numbers[0], distance = DistanceToAll(cell, size, at);
             const float toCaster = DistanceToAll(cell, size, {at.x, at.y - soft / 4});

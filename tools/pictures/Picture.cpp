@@ -35,10 +35,33 @@ Size ToSize(const std::string& word)
 }
 }
 
+// Writes out "each A B : LAYERS" as cells with their words in place of @; the layers end with the line, or before "each".
+namespace
+{
+std::string WriteOut(const std::string& line)
+{
+    const size_t start = line.find(" each "), colon = line.find(" : ", start);
+    if (start == std::string::npos || colon == std::string::npos)
+        return line;
+    const size_t end = std::min(line.find("| each ", colon), line.size());
+    const std::string layers = line.substr(colon + 3, end - colon - 3);
+    std::istringstream words(line.substr(start + 6, colon - start - 6));
+    std::string cells;
+    for (std::string word; words >> word;)
+    {
+        std::string cell = layers;
+        for (size_t at = 0; (at = cell.find('@', at)) != std::string::npos; at += word.size())
+            cell.replace(at, 1, word);
+        cells += (cells.empty() ? " " : " | ") + cell;
+    }
+    return WriteOut(line.substr(0, start) + cells + line.substr(end));
+}
+}
+
 class PictureBook::LineReader
 {
 public:
-    LineReader(const PictureBook& book, const std::string& line) : m_book(book), m_words(line) {}
+    LineReader(const PictureBook& book, const std::string& line) : m_book(book), m_words(WriteOut(line)) {}
 
     std::unique_ptr<Picture> Read()
     {
@@ -63,7 +86,8 @@ public:
         }
         if (picture->fit != Fit::WHOLE)
             Next();
-        if (m_word == "added" || m_word == "doubled")     // only the client must know
+        picture->hasBlocks = m_word == "blocks";
+        if (picture->hasBlocks || m_word == "added" || m_word == "doubled")     // of these only the client must know
             Next();
         m_size = picture->cell;
 
@@ -298,9 +322,9 @@ void PictureBook::Load(const std::string& path)
         ++number;
         line.erase(std::min(line.find('#'), line.size()));
         text += line;
-        // A line that ends with + or | goes on with the next one.
+        // A line that ends with one of these goes on with the next one.
         const size_t last = text.find_last_not_of(' ');
-        if (last == std::string::npos || text[last] == '+' || text[last] == '|')
+        if (last == std::string::npos || std::strchr("+|:", text[last]))
             continue;
         try
         {

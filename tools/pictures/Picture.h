@@ -3,7 +3,8 @@
 //     134705  Button  32x32 framed   box 2 r5 steel + shine + edge 2 r5 brass + shadow 3
 //
 // A line has a file id, or - for what only other pictures use, a name, a size, how the picture is used (framed, strip, or
-// cells with their size), whether its light is "added" or what lies below multiplied and "doubled", then its layers with + between them, the lowest first, and | between cells. A layer is one of
+// cells with their size), whether its light is "added", what lies below multiplied and "doubled", or the file small but its
+// edges coarse ("blocks"), then its layers with + between them, the lowest first, and | between cells. A layer is one of
 //
 //     box INSET or X0,Y0,X1,Y1    a filled box
 //     edge INSET                  the line along the inside of such a box
@@ -22,7 +23,10 @@
 // followed by what it needs of: r4 round corners, w2 the width of lines, s3 the size of soft edges, b3 a bevel, and a
 // colour. This is a name of the palette, or "ink", which the user of a part chooses: red*0.8 is darker, red/0.5 lets
 // half of what lies below through, red>blue runs from above to below. Pictures take "turn DEGREES", "flip", "fold" (into
-// all four corners), and the states "sunken", "lit" and "grey". Units are pixels of the picture that says them.
+// all four corners), and the states "sunken", "lit" and "grey". Units are pixels of the picture that
+// says them.
+//
+// "each A B C : LAYERS" stands for a cell for each word, which takes the place of @.
 #pragma once
 
 #include "Color.h"
@@ -100,6 +104,7 @@ struct Picture
     std::string name;
     Size size;
     Fit fit = Fit::WHOLE;
+    bool hasBlocks = false;
     Size cell;     // the size itself when there is only one
     std::vector<Cell> cells;
 };

@@ -1,20 +1,24 @@
 // Draws the pictures of the interface from their descriptions (Picture.h):
 //
-//     pictures DATA FONTS FOLDER              a file for each, named by its id
-//     pictures -sheet DATA FONTS OUT [FILE]   all of them on one picture (.tga, .jpg, ...), or those of one file
+//     pictures DATA FONTS FOLDER [FILE]       a file for each, named by its id
+//     pictures -sheet DATA FONTS OUT [FILE]   all of them on one picture (.tga, .jpg, ...)
 //
-// DATA is the folder that holds palette.txt and pictures/. Its signs.txt is read first: all others may use what is there.
+// DATA is the folder that holds palette.txt and pictures/. FILE has the descriptions to take in place of those there; all
+// may use what is in signs.txt.
 
 #include "Picture.h"
 
 #include "Base/rtl/Array.h"
 #include "Graphics/Image/GrImage.h"
+#include "Graphics/Image/ImgAtex.h"
 
+#include <atomic>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
 #include <set>
 #include <stdexcept>
+#include <thread>
 
 namespace
 {
@@ -32,19 +36,47 @@ public:
     // The extension tells the format, as GrImageEncode knows it.
     void Save(const std::string& path, const std::string& extension) const
     {
-        uint8_t* level = reinterpret_cast<uint8_t*>(const_cast<uint32_t*>(m_pixels.data()));
-        const ImgView image = {&level, nullptr, IMG_ARGB_8888, {m_size.width, m_size.height}, 1};
         Array<uint8_t> bytes;
+        const std::u16string name(extension.begin(), extension.end());
+        Write(path, bytes, GrImageEncode(bytes, name.c_str(), View()));
+    }
+
+    // In a quarter of the room, with all smaller levels.
+    void SaveBlocks(const std::string& path) const
+    {
+        const ImgSize size = {m_size.width, m_size.height};
+        const uint32_t count = GrImageCountLevels(size);
+        const ImgView plain = {GrImageAlloc(IMG_ARGB_8888, size), nullptr, IMG_ARGB_8888, size, count};
+        const ImgView blocks = {GrImageAlloc(IMG_DXT1, size), nullptr, IMG_DXT1, size, count};
+        std::memcpy(plain.levels[0], m_pixels.data(), m_pixels.size() * sizeof m_pixels[0]);
+        GrImageBuildMips(plain, 1, 0, GR_IMAGE_FILTER_CRISP);
+        GrImageBlt(blocks, plain);
+        Array<uint8_t> bytes;
+        const bool isCoded = ImgAtexWrite(blocks, IMG_ATEX_MAGIC, bytes);
+        GrImageFree(plain.levels);
+        GrImageFree(blocks.levels);
+        Write(path, bytes, isCoded);
+    }
+
+private:
+    ImgView View() const
+    {
+        m_level = reinterpret_cast<uint8_t*>(const_cast<uint32_t*>(m_pixels.data()));
+        return {&m_level, nullptr, IMG_ARGB_8888, {m_size.width, m_size.height}, 1};
+    }
+
+    static void Write(const std::string& path, const Array<uint8_t>& bytes, bool isCoded)
+    {
         std::ofstream out(path, std::ios::binary);
-        if (!GrImageEncode(bytes, std::u16string(extension.begin(), extension.end()).c_str(), image) ||
+        if (!isCoded ||
             !out.write(reinterpret_cast<const char*>(bytes.Data()), static_cast<std::streamsize>(bytes.Count()))
                  .flush())
             throw std::runtime_error(path + " can't be written");
     }
 
-private:
     Size m_size;
     std::vector<uint32_t> m_pixels;
+    mutable uint8_t* m_level = nullptr;     // for views
 };
 
 Canvas Draw(const Picture& picture)
@@ -157,13 +189,33 @@ void Load(PictureBook& book, const std::filesystem::path& folder, const std::fil
 {
     const std::filesystem::path signs = folder / "signs.txt";
     book.Load(signs);
-    std::set<std::filesystem::path> files;
-    for (const auto& entry : std::filesystem::directory_iterator(folder))
-        if (entry.path().extension() == ".txt" && entry.path() != signs &&
-            (only.empty() || entry.path().stem() == only))
-            files.insert(entry.path());
+    std::set<std::filesystem::path> files = {only};
+    if (only.empty())
+    {
+        files.clear();
+        for (const auto& entry : std::filesystem::directory_iterator(folder))
+            if (entry.path().extension() == ".txt" && entry.path() != signs)
+                files.insert(entry.path());
+    }
     for (const std::filesystem::path& file : files)
         book.Load(file);
+}
+
+// On all processors.
+std::vector<Canvas> DrawAll(const std::vector<const Picture*>& pictures)
+{
+    std::vector<Canvas> canvases(pictures.size(), Canvas({}));
+    std::atomic<size_t> next = 0;
+    std::vector<std::jthread> threads(std::max(std::thread::hardware_concurrency(), 1u));
+    for (std::jthread& thread : threads)
+        thread = std::jthread(
+            [&]
+            {
+                for (size_t i; (i = next++) < pictures.size();)
+                    canvases[i] = Draw(*pictures[i]);
+            });
+    threads.clear();
+    return canvases;
 }
 
 void Run(const std::string& data, const std::string& fonts, const std::string& out, bool wantsSheet, const char* only)
@@ -173,20 +225,27 @@ void Run(const std::string& data, const std::string& fonts, const std::string& o
         throw std::runtime_error("there is no palette in " + data);
     PictureBook book(palette, fonts);
     Load(book, data + "/pictures", only);
+    std::vector<const Picture*> pictures;
+    for (const auto& picture : book.Pictures())
+        if (picture->id)
+            pictures.push_back(picture.get());
+    const std::vector<Canvas> canvases = DrawAll(pictures);
+
     Sheet sheet;
     std::string faults;
-    for (const auto& picture : book.Pictures())
+    for (size_t i = 0; i < pictures.size(); ++i)
     {
-        if (!picture->id)
-            continue;
-        const Canvas canvas = Draw(*picture);
-        if (picture->fit == Fit::FRAMED || picture->fit == Fit::STRIP)
-            if (const std::string fault = CheckFrame(*picture, canvas); !fault.empty())
-                faults += "\n    " + picture->name + ": " + fault;
+        const Picture& picture = *pictures[i];
+        const std::string path = out + "/" + std::to_string(picture.id);
+        if (picture.fit == Fit::FRAMED || picture.fit == Fit::STRIP)
+            if (const std::string fault = CheckFrame(picture, canvases[i]); !fault.empty())
+                faults += "\n    " + picture.name + ": " + fault;
         if (wantsSheet)
-            sheet.Add(*picture, canvas);
+            sheet.Add(picture, canvases[i]);
+        else if (picture.hasBlocks)
+            canvases[i].SaveBlocks(path);
         else
-            canvas.Save(out + "/" + std::to_string(picture->id), ".tga");
+            canvases[i].Save(path, ".tga");
     }
     if (wantsSheet)
         sheet.Save(out);
@@ -200,10 +259,10 @@ int main(int argc, char** argv)
     const bool wantsSheet = argc > 1 && std::strcmp(argv[1], "-sheet") == 0;
     char** const words = argv + (wantsSheet ? 2 : 1);
     const auto count = argv + argc - words;
-    if (count != 3 && !(wantsSheet && count == 4))
+    if (count != 3 && count != 4)
     {
-        std::fputs("pictures DATA FONTS FOLDER             writes the pictures, named by their file ids\n"
-                   "pictures -sheet DATA FONTS OUT [FILE]  shows all of them on one, or those of one file\n",
+        std::fputs("pictures DATA FONTS FOLDER [FILE]      writes the pictures, named by their file ids\n"
+                   "pictures -sheet DATA FONTS OUT [FILE]  shows them on one\n",
                    stderr);
         return 2;
     }

@@ -13,6 +13,7 @@ A table file begins with what its rows are, and then has one row a line:
     column  map      Map?       none    a row of another table, or none
     column  name     text               no default: each row must give it
     column  parts[4] file       0       an array; what a row doesn't give of it is the default
+    column  icon     file      7000+    each row that is given has 7000 + its number
     column  spells[] Skill              a list of any length, a std::span in C++; empty by default
 
     row     level name                  the columns that the following rows give, in order
@@ -180,6 +181,14 @@ class Table:
                 raise BadTable(f"{path}:{number}: {error}")
         if not self.type or not self.rows or not self.columns:
             raise BadTable(f"{path}: type, rows or columns are missing")
+        self.number_defaults()
+
+    def number_defaults(self):
+        for column in self.columns:
+            if column.default and re.fullmatch(r"\d+\+", column.default):
+                for row, (cells, _) in self.given.items():
+                    cells.setdefault(column.name, str(int(column.default[:-1]) + row))
+                column.default = "0"
 
     def read(self, line, number):
         words = [] if line.startswith("#") else TOKEN.findall(re.sub(r'\s#(?=[^"]*$).*', "", line))

@@ -284,7 +284,7 @@ void Btn::UncheckGroup()
     const auto uncheck = [](FrameId button)
     {
         if (FrTestStyle(button, CTL_BTN_RADIO))
-            CtlBtnCheck(button, false);
+            CtlBtnSetChecked(button, false);
     };
     const auto next = [&](FrameId from, FrRelative where)
     {
@@ -351,7 +351,7 @@ void CtlBtnSetTextB(FrameId button, PlainText label)
     FrSendMessage(button, CtlBtnPlainTextMsg{label});
 }
 
-void CtlBtnCheck(FrameId button, bool isChecked)
+void CtlBtnSetChecked(FrameId button, bool isChecked)
 {
     FrSendMessage(button, CtlBtnCheckMsg{isChecked});
 }

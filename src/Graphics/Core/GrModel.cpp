@@ -478,8 +478,12 @@ void GrModelResetLightZone(std::span<const HGrModel> models)
 
 void GrModelSetTransform(HGrModel model, uint32_t bone)
 {
+    GrModelSetTransform(model, bone, GrTransGetMatrix(GR_TRANS_MODEL));
+}
+
+void GrModelSetTransform(HGrModel model, uint32_t bone, const GrMatrix& matrix)
+{
     GrModel* object = ModelOf(model);
-    const GrMatrix& matrix = GrTransGetMatrix(GR_TRANS_MODEL);
     if (!object || !ED_CHECK(bone < object->transforms.BoneCount()) || !ED_CHECK(!(matrix.flags & GR_MATRIX_SHEARED)))
         return;
     const bool isUsable = IsUsable(matrix);

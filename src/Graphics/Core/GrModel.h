@@ -67,6 +67,7 @@ void GrModelResetLightZone(std::span<const HGrModel> models);                   
 
 // Copies the current matrix of the model stack. One that is not finite, or too far away, becomes the identity.
 void GrModelSetTransform(HGrModel model, uint32_t bone);
+void GrModelSetTransform(HGrModel model, uint32_t bone, const GrMatrix& matrix);     // past the stack
 uint32_t GrModelGetBoneCount(HGrModel model);     // up to the last that a part follows; no other has a matrix
 void GrModelResetTransform(HGrModel model, uint32_t bone);
 void GrModelLoadTransform(HGrModel model, uint32_t bone);     // back onto the model stack

@@ -1,4 +1,4 @@
-// Pictures of the interface, and how they are put into frames.
+// Pictures of the interface, and how they are put into frames. Their names stand in Ui/ArtNames.h.
 #pragma once
 
 #include "Ui/Frame/FrContent.h"

@@ -246,9 +246,10 @@ void FrHold::FreeEnded()
 
 namespace
 {
-// Who hears that the classes of a new frame are known, in this order.
-constexpr void (*ON_READY[])(FrFrame&) = {FrFadeOnReady, FrKeyOnReady,      FrMouseOnReady,
-                                          FrRectOnReady, FrRelationOnReady, FrStateOnReady};
+// Who hears that the classes of a new frame are known, in this order. The first two send no messages, so that everybody
+// finds it hidden who looks at it later.
+constexpr void (*ON_READY[])(FrFrame&) = {FrStateOnReady, FrFadeOnReady, FrKeyOnReady,
+                                          FrMouseOnReady, FrRectOnReady, FrRelationOnReady};
 
 FrFrame& MakeFrame(FrFrame* parent, uint32_t index, const FrNew& in)
 {

@@ -12,17 +12,20 @@
 // Bits from 0x400 on belong to the classes.
 enum FrStyle : uint32_t
 {
-    FR_STYLE_HIDDEN = 0x1,       // at first
-    FR_STYLE_DISABLED = 0x2,     // at first
-    FR_STYLE_POPUP = 0x8,        // closes with a press elsewhere
-    FR_STYLE_MODAL = 0x10,       // keeps mouse and keys from all below; a modal window stands in the screen's middle
-    FR_STYLE_WINDOW =
-        0x20,     // stands in front of its parent's windows, wherever the parent ends, and comes to the front
-    FR_STYLE_VIEWPORT = 0x40,      // clips its children, and draws for itself in FrDrawMsg
-    FR_STYLE_FILL = 0x80,          // covers its parent's client area
-    FR_STYLE_LAYS_OUT = 0x100,     // its parent is laid out again when it comes or goes
-    FR_STYLE_MEASURES = 0x200,     // its parent's size request changes when it comes or goes
-    FR_STYLE_TAB_STOP = 0x400      // of controls: takes the key focus
+    FR_STYLE_HIDDEN = 0x1,        // at first
+    FR_STYLE_DISABLED = 0x2,      // at first
+    FR_STYLE_POPUP = 0x8,         // closes with a press elsewhere
+    FR_STYLE_MODAL = 0x10,        // keeps mouse and keys from all below; a modal window stands in the screen's middle
+    FR_STYLE_WINDOW = 0x20,       // is seen beyond its parent, too, and comes to the front when it is activated
+    FR_STYLE_VIEWPORT = 0x40,     // clips its children, and draws for itself in FrDrawMsg
+    FR_STYLE_FILL = 0x80,         // covers its parent's client area
+
+    // When it comes, goes or needs another size, its parent is laid out again, and finds its own size anew.
+    FR_STYLE_LAYS_OUT = 0x100,
+    FR_STYLE_MEASURES = 0x200,
+    FR_STYLE_ARRANGED = FR_STYLE_LAYS_OUT | FR_STYLE_MEASURES,
+
+    FR_STYLE_TAB_STOP = 0x400     // of controls: takes the key focus
 };
 
 // A frame's style is a sum of these and of its class's own.

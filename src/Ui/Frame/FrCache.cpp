@@ -97,7 +97,9 @@ struct
     bool isStale = false;     // something changed during the run
 } s_list;
 
-Array<Owned<HGrModel>> s_released;     // the device may still have to draw them
+// From the first call to the device until the picture is done, models that are released may still have to be drawn.
+bool s_isDrawn = false;
+Array<Owned<HGrModel>> s_released;
 
 // Gathers the models of frames that are drawn together. The first layers of all of them come before the second ones.
 class Builder
@@ -241,7 +243,7 @@ void FrCacheRender(float seconds)
     FindOrder();
     if (s_list.commands.IsEmpty())
         BuildCommands();
-    s_released.Clear();
+    s_isDrawn = true;
     s_list.isRunning = true;
     Run(seconds);
     s_list.isRunning = false;
@@ -252,7 +254,14 @@ void FrCacheRender(float seconds)
 void FrCacheRelease(Owned<HGrModel> model)
 {
     FrCacheClearCommands();
-    s_released.Append(std::move(model));
+    if (s_isDrawn)
+        s_released.Append(std::move(model));
+}
+
+void FrCacheOnShown()
+{
+    s_isDrawn = false;
+    s_released.Clear();
 }
 
 void FrCacheOnGone(FrFrame& frame)
@@ -261,5 +270,6 @@ void FrCacheOnGone(FrFrame& frame)
         return;
     s_order.Free();
     FrCacheClearCommands();
+    FrCacheOnShown();
     s_released.Free();
 }

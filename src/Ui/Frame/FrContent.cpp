@@ -211,6 +211,7 @@ void FrContentOnGone(FrFrame& frame)
 void FrContentUpdate(float seconds)
 {
     const FrHold hold;
+    FrCacheOnShown();
     Queue dirty = std::move(s_queue);
     while (FrFrame* frame = dirty.PopFirst())
         Build(*frame);

@@ -381,6 +381,8 @@ Vec2 FrPointFromScreen(const FrFrame& frame, Vec2 point);
 void FrBeginDrawClient(const FrFrame& frame);     // transforms for what ends with its visible area
 void FrBeginDrawClip(const FrFrame& frame);
 
+// Whoever places or measures a child by what it needs does so again when that changes.
+void FrLayoutHearOf(FrFrame& child, bool isMeasured);
 void FrLayoutPlaceChildren(FrFrame& frame, FrArea area);
 FrArea FrLayoutMeasure(FrFrame& frame, FrArea limit);
 
@@ -441,7 +443,8 @@ uint32_t FrCacheGetDepth(const FrFrame& frame);
 std::span<FrFrame* const> FrCacheGetHitList();     // in the order in which they are drawn
 void FrCacheInvalidateOrder();
 void FrCacheClearCommands();
-void FrCacheRelease(Owned<HGrModel> model);     // ends it when the present picture is done
+void FrCacheRelease(Owned<HGrModel> model);     // ends it as soon as no picture needs it
+void FrCacheOnShown();                          // the last picture is done
 
 // --- FrCursor ---
 

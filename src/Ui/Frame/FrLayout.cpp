@@ -136,7 +136,7 @@ void Layout::Run(FrLayoutPart::Rule rule)
     const FrArea measured = isFixed ? room : FrMeasure(child->id, room);
     if (child->hasEnded)
         return;
-    child->style |= m_isMeasured ? FR_STYLE_MEASURES : FR_STYLE_LAYS_OUT;     // to hear when it needs another size
+    FrLayoutHearOf(*child, m_isMeasured);
 
     Placed placed = {rule.child, flags, {}, reference.region, reference.region};
     for (const Axis* axis : {&HORIZONTAL, &VERTICAL})
@@ -272,6 +272,11 @@ void FrLayoutAddRule(FrameId id, uint32_t child, uint32_t flags, uint32_t refere
     frame->rules.Append({child, frame->rules.IsEmpty() ? flags | FR_LAYOUT_IN_PARENT : flags, reference});
     FrInvalidateRect(id);
     FrUpdateRect(id);
+}
+
+void FrLayoutHearOf(FrFrame& child, bool isMeasured)
+{
+    child.style |= isMeasured ? FR_STYLE_MEASURES : FR_STYLE_LAYS_OUT;
 }
 
 void FrLayoutPlaceChildren(FrFrame& frame, FrArea area)

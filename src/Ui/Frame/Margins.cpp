@@ -1,7 +1,6 @@
 #include "Ui/Frame/Margins.h"
 
-#include "Ui/Frame/FrApi.h"
-#include "Ui/Frame/FrRect.h"
+#include "Ui/Frame/FrInt.h"
 
 namespace
 {
@@ -50,8 +49,10 @@ Margins::Margins(FrRoom& room) : m_room(room), m_free{0, 0, room.width, room.hei
 
 Rect Margins::Place(FrameId child, uint32_t flags, const MarginsConstraints& constraints)
 {
-    if (!FrIsValid(child) || !ED_CHECK(constraints.flags <= ALL_LIMITS))
+    FrFrame* frame = FrFind(child);
+    if (!frame || !ED_CHECK(constraints.flags <= ALL_LIMITS))
         return {};
+    FrLayoutHearOf(*frame, m_room.isMeasured);
 
     // What fills the room needs no size of its own, unless the room is yet to be found.
     const uint32_t filled = m_room.isMeasured ? 0 : flags;

@@ -8,7 +8,8 @@
 //         room.Place(Child(TEXT), MARGINS_FILL);
 //     }
 //
-// While the frame is measured, the same steps add up what the children need.
+// While the frame is measured, the same steps add up what the children need. They run again when a child that they place
+// needs another size, or ends.
 #pragma once
 
 #include "Ui/Frame/FrMsg.h"

@@ -43,6 +43,14 @@ class Tables(unittest.TestCase):
         self.assertEqual(rows[9], "    {.id = 9, .level = 1, .next = 10},")
         self.assertIn(".next = 1, .label = ", rows[0])
 
+    def test_defaults_may_count_with_the_rows_that_are_given(self):
+        _, errors, lines = self.run_tool("column icon file 700+\n1:2 9\n1:3 9 icon=3\n")
+        self.assertEqual(errors, "")
+        rows = lines[-11:-1]
+        self.assertIn(".icon = 707", rows[7])
+        self.assertIn(".icon = 3}", rows[8])
+        self.assertNotIn("icon", rows[6] + rows[9])
+
     def test_texts_may_be_named(self):
         status, errors, lines = self.run_tool("0:0..1 - names=CANCEL+\n")
         self.assertEqual((status, errors), (0, ""))

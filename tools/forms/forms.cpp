@@ -1,0 +1,277 @@
+// Looks for mistakes in the forms of data/forms, and draws them, so that a layout can be judged before its window exists.
+
+#include "Base/rtl/Log.h"
+#include "Graphics/Core/EvtGr.h"
+#include "Graphics/Core/GrDev.h"
+#include "Graphics/Image/GrImage.h"
+#include "Ui/Frame/FrInt.h"
+
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <set>
+#include <string>
+#include <unistd.h>
+#include <vector>
+
+namespace
+{
+namespace fs = std::filesystem;
+
+constexpr const char* USAGE =
+    R"(Forms, which place the children of windows.
+
+  forms FOLDER              look for mistakes in the texts of the folder
+  forms FOLDER PICTURES     and draw each form as named boxes, at three sizes of the screen, into the folder PICTURES
+)";
+
+uint32_t s_mistakes = 0;
+
+// --- The texts ---
+
+std::string ToUpper(std::string text)
+{
+    for (char& character : text)
+        if (character >= 'a' && character <= 'z')
+            character -= 'a' - 'A';
+    return text;
+}
+
+std::string Trimmed(const std::string& text)
+{
+    const size_t first = text.find_first_not_of(" \t\r");
+    return first == text.npos ? "" : text.substr(first, text.find_last_not_of(" \t\r") - first + 1);
+}
+
+struct Form
+{
+    std::string name;
+    std::vector<std::u16string> children;
+};
+
+// Names that are there twice, which the client merges without a word.
+class Reader
+{
+public:
+    void Read(const fs::path& file)
+    {
+        std::ifstream in(file);
+        m_file = file.filename();
+        m_line = 0;
+        m_isInForm = false;
+        for (std::string line; std::getline(in, line);)
+        {
+            ++m_line;
+            text += line + '\n';
+            ReadLine(Trimmed(line));
+        }
+    }
+
+    std::vector<Form> forms;
+    std::string text;     // of all files
+
+private:
+    void ReadLine(const std::string& line)
+    {
+        if (line.empty() || line[0] == ';')
+            return;
+        const size_t equals = line.find('=');
+        if (line.front() == '[' && line.back() == ']')
+            AddForm(Trimmed(line.substr(1, line.size() - 2)));
+        else if (equals == line.npos || !m_isInForm)
+            Complain("neither a form nor a child of one");
+        else
+            AddChild(Trimmed(line.substr(0, equals)));
+    }
+    void AddForm(const std::string& name)
+    {
+        if (!m_formNames.insert(ToUpper(name)).second)
+            Complain("a second form " + name);
+        m_childNames.clear();
+        m_isInForm = true;
+        forms.push_back({name, {}});
+    }
+    void AddChild(const std::string& name)
+    {
+        if (!m_childNames.insert(ToUpper(name)).second)
+            Complain("a second child " + name);
+        if (ToUpper(name) != "DEFSIZE")
+            forms.back().children.emplace_back(name.begin(), name.end());
+    }
+    void Complain(const std::string& what)
+    {
+        std::fprintf(stderr, "%s:%u: %s\n", m_file.c_str(), m_line, what.c_str());
+        ++s_mistakes;
+    }
+
+    std::string m_file;
+    uint32_t m_line = 0;
+    bool m_isInForm = false;
+    std::set<std::string> m_formNames, m_childNames;
+};
+
+// What the client itself says to them.
+void Load(const std::string& text)
+{
+    const fs::path path = fs::temp_directory_path() / ("ky-forms-" + std::to_string(getpid()));
+    std::u16string wide = u"\uFEFF";
+    wide.append(text.begin(), text.end());     // names are ASCII, and nothing else counts
+    std::ofstream(path, std::ios::binary)
+        .write(reinterpret_cast<const char*>(wide.data()), static_cast<std::streamsize>(wide.size() * sizeof wide[0]));
+    const LogSink complain = [](uint32_t level, const char16_t* line)
+    {
+        if (level < LOG_FAILURE)
+            return;
+        std::fprintf(stderr, "%s\n", fs::path(line).c_str());
+        ++s_mistakes;
+    };
+    LogAddSink(complain);
+    FrFormLoad((u"C:" + path.u16string()).c_str());
+    LogRemoveSink(complain);
+    fs::remove(path);
+}
+
+// --- Pictures ---
+
+constexpr ImgSize SIZES[] = {{792, 536}, {1024, 768}, {1920, 1080}};
+
+struct BoxParam
+{
+    const char16_t* name;
+};
+
+// A child as its outline with its name.
+class Box : public CtlInstance
+{
+public:
+    void Create(const FrCreateMsg& in) { m_name = in.Get<BoxParam>().name; }
+    void Measure(FrMeasureMsg& in)
+    {
+        in.needed = FrTextMeasure(Frame(), {.text = m_name, .rect = {0, 0, in.width, in.height}});
+    }
+    void Build(const FrBuildMsg& in)
+    {
+        constexpr uint32_t OUTLINE = 0xFFB58F4E;
+        FrContentAddRect(Frame(), in.rect, OUTLINE, 0);
+        FrContentAddText(
+            Frame(), {.text = m_name, .rect = in.rect, .flags = FR_TEXT_CENTRE | FR_TEXT_MIDDLE | FR_TEXT_SINGLE_LINE});
+    }
+
+private:
+    const char16_t* m_name = nullptr;
+};
+constexpr FrRow<Box> BOX_ROWS[] = {
+    FrOn<FrCreateMsg, &Box::Create>,
+    FrOn<FrMeasureMsg, &Box::Measure>,
+    FrOn<FrBuildMsg, &Box::Build>,
+};
+constinit const FrClass BOX = {.rows = BOX_ROWS};
+
+struct CameraParam
+{
+    const std::string* file;
+    ImgSize size;
+};
+
+// Keeps each picture before it is shown.
+class Camera : public CtlInstance
+{
+public:
+    void Create(const FrCreateMsg& in) { m_param = in.Get<CameraParam>(); }
+    void Clear()
+    {
+        constexpr uint32_t BACKGROUND = 0xFF1F252D;
+        GrDeviceClear(nullptr, DDI_CLEAR_TARGET, BACKGROUND);
+    }
+    void Take()
+    {
+        std::vector<uint32_t> pixels(size_t{m_param.size.width} * m_param.size.height);
+        auto* level = reinterpret_cast<uint8_t*>(pixels.data());
+        GrDeviceCaptureBackBuffer(nullptr, IMG_XRGB_8888, {m_param.size.width, m_param.size.height}, level);
+        const fs::path path = fs::absolute(*m_param.file);
+        if (GrImageSaveFile((u"C:" + path.u16string()).c_str(), {&level, nullptr, IMG_XRGB_8888, m_param.size, 1}))
+            return;
+        std::fprintf(stderr, "%s can't be written\n", path.c_str());
+        ++s_mistakes;
+    }
+
+private:
+    CameraParam m_param{};
+};
+constexpr FrRow<Camera> CAMERA_ROWS[] = {
+    FrOn<FrCreateMsg, &Camera::Create>,
+    FrHear<FrRenderMsg, &Camera::Clear>,
+    FrHear<FrRenderEndMsg, &Camera::Take>,
+};
+constinit const FrClass CAMERA = {.rows = CAMERA_ROWS};
+
+// Windows stand in the middle. What was designed for a whole screen fills it.
+void Draw(const Form& form, ImgSize size, const std::string& file)
+{
+    const FrameId window = FrCreate(FR_ROOT, {.proc = &BOX, .parameter = BoxParam{u""}});
+    for (const std::u16string& child : form.children)
+        FrCreate(window, {.id = static_cast<uint32_t>(&child - form.children.data()),
+                          .proc = &BOX,
+                          .parameter = BoxParam{child.c_str()},
+                          .name = child.c_str()});
+    FrFormApply(window, std::u16string(form.name.begin(), form.name.end()).c_str());
+    const FrArea designed = FrFormGetDefSize(*FrFind(window)), screen = FrGetScreenSize();
+    const bool isScreen = designed.width >= SIZES[0].width && designed.height >= SIZES[0].height;
+    const FrArea area = isScreen || designed == FrArea{} ? screen : designed;
+    const Vec2 corner = {(screen.width - area.width) / 2, (screen.height - area.height) / 2};
+    FrSetPlacement(window, RectFromPosSize(corner, {area.width, area.height}));
+    const FrameId camera = FrCreate(FR_ROOT, {.proc = &CAMERA, .parameter = CameraParam{&file, size}});
+    FrRender(0);
+    FrDestroy(camera);
+    FrDestroy(window);
+}
+
+bool DrawAll(const std::vector<Form>& forms, const std::string& folder)
+{
+    const Owned<HGrDevice> device(GrDeviceCreate(GrApi::DIRECT3D_9, 0));
+    if (!device)
+        return false;
+    GrDeviceSelectSettingBank(device.get(), GrBank::IMAGE);
+    GrDeviceSetSetting(device.get(), GrBank::IMAGE, GR_SET_LOCKABLE, 1);
+    FrInit(device.get());
+    for (const ImgSize size : SIZES)
+    {
+        GrDeviceSetSetting(device.get(), GrBank::IMAGE, GR_SET_WIDTH, size.width);
+        GrDeviceSetSetting(device.get(), GrBank::IMAGE, GR_SET_HEIGHT, size.height);
+        GrDeviceApplySettings(device.get());
+        const EvtPair window = {size.width, size.height};
+        FrHandleEvent({.type = EvtType::WINDOW_SIZE, .size = sizeof window}, &window);
+        for (const Form& form : forms)
+            Draw(form, size,
+                 folder + "/" + form.name + "-" + std::to_string(size.width) + "x" + std::to_string(size.height) +
+                     ".jpg");
+    }
+    FrShutdown();
+    EvtGrReleaseDevice();
+    return true;
+}
+}
+
+int main(int count, char** texts)
+{
+    if (count < 2 || count > 3 || texts[1][0] == '-' || !fs::is_directory(texts[1]))
+    {
+        std::fputs(USAGE, stderr);
+        return 2;
+    }
+    Reader reader;
+    const std::set<fs::path> files(fs::directory_iterator(texts[1]), fs::directory_iterator{});
+    for (const fs::path& file : files)
+        reader.Read(file);
+    Load(reader.text);
+    if (count == 3)
+    {
+        fs::create_directories(texts[2]);
+        if (!DrawAll(reader.forms, texts[2]))
+        {
+            std::fputs("There is no device to draw with.\n", stderr);
+            return 1;
+        }
+    }
+    return s_mistakes ? 1 : 0;
+}
