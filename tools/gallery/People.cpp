@@ -45,7 +45,7 @@ public:
         GrTransLoadIdentity(GR_TRANS_PROJECTION);
         GrTransLoadIdentity(GR_TRANS_VIEW);
         GrTransPerspective(GR_TRANS_PROJECTION, 0.8f, 3000);
-        const Vec3 eye = {0, -480, -150}, target = {0, 0, -62};
+        const Vec3 eye = {0, -520, -150}, target = {0, 0, -86};
         GrTransLookAt(GR_TRANS_VIEW, eye, target, {0, 0, -1});
         ModelAdvanceTime(seconds);
         ModelViewChanged(eye, target - eye);
