@@ -33,3 +33,4 @@ constexpr ImgSize FRAMES_SIZE = {800, 600};
 std::unique_ptr<Scene> MakeFrames();
 constexpr ImgSize PEOPLE_SIZE = {1000, 640};
 std::unique_ptr<Scene> MakePeople();
+std::unique_ptr<Scene> MakeMoves();

@@ -706,6 +706,7 @@ std::span<const SceneEntry> AllScenes()
         {"streak", Make<Streak>},
         {"frames", MakeWithArchive<MakeFrames>, FRAMES_SIZE},
         {"people", MakeWithArchive<MakePeople>, PEOPLE_SIZE},
+        {"moves", MakeWithArchive<MakeMoves>, PEOPLE_SIZE},
     };
     return SCENES;
 }
