@@ -43,6 +43,11 @@ set(signs ${dejavu}/DejaVuSans-Bold.ttf,/usr/share/fonts/truetype/wqy/wqy-microh
 file(GLOB pictures CONFIGURE_DEPENDS data/pictures/*.txt)
 ky_content(pictures COMMAND pictures ${CMAKE_SOURCE_DIR}/data ${signs} ${content}/pictures DEPENDS data/palette.txt ${pictures})
 
+# These are large, and change seldom.
+set(lands data/pictures/places/lands.txt)
+ky_content(places COMMAND pictures ${CMAKE_SOURCE_DIR}/data ${signs} ${content}/places ${CMAKE_SOURCE_DIR}/${lands}
+           DEPENDS data/palette.txt ${lands})
+
 # Icons are described from the table of skills.
 set(script ${CMAKE_SOURCE_DIR}/tools/pictures/skills.py)
 add_custom_command(OUTPUT ${content}/skills.txt

@@ -456,7 +456,7 @@ void ModelEffectsClear();
 // --- MdlCombine ---
 
 // Makes one geometry of pieces, and a skeleton that has only the bones it needs. Each entry of fileFlags becomes that of its
-// piece. Pieces for another skeleton are left out.
+// piece. Pieces name bones by their numbers in that skeleton; those for another one are left out.
 struct MdlCombined
 {
     std::shared_ptr<const MdlGeometryContent> geometry;

@@ -50,6 +50,10 @@ class Pictures(unittest.TestCase):
                          [(0, 0, 255, 255), (0, 255, 0, 255), (255, 0, 0, 255)])
         self.assertEqual(pixels[5][5][3], 0)
 
+    def test_cells_may_be_written_once_for_several_words(self):
+        pixels = self.pixels("7 Lamps 12x4 cells 4x4  each red green :\n   Spot @ |\n  each red :\n  Spot @\n")
+        self.assertEqual([pixel[:3] for pixel in pixels[0][::4]], [(0, 0, 255), (0, 255, 0), (0, 0, 255)])
+
     def test_pictures_turn_clockwise(self):
         pixels = self.pixels("- Left 8x8  box 0,0,2,8 red\n7 Top 8x8  Left turn 90\n")
         self.assertEqual([pixels[0][4][3], pixels[4][0][3], pixels[7][4][3]], [255, 0, 0])

@@ -182,6 +182,12 @@ Pixel PaintLayer(const Layer& layer, Point at, const Look& look)
         return ToPixel(color, Soft(std::abs(distance), layer.soft));
     case Layer::MIST:
         return ToPixel(color, Soft(distance, layer.soft));
+    case Layer::LAND:
+    {
+        const float width = layer.box.x1, height = layer.box.y1;
+        return ToPixel(PaintLand(layer.land, {at.x / width, at.y / height}, width / height, 1 / (height * look.scale)),
+                       1);
+    }
     case Layer::GLOW:
         return ToPixel(color, Soft(distance + layer.arc.radius, layer.arc.radius));
     default:

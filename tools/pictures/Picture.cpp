@@ -5,8 +5,8 @@
 
 namespace
 {
-constexpr const char* KINDS[] = {"box",  "edge", "hollow", "halo", "mist",  "line",  "curve", "shape",
-                                 "blob", "dot",  "ring",   "glow", "glyph", "shine", "rim",   "shadow"};
+constexpr const char* KINDS[] = {"box", "edge", "hollow", "halo",  "mist", "line",  "curve", "shape", "blob",
+                                 "dot", "ring", "glow",   "glyph", "land", "shine", "rim",   "shadow"};
 
 std::optional<float> ToNumber(const std::string& word)
 {
@@ -264,6 +264,12 @@ private:
                 throw std::runtime_error("the font has no \"" + character + "\"");
             layer.box = {0, numbers[1] - numbers[2] / 2, width, numbers[1] + numbers[2] / 2};
             break;
+        case Layer::LAND:
+            need(numbers.size() == 1 && layer.paint && layer.below);
+            layer.land = {static_cast<uint32_t>(numbers[0]), Brighten(layer.paint->color, layer.paint->brightness),
+                          Brighten(layer.below->color, layer.below->brightness), ReadPaint("haze").color,
+                          ReadPaint("sun").color};
+            break;
         case Layer::SHINE:
             need(numbers.size() <= 1);
             break;
@@ -326,6 +332,9 @@ void PictureBook::Load(const std::string& path)
         const size_t last = text.find_last_not_of(' ');
         if (last == std::string::npos || std::strchr("+|:", text[last]))
             continue;
+        // WriteOut wants single spaces.
+        text.erase(std::unique(text.begin(), text.end(), [](char a, char b) { return a == ' ' && b == ' '; }),
+                   text.end());
         try
         {
             m_pictures.push_back(LineReader(*this, text).Read());

@@ -16,6 +16,7 @@
 //     dot, ring X,Y,R[,FROM,TO]   a disc, a circle, or a part of one, clockwise from above
 //     glow X,Y,R                  a soft light
 //     glyph C X,Y,HEIGHT          a character
+//     land SEED                   hills that pale with distance: the colour of the sky, then that of the ground
 //     shine [STRENGTH]            the light from above on the layers so far
 //     rim WIDTH, shadow SIZE      around and below all layers, wherever it stands
 //     NAME                        an earlier picture, in the middle of this one, or in: in X0,Y0,X1,Y1
@@ -30,6 +31,7 @@
 #pragma once
 
 #include "Color.h"
+#include "Land.h"
 #include "Outline.h"
 
 #include <memory>
@@ -75,6 +77,7 @@ struct Layer
         RING,
         GLOW,
         GLYPH,
+        LAND,
         SHINE,
         RIM,
         SHADOW,
@@ -91,6 +94,7 @@ struct Layer
     Box box;     // what the numbers mean, or the bounds
     Path path;
     Arc arc;
+    Land land;
 
     const Picture* picture = nullptr;
     float turn = 0;

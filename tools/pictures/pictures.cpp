@@ -134,12 +134,12 @@ uint32_t Unstretch(uint32_t at, uint32_t shown, uint32_t side)
 class Sheet
 {
 public:
-    Sheet() : m_canvas({1024, 4096})
+    Sheet() : m_canvas({1048, 24000})
     {
         // Sky and meadows: whatever is shown must be clear before both.
         for (uint32_t y = 0; y < m_canvas.GetSize().height; ++y)
             for (uint32_t x = 0; x < m_canvas.GetSize().width; ++x)
-                m_canvas.At(x, y) = x % 512 < 256 ? 0xFF7F9098 : 0xFF7C9358;
+                m_canvas.At(x, y) = x % 524 < 262 ? 0xFF7F9098 : 0xFF7C9358;
     }
 
     void Add(const Picture& picture, const Canvas& canvas)

@@ -38,6 +38,7 @@ TEXT_NONE = 100267
 TEXT_NAMES = {}
 TOKEN = re.compile(r'(?:[A-Za-z_]\w*=)?(?:"(?:[^"\\]|\\.)*"(?:,(?="))?|[^\s"#])+')
 ELEMENTS = {"text": "TextId", "filename": "const char16_t*", "string": "const char16_t*"}     # of lists, in C++
+IDS = {"Hero": "HeroId", "Mission": "MapId", "Skill": "SkillId"}     # the types of tables' numbers, where they have one of their own
 ESCAPES = {"n": "\n", "t": "\t", '"': '"', "\\": "\\"}
 
 
@@ -81,6 +82,11 @@ def unquote(text):
     return re.sub(r"\\(.)", lambda match: ESCAPES.get(match[1], match[0]), text[1:-1])
 
 
+def id_literal(table, value):
+    kind = IDS.get(table)
+    return str(value) if not kind else f"{kind}{{{value}}}" if value else kind + "{}"
+
+
 def wide_literal(units):
     """UTF-16 words; hexadecimal ones stand alone, since any digit that follows would belong to them."""
     return " ".join(f'u"{chr(u)}"' if 32 <= u < 127 and u not in (34, 92) else f'u"\\x{u:04x}"' for u in units) or 'u""'
@@ -91,11 +97,11 @@ def ansi_literal(data):
 
 
 class Column:
-    def __init__(self, name, kind, default):
+    def __init__(self, table, name, kind, default):
         match = re.fullmatch(r"(\w+)(?:\[(\d*)\])?", name)
         if not match:
             raise BadTable(f"'{name}' is no name of a column")
-        self.name, self.kind, self.default = match[1], kind, default
+        self.table, self.name, self.kind, self.default = table, match[1], kind, default
         self.is_list = match[2] == ""
         self.size = int(match[2]) if match[2] else 0
 
@@ -103,7 +109,7 @@ class Column:
         """One value as C++ has it."""
         kind = self.kind
         if kind == "index":
-            return str(row)
+            return id_literal(self.table, row)
         if text == "none" and (kind == "string" or kind.startswith("ansi/")):
             return "nullptr"
         if kind == "string":
@@ -141,7 +147,7 @@ class Column:
             return f"TextId{{{value}}}" if value else "TextId{}"
         if kind == "filename":
             return wide_literal([(value - 1) % 65280 + 256, (value - 1) // 65280 + 256]) if value else "nullptr"
-        return f"{value}u" if value > 2**31 - 1 else str(value)
+        return f"{value}u" if value > 2**31 - 1 else id_literal(kind.rstrip("?"), value)
 
     def field(self, text, row, tables, pool):
         """The field's initialiser; pool takes the values of lists."""
@@ -200,7 +206,7 @@ class Table:
             self.grid = [integer(size) for size in words[1].split("x")]
             self.rows = math.prod(self.grid)
         elif words[0] == "column":
-            self.columns.append(Column(words[1], words[2], words[3] if len(words) > 3 else None))
+            self.columns.append(Column(self.name, words[1], words[2], words[3] if len(words) > 3 else None))
         elif words[0] == "row":
             self.heading = words[1:]
             self.check_names(self.heading)
@@ -265,13 +271,13 @@ class Table:
                 value = value.replace("@", f"{constant}_{column.name.upper()}") if column.is_list else value
                 if plain:
                     fields.append(value)
-                elif value not in ("0", "0.0f", "nullptr", "TextId{}"):
+                elif value not in ("0", "0.0f", "nullptr") and not value.endswith("Id{}"):
                     fields.append(f".{column.name} = {value}")
             lines.append(f"    {fields[0]}," if plain else "    {" + ", ".join(fields) + "},")
         out = [f"// Made from {self.path.name} by tools/tables."]
         for column in self.columns:
             if column.is_list and pools[column.name]:
-                element = ELEMENTS.get(column.kind, "uint32_t")
+                element = ELEMENTS.get(column.kind) or IDS.get(column.kind.rstrip("?"), "uint32_t")
                 out.append(f"constexpr {element} {constant}_{column.name.upper()}[] = {{{', '.join(pools[column.name])}}};")
         out += [f"constexpr {self.type} {constant}[{self.rows}] = {{", *lines, "};", ""]
         return "\n".join(out)

@@ -8,7 +8,7 @@ constexpr uint32_t FEAT_COUNT = 13;
 struct ConstFeat
 {
     uint32_t id;
-    uint32_t map;
+    MapId map;
     TextId name;
     uint32_t points;
 };

@@ -10,12 +10,12 @@ static_assert(std::size(HERO) == HERO_COUNT);
 constexpr uint32_t FIRST_MERCENARY = 28;
 }
 
-const ConstHero& ConstHeroGet(uint32_t hero)
+const ConstHero& ConstHeroGet(HeroId hero)
 {
-    return ConstRow(HERO, hero);
+    return ConstRow(HERO, IdNumber(hero));
 }
 
-uint32_t ConstHeroGetMercenary(uint32_t slot)
+HeroId ConstHeroGetMercenary(uint32_t slot)
 {
-    return ConstHasRow(slot, HERO_MERCENARIES) ? FIRST_MERCENARY + slot : HERO_COUNT;
+    return ConstHasRow(slot, HERO_MERCENARIES) ? HeroId{FIRST_MERCENARY + slot} : HERO_NONE;
 }

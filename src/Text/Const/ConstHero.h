@@ -3,11 +3,12 @@
 
 #include "Text/TextApi.h"
 
-constexpr uint32_t HERO_COUNT = 38;     // 0 is no hero
+constexpr uint32_t HERO_COUNT = 38;     // HeroId{} is no hero
+constexpr HeroId HERO_NONE{HERO_COUNT};
 
 struct ConstHero
 {
-    uint32_t id;
+    HeroId id;
     uint32_t unlockCost;
     FileId file;
     TextId name;
@@ -15,8 +16,8 @@ struct ConstHero
     TextId text3;
 };
 
-const ConstHero& ConstHeroGet(uint32_t hero);
+const ConstHero& ConstHeroGet(HeroId hero);
 
-// The heroes that stand for the mercenaries a player has made of characters. An unknown slot gives HERO_COUNT.
+// The heroes that stand for the mercenaries a player has made of characters. An unknown slot gives HERO_NONE.
 constexpr uint32_t HERO_MERCENARIES = 8;
-uint32_t ConstHeroGetMercenary(uint32_t slot);
+HeroId ConstHeroGetMercenary(uint32_t slot);

@@ -18,7 +18,7 @@ static_assert(std::size(MISSION) == MISSION_COUNT && std::size(CAMPAIGN) == CAMP
 // The maps by their world maps, and where each world map's begin.
 struct WorldMapLists
 {
-    std::array<uint32_t, MISSION_COUNT> maps;
+    std::array<MapId, MISSION_COUNT> maps;
     std::array<uint32_t, MISSION_WORLD_COUNT + 1> starts;
 };
 
@@ -31,7 +31,7 @@ constexpr WorldMapLists WORLD_MAP_LISTS = []
         lists.starts[world] = next;
         for (uint32_t map = 0; map < MISSION_COUNT; ++map)
             if (MISSION[map].worldMap == world)
-                lists.maps[next++] = map;
+                lists.maps[next++] = MapId{map};
     }
     lists.starts[MISSION_WORLD_COUNT] = next;
     return lists;
@@ -39,9 +39,9 @@ constexpr WorldMapLists WORLD_MAP_LISTS = []
 static_assert(WORLD_MAP_LISTS.starts[MISSION_WORLD_COUNT] == MISSION_COUNT);
 }
 
-const ConstMission& ConstMissionGet(uint32_t map)
+const ConstMission& ConstMissionGet(MapId map)
 {
-    return ConstRow(MISSION, map);
+    return ConstRow(MISSION, IdNumber(map));
 }
 
 const ConstCampaign& ConstMissionGetCampaign(uint32_t campaign)
@@ -49,7 +49,7 @@ const ConstCampaign& ConstMissionGetCampaign(uint32_t campaign)
     return ConstRow(CAMPAIGN, campaign);
 }
 
-std::span<const uint32_t> ConstMissionGetWorldMapList(uint32_t worldMap)
+std::span<const MapId> ConstMissionGetWorldMapList(uint32_t worldMap)
 {
     if (!ConstHasRow(worldMap, MISSION_WORLD_COUNT))
         return {};

@@ -6,7 +6,7 @@
 #include <span>
 
 constexpr uint32_t MISSION_COUNT = 877;
-constexpr uint32_t MISSION_NONE = MISSION_COUNT;
+constexpr MapId MISSION_NONE{MISSION_COUNT};
 constexpr uint32_t CAMPAIGN_COUNT = 6;
 constexpr uint32_t MISSION_WORLD_COUNT = 6;         // world maps that have maps
 constexpr uint32_t MISSION_NEVER_LOCKED = 1440;     // instead of an unlock bit
@@ -42,9 +42,9 @@ struct ConstMission
     uint32_t worldFlag;
     uint32_t levelMinimum;
     uint32_t levelMaximum;
-    uint32_t unlockBit;      // in the character's unlocked places, or MISSION_NEVER_LOCKED
-    uint32_t relatedMap;     // or MISSION_NONE
-    uint32_t icon[2];        // x and y
+    uint32_t unlockBit;     // in the character's unlocked places, or MISSION_NEVER_LOCKED
+    MapId relatedMap;       // or MISSION_NONE
+    uint32_t icon[2];       // x and y
     WorldMapRect area;
     WorldMapRect area2;
     FileId image;     // 0 for none
@@ -55,18 +55,18 @@ struct ConstMission
 };
 static_assert(sizeof(ConstMission) == 124);
 
-const ConstMission& ConstMissionGet(uint32_t map);
+const ConstMission& ConstMissionGet(MapId map);
 
 struct ConstCampaign
 {
-    uint32_t maps[3];     // where travelling in the campaign begins; MISSION_NONE for none
+    MapId maps[3];     // where travelling in the campaign begins; MISSION_NONE for none
     std::span<const uint32_t> worldMaps;
 };
 
 const ConstCampaign& ConstMissionGetCampaign(uint32_t campaign);
 
 // All maps of a world map, in rising order. Every map is in one of these lists.
-std::span<const uint32_t> ConstMissionGetWorldMapList(uint32_t worldMap);
+std::span<const MapId> ConstMissionGetWorldMapList(uint32_t worldMap);
 
 // How to ask for a map after a server has sent the client on; REDIRECT_NONE for a kind of map that nobody is sent to.
 constexpr uint32_t REDIRECT_NONE = 17;

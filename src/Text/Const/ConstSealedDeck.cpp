@@ -11,18 +11,18 @@ constexpr uint32_t PROFESSIONS = 10;
 // The numbers of professions are those of the rows.
 struct SealedDeckPools
 {
-    std::span<const uint32_t> pool;
-    std::span<const uint32_t> forced1;
-    std::span<const uint32_t> forced2;
-    std::span<const uint32_t> fixed;
-    std::span<const uint32_t> elites;
+    std::span<const SkillId> pool;
+    std::span<const SkillId> forced1;
+    std::span<const SkillId> forced2;
+    std::span<const SkillId> fixed;
+    std::span<const SkillId> elites;
     uint32_t eliteCount;     // of full-size decks
     uint32_t regularCount;
 };
 #include "Tables/SealedDeck.inc"
 static_assert(std::size(SEALED_DECK) == PROFESSIONS + 1);
 
-constexpr uint32_t COMMON_SKILLS[] = {0, 2};
+constexpr SkillId COMMON_SKILLS[] = {SkillId{0}, SkillId{2}};
 
 // In which order the professions take their seeds from the generator.
 constexpr uint32_t SEED_ORDER[PROFESSIONS] = {7, 5, 4, 6, 3, 1, 2, 10, 8, 9};
@@ -47,13 +47,13 @@ Seeds DrawSeeds(uint32_t seed)
 
 // Draws the skills one after the other and offers each, until one is taken as the last.
 template <typename Take>
-void Pick(std::span<const uint32_t> pool, std::span<const uint32_t> forced1, std::span<const uint32_t> forced2,
+void Pick(std::span<const SkillId> pool, std::span<const SkillId> forced1, std::span<const SkillId> forced2,
           uint32_t seed, int32_t count, Take take)
 {
     RandomMinStd random;
     RandomMinStdSeed(random, seed);
-    Array<uint32_t> candidates(ArrayStep(64));
-    for (const std::span<const uint32_t> forced : {forced1, forced2})
+    Array<SkillId> candidates(ArrayStep(64));
+    for (const std::span<const SkillId> forced : {forced1, forced2})
     {
         if (forced.empty())
             continue;
@@ -69,14 +69,14 @@ void Pick(std::span<const uint32_t> pool, std::span<const uint32_t> forced1, std
     for (; count > 0 && !candidates.IsEmpty(); --count)
     {
         const size_t chosen = RandomMinStdNext(random) % candidates.Count();
-        const uint32_t skill = candidates[chosen];
+        const SkillId skill = candidates[chosen];
         candidates.Remove(chosen);
         if (take(skill))
             return;
     }
 }
 
-void AddProfession(Array<uint32_t>& deck, const Seeds& seeds, uint32_t size, uint32_t profession, bool noElites)
+void AddProfession(Array<SkillId>& deck, const Seeds& seeds, uint32_t size, uint32_t profession, bool noElites)
 {
     const SealedDeckPools& pools = SEALED_DECK[profession];
     const uint32_t fixed = ConstSealedDeckAddFixed(deck, pools.fixed);
@@ -102,7 +102,7 @@ uint32_t ConstSealedDeckGetRegularCount(uint32_t size, uint32_t profession)
     return size == SEALED_DECK_FULL_SIZE ? SEALED_DECK[profession].regularCount : size - size / 4;
 }
 
-void ConstSealedDeckBuild(Array<uint32_t>& deck, uint32_t seed, uint32_t size, uint32_t profession, bool noElites)
+void ConstSealedDeckBuild(Array<SkillId>& deck, uint32_t seed, uint32_t size, uint32_t profession, bool noElites)
 {
     if (!seed || !ConstHasRow(profession, SEALED_DECK_ALL + 1))
         return;
@@ -116,7 +116,7 @@ void ConstSealedDeckBuild(Array<uint32_t>& deck, uint32_t seed, uint32_t size, u
         deck.Append(COMMON_SKILLS);
 }
 
-bool ConstSealedDeckHasSkill(uint32_t skill, uint32_t seed, uint32_t profession, bool isElite)
+bool ConstSealedDeckHasSkill(SkillId skill, uint32_t seed, uint32_t profession, bool isElite)
 {
     if (!seed)
         return true;
@@ -136,49 +136,49 @@ bool ConstSealedDeckHasSkill(uint32_t skill, uint32_t seed, uint32_t profession,
            (skill != SKILL_NONE && ConstSealedDeckListContains(pools.fixed, skill));
 }
 
-bool ConstSealedDeckIsSealedMap(uint32_t map)
+bool ConstSealedDeckIsSealedMap(MapId map)
 {
-    return map == 796 || (map >= 823 && map <= 836);
+    return map == MapId{796} || (map >= MapId{823} && map <= MapId{836});
 }
 
-bool ConstSealedDeckIsOpenMap(uint32_t map)
+bool ConstSealedDeckIsOpenMap(MapId map)
 {
-    return map >= 721 && map <= 725;
+    return map >= MapId{721} && map <= MapId{725};
 }
 
-void ConstSealedDeckPick(Array<uint32_t>& deck, std::span<const uint32_t> pool, std::span<const uint32_t> forced1,
-                         std::span<const uint32_t> forced2, uint32_t seed, int32_t count)
+void ConstSealedDeckPick(Array<SkillId>& deck, std::span<const SkillId> pool, std::span<const SkillId> forced1,
+                         std::span<const SkillId> forced2, uint32_t seed, int32_t count)
 {
     Pick(pool, forced1, forced2, seed, count,
-         [&](uint32_t skill)
+         [&](SkillId skill)
          {
              deck.Add(skill);
              return false;
          });
 }
 
-bool ConstSealedDeckPickContains(uint32_t skill, std::span<const uint32_t> pool, std::span<const uint32_t> forced1,
-                                 std::span<const uint32_t> forced2, uint32_t seed, int32_t count)
+bool ConstSealedDeckPickContains(SkillId skill, std::span<const SkillId> pool, std::span<const SkillId> forced1,
+                                 std::span<const SkillId> forced2, uint32_t seed, int32_t count)
 {
     bool found = false;
-    Pick(pool, forced1, forced2, seed, count, [&](uint32_t drawn) { return found = drawn == skill; });
+    Pick(pool, forced1, forced2, seed, count, [&](SkillId drawn) { return found = drawn == skill; });
     return found;
 }
 
-uint32_t ConstSealedDeckAddFixed(Array<uint32_t>& deck, std::span<const uint32_t> fixed)
+uint32_t ConstSealedDeckAddFixed(Array<SkillId>& deck, std::span<const SkillId> fixed)
 {
-    for (const uint32_t skill : fixed)
+    for (const SkillId skill : fixed)
         if (skill != SKILL_NONE)
             deck.Add(skill);
     return ConstSealedDeckCountFixed(fixed);
 }
 
-uint32_t ConstSealedDeckCountFixed(std::span<const uint32_t> fixed)
+uint32_t ConstSealedDeckCountFixed(std::span<const SkillId> fixed)
 {
-    return static_cast<uint32_t>(std::ranges::count_if(fixed, [](uint32_t skill) { return skill != SKILL_NONE; }));
+    return static_cast<uint32_t>(std::ranges::count_if(fixed, [](SkillId skill) { return skill != SKILL_NONE; }));
 }
 
-bool ConstSealedDeckListContains(std::span<const uint32_t> skills, uint32_t skill)
+bool ConstSealedDeckListContains(std::span<const SkillId> skills, SkillId skill)
 {
     return std::ranges::find(skills, skill) != skills.end();
 }

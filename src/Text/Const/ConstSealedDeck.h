@@ -4,7 +4,7 @@
 #pragma once
 
 #include "Base/rtl/Array.h"
-#include "Base/rtl/Types.h"
+#include "Base/rtl/Ids.h"
 
 #include <span>
 
@@ -16,23 +16,23 @@ uint32_t ConstSealedDeckGetEliteCount(uint32_t size, uint32_t profession);
 uint32_t ConstSealedDeckGetRegularCount(uint32_t size, uint32_t profession);
 
 // Appends the skills of a deck. A seed of 0 selects none.
-void ConstSealedDeckBuild(Array<uint32_t>& deck, uint32_t seed, uint32_t size, uint32_t profession, bool noElites);
+void ConstSealedDeckBuild(Array<SkillId>& deck, uint32_t seed, uint32_t size, uint32_t profession, bool noElites);
 
 // Whether the full-size deck holds the skill. A seed of 0 stands for no deck: every skill may be used.
-bool ConstSealedDeckHasSkill(uint32_t skill, uint32_t seed, uint32_t profession, bool isElite);
+bool ConstSealedDeckHasSkill(SkillId skill, uint32_t seed, uint32_t profession, bool isElite);
 
-bool ConstSealedDeckIsSealedMap(uint32_t map);     // only the deck's skills may be used
-bool ConstSealedDeckIsOpenMap(uint32_t map);       // every skill may be used
+bool ConstSealedDeckIsSealedMap(MapId map);     // only the deck's skills may be used
+bool ConstSealedDeckIsOpenMap(MapId map);       // every skill may be used
 
 // --- The steps of the above ---
 
 // Draws skills from a pool; of each forced list that isn't empty, exactly one comes first.
-void ConstSealedDeckPick(Array<uint32_t>& deck, std::span<const uint32_t> pool, std::span<const uint32_t> forced1,
-                         std::span<const uint32_t> forced2, uint32_t seed, int32_t count);
-bool ConstSealedDeckPickContains(uint32_t skill, std::span<const uint32_t> pool, std::span<const uint32_t> forced1,
-                                 std::span<const uint32_t> forced2, uint32_t seed, int32_t count);
+void ConstSealedDeckPick(Array<SkillId>& deck, std::span<const SkillId> pool, std::span<const SkillId> forced1,
+                         std::span<const SkillId> forced2, uint32_t seed, int32_t count);
+bool ConstSealedDeckPickContains(SkillId skill, std::span<const SkillId> pool, std::span<const SkillId> forced1,
+                                 std::span<const SkillId> forced2, uint32_t seed, int32_t count);
 
 // Fixed skills are in every deck of their profession; both answer how many there are.
-uint32_t ConstSealedDeckAddFixed(Array<uint32_t>& deck, std::span<const uint32_t> fixed);
-uint32_t ConstSealedDeckCountFixed(std::span<const uint32_t> fixed);
-bool ConstSealedDeckListContains(std::span<const uint32_t> skills, uint32_t skill);
+uint32_t ConstSealedDeckAddFixed(Array<SkillId>& deck, std::span<const SkillId> fixed);
+uint32_t ConstSealedDeckCountFixed(std::span<const SkillId> fixed);
+bool ConstSealedDeckListContains(std::span<const SkillId> skills, SkillId skill);

@@ -20,9 +20,9 @@ bool AreRivals(const ConstSkill& a, const ConstSkill& b)
 }
 }
 
-const ConstSkill& ConstSkillGet(uint32_t skill)
+const ConstSkill& ConstSkillGet(SkillId skill)
 {
-    return ConstRow(SKILL, skill);
+    return ConstRow(SKILL, IdNumber(skill));
 }
 
 const uint32_t* ConstSkillGetCost(uint32_t costIndex)
@@ -45,19 +45,19 @@ bool ConstSkillIsSpecialType(uint32_t type)
     return type == 3 || type == 15 || type == 16 || type == 20;
 }
 
-uint32_t ConstSkillGetBarConflicts(uint32_t skill, uint32_t slot, const uint32_t (&bar)[SKILL_BAR_SLOTS])
+uint32_t ConstSkillGetBarConflicts(SkillId skill, uint32_t slot, const SkillId (&bar)[SKILL_BAR_SLOTS])
 {
-    if (!ConstHasRow(skill, SKILL_COUNT))
+    if (!ConstHasRow(IdNumber(skill), SKILL_COUNT))
         return 0;
-    const ConstSkill& placed = SKILL[skill];
+    const ConstSkill& placed = SKILL[IdNumber(skill)];
     uint32_t conflicts = 0;
     uint32_t ofThree = 0;
     for (uint32_t i = SKILL_BAR_SLOTS; i-- > 0;)
     {
         // An empty slot is in nobody's way.
-        if (bar[i] == SKILL_NONE || !ConstHasRow(bar[i], SKILL_COUNT))
+        if (bar[i] == SKILL_NONE || !ConstHasRow(IdNumber(bar[i]), SKILL_COUNT))
             continue;
-        const ConstSkill& other = SKILL[bar[i]];
+        const ConstSkill& other = SKILL[IdNumber(bar[i])];
         const uint32_t sharedFlags = placed.flags & other.flags;
         const bool isSame = bar[i] == skill && !(placed.flags & SKILL_REPEATABLE);
         const bool isSecondElite = i != slot && sharedFlags & SKILL_ELITE;

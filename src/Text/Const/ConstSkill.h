@@ -6,7 +6,7 @@
 #include "Text/TextApi.h"
 
 constexpr uint32_t SKILL_COUNT = 3410;
-constexpr uint32_t SKILL_NONE = SKILL_COUNT;
+constexpr SkillId SKILL_NONE{SKILL_COUNT};
 constexpr uint32_t SKILL_BAR_SLOTS = 8;
 constexpr uint32_t SKILL_NEVER_RECHARGES = 0x7FFFFFFF;
 
@@ -21,7 +21,7 @@ enum SkillFlags : uint32_t
 // Value pairs are the values at attribute rank 0 and at rank 15.
 struct ConstSkill
 {
-    uint32_t id;
+    SkillId id;
     uint32_t reference;
     uint32_t campaign;
     uint32_t type;
@@ -35,7 +35,7 @@ struct ConstSkill
     uint8_t attribute;      // or ATTRIB_NONE
     uint8_t title;          // whose rank counts instead of the attribute's, or TITLE_NONE
     uint8_t spare1;
-    uint32_t related;       // another skill, or SKILL_NONE
+    SkillId related;        // another skill, or SKILL_NONE
     uint8_t comboState;     // the place of an attack in a row of three, from 1; 0 for others
     uint8_t targetKind;     // who may be chosen: 0 nobody, 3 an ally, 5 an enemy, 6 a dead party member
     uint8_t code3;
@@ -64,7 +64,7 @@ struct ConstSkill
 };
 static_assert(sizeof(ConstSkill) == 160);
 
-const ConstSkill& ConstSkillGet(uint32_t skill);
+const ConstSkill& ConstSkillGet(SkillId skill);
 
 constexpr uint32_t SKILL_COSTS = 19;
 const uint32_t* ConstSkillGetCost(uint32_t costIndex);     // 0 for no cost
@@ -75,4 +75,4 @@ int32_t ConstSkillScaleByAttribute(uint32_t rank, int32_t valueAt0, int32_t valu
 bool ConstSkillIsSpecialType(uint32_t type);
 
 // Bit i is set for each slot whose skill can't stay when the skill goes into the slot.
-uint32_t ConstSkillGetBarConflicts(uint32_t skill, uint32_t slot, const uint32_t (&bar)[SKILL_BAR_SLOTS]);
+uint32_t ConstSkillGetBarConflicts(SkillId skill, uint32_t slot, const SkillId (&bar)[SKILL_BAR_SLOTS]);

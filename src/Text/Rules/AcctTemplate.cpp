@@ -56,11 +56,11 @@ bool IsAttributeValid(const AcctSkillTemplate& build, uint32_t attribute, uint32
            (!ConstAttribIsPrimary(attribute) || profession == build.primary);
 }
 
-bool IsSkillValid(const AcctSkillTemplate& build, uint32_t skill)
+bool IsSkillValid(const AcctSkillTemplate& build, SkillId skill)
 {
-    if (!skill)
+    if (skill == SkillId{})
         return true;
-    if (skill >= SKILL_COUNT)
+    if (skill >= SKILL_NONE)
         return false;
     const ConstSkill& row = ConstSkillGet(skill);
     return row.templateClass == 1 && (row.profession == PROFESSION_NONE || BelongsTo(build, row.profession));
@@ -83,9 +83,9 @@ bool ReadSkills(BitReader& in, AcctSkillTemplate& build)
         isValid = isValid && IsAttributeValid(build, build.attributes[i], build.ranks[i]);
     }
     const uint32_t skillBits = in.Read(4) + 8;
-    for (uint32_t& skill : build.skills)
+    for (SkillId& skill : build.skills)
     {
-        skill = in.Read(skillBits);
+        skill = SkillId{in.Read(skillBits)};
         isValid = isValid && IsSkillValid(build, skill);
     }
     return isValid && !in.Failed();
@@ -140,10 +140,10 @@ void WriteSkills(const AcctSkillTemplate& build, BitWriter& out)
         out.Write(4, build.ranks[i]);
     }
 
-    const uint32_t skillCode = WidthCode(Largest(build.skills), 8);
+    const uint32_t skillCode = WidthCode(IdNumber(std::ranges::max(build.skills)), 8);
     out.Write(4, skillCode);
-    for (const uint32_t skill : build.skills)
-        out.Write(skillCode + 8, skill);
+    for (const SkillId skill : build.skills)
+        out.Write(skillCode + 8, IdNumber(skill));
 }
 
 void WriteEquipment(const AcctEquipTemplate& equipment, BitWriter& out)
@@ -170,7 +170,7 @@ bool CanBeWritten(const AcctSkillTemplate& build)
            build.attributeCount < TEMPLATE_ATTRIBUTES &&
            Largest(std::span(build.attributes).first(build.attributeCount)) < ATTRIB_COUNT &&
            Largest(std::span(build.ranks).first(build.attributeCount)) <= CHAR_MAX_RANK &&
-           Largest(build.skills) < SKILL_COUNT;
+           std::ranges::max(build.skills) < SKILL_NONE;
 }
 
 bool CanBeWritten(const AcctEquipTemplate& equipment)
@@ -243,8 +243,8 @@ bool AcctTemplateUsesSecondary(const AcctSkillTemplate& build)
     return std::ranges::any_of(
                attributes, [&](uint32_t attribute)
                { return attribute < ATTRIB_COUNT && ConstAttribGetProfession(attribute) == build.secondary; }) ||
-           std::ranges::any_of(build.skills, [&](uint32_t skill)
-                               { return skill < SKILL_COUNT && ConstSkillGet(skill).profession == build.secondary; });
+           std::ranges::any_of(build.skills, [&](SkillId skill)
+                               { return skill < SKILL_NONE && ConstSkillGet(skill).profession == build.secondary; });
 }
 
 bool AcctTemplateDropUnusedSecondary(AcctSkillTemplate& build)

@@ -18,7 +18,7 @@ struct AcctSkillTemplate
     uint32_t attributeCount;
     uint32_t attributes[TEMPLATE_ATTRIBUTES];
     uint32_t ranks[TEMPLATE_ATTRIBUTES];     // of the attributes
-    uint32_t skills[SKILL_BAR_SLOTS];        // 0 for an empty slot
+    SkillId skills[SKILL_BAR_SLOTS];         // SkillId{} for an empty slot
     bool operator==(const AcctSkillTemplate&) const = default;
 };
 

@@ -114,7 +114,7 @@ public:
     uint32_t NamePart() const { return m_word >> 1 & 0xFFFF; }
 
     // Of words that name a skill: its number, and 1 to 3 for an improved one.
-    uint32_t Skill() const { return m_word & 0xFFF; }
+    SkillId Skill() const { return SkillId{m_word & 0xFFF}; }
     uint32_t SkillUpgrade() const { return m_word >> 12 & 3; }
 
 private:
@@ -517,7 +517,7 @@ private:
     // A skill that the item improves (578, by the attribute that came before), or one that it gives (574).
     void AddSkill(Modifier modifier)
     {
-        if (modifier.Skill() >= SKILL_COUNT || ConstSkillGet(modifier.Skill()).name == TEXT_NONE)
+        if (modifier.Skill() >= SKILL_NONE || ConstSkillGet(modifier.Skill()).name == TEXT_NONE)
             return;
         const ConstSkill& skill = ConstSkillGet(modifier.Skill());
         if (modifier.Id() == 578)

@@ -1,12 +1,12 @@
 // Chooses among the districts of a map.
 #pragma once
 
-#include "Base/rtl/Ids.h"
+#include "Text/Const/ConstMission.h"
 #include "Ui/Frame/Frame.h"
 
 struct UiDistrict
 {
-    MapId map{877};             // none
+    MapId map = MISSION_NONE;
     int32_t region = 0;         // as GmRegion.h counts them
     uint32_t language = 18;     // none
     uint32_t number = 0;        // any

@@ -1,12 +1,12 @@
 // The picture of a map, with a caption.
 #pragma once
 
-#include "Base/rtl/Ids.h"
+#include "Text/Const/ConstMission.h"
 #include "Ui/Frame/Frame.h"
 
 // The parameter is the MapId; UI_MISSION_IMAGE_NONE: no picture yet.
 extern const FrClass UiMissionImageProc;
-constexpr MapId UI_MISSION_IMAGE_NONE{877};
+constexpr MapId UI_MISSION_IMAGE_NONE = MISSION_NONE;
 
 enum UiMissionImageStyle : uint32_t
 {

@@ -1,6 +1,7 @@
 // What controls need from the screens above them. Any of it may be null; then they do without.
 #pragma once
 
+#include "Base/rtl/Ids.h"
 #include "Ui/Frame/FrClass.h"
 
 enum UiOptionsPage : uint32_t
@@ -19,8 +20,8 @@ struct UiServices
     const FrClass* loginDialog = nullptr;
 
     // How many districts a map has in a region, by language. False while the answer is on its way: DistrictCounts tells.
-    bool (*areDistrictCountsKnown)(uint32_t map, int32_t region) = nullptr;
+    bool (*areDistrictCountsKnown)(MapId map, int32_t region) = nullptr;
     uint32_t (*getDistrictCount)(uint32_t language) = nullptr;
-    void (*askDistrictCounts)(uint32_t map, int32_t region) = nullptr;
+    void (*askDistrictCounts)(MapId map, int32_t region) = nullptr;
 };
 inline constinit UiServices g_uiServices = {};

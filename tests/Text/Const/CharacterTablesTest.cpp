@@ -31,12 +31,12 @@ namespace
 {
 // The first skills that fit.
 template <typename Fits>
-std::vector<uint32_t> Skills(size_t count, Fits fits)
+std::vector<SkillId> Skills(size_t count, Fits fits)
 {
-    std::vector<uint32_t> skills;
+    std::vector<SkillId> skills;
     for (uint32_t id = 0; id < SKILL_COUNT && skills.size() < count; ++id)
-        if (fits(ConstSkillGet(id)))
-            skills.push_back(id);
+        if (fits(ConstSkillGet(SkillId{id})))
+            skills.push_back(SkillId{id});
     EXPECT_EQ(skills.size(), count) << "the tables have too few of them";
     skills.resize(count);
     return skills;
@@ -48,18 +48,18 @@ TEST(ConstSkill, TellsWhatCanNotStandTogetherOnABar)
     const auto plain = Skills(8, [](const ConstSkill& s) { return !s.flags && s.title == 48 && s.templateClass == 1; });
     const auto elite = Skills(3, [](const ConstSkill& s) { return s.flags == SKILL_ELITE; });
     const auto three = Skills(5, [](const ConstSkill& s) { return (s.flags & SKILL_THREE_ON_BAR) != 0; });
-    const uint32_t repeatable = Skills(1, [](const ConstSkill& s) { return s.flags == SKILL_REPEATABLE; })[0];
-    const uint32_t weaver = Skills(1, [](const ConstSkill& s) { return s.title == 5; })[0];
-    const uint32_t miller = Skills(1, [](const ConstSkill& s) { return s.title == 6; })[0];
+    const SkillId repeatable = Skills(1, [](const ConstSkill& s) { return s.flags == SKILL_REPEATABLE; })[0];
+    const SkillId weaver = Skills(1, [](const ConstSkill& s) { return s.title == 5; })[0];
+    const SkillId miller = Skills(1, [](const ConstSkill& s) { return s.title == 6; })[0];
     // Without the title rule: of those that are limited to three, two follow one title.
     const auto same = Skills(2, [](const ConstSkill& s) { return (s.flags & SKILL_THREE_ON_BAR) && s.title == 5; });
 
     const struct
     {
         const char* what;
-        uint32_t skill;
+        SkillId skill;
         uint32_t slot;
-        uint32_t bar[SKILL_BAR_SLOTS];
+        SkillId bar[SKILL_BAR_SLOTS];
         uint32_t conflicts;
     } cases[] = {
         {"the same skill",
@@ -102,32 +102,38 @@ TEST(ConstSkill, TellsWhatCanNotStandTogetherOnABar)
         EXPECT_EQ(ConstSkillGetBarConflicts(c.skill, c.slot, c.bar), c.conflicts) << c.what;
 
     // From the last slot on, the third of those that may stand there three times, and each one after it.
-    const uint32_t crowded[SKILL_BAR_SLOTS] = {plain[0], same[0],  plain[2], plain[3],
-                                               same[0],  plain[5], same[0],  same[0]};
+    const SkillId crowded[SKILL_BAR_SLOTS] = {plain[0], same[0],  plain[2], plain[3],
+                                              same[0],  plain[5], same[0],  same[0]};
     EXPECT_EQ(ConstSkillGetBarConflicts(same[1], 0, crowded), 0x12u);
 }
 
 // The drawings were made by another program after the same rules.
 TEST(ConstSealedDeck, DrawsWhatTheServerDraws)
 {
-    const uint32_t pool[] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10};
-    const uint32_t forced1[] = {20, 21, 22};
-    const uint32_t forced2[] = {30, 31};
+    const auto skills = [](std::initializer_list<uint32_t> numbers)
+    {
+        std::vector<SkillId> ids;
+        for (const uint32_t number : numbers)
+            ids.push_back(SkillId{number});
+        return ids;
+    };
+    const auto pool = skills({1, 2, 3, 4, 5, 6, 7, 8, 9, 10});
+    const auto forced1 = skills({20, 21, 22}), forced2 = skills({30, 31});
     const struct
     {
-        std::span<const uint32_t> pool, forced1, forced2;
+        std::span<const SkillId> pool, forced1, forced2;
         uint32_t seed;
         int32_t count;
-        std::vector<uint32_t> drawn;
+        std::vector<SkillId> drawn;
     } cases[] = {
-        {pool, forced1, {}, 12345, 5, {20, 6, 4, 2, 21}},
-        {pool, forced1, forced2, 77, 4, {22, 30, 4, 8}},
-        {pool, {}, {}, 2147483646, 12, {8, 10, 4, 3, 2, 7, 5, 1, 6, 9}},
-        {pool, forced1, forced2, 9, -3, {20, 30}},
+        {pool, forced1, {}, 12345, 5, skills({20, 6, 4, 2, 21})},
+        {pool, forced1, forced2, 77, 4, skills({22, 30, 4, 8})},
+        {pool, {}, {}, 2147483646, 12, skills({8, 10, 4, 3, 2, 7, 5, 1, 6, 9})},
+        {pool, forced1, forced2, 9, -3, skills({20, 30})},
     };
     for (const auto& c : cases)
     {
-        Array<uint32_t> deck;
+        Array<SkillId> deck;
         ConstSealedDeckPick(deck, c.pool, c.forced1, c.forced2, c.seed, c.count);
         EXPECT_EQ(std::vector(deck.begin(), deck.end()), c.drawn) << "seed " << c.seed;
     }
@@ -138,35 +144,36 @@ TEST(ConstSealedDeck, BuildsDecksAndKnowsWhatIsInThem)
     constexpr uint32_t SEED = 20406;
     for (uint32_t profession = 1; profession <= 10; ++profession)
     {
-        Array<uint32_t> deck;
+        Array<SkillId> deck;
         ConstSealedDeckBuild(deck, SEED, 20, profession, false);
         const size_t elites =
-            std::ranges::count_if(deck, [](uint32_t s) { return ConstSkillGet(s).flags & SKILL_ELITE; });
+            std::ranges::count_if(deck, [](SkillId s) { return ConstSkillGet(s).flags & SKILL_ELITE; });
         EXPECT_EQ(elites, ConstSealedDeckGetEliteCount(20, profession));
         EXPECT_EQ(deck.Count(), elites + ConstSealedDeckGetRegularCount(20, profession)) << "profession " << profession;
         EXPECT_EQ(std::set(deck.begin(), deck.end()).size(), deck.Count()) << "no skill comes twice";
-        for (uint32_t skill = 0; skill < SKILL_COUNT; ++skill)
+        for (uint32_t id = 0; id < SKILL_COUNT; ++id)
         {
+            const SkillId skill{id};
             const bool isElite = ConstSkillGet(skill).flags & SKILL_ELITE;
             ASSERT_EQ(ConstSealedDeckHasSkill(skill, SEED, profession, isElite),
                       std::ranges::find(deck, skill) != deck.end())
-                << "profession " << profession << ", skill " << skill;
+                << "profession " << profession << ", skill " << id;
         }
 
         // A deck of one card must not take the whole pool because more cards are fixed.
-        Array<uint32_t> tiny;
+        Array<SkillId> tiny;
         ConstSealedDeckBuild(tiny, SEED, 1, profession, true);
         EXPECT_LE(tiny.Count(), 4u) << "profession " << profession;
     }
 
-    Array<uint32_t> all;
+    Array<SkillId> all;
     ConstSealedDeckBuild(all, SEED, 12, SEALED_DECK_ALL, false);
     EXPECT_EQ(all.Count(), 10 * 12 + 2u);
-    EXPECT_EQ(all.Last(), 2u);
-    Array<uint32_t> none;
+    EXPECT_EQ(all.Last(), SkillId{2});
+    Array<SkillId> none;
     ConstSealedDeckBuild(none, 0, 20, SEALED_DECK_ALL, false);
     EXPECT_TRUE(none.IsEmpty());
-    EXPECT_TRUE(ConstSealedDeckHasSkill(2854, 0, 3, false));
+    EXPECT_TRUE(ConstSealedDeckHasSkill(SkillId{2854}, 0, 3, false));
 }
 
 TEST(ConstAttrib, ListsTheAttributesOfAProfession)

@@ -46,9 +46,9 @@ TEST(ConstTables, ReportRowsThatTheyHaveNot)
         uint32_t rows;
         void (*get)(uint32_t row);
     } cases[] = {
-        {"ConstSkill", 3410, [](uint32_t i) { EXPECT_LT(ConstSkillGet(i).id, SKILL_COUNT); }},
+        {"ConstSkill", 3410, [](uint32_t i) { EXPECT_LT(ConstSkillGet(SkillId{i}).id, SKILL_NONE); }},
         {"ConstSkill costs", 19, [](uint32_t i) { EXPECT_TRUE(ConstSkillGetCost(i)); }},
-        {"ConstMission", 877, [](uint32_t i) { EXPECT_LT(ConstMissionGet(i).worldMap, MISSION_WORLD_COUNT); }},
+        {"ConstMission", 877, [](uint32_t i) { EXPECT_LT(ConstMissionGet(MapId{i}).worldMap, MISSION_WORLD_COUNT); }},
         {"ConstMission campaigns", 6, [](uint32_t i) { EXPECT_LE(ConstMissionGetCampaign(i).maps[0], MISSION_NONE); }},
         {"ConstMission lists", 6, [](uint32_t i) { ConstMissionGetWorldMapList(i); }},
         {"ConstWorld", 8, [](uint32_t i) { EXPECT_EQ(ConstWorldGet(i).tileSize, 512u); }},
@@ -61,9 +61,9 @@ TEST(ConstTables, ReportRowsThatTheyHaveNot)
         {"ConstCostume heads", 60, [](uint32_t i) { ConstCostumeGetFile2(i ? i : 1, 0); }},
         {"ConstAttrib", 51, [](uint32_t i) { EXPECT_LE(ConstAttribGetProfession(i), ATTRIB_PROFESSION_NONE); }},
         {"ConstTitle", 48, [](uint32_t i) { EXPECT_LT(ConstTitleGet(i).id, TITLE_COUNT); }},
-        {"ConstHero", 38, [](uint32_t i) { EXPECT_LT(ConstHeroGet(i).id, HERO_COUNT); }},
+        {"ConstHero", 38, [](uint32_t i) { EXPECT_LT(ConstHeroGet(HeroId{i}).id, HERO_NONE); }},
         {"ConstChar professions", 11, [](uint32_t i) { ConstCharGetProfessionName(i); }},
-        {"ConstHero mercenaries", 8, [](uint32_t i) { EXPECT_LE(ConstHeroGetMercenary(i), HERO_COUNT); }},
+        {"ConstHero mercenaries", 8, [](uint32_t i) { EXPECT_LE(ConstHeroGetMercenary(i), HERO_NONE); }},
         {"ConstChar factions", 4, [](uint32_t i) { ConstCharGetFactionText(i); }},
         {"ConstChar name parts", 14, [](uint32_t i) { ConstCharGetNamePartB(i); }},
         {"ConstItemColor", 14, [](uint32_t i) { ConstItemGetDyeRecord(i, 0); }},
@@ -116,15 +116,15 @@ TEST(ConstTables, ReportRowsThatTheyHaveNot)
 TEST(ConstMission, EveryMapIsOnOneWorldMap)
 {
     constexpr size_t COUNTS[] = {362, 15, 168, 185, 123, 24};
-    std::set<uint32_t> maps;
+    std::set<MapId> maps;
     for (uint32_t world = 0; world < MISSION_WORLD_COUNT; ++world)
     {
         const auto list = ConstMissionGetWorldMapList(world);
         EXPECT_EQ(list.size(), COUNTS[world]);
-        for (const uint32_t map : list)
+        for (const MapId map : list)
         {
-            EXPECT_EQ(ConstMissionGet(map).worldMap, world) << "map " << map;
-            EXPECT_TRUE(maps.insert(map).second) << "map " << map;
+            EXPECT_EQ(ConstMissionGet(map).worldMap, world) << "map " << IdNumber(map);
+            EXPECT_TRUE(maps.insert(map).second) << "map " << IdNumber(map);
         }
     }
     EXPECT_EQ(maps.size(), MISSION_COUNT);

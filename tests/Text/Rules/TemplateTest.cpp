@@ -13,10 +13,10 @@ AcctSkillTemplate ExampleBuild()
     AcctSkillTemplate build = {
         .primary = 1, .secondary = 2, .attributeCount = 2, .attributes = {17, 22}, .ranks = {12, 3}};
     uint32_t slot = 0;
-    for (uint32_t skill = SKILL_COUNT - 1; skill && slot < SKILL_BAR_SLOTS; --skill)
-        if (const ConstSkill& row = ConstSkillGet(skill); row.templateClass == 1 && row.profession == 2)
-            build.skills[slot++] = skill;
-    build.skills[7] = 0;
+    for (uint32_t id = SKILL_COUNT - 1; id && slot < SKILL_BAR_SLOTS; --id)
+        if (const ConstSkill& row = ConstSkillGet(SkillId{id}); row.templateClass == 1 && row.profession == 2)
+            build.skills[slot++] = row.id;
+    build.skills[7] = SkillId{};
     return build;
 }
 
@@ -112,7 +112,7 @@ TEST(AcctTemplate, AnUnusedSecondaryProfessionIsDropped)
     EXPECT_TRUE(AcctTemplateDropUnusedSecondary(build));
     build.attributeCount = 1;
     EXPECT_TRUE(AcctTemplateDropUnusedSecondary(build));
-    std::ranges::fill(build.skills, 0);
+    std::ranges::fill(build.skills, SkillId{});
     EXPECT_FALSE(AcctTemplateDropUnusedSecondary(build));
     EXPECT_EQ(build.secondary, 0u);
 }
