@@ -295,14 +295,15 @@ class Painter
 public:
     Painter(const Description& model, const Color& shade) : m_model(model), m_shade(shade) {}
 
-    Color ColorAt(const Corner& at, const Piece& piece) const
+    // Edges are as soft as a texel is large.
+    Color ColorAt(const Corner& at, const Piece& piece, float texel) const
     {
         Color color = piece.color;
         for (const Paint& paint : m_model.paints)
         {
             const Vec3 from = at.position - paint.centre;
             const float out = Length({from.x / paint.size.x, from.y / paint.size.y, from.z / paint.size.z});
-            const float soft = 0.3f / std::min({paint.size.x, paint.size.y, paint.size.z});
+            const float soft = texel / std::min({paint.size.x, paint.size.y, paint.size.z});
             color = ::Mix(color, paint.color, std::clamp((1 - out) / soft + 0.5f, 0.0f, 1.0f));
         }
         const float hand = std::max(m_model.height / 12, 3.0f);
@@ -356,7 +357,8 @@ Shape MakeShape(const Description& model, const Color& shade)
             for (uint32_t x = 0; x < patch.w; ++x)
             {
                 const Corner at = patch.Between(PlaceIn(y, patch.h, patch.rows), PlaceIn(x, patch.w, patch.columns));
-                shape.texture[(patch.y + y) * TEXTURE_SIDE + patch.x + x] = ToArgb(painter.ColorAt(at, *patch.piece));
+                shape.texture[(patch.y + y) * TEXTURE_SIDE + patch.x + x] =
+                    ToArgb(painter.ColorAt(at, *patch.piece, patch.height / static_cast<float>(patch.h - 2)));
             }
 
     // Vertices stand in the order of the bones that they follow.
