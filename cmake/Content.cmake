@@ -58,6 +58,9 @@ ky_content(skills COMMAND pictures ${CMAKE_SOURCE_DIR}/data ${signs} ${content}/
 
 ky_content(textures COMMAND textures ${content}/textures DEPENDS tools/textures/textures.cpp)
 
+file(GLOB models CONFIGURE_DEPENDS data/models/*.txt)
+ky_content(models COMMAND models ${CMAKE_SOURCE_DIR}/data ${content}/models DEPENDS data/palette.txt ${models})
+
 # The forms of all windows, in one profile.
 file(GLOB forms CONFIGURE_DEPENDS data/forms/*.txt)
 ky_content(forms COMMAND sh -c "cat \"$@\" | iconv -f UTF-8 -t UTF-16 >${content}/forms/96337" - ${forms}

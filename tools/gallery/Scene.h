@@ -28,6 +28,9 @@ std::span<const SceneEntry> AllScenes();
 // The archive beside the program, which is the default one as long as it is open. Null without it.
 Owned<HArchive> OpenArchive();
 
-// In Frames.cpp; the others stand in Scenes.cpp.
+// In files of their own; the others stand in Scenes.cpp.
 constexpr ImgSize FRAMES_SIZE = {800, 600};
 std::unique_ptr<Scene> MakeFrames();
+constexpr ImgSize PEOPLE_SIZE = {1000, 640};
+std::unique_ptr<Scene> MakePeople();
+std::unique_ptr<Scene> MakeMoves();

@@ -705,6 +705,8 @@ std::span<const SceneEntry> AllScenes()
         {"lightning", Make<Lightning>},
         {"streak", Make<Streak>},
         {"frames", MakeWithArchive<MakeFrames>, FRAMES_SIZE},
+        {"people", MakeWithArchive<MakePeople>, PEOPLE_SIZE},
+        {"moves", MakeWithArchive<MakeMoves>, PEOPLE_SIZE},
     };
     return SCENES;
 }
