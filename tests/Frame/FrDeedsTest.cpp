@@ -273,7 +273,7 @@ void Deeds::Act()
         FrDragBegin(frame, OsMouseButton{Random(3)}, FrDragMode{Random(2)}, Cargo{});
         break;
     case 27:
-        if (FrIsValid(FrDragGetImage()))
+        if (FrIsValid(FrGetChild(FR_ROOT, FR_DRAG_IMAGE)))
             FrDragImageDestroy();
         else
             FrDragImageCreate(&DEED_CLASS, {}, {20, 20}, {});

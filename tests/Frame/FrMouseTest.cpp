@@ -446,13 +446,13 @@ TEST_F(FrDragTest, TheImageFollowsTheMouseInFrontOfAllWindows)
 
 namespace
 {
-// As large as the number that it is made with.
+// As large as the number that it is made with, or as its text is long.
 class Tip : public CtlInstance
 {
 public:
     void Create(const FrCreateMsg& in)
     {
-        m_side = in.Get<Cargo>().weight;
+        m_side = in.Text() ? static_cast<uint32_t>(StrLenW(in.Text())) : in.Get<Cargo>().weight;
         FrameFixture::Note("tip" + std::to_string(m_side));
     }
     void Measure(FrMeasureMsg& in) { in.needed = {static_cast<float>(m_side), 10}; }
@@ -505,4 +505,11 @@ TEST_F(FrMouseTest, TipsShowWhileTheMouseIsOverTheirFrame)
     FrDestroy(a);
     EXPECT_EQ(GetTip(), FrameId{});
     EXPECT_FALSE(FrTipHas(b));
+
+    TakeTrace();
+    char16_t text[] = u"text";
+    FrTipSet(b, &TIP, CodedText(text));
+    text[0] = 0;     // as buffers are used again
+    Move(250, 150);
+    EXPECT_EQ(TakeTrace(), "tip4 b+ bmove@50,50");
 }

@@ -112,11 +112,13 @@ TEST_F(FrRelation, TheWindowThatIsActivatedComesToTheFrontBehindTips)
     FrActivate(b);
     Create('c', FR_STYLE_WINDOW);
     EXPECT_EQ(Windows(), "abct");
-    FrDestroy(FrGetChild(FR_ROOT, TIP));
     TakeTrace();
+    FrDestroy(FrGetChild(FR_ROOT, TIP));
+    Create(TIP, FR_STYLE_WINDOW);
+    EXPECT_EQ(TakeTrace(), "") << "tips leave the active window as it is";
     FrDestroy(FrGetChild(FR_ROOT, 'c'));
     EXPECT_EQ(TakeTrace(), "-c +b");
-    EXPECT_EQ(Windows(), "ab");
+    EXPECT_EQ(Windows(), "abt");
 }
 
 TEST_F(FrRelation, AStateIsToldOnceAndAncestorsCount)

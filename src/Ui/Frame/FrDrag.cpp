@@ -100,11 +100,6 @@ void FrDragImageDestroy()
     FrClose(std::exchange(s_image, {}));
 }
 
-FrameId FrDragGetImage()
-{
-    return s_image;
-}
-
 void FrDragMoveImage()
 {
     FrSetPosition(s_image, FrCursorGetPosition() - s_hotSpot);

@@ -504,7 +504,6 @@ void FrDragMove(const EvtMouse& event);
 bool FrDragDrop(EvtType type, const EvtMouse& event);
 void FrDragForget(const FrFrame& frame);
 void FrDragMoveImage();
-FrameId FrDragGetImage();
 
 // The frame whose borders the mouse can use.
 FrameId FrNcGetFrame();

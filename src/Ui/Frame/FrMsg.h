@@ -32,8 +32,7 @@ public:
     requires std::is_integral_v<Number> || std::is_enum_v<Number>
     constexpr FrParam(Number number) : m_number(static_cast<uint32_t>(number)) {}
     template <typename Record>
-    requires std::is_aggregate_v<Record>
-    constexpr FrParam(const Record& record)
+    requires(std::is_aggregate_v<Record> && !std::is_array_v<Record>) constexpr FrParam(const Record& record)
         : m_type(&FR_TYPE<Record>), m_record(&record), m_size(std::is_trivially_copyable_v<Record> ? sizeof(Record) : 0)
     {
     }
@@ -256,8 +255,14 @@ void FrDispatchNote(FrameId frame, const FrType& type, void* record);
 void FrDispatchAll(const FrType& type, void* record);
 void FrSubscribe(const CtlInstance& hearer, const FrType& type, bool on);
 
+// A record that is made with FR_MESSAGE.
 template <typename Record>
-concept FrNameless = !std::is_reference_v<Record> && !std::is_const_v<Record>;
+concept FrMessage = requires
+{
+    Record::CODE;
+};
+template <typename Record>
+concept FrNameless = FrMessage<Record> && !std::is_reference_v<Record> && !std::is_const_v<Record>;
 
 // To the classes of a frame, from the top one down. A record without a name comes back with its answers; one that has a
 // name keeps them itself.
@@ -267,26 +272,26 @@ Message FrSendMessage(FrameId frame, Message&& message)
     FrDispatch(frame, FR_TYPE<Message>, &message);
     return std::move(message);
 }
-template <typename Message>
+template <FrMessage Message>
 void FrSendMessage(FrameId frame, Message& message)
 {
     FrDispatch(frame, FR_TYPE<Message>, &message);
 }
 // A constant one takes none.
-template <typename Message>
+template <FrMessage Message>
 void FrSendMessage(FrameId frame, const Message& message)
 {
     Message copy = message;
     FrDispatch(frame, FR_TYPE<Message>, &copy);
 }
 // Hands on what a FrRest row got.
-inline void FrSendMessage(FrameId frame, FrAnyMsg& any)
+inline void FrSendMessage(FrameId frame, const FrAnyMsg& any)
 {
     FrDispatch(frame, *any.type, any.record);
 }
 
 // To the frame's own classes and, unless one of them answers it, to its parent's.
-template <typename Note>
+template <FrMessage Note>
 Note FrNotifyParent(FrameId frame, Note note)
 {
     FrDispatchNote(frame, FR_TYPE<Note>, &note);
@@ -300,7 +305,7 @@ inline void FrNotifyParent(FrameId frame, const FrNotifyMsg& note)
 
 // To all who hear it: frame after frame, in the order in which they subscribed, and within a frame from the upper class
 // down.
-template <typename Message>
+template <FrMessage Message>
 Message FrBroadcast(Message message)
 {
     FrDispatchAll(FR_TYPE<Message>, &message);

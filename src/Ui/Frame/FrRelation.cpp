@@ -28,9 +28,18 @@ void InsertByPriority(FrFrame& frame)
 // Tips stay in front of what is dragged, and that in front of everything else.
 uint32_t GetRank(const FrFrame& window)
 {
-    if (window.childId == FR_TIP_WINDOW && window.parent == FrGetRoot())
-        return 2;
-    return window.id == FrDragGetImage() ? 1 : 0;
+    if (window.parent != FrGetRoot())
+        return 0;
+    return window.childId == FR_TIP_WINDOW ? 2 : window.childId == FR_DRAG_IMAGE ? 1 : 0;
+}
+
+// The active one. Tips and images come and go with the mouse, and take that from nobody: it would move the key focus.
+FrFrame* GetFront()
+{
+    FrFrame* front = s_windows.Last();
+    while (front && GetRank(*front))
+        front = s_windows.Prev(*front);
+    return front;
 }
 
 // In front of all others of its rank.
@@ -79,20 +88,22 @@ void FrRelationOnReady(FrFrame& frame)
 {
     if (!(frame.style & FR_STYLE_WINDOW))
         return;
-    const FrFrame* before = s_windows.Last();
+    const FrFrame* before = GetFront();
     s_windows.Append(frame);
-    Activate(&frame, before);
+    if (GetRank(frame))
+        MoveToFront(frame);
+    else
+        Activate(&frame, before);
 }
 
 void FrRelationOnDestroy(FrFrame& frame)
 {
     if (!frame.byWindow.IsLinked())
         return;
-    const bool isInFront = s_windows.Last() == &frame;
-    FrFrame* behind = s_windows.Prev(frame);
+    const bool isInFront = GetFront() == &frame;
     FrWindows::Remove(frame);
     if (isInFront)
-        Activate(behind, &frame);
+        Activate(GetFront(), &frame);
 }
 
 void FrRelationOnGone(FrFrame& frame)
@@ -239,5 +250,5 @@ void FrActivate(FrameId frame)
 {
     const FrHold hold;
     if (FrFrame* found = FrFind(frame))
-        Activate(FrFindWindow(*found), s_windows.Last());
+        Activate(FrFindWindow(*found), GetFront());
 }
