@@ -71,7 +71,7 @@ Owned<HGrTexture> MakeSpot()
                        });
 }
 
-Owned<HGrMaterial> MakeMaterial(const Owned<HGrTexture>& texture, uint32_t operation, uint32_t layerFlags = 0,
+Owned<HGrMaterial> MakeMaterial(const Owned<HGrTexture>& texture, GrLayerOp operation, uint32_t layerFlags = 0,
                                 uint32_t flags = 0, uint32_t sortOrder = GR_SORT_DEFAULT)
 {
     const GrMatLayer layer = {texture.get(), operation, layerFlags, 0, 0};
@@ -82,7 +82,6 @@ Owned<HGrMaterial> MakeMaterial(const Owned<HGrTexture>& texture, uint32_t opera
 constexpr uint32_t LIT = GR_LAYER_ALPHA_13 | GR_LAYER_COLOR_B;
 constexpr uint32_t COLORED = GR_LAYER_ALPHA_13 | GR_LAYER_COLOR_B | GR_LAYER_ALPHA_B;
 
-constexpr uint32_t REPLACE = 0, SHINE = 4, BLEND = 7;     // layer operations
 constexpr uint32_t EFFECT = GR_MATERIAL_TWO_SIDED | GR_MATERIAL_NO_DEPTH_WRITE;
 
 Owned<HGrModel> MakeModel(HGrGeoset geoset, const Owned<HGrMaterial>& material)
@@ -133,8 +132,9 @@ public:
                 for (const uint32_t index : {a, b, a + 1, a + 1, b, b + 1})
                     indices.push_back(static_cast<uint16_t>(index));
             }
+        constexpr GrFvf FORMAT = GR_FVF_POSITION | GR_FVF_MATRIX_INDEX | GR_FVF_NORMAL | GR_FVF_TEXCOORD0;
         constexpr uint32_t COUNTS[] = {1, 2, 1}, BONES[] = {0, 0, 1, 1};
-        const Owned<HGrGeoset> geoset(GrGeosetCreateEx(static_cast<uint32_t>(vertices.size()), 0x107, vertices.data(),
+        const Owned<HGrGeoset> geoset(GrGeosetCreateEx(static_cast<uint32_t>(vertices.size()), FORMAT, vertices.data(),
                                                        static_cast<uint32_t>(indices.size()), indices.data(), 3, COUNTS,
                                                        BONES));
         m_model = MakeModel(geoset.get(), m_material);
@@ -164,7 +164,7 @@ public:
 
 private:
     Owned<HGrTexture> m_texture = MakeChecks();
-    Owned<HGrMaterial> m_material = MakeMaterial(m_texture, REPLACE, LIT, GR_MATERIAL_TWO_SIDED);
+    Owned<HGrMaterial> m_material = MakeMaterial(m_texture, GR_OP_REPLACE, LIT, GR_MATERIAL_TWO_SIDED);
     Owned<HGrModel> m_model;
     Owned<HGrLight> m_sun{GrLightCreate(GrLightKind::DIRECTIONAL, 0xFFFFFFFF, 0.4f)};
     Owned<HGrLight> m_red{GrLightCreate(GrLightKind::POINT, 0xFFFF4020, 6)};
@@ -259,7 +259,7 @@ public:
     {
         for (uint32_t operation = 0; operation < GR_LAYER_OPS; ++operation)
         {
-            const GrMatLayer layers[] = {{m_checks.get(), 0, 0, 0, 0}, {m_rainbow.get(), operation, 0, 0, 0}};
+            const GrMatLayer layers[] = {{m_checks.get()}, {m_rainbow.get(), operation}};
             Add(operation, GrMaterialCreate(layers, GR_MATERIAL_TWO_SIDED));
         }
     }
@@ -277,14 +277,26 @@ public:
     }
 };
 
-// Each operation that a texture stage can do. From 16 on they take the alpha of the stage before, so there the checks
-// lie above. In the last one waves move the checks.
+// Each operation that a texture stage can do. From GR_STAGE_NONE on they take the alpha of the stage before, so
+// there the checks lie above. In the last one waves move the checks.
 class Stages : public Squares
 {
 public:
     Stages()
     {
-        constexpr uint32_t OPERATIONS[] = {0, 3, 5, 6, 7, 11, 13, 14, 15, 16, 19, 21, 22}, BUMP = 23;
+        constexpr uint32_t OPERATIONS[] = {GR_OP_REPLACE,
+                                           GR_OP_ADD,
+                                           GR_OP_ADD_TO_FADED,
+                                           GR_OP_SCREEN,
+                                           GR_OP_BLEND,
+                                           GR_OP_BLEND_PREMULTIPLIED,
+                                           GR_OP_MULTIPLY,
+                                           GR_OP_MULTIPLY_TWICE,
+                                           GR_OP_MULTIPLY_INVERSE,
+                                           GR_STAGE_NONE,
+                                           GR_STAGE_ADD_BY_ALPHA_BELOW,
+                                           GR_STAGE_BLEND_BY_ALPHA_BELOW,
+                                           GR_STAGE_BLEND_BY_INVERSE_ALPHA_BELOW};
         constexpr uint32_t TEXTURE = GR_ARG_TEXTURE_COLOR | GR_ARG_TEXTURE_ALPHA;
         uint32_t place = 0;
         const auto add = [&](const GrMatPassStage& below, const GrMatPassStage& above)
@@ -299,7 +311,7 @@ public:
             add({isSwapped ? m_rainbow.get() : m_checks.get(), TEXTURE},
                 {isSwapped ? m_checks.get() : m_rainbow.get(), TEXTURE, operation, GR_STAGE_NONE});
         }
-        add({m_waves.get(), TEXTURE, BUMP, GR_STAGE_NONE, GR_STAGE_TRANSFORM}, {m_checks.get(), TEXTURE});
+        add({m_waves.get(), TEXTURE, GR_STAGE_BUMP, GR_STAGE_NONE, GR_STAGE_TRANSFORM}, {m_checks.get(), TEXTURE});
     }
 
 private:
@@ -468,7 +480,7 @@ public:
 
 private:
     Owned<HGrTexture> m_texture = MakeChecks();
-    Owned<HGrMaterial> m_material = MakeMaterial(m_texture, REPLACE, LIT);
+    Owned<HGrMaterial> m_material = MakeMaterial(m_texture, GR_OP_REPLACE, LIT);
     Owned<HGrLight> m_sun{GrLightCreate(GrLightKind::DIRECTIONAL, 0xFFFFFFFF, 1)};
     Owned<HGrCloth> m_cloth;
     Owned<HGrModel> m_model;
@@ -540,8 +552,8 @@ private:
                         const float rough = 0.75f + 0.25f * std::sin(7 * dx + 2) * std::sin(9 * dy);
                         return uint32_t(round * rough * 255) << 24 | 0xFFFFFF;
                     });
-    Owned<HGrMaterial> m_light = MakeMaterial(m_spot, SHINE, COLORED, EFFECT);
-    Owned<HGrMaterial> m_dust = MakeMaterial(m_puff, BLEND, COLORED, EFFECT | GR_MATERIAL_SORTED, BEFORE_OTHERS);
+    Owned<HGrMaterial> m_light = MakeMaterial(m_spot, GR_OP_ADD_BY_ALPHA, COLORED, EFFECT);
+    Owned<HGrMaterial> m_dust = MakeMaterial(m_puff, GR_OP_BLEND, COLORED, EFFECT | GR_MATERIAL_SORTED, BEFORE_OTHERS);
     Rising m_sparks{{.acceleration = {0, 0, 6}, .size = 0.8f, .lifetime = {1.5f, 2.5f}},
                     {.kind = GrEmitterKind::RING,
                      .interval = 0.005f,
@@ -604,7 +616,7 @@ private:
                         const auto mix = [core](float glow) { return uint32_t(glow + (255 - glow) * core); };
                         return uint32_t(std::max(core, near * near) * 255) << 24 | mix(70) << 16 | mix(130) << 8 | 0xFF;
                     });
-    Owned<HGrMaterial> m_material = MakeMaterial(m_spot, SHINE, COLORED, EFFECT);
+    Owned<HGrMaterial> m_material = MakeMaterial(m_spot, GR_OP_ADD_BY_ALPHA, COLORED, EFFECT);
     Owned<HGrLightning> m_lightning;
     Owned<HGrModel> m_model;
 };
@@ -645,7 +657,7 @@ private:
                                                   const float edge = std::min(12 * (1 - out), 1.0f);
                                                   return uint32_t(out * edge * threads * 255) << 24 | 0xFFFFFF;
                                               });
-    Owned<HGrMaterial> m_material = MakeMaterial(m_texture, SHINE, COLORED, EFFECT);
+    Owned<HGrMaterial> m_material = MakeMaterial(m_texture, GR_OP_ADD_BY_ALPHA, COLORED, EFFECT);
     Owned<HGrStreak> m_streak{GrStreakCreate(0)};
     Owned<HGrModel> m_model;
     float m_time = 0;

@@ -8,10 +8,14 @@
 
 constexpr int32_t GR_STAGE_UNUSED = 0x7FFFFFFF;
 
+// Below 16 the numbers are those of GrLayerOp.
 enum GrStageOp : int32_t
 {
     GR_STAGE_OPS = 24,
-    GR_STAGE_NONE = 16,     // the stage does not compute this colour, or alpha
+    GR_STAGE_NONE = 16,                   // the stage does not compute this colour, or alpha
+    GR_STAGE_ADD_BY_ALPHA_BELOW = 19,     // by the alpha of the stage before, as are the next two
+    GR_STAGE_BLEND_BY_ALPHA_BELOW = 21,
+    GR_STAGE_BLEND_BY_INVERSE_ALPHA_BELOW = 22,
     GR_STAGE_BUMP = 23,     // moves the coordinates of the next stage
     GR_STAGE_END = 24,
 };

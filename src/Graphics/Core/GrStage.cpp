@@ -26,31 +26,32 @@ constexpr Operation OPERATIONS[GR_LAYER_OPS] = {
 // The first layer of a group only makes the ground for the second.
 constexpr bool IsGround(uint32_t operation)
 {
-    return operation <= 2;
+    return operation <= GR_OP_CUT_OUT_INVERSE;
 }
 
 // Layers with these may change places with those below them.
 constexpr bool IsCommutative(uint32_t operation)
 {
-    return operation == 3 || operation == 6 || operation == 13 || operation == 14;
+    return operation == GR_OP_ADD || operation == GR_OP_SCREEN || operation == GR_OP_MULTIPLY ||
+           operation == GR_OP_MULTIPLY_TWICE;
 }
 
 constexpr bool IsBlendBound(uint32_t operation)
 {
-    return operation >= GR_LAYER_OPS || OPERATIONS[operation].passForm >= FIRST_BLEND_FORM || operation == 11 ||
-           operation == 12;
+    return operation >= GR_LAYER_OPS || OPERATIONS[operation].passForm >= FIRST_BLEND_FORM ||
+           operation == GR_OP_BLEND_PREMULTIPLIED || operation == GR_OP_ADD_BY_INVERSE_ALPHA;
 }
 
 // The operation of a layer's alpha part.
 constexpr uint32_t AlphaOperation(uint32_t flags)
 {
     if (flags & GR_LAYER_ALPHA_3)
-        return 3;
+        return GR_OP_ADD;
     if (flags & GR_LAYER_ALPHA_7)
-        return 7;
+        return GR_OP_BLEND;
     if (flags & GR_LAYER_ALPHA_13)
-        return 13;
-    return flags & GR_LAYER_ALPHA_14 ? 14 : NO_OPERATION;
+        return GR_OP_MULTIPLY;
+    return flags & GR_LAYER_ALPHA_14 ? uint32_t{GR_OP_MULTIPLY_TWICE} : NO_OPERATION;
 }
 
 constexpr uint32_t Bit(uint32_t layer)
@@ -158,9 +159,9 @@ private:
     // Whether the layers below this one can be put under it afterwards.
     bool CanGoFirst(const GrStageLayer& layer) const
     {
-        // A ground that is cut out by its alpha needs its own, and so does the turned form of operation 12.
+        // A ground that is cut out by its alpha needs its own, and so does what is added by its inverse alpha.
         const uint32_t lowest = First().operation;
-        if (lowest == 1 || lowest == 2 || layer.operation == 12)
+        if (lowest == GR_OP_CUT_OUT || lowest == GR_OP_CUT_OUT_INVERSE || layer.operation == GR_OP_ADD_BY_INVERSE_ALPHA)
             return false;
         // With one stage a pass they could only be put above it.
         return IsCommutative(layer.operation) || Limit() > 2;
