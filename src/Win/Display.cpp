@@ -912,16 +912,29 @@ HICON LoadIconW(HINSTANCE, uintptr_t)
 
 // ---------------------------------------------------------------------------------------- the screen
 
+namespace
+{
+// Asks the display, also before the first window: that one is placed by the answer.
+SDL_Rect ScreenRect(int (*get)(int display, SDL_Rect* rect))
+{
+    SDL_Rect rect = {0, 0, VIRTUAL_SCREEN.cx, VIRTUAL_SCREEN.cy};
+    if (WinVideoStart(nullptr))
+    {
+        get(0, &rect);
+        WinVideoStop();
+    }
+    return rect;
+}
+}
+
 int GetSystemMetrics(int index)
 {
-    SDL_Rect bounds = {0, 0, VIRTUAL_SCREEN.cx, VIRTUAL_SCREEN.cy};
     switch (index)
     {
     case SM_CXSCREEN:
+        return ScreenRect(SDL_GetDisplayBounds).w;
     case SM_CYSCREEN:
-        if (t_hasDisplay)
-            SDL_GetDisplayBounds(0, &bounds);
-        return index == SM_CXSCREEN ? bounds.w : bounds.h;
+        return ScreenRect(SDL_GetDisplayBounds).h;
     case SM_CXCURSOR:
     case SM_CYCURSOR:
         return 32;
@@ -934,9 +947,7 @@ BOOL SystemParametersInfoW(UINT action, UINT, void* data, UINT)
 {
     if (action != SPI_GETWORKAREA)
         return FALSE;
-    SDL_Rect area = {0, 0, VIRTUAL_SCREEN.cx, VIRTUAL_SCREEN.cy};
-    if (t_hasDisplay)
-        SDL_GetDisplayUsableBounds(0, &area);
+    const SDL_Rect area = ScreenRect(SDL_GetDisplayUsableBounds);
     *static_cast<RECT*>(data) = {area.x, area.y, area.x + area.w, area.y + area.h};
     return TRUE;
 }
