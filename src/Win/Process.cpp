@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cctype>
 #include <cerrno>
 #include <csignal>
 #include <cstring>
@@ -212,17 +213,20 @@ std::u16string& CommandLine()
     return line;
 }
 
-// The value of the option, if the word is one with that name; it may be empty.
+// The value of the option, if the word has one with that name; it may be empty. Other options may stand before it, and more
+// than one sign begin it: whatever the client would take for the value is found.
 std::span<char> ValueOf(std::span<char> word, std::string_view name)
 {
     const std::string_view text(word.data(), word.size());
-    const bool isOption = !text.empty() && (text[0] == '-' || text[0] == '/') && text.size() > name.size() &&
-                          strncasecmp(text.data() + 1, name.data(), name.size()) == 0;
-    if (!isOption)
+    if (!text.starts_with('-') && !text.starts_with('/'))
         return {};
-    const size_t start = 1 + name.size();
-    const bool hasSign = start < text.size() && (text[start] == '=' || text[start] == ':');
-    return word.subspan(start + hasSign);
+    const auto isSame = [](char a, char b) { return std::tolower(uint8_t(a)) == std::tolower(uint8_t(b)); };
+    const std::string_view names = text.substr(0, text.find_first_of("=:"));
+    const auto found = std::search(names.begin(), names.end(), name.begin(), name.end(), isSame);
+    if (found == names.end())
+        return {};
+    const size_t start = static_cast<size_t>(found - names.begin()) + name.size();
+    return word.subspan(start + (start == names.size() && start < text.size()));
 }
 }
 
