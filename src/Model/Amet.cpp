@@ -123,10 +123,6 @@ public:
         return std::string(text);
     }
 
-    void Fail() { m_in.Fail(); }
-    bool HasFailed() const { return m_in.HasFailed(); }
-
-private:
     // Lists may lie over one another, so a small file could name far more than it holds.
     void Charge(size_t count)
     {
@@ -136,6 +132,10 @@ private:
             m_in.Fail();
     }
 
+    void Fail() { m_in.Fail(); }
+    bool HasFailed() const { return m_in.HasFailed(); }
+
+private:
     ByteReader m_in;
     size_t m_values = 0;
 };
@@ -251,6 +251,7 @@ private:
 
     ModelEffectSubst ReadSubst(uint32_t place)
     {
+        m_in.Charge(1);
         const auto record = m_in.At<SubstRecord>(place);
         ModelEffectSubst subst;
         if (!m_table->namesIds)

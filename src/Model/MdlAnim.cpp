@@ -199,7 +199,8 @@ void FadeIn(MdlInstance& instance, uint8_t target)
 // What hangs on a model moves with it, also when it is still itself.
 bool IsDue(const MdlInstance& instance, const MdlInstance* parent)
 {
-    constexpr uint32_t MOVES = MDL_DIRTY | MDL_FULL_PASS | MDL_HAS_MATERIAL_TRACKS | MDL_LEAVES_WHEN_DONE;
+    constexpr uint32_t MOVES =
+        MDL_DIRTY | MDL_COLOR_DIRTY | MDL_FULL_PASS | MDL_HAS_MATERIAL_TRACKS | MDL_LEAVES_WHEN_DONE;
     return instance.Has(MDL_IS_LOADED) && (instance.Has(MOVES) || (parent && !instance.locations.empty()));
 }
 

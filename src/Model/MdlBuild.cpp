@@ -277,6 +277,8 @@ void MdlCombineParts(MdlInstance& instance, std::span<const MdlGeometryRef> piec
                      FileShownName(instance.skeleton->File()).Text());
         return;
     }
+    if (instance.opaqueMaterials)
+        instance.Set(instance.opaqueMaterials->instanceFlags, false);
     ModelMaterialSetRelease(instance.opaqueMaterials);
     ModelMaterialSetRelease(instance.fadedMaterials);
     ClearBuilt(instance);

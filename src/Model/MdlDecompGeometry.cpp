@@ -133,7 +133,7 @@ bool BloatGeoset(ByteReader& in, const MdlGeometryHeader& header, ByteWriter& ou
     const std::span<const uint8_t> rangeBoneCounts = in.Bytes(from.rangeCount), bones = in.Bytes(from.boneCount);
     const auto seams = in.ReadList<MdlSeam>(from.seamCount);
     const auto isThere = [&](const MdlSeam& seam) { return seam.vertex < from.vertexCount; };
-    if (in.HasFailed() || !std::ranges::all_of(seams, isThere))
+    if (in.HasFailed() || !MdlAreUsable(positions) || !std::ranges::all_of(seams, isThere))
         return false;
 
     const ModelVertexLayout layout =

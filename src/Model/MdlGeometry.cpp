@@ -271,7 +271,7 @@ public:
         m_content.lightningSources = m_memory.Read<MdlLightningSource>(m_in, sources);
         m_content.lightningTargets = m_memory.Read<MdlLightningTarget>(m_in, targets);
         m_content.options |= MDL_GEOMETRY_WORLD_BONE;
-        return sources > 0 && targets > 0;
+        return sources > 0 && targets > 0 && HasMaterial(0);     // with which it is drawn
     }
 
     bool Geosets()
@@ -314,7 +314,7 @@ public:
         for (const MdlStreakSet& set : m_content.streakSets)
         {
             count += set.count;
-            if (!AddBone(set.bone) || (set.material != -1 && !HasMaterial(static_cast<uint32_t>(set.material))))
+            if (!AddBone(set.bone) || !HasMaterial(set.material == -1 ? 0 : static_cast<uint32_t>(set.material)))
                 return false;
         }
         return count == m_content.streaks.size() &&

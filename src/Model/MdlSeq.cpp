@@ -95,7 +95,7 @@ void FadeOutPrimary(MdlInstance& instance)
 void PlayOverlay(MdlInstance& instance, const MdlSequence& sequence, const ModelOverlay& overlay)
 {
     MdlBlendState& blend = instance.blend;
-    if (blend.isOverlay)
+    if (blend.isOverlay || MdlUnitsOf(overlay.duration) == 0)
         return;
     const auto start = std::min<int64_t>(int64_t{sequence.start} + MdlUnitsOf(overlay.offset), sequence.end);
     blend = {.partner = {0, static_cast<MdlTime>(start), &sequence},
