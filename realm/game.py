@@ -164,6 +164,6 @@ class GameConnection(MessageConnection):
         number, fields = self.messages.from_server[message]
         try:
             self.send(message, *wire.parse(fields, values))
-        except (AssertionError, ValueError, struct.error) as error:
+        except (AssertionError, OverflowError, ValueError, struct.error) as error:
             return f'message {number}: {error}'
         return f'message {number} is sent'

@@ -1,6 +1,8 @@
 // A process that runs a part of a test: one that is to crash, to be killed, or to end by itself.
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include <chrono>
 #include <csignal>
 #include <functional>
@@ -16,13 +18,16 @@
 class ChildProcess
 {
 public:
-    // A copy of this process runs the body and ends with its result. It has none of the other threads, so the test
-    // must not have started any.
+    // A copy of this process runs the body and ends with its result, or with 1 when an expectation failed there. It has none
+    // of the other threads, so the test must not have started any.
     explicit ChildProcess(const std::function<int()>& body)
     {
         m_id = Fork();
         if (m_id == 0)
-            _exit(body());
+        {
+            const int result = body();
+            _exit(result ? result : testing::Test::HasFailure());
+        }
     }
 
     // Another program.

@@ -329,10 +329,14 @@ void StoreDataFile(std::span<const uint8_t> download)
         HandleClose(std::exchange(s_state.dataFile, nullptr));
     if (!size)
         FileArchiveDelete(nullptr, DATA_FILE);
-    else if (const HFile file = FileOpenId(DATA_FILE, FILE_ACCESS_WRITE))
+    else
     {
-        FileWrite(file, content.Data(), size);
-        HandleClose(file);
+        const HFile file = FileOpenId(DATA_FILE, FILE_ACCESS_WRITE);
+        const bool isWritten = file && FileWrite(file, content.Data(), size);
+        if (file)
+            HandleClose(file);
+        if (!isWritten)
+            return;     // the server sends it again
     }
     s_state.dataCrc = crc;
 }

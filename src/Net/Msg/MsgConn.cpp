@@ -213,6 +213,8 @@ bool MsgConn::HandleControl(void* parameter)
     {
         uint32_t code;
         std::memcpy(&code, body, sizeof(code));
+        if (code == 0)
+            return Break("a refusal has no code");     // which would mean that the connection is ready
         LogPrint(LOG_FAILURE, "The server of protocol %u refused the connection with code %u", m_protocol, code);
         event(parameter, code);
         return false;
