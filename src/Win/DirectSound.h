@@ -143,6 +143,7 @@ constexpr GUID EAX50_SLOTS[] = {{0xEA, 5, 3, {}}, {0xEA, 5, 4, {}}, {0xEA, 5, 5,
 
 constexpr ULONG EAX_ALL_PARAMETERS = 1;     // the property that takes the whole record
 constexpr ULONG EAX_SLOT_PARAMETERS = 0x10001;
+constexpr DWORD EAX_DECAY_HF_LIMIT = 0x20;     // flag of listeners: air takes the treble of long echoes
 
 // The records of the listener and of a buffer, by version. Levels are hundredths of a decibel, times seconds.
 struct EaxListener2
@@ -277,3 +278,12 @@ HRESULT GetDeviceID(const GUID* source, GUID* device);
 // The first entry, the primary driver, has no id. The callback answers whether to go on.
 using LPDSENUMCALLBACKA = BOOL (*)(const GUID* device, const char* description, const char* module, void* context);
 HRESULT DirectSoundEnumerateA(LPDSENUMCALLBACKA callback, void* context);
+
+// What the file of an output's driver says of itself. False for any other file.
+struct WinSoundDriver
+{
+    DWORD versionHigh;
+    DWORD versionLow;
+    char company[48];
+};
+bool WinGetSoundDriver(const char* module, WinSoundDriver* driver);
