@@ -9,7 +9,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <memory>
 #include <numbers>
 #include <thread>
 
@@ -17,13 +16,6 @@ namespace
 {
 constexpr uint32_t RATE = 44100;
 constexpr float AS_GOOD_AS_EQUAL = 2.0f / 32768;
-
-struct Releaser
-{
-    void operator()(auto* object) const { object->Release(); }
-};
-template <typename T>
-using Com = std::unique_ptr<T, Releaser>;
 
 WAVEFORMATEX Pcm(uint16_t channels, uint32_t rate = RATE)
 {
