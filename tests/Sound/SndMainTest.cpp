@@ -60,8 +60,9 @@ TEST(SndMain, IsOffWithoutAnOutput)
 
 TEST(SndMain, TurnsOffWhenTheDeviceFails)
 {
-    const SoundSystem system(MainSoundDevice::MUTE);
     DeviceRecorder device;
+    const SoundSystem system(MainSoundDevice::MUTE);
+    SndSetDevice(&device);
     SndUpdate();
     EXPECT_FALSE(SndIsOff());
     device.hasFailed = true;
@@ -145,8 +146,9 @@ TEST(SndMain, FadesVolumes)
 
 TEST(SndMain, TellsTheDeviceOfRealMovesOnly)
 {
-    SoundSystem system(MainSoundDevice::MUTE);
     DeviceRecorder device;
+    SoundSystem system(MainSoundDevice::MUTE);
+    SndSetDevice(&device);
     const auto facing = [](float degrees)
     {
         const float angle = degrees * std::numbers::pi_v<float> / 180;

@@ -25,8 +25,9 @@ TEST(SndReverb, ReadsItsFile)
 
 TEST(SndReverb, IsOffAtOnce)
 {
-    SoundSystem system(MainSoundDevice::MUTE);
     DeviceRecorder device;
+    SoundSystem system(MainSoundDevice::MUTE);
+    SndSetDevice(&device);
     SndSetReverbEnabled(true);
     system.Step();
     EXPECT_TRUE(device.reverbs.empty()) << "no place has one";

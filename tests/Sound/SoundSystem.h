@@ -7,6 +7,9 @@
 
 #include "Support/Hearing.h"
 
+#include <chrono>
+#include <thread>
+
 class SoundSystem
 {
 public:
@@ -37,6 +40,19 @@ public:
         ExeTimeSetMs(ExeTimeGetMs() + ms);
         SndThreadPass();
         SndUpdate();
+    }
+
+    // Files are read by threads of their own, so what waits for one takes real time. False when it takes too long.
+    template <typename Condition>
+    bool Until(Condition&& holds)
+    {
+        constexpr int MOST_MS = 10'000;
+        for (int i = 0; i < MOST_MS && !holds(); ++i)
+        {
+            Step(0);
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        return holds();
     }
 
     // Many frames; answers what was heard meanwhile.
