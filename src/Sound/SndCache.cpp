@@ -54,7 +54,7 @@ void SndCacheEvict()
 {
 }
 
-void SndCacheCategoryChanged(uint32_t)
+void SndCacheCategoryChanged(SndVolume)
 {
 }
 

@@ -153,7 +153,7 @@ protected:
     ~SndDevice() = default;
 };
 
-SndDevice* SndGetDevice();
+SndDevice* SndGetDevice();     // never null
 
 // The devices there are. Each is one object.
 extern SndDevice& g_sndFModDevice;

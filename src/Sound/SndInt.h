@@ -36,6 +36,30 @@ struct SndFade
     }
 };
 
+// A volume that is faded now and then.
+struct SndFadedVolume
+{
+    SndAttenuation current;
+    SndFade fade;
+    bool isFading = false;
+
+    void FadeTo(float volume, uint32_t ms, TimeMs now)
+    {
+        fade = {SndAttenuationToVolume(current), volume, now, ms};
+        isFading = true;
+    }
+
+    // True when it was on its way, so that it may have changed.
+    bool Step(TimeMs now)
+    {
+        if (!isFading)
+            return false;
+        isFading = !fade.IsOver(now);
+        current = SndVolumeToAttenuation(std::clamp(fade.At(now), 0.0f, 1.0f));
+        return true;
+    }
+};
+
 // A value that follows a line through points. Up to eight of them take no memory.
 template <typename T>
 class SndEnvelope
@@ -111,27 +135,24 @@ private:
 // ---- How a sound is played ------------------------------------------------------------------------------------------
 
 // Further flags of sounds, beside those of SndApi.h.
-enum SndInnerFlags : uint32_t
-{
-    SND_VOLUME_SET = 0x80,
-    SND_PAN_SET = 0x100,     // then it has no place
-    SND_PITCH_SET = 0x200,
-    SND_PLACED = 0x400,
-    SND_OWN_RANGE = 0x1000,
-    SND_LOOP_FOR_TIME = 0x4000,
-    SND_CATEGORY_SET = 0x40000,
-    SND_VOLUME_ENVELOPE = 0x80000,
-    SND_PITCH_ENVELOPE = 0x100000,
-    SND_PAN_ENVELOPE = 0x200000,
-    SND_NO_MUSIC_PLUGIN = 0x10000000,
-    SND_HAS_VOICE = 0x20000000,
-    SND_OWN_DATA = 0x40000000,      // decoded or streamed for this sound alone
-    SND_FORGOTTEN = 0x80000000,     // was started with SND_FORGET: its script can't loop for ever
+constexpr uint32_t SND_VOLUME_SET = 0x80;
+constexpr uint32_t SND_PAN_SET = 0x100;     // then it has no place
+constexpr uint32_t SND_PITCH_SET = 0x200;
+constexpr uint32_t SND_PLACED = 0x400;
+constexpr uint32_t SND_OWN_RANGE = 0x1000;
+constexpr uint32_t SND_LOOP_FOR_TIME = 0x4000;
+constexpr uint32_t SND_CATEGORY_SET = 0x40000;
+constexpr uint32_t SND_VOLUME_ENVELOPE = 0x80000;
+constexpr uint32_t SND_PITCH_ENVELOPE = 0x100000;
+constexpr uint32_t SND_PAN_ENVELOPE = 0x200000;
+constexpr uint32_t SND_NO_MUSIC_PLUGIN = 0x10000000;
+constexpr uint32_t SND_HAS_VOICE = 0x20000000;
+constexpr uint32_t SND_OWN_DATA = 0x40000000;      // decoded or streamed for this sound alone
+constexpr uint32_t SND_FORGOTTEN = 0x80000000;     // was started with SND_FORGET: its script can't loop for ever
 
-    SND_ENVELOPES = SND_VOLUME_ENVELOPE | SND_PITCH_ENVELOPE | SND_PAN_ENVELOPE,
-    SND_LOOPS = SND_LOOP | SND_LOOP_FOR_TIME,
-    SND_CONTROLS = SND_PAN_SET | SND_PITCH_SET | SND_PLACED     // what the buffer must be able to do
-};
+constexpr uint32_t SND_ENVELOPES = SND_VOLUME_ENVELOPE | SND_PITCH_ENVELOPE | SND_PAN_ENVELOPE;
+constexpr uint32_t SND_LOOPS = SND_LOOP | SND_LOOP_FOR_TIME;
+constexpr uint32_t SND_CONTROLS = SND_PAN_SET | SND_PITCH_SET | SND_PLACED;     // what its buffer must be able to do
 
 struct SndPlayParams
 {
@@ -149,6 +170,14 @@ struct SndPlayParams
     SndEnvelope<float> pitchEnvelope;
     SndEnvelope<float> panEnvelope;
 };
+
+// ---- SndDevice: which device is in use ------------------------------------------------------------------------------
+
+void SndSetDevice(SndDevice* device);     // null for none
+bool SndIsDevice(const SndDevice& device);
+
+// The section of crash reports that tells of the device; behind a text of its own.
+void SndReportDevice(const char* text, uint32_t eaxLevel, uint32_t devices);
 
 // ---- SndMain: clock, options, volumes -------------------------------------------------------------------------------
 
@@ -178,9 +207,16 @@ float SndGetLoadFactor();     // 1 when no voice is used, 0 when all are
 float SndGetAudibleRangeSquared();
 const Vec3& SndGetListenerPosition();
 void SndMark3dDirty();     // something was placed or moved: the device is to be told
-SndAttenuation SndGetCategoryAttenuation(uint32_t category);     // with its fade
+SndAttenuation SndGetCategoryAttenuation(SndVolume category);     // with its fade
+
+// Whose volume counts, from a sound's flags. These may come from files: what isn't there is the first one.
+inline SndVolume SndCategoryOf(uint32_t flags)
+{
+    const auto category = static_cast<SndVolume>(flags & SND_CATEGORY_MASK);
+    return category < SndVolume::COUNT ? category : SndVolume::BACKGROUND;
+}
 bool SndIsSilencedByFocus();
-bool SndIsSightBlocked(const Vec3& from, const Vec3& to);
+SndSightProc SndGetSightProc();     // null while no map is loaded
 
 // ---- SndCategory: groups of sounds with limits of their own, as their file defines them -----------------------------
 
@@ -189,10 +225,10 @@ struct SndCategoryRecord
     uint32_t id;
     HashLink byId;
     SndAttenuation volume;
-    int32_t effects;      // hundredths of a decibel that go through the room
-    uint32_t playing;     // sounds with a voice
-    int32_t mostSounds;
-    int32_t limit;     // for now
+    int32_t effects;        // hundredths of a decibel that go through the room
+    uint32_t playing;       // sounds with a voice
+    int32_t mostSounds;     // below 0: any number
+    uint32_t limit;         // for now
     int32_t leastSounds;
     uint32_t soundType;     // the volume that counts for sounds that name none
     uint32_t placeMode;     // 0 without a place, 1 with one, 2 movable
@@ -263,7 +299,7 @@ bool SndSoundFetchOwnData(CSoundImp& sound);         // false while it isn't the
 bool SndSoundStartVoice(CSoundImp& sound);           // false: the sound is to be ended
 bool SndSoundStartScript(CSoundImp& sound, HSndScriptCode code);
 void SndSoundEnd(CSoundImp& sound);
-void SndSoundCategoryChanged(CSoundImp& sound, uint32_t category);
+void SndSoundCategoryChanged(CSoundImp& sound, SndVolume category);
 
 // The volume that is heard, from all that plays a part in it; a piece of music has no sound.
 SndAttenuation SndComputeVolume(const SndPlayParams& params);
@@ -320,7 +356,7 @@ float SndCacheGetLevel(const CSndCacheImp& entry);
 
 void SndCacheUpdate();
 void SndCacheEvict();
-void SndCacheCategoryChanged(uint32_t category);
+void SndCacheCategoryChanged(SndVolume category);
 void SndCacheReset();     // drops all but scripts: their buffers belong to the old device
 void SndCacheDestroy();
 void SndCacheSetBudget();     // by the machine's memory
@@ -329,8 +365,8 @@ uint32_t SndCacheGetBytes();
 // ---- SndThread: decoding, feeding of streams, fading out ------------------------------------------------------------
 
 bool SndThreadStart();     // false: there is no sound
-void SndThreadStop();
-void SndThreadReap();     // frees finished work
+void SndThreadStop();      // also when it doesn't run
+void SndThreadReap();      // frees finished work
 uint32_t SndThreadGetPendingDecodes();
 
 // One round of the thread's work; answers in how many milliseconds it wants the next. Tests that use no thread say so
@@ -338,9 +374,9 @@ uint32_t SndThreadGetPendingDecodes();
 uint32_t SndThreadPass();
 void SndThreadUseNone(bool none);
 
-// The data must stay until the handle and the file are closed; the task keeps the file open by a handle of its own.
-Owned<HDecodeTask> SndDecodeTaskCreate(HFile file, std::span<const uint8_t> data, uint32_t flags,
-                                       class SndFilter* filter);
+// A task makes a buffer of a file's content. With SND_OWN_DATA the file is streamed, for as long as there is a handle.
+using SndContent = std::shared_ptr<const FileContent>;
+Owned<HDecodeTask> SndDecodeTaskCreate(SndContent content, uint32_t flags, class SndFilter* filter);
 Owned<HDecodeTask> SndDecodeTaskCreatePlugin(uint32_t stream);
 bool SndDecodeTaskPoll(Owned<HDecodeTask>& task, SndDecoded& decoded);     // false while it isn't done
 void SndDecodeTaskSetCallback(HDecodeTask task, void (*ended)(uintptr_t parameter), uintptr_t parameter);
@@ -368,6 +404,8 @@ void SndFilterSetStep(SndFilter* filter, uint32_t step);
 float SndFilterReadLevel(SndFilter* filter);
 
 // ---- SndScript ------------------------------------------------------------------------------------------------------
+
+constexpr uint32_t SND_SCRIPT_FILE = 8;     // the type of their chunked files
 
 Owned<HSndScriptCode> SndScriptCodeCreate(const FileRef& file, HRiff content);
 Owned<HSndScriptContext> SndScriptContextCreate(HSndScriptCode code, const Vec3& position, float range,
@@ -408,7 +446,7 @@ void SndMusicStopAll();
 void SndMusicFadeAll(uint32_t ms);
 void SndMusicUpdate();
 void SndMusicDestroyAll();
-void SndMusicCategoryChanged(uint32_t category);
+void SndMusicCategoryChanged(SndVolume category);
 void SndMusicVariableChanged(uint32_t variable, int32_t value);     // of any variable
 void SndMusicSetPluginValues(int32_t a, int32_t b, int32_t c);
 

@@ -28,7 +28,7 @@ void SndThreadUseNone(bool)
 {
 }
 
-Owned<HDecodeTask> SndDecodeTaskCreate(HFile, std::span<const uint8_t>, uint32_t, SndFilter*)
+Owned<HDecodeTask> SndDecodeTaskCreate(SndContent, uint32_t, SndFilter*)
 {
     return nullptr;
 }

@@ -20,19 +20,16 @@ constexpr HRESULT DSERR_OUTOFRESOURCES = static_cast<HRESULT>(0x88780104);     /
 
 // Buffers
 
-enum : DWORD
-{
-    DSBCAPS_PRIMARYBUFFER = 0x1,
-    DSBCAPS_LOCHARDWARE = 0x2,
-    DSBCAPS_LOCSOFTWARE = 0x4,
-    DSBCAPS_CTRL3D = 0x8,
-    DSBCAPS_CTRLFREQUENCY = 0x10,
-    DSBCAPS_CTRLPAN = 0x20,
-    DSBCAPS_CTRLVOLUME = 0x40,
-    DSBCAPS_GLOBALFOCUS = 0x80,
-    DSBCAPS_GETCURRENTPOSITION2 = 0x100,
-    DSBCAPS_MUTE3DATMAXDISTANCE = 0x200     // silent beyond it, else as loud as there
-};
+constexpr DWORD DSBCAPS_PRIMARYBUFFER = 0x1;
+constexpr DWORD DSBCAPS_LOCHARDWARE = 0x2;
+constexpr DWORD DSBCAPS_LOCSOFTWARE = 0x4;
+constexpr DWORD DSBCAPS_CTRL3D = 0x8;
+constexpr DWORD DSBCAPS_CTRLFREQUENCY = 0x10;
+constexpr DWORD DSBCAPS_CTRLPAN = 0x20;
+constexpr DWORD DSBCAPS_CTRLVOLUME = 0x40;
+constexpr DWORD DSBCAPS_GLOBALFOCUS = 0x80;
+constexpr DWORD DSBCAPS_GETCURRENTPOSITION2 = 0x100;
+constexpr DWORD DSBCAPS_MUTE3DATMAXDISTANCE = 0x200;     // silent beyond it, else as loud as there
 
 constexpr GUID DS3DALG_NO_VIRTUALIZATION = {0x3D, 0, 1, {}};
 
@@ -143,6 +140,7 @@ constexpr GUID EAX50_SLOTS[] = {{0xEA, 5, 3, {}}, {0xEA, 5, 4, {}}, {0xEA, 5, 5,
 
 constexpr ULONG EAX_ALL_PARAMETERS = 1;     // the property that takes the whole record
 constexpr ULONG EAX_SLOT_PARAMETERS = 0x10001;
+constexpr DWORD EAX_DECAY_HF_LIMIT = 0x20;     // flag of listeners: air takes the treble of long echoes
 
 // The records of the listener and of a buffer, by version. Levels are hundredths of a decibel, times seconds.
 struct EaxListener2
@@ -277,3 +275,12 @@ HRESULT GetDeviceID(const GUID* source, GUID* device);
 // The first entry, the primary driver, has no id. The callback answers whether to go on.
 using LPDSENUMCALLBACKA = BOOL (*)(const GUID* device, const char* description, const char* module, void* context);
 HRESULT DirectSoundEnumerateA(LPDSENUMCALLBACKA callback, void* context);
+
+// What the file of an output's driver says of itself. False for any other file.
+struct WinSoundDriver
+{
+    DWORD versionHigh;
+    DWORD versionLow;
+    char company[48];
+};
+bool WinGetSoundDriver(const char* module, WinSoundDriver* driver);

@@ -20,7 +20,7 @@ enum class SoundCall
     LOCK,
     PLAY,
     GET_STATUS,
-    COMMIT,     // deferred settings
+    COMMIT,     // of deferred settings; the driver crashes in it
     SET_REVERB,
     INIT,     // of the mixing kit
     COUNT
