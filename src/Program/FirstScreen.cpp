@@ -46,7 +46,7 @@ constexpr float GLOW = 0.15f;
 
 constexpr float MARGIN = 24, LINE_HEIGHT = 28;
 constexpr uint32_t TEXT_STYLE = 11;
-constexpr FileId CLICK = 175328;     // of buttons
+constexpr FileId CLICK{175328};     // of buttons
 
 constexpr float RETRY_SECONDS = 3;
 constexpr float SILENCE_SECONDS = 10;     // after which a server won't answer any more
