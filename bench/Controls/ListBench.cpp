@@ -3,8 +3,7 @@
 #include "../../tools/texts/TextRecordWriter.h"
 #include "Base/rtl/Prop.h"
 #include "Engine/Controls/CtlList.h"
-#include "Graphics/Core/DdiRecorder.h"
-#include "Graphics/Core/GrDev.h"
+#include "Support/BenchDevice.h"
 #include "Support/Figure.h"
 #include "Text/TextInt.h"
 #include "Ui/Frame/FrInt.h"
@@ -16,19 +15,34 @@ constexpr Rect PLACE = {0, 0, 600, 600};
 constexpr std::u16string_view WORDS = u"A traveller who crossed a wide valley";
 
 // English texts that all say the same.
-void SetTexts()
+class Texts
 {
-    constexpr uint32_t STRINGS = 64;
-    static constexpr const char16_t* NO_FILE[] = {u"C:\\none"};
-    std::string file;
-    for (uint32_t i = 0; i < STRINGS; ++i)
-        file += TextWriteRecord(WORDS);
-    TextSetLoadCallback(nullptr, STRINGS);
-    TextSetGroupFiles(LANGUAGE_ENGLISH, NO_FILE);
-    TextContext& context = *PropGet<TextContext>(PropSlot::TEXT);
-    TextCacheStoreFile(context.cache, context.cache.groups[LANGUAGE_ENGLISH].files[0],
-                       {reinterpret_cast<const uint8_t*>(file.data()), file.size()});
-}
+public:
+    Texts()
+    {
+        constexpr uint32_t STRINGS = 64;
+        static constexpr const char16_t* NO_FILE[] = {u"C:\\none"};
+        PropSetContext(m_context);
+        auto& texts = *new TextContext;
+        PropSetSlot(PropSlot::TEXT, &texts);
+        TextSetLoadCallback(nullptr, STRINGS);
+        TextSetGroupFiles(LANGUAGE_ENGLISH, NO_FILE);
+
+        std::string file;
+        for (uint32_t i = 0; i < STRINGS; ++i)
+            file += TextWriteRecord(WORDS);
+        TextCacheStoreFile(texts.cache, texts.cache.groups[LANGUAGE_ENGLISH].files[0],
+                           {reinterpret_cast<const uint8_t*>(file.data()), file.size()});
+    }
+    ~Texts()
+    {
+        PropSetContext(nullptr);
+        PropContextDestroy(m_context);
+    }
+
+private:
+    PropContext* m_context = PropContextCreate(PROP_EMPTY | PROP_INTERACTIVE);
+};
 
 FrameId MakeList()
 {
@@ -46,15 +60,8 @@ FrameId MakeList()
 
 BENCH(ListScroll)
 {
-    PropContext* context = PropContextCreate(PROP_EMPTY | PROP_INTERACTIVE);
-    PropSetContext(context);
-    PropSetSlot(PropSlot::TEXT, new TextContext);
-    SetTexts();
-    DdiRecorder layer;
-    layer.keepsPackets = false;
-    Owned<HGrDevice> device(GrDeviceCreate(GrApi::DIRECT3D_9, 0));
-    GrDeviceSelectSettingBank(device.get(), GrBank::WINDOWED);
-    GrDeviceApplySettings(device.get());
+    const Texts texts;
+    const BenchDevice device;
     FrCreateRoot();
     FrSetScreenSize({1920, 1080});
 
@@ -79,12 +86,10 @@ BENCH(ListScroll)
     };
     ours();
     Require(FrSendMessage(list, CtlListGetFirstMsg{}).row == first, "the list is scrolled");
-    Require(FrSendMessage(list, CtlListHitMsg{{5, FrGetFontHeight(list)}}).row > int32_t(shown / 2), "the list is full");
+    Require(FrSendMessage(list, CtlListHitMsg{{5, FrGetFontHeight(list)}}).row > int32_t(shown / 2),
+            "the list is full");
     CompareSpeed("a column list of 10,000 rows, scrolled by one, against the layout of its texts", 0.5, ours, rival);
 
     models.Clear();
     FrDestroyRoot();
-    device.reset();
-    PropSetContext(nullptr);
-    PropContextDestroy(context);
 }

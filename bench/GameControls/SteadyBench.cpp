@@ -1,10 +1,9 @@
 // Bars that fill and borders that run around what is selected, among controls that stay as they are.
 
 #include "Base/rtl/File.h"
-#include "Graphics/Core/DdiRecorder.h"
 #include "Graphics/Core/EvtGr.h"
-#include "Graphics/Core/GrDev.h"
 #include "Support/Allocations.h"
+#include "Support/BenchDevice.h"
 #include "Ui/Controls/UiControls.h"
 #include "Ui/Controls/UiCtlAnimSelection.h"
 #include "Ui/Frame/FrInt.h"
@@ -70,12 +69,8 @@ void MakeControls()
 BENCH(SteadyControls)
 {
     const EmptyArchive archive;
-    DdiRecorder layer;
-    layer.keepsPackets = false;
-    const Owned<HGrDevice> device(GrDeviceCreate(GrApi::DIRECT3D_9, 0));
-    GrDeviceSelectSettingBank(device.get(), GrBank::WINDOWED);
-    GrDeviceApplySettings(device.get());
-    FrInit(device.get());
+    const BenchDevice device;
+    FrInit(device.device.get());
     FrSetScreenSize({1920, 1080});
     MakeControls();
 

@@ -150,14 +150,7 @@ constexpr uint32_t NO_COLOR = std::size(LOAD_FILLS);
 class Load : public UiProgressSkin
 {
 public:
-    // Its models don't all fade alike.
-    void Create() { FrSetOwnAlpha(Frame(), true); }
     FrFlow GetMargins(FrMarginsMsg& in) { return Give(in, {4, 2, 4, 2}); }
-    void ChangeAlpha(const FrAlphaMsg& in)
-    {
-        m_alpha = in.alpha;
-        UpdateAlpha();
-    }
     FrFlow Draw(const CtlProgressDrawMsg& in);
     FrFlow Change(const CtlProgressChangedMsg& in)
     {
@@ -196,11 +189,6 @@ private:
         FrMsgSubscribe<FrTickMsg>(*this);
         FrInvalidateMask(Frame(), 1 << GLOW_LAYER);
     }
-    void Keep(uint32_t layer, HGrModel model)
-    {
-        if (model)
-            m_models[layer].Append(Owned<HGrModel>(HandleDuplicate(model)));
-    }
     void UpdateAlpha() const;
 
     UiProgressFill m_fill, m_oldFill;
@@ -208,56 +196,47 @@ private:
     float m_colorLeft = 0;
     const UiArt* m_glow = nullptr;     // while it flashes
     float m_flashSeconds = 0;
-
-    float m_alpha = 1;
-    Array<Owned<HGrModel>> m_models[FR_LAYERS];
+    Owned<HGrModel> m_glowModel;
 };
 
 FrFlow Load::Draw(const CtlProgressDrawMsg& in)
 {
     const UiProgressCanvas canvas(Frame(), in.rect);
-    const float part = CtlProgressFraction(in.value, in.maximum);
-    for (uint32_t layer = 0; layer < FR_LAYERS; ++layer)
-        if (in.mask >> layer & 1)
-            m_models[layer].Clear();
-
     const auto draw = [&](UiProgressFill& fill, uint32_t color, uint32_t layer)
     {
         if (!(in.mask >> layer & 1))
             return;
         fill.Forget();
         if (color != NO_COLOR)
-            Keep(layer,
-                 fill.Draw(Frame(), canvas, UiProgressMakeMaterial(*LOAD_FILLS[color]).get(), LOAD_SHAPE, layer, part));
+            fill.Draw(Frame(), canvas, UiProgressMakeMaterial(*LOAD_FILLS[color]).get(), LOAD_SHAPE, layer,
+                      CtlProgressFraction(in.value, in.maximum));
     };
     draw(m_fill, m_color, FILL_LAYER);
     draw(m_oldFill, m_colorLeft > 0 ? m_oldColor : NO_COLOR, OVERLAY_LAYER);
 
     if (in.mask >> FR_LAYER_TEXT & 1 && in.text && canvas.HasRoomForText())
-        for (const Owned<HGrModel>& line : canvas.AddText({in.text, FNT_EFFECT_GLOW, FR_LAYER_TEXT}).models)
-            Keep(FR_LAYER_TEXT, line.get());
+        canvas.AddText({in.text, FNT_EFFECT_GLOW, FR_LAYER_TEXT});
     if (in.mask >> FRAME_LAYER & 1)
-        Keep(FRAME_LAYER, canvas.AddArt(ART_LOAD_FRAME, {3, 3, 4, 2}, FRAME_LAYER));
-    if (in.mask >> GLOW_LAYER & 1 && m_glow)
-        Keep(GLOW_LAYER, canvas.AddArt(*m_glow, {3, 3, 4, 2}, GLOW_LAYER));
+        canvas.AddArt(ART_LOAD_FRAME, {3, 3, 4, 2}, FRAME_LAYER);
+    if (in.mask >> GLOW_LAYER & 1)
+    {
+        const HGrModel glow = m_glow ? canvas.AddArt(*m_glow, {3, 3, 4, 2}, GLOW_LAYER) : nullptr;
+        m_glowModel.reset(glow ? HandleDuplicate(glow) : nullptr);
+    }
     UpdateAlpha();
     return FrFlow::STOP;
 }
 
 void Load::UpdateAlpha() const
 {
-    for (uint32_t layer = 0; layer < FR_LAYERS; ++layer)
+    const auto set = [](HGrModel model, float alpha)
     {
-        float alpha = m_alpha;
-        if (layer == OVERLAY_LAYER)
-            alpha *= 1 - UiProgressEase(m_colorLeft, COLOR_SECONDS);
-        else if (layer == GLOW_LAYER && m_flashSeconds < RISE_SECONDS)
-            alpha *= UiProgressEase(RISE_SECONDS - m_flashSeconds, RISE_SECONDS);
-        else if (layer == GLOW_LAYER)
-            alpha *= UiProgressEase(m_flashSeconds - RISE_SECONDS, FALL_SECONDS);
-        for (const Owned<HGrModel>& model : m_models[layer])
-            GrModelSetAlpha(model.get(), static_cast<uint8_t>(alpha * 255));
-    }
+        if (model)
+            GrModelSetAlpha(model, static_cast<uint8_t>(alpha * 255));
+    };
+    set(m_oldFill.Model(), 1 - UiProgressEase(m_colorLeft, COLOR_SECONDS));
+    set(m_glowModel.get(), m_flashSeconds < RISE_SECONDS ? UiProgressEase(RISE_SECONDS - m_flashSeconds, RISE_SECONDS)
+                                                         : UiProgressEase(m_flashSeconds - RISE_SECONDS, FALL_SECONDS));
 }
 
 void Load::Tick(const FrTickMsg& in)
@@ -280,9 +259,7 @@ void Load::Tick(const FrTickMsg& in)
 }
 
 constexpr FrRow<Load> LOAD_ROWS[] = {
-    FrOn<FrCreateMsg, &Load::Create>,
     FrOn<FrMarginsMsg, &Load::GetMargins>,
-    FrOn<FrAlphaMsg, &Load::ChangeAlpha>,
     FrOn<FrMeasureMsg, &UiProgressSkin::Measure>,
     FrHearWhile<FrTickMsg, &Load::Tick>,
     FrOn<CtlProgressDrawMsg, &Load::Draw>,
@@ -335,9 +312,9 @@ private:
     void Recolor() const
     {
         if (m_fill.Model())
-            FrContentTint(Frame(), m_fill.Model(), m_fillColor.Now());
+            GrModelSetColor(m_fill.Model(), m_fillColor.Now());
         if (m_frame)
-            FrContentTint(Frame(), m_frame.get(), m_frameColor.Now());
+            GrModelSetColor(m_frame.get(), m_frameColor.Now());
     }
 
     UiProgressFill m_fill, m_overlay;
