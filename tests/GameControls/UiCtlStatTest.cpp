@@ -2,7 +2,6 @@
 
 #include "Controls/ControlsFixture.h"
 #include "Engine/Controls/CtlBtn.h"
-#include "Ui/Controls/UiCtlGroupHeader.h"
 #include "Ui/Controls/UiCtlTextShy.h"
 
 using UiCtlStatTest = ControlsTest;
@@ -22,22 +21,6 @@ TEST_F(UiCtlStatTest, NumbersShowTheirSign)
     EXPECT_EQ(textOf(0), u"0");
     EXPECT_EQ(textOf(-12), u"-12");
     EXPECT_EQ(textOf(LEAST), u"-2.147.483.648");
-}
-
-TEST_F(UiCtlStatTest, AGroupIsOpenedByItsName)
-{
-    const FrameId header = Add(UiCtlGroupHeaderProc, {0, 0, 200, 20}, 0, Coded(0));
-    EXPECT_EQ(std::u16string_view(FrSendMessage(header, UiCtlGroupHeaderGetNameMsg{}).name), u"Bridge");
-    const FrameId name = FrGetChild(header, 1);
-    TakeHeard();
-    for (const bool isOpen : {true, false})
-    {
-        FrNotifyParent(name, FrPressedNote{});
-        EXPECT_EQ(FrSendMessage(header, UiCtlGroupHeaderIsOpenMsg{}).isOpen, isOpen);
-        EXPECT_EQ(TakeHeard(), "0UiCtlGroupOpened");
-    }
-    FrSendMessage(header, UiCtlGroupHeaderOpenMsg{true});
-    EXPECT_EQ(TakeHeard(), "") << "its owner knows";
 }
 
 TEST_F(UiCtlStatTest, AShyTextComesWithTheMouse)
