@@ -342,6 +342,11 @@ TEST_F(CtlEditTest, AnInputMethodComposesInTheText)
     EXPECT_EQ(Parts(CTL_EDIT_CLAUSE + 1).size(), 1u) << "the one that lies beyond the text is left out";
     EXPECT_EQ(Parts(CTL_EDIT_CLAUSE).at(0).x1, x(u"axyzb") - 1) << "and one that reaches beyond it is cut";
 
+    FrSendMessage(edit, KeyDown(KEY_BACKSPACE));
+    EXPECT_EQ(Draw(), u"azb");
+    EXPECT_EQ(Parts(CTL_EDIT_CLAUSE).size(), 0u);
+    FrSendMessage(edit, composition);
+
     FrSendMessage(edit, FrPressMsg{});
     EXPECT_EQ(TakeImeOperations(), std::vector{COMPLETE});
     FrSendMessage(edit, FrCandidatesOpenMsg{{.count = 1, .strings = u"xyz"}});

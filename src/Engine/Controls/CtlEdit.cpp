@@ -227,6 +227,7 @@ void CtlEditBox::ShowCaret()
 
 void CtlEditBox::ShowText()
 {
+    m_clauses.Clear();     // they belong to the text that they came with
     TellText();
     TellSelection();
     FrInvalidate(Frame());
