@@ -9,7 +9,7 @@
 namespace
 {
 constexpr uint32_t SKY = 0xFFB9C7CE;
-constexpr FileId PERSON = 420000, WOLF = 420100, HOUSE = 420200, TREE = 420300, MEADOW = 420400;
+constexpr FileId PERSON{420000}, WOLF{420100}, HOUSE{420200}, TREE{420300}, MEADOW{420400};
 constexpr uint32_t WALK = 0x365BE353, RUN = 0x365BEA51, ATTACK = 0x337C96C1, READY = 0x3712868A, DYING = 0x30213BC4,
                    RELEASE = 0x305009BE;
 constexpr ModelSequenceId STAND{1};

@@ -307,7 +307,7 @@ Bytes MakeFile(const Description& model, const Shape& shape)
     add(MDL_COMPACT_SKELETON, SkeletonMaker(model).Make());
 
     char16_t name[FILE_ID_NAME_SIZE];
-    FileIdToNameNoStream(model.id + TEXTURE_ID_DISTANCE, name);
+    FileIdToNameNoStream(FileId{model.id + TEXTURE_ID_DISTANCE}, name);
     Bytes textures;
     ByteWriter out(textures);
     out.U32(1);     // version

@@ -247,7 +247,7 @@ void WriteFiles(const fs::path& folder, uint32_t language, const Texts& texts, c
                                        : other == english.end()  ? StandIn(id)
                                                                  : other->second);
         }
-        std::ofstream out(folder / std::to_string(TextFileId(language, index)), std::ios::binary);
+        std::ofstream out(folder / std::to_string(IdNumber(TextFileId(language, index))), std::ios::binary);
         out.write(content.data(), static_cast<std::streamsize>(content.size()));
         if (!out.flush())
             throw Failure{"the string files can't be written to " + folder.string()};
