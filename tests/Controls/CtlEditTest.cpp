@@ -5,6 +5,7 @@
 #include "Engine/Controls/CtlImeCand.h"
 #include "Engine/Controls/CtlImeReading.h"
 #include "Engine/Controls/CtlScroll.h"
+#include "Win/WindowInt.h"
 
 #include <vector>
 
@@ -24,6 +25,9 @@ public:
         s_textRect = in.rect;
     }
 
+    void Warn(CtlEditWarningMsg& in) { in.text = s_warning; }
+
+    static inline CodedText s_warning;
     struct Part
     {
         uint32_t part;
@@ -35,6 +39,7 @@ public:
     static inline Rect s_textRect;
 };
 constexpr FrRow<Witness> WITNESS_ROWS[] = {
+    FrOn<CtlEditWarningMsg, &Witness::Warn>,
     FrOn<FrPaintMsg, &Witness::Paint>,
     FrOn<CtlDrawTextMsg, &Witness::Draw>,
 };
@@ -264,6 +269,51 @@ TEST_F(CtlEditTest, ALongTextScrollsByTheCaret)
     Draw();
     const Rect caret = Parts(CTL_EDIT_CARET).at(0);
     EXPECT_NEAR(caret.x1, WIDTH, 1.5f) << "no room stays free behind the text";
+}
+
+// --- Capitals that are locked ---
+
+TEST_F(CtlEditTest, PasswordsWarnOfLockedCapitals)
+{
+    constexpr int CAPS_LOCK_SCAN = 0x3A;
+    WNDCLASSW windowClass = {};
+    windowClass.lpfnWndProc = DefWindowProcW;
+    windowClass.lpszClassName = u"Caps";
+    RegisterClassW(&windowClass);
+    const HWND window = CreateWindowExW(0, u"Caps", u"", WS_POPUP, 0, 0, 10, 10, 0, nullptr, nullptr, nullptr);
+    const auto pressCapsLock = [&](FrameId edit)
+    {
+        for (const bool isDown : {true, false})
+        {
+            WinInject::Key(window, CAPS_LOCK_SCAN, isDown);
+            for (MSG message; PeekMessage(&message, window, 0, 0, PM_REMOVE);)
+                ;
+        }
+        FrSendMessage(edit, KeyDown(KEY_CAPS_LOCK));
+    };
+    const auto isWarned = [](FrameId edit)
+    {
+        constexpr float FADED = 1;
+        FrLayoutPending();
+        FrContentUpdate(FADED);
+        FrContentUpdate(0);     // what has faded away ends
+        return FrIsValid(FrGetChild(edit, 3));
+    };
+    Witness::s_warning = Coded(0);
+    const FrameId edit = AddEdit(), password = AddEdit(CTL_EDIT_PASSWORD);
+    pressCapsLock(edit);
+    EXPECT_FALSE(isWarned(edit));
+    FrSendMessage(password, KeyDown(KEY_CAPS_LOCK));
+    EXPECT_TRUE(isWarned(password));
+    Type(password, u"A");
+    EXPECT_FALSE(isWarned(password)) << "whoever types has seen it";
+    FrSetKeyFocus({});
+    FrSetKeyFocus(password);
+    EXPECT_TRUE(isWarned(password));
+    pressCapsLock(password);
+    EXPECT_FALSE(isWarned(password));
+    Witness::s_warning = nullptr;
+    DestroyWindow(window);
 }
 
 // --- Input methods ---

@@ -301,7 +301,8 @@ void EditLines::HandleKey(const FrKey& in)
         GoToPage(false, selects);
         break;
     case KEY_PAGE_UP:
-        GoToPage(true, selects);
+        if (m_text.Caret())
+            GoToPage(true, selects);
         break;
     case KEY_DOWN:
         GoToLine(std::min(line + 1, Count() - 1), selects);
