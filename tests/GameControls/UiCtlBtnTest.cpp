@@ -1,8 +1,8 @@
 #include "Ui/Controls/UiCtlBtn.h"
 
-#include "Controls/ControlsFixture.h"
+#include "GameControls/SkinsFixture.h"
 
-using UiCtlBtnTest = ControlsTest;
+using UiCtlBtnTest = SkinsTest;
 
 namespace
 {

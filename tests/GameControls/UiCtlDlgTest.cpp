@@ -1,8 +1,7 @@
 #include "Ui/Controls/UiCtlDlg.h"
 
-#include "Controls/ControlsFixture.h"
 #include "Events/ControlEvents.h"
-#include "Platform/Pref/PrApi.h"
+#include "GameControls/SkinsFixture.h"
 
 namespace
 {
@@ -15,7 +14,7 @@ public:
 constexpr FrRow<Panel> ROWS[] = {FrHear<DialogMoved, &Panel::TellMove>};
 constinit const FrClass PANEL = {.rows = ROWS};
 
-class UiCtlDlgTest : public ControlsTest
+class UiCtlDlgTest : public SkinsTest
 {
 protected:
     static constexpr Rect PLACE = {100, 100, 500, 400};
@@ -55,10 +54,10 @@ TEST_F(UiCtlDlgTest, EscapeClosesWindowsUnlessThePlayerWantsOtherwise)
     }
 
     const FrameId frame = AddDressed(UiCtlDlgProc, UI_CTL_DLG_CLOSE);
-    PrSetFlag(PR_FLAG_ESCAPE_KEEPS_WINDOWS, 1);
+    PrStoreFlag(PR_FLAG_ESCAPE_KEEPS_WINDOWS, 1, PrSave::NO);
     Press(KEY_ESCAPE);
     EXPECT_TRUE(FrIsValid(frame));
-    PrSetFlag(PR_FLAG_ESCAPE_KEEPS_WINDOWS, 0);
+    PrStoreFlag(PR_FLAG_ESCAPE_KEEPS_WINDOWS, 0, PrSave::NO);
     Press(KEY_ESCAPE);
     EXPECT_FALSE(FrIsValid(frame));
 }
@@ -117,6 +116,7 @@ TEST_F(UiCtlDlgTest, OfSeveralPanelsTheFirstOneCounts)
 
 TEST_F(UiCtlDlgTest, OnlyTheWayInAndOutFades)
 {
+    Move(50, 50);
     const FrameId frame = AddDressed(UiCtlFadeHoverProc, 0);
     const FrameId inner = FrCreate(frame, {.proc = &PANEL});
     FrSetPlacement(inner, {0, 0, 100, 100});
