@@ -12,14 +12,14 @@ namespace
 class BoardsTest : public testing::Test
 {
 protected:
-    // In a folder of their own: one board, or all. They need no display.
-    std::filesystem::path Draw(const std::string& options, const std::string& board = "") const
+    // In a folder of their own. They need no display.
+    std::filesystem::path Draw(const std::string& options, const std::string& boards = "") const
     {
         const auto programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
         // Libraries of the host keep some memory to their end.
         const std::string command = "env -u DISPLAY LP_NUM_THREADS=0 ASAN_OPTIONS=detect_leaks=0 LC_ALL=C.UTF-8 " +
                                     (programs / "controls").string() + " " + options + " " + (m_root / "").string() +
-                                    " " + board;
+                                    " " + boards;
         EXPECT_EQ(std::system(command.c_str()), 0);
         return m_root / "";
     }
@@ -43,7 +43,7 @@ TEST_F(BoardsTest, ShowTheDeedsOfTheirUsers)
 
 TEST_F(BoardsTest, AreThereInLargeTextAndWideLetters)
 {
-    const auto folder = Draw("-s 2 -l ja");
+    const auto folder = Draw("-s 2 -l ja", "texts");
     EXPECT_GT(Picture(folder / "texts.ppm").Count([](const Color& c) { return c.r > 200 && c.g > 200; }), 2000);
 }
 
