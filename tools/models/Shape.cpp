@@ -203,20 +203,20 @@ std::vector<Patch> MakePatches(const Description& model)
 // --- The texture ---
 
 // Rows of rectangles, the highest first. False when they don't fit at so many texels a unit.
-bool Arrange(std::vector<Patch*>& patches, float density)
+bool Arrange(std::vector<Patch*>& patches, float density, uint32_t side)
 {
     uint32_t x = 0, y = 0, rowHeight = 0;
     for (Patch* patch : patches)
     {
         patch->w = std::max(4u, static_cast<uint32_t>(patch->width * density) + 2);
         patch->h = std::max(4u, static_cast<uint32_t>(patch->height * density) + 2);
-        if (x + patch->w > TEXTURE_SIDE)
+        if (x + patch->w > side)
         {
             x = 0;
             y += rowHeight;
             rowHeight = 0;
         }
-        if (patch->w > TEXTURE_SIDE || y + patch->h > TEXTURE_SIDE)
+        if (patch->w > side || y + patch->h > side)
             return false;
         patch->x = x;
         patch->y = y;
@@ -226,15 +226,15 @@ bool Arrange(std::vector<Patch*>& patches, float density)
     return true;
 }
 
-void ArrangeAll(std::vector<Patch>& patches)
+void ArrangeAll(std::vector<Patch>& patches, uint32_t side)
 {
     std::vector<Patch*> own;
     for (Patch& patch : patches)
         if (!patch.piece->isMirrored)
             own.push_back(&patch);
     std::ranges::stable_sort(own, std::greater(), &Patch::height);
-    float density = 8;
-    while (!Arrange(own, density))
+    float density = static_cast<float>(side) / 32;
+    while (!Arrange(own, density, side))
         density *= 0.97f;
     for (size_t i = 0; i < patches.size(); ++i)
         if (Patch& patch = patches[i]; patch.piece->isMirrored)
@@ -344,20 +344,20 @@ float PlaceIn(uint32_t texel, uint32_t size, size_t count)
 }
 }
 
-Shape MakeShape(const Description& model, const Color& shade)
+Shape MakeShape(const Description& model, const Color& shade, uint32_t textureSide)
 {
     std::vector<Patch> patches = MakePatches(model);
-    ArrangeAll(patches);
+    ArrangeAll(patches, textureSide);
 
     Shape shape;
-    shape.texture.assign(size_t{TEXTURE_SIDE} * TEXTURE_SIDE, 0xFF808080);
+    shape.texture.assign(size_t{textureSide} * textureSide, 0xFF808080);
     const Painter painter(model, shade);
     for (const Patch& patch : patches)
         for (uint32_t y = 0; !patch.piece->isMirrored && y < patch.h; ++y)
             for (uint32_t x = 0; x < patch.w; ++x)
             {
                 const Corner at = patch.Between(PlaceIn(y, patch.h, patch.rows), PlaceIn(x, patch.w, patch.columns));
-                shape.texture[(patch.y + y) * TEXTURE_SIDE + patch.x + x] =
+                shape.texture[(patch.y + y) * textureSide + patch.x + x] =
                     ToArgb(painter.ColorAt(at, *patch.piece, patch.height / static_cast<float>(patch.h - 2)));
             }
 
@@ -379,10 +379,11 @@ Shape MakeShape(const Description& model, const Color& shade)
         for (const Place& place : places)
         {
             const Patch& patch = *place.patch;
-            const auto texel = [](uint32_t start, uint32_t size, size_t number, size_t count)
+            const auto texel = [=](uint32_t start, uint32_t size, size_t number, size_t count)
             {
                 const float part = static_cast<float>(number) / static_cast<float>(count - 1);
-                return (static_cast<float>(start + 1) + part * static_cast<float>(size - 2)) / TEXTURE_SIDE;
+                return (static_cast<float>(start + 1) + part * static_cast<float>(size - 2)) /
+                       static_cast<float>(textureSide);
             };
             const Corner& corner = patch.At(place.row, place.column);
             numbers[place] = static_cast<uint32_t>(shape.vertices.size());

@@ -26,4 +26,4 @@ struct Shape
     std::vector<uint32_t> texture;       // ARGB
 };
 
-Shape MakeShape(const Description& model, const Color& shade);
+Shape MakeShape(const Description& model, const Color& shade, uint32_t textureSide = TEXTURE_SIDE);

@@ -1,7 +1,9 @@
 // Makes the models that data/models describes, in the forms that the archive has:
 //
-//     models DATA FOLDER     compact and expanded files and textures, named by their ids
+//     models DATA FOLDER              compact and expanded files and textures, named by their ids
+//     models -figures DATA FOLDER     pictures of those whom data/figures.txt lists, named as they are
 
+#include "Figure.h"
 #include "KeyCodes.h"
 #include "Shape.h"
 
@@ -363,21 +365,23 @@ bool MakeModel(const Description& model, const Color& shade, const std::string& 
            Save(path + "-" + std::to_string(MDL_STREAM_COLLISION), expanded.collision) &&
            Save(folder + "/" + std::to_string(model.id + TEXTURE_ID_DISTANCE), MakeTexture(shape.texture));
 }
+
+bool SaveFigure(const Figure& figure, const Palette& palette, const std::string& folder)
+{
+    FigureImage image = PaintFigure(figure, palette);
+    auto* level = reinterpret_cast<uint8_t*>(image.pixels.data());
+    Array<uint8_t> file;
+    GrImageEncode(file, u".tga", {&level, nullptr, IMG_ARGB_8888, {image.width, image.height}, 1});
+    return Save(folder + "/" + figure.name + ".tga", {file.begin(), file.end()});
 }
 
-int main(int argc, char** argv)
+bool Run(const std::string& data, const std::string& folder, bool wantsFigures)
 {
-    if (argc != 3 || argv[1][0] == '-')
-    {
-        std::fputs("models DATA FOLDER     writes the models that DATA/models describes\n", stderr);
-        return 2;
-    }
-    const std::string data = argv[1];
     Palette palette;
     if (!palette.Load(data + "/palette.txt") || !palette.Find("shade"))
     {
         std::fputs("models: there is no palette\n", stderr);
-        return 1;
+        return false;
     }
     std::vector<std::filesystem::path> files;
     for (const auto& entry : std::filesystem::directory_iterator(data + "/models"))
@@ -386,9 +390,26 @@ int main(int argc, char** argv)
     std::vector<Description> models;
     for (const std::filesystem::path& file : files)
         if (!ReadDescriptions(file, palette, models))
-            return 1;
-    for (const Description& model : models)
-        if (!MakeModel(model, *palette.Find("shade"), argv[2]))
-            return 1;
-    return 0;
+            return false;
+    if (!wantsFigures)
+        return std::ranges::all_of(models, [&](const Description& model)
+                                   { return MakeModel(model, *palette.Find("shade"), folder); });
+    std::vector<Figure> figures;
+    return ReadFigures(data + "/figures.txt", palette, models, figures) &&
+           std::ranges::all_of(figures, [&](const Figure& figure) { return SaveFigure(figure, palette, folder); });
+}
+}
+
+int main(int argc, char** argv)
+{
+    const bool wantsFigures = argc > 1 && std::strcmp(argv[1], "-figures") == 0;
+    char** const words = argv + (wantsFigures ? 2 : 1);
+    if (argv + argc - words != 2 || words[0][0] == '-')
+    {
+        std::fputs("models DATA FOLDER              writes the models that DATA/models describes\n"
+                   "models -figures DATA FOLDER     paints those whom DATA/figures.txt lists\n",
+                   stderr);
+        return 2;
+    }
+    return Run(words[0], words[1], wantsFigures) ? 0 : 1;
 }
