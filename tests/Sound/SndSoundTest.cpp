@@ -377,7 +377,5 @@ TEST_F(Sounds, SurviveADeviceWithoutCopies)
     EXPECT_FALSE(SndIsActive(sound.get()));
     EXPECT_TRUE(SndIsActive(loop.get()));
     device.canDuplicate = true;
-    for (int i = 0; i < 5; ++i)
-        system.Step(100);
-    EXPECT_EQ(device.Playing().size(), 1u);
+    EXPECT_TRUE(system.Until([&] { return device.Playing().size() == 1; })) << "its file is read again";
 }
