@@ -342,6 +342,11 @@ TEST_F(CtlEditTest, AnInputMethodComposesInTheText)
     EXPECT_EQ(Parts(CTL_EDIT_CLAUSE + 1).size(), 1u) << "the one that lies beyond the text is left out";
     EXPECT_EQ(Parts(CTL_EDIT_CLAUSE).at(0).x1, x(u"axyzb") - 1) << "and one that reaches beyond it is cut";
 
+    FrSendMessage(edit, KeyDown(KEY_BACKSPACE));
+    EXPECT_EQ(Draw(), u"azb");
+    EXPECT_EQ(Parts(CTL_EDIT_CLAUSE).size(), 0u);
+    FrSendMessage(edit, composition);
+
     FrSendMessage(edit, FrPressMsg{});
     EXPECT_EQ(TakeImeOperations(), std::vector{COMPLETE});
     FrSendMessage(edit, FrCandidatesOpenMsg{{.count = 1, .strings = u"xyz"}});
@@ -419,7 +424,7 @@ TEST_F(CtlEditTest, TheCaretWalksThroughLines)
         Draw();
         const Rect caret = Parts(CTL_EDIT_CARET).at(0);
         EXPECT_EQ(caret.y1, top - static_cast<float>(line) * ADVANCE) << step;
-        EXPECT_EQ(caret.x0 + 1, WidthOf(edit, before)) << step;
+        EXPECT_EQ(caret.x0, WidthOf(edit, before)) << step;
         ++step;
     }
     EXPECT_EQ(CtlEditGetText(edit), u"old mill\n\nroad\n");

@@ -46,3 +46,19 @@ TEST_F(BoardsTest, AreThereInLargeTextAndWideLetters)
     const auto folder = Draw("-s 2 -l ja", "texts");
     EXPECT_GT(Picture(folder / "texts.ppm").Count([](const Color& c) { return c.r > 200 && c.g > 200; }), 2000);
 }
+
+TEST_F(BoardsTest, FillBarsToTheirPart)
+{
+    constexpr int LENGTH = 176, FIRST = 18, NEXT = 192, HEIGHT = 42;     // of the bars in the uppermost row
+    const Picture bars(Draw("", "bars-status") / "bars-status.ppm");
+    for (int i = 0; i < 5; ++i)
+    {
+        int filled = 0;
+        for (int x = 0; x < LENGTH; ++x)
+        {
+            const Color c = bars.At(FIRST + i * NEXT + x, HEIGHT);
+            filled += std::max({c.r, c.g, c.b}) > 60;
+        }
+        EXPECT_NEAR(filled, LENGTH * (10 + 9 * i) / 100, 3);
+    }
+}

@@ -197,6 +197,15 @@ void CtlEditBox::PaintText(CtlDrawTextMsg& in)
     CtlPaintText(Frame(), in);
 }
 
+// It begins where the character before it ends: so one sees what was typed last, even a full stop.
+void CtlEditBox::PaintCaret(float x, float bottom, float top)
+{
+    constexpr float PIXELS = 2;
+    const float width = PIXELS * FrGetPixelSize();
+    x = std::min(x, GetArea().width - width);
+    PaintPart(CTL_EDIT_CARET, {x, bottom, x + width, top}, FR_LAYER_CARET);
+}
+
 float CtlEditBox::GetSignWidth() const
 {
     constexpr float LINES = 1.2f;
@@ -227,6 +236,7 @@ void CtlEditBox::ShowCaret()
 
 void CtlEditBox::ShowText()
 {
+    m_clauses.Clear();     // they belong to the text that they came with
     TellText();
     TellSelection();
     FrInvalidate(Frame());
@@ -721,11 +731,7 @@ void EditLine::Draw(const FrBuildMsg& in, const Highlight& highlight)
                   {std::max(std::min(from, to), 0.0f), 0, std::min(std::max(from, to), area.width), area.height},
                   highlight.layer);
     if (highlight.hasCaret)
-    {
-        const float pixel = FrGetPixelSize();
-        const float x = from - pixel < 0 ? from + pixel : from + pixel > area.width ? from - pixel : from;
-        PaintPart(CTL_EDIT_CARET, {x - pixel, 0, x + pixel, area.height}, FR_LAYER_CARET);
-    }
+        PaintCaret(from, 0, area.height);
     PaintSign(in.outer.x0 + 1, (area.height + GetSignSide()) / 2);
     m_imeAnchor = {from, 0};
 }
