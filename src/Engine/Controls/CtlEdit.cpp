@@ -188,8 +188,8 @@ FrFlow CtlEditBox::Paint(FrPaintMsg& in)
 void CtlEditBox::DrawText(std::u16string_view text, const Rect& rect)
 {
     if (m_mask >> FR_LAYER_TEXT & 1 && !text.empty())
-        FrSendMessage(Frame(),
-                      CtlDrawTextMsg{{.text = text, .rect = rect, .flags = GetLayoutFlags()}, CtlGetState(Frame())});
+        FrSendMessage(Frame(), CtlDrawTextMsg{{.text = text, .rect = rect, .flags = GetLayoutFlags()},
+                                              CtlGetState(Frame()) | (IsHintShown() ? uint32_t{CTL_HINT} : 0)});
 }
 
 void CtlEditBox::PaintText(CtlDrawTextMsg& in)
