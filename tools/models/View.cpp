@@ -1,0 +1,166 @@
+#include "View.h"
+
+#include <cmath>
+#include <limits>
+
+namespace
+{
+constexpr uint32_t FINENESS = 4;     // dots for each pixel, each way
+constexpr Vec3 LIGHT = {-0.45f, 0.35f, 0.8f};     // toward it: from the left, above
+constexpr float AMBIENT = 0.52f, SUN = 0.62f;
+
+struct Dot
+{
+    Color color;
+    float mask = 0;
+    float depth = std::numeric_limits<float>::lowest();
+};
+
+class Canvas
+{
+public:
+    Canvas(std::span<const Shape> shapes, const ViewOptions& options)
+        : m_options(options), m_side(options.size * FINENESS), m_dots(size_t{m_side} * m_side)
+    {
+        Vec2 low = {1e9f, 1e9f}, high = {-1e9f, -1e9f};
+        for (const Shape& shape : shapes)
+            for (const Mesh* mesh : {&shape.mesh, &shape.skin})
+                for (const Vertex& vertex : mesh->vertices)
+                {
+                    const Vec3 seen = Seen(vertex.position);
+                    low = {std::min(low.x, seen.x), std::min(low.y, seen.y)};
+                    high = {std::max(high.x, seen.x), std::max(high.y, seen.y)};
+                }
+        const Vec3 centre = Seen(options.centre);
+        const float size = options.height > 0 ? options.height : 1.12f * std::max(high.x - low.x, high.y - low.y);
+        m_scale = static_cast<float>(m_side) / size;
+        m_middle = options.height > 0 ? Vec2{centre.x, centre.y} : Vec2{(low.x + high.x) / 2, (low.y + high.y) / 2};
+    }
+
+    void Draw(const Shape& shape)
+    {
+        m_picture = &shape.picture;
+        DrawMesh(shape.mesh, false);
+        DrawMesh(shape.skin, true);
+    }
+
+    Picture Finish() const
+    {
+        Picture small = {m_options.size, m_options.size, {}, {}};
+        for (uint32_t y = 0; y < small.height; ++y)
+            for (uint32_t x = 0; x < small.width; ++x)
+            {
+                Color sum = {0, 0, 0, 0};
+                float mask = 0;
+                for (uint32_t dot = 0; dot < FINENESS * FINENESS; ++dot)
+                {
+                    const Dot& one = m_dots[size_t{y * FINENESS + dot / FINENESS} * m_side + x * FINENESS +
+                                            dot % FINENESS];
+                    if (one.depth == std::numeric_limits<float>::lowest())
+                        continue;
+                    sum = {sum.red + one.color.red, sum.green + one.color.green, sum.blue + one.color.blue,
+                           sum.alpha + 1};
+                    mask += one.mask;
+                }
+                const float count = std::max(sum.alpha, 1.0f);
+                small.pixels.push_back(ToArgb({sum.red / count, sum.green / count, sum.blue / count,
+                                               sum.alpha / (FINENESS * FINENESS)}));
+                small.mask.push_back(static_cast<uint8_t>(mask / count * 255));
+            }
+        return small;
+    }
+
+private:
+    void DrawMesh(const Mesh& mesh, bool isSkin)
+    {
+        for (size_t i = 0; i + 2 < mesh.indices.size(); i += 3)
+            DrawTriangle({&mesh.vertices[mesh.indices[i]], &mesh.vertices[mesh.indices[i + 1]],
+                          &mesh.vertices[mesh.indices[i + 2]]},
+                         isSkin);
+    }
+
+    // x to the right, y down, z toward the eye.
+    Vec3 Seen(const Vec3& at) const
+    {
+        const float c = std::cos(m_options.turn), s = std::sin(m_options.turn);
+        const float right = -at.x * c + at.y * s, near = at.y * c + at.x * s;
+        const float cl = std::cos(m_options.lean), sl = std::sin(m_options.lean);
+        const float up = at.z * cl - near * sl, toward = near * cl + at.z * sl;
+        const float cr = std::cos(m_options.roll), sr = std::sin(m_options.roll);
+        return {right * cr - up * sr, -(up * cr + right * sr), toward};
+    }
+
+    Dot ColorOf(const Vec2& uv, bool isSkin) const
+    {
+        if (isSkin)
+            return {SkinColorAt(m_options.skin, m_options.shade, uv.x), 0, 0};
+        const auto x = std::min(static_cast<uint32_t>(std::max(uv.x, 0.0f)), m_picture->width - 1),
+                   y = std::min(static_cast<uint32_t>(std::max(uv.y, 0.0f)), m_picture->height - 1);
+        const size_t place = size_t{y} * m_picture->width + x;
+        const uint32_t argb = m_picture->pixels[place];
+        const auto part = [argb](int shift) { return static_cast<float>(argb >> shift & 0xFF) / 255; };
+        return {{part(16), part(8), part(0)}, static_cast<float>(m_picture->mask[place]) / 255, 0};
+    }
+
+    void DrawTriangle(const std::array<const Vertex*, 3>& corners, bool isSkin)
+    {
+        std::array<Vec3, 3> at;
+        for (size_t i = 0; i < 3; ++i)
+        {
+            const Vec3 seen = Seen(corners[i]->position);
+            at[i] = {(seen.x - m_middle.x) * m_scale + static_cast<float>(m_side) / 2,
+                     (seen.y - m_middle.y) * m_scale + static_cast<float>(m_side) / 2, seen.z};
+        }
+        const float area = (at[1].x - at[0].x) * (at[2].y - at[0].y) - (at[2].x - at[0].x) * (at[1].y - at[0].y);
+        if (std::abs(area) < 1e-6f)
+            return;
+        const auto limit = [this](float value)
+        { return static_cast<uint32_t>(std::clamp(value, 0.0f, static_cast<float>(m_side))); };
+        const uint32_t left = limit(std::floor(std::min({at[0].x, at[1].x, at[2].x}))),
+                       right = limit(std::ceil(std::max({at[0].x, at[1].x, at[2].x}))),
+                       top = limit(std::floor(std::min({at[0].y, at[1].y, at[2].y}))),
+                       bottom = limit(std::ceil(std::max({at[0].y, at[1].y, at[2].y})));
+        for (uint32_t y = top; y < bottom; ++y)
+            for (uint32_t x = left; x < right; ++x)
+            {
+                const Vec2 dot = {static_cast<float>(x) + 0.5f, static_cast<float>(y) + 0.5f};
+                const auto share = [&](const Vec3& a, const Vec3& b)
+                { return ((a.x - dot.x) * (b.y - dot.y) - (b.x - dot.x) * (a.y - dot.y)) / area; };
+                const float a = share(at[1], at[2]), b = share(at[2], at[0]), c = 1 - a - b;
+                if (a < 0 || b < 0 || c < 0)
+                    continue;
+                Dot& to = m_dots[size_t{y} * m_side + x];
+                const float depth = at[0].z * a + at[1].z * b + at[2].z * c;
+                if (depth <= to.depth)
+                    continue;
+                const Vec3 normal =
+                    Unit(corners[0]->normal * a + corners[1]->normal * b + corners[2]->normal * c);
+                const Vec2 uv = corners[0]->uv * a + corners[1]->uv * b + corners[2]->uv * c;
+                to = ColorOf(uv, isSkin);
+                to.color = Brighten(to.color, AMBIENT + SUN * std::max(LightOn(normal), 0.0f));
+                to.depth = depth;
+            }
+    }
+    // The light goes with the eye.
+    float LightOn(const Vec3& normal) const
+    {
+        const Vec3 seen = Seen(normal), light = Unit(LIGHT);
+        return seen.x * light.x - seen.y * light.z * 0.8f + seen.z * 0.6f * light.z;
+    }
+
+    const ViewOptions& m_options;
+    uint32_t m_side;
+    std::vector<Dot> m_dots;
+    const Picture* m_picture = nullptr;
+    float m_scale;
+    Vec2 m_middle;
+};
+}
+
+Picture DrawView(std::span<const Shape> shapes, const ViewOptions& options)
+{
+    Canvas canvas(shapes, options);
+    for (const Shape& shape : shapes)
+        canvas.Draw(shape);
+    return canvas.Finish();
+}
