@@ -57,7 +57,7 @@ public:
                      {"point", &Reader::ReadPoint}, {"melt", &Reader::ReadMelt},   {"tube", &Reader::ReadTube},
                      {"skirt", &Reader::ReadSkirt}, {"ball", &Reader::ReadBall},   {"box", &Reader::ReadBox},
                      {"trim", &Reader::ReadTrim},   {"folds", &Reader::ReadFolds}, {"paint", &Reader::ReadPaint},
-                     {"cells", &Reader::ReadCells}, {"dapple", &Reader::ReadDapple},
+                     {"focus", &Reader::ReadFocus}, {"cells", &Reader::ReadCells}, {"dapple", &Reader::ReadDapple},
                      {"move", &Reader::ReadMove},   {"block", &Reader::ReadBlock}, {"walk", &Reader::ReadWalk},
                      {"light", &Reader::ReadLight}, {"sway", &Reader::ReadSway},   {"grip", &Reader::ReadGrip},
                      {"part", &Reader::ReadPart},   {"wear", &Reader::ReadWear},   {"tint", &Reader::ReadTint}};
@@ -199,20 +199,7 @@ private:
     void ReadTint()
     {
         const Dye dye = DyeOf(Word());
-        const Color color = ReadColor().color;
-        const auto tint = [&](Paint& paint)
-        {
-            if (paint.dye == dye)
-                paint = {Brighten(color, paint.bright), Dye::NONE, paint.bright};
-        };
-        for (Piece& piece : Model().body.pieces)
-        {
-            tint(piece.paint);
-            for (Trim& trim : piece.trims)
-                tint(trim.paint);
-        }
-        for (Spot& spot : Model().body.spots)
-            tint(spot.paint);
+        TintPart(Model().body, dye, ReadColor().color);
     }
 
     // ---- Bones
@@ -389,6 +376,11 @@ private:
         const float count = Value(), depth = Value();
         ChangeLast([&](Piece& piece) { piece.foldCount = count, piece.foldDepth = depth; });
     }
+    void ReadFocus()
+    {
+        const float factor = Value();
+        ChangeLast([&](Piece& piece) { piece.focus = factor; });
+    }
     void ReadCells()
     {
         const float rows = Value(), columns = Value(), depth = Value();
@@ -505,6 +497,25 @@ bool ReadDescriptions(const std::string& path, const Palette& palette, std::vect
         return false;
     }
     return number > 0;
+}
+
+void TintPart(Part& part, Dye dye, const Color& color)
+{
+    const auto tint = [&](Paint& paint)
+    {
+        if (paint.dye == dye)
+            paint.color = Brighten(color, paint.bright);
+    };
+    for (Piece& piece : part.pieces)
+    {
+        tint(piece.paint);
+        for (Trim& trim : piece.trims)
+            tint(trim.paint);
+        if (piece.dapple)
+            tint(*piece.dapple);
+    }
+    for (Spot& spot : part.spots)
+        tint(spot.paint);
 }
 
 Part FitPart(const Part& part, const Description& from, const Description& to, int sex)

@@ -19,6 +19,7 @@
 //     box    COLOR BONE X,Y,Z RX,RY,RZ [TAPER]     half its size; the top is that much smaller
 //     trim   COLOR FROM TO         colours the last piece between these parts of its length
 //     folds  COUNT DEPTH           shadows that run along the last piece
+//     focus  FACTOR                so much more room in the picture for the last piece, most of it for its front
 //     cells  ROWS COLUMNS DEPTH    stones, tiles or planks on the last piece
 //     dapple COLOR SIZE SHARE      spots of another colour on the last piece
 //     paint  COLOR X,Y,Z RX,RY,RZ [SOFT]     colours whatever lies in such a ball
@@ -115,6 +116,7 @@ struct Piece
     std::vector<Trim> trims = {};
     float foldCount = 0;
     float foldDepth = 0;
+    float focus = 0;     // 0: as much room as others, everywhere alike
     float cellRows = 0;
     float cellColumns = 0;
     float cellDepth = 0;
@@ -197,6 +199,9 @@ struct Description
 
 // Says what is wrong, and where, and answers false.
 bool ReadDescriptions(const std::string& path, const Palette& palette, std::vector<Description>& models);
+
+// Gives another colour to whatever people could choose it for.
+void TintPart(Part& part, Dye dye, const Color& color);
 
 // The part as it fits another body with the same bones: one that was told to be `like` this one.
 Part FitPart(const Part& part, const Description& from, const Description& to, int sex);

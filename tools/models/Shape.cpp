@@ -277,8 +277,9 @@ bool Arrange(std::vector<Patch*>& patches, float density, const Picture& picture
     uint32_t x = 0, y = 0, rowHeight = 0;
     for (Patch* patch : patches)
     {
-        patch->w = std::max(4u, static_cast<uint32_t>(patch->width * density) + 2);
-        patch->h = std::max(4u, static_cast<uint32_t>(patch->height * density) + 2);
+        const float fineness = density * (patch->piece->focus > 0 ? patch->piece->focus : 1);
+        patch->w = std::max(4u, static_cast<uint32_t>(patch->width * fineness) + 2);
+        patch->h = std::max(4u, static_cast<uint32_t>(patch->height * fineness) + 2);
         if (x + patch->w > picture.width)
         {
             x = 0;
@@ -368,7 +369,7 @@ public:
                 std::max(texel / std::min({spot.size.x, spot.size.y, spot.size.z}), spot.soft);
             lay(spot.paint, (1 - out) / soft + 0.5f);
         }
-        pixel.color = Shade(pixel.color, BrightnessAt(at, piece, around), at);
+        pixel.color = Shade(pixel.color, BrightnessAt(at, piece, around), at, piece.paint.dye == Dye::SKIN);
         return pixel;
     }
 
@@ -412,9 +413,10 @@ private:
             length += Length(piece.rings[i].centre - piece.rings[i - 1].centre);
         return length > 0 ? length : 2 * piece.size.z;
     }
-    Color Shade(const Color& color, float bright, const Corner& at) const
+    Color Shade(const Color& color, float bright, const Corner& at, bool isSkin) const
     {
-        const Color& shade = m_options.shade;
+        constexpr Color WARM = {0.66f, 0.48f, 0.45f};     // light shines through skin
+        const Color& shade = isSkin ? WARM : m_options.shade;
         const Color lit = Brighten(color, bright);
         return ::Mix(lit, {lit.red * shade.red, lit.green * shade.green, lit.blue * shade.blue}, DarknessAt(at));
     }
@@ -423,11 +425,29 @@ private:
     const ShapeOptions& m_options;
 };
 
-// Half a texel inside, so that neighbours don't show.
-float PlaceIn(uint32_t texel, uint32_t size, size_t count)
+// Where a part of the picture shows the patch, both from 0 to 1: pieces with a focus are larger in the middle.
+float Focused(float part)
 {
-    const float part = (static_cast<float>(texel) - 0.5f) / static_cast<float>(size - 2);
-    return std::clamp(part, 0.0f, 1.0f) * static_cast<float>(count - 1);
+    const float out = 2 * part - 1;
+    return (out * (0.5f + 0.5f * out * out) + 1) / 2;
+}
+float Unfocused(float part)
+{
+    float low = 0, high = 1;
+    for (int i = 0; i < 20; ++i)
+    {
+        const float middle = (low + high) / 2;
+        (Focused(middle) < part ? low : high) = middle;
+    }
+    return low;
+}
+
+// Half a texel inside, so that neighbours don't show.
+float PlaceIn(uint32_t texel, uint32_t size, size_t count, const Piece& piece)
+{
+    const float part =
+        std::clamp((static_cast<float>(texel) - 0.5f) / static_cast<float>(size - 2), 0.0f, 1.0f);
+    return (piece.focus > 0 ? Focused(part) : part) * static_cast<float>(count - 1);
 }
 
 // The light on every second pixel, each way.
@@ -439,8 +459,8 @@ public:
     {
         for (size_t i = 0; i < m_lights.size(); ++i)
             m_lights[i] = LightAt(body,
-                                  patch.Between(PlaceIn(static_cast<uint32_t>(i / m_columns) * 2, patch.h, patch.rows),
-                                                PlaceIn(static_cast<uint32_t>(i % m_columns) * 2, patch.w, patch.columns)),
+                                  patch.Between(PlaceIn(static_cast<uint32_t>(i / m_columns) * 2, patch.h, patch.rows, *patch.piece),
+                                                PlaceIn(static_cast<uint32_t>(i % m_columns) * 2, patch.w, patch.columns, *patch.piece)),
                                   hand);
     }
     float At(uint32_t x, uint32_t y) const
@@ -462,8 +482,8 @@ void PaintPatch(const Patch& patch, const Painter& painter, const Body& body, fl
     for (uint32_t y = 0; y < patch.h; ++y)
         for (uint32_t x = 0; x < patch.w; ++x)
         {
-            const float column = PlaceIn(x, patch.w, patch.columns);
-            Corner at = patch.Between(PlaceIn(y, patch.h, patch.rows), column);
+            const float column = PlaceIn(x, patch.w, patch.columns, *patch.piece);
+            Corner at = patch.Between(PlaceIn(y, patch.h, patch.rows, *patch.piece), column);
             at.light = lights.At(x, y);
             const Painter::Pixel pixel =
                 painter.ColorAt(at, *patch.piece, column / static_cast<float>(patch.columns - 1), texel);
@@ -564,10 +584,9 @@ Mesh MakeMesh(const std::vector<const Patch*>& patches, const auto& uvOf)
 }
 }
 
-Color SkinColorAt(const Color& skin, const Color& shade, float part)
+Color SkinColorAt(const Color& skin, float part)
 {
-    const Color dark = {skin.red * (shade.red * 0.6f + 0.1f), skin.green * (shade.green * 0.55f + 0.05f),
-                        skin.blue * (shade.blue * 0.55f + 0.05f)};
+    const Color dark = {skin.red * 0.42f, skin.green * 0.28f, skin.blue * 0.26f};
     return ::Mix(dark, Brighten(skin, 1.06f), part);
 }
 
@@ -598,16 +617,17 @@ Shape MakeShape(const Part& part, const ShapeOptions& options)
             PaintPatch(*patch, painter, body, hand, picture);
     FillGaps(picture);
 
-    const auto placeOf = [](uint32_t start, uint32_t size, size_t number, size_t count)
+    const auto placeOf = [](const Piece& piece, uint32_t start, uint32_t size, size_t number, size_t count)
     {
-        const float part = static_cast<float>(number) / static_cast<float>(count - 1);
+        const float along = static_cast<float>(number) / static_cast<float>(count - 1);
+        const float part = piece.focus > 0 ? Unfocused(along) : along;
         return static_cast<float>(start + 1) + part * static_cast<float>(size - 2);
     };
     shape.mesh = MakeMesh({painted.begin(), painted.end()},
                           [&](const Patch& patch, size_t row, size_t column) {
                               const size_t across = patch.piece->isMirrored ? patch.columns - 1 - column : column;
-                              return Vec2{placeOf(patch.x, patch.w, across, patch.columns),
-                                          placeOf(patch.y, patch.h, row, patch.rows)};
+                              return Vec2{placeOf(*patch.piece, patch.x, patch.w, across, patch.columns),
+                                          placeOf(*patch.piece, patch.y, patch.h, row, patch.rows)};
                           });
     shape.skin = MakeMesh(bare,
                           [&](const Patch& patch, size_t row, size_t column)

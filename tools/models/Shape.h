@@ -53,4 +53,4 @@ struct ShapeOptions
 Shape MakeShape(const Part& part, const ShapeOptions& options);
 
 // From the shade of the skin to its light.
-Color SkinColorAt(const Color& skin, const Color& shade, float part);
+Color SkinColorAt(const Color& skin, float part);

@@ -93,7 +93,7 @@ private:
     Dot ColorOf(const Vec2& uv, bool isSkin) const
     {
         if (isSkin)
-            return {SkinColorAt(m_options.skin, m_options.shade, uv.x), 0, 0};
+            return {SkinColorAt(m_options.skin, uv.x), 0, 0};
         const auto x = std::min(static_cast<uint32_t>(std::max(uv.x, 0.0f)), m_picture->width - 1),
                    y = std::min(static_cast<uint32_t>(std::max(uv.y, 0.0f)), m_picture->height - 1);
         const size_t place = size_t{y} * m_picture->width + x;

@@ -10,7 +10,6 @@ struct ViewOptions
     float lean = 0.35f;      // how far one looks down
     float roll = 0;          // in the plane of the picture
     Color skin = {0.85f, 0.64f, 0.49f};
-    Color shade = {};
     float height = 0;        // of what is seen, in units; 0: all of it
     Vec3 centre = {};
 };

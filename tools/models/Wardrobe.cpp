@@ -1,5 +1,6 @@
 #include "Wardrobe.h"
 
+#include "Capes.h"
 #include "View.h"
 #include "Work.h"
 
@@ -187,7 +188,8 @@ private:
         const Description& man = *m_plan.bodies[MALE];
         const Description& body = *m_plan.bodies[garment.sex];
         const bool isFace = garment.target == COMPOSITE_TARGET_SKIN, isCape = garment.target == COMPOSITE_TARGET_EMBLEM;
-        const Part part = FitPart(Find(garment.part), man, body, static_cast<int>(garment.sex));
+        Part part = FitPart(Find(garment.part), man, body, static_cast<int>(garment.sex));
+        TintPart(part, Dye::SKIN, *m_palette.Find("skin.base"));
 
         ShapeOptions options;
         options.width = garment.rect.right - garment.rect.left;
@@ -197,6 +199,9 @@ private:
         options.shade = *m_palette.Find("shade");
         options.modelHeight = man.height;
         Shape shape = MakeShape(part, options);
+        for (Vertex& vertex : shape.mesh.vertices)
+            if (isCape)
+                vertex.uv = PlaceOnCape(vertex.position, vertex.normal);
 
         const CompositeTextureSize target = ConstCompositeGetTextureSize(garment.target);
         const CompositeTextureSize skin = ConstCompositeGetTextureSize(COMPOSITE_TARGET_SKIN);
@@ -232,7 +237,6 @@ private:
     void AddPicture(const Shape& shape, FileContentOf& content) const
     {
         ViewOptions view;
-        view.shade = *m_palette.Find("shade");
         view.skin = *m_palette.Find("skin");
         const Picture picture = DrawView({&shape, 1}, view);
         content.picture = Output::MakeTexture(picture, false);
@@ -259,8 +263,7 @@ private:
             {
                 const float part = (static_cast<float>(x) - SKIN_INSET) / (256 - 2 * SKIN_INSET);
                 const size_t to = size_t{y} * whole.width + x;
-                whole.pixels[to] = ToArgb(SkinColorAt(*m_palette.Find("skin"), *m_palette.Find("shade"),
-                                                      std::clamp(part, 0.0f, 1.0f)));
+                whole.pixels[to] = ToArgb(SkinColorAt(*m_palette.Find("skin.base"), std::clamp(part, 0.0f, 1.0f)));
                 whole.mask[to] = 255;
             }
         return whole;

@@ -2,6 +2,7 @@
 //
 //     models DATA FOLDER     compact and expanded files and textures, named by their ids
 
+#include "Capes.h"
 #include "Effects.h"
 #include "Skeleton.h"
 #include "View.h"
@@ -28,8 +29,9 @@ bool MakeModel(const Description& model, const Palette& palette, const Output& o
         return output.SaveModel(content);
 
     constexpr size_t MANY_PIECES = 30;     // they need more room
+    constexpr float TALL = 100;
     ShapeOptions options;
-    options.width = options.height = model.body.pieces.size() > MANY_PIECES ? 512 : 256;
+    options.width = options.height = model.body.pieces.size() > MANY_PIECES || model.height > TALL ? 512 : 256;
     options.shade = *palette.Find("shade");
     options.modelHeight = model.height;
     const Shape shape = MakeShape(model.body, options);
@@ -47,7 +49,6 @@ bool MakeModel(const Description& model, const Palette& palette, const Output& o
     if (model.grip)
     {
         ViewOptions view;
-        view.shade = options.shade;
         view.turn = 1.35f;
         view.roll = 0.8f;
         const Picture picture = DrawView({&shape, 1}, view);
@@ -58,8 +59,7 @@ bool MakeModel(const Description& model, const Palette& palette, const Output& o
 }
 
 // Descriptions are all other files in the folder.
-constexpr const char* EFFECTS = "Effects.txt";
-constexpr const char* COMPOSITES = "Composites.txt";
+constexpr const char *EFFECTS = "Effects.txt", *COMPOSITES = "Composites.txt", *CAPES = "Capes.txt";
 }
 
 int main(int argc, char** argv)
@@ -71,14 +71,14 @@ int main(int argc, char** argv)
     }
     const std::string data = argv[1], folder = data + "/models/";
     Palette palette;
-    if (!palette.Load(data + "/palette.txt") || !palette.Find("shade") || !palette.Find("skin"))
+    if (!palette.Load(data + "/palette.txt") || !palette.Find("shade") || !palette.Find("skin.base"))
     {
         std::fputs("models: there is no palette\n", stderr);
         return 1;
     }
     std::vector<std::filesystem::path> files;
     for (const auto& entry : std::filesystem::directory_iterator(folder))
-        if (entry.path().filename() != EFFECTS && entry.path().filename() != COMPOSITES)
+        if (const auto name = entry.path().filename(); name != EFFECTS && name != COMPOSITES && name != CAPES)
             files.push_back(entry.path());
     std::ranges::sort(files);
     std::vector<Description> models;
@@ -88,6 +88,7 @@ int main(int argc, char** argv)
     const Output output(argv[2]);
     const bool isFine =
         WorkOnAll(models.size(), [&](size_t i) { return MakeModel(models[i], palette, output); }) &&
-        MakeEffects(folder + EFFECTS, palette, output) && MakeWardrobe(folder + COMPOSITES, models, palette, output);
+        MakeEffects(folder + EFFECTS, palette, output) && MakeCapes(folder + CAPES, palette, output) &&
+        MakeWardrobe(folder + COMPOSITES, models, palette, output);
     return isFine ? 0 : 1;
 }
