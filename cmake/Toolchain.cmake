@@ -1,7 +1,7 @@
 # Flags that hold for every source of the project, and what the host system provides.
 
 find_package(PkgConfig REQUIRED)
-pkg_check_modules(HOST REQUIRED IMPORTED_TARGET sdl2 epoxy egl libjpeg freetype2 fontconfig x11 xcb)
+pkg_check_modules(HOST REQUIRED IMPORTED_TARGET sdl2 epoxy egl libjpeg freetype2 fontconfig x11 xcb openal)
 find_package(Threads REQUIRED)
 find_package(GTest REQUIRED)
 

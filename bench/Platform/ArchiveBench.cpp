@@ -24,7 +24,7 @@ namespace fs = std::filesystem;
 
 constexpr uint32_t STREAMS = 20000;
 constexpr uint32_t ENTRIES = 200000;
-constexpr FileId FIRST_ID = 400000;
+constexpr uint32_t FIRST_ID = 400000;
 
 // Removed with all that is in it.
 struct Folder
@@ -103,8 +103,8 @@ void WriteArchive(const Folder& folder, const Streams& streams)
     for (uint32_t i = 0; i < STREAMS; ++i)
     {
         bool open = false;
-        ExeFileWrite(archive, FIRST_ID + i, 0, streams.Data(i), streams.sizes[i], ExeFileStore::PLAIN, &open);
-        ExeFileClose(archive, FIRST_ID + i, 0, &open);
+        ExeFileWrite(archive, FileId{FIRST_ID + i}, 0, streams.Data(i), streams.sizes[i], ExeFileStore::PLAIN, &open);
+        ExeFileClose(archive, FileId{FIRST_ID + i}, 0, &open);
     }
     ExeFileSetIoLimit(0);
     ExeFileCloseArchive(archive);
@@ -151,12 +151,12 @@ uint64_t ReadArchive(const Folder& folder, const Streams& streams)
     for (const uint32_t stream : streams.order)
     {
         bool open = false;
-        Require(ExeFileOpen(archive, FIRST_ID + stream, 0, EXE_FILE_READ, &open), "ExeFileOpen");
+        Require(ExeFileOpen(archive, FileId{FIRST_ID + stream}, 0, EXE_FILE_READ, &open), "ExeFileOpen");
         uint32_t size;
-        const uint8_t* data = ExeFileGetData(archive, FIRST_ID + stream, 0, &size);
+        const uint8_t* data = ExeFileGetData(archive, FileId{FIRST_ID + stream}, 0, &size);
         sum += size + data[size - 1];
         ExeFileReleaseData(data);
-        ExeFileClose(archive, FIRST_ID + stream, 0, &open);
+        ExeFileClose(archive, FileId{FIRST_ID + stream}, 0, &open);
     }
     ExeFileCloseArchive(archive);
     ExeShutdown();
@@ -227,8 +227,8 @@ BENCH(ArchiveOpen)
     for (uint32_t i = 0; i < ENTRIES; ++i)
     {
         bool open = false;
-        ExeFileWrite(archive, FIRST_ID + i, 0, &i, sizeof i, ExeFileStore::PLAIN, &open);
-        ExeFileClose(archive, FIRST_ID + i, 0, &open);
+        ExeFileWrite(archive, FileId{FIRST_ID + i}, 0, &i, sizeof i, ExeFileStore::PLAIN, &open);
+        ExeFileClose(archive, FileId{FIRST_ID + i}, 0, &open);
         sqlite3_bind_int64(insert, 1, FIRST_ID + i);
         sqlite3_bind_int64(insert, 2, i * 512);
         sqlite3_bind_int64(insert, 3, sizeof i);

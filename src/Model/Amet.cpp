@@ -198,7 +198,7 @@ private:
     {
         std::vector<std::u16string> names;
         if (m_table->namesIds)
-            for (const uint32_t id : m_in.List<uint32_t>(offset, count))
+            for (const FileId id : m_in.List<FileId>(offset, count))
                 names.push_back(NameOfId(id));
         else
             for (const uint32_t place : m_in.Places(offset, count))
@@ -257,7 +257,7 @@ private:
         if (!m_table->namesIds)
             subst.material = FileOf(m_in.Text(place + record.material));
         else
-            subst.material = NameOfId(record.material);
+            subst.material = NameOfId(FileId{record.material});
 
         const auto column = [&](size_t field, uint32_t count)
         { return m_in.List<uint32_t>(place + static_cast<uint32_t>(field), count); };

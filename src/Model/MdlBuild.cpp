@@ -232,7 +232,8 @@ void MdlBuild(MdlInstance& instance)
         MdlBindMaterials(instance);
     instance.detail |= 1 | (instance.Has(MODEL_READY_AT_ONCE) ? uint32_t{MDL_DETAIL_READY} : 0);
 
-    GrModelSetId(instance.model.get(), instance.skeleton->File().id | (instance.base ? ID_COMBINED : ID_MODEL));
+    GrModelSetId(instance.model.get(),
+                 IdNumber(instance.skeleton->File().id) | (instance.base ? ID_COMBINED : ID_MODEL));
     SetLastingTransforms(instance, parts);
     ModelShowEffects(instance);
 

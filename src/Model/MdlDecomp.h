@@ -1,7 +1,7 @@
 // Expansion: model files travel and are stored compact; from them come the streams that the client reads.
 #pragma once
 
-#include "Base/rtl/Types.h"
+#include "Base/rtl/Ids.h"
 
 #include <functional>
 #include <memory>

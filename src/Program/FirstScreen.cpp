@@ -53,7 +53,7 @@ constexpr float REFRESH_SECONDS = 0.5f;
 // --- The scene: a monument that turns, on a plain that ends in the fog ---
 
 // In the archive, from tools/textures.
-constexpr FileId GRASS = 405000, STONE = 405001, GOLD = 405002;
+constexpr FileId GRASS{405000}, STONE{405001}, GOLD{405002};
 
 Owned<HGrMaterial> MakeLitMaterial(FileId file)
 {

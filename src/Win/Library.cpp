@@ -1,6 +1,7 @@
 #include "Win/Library.h"
 
 #include "Win/Direct3D9.h"
+#include "Win/DirectSound.h"
 
 #include <algorithm>
 #include <cctype>
@@ -10,23 +11,30 @@
 struct WinLibrary
 {
     std::string_view name;
-    std::string_view function;
-    FARPROC address;
-    FARPROC replacement;
-    bool hidden;
+    std::span<const WinFunction> functions;
+    bool hidden = false;
 };
 
 namespace
 {
-WinLibrary s_libraries[] = {
-    {"d3d9.dll", "Direct3DCreate9", reinterpret_cast<FARPROC>(Direct3DCreate9), nullptr, false},
+const WinFunction DIRECT3D[] = {{"Direct3DCreate9", reinterpret_cast<FARPROC>(Direct3DCreate9)}};
+const WinFunction DIRECT_SOUND[] = {
+    {"DirectSoundCreate8", reinterpret_cast<FARPROC>(DirectSoundCreate8)},
+    {"DirectSoundEnumerateA", reinterpret_cast<FARPROC>(DirectSoundEnumerateA)},
+    {"GetDeviceID", reinterpret_cast<FARPROC>(GetDeviceID)},
 };
+
+WinLibrary s_libraries[] = {
+    {"d3d9.dll", DIRECT3D}, {"dsound.dll", DIRECT_SOUND}, {},     // provided by a test
+};
+WinLibrary& s_provided = s_libraries[2];
+constinit WinFunction s_replacement = {};
 
 WinLibrary* Find(std::string_view name)
 {
     const auto same = [](unsigned char a, unsigned char b) { return std::tolower(a) == std::tolower(b); };
     for (WinLibrary& library : s_libraries)
-        if (std::ranges::equal(library.name, name, same))
+        if (!library.name.empty() && std::ranges::equal(library.name, name, same))
             return &library;
     return nullptr;
 }
@@ -48,7 +56,8 @@ bool HiddenByEnvironment(const WinLibrary* library)
 
 HMODULE LoadLibraryA(const char* name)
 {
-    const WinLibrary* library = name ? Find(name) : nullptr;
+    const std::string_view path = name ? name : "";
+    const WinLibrary* library = Find(path.substr(path.find_last_of("\\/") + 1));
     return library && !library->hidden && !HiddenByEnvironment(library) ? library : nullptr;
 }
 
@@ -59,15 +68,23 @@ BOOL FreeLibrary(HMODULE library)
 
 FARPROC GetProcAddress(HMODULE library, const char* name)
 {
-    if (!library || !name || library->function != name)
+    if (!library || !name)
         return nullptr;
-    return library->replacement ? library->replacement : library->address;
+    const auto found = std::ranges::find(library->functions, std::string_view(name), &WinFunction::name);
+    if (found == library->functions.end())
+        return nullptr;
+    return s_replacement.address && s_replacement.name == std::string_view(name) ? s_replacement.address
+                                                                                 : found->address;
 }
 
-void WinReplaceFunction(const char* library, FARPROC replacement)
+void WinReplaceFunction(const char* name, FARPROC replacement)
 {
-    if (WinLibrary* known = Find(library))
-        known->replacement = replacement;
+    s_replacement = {name, replacement};
+}
+
+void WinProvideLibrary(const char* name, std::span<const WinFunction> functions)
+{
+    s_provided = {functions.empty() ? "" : name, functions};
 }
 
 void WinHideLibrary(const char* name, bool hidden)

@@ -4,6 +4,8 @@
 
 #include "Win/Types.h"
 
+#include <span>
+
 using HMODULE = const struct WinLibrary*;
 
 HMODULE LoadLibraryA(const char* name);
@@ -13,8 +15,17 @@ BOOL FreeLibrary(HMODULE library);
 using FARPROC = void (*)();
 FARPROC GetProcAddress(HMODULE library, const char* name);
 
-// Puts another function in the place of a built-in one, so that tests can play the library; null brings it back.
-void WinReplaceFunction(const char* library, FARPROC replacement);
+// Puts another function in the place of a built-in one of that name, so that tests can play the library; null brings it
+// back.
+void WinReplaceFunction(const char* name, FARPROC replacement);
+
+// A library that a test plays, found by its file's name in any folder. Without functions it is gone again.
+struct WinFunction
+{
+    const char* name;
+    FARPROC address;
+};
+void WinProvideLibrary(const char* name, std::span<const WinFunction> functions);
 
 // Lets a built-in library be missing, or come back, for tests. KY_WITHOUT_LIBRARIES does it for a running client:
 // names with commas between them.

@@ -3,6 +3,8 @@
 
 #include "Win/Types.h"
 
+#include <memory>
+
 struct IUnknown
 {
     // Both answer the count that remains; at 0 the object is gone.
@@ -22,3 +24,11 @@ constexpr bool FAILED(HRESULT result)
 {
     return result < 0;
 }
+
+// A reference that is given back at the end:  const Com<IDirectSound8> directSound(created);
+struct ComReleaser
+{
+    void operator()(auto* object) const { object->Release(); }
+};
+template <typename T>
+using Com = std::unique_ptr<T, ComReleaser>;

@@ -237,10 +237,10 @@ public:
     static inline DWORD s_qualities = 0;     // offered where plain multisampling is refused
 
     // Stands in the place of the runtime until Leave.
-    static void Enter() { WinReplaceFunction("d3d9.dll", reinterpret_cast<FARPROC>(Create)); }
+    static void Enter() { WinReplaceFunction("Direct3DCreate9", reinterpret_cast<FARPROC>(Create)); }
     static void Leave()
     {
-        WinReplaceFunction("d3d9.dll", nullptr);
+        WinReplaceFunction("Direct3DCreate9", nullptr);
         s_caps = nullptr;
         s_identifier = nullptr;
         s_multisample = true;

@@ -89,6 +89,29 @@ TEST_F(FrApi, ChildrenEndBeforeTheirParentAndTheLastOneFirst)
     EXPECT_LT(trace.find("2:FrDestroyMsg"), trace.find("1:FrDestroyMsg"));
 }
 
+TEST_F(FrApi, ChildrenThatLeaveAnotherInTheirPlaceAreDestroyedWithIt)
+{
+    struct Heir : CtlInstance
+    {
+        void Destroy()
+        {
+            const FrameId parent = FrGetParent(Frame());
+            const uint32_t lives = FrGetUserValue(parent);
+            FrSetUserValue(parent, lives - 1);
+            if (lives)
+                FrCreate(parent, {});
+        }
+    };
+    static constexpr FrRow<Heir> ROWS[] = {FrOn<FrDestroyMsg, &Heir::Destroy>};
+    static constinit const FrClass HEIR = {.rows = ROWS};
+
+    const FrameId parent = FrCreate(FR_ROOT, {});
+    FrSetUserValue(parent, 1);
+    FrCreate(parent, {.proc = &HEIR});
+    FrDestroyChildren(parent);
+    EXPECT_EQ(FrGetRelative(parent, FrRelative::FIRST), FrameId{});
+}
+
 TEST_F(FrApi, AFrameStaysOpenWhenAnyClassOrTheParentHasAVeto)
 {
     struct Parent : CtlInstance

@@ -25,6 +25,25 @@ TEST_F(FrFadeTest, ChildrenFadeWithTheirParentButWindowsDont)
     EXPECT_EQ(Draw(), "a0 | b0@128 | w0@64");
 }
 
+TEST_F(FrFadeTest, WhatShinesThroughDoesSoAfterAFade)
+{
+    const FrameId frame = Add({'a'});
+    HGrModel pane = nullptr;     // the frame's, which keeps it
+    Shape::s_onBuild = [&](FrameId built, char)
+    {
+        pane = FrContentAddModel(built, Shape::s_material.get(), {0, 0, 10, 10}, 0);
+        GrModelSetId(pane, 'p' << 8);
+        GrModelSetAlpha(pane, 100);
+    };
+    EXPECT_EQ(Draw(), "a0 p0@100");
+    FrFade(frame, 0, 1, 0.5f, 1);
+    EXPECT_EQ(Draw(1), "a0@128 p0@50");
+    GrModelSetColor(pane, 0xC8FF0000);
+    EXPECT_EQ(Draw(), "a0@128 p0@100");
+    FrSetAlpha(frame, 1);
+    EXPECT_EQ(Draw(), "a0 p0@200");
+}
+
 TEST_F(FrFadeTest, FadesGoOnFromThePresentAlpha)
 {
     const FrameId frame = Add({'a'});

@@ -1,5 +1,6 @@
 #include "Frame/FrameFixture.h"
 
+#include "Graphics/Core/GrFont.h"
 #include "Text/LangApi.h"
 #include "Text/TextFixture.h"
 
@@ -123,5 +124,9 @@ TEST_F(FrTextSize, FollowsTheStyleOfTheFrame)
     EXPECT_EQ(FrTextMeasure(frame, {.text = u"", .rect = request.rect}), FrArea{});
     EXPECT_EQ(FrTextLayout(frame, {.text = u"one\ntwo\nthree", .rect = {0, 0, 400, 58}}, nullptr).consumed, 8u);
     EXPECT_EQ(FrTextLayout(frame, {.text = {u"one\0two", 7}, .rect = request.rect}, nullptr).consumed, 3u);
+
+    GrFontWidths widths;
+    EXPECT_EQ(FrTextMeasureWidths(frame, request, widths), 2 * small.width);
+    EXPECT_EQ(widths.Of(2), FrTextMeasure(frame, {.text = u"He", .rect = request.rect}).width);
     FrFontRelease();
 }

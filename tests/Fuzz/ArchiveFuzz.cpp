@@ -6,16 +6,16 @@
 
 namespace
 {
-constexpr FileId FILES = 8;
+constexpr uint32_t FILES = 8;
 
 ArchiveDisk::Image SmallArchive()
 {
     ArchiveDisk disk;
     disk.Open(true);
-    for (FileId id = 1; id <= FILES; ++id)
+    for (uint32_t id = 1; id <= FILES; ++id)
         for (const uint8_t stream : {0, 2})
-            ExeArchiveWriteStream(disk.archive, id, stream, std::vector<uint8_t>(id * 97, stream), 0);
-    ExeArchiveLinkFile(disk.archive, 3, 4);
+            ExeArchiveWriteStream(disk.archive, FileId(id), stream, std::vector<uint8_t>(id * 97, stream), 0);
+    ExeArchiveLinkFile(disk.archive, FileId(3), FileId(4));
     disk.Close();
     return disk.Stable();
 }
@@ -29,8 +29,8 @@ std::span<uint8_t> BytesOf(std::vector<T>& table)
 void Use(ArchiveDisk& disk)
 {
     std::vector<uint8_t> bytes;
-    for (FileId id = 1; id <= FILES; ++id)
-        if (const ExeArchiveStreamInfo info = ExeArchiveGetStreamInfo(disk.archive, id, 2); info.size != 0)
+    for (uint32_t id = 1; id <= FILES; ++id)
+        if (const ExeArchiveStreamInfo info = ExeArchiveGetStreamInfo(disk.archive, FileId(id), 2); info.size != 0)
         {
             uint32_t check;
             bytes.resize(info.size);
@@ -38,10 +38,10 @@ void Use(ArchiveDisk& disk)
         }
     std::vector<StreamListRecord> list;
     ExeArchiveListStreams(disk.archive, list);
-    for (FileId id = 1; id <= FILES; id += 2)
-        ExeArchiveDeleteFile(disk.archive, id);
+    for (uint32_t id = 1; id <= FILES; id += 2)
+        ExeArchiveDeleteFile(disk.archive, FileId(id));
     disk.Run();
-    ExeArchiveWriteStream(disk.archive, 2, 9, std::vector<uint8_t>(3000, 9), 0);
+    ExeArchiveWriteStream(disk.archive, FileId(2), 9, std::vector<uint8_t>(3000, 9), 0);
     disk.Run();
 }
 }
@@ -72,7 +72,7 @@ void FuzzOne(std::span<const uint8_t> input)
     Use(disk);
     disk.Close();
     ArchiveDisk again(disk.Stable());
-    if (!again.Open(false, false) || ExeArchiveFindStream(again.archive, 2, 9) == 0)
+    if (!again.Open(false, false) || ExeArchiveFindStream(again.archive, FileId(2), 9) == 0)
         std::abort();
     again.Close();
 }

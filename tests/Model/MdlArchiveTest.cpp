@@ -10,7 +10,7 @@
 
 namespace
 {
-constexpr FileId FIRST = 420000;
+constexpr FileId FIRST{420000}, SECOND{420001};
 
 std::string Box()
 {
@@ -67,7 +67,7 @@ TEST_F(MdlArchive, ModelsAreCreatedByTheirNumbers)
     const Owned<HModel> box(ModelCreateDefault(FIRST, {}));
     EXPECT_TRUE(ModelIsLoaded(box.get()));
     EXPECT_EQ(ModelGetFileName(box.get()).id, FIRST);
-    EXPECT_FALSE(ModelIsLoaded(Owned<HModel>(ModelCreateDefault(FIRST + 1, {})).get()));
+    EXPECT_FALSE(ModelIsLoaded(Owned<HModel>(ModelCreateDefault(SECOND, {})).get()));
     EXPECT_FALSE(ModelIsLoaded(Owned<HModel>(ModelCreateDefault(FILE_ID_NONE, {})).get()));
 }
 
@@ -93,7 +93,7 @@ TEST_F(MdlArchive, ExpandedStreamsComeFromTheCompactOne)
 // A model may be expanded, or loaded, while the expansion of its animation file is damaged.
 TEST_F(MdlArchive, DamagedAnimationFilesAreExpandedAnew)
 {
-    constexpr FileId ANIMATION = FIRST + 1;
+    constexpr FileId ANIMATION{IdNumber(FIRST) + 1};
     ChunkedFile person, walk, damaged;
     person.Add(MDL_COMPACT_SKELETON, CompactSkeleton({{9, 0, MDL_SECOND}}).Chunk());
     char16_t name[FILE_ID_NAME_SIZE];
@@ -118,16 +118,17 @@ TEST_F(MdlArchive, PreloadedModelsStayInTheCache)
     Write(FIRST, MDL_STREAM_BLOATED_MODEL, Box());
     EXPECT_TRUE(PreloadInTime(FIRST));
     EXPECT_TRUE(ModelFileCacheFind(MdlKind::GEOMETRY, FIRST));
-    EXPECT_TRUE(ModelPreload(FIRST + 1)) << "there is nothing to wait for";
+    EXPECT_TRUE(ModelPreload(SECOND)) << "there is nothing to wait for";
 
     // Only the last ones are kept.
-    for (FileId file = FIRST + 1; file <= FIRST + 32; ++file)
+    for (uint32_t i = 0; i < 32; ++i)
     {
+        const FileId file{IdNumber(SECOND) + i};
         Write(file, MDL_STREAM_BLOATED_MODEL, Box());
         EXPECT_TRUE(PreloadInTime(file));
     }
     ModelPreloadUpdate();
     ModelDataFlush();
     EXPECT_FALSE(ModelFileCacheFind(MdlKind::GEOMETRY, FIRST));
-    EXPECT_TRUE(ModelFileCacheFind(MdlKind::GEOMETRY, FIRST + 1));
+    EXPECT_TRUE(ModelFileCacheFind(MdlKind::GEOMETRY, SECOND));
 }

@@ -205,7 +205,7 @@ TEST(MdlDecomp, ThreadsExpandSideBySide)
 
 TEST(MdlDecomp, TheArchiveKeepsTheStreams)
 {
-    constexpr FileId MODEL = 420000, WALK = 420002;
+    constexpr FileId MODEL{420000}, WALK{420002};
     const TestRoot root;
     const HArchive archive = FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ | FILE_ACCESS_WRITE);
     FileSetDefaultArchive(archive);

@@ -251,15 +251,15 @@ TEST_F(MdlMaterialTest, EffectsReplaceMaterialsThatAreFiles)
     const auto table = AmetRead(effects.bytes);
     ASSERT_TRUE(table);
     const ModelEffect& effect = *ModelEffectsFindEntry(table.get(), 5);
-    const auto substOf = [&](FileId file)
+    const auto substOf = [&](uint32_t file)
     {
         char16_t material[FILE_ID_NAME_SIZE];
-        FileIdToNameNoStream(file, material);
+        FileIdToNameNoStream(FileId{file}, material);
         return ModelEffectsFindSubst(*table, effect, material, u"C:\\person.mdl");
     };
     const ModelEffectSubst* subst = substOf(GLASS);
     ASSERT_TRUE(subst);
-    EXPECT_EQ(FileNameToId(subst->material.c_str()), GLOWING_GLASS);
+    EXPECT_EQ(FileNameToId(subst->material.c_str()), FileId{GLOWING_GLASS});
     EXPECT_FALSE(subst->textures.at(0).texture);
     ASSERT_EQ(subst->constants.size(), 1u);
     EXPECT_EQ(subst->constants[0].constant, GrMatConstDefineVector("glow"));

@@ -334,8 +334,8 @@ TEST_F(TextFiles, TheLoadCallbackMayUseTheService)
     const HArchive archive = FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ | FILE_ACCESS_WRITE);
     WithoutContext([&] { FileSetDefaultArchive(archive); });
     char16_t names[3][FILE_ID_NAME_SIZE];
-    for (FileId i = 0; i < 3; ++i)
-        FileIdToName(410001 + i, 0, names[i]);
+    for (uint32_t i = 0; i < 3; ++i)
+        FileIdToName(FileId{410001 + i}, 0, names[i]);
     const char16_t* const list[] = {names[0], names[1], names[2], u"C:\\3"};
     root.Write("3", TextWriteRecord(u"three"));
     static u16string s_texts[4];
@@ -354,7 +354,7 @@ TEST_F(TextFiles, TheLoadCallbackMayUseTheService)
     TextDecodeStart(Coded(0), Receive, ParamOf(s_texts[0]));
     Await([] { return s_texts[3] != NOTHING; });
     EXPECT_EQ(s_texts[3], u"three");
-    EXPECT_EQ(s_asked, (std::vector<FileId>{410001, 410002, 410003}));
+    EXPECT_EQ(s_asked, (std::vector<FileId>{FileId{410001}, FileId{410002}, FileId{410003}}));
     for (const u16string& text : s_texts)
         TextDecodeCancel(Receive, ParamOf(text));
     WithoutContext([&] { HandleClose(archive); });
@@ -365,7 +365,7 @@ TEST_F(TextFiles, AsksOnceForAFileThatTheArchiveLacks)
     const HArchive archive = FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ | FILE_ACCESS_WRITE);
     WithoutContext([&] { FileSetDefaultArchive(archive); });
     char16_t name[FILE_ID_NAME_SIZE];
-    FileIdToName(400001, 0, name);
+    FileIdToName(FileId{400001}, 0, name);
     const char16_t* const names[] = {name};
     s_asked.clear();
     TextSetLoadCallback([](FileId file) { s_asked.push_back(file); }, 1);
@@ -375,7 +375,7 @@ TEST_F(TextFiles, AsksOnceForAFileThatTheArchiveLacks)
     TextDecodeStart(Coded(0), Receive, ParamOf(text));
     for (int i = 0; i < 10; ++i)
         TextUpdate(100);
-    EXPECT_EQ(s_asked, std::vector<FileId>{400001});
+    EXPECT_EQ(s_asked, std::vector{FileId{400001}});
 
     const std::string content = TextWriteRecord(u"arrived");
     const HFile file = FileOpen(name, FILE_ACCESS_WRITE);

@@ -51,10 +51,11 @@ struct StreamName
 std::optional<StreamName> ParseName(std::string_view name)
 {
     const char* end = name.data() + name.size();
-    StreamName parsed{};
-    auto [next, error] = std::from_chars(name.data(), end, parsed.file);
-    if (error != std::errc{} || parsed.file == FILE_ID_NONE)
+    uint32_t id = 0;
+    auto [next, error] = std::from_chars(name.data(), end, id);
+    if (error != std::errc{} || id == 0)
         return std::nullopt;
+    StreamName parsed{FileId{id}, 0};
     if (next != end && *next == '-')
     {
         const auto stream = std::from_chars(next + 1, end, parsed.stream);
@@ -67,7 +68,7 @@ std::optional<StreamName> ParseName(std::string_view name)
 
 std::string NameOf(const StreamListRecord& record)
 {
-    std::string name = std::to_string(record.smallestId);
+    std::string name = std::to_string(IdNumber(record.smallestId));
     return record.stream ? name + "-" + std::to_string(record.stream) : name;
 }
 
@@ -238,9 +239,9 @@ void ListAll(const fs::path& path)
 {
     for (const StreamListRecord& record : List(Open(path, EXE_FILE_READ | EXE_FILE_READ_ONLY)))
     {
-        std::string ids = std::to_string(record.smallestId);
+        std::string ids = std::to_string(IdNumber(record.smallestId));
         if (record.largestId != record.smallestId)
-            ids += ".." + std::to_string(record.largestId);
+            ids += ".." + std::to_string(IdNumber(record.largestId));
         std::printf("%-12s %3u %10u\n", ids.c_str(), record.stream, record.byteCount);
     }
 }

@@ -211,7 +211,7 @@ void Save(const std::string& path, const void* bytes, size_t count)
         Fail("cannot write " + path);
 }
 
-void SaveArchiveFont(const char* fonts, uint32_t height, const std::string& folder, FileId firstFile)
+void SaveArchiveFont(const char* fonts, uint32_t height, const std::string& folder, uint32_t firstFile)
 {
     Font font(fonts, {MOST_WIDTH, height}, ARCHIVE_LEVEL, ARCHIVE_LETTERS);
     for (uint32_t i = 0; i < std::size(ARCHIVE_RANGES); ++i)
@@ -238,7 +238,7 @@ int main(int argc, char** argv)
 {
     if (argc == 6 && std::strcmp(argv[1], "archive") == 0)
         SaveArchiveFont(argv[2], static_cast<uint32_t>(std::atoi(argv[3])), argv[4],
-                        static_cast<FileId>(std::atoi(argv[5])));
+                        static_cast<uint32_t>(std::atoi(argv[5])));
     else if (argc == 4 && std::strcmp(argv[1], "builtin") == 0)
         SaveBuiltinFont(argv[2], argv[3]);
     else

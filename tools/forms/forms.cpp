@@ -1,8 +1,7 @@
 // Looks for mistakes in the forms of data/forms, and draws them, so that a layout can be judged before its window exists.
 
+#include "../Support/Studio.h"
 #include "Base/rtl/Log.h"
-#include "Graphics/Core/EvtGr.h"
-#include "Graphics/Core/GrDev.h"
 #include "Graphics/Image/GrImage.h"
 #include "Ui/Frame/FrInt.h"
 
@@ -167,46 +166,19 @@ constexpr FrRow<Box> BOX_ROWS[] = {
 };
 constinit const FrClass BOX = {.rows = BOX_ROWS};
 
-struct CameraParam
+void Write(const ScreenPicture& picture, const std::string& file)
 {
-    const std::string* file;
-    ImgSize size;
-};
-
-// Keeps each picture before it is shown.
-class Camera : public CtlInstance
-{
-public:
-    void Create(const FrCreateMsg& in) { m_param = in.Get<CameraParam>(); }
-    void Clear()
-    {
-        constexpr uint32_t BACKGROUND = 0xFF1F252D;
-        GrDeviceClear(nullptr, DDI_CLEAR_TARGET, BACKGROUND);
-    }
-    void Take()
-    {
-        std::vector<uint32_t> pixels(size_t{m_param.size.width} * m_param.size.height);
-        auto* level = reinterpret_cast<uint8_t*>(pixels.data());
-        GrDeviceCaptureBackBuffer(nullptr, IMG_XRGB_8888, {m_param.size.width, m_param.size.height}, level);
-        const fs::path path = fs::absolute(*m_param.file);
-        if (GrImageSaveFile((u"C:" + path.u16string()).c_str(), {&level, nullptr, IMG_XRGB_8888, m_param.size, 1}))
-            return;
-        std::fprintf(stderr, "%s can't be written\n", path.c_str());
-        ++s_mistakes;
-    }
-
-private:
-    CameraParam m_param{};
-};
-constexpr FrRow<Camera> CAMERA_ROWS[] = {
-    FrOn<FrCreateMsg, &Camera::Create>,
-    FrHear<FrRenderMsg, &Camera::Clear>,
-    FrHear<FrRenderEndMsg, &Camera::Take>,
-};
-constinit const FrClass CAMERA = {.rows = CAMERA_ROWS};
+    const auto* pixels = reinterpret_cast<const uint8_t*>(picture.pixels.data());
+    auto* level = const_cast<uint8_t*>(pixels);
+    const fs::path path = fs::absolute(file);
+    if (GrImageSaveFile((u"C:" + path.u16string()).c_str(), {&level, nullptr, IMG_XRGB_8888, picture.size, 1}))
+        return;
+    std::fprintf(stderr, "%s can't be written\n", path.c_str());
+    ++s_mistakes;
+}
 
 // Windows stand in the middle. What was designed for a whole screen fills it.
-void Draw(const Form& form, ImgSize size, const std::string& file)
+void Draw(const Studio& studio, const Form& form, const std::string& file)
 {
     const FrameId window = FrCreate(FR_ROOT, {.proc = &BOX, .parameter = BoxParam{u""}});
     for (const std::u16string& child : form.children)
@@ -220,34 +192,23 @@ void Draw(const Form& form, ImgSize size, const std::string& file)
     const FrArea area = isScreen || designed == FrArea{} ? screen : designed;
     const Vec2 corner = {(screen.width - area.width) / 2, (screen.height - area.height) / 2};
     FrSetPlacement(window, RectFromPosSize(corner, {area.width, area.height}));
-    const FrameId camera = FrCreate(FR_ROOT, {.proc = &CAMERA, .parameter = CameraParam{&file, size}});
-    FrRender(0);
-    FrDestroy(camera);
+    Write(studio.TakePicture(), file);
     FrDestroy(window);
 }
 
 bool DrawAll(const std::vector<Form>& forms, const std::string& folder)
 {
-    const Owned<HGrDevice> device(GrDeviceCreate(GrApi::DIRECT3D_9, 0));
-    if (!device)
+    Studio studio(Studio::PICTURES, SIZES[0]);
+    if (!studio.HasDevice())
         return false;
-    GrDeviceSelectSettingBank(device.get(), GrBank::IMAGE);
-    GrDeviceSetSetting(device.get(), GrBank::IMAGE, GR_SET_LOCKABLE, 1);
-    FrInit(device.get());
     for (const ImgSize size : SIZES)
     {
-        GrDeviceSetSetting(device.get(), GrBank::IMAGE, GR_SET_WIDTH, size.width);
-        GrDeviceSetSetting(device.get(), GrBank::IMAGE, GR_SET_HEIGHT, size.height);
-        GrDeviceApplySettings(device.get());
-        const EvtPair window = {size.width, size.height};
-        FrHandleEvent({.type = EvtType::WINDOW_SIZE, .size = sizeof window}, &window);
+        studio.SetSize(size);
         for (const Form& form : forms)
-            Draw(form, size,
+            Draw(studio, form,
                  folder + "/" + form.name + "-" + std::to_string(size.width) + "x" + std::to_string(size.height) +
                      ".jpg");
     }
-    FrShutdown();
-    EvtGrReleaseDevice();
     return true;
 }
 }

@@ -46,20 +46,6 @@ void Draw(HGrDevice device, Scene& scene)
     scene.Draw(device, FRAME);
 }
 
-bool WritePicture(HGrDevice device, ImgSize size, const std::string& fileName)
-{
-    std::vector<uint8_t> pixels(size_t{size.width} * size.height * 3);
-    GrDeviceCaptureBackBuffer(device, IMG_RGB_888, {size.width, size.height}, pixels.data());
-    FILE* file = std::fopen(fileName.c_str(), "wb");
-    if (!file)
-        return false;
-    std::fprintf(file, "P6 %u %u 255\n", size.width, size.height);
-    for (size_t i = 0; i < pixels.size(); i += 3)
-        std::swap(pixels[i], pixels[i + 2]);     // blue comes first in memory
-    const bool isWritten = std::fwrite(pixels.data(), 1, pixels.size(), file) == pixels.size();
-    return std::fclose(file) == 0 && isWritten;
-}
-
 bool IsWanted(const char* name, std::span<char* const> names)
 {
     return names.empty() || std::ranges::find(names, std::string_view(name)) != names.end();
@@ -116,7 +102,7 @@ int main(int count, char** texts)
             continue;
         Draw(device.get(), *scene);
         const std::string fileName = std::string(arguments[0]) + "/" + entry.name + ".ppm";
-        if (!WritePicture(device.get(), entry.size, fileName))
+        if (!WritePpm(TakeScreenPicture(device.get(), entry.size), fileName))
         {
             std::fprintf(stderr, "gallery: %s can't be written\n", fileName.c_str());
             return 1;

@@ -1,7 +1,7 @@
 // The gallery: one small scene for each thing that the graphics core draws, and one for frames, to be looked at.
 #pragma once
 
-#include "Base/rtl/File.h"
+#include "../Support/Studio.h"
 #include "Graphics/Core/GrDev.h"
 #include "Graphics/Core/GrTrans.h"
 
@@ -24,9 +24,6 @@ struct SceneEntry
     ImgSize size = {640, 480};
 };
 std::span<const SceneEntry> AllScenes();
-
-// The archive beside the program, which is the default one as long as it is open. Null without it.
-Owned<HArchive> OpenArchive();
 
 // In files of their own; the others stand in Scenes.cpp.
 constexpr ImgSize FRAMES_SIZE = {800, 600};

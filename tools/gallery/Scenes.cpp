@@ -14,7 +14,6 @@
 #include "Graphics/Core/GrStreak.h"
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Core/PostProc.h"
-#include "Platform/Os/OsPath.h"
 #include "Text/Const/ConstFont.h"
 
 #include <cmath>
@@ -688,17 +687,6 @@ std::unique_ptr<Scene> MakeWithArchive()
 {
     return OpenArchive() ? MAKE() : Make<NoArchive>();
 }
-}
-
-Owned<HArchive> OpenArchive()
-{
-    char16_t path[PATH_SIZE];
-    PathGetExeFolder(path, PATH_SIZE);
-    PathJoin(path, path, u"Ky.dat", PATH_SIZE);
-    Owned<HArchive> archive(FileOpenArchive(path, FILE_ACCESS_READ));
-    if (archive)
-        FileSetDefaultArchive(archive.get());
-    return archive;
 }
 
 std::span<const SceneEntry> AllScenes()

@@ -38,7 +38,7 @@ TEXT_NONE = 100267
 TEXT_NAMES = {}
 TOKEN = re.compile(r'(?:[A-Za-z_]\w*=)?(?:"(?:[^"\\]|\\.)*"(?:,(?="))?|[^\s"#])+')
 ELEMENTS = {"text": "TextId", "filename": "const char16_t*", "string": "const char16_t*"}     # of lists, in C++
-IDS = {"Hero": "HeroId", "Mission": "MapId", "Skill": "SkillId"}     # the types of tables' numbers, where they have one of their own
+IDS = {"file": "FileId", "Hero": "HeroId", "Mission": "MapId", "Skill": "SkillId"}     # the types of tables' numbers, where they have one of their own
 ESCAPES = {"n": "\n", "t": "\t", '"': '"', "\\": "\\"}
 
 
@@ -84,7 +84,9 @@ def unquote(text):
 
 def id_literal(table, value):
     kind = IDS.get(table)
-    return str(value) if not kind else f"{kind}{{{value}}}" if value else kind + "{}"
+    if not kind:
+        return f"{value}u" if value > 2**31 - 1 else str(value)
+    return f"{kind}{{{value}}}" if value else kind + "{}"
 
 
 def wide_literal(units):
@@ -147,7 +149,7 @@ class Column:
             return f"TextId{{{value}}}" if value else "TextId{}"
         if kind == "filename":
             return wide_literal([(value - 1) % 65280 + 256, (value - 1) // 65280 + 256]) if value else "nullptr"
-        return f"{value}u" if value > 2**31 - 1 else id_literal(kind.rstrip("?"), value)
+        return id_literal(kind.rstrip("?"), value)
 
     def field(self, text, row, tables, pool):
         """The field's initialiser; pool takes the values of lists."""

@@ -1,5 +1,6 @@
 // Writes the string files of the data archive from the texts in data/texts, and names every mistake in them.
 
+#include "Languages.h"
 #include "TextRecordWriter.h"
 
 #include "Text/TextFiles.h"
@@ -39,26 +40,6 @@ where it lacks a text, and what English lacks shows as its number with its param
 )";
 
 constexpr uint32_t TEXTS = STRING_FILES * STRINGS_PER_FILE;
-
-struct Language
-{
-    uint32_t id;
-    const char* file;     // without one, all of it is English
-};
-constexpr Language LANGUAGES[] = {
-    {LANGUAGE_ENGLISH, "en.txt"},
-    {LANGUAGE_KOREAN, "ko.txt"},
-    {LANGUAGE_FRENCH, "fr.txt"},
-    {LANGUAGE_GERMAN, "de.txt"},
-    {LANGUAGE_ITALIAN, "it.txt"},
-    {LANGUAGE_SPANISH, "es.txt"},
-    {LANGUAGE_CHINESE_TRADITIONAL, "zh-Hant.txt"},
-    {LANGUAGE_CHINESE_SIMPLIFIED, "zh-Hans.txt"},
-    {LANGUAGE_JAPANESE, "ja.txt"},
-    {LANGUAGE_POLISH, "pl.txt"},
-    {LANGUAGE_RUSSIAN, "ru.txt"},
-    {LANGUAGE_EXTRA, nullptr},
-};
 
 // What went wrong, for the user.
 struct Failure
@@ -266,7 +247,7 @@ void WriteFiles(const fs::path& folder, uint32_t language, const Texts& texts, c
                                        : other == english.end()  ? StandIn(id)
                                                                  : other->second);
         }
-        std::ofstream out(folder / std::to_string(TextFileId(language, index)), std::ios::binary);
+        std::ofstream out(folder / std::to_string(IdNumber(TextFileId(language, index))), std::ios::binary);
         out.write(content.data(), static_cast<std::streamsize>(content.size()));
         if (!out.flush())
             throw Failure{"the string files can't be written to " + folder.string()};

@@ -4,6 +4,7 @@
 
 #include "Base/rtl/Array.h"
 #include "Base/rtl/HashBytes.h"
+#include "Base/rtl/Ids.h"
 #include "Graphics/Image/GrImage.h"
 #include "Graphics/Image/ImgAtex.h"
 
@@ -45,9 +46,9 @@ struct Texture
     float (*brightness)(uint32_t x, uint32_t y);     // 0 to 1
 };
 constexpr Texture TEXTURES[] = {
-    {405000, 0x78A058, [](uint32_t x, uint32_t y) { return 0.7f + 0.3f * Spots(x, y, 2); }},        // grass
-    {405001, 0xC0B8A8, Masonry},                                                                    // stone
-    {405002, 0xF0BC44, [](uint32_t x, uint32_t y) { return 0.85f + 0.15f * Spots(x, y, 16); }},     // gold
+    {FileId{405000}, 0x78A058, [](uint32_t x, uint32_t y) { return 0.7f + 0.3f * Spots(x, y, 2); }},        // grass
+    {FileId{405001}, 0xC0B8A8, Masonry},                                                                    // stone
+    {FileId{405002}, 0xF0BC44, [](uint32_t x, uint32_t y) { return 0.85f + 0.15f * Spots(x, y, 16); }},     // gold
 };
 
 ImgView MakeImage(ImgPixelFormat format)
@@ -91,7 +92,7 @@ int main(int argc, char** argv)
         return 2;
     }
     for (const Texture& texture : TEXTURES)
-        if (const std::string path = argv[1] + ("/" + std::to_string(texture.id)); !Save(texture, path))
+        if (const std::string path = argv[1] + ("/" + std::to_string(IdNumber(texture.id))); !Save(texture, path))
         {
             std::fprintf(stderr, "textures: %s can't be written\n", path.c_str());
             return 1;

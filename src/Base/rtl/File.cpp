@@ -143,10 +143,11 @@ void FileIdToName(FileId file, uint8_t stream, char16_t (&name)[FILE_ID_NAME_SIZ
 {
     name[0] = 0;
     // The highest ids have no name. Content may still ask for one, and then finds no file.
-    if (!ED_CHECK(file != FILE_ID_NONE) || (file - 1) / CHARACTERS >= CHARACTERS)
+    const uint32_t index = IdNumber(file) - 1;
+    if (!ED_CHECK(file != FILE_ID_NONE) || index / CHARACTERS >= CHARACTERS)
         return;
-    name[0] = static_cast<char16_t>((file - 1) % CHARACTERS + FIRST_CHARACTER);
-    name[1] = static_cast<char16_t>((file - 1) / CHARACTERS + FIRST_CHARACTER);
+    name[0] = static_cast<char16_t>(index % CHARACTERS + FIRST_CHARACTER);
+    name[1] = static_cast<char16_t>(index / CHARACTERS + FIRST_CHARACTER);
     name[2] = stream ? static_cast<char16_t>(STREAM_MARK | stream) : u'\0';
     name[3] = 0;
 }
@@ -170,7 +171,7 @@ FileId FileNameToIdEx(const char16_t* name, uint8_t* stream)
         if (stream)
             *stream = static_cast<uint8_t>(name[2]);
     }
-    return (name[1] - FIRST_CHARACTER) * CHARACTERS + (name[0] - FIRST_CHARACTER) + 1;
+    return FileId{(name[1] - FIRST_CHARACTER) * CHARACTERS + (name[0] - FIRST_CHARACTER) + 1};
 }
 
 FileId FileNameToId(const char16_t* name)
@@ -188,12 +189,12 @@ FileRef::FileRef(const char16_t* name) : id(FILE_ID_NONE)
 FileShownName::FileShownName(const FileRef& file) : m_path(file.path)
 {
     if (!m_path)
-        StrPrintfW(m_id, std::size(m_id), u"%#08x", file.id);
+        StrPrintfW(m_id, std::size(m_id), u"%#08x", IdNumber(file.id));
 }
 
 uint32_t HashByFile::Hash(const FileRef& file)
 {
-    return file.path ? StrHashIW(file.path) : HashByValue::Hash(uint64_t{file.id} << 8 | file.stream);
+    return file.path ? StrHashIW(file.path) : HashByValue::Hash(uint64_t{IdNumber(file.id)} << 8 | file.stream);
 }
 
 bool HashByFile::Equal(const FileRef& a, const FileRef& b)
@@ -317,7 +318,7 @@ bool FileDelete(const char16_t* name, FileError* error)
     SetError(error, FILE_ERROR_NO_ARCHIVE);
     if (!ED_CHECK(name))
         return false;
-    if (const FileId file = FileNameToId(name))
+    if (const FileId file = FileNameToId(name); file != FILE_ID_NONE)
     {
         if (!ED_CHECK(s_default))
             return false;

@@ -6,6 +6,7 @@
 #pragma once
 
 #include "Base/rtl/Handle.h"
+#include "Base/rtl/Ids.h"
 
 #include <span>
 #include <string_view>

@@ -42,6 +42,10 @@ enum class BuffId : uint32_t     // one effect on one agent
 enum class ContainerId : uint32_t     // what items lie in
 {
 };
+enum class FileId : uint32_t     // a file of the data archive
+{
+};
+constexpr FileId FILE_ID_NONE{0};
 
 // The number itself, for tables, messages and logs.
 template <typename Id>
@@ -50,3 +54,10 @@ constexpr uint32_t IdNumber(Id id)
 {
     return static_cast<uint32_t>(id);
 }
+
+// The id behind a packed archive name, a number such as 0x0102AF57 that content uses for a file.
+constexpr FileId FileIdFromPackedName(uint32_t name)
+{
+    return FileId{((name >> 16) - 256) * 65280 + ((name & 0xFFFF) - 256) + 1};
+}
+static_assert(FileIdFromPackedName(0x0102AF57) == FileId{175192});

@@ -23,14 +23,3 @@ constexpr uint32_t FourCc(const char (&text)[5])
            static_cast<uint32_t>(static_cast<uint8_t>(text[2])) << 16 |
            static_cast<uint32_t>(static_cast<uint8_t>(text[3])) << 24;
 }
-
-// A file of the data archive.
-using FileId = uint32_t;
-constexpr FileId FILE_ID_NONE = 0;
-
-// The id behind a packed archive name, a number such as 0x0102AF57 that content uses for a file.
-constexpr FileId FileIdFromPackedName(uint32_t name)
-{
-    return ((name >> 16) - 256) * 65280 + ((name & 0xFFFF) - 256) + 1;
-}
-static_assert(FileIdFromPackedName(0x0102AF57) == 175192);

@@ -1,22 +1,22 @@
 // Texts with tags for colours, fonts, lists, links and pictures, laid out into a rectangle.
 //
-// Knows no frames: whoever asks brings a ruler for the runs. Mistakes in a text are logged, and the tag is left out.
+// Knows no frames: whoever asks brings a ruler for the text. Mistakes in a text are logged, and the tag is left out.
 #pragma once
 
 #include "Base/rtl/Array.h"
 #include "Ui/Frame/FrText.h"
 
-constexpr int32_t CTL_MARKUP_NO_LINK = -1;
-
 struct CtlMarkupStyle
 {
-    int32_t link = CTL_MARKUP_NO_LINK;     // that the text belongs to
-    uint32_t color = 0;                    // transparent: that of the text style
-    uint32_t effects = 0;
-    uint32_t textStyle = FR_TEXT_STYLE_OWN;
+    bool isLink = false;
+    uint32_t link = 0xFFFFFFFF;     // its number, if it has one
     uint32_t linkColor = 0;
     uint32_t linkHoverColor = 0;
     uint32_t linkEffects = 0;
+
+    uint32_t color = 0;     // transparent: that of the text style
+    uint32_t effects = 0;
+    uint32_t textStyle = FR_TEXT_STYLE_OWN;
 };
 
 // Text in one style on one line.
@@ -29,13 +29,19 @@ struct CtlMarkupRun
 
 struct CtlMarkupImage
 {
-    int32_t index;     // among the pictures that came with the text; -1: the file
+    enum Source : uint8_t
+    {
+        LIST,     // the pictures that came with the text
+        FILE,
+        BULLET
+    };
+    Source source;
+    uint32_t index;     // in the list
     FileId file;
     Rect rect;
-    FrArea art;     // the size of the whole picture,
-    Rect view;      // and the part of it that is seen
-    int32_t link;
-    bool isBullet;
+    Vec2 art;                // the size of the whole picture,
+    Vec2 view, viewSize;     // and the part of it that is seen, from its upper left corner
+    CtlMarkupStyle style;
 };
 
 struct CtlMarkupLayout
@@ -45,17 +51,37 @@ struct CtlMarkupLayout
     Rect extents{};
 };
 
-// How the text of a run measures and breaks.
+// How text measures and breaks, and what is there.
 class CtlMarkupRuler
 {
 public:
     virtual float LineHeight(uint32_t textStyle) = 0;
     virtual FrTextLayoutOut Layout(const FrTextLayoutRequest& text, Array<FrTextLine>& lines) = 0;
+    virtual bool HasFile(FileId file) = 0;
 
 protected:
     ~CtlMarkupRuler() = default;
 };
 
-// The runs point into the text.
-void CtlMarkup(std::u16string_view text, const Rect& rect, const CtlMarkupStyle& base, uint32_t images,
-               CtlMarkupRuler& ruler, CtlMarkupLayout& out);
+// The mark before list items.
+struct CtlMarkupBullet
+{
+    Vec2 art;
+    Vec2 view;
+    Vec2 size;
+    Vec2 offset;
+};
+
+struct CtlMarkupRequest
+{
+    const char16_t* text;     // ends with a 0
+    Rect rect;                // what has no room in it is left out
+    CtlMarkupStyle style{};
+    uint32_t images = 0;     // how many came with the text
+    const CtlMarkupBullet* bullet = nullptr;
+    bool isSingleLine = false;
+    bool skipsLinks = false;
+};
+
+// Fills the layout anew. Its runs point into the text.
+void CtlMarkup(const CtlMarkupRequest& request, CtlMarkupRuler& ruler, CtlMarkupLayout& layout);

@@ -1,5 +1,7 @@
 #include "Engine/Controls/CtlPaint.h"
 
+#include "Graphics/Core/GrModel.h"
+
 void CtlPaintColor(FrameId frame, FrPaintMsg& in, uint32_t argb)
 {
     in.model = FrContentAddModel(frame, FrModelColorMaterial(argb), in.rect, in.layer);
@@ -13,22 +15,23 @@ void CtlPaintText(FrameId frame, CtlDrawTextMsg& in)
     in.drawn = FrContentAddText(frame, in, in.layer);
 }
 
-void CtlTint::Keep(FrameId frame, std::span<const Owned<HGrModel>> lines)
+void CtlTint::Keep(std::span<const Owned<HGrModel>> lines)
 {
     m_lines.Clear();
     for (const Owned<HGrModel>& line : lines)
         m_lines.Append(Owned<HGrModel>(HandleDuplicate(line.get())));
-    Apply(frame);
+    Apply();
 }
 
-void CtlTint::SetColor(FrameId frame, uint32_t rgb)
+void CtlTint::SetColor(uint32_t rgb)
 {
     m_rgb = rgb;
-    Apply(frame);
+    Apply();
 }
 
-void CtlTint::Apply(FrameId frame) const
+void CtlTint::Apply() const
 {
+    constexpr uint32_t OPAQUE = 0xFF000000;
     for (const Owned<HGrModel>& line : m_lines)
-        FrContentTint(frame, line.get(), m_rgb);
+        GrModelSetColor(line.get(), m_rgb | OPAQUE);
 }

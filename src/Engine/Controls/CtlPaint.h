@@ -13,12 +13,12 @@ void CtlPaintText(FrameId frame, CtlDrawTextMsg& in);
 class CtlTint
 {
 public:
-    void Keep(FrameId frame, std::span<const Owned<HGrModel>> lines);     // in place of the last ones
+    void Keep(std::span<const Owned<HGrModel>> lines);     // in place of the last ones
     void Forget() { m_lines.Clear(); }
-    void SetColor(FrameId frame, uint32_t rgb);
+    void SetColor(uint32_t rgb);
 
 private:
-    void Apply(FrameId frame) const;
+    void Apply() const;
 
     uint32_t m_rgb = 0xFFFFFF;
     Array<Owned<HGrModel>> m_lines;

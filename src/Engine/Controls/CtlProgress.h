@@ -23,6 +23,9 @@ FR_MESSAGE(69, CtlProgressPercentMsg, uint32_t percent;);
 FR_MESSAGE(70, CtlProgressLabelMsg, CodedText label;);
 // 71: CtlDrawTextMsg
 
+// The part that is filled, which is painted unless a skin draws the whole bar.
+constexpr uint32_t CTL_PROGRESS_PART_FILL = 1;
+
 // What a skin draws in place of the bar.
 FR_MESSAGE(72, CtlProgressDrawMsg, uint32_t mask; Rect rect; Rect outer; uint32_t value; uint32_t maximum;
            const char16_t* text;);     // null: none
@@ -37,7 +40,9 @@ FR_MESSAGE(73, CtlProgressChangedMsg, uint32_t changed;);     // a skin invalida
 
 FR_MESSAGE(6, CtlProgressEnded);
 
+float CtlProgressFraction(uint32_t value, uint32_t maximum);     // 0 to 1, whatever they are
+
 // Tall bars are drawn lying, and what was drawn is turned.
 bool CtlProgressIsVertical(const Rect& rect);
 Rect CtlProgressTurnRect(const Rect& rect);
-void CtlProgressTurnModel(HGrModel model);
+void CtlProgressTurnModel(HGrModel model);     // null when nobody has drawn it

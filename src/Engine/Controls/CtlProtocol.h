@@ -9,6 +9,8 @@
 
 // --- What controls tell their parents ---
 
+constexpr uint32_t CTL_FIRST_NOTE = 6;     // lower numbers are notifications of frames themselves
+
 FR_MESSAGE(6, CtlClicked);
 FR_MESSAGE(7, CtlChecked, bool isChecked;);     // by the user
 FR_MESSAGE(6, CtlChanged,

@@ -21,6 +21,8 @@ struct CtlScrollInfo
     uint32_t page = 0;
     int32_t minimum = 0, maximum = 0;
     int32_t position = 0;
+
+    bool operator==(const CtlScrollInfo&) const = default;
 };
 CtlScrollInfo CtlScrollGetRange(FrameId bar);
 bool CtlScrollIsNeeded(FrameId bar);     // whether there is more than a page

@@ -35,7 +35,7 @@ public:
             return;
         const FrContentText text = FrContentAddText(Frame(), Request(in.rect));
         if (FrTestStyle(Frame(), CTL_TEXT_TINTED))
-            m_tint.Keep(Frame(), text.models);
+            m_tint.Keep(text.models);
     }
     void Measure(FrMeasureMsg& in)
     {
@@ -51,7 +51,7 @@ public:
     void SetTint(const CtlTextTintMsg& in)
     {
         if (ED_CHECK(FrTestStyle(Frame(), CTL_TEXT_TINTED)))
-            m_tint.SetColor(Frame(), in.color);
+            m_tint.SetColor(in.color);
     }
     void SetColor(const CtlTextColorMsg& in)
     {

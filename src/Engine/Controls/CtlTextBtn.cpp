@@ -35,7 +35,7 @@ public:
         text.color = FrIsHovered(Frame()) ? m_hoverColor : m_color;
         const FrContentText drawn = FrContentAddText(Frame(), text);
         if (FrTestStyle(Frame(), CTL_TEXT_BTN_TINTED))
-            m_tint.Keep(Frame(), drawn.models);
+            m_tint.Keep(drawn.models);
     }
     void Measure(FrMeasureMsg& in)
     {
@@ -94,7 +94,7 @@ public:
         m_hoverColor = in.color;
         Redraw();
     }
-    void SetTint(const CtlTextBtnTintMsg& in) { m_tint.SetColor(Frame(), in.color); }
+    void SetTint(const CtlTextBtnTintMsg& in) { m_tint.SetColor(in.color); }
     void SetText(const CtlTextBtnTextMsg& in) { SetCoded(in.text); }
     void SetPlain(const CtlTextBtnPlainTextMsg& in) { SetLiteral(in.text); }
 

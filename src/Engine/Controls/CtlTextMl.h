@@ -1,6 +1,7 @@
 // A text with tags (CtlMarkup.h), whose links can be clicked.
 #pragma once
 
+#include "Engine/Controls/CtlMarkup.h"
 #include "Engine/Controls/CtlProtocol.h"
 
 // The parameter is its text. Tells CtlLinkClicked and CtlTextReady.
@@ -19,7 +20,7 @@ const char16_t* CtlTextMlGetLastPart(FrameId frame);
 const char16_t* CtlTextMlGetFirstPart(FrameId frame);     // as it was given
 
 FR_MESSAGE(64, CtlTextMlFilterAgainMsg);     // offers the text with CtlTextMlFilter once more
-FR_MESSAGE(65, CtlTextMlLinkTextMsg, uint32_t link; std::u16string_view text;);     // in place of the link's own
+FR_MESSAGE(65, CtlTextMlGetLinkTextMsg, uint32_t link; std::u16string text;);
 FR_MESSAGE(66, CtlTextMlGetTextMsg, const char16_t* text;);
 FR_MESSAGE(67, CtlTextMlGetStoredMsg, const char16_t* text;);
 FR_MESSAGE(68, CtlTextMlLinkColorMsg, uint32_t color;);
@@ -42,11 +43,4 @@ FR_MESSAGE(6, CtlTextMlLinks, std::span<const CtlTextMlLink> links;);
 FR_MESSAGE(8, CtlTextMlFilter, TextBuffer* text;);
 
 // The mark before list items, for all texts. Null takes it away.
-struct CtlTextMlBullet
-{
-    FrArea art;
-    Vec2 view;
-    FrArea size;
-    Vec2 offset;
-};
-void CtlTextMlSetBullet(HGrTexture texture, const CtlTextMlBullet& bullet = {});
+void CtlTextMlSetBullet(HGrTexture texture, const CtlMarkupBullet& bullet = {});

@@ -167,11 +167,20 @@ struct DdiHaze : DdiPacketOf<DdiOp::HAZE>
     uint32_t inFrame;
 };
 
+enum class DdiImeOperation : uint32_t
+{
+    TURN_OFF,
+    TURN_ON,
+    CLOSE_CANDIDATES,
+    SELECT_CANDIDATE,
+    SELECT_PAGE,     // the candidate begins it
+    CANCEL,
+    COMPLETE
+};
 struct DdiInputMethod : DdiPacketOf<DdiOp::INPUT_METHOD>
 {
-    uint32_t operation;
-    uintptr_t argument1;
-    uintptr_t argument2;
+    DdiImeOperation operation;
+    uint32_t candidate;
 };
 
 struct DdiCallbacks;

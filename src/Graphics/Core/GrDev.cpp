@@ -785,7 +785,7 @@ HWND GrDeviceGetWindow(HGrDevice device)
     return window;
 }
 
-void GrDeviceImeCommand(HGrDevice device, uint32_t operation, uintptr_t argument1, uintptr_t argument2)
+void GrDeviceImeCommand(HGrDevice device, DdiImeOperation operation, uint32_t candidate)
 {
     GrDevice* object = GrDeviceGet(device);
     if (!object || !ED_CHECK(object->IsOutsideBatch()))
@@ -793,8 +793,7 @@ void GrDeviceImeCommand(HGrDevice device, uint32_t operation, uintptr_t argument
     if (auto* packet = object->Queue<DdiInputMethod>())
     {
         packet->operation = operation;
-        packet->argument1 = argument1;
-        packet->argument2 = argument2;
+        packet->candidate = candidate;
     }
     GrDeviceSubmit(*object);
 }

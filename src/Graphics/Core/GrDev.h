@@ -118,8 +118,8 @@ bool GrDevicePrepareMaterial(HGrDevice device, HGrMaterial material);           
 
 void GrDeviceSetCursor(HGrDevice device, HGrTexture texture, POINT hotSpot);     // with a texture not in a batch
 void GrDeviceSetWindowTitle(HGrDevice device, const char16_t* title);
-HWND GrDeviceGetWindow(HGrDevice device);     // not in a batch
-void GrDeviceImeCommand(HGrDevice device, uint32_t operation, uintptr_t argument1, uintptr_t argument2);     // the same
+HWND GrDeviceGetWindow(HGrDevice device);                                                         // not in a batch
+void GrDeviceImeCommand(HGrDevice device, DdiImeOperation operation, uint32_t candidate = 0);     // the same
 
 // --- Pictures of what was drawn ---
 

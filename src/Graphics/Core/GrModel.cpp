@@ -105,6 +105,13 @@ void SetStage(Array<GrMatrix>& transforms, uint32_t stage, GrTransStack stack)
     transforms[stage] = GrTransGetMatrix(stack);
 }
 
+constexpr uint32_t COLOR_MASK = 0x00FFFFFF;
+
+uint32_t Faded(uint32_t argb, uint32_t fade)
+{
+    return fade == 255 ? argb : (argb & COLOR_MASK) | ((argb >> 24) * fade + 127) / 255 << 24;
+}
+
 // In place: these are thousands a frame.
 void FillPacket(DdiDrawPart& packet, const GrModel& model, const GrModelPart& part, uint32_t index, uint32_t view)
 {
@@ -116,7 +123,7 @@ void FillPacket(DdiDrawPart& packet, const GrModel& model, const GrModelPart& pa
     packet.vertices = part.IsDynamic() ? GR_ID_NONE : GrGeosetGetVertexId(part.Static());
     packet.view = view;
     packet.flags = part.drawInfo.creationFlags;
-    packet.color = GrMaterialPartColor(part.color, part.drawInfo.creationFlags);
+    packet.color = GrMaterialPartColor(Faded(part.color, model.fade), part.drawInfo.creationFlags);
     packet.group = 0;
     packet.lights = 0;
     packet.constantCount = static_cast<uint32_t>(part.constants.Count());
@@ -360,10 +367,15 @@ void GrModelSetPartColor(HGrModel model, uint32_t part, uint32_t argb)
 
 void GrModelSetAlpha(HGrModel model, uint8_t alpha)
 {
-    constexpr uint32_t COLOR_MASK = 0x00FFFFFF;
     if (GrModel* object = ModelOf(model))
         for (GrModelPart& part : object->parts)
             part.color = (part.color & COLOR_MASK) | uint32_t(alpha) << 24;
+}
+
+void GrModelSetFade(HGrModel model, uint8_t alpha)
+{
+    if (GrModel* object = ModelOf(model))
+        object->fade = alpha;
 }
 
 void GrModelShow(HGrModel model, bool visible)

@@ -46,6 +46,7 @@ HGrModel GrModelClone(HGrModel model);
 void GrModelSetColor(HGrModel model, uint32_t argb);
 void GrModelSetPartColor(HGrModel model, uint32_t part, uint32_t argb);
 void GrModelSetAlpha(HGrModel model, uint8_t alpha);
+void GrModelSetFade(HGrModel model, uint8_t alpha);     // besides its own alpha, which stays: for whoever shows it
 void GrModelShow(HGrModel model, bool visible);
 void GrModelShowPart(HGrModel model, uint32_t part, bool visible);
 void GrModelSetCategory(HGrModel model, uint32_t category);     // below GR_MODEL_CATEGORIES

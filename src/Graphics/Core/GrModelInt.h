@@ -31,6 +31,7 @@ public:
     GrLightZone* secondZone = nullptr;
     uint32_t id = 0;     // the owner's
     uint32_t category = 0;
+    uint8_t fade = 255;
     uint32_t queuedCount = 0;     // device queues that hold the model
     uint32_t cacheCount = 0;
 };

@@ -24,7 +24,7 @@ constexpr float KEEP_ALIVE_SECONDS = 120;
 constexpr uint32_t LANGUAGES_END = 11;
 
 // The server's data file: its size and CRC, then the compressed content.
-constexpr FileId DATA_FILE = 10;
+constexpr FileId DATA_FILE{10};
 constexpr uint32_t DATA_FILE_MOST = 32768;
 constexpr size_t DATA_FILE_HEAD = 8;
 

@@ -3,8 +3,9 @@
 
 #include "Base/rtl/ByteReader.h"
 #include "Base/rtl/File.h"
+#include "Base/rtl/Ids.h"
 
-constexpr FileId GC_STORED_FILE = 2;
+constexpr FileId GC_STORED_FILE{2};
 
 enum class GcStored : uint8_t
 {

@@ -11,7 +11,7 @@
 #include <span>
 #include <vector>
 
-#include "Base/rtl/Types.h"
+#include "Base/rtl/Ids.h"
 
 class ExeArchive;
 

@@ -75,7 +75,7 @@ ArchiveDirectory::Removed ArchiveDirectory::Remove(FileId file)
         return {0, false};
     const uint32_t entry = m_records[slot].entry;
 
-    uint32_t* link = &m_buckets[file & (m_buckets.size() - 1)];
+    uint32_t* link = &m_buckets[BucketOf(file)];
     while (*link != slot)
         link = &m_links[*link].nextInBucket;
     *link = m_links[slot].nextInBucket;
@@ -125,7 +125,7 @@ ExeArchiveLinkRange ArchiveDirectory::RangeOfEntry(uint32_t entry) const
 
 uint32_t ArchiveDirectory::FindSlot(FileId file) const
 {
-    uint32_t slot = m_buckets[file & (m_buckets.size() - 1)];
+    uint32_t slot = m_buckets[BucketOf(file)];
     while (slot != NO_SLOT && m_records[slot].file != file)
         slot = m_links[slot].nextInBucket;
     return slot;
@@ -134,7 +134,7 @@ uint32_t ArchiveDirectory::FindSlot(FileId file) const
 void ArchiveDirectory::Enter(uint32_t slot)
 {
     const DirectoryRecord& record = m_records[slot];
-    uint32_t& bucket = m_buckets[record.file & (m_buckets.size() - 1)];
+    uint32_t& bucket = m_buckets[BucketOf(record.file)];
     m_links[slot].nextInBucket = bucket;
     bucket = slot;
 
@@ -165,7 +165,7 @@ void ArchiveDirectory::Rehash()
         while (slot != NO_SLOT)
         {
             const uint32_t next = m_links[slot].nextInBucket;
-            uint32_t& bucket = m_buckets[m_records[slot].file & (m_buckets.size() - 1)];
+            uint32_t& bucket = m_buckets[BucketOf(m_records[slot].file)];
             m_links[slot].nextInBucket = bucket;
             bucket = slot;
             slot = next;

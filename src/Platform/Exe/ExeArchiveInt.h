@@ -126,6 +126,7 @@ public:
 private:
     static constexpr uint32_t NO_SLOT = ~0u;
 
+    size_t BucketOf(FileId file) const { return IdNumber(file) & (m_buckets.size() - 1); }
     uint32_t FindSlot(FileId file) const;
     void Enter(uint32_t slot);
     void Rehash();

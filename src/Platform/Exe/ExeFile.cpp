@@ -111,7 +111,7 @@ ExeArchiveFile::~ExeArchiveFile()
     while (ExeFileStream* stream = streams.First())
     {
         char text[40];
-        StrPrintfA(text, sizeof text, "File 0x%x:0x%x", stream->file, uint32_t{stream->stream});
+        StrPrintfA(text, sizeof text, "File 0x%x:0x%x", IdNumber(stream->file), uint32_t{stream->stream});
         open += text;
         delete stream;
     }
@@ -140,7 +140,7 @@ ExeFileStream* ExeArchiveFile::RequireOpen(FileId file, uint8_t stream)
     ExeFileStream* found = FindOpen(file, stream);
     if (!found)
     {
-        LogPrint(LOG_FAILURE, "File 0x%x stream 0x%x deleted while open for reading", file, uint32_t{stream});
+        LogPrint(LOG_FAILURE, "File 0x%x stream 0x%x deleted while open for reading", IdNumber(file), uint32_t{stream});
         ED_FAIL("A stream was deleted while open for reading");
     }
     return found;
@@ -334,7 +334,7 @@ const uint8_t* ExeFileGetData(ExeArchiveFile* archive, FileId file, uint8_t stre
             plain->Release();
         if (!std::exchange(stored->reported, true))
         {
-            LogPrint(LOG_FAILURE, "File 0x%x stream 0x%x is corrupt", file, uint32_t{stream});
+            LogPrint(LOG_FAILURE, "File 0x%x stream 0x%x is corrupt", IdNumber(file), uint32_t{stream});
             // What the disk refused to read may be whole: it isn't for a repair to drop.
             if (archive->IsWritable() && !stored->unreadable)
                 ExeArchiveRequestRepair(archive->core);

@@ -12,7 +12,12 @@
 namespace
 {
 constexpr uint64_t IMPORT_IO_LIMIT = 64 << 20;
-constexpr FileId TEMPORARY_ID = 0x80000000;     // added to the largest id of a file that is under way
+
+// What a file is called while it is under way.
+constexpr FileId TemporaryId(FileId largest)
+{
+    return FileId{IdNumber(largest) | 0x80000000};
+}
 
 enum ImportMarks : uint8_t
 {
@@ -81,7 +86,7 @@ public:
         if (data->length != 0)
         {
             const bool isThere = Knows(record.smallestId);
-            m_target.HandOver(isThere ? record.smallestId : record.largestId | TEMPORARY_ID, record.stream, data);
+            m_target.HandOver(isThere ? record.smallestId : TemporaryId(record.largestId), record.stream, data);
         }
         data->Unlock();
         m_source.CloseStream(stream);
@@ -91,7 +96,7 @@ public:
     void Finish(const StreamListRecord& record)
     {
         FileLock lock(g_fileLock);
-        const FileId temporary = record.largestId | TEMPORARY_ID;
+        const FileId temporary = TemporaryId(record.largestId);
         const FileId made = Knows(temporary) ? temporary : record.smallestId;
         if (!Knows(made))
             return;
@@ -108,7 +113,7 @@ public:
     {
         FileLock lock(g_fileLock);
         for (const StreamListRecord& record : list)
-            ExeArchiveDeleteFile(m_target.core, record.largestId | TEMPORARY_ID);
+            ExeArchiveDeleteFile(m_target.core, TemporaryId(record.largestId));
     }
 
 private:

@@ -10,6 +10,8 @@ enum class LockRank : uint8_t
 {
     FILE_LAYER,     // of archives and streams; completions of file operations take it while they hold none
     NETWORK,        // what the socket and look-up threads tell the network layer
+    SOUND,          // the decode thread's lists of work
+    SOUND_DEVICE,
     START,
     WORKER,
     FILE,          // of one open file

@@ -43,9 +43,9 @@ constexpr uint32_t CRASH_TEXTS = 10;
 constexpr uint16_t DEFAULT_SERVER_PORT = 6112;
 constexpr int32_t LAST_TERRITORY = 6;
 
-constexpr FileId COMPOSITES_FILE = 13290;
-constexpr FileId SOUND_CATEGORIES_FILE = 175192;
-constexpr FileId REVERB_PRESETS_FILE = 175191;
+constexpr FileId COMPOSITES_FILE{13290};
+constexpr FileId SOUND_CATEGORIES_FILE{175192};
+constexpr FileId REVERB_PRESETS_FILE{175191};
 
 constexpr uint32_t SOUND_VARIABLE_ASIO = 0x30027BEA;
 constexpr uint32_t SOUND_VARIABLE_WINMM = 0x30311CD0;

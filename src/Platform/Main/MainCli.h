@@ -3,6 +3,7 @@
 // Layers above this one are called through g_mainServices.
 #pragma once
 
+#include "Base/rtl/Ids.h"
 #include "Platform/Evt/EvtApi.h"
 
 // The player's settings for a start, the payload of the first event. A recording keeps it, so its form is fixed.

@@ -7,7 +7,7 @@
 
 namespace
 {
-constexpr FileId PROFILE_FILE = 3;
+constexpr FileId PROFILE_FILE{3};
 constexpr const char16_t* SECTION = u"Prefs";
 
 struct ProfileName

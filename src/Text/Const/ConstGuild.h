@@ -1,7 +1,7 @@
 // What guilds pay for services, and the parts that guild capes are made of.
 #pragma once
 
-#include "Base/rtl/Types.h"
+#include "Base/rtl/Ids.h"
 
 constexpr uint32_t GUILD_SERVICES = 15;
 

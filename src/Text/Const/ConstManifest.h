@@ -1,7 +1,7 @@
 // The archive files that the downloader fetches ahead of play.
 #pragma once
 
-#include "Base/rtl/Types.h"
+#include "Base/rtl/Ids.h"
 
 #include <span>
 

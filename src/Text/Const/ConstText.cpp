@@ -48,7 +48,7 @@ constexpr auto NAMES = []
     for (uint32_t language = 0; language < LANGUAGE_IDS; ++language)
         for (uint32_t i = 0; i < STRING_FILES; ++i)
         {
-            const uint32_t number = TextFileId(language, i) - 1;
+            const uint32_t number = IdNumber(TextFileId(language, i)) - 1;
             names[language][i] = {{static_cast<char16_t>(number % NAME_BASE + NAME_FIRST),
                                    static_cast<char16_t>(number / NAME_BASE + NAME_FIRST)}};
         }

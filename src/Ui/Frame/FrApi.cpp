@@ -374,8 +374,8 @@ void FrDestroyChildren(FrameId frame)
     FrFrame* parent = FrFind(frame);
     if (!parent)
         return;
-    for (FrFrame& child : FrWalk(parent->children, FrWalk::BACKWARD))
-        Destroy(child);
+    while (!parent->hasEnded && !parent->children.IsEmpty())     // their ends may bring others
+        Destroy(*parent->children.Last());
 }
 
 void FrDestroyRoot()

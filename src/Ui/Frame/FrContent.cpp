@@ -110,16 +110,6 @@ FrContentText FrContentAddText(FrameId frame, const FrTextLayoutRequest& text, u
     return {layout, lines};
 }
 
-void FrContentTint(FrameId id, HGrModel model, uint32_t rgb)
-{
-    constexpr uint32_t OPAQUE = 0xFF000000;
-    const FrFrame* frame = FrFind(id);
-    if (!frame)
-        return;
-    GrModelSetColor(model, rgb | OPAQUE);
-    FrFadeOnAdded(*frame, FR_LAYER_TEXT, model);
-}
-
 HGrModel FrSendPaint(FrameId frame, uint32_t part, const Rect& rect, uint32_t layer, uint32_t value)
 {
     return FrSendMessage(frame, FrPaintMsg{part, value, rect, layer, nullptr}).model;

@@ -4,7 +4,7 @@
 // until the layer is invalidated. Rectangles are in the frame's client area and move to the nearest pixels.
 //
 // The models that these functions answer belong to the layer. Who wants to move or recolour one later keeps a duplicate
-// of the handle.
+// of the handle. Their colours and alphas stay their own: the frame's alpha comes besides.
 #pragma once
 
 #include "Ui/Frame/FrImgList.h"
@@ -34,9 +34,6 @@ struct FrContentText
     std::span<const Owned<HGrModel>> models;     // one for each line; the span lasts until the layer gets others
 };
 FrContentText FrContentAddText(FrameId frame, const FrTextLayoutRequest& text, uint32_t layer = FR_LAYER_TEXT);
-
-// Colours a model that the frame shows. How opaque it is stays the frame's affair.
-void FrContentTint(FrameId frame, HGrModel model, uint32_t rgb);
 
 // Has layers built again before the next picture; the mask has a bit for each.
 void FrInvalidate(FrameId frame);

@@ -25,7 +25,7 @@ void Apply(FrFrame& frame, float effective)
     else
         for (const Array<Owned<HGrModel>>& layer : frame.layers)
             for (const Owned<HGrModel>& model : layer)
-                GrModelSetAlpha(model.get(), alpha);
+                GrModelSetFade(model.get(), alpha);
     if (frame.hasEnded)
         return;
     for (FrFrame& child : FrWalk(frame.children))
@@ -162,9 +162,8 @@ void FrFadeOnState(FrFrame& frame, uint32_t changed)
 
 void FrFadeOnAdded(const FrFrame& frame, uint32_t layer, HGrModel model)
 {
-    const uint8_t alpha = ToByte(FrAlphaEffective(frame));
-    if (alpha < 255 && !(frame.state & FR_STATE_OWN_ALPHA))
-        GrModelSetAlpha(model, alpha);
+    if (!(frame.state & FR_STATE_OWN_ALPHA))
+        GrModelSetFade(model, ToByte(FrAlphaEffective(frame)));
     if (layer == FR_LAYER_CARET)
         GrModelShow(model, s_caret.isVisible && s_caret.frame == frame.id);
 }

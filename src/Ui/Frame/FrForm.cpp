@@ -32,7 +32,7 @@ struct Form
     uint32_t controls = 0;
 };
 
-// Both only grow.
+// Both only grow, until the frame system ends.
 Array<Form> s_forms;
 Array<Control> s_controls;
 
@@ -100,8 +100,8 @@ void CheckDesigned(const Control& control, Size designed, const char16_t* name, 
                 {FR_FORM_TOP | FR_FORM_BOTTOM, FR_FORM_TOP, designed.height, u"height"}};
     for (const auto& axis : axes)
         if ((control.anchors & axis.mask) != axis.near && axis.length == 0)
-            LogPrintW(LOG_FAILURE, u"Frame: Control '%s' in form '%s' requires a non-zero 'DefSize' %s value", name,
-                      form, axis.what);
+            LogPrintW(LOG_FAILURE, u"Control '%s' in form '%s' requires a non-zero 'DefSize' %s value", name, form,
+                      axis.what);
 }
 
 void AddControl(HProfile profile, Form& form, const char16_t* formName, const char16_t* name)
@@ -162,6 +162,12 @@ void FrFormLoad(const char16_t* file)
     const Owned<HProfSectionEnum> sections(ProfileSectionEnumCreate(profile.get()));
     while (const char16_t* name = ProfileSectionEnumNext(sections.get()))
         AddForm(profile.get(), name);
+}
+
+void FrFormRelease()
+{
+    s_forms.Free();
+    s_controls.Free();
 }
 
 // --- On a frame ---

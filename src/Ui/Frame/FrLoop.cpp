@@ -223,6 +223,7 @@ void FrShutdown()
     FrDestroyRoot();
     FrModelFlushTextureCache();
     FrFontRelease();
+    FrFormRelease();
     FrCursorRelease();
     s_loop = {};
 }

@@ -101,6 +101,18 @@ FrArea FrTextMeasure(FrameId frame, const FrTextLayoutRequest& request, Array<Fr
     return {extents.x1 - extents.x0, extents.y1 - extents.y0};
 }
 
+float FrTextMeasureWidths(FrameId id, const FrTextLayoutRequest& request, GrFontWidths& widths)
+{
+    widths.columns.Clear();
+    widths.columns.Resize(request.text.size(), 0);
+    const FrFrame* frame = FrFind(id);
+    if (!frame)
+        return 0;
+    const Look look = FindLook(*frame, request);
+    return GrFontMeasure(look.font.handle.get(), request.text, GR_FONT_ANY_WIDTH, look.height, look.effects, &widths)
+        .width;
+}
+
 // --- Requests ---
 
 namespace

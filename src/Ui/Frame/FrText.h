@@ -7,6 +7,8 @@
 
 #include <string_view>
 
+struct GrFontWidths;
+
 enum FrTextFlags : uint32_t
 {
     FR_TEXT_CENTRE = 0x1,     // each line; else they begin at the left
@@ -49,6 +51,9 @@ struct FrTextLayoutOut
 FrTextLayoutOut FrTextLayout(FrameId frame, const FrTextLayoutRequest& request, Array<Owned<HGrModel>>* models,
                              Array<FrTextLine>* lines = nullptr);
 FrArea FrTextMeasure(FrameId frame, const FrTextLayoutRequest& request, Array<FrTextLine>* lines = nullptr);
+
+// On one line: the room of each beginning of the text, for carets and selections. Answers that of the whole text.
+float FrTextMeasureWidths(FrameId frame, const FrTextLayoutRequest& request, GrFontWidths& widths);
 
 // Has a coded text decoded: FrTextMsg brings it with the cookie, inside this call when all is there. A request replaces
 // the frame's last one with the same cookie.

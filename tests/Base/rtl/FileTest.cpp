@@ -46,16 +46,16 @@ TEST(FileName, EncodesFilesOfTheArchive)
         uint8_t stream;
         std::u16string name;
     } cases[] = {
-        {1, 0, u"\u0100\u0100"},
-        {65281, 0, u"\u0100\u0101"},
-        {1, 3, u"\u0100\u0100\u0103"},
-        {376457, 255, {char16_t(256 + 376456 % 65280), char16_t(256 + 376456 / 65280), 0x1FF}},
+        {FileId{1}, 0, u"\u0100\u0100"},
+        {FileId{65281}, 0, u"\u0100\u0101"},
+        {FileId{1}, 3, u"\u0100\u0100\u0103"},
+        {FileId{376457}, 255, {char16_t(256 + 376456 % 65280), char16_t(256 + 376456 / 65280), 0x1FF}},
     };
     for (const auto& c : cases)
     {
         char16_t name[FILE_ID_NAME_SIZE];
         FileIdToName(c.file, c.stream, name);
-        EXPECT_EQ(name, c.name) << c.file;
+        EXPECT_EQ(name, c.name) << IdNumber(c.file);
         uint8_t stream = 9;
         EXPECT_EQ(FileNameToIdEx(name, &stream), c.file);
         EXPECT_EQ(stream, c.stream);
@@ -67,7 +67,7 @@ TEST(FileName, EncodesFilesOfTheArchive)
 
     // Content may name any number.
     char16_t name[FILE_ID_NAME_SIZE];
-    FileIdToName(0xFFFFFFFF, 0, name);
+    FileIdToName(FileId{0xFFFFFFFF}, 0, name);
     EXPECT_EQ(name, std::u16string());
 }
 
@@ -99,7 +99,7 @@ TEST_F(FileTest, ReadsAndWritesFilesOfTheArchive)
     FileError error;
     {
         CheckRecorder checks;
-        EXPECT_FALSE(FileOpenId(5, FILE_ACCESS_READ, &error));     // there is no archive yet
+        EXPECT_FALSE(FileOpenId(FileId{5}, FILE_ACCESS_READ, &error));     // there is no archive yet
         EXPECT_EQ(error, FILE_ERROR_NO_ARCHIVE);
         EXPECT_EQ(checks.Take(), 1u);
     }
@@ -108,20 +108,20 @@ TEST_F(FileTest, ReadsAndWritesFilesOfTheArchive)
     ASSERT_TRUE(archive);
     FileSetDefaultArchive(archive);
     char16_t name[FILE_ID_NAME_SIZE];
-    FileIdToName(5, 3, name);
+    FileIdToName(FileId{5}, 3, name);
     Write(name, "in the archive");
-    EXPECT_TRUE(FileArchiveFindStream(nullptr, 5, 3));
+    EXPECT_TRUE(FileArchiveFindStream(nullptr, FileId{5}, 3));
     EXPECT_TRUE(FileArchiveFindName(archive, name));
-    EXPECT_FALSE(FileArchiveFindStream(nullptr, 5, 0));
+    EXPECT_FALSE(FileArchiveFindStream(nullptr, FileId{5}, 0));
 
     char16_t other[FILE_ID_NAME_SIZE];
-    FileIdToNameNoStream(6, other);
+    FileIdToNameNoStream(FileId{6}, other);
     Write(other, "for a moment");
     EXPECT_TRUE(FileDelete(other, &error));
     EXPECT_FALSE(FileOpen(other, FILE_ACCESS_READ, &error));
     EXPECT_EQ(error, FILE_ERROR_NOT_FOUND);
 
-    const HFile file = FileOpenArchiveEntry(archive, 5, 3, FILE_ACCESS_READ);
+    const HFile file = FileOpenArchiveEntry(archive, FileId{5}, 3, FILE_ACCESS_READ);
     ASSERT_TRUE(file);
     // The archive stays while one of its files is open.
     HandleClose(archive);

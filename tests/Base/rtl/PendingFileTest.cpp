@@ -9,7 +9,7 @@
 
 namespace
 {
-constexpr FileId FILE_ID = 400001;
+constexpr FileId FILE_ID{400001};
 std::vector<FileId> s_asked;
 
 // An archive of its own, which is the default one while the test runs.
@@ -35,10 +35,7 @@ protected:
         EXPECT_TRUE(FileWrite(handle.get(), content.data(), content.size()));
     }
 
-    static std::string TextOf(const FileContent& content)
-    {
-        return {content.Bytes().begin(), content.Bytes().end()};
-    }
+    static std::string TextOf(const FileContent& content) { return {content.Bytes().begin(), content.Bytes().end()}; }
 
 private:
     const TestRoot m_root;

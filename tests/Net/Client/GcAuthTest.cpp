@@ -197,7 +197,7 @@ TEST_F(Auth, TakesADataFileOnlyWhenItIsWhole)
         server.Send(In::AuthDataFile{});
         EXPECT_TRUE(HasEvent(GcEvent::DATA_FILE, ""));
         std::string stored;
-        if (const HFile file = FileOpenId(10, FILE_ACCESS_READ))
+        if (const HFile file = FileOpenId(FileId{10}, FILE_ACCESS_READ))
         {
             const std::span<const uint8_t> bytes = FileRead(file);
             stored.assign(bytes.begin(), bytes.end());

@@ -67,7 +67,7 @@ TEST_F(GroupsTest, AReceiverTakesItsMessages)
     const GameReceiver<Receiver> receiver;
     EXPECT_TRUE(Receive(In::ItemQuantity{.item = ItemId(5), .quantity = 6}));
     EXPECT_EQ(s_quantity, 6u);
-    EXPECT_TRUE(Receive(In::ItemFile{.file = 1}));
+    EXPECT_TRUE(Receive(In::ItemFile{.file = FileId(1)}));
     EXPECT_FALSE(Receive(In::ItemFile{}));
     EXPECT_TRUE(Receive(In::ItemProfession{})) << "nobody takes it";
     GameSetHandler(In::ItemQuantity::ID, nullptr);
@@ -87,8 +87,8 @@ TEST(CharMsgRead, MakesOneThingOfSeveralMessages)
         CharReadDefinition(In::PlayerJoin{.appearance = 0x00700001, .secondaryProfession = 4, .flags = 5});
     EXPECT_EQ(player.profession, 7u);
     EXPECT_EQ(player.secondaryProfession, 4u);
-    const CharDefinition npc = CharReadDefinition(In::NpcDefine{.skinFile = 2, .profession = 3, .level = 20});
-    EXPECT_EQ(npc.skinFile, 2u);
+    const CharDefinition npc = CharReadDefinition(In::NpcDefine{.skinFile = FileId(2), .profession = 3, .level = 20});
+    EXPECT_EQ(npc.skinFile, FileId(2));
     EXPECT_EQ(npc.secondaryProfession, 0u);
     EXPECT_EQ(npc.level, 20u);
 

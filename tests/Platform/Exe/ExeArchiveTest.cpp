@@ -13,7 +13,7 @@ namespace
 {
 using Bytes = std::vector<uint8_t>;
 using Streams = std::map<uint8_t, std::shared_ptr<const Bytes>>;
-constexpr FileId MAX_ID = 24;
+constexpr uint32_t MAX_ID = 24;
 
 std::shared_ptr<const Bytes> RandomBytes(std::mt19937& random, size_t maxSize)
 {
@@ -63,16 +63,16 @@ std::string Difference(ExeArchive* archive, const Model& model)
 {
     size_t streamCount = 0;
     std::set<const Streams*> seen;
-    for (FileId id = 1; id <= MAX_ID; ++id)
+    for (uint32_t id = 1; id <= MAX_ID; ++id)
     {
-        const auto file = model.files.find(id);
-        const ExeArchiveLinkRange range = ExeArchiveGetLinkRange(archive, id);
+        const auto file = model.files.find(FileId(id));
+        const ExeArchiveLinkRange range = ExeArchiveGetLinkRange(archive, FileId(id));
         if ((file == model.files.end()) != (range.smallest == FILE_ID_NONE))
-            return "file " + std::to_string(id) + (range.smallest ? " is too much" : " is missing");
+            return "file " + std::to_string(id) + (range.smallest != FILE_ID_NONE ? " is too much" : " is missing");
         if (file == model.files.end())
             continue;
         for (const auto& [stream, bytes] : *file->second)
-            if (ReadStream(archive, id, stream) != *bytes)
+            if (ReadStream(archive, FileId(id), stream) != *bytes)
                 return "file " + std::to_string(id) + " stream " + std::to_string(stream) + " differs";
         if (seen.insert(file->second.get()).second)
             streamCount += file->second->size();
@@ -85,8 +85,8 @@ std::string Difference(ExeArchive* archive, const Model& model)
 // Changes the model, then the archive, which may commit during the call.
 void ChangeAtRandom(ArchiveDisk& disk, Model& model, std::mt19937& random)
 {
-    const FileId id = random() % MAX_ID + 1;
-    const FileId other = random() % MAX_ID + 1;
+    const auto id = static_cast<FileId>(random() % MAX_ID + 1);
+    const auto other = static_cast<FileId>(random() % MAX_ID + 1);
     switch (random() % 8)
     {
     case 0:
@@ -120,14 +120,14 @@ ArchiveDisk::Image SmallArchive(Model& model)
     std::mt19937 random(7);
     ArchiveDisk disk;
     disk.Open(true);
-    for (FileId id = 1; id <= 10; ++id)
+    for (uint32_t id = 1; id <= 10; ++id)
     {
-        model.files[id] = std::make_shared<Streams>();
+        model.files[FileId(id)] = std::make_shared<Streams>();
         for (const uint8_t stream : {0, 5})
         {
             const auto bytes = RandomBytes(random, 700);
-            (*model.files[id])[stream] = bytes;
-            ExeArchiveWriteStream(disk.archive, id, stream, *bytes, 0);
+            (*model.files[FileId(id)])[stream] = bytes;
+            ExeArchiveWriteStream(disk.archive, FileId(id), stream, *bytes, 0);
         }
         disk.Run();
     }
@@ -285,17 +285,17 @@ TEST(ExeArchive, DropsWhatCannotBeUnpacked)
     ExeArchiveWriteTrailer(&packed[8], 5000);
     ArchiveDisk first;
     first.Open(true);
-    ExeArchiveWriteStream(first.archive, 1, 0, packed, EXE_ARCHIVE_SIZE_RECORD);
-    ExeArchiveWriteStream(first.archive, 2, 0, badTrailer, 9);
-    ExeArchiveWriteStream(first.archive, 3, 0, plain, 0);
+    ExeArchiveWriteStream(first.archive, FileId(1), 0, packed, EXE_ARCHIVE_SIZE_RECORD);
+    ExeArchiveWriteStream(first.archive, FileId(2), 0, badTrailer, 9);
+    ExeArchiveWriteStream(first.archive, FileId(3), 0, plain, 0);
     ExeArchiveRequestRepair(first.archive);
     first.Close();
 
     ArchiveDisk second(first.Stable());
     second.Open(true);
-    EXPECT_EQ(ExeArchiveFindStream(second.archive, 1, 0), 0u);
-    EXPECT_EQ(ExeArchiveFindStream(second.archive, 2, 0), 0u);
-    EXPECT_EQ(ReadStream(second.archive, 3, 0), plain);
+    EXPECT_EQ(ExeArchiveFindStream(second.archive, FileId(1), 0), 0u);
+    EXPECT_EQ(ExeArchiveFindStream(second.archive, FileId(2), 0), 0u);
+    EXPECT_EQ(ReadStream(second.archive, FileId(3), 0), plain);
     second.Close();
 }
 
@@ -313,10 +313,10 @@ TEST(ExeArchive, OpensFilesWithAnyDamage)
     {
         ArchiveDisk disk(std::move(damaged));
         ASSERT_TRUE(disk.Open(true)) << what;
-        for (FileId id = 1; id <= 10; ++id)
+        for (uint32_t id = 1; id <= 10; ++id)
             for (const uint8_t stream : {0, 5})
             {
-                const auto bytes = ReadStream(disk.archive, id, stream);
+                const auto bytes = ReadStream(disk.archive, FileId(id), stream);
                 EXPECT_TRUE(!bytes || stored.contains(*bytes)) << what;
             }
         disk.Close();
@@ -348,24 +348,26 @@ TEST(ExeArchive, DoesNotBelieveForgedTables)
     const auto chain = [](ArchiveTableEditor& t, FileId file) -> MftEntry& { return t.mft[t.HeadOf(file)]; };
     constexpr size_t NOT_BELIEVED = ~size_t{0};
     const Case cases[] = {
-        {"a ring", [&](ArchiveTableEditor& t) { t.mft[chain(t, 1).next].next = t.HeadOf(1); }, NOT_BELIEVED},
+        {"a ring", [&](ArchiveTableEditor& t) { t.mft[chain(t, FileId(1)).next].next = t.HeadOf(FileId(1)); },
+         NOT_BELIEVED},
         {"a ring without a head",
          [&](ArchiveTableEditor& t)
          {
-             const uint32_t second = chain(t, 1).next;
+             const uint32_t second = chain(t, FileId(1)).next;
              t.mft[second].next = second;
-             chain(t, 1).next = 0;
+             chain(t, FileId(1)).next = 0;
          },
          NOT_BELIEVED},
-        {"a shared tail", [&](ArchiveTableEditor& t) { chain(t, 1).next = chain(t, 2).next; }, NOT_BELIEVED},
-        {"a link past the table", [&](ArchiveTableEditor& t) { chain(t, 1).next = 5000; }, NOT_BELIEVED},
+        {"a shared tail", [&](ArchiveTableEditor& t) { chain(t, FileId(1)).next = chain(t, FileId(2)).next; },
+         NOT_BELIEVED},
+        {"a link past the table", [&](ArchiveTableEditor& t) { chain(t, FileId(1)).next = 5000; }, NOT_BELIEVED},
         {"overlapping streams", [&](ArchiveTableEditor& t) { t.mft[20].offset = t.mft[21].offset = 0; }, NOT_BELIEVED},
-        {"an end that wraps", [&](ArchiveTableEditor& t) { chain(t, 3).offset = ~uint64_t{511}; }, 9},
-        {"a stream past the end", [&](ArchiveTableEditor& t) { chain(t, 3).offset = uint64_t{1} << 40; }, 9},
+        {"an end that wraps", [&](ArchiveTableEditor& t) { chain(t, FileId(3)).offset = ~uint64_t{511}; }, 9},
+        {"a stream past the end", [&](ArchiveTableEditor& t) { chain(t, FileId(3)).offset = uint64_t{1} << 40; }, 9},
         {"an id that names no entry", [&](ArchiveTableEditor& t) { t.directory[4].entry = 0x7FFFFFFF; }, 9},
         {"an id that names a reserved entry", [&](ArchiveTableEditor& t) { t.directory[4].entry = 2; }, 9},
         {"an id that names the middle of a chain",
-         [&](ArchiveTableEditor& t) { t.directory[4].entry = chain(t, 1).next; }, 9},
+         [&](ArchiveTableEditor& t) { t.directory[4].entry = chain(t, FileId(1)).next; }, 9},
     };
     Model model;
     const auto image = SmallArchive(model);
@@ -379,12 +381,12 @@ TEST(ExeArchive, DoesNotBelieveForgedTables)
         ArchiveDisk disk(forged);
         ASSERT_TRUE(disk.Open(true));
         size_t files = 0;
-        for (FileId id = 1; id <= 10; ++id)
-            files += ExeArchiveGetLinkRange(disk.archive, id).smallest != FILE_ID_NONE;
+        for (uint32_t id = 1; id <= 10; ++id)
+            files += ExeArchiveGetLinkRange(disk.archive, FileId(id)).smallest != FILE_ID_NONE;
         EXPECT_TRUE(files == c.filesLeft || c.filesLeft == NOT_BELIEVED) << files;
         // It must bear changes too: forged extents would now be freed twice.
-        for (FileId id = 1; id <= 10; ++id)
-            ExeArchiveDeleteFile(disk.archive, id);
+        for (uint32_t id = 1; id <= 10; ++id)
+            ExeArchiveDeleteFile(disk.archive, FileId(id));
         disk.Close();
         ArchiveDisk emptied(disk.Stable());
         ASSERT_TRUE(emptied.Open(false, false));
@@ -405,8 +407,8 @@ TEST(ExeArchive, ScansForTheNewestTablesAcrossTheWrapOfGenerations)
     tables.Store();
     ArchiveDisk disk(image);
     disk.Open(true);
-    model.files.erase(3);
-    ExeArchiveDeleteFile(disk.archive, 3);
+    model.files.erase(FileId(3));
+    ExeArchiveDeleteFile(disk.archive, FileId(3));
     disk.Close(false);
     auto headless = disk.Stable();
     std::fill_n(headless.begin(), 32, uint8_t{0});

@@ -89,21 +89,21 @@ TEST_F(ExeFile, KeepsStreamsOfAllSizesBothWays)
     ASSERT_TRUE(archive);
     for (const bool again : {false, true})
     {
-        FileId id = 1;
+        uint32_t id = 1;
         for (const std::string& content : contents)
             for (const auto store : {ExeFileStore::COMPRESSED, ExeFileStore::PLAIN})
             {
                 if (!again)
-                    Write(archive, id, 7, content, store);
-                EXPECT_EQ(Read(archive, id++, 7), content);
+                    Write(archive, FileId(id), 7, content, store);
+                EXPECT_EQ(Read(archive, FileId(id++), 7), content);
             }
         Close(archive);
         archive = Open(EXE_FILE_READ | EXE_FILE_READ_ONLY);
         ASSERT_TRUE(archive);
     }
     EXPECT_LT(std::filesystem::file_size(root / "Ky.dat"), 3u << 21);
-    EXPECT_EQ(Read(archive, 99, 0), "-");
-    EXPECT_EQ(Read(archive, 1, 0), "-");
+    EXPECT_EQ(Read(archive, FileId(99), 0), "-");
+    EXPECT_EQ(Read(archive, FileId(1), 0), "-");
     Close(archive);
 }
 
@@ -112,35 +112,35 @@ TEST_F(ExeFile, KeepsBytesForTheirReadersWhileTheStreamIsRewritten)
     ExeArchiveFile* archive = Open();
     const std::string before = SomeText(5000, 1);
     const std::string after = SomeText(7000, 2);
-    Write(archive, 5, 0, before);
+    Write(archive, FileId(5), 0, before);
     bool open = false;
-    ASSERT_TRUE(ExeFileOpen(archive, 5, 0, EXE_FILE_READ, &open));
+    ASSERT_TRUE(ExeFileOpen(archive, FileId(5), 0, EXE_FILE_READ, &open));
     uint32_t size;
-    const uint8_t* held = ExeFileGetData(archive, 5, 0, &size);
-    Write(archive, 5, 0, after);
+    const uint8_t* held = ExeFileGetData(archive, FileId(5), 0, &size);
+    Write(archive, FileId(5), 0, after);
     EXPECT_EQ(std::string(reinterpret_cast<const char*>(held), size), before);
-    EXPECT_EQ(Read(archive, 5, 0), after);
+    EXPECT_EQ(Read(archive, FileId(5), 0), after);
     ExeFileReleaseData(held);
-    ExeFileClose(archive, 5, 0, &open);
+    ExeFileClose(archive, FileId(5), 0, &open);
     Close(archive);
 }
 
 TEST_F(ExeFile, LinksShareTheirContent)
 {
     ExeArchiveFile* archive = Open();
-    Write(archive, 20, 0, "shared");
-    EXPECT_TRUE(ExeFileLink(archive, 10, 20));
-    EXPECT_FALSE(ExeFileLink(archive, 11, 99));
+    Write(archive, FileId(20), 0, "shared");
+    EXPECT_TRUE(ExeFileLink(archive, FileId(10), FileId(20)));
+    EXPECT_FALSE(ExeFileLink(archive, FileId(11), FileId(99)));
     FileId smallest, largest;
-    ASSERT_TRUE(ExeFileGetLinkRange(archive, 20, &smallest, &largest));
-    EXPECT_EQ(smallest, 10u);
-    EXPECT_EQ(largest, 20u);
-    Write(archive, 10, 0, "changed");
-    EXPECT_EQ(Read(archive, 20, 0), "changed");
-    EXPECT_TRUE(ExeFileDelete(archive, 20));
-    EXPECT_EQ(Read(archive, 10, 0), "changed");
-    EXPECT_TRUE(ExeFileDelete(archive, 10));
-    EXPECT_FALSE(ExeFileDelete(archive, 10));
+    ASSERT_TRUE(ExeFileGetLinkRange(archive, FileId(20), &smallest, &largest));
+    EXPECT_EQ(smallest, FileId(10));
+    EXPECT_EQ(largest, FileId(20));
+    Write(archive, FileId(10), 0, "changed");
+    EXPECT_EQ(Read(archive, FileId(20), 0), "changed");
+    EXPECT_TRUE(ExeFileDelete(archive, FileId(20)));
+    EXPECT_EQ(Read(archive, FileId(10), 0), "changed");
+    EXPECT_TRUE(ExeFileDelete(archive, FileId(10)));
+    EXPECT_FALSE(ExeFileDelete(archive, FileId(10)));
     Close(archive);
 }
 
@@ -179,24 +179,24 @@ TEST_F(ExeFile, OpensArchivesAsTheirAccessAllows)
 TEST_F(ExeFile, ReportsDamageOnceAndRepairsItAtTheNextStart)
 {
     ExeArchiveFile* archive = Open();
-    Write(archive, 1, 0, SomeText(4000, 1), ExeFileStore::PLAIN);
-    Write(archive, 2, 0, SomeText(4000, 2), ExeFileStore::PLAIN);
+    Write(archive, FileId(1), 0, SomeText(4000, 1), ExeFileStore::PLAIN);
+    Write(archive, FileId(2), 0, SomeText(4000, 2), ExeFileStore::PLAIN);
     std::vector<StreamListRecord> list;
     ExeFileListArchive(archive, list);
     Close(archive);
     std::string image = root.Read("Ky.dat");
     for (const StreamListRecord& record : list)
-        if (record.smallestId == 2)
+        if (record.smallestId == FileId(2))
             image[record.offset + 100] ^= 1;
     root.Write("Ky.dat", image);
 
     archive = Open();
-    EXPECT_EQ(Read(archive, 2, 0), "");
-    EXPECT_EQ(Read(archive, 1, 0), SomeText(4000, 1));
+    EXPECT_EQ(Read(archive, FileId(2), 0), "");
+    EXPECT_EQ(Read(archive, FileId(1), 0), SomeText(4000, 1));
     Close(archive);
     archive = Open();
-    EXPECT_FALSE(ExeFileStreamExists(archive, 2, 0)) << "so that it is fetched again";
-    EXPECT_EQ(Read(archive, 1, 0), SomeText(4000, 1));
+    EXPECT_FALSE(ExeFileStreamExists(archive, FileId(2), 0)) << "so that it is fetched again";
+    EXPECT_EQ(Read(archive, FileId(1), 0), SomeText(4000, 1));
     Close(archive);
 }
 
@@ -211,10 +211,10 @@ TEST_F(ExeFile, ServesManyThreads)
                 std::mt19937 random(t);
                 for (int i = 0; i < 150; ++i)
                 {
-                    const FileId id = random() % 10 + 1;
+                    const uint32_t id = random() % 10 + 1;
                     if (random() % 3 == 0)
-                        Write(archive, id, 0, SomeText(id * 997, id));
-                    const std::string read = Read(archive, id, 0);
+                        Write(archive, FileId(id), 0, SomeText(id * 997, id));
+                    const std::string read = Read(archive, FileId(id), 0);
                     EXPECT_TRUE(read == "-" || read == SomeText(id * 997, id));
                 }
             });
@@ -282,16 +282,16 @@ TEST_F(ExeFile, DISABLED_WritesBesideAnArchiveThatFailed)
     std::filesystem::create_symlink("/proc/self/fd/" + std::to_string(sealed), root / "Ky.dat");
     ExeArchiveFile* archive = Open();
     ASSERT_TRUE(archive);
-    Write(archive, 1, 0, "one");
+    Write(archive, FileId(1), 0, "one");
     ASSERT_EQ(fcntl(sealed, F_ADD_SEALS, F_SEAL_WRITE), 0);
     bool open = false;
-    while (ExeFileWrite(archive, 2, 0, "two", 3, ExeFileStore::PLAIN, &open))
+    while (ExeFileWrite(archive, FileId(2), 0, "two", 3, ExeFileStore::PLAIN, &open))
         Sleep(1);
     Sleep(1000);     // the message appears
     ExeOsFile* file = ExeFileOpenPath(NOTES, EXE_FILE_WRITE, &error);
     EXPECT_TRUE(ExeFileWritePath(file, "new", 3, false));
     ExeFileClosePath(file);
-    ExeFileClose(archive, 2, 0, &open);
+    ExeFileClose(archive, FileId(2), 0, &open);
     Close(archive);
 }
 
@@ -330,16 +330,16 @@ TEST_F(ExeFile, TurnsTextOfAllKindsIntoWideText)
 TEST_F(ExeFile, ImportsWhatTheTargetLacks)
 {
     ExeArchiveFile* source = Open(EXE_FILE_READ | EXE_FILE_WRITE, u"C:\\disc.dat");
-    for (FileId id = 1; id <= 8; ++id)
+    for (uint32_t id = 1; id <= 8; ++id)
         for (const uint8_t stream : {0, 1})
-            Write(source, id * 10, stream, SomeText(id * 300, id + stream));
-    ExeFileLink(source, 5, 20);
-    ExeFileLink(source, 85, 70);
+            Write(source, FileId(id * 10), stream, SomeText(id * 300, id + stream));
+    ExeFileLink(source, FileId(5), FileId(20));
+    ExeFileLink(source, FileId(85), FileId(70));
     ExeArchiveFile* target = Open();
-    Write(target, 30, 0, "newer");
-    Write(target, 70, 0, "newer");
-    Write(target, 70, 1, "newer");
-    Write(target, 85, 0, "another file");
+    Write(target, FileId(30), 0, "newer");
+    Write(target, FileId(70), 0, "newer");
+    Write(target, FileId(70), 1, "newer");
+    Write(target, FileId(85), 0, "another file");
     std::vector<StreamListRecord> list;
     ExeFileListArchive(source, list);
     bool cancelled = true;
@@ -350,14 +350,15 @@ TEST_F(ExeFile, ImportsWhatTheTargetLacks)
     Close(target);
 
     target = Open();
-    for (FileId id = 1; id <= 8; ++id)
+    for (uint32_t id = 1; id <= 8; ++id)
         for (const uint8_t stream : {0, 1})
         {
             const bool wasThere = id == 7 || (id == 3 && stream == 0);
-            EXPECT_EQ(Read(target, id * 10, stream), wasThere ? "newer" : SomeText(id * 300, id + stream)) << id;
+            EXPECT_EQ(Read(target, FileId(id * 10), stream), wasThere ? "newer" : SomeText(id * 300, id + stream))
+                << id;
         }
-    EXPECT_EQ(Read(target, 5, 1), SomeText(600, 3));
-    EXPECT_EQ(Read(target, 85, 0), "another file") << "its id names another one in the source";
+    EXPECT_EQ(Read(target, FileId(5), 1), SomeText(600, 3));
+    EXPECT_EQ(Read(target, FileId(85), 0), "another file") << "its id names another one in the source";
     list.clear();
     ExeFileListArchive(target, list);
     EXPECT_EQ(list.size(), 17u) << "nothing is left under another id";
@@ -396,8 +397,8 @@ protected:
     std::string ReadPair()
     {
         ExeArchiveFile* archive = Open();
-        const std::string content = Read(archive, 1, 0);
-        EXPECT_EQ(content, Read(archive, 2, 0));
+        const std::string content = Read(archive, FileId(1), 0);
+        EXPECT_EQ(content, Read(archive, FileId(2), 0));
         Close(archive);
         return content;
     }
@@ -424,7 +425,7 @@ TEST_F(ExeFileProcess, RefusesASecondClient)
 {
     ExeArchiveFile* archive = Open();
     EXPECT_NE(RunWriter(), 0u);
-    EXPECT_FALSE(ExeFileStreamExists(archive, 1, 0));
+    EXPECT_FALSE(ExeFileStreamExists(archive, FileId(1), 0));
     Close(archive);
 }
 
@@ -449,14 +450,14 @@ TEST_F(ExeFileWriter, DISABLED_WritesUntilItEnds)
     {
         ExeFileSetWriteThrough(archive, false);
         content += SomeText(977, static_cast<uint32_t>(content.size()));
-        Write(archive, 1, 0, content);
-        Write(archive, 2, 0, content);
+        Write(archive, FileId(1), 0, content);
+        Write(archive, FileId(2), 0, content);
         ExeFileSetWriteThrough(archive, true);
     };
     // However soon it ends, one more pair is committed.
     ExeArchiveFile* archive = Open();
     ASSERT_TRUE(archive);
-    content = Read(archive, 1, 0);
+    content = Read(archive, FileId(1), 0);
     writePair(archive);
     Close(archive);
 

@@ -59,7 +59,7 @@ void InstallServices()
         Note("download");
         return true;
     };
-    g_mainServices.loadComposites = [](FileId file) { Note(file == 13290 ? "composites" : "?"); };
+    g_mainServices.loadComposites = [](FileId file) { Note(file == FileId{13290} ? "composites" : "?"); };
     g_mainServices.startConnections = [](uint16_t port) { Note(port == 6112 ? "connections" : "?"); };
     g_mainServices.startInterface = [](const MainStartRecord& start)
     {

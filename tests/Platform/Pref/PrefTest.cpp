@@ -372,7 +372,7 @@ TEST_F(Pref, TheLocalProfileFallsBackValueByValue)
 
             constexpr std::u16string_view DAMAGED =
                 u"\xFEFF[Prefs]\r\nVolMusic=loud\r\nVolUi=150\r\nUiScale=17\r\nWindowed=\r\nVolDialog=44\r\n";
-            const HFile file = FileOpenId(3, FILE_ACCESS_WRITE);
+            const HFile file = FileOpenId(FileId{3}, FILE_ACCESS_WRITE);
             FileWrite(file, DAMAGED.data(), DAMAGED.size() * sizeof(char16_t));
             HandleClose(file);
             PrLoadLocalProfile();

@@ -222,8 +222,8 @@ TEST(ConstAccount, PromotionsHaveTextsOfTheirOwn)
 TEST(ConstGuild, TheFirstPartStandsForUnknownOnes)
 {
     EXPECT_EQ(ConstGuildGetCapeShapeCount(), 9u);
-    EXPECT_EQ(ConstGuildGetCapeShape(8).file2, 170923u);
-    EXPECT_EQ(ConstGuildGetCapeShape(9).file, 90043u);
+    EXPECT_EQ(ConstGuildGetCapeShape(8).file2, FileId{170923});
+    EXPECT_EQ(ConstGuildGetCapeShape(9).file, FileId{90043});
     EXPECT_EQ(ConstGuildGetEmblem(174), ConstGuildGetEmblem(0));
     EXPECT_EQ(ConstGuildGetCapeTrim(0xFFFFFFFF), ConstGuildGetCapeTrim(0));
 }

@@ -47,8 +47,8 @@ class Tables(unittest.TestCase):
         _, errors, lines = self.run_tool("column icon file 700+\n1:2 9\n1:3 9 icon=3\n")
         self.assertEqual(errors, "")
         rows = lines[-11:-1]
-        self.assertIn(".icon = 707", rows[7])
-        self.assertIn(".icon = 3}", rows[8])
+        self.assertIn(".icon = FileId{707}", rows[7])
+        self.assertIn(".icon = FileId{3}}", rows[8])
         self.assertNotIn("icon", rows[6] + rows[9])
 
     def test_texts_may_be_named(self):

@@ -25,7 +25,7 @@ void Write(Interface* buffer, UINT offset, const void* data, UINT size, DWORD fl
 TEST(Direct3D, OffersWhatTheClientLooksFor)
 {
     EXPECT_EQ(Direct3DCreate9(31), nullptr);
-    Com<IDirect3D9> root;
+    Held<IDirect3D9> root;
     *root.Out() = Direct3DCreate9(D3D_SDK_VERSION);
     ASSERT_TRUE(root);
     ASSERT_EQ(root->GetAdapterCount(), 1u);
@@ -100,8 +100,8 @@ TEST(Direct3D, IsFoundByName)
 
 TEST_F(DeviceTest, DrawsFromBuffersWithBaseVertexAndFirstIndex)
 {
-    Com<IDirect3DVertexBuffer9> vertices;
-    Com<IDirect3DIndexBuffer9> indices;
+    Held<IDirect3DVertexBuffer9> vertices;
+    Held<IDirect3DIndexBuffer9> indices;
     constexpr UINT STRIDE = sizeof(FlatVertex);
     ASSERT_EQ(device->CreateVertexBuffer(16 * STRIDE, D3DUSAGE_DYNAMIC | D3DUSAGE_WRITEONLY, 0, D3DPOOL_DEFAULT,
                                          vertices.Out(), nullptr),
@@ -155,7 +155,7 @@ TEST_F(DeviceTest, ReadsVerticesAsTheShaderDeclaresThem)
         {0, 16, D3DDECLTYPE_FLOAT3, D3DDECLMETHOD_DEFAULT, D3DDECLUSAGE_POSITION, 0},
         D3DDECL_END,
     };
-    Com<IDirect3DVertexDeclaration9> declaration;
+    Held<IDirect3DVertexDeclaration9> declaration;
     ASSERT_EQ(device->CreateVertexDeclaration(elements, declaration.Out()), D3D_OK);
     device->SetVertexDeclaration(declaration);
     const struct
@@ -173,7 +173,7 @@ TEST_F(DeviceTest, ReadsVerticesAsTheShaderDeclaresThem)
             ShdAssemble("vs_1_1\ndcl_position v0\ndcl_blendindices v1\ndcl_normal v2\ndcl_color v5\ndcl_texcoord1 v8\n"
                         "mov a0.x, v1.x\nmov oPos, v0\n" +
                         std::string(c.line));
-        Com<IDirect3DVertexShader9> shader;
+        Held<IDirect3DVertexShader9> shader;
         ASSERT_EQ(device->CreateVertexShader(code.tokens.data(), shader.Out()), D3D_OK) << code.error;
         device->SetVertexShader(shader);
         const float constants[8][4] = {
@@ -194,7 +194,7 @@ TEST_F(DeviceTest, LaterPassesFindEqualDepthAndBiasedDepthNearer)
         "vs_1_1\ndcl_position v0\nm4x4 oPos, v0, c4\nmov oD0, c0",
         "vs_1_1\ndcl_position v0\ndcl_normal v3\nm4x4 r2, v0, c20\nmul r1, r2.z, c1\nmad r1, r1, v3, c0\n"
         "mov oPos, r2\nmov oD0, r1"};
-    Com<IDirect3DVertexShader9> shaders[2];
+    Held<IDirect3DVertexShader9> shaders[2];
     for (int i = 0; i < 2; ++i)
         ASSERT_EQ(device->CreateVertexShader(ShdAssemble(texts[i]).tokens.data(), shaders[i].Out()), D3D_OK);
     device->SetFVF(D3DFVF_XYZ | D3DFVF_NORMAL);
@@ -232,7 +232,7 @@ TEST_F(DeviceTest, LaterPassesFindEqualDepthAndBiasedDepthNearer)
 TEST_F(DeviceTest, FogCoversColorsButNotAlpha)
 {
     const ShdAssembly code = ShdAssemble("vs_1_1\ndcl_position v0\nmov oPos, v0\nmov oD0, c0\nmov oFog, c0.w");
-    Com<IDirect3DVertexShader9> shader;
+    Held<IDirect3DVertexShader9> shader;
     ASSERT_EQ(device->CreateVertexShader(code.tokens.data(), shader.Out()), D3D_OK);
     device->SetVertexShader(shader);
     device->SetFVF(D3DFVF_XYZ);
@@ -251,7 +251,7 @@ TEST_F(DeviceTest, FogCoversColorsButNotAlpha)
 TEST_F(DeviceTest, PlanesCutInClipSpace)
 {
     const ShdAssembly code = ShdAssemble("vs_1_1\ndcl_position v0\nmov oPos, v0\nmov oD0, c0");
-    Com<IDirect3DVertexShader9> shader;
+    Held<IDirect3DVertexShader9> shader;
     ASSERT_EQ(device->CreateVertexShader(code.tokens.data(), shader.Out()), D3D_OK);
     device->SetVertexShader(shader);
     device->SetFVF(D3DFVF_XYZ);
@@ -303,8 +303,8 @@ TEST_F(DeviceTest, LightsVerticesWithoutAShader)
 
 TEST_F(DeviceTest, ComesBackFromALossOnceEverythingIsReleased)
 {
-    Com<IDirect3DTexture9> managed, target;
-    Com<IDirect3DVertexBuffer9> buffer;
+    Held<IDirect3DTexture9> managed, target;
+    Held<IDirect3DVertexBuffer9> buffer;
     const auto kept = Texture(1, 1, D3DFMT_A8R8G8B8, &GREEN, 4, 1);
     ASSERT_EQ(
         device->CreateTexture(8, 8, 1, D3DUSAGE_RENDERTARGET, D3DFMT_A8R8G8B8, D3DPOOL_DEFAULT, target.Out(), nullptr),
@@ -323,7 +323,7 @@ TEST_F(DeviceTest, ComesBackFromALossOnceEverythingIsReleased)
     target.Clear();
     EXPECT_EQ(device->Reset(&parameters), D3DERR_INVALIDCALL);
     buffer.Clear();
-    Com<IDirect3DSurface9> back;
+    Held<IDirect3DSurface9> back;
     ASSERT_EQ(device->GetBackBuffer(0, 0, D3DBACKBUFFER_TYPE_MONO, back.Out()), D3D_OK);
     EXPECT_EQ(device->Reset(&parameters), D3DERR_INVALIDCALL);
     back.Clear();
@@ -344,7 +344,7 @@ TEST_F(DeviceTest, ComesBackFromALossOnceEverythingIsReleased)
 
 TEST_F(DeviceTest, CallsFailOnRequestAndChangeNothing)
 {
-    Com<IDirect3DTexture9> texture;
+    Held<IDirect3DTexture9> texture;
     const auto create = [&]
     { return device->CreateTexture(4, 4, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, texture.Out(), nullptr); };
     GfxFailNext(GfxCall::CREATE_TEXTURE, D3DERR_OUTOFVIDEOMEMORY, 2, 1);
@@ -365,9 +365,9 @@ TEST_F(DeviceTest, CallsFailOnRequestAndChangeNothing)
 TEST_F(DeviceTest, RefusesWhatNothingCanHold)
 {
     constexpr UINT HUGE_EDGE = 0x40000001;     // times four bytes, it is four again
-    Com<IDirect3DSurface9> surface, back;
-    Com<IDirect3DTexture9> texture;
-    Com<IDirect3DVertexBuffer9> buffer;
+    Held<IDirect3DSurface9> surface, back;
+    Held<IDirect3DTexture9> texture;
+    Held<IDirect3DVertexBuffer9> buffer;
     EXPECT_EQ(
         device->CreateOffscreenPlainSurface(HUGE_EDGE, 1, D3DFMT_A8R8G8B8, D3DPOOL_SYSTEMMEM, surface.Out(), nullptr),
         D3DERR_INVALIDCALL);
@@ -396,8 +396,8 @@ TEST_F(DeviceTest, TranslatesAShaderOnceForAllItsLives)
         const std::vector<DWORD> vertexCode = ShdAssemble("vs_1_1\ndcl_position v0\nmov oPos, v0").tokens;
         const std::vector<DWORD> pixelCode =
             ShdAssemble("ps_1_1\ndef c0, " + std::string(color) + "\nmov r0, c0").tokens;
-        Com<IDirect3DVertexShader9> vertexShader;
-        Com<IDirect3DPixelShader9> pixelShader;
+        Held<IDirect3DVertexShader9> vertexShader;
+        Held<IDirect3DPixelShader9> pixelShader;
         EXPECT_EQ(device->CreateVertexShader(vertexCode.data(), vertexShader.Out()), D3D_OK);
         EXPECT_EQ(device->CreatePixelShader(pixelCode.data(), pixelShader.Out()), D3D_OK);
         device->SetVertexShader(vertexShader);
@@ -419,7 +419,7 @@ TEST_F(DeviceTest, TranslatesAShaderOnceForAllItsLives)
 TEST_F(DeviceTest, RefusesShadersThatOldCardsCantRun)
 {
     const std::vector<DWORD> code = ShdAssemble("vs_1_1\ndcl_position v0\nmov r12, v0\nmov oPos, r12").tokens;
-    Com<IDirect3DVertexShader9> shader;
+    Held<IDirect3DVertexShader9> shader;
     EXPECT_EQ(device->CreateVertexShader(code.data(), shader.Out()), D3D_OK);
     GfxLimitVertexShaders(true);
     EXPECT_EQ(device->CreateVertexShader(code.data(), shader.Out()), D3DERR_INVALIDCALL);

@@ -16,17 +16,17 @@
 
 // Holds one reference. Out() gives the address that a creating call writes to.
 template <typename T>
-class Com
+class Held
 {
 public:
-    Com() = default;
-    Com(Com&& other) noexcept : m_object(std::exchange(other.m_object, nullptr)) {}
-    Com& operator=(Com&& other) noexcept
+    Held() = default;
+    Held(Held&& other) noexcept : m_object(std::exchange(other.m_object, nullptr)) {}
+    Held& operator=(Held&& other) noexcept
     {
         std::swap(m_object, other.m_object);
         return *this;
     }
-    ~Com() { Clear(); }
+    ~Held() { Clear(); }
 
     void Clear()
     {
@@ -117,7 +117,7 @@ protected:
     // The pixels of a render target, the back buffer unless another is given, row by row.
     std::vector<DWORD> Read(IDirect3DSurface9* surface = nullptr)
     {
-        Com<IDirect3DSurface9> back, memory;
+        Held<IDirect3DSurface9> back, memory;
         if (!surface)
         {
             EXPECT_EQ(device->GetBackBuffer(0, 0, D3DBACKBUFFER_TYPE_MONO, back.Out()), D3D_OK);
@@ -143,10 +143,10 @@ protected:
     DWORD Pixel(UINT x = 0, UINT y = 0) { return Read()[size_t{y} * SIZE + x]; }
 
     // A texture of one level; the pixels are rows without gaps in the format given.
-    Com<IDirect3DTexture9> Texture(UINT width, UINT height, D3DFORMAT format, const void* pixels, UINT rowBytes,
-                                   UINT rows)
+    Held<IDirect3DTexture9> Texture(UINT width, UINT height, D3DFORMAT format, const void* pixels, UINT rowBytes,
+                                    UINT rows)
     {
-        Com<IDirect3DTexture9> texture;
+        Held<IDirect3DTexture9> texture;
         EXPECT_EQ(device->CreateTexture(width, height, 1, 0, format, D3DPOOL_MANAGED, texture.Out(), nullptr), D3D_OK);
         D3DLOCKED_RECT locked;
         EXPECT_EQ(texture->LockRect(0, &locked, nullptr, 0), D3D_OK);
@@ -166,5 +166,5 @@ protected:
 
     IDirect3D9* root = nullptr;
     D3DPRESENT_PARAMETERS parameters{};
-    Com<IDirect3DDevice9> device;
+    Held<IDirect3DDevice9> device;
 };

@@ -88,7 +88,7 @@ TEST_F(PixelTest, SixteenBitBackBuffersAreReadAsSuch)
     parameters.BackBufferFormat = D3DFMT_R5G6B5;
     ASSERT_EQ(device->Reset(&parameters), D3D_OK);
     device->Clear(0, nullptr, D3DCLEAR_TARGET, 0xFFFF8208, 1, 0);
-    Com<IDirect3DSurface9> back, memory;
+    Held<IDirect3DSurface9> back, memory;
     ASSERT_EQ(device->GetBackBuffer(0, 0, D3DBACKBUFFER_TYPE_MONO, back.Out()), D3D_OK);
     ASSERT_EQ(device->CreateOffscreenPlainSurface(SIZE, SIZE, D3DFMT_R5G6B5, D3DPOOL_SYSTEMMEM, memory.Out(), nullptr),
               D3D_OK);

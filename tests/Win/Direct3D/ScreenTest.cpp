@@ -57,7 +57,7 @@ TEST(Direct3DScreen, ShowsPicturesInWindowsAndFullScreen)
 
 TEST(DISABLED_Picture, ReachesTheScreen)
 {
-    Com<IDirect3D9> root;
+    Held<IDirect3D9> root;
     *root.Out() = Direct3DCreate9(D3D_SDK_VERSION);
     ASSERT_TRUE(root);
     const HWND window = OpenWindow();
@@ -69,7 +69,7 @@ TEST(DISABLED_Picture, ReachesTheScreen)
                                         .EnableAutoDepthStencil = TRUE,
                                         .AutoDepthStencilFormat = D3DFMT_D24S8,
                                         .PresentationInterval = D3DPRESENT_INTERVAL_IMMEDIATE};
-    Com<IDirect3DDevice9> device;
+    Held<IDirect3DDevice9> device;
     ASSERT_EQ(
         root->CreateDevice(0, D3DDEVTYPE_HAL, window, D3DCREATE_HARDWARE_VERTEXPROCESSING, &parameters, device.Out()),
         D3D_OK);

@@ -294,7 +294,7 @@ protected:
     }
 
     std::array<std::array<DWORD, EDGE * EDGE>, STAGES> m_texels{};
-    std::array<Com<IDirect3DTexture9>, STAGES> m_textures;
+    std::array<Held<IDirect3DTexture9>, STAGES> m_textures;
 };
 
 std::string RandomPixelShader(Random& random)
@@ -399,7 +399,7 @@ TEST_F(PixelShader, GivesWhatTheProcessorGives)
         const ShdAssembly assembly = ShdAssemble(text);
         ASSERT_EQ(assembly.error, "") << text;
         const ShdProgram program = ShdParse(assembly.tokens);
-        Com<IDirect3DPixelShader9> shader;
+        Held<IDirect3DPixelShader9> shader;
         ASSERT_EQ(device->CreatePixelShader(assembly.tokens.data(), shader.Out()), D3D_OK);
         device->SetPixelShader(shader);
 

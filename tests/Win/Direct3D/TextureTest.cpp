@@ -37,7 +37,7 @@ protected:
 
 TEST_F(TextureTest, ShowsTheLevelThatItsSizeAsksFor)
 {
-    Com<IDirect3DTexture9> texture;
+    Held<IDirect3DTexture9> texture;
     ASSERT_EQ(device->CreateTexture(SIZE * 2, SIZE * 2, 0, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, texture.Out(), nullptr),
               D3D_OK);
     ASSERT_EQ(texture->GetLevelCount(), 6u);
@@ -114,7 +114,7 @@ TEST_F(TextureTest, CoordinatesAreDividedAndTransformed)
 
     const std::vector<DWORD> code =
         ShdAssemble("vs_1_1\ndcl_position v0\ndcl_texcoord v1\nmov oPos, v0\nmov oT0.xy, v1\nmov oT0.w, c0").tokens;
-    Com<IDirect3DVertexShader9> shader;
+    Held<IDirect3DVertexShader9> shader;
     ASSERT_EQ(device->CreateVertexShader(code.data(), shader.Out()), D3D_OK);
     device->SetVertexShader(shader);
     const float half[4] = {0, 0, 0, 0.5f};
@@ -127,7 +127,7 @@ TEST_F(TextureTest, CoordinatesAreDividedAndTransformed)
 
 TEST_F(TextureTest, LocksShowWhatIsThereAndChangeTheirRectangle)
 {
-    Com<IDirect3DTexture9> texture;
+    Held<IDirect3DTexture9> texture;
     ASSERT_EQ(device->CreateTexture(4, 4, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, texture.Out(), nullptr), D3D_OK);
     PaintLevel(texture, 0, 4, RED);
     const RECT corner = {2, 2, 4, 4};
@@ -152,7 +152,7 @@ TEST_F(TextureTest, UpdatesOneRectangleOfAllLevels)
 {
     for (const D3DPOOL pool : {D3DPOOL_MANAGED, D3DPOOL_SYSTEMMEM})
     {
-        Com<IDirect3DTexture9> texture, shown;
+        Held<IDirect3DTexture9> texture, shown;
         ASSERT_EQ(device->CreateTexture(8, 8, 2, 0, D3DFMT_A8R8G8B8, pool, texture.Out(), nullptr), D3D_OK);
         if (pool == D3DPOOL_SYSTEMMEM)
         {
@@ -196,7 +196,7 @@ TEST_F(TextureTest, UpdatesOneRectangleOfAllLevels)
 
 TEST_F(TextureTest, KeepsPixelsInMemoryOnlyWhileUpdatesCome)
 {
-    Com<IDirect3DTexture9> texture;
+    Held<IDirect3DTexture9> texture;
     ASSERT_EQ(device->CreateTexture(8, 8, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, texture.Out(), nullptr), D3D_OK);
     PaintLevel(texture, 0, 8, RED);
 
@@ -222,7 +222,7 @@ TEST_F(TextureTest, KeepsPixelsInMemoryOnlyWhileUpdatesCome)
 
 TEST_F(TextureTest, UpdatesWholeBlocksOfCompressedPixels)
 {
-    Com<IDirect3DTexture9> texture;
+    Held<IDirect3DTexture9> texture;
     ASSERT_EQ(device->CreateTexture(16, 8, 0, 0, D3DFMT_DXT1, D3DPOOL_MANAGED, texture.Out(), nullptr), D3D_OK);
     const auto paint = [&](WORD color, DWORD flags)
     {
@@ -250,7 +250,7 @@ TEST_F(TextureTest, UpdatesWholeBlocksOfCompressedPixels)
 
 TEST_F(TextureTest, CubesAreLookedUpByDirection)
 {
-    Com<IDirect3DCubeTexture9> cube;
+    Held<IDirect3DCubeTexture9> cube;
     ASSERT_EQ(device->CreateCubeTexture(2, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, cube.Out(), nullptr), D3D_OK);
     for (DWORD face = 0; face < 6; ++face)
     {
@@ -261,8 +261,8 @@ TEST_F(TextureTest, CubesAreLookedUpByDirection)
     }
     const std::vector<DWORD> vertexCode = ShdAssemble("vs_1_1\ndcl_position v0\nmov oPos, v0\nmov oT0, c0").tokens;
     const std::vector<DWORD> pixelCode = ShdAssemble("ps_1_1\ntex t0\nmov r0, t0").tokens;
-    Com<IDirect3DVertexShader9> vertexShader;
-    Com<IDirect3DPixelShader9> pixelShader;
+    Held<IDirect3DVertexShader9> vertexShader;
+    Held<IDirect3DPixelShader9> pixelShader;
     ASSERT_EQ(device->CreateVertexShader(vertexCode.data(), vertexShader.Out()), D3D_OK);
     ASSERT_EQ(device->CreatePixelShader(pixelCode.data(), pixelShader.Out()), D3D_OK);
     device->SetVertexShader(vertexShader);
@@ -285,8 +285,8 @@ TEST_F(TextureTest, CubesAreLookedUpByDirection)
 
 TEST_F(TextureTest, AreDrawnIntoCopiedAndReadBack)
 {
-    Com<IDirect3DTexture9> texture;
-    Com<IDirect3DSurface9> surface, back, depth;
+    Held<IDirect3DTexture9> texture;
+    Held<IDirect3DSurface9> surface, back, depth;
     ASSERT_EQ(
         device->CreateTexture(8, 4, 1, D3DUSAGE_RENDERTARGET, D3DFMT_X8R8G8B8, D3DPOOL_DEFAULT, texture.Out(), nullptr),
         D3D_OK);
@@ -332,7 +332,7 @@ TEST_F(TextureTest, AreDrawnIntoCopiedAndReadBack)
 
 TEST_F(TextureTest, SamplesAreResolvedIntoTheirAverage)
 {
-    Com<IDirect3DSurface9> samples, plain, back;
+    Held<IDirect3DSurface9> samples, plain, back;
     ASSERT_EQ(device->CreateRenderTarget(SIZE, SIZE, D3DFMT_A8R8G8B8, D3DMULTISAMPLE_4_SAMPLES, 0, FALSE, samples.Out(),
                                          nullptr),
               D3D_OK);

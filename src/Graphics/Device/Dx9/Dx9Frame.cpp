@@ -512,29 +512,28 @@ DdiResult Dx9DeviceImeCommand(Dx9Device& device, const DdiInputMethod& packet)
     const HWND window = device.window.handle;
     if (!window)
         return DdiResult::OK;
-    const auto list = static_cast<uint32_t>(packet.argument1);
-    const auto candidate = static_cast<uint32_t>(packet.argument2);
+    constexpr uint32_t LIST = 0;     // input methods have several, of which the game shows one
     switch (packet.operation)
     {
-    case 0:
+    case DdiImeOperation::TURN_OFF:
         ImeDisable(window);
         break;
-    case 1:
+    case DdiImeOperation::TURN_ON:
         ImeEnable(window);
         break;
-    case 2:
-        ImeCloseCandidates(window, list);
+    case DdiImeOperation::CLOSE_CANDIDATES:
+        ImeCloseCandidates(window, LIST);
         break;
-    case 3:
-        ImeSelectCandidate(window, list, candidate);
+    case DdiImeOperation::SELECT_CANDIDATE:
+        ImeSelectCandidate(window, LIST, packet.candidate);
         break;
-    case 4:
-        ImeSelectCandidatePage(window, list, candidate);
+    case DdiImeOperation::SELECT_PAGE:
+        ImeSelectCandidatePage(window, LIST, packet.candidate);
         break;
-    case 5:
+    case DdiImeOperation::CANCEL:
         ImeCancelComposition(window);
         break;
-    case 6:
+    case DdiImeOperation::COMPLETE:
         ImeCompleteComposition(window);
         break;
     default:

@@ -16,8 +16,8 @@ CharAttributeLists CharReadAttributes(const In::AttributeRanks& in);
 // What a character is.
 struct CharDefinition
 {
-    FileId modelFile = 0;
-    FileId skinFile = 0;
+    FileId modelFile = FILE_ID_NONE;
+    FileId skinFile = FILE_ID_NONE;
     uint32_t color = 0;
     uint32_t appearance = 0;
     uint32_t flags = 0;
