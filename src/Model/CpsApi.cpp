@@ -147,8 +147,8 @@ void CompositePlayerSetItem(HCompositePlayer handle, uint32_t compositeId, uint3
 {
     CICompositePlayer* composite = GetPlayerOrCurrent(handle);
     if (ED_CHECK(compositeId) && composite)
-        composite->SetItem({compositeId, 0, static_cast<uint8_t>(dyeSet), static_cast<uint16_t>(color),
-                            dyeSet ? ITEM_FLAG_DYED : 0});
+        composite->SetItem(
+            {compositeId, 0, static_cast<uint8_t>(dyeSet), static_cast<uint16_t>(color), dyeSet ? ITEM_FLAG_DYED : 0});
 }
 
 void CompositePlayerClearItems(HCompositePlayer handle)

@@ -10,8 +10,8 @@ namespace
 constexpr uint32_t LINK_NONE = COMPOSITE_LINKS, LINK_BOTH_HANDS = COMPOSITE_LINKS + 1;
 constexpr uint32_t LEFT_HAND = 0, RIGHT_HAND = 1;
 
-constexpr ModelLocationId LINK_LOCATIONS[COMPOSITE_LINKS] = {
-    ModelLocationId{0x0932B878}, ModelLocationId{0x5F19EA9B}, ModelLocationId{0x9A20}, ModelLocationId{0x002AE38F}};
+constexpr ModelLocationId LINK_LOCATIONS[COMPOSITE_LINKS] = {ModelLocationId{0x0932B878}, ModelLocationId{0x5F19EA9B},
+                                                             ModelLocationId{0x9A20}, ModelLocationId{0x002AE38F}};
 
 // Where items are held, by their types; all others aren't.
 uint32_t CompositeLinkPosition(uint32_t itemType)
@@ -20,10 +20,10 @@ uint32_t CompositeLinkPosition(uint32_t itemType)
     {
         uint8_t itemType;
         uint8_t link;
-    } LINKS[] = {{1, RIGHT_HAND},  {2, RIGHT_HAND},  {6, RIGHT_HAND},  {22, RIGHT_HAND}, {26, RIGHT_HAND},
-                 {27, RIGHT_HAND}, {28, RIGHT_HAND}, {36, RIGHT_HAND}, {42, RIGHT_HAND}, {5, LEFT_HAND},
-                 {12, LEFT_HAND},  {15, LEFT_HAND},  {35, LEFT_HAND},  {16, 2},          {24, 3},
-                 {32, LINK_BOTH_HANDS}};
+    } LINKS[] = {{1, RIGHT_HAND},  {2, RIGHT_HAND},  {6, RIGHT_HAND},  {22, RIGHT_HAND},
+                 {26, RIGHT_HAND}, {27, RIGHT_HAND}, {28, RIGHT_HAND}, {36, RIGHT_HAND},
+                 {42, RIGHT_HAND}, {5, LEFT_HAND},   {12, LEFT_HAND},  {15, LEFT_HAND},
+                 {35, LEFT_HAND},  {16, 2},          {24, 3},          {32, LINK_BOTH_HANDS}};
     for (const auto& row : LINKS)
         if (row.itemType == itemType)
             return row.link;

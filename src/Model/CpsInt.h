@@ -110,7 +110,8 @@ namespace Composite
 // Coloured; with a mask only where that says so.
 void ITextureBlit(HModel model, HGrTexture component, const CompositeBlit& blit, const ColorAdjust& color,
                   HGrTexture mask);
-bool ValidateComposite(uint32_t profession, uint32_t compositeId);     // CpsPlayer: whether such a character can wear it
+bool ValidateComposite(uint32_t profession,
+                       uint32_t compositeId);     // CpsPlayer: whether such a character can wear it
 }
 void CompositeAdjustColors(HGrTexture texture, const ColorAdjust& color);
 
@@ -215,8 +216,8 @@ private:
     struct Slot
     {
         ItemId item{};
-        ModelItem shown;           // the item's, or the costume's
-        uint32_t costume = 0;      // a composite id that covers the item
+        ModelItem shown;          // the item's, or the costume's
+        uint32_t costume = 0;     // a composite id that covers the item
     };
     struct Link
     {
@@ -280,8 +281,8 @@ private:
         CompositeComponent item;
         bool showsOwn = true;
         bool showsItem = true;
-        bool isWaiting = false;                     // for full textures
-        std::optional<uint32_t> itemFlags;          // ModelGetFileFlags of the item's geometry, while it shows
+        bool isWaiting = false;                // for full textures
+        std::optional<uint32_t> itemFlags;     // ModelGetFileFlags of the item's geometry, while it shows
     };
 
     CICompositePlayer(const Body& body, CompositeResolution resolution, uint32_t appearance, bool onlyLoadedItems);

@@ -84,8 +84,9 @@ const char* CompositePlayerCheckAssets(CompositeList skeletons, const Body& body
 // The body of an appearance, or the next one for which there is everything.
 std::optional<Body> CompositePlayerFindAssets(CompositeList skeletons, uint32_t appearance)
 {
-    const auto log = [](const char* what, const Body& body)
-    { LogPrint(LOG_INFO, "Composite: %s [race %u, sex %u, profession %u]", what, body.set, body.sex, body.profession); };
+    const auto log = [](const char* what, const Body& body) {
+        LogPrint(LOG_INFO, "Composite: %s [race %u, sex %u, profession %u]", what, body.set, body.sex, body.profession);
+    };
     const Body wanted = {GetField(appearance, APPEARANCE_BODY_SET) % BODY_SETS, GetField(appearance, APPEARANCE_SEX),
                          GetField(appearance, APPEARANCE_PROFESSION) % PROFESSION_COUNT};
     for (uint32_t step = 0; step < BODY_SETS * SEXES * PROFESSION_COUNT; ++step)
@@ -131,7 +132,8 @@ float CompositePlayerGetScale(uint32_t appearance, const Body& body)
     constexpr float SCALES[PROFESSION_COUNT] = {1.0f, 1.05f, 1.0f, 0.95f, 1.03f, 1.05f, 1.05f, 1.0f, 1.03f, 1.0f, 1.0f};
     constexpr float SPREAD = 0.08f, SMALLER = 0.06f, STEP = 0.06666667f;
     const float low = SCALES[body.profession] - SPREAD - (body.sex == FEMALE ? SMALLER : 0);
-    const uint32_t height = GetField(appearance, APPEARANCE_BODY_SCALE) ^ 8;     // a signed number of four bits, from -8
+    const uint32_t height =
+        GetField(appearance, APPEARANCE_BODY_SCALE) ^ 8;     // a signed number of four bits, from -8
     return low + static_cast<float>(height) * (2 * SPREAD) * STEP;
 }
 
@@ -272,8 +274,8 @@ void CICompositePlayer::MakeFace()
 
 void CICompositePlayer::MakeHair()
 {
-    const AppearanceChoice style = ConstCharSplitField2Value(GetField(m_appearance, APPEARANCE_HAIR_STYLE),
-                                                             m_body.profession, m_body.sex);
+    const AppearanceChoice style =
+        ConstCharSplitField2Value(GetField(m_appearance, APPEARANCE_HAIR_STYLE), m_body.profession, m_body.sex);
     const Body body = {style.set.value_or(m_body.set), m_body.sex, m_body.profession};
     m_components[COMPOSITE_HAIR].own.clothesColor = GetHairColor(m_appearance, m_body);
     InitOwn(COMPOSITE_HAIR, Choose(ListOfSex(COMPOSITE_LIST_HAIR, body), style.choice));
@@ -475,8 +477,7 @@ CompositeItems CICompositePlayer::GetItems() const
 
 void CICompositePlayer::SetEmblem(uint32_t teamColor, const EmblemDesign* design)
 {
-    const std::span<const uint16_t> capes =
-        CompositeDataGetList(COMPOSITE_LIST_EMBLEM, m_body.set, m_body.profession);
+    const std::span<const uint16_t> capes = CompositeDataGetList(COMPOSITE_LIST_EMBLEM, m_body.set, m_body.profession);
     if (capes.empty())
     {
         LogPrint(LOG_FAILURE, "Composite: no emblems found for profession %u", m_body.profession);
@@ -601,7 +602,8 @@ FileId CICompositePlayer::GetCompositeGeometry(uint32_t compositeId, const CICom
     const FileId either = entry->files[COMPOSITE_FIELD_EITHER];
     const FileId file = either != FILE_ID_NONE ? either : entry->files[CompositeFieldOf(sex)];
     if (file == FILE_ID_NONE)
-        LogPrint(LOG_FAILURE, "CICompositePlayer::GetCompositeGeometry(): Composite id %u does not have a geometry file.",
+        LogPrint(LOG_FAILURE,
+                 "CICompositePlayer::GetCompositeGeometry(): Composite id %u does not have a geometry file.",
                  compositeId);
     return file;
 }
@@ -625,7 +627,8 @@ HModel CICompositePlayer::CreateItemModel(const CICompositePlayer* composite, co
     const FileId geometry = entry->files[CompositeFieldOf(sex)];
     if (geometry == FILE_ID_NONE)
     {
-        LogPrint(LOG_FAILURE, "CICompositePlayer::CreateItemModel(): No geometry defined for composite id %u.", item.id);
+        LogPrint(LOG_FAILURE, "CICompositePlayer::CreateItemModel(): No geometry defined for composite id %u.",
+                 item.id);
         return CreateEmptyModel();
     }
     const uint32_t profession = entry->Profession() % PROFESSION_COUNT;

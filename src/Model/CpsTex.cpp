@@ -13,13 +13,12 @@ constexpr uint32_t BLEND_COLOR = IMG_BLT_BLEND | IMG_BLT_KEEP_ALPHA;
 constexpr uint32_t BLEND_ALPHA = IMG_BLT_BLEND | IMG_BLT_KEEP_COLOR;
 
 // How borders of emblems are coloured, from the first one on; 0 is no border. The first two are stored the other way round.
-constexpr ColorAdjust BORDERS[] = {{0.15f, 0.6f, 0.0f, 0.0f, 1.0f}, {0.15f, 1.0f, 0.8f, 0.65f, 1.0f},
-                                   {0.15f, 1.0f, 0.6f, 0.9f, 0.4f}, {0.15f, 0.9f, 0.0f, 0.9f, 0.35f},
-                                   {0.15f, 1.0f, 3.8f, 0.8f, 0.5f}, {0.15f, 0.8f, 2.2f, 0.6f, 0.7f},
-                                   {0.15f, 0.5f, 5.0f, 1.0f, 0.2f}, {0.15f, 1.0f, 0.5f, 0.8f, 0.7f},
-                                   {0.15f, 0.0f, 0.0f, 0.0f, 0.0f}, {0.3f, 0.8f, 0.0f, 0.0f, 1.0f},
-                                   {0.15f, 1.0f, 5.8f, 0.7f, 0.6f}, {0.3f, 1.0f, 0.0f, 0.0f, 1.0f},
-                                   {0.9f, 1.0f, 2.8f, 0.9f, 1.0f}};
+constexpr ColorAdjust BORDERS[] = {
+    {0.15f, 0.6f, 0.0f, 0.0f, 1.0f},  {0.15f, 1.0f, 0.8f, 0.65f, 1.0f}, {0.15f, 1.0f, 0.6f, 0.9f, 0.4f},
+    {0.15f, 0.9f, 0.0f, 0.9f, 0.35f}, {0.15f, 1.0f, 3.8f, 0.8f, 0.5f},  {0.15f, 0.8f, 2.2f, 0.6f, 0.7f},
+    {0.15f, 0.5f, 5.0f, 1.0f, 0.2f},  {0.15f, 1.0f, 0.5f, 0.8f, 0.7f},  {0.15f, 0.0f, 0.0f, 0.0f, 0.0f},
+    {0.3f, 0.8f, 0.0f, 0.0f, 1.0f},   {0.15f, 1.0f, 5.8f, 0.7f, 0.6f},  {0.3f, 1.0f, 0.0f, 0.0f, 1.0f},
+    {0.9f, 1.0f, 2.8f, 0.9f, 1.0f}};
 
 constexpr float TEAM_PATTERN_SHADE = 0.25f;     // by which a pattern in a team's colour is darker
 

@@ -60,10 +60,10 @@ public:
     // Null for nothing.
     HGrGeoset Make() const
     {
-        return m_indices.empty() ? nullptr
-                                 : GrGeosetCreate(static_cast<uint32_t>(m_vertices.size()),
-                                                  GR_FVF_POSITION | GR_FVF_NORMAL, m_vertices.data(),
-                                                  static_cast<uint32_t>(m_indices.size()), m_indices.data());
+        return m_indices.empty()
+                   ? nullptr
+                   : GrGeosetCreate(static_cast<uint32_t>(m_vertices.size()), GR_FVF_POSITION | GR_FVF_NORMAL,
+                                    m_vertices.data(), static_cast<uint32_t>(m_indices.size()), m_indices.data());
     }
 
 private:
@@ -282,8 +282,8 @@ HGrGeoset MakeSkin(const MdlGeoset& geoset)
         vertices.push_back({ReadAttribute<Vec3>(geoset, i, GR_FVF_POSITION), range,
                             COLORS[std::min<size_t>(bones, std::size(COLORS) - 1)]});
     }
-    return MakeLike(geoset, GR_FVF_POSITION | GR_FVF_MATRIX_INDEX | GR_FVF_COLOR, vertices.data(),
-                    geoset.vertexCount, geoset.indices[0]);
+    return MakeLike(geoset, GR_FVF_POSITION | GR_FVF_MATRIX_INDEX | GR_FVF_COLOR, vertices.data(), geoset.vertexCount,
+                    geoset.indices[0]);
 }
 
 // ---- Textures that show their levels ---------------------------------------------------------------------------------------
@@ -465,10 +465,7 @@ private:
         m_heldMaterials.emplace_back(GrBuildColorMaterialEx(argb, materialFlags, 0));
         Add(geoset, m_heldMaterials.back().get());
     }
-    HGrMaterial ColorMaterial(uint32_t argb)
-    {
-        return m_heldMaterials.emplace_back(GrBuildColorMaterial(argb)).get();
-    }
+    HGrMaterial ColorMaterial(uint32_t argb) { return m_heldMaterials.emplace_back(GrBuildColorMaterial(argb)).get(); }
     HGrMaterial LineMaterial()
     {
         const GrMatLayer layer = {ModelMaterialDefaultsGet().white.get(), GR_OP_REPLACE, GR_LAYER_NEW_GROUP, 0, 0};

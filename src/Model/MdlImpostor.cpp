@@ -156,8 +156,7 @@ std::optional<Frame> FrameOf(const MdlSkeletonContent& skeleton)
 Vec3 EyeOf(const Entry& entry, const EntryState& state, size_t view)
 {
     const float distance = entry.skeleton->content->impostorDistance;
-    return state.position +
-           Vec3{VIEW_DIRECTIONS[view].x * distance, VIEW_DIRECTIONS[view].y * distance, -EYE_HEIGHT};
+    return state.position + Vec3{VIEW_DIRECTIONS[view].x * distance, VIEW_DIRECTIONS[view].y * distance, -EYE_HEIGHT};
 }
 
 void DrawView(const Entry& entry, EntryState& state, size_t number)
@@ -206,10 +205,9 @@ void DrawView(const Entry& entry, EntryState& state, size_t number)
     GrTransPop(GR_TRANS_VIEW);
     GrTransPop(GR_TRANS_PROJECTION);
 
-    const GrMatLayer layer = {view.texture.get(), GR_OP_BLEND,
-                              GR_LAYER_ALPHA_13 | GR_LAYER_ALPHA_A | GR_LAYER_CLAMP_U | GR_LAYER_CLAMP_V |
-                                  GR_LAYER_TRANSFORM,
-                              0, 0};
+    const GrMatLayer layer = {
+        view.texture.get(), GR_OP_BLEND,
+        GR_LAYER_ALPHA_13 | GR_LAYER_ALPHA_A | GR_LAYER_CLAMP_U | GR_LAYER_CLAMP_V | GR_LAYER_TRANSFORM, 0, 0};
     view.material.reset(GrMaterialCreate({&layer, 1}, GR_MATERIAL_TWO_SIDED));
 }
 
@@ -448,7 +446,8 @@ void MdlImpostorMove(const MdlInstance& instance)
     if (SectorOf(forward.x, forward.y) == registration->entry->first.sector)
         return;
     const float length = std::hypot(forward.x, forward.y);
-    const auto entry = AcquireEntry(instance, length > 0 ? Vec3{forward.x / length, forward.y / length, 0} : Vec3{0, 1, 0});
+    const auto entry =
+        AcquireEntry(instance, length > 0 ? Vec3{forward.x / length, forward.y / length, 0} : Vec3{0, 1, 0});
     if (!entry)
         return;
     const auto old = std::exchange(registration->entry, *entry);
@@ -468,9 +467,10 @@ bool MdlImpostorAnimate(MdlInstance& instance, std::vector<HGrModel>* list, uint
     const size_t number = SectorOf(way.x, way.y);
     View& view = entry.views[number];
 
-    const bool isFar = Vec3LengthSquared(way) >= instance.impostorDistance &&
-                       (view.material || std::ranges::any_of(State().sheets, [&](const auto& sheet)
-                                                             { return GrTextureSheetCanFit(sheet.get(), entry.frame.size); }));
+    const bool isFar =
+        Vec3LengthSquared(way) >= instance.impostorDistance &&
+        (view.material || std::ranges::any_of(State().sheets, [&](const auto& sheet)
+                                              { return GrTextureSheetCanFit(sheet.get(), entry.frame.size); }));
     if (registration->lastClock < 0)
     {
         registration->lastClock = clock;
@@ -479,8 +479,8 @@ bool MdlImpostorAnimate(MdlInstance& instance, std::vector<HGrModel>* list, uint
     if (!(animateFlags & MODEL_ANIMATE_SAME_DETAIL))
     {
         const int64_t since = clock - std::exchange(registration->lastClock, clock);
-        registration->fade = static_cast<MdlTime>(
-            std::clamp<int64_t>(registration->fade + (isFar ? since : -since), 0, FADE));
+        registration->fade =
+            static_cast<MdlTime>(std::clamp<int64_t>(registration->fade + (isFar ? since : -since), 0, FADE));
     }
     const auto showModel = [&]
     {

@@ -235,6 +235,8 @@ bool MdlReadFile(std::span<const uint8_t> bytes, const FileRef& file, MdlSkeleto
 
 bool MdlHasWholeSkeleton(std::span<const uint8_t> bytes)
 {
+    if (!MdlIsModelType(RiffGetFileType(bytes)))
+        return false;
     MdlChunks chunks(bytes);
     const LoadedSkeleton loaded = ReadSkeleton(chunks);
     return loaded.result == MDL_LOADED && !loaded.content->sequences.empty();

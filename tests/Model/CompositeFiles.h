@@ -29,8 +29,8 @@ enum TestComposite : uint32_t
     BODY_FACE,
     BODY_HAIR,
     ITEM_CHEST,
-    ITEM_OVER_CHEST,      // shown with the body's own
-    ITEM_PAINTED,         // has no geometry
+    ITEM_OVER_CHEST,     // shown with the body's own
+    ITEM_PAINTED,        // has no geometry
     ITEM_HAT,
     ITEM_MASK,
     ITEM_UNRELEASED,
@@ -100,8 +100,13 @@ protected:
             data.Add(kind, {{0, geometry}});
         };
         addBody(COMPOSITE_LIST_SKELETON, SKELETON_FILE);
-        for (const auto& [id, kind] : {std::pair(BODY_CHEST, 3u), {BODY_FEET, 4u}, {BODY_HANDS, 5u}, {BODY_LEGS, 6u},
-                                       {BODY_CAPE, 9u}, {BODY_FACE, 11u}, {BODY_HAIR, 13u}})
+        for (const auto& [id, kind] : {std::pair(BODY_CHEST, 3u),
+                                       {BODY_FEET, 4u},
+                                       {BODY_HANDS, 5u},
+                                       {BODY_LEGS, 6u},
+                                       {BODY_CAPE, 9u},
+                                       {BODY_FACE, 11u},
+                                       {BODY_HAIR, 13u}})
             addBody(kind, GeometryOf(id));
         data.Add(15, {{0, GeometryOf(ITEM_CHEST)}, {1, CLOTH}});
         data.Add(15, {{0, GeometryOf(ITEM_OVER_CHEST)}}, COMPOSITE_ADDITIVE);

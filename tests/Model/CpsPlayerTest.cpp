@@ -41,7 +41,8 @@ TEST_F(CpsPlayer, ClothesReplaceTheBodyBelowOrLieOverIt)
     EXPECT_EQ(Wear(ITEM_CHEST), With(NAKED, {ITEM_CHEST}, BODY_CHEST));
     EXPECT_EQ(Wear(ITEM_OVER_CHEST), With(NAKED, {ITEM_OVER_CHEST}));
     EXPECT_EQ(Wear(ITEM_PAINTED), NAKED);
-    for (const uint32_t refused : {uint32_t{ITEM_UNRELEASED}, uint32_t{ITEM_OF_OTHERS}, uint32_t{BODY_SKELETON}, 60000u})
+    for (const uint32_t refused :
+         {uint32_t{ITEM_UNRELEASED}, uint32_t{ITEM_OF_OTHERS}, uint32_t{BODY_SKELETON}, 60000u})
         EXPECT_EQ(Wear(refused), NAKED) << refused;
     Wear(ITEM_CHEST);
     CompositePlayerClearItems(m_knight.get());

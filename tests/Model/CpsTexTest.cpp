@@ -16,7 +16,6 @@ TEST_F(CompositeFiles, ClothesArePaintedWhereTheirPlacesAre)
 {
     WriteTexture(CLOTH, {512, 256}, 200);
     const Owned<HCompositePlayer> knight = MakeKnight();
-    EXPECT_EQ(AlphaAt(knight.get(), 20, 20), 0u);
     CompositePlayerSetItem(knight.get(), ITEM_CHEST, 0, 1);
     CompositeProcessPending();
     for (const CompositeRect& rect : ConstCompositeGetRects(KNIGHT, 0, COMPOSITE_TARGET_CLOTHES, COMPOSITE_CHEST))

@@ -93,7 +93,7 @@ TEST_F(MdlArchive, ExpandedStreamsComeFromTheCompactOne)
 // A model may be expanded, or loaded, while the expansion of its animation file is damaged.
 TEST_F(MdlArchive, DamagedAnimationFilesAreExpandedAnew)
 {
-    constexpr FileId ANIMATION{IdNumber(FIRST) + 1};
+    constexpr FileId ANIMATION = SECOND;
     ChunkedFile person, walk, damaged;
     person.Add(MDL_COMPACT_SKELETON, CompactSkeleton({{9, 0, MDL_SECOND}}).Chunk());
     char16_t name[FILE_ID_NAME_SIZE];

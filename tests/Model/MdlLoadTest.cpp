@@ -73,9 +73,11 @@ TEST(MdlLoad, MotionsOfOtherSkeletonsAreRefused)
     root.Write("walk.mdl", Save({}, {}));
     root.Write("user.mdl", Save({}, {}, {u"walk.mdl"}));
     root.Write("other.mdl", Save(other, {}, {u"walk.mdl"}));
-    const MdlFileRecords user = ModelFileLoad(u"C:\\user.mdl");
+    MdlFileRecords user = ModelFileLoad(u"C:\\user.mdl");
     EXPECT_EQ(user.skeleton->content->motions.size(), 2u);
     EXPECT_TRUE(ModelFileLoad(u"C:\\other.mdl").skeleton->content->sequences.empty());
+    user = {};
+    ModelDataFlush();
 }
 
 TEST(MdlLoad, WhatCannotBeLoadedIsEmpty)

@@ -285,12 +285,21 @@ public:
 
 private:
     static constexpr uint16_t PLAIN = 57400;
-    static constexpr ModelItem ITEMS[] = {
-        {},
-        {420500, 27, 0, PLAIN, 0}, {420590, 24, 0, PLAIN, 0}, {420530, 5, 0, PLAIN, 0},  {},
-        {420540, 22, 0, PLAIN, 0}, {420595, 12, 0, PLAIN, 0}, {420560, 35, 0, PLAIN, 0}, {},
-        {420550, 26, 0, PLAIN, 0}, {},                        {420520, 15, 0, PLAIN, 0}, {},
-        {420580, 32, 0, PLAIN, 0}, {}};
+    static constexpr ModelItem ITEMS[] = {{},
+                                          {420500, 27, 0, PLAIN, 0},
+                                          {420590, 24, 0, PLAIN, 0},
+                                          {420530, 5, 0, PLAIN, 0},
+                                          {},
+                                          {420540, 22, 0, PLAIN, 0},
+                                          {420595, 12, 0, PLAIN, 0},
+                                          {420560, 35, 0, PLAIN, 0},
+                                          {},
+                                          {420550, 26, 0, PLAIN, 0},
+                                          {},
+                                          {420520, 15, 0, PLAIN, 0},
+                                          {},
+                                          {420580, 32, 0, PLAIN, 0},
+                                          {}};
 };
 }
 

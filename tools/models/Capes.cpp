@@ -45,8 +45,9 @@ struct Sign
 
 std::vector<Sign> ReadSigns(std::istringstream& words)
 {
-    const auto point = [](const std::string& word)
-    { return Vec2{std::stof(word), std::stof(word.substr(word.find(',') + 1))}; };
+    const auto point = [](const std::string& word) {
+        return Vec2{std::stof(word), std::stof(word.substr(word.find(',') + 1))};
+    };
     std::vector<Sign> signs;
     for (std::string word; words >> word;)
     {
@@ -119,8 +120,8 @@ bool MakeFile(const std::string& kind, FileId file, const std::vector<Sign>& sig
     else if (kind == "trim")
         picture = Draw(WIDTH, 0, color, [&](const Vec2& at) { return CoverOf(signs, at); });
     else if (kind == "emblem")
-        picture = Draw(HEIGHT, BACK - HEIGHT / 2.0f, color,
-                       [&](const Vec2& at) { return HALF_COVER * CoverOf(signs, at); });
+        picture =
+            Draw(HEIGHT, BACK - HEIGHT / 2.0f, color, [&](const Vec2& at) { return HALF_COVER * CoverOf(signs, at); });
     else
         throw std::runtime_error("unknown word " + kind);
     return output.SaveTexture(file, picture, false, false);

@@ -319,8 +319,9 @@ private:
         for (Ring& ring : piece.rings)
         {
             ring.centre = Mirrored(ring.centre);
-            isLeft |= ring.bones[0] == ring.bones[2] &&
-                      std::ranges::any_of(ring.bones[0], [&](uint8_t bone) { return bones[bone].name.ends_with(".l"); });
+            isLeft |=
+                ring.bones[0] == ring.bones[2] &&
+                std::ranges::any_of(ring.bones[0], [&](uint8_t bone) { return bones[bone].name.ends_with(".l"); });
             for (BoneNumbers& place : ring.bones)
                 for (uint8_t& bone : place)
                     bone = static_cast<uint8_t>(BoneNumber(MirroredName(bones[bone].name)));
@@ -551,8 +552,9 @@ Part FitPart(const Part& part, const Description& from, const Description& to, i
     // Spots go with the bone that is nearest.
     for (Spot& spot : fitted.spots)
     {
-        const auto distance = [&](const Bone& bone)
-        { return Vec3LengthSquared((spot.centre - bone.pivot) * Vec3{1, 1, 0.5f}); };
+        const auto distance = [&](const Bone& bone) {
+            return Vec3LengthSquared((spot.centre - bone.pivot) * Vec3{1, 1, 0.5f});
+        };
         const auto nearest = std::ranges::min_element(from.bones, {}, distance);
         spot.centre = fit(spot.centre, {static_cast<uint8_t>(nearest - from.bones.begin())});
     }

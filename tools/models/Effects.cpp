@@ -139,8 +139,8 @@ bool MakeEffects(const std::string& path, const Palette& palette, const Output& 
                     active.push_back(layer);
         const auto isTint = [&](uint32_t layer) { return layers[layer].isTint; };
         table.Point(places[i]);
-        const size_t record =
-            table.Put(std::array<uint32_t, 7>{std::ranges::any_of(active, isTint), static_cast<uint32_t>(active.size())});
+        const size_t record = table.Put(
+            std::array<uint32_t, 7>{std::ranges::any_of(active, isTint), static_cast<uint32_t>(active.size())});
         const auto column = [&](size_t field, const auto& valueOf)
         {
             table.Point(record + field * sizeof(uint32_t));

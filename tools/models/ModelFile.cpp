@@ -76,8 +76,14 @@ private:
         for (const Light& light : m_content.lights)
         {
             const auto byte = [](float part) { return static_cast<uint8_t>(part * 255 + 0.5f); };
-            m_out.Write(MdlLight{0, byte(light.color.red), byte(light.color.green), byte(light.color.blue),
-                                 light.intensity, light.range / 4, light.range, {}});
+            m_out.Write(MdlLight{0,
+                                 byte(light.color.red),
+                                 byte(light.color.green),
+                                 byte(light.color.blue),
+                                 light.intensity,
+                                 light.range / 4,
+                                 light.range,
+                                 {}});
         }
     }
 
@@ -87,8 +93,8 @@ private:
         constexpr uint8_t HAS_MASK = 0x20;
         const std::vector<FileMaterial>& materials = m_content.materials;
         for (const FileMaterial& material : materials)
-            m_out.Write(MdlFileMaterial{material.isTwoSided ? uint8_t{MDL_FILE_MATERIAL_TWO_SIDED} : uint8_t{0}, 0, 0,
-                                        0, 1});
+            m_out.Write(
+                MdlFileMaterial{material.isTwoSided ? uint8_t{MDL_FILE_MATERIAL_TWO_SIDED} : uint8_t{0}, 0, 0, 0, 1});
         for (size_t i = 0; i < materials.size(); ++i)
             m_out.U16(LIT);
         for (size_t i = 0; i < materials.size(); ++i)

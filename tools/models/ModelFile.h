@@ -24,8 +24,8 @@ struct FileMesh
 struct FileContentOf
 {
     uint32_t id = 0;
-    uint32_t identity = 0;       // of the skeleton that it fits
-    float height = 72;           // which says what is a detail
+    uint32_t identity = 0;             // of the skeleton that it fits
+    float height = 72;                 // which says what is a detail
     std::vector<uint8_t> skeleton;     // none: geometry only
     std::vector<FileMaterial> materials;
     std::vector<FileMesh> meshes;

@@ -26,11 +26,11 @@ struct Corner
 {
     Vec3 position;
     Vec3 normal;
-    float light = 1;              // that reaches it
-    float along = 0;              // of the piece, from 0 to 1
-    bool isInner = false;         // of the inside that one can look into
-    bool isHidden = false;        // for good, in another piece
-    Vec3 drawn = {};              // where the mesh has it: hidden ones lie below the surface
+    float light = 1;           // that reaches it
+    float along = 0;           // of the piece, from 0 to 1
+    bool isInner = false;      // of the inside that one can look into
+    bool isHidden = false;     // for good, in another piece
+    Vec3 drawn = {};           // where the mesh has it: hidden ones lie below the surface
     BoneNumbers bones = {};
 };
 struct Patch
@@ -168,7 +168,8 @@ Patch MakeTube(const Piece& piece, float detail)
 Patch MakeBall(const Piece& piece, float detail)
 {
     const float around = 2 * PI * std::max({piece.size.x, piece.size.y, piece.size.z});
-    const size_t sides = std::clamp<size_t>(static_cast<size_t>(around / (detail * 0.55f)), 8, 20), rows = sides * 3 / 5;
+    const size_t sides = std::clamp<size_t>(static_cast<size_t>(around / (detail * 0.55f)), 8, 20),
+                 rows = sides * 3 / 5;
     Patch patch = {&piece, rows + 1, sides + 1};
     for (size_t r = 0; r <= rows; ++r)
     {
@@ -189,8 +190,9 @@ Patch MakeBall(const Piece& piece, float detail)
 void AddBox(const Piece& piece, std::vector<Patch>& patches)
 {
     const Vec3 centre = piece.rings[0].centre;
-    const auto corner = [&](float x, float y, float z)
-    { return centre + piece.size * Vec3{x * (z > 0 ? 1 - piece.taper : 1), y, z}; };
+    const auto corner = [&](float x, float y, float z) {
+        return centre + piece.size * Vec3{x * (z > 0 ? 1 - piece.taper : 1), y, z};
+    };
     int number = 0;
     for (const Vec3& face :
          {Vec3{1, 0, 0}, Vec3{-1, 0, 0}, Vec3{0, 1, 0}, Vec3{0, -1, 0}, Vec3{0, 0, 1}, Vec3{0, 0, -1}})
@@ -365,8 +367,7 @@ public:
         {
             const Vec3 from = at.position - spot.centre;
             const float out = Length({from.x / spot.size.x, from.y / spot.size.y, from.z / spot.size.z});
-            const float soft =
-                std::max(texel / std::min({spot.size.x, spot.size.y, spot.size.z}), spot.soft);
+            const float soft = std::max(texel / std::min({spot.size.x, spot.size.y, spot.size.z}), spot.soft);
             lay(spot.paint, (1 - out) / soft + 0.5f);
         }
         pixel.color = Shade(pixel.color, BrightnessAt(at, piece, around), at, piece.paint.dye == Dye::SKIN);
@@ -391,7 +392,8 @@ public:
             const float row = at.along * piece.cellRows, down = std::floor(row);
             const float column = around * piece.cellColumns + (static_cast<int>(down) & 1 ? 0.5f : 0.0f),
                         right = std::floor(column);
-            const auto joint = [](float part, float count) { return count > 1 ? Soft(1 - 9 * std::min(part, 1 - part)) : 0; };
+            const auto joint = [](float part, float count)
+            { return count > 1 ? Soft(1 - 9 * std::min(part, 1 - part)) : 0; };
             const float edge = std::max(joint(row - down, piece.cellRows), joint(column - right, piece.cellColumns));
             const float own = Spots({down * 3.1f + 0.5f, right * 5.3f + 0.5f, piece.cellRows});
             bright += piece.cellDepth * ((own - 0.5f) * (1 - edge) - 0.75f * edge);
@@ -445,8 +447,7 @@ float Unfocused(float part)
 // Half a texel inside, so that neighbours don't show.
 float PlaceIn(uint32_t texel, uint32_t size, size_t count, const Piece& piece)
 {
-    const float part =
-        std::clamp((static_cast<float>(texel) - 0.5f) / static_cast<float>(size - 2), 0.0f, 1.0f);
+    const float part = std::clamp((static_cast<float>(texel) - 0.5f) / static_cast<float>(size - 2), 0.0f, 1.0f);
     return (piece.focus > 0 ? Focused(part) : part) * static_cast<float>(count - 1);
 }
 
@@ -458,10 +459,11 @@ public:
         : m_columns(patch.w / 2 + 2), m_lights(size_t{patch.h / 2 + 2} * m_columns)
     {
         for (size_t i = 0; i < m_lights.size(); ++i)
-            m_lights[i] = LightAt(body,
-                                  patch.Between(PlaceIn(static_cast<uint32_t>(i / m_columns) * 2, patch.h, patch.rows, *patch.piece),
-                                                PlaceIn(static_cast<uint32_t>(i % m_columns) * 2, patch.w, patch.columns, *patch.piece)),
-                                  hand);
+            m_lights[i] = LightAt(
+                body,
+                patch.Between(PlaceIn(static_cast<uint32_t>(i / m_columns) * 2, patch.h, patch.rows, *patch.piece),
+                              PlaceIn(static_cast<uint32_t>(i % m_columns) * 2, patch.w, patch.columns, *patch.piece)),
+                hand);
     }
     float At(uint32_t x, uint32_t y) const
     {
@@ -575,8 +577,9 @@ Mesh MakeMesh(const std::vector<const Patch*>& patches, const auto& uvOf)
     };
     for (const Place& square : squares)
     {
-        const auto number = [&](size_t down, size_t right)
-        { return numbers[{square.patch, square.row + down, square.column + right}]; };
+        const auto number = [&](size_t down, size_t right) {
+            return numbers[{square.patch, square.row + down, square.column + right}];
+        };
         addTriangle(number(0, 0), number(1, 0), number(0, 1));
         addTriangle(number(0, 1), number(1, 0), number(1, 1));
     }
@@ -624,7 +627,8 @@ Shape MakeShape(const Part& part, const ShapeOptions& options)
         return static_cast<float>(start + 1) + part * static_cast<float>(size - 2);
     };
     shape.mesh = MakeMesh({painted.begin(), painted.end()},
-                          [&](const Patch& patch, size_t row, size_t column) {
+                          [&](const Patch& patch, size_t row, size_t column)
+                          {
                               const size_t across = patch.piece->isMirrored ? patch.columns - 1 - column : column;
                               return Vec2{placeOf(*patch.piece, patch.x, patch.w, across, patch.columns),
                                           placeOf(*patch.piece, patch.y, patch.h, row, patch.rows)};

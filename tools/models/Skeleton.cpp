@@ -190,7 +190,8 @@ private:
             const uint32_t above = DepthOf(bones[i].parent);
             const uint32_t parent = m_options.isBase ? static_cast<uint32_t>(bones[i].parent + 1) : depth - above;
             const auto points = static_cast<uint32_t>(std::ranges::count(m_model.points, i, &Point::bone));
-            const bool isLight = std::ranges::any_of(m_model.lights, [i](const Light& light) { return light.bone == i; });
+            const bool isLight =
+                std::ranges::any_of(m_model.lights, [i](const Light& light) { return light.bone == i; });
             out.Write(MdlFileBone{Turned(bones[i].pivot), parent | points << MDL_BONE_LOCATIONS_SHIFT |
                                                               (isLight ? uint32_t{MDL_BONE_LIGHT} : 0)});
             depth = above + 1;

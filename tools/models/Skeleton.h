@@ -7,8 +7,8 @@
 
 struct SkeletonOptions
 {
-    bool isBase = false;             // people are put together on it
-    uint32_t ownLocation = 0;        // where the model is linked to others
+    bool isBase = false;          // people are put together on it
+    uint32_t ownLocation = 0;     // where the model is linked to others
 };
 std::vector<uint8_t> MakeSkeletonChunk(const Description& model, const SkeletonOptions& options);
 

@@ -48,7 +48,10 @@ std::vector<Section> MakeSections(const Piece& piece, float detail)
     const std::vector<Ring>& rings = piece.rings;
     std::vector<Section> sections;
     const auto ring = [&](size_t i, int by) -> const Ring&
-    { return rings[static_cast<size_t>(std::clamp<int>(static_cast<int>(i) + by, 0, static_cast<int>(rings.size()) - 1))]; };
+    {
+        return rings[static_cast<size_t>(
+            std::clamp<int>(static_cast<int>(i) + by, 0, static_cast<int>(rings.size()) - 1))];
+    };
     for (size_t i = 0; i + 1 < rings.size(); ++i)
     {
         const float length = Length(rings[i + 1].centre - rings[i].centre);

@@ -5,7 +5,7 @@
 
 namespace
 {
-constexpr uint32_t FINENESS = 4;     // dots for each pixel, each way
+constexpr uint32_t FINENESS = 4;                  // dots for each pixel, each way
 constexpr Vec3 LIGHT = {-0.45f, 0.35f, 0.8f};     // toward it: from the left, above
 constexpr float AMBIENT = 0.52f, SUN = 0.62f;
 
@@ -54,8 +54,8 @@ public:
                 float mask = 0;
                 for (uint32_t dot = 0; dot < FINENESS * FINENESS; ++dot)
                 {
-                    const Dot& one = m_dots[size_t{y * FINENESS + dot / FINENESS} * m_side + x * FINENESS +
-                                            dot % FINENESS];
+                    const Dot& one =
+                        m_dots[size_t{y * FINENESS + dot / FINENESS} * m_side + x * FINENESS + dot % FINENESS];
                     if (one.depth == std::numeric_limits<float>::lowest())
                         continue;
                     sum = {sum.red + one.color.red, sum.green + one.color.green, sum.blue + one.color.blue,
@@ -63,8 +63,8 @@ public:
                     mask += one.mask;
                 }
                 const float count = std::max(sum.alpha, 1.0f);
-                small.pixels.push_back(ToArgb({sum.red / count, sum.green / count, sum.blue / count,
-                                               sum.alpha / (FINENESS * FINENESS)}));
+                small.pixels.push_back(
+                    ToArgb({sum.red / count, sum.green / count, sum.blue / count, sum.alpha / (FINENESS * FINENESS)}));
                 small.mask.push_back(static_cast<uint8_t>(mask / count * 255));
             }
         return small;
@@ -133,8 +133,7 @@ private:
                 const float depth = at[0].z * a + at[1].z * b + at[2].z * c;
                 if (depth <= to.depth)
                     continue;
-                const Vec3 normal =
-                    Unit(corners[0]->normal * a + corners[1]->normal * b + corners[2]->normal * c);
+                const Vec3 normal = Unit(corners[0]->normal * a + corners[1]->normal * b + corners[2]->normal * c);
                 const Vec2 uv = corners[0]->uv * a + corners[1]->uv * b + corners[2]->uv * c;
                 to = ColorOf(uv, isSkin);
                 to.color = Brighten(to.color, AMBIENT + SUN * std::max(LightOn(normal), 0.0f));

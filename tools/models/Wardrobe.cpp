@@ -76,7 +76,8 @@ public:
         if (word == "people")
             m_plan.bodies = {&Model(words.at(0)), &Model(words.at(1))};
         else if (word == "face" || word == "hair")
-            (word == "face" ? m_plan.faces : m_plan.hairs)[words.at(0) == "woman"].assign(words.begin() + 1, words.end());
+            (word == "face" ? m_plan.faces : m_plan.hairs)[words.at(0) == "woman"].assign(words.begin() + 1,
+                                                                                          words.end());
         else if (word == "under")
             m_plan.under = words.at(0);
         else if (word == "cape")
@@ -214,11 +215,11 @@ private:
         if (!shape.mesh.vertices.empty())
         {
             content.materials.push_back({0, static_cast<int>(garment.target), false, isCape});
-            content.meshes.push_back({&shape.mesh,
-                                      0,
-                                      {static_cast<float>(garment.rect.left) / width,
-                                       static_cast<float>(garment.rect.top) / height},
-                                      {1 / width, 1 / height}});
+            content.meshes.push_back(
+                {&shape.mesh,
+                 0,
+                 {static_cast<float>(garment.rect.left) / width, static_cast<float>(garment.rect.top) / height},
+                 {1 / width, 1 / height}});
         }
         if (!shape.skin.vertices.empty())
         {
@@ -247,7 +248,9 @@ private:
     Picture Place(const Picture& picture, const Garment& garment, bool isFace) const
     {
         Picture whole = {std::bit_ceil(garment.bounds.right - garment.bounds.left),
-                         std::bit_ceil(garment.bounds.bottom - garment.bounds.top), {}, {}};
+                         std::bit_ceil(garment.bounds.bottom - garment.bounds.top),
+                         {},
+                         {}};
         whole.pixels.assign(size_t{whole.width} * whole.height, 0xFF706860);
         whole.mask.assign(whole.pixels.size(), 0);
         const uint32_t left = garment.rect.left - garment.bounds.left, top = garment.rect.top - garment.bounds.top;
@@ -283,7 +286,8 @@ private:
 class DataWriter
 {
 public:
-    DataWriter(const Plan& plan, Tailor& tailor) : m_plan(plan), m_tailor(tailor), m_lists(PROFESSION_COUNT * COMPOSITE_LISTS)
+    DataWriter(const Plan& plan, Tailor& tailor)
+        : m_plan(plan), m_tailor(tailor), m_lists(PROFESSION_COUNT * COMPOSITE_LISTS)
     {
     }
 
@@ -369,11 +373,11 @@ private:
         {
             const uint32_t ofMen = sex == MALE ? 1 : 0;
             for (const std::string& face : m_plan.faces[sex])
-                SetFiles(add(COMPOSITE_LIST_FACE + ofMen), sex,
-                         m_tailor.Order(face, profession, sex, COMPOSITE_FACE), SKIN);
+                SetFiles(add(COMPOSITE_LIST_FACE + ofMen), sex, m_tailor.Order(face, profession, sex, COMPOSITE_FACE),
+                         SKIN);
             for (const std::string& hair : m_plan.hairs[sex])
-                SetFiles(add(COMPOSITE_LIST_HAIR + ofMen), sex,
-                         m_tailor.Order(hair, profession, sex, COMPOSITE_HAIR), CLOTHES);
+                SetFiles(add(COMPOSITE_LIST_HAIR + ofMen), sex, m_tailor.Order(hair, profession, sex, COMPOSITE_HAIR),
+                         CLOTHES);
         }
         if (next > FIRST + STEP * (profession + 1))
             Refuse("too many faces and hairs");
@@ -387,9 +391,9 @@ private:
                 {
                     const PieceKind& kind = *rule.pieces[i];
                     const std::string part = kind.name + ("." + m_plan.styles[profession][rule.isFestive]);
-                    CompositeEntry& entry = Add(rule.first + rule.perProfession * profession + rule.perPiece * i +
-                                                    rule.perTurn * turn,
-                                                kind.itemClass, profession);
+                    CompositeEntry& entry =
+                        Add(rule.first + rule.perProfession * profession + rule.perPiece * i + rule.perTurn * turn,
+                            kind.itemClass, profession);
                     entry.header |= m_tailor.Find(part).isOver ? uint32_t{COMPOSITE_ADDITIVE} : 0;
                     for (const uint32_t sex : {MALE, FEMALE})
                         SetFiles(entry, sex, m_tailor.Order(part, profession, sex, kind.component), 0);

@@ -86,9 +86,8 @@ int main(int argc, char** argv)
         if (!ReadDescriptions(file, palette, models))
             return 1;
     const Output output(argv[2]);
-    const bool isFine =
-        WorkOnAll(models.size(), [&](size_t i) { return MakeModel(models[i], palette, output); }) &&
-        MakeEffects(folder + EFFECTS, palette, output) && MakeCapes(folder + CAPES, palette, output) &&
-        MakeWardrobe(folder + COMPOSITES, models, palette, output);
+    const bool isFine = WorkOnAll(models.size(), [&](size_t i) { return MakeModel(models[i], palette, output); }) &&
+                        MakeEffects(folder + EFFECTS, palette, output) && MakeCapes(folder + CAPES, palette, output) &&
+                        MakeWardrobe(folder + COMPOSITES, models, palette, output);
     return isFine ? 0 : 1;
 }
