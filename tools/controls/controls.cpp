@@ -6,6 +6,7 @@
 #include "Engine/Controls/CtlDef.h"
 #include "Engine/Controls/CtlTextBtn.h"
 #include "Platform/Exe/ExeThread.h"
+#include "Platform/Pref/PrApi.h"
 #include "Text/Const/ConstKey.h"
 #include "Text/Const/ConstText.h"
 #include "Text/TextFiles.h"
@@ -50,6 +51,14 @@ void StartTexts()
     FrFontDefineTables();
     FrSetFontTable(language, 0);
     FrSetTextSize(s_wanted.textSize);
+}
+
+void LoadForms()
+{
+    constexpr FileId FORMS{96337};
+    char16_t name[FILE_ID_NAME_SIZE];
+    FileIdToNameNoStream(FORMS, name);
+    FrFormLoad(name);
 }
 
 // --- Pictures ---
@@ -177,7 +186,9 @@ void OnStart(const EvtInfo&, const void*)
         s_wanted.exitCode = 1;
         return EvtPostQuit();
     }
+    PrInitialize();
     StartTexts();
+    LoadForms();
     FrKeyMapSet(FrKeyMap(ConstKeyGetDefaultMap(), KEY_CODES));
     if (hasWindow)
     {

@@ -60,7 +60,8 @@ public:
                      {"focus", &Reader::ReadFocus}, {"cells", &Reader::ReadCells}, {"dapple", &Reader::ReadDapple},
                      {"move", &Reader::ReadMove},   {"block", &Reader::ReadBlock}, {"walk", &Reader::ReadWalk},
                      {"light", &Reader::ReadLight}, {"sway", &Reader::ReadSway},   {"grip", &Reader::ReadGrip},
-                     {"part", &Reader::ReadPart},   {"wear", &Reader::ReadWear},   {"tint", &Reader::ReadTint}};
+                     {"part", &Reader::ReadPart},   {"wear", &Reader::ReadWear},   {"sex", &Reader::ReadSex},
+                     {"tint", &Reader::ReadTint}};
         for (const auto& kind : KINDS)
             if (word == kind.name)
                 return (this->*kind.read)();
@@ -120,11 +121,6 @@ private:
         return {Brighten(*color, bright), DyeOf(name), bright};
     }
 
-    static Dye DyeOf(const std::string& name)
-    {
-        return name == "skin" ? Dye::SKIN : name == "cloth" ? Dye::CLOTH : name == "locks" ? Dye::LOCKS : Dye::NONE;
-    }
-
     void ReadModel()
     {
         m_model = m_models.size();
@@ -151,6 +147,7 @@ private:
         for (const Description& other : m_models)
             if (other.name == name && &other != &Model())
             {
+                Model().sex = other.sex;
                 Model().bones = other.bones;
                 Model().points = other.points;
                 Model().moves = other.moves;
@@ -176,6 +173,7 @@ private:
         m_melt = 0;
         m_meltWidth = 0;
     }
+    void ReadSex() { Model().sex = Word() == "woman" ? 1 : 0; }
     void ReadWear()
     {
         while (HasMore())
@@ -187,10 +185,7 @@ private:
                     if (one.name == name)
                     {
                         part = &one;
-                        const Part fitted = FitPart(one, other, Model(), m_sex);
-                        Part& body = Model().body;
-                        body.pieces.insert(body.pieces.end(), fitted.pieces.begin(), fitted.pieces.end());
-                        body.spots.insert(body.spots.end(), fitted.spots.begin(), fitted.spots.end());
+                        AddPart(Model().body, FitPart(one, other, Model(), Model().sex));
                     }
             if (!part)
                 Refuse("no part " + name);
@@ -517,6 +512,17 @@ void TintPart(Part& part, Dye dye, const Color& color)
     }
     for (Spot& spot : part.spots)
         tint(spot.paint);
+}
+
+Dye DyeOf(const std::string& color)
+{
+    return color == "skin" ? Dye::SKIN : color == "cloth" ? Dye::CLOTH : color == "locks" ? Dye::LOCKS : Dye::NONE;
+}
+
+void AddPart(Part& to, const Part& part)
+{
+    to.pieces.insert(to.pieces.end(), part.pieces.begin(), part.pieces.end());
+    to.spots.insert(to.spots.end(), part.spots.begin(), part.spots.end());
 }
 
 Part FitPart(const Part& part, const Description& from, const Description& to, int sex)

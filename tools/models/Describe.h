@@ -35,6 +35,7 @@
 // What people are put together from (see Wardrobe.h):
 //
 //     part   NAME [over]           the pieces that follow are one; man or woman before a line: only they have it
+//     sex    man|woman             of the model, for those
 //     wear   PART ...              a model that is `like` the one with the parts shows them itself
 //     tint   cloth|locks COLOR     where that model has what people could choose the colour of
 //
@@ -186,6 +187,7 @@ struct Description
     uint32_t id;
     float radius;
     float height;
+    int sex = -1;                // of whom the pieces are that only men or women have
     std::vector<Bone> bones;     // each behind its parent, and all that hangs on one before its next brother
     std::vector<Point> points;
     Part body;                   // what the model itself shows
@@ -199,6 +201,9 @@ struct Description
 
 // Says what is wrong, and where, and answers false.
 bool ReadDescriptions(const std::string& path, const Palette& palette, std::vector<Description>& models);
+
+Dye DyeOf(const std::string& color);
+void AddPart(Part& to, const Part& part);
 
 // Gives another colour to whatever people could choose it for.
 void TintPart(Part& part, Dye dye, const Color& color);

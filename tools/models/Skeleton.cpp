@@ -1,6 +1,7 @@
 #include "Skeleton.h"
 
 #include "KeyCodes.h"
+#include "Pose.h"
 
 #include "Model/MdlFormat.h"
 
@@ -121,6 +122,8 @@ private:
         MdlTime start = 0;
         for (const Move& move : m_model.moves)
         {
+            if (move.name == SPREAD)
+                continue;
             const auto length = static_cast<MdlTime>(move.seconds * MDL_SECOND);
             const auto firstEvent = static_cast<uint8_t>(m_eventTimes.size());
             for (const MoveEvent& event : move.events)

@@ -1,6 +1,7 @@
 #include "Wardrobe.h"
 
 #include "Capes.h"
+#include "Pose.h"
 #include "View.h"
 #include "Work.h"
 
@@ -199,7 +200,7 @@ private:
         options.dye = isFace ? Dye::SKIN : garment.part.starts_with("hair") ? Dye::LOCKS : Dye::CLOTH;
         options.shade = *m_palette.Find("shade");
         options.modelHeight = man.height;
-        Shape shape = MakeShape(part, options);
+        Shape shape = MakeShapeOf(body, part, options);
         for (Vertex& vertex : shape.mesh.vertices)
             if (isCape)
                 vertex.uv = PlaceOnCape(vertex.position, vertex.normal);

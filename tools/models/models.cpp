@@ -1,15 +1,22 @@
 // Makes the models that data/models describes, in the forms that the archive has:
 //
-//     models DATA FOLDER     compact and expanded files and textures, named by their ids
+//     models DATA FOLDER              compact and expanded files and textures, named by their ids
+//     models -figures DATA FOLDER     pictures of those whom data/figures.txt lists, named as they are
 
 #include "Capes.h"
 #include "Effects.h"
+#include "Figure.h"
+#include "Pose.h"
 #include "Skeleton.h"
 #include "View.h"
 #include "Wardrobe.h"
 #include "Work.h"
 
+#include "Base/rtl/Array.h"
+#include "Graphics/Image/GrImage.h"
+
 #include <cstdio>
+#include <cstring>
 #include <filesystem>
 
 namespace
@@ -34,7 +41,7 @@ bool MakeModel(const Description& model, const Palette& palette, const Output& o
     options.width = options.height = model.body.pieces.size() > MANY_PIECES || model.height > TALL ? 512 : 256;
     options.shade = *palette.Find("shade");
     options.modelHeight = model.height;
-    const Shape shape = MakeShape(model.body, options);
+    const Shape shape = MakeShapeOf(model, model.body, options);
     const auto size = static_cast<float>(options.width);
     const FileId texture{model.id + TEXTURE_ID_DISTANCE};
     // Dyes are painted on slot 1.
@@ -60,22 +67,26 @@ bool MakeModel(const Description& model, const Palette& palette, const Output& o
 
 // Descriptions are all other files in the folder.
 constexpr const char *EFFECTS = "Effects.txt", *COMPOSITES = "Composites.txt", *CAPES = "Capes.txt";
+
+bool SaveFigure(const Figure& figure, const Palette& palette, const Output& output)
+{
+    Picture picture = PaintFigure(figure, palette);
+    auto* level = reinterpret_cast<uint8_t*>(picture.pixels.data());
+    Array<uint8_t> file;
+    GrImageEncode(file, u".tga", {&level, nullptr, IMG_ARGB_8888, {picture.width, picture.height}, 1});
+    return output.SaveBytes(figure.name + ".tga", file);
 }
 
-int main(int argc, char** argv)
+bool Run(const std::string& data, const Output& output, bool wantsFigures)
 {
-    if (argc != 3 || argv[1][0] == '-')
-    {
-        std::fputs("models DATA FOLDER     writes the models that DATA/models describes\n", stderr);
-        return 2;
-    }
-    const std::string data = argv[1], folder = data + "/models/";
     Palette palette;
-    if (!palette.Load(data + "/palette.txt") || !palette.Find("shade") || !palette.Find("skin.base"))
-    {
-        std::fputs("models: there is no palette\n", stderr);
-        return 1;
-    }
+    for (const char* color : {"shade", "skin.base", "cloth", "sun", "haze"})
+        if (!palette.Load(data + "/palette.txt") || !palette.Find(color))
+        {
+            std::fprintf(stderr, "models: the palette has no %s\n", color);
+            return false;
+        }
+    const std::string folder = data + "/models/";
     std::vector<std::filesystem::path> files;
     for (const auto& entry : std::filesystem::directory_iterator(folder))
         if (const auto name = entry.path().filename(); name != EFFECTS && name != COMPOSITES && name != CAPES)
@@ -84,10 +95,27 @@ int main(int argc, char** argv)
     std::vector<Description> models;
     for (const std::filesystem::path& file : files)
         if (!ReadDescriptions(file, palette, models))
-            return 1;
-    const Output output(argv[2]);
-    const bool isFine = WorkOnAll(models.size(), [&](size_t i) { return MakeModel(models[i], palette, output); }) &&
-                        MakeEffects(folder + EFFECTS, palette, output) && MakeCapes(folder + CAPES, palette, output) &&
-                        MakeWardrobe(folder + COMPOSITES, models, palette, output);
-    return isFine ? 0 : 1;
+            return false;
+    if (!wantsFigures)
+        return WorkOnAll(models.size(), [&](size_t i) { return MakeModel(models[i], palette, output); }) &&
+               MakeEffects(folder + EFFECTS, palette, output) && MakeCapes(folder + CAPES, palette, output) &&
+               MakeWardrobe(folder + COMPOSITES, models, palette, output);
+    std::vector<Figure> figures;
+    return ReadFigures(data + "/figures.txt", palette, models, figures) &&
+           WorkOnAll(figures.size(), [&](size_t i) { return SaveFigure(figures[i], palette, output); });
+}
+}
+
+int main(int argc, char** argv)
+{
+    const bool wantsFigures = argc > 1 && std::strcmp(argv[1], "-figures") == 0;
+    char** const words = argv + (wantsFigures ? 2 : 1);
+    if (argv + argc - words != 2 || words[0][0] == '-')
+    {
+        std::fputs("models DATA FOLDER              writes the models that DATA/models describes\n"
+                   "models -figures DATA FOLDER     paints those whom DATA/figures.txt lists\n",
+                   stderr);
+        return 2;
+    }
+    return Run(words[0], Output(words[1]), wantsFigures) ? 0 : 1;
 }

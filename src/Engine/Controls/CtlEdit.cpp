@@ -68,6 +68,15 @@ bool CtlEditBox::IsHintShown() const
     return m_text.Text().empty() && !m_text.IsComposing() && !m_hint.Shown().empty();
 }
 
+CtlEditBox::Same CtlEditBox::Compare(std::u16string_view a, std::u16string_view b)
+{
+    const auto before = static_cast<size_t>(std::ranges::mismatch(a, b).in1 - a.begin());
+    a.remove_prefix(before);
+    b.remove_prefix(before);
+    const auto behind = std::mismatch(a.rbegin(), a.rend(), b.rbegin(), b.rend()).first - a.rbegin();
+    return {before, static_cast<size_t>(behind)};
+}
+
 const std::u16string& CtlEditBox::Shown()
 {
     std::u16string stars;
@@ -76,12 +85,13 @@ const std::u16string& CtlEditBox::Shown()
         shown = m_hint.Shown();
     else if (FrTestStyle(Frame(), CTL_EDIT_PASSWORD))
         shown = stars.assign(m_text.Length(), u'*');
-    if (const float width = GetLineWidth(); width != m_lineWidth || shown != m_shown)
-    {
-        m_shown = shown;
-        m_lineWidth = width;
-        Arrange(m_shown);
-    }
+    const float width = GetLineWidth();
+    if (width == m_lineWidth && shown == m_shown)
+        return m_shown;
+    const Same same = width == m_lineWidth ? Compare(m_shown, shown) : Same{};
+    m_shown = shown;
+    m_lineWidth = width;
+    Arrange(m_shown, same);
     return m_shown;
 }
 
@@ -187,6 +197,15 @@ void CtlEditBox::PaintText(CtlDrawTextMsg& in)
     CtlPaintText(Frame(), in);
 }
 
+// It begins where the character before it ends: so one sees what was typed last, even a full stop.
+void CtlEditBox::PaintCaret(float x, float bottom, float top)
+{
+    constexpr float PIXELS = 2;
+    const float width = PIXELS * FrGetPixelSize();
+    x = std::min(x, GetArea().width - width);
+    PaintPart(CTL_EDIT_CARET, {x, bottom, x + width, top}, FR_LAYER_CARET);
+}
+
 float CtlEditBox::GetSignWidth() const
 {
     constexpr float LINES = 1.2f;
@@ -217,6 +236,7 @@ void CtlEditBox::ShowCaret()
 
 void CtlEditBox::ShowText()
 {
+    m_clauses.Clear();     // they belong to the text that they came with
     TellText();
     TellSelection();
     FrInvalidate(Frame());
@@ -658,7 +678,7 @@ public:
     using CtlEditBox::CtlEditBox;
 
 private:
-    void Arrange(const std::u16string& text) override
+    void Arrange(const std::u16string& text, const Same&) override
     {
         m_width = FrTextMeasureWidths(Frame(), {.text = text}, m_widths);
     }
@@ -711,11 +731,7 @@ void EditLine::Draw(const FrBuildMsg& in, const Highlight& highlight)
                   {std::max(std::min(from, to), 0.0f), 0, std::min(std::max(from, to), area.width), area.height},
                   highlight.layer);
     if (highlight.hasCaret)
-    {
-        const float pixel = FrGetPixelSize();
-        const float x = from - pixel < 0 ? from + pixel : from + pixel > area.width ? from - pixel : from;
-        PaintPart(CTL_EDIT_CARET, {x - pixel, 0, x + pixel, area.height}, FR_LAYER_CARET);
-    }
+        PaintCaret(from, 0, area.height);
     PaintSign(in.outer.x0 + 1, (area.height + GetSignSide()) / 2);
     m_imeAnchor = {from, 0};
 }

@@ -78,8 +78,14 @@ protected:
         bool hasCaret;
     };
 
+    // How much of the text is as it was, at its start and at its end.
+    struct Same
+    {
+        size_t before, behind;
+    };
+
     // Finds out where the text stands: when it has changed, or the width that its lines are broken for.
-    virtual void Arrange(const std::u16string& text) = 0;
+    virtual void Arrange(const std::u16string& text, const Same& same) = 0;
     virtual float GetLineWidth() { return 0; }
 
     virtual void Draw(const FrBuildMsg& in, const Highlight& highlight) = 0;
@@ -100,6 +106,7 @@ protected:
     FrArea GetArea() const;         // of the client
     float GetSignWidth() const;     // of the room for the sign of an input method
     void PaintPart(uint32_t part, const Rect& rect, uint32_t layer);
+    void PaintCaret(float x, float bottom, float top);
     void PaintSign(float x, float top);
     float GetSignSide() const;
     void DrawText(std::u16string_view text, const Rect& rect);
@@ -112,6 +119,7 @@ protected:
     Vec2 m_imeAnchor;     // where the windows of input methods begin
 
 private:
+    static Same Compare(std::u16string_view a, std::u16string_view b);
     Highlight FindHighlight() const;
     void ShowText();     // it was changed
     void TellChange();

@@ -26,14 +26,6 @@ struct Challenge
     }
 };
 
-// A password that a request needs until it is done.
-struct Password
-{
-    char16_t text[GC_PASSWORD_SIZE] = {};
-
-    ~Password() { MemWipe(text, sizeof(text)); }
-};
-
 void CloseWhenCancelled(uint32_t result)
 {
     // The server may still be about to let the player in.
@@ -48,7 +40,7 @@ char16_t s_gameAccount[GC_ACCOUNT_NAME_SIZE] = {};
 
 struct LoginData
 {
-    Password password;
+    char16_t password[GC_PASSWORD_SIZE];
     CptDigest credential;
     bool hasToken = false;     // of the portal
     GcBlock userId;
@@ -75,7 +67,7 @@ void SendLogin(LoginCall& call)
                                        .clientValue = challenge.clientValue,
                                        .challenge = challenge.digest,
                                        .account = reply.account,
-                                       .password = call.data.password.text,
+                                       .password = call.data.password,
                                        .character = reply.character,
                                        .secondName = reply.secondName});
     else
@@ -190,9 +182,9 @@ void GcRequestLogin(const char16_t* accountName, const char16_t* password, const
     {
         GcCopyText(call->reply.account, accountName);
         GcCopyText(call->reply.secondName, secondName);
-        GcCopyText(call->data.password.text, password);
-        GcCopyText(account.password, call->data.password.text);
-        call->data.credential = GmCredentialDigest(call->reply.account, call->data.password.text);
+        GcCopyText(call->data.password, password);
+        GcCopyText(account.password, call->data.password);
+        call->data.credential = GmCredentialDigest(call->reply.account, call->data.password);
     }
     else
     {
@@ -351,7 +343,7 @@ void GcRequestChangePassword(const char16_t* oldPassword, const char16_t* newPas
     {
         CptDigest oldCredential;
         CptDigest newCredential;
-        Password password;
+        char16_t password[GC_PASSWORD_SIZE];
     };
     using Call = GcCall<GcChangePasswordReply, Data>;
     const Call::Steps steps = {
@@ -369,14 +361,14 @@ void GcRequestChangePassword(const char16_t* oldPassword, const char16_t* newPas
         {
             // So that logging in again works.
             GcGetAccount().credential = call.data.newCredential;
-            GcCopyText(GcGetAccount().password, call.data.password.text);
+            GcCopyText(GcGetAccount().password, call.data.password);
         },
     };
     auto call = std::make_unique<Call>(GcKind::CHANGE_PASSWORD, steps);
     GcCopyText(call->reply.account, GcGetAccount().name);
-    GcCopyText(call->data.password.text, newPassword);
+    GcCopyText(call->data.password, newPassword);
     call->data.oldCredential = GmCredentialDigest(call->reply.account, oldPassword);
-    call->data.newCredential = GmCredentialDigest(call->reply.account, call->data.password.text);
+    call->data.newCredential = GmCredentialDigest(call->reply.account, call->data.password);
     GcRequestAdd(std::move(call));
 }
 

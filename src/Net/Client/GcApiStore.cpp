@@ -108,7 +108,6 @@ void GcStoreSetPaymentAccount(const MsgPaymentAccount& account)
     const Call::Steps steps = {
         .send = [](Call& call) { GcAuthSend(Out::AuthStorePayment{.request = call.id, .account = call.data}); },
         .receive = TakeValue<Call>,
-        .end = [](Call& call) { MemWipe(&call.data, sizeof(call.data)); },
     };
     auto call = std::make_unique<Call>(GcKind::STORE_PAYMENT, steps);
     call->data = account;

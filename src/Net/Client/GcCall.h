@@ -3,9 +3,12 @@
 // What happens on the way are plain procedures, given when it is made.
 #pragma once
 
+#include "Base/rtl/Mem.h"
 #include "Base/rtl/Str.h"
 #include "Net/Client/GcApi.h"
 #include "Net/Client/GcAuthCmd.h"
+
+#include <type_traits>
 
 struct GcNoData
 {
@@ -28,6 +31,8 @@ public:
         : GcRequest(static_cast<uint32_t>(kind) | kindBits), m_steps(steps)
     {
     }
+    // The data may hold passwords.
+    ~GcCall() override { MemWipe(&data, sizeof data); }
 
     void Send() override { m_steps.send(*this); }
 
@@ -51,6 +56,7 @@ public:
     Data data{};
 
 private:
+    static_assert(std::is_trivially_destructible_v<Data>);
     const Steps m_steps;
 };
 

@@ -2,6 +2,7 @@
 // trace in the stream.
 #pragma once
 
+#include "Base/rtl/Mem.h"
 #include "Net/Msg/MsgChannel.h"
 
 // Reports a sender whose record or arguments are not what the format says.
@@ -10,6 +11,9 @@ void MsgFailDefinition(uint32_t id);
 class MsgPacker
 {
 public:
+    // The message may hold secrets.
+    ~MsgPacker() { MemWipe(m_bytes, static_cast<size_t>(m_end - m_bytes)); }
+
     // The record must have the entry's size.
     bool PackRecord(const MsgEntry& entry, const void* record);
 

@@ -79,7 +79,9 @@ void Follow(EvtContext& context, EvtType type, const void* payload)
 
 void EvtDispatchNow(EvtContext& context, EvtType type, const void* payload, uint32_t size, bool replayed, bool live)
 {
-    EvtOsTrack(type, payload);
+    // What is pressed during a playback isn't part of it.
+    if (replayed || !context.isPlayback || context.hasEndedPlayback)
+        EvtOsTrack(type, payload);
     Follow(context, type, payload);
     if (type == EvtType::CHECK)
         CompareCheck(context, std::bit_cast<uint64_t>(As<EvtPair>(payload)), live);

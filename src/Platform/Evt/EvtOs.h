@@ -10,7 +10,7 @@
 class EvtQueue;
 
 // The scheduler calls these: when an interactive context begins, at the start of each of its steps, and for every
-// event that it dispatches.
+// event that it dispatches; during a playback, for those that are replayed.
 void EvtOsReset();
 void EvtPumpInput(EvtQueue* liveQueue);
 void EvtOsTrack(EvtType type, const void* payload);

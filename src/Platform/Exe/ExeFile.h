@@ -84,5 +84,9 @@ void ExeFileClosePath(ExeOsFile* file);
 // release in their place. The length counts characters, the mark included.
 const char16_t* ExeFileToWideText(const uint8_t* data, uint32_t byteCount, uint32_t* length);
 
+// At the end of the process, once nothing is written any more. False when an archive couldn't be written; then it waits
+// until the player has read the message, which would end with the process.
+bool ExeFileEndMessage();
+
 // Callers that start reads and writes wait while as many bytes are under way; 0 lifts the limit.
 void ExeFileSetIoLimit(uint64_t bytes);

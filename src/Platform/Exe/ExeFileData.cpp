@@ -9,6 +9,7 @@
 #include "Win/Kernel.h"
 #include "Win/Window.h"
 
+#include <atomic>
 #include <new>
 
 constinit ExeLock g_fileLock(LockRank::FILE_LAYER);
@@ -21,17 +22,21 @@ constinit Lasting<Hash<ExeFileObject, &ExeFileObject::byPath, &ExeFileObject::Pa
 uint64_t s_bytesInFlight = 0;
 uint64_t s_ioLimit = 0;     // 0 for none
 
-// On a thread of its own, which nobody waits for: files are read and written while the message is open.
+std::atomic<bool> s_hasFailed = false;       // an archive
+std::atomic<HANDLE> s_message = nullptr;     // the thread that tells the player so
+
+// On a thread of its own: files are read and written while the message is open.
 void TellPlayer()
 {
+    if (s_hasFailed.exchange(true))
+        return;
     const auto show = [](void*) -> unsigned
     {
         MessageBoxW(0, u"The data archive can't be written. What changes from now on is lost when the program ends.",
                     u"Error", MB_OK | MB_ICONERROR | MB_SYSTEMMODAL);
         return 0;
     };
-    if (const uintptr_t thread = _beginthreadex(nullptr, 0, show, nullptr, 0, nullptr))
-        CloseHandle(reinterpret_cast<HANDLE>(thread));
+    s_message = reinterpret_cast<HANDLE>(_beginthreadex(nullptr, 0, show, nullptr, 0, nullptr));
 }
 
 void OnIoDone(W9xFileRec*, ExeIoKind kind, const ExeIoResult& result, uintptr_t)
@@ -256,6 +261,17 @@ ExeFileData* ExeFileLockData(FileLock& lock, ExeFileObject& file, ExeFileData* c
             return block;
         block->Unlock();
     }
+}
+
+bool ExeFileEndMessage()
+{
+    constexpr DWORD LONGEST_READING_MS = 60'000;     // nobody may be there
+    if (const HANDLE message = s_message.exchange(nullptr))
+    {
+        WaitForSingleObject(message, LONGEST_READING_MS);
+        CloseHandle(message);
+    }
+    return !s_hasFailed.exchange(false);
 }
 
 void ExeFileReleaseData(const void* data)

@@ -14,6 +14,7 @@
 #include "Base/rtl/Time.h"
 #include "Platform/Evt/EvtRec.h"
 #include "Platform/Exe/ExeApi.h"
+#include "Platform/Exe/ExeFile.h"
 #include "Platform/Exe/ExeThread.h"
 #include "Platform/Exe/ExeTime.h"
 #include "Platform/Install/InInstall.h"
@@ -433,7 +434,10 @@ int ExeMain()
         s_state.exitCode = 1;
     MainExit();
     ExeTimePeriodEnd();
-    if (!ExeShutdown())
+    const bool hasEnded = ExeShutdown();
+    if (!ExeFileEndMessage())
+        s_state.exitCode = 1;
+    if (!hasEnded)
         TerminateProcess(GetCurrentProcess(), static_cast<UINT>(s_state.exitCode));
     EvtShutdown();
     PropDestroyDefault();

@@ -1,5 +1,6 @@
 #include "Net/Client/GcApi.h"
 
+#include "Net/Client/GcCall.h"
 #include "Net/Client/NetRun.h"
 #include "Text/Rules/GmDigest.h"
 
@@ -413,4 +414,43 @@ TEST_F(Api, TheStoreEndsWhatItCantTake)
     EXPECT_EQ(Ended<GcPurchaseReply>().result, GC_STORE_FAILED);
     Do([] { GcStoreRequestPlain(); });
     EXPECT_TRUE(Next<Out::AuthStorePlain>());
+}
+
+namespace
+{
+// What the memory of something holds after its end.
+template <typename Holder, typename... Args>
+std::string LeftBy(void (*fill)(Holder&), Args&&... args)
+{
+    alignas(Holder) char memory[sizeof(Holder)];
+    auto* holder = std::construct_at(reinterpret_cast<Holder*>(memory), std::forward<Args>(args)...);
+    fill(*holder);
+    EXPECT_NE(std::string_view(memory, sizeof memory).find("secret"), std::string::npos);
+    std::destroy_at(holder);
+    return {memory, sizeof memory};
+}
+}
+
+TEST_F(Api, SecretsEndWithWhatHeldThem)
+{
+    Do([] {});     // the run has started, and the messages are known
+    struct Data
+    {
+        char password[8];
+    };
+    using Call = GcCall<GcStoreValueReply, Data>;
+    const std::string call =
+        LeftBy<Call>([](Call& call) { std::strcpy(call.data.password, "secret"); }, GcKind::STORE_VALUE, Call::Steps{});
+    EXPECT_EQ(call.find("secret"), call.npos);
+
+    const std::string packer = LeftBy<MsgPacker>(
+        [](MsgPacker& packer)
+        {
+            Out::AuthSettingsPart message{.request = 1};
+            message.data.Assign(std::span(reinterpret_cast<const uint8_t*>("secret"), 6));
+            MsgChannel* channel = MsgChannelAcquire(MSG_PROTOCOL_AUTH, MsgSide::OWN);
+            EXPECT_TRUE(packer.PackRecord(*channel->Outgoing(message.messageId), &message));
+            MsgChannelRelease(channel);
+        });
+    EXPECT_EQ(packer.find("secret"), packer.npos);
 }

@@ -2,6 +2,7 @@
 #include "Base/rtl/Path.h"
 #include "Platform/Evt/EvtApi.h"
 #include "Platform/Evt/EvtInt.h"
+#include "Platform/Evt/EvtOs.h"
 #include "Platform/Evt/EvtRec.h"
 #include "Platform/Exe/ExeIo.h"
 #include "Platform/Exe/ExeThread.h"
@@ -465,6 +466,35 @@ TEST_F(Evt, DamagedRecordingsEndTheReplay)
         End();
         EXPECT_EQ(s_seen, c.seen) << c.what;
     }
+}
+
+// Who asks for a key during a playback must hear what the recorded run heard.
+TEST_F(Evt, WhatIsPressedDuringAPlaybackDoesntChangeIt)
+{
+    TestRoot root;
+    Run(
+        [](const EvtInfo&, const void*)
+        {
+            const EvtKey recorded{'R', 0, 0};
+            EvtGetContext()->live.Post(EvtType::KEY_DOWN, &recorded, sizeof recorded);
+            EvtTimerAdd([](uintptr_t, float) { EvtPostQuit(); }, 0, 0);
+        },
+        "", u"C:\\record");
+    End();
+    Replay(
+        [](const EvtInfo&, const void*)
+        {
+            const EvtKey pressed{'P', 0, 0};
+            EvtGetContext()->live.Post(EvtType::KEY_DOWN, &pressed, sizeof pressed);
+            EvtRegisterHandler(EvtType::KEY_DOWN, OnEvent, 0);
+            s_onEvent = [](const EvtInfo& info, const void*)
+            {
+                s_seen += info.replayed ? "recorded " : "pressed ";
+                EXPECT_TRUE(EvtOsIsKeyDown('R'));
+                EXPECT_FALSE(EvtOsIsKeyDown('P'));
+            };
+        });
+    EXPECT_EQ(s_seen, "recorded pressed ");
 }
 
 // Ends the run once something was seen, however slow the machine is.

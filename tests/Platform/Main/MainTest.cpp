@@ -12,8 +12,12 @@
 #include "Support/ChildProcess.h"
 #include "Support/Peer.h"
 #include "Support/TestRoot.h"
+#include "Win/File.h"
 
 #include <gtest/gtest.h>
+
+#include <fcntl.h>
+#include <sys/mman.h>
 
 #include <array>
 #include <atomic>
@@ -246,6 +250,21 @@ TEST_F(Client, EndsWhateverIsUnderWay)
              EvtPostQuit();
          },
          0},
+        {"an archive that the disk refuses to keep",
+         []
+         {
+             const int sealed = memfd_create("archive", MFD_ALLOW_SEALING);
+             symlink(("/proc/self/fd/" + std::to_string(sealed)).c_str(), WinPathToHost(u"C:\\sealed").c_str());
+             const HArchive archive = FileOpenArchive(u"C:\\sealed", FILE_ACCESS_READ | FILE_ACCESS_WRITE);
+             FileArchiveSetWriteThrough(archive, false);
+             const Owned<HFile> file(FileOpenArchiveEntry(archive, FileId{1}, 0, FILE_ACCESS_WRITE));
+             FileWrite(file.get(), "one", 3);
+             fcntl(sealed, F_ADD_SEALS, F_SEAL_WRITE);
+             FileArchiveSetWriteThrough(archive, true);
+             HandleClose(archive);
+             EvtPostQuit();
+         },
+         1},
         {"a failed check", [] { ED_FAIL("On purpose"); }, 1},
         {"a failed check on another thread",
          []
