@@ -167,19 +167,29 @@ bool Start(CSndCacheImp& entry, CSoundImp& sound)
     return true;
 }
 
+void Wait(CSndCacheImp& entry)
+{
+    if (!entry.inLoading.IsLinked())
+        s_state->loading.Append(entry);
+}
+
+// The level is read from the start with each new sound.
+void ResetLevel(const CSndCacheImp& entry)
+{
+    if (entry.filter)
+        SndFilterResetChain(entry.filter);
+}
+
 void Advance(CSndCacheImp& entry)
 {
-    bool isBusy = !Load(entry);
-    if (!isBusy)
-        for (CSoundImp& sound : entry.sounds)
-            if (!sound.hasEnded && !SndSoundHasStarted(sound))
-                isBusy |= !Start(entry, sound);
-    if (isBusy && !entry.inLoading.IsLinked())
-        s_state->loading.Append(entry);
-    else if (!isBusy)
-        entry.inLoading.Unlink();
-    if (entry.filter)
-        SndFilterResetChain(entry.filter);     // it is read from the start with each new sound
+    if (!Load(entry))
+        return Wait(entry);
+    bool isBusy = false;
+    for (CSoundImp& sound : entry.sounds)
+        if (!sound.hasEnded && !SndSoundHasStarted(sound))
+            isBusy |= !Start(entry, sound);
+    isBusy ? Wait(entry) : entry.inLoading.Unlink();
+    ResetLevel(entry);
 }
 }
 
@@ -192,7 +202,13 @@ void SndCacheFind(const char16_t* name, CSoundHandle* handle, const SndPlayParam
         entry = &Create(name, params.flags);
     entry->inIdle.Unlink();
     SndSoundAdd(*entry, handle, params);
-    Advance(*entry);
+    if (!IsLoaded(*entry) || entry->inLoading.IsLinked())
+        return Advance(*entry);
+
+    // Only the new one hasn't started.
+    if (!Start(*entry, *entry->sounds.Last()))
+        Wait(*entry);
+    ResetLevel(*entry);
 }
 
 void SndCacheRemoveSound(CSndCacheImp& entry, CSoundImp& sound)
@@ -208,8 +224,7 @@ SndBufferRef SndCacheDuplicate(CSndCacheImp& entry)
         return {};
     if (!entry.buffer)
     {
-        if (!entry.inLoading.IsLinked())
-            s_state->loading.Append(entry);
+        Wait(entry);
         return {};
     }
     SndBufferRef copy(SndGetDevice()->DsDup(entry.buffer.Get()));

@@ -16,11 +16,16 @@ constexpr float MOST_LEVEL = 0.4f;
 class SndFilter
 {
 public:
+    // Each stream of the same file does so; the ring stays, since it may be read at this moment.
     void Configure(const WAVEFORMATEX& format, uint32_t entries)
     {
         m_blockLength = std::max<uint32_t>(format.nSamplesPerSec / 1000, 1);
-        m_ring = std::make_unique<std::atomic<float>[]>(entries);
-        m_entries = entries;
+        if (!m_ring)
+        {
+            m_ring = std::make_unique<std::atomic<float>[]>(entries);
+            m_entries = entries;
+        }
+        m_written = 0;
         Reset();
     }
 

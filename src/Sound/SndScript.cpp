@@ -99,6 +99,7 @@ public:
     static constexpr uint32_t VARIABLES = 32;
     static constexpr int32_t STOPPED = -1;
     static constexpr int32_t MODE_OF_CATEGORY = 3;
+    static constexpr size_t MOST_CHILDREN = 32;     // a script that plays itself would take all the time
 
     // Mistakes with the stack never stop a script.
     void Push(int32_t value)
@@ -207,7 +208,7 @@ void StartSound(Script& script, int32_t text)
     }
     SetPlaceMode(script, script.placeMode);
     const char16_t* name = script.code->GetText(text);
-    if (!name)
+    if (!name || script.children.Count() >= Script::MOST_CHILDREN)
         return;
     char16_t path[PATH_SIZE];
     if (script.code->folder[0])
@@ -225,7 +226,7 @@ void AddPoint(Script& script, uint32_t flags, SndEnvelope<T>& envelope, T value)
     envelope.Append(value, static_cast<uint32_t>(script.Pop()));
 }
 
-// ---- The instructions, in the order of their numbers -----------------------------------------------------------------
+// ---- The instructions, in the order of their numbers ----------------------------------------------------------------
 
 void Get(Script& script, uint32_t operand)
 {
@@ -566,6 +567,19 @@ Script* Find(HSndScriptContext context)
 {
     return HandleGetObject(context, SCRIPT_KEY);
 }
+
+// Empty when there is no such chunk.
+template <typename T>
+std::vector<T> ReadChunk(HRiff file, uint32_t id)
+{
+    const std::span<const uint8_t> bytes = RiffGetChunk(file, id);
+    std::vector<T> content(bytes.size() / sizeof(T));
+    if (bytes.empty())
+        return content;
+    std::memcpy(content.data(), bytes.data(), content.size() * sizeof(T));
+    RiffReleaseChunk(file, id);
+    return content;
+}
 }
 
 Owned<HSndScriptCode> SndScriptCodeCreate(const FileRef& file, HRiff content)
@@ -575,16 +589,10 @@ Owned<HSndScriptCode> SndScriptCodeCreate(const FileRef& file, HRiff content)
     auto* code = new SndScriptCode;
     Owned<HSndScriptCode> handle(HandleCreate(code, "HSndScriptCode", CODE_KEY));
 
-    const std::span<const uint8_t> bytes = RiffGetChunk(content, CODE);
-    code->bytes.assign(bytes.begin(), bytes.end());
+    code->bytes = ReadChunk<uint8_t>(content, CODE);
     code->bytes.push_back(END);
-    RiffReleaseChunk(content, CODE);
-
-    const std::span<const uint8_t> texts = RiffGetChunk(content, TEXTS);
-    code->texts.resize(texts.size() / sizeof(char16_t) + 1);
-    if (!texts.empty())
-        std::memcpy(code->texts.data(), texts.data(), texts.size() / sizeof(char16_t) * sizeof(char16_t));
-    RiffReleaseChunk(content, TEXTS);
+    code->texts = ReadChunk<char16_t>(content, TEXTS);
+    code->texts.push_back(0);
     for (uint32_t i = 0; i + 1 < code->texts.size(); ++i)
         if (i == 0 || !code->texts[i - 1])
             code->starts.push_back(i);

@@ -265,13 +265,14 @@ protected:
 private:
     static constexpr uint32_t GAP = 32;     // what the device is about to play stays untouched
 
-    // Silence where the source has ended.
-    void Fill(std::span<uint8_t> range)
+    // With silence where the source has ended. Answers whether there was more of it.
+    bool Fill(std::span<uint8_t> range)
     {
         const size_t filled = m_hasEnded ? 0 : Read(range);
         m_hasEnded |= filled < range.size();
         std::fill(range.begin() + static_cast<ptrdiff_t>(filled), range.end(), uint8_t{0});
         ProcessFilter(filter, range);
+        return filled > 0;
     }
 
     bool MakeBuffer()
@@ -284,10 +285,11 @@ private:
         const SndLockedRange range = device.DsLock(buffer.Get(), 0, decoded.bytes);
         if (!range)
             return false;
-        Fill(range.first);
+        const bool hasSound = Fill(range.first);
         device.DsUnlock(buffer.Get(), range);
-        decoded.buffer = std::move(buffer);
-        return true;
+        if (hasSound)
+            decoded.buffer = std::move(buffer);
+        return hasSound;
     }
 
     bool Refill()

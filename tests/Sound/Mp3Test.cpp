@@ -86,7 +86,8 @@ std::vector<float> MakeMusic(int rate, int channels, double seconds, float loudn
 
 Bytes Encode(int rate, int channels, int kilobits, MPEG_mode mode = JOINT_STEREO, float loudness = 0.5f)
 {
-    return EncodeSound(MakeMusic(rate, channels, 1, loudness), {rate, channels, kilobits, mode, false});
+    return EncodeSound(MakeMusic(rate, channels, 1, loudness),
+                       {.rate = rate, .channels = channels, .kilobits = kilobits, .mode = mode, .keepsLength = false});
 }
 
 class Mp3 : public testing::Test

@@ -9,18 +9,20 @@
 
 struct SoundEncoding
 {
-    int rate;
-    int channels;
-    int kilobits;                      // a second
+    int rate = 44100;
+    int channels = 1;
+    int kilobits = 128;                // a second
     MPEG_mode mode = JOINT_STEREO;     // of two channels
-    bool keepsLength = true;           // with the header, so that it loops without a gap
+    bool keepsLength = true;           // by a header that tells what to cut
+    bool loops = false;
 };
 
 // The samples of two channels alternate; full scale is 1.
 inline std::vector<uint8_t> EncodeSound(std::span<const float> samples, const SoundEncoding& encoding)
 {
-    constexpr int DELAY = 576 + 529;     // of the encoder, and of any decoder
-    constexpr int DECODER_DELAY = 529;
+    constexpr size_t DELAY = 576 + 529;     // frames that the encoder adds, and any decoder
+    constexpr size_t DECODER_DELAY = 529;
+    constexpr size_t AROUND = 2304;
     constexpr size_t ROOM_FOR_THE_END = 7200;
 
     const std::unique_ptr<lame_global_flags, decltype(&lame_close)> lame(lame_init(), lame_close);
@@ -34,14 +36,22 @@ inline std::vector<uint8_t> EncodeSound(std::span<const float> samples, const So
     if (lame_init_params(lame.get()) < 0)
         throw std::runtime_error("there is no such encoding");
 
-    const size_t frames = samples.size() / static_cast<size_t>(encoding.channels);
-    std::vector<uint8_t> stream(frames * 5 / 4 * static_cast<size_t>(encoding.channels) + 2 * ROOM_FOR_THE_END);
+    const float gain = 1 / lame_get_scale(lame.get());     // low rates are made softer
+
+    // The encoder hears a loop before its start and beyond its end, so that both fit together. All of that is cut.
+    const auto channels = static_cast<size_t>(encoding.channels);
+    const size_t frames = samples.size() / channels;
+    const size_t around = encoding.loops ? AROUND : 0;
+    std::vector<float> all;
+    for (size_t i = 0; i < (frames + 2 * around) * channels; ++i)
+        all.push_back(gain * samples[(i + (frames - around % frames) * channels) % samples.size()]);
+
+    std::vector<uint8_t> stream(all.size() * 5 / 4 + 2 * ROOM_FOR_THE_END);
     const auto room = [&](int used) { return static_cast<int>(stream.size()) - used; };
+    const auto count = static_cast<int>(frames + 2 * around);
     int used = encoding.channels == 1
-                   ? lame_encode_buffer_ieee_float(lame.get(), samples.data(), samples.data(), static_cast<int>(frames),
-                                                   stream.data(), room(0))
-                   : lame_encode_buffer_interleaved_ieee_float(lame.get(), samples.data(), static_cast<int>(frames),
-                                                               stream.data(), room(0));
+                   ? lame_encode_buffer_ieee_float(lame.get(), all.data(), all.data(), count, stream.data(), room(0))
+                   : lame_encode_buffer_interleaved_ieee_float(lame.get(), all.data(), count, stream.data(), room(0));
     if (used < 0)
         throw std::runtime_error("the encoder failed");
     used += lame_encode_flush(lame.get(), stream.data() + used, room(used));
@@ -49,10 +59,11 @@ inline std::vector<uint8_t> EncodeSound(std::span<const float> samples, const So
     if (!encoding.keepsLength)
         return stream;
 
+    const auto padding = static_cast<size_t>(lame_get_encoder_padding(lame.get()));
     std::vector<uint8_t> file = {'A', 'M', 'P'};
     ByteWriter out(file);
-    out.U32(static_cast<uint32_t>(DELAY * encoding.channels));
-    out.U32(static_cast<uint32_t>((lame_get_encoder_padding(lame.get()) - DECODER_DELAY) * encoding.channels));
+    out.U32(static_cast<uint32_t>((DELAY + around) * channels));
+    out.U32(static_cast<uint32_t>((padding - DECODER_DELAY + around) * channels));
     out.Bytes(stream);
     return file;
 }
