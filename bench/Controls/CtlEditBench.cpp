@@ -12,7 +12,7 @@
 namespace
 {
 constexpr size_t CHARACTERS = 20'000;
-constexpr float WIDTH = 400, HEIGHT = 200;
+constexpr float WIDTH = 400, HEIGHT = 120;
 
 std::u16string MakeText()
 {

@@ -1,11 +1,10 @@
 // A still interface beside one that is built anew for each picture.
 
-#include "Graphics/Core/DdiRecorder.h"
 #include "Graphics/Core/EvtGr.h"
 #include "Graphics/Core/GrBuild.h"
-#include "Graphics/Core/GrDev.h"
 #include "Graphics/Core/GrTex.h"
 #include "Support/Allocations.h"
+#include "Support/BenchDevice.h"
 #include "Ui/Frame/FrInt.h"
 
 #include <imgui/imgui.h>
@@ -76,12 +75,8 @@ void DrawRival()
 
 BENCH(StillInterface)
 {
-    DdiRecorder layer;
-    layer.keepsPackets = false;
-    const Owned<HGrDevice> device(GrDeviceCreate(GrApi::DIRECT3D_9, 0));
-    GrDeviceSelectSettingBank(device.get(), GrBank::WINDOWED);
-    GrDeviceApplySettings(device.get());
-    FrInit(device.get());
+    BenchDevice device;
+    FrInit(device.device.get());
     FrSetScreenSize(WINDOW_SIZE);
     MakeButtons();
     const auto ours = [] { FrRender(1.0f / 60); };
@@ -95,7 +90,7 @@ BENCH(StillInterface)
     io.Fonts->GetTexDataAsRGBA32(&pixels, &width, &height);
 
     uint32_t drawn = 0;
-    layer.answer = [&](uint32_t, const DdiPacket& packet)
+    device.layer.answer = [&](uint32_t, const DdiPacket& packet)
     {
         drawn += packet.op == DdiOp::DRAW_GEOSET;
         return DdiResult::OK;
@@ -104,7 +99,7 @@ BENCH(StillInterface)
     DrawRival();
     Require(drawn >= 2 * BUTTONS, "all buttons are drawn");
     Require(ImGui::GetDrawData()->TotalIdxCount >= int(BUTTONS * 6 * 8), "all buttons of the rival are drawn");
-    layer.answer = {};
+    device.layer.answer = {};
     CompareSpeed<ProcessorClock>("a still interface with 1,000 buttons, against Dear ImGui", 0.5, ours, DrawRival);
     PrintNone("a still interface, allocations", CountAllocations(ours, 100), CountAllocations(DrawRival, 100),
               "blocks");

@@ -22,6 +22,7 @@
 #include "Platform/Evt/EvtApi.h"
 #include "Platform/Main/MainCli.h"
 #include "Platform/Pref/PrApi.h"
+#include "Sound/SndApi.h"
 #include "Text/Const/ConstKey.h"
 #include "Text/Const/ConstText.h"
 #include "Text/LangApi.h"
@@ -45,6 +46,7 @@ constexpr float GLOW = 0.15f;
 
 constexpr float MARGIN = 24, LINE_HEIGHT = 28;
 constexpr uint32_t TEXT_STYLE = 11;
+constexpr FileId CLICK{175328};     // of buttons
 
 constexpr float RETRY_SECONDS = 3;
 constexpr float SILENCE_SECONDS = 10;     // after which a server won't answer any more
@@ -348,6 +350,13 @@ private:
 
 // --- The screen ---
 
+void PlayInterfaceSound(FileId file)
+{
+    char16_t name[FILE_ID_NAME_SIZE];
+    FileIdToNameNoStream(file, name);
+    SndPlay(name, SND_CATEGORY_INTERFACE | SND_OF_PLAYER | SND_FORGET);
+}
+
 class FirstScreen : public CtlInstance
 {
 public:
@@ -361,6 +370,7 @@ public:
 
     void Update(const FrUpdateMsg& in)
     {
+        SndUpdate();
         ++m_frames;
         m_sinceRefresh += in.realSeconds;
         if (m_sinceRefresh >= REFRESH_SECONDS)
@@ -397,6 +407,7 @@ public:
 
     void Press(const FrKeyDownMsg& in)
     {
+        PlayInterfaceSound(CLICK);
         if (in.key == KEY_ENTER)
             m_session.Play();
         else if (m_session.WantsGame())
@@ -507,6 +518,22 @@ constinit const FrClass FirstScreenProc = {.rows = ROWS};
 
 // --- Start and end ---
 
+// The volumes of the options are in percent. The reverb comes behind the hardware, which turns it off.
+void ApplySoundOptions(const MainStartRecord& start)
+{
+    const std::pair<SndVolume, uint32_t> VOLUMES[] = {{SndVolume::BACKGROUND, start.volumeBackground},
+                                                      {SndVolume::EFFECTS, start.volumeEffect},
+                                                      {SndVolume::INTERFACE, start.volumeUi},
+                                                      {SndVolume::MUSIC, start.volumeMusic},
+                                                      {SndVolume::DIALOG, start.volumeDialog}};
+    for (const auto& [category, percent] : VOLUMES)
+        SndSetCategoryVolume(category, static_cast<float>(percent) * 0.01f);
+    SndSetQuality(static_cast<int32_t>(start.soundQuality));
+    SndSetHardware3d(start.soundHardware3d);
+    SndSetReverbEnabled(start.soundEax);
+    SndSetGlobalFocus(start.soundGlobalFocus);
+}
+
 MainStartRecord s_start;     // until the frames are made
 
 Owned<HGrDevice> OpenWindow()
@@ -552,6 +579,8 @@ bool StartScreen(const MainStartRecord& start)
         return false;
     }
     FrInit(device.get());
+    SndSetWindow(GrDeviceGetWindow(device.get()));
+    ApplySoundOptions(start);
     StartTexts();
     FrKeyMapSet(FrKeyMap(ConstKeyGetDefaultMap(), KEY_CODES));
     if (start.postProcess)
@@ -573,6 +602,7 @@ void CreateFrames()
 
 void StopScreen()
 {
+    SndSetWindow(0);
     if (PostProcIsEnabled())
         PostProcDisable();
     FrShutdown();

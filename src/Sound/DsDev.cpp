@@ -383,7 +383,7 @@ public:
         desc.dwFlags |= flags & SND_PITCH_SET ? DSBCAPS_CTRLFREQUENCY : 0;
         if (isHardware)
             desc.guid3DAlgorithm = BEST_ALGORITHM;
-        if (flags & SND_PLACED && s_state.objects.listener)
+        if (flags & SND_PLACED && format.nChannels == 1 && s_state.objects.listener)
         {
             constexpr int32_t PLAIN_QUALITY = 2;     // and below
             desc.dwFlags |= DSBCAPS_CTRL3D | DSBCAPS_MUTE3DATMAXDISTANCE;

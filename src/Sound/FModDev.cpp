@@ -221,8 +221,9 @@ public:
     {
         if (!ED_CHECK(s_state.system) || !ED_CHECK(data || bytes <= sizeof s_silence))
             return nullptr;
+        const bool hasPlace = flags & SND_PLACED && format.nChannels == 1;
         const FMOD_MODE mode = FMOD_OPENMEMORY | FMOD_OPENRAW | FMOD_SOFTWARE |
-                               (flags & SND_PLACED ? FMOD_3D | FMOD_3D_WORLDRELATIVE : FMOD_2D) |
+                               (hasPlace ? FMOD_3D | FMOD_3D_WORLDRELATIVE : FMOD_2D) |
                                (flags & (SND_LOOPS | SND_OWN_DATA) ? FMOD_LOOP_NORMAL : FMOD_LOOP_OFF);
         const FMOD_CREATESOUNDEXINFO info = {.cbsize = sizeof info,
                                              .length = bytes,

@@ -110,7 +110,8 @@ public:
     SndDevice(const SndDevice&) = delete;
     SndDevice& operator=(const SndDevice&) = delete;
 
-    // The flags choose what can be changed later. Without data the buffer is silent. Null when it can't be made.
+    // The flags choose what can be changed later. Only sounds of one channel can have a place. Without data the buffer is
+    // silent. Null when it can't be made.
     virtual void AddRef(SndDeviceBuffer*) {}
     virtual SndDeviceBuffer* CreateSound(uint32_t /*flags*/, const WAVEFORMATEX&, uint32_t /*bytes*/,
                                          const void* /*data*/)
@@ -160,32 +161,37 @@ extern SndDevice& g_sndFModDevice;
 extern SndDevice& g_sndDsDevice;
 extern SndDevice& g_sndMuteDevice;
 
-// A buffer of the device in use, with a reference of its own. Buffers end before their device does.
+// A reference to a buffer of the device in use. It may outlast the device.
 class SndBufferRef
 {
 public:
     SndBufferRef() = default;
-    explicit SndBufferRef(SndDeviceBuffer* owned) : m_buffer(owned) {}     // takes the caller's reference
-    SndBufferRef(const SndBufferRef& other) : m_buffer(other.m_buffer)
+    explicit SndBufferRef(SndDeviceBuffer* owned) : m_device(SndGetDevice()), m_buffer(owned) {}     // takes it over
+    SndBufferRef(const SndBufferRef& other) : m_device(other.m_device), m_buffer(other.m_buffer)
     {
         if (m_buffer)
-            SndGetDevice()->AddRef(m_buffer);
+            m_device->AddRef(m_buffer);
     }
-    SndBufferRef(SndBufferRef&& other) noexcept : m_buffer(std::exchange(other.m_buffer, nullptr)) {}
+    SndBufferRef(SndBufferRef&& other) noexcept
+        : m_device(other.m_device), m_buffer(std::exchange(other.m_buffer, nullptr))
+    {
+    }
     SndBufferRef& operator=(SndBufferRef other) noexcept
     {
+        std::swap(m_device, other.m_device);
         std::swap(m_buffer, other.m_buffer);
         return *this;
     }
     ~SndBufferRef()
     {
         if (m_buffer)
-            SndGetDevice()->Release(m_buffer);
+            m_device->Release(m_buffer);
     }
 
     SndDeviceBuffer* Get() const { return m_buffer; }
     explicit operator bool() const { return m_buffer; }
 
 private:
+    SndDevice* m_device = nullptr;
     SndDeviceBuffer* m_buffer = nullptr;
 };

@@ -196,6 +196,19 @@ void StepLoadFactor()
         s_state.loadFactor -= SndGetDeltaSeconds() * std::min(-distance, MOST_FALL);
     s_state.loadFactor = std::clamp(s_state.loadFactor, 0.0f, 1.0f);
 }
+
+[[maybe_unused]] const bool s_isKnownBelow = []
+{
+    g_mainServices.setSoundDevice = SndSetDeviceSetting;
+    g_mainServices.setSoundVariable = [](uint32_t name, uint32_t value)
+    { SndSetGlobalVariable(name, static_cast<int32_t>(value)); };
+    g_mainServices.loadSoundCategories = [](FileId file) { SndLoadCategoryFile(file); };
+    g_mainServices.loadReverbPresets = [](FileId file) { SndLoadReverbFile(file); };
+    g_mainServices.startSound = [] { SndInit(0); };
+    g_mainServices.setSoundFocus = SndSetFocus;
+    g_mainServices.stopSound = SndShutdown;
+    return true;
+}();
 }
 
 // ---- Start, frame and end -------------------------------------------------------------------------------------------

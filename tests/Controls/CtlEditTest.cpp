@@ -7,6 +7,7 @@
 #include "Engine/Controls/CtlScroll.h"
 #include "Win/WindowInt.h"
 
+#include <random>
 #include <vector>
 
 namespace
@@ -341,6 +342,11 @@ TEST_F(CtlEditTest, AnInputMethodComposesInTheText)
     EXPECT_EQ(Parts(CTL_EDIT_CLAUSE + 1).size(), 1u) << "the one that lies beyond the text is left out";
     EXPECT_EQ(Parts(CTL_EDIT_CLAUSE).at(0).x1, x(u"axyzb") - 1) << "and one that reaches beyond it is cut";
 
+    FrSendMessage(edit, KeyDown(KEY_BACKSPACE));
+    EXPECT_EQ(Draw(), u"azb");
+    EXPECT_EQ(Parts(CTL_EDIT_CLAUSE).size(), 0u);
+    FrSendMessage(edit, composition);
+
     FrSendMessage(edit, FrPressMsg{});
     EXPECT_EQ(TakeImeOperations(), std::vector{COMPLETE});
     FrSendMessage(edit, FrCandidatesOpenMsg{{.count = 1, .strings = u"xyz"}});
@@ -493,4 +499,27 @@ TEST_F(CtlEditTest, TheMouseFindsItsLine)
     EXPECT_EQ(Copy(edit), u"ll\nro");
     Draw();
     EXPECT_EQ(Parts(CTL_EDIT_SELECTION).size(), 2u) << "one rectangle for each line";
+}
+
+// Lines that a change leaves alone are kept. They must be those that the whole text has.
+TEST_F(CtlEditTest, ChangedLinesAreThoseOfTheWholeText)
+{
+    constexpr std::u16string_view PIECES[] = {u"a",  u"mill ",  u" ", u"\n", u"longerthantheline",
+                                              u", ", u"road\n", u"水"};
+    std::mt19937 random(1);
+    const auto below = [&](size_t end) { return static_cast<uint32_t>(random() % end); };
+    const FrameId edit = AddEdit(CTL_EDIT_LINES, 80, THREE_LINES, u"old mill road\n\nover the hill, and far away");
+    for (uint32_t step = 0; step < 2000; ++step)
+    {
+        const auto length = static_cast<uint32_t>(CtlEditGetText(edit).size());
+        const uint32_t place = below(length + 1);
+        FrSendMessage(edit, CtlEditSelectMsg{place, below(3) ? place : std::min(place + below(20), length)});
+        if (below(length) > 100)
+            FrSendMessage(edit, KeyDown(KEY_DELETE));
+        else
+            Type(edit, PIECES[below(std::size(PIECES))]);
+        const std::u16string kept = Draw();
+        FrSendMessage(edit, FrFontMsg{});
+        ASSERT_EQ(kept, Draw()) << step;
+    }
 }

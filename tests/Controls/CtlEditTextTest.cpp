@@ -146,6 +146,9 @@ TEST(CtlEditText, ACompositionIsJudgedWhenItIsDone)
     edit.Compose(u"ab789", 5, 2, true);
     edit.EndComposing();
     EXPECT_EQ(Show(edit), u"ab|");
+    edit.Compose(u"ab789", 5, 2, true);
+    edit.SetText(u"c7");
+    EXPECT_EQ(Show(edit), u"c|") << "it is over with a new text";
 }
 
 namespace

@@ -1,13 +1,9 @@
 #include "Fuzz/Fuzz.h"
 
-#include "Base/rtl/Profile.h"
 #include "Ui/Frame/FrInt.h"
 
 #include <cstdlib>
-#include <filesystem>
-#include <fstream>
 #include <string>
-#include <unistd.h>
 
 namespace
 {
@@ -32,18 +28,14 @@ void Place(HProfile profile, const char16_t* form)
 // The bytes are the text of a file of forms. All windows that it names are laid out.
 void FuzzOne(std::span<const uint8_t> input)
 {
-    static const std::filesystem::path FILE =
-        std::filesystem::temp_directory_path() / ("ky-form-fuzz-" + std::to_string(getpid()));
     std::u16string text = u"\uFEFF";
     text.append(input.begin(), input.end());
-    std::ofstream(FILE, std::ios::binary)
-        .write(reinterpret_cast<const char*>(text.data()), static_cast<std::streamsize>(text.size() * sizeof text[0]));
+    const Owned<HProfile> profile(ProfileCreate());
+    ProfileParse(profile.get(), text);
 
     FrCreateRoot();
     FrSetScreenSize({1024, 768});
-    FrFormLoad((u"C:" + FILE.u16string()).c_str());
-    const Owned<HProfile> profile(ProfileCreate());
-    ProfileParse(profile.get(), text);
+    FrFormRead(profile.get());
     const Owned<HProfSectionEnum> forms(ProfileSectionEnumCreate(profile.get()));
     while (const char16_t* form = ProfileSectionEnumNext(forms.get()))
         Place(profile.get(), form);

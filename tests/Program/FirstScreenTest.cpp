@@ -51,9 +51,10 @@ protected:
         std::filesystem::create_directory(m_root / "home");
     }
 
+    // Sound goes nowhere, but takes its time.
     ChildProcess Start(std::vector<std::string> options, const std::string& variables = "")
     {
-        const std::string command = variables + " HOME=" + (m_root / "home").string() +
+        const std::string command = variables + " ALSOFT_DRIVERS=null HOME=" + (m_root / "home").string() +
                                     " LC_ALL=de_DE.UTF-8 exec \"$0\" \"$@\" 2>" + (m_root / "errors").string();
         options.insert(options.begin(), {"/bin/sh", "-c", command, m_root / "Ky.exe"});
         return ChildProcess(std::move(options));
@@ -134,8 +135,8 @@ TEST_F(FirstScreen, DISABLED_Plays)
     EXPECT_EQ(playback.Wait(), 0);
     EXPECT_EQ(Errors(), "");
 
-    // It needs no display for that.
-    EXPECT_EQ(Start({"-playback=C:\\record"}, "DISPLAY= WAYLAND_DISPLAY=").Wait(), 0);
+    // It needs neither display nor sound for that.
+    EXPECT_EQ(Start({"-playback=C:\\record", "-nosound"}, "DISPLAY= WAYLAND_DISPLAY=").Wait(), 0);
     EXPECT_EQ(Errors(), "");
 
     // With another key in the place of Enter, the player never gets into the game.

@@ -7,6 +7,7 @@
 #include "Graphics/Core/EvtGr.h"
 #include "Graphics/Core/GrDev.h"
 #include "Platform/Evt/EvtOs.h"
+#include "Platform/Exe/ExeFile.h"
 #include "Platform/Os/OsPath.h"
 #include "Ui/Frame/FrLoop.h"
 #include "Ui/Frame/Frame.h"
@@ -22,7 +23,8 @@ inline Owned<HArchive> OpenArchive()
     char16_t path[PATH_SIZE];
     PathGetExeFolder(path, PATH_SIZE);
     PathJoin(path, path, u"Ky.dat", PATH_SIZE);
-    Owned<HArchive> archive(FileOpenArchive(path, FILE_ACCESS_READ));
+    // Others may read it at the same time.
+    Owned<HArchive> archive(FileOpenArchive(path, uint32_t{FILE_ACCESS_READ} | EXE_FILE_READ_ONLY));
     if (archive)
         FileSetDefaultArchive(archive.get());
     return archive;

@@ -52,6 +52,14 @@ void StartTexts()
     FrSetTextSize(s_wanted.textSize);
 }
 
+void LoadForms()
+{
+    constexpr FileId FORMS{96337};
+    char16_t name[FILE_ID_NAME_SIZE];
+    FileIdToNameNoStream(FORMS, name);
+    FrFormLoad(name);
+}
+
 // --- Pictures ---
 
 void Photograph(const std::string& name)
@@ -178,6 +186,7 @@ void OnStart(const EvtInfo&, const void*)
         return EvtPostQuit();
     }
     StartTexts();
+    LoadForms();
     FrKeyMapSet(FrKeyMap(ConstKeyGetDefaultMap(), KEY_CODES));
     if (hasWindow)
     {

@@ -68,6 +68,15 @@ bool CtlEditBox::IsHintShown() const
     return m_text.Text().empty() && !m_text.IsComposing() && !m_hint.Shown().empty();
 }
 
+CtlEditBox::Same CtlEditBox::Compare(std::u16string_view a, std::u16string_view b)
+{
+    const auto before = static_cast<size_t>(std::ranges::mismatch(a, b).in1 - a.begin());
+    a.remove_prefix(before);
+    b.remove_prefix(before);
+    const auto behind = std::mismatch(a.rbegin(), a.rend(), b.rbegin(), b.rend()).first - a.rbegin();
+    return {before, static_cast<size_t>(behind)};
+}
+
 const std::u16string& CtlEditBox::Shown()
 {
     std::u16string stars;
@@ -76,12 +85,13 @@ const std::u16string& CtlEditBox::Shown()
         shown = m_hint.Shown();
     else if (FrTestStyle(Frame(), CTL_EDIT_PASSWORD))
         shown = stars.assign(m_text.Length(), u'*');
-    if (const float width = GetLineWidth(); width != m_lineWidth || shown != m_shown)
-    {
-        m_shown = shown;
-        m_lineWidth = width;
-        Arrange(m_shown);
-    }
+    const float width = GetLineWidth();
+    if (width == m_lineWidth && shown == m_shown)
+        return m_shown;
+    const Same same = width == m_lineWidth ? Compare(m_shown, shown) : Same{};
+    m_shown = shown;
+    m_lineWidth = width;
+    Arrange(m_shown, same);
     return m_shown;
 }
 
@@ -217,6 +227,7 @@ void CtlEditBox::ShowCaret()
 
 void CtlEditBox::ShowText()
 {
+    m_clauses.Clear();     // they belong to the text that they came with
     TellText();
     TellSelection();
     FrInvalidate(Frame());
@@ -658,7 +669,7 @@ public:
     using CtlEditBox::CtlEditBox;
 
 private:
-    void Arrange(const std::u16string& text) override
+    void Arrange(const std::u16string& text, const Same&) override
     {
         m_width = FrTextMeasureWidths(Frame(), {.text = text}, m_widths);
     }

@@ -78,8 +78,14 @@ protected:
         bool hasCaret;
     };
 
+    // How much of the text is as it was, at its start and at its end.
+    struct Same
+    {
+        size_t before, behind;
+    };
+
     // Finds out where the text stands: when it has changed, or the width that its lines are broken for.
-    virtual void Arrange(const std::u16string& text) = 0;
+    virtual void Arrange(const std::u16string& text, const Same& same) = 0;
     virtual float GetLineWidth() { return 0; }
 
     virtual void Draw(const FrBuildMsg& in, const Highlight& highlight) = 0;
@@ -112,6 +118,7 @@ protected:
     Vec2 m_imeAnchor;     // where the windows of input methods begin
 
 private:
+    static Same Compare(std::u16string_view a, std::u16string_view b);
     Highlight FindHighlight() const;
     void ShowText();     // it was changed
     void TellChange();

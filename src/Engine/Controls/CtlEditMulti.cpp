@@ -4,6 +4,19 @@
 
 namespace
 {
+struct Line
+{
+    uint32_t start, next;     // where it and the following one begin
+    uint32_t end;             // the caret's last place on it
+};
+
+// The one that holds a place of the text.
+uint32_t FindLine(const Array<Line>& lines, uint32_t place)
+{
+    const Line* behind = std::ranges::upper_bound(lines, place, {}, &Line::start);
+    return static_cast<uint32_t>(std::max(behind - lines.begin(), ptrdiff_t{1}) - 1);
+}
+
 class EditLines final : public CtlEditBox
 {
 public:
@@ -15,20 +28,13 @@ public:
     void ScrollTo(const CtlScrollTo& in) override;
 
 private:
-    struct Line
-    {
-        uint32_t start, next;     // where it and the following one begin
-        uint32_t end;             // the caret's last place on it
-        float bottom, top;        // below the beginning of the text
-    };
-
     struct Bar
     {
         uint32_t page = 0, maximum = 0, position = 0;
         bool operator==(const Bar&) const = default;
     };
 
-    void Arrange(const std::u16string& text) override;
+    void Arrange(const std::u16string& text, const Same& same) override;
     float GetLineWidth() override;
     void Draw(const FrBuildMsg& in, const Highlight& highlight) override;
     void PaintBehind(uint32_t part, uint32_t layer, uint32_t start, uint32_t end, const Rect& border) override;
@@ -42,7 +48,10 @@ private:
     uint32_t Count() const { return static_cast<uint32_t>(m_lines.Count()); }
     uint32_t CountFitting() const;     // how many lines are seen at once, at least 1
     uint32_t FindLastView() const { return Count() - CountFitting(); }
-    uint32_t FindLine(uint32_t place) const;
+    float FindTop(uint32_t line) const     // in the client area
+    {
+        return GetArea().height - m_advance * (static_cast<float>(line) - static_cast<float>(m_view));
+    }
     uint32_t FindPlaceOn(const Line& line, float x);
     float FindX(const Line& line, uint32_t place);
     bool IsSeen(uint32_t line) const { return line >= m_view && line - m_view < CountFitting(); }
@@ -55,6 +64,7 @@ private:
     void GoToLine(uint32_t line, bool selects);
 
     Array<Line> m_lines;
+    float m_advance = 1;     // from one to the next
     uint32_t m_view = 0;     // its first line
     float m_column = 0;      // that the caret keeps on its way up and down
     Bar m_bar;               // as it was told last
@@ -87,22 +97,46 @@ float EditLines::GetLineWidth()
     return room.x1 - room.x0;
 }
 
-void EditLines::Arrange(const std::u16string& text)
+// A change moves words to the line before at most. The lines behind it stay as soon as one begins where it began before.
+void EditLines::Arrange(const std::u16string& text, const Same& same)
 {
+    constexpr uint32_t MOST_LINES = 1000, LINES_BEFORE = 2;
+    const float height = FrGetFontHeight(Frame());
+    m_advance = FrTextMeasure(Frame(), {.text = u"\n\n", .rect = {0, 0, 1, 4 * height}}).height - height;
+
+    const Array<Line> old = std::move(m_lines);
+    m_lines = {};
+    const uint32_t changed = FindLine(old, static_cast<uint32_t>(same.before));
+    m_lines.Append(std::span(old.Data(), changed - std::min(changed, LINES_BEFORE)));
+    uint32_t start = m_lines.IsEmpty() ? 0 : m_lines.Last().next;
+
     // One more line feed, and there is always a line for the caret, also behind the last one of the text.
     const std::u16string all = text + u'\n';
+    const bool isWhole = !old.IsEmpty() && old.Count() < MOST_LINES;
+    const size_t behind = isWhole ? text.size() - same.behind : all.size();
     static Array<FrTextLine>& lines = *new Array<FrTextLine>;     // keeps its room
-    lines.Clear();
-    FrTextMeasure(Frame(), {.text = all, .rect = {0, -FR_TEXT_ANY_HEIGHT, GetLineWidth(), 0}}, &lines);
-
-    m_lines.Clear();
-    for (const FrTextLine& line : lines)
+    const float width = GetLineWidth();
+    const uint32_t shift = static_cast<uint32_t>(text.size()) - (old.IsEmpty() ? 0 : old.Last().next);
+    while (start < all.size() && m_lines.Count() < MOST_LINES)
     {
-        const auto start = static_cast<uint32_t>(line.text - all.data()), next = start + line.consumed;
-        m_lines.Append({start, next, std::max(next, start + 1) - 1, line.box.y0, line.box.y1});
+        if (start >= behind)
+            if (const uint32_t number = FindLine(old, start - shift); old[number].start == start - shift)
+            {
+                for (const Line& line : std::span(old.Data(), old.Count()).subspan(number))
+                    m_lines.Append({line.start + shift, line.next + shift, line.end + shift});
+                break;
+            }
+        lines.Clear();
+        FrTextMeasure(Frame(), {.text = std::u16string_view(all).substr(start), .rect = {0, 0, width, height}}, &lines);
+        const uint32_t next = start + (lines.IsEmpty() ? 0 : lines.First().consumed);
+        if (next == start)
+            break;
+        m_lines.Append({start, next, next - 1});
+        start = next;
     }
     if (m_lines.IsEmpty())
-        m_lines.Append({0, 0, 0, 0, 0});
+        m_lines.Append({0, 0, 0});
+    m_lines.Truncate(std::min<size_t>(m_lines.Count(), MOST_LINES));
     m_lines.Last().next = m_lines.Last().end = static_cast<uint32_t>(text.size());
     m_view = std::min(m_view, FindLastView());
 }
@@ -110,17 +144,8 @@ void EditLines::Arrange(const std::u16string& text)
 uint32_t EditLines::CountFitting() const
 {
     constexpr float TOLERANCE = 0.01f;
-    const float height = GetArea().height + TOLERANCE;
-    uint32_t count = 1;
-    while (count < Count() && -m_lines[count].bottom <= height)
-        ++count;
-    return count;
-}
-
-uint32_t EditLines::FindLine(uint32_t place) const
-{
-    const Line* behind = std::ranges::upper_bound(m_lines, place, {}, &Line::start);
-    return static_cast<uint32_t>(std::max(behind - m_lines.begin(), ptrdiff_t{1}) - 1);
+    const float gap = m_advance - FrGetFontHeight(Frame()), lines = (GetArea().height + gap + TOLERANCE) / m_advance;
+    return static_cast<uint32_t>(std::clamp(lines, 1.0f, static_cast<float>(Count())));
 }
 
 float EditLines::FindX(const Line& line, uint32_t place)
@@ -146,9 +171,8 @@ uint32_t EditLines::FindPlace(Vec2 point)
     Shown();
     if (IsHintShown())
         return 0;
-    const float fromTop = point.y - GetArea().height + m_lines[m_view].top;
     uint32_t line = m_view;
-    while (IsSeen(line + 1) && line + 1 < Count() && m_lines[line].bottom >= fromTop)
+    while (IsSeen(line + 1) && line + 1 < Count() && FindTop(line + 1) > point.y)
         ++line;
     return FindPlaceOn(m_lines[line], point.x - FindRoom().x0);
 }
@@ -167,24 +191,24 @@ void EditLines::Draw(const FrBuildMsg& in, const Highlight& highlight)
     if (highlight.from != highlight.to)
         PaintBehind(CTL_EDIT_SELECTION, highlight.layer, std::min(highlight.from, highlight.to),
                     std::max(highlight.from, highlight.to), {});
-    const uint32_t number = FindLine(highlight.from);
-    const Line& line = m_lines[number];
-    const float x = FindX(line, highlight.from), shift = room.y1 - m_lines[m_view].top;
-    if (highlight.hasCaret && IsSeen(number))
-        PaintPart(CTL_EDIT_CARET, {x - 1, line.bottom + shift, x + 1, line.top + shift}, FR_LAYER_CARET);
+    const uint32_t line = FindLine(m_lines, highlight.from);
+    const float x = FindX(m_lines[line], highlight.from), top = FindTop(line), bottom = top - FrGetFontHeight(Frame());
+    if (highlight.hasCaret && IsSeen(line))
+        PaintPart(CTL_EDIT_CARET, {x - 1, bottom, x + 1, top}, FR_LAYER_CARET);
     PaintSign(in.outer.x0, room.y1);
-    m_imeAnchor = {x, IsSeen(number) ? line.bottom + shift : room.y0};
+    m_imeAnchor = {x, IsSeen(line) ? bottom : room.y0};
 }
 
 void EditLines::PaintBehind(uint32_t part, uint32_t layer, uint32_t start, uint32_t end, const Rect& border)
 {
-    const float shift = GetArea().height - m_lines[m_view].top;
+    const float height = FrGetFontHeight(Frame());
     for (uint32_t number = m_view; IsSeen(number); ++number)
     {
         const Line& line = m_lines[number];
         const uint32_t from = std::max(start, line.start), to = std::min(end, line.next);
         if (from < to)
-            PaintPart(part, Rect{FindX(line, from), line.bottom + shift, FindX(line, to), line.top + shift} + border,
+            PaintPart(part,
+                      Rect{FindX(line, from), FindTop(number) - height, FindX(line, to), FindTop(number)} + border,
                       layer);
     }
 }
@@ -247,7 +271,7 @@ void EditLines::OnNewText()
 void EditLines::OnCaret()
 {
     Shown();
-    const uint32_t line = FindLine(m_text.Caret()), page = CountFitting();
+    const uint32_t line = FindLine(m_lines, m_text.Caret()), page = CountFitting();
     if (line == m_view + page)
         Scroll(1);
     else if (!IsSeen(line))
@@ -282,7 +306,7 @@ void EditLines::HandleKey(const FrKey& in)
 {
     Shown();
     const bool hasCtrl = in.modifiers >> KEY_CTRL & 1, selects = in.modifiers >> KEY_SHIFT & 1;
-    const uint32_t line = FindLine(m_text.Caret());
+    const uint32_t line = FindLine(m_lines, m_text.Caret());
     switch (in.key)
     {
     case KEY_ENTER:

@@ -93,6 +93,7 @@ uint32_t CtlEditText::Room() const
 void CtlEditText::SetText(std::u16string_view text)
 {
     m_text = text;
+    m_isComposing = false;
     SelectAll();
     m_anchor = m_caret;
     Settle(true);

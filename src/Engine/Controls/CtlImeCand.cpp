@@ -115,7 +115,7 @@ void Candidates::Create()
     add(PAGE, look.page, CTL_TEXT_SINGLE_LINE | CTL_TEXT_BOTTOM);
 }
 
-// What pages stands at the right, and the candidates have the rest.
+// What pages stands at the right, as high as the candidates, which have the rest.
 void Candidates::Arrange(FrRoom& in)
 {
     const CtlImeCandLook look = AskLook();
@@ -128,7 +128,7 @@ void Candidates::Arrange(FrRoom& in)
     for (const auto& [child, gap] : BESIDE)
         if (FrIsShown(Child(child)))
         {
-            room.Place(Child(child), MARGINS_RIGHT | MARGINS_FILL_HEIGHT | MARGINS_CUT_WIDTH);
+            room.Place(Child(child), MARGINS_RIGHT | MARGINS_FILL_HEIGHT | MARGINS_CUT_WIDTH, {MARGINS_MOST_HEIGHT});
             room.Inset(MARGINS_RIGHT, gap);
         }
     for (uint32_t row = 0; row < MOST_ROWS; ++row)

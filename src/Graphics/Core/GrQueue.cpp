@@ -234,8 +234,9 @@ void Queue::SortGroups(std::span<Entry> entries)
 {
     const auto isOtherView = [&](const Entry& entry) { return entry.view != entries.front().view; };
     if (std::any_of(entries.begin(), entries.end(), isOtherView))
-        std::stable_sort(entries.begin(), entries.end(),
-                         [](const Entry& a, const Entry& b) { return a.view < b.view; });
+        std::sort(entries.begin(), entries.end(),     // std::stable_sort would take memory
+                  [](const Entry& a, const Entry& b)
+                  { return a.view != b.view ? a.view < b.view : a.order < b.order; });
 
     m_sorted.Resize(entries.size());
     const std::span<Entry> sorted(m_sorted);

@@ -1,6 +1,120 @@
-// Not built yet.
 #include "Ui/Controls/UiCtlStat.h"
 
-constinit const FrClass UiCtlStatProc{};
-constinit const FrClass UiCtlStatValueProc{};
-constinit const FrClass UiCtlListLabelProc{};
+#include "Graphics/Core/GrFont.h"
+#include "Text/TextNames.h"
+#include "Ui/Controls/UiCtlDlg.h"
+
+namespace
+{
+enum : uint32_t
+{
+    NAME,
+    VALUE
+};
+
+class Stat : public CtlInstance
+{
+public:
+    void Create()
+    {
+        constexpr uint32_t NAME_COLOR = 0xFFFFEAB8;
+        const FrameId name =
+            FrCreate(Frame(), {.id = NAME, .proc = &CtlTextProc, .style = CTL_TEXT_SINGLE_LINE | FR_STYLE_ARRANGED});
+        FrSendMessage(name, CtlTextColorMsg{NAME_COLOR});
+        FrCreate(Frame(), {.id = VALUE, .proc = &UiCtlStatValueProc, .style = FR_STYLE_ARRANGED});
+    }
+    FrFlow GetMargins(FrMarginsMsg& in)
+    {
+        static_cast<Rect&>(in) = {0, 2, 0, 2};
+        return FrFlow::STOP;
+    }
+    void Arrange(FrRoom& in)
+    {
+        constexpr float GAP = 5;
+        Margins room(in);
+        room.Place(Child(VALUE), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_CUT_WIDTH);
+        room.Inset(MARGINS_RIGHT, GAP);
+        room.Place(Child(NAME), MARGINS_LEFT | MARGINS_CENTRE | MARGINS_CUT_WIDTH);
+    }
+
+    void SetName(const UiCtlStatNameMsg& in) { CtlTextSetText(Child(NAME), in.text); }
+    void SetValue(const UiCtlStatValueMsg& in) { CtlTextSetText(Child(VALUE), in.text); }
+    void SetNumber(const UiCtlStatNumberMsg& in)
+    {
+        const auto amount = static_cast<uint32_t>(std::abs(int64_t{in.number}));
+        CtlTextSetText(Child(VALUE), in.number < 0 ? CodedText{TEXT_MINUS_NUMBER, Num1(amount)}
+                                                   : CodedText{TEXT_NUMBER, Num1(amount)});
+    }
+};
+
+constexpr FrRow<Stat> ROWS[] = {
+    FrOn<FrCreateMsg, &Stat::Create>,
+    FrOn<FrMarginsMsg, &Stat::GetMargins>,
+    FrOn<FrLayoutMsg, &Stat::Arrange>,
+    FrOn<FrMeasureMsg, &Stat::Arrange>,
+    // from its owner
+    FrOn<UiCtlStatNameMsg, &Stat::SetName>,
+    FrOn<UiCtlStatValueMsg, &Stat::SetValue>,
+    FrOn<UiCtlStatNumberMsg, &Stat::SetNumber>,
+};
+
+// --- Its value ---
+
+// A panel with less room above.
+class StatBorder : public CtlInstance
+{
+public:
+    void LowerTop(FrMarginsMsg& in) { in.y1 -= 2; }
+};
+constexpr FrRow<StatBorder> BORDER_ROWS[] = {FrAfter<FrMarginsMsg, &StatBorder::LowerTop>};
+constinit const FrClass STAT_BORDER = {.rows = BORDER_ROWS};
+
+class StatValue : public CtlInstance
+{
+public:
+    void Create()
+    {
+        constexpr uint32_t COLOR = 0xFFF0F0F0;
+        FrSendMessage(Frame(), CtlTextColorMsg{COLOR});
+        FrSendMessage(Frame(), CtlTextEffectsMsg{FNT_EFFECT_GLOW});
+        FrHandlerPush(Frame(), &UiCtlFrameArtProc);
+        FrHandlerPush(Frame(), &STAT_BORDER);
+    }
+    void Widen(FrMeasureMsg& in)
+    {
+        constexpr float LEAST_WIDTH = 23;
+        in.needed.width = std::max(in.needed.width, LEAST_WIDTH);
+    }
+};
+constexpr FrRow<StatValue> VALUE_ROWS[] = {
+    FrOn<FrCreateMsg, &StatValue::Create>,
+    FrAfter<FrMeasureMsg, &StatValue::Widen>,
+};
+
+// --- Above a column ---
+
+class ListLabel : public CtlInstance
+{
+public:
+    void Create()
+    {
+        constexpr uint32_t FONT = 8;
+        FrSetFont(Frame(), FONT);
+    }
+    FrFlow GetMargins(FrMarginsMsg& in)
+    {
+        const float padding = FrTestStyle(Frame(), CTL_TEXT_MIDDLE) ? FrGetFontHeight(Frame()) / 2 : 0;
+        static_cast<Rect&>(in) = {0, padding, 0, padding};
+        return FrFlow::STOP;
+    }
+};
+constexpr FrRow<ListLabel> LABEL_ROWS[] = {
+    FrOn<FrCreateMsg, &ListLabel::Create>,
+    FrOn<FrMarginsMsg, &ListLabel::GetMargins>,
+};
+}
+
+constinit const FrClass UiCtlStatProc = {.rows = ROWS};
+constinit const FrClass UiCtlStatValueProc = {
+    .rows = VALUE_ROWS, .base = &CtlTextProc, .style = CTL_TEXT_SINGLE_LINE | CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE};
+constinit const FrClass UiCtlListLabelProc = {.rows = LABEL_ROWS, .base = &CtlTextProc};

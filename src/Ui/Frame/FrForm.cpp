@@ -159,9 +159,14 @@ void FrFormLoad(const char16_t* file)
         LogPrintW(LOG_FAILURE, u"Frame: Failed to load form file %s", FileShownName(file).Text());
         return;
     }
-    const Owned<HProfSectionEnum> sections(ProfileSectionEnumCreate(profile.get()));
+    FrFormRead(profile.get());
+}
+
+void FrFormRead(HProfile profile)
+{
+    const Owned<HProfSectionEnum> sections(ProfileSectionEnumCreate(profile));
     while (const char16_t* name = ProfileSectionEnumNext(sections.get()))
-        AddForm(profile.get(), name);
+        AddForm(profile, name);
 }
 
 void FrFormRelease()

@@ -7,6 +7,7 @@
 
 #include "Base/rtl/Hash.h"
 #include "Base/rtl/List.h"
+#include "Base/rtl/Profile.h"
 #include "Ui/Frame/FrLoop.h"
 #include "Ui/Frame/Frame.h"
 
@@ -391,6 +392,7 @@ FrArea FrFormGetDefSize(const FrFrame& frame);
 FrArea FrFormGetMinSize(const FrFrame& frame);
 FrArea FrFormGetSize(const FrFrame& frame, FrArea parent);
 Vec2 FrFormGetPosition(const FrFrame& frame, Vec2 parentCorner, FrArea parent, FrArea size);
+void FrFormRead(HProfile profile);
 void FrFormRelease();     // when there are no frames
 
 // --- FrFont, FrText, FrLabel ---

@@ -1,0 +1,40 @@
+#include "Ui/Controls/UiCtlStat.h"
+
+#include "Controls/ControlsFixture.h"
+#include "Engine/Controls/CtlBtn.h"
+#include "Ui/Controls/UiCtlTextShy.h"
+
+using UiCtlStatTest = ControlsTest;
+
+TEST_F(UiCtlStatTest, NumbersShowTheirSign)
+{
+    constexpr int32_t LEAST = std::numeric_limits<int32_t>::min();
+    SetTexts(LANGUAGE_FRENCH, {u"", u"", u"", u"", u"%num1%", u"-%num1%"});
+    Context().language = LANGUAGE_FRENCH;
+    const FrameId stat = Add(UiCtlStatProc, {0, 0, 200, 20});
+    const auto textOf = [&](int32_t number)
+    {
+        FrSendMessage(stat, UiCtlStatNumberMsg{number});
+        return std::u16string(CtlTextGetText(FrGetChild(stat, 1)));
+    };
+    EXPECT_EQ(textOf(12), u"12");
+    EXPECT_EQ(textOf(0), u"0");
+    EXPECT_EQ(textOf(-12), u"-12");
+    EXPECT_EQ(textOf(LEAST), u"-2.147.483.648");
+}
+
+TEST_F(UiCtlStatTest, AShyTextComesWithTheMouse)
+{
+    const FrameId watched = Add(CtlBtnProc, {0, 0, 100, 100}), shy = Add(UiCtlTextShyProc, {200, 0, 300, 100});
+    FrSendMessage(shy, UiCtlTextShyWatchMsg{FrGetChildId(watched)});
+    const auto getAlpha = [](FrameId text)
+    {
+        FrContentUpdate(1);
+        return FrGetAlpha(text);
+    };
+    EXPECT_FLOAT_EQ(getAlpha(shy), 0.2f);
+    Move(50, 50);
+    EXPECT_FLOAT_EQ(getAlpha(shy), 1);
+    Move(250, 50);
+    EXPECT_FLOAT_EQ(getAlpha(shy), 0.2f);
+}

@@ -1,0 +1,92 @@
+// A device that plays nothing and notes what it is told.
+//
+//     DeviceRecorder device;     // outlasts the system
+//     SoundSystem system(MainSoundDevice::MUTE);
+//     SndSetDevice(&device);
+#pragma once
+
+#include "Sound/SndInt.h"
+
+#include <algorithm>
+#include <memory>
+#include <vector>
+
+class DeviceRecorder final : public SndDevice
+{
+public:
+    // One voice that was played. It plays until the test ends it, or its last reference goes.
+    struct Voice
+    {
+        uint32_t references = 1;
+        WAVEFORMATEX format = {};
+        uint32_t plays = 0;
+        bool isPlaying = false;
+        SndAttenuation volume;
+        float pan = 0;
+        uint32_t frequency = 0;
+        Vec3 position;
+        SndBufferReverb reverb;
+    };
+
+    // Those that play now, in the order in which they were made.
+    std::vector<Voice*> Playing() const
+    {
+        std::vector<Voice*> playing;
+        for (const auto& voice : m_voices)
+            if (voice->isPlaying)
+                playing.push_back(voice.get());
+        return playing;
+    }
+
+    void AddRef(SndDeviceBuffer* buffer) override { ++Real(buffer).references; }
+    void Release(SndDeviceBuffer* buffer) override
+    {
+        Voice& voice = Real(buffer);
+        voice.isPlaying = voice.isPlaying && --voice.references;
+    }
+    SndDeviceBuffer* CreateSound(uint32_t, const WAVEFORMATEX& format, uint32_t, const void*) override
+    {
+        m_voices.push_back(std::make_unique<Voice>(Voice{.format = format}));
+        return reinterpret_cast<SndDeviceBuffer*>(m_voices.back().get());
+    }
+    SndDeviceBuffer* DsDup(SndDeviceBuffer* buffer) override
+    {
+        return canDuplicate ? CreateSound(0, Real(buffer).format, 0, nullptr) : nullptr;
+    }
+    void DsPlay(const SndPlayParams& params, const WAVEFORMATEX&, SndDeviceBuffer* buffer) override
+    {
+        Voice& voice = Real(buffer);
+        voice.isPlaying = true;
+        ++voice.plays;
+        voice.volume = params.effectiveVolume;
+        voice.pan = params.pan;
+        voice.position = params.position;
+    }
+    bool IsPlaying(SndDeviceBuffer* buffer) override { return Real(buffer).isPlaying; }
+    void SetVolume(SndDeviceBuffer* buffer, SndAttenuation volume) override { Real(buffer).volume = volume; }
+    void SetPan(SndDeviceBuffer* buffer, float pan) override { Real(buffer).pan = pan; }
+    void SetFrequency(SndDeviceBuffer* buffer, uint32_t frequency) override { Real(buffer).frequency = frequency; }
+    void SetPosition(SndDeviceBuffer* buffer, const Vec3& position) override { Real(buffer).position = position; }
+    void SetBufferReverb(SndDeviceBuffer* buffer, const SndBufferReverb& reverb) override
+    {
+        Real(buffer).reverb = reverb;
+    }
+    void UpdateListener(const Vec3& newPosition, const Vec3& newForward) override
+    {
+        position = newPosition;
+        forward = newForward;
+    }
+    void SetListenerReverb(const SndListenerReverb& reverb) override { reverbs.push_back(reverb); }
+    bool HasFailed() override { return hasFailed; }
+
+    Vec3 position;
+    Vec3 forward;
+    std::vector<SndListenerReverb> reverbs;
+    bool hasFailed = false;
+    bool canDuplicate = true;
+
+private:
+    static Voice& Real(SndDeviceBuffer* buffer) { return *reinterpret_cast<Voice*>(buffer); }
+
+    std::vector<std::unique_ptr<Voice>> m_voices;
+};
