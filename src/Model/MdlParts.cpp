@@ -234,8 +234,7 @@ public:
                  !GrClothSetConstraints(cloth, 1, one.constraints[1])))
                 return false;
             for (const MdlClothShape& shape : one.shapes)
-                if (!GrClothAddShape(
-                        cloth, {GrClothShapeKind{shape.kind}, shape.bone, shape.point, shape.direction, shape.radius}))
+                if (!GrClothAddShape(cloth, {shape.kind, shape.bone, shape.point, shape.direction, shape.radius}))
                     return false;
         }
         return true;
@@ -292,7 +291,8 @@ public:
         {
             const uint32_t color = 0xFF000000u | static_cast<uint32_t>(light.red) << 16 |
                                    static_cast<uint32_t>(light.green) << 8 | light.blue;
-            const GrLightKind kind = light.kind == MDL_LIGHT_DIRECTIONAL ? GrLightKind::DIRECTIONAL : GrLightKind::POINT;
+            const GrLightKind kind =
+                light.kind == MDL_LIGHT_DIRECTIONAL ? GrLightKind::DIRECTIONAL : GrLightKind::POINT;
             m_instance.lights.emplace_back(GrLightCreate(kind, color, light.intensity));
             if (light.end != 0 && kind == GrLightKind::POINT)
                 GrLightSetRange(m_instance.lights.back().get(), light.start, light.end);
