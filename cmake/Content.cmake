@@ -48,6 +48,17 @@ set(lands data/pictures/places/lands.txt)
 ky_content(places COMMAND pictures ${CMAKE_SOURCE_DIR}/data ${signs} ${content}/places ${CMAKE_SOURCE_DIR}/${lands}
            DEPENDS data/palette.txt ${lands})
 
+# The people on cards stand there as models do.
+set(figures ${content}/figures)
+add_custom_command(OUTPUT ${figures}.done
+                   COMMAND ${CMAKE_COMMAND} -E make_directory ${figures}
+                   COMMAND models -figures ${CMAKE_SOURCE_DIR}/data ${figures}
+                   COMMAND ${CMAKE_COMMAND} -E touch ${figures}.done
+                   DEPENDS data/palette.txt data/figures.txt ${models} VERBATIM)
+set(cards data/pictures/cards/cards.txt)
+ky_content(cards COMMAND pictures ${CMAKE_SOURCE_DIR}/data ${signs} ${content}/cards ${CMAKE_SOURCE_DIR}/${cards} ${figures}
+           DEPENDS data/palette.txt data/pictures/signs.txt ${cards} ${figures}.done)
+
 # Icons are described from the table of skills.
 set(script ${CMAKE_SOURCE_DIR}/tools/pictures/skills.py)
 add_custom_command(OUTPUT ${content}/skills.txt

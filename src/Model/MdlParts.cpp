@@ -351,15 +351,18 @@ GrLightningEnd MdlLightningTargetOf(const MdlLightningTarget& target, const Vec3
     return {SpreadOf(target.spread), RangeOf(target.radius), position};
 }
 
-const MdlGeometryParts& MdlGetParts(MdlGeometry& geometry, const MdlSkeletonContent& skeleton)
+const MdlGeometryParts& MdlGetParts(MdlGeometry& geometry, const MdlSkeleton& skeleton)
 {
-    if (geometry.parts)
+    if (geometry.parts && geometry.parts->skeleton.lock() == skeleton.content)
         return *geometry.parts;
+    if (geometry.parts)     // the skeleton's file was loaded again, and may have changed
+        geometry.SetContent(geometry.content);
     geometry.parts = std::make_unique<MdlGeometryParts>();
     MdlGeometryParts& parts = *geometry.parts;
     const MdlGeometryContent& content = *geometry.content;
-    const MdlMotion& motion = *skeleton.motions.front();
-    parts.fits = Fits(content, skeleton) && MakeGeosets(content, parts);
+    const MdlMotion& motion = *skeleton.content->motions.front();
+    parts.skeleton = skeleton.content;
+    parts.fits = Fits(content, *skeleton.content) && MakeGeosets(content, parts);
     if (!parts.fits)
         return parts;
     ListParts(content, parts);

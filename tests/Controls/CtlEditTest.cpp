@@ -424,7 +424,7 @@ TEST_F(CtlEditTest, TheCaretWalksThroughLines)
         Draw();
         const Rect caret = Parts(CTL_EDIT_CARET).at(0);
         EXPECT_EQ(caret.y1, top - static_cast<float>(line) * ADVANCE) << step;
-        EXPECT_EQ(caret.x0 + 1, WidthOf(edit, before)) << step;
+        EXPECT_EQ(caret.x0, WidthOf(edit, before)) << step;
         ++step;
     }
     EXPECT_EQ(CtlEditGetText(edit), u"old mill\n\nroad\n");

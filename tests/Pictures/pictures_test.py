@@ -15,21 +15,23 @@ SIGNS = "- Spot 4x4  box 0 ink\n"
 
 
 class Pictures(unittest.TestCase):
-    def draw(self, lines):
-        """The files, and what went wrong."""
+    def draw(self, lines, figure=b""):
+        """The files, and what went wrong. The figure is called Somebody."""
         with tempfile.TemporaryDirectory() as folder:
             data, out = Path(folder, "data"), Path(folder, "out")
+            Path(folder, "Somebody.tga").write_bytes(figure)
             (data / "pictures").mkdir(parents=True)
             out.mkdir()
             (data / "palette.txt").write_text("parchment 0000FF\nred FF0000  # a remark\ngreen 00FF00\n")
             (data / "pictures/signs.txt").write_text(SIGNS)
             (data / "pictures/all.txt").write_text(lines)
-            run = subprocess.run([PICTURES, data, FONT, out], capture_output=True, text=True)
+            run = subprocess.run([PICTURES, data, FONT, out, data / "pictures/all.txt", folder],
+                                 capture_output=True, text=True)
             return {int(file.name): file.read_bytes() for file in out.iterdir()}, run.stderr
 
-    def pixels(self, lines):
+    def pixels(self, lines, figure=b""):
         """Of the first picture, from its top left, as blue, green, red, alpha."""
-        files, errors = self.draw(lines)
+        files, errors = self.draw(lines, figure)
         self.assertEqual(errors, "")
         file = files[7]
         width, height = file[12] + 256 * file[13], file[14] + 256 * file[15]
@@ -58,11 +60,18 @@ class Pictures(unittest.TestCase):
         pixels = self.pixels("- Left 8x8  box 0,0,2,8 red\n7 Top 8x8  Left turn 90\n")
         self.assertEqual([pixels[0][4][3], pixels[4][0][3], pixels[7][4][3]], [255, 0, 0])
 
+    def test_figures_stand_on_their_feet(self):
+        files, _ = self.draw("7 Suit 4x8  box 0,0,4,4 green + box 0,4,4,8 red")
+        pixels = self.pixels("7 Scene 16x16  figure Somebody 8,16,8", files[7])
+        self.assertEqual([pixels[9][8], pixels[14][8], pixels[7][8][3], pixels[14][5][3]],
+                         [(0, 255, 0, 255), (0, 0, 255, 255), 0, 0])
+
     def test_finds_mistakes(self):
         for line, mistake in [
             ("7 A 8x8  box 1 blue", 'all.txt:1: "blue" isn\'t understood'),
             ("7 A 8x8  circle 1 red", 'all.txt:1: there is no "circle" above this line'),
             ("7 A 8  box 1 red", 'all.txt:1: "8" is no size'),
+            ("7 A 8x8  figure Somebody 4,8,8", "all.txt:1: "),
             ("7 A 8x8  box 1,2,3 red", "all.txt:1: a layer has too few or too many numbers"),
             ("7 A 8x8 cells 8x8  Spot | Spot", "all.txt:1: there are too many cells"),
             ("7 A 8x8  Spot\n7 B 8x8  Spot", "all.txt:2: B has the name or the file id of A"),

@@ -6,6 +6,7 @@
 #include "Engine/Controls/CtlDef.h"
 #include "Engine/Controls/CtlTextBtn.h"
 #include "Platform/Exe/ExeThread.h"
+#include "Platform/Pref/PrApi.h"
 #include "Text/Const/ConstKey.h"
 #include "Text/Const/ConstText.h"
 #include "Text/TextFiles.h"
@@ -185,6 +186,7 @@ void OnStart(const EvtInfo&, const void*)
         s_wanted.exitCode = 1;
         return EvtPostQuit();
     }
+    PrInitialize();
     StartTexts();
     LoadForms();
     FrKeyMapSet(FrKeyMap(ConstKeyGetDefaultMap(), KEY_CODES));

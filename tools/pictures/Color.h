@@ -19,9 +19,16 @@ inline Color Mix(const Color& a, const Color& b, float share)
     return {mix(a.red, b.red), mix(a.green, b.green), mix(a.blue, b.blue), mix(a.alpha, b.alpha)};
 }
 
+// What would be more than full light becomes paler, and keeps its hue.
 inline Color Brighten(const Color& color, float factor)
 {
-    const auto scale = [factor](float part) { return std::clamp(part * factor, 0.0f, 1.0f); };
+    const float most = std::max({color.red, color.green, color.blue}) * factor, over = std::max(most, 1.0f);
+    const float pale = std::min((over - 1) * 0.6f, 1.0f);
+    const auto scale = [=](float part)
+    {
+        const float lit = std::max(part * factor / over, 0.0f);
+        return lit + (1 - lit) * pale;
+    };
     return {scale(color.red), scale(color.green), scale(color.blue), color.alpha};
 }
 

@@ -32,7 +32,9 @@ Color PaintSky(const Land& land, Point at, float width)
     const Point sun = {(0.15f + 0.7f * Random(land.seed, 1)) * width, 0.16f + 0.16f * Random(land.seed, 2)};
     const float distance = std::hypot(at.x * width - sun.x, at.y - sun.y);
     const Color sky = Mix(land.sky, land.haze, std::clamp(at.y * 1.7f, 0.0f, 1.0f));
-    const float glow = std::exp(-distance * 5.5f) * 0.75f, disc = std::clamp((0.05f - distance) * 160, 0.0f, 1.0f);
+    const float size = std::min(2 * width, 1.0f);     // in narrow pictures it is smaller
+    const float glow = std::exp(-distance * 5.5f / size) * 0.75f,
+                disc = std::clamp((0.05f * size - distance) * 160, 0.0f, 1.0f);
     return Mix(Mix(sky, land.sun, glow), Brighten(land.sun, 1.12f), disc);
 }
 }

@@ -99,6 +99,7 @@ float DistanceTo(const Layer& layer, Point at)
     case Layer::HOLLOW:
     case Layer::HALO:
     case Layer::MIST:
+    case Layer::LAND:
         return DistanceToBox(at, layer.box, layer.round);
     case Layer::LINE:
     case Layer::CURVE:
@@ -186,6 +187,14 @@ Pixel PaintLayer(const Layer& layer, Point at, const Look& look)
     {
         const float width = layer.box.x1, height = layer.box.y1;
         return ToPixel(PaintLand(layer.land, {at.x / width, at.y / height}, width / height, 1 / (height * look.scale)),
+                       Coverage(distance, look.scale));
+    }
+    case Layer::FIGURE:
+    {
+        const Bitmap& figure = *layer.figure;
+        const float scale = figure.Height() / layer.numbers[2];
+        return ToPixel(figure.At({(at.x - layer.numbers[0]) * scale + figure.Width() / 2,
+                                  (at.y - layer.numbers[1]) * scale + figure.Height()}),
                        1);
     }
     case Layer::GLOW:

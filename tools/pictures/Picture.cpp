@@ -5,8 +5,8 @@
 
 namespace
 {
-constexpr const char* KINDS[] = {"box", "edge", "hollow", "halo",  "mist", "line",  "curve", "shape", "blob",
-                                 "dot", "ring", "glow",   "glyph", "land", "shine", "rim",   "shadow"};
+constexpr const char* KINDS[] = {"box", "edge", "hollow", "halo",  "mist", "line",   "curve", "shape", "blob",
+                                 "dot", "ring", "glow",   "glyph", "land", "figure", "shine", "rim",   "shadow"};
 
 std::optional<float> ToNumber(const std::string& word)
 {
@@ -119,16 +119,16 @@ private:
         layer.kind = static_cast<Layer::Kind>(kind - std::begin(KINDS));
         if (layer.kind == Layer::PICTURE)
             layer.picture = FindPicture(m_word);
-        std::string character;
-        if (layer.kind == Layer::GLYPH)
-            character = Next();
+        std::string name;     // of a character or figure
+        if (layer.kind == Layer::GLYPH || layer.kind == Layer::FIGURE)
+            name = Next();
         Next();
         while (!m_word.empty() && m_word != "+" && m_word != "|")
         {
             ReadWord(layer);
             Next();
         }
-        Settle(layer, character);
+        Settle(layer, name);
         return layer;
     }
 
@@ -215,7 +215,7 @@ private:
     }
 
     // Makes of the numbers what they mean.
-    void Settle(Layer& layer, const std::string& character) const
+    void Settle(Layer& layer, const std::string& name) const
     {
         const std::vector<float>& numbers = layer.numbers;
         const auto need = [&](bool holds)
@@ -257,8 +257,8 @@ private:
             break;
         case Layer::GLYPH:
             need(numbers.size() == 3);
-            if (!layer.path.AddGlyph(m_book.m_font, FirstCharacter(character), {numbers[0], numbers[1]}, numbers[2]))
-                throw std::runtime_error("the font has no \"" + character + "\"");
+            if (!layer.path.AddGlyph(m_book.m_font, FirstCharacter(name), {numbers[0], numbers[1]}, numbers[2]))
+                throw std::runtime_error("the font has no \"" + name + "\"");
             layer.box = {0, numbers[1] - numbers[2] / 2, width, numbers[1] + numbers[2] / 2};
             break;
         case Layer::LAND:
@@ -266,6 +266,10 @@ private:
             layer.land = {static_cast<uint32_t>(numbers[0]), Brighten(layer.paint->color, layer.paint->brightness),
                           Brighten(layer.below->color, layer.below->brightness), ReadPaint("haze").color,
                           ReadPaint("sun").color};
+            break;
+        case Layer::FIGURE:
+            need(numbers.size() == 3 && numbers[2] > 0);
+            layer.figure = std::make_shared<Bitmap>(m_book.m_figures + "/" + name + ".tga");
             break;
         case Layer::SHINE:
             need(numbers.size() <= 1);

@@ -17,6 +17,7 @@
 //     glow X,Y,R                  a soft light
 //     glyph C X,Y,HEIGHT          a character
 //     land SEED                   hills that pale with distance: the colour of the sky, then that of the ground
+//     figure NAME X,Y,HEIGHT      somebody from data/figures.txt, whose feet are there
 //     shine [STRENGTH]            the light from above on the layers so far
 //     rim WIDTH, shadow SIZE      around and below all layers, wherever it stands
 //     NAME                        an earlier picture, in the middle of this one, or in: in X0,Y0,X1,Y1
@@ -30,6 +31,7 @@
 // "each A B C : LAYERS" stands for a cell for each word, which takes the place of @.
 #pragma once
 
+#include "Bitmap.h"
 #include "Color.h"
 #include "Land.h"
 #include "Outline.h"
@@ -78,6 +80,7 @@ struct Layer
         GLOW,
         GLYPH,
         LAND,
+        FIGURE,
         SHINE,
         RIM,
         SHADOW,
@@ -95,6 +98,7 @@ struct Layer
     Path path;
     Arc arc;
     Land land;
+    std::shared_ptr<const Bitmap> figure;
 
     const Picture* picture = nullptr;
     float turn = 0;
@@ -116,7 +120,10 @@ struct Picture
 class PictureBook
 {
 public:
-    PictureBook(const Palette& palette, std::string font) : m_palette(palette), m_font(std::move(font)) {}
+    PictureBook(const Palette& palette, std::string font, std::string figures)
+        : m_palette(palette), m_font(std::move(font)), m_figures(std::move(figures))
+    {
+    }
 
     // Throws std::runtime_error, which tells the place.
     void Load(const std::string& path);
@@ -128,6 +135,7 @@ private:
 
     const Palette& m_palette;
     std::string m_font;
+    std::string m_figures;     // the folder
     std::vector<std::unique_ptr<Picture>> m_pictures;
 };
 

@@ -1,10 +1,10 @@
 // Draws the pictures of the interface from their descriptions (Picture.h):
 //
-//     pictures DATA FONTS FOLDER [FILE]       a file for each, named by its id
-//     pictures -sheet DATA FONTS OUT [FILE]   all of them on one picture (.tga, .jpg, ...)
+//     pictures DATA FONTS FOLDER [FILE [FIGURES]]       a file for each, named by its id
+//     pictures -sheet DATA FONTS OUT [FILE [FIGURES]]   all of them on one picture (.tga, .jpg, ...)
 //
 // DATA is the folder that holds palette.txt and pictures/. FILE has the descriptions to take in place of those there; all
-// may use what is in signs.txt.
+// may use what is in signs.txt. FIGURES is the folder with the figures that they show.
 
 #include "Picture.h"
 
@@ -219,12 +219,13 @@ std::vector<Canvas> DrawAll(const std::vector<const Picture*>& pictures)
     return canvases;
 }
 
-void Run(const std::string& data, const std::string& fonts, const std::string& out, bool wantsSheet, const char* only)
+void Run(const std::string& data, const std::string& fonts, const std::string& out, bool wantsSheet, const char* only,
+         const char* figures)
 {
     Palette palette;
     if (!palette.Load(data + "/palette.txt"))
         throw std::runtime_error("there is no palette in " + data);
-    PictureBook book(palette, fonts);
+    PictureBook book(palette, fonts, figures);
     Load(book, data + "/pictures", only);
     std::vector<const Picture*> pictures;
     for (const auto& picture : book.Pictures())
@@ -260,16 +261,16 @@ int main(int argc, char** argv)
     const bool wantsSheet = argc > 1 && std::strcmp(argv[1], "-sheet") == 0;
     char** const words = argv + (wantsSheet ? 2 : 1);
     const auto count = argv + argc - words;
-    if (count != 3 && count != 4)
+    if (count < 3 || count > 5)
     {
-        std::fputs("pictures DATA FONTS FOLDER [FILE]      writes the pictures, named by their file ids\n"
-                   "pictures -sheet DATA FONTS OUT [FILE]  shows them on one\n",
+        std::fputs("pictures DATA FONTS FOLDER [FILE [FIGURES]]      writes the pictures, named by their file ids\n"
+                   "pictures -sheet DATA FONTS OUT [FILE [FIGURES]]  shows them on one\n",
                    stderr);
         return 2;
     }
     try
     {
-        Run(words[0], words[1], words[2], wantsSheet, count == 4 ? words[3] : "");
+        Run(words[0], words[1], words[2], wantsSheet, count > 3 ? words[3] : "", count > 4 ? words[4] : "");
     }
     catch (const std::exception& error)
     {

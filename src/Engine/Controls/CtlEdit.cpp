@@ -188,13 +188,22 @@ FrFlow CtlEditBox::Paint(FrPaintMsg& in)
 void CtlEditBox::DrawText(std::u16string_view text, const Rect& rect)
 {
     if (m_mask >> FR_LAYER_TEXT & 1 && !text.empty())
-        FrSendMessage(Frame(),
-                      CtlDrawTextMsg{{.text = text, .rect = rect, .flags = GetLayoutFlags()}, CtlGetState(Frame())});
+        FrSendMessage(Frame(), CtlDrawTextMsg{{.text = text, .rect = rect, .flags = GetLayoutFlags()},
+                                              CtlGetState(Frame()) | (IsHintShown() ? uint32_t{CTL_HINT} : 0)});
 }
 
 void CtlEditBox::PaintText(CtlDrawTextMsg& in)
 {
     CtlPaintText(Frame(), in);
+}
+
+// It begins where the character before it ends: so one sees what was typed last, even a full stop.
+void CtlEditBox::PaintCaret(float x, float bottom, float top)
+{
+    constexpr float PIXELS = 2;
+    const float width = PIXELS * FrGetPixelSize();
+    x = std::min(x, GetArea().width - width);
+    PaintPart(CTL_EDIT_CARET, {x, bottom, x + width, top}, FR_LAYER_CARET);
 }
 
 float CtlEditBox::GetSignWidth() const
@@ -533,18 +542,21 @@ void CtlEditBox::ShowReading(const FrReadingMsg& in)
                   CtlImeReadingMsg{{in.isHorizontal, in.count, in.selected, in.strings}});
 }
 
-// Both hang below the text, one beside the other.
+// Both hang below the text, one beside the other, or below it where there is no room.
 void CtlEditBox::PlaceImeWindows()
 {
     const FrArea area = GetArea();
-    float x = m_imeAnchor.x;
+    float next = m_imeAnchor.x, top = m_imeAnchor.y, bottom = top;
     for (const uint32_t id : {CTL_EDIT_READING, CTL_EDIT_CANDIDATES})
         if (const FrameId child = Child(id); child != FrameId{})
         {
             const FrArea size = FrMeasure(child);
-            x = std::max(std::min(x, area.width - size.width), 0.0f);
-            FrSetPosition(child, {x, m_imeAnchor.y - size.height});
-            x += size.width;
+            const float x = std::max(std::min(next, area.width - size.width), 0.0f);
+            if (x < next)
+                top = bottom;
+            FrSetPosition(child, {x, top - size.height});
+            next = x + size.width;
+            bottom = top - size.height;
         }
     if (!TakesIme())
         return;
@@ -722,11 +734,7 @@ void EditLine::Draw(const FrBuildMsg& in, const Highlight& highlight)
                   {std::max(std::min(from, to), 0.0f), 0, std::min(std::max(from, to), area.width), area.height},
                   highlight.layer);
     if (highlight.hasCaret)
-    {
-        const float pixel = FrGetPixelSize();
-        const float x = from - pixel < 0 ? from + pixel : from + pixel > area.width ? from - pixel : from;
-        PaintPart(CTL_EDIT_CARET, {x - pixel, 0, x + pixel, area.height}, FR_LAYER_CARET);
-    }
+        PaintCaret(from, 0, area.height);
     PaintSign(in.outer.x0 + 1, (area.height + GetSignSide()) / 2);
     m_imeAnchor = {from, 0};
 }

@@ -106,6 +106,7 @@ protected:
     FrArea GetArea() const;         // of the client
     float GetSignWidth() const;     // of the room for the sign of an input method
     void PaintPart(uint32_t part, const Rect& rect, uint32_t layer);
+    void PaintCaret(float x, float bottom, float top);
     void PaintSign(float x, float top);
     float GetSignSide() const;
     void DrawText(std::u16string_view text, const Rect& rect);

@@ -194,7 +194,7 @@ void EditLines::Draw(const FrBuildMsg& in, const Highlight& highlight)
     const uint32_t line = FindLine(m_lines, highlight.from);
     const float x = FindX(m_lines[line], highlight.from), top = FindTop(line), bottom = top - FrGetFontHeight(Frame());
     if (highlight.hasCaret && IsSeen(line))
-        PaintPart(CTL_EDIT_CARET, {x - 1, bottom, x + 1, top}, FR_LAYER_CARET);
+        PaintCaret(x, bottom, top);
     PaintSign(in.outer.x0, room.y1);
     m_imeAnchor = {x, IsSeen(line) ? bottom : room.y0};
 }

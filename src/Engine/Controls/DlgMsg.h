@@ -1,6 +1,6 @@
 // Message boxes: a text, one to three buttons, and a check box or a sign.
 //
-// A box tells its parent which button was clicked, and closes.
+// A box tells its parent which button or link was clicked, and closes.
 #pragma once
 
 #include "Engine/Controls/CtlImg.h"
@@ -25,7 +25,6 @@ enum DlgMsgStyle : uint32_t
 // By the numbers that it tells.
 enum class DlgMsgButton : uint32_t
 {
-    LINK = 6,     // in the text, which closes the box as well
     CANCEL = 7,
     NO = 9,
     OK = 10,
@@ -35,7 +34,7 @@ FR_MESSAGE(7, DlgMsgAnswered, DlgMsgButton button;);
 
 void DlgMsgSetLabel(FrameId box, DlgMsgButton button, CodedText label);
 
-// The signs of all boxes. They end with the client.
+// The signs of all boxes. Whoever gives them takes them away, with null, before the client ends.
 void DlgMsgSetIcons(HFrameImageList icons);
 
 FR_MESSAGE(64, DlgMsgLookMsg, const FrClass* button; const FrClass* text;);     // asked of the skin

@@ -21,6 +21,8 @@ HGrModel AddCell(FrameId frame, const UiArt& art, const Rect& rect, uint32_t lay
 
 HGrModel UiArtAdd(FrameId frame, const UiArt& art, const Rect& rect, uint32_t layer, uint32_t cell)
 {
+    if (!art.name)
+        return nullptr;
     switch (art.fit)
     {
     case UiFit::FRAMED:
@@ -38,5 +40,5 @@ void UiArtDrawHighlight(FrameId frame, const Rect& rect, uint32_t layer, bool is
     if (!isSelected && !isHovered)
         return;
     const UiArt& art = isSelected && isHovered ? ART_MARK_BOTH : isSelected ? ART_MARK_CHOSEN : ART_MARK_HOVER;
-    UiArtAdd(frame, art, {rect.x0 - AROUND, rect.y0 - AROUND, rect.x1 + AROUND, rect.y1 + AROUND}, layer);
+    UiArtAdd(frame, art, UiArtGrow(rect, AROUND), layer);
 }

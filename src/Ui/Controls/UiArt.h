@@ -16,7 +16,15 @@ struct UiArt : FrTexture
     ImgSize cell{};     // counted row by row
 };
 
+constexpr UiArt ART_NONE{};
+
+// Null when there is nothing to show.
 HGrModel UiArtAdd(FrameId frame, const UiArt& art, const Rect& rect, uint32_t layer, uint32_t cell = 0);
+
+constexpr Rect UiArtGrow(const Rect& rect, float by)
+{
+    return {rect.x0 - by, rect.y0 - by, rect.x1 + by, rect.y1 + by};
+}
 
 // The light around what is selected, under the mouse, or both. Nothing when it is neither.
 void UiArtDrawHighlight(FrameId frame, const Rect& rect, uint32_t layer, bool isSelected, bool isHovered);

@@ -17,6 +17,10 @@ enum UiCtlDlgFlags : uint32_t
     UI_CTL_DLG_PALE = 0x80
 };
 
+// For windows without that class: they get Escape as a key that they have bound, unless the player wants it otherwise. To be
+// called again with FlagChanged.
+void UiCtlDlgUpdateEscape(FrameId frame, bool hasClose = true, bool isAllowed = true);
+
 // Of dialogs and tips. Transparent: none.
 FR_MESSAGE(0x7FFFFFFF, UiCtlBackColorMsg, uint32_t color;);
 
@@ -35,11 +39,11 @@ enum UiCtlHintFlags : uint32_t
 
 extern const FrClass UiCtlFrameArtProc;     // panels
 
-enum UiCtlFrameArtFlags : uint32_t     // of the first five only one
+enum UiCtlFrameArtFlags : uint32_t     // of the first five one at most; without them a dark one
 {
     UI_CTL_FRAME_ART_BORDER = 0x1,     // over the content
     UI_CTL_FRAME_ART_RAISED = 0x2,
-    UI_CTL_FRAME_ART_DARK = 0x4,
+    UI_CTL_FRAME_ART_PLAIN = 0x4,
     UI_CTL_FRAME_ART_LIGHT = 0x8,
     UI_CTL_FRAME_ART_POPUP = 0x10,
     UI_CTL_FRAME_ART_PALE = 0x20

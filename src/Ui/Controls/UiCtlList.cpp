@@ -1,11 +1,143 @@
-// Not built yet.
 #include "Ui/Controls/UiCtlList.h"
 
-constinit const FrClass UiCtlListProc{};
-constinit const FrClass UiCtlDropListProc{};
-constinit const FrClass UiCtlDropListBtnProc{};
-constinit const FrClass UiCtlPageProc{};
-constinit const FrClass UiCtlPagePageProc{};
-constinit const FrClass UiCtlViewProc{};
-constinit const FrClass UiCtlScrollProc{};
-constinit const FrClass UiCtlSliderSkinProc{};
+#include "Ui/ArtNames.h"
+#include "Ui/Controls/UiCtlBtn.h"
+#include "Ui/Controls/UiSkin.h"
+
+namespace
+{
+constexpr uint32_t WHITE = 0xFFFFFFFF, GREY = 0xFFA0A0A0;
+
+// --- What scrolls ---
+
+constexpr CtlScrollLookMsg BAR_SIZE = {16, 16};
+constexpr UiAnswer BAR_ANSWERS[] = {BAR_SIZE};
+constexpr UiSkin BAR = {.answers = BAR_ANSWERS};
+
+class Scroll : public UiSkinOf<BAR>
+{
+public:
+    FrFlow PaintPart(FrPaintMsg& in)
+    {
+        const bool isLying = FrTestStyle(Frame(), CTL_SCROLL_LYING);
+        const bool isPressed = static_cast<uint32_t>(FrSendMessage(Frame(), CtlScrollPressedMsg{}).part) == in.part;
+        const UiArt& arrows = isLying ? ART_ARROWS_ACROSS : ART_ARROWS_UP;
+        switch (in.part)
+        {
+        case CTL_SCROLL_ON:
+            in.model = UiArtAdd(Frame(), arrows, in.rect, in.layer, isPressed ? 3 : 1);
+            return FrFlow::STOP;
+        case CTL_SCROLL_BACK:
+            in.model = UiArtAdd(Frame(), arrows, in.rect, in.layer, isPressed ? 2 : 0);
+            return FrFlow::STOP;
+        case CTL_SCROLL_TRACK:
+            in.model = UiArtAdd(Frame(), isLying ? ART_TRACK_ACROSS : ART_TRACK_UP, in.rect, in.layer);
+            return FrFlow::STOP;
+        case CTL_SCROLL_THUMB:
+            in.model = UiArtAdd(Frame(), isLying ? ART_THUMB_ACROSS : ART_THUMB_UP, in.rect, in.layer);
+            return FrFlow::STOP;
+        default:
+            return FrFlow::GO_ON;
+        }
+    }
+};
+constexpr FrRow<Scroll> SCROLL_ROWS[] = {FrOn<FrPaintMsg, &Scroll::PaintPart>};
+
+constexpr CtlViewBarMsg VIEW_BAR = {&UiCtlScrollProc};
+constexpr UiAnswer VIEW_ANSWERS[] = {VIEW_BAR};
+constexpr UiSkin VIEW = {.answers = VIEW_ANSWERS};
+
+// --- Lists ---
+
+constexpr CtlListLookMsg LIST_LOOK = {{&UiCtlScrollProc, {4, 2, 4, 2}, 2, 2}};
+constexpr UiAnswer LIST_ANSWERS[] = {LIST_LOOK};
+constexpr UiTextLook LIST_TEXT[] = {{CTL_DISABLED, GREY, FNT_EFFECT_SHADOW},
+                                    {CTL_SELECTED, 0xFFFFEAB8, FNT_EFFECT_SHADOW},
+                                    {0, 0xFFF0F0F0, FNT_EFFECT_SHADOW}};
+constexpr UiSkin LIST = {.text = LIST_TEXT, .answers = LIST_ANSWERS};
+
+class List : public UiSkinOf<LIST>
+{
+public:
+    FrFlow PaintPart(FrPaintMsg& in)
+    {
+        if (in.part != CTL_LIST_PART_SELECTION)
+            return FrFlow::GO_ON;
+        UiArtDrawHighlight(Frame(), {in.rect.x0 - 3, in.rect.y0 - 1, in.rect.x1 + 5, in.rect.y1 + 1}, in.layer, true,
+                           false);
+        return FrFlow::STOP;
+    }
+};
+constexpr FrRow<List> LIST_ROWS[] = {FrOn<FrPaintMsg, &List::PaintPart>};
+
+// --- Lists that open ---
+
+constexpr UiLook CHOICE_BACK[] = {
+    {CTL_OPEN, ART_DROP_LIST_OPEN}, {CTL_DISABLED, ART_DROP_LIST_OFF}, {0, ART_DROP_LIST}};
+constexpr UiTextLook CHOICE_TEXT[] = {{CTL_DISABLED, GREY, FNT_EFFECT_SHADOW}, {0, WHITE, FNT_EFFECT_SHADOW}};
+constexpr CtlDropListLookMsg CHOICE_LOOK = {{&UiCtlDropListBtnProc, 4, -4, 5, -5}};
+constexpr UiAnswer CHOICE_ANSWERS[] = {CHOICE_LOOK};
+constexpr UiSkin CHOICE = {.margins = Rect{14, 9, 36, 11},
+                           .back = CHOICE_BACK,
+                           .lightsUp = true,
+                           .lightInset = 3,
+                           .text = CHOICE_TEXT,
+                           .textFlags = FR_TEXT_MIDDLE,
+                           .answers = CHOICE_ANSWERS};
+
+constexpr UiLook OPEN_LIST_BACK[] = {{0, ART_POPUP}};
+constexpr UiSkin OPEN_LIST = {.margins = Rect{4, 4, 4, 2}, .back = OPEN_LIST_BACK};
+
+// --- Pages ---
+
+constexpr UiSkin PAGES = {.margins = Rect{}};
+class Pages : public UiSkinOf<PAGES>
+{
+public:
+    FrFlow GetLook(CtlPageLookMsg& in)
+    {
+        CtlPageLook& look = in;
+        look = {.gap = 0, .tabHeight = 0};
+        if (in.hasTabs)
+            look = {.page = &UiCtlPagePageProc,
+                    .tab = &UiCtlPageTabProc,
+                    .indent = 8,
+                    .gap = 0,
+                    .gapBelowTabs = -2,
+                    .tabHeight = 26};
+        return FrFlow::STOP;
+    }
+};
+constexpr FrRow<Pages> PAGES_ROWS[] = {FrOn<CtlPageLookMsg, &Pages::GetLook>};
+
+constexpr UiLook PAGE_BACK[] = {{0, ART_PAGE}};
+constexpr UiSkin PAGE = {.margins = Rect{8, 8, 8, 12}, .back = PAGE_BACK};
+
+// --- Sliders ---
+
+constexpr UiLook SLIDER_TRACK[] = {{CTL_DISABLED, ART_SLIDER_TRACK_OFF}, {0, ART_SLIDER_TRACK}};
+constexpr UiLook SLIDER_TRACK_UP[] = {{CTL_DISABLED, ART_SLIDER_TRACK_UP_OFF}, {0, ART_SLIDER_TRACK_UP}};
+constexpr UiLook SLIDER_THUMB[] = {{CTL_DISABLED, ART_SLIDER_THUMB_OFF}, {0, ART_SLIDER_THUMB}};
+constexpr UiPartLook SLIDER_PARTS[] = {{CTL_SLIDER_TRACK, SLIDER_TRACK}, {CTL_SLIDER_THUMB, SLIDER_THUMB}};
+constexpr UiPartLook SLIDER_PARTS_UP[] = {{CTL_SLIDER_TRACK, SLIDER_TRACK_UP}, {CTL_SLIDER_THUMB, SLIDER_THUMB}};
+constexpr CtlSliderLookMsg SLIDER_LOOK = {16, {32, 32}};
+constexpr UiAnswer SLIDER_ANSWERS[] = {SLIDER_LOOK};
+constexpr UiSkin SLIDER = {.parts = SLIDER_PARTS, .answers = SLIDER_ANSWERS};
+constexpr UiSkin SLIDER_UP = {.parts = SLIDER_PARTS_UP, .answers = SLIDER_ANSWERS};
+
+class Slider : public UiSkinned
+{
+protected:
+    const UiSkin& Skin() const override { return FrTestStyle(Frame(), CTL_SLIDER_UPRIGHT) ? SLIDER_UP : SLIDER; }
+};
+constexpr FrRow<Slider> SLIDER_ROWS[] = {FrRest<&UiSkinned::Answer>};
+}
+
+constinit const FrClass UiCtlListProc = {.rows = LIST_ROWS, .base = &CtlListProc};
+constinit const FrClass UiCtlDropListProc = {.rows = UiSkinRows<CHOICE>, .base = &CtlDropListProc};
+constinit const FrClass UiCtlDropListBtnProc = {.rows = UiSkinRows<OPEN_LIST>, .base = &UiCtlListProc};
+constinit const FrClass UiCtlPageProc = {.rows = PAGES_ROWS, .base = &CtlPageProc};
+constinit const FrClass UiCtlPagePageProc = {.rows = UiSkinRows<PAGE>};
+constinit const FrClass UiCtlViewProc = {.rows = UiSkinRows<VIEW>, .base = &CtlViewProc};
+constinit const FrClass UiCtlScrollProc = {.rows = SCROLL_ROWS, .base = &CtlScrollProc};
+constinit const FrClass UiCtlSliderSkinProc = {.rows = SLIDER_ROWS, .base = &CtlSliderProc};

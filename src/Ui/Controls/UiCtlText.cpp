@@ -1,7 +1,122 @@
-// Not built yet.
 #include "Ui/Controls/UiCtlText.h"
 
-constinit const FrClass UiCtlTextProc{};
-constinit const FrClass UiCtlLabelSkinProc{};
-constinit const FrClass UiCtlSelectableProc{};
-constinit const FrClass UiCtlBulletProc{};
+#include "Ui/ArtNames.h"
+#include "Ui/Controls/UiSkin.h"
+
+namespace
+{
+// --- Captions and labels ---
+
+class Caption : public CtlInstance
+{
+public:
+    void Create()
+    {
+        FrSendMessage(Frame(), CtlTextColorMsg{0xFFFFFFFF});
+        FrSendMessage(Frame(), CtlTextEffectsMsg{FNT_EFFECT_SHADOW});
+        FrSetFont(Frame(), STYLE);
+    }
+    FrFlow GetMargins(FrMarginsMsg& in)
+    {
+        static_cast<Rect&>(in) = {12, 8, 12, 8};
+        return FrFlow::STOP;
+    }
+    void Build(const FrBuildMsg& in)
+    {
+        if (in.mask >> STRIP_LAYER & 1)
+            UiArtAdd(Frame(), ART_CAPTION_STRIP, in.outer, STRIP_LAYER);
+    }
+
+private:
+    static constexpr uint32_t STYLE = 8, STRIP_LAYER = 2;
+};
+constexpr FrRow<Caption> CAPTION_ROWS[] = {
+    FrOn<FrCreateMsg, &Caption::Create>,
+    FrOn<FrMarginsMsg, &Caption::GetMargins>,
+    FrOn<FrBuildMsg, &Caption::Build>,
+};
+
+class Label : public CtlInstance
+{
+public:
+    void Create()
+    {
+        constexpr uint32_t STYLE = 3;
+        FrSetFont(Frame(), STYLE);
+    }
+};
+constexpr FrRow<Label> LABEL_ROWS[] = {FrOn<FrCreateMsg, &Label::Create>};
+
+// --- Items of lists ---
+
+constexpr UiTextLook ITEM_TEXT[] = {{CTL_DISABLED, 0xFFA0A0A0, FNT_EFFECT_SHADOW},
+                                    {CTL_SELECTED, 0xFFFFEAB8, FNT_EFFECT_SHADOW},
+                                    {0, 0xFFF0F0F0, FNT_EFFECT_SHADOW}};
+constexpr UiSkin ITEM = {.margins = Rect{1, 0, 1, 2}, .text = ITEM_TEXT, .textFlags = FR_TEXT_MIDDLE};
+
+class Selectable : public UiSkinOf<ITEM>
+{
+public:
+    FrFlow DrawTextOrNumber(CtlDrawTextMsg& in)
+    {
+        if (in.part == CtlTextPart::NUMBER)
+            in.effects |= FNT_EFFECT_WIDE;
+        return DrawText(in);
+    }
+    FrFlow Highlight(const CtlTextSelectableHighlightMsg& in)
+    {
+        constexpr uint32_t LAYER = 5;
+        if (in.mask >> LAYER & 1)
+            UiArtDrawHighlight(Frame(), in.rect, LAYER, CtlTextSelectableIsSelected(Frame()),
+                               CtlTextSelectableIsSelectable(Frame()) && FrIsHovered(Frame()));
+        return FrFlow::STOP;
+    }
+};
+constexpr FrRow<Selectable> SELECTABLE_ROWS[] = {
+    FrOn<CtlDrawTextMsg, &Selectable::DrawTextOrNumber>,
+    FrOn<CtlTextSelectableHighlightMsg, &Selectable::Highlight>,
+};
+
+// --- Bullets ---
+
+class Bullet : public CtlInstance
+{
+public:
+    FrFlow GetMargins(FrMarginsMsg& in)
+    {
+        static_cast<Rect&>(in) = {0, 0, 2, 0};
+        return FrFlow::STOP;
+    }
+    FrFlow Measure(FrMeasureMsg& in)
+    {
+        in.needed = {10, 10};
+        return FrFlow::STOP;
+    }
+    // Sharp at its own size, which is a little larger than its frame.
+    void Build(const FrBuildMsg& in)
+    {
+        constexpr uint32_t LAYER = 3;
+        if (in.mask >> LAYER & 1)
+            UiArtAdd(Frame(), ART_BULLETS, in.rect, LAYER, m_isOn ? 0 : 1);
+    }
+    void SetOn(const UiCtlBulletMsg& in)
+    {
+        m_isOn = in.isOn;
+        FrInvalidate(Frame());
+    }
+
+private:
+    bool m_isOn = true;
+};
+constexpr FrRow<Bullet> BULLET_ROWS[] = {
+    FrOn<FrMarginsMsg, &Bullet::GetMargins>,
+    FrOn<FrMeasureMsg, &Bullet::Measure>,
+    FrOn<FrBuildMsg, &Bullet::Build>,
+    FrOn<UiCtlBulletMsg, &Bullet::SetOn>,
+};
+}
+
+constinit const FrClass UiCtlTextProc = {.rows = CAPTION_ROWS, .base = &CtlTextProc};
+constinit const FrClass UiCtlLabelSkinProc = {.rows = LABEL_ROWS, .base = &CtlTextProc};
+constinit const FrClass UiCtlSelectableProc = {.rows = SELECTABLE_ROWS, .base = &CtlTextSelectableProc};
+constinit const FrClass UiCtlBulletProc = {.rows = BULLET_ROWS, .base = &CtlImageListProc};

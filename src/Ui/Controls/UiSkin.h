@@ -5,10 +5,12 @@
 //     constexpr UiSkin SKIN = {.margins = {14, 9, 36, 11}, .back = BACK, .text = TEXT};
 //     constinit const FrClass UiCtlDropListProc = {.rows = UiSkinRows<SKIN>, .base = &CtlDropListProc};
 //
-// Of each table the first line counts whose states (CtlState) all hold.
+// Of each table the first line counts whose states (CtlState) all hold. ART_NONE paints nothing, and keeps those below from
+// painting. Controls that choose between several skins, or do more, derive from UiSkinned.
 #pragma once
 
 #include "Engine/Controls/CtlProtocol.h"
+#include "Graphics/Core/GrFont.h"
 #include "Ui/Controls/UiArt.h"
 
 #include <optional>
@@ -25,6 +27,12 @@ struct UiTextLook
     uint32_t state;
     uint32_t color;
     uint32_t effects = 0;     // besides those that the control asks for
+};
+
+struct UiShift
+{
+    uint32_t state;
+    Rect margins;     // added to the usual ones
 };
 
 // Parts of a control other than its background.
@@ -63,16 +71,20 @@ private:
 struct UiSkin
 {
     std::optional<Rect> margins{};     // left, bottom, right, top; none: the control's own
+    std::span<const UiShift> shifts{};
     std::span<const UiLook> back{};
+    bool lightsUp = false;     // the background, under the mouse
+    float lightInset = 0;      // from its edges
     std::span<const UiPartLook> parts{};
     std::span<const UiTextLook> text{};
+    uint32_t textFlags = 0;     // FrTextFlags besides those that the control asks for
     std::span<const UiAnswer> answers{};
 };
 
 class UiSkinned : public CtlInstance
 {
 public:
-    explicit UiSkinned(const UiSkin& skin) : m_skin(skin) {}
+    static const FrRows SHARED;
 
     FrFlow GetMargins(FrMarginsMsg& in);
     FrFlow Paint(FrPaintMsg& in);
@@ -80,19 +92,17 @@ public:
     FrFlow Answer(FrAnyMsg& in);
     void Invalidate() { FrInvalidate(Frame()); }
 
-private:
-    const UiSkin& m_skin;
+protected:
+    virtual const UiSkin& Skin() const = 0;
 };
 
 template <const UiSkin& SKIN>
-struct UiSkinOf : UiSkinned
+class UiSkinOf : public UiSkinned
 {
-    UiSkinOf() : UiSkinned(SKIN) {}
+protected:
+    const UiSkin& Skin() const override { return SKIN; }
 };
 
+// All other rows are shared.
 template <const UiSkin& SKIN>
-inline constexpr FrRow<UiSkinOf<SKIN>> UiSkinRows[] = {
-    FrOn<FrMarginsMsg, &UiSkinned::GetMargins>, FrOn<FrPaintMsg, &UiSkinned::Paint>,
-    FrOn<CtlDrawTextMsg, &UiSkinned::DrawText>, FrOn<FrEnableMsg, &UiSkinned::Invalidate>,
-    FrOn<FrHoverMsg, &UiSkinned::Invalidate>,   FrRest<&UiSkinned::Answer>,
-};
+inline constexpr FrRow<UiSkinOf<SKIN>> UiSkinRows[] = {FrRest<&UiSkinned::Answer>};
