@@ -74,7 +74,7 @@ void Photograph(const std::string& name)
 
 void Photograph(const BoardEntry& entry)
 {
-    constexpr float SETTLED = 0.2f;     // texts and pictures are there
+    constexpr float SETTLED = 0.5f;     // texts and pictures are there, and nothing fades any more
     s_studio->SetSize(PICTURE);
     const FrameId board =
         FrCreate(FR_ROOT, {.proc = &BoardProc, .style = FR_STYLE_FILL, .parameter = BoardParam{&entry}});
