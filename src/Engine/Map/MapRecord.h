@@ -51,16 +51,6 @@ struct MapOverlaySet;
 void MapOverlaysDestroy(MapOverlaySet* overlays);
 using OwnedOverlays = MsOwned<MapOverlaySet, MapOverlaysDestroy>;
 
-// Which kinds a file has, and in which order they come.
-enum class MapForm : uint32_t
-{
-    CLIENT = 0,
-    FULL_RAW = 1,
-    SERVER = 2,
-    FULL = 3
-};
-constexpr uint32_t MAP_FORMS = 4;
-
 struct MapCamera
 {
     Vec3 eye, target;
@@ -70,7 +60,6 @@ struct MapCamera
 
 struct Map
 {
-    MapForm form = MapForm::CLIENT;
     MapParams params;
 
     // In the order in which they are made, as later ones use those before them. They end the other way round. While a map
@@ -112,8 +101,7 @@ struct Map
 // What a layer is made from.
 struct MapSource
 {
-    MsMode mode = MsMode::BLOATED;
-    const char16_t* mapName = u"";
+    const char16_t* mapName;
     std::span<const uint8_t> bytes;     // empty: there is none, but names
     const MsNames& names;
     MsProgress& progress;
@@ -127,8 +115,9 @@ struct MapKind
     void (*create)(Map& map);
     bool (*import)(Map& map, const MapSource& source);     // false: damaged
 
-    // Writes the full form. What writes nothing is copied as it is. The scratch map keeps what later kinds need.
-    bool (*bloat)(Map& scratch, const MapSource& source, ByteWriter& out);
+    // Makes the full form. Where it leaves the output empty, the chunk is copied as it is. The scratch map keeps what later
+    // kinds are built from.
+    bool (*bloat)(Map& scratch, const MapSource& source, Array<uint8_t>& out);
 };
 const MapKind& MapGetKind(MapKindId kind);
 
@@ -137,17 +126,13 @@ const MapKind& MapGetKind(MapKindId kind);
 using OwnedMap = std::unique_ptr<Map>;
 
 // An empty, level map of that size, in whole blocks.
-OwnedMap MapDataCreate(MapForm form, const Vec2& size, MsProgress& progress);
+OwnedMap MapDataCreate(const Vec2& size, MsProgress& progress);
 
 // Null, and a line in the log, when the file is damaged or isn't expanded.
-OwnedMap MapDataRead(MapForm form, const FileRef& file, std::span<const uint8_t> bytes, MsProgress& progress);
+OwnedMap MapDataRead(const FileRef& file, std::span<const uint8_t> bytes, MsProgress& progress);
 
-// Puts another name into an expanded map; an empty one for none.
-using MapNameMapper = std::u16string (*)(const char16_t* name);
-
-// Expands a map by one mode: a client's from compact to full. False, and a line in the log, when it is damaged.
-bool MapDataBloat(const FileRef& file, std::span<const uint8_t> bytes, MapForm form, MsMode mode, MsProgress& progress,
-                  Array<uint8_t>& out, MapNameMapper mapper = nullptr);
+// Makes an expanded file of a compact one. False, and a line in the log, when that is damaged.
+bool MapDataBloat(const FileRef& file, std::span<const uint8_t> bytes, MsProgress& progress, Array<uint8_t>& out);
 
 // The names that a kind refers to, as they are stored.
 bool MapPath(std::span<const uint8_t> bytes, MsNames& names);
