@@ -23,8 +23,8 @@ enum class Allegiance : uint32_t
     ENEMY = 3,
     ALLY = 4,
     ALLY_5 = 5,
-    NPC = 6,      // who never fights
-    NONE = 7        // no character is seen there
+    NPC = 6,     // who never fights
+    NONE = 7     // no character is seen there
 };
 
 constexpr uint32_t LEVEL_UNKNOWN = 255;
@@ -111,7 +111,7 @@ struct CharMeterDisplay
     float fraction = 0;       // as it is shown
     uint32_t maximum = 0;     // points
     float rate = 0;
-    float value = 0;          // the fraction that it will have
+    float value = 0;     // the fraction that it will have
     uint32_t stateFlags = 0;
 };
 bool AvCharIsKnown(AgentId agent);
@@ -125,7 +125,7 @@ struct AvProfessions
     uint32_t secondary = 0;
 };
 AvProfessions AvCharGetProfessions(AgentId agent);
-uint32_t AvCharGetFlags(AgentId agent);     // CharStateFlags and others
+uint32_t AvCharGetFlags(AgentId agent);              // CharStateFlags and others
 CharMeterDisplay AvCharGetMeter0(AgentId agent);     // energy
 CharMeterDisplay AvCharGetHealth(AgentId agent);
 Allegiance AvCharGetAllegiance(AgentId agent);

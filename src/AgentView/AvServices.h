@@ -22,13 +22,13 @@ struct CharDefinition
 };
 enum CharDefinitionFlags : uint32_t
 {
-    CHAR_COMPOSITE = 0x4,             // its geometry is put together from pieces
-    CHAR_SELECTABLE_DEAD = 0x8,       // players are, too
+    CHAR_COMPOSITE = 0x4,           // its geometry is put together from pieces
+    CHAR_SELECTABLE_DEAD = 0x8,     // players are, too
     CHAR_HENCHMAN = 0x10,
     CHAR_PARTY_MEMBER = 0x20,
     CHAR_BANG_A = 0x40,
     CHAR_BANG_B = 0x80,
-    CHAR_ALLY_5 = 0x100,              // as Allegiance names it
+    CHAR_ALLY_5 = 0x100,     // as Allegiance names it
     CHAR_NPC = 0x200,
     CHAR_HAS_PROFESSION = 0x2030,     // that is shown
     CHAR_FLAG_4000 = 0x4000,          // some skills are for these only
@@ -77,7 +77,7 @@ struct AvServices
     bool (*isMinion)(AgentId agent);
     AgentId (*getPlayerAgent)(PlayerId player);
     uint32_t (*getPlayerGroupValue)(PlayerId player);
-    uint32_t (*getPlayerTitle)(PlayerId player);                             // a tier, or 0
+    uint32_t (*getPlayerTitle)(PlayerId player);     // a tier, or 0
     CodedText (*getTitleName)(uint32_t tier, uint32_t sex, bool isFormatted);
     bool (*hidesOwnGuildTag)();
     std::optional<PathPos> (*getMarkerPlace)(uint32_t marker);
@@ -100,10 +100,10 @@ struct AvServices
 
     // guilds and parties
     GuildId (*getOwnGuild)();
-    const char16_t* (*getGuildTag)(GuildId guild);             // plain; null without one
-    const EmblemDesign* (*getGuildEmblem)(GuildId guild);      // or null
+    const char16_t* (*getGuildTag)(GuildId guild);            // plain; null without one
+    const EmblemDesign* (*getGuildEmblem)(GuildId guild);     // or null
     bool (*isGuildAllied)(GuildId guild);
-    bool (*isPartyPlayer)(PlayerId player);                    // of the own party
+    bool (*isPartyPlayer)(PlayerId player);     // of the own party
     bool (*isPartyHenchman)(AgentId agent);
     bool (*isPartyHero)(AgentId agent);
 

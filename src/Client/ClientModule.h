@@ -55,7 +55,8 @@ private:
 template <typename Message>
 void ClientRefuse(const Message& in)
 {
-    LogPrintOnce(LOG_FAILURE, __FILE__, Message::ID, "Message %u of the server doesn't fit and is dropped", in.messageId);
+    LogPrintOnce(LOG_FAILURE, __FILE__, Message::ID, "Message %u of the server doesn't fit and is dropped",
+                 in.messageId);
 }
 
 // A text of the server, to be kept: empty when it can't be decoded.

@@ -327,8 +327,8 @@ enum CharPointCounter : uint32_t
 };
 constexpr uint32_t POINT_COUNTERS = 15;
 uint32_t CharCliGetPointCounter(uint32_t counter);
-uint32_t CharCliGetFactionBalance();           // 0 or 1: the side with more; 4 when they are equal
-uint32_t CharCliGetStat(uint32_t stat);        // the most that the counters 1, 3, 11 and 5 can hold
+uint32_t CharCliGetFactionBalance();        // 0 or 1: the side with more; 4 when they are equal
+uint32_t CharCliGetStat(uint32_t stat);     // the most that the counters 1, 3, 11 and 5 can hold
 uint32_t CharCliGetVisibilityFlags();
 bool CharCliIsVisibilityFlagSet(uint32_t bit);
 void CharCliSetVisibilityFlags(uint32_t bits, uint32_t mask);
