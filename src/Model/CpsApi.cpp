@@ -1,173 +1,309 @@
-// Not built yet.
 #include "Model/CpsApi.h"
+
+#include "Base/rtl/Log.h"
+#include "Graphics/Core/GrBuild.h"
+#include "Model/CpsInt.h"
+#include "Model/MdlImage.h"
+#include "Platform/Main/MainCli.h"
+#include "Text/Const/ConstItemColor.h"
 
 constinit ModelServices g_modelServices = {};
 
-void CompositeInitialize(FileId)
+namespace
 {
+constexpr uint32_t IMAGE_FLAGS = GR_TEX_MODIFIABLE | GR_TEX_ONE_LEVEL | GR_TEX_FULL_DETAIL;
+constexpr FileId DEFAULT_IMAGE{54560}, DEFAULT_IMAGE_MASK{54561};     // of what has none
+constexpr ImgSize IMAGE_SIZE = {64, 64};
+
+[[maybe_unused]] const bool s_isKnownBelow = []
+{
+    g_mainServices.loadComposites = CompositeInitialize;
+    g_mainServices.releaseComposites = CompositeShutdown;
+    return true;
+}();
+
+GrRef<CICompositePlayer>& Current()
+{
+    static GrRef<CICompositePlayer>& current = *new GrRef<CICompositePlayer>;     // outlives all handles
+    return current;
+}
+
+// Null, after a failed check, for what is no composite.
+CIComposite* Get(HComposite handle)
+{
+    CIComposite* composite = HandleGetObject(handle, COMPOSITE_KEY);
+    return ED_CHECK(composite) ? composite : nullptr;
+}
+CICompositePlayer* GetPlayer(HCompositePlayer handle)
+{
+    CICompositePlayer* composite = HandleGetObject(handle, COMPOSITE_KEY);
+    return ED_CHECK(composite) ? composite : nullptr;
+}
+CICompositePlayer* GetPlayerOrCurrent(HCompositePlayer handle)
+{
+    return handle ? GetPlayer(handle) : Current().Get();
+}
+
+bool IsSlot(uint32_t slot)
+{
+    return ED_CHECK(slot < COMPOSITE_EQUIPMENT_SLOTS);
+}
+
+ModelItem GetItem(ItemId item)
+{
+    return ED_CHECK(item != ItemId{}) && g_modelServices.getItem ? g_modelServices.getItem(item) : ModelItem{};
+}
+}
+
+// ---- Start and end ----------------------------------------------------------------------------------------------------
+
+void CompositeInitialize(FileId dataFile)
+{
+    CompositeDataLoad(dataFile);
 }
 
 void CompositeShutdown()
 {
+    CompositeCachesFlush();
+    Current() = {};
 }
 
-CompositeMade<HCompositePlayer> CompositePlayerCreate(uint32_t, CompositeResolution, uint32_t, const Vec3&)
+// ---- Creation ---------------------------------------------------------------------------------------------------------
+
+CompositeMade<HCompositePlayer> CompositePlayerCreate(uint32_t flags, CompositeResolution resolution,
+                                                      uint32_t appearance, const Vec3& position)
 {
-    return {};
+    CompositeMade<HCompositePlayer> made;
+    if (CICompositePlayer* composite = CICompositePlayer::Make(flags, resolution, appearance, position))
+    {
+        made.composite.reset(HandleCreate(composite, "HCompositePlayer", COMPOSITE_KEY));
+        made.model.reset(HandleDuplicate(composite->GetModel()));
+        made.scale = ModelGetScale(composite->GetModel());
+    }
+    return made;
 }
 
-CompositeMade<HComposite> CompositeCreateMonster(AgentId, uint32_t, const Vec3&)
+CompositeMade<HComposite> CompositeCreateMonster(AgentId agent, uint32_t definition, const Vec3& position)
 {
-    return {};
+    return CompositeMakeMonster(agent, definition, position);
 }
 
-CompositeMade<HComposite> CompositeCreate(FileId, FileId, const Vec3&)
+CompositeMade<HComposite> CompositeCreate(FileId model, FileId geometry, const Vec3& position)
 {
-    return {};
+    return CompositeMakeStatic(model, geometry, position);
 }
 
-void CompositePlayerSetCurrent(HCompositePlayer)
+void CompositePlayerSetCurrent(HCompositePlayer composite)
 {
+    Current() = GrRef<CICompositePlayer>(composite ? GetPlayer(composite) : nullptr);
 }
 
-HModel CompositeGetModel(HComposite)
+HModel CompositeGetModel(HComposite handle)
 {
-    return nullptr;
+    const CIComposite* composite = Get(handle);
+    return composite ? HandleDuplicate(composite->GetModel()) : nullptr;
 }
 
-void CompositeProcessPending()
+// ---- Equipment --------------------------------------------------------------------------------------------------------
+
+void CompositeSetSlotItem(HComposite handle, uint32_t slot, ItemId item, uint32_t dye)
 {
+    if (CIComposite* composite = Get(handle))
+        composite->SetSlotItem(slot, item, dye);
 }
 
-void CompositeSetSlotItem(HComposite, uint32_t, ItemId, uint32_t)
+ItemId CompositeGetSlotItem(HComposite handle, uint32_t slot)
 {
+    const CIComposite* composite = Get(handle);
+    return composite && IsSlot(slot) ? composite->GetSlotItem(slot) : ItemId{};
 }
 
-ItemId CompositeGetSlotItem(HComposite, uint32_t)
+HModel CompositeGetSlotModel(HComposite handle, uint32_t slot)
 {
-    return ItemId{};
+    const CIComposite* composite = Get(handle);
+    return composite && IsSlot(slot) ? composite->GetSlotModel(slot) : nullptr;
 }
 
-HModel CompositeGetSlotModel(HComposite, uint32_t)
+uint32_t CompositeGetSlotFlags(HComposite handle, uint32_t slot)
 {
-    return nullptr;
+    const CIComposite* composite = Get(handle);
+    return composite && IsSlot(slot) ? composite->GetItemClassFlags(slot) : 0;
 }
 
-uint32_t CompositeGetSlotFlags(HComposite, uint32_t)
+// ---- A player's look --------------------------------------------------------------------------------------------------
+
+bool CompositePlayerSetAppearance(HCompositePlayer handle, uint32_t appearance, float* scale)
 {
-    return 0;
+    CICompositePlayer* composite = GetPlayerOrCurrent(handle);
+    if (!ED_CHECK(composite))
+        return false;
+    const bool isApplied = composite->SetAppearance(appearance);
+    if (scale)
+        *scale = ModelGetScale(composite->GetModel());
+    return isApplied;
 }
 
-void CompositeRefreshItem(ItemId)
+void CompositePlayerSetItem(HCompositePlayer handle, uint32_t compositeId, uint32_t color, uint32_t dyeSet)
 {
+    CICompositePlayer* composite = GetPlayerOrCurrent(handle);
+    if (ED_CHECK(compositeId) && composite)
+        composite->SetItem(
+            {compositeId, 0, static_cast<uint8_t>(dyeSet), static_cast<uint16_t>(color), dyeSet ? ITEM_FLAG_DYED : 0});
 }
 
-bool CompositePlayerSetAppearance(HCompositePlayer, uint32_t, float*)
+void CompositePlayerClearItems(HCompositePlayer handle)
 {
-    return false;
+    if (CICompositePlayer* composite = GetPlayerOrCurrent(handle))
+        composite->ClearItems();
 }
 
-void CompositePlayerSetItem(HCompositePlayer, uint32_t, uint32_t, uint32_t)
+std::optional<CompositeItems> CompositePlayerGetItems(HCompositePlayer handle)
 {
+    const CICompositePlayer* composite = GetPlayerOrCurrent(handle);
+    return composite ? std::optional(composite->GetItems()) : std::nullopt;
 }
 
-void CompositePlayerClearItems(HCompositePlayer)
+void CompositePlayerSetPartMasks(HCompositePlayer handle, const CompositePartMasks& masks)
 {
+    if (CICompositePlayer* composite = GetPlayer(handle))
+        composite->SetPartMasks(masks);
 }
 
-std::optional<CompositeItems> CompositePlayerGetItems(HCompositePlayer)
+// ---- Emblems ----------------------------------------------------------------------------------------------------------
+
+void CompositePlayerSetEmblem(HCompositePlayer handle, const EmblemDesign& design, uint32_t teamColor)
 {
-    return std::nullopt;
+    if (CICompositePlayer* composite = GetPlayer(handle))
+        composite->SetEmblem(teamColor, &design);
 }
 
-void CompositePlayerSetPartMasks(HCompositePlayer, const CompositePartMasks&)
+void CompositePlayerSetEmblemColor(HCompositePlayer handle, uint32_t teamColor)
 {
+    CICompositePlayer* composite = GetPlayer(handle);
+    if (composite && ED_CHECK(teamColor))
+        composite->SetEmblem(teamColor, nullptr);
 }
 
-void CompositePlayerSetEmblem(HCompositePlayer, const EmblemDesign&, uint32_t)
+void CompositePlayerClearEmblem(HCompositePlayer handle)
 {
+    if (CICompositePlayer* composite = GetPlayer(handle))
+        composite->ClearEmblem();
 }
 
-void CompositePlayerSetEmblemColor(HCompositePlayer, uint32_t)
+HGrTexture CompositeCreateEmblemTexture(CompositeResolution resolution)
 {
+    return CompositeCreateTarget(COMPOSITE_TARGET_EMBLEM, resolution, GR_TEX_MODIFIABLE);
 }
 
-void CompositePlayerClearEmblem(HCompositePlayer)
+void CompositeApplyEmblemToModel(HGrTexture texture, CompositeResolution resolution, const EmblemDesign* design,
+                                 uint32_t teamColor)
 {
+    CompositeBlitEmblem(texture, resolution, teamColor, design);
 }
 
-HGrTexture CompositeCreateEmblemTexture(CompositeResolution)
+// ---- Models and pictures of items ---------------------------------------------------------------------------------------
+
+HModel CompositeCreateItemModel(ItemId id, const Vec3& position)
 {
-    return nullptr;
+    const ModelItem item = GetItem(id);
+    return ED_CHECK(item.flags & ITEM_FLAG_COMPOSITE)
+               ? CICompositePlayer::CreateItemModel(Current().Get(), item, position)
+               : nullptr;
 }
 
-void CompositeApplyEmblemToModel(HGrTexture, CompositeResolution, const EmblemDesign*, uint32_t)
+FileId CompositeGetItemGeometry(uint32_t compositeId)
 {
+    return CICompositePlayer::GetCompositeGeometry(compositeId, Current().Get());
 }
 
-void CompositeSetNpcGeometry(HComposite, AgentId)
+HGrTexture LoadUiTexture(uint32_t id, uint32_t itemFlags, uint32_t color, uint32_t dyeSet)
 {
+    const FileId file =
+        itemFlags & ITEM_FLAG_COMPOSITE ? CICompositePlayer::GetCompositeGeometry(id, Current().Get()) : FileId{id};
+    if (file == FILE_ID_NONE)
+    {
+        LogPrint(LOG_FAILURE, "LoadUiTexture(): Composite %u does not have geometry.", id);
+        return GrBuildColorTexture(0xFFFFFFFF);
+    }
+    auto [picture, mask] = ModelLoadUiImages(file, IMAGE_FLAGS, GR_TEX_KEEP_SOURCE);
+    if (!picture)
+    {
+        LogPrint(LOG_FAILURE, "LoadUiTexture(): Model (fileId = 0x%x) missing ui texture.", IdNumber(file));
+        picture.reset(GrTextureLoad(DEFAULT_IMAGE, IMAGE_FLAGS));
+        mask.reset(GrTextureLoad(DEFAULT_IMAGE_MASK, IMAGE_FLAGS));
+    }
+    if (!mask || ConstItemColorIsNeutral(color, itemFlags))
+        return picture.release();
+
+    const Owned<HGrTexture> colored(GrTextureDuplicate(picture.get()));
+    CompositeAdjustColors(colored.get(), ConstItemColorDecodeAny(color, itemFlags, dyeSet));
+    GrTextureBlt(colored.get(), {0, 0}, mask.get(), IMG_BLT_KEEP_COLOR);
+    const HGrTexture result = GrTextureCreateEmpty(IMG_DXT3, IMAGE_SIZE, 0, IMAGE_FLAGS);
+    GrTextureBlt(result, {0, 0}, picture.get());
+    GrTextureBlt(result, {0, 0}, colored.get(), IMG_BLT_BLEND | IMG_BLT_KEEP_ALPHA);
+    return result;
 }
 
-HModel CompositeCreateItemModel(ItemId, const Vec3&)
+HGrTexture CompositeLoadUiTexture(FileId modelFile)
 {
-    return nullptr;
+    return ED_CHECK(modelFile != FILE_ID_NONE) ? LoadUiTexture(IdNumber(modelFile), ITEM_FLAG_DYED, 0, 0) : nullptr;
 }
 
-FileId CompositeGetItemGeometry(uint32_t)
+HGrTexture ItemLoadUiTexture(ItemId id)
 {
-    return FILE_ID_NONE;
+    const ModelItem item = GetItem(id);
+    return LoadUiTexture(item.id, item.flags, item.color, item.dyeSet);
 }
 
-HGrTexture LoadUiTexture(uint32_t, uint32_t, uint32_t, uint32_t)
+HGrTexture ModelFileLoadUiTexture(uint32_t id, uint32_t itemFlags)
 {
-    return nullptr;
+    return ModelFileLoadUiTextureDyed(id, itemFlags | ITEM_FLAG_DYED, 0, 0);
 }
 
-HGrTexture CompositeLoadUiTexture(FileId)
+HGrTexture ModelFileLoadUiTextureDyed(uint32_t id, uint32_t itemFlags, uint32_t color, uint32_t dyeSet)
 {
-    return nullptr;
+    return ED_CHECK(id || !(itemFlags & ITEM_FLAG_COMPOSITE)) ? LoadUiTexture(id, itemFlags, color, dyeSet) : nullptr;
 }
 
-HGrTexture ItemLoadUiTexture(ItemId)
+// ---- What there is ------------------------------------------------------------------------------------------------------
+
+uint32_t CompositeGetClass(uint32_t compositeId)
 {
-    return nullptr;
+    const CompositeEntry* entry = CompositeDataGetEntry(compositeId);
+    return entry ? entry->Class() : COMPOSITE_CLASS_NONE;
 }
 
-HGrTexture ModelFileLoadUiTexture(uint32_t, uint32_t)
+bool CompositeIsItem(uint32_t compositeId)
 {
-    return nullptr;
+    const CompositeEntry* entry = CompositeDataGetEntry(compositeId);
+    return entry && entry->IsItem();
 }
 
-HGrTexture ModelFileLoadUiTextureDyed(uint32_t, uint32_t, uint32_t, uint32_t)
+bool CompositeMatches(uint32_t compositeId, uint32_t profession, uint32_t compositeClass)
 {
-    return nullptr;
+    const CompositeEntry* entry = CompositeDataGetEntry(compositeId);
+    return entry && entry->Profession() == profession && entry->Class() == compositeClass;
 }
 
-uint32_t CompositeGetClass(uint32_t)
+std::span<const uint16_t> CompositeGetList(uint32_t kind, uint32_t bodySet, uint32_t profession)
 {
-    return COMPOSITE_CLASS_NONE;
+    return CompositeDataGetList(kind, bodySet, profession);
 }
 
-bool CompositeIsItem(uint32_t)
+void CompositeEnumManifestFiles(std::span<const uint32_t> compositeIds, std::vector<FileId>& files)
 {
-    return false;
+    for (const uint32_t id : compositeIds)
+    {
+        if (!CompositeIsItem(id))
+            LogPrint(LOG_INFO, "Non-item composite %u requested for manifest", id);
+        if (const CompositeEntry* entry = CompositeDataGetEntry(id))
+            CompositeAppendEntryFiles(*entry, CompositeResolution::FULL, files);
+    }
 }
 
-bool CompositeMatches(uint32_t, uint32_t, uint32_t)
+void CompositeEnumAllManifestFiles(std::vector<FileId>& files)
 {
-    return false;
-}
-
-std::span<const uint16_t> CompositeGetList(uint32_t, uint32_t, uint32_t)
-{
-    return {};
-}
-
-void CompositeEnumManifestFiles(std::span<const uint32_t>, std::vector<FileId>&)
-{
-}
-
-void CompositeEnumAllManifestFiles(std::vector<FileId>&)
-{
+    const std::span<const CompositeEntry> entries = CompositeDataGetTable();
+    for (size_t id = 1; id < entries.size(); ++id)
+        CompositeAppendEntryFiles(entries[id], CompositeResolution::HALF, files);
 }

@@ -1,1 +1,320 @@
-// Not built yet.
+#include "Base/rtl/Log.h"
+#include "Model/CpsInt.h"
+#include "Text/Const/ConstCostume.h"
+#include "Text/Const/ConstItemColor.h"
+
+#include <algorithm>
+
+namespace
+{
+constexpr uint32_t LINK_NONE = COMPOSITE_LINKS, LINK_BOTH_HANDS = COMPOSITE_LINKS + 1;
+constexpr uint32_t LEFT_HAND = 0, RIGHT_HAND = 1;
+
+constexpr ModelLocationId LINK_LOCATIONS[COMPOSITE_LINKS] = {ModelLocationId{0x0932B878}, ModelLocationId{0x5F19EA9B},
+                                                             ModelLocationId{0x9A20}, ModelLocationId{0x002AE38F}};
+
+// Where items are held, by their types; all others aren't.
+uint32_t CompositeLinkPosition(uint32_t itemType)
+{
+    constexpr struct
+    {
+        uint8_t itemType;
+        uint8_t link;
+    } LINKS[] = {{1, RIGHT_HAND},  {2, RIGHT_HAND},  {6, RIGHT_HAND},  {22, RIGHT_HAND},
+                 {26, RIGHT_HAND}, {27, RIGHT_HAND}, {28, RIGHT_HAND}, {36, RIGHT_HAND},
+                 {42, RIGHT_HAND}, {5, LEFT_HAND},   {12, LEFT_HAND},  {15, LEFT_HAND},
+                 {35, LEFT_HAND},  {16, 2},          {24, 3},          {32, LINK_BOTH_HANDS}};
+    for (const auto& row : LINKS)
+        if (row.itemType == itemType)
+            return row.link;
+    return LINK_NONE;
+}
+
+// The equipment slots that a costume covers, in the order in which they are put on again.
+struct CoveredSlot
+{
+    uint32_t slot;
+    uint32_t piece;     // of the costume
+};
+constexpr CoveredSlot COVERED_BY_COSTUME[] = {{5, 0}, {3, 1}, {6, 2}, {2, 3}};
+constexpr uint32_t COVERED_BY_HEAD_COSTUME = 4;
+
+ModelItem GetItem(ItemId item)
+{
+    return item != ItemId{} && g_modelServices.getItem ? g_modelServices.getItem(item) : ModelItem{};
+}
+
+void CompositeColorLinkedModel(HModel model, const ModelItem& item)
+{
+    constexpr uint32_t SLOT = 1;
+    const ModelSlotTexture look = ModelGetTexture(model, SLOT);
+    if (!look.texture)
+    {
+        LogPrint(LOG_FAILURE,
+                 "Linked item specifies a custom color but uses a model file %xthat does not define an armor texture.",
+                 item.id);
+        return;
+    }
+    const ColorAdjust color = ConstItemColorDecodeAny(item.color, item.flags, item.dyeSet);
+    if (!look.mask)
+        return CompositeAdjustColors(look.texture.get(), color);
+    const Owned<HGrTexture> colored(GrTextureDuplicate(look.texture.get()));
+    CompositeAdjustColors(colored.get(), color);
+    GrTextureBlt(colored.get(), {0, 0}, look.mask.get(), IMG_BLT_KEEP_COLOR);
+    GrTextureBlt(look.texture.get(), {0, 0}, colored.get(), IMG_BLT_BLEND | IMG_BLT_KEEP_ALPHA);
+}
+}
+
+struct CIComposite::Lists
+{
+    List<CIComposite, &CIComposite::m_all> all;
+    List<CIComposite, &CIComposite::m_pending> pending;
+};
+
+CIComposite::Lists& CIComposite::GetLists()
+{
+    static Lists& lists = *new Lists;     // outlives all handles
+    return lists;
+}
+
+CIComposite::CIComposite()
+{
+    GetLists().all.Append(*this);
+}
+
+CIComposite::~CIComposite()
+{
+    m_links = {};
+    m_model.reset();
+    m_pending.Unlink();
+    m_all.Unlink();
+    if (GetLists().all.IsEmpty())
+        CompositeCachesFlush();
+}
+
+void CIComposite::Queue()
+{
+    GetLists().pending.Append(*this);
+}
+
+void CompositeProcessPending()
+{
+    for (CIComposite& composite : CIComposite::GetLists().pending)
+        if (composite.Update())
+            composite.m_pending.Unlink();
+}
+
+void CompositeRefreshItem(ItemId item)
+{
+    if (item != ItemId{})
+        for (CIComposite& composite : CIComposite::GetLists().all)
+            composite.ItemHasChanged(item);
+}
+
+// ---- Slots -----------------------------------------------------------------------------------------------------------
+
+void CIComposite::SetSlotItem(uint32_t slot, ItemId item, uint32_t dye)
+{
+    if (!ED_CHECK(slot < COMPOSITE_EQUIPMENT_SLOTS))
+        return;
+    Slot& place = m_slots[slot];
+    const bool isCovered = UpdateCostumeOverride(slot, item);
+    if (item == ItemId{} && !place.costume)
+    {
+        if (place.item == ItemId{} && !isCovered)
+            return;
+        RemoveItem(slot);
+        place = {};
+        if (isCovered)
+            ReapplyCostumeSlots(slot);
+        return;
+    }
+
+    ModelItem shown = Covered(slot, GetItem(item));
+    const bool takesDye = dye && (!place.costume || slot == COSTUME || slot == HEAD_COSTUME);
+    if (takesDye)
+    {
+        shown.color = static_cast<uint16_t>(dye);
+        shown.flags |= ITEM_FLAG_DYED;
+    }
+    const bool hasNewColor = (shown.flags ^ place.shown.flags) & ITEM_FLAG_DYED || shown.color != place.shown.color;
+    if (item == place.item && !isCovered)
+    {
+        if (hasNewColor)
+        {
+            place.shown = shown;
+            RefreshItem(slot);
+        }
+        return;
+    }
+    if (place.item != ItemId{} || place.shown.id)
+        RemoveItem(slot);
+    place.item = item;
+    place.shown = shown;
+    AttachItem(slot);
+    if (isCovered)
+        ReapplyCostumeSlots(slot);
+}
+
+// Whether a costume covers the slot now, or did until now.
+bool CIComposite::UpdateCostumeOverride(uint32_t slot, ItemId item)
+{
+    const uint32_t profession = GetProfession();
+    if (profession == PROFESSION_NONE || profession >= PROFESSION_COUNT)
+        return false;
+    uint32_t costume = 0;
+    if (slot == COSTUME || slot == HEAD_COSTUME)
+        costume = GetItem(item).id;
+    else if (slot == COVERED_BY_HEAD_COSTUME)
+    {
+        if (const uint32_t found = ConstCostumeFind2(GetItem(m_slots[HEAD_COSTUME].item).id, 0))
+            costume = ConstCostumeGetFile2(found, profession - 1);
+    }
+    else if (const auto* covered = std::ranges::find(COVERED_BY_COSTUME, slot, &CoveredSlot::slot);
+             covered != std::end(COVERED_BY_COSTUME))
+    {
+        if (const uint32_t found = ConstCostumeFind(GetItem(m_slots[COSTUME].item).id, 0))
+            costume = ConstCostumeGetFile(found, covered->piece, profession - 1);
+    }
+    return std::exchange(m_slots[slot].costume, costume) != costume || costume;
+}
+
+// The item as it is shown: below a costume its piece, in the costume's colour.
+ModelItem CIComposite::Covered(uint32_t slot, ModelItem item) const
+{
+    if (!m_slots[slot].costume)
+        return item;
+    item.id = m_slots[slot].costume;
+    item.flags |= ITEM_FLAG_DYED | ITEM_FLAG_COMPOSITE | 0x2;
+    if (slot != COSTUME && slot != HEAD_COSTUME)
+    {
+        const ModelItem& costume = m_slots[slot == COVERED_BY_HEAD_COSTUME ? HEAD_COSTUME : COSTUME].shown;
+        item.color = costume.color;
+        item.dyeSet = costume.dyeSet;
+    }
+    return item;
+}
+
+void CIComposite::ReapplyCostumeSlots(uint32_t slot)
+{
+    if (slot == HEAD_COSTUME)
+        SetSlotItem(COVERED_BY_HEAD_COSTUME, m_slots[COVERED_BY_HEAD_COSTUME].item, 0);
+    if (slot == COSTUME)
+        for (const CoveredSlot& covered : COVERED_BY_COSTUME)
+            SetSlotItem(covered.slot, m_slots[covered.slot].item, 0);
+}
+
+void CIComposite::ItemHasChanged(ItemId item)
+{
+    const auto recolor = [this](uint32_t slot)
+    {
+        if (!m_slots[slot].costume)
+            return;
+        m_slots[slot].shown = Covered(slot, m_slots[slot].shown);
+        RefreshItem(slot);
+    };
+    for (uint32_t slot = 0; slot < COMPOSITE_EQUIPMENT_SLOTS; ++slot)
+    {
+        Slot& place = m_slots[slot];
+        if (place.item != item)
+            continue;
+        place.shown = Covered(slot, GetItem(item));
+        if (slot == HEAD_COSTUME)
+            recolor(COVERED_BY_HEAD_COSTUME);
+        if (slot == COSTUME)
+            for (const CoveredSlot& covered : COVERED_BY_COSTUME)
+                recolor(covered.slot);
+        RefreshItem(slot);
+    }
+}
+
+// ---- Linked models ---------------------------------------------------------------------------------------------------
+
+void CIComposite::AttachItem(uint32_t slot)
+{
+    SetLinkedSlot(slot, slot);
+}
+
+void CIComposite::RemoveItem(uint32_t slot)
+{
+    SetLinkedSlot(slot, COMPOSITE_EQUIPMENT_SLOTS);
+}
+
+void CIComposite::SetLinkedSlot(uint32_t slot, uint32_t feedingSlot)
+{
+    const uint32_t link = CompositeLinkPosition(m_slots[slot].shown.type);
+    for (uint32_t i = 0; i < m_links.size(); ++i)
+        if (link == i || (link == LINK_BOTH_HANDS && (i == LEFT_HAND || i == RIGHT_HAND)))
+        {
+            m_links[i].slot = feedingSlot;
+            m_links[i].isDirty = true;
+            Queue();
+        }
+}
+
+void CIComposite::RefreshItem(uint32_t slot)
+{
+    for (Link& link : m_links)
+        link.isDirty |= link.slot == slot;
+    Queue();
+}
+
+HModel CIComposite::GetSlotModel(uint32_t slot) const
+{
+    uint32_t link = CompositeLinkPosition(m_slots[slot].shown.type);
+    if (link == LINK_BOTH_HANDS)
+        link = LEFT_HAND;
+    if (m_slots[slot].item == ItemId{} || link == LINK_NONE || !m_links[link].model)
+        return nullptr;
+    return HandleDuplicate(m_links[link].model.get());
+}
+
+uint32_t CIComposite::GetItemClassFlags(uint32_t slot) const
+{
+    const Owned<HModel> model(GetSlotModel(slot));
+    return model ? ModelGetFileFlags(model.get()) : 0;
+}
+
+bool CIComposite::Update()
+{
+    for (size_t i = 0; i < m_links.size(); ++i)
+        if (std::exchange(m_links[i].isDirty, false))
+            UpdateLink(i);
+    return true;
+}
+
+void CIComposite::UpdateLink(size_t index)
+{
+    Link& link = m_links[index];
+    const ModelLocationId location = LINK_LOCATIONS[index];
+    if (link.model)
+    {
+        ModelUnlink(m_model.get(), location, link.model.get());
+        link.model.reset();
+    }
+    if (link.slot == COMPOSITE_EQUIPMENT_SLOTS)
+        return;
+    const ModelItem& item = m_slots[link.slot].shown;
+    if (!item.id || !FileArchiveFindStream(nullptr, FileId{item.id}, 0))
+        return;
+    Owned<HModel> model(ModelCreate(FileId{item.id}, {}, MODEL_NO_IMPOSTOR));
+    if (!AcceptLinkedModel(model.get()))
+        return;
+    ModelSetScale(model.get(), GetLinkedScale());
+    ModelLink(m_model.get(), location, model.get());
+    if (!ConstItemColorIsNeutral(item.color, item.flags))
+        CompositeColorLinkedModel(model.get(), item);
+    link.model = std::move(model);
+}
+
+// Weapons fit the size of whoever holds them.
+float CIComposite::GetLinkedScale() const
+{
+    constexpr float PERSON = 72, SMALL = 48, LARGE = 96;
+    const float scale = ModelGetDefaultScale(m_model.get());
+    if (scale != 1)
+        return scale;
+    const ModelCylinder body = ModelGetBoundingCylinder(m_model.get());
+    const float height = (body.top - body.bottom) * ModelGetScale(m_model.get());
+    return height < SMALL || height > LARGE ? std::clamp(height / PERSON, 0.8f, 1.2f) : 1;
+}

@@ -1,1 +1,97 @@
-// Not built yet.
+#include "Base/rtl/Log.h"
+#include "Graphics/Image/GrImage.h"
+#include "Model/CpsInt.h"
+
+#include <map>
+
+namespace
+{
+struct Cached
+{
+    Owned<HGrTexture> texture;
+    bool isSubstitute;
+
+    CompositeCached Share() const { return {Owned<HGrTexture>(HandleDuplicate(texture.get())), isSubstitute}; }
+};
+struct State
+{
+    std::map<std::pair<FileId, bool>, Cached> textures;     // by file, and whether half its size is meant
+    std::map<uint32_t, Owned<HGrTexture>> skins;            // by definition
+};
+State& Caches()
+{
+    static State& caches = *new State;     // outlives all handles
+    return caches;
+}
+
+FileId NextFile(FileId file)
+{
+    return FileId{IdNumber(file) + 1};
+}
+
+// Twice as large as a file, whose own pixels become the lower levels. Null without the file.
+HGrTexture CompositeTextureSynthesize(FileId halfFile)
+{
+    ImgView half;
+    char16_t name[FILE_ID_NAME_SIZE];
+    FileIdToNameNoStream(halfFile, name);
+    if (!FileArchiveFindStream(nullptr, halfFile, 0) || !GrImageLoadFile(name, half))
+        return nullptr;
+    const ImgSize size = {half.size.width * 2, half.size.height * 2};
+    const ImgView full = {GrImageAlloc(half.format, size, half.levelCount + 1), nullptr, half.format, size,
+                          half.levelCount + 1};
+    GrImageResize(full, half, GR_IMAGE_FILTER_CRISP);
+    GrImageBlt({full.levels + 1, nullptr, half.format, half.size, half.levelCount}, half, half.levelCount);
+    const HGrTexture texture = GrTextureCreate(full, GR_TEX_MODIFIABLE);
+    GrImageFree(full.levels);
+    GrImageFree(half.levels);
+    return texture;
+}
+}
+
+CompositeCached CompositeTextureCacheGet(FileId file, uint32_t flags)
+{
+    if (!ED_CHECK(file != FILE_ID_NONE))
+        return {};
+    const bool isHalf = flags & COMPOSITE_CACHE_HALF, hasFlag = flags & COMPOSITE_CACHE_FROM_FULL;
+    const FileId source = isHalf && !hasFlag ? NextFile(file) : file;
+    const bool isThere = FileArchiveFindStream(nullptr, source, 0);
+    auto& textures = Caches().textures;
+    if (const auto known = textures.find({file, isHalf}); known != textures.end())
+    {
+        if (!known->second.isSubstitute || isHalf || !isThere)
+            return known->second.Share();
+        textures.erase(known);     // the full one has arrived
+    }
+
+    Cached cached = {nullptr, false};
+    if (hasFlag && !isHalf && !isThere)
+        cached.texture.reset(CompositeTextureSynthesize(NextFile(file)));
+    if (cached.texture)
+        cached.isSubstitute = true;
+    else
+    {
+        if (!isThere)
+            LogPrint(LOG_FAILURE, "Composite texture file %u missing.", IdNumber(source));
+        cached.texture.reset(GrTextureLoad(source, GR_TEX_MODIFIABLE));
+        if (isHalf && hasFlag && isThere)
+            GrTextureRemoveLevel(cached.texture.get(), false);
+    }
+    return textures.emplace(std::pair(file, isHalf), std::move(cached)).first->second.Share();
+}
+
+void CompositeCachesFlush()
+{
+    Caches() = {};
+}
+
+HGrTexture CompositeSkinCacheFind(uint32_t definition)
+{
+    const auto known = Caches().skins.find(definition);
+    return known != Caches().skins.end() ? HandleDuplicate(known->second.get()) : nullptr;
+}
+
+void CompositeSkinCacheAdd(uint32_t definition, HGrTexture skin)
+{
+    Caches().skins[definition].reset(HandleDuplicate(skin));
+}

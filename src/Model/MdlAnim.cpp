@@ -282,6 +282,8 @@ bool Animate(MdlInstance& instance, const GrMatrix& place, const Pass& pass, con
     }
 
     MdlPoseBones(instance, place, step.partnerWeight);
+    if (instance.secondModel && !instance.Has(MDL_SECOND_FOLLOWS))
+        GrModelSetTransform(instance.secondModel.get(), 0, place);
     instance.Set(MDL_POSED, true);
     MdlUpdateColors(instance);
     MdlUpdateMaterialTracks(instance);

@@ -211,7 +211,7 @@ void MdlBuild(MdlInstance& instance)
     const MdlSkeletonContent& skeleton = *instance.skeleton->content;
     if (geometry.content->IsEmpty() || skeleton.sequences.empty())
         return MakePrism(instance);
-    const MdlGeometryParts& parts = MdlGetParts(geometry, skeleton);
+    const MdlGeometryParts& parts = MdlGetParts(geometry, *instance.skeleton);
     if (!parts.fits)
     {
         LogPrintOnce(LOG_FAILURE, __FILE__, __LINE__, "Model: the parts of '%S' don't fit together",

@@ -10,7 +10,9 @@
 class MdlChunks
 {
 public:
-    explicit MdlChunks(std::span<const uint8_t> file) : m_file(RiffOpen(RIFF_IN_PLACE, file)) {}
+    explicit MdlChunks(std::span<const uint8_t> file) : m_file(file.empty() ? nullptr : RiffOpen(RIFF_IN_PLACE, file))
+    {
+    }
     MdlChunks(const MdlChunks&) = delete;
     MdlChunks& operator=(const MdlChunks&) = delete;
     ~MdlChunks()

@@ -232,14 +232,14 @@ void WritePictures(FileId file, std::span<const uint8_t> picture, std::span<cons
         WriteStream(file, MDL_STREAM_PICTURE_MASK, mask);
 }
 
-// One that arrived lately may not be expanded yet. Only its own sequences matter here.
+// One that arrived lately may not be expanded yet, or its expansion may be damaged. Only its own sequences matter here.
 ModelAnimationFile FindAnimation(const std::u16string& name)
 {
     const FileId file = FileNameToId(name.c_str());
     if (file == FILE_ID_NONE)
         return {};
     ModelAnimationFile found = {ReadStream(file, MDL_STREAM_BLOATED_MODEL), ReadStream(file, MDL_STREAM_COMPACT)};
-    if (found.expanded.empty() && !found.compact.empty())
+    if (!found.compact.empty() && !MdlHasWholeSkeleton(found.expanded))
         found.expanded = ModelExpand(found.compact, name.c_str(), {}).model;
     return found;
 }

@@ -199,6 +199,9 @@ enum MdlLoadParts : uint32_t
 };
 // Records of what can't be loaded are empty. The others are null unless they were asked for.
 MdlFileRecords ModelFileLoad(const FileRef& file, uint32_t parts = MDL_LOAD_BOTH);
+
+// Whether an expanded file has sequences that can be read. Any thread may ask.
+bool MdlHasWholeSkeleton(std::span<const uint8_t> bytes);
 bool ModelFileCacheFind(MdlKind kind, const FileRef& file);
 
 // Fills records from an expanded file; either may be null. What is damaged becomes empty, and the answer is false.
@@ -294,7 +297,8 @@ void MdlCombineParts(MdlInstance& instance, std::span<const MdlGeometryRef> piec
 // Made with the first instance.
 struct MdlGeometryParts
 {
-    bool fits = false;     // else the model can't be shown
+    std::weak_ptr<const MdlSkeletonContent> skeleton;     // that the geometry was compared with
+    bool fits = false;                                    // else the model can't be shown
     std::array<std::vector<Owned<HGrGeoset>>, MDL_DETAIL_LEVELS> geosets;
 
     // The parts of a graphics model.
@@ -311,7 +315,7 @@ struct MdlGeometryParts
     std::optional<uint32_t> projectedTransform;
     uint32_t effectTransform = 0;     // for effects that project: the one before, or the next free one
 };
-const MdlGeometryParts& MdlGetParts(MdlGeometry& geometry, const MdlSkeletonContent& skeleton);
+const MdlGeometryParts& MdlGetParts(MdlGeometry& geometry, const MdlSkeleton& skeleton);
 
 // Particles, cloth, bolts, streaks and lights of the instance. False when the graphics core refuses one.
 bool MdlCreateEffects(MdlInstance& instance);

@@ -22,7 +22,12 @@ struct FileCache
 {
     RecordCache skeletons;
     RecordCache geometries;
-    std::map<std::u16string, std::weak_ptr<const MdlMotion>> motions;     // by name
+    struct Motion
+    {
+        std::weak_ptr<const MdlMotion> motion;
+        MdlIdentity identity;     // of the skeletons that it moves
+    };
+    std::map<std::u16string, Motion> motions;     // by name
 
     RecordCache& Records(MdlKind kind) { return kind == MdlKind::SKELETON ? skeletons : geometries; }
 };
@@ -54,27 +59,40 @@ LoadedSkeleton ReadSkeleton(MdlChunks& file)
     return loaded;
 }
 
+FileCache::Motion ReadMotion(const std::u16string& name, std::shared_ptr<const MdlMotion>& motion)
+{
+    const FileContent file{Owned<HFile>(ModelFileRebloat(name.c_str()))};
+    MdlChunks chunks(file.Bytes());
+    const LoadedSkeleton loaded = ReadSkeleton(chunks);
+    if (loaded.result == MDL_LOADED && !loaded.content->sequences.empty())
+        motion = loaded.content->motions.front();
+    return {motion, loaded.content->identity};
+}
+
 // The motion of an animation file; null when that has none for such a skeleton.
 std::shared_ptr<const MdlMotion> LoadMotion(const std::u16string& name, const MdlSkeletonContent& skeleton)
 {
     auto& motions = Cache().motions;
-    std::erase_if(motions, [](const auto& entry) { return entry.second.expired(); });
+    std::erase_if(motions, [](const auto& entry) { return entry.second.motion.expired(); });
 
     std::shared_ptr<const MdlMotion> motion;
-    if (const auto known = motions.find(name); known != motions.end())
-        motion = known->second.lock();
-    else
+    const auto fits = [&](const FileCache::Motion& known)
     {
-        const FileContent file{Owned<HFile>(ModelFileRebloat(name.c_str()))};
-        MdlChunks chunks(file.Bytes());
-        const LoadedSkeleton loaded = ReadSkeleton(chunks);
-        if (loaded.result != MDL_LOADED || loaded.content->sequences.empty() ||
-            loaded.content->identity != skeleton.identity)
-            return nullptr;
-        motion = loaded.content->motions.front();
-        motions[name] = motion;
+        return motion && known.identity == skeleton.identity &&
+               motion->bones.size() == skeleton.motions.front()->bones.size();
+    };
+    if (const auto known = motions.find(name); known != motions.end())
+    {
+        motion = known->second.motion.lock();
+        return fits(known->second) ? motion : nullptr;
     }
-    return motion->bones.size() == skeleton.motions.front()->bones.size() ? motion : nullptr;
+    FileCache::Motion read = ReadMotion(name, motion);
+    if (!fits(read) && MdlExpandFile(FileNameToId(name.c_str())))     // as for models: see LoadFile
+        read = ReadMotion(name, motion = nullptr);
+    if (!fits(read))
+        return nullptr;
+    motions[name] = read;
+    return motion;
 }
 
 MdlResult LoadMotions(LoadedSkeleton& loaded, const FileRef& model)
@@ -215,6 +233,15 @@ bool MdlReadFile(std::span<const uint8_t> bytes, const FileRef& file, MdlSkeleto
     return isWhole;
 }
 
+bool MdlHasWholeSkeleton(std::span<const uint8_t> bytes)
+{
+    if (!MdlIsModelType(RiffGetFileType(bytes)))
+        return false;
+    MdlChunks chunks(bytes);
+    const LoadedSkeleton loaded = ReadSkeleton(chunks);
+    return loaded.result == MDL_LOADED && !loaded.content->sequences.empty();
+}
+
 bool ModelFileCacheFind(MdlKind kind, const FileRef& file)
 {
     return Cache().Records(kind).Find(file);
@@ -244,6 +271,8 @@ HFile ModelFileRebloat(const FileRef& file, MdlMissing missing)
 
 bool MdlExpandFile(FileId id)
 {
+    if (id == FILE_ID_NONE)
+        return false;
     const FileContent compact({id, MDL_STREAM_COMPACT});
     if (compact)
         ModelBloatFile(id, compact.Bytes());

@@ -104,6 +104,8 @@ HGrMaterial CreateByProgram(const Layers& layers, uint32_t flags, uint32_t sortO
     constexpr size_t MOST_LAYERS = 4;
     if (layers.size() < 2)
         return nullptr;
+
+    // Colour and alpha of the part count twice only where they are halved: else a model that fades would stay opaque.
     const uint32_t light = LightOperation();
     if (ModelGetLightingMode())
         flags |= GR_MATERIAL_HALF_COLOR;

@@ -292,7 +292,8 @@ public:
         {
             const uint32_t color = 0xFF000000u | static_cast<uint32_t>(light.red) << 16 |
                                    static_cast<uint32_t>(light.green) << 8 | light.blue;
-            const GrLightKind kind = light.kind == MDL_LIGHT_DIRECTIONAL ? GrLightKind::DIRECTIONAL : GrLightKind::POINT;
+            const GrLightKind kind =
+                light.kind == MDL_LIGHT_DIRECTIONAL ? GrLightKind::DIRECTIONAL : GrLightKind::POINT;
             m_instance.lights.emplace_back(GrLightCreate(kind, color, light.intensity));
             if (light.end != 0 && kind == GrLightKind::POINT)
                 GrLightSetRange(m_instance.lights.back().get(), light.start, light.end);
@@ -351,15 +352,18 @@ GrLightningEnd MdlLightningTargetOf(const MdlLightningTarget& target, const Vec3
     return {SpreadOf(target.spread), RangeOf(target.radius), position};
 }
 
-const MdlGeometryParts& MdlGetParts(MdlGeometry& geometry, const MdlSkeletonContent& skeleton)
+const MdlGeometryParts& MdlGetParts(MdlGeometry& geometry, const MdlSkeleton& skeleton)
 {
-    if (geometry.parts)
+    if (geometry.parts && geometry.parts->skeleton.lock() == skeleton.content)
         return *geometry.parts;
+    if (geometry.parts)     // the skeleton's file was loaded again, and may have changed
+        geometry.SetContent(geometry.content);
     geometry.parts = std::make_unique<MdlGeometryParts>();
     MdlGeometryParts& parts = *geometry.parts;
     const MdlGeometryContent& content = *geometry.content;
-    const MdlMotion& motion = *skeleton.motions.front();
-    parts.fits = Fits(content, skeleton) && MakeGeosets(content, parts);
+    const MdlMotion& motion = *skeleton.content->motions.front();
+    parts.skeleton = skeleton.content;
+    parts.fits = Fits(content, *skeleton.content) && MakeGeosets(content, parts);
     if (!parts.fits)
         return parts;
     ListParts(content, parts);

@@ -40,7 +40,7 @@ struct ModelServices
     ModelCharacter (*getDefinition)(uint32_t definition);
     ModelCharacter (*getAgentDefinition)(AgentId agent);
     uint32_t (*getAgentColor)(AgentId agent);     // hue, saturation, value, and the size in percent in the top byte
-    std::vector<uint32_t> (*getAgentComposites)(AgentId agent);
+    std::vector<FileId> (*getAgentPieces)(AgentId agent);
     bool (*isInTown)();
 };
 extern ModelServices g_modelServices;

@@ -54,6 +54,12 @@ struct CompactSkeleton
     Bytes deformers;
 };
 
+// The chunk that names animation files.
+inline Bytes References(const std::vector<std::u16string>& names)
+{
+    return names.empty() ? Bytes() : Joined({BytesOf(uint32_t{1}), NamesChunk(names)});
+}
+
 // A sheet of squares in a wave, textured from -1 to 1 each way. All its normals point up.
 struct CompactSheet
 {

@@ -90,6 +90,29 @@ TEST_F(MdlArchive, ExpandedStreamsComeFromTheCompactOne)
     EXPECT_TRUE(collision);
 }
 
+// A model may be expanded, or loaded, while the expansion of its animation file is damaged.
+TEST_F(MdlArchive, DamagedAnimationFilesAreExpandedAnew)
+{
+    constexpr FileId ANIMATION = SECOND;
+    ChunkedFile person, walk, damaged;
+    person.Add(MDL_COMPACT_SKELETON, CompactSkeleton({{9, 0, MDL_SECOND}}).Chunk());
+    char16_t name[FILE_ID_NAME_SIZE];
+    FileIdToNameNoStream(ANIMATION, name);
+    person.Add(MDL_COMPACT_ANIMATION_FILES, References({name}));
+    walk.Add(MDL_COMPACT_SKELETON, CompactSkeleton().Chunk());
+    damaged.Add(MDL_SKELETON, {38, 0, 0, 0});
+    Write(FIRST, MDL_STREAM_COMPACT, person.Save());
+    Write(ANIMATION, MDL_STREAM_COMPACT, walk.Save());
+    for (const char* moment : {"while the model is expanded", "while it is loaded"})
+    {
+        Write(ANIMATION, MDL_STREAM_BLOATED_MODEL, damaged.Save());
+        const MdlSkeletonContent& content = *ModelFileLoad(FIRST).skeleton->content;
+        EXPECT_EQ(content.sequences.size(), 2u) << moment;
+        EXPECT_EQ(content.motions.size(), 2u) << moment;
+        ModelDataFlush();
+    }
+}
+
 TEST_F(MdlArchive, PreloadedModelsStayInTheCache)
 {
     Write(FIRST, MDL_STREAM_BLOATED_MODEL, Box());

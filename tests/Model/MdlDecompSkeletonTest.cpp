@@ -20,10 +20,6 @@ Bytes AsBytes(const std::string& file)
 {
     return {file.begin(), file.end()};
 }
-Bytes References(const std::vector<std::u16string>& names)
-{
-    return names.empty() ? Bytes() : Joined({BytesOf(uint32_t{1}), NamesChunk(names)});
-}
 
 // An animation file with sequences of its own, and the files that it names.
 ModelAnimationFile AnimationFile(const std::vector<uint32_t>& sequences, const std::vector<std::u16string>& names = {},

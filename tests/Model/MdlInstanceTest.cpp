@@ -258,3 +258,19 @@ TEST_F(MdlInstanceTest, CollisionFilesTellOfTheModel)
     EXPECT_EQ(obstacles[0].planes[0].d, 5);
     EXPECT_TRUE(ModelReadObstacleShapes(nullptr).empty());
 }
+
+// Somebody may hold the geometry alone while the file changes.
+TEST_F(MdlInstanceTest, GeometriesAreComparedWithEachSkeleton)
+{
+    GeometryFile geometry;
+    geometry.emitters = FullGeometry().emitters;     // at the hand
+    geometry.header.emitterSize = static_cast<uint32_t>(geometry.emitters.size());
+    geometry.header.emitterCount = geometry.header.sourceCount = 1;
+    const std::u16string name = Save("person.mdl", PersonSkeleton(), geometry);
+    const MdlGeometryRef held = ModelFileLoad(name.c_str(), MDL_LOAD_GEOMETRY).geometry;
+    EXPECT_TRUE(ModelIsLoaded(Create(name).get()));
+
+    ModelDataFlush();
+    Save("person.mdl", {}, geometry);     // which has no hand
+    EXPECT_FALSE(ModelIsLoaded(Create(name).get()));
+}

@@ -64,6 +64,22 @@ TEST(MdlLoad, AnimationFilesLendTheirMotions)
     ModelDataFlush();
 }
 
+// Also when somebody else has loaded the motion.
+TEST(MdlLoad, MotionsOfOtherSkeletonsAreRefused)
+{
+    const TestRoot root;
+    SkeletonFile other;
+    other.header.identity.bones = 1;
+    root.Write("walk.mdl", Save({}, {}));
+    root.Write("user.mdl", Save({}, {}, {u"walk.mdl"}));
+    root.Write("other.mdl", Save(other, {}, {u"walk.mdl"}));
+    MdlFileRecords user = ModelFileLoad(u"C:\\user.mdl");
+    EXPECT_EQ(user.skeleton->content->motions.size(), 2u);
+    EXPECT_TRUE(ModelFileLoad(u"C:\\other.mdl").skeleton->content->sequences.empty());
+    user = {};
+    ModelDataFlush();
+}
+
 TEST(MdlLoad, WhatCannotBeLoadedIsEmpty)
 {
     const TestRoot root;

@@ -2,21 +2,29 @@
 
 #include "Graphics/Core/GrLight.h"
 #include "Graphics/Core/GrModel.h"
-#include "Model/ModelApi.h"
+#include "Model/CpsApi.h"
+#include "Text/Const/ConstItem.h"
+#include "Text/Rules/CharData.h"
 
 #include <vector>
 
 namespace
 {
 constexpr uint32_t SKY = 0xFFB9C7CE;
-constexpr FileId PERSON{420000}, WOLF{420100}, HOUSE{420200}, TREE{420300}, MEADOW{420400};
+constexpr FileId EFFECTS{206255}, COMPOSITES{13290};
+constexpr FileId PERSON{420000}, FARMER{420030}, SMITH{420040}, SCHOLAR{420050}, GUARD{420060}, TRAVELLER{420070};
+constexpr FileId WOLF{420100}, BEAR{420110}, HOUSE{420200}, TREE{420300}, PINE{420310}, MEADOW{420400}, ROCK{420410},
+    WALL{420420}, FENCE{420430}, TOWER{420440}, BRIDGE{420450}, LAMP{420460}, TENT{420470}, CHEST{420480},
+    GRASS{420490}, FLOWERS{420495};
+constexpr uint32_t FIRST_WEAPON = 420500;
 constexpr uint32_t WALK = 0x365BE353, RUN = 0x365BEA51, ATTACK = 0x337C96C1, READY = 0x3712868A, DYING = 0x30213BC4,
-                   RELEASE = 0x305009BE;
+                   RELEASE = 0x305009BE, CAST = 0x30321B82;
 constexpr ModelSequenceId STAND{1};
 constexpr ModelSequenceId SequenceOf(uint32_t movement)
 {
     return ModelSequenceId{23 * movement + 17 - 0x20000000};
 }
+constexpr Vec3 TO_EYE = {0, -1, 0};
 
 // Models on a meadow in the afternoon.
 class Country : public Scene
@@ -27,7 +35,7 @@ public:
         GrDeviceClear(device, DDI_CLEAR_TARGET | DDI_CLEAR_DEPTH, SKY);
         GrTransLoadIdentity(GR_TRANS_PROJECTION);
         GrTransLoadIdentity(GR_TRANS_VIEW);
-        GrTransPerspective(GR_TRANS_PROJECTION, 0.8f, 3000);
+        GrTransPerspective(GR_TRANS_PROJECTION, 0.8f, 4000);
         GrTransLookAt(GR_TRANS_VIEW, m_eye, m_target, {0, 0, -1});
         ModelAdvanceTime(seconds);
         ModelViewChanged(m_eye, m_target - m_eye);
@@ -41,19 +49,32 @@ public:
 protected:
     Country(const Vec3& eye, const Vec3& target) : m_eye(eye), m_target(target)
     {
+        ModelSetCacheHold(true);
+        ModelEffectsInitialize(EFFECTS);
         GrLightSetDirection(m_sun.get(), {0.62f, 0.45f, 0.64f}, false);
         GrLightSetSecondColor(m_sun.get(), 0xFFA6ADB8, 0.8f);
-        Add(MEADOW, {0, 150, 0}, {0, 1, 0}, STAND, 0);
+        Add(MEADOW, {0, 150, 0});
+    }
+    ~Country() override
+    {
+        m_models.clear();
+        ModelCacheRelease();
+        ModelSetCacheHold(false);
     }
 
     // As it is after so many seconds of the movement.
-    void Add(FileId file, const Vec3& place, const Vec3& forward, ModelSequenceId movement, float time)
+    HModel Add(FileId file, const Vec3& place, const Vec3& forward = {0, 1, 0}, ModelSequenceId movement = STAND,
+               float time = 0)
     {
-        const HModel model = ModelCreate(file, place, MODEL_READY_AT_ONCE | MODEL_NO_IMPOSTOR);
+        return Place(ModelCreate(file, place, MODEL_READY_AT_ONCE | MODEL_NO_IMPOSTOR), place, forward, movement, time);
+    }
+    HModel Place(HModel model, const Vec3& place, const Vec3& forward, ModelSequenceId movement, float time)
+    {
         m_models.emplace_back(model);
         ModelSetPosition(model, place, forward);
         ModelPlaySequence(model, movement, MODEL_PLAY_AT_ONCE);
         ModelAnimate(model, nullptr, time);
+        return model;
     }
 
 private:
@@ -65,24 +86,25 @@ private:
     std::vector<HGrModel> m_list;
 };
 
-// A person in the phases of the walk, some who run and stand, wolves, and what they live beside.
+// Who lives in the valley, and what they live beside.
 class People : public Country
 {
 public:
-    People() : Country({0, -520, -150}, {0, 0, -86})
+    People() : Country({0, -500, -130}, {0, 0, -80})
     {
-        constexpr int PHASES = 6;
+        constexpr int PHASES = 5;
         for (int i = 0; i < PHASES; ++i)
-            Add(PERSON, {-165.0f + 44 * static_cast<float>(i), -10, 0}, {0.9f, -0.45f, 0}, SequenceOf(WALK),
+            Add(PERSON, {-165.0f + 46 * static_cast<float>(i), 40, 0}, {0.9f, -0.45f, 0}, SequenceOf(WALK),
                 0.95f * static_cast<float>(i) / PHASES);
-        Add(PERSON, {-120, -75, 0}, {0.15f, -1, 0}, STAND, 0);
-        Add(PERSON, {-70, -75, 0}, {0.9f, -0.45f, 0}, SequenceOf(RUN), 0);
-        Add(PERSON, {-20, -75, 0}, {0.9f, -0.45f, 0}, SequenceOf(RUN), 0.2f);
-        Add(PERSON, {30, -75, 0}, {0.6f, -0.8f, 0}, SequenceOf(READY), 0);
-        Add(WOLF, {95, -75, 0}, {0.85f, -0.5f, 0}, STAND, 0);
-        Add(WOLF, {120, -10, 0}, {0.9f, -0.4f, 0}, SequenceOf(WALK), 0.3f);
-        Add(HOUSE, {-190, 520, 0}, {0.35f, -1, 0}, STAND, 0);
-        Add(TREE, {260, 560, 0}, {0, 1, 0}, STAND, 0);
+        Add(FARMER, {-125, -95, 0}, {0.25f, -1, 0});
+        Add(SCHOLAR, {-80, -100, 0}, {0.1f, -1, 0});
+        Add(SMITH, {-35, -95, 0}, {-0.1f, -1, 0});
+        Add(GUARD, {10, -100, 0}, TO_EYE, SequenceOf(READY));
+        Add(TRAVELLER, {55, -95, 0}, {-0.5f, -0.8f, 0}, SequenceOf(RUN), 0.2f);
+        Add(WOLF, {110, -85, 0}, {-0.6f, -0.8f, 0});
+        Add(BEAR, {130, 30, 0}, {-0.8f, -0.6f, 0}, SequenceOf(WALK), 0.2f);
+        Add(HOUSE, {-190, 520, 0}, {-0.35f, -1, 0});
+        Add(TREE, {260, 560, 0});
     }
 };
 
@@ -113,6 +135,172 @@ public:
         }
     }
 };
+
+class Places : public Country
+{
+public:
+    Places() : Country({0, -900, -330}, {0, 100, -60})
+    {
+        Add(TOWER, {-420, 420, 0}, {0.3f, -1, 0});
+        Add(HOUSE, {-80, 380, 0}, {-0.3f, -1, 0});
+        Add(TREE, {210, 420, 0});
+        Add(PINE, {400, 460, 0});
+        Add(PINE, {520, 300, 0}, {0.5f, 0.8f, 0});
+        Add(TENT, {330, 120, 0}, {-0.3f, -1, 0});
+        Add(BRIDGE, {-290, -60, 0}, {0.1f, 1, 0});
+        for (int i = 0; i < 3; ++i)
+            Add(WALL, {-20 + 122 * static_cast<float>(i), 10, 0});
+        for (int i = 0; i < 3; ++i)
+            Add(FENCE, {60 + 118 * static_cast<float>(i), -190, 0});
+        Add(ROCK, {-120, -250, 0});
+        Add(LAMP, {-40, -160, 0});
+        Add(CHEST, {20, -260, 0}, TO_EYE);
+        Add(PERSON, {-10, -200, 0}, TO_EYE);
+        for (int i = 0; i < 60; ++i)
+            Add(i % 3 ? GRASS : FLOWERS,
+                {static_cast<float>(i * 137 % 700) - 350, static_cast<float>(i * 71 % 260) - 380, 0},
+                {static_cast<float>(i % 5) - 2, 1, 0});
+    }
+};
+
+// Weapons as large as they are, held up.
+class Weapons : public Country
+{
+public:
+    Weapons() : Country({0, -300, -90}, {0, 0, -62})
+    {
+        for (uint32_t i = 0; i < 11; ++i)
+        {
+            const FileId file{FIRST_WEAPON + (i < 10 ? 10 * i : 95)};
+            Add(file, {-170.0f + 34 * static_cast<float>(i), 0, -60}, {1, -0.25f, 0});
+        }
+    }
+};
+
+// ---- Characters that the client puts together -----------------------------------------------------------------------------
+
+class Characters : public Country
+{
+public:
+    void Draw(HGrDevice device, float seconds) override
+    {
+        CompositeProcessPending();
+        Country::Draw(device, seconds);
+    }
+
+protected:
+    Characters(const Vec3& eye, const Vec3& target) : Country(eye, target) { CompositeInitialize(COMPOSITES); }
+    ~Characters() override
+    {
+        m_composites.clear();
+        CompositeShutdown();
+    }
+
+    struct Look
+    {
+        uint32_t profession;
+        uint32_t sex;
+        uint32_t choice;     // of face, hair and their colours
+        uint32_t dye;
+    };
+    HCompositePlayer AddCharacter(const Look& look, const Vec3& place, const Vec3& forward, uint32_t movement = 0)
+    {
+        const uint32_t appearance =
+            CharDataMakeField(APPEARANCE_PROFESSION, look.profession) | CharDataMakeField(APPEARANCE_SEX, look.sex) |
+            CharDataMakeField(APPEARANCE_BODY_SET, look.profession > 8   ? 2
+                                                   : look.profession > 6 ? 1
+                                                                         : 0) |
+            CharDataMakeField(APPEARANCE_FACE, look.choice) | CharDataMakeField(APPEARANCE_HAIR_STYLE, look.choice) |
+            CharDataMakeField(APPEARANCE_HAIR_COLOR, look.choice) |
+            CharDataMakeField(APPEARANCE_SKIN_COLOR, look.choice);
+        auto made = CompositePlayerCreate(COMPOSITE_FULL_DETAIL, CompositeResolution::FULL, appearance, place);
+        if (look.dye)
+            for (uint32_t piece = 0; piece < 4; ++piece)
+                CompositePlayerSetItem(made.composite.get(), 4001 + 10 * look.profession + piece, look.dye, 1);
+        CompositeProcessPending();
+        Place(made.model.release(), place, forward, movement ? SequenceOf(movement) : STAND,
+              0.3f * static_cast<float>(look.choice));
+        m_composites.push_back(std::move(made.composite));
+        return m_composites.back().get();
+    }
+
+private:
+    std::vector<Owned<HCompositePlayer>> m_composites;
+};
+
+// All professions, men in front of women, in the colours that they begin with.
+class Professions : public Characters
+{
+public:
+    Professions() : Characters({0, -470, -130}, {0, 0, -48})
+    {
+        constexpr uint32_t DYES[] = {0, 6, 3, 8, 13, 4, 5, 10, 7, 2, 12};
+        for (uint32_t profession = 1; profession <= 10; ++profession)
+            for (const uint32_t sex : {0u, 1u})
+                AddCharacter({profession, sex, profession + sex, DYES[profession]},
+                             {-185 + 37 * static_cast<float>(profession - 1) + 18 * static_cast<float>(sex),
+                              sex ? 60.0f : -40.0f, 0},
+                             {0.1f, -1, 0});
+    }
+};
+
+// Faces, hair and their colours from near by, in what everybody wears below all clothes.
+class Faces : public Characters
+{
+public:
+    Faces() : Characters({0, -150, -78}, {0, 0, -62})
+    {
+        for (uint32_t i = 0; i < 6; ++i)
+            AddCharacter({i % 2 ? 5u : 1u, i % 2, i, 0}, {-62 + 25 * static_cast<float>(i), 0, 0},
+                         {0.25f * static_cast<float>(i % 3) - 0.2f, -1, 0});
+    }
+};
+
+// A cape with an emblem, headgear, things in both hands, and effects.
+class Equipment : public Characters
+{
+public:
+    Equipment() : Characters({0, -330, -100}, {0, 0, -44})
+    {
+        g_modelServices.getItem = [](ItemId item) { return ITEMS[IdNumber(item) % std::size(ITEMS)]; };
+        constexpr EmblemDesign EMBLEM = {0x85, 0x45, 0x05, 0, 1, 1, 0};
+        for (uint32_t i = 0; i < 7; ++i)
+        {
+            const uint32_t profession = 1 + i;
+            const HCompositePlayer composite =
+                AddCharacter({profession, i % 2, i, 2 + i}, {-130 + 44 * static_cast<float>(i), 0, 0},
+                             {0.3f, i == 1 ? 1.0f : -1.0f, 0}, i % 3 ? READY : CAST);
+            CompositeSetSlotItem(composite, 0, ItemId{1 + 2 * i});
+            CompositeSetSlotItem(composite, 1, ItemId{2 + 2 * i});
+            if (i % 2)
+                CompositePlayerSetItem(composite, 4005 + 10 * profession, 2 + i, 1);
+            if (i < 2)
+                CompositePlayerSetEmblem(composite, EMBLEM, 0);
+            const Owned<HModel> model(CompositeGetModel(composite));
+            if (constexpr uint32_t EFFECTS_OF[] = {0, 0, 0, 5, 3, 8, 10}; EFFECTS_OF[i])
+                ModelEffectAdd(model.get(), EFFECTS_OF[i]);
+        }
+    }
+    ~Equipment() override { g_modelServices.getItem = nullptr; }
+
+private:
+    static constexpr uint16_t PLAIN = 57400;
+    static constexpr ModelItem ITEMS[] = {{},
+                                          {420500, 27, 0, PLAIN, 0},
+                                          {420590, 24, 0, PLAIN, 0},
+                                          {420530, 5, 0, PLAIN, 0},
+                                          {},
+                                          {420540, 22, 0, PLAIN, 0},
+                                          {420595, 12, 0, PLAIN, 0},
+                                          {420560, 35, 0, PLAIN, 0},
+                                          {},
+                                          {420550, 26, 0, PLAIN, 0},
+                                          {},
+                                          {420520, 15, 0, PLAIN, 0},
+                                          {},
+                                          {420580, 32, 0, PLAIN, 0},
+                                          {}};
+};
 }
 
 std::unique_ptr<Scene> MakePeople()
@@ -123,4 +311,29 @@ std::unique_ptr<Scene> MakePeople()
 std::unique_ptr<Scene> MakeMoves()
 {
     return std::make_unique<Moves>();
+}
+
+std::unique_ptr<Scene> MakePlaces()
+{
+    return std::make_unique<Places>();
+}
+
+std::unique_ptr<Scene> MakeWeapons()
+{
+    return std::make_unique<Weapons>();
+}
+
+std::unique_ptr<Scene> MakeProfessions()
+{
+    return std::make_unique<Professions>();
+}
+
+std::unique_ptr<Scene> MakeFaces()
+{
+    return std::make_unique<Faces>();
+}
+
+std::unique_ptr<Scene> MakeEquipment()
+{
+    return std::make_unique<Equipment>();
 }

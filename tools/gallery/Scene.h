@@ -31,3 +31,8 @@ std::unique_ptr<Scene> MakeFrames();
 constexpr ImgSize PEOPLE_SIZE = {1000, 640};
 std::unique_ptr<Scene> MakePeople();
 std::unique_ptr<Scene> MakeMoves();
+std::unique_ptr<Scene> MakePlaces();
+std::unique_ptr<Scene> MakeWeapons();
+std::unique_ptr<Scene> MakeProfessions();
+std::unique_ptr<Scene> MakeFaces();
+std::unique_ptr<Scene> MakeEquipment();

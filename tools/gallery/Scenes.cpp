@@ -707,6 +707,11 @@ std::span<const SceneEntry> AllScenes()
         {"frames", MakeWithArchive<MakeFrames>, FRAMES_SIZE},
         {"people", MakeWithArchive<MakePeople>, PEOPLE_SIZE},
         {"moves", MakeWithArchive<MakeMoves>, PEOPLE_SIZE},
+        {"professions", MakeWithArchive<MakeProfessions>, PEOPLE_SIZE},
+        {"faces", MakeWithArchive<MakeFaces>, PEOPLE_SIZE},
+        {"equipment", MakeWithArchive<MakeEquipment>, PEOPLE_SIZE},
+        {"weapons", MakeWithArchive<MakeWeapons>, PEOPLE_SIZE},
+        {"places", MakeWithArchive<MakePlaces>, PEOPLE_SIZE},
     };
     return SCENES;
 }

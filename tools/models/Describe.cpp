@@ -1,5 +1,6 @@
 #include "Describe.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <stdexcept>
 
@@ -35,18 +36,16 @@ public:
         std::string word;
         if (!(m_words >> word))
             return;
+        if (m_isInBones && word != "bone")
+            FinishBones();
+        m_sex = word == "man" ? 0 : word == "woman" ? 1 : -1;
+        if (m_sex >= 0)
+            m_words >> word;
         if (word == "model")
-        {
-            Description& model = m_models.emplace_back();
-            model.name = Word();
-            model.id = Number();
-            Expect("radius");
-            model.radius = Value();
-            Expect("height");
-            model.height = Value();
-            return;
-        }
-        if (m_models.empty())
+            return ReadModel();
+        if (word == "more")
+            return ReadMore();
+        if (m_model >= m_models.size())
             Refuse("no model yet");
         if (word.ends_with('%'))
             return ReadKeys(word);
@@ -54,33 +53,30 @@ public:
         {
             const char* name;
             void (Reader::*read)();
-        } KINDS[] = {{"bone", &Reader::ReadBone}, {"point", &Reader::ReadPoint}, {"tube", &Reader::ReadTube},
-                     {"ball", &Reader::ReadBall}, {"box", &Reader::ReadBox},     {"paint", &Reader::ReadPaint},
-                     {"move", &Reader::ReadMove}};
+        } KINDS[] = {{"like", &Reader::ReadLike},   {"bone", &Reader::ReadBone},   {"shape", &Reader::ReadShape},
+                     {"point", &Reader::ReadPoint}, {"melt", &Reader::ReadMelt},   {"tube", &Reader::ReadTube},
+                     {"skirt", &Reader::ReadSkirt}, {"ball", &Reader::ReadBall},   {"box", &Reader::ReadBox},
+                     {"trim", &Reader::ReadTrim},   {"folds", &Reader::ReadFolds}, {"paint", &Reader::ReadPaint},
+                     {"focus", &Reader::ReadFocus}, {"cells", &Reader::ReadCells}, {"dapple", &Reader::ReadDapple},
+                     {"move", &Reader::ReadMove},   {"block", &Reader::ReadBlock}, {"walk", &Reader::ReadWalk},
+                     {"light", &Reader::ReadLight}, {"sway", &Reader::ReadSway},   {"grip", &Reader::ReadGrip},
+                     {"part", &Reader::ReadPart},   {"wear", &Reader::ReadWear},   {"sex", &Reader::ReadSex},
+                     {"tint", &Reader::ReadTint}};
         for (const auto& kind : KINDS)
             if (word == kind.name)
                 return (this->*kind.read)();
         Refuse("unknown word " + word);
     }
 
-    // Adds the mirror images, and sorts: whatever hangs on a bone stands right behind it.
-    void FinishBones()
-    {
-        std::vector<Bone>& bones = Model().bones;
-        const size_t count = bones.size();
-        for (size_t i = 0; i < count; ++i)
-            if (const Bone bone = bones[i]; bone.name.ends_with(".l"))
-            {
-                const int parent = bone.parent < 0 ? -1 : BoneNumber(MirroredName(bones[size_t(bone.parent)].name));
-                bones.push_back({MirroredName(bone.name), parent, Mirrored(bone.pivot)});
-            }
-        std::vector<Bone> sorted;
-        AddBranch(bones, -1, -1, sorted);
-        bones = sorted;
-    }
-
 private:
-    Description& Model() { return m_models.back(); }
+    Description& Model() { return m_models[m_model]; }
+    Part& CurrentPart() { return Model().parts.empty() ? Model().body : Model().parts.back(); }
+    Piece& LastPiece()
+    {
+        if (CurrentPart().pieces.empty())
+            Refuse("no piece yet");
+        return CurrentPart().pieces.back();
+    }
 
     std::string Word()
     {
@@ -89,6 +85,7 @@ private:
             Refuse("something is missing at the end");
         return word;
     }
+    bool HasMore() { return m_words >> std::ws && !m_words.eof(); }
     void Expect(const char* word)
     {
         if (Word() != word)
@@ -112,27 +109,114 @@ private:
         return {values[0], values[1], values[2]};
     }
     // A colour of the palette; NAME*0.8 is darker.
-    Color ReadColor()
+    Paint ReadColor()
     {
         const std::string word = Word();
         const size_t star = word.find('*');
-        const Color* color = m_palette.Find(word.substr(0, star));
+        const std::string name = word.substr(0, star);
+        const Color* color = m_palette.Find(name);
         if (!color)
             Refuse("no colour " + word);
-        return star == std::string::npos ? *color : Brighten(*color, std::stof(word.substr(star + 1)));
+        const float bright = star == std::string::npos ? 1 : std::stof(word.substr(star + 1));
+        return {Brighten(*color, bright), DyeOf(name), bright};
     }
 
-    int BoneNumber(const std::string& name)
+    void ReadModel()
+    {
+        m_model = m_models.size();
+        Description& model = m_models.emplace_back();
+        model.name = Word();
+        model.id = Number();
+        Expect("radius");
+        model.radius = Value();
+        Expect("height");
+        model.height = Value();
+        m_melt = 0;
+        m_meltWidth = 0;
+    }
+    void ReadMore()
+    {
+        const std::string name = Word();
+        m_model = static_cast<size_t>(std::ranges::find(m_models, name, &Description::name) - m_models.begin());
+        if (m_model == m_models.size())
+            Refuse("no model " + name);
+    }
+    void ReadLike()
+    {
+        const std::string name = Word();
+        for (const Description& other : m_models)
+            if (other.name == name && &other != &Model())
+            {
+                Model().sex = other.sex;
+                Model().bones = other.bones;
+                Model().points = other.points;
+                Model().moves = other.moves;
+                // How far they go depends on the size.
+                const float size = Model().height / other.height;
+                for (Move& move : Model().moves)
+                    for (auto& axes : move.bones)
+                        for (size_t axis = 3; axis < AXES; ++axis)
+                            for (MoveKey& key : axes[axis])
+                                key.value *= size;
+                return;
+            }
+        Refuse("no model " + name);
+    }
+    void ReadPart()
+    {
+        Model().parts.push_back({Word()});
+        if (HasMore())
+        {
+            Expect("over");
+            Model().parts.back().isOver = true;
+        }
+        m_melt = 0;
+        m_meltWidth = 0;
+    }
+    void ReadSex() { Model().sex = Word() == "woman" ? 1 : 0; }
+    void ReadWear()
+    {
+        while (HasMore())
+        {
+            const std::string name = Word();
+            const Part* part = nullptr;
+            for (const Description& other : m_models)
+                for (const Part& one : other.parts)
+                    if (one.name == name)
+                    {
+                        part = &one;
+                        AddPart(Model().body, FitPart(one, other, Model(), Model().sex));
+                    }
+            if (!part)
+                Refuse("no part " + name);
+        }
+    }
+    void ReadTint()
+    {
+        const Dye dye = DyeOf(Word());
+        TintPart(Model().body, dye, ReadColor().color);
+    }
+
+    // ---- Bones
+
+    int FindBone(const std::string& name)
     {
         const std::vector<Bone>& bones = Model().bones;
         for (size_t i = 0; i < bones.size(); ++i)
             if (bones[i].name == name)
                 return static_cast<int>(i);
-        Refuse("no bone " + name);
+        return -1;
     }
-    std::array<std::vector<uint8_t>, 3> BoneNumbers()
+    int BoneNumber(const std::string& name)
     {
-        std::array<std::vector<uint8_t>, 3> numbers;
+        const int number = FindBone(name);
+        if (number < 0)
+            Refuse("no bone " + name);
+        return number;
+    }
+    std::array<BoneNumbers, 3> ReadBoneNumbers()
+    {
+        std::array<BoneNumbers, 3> numbers;
         std::istringstream names(Word());
         for (std::string name; std::getline(names, name, '+');)
             for (size_t place = 0; place < numbers.size(); ++place)
@@ -147,6 +231,54 @@ private:
             Refuse("one to four bones expected");
         return numbers;
     }
+    // Bones that the model has already move, with what hangs on them.
+    void ReadBone()
+    {
+        const std::string name = Word(), parent = Word();
+        const Vec3 pivot = Vector();
+        if (const int known = FindBone(name); known >= 0)
+        {
+            MoveBone(known, pivot);
+            if (MirroredName(name) != name)
+                MoveBone(BoneNumber(MirroredName(name)), Mirrored(pivot));
+            return;
+        }
+        Model().bones.push_back({name, parent == "-" ? -1 : BoneNumber(parent), pivot});
+        m_isInBones = true;
+    }
+    void MoveBone(int bone, const Vec3& pivot)
+    {
+        const Vec3 way = pivot - Model().bones[size_t(bone)].pivot;
+        Model().bones[size_t(bone)].pivot = pivot;
+        for (Point& point : Model().points)
+            if (point.bone == uint32_t(bone))
+                point.position += way;
+    }
+    void ReadShape()
+    {
+        const std::string name = Word();
+        const std::vector<float> factors = Values(Word());
+        const Vec3 shape = factors.size() == 3 ? Vec3{factors[0], factors[1], factors[2]}
+                                               : Vec3{factors.at(0), factors[0], factors[0]};
+        for (const std::string& one : {name, MirroredName(name)})
+            Model().bones[size_t(BoneNumber(one))].shape = shape;
+    }
+    // Adds the mirror images, and sorts: whatever hangs on a bone stands right behind it.
+    void FinishBones()
+    {
+        m_isInBones = false;
+        std::vector<Bone>& bones = Model().bones;
+        const size_t count = bones.size();
+        for (size_t i = 0; i < count; ++i)
+            if (const Bone bone = bones[i]; bone.name.ends_with(".l"))
+            {
+                const int parent = bone.parent < 0 ? -1 : BoneNumber(MirroredName(bones[size_t(bone.parent)].name));
+                bones.push_back({MirroredName(bone.name), parent, Mirrored(bone.pivot)});
+            }
+        std::vector<Bone> sorted;
+        AddBranch(bones, -1, -1, sorted);
+        bones = sorted;
+    }
     static void AddBranch(const std::vector<Bone>& bones, int parent, int newParent, std::vector<Bone>& sorted)
     {
         for (size_t i = 0; i < bones.size(); ++i)
@@ -156,13 +288,6 @@ private:
                 AddBranch(bones, static_cast<int>(i), static_cast<int>(sorted.size()) - 1, sorted);
             }
     }
-    void ReadBone()
-    {
-        const std::string name = Word(), parent = Word();
-        const int number = parent == "-" ? -1 : BoneNumber(parent);
-        Model().bones.push_back({name, number, Vector()});
-    }
-
     void ReadPoint()
     {
         const uint32_t id = Number();
@@ -170,17 +295,29 @@ private:
         Model().points.push_back({id, bone, Vector()});
     }
 
+    // ---- Pieces
+
+    void ReadMelt()
+    {
+        m_meltWidth = Value();
+        m_melt = m_meltWidth > 0 ? ++m_melts : 0;
+    }
     void AddPiece(Piece piece)
     {
-        std::vector<Piece>& pieces = Model().pieces;
+        piece.sex = m_sex;
+        piece.melt = m_melt;
+        piece.meltWidth = m_meltWidth;
+        std::vector<Piece>& pieces = CurrentPart().pieces;
         const std::vector<Bone>& bones = Model().bones;
         pieces.push_back(piece);
         bool isLeft = false;
         for (Ring& ring : piece.rings)
         {
             ring.centre = Mirrored(ring.centre);
-            isLeft |= ring.bones[0] == ring.bones[2] && bones[ring.bones[0].back()].name.ends_with(".l");
-            for (std::vector<uint8_t>& place : ring.bones)
+            isLeft |=
+                ring.bones[0] == ring.bones[2] &&
+                std::ranges::any_of(ring.bones[0], [&](uint8_t bone) { return bones[bone].name.ends_with(".l"); });
+            for (BoneNumbers& place : ring.bones)
                 for (uint8_t& bone : place)
                     bone = static_cast<uint8_t>(BoneNumber(MirroredName(bones[bone].name)));
         }
@@ -188,42 +325,103 @@ private:
         if (isLeft)
             pieces.push_back(piece);
     }
-    void ReadTube()
+    template <typename Change>
+    void ChangeLast(Change change)
     {
-        Piece piece = {Form::TUBE, ReadColor(), Number(), {}, {}, 0, false};
-        while (m_words >> std::ws && !m_words.eof())
+        change(LastPiece());
+        if (LastPiece().isMirrored)
+            change(CurrentPart().pieces.end()[-2]);
+    }
+    void ReadRings(Form form)
+    {
+        Piece piece = {form, ReadColor(), Number(), {}};
+        while (HasMore())
         {
-            Ring ring = {BoneNumbers(), Vector(), {}};
+            Ring ring = {ReadBoneNumbers(), Vector(), {}};
             const std::vector<float> radius = Values(Word());
-            ring.radius = {radius.at(0), radius.back()};
+            ring.radius = {radius.at(0), radius[std::min<size_t>(1, radius.size() - 1)], radius.back()};
             piece.rings.push_back(ring);
         }
         if (piece.rings.size() < 2 || piece.sides < 3)
             Refuse("a tube needs two rings and three sides");
         AddPiece(piece);
     }
+    void ReadTube() { ReadRings(Form::TUBE); }
+    void ReadSkirt() { ReadRings(Form::SKIRT); }
     void ReadBall()
     {
-        const Color color = ReadColor();
-        const auto bones = BoneNumbers();
+        const Paint color = ReadColor();
+        const auto bones = ReadBoneNumbers();
         const Vec3 centre = Vector();
-        AddPiece({Form::BALL, color, 12, {{bones, centre, {}}}, Vector(), 0, false});
+        AddPiece({Form::BALL, color, 0, {{bones, centre, {}}}, Vector()});
     }
     void ReadBox()
     {
-        const Color color = ReadColor();
-        const auto bones = BoneNumbers();
+        const Paint color = ReadColor();
+        const auto bones = ReadBoneNumbers();
         const Vec3 centre = Vector(), size = Vector();
-        float taper = 0;
-        m_words >> taper;
-        AddPiece({Form::BOX, color, 4, {{bones, centre, {}}}, size, taper, false});
+        AddPiece({Form::BOX, color, 4, {{bones, centre, {}}}, size, HasMore() ? Value() : 0});
+    }
+    void ReadTrim()
+    {
+        const Trim trim = {ReadColor(), Value(), Value()};
+        ChangeLast([&](Piece& piece) { piece.trims.push_back(trim); });
+    }
+    void ReadFolds()
+    {
+        const float count = Value(), depth = Value();
+        ChangeLast([&](Piece& piece) { piece.foldCount = count, piece.foldDepth = depth; });
+    }
+    void ReadFocus()
+    {
+        const float factor = Value();
+        ChangeLast([&](Piece& piece) { piece.focus = factor; });
+    }
+    void ReadCells()
+    {
+        const float rows = Value(), columns = Value(), depth = Value();
+        ChangeLast([&](Piece& piece) { piece.cellRows = rows, piece.cellColumns = columns, piece.cellDepth = depth; });
+    }
+    void ReadDapple()
+    {
+        const Paint color = ReadColor();
+        const float size = Value(), share = Value();
+        ChangeLast([&](Piece& piece) { piece.dapple = color, piece.dappleSize = size, piece.dappleShare = share; });
     }
     void ReadPaint()
     {
-        const Color color = ReadColor();
-        const Vec3 centre = Vector();
-        Model().paints.push_back({color, centre, Vector()});
+        const Paint color = ReadColor();
+        const Vec3 centre = Vector(), size = Vector();
+        CurrentPart().spots.push_back({color, centre, size, HasMore() ? Value() : 0, m_sex});
     }
+
+    // ---- What others know of props
+
+    void AddBlock(bool isGround)
+    {
+        Block block = {Value(), {}, isGround};
+        while (HasMore())
+        {
+            const std::vector<float> corner = Values(Word());
+            block.corners.push_back({corner.at(0), corner.at(1)});
+        }
+        if (block.corners.size() < 3)
+            Refuse("three corners expected");
+        Model().blocks.push_back(block);
+    }
+    void ReadBlock() { AddBlock(false); }
+    void ReadWalk() { AddBlock(true); }
+    void ReadLight()
+    {
+        const Color color = ReadColor().color;
+        const auto bone = static_cast<uint32_t>(BoneNumber(Word()));
+        const float intensity = Value();
+        Model().lights.push_back({color, bone, intensity, Value()});
+    }
+    void ReadSway() { Model().sways = true; }
+    void ReadGrip() { Model().grip = Number(); }
+
+    // ---- Movements
 
     void ReadMove()
     {
@@ -231,6 +429,7 @@ private:
         for (std::string word; m_words >> word;)
             (word == "half" ? move.isMirrored : move.isOnce) = true;
         move.bones.resize(Model().bones.size());
+        std::erase_if(Model().moves, [&](const Move& known) { return known.name == move.name; });
         Model().moves.push_back(move);
     }
     void ReadKeys(const std::string& time)
@@ -265,7 +464,13 @@ private:
 
     const Palette& m_palette;
     std::vector<Description>& m_models;
+    size_t m_model = SIZE_MAX;
     std::istringstream m_words;
+    bool m_isInBones = false;
+    int m_sex = -1;
+    uint32_t m_melts = 0;
+    uint32_t m_melt = 0;
+    float m_meltWidth = 0;
 };
 }
 
@@ -274,19 +479,11 @@ bool ReadDescriptions(const std::string& path, const Palette& palette, std::vect
     std::ifstream file(path);
     Reader reader(palette, models);
     int number = 0;
-    bool isInBones = false;
     try
     {
         for (std::string line; std::getline(file, line);)
         {
             ++number;
-            const bool isBone = line.starts_with("bone");
-            if (isInBones && !isBone && !line.empty() && line[0] != '#')
-            {
-                reader.FinishBones();
-                isInBones = false;
-            }
-            isInBones |= isBone;
             reader.ReadLine(line);
         }
     }
@@ -296,4 +493,76 @@ bool ReadDescriptions(const std::string& path, const Palette& palette, std::vect
         return false;
     }
     return number > 0;
+}
+
+void TintPart(Part& part, Dye dye, const Color& color)
+{
+    const auto tint = [&](Paint& paint)
+    {
+        if (paint.dye == dye)
+            paint.color = Brighten(color, paint.bright);
+    };
+    for (Piece& piece : part.pieces)
+    {
+        tint(piece.paint);
+        for (Trim& trim : piece.trims)
+            tint(trim.paint);
+        if (piece.dapple)
+            tint(*piece.dapple);
+    }
+    for (Spot& spot : part.spots)
+        tint(spot.paint);
+}
+
+Dye DyeOf(const std::string& color)
+{
+    return color == "skin" ? Dye::SKIN : color == "cloth" ? Dye::CLOTH : color == "locks" ? Dye::LOCKS : Dye::NONE;
+}
+
+void AddPart(Part& to, const Part& part)
+{
+    to.pieces.insert(to.pieces.end(), part.pieces.begin(), part.pieces.end());
+    to.spots.insert(to.spots.end(), part.spots.begin(), part.spots.end());
+}
+
+Part FitPart(const Part& part, const Description& from, const Description& to, int sex)
+{
+    const auto fit = [&](const Vec3& place, const BoneNumbers& bones)
+    {
+        Vec3 sum = {};
+        for (const uint8_t bone : bones)
+            sum += to.bones[bone].pivot + (place - from.bones[bone].pivot) * to.bones[bone].shape;
+        return sum / static_cast<float>(bones.size());
+    };
+    const auto shape = [&](const BoneNumbers& bones)
+    {
+        Vec3 sum = {};
+        for (const uint8_t bone : bones)
+            sum += to.bones[bone].shape;
+        return sum / static_cast<float>(bones.size());
+    };
+    Part fitted = part;
+    const auto isOther = [sex](const auto& one) { return one.sex >= 0 && one.sex != sex; };
+    std::erase_if(fitted.pieces, isOther);
+    std::erase_if(fitted.spots, isOther);
+    for (Piece& piece : fitted.pieces)
+    {
+        for (Ring& ring : piece.rings)
+        {
+            const Vec3 factor = shape(ring.bones[1]);
+            ring.centre = fit(ring.centre, ring.bones[1]);
+            ring.radius = {ring.radius[0] * factor.x, ring.radius[1] * factor.y, ring.radius[2] * factor.y};
+        }
+        piece.size = piece.size * shape(piece.rings[0].bones[1]);
+    }
+    // Spots go with the bone that is nearest.
+    for (Spot& spot : fitted.spots)
+    {
+        const auto distance = [&](const Bone& bone) {
+            return Vec3LengthSquared((spot.centre - bone.pivot) * Vec3{1, 1, 0.5f});
+        };
+        const auto nearest = std::ranges::min_element(from.bones, {}, distance);
+        spot.centre = fit(spot.centre, {static_cast<uint8_t>(nearest - from.bones.begin())});
+    }
+    return fitted;
 }

@@ -1,16 +1,46 @@
-// Models as data/models describes them. A line is one of
+// Models as data/models describes them. Lines are read one after the other; what a line says holds for those behind it.
 //
-//     model  NAME ID radius R height H     begins a model; its texture has the id 5000 higher
-//     bone   NAME PARENT|- X,Y,Z           x to the right, y forward, z up
-//     point  ID BONE X,Y,Z                 where others are attached
-//     tube   COLOR SIDES BONES X,Y,Z RADIUS[,RADIUS] ...     rings, which follow up to four bones: hips+hips+chest
-//     ball   COLOR BONE X,Y,Z RX,RY,RZ
-//     box    COLOR BONE X,Y,Z RX,RY,RZ [TAPER]     half its size; the top is that much smaller
-//     paint  COLOR X,Y,Z RX,RY,RZ          colours whatever lies in such a ball
+// A model, its bones and what hangs on them:
+//
+//     model  NAME ID radius R height H     its texture has the id 5000 higher
+//     more   NAME                  what follows belongs to a model before
+//     like   NAME                  the bones, points and movements of a model before; bones that are told again move
+//     bone   NAME PARENT|- X,Y,Z   x to the right, y forward, z up
+//     shape  BONE FACTOR[,FACTOR,FACTOR]   what belongs to the bone is so much wider, deeper and higher
+//     point  ID BONE X,Y,Z         where others are attached
 //     move   NAME SECONDS [half] [once]    a movement, whose keys follow: 25% BONE AXIS VALUE ... event KEY ...
 //
-// What belongs to bones whose names end in .l has its mirror image, with .r; in a ring, leg.? is the leg of either side. Axes are x, y and z, in degrees, and right, on
-// and up, in units. With "half" each key is mirrored half the time later.
+// Its pieces. Each but those of `box` may be told to flow into its neighbours:
+//
+//     melt   WIDTH                 all pieces behind this line flow into one another; 0: each stands for itself
+//     tube   COLOR SIDES BONES X,Y,Z RADIUS[,FRONT[,BACK]] ...     rings, which follow up to four bones: hips+chest
+//     skirt  ...                   the same, but one can look into it at its last ring
+//     ball   COLOR BONE X,Y,Z RX,RY,RZ
+//     box    COLOR BONE X,Y,Z RX,RY,RZ [TAPER]     half its size; the top is that much smaller
+//     trim   COLOR FROM TO         colours the last piece between these parts of its length
+//     folds  COUNT DEPTH           shadows that run along the last piece
+//     focus  FACTOR                so much more room in the picture for the last piece, most of it for its front
+//     cells  ROWS COLUMNS DEPTH    stones, tiles or planks on the last piece
+//     dapple COLOR SIZE SHARE      spots of another colour on the last piece
+//     paint  COLOR X,Y,Z RX,RY,RZ [SOFT]     colours whatever lies in such a ball
+//
+// What other modules know of props:
+//
+//     block  HEIGHT X,Y ...        a convex outline that nobody can walk through
+//     walk   HEIGHT X,Y ...        one can walk on top of it
+//     light  COLOR BONE INTENSITY RANGE
+//     sway                         ground cover, which moves in the wind
+//     grip   LOCATION              an item: where it is held; it gets a picture
+//
+// What people are put together from (see Wardrobe.h):
+//
+//     part   NAME [over]           the pieces that follow are one; man or woman before a line: only they have it
+//     sex    man|woman             of the model, for those
+//     wear   PART ...              a model that is `like` the one with the parts shows them itself
+//     tint   cloth|locks COLOR     where that model has what people could choose the colour of
+//
+// What belongs to bones whose names end in .l has its mirror image, with .r; in a ring, leg.? is the leg of either side.
+// Axes are x, y and z, in degrees, and right, on and up, in units. With "half" each key is mirrored half the time later.
 #pragma once
 
 #include "../pictures/Color.h"
@@ -18,6 +48,7 @@
 #include "Base/rtl/RtlMath.h"
 
 #include <array>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -26,6 +57,7 @@ struct Bone
     std::string name;
     int parent;     // -1: none
     Vec3 pivot;
+    Vec3 shape = {1, 1, 1};
 };
 
 struct Point
@@ -35,35 +67,82 @@ struct Point
     Vec3 position;
 };
 
+// What a colour stands for where people choose their own.
+enum class Dye : uint8_t
+{
+    NONE,
+    SKIN,
+    CLOTH,
+    LOCKS
+};
+struct Paint
+{
+    Color color;
+    Dye dye = Dye::NONE;
+    float bright = 1;     // than the colour of the palette
+};
+
+using BoneNumbers = std::vector<uint8_t>;
 struct Ring
 {
-    std::array<std::vector<uint8_t>, 3> bones;     // of its left, its middle and its right
+    std::array<BoneNumbers, 3> bones;     // of its left, its middle and its right
     Vec3 centre;
-    std::array<float, 2> radius;     // to the side, and across
+    std::array<float, 3> radius;     // to the sides, to the front and to the back
+};
+
+struct Trim
+{
+    Paint paint;
+    float from;
+    float to;
 };
 
 enum class Form
 {
     TUBE,
+    SKIRT,
     BALL,
     BOX
 };
 struct Piece
 {
     Form form;
-    Color color;
+    Paint paint;
     uint32_t sides;
     std::vector<Ring> rings;     // balls and boxes have one
-    Vec3 size;
-    float taper;
-    bool isMirrored;     // of the piece before, with which it shares its place in the texture
+    Vec3 size = {};
+    float taper = 0;
+    uint32_t melt = 0;     // pieces with the same number flow into one another; 0: it stands for itself
+    float meltWidth = 0;
+    std::vector<Trim> trims = {};
+    float foldCount = 0;
+    float foldDepth = 0;
+    float focus = 0;     // 0: as much room as others, everywhere alike
+    float cellRows = 0;
+    float cellColumns = 0;
+    float cellDepth = 0;
+    std::optional<Paint> dapple = {};
+    float dappleSize = 0;
+    float dappleShare = 0;
+    int sex = -1;                // or for both
+    bool isMirrored = false;     // of the piece before, with which it shares its place in the texture
 };
 
-struct Paint
+struct Spot
 {
-    Color color;
+    Paint paint;
     Vec3 centre;
     Vec3 size;
+    float soft;     // part of its size
+    int sex;
+};
+
+struct Part
+{
+    std::string name;
+    std::vector<Piece> pieces = {};
+    std::vector<Spot> spots = {};
+    bool isOver = false;     // worn over what lies below, not in its place
 };
 
 constexpr size_t AXES = 6;     // three turns, three ways
@@ -87,18 +166,47 @@ struct Move
     std::vector<MoveEvent> events;
 };
 
+struct Block
+{
+    float height;
+    std::vector<Vec2> corners;
+    bool isGround;
+};
+
+struct Light
+{
+    Color color;
+    uint32_t bone;     // at its place
+    float intensity;
+    float range;
+};
+
 struct Description
 {
     std::string name;
     uint32_t id;
     float radius;
     float height;
+    int sex = -1;                // of whom the pieces are that only men or women have
     std::vector<Bone> bones;     // each behind its parent, and all that hangs on one before its next brother
     std::vector<Point> points;
-    std::vector<Piece> pieces;
-    std::vector<Paint> paints;
+    Part body;                   // what the model itself shows
+    std::vector<Part> parts;     // that people are put together from
     std::vector<Move> moves;
+    std::vector<Block> blocks;
+    std::vector<Light> lights;
+    bool sways = false;
+    uint32_t grip = 0;     // 0: no item
 };
 
 // Says what is wrong, and where, and answers false.
 bool ReadDescriptions(const std::string& path, const Palette& palette, std::vector<Description>& models);
+
+Dye DyeOf(const std::string& color);
+void AddPart(Part& to, const Part& part);
+
+// Gives another colour to whatever people could choose it for.
+void TintPart(Part& part, Dye dye, const Color& color);
+
+// The part as it fits another body with the same bones: one that was told to be `like` this one.
+Part FitPart(const Part& part, const Description& from, const Description& to, int sex);

@@ -3,7 +3,6 @@
 #include "Base/rtl/HashBytes.h"
 
 #include <cmath>
-#include <limits>
 #include <map>
 #include <numbers>
 
@@ -11,54 +10,51 @@ namespace
 {
 constexpr float PI = std::numbers::pi_v<float>;
 
-float Length(const Vec3& v)
-{
-    return std::sqrt(Vec3LengthSquared(v));
-}
-Vec3 Unit(const Vec3& v)
-{
-    const float length = Length(v);
-    return length > 0 ? v / length : Vec3{0, 0, 1};
-}
 Vec3 Mix(const Vec3& a, const Vec3& b, float part)
 {
     return a + (b - a) * part;
 }
+float Soft(float t)
+{
+    t = std::clamp(t, 0.0f, 1.0f);
+    return t * t * (3 - 2 * t);
+}
 
-// --- Patches: grids of vertices, each with a rectangle of the texture ---
+// --- Patches: grids of vertices, each with a rectangle of the picture ---
 
 struct Corner
 {
     Vec3 position;
     Vec3 normal;
+    float light = 1;           // that reaches it
+    float along = 0;           // of the piece, from 0 to 1
+    bool isInner = false;      // of the inside that one can look into
+    bool isHidden = false;     // for good, in another piece
+    Vec3 drawn = {};           // where the mesh has it: hidden ones lie below the surface
+    BoneNumbers bones = {};
 };
 struct Patch
 {
     const Piece* piece;
     size_t rows, columns;
-    std::vector<Corner> corners;
-    std::vector<const Ring*> rings = {};     // of each row; its bones move the vertices
+    std::vector<Corner> corners = {};
     float width = 0, height = 0;             // in units
-    uint32_t x = 0, y = 0, w = 0, h = 0;     // in the texture
+    uint32_t x = 0, y = 0, w = 0, h = 0;     // in the picture
+    int twin = -1;                           // of a mirrored one: how many patches before it its picture stands
 
-    const std::vector<uint8_t>& BonesAt(size_t row, size_t column) const
-    {
-        const Ring& ring = *rings[row];
-        const float right = At(row, column).position.x - ring.centre.x, middle = ring.radius[0] / 4;
-        return ring.bones[right < -middle ? 0 : right > middle ? 2 : 1];
-    }
     const Corner& At(size_t row, size_t column) const { return corners[row * columns + column]; }
     Corner Between(float row, float column) const
     {
         const auto r = std::min(static_cast<size_t>(row), rows - 2),
                    c = std::min(static_cast<size_t>(column), columns - 2);
         const float down = row - static_cast<float>(r), right = column - static_cast<float>(c);
-        const auto mix = [&](Vec3 Corner::*part)
+        const auto mix = [&](auto Corner::*part)
         {
-            return Mix(Mix(At(r, c).*part, At(r, c + 1).*part, right),
-                       Mix(At(r + 1, c).*part, At(r + 1, c + 1).*part, right), down);
+            const auto above = At(r, c).*part + (At(r, c + 1).*part - At(r, c).*part) * right;
+            const auto below = At(r + 1, c).*part + (At(r + 1, c + 1).*part - At(r + 1, c).*part) * right;
+            return above + (below - above) * down;
         };
-        return {mix(&Corner::position), Unit(mix(&Corner::normal))};
+        return {mix(&Corner::position), Unit(mix(&Corner::normal)), mix(&Corner::light), mix(&Corner::along)};
     }
     void Measure()
     {
@@ -79,50 +75,75 @@ struct Patch
     }
 };
 
-// Rounds both ends with rings that close.
-std::vector<Ring> WithEnds(const std::vector<Ring>& rings)
+// The rows of a tube: its sections, and what closes its ends. Inner ones look to the axis.
+struct Row
 {
-    std::vector<Ring> all;
-    const auto addEnd = [&](const Ring& last, const Ring& before, bool isFirst)
+    Section section;
+    bool isInner = false;
+};
+std::vector<Row> MakeRows(const Piece& piece, float detail)
+{
+    const std::vector<Section> sections = MakeSections(piece, detail);
+    std::vector<Row> rows;
+    const auto addEnd = [&](const Section& last, const Section& before, bool isFirst)
     {
         const Vec3 out = Unit(last.centre - before.centre) * (std::min(last.radius[0], last.radius[1]) * 0.6f);
-        Ring near = last, tip = last;
-        near.centre += out * 0.6f;
-        tip.centre += out;
-        for (size_t i = 0; i < 2; ++i)
+        Row near = {last}, tip = {last};
+        near.section.centre += out * 0.6f;
+        tip.section.centre += out;
+        for (size_t i = 0; i < 3; ++i)
         {
-            near.radius[i] *= 0.72f;
-            tip.radius[i] *= 0.02f;
+            near.section.radius[i] *= 0.72f;
+            tip.section.radius[i] *= 0.02f;
         }
-        all.push_back(isFirst ? tip : near);
-        all.push_back(isFirst ? near : tip);
+        rows.push_back(isFirst ? tip : near);
+        rows.push_back(isFirst ? near : tip);
     };
-    addEnd(rings[0], rings[1], true);
-    all.insert(all.end(), rings.begin(), rings.end());
-    addEnd(rings.back(), rings[rings.size() - 2], false);
-    return all;
+    addEnd(sections[0], sections[1], true);
+    for (const Section& section : sections)
+        rows.push_back({section});
+    const Section &last = sections.back(), &before = sections[sections.size() - 2];
+    if (piece.form != Form::SKIRT)
+    {
+        addEnd(last, before, false);
+        return rows;
+    }
+    // A thick edge, and then back inside.
+    const auto addInner = [&](const Section& section, float wide)
+    {
+        Row row = {section, true};
+        for (float& radius : row.section.radius)
+            radius *= wide;
+        rows.push_back(row);
+    };
+    const size_t end = sections.size() - 1, middle = end / 2;
+    addInner(last, 0.92f);
+    for (size_t i = end; i-- > middle;)
+        if ((end - i) % 2 == 0 || i == middle)
+            addInner(sections[i], 0.78f);
+    addInner(sections[middle], 0.02f);
+    return rows;
 }
 
-Patch MakeTube(const Piece& piece)
+Patch MakeTube(const Piece& piece, float detail)
 {
-    const std::vector<Ring> rings = WithEnds(piece.rings);
-    Patch patch = {&piece, rings.size(), piece.sides + 1, {}, {}};
-    const Vec3 whole = Unit(rings.back().centre - rings.front().centre);
-    const Vec3 reference = std::abs(whole.x) > 0.8f ? Vec3{0, 1, 0} : Vec3{1, 0, 0};
-    for (size_t r = 0; r < rings.size(); ++r)
-    {
-        const Vec3 along = Unit(rings[std::min(r + 1, rings.size() - 1)].centre - rings[r ? r - 1 : 0].centre);
-        const Vec3 side = Unit(reference - along * Vec3Dot(along, reference)), across = Vec3Cross(along, side);
-        patch.rings.push_back(&piece.rings[std::clamp<size_t>(r, 2, rings.size() - 3) - 2]);
+    const std::vector<Row> rows = MakeRows(piece, detail);
+    Patch patch = {&piece, rows.size(), piece.sides + 1};
+    const float last = static_cast<float>(piece.rings.size() - 1);
+    for (const Row& row : rows)
         for (size_t c = 0; c <= piece.sides; ++c)
         {
             // The seam is at the back.
             const float angle = 2 * PI * static_cast<float>(c) / static_cast<float>(piece.sides) - PI / 2;
-            patch.corners.push_back({rings[r].centre + side * (rings[r].radius[0] * std::cos(angle)) +
-                                         across * (rings[r].radius[1] * std::sin(angle)),
-                                     {}});
+            const Section& section = row.section;
+            const float forward = std::sin(angle);
+            Corner corner = {section.centre + section.side * (section.radius[0] * std::cos(angle)) +
+                                 section.front * (section.RadiusTo(forward) * forward),
+                             {}};
+            corner.along = section.place / last;
+            corner.isInner = row.isInner;
+            patch.corners.push_back(corner);
         }
-    }
     for (size_t r = 0; r < patch.rows; ++r)
         for (size_t c = 0; c < patch.columns; ++c)
         {
@@ -130,31 +151,37 @@ Patch MakeTube(const Piece& piece)
             const Vec3 around = patch.At(r, (c + 1) % sides).position - patch.At(r, (c + sides - 1) % sides).position;
             const Vec3 along =
                 patch.At(std::min(r + 1, patch.rows - 1), c).position - patch.At(r ? r - 1 : 0, c).position;
+            const Vec3 out = patch.At(r, c).position - rows[r].section.centre;
             Vec3 normal = Unit(Vec3Cross(around, along));
-            const Vec3 out = patch.At(r, c).position - rings[r].centre;
-            if (r == 0 || r + 1 == patch.rows)
-                normal = Unit(rings[r].centre - rings[r ? r - 1 : 1].centre);
-            else if (Vec3Dot(normal, out) < 0)
+            const bool isTip = r == 0 || (r + 1 == patch.rows && !rows[r].isInner);
+            if (isTip)
+                normal = Unit(rows[r].section.centre - rows[r ? r - 1 : 1].section.centre);
+            else if (rows[r].isInner && r + 1 == patch.rows)
+                normal = Unit(rows[0].section.centre - rows[r].section.centre) * -1.0f;
+            else if ((Vec3Dot(normal, out) < 0) != rows[r].isInner)
                 normal = -normal;
             patch.corners[r * patch.columns + c].normal = normal;
         }
     return patch;
 }
 
-Patch MakeBall(const Piece& piece)
+Patch MakeBall(const Piece& piece, float detail)
 {
-    constexpr size_t ROWS = 8;
-    Patch patch = {&piece, ROWS + 1, piece.sides + 1, {}, {}};
-    for (size_t r = 0; r <= ROWS; ++r)
+    const float around = 2 * PI * std::max({piece.size.x, piece.size.y, piece.size.z});
+    const size_t sides = std::clamp<size_t>(static_cast<size_t>(around / (detail * 0.55f)), 8, 20),
+                 rows = sides * 3 / 5;
+    Patch patch = {&piece, rows + 1, sides + 1};
+    for (size_t r = 0; r <= rows; ++r)
     {
-        patch.rings.push_back(&piece.rings[0]);
-        const float slope = PI * static_cast<float>(r) / ROWS;
-        for (size_t c = 0; c <= piece.sides; ++c)
+        const float slope = PI * static_cast<float>(r) / static_cast<float>(rows);
+        for (size_t c = 0; c <= sides; ++c)
         {
-            const float angle = 2 * PI * static_cast<float>(c) / static_cast<float>(piece.sides) - PI / 2;
+            const float angle = 2 * PI * static_cast<float>(c) / static_cast<float>(sides) - PI / 2;
             const Vec3 out = {std::sin(slope) * std::cos(angle), std::sin(slope) * std::sin(angle), -std::cos(slope)};
             const Vec3 steep = {out.x / piece.size.x, out.y / piece.size.y, out.z / piece.size.z};
-            patch.corners.push_back({piece.rings[0].centre + out * piece.size, Unit(steep)});
+            Corner corner = {piece.rings[0].centre + out * piece.size, Unit(steep)};
+            corner.along = static_cast<float>(r) / static_cast<float>(rows);
+            patch.corners.push_back(corner);
         }
     }
     return patch;
@@ -166,57 +193,102 @@ void AddBox(const Piece& piece, std::vector<Patch>& patches)
     const auto corner = [&](float x, float y, float z) {
         return centre + piece.size * Vec3{x * (z > 0 ? 1 - piece.taper : 1), y, z};
     };
+    int number = 0;
     for (const Vec3& face :
          {Vec3{1, 0, 0}, Vec3{-1, 0, 0}, Vec3{0, 1, 0}, Vec3{0, -1, 0}, Vec3{0, 0, 1}, Vec3{0, 0, -1}})
     {
         const Vec3 up = face.z != 0 ? Vec3{0, 1, 0} : Vec3{0, 0, 1}, right = Vec3Cross(up, face);
-        Patch patch = {&piece, 2, 2, {}, {&piece.rings[0], &piece.rings[0]}};
-        for (const float v : {-1.0f, 1.0f})
-            for (const float u : {-1.0f, 1.0f})
+        // Finer than it must be, so that shadows find their places.
+        constexpr size_t STEPS = 4;
+        Patch patch = {&piece, STEPS + 1, STEPS + 1};
+        for (size_t r = 0; r <= STEPS; ++r)
+            for (size_t c = 0; c <= STEPS; ++c)
             {
-                const Vec3 at = face + right * u + up * v;
-                patch.corners.push_back({corner(at.x, at.y, at.z), {}});
+                const Vec3 at = face + right * (2 * static_cast<float>(c) / STEPS - 1) +
+                                up * (2 * static_cast<float>(r) / STEPS - 1);
+                const Vec3 low = corner(at.x, at.y, -1), high = corner(at.x, at.y, 1);
+                Corner one = {Mix(low, high, (at.z + 1) / 2), {}};
+                one.along = (at.z + 1) / 2;
+                patch.corners.push_back(one);
             }
-        Vec3 normal = Unit(Vec3Cross(patch.corners[1].position - patch.corners[0].position,
-                                     patch.corners[2].position - patch.corners[0].position));
+        Vec3 normal = Unit(Vec3Cross(patch.At(0, STEPS).position - patch.At(0, 0).position,
+                                     patch.At(STEPS, 0).position - patch.At(0, 0).position));
         if (Vec3Dot(normal, face) < 0)
             normal = -normal;
         for (Corner& one : patch.corners)
             one.normal = normal;
+        patch.twin = number == 0 ? 5 : number == 1 ? 7 : 6;     // left and right change places
+        ++number;
         patches.push_back(patch);
     }
 }
 
-std::vector<Patch> MakePatches(const Description& model)
+// How much of the sky reaches a place.
+float LightAt(const Body& body, const Corner& at, float hand)
+{
+    float hidden = 0;
+    for (const float far : {0.35f, 0.8f, 1.7f})
+    {
+        const float reach = far * hand;
+        const float free = std::clamp(body.DistanceTo(at.position + at.normal * reach), 0.0f, reach);
+        hidden += 0.28f * (1 - free / reach);
+    }
+    return 1 - hidden;
+}
+
+std::vector<Patch> MakePatches(const Part& part, const Body& body, float detail)
 {
     std::vector<Patch> patches;
-    for (const Piece& piece : model.pieces)
+    for (const Piece& piece : part.pieces)
         if (piece.form == Form::BOX)
             AddBox(piece, patches);
         else
-            patches.push_back(piece.form == Form::TUBE ? MakeTube(piece) : MakeBall(piece));
+            patches.push_back(piece.form == Form::BALL ? MakeBall(piece, detail) : MakeTube(piece, detail));
     for (Patch& patch : patches)
+    {
+        const Piece& piece = *patch.piece;
+        for (Corner& corner : patch.corners)
+        {
+            const Vec3 place = corner.position;
+            if (piece.melt && !corner.isInner)
+            {
+                corner.isHidden = body.IsInside(place, piece);
+                corner.position = body.MoveToSurface(place, piece);
+                corner.normal = body.NormalAt(corner.position, piece);
+            }
+            corner.bones = body.BonesAt(corner.position, piece);
+            corner.drawn = corner.position;
+            if (corner.isHidden)
+            {
+                const Vec3 below = corner.position - corner.normal * (0.07f * detail);
+                corner.drawn = Length(place - corner.position) < detail ? below : place;
+            }
+        }
+        if (piece.form != Form::BOX)
+            patch.twin = 1;
         patch.Measure();
+    }
     return patches;
 }
 
-// --- The texture ---
+// --- The picture ---
 
 // Rows of rectangles, the highest first. False when they don't fit at so many texels a unit.
-bool Arrange(std::vector<Patch*>& patches, float density, uint32_t side)
+bool Arrange(std::vector<Patch*>& patches, float density, const Picture& picture)
 {
     uint32_t x = 0, y = 0, rowHeight = 0;
     for (Patch* patch : patches)
     {
-        patch->w = std::max(4u, static_cast<uint32_t>(patch->width * density) + 2);
-        patch->h = std::max(4u, static_cast<uint32_t>(patch->height * density) + 2);
-        if (x + patch->w > side)
+        const float fineness = density * (patch->piece->focus > 0 ? patch->piece->focus : 1);
+        patch->w = std::max(4u, static_cast<uint32_t>(patch->width * fineness) + 2);
+        patch->h = std::max(4u, static_cast<uint32_t>(patch->height * fineness) + 2);
+        if (x + patch->w > picture.width)
         {
             x = 0;
             y += rowHeight;
             rowHeight = 0;
         }
-        if (patch->w > side || y + patch->h > side)
+        if (patch->w > picture.width || y + patch->h > picture.height)
             return false;
         patch->x = x;
         patch->y = y;
@@ -226,66 +298,37 @@ bool Arrange(std::vector<Patch*>& patches, float density, uint32_t side)
     return true;
 }
 
-void ArrangeAll(std::vector<Patch>& patches, uint32_t side)
+void ArrangeAll(std::vector<Patch*>& patches, const Picture& picture)
 {
     std::vector<Patch*> own;
-    for (Patch& patch : patches)
-        if (!patch.piece->isMirrored)
-            own.push_back(&patch);
+    for (Patch* patch : patches)
+        if (!patch->piece->isMirrored)
+            own.push_back(patch);
     std::ranges::stable_sort(own, std::greater(), &Patch::height);
-    float density = static_cast<float>(side) / 32;
-    while (!Arrange(own, density, side))
+    float density = 10;
+    while (density > 0.01f && !Arrange(own, density, picture))
         density *= 0.97f;
     for (size_t i = 0; i < patches.size(); ++i)
-        if (Patch& patch = patches[i]; patch.piece->isMirrored)
+        if (Patch& patch = *patches[i]; patch.piece->isMirrored)
         {
-            const Patch& original = patches[i - (patch.piece->form == Form::BOX ? 6 : 1)];
+            const Patch& original = *patches[i - static_cast<size_t>(patch.twin)];
             patch.x = original.x, patch.y = original.y, patch.w = original.w, patch.h = original.h;
         }
-}
-
-float DistanceToPiece(const Vec3& at, const Piece& piece)
-{
-    const Vec3 from = at - piece.rings[0].centre;
-    if (piece.form == Form::BALL)
-    {
-        const Vec3 part = {from.x / piece.size.x, from.y / piece.size.y, from.z / piece.size.z};
-        return (Length(part) - 1) * std::min({piece.size.x, piece.size.y, piece.size.z});
-    }
-    if (piece.form == Form::BOX)
-    {
-        const Vec3 out = {std::abs(from.x) - piece.size.x * (1 - piece.taper * (from.z / piece.size.z + 1) / 2),
-                          std::abs(from.y) - piece.size.y, std::abs(from.z) - piece.size.z};
-        const Vec3 outside = {std::max(out.x, 0.0f), std::max(out.y, 0.0f), std::max(out.z, 0.0f)};
-        return Length(outside) + std::min(std::max({out.x, out.y, out.z}), 0.0f);
-    }
-    float least = std::numeric_limits<float>::max();
-    for (size_t i = 1; i < piece.rings.size(); ++i)
-    {
-        const Ring &a = piece.rings[i - 1], &b = piece.rings[i];
-        const Vec3 along = b.centre - a.centre, out = at - a.centre;
-        const float part = std::clamp(Vec3Dot(out, along) / std::max(Vec3LengthSquared(along), 1e-6f), 0.0f, 1.0f);
-        const auto radius = [](const Ring& ring) { return std::min(ring.radius[0], ring.radius[1]); };
-        least = std::min(least, Length(out - along * part) - std::lerp(radius(a), radius(b), part));
-    }
-    return least;
 }
 
 // From 0 to 1, in soft spots one unit wide.
 float Spots(const Vec3& at)
 {
     const Vec3 cell = {std::floor(at.x), std::floor(at.y), std::floor(at.z)}, part = at - cell;
-    const auto soft = [](float t) { return t * t * (3 - 2 * t); };
     float sum = 0;
     for (int i = 0; i < 8; ++i)
     {
         const Vec3 corner = cell + Vec3{float(i & 1), float(i >> 1 & 1), float(i >> 2)};
-        const auto key =
-            static_cast<uint32_t>(static_cast<int>(corner.x) * 73856093 ^ static_cast<int>(corner.y) * 19349663 ^
-                                  static_cast<int>(corner.z) * 83492791);
-        const float value = static_cast<float>(HashKey32(key) & 0xFF) / 0xFF;
-        sum += value * (i & 1 ? soft(part.x) : 1 - soft(part.x)) * (i & 2 ? soft(part.y) : 1 - soft(part.y)) *
-               (i & 4 ? soft(part.z) : 1 - soft(part.z));
+        const auto number = [](float part) { return static_cast<uint32_t>(static_cast<int>(part)); };
+        const uint32_t key = HashKey32(HashKey32(HashKey32(number(corner.x)) + number(corner.y)) + number(corner.z));
+        const float value = static_cast<float>(key >> 8 & 0xFF) / 0xFF;
+        sum += value * (i & 1 ? Soft(part.x) : 1 - Soft(part.x)) * (i & 2 ? Soft(part.y) : 1 - Soft(part.y)) *
+               (i & 4 ? Soft(part.z) : 1 - Soft(part.z));
     }
     return sum;
 }
@@ -293,74 +336,193 @@ float Spots(const Vec3& at)
 class Painter
 {
 public:
-    Painter(const Description& model, const Color& shade) : m_model(model), m_shade(shade) {}
+    Painter(const Part& part, const ShapeOptions& options) : m_part(part), m_options(options) {}
 
-    // Edges are as soft as a texel is large.
-    Color ColorAt(const Corner& at, const Piece& piece, float texel) const
+    struct Pixel
     {
-        Color color = piece.color;
-        for (const Paint& paint : m_model.paints)
+        Color color;
+        float mask;
+    };
+    // Edges are as soft as a texel is large.
+    Pixel ColorAt(const Corner& at, const Piece& piece, float around, float texel) const
+    {
+        Pixel pixel = {piece.paint.color, MaskOf(piece.paint)};
+        const auto lay = [&](const Paint& paint, float cover)
         {
-            const Vec3 from = at.position - paint.centre;
-            const float out = Length({from.x / paint.size.x, from.y / paint.size.y, from.z / paint.size.z});
-            const float soft = texel / std::min({paint.size.x, paint.size.y, paint.size.z});
-            color = ::Mix(color, paint.color, std::clamp((1 - out) / soft + 0.5f, 0.0f, 1.0f));
+            cover = std::clamp(cover, 0.0f, 1.0f);
+            pixel.color = ::Mix(pixel.color, paint.color, cover);
+            pixel.mask = std::lerp(pixel.mask, MaskOf(paint), cover);
+        };
+        if (piece.dapple)
+        {
+            // Large ones, and small ones between them.
+            const Vec3 place = at.position * (1 / piece.dappleSize);
+            const float spot = 0.65f * Spots(place) + 0.35f * Spots(place * 2.3f + Vec3{9, 5, 2});
+            lay(*piece.dapple, (spot - (0.78f - 0.56f * piece.dappleShare)) * 7 + 0.5f);
         }
-        const float hand = std::max(m_model.height / 12, 3.0f);
-        color = Brighten(color, 0.93f + 0.14f * Spots(at.position * (1 / hand)));
-        color = Brighten(color, 1 + 0.10f * at.normal.z);
-        const float dark =
-            std::min(Hidden(at, piece), 0.4f) + 0.2f * std::clamp(1 - at.position.z / m_model.height, 0.0f, 1.0f);
-        const Color cool = {color.red * m_shade.red, color.green * m_shade.green, color.blue * m_shade.blue};
-        return ::Mix(color, cool, dark);
+        const float length = std::max(LengthOf(piece), texel);
+        for (const Trim& trim : piece.trims)
+            lay(trim.paint, std::min(at.along - trim.from, trim.to - at.along) * length / texel + 0.5f);
+        for (const Spot& spot : m_part.spots)
+        {
+            const Vec3 from = at.position - spot.centre;
+            const float out = Length({from.x / spot.size.x, from.y / spot.size.y, from.z / spot.size.z});
+            const float soft = std::max(texel / std::min({spot.size.x, spot.size.y, spot.size.z}), spot.soft);
+            lay(spot.paint, (1 - out) / soft + 0.5f);
+        }
+        pixel.color = Shade(pixel.color, BrightnessAt(at, piece, around), at, piece.paint.dye == Dye::SKIN);
+        return pixel;
+    }
+
+    // Of the surface itself, before any light of the scene: 1 is the plain colour.
+    float BrightnessAt(const Corner& at, const Piece& piece, float around) const
+    {
+        const float hand = std::max(m_options.modelHeight / 12, 3.0f);
+        float bright = 0.94f + 0.12f * Spots(at.position * (1 / hand)) + 0.09f * at.normal.z;
+        if (piece.foldCount > 0)
+        {
+            // Broad strokes, none as long or as deep as the other.
+            const float wave = around * piece.foldCount + 0.3f * std::sin(at.along * 2.6f + around * 17);
+            const float stroke = std::abs(wave - std::floor(wave) - 0.5f) * 2;
+            const float deep = 0.65f + 0.35f * std::sin(std::floor(wave) * 2.4f);
+            bright += piece.foldDepth * (Soft(stroke) - 0.55f) * deep * (0.3f + 0.7f * at.along);
+        }
+        if (piece.cellDepth > 0)
+        {
+            const float row = at.along * piece.cellRows, down = std::floor(row);
+            const float column = around * piece.cellColumns + (static_cast<int>(down) & 1 ? 0.5f : 0.0f),
+                        right = std::floor(column);
+            const auto joint = [](float part, float count)
+            { return count > 1 ? Soft(1 - 9 * std::min(part, 1 - part)) : 0; };
+            const float edge = std::max(joint(row - down, piece.cellRows), joint(column - right, piece.cellColumns));
+            const float own = Spots({down * 3.1f + 0.5f, right * 5.3f + 0.5f, piece.cellRows});
+            bright += piece.cellDepth * ((own - 0.5f) * (1 - edge) - 0.75f * edge);
+        }
+        return bright;
+    }
+    float DarknessAt(const Corner& at) const
+    {
+        const float low = std::clamp(1 - at.position.z / m_options.modelHeight, 0.0f, 1.0f);
+        return std::clamp(1 - at.light, 0.0f, 0.62f) + 0.14f * low;
     }
 
 private:
-    // How much of the sky other pieces take.
-    float Hidden(const Corner& at, const Piece& piece) const
+    float MaskOf(const Paint& paint) const { return paint.dye == m_options.dye ? 1.0f : 0.0f; }
+    static float LengthOf(const Piece& piece)
     {
-        const float hand = m_model.height / 24;
-        float hidden = 0;
-        for (const float far : {0.5f, 1.0f, 2.0f})
-        {
-            float free = far * hand;
-            for (const Piece& other : m_model.pieces)
-                if (&other != &piece)
-                    free = std::min(free, DistanceToPiece(at.position + at.normal * (far * hand), other));
-            hidden += 0.26f * (1 - std::max(free, 0.0f) / (far * hand));
-        }
-        return hidden;
+        float length = 0;
+        for (size_t i = 1; i < piece.rings.size(); ++i)
+            length += Length(piece.rings[i].centre - piece.rings[i - 1].centre);
+        return length > 0 ? length : 2 * piece.size.z;
+    }
+    Color Shade(const Color& color, float bright, const Corner& at, bool isSkin) const
+    {
+        constexpr Color WARM = {0.66f, 0.48f, 0.45f};     // light shines through skin
+        const Color& shade = isSkin ? WARM : m_options.shade;
+        const Color lit = Brighten(color, bright);
+        return ::Mix(lit, {lit.red * shade.red, lit.green * shade.green, lit.blue * shade.blue}, DarknessAt(at));
     }
 
-    const Description& m_model;
-    const Color m_shade;
+    const Part& m_part;
+    const ShapeOptions& m_options;
 };
 
+// Where a part of the picture shows the patch, both from 0 to 1: pieces with a focus are larger in the middle.
+float Focused(float part)
+{
+    const float out = 2 * part - 1;
+    return (out * (0.5f + 0.5f * out * out) + 1) / 2;
+}
+float Unfocused(float part)
+{
+    float low = 0, high = 1;
+    for (int i = 0; i < 20; ++i)
+    {
+        const float middle = (low + high) / 2;
+        (Focused(middle) < part ? low : high) = middle;
+    }
+    return low;
+}
+
 // Half a texel inside, so that neighbours don't show.
-float PlaceIn(uint32_t texel, uint32_t size, size_t count)
+float PlaceIn(uint32_t texel, uint32_t size, size_t count, const Piece& piece)
 {
-    const float part = (static_cast<float>(texel) - 0.5f) / static_cast<float>(size - 2);
-    return std::clamp(part, 0.0f, 1.0f) * static_cast<float>(count - 1);
-}
+    const float part = std::clamp((static_cast<float>(texel) - 0.5f) / static_cast<float>(size - 2), 0.0f, 1.0f);
+    return (piece.focus > 0 ? Focused(part) : part) * static_cast<float>(count - 1);
 }
 
-Shape MakeShape(const Description& model, const Color& shade, uint32_t textureSide)
+// The light on every second pixel, each way.
+class LightMap
 {
-    std::vector<Patch> patches = MakePatches(model);
-    ArrangeAll(patches, textureSide);
+public:
+    LightMap(const Patch& patch, const Body& body, float hand)
+        : m_columns(patch.w / 2 + 2), m_lights(size_t{patch.h / 2 + 2} * m_columns)
+    {
+        for (size_t i = 0; i < m_lights.size(); ++i)
+            m_lights[i] = LightAt(
+                body,
+                patch.Between(PlaceIn(static_cast<uint32_t>(i / m_columns) * 2, patch.h, patch.rows, *patch.piece),
+                              PlaceIn(static_cast<uint32_t>(i % m_columns) * 2, patch.w, patch.columns, *patch.piece)),
+                hand);
+    }
+    float At(uint32_t x, uint32_t y) const
+    {
+        const auto light = [&](uint32_t right, uint32_t down)
+        { return m_lights[size_t{(y + down) / 2} * m_columns + (x + right) / 2]; };
+        return (light(0, 0) + light(1, 0) + light(0, 1) + light(1, 1)) / 4;
+    }
 
-    Shape shape;
-    shape.texture.assign(size_t{textureSide} * textureSide, 0xFF808080);
-    const Painter painter(model, shade);
-    for (const Patch& patch : patches)
-        for (uint32_t y = 0; !patch.piece->isMirrored && y < patch.h; ++y)
-            for (uint32_t x = 0; x < patch.w; ++x)
-            {
-                const Corner at = patch.Between(PlaceIn(y, patch.h, patch.rows), PlaceIn(x, patch.w, patch.columns));
-                shape.texture[(patch.y + y) * textureSide + patch.x + x] =
-                    ToArgb(painter.ColorAt(at, *patch.piece, patch.height / static_cast<float>(patch.h - 2)));
-            }
+private:
+    size_t m_columns;
+    std::vector<float> m_lights;
+};
 
+void PaintPatch(const Patch& patch, const Painter& painter, const Body& body, float hand, Picture& picture)
+{
+    const float texel = patch.height / static_cast<float>(patch.h - 2);
+    const LightMap lights(patch, body, hand);
+    for (uint32_t y = 0; y < patch.h; ++y)
+        for (uint32_t x = 0; x < patch.w; ++x)
+        {
+            const float column = PlaceIn(x, patch.w, patch.columns, *patch.piece);
+            Corner at = patch.Between(PlaceIn(y, patch.h, patch.rows, *patch.piece), column);
+            at.light = lights.At(x, y);
+            const Painter::Pixel pixel =
+                painter.ColorAt(at, *patch.piece, column / static_cast<float>(patch.columns - 1), texel);
+            const size_t place = size_t{patch.y + y} * picture.width + patch.x + x;
+            picture.pixels[place] = ToArgb(pixel.color);
+            picture.mask[place] = static_cast<uint8_t>(pixel.mask * 255 + 0.5f);
+        }
+}
+
+// Smaller levels mix neighbours: what nobody painted takes their colour.
+void FillGaps(Picture& picture)
+{
+    const uint32_t width = picture.width;
+    for (int pass = 0; pass < 6; ++pass)
+    {
+        const std::vector<uint32_t> before = picture.pixels;
+        for (size_t i = 0; i < before.size(); ++i)
+        {
+            if (before[i] >> 24)
+                continue;
+            for (const size_t next : {i - 1, i + 1, i - width, i + width})
+                if (next < before.size() && before[next] >> 24)
+                {
+                    picture.pixels[i] = before[next];
+                    picture.mask[i] = picture.mask[next];
+                    break;
+                }
+        }
+    }
+    for (uint32_t& pixel : picture.pixels)
+        pixel = pixel >> 24 ? pixel : 0xFF706860;
+}
+
+// --- Meshes ---
+
+Mesh MakeMesh(const std::vector<const Patch*>& patches, const auto& uvOf)
+{
     // Vertices stand in the order of the bones that they follow.
     struct Place
     {
@@ -368,52 +530,117 @@ Shape MakeShape(const Description& model, const Color& shade, uint32_t textureSi
         size_t row, column;
         auto operator<=>(const Place&) const = default;
     };
-    std::map<std::vector<uint8_t>, std::vector<Place>> ranges;
-    for (const Patch& patch : patches)
-        for (size_t r = 0; r < patch.rows; ++r)
-            for (size_t c = 0; c < patch.columns; ++c)
-                ranges[patch.BonesAt(r, c)].push_back({&patch, r, c});
+    const auto isHidden = [](const Place& place)
+    {
+        const Patch& patch = *place.patch;
+        return patch.At(place.row, place.column).isHidden && patch.At(place.row + 1, place.column).isHidden &&
+               patch.At(place.row, place.column + 1).isHidden && patch.At(place.row + 1, place.column + 1).isHidden;
+    };
+    std::vector<Place> squares;
     std::map<Place, uint32_t> numbers;
+    for (const Patch* patch : patches)
+        for (size_t r = 0; r + 1 < patch->rows; ++r)
+            for (size_t c = 0; c + 1 < patch->columns; ++c)
+                if (const Place square = {patch, r, c}; !isHidden(square))
+                {
+                    squares.push_back(square);
+                    for (const size_t down : {0, 1})
+                        for (const size_t right : {0, 1})
+                            numbers[{patch, r + down, c + right}] = 0;
+                }
+    std::map<BoneNumbers, std::vector<Place>> ranges;
+    for (const auto& [place, number] : numbers)
+        ranges[place.patch->At(place.row, place.column).bones].push_back(place);
+
+    Mesh mesh;
     for (const auto& [bones, places] : ranges)
     {
         for (const Place& place : places)
         {
-            const Patch& patch = *place.patch;
-            const auto texel = [=](uint32_t start, uint32_t size, size_t number, size_t count)
-            {
-                const float part = static_cast<float>(number) / static_cast<float>(count - 1);
-                return (static_cast<float>(start + 1) + part * static_cast<float>(size - 2)) /
-                       static_cast<float>(textureSide);
-            };
-            const Corner& corner = patch.At(place.row, place.column);
-            numbers[place] = static_cast<uint32_t>(shape.vertices.size());
-            shape.vertices.push_back({corner.position,
-                                      corner.normal,
-                                      {texel(patch.x, patch.w, place.column, patch.columns),
-                                       texel(patch.y, patch.h, place.row, patch.rows)}});
+            const Corner& corner = place.patch->At(place.row, place.column);
+            numbers[place] = static_cast<uint32_t>(mesh.vertices.size());
+            mesh.vertices.push_back({corner.drawn, corner.normal, uvOf(*place.patch, place.row, place.column)});
         }
-        shape.ranges.push_back({bones, static_cast<uint16_t>(places.size())});
+        mesh.ranges.push_back({bones, static_cast<uint16_t>(places.size())});
     }
 
-    const auto addTriangle = [&shape](uint32_t a, uint32_t b, uint32_t c)
+    const auto addTriangle = [&mesh](uint32_t a, uint32_t b, uint32_t c)
     {
-        const auto& v = shape.vertices;
+        const auto& v = mesh.vertices;
         const Vec3 face = Vec3Cross(v[b].position - v[a].position, v[c].position - v[a].position);
         if (Vec3LengthSquared(face) < 1e-6f)
             return;
         if (Vec3Dot(face, v[a].normal + v[b].normal + v[c].normal) > 0)     // seen from outside, with z turned round
             std::swap(b, c);
         for (const uint32_t index : {a, b, c})
-            shape.indices.push_back(static_cast<uint16_t>(index));
+            mesh.indices.push_back(static_cast<uint16_t>(index));
     };
-    for (const Patch& patch : patches)
-        for (size_t r = 0; r + 1 < patch.rows; ++r)
-            for (size_t c = 0; c + 1 < patch.columns; ++c)
-            {
-                const uint32_t a = numbers[{&patch, r, c}], b = numbers[{&patch, r, c + 1}];
-                const uint32_t above = numbers[{&patch, r + 1, c}];
-                addTriangle(a, above, b);
-                addTriangle(b, above, numbers[{&patch, r + 1, c + 1}]);
-            }
+    for (const Place& square : squares)
+    {
+        const auto number = [&](size_t down, size_t right) {
+            return numbers[{square.patch, square.row + down, square.column + right}];
+        };
+        addTriangle(number(0, 0), number(1, 0), number(0, 1));
+        addTriangle(number(0, 1), number(1, 0), number(1, 1));
+    }
+    return mesh;
+}
+}
+
+Color SkinColorAt(const Color& skin, float part)
+{
+    const Color dark = {skin.red * 0.42f, skin.green * 0.28f, skin.blue * 0.26f};
+    return ::Mix(dark, Brighten(skin, 1.06f), part);
+}
+
+Shape MakeShape(const Part& part, const ShapeOptions& options)
+{
+    const float detail = options.detail > 0 ? options.detail : options.modelHeight / 20;
+    const Body body(part.pieces, detail);
+    const float hand = options.modelHeight / 14;
+    std::vector<Patch> patches = MakePatches(part, body, detail);
+    std::vector<Patch*> painted;
+    std::vector<const Patch*> bare;
+    for (Patch& patch : patches)
+        if (options.skinApart && patch.piece->paint.dye == Dye::SKIN)
+            bare.push_back(&patch);
+        else
+            painted.push_back(&patch);
+
+    Shape shape;
+    Picture& picture = shape.picture;
+    picture.width = options.width;
+    picture.height = options.height;
+    picture.pixels.assign(size_t{picture.width} * picture.height, 0);
+    picture.mask.assign(picture.pixels.size(), 0);
+    ArrangeAll(painted, picture);
+    const Painter painter(part, options);
+    for (const Patch* patch : painted)
+        if (!patch->piece->isMirrored)
+            PaintPatch(*patch, painter, body, hand, picture);
+    FillGaps(picture);
+
+    const auto placeOf = [](const Piece& piece, uint32_t start, uint32_t size, size_t number, size_t count)
+    {
+        const float along = static_cast<float>(number) / static_cast<float>(count - 1);
+        const float part = piece.focus > 0 ? Unfocused(along) : along;
+        return static_cast<float>(start + 1) + part * static_cast<float>(size - 2);
+    };
+    shape.mesh = MakeMesh({painted.begin(), painted.end()},
+                          [&](const Patch& patch, size_t row, size_t column)
+                          {
+                              const size_t across = patch.piece->isMirrored ? patch.columns - 1 - column : column;
+                              return Vec2{placeOf(*patch.piece, patch.x, patch.w, across, patch.columns),
+                                          placeOf(*patch.piece, patch.y, patch.h, row, patch.rows)};
+                          });
+    shape.skin = MakeMesh(bare,
+                          [&](const Patch& patch, size_t row, size_t column)
+                          {
+                              Corner corner = patch.At(row, column);
+                              corner.light = LightAt(body, corner, hand);
+                              const float light = painter.BrightnessAt(corner, *patch.piece, 0) - 0.06f -
+                                                  0.9f * painter.DarknessAt(corner);
+                              return Vec2{std::clamp(light, 0.02f, 0.98f), 0};
+                          });
     return shape;
 }

@@ -1,29 +1,56 @@
-// What a description looks like: a mesh, and the texture that is painted for it.
+// What a part looks like: meshes, and the picture that is painted for them.
 #pragma once
 
-#include "Describe.h"
+#include "Solid.h"
+
+#include <cstdint>
 
 struct Vertex
 {
     Vec3 position;     // z upward still
     Vec3 normal;
-    Vec2 uv;
+    Vec2 uv;     // in pixels of the picture
 };
 
 // Vertices that follow the same bones.
 struct VertexRange
 {
-    std::vector<uint8_t> bones;
+    BoneNumbers bones;
     uint16_t count;
 };
-
-constexpr uint32_t TEXTURE_SIDE = 256;
-struct Shape
+struct Mesh
 {
     std::vector<Vertex> vertices;
     std::vector<uint16_t> indices;
     std::vector<VertexRange> ranges;     // in the order of the vertices
-    std::vector<uint32_t> texture;       // ARGB
 };
 
-Shape MakeShape(const Description& model, const Color& shade, uint32_t textureSide = TEXTURE_SIDE);
+struct Picture
+{
+    uint32_t width = 0, height = 0;
+    std::vector<uint32_t> pixels;     // ARGB
+    std::vector<uint8_t> mask;        // what takes a colour of its own
+};
+
+// Bare skin of people is a strip of one picture, from the darkest shade to the lightest: uv.x tells which, from 0 to 1.
+struct Shape
+{
+    Mesh mesh;
+    Mesh skin;
+    Picture picture;
+};
+
+struct ShapeOptions
+{
+    uint32_t width = 256;
+    uint32_t height = 256;
+    bool skinApart = false;
+    Dye dye = Dye::CLOTH;     // what the mask shows
+    Color shade;              // of what lies in the shadow
+    float modelHeight = 72;
+    float detail = 0;     // between the rings of smooth pieces; 0: by the height
+};
+Shape MakeShape(const Part& part, const ShapeOptions& options);
+
+// From the shade of the skin to its light.
+Color SkinColorAt(const Color& skin, float part);

@@ -39,6 +39,7 @@ enum CtlState : uint32_t
     CTL_SELECTED = 0x8,
     CTL_FLASHING = 0x10,     // in its dim half
     CTL_READ_ONLY = 0x20,
+    CTL_HINT = 0x40,     // only says what belongs there
 
     CTL_DISABLED = 0x100,
     CTL_HOVERED = 0x200,

@@ -1,0 +1,64 @@
+#include "CompositeFiles.h"
+
+namespace
+{
+// Of what is at a pixel of the clothes' texture, whose sides are 512.
+uint32_t AlphaAt(HComposite composite, uint32_t x, uint32_t y, float side = 512)
+{
+    const Owned<HModel> model(CompositeGetModel(composite));
+    const ModelSlotTexture clothes = ModelGetTexture(model.get(), COMPOSITE_TARGET_CLOTHES);
+    return GrTextureSampleAlpha(clothes.texture.get(), (static_cast<float>(x) + 0.5f) / side,
+                                (static_cast<float>(y) + 0.5f) / side);
+}
+}
+
+TEST_F(CompositeFiles, ClothesArePaintedWhereTheirPlacesAre)
+{
+    WriteTexture(CLOTH, {512, 256}, 200);
+    const Owned<HCompositePlayer> knight = MakeKnight();
+    CompositePlayerSetItem(knight.get(), ITEM_CHEST, 0, 1);
+    CompositeProcessPending();
+    for (const CompositeRect& rect : ConstCompositeGetRects(KNIGHT, 0, COMPOSITE_TARGET_CLOTHES, COMPOSITE_CHEST))
+    {
+        EXPECT_NEAR(AlphaAt(knight.get(), rect.left, rect.top), 200, 3);
+        EXPECT_NEAR(AlphaAt(knight.get(), rect.right - 1, rect.bottom - 1), 200, 3);
+    }
+    EXPECT_EQ(AlphaAt(knight.get(), 400, 200), 0u) << "the hands";
+}
+
+// Half of the texture arrives first; it is drawn larger until the other has come.
+TEST_F(CompositeFiles, SmallerTexturesStandInForThoseToCome)
+{
+    WriteTexture(FileId{IdNumber(CLOTH) + 1}, {256, 128}, 100);
+    const Owned<HCompositePlayer> knight = MakeKnight();
+    CompositePlayerSetItem(knight.get(), ITEM_CHEST, 0, 1);
+    CompositeProcessPending();
+    EXPECT_NEAR(AlphaAt(knight.get(), 20, 20), 100, 3);
+    EXPECT_TRUE(CompositeTextureCacheGet(CLOTH, COMPOSITE_CACHE_FROM_FULL).isSubstitute);
+
+    WriteTexture(CLOTH, {512, 256}, 200);
+    CompositeProcessPending();
+    EXPECT_NEAR(AlphaAt(knight.get(), 20, 20), 200, 3);
+}
+
+TEST_F(CompositeFiles, ItemsWithoutAPictureShowTheDefault)
+{
+    const Owned<HGrTexture> none(LoadUiTexture(ITEM_PAINTED, ITEM_FLAG_COMPOSITE, 0, 0));
+    const Owned<HGrTexture> usual(ModelFileLoadUiTexture(IdNumber(GeometryOf(ITEM_CHEST)), 0));
+    EXPECT_TRUE(none);
+    EXPECT_TRUE(usual);
+}
+
+// A server colours creatures and sets their size; 0 is the natural one.
+TEST_F(CompositeFiles, CreaturesHaveTheirSize)
+{
+    static uint32_t s_color;
+    g_modelServices.getAgentColor = [](AgentId) { return s_color; };
+    for (const auto& [color, scale] : {std::pair(0u, 1.0f), {100u << 24, 1.0f}, {50u << 24, 0.5f}})
+    {
+        s_color = color;
+        const auto wolf = CompositeCreateMonster(AgentId{1}, 7, {});
+        EXPECT_FLOAT_EQ(wolf.scale, scale);
+        EXPECT_FLOAT_EQ(ModelGetScale(wolf.model.get()), scale);
+    }
+}

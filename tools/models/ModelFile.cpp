@@ -1,0 +1,390 @@
+#include "ModelFile.h"
+
+#include "Skeleton.h"
+
+#include "Base/rtl/ByteReader.h"
+#include "Base/rtl/Riff.h"
+#include "Graphics/Image/GrImage.h"
+#include "Graphics/Image/ImgAtex.h"
+#include "Model/MdlDecomp.h"
+#include "Model/MdlFormat.h"
+
+#include <cmath>
+#include <cstdio>
+#include <numeric>
+
+namespace
+{
+using Bytes = std::vector<uint8_t>;
+
+constexpr uint32_t FIRST_VERSION = 1, OUTLINE_VERSION = 2;
+
+std::array<uint16_t, 2> PackNormal(const Vec3& v)
+{
+    return {static_cast<uint16_t>(std::lround((v.x + 1) / 2 * 0xFFFF)),
+            static_cast<uint16_t>(std::lround((v.y + 1) / 2 * 0x7FFF) | (v.z < 0 ? 0x8000 : 0))};
+}
+
+// A block's corners below, then those above.
+std::vector<Vec3> CornersOf(const Block& block)
+{
+    std::vector<Vec3> corners;
+    for (const float height : {0.0f, block.height})
+        for (const Vec2& corner : block.corners)
+            corners.push_back(Turned({corner.x, corner.y, height}));
+    return corners;
+}
+
+class GeometryWriter
+{
+public:
+    explicit GeometryWriter(const FileContentOf& content) : m_content(content) {}
+
+    Bytes Write()
+    {
+        const auto hasSlot = [](const FileMaterial& material) { return material.slot >= 0; };
+        constexpr float FIRST_REDUCTION = 0.3f / 72, SECOND_REDUCTION = 1.0f / 72;     // of the height
+        MdlGeometryHeader header = {};
+        header.version = MDL_VERSION;
+        header.flags = MDL_FILE_GEOSETS | MDL_FILE_MATRIX_INDEX |
+                       (m_content.lights.empty() ? 0 : MDL_GEOMETRY_TABLE[MDL_SECTION_LIGHTS].flag) |
+                       (m_content.blocks.empty() ? 0 : MDL_GEOMETRY_TABLE[MDL_SECTION_COLLISION].flag);
+        header.identity = {m_content.identity, 0};
+        header.materialCount = header.stageCount = static_cast<uint8_t>(m_content.materials.size());
+        header.hasSlots = std::ranges::any_of(m_content.materials, hasSlot);
+        header.fileFlags = m_content.sways ? MDL_FILE_SWAYS : 0;
+        header.reduction[0] = FIRST_REDUCTION * m_content.height;
+        header.reduction[1] = SECOND_REDUCTION * m_content.height;
+        m_out.Write(header);
+        m_chunk.resize(MDL_COMPACT_GEOMETRY_HEADER_SIZE);
+
+        if (!m_content.lights.empty())
+            WriteLights();
+        WriteMaterials(header.hasSlots);
+        m_out.U32(static_cast<uint32_t>(m_content.meshes.size()));
+        for (const FileMesh& mesh : m_content.meshes)
+            WriteMesh(mesh);
+        if (!m_content.blocks.empty())
+            WriteCollision();
+        return std::move(m_chunk);
+    }
+
+private:
+    void WriteLights()
+    {
+        m_out.U32(static_cast<uint32_t>(m_content.lights.size()));
+        for (const Light& light : m_content.lights)
+        {
+            const auto byte = [](float part) { return static_cast<uint8_t>(part * 255 + 0.5f); };
+            m_out.Write(MdlLight{0,
+                                 byte(light.color.red),
+                                 byte(light.color.green),
+                                 byte(light.color.blue),
+                                 light.intensity,
+                                 light.range / 4,
+                                 light.range,
+                                 {}});
+        }
+    }
+
+    void WriteMaterials(bool hasSlots)
+    {
+        constexpr uint16_t LIT = 0x2 | 0x8;
+        constexpr uint8_t HAS_MASK = 0x20;
+        const std::vector<FileMaterial>& materials = m_content.materials;
+        for (const FileMaterial& material : materials)
+            m_out.Write(
+                MdlFileMaterial{material.isTwoSided ? uint8_t{MDL_FILE_MATERIAL_TWO_SIDED} : uint8_t{0}, 0, 0, 0, 1});
+        for (size_t i = 0; i < materials.size(); ++i)
+            m_out.U16(LIT);
+        for (size_t i = 0; i < materials.size(); ++i)
+            m_out.U8(0);     // coordinate set
+        for (size_t i = 0; i < materials.size(); ++i)
+            m_out.U32(0);     // texture track
+        for (size_t i = 0; i < materials.size(); ++i)
+            m_out.U8(0);     // operation
+        for (const FileMaterial& material : materials)
+            m_out.U8(material.texture);
+        if (hasSlots)
+            for (const FileMaterial& material : materials)
+                m_out.U8(static_cast<uint8_t>(material.slot + 1) | (material.hasMask ? HAS_MASK : 0));
+    }
+
+    void WriteMesh(const FileMesh& from)
+    {
+        const Mesh& mesh = *from.mesh;
+        const auto count = static_cast<uint16_t>(mesh.vertices.size());
+        MdlCompactGeoset geoset = {};
+        geoset.material = from.material;
+        geoset.indexCount = static_cast<uint32_t>(mesh.indices.size());
+        geoset.vertexCount = count;
+        geoset.texCoordSets = 1;
+        geoset.rangeCount = static_cast<uint32_t>(mesh.ranges.size());
+        for (const VertexRange& range : mesh.ranges)
+            geoset.boneCount += static_cast<uint32_t>(range.bones.size());
+        m_out.Write(geoset);
+        m_out.WriteList(mesh.indices);
+        for (const Vertex& vertex : mesh.vertices)
+            m_out.Write(Turned(vertex.position));
+        for (const Vertex& vertex : mesh.vertices)
+            m_out.Write(PackNormal(Turned(vertex.normal)));
+        // All coordinates lie between 0 and 1: one run each way.
+        for (const uint16_t word : {uint16_t{1}, uint16_t{1}, count, count, uint16_t{0}, uint16_t{0}})
+            m_out.U16(word);
+        for (const Vertex& vertex : mesh.vertices)
+        {
+            const Vec2 uv = from.start + vertex.uv * from.scale;
+            for (const float part : {uv.x, uv.y})
+                m_out.U16(static_cast<uint16_t>(std::lround(std::clamp(part, 0.0f, 1.0f) * 0xFFFF)));
+        }
+        for (const VertexRange& range : mesh.ranges)
+            m_out.U16(range.count);
+        for (const VertexRange& range : mesh.ranges)
+            m_out.U8(static_cast<uint8_t>(range.bones.size()));
+        for (const VertexRange& range : mesh.ranges)
+            m_out.Bytes(range.bones);
+    }
+
+    // What one walks on is only its top; all else is closed.
+    void WriteCollision()
+    {
+        m_out.U32(static_cast<uint32_t>(m_content.blocks.size()));
+        for (const Block& block : m_content.blocks)
+        {
+            const std::vector<Vec3> corners = CornersOf(block);
+            const auto count = static_cast<uint16_t>(block.corners.size());
+            std::vector<uint16_t> indices;
+            const auto add = [&](int a, int b, int c)
+            {
+                for (const int corner : {a, b, c})
+                    indices.push_back(static_cast<uint16_t>(corner));
+            };
+            for (int i = 1; i + 1 < count; ++i)
+                add(count, count + i + 1, count + i);
+            for (int i = 0; i < count && !block.isGround; ++i)
+            {
+                const int next = (i + 1) % count;
+                add(i, i + count, next);
+                add(next, i + count, next + count);
+            }
+            m_out.Write(MdlFileMesh{static_cast<uint32_t>(indices.size()), static_cast<uint32_t>(corners.size())});
+            m_out.WriteList(indices);
+            for (const Vec3& corner : corners)
+                m_out.Write(corner);
+        }
+    }
+
+    const FileContentOf& m_content;
+    Bytes m_chunk;
+    ByteWriter m_out{m_chunk};
+};
+
+// ---- What path-finding and sight know of a model -----------------------------------------------------------------------
+
+Bytes MakeOutline(const std::vector<Block>& blocks)
+{
+    constexpr uint8_t LAST = 0x2;
+    constexpr float LOW = 30;     // one sees over it
+    Bytes chunk;
+    ByteWriter out(chunk);
+    out.U32(OUTLINE_VERSION);
+    out.U32(0);
+    uint32_t count = 0;
+    for (const Block& block : blocks)
+    {
+        if (block.isGround)
+            continue;
+        for (size_t i = 0; i <= block.corners.size(); ++i)
+        {
+            const Vec2& corner = block.corners[i % block.corners.size()];
+            out.Write(std::array<uint8_t, 4>{0, i == block.corners.size() ? LAST : uint8_t{0},
+                                             block.height < LOW ? uint8_t{1} : uint8_t{0}, 0});
+            out.Write(Vec3{corner.x, corner.y, 0});
+            ++count;
+        }
+    }
+    std::memcpy(chunk.data() + sizeof(uint32_t), &count, sizeof count);
+    return count ? chunk : Bytes();
+}
+
+Bytes MakeObstacles(const std::vector<Block>& blocks)
+{
+    const auto isSolid = [](const Block& block) { return !block.isGround; };
+    const auto count = static_cast<uint32_t>(std::ranges::count_if(blocks, isSolid));
+    if (!count)
+        return {};
+    Bytes chunk;
+    ByteWriter out(chunk);
+    out.U32(FIRST_VERSION);
+    out.U32(count);
+    for (const Block& block : blocks)
+    {
+        if (!isSolid(block))
+            continue;
+        // All planes look outwards.
+        out.U32(0);
+        out.U32(static_cast<uint32_t>(block.corners.size()) + 2);
+        out.Write(std::array<float, 4>{0, 0, -1, -block.height});
+        out.Write(std::array<float, 4>{0, 0, 1, 0});
+        const Vec2 middle = std::accumulate(block.corners.begin(), block.corners.end(), Vec2{}) /
+                            static_cast<float>(block.corners.size());
+        for (size_t i = 0; i < block.corners.size(); ++i)
+        {
+            const Vec2 a = block.corners[i], b = block.corners[(i + 1) % block.corners.size()], way = b - a;
+            Vec2 out2 = Vec2{way.y, -way.x} / std::hypot(way.x, way.y);
+            if (Vec2Dot(out2, a - middle) < 0)
+                out2 = -out2;
+            out.Write(std::array<float, 4>{out2.x, out2.y, 0, -Vec2Dot(out2, a)});
+        }
+    }
+    return chunk;
+}
+
+// ---- The whole file ------------------------------------------------------------------------------------------------------
+
+Bytes MakeNames(const std::vector<FileId>& files)
+{
+    Bytes names;
+    ByteWriter out(names);
+    out.U32(FIRST_VERSION);
+    out.U32(static_cast<uint32_t>(files.size()));
+    for (const FileId file : files)
+    {
+        char16_t name[FILE_ID_NAME_SIZE];
+        FileIdToNameNoStream(file, name);
+        out.WriteList(std::u16string_view(name, std::char_traits<char16_t>::length(name) + 1));
+    }
+    return names;
+}
+
+Bytes WithPictureHeader(const Bytes& picture)
+{
+    Bytes chunk;
+    ByteWriter out(chunk);
+    out.Write(std::array<uint32_t, 4>{1, 0, 1, 16});
+    out.Bytes(picture);
+    return chunk;
+}
+
+Bytes MakeFile(const FileContentOf& content)
+{
+    const Owned<HRiff> file(RiffCreate(content.picture.empty() ? MDL_FILE_TYPE : MDL_FILE_TYPE_PICTURE));
+    const auto add = [&file](MdlChunk id, const Bytes& bytes)
+    {
+        if (bytes.empty())
+            return;
+        RiffBeginChunk(file.get(), id)->Append(std::span<const uint8_t>(bytes));
+        RiffEndChunk(file.get(), id);
+    };
+    if (!content.meshes.empty())
+        add(MDL_COMPACT_GEOMETRY, GeometryWriter(content).Write());
+    add(MDL_COMPACT_SKELETON, content.skeleton);
+    if (!content.textures.empty())
+        add(MDL_COMPACT_TEXTURES, MakeNames(content.textures));
+    add(MDL_COMPACT_OUTLINE, MakeOutline(content.blocks));
+    add(MDL_COMPACT_OBSTACLES, MakeObstacles(content.blocks));
+    if (!content.picture.empty())
+    {
+        add(MDL_COMPACT_PICTURE, WithPictureHeader(content.picture));
+        add(MDL_COMPACT_PICTURE_MASK, WithPictureHeader(content.pictureMask));
+    }
+    Array<uint8_t> bytes;
+    RiffSave(file.get(), bytes);
+    return {bytes.begin(), bytes.end()};
+}
+
+Picture Halved(const Picture& picture)
+{
+    Picture half = {picture.width / 2, picture.height / 2, {}, {}};
+    for (uint32_t y = 0; y < half.height; ++y)
+        for (uint32_t x = 0; x < half.width; ++x)
+        {
+            std::array<uint32_t, 5> sum = {};
+            for (const uint32_t corner : {0u, 1u, 2u, 3u})
+            {
+                const size_t place = size_t{2 * y + corner / 2} * picture.width + 2 * x + corner % 2;
+                for (uint32_t part = 0; part < 4; ++part)
+                    sum[part] += picture.pixels[place] >> 8 * part & 0xFF;
+                sum[4] += picture.mask[place];
+            }
+            half.pixels.push_back(sum[3] / 4 << 24 | sum[2] / 4 << 16 | sum[1] / 4 << 8 | sum[0] / 4);
+            half.mask.push_back(static_cast<uint8_t>(sum[4] / 4));
+        }
+    return half;
+}
+}
+
+bool Output::SaveModel(const FileContentOf& content) const
+{
+    for (const FileMesh& mesh : content.meshes)
+        if (mesh.mesh->vertices.size() > UINT16_MAX)
+        {
+            std::fprintf(stderr, "models: %u has too many vertices\n", content.id);
+            return false;
+        }
+    const Bytes compact = MakeFile(content);
+    const ModelExpanded expanded = ModelExpand(compact, u"", {});
+    if (!expanded.isWhole)
+    {
+        std::fprintf(stderr, "models: %u can't be expanded\n", content.id);
+        return false;
+    }
+    const auto save = [&](uint32_t stream, const Bytes& bytes)
+    {
+        const std::string name = std::to_string(content.id);
+        return bytes.empty() || SaveBytes(stream ? name + "-" + std::to_string(stream) : name, bytes);
+    };
+    return save(MDL_STREAM_COMPACT, compact) && save(MDL_STREAM_BLOATED_MODEL, expanded.model) &&
+           save(MDL_STREAM_COLLISION, expanded.collision) && save(MDL_STREAM_PICTURE, expanded.picture) &&
+           save(MDL_STREAM_PICTURE_MASK, expanded.pictureMask);
+}
+
+Bytes Output::MakeTexture(const Picture& picture, bool isMask)
+{
+    const auto isClear = [](uint32_t pixel) { return pixel >> 24 != 0xFF; };
+    const bool hasAlpha = isMask || std::ranges::any_of(picture.pixels, isClear);
+    const ImgPixelFormat format = hasAlpha ? IMG_DXT5 : IMG_DXT1;
+    const ImgSize size = {picture.width, picture.height};
+    const uint32_t levels = GrImageCountLevels(size);
+    const ImgView plain = {GrImageAlloc(IMG_ARGB_8888, size), nullptr, IMG_ARGB_8888, size, levels};
+    const ImgView blocks = {GrImageAlloc(format, size), nullptr, format, size, levels};
+    if (isMask)
+    {
+        auto* pixels = reinterpret_cast<uint32_t*>(plain.levels[0]);
+        for (size_t i = 0; i < picture.mask.size(); ++i)
+            pixels[i] = picture.mask[i] * 0x01010101u;
+    }
+    else
+        std::memcpy(plain.levels[0], picture.pixels.data(), picture.pixels.size() * sizeof(uint32_t));
+    GrImageBuildMips(plain, 1, 0, GR_IMAGE_FILTER_CRISP);
+    GrImageBlt(blocks, plain);
+    Array<uint8_t> file;
+    ImgAtexWrite(blocks, IMG_ATEX_MAGIC, file);
+    GrImageFree(plain.levels);
+    GrImageFree(blocks.levels);
+    return {file.begin(), file.end()};
+}
+
+bool Output::SaveTexture(FileId file, const Picture& picture, bool withMask, bool withHalf) const
+{
+    const uint32_t id = IdNumber(file);
+    // The mask's file comes two after that of the picture: odd ones are half as large.
+    if (!SaveBytes(std::to_string(id), MakeTexture(picture, false)) ||
+        (withMask && !SaveBytes(std::to_string(id + 2), MakeTexture(picture, true))))
+        return false;
+    if (!withHalf)
+        return true;
+    const Picture half = Halved(picture);
+    return SaveBytes(std::to_string(id + 1), MakeTexture(half, false)) &&
+           (!withMask || SaveBytes(std::to_string(id + 3), MakeTexture(half, true)));
+}
+
+bool Output::SaveBytes(const std::string& name, std::span<const uint8_t> bytes) const
+{
+    const std::string path = m_folder + "/" + name;
+    std::ofstream out(path, std::ios::binary);
+    if (!bytes.empty() && out.write(reinterpret_cast<const char*>(bytes.data()), std::ssize(bytes)).flush())
+        return true;
+    std::fprintf(stderr, "models: %s can't be written\n", path.c_str());
+    return false;
+}

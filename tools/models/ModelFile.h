@@ -1,0 +1,56 @@
+// Writes model files: compact, and expanded by the client's own code.
+#pragma once
+
+#include "Shape.h"
+
+#include "Base/rtl/File.h"
+
+struct FileMaterial
+{
+    uint8_t texture = 0;      // of the names
+    int slot = -1;            // that instances may fill; -1: all share the texture
+    bool hasMask = false;     // the next name
+    bool isTwoSided = false;
+};
+struct FileMesh
+{
+    const Mesh* mesh;
+    uint8_t material;
+    // From the places in the picture to those in the texture.
+    Vec2 start = {};
+    Vec2 scale = {1, 1};
+};
+
+struct FileContentOf
+{
+    uint32_t id = 0;
+    uint32_t identity = 0;             // of the skeleton that it fits
+    float height = 72;                 // which says what is a detail
+    std::vector<uint8_t> skeleton;     // none: geometry only
+    std::vector<FileMaterial> materials;
+    std::vector<FileMesh> meshes;
+    std::vector<FileId> textures;
+    std::vector<Light> lights;
+    std::vector<Block> blocks;
+    bool sways = false;
+    std::vector<uint8_t> picture;     // for windows, with its mask; or none
+    std::vector<uint8_t> pictureMask;
+};
+
+class Output
+{
+public:
+    explicit Output(std::string folder) : m_folder(std::move(folder)) {}
+
+    // Each answers false, and says why, when it doesn't work. Any thread may call them.
+    bool SaveModel(const FileContentOf& content) const;
+
+    // With alpha if it holds any; the half size, if it is wanted, goes into the next file.
+    bool SaveTexture(FileId file, const Picture& picture, bool withMask, bool withHalf) const;
+    bool SaveBytes(const std::string& name, std::span<const uint8_t> bytes) const;
+
+    static std::vector<uint8_t> MakeTexture(const Picture& picture, bool isMask);
+
+private:
+    std::string m_folder;
+};

@@ -1,0 +1,233 @@
+#include "Skeleton.h"
+
+#include "KeyCodes.h"
+#include "Pose.h"
+
+#include "Model/MdlFormat.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace
+{
+using Bytes = std::vector<uint8_t>;
+
+// --- Movements ---
+
+constexpr float KEYS_PER_SECOND = 15;
+constexpr MdlTime GAP = 1000;     // between movements
+
+struct KnownMove
+{
+    const char* name;
+    uint32_t base;
+};
+constexpr KnownMove MOVES[] = {
+    {"idle", 0x33E46F23},   {"ready", 0x3712868A}, {"walk", 0x365BE353}, {"run", 0x365BEA51},  {"attack", 0x337C96C1},
+    {"flinch", 0x338019B5}, {"dying", 0x30213BC4}, {"rise", 0x33D7112B}, {"cast", 0x30321B82}, {"release", 0x305009BE}};
+uint32_t SequenceId(uint32_t base)
+{
+    return 23 * base + 17 - 0x20000000;
+}
+
+// A smooth curve through the keys, which go round unless the movement ends.
+float ValueAt(std::vector<MoveKey> keys, float part, bool isOnce)
+{
+    if (keys.empty())
+        return 0;
+    std::ranges::sort(keys, {}, &MoveKey::part);
+    const auto count = static_cast<int>(keys.size());
+    const auto key = [&](int i) -> MoveKey
+    {
+        if (isOnce)
+            return keys[size_t(std::clamp(i, 0, count - 1))];
+        const int turns = static_cast<int>(std::floor(static_cast<float>(i) / static_cast<float>(count)));
+        const MoveKey& one = keys[size_t(i - turns * count)];
+        return {one.part + static_cast<float>(turns), one.value};
+    };
+    int next = 0;
+    while (next < count && keys[size_t(next)].part <= part)
+        ++next;
+    const MoveKey a = key(next - 1), b = key(next), before = key(next - 2), after = key(next + 1);
+    const float length = b.part - a.part;
+    if (length <= 0)
+        return a.value;
+    const auto slope = [](const MoveKey& from, const MoveKey& to)
+    { return to.part > from.part ? (to.value - from.value) / (to.part - from.part) : 0; };
+    const float t = (part - a.part) / length, t2 = t * t, t3 = t2 * t;
+    return a.value * (2 * t3 - 3 * t2 + 1) + b.value * (3 * t2 - 2 * t3) +
+           length * (slope(before, b) * (t3 - 2 * t2 + t) + slope(a, after) * (t3 - t2));
+}
+
+struct BoneKeys
+{
+    std::vector<uint32_t> times;
+    std::vector<Vec3> ways;
+    std::vector<std::array<uint16_t, 3>> turns;
+};
+
+uint16_t AngleCode(float degrees)
+{
+    const float part = degrees / 360 + 0.5f;
+    return static_cast<uint16_t>(std::lround((part - std::floor(part)) * 0xFFFF));
+}
+
+class SkeletonMaker
+{
+public:
+    SkeletonMaker(const Description& model, const SkeletonOptions& options)
+        : m_model(model), m_options(options), m_keys(model.bones.size())
+    {
+    }
+
+    Bytes Make()
+    {
+        MdlSkeletonHeader header = {};
+        header.version = MDL_VERSION;
+        header.flags = 0x10 | (m_options.isBase ? uint32_t{MDL_FILE_COMPOSITE_BASE} : 0);
+        header.ownLocation = m_options.ownLocation;
+        header.identity = {m_model.id, 0};
+        header.cylinderCount = MDL_CYLINDERS;
+        AddMoves();
+        header.sequenceCount = static_cast<uint32_t>(m_sequences.size());
+
+        Bytes chunk;
+        ByteWriter out(chunk);
+        out.Write(header);
+        chunk.resize(MDL_COMPACT_SKELETON_HEADER_SIZE);
+        for (uint32_t slot = 0; slot < MDL_CYLINDERS; ++slot)
+            out.Write(MdlFileCylinder{slot, m_model.radius, m_model.height, 0});
+        uint32_t flags = header.flags;
+        if (!m_model.points.empty())
+        {
+            flags |= 0x8;
+            WritePoints(out);
+        }
+        WriteBones(out);
+        if (!m_eventTimes.empty())
+        {
+            flags |= 0x100;
+            out.U32(static_cast<uint32_t>(m_eventTimes.size()));
+            out.WriteList(m_eventTimes);
+            out.WriteList(m_eventKeys);
+        }
+        out.WriteList(m_sequences);
+        std::memcpy(chunk.data() + offsetof(MdlSkeletonHeader, flags), &flags, sizeof flags);
+        return chunk;
+    }
+
+private:
+    void AddMoves()
+    {
+        MdlTime start = 0;
+        for (const Move& move : m_model.moves)
+        {
+            if (move.name == SPREAD)
+                continue;
+            const auto length = static_cast<MdlTime>(move.seconds * MDL_SECOND);
+            const auto firstEvent = static_cast<uint8_t>(m_eventTimes.size());
+            for (const MoveEvent& event : move.events)
+            {
+                m_eventTimes.push_back(start + static_cast<MdlTime>(event.part * static_cast<float>(length)));
+                m_eventKeys.push_back(event.key);
+            }
+            AddKeys(move, start, length);
+            const auto* known = std::ranges::find(MOVES, move.name, &KnownMove::name);
+            MdlCompactSequence sequence = {known != std::end(MOVES) ? SequenceId(known->base) : 0,
+                                           start,
+                                           start + length,
+                                           firstEvent,
+                                           static_cast<uint8_t>(m_eventTimes.size()),
+                                           0,
+                                           0};
+            m_sequences.push_back(sequence);
+            // What a model does as long as nobody tells it anything: the movement with the lowest id.
+            if (move.name == "idle")
+            {
+                sequence.id = 1;
+                m_sequences.push_back(sequence);
+            }
+            start += length + GAP;
+        }
+        if (m_sequences.empty())
+            m_sequences.push_back({1, 0, MDL_SECOND, 0, 0, 0, 0});
+    }
+
+    void AddKeys(const Move& move, MdlTime start, MdlTime length)
+    {
+        const auto count = std::max(2, static_cast<int>(move.seconds * KEYS_PER_SECOND));
+        for (size_t bone = 0; bone < m_keys.size(); ++bone)
+            for (int i = 0; i <= count; ++i)
+            {
+                const float part = static_cast<float>(i) / static_cast<float>(count);
+                std::array<float, AXES> values;
+                for (size_t axis = 0; axis < AXES; ++axis)
+                    values[axis] = ValueAt(move.bones[bone][axis], part, move.isOnce);
+                BoneKeys& keys = m_keys[bone];
+                keys.times.push_back(
+                    static_cast<uint32_t>(start + static_cast<MdlTime>(part * static_cast<float>(length))));
+                keys.turns.push_back({AngleCode(values[0]), AngleCode(values[1]), AngleCode(-values[2])});
+                keys.ways.push_back(Turned({values[3], values[4], values[5]}));
+            }
+    }
+
+    void WritePoints(ByteWriter& out)
+    {
+        std::vector<Point> points = m_model.points;
+        std::ranges::stable_sort(points, {}, &Point::bone);
+        out.U32(static_cast<uint32_t>(points.size()));
+        for (const Point& point : points)
+            out.Write(MdlLocation{point.id, Turned(point.position - m_model.bones[point.bone].pivot), point.bone, 0});
+    }
+
+    uint32_t DepthOf(int bone) const { return bone < 0 ? 0 : DepthOf(m_model.bones[size_t(bone)].parent) + 1; }
+
+    void WriteBones(ByteWriter& out)
+    {
+        const std::vector<Bone>& bones = m_model.bones;
+        out.U32(static_cast<uint32_t>(bones.size()));
+        out.U32(DepthOf(static_cast<int>(bones.size()) - 1));
+        uint32_t depth = 0;
+        for (size_t i = 0; i < bones.size(); ++i)
+        {
+            const uint32_t above = DepthOf(bones[i].parent);
+            const uint32_t parent = m_options.isBase ? static_cast<uint32_t>(bones[i].parent + 1) : depth - above;
+            const auto points = static_cast<uint32_t>(std::ranges::count(m_model.points, i, &Point::bone));
+            const bool isLight =
+                std::ranges::any_of(m_model.lights, [i](const Light& light) { return light.bone == i; });
+            out.Write(MdlFileBone{Turned(bones[i].pivot), parent | points << MDL_BONE_LOCATIONS_SHIFT |
+                                                              (isLight ? uint32_t{MDL_BONE_LIGHT} : 0)});
+            depth = above + 1;
+
+            const BoneKeys& keys = m_keys[i];
+            const bool moves = std::ranges::any_of(keys.ways, [](const Vec3& way) { return way != Vec3{}; });
+            const std::array<uint16_t, 3> rest = {AngleCode(0), AngleCode(0), AngleCode(0)};
+            const bool turns = std::ranges::any_of(keys.turns, [&](const auto& turn) { return turn != rest; });
+            const auto count = static_cast<uint16_t>(keys.times.size());
+            out.Write(std::array<uint16_t, 3>{moves ? count : uint16_t{0}, turns ? count : uint16_t{0}, 0});
+            if (moves)
+            {
+                out.Bytes(TimeCodes(keys.times));
+                out.WriteList(keys.ways);
+            }
+            if (turns)
+            {
+                out.Bytes(TimeCodes(keys.times));
+                out.Bytes(AngleCodes(keys.turns));
+            }
+        }
+    }
+
+    const Description& m_model;
+    const SkeletonOptions& m_options;
+    std::vector<BoneKeys> m_keys;
+    std::vector<MdlCompactSequence> m_sequences;
+    std::vector<MdlTime> m_eventTimes;
+    std::vector<uint8_t> m_eventKeys;
+};
+}
+
+Bytes MakeSkeletonChunk(const Description& model, const SkeletonOptions& options)
+{
+    return SkeletonMaker(model, options).Make();
+}

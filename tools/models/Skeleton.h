@@ -1,0 +1,19 @@
+// The skeleton chunk of a compact model file: bones, places to link others to, movements.
+#pragma once
+
+#include "Describe.h"
+
+#include <cstdint>
+
+struct SkeletonOptions
+{
+    bool isBase = false;          // people are put together on it
+    uint32_t ownLocation = 0;     // where the model is linked to others
+};
+std::vector<uint8_t> MakeSkeletonChunk(const Description& model, const SkeletonOptions& options);
+
+// Files count z downward.
+constexpr Vec3 Turned(const Vec3& v)
+{
+    return {v.x, v.y, -v.z};
+}
