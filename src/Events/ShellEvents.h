@@ -35,6 +35,4 @@ GAME_EVENT(0x174, CreationTravelWanted);
 // --- Options ---
 
 GAME_EVENT(0x13C, FilterChanged, uint32_t level;);
-GAME_EVENT(0x172, CustomisingEnded);
-GAME_EVENT(0x173, OptionsPageShown, bool isCustomising;);
 GAME_EVENT(0x167, CustomTableAsked, std::array<uint32_t, 6> table;);     // a question

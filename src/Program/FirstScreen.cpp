@@ -60,7 +60,7 @@ constexpr FileId GRASS{405000}, STONE{405001}, GOLD{405002};
 Owned<HGrMaterial> MakeLitMaterial(FileId file)
 {
     const Owned<HGrTexture> texture(GrTextureLoad(file));
-    const GrMatLayer layer = {texture.get(), GR_OP_REPLACE, GR_LAYER_ALPHA_13 | GR_LAYER_COLOR_B};
+    const GrMatLayer layer = {texture.get(), GR_OP_REPLACE, GR_LAYER_LIT};
     return Owned<HGrMaterial>(GrMaterialCreate({&layer, 1}));
 }
 

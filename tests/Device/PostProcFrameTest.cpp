@@ -233,7 +233,7 @@ protected:
         }
         auto* level = reinterpret_cast<uint8_t*>(texels.data());
         const Owned<HGrTexture> texture(GrTextureCreate({&level, nullptr, IMG_ARGB_8888, {WIDTH, WIDTH}, 1, nullptr}));
-        const GrMatLayer layer = {texture.get(), 0, 0, 0, 0};
+        const GrMatLayer layer = {texture.get()};
         const Owned<HGrMaterial> material(GrMaterialCreate({&layer, 1}, GR_MATERIAL_TWO_SIDED));
         upper.reset(GrBuildQuadModel({0, 1 - float{WIDTH} / HEIGHT, 1, 1}, GrBuildTexture::ONCE, 0.5f, material.get()));
         lower.reset(GrBuildQuadModel({0, 0, 0, 0}, GrBuildTexture::ONCE, 0.5f, material.get()));

@@ -61,7 +61,7 @@ FR_MESSAGE_LIKE(73, CtlDrawTextMsg, FrTextLayoutRequest, uint32_t state = 0; Ctl
 
 // They are told:
 FR_MESSAGE(64, CtlDeselectMsg);
-FR_MESSAGE(65, CtlSelectMsg);
+FR_MESSAGE(65, CtlSelectMsg, bool isRefused = false;);
 
 // They tell:
 FR_MESSAGE(6, CtlItemBarred);     // it is selected, and can't be any longer

@@ -330,16 +330,16 @@ void Passes::Free()
 
 struct Constants
 {
-    uint32_t glow = GrMatConstDefineVector("BloomAmount");
-    uint32_t blur = GrMatConstDefineVector("BlurParams");
-    uint32_t waves = GrMatConstDefineVector("DistortAFT");
-    uint32_t motionBlur = GrMatConstDefineVector("MotionBlur");
-    uint32_t levels = GrMatConstDefineVector("Levels");     // this and the last one are for materials alone
-    uint32_t saturation = GrMatConstDefineVector("PostProcSaturation");
-    uint32_t texel = GrMatConstDefineVector("ScreenDimsInv");
-    uint32_t tint = GrMatConstDefineVector("PostProcTintColor");
-    uint32_t tintComplement = GrMatConstDefineVector("PostProcTintColorComp");
-    uint32_t transfer = GrMatConstDefineVector("TransferAmount");
+    GrMatConst glow = GrMatConstDefineVector("BloomAmount");
+    GrMatConst blur = GrMatConstDefineVector("BlurParams");
+    GrMatConst waves = GrMatConstDefineVector("DistortAFT");
+    GrMatConst motionBlur = GrMatConstDefineVector("MotionBlur");
+    GrMatConst levels = GrMatConstDefineVector("Levels");     // this and the last one are for materials alone
+    GrMatConst saturation = GrMatConstDefineVector("PostProcSaturation");
+    GrMatConst texel = GrMatConstDefineVector("ScreenDimsInv");
+    GrMatConst tint = GrMatConstDefineVector("PostProcTintColor");
+    GrMatConst tintComplement = GrMatConstDefineVector("PostProcTintColorComp");
+    GrMatConst transfer = GrMatConstDefineVector("TransferAmount");
 };
 
 class PostProc
@@ -381,7 +381,7 @@ private:
     void AddGlowQuad(std::vector<HGrModel>& scene);
     void MakeGlowQuad();
 
-    void SetConstant(uint32_t constant, const GrVector4& value) { GrDeviceSetConstant(nullptr, constant, value); }
+    void SetConstant(GrMatConst constant, const GrVector4& value) { GrDeviceSetConstant(nullptr, constant, value); }
     void SetTexel(Target source);
     void Draw(const Pass& pass, Target to, Target from, Target second = BACK_BUFFER);
     void Blur();
@@ -648,7 +648,7 @@ void PostProc::MakeGlowQuad()
     GrMatLayer layer;
     layer.texture = GrBuildColorTexture(0xFFFFFFFF);
     layer.operation = GR_OP_MULTIPLY_TWICE;
-    layer.flags = GR_LAYER_ALPHA_13 | GR_LAYER_COLOR_A | GR_LAYER_ALPHA_A;
+    layer.flags = GR_LAYER_INPUT_MULTIPLIED | GR_LAYER_PART_COLOR | GR_LAYER_PART_ALPHA;
     const HGrMaterial material = GrMaterialCreate({&layer, 1}, GR_MATERIAL_OVERLAY, SORT_ORDER);
     m_glowQuad = GrBuildQuadModel(SCREEN, GrBuildTexture::ONCE, 0, material);
     HandleCloseSafe(layer.texture);
