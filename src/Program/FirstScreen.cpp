@@ -101,7 +101,7 @@ public:
             GrModelSetTransform(model, 0);
 
         std::vector<HGrModel> models = {m_plain.get(), m_base.get(), m_column.get(), m_block.get()};
-        GrModelBindCurrentViewMany({models.Data(), models.Count()});
+        GrModelBindCurrentViewMany(models);
         GrDeviceSetFog(nullptr, SKY, FOG_START, FOG_END);
         PostProcRender(models, nullptr, true, SKY);
     }

@@ -33,7 +33,7 @@ enum Layer : uint32_t
     SPARE = 3,     // nothing is in it
     LAYERS = 4
 };
-constexpr uint32_t BLENDS[] = {GR_OP_ADD_BY_ALPHA, GR_OP_ADD_BY_ALPHA, GR_OP_BLEND, GR_OP_ADD_BY_ALPHA};
+constexpr GrLayerOp BLENDS[] = {GR_OP_ADD_BY_ALPHA, GR_OP_ADD_BY_ALPHA, GR_OP_BLEND, GR_OP_ADD_BY_ALPHA};
 
 constexpr uint32_t PALETTES[2][6] = {{0xFF10F7FF, 0xFF0096E9, 0xFF00D3FF, 0xFFEE4500, 0xFFC82900, 0xFFF79E00},
                                      {0xFF21875A, 0xFF07FFE6, 0xFF4CC83F, 0xFF298906, 0xFF2CB983, 0xFFA36990}};
@@ -287,7 +287,8 @@ OwnedFireworks EnvFireworksCreate(const EnvFireworksLook& look)
         sets.push_back(show->sets[i].get());
         const Owned<HGrTexture> texture(look.textures[i] ? GrTextureLoad(look.textures[i])
                                                          : GrBuildColorTexture(WHITE));
-        const GrMatLayer layer = {texture.get(), BLENDS[i], GR_LAYER_ALPHA_13 | GR_LAYER_COLOR_B | GR_LAYER_ALPHA_B};
+        const GrMatLayer layer = {texture.get(), BLENDS[i],
+                                  GR_LAYER_INPUT_MULTIPLIED | GR_LAYER_LIGHT_COLOR | GR_LAYER_LIGHT_ALPHA};
         materials.emplace_back(GrMaterialCreate(std::span(&layer, 1), ENV_SKY_MATERIAL, SORT_ORDER));
         lent.push_back(materials.back().get());
     }

@@ -106,7 +106,7 @@ void SetRect(MapOverlay& overlay, Rect rect)
 void MakeMaterial(MapOverlay& overlay)
 {
     constexpr uint32_t placed = GR_LAYER_CLAMP_U | GR_LAYER_CLAMP_V | GR_LAYER_TRANSFORM;
-    constexpr uint32_t tinted = GR_LAYER_COLOR_A | GR_LAYER_ALPHA_A | GR_LAYER_ALPHA_13;
+    constexpr uint32_t tinted = GR_LAYER_PART_COLOR | GR_LAYER_PART_ALPHA | GR_LAYER_INPUT_MULTIPLIED;
     constexpr int32_t asTheCameraSeesIt = -1;     // the geosets have no texture coordinates
     std::vector<GrMatLayer> layers;
     for (const Layer& layer : overlay.layers)
