@@ -100,8 +100,8 @@ public:
         for (HGrModel model : {m_base.get(), m_column.get(), m_block.get()})
             GrModelSetTransform(model, 0);
 
-        Array<HGrModel> models = {m_plain.get(), m_base.get(), m_column.get(), m_block.get()};
-        GrModelBindCurrentViewMany({models.Data(), models.Count()});
+        std::vector<HGrModel> models = {m_plain.get(), m_base.get(), m_column.get(), m_block.get()};
+        GrModelBindCurrentViewMany(models);
         GrDeviceSetFog(nullptr, SKY, FOG_START, FOG_END);
         PostProcRender(models, nullptr, true, SKY);
     }

@@ -200,7 +200,7 @@ TEST_F(Scene, BrightPlacesGlow)
     PostProcEnable();
     PostProcSetBase(PostProcMode::NORMAL, GLOW);
     PostProcUpdate(0.1f);
-    Array<HGrModel> none;
+    std::vector<HGrModel> none;
     for (int frame = 0; frame < 2; ++frame)
     {
         PostProcRender(none, nullptr, true, 0xFF80C040);

@@ -188,7 +188,7 @@ public:
 
     void Draw(HGrDevice, float seconds) override
     {
-        Array<HGrModel> scene = {m_column.Move(seconds)};
+        std::vector<HGrModel> scene = {m_column.Move(seconds)};
         PostProcUpdate(seconds);
         PostProcRender(scene, nullptr, true, 0xFF203040);
     }

@@ -20,7 +20,7 @@ static void Start(Terrain& terrain)
         return;
     terrain.look.reset(new TerrainTextures{TrnPrefGet(TrnPref::DETAIL), nullptr});
     Owned<HGrTexture> white(GrBuildColorTexture(0xFFFFFFFF));
-    GrMatLayer layer = {white.get(), GR_OP_REPLACE, GR_LAYER_COLOR_B | GR_LAYER_ALPHA_13, 0, 0};
+    GrMatLayer layer = {white.get(), GR_OP_REPLACE, GR_LAYER_LIGHT_COLOR | GR_LAYER_INPUT_MULTIPLIED, 0, 0};
     terrain.look->plain.reset(GrMaterialCreate({&layer, 1}));
 }
 
