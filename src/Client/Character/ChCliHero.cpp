@@ -1,5 +1,5 @@
 // Not built yet.
-#include "Client/Character/ChCli.h"
+#include "Client/Character/ChCliInt.h"
 
 std::span<const HeroActive> CharCliHeroEnumActive()
 {
@@ -41,5 +41,9 @@ void CharCliMercenarySet(HeroId, PlayerId)
 }
 
 void CharCliMercenaryClear(HeroId)
+{
+}
+
+void HeroAgentRemove(AgentId)
 {
 }

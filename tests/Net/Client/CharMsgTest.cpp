@@ -79,7 +79,7 @@ TEST_F(CharMsg, RequestsArriveAsTheyWereMeant)
     EXPECT_EQ(walk.way.y, 4);
 
     const auto drawing = Sent<47>([] { CharMsgSend47(1, std::array{MsgCell{-1, 2}}); });
-    EXPECT_EQ(All(drawing.points), std::vector{(MsgCell{-1, 2})});
+    EXPECT_EQ(All(drawing.cells), std::vector{(MsgCell{-1, 2})});
 
     const auto service = Sent<56>([] { CharMsgSend56(5, 1000, Numbers(2)); });
     EXPECT_EQ(service.value, 1000u);

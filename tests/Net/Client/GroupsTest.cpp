@@ -111,8 +111,8 @@ TEST(CharMsgRead, MakesOneThingOfSeveralMessages)
     // Both numbers of a point come with their signs.
     In::CompassPing ping{};
     const uint32_t word = 0xFFFF0001;
-    std::memcpy(static_cast<void*>(&ping.point), &word, sizeof word);
-    EXPECT_EQ(ping.point, (MsgCell{1, -1}));
+    std::memcpy(static_cast<void*>(&ping.cell), &word, sizeof word);
+    EXPECT_EQ(ping.cell, (MsgCell{1, -1}));
 }
 
 TEST(TextPieces, JoinsWhatBelongsTogether)

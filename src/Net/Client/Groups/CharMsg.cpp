@@ -105,7 +105,7 @@ void CharMsgSend16(AgentId agent, std::span<const uint32_t> attributes, std::spa
 void CharMsgSend47(uint32_t stroke, std::span<const MsgCell> points)
 {
     Out::CompassDraw out{.stroke = stroke};
-    if (out.points.Assign(points))
+    if (out.cells.Assign(points))
         GameSend(out);
 }
 
