@@ -7,6 +7,7 @@
 #include "Client/Item/ItCli.h"
 #include "Client/Mission/MsCli.h"
 #include "Client/Party/PyCli.h"
+#include "Platform/Pref/PrApi.h"
 
 namespace
 {
@@ -119,4 +120,9 @@ void ClientFillServices()
     Fill(model.isInTown, MODEL.isInTown);
     if (!g_avServices.getName)
         g_avServices = VIEW;
+    Fill(
+        g_prServices.sendCharacterPrefs,
+        +[](uint32_t size, const void* data) {
+            CharCliStorePrefBlob({static_cast<const uint8_t*>(data), size});
+        });
 }

@@ -119,6 +119,10 @@ protected:
         return message;
     }
     static bool IsAnythingSent() { return !s_sent.empty(); }
+    static void ForgetSent() { s_sent.clear(); }
+
+    // All messages that the client knows.
+    MsgChannel& Channel() const { return *m_channel; }
 
     // The player comes to a map: 0 is a town, 1 a place where one fights.
     void Enter(uint32_t kind, PlayerId player = PlayerId(1), MapId map = MapId(2))

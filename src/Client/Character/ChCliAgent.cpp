@@ -9,3 +9,7 @@ AgMade CharAgentCreate(AgentId, DefinitionId)
 {
     return {};
 }
+
+void CharAgentStop(CharAgentRecord&)
+{
+}

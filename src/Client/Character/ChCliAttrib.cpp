@@ -220,8 +220,14 @@ void AttribUpdateAgent(AgentId agent)
     AttribRecord* record = Find(agent);
     if (!record)
         return;
-    for (AttribEntry& entry : record->entries)
+    for (size_t i = 0; i < record->entries.Count(); ++i)
+    {
+        AttribEntry& entry = record->entries.begin()[i];
+        const int32_t cost = entry.cost;
         UpdateCosts(*record, entry);
+        if (const AttribEntry changed = entry; changed.cost != cost)
+            GamePost(AttributeChanged{agent, &changed});
+    }
     UpdateList(*record);
 }
 

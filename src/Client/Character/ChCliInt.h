@@ -208,6 +208,7 @@ struct CharTexts
     std::optional<CharCliNamedValues> namedValues;
     TextPieces chat, dialog;
 };
+constexpr uint32_t VENDOR_LIST_B = 2;     // as VendorListAdd names it; all others are A
 struct CharVendor
 {
     Array<uint32_t> listA, listB;
@@ -239,6 +240,7 @@ struct CharAgentRecord : AgRecord, AgTimerNode
 };
 AgMade CharAgentCreate(AgentId agent, DefinitionId definition);
 CharAgentRecord* CharAgentFind(AgentId agent);     // null for what is no character
+void CharAgentStop(CharAgentRecord& record);
 
 // --- The state ---
 
@@ -317,8 +319,13 @@ bool ProfessionHas(AgentId agent, uint32_t profession);
 bool ProfessionIsForMatches(AgentId agent);
 void AttribUpdateAgent(AgentId agent);     // its professions have changed
 
-void PetRemoveIfAny(AgentId agent);
+// Heroes come in three messages; those that are offered have fewer fields.
+HeroData CharReadHero(const In::HeroDataAdd& in);
+HeroData CharReadHero(const In::MercenaryDataAdd& in);
+HeroData CharReadHero(const In::HeroOffer::Entry& in);
+
 void HeroAgentRemove(AgentId agent);
+void PetRemoveIfAny(AgentId agent);
 
 // Two decisions about somebody, for whoever has the facts.
 Allegiance CharRelationOf(uint32_t ownTag, uint32_t tag, bool isPlayer, uint32_t definitionFlags);
