@@ -60,7 +60,7 @@ constexpr FileId GRASS{405000}, STONE{405001}, GOLD{405002};
 Owned<HGrMaterial> MakeLitMaterial(FileId file)
 {
     const Owned<HGrTexture> texture(GrTextureLoad(file));
-    const GrMatLayer layer = {texture.get(), GR_OP_REPLACE, GR_LAYER_ALPHA_13 | GR_LAYER_COLOR_B};
+    const GrMatLayer layer = {texture.get(), GR_OP_REPLACE, GR_LAYER_LIT};
     return Owned<HGrMaterial>(GrMaterialCreate({&layer, 1}));
 }
 
@@ -100,8 +100,8 @@ public:
         for (HGrModel model : {m_base.get(), m_column.get(), m_block.get()})
             GrModelSetTransform(model, 0);
 
-        Array<HGrModel> models = {m_plain.get(), m_base.get(), m_column.get(), m_block.get()};
-        GrModelBindCurrentViewMany({models.Data(), models.Count()});
+        std::vector<HGrModel> models = {m_plain.get(), m_base.get(), m_column.get(), m_block.get()};
+        GrModelBindCurrentViewMany(models);
         GrDeviceSetFog(nullptr, SKY, FOG_START, FOG_END);
         PostProcRender(models, nullptr, true, SKY);
     }

@@ -36,3 +36,5 @@ std::unique_ptr<Scene> MakeWeapons();
 std::unique_ptr<Scene> MakeProfessions();
 std::unique_ptr<Scene> MakeFaces();
 std::unique_ptr<Scene> MakeEquipment();
+constexpr ImgSize GROUND_SIZE = {1000, 640};
+std::unique_ptr<Scene> MakeGround();
