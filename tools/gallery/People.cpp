@@ -163,6 +163,31 @@ public:
     }
 };
 
+// Each thing, and beside it the picture that stands for it far away.
+class Impostors : public Country
+{
+public:
+    Impostors() : Country({0, -1250, -420}, {0, 0, -110})
+    {
+        constexpr struct
+        {
+            FileId file;
+            float x, y, width;
+        } THINGS[] = {{PERSON, -330, -420, 60}, {SCHOLAR, -170, -420, 60}, {WOLF, -10, -420, 60},
+                      {BEAR, 130, -420, 70},    {ROCK, 270, -420, 90},     {PINE, -420, 250, 170},
+                      {TREE, 0, 250, 230},      {HOUSE, 400, 420, 300}};
+        ModelImpostorsCreate();
+        for (const auto& [file, x, y, width] : THINGS)
+        {
+            Add(file, {x, y, 0}, TO_EYE);
+            const Vec3 place = {x + width, y, 0};
+            const HModel far = Place(ModelCreate(file, place, MODEL_READY_AT_ONCE), place, TO_EYE, STAND, 0);
+            ModelSetImpostorDistance(far, 1);
+        }
+    }
+    ~Impostors() override { ModelImpostorsRelease(); }
+};
+
 // Weapons as large as they are, held up.
 class Weapons : public Country
 {
@@ -316,6 +341,11 @@ std::unique_ptr<Scene> MakeMoves()
 std::unique_ptr<Scene> MakePlaces()
 {
     return std::make_unique<Places>();
+}
+
+std::unique_ptr<Scene> MakeImpostors()
+{
+    return std::make_unique<Impostors>();
 }
 
 std::unique_ptr<Scene> MakeWeapons()
