@@ -188,6 +188,33 @@ public:
     ~Impostors() override { ModelImpostorsRelease(); }
 };
 
+// What those see who make content: how large textures are and how much there is to draw, then all that no player sees.
+class Displays : public Country
+{
+public:
+    Displays() : Country({0, -640, -200}, {0, 0, -50})
+    {
+        using enum ModelDiagnosticDisplay;
+        constexpr struct
+        {
+            FileId file;
+            ModelDiagnosticDisplay display;
+        } THINGS[] = {{ROCK, OBSTACLES}, {CHEST, WALLS},     {ROCK, WALLS_AND_OBSTACLES},
+                      {CHEST, OUTLINE},  {PERSON, NORMALS},  {PERSON, SKIN},
+                      {WOLF, BODY},      {GUARD, SELECTION}, {SMITH, MARKERS}};
+        float x = -220;
+        for (const ModelMaterialDisplay display :
+             {ModelMaterialDisplay::TEXTURE_LEVELS, ModelMaterialDisplay::COMPLEXITY})
+            ModelSetMaterialDisplay(Add(PERSON, {x += 80, -170, 0}, TO_EYE), display);
+        for (const auto& [file, display] : THINGS)
+        {
+            const bool isFar = display <= OUTLINE;
+            x = display == OBSTACLES ? -260 : display == NORMALS ? -60 : x;
+            ModelSetDiagnosticDisplay(Add(file, {x += isFar ? 110 : 70, isFar ? 60.0f : -170.0f, 0}, TO_EYE), display);
+        }
+    }
+};
+
 // Weapons as large as they are, held up.
 class Weapons : public Country
 {
@@ -346,6 +373,11 @@ std::unique_ptr<Scene> MakePlaces()
 std::unique_ptr<Scene> MakeImpostors()
 {
     return std::make_unique<Impostors>();
+}
+
+std::unique_ptr<Scene> MakeDisplays()
+{
+    return std::make_unique<Displays>();
 }
 
 std::unique_ptr<Scene> MakeWeapons()

@@ -713,6 +713,7 @@ std::span<const SceneEntry> AllScenes()
         {"weapons", MakeWithArchive<MakeWeapons>, PEOPLE_SIZE},
         {"places", MakeWithArchive<MakePlaces>, PEOPLE_SIZE},
         {"impostors", MakeWithArchive<MakeImpostors>, PEOPLE_SIZE},
+        {"displays", MakeWithArchive<MakeDisplays>, PEOPLE_SIZE},
     };
     return SCENES;
 }
