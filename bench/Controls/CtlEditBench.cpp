@@ -1,9 +1,8 @@
 // A character typed into a long text, up to the new picture, beside measuring that text once.
 
 #include "Engine/Controls/CtlEdit.h"
-#include "Graphics/Core/DdiRecorder.h"
 #include "Graphics/Core/EvtGr.h"
-#include "Graphics/Core/GrDev.h"
+#include "Support/BenchDevice.h"
 #include "Support/Figure.h"
 #include "Ui/Frame/FrInt.h"
 
@@ -59,12 +58,8 @@ void Compare(const char* name, uint32_t style)
 
 BENCH(TypedCharacter)
 {
-    DdiRecorder layer;
-    layer.keepsPackets = false;
-    const Owned<HGrDevice> device(GrDeviceCreate(GrApi::DIRECT3D_9, 0));
-    GrDeviceSelectSettingBank(device.get(), GrBank::WINDOWED);
-    GrDeviceApplySettings(device.get());
-    FrInit(device.get());
+    const BenchDevice device;
+    FrInit(device.device.get());
     FrSetScreenSize({1920, 1080});
     Compare("a character typed into 20,000 on one line, against measuring them", 0);
     Compare("a character typed into 20,000 on many lines, against measuring them", CTL_EDIT_LINES);

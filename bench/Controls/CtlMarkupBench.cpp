@@ -1,14 +1,11 @@
 // A long text with many tags, measured and drawn, beside the same text without them.
 
-#include "../../tools/texts/TextRecordWriter.h"
-#include "Base/rtl/Prop.h"
 #include "Engine/Controls/CtlText.h"
 #include "Engine/Controls/CtlTextMl.h"
-#include "Graphics/Core/DdiRecorder.h"
 #include "Graphics/Core/EvtGr.h"
-#include "Graphics/Core/GrDev.h"
+#include "Support/BenchDevice.h"
+#include "Support/BenchText.h"
 #include "Support/Figure.h"
-#include "Text/TextInt.h"
 #include "Ui/Frame/FrInt.h"
 
 #include <string>
@@ -43,19 +40,6 @@ Texts MakeTexts()
     return texts;
 }
 
-// The text service of the benchmark has this one text.
-void SetText(std::u16string_view text)
-{
-    static constexpr const char16_t* NO_FILE[] = {u"C:\\none"};
-    PropSetSlot(PropSlot::TEXT, new TextContext);
-    TextSetLoadCallback(nullptr, 1);
-    TextSetGroupFiles(LANGUAGE_ENGLISH, NO_FILE);
-    const std::string file = TextWriteRecord(text);
-    TextCache& cache = PropGet<TextContext>(PropSlot::TEXT)->cache;
-    TextCacheStoreFile(cache, cache.groups[LANGUAGE_ENGLISH].files[0],
-                       {reinterpret_cast<const uint8_t*>(file.data()), file.size()});
-}
-
 // As whoever places a text does it: asks for its height first.
 auto MakeWork(FrameId text)
 {
@@ -73,15 +57,11 @@ auto MakeWork(FrameId text)
 
 BENCH(Markup)
 {
-    DdiRecorder layer;
-    layer.keepsPackets = false;
-    const Owned<HGrDevice> device(GrDeviceCreate(GrApi::DIRECT3D_9, 0));
-    GrDeviceSelectSettingBank(device.get(), GrBank::WINDOWED);
-    GrDeviceApplySettings(device.get());
-    FrInit(device.get());
+    const BenchDevice device;
+    FrInit(device.device.get());
     FrSetScreenSize({1920, 1080});
     const Texts texts = MakeTexts();
-    SetText(texts.marked);
+    BenchSetText(texts.marked);
     const FrameId marked = FrCreate(FR_ROOT, {.proc = &CtlTextMlProc, .parameter = TextId{0}}),
                   plain = FrCreate(FR_ROOT, {.proc = &CtlTextProc});
     CtlTextSetTextMarked(plain, texts.plain.c_str());

@@ -107,7 +107,7 @@ void ComputeMixMode()
 void ComputeVoices()
 {
     const uint32_t wanted = SndGetQualityLevel().voices;
-    s_state.voices = s_mixMode == SndMixMode::HARDWARE ? std::min(SndGetDevice()->GetHw3dChannels(), wanted)
+    s_state.voices = s_mixMode == SndMixMode::HARDWARE ? std::clamp(SndGetDevice()->GetHw3dChannels(), 1u, wanted)
                      : s_mixMode == SndMixMode::MIXED  ? VOICES_OF_FEW
                                                        : wanted;
 }

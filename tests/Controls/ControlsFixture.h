@@ -38,6 +38,20 @@ public:
 inline constexpr FrRow<ControlsWindow> CONTROLS_WINDOW_ROWS[] = {FrOn<FrNotifyMsg, &ControlsWindow::Hear>};
 inline constinit const FrClass CONTROLS_WINDOW = {.rows = CONTROLS_WINDOW_ROWS, .base = &CtlDefProc};
 
+// Needs the room that its parameter tells, an FrArea.
+class SizedFrame : public CtlInstance
+{
+public:
+    void Create(const FrCreateMsg& in) { m_needed = in.Get<FrArea>(); }
+    void Measure(FrMeasureMsg& in) { in.needed = m_needed; }
+
+private:
+    FrArea m_needed;
+};
+inline constexpr FrRow<SizedFrame> SIZED_ROWS[] = {FrOn<FrCreateMsg, &SizedFrame::Create>,
+                                                   FrOn<FrMeasureMsg, &SizedFrame::Measure>};
+inline constinit const FrClass SIZED_FRAME = {.rows = SIZED_ROWS};
+
 class ControlsTest : public TextTest
 {
 protected:
@@ -45,7 +59,7 @@ protected:
     {
         FrCreateRoot();
         FrSetScreenSize({SIDE, SIDE});
-        SetTexts(LANGUAGE_ENGLISH, {u"Bridge", u"Valley"});
+        SetTexts(LANGUAGE_ENGLISH, {u"Bridge", u"Valley", u"Castle", u"Bay", u"", u"", u"", u"", u"%str1%"});
         SetTexts(LANGUAGE_GERMAN, {});
         m_window = FrCreate(FR_ROOT, {.proc = &CONTROLS_WINDOW, .style = FR_STYLE_FILL});
         FrLayoutPending();

@@ -2,6 +2,8 @@
 
 #include "Controls/ControlsFixture.h"
 #include "Controls/PaintedParts.h"
+#include "Engine/Controls/CtlProgress.h"
+#include "Engine/Controls/CtlSlider.h"
 
 #include <random>
 
@@ -263,4 +265,38 @@ TEST_F(CtlScrollTest, StaysInItsRangeWhateverItIsTold)
         ASSERT_GE(thumb.y0, WIDE - 1e-3f);
         ASSERT_LE(thumb.y1, 100 - WIDE + 1e-3f);
     }
+}
+
+// Whatever slides may end while it tells something.
+TEST_F(CtlScrollTest, TheirOwnersMayEndThemAtAnyTime)
+{
+    constexpr Rect PLACE = {0, 0, 20, 100};
+    constexpr CtlSliderRange RANGE = {0, 100};
+    for (const FrClass* proc : {&CtlScrollProc, &CtlSliderProc, &CtlProgressProc})
+        for (uint32_t fatal = 1; fatal <= 12; ++fatal)
+        {
+            const FrameId control = Add(*proc, PLACE, CTL_SLIDER_UPRIGHT * (proc == &CtlSliderProc), RANGE);
+            uint32_t notes = 0;
+            ControlsWindow::s_onNote = [&](const FrNotifyMsg& in)
+            {
+                if (++notes == fatal)
+                    FrDestroy(in.frame);
+            };
+            FrSendMessage(control, CtlScrollRangeMsg{0, 99});
+            FrSendMessage(control, CtlScrollSlideMsg{50});
+            FrSendMessage(control, CtlProgressRateMsg{1000});
+            for (const float y : {5.0f, 95.0f, 50.0f})
+            {
+                FrBroadcast(FrTickMsg{0.05f});
+                Move(10, y);
+                Down();
+                FrTimerAdvance(0.6f);
+                Move(10, y + 20);
+                FrTimerAdvance(0.2f);
+                Up();
+                FrSendMessage(control, FrKeyDownMsg{{KEY_UP}});
+            }
+            EXPECT_EQ(FrIsValid(control), notes < fatal);
+            FrDestroy(control);
+        }
 }

@@ -52,20 +52,20 @@ TEST(FrMesh, QuadsRunFromTexelToTexel)
 TEST(FrMesh, NineSlicesKeepTheirBorders)
 {
     // A texture of 32 x 32, cut 8 from the left, 4 from below, 10 from the right and 6 from above.
-    constexpr float HALF = 0.5f / 32, INNER = 1 - 2 * HALF;
+    constexpr float HALF = 0.5f / 32, LAST = 1 + HALF;     // beyond the last pixel
     const Rect borders = {8, 4, 10, 6};
-    const std::array panel = FrMeshNineSlice({100, 200, 300, 260}, borders, {32, 32});
+    const std::array panel = FrMeshNineSlice({100, 200, 300, 260}, borders, {32, 32}, 1);
     ExpectAxis(Columns(panel, X), {100, 108, 290, 300});
     ExpectAxis(Rows(panel, Y), {200, 204, 254, 260});
-    ExpectAxis(Columns(panel, U), {HALF, HALF + INNER * 8 / 32, HALF + INNER * 22 / 32, 1 - HALF});
-    ExpectAxis(Rows(panel, V), {1 - HALF, HALF + INNER * 28 / 32, HALF + INNER * 6 / 32, HALF});
+    ExpectAxis(Columns(panel, U), {HALF, HALF + 8.0f / 32, LAST - 10.0f / 32, LAST});
+    ExpectAxis(Rows(panel, V), {LAST, LAST - 4.0f / 32, HALF + 6.0f / 32, HALF});
 
     // Too narrow for both borders: they are cut where they meet.
-    const std::array narrow = FrMeshNineSlice({0, 0, 9, 60}, borders, {32, 32});
+    const std::array narrow = FrMeshNineSlice({0, 0, 9, 60}, borders, {32, 32}, 1);
     ExpectAxis(Columns(narrow, X), {0, 4, 4, 9});
-    ExpectAxis(Columns(narrow, U), {HALF, HALF + INNER * 4 / 32, HALF + INNER * 27 / 32, 1 - HALF});
+    ExpectAxis(Columns(narrow, U), {HALF, HALF + 4.0f / 32, LAST - 5.0f / 32, LAST});
 
-    const std::array turned = FrMeshNineSlice({300, 0, 100, 60}, borders, {32, 32});
+    const std::array turned = FrMeshNineSlice({300, 0, 100, 60}, borders, {32, 32}, 1);
     ExpectAxis(Columns(turned, X), {300, 292, 110, 100});
 }
 

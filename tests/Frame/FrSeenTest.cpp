@@ -1,8 +1,10 @@
 // Frames on the real layer: what the user sees at a place is what the mouse meets there.
 
+#include "../../tools/font/GlyphWriter.h"
 #include "Frame/SeenFixture.h"
 #include "Graphics/Core/GrBuild.h"
 #include "Graphics/Core/GrTex.h"
+#include "Support/TestRoot.h"
 
 #include <random>
 #include <string>
@@ -146,4 +148,38 @@ TEST_F(FrSeen, WhatIsSeenIsWhatIsHit)
         FrDestroyChildren(FR_ROOT);
     }
     EXPECT_GT(hits, TREES * PICTURES * POINTS / 6);
+}
+
+// Else what clips its children cuts the last sign.
+TEST_F(FrSeen, TextFillsJustTheRoomThatItNeeds)
+{
+    struct Writer : CtlInstance
+    {
+        void Build(const FrBuildMsg& in) { FrContentAddText(Frame(), {.text = u"000", .rect = in.rect}); }
+    };
+    static constexpr FrRow<Writer> ROWS[] = {FrOn<FrBuildMsg, &Writer::Build>};
+    static constinit const FrClass WRITER = {.rows = ROWS};
+
+    // A zero is a full box.
+    constexpr uint32_t SIDE = 6, CELL = 14, X = 90;
+    const TestRoot root;
+    GlyphWriter writer;
+    writer.Write({0, SIDE, SIDE, std::vector<uint8_t>(SIDE * SIDE, 15)});
+    root.Write("digits", std::string(writer.Bytes().begin(), writer.Bytes().end()));
+    const FrFontRange ranges[] = {{u'0', u'0' + 1, u"C:\\digits"}};
+    FrFontDefine(0, 0, 0, {0, CELL, CELL, ranges});
+
+    const FrameId frame = FrCreate(FR_ROOT, {.proc = &WRITER});
+    FrSetPlacement(frame, {X * FrGetPixelSize(), 0, 400, 400});
+    const std::vector<uint32_t> pixels = Draw();
+    uint32_t first = SCREEN.width, last = 0;
+    for (uint32_t i = 0; i < pixels.size(); ++i)
+        if (pixels[i] & 0xFFFFFF)
+        {
+            first = std::min(first, i % SCREEN.width);
+            last = std::max(last, i % SCREEN.width);
+        }
+    EXPECT_EQ(first, X);
+    EXPECT_EQ(last, X + 3 * SIDE - 1);
+    FrFontRelease();
 }

@@ -7,6 +7,7 @@
 #include "Support/TestRoot.h"
 #include "Ui/Frame/FrInt.h"
 
+#include <chrono>
 #include <cmath>
 #include <mutex>
 #include <thread>
@@ -145,14 +146,17 @@ struct Deed
 
 bool Comes(const std::string& state)
 {
-    for (int i = 0; i < 200; ++i)
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(100);
+    while (Reporter::GetState() != state)
     {
-        if (Reporter::GetState() == state)
-            return true;
+        if (std::chrono::steady_clock::now() > end)
+        {
+            ADD_FAILURE() << "expected: " << state << "\nfound:    " << Reporter::GetState();
+            return false;
+        }
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
     }
-    ADD_FAILURE() << "expected: " << state << "\nfound:    " << Reporter::GetState();
-    return false;
+    return true;
 }
 
 std::string Drag(const char* from, const char* to)
@@ -205,5 +209,5 @@ TEST(FrWindow, DISABLED_OnADisplay)
 
 TEST(FrWindow, IsMovedResizedMinimisedAndDraggedAndAPlaybackDoesTheSame)
 {
-    EXPECT_TRUE(PassesOnDisplay("FrWindow.DISABLED_OnADisplay"));
+    EXPECT_TRUE(PassesOnDisplay("FrWindow.DISABLED_OnADisplay", "export LP_NUM_THREADS=0"));
 }

@@ -10,7 +10,7 @@
 class SeenFixture : public FrameFixture
 {
 protected:
-    static constexpr ImgSize SCREEN = {800, 600};
+    static constexpr ImgSize SCREEN = {1024, 768};     // a unit for each pixel
 
     void SetUp() override
     {

@@ -1,32 +1,12 @@
 #include "Ui/Controls/UiCtlProgress.h"
 
-#include "Base/rtl/File.h"
-#include "Controls/ControlsFixture.h"
-#include "Platform/Exe/ExeThread.h"
+#include "GameControls/SkinsFixture.h"
 #include "Support/Allocations.h"
-#include "Support/TestRoot.h"
 #include "Ui/Controls/UiCtlAnimSelection.h"
 
 namespace
 {
-// Pictures that are missing in the archive are transparent.
-class EmptyArchive
-{
-protected:
-    EmptyArchive() { FileSetDefaultArchive(m_archive.get()); }
-    ~EmptyArchive()
-    {
-        FileSetDefaultArchive(nullptr);
-        m_archive.reset();
-        ExeShutdown();
-    }
-
-private:
-    TestRoot m_root;
-    Owned<HArchive> m_archive{FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ | FILE_ACCESS_WRITE)};
-};
-
-class UiCtlProgressTest : EmptyArchive, public ControlsTest
+class UiCtlProgressTest : public SkinsTest
 {
 protected:
     static constexpr Rect PLACE = {0, 0, 200, 30};

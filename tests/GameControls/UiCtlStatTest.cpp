@@ -1,10 +1,11 @@
 #include "Ui/Controls/UiCtlStat.h"
 
-#include "Controls/ControlsFixture.h"
 #include "Engine/Controls/CtlBtn.h"
+#include "GameControls/SkinsFixture.h"
+#include "Ui/Controls/UiCtlGroupHeader.h"
 #include "Ui/Controls/UiCtlTextShy.h"
 
-using UiCtlStatTest = ControlsTest;
+using UiCtlStatTest = SkinsTest;
 
 TEST_F(UiCtlStatTest, NumbersShowTheirSign)
 {
@@ -23,8 +24,25 @@ TEST_F(UiCtlStatTest, NumbersShowTheirSign)
     EXPECT_EQ(textOf(LEAST), u"-2.147.483.648");
 }
 
+TEST_F(UiCtlStatTest, AGroupIsOpenedByItsName)
+{
+    const FrameId header = Add(UiCtlGroupHeaderProc, {0, 0, 200, 20}, 0, Coded(0));
+    EXPECT_EQ(std::u16string_view(FrSendMessage(header, UiCtlGroupHeaderGetNameMsg{}).name), u"Bridge");
+    const FrameId name = FrGetChild(header, 1);
+    TakeHeard();
+    for (const bool isOpen : {true, false})
+    {
+        FrNotifyParent(name, FrPressedNote{});
+        EXPECT_EQ(FrSendMessage(header, UiCtlGroupHeaderIsOpenMsg{}).isOpen, isOpen);
+        EXPECT_EQ(TakeHeard(), "0UiCtlGroupOpened");
+    }
+    FrSendMessage(header, UiCtlGroupHeaderOpenMsg{true});
+    EXPECT_EQ(TakeHeard(), "") << "its owner knows";
+}
+
 TEST_F(UiCtlStatTest, AShyTextComesWithTheMouse)
 {
+    Move(500, 500);
     const FrameId watched = Add(CtlBtnProc, {0, 0, 100, 100}), shy = Add(UiCtlTextShyProc, {200, 0, 300, 100});
     FrSendMessage(shy, UiCtlTextShyWatchMsg{FrGetChildId(watched)});
     const auto getAlpha = [](FrameId text)

@@ -104,6 +104,7 @@ void BuildIme(Board& board)
     {
         constexpr FrClause CLAUSES[] = {{3, 6, 2}, {7, 11, 1}};
         FrSetKeyFocus(edit);
+        EvtOsSetEditState({JAPANESE, STATE});     // which the sign tells
         FrSendMessage(edit, FrImeStateMsg{JAPANESE, STATE});
         FrSendMessage(edit, FrCompositionMsg{11, 7, true, false, u"An old mill", CLAUSES});
     };

@@ -42,7 +42,7 @@ struct CtlDropListLook
 {
     const FrClass* popup;
     float inset, extraWidth;
-    float gapBelow, gapAbove;     // between the control and the list, when that opens there
+    float gapBelow, gapAbove;     // how far up the list is moved when it opens there
 };
 FR_MESSAGE_LIKE(69, CtlDropListLookMsg, CtlDropListLook);
 

@@ -188,8 +188,8 @@ FrFlow CtlEditBox::Paint(FrPaintMsg& in)
 void CtlEditBox::DrawText(std::u16string_view text, const Rect& rect)
 {
     if (m_mask >> FR_LAYER_TEXT & 1 && !text.empty())
-        FrSendMessage(Frame(),
-                      CtlDrawTextMsg{{.text = text, .rect = rect, .flags = GetLayoutFlags()}, CtlGetState(Frame())});
+        FrSendMessage(Frame(), CtlDrawTextMsg{{.text = text, .rect = rect, .flags = GetLayoutFlags()},
+                                              CtlGetState(Frame()) | (IsHintShown() ? uint32_t{CTL_HINT} : 0)});
 }
 
 void CtlEditBox::PaintText(CtlDrawTextMsg& in)
@@ -542,18 +542,21 @@ void CtlEditBox::ShowReading(const FrReadingMsg& in)
                   CtlImeReadingMsg{{in.isHorizontal, in.count, in.selected, in.strings}});
 }
 
-// Both hang below the text, one beside the other.
+// Both hang below the text, one beside the other, or below it where there is no room.
 void CtlEditBox::PlaceImeWindows()
 {
     const FrArea area = GetArea();
-    float x = m_imeAnchor.x;
+    float next = m_imeAnchor.x, top = m_imeAnchor.y, bottom = top;
     for (const uint32_t id : {CTL_EDIT_READING, CTL_EDIT_CANDIDATES})
         if (const FrameId child = Child(id); child != FrameId{})
         {
             const FrArea size = FrMeasure(child);
-            x = std::max(std::min(x, area.width - size.width), 0.0f);
-            FrSetPosition(child, {x, m_imeAnchor.y - size.height});
-            x += size.width;
+            const float x = std::max(std::min(next, area.width - size.width), 0.0f);
+            if (x < next)
+                top = bottom;
+            FrSetPosition(child, {x, top - size.height});
+            next = x + size.width;
+            bottom = top - size.height;
         }
     if (!TakesIme())
         return;

@@ -15,7 +15,7 @@ struct CtlEditAutoCompleteLook
     const FrClass* entry;
     const FrClass* popup;
     float inset, extraWidth;
-    float gapAbove, gapBelow;     // between the text box and the list, when that opens there
+    float gapAbove, gapBelow;     // how far up the list is moved when it opens there
     float height;                 // at most
 };
 FR_MESSAGE_LIKE(77, CtlEditAutoCompleteLookMsg, CtlEditAutoCompleteLook);

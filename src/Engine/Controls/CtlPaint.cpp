@@ -10,7 +10,7 @@ void CtlPaintColor(FrameId frame, FrPaintMsg& in, uint32_t argb)
 void CtlPaintText(FrameId frame, CtlDrawTextMsg& in)
 {
     constexpr uint32_t GREY = 0xFF808080;
-    if (in.state & CTL_DISABLED)
+    if (in.state & (CTL_DISABLED | CTL_HINT))
         in.color = GREY;
     in.drawn = FrContentAddText(frame, in, in.layer);
 }

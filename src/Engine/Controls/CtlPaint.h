@@ -6,7 +6,7 @@
 // Answers the request with a quad in one colour.
 void CtlPaintColor(FrameId frame, FrPaintMsg& in, uint32_t argb);
 
-// Answers it with the text: grey when it is disabled, and in the request's own colour otherwise.
+// Answers it with the text: grey when it is disabled or a hint, and in the request's own colour otherwise.
 void CtlPaintText(FrameId frame, CtlDrawTextMsg& in);
 
 // Lines of text whose colour can change without their being drawn anew.

@@ -39,6 +39,7 @@ enum CtlState : uint32_t
     CTL_SELECTED = 0x8,
     CTL_FLASHING = 0x10,     // in its dim half
     CTL_READ_ONLY = 0x20,
+    CTL_HINT = 0x40,     // only says what belongs there
 
     CTL_DISABLED = 0x100,
     CTL_HOVERED = 0x200,
@@ -60,7 +61,7 @@ FR_MESSAGE_LIKE(73, CtlDrawTextMsg, FrTextLayoutRequest, uint32_t state = 0; Ctl
 
 // They are told:
 FR_MESSAGE(64, CtlDeselectMsg);
-FR_MESSAGE(65, CtlSelectMsg);
+FR_MESSAGE(65, CtlSelectMsg, bool isRefused = false;);
 
 // They tell:
 FR_MESSAGE(6, CtlItemBarred);     // it is selected, and can't be any longer

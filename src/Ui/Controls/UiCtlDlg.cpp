@@ -91,12 +91,7 @@ void AddCaption(FrameId frame, std::u16string_view text, const Rect& rect)
 class Dlg : public Sheet
 {
 public:
-    void UpdateEscape()
-    {
-        const bool closes = (Flags() & (UI_CTL_DLG_CLOSE | UI_CTL_DLG_NO_ESCAPE)) == UI_CTL_DLG_CLOSE &&
-                            !PrGetFlag(PR_FLAG_ESCAPE_KEEPS_WINDOWS);
-        (closes ? FrKeyBind : FrKeyUnbind)(Frame(), KEY_ESCAPE, 0);
-    }
+    void UpdateEscape() { UiCtlDlgUpdateEscape(Frame(), HasClose(), !(Flags() & UI_CTL_DLG_NO_ESCAPE)); }
     void ChangeFlag(const FlagChanged& in)
     {
         if (in.row == PR_FLAG_ESCAPE_KEEPS_WINDOWS)
@@ -422,3 +417,9 @@ constinit const FrClass UiCtlTipProc = {.rows = TIP_ROWS};
 constinit const FrClass UiCtlHintProc = {.rows = HINT_ROWS};
 constinit const FrClass UiCtlFrameArtProc = {.rows = FRAME_ART_ROWS};
 constinit const FrClass UiCtlFadeHoverProc = {.rows = FADE_HOVER_ROWS};
+
+void UiCtlDlgUpdateEscape(FrameId frame, bool hasClose, bool isAllowed)
+{
+    const bool closes = hasClose && isAllowed && !PrGetFlag(PR_FLAG_ESCAPE_KEEPS_WINDOWS);
+    (closes ? FrKeyBind : FrKeyUnbind)(frame, KEY_ESCAPE, 0);
+}

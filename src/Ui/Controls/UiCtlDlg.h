@@ -17,6 +17,10 @@ enum UiCtlDlgFlags : uint32_t
     UI_CTL_DLG_PALE = 0x80
 };
 
+// For windows without that class: they get Escape as a key that they have bound, unless the player wants it otherwise. To be
+// called again with FlagChanged.
+void UiCtlDlgUpdateEscape(FrameId frame, bool hasClose = true, bool isAllowed = true);
+
 // Of dialogs and tips. Transparent: none.
 FR_MESSAGE(0x7FFFFFFF, UiCtlBackColorMsg, uint32_t color;);
 

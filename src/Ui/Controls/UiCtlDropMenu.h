@@ -30,9 +30,8 @@ FR_MESSAGE(69, UiCtlDropMenuIconMsg, uint32_t icon;);
 FR_MESSAGE(6, UiCtlDropMenuOpened);     // add the entries now
 FR_MESSAGE(7, UiCtlDropMenuChosen, uint32_t value;);
 
-// An entry; the parameter is a UiCtlDropMenuEntry. Its icon is told when it lights up.
+// An entry; the parameter is a UiCtlDropMenuEntry. Its icon hears with UiCtlMenuToggleHoverMsg when it lights up.
 extern const FrClass UiCtlDropMenuEntryProc;
-FR_MESSAGE(64, UiCtlDropMenuLightMsg, bool isLit;);
 
 // A button with the states off and on. Tells CtlChecked.
 extern const FrClass UiCtlMenuToggleProc;

@@ -18,7 +18,7 @@ namespace
 constexpr uint32_t TEXT_COLOR = 0xFFF0F0F0, SELECTION_COLOR = 0x60A096DC;
 
 constexpr UiLook BACK[] = {{CTL_READ_ONLY, ART_ENTRY}, {CTL_FOCUSED, ART_ENTRY_ACTIVE}, {0, ART_ENTRY}};
-constexpr UiTextLook TEXT[] = {{CTL_DISABLED, 0xFFA0A0A0}, {0, TEXT_COLOR}};
+constexpr UiTextLook TEXT[] = {{CTL_DISABLED, 0xFFA0A0A0}, {CTL_HINT, 0xFF9BA3A8}, {0, TEXT_COLOR}};
 constexpr CtlEditWindowsMsg WINDOWS = {&UiCtlImeCandProc, &UiCtlImeReadingProc, &UiCtlScrollProc};
 constexpr UiAnswer ANSWERS[] = {WINDOWS};
 constexpr UiSkin SKIN = {.margins = Rect{6, 3, 6, 3}, .back = BACK, .text = TEXT, .answers = ANSWERS};

@@ -116,11 +116,21 @@ constexpr UiSkin PAGE = {.margins = Rect{8, 8, 8, 12}, .back = PAGE_BACK};
 // --- Sliders ---
 
 constexpr UiLook SLIDER_TRACK[] = {{CTL_DISABLED, ART_SLIDER_TRACK_OFF}, {0, ART_SLIDER_TRACK}};
+constexpr UiLook SLIDER_TRACK_UP[] = {{CTL_DISABLED, ART_SLIDER_TRACK_UP_OFF}, {0, ART_SLIDER_TRACK_UP}};
 constexpr UiLook SLIDER_THUMB[] = {{CTL_DISABLED, ART_SLIDER_THUMB_OFF}, {0, ART_SLIDER_THUMB}};
 constexpr UiPartLook SLIDER_PARTS[] = {{CTL_SLIDER_TRACK, SLIDER_TRACK}, {CTL_SLIDER_THUMB, SLIDER_THUMB}};
+constexpr UiPartLook SLIDER_PARTS_UP[] = {{CTL_SLIDER_TRACK, SLIDER_TRACK_UP}, {CTL_SLIDER_THUMB, SLIDER_THUMB}};
 constexpr CtlSliderLookMsg SLIDER_LOOK = {16, {32, 32}};
 constexpr UiAnswer SLIDER_ANSWERS[] = {SLIDER_LOOK};
 constexpr UiSkin SLIDER = {.parts = SLIDER_PARTS, .answers = SLIDER_ANSWERS};
+constexpr UiSkin SLIDER_UP = {.parts = SLIDER_PARTS_UP, .answers = SLIDER_ANSWERS};
+
+class Slider : public UiSkinned
+{
+protected:
+    const UiSkin& Skin() const override { return FrTestStyle(Frame(), CTL_SLIDER_UPRIGHT) ? SLIDER_UP : SLIDER; }
+};
+constexpr FrRow<Slider> SLIDER_ROWS[] = {FrRest<&UiSkinned::Answer>};
 }
 
 constinit const FrClass UiCtlListProc = {.rows = LIST_ROWS, .base = &CtlListProc};
@@ -130,4 +140,4 @@ constinit const FrClass UiCtlPageProc = {.rows = PAGES_ROWS, .base = &CtlPagePro
 constinit const FrClass UiCtlPagePageProc = {.rows = UiSkinRows<PAGE>};
 constinit const FrClass UiCtlViewProc = {.rows = UiSkinRows<VIEW>, .base = &CtlViewProc};
 constinit const FrClass UiCtlScrollProc = {.rows = SCROLL_ROWS, .base = &CtlScrollProc};
-constinit const FrClass UiCtlSliderSkinProc = {.rows = UiSkinRows<SLIDER>, .base = &CtlSliderProc};
+constinit const FrClass UiCtlSliderSkinProc = {.rows = SLIDER_ROWS, .base = &CtlSliderProc};

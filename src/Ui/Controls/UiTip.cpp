@@ -1,12 +1,45 @@
-// Not built yet.
 #include "Ui/Controls/UiTip.h"
 
-constinit const FrClass UiTipTextProc{};
+#include "Text/TextNames.h"
+#include "Ui/Controls/UiCtlDlg.h"
 
-void UiTipSetText(FrameId, CodedText, uint32_t)
+namespace
 {
+constexpr uint32_t TEXT = 0;     // the child
+
+class TipText : public CtlInstance
+{
+public:
+    void Create(const FrCreateMsg& in)
+    {
+        const FrameId text =
+            FrCreate(Frame(), {.id = TEXT, .proc = &CtlTextMlProc, .style = FR_STYLE_FILL | FR_STYLE_MEASURES});
+        FrSetMouseMask(text, 0, FR_MOUSE_ALL);
+        if (in.Text())
+            CtlTextMlSetText(text, in.Text());
+    }
+    void Measure(FrMeasureMsg& in)
+    {
+        const float most = FrTestStyle(Frame(), UI_TIP_NARROW) ? 200 : FrTestStyle(Frame(), UI_TIP_WIDE) ? 600 : 400;
+        in.needed = FrMeasure(Child(TEXT), {std::min(most, in.width), in.height});
+    }
+};
+
+constexpr FrRow<TipText> ROWS[] = {
+    FrOn<FrCreateMsg, &TipText::Create>,
+    FrOn<FrMeasureMsg, &TipText::Measure>,
+};
 }
 
-void UiTipShowText(FrameId, CodedText)
+constinit const FrClass UiTipTextProc = {.rows = ROWS, .base = &UiCtlTipProc};
+
+void UiTipSetText(FrameId frame, CodedText text, uint32_t style)
 {
+    if (ED_CHECK(text != nullptr))
+        FrTipSet(frame, &UiTipTextProc, text, style);
+}
+
+void UiTipShowText(FrameId tip, CodedText text)
+{
+    CtlTextMlSetText(FrGetChild(tip, TEXT), text ? text : CodedText(TEXT_EMPTY));
 }

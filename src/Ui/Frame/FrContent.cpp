@@ -1,6 +1,7 @@
 #include "Base/rtl/Log.h"
 #include "Graphics/Core/GrModel.h"
 #include "Ui/Frame/FrInt.h"
+#include "Ui/Frame/FrMesh.h"
 
 #include <bit>
 
@@ -53,7 +54,8 @@ bool IsSound(const FrTexture& texture)
 
 HGrModel FrContentAddModel(FrameId frame, HGrMaterial material, const Rect& rect, uint32_t layer, const Rect& texture)
 {
-    return Add(frame, layer, FrModelQuad(Snapped(rect), material, texture));
+    const Rect snapped = Snapped(rect);
+    return Add(frame, layer, FrModelQuad(snapped, material, FrMeshToPixelMiddles(texture, snapped, FrGetPixelSize())));
 }
 
 void FrContentAddModels(FrameId frame, std::span<const HGrModel> models, uint32_t layer)
@@ -66,7 +68,11 @@ void FrContentAddModels(FrameId frame, std::span<const HGrModel> models, uint32_
 HGrModel FrContentAddImageListCell(FrameId frame, HFrameImageList list, uint32_t cell, const Rect& rect, uint32_t layer)
 {
     const FrImageCell shown = FrImageListGetCell(list, cell);
-    return shown.material ? FrContentAddModel(frame, shown.material.get(), rect, layer, shown.texture) : nullptr;
+    if (!shown.material)
+        return nullptr;
+    const Rect snapped = Snapped(rect);
+    return Add(frame, layer,
+               FrModelQuad(snapped, shown.material.get(), FrMeshToLastPixel(shown.texture, snapped, FrGetPixelSize())));
 }
 
 HGrModel FrContentAddRect(FrameId frame, const Rect& rect, uint32_t argb, uint32_t layer, uint32_t pattern)

@@ -10,8 +10,10 @@ struct Cut
     float texture;     // in the direction of the place
 };
 
-// Both axes are cut alike. The rectangle may be turned around.
-std::array<Cut, 4> CutAxis(float from, float to, float nearBorder, float farBorder, float texels)
+// Both axes are cut alike. The rectangle may be turned around. A border shows a texel for each unit, from the middle of the
+// outermost one; beyond the far edge lies a pixel that isn't drawn.
+std::array<Cut, 4> CutAxis(float from, float to, float nearBorder, float farBorder, float texels, float nearPixel,
+                           float farPixel)
 {
     const float length = std::abs(to - from), direction = to < from ? -1.0f : 1.0f;
     if (nearBorder + farBorder > length)
@@ -19,14 +21,19 @@ std::array<Cut, 4> CutAxis(float from, float to, float nearBorder, float farBord
         nearBorder *= length / (nearBorder + farBorder);
         farBorder = length - nearBorder;
     }
-    const float half = 0.5f / texels;
-    const auto texture = [=](float fraction) { return half + (1 - 2 * half) * fraction; };
+    const float first = 0.5f - nearPixel, last = texels - 0.5f + farPixel;
     return {{
-        {from, texture(0)},
-        {from + direction * nearBorder, texture(nearBorder / texels)},
-        {to - direction * farBorder, texture(1 - farBorder / texels)},
-        {to, texture(1)},
+        {from, first / texels},
+        {from + direction * nearBorder, (first + nearBorder) / texels},
+        {to - direction * farBorder, (last - farBorder) / texels},
+        {to, last / texels},
     }};
+}
+
+// In one direction, with the pixels that the quad has there.
+float FarEnd(float from, float to, float pixels)
+{
+    return pixels > 1.5f ? from + (to - from) * pixels / (pixels - 1) : to;
 }
 }
 
@@ -48,10 +55,24 @@ Rect FrMeshTexels(ImgSize texture, const ImgRect& texels)
             last(texels.y1, texture.height)};
 }
 
-std::array<FrMeshVertex, 16> FrMeshNineSlice(const Rect& rect, const Rect& borders, ImgSize texture)
+Rect FrMeshToLastPixel(const Rect& texels, const Rect& rect, float pixel)
 {
-    const std::array columns = CutAxis(rect.x0, rect.x1, borders.x0, borders.x1, float(texture.width));
-    const std::array rows = CutAxis(rect.y0, rect.y1, borders.y0, borders.y1, float(texture.height));
+    return {texels.x0, texels.y0, FarEnd(texels.x0, texels.x1, std::abs(rect.x1 - rect.x0) / pixel),
+            FarEnd(texels.y0, texels.y1, std::abs(rect.y1 - rect.y0) / pixel)};
+}
+
+Rect FrMeshToPixelMiddles(const Rect& texture, const Rect& rect, float pixel)
+{
+    const float width = std::abs(rect.x1 - rect.x0), height = std::abs(rect.y1 - rect.y0);
+    const float x = width > 0 ? (texture.x1 - texture.x0) * pixel / width / 2 : 0;
+    const float y = height > 0 ? (texture.y1 - texture.y0) * pixel / height / 2 : 0;
+    return {texture.x0 + x, texture.y0 + y, texture.x1 + x, texture.y1 + y};
+}
+
+std::array<FrMeshVertex, 16> FrMeshNineSlice(const Rect& rect, const Rect& borders, ImgSize texture, float pixel)
+{
+    const std::array columns = CutAxis(rect.x0, rect.x1, borders.x0, borders.x1, float(texture.width), 0, pixel);
+    const std::array rows = CutAxis(rect.y0, rect.y1, borders.y0, borders.y1, float(texture.height), pixel, 0);
     std::array<FrMeshVertex, 16> vertices;
     for (size_t i = 0; i < vertices.size(); ++i)
     {

@@ -93,13 +93,15 @@ Owned<HGrModel> FrModelQuad(const Rect& rect, HGrMaterial material, const Rect& 
 Owned<HGrModel> FrModelTextureQuad(const Rect& rect, const FrTexture& texture, const ImgRect& texels)
 {
     const Owned<HGrMaterial> material = MakeClampedMaterial(texture);
-    return FrModelQuad(rect, material.get(), FrMeshTexels(texture.size, texels));
+    return FrModelQuad(rect, material.get(),
+                       FrMeshToLastPixel(FrMeshTexels(texture.size, texels), rect, FrGetPixelSize()));
 }
 
 Owned<HGrModel> FrModelNineSlice(const Rect& rect, const FrTexture& texture, const Rect& borders)
 {
     const Owned<HGrMaterial> material = MakeClampedMaterial(texture);
-    return MakeModel(FrMeshNineSlice(rect, borders, texture.size), NINE_SLICE_INDICES, material.get());
+    return MakeModel(FrMeshNineSlice(rect, borders, texture.size, FrGetPixelSize()), NINE_SLICE_INDICES,
+                     material.get());
 }
 
 Owned<HGrModel> FrModelOutline(const Rect& rect, uint32_t argb, uint32_t pattern)

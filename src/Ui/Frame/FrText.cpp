@@ -87,10 +87,12 @@ FrTextLayoutOut FrTextLayout(FrameId id, const FrTextLayoutRequest& request, Arr
         out.extents = i == first ? box
                                  : Rect{std::min(out.extents.x0, box.x0), std::min(out.extents.y0, box.y0),
                                         std::max(out.extents.x1, box.x1), std::max(out.extents.y1, box.y1)};
-        if (models)
-            models->Append(
-                Owned<HGrModel>(GrFontBuildModel(look.font.handle.get(), {line.text, line.count}, look.height,
-                                                 {box.x0, box.y0}, box, look.color, look.effects)));
+        if (!models)
+            continue;
+        // The model begins with a free column, which stands before the box: else the text would reach out of it.
+        const Rect drawn = {box.x0 - FrGetPixelSize(), box.y0, box.x1, box.y1};
+        models->Append(Owned<HGrModel>(GrFontBuildModel(look.font.handle.get(), {line.text, line.count}, look.height,
+                                                        {drawn.x0, drawn.y0}, drawn, look.color, look.effects)));
     }
     return out;
 }

@@ -1,11 +1,10 @@
 // A column list is scrolled by a row, beside laying out the texts of the rows that it shows.
 
-#include "../../tools/texts/TextRecordWriter.h"
-#include "Base/rtl/Prop.h"
 #include "Engine/Controls/CtlList.h"
+#include "Graphics/Core/EvtGr.h"
 #include "Support/BenchDevice.h"
+#include "Support/BenchText.h"
 #include "Support/Figure.h"
-#include "Text/TextInt.h"
 #include "Ui/Frame/FrInt.h"
 
 namespace
@@ -14,43 +13,13 @@ constexpr uint32_t ROWS = 10'000, COLUMNS = 3;
 constexpr Rect PLACE = {0, 0, 600, 600};
 constexpr std::u16string_view WORDS = u"A traveller who crossed a wide valley";
 
-// English texts that all say the same.
-class Texts
-{
-public:
-    Texts()
-    {
-        constexpr uint32_t STRINGS = 64;
-        static constexpr const char16_t* NO_FILE[] = {u"C:\\none"};
-        PropSetContext(m_context);
-        auto& texts = *new TextContext;
-        PropSetSlot(PropSlot::TEXT, &texts);
-        TextSetLoadCallback(nullptr, STRINGS);
-        TextSetGroupFiles(LANGUAGE_ENGLISH, NO_FILE);
-
-        std::string file;
-        for (uint32_t i = 0; i < STRINGS; ++i)
-            file += TextWriteRecord(WORDS);
-        TextCacheStoreFile(texts.cache, texts.cache.groups[LANGUAGE_ENGLISH].files[0],
-                           {reinterpret_cast<const uint8_t*>(file.data()), file.size()});
-    }
-    ~Texts()
-    {
-        PropSetContext(nullptr);
-        PropContextDestroy(m_context);
-    }
-
-private:
-    PropContext* m_context = PropContextCreate(PROP_EMPTY | PROP_INTERACTIVE);
-};
-
 FrameId MakeList()
 {
     constexpr float WIDTHS[COLUMNS - 1] = {0.4f, 0.3f};
     const FrameId list = FrCreate(FR_ROOT, {.proc = &CtlListProc, .parameter = CtlListColumns{WIDTHS}});
     FrSetPlacement(list, PLACE);
     const CtlListCellDesc cell = {
-        .fields = CTL_LIST_TEXT | CTL_LIST_STYLE, .style = CTL_LIST_CELL_SINGLE_LINE, .text = TextId{1}};
+        .fields = CTL_LIST_TEXT | CTL_LIST_STYLE, .style = CTL_LIST_CELL_SINGLE_LINE, .text = TextId{0}};
     const CtlListCellDesc cells[COLUMNS] = {cell, cell, cell};
     for (uint32_t row = 0; row < ROWS; ++row)
         FrSendMessage(list, CtlListInsertMsg{cells});
@@ -60,10 +29,10 @@ FrameId MakeList()
 
 BENCH(ListScroll)
 {
-    const Texts texts;
     const BenchDevice device;
-    FrCreateRoot();
+    FrInit(device.device.get());
     FrSetScreenSize({1920, 1080});
+    BenchSetText(WORDS);
 
     const FrameId list = MakeList();
     FrLayoutPending();
@@ -91,5 +60,6 @@ BENCH(ListScroll)
     CompareSpeed("a column list of 10,000 rows, scrolled by one, against the layout of its texts", 0.5, ours, rival);
 
     models.Clear();
-    FrDestroyRoot();
+    FrShutdown();
+    EvtGrReleaseDevice();
 }

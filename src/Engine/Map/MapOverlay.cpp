@@ -1,0 +1,11 @@
+// Not built yet.
+#include "Engine/Map/MapRecord.h"
+
+struct MapOverlaySet
+{
+};
+
+void MapOverlaysDestroy(MapOverlaySet* overlays)
+{
+    delete overlays;
+}

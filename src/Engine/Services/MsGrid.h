@@ -1,0 +1,123 @@
+// Grids of one value for each corner of a map's cells: row by row from the north-west, with a last column and a last row
+// that repeat those before them. So each cell finds all four corners, and each value its neighbours, by their places.
+//
+// Files store the same values without the repeated ones, in tiles of 32 x 32, row by row within a tile and from tile to
+// tile.
+#pragma once
+
+#include "Base/rtl/ByteReader.h"
+#include "Base/rtl/Partition.h"
+
+constexpr uint32_t MS_GRID_TILE = 32;
+
+// A part of a grid: rows of values that lie side by side.
+template <typename T>
+class MsGridView
+{
+public:
+    MsGridView() = default;
+    MsGridView(const T* first, uint32_t columns, uint32_t rows, size_t pitch)
+        : m_first(first), m_columns(columns), m_rows(rows), m_pitch(pitch)
+    {
+    }
+
+    bool IsEmpty() const { return !m_columns || !m_rows; }
+    uint32_t Columns() const { return m_columns; }
+    uint32_t Rows() const { return m_rows; }
+
+    std::span<const T> Row(uint32_t row) const
+    {
+        return ED_CHECK(row < m_rows) ? std::span(m_first + row * m_pitch, m_columns) : std::span<const T>();
+    }
+    const T& At(uint32_t column, uint32_t row) const
+    {
+        return ED_CHECK(column < m_columns && row < m_rows) ? m_first[row * m_pitch + column] : NoElement<T>();
+    }
+
+private:
+    const T* m_first = nullptr;
+    uint32_t m_columns = 0, m_rows = 0;
+    size_t m_pitch = 0;
+};
+
+template <typename T>
+class MsGrid
+{
+public:
+    MsGrid() = default;
+
+    // So many cells, in whole tiles. All values are the same.
+    MsGrid(uint32_t columns, uint32_t rows, T value = {})
+        : m_columns(columns), m_rows(rows), m_values(size_t(columns + 1) * (rows + 1), value)
+    {
+        ED_CHECK(columns % MS_GRID_TILE == 0 && rows % MS_GRID_TILE == 0);
+    }
+
+    bool IsEmpty() const { return m_values.empty(); }
+    uint32_t Columns() const { return m_columns; }     // of cells: there is one value more
+    uint32_t Rows() const { return m_rows; }
+
+    // No checks here: whoever walks a grid has compared its places with the size before.
+    T& At(uint32_t column, uint32_t row) { return m_values[size_t(row) * (m_columns + 1) + column]; }
+    const T& At(uint32_t column, uint32_t row) const { return m_values[size_t(row) * (m_columns + 1) + column]; }
+
+    std::span<T> Row(uint32_t row) { return {&At(0, row), m_columns + 1}; }
+    std::span<const T> Row(uint32_t row) const { return {&At(0, row), m_columns + 1}; }
+
+    // What the grid has of a range.
+    MsGridView<T> View(PartitionRange range) const
+    {
+        range = {std::max(range.x0, 0), std::max(range.y0, 0), std::min(range.x1, static_cast<int32_t>(m_columns + 1)),
+                 std::min(range.y1, static_cast<int32_t>(m_rows + 1))};
+        if (m_values.empty() || range.IsEmpty())
+            return {};
+        return {&At(static_cast<uint32_t>(range.x0), static_cast<uint32_t>(range.y0)),
+                static_cast<uint32_t>(range.x1 - range.x0), static_cast<uint32_t>(range.y1 - range.y0), m_columns + 1u};
+    }
+
+    // The values as files store them.
+    void ReadTiles(ByteReader& in)
+    {
+        const std::span<const uint8_t> stored = in.Bytes(uint64_t{m_columns} * m_rows * sizeof(T));
+        if (stored.empty())
+            return;
+        const uint8_t* from = stored.data();
+        ForEachRun(
+            [&](uint32_t column, uint32_t row)
+            {
+                std::memcpy(&At(column, row), from, RUN_BYTES);
+                from += RUN_BYTES;
+            });
+        RepeatEdges();
+    }
+    void WriteTiles(ByteWriter& out) const
+    {
+        ForEachRun([&](uint32_t column, uint32_t row) { out.WriteList(std::span(&At(column, row), MS_GRID_TILE)); });
+    }
+
+    // After the values themselves were changed.
+    void RepeatEdges()
+    {
+        if (!m_columns || !m_rows)
+            return;
+        for (uint32_t row = 0; row < m_rows; ++row)
+            At(m_columns, row) = At(m_columns - 1, row);
+        std::ranges::copy(Row(m_rows - 1), Row(m_rows).begin());
+    }
+
+private:
+    static constexpr size_t RUN_BYTES = MS_GRID_TILE * sizeof(T);
+
+    // Rows of tiles, in the order in which files have them.
+    template <typename Visit>
+    void ForEachRun(Visit&& visit) const
+    {
+        for (uint32_t top = 0; top < m_rows; top += MS_GRID_TILE)
+            for (uint32_t left = 0; left < m_columns; left += MS_GRID_TILE)
+                for (uint32_t row = top; row < top + MS_GRID_TILE; ++row)
+                    visit(left, row);
+    }
+
+    uint32_t m_columns = 0, m_rows = 0;
+    std::vector<T> m_values;
+};

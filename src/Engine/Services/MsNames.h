@@ -1,0 +1,35 @@
+// Names of files that a map refers to, by their place in a list.
+//
+// Names are shared for good: there is one pointer for each distinct name, whatever the case of its letters, so comparing
+// names means comparing pointers, and nobody frees them.
+#pragma once
+
+#include "Base/rtl/Types.h"
+
+#include <string_view>
+#include <vector>
+
+// Null for an empty name. Game thread only.
+const char16_t* MsNameIntern(std::u16string_view name);
+
+constexpr uint16_t MS_NO_NAME = 0xFFFF;
+
+class MsNames
+{
+public:
+    void Add(std::u16string_view name) { m_names.push_back(MsNameIntern(name)); }
+    void Clear() { m_names.clear(); }
+
+    bool IsEmpty() const { return m_names.empty(); }
+    size_t Count() const { return m_names.size(); }
+    bool Has(size_t index) const { return index < m_names.size(); }
+
+    // Null for MS_NO_NAME, and for whatever else the list doesn't have.
+    const char16_t* At(size_t index) const { return Has(index) ? m_names[index] : nullptr; }
+
+    auto begin() const { return m_names.begin(); }
+    auto end() const { return m_names.end(); }
+
+private:
+    std::vector<const char16_t*> m_names;
+};

@@ -1,0 +1,33 @@
+#include "Engine/Services/MsProgress.h"
+
+#include "Base/Error/Check.h"
+
+void MsProgress::Push(float weight)
+{
+    if (!ED_CHECK(weight >= 0 && weight <= 1))
+        return;
+    const Range& around = m_ranges.back();
+    m_ranges.push_back({m_base, m_base + weight * (around.end - around.start)});
+}
+
+void MsProgress::Pop()
+{
+    if (!ED_CHECK(m_ranges.size() > 1))
+        return;
+    m_done = m_base = m_ranges.back().end;
+    m_ranges.pop_back();
+    Notify();
+}
+
+void MsProgress::MoveTo(float done)
+{
+    const Range& range = m_ranges.back();
+    m_done = range.start + done * (range.end - range.start);
+    Notify();
+}
+
+void MsProgress::Notify()
+{
+    if (m_notify)
+        m_notify(m_done);
+}

@@ -1,0 +1,45 @@
+// What grows on a map: zones say what, and the same plants stand in the same places for everybody.
+#pragma once
+
+#include "Base/rtl/ByteReader.h"
+#include "Engine/Services/MsNames.h"
+#include "Engine/Services/MsOwned.h"
+#include "Engine/Zones/ZnPlacement.h"
+
+#include <span>
+
+struct EnvSet;
+struct Terrain;
+
+struct ZoneSet
+{
+    ZoneSet(const Rect& world, uint32_t mapFlags);
+    ~ZoneSet();
+    ZoneSet(const ZoneSet&) = delete;
+    ZoneSet& operator=(const ZoneSet&) = delete;
+
+    Rect rect;
+    uint32_t flags = 0;     // MapFlags
+
+    // Set when they are there: zones come first. Nothing is planted before.
+    Terrain* terrain = nullptr;
+    const EnvSet* environment = nullptr;
+
+    std::unique_ptr<struct ZoneContent> content;
+};
+
+void ZnDestroy(ZoneSet* zones);
+using OwnedZones = MsOwned<ZoneSet, ZnDestroy>;
+OwnedZones ZnCreate(const Rect& rect, uint32_t mapFlags);
+OwnedZones ZnImport(const Rect& rect, uint32_t mapFlags, std::span<const uint8_t> bytes,
+                    const MsNames& names);     // null: damaged
+bool ZnBloat(const Rect& rect, uint32_t mapFlags, std::span<const uint8_t> bytes, ByteWriter& out);
+
+void ZnUpdate(ZoneSet& zones, const Vec3& eye, const Vec3& target);
+void ZnRender(ZoneSet& zones, uint32_t view, float seconds, float wind, uint32_t frame, std::vector<HGrModel>& models);
+
+// Whether plants between the eye and its target fade.
+void ZnEnableUpdates(ZoneSet& zones, bool enable);
+
+// Adds all plants of a level and those above it; the filter leaves out those that nobody bumps into.
+void ZnEnumPlacements(ZoneSet& zones, uint32_t level, bool onlySolid, std::vector<ZnPlacementRecord>& plants);

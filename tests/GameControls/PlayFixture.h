@@ -1,0 +1,32 @@
+// Controls with what runs around them in the game: events of mouse and keyboard, timers, preferences.
+#pragma once
+
+#include "GameControls/SkinsFixture.h"
+#include "Platform/Evt/EvtFile.h"
+#include "Platform/Evt/EvtInt.h"
+#include "Platform/Evt/EvtRec.h"
+#include "Platform/Pref/PrApi.h"
+
+class PlayTest : public SkinsTest
+{
+protected:
+    PlayTest()
+    {
+        PropSetSlot(PropSlot::EVENTS, &m_context);
+        PrInitialize();
+    }
+    ~PlayTest() override
+    {
+        FrDestroyChildren(FR_ROOT);     // while they can still tell that they want no more events
+        PropSetSlot(PropSlot::EVENTS, nullptr);
+    }
+
+    void Happens(EvtType type)
+    {
+        const EvtMouse event{};
+        EvtDispatchNow(m_context, type, &event, sizeof event, false, true);
+    }
+
+private:
+    EvtContext m_context;
+};
