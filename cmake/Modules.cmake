@@ -83,6 +83,14 @@ function(ky_plain_module name)
     endif()
 endfunction()
 
+# The libraries that only this program needs, as FOLDER/libs.txt names them.
+function(ky_own_libs program folder)
+    if(EXISTS ${CMAKE_SOURCE_DIR}/${folder}/libs.txt)
+        file(STRINGS ${CMAKE_SOURCE_DIR}/${folder}/libs.txt libs)
+        target_link_libraries(${program} PRIVATE ${libs})
+    endif()
+endfunction()
+
 # The program <name>Test from all sources in tests/<name>, if there are any, linked with the modules given.
 function(ky_test name)
     include(GoogleTest)
@@ -103,6 +111,7 @@ function(ky_test name)
     target_compile_options(${name}Test PRIVATE -O0)
     ky_link(${name}Test ${ARGN})
     target_link_libraries(${name}Test PRIVATE GTest::gtest)
+    ky_own_libs(${name}Test tests/${name})
     # What is named DISABLED_ is run by another test, in a process of its own; CTest would list it as left out.
     gtest_discover_tests(${name}Test DISCOVERY_MODE PRE_TEST TEST_FILTER -*DISABLED_*
                          PROPERTIES TIMEOUT 300 LABELS ${name})
@@ -117,7 +126,7 @@ function(ky_tests)
     endforeach()
 endfunction()
 
-# Likewise <module>Bench from bench/<module>, with the rivals' libraries that bench/<module>/libs.txt names.
+# Likewise <module>Bench from bench/<module>, with the libraries of the rivals.
 function(ky_benchmarks)
     get_property(modules GLOBAL PROPERTY KY_MODULES)
     foreach(module IN LISTS modules)
@@ -128,10 +137,7 @@ function(ky_benchmarks)
         add_executable(${module}Bench EXCLUDE_FROM_ALL ${sources} ${CMAKE_SOURCE_DIR}/bench/Support/BenchMain.cpp)
         target_include_directories(${module}Bench PRIVATE ${CMAKE_SOURCE_DIR}/bench ${CMAKE_BINARY_DIR}/generated)
         ky_link(${module}Bench ${module} Base)
-        if(EXISTS ${CMAKE_SOURCE_DIR}/bench/${module}/libs.txt)
-            file(STRINGS ${CMAKE_SOURCE_DIR}/bench/${module}/libs.txt rivals)
-            target_link_libraries(${module}Bench PRIVATE ${rivals})
-        endif()
+        ky_own_libs(${module}Bench bench/${module})
         set_property(GLOBAL APPEND PROPERTY KY_BENCHMARKS ${module}Bench)
     endforeach()
     get_property(all GLOBAL PROPERTY KY_BENCHMARKS)
@@ -162,6 +168,7 @@ function(ky_content_tool name)
     file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tools/${name}/*.cpp)
     add_executable(${name} ${sources})
     ky_link(${name} PLAIN ${ARGN})
+    ky_own_libs(${name} tools/${name})
 endfunction()
 
 # All other tools, linked with everything that they may call.

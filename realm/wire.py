@@ -1,24 +1,16 @@
 """Messages on the wire: a 16-bit number and the fields of its format, little-endian, without a length.
 
-The lines of data/messages write a field as its name and what it is:
-
-    i4      an integer of 1 to 4 bytes
-    f4      a float in so many
-    w0      a 32-bit word; w1 is a float, w2 and w3 are tuples of two and three floats
-    p2 p4   a place: a tuple of x, y and its plane, which has so many bytes
-    b16     just so many bytes (h16: the same)
-    s32     a text of less than 32 characters
-    a8x4    at most 8 integers of 4 bytes, a list; with elements of one byte (a92x1) it is bytes
-    g11{..} at most 11 times the fields in braces, a list of tuples
-    i4*9    nine fields, one after the other
-    Item    the fields of the line  part Item ...
+tools/messages/messages.py tells how data/messages writes them, and reads it for both.
 """
 
 import re
 import struct
+import sys
 from pathlib import Path
 
-MESSAGES = Path(__file__).parents[1] / 'data' / 'messages'
+PROJECT = Path(__file__).parents[1]
+sys.path.append(str(PROJECT / 'tools' / 'messages'))
+from messages import Catalogue
 
 
 class Integer:
@@ -175,30 +167,25 @@ class Messages:
     """The messages of a protocol, by number and by name."""
 
     def __init__(self, protocol):
-        self.parts, self.from_client, self.from_server, self.names = {}, {}, {}, {}
-        for line in (MESSAGES / f'{protocol}.txt').read_text().splitlines():
-            match line.partition('#')[0].split():
-                case ['part', name, *fields]:
-                    self.parts[name] = self.parse(fields)
-                case ['in' | 'out' as where, number, name, *fields]:
-                    number = int(number, 0)
-                    table = self.from_client if where == 'out' else self.from_server
-                    table[number] = table[name] = number, self.parse(fields)
-                    if where == 'out':
-                        self.names[number] = name
+        catalogue = Catalogue(PROJECT / 'data' / 'messages' / f'{protocol}.txt')
+        self.parts, self.from_client, self.from_server, self.names = catalogue.parts, {}, {}, {}
+        for message in catalogue.messages:
+            table = self.from_client if message.direction == 'out' else self.from_server
+            table[message.id] = table[message.name] = message.id, self.make(message.fields)
+            if message.direction == 'out':
+                self.names[message.id] = message.name
 
-    def parse(self, fields):
-        parsed = []
+    def make(self, fields):
+        made = []
         for field in fields:
-            code, times = re.fullmatch(r'(?:\w+:)?(.*?)(?:\*(\d+))?', field).groups()
-            numbers = [int(number) for number in re.findall(r'\d+', code.partition('{')[0])]
-            if code in self.parts:
-                parsed += self.parts[code]
-            elif code[0] == 'g':
-                parsed.append(Group(*numbers, self.parse(code[code.index('{') + 1:-1].split(','))))
+            numbers = [int(number) for number in re.findall(r'\d+', field.code)]
+            if field.code in self.parts:
+                made += self.make(self.parts[field.code])
+            elif field.inner:
+                made.append(Group(*numbers, self.make(field.inner)))
             else:
-                parsed += [KINDS[code[0]](*numbers)] * int(times or 1)
-        return parsed
+                made += [KINDS[field.code[0]](*numbers)] * field.times
+        return made
 
     def pack(self, message, *values):
         """A message for the client, by its name or number."""

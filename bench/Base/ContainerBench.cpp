@@ -97,9 +97,11 @@ void CompareHash(size_t count)
     BlockPool<Agent> pool;
     Agents table(count, MOST_BUCKETS);
     std::unordered_map<uint32_t, PlainAgent> rival(count);
+    std::vector<Agent*> agents;
     for (uint32_t id : ids)
     {
-        table.Insert(*pool.New(id, id));
+        agents.push_back(pool.New(id, id));
+        table.Insert(*agents.back());
         rival.emplace(id, PlainAgent{id});
     }
     CompareSpeed(
@@ -133,6 +135,22 @@ void CompareHash(size_t count)
             for (const auto& [id, agent] : rival)
                 sum += agent.state;
             Keep(sum);
+        });
+    CompareSpeed(
+        Name("Hash against unordered_map: fill, empty from the front", count).c_str(), 1.5,
+        [&]
+        {
+            for (Agent* agent : agents)
+                table.Insert(*agent);
+            while (Agent* agent = table.First())
+                table.Remove(*agent);
+        },
+        [&]
+        {
+            for (uint32_t id : ids)
+                rival.emplace(id, PlainAgent{id});
+            while (!rival.empty())
+                rival.erase(rival.begin());
         });
 }
 

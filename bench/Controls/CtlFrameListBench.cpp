@@ -8,58 +8,47 @@
 #include <random>
 #include <string>
 
-namespace
-{
-constexpr uint32_t ITEMS = 2000;
-
-// Mixes them.
-bool ComesLater(FrameId a, FrameId b)
-{
-    return FrGetUserValue(a) > FrGetUserValue(b);
-}
-
-struct Name
-{
-    std::u16string text;
-    uint32_t place;
-};
-}
-
 BENCH(SortedItems)
 {
+    constexpr uint32_t ITEMS = 2000;
     FrCreateRoot();
     const FrameId list = FrCreate(FR_ROOT, {.proc = &CtlFrameListProc});
+    FrSendMessage(list, CtlFrameListOrderMsg{CtlTextSelectableCompareFrames});
     std::mt19937 random(1);
-    std::vector<Name> names;
+    std::vector<FrameId> items;
+    std::vector<std::u16string> names;
     for (uint32_t i = 0; i < ITEMS; ++i)
     {
         static constexpr std::u16string_view WORDS[] = {u"Traveller ", u"Guard ", u"Merchant of the valley ", u"Owl "};
-        std::u16string text(WORDS[random() % std::size(WORDS)]);
+        std::u16string& name = names.emplace_back(WORDS[random() % std::size(WORDS)]);
         for (const char digit : std::to_string(random() % ITEMS))
-            text += static_cast<char16_t>(digit);
-        names.push_back({text, static_cast<uint32_t>(random())});
-        const FrameId item = CtlFrameListAddItem(list, {.id = i, .proc = &CtlTextSelectableProc});
-        FrSendMessage(item, CtlTextSelectablePlainMsg{text.c_str()});
-        FrSetUserValue(item, names.back().place);
+            name += static_cast<char16_t>(digit);
+        items.push_back(CtlFrameListAddItem(list, {.id = i, .proc = &CtlTextSelectableProc}));
+        FrSendMessage(items.back(), CtlTextSelectablePlainMsg{name.c_str()});
     }
 
+    // Both begin with the order in which the names came.
     const auto ours = [&]
     {
-        FrSendMessage(list, CtlFrameListOrderMsg{ComesLater});
-        FrSendMessage(list, CtlFrameListOrderMsg{CtlTextSelectableCompareFrames});
+        for (const FrameId item : items)
+            FrMoveInSiblings(item, FrPlace::BEFORE);
+        FrSendMessage(list, CtlFrameListSortMsg{});
     };
+    std::vector<const char16_t*> sorted;
     const auto rival = [&]
     {
-        std::ranges::stable_sort(names, {}, &Name::place);
-        std::ranges::stable_sort(names, [](const Name& a, const Name& b)
-                                 { return CtlTextSelectableNaturalCompare(a.text.c_str(), b.text.c_str()) < 0; });
+        sorted.clear();
+        for (const std::u16string& name : names)
+            sorted.push_back(name.c_str());
+        std::ranges::stable_sort(sorted, [](const char16_t* a, const char16_t* b)
+                                 { return CtlTextSelectableNaturalCompare(a, b) < 0; });
     };
     ours();
     rival();
     FrameId item = FrGetRelative(list, FrRelative::FIRST);
-    for (const Name& name : names)
+    for (const std::u16string_view name : sorted)
     {
-        Require(CtlTextSelectableGetText(item) == name.text, "both orders are the same");
+        Require(CtlTextSelectableGetText(item) == name, "both orders are the same");
         item = FrGetRelative(list, FrRelative::NEXT, item);
     }
     CompareSpeed("2,000 items sorted by name, against std::stable_sort of the names", 0.25, ours, rival);

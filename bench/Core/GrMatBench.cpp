@@ -21,7 +21,7 @@ std::vector<HGrTexture> MakeTextures()
 // Two layers each; all materials differ.
 std::vector<GrMatLayer> LayersOf(const std::vector<HGrTexture>& textures, uint32_t material)
 {
-    return {{textures[material % TEXTURES], 3}, {textures[material / TEXTURES], 3}};
+    return {{textures[material % TEXTURES], GR_OP_ADD}, {textures[material / TEXTURES], GR_OP_ADD}};
 }
 
 // The rival: texture lists, descriptions and the pairs of the two in standard tables, without any check.

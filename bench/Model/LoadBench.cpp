@@ -1,7 +1,5 @@
+#include "Model/PersonFile.h"
 #include "Support/Figure.h"
-
-#include "Base/rtl/Riff.h"
-#include "Model/MdlInt.h"
 
 namespace
 {
@@ -10,7 +8,8 @@ constexpr uint32_t BONES = 25;
 constexpr uint16_t KEYS = 100;
 constexpr uint32_t VERTICES = 1000;
 constexpr uint32_t TRIANGLES = 1500;
-constexpr uint32_t FORMAT = 0x37;     // with ranges and two sets of texture coordinates
+constexpr uint32_t FORMAT = 0x37;     // with ranges, normals and two sets of texture coordinates
+constexpr uint32_t OTHER_FLOATS = 7;
 
 std::vector<uint8_t> MakeSkeleton()
 {
@@ -35,51 +34,12 @@ std::vector<uint8_t> MakeSkeleton()
     out.Write(MdlFileSequence{0, 1, 0, 10 * MDL_SECOND, 0, 0, 0, 0});
     return chunk;
 }
-
-std::vector<uint8_t> MakeGeometry()
-{
-    std::vector<uint8_t> chunk;
-    ByteWriter out(chunk);
-    MdlGeometryHeader header = {};
-    header.version = MDL_VERSION;
-    header.materialCount = 1;
-    header.stageCount = 1;
-    header.geosetCount = 1;
-    out.Write(header);
-    out.Write(MdlFileMaterial{0, 0, 0, 0, 1});
-    for (int i = 0; i < 9; ++i)
-        out.U8(0);     // its stage
-    out.Write(MdlFileGeoset{0, 0, {3 * TRIANGLES, 2 * TRIANGLES, TRIANGLES}, VERTICES, FORMAT, BONES, BONES, 0});
-    for (uint32_t i = 0; i < 6 * TRIANGLES; ++i)
-        out.U16(static_cast<uint16_t>(i * 7 % VERTICES));
-    for (uint32_t vertex = 0; vertex < VERTICES; ++vertex)
-    {
-        out.Write(Vec3{1, 2, 3});
-        out.U32(vertex * BONES / VERTICES);
-        out.Write(std::array<float, 7>{});
-    }
-    for (uint32_t range = 0; range < BONES; ++range)
-        out.U32(1);
-    for (uint32_t range = 0; range < BONES; ++range)
-        out.U32(range);
-    return chunk;
-}
 }
 
 BENCH(ModelLoad)
 {
-    const Owned<HRiff> riff(RiffCreate(MDL_FILE_TYPE));
-    const auto add = [&riff](uint32_t id, const std::vector<uint8_t>& chunk)
-    {
-        RiffBeginChunk(riff.get(), id)->Append(std::span(chunk));
-        RiffEndChunk(riff.get(), id);
-    };
-    add(MDL_SKELETON, MakeSkeleton());
-    add(MDL_GEOMETRY, MakeGeometry());
-    add(MDL_TEXTURES, {1, 0, 0, 0, 'a', 0, 0, 0});
-    Array<uint8_t> file;
-    RiffSave(riff.get(), file);
-
+    const MdlFileGeoset geoset = {0, 0, {3 * TRIANGLES, 2 * TRIANGLES, TRIANGLES}, VERTICES, FORMAT, BONES, BONES, 0};
+    const Array<uint8_t> file = MakePersonFile(MakeSkeleton(), MakeGeometry(geoset, OTHER_FLOATS));
     const std::span<const uint8_t> bytes = file;
     const auto load = [bytes]
     {

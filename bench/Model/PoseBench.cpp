@@ -1,12 +1,11 @@
+#include "Model/PersonFile.h"
 #include "Support/Allocations.h"
 #include "Support/Figure.h"
 
-#include "Base/rtl/Riff.h"
 #include "Graphics/Core/DdiRecorder.h"
 #include "Graphics/Core/GrDev.h"
 #include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrTrans.h"
-#include "Model/MdlInt.h"
 
 #include <cmath>
 #include <glm/glm.hpp>
@@ -35,7 +34,7 @@ MdlQuat KeyOf(uint32_t bone, uint32_t key)
 }
 
 // Files are read once; all people share one.
-std::vector<uint8_t> MakeFile()
+std::vector<uint8_t> MakeSkeleton()
 {
     std::vector<uint8_t> skeleton;
     ByteWriter out(skeleton);
@@ -61,35 +60,6 @@ std::vector<uint8_t> MakeFile()
     out.Write(MdlFileSequence{0, 1, 0, 5 * MDL_SECOND, 0, 0, 0, 0});
     out.Write(MdlFileSequence{0, 2, 5 * MDL_SECOND, 99 * MDL_SECOND / 10, 0, 0, 0, 0});
     return skeleton;
-}
-
-std::vector<uint8_t> MakeGeometry()
-{
-    std::vector<uint8_t> chunk;
-    ByteWriter out(chunk);
-    MdlGeometryHeader header = {};
-    header.version = MDL_VERSION;
-    header.materialCount = 1;
-    header.stageCount = 1;
-    header.geosetCount = 1;
-    out.Write(header);
-    out.Write(MdlFileMaterial{0, 0, 0, 0, 1});
-    for (int i = 0; i < 9; ++i)
-        out.U8(0);     // its stage
-    constexpr uint32_t POSITIONS = 0x1, RANGES = 0x2;
-    out.Write(MdlFileGeoset{0, 0, {3, 3, 3}, BONES, POSITIONS | RANGES, BONES, BONES, 0});
-    for (uint16_t i = 0; i < 3; ++i)
-        out.U16(i);
-    for (uint32_t vertex = 0; vertex < BONES; ++vertex)
-    {
-        out.Write(Vec3{static_cast<float>(vertex), 2, 3});
-        out.U32(vertex);
-    }
-    for (uint32_t range = 0; range < BONES; ++range)
-        out.U32(1);
-    for (uint32_t range = 0; range < BONES; ++range)
-        out.U32(range);
-    return chunk;
 }
 
 // What one writes who has glm and no time.
@@ -154,17 +124,9 @@ class People
 public:
     People() : m_skeleton(new MdlSkeleton(u"person")), m_geometry(new MdlGeometry(u"person"))
     {
-        const Owned<HRiff> riff(RiffCreate(MDL_FILE_TYPE));
-        const auto add = [&riff](uint32_t id, const std::vector<uint8_t>& chunk)
-        {
-            RiffBeginChunk(riff.get(), id)->Append(std::span(chunk));
-            RiffEndChunk(riff.get(), id);
-        };
-        add(MDL_SKELETON, MakeFile());
-        add(MDL_GEOMETRY, MakeGeometry());
-        add(MDL_TEXTURES, {1, 0, 0, 0, 'a', 0, 0, 0});
-        Array<uint8_t> file;
-        RiffSave(riff.get(), file);
+        constexpr uint32_t POSITIONS = 0x1, RANGES = 0x2;
+        const MdlFileGeoset geoset = {0, 0, {3, 3, 3}, BONES, POSITIONS | RANGES, BONES, BONES, 0};
+        const Array<uint8_t> file = MakePersonFile(MakeSkeleton(), MakeGeometry(geoset, 0));
         Require(MdlReadFile(file, u"person", m_skeleton.Get(), m_geometry.Get()), "a person's model");
         for (size_t i = 0; i < PEOPLE; ++i)
         {

@@ -294,7 +294,7 @@ private:
         const auto vector = m_in.At<GrVector4>(values + value * sizeof(GrVector4));
         if (text.empty() || !MdlIsUsable(vector))
             m_in.Fail();
-        return {m_in.HasFailed() ? 0 : GrMatConstDefineVector(text.c_str()), vector};
+        return {m_in.HasFailed() ? GrMatConst{} : GrMatConstDefineVector(text.c_str()), vector};
     }
 
     OffsetReader m_in;

@@ -18,7 +18,7 @@ struct ModelEffectSubst
     };
     struct Constant
     {
-        uint32_t constant;     // GrMatConst
+        GrMatConst constant;
         GrVector4 value;
     };
 

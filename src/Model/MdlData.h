@@ -9,6 +9,8 @@
 #include "Graphics/Core/GrCloth.h"
 #include "Graphics/Core/GrCloud.h"
 #include "Graphics/Core/GrFvfFormat.h"
+#include "Graphics/Core/GrMat.h"
+#include "Graphics/Core/GrMatConst.h"
 #include "Graphics/Core/GrRef.h"
 #include "Model/MdlTrack.h"
 #include "Model/ModelApi.h"
@@ -135,7 +137,7 @@ struct MdlNamedTrack
 struct MdlAttachment
 {
     MdlTime time;     // MDL_TIME_MAX: as soon as the model is there
-    uint32_t kind;
+    MdlAttachmentKind kind;
     uint32_t name;     // of attachedModels
 };
 
@@ -224,7 +226,7 @@ struct MdlStage
     uint8_t slot;              // MDL_NO_SLOT: all instances share the texture
     bool hasSecondTexture;     // the slot's mask is the next texture
     uint32_t flags;            // GrLayerFlags
-    uint32_t operation;        // GrLayerOp
+    GrLayerOp operation;
     int32_t texArray;
     uint32_t textureTrack;     // id
     bool operator==(const MdlStage&) const = default;
@@ -273,7 +275,7 @@ struct MdlConstant
     uint32_t flags;     // MdlConstantFlags
     uint32_t track;     // id
     const char* name;
-    uint32_t constant;     // GrMatConst
+    GrMatConst constant;
     bool operator==(const MdlConstant&) const = default;
 };
 // A material that is a file of its own.

@@ -205,7 +205,7 @@ private:
         if (m_in.HasFailed())
             return false;
         for (uint32_t i = 0; i < count; ++i)
-            out.Write(MdlFileAttachment{kinds[i], names[i]});
+            out.Write(MdlFileAttachment{MdlAttachmentKind{kinds[i]}, names[i]});
         return true;
     }
 

@@ -11,6 +11,8 @@
 
 #include <array>
 
+enum class GrClothShapeKind : uint32_t;
+
 constexpr uint32_t MDL_VERSION = 38;
 
 // Chunked files of these types are models; the second one has a picture of the thing as well.
@@ -341,9 +343,13 @@ struct MdlFileTrack
 };
 static_assert(sizeof(MdlFileTrack) == 8);
 
+enum MdlAttachmentKind : uint32_t
+{
+    MDL_ATTACHMENT_MODEL = 0
+};
 struct MdlFileAttachment
 {
-    uint32_t kind;     // 0: a model
+    MdlAttachmentKind kind;
     uint32_t name;
 };
 static_assert(sizeof(MdlFileAttachment) == 8);
@@ -472,7 +478,7 @@ enum MdlClothFlags : uint8_t
 struct MdlClothShape
 {
     uint32_t bone;
-    uint32_t kind;     // GrClothShapeKind
+    GrClothShapeKind kind;
     Vec3 point;
     Vec3 direction;
     float radius;
@@ -639,9 +645,18 @@ struct MdlEmitter
 };
 static_assert(sizeof(MdlEmitter) == 88);
 
+enum MdlSourceKind : uint32_t
+{
+    MDL_SOURCE_RING = 0,
+    MDL_SOURCE_LINE = 1,
+    MDL_SOURCE_SURFACE = 2,
+    MDL_SOURCE_BALL = 3,     // and whatever is greater than the next
+    MDL_SOURCE_RECTANGLE = 4
+};
+
 struct MdlFileSource
 {
-    uint32_t kind;     // MdlSourceKind
+    MdlSourceKind kind;
     uint32_t location;
     float interval;
     float leastWeight;
@@ -655,15 +670,6 @@ struct MdlFileSource
     float mostWeight;
 };
 static_assert(sizeof(MdlFileSource) == 80);
-
-enum MdlSourceKind : uint32_t
-{
-    MDL_SOURCE_RING = 0,
-    MDL_SOURCE_LINE = 1,
-    MDL_SOURCE_SURFACE = 2,
-    MDL_SOURCE_BALL = 3,     // and whatever is greater than the next
-    MDL_SOURCE_RECTANGLE = 4
-};
 
 struct MdlFilePlane
 {

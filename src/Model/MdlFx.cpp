@@ -171,8 +171,7 @@ bool Carries(const MdlInstance& instance, const MdlSkeletonRef& attached)
 
 void Attach(MdlInstance& instance, const MdlMotion& motion, const MdlAttachment& attachment, uint32_t linkFlags)
 {
-    constexpr uint32_t KIND_MODEL = 0;
-    if (attachment.kind != KIND_MODEL)
+    if (attachment.kind != MDL_ATTACHMENT_MODEL)
         return;
     const std::u16string name = MdlResolveName(motion.attachedModels[attachment.name], instance.skeleton->File());
     const MdlFileRecords records = ModelFileLoad(name.c_str());

@@ -74,10 +74,10 @@ uint32_t ModelConvertMaterialFlags(uint8_t flags)
 }
 
 constexpr FlagPair STAGE_FLAGS[] = {
-    {0x1, GR_LAYER_ALPHA_3},
-    {0x2, GR_LAYER_ALPHA_13},
-    {0x4, GR_LAYER_COLOR_A},
-    {0x8, GR_LAYER_COLOR_B},
+    {0x1, GR_LAYER_INPUT_ADDED},
+    {0x2, GR_LAYER_INPUT_MULTIPLIED},
+    {0x4, GR_LAYER_PART_COLOR},
+    {0x8, GR_LAYER_LIGHT_COLOR},
     {0x10, GR_LAYER_NO_COLOR},
     {0x20, GR_LAYER_ALPHA_TEST},
     {0x40, GR_LAYER_TRANSFORM},
@@ -85,16 +85,17 @@ constexpr FlagPair STAGE_FLAGS[] = {
     {0x100, GR_LAYER_CLAMP_V},
     {0x200, 0x200},
     {0x400, 0x400},
-    {0x800, GR_LAYER_ALPHA_A},
-    {0x1000, GR_LAYER_ALPHA_B},
+    {0x800, GR_LAYER_PART_ALPHA},
+    {0x1000, GR_LAYER_LIGHT_ALPHA},
     {0x2000, GR_LAYER_BLURRED},
     {0x4000, GR_LAYER_SHARP},
     {0x8000, GR_LAYER_LINEAR_MIPS},
     {0x10000, GR_LAYER_LAST_DEPTH},
 };
-constexpr uint32_t LAYER_ALPHA_PART = GR_LAYER_ALPHA_3 | GR_LAYER_ALPHA_13;
-constexpr uint32_t LAYER_INPUTS = GR_LAYER_COLOR_A | GR_LAYER_ALPHA_A | GR_LAYER_COLOR_B | GR_LAYER_ALPHA_B;
-constexpr uint32_t LAYER_LIT = GR_LAYER_COLOR_B | GR_LAYER_ALPHA_B;
+constexpr uint32_t LAYER_ALPHA_PART = GR_LAYER_INPUT_ADDED | GR_LAYER_INPUT_MULTIPLIED;
+constexpr uint32_t LAYER_INPUTS =
+    GR_LAYER_PART_COLOR | GR_LAYER_PART_ALPHA | GR_LAYER_LIGHT_COLOR | GR_LAYER_LIGHT_ALPHA;
+constexpr uint32_t LAYER_LIT = GR_LAYER_LIGHT_COLOR | GR_LAYER_LIGHT_ALPHA;
 
 // Key times of lights are seconds in files. Nothing for what is no time.
 std::optional<MdlTime> ConvertSeconds(float seconds)
@@ -455,7 +456,7 @@ private:
                 name += c;
             if (m_in.HasFailed())
                 return false;
-            const uint32_t id = GrMatConstDefineVector(name.c_str());
+            const GrMatConst id = GrMatConstDefineVector(name.c_str());
             constant = {flags.U32(), tracks.U32(), GrMatConstGetName(id), id};
         }
         m_content.constants = constants;
@@ -690,8 +691,8 @@ uint32_t ModelConvertStageFlags(uint32_t flags)
     uint32_t converted = ConvertFlags(STAGE_FLAGS, flags);
 
     // Of two that exclude each other neither counts, and one half of a stage is nothing without the other.
-    for (const uint32_t both : {LAYER_ALPHA_PART, uint32_t{GR_LAYER_COLOR_A | GR_LAYER_COLOR_B},
-                                uint32_t{GR_LAYER_ALPHA_A | GR_LAYER_ALPHA_B}})
+    for (const uint32_t both : {LAYER_ALPHA_PART, uint32_t{GR_LAYER_PART_COLOR | GR_LAYER_LIGHT_COLOR},
+                                uint32_t{GR_LAYER_PART_ALPHA | GR_LAYER_LIGHT_ALPHA}})
         if ((converted & both) == both)
             converted &= ~both;
     if (!(converted & LAYER_ALPHA_PART))
@@ -701,9 +702,9 @@ uint32_t ModelConvertStageFlags(uint32_t flags)
     return converted;
 }
 
-uint32_t ModelConvertTextureOp(uint32_t operation)
+GrLayerOp ModelConvertTextureOp(uint32_t operation)
 {
-    return Convert(TEXTURE_OPS, operation);
+    return GrLayerOp{Convert(TEXTURE_OPS, operation)};
 }
 
 std::optional<int32_t> ModelConvertTextureIndex(int32_t index)

@@ -243,7 +243,7 @@ MdlResult ModelFileParseGeometry(std::span<const uint8_t> chunk,
                                  MdlGeometryContent& content);     // which has its names
 
 uint32_t ModelConvertStageFlags(uint32_t flags);
-uint32_t ModelConvertTextureOp(uint32_t operation);
+GrLayerOp ModelConvertTextureOp(uint32_t operation);
 std::optional<int32_t> ModelConvertTextureIndex(int32_t index);     // nothing for what isn't one
 
 // --- MdlData: records ---

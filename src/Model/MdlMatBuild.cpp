@@ -24,12 +24,10 @@ constexpr uint32_t TEXTURE_ARGS = GR_ARG_TEXTURE_COLOR | GR_ARG_TEXTURE_ALPHA;
 constexpr uint32_t ALPHA_ARGS = TEXTURE_ARGS | GR_ARG_COMBINE_ALPHA_A;
 constexpr uint32_t LIT_ARGS = TEXTURE_ARGS | GR_ARG_COMBINE_COLOR_B | GR_ARG_COMBINE_ALPHA_B;
 
-// A layer that takes the light, and has its alpha.
-constexpr uint32_t LAYER_LIT = GR_LAYER_ALPHA_13 | GR_LAYER_COLOR_B;
-constexpr uint32_t ALPHA_PARTS = GR_LAYER_ALPHA_3 | GR_LAYER_ALPHA_13 | GR_LAYER_ALPHA_14;
+constexpr uint32_t ALPHA_PARTS = GR_LAYER_INPUT_ADDED | GR_LAYER_INPUT_MULTIPLIED | GR_LAYER_INPUT_DOUBLED;
 
 // What a stage takes over from a layer whose inputs its words name.
-constexpr uint32_t LAYER_INPUT_BITS = 0x7B;     // the lowest seven but GR_LAYER_ALPHA_14
+constexpr uint32_t LAYER_INPUT_BITS = 0x7B;     // the lowest seven but GR_LAYER_INPUT_DOUBLED
 constexpr uint32_t STAGE_LAYER_FLAGS = ~(LAYER_INPUT_BITS | GR_LAYER_ALPHA_TEST);
 
 using Layers = std::vector<GrMatLayer>;
@@ -40,7 +38,7 @@ bool HasAll(uint32_t flags, uint32_t wanted)
 }
 bool IsLit(const GrMatLayer& layer)
 {
-    return HasAll(layer.flags, LAYER_LIT);
+    return HasAll(layer.flags, GR_LAYER_LIT);
 }
 // A first layer that lets through what is behind the model.
 bool IsTranslucent(uint32_t operation)
@@ -68,7 +66,7 @@ HGrMaterial CreateFromLayers(Layers layers, uint32_t flags, uint32_t sortOrder)
             layer.flags &= ~uint32_t{GR_LAYER_NO_COLOR};     // else nothing of it would be left
         if (ModelGetLightingMode() && IsLit(layer))
         {
-            layer.flags ^= GR_LAYER_ALPHA_13 | GR_LAYER_ALPHA_14;
+            layer.flags ^= GR_LAYER_INPUT_MULTIPLIED | GR_LAYER_INPUT_DOUBLED;
             flags |= GR_MATERIAL_HALF_COLOR;
         }
     }
@@ -136,7 +134,7 @@ HGrMaterial CreateByProgram(const Layers& layers, uint32_t flags, uint32_t sortO
 HGrMaterial FadeSingle(const Layers& layers, uint32_t flags, uint32_t sortOrder)
 {
     constexpr size_t MOST_LAYERS = 4;
-    constexpr uint32_t ONLY_LIGHT = GR_LAYER_NO_COLOR | LAYER_LIT;
+    constexpr uint32_t ONLY_LIGHT = GR_LAYER_NO_COLOR | GR_LAYER_LIT;
     const uint32_t firstOperation = layers.front().operation;
     const auto multiplies = [](const GrMatLayer& layer)
     { return layer.operation == GR_OP_MULTIPLY || layer.operation == GR_OP_MULTIPLY_TWICE; };
@@ -180,7 +178,7 @@ HGrMaterial FadeAdded(Layers layers, uint32_t flags, uint32_t sortOrder)
         if (layer.operation != GR_OP_ADD || layer.flags & ALPHA_PARTS)
             return nullptr;
         layer.operation = GR_OP_ADD_BY_ALPHA;
-        layer.flags |= GR_LAYER_ALPHA_13 | GR_LAYER_ALPHA_A;
+        layer.flags |= GR_LAYER_FADES;
     }
     return CreateFromLayers(std::move(layers), flags, sortOrder);
 }

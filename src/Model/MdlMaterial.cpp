@@ -30,7 +30,7 @@ std::unique_ptr<ModelMaterialDefaults>& Defaults()
     return defaults;
 }
 
-Owned<HGrMaterial> MakeWhite(HGrTexture white, uint32_t operation, uint32_t layerFlags, uint32_t flags)
+Owned<HGrMaterial> MakeWhite(HGrTexture white, GrLayerOp operation, uint32_t layerFlags, uint32_t flags)
 {
     const GrMatLayer layer = {white, operation, layerFlags, 0, 0};
     return Owned<HGrMaterial>(GrMaterialCreate({&layer, 1}, flags));
@@ -101,8 +101,10 @@ const ModelMaterialDefaults& ModelMaterialDefaultsGet()
     made.missing.reset(GrBuildColorTexture(0xFF300000));
     made.withoutEffect =
         MakeWhite(made.white.get(), GR_OP_REPLACE,
-                  GR_LAYER_NEW_GROUP | GR_LAYER_ALPHA_13 | GR_LAYER_COLOR_B | GR_LAYER_ALPHA_B, GR_MATERIAL_TWO_SIDED);
-    made.plain = MakeWhite(made.white.get(), GR_OP_BLEND, GR_LAYER_ALPHA_13 | GR_LAYER_COLOR_A | GR_LAYER_ALPHA_A, 0);
+                  GR_LAYER_NEW_GROUP | GR_LAYER_INPUT_MULTIPLIED | GR_LAYER_LIGHT_COLOR | GR_LAYER_LIGHT_ALPHA,
+                  GR_MATERIAL_TWO_SIDED);
+    made.plain = MakeWhite(made.white.get(), GR_OP_BLEND,
+                           GR_LAYER_INPUT_MULTIPLIED | GR_LAYER_PART_COLOR | GR_LAYER_PART_ALPHA, 0);
     return made;
 }
 

@@ -234,8 +234,7 @@ public:
                  !GrClothSetConstraints(cloth, 1, one.constraints[1])))
                 return false;
             for (const MdlClothShape& shape : one.shapes)
-                if (!GrClothAddShape(
-                        cloth, {GrClothShapeKind{shape.kind}, shape.bone, shape.point, shape.direction, shape.radius}))
+                if (!GrClothAddShape(cloth, {shape.kind, shape.bone, shape.point, shape.direction, shape.radius}))
                     return false;
         }
         return true;

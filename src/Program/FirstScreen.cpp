@@ -123,7 +123,7 @@ private:
 Owned<HGrMaterial> MakeLitMaterial(FileId file)
 {
     const Owned<HGrTexture> texture(GrTextureLoad(file));
-    const GrMatLayer layer = {texture.get(), GR_OP_REPLACE, GR_LAYER_ALPHA_13 | GR_LAYER_COLOR_B};
+    const GrMatLayer layer = {texture.get(), GR_OP_REPLACE, GR_LAYER_LIT};
     return Owned<HGrMaterial>(GrMaterialCreate({&layer, 1}));
 }
 
@@ -165,9 +165,10 @@ public:
         for (HGrModel model : {m_base.get(), m_column.get(), m_block.get()})
             GrModelSetTransform(model, 0);
 
-        Array<HGrModel> models = {m_plain.get(), m_base.get(), m_column.get(), m_block.get()};
-        models.Append(std::span(m_hero.Animate(EYE, TARGET - EYE)));
-        GrModelBindCurrentViewMany({models.Data(), models.Count()});
+        std::vector<HGrModel> models = {m_plain.get(), m_base.get(), m_column.get(), m_block.get()};
+        const std::vector<HGrModel>& hero = m_hero.Animate(EYE, TARGET - EYE);
+        models.insert(models.end(), hero.begin(), hero.end());
+        GrModelBindCurrentViewMany(models);
         GrDeviceSetFog(nullptr, SKY, FOG_START, FOG_END);
         PostProcRender(models, nullptr, true, SKY);
     }

@@ -3,15 +3,24 @@
 // Streams are independent, and each is used by one thread at a time. What is damaged ends a stream early.
 #pragma once
 
+#include "Sound/Mp3Decode.h"
 #include "Win/Wave.h"
 
-#include <cstddef>
 #include <span>
 
 // All that a stream keeps; it owns nothing.
 struct Mp3Stream
 {
     std::span<const uint8_t> data;     // the caller keeps it
+    size_t next = 0;                   // where the search for the next frame begins
+    uint32_t format = 0;               // of the first frame, which all others share; 0 before it
+
+    // Frames borrow room from those before them, so the newest data is kept in one piece.
+    static constexpr size_t KEPT = 8192;
+    size_t keptBytes = 0;
+    uint8_t kept[KEPT + MP3_OVERREAD] = {};
+
+    Mp3Channel channels[2] = {};
 };
 
 enum class Mp3Result : int32_t

@@ -108,6 +108,7 @@ private:
         uint32_t time;
     };
     static constexpr uint32_t FEW = 8;
+    static constexpr uint32_t MOST = 256;     // more are dropped: scripts may ask for any number
 
     static float Between(float a, float b, float part) { return a + part * (b - a); }
     static SndAttenuation Between(SndAttenuation a, SndAttenuation b, float part)
@@ -118,6 +119,8 @@ private:
     const Point& At(uint32_t index) const { return index < FEW ? m_few[index] : m_more[index - FEW]; }
     void Add(const Point& point)
     {
+        if (m_count == MOST)
+            return;
         if (m_count < FEW)
             m_few[m_count] = point;
         else
@@ -325,6 +328,13 @@ struct SndDecoded
     WAVEFORMATEX format = {};
 };
 
+// The content of a file, which may be needed on both threads.
+using SndContent = std::shared_ptr<const FileContent>;
+
+// is read or decoded      in the list of those that load, with a file or a decode task
+// can be played           with a buffer, a script, or the content that each sound streams by itself (SND_OWN_DATA)
+// can't be played         not usable
+// isn't loaded            nothing of these: its data was dropped, and is read again when it is wanted
 struct CSndCacheImp
 {
     HashLink byName;
@@ -335,7 +345,16 @@ struct CSndCacheImp
     char16_t name[PATH_SIZE] = {};
     bool isUsable = true;
     WAVEFORMATEX format = {};
-    uint32_t flags = 0;
+    uint32_t flags = 0;     // of the sound that it was made for
+
+    Owned<HFile> file;
+    Owned<HDecodeTask> decode;
+    SndBufferRef buffer;     // which each sound plays a copy of
+    Owned<HSndScriptCode> script;
+    SndContent content;
+    uint32_t bytes = 0;     // that it takes of the budget
+    class SndFilter* filter = nullptr;
+    float level = 0;
 };
 
 // The sound of that name is created, and starts at once when its data is there. Nothing with SND_UNIQUE while it plays.
@@ -345,7 +364,7 @@ void SndCacheRemoveSound(CSndCacheImp& entry, CSoundImp& sound);
 SndBufferRef SndCacheDuplicate(CSndCacheImp& entry);     // for a new voice
 
 // Data that a sound has for itself.
-Owned<HDecodeTask> SndCacheStartOwnDecode(CSndCacheImp& entry);
+Owned<HDecodeTask> SndCacheStartOwnDecode(CSndCacheImp& entry, uint32_t flags);
 bool SndCachePollOwnDecode(CSndCacheImp& entry, Owned<HDecodeTask>& task, SndDecoded& decoded);
 void SndCacheAddOwnBytes(CSndCacheImp& entry, uint32_t bytes);
 void SndCacheReturnOwnBytes(CSndCacheImp& entry, uint32_t bytes);
@@ -375,8 +394,7 @@ uint32_t SndThreadPass();
 void SndThreadUseNone(bool none);
 
 // A task makes a buffer of a file's content. With SND_OWN_DATA the file is streamed, for as long as there is a handle.
-using SndContent = std::shared_ptr<const FileContent>;
-Owned<HDecodeTask> SndDecodeTaskCreate(SndContent content, uint32_t flags, class SndFilter* filter);
+Owned<HDecodeTask> SndDecodeTaskCreate(SndContent content, uint32_t flags, SndFilter* filter);
 Owned<HDecodeTask> SndDecodeTaskCreatePlugin(uint32_t stream);
 bool SndDecodeTaskPoll(Owned<HDecodeTask>& task, SndDecoded& decoded);     // false while it isn't done
 void SndDecodeTaskSetCallback(HDecodeTask task, void (*ended)(uintptr_t parameter), uintptr_t parameter);

@@ -1,91 +1,766 @@
-// Not built yet.
+#include "Base/rtl/BlockPool.h"
+#include "Base/rtl/Lasting.h"
+#include "Base/rtl/Path.h"
+#include "Base/rtl/Random.h"
 #include "Sound/SndInt.h"
 
-void SndSetGlobalVariable(uint32_t, int32_t)
+#include <vector>
+
+// ---- Values by name -------------------------------------------------------------------------------------------------
+
+namespace
 {
+struct KeyValue
+{
+    HashLink link;
+    uint32_t key = 0;
+    int32_t value = 0;
+};
+
+// Scripts come from files: whatever they name, a table doesn't grow without end.
+class ValueTable
+{
+public:
+    ~ValueTable() { Clear(); }
+
+    int32_t Get(uint32_t key) const
+    {
+        const KeyValue* node = m_nodes.Find(key);
+        return node ? node->value : 0;
+    }
+    void Set(uint32_t key, int32_t value);
+    void Clear();
+
+private:
+    static constexpr size_t MOST_VALUES = 1024;
+
+    Hash<KeyValue, &KeyValue::link, &KeyValue::key> m_nodes;
+};
+
+struct Function
+{
+    HashLink link;
+    uint32_t name = 0;
+    SndScriptFunction function = nullptr;
+    uintptr_t parameter = 0;
+};
+
+struct State
+{
+    BlockPool<KeyValue> values;
+    ValueTable variables;
+    Hash<Function, &Function::link, &Function::name> functions;
+    RandomMinStd random = {1, 1};
+};
+constinit Lasting<State> s_state;
+
+void ValueTable::Set(uint32_t key, int32_t value)
+{
+    KeyValue* node = m_nodes.Find(key);
+    if (!node && m_nodes.Count() < MOST_VALUES)
+    {
+        node = s_state->values.New();
+        node->key = key;
+        m_nodes.Insert(*node);
+    }
+    if (node)
+        node->value = value;
 }
 
-int32_t SndGetGlobalVariable(uint32_t)
+void ValueTable::Clear()
 {
+    while (KeyValue* node = m_nodes.First())
+        s_state->values.Delete(node);
+}
+}
+
+// ---- Code and the one who runs it -----------------------------------------------------------------------------------
+
+class SndScriptCode final : public HandleObject
+{
+public:
+    // The text with that number, null when there is none.
+    const char16_t* GetText(int32_t index) const
+    {
+        const auto at = static_cast<size_t>(index);
+        return index >= 0 && at < starts.size() ? texts.data() + starts[at] : nullptr;
+    }
+
+    std::vector<uint8_t> bytes;
+    std::vector<char16_t> texts;
+    std::vector<uint32_t> starts;
+    char16_t folder[PATH_SIZE] = u"";     // of the files that it names; empty when they lie in the archive
+};
+
+class SndScriptContext final : public HandleObject
+{
+public:
+    static constexpr uint32_t STACK_SIZE = 32;
+    static constexpr uint32_t VARIABLES = 32;
+    static constexpr int32_t STOPPED = -1;
+    static constexpr int32_t MODE_OF_CATEGORY = 3;
+    static constexpr size_t MOST_CHILDREN = 32;     // a script that plays itself would take all the time
+
+    // Mistakes with the stack never stop a script.
+    void Push(int32_t value)
+    {
+        if (depth < STACK_SIZE)
+            stack[depth++] = value;
+    }
+    int32_t Pop() { return stack[depth ? --depth : 0]; }
+    int32_t& Top()
+    {
+        depth = std::max(depth, 1u);
+        return stack[depth - 1];
+    }
+    int32_t PopInRange(int32_t low, int32_t high)
+    {
+        const int32_t value = Pop();
+        return value >= low && value <= high ? value : low;
+    }
+    float PopHundredths(float low, float high)
+    {
+        const float value = static_cast<float>(Pop()) * 0.01f;
+        return value >= low && value <= high ? value : low;
+    }
+    int32_t& Variable(uint32_t index) { return variables[index < VARIABLES ? index : 0]; }
+
+    bool HasSounds() const { return !children.IsEmpty() || music; }
+    void CloseSounds()
+    {
+        music.reset();
+        while (!children.IsEmpty())
+            children.Pop();
+    }
+
+    Owned<HSndScriptCode> codeHandle;
+    const SndScriptCode* code = nullptr;
+    SndPlayParams params;     // of what it plays next
+    uint32_t initialFlags = 0;
+    Array<Owned<HSound>> children;
+    Owned<HMusic> music;
+    bool hasReverbChanged = false;
+    int32_t reverbPreset = -1;
+    int32_t placeMode = MODE_OF_CATEGORY;
+
+    int32_t next = 0;       // place in the code
+    uint32_t delay = 0;     // set by an instruction that waits
+    uint32_t depth = 0;
+    int32_t stack[STACK_SIZE] = {};
+    int32_t variables[VARIABLES] = {};
+    ValueTable signals;
+};
+
+namespace
+{
+constexpr uint32_t SCRIPT_KEY = HandleKey("sctx");
+constexpr uint32_t CODE_KEY = HandleKey("scod");
+
+using Script = SndScriptContext;
+
+// Signed numbers wrap around.
+int32_t Wrap(int64_t value)
+{
+    return static_cast<int32_t>(static_cast<uint32_t>(value));
+}
+
+int32_t RandomBetween(int32_t a, int32_t b)
+{
+    return Wrap(SndScriptRandomRange(static_cast<uint32_t>(std::min(a, b)), static_cast<uint32_t>(std::max(a, b))));
+}
+
+// ---- What scripts play ----------------------------------------------------------------------------------------------
+
+constexpr uint32_t SCRIPT_PLACED = SND_PLACED | SND_OWN_RANGE;
+
+void SetPlaceMode(Script& script, int32_t mode)
+{
+    if (mode == 1)
+        script.params.flags |= SCRIPT_PLACED;
+    else if (mode == 2)
+        script.params.flags |= SCRIPT_PLACED | SND_MOVABLE;
+}
+
+void StartMusic(Script& script, int32_t text, int32_t a, int32_t b, int32_t c)
+{
+    const char16_t* name = script.code->GetText(text);
+    if (!name)
+        return;
+    script.params.flags = (script.params.flags & ~SND_CATEGORY_MASK) | SND_CATEGORY_MUSIC;
+    SndMusicSetPluginValues(a, b, c);
+    script.music.reset();
+    script.music = SndMusicCreate(name, script.params);
+}
+
+void StartSound(Script& script, int32_t text)
+{
+    SndPlayParams& params = script.params;
+    if ((params.flags & SND_CATEGORY_MASK) == SND_CATEGORY_MUSIC)
+    {
+        params.flags |= SND_NO_MUSIC_PLUGIN;
+        return StartMusic(script, text, 0, 0, 0);
+    }
+    if (script.placeMode == Script::MODE_OF_CATEGORY)
+    {
+        const bool isSet = params.flags & SND_CATEGORY_SET;
+        script.placeMode =
+            static_cast<int32_t>(SndCategoryFind(isSet ? params.category : SND_CATEGORY_ID_DEFAULT)->placeMode);
+    }
+    SetPlaceMode(script, script.placeMode);
+    const char16_t* name = script.code->GetText(text);
+    if (!name || script.children.Count() >= Script::MOST_CHILDREN)
+        return;
+    char16_t path[PATH_SIZE];
+    if (script.code->folder[0])
+    {
+        PathJoin(path, script.code->folder, name, std::size(path));
+        name = path;
+    }
+    script.children.Add(SndSoundCreate(name, params));
+}
+
+template <typename T>
+void AddPoint(Script& script, uint32_t flags, SndEnvelope<T>& envelope, T value)
+{
+    script.params.flags |= flags;
+    envelope.Append(value, static_cast<uint32_t>(script.Pop()));
+}
+
+// ---- The instructions, in the order of their numbers ----------------------------------------------------------------
+
+void Get(Script& script, uint32_t operand)
+{
+    script.Push(script.Variable(operand));
+}
+void Set(Script& script, uint32_t operand)
+{
+    script.Variable(operand) = script.Top();
+}
+void PushNumber(Script& script, uint32_t operand)
+{
+    script.Push(Wrap(operand));
+}
+void Drop(Script& script, uint32_t)
+{
+    script.Pop();
+}
+
+// Takes one value and changes the one below it.
+template <typename Operation>
+void Combine(Script& script, Operation&& operation)
+{
+    const int64_t taken = script.Pop();
+    int32_t& top = script.Top();
+    top = Wrap(operation(int64_t{top}, taken));
+}
+void Add(Script& script, uint32_t)
+{
+    Combine(script, std::plus());
+}
+void Subtract(Script& script, uint32_t)
+{
+    Combine(script, std::minus());
+}
+void Less(Script& script, uint32_t)
+{
+    Combine(script, std::less());
+}
+void Equal(Script& script, uint32_t)
+{
+    Combine(script, std::equal_to());
+}
+void Differ(Script& script, uint32_t)
+{
+    Combine(script, std::not_equal_to());
+}
+
+void Jump(Script& script, uint32_t operand)
+{
+    script.next = Wrap(operand);
+}
+void JumpIfZero(Script& script, uint32_t operand)
+{
+    if (script.Pop() == 0)
+        Jump(script, operand);
+}
+void JumpIf(Script& script, uint32_t operand)
+{
+    if (script.Pop() != 0)
+        Jump(script, operand);
+}
+void End(Script& script, uint32_t)
+{
+    script.next = Script::STOPPED;
+}
+
+void Wait(Script& script, uint32_t)
+{
+    constexpr int32_t MOST_WAIT = 300'000;
+    const int32_t wait = script.depth ? script.Pop() : 0;
+    const bool isValid = wait >= 1 && wait <= MOST_WAIT;
+    script.delay = isValid ? static_cast<uint32_t>(wait) : 1;
+    if (!isValid)
+        End(script, 0);
+}
+
+void Random(Script& script, uint32_t)
+{
+    const int32_t a = script.Pop(), b = script.Pop();
+    script.Push(RandomBetween(a, b));
+}
+
+void Play(Script& script, uint32_t)
+{
+    StartSound(script, script.Pop());
+    script.params.flags = script.initialFlags;
+    script.params.volumeEnvelope.Clear();
+    script.params.panEnvelope.Clear();
+    script.params.pitchEnvelope.Clear();
+}
+
+void Pan(Script& script, uint32_t)
+{
+    script.params.pan = script.PopHundredths(-1, 1);
+    script.params.flags |= SND_PAN_SET;
+}
+void Volume(Script& script, uint32_t)
+{
+    script.params.volume = SndVolumeToAttenuation(script.PopHundredths(0, 1));
+    script.params.flags |= SND_VOLUME_SET;
+}
+void Pitch(Script& script, uint32_t)
+{
+    script.params.pitch = script.PopHundredths(0.2f, 2);
+    script.params.flags |= SND_PITCH_SET;
+}
+void Place(Script& script, uint32_t)
+{
+    const int32_t mode = script.Pop();
+    if (!(script.params.flags & SND_PAN_SET))
+        SetPlaceMode(script, mode);
+}
+void Priority(Script& script, uint32_t)
+{
+    script.Pop();
+}
+
+void Loop(Script& script, uint32_t)
+{
+    const int32_t time = script.Pop();
+    script.params.loopTime = static_cast<uint32_t>(time);
+    if (time != 0)
+        script.params.flags |= SND_LOOP_FOR_TIME;
+    else if (!(script.initialFlags & SND_FORGOTTEN))
+        script.params.flags |= SND_LOOP;
+}
+
+void VolumePoint(Script& script, uint32_t)
+{
+    const SndAttenuation volume = {script.PopInRange(SND_SILENT.hundredths, 0)};
+    AddPoint(script, SND_VOLUME_ENVELOPE | SND_VOLUME_SET, script.params.volumeEnvelope, volume);
+}
+void PanPoint(Script& script, uint32_t)
+{
+    AddPoint(script, SND_PAN_ENVELOPE | SND_PAN_SET, script.params.panEnvelope, script.PopHundredths(-1, 1));
+}
+void PitchPoint(Script& script, uint32_t)
+{
+    AddPoint(script, SND_PITCH_ENVELOPE | SND_PITCH_SET, script.params.pitchEnvelope, script.PopHundredths(0.2f, 2));
+}
+void Attenuation(Script& script, uint32_t)
+{
+    script.params.volume = {script.PopInRange(SND_SILENT.hundredths, 0)};
+    script.params.flags |= SND_VOLUME_SET;
+}
+
+void Category(Script& script, uint32_t)
+{
+    SndPlayParams& params = script.params;
+    params.category = static_cast<uint32_t>(script.Pop());
+    params.flags = (params.flags & ~SND_CATEGORY_MASK) | SND_CATEGORY_SET | SndCategoryFind(params.category)->soundType;
+}
+
+void MusicState(Script& script, uint32_t)
+{
+    script.Push(SndMusicGetState());
+}
+void PlayMusic(Script& script, uint32_t)
+{
+    const int32_t text = script.Pop(), a = script.Pop(), b = script.Pop(), c = script.Pop();
+    StartMusic(script, text, a, b, c);
+}
+
+void WaitForSounds(Script& script, uint32_t)
+{
+    constexpr uint32_t LOOKS_AGAIN = 500;     // ms
+    if (!script.HasSounds())
+        return;
+    --script.next;
+    script.delay = LOOKS_AGAIN;
+}
+
+void Reverb(Script& script, uint32_t)
+{
+    script.reverbPreset = script.Pop();
+    script.hasReverbChanged = true;
+}
+void HasMusic(Script& script, uint32_t)
+{
+    script.Push(script.music && SndMusicIsAlive(script.music.get()));
+}
+void StopMusic(Script&, uint32_t)
+{
+    SndMusicStopAll();
+}
+void SetMusicState(Script& script, uint32_t)
+{
+    SndMusicSetState(script.Pop(), 0);
+}
+void OfPlayer(Script& script, uint32_t)
+{
+    script.Push(Wrap(script.params.flags & SND_OF_PLAYER));
+}
+void MusicMore(Script& script, uint32_t)
+{
+    script.Push(SndMusicGetSecond());
+}
+void MusicBit(Script& script, uint32_t)
+{
+    script.Push(Wrap((1u << (script.Pop() & 31)) & static_cast<uint32_t>(SndMusicGetSecond())));
+}
+void Level(Script& script, uint32_t)
+{
+    script.params.flags |= SND_LEVEL;
+}
+void Call(Script& script, uint32_t)
+{
+    SndScriptCallFunction(static_cast<uint32_t>(script.Pop()));
+}
+
+uint32_t PopTime(Script& script)
+{
+    return static_cast<uint32_t>(std::max(script.Pop(), 0));
+}
+float PopVolume(Script& script)
+{
+    return std::clamp(static_cast<float>(script.Pop()) * 0.01f, 0.0f, 1.0f);
+}
+
+void FadeMusic(Script& script, uint32_t)
+{
+    SndMusicFadeAll(PopTime(script));
+}
+
+void RandomOther(Script& script, uint32_t)
+{
+    const int32_t a = script.Pop(), b = script.Pop(), other = script.Pop();
+    const int64_t low = std::min(a, b), high = std::max(a, b);
+    int64_t value = RandomBetween(a, b);
+    if (value == other)
+    {
+        value += SndScriptRandomRange(1, static_cast<uint32_t>(std::max<int64_t>(high - low - 1, 1)));
+        if (value > high)
+            value += low - high - 1;
+    }
+    script.Push(Wrap(value));
+}
+
+void FadeCategory(Script& script, uint32_t)
+{
+    const auto category = static_cast<SndVolume>(script.Pop());
+    const float volume = PopVolume(script);
+    const uint32_t ms = PopTime(script);
+    if (category < SndVolume::COUNT)
+        SndFadeCategoryVolume(category, ms, volume);
+}
+void FadeReverb(Script& script, uint32_t)
+{
+    const float volume = PopVolume(script);
+    SndReverbFadeLevel(PopTime(script), volume);
+}
+
+void Range(Script& script, uint32_t)
+{
+    constexpr float UNITS = 12;
+    script.params.range = static_cast<float>(script.Pop()) * UNITS;
+}
+
+void SetSignal(Script& script, uint32_t)
+{
+    const auto name = static_cast<uint32_t>(script.Pop());
+    script.signals.Set(name, script.Pop());
+}
+void Signal(Script& script, uint32_t)
+{
+    script.Push(script.signals.Get(static_cast<uint32_t>(script.Pop())));
+}
+void SetGlobal(Script& script, uint32_t)
+{
+    const auto name = static_cast<uint32_t>(script.Pop());
+    SndSetGlobalVariable(name, script.Pop());
+}
+void Global(Script& script, uint32_t)
+{
+    script.Push(SndGetGlobalVariable(static_cast<uint32_t>(script.Pop())));
+}
+
+// ---- The machine ----------------------------------------------------------------------------------------------------
+
+// How many bytes stand behind an instruction.
+enum Operand : uint8_t
+{
+    NONE = 0,
+    VARIABLE = 1,
+    PLACE = 2,
+    NUMBER = 4
+};
+constexpr Operand OPERANDS[] = {
+#define SND_OPCODE(name, operand, procedure) operand,
+#include "Sound/SndOpcodes.inc"
+#undef SND_OPCODE
+};
+static_assert(std::size(OPERANDS) == 48);
+
+enum class Opcode : uint8_t
+{
+#define SND_OPCODE(name, operand, procedure) procedure,
+#include "Sound/SndOpcodes.inc"
+#undef SND_OPCODE
+};
+
+// False when there is no instruction there.
+bool Step(Script& script)
+{
+    const std::vector<uint8_t>& code = script.code->bytes;
+    const auto at = static_cast<size_t>(script.next);
+    if (at >= code.size() || code[at] >= std::size(OPERANDS))
+        return false;
+    const uint8_t opcode = code[at];
+    const size_t end = at + 1 + OPERANDS[opcode];
+    if (end > code.size())
+        return false;
+    uint32_t operand = 0;
+    std::memcpy(&operand, &code[at] + 1, end - at - 1);
+    script.next = static_cast<int32_t>(end);
+    switch (static_cast<Opcode>(opcode))
+    {
+#define SND_OPCODE(name, operandKind, procedure)                                                                       \
+    case Opcode::procedure:                                                                                            \
+        procedure(script, operand);                                                                                    \
+        break;
+#include "Sound/SndOpcodes.inc"
+#undef SND_OPCODE
+    }
+    return true;
+}
+
+void DropEnded(Script& script)
+{
+    for (size_t i = script.children.Count(); i-- > 0;)
+        if (!SndIsActive(script.children[i].get()))
+            script.children.RemoveUnordered(i);
+    if (script.music && !SndMusicIsAlive(script.music.get()))
+        script.music.reset();
+}
+
+Script* Find(HSndScriptContext context)
+{
+    return HandleGetObject(context, SCRIPT_KEY);
+}
+
+// Empty when there is no such chunk.
+template <typename T>
+std::vector<T> ReadChunk(HRiff file, uint32_t id)
+{
+    const std::span<const uint8_t> bytes = RiffGetChunk(file, id);
+    std::vector<T> content(bytes.size() / sizeof(T));
+    if (bytes.empty())
+        return content;
+    std::memcpy(content.data(), bytes.data(), content.size() * sizeof(T));
+    RiffReleaseChunk(file, id);
+    return content;
+}
+}
+
+Owned<HSndScriptCode> SndScriptCodeCreate(const FileRef& file, HRiff content)
+{
+    constexpr uint32_t TEXTS = 1, CODE = 2;
+    constexpr auto END = static_cast<uint8_t>(Opcode::End);
+    auto* code = new SndScriptCode;
+    Owned<HSndScriptCode> handle(HandleCreate(code, "HSndScriptCode", CODE_KEY));
+
+    code->bytes = ReadChunk<uint8_t>(content, CODE);
+    code->bytes.push_back(END);
+    code->texts = ReadChunk<char16_t>(content, TEXTS);
+    code->texts.push_back(0);
+    for (uint32_t i = 0; i + 1 < code->texts.size(); ++i)
+        if (i == 0 || !code->texts[i - 1])
+            code->starts.push_back(i);
+    if (file.path)
+        PathGetFolder(code->folder, file.path, std::size(code->folder));
+    return handle;
+}
+
+Owned<HSndScriptContext> SndScriptContextCreate(HSndScriptCode code, const Vec3& position, float range,
+                                                uint32_t ownerFlags)
+{
+    constexpr uint32_t INHERITED = SND_FORGOTTEN | SND_LEVEL | SND_KEEP_MUSIC | SND_OF_PLAYER;
+    const SndScriptCode* object = HandleGetObject(code, CODE_KEY);
+    if (!ED_CHECK(object))
+        return nullptr;
+    auto* script = new SndScriptContext;
+    script->codeHandle.reset(HandleDuplicate(code));
+    script->code = object;
+    script->initialFlags = (ownerFlags & INHERITED) | SND_CATEGORY_EFFECT;
+    script->params.flags = script->initialFlags;
+    script->params.range = range;
+    script->params.position = position;
+    return Owned<HSndScriptContext>(HandleCreate(script, "HSndScriptContext", SCRIPT_KEY));
+}
+
+uint32_t SndScriptRun(HSndScriptContext context)
+{
+    constexpr uint32_t MOST_INSTRUCTIONS = 499;
+    constexpr uint32_t SOUNDS_PLAY_ON = 100;     // ms until they are looked at again
+    Script* script = Find(context);
+    if (!ED_CHECK(script))
+        return 0;
+    DropEnded(*script);
+    script->delay = 0;
+    for (uint32_t i = 0; i < MOST_INSTRUCTIONS && Step(*script); ++i)
+        if (script->delay)
+            return script->delay;
+    script->next = Script::STOPPED;
+    return script->HasSounds() ? SOUNDS_PLAY_ON : 0;
+}
+
+void SndScriptStop(HSndScriptContext context, uint32_t fadeMs)
+{
+    Script* script = Find(context);
+    if (!ED_CHECK(script))
+        return;
+    script->next = Script::STOPPED;
+    for (const Owned<HSound>& child : script->children)
+        SndClose(child.get(), fadeMs);
+    script->CloseSounds();
+}
+
+void SndScriptReset(HSndScriptContext context)
+{
+    constexpr size_t CLEARED = 8;     // the rest stays
+    Script* script = Find(context);
+    if (!ED_CHECK(script))
+        return;
+    script->CloseSounds();
+    script->next = 0;
+    script->depth = 0;
+    std::fill_n(script->stack, CLEARED, 0);
+    std::fill_n(script->variables, CLEARED, 0);
+}
+
+void SndScriptSetPosition(HSndScriptContext context, const Vec3& position)
+{
+    Script* script = Find(context);
+    if (!ED_CHECK(script))
+        return;
+    script->params.position = position;
+    for (const Owned<HSound>& child : script->children)
+        SndSetPosition(child.get(), position);
+}
+
+void SndScriptSetVolume(HSndScriptContext context, float volume)
+{
+    Script* script = Find(context);
+    if (!ED_CHECK(script))
+        return;
+    for (const Owned<HSound>& child : script->children)
+        SndSetVolume(child.get(), volume);
+    if (script->music)
+        SndMusicSetVolume(script->music.get(), volume);
+}
+
+bool SndScriptTakeReverbChange(HSndScriptContext context)
+{
+    Script* script = Find(context);
+    return ED_CHECK(script) && std::exchange(script->hasReverbChanged, false);
+}
+
+int32_t SndScriptGetReverbPreset(HSndScriptContext context)
+{
+    const Script* script = Find(context);
+    return ED_CHECK(script) ? script->reverbPreset : -1;
+}
+
+float SndScriptGetLevel(HSndScriptContext context)
+{
+    const Script* script = Find(context);
+    if (ED_CHECK(script))
+        for (const Owned<HSound>& child : script->children)
+            if (const float level = SndGetLevel(child.get()); level != 0)
+                return level;
     return 0;
 }
 
-void SndScriptRegisterFunction(SndScriptFunction, uint32_t, uintptr_t)
+void SndScriptSetSignal(HSndScriptContext context, uint32_t signal, int32_t value)
 {
+    if (Script* script = Find(context); ED_CHECK(script))
+        script->signals.Set(signal, value);
 }
 
-void SndScriptUnregisterFunction(uint32_t)
+int32_t SndScriptGetSignal(HSndScriptContext context, uint32_t signal)
 {
+    const Script* script = Find(context);
+    return ED_CHECK(script) ? script->signals.Get(signal) : 0;
 }
 
-void SndScriptCallFunction(uint32_t)
+void SndScriptSeed(uint32_t seed)
 {
+    RandomMinStdSeed(s_state->random, seed);
 }
 
-Owned<HSndScriptCode> SndScriptCodeCreate(const FileRef&, HRiff)
+uint32_t SndScriptRandomRange(uint32_t low, uint32_t high)
 {
-    return nullptr;
+    return RandomMinStdRange(s_state->random, low, high);
 }
 
-Owned<HSndScriptContext> SndScriptContextCreate(HSndScriptCode, const Vec3&, float, uint32_t)
+// ---- What scripts share with the game -------------------------------------------------------------------------------
+
+void SndSetGlobalVariable(uint32_t variable, int32_t value)
 {
-    return nullptr;
+    s_state->variables.Set(variable, value);
+    SndMusicVariableChanged(variable, value);
 }
 
-uint32_t SndScriptRun(HSndScriptContext)
+int32_t SndGetGlobalVariable(uint32_t variable)
 {
-    return 0;
+    return s_state->variables.Get(variable);
 }
 
-void SndScriptStop(HSndScriptContext, uint32_t)
+void SndScriptRegisterFunction(SndScriptFunction function, uint32_t name, uintptr_t parameter)
 {
+    if (!ED_CHECK(function))
+        return;
+    auto* node = new Function;
+    node->name = name;
+    node->function = function;
+    node->parameter = parameter;
+    s_state->functions.Insert(*node);
 }
 
-void SndScriptReset(HSndScriptContext)
+void SndScriptUnregisterFunction(uint32_t name)
 {
+    delete s_state->functions.Find(name);
 }
 
-void SndScriptSetPosition(HSndScriptContext, const Vec3&)
+void SndScriptCallFunction(uint32_t name)
 {
-}
-
-void SndScriptSetVolume(HSndScriptContext, float)
-{
-}
-
-bool SndScriptTakeReverbChange(HSndScriptContext)
-{
-    return false;
-}
-
-int32_t SndScriptGetReverbPreset(HSndScriptContext)
-{
-    return -1;
-}
-
-float SndScriptGetLevel(HSndScriptContext)
-{
-    return 0;
-}
-
-void SndScriptSetSignal(HSndScriptContext, uint32_t, int32_t)
-{
-}
-
-int32_t SndScriptGetSignal(HSndScriptContext, uint32_t)
-{
-    return 0;
-}
-
-void SndScriptSeed(uint32_t)
-{
-}
-
-uint32_t SndScriptRandomRange(uint32_t low, uint32_t)
-{
-    return low;
+    if (const Function* node = s_state->functions.Find(name))
+        node->function(node->parameter);
 }
 
 void SndScriptFreeTables()
 {
+    s_state->variables.Clear();
+    while (Function* node = s_state->functions.First())
+        delete node;
 }

@@ -413,7 +413,7 @@ bool SndSoundFetchOwnData(CSoundImp& sound)
     if (sound.buffer)
         return true;
     if (!sound.decode)
-        sound.decode = SndCacheStartOwnDecode(*sound.entry);
+        sound.decode = SndCacheStartOwnDecode(*sound.entry, sound.params.flags);
     SndDecoded decoded;
     if (!SndCachePollOwnDecode(*sound.entry, sound.decode, decoded))
         return false;

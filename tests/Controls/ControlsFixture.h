@@ -1,6 +1,7 @@
 // Controls in a window of the test's, which writes down what they tell it.
 #pragma once
 
+#include "../../tools/Support/User.h"
 #include "Core/TestDevice.h"
 #include "Engine/Controls/CtlDef.h"
 #include "Engine/Controls/CtlProtocol.h"
@@ -91,27 +92,13 @@ protected:
         FrMouseDeferredMove();
     }
 
-    void Move(float x, float y)
-    {
-        m_mouse.x = x / SIDE;
-        m_mouse.y = y / SIDE;
-        Send(EvtType::MOUSE_MOVE);
-    }
-    void Down()
-    {
-        m_mouse.held = 1;
-        Send(EvtType::MOUSE_DOWN);
-    }
-    void Up()
-    {
-        m_mouse.held = 0;
-        Send(EvtType::MOUSE_UP);
-    }
+    void Move(float x, float y) { m_user.Move(FR_ROOT, {x, y}); }
+    void Down() { m_user.Press(); }
+    void Up() { m_user.Release(); }
     void Click(float x, float y)
     {
         Move(x, y);
-        Down();
-        Up();
+        m_user.Click();
     }
 
     static void Press(uint32_t key, uint32_t modifiers = 0)
@@ -136,12 +123,6 @@ protected:
     FrameId m_window{};
 
 private:
-    void Send(EvtType type)
-    {
-        FrLayoutPending();
-        FrMouseEvent(type, m_mouse);
-    }
-
     uint32_t m_nextId = 0;
-    EvtMouse m_mouse{};
+    User m_user;
 };

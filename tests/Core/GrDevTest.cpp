@@ -429,9 +429,9 @@ TEST(GrPerf, GraphsMayEndBeforeTheyAreDrawn)
 
 TEST(GrMatConst, NamesKeepTheirIdsAndTheSmallestSize)
 {
-    const uint32_t first = GrMatConstDefineVector("test one"), second = GrMatConstDefine("test two", 3);
-    EXPECT_EQ(second, first + 1);
+    const GrMatConst first = GrMatConstDefineVector("test one"), second = GrMatConstDefine("test two", 3);
+    EXPECT_EQ(IdNumber(second), IdNumber(first) + 1);
     EXPECT_EQ(GrMatConstDefine("test one", 3), first);
     EXPECT_STREQ(GrMatConstGetName(second), "test two");
-    EXPECT_STREQ(GrMatConstGetName(second + 1000), "");
+    EXPECT_STREQ(GrMatConstGetName(GrMatConst{IdNumber(second) + 1000}), "");
 }

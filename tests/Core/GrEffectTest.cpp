@@ -61,7 +61,7 @@ TEST(GrEffect, ASteadyFrameAllocatesNothing)
 
     std::vector<uint8_t> vertices(0x100000);
     std::vector<uint16_t> indices(0x10000);
-    Array<HGrModel> scene = {model.get()};
+    std::vector<HGrModel> scene = {model.get()};
     float time = 0;
     const auto frame = [&]
     {

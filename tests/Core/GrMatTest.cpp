@@ -56,9 +56,9 @@ std::vector<Pass> PassesOf(const Owned<HGrMaterial>& material, uint32_t most = 8
 TEST(GrMat, EqualMaterialsAreOne)
 {
     const auto texture = MakeTexture(), other = MakeTexture();
-    const std::vector<GrMatLayer> layers = {{texture.get(), 0}, {other.get(), 6}};
+    const std::vector<GrMatLayer> layers = {{texture.get(), GR_OP_REPLACE}, {other.get(), GR_OP_SCREEN}};
     const auto first = Create(layers), same = Create(layers), later = Create(layers, 0, 12),
-               lone = Create({{other.get(), 0}});
+               lone = Create({{other.get(), GR_OP_REPLACE}});
     EXPECT_EQ(&ObjectOf(first), &ObjectOf(same));
     EXPECT_NE(&ObjectOf(first), &ObjectOf(later));
     EXPECT_EQ(InfoOf(first).description, InfoOf(later).description);
@@ -66,7 +66,8 @@ TEST(GrMat, EqualMaterialsAreOne)
     EXPECT_NE(InfoOf(first).description, InfoOf(lone).description);
 
     // A layer that replaces all hides those below it.
-    const auto hidden = Create({{texture.get(), 3}, {texture.get(), 6}, {other.get(), 0}});
+    const auto hidden =
+        Create({{texture.get(), GR_OP_ADD}, {texture.get(), GR_OP_SCREEN}, {other.get(), GR_OP_REPLACE}});
     EXPECT_EQ(&ObjectOf(hidden), &ObjectOf(lone));
 }
 
@@ -92,7 +93,7 @@ TEST(GrMat, TranslucencyChoosesTheSortOrder)
     {
         std::vector<GrMatLayer> layers;
         for (const uint32_t operation : c.operations)
-            layers.push_back({texture.get(), operation, c.layerFlags});
+            layers.push_back({texture.get(), GrLayerOp{operation}, c.layerFlags});
         const auto material = Create(layers, c.flags, c.order);
         const GrMaterialDrawInfo info = InfoOf(material);
         EXPECT_EQ(info.sortOrder, c.expectedOrder) << c.operations[0] << ' ' << c.order;
@@ -108,12 +109,13 @@ TEST(GrMat, RefusesWhatDoesntGoTogether)
     const auto texture = MakeTexture();
     CheckRecorder checks;
     EXPECT_FALSE(Create({}));
-    EXPECT_FALSE(Create({{texture.get(), 16}}));
-    EXPECT_FALSE(Create({{texture.get(), 0}}, 0, 17));
-    EXPECT_FALSE(Create({{nullptr, 0}}));
-    EXPECT_FALSE(Create({{texture.get(), 0, GR_LAYER_NO_COLOR}}));
-    EXPECT_FALSE(Create({{texture.get(), 0, GR_LAYER_ALPHA_3 | GR_LAYER_COLOR_A | GR_LAYER_COLOR_B}}));
-    EXPECT_FALSE(Create(std::vector<GrMatLayer>(33, {texture.get(), 3})));
+    EXPECT_FALSE(Create({{texture.get(), GrLayerOp{GR_LAYER_OPS}}}));
+    EXPECT_FALSE(Create({{texture.get(), GR_OP_REPLACE}}, 0, 17));
+    EXPECT_FALSE(Create({{nullptr, GR_OP_REPLACE}}));
+    EXPECT_FALSE(Create({{texture.get(), GR_OP_REPLACE, GR_LAYER_NO_COLOR}}));
+    EXPECT_FALSE(
+        Create({{texture.get(), GR_OP_REPLACE, GR_LAYER_INPUT_ADDED | GR_LAYER_PART_COLOR | GR_LAYER_LIGHT_COLOR}}));
+    EXPECT_FALSE(Create(std::vector<GrMatLayer>(33, {texture.get(), GR_OP_ADD})));
     // Coordinate sets 0 and 2 without 1.
     const GrMatPassStage stages[] = {{texture.get()}, {.texture = texture.get(), .texArray = 2}};
     const GrMatPass pass = {0, stages};
@@ -125,7 +127,7 @@ TEST(GrMat, TextureSetsFollowChangedTextures)
 {
     const auto texture = MakeTexture(0xFFFF0000, GR_TEX_MODIFIABLE);
     const Owned<HGrTexture> shared(GrTextureDuplicate(texture.get()));
-    const auto material = Create({{texture.get(), 0}});
+    const auto material = Create({{texture.get(), GR_OP_REPLACE}});
     const auto idOf = [&]
     {
         uint32_t count;
@@ -145,7 +147,8 @@ TEST(GrMat, WaitingMaterialsAreReadyWithTheirTextures)
     GrImageEncode(bytes, u".tga", TestImage({4, 4}, 1).view);
     root.Write("a.tga", std::string(bytes.begin(), bytes.end()));
     const Owned<HGrTexture> texture(GrTextureLoad(u"C:\\a.tga"));
-    const auto waits = Create({{texture.get(), 0}}, GR_MATERIAL_WAITS), draws = Create({{texture.get(), 0}});
+    const auto waits = Create({{texture.get(), GR_OP_REPLACE}}, GR_MATERIAL_WAITS),
+               draws = Create({{texture.get(), GR_OP_REPLACE}});
     EXPECT_TRUE(GrMaterialIsReady(draws.get()));
     EXPECT_EQ(GrMaterialIsReady(waits.get()), GrTextureIsIdle(*GrTextureFromHandle(texture.get())));
     while (!GrTextureIsIdle(*GrTextureFromHandle(texture.get())))
@@ -159,7 +162,7 @@ TEST(GrMat, LayersBecomePasses)
 {
     const auto texture = MakeTexture();
     // The alpha part of a lone layer makes the stage; then nothing is left.
-    const auto lone = Create({{texture.get(), 0, GR_LAYER_ALPHA_3 | GR_LAYER_COLOR_A}});
+    const auto lone = Create({{texture.get(), GR_OP_REPLACE, GR_LAYER_INPUT_ADDED | GR_LAYER_PART_COLOR}});
     std::vector<Pass> passes = PassesOf(lone);
     ASSERT_EQ(passes.size(), 1);
     ASSERT_EQ(passes[0].records.size(), 2);
@@ -171,7 +174,8 @@ TEST(GrMat, LayersBecomePasses)
     EXPECT_EQ(passes[0].records[1].alphaOp, GR_STAGE_END);
 
     // Two that fit together need two passes on a device with one stage.
-    const auto two = Create({{texture.get(), 3}, {.texture = texture.get(), .operation = 3, .texArray = 1}});
+    const auto two =
+        Create({{texture.get(), GR_OP_ADD}, {.texture = texture.get(), .operation = GR_OP_ADD, .texArray = 1}});
     EXPECT_EQ(PassesOf(two).size(), 1);
     passes = PassesOf(two, 2);
     ASSERT_EQ(passes.size(), 2);

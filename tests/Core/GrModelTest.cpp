@@ -288,7 +288,7 @@ TEST_F(ModelTest, QueuedModelsStayAsTheyAre)
 {
     Owned<HGrModel> model = MakeModel(triangle, plain);
     PlaceModel(model, {0, 0, 20});
-    const uint32_t constant = GrMatConstDefineVector("test part value");
+    const GrMatConst constant = GrMatConstDefineVector("test part value");
     GrModelSetPartConstant(model.get(), 0, constant, {1, 2, 3, 4});
     const HGrModel handles[] = {model.get()};
     GrDeviceRenderModels(test.device, handles);
@@ -327,7 +327,7 @@ TEST_F(ModelTest, CopiesDrawLikeTheirModel)
     GrModelSetColor(model.get(), 0xFF102030);
     GrModelSetAlpha(model.get(), 0x80);
     GrModelSetId(model.get(), 77);
-    const uint32_t constant = GrMatConstDefineVector("test part value");
+    const GrMatConst constant = GrMatConstDefineVector("test part value");
     GrModelSetPartConstant(model.get(), 0, constant, {1, 2, 3, 4});
     const Owned<HGrModel> copy(GrModelClone(model.get()));
     model.reset();

@@ -10,12 +10,12 @@
 TEST(GrStage, DrawsEachLayerOnce)
 {
     constexpr uint32_t FLAGS[] = {0,
-                                  GR_LAYER_ALPHA_3 | GR_LAYER_COLOR_A,
-                                  GR_LAYER_ALPHA_14 | GR_LAYER_COLOR_B,
-                                  GR_LAYER_ALPHA_7,
-                                  GR_LAYER_NO_COLOR | GR_LAYER_ALPHA_3 | GR_LAYER_COLOR_A,
+                                  GR_LAYER_INPUT_ADDED | GR_LAYER_PART_COLOR,
+                                  GR_LAYER_INPUT_DOUBLED | GR_LAYER_LIGHT_COLOR,
+                                  GR_LAYER_OVER_PART_COLOR,
+                                  GR_LAYER_NO_COLOR | GR_LAYER_INPUT_ADDED | GR_LAYER_PART_COLOR,
                                   GR_LAYER_NEW_GROUP,
-                                  GR_LAYER_ALPHA_13 | GR_LAYER_ALPHA_B | GR_LAYER_NEW_GROUP};
+                                  GR_LAYER_INPUT_MULTIPLIED | GR_LAYER_LIGHT_ALPHA | GR_LAYER_NEW_GROUP};
     constexpr uint32_t KINDS = GR_LAYER_OPS * std::size(FLAGS), MOST_PASSES = 8;
     for (uint32_t count = 1, end = KINDS; count <= 3; ++count, end *= KINDS)
         // All of one and two layers, every 11th of three.
@@ -59,13 +59,12 @@ struct Color
 constexpr Color FACTOR = {0.7, 0.9}, DIFFUSE = {0.45, 0.8};     // the inputs A and B
 constexpr double BEFORE = 0.15;                                 // on the screen
 
-constexpr uint32_t LIT = GR_LAYER_ALPHA_13 | GR_LAYER_COLOR_B;
 constexpr uint32_t LAYER_FLAGS[] = {0,
-                                    LIT,
-                                    LIT | GR_LAYER_ALPHA_B,
-                                    GR_LAYER_ALPHA_3 | GR_LAYER_COLOR_A,
-                                    GR_LAYER_ALPHA_14 | GR_LAYER_COLOR_B,
-                                    GR_LAYER_ALPHA_7};
+                                    GR_LAYER_LIT,
+                                    GR_LAYER_LIT | GR_LAYER_LIGHT_ALPHA,
+                                    GR_LAYER_INPUT_ADDED | GR_LAYER_PART_COLOR,
+                                    GR_LAYER_INPUT_DOUBLED | GR_LAYER_LIGHT_COLOR,
+                                    GR_LAYER_OVER_PART_COLOR};
 
 // How a source meets what the screen holds.
 double Blend(int32_t mode, const Color& source, double screen)
@@ -185,13 +184,13 @@ TEST(GrStage, PassesLookLikeTheLayersOneByOne)
         {
             allFlags |= layers[i].flags;
             Color color = colors[i];
-            if (layers[i].flags & GR_LAYER_COLOR_A)
+            if (layers[i].flags & GR_LAYER_PART_COLOR)
                 color.rgb = std::min(color.rgb + FACTOR.rgb, 1.0);
-            if (layers[i].flags & GR_LAYER_COLOR_B)
-                color.rgb *= layers[i].flags & GR_LAYER_ALPHA_14 ? 2 * DIFFUSE.rgb : DIFFUSE.rgb;
-            if (layers[i].flags & GR_LAYER_ALPHA_7)
+            if (layers[i].flags & GR_LAYER_LIGHT_COLOR)
+                color.rgb *= layers[i].flags & GR_LAYER_INPUT_DOUBLED ? 2 * DIFFUSE.rgb : DIFFUSE.rgb;
+            if (layers[i].flags & GR_LAYER_OVER_PART_COLOR)
                 color.rgb = color.rgb * color.alpha + FACTOR.rgb * (1 - color.alpha);
-            if (layers[i].flags & GR_LAYER_ALPHA_B)
+            if (layers[i].flags & GR_LAYER_LIGHT_ALPHA)
                 color.alpha *= DIFFUSE.alpha;
             const auto operation = static_cast<int32_t>(layers[i].operation);
             if (i > 0 && operation == 0)
@@ -201,7 +200,7 @@ TEST(GrStage, PassesLookLikeTheLayersOneByOne)
                 return;
             expected = Blend(operation, color, expected);
         }
-        if (allFlags & GR_LAYER_ALPHA_7 && allFlags & GR_LAYER_COLOR_A)
+        if (allFlags & GR_LAYER_OVER_PART_COLOR && allFlags & GR_LAYER_PART_COLOR)
             return;     // refused
         const Owned<HGrMaterial> material(GrMaterialCreate(layers));
         const uint32_t description =
@@ -214,7 +213,7 @@ TEST(GrStage, PassesLookLikeTheLayersOneByOne)
 
     constexpr uint32_t KINDS = GR_LAYER_OPS * std::size(LAYER_FLAGS);
     const auto layerOf = [&](size_t i, uint32_t kind) {
-        return GrMatLayer{textures[i].get(), kind % GR_LAYER_OPS, LAYER_FLAGS[kind / GR_LAYER_OPS], 0, 0};
+        return GrMatLayer{textures[i].get(), GrLayerOp{kind % GR_LAYER_OPS}, LAYER_FLAGS[kind / GR_LAYER_OPS], 0, 0};
     };
     for (const auto& [lower, upper] : {std::pair{0.8, 0.4}, {0.3, 0.9}})
     {

@@ -25,7 +25,7 @@ public:
     std::string Render()
     {
         layer.Take();
-        scene.Clear();
+        scene.clear();
         PostProcRender(scene, nullptr, true, 0);
         std::string drawn;
         for (const DdiRecorder::Packet& packet : layer.Take())
@@ -38,7 +38,7 @@ public:
         return drawn;
     }
 
-    Array<HGrModel> scene;
+    std::vector<HGrModel> scene;
 
 private:
     static char NameOf(uint32_t texture)
@@ -91,7 +91,7 @@ TEST(PostProc, BrightensThePictureWhereTheDeviceCantDoMore)
     PostProcUpdate(0);
     screen.layer.Take();
     PostProcRender(screen.scene, nullptr, true, 0);
-    ASSERT_EQ(screen.scene.Count(), 1u);
+    ASSERT_EQ(screen.scene.size(), 1u);
     const auto draws = screen.layer.Take(DdiOp::DRAW_GEOSET);
     ASSERT_EQ(draws.size(), 1u);
     EXPECT_EQ(draws[0].Draw().color, 143 * 0x01010101u);

@@ -171,8 +171,8 @@ protected:
     void Draw(bool hasOverlay = false)
     {
         PostProcUpdate(0.01f);
-        Array<HGrModel> scene = {upper.get(), lower.get()};
-        const Array<HGrModel> overlay = {lower.get()};     // nothing of it comes last
+        std::vector<HGrModel> scene = {upper.get(), lower.get()};
+        const std::vector<HGrModel> overlay = {lower.get()};     // nothing of it comes last
         PostProcRender(scene, hasOverlay ? &overlay : nullptr, true, 0);
         Capture();
     }
@@ -233,14 +233,14 @@ protected:
         }
         auto* level = reinterpret_cast<uint8_t*>(texels.data());
         const Owned<HGrTexture> texture(GrTextureCreate({&level, nullptr, IMG_ARGB_8888, {WIDTH, WIDTH}, 1, nullptr}));
-        const GrMatLayer layer = {texture.get(), 0, 0, 0, 0};
+        const GrMatLayer layer = {texture.get()};
         const Owned<HGrMaterial> material(GrMaterialCreate({&layer, 1}, GR_MATERIAL_TWO_SIDED));
         upper.reset(GrBuildQuadModel({0, 1 - float{WIDTH} / HEIGHT, 1, 1}, GrBuildTexture::ONCE, 0.5f, material.get()));
         lower.reset(GrBuildQuadModel({0, 0, 0, 0}, GrBuildTexture::ONCE, 0.5f, material.get()));
         PlaceModel(upper, {});
         PlaceModel(lower, {});
 
-        const Array<HGrModel> scene = {upper.get(), lower.get()};
+        const std::vector<HGrModel> scene = {upper.get(), lower.get()};
         GrDeviceClear(device, DDI_CLEAR_TARGET | DDI_CLEAR_DEPTH, 0);
         GrDeviceRenderModels(device, scene);
         Capture();
@@ -480,9 +480,9 @@ TEST_F(PostProcFrame, FollowsTheScreen)
         GrDeviceSetSetting(device, GrBank::WINDOWED, setting, value);
         ASSERT_TRUE(GrDeviceApplySettings(device));
         ASSERT_EQ(GrDeviceGetSetting(device, setting), value);
-        Array<HGrModel> scene = {upper.get()};
+        std::vector<HGrModel> scene = {upper.get()};
         PostProcRender(scene, nullptr, true, 0);
-        EXPECT_EQ(scene.Count(), 1u) << "the effects were given up";
+        EXPECT_EQ(scene.size(), 1u) << "the effects were given up";
         GrDeviceEndFrame(device);
     };
     apply(GR_SET_WIDTH, WIDTH / 2);

@@ -98,7 +98,7 @@ TEST_F(Scene, LightsShineOnTextures)
 {
     const TestImage image({4, 4}, [](uint32_t, uint32_t) { return 0xFFFF8040; });
     const Owned<HGrTexture> texture(GrTextureCreate(image.view));
-    const GrMatLayer layer = {texture.get(), 0, GR_LAYER_ALPHA_13 | GR_LAYER_COLOR_B};
+    const GrMatLayer layer = {texture.get(), GR_OP_REPLACE, GR_LAYER_LIT};
     const Owned<HGrMaterial> material(GrMaterialCreate({&layer, 1}));
     const Owned<HGrGeoset> square = MakeSquare();
     const Owned<HGrModel> model = MakeModel(square, material);
@@ -130,7 +130,7 @@ TEST_F(Scene, EarlierMaterialsDontChangeTheLight)
     const uint16_t indices[] = {0, 1, 2, 0, 2, 3};
     const TestImage image({4, 4}, 0xFFFF8040);
     const Owned<HGrTexture> texture(GrTextureCreate(image.view));
-    const GrMatLayer lit = {texture.get(), 0, GR_LAYER_ALPHA_13 | GR_LAYER_COLOR_B}, plain = {texture.get()};
+    const GrMatLayer lit = {texture.get(), GR_OP_REPLACE, GR_LAYER_LIT}, plain = {texture.get()};
     const Owned<HGrMaterial> litMaterial(GrMaterialCreate({&lit, 1})), plainMaterial(GrMaterialCreate({&plain, 1}));
     const Owned<HGrLight> sun(GrLightCreate(GrLightKind::DIRECTIONAL, 0xFFFFFFFF, 0.5f));
     GrLightSetDirection(sun.get(), {0, 0, 1}, false);
@@ -200,7 +200,7 @@ TEST_F(Scene, BrightPlacesGlow)
     PostProcEnable();
     PostProcSetBase(PostProcMode::NORMAL, GLOW);
     PostProcUpdate(0.1f);
-    Array<HGrModel> none;
+    std::vector<HGrModel> none;
     for (int frame = 0; frame < 2; ++frame)
     {
         PostProcRender(none, nullptr, true, 0xFF80C040);
@@ -227,8 +227,7 @@ TEST_F(Scene, FogHidesWhatIsFar)
     const Owned<HGrGeoset> square = MakeSquare();
     GrDeviceSetFog(device, 0xFF008000, 0, 6);
     LookAlongZ(100);
-    constexpr uint32_t REPLACE = 0, ADD = 3;
-    for (const auto& [operation, color] : {std::pair{REPLACE, 0xFF404000u}, {ADD, 0xFF4000FFu}})
+    for (const auto& [operation, color] : {std::pair{GR_OP_REPLACE, 0xFF404000u}, {GR_OP_ADD, 0xFF4000FFu}})
     {
         const GrMatLayer layer = {texture.get(), operation};
         const Owned<HGrMaterial> material(GrMaterialCreate({&layer, 1}));

@@ -66,3 +66,18 @@ TEST_F(UiNameCreatorTest, EachKindHasRulesOfItsOwn)
         FrDestroy(creator);
     }
 }
+
+TEST_F(UiNameCreatorTest, AnotherAlphabetBringsItsRules)
+{
+    const FrameId creator = AddCreator(UiNameKind::CHARACTER), alphabets = FrGetChild(creator, ALPHABET);
+    constexpr uint32_t JAPANESE = 3;
+    CtlDropListAddItem(alphabets, Coded(0), JAPANESE);
+    Type(creator, u"Mira");
+    for (const int32_t chosen : {1, 0})
+    {
+        CtlDropListChoose(alphabets, chosen);
+        FrNotifyParent(alphabets, CtlChanged{chosen});
+        EXPECT_EQ(GetLines(creator), chosen ? "01352" : "0142");
+        EXPECT_FALSE(IsValid(creator)) << "it has no character of the alphabet, or is one word";
+    }
+}

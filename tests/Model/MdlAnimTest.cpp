@@ -212,7 +212,8 @@ TEST_F(MdlAnimTest, LoopsAndEndsFireEachEventOnce)
         file.sections[MDL_SECTION_SEQUENCES] = BytesOf(MdlFileSequence{0, ANY, 0, 30000, 0, 0, 0, c.loopOffset});
         file.header.attachmentCount = 2;
         file.sections[MDL_SECTION_ATTACHMENTS] =
-            BytesOf(MdlTime{11000}, MdlTime{29500}, MdlFileAttachment{0, 0}, MdlFileAttachment{0, 0});
+            BytesOf(MdlTime{11000}, MdlTime{29500}, MdlFileAttachment{MDL_ATTACHMENT_MODEL, 0},
+                    MdlFileAttachment{MDL_ATTACHMENT_MODEL, 0});
         const Owned<HModel> arm = Create(Save("arm.mdl", file, {}, {u"spark.mdl"}));
         MdlInstance& instance = *MdlGetInstance(arm.get());
         instance.primary = {c.flags, c.time, instance.primary.sequence};
@@ -230,7 +231,7 @@ TEST_F(MdlAnimTest, NoModelBringsItself)
     {
         SkeletonFile file = Arm();
         file.header.attachmentCount = 1;
-        file.sections[MDL_SECTION_ATTACHMENTS] = BytesOf(time, MdlFileAttachment{0, 0});
+        file.sections[MDL_SECTION_ATTACHMENTS] = BytesOf(time, MdlFileAttachment{MDL_ATTACHMENT_MODEL, 0});
         return Save(name, file, {}, {attached});
     };
     const std::u16string fire = save("fire.mdl", MDL_TIME_MAX, u"smoke.mdl");

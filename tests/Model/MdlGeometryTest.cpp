@@ -144,7 +144,7 @@ TEST(MdlGeometry, ReadsEverySection)
     const MdlMaterial& second = content.materials[1];
     EXPECT_EQ(second.options, uint32_t{MDL_MATERIAL_LIT | MDL_MATERIAL_ONE_LEVEL}) << "particles use it";
     EXPECT_EQ(second.program, 1u);
-    EXPECT_EQ(second.stages[0].operation, uint32_t{GR_OP_ADD_TO_FADED});
+    EXPECT_EQ(second.stages[0].operation, GR_OP_ADD_TO_FADED);
     EXPECT_TRUE(second.stages[0].isCube);
     EXPECT_EQ(second.stages[0].slot, 4u);
     EXPECT_EQ(second.stages[1].texArray, -2);
@@ -257,10 +257,10 @@ TEST(MdlGeometry, StagesLoseWhatContradictsItself)
     {
         uint32_t file, core;
     } cases[] = {
-        {0x1 | 0x4, GR_LAYER_ALPHA_3 | GR_LAYER_COLOR_A},
+        {0x1 | 0x4, GR_LAYER_INPUT_ADDED | GR_LAYER_PART_COLOR},
         {0x3 | 0x4, 0},           // two kinds of alpha: none, and so no input for it
         {0x2 | 0x4 | 0x8, 0},     // both inputs
-        {0x2 | 0x8 | 0x1000, GR_LAYER_ALPHA_13 | GR_LAYER_COLOR_B | GR_LAYER_ALPHA_B},
+        {0x2 | 0x8 | 0x1000, GR_LAYER_INPUT_MULTIPLIED | GR_LAYER_LIGHT_COLOR | GR_LAYER_LIGHT_ALPHA},
         {0x10 | 0x80, GR_LAYER_NO_COLOR | GR_LAYER_CLAMP_U},
     };
     for (const auto& c : cases)

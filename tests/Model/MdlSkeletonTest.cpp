@@ -43,7 +43,7 @@ SkeletonFile Everything()
     file.Add(MDL_SECTION_FLOAT_TRACKS, BytesOf(MdlFileTrack{49, 0}));
     file.Add(MDL_SECTION_BYTE_TRACKS, BytesOf(MdlFileTrack{44, 1}, MdlTime{0}, uint8_t{5}));
     file.Add(MDL_SECTION_RGBA_TRACKS, BytesOf(MdlFileTrack{45, 1}, MdlTime{0}, GrVector4{1, 2, 3, 4}));
-    file.Add(MDL_SECTION_ATTACHMENTS, BytesOf(MDL_TIME_MAX, MdlFileAttachment{0, 1}));
+    file.Add(MDL_SECTION_ATTACHMENTS, BytesOf(MDL_TIME_MAX, MdlFileAttachment{MDL_ATTACHMENT_MODEL, 1}));
     return file;
 }
 }
@@ -200,7 +200,7 @@ TEST(MdlSkeleton, RefusesWhatMakesNoSense)
          MDL_BAD_SOUNDS},
         {"model without a name",
          [](SkeletonFile& f) {
-             f.Add(MDL_SECTION_ATTACHMENTS, BytesOf(MdlTime{0}, MdlFileAttachment{0, 2}));
+             f.Add(MDL_SECTION_ATTACHMENTS, BytesOf(MdlTime{0}, MdlFileAttachment{MDL_ATTACHMENT_MODEL, 2}));
          },
          MDL_BAD_ATTACHMENTS},
         {"too many groups",

@@ -90,7 +90,7 @@ class Pictures(unittest.TestCase):
             self.assertEqual(out.read_text().splitlines()[-3:], [
                 r'constexpr UiArt ART_BUTTON_DOWN{{u"\x112F\x0102", {32, 32}}, UiFit::FRAMED};',
                 r'constexpr UiArt ART_SIGNS{{u"\x217F\x0106", {64, 32}}, UiFit::CELLS, {16, 8}};',
-                r'constexpr UiArt ART_LIGHT{{u"\x112B\x0102", {32, 32}, GR_OP_MULTIPLY_TWICE, GR_LAYER_ALPHA_7}};'])
+                r'constexpr UiArt ART_LIGHT{{u"\x112B\x0102", {32, 32}, GR_OP_MULTIPLY_TWICE, GR_LAYER_OVER_PART_COLOR}};'])
 
 
 if __name__ == "__main__":

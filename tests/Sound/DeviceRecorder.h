@@ -26,6 +26,7 @@ public:
         uint32_t frequency = 0;
         Vec3 position;
         SndBufferReverb reverb;
+        std::vector<uint8_t> data = {};     // of a stream
     };
 
     // Those that play now, in the order in which they were made.
@@ -44,14 +45,22 @@ public:
         Voice& voice = Real(buffer);
         voice.isPlaying = voice.isPlaying && --voice.references;
     }
-    SndDeviceBuffer* CreateSound(uint32_t, const WAVEFORMATEX& format, uint32_t, const void*) override
+    SndDeviceBuffer* CreateSound(uint32_t, const WAVEFORMATEX& format, uint32_t bytes, const void* data) override
     {
         m_voices.push_back(std::make_unique<Voice>(Voice{.format = format}));
+        if (!data)
+            m_voices.back()->data.resize(bytes);
         return reinterpret_cast<SndDeviceBuffer*>(m_voices.back().get());
     }
     SndDeviceBuffer* DsDup(SndDeviceBuffer* buffer) override
     {
         return canDuplicate ? CreateSound(0, Real(buffer).format, 0, nullptr) : nullptr;
+    }
+    SndLockedRange DsLock(SndDeviceBuffer* buffer, uint32_t offset, uint32_t bytes) override
+    {
+        const std::span<uint8_t> data = Real(buffer).data;
+        const uint32_t first = std::min(bytes, static_cast<uint32_t>(data.size()) - offset);
+        return {data.subspan(offset, first), data.first(bytes - first)};
     }
     void DsPlay(const SndPlayParams& params, const WAVEFORMATEX&, SndDeviceBuffer* buffer) override
     {

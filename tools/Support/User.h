@@ -1,7 +1,7 @@
 // Somebody at mouse and keyboard, for boards of controls and for tests.
 //
-// Each deed goes to the frames as the events that it would be, and the pictures go on meanwhile: what it brings about is
-// there when the call returns.
+// Each deed goes to the frames as the events that it would be, and what it brings about is there when the call returns.
+// Only waiting takes time.
 #pragma once
 
 #include "Platform/Evt/EvtOs.h"
@@ -104,7 +104,7 @@ public:
 
     static void Wait(float seconds)
     {
-        constexpr float STEP = 1.0f / 30;
+        constexpr float STEP = 0.1f;
         for (; seconds > 0; seconds -= STEP)
             Step(std::min(seconds, STEP));
     }
@@ -127,12 +127,15 @@ private:
         Send(type, event);
     }
 
+    // The next event meets what this one has brought about.
     template <typename Payload>
     static void Send(EvtType type, const Payload& payload)
     {
         EvtOsTrack(type, &payload);
         FrHandleEvent({.type = type, .size = sizeof payload, .live = true}, &payload);
-        Step(0);
+        FrLayoutPending();
+        FrMouseDeferredMove();
+        FrContentUpdate(0);
     }
 
     // One picture, and all that goes before it.

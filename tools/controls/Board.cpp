@@ -8,7 +8,7 @@
 
 namespace
 {
-constexpr float EDGE = 16, GAP = 12, ROW_GAP = 4, CAPTION_GAP = 10;
+constexpr float EDGE = 16, GAP = 12, ROW_GAP = 8, CAPTION_GAP = 10;     // windows draw a little beyond their frames
 }
 
 void Board::Row(PlainText caption)

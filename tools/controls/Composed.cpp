@@ -4,8 +4,10 @@
 
 #include "Ui/Controls/UiArt.h"
 #include "Ui/Controls/UiControls.h"
+#include "Ui/Controls/UiCtlPlace.h"
 #include "Ui/Controls/UiCtlUrl.h"
 #include "Ui/Controls/UiCtlWebLink.h"
+#include "Ui/Controls/UiFrameQueue.h"
 #include "Ui/Controls/UiNameCreator.h"
 #include "Ui/Controls/UiOptions.h"
 
@@ -156,4 +158,33 @@ void BuildOptions(Board& board)
     FrSetLabel(window, TEXT_OPTIONS);
 }
 const BoardEntry s_options("options", BuildOptions);
+
+// --- What the player arranges, and what waits for its turn ---
+
+void BuildPlaces(Board& board)
+{
+    board.Row(u"Handles of windows: with the focus, and without");
+    const FrameId windows[] = {board.Add(UiCtlTextProc, {240, 80}, 0, TEXT_FRIENDS),
+                               board.Add(UiCtlTextProc, {240, 80}, 0, TEXT_GUILD)};
+    board.Row(u"A queue, whose second popup waits; at the left edge, it keeps to the left");
+    const FrameId queue = board.Add(UiFrameQueueProc, {600, 80}, 0, 1);
+    for (const uint32_t id : {0, 1})
+        UiFrameQueueAdd(queue, {.id = id, .proc = &UiCtlTextProc, .parameter = id ? TEXT_SEND : TEXT_SAMPLE});
+    board.Play(
+        [=](User& user)
+        {
+            constexpr uint32_t FIRST_HANDLE = 1000;
+            constexpr PrWindow ROWS[] = {PR_WINDOW_FRIENDS, PR_WINDOW_GUILD};
+            for (uint32_t i = 0; i < std::size(windows); ++i)
+            {
+                FrSetLabel(windows[i], i ? TEXT_GUILD : TEXT_FRIENDS);
+                FrCreate(FrGetParent(windows[i]), {.id = FIRST_HANDLE + i,
+                                                   .proc = &UiCtlPlaceProc,
+                                                   .parameter = UiCtlPlaceTarget{FrGetChildId(windows[i]), ROWS[i]}});
+            }
+            user.Wait(0.1f);
+            user.Click(FrGetChild(FrGetParent(windows[0]), FIRST_HANDLE));
+        });
+}
+const BoardEntry s_places("places", BuildPlaces);
 }

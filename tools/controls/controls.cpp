@@ -74,7 +74,7 @@ void Photograph(const std::string& name)
 
 void Photograph(const BoardEntry& entry)
 {
-    constexpr float SETTLED = 0.2f;     // texts and pictures are there
+    constexpr float SETTLED = 0.5f;     // texts and pictures are there, and nothing fades any more
     s_studio->SetSize(PICTURE);
     const FrameId board =
         FrCreate(FR_ROOT, {.proc = &BoardProc, .style = FR_STYLE_FILL, .parameter = BoardParam{&entry}});
@@ -222,7 +222,7 @@ bool ReadLanguage(const std::string& name)
 bool ReadOptions(std::span<char* const> arguments)
 {
     for (; arguments.size() >= 2 && arguments[0][0] == '-'; arguments = arguments.subspan(2))
-        if (!std::strcmp(arguments[0], "-s"))
+        if (!std::strcmp(arguments[0], "-s") && std::strlen(arguments[1]) == 1 && std::strchr("012", *arguments[1]))
             s_wanted.textSize = std::atoi(arguments[1]);
         else if (std::strcmp(arguments[0], "-l") != 0 || !ReadLanguage(arguments[1]))
             return false;

@@ -38,3 +38,5 @@ std::unique_ptr<Scene> MakeDisplays();
 std::unique_ptr<Scene> MakeProfessions();
 std::unique_ptr<Scene> MakeFaces();
 std::unique_ptr<Scene> MakeEquipment();
+constexpr ImgSize GROUND_SIZE = {1000, 640};
+std::unique_ptr<Scene> MakeGround();

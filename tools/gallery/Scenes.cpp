@@ -78,8 +78,7 @@ Owned<HGrMaterial> MakeMaterial(const Owned<HGrTexture>& texture, GrLayerOp oper
 }
 
 // Layers that take the light, or the colours of the vertices where those have some.
-constexpr uint32_t LIT = GR_LAYER_ALPHA_13 | GR_LAYER_COLOR_B;
-constexpr uint32_t COLORED = GR_LAYER_ALPHA_13 | GR_LAYER_COLOR_B | GR_LAYER_ALPHA_B;
+constexpr uint32_t COLORED = GR_LAYER_INPUT_MULTIPLIED | GR_LAYER_LIGHT_COLOR | GR_LAYER_LIGHT_ALPHA;
 
 constexpr uint32_t EFFECT = GR_MATERIAL_TWO_SIDED | GR_MATERIAL_NO_DEPTH_WRITE;
 
@@ -163,7 +162,7 @@ public:
 
 private:
     Owned<HGrTexture> m_texture = MakeChecks();
-    Owned<HGrMaterial> m_material = MakeMaterial(m_texture, GR_OP_REPLACE, LIT, GR_MATERIAL_TWO_SIDED);
+    Owned<HGrMaterial> m_material = MakeMaterial(m_texture, GR_OP_REPLACE, GR_LAYER_LIT, GR_MATERIAL_TWO_SIDED);
     Owned<HGrModel> m_model;
     Owned<HGrLight> m_sun{GrLightCreate(GrLightKind::DIRECTIONAL, 0xFFFFFFFF, 0.4f)};
     Owned<HGrLight> m_red{GrLightCreate(GrLightKind::POINT, 0xFFFF4020, 6)};
@@ -189,7 +188,7 @@ public:
 
     void Draw(HGrDevice, float seconds) override
     {
-        Array<HGrModel> scene = {m_column.Move(seconds)};
+        std::vector<HGrModel> scene = {m_column.Move(seconds)};
         PostProcUpdate(seconds);
         PostProcRender(scene, nullptr, true, 0xFF203040);
     }
@@ -258,7 +257,7 @@ public:
     {
         for (uint32_t operation = 0; operation < GR_LAYER_OPS; ++operation)
         {
-            const GrMatLayer layers[] = {{m_checks.get()}, {m_rainbow.get(), operation}};
+            const GrMatLayer layers[] = {{m_checks.get()}, {m_rainbow.get(), GrLayerOp{operation}}};
             Add(operation, GrMaterialCreate(layers, GR_MATERIAL_TWO_SIDED));
         }
     }
@@ -271,7 +270,8 @@ public:
     Blends()
     {
         for (uint32_t operation = 0; operation < GR_LAYER_OPS; ++operation)
-            for (const GrMatLayer& layer : {GrMatLayer{m_checks.get()}, GrMatLayer{m_rainbow.get(), operation}})
+            for (const GrMatLayer& layer :
+                 {GrMatLayer{m_checks.get()}, GrMatLayer{m_rainbow.get(), GrLayerOp{operation}}})
                 Add(operation, GrMaterialCreate({&layer, 1}, GR_MATERIAL_TWO_SIDED));
     }
 };
@@ -479,7 +479,7 @@ public:
 
 private:
     Owned<HGrTexture> m_texture = MakeChecks();
-    Owned<HGrMaterial> m_material = MakeMaterial(m_texture, GR_OP_REPLACE, LIT);
+    Owned<HGrMaterial> m_material = MakeMaterial(m_texture, GR_OP_REPLACE, GR_LAYER_LIT);
     Owned<HGrLight> m_sun{GrLightCreate(GrLightKind::DIRECTIONAL, 0xFFFFFFFF, 1)};
     Owned<HGrCloth> m_cloth;
     Owned<HGrModel> m_model;
@@ -714,6 +714,7 @@ std::span<const SceneEntry> AllScenes()
         {"places", MakeWithArchive<MakePlaces>, PEOPLE_SIZE},
         {"impostors", MakeWithArchive<MakeImpostors>, PEOPLE_SIZE},
         {"displays", MakeWithArchive<MakeDisplays>, PEOPLE_SIZE},
+        {"ground", MakeGround, GROUND_SIZE},
     };
     return SCENES;
 }

@@ -76,14 +76,14 @@ protected:
     // The first link at a place in the order or behind it, and then the place is its own; null at the end.
     HashLink* LinkFrom(size_t& order) const
     {
-        for (order = std::max<size_t>(order, m_first); order < m_order.Count(); ++order)
+        for (; order < m_order.Count(); ++order)
             if (HashLink* link = m_order.Data()[order])
                 return link;
         return nullptr;
     }
     HashLink* FirstLink() const
     {
-        size_t order = 0;
+        size_t order = m_first;
         return LinkFrom(order);
     }
     HashLink* LinkBehind(const HashLink& link) const
@@ -96,7 +96,10 @@ protected:
     class Walk
     {
     public:
-        explicit Walk(const HashTable& table) : m_table(table), m_link(table.LinkFrom(m_order)) { ++table.m_walks; }
+        explicit Walk(const HashTable& table) : m_table(table), m_order(table.m_first), m_link(table.LinkFrom(m_order))
+        {
+            ++table.m_walks;
+        }
         Walk(const Walk&) = delete;
         Walk& operator=(const Walk&) = delete;
         ~Walk() { --m_table.m_walks; }
@@ -114,7 +117,7 @@ protected:
 
     private:
         const HashTable& m_table;
-        size_t m_order = 0;
+        size_t m_order;
         HashLink* m_link;
     };
 

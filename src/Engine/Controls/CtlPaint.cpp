@@ -15,10 +15,15 @@ void CtlPaintText(FrameId frame, CtlDrawTextMsg& in)
     in.drawn = FrContentAddText(frame, in, in.layer);
 }
 
-void CtlTint::Keep(std::span<const Owned<HGrModel>> lines)
+void CtlTint::Draw(FrameId frame, const FrTextLayoutRequest& text, bool changesColor)
 {
     m_lines.Clear();
-    for (const Owned<HGrModel>& line : lines)
+    if (text.text.empty())
+        return;
+    const FrContentText drawn = FrContentAddText(frame, text);
+    if (!changesColor)
+        return;
+    for (const Owned<HGrModel>& line : drawn.models)
         m_lines.Append(Owned<HGrModel>(HandleDuplicate(line.get())));
     Apply();
 }

@@ -13,8 +13,8 @@ void CtlPaintText(FrameId frame, CtlDrawTextMsg& in);
 class CtlTint
 {
 public:
-    void Keep(std::span<const Owned<HGrModel>> lines);     // in place of the last ones
-    void Forget() { m_lines.Clear(); }
+    // Draws them in place of the last ones, which belong to the same frame.
+    void Draw(FrameId frame, const FrTextLayoutRequest& text, bool changesColor);
     void SetColor(uint32_t rgb);
 
 private:

@@ -28,14 +28,8 @@ public:
     }
     void Build(const FrBuildMsg& in)
     {
-        if (!(in.mask >> FR_LAYER_TEXT & 1))
-            return;
-        m_tint.Forget();
-        if (m_label.Shown().empty())
-            return;
-        const FrContentText text = FrContentAddText(Frame(), Request(in.rect));
-        if (FrTestStyle(Frame(), CTL_TEXT_TINTED))
-            m_tint.Keep(text.models);
+        if (in.mask >> FR_LAYER_TEXT & 1)
+            m_tint.Draw(Frame(), Request(in.rect), FrTestStyle(Frame(), CTL_TEXT_TINTED));
     }
     void Measure(FrMeasureMsg& in)
     {

@@ -27,15 +27,10 @@ public:
     {
         if (!(in.mask >> FR_LAYER_TEXT & 1))
             return;
-        m_tint.Forget();
-        if (m_label.Shown().empty())
-            return;
         FrTextLayoutRequest text = Request(in.rect);
         text.flags = FR_TEXT_MIDDLE;
         text.color = FrIsHovered(Frame()) ? m_hoverColor : m_color;
-        const FrContentText drawn = FrContentAddText(Frame(), text);
-        if (FrTestStyle(Frame(), CTL_TEXT_BTN_TINTED))
-            m_tint.Keep(drawn.models);
+        m_tint.Draw(Frame(), text, FrTestStyle(Frame(), CTL_TEXT_BTN_TINTED));
     }
     void Measure(FrMeasureMsg& in)
     {

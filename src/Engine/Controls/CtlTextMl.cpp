@@ -374,6 +374,6 @@ void CtlTextMlSetBullet(HGrTexture texture, const CtlMarkupBullet& bullet)
     s_bullet = {};
     if (!texture)
         return;
-    const GrMatLayer layer = {texture, GR_OP_BLEND, GR_LAYER_ALPHA_13 | GR_LAYER_ALPHA_A, 0, 0};
+    const GrMatLayer layer = {texture, GR_OP_BLEND, GR_LAYER_FADES, 0, 0};
     s_bullet = {Owned<HGrMaterial>(GrMaterialCreate({&layer, 1}, GR_MATERIAL_OVERLAY)), bullet};
 }

@@ -91,7 +91,12 @@ public:
         if (m_isSelected)
             in.state |= CTL_SELECTED;
     }
-    void GetText(CtlTextSelectableGetTextMsg& in) { in.text = m_label.Shown().data(); }
+    // Sorting asks so often that the classes below needn't look at it, too.
+    FrFlow GetText(CtlTextSelectableGetTextMsg& in)
+    {
+        in.text = m_label.Shown().data();
+        return FrFlow::STOP;
+    }
     void SetNumber(const CtlTextSelectableNumberMsg& in)
     {
         if (in.number == m_number && in.width == m_numberWidth)
@@ -193,7 +198,7 @@ void TextSelectable::Measure(FrMeasureMsg& in)
 }
 
 constexpr FrRow<TextSelectable> ROWS[] = {
-    FrOn<CtlTextSelectableGetTextMsg, &TextSelectable::GetText>,     // first, since sorting asks so often
+    FrOn<CtlTextSelectableGetTextMsg, &TextSelectable::GetText>,     // first, for the same reason
     FrOn<FrCreateMsg, &TextSelectable::Create>,
     FrOn<FrMarginsMsg, &TextSelectable::GetMargins>,
     FrOn<FrBuildMsg, &TextSelectable::Build>,

@@ -23,8 +23,10 @@ OwnedEnv EnvCreate(const Rect& map);
 OwnedEnv EnvImport(const Rect& map, std::span<const uint8_t> bytes, const MsNames& names, const Terrain* terrain,
                    MapWater* water);
 
-// Gives the graphics core all that it knows of this one, as another may have changed it since.
-void EnvApply(const EnvSet& environment);
+// One environment is shown at a time. These give it to the graphics core and to models, and take it away; updates need
+// the first one before them.
+void EnvApply(EnvSet& environment);
+void EnvApplyNone();
 
 // --- Each frame ---
 
@@ -41,7 +43,7 @@ struct EnvFireworksLook
     std::array<const char16_t*, 4> textures{};
     const char16_t* skyTexture = nullptr;
     const char16_t* sound = nullptr;     // may be null
-    bool hasFewColors = false;
+    bool hasGreenColors = false;
 };
 void EnvFireworksStart(EnvSet& environment, const EnvFireworksLook& look);
 void EnvFireworksStop(EnvSet& environment);
@@ -81,4 +83,3 @@ enum class EnvLightZone : uint32_t
     SKY = 2         // no lights of the map
 };
 HGrLightZone EnvGetLightZone(const EnvSet& environment, EnvLightZone zone);     // lent; null for the default one
-void EnvSelectLightZone(const EnvSet& environment, EnvLightZone zone);          // for models without a zone

@@ -77,7 +77,6 @@ void MapEnvOverride(const EnvFireworksLook& look);     // fireworks at night
 void MapEnvRestore();
 EnvLightValues MapGetLightValues();
 HGrLightZone MapGetLightZone(EnvLightZone zone);     // lent, for GrModelSetLightZone; null: the default one
-void MapSelectLightZone(EnvLightZone zone);
 uint32_t MapGetWaterKind();
 float MapGetWaterLevel();     // the z of its surface now
 

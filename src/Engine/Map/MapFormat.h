@@ -498,6 +498,12 @@ struct TerrainCompactSize
     uint8_t ambient = 0, diffuse = 0;     // 127 or 128 is 1
 };
 static_assert(sizeof(TerrainCompactSize) == 9);
+constexpr uint8_t TERRAIN_HIGHEST_SUN = 254;
+constexpr float TerrainSunElevation(uint8_t stored)     // radians
+{
+    return static_cast<float>(stored) * 282.74335f * 0.000021872265f;
+}
+constexpr float TERRAIN_LIGHT_STEP = 2.0f / 255;
 constexpr uint32_t TerrainPackSize(uint32_t blockColumns, uint32_t blockRows, uint32_t viewBlocks)
 {
     return viewBlocks | 2 << 6 | 96 << 8 | (blockRows - 1) << 16 | (blockColumns - 1) << 24;

@@ -7,15 +7,16 @@
 #include "Graphics/Core/GrHandle.h"
 
 #include <span>
+#include <vector>
 
 using HMapOverlay = HandleTo<class MapOverlay>*;
 
 enum MapOverlayLayerFlags : uint32_t
 {
-    MAP_OVERLAY_PULSES = 0x1,
-    MAP_OVERLAY_BLENDS_OTHERWISE = 0x2,
-    MAP_OVERLAY_GROWS = 0x4,
-    MAP_OVERLAY_FOR_MATERIAL = 0x8,
+    MAP_OVERLAY_PULSES = 0x1,      // fades and comes back
+    MAP_OVERLAY_TINTED = 0x2,      // takes the colour of the overlay
+    MAP_OVERLAY_GROWS = 0x4,       // and shrinks
+    MAP_OVERLAY_DARKENS = 0x8,     // what lies below, as shadows do
     MAP_OVERLAY_TURNS = 0x10
 };
 
@@ -47,6 +48,7 @@ struct MapOverlayChange
 HMapOverlay MapOverlayCreate(float radius, std::span<const MapOverlayLayer> layers);
 HMapOverlay MapOverlayCreateRect(const Rect& rect, std::span<const MapOverlayLayer> layers);     // around its place
 
+// The direction is that of its upper edge: with (0, 1) a rectangle stands on the map as it is given.
 void MapOverlayUpdate(HMapOverlay overlay, const PathPos& position, const Vec2& direction);
 void MapOverlaySetColor(HMapOverlay overlay, uint32_t argb);
 void MapOverlaySetAlpha(HMapOverlay overlay, uint8_t alpha);
@@ -58,3 +60,9 @@ Owned<HGrTexture> MapOverlayGetTexture(HMapOverlay overlay, uint32_t layer);
 void MapOverlaySetLayerParams(HMapOverlay overlay, std::span<const MapOverlayChange> changes);
 void MapOverlayHide(HMapOverlay overlay);
 void MapOverlayShow(HMapOverlay overlay);
+
+// --- For the map ---
+
+void MapOverlaysViewChanged();     // the ground that they lie on may be drawn otherwise
+void MapOverlaysMapChanged();
+void MapOverlaysDraw(float seconds, std::vector<HGrModel>& models);

@@ -47,10 +47,6 @@ struct MapLights;
 void MapLightDestroy(MapLights* lights);
 using OwnedLights = MsOwned<MapLights, MapLightDestroy>;
 
-struct MapOverlaySet;
-void MapOverlaysDestroy(MapOverlaySet* overlays);
-using OwnedOverlays = MsOwned<MapOverlaySet, MapOverlaysDestroy>;
-
 struct MapCamera
 {
     Vec3 eye, target;
@@ -84,7 +80,6 @@ struct Map
 
     // The loaded map only (Map.cpp).
     MapId id{};
-    OwnedOverlays overlays;
     MapCamera camera;     // of the last update
     uint32_t frame = 0;
     bool hasUpdated = false;
@@ -157,6 +152,3 @@ Map* MapGetCurrent();     // null when none is loaded
 
 // Ends the one before, and takes its place; null for none.
 void MapSetCurrent(OwnedMap map);
-
-// Whether a mode of looking at what can be seen is on.
-bool MapShowsVisibility();

@@ -45,11 +45,12 @@ struct MapVisUpdated
 };
 MapVisUpdated MapVisUpdate(const Vec3& eye, float waterZ);     // for the current camera of the graphics core
 
-void MapVisReset();          // forgets all that is known of the loaded map
-void MapVisFillAll();        // all is visible until the next update
-void MapVisRelease();        // when the map goes
+void MapVisReset();          // looks at the whole loaded map anew
+void MapVisRelease();        // when it goes: all is visible until the next update
 void MapVisToggleData();     // leaves out what the file says, to compare
 
-// Draws what is known, as boxes around the camera and as a picture.
+// To look at what is known: boxes around the camera, green where something can be seen, and a picture of all of it, which
+// is bound to the screen.
 void MapVisDebugUpdate();
 void MapVisDebugCollect(std::vector<HGrModel>& models);
+void MapVisDebugOverlay(std::vector<HGrModel>& models);

@@ -28,6 +28,14 @@ struct TerrainShine
     float height = 0;     // what lies below it is wet
 };
 
+// How high the ground of a block lies; z grows downward. No numbers, when one of its heights is none.
+struct TerrainBounds
+{
+    float top = 0, bottom = 0;
+};
+
+void TrnTexturesEnd(struct TerrainTextures* textures);
+
 struct Terrain
 {
     // A level ground without textures. Whole blocks of 32 x 32 cells.
@@ -50,6 +58,7 @@ struct Terrain
     std::vector<uint8_t> surfaces;     // as many: what the ground is like to walk and grow on
 
     std::vector<TerrainShadow> shadows;     // block by block from the north-west
+    std::vector<TerrainBounds> bounds;      // likewise; TrnFindBounds, after the heights were changed
 
     float viewDistance = 25000;
     float sunElevation = 0.6981317f;     // radians
@@ -59,9 +68,9 @@ struct Terrain
     const char16_t* shineTexture = nullptr;
     TerrainShine shine;
 
-    // How it is drawn. Null where nothing draws, as while a map is expanded.
+    // How it is drawn. Null until it is, so never while a map is expanded.
     std::unique_ptr<struct TerrainMesh> mesh;
-    std::unique_ptr<struct TerrainTextures> look;
+    MsOwned<struct TerrainTextures, TrnTexturesEnd> look;
 };
 
 // --- The layer ---
@@ -73,6 +82,8 @@ OwnedTerrain TrnCreate(const Rect& rect, uint32_t mapFlags);
 // Reads the full form; null when it is damaged or has another size than the map.
 OwnedTerrain TrnImport(const Rect& rect, uint32_t mapFlags, std::span<const uint8_t> bytes, const MsNames& names,
                        MsProgress& progress);
+
+void TrnFindBounds(Terrain& terrain);
 
 // Makes the full form of the compact one; false when that is damaged.
 bool TrnBloat(const Rect& rect, std::span<const uint8_t> bytes, MsProgress& progress, ByteWriter& out);

@@ -1,7 +1,225 @@
-// Not built yet.
-#include "Engine/Terrain/Terrain.h"
+#include "Base/rtl/Log.h"
+#include "Engine/Terrain/TrnInt.h"
 
-OwnedTerrain TrnImport(const Rect& rect, uint32_t mapFlags, std::span<const uint8_t>, const MsNames&, MsProgress&)
+#include <cmath>
+#include <numbers>
+
+namespace
 {
-    return TrnCreate(rect, mapFlags);
+constexpr MsMode MODE = MsMode::BLOATED;
+constexpr uint32_t LOOKS_PER_BYTE = 4;
+constexpr float MOST_HEIGHT = 1e6f;     // up or down: more is damage, and would spoil all that is reckoned with it
+
+struct Import
+{
+    const Rect& rect;
+    uint32_t mapFlags;
+    OwnedTerrain terrain;
+};
+
+bool ReadHeader(ByteReader& in, Import&)
+{
+    const auto header = in.Read<MapLayerHeader>();
+    return header.magic == TERRAIN_HEADER.magic && header.version == TERRAIN_HEADER.version;
+}
+
+bool ReadSize(ByteReader& in, Import& import)
+{
+    uint32_t length = 0;
+    if (!MsChunkExpect(MODE, in, TERRAIN_CHUNK_SIZE, &length) || length < sizeof(TerrainFullSize))
+        return false;
+    const auto size = in.Read<TerrainFullSize>();
+    in.Skip(length - sizeof size);
+
+    // Others find their cells by the map's rectangle.
+    const Rect& rect = import.rect;
+    if (size.columns % MAP_BLOCK_CELLS || size.rows % MAP_BLOCK_CELLS ||
+        static_cast<float>(size.columns) * MAP_CELL != rect.x1 - rect.x0 ||
+        static_cast<float>(size.rows) * MAP_CELL != rect.y1 - rect.y0)
+        return false;
+    const float viewDistance = size.viewDistance, sun = size.sunElevation, ambient = size.ambient,
+                diffuse = size.diffuse;
+    if (!(viewDistance >= 0) || !(sun >= 0 && sun <= std::numbers::pi_v<float> / 2) || !std::isfinite(ambient) ||
+        !std::isfinite(diffuse))
+        return false;
+
+    import.terrain.reset(new Terrain(rect, import.mapFlags));
+    Terrain& terrain = *import.terrain;
+    terrain.viewDistance = viewDistance;
+    terrain.sunElevation = sun;
+    terrain.color = size.color;
+    terrain.ambient = std::max(ambient, TRN_LEAST_LIGHT);
+    terrain.diffuse = std::max(diffuse, TRN_LEAST_LIGHT);
+    return true;
+}
+
+template <typename T>
+bool ReadGrid(ByteReader& in, uint8_t id, MsGrid<T>& grid)
+{
+    uint32_t length = 0;
+    if (!MsChunkExpect(MODE, in, id, &length) || length != size_t{grid.Columns()} * grid.Rows() * sizeof(T))
+        return false;
+    grid.ReadTiles(in);
+    return true;
+}
+
+bool ReadHeights(ByteReader& in, Import& import)
+{
+    if (!ReadGrid(in, TERRAIN_CHUNK_HEIGHTS, import.terrain->heights))
+        return false;
+    TrnFindBounds(*import.terrain);
+    return std::ranges::all_of(import.terrain->bounds, [](const TerrainBounds& bounds)
+                               { return bounds.top >= -MOST_HEIGHT && bounds.bottom <= MOST_HEIGHT; });
+}
+
+bool ReadTextures(ByteReader& in, Import& import)
+{
+    return ReadGrid(in, TERRAIN_CHUNK_TEXTURES, import.terrain->textures);
+}
+
+bool ReadIntensity(ByteReader& in, Import& import)
+{
+    return ReadGrid(in, TERRAIN_CHUNK_INTENSITY, import.terrain->intensity);
+}
+
+bool ReadList(ByteReader& in, uint8_t id, std::vector<uint8_t>& list)
+{
+    uint32_t length = 0;
+    if (!MsChunkExpect(MODE, in, id, &length))
+        return false;
+    const uint8_t count = in.U8();
+    list = in.ReadList<uint8_t>(count);
+    if (list.empty())
+        list = {0};
+    return length == 1u + count;
+}
+
+bool ReadGroups(ByteReader& in, Import& import)
+{
+    return ReadList(in, TERRAIN_CHUNK_GROUPS, import.terrain->groups);
+}
+
+bool ReadSurfaces(ByteReader& in, Import& import)
+{
+    Terrain& terrain = *import.terrain;
+    const bool isSound = ReadList(in, TERRAIN_CHUNK_SURFACES, terrain.surfaces);
+    terrain.surfaces.resize(terrain.groups.size());
+    for (uint8_t& surface : terrain.surfaces)
+        surface &= 0x7F;
+    return isSound;
+}
+
+// Four cells a byte, in tiles as the other grids.
+bool ReadLooks(ByteReader& in, Import& import)
+{
+    MsGrid<uint8_t>& looks = import.terrain->looks;
+    uint32_t length = 0;
+    if (!MsChunkExpect(MODE, in, TERRAIN_CHUNK_LOOKS, &length) ||
+        length != size_t{looks.Columns()} * looks.Rows() / LOOKS_PER_BYTE)
+        return false;
+    const uint8_t* from = in.Bytes(length).data();
+    for (uint32_t top = 0; top < looks.Rows(); top += MS_GRID_TILE)
+        for (uint32_t left = 0; left < looks.Columns(); left += MS_GRID_TILE)
+            for (uint32_t row = top; row < top + MS_GRID_TILE; ++row)
+                for (uint32_t column = left; column < left + MS_GRID_TILE; column += LOOKS_PER_BYTE, ++from)
+                    for (uint32_t i = 0; i < LOOKS_PER_BYTE; ++i)
+                        looks.At(column + i, row) = *from >> 2 * i & 3;
+    return true;
+}
+
+bool ReadShadows(ByteReader& in, Import& import)
+{
+    uint32_t length = 0;
+    if (!MsChunkExpect(MODE, in, TERRAIN_CHUNK_SHADOWS, &length))
+        return false;
+    ByteReader table(in.Bytes(length));
+    for (TerrainShadow& shadow : import.terrain->shadows)
+    {
+        shadow.code = table.ReadList<uint8_t>(table.U32());
+        shadow.darkCells = table.Read<std::array<uint8_t, TERRAIN_DARK_CELLS>>();
+    }
+    return table.AtEnd();
+}
+
+bool ReadShine(ByteReader& in, Import& import)
+{
+    if (!MsChunkIsNext(in, TERRAIN_CHUNK_SHINE))
+        return true;
+    uint32_t length = 0;
+    if (!MsChunkExpect(MODE, in, TERRAIN_CHUNK_SHINE, &length) || length != sizeof(TerrainStoredShine))
+        return false;
+    const auto stored = in.Read<TerrainStoredShine>();
+    if (!std::ranges::all_of(stored.values, [](float value) { return std::isfinite(value); }))
+        return false;
+    import.terrain->shine = {.strength = stored.values[3],
+                             .scale = stored.values[2],
+                             .normalScale = stored.values[0],
+                             .height = stored.values[1]};
+    return true;
+}
+
+bool ReadEnd(ByteReader& in, Import&)
+{
+    return MsChunkExpect(MODE, in, MS_CHUNK_END);
+}
+
+struct Step
+{
+    float weight;
+    bool (*read)(ByteReader& in, Import& import);
+};
+constexpr Step STEPS[] = {{0.04f, ReadHeader},  {0.1f, ReadSize},     {0.1f, ReadHeights}, {0.1f, ReadTextures},
+                          {0.1f, ReadGroups},   {0.1f, ReadSurfaces}, {0.1f, ReadLooks},   {0.12f, ReadIntensity},
+                          {0.12f, ReadShadows}, {0.04f, ReadShine},   {0.12f, ReadEnd}};
+
+bool ReadAll(std::span<const uint8_t> bytes, Import& import, MsProgress& progress)
+{
+    ByteReader in(bytes);
+    for (const Step& step : STEPS)
+    {
+        progress.Push(step.weight);
+        const bool isSound = step.read(in, import) && !in.HasFailed();
+        progress.Pop();
+        if (!isSound)
+            return false;
+    }
+    return true;
+}
+
+// Whoever draws or asks about a cell looks up its texture unchecked.
+bool TakeNames(Terrain& terrain, const MsNames& names)
+{
+    for (size_t i = 0; i < names.Count(); ++i)
+        if (i == 0 && terrain.flags & MAP_SHINE_HAS_NORMALS)
+            terrain.shineTexture = names.At(i);
+        else
+            terrain.textureNames.Add(names.At(i));
+    if (terrain.textureNames.Count() > TRN_MOST_TEXTURES)
+        return false;
+
+    const bool isWhite = terrain.textureNames.IsEmpty();
+    const size_t count =
+        isWhite ? terrain.groups.size() : std::min(terrain.groups.size(), terrain.textureNames.Count());
+    bool isSound = true;
+    for (uint32_t row = 0; row <= terrain.rows; ++row)
+        for (uint8_t& texture : terrain.textures.Row(row))
+            if (texture >= count)
+            {
+                isSound = false;
+                texture = 0;
+            }
+    return isSound || isWhite;
+}
+}
+
+OwnedTerrain TrnImport(const Rect& rect, uint32_t mapFlags, std::span<const uint8_t> bytes, const MsNames& names,
+                       MsProgress& progress)
+{
+    Import import = {rect, mapFlags, nullptr};
+    if (!ReadAll(bytes, import, progress) || !TakeNames(*import.terrain, names))
+    {
+        LogPrint(LOG_FAILURE, "Terrain: Failed to import data.\n");
+        return nullptr;
+    }
+    return std::move(import.terrain);
 }

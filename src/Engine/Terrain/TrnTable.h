@@ -22,6 +22,7 @@ enum TrnSide : uint32_t
     TRN_SOUTH = 3,
     TRN_SIDES = 4
 };
+constexpr uint32_t TRN_ALL_SIDES = 15;     // a bit for each
 constexpr TrnSide TrnOpposite(TrnSide side)
 {
     return static_cast<TrnSide>(side ^ 2);
@@ -50,10 +51,14 @@ struct TrnSquare
     uint8_t borders = 0;                     // a bit for each side that lies on the block's
     uint16_t firstBit = 0;                   // of its triangles in a split set
     uint16_t neighbours[TRN_SIDES] = {};     // of the same size; beyond the border, in the next block
-    uint16_t vertices[2] = {};
-    uint8_t firstChild = 0;     // in which order its quarters are drawn
-    uint8_t nextChild = 0;      // the brother that comes after it
 };
+
+// The order in which quarters are drawn: each shares a side with the one before it.
+constexpr uint32_t TRN_QUARTER_ORDER[] = {0, 1, 3, 2};
+
+// A stretch of a block's side that can be cut in its middle: 1 is all of it, and n has the halves 2n and 2n + 1, down to
+// stretches of two cells.
+constexpr uint32_t TRN_STRETCHES = 32;
 
 struct TrnTables
 {
@@ -61,5 +66,8 @@ struct TrnTables
     std::array<std::array<uint16_t, TRN_CELLS + 1>, TRN_CELLS + 1> vertexNumbers;     // by row and column
     std::array<TrnTriangle, TRN_TRIANGLES> triangles;
     std::array<TrnSquare, TRN_SQUARES> squares;
+    uint16_t sideTriangles[TRN_SIDES][TRN_STRETCHES];     // whose longest side is that stretch; counted from 0
 };
 const TrnTables& TrnGetTables();
+
+uint32_t TrnSquareAt(uint32_t column, uint32_t row, uint32_t size);

@@ -10,8 +10,9 @@ const DdiCallbacks DDI_CALLBACKS = {
     .materialGetProgram = DdiMaterialGetProgram,
     .materialGetProgram2 = DdiMaterialGetProgram2,
     .materialIsDataBased = DdiMaterialIsDataBased,
-    .constantDefine = GrMatConstDefine,
-    .constantGetName = GrMatConstGetName,
+    .constantDefine = [](const char* name, uint32_t registerCount)
+    { return IdNumber(GrMatConstDefine(name, registerCount)); },
+    .constantGetName = [](uint32_t constant) { return GrMatConstGetName(GrMatConst{constant}); },
 
     .deviceGetConstants = DdiDeviceGetConstants,
     .deviceGetSetting = DdiDeviceGetSetting,

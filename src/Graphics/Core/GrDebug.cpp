@@ -16,7 +16,7 @@ constexpr ImgSize TEXTURE_SIZE = {4, 4};
 struct Layer
 {
     uint32_t argb;
-    uint32_t operation;
+    GrLayerOp operation;
     uint32_t flags;
 };
 
@@ -28,12 +28,13 @@ struct Mode
     bool perEntry;
 };
 
-constexpr uint32_t LIT = GR_LAYER_ALPHA_13 | GR_LAYER_COLOR_B;
-constexpr Layer DARK[] = {{0xFF202020, 3, 0}};
-constexpr Layer DARK_TWICE[] = {{0xFF202020, 3, 0}, {0xFF202020, 3, GR_LAYER_NEW_GROUP}};
-constexpr Layer BRIGHT_AND_DARK[] = {{0xFFE0E0FF, 0, LIT}, {0xFF303040, 0, GR_LAYER_NEW_GROUP}};
-constexpr Layer COLORS[] = {{0xFFE0E0E0, 0, LIT}, {0xFF00A0FF, 0, LIT}, {0xFFFF0000, 0, LIT},
-                            {0xFFFF0000, 0, LIT}, {0xFFE000E0, 0, LIT}, {0xFFE000E0, 0, LIT}};
+constexpr Layer DARK[] = {{0xFF202020, GR_OP_ADD, 0}};
+constexpr Layer DARK_TWICE[] = {{0xFF202020, GR_OP_ADD, 0}, {0xFF202020, GR_OP_ADD, GR_LAYER_NEW_GROUP}};
+constexpr Layer BRIGHT_AND_DARK[] = {{0xFFE0E0FF, GR_OP_REPLACE, GR_LAYER_LIT},
+                                     {0xFF303040, GR_OP_REPLACE, GR_LAYER_NEW_GROUP}};
+constexpr Layer COLORS[] = {{0xFFE0E0E0, GR_OP_REPLACE, GR_LAYER_LIT}, {0xFF00A0FF, GR_OP_REPLACE, GR_LAYER_LIT},
+                            {0xFFFF0000, GR_OP_REPLACE, GR_LAYER_LIT}, {0xFFFF0000, GR_OP_REPLACE, GR_LAYER_LIT},
+                            {0xFFE000E0, GR_OP_REPLACE, GR_LAYER_LIT}, {0xFFE000E0, GR_OP_REPLACE, GR_LAYER_LIT}};
 constexpr uint32_t FIRST_MODE = 2;
 constexpr Mode MODES[] = {
     {DARK, true, false}, {DARK_TWICE, true, false}, {BRIGHT_AND_DARK, true, false}, {COLORS, false, true}};

@@ -700,14 +700,15 @@ void GrDeviceSetRenderTarget(HGrDevice device, HGrTexture texture, uint32_t flag
         GrDeviceEndBatch(*object);
 }
 
-void GrDeviceSetConstant(HGrDevice device, uint32_t constant, const GrVector4& value)
+void GrDeviceSetConstant(HGrDevice device, GrMatConst constant, const GrVector4& value)
 {
     GrDevice* object = GrDeviceGet(device);
     if (!object || !ED_CHECK(*GrMatConstGetName(constant)))
         return;
-    if (constant >= object->constants.Count())
-        object->constants.Resize(constant + size_t(1), GrVector4{});
-    object->constants[constant] = value;
+    const size_t place = IdNumber(constant);
+    if (place >= object->constants.Count())
+        object->constants.Resize(place + 1, GrVector4{});
+    object->constants[place] = value;
 }
 
 void GrDeviceTouchTextures(HGrDevice device, std::span<const HGrTexture> textures)

@@ -8,6 +8,7 @@
 #include "Base/rtl/RtlMath.h"
 #include "Graphics/Core/DdiLayer.h"
 #include "Graphics/Core/GrHandle.h"
+#include "Graphics/Core/GrMatConst.h"
 
 #include <span>
 
@@ -110,7 +111,7 @@ void GrDevicePopFog(HGrDevice device);
 void GrDeviceSetClipPlanes(HGrDevice device, std::span<const GrPlane> planes);
 void GrDeviceSetViewport(HGrDevice device, const Rect& fractions);
 void GrDeviceSetRenderTarget(HGrDevice device, HGrTexture texture, uint32_t flags);     // with a texture not in a batch
-void GrDeviceSetConstant(HGrDevice device, uint32_t constant, const GrVector4& value);
+void GrDeviceSetConstant(HGrDevice device, GrMatConst constant, const GrVector4& value);
 void GrDeviceTouchTextures(HGrDevice device, std::span<const HGrTexture> textures);     // keeps them on the device
 bool GrDevicePrepareMaterial(HGrDevice device, HGrMaterial material);                   // not inside a batch
 

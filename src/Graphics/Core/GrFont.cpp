@@ -530,7 +530,8 @@ GrRef<CIGrMaterial> MakeMaterial(CIGrTexture* texture)
     GrMatObjectLayer layer;
     layer.texture = texture;
     layer.operation = GR_OP_BLEND;
-    layer.flags = GR_LAYER_ALPHA_13 | GR_LAYER_COLOR_A | GR_LAYER_ALPHA_A | GR_LAYER_CLAMP_U | GR_LAYER_CLAMP_V;
+    layer.flags =
+        GR_LAYER_INPUT_MULTIPLIED | GR_LAYER_PART_COLOR | GR_LAYER_PART_ALPHA | GR_LAYER_CLAMP_U | GR_LAYER_CLAMP_V;
     return GrMaterialCreateObject({&layer, 1}, GR_MATERIAL_OVERLAY);
 }
 

@@ -11,7 +11,7 @@ namespace
 struct Constant
 {
     std::string name;
-    uint32_t id;
+    GrMatConst id;
     uint32_t registerCount;
     HashLink byName;
 
@@ -31,7 +31,7 @@ Registry& Constants()
 }
 }
 
-uint32_t GrMatConstDefine(const char* name, uint32_t registerCount)
+GrMatConst GrMatConstDefine(const char* name, uint32_t registerCount)
 {
     Registry& registry = Constants();
     if (Constant* constant = registry.byName.Find(name))
@@ -45,19 +45,19 @@ uint32_t GrMatConstDefine(const char* name, uint32_t registerCount)
         return constant->id;
     }
 
-    const auto id = static_cast<uint32_t>(registry.byId.Count());
+    const auto id = static_cast<GrMatConst>(registry.byId.Count());
     Constant* constant = registry.byId.Add(new Constant{name, id, registerCount, {}});
     registry.byName.Insert(*constant);
     return id;
 }
 
-uint32_t GrMatConstDefineVector(const char* name)
+GrMatConst GrMatConstDefineVector(const char* name)
 {
     return GrMatConstDefine(name, 1);
 }
 
-const char* GrMatConstGetName(uint32_t constant)
+const char* GrMatConstGetName(GrMatConst constant)
 {
     const Array<Constant*>& all = Constants().byId;
-    return constant < all.Count() ? all[constant]->Name() : "";
+    return IdNumber(constant) < all.Count() ? all[IdNumber(constant)]->Name() : "";
 }

@@ -4,12 +4,17 @@
 // GrModelSetPartConstant.
 #pragma once
 
-#include "Base/rtl/Types.h"
+#include "Base/rtl/Ids.h"
+
+// Numbers count from 0 in the order in which the constants were defined.
+enum class GrMatConst : uint32_t
+{
+};
 
 // The constant's id, the same for every call with that name. A register holds four floats; when calls differ in their
 // number, the smallest stays.
-uint32_t GrMatConstDefine(const char* name, uint32_t registerCount);
-uint32_t GrMatConstDefineVector(const char* name);
+GrMatConst GrMatConstDefine(const char* name, uint32_t registerCount);
+GrMatConst GrMatConstDefineVector(const char* name);
 
 // Empty for an id that was never given out.
-const char* GrMatConstGetName(uint32_t constant);
+const char* GrMatConstGetName(GrMatConst constant);

@@ -55,8 +55,8 @@ uint32_t MapLayerFlags(uint32_t code)
     };
     if (std::popcount(flags & GR_LAYER_ALPHA_PARTS) > 1)
         flags &= ~GR_LAYER_ALPHA_PARTS;
-    clearIfBoth(GR_LAYER_COLOR_A, GR_LAYER_COLOR_B);
-    clearIfBoth(GR_LAYER_ALPHA_A, GR_LAYER_ALPHA_B);
+    clearIfBoth(GR_LAYER_PART_COLOR, GR_LAYER_LIGHT_COLOR);
+    clearIfBoth(GR_LAYER_PART_ALPHA, GR_LAYER_LIGHT_ALPHA);
     if (!(flags & GR_LAYER_ALPHA_PARTS))
         flags &= ~GR_LAYER_INPUTS;
     if (!(flags & GR_LAYER_INPUTS))

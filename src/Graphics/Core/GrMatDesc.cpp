@@ -183,35 +183,35 @@ void ChooseInputs(GrMatStage& record, bool isFirst)
     if (record.texture >= 0)
     {
         record.args = GR_ARG_TEXTURE_COLOR;
-        if (isFirst && has(GR_LAYER_COLOR_B))
+        if (isFirst && has(GR_LAYER_LIGHT_COLOR))
             record.args |= GR_ARG_COMBINE_COLOR_B;
-        else if (isFirst && has(GR_LAYER_COLOR_A | GR_LAYER_ALPHA_7))
+        else if (isFirst && has(GR_LAYER_PART_COLOR | GR_LAYER_OVER_PART_COLOR))
             record.args |= GR_ARG_COMBINE_COLOR_A;
         else if (isFirst)
             record.colorOp = 0;
         if (!hasAlpha)
             return;
         record.args |= GR_ARG_TEXTURE_ALPHA;
-        if (isFirst && has(GR_LAYER_ALPHA_B))
+        if (isFirst && has(GR_LAYER_LIGHT_ALPHA))
             record.args |= GR_ARG_COMBINE_ALPHA_B;
-        else if (isFirst && has(GR_LAYER_ALPHA_A))
+        else if (isFirst && has(GR_LAYER_PART_ALPHA))
             record.args |= GR_ARG_COMBINE_ALPHA_A;
         else if (isFirst)
             record.alphaOp = 0;
         return;
     }
 
-    if (has(GR_LAYER_COLOR_B))
+    if (has(GR_LAYER_LIGHT_COLOR))
         record.args = GR_ARG_COLOR_B;
-    else if (has(GR_LAYER_COLOR_A))
+    else if (has(GR_LAYER_PART_COLOR))
         record.args = GR_ARG_COLOR_A;
     else
         record.colorOp = GR_STAGE_NONE;
     if (!hasAlpha)
         return;
-    if (has(GR_LAYER_ALPHA_B))
+    if (has(GR_LAYER_LIGHT_ALPHA))
         record.args |= GR_ARG_ALPHA_B;
-    else if (has(GR_LAYER_ALPHA_A))
+    else if (has(GR_LAYER_PART_ALPHA))
         record.args |= GR_ARG_ALPHA_A;
     else
         record.alphaOp = GR_STAGE_NONE;
@@ -288,12 +288,12 @@ private:
             common &= layer.flags;
             UseTexArray(layer.texArray);
             UseTransform(layer.texTransform);
-            if (layer.flags & GR_LAYER_ALPHA_7)
+            if (layer.flags & GR_LAYER_OVER_PART_COLOR)
                 materialFlags |= GR_MAT_NO_INPUT_A;
-            else if (layer.flags & (GR_LAYER_COLOR_A | GR_LAYER_ALPHA_A))
+            else if (layer.flags & (GR_LAYER_PART_COLOR | GR_LAYER_PART_ALPHA))
                 materialFlags |= GR_MAT_INPUT_A;
         }
-        if (all & (GR_LAYER_COLOR_B | GR_LAYER_ALPHA_B))
+        if (all & (GR_LAYER_LIGHT_COLOR | GR_LAYER_LIGHT_ALPHA))
             materialFlags |= GR_MAT_LIT;
         if (all & GR_LAYER_NEW_GROUP)
             materialFlags |= GR_MAT_GROUPS;

@@ -409,18 +409,19 @@ void GrModelSetId(HGrModel model, uint32_t id)
         object->id = id;
 }
 
-void GrModelSetPartConstant(HGrModel model, uint32_t part, uint32_t constant, const GrVector4& value)
+void GrModelSetPartConstant(HGrModel model, uint32_t part, GrMatConst constant, const GrVector4& value)
 {
     GrModelPart* object = PartOf(ModelOf(model), part);
     if (!object)
         return;
+    const uint32_t id = IdNumber(constant);
     Array<DdiConstant>& constants = object->constants;
-    DdiConstant* at = std::lower_bound(constants.begin(), constants.end(), constant,
-                                       [](const DdiConstant& a, uint32_t id) { return a.id < id; });
-    if (at != constants.end() && at->id == constant)
+    DdiConstant* at = std::lower_bound(constants.begin(), constants.end(), id,
+                                       [](const DdiConstant& a, uint32_t wanted) { return a.id < wanted; });
+    if (at != constants.end() && at->id == id)
         at->value = value;
     else
-        constants.Insert(static_cast<size_t>(at - constants.begin()), {constant, value});
+        constants.Insert(static_cast<size_t>(at - constants.begin()), {id, value});
 }
 
 // --- Geometry and materials ---

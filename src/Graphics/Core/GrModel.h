@@ -6,6 +6,7 @@
 
 #include "Base/rtl/RtlMath.h"
 #include "Graphics/Core/GrHandle.h"
+#include "Graphics/Core/GrMatConst.h"
 #include "Graphics/Core/GrMath.h"
 
 #include <span>
@@ -51,7 +52,7 @@ void GrModelShow(HGrModel model, bool visible);
 void GrModelShowPart(HGrModel model, uint32_t part, bool visible);
 void GrModelSetCategory(HGrModel model, uint32_t category);     // below GR_MODEL_CATEGORIES
 void GrModelSetId(HGrModel model, uint32_t id);                 // any number of the owner's; reports name it
-void GrModelSetPartConstant(HGrModel model, uint32_t part, uint32_t constant, const GrVector4& value);
+void GrModelSetPartConstant(HGrModel model, uint32_t part, GrMatConst constant, const GrVector4& value);
 
 // --- Geometry and materials ---
 

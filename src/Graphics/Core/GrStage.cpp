@@ -45,13 +45,13 @@ constexpr bool IsBlendBound(uint32_t operation)
 // The operation of a layer's alpha part.
 constexpr uint32_t AlphaOperation(uint32_t flags)
 {
-    if (flags & GR_LAYER_ALPHA_3)
+    if (flags & GR_LAYER_INPUT_ADDED)
         return GR_OP_ADD;
-    if (flags & GR_LAYER_ALPHA_7)
+    if (flags & GR_LAYER_OVER_PART_COLOR)
         return GR_OP_BLEND;
-    if (flags & GR_LAYER_ALPHA_13)
+    if (flags & GR_LAYER_INPUT_MULTIPLIED)
         return GR_OP_MULTIPLY;
-    return flags & GR_LAYER_ALPHA_14 ? uint32_t{GR_OP_MULTIPLY_TWICE} : NO_OPERATION;
+    return flags & GR_LAYER_INPUT_DOUBLED ? uint32_t{GR_OP_MULTIPLY_TWICE} : NO_OPERATION;
 }
 
 constexpr uint32_t Bit(uint32_t layer)
@@ -286,10 +286,10 @@ bool GrStageCheckLayerFlags(std::span<const GrStageLayer> layers)
         all |= flags;
         const bool hasAlphaPart = flags & GR_LAYER_ALPHA_PARTS, hasInput = flags & GR_LAYER_INPUTS;
         if (!ED_CHECK(hasAlphaPart || !(flags & GR_LAYER_NO_COLOR)) || !ED_CHECK(hasAlphaPart == hasInput) ||
-            !ED_CHECK(!(flags & GR_LAYER_COLOR_A && flags & GR_LAYER_COLOR_B)) ||
-            !ED_CHECK(!(flags & GR_LAYER_ALPHA_A && flags & GR_LAYER_ALPHA_B)) ||
-            !ED_CHECK(!(flags & GR_LAYER_ALPHA_7 && hasAlphaPart)))
+            !ED_CHECK(!(flags & GR_LAYER_PART_COLOR && flags & GR_LAYER_LIGHT_COLOR)) ||
+            !ED_CHECK(!(flags & GR_LAYER_PART_ALPHA && flags & GR_LAYER_LIGHT_ALPHA)) ||
+            !ED_CHECK(!(flags & GR_LAYER_OVER_PART_COLOR && hasAlphaPart)))
             return false;
     }
-    return ED_CHECK(!(all & GR_LAYER_ALPHA_7 && all & (GR_LAYER_COLOR_A | GR_LAYER_ALPHA_A)));
+    return ED_CHECK(!(all & GR_LAYER_OVER_PART_COLOR && all & (GR_LAYER_PART_COLOR | GR_LAYER_PART_ALPHA)));
 }

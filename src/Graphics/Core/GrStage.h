@@ -31,5 +31,6 @@ GrStagePass GrStageBuildPass(std::span<const GrStageLayer> layers, uint32_t pass
 bool GrStageCheckLayerFlags(std::span<const GrStageLayer> layers);
 
 // A layer has one of these alpha parts just when it has one of these inputs.
-constexpr uint32_t GR_LAYER_ALPHA_PARTS = GR_LAYER_ALPHA_3 | GR_LAYER_ALPHA_13 | GR_LAYER_ALPHA_14;
-constexpr uint32_t GR_LAYER_INPUTS = GR_LAYER_COLOR_A | GR_LAYER_ALPHA_A | GR_LAYER_COLOR_B | GR_LAYER_ALPHA_B;
+constexpr uint32_t GR_LAYER_ALPHA_PARTS = GR_LAYER_INPUT_ADDED | GR_LAYER_INPUT_MULTIPLIED | GR_LAYER_INPUT_DOUBLED;
+constexpr uint32_t GR_LAYER_INPUTS =
+    GR_LAYER_PART_COLOR | GR_LAYER_PART_ALPHA | GR_LAYER_LIGHT_COLOR | GR_LAYER_LIGHT_ALPHA;

@@ -330,16 +330,16 @@ void Passes::Free()
 
 struct Constants
 {
-    uint32_t glow = GrMatConstDefineVector("BloomAmount");
-    uint32_t blur = GrMatConstDefineVector("BlurParams");
-    uint32_t waves = GrMatConstDefineVector("DistortAFT");
-    uint32_t motionBlur = GrMatConstDefineVector("MotionBlur");
-    uint32_t levels = GrMatConstDefineVector("Levels");     // this and the last one are for materials alone
-    uint32_t saturation = GrMatConstDefineVector("PostProcSaturation");
-    uint32_t texel = GrMatConstDefineVector("ScreenDimsInv");
-    uint32_t tint = GrMatConstDefineVector("PostProcTintColor");
-    uint32_t tintComplement = GrMatConstDefineVector("PostProcTintColorComp");
-    uint32_t transfer = GrMatConstDefineVector("TransferAmount");
+    GrMatConst glow = GrMatConstDefineVector("BloomAmount");
+    GrMatConst blur = GrMatConstDefineVector("BlurParams");
+    GrMatConst waves = GrMatConstDefineVector("DistortAFT");
+    GrMatConst motionBlur = GrMatConstDefineVector("MotionBlur");
+    GrMatConst levels = GrMatConstDefineVector("Levels");     // this and the last one are for materials alone
+    GrMatConst saturation = GrMatConstDefineVector("PostProcSaturation");
+    GrMatConst texel = GrMatConstDefineVector("ScreenDimsInv");
+    GrMatConst tint = GrMatConstDefineVector("PostProcTintColor");
+    GrMatConst tintComplement = GrMatConstDefineVector("PostProcTintColorComp");
+    GrMatConst transfer = GrMatConstDefineVector("TransferAmount");
 };
 
 class PostProc
@@ -350,7 +350,7 @@ public:
     void Reset();
     void Fade(float strength, float seconds);
     void Update(float seconds);
-    void Render(Array<HGrModel>& scene, const Array<HGrModel>* overlay, bool clears, uint32_t argb);
+    void Render(std::vector<HGrModel>& scene, const std::vector<HGrModel>* overlay, bool clears, uint32_t argb);
 
     // True when the effect was not requested yet.
     bool Request(Effect effect)
@@ -376,12 +376,12 @@ private:
     void UpdateLook(float seconds);
     bool EnsureTargets();
     uint32_t FindEffects(bool hasOverlay);
-    void RenderPlain(Array<HGrModel>& scene, uint32_t clearFlags, uint32_t argb);
+    void RenderPlain(std::vector<HGrModel>& scene, uint32_t clearFlags, uint32_t argb);
     void RenderScene(std::span<const HGrModel> scene, uint32_t effects, uint32_t clearFlags, uint32_t argb);
-    void AddGlowQuad(Array<HGrModel>& scene);
+    void AddGlowQuad(std::vector<HGrModel>& scene);
     void MakeGlowQuad();
 
-    void SetConstant(uint32_t constant, const GrVector4& value) { GrDeviceSetConstant(nullptr, constant, value); }
+    void SetConstant(GrMatConst constant, const GrVector4& value) { GrDeviceSetConstant(nullptr, constant, value); }
     void SetTexel(Target source);
     void Draw(const Pass& pass, Target to, Target from, Target second = BACK_BUFFER);
     void Blur();
@@ -520,9 +520,9 @@ uint32_t PostProc::FindEffects(bool hasOverlay)
     return isPossible ? effects : 0;
 }
 
-void PostProc::Render(Array<HGrModel>& scene, const Array<HGrModel>* overlay, bool clears, uint32_t argb)
+void PostProc::Render(std::vector<HGrModel>& scene, const std::vector<HGrModel>* overlay, bool clears, uint32_t argb)
 {
-    const bool hasOverlay = overlay && !overlay->IsEmpty();
+    const bool hasOverlay = overlay && !overlay->empty();
     const uint32_t effects = FindEffects(hasOverlay);
     const uint32_t clearFlags = DDI_CLEAR_DEPTH | (clears ? uint32_t{DDI_CLEAR_TARGET} : 0);
     if (!effects)
@@ -548,7 +548,7 @@ void PostProc::Render(Array<HGrModel>& scene, const Array<HGrModel>* overlay, bo
     }
 }
 
-void PostProc::RenderPlain(Array<HGrModel>& scene, uint32_t clearFlags, uint32_t argb)
+void PostProc::RenderPlain(std::vector<HGrModel>& scene, uint32_t clearFlags, uint32_t argb)
 {
     m_sceneReset = NEVER;
     if (m_look.glow > 0 && !IsDebugged())
@@ -648,7 +648,7 @@ void PostProc::MakeGlowQuad()
     GrMatLayer layer;
     layer.texture = GrBuildColorTexture(0xFFFFFFFF);
     layer.operation = GR_OP_MULTIPLY_TWICE;
-    layer.flags = GR_LAYER_ALPHA_13 | GR_LAYER_COLOR_A | GR_LAYER_ALPHA_A;
+    layer.flags = GR_LAYER_INPUT_MULTIPLIED | GR_LAYER_PART_COLOR | GR_LAYER_PART_ALPHA;
     const HGrMaterial material = GrMaterialCreate({&layer, 1}, GR_MATERIAL_OVERLAY, SORT_ORDER);
     m_glowQuad = GrBuildQuadModel(SCREEN, GrBuildTexture::ONCE, 0, material);
     HandleCloseSafe(layer.texture);
@@ -664,7 +664,7 @@ void PostProc::MakeGlowQuad()
         });
 }
 
-void PostProc::AddGlowQuad(Array<HGrModel>& scene)
+void PostProc::AddGlowQuad(std::vector<HGrModel>& scene)
 {
     if (!m_glowQuad)
         MakeGlowQuad();
@@ -673,7 +673,7 @@ void PostProc::AddGlowQuad(Array<HGrModel>& scene)
     const float share = mode == PostProcMode::SCREEN ? 0.125f : 0.25f;
     const auto level = static_cast<uint32_t>(std::min(share * m_look.glow * 255 + 128, 255.0f));
     GrModelSetColor(m_glowQuad, level * 0x01010101);
-    scene.Append(m_glowQuad);
+    scene.push_back(m_glowQuad);
 }
 }
 
@@ -763,7 +763,7 @@ void PostProcUpdate(float seconds)
     Get().Update(seconds);
 }
 
-void PostProcRender(Array<HGrModel>& scene, const Array<HGrModel>* overlay, bool clears, uint32_t argb)
+void PostProcRender(std::vector<HGrModel>& scene, const std::vector<HGrModel>* overlay, bool clears, uint32_t argb)
 {
     Get().Render(scene, overlay, clears, argb);
 }

@@ -6,8 +6,9 @@
 // default device; one that can't do it draws the plain scene. Game thread only.
 #pragma once
 
-#include "Base/rtl/Array.h"
 #include "Graphics/Core/GrHandle.h"
+
+#include <vector>
 
 void PostProcEnable();      // tries the device
 void PostProcDisable();     // gives everything back, and resets
@@ -46,7 +47,7 @@ void PostProcUpdate(float seconds);
 
 // Draws the scene, with a cleared background if asked, and the overlay above the effects. Without effects the overlay is
 // left out, and the scene's list may get a model more, which makes the picture brighter.
-void PostProcRender(Array<HGrModel>& scene, const Array<HGrModel>* overlay, bool clears, uint32_t argb);
+void PostProcRender(std::vector<HGrModel>& scene, const std::vector<HGrModel>* overlay, bool clears, uint32_t argb);
 
 // The drawn scene is target 3, a blurred quarter of it target 1. Null for those that don't exist; don't close them.
 constexpr uint32_t POSTPROC_SCENE = 3;

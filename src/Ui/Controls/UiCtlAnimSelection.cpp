@@ -39,8 +39,7 @@ Owned<HGrModel> MakeBorder(float thickness)
 {
     constexpr uint32_t FLAGS = GR_MATERIAL_OVERLAY & ~GR_MATERIAL_NO_ANTIALIASING, SORT_ORDER = 15;
     const Owned<HGrTexture> texture(GrTextureLoad(ART_MARQUEE.name, GR_TEX_ONE_LEVEL));
-    GrMatLayer layer = {texture.get(), GR_OP_ADD_BY_ALPHA,
-                        GR_LAYER_COLOR_A | GR_LAYER_ALPHA_13 | GR_LAYER_ALPHA_A | GR_LAYER_CLAMP_V};
+    GrMatLayer layer = {texture.get(), GR_OP_ADD_BY_ALPHA, GR_LAYER_PART_COLOR | GR_LAYER_FADES | GR_LAYER_CLAMP_V};
     const Owned<HGrMaterial> still(GrMaterialCreate({&layer, 1}, FLAGS, SORT_ORDER));
     layer.flags |= GR_LAYER_TRANSFORM;
     const Owned<HGrMaterial> moving(GrMaterialCreate({&layer, 1}, FLAGS, SORT_ORDER));

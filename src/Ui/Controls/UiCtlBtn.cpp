@@ -113,11 +113,12 @@ constexpr FrRow<Turn<SIGN>> TURN_ROWS[] = {FrOn<FrCreateMsg, &Turn<SIGN>::Create
 
 // --- Tabs of pages ---
 
+// The page hides the lowest pixels of the tabs behind it: the tails of letters stay above them.
 constexpr UiLook TAB_BACK[] = {{CTL_CHECKED, ART_TAB_FRONT}, {0, ART_TAB}};
-constexpr UiShift TAB_FRONT[] = {{CTL_CHECKED, {0, 2, 0, -2}}};
+constexpr UiShift TAB_FRONT[] = {{CTL_CHECKED, {0, 1, 0, -1}}};
 constexpr UiTextLook TAB_TEXT[] = {{CTL_DISABLED, GREY, FNT_EFFECT_GLOW}, {0, WHITE, FNT_EFFECT_GLOW}};
 constexpr UiSkin TAB = {
-    .margins = Rect{16, 2, 16, 14}, .shifts = TAB_FRONT, .back = TAB_BACK, .parts = NO_BOX, .text = TAB_TEXT};
+    .margins = Rect{16, 4, 16, 12}, .shifts = TAB_FRONT, .back = TAB_BACK, .parts = NO_BOX, .text = TAB_TEXT};
 
 // --- A button in a frame ---
 

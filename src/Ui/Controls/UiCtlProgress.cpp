@@ -59,7 +59,7 @@ HGrModel UiProgressCanvas::Finish(HGrModel model) const
 
 HGrModel UiProgressCanvas::AddArt(UiArt art, const Rect& beyond, uint32_t layer) const
 {
-    art.flags |= GR_LAYER_COLOR_A;
+    art.flags |= GR_LAYER_PART_COLOR;
     const Rect around = {rect.x0 - beyond.x0, rect.y0 - beyond.y0, rect.x1 + beyond.x1, rect.y1 + beyond.y1};
     return Finish(UiArtAdd(m_frame, art, around, layer));
 }

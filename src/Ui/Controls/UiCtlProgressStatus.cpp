@@ -19,7 +19,7 @@ Owned<HGrMaterial> s_white;     // takes any colour
 void OpenWhite()
 {
     const Owned<HGrTexture> texture(GrBuildColorTextureEx(0xFFFFFFFF, GR_TEX_ONE_LEVEL));
-    const GrMatLayer layer = {texture.get(), GR_OP_BLEND, GR_LAYER_COLOR_A | GR_LAYER_ALPHA_13 | GR_LAYER_ALPHA_A};
+    const GrMatLayer layer = {texture.get(), GR_OP_BLEND, GR_LAYER_PART_COLOR | GR_LAYER_FADES};
     s_white.reset(GrMaterialCreate({&layer, 1}, GR_MATERIAL_OVERLAY));
 }
 void CloseWhite()

@@ -70,8 +70,7 @@ TextId FindText(const UiNameRule& rule, GmScript script)
     case LINE_LEAST:
         return TEXT_NAME_LACKS_LEAST;
     case LINE_CHARACTERS:
-        return rule.kind == UiNameKind::GUILD_TAG ? TextId(TEXT_NAME_NOT_LETTERS_AND_BLANKS)
-                                                  : TEXT_NAME_NOT_SIMPLIFIED + 2 * index;
+        return rule.kind == UiNameKind::GUILD_TAG ? TextId(TEXT_TAG_NOT_LETTERS) : TEXT_NAME_NOT_SIMPLIFIED + 2 * index;
     case LINE_NATIVE:
         return script == GmScript::HAN_SIMPLIFIED    ? TextId(TEXT_TAG_LACKS_CHINESE)
                : script == GmScript::HAN_TRADITIONAL ? TextId(TEXT_NAME_LACKS_CHINESE)

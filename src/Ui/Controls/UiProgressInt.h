@@ -66,7 +66,7 @@ struct UiProgressShape
 constexpr UiProgressShape UI_PROGRESS_MISSION_SHAPE = {16, 6, 5};
 
 constexpr uint32_t UI_PROGRESS_FILL_FLAGS =
-    GR_LAYER_TRANSFORM | GR_LAYER_CLAMP_U | GR_LAYER_CLAMP_V | GR_LAYER_COLOR_A | GR_LAYER_ALPHA_13 | GR_LAYER_ALPHA_A;
+    GR_LAYER_TRANSFORM | GR_LAYER_CLAMP_U | GR_LAYER_CLAMP_V | GR_LAYER_PART_COLOR | GR_LAYER_FADES;
 Owned<HGrMaterial> UiProgressMakeMaterial(const UiArt& art);
 
 class UiProgressFill

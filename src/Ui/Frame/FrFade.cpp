@@ -190,7 +190,7 @@ HGrMaterial GetBackdropMaterial()
     if (!s_backdropMaterial)
     {
         const Owned<HGrTexture> black(GrBuildColorTexture(0xFF000000));
-        const GrMatLayer layer = {black.get(), GR_OP_BLEND, GR_LAYER_ALPHA_13 | GR_LAYER_ALPHA_A, 0, 0};
+        const GrMatLayer layer = {black.get(), GR_OP_BLEND, GR_LAYER_FADES, 0, 0};
         s_backdropMaterial.reset(GrMaterialCreate({&layer, 1}, GR_MATERIAL_OVERLAY, BACKDROP_SORT_ORDER));
     }
     return s_backdropMaterial.get();

@@ -12,8 +12,8 @@ using HFrameImageList = HandleTo<class FrImageList>*;
 struct FrImageLayer
 {
     ImgPixelFormat format;
-    uint32_t operation = GR_OP_BLEND;                          // GrLayerOp
-    uint32_t flags = GR_LAYER_ALPHA_13 | GR_LAYER_ALPHA_A;     // GrLayerFlags; these let it fade with its frame
+    GrLayerOp operation = GR_OP_BLEND;
+    uint32_t flags = GR_LAYER_FADES;     // GrLayerFlags; these let it fade with its frame
 };
 
 Owned<HFrameImageList> FrImageListCreate(const FrImageLayer& layer, ImgSize cell);

@@ -13,7 +13,6 @@ namespace
 {
 constexpr uint32_t MODEL_ID = HandleKey("frme"), MODEL_CATEGORY = 6;
 constexpr uint32_t TEXTURE_FLAGS = GR_TEX_FULL_DETAIL | GR_TEX_ONE_LEVEL;
-constexpr uint32_t FADES = GR_LAYER_ALPHA_13 | GR_LAYER_ALPHA_A;     // with the alpha of its model
 
 FrTextureCache& GetTextures()
 {
@@ -21,7 +20,7 @@ FrTextureCache& GetTextures()
     return cache;
 }
 
-Owned<HGrMaterial> MakeMaterial(HGrTexture texture, uint32_t operation, uint32_t flags)
+Owned<HGrMaterial> MakeMaterial(HGrTexture texture, GrLayerOp operation, uint32_t flags)
 {
     // What darkens or brightens the picture comes behind the rest.
     const uint32_t sortOrder = operation < GR_OP_MULTIPLY ? GR_SORT_DEFAULT : 12;
@@ -107,7 +106,7 @@ Owned<HGrModel> FrModelNineSlice(const Rect& rect, const FrTexture& texture, con
 Owned<HGrModel> FrModelOutline(const Rect& rect, uint32_t argb, uint32_t pattern)
 {
     const Owned<HGrTexture> texture = MakePattern(argb, pattern);
-    const Owned<HGrMaterial> material = MakeMaterial(texture.get(), GR_OP_BLEND, FADES);
+    const Owned<HGrMaterial> material = MakeMaterial(texture.get(), GR_OP_BLEND, GR_LAYER_FADES);
     return MakeModel(FrMeshOutline(rect, FrGetPixelSize()), OUTLINE_INDICES, material.get());
 }
 
@@ -116,7 +115,7 @@ Owned<HGrMaterial> FrModelTextureMaterial(const FrTexture& texture)
     if (!ED_CHECK(texture.name))
         return nullptr;
     return MakeMaterial(GetTextures().Get(texture.name), texture.operation,
-                        texture.flags | (texture.flags & GR_LAYER_ALPHA_7 ? 0 : FADES));
+                        texture.flags | (texture.flags & GR_LAYER_OVER_PART_COLOR ? 0 : uint32_t{GR_LAYER_FADES}));
 }
 
 // --- Colours ---

@@ -13,8 +13,8 @@ struct FrTexture
 {
     const char16_t* name;
     ImgSize size;
-    uint32_t operation = GR_OP_BLEND;     // GrLayerOp
-    uint32_t flags = 0;                   // GrLayerFlags
+    GrLayerOp operation = GR_OP_BLEND;
+    uint32_t flags = 0;     // GrLayerFlags
 };
 
 constexpr Rect FR_WHOLE_TEXTURE = {0, 0, 1, 1};

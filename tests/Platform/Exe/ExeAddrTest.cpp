@@ -2,6 +2,7 @@
 
 #include "Platform/Exe/ExeApi.h"
 #include "Platform/Exe/ExeThread.h"
+#include "Support/TestRoot.h"
 
 #include <gtest/gtest.h>
 
@@ -118,6 +119,21 @@ extern "C" int getaddrinfo(const char* name, const char* service, const addrinfo
     if (std::string(name).ends_with(".invalid"))
         return EAI_NONAME;
     return system(name, service, hints, results);
+}
+
+// So that no client in a test asks the outside.
+TEST_F(ExeAddrLookUp, AsksNobodyElseWhereAFileNamesTheHosts)
+{
+    const TestRoot root;
+    root.Write("hosts", "127.0.0.5 there.test\n");
+    setenv("KY_HOSTS", (root / "hosts").c_str(), 1);
+    ExeAddrLookup(Complete, u"there.test", 80, 0);
+    ASSERT_TRUE(WaitForResults(1));
+    ExeAddrLookup(Complete, u"here.test", 80, 0);     // the system's resolver would know it
+    ASSERT_TRUE(WaitForResults(2));
+    EXPECT_EQ(s_results[0].addresses, std::vector<std::u16string>{u"127.0.0.5:80"});
+    EXPECT_TRUE(s_results[1].addresses.empty());
+    ExeShutdown();
 }
 
 TEST_F(ExeAddrLookUp, EndsAtOnceWhileAResolverIsSlow)

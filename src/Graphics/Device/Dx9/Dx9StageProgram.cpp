@@ -235,7 +235,7 @@ private:
         }
         pass.transforms.Append(transform);
         // The vertex's colour is computed only for stages that read it.
-        if (stage.flags & (GR_LAYER_COLOR_B | GR_LAYER_ALPHA_B) || stage.args & READS_DIFFUSE)
+        if (stage.flags & (GR_LAYER_LIGHT_COLOR | GR_LAYER_LIGHT_ALPHA) || stage.args & READS_DIFFUSE)
             pass.keyFlags = DX9_KEY_PRIMARY >> DX9_KEY_FLAGS_SHIFT;
         m_cutOut |= (stage.flags & GR_LAYER_ALPHA_TEST) != 0;
         return true;

@@ -11,6 +11,8 @@ namespace
 // Filled before the program starts, so it must be there before everything else.
 constinit std::array<GameHandler, GAME_IDS_END> s_handlers{};
 
+GameSendProc s_sendProc;
+
 bool Receive(const uint32_t* record, void*)
 {
     const GameHandler handler = s_handlers[*record];
@@ -32,7 +34,15 @@ constexpr MsgIn INCOMING[] = {
 
 void GameSendRecord(uint32_t size, const uint32_t* record)
 {
-    MsgConnSend(GcGetGameConnection(), size, record);
+    if (s_sendProc)
+        s_sendProc(size, record);
+    else
+        MsgConnSend(GcGetGameConnection(), size, record);
+}
+
+GameSendProc GameSetSendProc(GameSendProc proc)
+{
+    return std::exchange(s_sendProc, proc);
 }
 
 void GameSetHandler(uint32_t id, GameHandler handler)

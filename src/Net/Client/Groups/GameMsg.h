@@ -22,6 +22,10 @@ constexpr uint32_t GAME_IDS_END = 512;
 // What is sent before the game connection is ready is dropped.
 void GameSendRecord(uint32_t size, const uint32_t* record);
 
+// Who gets what is sent in place of the connection: the recorder of a test, or null. Answers who had it until now.
+using GameSendProc = void (*)(uint32_t size, const uint32_t* record);
+GameSendProc GameSetSendProc(GameSendProc proc);
+
 template <uint32_t ID>
 void GameSend(const GameOut<ID>& message)
 {

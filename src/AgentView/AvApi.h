@@ -1,0 +1,296 @@
+// What is seen of agents: their models, motions, blows, names and bars.
+//
+// Client modules make a view for each of their agents and tell it what happens; windows ask here what they show. Where an
+// agent has no view, changes of a character are kept for the view to come, all others do nothing, and questions get neutral
+// answers. Game thread only.
+#pragma once
+
+#include "Engine/Agent/Agent.h"
+#include "Model/CpsApi.h"
+#include "Sound/SndApi.h"
+#include "Text/TextApi.h"
+
+#include <array>
+#include <optional>
+#include <span>
+#include <vector>
+
+// How somebody stands to the player's own character.
+enum class Allegiance : uint32_t
+{
+    FRIEND = 1,     // players, henchmen and heroes of the own side
+    ANIMAL = 2,
+    ENEMY = 3,
+    ALLY = 4,
+    ALLY_5 = 5,
+    NPC = 6,     // who never fights
+    NONE = 7     // no character is seen there
+};
+
+constexpr uint32_t LEVEL_UNKNOWN = 255;
+constexpr uint32_t ITEM_TYPE_NONE = 46;     // of empty hands
+
+enum CharStateFlags : uint32_t
+{
+    CHAR_DEAD = 0x10,
+    CHAR_HELD = 0x100     // in place
+};
+
+enum AvKind : uint32_t
+{
+    AV_KIND_NONE = 0,
+    AV_KIND_CHARACTER = 219,
+    AV_KIND_GADGET = 512,
+    AV_KIND_ITEM = 1024
+};
+
+// --- Start, frame and end ---
+
+void AvStartup();
+void AvShutdown();
+void AvUpdate(float seconds);
+
+struct AvCollected
+{
+    size_t first = 0;     // of the models that the views themselves added
+    size_t count = 0;
+};
+AvCollected AvCollectModels(std::vector<HGrModel>& models, float seconds);
+
+void AvSetCamera(const Vec3& eye, const Vec3& target);
+void AvSetCameraMode(uint32_t mode);
+void AvSetViewAgent(AgentId agent);
+void AvSetViewMarker(uint32_t marker);
+AgentId AvGetViewAgent();              // none when it isn't seen
+uint32_t AvManagerGetViewMarker();     // or 0
+
+// Which agents have tags: all of some kinds, and others when they are near.
+void AvManagerSetTagFilter(uint32_t filter);
+void AvManagerSetNearTagFilter(uint32_t filter);
+
+// While anybody hides them, no agents are seen.
+void AvAgentsHidePush();
+void AvAgentsHidePop();
+
+void AvCinematicBegin();
+void AvCinematicEnd();
+bool AvIsCinematic();
+void AvLogSaved();
+
+constexpr uint32_t AV_PREF_SHADOWS = 0;
+uint32_t AvPrefsGetShadowQuality(uint32_t pref);
+void AvPrefsSetShadowQuality(uint32_t pref, uint32_t quality);
+
+void AvMusicSetMood(uint32_t mood);
+
+// --- Questions about any agent ---
+
+std::vector<AgentId> AvEnumAgents(uint32_t filter);
+std::vector<AgentId> AvQueryRect(const Rect& area, uint32_t filter);
+AgentId AvPickAgent(uint32_t filter, const Vec2& screen);
+bool AvAgentIsValid(AgentId agent);     // seen, and still on the map
+AvKind AvAgentGetKind(AgentId agent);
+Vec3 AvAgentGetPosition(AgentId agent);
+Vec2 AvAgentGetFacing(AgentId agent);
+Vec3 AvAgentGetVelocity(AgentId agent);
+float AvAgentGetHeight(AgentId agent);
+void AvSetOpacityLevel(AgentId agent, uint32_t level);     // 0 to 255
+
+// Where the player has walked: a cell each, its marker in 63rds of the cell.
+struct AvTrailGrid
+{
+    uint32_t columns = 0, rows = 0;
+    const uint16_t* cells = nullptr;
+};
+AvTrailGrid AvGetTrailGrid();
+
+// --- Questions about characters ---
+
+struct CharMeterDisplay
+{
+    float fraction = 0;       // as it is shown
+    uint32_t maximum = 0;     // points
+    float rate = 0;
+    float value = 0;     // the fraction that it will have
+    uint32_t stateFlags = 0;
+};
+bool AvCharIsKnown(AgentId agent);
+bool AvCharIsPlayer(AgentId agent);
+PlayerId AvCharGetPlayerNumber(AgentId agent);
+uint32_t AvCharGetLevel(AgentId agent);     // or LEVEL_UNKNOWN
+
+struct AvProfessions
+{
+    uint32_t primary = 0;
+    uint32_t secondary = 0;
+};
+AvProfessions AvCharGetProfessions(AgentId agent);
+uint32_t AvCharGetFlags(AgentId agent);              // CharStateFlags and others
+CharMeterDisplay AvCharGetMeter0(AgentId agent);     // energy
+CharMeterDisplay AvCharGetHealth(AgentId agent);
+Allegiance AvCharGetAllegiance(AgentId agent);
+bool AvCharDefFlag10(AgentId agent);     // a henchman
+uint32_t AvCharGetNameColor(AgentId agent, bool isDetail);
+uint32_t AvCharGetTeamColour(AgentId agent);
+uint32_t AvCharGetEventByte(AgentId agent);
+
+struct AvModelCopy
+{
+    Owned<HModel> model;     // null without a view
+    Owned<HComposite> composite;
+};
+AvModelCopy AvCharCreateModelCopy(AgentId agent);
+
+// --- Selection ---
+
+AgentId AvSelectGetTarget();
+AgentId AvSelectGetSecondary();
+AgentId AvSelectGetActive();     // the target, or without one the secondary
+AgentId AvSelectGetHover();
+void AvSelectSet(AgentId target, AgentId secondary);
+void AvSelectSetTarget(AgentId agent);
+void AvSelectSetHover(AgentId agent);
+
+// These answer the new target.
+AgentId AvSelectTargetNearest(uint32_t filter);
+AgentId AvSelectTargetNext(uint32_t filter);
+AgentId AvSelectTargetPrevious(uint32_t filter);
+
+// Whether the secondary is chosen by itself. They answer how it was.
+bool AvSelectSetAutoTarget(bool on);
+bool AvSelectSetNearby(bool on);
+void AvSelectShowGroundMarker(const PathPos& place);
+
+constexpr uint32_t AV_FLAGS = 4;
+void AvFlagPlace(uint32_t index, const PathPos& place);
+void AvFlagRemove(uint32_t index);
+
+// --- The life of characters ---
+
+void AvCharCreate(AgentId agent, DefinitionId definition);
+void AvCharCreatePlayer(AgentId agent, DefinitionId definition, PlayerId player);
+void AvCharRemove(AgentId agent);
+void AvCharResetRecord(AgentId agent);
+void AvCharRebuildModel(AgentId agent);
+void AvCharTransform(AgentId agent, DefinitionId form);
+void AvCharRevertForm(AgentId agent);
+void AvCharUpdatePartyMember(AgentId agent);
+void AvCharUpdateAllPartyMembers();
+
+// Runs a procedure once no character does anything more that was queued: at once, or later, but once in any case.
+void AvCharRunWhenIdle(void (*proc)());
+
+// --- What characters do. It is queued, and what comes next waits for the blow to land. ---
+
+void AvCharQueueSync0(AgentId agent);
+void AvCharQueueSync1(AgentId agent);
+void AvCharQueueSync17(AgentId agent);
+void AvCharQueueSync18(AgentId agent);
+void AvCharQueueSync22(AgentId agent);
+void AvCharStopAction(AgentId agent);
+void AvCharMeleeAttack(AgentId agent, AgentId target, bool isVariant);
+void AvCharAttackSkill(AgentId agent, AgentId target, SkillId skill);
+void AvCharActivateSkill(AgentId agent, AgentId target, SkillId skill);
+void AvCharSetActivationTime(AgentId agent, float seconds);
+void AvCharCastEnd(AgentId agent);
+void AvCharCastCancel(AgentId agent);
+void AvCharMarkSecondWeapon(AgentId agent);     // the next attack is one with the other hand
+void AvCharPlaySequence(AgentId agent, uint32_t sequence, uint32_t variant, uint32_t playFlags);
+void AvCharProfessionGesture(AgentId agent, uint32_t value, uint32_t level);
+void AvCharGestureSequence(AgentId agent, uint32_t sequence, uint32_t level);
+void AvCharGestureLevel(AgentId agent, uint32_t sequence, uint32_t level);
+void AvCharEquip(AgentId agent, uint32_t slot, ItemId item);
+void AvCharClearWeaponSlot(AgentId agent, uint32_t slot);
+void AvCharSyncWeapons(AgentId agent, bool clear);
+void AvCharLaunchProjectile(AgentId agent, const PathPos& target, float seconds, uint32_t effect, uint32_t projectile);
+void AvCharAwaitProjectile(AgentId agent, uint32_t projectile, uint32_t value);
+void AvCharUseGadget(AgentId agent, uint32_t value);
+void AvCharResetComposite(AgentId agent);
+
+// --- What happens to characters, when the action of whoever did it gets there ---
+
+void AvCharSetAura(AgentId agent, uint32_t aura, bool on);
+void AvCharSignal(AgentId agent);
+void AvCharHealthChange(AgentId agent, AgentId source, float change, uint32_t cause, uint32_t flags);
+void AvCharMeterChange(AgentId agent, AgentId source, uint32_t meter, float change, uint32_t cause, uint32_t flags);
+void AvCharMeter0Change(AgentId agent, uint32_t meter, float change);
+void AvCharSetMeter(AgentId agent, uint32_t meter, float value, float rate);
+void AvCharSetMeterMax(AgentId agent, uint32_t meter, uint32_t maximum);
+void AvCharSetMeterRate(AgentId agent, uint32_t meter, float rate);
+void AvCharSetMeterField(AgentId agent, uint32_t meter, float value);     // at once
+void AvCharSetStateFlags(AgentId agent, uint32_t flags);
+void AvCharSetStateFlagsLater(AgentId agent, uint32_t flags);
+void AvCharKnockDown(AgentId agent, float seconds);
+void AvCharAttackResult(AgentId agent, AgentId source, uint32_t result);
+void AvCharEffect(AgentId agent, AgentId target, uint32_t effect);
+void AvCharGroundEffect(const PathPos& place, AgentId agent, uint32_t effect, uint32_t size, uint32_t variant);
+void AvCharFloatGain(AgentId agent, int32_t amount);
+void AvCharFloatNumber(AgentId agent, int32_t amount, uint32_t colorType);
+void AvCharFloatValue(AgentId agent, uint32_t value, uint32_t number);
+void AvCharSetLevel(AgentId agent, uint32_t level);
+void AvCharSetAllegiance(AgentId agent, Allegiance allegiance);
+void AvCharSetMarkerByte(AgentId agent, uint32_t value);
+
+// --- What characters are, at once ---
+
+void AvCharSetLevelNow(AgentId agent, uint32_t level);
+void AvCharSetProfessions(AgentId agent, uint32_t primary, uint32_t secondary);
+void AvCharSetGuild(AgentId agent, GuildId guild);
+void AvCharForceGuild(AgentId agent, GuildId guild);
+void AvCharSetTeamColour(AgentId agent, uint32_t color);
+void AvCharSetPose(AgentId agent, uint32_t pose);
+void AvCharSetEventGlow(AgentId agent, uint32_t glow);
+void AvCharSetEmblemShown(AgentId agent, bool isShown);
+void AvCharSetAttackTiming(AgentId agent, float interval, float speed);
+void AvCharShowBang(AgentId agent, uint32_t bang);
+void AvCharHideBangs(AgentId agent);
+void AvCharPlaySound(AgentId agent, FileId file, uint32_t flags);
+
+// --- Characters in cinematics ---
+
+void AvCharFadeTo(AgentId agent, uint32_t milliseconds, float opacity);
+void AvCharPlayScriptSequence(AgentId agent, uint32_t sequence, bool loops, float offset);
+void AvCharStopScriptSequence(AgentId agent);
+void AvCharAddLayer(AgentId agent, uint32_t layer, float factor);
+void AvCharRemoveLayer(AgentId agent, uint32_t layer);
+void AvCharSetLayerPosition(AgentId agent, uint32_t layer, float position);
+void AvCharStartSpeech(AgentId agent, HSound sound);
+void AvCharStopSpeech(AgentId agent);
+
+// --- Gadgets ---
+
+void AvGadgetCreate(AgentId agent, uint32_t kind);
+void AvGadgetRemove(AgentId agent);
+void AvGadgetOpen(AgentId agent, uint32_t flags);
+void AvGadgetClose(AgentId agent, uint32_t flags);
+uint32_t AvGadgetGetKindFlags(AgentId agent);
+void AvGadgetLaunch(AgentId agent, const PathPos& target, float seconds, uint32_t effect, uint32_t projectile);
+void AvGadgetAwait(AgentId agent, uint32_t projectile, uint32_t value);
+void AvGadgetPlayLaunch(AgentId agent);
+void AvGadgetSetColour(AgentId agent, uint32_t color);
+void AvGadgetSetEmblem(AgentId agent, uint32_t partyKey);
+void AvGadgetSetSelectable(AgentId agent, bool isSelectable);
+
+// --- Items on the ground ---
+
+void AvItemCreate(AgentId agent, ItemId item);
+void AvItemRemove(AgentId agent);     // not while it is being taken
+void AvItemAppear(AgentId agent, bool isAnimated);
+void AvItemDropFrom(AgentId itemAgent, AgentId source);
+void AvItemPickup(AgentId agent, AgentId taker);
+void AvItemRebuildModel(AgentId agent);
+void AvItemSetAssignee(AgentId agent, AgentId assignee);     // whom it is for; nobody: everybody
+ItemId AvItemGetId(AgentId agent);
+
+// --- Figures that only wear clothes ---
+
+constexpr uint32_t AV_MANNEQUINS = 64;
+struct AvMannequinItem
+{
+    uint32_t compositeId;
+    uint32_t color;
+    uint32_t dye;
+};
+void AvMannequinDressEntry(uint32_t slot, uint32_t appearance, std::span<const AvMannequinItem> items);
+void AvMannequinReleaseEntry(uint32_t slot);
+void AvMannequinPlaceEntry(uint32_t slot, const Vec3& position, const Vec2& facing);

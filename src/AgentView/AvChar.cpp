@@ -1,0 +1,2 @@
+// Not built yet.
+#include "AgentView/AvApi.h"

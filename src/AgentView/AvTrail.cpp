@@ -1,0 +1,7 @@
+// Not built yet.
+#include "AgentView/AvApi.h"
+
+AvTrailGrid AvGetTrailGrid()
+{
+    return {};
+}

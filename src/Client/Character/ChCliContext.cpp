@@ -1,0 +1,6 @@
+// Not built yet.
+#include "Client/Character/ChCli.h"
+
+void CharCliContextReset()
+{
+}

@@ -1,0 +1,2 @@
+// Not built yet.
+#include "Client/Character/ChCli.h"

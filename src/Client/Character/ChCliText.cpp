@@ -1,0 +1,7 @@
+// Not built yet.
+#include "Client/Character/ChCli.h"
+
+const CharCliNamedValues* CharCliGetNamedValues()
+{
+    return {};
+}

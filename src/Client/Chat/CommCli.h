@@ -1,0 +1,18 @@
+// Lines of the chat: showing the client's own, and sending the player's. Game thread only.
+#pragma once
+
+#include "Text/TextApi.h"
+
+// The channels by which lines are coloured and filtered.
+enum ChatChannel : uint32_t
+{
+    CHAT_ERROR = 7,     // isn't kept
+    CHAT_GAME = 10,     // the game's own lines
+    CHAT_CHANNELS = 15
+};
+
+void CommCliShowText(uint32_t channel, CodedText text);
+void CommCliSendChat(const char16_t* text, AgentId agent);     // its first letter says to whom
+TextId CommCliResultText(uint32_t code);                       // TextId{} for a code without one
+void CommCliFreeRing();
+void CommCliReset();

@@ -1,0 +1,17 @@
+// Cinematics: scenes that the server starts. They move the camera, play sounds and let characters act. Game thread only.
+#pragma once
+
+#include "Base/rtl/RtlMath.h"
+
+bool CiCliIsRunning();
+void CiCliRequestSkip();
+void CiCliReset();
+
+struct CiCliCamera
+{
+    Vec3 eye, target;
+    float angle = 0;
+    bool isMoving = false;     // the target
+    bool hasEnded = false;     // just now
+};
+CiCliCamera CiCliGetCamera(float seconds);     // moves the scene on; once a frame while one runs

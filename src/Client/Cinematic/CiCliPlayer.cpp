@@ -1,0 +1,7 @@
+// Not built yet.
+#include "Client/Cinematic/CiCli.h"
+
+CiCliCamera CiCliGetCamera(float)
+{
+    return {};
+}

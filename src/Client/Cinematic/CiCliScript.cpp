@@ -1,0 +1,15 @@
+// Not built yet.
+#include "Client/Cinematic/CiCli.h"
+
+bool CiCliIsRunning()
+{
+    return {};
+}
+
+void CiCliRequestSkip()
+{
+}
+
+void CiCliReset()
+{
+}

@@ -1,0 +1,104 @@
+// Who and what stands on the map, as the game server tells it.
+//
+// The store holds each agent twice. One follows the server's messages and its clock: client modules read types, records
+// and the server's time from there. The other one is shown, and what the player does changes it at once; positions come
+// from it. Agents of the server that have gone are unknown to all functions here, which then do nothing. Game thread only.
+#pragma once
+
+#include "Base/rtl/Ids.h"
+#include "Base/rtl/PathPos.h"
+#include "Text/Rules/AgTimer.h"
+
+class MsgConn;
+
+enum class AgentType : uint32_t
+{
+    NONE = 0,     // no agent
+    CHARACTER = 1,
+    GADGET = 2,
+    GADGET_OF_PARTY = 3,
+    ITEM = 4,     // that lies on the ground
+    ACTOR = 5     // in a cinematic
+};
+constexpr uint32_t AGENT_TYPES_END = 9;
+
+// What a character is: an entry of the definitions that the server sends, or a player. Characters spawn with theirs.
+enum class DefinitionId : uint32_t
+{
+};
+
+// --- Types: the module that each belongs to keeps a record for each of its agents ---
+
+// The base of these records.
+struct AgRecord
+{
+};
+
+enum class AgNoticeKind : uint32_t
+{
+    CREATED = 0,
+    REMOVED = 1,          // the record ends
+    REPORTED = 2,         // the value: 1 the player's own, 2 for the first time
+    TAG_CHANGED = 3,      // the value is the new tag
+    MOVE_ENDED = 4,       // short of its goal; the value is the token of the move
+    MOVE_ARRIVED = 5,     // likewise, perhaps at the other agent
+    TURN_STOPPED = 6,
+    TURN_DONE = 7
+};
+struct AgNotice
+{
+    AgNoticeKind kind;
+    AgentId agent;
+    AgentType type;
+    AgRecord* record;
+    AgentId other{};
+    AgentType otherType = AgentType::NONE;
+    AgRecord* otherRecord = nullptr;
+    uint32_t value = 0;
+};
+using AgNoticeProc = void (*)(const AgNotice& notice);
+
+struct AgMade
+{
+    AgNoticeProc proc = nullptr;     // never null
+    AgRecord* record = nullptr;      // or null for types that keep none
+};
+using AgFactory = AgMade (*)(AgentId agent, uint32_t spawnValue);
+
+void AgRegisterAgentType(AgentType type, AgFactory factory);
+
+struct AgInfo
+{
+    AgentType type = AgentType::NONE;
+    AgRecord* record = nullptr;
+};
+AgInfo AgGetAgentInfo(AgentId agent);     // also while its removal hasn't been told yet
+
+// --- The map and the connection ---
+
+void AgSetMapBounds(const Rect& map);     // after it was loaded, before its agents appear
+void AgRemoveAllAgents(bool tellsAtOnce);
+void AgSuppressSyncWarnings();
+void AgAdvanceTime(uint32_t milliseconds);     // once a frame
+
+void AgTrackSetConnection(MsgConn* connection);     // null when it is gone
+
+// --- As it is shown ---
+
+bool AgIsAgentActive(AgentId agent);
+PathPos AgGetAgentPosition(AgentId agent);
+Vec2 AgGetAgentPoint(AgentId agent);
+Vec2 AgGetAgentDirection(AgentId agent);     // with length 1
+Vec2 AgGetAgentVelocity(AgentId agent);      // units a second; zero while it stands
+uint32_t AgGetAgentTag(AgentId agent);       // four characters; those of one side share it
+
+// --- What the player does, before the server answers. Tokens come back in notices. ---
+
+void AgPredictMove(AgentId agent, const PathPos& goal, float speedFactor, uint32_t facingMode, uint32_t token);
+void AgPredictStop(AgentId agent, uint32_t token = 0);
+void AgPredictFace(AgentId agent, const Vec2& direction, uint32_t facingMode);
+void AgPredictTurn(AgentId agent, uint32_t token, float angle, float rate);     // rad/s; an infinite angle: on and on
+void AgPredictStopTurn(AgentId agent, uint32_t token);
+
+void AgTrackRelease(AgentId agent);     // it follows the server again
+void AgTrackResync();                   // all agents stand where the server has them

@@ -1,2 +1,0 @@
-// Not built yet.
-#include "Engine/Terrain/TrnChunk.h"

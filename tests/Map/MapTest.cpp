@@ -1,0 +1,152 @@
+#include "Engine/Map/Map.h"
+#include "Core/TestDevice.h"
+#include "Engine/Map/MapOverlay.h"
+#include "Graphics/Core/GrBuild.h"
+#include "Map/MapFile.h"
+#include "Platform/Exe/ExeThread.h"
+#include "Support/TestRoot.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+constexpr FileId FIRST{410000}, SECOND{410001};
+
+MapBytes CompactMap(const Rect& rect, const Vec3& missionEye)
+{
+    MapStoredParams params;
+    params.rect = rect;
+    return MapFileMaker(MsMode::STRIPPED)
+        .Put(MapKindId::PARAMETERS, MapJoin(params))
+        .Put(MapKindId::MISSION, MapJoin(MapStoredMission{.eye = missionEye}))
+        .Save();
+}
+
+// Maps as the client has them: in the archive.
+class MapArchive : public testing::Test
+{
+protected:
+    MapArchive()
+    {
+        m_archive = FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ | FILE_ACCESS_WRITE);
+        FileSetDefaultArchive(m_archive);
+    }
+    ~MapArchive() override
+    {
+        MapSetCurrent(nullptr);
+        HandleClose(m_archive);
+        ExeShutdown();
+    }
+
+    static void Write(FileId file, uint8_t stream, const MapBytes& bytes)
+    {
+        const Owned<HFile> entry(FileOpenArchiveEntry(nullptr, file, stream, FILE_ACCESS_WRITE));
+        EXPECT_TRUE(FileWrite(entry.get(), bytes.data(), bytes.size()));
+    }
+
+    const TestRoot m_root;
+    TestDevice m_device;
+    HArchive m_archive;
+};
+}
+
+TEST_F(MapArchive, ExpandsAMapOnce)
+{
+    Write(FIRST, MAP_STREAM_COMPACT, CompactMap({0, 0, 3072, 6144}, {1, 2, 3}));
+    Write(FIRST, MAP_STREAM_EXPANDED, {1, 2, 3});     // stale
+    ASSERT_TRUE(MapLoad(FIRST));
+    EXPECT_EQ(MapGetRect(), (Rect{0, 0, 3072, 6144}));
+    EXPECT_EQ(MapGetMissionCamera().eye, (Vec3{1, 2, 3}));
+
+    // The next time the compact one isn't needed.
+    Write(FIRST, MAP_STREAM_COMPACT, {1, 2, 3});
+    MapUnload();
+    EXPECT_FALSE(MapIsLoaded());
+    ASSERT_TRUE(MapLoad(FIRST));
+    EXPECT_EQ(MapGetRect(), (Rect{0, 0, 3072, 6144}));
+}
+
+// The player would stand on an empty plain, and nobody would fetch the file again.
+TEST_F(MapArchive, AMapThatDoesNotLoadLeavesTheOneBefore)
+{
+    ASSERT_TRUE(MapLoad(u"(null)"));
+    MapSetId(MapId{7});
+    Write(SECOND, MAP_STREAM_COMPACT, {1, 2, 3});
+    EXPECT_FALSE(MapLoad(SECOND));
+    EXPECT_FALSE(MapLoad(FileId{410002}));
+    EXPECT_EQ(MapGetId(), MapId{7});
+}
+
+TEST_F(MapArchive, EachMapLooksAsIfItWereAlone)
+{
+    const auto fog = [&]
+    {
+        MapUpdate({0, 0, -100}, {0, 100, -100}, 0.1f);
+        GrDeviceEndFrame(m_device.device);
+        std::vector<std::pair<float, float>> ranges;
+        for (const auto& packet : m_device.layer.Take(DdiOp::FOG))
+            ranges.emplace_back(packet.As<DdiFog>()->start, packet.As<DdiFog>()->end);
+        return ranges.empty() ? std::pair(0.0f, 0.0f) : ranges.back();
+    };
+    ASSERT_TRUE(MapLoad(u"(null)"));
+    const auto first = fog();
+    EXPECT_EQ(first, std::pair(5000.0f, 15000.0f));
+    EXPECT_TRUE(ModelGetLightingMode());
+    ASSERT_TRUE(MapLoad(u"(null)"));
+    EXPECT_EQ(fog(), first);
+    EXPECT_TRUE(ModelGetLightingMode());
+    MapUnload();
+    EXPECT_FALSE(ModelGetLightingMode());
+}
+
+// Selection rings and shadows belong to agents, which may outlive the map.
+TEST_F(MapArchive, OverlaysOutliveTheMap)
+{
+    const Owned<HGrTexture> white(GrBuildColorTexture(0xFFFFFFFF));
+    const MapOverlayLayer layers[] = {{white.get(), MAP_OVERLAY_PULSES | MAP_OVERLAY_TINTED},
+                                      {white.get(), MAP_OVERLAY_PULSES}};
+    ASSERT_TRUE(MapLoad(u"(null)"));
+    const Owned<HMapOverlay> ring(MapOverlayCreate(0.5f, layers));
+    MapOverlayUpdate(ring.get(), {10, 20}, {1, 0});
+    std::vector<HGrModel> models;
+    MapOverlaysDraw(0.1f, models);
+    MapUnload();
+    MapOverlayUpdate(ring.get(), {20, 20}, {1, 0});
+    MapOverlaysDraw(0.1f, models);
+    EXPECT_TRUE(models.empty());
+
+    CheckRecorder checks;
+    const MapOverlayChange other = {0, MapOverlayParam::PULSE_FREQUENCY, 3};
+    MapOverlaySetLayerParams(ring.get(), std::span(&other, 1));
+    EXPECT_EQ(checks.Take(), 1u) << "layers pulse alike";
+}
+
+TEST_F(MapArchive, WithoutAMapAnswersAreNeutral)
+{
+    EXPECT_EQ(MapGetAltitude({1, 2}), 0);
+    EXPECT_FALSE(MapQueryLineOfSight({}, {1, 1, 1}, 0).isBlocked);
+    EXPECT_EQ(MapQueryPathDistance({0, 0}, {0, 9}, 5, false), 6);
+    EXPECT_EQ(MapUpdate({0, 0, 0}, {0, 5, 0}, 0.1f).x, 0);
+    EXPECT_FALSE(MapIntersectSegment({}, {0, 0, 1}));
+    EXPECT_TRUE(MapGetHeights({0, 0, 5, 5}).IsEmpty());
+    EXPECT_FALSE(MapGetLightZone(EnvLightZone::AGENTS));
+}
+
+TEST_F(MapArchive, ShortAndStraightWaysNeedNoSearch)
+{
+    ASSERT_TRUE(MapLoad(u"(null)"));
+    EXPECT_NEAR(MapQueryPathDistance({0, 0}, {0.9f, 0}, 100, false), 0.9f, 0.01f);
+    EXPECT_NEAR(MapQueryPathDistance({0, 0}, {30, 40}, 100, true), 50, 0.3f);
+    EXPECT_EQ(MapQueryPathDistance({0, 0}, {30, 40}, 20, true), 21);
+    EXPECT_EQ(MapQueryPathDistance({0, 0}, {30, 40}, 100, false), 101) << "nobody can walk there";
+    PathPos points[3];
+    EXPECT_EQ(MapQueryPathDirection({5, 6}, {}, false, points), 1u);
+    EXPECT_EQ(points[0].Point(), (Vec2{5, 6}));
+}
+
+TEST_F(MapArchive, PreferencesHoldWithoutAMap)
+{
+    MapSetPref(MapPref::REFLECTION, 3);
+    EXPECT_EQ(MapGetPref(MapPref::REFLECTION), 3u);
+    MapSetPref(MapPref::REFLECTION, 2);
+}

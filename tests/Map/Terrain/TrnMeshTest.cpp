@@ -1,0 +1,163 @@
+#include "Core/TestDevice.h"
+#include "Engine/Terrain/TrnInt.h"
+#include "TerrainFixture.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+namespace
+{
+using Point = std::pair<int, int>;     // in cells
+
+struct Ground
+{
+    explicit Ground(uint32_t columns = 9, uint32_t rows = 7, uint32_t detail = 1) : terrain(BlockRect(columns, rows), 0)
+    {
+        TrnPrefSet(TrnPref::DETAIL, detail);
+        terrain.viewDistance = 3 * MAP_BLOCK;
+        ShapeHills(terrain);
+    }
+    ~Ground() { TrnPrefSet(TrnPref::DETAIL, 2); }
+
+    Vec3 Eye(float column, float row, float height = 300) const     // in blocks
+    {
+        return {terrain.rect.x0 + column * MAP_BLOCK, terrain.rect.y1 - row * MAP_BLOCK, -height};
+    }
+    void Update(const Vec3& eye) { TrnUpdateFrame(terrain, eye, eye, true); }
+    void Finish(const Vec3& eye)
+    {
+        Update(eye);
+        TrnFlushTasks(terrain);
+    }
+
+    // Of the drawn blocks.
+    template <typename Visit>
+    void ForEachTriangle(Visit&& visit)
+    {
+        terrain.mesh->chunks.ForEach(
+            [&](TrnChunk& chunk, int32_t column, int32_t row)
+            {
+                if (chunk.model)
+                    TrnWalkMesh(
+                        chunk.Drawn(), [](const auto&) { return true; },
+                        [&](const TrnCorners& corners)
+                        {
+                            std::array<Point, 3> points;
+                            for (size_t i = 0; i < 3; ++i)
+                                points[i] = {column * 32 + corners[i].column, row * 32 + corners[i].row};
+                            visit(points);
+                        });
+            });
+    }
+    bool IsDrawn(int column, int row)
+    {
+        const TrnChunk* chunk = terrain.mesh->chunks.Find(column, row);
+        return chunk && chunk->model;
+    }
+
+    // Edges that don't belong to two triangles, though there is drawn ground on both sides.
+    int CountCracks()
+    {
+        std::vector<std::pair<Point, Point>> edges;
+        ForEachTriangle(
+            [&](const std::array<Point, 3>& points)
+            {
+                for (size_t i = 0; i < 3; ++i)
+                    edges.push_back(std::minmax(points[i], points[(i + 1) % 3]));
+            });
+        std::ranges::sort(edges);
+        int cracks = 0;
+        for (size_t first = 0, end = 0; first < edges.size(); first = end)
+        {
+            const auto [a, b] = edges[first];
+            while (end < edges.size() && edges[end] == edges[first])
+                ++end;
+            // The cells on both sides of its middle.
+            const int x = a.first + b.first, y = a.second + b.second;
+            const bool isUpright = a.first == b.first, isLevel = a.second == b.second;
+            const auto blockOf = [](int twice) { return twice >> 6; };
+            const bool isInner = IsDrawn(blockOf(x - isUpright), blockOf(y - isLevel)) &&
+                                 IsDrawn(blockOf(x + isUpright), blockOf(y + isLevel));
+            cracks += end - first != (isInner ? 2u : 1u);
+        }
+        return cracks;
+    }
+    size_t CountTriangles()
+    {
+        size_t count = 0;
+        ForEachTriangle([&](const auto&) { ++count; });
+        return count;
+    }
+
+    TestDevice device;
+    Terrain terrain;
+};
+}
+
+TEST(TrnMesh, HasNoCracksAtAnySpeed)
+{
+    for (const uint32_t detail : {1, 2})
+    {
+        Ground ground(6, 5, detail);
+        std::mt19937 random(detail);
+        std::uniform_real_distribution<float> anywhere(-1, 6), step(-0.3f, 0.3f);
+        Vec2 eye = {3, 2};
+        for (int frame = 0; frame < 100; ++frame)
+        {
+            eye = frame % 50 == 49 ? Vec2{anywhere(random), anywhere(random)}
+                                   : eye + Vec2{step(random), step(random)} * (frame % 30 < 20 ? 1.0f : 0.02f);
+            ground.Update(ground.Eye(eye.x, eye.y, frame % 7 * 100.0f));
+            ASSERT_EQ(ground.CountCracks(), 0) << "frame " << frame << " at " << eye.x << ", " << eye.y;
+        }
+        EXPECT_GT(ground.CountTriangles(), 1000u);
+    }
+}
+
+TEST(TrnMesh, IsFineNearTheEyeAndCoarseWhereTheGroundIsLevel)
+{
+    Ground ground;
+    Shape(ground.terrain, [](uint32_t, uint32_t) { return -50.0f; });
+    ground.Finish(ground.Eye(0.5f, 0.5f));
+    const TrnChunk* nearest = ground.terrain.mesh->chunks.Find(0, 0);
+    const TrnChunk* far = ground.terrain.mesh->chunks.Find(3, 3);
+    ASSERT_TRUE(nearest && far);
+    EXPECT_EQ(nearest->Drawn().LeafCount(), 1024u);
+    EXPECT_EQ(far->Drawn().LeafCount(), 1u);
+    EXPECT_EQ(far->indices.size(), 6u);
+    EXPECT_EQ(far->vertices, 4u);     // coarse vertices come first
+}
+
+TEST(TrnMesh, IsThereAtOnceAfterAJumpAndThenRests)
+{
+    Ground ground;
+    ground.Update(ground.Eye(1, 1));
+    std::vector<HGrModel> models;
+    TrnRender(ground.terrain, 0, models);
+    EXPECT_EQ(models.size(), 25u);     // 3 blocks around the eye, as far as there are some
+    ground.Update(ground.Eye(7.5f, 5.5f));
+    models.clear();
+    TrnRender(ground.terrain, 0, models);
+    EXPECT_EQ(models.size(), 25u);
+    EXPECT_FALSE(ground.terrain.mesh->toCommit.First());
+
+    const uint32_t stamp = ground.terrain.mesh->stamp;
+    ground.Update(ground.Eye(7.6f, 5.6f));     // within the same half of a block
+    EXPECT_EQ(ground.terrain.mesh->stamp, stamp);
+    ground.Update(ground.Eye(20, 20));     // nothing is near
+    models.clear();
+    TrnRender(ground.terrain, 0, models);
+    EXPECT_TRUE(models.empty());
+}
+
+TEST(TrnMesh, WaitsWhileUpdatesAreOff)
+{
+    Ground ground;
+    TrnEnableUpdates(ground.terrain, false);
+    ground.Update(ground.Eye(1, 1));
+    EXPECT_EQ(ground.CountTriangles(), 0u);
+    TrnEnableUpdates(ground.terrain, true);
+    ground.Update(ground.Eye(1, 1));
+    TrnFlushTasks(ground.terrain);
+    EXPECT_GT(ground.CountTriangles(), 0u);
+}
