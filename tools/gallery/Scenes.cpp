@@ -713,6 +713,10 @@ std::span<const SceneEntry> AllScenes()
         {"weapons", MakeWithArchive<MakeWeapons>, PEOPLE_SIZE},
         {"places", MakeWithArchive<MakePlaces>, PEOPLE_SIZE},
         {"ground", MakeGround, GROUND_SIZE},
+        {"world", MakeWorld, WORLD_SIZE},
+        {"dusk", MakeDusk, WORLD_SIZE},
+        {"fireworks", MakeFireworks, WORLD_SIZE},
+        {"seen", MakeSeen, WORLD_SIZE},
     };
     return SCENES;
 }
