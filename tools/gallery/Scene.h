@@ -40,3 +40,8 @@ std::unique_ptr<Scene> MakeFaces();
 std::unique_ptr<Scene> MakeEquipment();
 constexpr ImgSize GROUND_SIZE = {1000, 640};
 std::unique_ptr<Scene> MakeGround();
+constexpr ImgSize WORLD_SIZE = {1000, 640};
+std::unique_ptr<Scene> MakeWorld();
+std::unique_ptr<Scene> MakeDusk();
+std::unique_ptr<Scene> MakeFireworks();
+std::unique_ptr<Scene> MakeSeen();

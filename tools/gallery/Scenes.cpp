@@ -715,6 +715,10 @@ std::span<const SceneEntry> AllScenes()
         {"impostors", MakeWithArchive<MakeImpostors>, PEOPLE_SIZE},
         {"displays", MakeWithArchive<MakeDisplays>, PEOPLE_SIZE},
         {"ground", MakeGround, GROUND_SIZE},
+        {"world", MakeWorld, WORLD_SIZE},
+        {"dusk", MakeDusk, WORLD_SIZE},
+        {"fireworks", MakeFireworks, WORLD_SIZE},
+        {"seen", MakeSeen, WORLD_SIZE},
     };
     return SCENES;
 }
