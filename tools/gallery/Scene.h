@@ -38,3 +38,4 @@ std::unique_ptr<Scene> MakeFaces();
 std::unique_ptr<Scene> MakeEquipment();
 constexpr ImgSize GROUND_SIZE = {1000, 640};
 std::unique_ptr<Scene> MakeGround();
+std::unique_ptr<Scene> MakePlainGround();     // with less detail

@@ -713,6 +713,7 @@ std::span<const SceneEntry> AllScenes()
         {"weapons", MakeWithArchive<MakeWeapons>, PEOPLE_SIZE},
         {"places", MakeWithArchive<MakePlaces>, PEOPLE_SIZE},
         {"ground", MakeGround, GROUND_SIZE},
+        {"plain-ground", MakePlainGround, GROUND_SIZE},
     };
     return SCENES;
 }
