@@ -72,6 +72,11 @@ ky_content(textures COMMAND textures ${content}/textures DEPENDS tools/textures/
 file(GLOB models CONFIGURE_DEPENDS data/models/*.txt)
 ky_content(models COMMAND models ${CMAKE_SOURCE_DIR}/data ${content}/models DEPENDS data/palette.txt ${models})
 
+# Expanded by the client's own code, so it is made anew when that has changed.
+file(GLOB worlds CONFIGURE_DEPENDS data/world/*.txt)
+ky_content(world COMMAND world ${CMAKE_SOURCE_DIR}/data ${content}/world
+           DEPENDS data/palette.txt ${worlds} $<TARGET_FILE:world>)
+
 # The forms of all windows, in one profile.
 file(GLOB forms CONFIGURE_DEPENDS data/forms/*.txt)
 ky_content(forms COMMAND sh -c "cat \"$@\" | iconv -f UTF-8 -t UTF-16 >${content}/forms/96337" - ${forms}

@@ -2,7 +2,7 @@
 #include "Core/TestDevice.h"
 #include "Engine/Map/MapOverlay.h"
 #include "Graphics/Core/GrBuild.h"
-#include "Map/MapFile.h"
+#include "../../tools/Support/MapWriter.h"
 #include "Platform/Exe/ExeThread.h"
 #include "Support/TestRoot.h"
 

@@ -713,6 +713,10 @@ std::span<const SceneEntry> AllScenes()
         {"weapons", MakeWithArchive<MakeWeapons>, PEOPLE_SIZE},
         {"places", MakeWithArchive<MakePlaces>, PEOPLE_SIZE},
         {"ground", MakeGround, GROUND_SIZE},
+        {"valley", MakeWithArchive<MakeValley>, VALLEY_SIZE},
+        {"walk", MakeWithArchive<MakeValleyWalk>, VALLEY_SIZE},
+        {"shore", MakeWithArchive<MakeValleyShore>, VALLEY_SIZE},
+        {"above", MakeWithArchive<MakeValleyAbove>, VALLEY_SIZE},
     };
     return SCENES;
 }
