@@ -67,7 +67,8 @@ add_custom_command(OUTPUT ${content}/skills.txt
 ky_content(skills COMMAND pictures ${CMAKE_SOURCE_DIR}/data ${signs} ${content}/skills ${content}/skills.txt
            DEPENDS data/palette.txt data/pictures/signs.txt ${content}/skills.txt)
 
-ky_content(textures COMMAND textures ${content}/textures DEPENDS tools/textures/textures.cpp)
+ky_content(textures COMMAND textures ${CMAKE_SOURCE_DIR}/data ${content}/textures
+           DEPENDS data/palette.txt $<TARGET_FILE:textures>)
 
 file(GLOB models CONFIGURE_DEPENDS data/models/*.txt)
 ky_content(models COMMAND models ${CMAKE_SOURCE_DIR}/data ${content}/models DEPENDS data/palette.txt ${models})

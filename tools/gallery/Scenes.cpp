@@ -714,9 +714,13 @@ std::span<const SceneEntry> AllScenes()
         {"places", MakeWithArchive<MakePlaces>, PEOPLE_SIZE},
         {"ground", MakeGround, GROUND_SIZE},
         {"valley", MakeWithArchive<MakeValley>, VALLEY_SIZE},
-        {"walk", MakeWithArchive<MakeValleyWalk>, VALLEY_SIZE},
-        {"shore", MakeWithArchive<MakeValleyShore>, VALLEY_SIZE},
-        {"above", MakeWithArchive<MakeValleyAbove>, VALLEY_SIZE},
+        {"valley-walk", MakeWithArchive<MakeValleyWalk>, VALLEY_SIZE},
+        {"valley-shore", MakeWithArchive<MakeValleyShore>, VALLEY_SIZE},
+        {"valley-above", MakeWithArchive<MakeValleyAbove>, VALLEY_SIZE},
+        {"world", MakeWorld, WORLD_SIZE},
+        {"dusk", MakeDusk, WORLD_SIZE},
+        {"fireworks", MakeFireworks, WORLD_SIZE},
+        {"seen", MakeSeen, WORLD_SIZE},
     };
     return SCENES;
 }
