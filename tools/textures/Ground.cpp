@@ -14,9 +14,9 @@
 
 namespace
 {
-constexpr uint32_t QUARTER = 128;                        // texels
-constexpr uint32_t MARGIN = 8;                           // mirrors what lies next to it
-constexpr float INSIDE = QUARTER - 2 * MARGIN - 1;       // from the middle of the first texel to that of the last
+constexpr uint32_t QUARTER = 128;                      // texels
+constexpr uint32_t MARGIN = 8;                         // mirrors what lies next to it
+constexpr float INSIDE = QUARTER - 2 * MARGIN - 1;     // from the middle of the first texel to that of the last
 constexpr ImgSize SIZE = {2 * QUARTER, 2 * QUARTER};
 
 struct Tone
@@ -30,45 +30,81 @@ struct Look
 {
     FileId file;
     Tone under, tones[3];
-    float spacing;       // texels between dabs
-    float length;        // of a dab, in spacings
-    float slimness;      // 1 is round
-    float turn;          // how far dabs turn from the north, 1 is any way
-    float relief;        // how much lighter they are where the light comes from
-    float cover;         // the share of dabs that are there
-    float ragged;        // how far its border runs to and fro, as a part of a cell
+    float spacing;      // texels between dabs
+    float length;       // of a dab, in spacings
+    float slimness;     // 1 is round
+    float turn;         // how far dabs turn from the north, 1 is any way
+    float relief;       // how much lighter they are where the light comes from
+    float cover;        // the share of dabs that are there
+    float ragged;       // how far its border runs to and fro, as a part of a cell
 };
 constexpr Look LOOKS[] = {
     // Grass
     {FileId{410010},
      {"grass", 0.95f},
      {{"grass", 0.97f}, {"grass", 1.02f}, {"grass", 1.07f}},
-     14, 1.15f, 2.0f, 0.3f, 0.035f, 0.7f, 0.12f},
+     14,
+     1.15f,
+     2.0f,
+     0.3f,
+     0.035f,
+     0.7f,
+     0.12f},
     // Meadow: drier, with the light of late summer
     {FileId{410011},
      {"meadow", 0.94f},
      {{"meadow", 0.96f}, {"meadow", 1.0f}, {"meadow", 1.05f}},
-     15, 1.2f, 2.2f, 0.3f, 0.035f, 0.7f, 0.14f},
+     15,
+     1.2f,
+     2.2f,
+     0.3f,
+     0.035f,
+     0.7f,
+     0.14f},
     // Dirt: trodden, with some flat stones
     {FileId{410012},
      {"dirt", 1.12f},
      {{"dirt", 1.08f}, {"dirt", 1.16f}, {"dirt", 1.2f}},
-     20, 0.8f, 1.3f, 1, 0.05f, 0.5f, 0.12f},
+     20,
+     0.8f,
+     1.3f,
+     1,
+     0.05f,
+     0.5f,
+     0.12f},
     // Rock: slabs
     {FileId{410013},
      {"rock", 0.88f},
      {{"rock", 0.94f}, {"rock", 0.99f}, {"rock", 1.04f}},
-     30, 1.0f, 1.7f, 0.3f, 0.11f, 1, 0.12f},
+     30,
+     1.0f,
+     1.7f,
+     0.3f,
+     0.11f,
+     1,
+     0.12f},
     // Sand
     {FileId{410014},
      {"sand", 0.98f},
      {{"sand", 0.97f}, {"sand", 1.0f}, {"sand", 1.02f}},
-     26, 1.1f, 2.4f, 0.2f, 0.02f, 0.6f, 0.08f},
+     26,
+     1.1f,
+     2.4f,
+     0.2f,
+     0.02f,
+     0.6f,
+     0.08f},
     // The floor of the wood: moss, and leaves of last year
     {FileId{410015},
      {"forest", 1.12f},
      {{"forest", 1.2f}, {"leaves", 0.95f}, {"forest", 1.28f}},
-     15, 0.9f, 1.5f, 1, 0.05f, 0.7f, 0.14f},
+     15,
+     0.9f,
+     1.5f,
+     1,
+     0.05f,
+     0.7f,
+     0.14f},
 };
 
 // A number from 0 to 1.
@@ -151,11 +187,12 @@ private:
 
     bool FindDab(const Vec2& texel, int32_t x, int32_t y, uint32_t seed, Dab& dab) const
     {
-        const uint32_t own = HashKey32(static_cast<uint32_t>(x + 64) + static_cast<uint32_t>(y + 64) * 256 + (seed << 16));
+        const uint32_t own =
+            HashKey32(static_cast<uint32_t>(x + 64) + static_cast<uint32_t>(y + 64) * 256 + (seed << 16));
         if (Random(own + 1) > m_look.cover)
             return false;
-        const Vec2 centre = Vec2{static_cast<float>(x) + Random(own + 2), static_cast<float>(y) + Random(own + 3)} *
-                            m_look.spacing;
+        const Vec2 centre =
+            Vec2{static_cast<float>(x) + Random(own + 2), static_cast<float>(y) + Random(own + 3)} * m_look.spacing;
         const float angle = (Random(own + 4) - 0.5f) * 6.2831853f * m_look.turn;
         const float length = m_look.length * m_look.spacing * (0.75f + 0.5f * Random(own + 5));
         const Vec2 from = texel - centre, along = {std::sin(angle), std::cos(angle)};

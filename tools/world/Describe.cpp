@@ -23,6 +23,7 @@ public:
     }
 
     bool IsEmpty() const { return m_words.empty(); }
+    void Fail() { m_hasFailed = true; }
     bool IsSound() const { return !m_hasFailed && m_words.empty(); }
 
     // The next word, whatever it is.
@@ -153,6 +154,68 @@ void ReadTexture(Line& line, WorldDescription& world)
     world.rules.push_back(rule);
 }
 
+Color ReadColor(Line& line, const Palette& palette)
+{
+    Color color = line.ColorOf(palette);
+    color.alpha = line.Number();
+    return color;
+}
+
+void ReadSky(Line& line, WorldDescription& world)
+{
+    Panorama sky;
+    sky.name = line.Word();
+    const auto [picture, wisps] = line.Numbers<2>();
+    sky.picture = FileId{static_cast<uint32_t>(picture)};
+    sky.wisps = FileId{static_cast<uint32_t>(wisps)};
+    sky.sun = FileId{static_cast<uint32_t>(line.Number("sun"))};
+    world.skies.push_back(sky);
+}
+
+void ReadAir(Line& line, WorldDescription& world)
+{
+    const auto light = [&](const char* name) -> std::optional<Air::Light>
+    {
+        if (!line.MoveTo(name))
+            return std::nullopt;
+        const Color color = ReadColor(line, world.palette);
+        return Air::Light{color, color.alpha};
+    };
+    Air air;
+    if (line.MoveTo("tag"))
+        air.tag = static_cast<uint16_t>(line.Number());
+    if (line.MoveTo("fog"))
+    {
+        const Color color = line.ColorOf(world.palette);
+        air.fog = {color, line.Point()};
+    }
+    air.ambient = light("ambient");
+    air.sun = light("light");
+    if (line.MoveTo("sky"))
+    {
+        const auto found = std::ranges::find(world.skies, line.Word(), &Panorama::name);
+        if (found == world.skies.end())
+            line.Fail();
+        air.sky = static_cast<size_t>(found - world.skies.begin());
+    }
+    if (line.MoveTo("at"))
+    {
+        air.place = line.Point();
+        if (!line.MoveTo("around"))
+            line.Fail();
+        air.radii = line.Point();
+    }
+    world.airs.push_back(air);
+}
+
+void ReadWater(Line& line, WorldDescription& world)
+{
+    world.water.color = ReadColor(line, world.palette);
+    if (line.MoveTo("shine"))
+        world.water.shine = ReadColor(line, world.palette);
+    world.water.base = FileId{static_cast<uint32_t>(line.Number("base"))};
+}
+
 void ReadMap(Line& line, WorldDescription& world)
 {
     world.file = FileId{static_cast<uint32_t>(line.Number("file"))};
@@ -178,16 +241,16 @@ struct Rule
 constexpr Rule RULES[] = {
     {"map", ReadMap},
     {"level", [](Line& line, WorldDescription& world) { world.level = line.Number(); }},
-    {"noise", [](Line& line, WorldDescription& world)
-     { world.noise.push_back({line.Number("height"), line.Number("width")}); }},
+    {"noise",
+     [](Line& line, WorldDescription& world) {
+         world.noise.push_back({line.Number("height"), line.Number("width")});
+     }},
     {"rim",
      [](Line& line, WorldDescription& world) {
          world.rim = {line.Number("height"), line.Number("width")};
      }},
-    {"hill",
-     [](Line& line, WorldDescription& world) { world.bumps.push_back(ReadBump(line, "height", 1)); }},
-    {"basin",
-     [](Line& line, WorldDescription& world) { world.bumps.push_back(ReadBump(line, "depth", -1)); }},
+    {"hill", [](Line& line, WorldDescription& world) { world.bumps.push_back(ReadBump(line, "height", 1)); }},
+    {"basin", [](Line& line, WorldDescription& world) { world.bumps.push_back(ReadBump(line, "depth", -1)); }},
     {"path", [](Line& line, WorldDescription& world) { world.paths.push_back(ReadCourse(line)); }},
     {"brook", [](Line& line, WorldDescription& world) { world.brooks.push_back(ReadCourse(line)); }},
     {"zone",
@@ -200,14 +263,26 @@ constexpr Rule RULES[] = {
          world.zones.push_back(zone);
      }},
     {"texture", ReadTexture},
+    {"sky", ReadSky},
+    {"clouds",
+     [](Line& line, WorldDescription& world)
+     {
+         const FileId file{static_cast<uint32_t>(line.Number())};
+         world.clouds = {file, line.Number("opacity"), line.Number("height")};
+     }},
+    {"air", ReadAir},
+    {"water", ReadWater},
+    {"wind",
+     [](Line& line, WorldDescription& world) {
+         world.wind = {line.Number("from"), line.Number("speed"), line.Number("gust")};
+     }},
     {"spawn",
      [](Line& line, WorldDescription& world)
      {
          const Vec2 place = line.Point();
          world.spawns.push_back({place, line.Number("angle", 0)});
      }},
-    {"camera",
-     [](Line& line, WorldDescription& world)
+    {"camera", [](Line& line, WorldDescription& world)
      {
          world.eye = line.Place();
          line.MoveTo("to");

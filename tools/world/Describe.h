@@ -11,6 +11,13 @@
 //     path      width 130  along 0,0 500,200 1200,-100   # levelled a little
 //     zone      forest  seed 7  points -4000,-500 -2000,-500 -2000,1500
 //     texture   rock 410012  surface 12  noplants  slope 35   # the last one whose conditions hold lies there
+//     sky       day 410020,410022 sun 410024     # panorama and what drifts before it
+//     clouds    410023  opacity 0.5  height 1600
+//     air       fog haze 4000,14000  ambient shade 0.8  light sun 0.9  sky day
+//     air       tag 2      fog dusk 3000,13000  ambient night 0.9  light ember 0.7  sky dusk
+//     air       at 1350,-700 around 900,2200  fog cloud 1500,9000
+//     water     water 0.7  shine cloud 0.4  base 410030
+//     wind      from 250  speed 60  gust 0.4
 //     spawn     0,0  angle 90
 //     camera    -900,-700,200  to 300,100,80             # the third number is the height over the ground
 //
@@ -69,6 +76,49 @@ struct GroundRule
     std::string zone;
 };
 
+struct Panorama
+{
+    std::string name;
+    FileId picture{}, wisps{}, sun{};
+};
+
+// What an environment leaves out is that of the first one, which holds everywhere.
+struct Air
+{
+    struct Light
+    {
+        Color color;
+        float intensity = 0;
+    };
+    struct Fog
+    {
+        Color color;
+        Vec2 range;     // where it begins, and where nothing else is seen
+    };
+    std::optional<Fog> fog;
+    std::optional<Light> ambient, sun;
+    std::optional<size_t> sky;       // of the panoramas
+    std::optional<uint16_t> tag;     // it holds nowhere, but servers turn to it
+    Vec2 place, radii;
+};
+
+struct CloudLayer
+{
+    FileId file{};
+    float opacity = 0, height = 0;
+};
+
+struct WaterLook
+{
+    Color color, shine;
+    FileId base{};
+};
+
+struct Wind
+{
+    float from = 0, speed = 0, gust = 0;     // degrees, clockwise from north
+};
+
 struct SpawnPlace
 {
     Vec2 place;
@@ -81,7 +131,7 @@ struct WorldDescription
     uint32_t columns = 0, rows = 0;     // blocks
     uint32_t view = 8;
     float sun = 40, ambient = 0.55f, diffuse = 0.7f;
-    Color color;                     // what the sky adds where the sun doesn't reach
+    Color color;     // what the sky adds where the sun doesn't reach
     float level = 0;
     std::vector<NoiseLayer> noise;
     NoiseLayer rim;
@@ -90,6 +140,11 @@ struct WorldDescription
     std::vector<GrowingZone> zones;
     std::vector<GroundTexture> textures;     // from the lowest layer up
     std::vector<GroundRule> rules;
+    std::vector<Panorama> skies;
+    CloudLayer clouds;
+    std::vector<Air> airs;
+    WaterLook water;
+    Wind wind;
     std::vector<SpawnPlace> spawns;
     Palette palette;
     Vec3 eye, target;     // their third numbers count from the ground, upward

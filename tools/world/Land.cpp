@@ -41,8 +41,8 @@ Trail::Trail(const Course& course) : m_width(course.width), m_depth(course.depth
         for (uint32_t step = 0; step < steps; ++step)
         {
             const float t = static_cast<float>(step) / static_cast<float>(steps);
-            const Vec2 point =
-                0.5f * (2 * b + (c - a) * t + (2 * a - 5 * b + 4 * c - d) * (t * t) + (3 * b - a - 3 * c + d) * (t * t * t));
+            const Vec2 point = 0.5f * (2 * b + (c - a) * t + (2 * a - 5 * b + 4 * c - d) * (t * t) +
+                                       (3 * b - a - 3 * c + d) * (t * t * t));
             m_points.push_back({point.x, point.y, 0});
         }
     }
@@ -142,11 +142,9 @@ bool Land::Fits(const GroundRule& rule, const Vec2& place, float height, float s
     const float ragged = Billows(place / 260, 300 + number, 2);
     const auto isNear = [&](const std::vector<Trail>& trails, float share)
     {
-        return std::ranges::any_of(trails,
-                                   [&](const Trail& trail) {
-                                       return trail.FindNear(place).distance <
-                                              trail.Width() * (share / 2 + 0.16f * ragged);
-                                   });
+        return std::ranges::any_of(
+            trails, [&](const Trail& trail)
+            { return trail.FindNear(place).distance < trail.Width() * (share / 2 + 0.16f * ragged); });
     };
     if ((rule.slope && slope < *rule.slope + 7 * ragged) || (rule.above && height < *rule.above + 14 * ragged) ||
         (rule.below && height > *rule.below + 14 * ragged) || (rule.path && !isNear(m_paths, *rule.path)) ||
@@ -162,8 +160,7 @@ bool Land::Fits(const GroundRule& rule, const Vec2& place, float height, float s
     if (rule.zone.empty())
         return true;
     const Vec2 moved = place + Vec2{Billows(place / 500, 61, 3), Billows(place / 500, 71, 3)} * 420;
-    return std::ranges::any_of(m_world.zones,
-                               [&](const GrowingZone& zone)
+    return std::ranges::any_of(m_world.zones, [&](const GrowingZone& zone)
                                { return zone.name == rule.zone && PolygonContainsPoint(moved, zone.points); });
 }
 
@@ -203,7 +200,8 @@ void ThinOut(MsGrid<uint8_t>& textures)
 
 void Land::Fill(Terrain& terrain) const
 {
-    const auto placeOf = [&](uint32_t column, uint32_t row) {
+    const auto placeOf = [&](uint32_t column, uint32_t row)
+    {
         return Vec2{terrain.rect.x0 + MAP_CELL * static_cast<float>(column),
                     terrain.rect.y1 - MAP_CELL * static_cast<float>(row)};
     };
@@ -339,6 +337,5 @@ void CastShadows(Terrain& terrain)
     constexpr auto SIDE = static_cast<int32_t>(MAP_BLOCK_CELLS * PARTS);
     const auto columns = static_cast<int32_t>(terrain.columns / MAP_BLOCK_CELLS);
     for (int32_t block = 0; block < static_cast<int32_t>(terrain.shadows.size()); ++block)
-        terrain.shadows[static_cast<size_t>(block)] =
-            CutBlock(shadows, block % columns * SIDE, block / columns * SIDE);
+        terrain.shadows[static_cast<size_t>(block)] = CutBlock(shadows, block % columns * SIDE, block / columns * SIDE);
 }

@@ -31,8 +31,7 @@ auto Between(uint32_t x, uint32_t y, Read&& read)
 std::vector<uint8_t> DrawFromAbove(const WorldDescription& world, const Terrain& terrain)
 {
     MsGrid<uint8_t> intensity(terrain.columns, terrain.rows);
-    TrnLightRegion(terrain.heights,
-                   {0, 0, static_cast<int32_t>(terrain.columns), static_cast<int32_t>(terrain.rows)},
+    TrnLightRegion(terrain.heights, {0, 0, static_cast<int32_t>(terrain.columns), static_cast<int32_t>(terrain.rows)},
                    terrain.sunElevation, intensity);
     intensity.RepeatEdges();
     std::vector<TrnShadowMask> shadows(terrain.shadows.size());
@@ -53,13 +52,16 @@ std::vector<uint8_t> DrawFromAbove(const WorldDescription& world, const Terrain&
     for (uint32_t y = 0; y < height; ++y)
         for (uint32_t x = 0; x < width; ++x)
         {
-            const Color ground = Between(x, y, [&](uint32_t column, uint32_t row)
+            const Color ground = Between(x, y,
+                                         [&](uint32_t column, uint32_t row)
                                          { return world.textures[terrain.textures.At(column, row)].color; });
-            const float depth = Between(x, y, [&](uint32_t column, uint32_t row)
-                                        { return terrain.heights.At(column, row); });
+            const float depth =
+                Between(x, y, [&](uint32_t column, uint32_t row) { return terrain.heights.At(column, row); });
             const float sun = isDark(x, y) ? 0
-                                           : Between(x, y, [&](uint32_t column, uint32_t row)
-                                                     { return static_cast<float>(intensity.At(column, row)); }) / 255;
+                                           : Between(x, y,
+                                                     [&](uint32_t column, uint32_t row)
+                                                     { return static_cast<float>(intensity.At(column, row)); }) /
+                                                 255;
             Color color = Mix(ground, water, std::clamp(depth / 60, 0.0f, 0.9f));
             const float light = world.ambient + world.diffuse * sun, shade = 1 - sun;
             color = {color.red * light + world.color.red * shade, color.green * light + world.color.green * shade,

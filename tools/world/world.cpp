@@ -8,6 +8,7 @@
 #include "Base/rtl/HashBytes.h"
 #include "Land.h"
 #include "View.h"
+#include "Weather.h"
 
 #include <cstdio>
 #include <filesystem>
@@ -84,6 +85,7 @@ MapBytes MakeWorld(const WorldDescription& world)
         textures.push_back(texture.file);
     file.PutNames(MapKindId::TERRAIN, textures);
     file.Put(MapKindId::MISSION, MakeMission(world, land));
+    AddWeather(world, file);
     return file.Save();
 }
 
