@@ -33,6 +33,8 @@ std::unique_ptr<Scene> MakePeople();
 std::unique_ptr<Scene> MakeMoves();
 std::unique_ptr<Scene> MakePlaces();
 std::unique_ptr<Scene> MakeWeapons();
+std::unique_ptr<Scene> MakeImpostors();
+std::unique_ptr<Scene> MakeDisplays();
 std::unique_ptr<Scene> MakeProfessions();
 std::unique_ptr<Scene> MakeFaces();
 std::unique_ptr<Scene> MakeEquipment();

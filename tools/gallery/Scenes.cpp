@@ -712,6 +712,8 @@ std::span<const SceneEntry> AllScenes()
         {"equipment", MakeWithArchive<MakeEquipment>, PEOPLE_SIZE},
         {"weapons", MakeWithArchive<MakeWeapons>, PEOPLE_SIZE},
         {"places", MakeWithArchive<MakePlaces>, PEOPLE_SIZE},
+        {"impostors", MakeWithArchive<MakeImpostors>, PEOPLE_SIZE},
+        {"displays", MakeWithArchive<MakeDisplays>, PEOPLE_SIZE},
         {"ground", MakeGround, GROUND_SIZE},
         {"valley", MakeWithArchive<MakeValley>, VALLEY_SIZE},
         {"valley-walk", MakeWithArchive<MakeValleyWalk>, VALLEY_SIZE},
