@@ -1,8 +1,8 @@
 #include "Engine/Map/Map.h"
+#include "../../tools/Support/MapWriter.h"
 #include "Core/TestDevice.h"
 #include "Engine/Map/MapOverlay.h"
 #include "Graphics/Core/GrBuild.h"
-#include "Map/MapFile.h"
 #include "Platform/Exe/ExeThread.h"
 #include "Support/TestRoot.h"
 
