@@ -1,4 +1,6 @@
 #include "../../tests/Map/Terrain/TerrainFixture.h"
+#include "../../tests/Support/TestRoot.h"
+#include "../../tools/Support/TerrainTexture.h"
 #include "Base/rtl/HashBytes.h"
 #include "Engine/Terrain/TrnCodec.h"
 #include "Graphics/Image/GrImage.h"
@@ -75,6 +77,13 @@ BENCH(TerrainTextures)
     Terrain terrain(BlockRect(1, 1), 0);
     terrain.groups = {0, 1, 2};
     terrain.surfaces = {0, 0, 0};
+    const TestRoot root;
+    const Array<uint8_t> file = TerrainTexturePainter({1, {60, 80, 40}, {110, 130, 60}, 7}).Encode(u"dds");
+    for (const char16_t* name : {u"C:\\a.dds", u"C:\\b.dds", u"C:\\c.dds"})
+    {
+        root.Write(std::string(name + 3, name + 8), {file.begin(), file.end()});
+        terrain.textureNames.Add(name);
+    }
     for (uint32_t row = 0; row < terrain.rows; ++row)
         for (uint32_t column = 0; column < terrain.columns; ++column)
             terrain.textures.At(column, row) = (column / 4 + row / 5) % 3;
