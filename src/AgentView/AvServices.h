@@ -108,6 +108,5 @@ struct AvServices
     bool (*isPartyHero)(AgentId agent);
 
     bool (*isCinematicRunning)();
-    void (*requestFiles)(std::span<const FileId> files);
 };
 extern AvServices g_avServices;

@@ -65,6 +65,12 @@ inline std::u16string ClientKeepText(const char16_t* text)
     return TextIsCoded(text) ? text : u"";
 }
 
+// A text of the server that is only passed on: none when it can't be decoded.
+inline CodedText ClientCheckText(const char16_t* text)
+{
+    return TextIsCoded(text) ? CodedText(text) : CodedText();
+}
+
 // A text that was kept, for whoever shows it: none when it is empty.
 inline CodedText ClientText(const std::u16string& kept)
 {

@@ -86,5 +86,10 @@ TEST(Gallery, ScenesShowWhatTheyShould)
     ExpectNear(frames.At(554, 141), {179, 58, 45}, "disc");
     ExpectNear(frames.At(585, 141), {204, 204, 204}, "mark");
     EXPECT_GT(picture("cloth").Count([](const Color& c) { return c.r > c.b && c.r > 80; }), 40000);
+
+    // The same sky, seen at another time: blue, and as warm as the sun.
+    const Color noon = picture("world").At(940, 60), dusk = picture("dusk").At(500, 560);
+    EXPECT_GT(noon.b, noon.r + 20);
+    EXPECT_GT(dusk.r, dusk.b + 40);
     std::filesystem::remove_all(folder);
 }

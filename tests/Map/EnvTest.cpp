@@ -1,3 +1,4 @@
+#include "../../tools/Support/EnvWriter.h"
 #include "Core/TestDevice.h"
 #include "Engine/Env/EnvInt.h"
 #include "Engine/Map/MapFormat.h"
@@ -13,55 +14,31 @@ namespace
 using Bytes = std::vector<uint8_t>;
 constexpr Rect WORLD = {-3072, -3072, 3072, 3072};
 
-// A chunk with two rows of fog and one of all else.
+// Two rows of fog, and one of all else.
 struct Chunk
 {
     std::vector<EnvStoredPlaced> placed;
     std::vector<EnvStoredTag> tags;
-    std::vector<std::pair<uint16_t, std::vector<Vec2>>> polygons;
-    uint32_t version = ENV_VERSION;
+    std::vector<EnvWriter::Polygon> polygons;
     EnvStoredWater water;
 
     Bytes Make() const
     {
+        EnvWriter air;
+        air.Add(EnvStoredClouds{.opacity = 128, .height = 1600});
+        air.Add(EnvStoredFog{.start = 1000, .end = 2000});
+        air.Add(EnvStoredFog{.start = 3000, .end = 4000});
+        air.Add(EnvStoredLight{.sun = {10, 20, 30}, .sunIntensity = 128});
+        air.Add(EnvStoredSky{.scrollSpeeds = {0, 0x8000}});
+        air.Add(water);
+        air.Add(EnvStoredWind{.elevation = 65});
+        air.fallback.sunAngle = 64;
+        air.placed = placed;
+        air.tags = tags;
+        air.polygons = polygons;
         Bytes bytes;
         ByteWriter out(bytes);
-        out.Write(MapLayerHeader{ENV_MAGIC, version});
-        const auto table = [&](uint8_t id, const auto&... rows)
-        {
-            out.U8(id);
-            out.U16(sizeof...(rows));
-            (out.Write(rows), ...);
-        };
-        table(ENV_CHUNK_CLOUDS, EnvStoredClouds{.opacity = 128, .height = 1600});
-        table(ENV_CHUNK_POST, EnvStoredPost());
-        table(ENV_CHUNK_FOG, EnvStoredFog{.start = 1000, .end = 2000}, EnvStoredFog{.start = 3000, .end = 4000});
-        table(ENV_CHUNK_LIGHT, EnvStoredLight{.sun = {10, 20, 30}, .sunIntensity = 128});
-        table(ENV_CHUNK_NAME, uint16_t{MS_NO_NAME});
-        table(ENV_CHUNK_SKY, EnvStoredSky{.scrollSpeeds = {0, 0x8000}});
-        if (version >> 16)
-            out.U8(64);
-        table(ENV_CHUNK_WATER, water);
-        table(ENV_CHUNK_WIND, EnvStoredWind{.elevation = 65});
-        out.U8(ENV_CHUNK_DEFAULT);
-        out.Write(EnvStoredDefault{.sunAngle = 64});
-        out.U8(ENV_CHUNK_PLACED);
-        out.U16(static_cast<uint16_t>(placed.size()));
-        out.WriteList(placed);
-        out.U8(ENV_CHUNK_TAGS);
-        out.U16(static_cast<uint16_t>(tags.size()));
-        out.WriteList(tags);
-        if (!polygons.empty())
-        {
-            out.U8(ENV_CHUNK_POLYGONS);
-            out.U16(static_cast<uint16_t>(polygons.size()));
-            for (const auto& [environment, points] : polygons)
-            {
-                out.Write(EnvStoredPolygon{static_cast<uint8_t>(points.size()), environment});
-                out.WriteList(points);
-            }
-        }
-        out.U8(MS_CHUNK_END);
+        air.Write(out);
         return bytes;
     }
 };
@@ -92,13 +69,12 @@ float FogAt(const Chunk& chunk, const Vec2& point)
 
 TEST(EnvData, ReadsTablesAndWhoNamesTheirRows)
 {
-    const auto set = Import({.placed = {Place(7, 2, 3)}, .tags = {{9, 0, 1}}, .version = ENV_VERSION | 1 << 16});
+    const auto set = Import({.placed = {Place(7, 2, 3)}, .tags = {{9, 0, 1}}});
     ASSERT_TRUE(set);
     EXPECT_EQ(set->fallback.groups, ENV_GROUP_ALL);
     EXPECT_EQ(set->fallback.values[ENV_CLOUD_OPACITY], 0.5f);
     EXPECT_EQ(set->fallback.values.Color(ENV_SUN), 0xFF1E140Au);
     EXPECT_EQ(set->fallback.values[ENV_SKY_SCROLL], -1);
-    EXPECT_EQ(set->fallback.values[ENV_SKY_HAZE], 0.25f);
     EXPECT_FLOAT_EQ(set->fallback.values[ENV_WIND_ELEVATION], (65.0f / 128 - 2) * std::numbers::pi_v<float>);
     EXPECT_FLOAT_EQ(set->fallback.values[ENV_SUN_ANGLE], std::numbers::pi_v<float> / 2);
     const Environment& placed = set->placed.at(0);
@@ -122,11 +98,26 @@ TEST(EnvData, RefusesWhatIsDamaged)
         {.tags = {{9, 0}}},                       // of an environment that isn't there
         {.polygons = {{0, {{0, 0}}}}},            // likewise
         {.placed = {Place(0, 1, 2)}, .polygons = {{0, {{0, 1e30f}}}}},
-        {.version = 17},
         {.water = {.kind = 4}},
     };
     for (const Chunk& chunk : damaged)
         EXPECT_FALSE(Import(chunk));
+}
+
+// Its sky has a byte more, for the haze.
+TEST(EnvData, ReadsTheLongerForm)
+{
+    Bytes bytes = Chunk().Make();
+    const EnvStoredSky sky = {.scrollSpeeds = {0, 0x8000}};
+    const auto* raw = reinterpret_cast<const uint8_t*>(&sky);
+    const auto place = std::search(bytes.begin(), bytes.end(), raw, raw + sizeof sky);
+    ASSERT_NE(place, bytes.end());
+    bytes.insert(place + sizeof sky, 64);
+    EXPECT_FALSE(EnvDataImport(bytes, {}));
+    bytes[6] = 1;     // the high half of the version
+    const auto set = EnvDataImport(bytes, {});
+    ASSERT_TRUE(set);
+    EXPECT_EQ(set->fallback.values[ENV_SKY_HAZE], 0.25f);
 }
 
 // One point is no outline, and none has no middle.

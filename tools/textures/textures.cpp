@@ -1,17 +1,16 @@
-// Paints the textures of the first screen, in the form that the archive's textures have:
+// Paints the textures of the first screen, of sky, ground and water, in the form that the archive's textures have:
 //
-//     textures FOLDER     a file for each, named by its id
+//     textures DATA FOLDER     a file for each, named by its id
 
-#include "Base/rtl/Array.h"
 #include "Base/rtl/HashBytes.h"
 #include "Base/rtl/Ids.h"
-#include "Graphics/Image/GrImage.h"
-#include "Graphics/Image/ImgAtex.h"
+#include "Ground.h"
+#include "Save.h"
+#include "Sky.h"
+#include "Water.h"
 
 #include <cmath>
 #include <cstdio>
-#include <fstream>
-#include <string>
 
 namespace
 {
@@ -51,48 +50,43 @@ constexpr Texture TEXTURES[] = {
     {FileId{405002}, 0xF0BC44, [](uint32_t x, uint32_t y) { return 0.85f + 0.15f * Spots(x, y, 16); }},     // gold
 };
 
-ImgView MakeImage(ImgPixelFormat format)
-{
-    return {GrImageAlloc(format, SIZE), nullptr, format, SIZE, GrImageCountLevels(SIZE)};
-}
-
-void Paint(const ImgView& image, const Texture& texture)
-{
-    auto* pixels = reinterpret_cast<uint32_t*>(image.levels[0]);
-    for (uint32_t i = 0; i < SIDE * SIDE; ++i)
-    {
-        const float brightness = texture.brightness(i % SIDE, i / SIDE);
-        pixels[i] = 0xFF000000;
-        for (const int shift : {0, 8, 16})
-            pixels[i] |= static_cast<uint32_t>(static_cast<float>(texture.rgb >> shift & 0xFF) * brightness) << shift;
-    }
-    GrImageBuildMips(image, 1, 0, GR_IMAGE_FILTER_CRISP);
-}
-
 bool Save(const Texture& texture, const std::string& path)
 {
-    const ImgView plain = MakeImage(IMG_ARGB_8888), blocks = MakeImage(IMG_DXT1);
-    Paint(plain, texture);
-    GrImageBlt(blocks, plain);
-    Array<uint8_t> file;
-    const bool isCoded = ImgAtexWrite(blocks, IMG_ATEX_MAGIC, file);
-    GrImageFree(plain.levels);
-    GrImageFree(blocks.levels);
-    std::ofstream out(path, std::ios::binary);
-    return isCoded &&
-           out.write(reinterpret_cast<const char*>(file.Data()), static_cast<std::streamsize>(file.Count())).flush();
+    TexturePicture picture(SIZE);
+    picture.Fill(
+        [&](uint32_t x, uint32_t y)
+        {
+            const float brightness = texture.brightness(x, y);
+            uint32_t argb = 0xFF000000;
+            for (const int shift : {0, 8, 16})
+                argb |= static_cast<uint32_t>(static_cast<float>(texture.rgb >> shift & 0xFF) * brightness) << shift;
+            return argb;
+        });
+    return SaveTexture(picture, IMG_DXT1, path);
 }
 }
 
 int main(int argc, char** argv)
 {
-    if (argc != 2 || argv[1][0] == '-')
+    if (argc != 3 || argv[1][0] == '-')
     {
-        std::fputs("textures FOLDER     writes the textures of the first screen, named by their file ids\n", stderr);
+        std::fputs("textures DATA FOLDER     writes the textures of the world, named by their file ids; DATA has the\n"
+                   "                         palette\n",
+                   stderr);
         return 2;
     }
+    Palette palette;
+    if (!palette.Load(std::string(argv[1]) + "/palette.txt"))
+    {
+        std::fputs("textures: the palette can't be read\n", stderr);
+        return 1;
+    }
+    const std::string folder = argv[2];
+    if (!MakeSkies(palette, folder) || !MakeGroundTextures(palette, folder) ||
+        !MakeWaterTextures(palette, folder))
+        return 1;
     for (const Texture& texture : TEXTURES)
-        if (const std::string path = argv[1] + ("/" + std::to_string(IdNumber(texture.id))); !Save(texture, path))
+        if (const std::string path = folder + "/" + std::to_string(IdNumber(texture.id)); !Save(texture, path))
         {
             std::fprintf(stderr, "textures: %s can't be written\n", path.c_str());
             return 1;

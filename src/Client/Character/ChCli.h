@@ -158,8 +158,8 @@ struct KnownSkill
 std::vector<KnownSkill> CharCliKnownSkillEnum();
 uint32_t CharCliKnownSkillGetCount(SkillId skill);     // 0: not known
 
-// The next skill after this one of a chapter and a place there; SkillId{} at the end.
-SkillId CharCliSkillFindByKey(uint32_t chapter, uint32_t key, SkillId after);
+// The next skill after this one of a chapter and profession that players can have; SkillId{} at the end.
+SkillId CharCliSkillFindByKey(uint32_t chapter, uint32_t profession, SkillId after);
 
 // Skills that a bar holds several times are told apart by their copies, counted from 0.
 struct SkillCopy

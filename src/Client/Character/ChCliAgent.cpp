@@ -1,2 +1,15 @@
 // Not built yet.
-#include "Client/Character/ChCli.h"
+#include "Client/Character/ChCliInt.h"
+
+void CharAgentRecord::Fire()
+{
+}
+
+AgMade CharAgentCreate(AgentId, DefinitionId)
+{
+    return {};
+}
+
+void CharAgentStop(CharAgentRecord&)
+{
+}

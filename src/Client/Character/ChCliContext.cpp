@@ -1,6 +1,19 @@
-// Not built yet.
-#include "Client/Character/ChCli.h"
+#include "Client/Character/ChCliInt.h"
+
+#include "Client/ClientServices.h"
+
+void CharCliContext::Begin()
+{
+    ClientFillServices();
+    AgRegisterAgentType(AgentType::CHARACTER, [](AgentId agent, uint32_t spawnValue)
+                        { return CharAgentCreate(agent, DefinitionId{spawnValue}); });
+}
 
 void CharCliContextReset()
 {
+    static_cast<CharCliState&>(*s_client) = {};
+    CharObserver& observer = s_client->observer;
+    observer.TakeOff();
+    observer.agent = {};
+    observer.marker = 0;
 }

@@ -1,5 +1,5 @@
 // Not built yet.
-#include "Client/Character/ChCli.h"
+#include "Client/Character/ChCliInt.h"
 
 std::span<const CharCliMarker> CharCliMarkerEnum()
 {
@@ -26,6 +26,12 @@ void CharCliMarkerSelect(uint32_t)
 {
 }
 
-void CharCliCompassSendDrawing(uint32_t, std::span<const CompassPoint>)
+void CharCliCompassSendDrawing(uint32_t stroke, std::span<const CompassPoint> points)
 {
+    Out::CompassDraw out{.stroke = stroke};
+    if (!ED_CHECK(points.size() <= std::size(out.cells.items)))
+        return;
+    for (const CompassPoint& point : points)
+        out.cells.items[out.cells.count++] = {static_cast<int16_t>(point.x), static_cast<int16_t>(point.y)};
+    GameSend(out);
 }

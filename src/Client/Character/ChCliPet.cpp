@@ -1,5 +1,5 @@
 // Not built yet.
-#include "Client/Character/ChCli.h"
+#include "Client/Character/ChCliInt.h"
 
 const PetData* CharCliPetFind(AgentId)
 {
@@ -9,4 +9,8 @@ const PetData* CharCliPetFind(AgentId)
 std::span<const PetData> CharCliPetEnum()
 {
     return {};
+}
+
+void PetRemoveIfAny(AgentId)
+{
 }

@@ -1,17 +1,65 @@
-// Not built yet.
-#include "Client/Character/ChCli.h"
+#include "Client/Character/ChCliInt.h"
 
-uint32_t CharCliAgentGetPrimary(AgentId)
+namespace
 {
-    return PROFESSION_UNKNOWN;
+const ProfessionRecord* Find(AgentId agent)
+{
+    return s_client->professions.Find(agent);
 }
 
-uint32_t CharCliAgentGetSecondary(AgentId)
+struct Receiver
 {
-    return PROFESSION_UNKNOWN;
+    static void On(const In::ProfessionSet& in)
+    {
+        if (!CharIsAgentId(in.agent) || in.primary > PROFESSION_UNKNOWN || in.secondary > PROFESSION_UNKNOWN)
+            return ClientRefuse(in);
+        ProfessionRecord& record = s_client->professions.Put(in.agent);
+        record.primary = in.primary;
+        record.secondary = in.secondary;
+        record.isForMatches = in.flag != 0;
+        GamePost(ProfessionsChanged{in.agent, in.primary, in.secondary});
+        AttribUpdateAgent(in.agent);
+    }
+    static void On(const In::ProfessionSecondaryBits& in)
+    {
+        ProfessionRecord* record = s_client->professions.Find(in.agent);
+        if (!record)
+            return LogPrint(LOG_FAILURE,
+                            "OnProfessionSecondaryBits (agent %d, secondaryBits %d): Agent not found in sort array",
+                            IdNumber(in.agent), in.bits);
+        record->secondaryBits = in.bits;
+        GamePost(SecondaryBitsChanged{in.agent, in.bits});
+    }
+};
+const GameReceiver<Receiver> s_receiver;
 }
 
-uint32_t CharCliAgentGetSecondaryBits(AgentId)
+bool ProfessionHas(AgentId agent, uint32_t profession)
 {
-    return {};
+    const ProfessionRecord* record = Find(agent);
+    return record && (record->primary == profession || record->secondary == profession);
+}
+
+bool ProfessionIsForMatches(AgentId agent)
+{
+    const ProfessionRecord* record = Find(agent);
+    return record && record->isForMatches;
+}
+
+uint32_t CharCliAgentGetPrimary(AgentId agent)
+{
+    const ProfessionRecord* record = Find(agent);
+    return record ? record->primary : PROFESSION_UNKNOWN;
+}
+
+uint32_t CharCliAgentGetSecondary(AgentId agent)
+{
+    const ProfessionRecord* record = Find(agent);
+    return record ? record->secondary : PROFESSION_UNKNOWN;
+}
+
+uint32_t CharCliAgentGetSecondaryBits(AgentId agent)
+{
+    const ProfessionRecord* record = Find(agent);
+    return record ? record->secondaryBits : 0;
 }

@@ -1,8 +1,39 @@
 // Not built yet.
 #include "Client/Mission/MsCli.h"
 
+#include "Client/ClientModule.h"
+#include "Messages/MissionMsg.h"
+
+namespace
+{
+// Where the player is, which other modules need to know. All else is still to come.
+struct MissionState
+{
+    MapId map = MISSION_NONE;
+    InstanceKind kind = InstanceKind::NONE;
+    PlayerId player{};
+};
+const ClientModule<MissionState, PropSlot::MISSION> s_mission;
+
+struct Receiver
+{
+    static void On(const In::InstanceInfo& in) { Enter(in, in.instance); }
+    static void On(const In::MapJoin& in) { Enter(in, in.instance); }
+
+    template <typename Message>
+    static void Enter(const Message& in, const MsgInstance& instance)
+    {
+        if (IdNumber(instance.map) >= MISSION_COUNT || instance.kind > static_cast<uint32_t>(InstanceKind::NONE))
+            return ClientRefuse(in);
+        *s_mission = {instance.map, static_cast<InstanceKind>(instance.kind), instance.player};
+    }
+};
+const GameReceiver<Receiver> s_receiver;
+}
+
 void MsCliReset()
 {
+    *s_mission = {};
 }
 
 void MsCliRegisterEvents()
@@ -15,7 +46,7 @@ void MsCliUnregisterEvents()
 
 MapId MsCliGetMapId()
 {
-    return MISSION_NONE;
+    return s_mission ? s_mission->map : MISSION_NONE;
 }
 
 MapId MsCliGetLastMapId()
@@ -25,12 +56,12 @@ MapId MsCliGetLastMapId()
 
 InstanceKind MsCliGetInstanceKind()
 {
-    return InstanceKind::NONE;
+    return s_mission ? s_mission->kind : InstanceKind::NONE;
 }
 
 PlayerId MsCliGetPlayerNumber()
 {
-    return {};
+    return s_mission ? s_mission->player : PlayerId{};
 }
 
 int32_t MsCliGetDistrictNumber()

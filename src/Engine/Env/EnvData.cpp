@@ -69,12 +69,7 @@ bool Take(EnvValues& values, const EnvStoredLight& row, const MsNames&)
     return true;
 }
 
-// A name that nothing uses.
-struct UnusedName
-{
-    StoredU16 name;
-};
-bool Take(EnvValues&, const UnusedName&, const MsNames&)
+bool Take(EnvValues&, const EnvStoredName&, const MsNames&)
 {
     return true;
 }
@@ -172,7 +167,7 @@ Tables MakeTables(bool hasLongSky)
             TableOf<EnvStoredPost>(ENV_GROUP_POST),
             TableOf<EnvStoredFog>(ENV_GROUP_FOG),
             TableOf<EnvStoredLight>(ENV_GROUP_LIGHT),
-            TableOf<UnusedName>(ENV_GROUP_NAME),
+            TableOf<EnvStoredName>(ENV_GROUP_NAME),
             hasLongSky ? TableOf<LongSky>(ENV_GROUP_SKY) : TableOf<EnvStoredSky>(ENV_GROUP_SKY),
             TableOf<EnvStoredWater>(ENV_GROUP_WATER),
             TableOf<EnvStoredWind>(ENV_GROUP_WIND)};

@@ -220,6 +220,10 @@ struct EnvStoredLight
     uint8_t sunIntensity = 0;
 };
 static_assert(sizeof(EnvStoredLight) == 8);
+struct EnvStoredName     // nothing uses it
+{
+    StoredU16 name = 0xFFFF;
+};
 struct EnvStoredSky
 {
     uint8_t domeScale = 0;

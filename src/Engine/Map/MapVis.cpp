@@ -496,6 +496,7 @@ namespace
 {
 constexpr int32_t BOXES_AROUND = 16;
 constexpr uint32_t PICTURE_SIDE = 256;
+constexpr uint32_t PICTURE_ORDER = 14;     // after all else
 
 struct BoxMesh
 {
@@ -525,7 +526,9 @@ Owned<HGrModel> MakeBoxes(const BoxMesh& mesh, uint32_t argb)
         return {};
     const HGrGeoset geosets[] = {geoset.get()};
     const HGrMaterial materials[] = {material.get()};
-    return Owned<HGrModel>(GrModelCreate(geosets, materials));
+    Owned<HGrModel> boxes(GrModelCreate(geosets, materials));
+    GrModelResetTransform(boxes.get(), 0);
+    return boxes;
 }
 
 void MakePicture(State& state)
@@ -545,8 +548,9 @@ void MakePicture(State& state)
     const Owned<HGrTexture> texture(
         GrTextureCreate({&level, nullptr, IMG_RGB_565, {PICTURE_SIDE, PICTURE_SIDE}, 1, nullptr}));
     const GrMatLayer layer = {texture.get()};
-    const Owned<HGrMaterial> material(GrMaterialCreate(std::span(&layer, 1), GR_MATERIAL_OVERLAY));
-    state.picture.reset(GrBuildQuadModel({0.6f, 0.5f, 0.95f, 0.95f}, GrBuildTexture::ONCE, 0, material.get()));
+    const Owned<HGrMaterial> material(GrMaterialCreate(std::span(&layer, 1), GR_MATERIAL_OVERLAY, PICTURE_ORDER));
+    state.picture.reset(GrBuildQuadModel({0.6f, 0.5f, 0.95f, 0.95f}, GrBuildTexture::ONCE, 0.5f, material.get()));
+    GrModelResetTransform(state.picture.get(), 0);
 }
 }
 

@@ -1,11 +1,11 @@
 #include "Messages/Game.h"
 #include "Net/Client/GcGameCmd.h"
-#include "Net/Client/Groups/CharMsg.h"
 #include "Net/Client/Groups/GameMsg.h"
 #include "Net/Client/Groups/TextPieces.h"
 
 #include <gtest/gtest.h>
 
+#include <bit>
 #include <set>
 #include <string>
 
@@ -74,45 +74,11 @@ TEST_F(GroupsTest, AReceiverTakesItsMessages)
     GameSetHandler(In::ItemFile::ID, nullptr);
 }
 
-// What the character client reads otherwise than it came.
-TEST(CharMsgRead, MakesOneThingOfSeveralMessages)
+// Both numbers of a point come with their signs.
+TEST(MsgCell, HasTwoNumbersInOneWord)
 {
-    const In::AttributeRanks ranks{.lists = {7, {1, 2, 3, 4, 5, 6, 7}}};
-    const CharAttributeLists lists = CharReadAttributes(ranks);
-    EXPECT_TRUE(std::ranges::equal(lists.attributes, std::array{1, 2}));
-    EXPECT_TRUE(std::ranges::equal(lists.ranks, std::array{3, 4}));
-    EXPECT_TRUE(std::ranges::equal(lists.effectiveRanks, std::array{5, 6}));
-
-    const CharDefinition player =
-        CharReadDefinition(In::PlayerJoin{.appearance = 0x00700001, .secondaryProfession = 4, .flags = 5});
-    EXPECT_EQ(player.profession, 7u);
-    EXPECT_EQ(player.secondaryProfession, 4u);
-    const CharDefinition npc = CharReadDefinition(In::NpcDefine{.skinFile = FileId(2), .profession = 3, .level = 20});
-    EXPECT_EQ(npc.skinFile, FileId(2));
-    EXPECT_EQ(npc.secondaryProfession, 0u);
-    EXPECT_EQ(npc.level, 20u);
-
-    const MsgHero data{.hero = HeroId(3), .level = 9, .disabled = 1};
-    EXPECT_EQ(CharReadHero(In::HeroDataAdd{.data = data}).appearance, 0u);
-    const CharHero mercenary = CharReadHero(
-        In::MercenaryDataAdd{.data = data, .appearance = 8, .components = {1, 2}, .colors = {3}, .name = u"Ana"});
-    EXPECT_EQ(mercenary.hero, HeroId(3));
-    EXPECT_EQ(mercenary.flags, CHAR_HERO_DISABLED);
-    EXPECT_EQ(mercenary.components[1], 2u);
-    EXPECT_EQ(std::u16string(mercenary.name), u"Ana");
-    const CharHero offered = CharReadHero(In::HeroOffer::Entry{.hero = HeroId(11), .a = 12, .c = 13, .flag = 1});
-    EXPECT_EQ(offered.level, 20u);
-    EXPECT_EQ(offered.c, 13u);
-    EXPECT_EQ(offered.flags, CHAR_HERO_OFFER_FLAG);
-
-    const In::SkillBarLoad bar{.skills = {3, {}}, .copies = {5, {4, 5, 6, 7, 8}}};
-    EXPECT_TRUE(std::ranges::equal(CharReadSkillCopies(bar), std::array{4, 5, 6}));
-
-    // Both numbers of a point come with their signs.
-    In::CompassPing ping{};
     const uint32_t word = 0xFFFF0001;
-    std::memcpy(static_cast<void*>(&ping.point), &word, sizeof word);
-    EXPECT_EQ(ping.point, (MsgCell{1, -1}));
+    EXPECT_EQ(std::bit_cast<MsgCell>(word), (MsgCell{1, -1}));
 }
 
 TEST(TextPieces, JoinsWhatBelongsTogether)

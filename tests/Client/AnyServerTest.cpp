@@ -1,0 +1,88 @@
+// Whatever a server sends, the client goes on: messages with random fields, in any order, and then every question.
+#include "Client/Character/ChCliInt.h"
+#include "Client/ClientRun.h"
+#include "Net/Msg/AnyMessage.h"
+
+#ifdef __SANITIZE_ADDRESS__
+extern "C" size_t __sanitizer_get_current_allocated_bytes();
+#endif
+
+namespace
+{
+constexpr uint32_t FEW = 63;     // agents, players and so on: messages meet those of others
+
+class AnyServer : public ClientRun
+{
+protected:
+    // Half of the words are small numbers. A count among them only gets smaller.
+    void ReceiveAny(uint32_t id)
+    {
+        AnyMessage message(Channel().Incoming(id)->format, m_random);
+        std::vector<uint32_t> record(message.record.size() / sizeof(uint32_t));
+        std::memcpy(record.data(), message.record.data(), record.size() * sizeof(uint32_t));
+        for (size_t i = 1; i < record.size(); ++i)
+            if (m_random() & 1)
+                record[i] &= FEW;
+        EXPECT_TRUE(Channel().Incoming(id)->handler(record.data(), nullptr)) << "message " << id;
+    }
+
+    static void AskAll(AgentId agent, uint32_t slot)
+    {
+        const PlayerId player{IdNumber(agent)};
+        CharCliAgentGetName(agent);
+        CharCliAgentGetRelation(agent);
+        CharCliAgentGetDefinition(agent);
+        CharCliAgentIsValidSkillTarget(5, agent);
+        CharCliAgentGetColor(agent);
+        CharCliCharacterEnumCompositeData(agent);
+        CharCliMinionGetDefinition(agent);
+        CharCliPlayerGetName(player);
+        CharCliPlayerGetLinkedGroupList(player);
+        CharCliTitleTierGetName(IdNumber(agent), 0, true);
+        CharCliAttribEnum(agent);
+        CharCliAttribIncrease(agent, slot);
+        CharCliAttribDecrease(agent, slot);
+        CharCliSkillBarEditSwap(agent, slot, 0);
+        CharCliSkillBarUse(agent, slot, agent);
+        if (agent != AgentId{})
+        {
+            CharCliSkillBarGetRecharge(agent, slot);
+            CharCliSkillBarIsSlotPending(agent, slot);
+        }
+        CharCliBuffEnumTarget(agent);
+        CharCliScoreGetColumnPart(slot, 2);
+    }
+
+    std::mt19937 m_random{1};
+};
+}
+
+TEST_F(AnyServer, NeverStopsTheClient)
+{
+    // Not those of the connection itself, which may end it, nor the one that changes preferences, which need the archive.
+    std::vector<uint32_t> ids;
+    for (uint32_t id = 0; id < GAME_IDS_END; ++id)
+        if (Channel().Incoming(id) && (id < In::RequestDone::ID || id > In::ServerNotice::ID) &&
+            id != In::SealedDeck::ID)
+            ids.push_back(id);
+
+#ifdef __SANITIZE_ADDRESS__
+    const size_t before = __sanitizer_get_current_allocated_bytes();
+#endif
+    for (int round = 0; round < 300; ++round)
+    {
+        for (int i = 0; i < 200; ++i)
+            ReceiveAny(ids[m_random() % ids.size()]);
+        for (uint32_t i = 0; i < 16; ++i)
+            AskAll(static_cast<AgentId>(m_random() & FEW), i % SKILL_BAR_SLOTS);
+        m_serverClock.Advance(m_serverClock.Now() + 100);
+        TextReleaseScratch();
+        Heard::Forget();
+        ForgetSent();
+        if (round == 150)
+            CharCliContextReset();
+    }
+#ifdef __SANITIZE_ADDRESS__
+    EXPECT_LT(__sanitizer_get_current_allocated_bytes() - before, size_t{100} << 20);
+#endif
+}

@@ -1,0 +1,176 @@
+#include "Client/Character/ChCliInt.h"
+#include "Client/ClientRun.h"
+#include "Support/CheckRecorder.h"
+
+namespace
+{
+constexpr AgentId TARGET{60}, SOURCE{61};
+constexpr BuffId BUFF{9};
+
+class ChCliBuff : public ClientRun
+{
+protected:
+    void AddTimed(BuffId buff, float seconds)
+    {
+        Receive(In::BuffTargetAddTimed{
+            .target = TARGET, .skill = SkillId(5), .level = 3, .buff = buff, .seconds = seconds});
+    }
+};
+
+class ChCliVitals : public ClientRun
+{
+protected:
+    float Health(uint32_t pool = 0) const { return CharPoolPeek(vitals.health[pool], AgGetServerTime()); }
+    float Energy() const { return CharPoolPeek(vitals.energy, AgGetServerTime()); }
+    void SetHealth(float fraction, float other)
+    {
+        VitalsApplyKindB(vitals, 33, fraction);
+        VitalsSetPool1(vitals, other, 0);
+    }
+
+    CharVitals vitals;
+};
+
+class ChCliScore : public ClientRun
+{
+protected:
+    void Stage(std::initializer_list<uint32_t> values)
+    {
+        In::ScoreValues in{};
+        for (const uint32_t value : values)
+            in.values.items[in.values.count++] = value;
+        Receive(in);
+    }
+};
+}
+
+TEST_F(ChCliBuff, LieOnWhomTheyWereCastOn)
+{
+    Receive(In::BuffSourceAdd{.target = TARGET, .source = SOURCE, .skill = SkillId(7), .buff = BUFF});
+    Receive(In::BuffTargetAdd{.target = TARGET, .source = SOURCE, .skill = SkillId(7), .buff = BUFF});
+    AddTimed(BuffId(4), 10);
+    EXPECT_EQ(Events(), "BuffSourceAdded BuffAdded BuffAdded");
+    ASSERT_EQ(CharCliBuffEnumSource(SOURCE).size(), 1u);
+    EXPECT_EQ(CharCliBuffEnumSource(SOURCE)[0].target, TARGET);
+    ASSERT_EQ(CharCliBuffEnumTarget(TARGET).size(), 2u);
+    EXPECT_EQ(CharCliBuffEnumTarget(TARGET)[0].buff, BuffId(4)) << "in the order of their ids";
+    EXPECT_EQ(CharCliBuffEnumTarget(TARGET)[1].source, SOURCE);
+
+    AddTimed(BUFF, 10);
+    EXPECT_EQ(CharCliBuffEnumTarget(TARGET)[1].source, SOURCE) << "the first one stays";
+    EXPECT_EQ(Events(), "");
+
+    Receive(In::BuffSourceRemove{.source = SOURCE, .buff = BUFF});
+    Receive(In::BuffTargetRemove{.target = TARGET, .buff = BUFF});
+    Receive(In::BuffTargetRemove{.target = TARGET, .buff = BUFF});
+    EXPECT_EQ(Events(), "BuffSourceRemoved BuffRemoved");
+    Receive(In::AgentDataRemove{.agent = TARGET});
+    EXPECT_TRUE(CharCliBuffEnumTarget(TARGET).empty());
+}
+
+TEST_F(ChCliBuff, CanLastLonger)
+{
+    AddTimed(BUFF, 10);
+    TimeAdvance(4000);
+    Events();
+    Receive(In::BuffTargetExtend{.target = TARGET, .level = 8, .buff = BUFF, .seconds = 20});
+    const BuffTarget& buff = CharCliBuffEnumTarget(TARGET)[0];
+    EXPECT_EQ(buff.start, TimeGetMs());
+    EXPECT_EQ(buff.seconds, 20);
+    EXPECT_EQ(buff.level, 3u) << "the level is only told";
+    EXPECT_EQ(Events<BuffChanged>()[0].level, 8u);
+
+    // Neither what somebody keeps up, nor by what is no time.
+    Receive(In::BuffTargetAdd{.target = TARGET, .source = SOURCE, .skill = SkillId(7), .buff = BuffId(10)});
+    Events();
+    Receive(In::BuffTargetExtend{.target = TARGET, .buff = BuffId(10), .seconds = 5});
+    Receive(In::BuffTargetExtend{.target = TARGET, .buff = BUFF, .seconds = NAN});
+    Receive(In::BuffTargetExtend{.target = SOURCE, .buff = BUFF, .seconds = 5});
+    AddTimed(BuffId(11), INFINITY);
+    Receive(In::BuffTargetAdd{.target = TARGET, .skill = SkillId(SKILL_COUNT), .buff = BuffId(12)});
+    Receive(In::BuffSourceAdd{.source = AgentId(0xFFFFFFFF), .buff = BUFF});
+    EXPECT_EQ(Events(), "");
+}
+
+TEST_F(ChCliVitals, StartFullAndGrowWithTheirMaximum)
+{
+    EXPECT_EQ(Health(), 1);
+    VitalsApplyKindA(vitals, 41, 100);
+    SetHealth(0.5f, 0.25f);
+    VitalsApplyKindA(vitals, 41, 120);
+    EXPECT_EQ(Health(), 70);
+    EXPECT_EQ(Health(1), 45);
+    VitalsApplyKindA(vitals, 42, 30);
+    VitalsApplyKindB(vitals, 44, 0.1f);
+    VitalsApplyKindB(vitals, 34, 0.5f);
+    m_serverClock.Advance(2000);
+    EXPECT_FLOAT_EQ(Energy(), 15 + 2 * 3);
+    VitalsApplyKindB(vitals, 16, -0.5f);
+    EXPECT_FLOAT_EQ(Energy(), 6);
+    VitalsApplyKindA(vitals, 32, 0);
+    EXPECT_EQ(Energy(), 30);
+}
+
+TEST_F(ChCliVitals, ChangesOfHealthStartFromTheLowerPool)
+{
+    VitalsApplyKindA(vitals, 41, 100);
+    SetHealth(0.8f, 0.6f);
+    VitalsApplyKindB(vitals, 52, 0.1f);
+    EXPECT_FLOAT_EQ(Health(), 70);
+}
+
+TEST_F(ChCliVitals, TheDeadHaveNone)
+{
+    VitalsApplyKindA(vitals, 41, 100);
+    VitalsApplyKindB(vitals, 43, 0.1f);
+    VitalsSetFlags(vitals, CHAR_DEAD);
+    m_serverClock.Advance(5000);
+    EXPECT_EQ(Health(), 0);
+    EXPECT_EQ(Energy(), 0);
+    VitalsApplyKindA(vitals, 41, 150);
+    EXPECT_EQ(Health(), 0);
+
+    // Servers may say anything.
+    VitalsApplyKindA(vitals, 41, 0);
+    for (const uint32_t kind : {16u, 33u, 34u, 43u, 44u, 52u, 62u})
+        for (const float value : {NAN, INFINITY, -INFINITY})
+            VitalsApplyKindB(vitals, kind, value);
+    VitalsApplyKindB(vitals, 33, 2);
+    VitalsSetPool1(vitals, NAN, 1);
+    EXPECT_EQ(Health(), 0);
+    EXPECT_EQ(vitals.health[0].maximum, 150);
+}
+
+TEST_F(ChCliScore, ComesInColumns)
+{
+    Stage({1, 2, 3, 4, 5, 6});
+    Stage({11, 12, 13, 14, 15, 16});
+    Receive(In::ScoreLoad{.rows = 2, .columnMask = 0b1010});
+    EXPECT_EQ(CharCliScoreEnumColumns(), (std::vector<uint32_t>{1, 3}));
+    EXPECT_EQ(CharCliScoreGetColumnPart(1, 1), (std::vector<uint32_t>{2, 5}));
+    EXPECT_EQ(CharCliScoreGetColumnPart(3, 2), (std::vector<uint32_t>{13, 16}));
+
+    Stage({7, 8, 9});
+    Receive(In::ScoreAddRow{.row = 2, .columnMask = 0b0010});
+    EXPECT_EQ(CharCliScoreGetColumnPart(1, 0), (std::vector<uint32_t>{1, 4, 7}));
+    EXPECT_EQ(CharCliScoreGetColumnPart(3, 0).size(), 2u) << "it wasn't named";
+    EXPECT_EQ(Events(), "ScoresReplaced ScoreRowAdded");
+
+    // The number of rows is compared with the values before anything is made of it.
+    Stage({1, 2, 3});
+    Receive(In::ScoreLoad{.rows = 0xFFFFFFFF, .columnMask = 1});
+    Receive(In::ScoreLoad{.rows = 0xFFFFFFFF});
+    Receive(In::ScoreAddRow{.row = 9, .columnMask = 0});
+    Stage({1, 2, 3, 4});
+    Receive(In::ScoreAddRow{.row = 3, .columnMask = 1});
+    EXPECT_EQ(Events(), "");
+    EXPECT_EQ(CharCliScoreGetColumnPart(1, 0).size(), 3u);
+    Stage({1, 2, 3});
+    Receive(In::ScoreAddRow{.row = 3, .columnMask = 1});
+    EXPECT_EQ(CharCliScoreGetColumnPart(0, 0), (std::vector<uint32_t>{0, 0, 0, 1}))
+        << "what was collected wrongly is gone";
+
+    CheckRecorder checks;
+    EXPECT_TRUE(CharCliScoreGetColumnPart(32, 0).empty());
+    EXPECT_EQ(checks.Take(), 1u);
+}

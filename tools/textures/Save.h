@@ -1,0 +1,46 @@
+// Writes a picture as a texture of the archive.
+#pragma once
+
+#include "Base/rtl/Array.h"
+#include "Graphics/Image/GrImage.h"
+
+#include <fstream>
+#include <string>
+#include <vector>
+
+struct TexturePicture
+{
+    explicit TexturePicture(ImgSize pictureSize) : size(pictureSize), pixels(size_t{size.width} * size.height) {}
+
+    // Calls paint(x, y) for each pixel, from the upper left; it answers an ARGB colour.
+    template <typename Paint>
+    void Fill(Paint&& paint)
+    {
+        for (uint32_t y = 0; y < size.height; ++y)
+            for (uint32_t x = 0; x < size.width; ++x)
+                pixels[size_t{y} * size.width + x] = paint(x, y);
+    }
+
+    ImgSize size;
+    std::vector<uint32_t> pixels;
+};
+
+// In that format, with all its levels. False when it can't be written.
+inline bool SaveTexture(const TexturePicture& picture, ImgPixelFormat format, const std::string& path)
+{
+    const auto make = [&](ImgPixelFormat of) {
+        return ImgView{GrImageAlloc(of, picture.size), nullptr, of, picture.size, GrImageCountLevels(picture.size)};
+    };
+    const ImgView plain = make(IMG_ARGB_8888), stored = make(format);
+    std::copy(picture.pixels.begin(), picture.pixels.end(), reinterpret_cast<uint32_t*>(plain.levels[0]));
+    GrImageBuildMips(plain, 1, 0, GR_IMAGE_FILTER_CRISP);
+    GrImageBlt(stored, plain);
+    Array<uint8_t> file;
+    // The container of the archive holds blocks only.
+    const bool isCoded = GrImageEncode(file, format == IMG_XRGB_8888 ? u"texture.dds" : u"texture.atex", stored);
+    GrImageFree(plain.levels);
+    GrImageFree(stored.levels);
+    std::ofstream out(path, std::ios::binary);
+    return isCoded &&
+           out.write(reinterpret_cast<const char*>(file.Data()), static_cast<std::streamsize>(file.Count())).flush();
+}

@@ -1,0 +1,145 @@
+#include "Sky.h"
+
+#include "Base/rtl/HashBytes.h"
+#include "Base/rtl/Ids.h"
+#include "Save.h"
+
+#include <cmath>
+
+namespace
+{
+constexpr FileId DAY{410020}, DUSK{410021}, WISPS{410022}, CLOUDS{410023}, SUN{410024};
+
+constexpr ImgSize PANORAMA = {512, 256};     // once around, from the top of the sky to the horizon
+constexpr ImgSize TILE = {256, 256};
+constexpr ImgSize DISC = {64, 64};
+
+float Smooth(float low, float high, float value)
+{
+    const float t = std::clamp((value - low) / (high - low), 0.0f, 1.0f);
+    return t * t * (3 - 2 * t);
+}
+
+// Soft spots from 0 to 1, so many across; the right edge fits the left one, and the lower the upper.
+float Spots(float u, float v, uint32_t columns, uint32_t rows, uint32_t seed)
+{
+    const float x = u * static_cast<float>(columns), y = v * static_cast<float>(rows);
+    const auto column = static_cast<uint32_t>(x), row = static_cast<uint32_t>(y);
+    const auto corner = [&](uint32_t right, uint32_t down)
+    {
+        const uint32_t place = (row + down) % rows * columns + (column + right) % columns;
+        return static_cast<float>(HashKey32(place + seed * 65537) & 0xFFFF) / 0xFFFF;
+    };
+    const float across = Smooth(0, 1, x - std::floor(x)), along = Smooth(0, 1, y - std::floor(y));
+    return std::lerp(std::lerp(corner(0, 0), corner(1, 0), across), std::lerp(corner(0, 1), corner(1, 1), across),
+                     along);
+}
+
+// Billows: each finer layer is half as strong.
+float Billows(float u, float v, uint32_t columns, uint32_t rows, uint32_t layers, uint32_t seed)
+{
+    float sum = 0, weight = 0.5f;
+    for (uint32_t layer = 0; layer < layers; ++layer, weight /= 2)
+        sum += weight * Spots(u, v, columns << layer, rows << layer, seed + layer);
+    return sum / (1 - 2 * weight);
+}
+
+struct SkyColors
+{
+    Color high, low, glow;     // the top, the horizon, and around the sun
+    Color cloud, cloudShade;
+};
+
+// The sun stands in the west, which is the middle of the picture.
+Color PaintSky(const SkyColors& colors, float u, float v)
+{
+    const float height = 1 - v;
+    Color color = Mix(colors.low, colors.high, Smooth(-0.1f, 0.75f, height));
+    const float across = (u - 0.5f) * 7, up = (height - 0.55f) * 2.4f;
+    color = Mix(color, colors.glow, 0.7f * std::exp(-2.2f * (across * across + up * up)));
+
+    // Heaped clouds stand far away, lit from above. The dome has more of its texture near the horizon, so they are tall
+    // here and round there.
+    const auto billows = [](float across, float down) { return Billows(across, std::max(down, 0.0f), 44, 9, 4, 3); };
+    const float wide = billows(u, v), band = Smooth(0.03f, 0.12f, height) * Smooth(0.40f, 0.16f, height);
+    const float density = Smooth(0.50f, 0.60f, wide * (0.45f + 0.6f * band));
+    const float lit = Smooth(-0.10f, 0.12f, wide - billows(u, v - 0.035f));
+    const Color cloud = Mix(Mix(colors.cloudShade, colors.cloud, lit), colors.low, Smooth(0.16f, 0.0f, height));
+    return Mix(color, cloud, 0.85f * density * Smooth(0.0f, 0.05f, height));
+}
+
+bool SavePanorama(const SkyColors& colors, FileId id, const std::string& folder)
+{
+    TexturePicture picture(PANORAMA);
+    picture.Fill(
+        [&](uint32_t x, uint32_t y)
+        {
+            return ToArgb(PaintSky(colors, static_cast<float>(x) / static_cast<float>(PANORAMA.width),
+                                   static_cast<float>(y) / static_cast<float>(PANORAMA.height - 1)));
+        });
+    // Blocks would show on so smooth a ground.
+    return SaveTexture(picture, IMG_XRGB_8888, folder + "/" + std::to_string(IdNumber(id)));
+}
+
+template <typename Paint>
+bool SaveTile(ImgSize size, FileId id, const std::string& folder, Paint&& paint)
+{
+    TexturePicture picture(size);
+    picture.Fill(
+        [&](uint32_t x, uint32_t y)
+        {
+            return ToArgb(paint((static_cast<float>(x) + 0.5f) / static_cast<float>(size.width),
+                                (static_cast<float>(y) + 0.5f) / static_cast<float>(size.height)));
+        });
+    return SaveTexture(picture, IMG_DXT5, folder + "/" + std::to_string(IdNumber(id)));
+}
+
+Color Fade(Color color, float alpha)
+{
+    color.alpha = std::clamp(alpha, 0.0f, 1.0f);
+    return color;
+}
+}
+
+bool MakeSkies(const Palette& palette, const std::string& folder)
+{
+    const auto find = [&](const char* name) -> const Color*
+    {
+        const Color* color = palette.Find(name);
+        if (!color)
+            std::fprintf(stderr, "textures: the palette has no %s\n", name);
+        return color;
+    };
+    const Color *sky = find("sky"), *haze = find("haze"), *sun = find("sun"), *cloud = find("cloud"),
+                *cloudShade = find("cloud.shade"), *dusk = find("dusk"), *night = find("night"), *ember = find("ember");
+    if (!sky || !haze || !sun || !cloud || !cloudShade || !dusk || !night || !ember)
+        return false;
+
+    const SkyColors day = {*sky, *haze, Mix(*haze, *sun, 0.6f), *cloud, *cloudShade};
+    const SkyColors evening = {*night, *dusk, *ember, Mix(*dusk, *cloud, 0.4f), Mix(*night, *dusk, 0.4f)};
+    return SavePanorama(day, DAY, folder) && SavePanorama(evening, DUSK, folder) &&
+           // Long wisps, drawn out by high winds.
+           SaveTile(PANORAMA, WISPS, folder,
+                    [&](float u, float v)
+                    {
+                        const float bent = u + 0.03f * Spots(u, v, 8, 8, 40);
+                        const float wisps = Billows(bent - std::floor(bent), v, 6, 20, 5, 20);
+                        return Fade(*cloud,
+                                    0.55f * Smooth(0.5f, 0.85f, wisps) * Smooth(0.02f, 0.2f, v) * Smooth(1, 0.75f, v));
+                    }) &&
+           SaveTile(TILE, CLOUDS, folder,
+                    [&](float u, float v)
+                    {
+                        const float density = Billows(u, v, 4, 4, 6, 60);
+                        return Fade(Mix(*cloud, *cloudShade, Smooth(0.55f, 0.85f, density)),
+                                    Smooth(0.46f, 0.7f, density));
+                    }) &&
+           SaveTile(DISC, SUN, folder,
+                    [&](float u, float v)
+                    {
+                        const float distance = 2 * std::hypot(u - 0.5f, v - 0.5f);
+                        const float glow = std::max(1 - distance, 0.0f);
+                        return Fade(Mix(*sun, Color{1, 1, 1}, Smooth(0.6f, 0.2f, distance)),
+                                    Smooth(0.34f, 0.26f, distance) + 0.5f * glow * glow);
+                    });
+}
