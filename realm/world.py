@@ -17,6 +17,7 @@ class Character:
     level: int = 1                   # up to 31
     chapter: int = 1
     appearance: int = 0              # the appearance word; its profession comes from above
+    items: tuple = ()                # composite id and dye of what it wears; up to five
     block: bytes = field(default_factory=lambda: uuid.uuid4().bytes)
     summary: bytes = b''             # what the character screen shows; the client sends a new one as the character changes
 
@@ -24,7 +25,8 @@ class Character:
         self.appearance = self.appearance & ~(15 << 20) | self.profession << 20
         packed = self.chapter | self.level << 4 | self.secondary_profession << 10
         self.summary = struct.pack('<HHII4IIBI', 6, self.map, int.from_bytes(b'newb', 'big'), self.appearance,
-                                   0, 0, 0, 0, packed, 0, 0)
+                                   0, 0, 0, 0, packed, len(self.items), 0)
+        self.summary += b''.join(struct.pack('<HHB', item, dye, 1) for item, dye in self.items)
 
 
 class Account:

@@ -125,7 +125,7 @@ struct RewardNews
     uint32_t flags = 0;
 };
 GAME_EVENT_LIKE(0x14E, QuestRewarded, RewardNews);
-GAME_EVENT_LIKE(0x14F, FeatRewarded, RewardNews);
+GAME_EVENT_LIKE(0x14F, Rewarded108, RewardNews);
 GAME_EVENT_LIKE(0x150, SkillPointsRewarded, RewardNews);
 GAME_EVENT_LIKE(0x151, MissionRewarded, RewardNews);
 GAME_EVENT_LIKE(0x152, MapRewarded, RewardNews);

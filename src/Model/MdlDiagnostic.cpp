@@ -469,7 +469,8 @@ private:
     HGrMaterial LineMaterial()
     {
         const GrMatLayer layer = {ModelMaterialDefaultsGet().white.get(), GR_OP_REPLACE, GR_LAYER_NEW_GROUP, 0, 0};
-        return m_heldMaterials.emplace_back(GrMaterialCreate({&layer, 1})).get();
+        // Lines are triangles without an area, which face nobody.
+        return m_heldMaterials.emplace_back(GrMaterialCreate({&layer, 1}, GR_MATERIAL_TWO_SIDED)).get();
     }
 
     void AddPlain(const Parts& parts)

@@ -151,6 +151,16 @@ std::optional<Frame> FrameOf(const MdlSkeletonContent& skeleton)
     return frame;
 }
 
+// The view is drawn with a rim, which keeps out its neighbours in the sheet.
+Rect WithRim(const Frame& frame)
+{
+    constexpr float PIXELS = INSET * SHEET_SIZE.width;
+    const auto& [x0, y0, x1, y1] = frame.window;
+    const float x = (x1 - x0) * PIXELS / (frame.size.width - 2 * PIXELS);
+    const float y = (y1 - y0) * PIXELS / (frame.size.height - 2 * PIXELS);
+    return {x0 - x, y0 - y, x1 + x, y1 + y};
+}
+
 // ---- Views --------------------------------------------------------------------------------------------------------------
 
 Vec3 EyeOf(const Entry& entry, const EntryState& state, size_t view)
@@ -170,20 +180,22 @@ void DrawView(const Entry& entry, EntryState& state, size_t number)
 
     GrTransPush(GR_TRANS_PROJECTION);
     GrTransLoadIdentity(GR_TRANS_PROJECTION);
-    GrTransFrustum(GR_TRANS_PROJECTION, state.frame.window, state.frame.farthest);
+    GrTransFrustum(GR_TRANS_PROJECTION, WithRim(state.frame), state.frame.farthest);
     GrTransPush(GR_TRANS_VIEW);
     GrTransLoadIdentity(GR_TRANS_VIEW);
     GrTransLookAt(GR_TRANS_VIEW, EyeOf(entry, state, number), state.position + UP * TARGET_HEIGHT, UP);
 
     const uint32_t debugMode = GrDeviceGetDebugMode(nullptr);
     GrDeviceFlush(nullptr);     // targets change only between batches
-    GrDeviceSetRenderTarget(nullptr, view.texture.get(), 0);
+    constexpr uint32_t WITH_DEPTH = 1;
+    GrDeviceSetRenderTarget(nullptr, view.texture.get(), WITH_DEPTH);
     GrDevicePushFog(nullptr);
     GrDeviceSetFog(nullptr, 0, 0, 0);
     GrDeviceSetHaze(nullptr, 0, 0);
     if (debugMode != 1)
         GrDeviceSetDebugMode(nullptr, 0);
-    GrDeviceSetViewport(nullptr, view.rect);
+    GrDeviceSetViewport(nullptr,
+                        {view.rect.x0, 1 - view.rect.y1, view.rect.x1, 1 - view.rect.y0});     // counts from below
     GrDeviceClear(nullptr, DDI_CLEAR_TARGET | DDI_CLEAR_DEPTH, 0);
     std::vector<HGrModel> list;
     const auto draw = [&]
@@ -198,16 +210,15 @@ void DrawView(const Entry& entry, EntryState& state, size_t number)
     // The colours first, and then where there are any.
     ModelEffectAdd(model.get(), EFFECT_ALPHA_ONLY);
     draw();
-    GrDeviceSetRenderTarget(nullptr, nullptr, 0);
+    GrDeviceSetRenderTarget(nullptr, nullptr, WITH_DEPTH);
     GrDeviceSetViewport(nullptr, {0, 0, 1, 1});
     GrDevicePopFog(nullptr);
     GrDeviceSetDebugMode(nullptr, debugMode);
     GrTransPop(GR_TRANS_VIEW);
     GrTransPop(GR_TRANS_PROJECTION);
 
-    const GrMatLayer layer = {
-        view.texture.get(), GR_OP_BLEND,
-        GR_LAYER_FADES | GR_LAYER_CLAMP_U | GR_LAYER_CLAMP_V | GR_LAYER_TRANSFORM, 0, 0};
+    const GrMatLayer layer = {view.texture.get(), GR_OP_BLEND,
+                              GR_LAYER_FADES | GR_LAYER_CLAMP_U | GR_LAYER_CLAMP_V | GR_LAYER_TRANSFORM, 0, 0};
     view.material.reset(GrMaterialCreate({&layer, 1}, GR_MATERIAL_TWO_SIDED));
 }
 
@@ -297,7 +308,7 @@ void MakeQuad(Registration& registration)
                               {{-window.x1 * scale, 0, middle - halfHeight}, {1, 0}},
                               {{-window.x0 * scale, 0, middle + halfHeight}, {0, 1}},
                               {{-window.x1 * scale, 0, middle + halfHeight}, {1, 1}}};
-    constexpr uint16_t INDICES[] = {0, 2, 1, 1, 2, 3};
+    constexpr uint16_t INDICES[] = {0, 1, 2, 1, 3, 2};
     const Owned<HGrGeoset> geoset(
         GrGeosetCreate(std::size(corners), GR_FVF_POSITION | GR_FVF_TEXCOORD0, corners, std::size(INDICES), INDICES));
     const HGrGeoset geosets[] = {geoset.get()};

@@ -17,6 +17,7 @@
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Graphics/Core/PostProc.h"
+#include "Model/CpsApi.h"
 #include "Net/Client/GcApi.h"
 #include "Net/Client/GcGameCmd.h"
 #include "Platform/Evt/EvtApi.h"
@@ -37,6 +38,8 @@
 #include <algorithm>
 #include <bit>
 #include <string>
+#include <utility>
+#include <vector>
 
 namespace
 {
@@ -52,10 +55,70 @@ constexpr float RETRY_SECONDS = 3;
 constexpr float SILENCE_SECONDS = 10;     // after which a server won't answer any more
 constexpr float REFRESH_SECONDS = 0.5f;
 
-// --- The scene: a monument that turns, on a plain that ends in the fog ---
+// --- The scene: a monument that turns, on a plain that ends in the fog, and beside it the first character ---
 
 // In the archive, from tools/textures.
 constexpr FileId GRASS{405000}, STONE{405001}, GOLD{405002};
+constexpr FileId MODEL_EFFECTS{206255};
+
+bool ReadSummary(const GcCharacterSummary& character, CharSummary& summary)
+{
+    return CharSummaryRead({character.data, std::min<size_t>(character.size, sizeof character.data)}, summary);
+}
+
+// Stands in the scene as soon as somebody has logged in.
+class Hero
+{
+public:
+    void Update(float seconds)
+    {
+        ModelAdvanceTime(seconds);
+        m_seconds += seconds;
+        GcCharacterSummary character;
+        CharSummary summary;
+        const bool isThere = GcGetCharacter(0, &character) && ReadSummary(character, summary);
+        if (isThere == m_isThere && (!isThere || summary == m_summary))
+            return;
+        m_isThere = isThere;
+        m_made = {};
+        if (isThere)
+            Dress(m_summary = summary);
+    }
+    // What is to be drawn.
+    const std::vector<HGrModel>& Animate(const Vec3& eye, const Vec3& direction)
+    {
+        m_models.clear();
+        const float seconds = std::exchange(m_seconds, 0.0f);
+        if (m_made.model)
+        {
+            CompositeProcessPending();
+            ModelViewChanged(eye, direction);
+            ModelAnimate(m_made.model.get(), &m_models, seconds);
+        }
+        return m_models;
+    }
+
+private:
+    void Dress(const CharSummary& summary)
+    {
+        constexpr Vec3 PLACE = {3.8f, -6, 4}, TO_VIEWER = {-0.45f, -0.9f, 0};
+        constexpr float UNITS = 0.13f;     // of the scene in one of models
+        constexpr ModelSequenceId STAND{1};
+        m_made = CompositePlayerCreate(COMPOSITE_FULL_DETAIL, CompositeResolution::FULL, summary.character, PLACE);
+        for (const CharSummaryItem& item : std::span(summary.items, summary.itemCount))
+            CompositePlayerSetItem(m_made.composite.get(), item.id, item.color, item.flags);
+        HModel model = m_made.model.get();
+        ModelSetScale(model, m_made.scale * UNITS);
+        ModelSetPosition(model, PLACE, TO_VIEWER);
+        ModelPlaySequence(model, STAND, MODEL_PLAY_AT_ONCE);
+    }
+
+    bool m_isThere = false;
+    CharSummary m_summary = {};
+    CompositeMade<HCompositePlayer> m_made;
+    float m_seconds = 0;     // since the last picture
+    std::vector<HGrModel> m_models;
+};
 
 Owned<HGrMaterial> MakeLitMaterial(FileId file)
 {
@@ -84,16 +147,18 @@ public:
         constexpr float RADIANS_PER_SECOND = 0.4f;
         m_angle += RADIANS_PER_SECOND * in.seconds;
         in.frame->check ^= uint64_t{std::bit_cast<uint32_t>(m_angle)} << 32;
+        m_hero.Update(in.seconds);
     }
 
     void Draw(const FrRenderMsg& in)
     {
         PostProcUpdate(in.seconds);
         constexpr float FOG_START = 40, FOG_END = 160;
+        constexpr Vec3 EYE = {-9, -38, -14}, TARGET = {-9, 0, -3};
         GrTransLoadIdentity(GR_TRANS_PROJECTION);
         GrTransLoadIdentity(GR_TRANS_VIEW);
         GrTransPerspective(GR_TRANS_PROJECTION, 1.0f, 1000);
-        GrTransLookAt(GR_TRANS_VIEW, {-9, -38, -14}, {-9, 0, -3}, {0, 0, -1});     // z grows downward
+        GrTransLookAt(GR_TRANS_VIEW, EYE, TARGET, {0, 0, -1});     // z grows downward
         GrTransLoadIdentity(GR_TRANS_MODEL);
         GrModelSetTransform(m_plain.get(), 0);
         GrTransRotate(GR_TRANS_MODEL, {0, 0, 1}, m_angle);
@@ -101,6 +166,8 @@ public:
             GrModelSetTransform(model, 0);
 
         std::vector<HGrModel> models = {m_plain.get(), m_base.get(), m_column.get(), m_block.get()};
+        const std::vector<HGrModel>& hero = m_hero.Animate(EYE, TARGET - EYE);
+        models.insert(models.end(), hero.begin(), hero.end());
         GrModelBindCurrentViewMany(models);
         GrDeviceSetFog(nullptr, SKY, FOG_START, FOG_END);
         PostProcRender(models, nullptr, true, SKY);
@@ -116,6 +183,7 @@ private:
     Owned<HGrModel> m_column{GrBuildDiscModel({{0, 0}, -4, 2, 2, 24}, m_stone.get())};
     Owned<HGrModel> m_block;
     float m_angle = 0;
+    Hero m_hero;
 };
 
 constexpr FrRow<Scene> SCENE_ROWS[] = {
@@ -140,7 +208,7 @@ CodedText KeyHint(TextId what, uint32_t key)
 CodedText Describe(const GcCharacterSummary& character)
 {
     CharSummary summary;
-    if (!CharSummaryRead({character.data, std::min<size_t>(character.size, sizeof character.data)}, summary))
+    if (!ReadSummary(character, summary))
         return {TEXT_WITH_REMARK, Lit1(character.name), Lit2(u"?")};
     const uint32_t profession = CharDataGetField(APPEARANCE_PROFESSION, summary.character);
     const CodedText remark = TextJoin(ConstCharGetProfessionName(std::min(profession, PROFESSION_COUNT - 1)),
@@ -579,6 +647,8 @@ bool StartScreen(const MainStartRecord& start)
         return false;
     }
     FrInit(device.get());
+    ModelEffectsInitialize(MODEL_EFFECTS);
+    ModelImpostorsCreate();
     SndSetWindow(GrDeviceGetWindow(device.get()));
     ApplySoundOptions(start);
     StartTexts();
@@ -605,6 +675,7 @@ void StopScreen()
     SndSetWindow(0);
     if (PostProcIsEnabled())
         PostProcDisable();
+    ModelImpostorsRelease();
     FrShutdown();
 }
 

@@ -1,9 +1,9 @@
 #include "Engine/Map/Map.h"
+#include "../../tools/Support/MapWriter.h"
 #include "Core/TestDevice.h"
 #include "Engine/Map/MapOverlay.h"
 #include "Graphics/Core/GrBuild.h"
 #include "Graphics/Core/GrTex.h"
-#include "Map/MapFile.h"
 #include "Platform/Exe/ExeThread.h"
 #include "Support/TestRoot.h"
 

@@ -163,11 +163,63 @@ public:
     }
 };
 
+// Each thing, and beside it the picture that stands for it far away.
+class Impostors : public Country
+{
+public:
+    Impostors() : Country({0, -1250, -420}, {0, 0, -110})
+    {
+        constexpr struct
+        {
+            FileId file;
+            float x, y, width;
+        } THINGS[] = {{PERSON, -330, -420, 60}, {SCHOLAR, -170, -420, 60}, {WOLF, -10, -420, 60},
+                      {BEAR, 130, -420, 70},    {ROCK, 270, -420, 90},     {PINE, -420, 250, 170},
+                      {TREE, 0, 250, 230},      {HOUSE, 400, 420, 300}};
+        ModelImpostorsCreate();
+        for (const auto& [file, x, y, width] : THINGS)
+        {
+            Add(file, {x, y, 0}, TO_EYE);
+            const Vec3 place = {x + width, y, 0};
+            const HModel far = Place(ModelCreate(file, place, MODEL_READY_AT_ONCE), place, TO_EYE, STAND, 0);
+            ModelSetImpostorDistance(far, 1);
+        }
+    }
+    ~Impostors() override { ModelImpostorsRelease(); }
+};
+
+// What those see who make content: how large textures are and how much there is to draw, then all that no player sees.
+class Displays : public Country
+{
+public:
+    Displays() : Country({0, -640, -200}, {0, 0, -50})
+    {
+        using enum ModelDiagnosticDisplay;
+        constexpr struct
+        {
+            FileId file;
+            ModelDiagnosticDisplay display;
+        } THINGS[] = {{ROCK, OBSTACLES}, {CHEST, WALLS},     {ROCK, WALLS_AND_OBSTACLES},
+                      {CHEST, OUTLINE},  {PERSON, NORMALS},  {PERSON, SKIN},
+                      {WOLF, BODY},      {GUARD, SELECTION}, {SMITH, MARKERS}};
+        float x = -220;
+        for (const ModelMaterialDisplay display :
+             {ModelMaterialDisplay::TEXTURE_LEVELS, ModelMaterialDisplay::COMPLEXITY})
+            ModelSetMaterialDisplay(Add(PERSON, {x += 80, -170, 0}, TO_EYE), display);
+        for (const auto& [file, display] : THINGS)
+        {
+            const bool isFar = display <= OUTLINE;
+            x = display == OBSTACLES ? -260 : display == NORMALS ? -60 : x;
+            ModelSetDiagnosticDisplay(Add(file, {x += isFar ? 110 : 70, isFar ? 60.0f : -170.0f, 0}, TO_EYE), display);
+        }
+    }
+};
+
 // Weapons as large as they are, held up.
 class Weapons : public Country
 {
 public:
-    Weapons() : Country({0, -300, -90}, {0, 0, -62})
+    Weapons() : Country({0, -350, -95}, {0, 0, -62})
     {
         for (uint32_t i = 0; i < 11; ++i)
         {
@@ -232,7 +284,7 @@ private:
 class Professions : public Characters
 {
 public:
-    Professions() : Characters({0, -470, -130}, {0, 0, -48})
+    Professions() : Characters({0, -530, -140}, {0, 0, -48})
     {
         constexpr uint32_t DYES[] = {0, 6, 3, 8, 13, 4, 5, 10, 7, 2, 12};
         for (uint32_t profession = 1; profession <= 10; ++profession)
@@ -260,7 +312,7 @@ public:
 class Equipment : public Characters
 {
 public:
-    Equipment() : Characters({0, -330, -100}, {0, 0, -44})
+    Equipment() : Characters({0, -385, -110}, {0, 0, -44})
     {
         g_modelServices.getItem = [](ItemId item) { return ITEMS[IdNumber(item) % std::size(ITEMS)]; };
         constexpr EmblemDesign EMBLEM = {0x85, 0x45, 0x05, 0, 1, 1, 0};
@@ -316,6 +368,16 @@ std::unique_ptr<Scene> MakeMoves()
 std::unique_ptr<Scene> MakePlaces()
 {
     return std::make_unique<Places>();
+}
+
+std::unique_ptr<Scene> MakeImpostors()
+{
+    return std::make_unique<Impostors>();
+}
+
+std::unique_ptr<Scene> MakeDisplays()
+{
+    return std::make_unique<Displays>();
 }
 
 std::unique_ptr<Scene> MakeWeapons()

@@ -4,6 +4,7 @@
 #include "Pose.h"
 
 #include "Model/MdlFormat.h"
+#include "Model/ModelApi.h"
 
 #include <algorithm>
 #include <cmath>
@@ -85,6 +86,7 @@ public:
         MdlSkeletonHeader header = {};
         header.version = MDL_VERSION;
         header.flags = 0x10 | (m_options.isBase ? uint32_t{MDL_FILE_COMPOSITE_BASE} : 0);
+        header.flags |= m_options.mayBeImpostor ? uint32_t{MDL_FILE_IMPOSTOR} : 0;
         header.ownLocation = m_options.ownLocation;
         header.identity = {m_model.id, 0};
         header.cylinderCount = MDL_CYLINDERS;
@@ -95,8 +97,11 @@ public:
         ByteWriter out(chunk);
         out.Write(header);
         chunk.resize(MDL_COMPACT_SKELETON_HEADER_SIZE);
+        // Detail and impostors go by the whole surface, selection by what one stands against.
         for (uint32_t slot = 0; slot < MDL_CYLINDERS; ++slot)
-            out.Write(MdlFileCylinder{slot, m_model.radius, m_model.height, 0});
+            out.Write(m_options.reach && slot == MODEL_CYLINDER_BODY
+                          ? MdlFileCylinder{slot, m_options.reach, m_options.top, 0}
+                          : MdlFileCylinder{slot, m_model.radius, m_model.height, 0});
         uint32_t flags = header.flags;
         if (!m_model.points.empty())
         {

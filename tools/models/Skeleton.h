@@ -7,8 +7,10 @@
 
 struct SkeletonOptions
 {
-    bool isBase = false;          // people are put together on it
-    uint32_t ownLocation = 0;     // where the model is linked to others
+    bool isBase = false;            // people are put together on it
+    bool mayBeImpostor = false;     // far away
+    uint32_t ownLocation = 0;       // where the model is linked to others
+    float reach = 0, top = 0;       // of the surface, if it has one
 };
 std::vector<uint8_t> MakeSkeletonChunk(const Description& model, const SkeletonOptions& options);
 

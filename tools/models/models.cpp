@@ -15,6 +15,8 @@
 #include "Base/rtl/Array.h"
 #include "Graphics/Image/GrImage.h"
 
+#include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
@@ -28,12 +30,16 @@ bool MakeModel(const Description& model, const Palette& palette, const Output& o
     SkeletonOptions skeleton;
     skeleton.isBase = model.body.pieces.empty();
     skeleton.ownLocation = model.grip;
+    constexpr float LARGE = 500;     // one stands on it, or in it
+    skeleton.mayBeImpostor = !skeleton.isBase && !model.grip && !model.sways && model.radius < LARGE;
     FileContentOf content;
     content.id = content.identity = model.id;
     content.height = model.height;
-    content.skeleton = MakeSkeletonChunk(model, skeleton);
     if (model.body.pieces.empty())
+    {
+        content.skeleton = MakeSkeletonChunk(model, skeleton);
         return output.SaveModel(content);
+    }
 
     constexpr size_t MANY_PIECES = 30;     // they need more room
     constexpr float TALL = 100;
@@ -42,6 +48,12 @@ bool MakeModel(const Description& model, const Palette& palette, const Output& o
     options.shade = *palette.Find("shade");
     options.modelHeight = model.height;
     const Shape shape = MakeShapeOf(model, model.body, options);
+    for (const Vertex& vertex : shape.mesh.vertices)
+    {
+        skeleton.reach = std::max(skeleton.reach, std::hypot(vertex.position.x, vertex.position.y));
+        skeleton.top = std::max(skeleton.top, vertex.position.z);
+    }
+    content.skeleton = MakeSkeletonChunk(model, skeleton);
     const auto size = static_cast<float>(options.width);
     const FileId texture{model.id + TEXTURE_ID_DISTANCE};
     // Dyes are painted on slot 1.

@@ -261,8 +261,7 @@ void CharCliHeroAdd(HeroId hero)
 
 void CharCliHeroKick(HeroId hero)
 {
-    // The number behind the last hero sends all of them away.
-    if (ED_CHECK(hero != HeroId{} && IdNumber(hero) <= HERO_COUNT) && IsIn(InstanceKind::TOWN))
+    if (ED_CHECK(hero != HeroId{} && (IdNumber(hero) < HERO_COUNT || hero == HERO_NONE)) && IsIn(InstanceKind::TOWN))
         GameSend(Out::HeroKick{.hero = hero});
 }
 

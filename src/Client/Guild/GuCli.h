@@ -61,7 +61,7 @@ struct GuCliMember
 enum class GuCliInvitationKind : uint32_t
 {
     ALLIANCE = 0,
-    GUEST = 1,
+    OTHER = 1,
     MEMBER = 2
 };
 struct GuCliInvitation
