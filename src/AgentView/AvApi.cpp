@@ -40,9 +40,10 @@ constexpr AgGround GROUND = {.getDistance = [](const PathPos& a, const PathPos& 
                              },
                              .isWalkable = MapIsOnPathMap};
 
+// Servers name others, too.
 bool IsSomebody(AgentId agent)
 {
-    return ED_CHECK(agent != AgentId{});
+    return agent != AgentId{} && IdNumber(agent) < AGENT_IDS_END;
 }
 
 // What a character is, from its view or else its record; null for one that nobody reported.
