@@ -435,7 +435,7 @@ MapBackground MapRenderLayers(std::vector<HGrModel>& models, std::vector<HGrMode
     SetView(VIEW_AT_CENTRE, map.camera, 0);
     EnvRender(*map.environment, eye, models);
     if (map.showsWater)
-        MapWaterAddToRenderList(*map.water, models);
+        MapWaterAddToRenderList(*map.water, eye, models);
     BindFrom(models, sky);
     LightLikeSky(map, std::span(models).subspan(sky));
     GrTransPop(GR_TRANS_VIEW);
