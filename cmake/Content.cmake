@@ -80,6 +80,11 @@ ky_content(sounds COMMAND sounds ${CMAKE_SOURCE_DIR}/data/sounds ${content}/soun
            COMMAND iconv -f UTF-8 -t UTF-16 -o ${content}/sounds/175191 ${CMAKE_SOURCE_DIR}/data/sounds/reverbs.ini
            DEPENDS ${sounds})
 
+# Expanded by the client's own code, so it is made anew when that has changed.
+file(GLOB worlds CONFIGURE_DEPENDS data/world/*.txt)
+ky_content(world COMMAND world ${CMAKE_SOURCE_DIR}/data ${content}/world
+           DEPENDS data/palette.txt ${worlds} $<TARGET_FILE:world>)
+
 # The forms of all windows, in one profile.
 file(GLOB forms CONFIGURE_DEPENDS data/forms/*.txt)
 ky_content(forms COMMAND sh -c "cat \"$@\" | iconv -f UTF-8 -t UTF-16 >${content}/forms/96337" - ${forms}

@@ -1,6 +1,6 @@
+#include "../../tools/Support/MapWriter.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Str.h"
-#include "Map/MapFile.h"
 
 #include <gtest/gtest.h>
 

@@ -1,7 +1,7 @@
+#include "../../tools/Support/MapWriter.h"
 #include "Core/TestDevice.h"
 #include "Engine/Map/MapRecord.h"
 #include "Graphics/Core/GrTrans.h"
-#include "Map/MapFile.h"
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,5 @@
 #include "Engine/Occluders/Occluders.h"
-#include "Map/MapFile.h"
+#include "../../tools/Support/MapWriter.h"
 
 #include <gtest/gtest.h>
 

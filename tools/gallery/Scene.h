@@ -40,8 +40,14 @@ std::unique_ptr<Scene> MakeFaces();
 std::unique_ptr<Scene> MakeEquipment();
 constexpr ImgSize GROUND_SIZE = {1000, 640};
 std::unique_ptr<Scene> MakeGround();
+constexpr ImgSize VALLEY_SIZE = {1000, 640};
+std::unique_ptr<Scene> MakeValley();
+std::unique_ptr<Scene> MakeValleyWalk();
+std::unique_ptr<Scene> MakeValleyShore();
+std::unique_ptr<Scene> MakeValleyAbove();
 constexpr ImgSize WORLD_SIZE = {1000, 640};
 std::unique_ptr<Scene> MakeWorld();
 std::unique_ptr<Scene> MakeDusk();
 std::unique_ptr<Scene> MakeFireworks();
 std::unique_ptr<Scene> MakeSeen();
+std::unique_ptr<Scene> MakePlainGround();     // with less detail

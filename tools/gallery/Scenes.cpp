@@ -715,10 +715,15 @@ std::span<const SceneEntry> AllScenes()
         {"impostors", MakeWithArchive<MakeImpostors>, PEOPLE_SIZE},
         {"displays", MakeWithArchive<MakeDisplays>, PEOPLE_SIZE},
         {"ground", MakeGround, GROUND_SIZE},
+        {"valley", MakeWithArchive<MakeValley>, VALLEY_SIZE},
+        {"valley-walk", MakeWithArchive<MakeValleyWalk>, VALLEY_SIZE},
+        {"valley-shore", MakeWithArchive<MakeValleyShore>, VALLEY_SIZE},
+        {"valley-above", MakeWithArchive<MakeValleyAbove>, VALLEY_SIZE},
         {"world", MakeWorld, WORLD_SIZE},
         {"dusk", MakeDusk, WORLD_SIZE},
         {"fireworks", MakeFireworks, WORLD_SIZE},
         {"seen", MakeSeen, WORLD_SIZE},
+        {"plain-ground", MakePlainGround, GROUND_SIZE},
     };
     return SCENES;
 }

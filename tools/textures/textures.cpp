@@ -1,11 +1,13 @@
-// Paints the textures of the first screen and of the sky, in the form that the archive's textures have:
+// Paints the textures of the first screen, of sky, ground and water, in the form that the archive's textures have:
 //
 //     textures DATA FOLDER     a file for each, named by its id
 
 #include "Base/rtl/HashBytes.h"
 #include "Base/rtl/Ids.h"
+#include "Ground.h"
 #include "Save.h"
 #include "Sky.h"
+#include "Water.h"
 
 #include <cmath>
 #include <cstdio>
@@ -80,7 +82,8 @@ int main(int argc, char** argv)
         return 1;
     }
     const std::string folder = argv[2];
-    if (!MakeSkies(palette, folder))
+    if (!MakeSkies(palette, folder) || !MakeGroundTextures(palette, folder) ||
+        !MakeWaterTextures(palette, folder))
         return 1;
     for (const Texture& texture : TEXTURES)
         if (const std::string path = folder + "/" + std::to_string(IdNumber(texture.id)); !Save(texture, path))

@@ -1,4 +1,4 @@
-// Map files for tests, chunk by chunk.
+// Writes map files, chunk by chunk.
 #pragma once
 
 #include "Base/rtl/Riff.h"
@@ -32,6 +32,21 @@ public:
         MsNames names;
         for (const char16_t* name : list)
             names.Add(name);
+        return PutNames(kind, names);
+    }
+    MapFileMaker& PutNames(MapKindId kind, std::span<const FileId> files)
+    {
+        MsNames names;
+        for (const FileId file : files)
+        {
+            char16_t name[FILE_ID_NAME_SIZE];
+            FileIdToNameNoStream(file, name);
+            names.Add(name);
+        }
+        return PutNames(kind, names);
+    }
+    MapFileMaker& PutNames(MapKindId kind, const MsNames& names)
+    {
         MapBytes bytes;
         ByteWriter out(bytes);
         MapPathWrite(names, out);

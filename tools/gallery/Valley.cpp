@@ -1,0 +1,92 @@
+// The valley as the archive has it, from above, on a flight, and as somebody sees it who walks there.
+#include "Scene.h"
+
+#include "Engine/Map/Map.h"
+#include "Engine/Map/MapRecord.h"
+#include "Graphics/Core/PostProc.h"
+
+#include <cmath>
+
+namespace
+{
+constexpr FileId VALLEY{410000};
+constexpr float FAR = 50000;     // beyond the sky
+
+// Heights count upward from the ground beneath.
+struct View
+{
+    Vec3 eye, target;
+    Vec3 flight;     // a second, for both
+};
+constexpr View FLIGHT = {{-4200, -1700, 420}, {-1200, -600, 60}, {330, 40, 0}};
+constexpr View WALK = {{-760, -330, 95}, {420, 260, 60}, {40, 20, 0}};
+constexpr View SHORE = {{-200, -1500, 90}, {1600, -500, 0}, {0, 20, 0}};
+constexpr View ABOVE = {{0, -7800, 7600}, {0, -900, 0}, {}};
+
+class Valley : public Scene
+{
+public:
+    explicit Valley(const View& view) : m_view(view)
+    {
+        PostProcEnable();
+        MapLoad(VALLEY);
+    }
+    ~Valley() override
+    {
+        MapUnload();
+        PostProcDisable();
+    }
+
+    void Draw(HGrDevice, float seconds) override
+    {
+        m_seconds += seconds;
+        const Vec3 eye = PlaceOf(m_view.eye), target = PlaceOf(m_view.target);
+        GrTransLoadIdentity(GR_TRANS_PROJECTION);
+        GrTransLoadIdentity(GR_TRANS_VIEW);
+        GrTransPerspective(GR_TRANS_PROJECTION, 1.2f, FAR);
+        GrTransLookAt(GR_TRANS_VIEW, eye, target, {0, 0, -1});
+        MapUpdate(eye, target, seconds);
+        MapRender({}, seconds);
+        m_models.clear();
+        const MapBackground background = MapRenderLayers(m_models, nullptr, seconds);
+        PostProcRender(m_models, nullptr, true, background.argb);
+    }
+
+private:
+    Vec3 PlaceOf(const Vec3& start) const
+    {
+        const Vec3 place = start + m_view.flight * m_seconds;
+        const Map* map = MapGetCurrent();
+        if (!map)
+            return place;
+        const Terrain& terrain = *map->terrain;
+        const auto cell = [](float distance, uint32_t count)
+        { return static_cast<uint32_t>(std::clamp(distance / MAP_CELL, 0.0f, static_cast<float>(count))); };
+        const float ground = terrain.heights.At(cell(place.x - terrain.rect.x0, terrain.columns),
+                                                cell(terrain.rect.y1 - place.y, terrain.rows));
+        return {place.x, place.y, std::min(ground, 0.0f) - place.z};
+    }
+
+    const Owned<HArchive> m_archive = OpenArchive();     // textures are loaded when they are first seen
+    const View& m_view;
+    float m_seconds = 0;
+    std::vector<HGrModel> m_models;
+};
+}
+
+std::unique_ptr<Scene> MakeValley()
+{
+    return std::make_unique<Valley>(FLIGHT);
+}
+std::unique_ptr<Scene> MakeValleyWalk()
+{
+    return std::make_unique<Valley>(WALK);
+}
+std::unique_ptr<Scene> MakeValleyShore()
+{
+    return std::make_unique<Valley>(SHORE);
+}
+std::unique_ptr<Scene> MakeValleyAbove()
+{
+    return std::make_unique<Valley>(ABOVE);
+}

@@ -1,0 +1,251 @@
+// A texture of the ground has four quarters, and each of them covers a whole cell. Any quarter may lie beside any other,
+// also turned by half a turn, so all sides are alike: each reads the same from either end. The alpha of a quarter tells
+// how far the texture reaches there when it runs out over another one:
+//
+//     lower half       north-east corner
+//     left half        south-east corner
+#include "Ground.h"
+
+#include "../Support/Noise.h"
+#include "Base/rtl/Ids.h"
+#include "Save.h"
+
+#include <cstdio>
+
+namespace
+{
+constexpr uint32_t QUARTER = 128;                      // texels
+constexpr uint32_t MARGIN = 8;                         // mirrors what lies next to it
+constexpr float INSIDE = QUARTER - 2 * MARGIN - 1;     // from the middle of the first texel to that of the last
+constexpr ImgSize SIZE = {2 * QUARTER, 2 * QUARTER};
+
+struct Tone
+{
+    const char* color;     // of the palette
+    float bright;
+};
+
+// Dabs of a broad brush lie over each other like leaves or stones.
+struct Look
+{
+    FileId file;
+    Tone under, tones[3];
+    float spacing;      // texels between dabs
+    float length;       // of a dab, in spacings
+    float slimness;     // 1 is round
+    float turn;         // how far dabs turn from the north, 1 is any way
+    float relief;       // how much lighter they are where the light comes from
+    float cover;        // the share of dabs that are there
+    float ragged;       // how far its border runs to and fro, as a part of a cell
+};
+constexpr Look LOOKS[] = {
+    // Grass
+    {FileId{410010},
+     {"grass", 0.95f},
+     {{"grass", 0.97f}, {"grass", 1.02f}, {"grass", 1.07f}},
+     14,
+     1.15f,
+     2.0f,
+     0.3f,
+     0.035f,
+     0.7f,
+     0.12f},
+    // Meadow: drier, with the light of late summer
+    {FileId{410011},
+     {"meadow", 0.94f},
+     {{"meadow", 0.96f}, {"meadow", 1.0f}, {"meadow", 1.05f}},
+     15,
+     1.2f,
+     2.2f,
+     0.3f,
+     0.035f,
+     0.7f,
+     0.14f},
+    // Dirt: trodden, with some flat stones
+    {FileId{410012},
+     {"dirt", 1.12f},
+     {{"dirt", 1.08f}, {"dirt", 1.16f}, {"dirt", 1.2f}},
+     20,
+     0.8f,
+     1.3f,
+     1,
+     0.05f,
+     0.5f,
+     0.12f},
+    // Rock: slabs
+    {FileId{410013},
+     {"rock", 0.88f},
+     {{"rock", 0.94f}, {"rock", 0.99f}, {"rock", 1.04f}},
+     30,
+     1.0f,
+     1.7f,
+     0.3f,
+     0.11f,
+     1,
+     0.12f},
+    // Sand
+    {FileId{410014},
+     {"sand", 0.98f},
+     {{"sand", 0.97f}, {"sand", 1.0f}, {"sand", 1.02f}},
+     26,
+     1.1f,
+     2.4f,
+     0.2f,
+     0.02f,
+     0.6f,
+     0.08f},
+    // The floor of the wood: moss, and leaves of last year
+    {FileId{410015},
+     {"forest", 1.12f},
+     {{"forest", 1.2f}, {"leaves", 0.95f}, {"forest", 1.28f}},
+     15,
+     0.9f,
+     1.5f,
+     1,
+     0.05f,
+     0.7f,
+     0.14f},
+};
+
+// A number from 0 to 1.
+float Random(uint32_t seed)
+{
+    return static_cast<float>(HashKey32(seed) & 0xFFFF) / 0xFFFF;
+}
+
+class Painter
+{
+public:
+    Painter(const Look& look, const Palette& palette) : m_look(look)
+    {
+        const auto find = [&](const Tone& tone)
+        {
+            const Color* color = palette.Find(tone.color);
+            m_isSound &= color != nullptr;
+            return color ? Brighten(*color, tone.bright) : Color();
+        };
+        m_under = find(look.under);
+        for (size_t i = 0; i < std::size(m_tones); ++i)
+            m_tones[i] = find(look.tones[i]);
+    }
+
+    bool IsSound() const { return m_isSound; }
+
+    // From 0,0 in the north-west of the cell to 1,1.
+    Color At(uint32_t quarter, const Vec2& place) const
+    {
+        const Vec2 folded = {std::min(place.x, 1 - place.x), std::min(place.y, 1 - place.y)};
+        const float wander = 0.03f * NoiseAt(place * 7, quarter + 5);
+        const float inner = SmoothStep(0.02f, 0.13f, std::min(folded.x, folded.y) + wander);
+        const Color side = Dabs(folded * INSIDE, 1);
+        return inner > 0 ? Mix(side, Dabs(place * INSIDE, 10 + quarter), inner) : side;
+    }
+
+    // Its borders meet the sides in their middle.
+    float CoverAt(uint32_t quarter, const Vec2& place) const
+    {
+        float inside = 0;     // of the border, as a part of the cell
+        if (quarter == 0)
+            inside = place.y - 0.5f;
+        else if (quarter == 2)
+            inside = 0.5f - place.x;
+        else
+            inside = 0.5f - std::hypot(1 - place.x, quarter == 1 ? place.y : 1 - place.y);
+        const float edge = std::min({place.x, place.y, 1 - place.x, 1 - place.y});
+        const float ragged = Billows(place * 7, 70 + quarter, 2) + 0.6f * NoiseAt(place * 17, 90 + quarter);
+        inside += m_look.ragged * SmoothStep(0, 0.2f, edge) * ragged;
+        return SmoothStep(-0.045f, 0.045f, inside);
+    }
+
+private:
+    struct Dab
+    {
+        uint32_t rank;
+        float cover;
+        float light;
+        uint32_t tone;
+    };
+
+    Color Dabs(const Vec2& texel, uint32_t seed) const
+    {
+        const float broad = Billows(texel / 40, seed, 2);
+        Color color = Brighten(m_under, 1 + 0.05f * broad);
+        Dab dabs[25];
+        size_t count = 0;
+        const auto column = static_cast<int32_t>(std::floor(texel.x / m_look.spacing)),
+                   row = static_cast<int32_t>(std::floor(texel.y / m_look.spacing));
+        for (int32_t y = row - 2; y <= row + 2; ++y)
+            for (int32_t x = column - 2; x <= column + 2; ++x)
+                if (FindDab(texel, x, y, seed, dabs[count]))
+                    ++count;
+        std::ranges::sort(dabs, dabs + count, {}, &Dab::rank);
+        for (size_t i = 0; i < count; ++i)
+            color = Mix(color, Brighten(m_tones[dabs[i].tone], 1 + m_look.relief * dabs[i].light + 0.05f * broad),
+                        dabs[i].cover);
+        return color;
+    }
+
+    bool FindDab(const Vec2& texel, int32_t x, int32_t y, uint32_t seed, Dab& dab) const
+    {
+        const uint32_t own =
+            HashKey32(static_cast<uint32_t>(x + 64) + static_cast<uint32_t>(y + 64) * 256 + (seed << 16));
+        if (Random(own + 1) > m_look.cover)
+            return false;
+        const Vec2 centre =
+            Vec2{static_cast<float>(x) + Random(own + 2), static_cast<float>(y) + Random(own + 3)} * m_look.spacing;
+        const float angle = (Random(own + 4) - 0.5f) * 6.2831853f * m_look.turn;
+        const float length = m_look.length * m_look.spacing * (0.75f + 0.5f * Random(own + 5));
+        const Vec2 from = texel - centre, along = {std::sin(angle), std::cos(angle)};
+        const Vec2 part = {Vec2Cross(from, along) * m_look.slimness / length, Vec2Dot(from, along) / length};
+        const float distance = std::sqrt(Vec2LengthSquared(part));
+        if (distance >= 1)
+            return false;
+        // The light comes from the west, and from above on the picture.
+        const Vec2 toLight = {-0.8f, -0.6f};
+        dab = {own, SmoothStep(1, 0.55f, distance), Vec2Dot(from, toLight) / length * m_look.slimness,
+               static_cast<uint32_t>(Random(own + 6) * 2.999f)};
+        return true;
+    }
+
+    const Look& m_look;
+    Color m_under, m_tones[3];
+    bool m_isSound = true;
+};
+
+Vec2 PlaceOf(uint32_t x, uint32_t y)
+{
+    const auto place = [](uint32_t texel)
+    {
+        const auto at = static_cast<float>(texel % QUARTER) - MARGIN;
+        const float mirrored = at < 0 ? -1 - at : at > INSIDE ? 2 * INSIDE + 1 - at : at;
+        return mirrored / INSIDE;
+    };
+    return {place(x), place(y)};
+}
+}
+
+bool MakeGroundTextures(const Palette& palette, const std::string& folder)
+{
+    for (const Look& look : LOOKS)
+    {
+        const Painter painter(look, palette);
+        if (!painter.IsSound())
+        {
+            std::fputs("textures: the palette lacks a colour of the ground\n", stderr);
+            return false;
+        }
+        TexturePicture picture(SIZE);
+        picture.Fill(
+            [&](uint32_t x, uint32_t y)
+            {
+                const uint32_t quarter = x / QUARTER + 2 * (y / QUARTER);
+                const Vec2 place = PlaceOf(x, y);
+                Color color = painter.At(quarter, place);
+                color.alpha = painter.CoverAt(quarter, place);
+                return ToArgb(color);
+            });
+        if (!SaveTexture(picture, IMG_DXT3, folder + "/" + std::to_string(IdNumber(look.file))))
+            return false;
+    }
+    return true;
+}

@@ -1,0 +1,154 @@
+// Reads what a world is like. A line has a word that says what it tells about, and then what is to be said, each with its
+// name before it:
+//
+//     map       file 410000  blocks 4,4  view 8  sun 40  ambient 0.55  diffuse 0.7  color gloom
+//     level     50                                       # of the ground, over the water
+//     noise     height 40   width 900                    # as many as one likes
+//     rim       height 900  width 1500                   # hides the edge of the world
+//     hill      at -2600,1900  radius 2200  height 650
+//     basin     at 1500,-900   radius 1500  depth 240
+//     brook     width 90  depth 30  along 0,3000 400,2000
+//     path      width 130  along 0,0 500,200 1200,-100   # levelled a little
+//     zone      forest  seed 7  points -4000,-500 -2000,-500 -2000,1500
+//     texture   rock 410012  surface 12  noplants  slope 35   # the last one whose conditions hold lies there
+//     sky       day 410020,410022 sun 410024     # panorama and what drifts before it
+//     clouds    410023  opacity 0.5  height 1600
+//     air       fog haze 4000,14000  ambient shade 0.8  light sun 0.9  sky day
+//     air       tag 2      fog dusk 3000,13000  ambient night 0.9  light ember 0.7  sky dusk
+//     air       at 1350,-700 around 900,2200  fog cloud 1500,9000
+//     water     water 0.7  shine cloud 0.4  base 410030
+//     wind      from 250  speed 60  gust 0.4
+//     spawn     0,0  angle 90
+//     camera    -900,-700,200  to 300,100,80             # the third number is the height over the ground
+//
+// A texture may have several lines; its surface stands in the first one. Its conditions: `slope` in degrees at least, `above` and `below` in units over the water, `path` with the
+// share of a path's width, `brook` likewise, `in` with a zone, `spots` with the width of the patches and `share` with how
+// much of the land they cover. Heights count upward here. Colours, and the names of textures, are those of the palette
+// beside the file's folder.
+#pragma once
+
+#include "../pictures/Color.h"
+#include "Base/rtl/Ids.h"
+#include "Base/rtl/RtlMath.h"
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <vector>
+
+struct Bump     // a hill, or a basin when it goes down
+{
+    Vec2 place;
+    float radius = 0, height = 0;
+};
+
+struct Course     // of a path or a brook
+{
+    float width = 0, depth = 0;
+    std::vector<Vec2> points;
+};
+
+struct NoiseLayer
+{
+    float height = 0, width = 0;
+};
+
+struct GrowingZone
+{
+    std::string name;
+    uint8_t seed = 0;
+    std::vector<Vec2> points;
+};
+
+struct GroundTexture
+{
+    FileId file{};
+    Color color;             // as seen from far away
+    uint8_t surface = 0;     // what it is like to walk and grow on
+};
+
+// Where a texture lies: the last rule that fits a place decides.
+struct GroundRule
+{
+    uint8_t texture = 0;
+    std::optional<float> slope, above, below, path, brook, spots;
+    float share = 0.5f;
+    std::string zone;
+};
+
+struct Panorama
+{
+    std::string name;
+    FileId picture{}, wisps{}, sun{};
+};
+
+// What an environment leaves out is that of the first one, which holds everywhere.
+struct Air
+{
+    struct Light
+    {
+        Color color;
+        float intensity = 0;
+    };
+    struct Fog
+    {
+        Color color;
+        Vec2 range;     // where it begins, and where nothing else is seen
+    };
+    std::optional<Fog> fog;
+    std::optional<Light> ambient, sun;
+    std::optional<size_t> sky;       // of the panoramas
+    std::optional<uint16_t> tag;     // it holds nowhere, but servers turn to it
+    Vec2 place, radii;
+};
+
+struct CloudLayer
+{
+    FileId file{};
+    float opacity = 0, height = 0;
+};
+
+struct WaterLook
+{
+    Color color, shine;
+    FileId base{};
+};
+
+struct Wind
+{
+    float from = 0, speed = 0, gust = 0;     // degrees, clockwise from north
+};
+
+struct SpawnPlace
+{
+    Vec2 place;
+    float angle = 0;     // degrees
+};
+
+struct WorldDescription
+{
+    FileId file{};
+    uint32_t columns = 0, rows = 0;     // blocks
+    uint32_t view = 8;
+    float sun = 40, ambient = 0.55f, diffuse = 0.7f;
+    Color color;     // what the sky adds where the sun doesn't reach
+    float level = 0;
+    std::vector<NoiseLayer> noise;
+    NoiseLayer rim;
+    std::vector<Bump> bumps;
+    std::vector<Course> paths, brooks;
+    std::vector<GrowingZone> zones;
+    std::vector<GroundTexture> textures;     // from the lowest layer up
+    std::vector<GroundRule> rules;
+    std::vector<Panorama> skies;
+    CloudLayer clouds;
+    std::vector<Air> airs;
+    WaterLook water;
+    Wind wind;
+    std::vector<SpawnPlace> spawns;
+    Palette palette;
+    Vec3 eye, target;     // their third numbers count from the ground, upward
+};
+
+// False, after a line to the user, when something isn't understood.
+bool ReadWorld(const std::filesystem::path& path, WorldDescription& world);

@@ -1,0 +1,341 @@
+#include "Land.h"
+
+#include "../Support/Noise.h"
+#include "Base/rtl/Polygon.h"
+#include "Engine/Terrain/TrnCodec.h"
+
+#include <limits>
+#include <numbers>
+
+namespace
+{
+float Distance(const Vec2& a, const Vec2& b)
+{
+    return std::sqrt(Vec2LengthSquared(b - a));
+}
+
+// The smaller of two, rounded where they meet.
+float SoftLeast(float a, float b, float roundness)
+{
+    const float part = std::clamp(0.5f + (b - a) / (2 * roundness), 0.0f, 1.0f);
+    return std::lerp(b, a, part) - roundness * part * (1 - part);
+}
+}
+
+// --- Trails ---
+
+// A curve through all points.
+Trail::Trail(const Course& course) : m_width(course.width), m_depth(course.depth)
+{
+    constexpr float STEP = 40;
+    const std::vector<Vec2>& points = course.points;
+    const auto at = [&](size_t i, int by)
+    {
+        const auto place = static_cast<ptrdiff_t>(i) + by;
+        return points[static_cast<size_t>(std::clamp<ptrdiff_t>(place, 0, std::ssize(points) - 1))];
+    };
+    for (size_t i = 0; i + 1 < points.size(); ++i)
+    {
+        const Vec2 a = at(i, -1), b = at(i, 0), c = at(i, 1), d = at(i, 2);
+        const auto steps = static_cast<uint32_t>(std::ceil(Distance(b, c) / STEP));
+        for (uint32_t step = 0; step < steps; ++step)
+        {
+            const float t = static_cast<float>(step) / static_cast<float>(steps);
+            const Vec2 point = 0.5f * (2 * b + (c - a) * t + (2 * a - 5 * b + 4 * c - d) * (t * t) +
+                                       (3 * b - a - 3 * c + d) * (t * t * t));
+            m_points.push_back({point.x, point.y, 0});
+        }
+    }
+    m_points.push_back({points.back().x, points.back().y, 0});
+}
+
+void Trail::Smoothen()
+{
+    for (int pass = 0; pass < 40; ++pass)
+        for (size_t i = 1; i + 1 < m_points.size(); ++i)
+            m_points[i].z = (m_points[i - 1].z + 2 * m_points[i].z + m_points[i + 1].z) / 4;
+}
+
+Trail::Near Trail::FindNear(const Vec2& place) const
+{
+    Near near = {std::numeric_limits<float>::max()};
+    for (size_t i = 0; i + 1 < m_points.size(); ++i)
+    {
+        const Vec2 from = {m_points[i].x, m_points[i].y}, step = Vec2{m_points[i + 1].x, m_points[i + 1].y} - from;
+        const float part =
+            std::clamp(Vec2Dot(place - from, step) / std::max(Vec2LengthSquared(step), 1.0f), 0.0f, 1.0f);
+        const float distance = Distance(place, from + step * part);
+        if (distance < near.distance)
+            near = {distance, std::lerp(m_points[i].z, m_points[i + 1].z, part)};
+    }
+    return near;
+}
+
+// --- Heights ---
+
+Land::Land(const WorldDescription& world)
+    : m_world(world), m_half(Vec2{static_cast<float>(world.columns), static_cast<float>(world.rows)} * (MAP_BLOCK / 2)),
+      m_paths(world.paths.begin(), world.paths.end()), m_brooks(world.brooks.begin(), world.brooks.end())
+{
+    for (Trail& path : m_paths)
+        path.Follow([this](const Vec2& place) { return std::max(RawHeight(place), 24.0f); });
+}
+
+// Steep slopes with spurs and gullies, and peaks of different heights.
+float Land::RimAt(const Vec2& place) const
+{
+    if (m_world.rim.height == 0)
+        return 0;
+    // The corners are round, and spurs reach into the valley.
+    const float width = m_world.rim.width;
+    const Vec2 into = {std::max(std::abs(place.x) - (m_half.x - 2 * width), 0.0f),
+                       std::max(std::abs(place.y) - (m_half.y - 2 * width), 0.0f)};
+    const float ridge = 1 - 2 * std::abs(NoiseAt(place / (0.75f * width), 21));
+    const float wander = width * (0.45f * Billows(place / (1.5f * width), 11, 2) - 0.13f * ridge);
+    const float part = std::max(1 - (2 * width - std::sqrt(Vec2LengthSquared(into)) + wander) / width, 0.0f);
+    constexpr float FOOT = 0.35f;     // from here on it goes straight up
+    const float rise = part < FOOT ? part * part / (2 * FOOT) : part - FOOT / 2;
+    const float peaks = 0.9f + 0.4f * NoiseAt(place / (1.3f * width), 41);
+    const float crags = 1 - 3 * std::abs(Billows(place / (0.3f * width), 31, 2));
+    return m_world.rim.height * rise * (peaks + 0.16f * ridge + 0.1f * crags);
+}
+
+float Land::RawHeight(const Vec2& place) const
+{
+    float height = m_world.level;
+    uint32_t seed = 100;
+    for (const NoiseLayer& layer : m_world.noise)
+        height += layer.height * Billows(place / layer.width, seed += 10, 2);
+    for (const Bump& bump : m_world.bumps)
+    {
+        // Nothing in the country is quite round.
+        const Vec2 wander = {NoiseAt(place / (0.7f * bump.radius), 51), NoiseAt(place / (0.7f * bump.radius), 52)};
+        const float part = Distance(place + wander * (0.24f * bump.radius), bump.place) / bump.radius;
+        const float rise = std::max(1 - part * part, 0.0f);
+        height += bump.height * rise * rise;
+    }
+    return height + RimAt(place);
+}
+
+float Land::HeightAt(const Vec2& place) const
+{
+    float height = RawHeight(place);
+    for (const Trail& path : m_paths)
+    {
+        const Trail::Near near = path.FindNear(place);
+        height = std::lerp(height, near.height, SmoothStep(1.7f * path.Width(), 0.45f * path.Width(), near.distance));
+    }
+    for (const Trail& brook : m_brooks)
+    {
+        constexpr float BANK = 0.8f;
+        const float away = std::max(brook.FindNear(place).distance - brook.Width() / 2, 0.0f);
+        height = SoftLeast(height, BANK * away - brook.Depth(), 24);
+    }
+    return height;
+}
+
+// --- What covers the land ---
+
+bool Land::Fits(const GroundRule& rule, const Vec2& place, float height, float slope, uint32_t number) const
+{
+    // Borders run to and fro.
+    const float ragged = Billows(place / 260, 300 + number, 2);
+    const auto isNear = [&](const std::vector<Trail>& trails, float share)
+    {
+        return std::ranges::any_of(
+            trails, [&](const Trail& trail)
+            { return trail.FindNear(place).distance < trail.Width() * (share / 2 + 0.16f * ragged); });
+    };
+    if ((rule.slope && slope < *rule.slope + 7 * ragged) || (rule.above && height < *rule.above + 14 * ragged) ||
+        (rule.below && height > *rule.below + 14 * ragged) || (rule.path && !isNear(m_paths, *rule.path)) ||
+        (rule.brook && !isNear(m_brooks, *rule.brook)))
+        return false;
+    if (rule.spots)
+    {
+        // Noise lies around 0, and seldom far from it.
+        const float spots = Billows(place / *rule.spots, 400 + number, 3);
+        if (spots < 0.9f * (0.5f - rule.share))
+            return false;
+    }
+    if (rule.zone.empty())
+        return true;
+    const Vec2 moved = place + Vec2{Billows(place / 500, 61, 3), Billows(place / 500, 71, 3)} * 420;
+    return std::ranges::any_of(m_world.zones, [&](const GrowingZone& zone)
+                               { return zone.name == rule.zone && PolygonContainsPoint(moved, zone.points); });
+}
+
+namespace
+{
+// The corners of a cell hold three textures at most, and no two of one texture across from each other then: there are
+// but two layers to lay over the lowest one. Where there are more, the highest gives way.
+void ThinOut(MsGrid<uint8_t>& textures)
+{
+    for (bool hasChanged = true; hasChanged;)
+    {
+        hasChanged = false;
+        for (uint32_t row = 0; row + 1 < textures.Rows(); ++row)
+            for (uint32_t column = 0; column + 1 < textures.Columns(); ++column)
+            {
+                std::array<uint8_t*, 4> corners = {&textures.At(column, row), &textures.At(column + 1, row),
+                                                   &textures.At(column, row + 1), &textures.At(column + 1, row + 1)};
+                const bool isCrossed = *corners[0] == *corners[3] || *corners[1] == *corners[2];
+                std::ranges::sort(corners, {}, [](const uint8_t* corner) { return *corner; });
+                uint32_t kinds = 1;
+                for (size_t i = 1; i < corners.size(); ++i)
+                    kinds += *corners[i] != *corners[i - 1];
+                if (kinds < 3 || (kinds == 3 && !isCrossed))
+                    continue;
+                // All of the highest texture, as else this might go on for ever.
+                const uint8_t highest = *corners[3];
+                const uint8_t next = **std::ranges::find_if(corners.rbegin(), corners.rend(),
+                                                            [=](const uint8_t* corner) { return *corner < highest; });
+                for (uint8_t* corner : corners)
+                    if (*corner == highest)
+                        *corner = next;
+                hasChanged = true;
+            }
+    }
+}
+}
+
+void Land::Fill(Terrain& terrain) const
+{
+    const auto placeOf = [&](uint32_t column, uint32_t row)
+    {
+        return Vec2{terrain.rect.x0 + MAP_CELL * static_cast<float>(column),
+                    terrain.rect.y1 - MAP_CELL * static_cast<float>(row)};
+    };
+    for (uint32_t row = 0; row < terrain.rows; ++row)
+        for (uint32_t column = 0; column < terrain.columns; ++column)
+            terrain.heights.At(column, row) = -std::round(HeightAt(placeOf(column, row)));
+    terrain.heights.RepeatEdges();
+    TrnFindBounds(terrain);
+
+    for (uint32_t row = 0; row < terrain.rows; ++row)
+        for (uint32_t column = 0; column < terrain.columns; ++column)
+        {
+            const auto height = [&](uint32_t right, uint32_t down)
+            { return terrain.heights.At(column + right, row + down); };
+            const float across = height(1, 0) - height(0, 0), along = height(0, 1) - height(0, 0);
+            const float slope = std::atan(std::hypot(across, along) / MAP_CELL) * 180 / std::numbers::pi_v<float>;
+            uint8_t& texture = terrain.textures.At(column, row);
+            for (uint32_t number = 0; number < m_world.rules.size(); ++number)
+                if (Fits(m_world.rules[number], placeOf(column, row), -height(0, 0), slope, number))
+                    texture = m_world.rules[number].texture;
+        }
+    ThinOut(terrain.textures);
+    terrain.textures.RepeatEdges();
+
+    // Each is a group of its own, so all run into each other.
+    terrain.groups.clear();
+    terrain.surfaces.clear();
+    for (const GroundTexture& texture : m_world.textures)
+    {
+        terrain.groups.push_back(static_cast<uint8_t>(terrain.groups.size() + 1));
+        terrain.surfaces.push_back(texture.surface);
+    }
+}
+
+// --- Shadows ---
+
+namespace
+{
+constexpr uint32_t PARTS = 8;     // of a cell's side
+constexpr int32_t BORDER = 8;     // around each block
+constexpr float PART = MAP_CELL / PARTS;
+
+// A bit for each eighth of a cell.
+class ShadowMap
+{
+public:
+    explicit ShadowMap(const Terrain& terrain)
+        : m_columns(terrain.columns * PARTS), m_rows(terrain.rows * PARTS), m_isDark(size_t{m_columns} * m_rows)
+    {
+    }
+
+    uint32_t Columns() const { return m_columns; }
+    uint32_t Rows() const { return m_rows; }
+    void Darken(uint32_t column, uint32_t row) { m_isDark[size_t{row} * m_columns + column] = 1; }
+
+    // Beyond the edge it goes on as there.
+    bool IsDark(int32_t column, int32_t row) const
+    {
+        const auto clamp = [](int32_t at, uint32_t count)
+        { return static_cast<size_t>(std::clamp(at, 0, static_cast<int32_t>(count) - 1)); };
+        return m_isDark[clamp(row, m_rows) * m_columns + clamp(column, m_columns)];
+    }
+
+private:
+    uint32_t m_columns, m_rows;
+    std::vector<uint8_t> m_isDark;
+};
+
+float GroundAt(const MsGrid<float>& heights, uint32_t column, uint32_t row)
+{
+    const auto split = [](uint32_t at, uint32_t& cell)
+    {
+        cell = at / PARTS;
+        return (static_cast<float>(at % PARTS) + 0.5f) / PARTS;
+    };
+    uint32_t x, y;
+    const float right = split(column, x), down = split(row, y);
+    return std::lerp(std::lerp(heights.At(x, y), heights.At(x + 1, y), right),
+                     std::lerp(heights.At(x, y + 1), heights.At(x + 1, y + 1), right), down);
+}
+
+// The sun stands over the west edge: along each row, what is high keeps the light from what lies behind it.
+void CastHills(const Terrain& terrain, ShadowMap& shadows)
+{
+    const float fall = PART * std::tan(terrain.sunElevation);
+    for (uint32_t row = 0; row < shadows.Rows(); ++row)
+    {
+        float edge = 1e6f;     // of the shadow, downward
+        for (uint32_t column = 0; column < shadows.Columns(); ++column)
+        {
+            constexpr float SPARE = 2;
+            const float ground = GroundAt(terrain.heights, column, row);
+            edge += fall;
+            if (ground > edge + SPARE)
+                shadows.Darken(column, row);
+            edge = std::min(edge, ground);
+        }
+    }
+}
+
+TerrainShadow CutBlock(const ShadowMap& shadows, int32_t left, int32_t top)
+{
+    TerrainShadow shadow;
+    TrnShadowMask mask{};
+    for (uint32_t row = 0; row < TERRAIN_SHADOW_SIDE; ++row)
+        for (uint32_t column = 0; column < TERRAIN_SHADOW_SIDE; ++column)
+            if (shadows.IsDark(left + static_cast<int32_t>(column) - BORDER, top + static_cast<int32_t>(row) - BORDER))
+                mask[row * TRN_SHADOW_PITCH + column / 8] |= static_cast<uint8_t>(0x80 >> column % 8);
+    shadow.code = TrnEncodeShadow(mask);
+
+    // Light from next to a cell softens its edge, so that has to be dark as well.
+    constexpr auto SIDE = static_cast<int32_t>(PARTS);
+    const auto isWhollyDark = [&](int32_t x, int32_t y)
+    {
+        for (int32_t row = -1; row <= SIDE; ++row)
+            for (int32_t column = -1; column <= SIDE; ++column)
+                if (!shadows.IsDark(x + column, y + row))
+                    return false;
+        return true;
+    };
+    for (uint32_t cell = 0; cell < MAP_BLOCK_CELLS * MAP_BLOCK_CELLS; ++cell)
+        if (isWhollyDark(left + SIDE * static_cast<int32_t>(cell % MAP_BLOCK_CELLS),
+                         top + SIDE * static_cast<int32_t>(cell / MAP_BLOCK_CELLS)))
+            shadow.darkCells[cell / 8] |= static_cast<uint8_t>(0x80 >> cell % 8);
+    return shadow;
+}
+}
+
+void CastShadows(Terrain& terrain)
+{
+    ShadowMap shadows(terrain);
+    CastHills(terrain, shadows);
+    constexpr auto SIDE = static_cast<int32_t>(MAP_BLOCK_CELLS * PARTS);
+    const auto columns = static_cast<int32_t>(terrain.columns / MAP_BLOCK_CELLS);
+    for (int32_t block = 0; block < static_cast<int32_t>(terrain.shadows.size()); ++block)
+        terrain.shadows[static_cast<size_t>(block)] = CutBlock(shadows, block % columns * SIDE, block / columns * SIDE);
+}

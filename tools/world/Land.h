@@ -1,0 +1,61 @@
+// The shape of the land: how high it lies, what covers it, and where the sun doesn't reach.
+#pragma once
+
+#include "Describe.h"
+#include "Engine/Terrain/Terrain.h"
+
+// A line over the land, made smooth, with what the ground is like beneath it.
+class Trail
+{
+public:
+    explicit Trail(const Course& course);
+
+    struct Near
+    {
+        float distance = 0;
+        float height = 0;     // of the trail there
+    };
+    Near FindNear(const Vec2& place) const;
+
+    float Width() const { return m_width; }
+    float Depth() const { return m_depth; }
+
+    // Lets the trail follow the ground, without its smaller ups and downs.
+    template <typename HeightAt>
+    void Follow(HeightAt&& heightAt)
+    {
+        for (Vec3& point : m_points)
+            point.z = heightAt(Vec2{point.x, point.y});
+        Smoothen();
+    }
+
+private:
+    void Smoothen();
+
+    std::vector<Vec3> m_points;     // close to each other; the third number is the height, upward
+    float m_width, m_depth;
+};
+
+class Land
+{
+public:
+    explicit Land(const WorldDescription& world);
+
+    // Upward, over the water.
+    float HeightAt(const Vec2& place) const;
+
+    // Heights, textures and how they fit together.
+    void Fill(Terrain& terrain) const;
+
+private:
+    float RawHeight(const Vec2& place) const;
+    float RimAt(const Vec2& place) const;
+    bool Fits(const GroundRule& rule, const Vec2& place, float height, float slope, uint32_t number) const;
+
+    const WorldDescription& m_world;
+    Vec2 m_half;     // from the middle to the edges
+    std::vector<Trail> m_paths, m_brooks;
+};
+
+// Finds what lies in the shade of the land.
+void CastShadows(Terrain& terrain);

@@ -1,0 +1,148 @@
+// Makes worlds from their descriptions:
+//
+//     world DATA FOLDER               each that DATA/world has, as maps are shipped and expanded, named by its id
+//     world -picture FILE PICTURE     the land of one from above, as a .ppm picture; DATA is where the file's folder is
+
+#include "../Support/MapWriter.h"
+#include "../Support/TerrainWriter.h"
+#include "Base/rtl/HashBytes.h"
+#include "Land.h"
+#include "View.h"
+#include "Weather.h"
+
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <numbers>
+
+namespace
+{
+constexpr uint32_t MAP_VERSION = 3;
+
+MapBytes MakeParams(const WorldDescription& world, const Rect& rect)
+{
+    MapStoredParams params;
+    params.rect = rect;
+    params.flags = MAP_NEW_LOOK | MAP_VERSION << MAP_VERSION_SHIFT;
+    for (uint32_t i = 0; i < std::size(params.guid); ++i)
+        params.guid[i] = HashKey32(IdNumber(world.file) + i);
+    return MapJoin(params);
+}
+
+MapBytes MakeMission(const WorldDescription& world, const Land& land)
+{
+    const auto place = [&](const Vec3& point) {
+        return Vec3{point.x, point.y, -land.HeightAt({point.x, point.y}) - point.z};
+    };
+    MapStoredMission mission;
+    mission.eye = place(world.eye);
+    mission.target = place(world.target);
+
+    MapBytes bytes;
+    ByteWriter out(bytes);
+    out.Write(mission);
+    out.U16(static_cast<uint16_t>(world.spawns.size()));
+    for (const SpawnPlace& spawn : world.spawns)
+        out.Write(MapStoredPoint{static_cast<int32_t>(spawn.place.x), static_cast<int32_t>(spawn.place.y),
+                                 static_cast<int8_t>(std::lround(spawn.angle * 127 / 180)), 0});
+    out.U16(0);
+    out.U16(0);
+    return bytes;
+}
+
+Rect RectOf(const WorldDescription& world)
+{
+    return MapParamsCreate(Vec2{static_cast<float>(world.columns), static_cast<float>(world.rows)} * MAP_BLOCK).rect;
+}
+
+void FillTerrain(const WorldDescription& world, const Land& land, Terrain& terrain)
+{
+    land.Fill(terrain);
+    terrain.viewDistance = static_cast<float>(world.view) * MAP_BLOCK;
+    terrain.sunElevation = world.sun * std::numbers::pi_v<float> / 180;
+    terrain.ambient = world.ambient;
+    terrain.diffuse = world.diffuse;
+    const uint32_t color = ToArgb(world.color);
+    terrain.color = static_cast<uint16_t>((color >> 8 & 0xF800) | (color >> 5 & 0x7E0) | (color >> 3 & 0x1F));
+    CastShadows(terrain);
+}
+
+MapBytes MakeWorld(const WorldDescription& world)
+{
+    const Land land(world);
+    const Rect rect = RectOf(world);
+    Terrain terrain(rect, 0);
+    FillTerrain(world, land, terrain);
+
+    MapFileMaker file(MsMode::STRIPPED);
+    file.Put(MapKindId::PARAMETERS, MakeParams(world, rect));
+    MapBytes ground;
+    ByteWriter out(ground);
+    WriteTerrain(terrain, out);
+    file.Put(MapKindId::TERRAIN, ground);
+    std::vector<FileId> textures;
+    for (const GroundTexture& texture : world.textures)
+        textures.push_back(texture.file);
+    file.PutNames(MapKindId::TERRAIN, textures);
+    file.Put(MapKindId::MISSION, MakeMission(world, land));
+    AddWeather(world, file);
+    return file.Save();
+}
+
+bool Save(const std::string& path, std::span<const uint8_t> bytes)
+{
+    std::ofstream file(path, std::ios::binary);
+    file.write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
+    if (file.flush())
+        return true;
+    std::fprintf(stderr, "world: %s can't be written\n", path.c_str());
+    return false;
+}
+
+// The client's own code expands it, so mistakes are found here.
+bool MakeFiles(const std::filesystem::path& path, const std::string& folder)
+{
+    WorldDescription world;
+    if (!ReadWorld(path, world))
+        return false;
+    const MapBytes compact = MakeWorld(world);
+    MsProgress progress;
+    Array<uint8_t> expanded;
+    if (!MapDataBloat(world.file, compact, progress, expanded) || !MapDataRead(world.file, expanded, progress))
+    {
+        std::fprintf(stderr, "world: the client doesn't understand what was made of %s\n", path.c_str());
+        return false;
+    }
+    const std::string name = folder + "/" + std::to_string(IdNumber(world.file));
+    return Save(name, compact) && Save(name + "-1", expanded);
+}
+
+bool MakePicture(const std::filesystem::path& path, const std::string& picture)
+{
+    WorldDescription world;
+    if (!ReadWorld(path, world))
+        return false;
+    const Land land(world);
+    Terrain terrain(RectOf(world), 0);
+    FillTerrain(world, land, terrain);
+    return Save(picture, DrawFromAbove(world, terrain));
+}
+}
+
+int main(int argc, char** argv)
+{
+    const std::vector<std::string> arguments(argv + 1, argv + argc);
+    if (arguments.size() == 3 && arguments[0] == "-picture")
+        return !MakePicture(arguments[1], arguments[2]);
+    if (arguments.size() != 2 || arguments[0][0] == '-')
+    {
+        std::fputs("world DATA FOLDER               makes the worlds that DATA/world describes\n"
+                   "world -picture FILE PICTURE     draws the land of one from above\n",
+                   stderr);
+        return 2;
+    }
+    for (const auto& entry : std::filesystem::directory_iterator(arguments[0] + "/world"))
+        if (!MakeFiles(entry.path(), arguments[1]))
+            return 1;
+    return 0;
+}
