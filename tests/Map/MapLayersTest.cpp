@@ -1,9 +1,9 @@
 // The small layers: places, cube textures, shores, and the water.
+#include "../../tools/Support/MapWriter.h"
 #include "Core/TestDevice.h"
 #include "Engine/Terrain/Terrain.h"
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Core/GrTrans.h"
-#include "Map/MapFile.h"
 #include "Support/TestRoot.h"
 
 #include <gtest/gtest.h>

@@ -1,5 +1,5 @@
 #include "Engine/MapSound/MapSound.h"
-#include "Map/MapFile.h"
+#include "../../tools/Support/MapWriter.h"
 #include "Sound/DeviceRecorder.h"
 #include "Sound/SoundFile.h"
 #include "Sound/SoundSystem.h"

@@ -1,6 +1,6 @@
+#include "../../tools/Support/MapWriter.h"
 #include "Core/TestDevice.h"
 #include "Engine/Props/PropsInt.h"
-#include "Map/MapFile.h"
 #include "Support/TestRoot.h"
 
 #include <gtest/gtest.h>
