@@ -28,6 +28,7 @@ constexpr uint32_t SORT_ORDER = 5;
 constexpr uint32_t CATEGORY = 7;
 constexpr uint32_t GREY = 0xFF808080, WHITE = 0xFFFFFFFF;
 constexpr uint32_t LARGE_MIRROR_MEMORY = 0x4000000;
+constexpr uint32_t WITH_DEPTH = 1;     // of a render target
 
 // Of MapWaterLook::values.
 enum Value : size_t
@@ -672,11 +673,11 @@ void MapWaterRenderReflection(MapWater& water, std::span<const HGrModel> models)
     if (!mirror)
         return;
     const GrPlane surface = {0, 0, -1, water.level + 1};     // and a little below it, for the waves
-    GrDeviceSetRenderTarget(nullptr, mirror, 0);
+    GrDeviceSetRenderTarget(nullptr, mirror, WITH_DEPTH);
     GrDeviceSetClipPlanes(nullptr, std::span(&surface, 1));
     GrDeviceClear(nullptr, DDI_CLEAR_TARGET | DDI_CLEAR_DEPTH, 0);
     GrDeviceRenderModels(nullptr, models);
     GrDeviceFlush(nullptr);
     GrDeviceSetClipPlanes(nullptr, {});
-    GrDeviceSetRenderTarget(nullptr, nullptr, 0);
+    GrDeviceSetRenderTarget(nullptr, nullptr, WITH_DEPTH);
 }
