@@ -26,7 +26,7 @@ constexpr size_t FRAMES = 32;
 constexpr float FRAME_RATE = 10.666667f;
 constexpr uint32_t SORT_ORDER = 5;
 constexpr uint32_t CATEGORY = 7;
-constexpr uint32_t GREY = 0xFF808080, WHITE = 0xFFFFFFFF;
+constexpr uint32_t GREY = 0xFF808080, BLACK = 0xFF000000;
 constexpr uint32_t LARGE_MIRROR_MEMORY = 0x4000000;
 constexpr uint32_t WITH_DEPTH = 1;     // of a render target
 
@@ -68,7 +68,7 @@ struct Technique
     std::span<const Texture> Textures() const { return std::span(textures).first(textureCount); }
     bool Mirrors() const { return textureCount > 1; }
 };
-constexpr uint32_t SHADERS = DDI_CAP_TARGETS | DDI_CAP_PIXEL_SHADERS | DDI_CAP_VERTEX_SHADERS;
+constexpr uint32_t SHADERS = DDI_CAP_TARGETS | DDI_CAP_PIXEL_SHADERS | DDI_CAP_PIXEL_SHADERS_2 | DDI_CAP_VERTEX_SHADERS;
 constexpr Technique TECHNIQUES[] = {{0, {BASE}, 1},
                                     {DDI_CAP_TARGETS, {BASE, MIRROR, COLOR}, 3, true},
                                     {DDI_CAP_TARGETS, {BASE, MIRROR, BUMPS, COLOR}, 4},
@@ -294,7 +294,7 @@ void MakeTexture(MapWater& water, Texture texture)
     else if (made)
         return;
     else if (texture == BASE)
-        made = LoadOr(water.baseName, WHITE);
+        made = LoadOr(water.baseName, BLACK);
     else if (texture == BUMPS)
         made = water.bumpName ? Owned<HGrTexture>(GrTextureLoad(water.bumpName)) : PaintBumps();
     else if (texture == RAMP)
@@ -524,7 +524,7 @@ void SetConstants(const MapWater& water, uint32_t sunColor)
     SetConstant("waterAbsorption", absorption);
     SetConstant("waterPattern", VectorOf(water.look.colors[1]));
     SetConstant("waterFresnel", {values[FRESNEL], values[FRESNEL], values[FRESNEL], values[FRESNEL]});
-    const float bumps = values[BUMP_SCALE] * 0.04f;
+    const float bumps = values[BUMP_SCALE] * 0.02f;
     SetConstant("waterBumps", {bumps, bumps, bumps, bumps});
     if (water.technique != WITH_GLINT)
         return;
