@@ -45,8 +45,11 @@ public:
         GrTransLoadIdentity(GR_TRANS_VIEW);
         GrTransPerspective(GR_TRANS_PROJECTION, 1.2f, FAR);
         GrTransLookAt(GR_TRANS_VIEW, eye, target, {0, 0, -1});
-        MapUpdate(eye, target, seconds);
+        GrDeviceFlush(nullptr);     // the map prepares materials, and draws what the water mirrors
+        const Vec3 direction = MapUpdate(eye, target, seconds);
         MapRender({}, seconds);
+        ModelAdvanceTime(seconds);
+        ModelViewChanged(eye, direction);
         m_models.clear();
         const MapBackground background = MapRenderLayers(m_models, nullptr, seconds);
         PostProcRender(m_models, nullptr, true, background.argb);
