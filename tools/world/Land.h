@@ -1,4 +1,4 @@
-// The shape of the land: how high it lies, what covers it, and where the sun doesn't reach.
+// The shape of the land: how high it lies, and what covers it.
 #pragma once
 
 #include "Describe.h"
@@ -44,6 +44,9 @@ public:
     // Upward, over the water.
     float HeightAt(const Vec2& place) const;
 
+    bool IsNearBrook(const Vec2& place) const;
+    bool IsFree(const Vec2& place) const;     // neither wet, nor a path, nor somebody's yard
+
     // Heights, textures and how they fit together.
     void Fill(Terrain& terrain) const;
 
@@ -56,6 +59,3 @@ private:
     Vec2 m_half;     // from the middle to the edges
     std::vector<Trail> m_paths, m_brooks;
 };
-
-// Finds what lies in the shade of the land.
-void CastShadows(Terrain& terrain);
