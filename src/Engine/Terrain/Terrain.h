@@ -120,7 +120,10 @@ enum class TrnLook : uint32_t
 {
     NORMAL = 0,
     WHOLE = 1,     // one texture over all of it, as a map
-    // 2 to 4 are for those who look at the ground itself
+    // For those who look at the ground itself:
+    SHINE = 2,     // wet blocks have neither light nor shine
+    UNLIT = 3,
+    PLAIN = 4     // without shine
 };
 void TrnTexSetMode(Terrain& terrain, TrnLook look);
 void TrnTexSetWholeTexture(Terrain& terrain, HGrTexture texture);
@@ -172,7 +175,7 @@ TrnLightTexture TrnGetChunkLightTexture(const Terrain& terrain, uint32_t column,
 
 std::optional<float> TrnMeshAltitude(const Terrain& terrain, const Vec2& point, float radius);
 
-// Adds the bends of the ground along a line; false when it has too many.
+// Adds the bends of the ground along a line. False where none is drawn: then it adds the ends, at height 0.
 bool TrnQueryLine(Terrain& terrain, const Vec2& from, const Vec2& to, std::vector<Vec3>& points);
 
 // Markings on the ground: the triangles that a shape touches. The geoset changes only when the ground there has.

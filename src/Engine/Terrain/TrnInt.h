@@ -1,10 +1,14 @@
 // What the sources of the terrain share.
 #pragma once
 
+#include "Base/rtl/Math.h"
 #include "Engine/Map/MapFormat.h"
 #include "Engine/Terrain/TrnChunk.h"
+#include "Engine/Terrain/TrnCodec.h"
 #include "Engine/Terrain/TrnTex.h"
 #include "Graphics/Core/GrFvfFormat.h"
+
+#include <limits>
 
 // Levels of light in a map's file that are too low are drawn as this.
 constexpr float TRN_LEAST_LIGHT = 0.01f;
@@ -75,6 +79,15 @@ struct TerrainMesh
     std::vector<uint16_t> leaves;
     std::vector<TrnLowVertex> lowVertices;
     std::vector<TrnHighVertex> highVertices;
+
+    // Scratch of queries.
+    struct Bend
+    {
+        float place;     // along the line, from 0 to 1
+        Vec3 point;
+    };
+    std::vector<Bend> bends;
+    std::vector<Vec3> markedVertices;
 };
 
 // Made when it is first asked for: whoever expands a map needs none.
@@ -117,7 +130,38 @@ void TrnFindSummits(const Terrain& terrain, TrnChunk& chunk);
 void TrnCommit(TerrainMesh& mesh, TrnChunk& chunk);     // shows what is ready
 void TrnUpdateBorderModel(TerrainMesh& mesh, TrnChunk& chunk);
 
-// --- Light and textures ---
+// --- Queries (TrnQuery) ---
+
+// The corners of a triangle of the ground, the right angle first.
+using TrnTriangleCorners = std::array<Vec3, 3>;
+
+// Not of length 1; up is -z.
+inline Vec3 TrnNormalOf(const TrnTriangleCorners& corners)
+{
+    return Vec3Cross(corners[2] - corners[1], corners[0] - corners[1]);
+}
+bool TrnContains(const TrnTriangleCorners& corners, const Vec2& point);     // seen from above
+
+// Finds the highest ground in a disc, from one triangle after the other.
+struct TrnDisc
+{
+    Vec2 centre;
+    float radius;
+    float z = std::numeric_limits<float>::infinity();
+    Vec3 normals{};     // the sum of those that were touched
+    bool isTouched = false;
+
+    bool Touches(const TrnTriangleCorners& corners) const;
+    void Add(const TrnTriangleCorners& corners);
+
+    // What is known when all triangles were added.
+    std::optional<float> Altitude(uint32_t mapFlags) const;
+};
+
+// The cells that a rectangle covers; none outside of the terrain.
+PartitionRange TrnCellsUnder(const Terrain& terrain, const Rect& rect);
+
+// --- Light and textures (TrnTex, TrnTexLight) ---
 
 // How much of the sun's light reaches the corners of cells, 0 to 255.
 void TrnLightRegion(const MsGrid<float>& heights, const PartitionRange& corners, float sunElevation,
@@ -127,10 +171,33 @@ uint32_t TrnGetDetail(Terrain& terrain);
 void TrnSetDetail(Terrain& terrain, uint32_t detail);
 
 // Where each cell of a block has its layers in the large texture.
-void TrnPlaceLayers(TerrainMesh& mesh, const TrnChunk& chunk, std::span<TrnHighVertex> vertices);
+void TrnPlaceLayers(Terrain& terrain, const TrnChunk& chunk, std::span<TrnHighVertex> vertices);
 
+// Composes the textures of a block, step by step, and makes its next material.
 TrnStep TrnStepTexture(TerrainMesh& mesh, TrnChunk& chunk, TrnTask& task, TrnCost& budget);
-void TrnAbortTexture(TrnChunk& chunk);
 
 // In the look that has one texture over the whole terrain: the block shows its part.
-void TrnPlaceWholeTexture(TerrainMesh& mesh, TrnChunk& chunk);
+void TrnPlaceWholeTexture(Terrain& terrain, TrnChunk& chunk);
+
+// Images that textures take over.
+struct TrnImageFree
+{
+    void operator()(uint8_t** levels) const;
+};
+using TrnImage = std::unique_ptr<uint8_t*, TrnImageFree>;
+
+// The light on a block, which is one texel wide for a quarter of the texels of its texture.
+class TrnLightMaker
+{
+public:
+    bool DecodeShadow(const TerrainShadow& shadow);     // false, and no shadow, when it is damaged
+    void LightRows(const Terrain& terrain, const TrnChunk& chunk, uint32_t firstRow, uint32_t rows);     // of cells
+    TrnImage Encode(uint32_t level, uint16_t color);                                                     // DXT5
+
+private:
+    void CountShadows(uint32_t level);
+
+    TrnShadowMask m_mask;
+    std::vector<uint8_t> m_counts;     // of dark bits, for each texel of the mask
+    std::vector<uint8_t> m_texels;     // 0 is dark
+};

@@ -56,10 +56,10 @@ int32_t RadiusOf(float viewDistance)
 void Queue(TerrainMesh& mesh, TrnChunk& chunk, TrnTaskKind kind)
 {
     TrnTask& task = chunk.tasks[kind];
+    task.phase = task.progress = 0;     // what is half done may be wanted otherwise now
     if (task.link.IsLinked())
         return;
     task.stamp = mesh.stamp;
-    task.phase = task.progress = 0;
     task.chunk = &chunk;
     mesh.queues[kind].Append(task);
 }
@@ -173,8 +173,6 @@ void Enter(TerrainMesh& mesh, TrnChunk& chunk, int32_t column, int32_t row)
 
 void Leave(TrnChunk& chunk)
 {
-    if (chunk.tasks[TRN_TASK_TEXTURE].phase)
-        TrnAbortTexture(chunk);
     for (TrnTask& task : chunk.tasks)
     {
         task.link.Unlink();

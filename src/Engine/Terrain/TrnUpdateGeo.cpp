@@ -70,7 +70,7 @@ void BuildHighVertices(TerrainMesh& mesh, const TrnChunk& chunk)
                 vertex->normal = NormalAt(mesh.terrain.heights, at);
                 vertex->uv = {static_cast<float>(x) / TRN_CELLS, static_cast<float>(y) / TRN_CELLS};
             }
-    TrnPlaceLayers(mesh, chunk, mesh.highVertices);
+    TrnPlaceLayers(mesh.terrain, chunk, mesh.highVertices);
 }
 
 // Two triangles for each cell.
@@ -234,7 +234,7 @@ void TrnCommit(TerrainMesh& mesh, TrnChunk& chunk)
         chunk.drawnBox = chunk.currentBox;
     }
     chunk.flags &= ~TRN_CHUNK_AWAITS_HIGH;
-    TrnPlaceWholeTexture(mesh, chunk);
+    TrnPlaceWholeTexture(mesh.terrain, chunk);
 }
 
 void TrnUpdateBorderModel(TerrainMesh& mesh, TrnChunk& chunk)

@@ -1,6 +1,4 @@
-#include "Core/TestDevice.h"
-#include "Engine/Terrain/TrnInt.h"
-#include "TerrainFixture.h"
+#include "DrawnGround.h"
 
 #include <gtest/gtest.h>
 
@@ -10,26 +8,9 @@ namespace
 {
 using Point = std::pair<int, int>;     // in cells
 
-struct Ground
+struct Ground : DrawnGround
 {
-    explicit Ground(uint32_t columns = 9, uint32_t rows = 7, uint32_t detail = 1) : terrain(BlockRect(columns, rows), 0)
-    {
-        TrnPrefSet(TrnPref::DETAIL, detail);
-        terrain.viewDistance = 3 * MAP_BLOCK;
-        ShapeHills(terrain);
-    }
-    ~Ground() { TrnPrefSet(TrnPref::DETAIL, 2); }
-
-    Vec3 Eye(float column, float row, float height = 300) const     // in blocks
-    {
-        return {terrain.rect.x0 + column * MAP_BLOCK, terrain.rect.y1 - row * MAP_BLOCK, -height};
-    }
-    void Update(const Vec3& eye) { TrnUpdateFrame(terrain, eye, eye, true); }
-    void Finish(const Vec3& eye)
-    {
-        Update(eye);
-        TrnFlushTasks(terrain);
-    }
+    using DrawnGround::DrawnGround;
 
     // Of the drawn blocks.
     template <typename Visit>
@@ -89,9 +70,6 @@ struct Ground
         ForEachTriangle([&](const auto&) { ++count; });
         return count;
     }
-
-    TestDevice device;
-    Terrain terrain;
 };
 }
 

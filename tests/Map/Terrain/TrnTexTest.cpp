@@ -1,0 +1,229 @@
+#include "../../../tools/Support/TerrainTexture.h"
+#include "DrawnGround.h"
+#include "Graphics/Core/GrTex.h"
+#include "Graphics/Image/ImgDxt.h"
+#include "Support/TestRoot.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+Vec3 ColorOf(uint32_t argb)
+{
+    return {float(argb >> 16 & 255), float(argb >> 8 & 255), float(argb & 255)};
+}
+
+using Pixels = std::array<uint32_t, 16>;
+Pixels Decode(uint64_t color)
+{
+    ImgDxtPixels pixels;
+    ImgDxtDecodeBlock(pixels, reinterpret_cast<const uint8_t*>(&color), {IMG_DXT_ONE_BIT, IMG_DXT_PLAIN});
+    Pixels all;
+    std::copy_n(pixels, 16, all.begin());
+    return all;
+}
+
+// A gentle slope between two colours, as ground has it.
+uint64_t MakeBlock(std::mt19937& random)
+{
+    const Vec3 from = {float(random() % 200), float(random() % 200), float(random() % 200)};
+    ImgDxtPixels pixels;
+    for (uint32_t i = 0; i < 16; ++i)
+    {
+        const Vec3 color = from + Vec3{3, 2, 1} * float(i % 4 + i / 4 + random() % 3);
+        pixels[i] = 0xFF000000 | uint32_t(color.x) << 16 | uint32_t(color.y) << 8 | uint32_t(color.z);
+    }
+    return std::bit_cast<uint64_t>(ImgDxtEncodeColor(pixels, 0));
+}
+
+std::string FileOf(const char16_t* name)
+{
+    const Array<uint8_t> bytes = TerrainTexturePainter({1, {60, 60, 60}, {120, 120, 120}, 7}).Encode(name);
+    return {bytes.begin(), bytes.end()};
+}
+}
+
+TEST(TrnTexBlend, LooksLikeTheSameLayersInFloats)
+{
+    std::mt19937 random(2);
+    double error = 0;
+    int count = 0;
+    for (int i = 0; i < 500; ++i)
+    {
+        const TrnBlock blocks[] = {{0, MakeBlock(random)},
+                                   {random() | uint64_t{random()} << 32, MakeBlock(random)},
+                                   {(random() & random()) | uint64_t{random()} << 32, MakeBlock(random)}};
+        const Pixels base = Decode(blocks[0].color), blended = Decode(TrnBlendBlocks(blocks[0], blocks[1], blocks[2]));
+        for (uint32_t texel = 0; texel < 16; ++texel)
+        {
+            Vec3 color = ColorOf(base[texel]);
+            for (const TrnBlock& layer : std::span(blocks).subspan(1))
+                color += (ColorOf(Decode(layer.color)[texel]) - color) * (float(layer.coverage >> 4 * texel & 15) / 15);
+            const Vec3 difference = ColorOf(blended[texel]) - color;
+            error += std::abs(difference.x + difference.y + difference.z) / 3;
+            ++count;
+        }
+    }
+    // Colours that have nothing to do with each other, mixed by chance: no block holds them well.
+    EXPECT_LT(error / count, 12);
+}
+
+TEST(TrnTexBlend, WhatIsCoveredWhollyIsCopied)
+{
+    std::mt19937 random(3);
+    const uint64_t a = MakeBlock(random), b = MakeBlock(random), c = MakeBlock(random);
+    EXPECT_EQ(TrnBlendBlocks({0, a}, {5, b}, {TRN_COVERS_ALL, c}), c);
+    EXPECT_EQ(TrnBlendBlocks({0, a}, {TRN_COVERS_ALL, b}, {0, c}), b);
+    EXPECT_EQ(TrnBlendBlocks({0, a}, {0, b}, {0, c}), a);
+
+    constexpr uint64_t GREEN = 0x07E0, RED = 0xF800;
+    const uint64_t solid = TrnReduceBlocks({GREEN, GREEN, GREEN, GREEN});
+    EXPECT_EQ(solid & 0xFFFF, solid >> 16 & 0xFFFF);
+    EXPECT_EQ(Decode(solid), Decode(GREEN));
+    const Pixels quarters = Decode(TrnReduceBlocks({GREEN, RED, GREEN, RED}));
+    EXPECT_EQ(quarters[0], 0xFF00FF00);
+    EXPECT_EQ(quarters[15], 0xFFFF0000);
+}
+
+TEST(TrnTexFile, IsExpandedOnceAndHasATileForEachSetOfCorners)
+{
+    const TestRoot root;
+    root.Write("grass.dds", FileOf(u"dds"));
+    const auto first = TrnTexFileLoad(u"C:\\grass.dds");
+    const std::string extended = root.Read("grass.dds");
+    EXPECT_EQ(extended.substr(extended.size() - 4), "ATTX");
+    const auto second = TrnTexFileLoad(u"C:\\grass.dds");
+    EXPECT_EQ(root.Read("grass.dds"), extended);
+    EXPECT_EQ(first->image, second->image);
+    EXPECT_EQ(first->image.size(), 9u);
+    EXPECT_NEAR(first->color >> 11, 90 / 8, 2);
+
+    for (uint32_t level = 0; level < TRN_LEVELS - 1; ++level)
+        for (uint32_t tile = 1; tile < TRN_TILES; ++tile)
+        {
+            const uint32_t side = 8u >> level;
+            const auto blocks = first->Tile(level, tile);
+            const uint64_t corners[] = {blocks[0].coverage & 15, blocks[side - 1].coverage >> 12 & 15,
+                                        blocks[side * (side - 1)].coverage >> 48 & 15,
+                                        blocks[side * side - 1].coverage >> 60};
+            for (uint32_t corner = 0; corner < 4; ++corner)
+                EXPECT_EQ(corners[corner] > 7, bool(tile >> corner & 1)) << level << ", " << tile << ", " << corner;
+        }
+}
+
+TEST(TrnTexFile, WhatIsNoTextureOfTheGroundIsWhite)
+{
+    const TestRoot root;
+    root.Write("sound.dds", FileOf(u"dds"));
+    TrnTexFileLoad(u"C:\\sound.dds");
+    std::string damaged = root.Read("sound.dds");
+    damaged.replace(damaged.size() - 12, 4, "\xFF\xFF\xFF\x7F");     // where its second half begins
+    root.Write("damaged.dds", damaged);
+    root.Write("text.dds", "no texture");
+    EXPECT_NE(TrnTexFileLoad(u"C:\\damaged.dds")->color, 0xFFFF);     // its image is whole: that is expanded again
+    for (const char16_t* name : {u"C:\\text.dds", u"C:\\missing.dds"})
+    {
+        const auto source = TrnTexFileLoad(name);
+        EXPECT_EQ(source->color, 0xFFFF);
+        EXPECT_EQ(source->Tile(0, 12)[5].coverage, TRN_COVERS_ALL);
+        EXPECT_EQ(source->image[0].size(), 65536u);
+    }
+    for (size_t length = 0; length < damaged.size(); length += 997)
+    {
+        std::vector<uint8_t> out;
+        ByteWriter writer(out);
+        TrnTexBloat({reinterpret_cast<const uint8_t*>(damaged.data()), length}, writer);     // no crash
+    }
+}
+
+TEST(TrnTexLight, ShadowsAreSoftNearTheEye)
+{
+    Terrain terrain(BlockRect(1, 1), 0);
+    TrnChunk chunk;
+    TrnShadowMask mask{};
+    for (uint32_t row = 8; row < 264; ++row)
+        for (uint32_t byte = 17; byte < 34; ++byte)
+            mask[row * TRN_SHADOW_PITCH + byte] = 0xFF;     // the east half
+    terrain.shadows[0].code = TrnEncodeShadow(mask);
+    terrain.shadows[0].darkCells[0] = 0x80;
+    for (int32_t level = 0; level < int32_t{TRN_LEVELS}; ++level)
+    {
+        chunk.level = level;
+        TrnLightMaker light;
+        ASSERT_TRUE(light.DecodeShadow(terrain.shadows[0]));
+        light.LightRows(terrain, chunk, 0, 32);
+        const TrnImage image = light.Encode(static_cast<uint32_t>(level), 0x1234);
+        const ImgSize size = {256u >> level, 256u >> level};
+        const auto darknessAt = [&](float x, float y) { return ImgSampleAlpha(image.get()[0], IMG_DXT5, size, x, y); };
+        EXPECT_EQ(darknessAt(0.3f, 0.5f), 0u) << level;
+        EXPECT_EQ(darknessAt(0.9f, 0.5f), 255u) << level;
+        EXPECT_EQ(darknessAt(0.01f, 0.01f), 255u) << level;     // a cell that is wholly dark
+        const uint32_t edge = darknessAt(0.5f - 0.4f / static_cast<float>(size.width), 0.5f);
+        EXPECT_EQ(edge > 0 && edge < 255, level < 2) << level << ": " << edge;
+    }
+}
+
+TEST(TrnTex, CellsFindTheirLayersInTheLargeTexture)
+{
+    const TestRoot root;
+    root.Write("a.dds", FileOf(u"dds"));
+    DrawnGround ground(1, 1, 2);
+    Terrain& terrain = ground.terrain;
+    for (const char16_t* name : {u"C:\\a.dds", u"C:\\A.DDS", u"C:\\a.dds"})
+        terrain.textureNames.Add(name);
+    terrain.groups = {1, 0, 2};
+    terrain.surfaces = {0, 0, 0};
+    terrain.looks.At(0, 0) = 3;
+    terrain.textures.At(4, 4) = 1;     // lies below all others
+    terrain.textures.At(9, 9) = 2;     // above them
+    ground.Finish(ground.Eye(0.5f, 0.5f));
+    const std::vector<TrnHighVertex>& vertices = terrain.mesh->highVertices;
+    ASSERT_EQ(vertices.size(), TRN_HIGH_VERTICES);
+
+    // Four tiles, two in each direction: which one, and the quarter of it, from the middle of a layer.
+    const auto placeOf = [&](uint32_t column, uint32_t row, uint32_t layer)
+    {
+        const TrnHighVertex* cell = &vertices[4 * (row * 32 + column)];
+        const Vec2 middle = (cell[0].layers[layer] + cell[3].layers[layer]) * 0.5f;
+        const auto x = static_cast<int>(middle.x * 4), y = static_cast<int>(middle.y * 4);
+        const bool isTurned = cell[0].layers[layer].x > cell[3].layers[layer].x;
+        return std::array{x / 2 + y / 2 * 2, x % 2 + y % 2 * 2, int(isTurned)};
+    };
+    EXPECT_EQ(placeOf(0, 0, 0), (std::array{1, 3, 0}));     // the look that the map chose
+    EXPECT_EQ(placeOf(0, 0, 1)[0], 0);                      // nothing over it
+    // North-west of the corner of texture 1: texture 0 covers the other three.
+    EXPECT_EQ(placeOf(3, 3, 0)[0], 2);
+    EXPECT_EQ(placeOf(3, 3, 1), (std::array{1, 2, 0}));
+    EXPECT_EQ(placeOf(3, 3, 2), (std::array{1, 1, 0}));
+    // Texture 2 covers the north-west corner of the cell that begins there: a corner turned about.
+    EXPECT_EQ(placeOf(9, 9, 1), (std::array{3, 3, 1}));
+}
+
+TEST(TrnTex, AsksTheLightWhetherAPlaceIsInShade)
+{
+    DrawnGround ground(2, 1, 1);
+    TrnShadowMask dark;
+    dark.fill(0xFF);
+    ground.terrain.shadows[0].code = TrnEncodeShadow(dark);
+    ground.terrain.shadows[1].code = TrnEncodeShadow({});
+    const Vec3 west = ground.Eye(0.5f, 0.5f), east = ground.Eye(1.5f, 0.5f);
+    EXPECT_FALSE(TrnIsInShade(ground.terrain, {west.x, west.y}));     // not known yet
+    ground.Finish(west);
+    EXPECT_TRUE(TrnIsInShade(ground.terrain, {west.x, west.y}));
+    EXPECT_FALSE(TrnIsInShade(ground.terrain, {east.x, east.y}));
+    EXPECT_FALSE(TrnIsInShade(ground.terrain, {west.x - 1e5f, west.y}));
+}
+
+TEST(TrnTex, AMapOfTheWholeTerrainCanLieOverIt)
+{
+    DrawnGround ground(2, 2, 2);
+    ground.Finish(ground.Eye(0.5f, 0.5f));
+    const HGrMaterial before = ground.terrain.mesh->chunks.Find(0, 0)->material.get();
+    const std::vector<uint32_t> pixels(64, 0x80FF0000);
+    auto* level = reinterpret_cast<uint8_t*>(const_cast<uint32_t*>(pixels.data()));
+    const Owned<HGrTexture> texture(GrTextureCreate({&level, nullptr, IMG_ARGB_8888, {8, 8}, 1}));
+    TrnTexSetWholeTexture(ground.terrain, texture.get());
+    TrnTexSetMode(ground.terrain, TrnLook::WHOLE);
+    EXPECT_NE(ground.terrain.mesh->chunks.Find(0, 0)->material.get(), before);
+    TrnTexSetMode(ground.terrain, TrnLook::NORMAL);
+}
