@@ -78,6 +78,13 @@ file(GLOB worlds CONFIGURE_DEPENDS data/world/*.txt)
 ky_content(world COMMAND world ${CMAKE_SOURCE_DIR}/data ${content}/world
            DEPENDS data/palette.txt ${worlds} $<TARGET_FILE:world>)
 
+# Sounds and music, and the two files that tell how they are mixed.
+file(GLOB sounds CONFIGURE_DEPENDS data/sounds/*)
+ky_content(sounds COMMAND sounds ${CMAKE_SOURCE_DIR}/data/sounds ${content}/sounds
+           COMMAND iconv -f UTF-8 -t UTF-16 -o ${content}/sounds/175192 ${CMAKE_SOURCE_DIR}/data/sounds/categories.ini
+           COMMAND iconv -f UTF-8 -t UTF-16 -o ${content}/sounds/175191 ${CMAKE_SOURCE_DIR}/data/sounds/reverbs.ini
+           DEPENDS ${sounds})
+
 # The forms of all windows, in one profile.
 file(GLOB forms CONFIGURE_DEPENDS data/forms/*.txt)
 ky_content(forms COMMAND sh -c "cat \"$@\" | iconv -f UTF-8 -t UTF-16 >${content}/forms/96337" - ${forms}

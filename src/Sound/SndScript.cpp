@@ -86,6 +86,7 @@ public:
         return index >= 0 && at < starts.size() ? texts.data() + starts[at] : nullptr;
     }
 
+    static constexpr size_t BEHIND = 4;     // bytes behind the code, where operands may be looked for
     std::vector<uint8_t> bytes;
     std::vector<char16_t> texts;
     std::vector<uint32_t> starts;
@@ -101,28 +102,6 @@ public:
     static constexpr int32_t MODE_OF_CATEGORY = 3;
     static constexpr size_t MOST_CHILDREN = 32;     // a script that plays itself would take all the time
 
-    // Mistakes with the stack never stop a script.
-    void Push(int32_t value)
-    {
-        if (depth < STACK_SIZE)
-            stack[depth++] = value;
-    }
-    int32_t Pop() { return stack[depth ? --depth : 0]; }
-    int32_t& Top()
-    {
-        depth = std::max(depth, 1u);
-        return stack[depth - 1];
-    }
-    int32_t PopInRange(int32_t low, int32_t high)
-    {
-        const int32_t value = Pop();
-        return value >= low && value <= high ? value : low;
-    }
-    float PopHundredths(float low, float high)
-    {
-        const float value = static_cast<float>(Pop()) * 0.01f;
-        return value >= low && value <= high ? value : low;
-    }
     int32_t& Variable(uint32_t index) { return variables[index < VARIABLES ? index : 0]; }
 
     bool HasSounds() const { return !children.IsEmpty() || music; }
@@ -143,8 +122,7 @@ public:
     int32_t reverbPreset = -1;
     int32_t placeMode = MODE_OF_CATEGORY;
 
-    int32_t next = 0;       // place in the code
-    uint32_t delay = 0;     // set by an instruction that waits
+    int32_t next = 0;     // place in the code
     uint32_t depth = 0;
     int32_t stack[STACK_SIZE] = {};
     int32_t variables[VARIABLES] = {};
@@ -157,6 +135,51 @@ constexpr uint32_t SCRIPT_KEY = HandleKey("sctx");
 constexpr uint32_t CODE_KEY = HandleKey("scod");
 
 using Script = SndScriptContext;
+
+// A script while it runs. What changes with each instruction is kept here, where the compiler has it in registers.
+class Machine
+{
+public:
+    explicit Machine(Script& running) : script(running) { Load(); }
+    void Load()
+    {
+        next = script.next;
+        depth = script.depth;
+    }
+    void Store() const
+    {
+        script.next = next;
+        script.depth = depth;
+    }
+
+    // Mistakes with the stack never stop a script.
+    void Push(int32_t value)
+    {
+        if (depth < Script::STACK_SIZE)
+            script.stack[depth++] = value;
+    }
+    int32_t Pop() { return script.stack[depth ? --depth : 0]; }
+    int32_t& Top()
+    {
+        depth = depth ? depth : 1;
+        return script.stack[depth - 1];
+    }
+    int32_t PopInRange(int32_t low, int32_t high)
+    {
+        const int32_t value = Pop();
+        return value >= low && value <= high ? value : low;
+    }
+    float PopHundredths(float low, float high)
+    {
+        const float value = static_cast<float>(Pop()) * 0.01f;
+        return value >= low && value <= high ? value : low;
+    }
+
+    Script& script;
+    int32_t next;
+    uint32_t depth;
+    uint32_t delay = 0;     // set by an instruction that waits
+};
 
 // Signed numbers wrap around.
 int32_t Wrap(int64_t value)
@@ -181,7 +204,7 @@ void SetPlaceMode(Script& script, int32_t mode)
         script.params.flags |= SCRIPT_PLACED | SND_MOVABLE;
 }
 
-void StartMusic(Script& script, int32_t text, int32_t a, int32_t b, int32_t c)
+[[gnu::noinline]] void StartMusic(Script& script, int32_t text, int32_t a, int32_t b, int32_t c)
 {
     const char16_t* name = script.code->GetText(text);
     if (!name)
@@ -192,7 +215,7 @@ void StartMusic(Script& script, int32_t text, int32_t a, int32_t b, int32_t c)
     script.music = SndMusicCreate(name, script.params);
 }
 
-void StartSound(Script& script, int32_t text)
+[[gnu::noinline]] void StartSound(Script& script, int32_t text)
 {
     SndPlayParams& params = script.params;
     if ((params.flags & SND_CATEGORY_MASK) == SND_CATEGORY_MUSIC)
@@ -220,240 +243,243 @@ void StartSound(Script& script, int32_t text)
 }
 
 template <typename T>
-void AddPoint(Script& script, uint32_t flags, SndEnvelope<T>& envelope, T value)
+void AddPoint(Machine& m, uint32_t flags, SndEnvelope<T>& envelope, T value)
 {
-    script.params.flags |= flags;
-    envelope.Append(value, static_cast<uint32_t>(script.Pop()));
+    m.script.params.flags |= flags;
+    envelope.Append(value, static_cast<uint32_t>(m.Pop()));
 }
 
 // ---- The instructions, in the order of their numbers ----------------------------------------------------------------
 
-void Get(Script& script, uint32_t operand)
+void Get(Machine& m, uint32_t operand)
 {
-    script.Push(script.Variable(operand));
+    m.Push(m.script.Variable(operand));
 }
-void Set(Script& script, uint32_t operand)
+void Set(Machine& m, uint32_t operand)
 {
-    script.Variable(operand) = script.Top();
+    m.script.Variable(operand) = m.Top();
 }
-void PushNumber(Script& script, uint32_t operand)
+void PushNumber(Machine& m, uint32_t operand)
 {
-    script.Push(Wrap(operand));
+    m.Push(Wrap(operand));
 }
-void Drop(Script& script, uint32_t)
+void Drop(Machine& m, uint32_t)
 {
-    script.Pop();
+    m.Pop();
 }
 
 // Takes one value and changes the one below it.
 template <typename Operation>
-void Combine(Script& script, Operation&& operation)
+void Combine(Machine& m, Operation&& operation)
 {
-    const int64_t taken = script.Pop();
-    int32_t& top = script.Top();
+    const int64_t taken = m.Pop();
+    int32_t& top = m.Top();
     top = Wrap(operation(int64_t{top}, taken));
 }
-void Add(Script& script, uint32_t)
+void Add(Machine& m, uint32_t)
 {
-    Combine(script, std::plus());
+    Combine(m, std::plus());
 }
-void Subtract(Script& script, uint32_t)
+void Subtract(Machine& m, uint32_t)
 {
-    Combine(script, std::minus());
+    Combine(m, std::minus());
 }
-void Less(Script& script, uint32_t)
+void Less(Machine& m, uint32_t)
 {
-    Combine(script, std::less());
+    Combine(m, std::less());
 }
-void Equal(Script& script, uint32_t)
+void Equal(Machine& m, uint32_t)
 {
-    Combine(script, std::equal_to());
+    Combine(m, std::equal_to());
 }
-void Differ(Script& script, uint32_t)
+void Differ(Machine& m, uint32_t)
 {
-    Combine(script, std::not_equal_to());
-}
-
-void Jump(Script& script, uint32_t operand)
-{
-    script.next = Wrap(operand);
-}
-void JumpIfZero(Script& script, uint32_t operand)
-{
-    if (script.Pop() == 0)
-        Jump(script, operand);
-}
-void JumpIf(Script& script, uint32_t operand)
-{
-    if (script.Pop() != 0)
-        Jump(script, operand);
-}
-void End(Script& script, uint32_t)
-{
-    script.next = Script::STOPPED;
+    Combine(m, std::not_equal_to());
 }
 
-void Wait(Script& script, uint32_t)
+void Jump(Machine& m, uint32_t operand)
+{
+    m.next = Wrap(operand);
+}
+void JumpIfZero(Machine& m, uint32_t operand)
+{
+    if (m.Pop() == 0)
+        Jump(m, operand);
+}
+void JumpIf(Machine& m, uint32_t operand)
+{
+    if (m.Pop() != 0)
+        Jump(m, operand);
+}
+void End(Machine& m, uint32_t)
+{
+    m.next = Script::STOPPED;
+}
+
+void Wait(Machine& m, uint32_t)
 {
     constexpr int32_t MOST_WAIT = 300'000;
-    const int32_t wait = script.depth ? script.Pop() : 0;
+    const int32_t wait = m.depth ? m.Pop() : 0;
     const bool isValid = wait >= 1 && wait <= MOST_WAIT;
-    script.delay = isValid ? static_cast<uint32_t>(wait) : 1;
+    m.delay = isValid ? static_cast<uint32_t>(wait) : 1;
     if (!isValid)
-        End(script, 0);
+        End(m, 0);
 }
 
-void Random(Script& script, uint32_t)
+void Random(Machine& m, uint32_t)
 {
-    const int32_t a = script.Pop(), b = script.Pop();
-    script.Push(RandomBetween(a, b));
+    const int32_t a = m.Pop(), b = m.Pop();
+    m.Push(RandomBetween(a, b));
 }
 
-void Play(Script& script, uint32_t)
+void Play(Machine& m, uint32_t)
 {
-    StartSound(script, script.Pop());
-    script.params.flags = script.initialFlags;
-    script.params.volumeEnvelope.Clear();
-    script.params.panEnvelope.Clear();
-    script.params.pitchEnvelope.Clear();
+    StartSound(m.script, m.Pop());
+    m.script.params.flags = m.script.initialFlags;
+    m.script.params.volumeEnvelope.Clear();
+    m.script.params.panEnvelope.Clear();
+    m.script.params.pitchEnvelope.Clear();
 }
 
-void Pan(Script& script, uint32_t)
+void Pan(Machine& m, uint32_t)
 {
-    script.params.pan = script.PopHundredths(-1, 1);
-    script.params.flags |= SND_PAN_SET;
+    m.script.params.pan = m.PopHundredths(-1, 1);
+    m.script.params.flags |= SND_PAN_SET;
 }
-void Volume(Script& script, uint32_t)
+void Volume(Machine& m, uint32_t)
 {
-    script.params.volume = SndVolumeToAttenuation(script.PopHundredths(0, 1));
-    script.params.flags |= SND_VOLUME_SET;
+    m.script.params.volume = SndVolumeToAttenuation(m.PopHundredths(0, 1));
+    m.script.params.flags |= SND_VOLUME_SET;
 }
-void Pitch(Script& script, uint32_t)
+void Pitch(Machine& m, uint32_t)
 {
-    script.params.pitch = script.PopHundredths(0.2f, 2);
-    script.params.flags |= SND_PITCH_SET;
+    m.script.params.pitch = m.PopHundredths(0.2f, 2);
+    m.script.params.flags |= SND_PITCH_SET;
 }
-void Place(Script& script, uint32_t)
+void Place(Machine& m, uint32_t)
 {
-    const int32_t mode = script.Pop();
-    if (!(script.params.flags & SND_PAN_SET))
-        SetPlaceMode(script, mode);
+    const int32_t mode = m.Pop();
+    if (!(m.script.params.flags & SND_PAN_SET))
+        SetPlaceMode(m.script, mode);
 }
-void Priority(Script& script, uint32_t)
+void Priority(Machine& m, uint32_t)
 {
-    script.Pop();
+    m.Pop();
 }
 
-void Loop(Script& script, uint32_t)
+void Loop(Machine& m, uint32_t)
 {
-    const int32_t time = script.Pop();
-    script.params.loopTime = static_cast<uint32_t>(time);
+    const int32_t time = m.Pop();
+    m.script.params.loopTime = static_cast<uint32_t>(time);
     if (time != 0)
-        script.params.flags |= SND_LOOP_FOR_TIME;
-    else if (!(script.initialFlags & SND_FORGOTTEN))
-        script.params.flags |= SND_LOOP;
+        m.script.params.flags |= SND_LOOP_FOR_TIME;
+    else if (!(m.script.initialFlags & SND_FORGOTTEN))
+        m.script.params.flags |= SND_LOOP;
 }
 
-void VolumePoint(Script& script, uint32_t)
+void VolumePoint(Machine& m, uint32_t)
 {
-    const SndAttenuation volume = {script.PopInRange(SND_SILENT.hundredths, 0)};
-    AddPoint(script, SND_VOLUME_ENVELOPE | SND_VOLUME_SET, script.params.volumeEnvelope, volume);
+    const SndAttenuation volume = {m.PopInRange(SND_SILENT.hundredths, 0)};
+    AddPoint(m, SND_VOLUME_ENVELOPE | SND_VOLUME_SET, m.script.params.volumeEnvelope, volume);
 }
-void PanPoint(Script& script, uint32_t)
+void PanPoint(Machine& m, uint32_t)
 {
-    AddPoint(script, SND_PAN_ENVELOPE | SND_PAN_SET, script.params.panEnvelope, script.PopHundredths(-1, 1));
+    AddPoint(m, SND_PAN_ENVELOPE | SND_PAN_SET, m.script.params.panEnvelope, m.PopHundredths(-1, 1));
 }
-void PitchPoint(Script& script, uint32_t)
+void PitchPoint(Machine& m, uint32_t)
 {
-    AddPoint(script, SND_PITCH_ENVELOPE | SND_PITCH_SET, script.params.pitchEnvelope, script.PopHundredths(0.2f, 2));
+    AddPoint(m, SND_PITCH_ENVELOPE | SND_PITCH_SET, m.script.params.pitchEnvelope, m.PopHundredths(0.2f, 2));
 }
-void Attenuation(Script& script, uint32_t)
+void Attenuation(Machine& m, uint32_t)
 {
-    script.params.volume = {script.PopInRange(SND_SILENT.hundredths, 0)};
-    script.params.flags |= SND_VOLUME_SET;
+    m.script.params.volume = {m.PopInRange(SND_SILENT.hundredths, 0)};
+    m.script.params.flags |= SND_VOLUME_SET;
 }
 
-void Category(Script& script, uint32_t)
+void Category(Machine& m, uint32_t)
 {
-    SndPlayParams& params = script.params;
-    params.category = static_cast<uint32_t>(script.Pop());
+    SndPlayParams& params = m.script.params;
+    params.category = static_cast<uint32_t>(m.Pop());
     params.flags = (params.flags & ~SND_CATEGORY_MASK) | SND_CATEGORY_SET | SndCategoryFind(params.category)->soundType;
 }
 
-void MusicState(Script& script, uint32_t)
+void MusicState(Machine& m, uint32_t)
 {
-    script.Push(SndMusicGetState());
+    m.Push(SndMusicGetState());
 }
-void PlayMusic(Script& script, uint32_t)
+void PlayMusic(Machine& m, uint32_t)
 {
-    const int32_t text = script.Pop(), a = script.Pop(), b = script.Pop(), c = script.Pop();
-    StartMusic(script, text, a, b, c);
+    const int32_t text = m.Pop(), a = m.Pop(), b = m.Pop(), c = m.Pop();
+    StartMusic(m.script, text, a, b, c);
 }
 
-void WaitForSounds(Script& script, uint32_t)
+void WaitForSounds(Machine& m, uint32_t)
 {
     constexpr uint32_t LOOKS_AGAIN = 500;     // ms
-    if (!script.HasSounds())
+    if (!m.script.HasSounds())
         return;
-    --script.next;
-    script.delay = LOOKS_AGAIN;
+    --m.next;
+    m.delay = LOOKS_AGAIN;
 }
 
-void Reverb(Script& script, uint32_t)
+void Reverb(Machine& m, uint32_t)
 {
-    script.reverbPreset = script.Pop();
-    script.hasReverbChanged = true;
+    m.script.reverbPreset = m.Pop();
+    m.script.hasReverbChanged = true;
 }
-void HasMusic(Script& script, uint32_t)
+void HasMusic(Machine& m, uint32_t)
 {
-    script.Push(script.music && SndMusicIsAlive(script.music.get()));
+    m.Push(m.script.music && SndMusicIsAlive(m.script.music.get()));
 }
-void StopMusic(Script&, uint32_t)
+void StopMusic(Machine&, uint32_t)
 {
     SndMusicStopAll();
 }
-void SetMusicState(Script& script, uint32_t)
+void SetMusicState(Machine& m, uint32_t)
 {
-    SndMusicSetState(script.Pop(), 0);
+    SndMusicSetState(m.Pop(), 0);
 }
-void OfPlayer(Script& script, uint32_t)
+void OfPlayer(Machine& m, uint32_t)
 {
-    script.Push(Wrap(script.params.flags & SND_OF_PLAYER));
+    m.Push(Wrap(m.script.params.flags & SND_OF_PLAYER));
 }
-void MusicMore(Script& script, uint32_t)
+void MusicMore(Machine& m, uint32_t)
 {
-    script.Push(SndMusicGetSecond());
+    m.Push(SndMusicGetSecond());
 }
-void MusicBit(Script& script, uint32_t)
+void MusicBit(Machine& m, uint32_t)
 {
-    script.Push(Wrap((1u << (script.Pop() & 31)) & static_cast<uint32_t>(SndMusicGetSecond())));
+    m.Push(Wrap((1u << (m.Pop() & 31)) & static_cast<uint32_t>(SndMusicGetSecond())));
 }
-void Level(Script& script, uint32_t)
+void Level(Machine& m, uint32_t)
 {
-    script.params.flags |= SND_LEVEL;
+    m.script.params.flags |= SND_LEVEL;
 }
-void Call(Script& script, uint32_t)
+void Call(Machine& m, uint32_t)
 {
-    SndScriptCallFunction(static_cast<uint32_t>(script.Pop()));
-}
-
-uint32_t PopTime(Script& script)
-{
-    return static_cast<uint32_t>(std::max(script.Pop(), 0));
-}
-float PopVolume(Script& script)
-{
-    return std::clamp(static_cast<float>(script.Pop()) * 0.01f, 0.0f, 1.0f);
+    const auto name = static_cast<uint32_t>(m.Pop());
+    m.Store();
+    SndScriptCallFunction(name);
+    m.Load();     // it may have stopped this very script
 }
 
-void FadeMusic(Script& script, uint32_t)
+uint32_t PopTime(Machine& m)
 {
-    SndMusicFadeAll(PopTime(script));
+    return static_cast<uint32_t>(std::max(m.Pop(), 0));
+}
+float PopVolume(Machine& m)
+{
+    return std::clamp(static_cast<float>(m.Pop()) * 0.01f, 0.0f, 1.0f);
 }
 
-void RandomOther(Script& script, uint32_t)
+void FadeMusic(Machine& m, uint32_t)
 {
-    const int32_t a = script.Pop(), b = script.Pop(), other = script.Pop();
+    SndMusicFadeAll(PopTime(m));
+}
+
+void RandomOther(Machine& m, uint32_t)
+{
+    const int32_t a = m.Pop(), b = m.Pop(), other = m.Pop();
     const int64_t low = std::min(a, b), high = std::max(a, b);
     int64_t value = RandomBetween(a, b);
     if (value == other)
@@ -462,46 +488,46 @@ void RandomOther(Script& script, uint32_t)
         if (value > high)
             value += low - high - 1;
     }
-    script.Push(Wrap(value));
+    m.Push(Wrap(value));
 }
 
-void FadeCategory(Script& script, uint32_t)
+void FadeCategory(Machine& m, uint32_t)
 {
-    const auto category = static_cast<SndVolume>(script.Pop());
-    const float volume = PopVolume(script);
-    const uint32_t ms = PopTime(script);
+    const auto category = static_cast<SndVolume>(m.Pop());
+    const float volume = PopVolume(m);
+    const uint32_t ms = PopTime(m);
     if (category < SndVolume::COUNT)
         SndFadeCategoryVolume(category, ms, volume);
 }
-void FadeReverb(Script& script, uint32_t)
+void FadeReverb(Machine& m, uint32_t)
 {
-    const float volume = PopVolume(script);
-    SndReverbFadeLevel(PopTime(script), volume);
+    const float volume = PopVolume(m);
+    SndReverbFadeLevel(PopTime(m), volume);
 }
 
-void Range(Script& script, uint32_t)
+void Range(Machine& m, uint32_t)
 {
     constexpr float UNITS = 12;
-    script.params.range = static_cast<float>(script.Pop()) * UNITS;
+    m.script.params.range = static_cast<float>(m.Pop()) * UNITS;
 }
 
-void SetSignal(Script& script, uint32_t)
+void SetSignal(Machine& m, uint32_t)
 {
-    const auto name = static_cast<uint32_t>(script.Pop());
-    script.signals.Set(name, script.Pop());
+    const auto name = static_cast<uint32_t>(m.Pop());
+    m.script.signals.Set(name, m.Pop());
 }
-void Signal(Script& script, uint32_t)
+void Signal(Machine& m, uint32_t)
 {
-    script.Push(script.signals.Get(static_cast<uint32_t>(script.Pop())));
+    m.Push(m.script.signals.Get(static_cast<uint32_t>(m.Pop())));
 }
-void SetGlobal(Script& script, uint32_t)
+void SetGlobal(Machine& m, uint32_t)
 {
-    const auto name = static_cast<uint32_t>(script.Pop());
-    SndSetGlobalVariable(name, script.Pop());
+    const auto name = static_cast<uint32_t>(m.Pop());
+    SndSetGlobalVariable(name, m.Pop());
 }
-void Global(Script& script, uint32_t)
+void Global(Machine& m, uint32_t)
 {
-    script.Push(SndGetGlobalVariable(static_cast<uint32_t>(script.Pop())));
+    m.Push(SndGetGlobalVariable(static_cast<uint32_t>(m.Pop())));
 }
 
 // ---- The machine ----------------------------------------------------------------------------------------------------
@@ -514,44 +540,49 @@ enum Operand : uint8_t
     PLACE = 2,
     NUMBER = 4
 };
-constexpr Operand OPERANDS[] = {
-#define SND_OPCODE(name, operand, procedure) operand,
-#include "Sound/SndOpcodes.inc"
-#undef SND_OPCODE
-};
-static_assert(std::size(OPERANDS) == 48);
-
 enum class Opcode : uint8_t
 {
 #define SND_OPCODE(name, operand, procedure) procedure,
 #include "Sound/SndOpcodes.inc"
 #undef SND_OPCODE
+    COUNT
 };
+static_assert(static_cast<int>(Opcode::COUNT) == 48);
 
-// False when there is no instruction there.
-bool Step(Script& script)
+// Carries out one instruction after the other until one waits. Answers for how long; 0 when the script has stopped.
+[[gnu::flatten]] uint32_t Execute(Script& script)
 {
-    const std::vector<uint8_t>& code = script.code->bytes;
-    const auto at = static_cast<size_t>(script.next);
-    if (at >= code.size() || code[at] >= std::size(OPERANDS))
-        return false;
-    const uint8_t opcode = code[at];
-    const size_t end = at + 1 + OPERANDS[opcode];
-    if (end > code.size())
-        return false;
-    uint32_t operand = 0;
-    std::memcpy(&operand, &code[at] + 1, end - at - 1);
-    script.next = static_cast<int32_t>(end);
-    switch (static_cast<Opcode>(opcode))
+    constexpr uint32_t MOST_INSTRUCTIONS = 499;
+    const uint8_t* code = script.code->bytes.data();
+    const size_t size = script.code->bytes.size() - SndScriptCode::BEHIND;
+    Machine machine(script);
+    for (uint32_t i = 0; i < MOST_INSTRUCTIONS && static_cast<uint32_t>(machine.next) < size; ++i)
     {
+        const auto at = static_cast<size_t>(machine.next);
+        uint32_t operand;
+        std::memcpy(&operand, code + at + 1, sizeof operand);
+        switch (static_cast<Opcode>(code[at]))
+        {
 #define SND_OPCODE(name, operandKind, procedure)                                                                       \
     case Opcode::procedure:                                                                                            \
-        procedure(script, operand);                                                                                    \
+        machine.next = static_cast<int32_t>(at + 1 + operandKind);                                                     \
+        if (at + 1 + operandKind <= size)                                                                              \
+            procedure(machine, operandKind == NUMBER ? operand : operand & ((1u << 8 * (operandKind % 4)) - 1));       \
         break;
 #include "Sound/SndOpcodes.inc"
 #undef SND_OPCODE
+        default:
+            machine.next = Script::STOPPED;
+        }
+        if (machine.delay)
+        {
+            machine.Store();
+            return machine.delay;
+        }
     }
-    return true;
+    machine.next = Script::STOPPED;
+    machine.Store();
+    return 0;
 }
 
 void DropEnded(Script& script)
@@ -574,10 +605,10 @@ std::vector<T> ReadChunk(HRiff file, uint32_t id)
 {
     const std::span<const uint8_t> bytes = RiffGetChunk(file, id);
     std::vector<T> content(bytes.size() / sizeof(T));
-    if (bytes.empty())
-        return content;
-    std::memcpy(content.data(), bytes.data(), content.size() * sizeof(T));
-    RiffReleaseChunk(file, id);
+    if (!content.empty())
+        std::memcpy(content.data(), bytes.data(), content.size() * sizeof(T));
+    if (!bytes.empty())
+        RiffReleaseChunk(file, id);
     return content;
 }
 }
@@ -591,6 +622,7 @@ Owned<HSndScriptCode> SndScriptCodeCreate(const FileRef& file, HRiff content)
 
     code->bytes = ReadChunk<uint8_t>(content, CODE);
     code->bytes.push_back(END);
+    code->bytes.resize(code->bytes.size() + SndScriptCode::BEHIND);
     code->texts = ReadChunk<char16_t>(content, TEXTS);
     code->texts.push_back(0);
     for (uint32_t i = 0; i + 1 < code->texts.size(); ++i)
@@ -620,17 +652,13 @@ Owned<HSndScriptContext> SndScriptContextCreate(HSndScriptCode code, const Vec3&
 
 uint32_t SndScriptRun(HSndScriptContext context)
 {
-    constexpr uint32_t MOST_INSTRUCTIONS = 499;
     constexpr uint32_t SOUNDS_PLAY_ON = 100;     // ms until they are looked at again
     Script* script = Find(context);
     if (!ED_CHECK(script))
         return 0;
     DropEnded(*script);
-    script->delay = 0;
-    for (uint32_t i = 0; i < MOST_INSTRUCTIONS && Step(*script); ++i)
-        if (script->delay)
-            return script->delay;
-    script->next = Script::STOPPED;
+    if (const uint32_t delay = Execute(*script))
+        return delay;
     return script->HasSounds() ? SOUNDS_PLAY_ON : 0;
 }
 

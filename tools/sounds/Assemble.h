@@ -5,6 +5,7 @@
 //         get song ; jump-if-zero quiet
 //         category music
 //         play @meadow             a file, by its name
+//         random @step1..4 ; play  one of four, step1 to step4
 //     quiet:
 //         wait 5000 ; jump again   # as long as the sound lives
 //
@@ -95,15 +96,16 @@ private:
         ByteWriter out(m_code);
         if (operand == NONE)
             for (const std::string& word : words)
-            {
-                out.U8(static_cast<uint8_t>(FindOpcode("push")));
-                out.U32(ValueOf(word));
-            }
+                for (const uint32_t value : ValuesOf(word))
+                {
+                    out.U8(static_cast<uint8_t>(FindOpcode("push")));
+                    out.U32(value);
+                }
         out.U8(static_cast<uint8_t>(opcode));
         if (operand == VARIABLE)
             out.U8(static_cast<uint8_t>(m_variables.emplace(words[0], m_variables.size()).first->second));
         else if (operand == NUMBER)
-            out.U32(ValueOf(words[0]));
+            out.U32(ValuesOf(words[0])[0]);
         else if (operand == PLACE)
         {
             m_jumps.emplace_back(m_code.size(), words[0]);
@@ -111,20 +113,32 @@ private:
         }
     }
 
-    uint32_t ValueOf(const std::string& word)
+    uint32_t AddFile(const std::string& name)
     {
-        if (word[0] == '@')
+        m_texts += m_findFile(name) + u'\0';
+        return m_files++;
+    }
+
+    std::vector<uint32_t> ValuesOf(const std::string& word)
+    {
+        if (const size_t dots = word.find(".."); word[0] == '@' && dots != std::string::npos)
         {
-            const auto [file, isNew] = m_files.emplace(word, m_files.size());
-            if (isNew)
-                m_texts += m_findFile(word.substr(1)) + u'\0';
-            return static_cast<uint32_t>(file->second);
+            // The numbers of files that follow each other do so, too.
+            const std::string name = word.substr(1, word.find_last_not_of("0123456789", dots - 1));
+            const int last = std::stoi(word.substr(dots + 2));
+            int next = std::stoi(word.substr(name.size() + 1));
+            const uint32_t first = m_files;
+            while (next <= last)
+                AddFile(name + std::to_string(next++));
+            return {first, m_files - 1};
         }
+        if (word[0] == '@')
+            return {AddFile(word.substr(1))};
         const bool isHex = word.starts_with("0x");
         const char* end = word.data() + word.size();
         int64_t number = 0;
         const auto result = std::from_chars(word.data() + (isHex ? 2 : 0), end, number, isHex ? 16 : 10);
-        return result.ptr == end ? static_cast<uint32_t>(number) : SndNameCode(word);
+        return {result.ptr == end ? static_cast<uint32_t>(number) : SndNameCode(word)};
     }
 
     std::vector<uint8_t> Finish()
@@ -153,7 +167,7 @@ private:
     const FindFile& m_findFile;
     std::vector<uint8_t> m_code;
     std::u16string m_texts;
-    std::map<std::string, size_t> m_files;
+    uint32_t m_files = 0;
     std::map<std::string, size_t> m_variables;
     std::map<std::string, size_t> m_places;
     std::vector<std::pair<size_t, std::string>> m_jumps;     // where their operands stand
