@@ -52,6 +52,7 @@ public:
         return numbers;
     }
     float Number() { return Numbers<1>()[0]; }
+    FileId File() { return FileId{static_cast<uint32_t>(Number())}; }
     Vec2 Point()
     {
         const auto [x, y] = Numbers<2>();
@@ -135,7 +136,7 @@ void ReadTexture(Line& line, WorldDescription& world)
 {
     GroundTexture texture;
     texture.color = line.ColorOf(world.palette);
-    texture.file = FileId{static_cast<uint32_t>(line.Number())};
+    texture.file = line.File();
     const auto known = std::ranges::find(world.textures, texture.file, &GroundTexture::file);
     GroundRule rule;
     rule.texture = static_cast<uint8_t>(known - world.textures.begin());
@@ -149,8 +150,7 @@ void ReadTexture(Line& line, WorldDescription& world)
     rule.slope = line.Maybe("slope");
     rule.above = line.Maybe("above");
     rule.below = line.Maybe("below");
-    rule.path = line.Maybe("path");
-    rule.brook = line.Maybe("brook");
+    rule.isPath = line.MoveTo("paths");
     rule.spots = line.Maybe("spots");
     rule.share = line.Number("share", rule.share);
     if (line.MoveTo("in"))
@@ -334,6 +334,29 @@ void ReadLight(Line& line, WorldDescription& world)
     world.lights.push_back(light);
 }
 
+void ReadSound(Line& line, WorldDescription& world)
+{
+    if (line.MoveTo("everywhere"))
+    {
+        world.air = line.File();
+        if (line.MoveTo("music"))
+            world.music = line.File();
+        return;
+    }
+    PlacedSound sound;
+    sound.file = line.File();
+    if (line.MoveTo("reach"))
+    {
+        const auto [inner, middle, outer] = line.Numbers<3>();
+        sound.inner = inner;
+        sound.middle = middle;
+        sound.outer = outer;
+    }
+    if (line.MoveTo("at"))
+        sound.place = line.Point();
+    world.sounds.push_back(sound);
+}
+
 void ReadMap(Line& line, WorldDescription& world)
 {
     world.file = FileId{static_cast<uint32_t>(line.Number("file"))};
@@ -385,7 +408,7 @@ constexpr Rule RULES[] = {
     {"clouds",
      [](Line& line, WorldDescription& world)
      {
-         const FileId file{static_cast<uint32_t>(line.Number())};
+         const FileId file = line.File();
          world.clouds = {file, line.Number("opacity"), line.Number("height")};
      }},
     {"air", ReadAir},
@@ -395,6 +418,7 @@ constexpr Rule RULES[] = {
     {"row", ReadRow},
     {"plant", ReadPlant},
     {"light", ReadLight},
+    {"sound", ReadSound},
     {"wall",
      [](Line& line, WorldDescription& world)
      {

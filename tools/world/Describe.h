@@ -25,14 +25,18 @@
 //     plant     grass in meadow  radius 5  gap 0  density 0.9  scale 0.3  light contour
 //     wall      along -300,900 200,900  passage 2             # nobody walks through it, but after that point
 //     light     at 700,500  over 90  color amber  range 60,300
+//     sound     everywhere 410202  music 410200
+//     sound     410203 at 1500,-900  reach 900,1400,2200      # loudest up to the first distance, gone at the last
 //     occluder  -2700,1400 -2700,2600                         # inside of a ridge: hides what lies behind it
 //     spawn     0,0  angle 90
 //     camera    -900,-700,200  to 300,100,80             # the third number is the height over the ground
 //
-// A texture may have several lines; its surface stands in the first one. Its conditions: `slope` in degrees at least, `above` and `below` in units over the water, `path` with the
-// share of a path's width, `brook` likewise, `in` with a zone, `spots` with the width of the patches and `share` with how
-// much of the land they cover. Heights count upward here. Colours, and the names of textures, are those of the palette
-// beside the file's folder, and models those of the folder beside it.
+// A texture may have several lines; its surface stands in the first one. Its conditions: `slope` in degrees at least,
+// `above` and `below` in units over the water, `paths`, `in` with a zone, `spots` with the width of the patches and
+// `share` with how much of the land they cover.
+//
+// Heights count upward here. Colours, and the names of textures, are those of the palette beside the file's folder, and
+// models those of the folder beside it.
 #pragma once
 
 #include "../pictures/Color.h"
@@ -81,7 +85,8 @@ struct GroundTexture
 struct GroundRule
 {
     uint8_t texture = 0;
-    std::optional<float> slope, above, below, path, brook, spots;
+    std::optional<float> slope, above, below, spots;
+    bool isPath = false;
     float share = 0.5f;
     std::string zone;
 };
@@ -163,6 +168,13 @@ struct PointLight
     Vec2 range;
 };
 
+struct PlacedSound
+{
+    FileId file{};
+    Vec2 place;
+    float inner = 0, middle = 0, outer = 0;
+};
+
 struct SpawnPlace
 {
     Vec2 place;
@@ -194,6 +206,8 @@ struct WorldDescription
     std::vector<Barrier> barriers;
     std::vector<PointLight> lights;
     std::vector<std::array<Vec2, 2>> occluders;
+    FileId air{}, music{};     // what is heard everywhere
+    std::vector<PlacedSound> sounds;
     std::vector<SpawnPlace> spawns;
     Palette palette;
     Catalog catalog;

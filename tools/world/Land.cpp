@@ -71,11 +71,23 @@ Trail::Near Trail::FindNear(const Vec2& place) const
     return near;
 }
 
+bool Trail::Crosses(const Vec2& middle, float half) const
+{
+    for (size_t i = 0; i + 1 < m_points.size(); ++i)
+        for (const float part : {0.0f, 0.25f, 0.5f, 0.75f})
+        {
+            const Vec3 point = m_points[i] + (m_points[i + 1] - m_points[i]) * part;
+            if (std::max(std::abs(point.x - middle.x), std::abs(point.y - middle.y)) <= half)
+                return true;
+        }
+    return false;
+}
+
 // --- Heights ---
 
-Land::Land(const WorldDescription& world)
-    : m_world(world), m_half(Vec2{static_cast<float>(world.columns), static_cast<float>(world.rows)} * (MAP_BLOCK / 2)),
-      m_paths(world.paths.begin(), world.paths.end()), m_brooks(world.brooks.begin(), world.brooks.end())
+Land::Land(const WorldDescription& world, const Rect& rect)
+    : m_world(world), m_rect(rect), m_paths(world.paths.begin(), world.paths.end()),
+      m_brooks(world.brooks.begin(), world.brooks.end())
 {
     for (Trail& path : m_paths)
         path.Follow([this](const Vec2& place) { return std::max(RawHeight(place), 24.0f); });
@@ -88,8 +100,10 @@ float Land::RimAt(const Vec2& place) const
         return 0;
     // The corners are round, and spurs reach into the valley.
     const float width = m_world.rim.width;
-    const Vec2 into = {std::max(std::abs(place.x) - (m_half.x - 2 * width), 0.0f),
-                       std::max(std::abs(place.y) - (m_half.y - 2 * width), 0.0f)};
+    const auto beyond = [&](float at, float start, float end) {
+        return std::max({start + 2 * width - at, at - end + 2 * width, 0.0f});
+    };
+    const Vec2 into = {beyond(place.x, m_rect.x0, m_rect.x1), beyond(place.y, m_rect.y0, m_rect.y1)};
     const float ridge = 1 - 2 * std::abs(NoiseAt(place / (0.75f * width), 21));
     const float wander = width * (0.45f * Billows(place / (1.5f * width), 11, 2) - 0.13f * ridge);
     const float part = std::max(1 - (2 * width - std::sqrt(Vec2LengthSquared(into)) + wander) / width, 0.0f);
@@ -157,20 +171,14 @@ bool Land::Fits(const GroundRule& rule, const Vec2& place, float height, float s
 {
     // Borders run to and fro.
     const float ragged = Billows(place / 260, 300 + number, 2);
-    const auto isNear = [&](const std::vector<Trail>& trails, float share)
-    {
-        return std::ranges::any_of(
-            trails, [&](const Trail& trail)
-            { return trail.FindNear(place).distance < trail.Width() * (share / 2 + 0.16f * ragged); });
-    };
+    const auto isCrossed = [&](const Trail& path) { return path.Crosses(place, MAP_CELL / 2); };
     if ((rule.slope && slope < *rule.slope + 7 * ragged) || (rule.above && height < *rule.above + 14 * ragged) ||
-        (rule.below && height > *rule.below + 14 * ragged) || (rule.path && !isNear(m_paths, *rule.path)) ||
-        (rule.brook && !isNear(m_brooks, *rule.brook)))
+        (rule.below && height > *rule.below + 14 * ragged) || (rule.isPath && std::ranges::none_of(m_paths, isCrossed)))
         return false;
     if (rule.spots)
     {
         // Noise lies around 0, and seldom far from it.
-        const float spots = Billows(place / *rule.spots, 400 + number, 3);
+        const float spots = Billows(place / *rule.spots, 400 + number, 5);
         if (spots < 0.9f * (0.5f - rule.share))
             return false;
     }

@@ -16,6 +16,7 @@ public:
         float height = 0;     // of the trail there
     };
     Near FindNear(const Vec2& place) const;
+    bool Crosses(const Vec2& middle, float half) const;     // a square
 
     float Width() const { return m_width; }
     float Depth() const { return m_depth; }
@@ -39,7 +40,7 @@ private:
 class Land
 {
 public:
-    explicit Land(const WorldDescription& world);
+    Land(const WorldDescription& world, const Rect& rect);
 
     // Upward, over the water.
     float HeightAt(const Vec2& place) const;
@@ -56,6 +57,6 @@ private:
     bool Fits(const GroundRule& rule, const Vec2& place, float height, float slope, uint32_t number) const;
 
     const WorldDescription& m_world;
-    Vec2 m_half;     // from the middle to the edges
+    Rect m_rect;
     std::vector<Trail> m_paths, m_brooks;
 };

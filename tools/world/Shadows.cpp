@@ -114,7 +114,7 @@ void CastThing(const Terrain& terrain, const Standing& thing, ShadowMap& shadows
     // Twice as far as on level ground, as it may fall away behind.
     const float reach = radius * thing.scale, length = 2 * height * thing.scale / std::tan(terrain.sunElevation);
     const auto part = [](float distance, uint32_t count)
-    { return static_cast<uint32_t>(std::clamp(distance / PART, 0.0f, static_cast<float>(count))); };
+    { return static_cast<uint32_t>(std::clamp(std::round(distance / PART), 0.0f, static_cast<float>(count))); };
     const uint32_t x0 = part(thing.place.x - reach - terrain.rect.x0, shadows.Columns()),
                    x1 = part(thing.place.x + reach + length - terrain.rect.x0, shadows.Columns()),
                    y0 = part(terrain.rect.y1 - thing.place.y - reach, shadows.Rows()),

@@ -371,6 +371,34 @@ void AddLights(const WorldDescription& world, const Terrain& terrain, MapFileMak
         });
 }
 
+void AddSounds(const WorldDescription& world, MapFileMaker& file)
+{
+    std::vector<FileId> names = {world.air, world.music};
+    Put(file, MapKindId::SOUND,
+        [&](ByteWriter& out)
+        {
+            out.Write(SOUND_HEADER);
+            MsChunkBegin(MODE, SOUND_CHUNK_DEFAULTS, 0, out);
+            out.Write(SoundStoredNames{uint16_t{0}, uint16_t{1}});
+            MsChunkBegin(MODE, SOUND_CHUNK_EMITTERS, 0, out);
+            WriteCount(world.sounds, out);
+            for (const PlacedSound& sound : world.sounds)
+            {
+                SoundStoredEmitter emitter;
+                emitter.names.first = static_cast<uint16_t>(names.size());
+                emitter.x = static_cast<int32_t>(sound.place.x);
+                emitter.y = static_cast<int32_t>(sound.place.y);
+                emitter.innerRadius = static_cast<uint32_t>(sound.inner);
+                emitter.middleRadius = static_cast<uint32_t>(sound.middle);
+                emitter.outerRadius = static_cast<uint32_t>(sound.outer);
+                out.Write(emitter);
+                names.push_back(sound.file);
+            }
+            MsChunkBegin(MODE, MS_CHUNK_END, 0, out);
+        });
+    file.PutNames(MapKindId::SOUND, names);
+}
+
 // Walls inside of ridges, as high as the ground is everywhere above them.
 void AddOccluders(const WorldDescription& world, const Terrain& terrain, MapFileMaker& file)
 {
@@ -446,6 +474,8 @@ void AddThings(const WorldDescription& world, const Land& land, const Terrain& t
     AddPaths(world, file);
     AddPlaces(world, file);
     AddLights(world, terrain, file);
+    if (world.air != FILE_ID_NONE && world.music != FILE_ID_NONE)
+        AddSounds(world, file);
     AddShore(world, land, terrain, file);
     AddOccluders(world, terrain, file);
 }

@@ -129,7 +129,7 @@ bool MakeFiles(const std::filesystem::path& path, const std::string& folder)
     WorldDescription world;
     if (!ReadWorld(path, world))
         return false;
-    const Land land(world);
+    const Land land(world, RectOf(world));
     Terrain terrain(RectOf(world), 0);
     FillTerrain(world, land, terrain);
     std::erase_if(world.props, [&](const PlacedProp& prop) { return prop.isLoose && !land.IsFree(prop.place); });
@@ -153,7 +153,7 @@ bool MakePicture(const std::filesystem::path& path, const std::string& picture)
     WorldDescription world;
     if (!ReadWorld(path, world))
         return false;
-    const Land land(world);
+    const Land land(world, RectOf(world));
     Terrain terrain(RectOf(world), 0);
     FillTerrain(world, land, terrain);
     std::erase_if(world.props, [&](const PlacedProp& prop) { return prop.isLoose && !land.IsFree(prop.place); });

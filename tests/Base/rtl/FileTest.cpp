@@ -132,6 +132,23 @@ TEST_F(FileTest, ReadsAndWritesFilesOfTheArchive)
     EXPECT_EQ(checks.Take(), 1u);
 }
 
+// Whoever keeps something there for the next time goes on without.
+TEST_F(FileTest, NothingIsWrittenToAnArchiveThatIsOnlyRead)
+{
+    const HArchive archive = FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ | FILE_ACCESS_WRITE);
+    ASSERT_TRUE(archive);
+    const HFile file = FileOpenArchiveEntry(archive, FileId{5}, 0, FILE_ACCESS_WRITE);
+    EXPECT_TRUE(FileWrite(file, "a", 1));
+    HandleClose(file);
+    HandleClose(archive);
+
+    const HArchive reader = FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ);
+    FileError error;
+    EXPECT_FALSE(FileOpenArchiveEntry(reader, FileId{5}, 0, FILE_ACCESS_READ | FILE_ACCESS_WRITE, &error));
+    EXPECT_EQ(error, FILE_ERROR_DENIED);
+    HandleClose(reader);
+}
+
 TEST_F(FileTest, ChecksWhatItsCallersDo)
 {
     Write(u"C:\\a", "a");
