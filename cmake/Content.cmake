@@ -73,17 +73,17 @@ ky_content(textures COMMAND textures ${CMAKE_SOURCE_DIR}/data ${content}/texture
 file(GLOB models CONFIGURE_DEPENDS data/models/*.txt)
 ky_content(models COMMAND models ${CMAKE_SOURCE_DIR}/data ${content}/models DEPENDS data/palette.txt ${models})
 
-# Expanded by the client's own code, so it is made anew when that has changed.
-file(GLOB worlds CONFIGURE_DEPENDS data/world/*.txt)
-ky_content(world COMMAND world ${CMAKE_SOURCE_DIR}/data ${content}/world
-           DEPENDS data/palette.txt ${worlds} $<TARGET_FILE:world>)
-
 # Sounds and music, and the two files that tell how they are mixed.
 file(GLOB sounds CONFIGURE_DEPENDS data/sounds/*)
 ky_content(sounds COMMAND sounds ${CMAKE_SOURCE_DIR}/data/sounds ${content}/sounds
            COMMAND iconv -f UTF-8 -t UTF-16 -o ${content}/sounds/175192 ${CMAKE_SOURCE_DIR}/data/sounds/categories.ini
            COMMAND iconv -f UTF-8 -t UTF-16 -o ${content}/sounds/175191 ${CMAKE_SOURCE_DIR}/data/sounds/reverbs.ini
            DEPENDS ${sounds})
+
+# Expanded by the client's own code, so it is made anew when that has changed.
+file(GLOB worlds CONFIGURE_DEPENDS data/world/*.txt)
+ky_content(world COMMAND world ${CMAKE_SOURCE_DIR}/data ${content}/world
+           DEPENDS data/palette.txt ${worlds} $<TARGET_FILE:world>)
 
 # The forms of all windows, in one profile.
 file(GLOB forms CONFIGURE_DEPENDS data/forms/*.txt)

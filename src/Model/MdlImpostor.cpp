@@ -217,9 +217,8 @@ void DrawView(const Entry& entry, EntryState& state, size_t number)
     GrTransPop(GR_TRANS_VIEW);
     GrTransPop(GR_TRANS_PROJECTION);
 
-    const GrMatLayer layer = {
-        view.texture.get(), GR_OP_BLEND,
-        GR_LAYER_FADES | GR_LAYER_CLAMP_U | GR_LAYER_CLAMP_V | GR_LAYER_TRANSFORM, 0, 0};
+    const GrMatLayer layer = {view.texture.get(), GR_OP_BLEND,
+                              GR_LAYER_FADES | GR_LAYER_CLAMP_U | GR_LAYER_CLAMP_V | GR_LAYER_TRANSFORM, 0, 0};
     view.material.reset(GrMaterialCreate({&layer, 1}, GR_MATERIAL_TWO_SIDED));
 }
 

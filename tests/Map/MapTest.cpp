@@ -54,7 +54,11 @@ TEST_F(MapArchive, ExpandsAMapOnce)
 {
     Write(FIRST, MAP_STREAM_COMPACT, CompactMap({0, 0, 3072, 6144}, {1, 2, 3}));
     Write(FIRST, MAP_STREAM_EXPANDED, {1, 2, 3});     // stale
-    ASSERT_TRUE(MapLoad(FIRST));
+    std::vector<float> told;
+    ASSERT_TRUE(MapLoad(FIRST, [&](float done) { told.push_back(done); }));
+    EXPECT_TRUE(std::ranges::is_sorted(told));
+    EXPECT_GT(told.size(), 2 * 19u) << "the loading screen lives on while the map is expanded";
+    EXPECT_NEAR(told.back(), 1, 1e-4);
     EXPECT_EQ(MapGetRect(), (Rect{0, 0, 3072, 6144}));
     EXPECT_EQ(MapGetMissionCamera().eye, (Vec3{1, 2, 3}));
 

@@ -219,7 +219,7 @@ public:
 class Weapons : public Country
 {
 public:
-    Weapons() : Country({0, -300, -90}, {0, 0, -62})
+    Weapons() : Country({0, -350, -95}, {0, 0, -62})
     {
         for (uint32_t i = 0; i < 11; ++i)
         {
@@ -284,7 +284,7 @@ private:
 class Professions : public Characters
 {
 public:
-    Professions() : Characters({0, -470, -130}, {0, 0, -48})
+    Professions() : Characters({0, -530, -140}, {0, 0, -48})
     {
         constexpr uint32_t DYES[] = {0, 6, 3, 8, 13, 4, 5, 10, 7, 2, 12};
         for (uint32_t profession = 1; profession <= 10; ++profession)
@@ -312,7 +312,7 @@ public:
 class Equipment : public Characters
 {
 public:
-    Equipment() : Characters({0, -330, -100}, {0, 0, -44})
+    Equipment() : Characters({0, -385, -110}, {0, 0, -44})
     {
         g_modelServices.getItem = [](ItemId item) { return ITEMS[IdNumber(item) % std::size(ITEMS)]; };
         constexpr EmblemDesign EMBLEM = {0x85, 0x45, 0x05, 0, 1, 1, 0};

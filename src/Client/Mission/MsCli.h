@@ -54,7 +54,7 @@ struct MsCliMapJoin
     MapId map{};
     FileId mapFile{};     // none for the map's own
     PathPos place;
-    uint32_t facing = 0;
+    float angle = 0;     // that the player faces, in radians
     uint32_t load = 0;
 };
 void MsCliSetTextLanguage(uint32_t language);
@@ -68,7 +68,7 @@ const GcBlock& MsCliGetCharacterKey();
 void MsCliSetCharacterKey(const GcBlock& key);
 const char16_t* MsCliGetAccountName();     // plain
 void MsCliSetAccountName(const char16_t* name);
-void MsCliSendCreateCharacter(const char16_t* name, uint32_t appearance);
+void MsCliSendCreateCharacter(const char16_t* name, const std::array<uint8_t, 8>& block);
 
 // The chapters that may be played: bit n for chapter n. They are worked out when somebody asks.
 void MsCliChapterMasksReset();

@@ -1,14 +1,416 @@
-// Not built yet.
-#include "Engine/Agent/Agent.h"
+#include "Engine/Agent/agint.h"
 
-void AgTrackSetConnection(MsgConn*)
+#include "Messages/AgentMsg.h"
+#include "Net/Client/Groups/GameMsg.h"
+
+namespace
 {
+// --- The clock. Times are milliseconds, factors 32nds. ---
+constexpr TimeMs SILENCE_BEGINS = 1250, SILENCE_STOPS = 3250;
+constexpr int32_t BEHIND = 250, AHEAD = -50;
+constexpr uint32_t FULL_SPEED = 32;
+
+// --- Samples ---
+constexpr int32_t SAMPLE_HOLDS = 2500;     // while nothing changes
+constexpr int32_t SAMPLE_RENEWED = 3333;
+constexpr int32_t SAMPLE_KEPT = 5000;
+constexpr size_t FIRST_SAMPLES = 256;
+
+// --- How far the shown agent may be off its track, in time and on foot ---
+constexpr int32_t WINDOW = 250;
+constexpr float NEAR = 25;
+constexpr float PREDICTION_NEAR = 100, PREDICTION_FAR = 300;
+
+AgTrackEntry* FindEntry(AgTrack& track, AgentId agent)
+{
+    return IdNumber(agent) < track.entries.size() ? &track.entries[IdNumber(agent)] : nullptr;
 }
 
-void AgTrackRelease(AgentId)
+AgTrackEntry& GetEntry(AgTrack& track, AgentId agent)
 {
+    if (IdNumber(agent) >= track.entries.size())
+        track.entries.resize(IdNumber(agent) + 1);
+    return track.entries[IdNumber(agent)];
+}
+
+AgSample* FindSample(AgTrack& track, AgSampleNumber number)
+{
+    return number >= track.first ? &track.ring[number % track.ring.size()] : nullptr;
+}
+
+AgSample& AddSample(AgTrack& track, TimeMs now)
+{
+    const size_t size = track.ring.size();
+    if (track.next - track.first == size)
+    {
+        if (size && TimeDiff(now, track.ring[track.first % size].time) > SAMPLE_KEPT)
+            ++track.first;
+        else
+        {
+            std::vector<AgSample> larger(std::max(2 * size, FIRST_SAMPLES));
+            for (AgSampleNumber number = track.first; number < track.next; ++number)
+                larger[number % larger.size()] = track.ring[number % size];
+            track.ring = std::move(larger);
+        }
+    }
+    return track.ring[track.next++ % track.ring.size()];
+}
+
+void Record(const AgAgent& agent)
+{
+    AgTrack& track = agent.context.track;
+    AgTrackEntry& entry = GetEntry(track, agent.id);
+    const TimeMs now = agent.Now();
+    const PathPos place = agent.Position();
+    const bool isMoving = agent.IsMoving();
+    const PathPos aim = isMoving ? agent.motion.leg : place;
+    const TimeMs aimTime = isMoving ? agent.motion.arrival : now;
+
+    const AgSample* newest = FindSample(track, entry.newest);
+    if (newest && TimeDiff(now, newest->time) <= SAMPLE_HOLDS && AgIsSamePlace(aim, entry.aim) &&
+        newest->velocity == agent.motion.velocity && newest->baseSpeed == agent.baseSpeed &&
+        newest->speedFactor == agent.speedFactor && newest->facingMode == agent.facingMode)
+    {
+        if (!isMoving)
+            entry.aimTime = aimTime;
+        return;
+    }
+    entry.aim = aim;
+    entry.aimTime = aimTime;
+    AgSample& sample = AddSample(track, now);
+    sample = {now, entry.newest, place, agent.motion.velocity, agent.baseSpeed, agent.speedFactor, agent.facingMode};
+    entry.newest = track.next - 1;
+}
+
+void Release(AgTrackEntry& entry)
+{
+    if (entry.isPending)
+    {
+        entry.isPending = false;
+        entry.newest = 0;
+    }
+}
+
+// Whether one walks from one place to the other within a distance. Most are near, or far in a straight line.
+bool IsNear(const PathPos& a, const PathPos& b, float limit)
+{
+    const float straight = Vec2LengthSquared(a.Point() - b.Point());
+    if (straight > limit * limit)
+        return false;
+    return (a.plane == b.plane && straight <= 1) || g_agGround.getDistance(a, b, limit) <= limit;
+}
+
+bool IsNearSegment(const PathPos& place, const PathPos& a, const PathPos& b, float limit)
+{
+    const MathSegmentDistance distance = MathPointSegmentDistSqParam2d(place.Point(), a.Point(), b.Point());
+    if (distance.squared >= limit * limit)
+        return false;
+    constexpr float END = 0.99f;
+    PathPos nearest = b;
+    if (distance.place < END)
+    {
+        const Vec2 point = a.Point() + (b.Point() - a.Point()) * distance.place;
+        nearest = {point.x, point.y, a.plane};
+    }
+    return IsNear(nearest, place, limit);
+}
+
+// Whether the server follows what the player did. It does when its agent is on the way that was predicted, or can get
+// to where the prediction is.
+bool Agrees(AgTrackEntry& entry, const AgAgent& agent)
+{
+    if (agent.IsMoving() && agent.facingMode == AG_FACING_KEPT)
+        return true;
+    AgTrack& track = agent.context.track;
+    AgSample* oldest = nullptr;
+    const PathPos* next = &entry.aim;
+    for (AgSample* sample = FindSample(track, entry.newest); sample; sample = FindSample(track, sample->older))
+    {
+        if (IsNearSegment(agent.motion.position, sample->position, *next, PREDICTION_NEAR))
+            oldest = sample;
+        next = &sample->position;
+    }
+    if (oldest)
+    {
+        oldest->older = 0;
+        return true;
+    }
+
+    const AgAgent* shown = agent.context.shown.FindActive(agent.id);
+    if (!shown)
+        return true;
+    const PathPos from = agent.Position(), to = shown->Position();
+    if (!IsNear(from, to, PREDICTION_FAR))
+        return false;
+    std::array<PathPos, 4> points;
+    return g_agGround.findPath(from, to, PREDICTION_FAR, points) && agent.IsWayClear(points[0]);
+}
+
+// Where the track has an agent at a time, and where it goes from there.
+struct TrackState
+{
+    PathPos position;
+    const PathPos* aim = nullptr;         // or null for one that stands
+    const AgSample* sample = nullptr;     // whose pace it has
+};
+
+PathPos StateAt(const AgSample& sample, TimeMs time)
+{
+    const float seconds = 0.001f * static_cast<float>(TimeDiff(time, sample.time));
+    return {sample.position.x + sample.velocity.x * seconds, sample.position.y + sample.velocity.y * seconds,
+            sample.position.plane};
+}
+
+// The clocks differ, so all that the track has within the window is looked at. What is nearest to the agent counts, or
+// else what it has at the time itself.
+TrackState FindState(AgTrack& track, const AgTrackEntry& entry, const PathPos& place, bool isMoving, TimeMs time)
+{
+    if (TimeDiff(time, entry.aimTime) > WINDOW)
+        return {entry.aim};
+
+    // Each sample holds until the next newer one.
+    const PathPos* next = &entry.aim;
+    TimeMs end = entry.aimTime;
+    AgSample* sample = FindSample(track, entry.newest);
+    while (sample && TimeDiff(sample->time, time) > WINDOW)
+    {
+        next = &sample->position;
+        end = sample->time;
+        AgSample* older = FindSample(track, sample->older);
+        if (!older)
+            return {sample->position};
+        sample = older;
+    }
+
+    TrackState state;
+    AgSample* chosen = nullptr;
+    float nearest = NEAR * NEAR;
+    bool isByDistance = false;
+    const auto choose = [&](AgSample& from, TimeMs at)
+    {
+        const bool stands = from.velocity == Vec2();
+        state = {at == end && !stands ? *next : StateAt(from, at), stands ? nullptr : next, &from};
+        chosen = &from;
+    };
+    while (sample)
+    {
+        const bool stands = sample->velocity == Vec2();
+        TimeMs at = sample->time;
+        if (TimeDiff(at, time) <= 0)
+            at = TimeDiff(end, time) < 0 ? end : time;
+        if (!isByDistance && (!chosen || TimeDiff(at, time) >= 0))
+            choose(*sample, at);
+
+        TimeMs beside = sample->time;
+        if (!stands)
+        {
+            const MathSegmentDistance distance =
+                MathPointSegmentDistSqParam2d(place.Point(), sample->position.Point(), next->Point());
+            beside += static_cast<TimeMs>(
+                std::lround(distance.place * static_cast<float>(std::max(TimeDiff(end, sample->time), 0))));
+            beside = time + static_cast<TimeMs>(std::clamp(TimeDiff(beside, time), -WINDOW, WINDOW));
+        }
+        if (stands || (TimeDiff(beside, sample->time) >= 0 && TimeDiff(beside, end) <= 0))
+        {
+            const float distance = Vec2LengthSquared(StateAt(*sample, beside).Point() - place.Point());
+            if (distance <= nearest)
+            {
+                choose(*sample, beside);
+                nearest = distance;
+                isByDistance = true;
+            }
+        }
+        if ((!isMoving && nearest < NEAR * NEAR) || TimeDiff(time, sample->time) > WINDOW)
+            break;
+        next = &sample->position;
+        end = sample->time;
+        sample = FindSample(track, sample->older);
+    }
+    chosen->older = 0;
+    return state;
+}
+
+// The shown agent takes over what the server's one does.
+void CopyFrom(AgAgent& shown, const AgAgent& server, bool withFacing)
+{
+    if (shown.IsMoving())
+        shown.Stop();
+    const TimeMs now = shown.Now();
+    const auto isAhead = [&](TimeMs event)
+    { return TimeDiff(now, server.Now()) >= 0 && event && TimeDiff(event, now) >= 0; };
+    shown.PlaceAt(AgClampToMap(shown.context, server.motion.PositionAt(now)));
+    if (isAhead(server.motion.arrival))
+    {
+        shown.SetPace(server.speedFactor, server.facingMode);
+        shown.MoveTo(server.goal, server.target);
+    }
+    if (!withFacing)
+        return;
+    if (shown.motion.turnEnd)
+        shown.EndTurn();
+    shown.motion.facing = server.motion.DirectionAt(now);
+    shown.motion.angle = AG_INFINITE;
+    if (isAhead(server.motion.turnEnd) && server.motion.turnRate > 0)
+        shown.StartTurn(server.motion.turnTarget, server.motion.turnRate);
+}
+}
+
+TimeMs AgTrackRegulateStep(AgContext& context, TimeMs milliseconds)
+{
+    AgTrack& track = context.track;
+    context.silence += milliseconds;
+    const TimeMs silence = context.silence;
+    uint32_t speed = FULL_SPEED;
+    if (silence >= SILENCE_STOPS)
+        speed = 0;
+    else if (silence >= SILENCE_BEGINS)
+        speed -= FULL_SPEED * (silence - SILENCE_BEGINS) / (SILENCE_STOPS - SILENCE_BEGINS);
+    else if (context.drift > BEHIND)
+        ++speed;
+    else if (context.drift < AHEAD)
+        --speed;
+    const uint64_t carry = track.stepCarry + uint64_t(milliseconds) * speed;
+    track.stepCarry = static_cast<uint32_t>(carry % FULL_SPEED);
+
+    const bool isSilent = silence >= SILENCE_BEGINS, wasSilent = track.formerSilence >= SILENCE_BEGINS;
+    track.formerSilence = silence;
+    if (track.connection && isSilent && !wasSilent)
+        GameSend(Out::ClockLost());
+    if (track.connection && !isSilent && wasSilent)
+        GameSend(Out::ClockFound());
+    return static_cast<TimeMs>(carry / FULL_SPEED);
+}
+
+void AgTrackUpdate(AgContext& context)
+{
+    const TimeMs now = context.shown.timers.Now();
+    for (size_t id = 1; id < context.track.entries.size(); ++id)
+    {
+        const AgTrackEntry& entry = context.track.entries[id];
+        if (!entry.newest)
+            continue;
+        const auto agent = AgentId(static_cast<uint32_t>(id));
+        AgAgent* shown = context.shown.FindActive(agent);
+        const AgAgent* source = entry.isPending ? shown : context.server.FindActive(agent);
+        if (!shown || !source)
+            continue;
+        const AgSample* newest = FindSample(context.track, entry.newest);
+        const bool isOld = !newest || TimeDiff(now, newest->time) > SAMPLE_RENEWED;
+        if (!entry.isPending)
+            AgTrackCorrect(*shown);
+        if (isOld)
+            Record(*source);
+    }
+}
+
+void AgTrackCorrect(AgAgent& shown)
+{
+    AgTrack& track = shown.context.track;
+    const AgTrackEntry* entry = FindEntry(track, shown.id);
+    if (!entry || !FindSample(track, entry->newest))
+        return;
+    const PathPos place = shown.Position();
+    const TrackState state = FindState(track, *entry, place, shown.IsMoving(), shown.Now());
+    const bool isOff = !IsNear(state.position, place, NEAR);
+    if (isOff)
+        shown.PlaceAt(AgClampToMap(shown.context, state.position));
+    if (!state.aim || AgIsSamePlace(*state.aim, isOff ? state.position : place) ||
+        (!isOff && AgIsSamePlace(*state.aim, shown.goal)))
+        return;
+    const PathPos aim = *state.aim;
+    shown.SetPace(state.sample->speedFactor, state.sample->facingMode);
+    shown.MoveTo(aim, AgentId{});
+}
+
+void AgTrackAgentMoved(const AgAgent& agent)
+{
+    AgTrackEntry& entry = GetEntry(agent.context.track, agent.id);
+    if (entry.isPending == agent.IsShown())
+        return Record(agent);
+    if (!entry.isPending || Agrees(entry, agent))
+        return;
+    Release(entry);
+    Record(agent);
+    AgTrackResync();
+}
+
+void AgTrackAgentEnded(AgContext& context, AgentId agent)
+{
+    if (AgTrackEntry* entry = FindEntry(context.track, agent))
+        *entry = {};
+    if (context.track.lastCommanded == agent)
+        context.track.lastCommanded = {};
+}
+
+void AgTrackMarkPending(AgContext& context, AgentId agent)
+{
+    AgTrackEntry& entry = GetEntry(context.track, agent);
+    if (entry.isPending)
+        return;
+    entry.newest = 0;
+    entry.isPending = true;
+    context.track.lastCommanded = agent;
+}
+
+void AgTrackForget(AgContext& context, AgentId agent)
+{
+    AgTrackEntry& entry = GetEntry(context.track, agent);
+    entry.isPending = false;
+    entry.newest = 0;
+}
+
+bool AgTrackIsPending(const AgContext& context, AgentId agent)
+{
+    return IdNumber(agent) < context.track.entries.size() && context.track.entries[IdNumber(agent)].isPending;
+}
+
+bool AgTrackIsOwned(const AgContext& context, AgentId agent)
+{
+    return AgTrackIsPending(context, agent) || context.track.lastCommanded == agent;
+}
+
+void AgTrackMoveTimes(AgContext& context, TimeMs serverShift, TimeMs shownShift)
+{
+    AgTrack& track = context.track;
+    for (AgTrackEntry& entry : track.entries)
+    {
+        const TimeMs shift = entry.isPending ? shownShift : serverShift;
+        entry.aimTime += shift;
+        for (AgSample* sample = FindSample(track, entry.newest); sample; sample = FindSample(track, sample->older))
+            sample->time += shift;
+    }
+}
+
+void AgTrackSetConnection(MsgConn* connection)
+{
+    if (AgContext* context = AgGetContext())
+        context->track.connection = connection;
+}
+
+void AgTrackRelease(AgentId agent)
+{
+    AgContext* context = AgGetContext();
+    if (AgTrackEntry* entry = context ? FindEntry(context->track, agent) : nullptr)
+        Release(*entry);
 }
 
 void AgTrackResync()
 {
+    AgContext* context = AgGetContext();
+    if (!context)
+        return;
+    for (size_t id = 1; id < context->shown.agents.size(); ++id)
+    {
+        const auto agent = AgentId(static_cast<uint32_t>(id));
+        AgAgent* shown = context->shown.FindActive(agent);
+        const AgAgent* server = context->server.FindActive(agent);
+        if (!shown || !server)
+            continue;
+        AgTrackEntry& entry = GetEntry(context->track, agent);
+        Release(entry);
+        // Whoever can't walk on yet, since its clock is behind, does so later by its track.
+        if (!FindSample(context->track, entry.newest))
+            Record(*server);
+        CopyFrom(*shown, *server, agent != context->track.lastCommanded);
+    }
 }

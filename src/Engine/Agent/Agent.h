@@ -9,6 +9,10 @@
 #include "Base/rtl/PathPos.h"
 #include "Text/Rules/AgTimer.h"
 
+#include <cmath>
+#include <limits>
+#include <span>
+
 class MsgConn;
 
 enum class AgentType : uint32_t
@@ -75,6 +79,34 @@ struct AgInfo
 AgInfo AgGetAgentInfo(AgentId agent);     // also while its removal hasn't been told yet
 
 // --- The map and the connection ---
+
+// What the store asks about the ground. As it stands here, it is an open plane without anything on it.
+struct AgTouch
+{
+    float seconds = std::numeric_limits<float>::infinity();     // until the agent is there; infinite: never
+    Vec2 center;                                                // of what stands in the way
+    float radius = 0;
+};
+struct AgGround
+{
+    // How far one walks; above the limit it is only known to be that.
+    float (*getDistance)(const PathPos& a, const PathPos& b, float limit) =
+        [](const PathPos& a, const PathPos& b, float) { return std::hypot(a.x - b.x, a.y - b.y); };
+
+    // The bends of the shortest way with its end, and of the straight one as far as it goes. They write as many as there
+    // is room for, and answer how many.
+    size_t (*findPath)(const PathPos& from, const PathPos& to, float range, std::span<PathPos> points) =
+        [](const PathPos&, const PathPos& to, float, std::span<PathPos> points) { return points[0] = to, size_t(1); };
+    size_t (*goStraight)(const PathPos& from, const Vec2& way, std::span<PathPos> points) =
+        [](const PathPos& from, const Vec2& way, std::span<PathPos> points) {
+            return points[0] = {from.x + way.x, from.y + way.y, from.plane}, size_t(1);
+        };
+
+    AgTouch (*findObstacle)(const PathPos& from, const Vec2& velocity, float radius, const Rect& area) =
+        [](const PathPos&, const Vec2&, float, const Rect&) { return AgTouch(); };
+    bool (*isWalkable)(const PathPos& place) = [](const PathPos&) { return true; };
+};
+extern AgGround g_agGround;
 
 void AgSetMapBounds(const Rect& map);     // after it was loaded, before its agents appear
 void AgRemoveAllAgents(bool tellsAtOnce);

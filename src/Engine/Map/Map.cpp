@@ -76,7 +76,8 @@ OwnedMap ExpandAndRead(FileId file, MsProgress& progress)
     const FileContent compact(FileRef(file, MAP_STREAM_COMPACT));
     if (!compact)
         return nullptr;
-    MsProgress ownProgress;
+    progress.Restart();
+    MsProgress ownProgress([&](float) { progress.Tell(); });
     Array<uint8_t> expanded;
     BloatFile(file, compact.Bytes(), expanded, ownProgress);
     return expanded.IsEmpty() ? nullptr : MapDataRead(file, expanded, progress);
@@ -104,8 +105,7 @@ OwnedMap OpenFile(const FileRef& file, MsProgress& progress)
 enum ViewFlags : uint32_t
 {
     VIEW_AT_CENTRE = 1,     // the eye stands in the middle of the map: for what is far away everywhere
-    VIEW_AT_SEA_LEVEL = 2,
-    VIEW_MIRRORED = 4
+    VIEW_MIRRORED = 2
 };
 // Turns the camera of the graphics core, and answers it.
 MapCamera SetView(uint32_t flags, MapCamera camera, float waterZ)
@@ -114,11 +114,6 @@ MapCamera SetView(uint32_t flags, MapCamera camera, float waterZ)
     {
         camera.target -= {camera.eye.x, camera.eye.y, 0};
         camera.eye.x = camera.eye.y = 0;
-    }
-    if (flags & VIEW_AT_SEA_LEVEL)
-    {
-        camera.target.z -= camera.eye.z;
-        camera.eye.z = 0;
     }
     if (flags & VIEW_MIRRORED)
     {
@@ -280,7 +275,10 @@ bool MapLoad(const FileRef& file, MsProgressProc notify)
     OwnedMap map = OpenFile(file, progress);
     // A recording may have been made with content that is gone. It goes on all the same.
     if (!map && IsReplayed())
+    {
+        progress.Restart();
         map = MapDataCreate(DEFAULT_SIZE, progress);
+    }
     if (!map)
         return false;
     MapSetCurrent(std::move(map));

@@ -123,7 +123,7 @@ using OwnedMap = std::unique_ptr<Map>;
 // An empty, level map of that size, in whole blocks.
 OwnedMap MapDataCreate(const Vec2& size, MsProgress& progress);
 
-// Null, and a line in the log, when the file is damaged or isn't expanded.
+// Null, and a line in the log, when the file is damaged or isn't expanded. Then the progress stands where it ended.
 OwnedMap MapDataRead(const FileRef& file, std::span<const uint8_t> bytes, MsProgress& progress);
 
 // Makes an expanded file of a compact one. False, and a line in the log, when that is damaged.

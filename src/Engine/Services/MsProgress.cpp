@@ -16,18 +16,25 @@ void MsProgress::Pop()
         return;
     m_done = m_base = m_ranges.back().end;
     m_ranges.pop_back();
-    Notify();
+    Tell();
 }
 
 void MsProgress::MoveTo(float done)
 {
     const Range& range = m_ranges.back();
     m_done = range.start + done * (range.end - range.start);
-    Notify();
+    Tell();
 }
 
-void MsProgress::Notify()
+void MsProgress::Tell()
 {
     if (m_notify)
         m_notify(m_done);
+}
+
+void MsProgress::Restart()
+{
+    m_ranges.resize(1);
+    m_done = m_base = 0;
+    Tell();
 }

@@ -22,6 +22,12 @@ public:
     // How much of the current step is done, from 0 to 1, for those that have no steps of their own.
     void MoveTo(float done);
 
+    // Tells it again, for long work that counts for nothing: whoever hears it may show that all is well.
+    void Tell();
+
+    // Back to the start, as after a first try that failed in some step.
+    void Restart();
+
     float Done() const { return m_done; }
 
 private:
@@ -29,8 +35,6 @@ private:
     {
         float start, end;
     };
-
-    void Notify();
 
     MsProgressProc m_notify;
     float m_done = 0;

@@ -19,6 +19,12 @@ void ItemTimer::Fire()
     OnExpire(entry.key, entry.value);
 }
 
+void ItemTimer::MoveTimes(TimeMs shift)
+{
+    for (Entry& entry : m_entries)
+        entry.due += shift;
+}
+
 void ItemTimerAdd(ItemTimer& timer, uint32_t key, TimeMs delay, uint32_t value)
 {
     if (!delay)

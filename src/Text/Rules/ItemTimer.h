@@ -8,6 +8,7 @@ class ItemTimer : public AgTimerNode
 {
 public:
     void Fire() final;
+    void MoveTimes(TimeMs shift) final;
 
 protected:
     // Each entry ends with exactly one of these; by then it is gone. Both may add and cancel entries.

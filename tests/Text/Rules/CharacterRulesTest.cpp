@@ -126,6 +126,42 @@ TEST_F(Timers, TheEarliestSelectedTimeCounts)
     EXPECT_FALSE(alarm.IsQueued());
 }
 
+// Each that fires sets itself again for the same instant: the clock must get on all the same.
+TEST_F(Timers, ACrowdWaitsForTheNextInstant)
+{
+    struct Restless : Alarm
+    {
+        void Fire() override
+        {
+            ++fired;
+            AgTimerSetDue(*this, AgGetServerTime());
+        }
+    } restless;
+    AgTimerSetDue(restless, 0);
+    m_set.Advance(3);
+    EXPECT_EQ(m_set.Now(), 3u);
+    EXPECT_LT(restless.fired, 20000);
+}
+
+TEST_F(Timers, KeepTheirDistanceWhenTheClockIsSetAnew)
+{
+    Alarm alarm;
+    std::string told;
+    auto* timer = new Recorder(told);
+    m_set.Advance(1000);
+    AgTimerSetDue(alarm, 1200);
+    ItemTimerAdd(*timer, 1, 100, 10);
+    ItemTimerAdd(*timer, 2, 300, 20);
+    m_set.SetClock(5000);
+    EXPECT_EQ(alarm.Due(), 5200u);
+    m_set.Advance(5299);
+    EXPECT_EQ(told, "+1=10 ");
+    EXPECT_EQ(alarm.fired, 1);
+    m_set.Advance(5300);
+    EXPECT_EQ(told, "+1=10 +2=20 ");
+    ItemTimerDestroy(timer);
+}
+
 TEST_F(Timers, ItemEntriesFireInOrderAcrossTheWrapOfTheClock)
 {
     std::string told;
