@@ -1,6 +1,9 @@
 // Whatever a server sends, the client goes on: messages with random fields, in any order, and then every question.
 #include "Client/Character/ChCliInt.h"
 #include "Client/ClientRun.h"
+#include "Client/Gadget/GdCli.h"
+#include "Client/Item/ItCli.h"
+#include "Client/Trade/TrdCli.h"
 #include "Events/MissionEvents.h"
 #include "Net/Msg/AnyMessage.h"
 
@@ -52,6 +55,22 @@ protected:
         }
         CharCliBuffEnumTarget(agent);
         CharCliScoreGetColumnPart(slot, 2);
+
+        const ItemId item{IdNumber(agent)};
+        ItCliItemGetNamesEx(item, ~0u, slot, 0);
+        ItCliItemGetDescription(item, 0xFF);
+        ItCliItemUpgradeFits(item, ItemId{slot});
+        ItCliItemGetBookText(item, slot);
+        ItCliItemGetPvpRow(item);
+        ItCliAgentListItems(agent);
+        ItCliAgentGetEquippedItem(agent, slot);
+        ItCliRequestMove(item, BAG_ANY, slot);
+        TrdCliWithdrawItem(item);
+        GdCliKindGet(slot);
+        MsCliMatchGetName(PartyId{slot});
+        MsCliMatchGetEmblem(PartyId{slot});
+        MsCliTournRequestRound(slot, IdNumber(agent));
+        MsCliTournUpdateNotice();
     }
 
     std::mt19937 m_random{1};

@@ -111,8 +111,7 @@ HFile OpenEntry(FileArchive* archive, FileId file, uint8_t stream, uint32_t acce
     SetError(error, FILE_ERROR_NO_ARCHIVE);
     if (!ED_CHECK(archive) || !ED_CHECK(file != FILE_ID_NONE))
         return nullptr;
-    // Whoever would like to write something down tries it, and goes on without.
-    if (access & STORAGE_ACCESS & ~archive->access)
+    if (access & STORAGE_ACCESS & ~archive->access)     // tools only read what the client keeps
     {
         SetError(error, FILE_ERROR_DENIED);
         return nullptr;

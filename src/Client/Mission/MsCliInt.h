@@ -3,6 +3,7 @@
 #pragma once
 
 #include "Base/rtl/IdCache.h"
+#include "Base/rtl/SortedArray.h"
 #include "Client/ClientModule.h"
 #include "Client/Mission/MsCli.h"
 #include "Messages/MissionMsg.h"
@@ -71,6 +72,72 @@ struct MsRequest
     uint32_t flag = 0;
 };
 
+// --- What is shown while a map is played ---
+
+struct MsClock
+{
+    TimeMs limit = 0;     // 0: it counts up
+    TimeMs time = 0;      // when it started, by TimeGetMs; while it stands, what has passed
+    bool isRunning = false;
+    bool isBoxed = false, hasNoTime = false;
+    std::u16string caption;
+};
+struct MsBar
+{
+    std::u16string caption1, caption2;
+    int32_t kind = 0;
+    float rate = 0, fraction = 0;
+    uint32_t a = 0, b = 0;
+};
+
+// --- Matches to watch, and feats ---
+
+struct MsObserve
+{
+    Array<MsCliObserveEntry> pending;     // until the server says that these are all
+    Array<MsCliObserveEntry> listed;
+    std::optional<TimeMs> asked;
+};
+struct MsFeatList
+{
+    uint32_t key = 0;     // the set, and below it the category
+    Array<MsCliFeat> feats;
+    bool isComplete = false;
+    TimeMs completed = 0;
+};
+
+// --- Tournaments ---
+
+struct MsRound
+{
+    uint32_t round = 0;
+    std::optional<TimeMs> updated;     // or asked for
+    uint32_t state = 0;
+    Array<MsCliRoundEntry> entries;
+};
+struct MsTournament
+{
+    uint32_t tournament = 0;
+    MsCliTournament data;
+    SortedArray<MsRound, &MsRound::round> rounds;
+};
+using MsTournaments = SortedArray<MsTournament, &MsTournament::tournament>;
+struct MsTournTeam
+{
+    uint32_t tournament = 0;
+    uint32_t value = 0;
+    uint32_t state = 0;
+    std::u16string name;     // plain
+};
+struct MsTourn
+{
+    MsTournaments shown;
+    std::optional<MsTournaments> next;     // while the server builds it
+    Array<MsTournTeam> teams;
+    Array<MsCliRoundEntry> pending;     // of the round that comes next
+    bool hasNotice = false;
+};
+
 // A reset assigns this anew.
 struct MsCliState
 {
@@ -85,6 +152,11 @@ struct MsCliState
     char16_t characterName[GC_CHARACTER_NAME_SIZE] = {};
     uint32_t serverValue2 = 0;
     TextPieces line;
+    std::optional<MsClock> clock;
+    std::array<std::optional<MsBar>, MS_PROGRESS_SLOTS> progress;
+    MsObserve observe;
+    SortedArray<MsFeatList, &MsFeatList::key> feats;
+    MsTourn tournaments;
 };
 
 struct MsCliContext : MsCliState

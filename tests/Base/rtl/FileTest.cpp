@@ -132,21 +132,14 @@ TEST_F(FileTest, ReadsAndWritesFilesOfTheArchive)
     EXPECT_EQ(checks.Take(), 1u);
 }
 
-// Whoever keeps something there for the next time goes on without.
-TEST_F(FileTest, NothingIsWrittenToAnArchiveThatIsOnlyRead)
+TEST_F(FileTest, WhatIsOnlyReadRefusesToBeWritten)
 {
-    const HArchive archive = FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ | FILE_ACCESS_WRITE);
+    HandleClose(FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ | FILE_ACCESS_WRITE));
+    const Owned<HArchive> archive(FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ));
     ASSERT_TRUE(archive);
-    const HFile file = FileOpenArchiveEntry(archive, FileId{5}, 0, FILE_ACCESS_WRITE);
-    EXPECT_TRUE(FileWrite(file, "a", 1));
-    HandleClose(file);
-    HandleClose(archive);
-
-    const HArchive reader = FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ);
-    FileError error;
-    EXPECT_FALSE(FileOpenArchiveEntry(reader, FileId{5}, 0, FILE_ACCESS_READ | FILE_ACCESS_WRITE, &error));
+    FileError error = FILE_ERROR_NONE;
+    EXPECT_FALSE(FileOpenArchiveEntry(archive.get(), FileId{5}, 0, FILE_ACCESS_WRITE, &error));
     EXPECT_EQ(error, FILE_ERROR_DENIED);
-    HandleClose(reader);
 }
 
 TEST_F(FileTest, ChecksWhatItsCallersDo)
