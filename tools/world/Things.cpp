@@ -9,14 +9,8 @@ constexpr MsMode MODE = MsMode::STRIPPED;
 
 float GroundAt(const Terrain& terrain, const Vec2& place)
 {
-    const float x = std::clamp((place.x - terrain.rect.x0) / MAP_CELL, 0.0f,
-                               static_cast<float>(terrain.columns) - 0.01f),
-                y = std::clamp((terrain.rect.y1 - place.y) / MAP_CELL, 0.0f, static_cast<float>(terrain.rows) - 0.01f);
-    const auto column = static_cast<uint32_t>(x), row = static_cast<uint32_t>(y);
-    const float right = x - std::floor(x), down = y - std::floor(y);
-    return std::lerp(std::lerp(terrain.heights.At(column, row), terrain.heights.At(column + 1, row), right),
-                     std::lerp(terrain.heights.At(column, row + 1), terrain.heights.At(column + 1, row + 1), right),
-                     down);
+    const auto ground = TrnQueryAltitude(terrain, place, 0);
+    return ground ? ground->z : 0;
 }
 
 // Fills one chunk.
