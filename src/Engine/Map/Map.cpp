@@ -471,7 +471,7 @@ void MapDrawLoadingFrame(const Vec3& eye, const Vec3& target, const Vec3& up, HG
         GrDeviceClear(nullptr, DDI_CLEAR_TARGET | DDI_CLEAR_DEPTH, background.argb);
         GrDeviceRenderModels(nullptr, models);
         GrDeviceFlush(nullptr);
-        GrDeviceSetRenderTarget(nullptr, nullptr, 0);
+        GrDeviceSetRenderTarget(nullptr, nullptr, 1);
     }
     else
         PostProcRender(models, nullptr, background.clears, background.argb);

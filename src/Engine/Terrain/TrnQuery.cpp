@@ -200,45 +200,55 @@ PartitionRange TrnCellsUnder(const Terrain& terrain, const Rect& rect)
 namespace
 {
 // Most discs are small and lie within one triangle: then the slope answers at once.
-std::optional<TrnGround> FindWithinTriangle(const Terrain& terrain, const Vec2& point, float radius)
+bool FindWithinTriangle(const Terrain& terrain, const Vec2& point, float radius, TrnGround& ground)
 {
     const std::optional<CellPlace> place = FindCell(terrain, point);
     if (!place)
-        return std::nullopt;
+        return false;
     const auto [x, y] = place->inside;
     constexpr float DIAGONAL = std::numbers::sqrt2_v<float>;
     const float beyond = x + y - MAP_CELL;     // the diagonal, along x
     if (std::min(x, y) < radius || std::max(x, y) > MAP_CELL - radius || std::abs(beyond) < radius * DIAGONAL)
-        return std::nullopt;
+        return false;
+    // Which half it is changes from point to point: so it chooses places, not branches.
+    const size_t pitch = terrain.heights.Columns() + 1, isSecond = beyond > 0;
     const float* north = &terrain.heights.At(place->column, place->row);
-    const float* south = &terrain.heights.At(place->column, place->row + 1);
-    const float east = beyond > 0 ? south[1] - south[0] : north[1] - north[0];
-    const float down = beyond > 0 ? south[1] - north[1] : south[0] - north[0];
+    const float *south = north + pitch, *across = north + isSecond * pitch;
+    const float east = across[1] - across[0], down = south[isSecond] - north[isSecond];
     const float middle = north[1] + (y * down - (MAP_CELL - x) * east) * CELLS_PER_UNIT;
     const float steepest = std::sqrt(east * east + down * down) * CELLS_PER_UNIT;
-    return TrnGround{middle - radius * steepest, Vec3Normalize({east, -down, -MAP_CELL})};
-}
+    ground.z = middle - radius * steepest;
+    ground.normal = Vec3Normalize({east, -down, -MAP_CELL});
+    return true;
 }
 
-std::optional<TrnGround> TrnQueryAltitude(const Terrain& terrain, const Vec2& point, float radius)
+bool FindByTriangles(const Terrain& terrain, const Vec2& point, float radius, TrnGround& ground)
 {
-    if (!ED_CHECK(radius >= 0))
-        return std::nullopt;
-    TrnDisc disc = {point, std::max(radius, 1.0f)};
-    if (const std::optional<TrnGround> ground = FindWithinTriangle(terrain, point, disc.radius))
-        return terrain.flags & MAP_SEA_IS_GROUND && ground->z > 0 ? TrnGround() : ground;
-    const PartitionRange cells = TrnCellsUnder(terrain, RectAround(point, disc.radius));
-    if (cells.IsEmpty())
-        return std::nullopt;
+    TrnDisc disc = {point, radius};
+    const PartitionRange cells = TrnCellsUnder(terrain, RectAround(point, radius));
     for (int32_t row = cells.y0; row < cells.y1; ++row)
         for (int32_t column = cells.x0; column < cells.x1; ++column)
             for (const TrnTriangleCorners& corners :
                  TrianglesOf(terrain, static_cast<uint32_t>(column), static_cast<uint32_t>(row)))
                 disc.Add(corners);
-    const std::optional<float> z = disc.Altitude(terrain.flags);
-    if (!z)
-        return std::nullopt;
-    return TrnGround{*z, *z == disc.z ? Vec3Normalize(disc.normals) : UP};
+    ground.z = disc.z;
+    if (disc.isTouched)
+        ground.normal = Vec3Normalize(disc.normals);
+    return !cells.IsEmpty() && (disc.isTouched || terrain.flags & MAP_SEA_IS_GROUND);
+}
+}
+
+std::optional<TrnGround> TrnQueryAltitude(const Terrain& terrain, const Vec2& point, float radius)
+{
+    // Made in its place: this is asked all the time.
+    std::optional<TrnGround> ground(std::in_place);
+    const float reach = std::max(radius, 1.0f);
+    if (!ED_CHECK(radius >= 0) ||
+        (!FindWithinTriangle(terrain, point, reach, *ground) && !FindByTriangles(terrain, point, reach, *ground)))
+        ground.reset();
+    else if (terrain.flags & MAP_SEA_IS_GROUND && ground->z > 0)
+        *ground = {};
+    return ground;
 }
 
 Vec3 TrnCellNormal(const Terrain& terrain, const Vec2& point)
