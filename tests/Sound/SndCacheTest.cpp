@@ -239,7 +239,8 @@ TEST(SoundThread, DecodesAndStops)
     for (int i = 0; i < 3; ++i)
     {
         SndInit(1);
-        const Owned<HSound> sound(SndPlay(u"C:\\sound", SND_LOOP)), river(SndPlay(u"C:\\river", SND_LOOP));
+        const Owned<HSound> sound(SndPlay(u"C:\\sound", SND_LOOP | SND_LEVEL)),
+            river(SndPlay(u"C:\\river", SND_LOOP | SND_LEVEL));
         if (i > 0)
             for (int wait = 0; wait < 10'000 && SndGetStat(SndStat::STREAMS) == 0; ++wait)
             {

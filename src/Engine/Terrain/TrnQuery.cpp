@@ -3,11 +3,13 @@
 #include "Graphics/Core/GrTex.h"
 
 #include <cmath>
+#include <numbers>
 
 namespace
 {
 constexpr Vec3 UP = {0, 0, -1};
 constexpr float LONGEST_RAY = 40000;
+constexpr float CELLS_PER_UNIT = 1 / MAP_CELL;
 
 // Of a cell: the north-west half, then the south-east one.
 using CellTriangles = std::array<TrnTriangleCorners, 2>;
@@ -32,8 +34,8 @@ std::optional<CellPlace> FindCell(const Terrain& terrain, const Vec2& point)
     const Vec2 place = {point.x - terrain.rect.x0, terrain.rect.y1 - point.y};
     if (!(place.x >= 0 && place.y >= 0 && point.x < terrain.rect.x1 && point.y > terrain.rect.y0))
         return std::nullopt;
-    const uint32_t column = std::min(static_cast<uint32_t>(place.x / MAP_CELL), terrain.columns - 1);
-    const uint32_t row = std::min(static_cast<uint32_t>(place.y / MAP_CELL), terrain.rows - 1);
+    const uint32_t column = std::min(static_cast<uint32_t>(place.x * CELLS_PER_UNIT), terrain.columns - 1);
+    const uint32_t row = std::min(static_cast<uint32_t>(place.y * CELLS_PER_UNIT), terrain.rows - 1);
     return CellPlace{column, row, place - Vec2{static_cast<float>(column), static_cast<float>(row)} * MAP_CELL};
 }
 
@@ -195,11 +197,36 @@ PartitionRange TrnCellsUnder(const Terrain& terrain, const Rect& rect)
             std::min(MathCeilToInt((terrain.rect.y1 - part.y0) / MAP_CELL), rows)};
 }
 
+namespace
+{
+// Most discs are small and lie within one triangle: then the slope answers at once.
+std::optional<TrnGround> FindWithinTriangle(const Terrain& terrain, const Vec2& point, float radius)
+{
+    const std::optional<CellPlace> place = FindCell(terrain, point);
+    if (!place)
+        return std::nullopt;
+    const auto [x, y] = place->inside;
+    constexpr float DIAGONAL = std::numbers::sqrt2_v<float>;
+    const float beyond = x + y - MAP_CELL;     // the diagonal, along x
+    if (std::min(x, y) < radius || std::max(x, y) > MAP_CELL - radius || std::abs(beyond) < radius * DIAGONAL)
+        return std::nullopt;
+    const float* north = &terrain.heights.At(place->column, place->row);
+    const float* south = &terrain.heights.At(place->column, place->row + 1);
+    const float east = beyond > 0 ? south[1] - south[0] : north[1] - north[0];
+    const float down = beyond > 0 ? south[1] - north[1] : south[0] - north[0];
+    const float middle = north[1] + (y * down - (MAP_CELL - x) * east) * CELLS_PER_UNIT;
+    const float steepest = std::sqrt(east * east + down * down) * CELLS_PER_UNIT;
+    return TrnGround{middle - radius * steepest, Vec3Normalize({east, -down, -MAP_CELL})};
+}
+}
+
 std::optional<TrnGround> TrnQueryAltitude(const Terrain& terrain, const Vec2& point, float radius)
 {
     if (!ED_CHECK(radius >= 0))
         return std::nullopt;
     TrnDisc disc = {point, std::max(radius, 1.0f)};
+    if (const std::optional<TrnGround> ground = FindWithinTriangle(terrain, point, disc.radius))
+        return terrain.flags & MAP_SEA_IS_GROUND && ground->z > 0 ? TrnGround() : ground;
     const PartitionRange cells = TrnCellsUnder(terrain, RectAround(point, disc.radius));
     if (cells.IsEmpty())
         return std::nullopt;
