@@ -119,6 +119,7 @@ BENCH(PlacedVoices)
         }
         Rival rival;
         uint32_t frame = 0;
+        constexpr int ROUNDS = 25;     // nearly all of it is OpenAL's own work, so little things show
         const auto ours = [&]
         {
             for (size_t i = 0; i < VOICES; ++i)
@@ -128,7 +129,8 @@ BENCH(PlacedVoices)
             Keep(SoundCaptureRead(FRAME)[100]);
             ++frame;
         };
-        CompareSpeed("92 voices with a place, against OpenAL alone", 0.91, ours, [&] { rival.Frame(); });
+        CompareSpeed<ProcessorClock>(
+            "92 voices with a place, against OpenAL alone", 0.91, ours, [&] { rival.Frame(); }, ROUNDS);
     }
     device.Shutdown();
     SndSetDevice(nullptr);

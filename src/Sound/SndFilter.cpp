@@ -12,12 +12,29 @@ constexpr float MOST_FALL = -0.00004f, MOST_RISE = 0.00009f;     // changes of t
 constexpr float MOST_LEVEL = 0.4f;
 }
 
-// One level for each millisecond of sound. The decode thread writes them, the game thread reads them as it plays.
+// What listens to a sound while it is decoded. Several may follow each other: the last one counts the references to all.
 class SndFilter
 {
 public:
+    virtual ~SndFilter() = default;
+    virtual void Configure(const WAVEFORMATEX& format, uint32_t entries) = 0;
+    virtual void Process(std::span<const int16_t> samples) = 0;
+    virtual float ReadLevel() = 0;
+    virtual void Reset() = 0;
+
+    SndFilter* next = nullptr;
+    uint32_t references = 1;
+    uint32_t step = 0;     // entries that a read moves on
+};
+
+namespace
+{
+// One level for each millisecond of sound. The decode thread writes them, the game thread reads them as it plays.
+class SndLevelFilter final : public SndFilter
+{
+public:
     // Each stream of the same file does so; the ring stays, since it may be read at this moment.
-    void Configure(const WAVEFORMATEX& format, uint32_t entries)
+    void Configure(const WAVEFORMATEX& format, uint32_t entries) override
     {
         m_blockLength = std::max<uint32_t>(format.nSamplesPerSec / 1000, 1);
         if (!m_ring)
@@ -29,7 +46,7 @@ public:
         Reset();
     }
 
-    void Process(std::span<const int16_t> samples)
+    void Process(std::span<const int16_t> samples) override
     {
         if (!ED_CHECK(m_entries > 0))
             return;
@@ -43,25 +60,22 @@ public:
         m_hasProcessed = true;
     }
 
-    float ReadLevel()
+    float ReadLevel() override
     {
-        if (m_step == 0 || !m_hasProcessed)
+        if (step == 0 || !m_hasProcessed)
             return m_level;
         const uint32_t written = m_written;
         uint32_t read = m_read % m_entries;
         if (read == written)
             return 0;
         const float level = m_ring[read];
-        for (uint32_t i = 0; i < m_step && read != written; ++i)
+        for (uint32_t i = 0; i < step && read != written; ++i)
             read = (read + 1) % m_entries;
         m_read = read;
         return level;
     }
 
-    void Reset() { m_read = LEAD; }
-    void SetStep(uint32_t step) { m_step = step; }
-
-    uint32_t references = 1;
+    void Reset() override { m_read = LEAD; }
 
 private:
     void CloseBlock()
@@ -87,7 +101,6 @@ private:
     std::atomic<uint32_t> m_written = 0;
     std::atomic<float> m_level = 0;
     std::atomic<bool> m_hasProcessed = false;     // what was configured is read only then
-    uint32_t m_step = 0;                          // entries that a read moves on
 
     // The block at hand. All channels count together.
     uint32_t m_blockLength = 0;
@@ -96,40 +109,55 @@ private:
     float m_speed = 0;
 };
 
+SndFilter& LastOf(SndFilter* filter)
+{
+    while (filter->next)
+        filter = filter->next;
+    return *filter;
+}
+}
+
 SndFilter* SndFilterCreate()
 {
-    return new SndFilter;
+    return new SndLevelFilter;
 }
 
 void SndFilterAddRef(SndFilter* filter)
 {
-    ++filter->references;
+    ++LastOf(filter).references;
 }
 
 void SndFilterRelease(SndFilter* filter)
 {
-    if (ED_CHECK(filter->references > 0) && --filter->references == 0)
-        delete filter;
+    SndFilter& last = LastOf(filter);
+    if (!ED_CHECK(last.references > 0) || --last.references > 0)
+        return;
+    while (filter)
+        delete std::exchange(filter, filter->next);
 }
 
 void SndFilterConfigure(SndFilter* filter, const WAVEFORMATEX& format, uint32_t entries)
 {
-    filter->Configure(format, entries);
+    for (; filter; filter = filter->next)
+        filter->Configure(format, entries);
 }
 
 void SndFilterProcessChain(SndFilter* filter, std::span<const int16_t> samples)
 {
-    filter->Process(samples);
+    for (; filter; filter = filter->next)
+        filter->Process(samples);
 }
 
 void SndFilterResetChain(SndFilter* filter)
 {
-    filter->Reset();
+    for (; filter; filter = filter->next)
+        filter->Reset();
 }
 
 void SndFilterSetStep(SndFilter* filter, uint32_t step)
 {
-    filter->SetStep(step);
+    for (; filter; filter = filter->next)
+        filter->step = step;
 }
 
 float SndFilterReadLevel(SndFilter* filter)

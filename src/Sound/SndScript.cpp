@@ -540,6 +540,11 @@ enum Operand : uint8_t
     PLACE = 2,
     NUMBER = 4
 };
+constexpr uint32_t MaskOf(Operand operand)
+{
+    return static_cast<uint32_t>((uint64_t{1} << 8 * operand) - 1);
+}
+
 enum class Opcode : uint8_t
 {
 #define SND_OPCODE(name, operand, procedure) procedure,
@@ -567,7 +572,7 @@ static_assert(static_cast<int>(Opcode::COUNT) == 48);
     case Opcode::procedure:                                                                                            \
         machine.next = static_cast<int32_t>(at + 1 + operandKind);                                                     \
         if (at + 1 + operandKind <= size)                                                                              \
-            procedure(machine, operandKind == NUMBER ? operand : operand & ((1u << 8 * (operandKind % 4)) - 1));       \
+            procedure(machine, MaskOf(operandKind) & operand);                                                         \
         break;
 #include "Sound/SndOpcodes.inc"
 #undef SND_OPCODE

@@ -1,6 +1,10 @@
 // Whatever a server sends, the client goes on: messages with random fields, in any order, and then every question.
 #include "Client/Character/ChCliInt.h"
 #include "Client/ClientRun.h"
+#include "Client/Gadget/GdCli.h"
+#include "Client/Item/ItCli.h"
+#include "Client/Trade/TrdCli.h"
+#include "Events/MissionEvents.h"
 #include "Net/Msg/AnyMessage.h"
 
 #ifdef __SANITIZE_ADDRESS__
@@ -51,6 +55,22 @@ protected:
         }
         CharCliBuffEnumTarget(agent);
         CharCliScoreGetColumnPart(slot, 2);
+
+        const ItemId item{IdNumber(agent)};
+        ItCliItemGetNamesEx(item, ~0u, slot, 0);
+        ItCliItemGetDescription(item, 0xFF);
+        ItCliItemUpgradeFits(item, ItemId{slot});
+        ItCliItemGetBookText(item, slot);
+        ItCliItemGetPvpRow(item);
+        ItCliAgentListItems(agent);
+        ItCliAgentGetEquippedItem(agent, slot);
+        ItCliRequestMove(item, BAG_ANY, slot);
+        TrdCliWithdrawItem(item);
+        GdCliKindGet(slot);
+        MsCliMatchGetName(PartyId{slot});
+        MsCliMatchGetEmblem(PartyId{slot});
+        MsCliTournRequestRound(slot, IdNumber(agent));
+        MsCliTournUpdateNotice();
     }
 
     std::mt19937 m_random{1};
@@ -59,12 +79,15 @@ protected:
 
 TEST_F(AnyServer, NeverStopsTheClient)
 {
-    // Not those of the connection itself, which may end it, nor the one that changes preferences, which need the archive.
+    // Not those of the connection itself, which may end it, nor those that make another one or need the archive.
+    constexpr uint32_t OTHERS[] = {In::SealedDeck::ID, In::TransferKeep::ID, In::TransferOrder::ID,
+                                   In::ErrorRedirect::ID};
     std::vector<uint32_t> ids;
     for (uint32_t id = 0; id < GAME_IDS_END; ++id)
         if (Channel().Incoming(id) && (id < In::RequestDone::ID || id > In::ServerNotice::ID) &&
-            id != In::SealedDeck::ID)
+            std::ranges::find(OTHERS, id) == std::end(OTHERS))
             ids.push_back(id);
+    Heard::Answer<MapWanted>([](MapWanted& wanted) { wanted.isLoaded = true; });
 
 #ifdef __SANITIZE_ADDRESS__
     const size_t before = __sanitizer_get_current_allocated_bytes();

@@ -30,8 +30,18 @@ public:
     // The names of all events since the last call, in their order.
     static std::string TakeNames() { return std::exchange(s_names, {}); }
 
+    // Who answers questions of the type, until the test ends.
+    template <typename Event>
+    static void Answer(void (*answer)(Event& question))
+    {
+        s_answer<Event> = answer;
+        Answers()[&FR_TYPE<Event>] = [](void* event) { s_answer<Event>(*static_cast<Event*>(event)); };
+    }
+
     static void Post(const FrType& type, void* event)
     {
+        if (const auto answer = Answers().find(&type); answer != Answers().end())
+            answer->second(event);
         s_names += s_names.empty() ? type.name : std::string(" ") + type.name;
         if (const auto proc = Procs().find(&type); proc != Procs().end())
             proc->second(event);
@@ -43,7 +53,17 @@ public:
             proc(nullptr);
     }
 
+    static void ForgetAnswers() { Answers().clear(); }
+
 private:
+    static std::map<const FrType*, void (*)(void* event)>& Answers()
+    {
+        static std::map<const FrType*, void (*)(void* event)> answers;
+        return answers;
+    }
+    template <typename Event>
+    static inline void (*s_answer)(Event& question) = nullptr;
+
     static std::map<const FrType*, Proc>& Procs()
     {
         static std::map<const FrType*, Proc> procs;
@@ -83,6 +103,7 @@ protected:
     {
         GameSetSendProc(nullptr);
         GameSetPostProc(nullptr);
+        Heard::ForgetAnswers();
         AgTimerUseSet(nullptr);
         MsgChannelRelease(m_channel);
         GcGameUnregister();

@@ -95,6 +95,23 @@ TEST_F(SoundFiles, AreStreamedToTheirEnd)
     EXPECT_LT(longest, 60u);
 }
 
+// What the file says to cut is cut in whole frames, or left and right would change places.
+TEST_F(SoundFiles, AreCutBetweenFrames)
+{
+    const std::string whole = SilentFile(200, 2);
+    root.Write("whole", whole);
+    root.Write("odd", "AMP" + std::string("\x0B\0\0\0\x03\0\0\0", 8) + whole);
+    uint32_t sizes[2] = {};
+    for (int i = 0; i < 2; ++i)
+    {
+        const Owned<HSound> sound(SndPlay(i ? u"C:\\odd" : u"C:\\whole", SND_LOOP));
+        const uint32_t before = SndGetStat(SndStat::CACHE_BYTES);
+        ASSERT_TRUE(system.Until([&] { return SndGetStat(SndStat::CACHE_BYTES) > before; }));
+        sizes[i] = SndGetStat(SndStat::CACHE_BYTES) - before;
+    }
+    EXPECT_EQ(sizes[0] - sizes[1], 4u * (5 + 1));
+}
+
 TEST_F(SoundFiles, EndTheirSoundsWhenTheyHoldNone)
 {
     root.Write("empty");
@@ -222,7 +239,8 @@ TEST(SoundThread, DecodesAndStops)
     for (int i = 0; i < 3; ++i)
     {
         SndInit(1);
-        const Owned<HSound> sound(SndPlay(u"C:\\sound", SND_LOOP)), river(SndPlay(u"C:\\river", SND_LOOP));
+        const Owned<HSound> sound(SndPlay(u"C:\\sound", SND_LOOP | SND_LEVEL)),
+            river(SndPlay(u"C:\\river", SND_LOOP | SND_LEVEL));
         if (i > 0)
             for (int wait = 0; wait < 10'000 && SndGetStat(SndStat::STREAMS) == 0; ++wait)
             {

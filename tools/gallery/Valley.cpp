@@ -21,7 +21,7 @@ struct View
 constexpr View FLIGHT = {{-4200, -1700, 420}, {-1200, -600, 60}, {330, 40, 0}};
 constexpr View WALK = {{-760, -330, 95}, {420, 260, 60}, {40, 20, 0}};
 constexpr View SHORE = {{-200, -1500, 90}, {1600, -500, 0}, {0, 20, 0}};
-constexpr View ABOVE = {{0, -7800, 7600}, {0, -900, 0}, {}};
+constexpr View ABOVE = {{-500, -5000, 900}, {500, -400, 0}, {}};     // from the rim
 
 class Valley : public Scene
 {

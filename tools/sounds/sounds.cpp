@@ -7,15 +7,18 @@
 // A description begins with its kind, its ids and its name. Further lines are indented; "#" begins a remark.
 //
 //     sound 410301..410304 grass             four that differ a little; scripts call them grass1 to grass4
-//         crackle 700 900..4000              what it is made of, all at once
-//             length 0.12  volume 0.8        how: at, length, attack, fade, decay in seconds, volume, sway TIMES DEPTH
+//         leather 95  volume 0.4             an instrument and its note: d5, or a frequency
+//         tone 740 > 590  at 0.1  length 0.2     also "noise 200..900", which may move too,
+//         crackle 500 1200..5000             and how many grains in a second, or "drops", and their tones
 //     sound 410202 wind loop 20              goes on without a seam after 20 seconds
 //     music 410210 meadow tempo 80 room 2    beats in a minute, and seconds in which the room fades
-//         harp volume 0.5 d3 a3:2 -:0.5 | f4+a4    notes and their beats, pauses, chords; a note lasts as long as the last
+//         harp volume 0.5 pan -0.2 d3 a3:2 -:0.5 | f4+a4     notes and their beats, pauses, bars, chords
 //         + ( d4 e4 ) *3                     the line above goes on
 //     script 410200 valley                   see Assemble.h
 //
-// Both sounds and music can say "softer 6", in decibels; otherwise all are equally loud.
+// What a sound is made of can say when and how: "at", "length", "attack", "fade" and "decay" in seconds, "volume", "sway"
+// with how often it comes and goes in a second and how much, for tones "overtones" and "warble".
+// Sounds and music can be "softer 6", in decibels; otherwise all are equally loud.
 #include "Assemble.h"
 #include "Encode.h"
 #include "Measure.h"

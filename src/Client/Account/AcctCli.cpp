@@ -5,6 +5,10 @@ void AcctCliReset()
 {
 }
 
+void AcctCliOnGameConnected()
+{
+}
+
 uint32_t AcctCliFeatureGetCount(uint32_t)
 {
     return {};

@@ -6,6 +6,7 @@
 #include "Text/Rules/AcctTemplate.h"
 
 void AcctCliReset();
+void AcctCliOnGameConnected();
 uint32_t AcctCliFeatureGetCount(uint32_t feature);
 uint32_t AcctCliFeatureGetAvailable(uint32_t feature);     // not used yet
 const BitSet& AcctCliGetSkillUnlocks();

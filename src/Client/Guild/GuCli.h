@@ -21,6 +21,8 @@ constexpr uint32_t GUILD_RANK_LEADER = 5;
 // --- Guilds ---
 
 void GuCliReset();
+void GuCliMapLeave();             // the player isn't on the map any more
+void GuCliClearOwnGuildId();      // until the map names it
 GuildId GuCliGetOwnGuildId();     // none without a guild
 const GuCliGuid& GuCliGetOwnGuid();
 uint32_t GuCliGetOwnRank();

@@ -5,6 +5,14 @@ void GuCliReset()
 {
 }
 
+void GuCliMapLeave()
+{
+}
+
+void GuCliClearOwnGuildId()
+{
+}
+
 GuildId GuCliGetOwnGuildId()
 {
     return {};

@@ -1,82 +1,520 @@
-// Not built yet.
-#include "Client/Item/ItCli.h"
+// Inventories, their containers, and what lies in them.
+#include "Client/Item/ItCliInt.h"
 
-AgentId ItCliItemGetOwner(ItemId)
+#include "Events/ItemEvents.h"
+
+namespace
 {
-    return {};
+constexpr uint32_t ITEM_TYPE_BAG = 3;
+
+void Validate([[maybe_unused]] const ItCliBag& bag)
+{
+    if constexpr (ED_VALIDATES)
+    {
+        uint32_t filled = 0;
+        for (uint32_t slot = 0; slot < bag.slots.Count(); ++slot)
+            if (bag.slots[slot] != ItemId{})
+            {
+                const ItCliItem* item = ItCliFind(bag.slots[slot]);
+                ED_CHECK(item && item->container == bag.id && item->slot == slot && item->bag == ContainerId{});
+                ++filled;
+            }
+        ED_CHECK(filled == bag.filled);
+    }
 }
 
-uint32_t ItCliItemGetBagIndex(ItemId)
+ContainerId& PlaceOf(ItCliInventory& inventory, const ItCliBag& bag)
 {
-    return BAG_NONE;
+    return bag.kind == ItCliContainerKind::EQUIPMENT ? inventory.equipment : inventory.bags[bag.position];
 }
 
-uint32_t ItCliItemGetSlotIndex(ItemId)
+bool IsFree(const ItCliBag& bag, uint32_t slot, ItemId item = {})
 {
-    return {};
+    return slot < bag.slots.Count() && (bag.slots[slot] == ItemId{} || bag.slots[slot] == item);
 }
 
-bool ItCliItemIsPlaced(ItemId)
+// The inventory no longer has it. What lies in it stays there.
+void Detach(ItCliBag& bag)
 {
-    return {};
+    if (ItCliItem* bagItem = ItCliFind(bag.bagItem))
+        bagItem->bag = {};
+    bag.bagItem = {};
+    ItCliInventory* inventory = ItCliFindInventory(std::exchange(bag.owner, AgentId{}));
+    if (!inventory)
+        return;
+    PlaceOf(*inventory, bag) = {};
+    const uint32_t position = std::exchange(bag.position, BAG_NONE);
+    const bool isBag = bag.kind == ItCliContainerKind::BAG;
+    for (uint32_t slot = 0; slot < bag.slots.Count(); ++slot)
+        if (ItCliItem* item = ItCliFind(bag.slots[slot]))
+        {
+            ItCliInvDropFromSets(*item);
+            if (isBag)
+                GamePost(ItemLeft{inventory->agent, item->id, position, slot});
+        }
+    if (isBag)
+        GamePost(BagRemoved{inventory->agent, position});
 }
 
-ItCliBagSize ItCliItemGetBagSize(ItemId)
+void Free(ItCliBag& bag)
 {
-    return {};
+    Detach(bag);
+    for (const ItemId id : bag.slots)
+        if (ItCliItem* item = ItCliFind(id))
+            item->container = {};
+    s_items->bags.Remove(bag.id);
 }
 
-bool ItCliIsBagIndex(uint32_t)
+// Where the inventory has containers of the kind; BAG_NONE for those that it can't have.
+uint32_t PositionOf(ItCliContainerKind kind, uint32_t wanted)
 {
-    return {};
+    switch (kind)
+    {
+    case ItCliContainerKind::BAG:
+    case ItCliContainerKind::STORAGE:
+        return std::min(wanted, BAG_NONE);
+    case ItCliContainerKind::AUXILIARY:
+        return POSITION_AUXILIARY;
+    case ItCliContainerKind::MATERIALS:
+        return POSITION_MATERIALS;
+    default:
+        return BAG_NONE;
+    }
+}
+
+// A new one, instead of what had its id and its place. Null when there are too many.
+ItCliBag* AddContainer(ItCliInventory& inventory, ContainerId id, ItCliContainerKind kind, uint32_t position,
+                       uint32_t slots, ItCliItem* bagItem)
+{
+    if (ItCliBag* old = ItCliFindBag(id))
+        Free(*old);
+    if (id == ContainerId{} || s_items->bags.Count() >= CONTAINERS_MOST)
+        return nullptr;
+    if (bagItem)
+    {
+        ItCliInvTake(*bagItem);
+        ItCliInvDropFromSets(*bagItem);
+        if (ItCliBag* old = ItCliFindBag(bagItem->bag))
+            old->bagItem = {};
+        bagItem->bag = id;
+    }
+
+    const auto setUp = [&]() -> ItCliBag&
+    {
+        ItCliBag& bag = s_items->bags.Put(id);
+        bag.kind = kind;
+        bag.position = PositionOf(kind, position);
+        bag.bagItem = bagItem ? bagItem->id : ItemId{};
+        bag.slots.Resize(slots, ItemId{});
+        return bag;
+    };
+    ItCliBag& bag = setUp();
+    if (bag.position == BAG_NONE && kind != ItCliContainerKind::EQUIPMENT)
+        return &bag;     // nobody's
+    if (ItCliBag* old = ItCliFindBag(PlaceOf(inventory, bag)))
+        Detach(*old);
+    PlaceOf(inventory, bag) = id;
+    bag.owner = inventory.agent;
+    if (kind == ItCliContainerKind::BAG)
+        GamePost(BagAdded{inventory.agent, bag.position, bag.bagItem});
+    return &bag;
+}
+
+// Nothing is posted.
+void DestroyInventory(const ItCliInventory& inventory)
+{
+    const AgentId agent = inventory.agent;
+    for (const ItCliWeapons& set : inventory.weaponSets)
+        for (const ItemId id : {set.main, set.off})
+            if (ItCliItem* item = ItCliFind(id))
+                item->weaponSets = 0;
+
+    std::vector<ContainerId> bags(inventory.bags.begin(), inventory.bags.end());
+    bags.push_back(inventory.equipment);
+    if (s_items->own == agent)
+        s_items->own = {};
+    s_items->inventories.Remove(agent);
+    for (const ContainerId id : bags)
+        if (ItCliBag* bag = ItCliFindBag(id))
+            Free(*bag);
+}
+
+template <typename Message>
+void Destroy(const Message& in)
+{
+    if (const ItCliInventory* inventory = ItCliFindInventory(in.agent))
+        DestroyInventory(*inventory);
+    else
+        ClientRefuse(in);
+}
+
+// What a message names, as far as it is there.
+struct Named
+{
+    template <typename Message>
+    explicit Named(const Message& in) : inventory(ItCliFindInventory(in.agent))
+    {
+        if constexpr (requires { in.item; })
+            item = ItCliFind(in.item);
+        if constexpr (requires { in.container; })
+            bag = ItCliFindBag(in.container);
+    }
+
+    ItCliInventory* inventory;
+    ItCliItem* item = nullptr;
+    ItCliBag* bag = nullptr;
+};
+
+// Moves an item into a slot, from wherever it lies.
+template <typename Message>
+void Move(const Message& in)
+{
+    const auto [inventory, item, bag] = Named(in);
+    if (!inventory || !item || !bag || item->bag != ContainerId{} || !IsFree(*bag, in.slot, item->id))
+        return ClientRefuse(in);
+    ItCliInvTake(*item);
+    ItCliInvPlace(*item, *bag, in.slot);
+    if (bag->kind == ItCliContainerKind::STORAGE)
+        ItCliInvDropFromSets(*item);
+}
+
+struct Receiver
+{
+    static void On(const In::InventoryCreate& in)
+    {
+        if (in.agent == AgentId{} || ItCliFindInventory(in.agent))
+            return ClientRefuse(in);
+        s_items->inventories.Put(in.agent);
+        if (!in.isOther)
+            s_items->own = in.agent;
+    }
+    static void On(const In::InventoryDestroy& in) { Destroy(in); }
+    static void On(const In::InventoryDestroy326& in) { Destroy(in); }
+
+    static void On(const In::ContainerAdd& in)
+    {
+        ItCliInventory* inventory = ItCliFindInventory(in.agent);
+        if (!inventory || !AddContainer(*inventory, in.container, static_cast<ItCliContainerKind>(in.kind), in.position,
+                                        in.slots, ItCliFind(in.bagItem)))
+            ClientRefuse(in);
+    }
+    static void On(const In::BagEquip& in)
+    {
+        ItCliInventory* inventory = ItCliFindInventory(in.agent);
+        ItCliItem* bagItem = ItCliFind(in.bagItem);
+        if (!inventory || !bagItem || !ItCliFindBag(bagItem->container) || in.position >= BAGS_WORN ||
+            !AddContainer(*inventory, in.container, ItCliContainerKind::BAG, in.position, in.slots, bagItem))
+            ClientRefuse(in);
+    }
+    static void On(const In::BagUnequip& in)
+    {
+        ItCliItem* bagItem = ItCliFind(in.bagItem);
+        ItCliBag* bag = bagItem ? ItCliFindBag(bagItem->bag) : nullptr;
+        ItCliBag* target = ItCliFindBag(in.container);
+        if (!bag || in.agent == AgentId{} || bag->owner != in.agent || !target || target == bag ||
+            !IsFree(*target, in.slot))
+            return ClientRefuse(in);
+        Detach(*bag);
+        ItCliInvPlace(*bagItem, *target, in.slot);
+    }
+    static void On(const In::ContainerRemove& in)
+    {
+        const Named named(in);
+        if (!named.inventory || !named.bag || named.bag->owner != in.agent)
+            return ClientRefuse(in);
+        Detach(*named.bag);
+    }
+
+    static void On(const In::ContainerResize& in)
+    {
+        const auto [inventory, item, bag] = Named(in);
+        if (!inventory || !bag)
+            return ClientRefuse(in);
+        for (uint32_t slot = in.slots; slot < bag->slots.Count(); ++slot)
+            if (ItCliItem* lost = ItCliFind(bag->slots[slot]))
+            {
+                ItCliInvTake(*lost);
+                ItCliInvDropFromSets(*lost);
+            }
+        bag->slots.Resize(in.slots, ItemId{});
+        Validate(*bag);
+        GamePost(BagResized{in.agent, bag->position, in.slots});
+    }
+    static void On(const In::ContainerCompact& in)
+    {
+        const auto [inventory, item, bag] = Named(in);
+        if (!inventory || !bag || bag->kind == ItCliContainerKind::EQUIPMENT)
+            return ClientRefuse(in);
+        uint32_t free = 0;
+        for (uint32_t slot = 0; slot < bag->slots.Count(); ++slot)
+            if (ItCliItem* moved = ItCliFind(bag->slots[slot]))
+            {
+                std::swap(bag->slots[free], bag->slots[slot]);
+                moved->slot = free++;
+            }
+        Validate(*bag);
+        if (bag->kind == ItCliContainerKind::BAG)
+            GamePost(BagCompacted{in.agent, bag->position});
+    }
+    static void On(const In::BagSwap& in)
+    {
+        ItCliInventory* inventory = ItCliFindInventory(in.agent);
+        if (!inventory || in.position >= BAGS_WORN || in.otherPosition >= BAGS_WORN ||
+            !ItCliFindBag(inventory->bags[in.position]))
+            return ClientRefuse(in);
+        if (in.position == in.otherPosition)
+            return;
+        std::swap(inventory->bags[in.position], inventory->bags[in.otherPosition]);
+        for (const uint32_t position : {in.position, in.otherPosition})
+            if (ItCliBag* bag = ItCliFindBag(inventory->bags[position]))
+                bag->position = position;
+        GamePost(BagsSwapped{in.agent, in.position, in.otherPosition});
+    }
+
+    static void On(const In::ItemPlace& in)
+    {
+        Move(in);
+        const ItCliItemData& data = ItCliItemGetData(in.item);
+        if (data.flags & ITEM_IS_COMPOSITE)
+            ItCliFilesRequestComposite(data.file);
+    }
+    static void On(const In::ItemMove& in) { Move(in); }
+    static void On(const In::ItemTake& in)
+    {
+        const Named named(in);
+        if (!named.item)
+            return;
+        if (!named.inventory)
+            return ClientRefuse(in);
+        ItCliInvTake(*named.item);
+        ItCliInvDropFromSets(*named.item);
+    }
+    static void On(const In::ItemSwap& in)
+    {
+        ItCliItem* a = ItCliFind(in.item);
+        ItCliItem* b = ItCliFind(in.otherItem);
+        ItCliBag* bagA = a ? ItCliFindBag(a->container) : nullptr;
+        ItCliBag* bagB = b ? ItCliFindBag(b->container) : nullptr;
+        if (!ItCliFindInventory(in.agent) || !bagA || !bagB || a == b)
+            return ClientRefuse(in);
+        if (bagA->kind == ItCliContainerKind::STORAGE)
+            ItCliInvDropFromSets(*b);
+        if (bagB->kind == ItCliContainerKind::STORAGE)
+            ItCliInvDropFromSets(*a);
+        const uint32_t slotA = a->slot, slotB = b->slot;
+        ItCliInvTake(*a);
+        ItCliInvTake(*b);
+        ItCliInvPlace(*a, *bagB, slotB);
+        ItCliInvPlace(*b, *bagA, slotA);
+    }
+};
+const GameReceiver<Receiver> s_receiver;
+
+const ItCliBag* FindOwnBag(uint32_t position)
+{
+    const ItCliInventory* own = ItCliOwnInventory();
+    return own && position < BAG_POSITIONS ? ItCliFindBag(own->bags[position]) : nullptr;
+}
+
+void AddItems(const ItCliBag* bag, std::vector<ItemId>& items)
+{
+    if (bag)
+        std::copy_if(bag->slots.begin(), bag->slots.end(), std::back_inserter(items),
+                     [](ItemId item) { return item != ItemId{}; });
+}
+}
+
+ItCliBag* ItCliFindBag(ContainerId container)
+{
+    return s_items->bags.Find(container);
+}
+
+ItCliInventory* ItCliFindInventory(AgentId agent)
+{
+    return s_items->inventories.Find(agent);
+}
+
+ItCliInventory* ItCliOwnInventory()
+{
+    return s_items ? ItCliFindInventory(s_items->own) : nullptr;
+}
+
+void ItCliInvPlace(ItCliItem& item, ItCliBag& bag, uint32_t slot)
+{
+    if (!ED_CHECK(IsFree(bag, slot)) || !ED_CHECK(item.container == ContainerId{} && item.bag == ContainerId{}))
+        return;
+    bag.slots[slot] = item.id;
+    ++bag.filled;
+    item.container = bag.id;
+    item.slot = slot;
+    Validate(bag);
+
+    ItCliInventory* inventory = ItCliFindInventory(bag.owner);
+    if (!inventory)
+        return;
+    if (bag.kind != ItCliContainerKind::EQUIPMENT)
+    {
+        GamePost(ItemPlaced{inventory->agent, item.id, bag.position, slot});
+        return;
+    }
+    GamePost(ItemEquipped{inventory->agent, item.id, slot, ItCliInvIsShown(*inventory, item)});
+    if (slot < HANDS)
+    {
+        ItCliInvRefreshHand(*inventory, 1 - slot);
+        ItCliInvFollowHands(*inventory);
+    }
+}
+
+void ItCliInvTake(ItCliItem& item)
+{
+    ItCliBag* bag = ItCliFindBag(item.container);
+    if (!bag)
+        return;
+    const uint32_t slot = std::exchange(item.slot, 0);
+    item.container = {};
+    bag->slots[slot] = {};
+    --bag->filled;
+    Validate(*bag);
+
+    ItCliInventory* inventory = ItCliFindInventory(bag->owner);
+    if (!inventory)
+        return;
+    const bool isEquipment = bag->kind == ItCliContainerKind::EQUIPMENT;
+    const bool isHand = isEquipment && slot < HANDS;
+    if (isEquipment)
+        GamePost(ItemUnequipped{inventory->agent, item.id, slot});
+    if (isHand)
+        ItCliInvRefreshHand(*inventory, 1 - slot);
+    GamePost(ItemLeft{inventory->agent, item.id, bag->position, slot});
+    if (isHand)
+        ItCliInvFollowHands(*inventory);
+}
+
+void ItCliInvForget(ItCliItem& item)
+{
+    ItCliInvTake(item);
+    ItCliInvDropFromSets(item);
+    if (ItCliBag* bag = ItCliFindBag(item.bag))
+        bag->bagItem = {};
+    item.bag = {};
+    for (ItCliInventory& inventory : s_items->inventories)
+        if (inventory.bundle == item.id)
+            ItCliInvSetBundle(inventory, {});
+}
+
+// --- Questions ---
+
+AgentId ItCliItemGetOwner(ItemId id)
+{
+    const ItCliItem* item = ItCliFind(id);
+    const ItCliBag* bag = item ? ItCliFindBag(item->bag != ContainerId{} ? item->bag : item->container) : nullptr;
+    return bag ? bag->owner : AgentId{};
+}
+
+uint32_t ItCliItemGetBagIndex(ItemId id)
+{
+    const ItCliItem* item = ItCliFind(id);
+    const ItCliBag* bag = item ? ItCliFindBag(item->container) : nullptr;
+    return bag ? bag->position : BAG_NONE;
+}
+
+uint32_t ItCliItemGetSlotIndex(ItemId id)
+{
+    const ItCliItem* item = ItCliFind(id);
+    return item ? item->slot : 0;
+}
+
+bool ItCliItemIsPlaced(ItemId id)
+{
+    return ItCliItemGetOwner(id) != AgentId{};
+}
+
+ItCliBagSize ItCliItemGetBagSize(ItemId id)
+{
+    const ItCliItem* item = ItCliFind(id);
+    const ItCliBag* bag = item && item->data.type == ITEM_TYPE_BAG ? ItCliFindBag(item->bag) : nullptr;
+    return bag ? ItCliBagSize{bag->position, bag->filled} : ItCliBagSize{};
+}
+
+bool ItCliIsBagIndex(uint32_t position)
+{
+    return position < BAGS_WORN;
 }
 
 bool ItCliHasOwnInventory()
 {
-    return {};
+    return ItCliOwnInventory();
 }
 
 AgentId ItCliGetOwnInventoryAgent()
 {
-    return {};
+    return s_items->own;
 }
 
-ContainerId ItCliOwnBagGetId(uint32_t)
+ContainerId ItCliOwnBagGetId(uint32_t position)
 {
-    return {};
+    const ItCliBag* bag = FindOwnBag(position);
+    return bag ? bag->id : ContainerId{};
 }
 
-ItemId ItCliOwnBagGetItem(uint32_t)
+ItemId ItCliOwnBagGetItem(uint32_t position)
 {
-    return {};
+    const ItCliBag* bag = FindOwnBag(position);
+    return bag ? bag->bagItem : ItemId{};
 }
 
-uint32_t ItCliOwnBagGetItemCount(uint32_t)
+uint32_t ItCliOwnBagGetItemCount(uint32_t position)
 {
-    return {};
+    const ItCliBag* bag = FindOwnBag(position);
+    return bag ? bag->filled : 0;
 }
 
-uint32_t ItCliOwnBagGetSlotCount(uint32_t)
+uint32_t ItCliOwnBagGetSlotCount(uint32_t position)
 {
-    return {};
+    const ItCliBag* bag = FindOwnBag(position);
+    return bag ? static_cast<uint32_t>(bag->slots.Count()) : 0;
 }
 
-std::vector<ItemId> ItCliOwnBagListItems(uint32_t)
+std::vector<ItemId> ItCliOwnBagListItems(uint32_t position)
 {
-    return {};
+    const ItCliBag* bag = FindOwnBag(position);
+    return bag ? std::vector<ItemId>(bag->slots.begin(), bag->slots.end()) : std::vector<ItemId>();
 }
 
 uint32_t ItCliOwnGetStorageCount()
 {
+    uint32_t count = 0;
+    for (uint32_t position = 0; position < BAG_POSITIONS; ++position)
+        if (const ItCliBag* bag = FindOwnBag(position))
+            count += bag->kind == ItCliContainerKind::STORAGE;
+    return count;
+}
+
+ItemId ItCliFindOwnItemByKey(uint32_t key, ItemId after)
+{
+    bool isBehind = after == ItemId{};
+    for (uint32_t position = 0; position < BAG_POSITIONS; ++position)
+    {
+        const ItCliBag* bag = FindOwnBag(position);
+        if (!bag || bag->kind != ItCliContainerKind::BAG)
+            continue;
+        for (const ItemId id : bag->slots)
+            if (!isBehind)
+                isBehind = id == after;
+            else if (const ItCliItem* item = ItCliFind(id); item && item->data.key == key)
+                return id;
+    }
     return {};
 }
 
-ItemId ItCliFindOwnItemByKey(uint32_t, ItemId)
+std::vector<ItemId> ItCliAgentListItems(AgentId agent)
 {
-    return {};
-}
-
-std::vector<ItemId> ItCliAgentListItems(AgentId)
-{
-    return {};
+    std::vector<ItemId> items;
+    if (const ItCliInventory* inventory = ItCliFindInventory(agent))
+    {
+        for (uint32_t position = 0; position < BAGS_WORN; ++position)
+            AddItems(ItCliFindBag(inventory->bags[position]), items);
+        AddItems(ItCliFindBag(inventory->equipment), items);
+    }
+    return items;
 }

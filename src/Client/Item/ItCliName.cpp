@@ -1,117 +1,319 @@
-// Not built yet.
-#include "Client/Item/ItCli.h"
+// What items are called and what is told about them, their modifiers, and the pages of books.
+//
+// Hundreds of items arrive with a map, and most names are never read: texts are composed when somebody asks, and kept until
+// the item changes.
+#include "Client/Item/ItCliInt.h"
 
-CodedText ItCliItemGetName(ItemId, uint32_t, uint32_t)
+#include "Text/Const/ConstItemPvp.h"
+#include "Text/TextNames.h"
+
+namespace
 {
+// The rest of the options are ItemNameOptions.
+enum NameOptions : uint32_t
+{
+    OPTION_WITH_QUANTITY = 0x2,
+    OPTION_INSCRIPTION = 0x4,
+    OPTION_MARKER = 0x10,
+    OWN_OPTIONS = OPTION_WITH_QUANTITY | OPTION_INSCRIPTION | OPTION_MARKER,
+    ALL_OPTIONS = 0xFF
+};
+constexpr uint32_t COLORED_WITH_QUANTITY = uint32_t{ITEM_NAME_COLORED} | OPTION_WITH_QUANTITY;
+constexpr uint32_t DESCRIPTION_OPTIONS = ALL_OPTIONS & ~OWN_OPTIONS & ~uint32_t{ITEM_NAME_TRADE_VALUE};
+
+enum Modifier : uint32_t
+{
+    MODIFIER_NEEDS_OLD = 1,     // counts where there is no MODIFIER_NEEDS
+    MODIFIER_SOUND = 587,
+    MODIFIER_DYE = 590,
+    MODIFIER_MATERIAL = 592,
+    MODIFIER_598 = 598,
+    MODIFIER_UPGRADE_TARGET = 603,
+    MODIFIER_606 = 606,
+    MODIFIER_614 = 614,
+    MODIFIER_PVP_ROW = 630,
+    MODIFIER_NEEDS = 633,     // an attribute, and its rank
+    MODIFIER_BOOK = 647,
+    MODIFIER_BOOK_PAGES = 648
+};
+constexpr uint32_t DYE_NONE = 14;
+constexpr uint32_t ATTRIBUTE_NONE = 51;
+constexpr uint32_t TARGET_NONE = 46;
+
+// --- Modifiers: an id, and a value in 18 bits, of which the upper ten may stand alone ---
+
+constexpr uint32_t IdOf(uint32_t modifier)
+{
+    return modifier >> 20 & 0x3FF;
+}
+constexpr uint32_t ShortValue(uint32_t modifier)
+{
+    return modifier >> 8 & 0x3FF;
+}
+constexpr uint32_t LongValue(uint32_t modifier)
+{
+    return modifier & 0x3FFFF;
+}
+
+template <typename Read>
+uint32_t ReadModifier(ItemId id, uint32_t modifier, uint32_t otherwise, Read read)
+{
+    if (const ItCliItem* item = ItCliFind(id))
+        for (const uint32_t word : item->modifiers)
+            if (IdOf(word) == modifier)
+                return read(word);
+    return otherwise;
+}
+
+// --- Names ---
+
+ItemNames Compose(const ItCliItem& item, uint32_t options, uint32_t quantity, uint32_t level)
+{
+    return ItemNameBuild({.baseName = item.baseName.empty() ? CodedText(TEXT_UNNAMED) : ClientText(item.baseName),
+                          .quantity = quantity ? quantity : item.quantity,
+                          .type = item.data.type,
+                          .level = level,
+                          .options = options & ~OWN_OPTIONS,
+                          .flags = item.data.flags,
+                          .value = item.data.amount,
+                          .tradeValue = item.tradeValue,
+                          .modifiers = std::span(item.modifiers.Data(), item.modifiers.Count())});
+}
+
+std::u16string Keep(CodedText text)
+{
+    return text ? std::u16string(text) : std::u16string();
+}
+
+const ItCliItemTexts& GetTexts(ItCliItem& item)
+{
+    if (!item.texts)
+    {
+        const ItemNames names = Compose(item, ALL_OPTIONS, 0, 0);
+        item.texts = {Keep(names.name), Keep(names.singleName), Keep(names.description)};
+    }
+    return *item.texts;
+}
+
+CodedText AddNotes(const ItCliItem& item, uint32_t options, CodedText description)
+{
+    if (options & OPTION_INSCRIPTION && !item.inscription.empty())
+        description = TextJoin(description, TEXT_LINE_BREAK, {TEXT_QUOTED, Lit1(item.inscription.c_str())});
+    if (options & OPTION_MARKER && item.data.flags & ITEM_IS_FIXED)
+        description = TextJoin(description, TEXT_LINE_BREAK, TEXT_ITEM_NOT_MOVED);
+    return description;
+}
+
+ItCliItem* FindDescribed(ItemId id)
+{
+    ItCliItem* item = ItCliFind(id);
+    return item && item->hasDetails ? item : nullptr;
+}
+
+// Whether the texts that are kept show what is wanted: they have all of the first eight options, and none of the others.
+bool IsKept(uint32_t options, uint32_t needed)
+{
+    return (options & needed) == needed && !(options & ~ALL_OPTIONS);
+}
+
+ItCliNames ComposePvp(TextId name, uint32_t type, uint32_t flags, uint32_t options, std::span<const uint32_t> modifiers)
+{
+    const ItemNames names = ItemNameBuild({.baseName = name,
+                                           .type = type,
+                                           .options = options & ~OWN_OPTIONS,
+                                           .flags = flags & ~ITEM_HAS_VALUE,
+                                           .modifiers = modifiers});
+    return {names.name, names.description};
+}
+
+struct Receiver
+{
+    static void On(const In::BookTexts& in)
+    {
+        Array<ItCliPageTexts>* pages = s_items->books.Get(in.row);
+        constexpr uint32_t PAGES_MOST = 256;
+        if (!pages || in.column >= PAGES_MOST)
+            return ClientRefuse(in);
+        while (pages->Count() <= in.column)
+            pages->Add(ItCliPageTexts{});
+        for (size_t i = 0; i < in.texts.size(); ++i)
+            (*pages)[in.column].texts[i] = ClientKeepText(in.texts[i]);
+    }
+};
+const GameReceiver<Receiver> s_receiver;
+}
+
+CodedText ItCliItemGetName(ItemId id, uint32_t options, uint32_t quantity)
+{
+    ItCliItem* item = FindDescribed(id);
+    if (!item)
+        return TEXT_EMPTY;
+    if (IsKept(options, COLORED_WITH_QUANTITY) && !quantity)
+        return ClientText(GetTexts(*item).name);
+    const ItemNames names = Compose(*item, options, quantity, 0);
+    return options & OPTION_WITH_QUANTITY ? names.name : names.singleName;
+}
+
+ItCliNames ItCliItemGetNames(ItemId item, uint32_t options, uint32_t quantity)
+{
+    return ItCliItemGetNamesEx(item, options, quantity, 0);
+}
+
+ItCliNames ItCliItemGetNamesEx(ItemId id, uint32_t options, uint32_t quantity, uint32_t level)
+{
+    ItCliItem* item = FindDescribed(id);
+    if (!item)
+        return {TEXT_EMPTY, {}};
+    const bool withQuantity = options & OPTION_WITH_QUANTITY;
+    ItCliNames names;
+    if (IsKept(options, ALL_OPTIONS & ~OPTION_WITH_QUANTITY) && !quantity && !level)
+    {
+        const ItCliItemTexts& texts = GetTexts(*item);
+        names = {ClientText(withQuantity ? texts.name : texts.singleName), ClientText(texts.description)};
+    }
+    else
+    {
+        const ItemNames composed = Compose(*item, options, quantity, level);
+        names = {withQuantity ? composed.name : composed.singleName, composed.description};
+    }
+    names.description = AddNotes(*item, options, names.description);
+    return names;
+}
+
+CodedText ItCliItemGetDescription(ItemId id, uint32_t options, uint32_t level)
+{
+    ItCliItem* item = FindDescribed(id);
+    if (!item)
+        return {};
+    const bool isKept =
+        IsKept(options, DESCRIPTION_OPTIONS) && !level && (options & ITEM_NAME_TRADE_VALUE || !item->tradeValue);
+    const CodedText description =
+        isKept ? ClientText(GetTexts(*item).description) : Compose(*item, options, 0, level).description;
+    return AddNotes(*item, options, description);
+}
+
+CodedText ItCliFormatMoney(uint32_t amount, bool longForm)
+{
+    return ItemNameFormatPrice(amount, longForm);
+}
+
+CodedText ItCliItemTableGetName(uint32_t row)
+{
+    return ED_CHECK(row < ITEM_KINDS) ? CodedText(ConstItemGetKind(row).name) : CodedText(TEXT_EMPTY);
+}
+
+ItCliNames ItCliPvpItemGetName(uint32_t row, uint32_t options)
+{
+    if (!ED_CHECK(row < PVP_ITEMS))
+        return {TEXT_EMPTY, {}};
+    const ConstPvpItem& item = ConstItemPvpGetItem(row);
+    return ComposePvp(item.name, item.type, item.flags, options, item.modifiers);
+}
+
+ItCliNames ItCliPvpUnlockGetName(uint32_t row, uint32_t options, std::span<const uint32_t> modifiers)
+{
+    if (!ED_CHECK(row < PVP_UNLOCKS))
+        return {TEXT_EMPTY, {}};
+    const ConstPvpUnlock& unlock = ConstItemPvpGetUnlock(row);
+    return ComposePvp(unlock.name, ITEM_TYPE_UPGRADE, unlock.flags, options, modifiers);
+}
+
+std::optional<ItCliRequirement> ItCliPvpItemGetRequirement(uint32_t row)
+{
+    if (!ED_CHECK(row < PVP_ITEMS))
+        return {};
+    for (const uint32_t id : {MODIFIER_NEEDS, MODIFIER_NEEDS_OLD})
+        for (const uint32_t word : ConstItemPvpGetItem(row).modifiers)
+            if (IdOf(word) == id && ShortValue(word) < ATTRIBUTE_NONE)
+                return ItCliRequirement{ShortValue(word), word & 0xFF};
     return {};
 }
 
-ItCliNames ItCliItemGetNames(ItemId, uint32_t, uint32_t)
+uint32_t ItCliItemGetModifier(ItemId item, uint32_t modifier, uint32_t otherwise)
 {
-    return {};
+    return ReadModifier(item, modifier, otherwise, ShortValue);
 }
 
-ItCliNames ItCliItemGetNamesEx(ItemId, uint32_t, uint32_t, uint32_t)
+uint32_t ItCliItemGetModifierLong(ItemId item, uint32_t modifier, uint32_t otherwise)
 {
-    return {};
+    return ReadModifier(item, modifier, otherwise, LongValue);
 }
 
-CodedText ItCliItemGetDescription(ItemId, uint32_t, uint32_t)
+uint32_t ItCliItemGetDye(ItemId item)
 {
-    return {};
+    return ItCliItemGetModifierLong(item, MODIFIER_DYE, DYE_NONE);
 }
 
-CodedText ItCliFormatMoney(uint32_t, bool)
+uint32_t ItCliItemGetMod587(ItemId item)
 {
-    return {};
+    return ItCliItemGetModifier(item, MODIFIER_SOUND, 14);
 }
 
-CodedText ItCliItemTableGetName(uint32_t)
+uint32_t ItCliItemGetMaterial(ItemId item)
 {
-    return {};
+    return ItCliItemGetModifier(item, MODIFIER_MATERIAL, ITEM_KINDS);
 }
 
-ItCliNames ItCliPvpItemGetName(uint32_t, uint32_t)
+uint32_t ItCliItemGetMod598(ItemId item)
 {
-    return {};
+    return ItCliItemGetModifierLong(item, MODIFIER_598, 0);
 }
 
-ItCliNames ItCliPvpUnlockGetName(uint32_t, uint32_t, std::span<const uint32_t>)
+uint32_t ItCliItemGetMod606(ItemId item)
 {
-    return {};
+    return ItCliItemGetModifier(item, MODIFIER_606, 8);
 }
 
-std::optional<ItCliRequirement> ItCliPvpItemGetRequirement(uint32_t)
+uint32_t ItCliItemGetMod614(ItemId item)
 {
-    return {};
+    return ItCliItemGetModifierLong(item, MODIFIER_614, 0);
 }
 
-uint32_t ItCliItemGetModifier(ItemId, uint32_t, uint32_t)
+uint32_t ItCliItemGetPvpRow(ItemId item)
 {
-    return {};
+    if (!(ItCliItemGetFlags(item) & ITEM_FOR_MATCHES))
+        return 0;
+    const uint32_t row = ItCliItemGetModifierLong(item, MODIFIER_PVP_ROW, 0);
+    return row < PVP_ITEMS && ConstItemPvpGetItem(row).valid ? row : 0;
 }
 
-uint32_t ItCliItemGetModifierLong(ItemId, uint32_t, uint32_t)
+uint32_t ItCliUpgradeGetTargetType(ItemId item)
 {
-    return {};
+    return ItCliItemGetData(item).type == ITEM_TYPE_UPGRADE
+               ? ItCliItemGetModifier(item, MODIFIER_UPGRADE_TARGET, TARGET_NONE)
+               : TARGET_NONE;
 }
 
-uint32_t ItCliItemGetDye(ItemId)
+bool ItCliItemUpgradeFits(ItemId itemId, ItemId upgradeId)
 {
-    return {};
+    const ItCliItem* item = FindDescribed(itemId);
+    const ItCliItem* upgrade = FindDescribed(upgradeId);
+    if (!item || !upgrade || upgrade->data.type != ITEM_TYPE_UPGRADE ||
+        (upgrade->profession != ITEM_PROFESSION_NONE && upgrade->profession != item->profession) ||
+        !ItemTypeFitsUpgrade(upgrade->data.flags, item->data.type, item->data.flags, true))
+        return false;
+    return std::any_of(upgrade->modifiers.begin(), upgrade->modifiers.end(),
+                       [&](uint32_t word) {
+                           return IdOf(word) == MODIFIER_UPGRADE_TARGET &&
+                                  ItemTypeMatches(ShortValue(word), item->data.type);
+                       });
 }
 
-uint32_t ItCliItemGetMod587(ItemId)
+uint32_t ItCliItemGetBookId(ItemId item)
 {
-    return {};
+    return ItCliItemGetModifierLong(item, MODIFIER_BOOK, BOOK_NONE);
 }
 
-uint32_t ItCliItemGetMaterial(ItemId)
+uint32_t ItCliItemGetBookValue(ItemId item)
 {
-    return {};
+    return ItCliItemGetModifierLong(item, MODIFIER_BOOK_PAGES, 0);
 }
 
-uint32_t ItCliItemGetMod598(ItemId)
+std::optional<ItCliPage> ItCliItemGetBookText(ItemId item, uint32_t page)
 {
-    return {};
-}
-
-uint32_t ItCliItemGetMod606(ItemId)
-{
-    return {};
-}
-
-uint32_t ItCliItemGetMod614(ItemId)
-{
-    return {};
-}
-
-uint32_t ItCliItemGetPvpRow(ItemId)
-{
-    return {};
-}
-
-uint32_t ItCliUpgradeGetTargetType(ItemId)
-{
-    return {};
-}
-
-bool ItCliItemUpgradeFits(ItemId, ItemId)
-{
-    return {};
-}
-
-uint32_t ItCliItemGetBookId(ItemId)
-{
-    return {};
-}
-
-uint32_t ItCliItemGetBookValue(ItemId)
-{
-    return {};
-}
-
-std::optional<ItCliPage> ItCliItemGetBookText(ItemId, uint32_t)
-{
-    return {};
+    const Array<ItCliPageTexts>* pages = s_items->books.Find(ItCliItemGetBookId(item));
+    if (!pages || page >= pages->Count())
+        return {};
+    const auto& texts = (*pages)[page].texts;
+    return ItCliPage{ClientText(texts[0]), ClientText(texts[1]), ClientText(texts[2]), ClientText(texts[3])};
 }

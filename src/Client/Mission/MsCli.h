@@ -54,7 +54,7 @@ struct MsCliMapJoin
     MapId map{};
     FileId mapFile{};     // none for the map's own
     PathPos place;
-    uint32_t facing = 0;
+    float angle = 0;     // that the player faces, in radians
     uint32_t load = 0;
 };
 void MsCliSetTextLanguage(uint32_t language);
@@ -68,7 +68,7 @@ const GcBlock& MsCliGetCharacterKey();
 void MsCliSetCharacterKey(const GcBlock& key);
 const char16_t* MsCliGetAccountName();     // plain
 void MsCliSetAccountName(const char16_t* name);
-void MsCliSendCreateCharacter(const char16_t* name, uint32_t appearance);
+void MsCliSendCreateCharacter(const char16_t* name, const std::array<uint8_t, 8>& block);
 
 // The chapters that may be played: bit n for chapter n. They are worked out when somebody asks.
 void MsCliChapterMasksReset();
@@ -135,7 +135,7 @@ void MsCliProgressUpdate(float seconds);     // once a frame
 
 struct MsCliObserveTeam
 {
-    uint32_t values[9] = {};
+    uint32_t values[9] = {};     // as the server orders them
     std::u16string name;
 };
 struct MsCliObserveEntry
@@ -179,12 +179,12 @@ struct MsCliRoundEntry
 {
     uint32_t position = 0;     // from 1
     std::u16string name, tag;
-    uint32_t values[17] = {};
+    uint32_t values[18] = {};     // the other fields, in their order
 };
 const MsCliTournament* MsCliTournGet(uint32_t tournament);
 const MsCliTournament* MsCliTournNext(uint32_t& cursor);     // null at the end; the cursor starts at 0
 uint32_t MsCliTournGetCount();
-const MsCliRoundEntry* MsCliTournGetRoundEntry(uint32_t tournament, uint32_t round, uint32_t position);
+const MsCliRoundEntry* MsCliTournGetRoundEntry(uint32_t tournament, uint32_t round, uint32_t position);     // from 1
 uint32_t MsCliTournGetRoundEntryCount(uint32_t tournament, uint32_t round);
 uint32_t MsCliTournGetTeamValue(uint32_t tournament);
 void MsCliTournRequestRound(uint32_t tournament, uint32_t round);

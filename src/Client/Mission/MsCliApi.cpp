@@ -1,62 +1,177 @@
-// Not built yet.
-#include "Client/Mission/MsCli.h"
+#include "Client/Mission/MsCliInt.h"
 
-#include "Client/ClientModule.h"
-#include "Messages/MissionMsg.h"
+#include "Base/rtl/File.h"
+#include "Engine/Agent/Agent.h"
+#include "Engine/Map/Map.h"
+#include "Events/MissionEvents.h"
+#include "Net/Client/GcApi.h"
+#include "Platform/Pref/PrApi.h"
+#include "Text/LangApi.h"
+#include "Text/Rules/GmRegion.h"
+
+#include <cmath>
 
 namespace
 {
-// Where the player is, which other modules need to know. All else is still to come.
-struct MissionState
+constexpr uint32_t LANGUAGES_MOST = LANGUAGE_RUSSIAN;     // of those that servers know
+constexpr float RADIANS_PER_FACING = 2 * 0.012319972f;
+
+// Below are preferences, saved states and whatever else no server sends: the maps are above.
+constexpr FileId FIRST_MAP_FILE{4096};
+
+const ConstMission* PlayedMission()
 {
-    MapId map = MISSION_NONE;
-    InstanceKind kind = InstanceKind::NONE;
-    PlayerId player{};
-};
-const ClientModule<MissionState, PropSlot::MISSION> s_mission;
+    const MapId map = MsCliGetMapId();
+    return map == MISSION_NONE ? nullptr : &ConstMissionGet(map);
+}
+
+bool EnterInstance(const MsgInstance& instance)
+{
+    if (IdNumber(instance.map) >= MISSION_COUNT || instance.kind > static_cast<uint32_t>(InstanceKind::NONE))
+        return false;
+    MsCliContext& mission = *s_mission;
+    mission.played = {instance.map, static_cast<InstanceKind>(instance.kind)};
+    mission.player = instance.player;
+    mission.district = static_cast<int32_t>(instance.district);
+    mission.region = instance.region;
+    if (instance.observing)
+        mission.isObserving = true;
+    else
+        mission.lastPlayed = mission.played;
+    return true;
+}
+
+// The next request fetches them anew.
+void DropMapFile(FileId file)
+{
+    FileId smallest, largest;
+    if (!FileArchiveGetLinkRange(nullptr, file, &smallest, &largest))
+        return;
+    for (const FileId id : {smallest, largest})
+        if (id >= FIRST_MAP_FILE)
+            FileArchiveDelete(nullptr, id);
+}
+
+// Whether the place can be one.
+template <typename Message>
+bool LoadMap(const Message& in, bool acknowledge)
+{
+    if (!std::isfinite(in.place.point.x) || !std::isfinite(in.place.point.y))
+        return false;
+    const MsCliMapJoin join = {MsCliGetMapId(), in.mapFile, in.place,
+                               static_cast<float>(in.facing) * RADIANS_PER_FACING, in.load};
+    if (!GamePost(MapWanted{&join, false}).isLoaded)
+    {
+        DropMapFile(in.mapFile);
+        GameSend(Out::MapFailed{});
+    }
+    else if (acknowledge)
+        GameSend(Out::MapReloaded{.block = {}});
+    return true;
+}
 
 struct Receiver
 {
-    static void On(const In::InstanceInfo& in) { Enter(in, in.instance); }
-    static void On(const In::MapJoin& in) { Enter(in, in.instance); }
-
-    template <typename Message>
-    static void Enter(const Message& in, const MsgInstance& instance)
+    static void On(const In::InstanceInfo& in)
     {
-        if (IdNumber(instance.map) >= MISSION_COUNT || instance.kind > static_cast<uint32_t>(InstanceKind::NONE))
+        if (!EnterInstance(in.instance))
             return ClientRefuse(in);
-        *s_mission = {instance.map, static_cast<InstanceKind>(instance.kind), instance.player};
+        s_mission->transfer |= MS_HAS_INSTANCE;
+        MsCliSendReady();
     }
+    static void On(const In::MapJoin& in)
+    {
+        if (!EnterInstance(in.instance))
+            return ClientRefuse(in);
+        MsCliSetCharacterName(in.name);
+        if (!LoadMap(in, false))
+            ClientRefuse(in);
+    }
+    static void On(const In::MapReload& in)
+    {
+        if (!LoadMap(in, true))
+            ClientRefuse(in);
+    }
+    static void On(const In::ReadyAlternateWanted&)
+    {
+        s_mission->transfer |= MS_HAS_INSTANCE | MS_NO_WAY_BACK;
+        MsCliSendReady();
+    }
+    static void On(const In::ServerOptions& in)
+    {
+        s_mission->options = in.bits;
+        if (MapIsLoaded() && !MapIsPathDataInSync())
+        {
+            LogPrint(LOG_FAILURE, "Client pathing data out of sync with server.  You may observe your character "
+                                  "'warping' during movement.");
+            AgSuppressSyncWarnings();
+        }
+        GamePost(ServerOptionsChanged{});
+    }
+    static void On(const In::DistrictNumber& in)
+    {
+        s_mission->district = static_cast<int32_t>(in.district);
+        GamePost(DistrictChanged{in.district});
+    }
+    static void On(const In::CharacterName& in) { MsCliSetCharacterName(in.name); }
+    static void On(const In::ServerValue& in) { s_mission->serverValue = in.value; }
 };
 const GameReceiver<Receiver> s_receiver;
+
+using IsLanguage = bool (*)(uint32_t language);
+uint32_t PreferredLanguage(PrNumber preference, IsLanguage isOne)
+{
+    const uint32_t language = PrGetNumber(preference);
+    return language <= LANGUAGES_MOST && isOne(language) ? language : LANGUAGE_ENGLISH;
+}
+
+template <typename Message>
+void SetLanguage(uint32_t language)
+{
+    if (language > LANGUAGES_MOST)
+        return;
+    if (MsCliIsGameConnected())
+        GameSend(Message{.language = language});
+    MsFilesReset();
+}
+}
+
+void MsCliSendReady()
+{
+    constexpr uint32_t BOTH = MS_CONNECTED | MS_HAS_INSTANCE;
+    const uint32_t transfer = s_mission->transfer;
+    if ((transfer & BOTH) != BOTH)
+        return;
+    if (transfer & MS_NO_WAY_BACK)
+        GameSend(Out::ReadyAlternate{});
+    else
+        GameSend(Out::Ready{.textLanguage = PreferredLanguage(PR_NUMBER_LANGUAGE, LangIsTextLanguage),
+                            .audioLanguage = PreferredLanguage(PR_NUMBER_LANGUAGE_AUDIO, LangIsAudioLanguage)});
 }
 
 void MsCliReset()
 {
-    *s_mission = {};
-}
-
-void MsCliRegisterEvents()
-{
-}
-
-void MsCliUnregisterEvents()
-{
+    MsCliContext& mission = *s_mission;
+    const uint32_t underWay = mission.transfer & MS_UNDER_WAY;
+    static_cast<MsCliState&>(mission) = {};
+    mission.transfer = underWay;
+    MsnTeamClear(mission.parties);
+    MsnScoreClear(mission.scores);
 }
 
 MapId MsCliGetMapId()
 {
-    return s_mission ? s_mission->map : MISSION_NONE;
+    return s_mission ? s_mission->played.map : MISSION_NONE;
 }
 
 MapId MsCliGetLastMapId()
 {
-    return MISSION_NONE;
+    return s_mission->lastPlayed.map;
 }
 
 InstanceKind MsCliGetInstanceKind()
 {
-    return s_mission ? s_mission->kind : InstanceKind::NONE;
+    return s_mission ? s_mission->played.kind : InstanceKind::NONE;
 }
 
 PlayerId MsCliGetPlayerNumber()
@@ -66,168 +181,127 @@ PlayerId MsCliGetPlayerNumber()
 
 int32_t MsCliGetDistrictNumber()
 {
-    return {};
+    return s_mission->district;
 }
 
 uint32_t MsCliGetDistrictRegion()
 {
-    return {};
+    return s_mission->region;
 }
 
 uint32_t MsCliGetMapFlags()
 {
-    return {};
+    const ConstMission* mission = PlayedMission();
+    return mission ? mission->flags : 0;
 }
 
 uint32_t MsCliGetMapKindField()
 {
-    return {};
+    const ConstMission* mission = PlayedMission();
+    return mission ? mission->kind : 0;
 }
 
 uint32_t MsCliGetMapField1()
 {
-    return {};
+    const ConstMission* mission = PlayedMission();
+    return mission ? mission->worldMap : 0;
 }
 
 bool MsCliIsMapType5()
 {
-    return {};
+    const ConstMission* mission = PlayedMission();
+    return mission && mission->campaign == 5;
 }
 
-uint32_t MsCliGetRedirectKind(MapId, bool)
+uint32_t MsCliGetRedirectKind(MapId map, bool isEnteredToPlay)
 {
-    return {};
+    return IdNumber(map) < MISSION_COUNT ? MissionGetRedirectKind(isEnteredToPlay, ConstMissionGet(map).kind)
+                                         : REDIRECT_NONE;
 }
 
 bool MsCliGetChatRule()
 {
-    return {};
+    return MsnIsMixedRegion(static_cast<int32_t>(GcGetDistrictRegion()), static_cast<uint32_t>(MsCliGetInstanceKind()),
+                            MsCliGetMapKindField(), MsCliGetMapFlags());
 }
 
 bool MsCliIsSpecialRegion()
 {
-    return {};
+    const uint32_t region = GcGetAccountRegion();
+    return region == 5 || region == 6;
 }
 
 bool MsCliIsGameConnected()
 {
-    return {};
+    return s_mission->isConnected;
 }
 
 bool MsCliGetFlag2()
 {
-    return {};
+    return s_mission->options & MS_OPTION_2;
 }
 
 bool MsCliGetFlag3()
 {
-    return {};
+    return s_mission->options & MS_OPTION_3;
 }
 
 bool MsCliGetFlag4()
 {
-    return {};
+    return s_mission && s_mission->isObserving;
 }
 
 bool MsCliGetStateFlag0()
 {
-    return {};
+    return s_mission->transfer & MS_NO_WAY_BACK;
 }
 
 uint32_t MsCliGetServerValue()
 {
-    return {};
+    return s_mission->serverValue2;
 }
 
-void MsCliSetTextLanguage(uint32_t)
+void MsCliSetTextLanguage(uint32_t language)
 {
+    SetLanguage<Out::TextLanguageSet>(language);
 }
 
-void MsCliSetAudioLanguage(uint32_t)
+void MsCliSetAudioLanguage(uint32_t language)
 {
+    SetLanguage<Out::AudioLanguageSet>(language);
 }
 
 const char16_t* MsCliGetCharacterName()
 {
-    return u"";
+    return s_mission->characterName;
 }
 
-void MsCliSetCharacterName(const char16_t*)
+void MsCliSetCharacterName(const char16_t* name)
 {
+    StrCopyW(s_mission->characterName, name, GC_CHARACTER_NAME_SIZE);
 }
 
 const GcBlock& MsCliGetCharacterKey()
 {
-    static const GcBlock NONE{};
-    return NONE;
+    return s_mission->characterKey;
 }
 
-void MsCliSetCharacterKey(const GcBlock&)
+void MsCliSetCharacterKey(const GcBlock& key)
 {
+    s_mission->characterKey = key;
 }
 
 const char16_t* MsCliGetAccountName()
 {
-    return u"";
+    return s_mission->accountName;
 }
 
-void MsCliSetAccountName(const char16_t*)
+void MsCliSetAccountName(const char16_t* name)
 {
+    StrCopyW(s_mission->accountName, name, GC_ACCOUNT_NAME_SIZE);
 }
 
-void MsCliSendCreateCharacter(const char16_t*, uint32_t)
+void MsCliSendCreateCharacter(const char16_t* name, const std::array<uint8_t, 8>& block)
 {
-}
-
-void MsCliRequestReturn(bool)
-{
-}
-
-void MsCliRequestTransfer(uint32_t, const GcBlock&)
-{
-}
-
-void RedirectMission(uint32_t, MapId, uint32_t, uint32_t, uint32_t)
-{
-}
-
-void MsCliRetryTransfer()
-{
-}
-
-void MsCliCancelTransfer()
-{
-}
-
-void MsCliCancelConnect()
-{
-}
-
-bool MsCliIsTransferPending()
-{
-    return {};
-}
-
-bool MsCliResumeSaved()
-{
-    return {};
-}
-
-bool MsCliSavedRecordMatches(const GcBlock&)
-{
-    return {};
-}
-
-void MsCliDeleteTransferRecord()
-{
-}
-
-ExeAddress MsCliGetServerAddress()
-{
-    return {};
-}
-
-ExeAddress MsCliGetSavedAddress()
-{
-    return {};
+    GameSend(Out::CharacterCreate{.name = name, .block = block});
 }

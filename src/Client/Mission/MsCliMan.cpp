@@ -1,2 +1,14 @@
 // Not built yet.
-#include "Client/Mission/MsCli.h"
+#include "Client/Mission/MsCliInt.h"
+
+void MsFilesReset()
+{
+}
+
+void MsFilesEndPhase()
+{
+}
+
+void MsFilesSendReport()
+{
+}

@@ -81,6 +81,7 @@ TEST_F(ChCliAttrib, ProfessionsBringTheirAttributes)
 TEST_F(ChCliAttrib, TheOwnCharacterHasThoseOfItsChapters)
 {
     Enter(0);
+    Receive(In::ChapterMasks{});
     Receive(In::PlayerJoin{.player = PlayerId(1), .agent = HERO});
     SetRank(m_first, 2);
     EXPECT_TRUE(Has(m_first));

@@ -1,0 +1,231 @@
+// What the parts of the item client share: its state, and the calls between them.
+//
+// Whatever holds items holds their ids. An item lies in one place at most: in a slot of a container, or in none while it is
+// worn as a bag, which is a container itself. ItCliInvPlace and ItCliInvTake alone change that, and post the events.
+#pragma once
+
+#include "Base/rtl/BlockPool.h"
+#include "Base/rtl/Hash.h"
+#include "Base/rtl/IdTable.h"
+#include "Base/rtl/SortedArray.h"
+#include "Client/Character/ChCli.h"
+#include "Client/ClientModule.h"
+#include "Client/Item/ItCli.h"
+#include "Engine/Agent/Agent.h"
+#include "Messages/ItemMsg.h"
+#include "Text/Rules/ItemTimer.h"
+
+// How much a server can have the client keep.
+constexpr size_t ITEMS_MOST = 65536;
+constexpr size_t CONTAINERS_MOST = 4096;
+constexpr size_t ITEM_FILES_MOST = 65536;
+constexpr size_t MARKET_ENTRIES_MOST = 4096;
+
+enum ItCliItemFlags : uint32_t
+{
+    ITEM_IS_COMPOSITE = 0x4,     // looks like a piece of a dressed character
+    ITEM_HAS_KEY_B = 0x40,
+    ITEM_IS_COMPLEX = 0x80,        // more than its name tells
+    ITEM_IS_ASSIGNED = 0x2000,     // to somebody, while it lies on the ground
+    ITEM_IS_FIXED = 0x40000000     // can't be moved
+};
+
+// --- Items ---
+
+struct ItCliItemTexts
+{
+    std::u16string name, singleName, description;
+};
+struct ItCliItem
+{
+    ItemId id{};
+    HashLink link;
+    ItCliItemData data;
+    uint32_t quantity = 1;
+    uint32_t kind = ITEM_KIND_NONE;
+    uint32_t kindByte = 0;
+    uint32_t profession = ITEM_PROFESSION_NONE;
+    uint32_t tradeValue = 0;
+
+    bool hasDetails = false;     // the server has sent what follows
+    std::u16string baseName;
+    std::u16string inscription;     // plain
+    Array<uint32_t> modifiers;
+    std::optional<ItCliItemTexts> texts;     // until something changes
+
+    ContainerId container{};     // in which it lies, or none
+    uint32_t slot = 0;
+    ContainerId bag{};     // that it is, while it is worn as one
+    uint32_t weaponSets = 0;
+
+    AgentId ground{};     // its agent, while it lies on the ground
+    bool isAssigned = false;
+    AgentId assignee{};
+};
+
+class ItCliItems
+{
+public:
+    ~ItCliItems() { Clear(); }
+
+    ItCliItem* Find(ItemId id) const { return m_byId.Find(id); }
+    ItCliItem& Add(ItemId id)
+    {
+        ItCliItem* item = m_pool.New();
+        item->id = id;
+        m_byId.Insert(*item);
+        return *item;
+    }
+    void Remove(ItCliItem& item) { m_pool.Delete(&item); }
+    void Clear()
+    {
+        while (ItCliItem* item = m_byId.First())
+            Remove(*item);
+        m_pool.FreeAll();
+    }
+    size_t Count() const { return m_byId.Count(); }
+    auto begin() const { return m_byId.begin(); }
+    auto end() const { return m_byId.end(); }
+
+private:
+    BlockPool<ItCliItem> m_pool;
+    Hash<ItCliItem, &ItCliItem::link, &ItCliItem::id> m_byId{HashTable::LEAST_BUCKETS, 8192};
+};
+
+// --- Containers and inventories ---
+
+enum class ItCliContainerKind : uint32_t
+{
+    BAG = 1,
+    EQUIPMENT = 2,
+    AUXILIARY = 3,
+    STORAGE = 4,
+    MATERIALS = 5
+};
+constexpr uint32_t BAGS_WORN = 5;     // at the first positions
+constexpr uint32_t POSITION_MATERIALS = 5;
+constexpr uint32_t POSITION_AUXILIARY = 6;
+constexpr uint32_t HANDS = 2;     // the first slots of the equipment: the main hand and the other one
+
+// What holds, and who changes it:
+//
+//     an inventory has it       `owner` names it, and it names the container at `position`       Attach, Detach
+//     nobody has it             `owner` is nobody; what lies in it can be taken out              Detach
+struct ItCliBag
+{
+    ContainerId id{};
+    ItCliContainerKind kind{};
+    uint32_t position = BAG_NONE;     // BAG_NONE for equipment too
+    AgentId owner{};
+    ItemId bagItem{};     // that is worn as this bag, or none
+    uint32_t filled = 0;
+    Array<ItemId> slots;
+};
+
+struct ItCliEquipSummary
+{
+    std::array<ItCliEquipSummaryEntry, 7> entries;
+    uint32_t count = 0;
+    bool isValid = false;     // the answer has come
+};
+
+struct ItCliInventory
+{
+    AgentId agent{};
+    std::array<ContainerId, BAG_POSITIONS> bags{};
+    ContainerId equipment{};
+    ItemId bundle{};     // that is carried in both hands
+    std::array<ItCliWeapons, WEAPON_SETS> weaponSets{};
+    uint32_t activeSet = 0;
+    std::optional<ItCliEquipSummary> summary;     // once it was asked for
+    uint32_t gold = 0, storageGold = 0;
+};
+
+// --- The rest of the state ---
+
+struct ItCliMarketEntry
+{
+    ItemId item{};
+    uint32_t x = 0, y = 0;
+    uint32_t time = 0;     // by TimeGetSeconds
+};
+struct ItCliMarketSlot
+{
+    bool isThere = false;
+    Array<ItCliMarketEntry> entries;
+    uint32_t value = 0;
+};
+
+// Who waits for files of items to arrive.
+struct ItCliFiles
+{
+    SortedArray<FileId> requested;
+    Array<ItemId> waiting;
+    bool tells = false;
+    bool isHearing = false;     // the downloader will call
+};
+
+struct ItCliPageTexts
+{
+    std::array<std::u16string, 4> texts;
+};
+
+// Lets the time end for which an item on the ground is somebody's.
+class ItCliAssignTimer final : public ItemTimer
+{
+    void OnExpire(uint32_t item, uint32_t assignee) override;
+    void OnCancel(uint32_t, uint32_t) override {}
+};
+
+struct ItCliState
+{
+    SortedArray<ItCliInventory, &ItCliInventory::agent> inventories;
+    AgentId own{};     // whose inventory is the player's
+    SortedArray<ItCliBag, &ItCliBag::id> bags;
+    std::unique_ptr<ItCliAssignTimer> assignments = std::make_unique<ItCliAssignTimer>();
+    ItCliFiles files;
+    Array<ItCliMarketEntry> marketPending;
+    std::array<ItCliMarketSlot, 6> market;
+};
+struct ItCliContext : ItCliState
+{
+    ItCliItems items;
+    // This outlives a reset.
+    IdTable<Array<ItCliPageTexts>> books{BOOK_NONE};
+
+    static void Begin();
+};
+inline const ClientModule<ItCliContext, PropSlot::ITEM> s_items;
+
+// --- Calls between the parts. These answer null where there is none. ---
+
+ItCliItem* ItCliFind(ItemId item);
+ItCliBag* ItCliFindBag(ContainerId container);
+ItCliInventory* ItCliFindInventory(AgentId agent);
+ItCliInventory* ItCliOwnInventory();
+
+void ItCliItemNotifyChanged(const ItCliItem& item);
+void ItCliItemRelease(ItCliItem& item);     // takes it out of wherever it is first
+
+// The slot must be free, and the item lie nowhere.
+void ItCliInvPlace(ItCliItem& item, ItCliBag& bag, uint32_t slot);
+void ItCliInvTake(ItCliItem& item);       // nothing happens when it lies nowhere
+void ItCliInvForget(ItCliItem& item);     // it ends
+
+// What the hands hold, and the sets that they take it from.
+bool ItCliInvIsShown(const ItCliInventory& inventory, const ItCliItem& item);
+ItemId ItCliInvGetEquipped(const ItCliInventory& inventory, uint32_t slot);
+void ItCliInvRefreshHand(const ItCliInventory& inventory, uint32_t hand);
+void ItCliInvFollowHands(ItCliInventory& inventory);     // the active set has what they hold
+void ItCliInvDropFromSets(ItCliItem& item);
+void ItCliInvSetBundle(ItCliInventory& inventory, ItemId item);
+
+AgMade ItCliAgentCreate(AgentId agent, uint32_t spawnValue);
+void ItCliAssignCancel(ItCliItem& item);
+void ItCliMarketRemoveItem(ItemId item);
+void ItCliMarketClear();
+
+// The files that an item needs; ItemFilesArrived tells when they are there.
+void ItCliFilesAdd(ItemId item, std::span<const FileId> files);
+void ItCliFilesRequestComposite(uint32_t compositeId);
+void ItCliFilesArrived();
