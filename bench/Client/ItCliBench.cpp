@@ -33,7 +33,8 @@ public:
                                      .bagItem = {}});
         m_item = std::make_unique<In::ItemCreateInFull>();
         m_item->data = {.item = {}, .file = FileId{430000}, .type = 2};
-        m_item->details = {.key = 1, .quantity = 1, .name = CodedText(TEXT_GUILD)};
+        m_item->details.key = m_item->details.quantity = 1;
+        m_item->details.name = static_cast<const char16_t*>(CodedText(TEXT_GUILD));
         m_item->details.modifiers.Assign(std::array{0x25A00100u, 0x26000200u});
     }
     ~Client()

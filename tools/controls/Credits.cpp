@@ -1,5 +1,6 @@
 #include "Board.h"
 
+#include "Text/Const/ConstChapter.h"
 #include "Ui/Controls/UiCtlDlg.h"
 #include "Ui/Windows/Menu/Credits.h"
 
@@ -11,7 +12,7 @@ void Build(Board& board)
     constexpr FrArea SIZE = {360, 400};
     board.Row(u"The window, and the scroll on its way");
     const FrameId window = board.Add(CreditsProc, SIZE, CREDITS_WINDOW), scroll = board.Add(CreditsProc, SIZE);
-    UiCtlDlgDress(window, TEXT_PAGE_COMMUNITY);
+    UiCtlDlgDress(window, ConstChapterGetName(CHAPTER));
     for (const FrameId credits : {window, scroll})
         FrSendMessage(credits, CreditsChapterMsg{CHAPTER});
     board.Play([](User& user) { user.Wait(20); });

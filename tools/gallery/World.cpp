@@ -4,6 +4,7 @@
 #include "Engine/Map/Map.h"
 #include "Engine/Map/MapRecord.h"
 #include "Graphics/Core/PostProc.h"
+#include "Model/ModelApi.h"
 
 namespace
 {
@@ -30,13 +31,16 @@ public:
     void Draw(HGrDevice, float seconds) override
     {
         constexpr Vec2 place = {-700, -300};
-        const Vec3 eye = {place.x, place.y, MapQueryTerrainAltitude(place) - EYE_HEIGHT};
+        const Vec3 eye = {place.x, place.y, MapQueryTerrainAltitude(place) - EYE_HEIGHT}, target = eye + m_way;
         GrTransLoadIdentity(GR_TRANS_PROJECTION);
         GrTransLoadIdentity(GR_TRANS_VIEW);
         GrTransPerspective(GR_TRANS_PROJECTION, 1.3f, FAR);
-        GrTransLookAt(GR_TRANS_VIEW, eye, eye + m_way, {0, 0, -1});
-        MapUpdate(eye, eye + m_way, seconds);
+        GrTransLookAt(GR_TRANS_VIEW, eye, target, {0, 0, -1});
+        GrDeviceFlush(nullptr);     // the map prepares materials, and draws what the water mirrors
+        const Vec3 direction = MapUpdate(eye, target, seconds);
         MapRender({}, seconds);
+        ModelAdvanceTime(seconds);
+        ModelViewChanged(eye, direction);
         m_models.clear();
         const MapBackground background = MapRenderLayers(m_models, nullptr, seconds);
         PostProcRender(m_models, nullptr, true, background.argb);

@@ -37,6 +37,20 @@ struct Atlas
     ImgPoint TileAt(uint32_t tile) const { return {tile % columns * TILE_SIDE, tile / columns * TILE_SIDE}; }
 };
 
+// Transparent, but in a colour: from afar, some of it shows at the sides of the tiles beside it.
+std::vector<std::vector<uint8_t>> MakeClearImage(uint16_t color)
+{
+    std::vector<std::vector<uint8_t>> image;
+    for (uint32_t side = TILE_SIDE; side; side /= 2)
+    {
+        const uint32_t blocks = std::max(side / 4, 1u);
+        const std::vector<TrnBlock> level(size_t{blocks} * blocks, {0, color | uint64_t{color} << 16});
+        const auto* first = reinterpret_cast<const uint8_t*>(level.data());
+        image.emplace_back(first, first + level.size() * sizeof(TrnBlock));
+    }
+    return image;
+}
+
 Atlas MakeAtlas(std::span<const std::shared_ptr<const TrnSource>> sources)
 {
     const auto sizeBits = static_cast<uint32_t>(std::bit_width(sources.size()));     // of the tiles, with tile 0
@@ -44,16 +58,20 @@ Atlas MakeAtlas(std::span<const std::shared_ptr<const TrnSource>> sources)
     atlas.texture.reset(
         GrTextureCreateEmpty(IMG_DXT3, {atlas.columns * TILE_SIDE, atlas.rows * TILE_SIDE}, ATLAS_LEVELS,
                              GR_TEX_FULL_DETAIL | GR_TEX_MODIFIABLE | GR_TEX_KEEP_LEVEL_COUNT | GR_TEX_PRIORITY));
-    for (uint32_t i = 0; i < sources.size(); ++i)
+    const auto put = [&](uint32_t tile, std::span<const std::vector<uint8_t>> image)
     {
         std::vector<uint8_t*> levels;
-        for (const std::vector<uint8_t>& level : sources[i]->image)
+        for (const std::vector<uint8_t>& level : image)
             levels.push_back(const_cast<uint8_t*>(level.data()));
-        const ImgView image = {
-            levels.data(), nullptr, IMG_DXT3, {TILE_SIDE, TILE_SIDE}, static_cast<uint32_t>(levels.size())};
-        const Owned<HGrTexture> tile(GrTextureCreate(image));
-        GrTextureBlt(atlas.texture.get(), atlas.TileAt(i + 1), tile.get());
-    }
+        const Owned<HGrTexture> texture(GrTextureCreate(
+            {levels.data(), nullptr, IMG_DXT3, {TILE_SIDE, TILE_SIDE}, static_cast<uint32_t>(levels.size())}));
+        GrTextureBlt(atlas.texture.get(), atlas.TileAt(tile), texture.get());
+    };
+    for (uint32_t tile = 0; tile < atlas.columns * atlas.rows; ++tile)
+        if (tile > 0 && tile <= sources.size())
+            put(tile, sources[tile - 1]->image);
+        else
+            put(tile, MakeClearImage(tile ? sources.back()->color : sources.front()->color));
     return atlas;
 }
 
