@@ -165,9 +165,9 @@ void FriendListAdd(const char16_t* character, const char16_t* name, FriendKind k
 
 void FriendListRemove(uint32_t slot)
 {
-    const FriendEntry* entry = FriendListGet(slot);
+    const FriendEntry* entry = s_entries.Get(slot);
     if (!entry)
-        return;
+        return;     // the server was faster
     if (IsKeptHere(entry->kind))
         Remove(slot);
     else
@@ -176,14 +176,14 @@ void FriendListRemove(uint32_t slot)
 
 void FriendListMove(uint32_t slot, FriendKind kind)
 {
-    if (!FriendListGet(slot) || !ED_CHECK(kind < FriendKind::COUNT))
+    FriendEntry* entry = s_entries.Get(slot);
+    if (!entry || !ED_CHECK(kind < FriendKind::COUNT))
         return;
-    FriendEntry& entry = *s_entries.Get(slot);
     if (kind == FriendKind::IGNORED)
-        entry.location = 0;
-    if (!IsKeptHere(entry.kind))
-        return GcRequestFriendByName(entry.name, FriendKindToWire(kind));
-    GcRequestFriendByNames(entry.character, entry.name, FriendKindToWire(kind));
+        entry->location = 0;
+    if (!IsKeptHere(entry->kind))
+        return GcRequestFriendByName(entry->name, FriendKindToWire(kind));
+    GcRequestFriendByNames(entry->character, entry->name, FriendKindToWire(kind));
     Remove(slot);
 }
 

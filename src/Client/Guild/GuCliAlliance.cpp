@@ -67,8 +67,7 @@ struct Receiver
                 guild.isAllied = false;
         if (in.guid != s_guild->ownGuid)
             return RemoveAlly(in.guid);
-        s_guild->allies.clear();
-        GamePost(AllianceCleared{});
+        GuClearAllies();
         PostOwnAlly();
     }
 
@@ -98,6 +97,14 @@ struct Receiver
     }
 };
 const GameReceiver<Receiver> s_receiver;
+}
+
+void GuClearAllies()
+{
+    s_guild->allies.clear();
+    for (auto& [id, guild] : s_guild->guilds)
+        guild.isAllied = false;
+    GamePost(AllianceCleared{});
 }
 
 GuildId GuCliGetAllianceLeaderId()

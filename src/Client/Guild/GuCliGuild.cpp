@@ -71,10 +71,9 @@ void ClearOwnGuild()
     state.message.clear();
     state.messageAuthor.clear();
     state.ownAlly.reset();
-    state.allies.clear();
     state.news.clear();
     state.members = {};
-    GamePost(AllianceCleared{});
+    GuClearAllies();
 }
 
 struct Receiver
@@ -187,6 +186,14 @@ struct Receiver
     static void On(const In::GuildEmblemChange&) { GamePost(GuildEmblemChanged{}); }
 };
 const GameReceiver<Receiver> s_receiver;
+
+// An empty record for a guild that isn't known.
+const GuGuild& Get(GuildId guild)
+{
+    static const GuGuild UNKNOWN;
+    const GuGuild* found = GuFind(guild);
+    return found ? *found : UNKNOWN;
+}
 }
 
 GuGuild* GuFind(GuildId guild)
@@ -259,50 +266,42 @@ const EmblemDesign* GuCliGuildGetTabard(GuildId guild)
 
 uint32_t GuCliGuildGetStatus(GuildId guild)
 {
-    const GuGuild* found = GuFind(guild);
-    return found ? found->status : 0;
+    return Get(guild).status;
 }
 
 GuCliFaction GuCliGuildGetFaction(GuildId guild)
 {
-    const GuGuild* found = GuFind(guild);
-    return found ? found->faction : GuCliFaction{};
+    return Get(guild).faction;
 }
 
 uint32_t GuCliGuildGetRegion(GuildId guild)
 {
-    const GuGuild* found = GuFind(guild);
-    return found ? found->region : GUILD_REGION_UNKNOWN;
+    return Get(guild).region;
 }
 
 uint32_t GuCliGuildGetValueP(GuildId guild)
 {
-    const GuGuild* found = GuFind(guild);
-    return found ? found->valueP : 0;
+    return Get(guild).valueP;
 }
 
 uint32_t GuCliGuildGetValueQ(GuildId guild)
 {
-    const GuGuild* found = GuFind(guild);
-    return found ? found->valueQ : 0;
+    return Get(guild).valueQ;
 }
 
 uint32_t GuCliGuildGetValueR(GuildId guild)
 {
-    const GuGuild* found = GuFind(guild);
-    return found ? found->valueR : 0;
+    return Get(guild).valueR;
 }
 
 bool GuCliGuildIsAllied(GuildId guild)
 {
-    const GuGuild* found = GuFind(guild);
-    return found && found->isAllied;
+    return Get(guild).isAllied;
 }
 
 bool GuCliGuildGetFlag2(GuildId guild)
 {
-    const GuGuild* found = GuFind(guild);
-    return found && found->flag2;
+    return Get(guild).flag2;
 }
 
 GuildId GuCliGetHostGuildId()

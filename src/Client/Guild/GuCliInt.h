@@ -73,6 +73,7 @@ struct GuCliContext
 inline const ClientModule<GuCliContext, PropSlot::GUILD> s_guild;
 
 GuGuild* GuFind(GuildId guild);     // GuildId{} is the own one; null when it isn't known
+void GuClearAllies();               // without the own guild, and with their event
 void GuDropInvitations(GuCliInvitationKind kind, bool withEvents);
 
 template <typename Emblem>

@@ -154,6 +154,7 @@ TEST_F(GuCli, AnAllianceOutlivesTheMap)
     Receive(In::AllianceRemove{.guid = OWN_GUID});
     EXPECT_EQ(Events(), "AllianceCleared AllianceGuildAdded");
     EXPECT_EQ(GuCliGetAllianceLeaderId(), OWN);
+    EXPECT_FALSE(GuCliGuildIsAllied(LEADER));
 }
 
 TEST_F(GuCli, MapHoldersAreSeenWhenTheirListIsWhole)
