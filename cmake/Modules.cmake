@@ -83,11 +83,16 @@ function(ky_plain_module name)
     endif()
 endfunction()
 
-# The libraries that only this program needs, as FOLDER/libs.txt names them.
+# The libraries that only this program needs, as FOLDER/libs.txt names them; FOLDER/includes.txt has the folders of their
+# headers, where the compiler wouldn't look.
 function(ky_own_libs program folder)
     if(EXISTS ${CMAKE_SOURCE_DIR}/${folder}/libs.txt)
         file(STRINGS ${CMAKE_SOURCE_DIR}/${folder}/libs.txt libs)
         target_link_libraries(${program} PRIVATE ${libs})
+    endif()
+    if(EXISTS ${CMAKE_SOURCE_DIR}/${folder}/includes.txt)
+        file(STRINGS ${CMAKE_SOURCE_DIR}/${folder}/includes.txt folders)
+        target_include_directories(${program} SYSTEM PRIVATE ${folders})
     endif()
 endfunction()
 

@@ -154,6 +154,10 @@ class MessageConnection(Connection):
     def send(self, message, *fields):
         self.writer.write(self.outgoing.crypt(self.messages.pack(message, *fields)))
 
+    def send_together(self, messages):
+        """In one write, so that nothing comes between them."""
+        self.writer.write(self.outgoing.crypt(b''.join(self.messages.pack(*message) for message in messages)))
+
     def admit(self, preamble):
         """0, or the code to refuse the client with."""
         return 0

@@ -8,23 +8,18 @@ import time
 import coded
 import wire
 from connection import Ended, MessageConnection, answers
+from life import Player
+from motion import distance
+from place import CHARACTER, FORWARD, OWN_SIDE, PLANE, PLAYER, Agent
 
 REFUSED = 3
 REGION = 4
-PLAYER = 1
-AGENT = 1
 TOWN = 0
 DISTRICT = 1
-PLANE = 0                   # all ground is on one
-TAG = 0x1234                # of the player's agent; the client compares it with the one in the spawn
-CLOCK_STEP = 0.1            # seconds; the client's world stops after a second of silence
-PROBE_STEPS = 30            # clock steps between two frame-rate queries
+PROBES = 3                  # seconds between two frame-rate queries
 SPEED = 288.0               # units a second
-RADIUS = 12.0
-
-
-def now():
-    return int(time.monotonic() * 1000) & 0x7FFFFFFF
+HEALTH = 100
+FACTORS = {4: 0.66, 5: 0.66, 6: 0.66, 7: 0.75, 8: 0.75}     # of the speed, for each direction but forward
 
 
 class GameConnection(MessageConnection):
@@ -33,8 +28,10 @@ class GameConnection(MessageConnection):
 
     def __init__(self, *arguments):
         super().__init__(*arguments)
-        self.clock = None
-        self.probed = None
+        self.prober = self.probed = None
+        self.place = self.agent = self.life = None
+        self.number = 0             # of the player on this map
+        self.deed = None            # what the player is about to do
 
     def admit(self, preamble):
         self.ticket = self.realm.world.tickets.pop(preamble[12:56], None)
@@ -43,14 +40,18 @@ class GameConnection(MessageConnection):
     def greet(self):
         self.log(f'{self.ticket.character.name} enters map {self.ticket.map.id}')
         self.realm.players.append(self)
-        self.send('InstanceInfo', PLAYER, self.ticket.map.id, TOWN, DISTRICT, REGION, 0)
+        self.place = self.realm.place(self.ticket.map)
+        self.number = next(self.place.numbers)
+        self.send('InstanceInfo', self.number, self.ticket.map.id, TOWN, DISTRICT, REGION, 0)
         self.probe()
 
     def end(self):
         if self in self.realm.players:
             self.realm.players.remove(self)
-        if self.clock:
-            self.clock.cancel()
+        for task in (self.prober, self.deed):
+            if task:
+                task.cancel()
+        self.leave_place()
 
     def refuse(self, code, message, fields):
         self.send('ServerError', code)
@@ -61,47 +62,52 @@ class GameConnection(MessageConnection):
         self.probed = time.monotonic()
         self.send('FrameRateAsked')
 
-    async def run_clock(self):
-        last = now()
-        for step in range(1, 1 << 62):
-            await asyncio.sleep(CLOCK_STEP)
-            last, elapsed = now(), now() - last
-            self.send('ClockStep', max(elapsed, 0))
-            if step % PROBE_STEPS == 0:
-                self.probe()
+    async def keep_probing(self):
+        while True:
+            await asyncio.sleep(PROBES)
+            self.probe()
+
+    def leave_place(self):
+        if self.life:
+            self.place.lives.remove(self.life)
+            self.life = None
+        if self.place:
+            self.place.leave(self)
 
     def load_map(self):
         place, character = self.ticket.map, self.ticket.character
         observing = facing = load = 0
-        self.send('MapJoin', PLAYER, place.id, TOWN, DISTRICT, REGION, observing, place.file, (*place.start, PLANE),
+        self.leave_place()
+        self.agent = Agent(self.place, CHARACTER, PLAYER | self.number, place.start, character.name, OWN_SIDE, SPEED,
+                           most_health=HEALTH)
+        self.agent.connection = self
+        self.send('MapJoin', self.number, place.id, TOWN, DISTRICT, REGION, observing, place.file, (*place.start, PLANE),
                   facing, load, character.name)
         self.send('ServerOptions', 0)
         self.send('ControlFlags', 0)
-        self.send('ClockBase', now())
-        self.send('OwnTag', TAG)
-        self.send('PlayerJoin', PLAYER, AGENT, character.appearance, 0, 0, 0, character.name)
+        self.send('OwnTag', OWN_SIDE)
 
     def show_interface(self):
         """What the windows of the game show of the character."""
         level, most_energy, most_health = 36, 41, 42
         summary = struct.unpack_from('<I', self.ticket.character.summary, 28)[0]
-        bag, slots = 1, 20
-        self.send('InventoryCreate', AGENT, 0)
-        self.send('ContainerAdd', AGENT, bag, 0, 1, slots, 0)
-        self.send('SkillBarLoad', AGENT, [0] * 8, [0] * 8, 1)
-        self.send('AgentEvent', level, AGENT, summary >> 4 & 31)
-        self.send('AgentEvent', most_energy, AGENT, 20)
-        self.send('AgentEvent', most_health, AGENT, 100)
+        bag, slots, agent = 1, 20, self.agent.id
+        self.send('InventoryCreate', agent, 0)
+        self.send('ContainerAdd', agent, bag, 0, 1, slots, 0)
+        self.send('SkillBarLoad', agent, [0] * 8, [0] * 8, 1)
+        self.send('AgentEvent', level, agent, summary >> 4 & 31)
+        self.send('AgentEvent', most_energy, agent, 20)
+        self.send('AgentEvent', most_health, agent, HEALTH)
         self.send('PointCounters', *[0] * 15)
         self.send('ChapterMasks', 255, 255, 255, 255)
 
     def spawn(self):
-        at, nowhere, type_player = (*self.ticket.map.start, PLANE), (0.0, 0.0), 1
-        flags = facing_mode = arrival = turn_end = detours = target = 0
-        self.send('AgentSpawn', AGENT, 0x30000000 | PLAYER, type_player, flags, at, (1.0, 0.0), facing_mode, SPEED, 1.0,
-                  RADIUS, TAG, RADIUS, arrival, turn_end, now(), detours, nowhere, at, target, at)
+        self.place.look(self)
+        self.place.add(self.agent)
+        self.life = Player(self.place, self.agent)
+        self.place.lives.append(self.life)
         controlled_here, first_report = 1, 2
-        self.send('AgentReport', AGENT, controlled_here | first_report)
+        self.send('AgentReport', self.agent.id, controlled_here | first_report)
 
     # ---------------------------------------------------------------------------------------------- the connection
 
@@ -119,7 +125,7 @@ class GameConnection(MessageConnection):
         self.load_map()
         self.show_interface()
         self.spawn()
-        self.clock = self.clock or asyncio.create_task(self.run_clock())
+        self.prober = self.prober or asyncio.create_task(self.keep_probing())
 
     @answers('MapFailed')
     async def map_failed(self):
@@ -127,17 +133,81 @@ class GameConnection(MessageConnection):
 
     # ---------------------------------------------------------------------------------------------- moving
 
+    def walk(self, goal, direction=FORWARD):
+        self.life.give_up()
+        if not self.agent.is_dead:
+            self.place.walk(self.agent, goal, factor=FACTORS.get(direction, 1.0), manner=direction)
+
     @answers('MoveToward')
-    async def walk(self, goal):
-        self.send('AgentMove', AGENT, goal, PLANE)
+    async def walk_toward(self, place):
+        self.walk(place[:2])
 
     @answers('Walk')
     async def walk_from(self, place, way, direction):
-        await self.walk(place)
+        self.walk((place[0] + way[0], place[1] + way[1]), direction)
 
     @answers('MoveTo')
-    async def walk_to(self, goal):
-        await self.walk(goal)
+    async def walk_to(self, place):
+        self.walk(place[:2])
+
+    @answers('PositionReport')
+    async def end_walk(self, place):
+        """Whoever let go of a key stands there already; to stop would throw them back."""
+        self.walk(place[:2])
+
+    @answers('Turn')
+    async def turn(self, angle, rate):
+        if rate:
+            self.place.turn(self.agent, angle, rate)
+        else:
+            self.place.tell(('AgentTurnEnd', self.agent.id))
+
+    # ---------------------------------------------------------------------------------------------- doing
+
+    def find(self, agent):
+        """Somebody or something that is still there, or None."""
+        return self.place.agents.get(agent)
+
+    async def go_to(self, other):
+        """False when one doesn't get there."""
+        if not other or self.agent.is_dead:
+            return False
+        self.walk(other.at)
+        while self.agent.motion.arrival > self.place.clock:
+            await asyncio.sleep(0.05)
+        return distance(self.agent.at, other.at) < 1 and other.id in self.place.agents
+
+    @answers('Attack')
+    async def attack(self, agent, tells_party):
+        victim = self.find(agent)
+        if victim and victim is not self.agent and victim.most_health and not victim.is_dead:
+            self.life.victim = victim
+
+    @answers('ActionCancel')
+    async def cancel(self):
+        self.life.give_up()
+
+    @answers('ItemPickUp')
+    async def pick_up(self, agent, tells_party):
+        self.start(self.go_and_take(self.find(agent)))
+
+    @answers('GadgetInteract')
+    async def use(self, agent, tells_party):
+        self.start(self.go_and_open(self.find(agent)))
+
+    async def go_and_take(self, item):
+        if await self.go_to(item):
+            self.place.take(self.agent, item)
+
+    async def go_and_open(self, chest):
+        if await self.go_to(chest):
+            self.place.open(chest)
+
+    def start(self, deed):
+        """One at a time; messages go on meanwhile."""
+        if self.deed:
+            self.deed.cancel()
+        self.deed = asyncio.create_task(deed)
 
     # ---------------------------------------------------------------------------------------------- commands
 

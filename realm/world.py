@@ -47,6 +47,10 @@ class Map:
     id: int
     file: int                        # of its content
     start: tuple = (0.0, 0.0)        # where characters arrive
+    creature: tuple = ()             # what lives and lies there; life.py reads these
+    walker: tuple = ()
+    chest: tuple = ()
+    item: tuple = ()
 
 
 @dataclass

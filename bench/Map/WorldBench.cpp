@@ -57,7 +57,7 @@ BENCH(Visibility)
     // Each time from another column, so that all is looked at anew.
     std::vector<double> times;
     for (int round = 0; round < 7; ++round)
-        times.push_back(SecondsPerCall(
+        times.push_back(SecondsPerCall<ProcessorClock>(
             [&]
             {
                 eye.x = eye.x > 4000 ? -4000 : eye.x + MAP_COLUMN;

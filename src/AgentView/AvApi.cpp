@@ -1,589 +1,826 @@
-// Not built yet.
-#include "AgentView/AvApi.h"
+#include "AgentView/AvCharInt.h"
 
-#include "AgentView/AvServices.h"
+#include "Base/rtl/Log.h"
+#include "Engine/Map/Map.h"
+#include "Engine/Path/PathApi.h"
 
 constinit AvServices g_avServices = {};
 
+namespace
+{
+// What windows are told of: dead, held in place, and how weapons are carried.
+constexpr uint32_t TOLD_STATES = 0x8892;
+constexpr uint32_t HANDS = 2;     // the first two slots of the equipment
+
+enum ChangeFlags : uint32_t
+{
+    CHANGE_NOT_SEEN = 0x1,     // only shown: without a view nothing changes
+    CHANGE_NOT_STORED = 0x2
+};
+
+struct State
+{
+    double millisecondsLeft = 0;     // that the store's clock hasn't taken yet
+    bool isNextSecondWeapon = false;
+    uint32_t shadowQuality = 0;     // from before the scene
+};
+State s_state;
+
+// The ground of the loaded map, as the store of agents asks for it.
+constexpr AgGround GROUND = {.getDistance = [](const PathPos& a, const PathPos& b, float limit)
+                             { return MapQueryPathDistance(a, b, limit, false); },
+                             .findPath = MapQueryPath,
+                             .goStraight = [](const PathPos& from, const Vec2& way, std::span<PathPos> points)
+                             { return MapQueryPathDirection(from, way, true, points); },
+                             .findObstacle =
+                                 [](const PathPos& from, const Vec2& velocity, float radius, const Rect& area)
+                             {
+                                 const PathTouch touch = MapQueryObstacle(from, velocity, radius, area);
+                                 return AgTouch{touch.distance, touch.obstacle.centre, touch.obstacle.radius};
+                             },
+                             .isWalkable = MapIsOnPathMap};
+
+// Servers name others, too.
+bool IsSomebody(AgentId agent)
+{
+    return agent != AgentId{} && IdNumber(agent) < AGENT_IDS_END;
+}
+
+// What a character is, from its view or else its record; null for one that nobody reported.
+const CCharData* FindShown(AgentId agent)
+{
+    const CharView* view = AvManagerFindCharView(agent);
+    return view ? &view->data : AvCharFindRecord(agent);
+}
+
+CharMeterDisplay GetMeter(AgentId agent, CharMeterIndex meter)
+{
+    const CCharData* data = FindShown(agent);
+    return data ? data->Display(meter) : CharMeterDisplay{.fraction = 1};
+}
+
+template <typename... Params, typename... Args>
+void WithChar(AgentId agent, void (CharView::*function)(Params...), Args... args)
+{
+    if (CharView* view = AvManagerFindCharView(agent))
+        (view->*function)(args...);
+}
+
+void CreateChar(AgentId agent, DefinitionId definition, PlayerId player)
+{
+    if (!IsSomebody(agent))
+        return;
+    const Allegiance allegiance = g_avServices.getAllegiance ? g_avServices.getAllegiance(agent) : Allegiance::FRIEND;
+    AvManagerAddView(std::make_unique<CharView>(agent, definition, allegiance, player));
+    AvSelectOnViewCreated(agent);
+    GamePost(AgentShown{agent});
+}
+
+template <typename Event, typename Change>
+void ChangeMeter(AgentId agent, uint32_t meter, const Event& event, Change change)
+{
+    if (!IsSomebody(agent) || !ED_CHECK(meter < METERS))
+        return;
+    change(AvCharGetRecord(agent).meters[meter]);
+    AvCharShow(agent, event);
+}
+
+void SetState(AgentId agent, uint32_t flags, bool isSeenAtOnce)
+{
+    if (!IsSomebody(agent))
+        return;
+    CCharData& record = AvCharGetRecord(agent);
+    const uint32_t changed = (record.stateFlags ^ flags) & TOLD_STATES;
+    record.SetStateFlags(flags);
+    CharView* view = AvManagerFindCharView(agent);
+    if (view && isSeenAtOnce)
+        view->SetDead(flags & CHAR_DEAD);
+    if (!view && changed)
+        GamePost(AgentStateChanged{agent, flags & TOLD_STATES, changed});
+    AvCharShow(agent, EvState{flags, isSeenAtOnce});
+}
+
+bool TakeSecondWeapon(AgentId agent)
+{
+    return AvManagerFindCharView(agent) && std::exchange(s_state.isNextSecondWeapon, false);
+}
+}
+
+// --- Start, frame and end ---
+
 void AvStartup()
 {
+    s_state = {};
+    g_agGround = GROUND;
+    AvManagerStart();
+    AvMapStartup();
+    AvDecalStartup();
+    AvFootprintStartup();
+    AvShadowStartup();
+    AvCharStartup();
+    AvSelectStart();
+    AvSoundStart();
+    AvMusicStart();
+    AvTriggerStart();
 }
 
 void AvShutdown()
 {
+    // Views go first, also those whose modules forgot them: they give back what other modules hold for them.
+    AgRemoveAllAgents(true);
+    AvManagerStop();
+    AvGhostShutdown();
+    AvStreakShutdown();
+    AvProjShutdown();
+    AvMusicStop();
+    AvSoundStop();
+    AvTriggerShutdown();
+    AvSelectStop();
+    AvFlagShutdown();
+    AvItemShutdown();
+    AvCharShutdown();
+    AvMannequinShutdown();
+    AvCharAnimShutdown();
+    AvGadgetShutdown();
+    AvShadowShutdown();
+    AvFootprintShutdown();
+    AvDecalShutdown();
+    AvMapShutdown();
+    AvCharQueueShutdown();
+    g_agGround = {};
 }
 
-void AvUpdate(float)
+void AvUpdate(float seconds)
 {
+    if (!(seconds > 0))
+        return;
+    // The rest of a millisecond counts, or everybody would fall behind at high frame rates.
+    const double passed = s_state.millisecondsLeft + seconds * 1000.0;
+    const auto milliseconds = static_cast<uint32_t>(passed);
+    s_state.millisecondsLeft = passed - milliseconds;
+    AgAdvanceTime(milliseconds);
+
+    AvCharProcessPendingGhosts();
+    AvDecalUpdate(seconds);
+    AvMusicUpdate(seconds);
+    AvTriggerUpdate(seconds);
+    AvManagerUpdate(seconds);
+    AvSelectUpdate(seconds);
+    AvShadowApplyPending();
 }
 
-AvCollected AvCollectModels(std::vector<HGrModel>&, float)
+AvCollected AvCollectModels(std::vector<HGrModel>& models, float seconds)
 {
-    return {};
+    CompositeProcessPending();
+    AvShadowUpdatePriorities();
+    AvFootprintCollect(models, seconds);
+    AvGhostCollect(models, seconds);
+    const AvCollected collected = AvManagerCollectModels(models, seconds);
+    AvProjCollect(models, seconds);
+    AvStreakCollect(models, seconds);
+    return collected;
 }
 
-void AvSetCamera(const Vec3&, const Vec3&)
+void AvSetViewAgent(AgentId agent)
 {
+    AvManagerSetViewAgent(agent);
+    GamePost(ViewAgentChanged{agent});
 }
 
-void AvSetCameraMode(uint32_t)
+void AvSetViewMarker(uint32_t marker)
 {
-}
-
-void AvSetViewAgent(AgentId)
-{
-}
-
-void AvSetViewMarker(uint32_t)
-{
-}
-
-AgentId AvGetViewAgent()
-{
-    return {};
-}
-
-uint32_t AvManagerGetViewMarker()
-{
-    return {};
-}
-
-void AvManagerSetTagFilter(uint32_t)
-{
-}
-
-void AvManagerSetNearTagFilter(uint32_t)
-{
-}
-
-void AvAgentsHidePush()
-{
-}
-
-void AvAgentsHidePop()
-{
+    const std::optional<PathPos> place =
+        g_avServices.getMarkerPlace ? g_avServices.getMarkerPlace(marker) : std::nullopt;
+    if (!place)
+        return;     // the server took it away
+    AvManagerSetViewMarker(marker, *place);
+    GamePost(ViewMarkerChanged{marker, *place});
 }
 
 void AvCinematicBegin()
 {
+    constexpr uint32_t IN_SCENES = 1;
+    AvManagerSetCinematic(true);
+    AvAgentsHidePush();
+    s_state.shadowQuality = AvShadowGetQuality();
+    AvShadowSetQuality(IN_SCENES);
 }
 
 void AvCinematicEnd()
 {
-}
-
-bool AvIsCinematic()
-{
-    return {};
+    if (!AvIsCinematic())
+        return;
+    AvManagerSetCinematic(false);
+    AvAgentsHidePop();
+    for (const AgentId agent : AvEnumAgents(AV_KIND_CHARACTER))
+    {
+        AvCharStopScriptSequence(agent);
+        AvCharSyncWeapons(agent, false);
+    }
+    AvShadowSetQuality(s_state.shadowQuality);
 }
 
 void AvLogSaved()
 {
+    LogPrint(LOG_FAILURE, "AgentView log saved to disk");
 }
 
-uint32_t AvPrefsGetShadowQuality(uint32_t)
+uint32_t AvPrefsGetShadowQuality(uint32_t pref)
 {
-    return {};
+    return ED_CHECK(pref == AV_PREF_SHADOWS) ? AvShadowGetQuality() : 0;
 }
 
-void AvPrefsSetShadowQuality(uint32_t, uint32_t)
+void AvPrefsSetShadowQuality(uint32_t pref, uint32_t quality)
 {
+    if (ED_CHECK(pref == AV_PREF_SHADOWS))
+        AvShadowSetQuality(quality);
 }
 
-std::vector<AgentId> AvEnumAgents(uint32_t)
+// --- Questions about any agent ---
+
+bool AvAgentIsValid(AgentId agent)
 {
-    return {};
+    return AvManagerFindView(agent) && AgIsAgentActive(agent);
 }
 
-std::vector<AgentId> AvQueryRect(const Rect&, uint32_t)
+AvKind AvAgentGetKind(AgentId agent)
 {
-    return {};
+    const IAgentView* view = AvManagerFindView(agent);
+    return view ? view->kind : AV_KIND_NONE;
 }
 
-AgentId AvPickAgent(uint32_t, const Vec2&)
+Vec3 AvAgentGetPosition(AgentId agent)
 {
-    return {};
+    const IAgentView* view = AvManagerFindView(agent);
+    return view ? view->position : Vec3();
 }
 
-bool AvAgentIsValid(AgentId)
+Vec2 AvAgentGetFacing(AgentId agent)
 {
-    return {};
+    const IAgentView* view = AvManagerFindView(agent);
+    return view ? view->facing : Vec2{1, 0};
 }
 
-AvKind AvAgentGetKind(AgentId)
+Vec3 AvAgentGetVelocity(AgentId agent)
 {
-    return {};
+    IAgentView* view = AvManagerFindView(agent);
+    return view ? view->GetVelocity() : Vec3();
 }
 
-Vec3 AvAgentGetPosition(AgentId)
+float AvAgentGetHeight(AgentId agent)
 {
-    return {};
+    const IAgentView* view = AvManagerFindView(agent);
+    return view ? view->Height() : 0;
 }
 
-Vec2 AvAgentGetFacing(AgentId)
+void AvSetOpacityLevel(AgentId agent, uint32_t level)
 {
-    return {};
+    if (IAgentView* view = AvManagerFindView(agent))
+        view->opacityLevel = static_cast<uint8_t>(std::min(level, 255u));
 }
 
-Vec3 AvAgentGetVelocity(AgentId)
+// --- Questions about characters ---
+
+bool AvCharIsKnown(AgentId agent)
 {
-    return {};
+    return AvManagerFindCharView(agent) || AvCharGetLevel(agent) != LEVEL_UNKNOWN;
 }
 
-float AvAgentGetHeight(AgentId)
+bool AvCharIsPlayer(AgentId agent)
 {
-    return {};
+    return AvCharGetPlayerNumber(agent) != PlayerId{};
 }
 
-void AvSetOpacityLevel(AgentId, uint32_t)
+PlayerId AvCharGetPlayerNumber(AgentId agent)
 {
+    const CharView* view = AvManagerFindCharView(agent);
+    return view ? view->player : PlayerId{};
 }
 
-bool AvCharIsKnown(AgentId)
+uint32_t AvCharGetLevel(AgentId agent)
 {
-    return {};
+    const CCharData* data = FindShown(agent);
+    return data ? data->level : LEVEL_UNKNOWN;
 }
 
-bool AvCharIsPlayer(AgentId)
+AvProfessions AvCharGetProfessions(AgentId agent)
 {
-    return {};
+    if (const CharView* view = AvManagerFindCharView(agent))
+        return {view->GetProfession(0), view->GetProfession(1)};
+    const CCharData* record = AvCharFindRecord(agent);
+    return record ? AvProfessions{record->primaryProfession, record->secondaryProfession} : AvProfessions();
 }
 
-PlayerId AvCharGetPlayerNumber(AgentId)
+uint32_t AvCharGetFlags(AgentId agent)
 {
-    return {};
+    const CCharData* data = FindShown(agent);
+    return data ? data->stateFlags : 0;
 }
 
-uint32_t AvCharGetLevel(AgentId)
+CharMeterDisplay AvCharGetMeter0(AgentId agent)
 {
-    return LEVEL_UNKNOWN;
+    return GetMeter(agent, METER_ENERGY);
 }
 
-AvProfessions AvCharGetProfessions(AgentId)
+CharMeterDisplay AvCharGetHealth(AgentId agent)
 {
-    return {};
+    return GetMeter(agent, METER_HEALTH);
 }
 
-uint32_t AvCharGetFlags(AgentId)
+Allegiance AvCharGetAllegiance(AgentId agent)
 {
-    return {};
+    const CharView* view = AvManagerFindCharView(agent);
+    return view ? view->allegiance : Allegiance::NONE;
 }
 
-CharMeterDisplay AvCharGetMeter0(AgentId)
+bool AvCharDefFlag10(AgentId agent)
 {
-    return {};
+    const CharView* view = AvManagerFindCharView(agent);
+    const CharDefinition* definition =
+        view && g_avServices.getDefinition ? g_avServices.getDefinition(view->definition) : nullptr;
+    return definition && definition->flags & CHAR_HENCHMAN;
 }
 
-CharMeterDisplay AvCharGetHealth(AgentId)
+uint32_t AvCharGetNameColor(AgentId agent, bool isDetail)
 {
-    return {};
+    const CharView* view = AvManagerFindCharView(agent);
+    return view ? view->GetNameColour(isDetail) : 0;
 }
 
-Allegiance AvCharGetAllegiance(AgentId)
+uint32_t AvCharGetTeamColour(AgentId agent)
 {
-    return Allegiance::NONE;
+    const CCharData* record = AvCharFindRecord(agent);
+    return record ? record->teamColour : 0;
 }
 
-bool AvCharDefFlag10(AgentId)
+uint32_t AvCharGetEventByte(AgentId agent)
 {
-    return {};
+    const CharView* view = AvManagerFindCharView(agent);
+    return view ? view->markerByte : 0;
 }
 
-uint32_t AvCharGetNameColor(AgentId, bool)
+AvModelCopy AvCharCreateModelCopy(AgentId agent)
 {
-    return {};
+    const CharView* view = AvManagerFindCharView(agent);
+    return view ? view->CopyModel() : AvModelCopy();
 }
 
-uint32_t AvCharGetTeamColour(AgentId)
+// --- The life of characters ---
+
+void AvCharCreate(AgentId agent, DefinitionId definition)
 {
-    return {};
+    CreateChar(agent, definition, PlayerId{});
 }
 
-uint32_t AvCharGetEventByte(AgentId)
+void AvCharCreatePlayer(AgentId agent, DefinitionId definition, PlayerId player)
 {
-    return {};
+    CreateChar(agent, definition, player);
 }
 
-AvModelCopy AvCharCreateModelCopy(AgentId)
+void AvCharRemove(AgentId agent)
 {
-    return {};
+    if (CharView* view = AvManagerFindCharView(agent))
+        AvManagerRemoveView(*view);
+    GamePost(AgentGone{agent});
 }
 
-void AvCharCreate(AgentId, DefinitionId)
+void AvCharResetRecord(AgentId agent)
 {
+    if (IsSomebody(agent))
+        AvCharGetRecord(agent).Reset();
 }
 
-void AvCharCreatePlayer(AgentId, DefinitionId, PlayerId)
+void AvCharRebuildModel(AgentId agent)
 {
+    WithChar(agent, &CharView::RebuildModel);
 }
 
-void AvCharRemove(AgentId)
+void AvCharTransform(AgentId agent, DefinitionId form)
 {
+    WithChar(agent, &CharView::TransformInto, form);
 }
 
-void AvCharResetRecord(AgentId)
+void AvCharRevertForm(AgentId agent)
 {
+    WithChar(agent, &CharView::RevertForm);
 }
 
-void AvCharRebuildModel(AgentId)
+void AvCharUpdatePartyMember(AgentId agent)
 {
-}
-
-void AvCharTransform(AgentId, DefinitionId)
-{
-}
-
-void AvCharRevertForm(AgentId)
-{
-}
-
-void AvCharUpdatePartyMember(AgentId)
-{
+    const bool isInTown = !g_avServices.isInTown || g_avServices.isInTown();
+    if (!isInTown)
+        WithChar(agent, &CharView::UpdatePartyMember);
 }
 
 void AvCharUpdateAllPartyMembers()
 {
+    AvManagerForEach([](const IAgentView& view) { AvCharUpdatePartyMember(view.agent); });
 }
 
-void AvCharRunWhenIdle(void (*proc)())
-{
-    proc();
-}
-
-void AvCharQueueSync0(AgentId)
-{
-}
-
-void AvCharQueueSync1(AgentId)
-{
-}
-
-void AvCharQueueSync17(AgentId)
-{
-}
-
-void AvCharQueueSync18(AgentId)
-{
-}
-
-void AvCharQueueSync22(AgentId)
-{
-}
-
-void AvCharStopAction(AgentId)
-{
-}
-
-void AvCharMeleeAttack(AgentId, AgentId, bool)
-{
-}
-
-void AvCharAttackSkill(AgentId, AgentId, SkillId)
-{
-}
-
-void AvCharActivateSkill(AgentId, AgentId, SkillId)
-{
-}
-
-void AvCharSetActivationTime(AgentId, float)
-{
-}
-
-void AvCharCastEnd(AgentId)
-{
-}
-
-void AvCharCastCancel(AgentId)
-{
-}
-
-void AvCharMarkSecondWeapon(AgentId)
-{
-}
-
-void AvCharPlaySequence(AgentId, uint32_t, uint32_t, uint32_t)
-{
-}
-
-void AvCharProfessionGesture(AgentId, uint32_t, uint32_t)
-{
-}
-
-void AvCharGestureSequence(AgentId, uint32_t, uint32_t)
-{
-}
+// --- What characters do ---
 
-void AvCharGestureLevel(AgentId, uint32_t, uint32_t)
+void AvCharQueueSync0(AgentId agent)
 {
+    AvCharAct(agent, ActSync0{});
 }
 
-void AvCharEquip(AgentId, uint32_t, ItemId)
+void AvCharQueueSync1(AgentId agent)
 {
+    AvCharAct(agent, ActSync1{});
 }
 
-void AvCharClearWeaponSlot(AgentId, uint32_t)
+void AvCharQueueSync17(AgentId agent)
 {
+    AvCharAct(agent, ActSync17{});
 }
 
-void AvCharSyncWeapons(AgentId, bool)
+void AvCharQueueSync18(AgentId agent)
 {
+    AvCharAct(agent, ActSync18{});
 }
 
-void AvCharLaunchProjectile(AgentId, const PathPos&, float, uint32_t, uint32_t)
+void AvCharQueueSync22(AgentId agent)
 {
+    AvCharAct(agent, ActSync22{});
 }
 
-void AvCharAwaitProjectile(AgentId, uint32_t, uint32_t)
+void AvCharStopAction(AgentId agent)
 {
+    AvCharAct(agent, ActStop{});
 }
 
-void AvCharUseGadget(AgentId, uint32_t)
+void AvCharMeleeAttack(AgentId agent, AgentId target, bool isVariant)
 {
+    AvCharAct(agent, ActMelee{{}, target, isVariant, TakeSecondWeapon(agent)});
 }
 
-void AvCharResetComposite(AgentId)
+void AvCharAttackSkill(AgentId agent, AgentId target, SkillId skill)
 {
+    AvCharAct(agent, ActAttackSkill{{}, target, skill, TakeSecondWeapon(agent)});
 }
 
-void AvCharSetAura(AgentId, uint32_t, bool)
+void AvCharActivateSkill(AgentId agent, AgentId target, SkillId skill)
 {
+    AvCharAct(agent, ActSkill{{}, target, skill});
 }
 
-void AvCharSignal(AgentId)
+void AvCharSetActivationTime(AgentId agent, float seconds)
 {
+    AvCharAct(agent, ActActivationTime{{}, seconds});
 }
 
-void AvCharHealthChange(AgentId, AgentId, float, uint32_t, uint32_t)
+void AvCharCastEnd(AgentId agent)
 {
+    AvCharAct(agent, ActCastEnd{});
 }
 
-void AvCharMeterChange(AgentId, AgentId, uint32_t, float, uint32_t, uint32_t)
+void AvCharCastCancel(AgentId agent)
 {
+    AvCharAct(agent, ActCastCancel{});
 }
 
-void AvCharMeter0Change(AgentId, uint32_t, float)
+void AvCharMarkSecondWeapon(AgentId agent)
 {
+    if (AvManagerFindCharView(agent))
+        s_state.isNextSecondWeapon = true;
 }
 
-void AvCharSetMeter(AgentId, uint32_t, float, float)
+void AvCharPlaySequence(AgentId agent, uint32_t sequence, uint32_t variant, uint32_t playFlags)
 {
+    AvCharAct(agent, ActSequence{{}, sequence, variant, playFlags});
 }
 
-void AvCharSetMeterMax(AgentId, uint32_t, uint32_t)
+void AvCharProfessionGesture(AgentId agent, uint32_t value, uint32_t level)
 {
+    AvCharAct(agent, ActProfessionGesture{{}, value, level});
 }
 
-void AvCharSetMeterRate(AgentId, uint32_t, float)
+void AvCharGestureSequence(AgentId agent, uint32_t sequence, uint32_t level)
 {
+    AvCharAct(agent, ActGesture{{}, sequence, level});
 }
 
-void AvCharSetMeterField(AgentId, uint32_t, float)
+void AvCharGestureLevel(AgentId agent, uint32_t sequence, uint32_t level)
 {
+    AvCharAct(agent, ActGestureLevel{{}, sequence, level});
 }
 
-void AvCharSetStateFlags(AgentId, uint32_t)
+void AvCharEquip(AgentId agent, uint32_t slot, ItemId item)
 {
+    AvCharAct(agent, ActEquip{{}, slot, item});
 }
 
-void AvCharSetStateFlagsLater(AgentId, uint32_t)
+void AvCharClearWeaponSlot(AgentId agent, uint32_t slot)
 {
+    AvCharAct(agent, ActEmptySlot{{}, slot});
 }
 
-void AvCharKnockDown(AgentId, float)
+void AvCharSyncWeapons(AgentId agent, bool clear)
 {
+    for (uint32_t slot = 0; slot < HANDS; ++slot)
+    {
+        const ItemId item = !clear && g_avServices.getEquipment ? g_avServices.getEquipment(agent, slot) : ItemId{};
+        if (clear)
+            AvCharClearWeaponSlot(agent, slot);
+        else if (item != ItemId{})
+            AvCharEquip(agent, slot, item);
+    }
 }
 
-void AvCharAttackResult(AgentId, AgentId, uint32_t)
+void AvCharLaunchProjectile(AgentId agent, const PathPos& target, float seconds, uint32_t effect, uint32_t projectile)
 {
+    AvCharAct(agent, ActLaunch{{}, projectile, seconds, effect, target});
 }
 
-void AvCharEffect(AgentId, AgentId, uint32_t)
+void AvCharAwaitProjectile(AgentId agent, uint32_t projectile, uint32_t value)
 {
+    AvCharAct(agent, ActAwait{{}, projectile, value});
 }
 
-void AvCharGroundEffect(const PathPos&, AgentId, uint32_t, uint32_t, uint32_t)
+void AvCharUseGadget(AgentId agent, uint32_t value)
 {
+    AvCharAct(agent, ActUseGadget{{}, value});
 }
 
-void AvCharFloatGain(AgentId, int32_t)
+void AvCharResetComposite(AgentId agent)
 {
+    AvCharAct(agent, ActResetComposite{});
 }
 
-void AvCharFloatNumber(AgentId, int32_t, uint32_t)
-{
-}
+// --- What happens to characters: their records know at once, views when it is to be seen ---
 
-void AvCharFloatValue(AgentId, uint32_t, uint32_t)
+void AvCharSetAura(AgentId agent, uint32_t aura, bool on)
 {
+    AvCharShow(agent, EvAura{aura, on});
 }
 
-void AvCharSetLevel(AgentId, uint32_t)
+void AvCharSignal(AgentId agent)
 {
+    AvCharShow(agent, EvSignal{});
 }
 
-void AvCharSetAllegiance(AgentId, Allegiance)
+void AvCharHealthChange(AgentId agent, AgentId source, float change, uint32_t cause, uint32_t flags)
 {
+    if (!IsSomebody(agent))
+        return;
+    const bool isStored = !(flags & CHANGE_NOT_STORED);
+    const float applied = isStored ? AvCharGetRecord(agent).meters[METER_HEALTH].Adjust(change) : 0;
+    AvCharShow(agent, EvHealth{source, change, applied, cause, flags});
 }
 
-void AvCharSetMarkerByte(AgentId, uint32_t)
+void AvCharMeterChange(AgentId agent, AgentId source, uint32_t meter, float change, uint32_t cause, uint32_t flags)
 {
+    if (!IsSomebody(agent) || !ED_CHECK(meter < METERS))
+        return;
+    if (!AvManagerFindCharView(agent) && flags & CHANGE_NOT_SEEN)
+        return;
+    const float applied = AvCharGetRecord(agent).meters[meter].Adjust(change);
+    AvCharShow(agent, EvMeterChange{source, meter, change, applied, cause, flags});
 }
 
-void AvCharSetLevelNow(AgentId, uint32_t)
+void AvCharMeter0Change(AgentId agent, uint32_t meter, float change)
 {
+    if (ED_CHECK(meter == METER_ENERGY))
+        ChangeMeter(agent, meter, EvEnergy{change}, [&](CharMeter& record) { record.Adjust(change); });
 }
 
-void AvCharSetProfessions(AgentId, uint32_t, uint32_t)
+void AvCharSetMeter(AgentId agent, uint32_t meter, float value, float rate)
 {
+    ChangeMeter(agent, meter, EvMeter{meter, value, rate},
+                [&](CharMeter& record)
+                {
+                    record.value = value;
+                    record.rate = rate;
+                });
 }
 
-void AvCharSetGuild(AgentId, GuildId)
+void AvCharSetMeterMax(AgentId agent, uint32_t meter, uint32_t maximum)
 {
+    const bool isDead = AvCharGetFlags(agent) & CHAR_DEAD;
+    const bool isInTown = !g_avServices.isInTown || g_avServices.isInTown();
+    ChangeMeter(agent, meter, EvMeterMax{meter, maximum},
+                [&](CharMeter& record)
+                {
+                    if (isDead)
+                    {
+                        record.maximum = maximum;
+                        return;
+                    }
+                    record.SetMaximum(maximum);
+                    if (isInTown)
+                        record.adjusted = 1;     // nobody is hurt there
+                });
+    // A view that knew none shows it at once.
+    if (CharView* view = AvManagerFindCharView(agent); view && meter < METERS && !view->data.meters[meter].maximum)
+        view->data.meters[meter].maximum = maximum;
 }
 
-void AvCharForceGuild(AgentId, GuildId)
+void AvCharSetMeterRate(AgentId agent, uint32_t meter, float rate)
 {
+    ChangeMeter(agent, meter, EvMeterRate{meter, rate}, [&](CharMeter& record) { record.adjustRate = rate; });
 }
 
-void AvCharSetTeamColour(AgentId, uint32_t)
+void AvCharSetMeterField(AgentId agent, uint32_t meter, float value)
 {
+    if (!IsSomebody(agent) || !ED_CHECK(meter < METERS))
+        return;
+    AvCharGetRecord(agent).meters[meter].adjusted = value;
+    if (CharView* view = AvManagerFindCharView(agent))
+        view->data.meters[meter].adjusted = value;
 }
 
-void AvCharSetPose(AgentId, uint32_t)
+void AvCharSetStateFlags(AgentId agent, uint32_t flags)
 {
+    SetState(agent, flags, true);
 }
 
-void AvCharSetEventGlow(AgentId, uint32_t)
+void AvCharSetStateFlagsLater(AgentId agent, uint32_t flags)
 {
+    SetState(agent, flags, false);
 }
 
-void AvCharSetEmblemShown(AgentId, bool)
+void AvCharKnockDown(AgentId agent, float seconds)
 {
+    AvCharShow(agent, EvKnockDown{seconds});
 }
 
-void AvCharSetAttackTiming(AgentId, float, float)
+void AvCharAttackResult(AgentId agent, AgentId source, uint32_t result)
 {
+    AvCharShow(agent, EvAttackResult{source, result});
 }
 
-void AvCharShowBang(AgentId, uint32_t)
+void AvCharEffect(AgentId agent, AgentId target, uint32_t effect)
 {
+    AvCharShow(agent, EvEffect{target, effect});
 }
 
-void AvCharHideBangs(AgentId)
+void AvCharGroundEffect(const PathPos& place, AgentId agent, uint32_t effect, uint32_t size, uint32_t variant)
 {
+    AvCharShow(AgentId{}, EvGroundEffect{place, agent, effect, static_cast<uint8_t>(std::min(size, 255u)),
+                                         static_cast<uint8_t>(variant)});
 }
 
-void AvCharPlaySound(AgentId, FileId, uint32_t)
+void AvCharFloatGain(AgentId agent, int32_t amount)
 {
+    AvCharShow(agent, EvGain{amount});
 }
 
-void AvCharFadeTo(AgentId, uint32_t, float)
+void AvCharFloatNumber(AgentId agent, int32_t amount, uint32_t colorType)
 {
+    AvCharShow(agent, EvNumber{amount, colorType});
 }
 
-void AvCharPlayScriptSequence(AgentId, uint32_t, bool, float)
+void AvCharFloatValue(AgentId agent, uint32_t value, uint32_t number)
 {
+    AvCharShow(agent, EvValue{value, number});
 }
 
-void AvCharStopScriptSequence(AgentId)
+void AvCharSetLevel(AgentId agent, uint32_t level)
 {
+    if (!IsSomebody(agent))
+        return;
+    AvCharGetRecord(agent).level = static_cast<uint8_t>(level);
+    if (!AvManagerFindCharView(agent))
+        GamePost(AgentLevelChanged{agent, level});
+    AvCharShow(agent, EvLevel{level});
 }
 
-void AvCharAddLayer(AgentId, uint32_t, float)
+void AvCharSetAllegiance(AgentId agent, Allegiance allegiance)
 {
+    AvCharShow(agent, EvAllegiance{allegiance});
 }
 
-void AvCharRemoveLayer(AgentId, uint32_t)
+void AvCharSetMarkerByte(AgentId agent, uint32_t value)
 {
+    AvCharShow(agent, EvMarker{value});
 }
 
-void AvCharSetLayerPosition(AgentId, uint32_t, float)
-{
-}
+// --- What characters are ---
 
-void AvCharStartSpeech(AgentId, HSound)
+void AvCharSetLevelNow(AgentId agent, uint32_t level)
 {
+    if (!IsSomebody(agent))
+        return;
+    AvCharGetRecord(agent).level = static_cast<uint8_t>(level);
+    if (CharView* view = AvManagerFindCharView(agent))
+        view->SetLevel(level);
+    else
+        GamePost(AgentLevelChanged{agent, level});
 }
 
-void AvCharStopSpeech(AgentId)
+void AvCharSetProfessions(AgentId agent, uint32_t primary, uint32_t secondary)
 {
+    if (!IsSomebody(agent))
+        return;
+    CCharData& record = AvCharGetRecord(agent);
+    record.primaryProfession = static_cast<uint8_t>(primary);
+    record.secondaryProfession = static_cast<uint8_t>(secondary);
+    if (CharView* view = AvManagerFindCharView(agent))
+        view->SetProfessions(primary, secondary);
+    else
+        GamePost(AgentProfessions{agent, primary, secondary});
 }
 
-void AvGadgetCreate(AgentId, uint32_t)
+void AvCharSetGuild(AgentId agent, GuildId guild)
 {
+    if (!IsSomebody(agent))
+        return;
+    AvCharGetRecord(agent).guild = guild;
+    if (CharView* view = AvManagerFindCharView(agent); view && view->data.guild != guild)
+        view->SetGuild(guild);
 }
 
-void AvGadgetRemove(AgentId)
+void AvCharForceGuild(AgentId agent, GuildId guild)
 {
+    WithChar(agent, &CharView::SetGuild, guild);
 }
 
-void AvGadgetOpen(AgentId, uint32_t)
+void AvCharSetTeamColour(AgentId agent, uint32_t color)
 {
+    if (!IsSomebody(agent))
+        return;
+    AvCharGetRecord(agent).teamColour = static_cast<uint8_t>(color);
+    if (CharView* view = AvManagerFindCharView(agent); view && view->data.teamColour != color)
+        view->SetTeamColour(color);
 }
 
-void AvGadgetClose(AgentId, uint32_t)
+void AvCharSetPose(AgentId agent, uint32_t pose)
 {
+    if (!IsSomebody(agent))
+        return;
+    AvCharGetRecord(agent).pose = static_cast<uint8_t>(pose);
+    WithChar(agent, &CharView::SetPoseIndex, pose);
 }
 
-uint32_t AvGadgetGetKindFlags(AgentId)
+void AvCharSetEventGlow(AgentId agent, uint32_t glow)
 {
-    return {};
+    WithChar(agent, &CharView::SetEventGlow, glow);
 }
 
-void AvGadgetLaunch(AgentId, const PathPos&, float, uint32_t, uint32_t)
+void AvCharSetEmblemShown(AgentId agent, bool isShown)
 {
+    WithChar(agent, &CharView::SetEmblemShown, isShown);
 }
 
-void AvGadgetAwait(AgentId, uint32_t, uint32_t)
+void AvCharSetAttackTiming(AgentId agent, float interval, float speed)
 {
+    if (interval > 0 && speed > 0)
+        WithChar(agent, &CharView::SetAttackTiming, interval, speed);
 }
 
-void AvGadgetPlayLaunch(AgentId)
+void AvCharShowBang(AgentId agent, uint32_t bang)
 {
+    WithChar(agent, &CharView::ShowBang, bang);
 }
 
-void AvGadgetSetColour(AgentId, uint32_t)
+void AvCharHideBangs(AgentId agent)
 {
+    WithChar(agent, &CharView::HideBangs);
 }
 
-void AvGadgetSetEmblem(AgentId, uint32_t)
+void AvCharPlaySound(AgentId agent, FileId file, uint32_t flags)
 {
+    WithChar(agent, &CharView::PlaySound, file, flags);
 }
 
-void AvGadgetSetSelectable(AgentId, bool)
-{
-}
+// --- Characters in cinematics ---
 
-void AvItemCreate(AgentId, ItemId)
+void AvCharFadeTo(AgentId agent, uint32_t milliseconds, float opacity)
 {
+    WithChar(agent, &CharView::FadeTo, opacity, milliseconds);
 }
 
-void AvItemRemove(AgentId)
+void AvCharPlayScriptSequence(AgentId agent, uint32_t sequence, bool loops, float offset)
 {
+    WithChar(agent, &CharView::PlayScriptSequence, sequence, loops, offset);
 }
 
-void AvItemAppear(AgentId, bool)
+void AvCharStopScriptSequence(AgentId agent)
 {
+    WithChar(agent, &CharView::StopScriptSequence);
 }
 
-void AvItemDropFrom(AgentId, AgentId)
+void AvCharAddLayer(AgentId agent, uint32_t layer, float factor)
 {
+    WithChar(agent, &CharView::AddLayer, layer, factor);
 }
 
-void AvItemPickup(AgentId, AgentId)
+void AvCharRemoveLayer(AgentId agent, uint32_t layer)
 {
+    WithChar(agent, &CharView::RemoveLayer, layer);
 }
 
-void AvItemRebuildModel(AgentId)
+void AvCharSetLayerPosition(AgentId agent, uint32_t layer, float position)
 {
+    WithChar(agent, &CharView::SetLayerPosition, layer, position);
 }
 
-void AvItemSetAssignee(AgentId, AgentId)
+void AvCharStartSpeech(AgentId agent, HSound sound)
 {
+    WithChar(agent, &CharView::StartSpeech, sound);
 }
 
-ItemId AvItemGetId(AgentId)
+void AvCharStopSpeech(AgentId agent)
 {
-    return {};
+    WithChar(agent, &CharView::StopSpeech);
 }

@@ -1,2 +1,6 @@
 // Not built yet.
-#include "AgentView/AvApi.h"
+#include "AgentView/AvCharInt.h"
+
+void AvCharProcessPendingGhosts()
+{
+}

@@ -1,5 +1,5 @@
 // Not built yet.
-#include "AgentView/AvApi.h"
+#include "AgentView/AvInt.h"
 
 AgentId AvSelectTargetNearest(uint32_t)
 {
@@ -14,4 +14,8 @@ AgentId AvSelectTargetNext(uint32_t)
 AgentId AvSelectTargetPrevious(uint32_t)
 {
     return {};
+}
+
+void AvCycleForget(IAgentView&)
+{
 }

@@ -1,2 +1,14 @@
 // Not built yet.
-#include "AgentView/AvApi.h"
+#include "AgentView/AvCharInt.h"
+
+void AvDecalStartup()
+{
+}
+
+void AvDecalUpdate(float)
+{
+}
+
+void AvDecalShutdown()
+{
+}

@@ -1,10 +1,14 @@
 // Not built yet.
-#include "AgentView/AvApi.h"
+#include "AgentView/AvInt.h"
 
 void AvFlagPlace(uint32_t, const PathPos&)
 {
 }
 
 void AvFlagRemove(uint32_t)
+{
+}
+
+void AvFlagShutdown()
 {
 }

@@ -1,2 +1,484 @@
-// Not built yet.
-#include "AgentView/AvApi.h"
+#include "AgentView/AvCharInt.h"
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Math.h"
+#include "Engine/Map/Map.h"
+#include "Engine/Map/MapVis.h"
+#include "Graphics/Core/GrDev.h"
+#include "Graphics/Core/GrModel.h"
+#include "Graphics/Core/GrTrans.h"
+
+#include <bit>
+#include <cmath>
+
+namespace
+{
+constexpr uint32_t CELL_FACTOR = 8;
+constexpr float CELL_SIZE = CELL_FACTOR * 96;
+constexpr uint32_t VIS_LEVEL = 2;     // whose cells are as large
+constexpr int32_t VISIBLE_CELLS = static_cast<int32_t>(AV_RANGE / CELL_SIZE);
+
+// --- Picking ---
+constexpr float PENALTY = 200;          // units
+constexpr float NEAREST_PICK = 500;     // from the eye, when nobody is viewed
+constexpr float NEAREST_MODEL = 20;
+constexpr float BEFORE_VIEW_AGENT = 0.9f;     // of the way to it nothing is picked
+constexpr float CURSOR_ENTERS = 0.025f, CURSOR_LEAVES = 0.125f;
+constexpr float MODEL_SPREAD = 0.01f;
+
+struct State
+{
+    std::vector<std::unique_ptr<IAgentView>> views;     // by agent
+    List<IAgentView, &IAgentView::inList> characters, others;
+    Partition<IAgentView, &IAgentView::place> partition;
+    int32_t pass = 0;                        // of the visibility
+    std::vector<Owned<HGrModel>> models;     // of the last frame
+    std::vector<Owned<HModel>> released;     // closed with the next update
+    std::vector<AgentId> nearCursor;
+    AgentId viewAgent{};
+    uint32_t viewMarker = 0;
+    Vec3 viewPoint;
+    AvCamera camera;
+    int32_t hidden = 0;
+    uint32_t locks = 0, cameraMode = 0;
+    bool isCinematic = false, isObserving = false;
+    uint32_t tagFilter = 0, nearTagFilter = 0;
+};
+std::optional<State> s_state(std::in_place);
+
+void Link(IAgentView& view)
+{
+    s_state->partition.UpdateCircle(view, {view.position.x, view.position.y}, view.Radius());
+}
+
+void Filter(IAgentView& view, uint32_t flag, uint32_t filter)
+{
+    view.SetFlag(flag, filter && view.MatchesFilter(filter));
+}
+
+void SetFilter(uint32_t& stored, uint32_t flag, uint32_t filter)
+{
+    if (stored == filter)
+        return;
+    stored = filter;
+    AvManagerForEach([&](IAgentView& view) { Filter(view, flag, filter); });
+}
+
+// Stamps all views in cells that can be seen.
+void FindVisible()
+{
+    const int32_t pass = ++s_state->pass;
+    const Vec2 eye = {s_state->camera.eye.x, s_state->camera.eye.y};
+    PartitionRange range = s_state->partition.RectToCells(RectAround(eye, VISIBLE_CELLS * CELL_SIZE));
+    for (int32_t row = range.y0; row < range.y1; ++row)
+        for (int32_t column = range.x0; column < range.x1; ++column)
+            if (const uint32_t seenBy = MapVisViews(VIS_LEVEL, column, row))
+                for (const PartitionCell* cell : s_state->partition.QueryCells({column, row, column + 1, row + 1}))
+                    for (const PartitionTag& tag : cell->tags)
+                        for (uint32_t view = 0; view < MAP_VIEWS; ++view)
+                            if (seenBy >> view & 1)
+                                tag.entry->markers[view] = pass;
+}
+
+void Collect(IAgentView& view, std::vector<HGrModel>& models, size_t first, float seconds)
+{
+    view.flags &= ~AV_DRAWN;
+    view.firstModel = models.size() - first;
+    view.CollectModels(!AvManagerIsVisible(view), seconds, models);
+    view.modelCount = models.size() - first - view.firstModel;
+}
+
+CharView* ViewAgentView()
+{
+    return AvManagerFindCharView(s_state->viewAgent);
+}
+}
+
+void AvManagerStart()
+{
+    s_state.emplace();
+    if (const Rect map = MapGetRect(); map != Rect())
+        s_state->partition.Init(map, CELL_FACTOR);
+}
+
+void AvManagerStop()
+{
+    AvManagerForEach(AvManagerRemoveView);
+    s_state.emplace();
+}
+
+IAgentView& AvManagerAddView(std::unique_ptr<IAgentView> added)
+{
+    IAgentView& view = *added;
+    const size_t id = IdNumber(view.agent);
+    // Its agent's id was used again before the former view went.
+    if (IAgentView* former = AvManagerFindView(view.agent))
+        AvManagerRemoveView(*former);
+    if (s_state->views.size() <= id)
+        s_state->views.resize(id + 1);
+    s_state->views[id] = std::move(added);
+    (view.kind == AV_KIND_CHARACTER ? s_state->characters : s_state->others).Append(view);
+    Link(view);
+    view.Refilter();
+    return view;
+}
+
+void AvManagerRemoveView(IAgentView& view)
+{
+    const size_t id = IdNumber(view.agent);
+    AvCycleForget(view);
+    std::erase(s_state->nearCursor, view.agent);
+    AvSelectOnViewRemoved(view.agent, view.kind == AV_KIND_CHARACTER);
+    view.Reset();
+    view.inList.Unlink();
+    s_state->partition.Remove(view);
+    const std::unique_ptr<IAgentView> ended = std::move(s_state->views[id]);
+    while (!s_state->views.empty() && !s_state->views.back())
+        s_state->views.pop_back();
+}
+
+size_t AvManagerCount()
+{
+    return s_state->views.size();
+}
+
+IAgentView* AvManagerFindView(AgentId agent)
+{
+    return IdNumber(agent) < s_state->views.size() ? s_state->views[IdNumber(agent)].get() : nullptr;
+}
+
+IAgentView* AvManagerFindKind(AgentId agent, AvKind kind)
+{
+    IAgentView* view = AvManagerFindView(agent);
+    return view && view->kind == kind ? view : nullptr;
+}
+
+CharView* AvManagerFindCharView(AgentId agent)
+{
+    return static_cast<CharView*>(AvManagerFindKind(agent, AV_KIND_CHARACTER));
+}
+
+void AvManagerUpdate(float seconds)
+{
+    s_state->released.clear();
+    AvCharTickRecords(seconds);
+    if (AvCharQueueCongested())
+    {
+        LogPrint(LOG_FAILURE, "Sequence queue congestion");
+        AvCharResetGlobalView();
+        AvManagerForEach(
+            [](IAgentView& view)
+            {
+                if (view.kind == AV_KIND_CHARACTER)
+                    view.Reset();
+            });
+    }
+    AvManagerForEach(
+        [seconds](IAgentView& view)
+        {
+            view.Update(seconds);
+            Link(view);
+        });
+}
+
+AvCollected AvManagerCollectModels(std::vector<HGrModel>& models, float seconds)
+{
+    AvCharPrepareFrame();
+    s_state->models.clear();
+    const size_t first = models.size();
+    FindVisible();
+    if (!s_state->characters.IsEmpty())
+    {
+        // Their pieces and shadows may be drawn on the way, which changes what is set here.
+        GrTransPush(GR_TRANS_VIEW);
+        GrTransPush(GR_TRANS_PROJECTION);
+        for (IAgentView& view : s_state->characters)
+            Collect(view, models, first, seconds);
+        constexpr uint32_t BACK_BUFFER = 1;
+        GrDeviceSetRenderTarget(nullptr, nullptr, BACK_BUFFER);
+        GrTransPop(GR_TRANS_PROJECTION);
+        GrTransPop(GR_TRANS_VIEW);
+        GrModelBindCurrentViewMany(std::span(models).subspan(first));
+    }
+    for (IAgentView& view : s_state->others)
+        Collect(view, models, first, seconds);
+    AvMannequinCollect(models, seconds);
+    for (size_t i = first; i < models.size(); ++i)
+        s_state->models.emplace_back(HandleDuplicate(models[i]));
+    return {first, models.size() - first};
+}
+
+std::span<const Owned<HGrModel>> AvManagerGetModels(const IAgentView& view)
+{
+    if (view.firstModel + view.modelCount > s_state->models.size())
+        return {};
+    return std::span(s_state->models).subspan(view.firstModel, view.modelCount);
+}
+
+void AvManagerReleaseLater(Owned<HModel> model)
+{
+    s_state->released.push_back(std::move(model));
+}
+
+bool AvManagerIsVisible(const IAgentView& view)
+{
+    return view.place.markers[MAP_VIEW_EYE] == s_state->pass || view.place.markers[MAP_VIEW_WATER] == s_state->pass;
+}
+
+// --- Who is looked for ---
+
+std::vector<AgentId> AvEnumAgents(uint32_t filter)
+{
+    std::vector<AgentId> agents;
+    AvManagerForEach(
+        [&](const IAgentView& view)
+        {
+            if (view.MatchesFilter(filter))
+                agents.push_back(view.agent);
+        });
+    return agents;
+}
+
+std::vector<AgentId> AvQueryRect(const Rect& area, uint32_t filter)
+{
+    std::vector<AgentId> agents;
+    s_state->partition.QueryObjects(s_state->partition.RectToCells(area),
+                                    [&](const IAgentView& view)
+                                    {
+                                        if (view.MatchesFilter(filter))
+                                            agents.push_back(view.agent);
+                                    });
+    return agents;
+}
+
+AgentId AvPickAgent(uint32_t filter, const Vec2& screen)
+{
+    const Vec3 origin = GrTransUnproject(false, screen.x, screen.y);
+    const Vec3 direction = Vec3NormalizeTo(GrTransUnproject(true, screen.x, screen.y) - origin);
+    float range = AV_RANGE;
+    MapIntersectTerrain(origin, direction, range);
+    const IAgentView* viewAgent = AvManagerFindView(s_state->viewAgent);
+    const float nearest =
+        viewAgent ? BEFORE_VIEW_AGENT * std::sqrt(Vec3LengthSquared(viewAgent->position - origin)) : NEAREST_PICK;
+
+    for (size_t i = s_state->nearCursor.size(); i-- > 0;)
+    {
+        IAgentView* view = AvManagerFindView(s_state->nearCursor[i]);
+        const bool isNear = view && AvManagerIsVisible(*view) && view->MatchesFilter(filter) &&
+                            AvManagerAgentsShown() && view->IsNearRay(origin, direction, range, CURSOR_LEAVES);
+        if (isNear)
+            continue;
+        s_state->nearCursor.erase(s_state->nearCursor.begin() + static_cast<ptrdiff_t>(i));
+        if (view)
+            view->SetFlag(AV_NEAR_CURSOR, false);
+    }
+
+    // What a cylinder is hit of counts; models, which are larger at places, only without any.
+    AgentId best{}, bestModel{};
+    float bestDistance = range, modelDistance = range;
+    AvManagerForEach(
+        [&](IAgentView& view)
+        {
+            const std::optional<float> penalty = AvManagerIsVisible(view) ? view.MatchesFilter(filter) : std::nullopt;
+            if (!penalty)
+                return;
+            if (AvManagerAgentsShown() && !view.HasFlag(AV_NEAR_CURSOR) &&
+                view.IsNearRay(origin, direction, range, CURSOR_ENTERS))
+            {
+                s_state->nearCursor.push_back(view.agent);
+                view.SetFlag(AV_NEAR_CURSOR, true);
+            }
+            float distance = bestDistance;
+            if (view.HitTest(origin, direction, distance))
+                if (const float score = std::min(range, *penalty * PENALTY + distance);
+                    score > nearest && score <= bestDistance)
+                {
+                    best = view.agent;
+                    bestDistance = score;
+                }
+            if (best != AgentId{})
+                return;
+            distance = modelDistance;
+            if (!view.HitModels(origin, direction, distance))
+                return;
+            const float score = std::min(range, *penalty * PENALTY + distance);
+            if (score > NEAREST_MODEL && score <= modelDistance)
+            {
+                bestModel = view.agent;
+                modelDistance = score;
+            }
+        });
+    return best != AgentId{} ? best : bestModel;
+}
+
+bool IAgentView::HitModels(const Vec3& origin, const Vec3& direction, float& distance) const
+{
+    bool isHit = false;
+    if (opacity && HasFlag(AV_DRAWN))
+        for (const Owned<HGrModel>& drawn : AvManagerGetModels(*this))
+            isHit |= GrModelIntersectRay(drawn.get(), origin, direction, MODEL_SPREAD, distance, 0);
+    return isHit;
+}
+
+// --- What one looks at ---
+
+void AvManagerSetViewAgent(AgentId agent)
+{
+    if (CharView* former = ViewAgentView())
+        former->SetViewAgent(false);
+    s_state->viewAgent = agent;
+    s_state->viewMarker = 0;
+    if (CharView* view = ViewAgentView())
+        view->SetViewAgent(true);
+    const AgentId own = g_avServices.getOwnPlayer && g_avServices.getPlayerAgent
+                            ? g_avServices.getPlayerAgent(g_avServices.getOwnPlayer())
+                            : agent;
+    s_state->isObserving = agent != own;
+    AvItemViewAgentChanged();
+}
+
+void AvManagerSetViewMarker(uint32_t marker, const PathPos& place)
+{
+    if (CharView* former = ViewAgentView())
+        former->SetViewAgent(false);
+    s_state->viewAgent = {};
+    s_state->viewMarker = marker;
+    s_state->isObserving = true;
+    s_state->viewPoint = {place.x, place.y, MapGetAltitude(place)};
+    AvItemViewAgentChanged();
+}
+
+AgentId AvGetViewAgent()
+{
+    return AvManagerFindView(s_state->viewAgent) ? s_state->viewAgent : AgentId{};
+}
+
+uint32_t AvManagerGetViewMarker()
+{
+    return s_state->viewMarker;
+}
+
+const Vec3& AvManagerGetViewPoint()
+{
+    return s_state->viewPoint;
+}
+
+void AvManagerSetViewPoint(const Vec3& point)
+{
+    s_state->viewPoint = point;
+}
+
+void AvSetCamera(const Vec3& eye, const Vec3& target)
+{
+    AvCamera& camera = s_state->camera;
+    camera.eye = eye;
+    camera.target = target;
+    if (Vec3 direction = target - eye; Vec3NormalizeInPlace(direction))
+        camera.direction = direction;
+    if (Vec2 heading = {camera.direction.x, camera.direction.y}; Vec2NormalizeInPlace(heading))
+        camera.heading = heading;
+}
+
+const AvCamera& AvManagerGetCamera()
+{
+    return s_state->camera;
+}
+
+void AvSetCameraMode(uint32_t mode)
+{
+    s_state->cameraMode = mode;
+}
+
+uint32_t AvManagerGetCameraMode()
+{
+    return s_state->cameraMode;
+}
+
+bool AvManagerIsObserving()
+{
+    return s_state->isObserving || (g_avServices.isObserving && g_avServices.isObserving());
+}
+
+void AvManagerSetCinematic(bool on)
+{
+    s_state->isCinematic = on;
+}
+
+bool AvIsCinematic()
+{
+    return s_state->isCinematic;
+}
+
+// --- Who is hidden, or has a tag ---
+
+void AvAgentsHidePush()
+{
+    if (s_state->hidden++ > 0)
+        return;
+    AvSelectHideSave(true);
+    AvManagerForEach([](IAgentView& view) { view.SetFlag(AV_HIDDEN, true); });
+}
+
+void AvAgentsHidePop()
+{
+    if (!ED_CHECK(s_state->hidden > 0) || --s_state->hidden > 0)
+        return;
+    AvManagerForEach([](IAgentView& view) { view.SetFlag(AV_HIDDEN, false); });
+    AvSelectHideSave(false);
+}
+
+bool AvManagerAgentsShown()
+{
+    return s_state->hidden == 0;
+}
+
+void AvManagerSetTagFilter(uint32_t filter)
+{
+    SetFilter(s_state->tagFilter, AV_TAGGED, filter);
+}
+
+void AvManagerSetNearTagFilter(uint32_t filter)
+{
+    SetFilter(s_state->nearTagFilter, AV_TAGGED_NEAR, filter);
+}
+
+void IAgentView::Refilter()
+{
+    Filter(*this, AV_TAGGED, s_state->tagFilter);
+    Filter(*this, AV_TAGGED_NEAR, s_state->nearTagFilter);
+}
+
+void AvManagerLockPush()
+{
+    ++s_state->locks;
+}
+
+void AvManagerLockPop()
+{
+    if (ED_CHECK(s_state->locks))
+        --s_state->locks;
+}
+
+bool AvManagerIsLocked()
+{
+    return s_state->locks;
+}
+
+// --- Locations ---
+
+std::optional<Vec3> AvUtilGetLinkLocation(HModel model, ModelLocationId id)
+{
+    Vec3 position;
+    return AvUtilGetLinkLocations(model, id, {&position, 1}) ? std::optional(position) : std::nullopt;
+}
+
+bool AvUtilGetLinkLocations(HModel model, ModelLocationId id, std::span<Vec3> positions)
+{
+    static std::vector<Vec3> s_found;     // keeps its room
+    s_found.clear();
+    if (model)
+        ModelQueryLinkLocation(model, id, s_found);
+    if (s_found.size() < positions.size())
+        return false;
+    std::copy_n(s_found.begin(), positions.size(), positions.begin());
+    return true;
+}

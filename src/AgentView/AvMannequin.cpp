@@ -1,5 +1,5 @@
 // Not built yet.
-#include "AgentView/AvApi.h"
+#include "AgentView/AvInt.h"
 
 void AvMannequinDressEntry(uint32_t, uint32_t, std::span<const AvMannequinItem>)
 {
@@ -10,5 +10,13 @@ void AvMannequinReleaseEntry(uint32_t)
 }
 
 void AvMannequinPlaceEntry(uint32_t, const Vec3&, const Vec2&)
+{
+}
+
+void AvMannequinCollect(std::vector<HGrModel>&, float)
+{
+}
+
+void AvMannequinShutdown()
 {
 }

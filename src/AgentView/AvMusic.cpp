@@ -1,6 +1,18 @@
 // Not built yet.
-#include "AgentView/AvApi.h"
+#include "AgentView/AvInt.h"
 
 void AvMusicSetMood(uint32_t)
+{
+}
+
+void AvMusicStart()
+{
+}
+
+void AvMusicUpdate(float)
+{
+}
+
+void AvMusicStop()
 {
 }

@@ -1,5 +1,5 @@
 // Not built yet.
-#include "AgentView/AvApi.h"
+#include "AgentView/AvInt.h"
 
 AgentId AvSelectGetTarget()
 {
@@ -45,4 +45,33 @@ bool AvSelectSetNearby(bool)
 
 void AvSelectShowGroundMarker(const PathPos&)
 {
+}
+
+void AvSelectStart()
+{
+}
+
+void AvSelectStop()
+{
+}
+
+void AvSelectUpdate(float)
+{
+}
+
+void AvSelectOnViewCreated(AgentId)
+{
+}
+
+void AvSelectOnViewRemoved(AgentId, bool)
+{
+}
+
+void AvSelectHideSave(bool)
+{
+}
+
+Owned<HMapOverlay> AvSelectRingCreate(AvRingStyle, float)
+{
+    return {};
 }

@@ -1,2 +1,27 @@
 // Not built yet.
-#include "AgentView/AvApi.h"
+#include "AgentView/AvCharInt.h"
+
+void AvShadowStartup()
+{
+}
+
+void AvShadowUpdatePriorities()
+{
+}
+
+void AvShadowApplyPending()
+{
+}
+
+void AvShadowShutdown()
+{
+}
+
+uint32_t AvShadowGetQuality()
+{
+    return {};
+}
+
+void AvShadowSetQuality(uint32_t)
+{
+}

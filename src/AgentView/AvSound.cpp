@@ -1,2 +1,10 @@
 // Not built yet.
-#include "AgentView/AvApi.h"
+#include "AgentView/AvCharInt.h"
+
+void AvSoundStart()
+{
+}
+
+void AvSoundStop()
+{
+}

@@ -1,2 +1,10 @@
 // Not built yet.
-#include "AgentView/AvApi.h"
+#include "AgentView/AvCharInt.h"
+
+void AvStreakCollect(std::vector<HGrModel>&, float)
+{
+}
+
+void AvStreakShutdown()
+{
+}

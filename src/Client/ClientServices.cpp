@@ -78,9 +78,10 @@ constexpr AvServices VIEW = {
     .getMatchParty =
         [](uint32_t partyKey)
     {
+        if (!MsCliMatchContains(partyKey))
+            return AvMatchParty{};
         const PartyId party = MsCliMatchFind(partyKey, 0);
-        return party == PartyId{} ? AvMatchParty{}
-                                  : AvMatchParty{MsCliMatchGetEmblem(party), MsCliMatchGetColour(party)};
+        return AvMatchParty{MsCliMatchGetEmblem(party), MsCliMatchGetColour(party)};
     },
 
     .getItem = GetItem,

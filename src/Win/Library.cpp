@@ -70,6 +70,8 @@ FARPROC GetProcAddress(HMODULE library, const char* name)
 {
     if (!library || !name)
         return nullptr;
+    if (const auto number = reinterpret_cast<uintptr_t>(name); number <= UINT16_MAX)
+        return number <= library->functions.size() ? library->functions[number - 1].address : nullptr;
     const auto found = std::ranges::find(library->functions, std::string_view(name), &WinFunction::name);
     if (found == library->functions.end())
         return nullptr;

@@ -15,6 +15,12 @@ BOOL FreeLibrary(HMODULE library);
 using FARPROC = void (*)();
 FARPROC GetProcAddress(HMODULE library, const char* name);
 
+// For functions that have a number in place of a name, counted from 1.
+inline const char* WinExportNumber(uint16_t number)
+{
+    return reinterpret_cast<const char*>(uintptr_t{number});
+}
+
 // Puts another function in the place of a built-in one of that name, so that tests can play the library; null brings it
 // back.
 void WinReplaceFunction(const char* name, FARPROC replacement);

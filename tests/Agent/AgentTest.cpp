@@ -1,6 +1,7 @@
 #include "AgentRun.h"
 
 #include "Base/rtl/Random.h"
+#include "Support/Allocations.h"
 
 #include <bit>
 #include <cstring>
@@ -414,3 +415,16 @@ TEST_F(AgentTest, LivesThroughAnyMessages)
         ASSERT_TRUE(std::isfinite(place.x) && std::isfinite(place.y)) << "after message " << id;
     }
 }
+
+#ifdef __SANITIZE_ADDRESS__
+TEST_F(AgentTest, ACrowdTakesNoMemoryFrameByFrame)
+{
+    for (uint32_t i = 1; i <= 3000; ++i)
+        Receive(
+            Standing(AgentId(i), {1000 + static_cast<float>(i % 60) * 200, 1000 + static_cast<float>(i / 60) * 200}));
+    for (uint32_t i = 10; i <= 3000; i += 10)
+        Receive(In::AgentMove{.agent = AgentId(i), .goal = PathPos{9000, 9000}});
+    Pass(6000);     // until the history is as long as it gets
+    EXPECT_EQ(CountSteadyAllocations([&] { Pass(16); }), 0u);
+}
+#endif

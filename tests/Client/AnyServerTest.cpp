@@ -2,7 +2,9 @@
 #include "Client/Character/ChCliInt.h"
 #include "Client/ClientRun.h"
 #include "Client/Gadget/GdCli.h"
+#include "Client/Guild/GuCli.h"
 #include "Client/Item/ItCli.h"
+#include "Client/Party/PyCli.h"
 #include "Client/Trade/TrdCli.h"
 #include "Events/MissionEvents.h"
 #include "Net/Msg/AnyMessage.h"
@@ -71,6 +73,21 @@ protected:
         MsCliMatchGetEmblem(PartyId{slot});
         MsCliTournRequestRound(slot, IdNumber(agent));
         MsCliTournUpdateNotice();
+
+        const PartyId party{slot};
+        PyCliRosterFindAgent(party, agent);
+        PyCliGetMarkedPlayer(slot);
+        PyCliInviteAccept(party);
+        PyCliSelectEntryByKey(slot);
+        PyCliGetResultText(IdNumber(agent));
+        PyCliPlayerSetValue(player, slot);
+        const GuildId guild{slot};
+        GuCliGuildGetTabard(guild);
+        GuCliAllianceGetRank(guild);
+        GuCliGetAllianceFaction();
+        GuCliAllianceNext(GuCliAllianceNext(nullptr));
+        GuCliInviteAccept(slot, 0);
+        GuCliMapHolderFind(MapId{slot});
     }
 
     std::mt19937 m_random{1};
@@ -81,7 +98,7 @@ TEST_F(AnyServer, NeverStopsTheClient)
 {
     // Not those of the connection itself, which may end it, nor those that make another one or need the archive.
     constexpr uint32_t OTHERS[] = {In::SealedDeck::ID, In::TransferKeep::ID, In::TransferOrder::ID,
-                                   In::ErrorRedirect::ID};
+                                   In::ErrorRedirect::ID, In::GuildLinked::ID};
     std::vector<uint32_t> ids;
     for (uint32_t id = 0; id < GAME_IDS_END; ++id)
         if (Channel().Incoming(id) && (id < In::RequestDone::ID || id > In::ServerNotice::ID) &&

@@ -122,7 +122,8 @@ protected:
     TestDevice m_device;
     FrameId m_window{};
 
+    User m_user;
+
 private:
     uint32_t m_nextId = 0;
-    User m_user;
 };

@@ -59,3 +59,17 @@ TEST_F(CtlDefTest, TabGoesAroundWithinTheContainer)
     EXPECT_EQ(Focused(), 'z');
     EXPECT_EQ(TakeHeard(), "") << "no button was clicked";
 }
+
+TEST_F(CtlDefTest, WhatWasDisabledBeforeItsWindowStaysSo)
+{
+    const FrameId window = Create(m_window, 'w', CtlDefProc), group = Create(window, 'g', CtlDefProc);
+    const FrameId used = Create(group, 'u', CtlBtnProc), barred = Create(group, 'b', CtlBtnProc, FR_STYLE_DISABLED);
+    const FrameId other = Create(window, 'o', CtlBtnProc, FR_STYLE_WINDOW);
+    for (const bool isEnabled : {false, true})
+    {
+        FrEnable(window, isEnabled);
+        EXPECT_EQ(FrIsEnabled(used), isEnabled);
+        EXPECT_FALSE(FrIsEnabled(barred));
+        EXPECT_TRUE(FrIsEnabled(other));
+    }
+}

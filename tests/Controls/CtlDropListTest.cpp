@@ -30,7 +30,7 @@ protected:
     {
         return FrSendMessage(GetPopup(list), CtlListGetCellMsg{row, 0, {u""}}).cell.text;
     }
-    static int32_t GetLitRow(FrameId list) { return FrSendMessage(GetPopup(list), CtlListGetSelectedMsg{-1}).row; }
+    static int32_t GetLitRow(FrameId list) { return FrSendMessage(GetPopup(list), CtlListGetSelectedMsg{}).row; }
     static bool IsBehind(const CtlDropListEntry& a, const CtlDropListEntry& b)
     {
         return std::u16string_view(a.text) > b.text;
@@ -142,7 +142,7 @@ TEST_F(CtlDropListTest, TheChoiceFollowsItsEntryWhenTheyAreSorted)
     for (int32_t i = 0; i < 5; ++i)
     {
         EXPECT_EQ(CtlDropListGetValue(list, i), ORDER[i]);
-        const std::u16string text = FrSendMessage(list, CtlDropListGetEntryMsg{i, {}}).entry.text;
+        const std::u16string text = FrSendMessage(list, CtlDropListGetEntryMsg{i}).entry.text;
         EXPECT_TRUE(GetRowText(list, i) == text || ORDER[i] == 4) << "the row is in the present language";
     }
     EXPECT_EQ(CtlDropListGetChosen(list), 4);

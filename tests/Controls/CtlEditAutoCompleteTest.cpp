@@ -29,8 +29,7 @@ protected:
     std::string GetOffered() const
     {
         std::string words;
-        for (FrameId item = FrGetRelative(Items(), FrRelative::FIRST); item != FrameId{};
-             item = FrGetRelative(Items(), FrRelative::NEXT, item))
+        for (const FrameId item : FrGetChildren(Items()))
             if (FrIsShown(item))
             {
                 const std::u16string_view word = CtlTextSelectableGetText(item);

@@ -70,7 +70,7 @@ TEST_F(CtlImgTest, ThePictureLiesWhereItIsSaidTo)
                        y = static_cast<size_t>(point.y / FrGetPixelSize());
             return pixels[(SCREEN.height - 1 - y) * SCREEN.width + x];
         };
-        const auto placeOf = [&](Vec2 point) { return FrSendMessage(image, CtlImgFromFrameMsg{point, {}}).place; };
+        const auto placeOf = [&](Vec2 point) { return FrSendMessage(image, CtlImgFromFrameMsg{point}).place; };
         const Vec2 first = placeOf({0, SIDE}), last = placeOf({SIDE, 0});
         EXPECT_NEAR(first.x, test.first.x, 1e-5f);
         EXPECT_NEAR(first.y, test.first.y, 1e-5f);
@@ -81,7 +81,7 @@ TEST_F(CtlImgTest, ThePictureLiesWhereItIsSaidTo)
             for (int x = 5; x < SIDE; x += 10)
             {
                 const Vec2 point = {float(x) + 0.5f, float(y) + 0.5f}, place = placeOf(point);
-                const Vec2 back = FrSendMessage(image, CtlImgToFrameMsg{place, {}}).point;
+                const Vec2 back = FrSendMessage(image, CtlImgToFrameMsg{place}).point;
                 EXPECT_NEAR(back.x, point.x, 1e-3f);
                 EXPECT_NEAR(back.y, point.y, 1e-3f);
 

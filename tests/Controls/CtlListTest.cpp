@@ -371,6 +371,12 @@ TEST_F(CtlListTest, CellsKeepWhatTheyAreGiven)
     EXPECT_EQ(find({.fields = CTL_LIST_IMAGES, .images = FIRST_IMAGE}), 0);
     EXPECT_EQ(find({.fields = CTL_LIST_VALUE | CTL_LIST_TEXT, .value = 5, .text = Coded(0)}), 1);
     EXPECT_EQ(find({.fields = CTL_LIST_TEXT, .text = Coded(1)}), -1);
+
+    // A new text makes it an ordinary cell again.
+    FrSendMessage(list, CtlListSetCellMsg{{.fields = CTL_LIST_STYLE, .style = CTL_LIST_CELL_DISABLED, .row = 0}});
+    EXPECT_EQ(GetCell(list, 0).cell.style, uint32_t{CTL_LIST_CELL_DISABLED});
+    FrSendMessage(list, CtlListSetCellMsg{{.fields = CTL_LIST_TEXT, .row = 0, .text = Coded(1)}});
+    EXPECT_EQ(GetCell(list, 0).cell.style, 0u);
 }
 
 TEST_F(CtlListTest, LateTextsComeToTheirCells)

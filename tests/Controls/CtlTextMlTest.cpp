@@ -25,8 +25,7 @@ protected:
     static std::vector<FrameId> Children(FrameId frame)
     {
         std::vector<FrameId> children;
-        for (FrameId child = FrGetRelative(frame, FrRelative::FIRST); child != FrameId{};
-             child = FrGetRelative(frame, FrRelative::NEXT, child))
+        for (const FrameId child : FrGetChildren(frame))
             children.push_back(child);
         return children;
     }

@@ -99,7 +99,7 @@ public:
     void Build(const FrBuildMsg& in)
     {
         for (uint32_t layer = 0; layer < FR_LAYERS; ++layer)
-            if (in.mask >> layer & 1 && Random(3) == 0)
+            if (in.Has(layer) && Random(3) == 0)
             {
                 const Owned<HGrModel> model(GrModelClone(s_model.get()));
                 const HGrModel models[] = {model.get()};
@@ -331,8 +331,7 @@ void Deeds::Act()
 size_t CountFrames(FrameId frame)
 {
     size_t count = 1;
-    for (FrameId child = FrGetRelative(frame, FrRelative::FIRST); child != FrameId{};
-         child = FrGetRelative(frame, FrRelative::NEXT, child))
+    for (const FrameId child : FrGetChildren(frame))
     {
         EXPECT_EQ(FrGetParent(child), frame);
         count += CountFrames(child);

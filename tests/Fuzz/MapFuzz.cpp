@@ -1,6 +1,6 @@
 #include "Fuzz/Fuzz.h"
 
-#include "Map/MapFile.h"
+#include "../../tools/Support/MapWriter.h"
 
 // A byte chooses a kind of chunk, the next one whether the map is compact, and the rest is what it holds. Compact maps are
 // expanded and read, as those that come from a server are.

@@ -10,7 +10,7 @@
 class PlayTest : public SkinsTest
 {
 protected:
-    PlayTest()
+    explicit PlayTest(Kind kind = EMPTY) : SkinsTest(kind)
     {
         PropSetSlot(PropSlot::EVENTS, &m_context);
         PrInitialize();

@@ -1,8 +1,10 @@
-// Controls in the game's look. There is an archive, without the pictures: what they show is seen on the boards.
+// Controls in the game's look. Their archive is empty unless a test needs the client's content: what they show is seen on
+// the boards.
 #pragma once
 
 #include "Base/rtl/File.h"
 #include "Controls/ControlsFixture.h"
+#include "Platform/Exe/ExeFile.h"
 #include "Platform/Exe/ExeThread.h"
 #include "Platform/Pref/PrInt.h"
 #include "Support/TestRoot.h"
@@ -11,8 +13,23 @@
 class SkinsFiles
 {
 protected:
-    SkinsFiles()
+    enum Kind
     {
+        EMPTY,
+        CONTENT
+    };
+    explicit SkinsFiles(Kind kind)
+    {
+        uint32_t access = FILE_ACCESS_READ;
+        if (kind == CONTENT)
+        {
+            const auto programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+            std::filesystem::create_symlink(programs / "Ky.dat", m_root / "Ky.dat");
+            access |= EXE_FILE_READ_ONLY;     // other tests read it, too
+        }
+        else
+            access |= FILE_ACCESS_WRITE;
+        m_archive.reset(FileOpenArchive(u"C:\\Ky.dat", access));
         FileSetDefaultArchive(m_archive.get());
         PrInitialize();
     }
@@ -25,9 +42,11 @@ protected:
 
 private:
     const TestRoot m_root;
-    Owned<HArchive> m_archive{FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ | FILE_ACCESS_WRITE)};
+    Owned<HArchive> m_archive;
 };
 
-class SkinsTest : private SkinsFiles, public ControlsTest
+class SkinsTest : protected SkinsFiles, public ControlsTest
 {
+protected:
+    explicit SkinsTest(Kind kind = EMPTY) : SkinsFiles(kind) {}
 };

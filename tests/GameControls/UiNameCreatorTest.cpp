@@ -23,8 +23,7 @@ protected:
     static std::string GetLines(FrameId creator)
     {
         std::string lines;
-        for (FrameId child = FrGetRelative(creator, FrRelative::FIRST); child != FrameId{};
-             child = FrGetRelative(creator, FrRelative::NEXT, child))
+        for (const FrameId child : FrGetChildren(creator))
             if (FrGetChildId(child) >= FIRST_RULE && FrIsShown(child))
                 lines += static_cast<char>('0' + FrGetChildId(child) - FIRST_RULE);
         return lines;

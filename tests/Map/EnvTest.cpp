@@ -203,11 +203,11 @@ TEST(Env, FireworksGiveBackWhatTheyChanged)
     EXPECT_EQ(set->fallback.values.numbers, before.numbers);
 }
 
-// Over the shoulder of whoever looks north, and downward.
+// Whoever looks north is lit from the north, and from above.
 TEST(Env, FillLightComesWithTheCamera)
 {
     const Vec3 light = EnvFillLightDirection({0, 1, 0});
     EXPECT_NEAR(light.x, 0, 1e-6);
     EXPECT_NEAR(light.y, -0.5f, 1e-6);
-    EXPECT_NEAR(std::abs(light.z), std::sqrt(0.75f), 1e-6);
+    EXPECT_NEAR(light.z, std::sqrt(0.75f), 1e-6);
 }

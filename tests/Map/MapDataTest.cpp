@@ -90,7 +90,7 @@ TEST(MapData, DamagedFilesAreRefusedWhole)
 {
     const MapBytes whole = MapFileMaker()
                                .Put(PARAMETERS, MapJoin(ParamsOf({0, 0, 3072, 3072})))
-                               .PutNames(SOUND, {u"a", u"b"})
+                               .PutNames(WATER, {u"a", u"b"})
                                .Put(LIGHT, MapJoin(MapStoredLights{.count = 1}, MapStoredLight()))
                                .Save();
     ASSERT_TRUE(Read(whole));

@@ -3,6 +3,7 @@
 #include "Core/TestDevice.h"
 #include "Engine/Map/MapOverlay.h"
 #include "Graphics/Core/GrBuild.h"
+#include "Graphics/Core/GrTex.h"
 #include "Platform/Exe/ExeThread.h"
 #include "Support/TestRoot.h"
 
@@ -123,6 +124,23 @@ TEST_F(MapArchive, OverlaysOutliveTheMap)
     const MapOverlayChange other = {0, MapOverlayParam::PULSE_FREQUENCY, 3};
     MapOverlaySetLayerParams(ring.get(), std::span(&other, 1));
     EXPECT_EQ(checks.Take(), 1u) << "layers pulse alike";
+}
+
+// The loading screen shows the map while the game's own camera stays where it is.
+TEST_F(MapArchive, ALoadingFrameLeavesTheCamera)
+{
+    ASSERT_TRUE(MapLoad(u"(null)"));
+    const MapCamera camera = {{100, 200, -300}, {100, 300, -300}};
+    MapUpdate(camera.eye, camera.target, 0.1f);
+    const Owned<HGrTexture> picture(GrTextureCreateRenderTarget({256, 256}, false));
+    for (const HGrTexture target : {picture.get(), HGrTexture()})
+    {
+        m_device.layer.Take();
+        MapDrawLoadingFrame({0, 0, -500}, {0, 900, -400}, {0, 0, -1}, target);
+        GrDeviceEndFrame(m_device.device);
+        EXPECT_FALSE(m_device.layer.Take(DdiOp::DRAW_GEOSET).empty()) << "the sky is there";
+        EXPECT_EQ(MapGetCurrent()->camera, camera);
+    }
 }
 
 TEST_F(MapArchive, WithoutAMapAnswersAreNeutral)

@@ -51,7 +51,6 @@ public:
         return std::system((say + " --network " + m_network + " '" + command + "'").c_str()) == 0;
     }
 
-private:
     // The program stands in a build folder below the project.
     static std::filesystem::path ServersFolder()
     {
@@ -61,6 +60,7 @@ private:
         return folder / "realm";
     }
 
+private:
     std::vector<std::string> Command(const std::filesystem::path& folder, const std::string& worldText) const
     {
         const std::filesystem::path servers = ServersFolder();

@@ -9,6 +9,8 @@
 #include "Platform/Evt/EvtOs.h"
 #include "Platform/Exe/ExeFile.h"
 #include "Platform/Os/OsPath.h"
+#include "Text/Const/ConstText.h"
+#include "Text/TextFiles.h"
 #include "Ui/Frame/FrLoop.h"
 #include "Ui/Frame/Frame.h"
 
@@ -28,6 +30,21 @@ inline Owned<HArchive> OpenArchive()
     if (archive)
         FileSetDefaultArchive(archive.get());
     return archive;
+}
+
+// Texts and forms as the archive has them.
+inline void LoadTexts(uint32_t language)
+{
+    TextSetLoadCallback(nullptr, STRINGS_PER_FILE);
+    TextSetGroupFiles(language, ConstTextGetLanguageFiles(language));
+    TextSetLanguage(language);
+}
+inline void LoadForms()
+{
+    constexpr FileId FORMS{96337};
+    char16_t name[FILE_ID_NAME_SIZE];
+    FileIdToNameNoStream(FORMS, name);
+    FrFormLoad(name);
 }
 
 // Rows of 32-bit pixels from the top down.

@@ -154,8 +154,7 @@ void BuildOptions(Board& board)
     for (const FrClass*& page : g_uiServices.optionsPages)
         page = &UiNameCreatorProc;
     const FrameId window = board.Add(UiOptionsProc, {480, 400});
-    FrHandlerPush(window, &UiCtlDlgProc, UI_CTL_DLG_CLOSE | UI_CTL_DLG_WIDTH | UI_CTL_DLG_HEIGHT | UI_CTL_DLG_CAPTION);
-    FrSetLabel(window, TEXT_OPTIONS);
+    UiCtlDlgDress(window, TEXT_OPTIONS);
 }
 const BoardEntry s_options("options", BuildOptions);
 

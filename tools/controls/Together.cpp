@@ -38,8 +38,7 @@ FrameId AddAt(FrameId parent, const FrClass& proc, const Rect& rect, uint32_t st
 FrameId AddWindow(FrameId land, const Rect& rect, uint32_t flags, CodedText label)
 {
     const FrameId window = AddAt(land, EMPTY, rect, FR_STYLE_WINDOW);
-    FrHandlerPush(window, &UiCtlDlgProc, flags);
-    FrSetLabel(window, label);
+    UiCtlDlgDress(window, label, flags);
     return window;
 }
 
@@ -68,8 +67,8 @@ void AddFriends(FrameId land)
     const FrameId window = AddWindow(land, {330, 250, 590, 600}, UI_CTL_DLG_WIDTH | UI_CTL_DLG_HEIGHT, TEXT_FRIENDS);
     const FrameId list = AddAt(window, UiCtlListProc, {0, 40, 232, 300});
     for (const CodedText& text : std::initializer_list<CodedText>{TEXT_FRIENDS_HERE, TEXT_SAMPLE, TEXT_FRIENDS_AWAY})
-        FrSendMessage(list, CtlListInsertMsg{std::array{CtlListCellDesc{.fields = CTL_LIST_TEXT, .text = text}}});
-    FrSendMessage(list, CtlListSelectMsg{1});
+        CtlListAdd(list, {text});
+    CtlListSelect(list, 1);
     AddAt(window, UiCtlBtnProc, {0, 0, 110, 30}, CTL_BTN_ART, TEXT_SEARCH);
 }
 

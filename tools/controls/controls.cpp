@@ -8,8 +8,6 @@
 #include "Platform/Exe/ExeThread.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/Const/ConstKey.h"
-#include "Text/Const/ConstText.h"
-#include "Text/TextFiles.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -45,20 +43,10 @@ std::optional<Studio> s_studio;
 void StartTexts()
 {
     const uint32_t language = s_wanted.language;
-    TextSetLoadCallback(nullptr, STRINGS_PER_FILE);
-    TextSetGroupFiles(language, ConstTextGetLanguageFiles(language));
-    TextSetLanguage(language);
+    LoadTexts(language);
     FrFontDefineTables();
     FrSetFontTable(language, 0);
     FrSetTextSize(s_wanted.textSize);
-}
-
-void LoadForms()
-{
-    constexpr FileId FORMS{96337};
-    char16_t name[FILE_ID_NAME_SIZE];
-    FileIdToNameNoStream(FORMS, name);
-    FrFormLoad(name);
 }
 
 // --- Pictures ---
@@ -119,8 +107,7 @@ public:
         constexpr float LIST = 160, EDGE = 12;
         const float line = FrGetFontHeight(Frame()) + 4;
         float top = in.height - EDGE;
-        for (FrameId child = FrGetRelative(Frame(), FrRelative::FIRST); child != FrameId{};
-             child = FrGetRelative(Frame(), FrRelative::NEXT, child))
+        for (const FrameId child : FrGetChildren(Frame()))
             if (child == m_board)
                 FrSetPlacement(child, {LIST, 0, in.width, in.height});
             else

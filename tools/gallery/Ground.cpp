@@ -36,7 +36,7 @@ float HeightAt(float x, float y)
 {
     const float hills = std::sin(x / 1900) * std::sin(y / 1400 + 1) + 0.4f * std::sin(x / 610 + y / 830);
     const float distance = std::min(std::sqrt(x * x + y * y) / 14000, 1.0f);
-    return -300 * hills - 1500 * distance * distance + 12 * std::sin(x / 130) * std::sin(y / 170);
+    return -130 - 300 * hills - 1500 * distance * distance + 12 * std::sin(x / 130) * std::sin(y / 170);
 }
 
 class GroundScene : public Scene
@@ -62,6 +62,7 @@ public:
         m_terrain.textures.RepeatEdges();
         m_terrain.groups = {0, 1, 2, 4, 3};
         m_terrain.surfaces.resize(m_terrain.groups.size());
+        m_terrain.shine = {.strength = 0.4f, .scale = 400, .normalScale = 0.3f, .height = 20};
 
         // The client's own way from the shipped form to the loaded one finds the light.
         std::vector<uint8_t> compact, full;
@@ -114,7 +115,7 @@ private:
             return DIRT;
         if (slope > 0.42f)
             return ROCK;
-        if (height > 120 + 20 * noise)
+        if (height > -10 + 20 * noise)
             return SAND;
         return noise > 0.4f ? DRY : GRASS;
     }
@@ -171,7 +172,7 @@ private:
 
 std::unique_ptr<Scene> MakeGround()
 {
-    return std::make_unique<GroundScene>(2);
+    return std::make_unique<GroundScene>(3);
 }
 
 std::unique_ptr<Scene> MakePlainGround()

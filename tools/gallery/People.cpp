@@ -219,12 +219,13 @@ public:
 class Weapons : public Country
 {
 public:
-    Weapons() : Country({0, -350, -95}, {0, 0, -62})
+    Weapons() : Country({0, -620, -150}, {0, 0, -150})
     {
         for (uint32_t i = 0; i < 11; ++i)
         {
             const FileId file{FIRST_WEAPON + (i < 10 ? 10 * i : 95)};
-            Add(file, {-170.0f + 34 * static_cast<float>(i), 0, -60}, {1, -0.25f, 0});
+            Add(file, {-165.0f + 110 * static_cast<float>(i % 4), 0, -60 - 90 * static_cast<float>(i / 4)},
+                {1, -0.25f, 0});
         }
     }
 };

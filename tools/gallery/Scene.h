@@ -46,7 +46,6 @@ std::unique_ptr<Scene> MakeValleyWalk();
 std::unique_ptr<Scene> MakeValleyShore();
 std::unique_ptr<Scene> MakeValleyAbove();
 constexpr ImgSize WORLD_SIZE = {1000, 640};
-std::unique_ptr<Scene> MakeWorld();
 std::unique_ptr<Scene> MakeDusk();
 std::unique_ptr<Scene> MakeFireworks();
 std::unique_ptr<Scene> MakeSeen();

@@ -719,7 +719,6 @@ std::span<const SceneEntry> AllScenes()
         {"valley-walk", MakeWithArchive<MakeValleyWalk>, VALLEY_SIZE},
         {"valley-shore", MakeWithArchive<MakeValleyShore>, VALLEY_SIZE},
         {"valley-above", MakeWithArchive<MakeValleyAbove>, VALLEY_SIZE},
-        {"world", MakeWorld, WORLD_SIZE},
         {"dusk", MakeDusk, WORLD_SIZE},
         {"fireworks", MakeFireworks, WORLD_SIZE},
         {"seen", MakeSeen, WORLD_SIZE},

@@ -21,7 +21,7 @@ struct View
 constexpr View FLIGHT = {{-4200, -1700, 420}, {-1200, -600, 60}, {330, 40, 0}};
 constexpr View WALK = {{-760, -330, 95}, {420, 260, 60}, {40, 20, 0}};
 constexpr View SHORE = {{-200, -1500, 90}, {1600, -500, 0}, {0, 20, 0}};
-constexpr View ABOVE = {{0, -7800, 7600}, {0, -900, 0}, {}};
+constexpr View ABOVE = {{-500, -5000, 900}, {500, -400, 0}, {}};     // from the rim
 
 class Valley : public Scene
 {
@@ -45,8 +45,11 @@ public:
         GrTransLoadIdentity(GR_TRANS_VIEW);
         GrTransPerspective(GR_TRANS_PROJECTION, 1.2f, FAR);
         GrTransLookAt(GR_TRANS_VIEW, eye, target, {0, 0, -1});
-        MapUpdate(eye, target, seconds);
+        GrDeviceFlush(nullptr);     // the map prepares materials, and draws what the water mirrors
+        const Vec3 direction = MapUpdate(eye, target, seconds);
         MapRender({}, seconds);
+        ModelAdvanceTime(seconds);
+        ModelViewChanged(eye, direction);
         m_models.clear();
         const MapBackground background = MapRenderLayers(m_models, nullptr, seconds);
         PostProcRender(m_models, nullptr, true, background.argb);

@@ -1,9 +1,13 @@
 #include "Describe.h"
 
+#include "../Support/Noise.h"
+#include "Engine/Map/MapFormat.h"
+
 #include <algorithm>
 #include <array>
 #include <cstdio>
 #include <fstream>
+#include <numbers>
 #include <span>
 #include <sstream>
 
@@ -48,6 +52,7 @@ public:
         return numbers;
     }
     float Number() { return Numbers<1>()[0]; }
+    FileId File() { return FileId{static_cast<uint32_t>(Number())}; }
     Vec2 Point()
     {
         const auto [x, y] = Numbers<2>();
@@ -131,7 +136,7 @@ void ReadTexture(Line& line, WorldDescription& world)
 {
     GroundTexture texture;
     texture.color = line.ColorOf(world.palette);
-    texture.file = FileId{static_cast<uint32_t>(line.Number())};
+    texture.file = line.File();
     const auto known = std::ranges::find(world.textures, texture.file, &GroundTexture::file);
     GroundRule rule;
     rule.texture = static_cast<uint8_t>(known - world.textures.begin());
@@ -145,8 +150,7 @@ void ReadTexture(Line& line, WorldDescription& world)
     rule.slope = line.Maybe("slope");
     rule.above = line.Maybe("above");
     rule.below = line.Maybe("below");
-    rule.path = line.Maybe("path");
-    rule.brook = line.Maybe("brook");
+    rule.isPath = line.MoveTo("paths");
     rule.spots = line.Maybe("spots");
     rule.share = line.Number("share", rule.share);
     if (line.MoveTo("in"))
@@ -214,6 +218,143 @@ void ReadWater(Line& line, WorldDescription& world)
     if (line.MoveTo("shine"))
         world.water.shine = ReadColor(line, world.palette);
     world.water.base = FileId{static_cast<uint32_t>(line.Number("base"))};
+    world.water.waves = FileId{static_cast<uint32_t>(line.Number("waves"))};
+}
+
+const ModelEntry* ReadModel(Line& line, const WorldDescription& world)
+{
+    const ModelEntry* model = world.catalog.Find(line.Word());
+    if (!model)
+        line.Fail();
+    return model;
+}
+
+void ReadProp(Line& line, WorldDescription& world)
+{
+    PlacedProp prop;
+    prop.model = ReadModel(line, world);
+    prop.turn = line.Number("turn", 0);
+    prop.scale = line.Number("scale", 1);
+    prop.level = line.Number("level", 0);
+    prop.lies = line.Maybe("lies");
+    if (const auto id = line.Maybe("id"))
+        prop.id = static_cast<uint16_t>(*id);
+    if (line.MoveTo("at"))
+        prop.place = line.Point();
+    world.props.push_back(prop);
+}
+
+void ReadScatter(Line& line, WorldDescription& world)
+{
+    const ModelEntry* model = ReadModel(line, world);
+    const auto count = static_cast<uint32_t>(line.Number("count"));
+    auto seed = static_cast<uint32_t>(line.Number("seed")) * 1000;
+    const float radius = line.Number("radius");
+    const Vec2 scale = line.MoveTo("scale") ? line.Point() : Vec2{1, 1};
+    const Vec2 centre = line.MoveTo("at") ? line.Point() : Vec2{};
+    const auto random = [&] { return static_cast<float>(HashKey32(++seed) & 0xFFFF) / 0x10000; };
+    for (uint32_t i = 0; i < count; ++i)
+    {
+        const float angle = 6.2831853f * random(), distance = radius * std::sqrt(random());
+        PlacedProp prop;
+        prop.model = model;
+        prop.place = centre + Vec2{std::cos(angle), std::sin(angle)} * distance;
+        prop.turn = 360 * random();
+        prop.scale = std::lerp(scale.x, scale.y, random());
+        prop.isLoose = true;
+        world.props.push_back(prop);
+    }
+}
+
+// Their right side lies along the line.
+void ReadRow(Line& line, WorldDescription& world)
+{
+    constexpr float LENGTH = 122;
+    const ModelEntry* model = ReadModel(line, world);
+    const std::vector<Vec2> points = line.Points("along");
+    for (size_t i = 0; i + 1 < points.size(); ++i)
+    {
+        const Vec2 way = points[i + 1] - points[i];
+        const float length = std::sqrt(Vec2LengthSquared(way)), count = std::max(std::round(length / LENGTH), 1.0f);
+        for (float at = 0.5f; at < count; ++at)
+        {
+            PlacedProp prop;
+            prop.model = model;
+            prop.place = points[i] + way * (at / count);
+            prop.turn = std::atan2(-way.y, way.x) * 180 / std::numbers::pi_v<float>;
+            world.props.push_back(prop);
+        }
+    }
+}
+
+// Adds up the values of all words that stand there; the line's end ends them.
+template <size_t COUNT>
+uint32_t ReadWords(Line& line, const std::pair<const char*, uint32_t> (&words)[COUNT])
+{
+    uint32_t sum = 0;
+    for (const auto& [word, value] : words)
+        if (line.MoveTo(word))
+            sum |= value;
+    return sum;
+}
+
+void ReadPlant(Line& line, WorldDescription& world)
+{
+    Plant plant;
+    plant.model = ReadModel(line, world);
+    plant.radius = line.Number("radius");
+    plant.gap = line.Number("gap", 0);
+    plant.density = line.Number("density");
+    plant.scale = line.Number("scale", 0);
+    plant.noise = static_cast<uint8_t>(ReadWords(line, {{"light", ZONE_NOISE_LIGHT},
+                                                        {"medium", ZONE_NOISE_MEDIUM},
+                                                        {"heavy", ZONE_NOISE_HEAVY},
+                                                        {"crop", ZONE_NOISE_CROP}}));
+    plant.flags = ReadWords(line, {{"underwater", ZONE_MODEL_UNDERWATER},
+                                   {"noshadow", ZONE_MODEL_NO_SHADOW},
+                                   {"contour", ZONE_MODEL_CONTOUR},
+                                   {"flat", ZONE_MODEL_FLAT},
+                                   {"contour-lite", ZONE_MODEL_CONTOUR_LITE},
+                                   {"water-only", ZONE_MODEL_WATER_ONLY}});
+    if (line.MoveTo("in"))
+        plant.zone = line.Word();
+    world.plants.push_back(plant);
+}
+
+void ReadLight(Line& line, WorldDescription& world)
+{
+    PointLight light;
+    light.over = line.Number("over");
+    if (line.MoveTo("color"))
+        light.color = line.ColorOf(world.palette);
+    if (line.MoveTo("range"))
+        light.range = line.Point();
+    if (line.MoveTo("at"))
+        light.place = line.Point();
+    world.lights.push_back(light);
+}
+
+void ReadSound(Line& line, WorldDescription& world)
+{
+    if (line.MoveTo("everywhere"))
+    {
+        world.air = line.File();
+        if (line.MoveTo("music"))
+            world.music = line.File();
+        return;
+    }
+    PlacedSound sound;
+    sound.file = line.File();
+    if (line.MoveTo("reach"))
+    {
+        const auto [inner, middle, outer] = line.Numbers<3>();
+        sound.inner = inner;
+        sound.middle = middle;
+        sound.outer = outer;
+    }
+    if (line.MoveTo("at"))
+        sound.place = line.Point();
+    world.sounds.push_back(sound);
 }
 
 void ReadMap(Line& line, WorldDescription& world)
@@ -267,11 +408,29 @@ constexpr Rule RULES[] = {
     {"clouds",
      [](Line& line, WorldDescription& world)
      {
-         const FileId file{static_cast<uint32_t>(line.Number())};
+         const FileId file = line.File();
          world.clouds = {file, line.Number("opacity"), line.Number("height")};
      }},
     {"air", ReadAir},
     {"water", ReadWater},
+    {"prop", ReadProp},
+    {"scatter", ReadScatter},
+    {"row", ReadRow},
+    {"plant", ReadPlant},
+    {"light", ReadLight},
+    {"sound", ReadSound},
+    {"wall",
+     [](Line& line, WorldDescription& world)
+     {
+         const auto passage = line.Maybe("passage");
+         world.barriers.push_back({line.Points("along"), passage});
+     }},
+    {"occluder",
+     [](Line& line, WorldDescription& world)
+     {
+         const Vec2 from = line.Point();
+         world.occluders.push_back({from, line.Point()});
+     }},
     {"wind",
      [](Line& line, WorldDescription& world) {
          world.wind = {line.Number("from"), line.Number("speed"), line.Number("gust")};
@@ -300,6 +459,8 @@ bool ReadWorld(const std::filesystem::path& path, WorldDescription& world)
 {
     if (const auto palette = path.parent_path() / "../palette.txt"; !world.palette.Load(palette))
         return Complain(palette, 0, "this palette can't be read");
+    if (const auto models = path.parent_path() / "../models"; !world.catalog.Load(models))
+        return Complain(models, 0, "there are no models");
     std::ifstream file(path);
     size_t number = 0;
     for (std::string text; std::getline(file, text);)
@@ -315,10 +476,16 @@ bool ReadWorld(const std::filesystem::path& path, WorldDescription& world)
         if (!line.IsSound())
             return Complain(path, number, "something is missing, or not understood");
     }
-    if (!world.columns || !world.rows || world.columns > 8 || world.rows > 8 || world.textures.empty())
-        return Complain(path, number, "a world needs blocks, up to 8,8, and textures");
+    if (!world.columns || !world.rows || world.columns > 8 || world.rows > 8 || world.textures.empty() ||
+        world.spawns.empty())
+        return Complain(path, number, "a world needs blocks, up to 8,8, textures, and a place to arrive at");
+    const auto hasZone = [&](const std::string& name)
+    { return std::ranges::find(world.zones, name, &GrowingZone::name) != world.zones.end(); };
     for (const GroundRule& rule : world.rules)
-        if (!rule.zone.empty() && std::ranges::find(world.zones, rule.zone, &GrowingZone::name) == world.zones.end())
+        if (!rule.zone.empty() && !hasZone(rule.zone))
             return Complain(path, number, ("there is no zone " + rule.zone).c_str());
+    for (const Plant& plant : world.plants)
+        if (!hasZone(plant.zone))
+            return Complain(path, number, ("there is no zone " + plant.zone).c_str());
     return true;
 }

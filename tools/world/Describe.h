@@ -16,21 +16,35 @@
 //     air       fog haze 4000,14000  ambient shade 0.8  light sun 0.9  sky day
 //     air       tag 2      fog dusk 3000,13000  ambient night 0.9  light ember 0.7  sky dusk
 //     air       at 1350,-700 around 900,2200  fog cloud 1500,9000
-//     water     water 0.7  shine cloud 0.4  base 410030
+//     water     water 0.7  shine cloud 0.4  base 410030  waves 410031
 //     wind      from 250  speed 60  gust 0.4
+//     prop      house at 700,500  turn 30  id 1  level 190    # by its name in data/models; the ground around is levelled
+//     prop      bridge at 1270,1320  turn 10  lies 36         # at that height over the water
+//     scatter   rock count 12  seed 3  at 2300,900  radius 700  scale 0.7,1.5    # where there is room
+//     row       fence  along 300,700 500,760                  # one beside the other, 120 apart
+//     plant     grass in meadow  radius 5  gap 0  density 0.9  scale 0.3  light contour
+//     wall      along -300,900 200,900  passage 2             # nobody walks through it, but after that point
+//     light     at 700,500  over 90  color amber  range 60,300
+//     sound     everywhere 410202  music 410200
+//     sound     410203 at 1500,-900  reach 900,1400,2200      # loudest up to the first distance, gone at the last
+//     occluder  -2700,1400 -2700,2600                         # inside of a ridge: hides what lies behind it
 //     spawn     0,0  angle 90
 //     camera    -900,-700,200  to 300,100,80             # the third number is the height over the ground
 //
-// A texture may have several lines; its surface stands in the first one. Its conditions: `slope` in degrees at least, `above` and `below` in units over the water, `path` with the
-// share of a path's width, `brook` likewise, `in` with a zone, `spots` with the width of the patches and `share` with how
-// much of the land they cover. Heights count upward here. Colours, and the names of textures, are those of the palette
-// beside the file's folder.
+// A texture may have several lines; its surface stands in the first one. Its conditions: `slope` in degrees at least,
+// `above` and `below` in units over the water, `paths`, `in` with a zone, `spots` with the width of the patches and
+// `share` with how much of the land they cover.
+//
+// Heights count upward here. Colours, and the names of textures, are those of the palette beside the file's folder, and
+// models those of the folder beside it.
 #pragma once
 
 #include "../pictures/Color.h"
 #include "Base/rtl/Ids.h"
 #include "Base/rtl/RtlMath.h"
+#include "Catalog.h"
 
+#include <array>
 #include <filesystem>
 #include <optional>
 #include <string>
@@ -71,7 +85,8 @@ struct GroundTexture
 struct GroundRule
 {
     uint8_t texture = 0;
-    std::optional<float> slope, above, below, path, brook, spots;
+    std::optional<float> slope, above, below, spots;
+    bool isPath = false;
     float share = 0.5f;
     std::string zone;
 };
@@ -111,12 +126,53 @@ struct CloudLayer
 struct WaterLook
 {
     Color color, shine;
-    FileId base{};
+    FileId base{}, waves{};
 };
 
 struct Wind
 {
     float from = 0, speed = 0, gust = 0;     // degrees, clockwise from north
+};
+
+struct PlacedProp
+{
+    const ModelEntry* model = nullptr;
+    Vec2 place;
+    float turn = 0, scale = 1;     // degrees, clockwise from north
+    float level = 0;               // how far the ground is levelled around it
+    std::optional<float> lies;     // at that height; on the ground otherwise
+    std::optional<uint16_t> id;
+    bool isLoose = false;     // lies there by chance, so never in the way
+};
+
+struct Plant
+{
+    const ModelEntry* model = nullptr;
+    std::string zone;
+    float radius = 0, gap = 0, density = 0, scale = 0;
+    uint8_t noise = 0;      // ZoneNoise
+    uint32_t flags = 0;     // ZoneModelFlags
+};
+
+struct Barrier
+{
+    std::vector<Vec2> points;
+    std::optional<size_t> passage;     // behind that point
+};
+
+struct PointLight
+{
+    Vec2 place;
+    float over = 0;     // the ground
+    Color color;
+    Vec2 range;
+};
+
+struct PlacedSound
+{
+    FileId file{};
+    Vec2 place;
+    float inner = 0, middle = 0, outer = 0;
 };
 
 struct SpawnPlace
@@ -145,8 +201,16 @@ struct WorldDescription
     std::vector<Air> airs;
     WaterLook water;
     Wind wind;
+    std::vector<PlacedProp> props;
+    std::vector<Plant> plants;
+    std::vector<Barrier> barriers;
+    std::vector<PointLight> lights;
+    std::vector<std::array<Vec2, 2>> occluders;
+    FileId air{}, music{};     // what is heard everywhere
+    std::vector<PlacedSound> sounds;
     std::vector<SpawnPlace> spawns;
     Palette palette;
+    Catalog catalog;
     Vec3 eye, target;     // their third numbers count from the ground, upward
 };
 

@@ -2,7 +2,7 @@
 
 #include "../Support/Noise.h"
 #include "Base/rtl/Polygon.h"
-#include "Engine/Terrain/TrnCodec.h"
+#include "Engine/Map/MapFormat.h"
 
 #include <limits>
 #include <numbers>
@@ -71,11 +71,23 @@ Trail::Near Trail::FindNear(const Vec2& place) const
     return near;
 }
 
+bool Trail::Crosses(const Vec2& middle, float half) const
+{
+    for (size_t i = 0; i + 1 < m_points.size(); ++i)
+        for (const float part : {0.0f, 0.25f, 0.5f, 0.75f})
+        {
+            const Vec3 point = m_points[i] + (m_points[i + 1] - m_points[i]) * part;
+            if (std::max(std::abs(point.x - middle.x), std::abs(point.y - middle.y)) <= half)
+                return true;
+        }
+    return false;
+}
+
 // --- Heights ---
 
-Land::Land(const WorldDescription& world)
-    : m_world(world), m_half(Vec2{static_cast<float>(world.columns), static_cast<float>(world.rows)} * (MAP_BLOCK / 2)),
-      m_paths(world.paths.begin(), world.paths.end()), m_brooks(world.brooks.begin(), world.brooks.end())
+Land::Land(const WorldDescription& world, const Rect& rect)
+    : m_world(world), m_rect(rect), m_paths(world.paths.begin(), world.paths.end()),
+      m_brooks(world.brooks.begin(), world.brooks.end())
 {
     for (Trail& path : m_paths)
         path.Follow([this](const Vec2& place) { return std::max(RawHeight(place), 24.0f); });
@@ -88,8 +100,10 @@ float Land::RimAt(const Vec2& place) const
         return 0;
     // The corners are round, and spurs reach into the valley.
     const float width = m_world.rim.width;
-    const Vec2 into = {std::max(std::abs(place.x) - (m_half.x - 2 * width), 0.0f),
-                       std::max(std::abs(place.y) - (m_half.y - 2 * width), 0.0f)};
+    const auto beyond = [&](float at, float start, float end) {
+        return std::max({start + 2 * width - at, at - end + 2 * width, 0.0f});
+    };
+    const Vec2 into = {beyond(place.x, m_rect.x0, m_rect.x1), beyond(place.y, m_rect.y0, m_rect.y1)};
     const float ridge = 1 - 2 * std::abs(NoiseAt(place / (0.75f * width), 21));
     const float wander = width * (0.45f * Billows(place / (1.5f * width), 11, 2) - 0.13f * ridge);
     const float part = std::max(1 - (2 * width - std::sqrt(Vec2LengthSquared(into)) + wander) / width, 0.0f);
@@ -125,6 +139,9 @@ float Land::HeightAt(const Vec2& place) const
         const Trail::Near near = path.FindNear(place);
         height = std::lerp(height, near.height, SmoothStep(1.7f * path.Width(), 0.45f * path.Width(), near.distance));
     }
+    for (const PlacedProp& prop : m_world.props)
+        if (const float distance = Distance(place, prop.place); distance < 2 * prop.level)
+            height = std::lerp(height, RawHeight(prop.place), SmoothStep(2 * prop.level, prop.level, distance));
     for (const Trail& brook : m_brooks)
     {
         constexpr float BANK = 0.8f;
@@ -134,26 +151,34 @@ float Land::HeightAt(const Vec2& place) const
     return height;
 }
 
+bool Land::IsNearBrook(const Vec2& place) const
+{
+    return std::ranges::any_of(m_brooks, [&](const Trail& brook)
+                               { return brook.FindNear(place).distance < 1.2f * brook.Width(); });
+}
+
+bool Land::IsFree(const Vec2& place) const
+{
+    const auto isYard = [&](const PlacedProp& prop) { return Distance(place, prop.place) < 1.2f * prop.level; };
+    const auto isPath = [&](const Trail& path) { return path.FindNear(place).distance < path.Width(); };
+    return HeightAt(place) > 4 && !IsNearBrook(place) && std::ranges::none_of(m_paths, isPath) &&
+           std::ranges::none_of(m_world.props, isYard);
+}
+
 // --- What covers the land ---
 
 bool Land::Fits(const GroundRule& rule, const Vec2& place, float height, float slope, uint32_t number) const
 {
     // Borders run to and fro.
     const float ragged = Billows(place / 260, 300 + number, 2);
-    const auto isNear = [&](const std::vector<Trail>& trails, float share)
-    {
-        return std::ranges::any_of(
-            trails, [&](const Trail& trail)
-            { return trail.FindNear(place).distance < trail.Width() * (share / 2 + 0.16f * ragged); });
-    };
+    const auto isCrossed = [&](const Trail& path) { return path.Crosses(place, MAP_CELL / 2); };
     if ((rule.slope && slope < *rule.slope + 7 * ragged) || (rule.above && height < *rule.above + 14 * ragged) ||
-        (rule.below && height > *rule.below + 14 * ragged) || (rule.path && !isNear(m_paths, *rule.path)) ||
-        (rule.brook && !isNear(m_brooks, *rule.brook)))
+        (rule.below && height > *rule.below + 14 * ragged) || (rule.isPath && std::ranges::none_of(m_paths, isCrossed)))
         return false;
     if (rule.spots)
     {
         // Noise lies around 0, and seldom far from it.
-        const float spots = Billows(place / *rule.spots, 400 + number, 3);
+        const float spots = Billows(place / *rule.spots, 400 + number, 5);
         if (spots < 0.9f * (0.5f - rule.share))
             return false;
     }
@@ -234,108 +259,4 @@ void Land::Fill(Terrain& terrain) const
         terrain.groups.push_back(static_cast<uint8_t>(terrain.groups.size() + 1));
         terrain.surfaces.push_back(texture.surface);
     }
-}
-
-// --- Shadows ---
-
-namespace
-{
-constexpr uint32_t PARTS = 8;     // of a cell's side
-constexpr int32_t BORDER = 8;     // around each block
-constexpr float PART = MAP_CELL / PARTS;
-
-// A bit for each eighth of a cell.
-class ShadowMap
-{
-public:
-    explicit ShadowMap(const Terrain& terrain)
-        : m_columns(terrain.columns * PARTS), m_rows(terrain.rows * PARTS), m_isDark(size_t{m_columns} * m_rows)
-    {
-    }
-
-    uint32_t Columns() const { return m_columns; }
-    uint32_t Rows() const { return m_rows; }
-    void Darken(uint32_t column, uint32_t row) { m_isDark[size_t{row} * m_columns + column] = 1; }
-
-    // Beyond the edge it goes on as there.
-    bool IsDark(int32_t column, int32_t row) const
-    {
-        const auto clamp = [](int32_t at, uint32_t count)
-        { return static_cast<size_t>(std::clamp(at, 0, static_cast<int32_t>(count) - 1)); };
-        return m_isDark[clamp(row, m_rows) * m_columns + clamp(column, m_columns)];
-    }
-
-private:
-    uint32_t m_columns, m_rows;
-    std::vector<uint8_t> m_isDark;
-};
-
-float GroundAt(const MsGrid<float>& heights, uint32_t column, uint32_t row)
-{
-    const auto split = [](uint32_t at, uint32_t& cell)
-    {
-        cell = at / PARTS;
-        return (static_cast<float>(at % PARTS) + 0.5f) / PARTS;
-    };
-    uint32_t x, y;
-    const float right = split(column, x), down = split(row, y);
-    return std::lerp(std::lerp(heights.At(x, y), heights.At(x + 1, y), right),
-                     std::lerp(heights.At(x, y + 1), heights.At(x + 1, y + 1), right), down);
-}
-
-// The sun stands over the west edge: along each row, what is high keeps the light from what lies behind it.
-void CastHills(const Terrain& terrain, ShadowMap& shadows)
-{
-    const float fall = PART * std::tan(terrain.sunElevation);
-    for (uint32_t row = 0; row < shadows.Rows(); ++row)
-    {
-        float edge = 1e6f;     // of the shadow, downward
-        for (uint32_t column = 0; column < shadows.Columns(); ++column)
-        {
-            constexpr float SPARE = 2;
-            const float ground = GroundAt(terrain.heights, column, row);
-            edge += fall;
-            if (ground > edge + SPARE)
-                shadows.Darken(column, row);
-            edge = std::min(edge, ground);
-        }
-    }
-}
-
-TerrainShadow CutBlock(const ShadowMap& shadows, int32_t left, int32_t top)
-{
-    TerrainShadow shadow;
-    TrnShadowMask mask{};
-    for (uint32_t row = 0; row < TERRAIN_SHADOW_SIDE; ++row)
-        for (uint32_t column = 0; column < TERRAIN_SHADOW_SIDE; ++column)
-            if (shadows.IsDark(left + static_cast<int32_t>(column) - BORDER, top + static_cast<int32_t>(row) - BORDER))
-                mask[row * TRN_SHADOW_PITCH + column / 8] |= static_cast<uint8_t>(0x80 >> column % 8);
-    shadow.code = TrnEncodeShadow(mask);
-
-    // Light from next to a cell softens its edge, so that has to be dark as well.
-    constexpr auto SIDE = static_cast<int32_t>(PARTS);
-    const auto isWhollyDark = [&](int32_t x, int32_t y)
-    {
-        for (int32_t row = -1; row <= SIDE; ++row)
-            for (int32_t column = -1; column <= SIDE; ++column)
-                if (!shadows.IsDark(x + column, y + row))
-                    return false;
-        return true;
-    };
-    for (uint32_t cell = 0; cell < MAP_BLOCK_CELLS * MAP_BLOCK_CELLS; ++cell)
-        if (isWhollyDark(left + SIDE * static_cast<int32_t>(cell % MAP_BLOCK_CELLS),
-                         top + SIDE * static_cast<int32_t>(cell / MAP_BLOCK_CELLS)))
-            shadow.darkCells[cell / 8] |= static_cast<uint8_t>(0x80 >> cell % 8);
-    return shadow;
-}
-}
-
-void CastShadows(Terrain& terrain)
-{
-    ShadowMap shadows(terrain);
-    CastHills(terrain, shadows);
-    constexpr auto SIDE = static_cast<int32_t>(MAP_BLOCK_CELLS * PARTS);
-    const auto columns = static_cast<int32_t>(terrain.columns / MAP_BLOCK_CELLS);
-    for (int32_t block = 0; block < static_cast<int32_t>(terrain.shadows.size()); ++block)
-        terrain.shadows[static_cast<size_t>(block)] = CutBlock(shadows, block % columns * SIDE, block / columns * SIDE);
 }

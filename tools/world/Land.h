@@ -1,4 +1,4 @@
-// The shape of the land: how high it lies, what covers it, and where the sun doesn't reach.
+// The shape of the land: how high it lies, and what covers it.
 #pragma once
 
 #include "Describe.h"
@@ -16,6 +16,7 @@ public:
         float height = 0;     // of the trail there
     };
     Near FindNear(const Vec2& place) const;
+    bool Crosses(const Vec2& middle, float half) const;     // a square
 
     float Width() const { return m_width; }
     float Depth() const { return m_depth; }
@@ -39,10 +40,13 @@ private:
 class Land
 {
 public:
-    explicit Land(const WorldDescription& world);
+    Land(const WorldDescription& world, const Rect& rect);
 
     // Upward, over the water.
     float HeightAt(const Vec2& place) const;
+
+    bool IsNearBrook(const Vec2& place) const;
+    bool IsFree(const Vec2& place) const;     // neither wet, nor a path, nor somebody's yard
 
     // Heights, textures and how they fit together.
     void Fill(Terrain& terrain) const;
@@ -53,9 +57,6 @@ private:
     bool Fits(const GroundRule& rule, const Vec2& place, float height, float slope, uint32_t number) const;
 
     const WorldDescription& m_world;
-    Vec2 m_half;     // from the middle to the edges
+    Rect m_rect;
     std::vector<Trail> m_paths, m_brooks;
 };
-
-// Finds what lies in the shade of the land.
-void CastShadows(Terrain& terrain);

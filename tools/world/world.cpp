@@ -6,7 +6,7 @@
 #include "../Support/MapWriter.h"
 #include "../Support/TerrainWriter.h"
 #include "Base/rtl/HashBytes.h"
-#include "Land.h"
+#include "Things.h"
 #include "View.h"
 #include "Weather.h"
 
@@ -64,18 +64,14 @@ void FillTerrain(const WorldDescription& world, const Land& land, Terrain& terra
     terrain.diffuse = world.diffuse;
     const uint32_t color = ToArgb(world.color);
     terrain.color = static_cast<uint16_t>((color >> 8 & 0xF800) | (color >> 5 & 0x7E0) | (color >> 3 & 0x1F));
-    CastShadows(terrain);
 }
 
-MapBytes MakeWorld(const WorldDescription& world)
+// The map as it is shipped.
+MapBytes MakeMap(const WorldDescription& world, const Land& land, const Terrain& terrain,
+                 std::span<const Standing> props)
 {
-    const Land land(world);
-    const Rect rect = RectOf(world);
-    Terrain terrain(rect, 0);
-    FillTerrain(world, land, terrain);
-
     MapFileMaker file(MsMode::STRIPPED);
-    file.Put(MapKindId::PARAMETERS, MakeParams(world, rect));
+    file.Put(MapKindId::PARAMETERS, MakeParams(world, terrain.rect));
     MapBytes ground;
     ByteWriter out(ground);
     WriteTerrain(terrain, out);
@@ -86,7 +82,36 @@ MapBytes MakeWorld(const WorldDescription& world)
     file.PutNames(MapKindId::TERRAIN, textures);
     file.Put(MapKindId::MISSION, MakeMission(world, land));
     AddWeather(world, file);
+    AddThings(world, land, terrain, props, file);
     return file.Save();
+}
+
+// The client's own code expands it, so mistakes are found here. Null, after a line to the user, when there are any.
+OwnedMap Expand(const WorldDescription& world, const MapBytes& compact, Array<uint8_t>& expanded)
+{
+    MsProgress progress;
+    expanded.Clear();
+    OwnedMap map;
+    if (MapDataBloat(world.file, compact, progress, expanded))
+        map = MapDataRead(world.file, expanded, progress);
+    if (!map)
+        std::fprintf(stderr, "world: the client doesn't understand what was made for %u\n", IdNumber(world.file));
+    return map;
+}
+
+// What grows there is known only once there is ground to grow on.
+void AddPlants(const WorldDescription& world, Map& map, std::vector<Standing>& things)
+{
+    constexpr uint32_t BUSHES = 1;     // smaller ones throw no shadow
+    std::vector<ZnPlacementRecord> plants;
+    ZnEnumPlacements(*map.zones, BUSHES, false, plants);
+    for (const ZnPlacementRecord& plant : plants)
+    {
+        if (const ModelEntry* model = world.catalog.Find(FileNameToId(plant.model)))
+            things.push_back({model, plant.position,
+                              std::atan2(plant.forward.x, plant.forward.y) * 180 / std::numbers::pi_v<float>,
+                              plant.scale});
+    }
 }
 
 bool Save(const std::string& path, std::span<const uint8_t> bytes)
@@ -99,22 +124,28 @@ bool Save(const std::string& path, std::span<const uint8_t> bytes)
     return false;
 }
 
-// The client's own code expands it, so mistakes are found here.
 bool MakeFiles(const std::filesystem::path& path, const std::string& folder)
 {
     WorldDescription world;
     if (!ReadWorld(path, world))
         return false;
-    const MapBytes compact = MakeWorld(world);
-    MsProgress progress;
+    const Land land(world, RectOf(world));
+    Terrain terrain(RectOf(world), 0);
+    FillTerrain(world, land, terrain);
+    std::erase_if(world.props, [&](const PlacedProp& prop) { return prop.isLoose && !land.IsFree(prop.place); });
+    const std::vector<Standing> props = PlaceProps(world, terrain);
+
+    // Once without shadows, to see what grows.
     Array<uint8_t> expanded;
-    if (!MapDataBloat(world.file, compact, progress, expanded) || !MapDataRead(world.file, expanded, progress))
-    {
-        std::fprintf(stderr, "world: the client doesn't understand what was made of %s\n", path.c_str());
+    const OwnedMap bare = Expand(world, MakeMap(world, land, terrain, props), expanded);
+    if (!bare)
         return false;
-    }
+    std::vector<Standing> things = props;
+    AddPlants(world, *bare, things);
+    CastShadows(terrain, things);
+    const MapBytes compact = MakeMap(world, land, terrain, props);
     const std::string name = folder + "/" + std::to_string(IdNumber(world.file));
-    return Save(name, compact) && Save(name + "-1", expanded);
+    return Expand(world, compact, expanded) && Save(name, compact) && Save(name + "-1", expanded);
 }
 
 bool MakePicture(const std::filesystem::path& path, const std::string& picture)
@@ -122,9 +153,11 @@ bool MakePicture(const std::filesystem::path& path, const std::string& picture)
     WorldDescription world;
     if (!ReadWorld(path, world))
         return false;
-    const Land land(world);
+    const Land land(world, RectOf(world));
     Terrain terrain(RectOf(world), 0);
     FillTerrain(world, land, terrain);
+    std::erase_if(world.props, [&](const PlacedProp& prop) { return prop.isLoose && !land.IsFree(prop.place); });
+    CastShadows(terrain, PlaceProps(world, terrain));
     return Save(picture, DrawFromAbove(world, terrain));
 }
 }

@@ -109,9 +109,13 @@ FileObject* ObjectWith(HFile handle, uint32_t access)
 HFile OpenEntry(FileArchive* archive, FileId file, uint8_t stream, uint32_t access, FileError* error)
 {
     SetError(error, FILE_ERROR_NO_ARCHIVE);
-    if (!ED_CHECK(archive) || !ED_CHECK(file != FILE_ID_NONE) ||
-        !ED_CHECK((access & STORAGE_ACCESS & ~archive->access) == 0))
+    if (!ED_CHECK(archive) || !ED_CHECK(file != FILE_ID_NONE))
         return nullptr;
+    if (access & STORAGE_ACCESS & ~archive->access)     // tools only read what the client keeps
+    {
+        SetError(error, FILE_ERROR_DENIED);
+        return nullptr;
+    }
 
     bool isOpen = false;
     if (!ExeFileOpen(archive->archive, file, stream, access & STORAGE_ACCESS, &isOpen))

@@ -7,7 +7,7 @@ void CharAgentRecord::Fire()
 
 AgMade CharAgentCreate(AgentId, DefinitionId)
 {
-    return {};
+    return {.proc = [](const AgNotice&) {}};
 }
 
 void CharAgentStop(CharAgentRecord&)

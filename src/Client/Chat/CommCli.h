@@ -8,6 +8,8 @@ enum ChatChannel : uint32_t
 {
     CHAT_ERROR = 7,     // isn't kept
     CHAT_GAME = 10,     // the game's own lines
+    CHAT_AWAY = 13,
+    CHAT_WHISPER = 14,
     CHAT_CHANNELS = 15
 };
 

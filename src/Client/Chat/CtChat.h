@@ -9,6 +9,8 @@
 
 void CtChatInit();     // while the interface runs
 void CtChatExit();
+void CtChatEditInit();     // the part of them that is about typing
+void CtChatEditExit();
 
 // --- The last lines ---
 

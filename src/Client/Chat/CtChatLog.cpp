@@ -1,33 +1,288 @@
-// Not built yet.
+#include "Base/rtl/File.h"
+#include "Base/rtl/Path.h"
+#include "Base/rtl/Str.h"
+#include "Base/rtl/Time.h"
 #include "Client/Chat/CtChat.h"
+#include "Client/ClientModule.h"
+#include "Net/Client/GcApi.h"
+#include "Net/Client/GcEvent.h"
+#include "Platform/Install/InInstall.h"
+#include "Platform/Main/Param.h"
+#include "Platform/Os/OsPath.h"
+#include "Platform/Pref/PrApi.h"
+#include "Sound/SndApi.h"
+#include "Text/TextNames.h"
+
+#include <algorithm>
+#include <array>
+#include <bitset>
+#include <memory>
+#include <optional>
+
+namespace
+{
+constexpr uint32_t LINES_KEPT = 256;
+constexpr TimeMs SILENCE_MS = 180'000;     // before the same sender is heard again
+constexpr size_t SENDERS_MOST = 256;
+constexpr FileId WHISPER_SOUND{410240};
+constexpr uint32_t MANY_MESSAGES = 30;     // the server keeps no more
+constexpr uint32_t DUMPS_END = 1000;
+
+struct Line
+{
+    uint32_t channel = CHAT_CHANNELS;
+    std::u16string text;     // coded; empty where no line is
+};
+
+struct Whisperer
+{
+    std::u16string name;
+    TimeMs last = 0;
+};
+
+struct ChatLog
+{
+    std::array<Line, LINES_KEPT> lines;     // a ring
+    uint32_t next = 0;                      // to be written, and so the oldest
+    std::vector<Whisperer> whisperers;      // who was silent for longest comes first
+};
+std::unique_ptr<ChatLog> s_log;
+
+// --- What the authentication server tells ---
+
+void NoticeWhisper(const char16_t* name)
+{
+    std::vector<Whisperer>& heard = s_log->whisperers;
+    const TimeMs now = TimeGetMs();
+    const auto young = std::ranges::find_if(heard, [&](const Whisperer& whisperer)
+                                            { return TimeDiff(now, whisperer.last) < int32_t(SILENCE_MS); });
+    heard.erase(heard.begin(), young);
+
+    const auto found = std::ranges::find(heard, name, &Whisperer::name);
+    if (found != heard.end())
+        heard.erase(found);
+    else
+    {
+        char16_t sound[FILE_ID_NAME_SIZE];
+        FileIdToNameNoStream(WHISPER_SOUND, sound);
+        SndPlay(sound, SND_CATEGORY_INTERFACE | SND_FORGET);
+    }
+    if (heard.size() == SENDERS_MOST)
+        heard.erase(heard.begin());
+    heard.push_back({name, now});
+}
+
+void OnText(const GcTextNotice& notice)
+{
+    NoticeWhisper(notice.name);
+    CtWhisperPartnerAdd(notice.name);
+    CommCliShowText(CHAT_WHISPER, {TEXT_CHAT_WHISPER, Lit1(notice.name), Lit2(notice.text)});
+}
+
+// How a message that the player sent fared.
+void OnTexts(const GcTextsNotice& notice)
+{
+    enum Code : uint32_t
+    {
+        NOT_ONLINE = 2,
+        OTHER_NAME = 118,
+        LOG_IN_AGAIN = 123
+    };
+    const uint32_t code = notice.value1;
+    const TextId text = CommCliResultText(code);
+    if (text == TextId{})
+        return;
+    if (code == LOG_IN_AGAIN)
+        return GcRequestLogin(nullptr, nullptr, nullptr, nullptr, ParamGetSwitch(ParamSlot::NEWAUTH));
+    if (code == OTHER_NAME)
+        CommCliShowText(CHAT_GAME, {TEXT_HAS_OTHER_NAME, Lit1(notice.text)});
+    if (code == OTHER_NAME || code == NOT_ONLINE)
+        CtWhisperPartnerAdd(notice.text);
+    CommCliShowText(CHAT_GAME,
+                    TextEncodeString(text, {Num1(notice.value2), Lit1(notice.text), Lit2(GcGetSecondText(notice))}));
+}
+
+void OnTold(const GcTold& told)
+{
+    const TextId text = told.result ? CommCliResultText(told.result) : TextId{TEXT_HAS_BEEN_TOLD};
+    if (text != TextId{})
+        CommCliShowText(CHAT_GAME, TextEncodeString(text, {Lit1(told.name)}));
+}
+
+void ShowCount(uint32_t count)
+{
+    CommCliShowText(CHAT_GAME, {TEXT_MESSAGES_WHILE_AWAY, Num1(count)});
+    if (count >= MANY_MESSAGES)
+        CommCliShowText(CHAT_GAME, TEXT_OLD_MESSAGES_DROPPED);
+}
+
+void CtChatLogOnAppEvent(const EvtInfo&, const void* event)
+{
+    if (!ED_CHECK(s_log))
+        return;
+    if (const auto* text = GcEventAs<GcTextNotice>(event))
+        OnText(*text);
+    else if (const auto* texts = GcEventAs<GcTextsNotice>(event))
+        OnTexts(*texts);
+    else if (const auto* away = GcEventAs<GcAwayNotice>(event))
+    {
+        if (away->isAway)
+            CommCliShowText(CHAT_AWAY, TEXT_MARKED_AS_AWAY);
+    }
+    else if (const auto* entry = GcEventAs<GcEntryNotice>(event))
+    {
+        if (GcListEntry record; GcGetListEntry(entry->id, &record))
+            CommCliShowText(CHAT_GAME, {TEXT_HAS_COME_ONLINE, Lit1(record.name)});
+    }
+    else if (const auto* told = GcEventAs<GcTold>(event))
+        OnTold(*told);
+    else if (const auto* entries = GcEventAs<GcEntriesComplete>(event))
+        ShowCount(entries->count);
+}
+
+// --- Dumps ---
+
+// The three characters before the extension, or none.
+uint32_t GetDumpNumber(const char16_t* path)
+{
+    constexpr size_t DIGITS = 3;
+    char16_t stem[PATH_SIZE];
+    PathRemoveExt(stem, path, std::size(stem));
+    const size_t length = StrLenW(stem);
+    return length > DIGITS ? StrToUintW(stem + length - DIGITS, nullptr, 10) : 0;
+}
+
+// After the highest that is there, so that they sort by age; then what is free below.
+std::optional<uint32_t> PickDumpNumber(const char16_t* folder)
+{
+    char16_t pattern[PATH_SIZE];
+    PathJoin(pattern, folder, u"ky???.txt", std::size(pattern));
+    Array<PathFoundFile> files;
+    PathFindFiles(files, pattern, PATH_FIND_FILES);
+
+    std::bitset<DUMPS_END> used(1);
+    uint32_t highest = 0;
+    for (const PathFoundFile& file : files)
+        if (const uint32_t number = GetDumpNumber(file.path); number < DUMPS_END)
+        {
+            used.set(number);
+            highest = std::max(highest, number);
+        }
+    if (highest + 1 < DUMPS_END)
+        return highest + 1;
+    for (uint32_t number = 1; number < DUMPS_END; ++number)
+        if (!used[number])
+            return number;
+    return {};
+}
+
+// A file of UTF-16 that ends with a zero and has no byte-order mark.
+bool WriteDump(const char16_t* path, const char16_t* text)
+{
+    std::u16string lines;
+    for (; *text; ++text)
+        *text == u'\n' ? void(lines += u"\r\n") : lines.push_back(*text);
+    const Owned<HFile> file(FileOpen(path, FILE_ACCESS_WRITE));
+    return file && FileWrite(file.get(), lines.c_str(), (lines.size() + 1) * sizeof(char16_t));
+}
+
+void CtChatDumpWrite(uintptr_t, const char16_t* text)
+{
+    char16_t folder[PATH_SIZE];
+    InGetUserDir(folder, std::size(folder));
+    PathJoin(folder, folder, u"ChatDumps", std::size(folder));
+    if (!ED_CHECK(text) || PathCreateDirectory(folder, PATH_FOLDER_CHAIN))
+        return;
+    const std::optional<uint32_t> number = PickDumpNumber(folder);
+    if (!number)
+        return CommCliShowText(CHAT_GAME, {TEXT_CHAT_NOT_SAVED, Lit1(folder)});
+
+    char16_t name[16], path[PATH_SIZE];
+    StrPrintfW(name, std::size(name), u"ky%03u.txt", *number);
+    PathJoin(path, folder, name, std::size(path));
+    if (WriteDump(path, text))
+        CommCliShowText(CHAT_GAME, {TEXT_CHAT_WAS_SAVED, Lit1(path)});
+}
+}
 
 void CtChatInit()
 {
+    CtChatExit();
+    s_log = std::make_unique<ChatLog>();
+    CtChatEditInit();
+    EvtRegisterHandler(EvtType::APPLICATION, CtChatLogOnAppEvent, 0);
 }
 
 void CtChatExit()
 {
+    if (!s_log)
+        return;
+    EvtUnregisterHandler(EvtType::APPLICATION, CtChatLogOnAppEvent);
+    TextDecodeCancel(CtChatDumpWrite, 0);
+    s_log = nullptr;
+    CtChatEditExit();
 }
 
-void CtChatLogAdd(uint32_t, CodedText)
+void CtChatLogAdd(uint32_t channel, CodedText text)
 {
+    if (!s_log || !ED_CHECK(text && channel < CHAT_CHANNELS) || channel == CHAT_ERROR)
+        return;
+    s_log->lines[s_log->next] = {channel, std::u16string(text)};
+    s_log->next = (s_log->next + 1) % LINES_KEPT;
 }
 
-CtChatLine CtChatLogNext(uint32_t&)
+CtChatLine CtChatLogNext(uint32_t& cursor)
 {
+    while (s_log && cursor < LINES_KEPT)
+    {
+        const Line& line = s_log->lines[(s_log->next + cursor++) % LINES_KEPT];
+        if (!line.text.empty())
+            return {line.channel, CodedText(line.text.c_str())};
+    }
     return {};
 }
 
-uint32_t CtChannelPreference(uint32_t)
+uint32_t CtChannelPreference(uint32_t channel)
 {
-    return {};
+    if (!ED_CHECK(channel < CHAT_CHANNELS))
+        return PR_FLAG_NONE;
+    switch (channel)
+    {
+    case 0:
+        return PR_FLAG_HIDE_CHANNEL_0;
+    case 1:
+    case 11:
+        return PR_FLAG_HIDE_CHANNELS_1_AND_11;
+    case 3:
+        return PR_FLAG_HIDE_CHANNEL_3;
+    case 6:
+        return PR_FLAG_HIDE_CHANNEL_6;
+    case 9:
+        return PR_FLAG_HIDE_CHANNEL_9;
+    case 12:
+        return PR_FLAG_HIDE_CHANNEL_12;
+    default:
+        return PR_FLAG_NONE;
+    }
 }
 
-bool CtChannelHidden(uint32_t)
+bool CtChannelHidden(uint32_t channel)
 {
-    return {};
+    const uint32_t flag = CtChannelPreference(channel);
+    return flag != PR_FLAG_NONE && PrGetFlag(static_cast<PrFlag>(flag));
 }
 
 void CtChatDump()
 {
+    TextBuffer buffer;
+    uint32_t cursor = 0;
+    for (CtChatLine line = CtChatLogNext(cursor); line.text; line = CtChatLogNext(cursor))
+        if (!CtChannelHidden(line.channel))
+        {
+            TextBufferAppendCoded(buffer, line.text);
+            TextBufferAppendString(buffer, TEXT_LINE_BREAK);
+            TextBufferAppendString(buffer, TEXT_LINE_BREAK);
+        }
+    if (!buffer.IsEmpty())
+        TextDecodeStart(buffer.Data(), CtChatDumpWrite, 0);
 }

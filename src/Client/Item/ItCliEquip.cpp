@@ -175,7 +175,8 @@ uint32_t ItCliItemGetEquipSlot(ItemId id)
 {
     const ItCliItem* item = ItCliFind(id);
     const ItCliBag* bag = item ? ItCliFindBag(item->container) : nullptr;
-    return bag && bag->kind == ItCliContainerKind::EQUIPMENT ? item->slot : EQUIPMENT_SLOT_NONE;
+    const bool isWorn = bag && bag->kind == ItCliContainerKind::EQUIPMENT && bag->owner != AgentId{};
+    return isWorn ? item->slot : EQUIPMENT_SLOT_NONE;
 }
 
 uint32_t ItCliItemGetWeaponSets(ItemId id)

@@ -8,6 +8,7 @@
 #include "Base/rtl/Hash.h"
 #include "Base/rtl/IdTable.h"
 #include "Base/rtl/SortedArray.h"
+#include "Client/Character/ChCli.h"
 #include "Client/ClientModule.h"
 #include "Client/Item/ItCli.h"
 #include "Engine/Agent/Agent.h"
@@ -104,7 +105,6 @@ enum class ItCliContainerKind : uint32_t
 constexpr uint32_t BAGS_WORN = 5;     // at the first positions
 constexpr uint32_t POSITION_MATERIALS = 5;
 constexpr uint32_t POSITION_AUXILIARY = 6;
-constexpr uint32_t EQUIPMENT_SLOTS = 9;
 constexpr uint32_t HANDS = 2;     // the first slots of the equipment: the main hand and the other one
 
 // What holds, and who changes it:

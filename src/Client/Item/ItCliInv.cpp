@@ -43,16 +43,17 @@ void Detach(ItCliBag& bag)
     if (!inventory)
         return;
     PlaceOf(*inventory, bag) = {};
+    const uint32_t position = std::exchange(bag.position, BAG_NONE);
     const bool isBag = bag.kind == ItCliContainerKind::BAG;
     for (uint32_t slot = 0; slot < bag.slots.Count(); ++slot)
         if (ItCliItem* item = ItCliFind(bag.slots[slot]))
         {
             ItCliInvDropFromSets(*item);
             if (isBag)
-                GamePost(ItemLeft{inventory->agent, item->id, bag.position, slot});
+                GamePost(ItemLeft{inventory->agent, item->id, position, slot});
         }
     if (isBag)
-        GamePost(BagRemoved{inventory->agent, bag.position});
+        GamePost(BagRemoved{inventory->agent, position});
 }
 
 void Free(ItCliBag& bag)

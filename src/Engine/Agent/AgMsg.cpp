@@ -76,7 +76,7 @@ void Move(const PathPos& goal, uint32_t plane, AgentId target, AgAgent& agent)
 bool IsUsable(const AgContext& context, const In::AgentSpawn& in)
 {
     const bool isMoving = in.arrival;
-    return IdNumber(in.agent) >= 1 && IdNumber(in.agent) < AG_IDS_END && in.type < AGENT_TYPES_END &&
+    return IdNumber(in.agent) >= 1 && IdNumber(in.agent) < AGENT_IDS_END && in.type < AGENT_TYPES_END &&
            context.factories[in.type] && IsOnMap(in.place) && IsUsable(in.facing) && in.facingMode < AG_FACING_MODES &&
            IsLength(in.speed) && std::isfinite(in.speedFactor) && IsLength(in.radius) && IsLength(in.groupRadius) &&
            IsUsable(in.velocity) && (!isMoving || (IsOnMap(in.goal) && IsOnMap(in.leg)));

@@ -15,6 +15,8 @@
 
 class MsgConn;
 
+constexpr uint32_t AGENT_IDS_END = 65536;     // many messages carry ids in 16 bits; no agent has a higher one
+
 enum class AgentType : uint32_t
 {
     NONE = 0,     // no agent

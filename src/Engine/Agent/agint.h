@@ -27,7 +27,6 @@ struct AgSet;
 
 constexpr float AG_INFINITE = std::numeric_limits<float>::infinity();
 constexpr PathPos AG_NOWHERE = {AG_INFINITE, AG_INFINITE};
-constexpr uint32_t AG_IDS_END = 65536;          // many messages carry ids in 16 bits
 constexpr TimeMs AG_LONG_AWAY = 0x1FFFFFFF;     // days from now
 constexpr float AG_TYPE_SPACING = 56;           // that agents of one type keep
 

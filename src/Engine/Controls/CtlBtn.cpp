@@ -65,11 +65,7 @@ public:
 
     // --- Looks ---
 
-    FrFlow GetMargins(FrMarginsMsg& in)
-    {
-        static_cast<Rect&>(in) = {4, 4, 4, 4};
-        return FrFlow::STOP;
-    }
+    FrFlow GetMargins(FrMarginsMsg& in) { return in.Answer({4, 4, 4, 4}); }
     FrFlow Paint(FrPaintMsg& in);
     void Build(const FrBuildMsg& in);
     void DrawText(CtlDrawTextMsg& in);
@@ -203,14 +199,14 @@ void Btn::Build(const FrBuildMsg& in)
     const Sign sign = FindSign();
     const float y = (in.rect.y1 - sign.size.height) / 2;
     const Rect place = {0, y, sign.size.width, y + sign.size.height};
-    if (in.mask >> IMAGE_LAYER & 1)
+    if (in.Has(IMAGE_LAYER))
     {
         if (m_image)
             FrContentAddImageListCell(Frame(), m_image.get(), m_cell, place, IMAGE_LAYER);
         else if (sign.hasBox)
             FrSendPaint(Frame(), CTL_BTN_PART_BOX, place, IMAGE_LAYER);
     }
-    if (in.mask >> FR_LAYER_TEXT & 1 && !m_label.Shown().empty())
+    if (in.Has(FR_LAYER_TEXT) && !m_label.Shown().empty())
         FrSendMessage(Frame(),
                       CtlDrawTextMsg{{.text = m_label.Shown(),
                                       .rect = {place.x1 + sign.gap, 0, in.rect.x1, in.rect.y1},

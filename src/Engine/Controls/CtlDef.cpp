@@ -84,17 +84,16 @@ constexpr FrRow<DefControl> CONTROL_ROWS[] = {
 
 // --- Containers ---
 
-void EnableChildren(FrameId frame, uint32_t isEnabled)
+// Windows in it keep their own state.
+void DisableChildren(FrameId frame, Array<FrameId>& disabled)
 {
-    Array<FrameId> children;     // any of them may end or move when it hears of it
-    for (FrameId child = FrGetRelative(frame, FrRelative::FIRST); child != FrameId{};
-         child = FrGetRelative(frame, FrRelative::NEXT, child))
-        children.Append(child);
-    for (const FrameId child : children)
+    for (const FrameId child : FrGetChildren(frame))
         if (!FrTestStyle(child, FR_STYLE_WINDOW))
         {
-            FrEnable(child, isEnabled);
-            EnableChildren(child, isEnabled);
+            if (FrIsEnabled(child))
+                disabled.Append(child);
+            FrEnable(child, 0);
+            DisableChildren(child, disabled);
         }
 }
 
@@ -106,7 +105,14 @@ public:
         if (in.isActive)
             FocusFirst();
     }
-    void Enable(const FrEnableMsg& in) { EnableChildren(Frame(), in.isEnabled); }
+    void Enable(const FrEnableMsg& in)
+    {
+        const Array<FrameId> disabled = std::exchange(m_disabled, {});
+        if (!in.isEnabled)
+            return DisableChildren(Frame(), m_disabled);
+        for (const FrameId child : disabled)
+            FrEnable(child, 1);
+    }
     void Focus(const FrFocusMsg& in)
     {
         if (!in.hasFocus)
@@ -124,11 +130,12 @@ public:
 private:
     void SearchAll()
     {
-        for (FrameId child = FrGetRelative(Frame(), FrRelative::FIRST); child != FrameId{};
-             child = FrGetRelative(Frame(), FrRelative::NEXT, child))
+        for (const FrameId child : FrGetChildren(Frame()))
             if (Search(child, FORWARD, {}))
                 return;
     }
+
+    Array<FrameId> m_disabled;     // together with the container
 };
 
 constexpr FrRow<Def> ROWS[] = {

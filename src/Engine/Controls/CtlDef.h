@@ -9,6 +9,6 @@
 // Below every control.
 extern const FrClass CtlDefControlProc;
 
-// Below windows, pages and whatever else holds a group of controls. It gives the key focus to its first tab stop, and is
-// enabled and disabled together with its controls.
+// Below windows, pages and whatever else holds a group of controls. It gives the key focus to its first tab stop. While
+// it is disabled its controls are, too; those that were so before stay so afterwards.
 extern const FrClass CtlDefProc;

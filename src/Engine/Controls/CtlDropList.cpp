@@ -79,11 +79,7 @@ public:
 
     // --- Looks ---
 
-    FrFlow GetMargins(FrMarginsMsg& in)
-    {
-        static_cast<Rect&>(in) = {0, 0, 16, 0};
-        return FrFlow::STOP;
-    }
+    FrFlow GetMargins(FrMarginsMsg& in) { return in.Answer({0, 0, 16, 0}); }
     FrFlow Paint(FrPaintMsg& in);
     void Build(const FrBuildMsg& in);
     void DrawText(CtlDrawTextMsg& in) { CtlPaintText(Frame(), in); }
@@ -275,7 +271,7 @@ FrFlow DropList::Paint(FrPaintMsg& in)
 
 void DropList::Build(const FrBuildMsg& in)
 {
-    if (in.mask >> FR_LAYER_TEXT & 1 && IsEntry(m_chosen) && !m_entries[m_chosen].label.Shown().empty())
+    if (in.Has(FR_LAYER_TEXT) && IsEntry(m_chosen) && !m_entries[m_chosen].label.Shown().empty())
         FrSendMessage(Frame(), CtlDrawTextMsg{{.text = m_entries[m_chosen].label.Shown(), .rect = in.rect},
                                               CtlGetState(Frame())});
 }
@@ -515,7 +511,7 @@ void CtlDropListChoose(FrameId list, int32_t index)
 
 int32_t CtlDropListGetChosen(FrameId list)
 {
-    return FrSendMessage(list, CtlDropListGetChosenMsg{-1}).index;
+    return FrSendMessage(list, CtlDropListGetChosenMsg{}).index;
 }
 
 uint32_t CtlDropListGetCount(FrameId list)
@@ -525,7 +521,25 @@ uint32_t CtlDropListGetCount(FrameId list)
 
 uint32_t CtlDropListGetValue(FrameId list, int32_t index)
 {
-    return FrSendMessage(list, CtlDropListGetEntryMsg{index, {}}).entry.value;
+    return FrSendMessage(list, CtlDropListGetEntryMsg{index}).entry.value;
+}
+
+uint32_t CtlDropListGetChosenValue(FrameId list, uint32_t none)
+{
+    const int32_t chosen = CtlDropListGetChosen(list);
+    return chosen == NONE ? none : CtlDropListGetValue(list, chosen);
+}
+
+bool CtlDropListChooseValue(FrameId list, uint32_t value)
+{
+    const auto count = static_cast<int32_t>(CtlDropListGetCount(list));
+    int32_t index = 0;
+    while (index < count && CtlDropListGetValue(list, index) != value)
+        ++index;
+    if (index == count)
+        return false;
+    CtlDropListChoose(list, index);
+    return true;
 }
 
 bool CtlDropListIsOpen(FrameId list)

@@ -22,12 +22,17 @@ void CtlDropListChoose(FrameId list, int32_t index);                            
 int32_t CtlDropListGetChosen(FrameId list);                                     // -1: none
 uint32_t CtlDropListGetCount(FrameId list);
 uint32_t CtlDropListGetValue(FrameId list, int32_t index);
+
+// By what the entries stand for. False when none has the value: then the choice stays.
+uint32_t CtlDropListGetChosenValue(FrameId list, uint32_t none = 0);
+bool CtlDropListChooseValue(FrameId list, uint32_t value);     // tells nobody
+
 bool CtlDropListIsOpen(FrameId list);
 
 struct CtlDropListEntry
 {
-    const char16_t* text;     // decoded; empty until it is
-    uint32_t value;
+    const char16_t* text = u"";     // decoded; empty until it is
+    uint32_t value = 0;
 };
 // Whether the first one must stand behind the second one.
 using CtlDropListSortProc = bool (*)(const CtlDropListEntry& a, const CtlDropListEntry& b);
@@ -35,7 +40,7 @@ using CtlDropListSortProc = bool (*)(const CtlDropListEntry& a, const CtlDropLis
 FR_MESSAGE(64, CtlDropListAddMsg, CodedText text; uint32_t value; bool isDisabled;);     // 65 when it is
 FR_MESSAGE(66, CtlDropListClearMsg);
 FR_MESSAGE(67, CtlDropListCloseMsg);
-FR_MESSAGE(68, CtlDropListGetChosenMsg, int32_t index;);
+FR_MESSAGE(68, CtlDropListGetChosenMsg, int32_t index = -1;);
 
 // Asked of the skin.
 struct CtlDropListLook

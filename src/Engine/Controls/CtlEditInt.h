@@ -24,7 +24,7 @@ public:
     void End() { TurnImeOff(); }
     FrFlow Paint(FrPaintMsg& in);
     void Build(const FrBuildMsg& in);
-    void SetMargins(FrMarginsMsg& in) { static_cast<Rect&>(in) = {4, 4, 4, 4}; }
+    FrFlow SetMargins(FrMarginsMsg& in) { return in.Answer({4, 4, 4, 4}); }
     void LayOut(const FrLayoutMsg& in);
     void Measure(FrMeasureMsg& in);
     void ChangeFont();

@@ -181,8 +181,7 @@ void FrameList::Sort()
     if (!m_isBehind)
         return;
     Array<FrameId> items;
-    for (FrameId item = FrGetRelative(Frame(), FrRelative::FIRST); item != FrameId{};
-         item = FrGetRelative(Frame(), FrRelative::NEXT, item))
+    for (const FrameId item : FrGetChildren(Frame()))
         items.Append(item);
     std::stable_sort(items.begin(), items.end(), [&](FrameId a, FrameId b) { return m_isBehind(b, a); });
 
@@ -359,12 +358,12 @@ FrameId CtlFrameListAddItem(FrameId list, const FrNew& item)
 
 FrameId CtlFrameListGetItem(FrameId list, uint32_t id)
 {
-    return FrSendMessage(list, CtlFrameListGetItemMsg{id, {}}).item;
+    return FrSendMessage(list, CtlFrameListGetItemMsg{id}).item;
 }
 
 Rect CtlFrameListGetItemRect(FrameId list, uint32_t id)
 {
-    return FrSendMessage(list, CtlFrameListGetRectMsg{id, {}}).rect;
+    return FrSendMessage(list, CtlFrameListGetRectMsg{id}).rect;
 }
 
 CtlFrameListSelection CtlFrameListGetSelection(FrameId list)

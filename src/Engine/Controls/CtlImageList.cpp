@@ -21,7 +21,7 @@ public:
     }
     void Build(const FrBuildMsg& in)
     {
-        if (in.mask >> LAYER & 1 && m_list && m_cell >= 0)
+        if (in.Has(LAYER) && m_list && m_cell >= 0)
             FrContentAddImageListCell(Frame(), m_list.get(), static_cast<uint32_t>(m_cell), in.rect, LAYER);
     }
     void Measure(FrMeasureMsg& in)

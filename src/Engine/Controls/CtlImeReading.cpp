@@ -22,10 +22,10 @@ public:
     }
     void Build(const FrBuildMsg& in)
     {
-        if (in.mask >> FR_LAYER_TEXT & 1)
+        if (in.Has(FR_LAYER_TEXT))
             m_isHorizontal ? DrawBeside(in) : DrawBelow(in);
     }
-    void SetMargins(FrMarginsMsg& in) { static_cast<Rect&>(in) = {3, 2, 3, 2}; }
+    FrFlow SetMargins(FrMarginsMsg& in) { return in.Answer({3, 2, 3, 2}); }
     void Measure(FrMeasureMsg& in);
     void Redraw()
     {
@@ -81,7 +81,7 @@ void Reading::DrawBelow(const FrBuildMsg& in)
     for (size_t i = 0; i < m_strings.Count(); ++i)
     {
         const Rect line = {0, top - SizeOf(m_strings[i]).height, in.rect.x1, top};
-        if (static_cast<int64_t>(i) == m_selected && in.mask >> LAYER_SELECTION & 1)
+        if (static_cast<int64_t>(i) == m_selected && in.Has(LAYER_SELECTION))
             FrSendPaint(Frame(), CTL_IME_READING_SELECTION, line, LAYER_SELECTION);
         Draw(m_strings[i], line, FR_TEXT_SINGLE_LINE);
         top = line.y0 - GAP_BELOW;

@@ -127,9 +127,9 @@ void Img::Build(const FrBuildMsg& in)
     m_picture = fit ? fit->picture : Rect{};
     if (!fit || !m_material)
         return;
-    if (in.mask >> LAYER & 1)
+    if (in.Has(LAYER))
         FrContentAddModel(Frame(), m_material.get(), fit->drawn, LAYER, fit->texture);
-    if (in.mask >> OVERLAY_LAYER & 1)
+    if (in.Has(OVERLAY_LAYER))
         for (const Overlay& overlay : m_overlays)
         {
             GrTransLoadMatrix(GR_TRANS_MODEL, overlay.transform);

@@ -186,7 +186,7 @@ CtlListCellId CtlListInst::FindCell(Vec2 point) const
 void CtlListInst::Build(const FrBuildMsg& in)
 {
     const CtlListLook look = GetLook();
-    const bool hasText = in.mask >> FR_LAYER_TEXT & 1, hasSelection = in.mask >> SELECTION_LAYER & 1;
+    const bool hasText = in.Has(FR_LAYER_TEXT), hasSelection = in.Has(SELECTION_LAYER);
     ++m_picture;
     std::swap(m_shown, m_shownBefore);
     m_shown.Clear();
@@ -466,3 +466,31 @@ constexpr FrRow<CtlListInst> ROWS[] = {
 }
 
 constinit const FrClass CtlListProc = {.rows = ROWS, .base = &CtlDefControlProc};
+
+void CtlListAdd(FrameId list, std::initializer_list<CodedText> texts, uint32_t value)
+{
+    Array<CtlListCellDesc> cells;
+    for (const CodedText text : texts)
+        cells.Append({.fields = CTL_LIST_TEXT | CTL_LIST_VALUE, .value = value, .text = text});
+    FrSendMessage(list, CtlListInsertMsg{cells});
+}
+
+void CtlListClear(FrameId list)
+{
+    FrSendMessage(list, CtlListClearMsg{});
+}
+
+void CtlListSelect(FrameId list, int32_t row)
+{
+    FrSendMessage(list, CtlListSelectMsg{row});
+}
+
+int32_t CtlListGetSelected(FrameId list)
+{
+    return FrSendMessage(list, CtlListGetSelectedMsg{}).row;
+}
+
+uint32_t CtlListGetValue(FrameId list, int32_t row)
+{
+    return FrSendMessage(list, CtlListGetCellMsg{row}).cell.value;
+}

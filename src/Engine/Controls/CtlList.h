@@ -54,18 +54,29 @@ struct CtlListColumns
     std::span<const CtlListCellDesc> header{};     // a cell for each column
 };
 
+// --- Rows of texts, each of which stands for a value ---
+
+// A text for each column, in a new row at the end.
+void CtlListAdd(FrameId list, std::initializer_list<CodedText> texts, uint32_t value = 0);
+void CtlListClear(FrameId list);                   // the header stays
+void CtlListSelect(FrameId list, int32_t row);     // -1: none. Tells nobody
+int32_t CtlListGetSelected(FrameId list);          // -1: none
+uint32_t CtlListGetValue(FrameId list, int32_t row);
+
+// --- All that a row can have ---
+
 FR_MESSAGE(64, CtlListInsertMsg,
            std::span<const CtlListCellDesc> cells;);     // a row, at the first cell's row or the end
 FR_MESSAGE(65, CtlListClearMsg);
 FR_MESSAGE(66, CtlListRemoveMsg, int32_t row;);                      // -1: the selected one
 FR_MESSAGE(67, CtlListRefreshMsg, int32_t row; int32_t column;);     // measures and draws anew; -1: all
 FR_MESSAGE_LIKE(68, CtlListFindMsg, CtlListCellDesc);                // the first row that fits the fields; -1: none
-FR_MESSAGE(69, CtlListHitMsg, Vec2 point; int32_t row; int32_t column;);
+FR_MESSAGE(69, CtlListHitMsg, Vec2 point; int32_t row = -1; int32_t column = -1;);
 
 // All about a cell. What it points to lasts until the next change.
 struct CtlListCellInfo
 {
-    const char16_t* text;     // decoded; empty until it is
+    const char16_t* text = u"";     // decoded; empty until it is
     uint32_t style;
     uint32_t value;
     uint32_t color, effects;
@@ -86,12 +97,12 @@ struct CtlListLook
 FR_MESSAGE_LIKE(72, CtlListLookMsg, CtlListLook);
 
 FR_MESSAGE(73, CtlListGetFirstMsg, uint32_t row;);     // that is seen
-FR_MESSAGE(74, CtlListGetSelectedMsg, int32_t row;);
+FR_MESSAGE(74, CtlListGetSelectedMsg, int32_t row = -1;);
 FR_MESSAGE(75, CtlListActivateMsg, int32_t row; Vec2 point;);     // tells CtlListActivated
 FR_MESSAGE(76, CtlListMoveMsg, uint32_t from; uint32_t to;);
 FR_MESSAGE(77, CtlListActivateOtherMsg, int32_t row; Vec2 point;);     // tells CtlListActivatedOther
 FR_MESSAGE(78, CtlListImagesMsg, HFrameImageList images;);
-FR_MESSAGE_LIKE(79, CtlListSetCellMsg, CtlListCellDesc);
+FR_MESSAGE_LIKE(79, CtlListSetCellMsg, CtlListCellDesc);     // a new text without a style ends the old style
 FR_MESSAGE(80, CtlListScrollMsg, uint32_t row;);
 FR_MESSAGE(81, CtlListBarMsg, const FrClass* skin;);
 FR_MESSAGE(82, CtlListSelectMsg, int32_t row;);     // tells nobody

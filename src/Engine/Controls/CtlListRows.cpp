@@ -27,6 +27,8 @@ void CtlListCell::Set(const CtlListCellDesc& in)
         Overwrite(data, in.data);
     if (in.fields & CTL_LIST_STYLE)
         style = in.style;
+    else if (in.fields & CTL_LIST_TEXT)
+        style = 0;     // a new text makes it an ordinary cell
     if (in.fields & CTL_LIST_IMAGES)
         Overwrite(images, in.images);
     if (in.fields & CTL_LIST_VALUE)

@@ -97,8 +97,7 @@ private:
     template <typename Do>
     void ForEachChild(Do&& act) const
     {
-        for (FrameId child = FrGetRelative(Frame(), FrRelative::FIRST); child != FrameId{};
-             child = FrGetRelative(Frame(), FrRelative::NEXT, child))
+        for (const FrameId child : FrGetChildren(Frame()))
             act(child, IsTab(FrGetChildId(child)));
     }
 
@@ -279,10 +278,10 @@ void CtlPageShow(FrameId pages, int32_t page)
 
 int32_t CtlPageGetShown(FrameId pages)
 {
-    return FrSendMessage(pages, CtlPageGetShownMsg{-1}).page;
+    return FrSendMessage(pages, CtlPageGetShownMsg{}).page;
 }
 
 FrameId CtlPageGet(FrameId pages, int32_t page)
 {
-    return FrSendMessage(pages, CtlPageGetMsg{page, {}}).frame;
+    return FrSendMessage(pages, CtlPageGetMsg{page}).frame;
 }

@@ -25,7 +25,7 @@ FrameId CtlPageGet(FrameId pages, int32_t page);
 FR_MESSAGE_LIKE(64, CtlPageAddMsg, FrNew, CodedText label{}; FrameId page{};);
 FR_MESSAGE(65, CtlPageDisableMsg, int32_t page;);
 FR_MESSAGE(66, CtlPageEnableMsg, int32_t page;);
-FR_MESSAGE(67, CtlPageGetShownMsg, int32_t page;);
+FR_MESSAGE(67, CtlPageGetShownMsg, int32_t page = -1;);
 FR_MESSAGE(68, CtlPageGetMsg, int32_t page; FrameId frame;);
 FR_MESSAGE(69, CtlPageOfTabMsg, uint32_t tab; int32_t page;);     // a child's id
 FR_MESSAGE(70, CtlPageIsEnabledMsg, int32_t page; bool isEnabled;);

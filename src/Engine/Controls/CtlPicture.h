@@ -15,5 +15,5 @@ public:
 protected:
     static constexpr uint32_t LAYER = 5;
 
-    void TakeNoMouse() const { FrSetMouseMask(Frame(), 0, FR_MOUSE_ALL); }
+    void TakeNoMouse() const { FrIgnoreMouse(Frame()); }
 };

@@ -22,7 +22,7 @@ class Progress : public CtlInstance
 public:
     void Create()
     {
-        FrSetMouseMask(Frame(), 0, FR_MOUSE_ALL);
+        FrIgnoreMouse(Frame());
         UpdateNumbers();
     }
     void Build(const FrBuildMsg& in)
@@ -108,7 +108,7 @@ private:
 void Progress::Draw(const CtlProgressDrawMsg& in)
 {
     m_isTall = CtlProgressIsVertical(in.rect);
-    if (in.mask >> FILL_LAYER & 1)
+    if (in.Has(FILL_LAYER))
     {
         m_bar = m_isTall ? CtlProgressTurnRect(in.rect) : in.rect;
         m_fillEnd = m_bar.x0 + (m_bar.x1 - m_bar.x0) * CtlProgressFraction(in.value, in.maximum);
@@ -121,7 +121,7 @@ void Progress::Draw(const CtlProgressDrawMsg& in)
 
     constexpr float LEAST_ROOM = 0.85f;     // for a line of text
     const bool hasRoom = !m_isTall && in.rect.y1 - in.rect.y0 >= LEAST_ROOM * FrGetFontHeight(Frame());
-    if (in.mask >> FR_LAYER_TEXT & 1 && in.text && hasRoom)
+    if (in.Has(FR_LAYER_TEXT) && in.text && hasRoom)
         FrSendMessage(Frame(), CtlDrawTextMsg{{.text = in.text,
                                                .rect = in.rect,
                                                .flags = FR_TEXT_CENTRE | FR_TEXT_MIDDLE | FR_TEXT_SINGLE_LINE,

@@ -27,8 +27,10 @@ FR_MESSAGE(70, CtlProgressLabelMsg, CodedText label;);
 constexpr uint32_t CTL_PROGRESS_PART_FILL = 1;
 
 // What a skin draws in place of the bar.
-FR_MESSAGE(72, CtlProgressDrawMsg, uint32_t mask; Rect rect; Rect outer; uint32_t value; uint32_t maximum;
-           const char16_t* text;);     // null: none
+FR_MESSAGE(
+    72, CtlProgressDrawMsg, uint32_t mask; Rect rect; Rect outer; uint32_t value; uint32_t maximum;
+    const char16_t* text;     // null: none
+    bool Has(uint32_t layer) const { return mask >> layer & 1; });
 
 enum CtlProgressChange : uint32_t
 {

@@ -255,9 +255,9 @@ void Scroll::Build(const FrBuildMsg& in)
 {
     m_size = {in.rect.x1, in.rect.y1};
     const Places places = FindPlaces();
-    if (in.mask >> THUMB_LAYER & 1 && HasTrack())
+    if (in.Has(THUMB_LAYER) && HasTrack())
         Offer(CTL_SCROLL_THUMB, places.thumb, places.thumbEnd, THUMB_LAYER);
-    if (!(in.mask >> TRACK_LAYER & 1))
+    if (!in.Has(TRACK_LAYER))
         return;
     if (HasTrack())
         Offer(CTL_SCROLL_TRACK, places.track, places.trackEnd, TRACK_LAYER);
@@ -329,7 +329,8 @@ void Scroll::Show(const CtlScrollShowMsg& in)
     if (!ED_CHECK(in.first <= in.end))
         return;
     const int64_t length = int64_t{in.end} - in.first, page = m_info.page;
-    const bool isBefore = in.first<m_info.position, isBehind = in.end> m_info.position + page;
+    const bool isBefore = in.first < m_info.position;
+    const bool isBehind = in.end > m_info.position + page;
     if (isBefore == isBehind)
         return;     // all of it is seen, or as much as there is room for
     const bool isFirst = isBefore == (length <= page);

@@ -120,13 +120,13 @@ void Slider::Build(const FrBuildMsg& in)
     m_thumbLength = isUpright ? height : width;
     m_travel = (isUpright ? in.rect.y1 : in.rect.x1) - m_thumbLength;
 
-    if (in.mask >> THUMB_LAYER & 1)
+    if (in.Has(THUMB_LAYER))
     {
         const HGrModel thumb = FrSendPaint(Frame(), CTL_SLIDER_THUMB, m_first, THUMB_LAYER);
         m_thumb.reset(thumb ? HandleDuplicate(thumb) : nullptr);
         PlaceThumb();
     }
-    if (in.mask >> TRACK_LAYER & 1)
+    if (in.Has(TRACK_LAYER))
         FrSendPaint(Frame(), CTL_SLIDER_TRACK,
                     isUpright ? Rect{x - half, 0, x + half, in.rect.y1} : Rect{0, y - half, in.rect.x1, y + half},
                     TRACK_LAYER);

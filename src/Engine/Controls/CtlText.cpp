@@ -22,13 +22,13 @@ class Text : public CtlLabelled
 public:
     void Create(const FrCreateMsg& in)
     {
-        FrSetMouseMask(Frame(), 0, FR_MOUSE_ALL);
+        FrIgnoreMouse(Frame());
         if (in.Text())
             SetCoded(in.Text());
     }
     void Build(const FrBuildMsg& in)
     {
-        if (in.mask >> FR_LAYER_TEXT & 1)
+        if (in.Has(FR_LAYER_TEXT))
             m_tint.Draw(Frame(), Request(in.rect), FrTestStyle(Frame(), CTL_TEXT_TINTED));
     }
     void Measure(FrMeasureMsg& in)
@@ -106,7 +106,15 @@ void CtlTextSetTextMarked(FrameId frame, PlainText text)
     FrSendMessage(frame, CtlTextPlainMsg{text});
 }
 
+void CtlTextSetLook(FrameId frame, const CtlTextLook& look)
+{
+    if (look.style != FR_TEXT_STYLE_OWN)
+        FrSetFont(frame, look.style);
+    FrSendMessage(frame, CtlTextEffectsMsg{look.effects});
+    FrSendMessage(frame, CtlTextColorMsg{look.color});
+}
+
 const char16_t* CtlTextGetText(FrameId frame)
 {
-    return FrSendMessage(frame, CtlTextGetTextMsg{u""}).text;
+    return FrSendMessage(frame, CtlTextGetTextMsg{}).text;
 }

@@ -19,12 +19,20 @@ enum CtlTextStyle : uint32_t
 void CtlTextSetText(FrameId frame, CodedText text);
 void CtlTextSetTextMarked(FrameId frame, PlainText text);
 
+struct CtlTextLook
+{
+    uint32_t style = FR_TEXT_STYLE_OWN;     // a TxtStyle
+    uint32_t effects = 0;                   // besides the style's
+    uint32_t color = 0;                     // transparent: the style's
+};
+void CtlTextSetLook(FrameId frame, const CtlTextLook& look);
+
 // What it shows; empty until that is there. Lasts until the next change.
 const char16_t* CtlTextGetText(FrameId frame);
 
-FR_MESSAGE(64, CtlTextGetStoredMsg, const char16_t* text;);     // the coded text, or the plain one
+FR_MESSAGE(64, CtlTextGetStoredMsg, const char16_t* text = u"";);     // the coded text, or the plain one
 FR_MESSAGE(65, CtlTextGetColorMsg, uint32_t color;);
-FR_MESSAGE(66, CtlTextGetTextMsg, const char16_t* text;);
+FR_MESSAGE(66, CtlTextGetTextMsg, const char16_t* text = u"";);
 FR_MESSAGE(67, CtlTextTintMsg, uint32_t color;);      // over what is drawn already
 FR_MESSAGE(68, CtlTextColorMsg, uint32_t color;);     // transparent: that of the text style
 FR_MESSAGE(69, CtlTextEffectsMsg, uint32_t effects;);

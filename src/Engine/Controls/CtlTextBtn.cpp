@@ -25,7 +25,7 @@ public:
     }
     void Build(const FrBuildMsg& in)
     {
-        if (!(in.mask >> FR_LAYER_TEXT & 1))
+        if (!in.Has(FR_LAYER_TEXT))
             return;
         FrTextLayoutRequest text = Request(in.rect);
         text.flags = FR_TEXT_MIDDLE;
@@ -142,5 +142,5 @@ void CtlTextBtnSetLiteralText(FrameId button, std::u16string_view text)
 
 const char16_t* CtlTextBtnGetText(FrameId button)
 {
-    return FrSendMessage(button, CtlTextBtnGetTextMsg{u"", 0}).text;
+    return FrSendMessage(button, CtlTextBtnGetTextMsg{}).text;
 }

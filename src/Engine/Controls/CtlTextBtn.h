@@ -21,7 +21,7 @@ const char16_t* CtlTextBtnGetText(FrameId button);
 FR_MESSAGE(64, CtlTextBtnClickMsg);     // as the user does, but not while it is held down
 FR_MESSAGE(65, CtlTextBtnGetColorMsg, uint32_t color;);
 FR_MESSAGE(66, CtlTextBtnGetHoverColorMsg, uint32_t color;);
-FR_MESSAGE(67, CtlTextBtnGetTextMsg, const char16_t* text; uint32_t length;);     // 68, too
+FR_MESSAGE(67, CtlTextBtnGetTextMsg, const char16_t* text = u""; uint32_t length = 0;);     // 68, too
 FR_MESSAGE(69, CtlTextBtnColorMsg, uint32_t color;);
 FR_MESSAGE(70, CtlTextBtnEffectsMsg, uint32_t effects;);
 FR_MESSAGE(71, CtlTextBtnHoverColorMsg, uint32_t color;);

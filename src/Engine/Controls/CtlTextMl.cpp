@@ -270,7 +270,7 @@ void TextMl::LayOut(const FrLayoutMsg& in)
 
 void TextMl::Build(const FrBuildMsg& in)
 {
-    if (!(in.mask >> FR_LAYER_TEXT & 1))
+    if (!in.Has(FR_LAYER_TEXT))
         return;
     Arrange(in.rect.x1);
     for (const CtlMarkupRun& run : m_layout.runs)
@@ -361,12 +361,12 @@ void CtlTextMlSetText(FrameId frame, CodedText text)
 
 const char16_t* CtlTextMlGetLastPart(FrameId frame)
 {
-    return FrSendMessage(frame, CtlTextMlGetTextMsg{u""}).text;
+    return FrSendMessage(frame, CtlTextMlGetTextMsg{}).text;
 }
 
 const char16_t* CtlTextMlGetFirstPart(FrameId frame)
 {
-    return FrSendMessage(frame, CtlTextMlGetStoredMsg{u""}).text;
+    return FrSendMessage(frame, CtlTextMlGetStoredMsg{}).text;
 }
 
 void CtlTextMlSetBullet(HGrTexture texture, const CtlMarkupBullet& bullet)

@@ -21,8 +21,8 @@ const char16_t* CtlTextMlGetFirstPart(FrameId frame);     // as it was given
 
 FR_MESSAGE(64, CtlTextMlFilterAgainMsg);     // offers the text with CtlTextMlFilter once more
 FR_MESSAGE(65, CtlTextMlGetLinkTextMsg, uint32_t link; std::u16string text;);
-FR_MESSAGE(66, CtlTextMlGetTextMsg, const char16_t* text;);
-FR_MESSAGE(67, CtlTextMlGetStoredMsg, const char16_t* text;);
+FR_MESSAGE(66, CtlTextMlGetTextMsg, const char16_t* text = u"";);
+FR_MESSAGE(67, CtlTextMlGetStoredMsg, const char16_t* text = u"";);
 FR_MESSAGE(68, CtlTextMlLinkColorMsg, uint32_t color;);
 FR_MESSAGE(69, CtlTextMlLinkEffectsMsg, uint32_t effects;);
 FR_MESSAGE(70, CtlTextMlLinkHoverColorMsg, uint32_t color;);

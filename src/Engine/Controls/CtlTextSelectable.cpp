@@ -20,11 +20,7 @@ public:
 
     // --- Looks ---
 
-    FrFlow GetMargins(FrMarginsMsg& in)
-    {
-        static_cast<Rect&>(in) = {1, 0, 1, 2};
-        return FrFlow::STOP;
-    }
+    FrFlow GetMargins(FrMarginsMsg& in) { return in.Answer({1, 0, 1, 2}); }
     void Build(const FrBuildMsg& in);
     void DrawText(CtlDrawTextMsg& in) { CtlPaintText(Frame(), in); }
     void DrawHighlight(const CtlTextSelectableHighlightMsg& in);
@@ -154,7 +150,7 @@ private:
 
 void TextSelectable::Build(const FrBuildMsg& in)
 {
-    if (in.mask >> FR_LAYER_TEXT & 1)
+    if (in.Has(FR_LAYER_TEXT))
     {
         const uint32_t state = CtlGetState(Frame());
         Rect rect = in.rect;
@@ -239,7 +235,7 @@ bool CtlTextSelectableIsSelected(FrameId item)
 
 const char16_t* CtlTextSelectableGetText(FrameId item)
 {
-    return FrSendMessage(item, CtlTextSelectableGetTextMsg{u""}).text;
+    return FrSendMessage(item, CtlTextSelectableGetTextMsg{}).text;
 }
 
 void CtlTextSelectableSetNumber(FrameId item, int32_t number, float width)

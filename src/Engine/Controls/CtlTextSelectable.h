@@ -28,10 +28,12 @@ bool CtlTextSelectableCompareFrames(FrameId a, FrameId b);     // a CtlFrameList
 FR_MESSAGE(66, CtlTextSelectableGetNumberMsg, int32_t number; float width;);
 FR_MESSAGE(67, CtlTextSelectableGetSelectableMsg, bool isSelectable;);
 // 68: CtlStateMsg
-FR_MESSAGE(69, CtlTextSelectableGetTextMsg, const char16_t* text;);
+FR_MESSAGE(69, CtlTextSelectableGetTextMsg, const char16_t* text = u"";);
 FR_MESSAGE(70, CtlTextSelectableNumberMsg, int32_t number; float width;);
 FR_MESSAGE(71, CtlTextSelectableSelectableMsg, bool isSelectable;);
 FR_MESSAGE(72, CtlTextSelectableMsg, CodedText text;);     // null: none
 FR_MESSAGE(73, CtlTextSelectablePlainMsg, const char16_t* text;);
 // 74 the text, 75 the number: CtlDrawTextMsg
-FR_MESSAGE(76, CtlTextSelectableHighlightMsg, uint32_t mask; Rect rect;);     // asked of the skin
+FR_MESSAGE(
+    76, CtlTextSelectableHighlightMsg, uint32_t mask; Rect rect;     // asked of the skin
+    bool Has(uint32_t layer) const { return mask >> layer & 1; });

@@ -144,7 +144,7 @@ void View::Create(const FrCreateMsg& in)
         ED_CHECK(!FrTestStyle(Frame(), axis->nearStyle) || !FrTestStyle(Frame(), axis->farStyle));
     const FrameId clip = FrCreate(Frame(), {.id = CLIP, .proc = &CLIP_PROC, .style = FR_STYLE_ARRANGED});
     FrSetChildOffset(clip, {});     // which makes it clip
-    FrSetMouseMask(clip, 0, FR_MOUSE_ALL);
+    FrIgnoreMouse(clip);
     if (const auto& content = in.Get<CtlViewContent>(); content.proc)
         SetContent({content});
 }

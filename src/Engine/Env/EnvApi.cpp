@@ -328,7 +328,10 @@ void EnvWeights::Scale(float factor)
 
 void EnvWeights::KeepHeaviest(size_t count)
 {
-    std::ranges::stable_sort(m_list, std::greater(), &EnvWeight::weight);
+    // A handful at most. Equal ones stay in their order, or the sky would be made anew for nothing.
+    for (auto next = m_list.begin(); next != m_list.end(); ++next)
+        std::rotate(std::ranges::upper_bound(m_list.begin(), next, next->weight, std::greater(), &EnvWeight::weight),
+                    next, next + 1);
     if (m_list.size() <= count)
         return;
     m_list.resize(count);

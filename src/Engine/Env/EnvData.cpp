@@ -9,7 +9,6 @@
 namespace
 {
 constexpr float FULL_TURN = 2 * std::numbers::pi_v<float>;
-constexpr int32_t FURTHEST = 1'000'000;     // from the middle of the world
 
 float Fraction(uint8_t stored)
 {
@@ -190,11 +189,6 @@ bool TakeRows(Environment& environment, const EnvStoredRows& stored, const Table
 
 // --- The parts of the chunk ---
 
-bool IsNear(const Vec2& point)
-{
-    return std::abs(point.x) <= FURTHEST && std::abs(point.y) <= FURTHEST;
-}
-
 bool ReadPlaced(ByteReader& in, EnvSet& set, const Tables& tables, const MsNames& names)
 {
     if (!MsChunkExpect(MsMode::STRIPPED, in, ENV_CHUNK_PLACED))
@@ -203,7 +197,7 @@ bool ReadPlaced(ByteReader& in, EnvSet& set, const Tables& tables, const MsNames
     {
         const auto square = [](uint32_t radius)
         {
-            const auto length = static_cast<float>(std::min(radius, uint32_t{2 * FURTHEST}));
+            const auto length = std::min(static_cast<float>(radius), 2 * MAP_FURTHEST);
             return length * length;
         };
         Environment& environment = set.placed.emplace_back();
@@ -212,7 +206,7 @@ bool ReadPlaced(ByteReader& in, EnvSet& set, const Tables& tables, const MsNames
         environment.place = {static_cast<float>(stored.x), static_cast<float>(stored.y)};
         environment.innerSquared = square(stored.innerRadius);
         environment.outerSquared = square(stored.outerRadius);
-        if (!IsNear(environment.place) || !TakeRows(environment, stored.rows, tables, names))
+        if (!MapIsPlace(environment.place) || !TakeRows(environment, stored.rows, tables, names))
             return false;
     }
     return !in.HasFailed();
@@ -249,7 +243,7 @@ bool ReadPolygons(ByteReader& in, EnvSet& set)
         const auto points = in.ReadList<Vec2>(stored.points);
         if (in.HasFailed() || stored.environment >= set.placed.size())
             return false;
-        if (!std::ranges::all_of(points, IsNear))
+        if (!std::ranges::all_of(points, [](const Vec2& point) { return MapIsPlace(point); }))
             return false;
         if (points.empty())
             continue;     // it stays a circle

@@ -69,11 +69,11 @@ void EnvLightsUpdate(EnvLights& lights, const Vec3& view, const EnvValues& befor
     GrLightSetDirection(lights.fill.get(), EnvFillLightDirection(view), false);
 }
 
-// It comes over the shoulder of the camera: against the view, and turned upward.
+// It comes from beyond what the camera looks at, and from above: so people stand out from the ground behind them.
 Vec3 EnvFillLightDirection(const Vec3& view)
 {
     const Vec3 axis = Vec3NormalizeTo({view.y, -view.x, 0});
     const Vec3 back = -view;
     const float c = std::cos(FILL_ANGLE), s = std::sin(FILL_ANGLE);
-    return back * c + Vec3Cross(axis, back) * s + axis * (Vec3Dot(axis, back) * (1 - c));
+    return back * c - Vec3Cross(axis, back) * s + axis * (Vec3Dot(axis, back) * (1 - c));
 }

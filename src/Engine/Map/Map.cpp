@@ -33,6 +33,8 @@ constexpr uint32_t REFLECT_ALL = 3;     // whatever the environment says
 constexpr uint32_t REFLECTION_DETAILS = 4;
 constexpr uint32_t TERRAIN_DETAILS = 5;
 
+constexpr uint32_t WITH_DEPTH = 1;     // of a render target
+
 // These hold for every map.
 struct Prefs
 {
@@ -433,7 +435,7 @@ MapBackground MapRenderLayers(std::vector<HGrModel>& models, std::vector<HGrMode
     SetView(VIEW_AT_CENTRE, map.camera, 0);
     EnvRender(*map.environment, eye, models);
     if (map.showsWater)
-        MapWaterAddToRenderList(*map.water, models);
+        MapWaterAddToRenderList(*map.water, eye, models);
     BindFrom(models, sky);
     LightLikeSky(map, std::span(models).subspan(sky));
     GrTransPop(GR_TRANS_VIEW);
@@ -467,11 +469,11 @@ void MapDrawLoadingFrame(const Vec3& eye, const Vec3& target, const Vec3& up, HG
 
     if (texture)
     {
-        GrDeviceSetRenderTarget(nullptr, texture, 0);
+        GrDeviceSetRenderTarget(nullptr, texture, WITH_DEPTH);
         GrDeviceClear(nullptr, DDI_CLEAR_TARGET | DDI_CLEAR_DEPTH, background.argb);
         GrDeviceRenderModels(nullptr, models);
         GrDeviceFlush(nullptr);
-        GrDeviceSetRenderTarget(nullptr, nullptr, 0);
+        GrDeviceSetRenderTarget(nullptr, nullptr, WITH_DEPTH);
     }
     else
         PostProcRender(models, nullptr, background.clears, background.argb);

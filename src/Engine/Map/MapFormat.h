@@ -21,6 +21,17 @@ constexpr float MAP_BLOCK = MAP_BLOCK_CELLS * MAP_CELL;
 constexpr uint32_t MAP_MOST_BLOCKS = 63;     // a side: views of agents have no more
 constexpr float MAP_DEFAULT_SIZE = 2 * MAP_BLOCK;
 
+// No stored place lies further from the middle of the world, along any axis. Rounding and grids count on it.
+constexpr float MAP_FURTHEST = 1'000'000;
+constexpr bool MapIsPlace(const Vec2& point)
+{
+    return point.x >= -MAP_FURTHEST && point.x <= MAP_FURTHEST && point.y >= -MAP_FURTHEST && point.y <= MAP_FURTHEST;
+}
+constexpr bool MapIsPlace(const Vec3& point)
+{
+    return MapIsPlace(Vec2{point.x, point.y}) && point.z >= -MAP_FURTHEST && point.z <= MAP_FURTHEST;
+}
+
 using StoredU16 = MsStored<uint16_t>;
 using StoredI16 = MsStored<int16_t>;
 using StoredU32 = MsStored<uint32_t>;

@@ -208,10 +208,13 @@ void Animate(const MapOverlay& overlay, uint32_t index)
     }
 
     // From the world to the texture: back to the middle of the shape, turned, and scaled around the texture's middle.
-    double turn = std::atan2(overlay.direction.x, overlay.direction.y);
+    Vec2 up = overlay.direction;
     if (layer.flags & MAP_OVERLAY_TURNS)
-        turn = std::fmod(layer.TurnSpeed() * seconds, FULL_TURN);
-    const float growth = layer.flags & MAP_OVERLAY_GROWS ? 1 / (1 - layer.Growth().At(seconds)) : 1;
+    {
+        const auto angle = static_cast<float>(std::fmod(layer.TurnSpeed() * seconds, FULL_TURN));
+        up = {std::cos(angle), std::sin(angle)};
+    }
+    const float growth = layer.flags & MAP_OVERLAY_GROWS ? 1 / std::max(1 - layer.Growth().At(seconds), 0.01f) : 1;
     const Vec2 scale = overlay.textureScale * (overlay.extraScale * growth);
     const Rect& r = overlay.rect;
     GrTransPush(GR_TRANS_TEXTURE);
@@ -219,7 +222,7 @@ void Animate(const MapOverlay& overlay, uint32_t index)
     GrTransTranslate(GR_TRANS_TEXTURE, {0.5f, 0.5f, 0});
     GrTransScaleXyz(GR_TRANS_TEXTURE, {scale.x, scale.y, 1});
     GrTransTranslate(GR_TRANS_TEXTURE, {-(r.x0 + r.x1) / 2, -(r.y0 + r.y1) / 2, 0});
-    GrTransRotate(GR_TRANS_TEXTURE, {0, 0, 1}, static_cast<float>(turn));
+    GrTransRotate(GR_TRANS_TEXTURE, {0, 0, 1}, std::atan2(-up.x, up.y));
     GrTransTranslate(GR_TRANS_TEXTURE, {-overlay.position.x, -overlay.position.y, 0});
     GrTransMultiplyInverse(GR_TRANS_TEXTURE);
     GrModelSetTextureTransform(overlay.model.get(), index);

@@ -36,5 +36,7 @@ void MapWaterSetBaseTextureName(MapWater& water, const char16_t* name);
 void MapWaterSetBumpTextureName(MapWater& water, const char16_t* name);
 
 float MapWaterGetLevel(const MapWater& water);     // the z of the surface
-void MapWaterAddToRenderList(MapWater& water, std::vector<HGrModel>& models);
+
+// For a camera that stands over the middle of the world; the eye is where it really is.
+void MapWaterAddToRenderList(MapWater& water, const Vec3& eye, std::vector<HGrModel>& models);
 void MapWaterRenderReflection(MapWater& water, std::span<const HGrModel> models);     // not inside a batch

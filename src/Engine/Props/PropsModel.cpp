@@ -1,18 +1,277 @@
-// Not built yet.
-#include "Engine/Props/Props.h"
+// How props look: their models, which are made when they are first seen, and how those fade that hide the player.
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Math.h"
+#include "Engine/Map/Map.h"
+#include "Engine/Props/PropsInt.h"
+#include "Graphics/Core/GrModel.h"
+#include "Graphics/Core/GrTex.h"
+#include "Graphics/Core/PostProc.h"
 
-void PropsRender(PropSet&, uint32_t, float, uint32_t, std::vector<HGrModel>&, std::vector<HGrModel>*)
+#include <cmath>
+#include <limits>
+
+namespace
 {
+// Slots of the models.
+constexpr uint32_t PAINTED_SLOTS[] = {2, 1};     // the first that there is
+constexpr uint32_t OWN_SLOT = 3;
+constexpr uint32_t MAP_SLOT = 4;
+constexpr uint32_t SCREEN_SLOT = 5;
+
+constexpr uint32_t FILE_STAYS_OPAQUE = 0x40;     // of the model's file
+constexpr uint32_t RENDER_GROUP = 3;
+
+// Alike props don't move in step.
+constexpr float RATES[] = {1, 1.04f, 1.01f, 1.05f, 1.02f, 1.06f, 1.03f};
+
+constexpr float LEAST_HEIGHT = 36;     // of what can hide the player
+constexpr float LEAST_OPACITY = 0.2f;
+constexpr float FADE_OUT = 2, FADE_IN = 4;                    // each second
+constexpr float HIDES_BEFORE = 1.5f, CLEAR_BEFORE = 0.5f;     // seconds
+
+struct Display
+{
+    uint32_t leftOut;     // MapPropFlags
+    ModelDiagnosticDisplay shown;
+    ModelMaterialDisplay materials = ModelMaterialDisplay::NONE;
+};
+constexpr Display DISPLAYS[] = {
+    {MAP_PROP_NO_OBSTACLE, ModelDiagnosticDisplay::WALLS},
+    {MAP_PROP_NO_SIGHT_BLOCKER, ModelDiagnosticDisplay::OBSTACLES},
+    {MAP_PROP_NO_OBSTACLE | MAP_PROP_NO_SIGHT_BLOCKER, ModelDiagnosticDisplay::WALLS_AND_OBSTACLES},
+    {0, ModelDiagnosticDisplay::LIGHTS},
+    {0, ModelDiagnosticDisplay::MARKERS},
+    {0, ModelDiagnosticDisplay::NONE, ModelMaterialDisplay::COMPLEXITY},
+    {0, ModelDiagnosticDisplay::NONE}};
+constexpr uint32_t NORMAL_DISPLAY = std::size(DISPLAYS) - 1;
+
+void ShowAs(const Prop& prop, uint32_t mode, uint32_t before)
+{
+    const Display& display = DISPLAYS[mode];
+    if (display.materials != DISPLAYS[before].materials)
+        ModelSetMaterialDisplay(prop.model.get(), display.materials);
+    ModelSetDiagnosticDisplay(prop.model.get(),
+                              prop.flags & display.leftOut ? ModelDiagnosticDisplay::NONE : display.shown);
 }
 
-void PropsCycleDisplayMode(PropSet&)
+// --- What is painted on them ---
+
+// Gives the texture as its file has it to whoever changes it.
+template <typename Change>
+void Repaint(const Prop& prop, Change&& change)
 {
+    for (const uint32_t slot : PAINTED_SLOTS)
+        if (const Owned<HGrTexture> texture = ModelGetTexture(prop.model.get(), slot).texture)
+        {
+            ModelRestoreTexture(prop.model.get(), slot);
+            change(texture.get(), slot);
+            return;
+        }
 }
 
-void PropsSetColorAdjust(PropSet&, uint32_t, const ColorAdjust&)
+void ApplyTint(const Prop& prop)
 {
+    const ColorAdjust& tint = *prop.tint;
+    Repaint(prop,
+            [&](HGrTexture texture, uint32_t) {
+                GrTextureAdjustColors(texture, {tint.brightness, tint.contrast, tint.hue, tint.saturation, tint.value});
+            });
 }
 
-void PropsSetTextureCallback(PropSet&, uint32_t, uint32_t, PropTextureProc)
+void ApplyPaint(const PropSet& set, const Prop& prop)
 {
+    Repaint(prop,
+            [&](HGrTexture texture, uint32_t slot)
+            {
+                if (prop.paint)
+                    set.paints[*prop.paint].paint(texture, set.paints[*prop.paint].context, slot == PAINTED_SLOTS[0]);
+            });
+}
+
+// --- Their models ---
+
+Owned<HModel> MakeModel(const Prop& prop)
+{
+    ModelSlotTextures textures{};
+    Owned<HGrTexture> own;
+    if (prop.texture)
+        own.reset(GrTextureLoad(prop.texture));
+    textures[OWN_SLOT] = own.get();
+    if (prop.flags & MAP_PROP_MIRRORS_MAP)
+        textures[MAP_SLOT] = MapGetNearestCubeTexture(prop.position);
+    if (prop.flags & MAP_PROP_MIRRORS_SCREEN)
+        textures[SCREEN_SLOT] = PostProcGetTexture(POSTPROC_SCENE);
+    return Owned<HModel>(ModelCreate(prop.info->name, prop.position,
+                                     prop.flags & MAP_PROP_IS_SCENERY ? uint32_t{MODEL_SCENERY} : 0, textures));
+}
+
+void Measure(PropModelInfo& info, HModel model)
+{
+    info.cylinder = ModelGetBoundingCylinder(model);
+    info.staysOpaque = ModelGetFileFlags(model) & FILE_STAYS_OPAQUE;
+    info.isKnown = true;
+}
+
+void BindModel(PropSet& set, Prop& prop)
+{
+    prop.model = MakeModel(prop);
+    const HModel model = prop.model.get();
+    ModelPlaySequence(model, prop.sequence, prop.sequenceFlags);
+    if (prop.paint)
+        ApplyPaint(set, prop);
+    else if (prop.tint)
+        ApplyTint(prop);
+    if (prop.flags & (MAP_PROP_ALWAYS_NEAR | MAP_PROP_HAS_ID))
+        ModelSetImpostorDistance(model, std::numeric_limits<float>::infinity());
+    if (set.displayMode != NORMAL_DISPLAY)
+        ShowAs(prop, set.displayMode, NORMAL_DISPLAY);
+    if (!prop.info->isKnown)
+        Measure(*prop.info, model);
+    ModelSetPositionUp(model, prop.position, prop.forward, prop.up);
+    if (prop.scale != 1)
+        ModelSetScale(model, prop.scale);
+    set.Place(prop, prop.info->cylinder.radius * prop.scale);
+    ModelSetRenderGroup(model, RENDER_GROUP);
+}
+
+// So long has it to move. A prop that two views show moves once.
+float StartFrame(PropSet& set, Prop& prop, uint32_t frame, float seconds)
+{
+    if (!prop.model)
+        BindModel(set, prop);
+    return std::exchange(prop.frame, frame) == frame ? 0 : seconds;
+}
+
+// --- Fading ---
+
+// Whether it stands between the eye and what that looks at. First comes what is quickly known.
+bool HidesTarget(const PropSet& set, const Prop& prop)
+{
+    const PropModelInfo& info = *prop.info;
+    if (!set.fades || info.staysOpaque || info.cylinder.top <= LEAST_HEIGHT || set.distance <= 0)
+        return false;
+    const Vec3& unit = set.direction;
+    if (const float length = Vec3LengthSquared(unit); !(length >= 0.8f && length <= 1.2f))
+    {
+        LogPrint(LOG_FAILURE, "Props: uVec=(%g,%g,%g) pos=(%g,%g,%g) dist=%g", unit.x, unit.y, unit.z, set.eye.x,
+                 set.eye.y, set.eye.z, set.distance);
+        ED_CHECK(!"a direction has a length of 1");
+        return false;
+    }
+    float enters, leaves;
+    const MathCircle around = {{prop.position.x, prop.position.y}, info.cylinder.radius * prop.scale};
+    if (!MathIntersectSegmentCircle2d(around, {set.eye.x, set.eye.y}, {set.way.x, set.way.y}, enters, leaves))
+        return false;
+    float distance = set.distance;
+    return std::ranges::any_of(set.DrawnOf(prop), [&](HGrModel model)
+                               { return GrModelIntersectRay(model, set.eye, unit, 0, distance, 0); });
+}
+
+void UpdateOpacity(const PropSet& set, Prop& prop, float seconds)
+{
+    const float before = prop.opacity;
+    if (HidesTarget(set, prop))
+    {
+        if (prop.hold > 0)
+            prop.hold = std::max(prop.hold - seconds, 0.0f);
+        else
+            prop.opacity = std::max(prop.opacity - FADE_OUT * seconds, LEAST_OPACITY);
+    }
+    else if (prop.hold < CLEAR_BEFORE)
+        prop.hold = std::min(prop.hold + seconds, CLEAR_BEFORE);
+    else if (prop.opacity = std::min(prop.opacity + FADE_IN * seconds, 1.0f); prop.opacity >= 1)
+        prop.hold = HIDES_BEFORE;
+    if (prop.opacity != before)
+        ModelSetOpacity(prop.model.get(), static_cast<uint8_t>(MathRoundToUint(prop.opacity * 255)));
+}
+
+// --- The two views ---
+
+void RenderForEye(PropSet& set, float seconds, uint32_t frame, std::vector<HGrModel>& models,
+                  std::vector<HGrModel>* mirrors)
+{
+    ++set.pass;
+    set.drawn.clear();
+    size_t rate = frame % std::size(RATES);
+    for (Prop* prop : set.seen[MAP_VIEW_EYE])
+    {
+        const float moves = StartFrame(set, *prop, frame, seconds);
+        prop->pass = set.pass;
+        prop->firstDrawn = set.drawn.size();
+        ModelAnimate(prop->model.get(), &set.drawn, moves * RATES[rate]);
+        prop->drawnCount = set.drawn.size() - prop->firstDrawn;
+        UpdateOpacity(set, *prop, seconds);
+
+        const std::span<const HGrModel> drawn = set.DrawnOf(*prop);
+        models.insert(models.end(), drawn.begin(), drawn.end());
+        if (mirrors && prop->flags & MAP_PROP_MIRRORS_SCREEN)
+            mirrors->insert(mirrors->end(), drawn.begin(), drawn.end());
+        rate = (rate + 1) % std::size(RATES);
+    }
+}
+
+void RenderForWater(PropSet& set, float seconds, uint32_t frame, std::vector<HGrModel>& models)
+{
+    for (Prop* prop : set.seen[MAP_VIEW_WATER])
+    {
+        const float moves = StartFrame(set, *prop, frame, seconds);
+        ModelAnimate(prop->model.get(), &models, moves, MODEL_ANIMATE_SAME_DETAIL);
+    }
+}
+
+void UpdateScreenTexture(PropSet& set)
+{
+    const HGrTexture screen = PostProcGetTexture(POSTPROC_SCENE);
+    if (std::exchange(set.screen, screen) == screen)
+        return;
+    for (const Prop& prop : set.props)
+        if (prop.flags & MAP_PROP_MIRRORS_SCREEN && prop.model)
+            ModelSetTexture(prop.model.get(), SCREEN_SLOT, screen);
+}
+}
+
+void PropsRender(PropSet& set, uint32_t view, float seconds, uint32_t frame, std::vector<HGrModel>& models,
+                 std::vector<HGrModel>* mirrors)
+{
+    if (!ED_CHECK(view < MAP_VIEWS))
+        return;
+    UpdateScreenTexture(set);
+    if (view == MAP_VIEW_EYE)
+        RenderForEye(set, seconds, frame, models, mirrors);
+    else
+        RenderForWater(set, seconds, frame, models);
+}
+
+void PropsCycleDisplayMode(PropSet& set)
+{
+    const uint32_t before = std::exchange(set.displayMode, (set.displayMode + 1) % std::size(DISPLAYS));
+    for (const Prop& prop : set.props)
+        if (prop.model)
+            ShowAs(prop, set.displayMode, before);
+}
+
+void PropsSetColorAdjust(PropSet& set, uint32_t prop, const ColorAdjust& adjust)
+{
+    if (!ED_CHECK(prop < set.props.size()))
+        return;
+    Prop& changed = set.props[prop];
+    if (std::exchange(changed.tint, adjust) != adjust && changed.model)
+        ApplyTint(changed);
+}
+
+void PropsSetTextureCallback(PropSet& set, uint32_t prop, uint32_t context, PropTextureProc paint)
+{
+    if (!ED_CHECK(prop < set.props.size()) || !ED_CHECK(!context || paint))
+        return;
+    Prop& changed = set.props[prop];
+    changed.paint.reset();
+    if (context)
+    {
+        const auto found = std::ranges::find(set.paints, context, &PropPaint::context);
+        changed.paint = static_cast<uint32_t>(found - set.paints.begin());
+        if (found == set.paints.end())
+            set.paints.push_back({context, paint});
+    }
+    if (changed.model)
+        ApplyPaint(set, changed);
 }

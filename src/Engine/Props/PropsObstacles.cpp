@@ -1,1 +1,6 @@
 // Not built yet.
+#include "Engine/Props/PropsInt.h"
+
+void PropObstaclesDerive(std::span<PropExpanded>, MsProgress&, PropObstacles&)
+{
+}

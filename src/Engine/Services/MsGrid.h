@@ -8,6 +8,9 @@
 #include "Base/rtl/ByteReader.h"
 #include "Base/rtl/Partition.h"
 
+#include <memory>
+#include <vector>
+
 constexpr uint32_t MS_GRID_TILE = 32;
 
 // A part of a grid: rows of values that lie side by side.
@@ -40,6 +43,25 @@ private:
     size_t m_pitch = 0;
 };
 
+// Leaves new elements as the memory was.
+template <typename T>
+struct MsPlainAllocator : std::allocator<T>
+{
+    template <typename U>
+    struct rebind
+    {
+        using other = MsPlainAllocator<U>;
+    };
+    template <typename U, typename... Arguments>
+    void construct(U* place, Arguments&&... arguments)
+    {
+        if constexpr (sizeof...(Arguments) > 0)
+            ::new (static_cast<void*>(place)) U(std::forward<Arguments>(arguments)...);
+        else
+            ::new (static_cast<void*>(place)) U;
+    }
+};
+
 template <typename T>
 class MsGrid
 {
@@ -51,6 +73,18 @@ public:
         : m_columns(columns), m_rows(rows), m_values(size_t(columns + 1) * (rows + 1), value)
     {
         ED_CHECK(columns % MS_GRID_TILE == 0 && rows % MS_GRID_TILE == 0);
+    }
+
+    // For one that is read at once: until then its values may be anything.
+    static MsGrid ToBeRead(uint32_t columns, uint32_t rows)
+    {
+        MsGrid grid;
+        if (!ED_CHECK(columns % MS_GRID_TILE == 0 && rows % MS_GRID_TILE == 0))
+            return grid;
+        grid.m_columns = columns;
+        grid.m_rows = rows;
+        grid.m_values.resize(size_t(columns + 1) * (rows + 1));
+        return grid;
     }
 
     bool IsEmpty() const { return m_values.empty(); }
@@ -119,5 +153,5 @@ private:
     }
 
     uint32_t m_columns = 0, m_rows = 0;
-    std::vector<T> m_values;
+    std::vector<T, MsPlainAllocator<T>> m_values;
 };

@@ -34,12 +34,18 @@ struct TerrainBounds
     float top = 0, bottom = 0;
 };
 
+// For one whose grids are still to come.
+struct TerrainToBeRead
+{
+};
+
 void TrnTexturesEnd(struct TerrainTextures* textures);
 
 struct Terrain
 {
     // A level ground without textures. Whole blocks of 32 x 32 cells.
     Terrain(const Rect& world, uint32_t mapFlags);
+    Terrain(const Rect& world, uint32_t mapFlags, TerrainToBeRead);
     ~Terrain();
     Terrain(const Terrain&) = delete;
     Terrain& operator=(const Terrain&) = delete;

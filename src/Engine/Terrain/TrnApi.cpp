@@ -19,17 +19,35 @@ uint32_t CellsOf(float length)
     const uint32_t cells = MathRoundToUint(length / MAP_CELL);
     return cells ? (cells + MAP_BLOCK_CELLS - 1) / MAP_BLOCK_CELLS * MAP_BLOCK_CELLS : DEFAULT_CELLS;
 }
+
+// The differences stay 0 between numbers, and nothing else.
+void Compare(const float* __restrict values, float* __restrict highest, float* __restrict lowest,
+             float* __restrict differences, size_t count)
+{
+    for (size_t i = 0; i < count; ++i)
+    {
+        highest[i] = values[i] < highest[i] ? values[i] : highest[i];
+        lowest[i] = values[i] > lowest[i] ? values[i] : lowest[i];
+        differences[i] += values[i] - values[i];
+    }
+}
 }
 
-Terrain::Terrain(const Rect& world, uint32_t mapFlags)
+Terrain::Terrain(const Rect& world, uint32_t mapFlags, TerrainToBeRead)
     : columns(CellsOf(world.x1 - world.x0)),
       rows(CellsOf(world.y1 - world.y0)), rect{world.x0, world.y1 - MAP_CELL * static_cast<float>(rows),
                                                world.x0 + MAP_CELL * static_cast<float>(columns), world.y1},
-      flags(mapFlags), heights(columns, rows, NEW_HEIGHT), textures(columns, rows), looks(columns, rows),
-      intensity(columns, rows, NEW_INTENSITY), groups{0}, surfaces{0},
-      shadows(size_t(columns / MAP_BLOCK_CELLS) * (rows / MAP_BLOCK_CELLS)),
+      flags(mapFlags), groups{0}, surfaces{0}, shadows(size_t(columns / MAP_BLOCK_CELLS) * (rows / MAP_BLOCK_CELLS)),
       bounds(shadows.size(), {NEW_HEIGHT, NEW_HEIGHT})
 {
+}
+
+Terrain::Terrain(const Rect& world, uint32_t mapFlags) : Terrain(world, mapFlags, TerrainToBeRead())
+{
+    heights = {columns, rows, NEW_HEIGHT};
+    textures = {columns, rows};
+    looks = {columns, rows};
+    intensity = {columns, rows, NEW_INTENSITY};
 }
 
 OwnedTerrain TrnCreate(const Rect& rect, uint32_t mapFlags)
@@ -50,27 +68,27 @@ void TrnDestroy(Terrain* terrain)
 
 void TrnFindBounds(Terrain& terrain)
 {
+    // Of each column of a row of blocks: long rows are compared many values at once.
+    const size_t count = terrain.columns + 1;
+    std::vector<float> highest(count), lowest(count), differences(count);
     const uint32_t blockColumns = terrain.columns / MAP_BLOCK_CELLS;
-    for (uint32_t block = 0; block < terrain.bounds.size(); ++block)
+    for (uint32_t blockRow = 0; blockRow < terrain.rows / MAP_BLOCK_CELLS; ++blockRow)
     {
-        const uint32_t left = block % blockColumns * MAP_BLOCK_CELLS, top = block / blockColumns * MAP_BLOCK_CELLS;
-        std::array<float, MAP_BLOCK_CELLS + 1> lowest, highest;     // of each column: so all are compared at once
-        std::array<float, MAP_BLOCK_CELLS + 1> differences{};       // 0 between numbers
-        const auto first = terrain.heights.Row(top).subspan(left, lowest.size());
-        std::ranges::copy(first, lowest.begin());
+        const std::span<const float> first = terrain.heights.Row(blockRow * MAP_BLOCK_CELLS);
         std::ranges::copy(first, highest.begin());
-        for (uint32_t row = top; row <= top + MAP_BLOCK_CELLS; ++row)
+        std::ranges::copy(first, lowest.begin());
+        std::ranges::fill(differences, 0.0f);
+        for (uint32_t row = 0; row <= MAP_BLOCK_CELLS; ++row)
+            Compare(terrain.heights.Row(blockRow * MAP_BLOCK_CELLS + row).data(), highest.data(), lowest.data(),
+                    differences.data(), count);
+        for (uint32_t column = 0; column < blockColumns; ++column)
         {
-            const float* values = &terrain.heights.At(left, row);
-            for (uint32_t i = 0; i < lowest.size(); ++i)
-            {
-                highest[i] = std::min(highest[i], values[i]);
-                lowest[i] = std::max(lowest[i], values[i]);
-                differences[i] += values[i] - values[i];
-            }
+            const auto part = [&](const std::vector<float>& all)
+            { return std::span(all).subspan(column * MAP_BLOCK_CELLS, MAP_BLOCK_CELLS + 1); };
+            const std::span<const float> spoilt = part(differences);
+            const float number = std::accumulate(spoilt.begin(), spoilt.end(), 0.0f);
+            terrain.bounds[blockRow * blockColumns + column] = {*std::ranges::min_element(part(highest)) + number,
+                                                                *std::ranges::max_element(part(lowest)) + number};
         }
-        const float number = std::accumulate(differences.begin(), differences.end(), 0.0f);
-        terrain.bounds[block] = {*std::ranges::min_element(highest) + number,
-                                 *std::ranges::max_element(lowest) + number};
     }
 }

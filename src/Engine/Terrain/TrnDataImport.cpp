@@ -43,7 +43,7 @@ bool ReadSize(ByteReader& in, Import& import)
         !std::isfinite(diffuse))
         return false;
 
-    import.terrain.reset(new Terrain(rect, import.mapFlags));
+    import.terrain.reset(new Terrain(rect, import.mapFlags, TerrainToBeRead()));
     Terrain& terrain = *import.terrain;
     terrain.viewDistance = viewDistance;
     terrain.sunElevation = sun;
@@ -54,18 +54,19 @@ bool ReadSize(ByteReader& in, Import& import)
 }
 
 template <typename T>
-bool ReadGrid(ByteReader& in, uint8_t id, MsGrid<T>& grid)
+bool ReadGrid(ByteReader& in, uint8_t id, const Terrain& terrain, MsGrid<T>& grid)
 {
     uint32_t length = 0;
-    if (!MsChunkExpect(MODE, in, id, &length) || length != size_t{grid.Columns()} * grid.Rows() * sizeof(T))
+    if (!MsChunkExpect(MODE, in, id, &length) || length != size_t{terrain.columns} * terrain.rows * sizeof(T))
         return false;
+    grid = MsGrid<T>::ToBeRead(terrain.columns, terrain.rows);
     grid.ReadTiles(in);
     return true;
 }
 
 bool ReadHeights(ByteReader& in, Import& import)
 {
-    if (!ReadGrid(in, TERRAIN_CHUNK_HEIGHTS, import.terrain->heights))
+    if (!ReadGrid(in, TERRAIN_CHUNK_HEIGHTS, *import.terrain, import.terrain->heights))
         return false;
     TrnFindBounds(*import.terrain);
     return std::ranges::all_of(import.terrain->bounds, [](const TerrainBounds& bounds)
@@ -74,12 +75,12 @@ bool ReadHeights(ByteReader& in, Import& import)
 
 bool ReadTextures(ByteReader& in, Import& import)
 {
-    return ReadGrid(in, TERRAIN_CHUNK_TEXTURES, import.terrain->textures);
+    return ReadGrid(in, TERRAIN_CHUNK_TEXTURES, *import.terrain, import.terrain->textures);
 }
 
 bool ReadIntensity(ByteReader& in, Import& import)
 {
-    return ReadGrid(in, TERRAIN_CHUNK_INTENSITY, import.terrain->intensity);
+    return ReadGrid(in, TERRAIN_CHUNK_INTENSITY, *import.terrain, import.terrain->intensity);
 }
 
 bool ReadList(ByteReader& in, uint8_t id, std::vector<uint8_t>& list)
@@ -113,6 +114,7 @@ bool ReadSurfaces(ByteReader& in, Import& import)
 bool ReadLooks(ByteReader& in, Import& import)
 {
     MsGrid<uint8_t>& looks = import.terrain->looks;
+    looks = MsGrid<uint8_t>::ToBeRead(import.terrain->columns, import.terrain->rows);
     uint32_t length = 0;
     if (!MsChunkExpect(MODE, in, TERRAIN_CHUNK_LOOKS, &length) ||
         length != size_t{looks.Columns()} * looks.Rows() / LOOKS_PER_BYTE)
@@ -122,8 +124,11 @@ bool ReadLooks(ByteReader& in, Import& import)
         for (uint32_t left = 0; left < looks.Columns(); left += MS_GRID_TILE)
             for (uint32_t row = top; row < top + MS_GRID_TILE; ++row)
                 for (uint32_t column = left; column < left + MS_GRID_TILE; column += LOOKS_PER_BYTE, ++from)
-                    for (uint32_t i = 0; i < LOOKS_PER_BYTE; ++i)
-                        looks.At(column + i, row) = *from >> 2 * i & 3;
+                {
+                    const uint32_t byte = *from, four = (byte | byte << 6 | byte << 12 | byte << 18) & 0x03030303;
+                    std::memcpy(&looks.At(column, row), &four, sizeof four);
+                }
+    looks.RepeatEdges();
     return true;
 }
 
@@ -200,15 +205,17 @@ bool TakeNames(Terrain& terrain, const MsNames& names)
     const bool isWhite = terrain.textureNames.IsEmpty();
     const size_t count =
         isWhite ? terrain.groups.size() : std::min(terrain.groups.size(), terrain.textureNames.Count());
-    bool isSound = true;
+    uint8_t highest = 0;
     for (uint32_t row = 0; row <= terrain.rows; ++row)
-        for (uint8_t& texture : terrain.textures.Row(row))
-            if (texture >= count)
-            {
-                isSound = false;
-                texture = 0;
-            }
-    return isSound || isWhite;
+        for (const uint8_t texture : terrain.textures.Row(row))
+            highest = std::max(highest, texture);
+    if (highest < count)
+        return true;
+    if (isWhite)
+        for (uint32_t row = 0; row <= terrain.rows; ++row)
+            std::ranges::replace_if(
+                terrain.textures.Row(row), [&](uint8_t texture) { return texture >= count; }, 0);
+    return isWhite;
 }
 }
 

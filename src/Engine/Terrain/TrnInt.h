@@ -130,6 +130,12 @@ void TrnFindSummits(const Terrain& terrain, TrnChunk& chunk);
 void TrnCommit(TerrainMesh& mesh, TrnChunk& chunk);     // shows what is ready
 void TrnUpdateBorderModel(TerrainMesh& mesh, TrnChunk& chunk);
 
+// The place of a block in the lists of the terrain.
+inline uint32_t TrnBlockIndex(const Terrain& terrain, const TrnChunk& chunk)
+{
+    return static_cast<uint32_t>(chunk.row) * (terrain.columns / TRN_CELLS) + static_cast<uint32_t>(chunk.column);
+}
+
 // --- Queries (TrnQuery) ---
 
 // The corners of a triangle of the ground, the right angle first.

@@ -3,11 +3,13 @@
 #include "Graphics/Core/GrTex.h"
 
 #include <cmath>
+#include <numbers>
 
 namespace
 {
 constexpr Vec3 UP = {0, 0, -1};
 constexpr float LONGEST_RAY = 40000;
+constexpr float CELLS_PER_UNIT = 1 / MAP_CELL;
 
 // Of a cell: the north-west half, then the south-east one.
 using CellTriangles = std::array<TrnTriangleCorners, 2>;
@@ -32,8 +34,8 @@ std::optional<CellPlace> FindCell(const Terrain& terrain, const Vec2& point)
     const Vec2 place = {point.x - terrain.rect.x0, terrain.rect.y1 - point.y};
     if (!(place.x >= 0 && place.y >= 0 && point.x < terrain.rect.x1 && point.y > terrain.rect.y0))
         return std::nullopt;
-    const uint32_t column = std::min(static_cast<uint32_t>(place.x / MAP_CELL), terrain.columns - 1);
-    const uint32_t row = std::min(static_cast<uint32_t>(place.y / MAP_CELL), terrain.rows - 1);
+    const uint32_t column = std::min(static_cast<uint32_t>(place.x * CELLS_PER_UNIT), terrain.columns - 1);
+    const uint32_t row = std::min(static_cast<uint32_t>(place.y * CELLS_PER_UNIT), terrain.rows - 1);
     return CellPlace{column, row, place - Vec2{static_cast<float>(column), static_cast<float>(row)} * MAP_CELL};
 }
 
@@ -195,23 +197,58 @@ PartitionRange TrnCellsUnder(const Terrain& terrain, const Rect& rect)
             std::min(MathCeilToInt((terrain.rect.y1 - part.y0) / MAP_CELL), rows)};
 }
 
-std::optional<TrnGround> TrnQueryAltitude(const Terrain& terrain, const Vec2& point, float radius)
+namespace
 {
-    if (!ED_CHECK(radius >= 0))
-        return std::nullopt;
-    TrnDisc disc = {point, std::max(radius, 1.0f)};
-    const PartitionRange cells = TrnCellsUnder(terrain, RectAround(point, disc.radius));
-    if (cells.IsEmpty())
-        return std::nullopt;
+// Most discs are small and lie within one triangle: then the slope answers at once.
+bool FindWithinTriangle(const Terrain& terrain, const Vec2& point, float radius, TrnGround& ground)
+{
+    const std::optional<CellPlace> place = FindCell(terrain, point);
+    if (!place)
+        return false;
+    const auto [x, y] = place->inside;
+    constexpr float DIAGONAL = std::numbers::sqrt2_v<float>;
+    const float beyond = x + y - MAP_CELL;     // the diagonal, along x
+    if (std::min(x, y) < radius || std::max(x, y) > MAP_CELL - radius || std::abs(beyond) < radius * DIAGONAL)
+        return false;
+    // Which half it is changes from point to point: so it chooses places, not branches.
+    const size_t pitch = terrain.heights.Columns() + 1, isSecond = beyond > 0;
+    const float* north = &terrain.heights.At(place->column, place->row);
+    const float *south = north + pitch, *across = north + isSecond * pitch;
+    const float east = across[1] - across[0], down = south[isSecond] - north[isSecond];
+    const float middle = north[1] + (y * down - (MAP_CELL - x) * east) * CELLS_PER_UNIT;
+    const float steepest = std::sqrt(east * east + down * down) * CELLS_PER_UNIT;
+    ground.z = middle - radius * steepest;
+    ground.normal = Vec3Normalize({east, -down, -MAP_CELL});
+    return true;
+}
+
+bool FindByTriangles(const Terrain& terrain, const Vec2& point, float radius, TrnGround& ground)
+{
+    TrnDisc disc = {point, radius};
+    const PartitionRange cells = TrnCellsUnder(terrain, RectAround(point, radius));
     for (int32_t row = cells.y0; row < cells.y1; ++row)
         for (int32_t column = cells.x0; column < cells.x1; ++column)
             for (const TrnTriangleCorners& corners :
                  TrianglesOf(terrain, static_cast<uint32_t>(column), static_cast<uint32_t>(row)))
                 disc.Add(corners);
-    const std::optional<float> z = disc.Altitude(terrain.flags);
-    if (!z)
-        return std::nullopt;
-    return TrnGround{*z, *z == disc.z ? Vec3Normalize(disc.normals) : UP};
+    ground.z = disc.z;
+    if (disc.isTouched)
+        ground.normal = Vec3Normalize(disc.normals);
+    return !cells.IsEmpty() && (disc.isTouched || terrain.flags & MAP_SEA_IS_GROUND);
+}
+}
+
+std::optional<TrnGround> TrnQueryAltitude(const Terrain& terrain, const Vec2& point, float radius)
+{
+    // Made in its place: this is asked all the time.
+    std::optional<TrnGround> ground(std::in_place);
+    const float reach = std::max(radius, 1.0f);
+    if (!ED_CHECK(radius >= 0) ||
+        (!FindWithinTriangle(terrain, point, reach, *ground) && !FindByTriangles(terrain, point, reach, *ground)))
+        ground.reset();
+    else if (terrain.flags & MAP_SEA_IS_GROUND && ground->z > 0)
+        *ground = {};
+    return ground;
 }
 
 Vec3 TrnCellNormal(const Terrain& terrain, const Vec2& point)

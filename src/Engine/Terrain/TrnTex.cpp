@@ -1,6 +1,7 @@
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Random.h"
 #include "Engine/Map/Map.h"
+#include "Engine/Map/MapRecord.h"
 #include "Engine/Terrain/TrnInt.h"
 #include "Graphics/Core/GrBuild.h"
 #include "Graphics/Core/GrDev.h"
@@ -36,6 +37,20 @@ struct Atlas
     ImgPoint TileAt(uint32_t tile) const { return {tile % columns * TILE_SIDE, tile / columns * TILE_SIDE}; }
 };
 
+// Transparent, but in a colour: from afar, some of it shows at the sides of the tiles beside it.
+std::vector<std::vector<uint8_t>> MakeClearImage(uint16_t color)
+{
+    std::vector<std::vector<uint8_t>> image;
+    for (uint32_t side = TILE_SIDE; side; side /= 2)
+    {
+        const uint32_t blocks = std::max(side / 4, 1u);
+        const std::vector<TrnBlock> level(size_t{blocks} * blocks, {0, color | uint64_t{color} << 16});
+        const auto* first = reinterpret_cast<const uint8_t*>(level.data());
+        image.emplace_back(first, first + level.size() * sizeof(TrnBlock));
+    }
+    return image;
+}
+
 Atlas MakeAtlas(std::span<const std::shared_ptr<const TrnSource>> sources)
 {
     const auto sizeBits = static_cast<uint32_t>(std::bit_width(sources.size()));     // of the tiles, with tile 0
@@ -43,17 +58,26 @@ Atlas MakeAtlas(std::span<const std::shared_ptr<const TrnSource>> sources)
     atlas.texture.reset(
         GrTextureCreateEmpty(IMG_DXT3, {atlas.columns * TILE_SIDE, atlas.rows * TILE_SIDE}, ATLAS_LEVELS,
                              GR_TEX_FULL_DETAIL | GR_TEX_MODIFIABLE | GR_TEX_KEEP_LEVEL_COUNT | GR_TEX_PRIORITY));
-    for (uint32_t i = 0; i < sources.size(); ++i)
+    const auto put = [&](uint32_t tile, std::span<const std::vector<uint8_t>> image)
     {
         std::vector<uint8_t*> levels;
-        for (const std::vector<uint8_t>& level : sources[i]->image)
+        for (const std::vector<uint8_t>& level : image)
             levels.push_back(const_cast<uint8_t*>(level.data()));
-        const ImgView image = {
-            levels.data(), nullptr, IMG_DXT3, {TILE_SIDE, TILE_SIDE}, static_cast<uint32_t>(levels.size())};
-        const Owned<HGrTexture> tile(GrTextureCreate(image));
-        GrTextureBlt(atlas.texture.get(), atlas.TileAt(i + 1), tile.get());
-    }
+        const Owned<HGrTexture> texture(GrTextureCreate(
+            {levels.data(), nullptr, IMG_DXT3, {TILE_SIDE, TILE_SIDE}, static_cast<uint32_t>(levels.size())}));
+        GrTextureBlt(atlas.texture.get(), atlas.TileAt(tile), texture.get());
+    };
+    for (uint32_t tile = 0; tile < atlas.columns * atlas.rows; ++tile)
+        if (tile > 0 && tile <= sources.size())
+            put(tile, sources[tile - 1]->image);
+        else
+            put(tile, MakeClearImage(tile ? sources.back()->color : sources.front()->color));
     return atlas;
+}
+
+const TerrainBounds& BoundsOf(const Terrain& terrain, const TrnChunk& chunk)
+{
+    return terrain.bounds[TrnBlockIndex(terrain, chunk)];
 }
 
 // --- What a cell shows ---
@@ -166,6 +190,8 @@ struct TerrainTextures
     uint32_t detail;
     TrnLook mode = TrnLook::NORMAL;
     Owned<HGrTexture> whole, clear;
+    Owned<HGrTexture> waves;     // the normal map of wet ground
+    Owned<HGrTextureCube> sky;
 
     std::vector<std::shared_ptr<const TrnSource>> sources;     // of each texture; the white one when there is none
     Atlas atlas;
@@ -197,6 +223,29 @@ TerrainTextures& LookOf(Terrain& terrain)
     return *terrain.look;
 }
 
+void StartShine(const Terrain& terrain, TerrainTextures& look)
+{
+    constexpr uint32_t STRAIGHT_UP = 0xFF8080FF;     // as a normal: no waves
+    look.waves.reset(terrain.shineTexture ? GrTextureLoad(terrain.shineTexture) : GrBuildColorTexture(STRAIGHT_UP));
+    if (!GrDeviceExists())
+        return;
+    const TerrainShine& shine = terrain.shine;
+    const auto inverse = [](float value) { return value != 0 ? 1 / value : 0; };
+    const struct
+    {
+        const char* name;
+        GrVector4 value;
+    } constants[] = {
+        {"trnShinyStrength", {shine.strength, shine.strength, shine.strength, shine.strength}},
+        {"trnShinyScale", {inverse(shine.scale), inverse(shine.scale), inverse(shine.scale), inverse(shine.scale)}},
+        {"trnShinyHeight", {-inverse(2 * shine.height), 0, 0, 0}},
+        {"trnNScale", {shine.normalScale, 0, 0, 0}},
+        {"trnShinyStep", {-0.472f, 17.857141f, -2, 3}},     // a soft step around a half
+    };
+    for (const auto& constant : constants)
+        GrDeviceSetConstant(nullptr, GrMatConstDefineVector(constant.name), constant.value);
+}
+
 TerrainTextures& LoadedLookOf(Terrain& terrain)
 {
     TerrainTextures& look = LookOf(terrain);
@@ -211,6 +260,8 @@ TerrainTextures& LoadedLookOf(Terrain& terrain)
         look.sources.push_back(same < i ? look.sources[same] : TrnTexFileLoad(names[i]));
     }
     look.atlas = MakeAtlas(look.sources);
+    if (terrain.shine.strength != 0)
+        StartShine(terrain, look);
     return look;
 }
 
@@ -280,21 +331,55 @@ Owned<HGrMaterial> MakeOverlaid(std::span<const HGrTexture> textures, bool isHig
     return Owned<HGrMaterial>(GrMaterialCreate(layers, 0, ORDER));
 }
 
-Owned<HGrMaterial> MakeMaterial(TerrainTextures& look, HGrTexture color, HGrTexture light, bool isHigh)
+// What the sky looks like in wet ground: from the place nearest to the block that the map has a picture of.
+HGrTexture FindSky(const Terrain& terrain, const TrnChunk& chunk, TerrainTextures& look)
+{
+    const Vec3 middle = {chunk.origin.x + MAP_BLOCK / 2, chunk.origin.y - MAP_BLOCK / 2,
+                         BoundsOf(terrain, chunk).bottom};
+    if (const HGrTextureCube sky = MapGetCurrent() ? MapGetNearestCubeTexture(middle) : nullptr)
+        return sky;
+    constexpr uint32_t GREY = 0xFF808080;
+    if (!look.sky)
+        look.sky.reset(GrBuildColorTextureCube(GREY, 0));
+    return look.sky.get();
+}
+
+// Data by form, and by what lies over the ground.
+enum Cover : uint32_t
+{
+    DRY = 0,
+    SHINE = 1,
+    WAVES = 2     // shine with a normal map
+};
+constexpr std::span<const uint8_t> MATERIALS[][3] = {{GROUND_FAR, GROUND_FAR_SHINE, GROUND_FAR_WAVES},
+                                                     {GROUND_NEAR, GROUND_NEAR_SHINE, GROUND_NEAR_WAVES}};
+
+Owned<HGrMaterial> MakeMaterial(const Terrain& terrain, const TrnChunk& chunk, TerrainTextures& look, HGrTexture color,
+                                bool isHigh)
 {
     const HGrTexture atlas = look.atlas.texture.get();
-    const HGrTexture high[] = {atlas, atlas, atlas, light}, low[] = {color, light};
-    const std::span<const HGrTexture> plain = isHigh ? std::span(high).first(TRN_LAYERS) : std::span(low).first(1);
+    std::vector<HGrTexture> textures = isHigh ? std::vector{atlas, atlas, atlas} : std::vector{color};
     if (look.mode == TrnLook::WHOLE && look.whole)
-        return MakeOverlaid(plain, isHigh, look.whole.get(), PLAIN_LAYER | GR_LAYER_TRANSFORM);
-    if (look.mode == TrnLook::UNLIT)
+        return MakeOverlaid(textures, isHigh, look.whole.get(), PLAIN_LAYER | GR_LAYER_TRANSFORM);
+
+    const bool isWet = terrain.shine.strength != 0 && -BoundsOf(terrain, chunk).bottom <= terrain.shine.height;
+    if (look.mode == TrnLook::UNLIT || (look.mode == TrnLook::SHINE && isWet))
     {
         if (!look.clear)
             look.clear.reset(GrBuildColorTexture(0));
-        return MakeOverlaid(plain, isHigh, look.clear.get(), PLAIN_LAYER);
+        return MakeOverlaid(textures, isHigh, look.clear.get(), PLAIN_LAYER);
     }
-    return Owned<HGrMaterial>(isHigh ? GrMaterialCreateFromData(GROUND_NEAR, high)
-                                     : GrMaterialCreateFromData(GROUND_FAR, low));
+    textures.push_back(chunk.lightTexture.get());
+    Cover cover = DRY;
+    if (isWet && look.mode == TrnLook::NORMAL)
+    {
+        constexpr uint32_t FIRST_WAVES_DETAIL = 3;
+        cover = look.detail >= FIRST_WAVES_DETAIL ? WAVES : SHINE;
+        if (cover == WAVES)
+            textures.push_back(look.waves.get());
+        textures.push_back(FindSky(terrain, chunk, look));
+    }
+    return Owned<HGrMaterial>(GrMaterialCreateFromData(MATERIALS[isHigh][cover], textures));
 }
 
 // --- Steps of the Texture task ---
@@ -336,7 +421,7 @@ void Finish(TerrainMesh& mesh, TrnChunk& chunk, TerrainTextures& look, bool isHi
     Owned<HGrTexture> color;
     if (!isHigh)
         color = makeTexture(look.colorImage, IMG_DXT1, side, GR_TEX_TAKE_PIXELS | GR_TEX_FULL_DETAIL);
-    chunk.nextMaterial = MakeMaterial(look, color.get(), chunk.lightTexture.get(), isHigh);
+    chunk.nextMaterial = MakeMaterial(mesh.terrain, chunk, look, color.get(), isHigh);
     chunk.flags = isHigh ? chunk.flags | TRN_CHUNK_NEXT_MATERIAL_HIGH : chunk.flags & ~TRN_CHUNK_NEXT_MATERIAL_HIGH;
     if (!chunk.toCommit.IsLinked())
         mesh.toCommit.Append(chunk);
@@ -410,8 +495,7 @@ TrnStep TrnStepTexture(TerrainMesh& mesh, TrnChunk& chunk, TrnTask& task, TrnCos
     case SHADOW:
         if (!TrnPay(budget, SHADOW_COST))
             return TrnStep::WAITS;
-        if (!look.light.DecodeShadow(terrain.shadows[static_cast<uint32_t>(chunk.row) * (terrain.columns / TRN_CELLS) +
-                                                     static_cast<uint32_t>(chunk.column)]))
+        if (!look.light.DecodeShadow(terrain.shadows[TrnBlockIndex(terrain, chunk)]))
             LogPrint(LOG_FAILURE, "Shadow decompression failure\n");
         return GoOn(task, LIGHT);
     case LIGHT:

@@ -122,8 +122,7 @@ void TrnLightMaker::LightRows(const Terrain& terrain, const TrnChunk& chunk, uin
     const uint32_t side = LIGHT_SIDE >> level, cell = 8u >> level, countSide = TERRAIN_SHADOW_SIDE >> level;
     const uint32_t left = static_cast<uint32_t>(chunk.column) * TRN_CELLS,
                    top = static_cast<uint32_t>(chunk.row) * TRN_CELLS;
-    const TerrainShadow& shadow = terrain.shadows[static_cast<uint32_t>(chunk.row) * (terrain.columns / TRN_CELLS) +
-                                                  static_cast<uint32_t>(chunk.column)];
+    const TerrainShadow& shadow = terrain.shadows[TrnBlockIndex(terrain, chunk)];
     if (!firstRow)
     {
         m_texels.resize(size_t{side} * side);

@@ -27,13 +27,13 @@ Vec3 PositionAt(const Terrain& terrain, Corner at)
             terrain.rect.y1 - MAP_CELL * static_cast<float>(at.row), terrain.heights.At(at.column, at.row)};
 }
 
-// Not of length 1. What lies beyond the edge of the terrain is as high as the edge.
+// What lies beyond the edge of the terrain is as high as the edge.
 Vec3 NormalAt(const MsGrid<float>& heights, Corner at)
 {
     const uint32_t west = at.column ? at.column - 1 : 0, east = std::min(at.column + 1, heights.Columns());
     const uint32_t north = at.row ? at.row - 1 : 0, south = std::min(at.row + 1, heights.Rows());
-    return {(heights.At(east, at.row) - heights.At(west, at.row)) / MAP_CELL,
-            (heights.At(at.column, north) - heights.At(at.column, south)) / MAP_CELL, -2};
+    return Vec3Normalize({heights.At(east, at.row) - heights.At(west, at.row),
+                          heights.At(at.column, north) - heights.At(at.column, south), -2 * MAP_CELL});
 }
 
 // Textures end half a texel inside of the block, so that neighbours don't show.

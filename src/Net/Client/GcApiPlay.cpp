@@ -328,20 +328,7 @@ using FriendCall = GcCall<GcFriendReply>;
 
 void AddFriendRequest(void (*send)(FriendCall& call), const char16_t* character, const char16_t* name, uint32_t value)
 {
-    const FriendCall::Steps steps = {
-        .send = send,
-        .receive =
-            [](FriendCall&, const uint32_t* record)
-        {
-            const auto* in = AuthAs<In::AuthFriend>(record);
-            if (!in)
-                return;
-            GcFriendReply change = {.listKind = in->listKind};
-            GcCopyText(change.name, in->name);
-            GcPost(change);
-        },
-    };
-    auto call = std::make_unique<FriendCall>(GcKind::FRIEND, steps);
+    auto call = std::make_unique<FriendCall>(GcKind::FRIEND, FriendCall::Steps{.send = send});
     call->reply.listKind = value;
     GcCopyText(call->reply.character, character);
     GcCopyText(call->reply.name, name);

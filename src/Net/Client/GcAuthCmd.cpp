@@ -6,6 +6,7 @@
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Path.h"
 #include "Base/rtl/Str.h"
+#include "Net/Client/GcReply.h"
 #include "Net/Client/GcRequest.h"
 #include "Net/Client/GcStored.h"
 #include "Net/Msg/MsgConn.h"
@@ -234,6 +235,14 @@ void On(const In::AuthCharacter& in, Connection&)
         character->status = in.status;
         std::copy(std::begin(in.data.items), std::end(in.data.items), character->data);
     }
+}
+
+// The lists come after a log-in, and each change as it happens, whether a request waits or not.
+void On(const In::AuthFriend& in, Connection&)
+{
+    GcFriendReply change = {.result = GC_SUCCESS, .listKind = in.listKind};
+    StrCopyW(change.name, in.name, std::size(change.name));
+    GcPost(change);
 }
 
 void On(const In::AuthNamesNotice& in, Connection&)

@@ -44,7 +44,9 @@ enum class GcEvent : uint32_t
     NAMES_NOTICE = 44,
     TEXT_NOTICE = 45,
     TEXTS_NOTICE = 46,
+    AWAY_NOTICE = 47,
     ENTRY_NOTICE = 48,
+    TOLD = 49,
     ENTRIES_COMPLETE = 50,
     DATA_FILE = 51,
     STORE_VALUE = 55,
@@ -191,6 +193,22 @@ const char16_t* GcGetSecondText(const GcTextsNotice& notice);
 // Texts take no more room than they need.
 void GcPostText(uint32_t value, const char16_t* name, const char16_t* text);
 void GcPostTexts(uint32_t value1, uint32_t value2, const char16_t* text1, const char16_t* text2);
+
+struct GcAwayNotice
+{
+    static constexpr GcEvent EVENT = GcEvent::AWAY_NOTICE;
+    uint32_t isAway;
+};
+
+// What came of a message that waits for somebody.
+struct GcTold
+{
+    static constexpr GcEvent EVENT = GcEvent::TOLD;
+    uint32_t result;
+    std::array<uint32_t, 10> unused;
+    char16_t name[20];
+};
+static_assert(sizeof(GcTold) == 84);
 
 struct GcEntryNotice
 {

@@ -3,7 +3,25 @@
 
 #include "Base/rtl/Types.h"
 
-constexpr uint32_t TXT_STYLES = 15;
+enum TxtStyle : uint32_t
+{
+    TXT_BODY,
+    TXT_BODY_EMPHASIS,
+    TXT_BODY_DEEMPHASIS,
+    TXT_CONTROL,
+    TXT_CONTROL_DISABLED,
+    TXT_CONTROL_HIGHLIGHT,
+    TXT_TITLEBAR,
+    TXT_HEADER_1,
+    TXT_HEADER_2,
+    TXT_BANNER_SUB,
+    TXT_BANNER,
+    TXT_CINECAPTION,
+    TXT_PAPER_BODY,     // dark, for light backgrounds
+    TXT_PAPER_HEADER_1,
+    TXT_PAPER_HEADER_2,
+    TXT_STYLES
+};
 
 struct ConstTxtStyle
 {

@@ -29,7 +29,7 @@ void AgTimerSet::Advance(TimeMs now)
             fired = 0;
         }
         m_isCrowded = fired >= CROWD;
-        first->TakeOff();
+        m_queue.Pop();
         first->Fire();
     }
     if (left)

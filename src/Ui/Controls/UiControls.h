@@ -13,4 +13,5 @@
 #include "Ui/Controls/UiCtlProgress.h"
 #include "Ui/Controls/UiCtlStat.h"
 #include "Ui/Controls/UiCtlText.h"
+#include "Ui/Controls/UiSkin.h"
 #include "Ui/Controls/UiTip.h"

@@ -57,7 +57,7 @@ public:
     void Build(const FrBuildMsg& in)
     {
         constexpr uint32_t LAYER = 9;
-        if (!(in.mask >> LAYER & 1) || !m_model)
+        if (!in.Has(LAYER) || !m_model)
             return;
         GrTransLoadIdentity(GR_TRANS_MODEL);
         GrTransScaleXyz(GR_TRANS_MODEL, {in.rect.x1, in.rect.y1, 1});
@@ -104,7 +104,7 @@ public:
         const FrameId label = FrCreate(
             Frame(), {.id = LABEL, .proc = &CtlTextMlProc, .style = FR_STYLE_ARRANGED, .parameter = parameter.label});
         FrSendMessage(label, CtlTextMlEffectsMsg{FNT_EFFECT_SHADOW});
-        FrSetMouseMask(label, 0, FR_MOUSE_ALL);
+        FrIgnoreMouse(label);
     }
     void Enable(const FrEnableMsg& in) { FrEnable(Child(EDIT), in.isEnabled); }
 

@@ -12,11 +12,6 @@ namespace
 {
 constexpr uint32_t BACK_LAYER = 0, EDGE_LAYER = 1, CLOSE_LAYER = 2, CAPTION_LAYER = 3;
 
-constexpr bool Has(uint32_t layers, uint32_t layer)
-{
-    return layers >> layer & 1;
-}
-
 // --- What windows, tips and hints have in common: a close box, and a colour behind them ---
 
 class Sheet : public CtlInstance
@@ -77,12 +72,11 @@ Rect ArtRect(const Rect& outer)
 
 void AddCaption(FrameId frame, std::u16string_view text, const Rect& rect)
 {
-    constexpr uint32_t STYLE = 1;
     FrContentAddText(frame,
                      {.text = text,
                       .rect = rect,
                       .flags = FR_TEXT_MIDDLE | FR_TEXT_SINGLE_LINE,
-                      .style = STYLE,
+                      .style = TXT_BODY_EMPHASIS,
                       .effects = FNT_EFFECT_GLOW,
                       .color = CAPTION_COLOR},
                      CAPTION_LAYER);
@@ -178,24 +172,24 @@ void Dlg::Build(const FrBuildMsg& in)
     {
         const float top = rect.y1 - static_cast<float>(ART_CAPTION.size.height);
         const Rect body = {rect.x0, rect.y0, rect.x1, top};
-        if (Has(in.mask, BACK_LAYER) && HasBackColor())
+        if (in.Has(BACK_LAYER) && HasBackColor())
             FillBack({body.x0 + 10, body.y0 + 14, body.x1 - 10, body.y1});
-        if (Has(in.mask, EDGE_LAYER))
+        if (in.Has(EDGE_LAYER))
         {
             UiArtAdd(Frame(), ART_CAPTION, {rect.x0, top, rect.x1, rect.y1}, EDGE_LAYER);
             UiArtAdd(Frame(), FindBody(), body, EDGE_LAYER);
         }
-        if (Has(in.mask, CAPTION_LAYER))
+        if (in.Has(CAPTION_LAYER))
             DrawCaption(in.outer);
     }
-    else if (Has(in.mask, EDGE_LAYER))
+    else if (in.Has(EDGE_LAYER))
     {
         constexpr uint8_t PALE = 0x50;
         const HGrModel model = UiArtAdd(Frame(), ART_DIALOG, rect, EDGE_LAYER);
         if (model && Flags() & UI_CTL_DLG_PALE)
             GrModelSetAlpha(model, PALE);
     }
-    if (Has(in.mask, CLOSE_LAYER) && HasClose())
+    if (in.Has(CLOSE_LAYER) && HasClose())
     {
         const bool isHovered = in.hovered == FrZone::CLOSE, isPressed = isHovered && in.active == FrZone::CLOSE;
         UiArtAdd(Frame(), ART_CLOSE_BOXES, CloseOf(in.outer.x1, in.outer.y1), CLOSE_LAYER,
@@ -231,21 +225,17 @@ constexpr UiSkin MESSAGE = {.answers = MESSAGE_ANSWERS};
 class BagTitle : public CtlInstance
 {
 public:
-    FrFlow GetMargins(FrMarginsMsg& in)
-    {
-        static_cast<Rect&>(in) = {0, 0, 0, CAPTION_HEIGHT};
-        return FrFlow::STOP;
-    }
+    FrFlow GetMargins(FrMarginsMsg& in) { return in.Answer({0, 0, 0, CAPTION_HEIGHT}); }
     void Build(const FrBuildMsg& in)
     {
         constexpr float INSET = 8, TEXT_INSET = 32;
         const Rect rect = ArtRect(in.outer);
-        if (Has(in.mask, BACK_LAYER))
+        if (in.Has(BACK_LAYER))
             UiArtAdd(Frame(), ART_CAPTION_SMALL,
                      {rect.x0 + INSET, rect.y1 - static_cast<float>(ART_CAPTION_SMALL.size.height), rect.x1 - INSET,
                       rect.y1},
                      BACK_LAYER);
-        if (const std::u16string_view label = FrGetLabel(Frame()); Has(in.mask, CAPTION_LAYER) && !label.empty())
+        if (const std::u16string_view label = FrGetLabel(Frame()); in.Has(CAPTION_LAYER) && !label.empty())
             AddCaption(Frame(), label,
                        {in.outer.x0 + TEXT_INSET, in.outer.y1 - CAPTION_HEIGHT, in.outer.x1 - TEXT_INSET, in.outer.y1});
     }
@@ -260,11 +250,7 @@ constexpr FrRow<BagTitle> BAG_TITLE_ROWS[] = {
 class Tip : public Sheet
 {
 public:
-    FrFlow GetMargins(FrMarginsMsg& in)
-    {
-        static_cast<Rect&>(in) = {7, 9, 7, HasClose() ? 20.0f : 9.0f};
-        return FrFlow::STOP;
-    }
+    FrFlow GetMargins(FrMarginsMsg& in) { return in.Answer({7, 9, 7, HasClose() ? 20.0f : 9.0f}); }
     FrFlow Hit(FrEdgeHitMsg& in)
     {
         if (HasClose() && IsOn(in, CloseRect(in.width, in.height, CLOSE_AT)))
@@ -273,11 +259,11 @@ public:
     }
     void Build(const FrBuildMsg& in)
     {
-        if (Has(in.mask, BACK_LAYER) && HasBackColor())
+        if (in.Has(BACK_LAYER) && HasBackColor())
             FillBack(UiArtGrow(in.outer, -2));
-        if (Has(in.mask, EDGE_LAYER))
+        if (in.Has(EDGE_LAYER))
             UiArtAdd(Frame(), HasBackColor() ? ART_TIP_OPEN : ART_TIP, in.outer, EDGE_LAYER);
-        if (Has(in.mask, CLOSE_LAYER) && HasClose())
+        if (in.Has(CLOSE_LAYER) && HasClose())
         {
             const bool isHovered = in.hovered == FrZone::CLOSE, isPressed = isHovered && in.active == FrZone::CLOSE;
             UiArtAdd(Frame(), ART_CLOSE_BOXES, CloseRect(in.outer.x1, in.outer.y1, CLOSE_AT), CLOSE_LAYER,
@@ -303,11 +289,7 @@ constexpr FrRow<Tip> TIP_ROWS[] = {
 class Hint : public Sheet
 {
 public:
-    FrFlow GetMargins(FrMarginsMsg& in)
-    {
-        static_cast<Rect&>(in) = {10, 12, 10, HasClose() ? 26.0f : 12.0f};
-        return FrFlow::STOP;
-    }
+    FrFlow GetMargins(FrMarginsMsg& in) { return in.Answer({10, 12, 10, HasClose() ? 26.0f : 12.0f}); }
     FrFlow Hit(FrEdgeHitMsg& in)
     {
         if (HasClose() && IsOn(in, CloseRect(in.width, in.height, CLOSE_AT)))
@@ -317,9 +299,9 @@ public:
     void Build(const FrBuildMsg& in)
     {
         const bool isSecond = Flags() & UI_CTL_HINT_SECOND, isThird = Flags() & UI_CTL_HINT_THIRD;
-        if (Has(in.mask, EDGE_LAYER))
+        if (in.Has(EDGE_LAYER))
             UiArtAdd(Frame(), isSecond ? ART_HINT_SECOND : isThird ? ART_HINT_THIRD : ART_HINT, in.outer, EDGE_LAYER);
-        if (Has(in.mask, CLOSE_LAYER) && HasClose())
+        if (in.Has(CLOSE_LAYER) && HasClose())
             UiArtAdd(Frame(), isSecond || isThird ? ART_HINT_SECOND_CLOSE : ART_HINT_CLOSE,
                      CloseRect(in.outer.x1, in.outer.y1, CLOSE_AT), CLOSE_LAYER,
                      in.active == FrZone::CLOSE || in.hovered == FrZone::CLOSE);
@@ -361,16 +343,13 @@ public:
     FrFlow GetMargins(FrMarginsMsg& in)
     {
         const std::optional<Rect>& margins = Look().margins;
-        if (!margins)
-            return FrFlow::GO_ON;
-        static_cast<Rect&>(in) = *margins;
-        return FrFlow::STOP;
+        return margins ? in.Answer(*margins) : FrFlow::GO_ON;
     }
     void Build(const FrBuildMsg& in)
     {
         constexpr uint8_t PALE = 128;
         const PanelLook& look = Look();
-        if (!Has(in.mask, look.layer))
+        if (!in.Has(look.layer))
             return;
         const HGrModel model = UiArtAdd(Frame(), look.art, in.outer, look.layer);
         if (model && Flags() & UI_CTL_FRAME_ART_PALE)
@@ -417,6 +396,13 @@ constinit const FrClass UiCtlTipProc = {.rows = TIP_ROWS};
 constinit const FrClass UiCtlHintProc = {.rows = HINT_ROWS};
 constinit const FrClass UiCtlFrameArtProc = {.rows = FRAME_ART_ROWS};
 constinit const FrClass UiCtlFadeHoverProc = {.rows = FADE_HOVER_ROWS};
+
+void UiCtlDlgDress(FrameId window, CodedText caption, uint32_t flags)
+{
+    FrHandlerPush(window, &UiCtlDlgProc, flags);
+    FrSetLabel(window, caption);
+    FrUpdateRect(window);     // there is less room in it now
+}
 
 void UiCtlDlgUpdateEscape(FrameId frame, bool hasClose, bool isAllowed)
 {

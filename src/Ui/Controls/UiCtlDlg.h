@@ -14,8 +14,14 @@ enum UiCtlDlgFlags : uint32_t
     UI_CTL_DLG_HEIGHT = 0x10,
     UI_CTL_DLG_THIN = 0x20,
     UI_CTL_DLG_CAPTION = 0x40,
-    UI_CTL_DLG_PALE = 0x80
+    UI_CTL_DLG_PALE = 0x80,
+
+    // What most windows are: they can be moved, resized and closed.
+    UI_CTL_DLG_USUAL = UI_CTL_DLG_CLOSE | UI_CTL_DLG_WIDTH | UI_CTL_DLG_HEIGHT | UI_CTL_DLG_CAPTION
 };
+
+// Gives a window that look, with a caption.
+void UiCtlDlgDress(FrameId window, CodedText caption, uint32_t flags = UI_CTL_DLG_USUAL);
 
 // For windows without that class: they get Escape as a key that they have bound, unless the player wants it otherwise. To be
 // called again with FlagChanged.

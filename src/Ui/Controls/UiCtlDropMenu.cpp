@@ -140,7 +140,7 @@ public:
     void Create()
     {
         if (IsPlain())
-            FrSetMouseMask(Frame(), 0, FR_MOUSE_ALL);
+            FrIgnoreMouse(Frame());
     }
     void Press(const FrPressMsg& in)
     {
@@ -183,7 +183,7 @@ void MenuToggle::Build(const FrBuildMsg& in)
 {
     const auto paint = [&](uint32_t layer, uint32_t part, uint32_t value = 0)
     {
-        if (in.mask >> layer & 1)
+        if (in.Has(layer))
             FrSendPaint(Frame(), part, in.rect, layer, value);
     };
     if (!IsPlain())
@@ -216,8 +216,7 @@ public:
         Rect margins = {4, 4, 4, 2};
         if (IsAbove())
             std::swap(margins.y0, margins.y1);
-        static_cast<Rect&>(in) = margins;
-        return FrFlow::STOP;
+        return in.Answer(margins);
     }
     FrFlow Paint(FrPaintMsg& in)
     {

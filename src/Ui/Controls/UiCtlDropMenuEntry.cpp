@@ -26,11 +26,7 @@ public:
         ChangeLook();
     }
 
-    FrFlow GetMargins(FrMarginsMsg& in)
-    {
-        static_cast<Rect&>(in) = {0, 2, 0, 2};
-        return FrFlow::STOP;
-    }
+    FrFlow GetMargins(FrMarginsMsg& in) { return in.Answer({0, 2, 0, 2}); }
     void Build(const FrBuildMsg& in)
     {
         if (in.mask & 1)

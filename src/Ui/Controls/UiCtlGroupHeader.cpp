@@ -44,18 +44,17 @@ public:
 
 void GroupHeader::Create(const FrCreateMsg& in)
 {
-    constexpr uint32_t COLOR = 0xFFFFEAB8, HOVER_COLOR = 0xFFFFF5DF, FONT = 8;
-    FrCreateChildren(Frame(), CHILDREN);
+    constexpr uint32_t COLOR = 0xFFFFEAB8, HOVER_COLOR = 0xFFFFF5DF;
+    FrCreateChildren(Frame(), CHILDREN, u"UiCtlGroupHeader");
     const FrameId name = Child(NAME);
     FrSendMessage(name, CtlTextBtnColorMsg{COLOR});
     FrSendMessage(name, CtlTextBtnHoverColorMsg{HOVER_COLOR});
     FrSendMessage(name, CtlTextBtnEffectsMsg{FNT_EFFECT_SHADOW});
-    FrSetFont(name, FONT);
+    FrSetFont(name, TXT_HEADER_2);
     if (in.Text())
         CtlTextBtnSetValue(name, in.Text());
     if (FrTestStyle(Frame(), UI_CTL_GROUP_HEADER_QUIET))
-        FrSetMouseMask(name, 0, FR_MOUSE_ALL);
-    FrFormApply(Frame(), u"UiCtlGroupHeader");
+        FrIgnoreMouse(name);
     if (FrTestStyle(Frame(), UI_CTL_GROUP_HEADER_FIXED))
     {
         FrShow(Child(EXPANDER), 0);
@@ -80,17 +79,13 @@ constexpr FrRow<GroupHeader> ROWS[] = {
 class Separator : public CtlInstance
 {
 public:
-    void Create() { FrSetMouseMask(Frame(), 0, FR_MOUSE_ALL); }
+    void Create() { FrIgnoreMouse(Frame()); }
     FrFlow GetMargins(FrMarginsMsg& in)
     {
         const float pixel = FrGetPixelSize();
         if (IsOrnament())
-            static_cast<Rect&>(in) = {};
-        else if (IsUpright())
-            static_cast<Rect&>(in) = {3 * pixel, 0, 3 * pixel, 0};
-        else
-            static_cast<Rect&>(in) = {0, 3 * pixel, 0, 4 * pixel};
-        return FrFlow::STOP;
+            return in.Answer({});
+        return in.Answer(IsUpright() ? Rect{3 * pixel, 0, 3 * pixel, 0} : Rect{0, 3 * pixel, 0, 4 * pixel});
     }
     void Measure(FrMeasureMsg& in)
     {
@@ -119,7 +114,7 @@ HGrModel Separator::Draw(const Rect& rect) const
 
 void Separator::Build(const FrBuildMsg& in)
 {
-    if (!(in.mask >> LAYER & 1))
+    if (!in.Has(LAYER))
         return;
     if (IsUpright())
         CtlProgressTurnModel(Draw(CtlProgressTurnRect(in.rect)));

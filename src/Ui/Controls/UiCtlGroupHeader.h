@@ -13,7 +13,7 @@ enum UiCtlGroupHeaderStyle : uint32_t
 };
 
 FR_MESSAGE(64, UiCtlGroupHeaderIsOpenMsg, bool isOpen;);
-FR_MESSAGE(65, UiCtlGroupHeaderGetNameMsg, const char16_t* name;);
+FR_MESSAGE(65, UiCtlGroupHeaderGetNameMsg, const char16_t* name = u"";);
 FR_MESSAGE(66, UiCtlGroupHeaderOpenMsg, bool isOpen;);
 FR_MESSAGE(67, UiCtlGroupHeaderNameMsg, CodedText name;);
 

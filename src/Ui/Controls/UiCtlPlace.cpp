@@ -156,7 +156,7 @@ void PlaceHandle::Build(const FrBuildMsg& in)
             for (const Grip& grip : GRIPS)
                 FrContentAddRect(Frame(), FindGrip(grip, {in.outer.x1, in.outer.y1}), color, 0);
     }
-    if (in.mask >> LABEL_LAYER & 1)
+    if (in.Has(LABEL_LAYER))
         FrContentAddText(Frame(),
                          {.text = FrGetLabel(Target()),
                           .rect = {in.rect.x0 + 1, in.rect.y0 + 1, in.rect.x1 - 1, in.rect.y1 - 1},

@@ -150,7 +150,7 @@ constexpr uint32_t NO_COLOR = std::size(LOAD_FILLS);
 class Load : public UiProgressSkin
 {
 public:
-    FrFlow GetMargins(FrMarginsMsg& in) { return Give(in, {4, 2, 4, 2}); }
+    FrFlow GetMargins(FrMarginsMsg& in) { return in.Answer({4, 2, 4, 2}); }
     FrFlow Draw(const CtlProgressDrawMsg& in);
     FrFlow Change(const CtlProgressChangedMsg& in)
     {
@@ -204,7 +204,7 @@ FrFlow Load::Draw(const CtlProgressDrawMsg& in)
     const UiProgressCanvas canvas(Frame(), in.rect);
     const auto draw = [&](UiProgressFill& fill, uint32_t color, uint32_t layer)
     {
-        if (!(in.mask >> layer & 1))
+        if (!in.Has(layer))
             return;
         fill.Forget();
         if (color != NO_COLOR)
@@ -214,11 +214,11 @@ FrFlow Load::Draw(const CtlProgressDrawMsg& in)
     draw(m_fill, m_color, FILL_LAYER);
     draw(m_oldFill, m_colorLeft > 0 ? m_oldColor : NO_COLOR, OVERLAY_LAYER);
 
-    if (in.mask >> FR_LAYER_TEXT & 1 && in.text && canvas.HasRoomForText())
+    if (in.Has(FR_LAYER_TEXT) && in.text && canvas.HasRoomForText())
         canvas.AddText({in.text, FNT_EFFECT_GLOW, FR_LAYER_TEXT});
-    if (in.mask >> FRAME_LAYER & 1)
+    if (in.Has(FRAME_LAYER))
         canvas.AddArt(ART_LOAD_FRAME, {3, 3, 4, 2}, FRAME_LAYER);
-    if (in.mask >> GLOW_LAYER & 1)
+    if (in.Has(GLOW_LAYER))
     {
         const HGrModel glow = m_glow ? canvas.AddArt(*m_glow, {3, 3, 4, 2}, GLOW_LAYER) : nullptr;
         m_glowModel.reset(glow ? HandleDuplicate(glow) : nullptr);
@@ -275,7 +275,7 @@ constexpr FrRow<Load> LOAD_ROWS[] = {
 class Mission : public UiProgressSkin
 {
 public:
-    FrFlow GetMargins(FrMarginsMsg& in) { return Give(in, {2, 2, 2, 2}); }
+    FrFlow GetMargins(FrMarginsMsg& in) { return in.Answer({2, 2, 2, 2}); }
     FrFlow Draw(const CtlProgressDrawMsg& in);
     FrFlow Change(const CtlProgressChangedMsg& in)
     {
@@ -327,15 +327,15 @@ FrFlow Mission::Draw(const CtlProgressDrawMsg& in)
 {
     const UiProgressCanvas canvas(Frame(), in.rect);
     const float part = CtlProgressFraction(in.value, in.maximum);
-    if (in.mask >> FILL_LAYER & 1)
+    if (in.Has(FILL_LAYER))
         m_fill.Draw(Frame(), canvas, UiProgressMakeMaterial(ART_MISSION_FILL).get(), UI_PROGRESS_MISSION_SHAPE,
                     FILL_LAYER, part);
-    if (in.mask >> OVERLAY_LAYER & 1)
+    if (in.Has(OVERLAY_LAYER))
         m_overlay.Draw(Frame(), canvas, UiProgressMakeMaterial(ART_MISSION_OVERLAY).get(), UI_PROGRESS_MISSION_SHAPE,
                        OVERLAY_LAYER, part);
-    if (in.mask >> FR_LAYER_TEXT & 1 && m_arrows)
+    if (in.Has(FR_LAYER_TEXT) && m_arrows)
         canvas.AddArrows(m_arrows, 0, FR_LAYER_TEXT);
-    if (in.mask >> FRAME_LAYER & 1)
+    if (in.Has(FRAME_LAYER))
     {
         const HGrModel frame = canvas.AddArt(ART_MISSION_FRAME, {3, 3, 3, 3}, FRAME_LAYER);
         m_frame.reset(frame ? HandleDuplicate(frame) : nullptr);

@@ -38,7 +38,7 @@ public:
         m_fill = FrModelQuad(UNIT, s_white.get());
         Recolor();
     }
-    FrFlow GetMargins(FrMarginsMsg& in) { return Give(in, {}); }
+    FrFlow GetMargins(FrMarginsMsg& in) { return in.Answer({}); }
     FrFlow Measure(FrMeasureMsg& in)
     {
         in.needed = {in.width, 3 * FrGetPixelSize()};
@@ -54,7 +54,7 @@ public:
     {
         const HGrModel models[] = {m_back.get(), m_fill.get()};
         for (uint32_t layer = 0; layer < std::size(models); ++layer)
-            if (in.mask >> layer & 1)
+            if (in.Has(layer))
                 FrContentAddModels(Frame(), {&models[layer], 1}, layer);
         return FrFlow::STOP;
     }
@@ -198,7 +198,7 @@ public:
     FrFlow GetMargins(FrMarginsMsg& in)
     {
         const float margin = FrTestStyle(Frame(), UI_CTL_PROGRESS_LARGE) ? 0 : 2;
-        return Give(in, {margin, margin, margin, margin});
+        return in.Answer({margin, margin, margin, margin});
     }
     FrFlow Draw(const CtlProgressDrawMsg& in);
     FrFlow Change(const CtlProgressChangedMsg& in);
@@ -274,20 +274,20 @@ FrFlow Status::Draw(const CtlProgressDrawMsg& in)
 {
     const UiProgressCanvas canvas(Frame(), in.rect, FrTestStyle(Frame(), UI_CTL_PROGRESS_PALE));
     const float part = CtlProgressFraction(in.value, in.maximum);
-    if (in.mask >> FILL_LAYER & 1)
+    if (in.Has(FILL_LAYER))
         DrawFill(canvas, part);
-    if (in.mask >> OVERLAY_LAYER & 1)
+    if (in.Has(OVERLAY_LAYER))
         DrawOverlay(canvas, part, in.maximum);
-    if (in.mask >> FRAME_LAYER & 1)
+    if (in.Has(FRAME_LAYER))
     {
         if (FrTestStyle(Frame(), UI_CTL_PROGRESS_LARGE))
             canvas.AddArt(ART_BAR_FRAME_LARGE, {7, 2, 7, 2}, FRAME_LAYER);
         else
             canvas.AddArt(ART_BAR_FRAME, {2, 2, 2, 2}, FRAME_LAYER);
     }
-    if (in.mask >> TEXT_LAYER & 1)
+    if (in.Has(TEXT_LAYER))
         DrawText(canvas, in.text);
-    if (in.mask >> MARK_LAYER & 1 && (m_isMarked || m_isMarkedOther))
+    if (in.Has(MARK_LAYER) && (m_isMarked || m_isMarkedOther))
     {
         const UiArt& mark = !m_isMarkedOther ? ART_BAR_HOVER : m_isMarked ? ART_BAR_BOTH : ART_BAR_CHOSEN;
         canvas.AddArt(mark, {2, 2, 2, 2}, MARK_LAYER);

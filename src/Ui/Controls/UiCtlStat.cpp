@@ -20,14 +20,10 @@ public:
         constexpr uint32_t NAME_COLOR = 0xFFFFEAB8;
         const FrameId name =
             FrCreate(Frame(), {.id = NAME, .proc = &CtlTextProc, .style = CTL_TEXT_SINGLE_LINE | FR_STYLE_ARRANGED});
-        FrSendMessage(name, CtlTextColorMsg{NAME_COLOR});
+        CtlTextSetLook(name, {.color = NAME_COLOR});
         FrCreate(Frame(), {.id = VALUE, .proc = &UiCtlStatValueProc, .style = FR_STYLE_ARRANGED});
     }
-    FrFlow GetMargins(FrMarginsMsg& in)
-    {
-        static_cast<Rect&>(in) = {0, 2, 0, 2};
-        return FrFlow::STOP;
-    }
+    FrFlow GetMargins(FrMarginsMsg& in) { return in.Answer({0, 2, 0, 2}); }
     void Arrange(FrRoom& in)
     {
         constexpr float GAP = 5;
@@ -75,8 +71,7 @@ public:
     void Create()
     {
         constexpr uint32_t COLOR = 0xFFF0F0F0;
-        FrSendMessage(Frame(), CtlTextColorMsg{COLOR});
-        FrSendMessage(Frame(), CtlTextEffectsMsg{FNT_EFFECT_GLOW});
+        CtlTextSetLook(Frame(), {.effects = FNT_EFFECT_GLOW, .color = COLOR});
         FrHandlerPush(Frame(), &UiCtlFrameArtProc);
         FrHandlerPush(Frame(), &STAT_BORDER);
     }
@@ -96,16 +91,11 @@ constexpr FrRow<StatValue> VALUE_ROWS[] = {
 class ListLabel : public CtlInstance
 {
 public:
-    void Create()
-    {
-        constexpr uint32_t FONT = 8;
-        FrSetFont(Frame(), FONT);
-    }
+    void Create() { FrSetFont(Frame(), TXT_HEADER_2); }
     FrFlow GetMargins(FrMarginsMsg& in)
     {
         const float padding = FrTestStyle(Frame(), CTL_TEXT_MIDDLE) ? FrGetFontHeight(Frame()) / 2 : 0;
-        static_cast<Rect&>(in) = {0, padding, 0, padding};
-        return FrFlow::STOP;
+        return in.Answer({0, padding, 0, padding});
     }
 };
 constexpr FrRow<ListLabel> LABEL_ROWS[] = {

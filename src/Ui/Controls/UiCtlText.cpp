@@ -10,25 +10,16 @@ namespace
 class Caption : public CtlInstance
 {
 public:
-    void Create()
-    {
-        FrSendMessage(Frame(), CtlTextColorMsg{0xFFFFFFFF});
-        FrSendMessage(Frame(), CtlTextEffectsMsg{FNT_EFFECT_SHADOW});
-        FrSetFont(Frame(), STYLE);
-    }
-    FrFlow GetMargins(FrMarginsMsg& in)
-    {
-        static_cast<Rect&>(in) = {12, 8, 12, 8};
-        return FrFlow::STOP;
-    }
+    void Create() { CtlTextSetLook(Frame(), {TXT_HEADER_2, FNT_EFFECT_SHADOW, 0xFFFFFFFF}); }
+    FrFlow GetMargins(FrMarginsMsg& in) { return in.Answer({12, 8, 12, 8}); }
     void Build(const FrBuildMsg& in)
     {
-        if (in.mask >> STRIP_LAYER & 1)
+        if (in.Has(STRIP_LAYER))
             UiArtAdd(Frame(), ART_CAPTION_STRIP, in.outer, STRIP_LAYER);
     }
 
 private:
-    static constexpr uint32_t STYLE = 8, STRIP_LAYER = 2;
+    static constexpr uint32_t STRIP_LAYER = 2;
 };
 constexpr FrRow<Caption> CAPTION_ROWS[] = {
     FrOn<FrCreateMsg, &Caption::Create>,
@@ -39,11 +30,7 @@ constexpr FrRow<Caption> CAPTION_ROWS[] = {
 class Label : public CtlInstance
 {
 public:
-    void Create()
-    {
-        constexpr uint32_t STYLE = 3;
-        FrSetFont(Frame(), STYLE);
-    }
+    void Create() { FrSetFont(Frame(), TXT_CONTROL); }
 };
 constexpr FrRow<Label> LABEL_ROWS[] = {FrOn<FrCreateMsg, &Label::Create>};
 
@@ -66,7 +53,7 @@ public:
     FrFlow Highlight(const CtlTextSelectableHighlightMsg& in)
     {
         constexpr uint32_t LAYER = 5;
-        if (in.mask >> LAYER & 1)
+        if (in.Has(LAYER))
             UiArtDrawHighlight(Frame(), in.rect, LAYER, CtlTextSelectableIsSelected(Frame()),
                                CtlTextSelectableIsSelectable(Frame()) && FrIsHovered(Frame()));
         return FrFlow::STOP;
@@ -82,11 +69,7 @@ constexpr FrRow<Selectable> SELECTABLE_ROWS[] = {
 class Bullet : public CtlInstance
 {
 public:
-    FrFlow GetMargins(FrMarginsMsg& in)
-    {
-        static_cast<Rect&>(in) = {0, 0, 2, 0};
-        return FrFlow::STOP;
-    }
+    FrFlow GetMargins(FrMarginsMsg& in) { return in.Answer({0, 0, 2, 0}); }
     FrFlow Measure(FrMeasureMsg& in)
     {
         in.needed = {10, 10};
@@ -96,7 +79,7 @@ public:
     void Build(const FrBuildMsg& in)
     {
         constexpr uint32_t LAYER = 3;
-        if (in.mask >> LAYER & 1)
+        if (in.Has(LAYER))
             UiArtAdd(Frame(), ART_BULLETS, in.rect, LAYER, m_isOn ? 0 : 1);
     }
     void SetOn(const UiCtlBulletMsg& in)

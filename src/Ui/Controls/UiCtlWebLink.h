@@ -14,6 +14,6 @@ FR_MESSAGE(66, UiCtlWebLinkGuildMsg, const char16_t* name;);
 FR_MESSAGE(67, UiCtlWebLinkMapMsg, MapId map; bool isInstance;);
 FR_MESSAGE(68, UiCtlWebLinkSkillMsg, SkillId skill;);
 FR_MESSAGE(69, UiCtlWebLinkProfessionMsg, uint32_t profession;);
-FR_MESSAGE(70, UiCtlWebLinkGetTextMsg, const char16_t* text;);
+FR_MESSAGE(70, UiCtlWebLinkGetTextMsg, const char16_t* text = u"";);
 FR_MESSAGE(71, UiCtlWebLinkGetStateMsg, uint32_t state;);
 FR_MESSAGE(72, UiCtlWebLinkTextMsg, CodedText text;);

@@ -182,8 +182,7 @@ public:
     void Create(const FrCreateMsg& in);
     void Enable(const FrEnableMsg& in)
     {
-        for (FrameId child = FrGetRelative(Frame(), FrRelative::FIRST); child != FrameId{};
-             child = FrGetRelative(Frame(), FrRelative::NEXT, child))
+        for (const FrameId child : FrGetChildren(Frame()))
             FrEnable(child, in.isEnabled);
     }
     void Focus(const FrFocusMsg& in)
@@ -209,11 +208,7 @@ public:
 
 private:
     const Kind& Type() const { return GetKind(m_kind); }
-    GmScript Script() const
-    {
-        const FrameId list = Child(ALPHABET);
-        return GmScript{CtlDropListGetValue(list, CtlDropListGetChosen(list))};
-    }
+    GmScript Script() const { return GmScript{CtlDropListGetChosenValue(Child(ALPHABET))}; }
 
     void ShowAlphabet();
     void Check();
@@ -332,8 +327,7 @@ void NameCreator::Arrange(FrRoom& in)
         room.Inset(MARGINS_TOP, line);
         room.Place(Child(EXPLANATION), BELOW);
     }
-    for (FrameId child = FrGetRelative(Frame(), FrRelative::FIRST); child != FrameId{};
-         child = FrGetRelative(Frame(), FrRelative::NEXT, child))
+    for (const FrameId child : FrGetChildren(Frame()))
         if (FrGetChildId(child) >= FIRST_RULE && FrIsShown(child))
         {
             room.Inset(MARGINS_TOP, line / 2);

@@ -10,7 +10,7 @@ float Align(uint32_t anchors, uint32_t near, uint32_t far, float room, float len
 class PlacementContainer : public CtlInstance
 {
 public:
-    void Create() { FrSetMouseMask(Frame(), 0, FR_MOUSE_ALL); }
+    void Create() { FrIgnoreMouse(Frame()); }
 
     void Placed(const FrPlacedMsg& in)
     {
@@ -22,8 +22,7 @@ public:
     }
     void Layout(const FrLayoutMsg& in)
     {
-        for (FrameId child = FrGetRelative(Frame(), FrRelative::FIRST); child != FrameId{};
-             child = FrGetRelative(Frame(), FrRelative::NEXT, child))
+        for (const FrameId child : FrGetChildren(Frame()))
         {
             const FrArea size = FrMeasure(child, in);
             const float x = Align(m_anchors, FR_ANCHOR_LEFT, FR_ANCHOR_RIGHT, in.width, size.width);
@@ -69,5 +68,5 @@ FrameId UiPlacementCreateChild(FrameId container, const FrNew& child)
 
 FrameId UiPlacementGetChild(FrameId container, uint32_t id)
 {
-    return FrSendMessage(container, UiPlacementGetMsg{id, {}}).frame;
+    return FrSendMessage(container, UiPlacementGetMsg{id}).frame;
 }

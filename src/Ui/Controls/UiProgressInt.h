@@ -100,9 +100,4 @@ protected:
     {
         return CtlProgressFraction(FrSendMessage(Frame(), CtlProgressGetValueMsg{}).value, GetMaximum());
     }
-    static FrFlow Give(FrMarginsMsg& in, const Rect& margins)
-    {
-        static_cast<Rect&>(in) = margins;
-        return FrFlow::STOP;
-    }
 };

@@ -26,14 +26,13 @@ FrFlow UiSkinned::GetMargins(FrMarginsMsg& in)
     const UiSkin& skin = Skin();
     if (!skin.margins)
         return FrFlow::GO_ON;
-    Rect& margins = in;
-    margins = *skin.margins;
+    Rect margins = *skin.margins;
     if (const UiShift* shift = skin.shifts.empty() ? nullptr : FindLook(skin.shifts, CtlGetState(Frame())))
     {
         const Rect& more = shift->margins;
         margins = {margins.x0 + more.x0, margins.y0 + more.y0, margins.x1 + more.x1, margins.y1 + more.y1};
     }
-    return FrFlow::STOP;
+    return in.Answer(margins);
 }
 
 FrFlow UiSkinned::Paint(FrPaintMsg& in)

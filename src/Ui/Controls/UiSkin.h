@@ -106,3 +106,9 @@ protected:
 // All other rows are shared.
 template <const UiSkin& SKIN>
 inline constexpr FrRow<UiSkinOf<SKIN>> UiSkinRows[] = {FrRest<&UiSkinned::Answer>};
+
+// Gives a frame other margins:  FrHandlerPush(title, &UiMarginsProc<0, 16, 0, 64>);
+template <int LEFT, int BOTTOM, int RIGHT, int TOP>
+inline constexpr UiSkin UI_MARGINS = {.margins = Rect{LEFT, BOTTOM, RIGHT, TOP}};
+template <int LEFT, int BOTTOM, int RIGHT, int TOP>
+inline constexpr FrClass UiMarginsProc = {.rows = UiSkinRows<UI_MARGINS<LEFT, BOTTOM, RIGHT, TOP>>};

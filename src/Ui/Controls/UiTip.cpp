@@ -14,7 +14,7 @@ public:
     {
         const FrameId text =
             FrCreate(Frame(), {.id = TEXT, .proc = &CtlTextMlProc, .style = FR_STYLE_FILL | FR_STYLE_MEASURES});
-        FrSetMouseMask(text, 0, FR_MOUSE_ALL);
+        FrIgnoreMouse(text);
         if (in.Text())
             CtlTextMlSetText(text, in.Text());
     }

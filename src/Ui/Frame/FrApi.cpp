@@ -1,3 +1,4 @@
+#include "Base/rtl/Log.h"
 #include "Ui/Frame/FrInt.h"
 
 #include <thread>
@@ -293,7 +294,7 @@ FrameId FrCreate(FrameId parent, const FrNew& in)
     return frame.id;
 }
 
-void FrCreateChildren(FrameId parent, std::span<const FrChild> children)
+void FrCreateChildren(FrameId parent, std::span<const FrChild> children, const char16_t* form)
 {
     for (const FrChild& child : children)
     {
@@ -302,6 +303,13 @@ void FrCreateChildren(FrameId parent, std::span<const FrChild> children)
             parameter = child.text;
         FrCreate(parent, {child.id, child.proc, child.style, parameter, child.name});
     }
+    if (!form || !FrIsValid(parent))
+        return;
+    if (!FrFormApply(parent, form))
+        return LogPrintW(LOG_FAILURE, u"Frame: There is no form %s", form);
+    for (const FrChild& child : children)
+        if (const FrFrame* frame = FrFind(FrGetChild(parent, child.id)); frame && child.name && frame->formControl < 0)
+            LogPrintW(LOG_FAILURE, u"Frame: The form %s has no place for %s", form, child.name);
 }
 
 void FrCreateRoot()

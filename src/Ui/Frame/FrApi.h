@@ -60,7 +60,9 @@ struct FrChild
     uint32_t style = 0;
     TextId text = TEXT_NONE;     // the parameter
 };
-void FrCreateChildren(FrameId parent, std::span<const FrChild> children);
+
+// A form then places them by their names, as FrFormApply does. The log tells which of them it lacks.
+void FrCreateChildren(FrameId parent, std::span<const FrChild> children, const char16_t* form = nullptr);
 
 // Asks the frame and its parent first; false when one of them has a veto.
 bool FrClose(FrameId frame);

@@ -88,7 +88,7 @@ FrameId FrDragImageCreate(const FrClass* proc, const FrParam& parameter, FrArea 
         return {};
     const FrameId image = FrCreate(
         FR_ROOT, {.id = FR_DRAG_IMAGE, .proc = proc, .style = style | FR_STYLE_WINDOW, .parameter = parameter});
-    FrSetMouseMask(image, 0, FR_MOUSE_ALL);
+    FrIgnoreMouse(image);
     FrSetPlacement(image, RectFromPosSize(FrCursorGetPosition() - hotSpot, {size.width, size.height}));
     s_image = image;
     s_hotSpot = hotSpot;

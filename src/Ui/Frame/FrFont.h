@@ -4,13 +4,14 @@
 // of size; the present table and step decide what the fonts' numbers mean.
 #pragma once
 
+#include "Text/Const/ConstTxtStyle.h"
 #include "Ui/Frame/FrClass.h"
 
 #include <span>
 
 constexpr uint32_t FR_TEXT_STYLE_OWN = 0xFFFFFFFF;     // the frame's; also "there is none"
 
-// Children take over their parent's style when they are created.
+// Styles are a TxtStyle. Children take over their parent's when they are created.
 void FrSetFont(FrameId frame, uint32_t style);
 float FrGetFontHeight(FrameId frame);     // of a line, in units of the interface
 float FrFontGetHeight(uint32_t style);

@@ -19,6 +19,12 @@ enum FrMouseMask : uint32_t
 };
 void FrSetMouseMask(FrameId frame, uint32_t set, uint32_t clear = 0);
 
+// Takes none of it: the mouse meets what lies behind.
+inline void FrIgnoreMouse(FrameId frame)
+{
+    FrSetMouseMask(frame, 0, FR_MOUSE_ALL);
+}
+
 FrameId FrGetHoverFrame();
 
 // Until the button is released the cursor is hidden, and moves arrive as FrMouseLookMsg.

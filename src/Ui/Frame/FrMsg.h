@@ -151,7 +151,11 @@ FR_MESSAGE(1, FrPaintMsg, uint32_t part; uint32_t value; Rect rect; uint32_t lay
 FR_MESSAGE(2, FrActivateMsg, bool isActive;);
 FR_MESSAGE(3, FrCharMsg, char16_t character; bool isRepeated; uint32_t modifiers;);
 FR_MESSAGE(7, FrCloseMsg, bool veto;);
-FR_MESSAGE(8, FrBuildMsg, uint32_t mask; Rect rect; Rect outer; FrZone active; FrZone hovered;);
+
+// Only the layers that the mask has a bit for are built.
+FR_MESSAGE(
+    8, FrBuildMsg, uint32_t mask; Rect rect; Rect outer; FrZone active; FrZone hovered;
+    bool Has(uint32_t layer) const { return mask >> layer & 1; });
 
 struct FrCreateMsg
 {
@@ -170,9 +174,16 @@ struct FrCreateMsg
 FR_MESSAGE(10, FrReadyMsg);                           // all its classes are there, and its parent knows
 FR_MESSAGE(11, FrDestroyMsg);                         // the last one that a class gets
 FR_MESSAGE(12, FrEnableMsg, uint32_t isEnabled;);     // as FrEnable was told
-FR_MESSAGE_LIKE(13, FrMarginsMsg, Rect);              // left, bottom, right, top
-FR_MESSAGE_LIKE(14, FrHitMsg, FrHit);                 // in the client area
-FR_MESSAGE_LIKE(15, FrEdgeHitMsg, FrHit);             // in the whole frame
+
+// Left, bottom, right, top. Answer keeps the classes below from writing their own over it: return what it returns.
+FR_MESSAGE_LIKE(
+    13, FrMarginsMsg, Rect, FrFlow Answer(const Rect& margins) {
+        static_cast<Rect&>(*this) = margins;
+        return FrFlow::STOP;
+    });
+
+FR_MESSAGE_LIKE(14, FrHitMsg, FrHit);         // in the client area
+FR_MESSAGE_LIKE(15, FrEdgeHitMsg, FrHit);     // in the whole frame
 FR_MESSAGE_LIKE(16, FrCandidatesMsg, FrCandidates);
 FR_MESSAGE(17, FrCandidatesEndMsg);
 FR_MESSAGE_LIKE(18, FrCandidatesOpenMsg, FrCandidates);

@@ -180,6 +180,15 @@ bool FrIsAncestor(FrameId frame, FrameId descendant)
     return above && below;
 }
 
+Array<FrameId> FrGetChildren(FrameId frame)
+{
+    Array<FrameId> children;
+    if (const FrFrame* parent = FrFind(frame))
+        for (const FrFrame& child : parent->children)
+            children.Append(child.id);
+    return children;
+}
+
 FrameId FrGetRelative(FrameId frame, FrRelative relative, FrameId child)
 {
     const FrFrame* parent = FrFind(frame);

@@ -4,6 +4,7 @@
 // are drawn, goes by priority first.
 #pragma once
 
+#include "Base/rtl/Array.h"
 #include "Ui/Frame/FrClass.h"
 
 // Where several children share an id, the oldest is found.
@@ -24,6 +25,9 @@ enum class FrRelative : uint32_t
     LAST_DRAWN = 7
 };
 FrameId FrGetRelative(FrameId frame, FrRelative relative, FrameId child = {});
+
+// Those that there are now, from the first one on. They may end or move while somebody goes through them.
+Array<FrameId> FrGetChildren(FrameId frame);
 
 // Right behind a sibling, or at the front without one; right before it, or at the end.
 enum class FrPlace : uint32_t

@@ -51,7 +51,7 @@ void Show()
     const FrameId window = FrCreate(
         FR_ROOT,
         {.id = FR_TIP_WINDOW, .proc = tip.proc, .style = tip.style | FR_STYLE_WINDOW, .parameter = parameter.Get()});
-    FrSetMouseMask(window, 0, FR_MOUSE_ALL);
+    FrIgnoreMouse(window);
     Place(window);
 }
 

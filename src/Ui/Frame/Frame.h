@@ -9,8 +9,7 @@
 //     public:
 //         void Create()
 //         {
-//             FrCreateChildren(Frame(), CHILDREN);
-//             FrFormApply(Frame(), u"GmAlms");     // places them
+//             FrCreateChildren(Frame(), CHILDREN, u"GmAlms");     // the form places them by their names
 //         }
 //         void SetAmount(const GmGoldEdited& in) { m_amount = in.amount; }
 //         void Give()

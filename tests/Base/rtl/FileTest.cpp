@@ -132,6 +132,16 @@ TEST_F(FileTest, ReadsAndWritesFilesOfTheArchive)
     EXPECT_EQ(checks.Take(), 1u);
 }
 
+TEST_F(FileTest, WhatIsOnlyReadRefusesToBeWritten)
+{
+    HandleClose(FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ | FILE_ACCESS_WRITE));
+    const Owned<HArchive> archive(FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ));
+    ASSERT_TRUE(archive);
+    FileError error = FILE_ERROR_NONE;
+    EXPECT_FALSE(FileOpenArchiveEntry(archive.get(), FileId{5}, 0, FILE_ACCESS_WRITE, &error));
+    EXPECT_EQ(error, FILE_ERROR_DENIED);
+}
+
 TEST_F(FileTest, ChecksWhatItsCallersDo)
 {
     Write(u"C:\\a", "a");

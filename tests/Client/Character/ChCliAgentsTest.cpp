@@ -66,7 +66,7 @@ TEST_F(ChCliAgents, WhoLeavesKeepsTheNames)
     Receive(In::HenchmanAdd{.agent = AgentId(50)});
     Receive(In::HenchmanAdd{.agent = AgentId(50)});
     Receive(In::Morale{.agent = AgentId(50), .value = 90});
-    EXPECT_EQ(Events(), "HenchmanListed MoraleChanged");
+    EXPECT_EQ(Events(), "AgentProfessions HenchmanListed MoraleChanged");
     Receive(In::PlayerLeave{.player = PlayerId(1)});
     EXPECT_EQ(Events(), "HenchmanUnlisted");
     EXPECT_EQ(CharCliPlayerGetAgent(), AgentId{});
@@ -80,6 +80,7 @@ TEST_F(ChCliAgents, PlayersAreInTheGroupOfWhomTheyAreLinkedTo)
 {
     for (const uint32_t player : {1u, 2u, 3u})
         Join(player, player + 50, u"Ana");
+    EXPECT_EQ(Events(), "AgentProfessions AgentProfessions AgentProfessions");
     const auto link = [&](uint32_t player, uint32_t to)
     { Receive(In::PlayerLink{.player = PlayerId(player), .linkedPlayer = PlayerId(to)}); };
     link(2, 1);

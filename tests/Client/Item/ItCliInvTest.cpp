@@ -135,6 +135,13 @@ TEST_F(ItCliInv, AContainerWithTheSameIdTakesThePlace)
     EXPECT_EQ(ItCliOwnBagGetId(0), ContainerId{});
     EXPECT_EQ(ItCliOwnBagGetSlotCount(1), 2u);
     EXPECT_FALSE(ItCliItemIsPlaced(THING));
+
+    // What lies in a container that was taken away can still be moved.
+    Place(THING, BACKPACK, 0);
+    Receive(In::ContainerRemove{.agent = OWN, .container = BACKPACK});
+    EXPECT_EQ(ItCliItemGetBagIndex(THING), BAG_NONE);
+    Receive(In::ItemMove{.agent = OWN, .item = THING, .container = STORAGE, .slot = 1});
+    EXPECT_EQ(ItCliItemGetBagIndex(THING), 7u);
 }
 
 TEST_F(ItCliInv, AnInventoryEndsWithAllItsContainers)

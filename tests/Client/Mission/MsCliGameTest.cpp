@@ -30,6 +30,9 @@ protected:
     }
     ~MsCliGame() override
     {
+        // The next test may run in this process: no connection is under way then.
+        GcGameOnServerEvent(GcLinkEvent::CONNECT_FAILED, nullptr, {});
+        GcGetAccount() = {};
         GcRequestDestroyAll();
         GcSrvCloseAll();
         GcConnShutdown();

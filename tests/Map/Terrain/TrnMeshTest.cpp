@@ -139,3 +139,36 @@ TEST(TrnMesh, WaitsWhileUpdatesAreOff)
     TrnFlushTasks(ground.terrain);
     EXPECT_GT(ground.CountTriangles(), 0u);
 }
+
+TEST(TrnMesh, DrawsWhateverWasNotRefused)
+{
+    const TestDevice device;
+    Terrain made(BlockRect(1, 1), 0);
+    ShapeHills(made);
+    made.groups = {0, 1, 2};
+    made.surfaces = {1, 2, 3};
+    made.shine = {.strength = 0.5f, .scale = 300, .normalScale = 2, .height = 20};
+    const std::vector<uint8_t> compact = CompactOf(made), full = FullOf(made);
+    std::mt19937 random(8);
+    int drawn = 0;
+    for (int round = 0; round < 300; ++round)
+    {
+        // Now the shipped form, now the expanded one.
+        const bool isCompact = round % 2;
+        std::vector<uint8_t> bytes = isCompact ? compact : full, expanded;
+        for (int i = 0; i < 1 + round % 4; ++i)
+            bytes[(random() % 3 ? random() % 60 : random()) % bytes.size()] = static_cast<uint8_t>(random());
+        ByteWriter out(expanded);
+        MsProgress progress;
+        if (isCompact && !TrnBloat(made.rect, bytes, progress, out))
+            continue;
+        const OwnedTerrain terrain = ImportFrom(made.rect, isCompact ? expanded : bytes, MAP_SHINE_HAS_NORMALS);
+        if (!terrain)
+            continue;
+        const Vec3 eye = {made.rect.x0 + 1500, made.rect.y0 + 1500, -200};
+        TrnUpdateFrame(*terrain, eye, eye, true);
+        TrnQueryAltitude(*terrain, {eye.x, eye.y}, 50);
+        ++drawn;
+    }
+    EXPECT_GT(drawn, 50);
+}

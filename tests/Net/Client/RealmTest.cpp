@@ -1,23 +1,12 @@
 // The client without a window, from its start to its end, with the stand-in servers.
 
-#include "Support/Realm.h"
-#include "Base/Error/Check.h"
-#include "Base/rtl/File.h"
-#include "Base/rtl/Setting.h"
 #include "Messages/CharacterMsg.h"
 #include "Messages/ChatMsg.h"
+#include "Net/Client/ClientProcess.h"
 #include "Net/Client/GcApi.h"
 #include "Net/Client/GcGameCmd.h"
 #include "Net/Client/Groups/GameMsg.h"
-#include "Platform/Evt/EvtApi.h"
-#include "Platform/Main/MainCli.h"
-#include "Platform/Main/Param.h"
-#include "Support/TestRoot.h"
 #include "Text/TextApi.h"
-
-#include <gtest/gtest.h>
-
-#include <cstring>
 
 namespace
 {
@@ -28,17 +17,10 @@ constexpr float GLANCE_SECONDS = 0.05f;
 constexpr float PAUSE_SECONDS = 0.2f;
 constexpr int MOST_ATTEMPTS = 3;
 
-constinit int s_notes = -1;
 constinit const Realm* s_realm = nullptr;
 constinit const char16_t* s_password = nullptr;
 constinit int s_attempts = 0;
 constinit GcKind s_waitsFor = GcKind::LOGIN;
-
-void Note(const std::string& what)
-{
-    const std::string text = what + "; ";
-    EXPECT_EQ(write(s_notes, text.data(), text.size()), static_cast<ssize_t>(text.size()));
-}
 
 void CancelInSilence(uintptr_t, float)
 {
@@ -55,7 +37,7 @@ bool Succeeds(const char* what, uint32_t result)
 {
     // Which of the two depends on who notices first.
     const bool isLost = result == GC_UNREACHABLE || result == GC_CONNECTION_LOST;
-    Note(what + (isLost ? " lost" : " " + std::to_string(result)));
+    ClientProcess::Note(what + (isLost ? " lost" : " " + std::to_string(result)));
     return result == GC_SUCCESS;
 }
 
@@ -78,7 +60,7 @@ void OnLogin(const GcLoginReply& reply)
         return LogInAgain();
     GcCharacterSummary character;
     for (uint32_t i = 0; GcGetCharacter(i, &character); ++i)
-        Note(std::string(character.name, std::find(character.name, std::end(character.name), u'\0')));
+        ClientProcess::Note(std::string(character.name, std::find(character.name, std::end(character.name), u'\0')));
     GcRequestTransfer();
     s_waitsFor = GcKind::TRANSFER;
 }
@@ -99,7 +81,7 @@ void OnGameConnect(const GcGameConnectReply& reply)
 
 void OnGameClosed(uint32_t status)
 {
-    Note("left " + std::to_string(status));
+    ClientProcess::Note("left " + std::to_string(status));
     if (status != GC_GAME_GIVEN_UP)
         return LogInAgain();
     GcClearAccount();
@@ -115,7 +97,7 @@ struct Receiver
     static void On(const In::Announcement& in)
     {
         EXPECT_TRUE(TextIsCoded(in.text));
-        Note("told " + std::to_string(StrLenW(in.text)));
+        ClientProcess::Note("told " + std::to_string(StrLenW(in.text)));
         GcGameLeave();
     }
 };
@@ -146,51 +128,21 @@ const std::string LOGGED_IN = "log-in 0; Test Hero; Second Hero; ";
 const std::string IN_GAME = LOGGED_IN + "transfer 0; game 0; ";
 const std::string WHOLE_GAME = IN_GAME + "left 1; ";
 
-// --- The client in a process of its own ---
-
 class RealmRun : public testing::Test
 {
 protected:
     // Without the server's address the client looks it up.
     std::string Play(const Realm& realm, const std::string& address, const char16_t* password = u"throw-away")
     {
-        int ends[2];
-        EXPECT_EQ(pipe(ends), 0);
-        ChildProcess client(
-            [&]
-            {
-                s_notes = ends[1];
-                s_realm = &realm;
-                s_password = password;
-                setenv("HOME", (m_root / "home").c_str(), 1);
-                EdSetAssertHandler(nullptr);     // as in the client: a failed check ends the process
-                SettingUseFile(u"C:\\Ky.ini");
-                setenv("KY_HOSTS", (m_root / "hosts").c_str(), 1);
-                const std::string options = (address.empty() ? "" : "-authsrv " + address) +
-                                            " -oldauth -email tester@example.test -character \"Test Hero\"";
-                ParamParseLine(std::u16string(options.begin(), options.end()).c_str());
-                g_mainServices.checkContent = []
-                {
-                    FileSetDefaultArchive(FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ | FILE_ACCESS_WRITE));
-                    return true;
-                };
-                g_mainServices.startInterface = [](const MainStartRecord&)
-                {
-                    EvtRegisterHandler(EvtType::APPLICATION, OnEvent, 0);
-                    CancelInSilence(0, 0);
-                    LogIn(0, 0);
-                    return true;
-                };
-                return ExeMain();
-            });
-        close(ends[1]);
-        std::string notes;
-        char piece[512];
-        for (ssize_t size; (size = read(ends[0], piece, sizeof piece)) > 0;)
-            notes.append(piece, static_cast<size_t>(size));
-        close(ends[0]);
-        EXPECT_EQ(client.Wait(), 0);
-        return notes;
+        s_realm = &realm;
+        s_password = password;
+        return ClientProcess::Run(m_root, address,
+                                  []
+                                  {
+                                      EvtRegisterHandler(EvtType::APPLICATION, OnEvent, 0);
+                                      CancelInSilence(0, 0);
+                                      LogIn(0, 0);
+                                  });
     }
 
     struct Fault

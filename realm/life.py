@@ -1,0 +1,168 @@
+"""How creatures live: each is a small machine that the place's clock drives."""
+
+import math
+import random
+
+from motion import distance
+from place import ANIMAL, CHARACTER, CHEST, FOE, OWN_SIDE, PEACEFUL, Agent
+
+SIGHT = 600                     # how far bad tempers see players
+RESTS = 2000, 8000              # milliseconds
+AIMS_ANEW = 250                 # at most so often while it pursues, and only when the victim has moved
+MOVED = 50
+BLOW, LANDS = 1750, 0.1         # how long one takes, and how much before its half it is told, in seconds
+LIES = 20000                    # until somebody dead goes
+WOUND = 0.15
+HEALS_WITHIN = 300
+
+
+class Creature:
+    """Stands and wanders about; fights whoever strikes it, or, with a bad temper, whoever comes near."""
+
+    def __init__(self, place, agent, range=400.0, is_hostile=False, home=None, drops=None):
+        self.place, self.agent, self.range, self.is_hostile = place, agent, range, is_hostile
+        self.home, self.drops = home or agent.at, drops
+        self.goes = None                    # when it vanishes, once it is dead
+        self.until = 0                      # when it does something else
+        self.victim, self.aimed = None, (math.inf, math.inf)
+        self.has_struck = self.is_fighting = False
+
+    def live(self):
+        place, agent = self.place, self.agent
+        if agent.is_dead:
+            return self.lie()
+        self.goes = None
+        if not self.victim and self.is_hostile:
+            self.victim = place.near(agent.at, SIGHT, lambda other: other.connection and not other.is_dead)
+        if self.victim:
+            return self.fight()
+        if place.clock < self.until or agent.motion.arrival > place.clock:
+            return None
+        self.until = place.clock + random.randint(*RESTS)
+        return self.wander()
+
+    def wander(self):
+        if random.random() < 0.3:
+            return self.place.turn(self.agent, random.uniform(-math.pi, math.pi), math.pi)
+        angle, way = random.uniform(-math.pi, math.pi), self.range * math.sqrt(random.random())
+        goal = self.home[0] + way * math.cos(angle), self.home[1] + way * math.sin(angle)
+        return self.place.walk(self.agent, goal, factor=0.5)
+
+    def struck(self, attacker):
+        self.victim = self.victim or attacker
+
+    def fight(self):
+        place, agent, victim = self.place, self.agent, self.victim
+        at, there = agent.at, victim.at
+        has_lost = victim.id not in place.agents or victim.is_dead or distance(there, self.home) > 2 * self.range + SIGHT
+        if has_lost:
+            return self.give_up()
+        reach = agent.reach(victim)
+        if distance(at, there) > reach + 5:
+            self.is_fighting = False
+            if place.clock >= self.until and distance(there, self.aimed) > MOVED:
+                self.until, self.aimed = place.clock + AIMS_ANEW, there
+                part = 1 - reach / distance(at, there)
+                goal = tuple(here + part * (to - here) for here, to in zip(at, there))
+                place.walk(agent, goal, target=victim)
+            return None
+        if not self.is_fighting:
+            self.is_fighting, self.has_struck = True, False
+            self.until = place.clock + BLOW
+            place.stop(agent)
+            return place.start_fight(agent, victim)
+        if not self.has_struck and place.clock >= self.until - BLOW / 2 - LANDS * 1000:
+            self.has_struck = True
+            place.strike(agent, victim, WOUND)
+            for life in place.lives:
+                if life.agent is victim:
+                    life.struck(agent)
+        elif place.clock >= self.until:
+            self.until, self.has_struck = place.clock + BLOW, False
+        return None
+
+    def give_up(self):
+        if self.is_fighting:
+            self.place.stop_fight(self.agent)
+        self.victim, self.is_fighting, self.aimed = None, False, (math.inf, math.inf)
+        self.until = self.place.clock + RESTS[0]
+        self.place.walk(self.agent, self.home)
+
+    def lie(self):
+        """Until a healer comes, or else it goes and comes back as somebody new."""
+        place = self.place
+        if self.goes is None:
+            self.victim, self.is_fighting, self.goes = None, False, place.clock + LIES
+            if self.drops:
+                place.drop(self.agent, **self.drops)
+        if place.clock >= self.goes:
+            self.return_anew()
+
+    def return_anew(self):
+        place, agent = self.place, self.agent
+        place.remove(agent)
+        self.agent = place.add(Agent(place, agent.kind, agent.spawn_value, self.home, agent.name, agent.tag, agent.speed,
+                                     agent.radius, agent.most_health))
+
+
+class Player(Creature):
+    """Does nothing by itself, but goes on with a fight; whoever fell rises where they are."""
+
+    def wander(self):
+        pass
+
+    def give_up(self):
+        if self.is_fighting:
+            self.place.stop_fight(self.agent)
+        self.victim, self.is_fighting, self.aimed = None, False, (math.inf, math.inf)
+
+    def struck(self, attacker):
+        pass
+
+    def return_anew(self):
+        self.place.raise_up(self.agent, self.agent)
+
+
+class Walker(Creature):
+    """Follows its points, waits a little at each, and raises the dead that it finds."""
+
+    def __init__(self, place, agent, points):
+        super().__init__(place, agent)
+        self.points, self.next = points, 0
+
+    def wander(self):
+        fallen = self.place.near(self.agent.at, HEALS_WITHIN, lambda other: other.is_dead)
+        if fallen:
+            return self.place.raise_up(fallen, self.agent)
+        self.next = (self.next + 1) % len(self.points)
+        return self.place.walk(self.agent, self.points[self.next], factor=0.66)
+
+
+TEMPERS = {'peaceful': (PEACEFUL, False), 'shy': (ANIMAL, False), 'bad': (FOE, True)}
+
+
+def populate(place):
+    """Brings in all that the realm's file says of the map."""
+    kinds = {}
+
+    def kind(entry):
+        look = entry['model'], entry.get('level', 1)
+        kinds[look] = kinds[look] if look in kinds else place.define(*look)
+        return kinds[look]
+
+    for entry in place.map.creature:
+        side, is_hostile = TEMPERS[entry.get('temper', 'peaceful')]
+        for _ in range(entry.get('count', 1)):
+            range_ = entry.get('range', 400.0)
+            at = tuple(value + random.uniform(-range_, range_) / 2 for value in entry['at'])
+            agent = Agent(place, CHARACTER, kind(entry), at, entry['name'], side, entry.get('speed', 200.0), 16.0,
+                          entry.get('health', 100))
+            place.lives.append(Creature(place, place.add(agent), range_, is_hostile, tuple(entry['at']),
+                                        entry.get('drops')))
+    for entry in place.map.walker:
+        agent = Agent(place, CHARACTER, kind(entry), entry['points'][0], entry['name'], OWN_SIDE, 288.0, 12.0, 100)
+        place.lives.append(Walker(place, place.add(agent), entry['points']))
+    for entry in place.map.chest:
+        place.add(Agent(place, CHEST, place.define_chest(entry['model'], entry['name']), entry['at'], entry['name']))
+    for entry in place.map.item:
+        place.lay(entry['at'], entry['model'], entry['name'], entry.get('type', place.MATERIAL))

@@ -1,0 +1,239 @@
+"""One map as the servers have it: its clock, who and what is there, and whom it tells of it.
+
+Connections look on: a player is an agent like any other, and creatures live on while nobody looks. All times are those of
+the place's clock, which every client follows. An id of an agent is never used again, since clients remember some.
+"""
+
+import asyncio
+import itertools
+import time
+
+import coded
+from motion import Motion, distance
+
+STEP = 0.1                      # seconds between two steps of the clock, at most
+START = 1000                    # what the clock shows at first; 0 would mean "never"
+PLANE = 0                       # all ground is on one
+HANDS_OFF = 56                  # units that fighters keep between them
+
+CHARACTER, CHEST, ITEM = 1, 2, 4
+NPC, PLAYER = 0x20000000, 0x30000000        # what the spawn value of a character begins with
+FORWARD = 1                     # faces where it walks
+DEAD = 0x10
+OPEN = 1
+
+# Kinds of what is told about an agent, with and without somebody else.
+HIT, STRIKE, STOP_FIGHT, HEALTH_FRACTION, TAKE, MOST_HEALTH = 1, 4, 3, 34, 39, 42
+WOUND, HEAL = 16, 55
+
+
+def tag(letters):
+    """Who is on whose side: the first letter in the highest byte."""
+    return int.from_bytes(letters.encode(), 'big')
+
+
+ANIMAL, PEACEFUL, FOE, OWN_SIDE = tag('anim'), tag('nonc'), tag('foes'), 0x1234
+
+
+class Agent:
+    def __init__(self, place, kind, spawn_value, at, name='', tag=0, speed=0.0, radius=12.0, most_health=0):
+        self.place, self.id = place, next(place.ids)
+        self.kind, self.spawn_value, self.name, self.tag = kind, spawn_value, name, tag
+        self.speed, self.radius, self.factor, self.manner = speed, radius, 1.0, FORWARD
+        self.motion = Motion(at, PLANE)
+        self.motion.base = place.clock
+        self.target = 0
+        self.most_health, self.health = most_health, 1.0
+        self.connection = None          # of who plays it
+        self.item = ()                  # what is lying there, as it is told
+
+    @property
+    def is_dead(self):
+        return bool(self.most_health) and self.health <= 0
+
+    @property
+    def at(self):
+        return self.motion.at(self.place.clock)
+
+    def reach(self, other):
+        return self.radius + other.radius + HANDS_OFF
+
+
+class Place:
+    MATERIAL = 11                   # a kind of item
+
+    def __init__(self, map):
+        self.map, self.started = map, time.monotonic()
+        self.clock = START
+        self.ids, self.numbers, self.items = itertools.count(1), itertools.count(1), itertools.count(10001)
+        self.agents, self.viewers = {}, []
+        self.definitions, self.chests = [], []      # messages that define them, by their index
+        self.lives = []                 # of what moves by itself
+        self.task = None
+
+    # ------------------------------------------------------------------------------------------------- who is told
+
+    def look(self, connection):
+        """Shows somebody all that is here, and from then on whatever happens."""
+        self.tick()
+        connection.send('ClockBase', self.clock)
+        for message in self.definitions + self.chests:
+            connection.send(*message)
+        for agent in self.agents.values():
+            connection.send_together(self.appearance(agent))
+        self.viewers.append(connection)
+        self.task = self.task or asyncio.create_task(self.run())
+
+    def leave(self, connection):
+        if connection in self.viewers:
+            self.viewers.remove(connection)
+        for agent in [agent for agent in self.agents.values() if agent.connection is connection]:
+            self.remove(agent)
+
+    def tell(self, *messages):
+        """What happens now, after a step that says when that is: else clients would show it too early or late."""
+        self.tick()
+        for viewer in self.viewers:
+            viewer.send_together(messages)
+
+    def tick(self):
+        now = START + int((time.monotonic() - self.started) * 1000)
+        elapsed, self.clock = now - self.clock, now
+        if elapsed:
+            for viewer in self.viewers:
+                viewer.send('ClockStep', elapsed)
+
+    async def run(self):
+        """The place lives as long as the realm."""
+        while True:
+            await asyncio.sleep(STEP)
+            self.tick()
+            for life in list(self.lives):
+                life.live()
+
+    # --------------------------------------------------------------------------------------------- who is here
+
+    def define(self, model, level=1, profession=0, flags=0):
+        """A kind of creature. Answers the value that its agents spawn with."""
+        index = len(self.definitions)
+        full_size = 100 << 24
+        self.definitions.append(('NpcDefine', index, model, 0, full_size, 0, flags, profession, level, coded.plain('')))
+        for viewer in self.viewers:
+            viewer.send(*self.definitions[-1])
+        return NPC | index
+
+    def define_chest(self, model, name):
+        kind = len(self.chests)
+        can_open, full_size = 2, 100
+        self.chests.append(('GadgetDefine', kind, model, can_open, full_size, coded.plain(name)))
+        for viewer in self.viewers:
+            viewer.send(*self.chests[-1])
+        return kind
+
+    def add(self, agent):
+        self.agents[agent.id] = agent
+        self.tell(*self.appearance(agent))
+        return agent
+
+    def appearance(self, agent):
+        """All messages that show somebody, in their order."""
+        motion, turn_end, detours = agent.motion, 0, 0
+        motion.rebase(self.clock)
+        arrival = motion.arrival
+        goal = (*(motion.goal if arrival else (0.0, 0.0)), PLANE)
+        messages = [agent.item] if agent.item else []
+        in_nobodys_way = 2 if agent.kind == ITEM else 0
+        player = agent.connection
+        if player:
+            character = player.ticket.character
+            messages.append(('PlayerJoin', player.number, agent.id, character.appearance, character.secondary_profession,
+                             0, 0, character.name))
+        messages.append(('AgentSpawn', agent.id, agent.spawn_value, agent.kind, in_nobodys_way,
+                         (*motion.place, PLANE), motion.facing,
+                         agent.manner, agent.speed, agent.factor, agent.radius, agent.tag, agent.radius, arrival, turn_end,
+                         motion.base, detours, motion.velocity, goal, agent.target, goal))
+        if agent.most_health:
+            messages.append(('AgentEvent', MOST_HEALTH, agent.id, agent.most_health))
+            if agent.health < 1:
+                messages.append(('AgentValue', HEALTH_FRACTION, agent.id, max(agent.health, 0.0)))
+            if agent.is_dead:
+                messages.append(('AgentStateFlags', agent.id, DEAD))
+        if agent.name and not player and agent.kind == CHARACTER:
+            messages.append(('AgentName', agent.id, coded.plain(agent.name)))
+        return messages
+
+    def lay(self, at, model, name, type=MATERIAL, source=None):
+        """An item on the ground; somebody may have dropped it."""
+        number, quantity, no_dye, no_color = next(self.items), 1, 0, 0
+        item = Agent(self, ITEM, number, at, name)
+        item.item = ('ItemCreateInFull', number, model, type, no_dye, no_color, 0, 0, 0, 0, 0, quantity, coded.plain(name), [])
+        self.agents[item.id] = item
+        first, *rest = self.appearance(item)
+        self.tell(first, *([('ItemDropFrom', item.id, source.id)] if source else []), *rest)
+        return item
+
+    def drop(self, source, model, name, type=MATERIAL):
+        return self.lay(source.at, model, name, type, source)
+
+    def remove(self, agent):
+        if self.agents.pop(agent.id, None):
+            left = [('PlayerLeave', agent.connection.number)] if agent.connection else []
+            self.tell(('AgentRemove', agent.id), *left)
+
+    def near(self, point, range, wanted):
+        """The nearest agent within a range of whom the function says that it is wanted, or none."""
+        found = [(distance(agent.at, point), agent.id) for agent in self.agents.values() if wanted(agent)]
+        return self.agents[min(found)[1]] if found and min(found)[0] <= range else None
+
+    # --------------------------------------------------------------------------------------------- what they do
+
+    def walk(self, agent, goal, target=None, factor=1.0, manner=FORWARD):
+        self.tick()
+        messages = []
+        if (factor, manner) != (agent.factor, agent.manner):
+            agent.factor, agent.manner = factor, manner
+            messages.append(('AgentPace', agent.id, factor, manner))
+        agent.target = target.id if target else 0
+        agent.motion.walk(self.clock, goal, agent.speed, factor)
+        if target:
+            messages.append(('AgentFollow', agent.id, (*goal, PLANE), PLANE, target.id))
+        else:
+            messages.append(('AgentMove', agent.id, (*goal, PLANE), PLANE))
+        messages.append(('AgentChecksum', agent.id, agent.motion.checksum()))
+        for viewer in self.viewers:
+            viewer.send_together(messages)
+
+    def stop(self, agent):
+        """Where it is; a message to stop would throw back whoever is ahead."""
+        if agent.motion.arrival > self.clock:
+            self.walk(agent, agent.at)
+
+    def turn(self, agent, angle, rate):
+        self.tell(('AgentTurn', agent.id, angle, rate))
+
+    def start_fight(self, agent, victim):
+        self.tell(('AgentEventWithTarget', STRIKE, agent.id, victim.id, 0))
+
+    def stop_fight(self, agent):
+        self.tell(('AgentEvent', STOP_FIGHT, agent.id, 0))
+
+    def strike(self, agent, victim, part):
+        """The blow lands. The first message ties the others to it."""
+        victim.health -= part
+        messages = [('AgentEvent', HIT, agent.id, 0), ('AgentValueWithTarget', WOUND, victim.id, agent.id, -part)]
+        if victim.is_dead:
+            messages.append(('AgentStateFlagsLater', victim.id, DEAD))
+            self.stop(victim)
+        self.tell(*messages)
+
+    def raise_up(self, agent, healer, part=0.5):
+        agent.health = part
+        self.tell(('AgentStateFlagsLater', agent.id, 0), ('AgentValueWithTarget', HEAL, agent.id, healer.id, part))
+
+    def open(self, chest):
+        self.tell(('GadgetFlags', chest.id, OPEN))
+
+    def take(self, agent, item):
+        """What lies there goes to whoever took it."""
+        self.tell(('ItemAssignEnd', item.spawn_value, agent.id), ('AgentEvent', TAKE, agent.id, 0))
+        self.remove(item)

@@ -1,0 +1,95 @@
+// What the sources of the guild client share.
+#pragma once
+
+#include "Client/ClientModule.h"
+#include "Client/Guild/GuCli.h"
+#include "Client/SlotTable.h"
+#include "Events/GuildEvents.h"
+#include "Messages/GuildMsg.h"
+#include "Model/CpsApi.h"
+
+#include <map>
+#include <optional>
+#include <vector>
+
+constexpr uint32_t GUILD_FACTION_NONE = 4;
+constexpr uint32_t GUILD_REGION_UNKNOWN = 7;
+constexpr uint32_t ALLIANCE_LEADS = 3;     // the rank of its first guild
+
+struct GuGuild
+{
+    GuCliGuid guid{};
+    std::u16string name, tag;
+    uint32_t status = 0;
+    EmblemDesign emblem{};
+    GuCliFaction faction;
+    uint32_t region = GUILD_REGION_UNKNOWN;
+    uint32_t valueP = 0, valueQ = 0, valueR = 0;
+    bool isAllied = false;     // with the own one
+    bool flag2 = false;
+    bool isHost = false;     // of the map that the player is on
+};
+
+// What is to be changed of the member whom a last message names.
+struct GuMemberChange
+{
+    std::optional<std::u16string> displayName, text;
+    std::optional<std::array<uint32_t, 2>> valuesSU;
+    std::optional<uint32_t> rank;
+};
+
+struct GuMapHolder : GuCliMapHolder
+{
+    EmblemDesign design{};
+};
+
+// Servers number the guilds of a map anew; the GUID lasts. Members, invitations and the alliance don't depend on the map.
+struct GuCliContext
+{
+    std::map<GuildId, GuGuild> guilds;
+    GuildId host{};
+
+    GuildId own{};
+    GuCliGuid ownGuid{};
+    uint32_t ownRank = 0;
+    MapId hall = MISSION_NONE;
+    std::u16string message, messageAuthor;
+    std::u16string playerName;
+    bool isLinked = false;
+    uint32_t travelValue = 0;
+
+    SlotTable<GuCliMember, 4096> members;
+    std::optional<GuMemberChange> change;
+    SlotTable<GuCliInvitation, 1024> invitations;
+    std::vector<GuCliNews> news;
+
+    std::optional<GuCliAlly> ownAlly;     // the own guild, as the one that leads while no other does
+    std::vector<GuCliAlly> allies;        // who leads comes first
+
+    std::vector<GuMapHolder> holders;         // by map
+    std::vector<GuMapHolder> nextHolders;     // until their list is whole
+    uint32_t holdersValue = 0;
+};
+inline const ClientModule<GuCliContext, PropSlot::GUILD> s_guild;
+
+GuGuild* GuFind(GuildId guild);     // GuildId{} is the own one; null when it isn't known
+void GuClearAllies();               // without the own guild, and with their event
+void GuDropInvitations(GuCliInvitationKind kind, bool withEvents);
+
+template <typename Emblem>
+EmblemDesign GuReadEmblem(const Emblem& in)
+{
+    return {in.background, in.patternColor, in.designColor, in.shape, in.pattern, in.design, in.border};
+}
+constexpr size_t GUILD_TAG = 4;     // characters
+
+// Sends for who has the rank, or answers in place of the server.
+template <typename Message>
+void GuSend(uint32_t leastRank, const Message& message)
+{
+    constexpr uint32_t RANK_TOO_LOW = 25;
+    if (s_guild->ownRank >= leastRank)
+        GameSend(message);
+    else
+        GamePost(GuildAnswered{message.transaction, RANK_TOO_LOW});
+}

@@ -1,0 +1,144 @@
+// The small layers: places, cube textures, shores, and the water.
+#include "../../tools/Support/MapWriter.h"
+#include "Core/TestDevice.h"
+#include "Engine/Terrain/Terrain.h"
+#include "Graphics/Core/GrTex.h"
+#include "Graphics/Core/GrTrans.h"
+#include "Support/TestRoot.h"
+
+#include <gtest/gtest.h>
+
+#include <numbers>
+
+namespace
+{
+constexpr Rect MAP = {-6144, -6144, 6144, 6144};
+}
+
+TEST(Loc, ExpandsEachList)
+{
+    const MapBytes compact =
+        MapJoin(LOC_HEADER, uint8_t{1}, uint16_t{1}, LocCompactPoint{Vec2{3, 4}, 128, 65535}, uint8_t{0}, uint16_t{0},
+                uint8_t{1}, uint16_t{1}, LocCompactPoint{Vec2{5, 6}, 0, 0}, MS_CHUNK_END);
+    MapBytes full;
+    ByteWriter out(full);
+    ASSERT_TRUE(LocBloat(compact, out));
+    const OwnedLoc places = LocImport(full);
+    ASSERT_TRUE(places);
+    EXPECT_TRUE(LocGetPoints(*places, 0).empty());
+    const std::span<const LocPoint> points = LocGetPoints(*places, 1);
+    ASSERT_EQ(points.size(), 2u);
+    EXPECT_EQ(points[0].place, (Vec2{3, 4}));
+    EXPECT_NEAR(points[0].angle, std::numbers::pi_v<float>, 1e-5f);
+    EXPECT_EQ(points[0].number, 65534);
+    EXPECT_EQ(points[1].place, (Vec2{5, 6}));
+
+    for (size_t size = 0; size < full.size(); ++size)
+        EXPECT_FALSE(LocImport(std::span(full).first(size))) << size;
+    for (size_t size = 0; size < compact.size(); ++size)
+        EXPECT_FALSE(LocBloat(std::span(compact).first(size), out)) << size;
+    EXPECT_FALSE(LocBloat(MapJoin(LOC_HEADER, uint8_t{2}, uint16_t{0}, MS_CHUNK_END), out)) << "there are two lists";
+}
+
+TEST(CubeMap, AnswersTheNearest)
+{
+    const TestDevice device;
+    const auto sample = [](const Vec3& place) { return CubeMapStoredSample{4, place, 1}; };
+    const uint32_t noImage = 0;
+    const MapBytes bytes = MapJoin(CUBE_MAP_HEADER, uint8_t{0}, uint16_t{3}, sample({0, 0, 0}), noImage,
+                                   sample({100, 0, 0}), noImage, sample({100, 0, 0}), noImage, MS_CHUNK_END);
+    const OwnedCubeMaps cubes = CubeMapImport(bytes);
+    ASSERT_TRUE(cubes) << "damaged images are white";
+    const HGrTextureCube first = CubeMapFindNearest(*cubes, {40, 0, 0});
+    EXPECT_TRUE(first);
+    EXPECT_NE(CubeMapFindNearest(*cubes, {60, 0, 0}), first);
+    EXPECT_TRUE(CubeMapGetKind(*cubes, 1));
+    EXPECT_FALSE(CubeMapGetKind(*cubes, 2));
+    EXPECT_FALSE(CubeMapImport(std::span(bytes).first(bytes.size() - 1)));
+
+    const OwnedCubeMaps none = CubeMapCreate();
+    const HGrTextureCube grey = CubeMapFindNearest(*none, {});
+    EXPECT_TRUE(grey);
+    EXPECT_EQ(CubeMapFindNearest(*none, {9, 9, 9}), grey);
+}
+
+namespace
+{
+struct ShoreFile
+{
+    ShoreStoredChain chain = {.alpha = 1, .waveSpeed = 0.1f};
+    std::vector<Vec2> points;
+
+    OwnedShore Import()
+    {
+        MsNames names;
+        names.Add(u"C:\\waves.dds");
+        MapBytes bytes = MapJoin(SHORE_HEADER, uint32_t{1});
+        ByteWriter out(bytes);
+        chain.points = static_cast<uint32_t>(points.size());
+        out.Write(chain);
+        out.WriteList(points);
+        out.U32(0);
+        MsChunkBegin(MsMode::BLOATED, MS_CHUNK_END, 0, out);
+        return ShrImport(MAP, bytes, names);
+    }
+};
+
+size_t CountModels(ShoreSet& shore, const Vec3& eye)
+{
+    std::vector<HGrModel> models;
+    ShrUpdate(shore, eye, 0.1f, -1);
+    return ShrRender(shore, models);
+}
+}
+
+TEST(Shore, HasWavesWhereItRuns)
+{
+    const TestRoot root;
+    const TestDevice device;
+    ShoreFile file;
+    file.points = {{100, 100}, {100, 4000}, {100, 6000}};     // through two blocks
+    const OwnedShore shore = file.Import();
+    ASSERT_TRUE(shore);
+    EXPECT_EQ(CountModels(*shore, {0, 0, 0}), 4u);
+    EXPECT_EQ(CountModels(*shore, {90'000, 90'000, 0}), 4u) << "the camera is taken to the map's edge";
+
+    file.points.resize(1);
+    const OwnedShore point = file.Import();
+    ASSERT_TRUE(point);
+    EXPECT_EQ(CountModels(*point, {0, 0, 0}), 0u);
+
+    file.chain.alpha = 1.5f;
+    EXPECT_FALSE(file.Import());
+    file.chain.alpha = 1;
+    file.points = {{0, 0}, {3'000'000, 0}};
+    EXPECT_FALSE(file.Import());
+}
+
+TEST(MapWater, RisesAndFallsAroundItsLevel)
+{
+    const TestDevice device;
+    const OwnedWater water = MapWaterCreate();
+    MapWaterLook look = {.level = 100, .radius = 33941, .values = {2, 1, 1, 1, 1, 1, 0.5f, 0, 0.5f}};
+    look.colors = {0xB0305048, 0x60FFFFFF};
+    float highest = 0, lowest = -1000;
+    std::vector<HGrModel> models;
+    for (int i = 0; i < 500; ++i)
+    {
+        MapWaterUpdate(*water, {}, 0.2f, {0, 0, 1}, 0xFFFFFFFF, look);
+        highest = std::min(highest, MapWaterGetLevel(*water));
+        lowest = std::max(lowest, MapWaterGetLevel(*water));
+    }
+    EXPECT_GE(highest, -106);
+    EXPECT_LE(lowest, -94);
+    EXPECT_GT(lowest - highest, 6) << "it moves";
+    GrTransPerspective(GR_TRANS_PROJECTION, 1, 50000);
+    MapWaterAddToRenderList(*water, {10, 20, -300}, models);
+    EXPECT_EQ(models.size(), 1u);
+
+    // Water without any colour isn't there.
+    look.colors = {0x00305048, 0x00FFFFFF};
+    EXPECT_FALSE(MapWaterUpdate(*water, {}, 0.2f, {0, 0, 1}, 0xFFFFFFFF, look));
+    MapWaterAddToRenderList(*water, {10, 20, -300}, models);
+    EXPECT_EQ(models.size(), 1u);
+}

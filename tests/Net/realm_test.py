@@ -1,0 +1,130 @@
+"""The realm's maps: what lives there goes on by itself, and all that is told of it are messages that clients know."""
+import random
+import sys
+import time
+import unittest
+from pathlib import Path
+from types import SimpleNamespace
+from unittest import mock
+
+PROJECT = Path(__file__).parents[2]
+sys.path.append(str(PROJECT / "realm"))
+import wire
+from life import Creature, Player, Walker, populate
+from motion import Motion, distance
+from place import CHARACTER, DEAD, FOE, OWN_SIDE, PLAYER, Agent, Place
+from world import Map, World
+
+
+class Viewer:
+    """A connection that writes down what it is told, after it was packed."""
+    messages = wire.Messages("game")
+
+    def __init__(self, number=1):
+        self.number, self.told = number, []
+        self.ticket = SimpleNamespace(character=SimpleNamespace(name="Test Hero", appearance=0, secondary_profession=0))
+
+    def send(self, *message):
+        self.messages.pack(*message)
+        self.told.append(message)
+
+    def send_together(self, messages):
+        for message in messages:
+            self.send(*message)
+
+    def take(self, name):
+        found = [message[1:] for message in self.told if message[0] == name]
+        self.told = [message for message in self.told if message[0] != name]
+        return found
+
+
+class Places(unittest.TestCase):
+    def setUp(self):
+        random.seed(1)
+        self.now = 100.0
+        for patch in (mock.patch.object(time, "monotonic", lambda: self.now),
+                      mock.patch("asyncio.create_task", lambda task: task.close() or True)):
+            patch.start()
+            self.addCleanup(patch.stop)
+        self.place = Place(Map(1, 410000))
+
+    def live(self, seconds):
+        for _ in range(int(seconds * 10)):
+            self.now += 0.1
+            self.place.tick()
+            for life in list(self.place.lives):
+                life.live()
+
+    def enter(self, at=(0.0, 0.0)):
+        viewer = Viewer()
+        self.place.look(viewer)
+        agent = Agent(self.place, CHARACTER, PLAYER | 1, at, "Test Hero", OWN_SIDE, 288.0, most_health=100)
+        agent.connection = viewer
+        self.place.lives.append(Player(self.place, self.place.add(agent)))
+        return viewer, agent
+
+    def test_walks_as_the_client_reckons(self):
+        motion = Motion((0.0, 0.0), 0)
+        motion.walk(1000, (300.0, 400.0), 50.0)
+        self.assertEqual(motion.arrival, 11000)
+        self.assertLess(distance(motion.at(6000), (150.0, 200.0)), 0.001)
+        self.assertEqual(motion.at(11000), (300.0, 400.0))
+
+    def test_what_the_world_names_can_be_told(self):
+        self.place.map = World(PROJECT / "realm/world.toml").maps[1]
+        populate(self.place)
+        viewer, _ = self.enter()
+        self.live(60)
+        self.assertEqual(len(viewer.take("AgentSpawn")) >= len(self.place.agents), True)
+        self.assertTrue(viewer.take("AgentMove"))
+
+    def test_a_bad_temper_strikes_until_somebody_falls(self):
+        viewer, hero = self.enter()
+        wolf = Agent(self.place, CHARACTER, self.place.define(420100), (500.0, 0.0), "Wolf", FOE, 200.0, 16.0, 100)
+        self.place.lives.append(Creature(self.place, self.place.add(wolf), is_hostile=True))
+        self.live(8)
+        self.assertLess(distance(wolf.at, hero.at), hero.reach(wolf) + 6)
+        self.assertTrue(viewer.take("AgentFollow"))
+        self.live(10)
+        self.assertEqual(viewer.take("AgentStateFlagsLater"), [(hero.id, DEAD)])
+        self.assertGreaterEqual(len(viewer.take("AgentValueWithTarget")), 7)
+        self.live(21)
+        self.assertEqual(viewer.take("AgentStateFlagsLater")[0], (hero.id, 0))
+
+    def test_the_dead_drop_things_and_come_back_or_are_raised(self):
+        viewer, hero = self.enter()
+        wolf = Agent(self.place, CHARACTER, self.place.define(420100), (100.0, 0.0), "Wolf", FOE, 200.0, 16.0, 100)
+        drops = {"model": 420410, "name": "Pelt"}
+        self.place.lives.append(Creature(self.place, self.place.add(wolf), drops=drops))
+        self.place.lives[0].victim = wolf
+        self.live(16)
+        self.assertTrue(wolf.is_dead)
+        self.assertEqual(viewer.take("ItemDropFrom")[0][1], wolf.id)
+        self.live(21)
+        self.assertNotIn(wolf.id, self.place.agents)
+        self.assertEqual([agent.name for agent in self.place.agents.values()].count("Wolf"), 1)
+
+        reborn = next(agent for agent in self.place.agents.values() if agent.name == "Wolf")
+        self.place.strike(hero, reborn, 1.5)
+        healer = Agent(self.place, CHARACTER, self.place.define(420050), (0.0, 0.0), "Healer", OWN_SIDE, 288.0, 12.0, 100)
+        self.place.lives.append(Walker(self.place, self.place.add(healer), [(0.0, 0.0), (50.0, 0.0)]))
+        self.live(1)
+        self.assertFalse(reborn.is_dead)
+
+    def test_steps_of_the_clock_come_before_whatever_moves(self):
+        viewer, hero = self.enter()
+        viewer.told.clear()
+        self.now += 0.05
+        self.place.walk(hero, (100.0, 0.0), factor=0.66, manner=4)
+        self.assertEqual([message[0] for message in viewer.told], ["ClockStep", "AgentPace", "AgentMove", "AgentChecksum"])
+
+    def test_who_leaves_is_gone_for_the_others(self):
+        first, _ = self.enter()
+        second, other = self.enter()
+        self.assertEqual(len(first.take("PlayerJoin")), 2)
+        self.place.leave(second)
+        self.assertEqual(first.take("AgentRemove"), [(other.id,)])
+
+
+if __name__ == "__main__":
+    unittest.main()
