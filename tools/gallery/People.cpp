@@ -112,7 +112,7 @@ public:
 class Moves : public Country
 {
 public:
-    Moves() : Country({0, -760, -480}, {0, 20, -20})
+    Moves() : Country({0, -900, -560}, {0, 10, -20})
     {
         constexpr struct
         {
@@ -219,12 +219,13 @@ public:
 class Weapons : public Country
 {
 public:
-    Weapons() : Country({0, -350, -95}, {0, 0, -62})
+    Weapons() : Country({0, -620, -150}, {0, 0, -150})
     {
         for (uint32_t i = 0; i < 11; ++i)
         {
             const FileId file{FIRST_WEAPON + (i < 10 ? 10 * i : 95)};
-            Add(file, {-170.0f + 34 * static_cast<float>(i), 0, -60}, {1, -0.25f, 0});
+            Add(file, {-165.0f + 110 * static_cast<float>(i % 4), 0, -60 - 90 * static_cast<float>(i / 4)},
+                {1, -0.25f, 0});
         }
     }
 };
@@ -284,13 +285,13 @@ private:
 class Professions : public Characters
 {
 public:
-    Professions() : Characters({0, -530, -140}, {0, 0, -48})
+    Professions() : Characters({0, -585, -150}, {0, 0, -52})
     {
         constexpr uint32_t DYES[] = {0, 6, 3, 8, 13, 4, 5, 10, 7, 2, 12};
         for (uint32_t profession = 1; profession <= 10; ++profession)
             for (const uint32_t sex : {0u, 1u})
                 AddCharacter({profession, sex, profession + sex, DYES[profession]},
-                             {-185 + 37 * static_cast<float>(profession - 1) + 18 * static_cast<float>(sex),
+                             {-170 + 37 * static_cast<float>(profession - 1) + 18 * static_cast<float>(sex),
                               sex ? 60.0f : -40.0f, 0},
                              {0.1f, -1, 0});
     }
@@ -300,7 +301,7 @@ public:
 class Faces : public Characters
 {
 public:
-    Faces() : Characters({0, -150, -78}, {0, 0, -62})
+    Faces() : Characters({0, -215, -82}, {0, 0, -60})
     {
         for (uint32_t i = 0; i < 6; ++i)
             AddCharacter({i % 2 ? 5u : 1u, i % 2, i, 0}, {-62 + 25 * static_cast<float>(i), 0, 0},
@@ -312,10 +313,10 @@ public:
 class Equipment : public Characters
 {
 public:
-    Equipment() : Characters({0, -385, -110}, {0, 0, -44})
+    Equipment() : Characters({0, -480, -125}, {0, 0, -46})
     {
         g_modelServices.getItem = [](ItemId item) { return ITEMS[IdNumber(item) % std::size(ITEMS)]; };
-        constexpr EmblemDesign EMBLEM = {0x85, 0x45, 0x05, 0, 1, 1, 0};
+        constexpr EmblemDesign EMBLEM = {0x8B, 0x4B, 0x0B, 0, 1, 1, 0};
         for (uint32_t i = 0; i < 7; ++i)
         {
             const uint32_t profession = 1 + i;

@@ -224,13 +224,13 @@ void AddBox(const Piece& piece, std::vector<Patch>& patches)
 }
 
 // How much of the sky reaches a place.
-float LightAt(const Body& body, const Corner& at, float hand)
+float LightAt(const Body& body, const Piece& piece, const Corner& at, float hand)
 {
     float hidden = 0;
     for (const float far : {0.35f, 0.8f, 1.7f})
     {
         const float reach = far * hand;
-        const float free = std::clamp(body.DistanceTo(at.position + at.normal * reach), 0.0f, reach);
+        const float free = std::clamp(body.DistanceToShade(at.position + at.normal * reach, piece), 0.0f, reach);
         hidden += 0.28f * (1 - free / reach);
     }
     return 1 - hidden;
@@ -460,7 +460,7 @@ public:
     {
         for (size_t i = 0; i < m_lights.size(); ++i)
             m_lights[i] = LightAt(
-                body,
+                body, *patch.piece,
                 patch.Between(PlaceIn(static_cast<uint32_t>(i / m_columns) * 2, patch.h, patch.rows, *patch.piece),
                               PlaceIn(static_cast<uint32_t>(i % m_columns) * 2, patch.w, patch.columns, *patch.piece)),
                 hand);
@@ -637,7 +637,7 @@ Shape MakeShape(const Part& part, const ShapeOptions& options)
                           [&](const Patch& patch, size_t row, size_t column)
                           {
                               Corner corner = patch.At(row, column);
-                              corner.light = LightAt(body, corner, hand);
+                              corner.light = LightAt(body, *patch.piece, corner, hand);
                               const float light = painter.BrightnessAt(corner, *patch.piece, 0) - 0.06f -
                                                   0.9f * painter.DarknessAt(corner);
                               return Vec2{std::clamp(light, 0.02f, 0.98f), 0};

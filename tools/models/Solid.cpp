@@ -89,6 +89,10 @@ std::vector<Section> MakeSections(const Piece& piece, float detail)
 
 Solid::Solid(const Piece& piece, float detail) : m_piece(piece), m_centre(piece.rings[0].centre), m_reach(0)
 {
+    for (const Ring& ring : piece.rings)
+        for (const BoneNumbers& place : ring.bones)
+            for (const uint8_t bone : place)
+                m_bones.set(bone);
     if (piece.form == Form::BALL || piece.form == Form::BOX)
     {
         m_reach = piece.form == Form::BOX ? Length(piece.size) : std::max({piece.size.x, piece.size.y, piece.size.z});
@@ -182,11 +186,13 @@ Body::Body(std::span<const Piece> pieces, float detail) : m_detail(detail)
         m_solids.emplace_back(piece, detail);
 }
 
-float Body::DistanceTo(const Vec3& at) const
+float Body::DistanceToShade(const Vec3& at, const Piece& piece) const
 {
+    const auto own = std::ranges::find(m_solids, &piece, [](const Solid& solid) { return &solid.Of(); });
     float least = std::numeric_limits<float>::max();
     for (const Solid& solid : m_solids)
-        least = std::min(least, solid.DistanceTo(at));
+        if (own == m_solids.end() || (solid.Bones() & own->Bones()).any())
+            least = std::min(least, solid.DistanceTo(at));
     return least;
 }
 

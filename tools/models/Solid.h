@@ -3,6 +3,7 @@
 
 #include "Describe.h"
 
+#include <bitset>
 #include <span>
 
 float Length(const Vec3& v);
@@ -35,6 +36,7 @@ public:
     void AddBones(const Vec3& at, float share, std::span<float> shares) const;
 
     const Piece& Of() const { return m_piece; }
+    const std::bitset<256>& Bones() const { return m_bones; }
 
 private:
     float DistanceAlong(const Vec3& at, float* place) const;
@@ -43,6 +45,7 @@ private:
     std::vector<Section> m_sections;
     Vec3 m_centre;
     float m_reach;     // around it
+    std::bitset<256> m_bones;
 };
 
 class Body
@@ -50,8 +53,8 @@ class Body
 public:
     Body(std::span<const Piece> pieces, float detail);
 
-    // To whatever is nearest.
-    float DistanceTo(const Vec3& at) const;
+    // To what can shade the piece: whatever shares a bone with it. Others move away, such as an arm from the hips.
+    float DistanceToShade(const Vec3& at, const Piece& piece) const;
 
     // To the pieces that flow into this one, as one surface.
     float DistanceTo(const Vec3& at, const Piece& piece) const;

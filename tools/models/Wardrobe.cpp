@@ -273,7 +273,7 @@ private:
         return whole;
     }
 
-    static constexpr float SKIN_INSET = 8;
+    static constexpr float SKIN_INSET = 112;     // steep colours would fall into levels that are too small for them
 
     const Plan& m_plan;
     const Palette& m_palette;

@@ -12,29 +12,36 @@ constexpr UiPartLook NO_BOX[] = {{CTL_BTN_PART_BOX, NOTHING}};
 
 // --- Push, check and radio buttons ---
 
-constexpr UiLook BOX[] = {
-    {CTL_DISABLED | CTL_CHECKED, ART_CHECK_BOXES, 4},
-    {CTL_DISABLED, ART_CHECK_BOXES, 5},
-    {CTL_CHECKED | CTL_PRESSED, ART_CHECK_BOXES, 3},
-    {CTL_CHECKED, ART_CHECK_BOXES, 2},
-    {CTL_PRESSED, ART_CHECK_BOXES, 1},
-    {0, ART_CHECK_BOXES, 0},
-};
-constexpr UiPartLook BOX_PART[] = {{CTL_BTN_PART_BOX, BOX}};
+constexpr std::array<UiLook, 6> Boxes(UiArt art)
+{
+    return {{{CTL_DISABLED | CTL_CHECKED, art, 4},
+             {CTL_DISABLED, art, 5},
+             {CTL_CHECKED | CTL_PRESSED, art, 3},
+             {CTL_CHECKED, art, 2},
+             {CTL_PRESSED, art, 1},
+             {0, art, 0}}};
+}
+constexpr std::array CHECK_BOXES = Boxes(ART_CHECK_BOXES), RADIO_BOXES = Boxes(ART_RADIO_BOXES);
+constexpr UiPartLook BOX_PART[] = {{CTL_BTN_PART_BOX, CHECK_BOXES}}, RADIO_PART[] = {{CTL_BTN_PART_BOX, RADIO_BOXES}};
 constexpr UiTextLook TEXT[] = {
     {CTL_DISABLED, GREY, FNT_EFFECT_GLOW}, {CTL_FLASHING, GREY, FNT_EFFECT_GLOW}, {0, WHITE, FNT_EFFECT_GLOW}};
 constexpr CtlBtnBoxMsg BOX_SIZE = {18, 18, 4};
 constexpr UiAnswer BOX_ANSWER[] = {BOX_SIZE};
 
-constexpr UiLook BACK[] = {
-    {CTL_DISABLED, ART_BUTTON_OFF}, {CTL_CHECKED, ART_BUTTON_DOWN}, {CTL_PRESSED, ART_BUTTON_DOWN}, {0, ART_BUTTON}};
+constexpr UiLook BACK[] = {{CTL_DISABLED, ART_BUTTON_OFF},
+                           {CTL_CHECKED, ART_BUTTON_DOWN},
+                           {CTL_PRESSED, ART_BUTTON_DOWN},
+                           {CTL_FOCUSED, ART_BUTTON_FOCUSED},
+                           {0, ART_BUTTON}};
 constexpr UiLook MAIN_BACK[] = {{CTL_DISABLED, ART_BUTTON_OFF},
                                 {CTL_CHECKED, ART_BUTTON_MAIN_DOWN},
                                 {CTL_PRESSED, ART_BUTTON_MAIN_DOWN},
+                                {CTL_FOCUSED, ART_BUTTON_FOCUSED},
                                 {0, ART_BUTTON_MAIN}};
 constexpr UiLook COMPACT_BACK[] = {{CTL_DISABLED, ART_BUTTON_SMALL_OFF},
                                    {CTL_CHECKED, ART_BUTTON_SMALL_DOWN},
                                    {CTL_PRESSED, ART_BUTTON_SMALL_DOWN},
+                                   {CTL_FOCUSED, ART_BUTTON_SMALL_FOCUSED},
                                    {0, ART_BUTTON_SMALL}};
 
 // The label of a pressed button moves with it.
@@ -54,7 +61,11 @@ constexpr UiSkin WithBack(const Rect& margins, std::span<const UiShift> shifts, 
 constexpr UiSkin PUSH = WithBack({10, 11, 10, 9}, DOWN, BACK);
 constexpr UiSkin MAIN = WithBack({10, 11, 10, 9}, DOWN, MAIN_BACK);
 constexpr UiSkin COMPACT = WithBack({6, 5, 8, 6}, COMPACT_DOWN, COMPACT_BACK);
-constexpr UiSkin BARE = {.margins = Rect{}, .back = NOTHING, .parts = BOX_PART, .text = TEXT, .answers = BOX_ANSWER};
+constexpr UiSkin Bare(std::span<const UiPartLook> parts)
+{
+    return {.margins = Rect{}, .back = NOTHING, .parts = parts, .text = TEXT, .answers = BOX_ANSWER};
+}
+constexpr UiSkin BARE = Bare(BOX_PART), RADIO = Bare(RADIO_PART);
 
 class Btn : public UiSkinned
 {
@@ -69,7 +80,7 @@ protected:
     const UiSkin& Skin() const override
     {
         if (!FrTestStyle(Frame(), CTL_BTN_ART))
-            return BARE;
+            return FrTestStyle(Frame(), CTL_BTN_RADIO) ? RADIO : BARE;
         if (Flags() & UI_CTL_BTN_COMPACT)
             return COMPACT;
         return FrTestStyle(Frame(), CTL_BTN_DEFAULT | CTL_BTN_ENTER) ? MAIN : PUSH;
