@@ -307,8 +307,8 @@ public:
             FMOD_OK)
             return;
         SetVolume(buffer, params.effectiveVolume);
-        if (params.flags & (SND_LOOP | SND_OWN_DATA))
-            FMOD_Channel_SetLoopCount(playback.channel, -1);
+        // The buffer is shared, and remembers how it was played before.
+        FMOD_Channel_SetLoopCount(playback.channel, params.flags & (SND_LOOP | SND_OWN_DATA) ? -1 : 0);
         if (params.flags & SND_PAN_SET)
             FMOD_Channel_SetPan(playback.channel, params.pan);
         if (params.flags & SND_PITCH_SET)

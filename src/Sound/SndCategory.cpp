@@ -6,6 +6,7 @@
 #include "Platform/Os/OsStr.h"
 #include "Sound/SndInt.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace
@@ -44,7 +45,7 @@ void ReadRecord(HProfile profile, const char16_t* name)
     { return ProfileGetInt(profile, name, key, fallback); };
 
     SndCategoryRecord& record = *SndCategoryGet(SndNameCode(narrow));
-    record.volume = {read(u"Volume", 0)};
+    record.volume = {std::clamp(read(u"Volume", 0), SND_SILENT.hundredths, -SND_SILENT.hundredths)};
     record.effects = read(u"Effects", SND_SILENT.hundredths);
     record.leastSounds = read(u"MinSounds", 4);
     record.mostSounds = read(u"MaxSounds", 8);

@@ -4,6 +4,7 @@
 #include "Base/rtl/Random.h"
 #include "Sound/SndInt.h"
 
+#include <algorithm>
 #include <vector>
 
 // ---- Values by name -------------------------------------------------------------------------------------------------
@@ -369,7 +370,7 @@ void Priority(Machine& m, uint32_t)
 
 void Loop(Machine& m, uint32_t)
 {
-    const int32_t time = m.Pop();
+    const int32_t time = std::max(m.Pop(), 0);
     m.script.params.loopTime = static_cast<uint32_t>(time);
     if (time != 0)
         m.script.params.flags |= SND_LOOP_FOR_TIME;
