@@ -340,10 +340,13 @@ void CICompositePlayer::SetItem(const ModelItem& item)
     component.item.clothesColor = component.item.skinColor =
         ConstItemColorIsNeutral(item.color, item.flags) ? std::nullopt : std::optional(GetItemColor(item));
 
-    if (const uint32_t hidden = ConstCostumeGetHidden(ConstCostumeFind(item.id, m_body.profession - 1)))
-        SetPartMasks({0, hidden, 0, hidden});
-    if (const uint32_t hidden = ConstCostumeGetHidden2(ConstCostumeFind2(item.id, m_body.profession - 1)))
-        SetPartMasks({0, hidden, 0, hidden});
+    if (m_body.profession != PROFESSION_NONE)
+    {
+        if (const uint32_t hidden = ConstCostumeGetHidden(ConstCostumeFind(item.id, m_body.profession - 1)))
+            SetPartMasks({0, hidden, 0, hidden});
+        if (const uint32_t hidden = ConstCostumeGetHidden2(ConstCostumeFind2(item.id, m_body.profession - 1)))
+            SetPartMasks({0, hidden, 0, hidden});
+    }
     MarkTextures(Bit(*index));
     Queue();
 }
@@ -514,8 +517,6 @@ void CICompositePlayer::ClearEmblem()
 
 bool CICompositePlayer::Update()
 {
-    if (m_texturesDirty & HEAD)
-        m_texturesDirty |= HEAD;
     CIComposite::Update();
 
     bool isWaiting = false;
@@ -530,6 +531,8 @@ bool CICompositePlayer::Update()
             MarkGeometry(Bit(index));
             MarkTextures(Bit(index));
         }
+    if (m_texturesDirty & HEAD)     // they are painted over one another
+        m_texturesDirty |= HEAD;
     if (m_texturesDirty)
         ComposeTextures();
     if (m_geometryDirty)

@@ -189,7 +189,8 @@ void Attach(MdlInstance& instance, const MdlMotion& motion, const MdlAttachment&
                      FileShownName(name.c_str()).Text());
         return;
     }
-    const Owned<HModel> child(MdlCreate(*records.geometry, *records.skeleton, {}, 0, {}, std::move(attachedBy)));
+    const Owned<HModel> child(
+        MdlCreate(*records.geometry, *records.skeleton, {}, MODEL_NO_IMPOSTOR, {}, std::move(attachedBy)));
     ModelLinkObjects(instance, location, *MdlGetInstance(child.get()), linkFlags);
 }
 }

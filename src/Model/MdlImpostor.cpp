@@ -243,6 +243,8 @@ bool PlaceView(const Entry& entry, EntryState& state, size_t number)
 
 void ReleaseView(Entries::iterator entry, View& view)
 {
+    if (!view.texture)
+        return;
     for (Registration& registration : State().registrations)
         if (registration.isUsed && registration.entry == entry && registration.quad &&
             registration.shown == view.material.get())
@@ -253,7 +255,7 @@ void ReleaseView(Entries::iterator entry, View& view)
     view = {};
 }
 
-// Views that nobody asked for in this frame make room, the least wanted first.
+// Views that nobody asked for in this frame make room.
 void ReleaseUnused(int64_t clock)
 {
     for (auto entry = State().entries.begin(); entry != State().entries.end(); ++entry)

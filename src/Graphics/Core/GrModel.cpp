@@ -340,6 +340,7 @@ HGrModel GrModelClone(HGrModel model)
         clone->parts[i].constants = source->parts[i].constants;
         clone->parts[i].bound = source->parts[i].bound;
     }
+    clone->fade = source->fade;
     clone->transforms = source->transforms;
     clone->textureTransforms = source->textureTransforms;
     clone->bumpTransforms = source->bumpTransforms;
