@@ -249,10 +249,14 @@ bool ReadPolygons(ByteReader& in, EnvSet& set)
             continue;     // it stays a circle
         Environment& environment = set.placed[stored.environment];
         environment.polygon.insert(environment.polygon.end(), points.begin(), points.end());
-        const PolygonCircle around = PolygonCentre(environment.polygon);
-        environment.place = around.centre;
-        environment.outerSquared = around.radiusSquared;
     }
+    for (Environment& environment : set.placed)
+        if (!environment.polygon.empty())
+        {
+            const PolygonCircle around = PolygonCentre(environment.polygon);
+            environment.place = around.centre;
+            environment.outerSquared = around.radiusSquared;
+        }
     return !in.HasFailed();
 }
 

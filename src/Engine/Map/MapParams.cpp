@@ -25,7 +25,9 @@ bool IsSound(const Rect& rect)
         if (!(std::abs(side) <= FURTHEST))
             return false;
     constexpr float longest = MAP_MOST_BLOCKS * MAP_BLOCK;
-    return rect.x0 < rect.x1 && rect.y0 < rect.y1 && rect.x1 - rect.x0 <= longest && rect.y1 - rect.y0 <= longest;
+    const float width = rect.x1 - rect.x0, height = rect.y1 - rect.y0;
+    return width > 0 && height > 0 && width <= longest && height <= longest && std::fmod(width, MAP_BLOCK) == 0 &&
+           std::fmod(height, MAP_BLOCK) == 0;
 }
 
 // The map lies around the middle of the world; an odd block goes to the positive side.

@@ -96,7 +96,8 @@ MapAltitude MapQueryAltitude(const PathPos& position, float radius)
     const std::optional<PathPart> floor = FloorOf(*map, position);
     if (!floor)
         return answer;
-    if (const auto z = PropsQueryAltitude(*map->props, floor->prop, floor->part, {point.x, point.y, answer.z}, radius))
+    if (const auto z =
+            PropsQueryAltitude(*map->props, floor->prop, floor->part + 1, {point.x, point.y, answer.z}, radius))
         answer = {.z = std::min(answer.z, *z), .isFound = true};
     return answer;
 }

@@ -513,9 +513,11 @@ uint32_t TrnPrefGet(TrnPref pref)
 
 void TrnPrefsApply(Terrain& terrain)
 {
-    if (!terrain.mesh || TrnGetDetail(terrain) == s_prefs.detail)
+    if (!terrain.look || TrnGetDetail(terrain) == s_prefs.detail)
         return;
     TrnSetDetail(terrain, s_prefs.detail);
+    if (!terrain.mesh)
+        return;
     TerrainMesh& mesh = *terrain.mesh;
     ++mesh.stamp;
     mesh.chunks.ForEach([&](TrnChunk& chunk, int32_t, int32_t) { QueueGeometry(mesh, chunk); });
