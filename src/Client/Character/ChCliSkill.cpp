@@ -218,7 +218,7 @@ struct Receiver
     // The own character's uses were noted when they were asked for.
     static void On(const In::SkillPendingAdd& in)
     {
-        if (in.agent != CharCliPlayerGetAgent())
+        if (IsSkill(in.skill) && in.copy < MOST_COPIES && in.agent != CharCliPlayerGetAgent())
             SkillPendingAdd(in.agent, {in.skill, in.copy});
     }
     static void On(const In::SkillPendingRemove& in) { EndPending(in.agent, {in.skill, in.copy}); }

@@ -100,6 +100,8 @@ void PaintParty(HGrTexture texture, uint32_t partyKey, bool hasEmblem)
     const EmblemDesign* emblem = hasEmblem ? MsCliMatchGetEmblem(party) : nullptr;
     if (emblem)
         return CompositeApplyEmblemToModel(texture, CompositeResolution::FULL, emblem, color);
+    if (!color)     // the match has none for it
+        return;
     const ColorAdjust& team = ConstColorGetTeamAdjust(color);
     GrTextureAdjustColors(texture, {team.brightness, team.contrast, team.hue, team.saturation, team.value});
 }

@@ -154,7 +154,8 @@ struct Receiver
     {
         s_party->maps.emplace();
         for (const uint16_t map : in.maps)
-            s_party->maps->push_back(MapId{map});
+            if (map < MISSION_COUNT)
+                s_party->maps->push_back(MapId{map});
         s_party->mapOptions.clear();
         for (const auto& option : in.options)
             s_party->mapOptions.push_back({option.a, option.b, option.c});

@@ -2,6 +2,7 @@
 
 #include "AgentView/AvApi.h"
 #include "Client/Character/ChCli.h"
+#include "Text/Const/ConstHero.h"
 
 #include <algorithm>
 
@@ -190,6 +191,8 @@ struct Receiver
 
     static void On(const In::HeroJoin& in)
     {
+        if (IdNumber(in.hero) >= HERO_COUNT)
+            return ClientRefuse(in);
         Join<PartyHeroAdded>(in, &PyParty::heroes, PyCliHero{in.agent, in.player, in.hero, in.a});
     }
     static void On(const In::HeroLeave& in)

@@ -47,7 +47,7 @@ bool IsUsable(const Vec2& v)
 
 bool IsDirection(const Vec2& v)
 {
-    return IsUsable(v) && v != Vec2();
+    return IsUsable(v) && Vec2LengthSquared(v) > 0;     // what is too short to be squared points nowhere
 }
 
 bool IsOnMap(const PathPos& place)
@@ -102,7 +102,7 @@ void Spawn(AgContext& context, AgSet& set, const In::AgentSpawn& in)
     AgMotion& motion = agent.motion;
     motion.position = in.place;
     motion.baseTime = in.baseTime;
-    if (in.facing != Vec2())
+    if (IsDirection(in.facing))
         motion.facing = in.facing / std::sqrt(Vec2LengthSquared(in.facing));
     if (in.turnEnd)
     {
