@@ -8,13 +8,13 @@
 #include "Base/rtl/ByteReader.h"
 #include "Base/rtl/Hash.h"
 #include "Base/rtl/List.h"
+#include "Engine/Path/PathFormat.h"
 #include "Engine/Services/MsProgress.h"
 
 #include <cmath>
 #include <limits>
 #include <memory>
 
-constexpr uint16_t PATH_NO_PORTAL = 0xFFFF;
 constexpr double PATH_BUILD_TOLERANCE = 0.01;     // heights that differ by less count as equal
 
 struct PathVertex
@@ -45,13 +45,6 @@ struct PathBuildSegment
 
     // Above 0 to the right of it, below 0 to the left.
     double Side(const PathVertex& point) const { return (point.y - upper.y) * along.x - (point.x - upper.x) * along.y; }
-};
-
-enum PathPortalSides : uint8_t
-{
-    PATH_PORTAL_SIDE_A = 1,     // one can pass from left to right
-    PATH_PORTAL_SIDE_B = 2,     // from right to left
-    PATH_PORTAL_CLOSED = 4      // only arrivals come through
 };
 
 struct PathPortalSource
@@ -122,18 +115,6 @@ private:
 
 // --- Trapezoids ---
 
-// Indexes of pairs.
-enum PathBuildEnd : uint32_t
-{
-    PATH_TOP = 0,
-    PATH_BOTTOM = 1
-};
-enum PathBuildSide : uint32_t
-{
-    PATH_LEFT = 0,
-    PATH_RIGHT = 1
-};
-
 constexpr uint32_t PATH_NO_PIECE = 0xFFFFFFFF;
 
 struct PathBuildNode;
@@ -147,7 +128,7 @@ struct PathBuildTrapezoid
         PathBuildTrapezoid* neighbours[2] = {};     // behind it, the left one first; a single one comes first, too
     };
 
-    End ends[2];                                             // PathBuildEnd
+    End ends[2];                                             // PathEnd
     uint32_t pieces[2] = {PATH_NO_PIECE, PATH_NO_PIECE};     // the walls on both sides; none: it is open there
     uint16_t portals[2] = {PATH_NO_PORTAL, PATH_NO_PORTAL};
     uint32_t index = 0;     // in the path map that is written
@@ -156,13 +137,6 @@ struct PathBuildTrapezoid
 
     double Top() const { return ends[PATH_TOP].vertex.y; }
     double Bottom() const { return ends[PATH_BOTTOM].vertex.y; }
-};
-
-enum class PathNodeKind : uint8_t
-{
-    LINE = 0,      // left or right of a wall
-    SPLIT = 1,     // above or below a vertex
-    LEAF = 2
 };
 
 // What finds the trapezoid of a point. Several nodes may share one below them.
