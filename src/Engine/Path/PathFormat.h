@@ -10,11 +10,11 @@ constexpr uint32_t PATH_VERSION = 12;
 
 enum PathChunkId : uint8_t
 {
-    PATH_CHUNK_SEEDS = 7,         // u16 count, then a Vec2 for each: one on every piece of ground that is to be walked
-    PATH_CHUNK_MAPS = 8,          // u32 count, then the sub-chunks of each path map
-    PATH_CHUNK_PROPS = 12,        // u16 count, then the prop of each path map as a u16; the first is the ground
+    PATH_CHUNK_SEEDS = 7,      // u16 count, then a Vec2 for each: one on every piece of ground that is to be walked
+    PATH_CHUNK_MAPS = 8,       // u32 count, then the sub-chunks of each path map
+    PATH_CHUNK_PROPS = 12,     // u16 count, then the prop of each path map as a u16; the first is the ground
     PATH_CHUNK_OBSTACLES = 13,
-    PATH_CHUNK_CHECKSUM = 14      // PathStoredChecksum
+    PATH_CHUNK_CHECKSUM = 14     // PathStoredChecksum
 };
 
 struct PathStoredChecksum

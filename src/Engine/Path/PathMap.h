@@ -8,8 +8,6 @@
 #include "Engine/Path/PathFormat.h"
 #include "Engine/Path/PathObstacle.h"
 
-#include <unordered_map>
-
 struct PathLine
 {
     Vec2 upper, along;             // a wall, from its upper end down
@@ -26,9 +24,9 @@ struct PathSplit
 struct PathPortal
 {
     uint32_t otherPlane = 0;
-    uint32_t pair = PATH_NONE;                 // the same door from its other side; without one it is a wall
-    std::span<const uint32_t> trapezoids;      // that lie along it, on this side
-    uint8_t sides = 0;                         // PathPortalSides
+    uint32_t pair = PATH_NONE;                // the same door from its other side; without one it is a wall
+    std::span<const uint32_t> trapezoids;     // that lie along it, on this side
+    uint8_t sides = 0;                        // PathPortalSides
 };
 
 struct PathMap
@@ -56,14 +54,8 @@ struct PathMapSet
     std::vector<uint32_t> references;     // of portals to trapezoids
     std::vector<PathPortal> portals;
     PathObstacleGrid obstacles;
-    std::unordered_map<uint64_t, uint32_t> planes;     // by PathPartKey
-    bool isOutOfSync = false;                          // with what the servers have
+    bool isOutOfSync = false;     // with what the servers have
 };
-
-constexpr uint64_t PathPartKey(const PathPart& part)
-{
-    return uint64_t{part.prop} << 32 | part.part;
-}
 
 // Reads the full form; false when it is damaged.
 bool PathImportRun(std::span<const uint8_t> bytes, MsProgress& progress, PathMapSet& set);
