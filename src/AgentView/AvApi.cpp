@@ -30,8 +30,7 @@ State s_state;
 constexpr AgGround GROUND = {.getDistance = [](const PathPos& a, const PathPos& b, float limit)
                              { return MapQueryPathDistance(a, b, limit, false); },
                              .findPath = MapQueryPath,
-                             .goStraight = [](const PathPos& from, const Vec2& way, std::span<PathPos> points)
-                             { return MapQueryPathDirection(from, way, true, points); },
+                             .goStraight = MapQueryPathDirection,
                              .findObstacle =
                                  [](const PathPos& from, const Vec2& velocity, float radius, const Rect& area)
                              {
@@ -68,7 +67,7 @@ void WithChar(AgentId agent, void (CharView::*function)(Params...), Args... args
 
 void CreateChar(AgentId agent, DefinitionId definition, PlayerId player)
 {
-    if (!IsSomebody(agent))
+    if (!IsSomebody(agent) || !AvManagerIsStarted())
         return;
     const Allegiance allegiance = g_avServices.getAllegiance ? g_avServices.getAllegiance(agent) : Allegiance::FRIEND;
     AvManagerAddView(std::make_unique<CharView>(agent, definition, allegiance, player));

@@ -151,6 +151,7 @@ struct AvCamera
 
 void AvManagerStart();
 void AvManagerStop();
+bool AvManagerIsStarted();     // else agents have no views: programs without a picture need none
 IAgentView& AvManagerAddView(std::unique_ptr<IAgentView> view);
 void AvManagerRemoveView(IAgentView& view);
 IAgentView* AvManagerFindView(AgentId agent);     // or null

@@ -27,6 +27,7 @@ constexpr float MODEL_SPREAD = 0.01f;
 
 struct State
 {
+    bool isStarted = false;
     std::vector<std::unique_ptr<IAgentView>> views;     // by agent
     List<IAgentView, &IAgentView::inList> characters, others;
     Partition<IAgentView, &IAgentView::place> partition;
@@ -96,6 +97,7 @@ CharView* ViewAgentView()
 void AvManagerStart()
 {
     s_state.emplace();
+    s_state->isStarted = true;
     if (const Rect map = MapGetRect(); map != Rect())
         s_state->partition.Init(map, CELL_FACTOR);
 }
@@ -104,6 +106,11 @@ void AvManagerStop()
 {
     AvManagerForEach(AvManagerRemoveView);
     s_state.emplace();
+}
+
+bool AvManagerIsStarted()
+{
+    return s_state->isStarted;
 }
 
 IAgentView& AvManagerAddView(std::unique_ptr<IAgentView> added)
