@@ -80,6 +80,7 @@ private:
         GmCamLoadView({(map.x0 + map.x1) / 2, (map.y0 + map.y1) / 2}, 0);
         Enter();
         GmCamSetRequest(GmCamRequest::FREE_FLIGHT, true);
+        GamePost(ServerOptionsChanged{});     // keys are bound anew
     }
 
     const FrClass* m_outside = nullptr;
