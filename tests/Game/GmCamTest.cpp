@@ -1,5 +1,6 @@
 #include "Ui/Game/Camera/GmCam.h"
 #include "Core/TestDevice.h"
+#include "Engine/Map/Map.h"
 #include "Engine/Map/MapRecord.h"
 #include "Engine/Terrain/TrnInt.h"
 #include "Map/Terrain/TerrainFixture.h"
@@ -141,21 +142,23 @@ TEST(GmCam, LooksOverRidges)
 
 TEST(GmCam, ABallRestsOnFacesSidesAndCorners)
 {
+    constexpr float FAR = 1e6f;
     constexpr Vec3 A = {0, 0, 0}, B = {100, 0, 0}, C = {0, 100, 0};
     const struct
     {
         Vec2 centre;
         float z;
     } cases[] = {
-        {{20, 20}, -50},                                          // on the face
-        {{50, -30}, -40},                                         // on a side
-        {{-30, -40}, 0},                                          // just touches a corner
-        {{-40, -40}, std::numeric_limits<float>::infinity()},     // past it
-        {{80, 80}, -std::sqrt(2500 - 1800.0f)},                   // the long side
+        {{20, 20}, -50},                            // on the face
+        {{50, -30}, -40},                           // on a side
+        {{-30, -40}, 0},                            // just touches a corner
+        {{-40, -40}, FAR},                          // past it
+        {{80, 80}, -std::sqrt(2500 - 1800.0f)},     // the long side
     };
     for (const auto& c : cases)
         for (const bool isTurned : {false, true})
-            EXPECT_NEAR(GmCamRestOnTriangle(c.centre, 50, A, isTurned ? C : B, isTurned ? B : C), c.z, 0.01f)
+            EXPECT_NEAR(std::min(GmCamRestOnTriangle(c.centre, 50, A, isTurned ? C : B, isTurned ? B : C), FAR), c.z,
+                        0.01f)
                 << c.centre.x << ' ' << c.centre.y;
 }
 

@@ -29,9 +29,9 @@ public:
         now += time;
         const Vec2 way = {m_goal.x - place.x, m_goal.y - place.y};
         const float left = std::sqrt(Vec2LengthSquared(way)), step = SPEED * static_cast<float>(time) / 1000;
-        if (!m_isGoing || left == 0)
+        if (!m_isGoing)
             return;
-        const float part = std::min(step / left, 1.0f);
+        const float part = left > step ? step / left : 1;
         place = {place.x + way.x * part, place.y + way.y * part};
         m_isGoing = part < 1;
     }
