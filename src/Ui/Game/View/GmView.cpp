@@ -1,9 +1,9 @@
 // Not built yet.
 #include "Ui/Game/View/GmView.h"
 
-#include "Ui/Game/View/GmControl.h"
+#include "Ui/Game/View/GmTags.h"
 
-constinit const FrClass GmViewProc = {.base = &GmControlProc};
+constinit const FrClass GmViewProc = {.base = &GmTagsProc};
 
 bool GmWindowExists(GmWindow)
 {

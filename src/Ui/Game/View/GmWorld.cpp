@@ -19,6 +19,7 @@
 #include "Model/ModelApi.h"
 #include "Platform/Pref/PrApi.h"
 #include "Ui/Game/Camera/GmCam.h"
+#include "Ui/Game/Tags/AtTags.h"
 #include "Ui/Game/View/GmView.h"
 
 #include <cmath>
@@ -161,6 +162,7 @@ public:
         const GmCamView& view = GmCamUpdate(in.seconds);
         GmWorldAim();
         AvSetCamera(view.eye, view.target);
+        AtUpdate(in.seconds);
     }
     void Render(const FrRenderMsg& in)
     {

@@ -1,0 +1,163 @@
+#include "Ui/Game/Tags/AtTag.h"
+
+#include "AgentView/AvApi.h"
+#include "Events/WindowEvents.h"
+#include "Graphics/Core/GrTrans.h"
+#include "Ui/Game/View/GmView.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace
+{
+std::vector<AtTag*> s_tags;     // in the order in which they were made
+
+// --- All tags of a frame; the arrays keep their room ---
+
+struct Standing
+{
+    AtTag* tag;
+    Vec2 anchor;
+    Rect rect;
+};
+std::vector<Vec3> s_points;
+std::vector<Standing> s_standing;
+
+bool Overlap(const Rect& a, const Rect& b)
+{
+    return std::max(a.x0, b.x0) < std::min(a.x1, b.x1) && std::max(a.y0, b.y0) < std::min(a.y1, b.y1);
+}
+
+void Lift(Rect& rect, float by)
+{
+    rect.y0 += by;
+    rect.y1 += by;
+}
+
+// From the lowest up: each goes onto those that it would cover. Rising, it may meet others, so the search begins anew.
+void LiftApart(std::vector<Standing>& tags)
+{
+    std::ranges::stable_sort(tags, {}, [](const Standing& tag) { return tag.rect.y0 + tag.rect.y1; });
+    for (size_t i = 1; i < tags.size(); ++i)
+        for (size_t below = i; below-- > 0;)
+            if (Overlap(tags[i].rect, tags[below].rect))
+            {
+                Lift(tags[i].rect, tags[below].rect.y1 - tags[i].rect.y0);
+                below = i;
+            }
+}
+
+// Whole on the screen from left to right.
+Rect KeepOnScreen(Rect rect, float width)
+{
+    const float move = rect.x1 > width - 1 ? width - 1 - rect.x1 : rect.x0 < 1 ? 1 - rect.x0 : 0;
+    rect.x0 += move;
+    rect.x1 += move;
+    return rect;
+}
+}
+
+// --- One tag ---
+
+AtTag::AtTag()
+{
+    s_tags.push_back(this);
+}
+
+AtTag::~AtTag()
+{
+    std::erase(s_tags, this);
+}
+
+Vec3 AtTag::AnchorPoint() const
+{
+    constexpr float OVER = 12, UNDER = 2;
+    Vec3 point = AvAgentGetPosition(m_agent);
+    if (m_anchor == AtAnchor::FEET)
+        point.z += UNDER;
+    else
+        point.z -= AvAgentGetHeight(m_agent) * (m_anchor == AtAnchor::HEAD ? 1 : 0.75f) + OVER;
+    return point;
+}
+
+void AtTag::Show(bool isSeen)
+{
+    if (std::exchange(m_isSeen, isSeen) != isSeen)
+        FrShow(Frame(), isSeen);
+}
+
+void AtTag::MoveTo(Vec2 position)
+{
+    position = FrSnapPointToPixel(position);
+    if (position.x == m_position.x && position.y == m_position.y)
+        return;
+    m_position = position;
+    FrSetPosition(Frame(), position);
+}
+
+Rect AtTag::Around(const Vec2& middle, const FrArea& size)
+{
+    return {middle.x - size.width / 2, middle.y - size.height / 2, middle.x + size.width / 2,
+            middle.y + size.height / 2};
+}
+
+Rect AtTag::Place(const Vec2& anchor)
+{
+    return Around(anchor, FrGetSize(Frame()));
+}
+
+void AtTag::Press(const FrPressMsg& in)
+{
+    if (m_isClickable && in.button == OsMouseButton::LEFT && AvAgentIsValid(m_agent))
+        GamePost(AgentChosen{CHOSEN_BY_CLICK | (in.isDouble ? CHOSEN_TWICE : 0u), m_agent});
+}
+
+void AtTag::Hover(const FrHoverMsg& in)
+{
+    if (m_isClickable && AvAgentIsValid(m_agent))
+        GamePost(TagHovered{in.isOver ? m_agent : AgentId{}});
+}
+
+static constexpr FrRow<AtTag> ROWS[] = {
+    FrOn<FrPressMsg, &AtTag::Press>,
+    FrOn<FrHoverMsg, &AtTag::Hover>,
+};
+constinit const FrRows AtTag::SHARED = ROWS;
+
+// --- All of them ---
+
+void AtUpdate(float seconds)
+{
+    const FrArea view = FrGetSize(GmViewGetFrame());
+    s_points.clear();
+    for (AtTag* tag : s_tags)
+    {
+        tag->Step(seconds);
+        s_points.push_back(AvAgentIsValid(tag->Agent()) ? tag->AnchorPoint() : Vec3{INFINITY, 0, 0});
+    }
+    GrTransTransformPoints(GR_TRANS_VIEW, false, s_points);
+    GrTransTransformPoints(GR_TRANS_PROJECTION, false, s_points);
+
+    s_standing.clear();
+    for (size_t i = 0; i < s_tags.size(); ++i)
+    {
+        AtTag& tag = *s_tags[i];
+        const Vec3& point = s_points[i];     // the third is how far away it is
+        const bool isSeen = point.z > 0 && std::abs(point.x) <= point.z && std::abs(point.y) <= point.z;
+        tag.Show(isSeen);
+        if (!isSeen)
+            continue;
+        const Vec2 anchor = {(point.x / point.z + 1) / 2 * view.width, (point.y / point.z + 1) / 2 * view.height};
+        const Rect place = KeepOnScreen(tag.Place(anchor), view.width);
+        if (tag.Floats())
+            tag.MoveTo({place.x0, place.y0});
+        else
+            s_standing.push_back({&tag, anchor, place});
+    }
+    LiftApart(s_standing);
+    for (const Standing& standing : s_standing)
+    {
+        standing.tag->MoveTo({standing.rect.x0, standing.rect.y0 - standing.tag->Below()});
+        standing.tag->Placed(standing.anchor);
+    }
+}

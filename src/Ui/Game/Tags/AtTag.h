@@ -1,0 +1,54 @@
+// The base of all tags: follows an agent on the screen, and can be clicked in its place.
+//
+// AtUpdate moves them all at once. Those that stand never cover each other: of two the higher one is lifted. Those that
+// float move by themselves and end soon.
+#pragma once
+
+#include "Events/AgentEvents.h"
+#include "Ui/Game/Tags/AtTags.h"
+
+enum class AtAnchor : uint8_t     // of the agent
+{
+    FEET,
+    CHEST,
+    HEAD
+};
+
+class AtTag : public CtlInstance
+{
+public:
+    AtTag();
+    ~AtTag() override;
+    static const FrRows SHARED;
+
+    void Press(const FrPressMsg& in);
+    void Hover(const FrHoverMsg& in);
+
+    AgentId Agent() const { return m_agent; }
+    Vec3 AnchorPoint() const;     // in the world
+    void Show(bool isSeen);
+    void MoveTo(Vec2 position);     // of its lower left corner
+
+    // Each frame, before the tag is placed. It may end itself.
+    virtual void Step(float) {}
+
+    // Where it wants to be, with its middle at that point of the screen.
+    virtual Rect Place(const Vec2& anchor);
+
+    // What hangs below that place.
+    virtual float Below() const { return 0; }
+
+    virtual bool Floats() const { return false; }
+    virtual void Placed(const Vec2&) {}     // its anchor, too
+
+protected:
+    static Rect Around(const Vec2& middle, const FrArea& size);
+
+    AgentId m_agent{};
+    AtAnchor m_anchor = AtAnchor::FEET;
+    bool m_isClickable = false;
+
+private:
+    bool m_isSeen = false;
+    Vec2 m_position{-1, -1};
+};
