@@ -36,6 +36,7 @@
 #include "Text/TextNames.h"
 #include "Ui/Frame/FrLoop.h"
 #include "Ui/Frame/Frame.h"
+#include "Ui/Game/GmContext.h"
 #include "Win/Window.h"
 
 #include <algorithm>
@@ -633,6 +634,14 @@ Owned<HGrDevice> OpenWindow()
     return device;
 }
 
+void LoadForms()
+{
+    constexpr FileId FORMS{96337};
+    char16_t name[FILE_ID_NAME_SIZE];
+    FileIdToNameNoStream(FORMS, name);
+    FrFormLoad(name);
+}
+
 void StartTexts()
 {
     const uint32_t wanted = PrGetNumber(PR_NUMBER_LANGUAGE);
@@ -641,6 +650,7 @@ void StartTexts()
     TextSetGroupFiles(language, ConstTextGetLanguageFiles(language));
     TextSetLanguage(language);
     FrFontDefineTables();
+    LoadForms();
     FrSetFontTable(language, 0);
 }
 
@@ -670,6 +680,7 @@ bool StartScreen(const MainStartRecord& start)
     StartTexts();
     FrKeyMapSet(FrKeyMap(ConstKeyGetDefaultMap(), KEY_CODES));
     MsCliRegisterEvents();
+    GmContextCreate();
     if (start.postProcess)
     {
         PostProcEnable();
@@ -690,6 +701,7 @@ void CreateFrames()
 void StopScreen()
 {
     FrDestroyChildren(FR_ROOT);
+    GmContextDestroy();
     MsCliUnregisterEvents();
     SndSetWindow(0);
     if (PostProcIsEnabled())

@@ -1,5 +1,5 @@
 // What somebody says, in a bubble over the head. It goes when it has been read.
-#include "Ui/Game/Tags/AtTag.h"
+#include "Ui/Game/Tags/AtBubble.h"
 
 #include "Client/Chat/CtChat.h"
 #include "Engine/Controls/CtlLabel.h"
@@ -9,6 +9,7 @@
 #include "Ui/ArtNames.h"
 #include "Ui/Controls/UiArt.h"
 #include "Ui/Game/GmApi.h"
+#include "Ui/Game/Tags/AtTag.h"
 
 #include <algorithm>
 #include <cmath>
@@ -66,8 +67,7 @@ public:
         constexpr size_t SHORT = 31;
         constexpr std::u16string_view DOTS = u"...";
         m_shown = m_text.Shown();
-        ShortenLinks(m_shown);
-        RemoveParagraphs(m_shown);
+        AtMonologSimplify(m_shown);
         CtFilterText(m_shown.data(), PrGetChatFilterLevel());
         m_shown.resize(std::char_traits<char16_t>::length(m_shown.c_str()));
         if (m_isShort && m_shown.size() > SHORT)
@@ -144,3 +144,9 @@ constexpr FrRow<AtMonolog> ROWS[] = {
 }
 
 constinit const FrClass AtMonologProc = {.rows = ROWS, .style = FR_STYLE_HIDDEN};
+
+void AtMonologSimplify(std::u16string& text)
+{
+    ShortenLinks(text);
+    RemoveParagraphs(text);
+}

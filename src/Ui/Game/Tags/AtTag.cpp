@@ -14,14 +14,8 @@ std::vector<AtTag*> s_tags;     // in the order in which they were made
 
 // --- All tags of a frame; the arrays keep their room ---
 
-struct Standing
-{
-    AtTag* tag;
-    Vec2 anchor;
-    Rect rect;
-};
 std::vector<Vec3> s_points;
-std::vector<Standing> s_standing;
+std::vector<AtStanding> s_standing;
 
 bool Overlap(const Rect& a, const Rect& b)
 {
@@ -32,19 +26,6 @@ void Lift(Rect& rect, float by)
 {
     rect.y0 += by;
     rect.y1 += by;
-}
-
-// From the lowest up: each goes onto those that it would cover. Rising, it may meet others, so the search begins anew.
-void LiftApart(std::vector<Standing>& tags)
-{
-    std::ranges::stable_sort(tags, {}, [](const Standing& tag) { return tag.rect.y0 + tag.rect.y1; });
-    for (size_t i = 1; i < tags.size(); ++i)
-        for (size_t below = i; below-- > 0;)
-            if (Overlap(tags[i].rect, tags[below].rect))
-            {
-                Lift(tags[i].rect, tags[below].rect.y1 - tags[i].rect.y0);
-                below = i;
-            }
 }
 
 // Whole on the screen from left to right.
@@ -126,6 +107,19 @@ constinit const FrRows AtTag::SHARED = ROWS;
 
 // --- All of them ---
 
+// Rising, it may meet others, so the search begins anew.
+void AtLiftApart(std::vector<AtStanding>& tags)
+{
+    std::ranges::stable_sort(tags, {}, [](const AtStanding& tag) { return tag.rect.y0 + tag.rect.y1; });
+    for (size_t i = 1; i < tags.size(); ++i)
+        for (size_t below = i; below-- > 0;)
+            if (Overlap(tags[i].rect, tags[below].rect))
+            {
+                Lift(tags[i].rect, tags[below].rect.y1 - tags[i].rect.y0);
+                below = i;
+            }
+}
+
 void AtUpdate(float seconds)
 {
     const FrArea view = FrGetSize(GmViewGetFrame());
@@ -154,8 +148,8 @@ void AtUpdate(float seconds)
         else
             s_standing.push_back({&tag, anchor, place});
     }
-    LiftApart(s_standing);
-    for (const Standing& standing : s_standing)
+    AtLiftApart(s_standing);
+    for (const AtStanding& standing : s_standing)
     {
         standing.tag->MoveTo({standing.rect.x0, standing.rect.y0 - standing.tag->Below()});
         standing.tag->Placed(standing.anchor);

@@ -7,6 +7,8 @@
 #include "Events/AgentEvents.h"
 #include "Ui/Game/Tags/AtTags.h"
 
+#include <vector>
+
 enum class AtAnchor : uint8_t     // of the agent
 {
     FEET,
@@ -52,3 +54,14 @@ private:
     bool m_isSeen = false;
     Vec2 m_position{-1, -1};
 };
+
+// A tag that stands, in the order of creation.
+struct AtStanding
+{
+    AtTag* tag = nullptr;
+    Vec2 anchor;
+    Rect rect;
+};
+
+// From the lowest up, lifts each onto those that it would cover. Of two at one height, the older one stays.
+void AtLiftApart(std::vector<AtStanding>& tags);

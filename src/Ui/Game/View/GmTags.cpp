@@ -2,6 +2,7 @@
 
 #include "AgentView/AvApi.h"
 #include "Client/Character/ChCli.h"
+#include "Client/Chat/CommCli.h"
 #include "Client/Mission/MsCli.h"
 #include "Events/AgentEvents.h"
 #include "Events/CharEvents.h"
@@ -52,6 +53,19 @@ public:
         if (!m_isScene)
             Add(BUBBLE, in.agent, AtMonologProc, in);
     }
+    void SaySpeaker(const SpeakerLine& in)
+    {
+        constexpr uint32_t SAID = 1 << 1 | 1 << 11;
+        if (!in.noBubble && HasBubble(in.channel, SAID))
+            Say({in.agent, in.text, BUBBLE_MILLISECONDS, false});
+    }
+    void SayPlayer(const PlayerLine& in)
+    {
+        constexpr uint32_t SAID = 1 << 1 | 1 << 3 | 1 << 11;
+        const AgentId agent = CharCliPlayerGetAgentId(in.player);
+        if (agent != AgentId{} && HasBubble(in.channel, SAID))
+            Say({agent, in.text, BUBBLE_MILLISECONDS, true});
+    }
     void EndBubble(const BubbleEnded& in) { End(BUBBLE, in.agent); }
     void BeginScene() { m_isScene = true; }
     void EndScene() { m_isScene = false; }
@@ -66,6 +80,15 @@ public:
     void ChangeParty(const PlayerGroupChanged& in) { MarkParty(in.player); }
 
 private:
+    static constexpr uint32_t BUBBLE_MILLISECONDS = 3000;
+
+    static bool HasBubble(uint32_t channel, uint32_t channels)
+    {
+        constexpr uint32_t SILENT = 0x40000;     // of the map's flags
+        return channel < CHAT_CHANNELS && channels >> channel & 1 &&
+               !(MsCliGetInstanceKind() == InstanceKind::FIELD && MsCliGetMapFlags() & SILENT);
+    }
+
     template <typename Record>
     void Add(TagKind kind, AgentId agent, const FrClass& proc, const Record& record, int32_t order = -7)
     {
@@ -110,6 +133,8 @@ constexpr FrRow<GmTags> ROWS[] = {
     // what they say
     FrHear<Bubble, &GmTags::Say>,
     FrHear<BubbleEnded, &GmTags::EndBubble>,
+    FrHear<SpeakerLine, &GmTags::SaySpeaker>,
+    FrHear<PlayerLine, &GmTags::SayPlayer>,
     FrHear<CinematicStarted, &GmTags::BeginScene>,
     FrHear<CinematicEnded, &GmTags::EndScene>,
     // what rises from them

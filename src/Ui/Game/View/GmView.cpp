@@ -1,45 +1,6 @@
 // Not built yet.
 #include "Ui/Game/View/GmView.h"
 
-#include "Ui/Game/View/GmTags.h"
+#include "Ui/Game/View/GmWindows.h"
 
-constinit const FrClass GmViewProc = {.base = &GmTagsProc};
-
-bool GmWindowExists(GmWindow)
-{
-    return false;
-}
-FrameId GmWindowOpen(GmWindow)
-{
-    return {};
-}
-FrameId GmWindowOpen(GmWindow, const FrParam&)
-{
-    return {};
-}
-void GmWindowToggle(GmWindow)
-{
-}
-void GmWindowClose(GmWindow)
-{
-}
-FrameId GmWindowFind(GmWindow)
-{
-    return {};
-}
-
-FrameId GmViewFind(GmChild)
-{
-    return {};
-}
-FrArea GmViewGetSize()
-{
-    return {};
-}
-void GmViewShow(GmChild, bool, GmHiddenBy)
-{
-}
-bool GmViewIsShown(GmChild)
-{
-    return false;
-}
+constinit const FrClass GmViewProc = {.base = &GmWindowsProc};

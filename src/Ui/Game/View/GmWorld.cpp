@@ -79,7 +79,11 @@ public:
         if (m_isOnTag)
             AvSelectSetHover(agent);
     }
-    void TargetChanged() { m_hasMoved = false; }
+    void Choose(AgentId agent)     // until the mouse moves
+    {
+        m_hasMoved = false;
+        AvSelectSetHover(agent);
+    }
 
     void Update(FrameId view)
     {
@@ -193,7 +197,11 @@ public:
     // --- The mouse, and whom it meets ---
     void MoveMouse(const FrMouseMoveMsg& in) { m_hover.Note({in.x, in.y}, in.isOver, false); }
     void HoverTag(const TagHovered& in) { m_hover.TagHovered(in.agent); }
-    void ChangeTarget() { m_hover.TargetChanged(); }
+    void ChangeTarget(const TargetChanged& in)
+    {
+        if (in.activeChanged)
+            m_hover.Choose(in.active);
+    }
 
     // --- Whom the camera follows ---
     void FollowAgent(const ViewAgentChanged& in) { GmCamFollowAgent(in.agent); }
