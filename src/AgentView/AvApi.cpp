@@ -1,4 +1,8 @@
 #include "AgentView/AvCharInt.h"
+#include "AgentView/AvGhost.h"
+#include "AgentView/AvProj.h"
+#include "AgentView/AvSound.h"
+#include "AgentView/AvStreak.h"
 
 #include "Base/rtl/Log.h"
 #include "Engine/Map/Map.h"

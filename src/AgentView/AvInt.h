@@ -5,13 +5,12 @@
 #pragma once
 
 #include "AgentView/AvServices.h"
+#include "AgentView/AvTrigger.h"
 #include "Base/rtl/Partition.h"
 #include "Engine/Map/MapOverlay.h"
 #include "Events/AgentEvents.h"
 
 #include <memory>
-
-struct AvTrigger;
 
 enum AvFlags : uint32_t
 {
@@ -61,7 +60,7 @@ struct AvRing
     AvRingStyle style = AvRingStyle::PLAIN;
 };
 
-class IAgentView
+class IAgentView : public AvTriggered
 {
 public:
     IAgentView(AgentId agent, AvKind kind);
@@ -76,7 +75,6 @@ public:
     virtual bool HitTest(const Vec3& origin, const Vec3& direction, float& distance) const;     // lowers the distance
     virtual void CollectModels(bool isCulled, float seconds, std::vector<HGrModel>& models) = 0;
     virtual std::optional<float> MatchesFilter(uint32_t filter) const;     // how much less than others, from 0
-    virtual void OnTrigger(AvTrigger&) {}
 
     // --- Its model and place ---
     void SetModel(HModel model);     // it keeps a handle of its own
@@ -204,9 +202,6 @@ void AvCycleForget(IAgentView& view);
 
 // --- Start, frame and end of the other modules ---
 
-void AvTriggerStart();
-void AvTriggerUpdate(float seconds);
-void AvTriggerShutdown();
 void AvMapStartup();
 void AvMapShutdown();
 void AvDecalStartup();
@@ -221,19 +216,9 @@ void AvShadowApplyPending();
 void AvShadowShutdown();
 uint32_t AvShadowGetQuality();
 void AvShadowSetQuality(uint32_t quality);
-void AvSoundStart();
-void AvSoundStop();
-void AvMusicStart();
-void AvMusicUpdate(float seconds);
-void AvMusicStop();
-void AvGhostCollect(std::vector<HGrModel>& models, float seconds);
-void AvGhostShutdown();
-void AvProjCollect(std::vector<HGrModel>& models, float seconds);
-void AvProjShutdown();
-void AvStreakCollect(std::vector<HGrModel>& models, float seconds);
-void AvStreakShutdown();
 void AvFlagShutdown();
 void AvItemViewAgentChanged();     // whose items are tagged depends on it
+void AvItemPickupReached(AgentId taker);     // what it takes is gone from the ground
 void AvItemShutdown();
 void AvGadgetShutdown();
 void AvMannequinCollect(std::vector<HGrModel>& models, float seconds);

@@ -41,3 +41,7 @@ void AvItemViewAgentChanged()
 void AvItemShutdown()
 {
 }
+
+void AvItemPickupReached(AgentId)
+{
+}

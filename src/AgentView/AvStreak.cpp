@@ -1,10 +1,14 @@
 // Not built yet.
-#include "AgentView/AvCharInt.h"
+#include "AgentView/AvStreak.h"
 
 void AvStreakCollect(std::vector<HGrModel>&, float)
 {
 }
 
 void AvStreakShutdown()
+{
+}
+
+void AvStreakCreate(uint32_t, HModel, float)
 {
 }
