@@ -118,10 +118,12 @@ void AvStartup()
     g_agGround = GROUND;
     AvManagerStart();
     AvMapStartup();
+    AvTrailStart();
     AvDecalStartup();
     AvFootprintStartup();
     AvShadowStartup();
     AvCharStartup();
+    AvCharQueueStart();
     AvSelectStart();
     AvSoundStart();
     AvMusicStart();
@@ -149,6 +151,7 @@ void AvShutdown()
     AvShadowShutdown();
     AvFootprintShutdown();
     AvDecalShutdown();
+    AvTrailStop();
     AvMapShutdown();
     AvCharQueueShutdown();
     g_agGround = {};
@@ -169,6 +172,8 @@ void AvUpdate(float seconds)
     AvMusicUpdate(seconds);
     AvTriggerUpdate(seconds);
     AvManagerUpdate(seconds);
+    AvCharQueueUpdate();
+    AvItemUpdate();
     AvSelectUpdate(seconds);
     AvShadowApplyPending();
 }

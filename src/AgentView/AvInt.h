@@ -6,6 +6,7 @@
 
 #include "AgentView/AvServices.h"
 #include "AgentView/AvTrigger.h"
+#include "Base/rtl/Color.h"
 #include "Base/rtl/Partition.h"
 #include "Engine/Map/MapOverlay.h"
 #include "Events/AgentEvents.h"
@@ -189,6 +190,10 @@ bool AvManagerIsLocked();
 std::optional<Vec3> AvUtilGetLinkLocation(HModel model, ModelLocationId id);
 bool AvUtilGetLinkLocations(HModel model, ModelLocationId id, std::span<Vec3> positions);
 
+// The texture of the first of these slots that has one, as its file has it; null without any.
+Owned<HGrTexture> AvUtilRestoreTexture(HModel model, std::initializer_list<uint32_t> slots);
+void AvUtilTint(HGrTexture texture, const ColorAdjust& tint);     // null: nothing
+
 // --- Selection ---
 
 void AvSelectStart();
@@ -204,6 +209,11 @@ void AvCycleForget(IAgentView& view);
 
 void AvMapStartup();
 void AvMapShutdown();
+void AvTrailStart();
+void AvTrailMark(const Vec2& point);     // the own character has been there
+void AvTrailStop();
+constexpr uint32_t AV_DECAL_KINDS = 2;     // one for minutes, one for seconds
+void AvDecalAdd(uint32_t kind, const PathPos& place, const Vec2& direction);
 void AvDecalStartup();
 void AvDecalUpdate(float seconds);
 void AvDecalShutdown();
@@ -219,6 +229,8 @@ void AvShadowSetQuality(uint32_t quality);
 void AvFlagShutdown();
 void AvItemViewAgentChanged();     // whose items are tagged depends on it
 void AvItemPickupReached(AgentId taker);     // what it takes is gone from the ground
+void AvItemReleaseDrops(AgentId source);     // what it held back falls
+void AvItemUpdate();
 void AvItemShutdown();
 void AvGadgetShutdown();
 void AvMannequinCollect(std::vector<HGrModel>& models, float seconds);
