@@ -123,7 +123,7 @@ bool IAgentView::Turn(float seconds)
         facingAngle = targetAngle;
         facing = target;
     }
-    flags |= left > 0 ? AV_TURNS_LEFT : AV_TURNS_RIGHT;
+    flags = (flags & ~(AV_TURNS_LEFT | AV_TURNS_RIGHT)) | (left > 0 ? AV_TURNS_LEFT : AV_TURNS_RIGHT);
     return true;
 }
 
@@ -248,9 +248,13 @@ Vec3 IAgentView::GetVelocity()
 
 bool IAgentView::HitTest(const Vec3& origin, const Vec3& direction, float& distance) const
 {
+    return HitCylinder(origin, direction, position.z - Height(), position.z, distance);
+}
+
+bool IAgentView::HitCylinder(const Vec3& origin, const Vec3& direction, float top, float bottom, float& distance) const
+{
     if (!opacity)
         return false;
-    const float top = position.z - Height(), bottom = position.z;
     const Vec2 flat = {direction.x, direction.y}, from = {origin.x, origin.y};
     float enter = -INFINITY, leave = INFINITY;
     if (flat != Vec2())

@@ -67,6 +67,10 @@ void AvSelectOnViewRemoved(AgentId, bool)
 {
 }
 
+void AvSelectRefreshAgent(AgentId)
+{
+}
+
 void AvSelectHideSave(bool)
 {
 }
