@@ -99,14 +99,16 @@ enum AvStance : uint32_t
     STANCE_NONE = 0,     // bare hands
     STANCE_SHIELD = 1,
     STANCE_BOW = 4,
+    STANCE_STAFF = 7,
+    STANCE_WAND = 8,
     STANCES = 12
 };
 uint32_t AvSeqGetId(uint32_t base, uint32_t stance);     // as models name it
 
 // --- Sequences (AvSeq.cpp). Times are seconds. ---
 
-void AvSeqRegisterFallbacks();                              // once in a run
-uint32_t AvSeqGetVariant(uint32_t base, uint32_t variant);     // of 0 to 2, or SEQUENCE_NONE
+void AvSeqRegisterFallbacks();                                             // once in a run
+uint32_t AvSeqGetVariant(uint32_t base, uint32_t variant);                 // of 0 to 2, or SEQUENCE_NONE
 int32_t AvSeqPickSequence(HModel model, uint32_t id, uint32_t number);     // 0: any of those with the id; -1: none
 float AvSeqGetDuration(HModel model, int32_t index);                       // 1 for -1
 float AvSeqGetEventTime(HModel model, int32_t index, uint32_t event);      // infinity without one
@@ -116,9 +118,9 @@ float AvSeqGetEventTime(HModel model, int32_t index, uint32_t event);      // in
 class CharAnimTable
 {
 public:
-    CharAnimTable(HModel model, bool collectsVariants);
+    explicit CharAnimTable(HModel model);
 
-    AnimSequence Lookup(uint32_t stance, AnimKind kind);
+    AnimSequence Lookup(uint32_t stance, AnimKind kind);     // one of those with the same id
     std::optional<AnimSequence> FindSkillSequence(uint32_t stance, uint32_t base) const;
     uint32_t RandomIdleVariant() const;     // or SEQUENCE_NONE
     bool HasLinkLocation(ModelLocationId location) const;
@@ -142,5 +144,5 @@ struct CharAnimTableRelease
     void operator()(CharAnimTable* table) const;
 };
 using CharAnimTableRef = std::unique_ptr<CharAnimTable, CharAnimTableRelease>;
-CharAnimTableRef AvCharAnimGetTable(HModel model, bool collectsVariants);
+CharAnimTableRef AvCharAnimGetTable(HModel model);
 void AvCharAnimShutdown();

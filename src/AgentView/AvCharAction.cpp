@@ -226,8 +226,8 @@ struct Runner
         const bool loops = action.playFlags & PLAY_LOOP, goesOn = action.playFlags & PLAY_GO_ON;
         if (loops && goesOn && view.sequence.id == sequence)
             return;
-        if (!goesOn && view.hasSpirit)
-            view.EndGesture();
+        if (!goesOn)
+            view.EndSpirit();
         if (sequence == SEQUENCE_PROFESSION)
         {
             const bool hasSpirit = action.playFlags & PLAY_SPIRIT && view.SpawnSpirit();

@@ -3,6 +3,7 @@
 #include "AgentView/AvFiles.h"
 #include "AgentView/AvGhost.h"
 #include "AgentView/AvSound.h"
+#include "Base/rtl/Math.h"
 #include "Base/rtl/Random.h"
 #include "Engine/Map/Map.h"
 #include "Text/Const/ConstEffect.h"
@@ -259,7 +260,7 @@ void CharView::OnTrigger(AvTrigger& trigger)
     else if (std::holds_alternative<AtPickup>(moment))
         AvItemPickupReached(agent);
     else if (std::holds_alternative<AtSwing>(moment))
-        AvSoundPlayModelSlot(WeaponModel(), SOUND_SWING, position, isViewAgent);
+        AvSoundPlayModelSlot(WeaponModel().get(), SOUND_SWING, position, isViewAgent);
     else if (const auto* rise = std::get_if<AtGetUp>(&moment))
         GetUp(rise->seconds);
     else if (const auto* link = std::get_if<AtLinkGone>(&moment))

@@ -26,13 +26,15 @@ constexpr FileId FILE_MAP_TYPE_LINK{14930};     // what players have on some map
 constexpr FileId FILE_GESTURE_AURAS[] = {FileId{144780}, FileId{144781}, FileId{144782}, FileId{144780},
                                          FileId{144779}, FileId{144776}, FileId{175338}, FileId{175337},
                                          FileId{175343}, FileId{275022}, FileId{275021}};
-constexpr FileId FILE_GESTURE_WEAPONS[] = {FileId{272495}, FileId{272500}};                              // professions 9, 10
-constexpr FileId FILE_SPIRITS[][2] = {{FileId{193187}, FileId{193192}}, {FileId{193193}, FileId{193194}}};     // 7 and 8, by sex
+constexpr FileId FILE_GESTURE_WEAPONS[] = {FileId{272495}, FileId{272500}};     // professions 9, 10
+constexpr FileId FILE_SPIRITS[][2] = {{FileId{193187}, FileId{193192}},
+                                      {FileId{193193}, FileId{193194}}};     // 7 and 8, by sex
 // Shown in the hands in place of weapons, as a character's state says.
 constexpr FileId FILE_HELD_SPEAR{369360}, FILE_HELD_SWORD{369359}, FILE_HELD_SHIELD{369356}, FILE_HELD_FIST{14392},
     FILE_HELD_ORB{175885}, FILE_HELD_SECOND_AXE{230701};
 
-constexpr FileId FILE_SPLASHES[] = {FILE_ID_NONE, FileId{43043}, FileId{74047}, FILE_ID_NONE};     // by the kind of water
+constexpr FileId FILE_SPLASHES[] = {FILE_ID_NONE, FileId{43043}, FileId{74047},
+                                    FILE_ID_NONE};     // by the kind of water
 constexpr FileId FILE_RIPPLES[] = {FILE_ID_NONE, FileId{42631}, FileId{74046}, FileId{143790}};
 
 constexpr FileId FILE_HEALTH_BAR{95099};     // rows of 32 pixels: two frames, full, empty

@@ -90,6 +90,8 @@ public:
     float Height() const { return cylinders[MODEL_CYLINDER_SELECTION].y; }
     bool HitModels(const Vec3& origin, const Vec3& direction, float& distance) const;
     bool IsNearRay(const Vec3& origin, const Vec3& direction, float range, float tolerance) const;
+    const Vec2& FlatVelocity() const { return velocity; }     // smoothed
+    uint8_t Opacity() const { return opacity; }
 
     // --- How it is marked. Tags follow the flags. ---
     void SetFlag(uint32_t mask, bool on);
@@ -121,11 +123,19 @@ public:
     ListLink inList, inCycle;
     size_t firstModel = 0, modelCount = 0;     // in the frame's list
 
+protected:
+    void PlaceModel();
+
+    struct Cylinder
+    {
+        float radius, top, bottom;     // heights in the world
+    };
+    bool HitCylinder(const Vec3& origin, const Vec3& direction, const Cylinder& cylinder, float& distance) const;
+
 private:
     bool Turn(float seconds);
     bool Follow();
     float GroundZ(const PathPos& point);
-    void PlaceModel();
     void ShowRing(bool isPrimary);
     void TagChanged(uint32_t formerFlags, bool isForced);
     bool CanFloat() const;
@@ -201,9 +211,31 @@ void AvSelectStop();
 void AvSelectUpdate(float seconds);
 void AvSelectOnViewCreated(AgentId agent);
 void AvSelectOnViewRemoved(AgentId agent, bool isCharacter);
+void AvSelectRefreshAgent(AgentId agent);     // whether it may be selected, and how, has changed
 void AvSelectHideSave(bool hides);
 Owned<HMapOverlay> AvSelectRingCreate(AvRingStyle style, float radius);
 void AvCycleForget(IAgentView& view);
+
+// --- The map that is played ---
+
+enum class AvInstanceKind : uint32_t
+{
+    TOWN = 0,
+    MISSION = 1,
+    NONE = 2     // while no map is shown
+};
+AvInstanceKind AvMapGetInstanceKind();
+uint32_t AvMapGetType();      // the kind of mission
+uint32_t AvMapGetFlags();     // of its row in the table of maps
+inline bool AvMapIsTown()
+{
+    return AvMapGetInstanceKind() != AvInstanceKind::MISSION;
+}
+inline bool AvMapHasTeams()
+{
+    constexpr uint32_t TEAM_COLORS = 0x40000;
+    return AvMapGetFlags() & TEAM_COLORS;
+}
 
 // --- Start, frame and end of the other modules ---
 
@@ -220,6 +252,7 @@ void AvDecalShutdown();
 void AvFootprintStartup();
 void AvFootprintCollect(std::vector<HGrModel>& models, float seconds);
 void AvFootprintShutdown();
+void AvFootprintAdd(const PathPos& place, const Vec3& foot, const Vec2& facing, float scale, uint32_t side);
 void AvShadowStartup();
 void AvShadowUpdatePriorities();
 void AvShadowApplyPending();
@@ -232,6 +265,5 @@ void AvItemPickupReached(AgentId taker);     // what it takes is gone from the g
 void AvItemReleaseDrops(AgentId source);     // what it held back falls
 void AvItemUpdate();
 void AvItemShutdown();
-void AvGadgetShutdown();
 void AvMannequinCollect(std::vector<HGrModel>& models, float seconds);
 void AvMannequinShutdown();

@@ -74,8 +74,8 @@ public:
     }
     bool HitTest(const Vec3& origin, const Vec3& direction, float& distance) const override
     {
-        return HitCylinder(origin, direction, HIT_RADIUS * Radius(), position.z - std::max(Height(), LEAST_HEIGHT),
-                           position.z, distance);
+        const float top = position.z - std::max(Height(), LEAST_HEIGHT);
+        return HitCylinder(origin, direction, {HIT_RADIUS * Radius(), top, position.z}, distance);
     }
     void CollectModels(bool isCulled, float seconds, std::vector<HGrModel>& models) override;
     std::optional<float> MatchesFilter(uint32_t filter) const override;

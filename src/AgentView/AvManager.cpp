@@ -183,7 +183,7 @@ void AvManagerUpdate(float seconds)
 
 AvCollected AvManagerCollectModels(std::vector<HGrModel>& models, float seconds)
 {
-    AvCharPrepareFrame();
+    AvCharAdvanceBob(seconds);
     s_state->models.clear();
     const size_t first = models.size();
     FindVisible();

@@ -25,3 +25,12 @@ uint32_t AvShadowGetQuality()
 void AvShadowSetQuality(uint32_t)
 {
 }
+
+bool CharView::UpdateShadow(bool, float)
+{
+    return false;
+}
+
+void CharView::FadeShadow(float)
+{
+}
