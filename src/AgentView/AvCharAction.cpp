@@ -168,10 +168,10 @@ struct Runner
 
     void operator()(const ActMelee& action) const
     {
-        const AnimKind kind = action.isSecondWeapon                 ? ANIM_ATTACK_SECOND
-                              : action.isVariant                    ? ANIM_ATTACK_VARIANT
+        const AnimKind kind = action.isSecondWeapon              ? ANIM_ATTACK_SECOND
+                              : action.isVariant                 ? ANIM_ATTACK_VARIANT
                               : view.animFlags & ANIM_WAS_ATTACK ? ANIM_ATTACK_AGAIN
-                                                                    : ANIM_ATTACK;
+                                                                 : ANIM_ATTACK;
         const BlowStreak look = GetBlowStreak(view);
         view.actionFlags = look.flags;
         view.PlayTimedAttack({.kind = kind,
@@ -285,10 +285,7 @@ struct Runner
 
     // These wait for their moment instead.
     template <typename Action>
-        requires(Action::owns)
-    void operator()(const Action&) const
-    {
-    }
+    requires(Action::owns) void operator()(const Action&) const {}
 
 private:
     float BlowSeconds(float interval, bool isSecondWeapon) const
@@ -332,8 +329,8 @@ private:
         if (seconds - hit > LEAST_CAST)
         {
             view.PlayKind(kinds.cast);
-            view.ScheduleTrigger(seconds - hit, AtHeldSkill{{}, kinds.activation, activation,
-                                                            view.formComposite != nullptr});
+            view.ScheduleTrigger(seconds - hit,
+                                 AtHeldSkill{{}, kinds.activation, activation, view.formComposite != nullptr});
             return;
         }
         const float duration = AvSeqGetDuration(view.model.get(), activation.index);

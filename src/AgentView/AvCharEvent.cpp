@@ -25,8 +25,8 @@ constexpr uint32_t FLOAT_FONT = 9;
 constexpr uint32_t COLOR_GAIN = 0xFF00FF00, COLOR_RESULT = 0xFFFFFF00;
 constexpr uint32_t NUMBER_COLORS[] = {0xFF0000FF, 0xFFFF0000, 0xFFFADC46, 0xFF7D6E96, 0xFFFFFFFF};
 
-constexpr float RANGED_SOUND = 2000;               // own shots are heard from where they hit
-constexpr float IMPACT_HEIGHT = 0.45f;             // of that of whoever is hit
+constexpr float RANGED_SOUND = 2000;                            // own shots are heard from where they hit
+constexpr float IMPACT_HEIGHT = 0.45f;                          // of that of whoever is hit
 constexpr uint32_t BODY_SLOTS[] = {2, 2, 2, 3, 3, 4, 5, 6};     // that blows hit
 constexpr float LITTLE_WOUND = -0.25f, WOUND = -0.5f;
 
@@ -131,7 +131,8 @@ struct Shower
             view.Flash();
         }
         if (isShown)
-            view.ShowDamage(event.source, event.change, event.applied, event.cause, event.change > 0 ? DAMAGE_HEALS : 0);
+            view.ShowDamage(event.source, event.change, event.applied, event.cause,
+                            event.change > 0 ? DAMAGE_HEALS : 0);
         if (event.change != 0)
             view.SpawnFollowing(event.change > 0 ? FILE_HEALED : FILE_HURT, ghostFlags);
     }
@@ -167,10 +168,7 @@ struct Shower
         view.FloatText(0, {TEXT_LOSS, Num1(static_cast<uint32_t>(event.amount))}, color, FLOAT_FONT, false);
     }
 
-    void operator()(const EvValue& event) const
-    {
-        view.FloatValue(1, view.agent, static_cast<int32_t>(event.number));
-    }
+    void operator()(const EvValue& event) const { view.FloatValue(1, view.agent, static_cast<int32_t>(event.number)); }
 
     void operator()(const EvLevel& event) const
     {

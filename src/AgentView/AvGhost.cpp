@@ -11,8 +11,8 @@
 namespace
 {
 constexpr uint32_t RENDER_GROUP = 2;
-constexpr float WATER_DEPTH = 0.5f;                         // below which such ghosts would be seen from the side
-constexpr uint32_t BEAM_START = 1, BEAM_END = 2;            // effect colours of the model, which are points here
+constexpr float WATER_DEPTH = 0.5f;                  // below which such ghosts would be seen from the side
+constexpr uint32_t BEAM_START = 1, BEAM_END = 2;     // effect colours of the model, which are points here
 
 class Ghost final : public AvTriggered
 {
@@ -33,8 +33,8 @@ public:
     AgentId owner{}, target{};
     ModelLocationId location = MODEL_LOCATION_NONE;     // of the owner, where it is
     bool isBeam = false, facesTarget = false;
-    bool isEnding = false;         // only its particles are left
-    bool isFindable = false;       // for its owner
+    bool isEnding = false;       // only its particles are left
+    bool isFindable = false;     // for its owner
     bool needsPlace = false;
 
 private:

@@ -7,13 +7,10 @@
 struct AvArc
 {
     Vec3 start;
-    Vec3 velocity;     // there
+    Vec3 velocity;      // there
     float fall = 0;     // half the acceleration
 
-    Vec3 At(float seconds) const
-    {
-        return start + velocity * seconds + Vec3{0, 0, fall * seconds * seconds};
-    }
+    Vec3 At(float seconds) const { return start + velocity * seconds + Vec3{0, 0, fall * seconds * seconds}; }
     Vec3 VelocityAt(float seconds) const { return velocity + Vec3{0, 0, 2 * fall * seconds}; }
 };
 

@@ -125,9 +125,9 @@ AgentId FindEnemy()
             if (!view.MatchesFilter(ENEMIES))
                 return;
             const float score = ScoreEnemy(view);
-            const float least = view.agent == current                    ? bestScore / advantage
+            const float least = view.agent == current                  ? bestScore / advantage
                                 : best == current && best != AgentId{} ? bestScore * advantage
-                                                                        : bestScore;
+                                                                       : bestScore;
             if (score <= least)
                 return;
             best = view.agent;
@@ -330,8 +330,8 @@ Owned<HMapOverlay> AvSelectRingCreate(AvRingStyle style, float radius)
                                           {1, MapOverlayParam::GROW_AMOUNT, 0.25f},
                                           {1, MapOverlayParam::GROW_FREQUENCY, 1.0f / 3},
                                           {1, MapOverlayParam::GROW_PHASE, 1.5f}};
-    const auto create = [radius](std::initializer_list<MapOverlayLayer> layers,
-                                 std::span<const MapOverlayChange> changes = {})
+    const auto create =
+        [radius](std::initializer_list<MapOverlayLayer> layers, std::span<const MapOverlayChange> changes = {})
     {
         Owned<HMapOverlay> overlay(MapOverlayCreate(radius, {layers.begin(), layers.size()}));
         if (overlay && !changes.empty())

@@ -72,8 +72,8 @@ HGrMaterial GetMaterial(uint32_t kind)
     const HsvTerms terms = ConstColorPercentToHsv(part(0), part(1), part(2));
     GrTextureAdjustColors(texture.get(), {.hue = terms.hue, .saturation = terms.saturation, .value = terms.value});
     const GrMatLayer layer{texture.get(), GR_OP_BLEND, GR_LAYER_INPUT_MULTIPLIED | GR_LAYER_LIGHT_ALPHA};
-    material.reset(GrMaterialCreate({&layer, 1},
-                                    GR_MATERIAL_WAITS | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_TWO_SIDED));
+    material.reset(
+        GrMaterialCreate({&layer, 1}, GR_MATERIAL_WAITS | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_TWO_SIDED));
     return material.get();
 }
 
@@ -92,7 +92,8 @@ void Fade(Streak& streak, float seconds)
         for (float& alpha : edge.alpha)
             alpha = std::max(alpha - step, 0.0f);
     // The oldest fade first. One more is needed for the ribbon that leads to the first that is seen.
-    const auto seen = std::ranges::find_if(streak.edges, [](const Edge& edge) { return edge.alpha[0] + edge.alpha[1] > 0; });
+    const auto seen =
+        std::ranges::find_if(streak.edges, [](const Edge& edge) { return edge.alpha[0] + edge.alpha[1] > 0; });
     if (seen == streak.edges.end())
         streak.edges.clear();
     else if (seen - streak.edges.begin() > 1)
