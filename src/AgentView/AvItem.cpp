@@ -254,7 +254,7 @@ void Release(Test isReleased)
 
 void AvItemCreate(AgentId agent, ItemId item)
 {
-    if (agent == AgentId{} || IdNumber(agent) >= AGENT_IDS_END)
+    if (!AvManagerTakes(agent))
         return;
     if (const AvKind former = AvAgentGetKind(agent); former != AV_KIND_NONE)
         LogPrint(LOG_FAILURE, "Agentview type %d replaced by item", former);
