@@ -116,10 +116,12 @@ void AvStartup()
     g_agGround = GROUND;
     AvManagerStart();
     AvMapStartup();
+    AvTrailStart();
     AvDecalStartup();
     AvFootprintStartup();
     AvShadowStartup();
     AvCharStartup();
+    AvCharQueueStart();
     AvSelectStart();
     AvSoundStart();
     AvMusicStart();
@@ -143,10 +145,10 @@ void AvShutdown()
     AvCharShutdown();
     AvMannequinShutdown();
     AvCharAnimShutdown();
-    AvGadgetShutdown();
     AvShadowShutdown();
     AvFootprintShutdown();
     AvDecalShutdown();
+    AvTrailStop();
     AvMapShutdown();
     AvCharQueueShutdown();
     g_agGround = {};
@@ -167,6 +169,8 @@ void AvUpdate(float seconds)
     AvMusicUpdate(seconds);
     AvTriggerUpdate(seconds);
     AvManagerUpdate(seconds);
+    AvCharQueueUpdate();
+    AvItemUpdate();
     AvSelectUpdate(seconds);
     AvShadowApplyPending();
 }

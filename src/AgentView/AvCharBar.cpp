@@ -286,7 +286,7 @@ bool CharView::HitTest(const Vec3& origin, const Vec3& direction, float& distanc
     constexpr float LOW = 0.2f, HIGH = 0.8f;     // of the height
     const float top = position.z - (isDead ? LOW : HIGH) * Height();
     const float bottom = position.z - (isDead ? 0 : LOW) * Height();
-    return HitCylinder(origin, direction, top, bottom, distance);
+    return HitCylinder(origin, direction, {Radius(), top, bottom}, distance);
 }
 
 // --- Damage ---

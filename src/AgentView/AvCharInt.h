@@ -338,7 +338,6 @@ void AvCharAdvanceBob(float seconds);     // of the target's marker
 // Effects. One whose file isn't there yet shows itself when it is.
 FileId AvCharEffectFile(uint32_t effect);
 void AvCharSpawnAtPoint(FileId file, const Vec3& point, uint32_t ghostFlags, uint32_t color = 0, float scale = 0);
-void AvCharShowGroundEffect(const EvGroundEffect& event);
 void AvCharProcessPendingGhosts();
 void AvCharForgetEffects(AgentId agent);
 void AvCharEffectShutdown();

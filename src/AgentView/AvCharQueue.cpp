@@ -1,4 +1,4 @@
-#include "AgentView/AvCharInt.h"
+#include "AgentView/AvCharQueue.h"
 
 #include "Base/rtl/BlockPool.h"
 #include "Base/rtl/Log.h"

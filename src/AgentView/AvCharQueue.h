@@ -25,6 +25,8 @@ public:
     void FlushActions();      // does all that waits at once
     void FinishActions();     // nothing of it is done any more
 
+    bool IsIdle() const { return m_actions.IsEmpty() && m_active.IsEmpty() && m_events.IsEmpty(); }
+
     // What is at hand. Movements set isWaiting, too.
     bool isWaiting = false;
     SkillId currentSkill{};
@@ -74,6 +76,8 @@ enum CharHitFlags : uint32_t
 // For gadgets, which have no queue: what is told next happens when the projectile is there.
 void AvCharAwaitGlobal(uint32_t projectile);
 void AvCharReleaseGlobalAction(uint32_t projectile);
+
+void AvCharShowGroundEffect(const EvGroundEffect& event);
 
 void AvCharQueueStart();
 void AvCharQueueUpdate();     // after all views

@@ -42,3 +42,14 @@ constexpr FileId FILE_TARGET_MARKER{104587};
 constexpr FileId FILE_BLOB_SHADOW{9087};
 constexpr FileId FILE_FOOTPRINTS{87548}, FILE_LIT_FOOTPRINTS{191423};     // 4 x 2 of them
 constexpr FileId FILE_DUST{9167}, FILE_DUST_SNOW{51367}, FILE_DUST_SAND{74041}, FILE_DUST_ASH{153614};     // of steps
+
+// --- Marks on the ground ---
+
+constexpr FileId FILE_ENEMY_RING{430000}, FILE_RING{430001};
+constexpr FileId FILE_GROUND_MARKER{424900};     // where the player clicked
+constexpr FileId FILE_FLAGS[] = {FileId{424902}, FileId{424904}, FileId{424906}, FileId{424908}};
+
+// --- Items on the ground ---
+
+constexpr FileId FILE_ITEM_CARRIER{84584};     // moves as whatever falls does, and carries it
+constexpr FileId FILE_ITEM_GLINT{23098};

@@ -11,10 +11,10 @@ enum class AvGhostId : uint32_t     // 0: none
 
 enum AvGhostFlags : uint32_t
 {
-    GHOST_AT_MIDDLE = 0x1,           // of whom it is made at or follows
-    GHOST_IS_THERE = 0x2,            // its file isn't asked for first
+    GHOST_AT_MIDDLE = 0x1,            // of whom it is made at or follows
+    GHOST_IS_THERE = 0x2,             // its file isn't asked for first
     GHOST_INTERFACE_SOUNDS = 0x4,     // of the player's own character
-    GHOST_ON_WATER = 0x8             // one for each agent, which finds it again
+    GHOST_ON_WATER = 0x8              // one for each agent, which finds it again
 };
 
 constexpr float GHOST_SEQUENCE = 0;     // as long as its sequence; INFINITY: until AvGhostEnd

@@ -6,6 +6,7 @@
 
 #include "AgentView/AvServices.h"
 #include "AgentView/AvTrigger.h"
+#include "Base/rtl/Color.h"
 #include "Base/rtl/Partition.h"
 #include "Engine/Map/MapOverlay.h"
 #include "Events/AgentEvents.h"
@@ -123,14 +124,18 @@ public:
     size_t firstModel = 0, modelCount = 0;     // in the frame's list
 
 protected:
-    // Of its radius, between these heights.
-    bool HitCylinder(const Vec3& origin, const Vec3& direction, float top, float bottom, float& distance) const;
+    void PlaceModel();
+
+    struct Cylinder
+    {
+        float radius, top, bottom;     // heights in the world
+    };
+    bool HitCylinder(const Vec3& origin, const Vec3& direction, const Cylinder& cylinder, float& distance) const;
 
 private:
     bool Turn(float seconds);
     bool Follow();
     float GroundZ(const PathPos& point);
-    void PlaceModel();
     void ShowRing(bool isPrimary);
     void TagChanged(uint32_t formerFlags, bool isForced);
     bool CanFloat() const;
@@ -195,6 +200,10 @@ bool AvManagerIsLocked();
 std::optional<Vec3> AvUtilGetLinkLocation(HModel model, ModelLocationId id);
 bool AvUtilGetLinkLocations(HModel model, ModelLocationId id, std::span<Vec3> positions);
 
+// The texture of the first of these slots that has one, as its file has it; null without any.
+Owned<HGrTexture> AvUtilRestoreTexture(HModel model, std::initializer_list<uint32_t> slots);
+void AvUtilTint(HGrTexture texture, const ColorAdjust& tint);     // null: nothing
+
 // --- Selection ---
 
 void AvSelectStart();
@@ -232,6 +241,11 @@ inline bool AvMapHasTeams()
 
 void AvMapStartup();
 void AvMapShutdown();
+void AvTrailStart();
+void AvTrailMark(const Vec2& point);     // the own character has been there
+void AvTrailStop();
+constexpr uint32_t AV_DECAL_KINDS = 2;     // one for minutes, one for seconds
+void AvDecalAdd(uint32_t kind, const PathPos& place, const Vec2& direction);
 void AvDecalStartup();
 void AvDecalUpdate(float seconds);
 void AvDecalShutdown();
@@ -242,7 +256,8 @@ void AvFootprintAdd(const PathPos& place, const Vec3& foot, const Vec2& facing, 
 void AvFlagShutdown();
 void AvItemViewAgentChanged();     // whose items are tagged depends on it
 void AvItemPickupReached(AgentId taker);     // what it takes is gone from the ground
+void AvItemReleaseDrops(AgentId source);     // what it held back falls
+void AvItemUpdate();
 void AvItemShutdown();
-void AvGadgetShutdown();
 void AvMannequinCollect(std::vector<HGrModel>& models, float seconds);
 void AvMannequinShutdown();

@@ -5,6 +5,7 @@
 #include "Engine/Map/MapVis.h"
 #include "Graphics/Core/GrDev.h"
 #include "Graphics/Core/GrModel.h"
+#include "Graphics/Core/GrTex.h"
 #include "Graphics/Core/GrTrans.h"
 
 #include <bit>
@@ -481,4 +482,21 @@ bool AvUtilGetLinkLocations(HModel model, ModelLocationId id, std::span<Vec3> po
         return false;
     std::copy_n(s_found.begin(), positions.size(), positions.begin());
     return true;
+}
+
+Owned<HGrTexture> AvUtilRestoreTexture(HModel model, std::initializer_list<uint32_t> slots)
+{
+    for (const uint32_t slot : slots)
+        if (Owned<HGrTexture> texture = ModelGetTexture(model, slot).texture)
+        {
+            ModelRestoreTexture(model, slot);
+            return texture;
+        }
+    return {};
+}
+
+void AvUtilTint(HGrTexture texture, const ColorAdjust& tint)
+{
+    if (texture)
+        GrTextureAdjustColors(texture, {tint.brightness, tint.contrast, tint.hue, tint.saturation, tint.value});
 }

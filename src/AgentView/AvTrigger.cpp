@@ -50,16 +50,14 @@ AvTrigger& AvTriggered::ScheduleTrigger(float seconds, const AvMoment& moment)
 void AvTriggered::FireTriggers()
 {
     const uint64_t end = s_state->nextNumber;
-    while (AvTrigger* trigger =
-               Find([end](const AvTrigger& each) { return !each.hasFired && each.number < end; }))
+    while (AvTrigger* trigger = Find([end](const AvTrigger& each) { return !each.hasFired && each.number < end; }))
         AvTriggerFire(*trigger);
 }
 
 void AvTriggered::SettleTriggers()
 {
     const uint64_t end = s_state->nextNumber;
-    while (AvTrigger* trigger =
-               Find([end](const AvTrigger& each) { return !each.hasFired && each.number < end; }))
+    while (AvTrigger* trigger = Find([end](const AvTrigger& each) { return !each.hasFired && each.number < end; }))
     {
         const bool fires = std::visit([](const auto& moment) { return moment.firesWhenFlushed; }, trigger->moment);
         if (fires)
