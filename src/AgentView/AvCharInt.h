@@ -4,6 +4,7 @@
 #include "AgentView/AvAnim.h"
 #include "AgentView/AvCharQueue.h"
 #include "AgentView/AvGhost.h"
+#include "AgentView/AvShadow.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Str.h"
 
@@ -317,6 +318,8 @@ private:
     std::vector<CharLink> m_links;
     AvGhostId m_spirit{};
     CharHealthBar m_bar;
+    Owned<HShadow> m_shadow;         // while it can be seen
+    bool m_isShadowGone = false;     // with its death
     Owned<HSound> m_speech, m_lastSound;
     float m_opacity = 1, m_opacityRate = 0, m_opacityTarget = 1;
     bool hasBeenDrawn = false;     // with this model

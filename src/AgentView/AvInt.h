@@ -254,12 +254,6 @@ void AvFootprintStartup();
 void AvFootprintCollect(std::vector<HGrModel>& models, float seconds);
 void AvFootprintShutdown();
 void AvFootprintAdd(const PathPos& place, const Vec3& foot, const Vec2& facing, float scale, uint32_t side);
-void AvShadowStartup();
-void AvShadowUpdatePriorities();
-void AvShadowApplyPending();
-void AvShadowShutdown();
-uint32_t AvShadowGetQuality();
-void AvShadowSetQuality(uint32_t quality);
 void AvFlagShutdown();
 void AvItemViewAgentChanged();     // whose items are tagged depends on it
 void AvItemPickupReached(AgentId taker);     // what it takes is gone from the ground

@@ -50,3 +50,4 @@ std::unique_ptr<Scene> MakeDusk();
 std::unique_ptr<Scene> MakeFireworks();
 std::unique_ptr<Scene> MakeSeen();
 std::unique_ptr<Scene> MakePlainGround();     // with less detail
+std::unique_ptr<Scene> MakeWalkers();

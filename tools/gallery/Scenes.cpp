@@ -722,6 +722,7 @@ std::span<const SceneEntry> AllScenes()
         {"dusk", MakeDusk, WORLD_SIZE},
         {"fireworks", MakeFireworks, WORLD_SIZE},
         {"seen", MakeSeen, WORLD_SIZE},
+        {"walkers", MakeWalkers, WORLD_SIZE},
         {"plain-ground", MakePlainGround, GROUND_SIZE},
     };
     return SCENES;
