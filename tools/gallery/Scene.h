@@ -41,6 +41,7 @@ std::unique_ptr<Scene> MakeEquipment();
 constexpr ImgSize GROUND_SIZE = {1000, 640};
 std::unique_ptr<Scene> MakeGround();
 constexpr ImgSize VALLEY_SIZE = {1000, 640};
+std::unique_ptr<Scene> MakeValleyArrival();
 std::unique_ptr<Scene> MakeValley();
 std::unique_ptr<Scene> MakeValleyWalk();
 std::unique_ptr<Scene> MakeValleyShore();

@@ -715,6 +715,7 @@ std::span<const SceneEntry> AllScenes()
         {"impostors", MakeWithArchive<MakeImpostors>, PEOPLE_SIZE},
         {"displays", MakeWithArchive<MakeDisplays>, PEOPLE_SIZE},
         {"ground", MakeGround, GROUND_SIZE},
+        {"valley-arrival", MakeWithArchive<MakeValleyArrival>, VALLEY_SIZE},
         {"valley", MakeWithArchive<MakeValley>, VALLEY_SIZE},
         {"valley-walk", MakeWithArchive<MakeValleyWalk>, VALLEY_SIZE},
         {"valley-shore", MakeWithArchive<MakeValleyShore>, VALLEY_SIZE},
