@@ -338,6 +338,18 @@ void CharAgentSetEquipment(CharAgentRecord& record, uint32_t slot, ItemId item)
         record.weaponType = ItCliItemExists(item) ? ItCliItemGetData(item).type : ITEM_TYPE_NONE;
 }
 
+void CharAgentFace(const CharAgentRecord& record, AgentId other)
+{
+    constexpr uint32_t NEVER_TURNS = 0x1000;
+    const CharDefinition* definition = CharCliDefinitionFind(record.definition);
+    const bool turns =
+        CharCliIsPlayerDefinition(record.definition) || !definition || !(definition->flags & NEVER_TURNS);
+    if (!turns || !AgIsAgentActive(other))
+        return;
+    if (const Vec2 way = AgGetAgentPoint(other) - AgGetAgentPoint(record.agent); way != Vec2())
+        AgPredictTurn(record.agent, 0, Angle(way), FULL_TURN_RATE);
+}
+
 // --- How the own character moves ---
 
 bool CharAgentWalk(CharAgentRecord& record, const Vec2& direction, const Vec2& way, uint32_t directionCode)

@@ -20,14 +20,16 @@ constexpr uint32_t PLAYERS_MOST = 65536;
 constexpr uint32_t DEFINITIONS_MOST = 65536;
 constexpr uint32_t MARKERS_MOST = 4096;
 constexpr uint32_t TITLES_MOST = 4096;
+constexpr size_t QUESTS_MOST = 4096;      // in the log; as many objectives
+constexpr size_t BUFFS_MOST = 1024;       // on an agent
 constexpr size_t STAGED_MOST = 65536;     // values that a server collects before it says what they are
 
 // --- Agents: what is kept by their ids, also before they appear ---
 
 struct CharVitals
 {
-    CharPool health[2];     // both with one maximum; the lower one counts
-    CharPool energy;
+    CharPool energy[2];     // both with one maximum; the lower one counts
+    CharPool health;
     uint32_t flags = 0;     // CharStateFlags
 };
 struct CharCliAgentData
@@ -202,6 +204,7 @@ struct CharCounters
     uint32_t effects[2] = {};
     uint32_t formation = 0;
     uint32_t mapWord = 0;
+    Array<Reward> rewards;     // of all players, until they are shown
 };
 struct CharTexts
 {
@@ -276,6 +279,7 @@ void CharAgentForget(AgentId agent);               // all that goes with the age
 void CharAgentSetState(CharAgentRecord& record, uint32_t flags);
 void CharAgentSetValue(CharAgentRecord& record, uint32_t kind, AgentId other, uint32_t value);
 void CharAgentSetEquipment(CharAgentRecord& record, uint32_t slot, ItemId item);
+void CharAgentFace(const CharAgentRecord& record, AgentId other);     // turns to somebody
 
 // The own one. Those that answer something tell whether there was a way, or it may not move at all.
 bool CharAgentWalk(CharAgentRecord& record, const Vec2& direction, const Vec2& way, uint32_t directionCode);
@@ -349,6 +353,11 @@ constexpr bool CharIsAgentId(AgentId agent)
 {
     return IdNumber(agent) < AGENTS_MOST;
 }
+// Places that servers report may lie at infinity, where nobody is; what isn't a number is refused.
+inline bool CharIsPlace(const PathPos& place)
+{
+    return !std::isnan(place.x) && !std::isnan(place.y);
+}
 void CharAgentGone(AgentId agent);     // what is kept by its id is forgotten, but for what counts for the next one
 
 // What agent events change of health and energy.
@@ -369,7 +378,10 @@ HeroData CharReadHero(const In::MercenaryDataAdd& in);
 HeroData CharReadHero(const In::HeroOffer::Entry& in);
 
 void HeroAgentRemove(AgentId agent);
+void HeroSetLevelByAgent(AgentId agent, uint32_t level);
 void PetRemoveIfAny(AgentId agent);
+void PetSetMode(AgentId agent, uint32_t mode);
+void PetSetTarget(AgentId agent, AgentId target);
 
 // Two decisions about somebody, for whoever has the facts.
 Allegiance CharRelationOf(uint32_t ownTag, uint32_t tag, bool isPlayer, uint32_t definitionFlags);
