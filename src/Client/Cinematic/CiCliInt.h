@@ -191,6 +191,11 @@ struct CiContext
     std::unique_ptr<CiPlayer> player;
     std::vector<uint8_t> received;     // of a script that isn't whole
 
+    ~CiContext()
+    {
+        if (player)
+            player->End();
+    }
     static void Begin();
 };
 inline const ClientModule<CiContext, PropSlot::CINEMATIC> s_cinematic;
