@@ -4,14 +4,17 @@ import asyncio
 import re
 import struct
 import time
+from pathlib import Path
 
 import coded
+import scene
 import wire
 from connection import Ended, MessageConnection, answers
 from life import Player
 from motion import distance
 from place import CHARACTER, FORWARD, OWN_SIDE, PLANE, PLAYER, Agent
 
+SCENE = Path(__file__).with_name('valley.scene')
 REFUSED = 3
 REGION = 4
 TOWN = 0
@@ -228,7 +231,15 @@ class GameConnection(MessageConnection):
         match words:
             case ['send', message, *values]:
                 return self.send_typed(message, values)
+            case ['scene']:
+                return self.play_scene(SCENE)
         return f'there is no command "{line}"'
+
+    def play_scene(self, path):
+        """One of those that players watch; see scene.py."""
+        for message in scene.messages(path.read_text(), {1: (self.agent.id, self.ticket.character.name)}):
+            self.send(*message)
+        return f'{path.name} begins'
 
     def send_typed(self, message, values):
         message = int(message) if message.isdecimal() else message
