@@ -23,6 +23,9 @@ PROBES = 3                  # seconds between two frame-rate queries
 SPEED = 288.0               # units a second
 HEALTH = 100
 FACTORS = {4: 0.66, 5: 0.66, 6: 0.66, 7: 0.75, 8: 0.75}     # of the speed, for each direction but forward
+TO_ALL = '!'
+SAID_BY_PLAYER = 3          # a channel
+PIECE = 121                 # characters of a text in one message
 OPPOSITE = {1: 4, 2: 6, 3: 5, 4: 1, 5: 3, 6: 2, 7: 8, 8: 7}
 
 
@@ -220,9 +223,17 @@ class GameConnection(MessageConnection):
     @answers('ChatSend')
     async def chat(self, text, agent):
         """The first character is the channel's."""
-        word, _, command = text[1:].partition(' ')
+        words = text[1:]
+        word, _, command = words.partition(' ')
         if word == 'realm':
             self.log(self.command(command))
+        elif text[0] == TO_ALL and self.place:
+            self.log(f'{self.ticket.character.name} says "{words}"')
+            said = coded.plain(words)
+            for viewer in self.place.viewers:
+                for start in range(0, len(said), PIECE):
+                    viewer.send('ChatPiece', said[start:start + PIECE])
+                viewer.send('ChatPlayerLine', self.number, SAID_BY_PLAYER)
 
     def command(self, line):
         """Does what the line says, and answers what came of it."""

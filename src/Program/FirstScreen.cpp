@@ -9,8 +9,11 @@
 #include "Base/rtl/File.h"
 #include "Base/rtl/Mem.h"
 #include "Base/rtl/Path.h"
+#include "Client/Chat/CtChat.h"
 #include "Client/Mission/MsCli.h"
 #include "Engine/Map/Map.h"
+#include "Events/CharEvents.h"
+#include "Events/MissionEvents.h"
 #include "Graphics/Core/GrBuild.h"
 #include "Graphics/Core/GrDev.h"
 #include "Graphics/Core/GrLight.h"
@@ -490,6 +493,14 @@ public:
 
     void Hear(const FrAppMsg& in) { m_session.OnEvent(in.event); }
 
+    // In the game, Enter belongs to the chat.
+    void BeginGame() { FrKeyUnbind(Frame(), KEY_ENTER); }
+    void EndGame()
+    {
+        FrKeyUnbind(Frame(), KEY_ENTER);
+        FrKeyBind(Frame(), KEY_ENTER);
+    }
+
 private:
     // A coded string on the screen. It is decoded when it changes, and shown when its string files are there.
     struct Line
@@ -597,6 +608,8 @@ constexpr FrRow<FirstScreen> ROWS[] = {
     // From outside
     FrOn<FrKeyDownMsg, &FirstScreen::Press>,
     FrHear<FrAppMsg, &FirstScreen::Hear>,
+    FrHear<WorldReported, &FirstScreen::BeginGame>,
+    FrHear<GameConnectionClosed, &FirstScreen::EndGame>,
     FrHear<FrUpdateMsg, &FirstScreen::Update>,
 };
 constinit const FrClass FirstScreenProc = {.rows = ROWS};
@@ -680,6 +693,7 @@ bool StartScreen(const MainStartRecord& start)
     StartTexts();
     FrKeyMapSet(FrKeyMap(ConstKeyGetDefaultMap(), KEY_CODES));
     MsCliRegisterEvents();
+    CtChatInit();
     GmContextCreate();
     if (start.postProcess)
     {
@@ -702,6 +716,7 @@ void StopScreen()
 {
     FrDestroyChildren(FR_ROOT);
     GmContextDestroy();
+    CtChatExit();
     MsCliUnregisterEvents();
     SndSetWindow(0);
     if (PostProcIsEnabled())

@@ -1,7 +1,9 @@
 #include "Ui/Game/Tags/AtTag.h"
 #include "Ui/Game/Tags/AtBubble.h"
 
-#include <gtest/gtest.h>
+#include "Events/ChatEvents.h"
+#include "GameControls/WindowFixture.h"
+#include "Text/TextNames.h"
 
 #include <random>
 
@@ -72,4 +74,49 @@ TEST(AtTag, BubblesShowLinksAsWords)
         AtMonologSimplify(text);
         EXPECT_EQ(text, c.shown);
     }
+}
+
+// Each draws itself in all its states, and ends when its time is over.
+using AtTagTest = WindowTest;
+
+TEST_F(AtTagTest, AllKindsShowThemselves)
+{
+    constexpr AgentId AGENT{7};
+    const std::u16string words{CodedText(TEXT_CANCEL)};
+    const char16_t* text = words.c_str();
+    const auto shows = [&](const FrClass& proc, const auto& parameter, bool ends)
+    {
+        const FrameId tag = FrCreate(m_window, {.proc = &proc, .parameter = parameter});
+        FrShow(tag, true);
+        Settle();
+        EXPECT_GT(FrGetSize(tag).width, 8);
+        EXPECT_GT(FrGetSize(tag).height, 8);
+        for (int i = 0; i < 5; ++i)
+        {
+            AtUpdate(0.1f);
+            FrShow(tag, true);
+            FrInvalidate(tag);
+            Settle();
+        }
+        EXPECT_TRUE(FrIsValid(tag));
+        for (int i = 0; i < 60; ++i)
+        {
+            AtUpdate(0.1f);
+            FrTimerAdvance(0.1f);
+            FrLayoutPending();
+            FrContentUpdate(0.1f);
+        }
+        EXPECT_NE(FrIsValid(tag), ends);
+        FrDestroy(tag);
+    };
+    shows(AtNameProc, TagNews{.agent = AGENT, .hasBack = true, .isClickable = true, .name = text}, false);
+    shows(AtNameProc, TagNews{.agent = AGENT, .hasBack = true, .name = text, .detail = text}, false);
+    shows(AtMonologProc, Bubble{AGENT, text, 3000, false}, true);
+    shows(AtPartyProc, AtPartyParam{AGENT, 1}, false);
+    shows(AtPartyProc, AtPartyParam{AGENT, 5}, false);
+    shows(AtFloatProc, FloatText{.agent = AGENT, .text = text}, true);
+    shows(AtModelTextProc, FloatMessage{.agent = AGENT, .text = text}, true);
+    shows(AtModelNumberProc, FloatNumber{.agent = AGENT, .amount = -125}, true);
+    shows(AtModelNumberProc,
+          FloatNumber{.agent = AGENT, .label = text, .skill = SkillId{5}, .labelMode = 2, .amount = 1234567}, true);
 }

@@ -97,7 +97,7 @@ public:
     {
         const float left = std::round(anchor.x - FrGetMetrics(Frame()).position.x) - TAIL_WIDTH / 2;
         if (std::exchange(m_tail, left) != left)
-            FrInvalidateMask(Frame(), 1);
+            FrInvalidateMask(Frame(), 1 << TAIL_LAYER);
     }
 
     // --- How it looks ---
@@ -105,18 +105,20 @@ public:
     {
         if (in.Has(0))
             AddBubble(in.outer);
+        if (in.Has(TAIL_LAYER))
+            AddTail(in.outer);
         if (in.Has(FR_LAYER_TEXT))
             FrContentAddText(Frame(), {.text = m_shown, .rect = in.rect, .color = 0xFFFFFFFF});
     }
 
 private:
     static constexpr float BORDER = 4, TAIL = 10, TAIL_WIDTH = 8;
+    static constexpr uint32_t TAIL_LAYER = 1;
 
     // Its borders keep their size; the lowest rows of the picture have only the tail, which goes where the agent is.
     void AddBubble(const Rect& rect)
     {
         constexpr uint32_t X[] = {0, 4, 60, 64}, Y[] = {0, 4, 50, 54};
-        constexpr ImgRect TAIL_TEXELS = {28, 53, 36, 64};
         const float bottom = rect.y0 + TAIL;
         const float x[] = {rect.x0, rect.x0 + BORDER, rect.x1 - BORDER, rect.x1};
         const float y[] = {rect.y1, rect.y1 - BORDER, bottom + BORDER, bottom};
@@ -124,9 +126,14 @@ private:
             for (int column = 0; column < 3; ++column)
                 FrContentAddTexture(Frame(), ART_BUBBLE, {x[column], y[row + 1], x[column + 1], y[row]},
                                     {X[column], Y[row], X[column + 1], Y[row + 1]}, 0);
+    }
+    void AddTail(const Rect& rect)
+    {
+        constexpr ImgRect TEXELS = {28, 53, 36, 64};
         const float left =
             rect.x0 + std::clamp(m_tail, BORDER, std::max(rect.x1 - rect.x0 - TAIL_WIDTH - BORDER, BORDER));
-        FrContentAddTexture(Frame(), ART_BUBBLE, {left, rect.y0, left + TAIL_WIDTH, bottom + 1}, TAIL_TEXELS, 1);
+        FrContentAddTexture(Frame(), ART_BUBBLE, {left, rect.y0, left + TAIL_WIDTH, rect.y0 + TAIL + 1}, TEXELS,
+                            TAIL_LAYER);
     }
 
     CtlLabel m_text;
@@ -136,10 +143,14 @@ private:
 };
 
 constexpr FrRow<AtMonolog> ROWS[] = {
-    FrOn<FrCreateMsg, &AtMonolog::Create>,    FrOn<FrTextMsg, &AtMonolog::Decode>,
-    FrOn<FrTimerMsg, &AtMonolog::Fade>,       FrOn<FrMarginsMsg, &AtMonolog::GetMargins>,
-    FrOn<FrMeasureMsg, &AtMonolog::Measure>,  FrOn<FrBuildMsg, &AtMonolog::Build>,
+    FrOn<FrCreateMsg, &AtMonolog::Create>,
+    FrOn<FrTextMsg, &AtMonolog::Decode>,
     FrHear<FilterChanged, &AtMonolog::Write>,
+    FrOn<FrTimerMsg, &AtMonolog::Fade>,
+    // its place and look
+    FrOn<FrMarginsMsg, &AtMonolog::GetMargins>,
+    FrOn<FrMeasureMsg, &AtMonolog::Measure>,
+    FrOn<FrBuildMsg, &AtMonolog::Build>,
 };
 }
 

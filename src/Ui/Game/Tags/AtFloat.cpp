@@ -93,13 +93,14 @@ public:
             FrContentAddText(Frame(), Request(in.rect));
     }
 
-    void Step(float seconds) override
+    bool Step(float seconds) override
     {
         m_offset.y += m_motion->speed * seconds;
         const float part = (m_offset.y + BELOW_ANCHOR) / WAY;
         if (part > 1)
-            return FrDestroy(Frame());
+            return false;
         FrSetAlpha(Frame(), std::min({part / m_motion->shown, (1 - part) / (1 - m_motion->fades), 1.0f}));
+        return true;
     }
 
 private:

@@ -86,16 +86,17 @@ public:
     }
 
     // Far ones are paler.
-    void Step(float) override
+    bool Step(float) override
     {
         constexpr float NEAR = 1000, FAR = 3000, PALEST = 0.55f, STEPS = 64;
         if (!m_fades)
-            return;
+            return true;
         const float distance = Vec3LengthSquared(GmCamGetView().eye - AvAgentGetPosition(m_agent));
         const float part = std::clamp((distance - NEAR * NEAR) / (FAR * FAR - NEAR * NEAR), 0.0f, 1.0f);
         const float alpha = std::round((1 - part * (1 - PALEST)) * STEPS) / STEPS;
         if (std::exchange(m_alpha, alpha) != alpha)
             FrSetAlpha(Frame(), alpha);
+        return true;
     }
 
 private:

@@ -73,17 +73,18 @@ bool IsFoe(AgentId agent)
 class AtBurst : public AtFloating
 {
 public:
-    void Step(float seconds) override
+    bool Step(float seconds) override
     {
         if (m_size.width <= 0)
-            return;     // its text is on its way
+            return true;     // its text is on its way
         m_seconds += seconds;
         const float alpha = std::clamp(m_motion->alpha.At(m_seconds), 0.0f, 1.0f);
         if (m_seconds > DURATION || alpha == 0)
-            return FrDestroy(Frame());
+            return false;
         m_offset.y = m_start + m_motion->rise.At(m_seconds) * m_scale;
         FrSetAlpha(Frame(), alpha);
         ScaleModels();
+        return true;
     }
 
 protected:

@@ -122,13 +122,22 @@ void AtLiftApart(std::vector<AtStanding>& tags)
 
 void AtUpdate(float seconds)
 {
+    for (size_t i = 0; i < s_tags.size();)
+    {
+        AtTag* tag = s_tags[i];
+        if (tag->Step(seconds))
+        {
+            ++i;
+            continue;
+        }
+        s_tags.erase(s_tags.begin() + static_cast<ptrdiff_t>(i));
+        FrDestroy(tag->Frame());
+    }
+
     const FrArea view = FrGetSize(GmViewGetFrame());
     s_points.clear();
-    for (AtTag* tag : s_tags)
-    {
-        tag->Step(seconds);
+    for (const AtTag* tag : s_tags)
         s_points.push_back(AvAgentIsValid(tag->Agent()) ? tag->AnchorPoint() : Vec3{INFINITY, 0, 0});
-    }
     GrTransTransformPoints(GR_TRANS_VIEW, false, s_points);
     GrTransTransformPoints(GR_TRANS_PROJECTION, false, s_points);
 

@@ -31,8 +31,8 @@ public:
     void Show(bool isSeen);
     void MoveTo(Vec2 position);     // of its lower left corner
 
-    // Each frame, before the tag is placed. It may end itself.
-    virtual void Step(float) {}
+    // Each frame, before the tag is placed. False ends it.
+    virtual bool Step(float) { return true; }
 
     // Where it wants to be, with its middle at that point of the screen.
     virtual Rect Place(const Vec2& anchor);

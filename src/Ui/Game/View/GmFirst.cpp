@@ -8,7 +8,10 @@
 #include "Text/TextNames.h"
 #include "Ui/Controls/UiControls.h"
 
+#include <algorithm>
+#include <array>
 #include <cmath>
+#include <string>
 
 namespace
 {
@@ -37,11 +40,11 @@ public:
     }
 
     void Hear(const ChatLine& in) { Add(CodedText(in.text)); }
-    void HearSpeaker(const SpeakerLine& in) { Add({TEXT_WITH_REMARK, Str1(CodedText(in.text)), Lit2(in.name)}); }
-    void HearSender(const SenderLine& in) { Add({TEXT_WITH_REMARK, Str1(CodedText(in.text)), Lit2(in.sender)}); }
+    void HearSpeaker(const SpeakerLine& in) { Add({TEXT_SPEECH, Str1(CodedText(in.name)), Str2(CodedText(in.text))}); }
+    void HearSender(const SenderLine& in) { Add({TEXT_SPEECH, Lit1(in.sender), Str2(CodedText(in.text))}); }
     void HearPlayer(const PlayerLine& in)
     {
-        Add({TEXT_WITH_REMARK, Str1(CodedText(in.text)), Str2(CharCliPlayerGetName(in.player))});
+        Add({TEXT_SPEECH, Str1(CharCliPlayerGetName(in.player)), Str2(CodedText(in.text))});
     }
 
     void Open() { FrSetKeyFocus(Child(EDIT)); }
@@ -63,10 +66,14 @@ private:
 
     void Add(CodedText text)
     {
-        for (uint32_t line = 1; line < LINES; ++line)
-            CtlTextSetText(Child(line - 1), CodedText(FrSendMessage(Child(line), CtlTextGetStoredMsg{}).text));
-        CtlTextSetText(Child(LINES - 1), text);
+        std::shift_left(m_lines.begin(), m_lines.end(), 1);
+        m_lines.back() = text;
+        for (uint32_t line = 0; line < LINES; ++line)
+            CtlTextSetText(Child(line),
+                           m_lines[line].empty() ? CodedText(TEXT_EMPTY) : CodedText(m_lines[line].c_str()));
     }
+
+    std::array<std::u16string, LINES> m_lines;     // coded
 };
 
 constexpr FrRow<GmFirstChat> CHAT_ROWS[] = {
@@ -98,7 +105,7 @@ public:
         m_points = points;
         CtlTextSetText(Child(0), AvAgentIsValid(agent) ? CodedText{TEXT_WITH_REMARK, Str1(CharCliAgentGetName(agent)),
                                                                    Str2({TEXT_NUMBER, Num1(points)})}
-                                                       : CodedText());
+                                                       : CodedText(TEXT_EMPTY));
     }
 
 private:

@@ -50,7 +50,7 @@ public:
     void Say(const Bubble& in)
     {
         End(BUBBLE, in.agent);
-        if (!m_isScene)
+        if (!m_isScene && in.text)
             Add(BUBBLE, in.agent, AtMonologProc, in);
     }
     void SaySpeaker(const SpeakerLine& in)
@@ -70,9 +70,17 @@ public:
     void BeginScene() { m_isScene = true; }
     void EndScene() { m_isScene = false; }
 
-    void FloatWords(const FloatText& in) { Add(FLOATING, in.agent, AtFloatProc, in); }
+    void FloatWords(const FloatText& in)
+    {
+        if (in.text)
+            Add(FLOATING, in.agent, AtFloatProc, in);
+    }
     void FloatAmount(const FloatNumber& in) { Add(FLOATING, in.agent, AtModelNumberProc, in); }
-    void FloatNews(const FloatMessage& in) { Add(FLOATING, in.agent, AtModelTextProc, in); }
+    void FloatNews(const FloatMessage& in)
+    {
+        if (in.text)
+            Add(FLOATING, in.agent, AtModelTextProc, in);
+    }
     void EndWords(const FloatTextEnded& in) { End(FLOATING, in.agent); }
     void EndAmounts(const FloatNumberEnded& in) { End(FLOATING, in.agent); }
     void EndNews(const FloatMessageEnded& in) { End(FLOATING, in.agent); }

@@ -6,18 +6,23 @@
 
 constexpr uint32_t GM_NO_START_SLOT = UINT32_MAX;
 
+enum GmWindowFlags : uint32_t
+{
+    GM_WINDOW_REMEMBERED = 1,     // whether it was open, on the next map, too
+    GM_WINDOW_MODAL = 2
+};
+
 // What the player opens and closes, by GmWindow.
 struct GmWindowRow
 {
     const char16_t* name;     // in the forms
-    const FrClass* proc = nullptr;
-    uint32_t skin = 0;     // UiCtlDlgFlags
-    bool isModal = false;
-    TextId title = TEXT_NONE;
-    uint32_t key = 0;                          // the action that opens it, or none
-    uint32_t startSlot = GM_NO_START_SLOT;     // in the start menu
-    PrWindow place = PR_WINDOW_NONE;
-    bool isRemembered = false;     // whether it was open, on the next map, too
+    const FrClass* proc;
+    uint32_t skin;     // UiCtlDlgFlags
+    TextId title;
+    uint32_t key;           // the action that opens it, or 0
+    uint32_t startSlot;     // in the start menu
+    PrWindow place;
+    uint32_t flags = 0;
 };
 const GmWindowRow& GmWindowGetRow(GmWindow window);
 
@@ -32,14 +37,12 @@ struct GmHudRow
 {
     const char16_t* name;
     GmChild child;
-    const FrClass* proc = nullptr;
-    uint32_t style = 0;
-    uint32_t parameter = 0;
-    TextId label = TEXT_NONE;
-    int32_t order = 0;     // in which it is drawn
-    GmHudWhen when = GmHudWhen::ALWAYS;
-    PrWindow place = PR_WINDOW_NONE;
-    PrWindow observerPlace = PR_WINDOW_NONE;
+    const FrClass* proc;
+    uint32_t style;     // of queues their priority
+    TextId label;
+    int32_t order;     // in which it is drawn
+    GmHudWhen when;
+    PrWindow place, observerPlace;
     bool isAlwaysShown = false;       // whatever the player stored
     bool (*isWanted)() = nullptr;     // on this map
 };

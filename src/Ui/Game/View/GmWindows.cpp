@@ -7,6 +7,7 @@
 #include "Graphics/Core/GrDev.h"
 #include "Text/Const/ConstKey.h"
 #include "Ui/Controls/UiCtlDlg.h"
+#include "Ui/Controls/UiFrameQueue.h"
 #include "Ui/Game/View/GmTags.h"
 #include "Ui/Game/View/GmWindowTable.h"
 
@@ -82,11 +83,12 @@ FrameId Create(GmWindow window, const FrParam& parameter)
     const FrameId view = GmViewGetFrame();
     const GmWindowRow& row = GmWindowGetRow(window);
     const uint32_t child = GmChildId(window);
-    const FrameId frame = FrCreate(view, {.id = child,
-                                          .proc = row.proc,
-                                          .style = FR_STYLE_WINDOW | (row.isModal ? uint32_t(FR_STYLE_MODAL) : 0),
-                                          .parameter = parameter,
-                                          .name = row.name});
+    const FrameId frame =
+        FrCreate(view, {.id = child,
+                        .proc = row.proc,
+                        .style = FR_STYLE_WINDOW | (row.flags & GM_WINDOW_MODAL ? uint32_t(FR_STYLE_MODAL) : 0),
+                        .parameter = parameter,
+                        .name = row.name});
     if (!FrIsValid(frame))
         return {};
     ApplyShown(view, child);
@@ -101,7 +103,7 @@ FrameId Create(GmWindow window, const FrParam& parameter)
 void Remember(GmWindow window, bool isOpen)
 {
     const GmWindowRow& row = GmWindowGetRow(window);
-    if (row.isRemembered && row.place != PR_WINDOW_NONE)
+    if (row.flags & GM_WINDOW_REMEMBERED && row.place != PR_WINDOW_NONE)
         PrSetWindowVisible(row.place, isOpen);
 }
 
@@ -115,10 +117,11 @@ public:
         {
             if (!IsWanted(row))
                 continue;
+            const bool isQueue = row.proc == &UiFrameQueueProc;
             const FrameId frame = FrCreate(Frame(), {.id = uint32_t(row.child),
                                                      .proc = row.proc,
-                                                     .style = row.style,
-                                                     .parameter = row.parameter,
+                                                     .style = isQueue ? 0 : row.style,
+                                                     .parameter = isQueue ? row.style : 0,
                                                      .name = row.name});
             FrSetLabel(frame, row.label);
             FrSetDrawOrder(frame, row.order);
@@ -128,7 +131,7 @@ public:
             ApplyHudPlace(Frame(), row);
         for (uint32_t i = 0; i < uint32_t(GmWindow::COUNT); ++i)
             if (const GmWindowRow& row = GmWindowGetRow(GmWindow(i));
-                row.isRemembered && row.startSlot != GM_NO_START_SLOT && PrIsWindowVisible(row.place))
+                row.flags & GM_WINDOW_REMEMBERED && row.startSlot != GM_NO_START_SLOT && PrIsWindowVisible(row.place))
                 GmWindowOpen(GmWindow(i));
     }
     void Place()

@@ -189,6 +189,7 @@ public:
         ModelViewPush();
         MapRender(m_mirrorsAgents ? std::span<const HGrModel>(m_models) : std::span<const HGrModel>(), in.seconds);
         ModelViewPop();
+        GrModelBindCurrentViewMany(m_models);     // no longer as the water sees them
         m_background = MapRenderLayers(m_models, &m_overlay, in.seconds);
         GrDeviceFlush(nullptr);
     }
