@@ -47,6 +47,13 @@ protected:
         return picture.Count([](const Color& c) { return c.g > c.r + 8 && c.g > c.b + 30; });
     }
 
+    // The one whom the camera follows wears white.
+    static bool ShowsSomebody(const Picture& picture)
+    {
+        const Color middle = picture.At(WIDTH / 2, HEIGHT * 3 / 5);
+        return middle.r > 150 && middle.g > 140 && middle.b > 110;
+    }
+
     static void PointAt(int x, int y)
     {
         EXPECT_TRUE(Do("mousemove --window $(xdotool search --name '^Kyrovan$') " + std::to_string(x) + " " +
@@ -79,7 +86,7 @@ TEST_F(Valley, DISABLED_IsWalked)
     ASSERT_TRUE(realm.WaitFor("tester@example.test is logged in")) << realm.Log();
     ASSERT_TRUE(Press("Return"));
     ASSERT_TRUE(realm.WaitFor("got languages")) << realm.Log();
-    ASSERT_TRUE(WaitUntil([&] { return GrassOf(Photograph()) > 50000; })) << Errors();
+    ASSERT_TRUE(WaitUntil([&] { return ShowsSomebody(Photograph()); })) << Errors();
     const Picture behind = See("2-from-behind");
 
     // The right button turns the camera about the character, and the wheel brings it nearer.

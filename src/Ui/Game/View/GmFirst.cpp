@@ -24,7 +24,7 @@ public:
     {
         for (uint32_t line = 0; line < LINES; ++line)
             FrIgnoreMouse(FrCreate(Frame(), {.id = line, .proc = &CtlTextProc, .style = CTL_TEXT_SINGLE_LINE}));
-        FrCreate(Frame(), {.id = EDIT, .proc = &UiCtlEditProc});
+        FrShow(FrCreate(Frame(), {.id = EDIT, .proc = &UiCtlEditProc}), false);
         FrKeyBind(Frame(), KEY_ENTER);
     }
     void Place(const FrLayoutMsg& in)
@@ -47,7 +47,11 @@ public:
         Add({TEXT_SPEECH, Str1(CharCliPlayerGetName(in.player)), Str2(CodedText(in.text))});
     }
 
-    void Open() { FrSetKeyFocus(Child(EDIT)); }
+    void Open()
+    {
+        FrShow(Child(EDIT), true);
+        FrSetKeyFocus(Child(EDIT));
+    }
     void Send()
     {
         const std::u16string text(CtlEditGetText(Child(EDIT)));
@@ -58,6 +62,7 @@ public:
     void Leave()
     {
         CtlEditSetText(Child(EDIT), u"");
+        FrShow(Child(EDIT), false);
         FrSetKeyFocus({});
     }
 
