@@ -66,11 +66,11 @@ class Agents : public Scene
 public:
     void Draw(HGrDevice, float seconds) override
     {
-        m_seconds += seconds;
+        m_before = std::exchange(m_seconds, m_seconds + seconds);
         const auto milliseconds = static_cast<uint32_t>(std::lround(seconds * 1000));
         TimeAdvance(milliseconds);
         Receive(In::ClockStep{.milliseconds = milliseconds});
-        Play(m_seconds);
+        Play();
         GrTransLoadIdentity(GR_TRANS_PROJECTION);
         GrTransLoadIdentity(GR_TRANS_VIEW);
         GrTransPerspective(GR_TRANS_PROJECTION, 0.8f, FAR);
@@ -137,7 +137,9 @@ protected:
         PropContextDestroy(m_context);
     }
 
-    virtual void Play(float) {}
+    // What happens; once for each moment.
+    virtual void Play() {}
+    bool IsNow(float seconds) const { return m_before < seconds && m_seconds >= seconds; }
 
     AgentId Add(uint32_t kind, const Vec2& place, const Vec2& facing = {0, -1}, float speed = 0)
     {
@@ -175,9 +177,55 @@ private:
     PropContext* const m_context = PropContextCreate(PROP_INTERACTIVE);
     MsgChannel* m_channel = nullptr;
     Vec3 m_eye, m_target;
-    float m_seconds = 0;
+    float m_seconds = 0, m_before = 0;
     uint32_t m_agents = 0;
     std::vector<HGrModel> m_models;
+};
+
+// Creatures and people: one who stands, one who walks, one who strikes another, one who lies and one who rises.
+class Deeds : public Agents
+{
+public:
+    Deeds() : Agents({-20, -640, 210}, {-20, 0, 40})
+    {
+        constexpr Kind KINDS[] = {WOLF, FIRST_PLAYER};
+        for (uint32_t row = 0; row < 2; ++row)
+        {
+            const float y = row ? 70.0f : -70.0f;
+            const auto kind = [&](uint32_t i) { return row ? KINDS[row] + i : uint32_t{KINDS[row]}; };
+            Add(kind(1), {-260, y});
+            Add(kind(2), {-170, y + 3 * WALK}, {0, -1}, WALK);
+            m_strikers[row] = Add(kind(3), {-90, y}, {1, 0});
+            m_struck[row] = Add(kind(4), {-30, y}, {-1, 0});
+            m_dead[row] = Add(kind(5), {110, y}, {0.5f, -0.8f});
+            m_risen[row] = Add(kind(6), {230, y}, {0.5f, -0.8f});
+            AvCharEquip(m_strikers[row], 0, BLADE);
+            AvCharEquip(m_strikers[row], 1, SHIELD);
+        }
+    }
+
+private:
+    void Play() override
+    {
+        constexpr float BLOW = 2.45f, INTERVAL = 1;     // it lands in the middle
+        for (uint32_t row = 0; row < 2; ++row)
+        {
+            if (IsNow(0.1f))
+                for (const AgentId agent : {m_dead[row], m_risen[row]})
+                    AvCharSetStateFlagsLater(agent, CHAR_DEAD);
+            if (IsNow(2.4f))
+                AvCharSetStateFlagsLater(m_risen[row], 0);
+            if (IsNow(BLOW))
+            {
+                AvCharSetAttackTiming(m_strikers[row], INTERVAL, 1);
+                AvCharMeleeAttack(m_strikers[row], m_struck[row], false);
+                AvCharQueueSync0(m_strikers[row]);
+                AvCharHealthChange(m_struck[row], m_strikers[row], -0.3f, 0, 0);
+            }
+        }
+    }
+
+    AgentId m_strikers[2], m_struck[2], m_dead[2], m_risen[2];
 };
 
 // Two who stand, two who walk and two who run.
@@ -199,4 +247,9 @@ public:
 std::unique_ptr<Scene> MakeWalkers()
 {
     return std::make_unique<Walkers>();
+}
+
+std::unique_ptr<Scene> MakeDeeds()
+{
+    return std::make_unique<Deeds>();
 }

@@ -51,3 +51,4 @@ std::unique_ptr<Scene> MakeFireworks();
 std::unique_ptr<Scene> MakeSeen();
 std::unique_ptr<Scene> MakePlainGround();     // with less detail
 std::unique_ptr<Scene> MakeWalkers();
+std::unique_ptr<Scene> MakeDeeds();

@@ -723,6 +723,7 @@ std::span<const SceneEntry> AllScenes()
         {"fireworks", MakeFireworks, WORLD_SIZE},
         {"seen", MakeSeen, WORLD_SIZE},
         {"walkers", MakeWalkers, WORLD_SIZE},
+        {"deeds", MakeDeeds, WORLD_SIZE},
         {"plain-ground", MakePlainGround, GROUND_SIZE},
     };
     return SCENES;
