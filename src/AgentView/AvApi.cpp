@@ -70,7 +70,7 @@ void WithChar(AgentId agent, Result (CharView::*function)(Params...), Args... ar
 
 void CreateChar(AgentId agent, DefinitionId definition, PlayerId player)
 {
-    if (!IsSomebody(agent))
+    if (!AvManagerTakes(agent))
         return;
     const Allegiance allegiance = g_avServices.getAllegiance ? g_avServices.getAllegiance(agent) : Allegiance::FRIEND;
     AvManagerAddView(std::make_unique<CharView>(agent, definition, allegiance, player));

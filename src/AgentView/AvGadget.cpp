@@ -207,7 +207,7 @@ void With(AgentId agent, void (GadgetView::*function)(Params...), Args... args)
 
 void AvGadgetCreate(AgentId agent, uint32_t kind)
 {
-    if (agent != AgentId{} && IdNumber(agent) < AGENT_IDS_END)
+    if (AvManagerTakes(agent))
         AvManagerAddView(std::make_unique<GadgetView>(agent, kind));
 }
 

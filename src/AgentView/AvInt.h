@@ -160,6 +160,7 @@ struct AvCamera
 
 void AvManagerStart();
 void AvManagerStop();
+bool AvManagerTakes(AgentId agent);     // servers name others, too, and some before there is a map
 IAgentView& AvManagerAddView(std::unique_ptr<IAgentView> view);
 void AvManagerRemoveView(IAgentView& view);
 IAgentView* AvManagerFindView(AgentId agent);     // or null

@@ -41,7 +41,7 @@ struct State
     AvCamera camera;
     int32_t hidden = 0;
     uint32_t locks = 0, cameraMode = 0;
-    bool isCinematic = false, isObserving = false;
+    bool hasMap = false, isCinematic = false, isObserving = false;
     uint32_t tagFilter = 0, nearTagFilter = 0;
 };
 std::optional<State> s_state(std::in_place);
@@ -97,7 +97,9 @@ CharView* ViewAgentView()
 void AvManagerStart()
 {
     s_state.emplace();
-    if (const Rect map = MapGetRect(); map != Rect())
+    const Rect map = MapGetRect();
+    s_state->hasMap = map != Rect();
+    if (s_state->hasMap)
         s_state->partition.Init(map, CELL_FACTOR);
 }
 
@@ -105,6 +107,11 @@ void AvManagerStop()
 {
     AvManagerForEach(AvManagerRemoveView);
     s_state.emplace();
+}
+
+bool AvManagerTakes(AgentId agent)
+{
+    return s_state->hasMap && agent != AgentId{} && IdNumber(agent) < AGENT_IDS_END;
 }
 
 IAgentView& AvManagerAddView(std::unique_ptr<IAgentView> added)

@@ -203,9 +203,9 @@ void ChangeAtOnce(const Vec3& centre)
 
 void SetBlobSize(AvShadow& shadow, HModel model)
 {
-    const float radius = std::min(
-        ModelGetScale(model) * ModelGetBoundingCylinder(model, MODEL_CYLINDER_SELECTION).radius * BLOB_SIZE,
-        LARGEST_RADIUS);
+    const float radius =
+        std::min(ModelGetScale(model) * ModelGetBoundingCylinder(model, MODEL_CYLINDER_SELECTION).radius * BLOB_SIZE,
+                 LARGEST_RADIUS);
     const MapOverlayLayer layer = {s_state.blob.get(), LAYER_FLAGS};
     if (shadow.overlay)
         MapOverlaySetSize(shadow.overlay.get(), radius);

@@ -50,12 +50,10 @@ const CharDefinition* GetDefinition(DefinitionId id)
     {
         const uint32_t profession = number - FIRST_PLAYER;
         s_definition.profession = profession;
-        s_definition.appearance = CharDataMakeField(APPEARANCE_PROFESSION, profession) |
-                                  CharDataMakeField(APPEARANCE_SEX, profession & 1) |
-                                  CharDataMakeField(APPEARANCE_FACE, profession) |
-                                  CharDataMakeField(APPEARANCE_HAIR_STYLE, profession) |
-                                  CharDataMakeField(APPEARANCE_HAIR_COLOR, profession) |
-                                  CharDataMakeField(APPEARANCE_SKIN_COLOR, profession);
+        s_definition.appearance =
+            CharDataMakeField(APPEARANCE_PROFESSION, profession) | CharDataMakeField(APPEARANCE_SEX, profession & 1) |
+            CharDataMakeField(APPEARANCE_FACE, profession) | CharDataMakeField(APPEARANCE_HAIR_STYLE, profession) |
+            CharDataMakeField(APPEARANCE_HAIR_COLOR, profession) | CharDataMakeField(APPEARANCE_SKIN_COLOR, profession);
     }
     return &s_definition;
 }
@@ -161,8 +159,9 @@ protected:
         else
             AvCharCreate(agent, DefinitionId{kind});
         if (speed > 0)
-            Receive(In::AgentMove{.agent = agent, .goal = PathPos{MIDDLE.x + place.x + facing.x * 2000,
-                                                                  MIDDLE.y + place.y + facing.y * 2000}});
+            Receive(In::AgentMove{
+                .agent = agent,
+                .goal = PathPos{MIDDLE.x + place.x + facing.x * 2000, MIDDLE.y + place.y + facing.y * 2000}});
         return agent;
     }
 
