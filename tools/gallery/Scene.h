@@ -50,4 +50,4 @@ constexpr ImgSize WORLD_SIZE = {1000, 640};
 std::unique_ptr<Scene> MakeDusk();
 std::unique_ptr<Scene> MakeFireworks();
 std::unique_ptr<Scene> MakeSeen();
-std::unique_ptr<Scene> MakePlainGround();     // with less detail
+std::unique_ptr<Scene> MakePlainGround();     // with less detail, and without shaders
