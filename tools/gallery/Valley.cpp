@@ -9,6 +9,7 @@
 
 namespace
 {
+constexpr ImgSize VALLEY_SIZE = {1000, 640};
 constexpr FileId VALLEY{410000};
 constexpr float FAR = 50000;     // beyond the sky
 
@@ -76,25 +77,10 @@ private:
     float m_seconds = 0;
     std::vector<HGrModel> m_models;
 };
-}
 
-std::unique_ptr<Scene> MakeValleyArrival()
-{
-    return std::make_unique<Valley>(ARRIVAL);
-}
-std::unique_ptr<Scene> MakeValley()
-{
-    return std::make_unique<Valley>(FLIGHT);
-}
-std::unique_ptr<Scene> MakeValleyWalk()
-{
-    return std::make_unique<Valley>(WALK);
-}
-std::unique_ptr<Scene> MakeValleyShore()
-{
-    return std::make_unique<Valley>(SHORE);
-}
-std::unique_ptr<Scene> MakeValleyAbove()
-{
-    return std::make_unique<Valley>(ABOVE);
+const SceneEntry s_valleyArrival("valley-arrival", MakeSceneOfArchive<Valley, ARRIVAL>, VALLEY_SIZE);
+const SceneEntry s_valley("valley", MakeSceneOfArchive<Valley, FLIGHT>, VALLEY_SIZE);
+const SceneEntry s_valleyWalk("valley-walk", MakeSceneOfArchive<Valley, WALK>, VALLEY_SIZE);
+const SceneEntry s_valleyShore("valley-shore", MakeSceneOfArchive<Valley, SHORE>, VALLEY_SIZE);
+const SceneEntry s_valleyAbove("valley-above", MakeSceneOfArchive<Valley, ABOVE>, VALLEY_SIZE);
 }
