@@ -32,8 +32,7 @@ State s_state;
 constexpr AgGround GROUND = {.getDistance = [](const PathPos& a, const PathPos& b, float limit)
                              { return MapQueryPathDistance(a, b, limit, false); },
                              .findPath = MapQueryPath,
-                             .goStraight = [](const PathPos& from, const Vec2& way, std::span<PathPos> points)
-                             { return MapQueryPathDirection(from, way, true, points); },
+                             .goStraight = MapQueryPathDirection,
                              .findObstacle =
                                  [](const PathPos& from, const Vec2& velocity, float radius, const Rect& area)
                              {

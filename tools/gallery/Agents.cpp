@@ -193,9 +193,6 @@ public:
         Add(BEAR, {130, 3 * RUN}, {0, -1}, RUN);
     }
 };
-}
 
-std::unique_ptr<Scene> MakeWalkers()
-{
-    return std::make_unique<Walkers>();
+const SceneEntry s_walkers("walkers", MakeScene<Walkers>, {1000, 640});
 }
