@@ -16,6 +16,7 @@
 
 #include <cmath>
 
+constexpr ImgSize AGENTS_SIZE = {1000, 640};
 constexpr FileId VALLEY{410000}, EFFECTS{206255}, COMPOSITES{13290};
 constexpr float FAR = 50000;     // beyond the sky
 constexpr Vec2 MIDDLE = {-700, -300};

@@ -64,10 +64,6 @@ public:
     }
 };
 
-const SceneEntry s_walkers("walkers", MakeScene<Walkers>, {1000, 640});
-}
-
-std::unique_ptr<Scene> MakeDeeds()
-{
-    return std::make_unique<Deeds>();
+const SceneEntry s_walkers("walkers", MakeScene<Walkers>, AGENTS_SIZE);
+const SceneEntry s_deeds("deeds", MakeScene<Deeds>, AGENTS_SIZE);
 }
