@@ -61,7 +61,7 @@ public:
                      {"move", &Reader::ReadMove},   {"block", &Reader::ReadBlock}, {"walk", &Reader::ReadWalk},
                      {"light", &Reader::ReadLight}, {"sway", &Reader::ReadSway},   {"grip", &Reader::ReadGrip},
                      {"part", &Reader::ReadPart},   {"wear", &Reader::ReadWear},   {"sex", &Reader::ReadSex},
-                     {"tint", &Reader::ReadTint}};
+                     {"tint", &Reader::ReadTint},   {"also", &Reader::ReadAlso}};
         for (const auto& kind : KINDS)
             if (word == kind.name)
                 return (this->*kind.read)();
@@ -133,6 +133,11 @@ private:
         model.height = Value();
         m_melt = 0;
         m_meltWidth = 0;
+    }
+    void ReadAlso()
+    {
+        for (std::string id; m_words >> id;)
+            Model().otherIds.push_back(static_cast<uint32_t>(std::stoul(id)));
     }
     void ReadMore()
     {
