@@ -84,6 +84,7 @@ public:
         AvCollectModels(m_models, seconds);
         MapRender(m_models, seconds);
         GrModelBindCurrentViewMany(m_models);     // no longer as the water sees them
+        GrModelSetLightZone(m_models, MapGetLightZone(EnvLightZone::AGENTS));
         const MapBackground background = MapRenderLayers(m_models, nullptr, seconds);
         PostProcRender(m_models, nullptr, true, background.argb);
     }
@@ -118,6 +119,8 @@ protected:
         g_avServices.getItem = [](ItemId item) { return std::optional(ITEMS[IdNumber(item) % std::size(ITEMS)]); };
         g_avServices.getAllegiance = [](AgentId agent)
         { return IdNumber(agent) % 2 ? Allegiance::FRIEND : Allegiance::ENEMY; };
+        g_avServices.isPartyPlayer = [](PlayerId) { return true; };     // whose steps are seen and heard
+        g_avServices.isInTown = [] { return false; };
         AvStartup();
     }
     ~Agents() override

@@ -136,7 +136,7 @@ private:
             const auto firstEvent = static_cast<uint8_t>(m_eventTimes.size());
             for (const MoveEvent& event : move.events)
             {
-                m_eventTimes.push_back(start + static_cast<MdlTime>(event.part * static_cast<float>(length)));
+                m_eventTimes.push_back(static_cast<MdlTime>(event.part * static_cast<float>(length)));
                 m_eventKeys.push_back(event.key);
             }
             AddKeys(move, start, length);
