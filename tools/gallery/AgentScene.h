@@ -143,12 +143,15 @@ protected:
     virtual void Play() {}
     bool IsNow(float seconds) const { return m_before < seconds && m_seconds >= seconds; }
 
-    AgentId Add(uint32_t kind, const Vec2& place, const Vec2& facing = {0, -1}, float speed = 0)
+    static PathPos At(const Vec2& place) { return {MIDDLE.x + place.x, MIDDLE.y + place.y}; }
+
+    // Nobody that is seen yet.
+    AgentId Spawn(const Vec2& place, const Vec2& facing = {0, -1}, float speed = 0)
     {
         const AgentId agent{++m_agents};
         Receive(In::AgentSpawn{.agent = agent,
                                .type = 1,
-                               .place = PathPos{MIDDLE.x + place.x, MIDDLE.y + place.y},
+                               .place = At(place),
                                .facing = facing,
                                .facingMode = 1,
                                .speed = speed,
@@ -158,6 +161,11 @@ protected:
                                .baseTime = AgGetServerTime(),
                                .goal = AG_NOWHERE,
                                .leg = AG_NOWHERE});
+        return agent;
+    }
+    AgentId Add(uint32_t kind, const Vec2& place, const Vec2& facing = {0, -1}, float speed = 0)
+    {
+        const AgentId agent = Spawn(place, facing, speed);
         if (kind > FIRST_PLAYER)
             AvCharCreatePlayer(agent, DefinitionId{kind}, PlayerId{m_agents});
         else
