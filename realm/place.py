@@ -25,6 +25,8 @@ OPEN = 1
 # Kinds of what is told about an agent, with and without somebody else.
 HIT, STRIKE, STOP_FIGHT, HEALTH_FRACTION, TAKE, MOST_HEALTH = 1, 4, 3, 34, 39, 42
 WOUND, HEAL = 16, 55
+SKILL, SKILL_ENDS, SKILL_CANCELLED = 60, 49, 59
+SKILL_CHANGES = 0.2             # of the whole health
 
 
 def tag(letters):
@@ -218,13 +220,33 @@ class Place:
         self.tell(('AgentEvent', STOP_FIGHT, agent.id, 0))
 
     def strike(self, agent, victim, part):
-        """The blow lands. The first message ties the others to it."""
+        """The blow lands."""
+        self.hurt(agent, victim, part, HIT)
+
+    def hurt(self, agent, victim, part, event):
+        """The event ties the others to what is seen of it."""
         victim.health -= part
-        messages = [('AgentEvent', HIT, agent.id, 0), ('AgentValueWithTarget', WOUND, victim.id, agent.id, -part)]
+        messages = [('AgentEvent', event, agent.id, 0), ('AgentValueWithTarget', WOUND, victim.id, agent.id, -part)]
         if victim.is_dead:
             messages.append(('AgentStateFlagsLater', victim.id, DEAD))
             self.stop(victim)
         self.tell(*messages)
+
+    def use_skill(self, agent, target, skill):
+        self.stop(agent)
+        self.tell(('AgentEventWithTarget', SKILL, agent.id, target.id, skill))
+
+    def cancel_skill(self, agent):
+        self.tell(('AgentEvent', SKILL_CANCELLED, agent.id, 0))
+
+    def end_skill(self, agent, target, harms):
+        """Foes lose health, all others gain some."""
+        if harms and target.most_health and not target.is_dead:
+            return self.hurt(agent, target, SKILL_CHANGES, SKILL_ENDS)
+        gain = 0 if harms or target.is_dead else min(SKILL_CHANGES, 1 - target.health)
+        target.health += gain
+        healed = [('AgentValueWithTarget', HEAL, target.id, agent.id, gain)] if gain else []
+        self.tell(('AgentEvent', SKILL_ENDS, agent.id, 0), *healed)
 
     def raise_up(self, agent, healer, part=0.5):
         agent.health = part

@@ -88,7 +88,8 @@ TEST_F(AtTagTest, AllKindsShowThemselves)
     {
         const FrameId tag = FrCreate(m_window, {.proc = &proc, .parameter = parameter});
         FrShow(tag, true);
-        Settle();
+        for (int i = 0; i < 100 && FrGetSize(tag).width <= 8; ++i)
+            Settle();     // texts come from files
         EXPECT_GT(FrGetSize(tag).width, 8);
         EXPECT_GT(FrGetSize(tag).height, 8);
         for (int i = 0; i < 5; ++i)

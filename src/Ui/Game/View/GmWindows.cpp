@@ -228,6 +228,13 @@ void GmWindowClose(GmWindow window)
     FrDestroy(open);
 }
 
+void GmWindowCloseAll()
+{
+    for (uint32_t i = 0; i < uint32_t(GmWindow::COUNT); ++i)
+        if (GmWindow(i) != GmWindow::TRADE)
+            FrClose(GmWindowFind(GmWindow(i)));
+}
+
 void GmWindowToggle(GmWindow window)
 {
     if (FrIsValid(GmWindowFind(window)))
