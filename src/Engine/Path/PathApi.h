@@ -34,6 +34,7 @@ void PathSetMapId(PathLayer& paths, MapId id);     // for messages
 struct PathPart
 {
     uint32_t prop = 0, part = 0;
+    bool operator==(const PathPart&) const = default;
 };
 std::optional<PathPart> PathGetProp(const PathLayer& paths, uint32_t plane);     // nothing for the ground
 uint32_t PathFindPropMap(const PathLayer& paths, PathPart part);                 // 0: it has no plane
