@@ -227,40 +227,27 @@ private:
 
     bool LeaveAcross(uint32_t side)
     {
-        const PathTrapezoid& trapezoid = Here();
-        const uint32_t end = EndOf(side);
-        float wallFrom = trapezoid.x[end][PATH_LEFT];
-        uint32_t into = PATH_NONE;
-        for (const uint32_t neighbour : trapezoid.neighbours[end])
+        const float x = m_position.x;
+        PathEdgePart found = {x, x};
+        for (const PathEdgePart& part : PathEdgeParts(m_paths.set, Here(), EndOf(side)))
         {
-            if (neighbour == PATH_NONE)
-                continue;
-            const PathOpening opening = PathGetOpening(trapezoid, end, m_paths.set.trapezoids[neighbour]);
-            if (m_position.x < opening.left)
-            {
-                if (into == PATH_NONE)
-                    return MeetLevelWall(side, wallFrom, opening.left);
-                break;
-            }
             // Where two neighbours meet, the direction decides.
-            if (m_position.x <= opening.right && (into == PATH_NONE || m_direction.x > 0))
-                into = neighbour;
-            wallFrom = opening.right;
+            const bool isBetter = found.neighbour == PATH_NONE || (part.neighbour != PATH_NONE && m_direction.x > 0);
+            if (part.left <= x && x <= part.right && isBetter)
+                found = part;
         }
-        if (into == PATH_NONE)
-            return MeetLevelWall(side, wallFrom, trapezoid.x[end][PATH_RIGHT]);
-        m_place.trapezoid = into;
+        if (found.neighbour == PATH_NONE)
+        {
+            m_wall = {LevelSegment(side, found, Here()), side, m_place};
+            return false;
+        }
+        m_place.trapezoid = found.neighbour;
         return true;
     }
-
-    bool MeetLevelWall(uint32_t side, float left, float right)
+    static Segment LevelSegment(uint32_t side, const PathEdgePart& part, const PathTrapezoid& trapezoid)
     {
-        m_wall = {LevelSegment(side, left, right, Here().y[EndOf(side)]), side, m_place};
-        return false;
-    }
-    static Segment LevelSegment(uint32_t side, float left, float right, float y)
-    {
-        return side == TOP_SIDE ? Segment{{left, y}, {right, y}} : Segment{{right, y}, {left, y}};
+        const float y = trapezoid.y[EndOf(side)];
+        return side == TOP_SIDE ? Segment{{part.left, y}, {part.right, y}} : Segment{{part.right, y}, {part.left, y}};
     }
 
     bool LeaveThrough(uint32_t side)
@@ -357,11 +344,11 @@ private:
             }
             if (IsLevel(side))
             {
-                const std::optional<LevelPart> part = FindLevelPart(trapezoid, side);
+                const std::optional<PathEdgePart> part = FindAhead(trapezoid, side);
                 if (!part)
                     isPassed = true;
                 else if (part->neighbour == PATH_NONE)
-                    return Wall{LevelSegment(side, part->left, part->right, trapezoid.y[EndOf(side)]), side, place};
+                    return Wall{LevelSegment(side, *part, trapezoid), side, place};
                 else
                 {
                     // The wall turns into the opening: along a side of the neighbour, or its edge.
@@ -393,35 +380,16 @@ private:
         return std::nullopt;
     }
 
-    // What lies ahead on a level side: a neighbour, or wall.
-    struct LevelPart
+    // The part of a level side that lies ahead.
+    std::optional<PathEdgePart> FindAhead(const PathTrapezoid& trapezoid, uint32_t side) const
     {
-        float left, right;
-        uint32_t neighbour;
-    };
-    std::optional<LevelPart> FindLevelPart(const PathTrapezoid& trapezoid, uint32_t side) const
-    {
-        const uint32_t end = EndOf(side);
         const bool isEastward = (side == TOP_SIDE) == m_isClockwise;
-        const auto& edge = trapezoid.x[end];
+        const auto& edge = trapezoid.x[EndOf(side)];
         const float x = std::clamp(m_position.x, edge[PATH_LEFT], edge[PATH_RIGHT]);
-        const auto isAhead = [&](float left, float right)
-        { return isEastward ? left <= x && x < right : left < x && x <= right; };
-
-        float wallFrom = edge[PATH_LEFT];
-        for (const uint32_t neighbour : trapezoid.neighbours[end])
-        {
-            if (neighbour == PATH_NONE)
-                continue;
-            const PathOpening opening = PathGetOpening(trapezoid, end, m_paths.set.trapezoids[neighbour]);
-            if (isAhead(wallFrom, opening.left))
-                return LevelPart{wallFrom, opening.left, PATH_NONE};
-            if (isAhead(opening.left, opening.right))
-                return LevelPart{opening.left, opening.right, neighbour};
-            wallFrom = opening.right;
-        }
-        const float wallTo = edge[PATH_RIGHT];
-        return isAhead(wallFrom, wallTo) ? std::optional(LevelPart{wallFrom, wallTo, PATH_NONE}) : std::nullopt;
+        for (const PathEdgePart& part : PathEdgeParts(m_paths.set, trapezoid, EndOf(side)))
+            if (isEastward ? part.left <= x && x < part.right : part.left < x && x <= part.right)
+                return part;
+        return std::nullopt;
     }
 
     // What lies behind an upright side where it begins; nothing when it is a wall there.

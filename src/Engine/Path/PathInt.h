@@ -76,7 +76,42 @@ inline PathOpening PathGetOpening(const PathTrapezoid& trapezoid, uint32_t end, 
     return {std::max(own[PATH_LEFT], other[PATH_LEFT]), std::min(own[PATH_RIGHT], other[PATH_RIGHT])};
 }
 
-// The same for a side that is a portal. The two may miss each other; then the upper end lies below the lower one.
+// What an edge consists of, from left to right: openings, and walls between them.
+struct PathEdgePart
+{
+    float left, right;
+    uint32_t neighbour = PATH_NONE;     // none behind a wall
+};
+class PathEdgeParts
+{
+public:
+    PathEdgeParts(const PathMapSet& set, const PathTrapezoid& trapezoid, uint32_t end)
+    {
+        float wallFrom = trapezoid.x[end][PATH_LEFT];
+        const auto addWall = [&](float to)
+        {
+            if (wallFrom < to)
+                m_parts[m_count++] = {wallFrom, to};
+        };
+        for (const uint32_t neighbour : trapezoid.neighbours[end])
+            if (neighbour != PATH_NONE)
+            {
+                const PathOpening opening = PathGetOpening(trapezoid, end, set.trapezoids[neighbour]);
+                addWall(opening.left);
+                m_parts[m_count++] = {opening.left, opening.right, neighbour};
+                wallFrom = opening.right;
+            }
+        addWall(trapezoid.x[end][PATH_RIGHT]);
+    }
+    const PathEdgePart* begin() const { return m_parts; }
+    const PathEdgePart* end() const { return m_parts + m_count; }
+
+private:
+    PathEdgePart m_parts[5];
+    size_t m_count = 0;
+};
+
+// The part of a portal that lies between two trapezoids. When they miss each other, its upper end is the lower one.
 struct PathStretch
 {
     Vec2 upper, lower;
