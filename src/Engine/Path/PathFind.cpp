@@ -32,23 +32,25 @@ Fork ForkAt(const PathMap& map, uint32_t node, const Vec2& point)
 {
     if (node >= PATH_SPLIT_NODE)
     {
-        const PathSplit& split = map.splits[node - PATH_SPLIT_NODE];
-        const float height = point.y - split.vertex.y;
-        return {height != 0 ? height : point.x - split.vertex.x, split.children[0], split.children[1]};
+        const PathStoredSplit& split = map.splits[node - PATH_SPLIT_NODE];
+        const Vec2 way = point - map.vertices[split.vertex];
+        return {way.y != 0 ? way.y : way.x, split.children[0], split.children[1]};
     }
-    const PathLine& line = map.lines[node];
-    return {Vec2Cross(line.along, point - line.upper), line.children[1], line.children[0]};
+    const PathStoredLine& line = map.lines[node];
+    const Vec2 upper = map.vertices[line.upper];
+    return {Vec2Cross(map.vertices[line.lower] - upper, point - upper), line.children[1], line.children[0]};
 }
 
 Fork MeasuredForkAt(const PathMap& map, uint32_t node, const Vec2& point)
 {
     if (node >= PATH_SPLIT_NODE)
     {
-        const PathSplit& split = map.splits[node - PATH_SPLIT_NODE];
-        return {point.y - split.vertex.y, split.children[0], split.children[1]};
+        const PathStoredSplit& split = map.splits[node - PATH_SPLIT_NODE];
+        return {point.y - map.vertices[split.vertex].Get().y, split.children[0], split.children[1]};
     }
+    const PathStoredLine& line = map.lines[node];
     Fork fork = ForkAt(map, node, point);
-    fork.distance *= MathFastRsqrt(Vec2LengthSquared(map.lines[node].along));
+    fork.distance *= MathFastRsqrt(Vec2LengthSquared(map.vertices[line.lower] - map.vertices[line.upper]));
     return fork;
 }
 
@@ -105,7 +107,7 @@ uint32_t PathFindTrapezoid(PathLayer& paths, const PathPos& position)
             continue;
         }
         if (node >= PATH_LEAF_NODE)
-            return map->leaves[node - PATH_LEAF_NODE];
+            return map->firstTrapezoid + map->leaves[node - PATH_LEAF_NODE];
         const Fork fork = ForkAt(*map, node, position.Point());
         if (fork.distance == 0)
             paths.stack.push_back(fork.other);
@@ -148,7 +150,7 @@ uint32_t PathFindBufferTrapezoid(PathLayer& paths, const PathPos& position)
 
         if (node >= PATH_LEAF_NODE)
         {
-            const uint32_t trapezoid = map->leaves[node - PATH_LEAF_NODE];
+            const uint32_t trapezoid = map->firstTrapezoid + map->leaves[node - PATH_LEAF_NODE];
             const float distance = PathTrapezoidDist2(point, paths.set.trapezoids[trapezoid]);
             if (distance == 0)
                 return trapezoid;
@@ -267,14 +269,13 @@ public:
         : m_paths(paths), m_goal(goal), m_range(range), m_query(BeginQuery(paths))
     {
         paths.open.clear();
+        paths.reached.clear();
     }
 
-    // Answers the goal's trapezoid, or the nearest to the goal that can be reached.
+    // Answers the goal's trapezoid, or another that holds its place; PATH_NONE when neither can be reached.
     uint32_t Run(const PathPos& start, uint32_t from, uint32_t to)
     {
         Enter(from, {.query = m_query, .plane = static_cast<uint16_t>(start.plane), .entry = start.Point()});
-        uint32_t nearest = from;
-        float best = INFINITE;
         while (!m_paths.open.empty())
         {
             const uint32_t trapezoid = Pop();
@@ -284,14 +285,12 @@ public:
             node.isClosed = true;
             if (trapezoid == to)
                 return to;
-            if (const float distance = PathTrapezoidDist2(m_goal, At(trapezoid)); distance < best)
-            {
-                best = distance;
-                nearest = trapezoid;
-            }
+            m_paths.reached.push_back(trapezoid);
             Expand(trapezoid, node);
         }
-        return nearest;
+        const auto holdsGoal = [&](uint32_t trapezoid) { return PathPointInTrapezoid(m_goal, At(trapezoid)); };
+        const auto found = std::ranges::find_if(m_paths.reached, holdsGoal);
+        return found == m_paths.reached.end() ? PATH_NONE : *found;
     }
 
 private:
@@ -299,7 +298,8 @@ private:
 
     const PathTrapezoid& At(uint32_t trapezoid) const { return m_paths.set.trapezoids[trapezoid]; }
 
-    static bool IsLater(const PathLayer::Open& a, const PathLayer::Open& b) { return a.estimate > b.estimate; }
+    static constexpr auto IsLater = [](const PathLayer::Open& a, const PathLayer::Open& b)
+    { return a.estimate > b.estimate; };
     uint32_t Pop()
     {
         std::ranges::pop_heap(m_paths.open, IsLater);
@@ -421,7 +421,7 @@ size_t PathSearch(PathLayer& paths, const PathPos& from, const PathPos& to, floa
     }
 
     const uint32_t reached = Search(paths, goal.Point(), range).Run(from, first, last);
-    if (reached == last || PathPointInTrapezoid(goal.Point(), paths.set.trapezoids[reached]))
+    if (reached != PATH_NONE)
     {
         CollectChain(paths, reached);
         return PathCorridorWalk(paths, from, goal.Point(), points);

@@ -1,7 +1,6 @@
 // Reads the full form of path maps. It comes from outside, so this is where each number in it is compared, once for all.
 #include "Engine/Path/PathMap.h"
 
-#include <cmath>
 #include <unordered_map>
 
 namespace
@@ -11,57 +10,38 @@ constexpr float FARTHEST = 1 << 20;         // no map reaches so far
 constexpr uint32_t MOST_MAPS = 1 << 16;     // portals name them by 16 bits
 
 // Records of a stream, which may lie at any address.
-template <ByteRecord Record>
-class StoredList
-{
-public:
-    StoredList() = default;
-    explicit StoredList(std::span<const uint8_t> bytes) : m_bytes(bytes) {}
-
-    size_t Count() const { return m_bytes.size() / sizeof(Record); }
-    Record At(size_t index) const
-    {
-        Record record;
-        std::memcpy(&record, m_bytes.data() + index * sizeof(Record), sizeof record);
-        return record;
-    }
-
-private:
-    std::span<const uint8_t> m_bytes;
-};
-
+// Where the lists of a path map lie in the stream. They may begin at any address.
 struct StoredMap
 {
-    StoredList<Vec2> vertices;
-    StoredList<PathTrapezoid> trapezoids;
-    StoredList<uint8_t> root;
-    StoredList<PathStoredLine> lines;
-    StoredList<PathStoredSplit> splits;
-    StoredList<uint32_t> leaves;
-    StoredList<uint32_t> references;
-    StoredList<PathStoredPortal> portals;
+    std::span<const MsStored<Vec2>> points, vertices;
+    std::span<const MsStored<PathTrapezoid>> trapezoids;
+    std::span<const uint8_t> root;
+    std::span<const PathStoredLine> lines;
+    std::span<const PathStoredSplit> splits;
+    std::span<const MsStored<uint32_t>> leaves, references;
+    std::span<const PathStoredPortal> portals;
 };
 
-template <ByteRecord Record>
-void FindList(ByteReader& in, PathMapChunkId id, uint64_t count, StoredList<Record>& list)
+template <typename Record>
+void FindList(ByteReader& in, PathMapChunkId id, uint64_t count, std::span<const Record>& list)
 {
-    if (MsChunkExpect(MODE, in, id))
-        list = StoredList<Record>(in.Bytes(count * sizeof(Record)));
-    else
+    static_assert(alignof(Record) == 1);
+    if (!MsChunkExpect(MODE, in, id))
         in.Fail();
+    const std::span<const uint8_t> bytes = in.Bytes(count * sizeof(Record));
+    list = {reinterpret_cast<const Record*>(bytes.data()), bytes.size() / sizeof(Record)};
 }
 
 // What doesn't lie wholly in the stream marks the reader.
 StoredMap FindMap(ByteReader& in)
 {
     StoredMap map;
-    StoredList<PathStoredCounts> header;
+    std::span<const MsStored<PathStoredCounts>> header;
     FindList(in, PATH_MAP_COUNTS, 1, header);
     if (in.HasFailed())
         return map;
-    const PathStoredCounts counts = header.At(0);
-    StoredList<Vec2> points;
-    FindList(in, PATH_MAP_POINTS, counts.points, points);
+    const PathStoredCounts counts = header[0];
+    FindList(in, PATH_MAP_POINTS, counts.points, map.points);
     FindList(in, PATH_MAP_VERTICES, counts.vertices, map.vertices);
     FindList(in, PATH_MAP_TRAPEZOIDS, counts.trapezoids, map.trapezoids);
     FindList(in, PATH_MAP_ROOT, 1, map.root);
@@ -82,21 +62,18 @@ public:
     // All arrays get their size at once: the maps point into them.
     void Reserve(std::span<const StoredMap> stored)
     {
-        size_t trapezoids = 0, lines = 0, splits = 0, leaves = 0, references = 0, portals = 0;
+        size_t trapezoids = 0, nodes = 0, references = 0, portals = 0;
         for (const StoredMap& map : stored)
         {
-            trapezoids += map.trapezoids.Count();
-            lines += map.lines.Count();
-            splits += map.splits.Count();
-            leaves += map.leaves.Count();
-            references += map.references.Count();
-            portals += map.portals.Count();
+            trapezoids += map.trapezoids.size();
+            nodes +=
+                map.vertices.size_bytes() + map.lines.size_bytes() + map.splits.size_bytes() + map.leaves.size_bytes();
+            references += map.references.size();
+            portals += map.portals.size();
         }
         m_set.maps.reserve(stored.size());
         m_set.trapezoids.reserve(trapezoids);
-        m_set.lines.reserve(lines);
-        m_set.splits.reserve(splits);
-        m_set.leaves.reserve(leaves);
+        m_set.nodes.reserve(nodes);
         m_set.references.reserve(references);
         m_set.portals.reserve(portals);
     }
@@ -107,131 +84,131 @@ public:
         map.firstTrapezoid = static_cast<uint32_t>(m_set.trapezoids.size());
         map.firstPortal = static_cast<uint32_t>(m_set.portals.size());
         map.trapezoids = ReadTrapezoids(stored);
-        map.lines = ReadLines(stored);
-        map.splits = ReadSplits(stored);
-        map.leaves = ReadTrapezoidNumbers(stored, stored.leaves, m_set.leaves);
-        ReadPortals(stored, ReadTrapezoidNumbers(stored, stored.references, m_set.references));
+        map.vertices = Keep(stored.vertices);
+        map.lines = Keep(stored.lines);
+        map.splits = Keep(stored.splits);
+        map.leaves = Keep(stored.leaves);
+        CheckNodes(map);
+        ReadPortals(stored, ReadReferences(stored));
 
+        // The root is the first of its kind.
         constexpr uint32_t roots[] = {0, PATH_SPLIT_NODE, PATH_LEAF_NODE};
-        const uint8_t root = stored.root.At(0);
-        Expect(root < std::size(roots));
-        map.root = m_isGood ? roots[root] : PATH_NONE;
-        Expect(IsNode(stored, map.root));
+        const uint8_t kind = stored.root[0];
+        map.root = kind < std::size(roots) ? roots[kind] : PATH_NONE;
+        m_isGood = m_isGood && map.root != PATH_NONE && NodeEnds(map).Have(map.root);
         return m_isGood;
     }
 
 private:
-    void Expect(bool condition) { m_isGood &= condition; }
+    // Which nodes there are, by the two highest bits of their names.
+    class NodeEnds
+    {
+    public:
+        explicit NodeEnds(const PathMap& map)
+            : m_ends{static_cast<uint32_t>(map.lines.size()),
+                     PATH_SPLIT_NODE + static_cast<uint32_t>(map.splits.size()),
+                     PATH_LEAF_NODE + static_cast<uint32_t>(map.leaves.size()), 0}
+        {
+        }
+        bool Have(uint32_t node) const { return node + 1 <= m_ends[node >> 30]; }     // PATH_NONE is good, too
 
-    static bool IsNode(const StoredMap& stored, uint32_t node)
-    {
-        constexpr uint32_t kindShift = 30, numberMask = PATH_SPLIT_NODE - 1;
-        const size_t counts[] = {stored.lines.Count(), stored.splits.Count(), stored.leaves.Count(), 0};
-        return (node & numberMask) < counts[node >> kindShift];
-    }
-    void ExpectChildren(const StoredMap& stored, const uint32_t (&children)[2])
-    {
-        for (const uint32_t child : children)
-            Expect(child == PATH_NONE || IsNode(stored, child));
-    }
+    private:
+        uint32_t m_ends[4];
+    };
 
-    // What was added to an array since it had that size.
-    template <typename T>
-    static std::span<const T> Since(const std::vector<T>& all, size_t size)
+    template <typename Record>
+    std::span<const Record> Keep(std::span<const Record> list)
     {
-        return std::span(all).subspan(size);
+        const size_t first = m_set.nodes.size();
+        const auto* bytes = reinterpret_cast<const uint8_t*>(list.data());
+        m_set.nodes.insert(m_set.nodes.end(), bytes, bytes + list.size_bytes());
+        return {reinterpret_cast<const Record*>(m_set.nodes.data() + first), list.size()};
     }
 
     std::span<const PathTrapezoid> ReadTrapezoids(const StoredMap& stored)
     {
-        std::vector<PathTrapezoid>& trapezoids = m_set.trapezoids;
-        const size_t first = trapezoids.size(), count = stored.trapezoids.Count();
+        const size_t first = m_set.trapezoids.size();
+        m_set.trapezoids.insert(m_set.trapezoids.end(), stored.trapezoids.begin(), stored.trapezoids.end());
+        const std::span<PathTrapezoid> added = std::span(m_set.trapezoids).subspan(first);
+
+        // The highest numbers and the farthest places tell as much as all of them. 0 stands for none here.
         const auto offset = static_cast<uint32_t>(first);
-        const size_t portals = stored.portals.Count();
-        for (size_t i = 0; i < count; ++i)
+        uint32_t mostNeighbour = 0, mostPortal = 0;
+        float least = 0, most = 0;
+        bool isInOrder = true;     // false, too, for what isn't a number
+        for (PathTrapezoid& trapezoid : added)
         {
-            PathTrapezoid& trapezoid = trapezoids.emplace_back(stored.trapezoids.At(i));
             for (auto& end : trapezoid.neighbours)
                 for (uint32_t& neighbour : end)
                 {
-                    Expect(neighbour < count || neighbour == PATH_NONE);
+                    mostNeighbour = std::max(mostNeighbour, neighbour + 1);
                     neighbour += neighbour == PATH_NONE ? 0 : offset;
                 }
             for (const uint16_t portal : trapezoid.portals)
-                Expect(portal < portals || portal == PATH_NO_PORTAL);
-            // What isn't a number fails these, too.
-            Expect(trapezoid.y[PATH_TOP] >= trapezoid.y[PATH_BOTTOM]);
-            Expect(trapezoid.y[PATH_TOP] <= FARTHEST && trapezoid.y[PATH_BOTTOM] >= -FARTHEST);
-            for (const auto& x : trapezoid.x)
-                Expect(x[PATH_LEFT] <= x[PATH_RIGHT] && x[PATH_LEFT] >= -FARTHEST && x[PATH_RIGHT] <= FARTHEST);
+                mostPortal = std::max<uint32_t>(mostPortal, static_cast<uint16_t>(portal + 1));
+            const auto& [top, bottom] = trapezoid.y;
+            isInOrder &= top >= bottom;
+            least = std::min(least, bottom);
+            most = std::max(most, top);
+            for (const auto& [left, right] : trapezoid.x)
+            {
+                isInOrder &= left <= right;
+                least = std::min(least, left);
+                most = std::max(most, right);
+            }
         }
-        return Since(trapezoids, first);
+        m_isGood &= isInOrder && least >= -FARTHEST && most <= FARTHEST && mostPortal <= stored.portals.size() &&
+                    mostNeighbour <= stored.trapezoids.size();
+        return added;
     }
 
-    Vec2 VertexAt(const StoredMap& stored, uint32_t vertex)
+    void CheckNodes(const PathMap& map)
     {
-        const bool exists = vertex < stored.vertices.Count();
-        Expect(exists);
-        const Vec2 point = exists ? stored.vertices.At(vertex) : Vec2();
-        Expect(std::abs(point.x) <= FARTHEST && std::abs(point.y) <= FARTHEST);
-        return point;
-    }
-
-    std::span<const PathLine> ReadLines(const StoredMap& stored)
-    {
-        const size_t first = m_set.lines.size();
-        for (size_t i = 0; i < stored.lines.Count(); ++i)
+        const NodeEnds nodes(map);
+        bool isGood = true;
+        uint32_t mostVertex = 0;
+        for (const PathStoredLine& line : map.lines)
         {
-            const PathStoredLine line = stored.lines.At(i);
-            ExpectChildren(stored, line.children);
-            const Vec2 upper = VertexAt(stored, line.upper), along = VertexAt(stored, line.lower) - upper;
-            m_set.lines.push_back({upper, along, {line.children[0], line.children[1]}});
+            mostVertex = std::max({mostVertex, line.upper.Get(), line.lower.Get()});
+            isGood &= nodes.Have(line.children[0]) & nodes.Have(line.children[1]);
         }
-        return Since(m_set.lines, first);
+        for (const PathStoredSplit& split : map.splits)
+        {
+            mostVertex = std::max(mostVertex, split.vertex.Get());
+            isGood &= nodes.Have(split.children[0]) & nodes.Have(split.children[1]);
+        }
+        const bool hasVertices = mostVertex < map.vertices.size() || (map.lines.empty() && map.splits.empty());
+
+        for (const uint32_t leaf : map.leaves)
+            isGood &= leaf < map.trapezoids.size();
+        m_isGood &= isGood & hasVertices;
     }
 
-    std::span<const PathSplit> ReadSplits(const StoredMap& stored)
+    std::span<const uint32_t> ReadReferences(const StoredMap& stored)
     {
-        const size_t first = m_set.splits.size();
-        for (size_t i = 0; i < stored.splits.Count(); ++i)
+        const size_t first = m_set.references.size();
+        for (const uint32_t reference : stored.references)
         {
-            const PathStoredSplit split = stored.splits.At(i);
-            ExpectChildren(stored, split.children);
-            m_set.splits.push_back({VertexAt(stored, split.vertex), {split.children[0], split.children[1]}});
+            m_isGood &= reference < stored.trapezoids.size();
+            m_set.references.push_back(m_set.maps.back().firstTrapezoid + reference);
         }
-        return Since(m_set.splits, first);
-    }
-
-    std::span<const uint32_t> ReadTrapezoidNumbers(const StoredMap& stored, const StoredList<uint32_t>& from,
-                                                   std::vector<uint32_t>& to)
-    {
-        const size_t first = to.size();
-        const uint32_t offset = m_set.maps.back().firstTrapezoid;
-        for (size_t i = 0; i < from.Count(); ++i)
-        {
-            const uint32_t number = from.At(i);
-            Expect(number < stored.trapezoids.Count());
-            to.push_back(number + offset);
-        }
-        return Since(to, first);
+        return std::span(m_set.references).subspan(first);
     }
 
     void ReadPortals(const StoredMap& stored, std::span<const uint32_t> references)
     {
         const auto plane = static_cast<uint32_t>(m_set.maps.size() - 1);
-        for (size_t i = 0; i < stored.portals.Count(); ++i)
+        for (const PathStoredPortal& from : stored.portals)
         {
-            const PathStoredPortal from = stored.portals.At(i);
             const size_t first = from.first, count = from.count;
-            const bool hasAll = first + count <= references.size();
-            Expect(hasAll);
-
             const auto number = static_cast<uint32_t>(m_set.portals.size());
             PathPortal& portal = m_set.portals.emplace_back();
             portal.otherPlane = from.otherPlane;
             portal.sides = from.sides;
-            if (hasAll)
+            if (first + count <= references.size())
                 portal.trapezoids = references.subspan(first, count);
+            else
+                m_isGood = false;
             Pair(number, Key(from.id, portal.otherPlane, plane));
             m_doors.try_emplace(Key(from.id, plane, portal.otherPlane), number);
         }
@@ -249,7 +226,7 @@ private:
         if (partner == m_doors.end())
             return;
         PathPortal& other = m_set.portals[partner->second];
-        Expect(other.pair == PATH_NONE);
+        m_isGood &= other.pair == PATH_NONE;
         other.pair = number;
         m_set.portals[number].pair = partner->second;
     }

@@ -41,7 +41,8 @@ struct PathLayer
     };
     std::vector<SearchNode> searchNodes;     // by trapezoid
     std::vector<Open> open;                  // a heap; it may hold a trapezoid several times
-    std::vector<uint32_t> chain;
+    std::vector<uint32_t> reached;
+    std::vector<uint32_t> chain;     // from the start to the goal
 
     // Of the descent to a point.
     std::vector<uint32_t> stack;
