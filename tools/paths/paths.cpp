@@ -1,6 +1,6 @@
 // Draws where one can walk, and how one gets from one place to another:
 //
-//     paths WALLS PICTURE     of the walls in a text file, as a .ppm picture
+//     paths WALLS PICTURE [MAP]     of the walls in a text file, as a .ppm picture; and as a map file that has nothing else
 //
 // Each line of the file is a wall, or begins with a word:
 //
@@ -14,6 +14,7 @@
 
 #include "../Support/PathWriter.h"
 #include "Base/rtl/Math.h"
+#include "Base/rtl/Riff.h"
 #include "Engine/Path/PathInt.h"
 
 #include <cmath>
@@ -208,7 +209,20 @@ void Answer(PathLayer& paths, const Question& question, Picture& picture)
     DrawWay(question.from, std::span(points, count), question.kind == "path" ? RED : GREEN, picture);
 }
 
-bool DrawWalls(const std::string& file, const std::string& output)
+bool SaveMap(std::span<const uint8_t> paths, const std::string& output)
+{
+    constexpr uint32_t clientFile = 3, expandedPaths = 0x20000008;
+    const Owned<HRiff> riff(RiffCreate(clientFile));
+    RiffBeginChunk(riff.get(), expandedPaths)->Append(paths);
+    RiffEndChunk(riff.get(), expandedPaths);
+    Array<uint8_t> bytes;
+    RiffSave(riff.get(), bytes);
+    std::ofstream file(output, std::ios::binary);
+    file.write(reinterpret_cast<const char*>(bytes.Data()), static_cast<std::streamsize>(bytes.Count()));
+    return static_cast<bool>(file.flush());
+}
+
+bool DrawWalls(const std::string& file, const std::string& output, const std::string& mapFile)
 {
     constexpr uint32_t width = 1200;
     Description description;
@@ -238,16 +252,16 @@ bool DrawWalls(const std::string& file, const std::string& output)
                          {static_cast<float>(wall.lower.x), static_cast<float>(wall.lower.y)}, BLACK, 2);
     for (const Question& question : description.questions)
         Answer(*paths, question, picture);
-    return picture.Save(output);
+    return picture.Save(output) && (mapFile.empty() || SaveMap(bytes, mapFile));
 }
 }
 
 int main(int argc, char** argv)
 {
-    if (argc != 3)
+    if (argc < 3 || argc > 4)
     {
-        std::fprintf(stderr, "usage: paths WALLS PICTURE\n");
+        std::fprintf(stderr, "usage: paths WALLS PICTURE [MAP]\n");
         return 2;
     }
-    return DrawWalls(argv[1], argv[2]) ? 0 : 1;
+    return DrawWalls(argv[1], argv[2], argc > 3 ? argv[3] : "") ? 0 : 1;
 }
