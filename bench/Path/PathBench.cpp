@@ -128,3 +128,44 @@ BENCH(PathAllocations)
     };
     PrintNone("path maps, allocations of a frame with 100 agents", CountAllocations(ask, 100), 0, "blocks");
 }
+
+BENCH(PathObstacles)
+{
+    constexpr Rect map = {-HALF, -HALF, HALF, HALF};
+    constexpr float radius = 12;
+    std::mt19937 random(3);
+    const auto between = [&](float low, float high)
+    { return std::uniform_real_distribution<float>(low, high)(random); };
+    std::vector<PathCircle> trees;
+    for (int i = 0; i < 5000; ++i)
+        trees.push_back({{between(-HALF, HALF), between(-HALF, HALF)}, between(5, 30)});
+    const PathObstacleGrid grid = PathObstacleBuild(map, trees);
+    std::vector<std::pair<Vec2, Vec2>> ways;
+    for (int i = 0; i < 1000; ++i)
+    {
+        const float angle = between(0, 6.28f);
+        ways.push_back({{between(-HALF, HALF), between(-HALF, HALF)}, {std::cos(angle), std::sin(angle)}});
+    }
+    size_t next = 0, nextRival = 0;
+    CompareSpeed(
+        "sweep past 5,000 trees, beside a loop over all", 10,
+        [&]
+        {
+            const auto& [from, motion] = ways[next++ % ways.size()];
+            Keep(PathObstacleSweep(grid, map, from, motion, radius, map).distance);
+        },
+        [&]
+        {
+            const auto& [from, motion] = ways[nextRival++ % ways.size()];
+            float first = std::numeric_limits<float>::infinity();
+            for (const PathCircle& tree : trees)
+            {
+                const Vec2 way = tree.centre - from;
+                const float ahead = Vec2Dot(way, motion), reach = radius + tree.radius,
+                            beside = reach * reach - (Vec2LengthSquared(way) - ahead * ahead);
+                if (ahead > 0 && beside > 0)
+                    first = std::min(first, ahead - std::sqrt(beside));
+            }
+            Keep(first);
+        });
+}
