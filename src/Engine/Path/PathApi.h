@@ -27,6 +27,9 @@ OwnedPaths PathImport(const PathGuid& guid, std::span<const uint8_t> bytes, MsPr
 // Builds the full form from the compact one; false when that can't be done.
 bool PathBloat(const PathBuildInput& input, std::span<const uint8_t> bytes, MsProgress& progress, ByteWriter& out);
 
+// What the compact form has to say of a full one, so that both count as in sync.
+uint32_t PathComputeChecksum(std::span<const uint8_t> full);
+
 void PathSetMapId(PathLayer& paths, MapId id);     // for messages
 
 // --- Planes ---
