@@ -82,8 +82,8 @@ ky_content(sounds COMMAND sounds ${CMAKE_SOURCE_DIR}/data/sounds ${content}/soun
 
 # Expanded by the client's own code, so it is made anew when that has changed.
 file(GLOB worlds CONFIGURE_DEPENDS data/world/*.txt)
-ky_content(world COMMAND world ${CMAKE_SOURCE_DIR}/data ${content}/world
-           DEPENDS data/palette.txt ${worlds} $<TARGET_FILE:world>)
+ky_content(world COMMAND world ${CMAKE_SOURCE_DIR}/data ${content}/models ${content}/world
+           DEPENDS data/palette.txt ${worlds} $<TARGET_FILE:world> ${content}/models.done)
 
 # The forms of all windows, in one profile.
 file(GLOB forms CONFIGURE_DEPENDS data/forms/*.txt)

@@ -149,7 +149,7 @@ void ForEachWall(std::span<const ModelOutlinePoint> outline, const Use& use)
 {
     for (size_t i = 0; i + 1 < outline.size(); ++i)
         if (!(outline[i].flags & (MODEL_OUTLINE_BREAK | MODEL_OUTLINE_END)))
-            use(outline[i].kind == 0, outline[i].position, outline[i + 1].position);
+            use(outline[i].link == 0, outline[i].position, outline[i + 1].position);
 }
 
 std::vector<ModelOutlinePoint> ReadOutline(const FileRef& file)

@@ -311,10 +311,10 @@ enum ModelOutlineFlags : uint8_t
 };
 struct ModelOutlinePoint
 {
-    uint8_t spare0;
-    uint8_t flags;     // ModelOutlineFlags
-    uint8_t kind;      // 0: of a high wall
-    uint8_t spare3;
+    uint8_t part;          // 0: on the ground; the others can be switched
+    uint8_t flags;         // ModelOutlineFlags
+    uint8_t link;          // 0: a wall; else one can pass from here to the next point
+    uint8_t otherPart;     // where that leads
     Vec3 position;
 };
 struct ModelExtent

@@ -40,14 +40,14 @@ class World(unittest.TestCase):
     def run_tool(self, lines, *options):
         """All files that come out, and what went wrong."""
         with tempfile.TemporaryDirectory() as folder:
-            data, out = Path(folder, "data"), Path(folder, "out")
-            for place in (data / "world", data / "models", out):
+            data, out, models = Path(folder, "data"), Path(folder, "out"), Path(folder, "files")
+            for place in (data / "world", data / "models", out, models):
                 place.mkdir(parents=True)
             (data / "palette.txt").write_text("grass 00FF00\nwater 0000FF\namber FF8000\n")
             (data / "models/all.txt").write_text("model mast 90 radius 10 height 300\nbox grass root 0,0,150 10,10,150\n"
                                                  "model herb 91 radius 5 height 9\nball grass root 0,0,5 5,5,5\n")
             (data / "world/some.txt").write_text(lines)
-            arguments = ["-picture", data / "world/some.txt", out / "picture"] if options else [data, out]
+            arguments = ["-picture", data / "world/some.txt", out / "picture"] if options else [data, models, out]
             run = subprocess.run([WORLD, *arguments], capture_output=True, text=True)
             return {file.name: file.read_bytes() for file in out.iterdir()}, run.stderr
 

@@ -8,6 +8,7 @@
 #include "Graphics/Image/ImgAtex.h"
 #include "Model/MdlDecomp.h"
 #include "Model/MdlFormat.h"
+#include "Model/ModelApi.h"
 
 #include <cmath>
 #include <cstdio>
@@ -183,8 +184,6 @@ private:
 
 Bytes MakeOutline(const std::vector<Block>& blocks)
 {
-    constexpr uint8_t LAST = 0x2;
-    constexpr float LOW = 30;     // one sees over it
     Bytes chunk;
     ByteWriter out(chunk);
     out.U32(OUTLINE_VERSION);
@@ -197,9 +196,10 @@ Bytes MakeOutline(const std::vector<Block>& blocks)
         for (size_t i = 0; i <= block.corners.size(); ++i)
         {
             const Vec2& corner = block.corners[i % block.corners.size()];
-            out.Write(std::array<uint8_t, 4>{0, i == block.corners.size() ? LAST : uint8_t{0},
-                                             block.height < LOW ? uint8_t{1} : uint8_t{0}, 0});
-            out.Write(Vec3{corner.x, corner.y, 0});
+            ModelOutlinePoint point = {.position = {corner.x, corner.y, 0}};
+            if (i == block.corners.size())
+                point.flags = MODEL_OUTLINE_END;
+            out.Write(point);
             ++count;
         }
     }

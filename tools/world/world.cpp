@@ -1,11 +1,13 @@
 // Makes worlds from their descriptions:
 //
-//     world DATA FOLDER               each that DATA/world has, as maps are shipped and expanded, named by its id
+//     world DATA MODELS FOLDER        each that DATA/world has, as maps are shipped and expanded, named by its id;
+//                                     MODELS is the folder with the files of the models
 //     world -picture FILE PICTURE     the land of one from above, as a .ppm picture; DATA is where the file's folder is
 
 #include "../Support/MapWriter.h"
 #include "../Support/TerrainWriter.h"
 #include "Base/rtl/HashBytes.h"
+#include "Models.h"
 #include "Things.h"
 #include "View.h"
 #include "Weather.h"
@@ -167,15 +169,16 @@ int main(int argc, char** argv)
     const std::vector<std::string> arguments(argv + 1, argv + argc);
     if (arguments.size() == 3 && arguments[0] == "-picture")
         return !MakePicture(arguments[1], arguments[2]);
-    if (arguments.size() != 2 || arguments[0][0] == '-')
+    if (arguments.size() != 3 || arguments[0][0] == '-')
     {
-        std::fputs("world DATA FOLDER               makes the worlds that DATA/world describes\n"
+        std::fputs("world DATA MODELS FOLDER        makes the worlds that DATA/world describes\n"
                    "world -picture FILE PICTURE     draws the land of one from above\n",
                    stderr);
         return 2;
     }
+    const ModelArchive models(arguments[1]);
     for (const auto& entry : std::filesystem::directory_iterator(arguments[0] + "/world"))
-        if (!MakeFiles(entry.path(), arguments[1]))
+        if (!MakeFiles(entry.path(), arguments[2]))
             return 1;
     return 0;
 }

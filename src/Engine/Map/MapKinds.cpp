@@ -206,12 +206,7 @@ constexpr MapKind KINDS[] = {
      nullptr},
     {"Mission", [](Map& map) { MapMissionCreate(map.mission); },
      [](Map& map, const MapSource& source) { return MapMissionImport(map.mission, source.bytes); }, nullptr},
-    {"Path",
-     [](Map& map)
-     {
-         constexpr Vec2 middle = {};
-         map.paths = PathCreate(map.params.guid, std::span(&middle, 1));
-     },
+    {"Path", [](Map& map) { map.paths = PathCreate(map.params.guid); },
      [](Map& map, const MapSource& source)
      { return Take(map.paths, PathImport(map.params.guid, source.bytes, source.progress)); },
      PathBloatKind},
@@ -239,10 +234,8 @@ constexpr MapKind KINDS[] = {
      [](Map& map, const MapSource& source)
      { return Take(map.shore, ShrImport(map.params.rect, source.bytes, source.names)); },
      nullptr},
-    {"Sight", [](Map& map) { map.sight = StCreate(map.params.guid, map.params.rect); },
-     [](Map& map, const MapSource& source)
-     { return Take(map.sight, StImport(map.params.guid, map.params.rect, source.bytes)); },
-     SightBloatKind},
+    {"Sight", [](Map& map) { map.sight = StCreate(); },
+     [](Map& map, const MapSource& source) { return Take(map.sight, StImport(source.bytes)); }, SightBloatKind},
     {"Sound", [](Map& map) { map.sounds = SoundCreate(); },
      [](Map& map, const MapSource& source) { return Take(map.sounds, SoundImport(source.bytes, source.names)); },
      nullptr},

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "Base/rtl/ByteReader.h"
-#include "Engine/Path/PathBuildInput.h"
+#include "Base/rtl/RtlMath.h"
 #include "Engine/Services/MsOwned.h"
 
 struct PropSet;
@@ -13,10 +13,12 @@ struct SightSet;
 void StDestroy(SightSet* sight);
 using OwnedSight = MsOwned<SightSet, StDestroy>;
 
-OwnedSight StCreate(const PathGuid& guid, const Rect& map);
+OwnedSight StCreate();     // nothing blocks
 
 // Reads the full form; null when it is damaged.
-OwnedSight StImport(const PathGuid& guid, const Rect& map, std::span<const uint8_t> bytes);
+OwnedSight StImport(std::span<const uint8_t> bytes);
+
+// Builds the full form from what stands and grows on the map.
 bool StBloat(const Rect& map, std::span<const uint8_t> bytes, const PropSet& props, ZoneSet& zones, ByteWriter& out);
 
 enum StQueryFlags : uint32_t
