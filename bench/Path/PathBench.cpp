@@ -169,3 +169,67 @@ BENCH(PathObstacles)
             Keep(first);
         });
 }
+
+// Hills, some too steep to walk on, and a few hundred houses.
+BENCH(PathExpansion)
+{
+    constexpr uint32_t side = 128;
+    constexpr float cell = 96, half = cell * side / 2;
+    std::vector<float> heights;
+    for (uint32_t row = 0; row < side; ++row)
+        for (uint32_t column = 0; column < side; ++column)
+        {
+            const float x = static_cast<float>(column) * 0.11f, y = static_cast<float>(row) * 0.07f;
+            heights.push_back(-300 - 220 * std::sin(x) * std::cos(y) - 60 * std::sin(3 * x + 1) * std::sin(5 * y));
+        }
+    const auto pointAt = [&](uint32_t column, uint32_t row)
+    {
+        return Vec3{cell * static_cast<float>(column) - half, half - cell * static_cast<float>(row),
+                    -heights[row * side + column]};
+    };
+    MeshSource source;
+    for (uint32_t row = 0; row + 1 < side; ++row)
+        for (uint32_t column = 0; column + 1 < side; ++column)
+            source.AddQuad({{pointAt(column, row + 1), pointAt(column, row), pointAt(column + 1, row),
+                             pointAt(column + 1, row + 1)}});
+
+    std::mt19937 random(11);
+    const auto between = [&](float low, float high)
+    { return std::uniform_real_distribution<float>(low, high)(random); };
+    std::vector<PathSourceVertex> vertices;
+    for (int house = 0; house < 200; ++house)
+    {
+        const Vec2 middle = {between(-5500, 5500), between(-5500, 5500)};
+        const float angle = between(0, 6.28f), size = between(60, 200);
+        for (int corner = 0; corner < 5; ++corner)
+        {
+            const float at = angle + 1.5707964f * static_cast<float>(corner % 4);
+            vertices.push_back({{middle.x + size * std::cos(at), middle.y + size * std::sin(at), 0}});
+            if (corner)
+            {
+                const Vec3 &a = vertices[vertices.size() - 2].position, &b = vertices.back().position;
+                source.AddWall(PathBuildSegment::Between({a.x, a.y}, {b.x, b.y}));
+            }
+        }
+        vertices.back().flags = PATH_SOURCE_LAST;
+    }
+
+    constexpr Vec2 seeds[] = {{0, 0}};
+    const std::vector<uint8_t> compact = WriteCompactPaths(seeds);
+    const PathBuildInput land = {
+        .rect = {-half, -half, half, half}, .columns = side, .rows = side, .heights = heights, .vertices = vertices};
+    CompareSpeed(
+        "path maps of a hilly map with 200 houses, beside Recast", 1,
+        [&]
+        {
+            MsProgress progress;
+            std::vector<uint8_t> full;
+            ByteWriter out(full);
+            Require(PathBloat(land, compact, progress, out), "expanding path maps");
+        },
+        [&]
+        {
+            constexpr float fine = 24;
+            Require(Mesh(source, fine).Polygons() > 0, "Recast's mesh");
+        });
+}

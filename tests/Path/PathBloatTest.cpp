@@ -26,20 +26,6 @@ struct Land
         vertices.back().flags = PATH_SOURCE_LAST;
     }
 
-    std::vector<uint8_t> Compact(uint32_t checksum = 0) const
-    {
-        std::vector<uint8_t> bytes;
-        ByteWriter out(bytes);
-        out.Write(PathCompactHeader{.changed = 5});
-        out.U8(PATH_CHUNK_SEEDS);
-        out.U16(static_cast<uint16_t>(seeds.size()));
-        out.WriteList(seeds);
-        out.U8(PATH_CHUNK_CHECKSUM);
-        out.Write(PathStoredChecksum{checksum});
-        out.U8(MS_CHUNK_END);
-        return bytes;
-    }
-
     // Empty when it can't be expanded.
     std::vector<uint8_t> Expand(uint32_t checksum = 0) const
     {
@@ -53,7 +39,7 @@ struct Land
         MsProgress progress;
         std::vector<uint8_t> full;
         ByteWriter out(full);
-        return PathBloat(input, Compact(checksum), progress, out) ? full : std::vector<uint8_t>();
+        return PathBloat(input, WriteCompactPaths(seeds, checksum), progress, out) ? full : std::vector<uint8_t>();
     }
     OwnedPaths Load() const
     {

@@ -29,6 +29,22 @@ struct PathPlane
     void AddPoint(double x, double y) { points.push_back({{x, y}}); }
 };
 
+// What maps are shipped with: from where their ground can be reached.
+inline std::vector<uint8_t> WriteCompactPaths(std::span<const Vec2> seeds, uint32_t checksum = 0)
+{
+    std::vector<uint8_t> bytes;
+    bytes.reserve(64);
+    ByteWriter out(bytes);
+    out.Write(PathCompactHeader());
+    out.U8(PATH_CHUNK_SEEDS);
+    out.U16(static_cast<uint16_t>(seeds.size()));
+    out.WriteList(seeds);
+    out.U8(PATH_CHUNK_CHECKSUM);
+    out.Write(PathStoredChecksum{checksum});
+    out.U8(MS_CHUNK_END);
+    return bytes;
+}
+
 // Nothing when a plane can't be built. The props name that of each plane, the first of which is the ground.
 inline std::vector<uint8_t> WritePaths(std::span<PathPlane> planes, std::span<const uint16_t> props = {},
                                        const PathObstacleGrid& obstacles = {})
