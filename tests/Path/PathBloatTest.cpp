@@ -153,9 +153,11 @@ TEST(PathBloat, TellsWhetherServersHaveTheSame)
     EXPECT_TRUE(PathIsInSync(*PathImport({}, land.Expand(checksum), progress)));
     EXPECT_EQ(land.Expand(), full);
 
-    land.seeds = {{5000, 0}, {1e30f, 0}};     // off the map
-    EXPECT_TRUE(land.Expand().empty());
-    land.seeds = {{0, 0}};
     land.props = {0, 4};     // no plane is there for it
     EXPECT_TRUE(land.Expand().empty());
+    land.props = {};
+    land.seeds = {{5000, 0}, {1e30f, 0}};     // off the map
+    const OwnedPaths nowhere = land.Load();
+    ASSERT_TRUE(nowhere);
+    EXPECT_FALSE(CanWalk(nowhere, {10, 10}));
 }

@@ -1,8 +1,9 @@
-// Draws where one can walk, and how one gets from one place to another:
+// Draws where one can walk, and how one gets from one place to another, as a .ppm picture:
 //
-//     paths WALLS PICTURE [MAP]     of the walls in a text file, as a .ppm picture; and as a map file that has nothing else
+//     paths WALLS PICTURE [MAP]     between the walls of a text file; and writes a map file that has nothing but that ground
+//     paths MAP PICTURE [WAYS]      on an expanded map; WAYS is a text file without walls
 //
-// Each line of the file is a wall, or begins with a word:
+// Each line of a text file is a wall, or begins with a word:
 //
 //     X Y X Y                      from one point to another
 //     point X Y                    the ground is what can be reached from here
@@ -10,7 +11,7 @@
 //     slide X Y DX DY DISTANCE     along walls
 //     go X Y DX DY DISTANCE        up to the first wall
 //
-// Trapezoids are grey, what links them blue, walls black, paths red, and traces green.
+// Trapezoids are grey, on bridges and the like brown; what links them is blue, walls are black, paths red, traces green.
 
 #include "../Support/PathWriter.h"
 #include "Base/rtl/Math.h"
@@ -20,13 +21,16 @@
 #include <cmath>
 #include <cstdio>
 #include <fstream>
+#include <iterator>
+#include <numbers>
 #include <sstream>
 #include <string>
 
 namespace
 {
-constexpr uint32_t WHITE = 0xFFFFFF, GREY = 0xC8C8C8, PALE = 0xDCDCDC, BLACK = 0, BLUE = 0x6080FF, RED = 0xE02020,
-                   GREEN = 0x109030;
+constexpr uint32_t WHITE = 0xFFFFFF, GREY = 0xC8C8C8, PALE = 0xDCDCDC, BROWN = 0xC8A070, BLACK = 0, BLUE = 0x6080FF,
+                   RED = 0xE02020, GREEN = 0x109030;
+constexpr uint32_t PATH_CHUNK = 0x20000008;     // of expanded maps
 
 class Picture
 {
@@ -59,6 +63,17 @@ public:
         const float steps = std::max({std::abs(way.x), std::abs(way.y), 1.0f});
         for (float i = 0; i <= steps; ++i)
             DrawDot(start + way * (i / steps), color, width);
+    }
+    void DrawCircle(const PathCircle& circle)
+    {
+        constexpr int parts = 24;
+        const auto at = [&](int part)
+        {
+            const float angle = static_cast<float>(part) * 2 * std::numbers::pi_v<float> / parts;
+            return circle.centre + circle.radius * Vec2{std::cos(angle), std::sin(angle)};
+        };
+        for (int i = 0; i < parts; ++i)
+            DrawLine(at(i), at(i + 1), BLACK);
     }
     void DrawSpot(const Vec2& at, uint32_t color) { DrawDot(Place(at), color, 7); }
 
@@ -93,10 +108,8 @@ private:
     std::vector<uint32_t> m_pixels;
 };
 
-void DrawGround(const PathMapSet& set, const PathMap& map, Picture& picture)
+void DrawLinks(const PathMapSet& set, const PathMap& map, Picture& picture)
 {
-    for (size_t i = 0; i < map.trapezoids.size(); ++i)
-        picture.Fill(map.trapezoids[i], i % 2 ? GREY : PALE);
     const auto middle = [](const PathTrapezoid& t)
     {
         return (t.Corner(PATH_TOP, PATH_LEFT) + t.Corner(PATH_TOP, PATH_RIGHT) + t.Corner(PATH_BOTTOM, PATH_LEFT) +
@@ -113,6 +126,37 @@ void DrawGround(const PathMapSet& set, const PathMap& map, Picture& picture)
                 picture.DrawLine(middle(trapezoid), door, BLUE);
                 picture.DrawLine(door, middle(other), BLUE);
             }
+}
+
+Picture DrawGround(const PathMapSet& set)
+{
+    constexpr uint32_t width = 1200;
+    Rect area = {1e9f, 1e9f, -1e9f, -1e9f};
+    for (const PathTrapezoid& trapezoid : set.trapezoids)
+        for (const uint32_t end : {PATH_TOP, PATH_BOTTOM})
+        {
+            const auto& x = trapezoid.x[end];
+            const float y = trapezoid.y[end];
+            area = {std::min(area.x0, x[PATH_LEFT]), std::min(area.y0, y), std::max(area.x1, x[PATH_RIGHT]),
+                    std::max(area.y1, y)};
+        }
+    const float margin = 0.01f * (area.x1 - area.x0) + 1;
+    Picture picture(area + Rect{-margin, -margin, margin, margin}, width);
+
+    for (const PathMap& map : set.maps)
+    {
+        for (size_t i = 0; i < map.trapezoids.size(); ++i)
+            picture.Fill(map.trapezoids[i], map.part ? BROWN : i % 2 ? GREY : PALE);
+        DrawLinks(set, map, picture);
+        std::vector<PathBand> walls;
+        for (const PathTrapezoid& trapezoid : map.trapezoids)
+            PathDebugOutline(set, trapezoid, walls);
+        for (const PathBand& wall : walls)
+            picture.DrawLine(wall.from, wall.to, BLACK, 2);
+    }
+    for (const PathCircle& circle : set.obstacles.circles)
+        picture.DrawCircle(circle);
+    return picture;
 }
 
 void DrawWay(const Vec2& from, std::span<const PathPos> points, uint32_t color, Picture& picture)
@@ -211,10 +255,10 @@ void Answer(PathLayer& paths, const Question& question, Picture& picture)
 
 bool SaveMap(std::span<const uint8_t> paths, const std::string& output)
 {
-    constexpr uint32_t clientFile = 3, expandedPaths = 0x20000008;
+    constexpr uint32_t clientFile = 3;
     const Owned<HRiff> riff(RiffCreate(clientFile));
-    RiffBeginChunk(riff.get(), expandedPaths)->Append(paths);
-    RiffEndChunk(riff.get(), expandedPaths);
+    RiffBeginChunk(riff.get(), PATH_CHUNK)->Append(paths);
+    RiffEndChunk(riff.get(), PATH_CHUNK);
     Array<uint8_t> bytes;
     RiffSave(riff.get(), bytes);
     std::ofstream file(output, std::ios::binary);
@@ -222,37 +266,42 @@ bool SaveMap(std::span<const uint8_t> paths, const std::string& output)
     return static_cast<bool>(file.flush());
 }
 
-bool DrawWalls(const std::string& file, const std::string& output, const std::string& mapFile)
+std::vector<uint8_t> Load(const std::string& path)
 {
-    constexpr uint32_t width = 1200;
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+// The path maps of a map file, or those that walls make.
+std::vector<uint8_t> FindPaths(std::span<const uint8_t> mapFile, Description& description)
+{
+    if (!RiffGetFileType(mapFile))
+        return WritePaths(std::span(&description.ground, 1));
+    const Owned<HRiff> riff(RiffOpen(0, mapFile));
+    const std::span<const uint8_t> chunk = riff ? RiffGetChunk(riff.get(), PATH_CHUNK) : std::span<const uint8_t>();
+    return {chunk.begin(), chunk.end()};
+}
+
+bool Draw(const std::string& input, const std::string& output, const std::string& other)
+{
+    const std::vector<uint8_t> file = Load(input);
+    const bool isMap = RiffGetFileType(file);
     Description description;
-    if (!Read(file, description))
+    if (const std::string& text = isMap ? other : input; !text.empty() && !Read(text, description))
         return false;
+
     MsProgress progress;
-    const std::vector<uint8_t> bytes = WritePaths(std::span(&description.ground, 1));
+    const std::vector<uint8_t> bytes = FindPaths(file, description);
     const OwnedPaths paths = bytes.empty() ? nullptr : PathImport({}, bytes, progress);
     if (!paths)
     {
-        std::fprintf(stderr, "paths: no path maps can be made of these walls\n");
+        std::fprintf(stderr, "paths: there are no path maps, nor can any be made of %s\n", input.c_str());
         return false;
     }
-
-    Rect area = {1e9f, 1e9f, -1e9f, -1e9f};
-    for (const PathBuildSegment& wall : description.ground.walls)
-        for (const PathVertex& end : {wall.upper, wall.lower})
-        {
-            const auto x = static_cast<float>(end.x), y = static_cast<float>(end.y);
-            area = {std::min(area.x0, x), std::min(area.y0, y), std::max(area.x1, x), std::max(area.y1, y)};
-        }
-    const float margin = 0.01f * (area.x1 - area.x0) + 1;
-    Picture picture(area + Rect{-margin, -margin, margin, margin}, width);
-    DrawGround(paths->set, paths->set.maps[0], picture);
-    for (const PathBuildSegment& wall : description.ground.walls)
-        picture.DrawLine({static_cast<float>(wall.upper.x), static_cast<float>(wall.upper.y)},
-                         {static_cast<float>(wall.lower.x), static_cast<float>(wall.lower.y)}, BLACK, 2);
+    Picture picture = DrawGround(paths->set);
     for (const Question& question : description.questions)
         Answer(*paths, question, picture);
-    return picture.Save(output) && (mapFile.empty() || SaveMap(bytes, mapFile));
+    return picture.Save(output) && (isMap || other.empty() || SaveMap(bytes, other));
 }
 }
 
@@ -260,8 +309,8 @@ int main(int argc, char** argv)
 {
     if (argc < 3 || argc > 4)
     {
-        std::fprintf(stderr, "usage: paths WALLS PICTURE [MAP]\n");
+        std::fprintf(stderr, "usage: paths WALLS PICTURE [MAP]\n       paths MAP PICTURE [WAYS]\n");
         return 2;
     }
-    return DrawWalls(argv[1], argv[2], argc > 3 ? argv[3] : "") ? 0 : 1;
+    return Draw(argv[1], argv[2], argc > 3 ? argv[3] : "") ? 0 : 1;
 }

@@ -120,6 +120,6 @@ PathWalkGrid PathGetWalkGrid(const PathLayer& paths, const Rect& map)
     PathWalkGrid grid = {MathRoundToUint((map.x1 - map.x0) / CELL), MathRoundToUint((map.y1 - map.y0) / CELL), {}};
     grid.cells.assign(size_t(grid.columns) * grid.rows, 1);
     if (!paths.set.maps.empty())
-        PathRasterize(paths.set.maps[0].trapezoids, map, grid);
+        PathRasterizeMap(paths.set.maps[0].trapezoids, map, grid);
     return grid;
 }

@@ -8,6 +8,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <set>
+#include <tuple>
 
 namespace
 {
@@ -81,7 +83,7 @@ private:
             LogPrintW(LOG_DETAIL, u"Degenerate pathing segment at (%g, %g)", wall.upper.x, wall.upper.y);
             return;
         }
-        if (from.flags & PATH_SOURCE_PORTAL)
+        if (from.flags & PATH_SOURCE_PORTAL && IsNewDoor(from))
         {
             // The sides are those of the line; walls run downward.
             const bool isReversed = wall.upper != start;
@@ -95,27 +97,39 @@ private:
         m_sources.segments.push_back(wall);
     }
 
+    // A door leads to its other side, so there can't be a second one with the same number: that stays a wall.
+    bool IsNewDoor(const PathSourceVertex& vertex)
+    {
+        const bool isNew = m_doors.emplace(m_plane, vertex.otherPlane, vertex.portal).second;
+        if (!isNew)
+            LogPrint(LOG_INFO, "The door %u of path map %u stands there twice", vertex.portal, m_plane);
+        return isNew;
+    }
+
     PathBuildSources& m_sources;
+    std::set<std::tuple<uint16_t, uint16_t, uint16_t>> m_doors;
     uint16_t m_plane = 0;
     size_t m_firstPortal = 0;     // of the plane
 };
 
-bool Gather(const PathBuildInput& input, std::vector<Vec2> seeds, PathBuildSources& sources)
+// Nothing at all where no seed lies on ground: then nobody can walk on the map.
+PathBuildSources PathDataGather(const PathBuildInput& input, std::vector<Vec2> seeds)
 {
+    PathBuildSources sources;
     std::erase_if(seeds, [](const Vec2& seed)
                   { return !(std::abs(seed.x) < FARTHEST_SEED && std::abs(seed.y) < FARTHEST_SEED); });
     const std::span<const Vec2> pairs = input.connections.first(input.connections.size() / 2 * 2);
-    if (!PathFloodTerrain(input, seeds, pairs, sources.segments) || sources.segments.empty())
+    if (!PathFloodTerrain(input, seeds, pairs, sources.segments))
     {
-        LogPrint(LOG_FAILURE, "Nobody can walk on the map's ground: no seed lies on some");
-        return false;
+        LogPrint(LOG_INFO, "Nobody can walk on the map: no seed lies on ground");
+        return {};
     }
     Gatherer gatherer(sources);
     for (const Vec2& seed : seeds)
         gatherer.AddSeed(seed);
     for (const Polyline line : SortByPlane(input.vertices))
         gatherer.Add(line);
-    return true;
+    return sources;
 }
 
 // --- Building ---
@@ -130,7 +144,7 @@ std::span<const T> TakePlane(std::span<const T>& rest, uint16_t plane)
     return own;
 }
 
-bool BuildPlanes(const PathBuildSources& sources, size_t expected, MsProgress& progress, ByteWriter& out)
+bool PathDataBuildMaps(const PathBuildSources& sources, size_t expected, MsProgress& progress, ByteWriter& out)
 {
     const size_t countPosition = out.Position();
     out.U32(0);
@@ -217,16 +231,13 @@ bool PathBloat(const PathBuildInput& input, std::span<const uint8_t> bytes, MsPr
     if (!hasSeeds || !hasChecksum || in.HasFailed() || !MsChunkExpect(COMPACT, in, MS_CHUNK_END))
         return false;
 
-    PathBuildSources sources;
     progress.Push(GATHER_SHARE);
-    const bool hasGround = Gather(input, seeds, sources);
+    const PathBuildSources sources = PathDataGather(input, seeds);
     progress.Pop();
-    if (!hasGround)
-        return false;
     bool isBuilt = false;
     progress.Push(1 - GATHER_SHARE);
     const std::vector<uint8_t> planes =
-        Collect([&](ByteWriter& to) { isBuilt = BuildPlanes(sources, input.partProps.size(), progress, to); });
+        Collect([&](ByteWriter& to) { isBuilt = PathDataBuildMaps(sources, input.partProps.size(), progress, to); });
     progress.Pop();
     if (!isBuilt)
         return false;

@@ -12,27 +12,6 @@ constexpr float RADIUS = 10;                // heights are those of the highest 
 constexpr uint32_t SEGMENTS = 16;           // of a disc
 constexpr size_t MOST_INDICES = 60'000;     // of a geoset, which then gets one more band
 
-struct Band
-{
-    Vec2 from, to;
-};
-
-void AddOutline(const PathMapSet& set, const PathTrapezoid& trapezoid, std::vector<Band>& bands)
-{
-    const auto add = [&](const Vec2& from, const Vec2& to)
-    {
-        if (from != to)
-            bands.push_back({from, to});
-    };
-    for (const uint32_t side : {PATH_LEFT, PATH_RIGHT})
-        if (trapezoid.portals[side] == PATH_NO_PORTAL)
-            add(trapezoid.Corner(PATH_TOP, side), trapezoid.Corner(PATH_BOTTOM, side));
-    for (const uint32_t end : {PATH_TOP, PATH_BOTTOM})
-        for (const PathEdgePart& part : PathEdgeParts(set, trapezoid, end))
-            if (part.neighbour == PATH_NONE)
-                add({part.left, trapezoid.y[end]}, {part.right, trapezoid.y[end]});
-}
-
 class ModelMaker
 {
 public:
@@ -42,7 +21,7 @@ public:
     }
 
     // Heights grow downward.
-    void Add(const Band& band)
+    void Add(const PathBand& band)
     {
         const auto first = static_cast<uint16_t>(m_vertices.size());
         const float from = HeightAt(band.from), to = HeightAt(band.to);
@@ -102,6 +81,22 @@ private:
 };
 }
 
+void PathDebugOutline(const PathMapSet& set, const PathTrapezoid& trapezoid, std::vector<PathBand>& bands)
+{
+    const auto add = [&](const Vec2& from, const Vec2& to)
+    {
+        if (from != to)
+            bands.push_back({from, to});
+    };
+    for (const uint32_t side : {PATH_LEFT, PATH_RIGHT})
+        if (trapezoid.portals[side] == PATH_NO_PORTAL)
+            add(trapezoid.Corner(PATH_TOP, side), trapezoid.Corner(PATH_BOTTOM, side));
+    for (const uint32_t end : {PATH_TOP, PATH_BOTTOM})
+        for (const PathEdgePart& part : PathEdgeParts(set, trapezoid, end))
+            if (part.neighbour == PATH_NONE)
+                add({part.left, trapezoid.y[end]}, {part.right, trapezoid.y[end]});
+}
+
 void PathDebugToggle(PathLayer& paths, uint32_t argb, float (*getAltitude)(const PathPos& point, float radius))
 {
     if (paths.debugModel)
@@ -111,11 +106,11 @@ void PathDebugToggle(PathLayer& paths, uint32_t argb, float (*getAltitude)(const
     }
     if (paths.set.maps.empty())
         return;
-    std::vector<Band> bands;
+    std::vector<PathBand> bands;
     for (const PathTrapezoid& trapezoid : paths.set.maps[0].trapezoids)
-        AddOutline(paths.set, trapezoid, bands);
+        PathDebugOutline(paths.set, trapezoid, bands);
     ModelMaker maker(argb, getAltitude);
-    for (const Band& band : bands)
+    for (const PathBand& band : bands)
         maker.Add(band);
     for (const PathCircle& circle : paths.set.obstacles.circles)
         maker.Add(circle);

@@ -472,7 +472,7 @@ bool PathFloodTerrain(const PathBuildInput& input, std::span<const Vec2> seeds, 
     return !walls.empty();
 }
 
-void PathRasterize(std::span<const PathTrapezoid> trapezoids, const Rect& map, PathWalkGrid& grid)
+void PathRasterizeMap(std::span<const PathTrapezoid> trapezoids, const Rect& map, PathWalkGrid& grid)
 {
     for (const PathTrapezoid& trapezoid : trapezoids)
     {

@@ -139,6 +139,13 @@ inline std::span<const uint32_t> PathGetBeyond(const PathLayer& paths, const Pat
     return paths.set.portals[door.pair].trapezoids;
 }
 
+// The walls around a trapezoid.
+struct PathBand
+{
+    Vec2 from, to;
+};
+void PathDebugOutline(const PathMapSet& set, const PathTrapezoid& trapezoid, std::vector<PathBand>& bands);
+
 // --- What queries answer ---
 
 // Points for a caller who has room for so many. No two in a row lie at the same place.
