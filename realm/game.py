@@ -23,6 +23,7 @@ PROBES = 3                  # seconds between two frame-rate queries
 SPEED = 288.0               # units a second
 HEALTH = 100
 FACTORS = {4: 0.66, 5: 0.66, 6: 0.66, 7: 0.75, 8: 0.75}     # of the speed, for each direction but forward
+OPPOSITE = {1: 4, 2: 6, 3: 5, 4: 1, 5: 3, 6: 2, 7: 8, 8: 7}
 
 
 class GameConnection(MessageConnection):
@@ -155,8 +156,10 @@ class GameConnection(MessageConnection):
 
     @answers('PositionReport')
     async def end_walk(self, place):
-        """Whoever let go of a key stands there already; to stop would throw them back."""
-        self.walk(place[:2])
+        """Whoever let go of a key stands there already; to stop would throw them back. They don't turn round for it."""
+        agent = self.agent
+        is_past = sum((there - here) * way for there, here, way in zip(place, agent.at, agent.motion.facing)) < 0
+        self.walk(place[:2], OPPOSITE[agent.manner] if is_past else agent.manner)
 
     @answers('Turn')
     async def turn(self, angle, rate):

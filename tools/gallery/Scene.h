@@ -6,7 +6,6 @@
 #include "Graphics/Core/GrTrans.h"
 
 #include <memory>
-#include <span>
 
 class Scene
 {
