@@ -1,7 +1,9 @@
+#include "AgentView/AvCharInt.h"
 #include "Client/Character/ChCliInt.h"
 #include "Net/Client/GcGameCmd.h"
 #include "Support/Figure.h"
 
+#include <functional>
 #include <unordered_map>
 
 namespace
@@ -42,67 +44,78 @@ private:
     MsgChannel* m_channel;
 };
 
-// The same bookkeeping with what the language brings: pools, and what is shown of them.
-struct PlainClient
+// The same bookkeeping with what the language brings: handlers by message, and by agent its pools, its record on the map
+// and what is shown of it.
+class PlainClient
 {
-    struct Shown
+public:
+    PlainClient()
     {
-        float fraction = 1, rate = 0;
-        uint32_t most = 0;
-    };
-    std::unordered_map<uint32_t, CharVitals> vitals;
-    std::unordered_map<uint32_t, Shown> shown;
+        Take<In::AgentEvent>(
+            [this](const In::AgentEvent& in)
+            {
+                const uint32_t agent = IdNumber(in.agent);
+                VitalsApplyKindA(m_vitals[agent], in.kind, in.value);
+                if (const auto record = m_records.find(agent); record != m_records.end())
+                    CharAgentSetValue(*record->second, in.kind, {}, in.value);
+                if (in.kind == MOST_HEALTH)
+                    m_shown[agent].meters[METER_HEALTH].SetMaximum(in.value);
+                if (in.kind == SKILL_USED)
+                    GamePost(SkillUsed{in.agent, SkillId{in.value}});
+            });
+        Take<In::AgentValue>(
+            [this](const In::AgentValue& in)
+            {
+                const uint32_t agent = IdNumber(in.agent);
+                VitalsApplyKindB(m_vitals[agent], in.kind, in.value);
+                CharMeter& meter = m_shown[agent].meters[METER_HEALTH];
+                if (in.kind == WOUND)
+                    meter.Adjust(in.value);
+                if (in.kind == HEALTH_RATE)
+                    meter.adjustRate = in.value;
+            });
+    }
 
-    void SetMost(uint32_t agent, uint32_t value)
+    template <uint32_t ID>
+    void Receive(const GameIn<ID>& message) const
     {
-        VitalsApplyKindA(vitals[agent], MOST_HEALTH, value);
-        shown[agent].most = value;
+        m_handlers.at(ID)(&message.messageId);
     }
-    void Wound(uint32_t agent, float change)
+
+private:
+    template <typename Message, typename Handler>
+    void Take(Handler handler)
     {
-        VitalsApplyKindB(vitals[agent], WOUND, change);
-        shown[agent].fraction = std::clamp(shown[agent].fraction + change, 0.0f, 1.0f);
+        m_handlers[Message::ID] = [handler](const uint32_t* record)
+        { handler(*reinterpret_cast<const Message*>(record)); };
     }
-    void SetRate(uint32_t agent, float rate)
-    {
-        VitalsApplyKindB(vitals[agent], HEALTH_RATE, rate);
-        shown[agent].rate = rate;
-    }
-    void UseSkill(uint32_t agent, uint32_t skill)
-    {
-        VitalsApplyKindA(vitals[agent], SKILL_USED, skill);
-        GamePost(SkillUsed{AgentId{agent}, SkillId{skill}});
-    }
+
+    std::unordered_map<uint32_t, std::function<void(const uint32_t* record)>> m_handlers;
+    std::unordered_map<uint32_t, CharVitals> m_vitals;
+    std::unordered_map<uint32_t, CharAgentRecord*> m_records;
+    std::unordered_map<uint32_t, CCharData> m_shown;
 };
+
+template <typename Side>
+void Fight(const Side& side)
+{
+    for (uint32_t i = 1; i <= AGENTS; ++i)
+    {
+        const AgentId agent{i};
+        side.Receive(In::AgentEvent{.kind = MOST_HEALTH, .agent = agent, .value = 100 + i % 7});
+        side.Receive(In::AgentEvent{.kind = SKILL_USED, .agent = agent, .value = i});
+        side.Receive(In::AgentValue{.kind = WOUND, .agent = agent, .value = -0.01f});
+        side.Receive(In::AgentValue{.kind = HEALTH_RATE, .agent = agent, .value = 0.01f});
+    }
+}
 }
 
-// A fight of a thousand: each uses a skill, is wounded and recovers.
+// Each of a thousand uses a skill, is wounded and recovers.
 BENCH(AgentEvents)
 {
-    Client client;
-    const auto ours = [&]
-    {
-        for (uint32_t i = 1; i <= AGENTS; ++i)
-        {
-            const AgentId agent{i};
-            client.Receive(In::AgentEvent{.kind = MOST_HEALTH, .agent = agent, .value = 100 + i % 7});
-            client.Receive(In::AgentEvent{.kind = SKILL_USED, .agent = agent, .value = i});
-            client.Receive(In::AgentValue{.kind = WOUND, .agent = agent, .value = -0.01f});
-            client.Receive(In::AgentValue{.kind = HEALTH_RATE, .agent = agent, .value = 0.01f});
-        }
-    };
-    PlainClient plain;
-    const auto rival = [&]
-    {
-        for (uint32_t i = 1; i <= AGENTS; ++i)
-        {
-            plain.SetMost(i, 100 + i % 7);
-            plain.UseSkill(i, i);
-            plain.Wound(i, -0.01f);
-            plain.SetRate(i, 0.01f);
-        }
-    };
-    ours();
+    const Client client;
+    const PlainClient plain;
+    Fight(client);
     Require(s_posted >= AGENTS, "agents whose skills are told");
-    CompareSpeed("1000 agents fight", 1.5, ours, rival);
+    CompareSpeed("1000 agents fight", 1.5, [&] { Fight(client); }, [&] { Fight(plain); });
 }
