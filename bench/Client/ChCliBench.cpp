@@ -117,5 +117,6 @@ BENCH(AgentEvents)
     const PlainClient plain;
     Fight(client);
     Require(s_posted >= AGENTS, "agents whose skills are told");
-    CompareSpeed("1000 agents fight", 1.5, [&] { Fight(client); }, [&] { Fight(plain); });
+    CompareSpeed(
+        "1000 agents fight", 1.5, [&] { Fight(client); }, [&] { Fight(plain); });
 }
