@@ -97,9 +97,8 @@ void Trail::Mark(const Rect& rect, MsGrid<uint8_t>& corners) const
             from = {from.y, from.x}, to = {to.y, to.x};
         if (from.x > to.x)
             std::swap(from, to);
-        // Fewer than two wouldn't hang together where it runs askew.
         const float askew = Distance(from, to) / std::max(to.x - from.x, 0.01f);
-        const int32_t count = std::max(MathRoundToInt(m_width / MAP_CELL * askew), 2);
+        const int32_t count = std::max(MathRoundToInt(m_width / MAP_CELL * askew), 1);
         // The corners on each line of the grid that it crosses.
         for (auto line = static_cast<int32_t>(std::ceil(from.x)); static_cast<float>(line) <= to.x; ++line)
         {

@@ -147,6 +147,8 @@ bool PathBloatKind(Map& scratch, const MapSource& source, Array<uint8_t>& out)
     std::vector<Vec2> connections;
     if (scratch.collision)
         CollExportObstacles(*scratch.collision, vertices, connections);
+    if (connections.size() % 2)
+        connections.pop_back();     // the last point of all leads nowhere
     PropsGetObstacles(*scratch.props, vertices, connections);
 
     std::vector<ZnPlacementRecord> plants;
