@@ -90,6 +90,7 @@ class GameConnection(MessageConnection):
         self.agent = Agent(self.place, CHARACTER, PLAYER | self.number, place.start, character.name, OWN_SIDE, SPEED,
                            most_health=HEALTH)
         self.agent.connection = self
+        self.place.dress(self.agent, character.items)
         self.send('MapJoin', self.number, place.id, place.kind, DISTRICT, REGION, observing, place.file,
                   (*place.start, PLANE), facing, load, character.name)
         self.send('ServerOptions', 0)

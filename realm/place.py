@@ -21,6 +21,8 @@ NPC, PLAYER = 0x20000000, 0x30000000        # what the spawn value of a characte
 FORWARD = 1                     # faces where it walks
 DEAD = 0x10
 OPEN = 1
+ARMOUR = 5                      # a kind of item
+WORN = 9                        # places for equipment
 
 # Kinds of what is told about an agent, with and without somebody else.
 HIT, STRIKE, STOP_FIGHT, HEALTH_FRACTION, TAKE, MOST_HEALTH = 1, 4, 3, 34, 39, 42
@@ -48,6 +50,7 @@ class Agent:
         self.most_health, self.health = most_health, 1.0
         self.connection = None          # of who plays it
         self.item = ()                  # what is lying there, as it is told
+        self.clothes = []               # items, as they are told
 
     @property
     def is_dead(self):
@@ -166,6 +169,9 @@ class Place:
                          (*motion.place, motion.plane), motion.facing,
                          agent.manner, agent.speed, agent.factor, agent.radius, agent.tag, agent.radius, arrival, turn_end,
                          motion.base, detours, motion.velocity, goal, agent.target, goal))
+        if agent.clothes:
+            worn = [0, 0, *(item[1] for item in agent.clothes)]     # nothing in the hands
+            messages += [*agent.clothes, ('EquipmentSetAll', agent.id, *worn, *[0] * (WORN - len(worn)))]
         if agent.most_health:
             messages.append(('AgentEvent', MOST_HEALTH, agent.id, agent.most_health))
             if agent.health < 1:
@@ -185,6 +191,12 @@ class Place:
         first, *rest = self.appearance(item)
         self.tell(first, *([('ItemDropFrom', item.id, source.id)] if source else []), *rest)
         return item
+
+    def dress(self, agent, pieces):
+        """In pieces of armour and their colours, up to five."""
+        dyed_composite, no_modifiers = 0x20000004, []
+        agent.clothes = [('ItemCreateInFull', next(self.items), piece, ARMOUR, 1, color, 0, 0, dyed_composite, 0, 0, 1,
+                          coded.plain(''), no_modifiers) for piece, color in pieces]
 
     def drop(self, source, model, name, type=MATERIAL):
         return self.lay(source.at, model, name, type, source)

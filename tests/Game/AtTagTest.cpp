@@ -88,8 +88,7 @@ TEST_F(AtTagTest, AllKindsShowThemselves)
     {
         const FrameId tag = FrCreate(m_window, {.proc = &proc, .parameter = parameter});
         FrShow(tag, true);
-        for (int i = 0; i < 100 && FrGetSize(tag).width <= 8; ++i)
-            Settle();     // texts come from files
+        Settle();
         EXPECT_GT(FrGetSize(tag).width, 8);
         EXPECT_GT(FrGetSize(tag).height, 8);
         for (int i = 0; i < 5; ++i)

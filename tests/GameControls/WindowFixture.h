@@ -108,9 +108,11 @@ protected:
     }
 
     // Texts come from the archive, and then change the layout.
+    // Now and then a file with texts can't be opened at once, and is tried again later.
     static void Settle()
     {
-        for (int i = 0; i < 3; ++i)
+        constexpr int TURNS = 3, MOST = 100;
+        for (int i = 0; i < TURNS || (i < MOST && Context().cache.pending.First()); ++i)
         {
             TextUpdate(100);
             Show();

@@ -47,11 +47,11 @@ protected:
         return picture.Count([](const Color& c) { return c.g > c.r + 8 && c.g > c.b + 30; });
     }
 
-    // The one whom the camera follows wears white.
+    // The one whom the camera follows wears steel; all around is earth and grass.
     static bool ShowsSomebody(const Picture& picture)
     {
-        const Color middle = picture.At(WIDTH / 2, HEIGHT * 3 / 5);
-        return middle.r > 150 && middle.g > 140 && middle.b > 110;
+        const Color middle = picture.At(WIDTH / 2, HEIGHT * 4 / 7);
+        return middle.b > 100 && middle.b > middle.g - 20;
     }
 
     static void PointAt(int x, int y)
@@ -87,9 +87,26 @@ TEST_F(Valley, DISABLED_IsWalked)
     ASSERT_TRUE(Press("Return"));
     ASSERT_TRUE(realm.WaitFor("got languages")) << realm.Log();
     ASSERT_TRUE(WaitUntil([&] { return ShowsSomebody(Photograph()); })) << Errors();
-    const Picture behind = See("2-from-behind");
+    See("2-from-behind");
+
+    // What the mouse chooses is used, if it can be.
+    PointAt(660, 345);
+    ASSERT_TRUE(Do("click 1"));
+    EXPECT_TRUE(realm.WaitFor("got use")) << "the chest\n" << realm.Log();
+    See("5-chosen");
+    EXPECT_EQ(Count(realm.Log(), "got walk"), 0) << "one press, one deed";
+
+    ASSERT_TRUE(Do("key Return sleep 1 type --delay 100 'Good day'"));
+    ASSERT_TRUE(Press("Return"));
+    EXPECT_TRUE(realm.WaitFor("says \"Good day\"")) << realm.Log();
+    See("6-said");
+    ASSERT_TRUE(Press("1"));
+    EXPECT_TRUE(realm.WaitFor("got use_skill")) << realm.Log();
+    See("7-skill");
+    EXPECT_EQ(Count(realm.Log(), "got use_skill"), 1);
 
     // The right button turns the camera about the character, and the wheel brings it nearer.
+    const Picture behind = Photograph();
     PointAt(WIDTH / 2, HEIGHT / 2);
     ASSERT_TRUE(Do("mousedown 3"));
     for (int i = 0; i < 6; ++i)

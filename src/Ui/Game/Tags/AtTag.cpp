@@ -110,7 +110,9 @@ constinit const FrRows AtTag::SHARED = ROWS;
 // Rising, it may meet others, so the search begins anew.
 void AtLiftApart(std::vector<AtStanding>& tags)
 {
-    std::ranges::stable_sort(tags, {}, [](const AtStanding& tag) { return tag.rect.y0 + tag.rect.y1; });
+    for (uint32_t age = 0; age < tags.size(); ++age)
+        tags[age].age = age;
+    std::ranges::sort(tags, {}, [](const AtStanding& tag) { return std::pair(tag.rect.y0 + tag.rect.y1, tag.age); });
     for (size_t i = 1; i < tags.size(); ++i)
         for (size_t below = i; below-- > 0;)
             if (Overlap(tags[i].rect, tags[below].rect))

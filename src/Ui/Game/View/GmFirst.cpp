@@ -39,7 +39,12 @@ public:
         }
     }
 
-    void Hear(const ChatLine& in) { Add(CodedText(in.text)); }
+    void Hear(const ChatLine& in)
+    {
+        constexpr uint32_t REFUSALS = 7;     // the view shows them
+        if (in.channel != REFUSALS)
+            Add(CodedText(in.text));
+    }
     void HearSpeaker(const SpeakerLine& in) { Add({TEXT_SPEECH, Str1(CodedText(in.name)), Str2(CodedText(in.text))}); }
     void HearSender(const SenderLine& in) { Add({TEXT_SPEECH, Lit1(in.sender), Str2(CodedText(in.text))}); }
     void HearPlayer(const PlayerLine& in)
