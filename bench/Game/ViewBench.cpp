@@ -74,8 +74,8 @@ BENCH(Tags)
     {
         sorted.clear();
         for (const Vec3& point : people)
-            sorted.push_back(glm::project(glm::vec3(point.x, point.y, point.z), view, projection,
-                                          glm::vec4(0, 0, WIDTH, HEIGHT)));
+            sorted.push_back(
+                glm::project(glm::vec3(point.x, point.y, point.z), view, projection, glm::vec4(0, 0, WIDTH, HEIGHT)));
         std::stable_sort(sorted.begin(), sorted.end(),
                          [](const glm::vec3& a, const glm::vec3& b) { return a.y < b.y; });
         Keep(sorted.data());
@@ -111,14 +111,13 @@ BENCH(Camera)
         update();
     Require(Vec3LengthSquared(camera.eye.now - middle) > 100 * 100, "a camera behind");
     std::vector<Vec3> profile;
-    CompareSpeed(
-        "view, a camera update on open ground, beside one profile of the terrain", 0.33, update,
-        [&]
-        {
-            profile.clear();
-            MapQueryTerrainLine({middle.x, middle.y}, {camera.eye.now.x, camera.eye.now.y}, profile);
-            Keep(profile.data());
-        });
+    CompareSpeed("view, a camera update on open ground, beside one profile of the terrain", 0.33, update,
+                 [&]
+                 {
+                     profile.clear();
+                     MapQueryTerrainLine({middle.x, middle.y}, {camera.eye.now.x, camera.eye.now.y}, profile);
+                     Keep(profile.data());
+                 });
     PrintNone("view, a camera update, allocations", CountAllocations(update, 100), 0, "blocks");
     MapSetCurrent(nullptr);
 }

@@ -8,16 +8,16 @@ namespace
 {
 struct Preset
 {
-    float trail, zoom;                       // of the picture before
+    float trail, zoom;     // of the picture before
     float waves, frequency, phaseSpeed;
     float tint;
     uint32_t color;
 };
 constexpr Preset PRESETS[GM_SCREEN_PRESETS] = {
-    {0.6f, 1.01f, 0.015f, 3.4f, 2, 0.75f, 0xFFFF5C00}, {0.8f, 1.02f, 0.04f, 0.75757f, 1, 0, 0xFFFFFFFF},
-    {0.6f, 1.01f, 0.01f, 2.5757f, 0.5f, 1, 0xFF009543}, {0.6f, 1.01f, 0.01f, 1.7575f, 0.5f, 1, 0xFFFC7878},
-    {0.8f, 1.02f, 0.04f, 1.2f, 2, 1, 0xFFF8F01C},       {0.9f, 1.04f, 0.04f, 0.75757f, 1, 0, 0xFFFFFFFF},
-    {0.7f, 1.04f, 0.02f, 1.6f, 1, 0.75f, 0xFFED5F12},   {0.6f, 1.01f, 0.01f, 0.75757f, 0.5f, 1, 0xFF009543},
+    {0.6f, 1.01f, 0.015f, 3.4f, 2, 0.75f, 0xFFFF5C00},   {0.8f, 1.02f, 0.04f, 0.75757f, 1, 0, 0xFFFFFFFF},
+    {0.6f, 1.01f, 0.01f, 2.5757f, 0.5f, 1, 0xFF009543},  {0.6f, 1.01f, 0.01f, 1.7575f, 0.5f, 1, 0xFFFC7878},
+    {0.8f, 1.02f, 0.04f, 1.2f, 2, 1, 0xFFF8F01C},        {0.9f, 1.04f, 0.04f, 0.75757f, 1, 0, 0xFFFFFFFF},
+    {0.7f, 1.04f, 0.02f, 1.6f, 1, 0.75f, 0xFFED5F12},    {0.6f, 1.01f, 0.01f, 0.75757f, 0.5f, 1, 0xFF009543},
     {0.6f, 1.01f, 0.01f, 0.75757f, 0.5f, 1, 0xFFFC7878},
 };
 }

@@ -296,7 +296,8 @@ void GmView::ChangeHeroMode(const HeroModeChanged& in)
     constexpr uint32_t SPEECH = 11;
     constexpr TextId MODES[] = {TEXT_HERO_SAYS_FIGHT, TEXT_HERO_SAYS_GUARD, TEXT_HERO_SAYS_AVOID};
     if (in.hero->mode < std::size(MODES))
-        CommCliShowText(SPEECH, {TEXT_CHAT_LINE, Str1(CharCliAgentGetName(in.hero->agent)), Str2(MODES[in.hero->mode])});
+        CommCliShowText(SPEECH,
+                        {TEXT_CHAT_LINE, Str1(CharCliAgentGetName(in.hero->agent)), Str2(MODES[in.hero->mode])});
 }
 
 template <typename Event, GmWindow WINDOW>
