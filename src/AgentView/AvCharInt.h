@@ -286,6 +286,7 @@ public:
     uint8_t weaponClass = 0;     // how its blows sound
 
 private:
+    CompositeResolution Resolution() const;
     void UseModel(HModel made, float madeScale);
     void Dress(HCompositePlayer person, HModel made, const CharAppearance& wears);
     void SetStance(uint32_t newStance);

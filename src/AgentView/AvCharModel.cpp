@@ -111,10 +111,15 @@ void CharView::UseModel(HModel made, float madeScale)
     restartsSequence = hasNewSequence = true;
 }
 
+// Towns are full of people.
+CompositeResolution CharView::Resolution() const
+{
+    const bool isFull = isOwn || !AvMapIsTown() || PrGetFlag(PR_FLAG_FULL_CHARACTER_DETAIL);
+    return isFull ? CompositeResolution::FULL : CompositeResolution::HALF;
+}
+
 void CharView::RebuildModel()
 {
-    const bool hasFullDetail = isOwn || !AvMapIsTown() || PrGetFlag(PR_FLAG_FULL_CHARACTER_DETAIL);
-    const CompositeResolution resolution = hasFullDetail ? CompositeResolution::FULL : CompositeResolution::HALF;
     RemoveLinks(true);
     animTable.reset();
     composite.reset();
@@ -123,7 +128,7 @@ void CharView::RebuildModel()
     isPerson = false;
     if (wears || player != PlayerId{})
         if (auto person =
-                CompositePlayerCreate(0, resolution, wears ? wears->appearance : Definition().appearance, position);
+                CompositePlayerCreate(0, Resolution(), wears ? wears->appearance : Definition().appearance, position);
             person.composite)
         {
             isPerson = true;
