@@ -106,7 +106,9 @@ void CharView::UseModel(HModel made, float madeScale)
 {
     SetModel(made);
     SetScale(std::clamp(madeScale, LEAST_SCALE, MOST_SCALE), true);
-    hasBeenDrawn = false;
+    constexpr uint32_t FILE_HAS_NO_SHADOW = 0x20;
+    m_castsShadow = !(ModelGetFileFlags(made) & FILE_HAS_NO_SHADOW);
+    m_hasBeenDrawn = false;
     isFlashing = hasTeamGlow = hasEventGlow = false;
     restartsSequence = hasNewSequence = true;
 }
@@ -260,7 +262,7 @@ void CharView::SetWeapons(ItemId main, ItemId off)
 
 Owned<HModel> CharView::WeaponModel() const
 {
-    if (!hasBeenDrawn)
+    if (!m_hasBeenDrawn)
         return nullptr;
     return Owned<HModel>(mainWeaponType == ITEM_TYPE_NONE ? HandleDuplicate(model.get())
                                                           : CompositeGetSlotModel(composite.get(), 0));
@@ -365,7 +367,7 @@ void CharView::Glow(uint32_t argb)
 
 void CharView::UpdateEmblem()
 {
-    if (!hasBeenDrawn)
+    if (!m_hasBeenDrawn)
         return;
     const uint32_t team = AvMapHasTeams() ? data.teamColour : 0;
     if (player == PlayerId{})

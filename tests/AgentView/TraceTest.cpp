@@ -80,8 +80,9 @@ protected:
     {
         for (const std::array<Vec3, 3>& corners : DrawnNear(place))
         {
-            const auto side = [&](const Vec3& from, const Vec3& to)
-            { return Vec2Cross({to.x - from.x, to.y - from.y}, place - Vec2{from.x, from.y}); };
+            const auto side = [&](const Vec3& from, const Vec3& to) {
+                return Vec2Cross({to.x - from.x, to.y - from.y}, place - Vec2{from.x, from.y});
+            };
             const float a = side(corners[0], corners[1]), b = side(corners[1], corners[2]),
                         c = side(corners[2], corners[0]);
             if ((a < 0 || b < 0 || c < 0) && (a > 0 || b > 0 || c > 0))
