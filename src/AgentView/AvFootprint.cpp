@@ -248,8 +248,8 @@ void AvFootprintAdd(const PathPos& place, const Vec3& foot, const Vec2& facing, 
 {
     const Rect map = MapGetRect();
     const float reach = HALF_LENGTH * scale;
-    const bool isInside = foot.x - reach >= map.x0 && foot.x + reach <= map.x1 && foot.y - reach >= map.y0 &&
-                          foot.y + reach <= map.y1;
+    const bool isInside =
+        foot.x - reach >= map.x0 && foot.x + reach <= map.x1 && foot.y - reach >= map.y0 && foot.y + reach <= map.y1;
     if (!isInside || !s_state.material || Vec3LengthSquared(foot - s_state.last) < LEAST_STEP * LEAST_STEP)
         return;
     s_state.last = foot;

@@ -181,13 +181,15 @@ TEST_F(CharTest, RecordsOutliveThoseWhoAreSeen)
 TEST_F(CharTest, WeaponsMakeTheStance)
 {
     // Items are as large as their types here.
-    g_avServices.getItem = [](ItemId item) -> std::optional<AvItem>
-    { return IdNumber(item) < 100 ? std::optional(AvItem{.type = static_cast<uint8_t>(IdNumber(item))}) : std::nullopt; };
+    g_avServices.getItem = [](ItemId item) -> std::optional<AvItem> {
+        return IdNumber(item) < 100 ? std::optional(AvItem{.type = static_cast<uint8_t>(IdNumber(item))})
+                                    : std::nullopt;
+    };
     CharView& view = Add();
     const struct
     {
         uint32_t main, off, stance, soundClass;
-    } cases[] = {{0, 0, 0, 0},  {2, 0, 2, 2},   {2, 24, 1, 2}, {5, 0, 4, 1},   {6, 0, 6, 0},
+    } cases[] = {{0, 0, 0, 0},   {2, 0, 2, 2},    {2, 24, 1, 2}, {5, 0, 4, 1}, {6, 0, 6, 0},
                  {22, 24, 7, 3}, {36, 24, 11, 6}, {42, 0, 5, 0}, {99, 0, 0, 0}};
     for (const auto& c : cases)
     {
