@@ -149,7 +149,7 @@ void CharView::Dress(HCompositePlayer person, HModel made, const CharAppearance&
     for (uint32_t i = 0; i < wears.components.size(); ++i)
     {
         const uint32_t id = wears.components[i] & 0xFFFF, dye = wears.components[i] >> 16;
-        if (!wears.components[i])
+        if (!id)
             continue;
         if (i == WHOLE_MODEL_COMPONENT)
             if (const Owned<HModel> whole(ModelCreate(FileId{id}, {}, MODEL_NO_IMPOSTOR)); ModelIsLoaded(whole.get()))
