@@ -123,7 +123,7 @@ bool IAgentView::Turn(float seconds)
         facingAngle = targetAngle;
         facing = target;
     }
-    flags |= left > 0 ? AV_TURNS_LEFT : AV_TURNS_RIGHT;
+    flags = (flags & ~(AV_TURNS_LEFT | AV_TURNS_RIGHT)) | (left > 0 ? AV_TURNS_LEFT : AV_TURNS_RIGHT);
     return true;
 }
 
@@ -248,30 +248,34 @@ Vec3 IAgentView::GetVelocity()
 
 bool IAgentView::HitTest(const Vec3& origin, const Vec3& direction, float& distance) const
 {
+    return HitCylinder(origin, direction, {Radius(), position.z - Height(), position.z}, distance);
+}
+
+bool IAgentView::HitCylinder(const Vec3& origin, const Vec3& direction, const Cylinder& cylinder, float& distance) const
+{
     if (!opacity)
         return false;
-    const float top = position.z - Height(), bottom = position.z;
     const Vec2 flat = {direction.x, direction.y}, from = {origin.x, origin.y};
     float enter = -INFINITY, leave = INFINITY;
     if (flat != Vec2())
     {
         // The circle is met in units of the way on the ground.
-        const MathCircle circle{{position.x, position.y}, Radius()};
+        const MathCircle circle{{position.x, position.y}, cylinder.radius};
         if (!MathRayCircle(from, flat, circle, enter, leave))
             return false;
         const float slope = std::sqrt(Vec2LengthSquared(flat));
         enter /= slope;
         leave /= slope;
     }
-    else if (Vec2LengthSquared(from - Vec2{position.x, position.y}) > Radius() * Radius())
+    else if (Vec2LengthSquared(from - Vec2{position.x, position.y}) > cylinder.radius * cylinder.radius)
         return false;
     if (direction.z != 0)
     {
-        const float a = (top - origin.z) / direction.z, b = (bottom - origin.z) / direction.z;
+        const float a = (cylinder.top - origin.z) / direction.z, b = (cylinder.bottom - origin.z) / direction.z;
         enter = std::max(enter, std::min(a, b));
         leave = std::min(leave, std::max(a, b));
     }
-    else if (origin.z < top || origin.z > bottom)
+    else if (origin.z < cylinder.top || origin.z > cylinder.bottom)
         return false;
     const float hit = std::max(enter, 0.0f);
     if (hit > leave || hit >= distance)

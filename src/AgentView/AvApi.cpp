@@ -1,4 +1,8 @@
 #include "AgentView/AvCharInt.h"
+#include "AgentView/AvGhost.h"
+#include "AgentView/AvProj.h"
+#include "AgentView/AvSound.h"
+#include "AgentView/AvStreak.h"
 
 #include "Base/rtl/Log.h"
 #include "Engine/Map/Map.h"
@@ -8,8 +12,6 @@ constinit AvServices g_avServices = {};
 
 namespace
 {
-// What windows are told of: dead, held in place, and how weapons are carried.
-constexpr uint32_t TOLD_STATES = 0x8892;
 constexpr uint32_t HANDS = 2;     // the first two slots of the equipment
 
 enum ChangeFlags : uint32_t
@@ -30,8 +32,7 @@ State s_state;
 constexpr AgGround GROUND = {.getDistance = [](const PathPos& a, const PathPos& b, float limit)
                              { return MapQueryPathDistance(a, b, limit, false); },
                              .findPath = MapQueryPath,
-                             .goStraight = [](const PathPos& from, const Vec2& way, std::span<PathPos> points)
-                             { return MapQueryPathDirection(from, way, true, points); },
+                             .goStraight = MapQueryPathDirection,
                              .findObstacle =
                                  [](const PathPos& from, const Vec2& velocity, float radius, const Rect& area)
                              {
@@ -59,8 +60,8 @@ CharMeterDisplay GetMeter(AgentId agent, CharMeterIndex meter)
     return data ? data->Display(meter) : CharMeterDisplay{.fraction = 1};
 }
 
-template <typename... Params, typename... Args>
-void WithChar(AgentId agent, void (CharView::*function)(Params...), Args... args)
+template <typename Result, typename... Params, typename... Args>
+void WithChar(AgentId agent, Result (CharView::*function)(Params...), Args... args)
 {
     if (CharView* view = AvManagerFindCharView(agent))
         (view->*function)(args...);
@@ -68,7 +69,7 @@ void WithChar(AgentId agent, void (CharView::*function)(Params...), Args... args
 
 void CreateChar(AgentId agent, DefinitionId definition, PlayerId player)
 {
-    if (!IsSomebody(agent))
+    if (!AvManagerTakes(agent))
         return;
     const Allegiance allegiance = g_avServices.getAllegiance ? g_avServices.getAllegiance(agent) : Allegiance::FRIEND;
     AvManagerAddView(std::make_unique<CharView>(agent, definition, allegiance, player));
@@ -90,13 +91,13 @@ void SetState(AgentId agent, uint32_t flags, bool isSeenAtOnce)
     if (!IsSomebody(agent))
         return;
     CCharData& record = AvCharGetRecord(agent);
-    const uint32_t changed = (record.stateFlags ^ flags) & TOLD_STATES;
+    const uint32_t changed = (record.stateFlags ^ flags) & CHAR_TOLD_STATES;
     record.SetStateFlags(flags);
     CharView* view = AvManagerFindCharView(agent);
     if (view && isSeenAtOnce)
         view->SetDead(flags & CHAR_DEAD);
     if (!view && changed)
-        GamePost(AgentStateChanged{agent, flags & TOLD_STATES, changed});
+        GamePost(AgentStateChanged{agent, flags & CHAR_TOLD_STATES, changed});
     AvCharShow(agent, EvState{flags, isSeenAtOnce});
 }
 
@@ -114,10 +115,12 @@ void AvStartup()
     g_agGround = GROUND;
     AvManagerStart();
     AvMapStartup();
+    AvTrailStart();
     AvDecalStartup();
     AvFootprintStartup();
     AvShadowStartup();
     AvCharStartup();
+    AvCharQueueStart();
     AvSelectStart();
     AvSoundStart();
     AvMusicStart();
@@ -141,10 +144,10 @@ void AvShutdown()
     AvCharShutdown();
     AvMannequinShutdown();
     AvCharAnimShutdown();
-    AvGadgetShutdown();
     AvShadowShutdown();
     AvFootprintShutdown();
     AvDecalShutdown();
+    AvTrailStop();
     AvMapShutdown();
     AvCharQueueShutdown();
     g_agGround = {};
@@ -165,6 +168,8 @@ void AvUpdate(float seconds)
     AvMusicUpdate(seconds);
     AvTriggerUpdate(seconds);
     AvManagerUpdate(seconds);
+    AvCharQueueUpdate();
+    AvItemUpdate();
     AvSelectUpdate(seconds);
     AvShadowApplyPending();
 }
@@ -392,7 +397,7 @@ void AvCharResetRecord(AgentId agent)
 
 void AvCharRebuildModel(AgentId agent)
 {
-    WithChar(agent, &CharView::RebuildModel);
+    WithChar(agent, &CharView::RefreshAppearance);
 }
 
 void AvCharTransform(AgentId agent, DefinitionId form)
@@ -596,23 +601,13 @@ void AvCharSetMeter(AgentId agent, uint32_t meter, float value, float rate)
 
 void AvCharSetMeterMax(AgentId agent, uint32_t meter, uint32_t maximum)
 {
-    const bool isDead = AvCharGetFlags(agent) & CHAR_DEAD;
-    const bool isInTown = !g_avServices.isInTown || g_avServices.isInTown();
-    ChangeMeter(agent, meter, EvMeterMax{meter, maximum},
-                [&](CharMeter& record)
-                {
-                    if (isDead)
-                    {
-                        record.maximum = maximum;
-                        return;
-                    }
-                    record.SetMaximum(maximum);
-                    if (isInTown)
-                        record.adjusted = 1;     // nobody is hurt there
-                });
+    if (!IsSomebody(agent) || !ED_CHECK(meter < METERS))
+        return;
+    AvCharGetRecord(agent).SetMaximum(meter, maximum);
     // A view that knew none shows it at once.
-    if (CharView* view = AvManagerFindCharView(agent); view && meter < METERS && !view->data.meters[meter].maximum)
+    if (CharView* view = AvManagerFindCharView(agent); view && !view->data.meters[meter].maximum)
         view->data.meters[meter].maximum = maximum;
+    AvCharShow(agent, EvMeterMax{meter, maximum});
 }
 
 void AvCharSetMeterRate(AgentId agent, uint32_t meter, float rate)
@@ -790,9 +785,9 @@ void AvCharFadeTo(AgentId agent, uint32_t milliseconds, float opacity)
     WithChar(agent, &CharView::FadeTo, opacity, milliseconds);
 }
 
-void AvCharPlayScriptSequence(AgentId agent, uint32_t sequence, bool loops, float offset)
+void AvCharPlayScriptSequence(AgentId agent, uint32_t sequence, bool loops, uint32_t variant)
 {
-    WithChar(agent, &CharView::PlayScriptSequence, sequence, loops, offset);
+    WithChar(agent, &CharView::PlayScriptSequence, sequence, loops, variant);
 }
 
 void AvCharStopScriptSequence(AgentId agent)
@@ -800,9 +795,9 @@ void AvCharStopScriptSequence(AgentId agent)
     WithChar(agent, &CharView::StopScriptSequence);
 }
 
-void AvCharAddLayer(AgentId agent, uint32_t layer, float factor)
+void AvCharAddLayer(AgentId agent, uint32_t layer, bool isOnce)
 {
-    WithChar(agent, &CharView::AddLayer, layer, factor);
+    WithChar(agent, &CharView::AddLayer, layer, isOnce);
 }
 
 void AvCharRemoveLayer(AgentId agent, uint32_t layer)

@@ -32,8 +32,16 @@ constexpr uint32_t ITEM_TYPE_NONE = 46;     // of empty hands
 
 enum CharStateFlags : uint32_t
 {
+    CHAR_MARKED = 0x4,     // by an effect on its model
+    CHAR_GLIDES = 0x8,
     CHAR_DEAD = 0x10,
-    CHAR_HELD = 0x100     // in place
+    CHAR_HELD = 0x100,       // in place
+    CHAR_LINKED = 0x200,     // to an object
+    CHAR_POSES = 0x1000,
+    CHAR_STANDS_2 = 0x2000,     // in two other ways
+    CHAR_STANDS_3 = 0x4000,
+    CHAR_SHEATHED = 0x8000,              // its weapon is put away
+    CHAR_WEAPON_DISPLAY = 0x7FFF0000     // what it holds in place of its weapons
 };
 
 enum AvKind : uint32_t
@@ -249,9 +257,9 @@ void AvCharPlaySound(AgentId agent, FileId file, uint32_t flags);
 // --- Characters in cinematics ---
 
 void AvCharFadeTo(AgentId agent, uint32_t milliseconds, float opacity);
-void AvCharPlayScriptSequence(AgentId agent, uint32_t sequence, bool loops, float offset);
+void AvCharPlayScriptSequence(AgentId agent, uint32_t sequence, bool loops, uint32_t variant);     // 0: any
 void AvCharStopScriptSequence(AgentId agent);
-void AvCharAddLayer(AgentId agent, uint32_t layer, float factor);
+void AvCharAddLayer(AgentId agent, uint32_t layer, bool isOnce);
 void AvCharRemoveLayer(AgentId agent, uint32_t layer);
 void AvCharSetLayerPosition(AgentId agent, uint32_t layer, float position);
 void AvCharStartSpeech(AgentId agent, HSound sound);

@@ -1,48 +1,153 @@
-// Not built yet.
 #include "AgentView/AvCharInt.h"
+
+#include "AgentView/AvSound.h"
+#include "Base/rtl/File.h"
+#include "Text/Rules/CharData.h"
+#include "Text/TextNames.h"
+
+#include <algorithm>
 
 namespace
 {
-constexpr ModelSequenceId IDLE{0x8985FC38};
+constexpr ModelSequenceId TALKS{0x339EC012};     // opens the mouth
+constexpr CharDefinition NO_DEFINITION = {};
+constexpr uint32_t EFFECT_MARKED = 3;
+
+// What filters choose characters by. Each allegiance has a bit, and further ones leave out its dead or its living.
+struct AllegianceBits
+{
+    uint32_t wanted, notDead, notLiving;
+};
+constexpr AllegianceBits ALLEGIANCES[] = {{0, 0, 0},
+                                          {0x1, 0x800, 0x40000},
+                                          {0x2, 0x1000, 0x80000},
+                                          {0x8, 0x2000, 0x100000},
+                                          {0x10, 0x4000, 0x200000},
+                                          {0x40, 0x8000, 0x400000},
+                                          {0x80, 0x10000, 0x800000}};
+enum CharFilter : uint32_t
+{
+    FILTER_BANG = 0x4,
+    FILTER_HENCHMEN = 0x20,
+    FILTER_PLAYERS = 0x100,
+    FILTER_NOT_MARKED_DEAD = 0x20000,
+    FILTER_NOT_VIEW_AGENT = 0x2000000,
+    FILTER_DEAD_LAST = 0x4000000,
+    FILTER_NPCS_LAST = 0x8000000
+};
+constexpr float LAST = 1;     // the penalty
 }
 
-// So far a character only stands, and glides when it walks.
 CharView::CharView(AgentId agent, DefinitionId definition, Allegiance allegiance, PlayerId player)
-    : IAgentView(agent, AV_KIND_CHARACTER), definition(definition), player(player), allegiance(allegiance)
+    : CharQueue(agent), definition(definition), player(player), allegiance(allegiance)
 {
+    isOwn = player != PlayerId{} && g_avServices.getOwnPlayer && g_avServices.getOwnPlayer() == player;
     RebuildModel();
     CCharData& record = AvCharGetRecord(agent);
-    const CharDefinition* is = g_avServices.getDefinition ? g_avServices.getDefinition(definition) : nullptr;
-    if (record.level == LEVEL_UNKNOWN && is)
-        record.level = static_cast<uint8_t>(is->level);
+    if (record.level == LEVEL_UNKNOWN)
+        record.level = static_cast<uint8_t>(Definition().level);
     data = record;
+    SetWeapons({}, {});
+    ScheduleIdleVariation();
+    m_bar.SetColour(GetNameColour(false));
+    if (data.stateFlags & CHAR_MARKED)
+        ModelEffectAdd(model.get(), EFFECT_MARKED);
+    if (data.stateFlags & CHAR_DEAD)
+    {
+        isDead = true;
+        SetLies(true);
+    }
+    if (data.stateFlags & CHAR_POSES)
+        ApplyPose(true);
+    else
+        PlayKind(IdleKind());
+    if (data.stateFlags & CHAR_LINKED)
+        LinkState();
+    UpdatePartyMember();
 }
 
-void CharView::RebuildModel()
+CharView::~CharView()
+{
+    if (!isPartyMember)
+        AvCharGetRecord(agent).Reset();
+    AvCharForgetEffects(agent);
+    LeaveCombatStance(false);
+    EndGesture();
+    RemoveLinks(true);
+}
+
+const CharDefinition& CharView::Definition() const
 {
     const CharDefinition* is = g_avServices.getDefinition ? g_avServices.getDefinition(definition) : nullptr;
-    const auto use = [this](auto made)
-    {
-        composite = std::move(made.composite);
-        SetModel(made.model.get());
-        SetScale(made.scale, true);
-    };
-    if (player != PlayerId{})
-        use(CompositePlayerCreate(0, CompositeResolution::FULL, is ? is->appearance : 0, position));
-    else
-        use(CompositeCreateMonster(agent, IdNumber(definition), position));
-    if (model)
-        ModelPlaySequence(model.get(), IDLE, 0);
+    return is ? *is : NO_DEFINITION;
 }
 
-void CharView::CollectModels(bool isCulled, float seconds, std::vector<HGrModel>& models)
+uint32_t CharView::Sex() const
 {
-    Fade();
-    if (!model)
+    return CharDataGetField(APPEARANCE_SEX, Definition().appearance);
+}
+
+void CharView::Update(float seconds)
+{
+    IAgentView::Update(seconds);
+    if (isViewAgent)
+        AvManagerSetViewPoint(position);
+    UpdateWater();
+    ProcessUnboundEvents();
+    if (isDeathPending)
+        CompleteDeath();
+    else
+        ProcessActions();
+    Move();
+    FollowSpeech();
+    FadeStep(seconds);
+    if (animKind != ANIM_NAMED && animKind != ANIM_NAMED_LOOP)
+        EndGesture();
+    if (isDead)
         return;
-    ModelAnimate(model.get(), isCulled ? nullptr : &models, seconds);
-    if (!isCulled)
-        flags |= AV_DRAWN;
+    for (CharMeter& meter : data.meters)
+        meter.Tick(seconds);
+    if (HasFlag(AV_HIGHLIGHTED | AV_SELECTED | AV_SECONDARY) || Health() < 1)
+        m_bar.SetFraction(Health());
+}
+
+void CharView::OnAllShown()
+{
+    const CCharData& record = AvCharGetRecord(agent);
+    for (uint32_t i = 0; i < METERS; ++i)
+        data.meters[i].adjusted = std::min(record.meters[i].adjusted, record.meters[i].value);
+}
+
+std::optional<float> CharView::MatchesFilter(uint32_t filter) const
+{
+    const CharDefinition& is = Definition();
+    if (is.flags & CHAR_NEVER_SELECTABLE)
+        return std::nullopt;
+    const auto index = static_cast<uint32_t>(allegiance);
+    const AllegianceBits& bits = ALLEGIANCES[index < std::size(ALLEGIANCES) ? index : 0];
+    const bool isNamed = (filter & FILTER_PLAYERS && player != PlayerId{}) ||
+                         (filter & FILTER_HENCHMEN && is.flags & CHAR_HENCHMAN) || (filter & FILTER_BANG && hasBang);
+    if (!isNamed && !(filter & bits.wanted))
+        return std::nullopt;
+    if (filter & FILTER_NOT_VIEW_AGENT && isViewAgent)
+        return std::nullopt;
+    if (!isDead && filter & bits.notLiving)
+        return std::nullopt;
+    if (isDead && (!(is.flags & CHAR_SELECTABLE_DEAD) || filter & bits.notDead ||
+                   (filter & FILTER_NOT_MARKED_DEAD && data.stateFlags & CHAR_MARKED)))
+        return std::nullopt;
+    const bool isLast =
+        (isDead && filter & FILTER_DEAD_LAST) || (allegiance == Allegiance::NPC && filter & FILTER_NPCS_LAST);
+    return isLast ? LAST : 0;
+}
+
+// --- Values ---
+
+void CharView::SetAllegiance(Allegiance newAllegiance)
+{
+    allegiance = newAllegiance;
+    UpdateNameColour();
+    AvSelectRefreshAgent(agent);
 }
 
 void CharView::SetLevel(uint32_t level)
@@ -61,11 +166,14 @@ void CharView::SetProfessions(uint32_t primary, uint32_t secondary)
 void CharView::SetGuild(GuildId guild)
 {
     data.guild = guild;
+    UpdateEmblem();
 }
 
 void CharView::SetTeamColour(uint32_t color)
 {
     data.teamColour = static_cast<uint8_t>(color);
+    UpdateEmblem();
+    UpdateNameColour();
 }
 
 void CharView::SetPoseIndex(uint32_t pose)
@@ -73,111 +181,141 @@ void CharView::SetPoseIndex(uint32_t pose)
     data.pose = static_cast<uint8_t>(pose);
 }
 
+void CharView::SetAttackTiming(float interval, float speed)
+{
+    attackInterval = interval;
+    attackSpeed = speed;
+}
+
 uint32_t CharView::GetProfession(uint32_t index) const
 {
     if (index)
         return data.secondaryProfession;
-    const CharDefinition* is = g_avServices.getDefinition ? g_avServices.getDefinition(definition) : nullptr;
-    return data.primaryProfession || !is || !(is->flags & CHAR_HAS_PROFESSION) ? data.primaryProfession
-                                                                               : is->profession;
+    const CharDefinition& is = Definition();
+    return data.primaryProfession || !(is.flags & CHAR_HAS_PROFESSION) ? data.primaryProfession : is.profession;
 }
 
-void CharView::SetDead(bool isDead)
+float CharView::Health() const
 {
-    SetLies(isDead);
+    return std::min(data.meters[METER_HEALTH].adjusted, data.meters[METER_HEALTH].value);
 }
 
-void CharView::SetViewAgent(bool)
+void CharView::SetViewAgent(bool on)
 {
+    isViewAgent = on;
+    if (on)
+        AvManagerSetViewPoint(position);
 }
 
 void CharView::UpdatePartyMember()
 {
+    const CharDefinition& is = Definition();
+    const auto ask = [](auto* service, auto id) { return service && service(id); };
+    bool isMember = player != PlayerId{} || is.flags & CHAR_HENCHMAN;
+    if (!AvMapIsTown())
+        isMember = player != PlayerId{}           ? ask(g_avServices.isPartyPlayer, player)
+                   : is.flags & CHAR_HENCHMAN     ? ask(g_avServices.isPartyHenchman, agent)
+                   : is.flags & CHAR_PARTY_MEMBER ? ask(g_avServices.isPartyHero, agent)
+                                                  : ask(g_avServices.isMinion, agent);
+    if (isPartyMember == isMember)
+        return;
+    isPartyMember = isMember;
+    if (isInCombat)
+        isMember ? AvManagerLockPush() : AvManagerLockPop();
 }
 
-void CharView::TransformInto(DefinitionId)
+// --- Voice ---
+
+bool CharView::PlaySound(FileId file, uint32_t soundFlags)
 {
+    if (m_lastSound && SndIsActive(m_lastSound.get()))
+        return false;
+    soundFlags &= ~SND_FORGET;
+    if (player != PlayerId{})
+        soundFlags |= SND_OF_PLAYER;
+    char16_t name[FILE_ID_NAME_SIZE];
+    FileIdToNameNoStream(file, name);
+    m_lastSound.reset(SndPlay3d(name, soundFlags, position));
+    if (soundFlags & SND_LEVEL && m_lastSound)
+        StartSpeech(m_lastSound.get());
+    return true;
 }
 
-void CharView::RevertForm()
+void CharView::StartSpeech(HSound sound)
 {
-}
-
-AvModelCopy CharView::CopyModel() const
-{
-    return {};
-}
-
-void CharView::SetEventGlow(uint32_t)
-{
-}
-
-void CharView::SetEmblemShown(bool)
-{
-}
-
-void CharView::SetAttackTiming(float, float)
-{
-}
-
-uint32_t CharView::GetNameColour(bool) const
-{
-    return {};
-}
-
-void CharView::ShowBang(uint32_t)
-{
-}
-
-void CharView::HideBangs()
-{
-}
-
-void CharView::PlaySound(FileId, uint32_t)
-{
-}
-
-void CharView::FadeTo(float, uint32_t)
-{
-}
-
-void CharView::PlayScriptSequence(uint32_t, bool, float)
-{
-}
-
-void CharView::StopScriptSequence()
-{
-}
-
-void CharView::AddLayer(uint32_t, float)
-{
-}
-
-void CharView::RemoveLayer(uint32_t)
-{
-}
-
-void CharView::SetLayerPosition(uint32_t, float)
-{
-}
-
-void CharView::StartSpeech(HSound)
-{
+    StopSpeech();
+    m_speech.reset(HandleDuplicate(sound));
+    ModelPlayDeformer(model.get(), TALKS, 1, MODEL_PLAY_ONCE | MODEL_PLAY_FROZEN);
 }
 
 void CharView::StopSpeech()
 {
+    if (!m_speech)
+        return;
+    if (SndIsActive(m_speech.get()))
+        SndClose(m_speech.get());
+    m_speech.reset();
+    ModelStopDeformer(model.get(), TALKS);
+}
+
+void CharView::FollowSpeech()
+{
+    if (m_speech && !SndIsActive(m_speech.get()))
+        StopSpeech();
+    if (m_speech)
+        ModelSetDeformerPhase(model.get(), TALKS, std::min(SndGetLevel(m_speech.get()), 1.0f));
+}
+
+// --- Opacity ---
+
+void CharView::FadeTo(float target, uint32_t milliseconds)
+{
+    m_opacityTarget = target;
+    m_opacityRate = milliseconds ? (target - m_opacity) / (static_cast<float>(milliseconds) * 0.001f) : 0;
+    if (!milliseconds)
+        ShowOpacity(target);
+}
+
+void CharView::FadeStep(float seconds)
+{
+    if (m_opacity == m_opacityTarget)
+        return;
+    const float next = m_opacity + m_opacityRate * seconds;
+    const bool isThere = m_opacityRate > 0 ? next >= m_opacityTarget : next <= m_opacityTarget;
+    ShowOpacity(isThere ? m_opacityTarget : next);
+}
+
+void CharView::ShowOpacity(float opacity)
+{
+    m_opacity = opacity;
+    opacityLevel = static_cast<uint8_t>(std::clamp(opacity * 255, 0.0f, 255.0f));
+    SetFlag(AV_TRANSLUCENT, opacityLevel < 255);
+}
+
+// --- Module ---
+
+void AvLogCoded(uint32_t level, CodedText name, const char16_t* text)
+{
+    if (!name)
+    {
+        LogPrintW(level, u"%s", text);
+        return;
+    }
+    const auto log = [](uintptr_t toLevel, const char16_t* line)
+    { LogPrintW(static_cast<uint32_t>(toLevel), u"%s", line); };
+    TextDecodeStart(CodedText(TEXT_SPEECH, Str1(name), Lit2(text)), log, level);
 }
 
 void AvCharStartup()
 {
+    static const bool s_once = (AvSeqRegisterFallbacks(), true);
+    static_cast<void>(s_once);
+    AvCharBarStartup();
 }
 
 void AvCharShutdown()
 {
+    AvCharEffectShutdown();
+    AvCharBarShutdown();
     AvCharDataShutdown();
-}
-
-void AvCharPrepareFrame()
-{
 }

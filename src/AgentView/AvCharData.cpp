@@ -67,6 +67,19 @@ void CCharData::SetStateFlags(uint32_t flags)
             meter.adjusted = meter.adjustRate = 0;
 }
 
+void CCharData::SetMaximum(uint32_t index, uint32_t maximum)
+{
+    CharMeter& meter = meters[index];
+    if (stateFlags & CHAR_DEAD)
+    {
+        meter.maximum = maximum;
+        return;
+    }
+    meter.SetMaximum(maximum);
+    if (AvMapIsTown())
+        meter.adjusted = 1;     // nobody is hurt there
+}
+
 CharMeterDisplay CCharData::Display(uint32_t index) const
 {
     const CharMeter& meter = meters[index];

@@ -1,10 +1,19 @@
 // Characters: what is known of each, whether or not it is seen, and the view of one that is.
 #pragma once
 
-#include "AgentView/AvCharAct.h"
-#include "AgentView/AvInt.h"
+#include "AgentView/AvAnim.h"
+#include "AgentView/AvCharQueue.h"
+#include "AgentView/AvGhost.h"
+#include "AgentView/AvShadow.h"
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Str.h"
+
+#include <cmath>
 
 // --- Records: they outlive the views ---
+
+// What windows are told of: dead, held in place, and how weapons are carried.
+constexpr uint32_t CHAR_TOLD_STATES = 0x8892;
 
 struct CharMeter
 {
@@ -37,6 +46,7 @@ struct CCharData
 
     void Reset();
     void SetStateFlags(uint32_t flags);     // the dead have no meters that move
+    void SetMaximum(uint32_t meter, uint32_t maximum);
     CharMeterDisplay Display(uint32_t meter) const;
 };
 CCharData& AvCharGetRecord(AgentId agent);            // made when there is none; the agent must be somebody
@@ -44,52 +54,276 @@ const CCharData* AvCharFindRecord(AgentId agent);     // or null
 void AvCharTickRecords(float seconds);
 void AvCharDataShutdown();
 
+// --- What is shown with a character ---
+
+// The bar over its head, and the marker of the target.
+class CharHealthBar
+{
+public:
+    CharHealthBar();
+
+    void SetFraction(float newFraction);
+    void SetMode(uint32_t newMode);     // the frame around it; 1: of who is pointed at or chosen
+    void SetColour(uint32_t color);
+    void Draw(const Vec3& top, bool isChosen, bool isTarget, std::vector<HGrModel>& models);
+
+private:
+    void Fill();
+
+    Owned<HGrDynaset> m_quads;
+    Owned<HGrModel> m_bar, m_marker;
+    float m_fraction = 1;
+    uint32_t m_mode = 0;
+};
+
+// Models at places of the character's own.
+enum LinkKind : uint32_t
+{
+    LINK_ARROW = 0,     // before it leaves the bow
+    LINK_AURA = 1,      // by the aura's number; weapons of gestures
+    LINK_MAP_TYPE = 2,
+    LINK_BANG = 3,     // by the mark's number
+    LINK_BOTH_HANDS = 4,
+    LINK_GESTURE = 5,
+    LINK_STATE = 6,     // while the character is CHAR_LINKED
+    LINK_WEAPONS = 7,
+    LINK_LEFT_HAND = 8,
+    LINK_RIGHT_HAND = 9,
+    LINK_SHIELD_ARM = 10,
+    LINK_KINDS = 11
+};
+struct CharLink
+{
+    LinkKind kind;
+    uint32_t key;
+    bool isFading;     // until its particles are gone
+    Owned<HModel> models[2];
+};
+enum CharLinkFlags : uint32_t
+{
+    LINK_ONCE = 0x1,        // nothing when there is one already
+    LINK_UNLOADED = 0x2     // also when the file must be fetched first
+};
+
 // --- Views ---
 
-class CharView final : public IAgentView
+class CharView final : public CharQueue
 {
 public:
     CharView(AgentId agent, DefinitionId definition, Allegiance allegiance, PlayerId player);
+    ~CharView() override;
 
+    AvRing GetSelectionRing(bool isPrimary) const override;
+    AvTag GetTagInfo(AvTagDetail* detail) const override;
+    void Update(float seconds) override;
+    bool HitTest(const Vec3& origin, const Vec3& direction, float& distance) const override;
     void CollectModels(bool isCulled, float seconds, std::vector<HGrModel>& models) override;
+    std::optional<float> MatchesFilter(uint32_t filter) const override;
+    void OnAllShown() override;
 
+    // --- What it does, and what happens to it (AvCharAction.cpp, AvCharEvent.cpp) ---
+    void Run(const CharAction& action) override;
+    void Land(const CharAction& action) override;
+    void Show(const CharEvent& event, const QueuedAction* cause) override;
+    void OnTrigger(AvTrigger& trigger) override;
+    void React(AgentId target, uint32_t reactionFlags) override;
+    void EnterCombatStance() override;
+    void LeaveCombatStance(bool fromTrigger);
+    void HitReaction(CharView& target, uint32_t reactionFlags, uint32_t cause);
+    void ImpactEffect(AgentId source, uint32_t style);
+    void Flinch(bool isStrong);
+    void Launch(const ActLaunch& action);
+    void Flash();     // for a moment, from a wound
+    void EndFlash();
+
+    // --- Model and equipment (AvCharModel.cpp) ---
+    const CharDefinition& Definition() const;
+    uint32_t Sex() const;     // as appearances tell it
     void RebuildModel();
-    void SetViewAgent(bool on);     // whether the player looks from there
-    void UpdatePartyMember();
+    void RefreshAppearance();     // the same, with what it holds and wears
     void TransformInto(DefinitionId form);
     void RevertForm();
     AvModelCopy CopyModel() const;
+    void EquipItem(uint32_t slot, ItemId item);
+    void ClearWeaponSlot(uint32_t slot);
+    void SetWeapons(ItemId main, ItemId off);
+    void SetSlotItem(uint32_t slot, ItemId item);
+    void RefreshWeaponDisplay();
+    void RefreshSheath();
+    void UpdateEmblem();
+    void SetEventGlow(uint32_t glow);
+    void SetEmblemShown(bool isShown);
 
+    // --- Movement (AvCharAnim.cpp). Wanted durations are seconds; without one a sequence plays as it is. ---
+    AnimSequence Lookup(AnimKind kind) const;
+    const CharAnimTable* AnimTable() const { return formAnimTable ? formAnimTable.get() : animTable.get(); }
+    uint32_t Priority() const;     // of what plays
+    void PlayKind(AnimKind kind, const AnimSequence& sequence, float wanted = INFINITY);
+    void PlayKind(AnimKind kind, float wanted = INFINITY) { PlayKind(kind, Lookup(kind), wanted); }
+    void SetSequence(const AnimSequence& sequence, float wanted = INFINITY);
+    AnimKind MovementKind() const;
+    AnimKind IdleKind() const;
+    AnimKind ChooseBaseKind() const;
+    void PlayBaseKind() { PlayKind(ChooseBaseKind()); }
+    void ScheduleIdleVariation();
+
+    // A blow that lands in the middle of its interval. Whoever shoots has other action flags.
+    struct Blow
+    {
+        AnimKind kind;
+        AnimSequence sequence;
+        bool isSecondWeapon;
+        float interval;
+        uint32_t streak;
+        uint8_t flags, releaseFlags;
+    };
+    struct BlowTimes
+    {
+        float duration, hit;
+        uint8_t flags;
+    };
+    BlowTimes PlayTimedAttack(const Blow& blow);
+    void StartStreak(uint32_t streak, float seconds);
+    Owned<HModel> WeaponModel() const;     // itself, when its hands are empty; null before it was seen
+    void Knockdown(float seconds);
+    void ApplyPose(bool isHeld);
+
+    void OnSequenceEnd(AnimKind kind);
+    void OnHeldAttack(const AtHeldAttack& held);
+    void OnHeldSkill(const AtHeldSkill& held);
+    void OnIdleVariation();
+    void GetUp(float seconds);
+
+    bool PlayScriptSequence(uint32_t sequence, bool holds, uint32_t variant);
+    void StopScriptSequence();
+    void AddLayer(uint32_t sequence, bool isOnce);
+    void RemoveLayer(uint32_t sequence);
+    void SetLayerPosition(uint32_t sequence, float part);
+    bool PlaySound(FileId file, uint32_t soundFlags);     // not while another plays
+    void StartSpeech(HSound sound);
+    void StopSpeech();
+
+    // --- Links and effects (AvCharLink.cpp, AvCharEffect.cpp) ---
+    bool AttachLink(LinkKind kind, uint32_t key, FileId file, float linkScale, uint32_t linkFlags);
+    void RemoveLink(LinkKind kind, uint32_t key = 0);
+    void RemoveLinks(bool isImmediate, LinkKind kept = LINK_KINDS);     // all others
+    void FinishLinkRemoval(uint32_t kind, uint32_t key);
+    void LinkMapType();     // what all players have on some maps
+    void ShowBang(uint32_t bang);
+    void HideBangs();
+    void LinkState();
+    void LinkGestureAura();
+    bool LinkGestureWeapon();     // these two only for some professions
+    bool SpawnSpirit();
+    void EndSpirit();
+    void EndGesture();     // with its links and its spirit
+    void SpawnEffect(FileId file, AgentId aim = {});
+    void SpawnEffectAt(FileId file, AgentId aim, uint32_t id, float seconds, uint32_t ghostFlags);
+    void SpawnFollowing(FileId file, uint32_t ghostFlags);     // as large as it is
+
+    // --- State, water, steps (AvCharState.cpp) ---
+    void OnStateFlags(uint32_t newFlags);
+    void SetDead(bool isNowDead);     // it has been so for a while
+    void UpdateWater();
+    void Footstep(uint32_t foot);
+    uint32_t MaterialFlags(uint32_t slot) const;
+
+    // --- Values, names and the bar (AvChar.cpp, AvCharBar.cpp) ---
+    void SetAllegiance(Allegiance newAllegiance);
     void SetLevel(uint32_t level);
     void SetProfessions(uint32_t primary, uint32_t secondary);
     void SetGuild(GuildId guild);
     void SetTeamColour(uint32_t color);
     void SetPoseIndex(uint32_t pose);
-    void SetEventGlow(uint32_t glow);
-    void SetEmblemShown(bool isShown);
     void SetAttackTiming(float interval, float speed);
     uint32_t GetProfession(uint32_t index) const;
+    float Health() const;
+    void SetViewAgent(bool on);     // whether the player looks from there
+    void UpdatePartyMember();
     uint32_t GetNameColour(bool isDetail) const;
-    void SetDead(bool isDead);
-
-    void ShowBang(uint32_t bang);
-    void HideBangs();
-    void PlaySound(FileId file, uint32_t flags);
-    void FadeTo(float opacity, uint32_t milliseconds);
-    void PlayScriptSequence(uint32_t sequence, bool loops, float offset);
-    void StopScriptSequence();
-    void AddLayer(uint32_t layer, float factor);
-    void RemoveLayer(uint32_t layer);
-    void SetLayerPosition(uint32_t layer, float position);
-    void StartSpeech(HSound sound);
-    void StopSpeech();
+    CodedText Name() const;
+    CodedText GetNameText() const;     // with its guild, or that it is dead
+    void ShowDamage(AgentId source, float change, float applied, uint32_t cause, uint32_t style);
+    void FadeTo(float target, uint32_t milliseconds);
 
     const DefinitionId definition;
     const PlayerId player;     // or none
     Allegiance allegiance;
-    uint8_t markerByte = 0;
     CCharData data;     // as it is shown: events change it when they get there
-    Owned<HComposite> composite;
+    uint8_t markerByte = 0;
+
+    // What it is now. The tag and the ring follow with Refilter and RefreshTag.
+    bool isOwn = false;     // the player's own character
+    bool isViewAgent = false;
+    bool isPartyMember = false;
+    bool isInCombat = false;
+    bool isDead = false, isDeathPending = false;
+    bool isFlashing = false;
+    bool hasBang = false;
+    bool hasGestureLinks = false;
+    bool isInWater = false, isSubmerged = false;
+    bool hasTeamGlow = false, hasEventGlow = false, isEmblemHidden = false;
+
+    // Movement
+    AnimKind animKind = ANIM_NONE;
+    uint32_t animFlags = 0;     // AnimFlags
+    AnimSequence sequence;
+    float sequenceSeconds = 1, animScale = 1;
+    bool isLooping = false;
+    bool restartsSequence = false, hasNewSequence = false;     // when models are collected
+    std::optional<float> nextActivation;                       // seconds that the next skill takes
+    float attackInterval = 1, attackSpeed = 1;
+    CharAnimTableRef animTable, formAnimTable;
+
+    // Model and weapons
+    Owned<HComposite> composite, formComposite;
+    DefinitionId formDefinition{};     // or none
+    float ownScale = 1;
+    ItemId mainWeapon{}, offWeapon{};
+    uint8_t mainWeaponType = ITEM_TYPE_NONE, offWeaponType = ITEM_TYPE_NONE;
+    uint32_t stance = STANCE_NONE;
+    uint8_t weaponClass = 0;     // how its blows sound
+
+private:
+    void UseModel(HModel made, float madeScale);
+    void Dress(HCompositePlayer person, HModel made, const CharAppearance& wears);
+    void SetStance(uint32_t newStance);
+    void RemoveWeaponLinks();
+    void Glow(uint32_t argb);
+
+    void Move();
+    void VaryIdle();
+    void ApplyNewSequence(bool wasDrawnBefore);
+
+    ModelLocationId LinkLocation(LinkKind kind, HModel linked, uint32_t index) const;
+    void Unlink(const CharLink& link);
+    bool Retire(CharLink& link);     // whether it can go at once
+    template <typename Test>
+    void RemoveLinksIf(Test test);
+
+    void Die();
+    void CompleteDeath();
+    void OnDeathDone(float shadowFade);
+    void Rise();
+    void MoveOnWater(bool isMoving);
+
+    void FollowSpeech();
+    void FadeStep(float seconds);
+    void ShowOpacity(float opacity);
+    void UpdateNameColour();
+    void DrawBar(std::vector<HGrModel>& models);
+    bool UpdateShadow(bool isCulled, float seconds);     // whether that has moved the model on
+    void FadeShadow(float seconds);
+
+    std::vector<CharLink> m_links;
+    AvGhostId m_spirit{};
+    CharHealthBar m_bar;
+    Owned<HShadow> m_shadow;         // while it can be seen
+    bool m_isShadowGone = false;     // with its death
+    Owned<HSound> m_speech, m_lastSound;
+    float m_opacity = 1, m_opacityRate = 0, m_opacityTarget = 1;
+    bool hasBeenDrawn = false;     // with this model
+    bool wasDrawn = false;         // in the last frame
 };
 CharView* AvManagerFindCharView(AgentId agent);     // or null
 
@@ -97,9 +331,23 @@ CharView* AvManagerFindCharView(AgentId agent);     // or null
 
 void AvCharStartup();
 void AvCharShutdown();
-void AvCharAnimShutdown();
-void AvCharPrepareFrame();     // before models are collected
+void AvCharBarStartup();
+void AvCharBarShutdown();
+void AvCharAdvanceBob(float seconds);     // of the target's marker
+
+// Effects. One whose file isn't there yet shows itself when it is.
+FileId AvCharEffectFile(uint32_t effect);
+void AvCharSpawnAtPoint(FileId file, const Vec3& point, uint32_t ghostFlags, uint32_t color = 0, float scale = 0);
 void AvCharProcessPendingGhosts();
-void AvCharQueueShutdown();
-bool AvCharQueueCongested();
-void AvCharResetGlobalView();
+void AvCharForgetEffects(AgentId agent);
+void AvCharEffectShutdown();
+
+// A line in the log that begins with somebody's name.
+void AvLogCoded(uint32_t level, CodedText name, const char16_t* text);
+template <typename... Args>
+void AvLogCodedPrintf(uint32_t level, CodedText name, StrFormatW<Args...> format, Args... args)
+{
+    char16_t text[256];
+    StrPrintfW(text, std::size(text), format, args...);
+    AvLogCoded(level, name, text);
+}

@@ -1,2 +1,203 @@
-// Not built yet.
-#include "AgentView/AvApi.h"
+#include "AgentView/AvCharInt.h"
+
+#include "AgentView/AvFiles.h"
+#include "AgentView/AvGhost.h"
+#include "AgentView/AvSound.h"
+#include "Engine/Map/Map.h"
+
+#include <algorithm>
+
+namespace
+{
+constexpr uint32_t EFFECT_MARKED = 3;     // of models
+
+constexpr ModelSequenceId RIPPLE_STILL{0xC45A93E0}, RIPPLE_MOVES{0x58EF8DB8};
+constexpr float SUBMERGED_DEPTH = 24;
+
+constexpr ModelLocationId FEET[] = {ModelLocationId{0x0932A411}, ModelLocationId{0x5F19F6F2}};
+constexpr MapId MAP_WITHOUT_SPLASHES{677};
+
+// What one walks on, as MapGetSurfaceKind tells it. Sounds know a quarter of it.
+enum Surface : uint32_t
+{
+    SURFACE_GROUND = 4,
+    SURFACE_FLOOR = 12,
+    SURFACE_SHALLOW = 32,
+    SURFACE_DEEP = 36
+};
+struct Dust
+{
+    uint32_t surface;
+    FileId file;
+};
+constexpr Dust DUST[] = {{SURFACE_GROUND, FILE_DUST}, {44, FILE_DUST_SNOW}, {24, FILE_DUST_SAND}, {48, FILE_DUST_ASH}};
+constexpr float DUST_AHEAD = 0.06f;     // seconds of the way
+
+// What a model is made of, as its file tells it, and as sounds know it.
+struct Material
+{
+    uint32_t fileFlag, material;
+};
+constexpr Material MATERIALS[] = {{0x1, 0x1},   {0x8, 0x40},  {0x10, 0x20},   {0x80, 0x80},
+                                  {0x400, 0x4}, {0x800, 0x2}, {0x100, 0x100}, {0x2000, 0x10}};
+constexpr uint32_t FILE_IS_SPECIAL = 0x4000, MATERIAL_SPECIAL = 0x200, MATERIAL_PLAIN = 0x8;
+}
+
+// --- What the server says of its state ---
+
+void CharView::OnStateFlags(uint32_t newFlags)
+{
+    const uint32_t changed = data.stateFlags ^ newFlags;
+    if (changed & CHAR_MARKED)
+        (newFlags & CHAR_MARKED ? ModelEffectAdd : ModelEffectRemove)(model.get(), EFFECT_MARKED);
+    if (changed & CHAR_DEAD)
+        newFlags& CHAR_DEAD ? Die() : Rise();
+    if (changed & CHAR_POSES)
+        newFlags& CHAR_POSES ? PlayKind(ANIM_ENTER_POSE) : ApplyPose(false);
+    if (changed & CHAR_STANDS_2)
+        PlayKind(newFlags & CHAR_STANDS_2 ? ANIM_ENTER_2 : ANIM_LEAVE_2);
+    if (changed & CHAR_STANDS_3)
+        PlayKind(newFlags & CHAR_STANDS_3 ? ANIM_ENTER_3 : ANIM_LEAVE_3);
+    data.stateFlags = newFlags;
+    if (changed & (CHAR_WEAPON_DISPLAY | CHAR_DEAD))
+        RefreshWeaponDisplay();
+    if (changed & (CHAR_WEAPON_DISPLAY | CHAR_SHEATHED))
+        RefreshSheath();
+    if (changed & CHAR_LINKED)
+        newFlags& CHAR_LINKED ? LinkState() : RemoveLink(LINK_STATE);
+    if (changed & CHAR_TOLD_STATES)
+        GamePost(AgentStateChanged{agent, newFlags & CHAR_TOLD_STATES, changed & CHAR_TOLD_STATES});
+}
+
+void CharView::Die()
+{
+    for (CharMeter& meter : data.meters)
+        meter.adjusted = meter.adjustRate = 0;
+    if (allegiance != Allegiance::FRIEND)
+        AvSelectOnViewRemoved(agent, true);
+    RemoveLinks(false, LINK_AURA);
+    EndFlash();
+    if (player == PlayerId{})
+        for (uint32_t slot = 0; slot < 2; ++slot)
+            SetSlotItem(slot, {});
+    isWaiting = false;
+    isDeathPending = true;
+    AvGhostEnd(AvGhostFindForAgent(agent));
+}
+
+// The fall begins once nothing else is to be done.
+void CharView::CompleteDeath()
+{
+    isDeathPending = false;
+    LeaveCombatStance(false);
+    const bool liesAlready = std::exchange(isDead, true);
+    Refilter();
+    FlushActions();
+    SetLies(true);
+    if (liesAlready)
+    {
+        PlayKind(ANIM_DEAD);
+        OnDeathDone(0);
+    }
+    else
+        PlayKind(ANIM_DYING);
+    RefreshTag();
+    AvSelectRefreshAgent(agent);
+}
+
+void CharView::OnDeathDone(float shadowFade)
+{
+    FinishActions();
+    if (isViewAgent)
+        GamePost(OwnDied{});
+    FadeShadow(shadowFade);
+}
+
+// The server says that it has been dead for a while.
+void CharView::SetDead(bool isNowDead)
+{
+    isDead = isNowDead;
+    SetLies(isNowDead);
+    Refilter();
+}
+
+void CharView::Rise()
+{
+    if (Health() != 0)
+        AvLogCodedPrintf(LOG_FAILURE, Name(), u"Health non-zero on resurrect");
+    isDead = isDeathPending = false;
+    if (player == PlayerId{} && g_avServices.getEquipment)
+        for (uint32_t slot = 0; slot < 2; ++slot)
+            EquipItem(slot, g_avServices.getEquipment(agent, slot));
+    LinkMapType();
+    SetLies(false);
+    Refilter();
+    UpdateNameColour();
+    FadeShadow(0);
+    PlayKind(ANIM_RISE);
+    if (isViewAgent)
+        GamePost(OwnRose{});
+    RefreshTag();
+    AvSelectRefreshAgent(agent);
+}
+
+// --- Water ---
+
+void CharView::UpdateWater()
+{
+    const uint32_t kind = MapGetWaterKind();
+    const float level = MapGetWaterLevel();
+    const bool isIn = MapIsLoaded() && position.z > level;
+    isSubmerged = isIn && position.z > level + SUBMERGED_DEPTH;
+    if (std::exchange(isInWater, isIn) == isIn)
+        return;
+    if (!isIn)
+        AvGhostEnd(AvGhostFindForAgent(agent));
+    else if (isViewAgent && kind < std::size(FILE_RIPPLES))
+    {
+        SpawnEffect(FILE_SPLASHES[kind]);
+        const ModelSequenceId ripple = animFlags & ANIM_MOVES ? RIPPLE_MOVES : RIPPLE_STILL;
+        SpawnEffectAt(FILE_RIPPLES[kind], {}, static_cast<uint32_t>(ripple), INFINITY, GHOST_ON_WATER);
+    }
+}
+
+void CharView::MoveOnWater(bool isMoving)
+{
+    if (isInWater)
+        AvGhostPlay(AvGhostFindForAgent(agent), isMoving ? RIPPLE_MOVES : RIPPLE_STILL);
+}
+
+// --- Steps ---
+
+void CharView::Footstep(uint32_t foot)
+{
+    const PathPos place = {position.x, position.y, plane};
+    const bool splashes = isInWater && !(g_avServices.getMap && g_avServices.getMap() == MAP_WITHOUT_SPLASHES);
+    uint32_t surface = !splashes ? MapGetSurfaceKind(place) : isSubmerged ? SURFACE_DEEP : SURFACE_SHALLOW;
+    if (const auto dust = std::ranges::find(DUST, surface, &Dust::surface); isViewAgent && dust != std::end(DUST))
+    {
+        const Vec2 ahead = FlatVelocity() * DUST_AHEAD;
+        AvCharSpawnAtPoint(dust->file, position + Vec3{ahead.x, ahead.y, 0}, 0);
+    }
+    if (!surface)
+        surface = plane ? SURFACE_FLOOR : SURFACE_GROUND;
+    AvSoundPlayMaterial(model.get(), foot, surface / 4, data.primaryProfession, position, isViewAgent);
+    AvSoundPlayStep(foot, MaterialFlags(3) | MaterialFlags(2), position, isViewAgent);
+
+    const std::optional<Vec3> sole =
+        HasFlag(AV_NO_GROUND) ? std::nullopt : AvUtilGetLinkLocation(model.get(), FEET[foot & 1]);
+    AvFootprintAdd(place, sole.value_or(position), facing, ModelGetScale(model.get()), Sex() == 1 ? foot : 2 + foot);
+}
+
+uint32_t CharView::MaterialFlags(uint32_t slot) const
+{
+    const uint32_t is =
+        player != PlayerId{} ? CompositeGetSlotFlags(composite.get(), slot) : ModelGetFileFlags(model.get());
+    uint32_t materials = 0;
+    for (const Material& each : MATERIALS)
+        if (is & each.fileFlag)
+            materials |= each.material;
+    if (is & FILE_IS_SPECIAL)
+        return materials | MATERIAL_SPECIAL;
+    return materials ? materials : MATERIAL_PLAIN;
+}

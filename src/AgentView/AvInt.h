@@ -5,13 +5,13 @@
 #pragma once
 
 #include "AgentView/AvServices.h"
+#include "AgentView/AvTrigger.h"
+#include "Base/rtl/Color.h"
 #include "Base/rtl/Partition.h"
 #include "Engine/Map/MapOverlay.h"
 #include "Events/AgentEvents.h"
 
 #include <memory>
-
-struct AvTrigger;
 
 enum AvFlags : uint32_t
 {
@@ -61,7 +61,7 @@ struct AvRing
     AvRingStyle style = AvRingStyle::PLAIN;
 };
 
-class IAgentView
+class IAgentView : public AvTriggered
 {
 public:
     IAgentView(AgentId agent, AvKind kind);
@@ -76,7 +76,6 @@ public:
     virtual bool HitTest(const Vec3& origin, const Vec3& direction, float& distance) const;     // lowers the distance
     virtual void CollectModels(bool isCulled, float seconds, std::vector<HGrModel>& models) = 0;
     virtual std::optional<float> MatchesFilter(uint32_t filter) const;     // how much less than others, from 0
-    virtual void OnTrigger(AvTrigger&) {}
 
     // --- Its model and place ---
     void SetModel(HModel model);     // it keeps a handle of its own
@@ -91,6 +90,8 @@ public:
     float Height() const { return cylinders[MODEL_CYLINDER_SELECTION].y; }
     bool HitModels(const Vec3& origin, const Vec3& direction, float& distance) const;
     bool IsNearRay(const Vec3& origin, const Vec3& direction, float range, float tolerance) const;
+    const Vec2& FlatVelocity() const { return velocity; }     // smoothed
+    uint8_t Opacity() const { return opacity; }
 
     // --- How it is marked. Tags follow the flags. ---
     void SetFlag(uint32_t mask, bool on);
@@ -122,11 +123,19 @@ public:
     ListLink inList, inCycle;
     size_t firstModel = 0, modelCount = 0;     // in the frame's list
 
+protected:
+    void PlaceModel();
+
+    struct Cylinder
+    {
+        float radius, top, bottom;     // heights in the world
+    };
+    bool HitCylinder(const Vec3& origin, const Vec3& direction, const Cylinder& cylinder, float& distance) const;
+
 private:
     bool Turn(float seconds);
     bool Follow();
     float GroundZ(const PathPos& point);
-    void PlaceModel();
     void ShowRing(bool isPrimary);
     void TagChanged(uint32_t formerFlags, bool isForced);
     bool CanFloat() const;
@@ -151,6 +160,7 @@ struct AvCamera
 
 void AvManagerStart();
 void AvManagerStop();
+bool AvManagerTakes(AgentId agent);     // servers name others, too, and some before there is a map
 IAgentView& AvManagerAddView(std::unique_ptr<IAgentView> view);
 void AvManagerRemoveView(IAgentView& view);
 IAgentView* AvManagerFindView(AgentId agent);     // or null
@@ -191,6 +201,10 @@ bool AvManagerIsLocked();
 std::optional<Vec3> AvUtilGetLinkLocation(HModel model, ModelLocationId id);
 bool AvUtilGetLinkLocations(HModel model, ModelLocationId id, std::span<Vec3> positions);
 
+// The texture of the first of these slots that has one, as its file has it; null without any.
+Owned<HGrTexture> AvUtilRestoreTexture(HModel model, std::initializer_list<uint32_t> slots);
+void AvUtilTint(HGrTexture texture, const ColorAdjust& tint);     // null: nothing
+
 // --- Selection ---
 
 void AvSelectStart();
@@ -198,43 +212,53 @@ void AvSelectStop();
 void AvSelectUpdate(float seconds);
 void AvSelectOnViewCreated(AgentId agent);
 void AvSelectOnViewRemoved(AgentId agent, bool isCharacter);
+void AvSelectRefreshAgent(AgentId agent);     // whether it may be selected, and how, has changed
 void AvSelectHideSave(bool hides);
 Owned<HMapOverlay> AvSelectRingCreate(AvRingStyle style, float radius);
 void AvCycleForget(IAgentView& view);
 
+// --- The map that is played ---
+
+enum class AvInstanceKind : uint32_t
+{
+    TOWN = 0,
+    MISSION = 1,
+    NONE = 2     // while no map is shown
+};
+AvInstanceKind AvMapGetInstanceKind();
+uint32_t AvMapGetType();      // the kind of mission
+uint32_t AvMapGetFlags();     // of its row in the table of maps
+inline bool AvMapIsTown()
+{
+    return AvMapGetInstanceKind() != AvInstanceKind::MISSION;
+}
+inline bool AvMapHasTeams()
+{
+    constexpr uint32_t TEAM_COLORS = 0x40000;
+    return AvMapGetFlags() & TEAM_COLORS;
+}
+
 // --- Start, frame and end of the other modules ---
 
-void AvTriggerStart();
-void AvTriggerUpdate(float seconds);
-void AvTriggerShutdown();
 void AvMapStartup();
 void AvMapShutdown();
+void AvTrailStart();
+void AvTrailMark(const Vec2& point);     // the own character has been there
+void AvTrailStop();
+constexpr uint32_t AV_DECAL_KINDS = 2;     // one for minutes, one for seconds
+void AvDecalAdd(uint32_t kind, const PathPos& place, const Vec2& direction);
 void AvDecalStartup();
 void AvDecalUpdate(float seconds);
 void AvDecalShutdown();
 void AvFootprintStartup();
 void AvFootprintCollect(std::vector<HGrModel>& models, float seconds);
 void AvFootprintShutdown();
-void AvShadowStartup();
-void AvShadowUpdatePriorities();
-void AvShadowApplyPending();
-void AvShadowShutdown();
-uint32_t AvShadowGetQuality();
-void AvShadowSetQuality(uint32_t quality);
-void AvSoundStart();
-void AvSoundStop();
-void AvMusicStart();
-void AvMusicUpdate(float seconds);
-void AvMusicStop();
-void AvGhostCollect(std::vector<HGrModel>& models, float seconds);
-void AvGhostShutdown();
-void AvProjCollect(std::vector<HGrModel>& models, float seconds);
-void AvProjShutdown();
-void AvStreakCollect(std::vector<HGrModel>& models, float seconds);
-void AvStreakShutdown();
+void AvFootprintAdd(const PathPos& place, const Vec3& foot, const Vec2& facing, float scale, uint32_t side);
 void AvFlagShutdown();
 void AvItemViewAgentChanged();     // whose items are tagged depends on it
+void AvItemPickupReached(AgentId taker);     // what it takes is gone from the ground
+void AvItemReleaseDrops(AgentId source);     // what it held back falls
+void AvItemUpdate();
 void AvItemShutdown();
-void AvGadgetShutdown();
 void AvMannequinCollect(std::vector<HGrModel>& models, float seconds);
 void AvMannequinShutdown();

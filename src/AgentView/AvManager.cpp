@@ -5,6 +5,7 @@
 #include "Engine/Map/MapVis.h"
 #include "Graphics/Core/GrDev.h"
 #include "Graphics/Core/GrModel.h"
+#include "Graphics/Core/GrTex.h"
 #include "Graphics/Core/GrTrans.h"
 
 #include <bit>
@@ -40,7 +41,7 @@ struct State
     AvCamera camera;
     int32_t hidden = 0;
     uint32_t locks = 0, cameraMode = 0;
-    bool isCinematic = false, isObserving = false;
+    bool hasMap = false, isCinematic = false, isObserving = false;
     uint32_t tagFilter = 0, nearTagFilter = 0;
 };
 std::optional<State> s_state(std::in_place);
@@ -96,7 +97,9 @@ CharView* ViewAgentView()
 void AvManagerStart()
 {
     s_state.emplace();
-    if (const Rect map = MapGetRect(); map != Rect())
+    const Rect map = MapGetRect();
+    s_state->hasMap = map != Rect();
+    if (s_state->hasMap)
         s_state->partition.Init(map, CELL_FACTOR);
 }
 
@@ -104,6 +107,11 @@ void AvManagerStop()
 {
     AvManagerForEach(AvManagerRemoveView);
     s_state.emplace();
+}
+
+bool AvManagerTakes(AgentId agent)
+{
+    return s_state->hasMap && agent != AgentId{} && IdNumber(agent) < AGENT_IDS_END;
 }
 
 IAgentView& AvManagerAddView(std::unique_ptr<IAgentView> added)
@@ -182,7 +190,7 @@ void AvManagerUpdate(float seconds)
 
 AvCollected AvManagerCollectModels(std::vector<HGrModel>& models, float seconds)
 {
-    AvCharPrepareFrame();
+    AvCharAdvanceBob(seconds);
     s_state->models.clear();
     const size_t first = models.size();
     FindVisible();
@@ -481,4 +489,21 @@ bool AvUtilGetLinkLocations(HModel model, ModelLocationId id, std::span<Vec3> po
         return false;
     std::copy_n(s_found.begin(), positions.size(), positions.begin());
     return true;
+}
+
+Owned<HGrTexture> AvUtilRestoreTexture(HModel model, std::initializer_list<uint32_t> slots)
+{
+    for (const uint32_t slot : slots)
+        if (Owned<HGrTexture> texture = ModelGetTexture(model, slot).texture)
+        {
+            ModelRestoreTexture(model, slot);
+            return texture;
+        }
+    return {};
+}
+
+void AvUtilTint(HGrTexture texture, const ColorAdjust& tint)
+{
+    if (texture)
+        GrTextureAdjustColors(texture, {tint.brightness, tint.contrast, tint.hue, tint.saturation, tint.value});
 }

@@ -1,5 +1,5 @@
 // Not built yet.
-#include "AgentView/AvInt.h"
+#include "AgentView/AvSound.h"
 
 void AvMusicSetMood(uint32_t)
 {
@@ -14,5 +14,9 @@ void AvMusicUpdate(float)
 }
 
 void AvMusicStop()
+{
+}
+
+void AvMusicResetCombatTimer()
 {
 }

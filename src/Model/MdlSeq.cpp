@@ -248,7 +248,7 @@ void ModelPlaySequenceIndex(HModel model, uint32_t index, uint32_t flags)
 {
     MdlInstance* instance = MdlGetInstance(model);
     const std::span<const MdlSequence> sequences = SequencesOf(instance);
-    if (instance && ED_CHECK(index < sequences.size()))
+    if (!sequences.empty() && ED_CHECK(index < sequences.size()))
         MdlPlaySequence(*instance, sequences[index], flags);
 }
 

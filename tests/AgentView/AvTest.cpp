@@ -1,13 +1,9 @@
-#include "Agent/AgentRun.h"
-#include "AgentView/AvCharInt.h"
-#include "Core/TestDevice.h"
-#include "Engine/Map/Map.h"
+#include "AgentView/AvRun.h"
 #include "Graphics/Core/GrTrans.h"
-#include "Support/TestRoot.h"
 
 namespace
 {
-std::string s_posted;
+int s_ended;
 
 // A white prism that stands where its agent is.
 class TestView : public IAgentView
@@ -18,7 +14,7 @@ public:
         const Owned<HModel> prism(ModelCreate(FileId{1}, position, MODEL_READY_AT_ONCE));
         SetModel(prism.get());
     }
-    ~TestView() override { s_posted += "end "; }
+    ~TestView() override { ++s_ended; }
 
     void CollectModels(bool isCulled, float seconds, std::vector<HGrModel>& models) override
     {
@@ -29,59 +25,14 @@ public:
     AvTag GetTagInfo(AvTagDetail*) const override { return {.name = CodedText(u"\x108\x107x\x1")}; }
 };
 
-// Archives are opened and closed by the program, before there are contexts and after.
-struct OutsideContext
-{
-    OutsideContext() { PropSetContext(nullptr); }
-    ~OutsideContext() { PropSetContext(context); }
-    PropContext* const context = PropGetContext();
-};
-
-class AvTest : public AgentRun
+class AvTest : public AvRun
 {
 protected:
-    AvTest()
-    {
-        {
-            const OutsideContext outside;
-            m_archive = FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ | FILE_ACCESS_WRITE);
-            FileSetDefaultArchive(m_archive);
-        }
-        EXPECT_TRUE(MapLoad(u"(null)"));
-        AvStartup();
-        s_posted.clear();
-        GameSetPostProc([](const FrType& type, void*) { s_posted += NameOf(type) + " "; });
-    }
-    ~AvTest() override
-    {
-        GameSetPostProc(nullptr);
-        AvShutdown();
-        MapUnload();
-        ModelCacheRelease();
-        const OutsideContext outside;
-        HandleClose(m_archive);
-    }
-
     IAgentView& Add(AgentId agent, const PathPos& place, AvKind kind = AV_KIND_GADGET)
     {
         Receive(Standing(agent, place));
         return AvManagerAddView(std::make_unique<TestView>(agent, kind));
     }
-
-    static std::string Posted() { return std::exchange(s_posted, ""); }
-
-private:
-    static std::string NameOf(const FrType& type)
-    {
-        return &type == &FR_TYPE<TagShown>     ? "shown"
-               : &type == &FR_TYPE<TagHidden>  ? "hidden"
-               : &type == &FR_TYPE<TagChanged> ? "changed"
-                                               : "other";
-    }
-
-    const TestRoot m_root;
-    HArchive m_archive;
-    TestDevice m_device;
 };
 }
 
@@ -105,15 +56,15 @@ TEST_F(AvTest, TagsFollowTheFilters)
 {
     IAgentView& view = Add(AGENT, {1000, 1000});
     AvManagerSetTagFilter(AV_KIND_GADGET);
-    EXPECT_EQ(Posted(), "shown ");
+    EXPECT_EQ(Posted(), "TagShown ");
     view.SetHighlight(true);
-    EXPECT_EQ(Posted(), "changed ");
+    EXPECT_EQ(Posted(), "TagChanged ");
     AvAgentsHidePush();
     AvAgentsHidePush();
     AvAgentsHidePop();
-    EXPECT_EQ(Posted(), "hidden ");
+    EXPECT_EQ(Posted(), "TagHidden ");
     AvAgentsHidePop();
-    EXPECT_EQ(Posted(), "shown ");
+    EXPECT_EQ(Posted(), "TagShown ");
 
     // Near ones only, as long as they are near.
     view.SetHighlight(false);
@@ -122,14 +73,15 @@ TEST_F(AvTest, TagsFollowTheFilters)
     Posted();
     AvManagerSetViewPoint({1000, 1000, 0});
     AvUpdate(0.01f);
-    EXPECT_EQ(Posted(), "shown ");
+    EXPECT_EQ(Posted(), "TagShown ");
     AvManagerSetViewPoint({9000, 1000, 0});
     AvUpdate(0.01f);
-    EXPECT_EQ(Posted(), "hidden ");
+    EXPECT_EQ(Posted(), "TagHidden ");
 
     // The server uses the id again before the view has gone.
+    const int before = s_ended;
     Add(AGENT, {1200, 1000});
-    EXPECT_EQ(Posted(), "end ");
+    EXPECT_EQ(s_ended, before + 1);
     EXPECT_EQ(AvAgentGetPosition(AGENT).x, 1200);
 }
 

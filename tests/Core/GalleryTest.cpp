@@ -91,5 +91,16 @@ TEST(Gallery, ScenesShowWhatTheyShould)
     const Color noon = picture("valley").At(480, 60), dusk = picture("dusk").At(400, 500);
     EXPECT_GT(noon.b, noon.r + 20);
     EXPECT_GT(dusk.r, dusk.b + 40);
+
+    // Ground and houses take the same light: none of them is washed out, and none lies in the dark.
+    const Picture village = picture("valley-walk");
+    for (int y = 300; y < 640; y += 8)
+        for (int x = 0; x < 1000; x += 8)
+        {
+            const Color color = village.At(x, y);
+            ASSERT_LT(std::min({color.r, color.g, color.b}), 235) << x << ", " << y;
+        }
+    const Color grass = village.At(900, 600);
+    EXPECT_GT(grass.g, 110);
     std::filesystem::remove_all(folder);
 }

@@ -15,6 +15,7 @@
 
 namespace
 {
+constexpr ImgSize FRAMES_SIZE = {800, 600};
 constexpr uint32_t PANEL_LAYER = 0, PICTURE_LAYER = 4;
 
 // A picture of a panel with round corners, in a file as all pictures of panels are.
@@ -243,9 +244,6 @@ private:
 
     Owned<HArchive> m_archive = OpenArchive();
 };
-}
 
-std::unique_ptr<Scene> MakeFrames()
-{
-    return std::make_unique<Frames>();
+const SceneEntry s_frames("frames", MakeSceneOfArchive<Frames>, FRAMES_SIZE);
 }

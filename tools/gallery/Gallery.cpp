@@ -20,6 +20,13 @@ gallery [-s SECONDS] FOLDER [SCENE ...]    writes a picture of each scene, as it
 
 Scenes:)";
 
+std::vector<const SceneEntry*>& AllScenes()
+{
+    static std::vector<const SceneEntry*> scenes;
+    return scenes;
+}
+
+constexpr ImgSize FIRST_SIZE = {640, 480};
 constexpr float FRAME = 1.0f / 30;
 constexpr uint32_t BACKGROUND = 0xFF203040;
 
@@ -37,7 +44,7 @@ Owned<HGrDevice> MakeDevice()
         return nullptr;
     GrDeviceSelectSettingBank(device.get(), GrBank::WINDOWED);
     GrDeviceSetSetting(device.get(), GrBank::WINDOWED, GR_SET_LOCKABLE, 1);
-    return SetSize(device.get(), SceneEntry{}.size) ? std::move(device) : nullptr;
+    return SetSize(device.get(), FIRST_SIZE) ? std::move(device) : nullptr;
 }
 
 void Draw(HGrDevice device, Scene& scene)
@@ -59,15 +66,22 @@ bool IsScene(const char* name)
 int Explain()
 {
     std::fputs(USAGE, stderr);
-    for (const SceneEntry& entry : AllScenes())
-        std::fprintf(stderr, " %s", entry.name);
+    for (const SceneEntry* entry : AllScenes())
+        std::fprintf(stderr, " %s", entry->name);
     std::fputc('\n', stderr);
     return 2;
 }
 }
 
+SceneEntry::SceneEntry(const char* sceneName, Make makeScene, ImgSize pictureSize)
+    : name(sceneName), make(makeScene), size(pictureSize)
+{
+    AllScenes().push_back(this);
+}
+
 int main(int count, char** texts)
 {
+    std::ranges::sort(AllScenes(), {}, [](const SceneEntry* entry) { return std::string_view(entry->name); });
     std::span<char* const> arguments(texts + 1, static_cast<size_t>(count - 1));
     float seconds = 3;
     if (arguments.size() >= 2 && !std::strcmp(arguments[0], "-s"))
@@ -85,8 +99,9 @@ int main(int count, char** texts)
     }
 
     const auto frames = static_cast<uint32_t>(seconds / FRAME);
-    for (const SceneEntry& entry : AllScenes())
+    for (const SceneEntry* row : AllScenes())
     {
+        const SceneEntry& entry = *row;
         if (!arguments.empty() && !IsWanted(entry.name, arguments.subspan(1)))
             continue;
         SetSize(device.get(), entry.size);

@@ -14,6 +14,7 @@
 
 namespace
 {
+constexpr ImgSize GROUND_SIZE = {1000, 640};
 constexpr float EYE_HEIGHT = 250;
 constexpr float SUN = 0.6981317f;
 
@@ -168,14 +169,7 @@ private:
     std::vector<HGrModel> m_models;
     float m_seconds = 0;
 };
-}
 
-std::unique_ptr<Scene> MakeGround()
-{
-    return std::make_unique<GroundScene>(3);
-}
-
-std::unique_ptr<Scene> MakePlainGround()
-{
-    return std::make_unique<GroundScene>(0);
+const SceneEntry s_ground("ground", MakeScene<GroundScene, 3>, GROUND_SIZE);
+const SceneEntry s_plainGround("plain-ground", MakeScene<GroundScene, 0>, GROUND_SIZE);
 }

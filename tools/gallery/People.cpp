@@ -10,6 +10,7 @@
 
 namespace
 {
+constexpr ImgSize PEOPLE_SIZE = {1000, 640};
 constexpr uint32_t SKY = 0xFFB9C7CE;
 constexpr FileId EFFECTS{206255}, COMPOSITES{13290};
 constexpr FileId PERSON{420000}, FARMER{420030}, SMITH{420040}, SCHOLAR{420050}, GUARD{420060}, TRAVELLER{420070};
@@ -354,49 +355,14 @@ private:
                                           {420580, 32, 0, PLAIN, 0},
                                           {}};
 };
-}
 
-std::unique_ptr<Scene> MakePeople()
-{
-    return std::make_unique<People>();
-}
-
-std::unique_ptr<Scene> MakeMoves()
-{
-    return std::make_unique<Moves>();
-}
-
-std::unique_ptr<Scene> MakePlaces()
-{
-    return std::make_unique<Places>();
-}
-
-std::unique_ptr<Scene> MakeImpostors()
-{
-    return std::make_unique<Impostors>();
-}
-
-std::unique_ptr<Scene> MakeDisplays()
-{
-    return std::make_unique<Displays>();
-}
-
-std::unique_ptr<Scene> MakeWeapons()
-{
-    return std::make_unique<Weapons>();
-}
-
-std::unique_ptr<Scene> MakeProfessions()
-{
-    return std::make_unique<Professions>();
-}
-
-std::unique_ptr<Scene> MakeFaces()
-{
-    return std::make_unique<Faces>();
-}
-
-std::unique_ptr<Scene> MakeEquipment()
-{
-    return std::make_unique<Equipment>();
+const SceneEntry s_people("people", MakeSceneOfArchive<People>, PEOPLE_SIZE);
+const SceneEntry s_moves("moves", MakeSceneOfArchive<Moves>, PEOPLE_SIZE);
+const SceneEntry s_places("places", MakeSceneOfArchive<Places>, PEOPLE_SIZE);
+const SceneEntry s_impostors("impostors", MakeSceneOfArchive<Impostors>, PEOPLE_SIZE);
+const SceneEntry s_displays("displays", MakeSceneOfArchive<Displays>, PEOPLE_SIZE);
+const SceneEntry s_weapons("weapons", MakeSceneOfArchive<Weapons>, PEOPLE_SIZE);
+const SceneEntry s_professions("professions", MakeSceneOfArchive<Professions>, PEOPLE_SIZE);
+const SceneEntry s_faces("faces", MakeSceneOfArchive<Faces>, PEOPLE_SIZE);
+const SceneEntry s_equipment("equipment", MakeSceneOfArchive<Equipment>, PEOPLE_SIZE);
 }

@@ -6,7 +6,6 @@
 #include "Graphics/Core/GrTrans.h"
 
 #include <memory>
-#include <span>
 
 class Scene
 {
@@ -17,36 +16,29 @@ public:
     virtual void Draw(HGrDevice device, float seconds) = 0;
 };
 
-struct SceneEntry
+// A constant of this kind adds a scene to the gallery: const SceneEntry s_meadow("meadow", MakeScene<Meadow>);
+class SceneEntry
 {
-    const char* name;
-    std::unique_ptr<Scene> (*make)();
-    ImgSize size = {640, 480};
-};
-std::span<const SceneEntry> AllScenes();
+public:
+    using Make = std::unique_ptr<Scene> (*)();
 
-// In files of their own; the others stand in Scenes.cpp.
-constexpr ImgSize FRAMES_SIZE = {800, 600};
-std::unique_ptr<Scene> MakeFrames();
-constexpr ImgSize PEOPLE_SIZE = {1000, 640};
-std::unique_ptr<Scene> MakePeople();
-std::unique_ptr<Scene> MakeMoves();
-std::unique_ptr<Scene> MakePlaces();
-std::unique_ptr<Scene> MakeWeapons();
-std::unique_ptr<Scene> MakeImpostors();
-std::unique_ptr<Scene> MakeDisplays();
-std::unique_ptr<Scene> MakeProfessions();
-std::unique_ptr<Scene> MakeFaces();
-std::unique_ptr<Scene> MakeEquipment();
-constexpr ImgSize GROUND_SIZE = {1000, 640};
-std::unique_ptr<Scene> MakeGround();
-constexpr ImgSize VALLEY_SIZE = {1000, 640};
-std::unique_ptr<Scene> MakeValley();
-std::unique_ptr<Scene> MakeValleyWalk();
-std::unique_ptr<Scene> MakeValleyShore();
-std::unique_ptr<Scene> MakeValleyAbove();
-constexpr ImgSize WORLD_SIZE = {1000, 640};
-std::unique_ptr<Scene> MakeDusk();
-std::unique_ptr<Scene> MakeFireworks();
-std::unique_ptr<Scene> MakeSeen();
-std::unique_ptr<Scene> MakePlainGround();     // with less detail
+    SceneEntry(const char* sceneName, Make makeScene, ImgSize pictureSize = {640, 480});
+
+    const char* name;
+    Make make;
+    ImgSize size;
+};
+
+template <typename Kind, auto... ARGUMENTS>
+std::unique_ptr<Scene> MakeScene()
+{
+    return std::make_unique<Kind>(ARGUMENTS...);
+}
+
+// What needs the archive tells so while that is missing.
+std::unique_ptr<Scene> MakeNoArchive();
+template <typename Kind, auto... ARGUMENTS>
+std::unique_ptr<Scene> MakeSceneOfArchive()
+{
+    return OpenArchive() ? MakeScene<Kind, ARGUMENTS...>() : MakeNoArchive();
+}

@@ -676,53 +676,21 @@ private:
     Owned<HGrFont> m_font{GrFontCreateDefault()};
 };
 
-template <typename Kind>
-std::unique_ptr<Scene> Make()
-{
-    return std::make_unique<Kind>();
+const SceneEntry s_model("model", MakeScene<LitModel>);
+const SceneEntry s_glow("glow", MakeScene<Glow>);
+const SceneEntry s_tint("tint", MakeScene<Tint>);
+const SceneEntry s_operations("operations", MakeScene<Operations>);
+const SceneEntry s_blends("blends", MakeScene<Blends>);
+const SceneEntry s_stages("stages", MakeScene<Stages>);
+const SceneEntry s_text("text", MakeScene<Text>);
+const SceneEntry s_fonts("fonts", MakeSceneOfArchive<Fonts>);
+const SceneEntry s_cloth("cloth", MakeScene<Flag>);
+const SceneEntry s_cloud("cloud", MakeScene<Fire>);
+const SceneEntry s_lightning("lightning", MakeScene<Lightning>);
+const SceneEntry s_streak("streak", MakeScene<Streak>);
 }
 
-template <std::unique_ptr<Scene> (*MAKE)()>
-std::unique_ptr<Scene> MakeWithArchive()
+std::unique_ptr<Scene> MakeNoArchive()
 {
-    return OpenArchive() ? MAKE() : Make<NoArchive>();
-}
-}
-
-std::span<const SceneEntry> AllScenes()
-{
-    static constexpr SceneEntry SCENES[] = {
-        {"model", Make<LitModel>},
-        {"glow", Make<Glow>},
-        {"tint", Make<Tint>},
-        {"operations", Make<Operations>},
-        {"blends", Make<Blends>},
-        {"stages", Make<Stages>},
-        {"text", Make<Text>},
-        {"fonts", MakeWithArchive<Make<Fonts>>},
-        {"cloth", Make<Flag>},
-        {"cloud", Make<Fire>},
-        {"lightning", Make<Lightning>},
-        {"streak", Make<Streak>},
-        {"frames", MakeWithArchive<MakeFrames>, FRAMES_SIZE},
-        {"people", MakeWithArchive<MakePeople>, PEOPLE_SIZE},
-        {"moves", MakeWithArchive<MakeMoves>, PEOPLE_SIZE},
-        {"professions", MakeWithArchive<MakeProfessions>, PEOPLE_SIZE},
-        {"faces", MakeWithArchive<MakeFaces>, PEOPLE_SIZE},
-        {"equipment", MakeWithArchive<MakeEquipment>, PEOPLE_SIZE},
-        {"weapons", MakeWithArchive<MakeWeapons>, PEOPLE_SIZE},
-        {"places", MakeWithArchive<MakePlaces>, PEOPLE_SIZE},
-        {"impostors", MakeWithArchive<MakeImpostors>, PEOPLE_SIZE},
-        {"displays", MakeWithArchive<MakeDisplays>, PEOPLE_SIZE},
-        {"ground", MakeGround, GROUND_SIZE},
-        {"valley", MakeWithArchive<MakeValley>, VALLEY_SIZE},
-        {"valley-walk", MakeWithArchive<MakeValleyWalk>, VALLEY_SIZE},
-        {"valley-shore", MakeWithArchive<MakeValleyShore>, VALLEY_SIZE},
-        {"valley-above", MakeWithArchive<MakeValleyAbove>, VALLEY_SIZE},
-        {"dusk", MakeDusk, WORLD_SIZE},
-        {"fireworks", MakeFireworks, WORLD_SIZE},
-        {"seen", MakeSeen, WORLD_SIZE},
-        {"plain-ground", MakePlainGround, GROUND_SIZE},
-    };
-    return SCENES;
+    return std::make_unique<NoArchive>();
 }

@@ -9,6 +9,7 @@
 
 namespace
 {
+constexpr ImgSize VALLEY_SIZE = {1000, 640};
 constexpr FileId VALLEY{410000};
 constexpr float FAR = 50000;     // beyond the sky
 
@@ -18,6 +19,7 @@ struct View
     Vec3 eye, target;
     Vec3 flight;     // a second, for both
 };
+constexpr View ARRIVAL = {{-390, 0, 155}, {0, 0, 66}, {}};     // over the shoulder of whoever just came
 constexpr View FLIGHT = {{-4200, -1700, 420}, {-1200, -600, 60}, {330, 40, 0}};
 constexpr View WALK = {{-760, -330, 95}, {420, 260, 60}, {40, 20, 0}};
 constexpr View SHORE = {{-200, -1500, 90}, {1600, -500, 0}, {0, 20, 0}};
@@ -43,7 +45,7 @@ public:
         const Vec3 eye = PlaceOf(m_view.eye), target = PlaceOf(m_view.target);
         GrTransLoadIdentity(GR_TRANS_PROJECTION);
         GrTransLoadIdentity(GR_TRANS_VIEW);
-        GrTransPerspective(GR_TRANS_PROJECTION, 1.2f, FAR);
+        GrTransPerspective(GR_TRANS_PROJECTION, 1.309f, FAR);
         GrTransLookAt(GR_TRANS_VIEW, eye, target, {0, 0, -1});
         GrDeviceFlush(nullptr);     // the map prepares materials, and draws what the water mirrors
         const Vec3 direction = MapUpdate(eye, target, seconds);
@@ -75,21 +77,10 @@ private:
     float m_seconds = 0;
     std::vector<HGrModel> m_models;
 };
-}
 
-std::unique_ptr<Scene> MakeValley()
-{
-    return std::make_unique<Valley>(FLIGHT);
-}
-std::unique_ptr<Scene> MakeValleyWalk()
-{
-    return std::make_unique<Valley>(WALK);
-}
-std::unique_ptr<Scene> MakeValleyShore()
-{
-    return std::make_unique<Valley>(SHORE);
-}
-std::unique_ptr<Scene> MakeValleyAbove()
-{
-    return std::make_unique<Valley>(ABOVE);
+const SceneEntry s_valleyArrival("valley-arrival", MakeSceneOfArchive<Valley, ARRIVAL>, VALLEY_SIZE);
+const SceneEntry s_valley("valley", MakeSceneOfArchive<Valley, FLIGHT>, VALLEY_SIZE);
+const SceneEntry s_valleyWalk("valley-walk", MakeSceneOfArchive<Valley, WALK>, VALLEY_SIZE);
+const SceneEntry s_valleyShore("valley-shore", MakeSceneOfArchive<Valley, SHORE>, VALLEY_SIZE);
+const SceneEntry s_valleyAbove("valley-above", MakeSceneOfArchive<Valley, ABOVE>, VALLEY_SIZE);
 }

@@ -8,6 +8,7 @@
 
 namespace
 {
+constexpr ImgSize WORLD_SIZE = {1000, 640};
 constexpr FileId VALLEY{410000}, SPARK{410024};
 constexpr uint32_t DUSK_TAG = 2;
 constexpr float FAR = 50000;     // beyond the sky
@@ -74,17 +75,8 @@ class Seen : public World
 public:
     Seen() : World({900, 300, 100}) { MapSetPref(MapPref::DRAW_MODE, 1); }
 };
-}
 
-std::unique_ptr<Scene> MakeDusk()
-{
-    return std::make_unique<Dusk>();
-}
-std::unique_ptr<Scene> MakeFireworks()
-{
-    return std::make_unique<Fireworks>();
-}
-std::unique_ptr<Scene> MakeSeen()
-{
-    return std::make_unique<Seen>();
+const SceneEntry s_dusk("dusk", MakeScene<Dusk>, WORLD_SIZE);
+const SceneEntry s_fireworks("fireworks", MakeScene<Fireworks>, WORLD_SIZE);
+const SceneEntry s_seen("seen", MakeScene<Seen>, WORLD_SIZE);
 }

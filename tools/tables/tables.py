@@ -22,6 +22,8 @@ A table file begins with what its rows are, and then has one row a line:
     5       3     1046                  a single row may change one that a range has given
     12      -     1060  parts=7,8..10   - is the default; other columns are given by name
 
+A line that ends in a comma goes on in the next one.
+
 Rows that belong to a grid are numbered by it:  rows 3x40  makes 120 of them, and 1:5 is row 45, 0..2:5 or *:5 the fifth
 in each of the three.
 
@@ -182,11 +184,18 @@ class Table:
         self.name, self.path = path.stem, path
         self.type, self.rows, self.columns, self.given = None, None, [], {}
         self.heading, self.single = [], set()
+        begun = ""
         for number, line in enumerate(path.read_text("utf-8").splitlines(), 1):
+            begun += line.lstrip() if begun else line
+            if begun.endswith(",") and not begun.startswith("#"):
+                continue
+            line, begun = begun, ""
             try:
                 self.read(line, number)
             except BadTable as error:
                 raise BadTable(f"{path}:{number}: {error}")
+        if begun:
+            raise BadTable(f"{path}: the last line ends in a comma")
         if not self.type or not self.rows or not self.columns:
             raise BadTable(f"{path}: type, rows or columns are missing")
         self.number_defaults()

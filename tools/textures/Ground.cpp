@@ -37,6 +37,7 @@ struct Look
     float relief;       // how much lighter they are where the light comes from
     float cover;        // the share of dabs that are there
     float ragged;       // how far its border runs to and fro, as a part of a cell
+    float soft;         // half the width of the border
 };
 constexpr Look LOOKS[] = {
     // Grass
@@ -49,7 +50,8 @@ constexpr Look LOOKS[] = {
      .turn = 0.3f,
      .relief = 0.035f,
      .cover = 0.7f,
-     .ragged = 0.22f},
+     .ragged = 0.22f,
+     .soft = 0.35f},
     // Meadow: drier, with the light of late summer
     {.file = FileId{410011},
      .under = {"meadow", 0.94f},
@@ -60,7 +62,8 @@ constexpr Look LOOKS[] = {
      .turn = 0.3f,
      .relief = 0.035f,
      .cover = 0.7f,
-     .ragged = 0.25f},
+     .ragged = 0.25f,
+     .soft = 0.35f},
     // Dirt: trodden, with some flat stones
     {.file = FileId{410012},
      .under = {"dirt", 1.12f},
@@ -71,7 +74,8 @@ constexpr Look LOOKS[] = {
      .turn = 1,
      .relief = 0.05f,
      .cover = 0.5f,
-     .ragged = 0.22f},
+     .ragged = 0.22f,
+     .soft = 0.35f},
     // Rock: slabs
     {.file = FileId{410013},
      .under = {"rock", 0.95f},
@@ -82,7 +86,8 @@ constexpr Look LOOKS[] = {
      .turn = 0.3f,
      .relief = 0.035f,
      .cover = 1,
-     .ragged = 0.22f},
+     .ragged = 0.22f,
+     .soft = 0.35f},
     // Sand
     {.file = FileId{410014},
      .under = {"sand", 0.98f},
@@ -93,7 +98,8 @@ constexpr Look LOOKS[] = {
      .turn = 0.2f,
      .relief = 0.02f,
      .cover = 0.6f,
-     .ragged = 0.14f},
+     .ragged = 0.14f,
+     .soft = 0.35f},
     // The floor of the wood: moss, and leaves of last year
     {.file = FileId{410015},
      .under = {"forest", 1.12f},
@@ -104,7 +110,8 @@ constexpr Look LOOKS[] = {
      .turn = 1,
      .relief = 0.05f,
      .cover = 0.7f,
-     .ragged = 0.25f},
+     .ragged = 0.25f,
+     .soft = 0.35f},
 };
 
 // A number from 0 to 1.
@@ -127,6 +134,7 @@ public:
         m_under = find(look.under);
         for (size_t i = 0; i < std::size(m_tones); ++i)
             m_tones[i] = find(look.tones[i]);
+        m_mean = Mix(m_under, Mix(m_tones[0], Mix(m_tones[1], m_tones[2], 0.5f), 2 / 3.0f), look.cover);
     }
 
     bool IsSound() const { return m_isSound; }
@@ -137,24 +145,23 @@ public:
         const Vec2 folded = {std::min(place.x, 1 - place.x), std::min(place.y, 1 - place.y)};
         const float wander = 0.03f * NoiseAt(place * 7, quarter + 5);
         const float inner = SmoothStep(0.02f, 0.13f, std::min(folded.x, folded.y) + wander);
-        const Color side = Dabs(folded * INSIDE, 1);
+        // It is the same around all cells, so it mustn't be noticed.
+        const Color side = Mix(m_mean, Dabs(folded * INSIDE, 1), 0.5f);
         return inner > 0 ? Mix(side, Dabs(place * INSIDE, 10 + quarter), inner) : side;
     }
 
-    // Its borders meet the sides in their middle.
+    // Its borders meet the sides in their middle. They are as wide as the cell allows: narrow ones would show the cells.
     float CoverAt(uint32_t quarter, const Vec2& place) const
     {
-        float inside = 0;     // of the border, as a part of the cell
-        if (quarter == 0)
-            inside = place.y - 0.5f;
-        else if (quarter == 2)
-            inside = 0.5f - place.x;
-        else
-            inside = 0.5f - std::hypot(1 - place.x, quarter == 1 ? place.y : 1 - place.y);
+        float share = place.y;     // of the corners that are covered
+        if (quarter == 2)
+            share = 1 - place.x;
+        else if (quarter != 0)
+            share = place.x * (quarter == 1 ? 1 - place.y : place.y);
         const float edge = std::min({place.x, place.y, 1 - place.x, 1 - place.y});
         const float ragged = Billows(place * 4, 70 + quarter, 2) + 0.35f * NoiseAt(place * 15, 90 + quarter);
-        inside += m_look.ragged * SmoothStep(0, 0.16f, edge) * ragged;
-        return SmoothStep(-0.045f, 0.045f, inside);
+        return SmoothStep(0.5f - m_look.soft, 0.5f + m_look.soft,
+                          share + m_look.ragged * SmoothStep(0, 0.16f, edge) * ragged);
     }
 
 private:
@@ -208,7 +215,7 @@ private:
     }
 
     const Look& m_look;
-    Color m_under, m_tones[3];
+    Color m_under, m_tones[3], m_mean;
     bool m_isSound = true;
 };
 

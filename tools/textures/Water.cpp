@@ -38,9 +38,11 @@ bool MakeWaterTextures(const Palette& palette, const std::string& folder)
     // Wide, calm patches, as if light wind went over it. It is laid over the whole lake, once.
     const auto surface = [&](const Vec2& place)
     {
-        constexpr int32_t PATCHES = 8;
-        const float calm = Billows(place * float{PATCHES}, 1, 3, PATCHES);
-        const float ripples = NoiseAt({place.x * 2 * PATCHES, place.y * 8 * PATCHES}, 9, 8 * PATCHES);
+        constexpr int32_t PATCHES = 3;
+        const Vec2 patch = place * float{PATCHES};
+        const Vec2 drift = {NoiseAt(patch, 5, PATCHES), NoiseAt(patch, 6, PATCHES)};
+        const float calm = Billows(patch + drift * 0.6f, 1, 2, PATCHES);
+        const float ripples = NoiseAt(Vec2{patch.x, patch.y * 4} * 6.0f + drift, 9, 6 * PATCHES);
         Color color = Mix(*water, *sky, 0.22f + 0.3f * SmoothStep(-0.3f, 0.4f, calm));
         color = Brighten(color, 1 + 0.04f * ripples);
         color.alpha = 0.92f;

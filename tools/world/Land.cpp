@@ -1,6 +1,7 @@
 #include "Land.h"
 
 #include "../Support/Noise.h"
+#include "Base/rtl/Math.h"
 #include "Base/rtl/Polygon.h"
 #include "Engine/Map/MapFormat.h"
 
@@ -20,6 +21,14 @@ float SoftLeast(float a, float b, float roundness)
     const float part = std::clamp(0.5f + (b - a) / (2 * roundness), 0.0f, 1.0f);
     return std::lerp(b, a, part) - roundness * part * (1 - part);
 }
+}
+
+// Patches over the land. Noise alone is 0 along the lines of its grid, so its patches would be squares.
+float Land::Patches(const Vec2& place, float width, uint32_t seed)
+{
+    const Vec2 turned = Vec2{0.8f * place.x + 0.6f * place.y, 0.8f * place.y - 0.6f * place.x} / width;
+    const Vec2 drift = {NoiseAt(turned * 1.7f, seed + 50), NoiseAt(turned * 1.7f, seed + 51)};
+    return Billows(turned + drift * 0.35f, seed, 4);
 }
 
 // --- Trails ---
@@ -71,16 +80,33 @@ Trail::Near Trail::FindNear(const Vec2& place) const
     return near;
 }
 
-bool Trail::Crosses(const Vec2& middle, float half) const
+void Trail::Mark(const Rect& rect, MsGrid<uint8_t>& corners) const
 {
+    // Fewer wouldn't hang together where the trail runs askew.
+    const int32_t count = std::max(MathRoundToInt(m_width / MAP_CELL), 2);
+    const auto cornerOf = [&](const Vec3& point) { return Vec2{point.x - rect.x0, rect.y1 - point.y} / MAP_CELL; };
     for (size_t i = 0; i + 1 < m_points.size(); ++i)
-        for (const float part : {0.0f, 0.25f, 0.5f, 0.75f})
+    {
+        Vec2 from = cornerOf(m_points[i]), to = cornerOf(m_points[i + 1]);
+        const bool runsDown = std::abs(to.y - from.y) > std::abs(to.x - from.x);
+        if (runsDown)
+            from = {from.y, from.x}, to = {to.y, to.x};
+        if (from.x > to.x)
+            std::swap(from, to);
+        // The corners on each line of the grid that it crosses.
+        for (auto line = static_cast<int32_t>(std::ceil(from.x)); static_cast<float>(line) <= to.x; ++line)
         {
-            const Vec3 point = m_points[i] + (m_points[i + 1] - m_points[i]) * part;
-            if (std::max(std::abs(point.x - middle.x), std::abs(point.y - middle.y)) <= half)
-                return true;
+            const float place = std::lerp(from.y, to.y, (static_cast<float>(line) - from.x) / (to.x - from.x));
+            const auto first = static_cast<int32_t>(std::ceil(place - static_cast<float>(count) / 2));
+            for (int32_t across = first; across < first + count; ++across)
+            {
+                const auto column = static_cast<uint32_t>(runsDown ? across : line),
+                           row = static_cast<uint32_t>(runsDown ? line : across);
+                if (column < corners.Columns() && row < corners.Rows())
+                    corners.At(column, row) = 1;
+            }
         }
-    return false;
+    }
 }
 
 // --- Heights ---
@@ -167,24 +193,24 @@ bool Land::IsFree(const Vec2& place) const
 
 // --- What covers the land ---
 
-bool Land::Fits(const GroundRule& rule, const Vec2& place, float height, float slope, uint32_t number) const
+bool Land::Fits(const GroundRule& rule, const Vec2& place, const Lie& lie, uint32_t number) const
 {
     // Borders run to and fro.
-    const float ragged = Billows(place / 260, 300 + number, 2);
-    const auto isCrossed = [&](const Trail& path) { return path.Crosses(place, MAP_CELL / 2); };
-    if ((rule.slope && slope < *rule.slope + 7 * ragged) || (rule.above && height < *rule.above + 14 * ragged) ||
-        (rule.below && height > *rule.below + 14 * ragged) || (rule.isPath && std::ranges::none_of(m_paths, isCrossed)))
+    const float ragged = Patches(place, 420, 300 + number);
+    if ((rule.slope && lie.slope < *rule.slope + 7 * ragged) ||
+        (rule.above && lie.height < *rule.above + 14 * ragged) ||
+        (rule.below && lie.height > *rule.below + 14 * ragged) || (rule.isPath && !lie.isPath))
         return false;
     if (rule.spots)
     {
         // Noise lies around 0, and seldom far from it.
-        const float spots = Billows(place / *rule.spots, 400 + number, 5);
+        const float spots = Patches(place, *rule.spots, 400 + number);
         if (spots < 0.9f * (0.5f - rule.share))
             return false;
     }
     if (rule.zone.empty())
         return true;
-    const Vec2 moved = place + Vec2{Billows(place / 500, 61, 3), Billows(place / 500, 71, 3)} * 420;
+    const Vec2 moved = place + Vec2{Patches(place, 700, 61), Patches(place, 700, 71)} * 420;
     return std::ranges::any_of(m_world.zones, [&](const GrowingZone& zone)
                                { return zone.name == rule.zone && PolygonContainsPoint(moved, zone.points); });
 }
@@ -236,16 +262,21 @@ void Land::Fill(Terrain& terrain) const
     terrain.heights.RepeatEdges();
     TrnFindBounds(terrain);
 
+    MsGrid<uint8_t> paths(terrain.columns, terrain.rows);
+    for (const Trail& path : m_paths)
+        path.Mark(terrain.rect, paths);
     for (uint32_t row = 0; row < terrain.rows; ++row)
         for (uint32_t column = 0; column < terrain.columns; ++column)
         {
             const auto height = [&](uint32_t right, uint32_t down)
             { return terrain.heights.At(column + right, row + down); };
             const float across = height(1, 0) - height(0, 0), along = height(0, 1) - height(0, 0);
-            const float slope = std::atan(std::hypot(across, along) / MAP_CELL) * 180 / std::numbers::pi_v<float>;
+            const Lie lie = {-height(0, 0),
+                             std::atan(std::hypot(across, along) / MAP_CELL) * 180 / std::numbers::pi_v<float>,
+                             paths.At(column, row) != 0};
             uint8_t& texture = terrain.textures.At(column, row);
             for (uint32_t number = 0; number < m_world.rules.size(); ++number)
-                if (Fits(m_world.rules[number], placeOf(column, row), -height(0, 0), slope, number))
+                if (Fits(m_world.rules[number], placeOf(column, row), lie, number))
                     texture = m_world.rules[number].texture;
         }
     ThinOut(terrain.textures);

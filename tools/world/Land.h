@@ -16,7 +16,9 @@ public:
         float height = 0;     // of the trail there
     };
     Near FindNear(const Vec2& place) const;
-    bool Crosses(const Vec2& middle, float half) const;     // a square
+
+    // Marks the corners of cells that it covers: as many across it everywhere, so its width never jumps.
+    void Mark(const Rect& rect, MsGrid<uint8_t>& corners) const;
 
     float Width() const { return m_width; }
     float Depth() const { return m_depth; }
@@ -54,7 +56,14 @@ public:
 private:
     float RawHeight(const Vec2& place) const;
     float RimAt(const Vec2& place) const;
-    bool Fits(const GroundRule& rule, const Vec2& place, float height, float slope, uint32_t number) const;
+    static float Patches(const Vec2& place, float width, uint32_t seed);     // from -1 to 1
+
+    struct Lie
+    {
+        float height, slope;
+        bool isPath;
+    };
+    bool Fits(const GroundRule& rule, const Vec2& place, const Lie& lie, uint32_t number) const;
 
     const WorldDescription& m_world;
     Rect m_rect;

@@ -425,11 +425,11 @@ void AddPaths(const WorldDescription& world, MapFileMaker& file)
         [&](ByteWriter& out)
         {
             out.Write(PathCompactHeader());
-            MsChunkBegin(MODE, PATH_COMPACT_SEEDS, 0, out);
+            MsChunkBegin(MODE, PATH_CHUNK_SEEDS, 0, out);
             out.U16(1);
             out.Write(world.spawns.front().place);
-            MsChunkBegin(MODE, PATH_COMPACT_CHECKSUM, 0, out);
-            out.Write(PathCompactChecksum());
+            MsChunkBegin(MODE, PATH_CHUNK_CHECKSUM, 0, out);
+            out.Write(PathStoredChecksum());
             MsChunkBegin(MODE, MS_CHUNK_END, 0, out);
         });
     Put(file, MapKindId::SIGHT,

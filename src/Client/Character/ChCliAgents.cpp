@@ -133,17 +133,25 @@ const CharNpcDefinition* FindNpc(DefinitionId definition)
 }
 }
 
+void CharAgentForget(AgentId agent)
+{
+    CharCliAgentData* data = s_client->agents.Find(agent);
+    if (!data)
+        return;
+    const CharVitals vitals = data->vitals;
+    const uint32_t morale = data->morale;
+    *data = {};
+    data->vitals = vitals;
+    data->morale = morale;
+}
+
 void CharAgentGone(AgentId agent)
 {
     if (CharCliAgentData* data = s_client->agents.Find(agent))
     {
         if (data->isMinion)
             ForPartiesOf(data->minionPartyKey, PyCliMinionRemove, agent);
-        const CharVitals vitals = data->vitals;
-        const uint32_t morale = data->morale;
-        *data = {};
-        data->vitals = vitals;
-        data->morale = morale;
+        CharAgentForget(agent);
     }
     AvCharResetRecord(agent);
     if (s_client->henchmen.Remove(agent))

@@ -16,6 +16,8 @@ struct Receiver
         if (state.sources.Has(in.buff))
             return LogPrint(LOG_FAILURE, "BuffSourceAdd (agent %d, skill %d): BuffId exists on agent already",
                             IdNumber(in.source), IdNumber(in.skill));
+        if (state.sources.Count() >= BUFFS_MOST)
+            return ClientRefuse(in);
         const BuffSource buff{in.skill, in.level, in.buff, in.target};
         state.sources.Put(in.buff) = buff;
         GamePost(BuffSourceAdded{in.source, &buff});
@@ -38,23 +40,26 @@ struct Receiver
     {
         if (!Fits(in.target, in.skill))
             return ClientRefuse(in);
-        AddTarget(in.target, {in.skill, in.level, in.buff, in.source});
+        AddTarget(in, {in.skill, in.level, in.buff, in.source});
     }
     static void On(const In::BuffTargetAddTimed& in)
     {
         if (!Fits(in.target, in.skill) || !std::isfinite(in.seconds))
             return ClientRefuse(in);
-        AddTarget(in.target, {in.skill, in.level, in.buff, {}, in.seconds, TimeGetMs()});
+        AddTarget(in, {in.skill, in.level, in.buff, {}, in.seconds, TimeGetMs()});
     }
-    static void AddTarget(AgentId agent, const BuffTarget& buff)
+    template <typename Message>
+    static void AddTarget(const Message& in, const BuffTarget& buff)
     {
-        BuffState& state = s_client->buffs.Put(agent);
+        BuffState& state = s_client->buffs.Put(in.target);
         if (state.targets.Has(buff.buff))
             return LogPrint(LOG_FAILURE,
                             "BuffTargetAdd (agent %d, skill %d, buffId %d): BuffId exists on agent already",
-                            IdNumber(agent), IdNumber(buff.skill), IdNumber(buff.buff));
+                            IdNumber(in.target), IdNumber(buff.skill), IdNumber(buff.buff));
+        if (state.targets.Count() >= BUFFS_MOST)
+            return ClientRefuse(in);
         state.targets.Put(buff.buff) = buff;
-        GamePost(BuffAdded{agent, &buff});
+        GamePost(BuffAdded{in.target, &buff});
     }
 
     // Only what ends by itself can last longer.

@@ -9,6 +9,13 @@ void CharCliContext::Begin()
                         { return CharAgentCreate(agent, DefinitionId{spawnValue}); });
 }
 
+// Agents that are still there go with the store, which tells nobody.
+CharCliContext::~CharCliContext()
+{
+    while (CharAgentRecord* record = records.First())
+        delete record;
+}
+
 void CharCliContextReset()
 {
     static_cast<CharCliState&>(*s_client) = {};

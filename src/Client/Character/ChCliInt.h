@@ -20,14 +20,16 @@ constexpr uint32_t PLAYERS_MOST = 65536;
 constexpr uint32_t DEFINITIONS_MOST = 65536;
 constexpr uint32_t MARKERS_MOST = 4096;
 constexpr uint32_t TITLES_MOST = 4096;
+constexpr size_t QUESTS_MOST = 4096;      // in the log; as many objectives
+constexpr size_t BUFFS_MOST = 1024;       // on an agent
 constexpr size_t STAGED_MOST = 65536;     // values that a server collects before it says what they are
 
 // --- Agents: what is kept by their ids, also before they appear ---
 
 struct CharVitals
 {
-    CharPool health[2];     // both with one maximum; the lower one counts
-    CharPool energy;
+    CharPool energy[2];     // both with one maximum; the lower one counts
+    CharPool health;
     uint32_t flags = 0;     // CharStateFlags
 };
 struct CharCliAgentData
@@ -202,6 +204,7 @@ struct CharCounters
     uint32_t effects[2] = {};
     uint32_t formation = 0;
     uint32_t mapWord = 0;
+    Array<Reward> rewards;     // of all players, until they are shown
 };
 struct CharTexts
 {
@@ -224,11 +227,30 @@ struct CharEvents
 
 // --- What a character's agent carries, as long as it is on the map ---
 
+// How the own character walks before the server answers: one point of its way after the other.
+struct CharWalk
+{
+    std::array<PathPos, 9> way;
+    size_t count = 0;
+    size_t next = 0;                // of the points; it walks to the one before
+    uint32_t token = 0;             // of the last leg
+    Vec2 direction;                 // of the last keys; zero after a click
+    uint32_t directionCode = 1;     // as facing modes say it
+    bool isByKeys = false;
+    float factor = 1;     // of the speed
+};
+struct CharTurn
+{
+    float angle = 0, rate = 0;
+    bool operator==(const CharTurn&) const = default;
+};
+
 struct CharAgentRecord : AgRecord, AgTimerNode
 {
     AgentId agent{};
     DefinitionId definition{};
     DefinitionId form{};     // that it looks like for a while, or none
+    uint32_t tag = 0;
     uint32_t hiddenPieces = 0;
     std::array<ItemId, EQUIPMENT_SLOTS> equipment{};
     uint32_t weaponType = ITEM_TYPE_NONE;
@@ -236,11 +258,36 @@ struct CharAgentRecord : AgRecord, AgTimerNode
     bool isLocked = false;       // can't move
     ListLink link;
 
+    // The rest is that of the own character. Its times are the server's; those of the timers are 0 while they rest.
+    Vec2 facing;     // where it wants to look
+    bool turnsThere = false;
+    float keyTurnRate = 0;     // -1 to 1
+    CharTurn sentTurn;
+    CharWalk walk;
+    TimeMs turnDue = 0, followDue = 0;
+    TimeMs moveTime = 0;       // when it was last told to move
+    TimeMs targetTime = 0;     // when it last struck at somebody, or 0
+
     void Fire() override;
+    void MoveTimes(TimeMs shift) override;
 };
 AgMade CharAgentCreate(AgentId agent, DefinitionId definition);
 CharAgentRecord* CharAgentFind(AgentId agent);     // null for what is no character
+CharAgentRecord* CharOwnAlive();                   // null while there is none
+void CharAgentForget(AgentId agent);               // all that goes with the agent
+
+void CharAgentSetState(CharAgentRecord& record, uint32_t flags);
+void CharAgentSetValue(CharAgentRecord& record, uint32_t kind, AgentId other, uint32_t value);
+void CharAgentSetEquipment(CharAgentRecord& record, uint32_t slot, ItemId item);
+void CharAgentFace(const CharAgentRecord& record, AgentId other);     // turns to somebody
+
+// The own one. Those that answer something tell whether there was a way, or it may not move at all.
+bool CharAgentWalk(CharAgentRecord& record, const Vec2& direction, const Vec2& way, uint32_t directionCode);
+bool CharAgentMoveToward(CharAgentRecord& record, const PathPos& point);
 void CharAgentStop(CharAgentRecord& record);
+void CharAgentTurn(CharAgentRecord& record, float rate);
+void CharAgentSetFacing(CharAgentRecord& record, const Vec2& facing);
+void CharAgentEnableTurn(CharAgentRecord& record, bool on);
 
 // --- The state ---
 
@@ -294,6 +341,7 @@ struct CharCliContext : CharCliState
     List<CharAgentRecord, &CharAgentRecord::link> records;
     CharObserver observer;
 
+    ~CharCliContext();
     static void Begin();
 };
 inline const ClientModule<CharCliContext, PropSlot::CHARACTER> s_client;
@@ -304,6 +352,11 @@ inline const ClientModule<CharCliContext, PropSlot::CHARACTER> s_client;
 constexpr bool CharIsAgentId(AgentId agent)
 {
     return IdNumber(agent) < AGENTS_MOST;
+}
+// Places that servers report may lie at infinity, where nobody is; what isn't a number is refused.
+inline bool CharIsPlace(const PathPos& place)
+{
+    return !std::isnan(place.x) && !std::isnan(place.y);
 }
 void CharAgentGone(AgentId agent);     // what is kept by its id is forgotten, but for what counts for the next one
 
@@ -325,7 +378,10 @@ HeroData CharReadHero(const In::MercenaryDataAdd& in);
 HeroData CharReadHero(const In::HeroOffer::Entry& in);
 
 void HeroAgentRemove(AgentId agent);
+void HeroSetLevelByAgent(AgentId agent, uint32_t level);
 void PetRemoveIfAny(AgentId agent);
+void PetSetMode(AgentId agent, uint32_t mode);
+void PetSetTarget(AgentId agent, AgentId target);
 
 // Two decisions about somebody, for whoever has the facts.
 Allegiance CharRelationOf(uint32_t ownTag, uint32_t tag, bool isPlayer, uint32_t definitionFlags);

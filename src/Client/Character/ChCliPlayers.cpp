@@ -64,6 +64,11 @@ struct Receiver
         if (player->agent != AgentId{})
             CharAgentGone(player->agent);
         SetLink(in.player, *player, {});
+        for (const PlayerId member : Array(player->group.members))
+        {
+            SetLink(member, *s_client->players.Find(member), {});
+            GamePost(PlayerGroupChanged{member});
+        }
         CharPlayer left;
         left.name = std::move(player->name);
         left.plainName = std::move(player->plainName);

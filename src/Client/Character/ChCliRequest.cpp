@@ -21,7 +21,7 @@ bool OwnExists()
 }
 bool OwnLives()
 {
-    return OwnExists() && !(s_client->own->stateFlags & CHAR_DEAD);
+    return CharOwnAlive() != nullptr;
 }
 
 // It walks no further before it does something else.

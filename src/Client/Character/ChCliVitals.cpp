@@ -12,6 +12,15 @@ struct Receiver
         data->morale = in.value;
         GamePost(MoraleChanged{in.agent, in.value});
     }
+    static void On(const In::Energy& in)
+    {
+        CharCliAgentData* data = s_client->agents.Get(in.agent);
+        if (!data || !std::isfinite(in.fraction) || !std::isfinite(in.rate))
+            return ClientRefuse(in);
+        constexpr uint32_t METER_ENERGY = 0;
+        VitalsSetPool1(data->vitals, in.fraction, in.rate);
+        AvCharSetMeter(in.agent, METER_ENERGY, in.fraction, in.rate);
+    }
 };
 const GameReceiver<Receiver> s_receiver;
 
@@ -40,7 +49,7 @@ void VitalsSetPool1(CharVitals& vitals, float fraction, float rate)
     if (!std::isfinite(fraction) || !std::isfinite(rate))
         return;
     const TimeMs now = AgGetServerTime();
-    CharPool& pool = vitals.health[1];
+    CharPool& pool = vitals.energy[1];
     CharPoolSet(pool, now, fraction * pool.maximum);
     CharPoolSetRate(pool, now, rate * pool.maximum);
 }
@@ -52,17 +61,17 @@ void VitalsApplyKindA(CharVitals& vitals, uint32_t kind, uint32_t value)
     switch (kind)
     {
     case 32:
-        CharPoolSetFraction(vitals.energy, now, 1);
-        CharPoolSetRate(vitals.energy, now, 0);
+        CharPoolSetFraction(vitals.health, now, 1);
+        CharPoolSetRate(vitals.health, now, 0);
         break;
     case 41:
-        for (CharPool& pool : vitals.health)
+        for (CharPool& pool : vitals.energy)
             if (value)
                 CharPoolSetMax(pool, now, value, isAlive);
         break;
     case 42:
         if (value)
-            CharPoolSetMax(vitals.energy, now, value, isAlive);
+            CharPoolSetMax(vitals.health, now, value, isAlive);
         break;
     default:
         break;
@@ -74,30 +83,30 @@ void VitalsApplyKindB(CharVitals& vitals, uint32_t kind, float value)
     if (!std::isfinite(value))
         return;
     const TimeMs now = AgGetServerTime();
-    CharPool& health = vitals.health[0];
-    CharPool& energy = vitals.energy;
+    CharPool& energy = vitals.energy[0];
+    CharPool& health = vitals.health;
     switch (kind)
     {
     case 16:
     case 55:
-        CharPoolAdd(energy, now, CharPoolPeek(energy, now), value * energy.maximum, true);
+        CharPoolAdd(health, now, CharPoolPeek(health, now), value * health.maximum, true);
         break;
     case 33:
-        SetFraction(health, now, value);
-        break;
-    case 34:
         SetFraction(energy, now, value);
         break;
+    case 34:
+        SetFraction(health, now, value);
+        break;
     case 43:
-        CharPoolSetRate(health, now, value * health.maximum);
+        CharPoolSetRate(energy, now, value * energy.maximum);
         break;
     case 44:
-        CharPoolSetRate(energy, now, value * energy.maximum);
+        CharPoolSetRate(health, now, value * health.maximum);
         break;
     case 52:
     case 62:
-        CharPoolAdd(health, now, std::min(CharPoolPeek(health, now), CharPoolPeek(vitals.health[1], now)),
-                    value * health.maximum, true);
+        CharPoolAdd(energy, now, std::min(CharPoolPeek(energy, now), CharPoolPeek(vitals.energy[1], now)),
+                    value * energy.maximum, true);
         break;
     default:
         break;
@@ -110,6 +119,6 @@ void VitalsSetFlags(CharVitals& vitals, uint32_t flags)
     if (!(flags & CHAR_DEAD))
         return;
     const TimeMs now = AgGetServerTime();
-    for (CharPool* pool : {&vitals.energy, &vitals.health[0], &vitals.health[1]})
+    for (CharPool* pool : {&vitals.health, &vitals.energy[0], &vitals.energy[1]})
         Empty(*pool, now);
 }

@@ -203,7 +203,7 @@ std::optional<PathPos> AgAgent::FindDetour(const Vec2& blocker, float clearance)
 
     // A wall or another floor on the way would keep it from there.
     std::array<PathPos, 4> points;
-    const size_t count = g_agGround.goStraight(place, detour.Point() - place.Point(), points);
+    const size_t count = g_agGround.goStraight(place, detour.Point() - place.Point(), true, points);
     for (const PathPos& point : std::span(points).first(count))
         if (point.plane != place.plane)
             return std::nullopt;

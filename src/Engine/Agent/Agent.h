@@ -95,12 +95,12 @@ struct AgGround
     float (*getDistance)(const PathPos& a, const PathPos& b, float limit) =
         [](const PathPos& a, const PathPos& b, float) { return std::hypot(a.x - b.x, a.y - b.y); };
 
-    // The bends of the shortest way with its end, and of the straight one as far as it goes. They write as many as there
-    // is room for, and answer how many.
+    // The bends of the shortest way with its end, and of the straight one, which ends at walls or slides along them. They
+    // write as many as there is room for, and answer how many.
     size_t (*findPath)(const PathPos& from, const PathPos& to, float range, std::span<PathPos> points) =
         [](const PathPos&, const PathPos& to, float, std::span<PathPos> points) { return points[0] = to, size_t(1); };
-    size_t (*goStraight)(const PathPos& from, const Vec2& way, std::span<PathPos> points) =
-        [](const PathPos& from, const Vec2& way, std::span<PathPos> points) {
+    size_t (*goStraight)(const PathPos& from, const Vec2& way, bool stopsAtWalls, std::span<PathPos> points) =
+        [](const PathPos& from, const Vec2& way, bool, std::span<PathPos> points) {
             return points[0] = {from.x + way.x, from.y + way.y, from.plane}, size_t(1);
         };
 

@@ -35,6 +35,8 @@ constexpr uint32_t TERRAIN_DETAILS = 5;
 
 constexpr uint32_t WITH_DEPTH = 1;     // of a render target
 
+constexpr uint32_t PATH_DEBUG_COLOR = 0xFFFF8000;     // orange
+
 // These hold for every map.
 struct Prefs
 {
@@ -306,7 +308,12 @@ MapId MapGetId()
 
 void MapSetId(MapId id)
 {
-    WithMap([&](Map& map) { map.id = id; });
+    WithMap(
+        [&](Map& map)
+        {
+            map.id = id;
+            PathSetMapId(*map.paths, id);
+        });
 }
 
 bool MapBloatForDownload(FileId file, std::span<const uint8_t> bytes, Array<uint8_t>& out, MsProgressProc notify)
@@ -569,7 +576,7 @@ void MapTogglePathOverlay()
 
 void MapTogglePathDebug()
 {
-    WithMap([](Map& map) { PathDebugToggle(*map.paths); });
+    WithMap([](Map& map) { PathDebugToggle(*map.paths, PATH_DEBUG_COLOR, MapGetAltitude); });
 }
 
 void MapToggleTerrainDebug()

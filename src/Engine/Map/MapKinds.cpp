@@ -198,12 +198,7 @@ constexpr MapKind KINDS[] = {
      nullptr},
     {"Mission", [](Map& map) { MapMissionCreate(map.mission); },
      [](Map& map, const MapSource& source) { return MapMissionImport(map.mission, source.bytes); }, nullptr},
-    {"Path",
-     [](Map& map)
-     {
-         constexpr Vec2 middle = {};
-         map.paths = PathCreate(map.params.guid, std::span(&middle, 1));
-     },
+    {"Path", [](Map& map) { map.paths = PathCreate(map.params.guid); },
      [](Map& map, const MapSource& source)
      { return Take(map.paths, PathImport(map.params.guid, source.bytes, source.progress)); },
      PathBloatKind},

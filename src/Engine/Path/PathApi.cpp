@@ -12,14 +12,14 @@ void PathDestroy(PathLayer* paths)
     delete paths;
 }
 
-OwnedPaths PathCreate(const PathGuid&, std::span<const Vec2>)
+OwnedPaths PathCreate(const PathGuid&)
 {
     return OwnedPaths(new PathLayer);
 }
 
 OwnedPaths PathImport(const PathGuid& guid, std::span<const uint8_t>, MsProgress&)
 {
-    return PathCreate(guid, {});
+    return PathCreate(guid);
 }
 
 bool PathBloat(const PathBuildInput&, std::span<const uint8_t>, MsProgress&, ByteWriter&)
@@ -76,7 +76,11 @@ PathWalkGrid PathGetWalkGrid(const PathLayer&, const Rect&)
     return {};
 }
 
-void PathDebugToggle(PathLayer&)
+void PathSetMapId(PathLayer&, MapId)
+{
+}
+
+void PathDebugToggle(PathLayer&, uint32_t, float (*)(const PathPos&, float))
 {
 }
 

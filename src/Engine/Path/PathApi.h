@@ -5,6 +5,7 @@
 #pragma once
 
 #include "Base/rtl/ByteReader.h"
+#include "Base/rtl/Ids.h"
 #include "Base/rtl/PathPos.h"
 #include "Engine/Path/PathBuildInput.h"
 #include "Engine/Services/MsOwned.h"
@@ -18,13 +19,15 @@ void PathDestroy(PathLayer* paths);
 using OwnedPaths = MsOwned<PathLayer, PathDestroy>;
 
 // Nobody can walk there.
-OwnedPaths PathCreate(const PathGuid& guid, std::span<const Vec2> seeds);
+OwnedPaths PathCreate(const PathGuid& guid);
 
 // Reads the full form; null when it is damaged.
 OwnedPaths PathImport(const PathGuid& guid, std::span<const uint8_t> bytes, MsProgress& progress);
 
 // Builds the full form from the compact one; false when that can't be done.
 bool PathBloat(const PathBuildInput& input, std::span<const uint8_t> bytes, MsProgress& progress, ByteWriter& out);
+
+void PathSetMapId(PathLayer& paths, MapId id);     // for messages
 
 // --- Planes ---
 
@@ -70,5 +73,6 @@ PathWalkGrid PathGetWalkGrid(const PathLayer& paths, const Rect& map);
 
 // --- To look at them ---
 
-void PathDebugToggle(PathLayer& paths);
+// Shows the walls of the ground and what stands on it, or nothing any more. They follow the heights.
+void PathDebugToggle(PathLayer& paths, uint32_t argb, float (*getAltitude)(const PathPos& point, float radius));
 void PathDebugCollect(PathLayer& paths, std::vector<HGrModel>& models);

@@ -15,6 +15,7 @@
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Graphics/Image/GrImage.h"
+#include "Model/ModelApi.h"
 
 #include <cmath>
 #include <numbers>
@@ -359,13 +360,15 @@ void ShrUpdate(ShoreSet& shore, const Vec3& eye, float seconds, float waterZ)
 
 void ShrSetLight(ShoreSet& shore, const TrnLight& light)
 {
+    // Foam takes the light of a map just as models do.
+    const float share = ModelGetLightingMode() ? 2 : 1;
     shore.color = 0;
     for (const uint32_t shift : {0, 8, 16})
     {
         const auto channel = [&](uint32_t argb) { return static_cast<float>(argb >> shift & 0xFF) / 255; };
         const float lit = channel(light.ambient) * light.ambientIntensity +
                           light.sunDirection.z * channel(light.sun) * light.sunIntensity;
-        shore.color |= static_cast<uint32_t>(std::clamp(lit * 255, 0.0f, 255.0f)) << shift;
+        shore.color |= static_cast<uint32_t>(std::clamp(share * lit * 255, 0.0f, 255.0f)) << shift;
     }
 }
 

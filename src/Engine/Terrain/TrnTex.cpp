@@ -11,6 +11,7 @@
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Graphics/Image/GrImage.h"
+#include "Model/ModelApi.h"
 
 #include <bit>
 
@@ -560,11 +561,17 @@ void TrnTexSetLight(const TrnLight& light)
     if (!GrDeviceExists())
         return;
     static const LightConstants& constants = *new LightConstants;
+    // The ground takes it twice, as models do in maps with half the light. Other maps have theirs halved here.
+    const float share = ModelGetLightingMode() ? 1 : 0.5f;
     const Vec3 ambient = ColorOf(light.ambient) * light.ambientIntensity;
     const Vec3 all = ambient + ColorOf(light.sun) * (light.sunIntensity * light.sunDirection.z);
-    GrDeviceSetConstant(nullptr, constants.ambient, {ambient.x, ambient.y, ambient.z, 1});
-    GrDeviceSetConstant(nullptr, constants.diffusePlusAmbient,
-                        {std::min(all.x, 1.0f), std::min(all.y, 1.0f), std::min(all.z, 1.0f), 1});
+    const auto set = [&](GrMatConst constant, const Vec3& color)
+    {
+        const auto part = [&](float value) { return std::min(value, 1.0f) * share; };
+        GrDeviceSetConstant(nullptr, constant, {part(color.x), part(color.y), part(color.z), 1});
+    };
+    set(constants.ambient, ambient);
+    set(constants.diffusePlusAmbient, all);
 }
 
 void TrnTexSetMode(Terrain& terrain, TrnLook mode)

@@ -25,6 +25,7 @@ constexpr uint32_t VERSION = 0;
 constexpr uint32_t DYE_UNUSED = 1;
 constexpr uint32_t ITEM_BITS = 9;
 constexpr uint32_t UPGRADE_BITS = 9;
+constexpr uint32_t CODE_SLOTS = 8;     // of the equipment's nine
 
 uint32_t BitsFor(uint32_t largest)
 {
@@ -66,7 +67,7 @@ bool IsSkillValid(const AcctSkillTemplate& build, SkillId skill)
     return row.templateClass == 1 && (row.profession == PROFESSION_NONE || BelongsTo(build, row.profession));
 }
 
-bool ReadSkills(BitReader& in, AcctSkillTemplate& build)
+bool ReadSkills(BitReader& in, AcctSkillTemplate& build, AcctInvalidSkills invalid = AcctInvalidSkills::REFUSED)
 {
     build = {};
     const uint32_t professionBits = 2 * in.Read(2) + 4;
@@ -86,7 +87,10 @@ bool ReadSkills(BitReader& in, AcctSkillTemplate& build)
     for (SkillId& skill : build.skills)
     {
         skill = SkillId{in.Read(skillBits)};
-        isValid = isValid && IsSkillValid(build, skill);
+        if (IsSkillValid(build, skill))
+            continue;
+        isValid = isValid && invalid == AcctInvalidSkills::EMPTIED;
+        skill = {};
     }
     return isValid && !in.Failed();
 }
@@ -152,9 +156,13 @@ void WriteEquipment(const AcctEquipTemplate& equipment, BitWriter& out)
     out.Write(4, VERSION);
     out.Write(4, ITEM_BITS);
     out.Write(4, UPGRADE_BITS);
-    out.Write(3, equipment.count);
-    for (const AcctEquipTemplate::Item& item : std::span(equipment.items).first(equipment.count))
+    const auto items = std::span(equipment.items).first(equipment.count);
+    const auto hasRoom = [](const AcctEquipTemplate::Item& item) { return item.slot < CODE_SLOTS; };
+    out.Write(3, static_cast<uint32_t>(std::ranges::count_if(items, hasRoom)));
+    for (const AcctEquipTemplate::Item& item : items)
     {
+        if (!hasRoom(item))
+            continue;
         out.Write(3, item.slot);
         out.Write(ITEM_BITS, item.item);
         out.Write(2, item.upgradeCount);
@@ -179,7 +187,7 @@ bool CanBeWritten(const AcctEquipTemplate& equipment)
            std::ranges::all_of(std::span(equipment.items).first(equipment.count),
                                [](const AcctEquipTemplate::Item& item)
                                {
-                                   return item.slot < 8 && item.item < PVP_ITEMS && item.color < DYE_COUNT &&
+                                   return item.slot <= CODE_SLOTS && item.item < PVP_ITEMS && item.color < DYE_COUNT &&
                                           item.upgradeCount <= TEMPLATE_UPGRADES &&
                                           Largest(std::span(item.upgrades).first(item.upgradeCount)) < PVP_UNLOCKS;
                                });
@@ -209,12 +217,12 @@ void AcctTemplateEquipToCode(const AcctEquipTemplate& equipment, Array<char16_t>
     ToCode(equipment, WriteEquipment, code);
 }
 
-bool AcctTemplateSkillFromCode(const char16_t* code, AcctSkillTemplate& build)
+bool AcctTemplateSkillFromCode(const char16_t* code, AcctSkillTemplate& build, AcctInvalidSkills invalid)
 {
     Array<uint8_t> bits;
     Base64TextToBits(code, bits);
     BitReader in(bits);
-    return ReadsAs(in, in.Read(4), TYPE_SKILLS, TYPE_EQUIPMENT) && ReadSkills(in, build);
+    return ReadsAs(in, in.Read(4), TYPE_SKILLS, TYPE_EQUIPMENT) && ReadSkills(in, build, invalid);
 }
 
 bool AcctTemplateEquipFromCode(const char16_t* code, AcctEquipTemplate& equipment)

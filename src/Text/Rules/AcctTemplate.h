@@ -38,12 +38,20 @@ struct AcctEquipTemplate
     bool operator==(const AcctEquipTemplate&) const = default;
 };
 
-// The code replaces what the array held, with its end.
+// The code replaces what the array held, with its end. It has no room for the ninth slot of the equipment.
 void AcctTemplateSkillToCode(const AcctSkillTemplate& build, Array<char16_t>& code);
 void AcctTemplateEquipToCode(const AcctEquipTemplate& equipment, Array<char16_t>& code);
 
+// Skills that nobody can have any more, or not with these professions.
+enum class AcctInvalidSkills
+{
+    REFUSED,     // with the whole code
+    EMPTIED      // their slots, as in what a player has kept for years
+};
+
 // False when the code is none, or not of this kind; then the template must not be used.
-bool AcctTemplateSkillFromCode(const char16_t* code, AcctSkillTemplate& build);
+bool AcctTemplateSkillFromCode(const char16_t* code, AcctSkillTemplate& build,
+                               AcctInvalidSkills invalid = AcctInvalidSkills::REFUSED);
 bool AcctTemplateEquipFromCode(const char16_t* code, AcctEquipTemplate& equipment);
 
 enum class AcctTemplateKind

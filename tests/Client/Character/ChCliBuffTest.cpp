@@ -20,9 +20,9 @@ protected:
 class ChCliVitals : public ClientRun
 {
 protected:
-    float Health(uint32_t pool = 0) const { return CharPoolPeek(vitals.health[pool], AgGetServerTime()); }
-    float Energy() const { return CharPoolPeek(vitals.energy, AgGetServerTime()); }
-    void SetHealth(float fraction, float other)
+    float Energy(uint32_t pool = 0) const { return CharPoolPeek(vitals.energy[pool], AgGetServerTime()); }
+    float Health() const { return CharPoolPeek(vitals.health, AgGetServerTime()); }
+    void SetEnergy(float fraction, float other)
     {
         VitalsApplyKindB(vitals, 33, fraction);
         VitalsSetPool1(vitals, other, 0);
@@ -94,29 +94,29 @@ TEST_F(ChCliBuff, CanLastLonger)
 
 TEST_F(ChCliVitals, StartFullAndGrowWithTheirMaximum)
 {
-    EXPECT_EQ(Health(), 1);
+    EXPECT_EQ(Energy(), 1);
     VitalsApplyKindA(vitals, 41, 100);
-    SetHealth(0.5f, 0.25f);
+    SetEnergy(0.5f, 0.25f);
     VitalsApplyKindA(vitals, 41, 120);
-    EXPECT_EQ(Health(), 70);
-    EXPECT_EQ(Health(1), 45);
+    EXPECT_EQ(Energy(), 70);
+    EXPECT_EQ(Energy(1), 45);
     VitalsApplyKindA(vitals, 42, 30);
     VitalsApplyKindB(vitals, 44, 0.1f);
     VitalsApplyKindB(vitals, 34, 0.5f);
     m_serverClock.Advance(2000);
-    EXPECT_FLOAT_EQ(Energy(), 15 + 2 * 3);
+    EXPECT_FLOAT_EQ(Health(), 15 + 2 * 3);
     VitalsApplyKindB(vitals, 16, -0.5f);
-    EXPECT_FLOAT_EQ(Energy(), 6);
+    EXPECT_FLOAT_EQ(Health(), 6);
     VitalsApplyKindA(vitals, 32, 0);
-    EXPECT_EQ(Energy(), 30);
+    EXPECT_EQ(Health(), 30);
 }
 
-TEST_F(ChCliVitals, ChangesOfHealthStartFromTheLowerPool)
+TEST_F(ChCliVitals, ChangesOfEnergyStartFromTheLowerPool)
 {
     VitalsApplyKindA(vitals, 41, 100);
-    SetHealth(0.8f, 0.6f);
+    SetEnergy(0.8f, 0.6f);
     VitalsApplyKindB(vitals, 52, 0.1f);
-    EXPECT_FLOAT_EQ(Health(), 70);
+    EXPECT_FLOAT_EQ(Energy(), 70);
 }
 
 TEST_F(ChCliVitals, TheDeadHaveNone)
@@ -125,10 +125,10 @@ TEST_F(ChCliVitals, TheDeadHaveNone)
     VitalsApplyKindB(vitals, 43, 0.1f);
     VitalsSetFlags(vitals, CHAR_DEAD);
     m_serverClock.Advance(5000);
-    EXPECT_EQ(Health(), 0);
     EXPECT_EQ(Energy(), 0);
-    VitalsApplyKindA(vitals, 41, 150);
     EXPECT_EQ(Health(), 0);
+    VitalsApplyKindA(vitals, 41, 150);
+    EXPECT_EQ(Energy(), 0);
 
     // Servers may say anything.
     VitalsApplyKindA(vitals, 41, 0);
@@ -137,8 +137,8 @@ TEST_F(ChCliVitals, TheDeadHaveNone)
             VitalsApplyKindB(vitals, kind, value);
     VitalsApplyKindB(vitals, 33, 2);
     VitalsSetPool1(vitals, NAN, 1);
-    EXPECT_EQ(Health(), 0);
-    EXPECT_EQ(vitals.health[0].maximum, 150);
+    EXPECT_EQ(Energy(), 0);
+    EXPECT_EQ(vitals.energy[0].maximum, 150);
 }
 
 TEST_F(ChCliScore, ComesInColumns)

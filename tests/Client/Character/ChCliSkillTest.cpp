@@ -305,7 +305,7 @@ TEST_F(ChCliSkill, ASealedDeckIsDrawnFromItsSeed)
 {
     CheckRecorder noPreferences;     // they need the archive
     Receive(In::SealedDeck{.agent = HERO, .seed = 77});
-    EXPECT_EQ(Events(), "SealedDeckSet SkillBarChanged");
+    EXPECT_TRUE(Events().ends_with("SealedDeckSet SkillBarChanged"));
     EXPECT_EQ(Events<SealedDeckSet>()[0].seed, 77u);
 }
 

@@ -52,9 +52,9 @@ class Tables(unittest.TestCase):
         self.assertNotIn("icon", rows[6] + rows[9])
 
     def test_texts_may_be_named(self):
-        status, errors, lines = self.run_tool("0:0..1 - names=CANCEL+\n")
+        status, errors, lines = self.run_tool("0:0..1 - names=CANCEL+\n0:2 - names=CANCEL,\n    5\n")
         self.assertEqual((status, errors), (0, ""))
-        self.assertEqual(lines[1], "constexpr TextId THING_NAMES[] = {TextId{24}, TextId{25}};")
+        self.assertEqual(lines[1], "constexpr TextId THING_NAMES[] = {TextId{24}, TextId{25}, TextId{24}, TextId{5}};")
 
     def test_finds_mistakes(self):
         for rows, mistake in {

@@ -90,6 +90,29 @@ TEST(AcctTemplate, BuildsThatNoCharacterCouldHaveAreRefused)
     }
 }
 
+TEST(AcctTemplate, WhatAPlayerKeptLosesOnlyWhatIsGone)
+{
+    AcctSkillTemplate build = ExampleBuild(), read;
+    const SkillId kept = build.skills[1];
+    build.skills[0] = SkillId{1};
+    while (ConstSkillGet(build.skills[0]).templateClass == 1)
+        build.skills[0] = SkillId{IdNumber(build.skills[0]) + 1};
+    Array<char16_t> code;
+    AcctTemplateSkillToCode(build, code);
+    EXPECT_FALSE(AcctTemplateSkillFromCode(code.Data(), read));
+    EXPECT_TRUE(AcctTemplateSkillFromCode(code.Data(), read, AcctInvalidSkills::EMPTIED));
+    EXPECT_EQ(read.skills[0], SkillId{});
+    EXPECT_EQ(read.skills[1], kept);
+
+    // Codes have no room for the last slot.
+    AcctEquipTemplate equipment = ExampleEquipment(), readEquipment;
+    equipment.items[0].slot = 8;
+    AcctTemplateEquipToCode(equipment, code);
+    EXPECT_TRUE(AcctTemplateEquipFromCode(code.Data(), readEquipment));
+    EXPECT_EQ(readEquipment.count, 1u);
+    EXPECT_EQ(readEquipment.items[0], equipment.items[1]);
+}
+
 TEST(AcctTemplate, OldCodesHaveNoType)
 {
     Array<uint8_t> bits;

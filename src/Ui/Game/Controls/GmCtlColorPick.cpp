@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Game/Controls/GmCtlColorPick.h"
+
+constinit const FrClass GmCtlColorPickProc{};

@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Game/Controls/GmCtlSelection.h"
+
+constinit const FrClass GmCtlSelectionProc{};

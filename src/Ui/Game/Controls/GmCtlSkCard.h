@@ -1,0 +1,22 @@
+// Tells all about one skill: picture, name, description, and what it costs. The picture can be dragged away.
+#pragma once
+
+#include "Ui/Frame/Frame.h"
+
+extern const FrClass GmCtlSkCardProc;
+
+// Of a skill in lists and on cards.
+enum GmSkEntryFlags : uint32_t
+{
+    GM_SK_ENTRY_DIMMED = 0x1,     // can't be had
+    GM_SK_ENTRY_TAG_903 = 0x2,
+    GM_SK_ENTRY_TAG_904 = 0x4
+};
+
+FR_MESSAGE(64, GmSkCardAgentMsg, AgentId agent;);     // whose ranks the description takes
+FR_MESSAGE(65, GmSkCardFlagsMsg, uint32_t flags;);
+FR_MESSAGE(66, GmSkCardSkillMsg, SkillId skill;);
+
+// Cards, lists and their entries ask their parents before a skill is dragged.
+FR_MESSAGE(6, GmSkDragSizeNote, FrArea size{56, 56};);
+FR_MESSAGE(7, GmSkDragNote, bool isAllowed;);

@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Game/Controls/GmCtlSkList.h"
+
+constinit const FrClass GmCtlSkListProc{};

@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Game/Controls/GmCtlSkProgress.h"
+
+constinit const FrClass GmCtlSkProgressProc{};

@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Game/Controls/GmCtlSkStat.h"
+
+constinit const FrClass GmCtlSkStatProc{};
