@@ -174,8 +174,12 @@ void ZnClusterBuild(ZoneSet& zones, int32_t x, int32_t y, ZoneCluster& cluster)
         const auto model = content.clusterModels.find(plant.Model().name);
         if (model == content.clusterModels.end() || !model->second.geoset)
             return;
-        const auto rows = ModelBuildPlacementMatrix(plant.position, plant.forward, plant.up, 1).rows;
-        const auto row = [&](size_t i) { return GrVector4{rows[i][0], rows[i][1], rows[i][2], rows[i][3]}; };
+        const GrMatrix matrix = ModelBuildPlacementMatrix(plant.position, plant.forward, plant.up, 1);
+        const auto row = [&](size_t i)
+        {
+            const auto& values = matrix.rows[i];
+            return GrVector4{values[0], values[1], values[2], values[3]};
+        };
         geosets.push_back(model->second.geoset.get());
         places.push_back({row(0), row(1), row(2), model->second.textureX, model->second.textureY});
     };
