@@ -4,14 +4,17 @@ import asyncio
 import re
 import struct
 import time
+from pathlib import Path
 
 import coded
+import scene
 import wire
 from connection import Ended, MessageConnection, answers
 from life import Player
 from motion import distance
 from place import CHARACTER, FORWARD, OWN_SIDE, PLANE, PLAYER, Agent
 
+SCENE = Path(__file__).with_name('valley.scene')
 REFUSED = 3
 REGION = 4
 TOWN = 0
@@ -20,6 +23,7 @@ PROBES = 3                  # seconds between two frame-rate queries
 SPEED = 288.0               # units a second
 HEALTH = 100
 FACTORS = {4: 0.66, 5: 0.66, 6: 0.66, 7: 0.75, 8: 0.75}     # of the speed, for each direction but forward
+OPPOSITE = {1: 4, 2: 6, 3: 5, 4: 1, 5: 3, 6: 2, 7: 8, 8: 7}
 
 
 class GameConnection(MessageConnection):
@@ -152,8 +156,10 @@ class GameConnection(MessageConnection):
 
     @answers('PositionReport')
     async def end_walk(self, place):
-        """Whoever let go of a key stands there already; to stop would throw them back."""
-        self.walk(place[:2])
+        """Whoever let go of a key stands there already; to stop would throw them back. They don't turn round for it."""
+        agent = self.agent
+        is_past = sum((there - here) * way for there, here, way in zip(place, agent.at, agent.motion.facing)) < 0
+        self.walk(place[:2], OPPOSITE[agent.manner] if is_past else agent.manner)
 
     @answers('Turn')
     async def turn(self, angle, rate):
@@ -225,7 +231,15 @@ class GameConnection(MessageConnection):
         match words:
             case ['send', message, *values]:
                 return self.send_typed(message, values)
+            case ['scene']:
+                return self.play_scene(SCENE)
         return f'there is no command "{line}"'
+
+    def play_scene(self, path):
+        """One of those that players watch; see scene.py."""
+        for message in scene.messages(path.read_text(), {1: (self.agent.id, self.ticket.character.name)}):
+            self.send(*message)
+        return f'{path.name} begins'
 
     def send_typed(self, message, values):
         message = int(message) if message.isdecimal() else message

@@ -110,7 +110,7 @@ uint32_t AvSeqGetId(uint32_t base, uint32_t stance);     // as models name it
 void AvSeqRegisterFallbacks();                                             // once in a run
 uint32_t AvSeqGetVariant(uint32_t base, uint32_t variant);                 // of 0 to 2, or SEQUENCE_NONE
 int32_t AvSeqPickSequence(HModel model, uint32_t id, uint32_t number);     // 0: any of those with the id; -1: none
-float AvSeqGetDuration(HModel model, int32_t index);                       // 1 for -1
+float AvSeqGetDuration(HModel model, int32_t index);                       // 1 without one
 float AvSeqGetEventTime(HModel model, int32_t index, uint32_t event);      // infinity without one
 
 // --- What the models of a file have ---

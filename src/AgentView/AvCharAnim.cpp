@@ -140,12 +140,15 @@ void CharView::Move()
             ScheduleIdleVariation();
         PlayKind(IdleKind());
         MoveOnWater(false);
+        return;
     }
-    else if (moves != animKind && AnimKindGet(moves).priority >= Priority())
+    if (moves != animKind && AnimKindGet(moves).priority >= Priority())
     {
         PlayKind(moves);
         MoveOnWater(true);
     }
+    if (isOwn && !AvManagerIsObserving())
+        AvTrailMark({position.x, position.y});
 }
 
 // --- What comes next ---

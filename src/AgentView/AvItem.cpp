@@ -3,6 +3,7 @@
 #include "AgentView/AvSound.h"
 #include "Base/rtl/Log.h"
 #include "Text/Const/ConstItemColor.h"
+#include "Text/Const/ConstTable.h"
 #include "Text/TextNames.h"
 
 #include <algorithm>
@@ -21,26 +22,11 @@ constexpr uint32_t COLOR_RING = 0xFF00FF00, COLOR_FAINT_RING = 0x6000FF00;
 constexpr uint32_t COLOR_RESERVED = 0xFF808080;
 constexpr float HIT_RADIUS = 1.5f, LEAST_HEIGHT = 25;     // so that small things can be clicked
 
-struct ItemSounds
+struct ItemSoundRow
 {
-    std::initializer_list<uint8_t> types;
     FileId drop, pickup;
 };
-const ItemSounds SOUNDS[] = {{{0, 19}, FileId{91602}, FileId{91603}},
-                             {{2, 15, 16, 24}, FileId{91612}, FileId{91613}},
-                             {{4, 13, 27, 32}, FileId{91617}, FileId{91618}},
-                             {{5, 26}, FileId{91626}, FileId{91627}},
-                             {{7}, FileId{91604}, FileId{91605}},
-                             {{10}, FileId{91619}, FileId{91620}},
-                             {{20}, FileId{91606}, FileId{91611}},
-                             {{}, FileId{91607}, FileId{91614}}};     // all others
-
-const ItemSounds& GetSounds(uint8_t type)
-{
-    const auto found = std::ranges::find_if(SOUNDS, [type](const ItemSounds& sounds)
-                                            { return std::ranges::count(sounds.types, type) || !sounds.types.size(); });
-    return *found;
-}
+#include "Tables/ItemSound.inc"
 
 struct Pair
 {
@@ -85,7 +71,7 @@ public:
     void Appear(bool isAnimated);
     void Reserve(AgentId forAgent);
     void UpdateTagRule();
-    void PlaySound(FileId ItemSounds::*sound) const;
+    void PlaySound(FileId ItemSoundRow::*sound) const;
 
     const ItemId item;
     bool isPickedUp = false;
@@ -204,14 +190,14 @@ void ItemView::Land()
     const std::optional<AvItem> data = Data();
     if (!m_glint && data && !(data->flags & ITEM_NO_GLINT))
         m_glint.reset(ModelCreate(FILE_ITEM_GLINT, position, MODEL_NO_IMPOSTOR));
-    PlaySound(&ItemSounds::drop);
+    PlaySound(&ItemSoundRow::drop);
     UpdateTagRule();
 }
 
-void ItemView::PlaySound(FileId ItemSounds::*sound) const
+void ItemView::PlaySound(FileId ItemSoundRow::*sound) const
 {
-    if (const std::optional<AvItem> data = Data())
-        AvSoundPlay(GetSounds(data->type).*sound, position, false);
+    if (const std::optional<AvItem> data = Data(); data && data->type < std::size(ITEM_SOUND))
+        AvSoundPlay(ITEM_SOUND[data->type].*sound, position, false);
 }
 
 void ItemView::Reserve(AgentId forAgent)
@@ -330,7 +316,7 @@ void AvItemPickupReached(AgentId taker)
         ItemView& view = *Find(pair->item);     // whose end takes the pair along
         if (taker == AvGetViewAgent())
         {
-            view.PlaySound(&ItemSounds::pickup);
+            view.PlaySound(&ItemSoundRow::pickup);
             GamePost(ItemTaken{view.item, taker});
         }
         AvManagerRemoveView(view);

@@ -52,7 +52,8 @@ int32_t AvSeqPickSequence(HModel model, uint32_t id, uint32_t number)
 
 float AvSeqGetDuration(HModel model, int32_t index)
 {
-    return index < 0 ? 1 : ModelQuerySequence(model, static_cast<uint32_t>(index)).seconds;
+    const float seconds = index < 0 ? 0 : ModelQuerySequence(model, static_cast<uint32_t>(index)).seconds;
+    return seconds > 0 ? seconds : 1;
 }
 
 float AvSeqGetEventTime(HModel model, int32_t index, uint32_t event)

@@ -35,6 +35,7 @@ constexpr float DEEPEST = 0.75f;            // how much of the light around is l
 constexpr float ROOM = 10;
 constexpr uint32_t SHRINK_FRAMES = 500;
 
+constexpr Rect WHOLE = {-1, -1, 1, 1};     // of a texture that is drawn to
 constexpr uint32_t LAYER_FLAGS = uint32_t{MAP_OVERLAY_TINTED} | MAP_OVERLAY_DARKENS;
 constexpr Vec2 NORTH = {0, 1};
 constexpr float AT_ONCE = 1e-3f;     // seconds
@@ -133,7 +134,8 @@ void MakeWorkTarget()
     const GrMatLayer layer = {s_state.work.get()};
     const Owned<HGrMaterial> material(
         GrMaterialCreate(std::span(&layer, 1), uint32_t{GR_MATERIAL_OVERLAY} | GR_MATERIAL_TWO_SIDED));
-    s_state.quad.reset(GrBuildQuadModel({-1, -1, 1, 1}, GrBuildTexture::ONCE, 0, material.get()));
+    s_state.quad.reset(GrBuildQuadModel(WHOLE, GrBuildTexture::ONCE, 0.5f, material.get()));
+    GrModelSetTransform(s_state.quad.get(), 0, GR_MATRIX_IDENTITY);
 }
 
 void MakeTextures()
@@ -270,6 +272,7 @@ void DrawSilhouette(const AvShadow& shadow)
 
     GrTransLoadIdentity(GR_TRANS_PROJECTION);
     GrTransLoadIdentity(GR_TRANS_VIEW);
+    GrTransOrtho(GR_TRANS_PROJECTION, WHOLE, 1);
     const HGrModel quad = s_state.quad.get();
     GrModelBindCurrentView(quad);
     GrDeviceSetRenderTarget(nullptr, TextureOf(shadow), 0);

@@ -9,6 +9,8 @@
 #include "Base/rtl/File.h"
 #include "Base/rtl/Mem.h"
 #include "Base/rtl/Path.h"
+#include "Client/Mission/MsCli.h"
+#include "Engine/Map/Map.h"
 #include "Graphics/Core/GrBuild.h"
 #include "Graphics/Core/GrDev.h"
 #include "Graphics/Core/GrLight.h"
@@ -23,6 +25,7 @@
 #include "Platform/Evt/EvtApi.h"
 #include "Platform/Main/MainCli.h"
 #include "Platform/Pref/PrApi.h"
+#include "Program/Door.h"
 #include "Sound/SndApi.h"
 #include "Text/Const/ConstKey.h"
 #include "Text/Const/ConstText.h"
@@ -324,7 +327,7 @@ private:
 
     void EnterGame()
     {
-        GcRequestTransfer();
+        MsCliRequestReturn(false);
         Await(State::ENTERING, GcKind::TRANSFER);
     }
 
@@ -342,13 +345,11 @@ private:
             EnterGame();
     }
 
+    // The mission client goes on to the game server.
     void OnTransfer(const GcTransferReply& reply)
     {
         if (reply.result)
             return Fail(reply.result);
-        if (!m_wantsGame)
-            return Choose();
-        GcRequestGameConnect(reply.token, reply.map, reply.address, reply.connectValue, 0, 0);
         Await(State::ENTERING, GcKind::GAME_CONNECT);
     }
 
@@ -431,6 +432,8 @@ public:
     void Create(const FrCreateMsg& in)
     {
         FrSetFont(Frame(), TEXT_STYLE);
+        FrIgnoreMouse(Frame());
+        FrSetDrawOrder(Frame(), 1);     // over the game
         FrKeyBind(Frame(), KEY_ENTER);
         FrKeyBind(Frame(), KEY_ESCAPE);
         m_session.Start(in.Get<MainStartRecord>());
@@ -513,6 +516,8 @@ private:
                                   : state == State::CONNECTING || state == State::ENTERING ? TEXT_CONNECTING
                                                                                            : TEXT_ONLINE;
         m_next = 0;
+        if (MapIsLoaded())
+            return WriteInGame();
         Add({TEXT_WITH_REMARK, Lit1(u"Ky.dat"), Str2({TEXT_FILES_LEFT, Num1(s_missingFiles)})});
         Add({TEXT_SERVER, Str1(connection)});
         if (m_session.HasAccount())
@@ -529,6 +534,17 @@ private:
         if (m_session.HasAccount() && !m_session.WantsGame())
             Add(KeyHint(TEXT_PLAY, KEY_ENTER));
         Add(KeyHint(m_session.WantsGame() ? TEXT_BACK : TEXT_EXIT, KEY_ESCAPE));
+        ClearRest();
+    }
+
+    void WriteInGame()
+    {
+        Add(WithRemark({TEXT_FRAMES_PER_SECOND, Num1(m_framesPerSecond)}, {TEXT_MILLISECONDS, Num1(m_frameMs)}));
+        ClearRest();
+    }
+
+    void ClearRest()
+    {
         while (m_next < std::size(m_lines))
             Add(nullptr);
     }
@@ -653,6 +669,7 @@ bool StartScreen(const MainStartRecord& start)
     ApplySoundOptions(start);
     StartTexts();
     FrKeyMapSet(FrKeyMap(ConstKeyGetDefaultMap(), KEY_CODES));
+    MsCliRegisterEvents();
     if (start.postProcess)
     {
         PostProcEnable();
@@ -665,13 +682,15 @@ bool StartScreen(const MainStartRecord& start)
 
 void CreateFrames()
 {
-    FrCreate(FR_ROOT, {.id = 0, .proc = &SceneProc, .style = FR_STYLE_FILL});
+    FrCreate(FR_ROOT, {.id = 0, .proc = &DoorProc, .style = FR_STYLE_FILL, .parameter = DoorParam{&SceneProc}});
     FrCreate(FR_ROOT, {.id = 1, .proc = &FirstScreenProc, .style = FR_STYLE_FILL, .parameter = s_start});
     MemWipe(&s_start, sizeof s_start);     // it holds the password
 }
 
 void StopScreen()
 {
+    FrDestroyChildren(FR_ROOT);
+    MsCliUnregisterEvents();
     SndSetWindow(0);
     if (PostProcIsEnabled())
         PostProcDisable();

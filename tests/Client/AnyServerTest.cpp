@@ -1,6 +1,8 @@
 // Whatever a server sends, the client goes on: messages with random fields, in any order, and then every question.
+#include "Client/Account/AcctCli.h"
 #include "Client/Character/ChCliInt.h"
-#include "Client/ClientRun.h"
+#include "Client/Cinematic/CiCli.h"
+#include "Client/ClientFiles.h"
 #include "Client/Gadget/GdCli.h"
 #include "Client/Guild/GuCli.h"
 #include "Client/Item/ItCli.h"
@@ -17,7 +19,7 @@ namespace
 {
 constexpr uint32_t FEW = 63;     // agents, players and so on: messages meet those of others
 
-class AnyServer : public ClientRun
+class AnyServer : public ClientFiles
 {
 protected:
     // Half of the words are small numbers. A count among them only gets smaller.
@@ -57,6 +59,16 @@ protected:
         }
         CharCliBuffEnumTarget(agent);
         CharCliScoreGetColumnPart(slot, 2);
+
+        CharCliQuestGetDetails(QuestId{slot});
+        CharCliQuestSetActive(QuestId{slot});
+        CharCliMarkerGet(slot);
+        CharCliHeroFindByAgent(agent);
+        CharCliMercenarySet(HeroId{1 + slot % 37}, player);
+        CharCliPlayerWalk({1, 0}, 1, 100, 0, true);
+        CharCliPlayerTurn(0.5f);
+        AcctCliUnlockGetItemText(slot, 1);
+        CiCliGetCamera(0.1f);
 
         const ItemId item{IdNumber(agent)};
         ItCliItemGetNamesEx(item, ~0u, slot, 0);

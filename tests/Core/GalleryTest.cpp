@@ -100,7 +100,13 @@ TEST(Gallery, ScenesShowWhatTheyShould)
             const Color color = village.At(x, y);
             ASSERT_LT(std::min({color.r, color.g, color.b}), 235) << x << ", " << y;
         }
-    const Color grass = village.At(900, 600);
-    EXPECT_GT(grass.g, 110);
+    EXPECT_GT(village.At(900, 600).g, 110) << "grass in the sun";
+
+    // Without shaders, the device lights the ground by its normals.
+    const Picture ground = picture("ground"), plain = picture("plain-ground");
+    int difference = 0;
+    for (int x = 700; x < 900; ++x)
+        difference += plain.At(x, 560).g - ground.At(x, 560).g;
+    EXPECT_LT(std::abs(difference), 200 * 12);
     std::filesystem::remove_all(folder);
 }

@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include <limits>
 #include <numbers>
 
@@ -196,4 +198,20 @@ TEST(MapMission, TakesListsAsFarAsTheyGo)
     MapMission cut;
     ASSERT_TRUE(MapMissionImport(cut, bytes));
     EXPECT_EQ(cut.points[2].size(), 1u);
+}
+
+TEST(MapMission, RefusesPlacesThatNoMapHas)
+{
+    const uint16_t none = 0, one = 1;
+    const MapBytes cases[] = {
+        MapJoin(MapStoredMission{.eye = Vec3{NAN, 0, 0}}, none, none, none),
+        MapJoin(MapStoredMission{.target = Vec3{0, 0, 2e6f}}, none, none, none),
+        MapJoin(MapStoredMission(), one, MapStoredPoint{.x = 2000000}, none, none),
+        MapJoin(MapStoredMission(), none, none, one, Vec2{0, INFINITY}),
+    };
+    for (const MapBytes& bytes : cases)
+    {
+        MapMission mission;
+        EXPECT_FALSE(MapMissionImport(mission, bytes)) << &bytes - cases;
+    }
 }

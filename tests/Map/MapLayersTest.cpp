@@ -8,6 +8,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <numbers>
 
 namespace
@@ -35,6 +36,11 @@ TEST(Loc, ExpandsEachList)
 
     for (size_t size = 0; size < full.size(); ++size)
         EXPECT_FALSE(LocImport(std::span(full).first(size))) << size;
+    for (const LocPoint& point : {LocPoint{{NAN, 0}}, LocPoint{{0, 2e6f}}, LocPoint{{1, 2}, INFINITY}})
+    {
+        std::memcpy(&full[full.size() - 5 - sizeof point], &point, sizeof point);
+        EXPECT_FALSE(LocImport(full)) << point.place.x;
+    }
     for (size_t size = 0; size < compact.size(); ++size)
         EXPECT_FALSE(LocBloat(std::span(compact).first(size), out)) << size;
     EXPECT_FALSE(LocBloat(MapJoin(LOC_HEADER, uint8_t{2}, uint16_t{0}, MS_CHUNK_END), out)) << "there are two lists";

@@ -50,6 +50,14 @@ TEST(Occluders, AllNearOnesAreCollected)
     }
 }
 
+// Each would be compared with all before it, which takes minutes.
+TEST(Occluders, ManyMayLieInOnePlace)
+{
+    const OwnedOccluders set = OccludersImport(Chunk(std::vector(65535, QuadAt({5, 0, 0}))));
+    ASSERT_TRUE(set);
+    EXPECT_EQ(OccludersCollect(*set, {}).size(), 65535u);
+}
+
 TEST(Occluders, OnlyQuadsHideSomething)
 {
     const OwnedOccluders set = OccludersImport(Chunk({{}, {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, QuadAt({5, 0, 0})}));

@@ -1,182 +1,52 @@
-// Characters as the view of agents shows them, in the valley: what they do, their shadows and bars.
-#include "Scene.h"
-
-#include "AgentView/AvServices.h"
-#include "Base/rtl/Time.h"
-#include "Engine/Agent/agint.h"
-#include "Engine/Map/Map.h"
-#include "Graphics/Core/GrModel.h"
-#include "Graphics/Core/PostProc.h"
-#include "Messages/Game.h"
-#include "Net/Client/GcGameCmd.h"
-#include "Net/Msg/MsgChannel.h"
-#include "Text/Rules/CharData.h"
-
-#include <cmath>
+// Characters: what they do, their shadows and bars.
+#include "AgentScene.h"
 
 namespace
 {
-constexpr FileId VALLEY{410000}, EFFECTS{206255}, COMPOSITES{13290};
-constexpr float FAR = 50000;     // beyond the sky
-constexpr Vec2 MIDDLE = {-700, -300};
-constexpr float WALK = 100, RUN = 288;
-
-enum Kind : uint32_t
-{
-    PERSON = 1,
-    WOLF,
-    BEAR,
-    GUARD,
-    FIRST_PLAYER = 100     // and the profession
-};
-constexpr FileId FILES[] = {FILE_ID_NONE, FileId{420000}, FileId{420100}, FileId{420110}, FileId{420060}};
-
-constexpr AvItem ITEMS[] = {{},
-                            {420500, 27, 0, 57400, 0},
-                            {420590, 24, 0, 57400, 0},
-                            {420530, 5, 0, 57400, 0},
-                            {420550, 26, 0, 57400, 0},
-                            {420520, 15, 0, 57400, 0}};
-constexpr ItemId BLADE{1}, SHIELD{2}, BOW{3}, STAFF{4}, MAUL{5};
-
-const CharDefinition* GetDefinition(DefinitionId id)
-{
-    static CharDefinition s_definition;
-    const uint32_t number = IdNumber(id);
-    s_definition = {.flags = CHAR_SELECTABLE_DEAD, .level = 5};
-    if (number < std::size(FILES))
-        s_definition.modelFile = FILES[number];
-    else
-    {
-        const uint32_t profession = number - FIRST_PLAYER;
-        s_definition.profession = profession;
-        s_definition.appearance =
-            CharDataMakeField(APPEARANCE_PROFESSION, profession) | CharDataMakeField(APPEARANCE_SEX, profession & 1) |
-            CharDataMakeField(APPEARANCE_FACE, profession) | CharDataMakeField(APPEARANCE_HAIR_STYLE, profession) |
-            CharDataMakeField(APPEARANCE_HAIR_COLOR, profession) | CharDataMakeField(APPEARANCE_SKIN_COLOR, profession);
-    }
-    return &s_definition;
-}
-
-// A server that talks to the store of agents, and client modules that know what it needs.
-class Agents : public Scene
+// Creatures and people: one who stands, one who walks, one who strikes another, one who lies and one who rises.
+class Deeds : public Agents
 {
 public:
-    void Draw(HGrDevice, float seconds) override
+    Deeds() : Agents({-20, -640, 210}, {-20, 0, 40})
     {
-        m_seconds += seconds;
-        const auto milliseconds = static_cast<uint32_t>(std::lround(seconds * 1000));
-        TimeAdvance(milliseconds);
-        Receive(In::ClockStep{.milliseconds = milliseconds});
-        Play(m_seconds);
-        GrTransLoadIdentity(GR_TRANS_PROJECTION);
-        GrTransLoadIdentity(GR_TRANS_VIEW);
-        GrTransPerspective(GR_TRANS_PROJECTION, 0.8f, FAR);
-        GrTransLookAt(GR_TRANS_VIEW, m_eye, m_target, {0, 0, -1});
-        AvSetCamera(m_eye, m_target);
-        AvUpdate(seconds);
-        GrDeviceFlush(nullptr);     // the map prepares materials, and draws what the water mirrors
-        const Vec3 direction = MapUpdate(m_eye, m_target, seconds);
-        ModelAdvanceTime(seconds);
-        ModelViewChanged(m_eye, direction);
-        m_models.clear();
-        AvCollectModels(m_models, seconds);
-        MapRender(m_models, seconds);
-        GrModelBindCurrentViewMany(m_models);     // no longer as the water sees them
-        const MapBackground background = MapRenderLayers(m_models, nullptr, seconds);
-        PostProcRender(m_models, nullptr, true, background.argb);
-    }
-
-protected:
-    // Places count from the middle, heights upward from its ground.
-    Agents(const Vec3& eye, const Vec3& target)
-    {
-        PropSetContext(m_context);
-        TimeSetVirtual(1, TIME_EPOCH_FILE_TIME);
-        PostProcEnable();
-        ModelSetCacheHold(true);
-        ModelEffectsInitialize(EFFECTS);
-        CompositeInitialize(COMPOSITES);
-        MapLoad(VALLEY);
-        const float ground = MapQueryTerrainAltitude(MIDDLE);
-        m_eye = {MIDDLE.x + eye.x, MIDDLE.y + eye.y, ground - eye.z};
-        m_target = {MIDDLE.x + target.x, MIDDLE.y + target.y, ground - target.z};
-        GcGameRegister();
-        m_channel = MsgChannelAcquire(MSG_PROTOCOL_GAME, MsgSide::OWN);
-        AgSetMapBounds(MapGetRect());
-        AgRegisterAgentType(AgentType::CHARACTER,
-                            [](AgentId, uint32_t) { return AgMade{.proc = [](const AgNotice&) {}}; });
-        g_modelServices.getDefinition = [](uint32_t definition)
-        { return ModelCharacter{.modelFile = GetDefinition(DefinitionId{definition})->modelFile}; };
-        g_modelServices.getItem = [](ItemId item)
+        constexpr Kind KINDS[] = {WOLF, FIRST_PLAYER};
+        for (uint32_t row = 0; row < 2; ++row)
         {
-            const AvItem& is = ITEMS[IdNumber(item) % std::size(ITEMS)];
-            return ModelItem{is.id, is.type, is.dye, is.color, is.flags};
-        };
-        g_avServices.getDefinition = GetDefinition;
-        g_avServices.getItem = [](ItemId item) { return std::optional(ITEMS[IdNumber(item) % std::size(ITEMS)]); };
-        g_avServices.getAllegiance = [](AgentId agent)
-        { return IdNumber(agent) % 2 ? Allegiance::FRIEND : Allegiance::ENEMY; };
-        AvStartup();
-    }
-    ~Agents() override
-    {
-        AvShutdown();
-        g_avServices = {};
-        g_modelServices = {};
-        MsgChannelRelease(m_channel);
-        GcGameUnregister();
-        MapUnload();
-        CompositeShutdown();
-        ModelCacheRelease();
-        ModelSetCacheHold(false);
-        PostProcDisable();
-        PropSetContext(nullptr);
-        PropContextDestroy(m_context);
-    }
-
-    virtual void Play(float) {}
-
-    AgentId Add(uint32_t kind, const Vec2& place, const Vec2& facing = {0, -1}, float speed = 0)
-    {
-        const AgentId agent{++m_agents};
-        Receive(In::AgentSpawn{.agent = agent,
-                               .type = 1,
-                               .place = PathPos{MIDDLE.x + place.x, MIDDLE.y + place.y},
-                               .facing = facing,
-                               .facingMode = 1,
-                               .speed = speed,
-                               .speedFactor = 1,
-                               .radius = 12,
-                               .groupRadius = 12,
-                               .baseTime = AgGetServerTime(),
-                               .goal = AG_NOWHERE,
-                               .leg = AG_NOWHERE});
-        if (kind > FIRST_PLAYER)
-            AvCharCreatePlayer(agent, DefinitionId{kind}, PlayerId{m_agents});
-        else
-            AvCharCreate(agent, DefinitionId{kind});
-        if (speed > 0)
-            Receive(In::AgentMove{
-                .agent = agent,
-                .goal = PathPos{MIDDLE.x + place.x + facing.x * 2000, MIDDLE.y + place.y + facing.y * 2000}});
-        return agent;
+            const float y = row ? 70.0f : -70.0f;
+            const auto kind = [&](uint32_t i) { return row ? KINDS[row] + i : uint32_t{KINDS[row]}; };
+            Add(kind(1), {-260, y});
+            Add(kind(2), {-170, y + 3 * WALK}, {0, -1}, WALK);
+            m_strikers[row] = Add(kind(3), {-90, y}, {1, 0});
+            m_struck[row] = Add(kind(4), {-30, y}, {-1, 0});
+            m_dead[row] = Add(kind(5), {110, y}, {0.5f, -0.8f});
+            m_risen[row] = Add(kind(6), {230, y}, {0.5f, -0.8f});
+            AvCharEquip(m_strikers[row], 0, BLADE);
+            AvCharEquip(m_strikers[row], 1, SHIELD);
+        }
     }
 
 private:
-    template <uint32_t ID>
-    void Receive(const GameIn<ID>& message)
+    void Play() override
     {
-        m_channel->Incoming(message.messageId)->handler(&message.messageId, nullptr);
+        constexpr float BLOW = 2.45f, INTERVAL = 1;     // it lands in the middle
+        for (uint32_t row = 0; row < 2; ++row)
+        {
+            if (IsNow(0.1f))
+                for (const AgentId agent : {m_dead[row], m_risen[row]})
+                    AvCharSetStateFlagsLater(agent, CHAR_DEAD);
+            if (IsNow(2.4f))
+                AvCharSetStateFlagsLater(m_risen[row], 0);
+            if (IsNow(BLOW))
+            {
+                AvCharSetAttackTiming(m_strikers[row], INTERVAL, 1);
+                AvCharMeleeAttack(m_strikers[row], m_struck[row], false);
+                AvCharQueueSync0(m_strikers[row]);
+                AvCharHealthChange(m_struck[row], m_strikers[row], -0.3f, 0, 0);
+            }
+        }
     }
 
-    const Owned<HArchive> m_archive = OpenArchive();     // textures are loaded when they are first seen
-    PropContext* const m_context = PropContextCreate(PROP_INTERACTIVE);
-    MsgChannel* m_channel = nullptr;
-    Vec3 m_eye, m_target;
-    float m_seconds = 0;
-    uint32_t m_agents = 0;
-    std::vector<HGrModel> m_models;
+    AgentId m_strikers[2], m_struck[2], m_dead[2], m_risen[2];
 };
 
 // Two who stand, two who walk and two who run.
@@ -194,5 +64,18 @@ public:
     }
 };
 
-const SceneEntry s_walkers("walkers", MakeScene<Walkers>, {1000, 640});
+// Somebody who has gone past, from near by.
+class Footprints : public Agents
+{
+public:
+    Footprints() : Agents({60, -130, 75}, {0, 0, 0})
+    {
+        Add(FIRST_PLAYER + 1, {0, 2 * WALK}, {0, -1}, WALK);
+        Add(FIRST_PLAYER + 2, {40, -2 * WALK}, {0, 1}, WALK);
+    }
+};
+
+const SceneEntry s_walkers("walkers", MakeScene<Walkers>, AGENTS_SIZE);
+const SceneEntry s_footprints("footprints", MakeScene<Footprints>, AGENTS_SIZE);
+const SceneEntry s_deeds("deeds", MakeScene<Deeds>, AGENTS_SIZE);
 }

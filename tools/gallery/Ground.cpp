@@ -4,6 +4,7 @@
 #include "../Support/TerrainTexture.h"
 #include "../Support/TerrainWriter.h"
 #include "Engine/Terrain/TrnCodec.h"
+#include "Graphics/Core/GrLight.h"
 #include "Graphics/Core/GrModel.h"
 
 #include <cmath>
@@ -43,9 +44,13 @@ float HeightAt(float x, float y)
 class GroundScene : public Scene
 {
 public:
-    explicit GroundScene(uint32_t detail) : m_terrain({-5 * MAP_BLOCK, -5 * MAP_BLOCK, 5 * MAP_BLOCK, 5 * MAP_BLOCK}, 0)
+    GroundScene(uint32_t detail, uint32_t shaders)
+        : m_terrain({-5 * MAP_BLOCK, -5 * MAP_BLOCK, 5 * MAP_BLOCK, 5 * MAP_BLOCK}, 0)
     {
         TrnPrefSet(TrnPref::DETAIL, detail);
+        SetShaders(shaders);
+        GrLightSetDirection(m_sun.get(), LIGHT.sunDirection, false);
+        GrLightSetSecondColor(m_sun.get(), LIGHT.ambient, LIGHT.ambientIntensity);
         WriteTextures();
         const auto placeOf = [&](uint32_t column, uint32_t row)
         {
@@ -73,12 +78,13 @@ public:
         MsProgress progress;
         TrnBloat(m_terrain.rect, compact, progress, expanded);
         m_ground = TrnImport(m_terrain.rect, 0, full, m_terrain.textureNames, progress);
-        TrnTexSetLight({0xFFFFF0D8, 0xFFA8B8D0, 1.3f, 0.55f, {std::cos(SUN), 0, std::sin(SUN)}});
+        TrnTexSetLight(LIGHT);
     }
     ~GroundScene() override
     {
         std::filesystem::remove_all(m_folder);
         TrnPrefSet(TrnPref::DETAIL, 2);
+        SetShaders(GR_DEFAULT_SHADER_QUALITY);
     }
 
     void Draw(HGrDevice device, float seconds) override
@@ -104,6 +110,13 @@ public:
 
 private:
     static constexpr uint32_t HAZE = 0xFFB8C8D4;
+    static inline const TrnLight LIGHT = {0xFFFFF0D8, 0xFFA8B8D0, 1.3f, 0.55f, {std::cos(SUN), 0, std::sin(SUN)}};
+
+    static void SetShaders(uint32_t quality)
+    {
+        GrDeviceSetSetting(nullptr, GrBank::WINDOWED, GR_SET_SHADER_QUALITY, quality);
+        GrDeviceApplySettings(nullptr);
+    }
 
     static Kind KindAt(const Vec2& place)
     {
@@ -163,6 +176,8 @@ private:
         }
     }
 
+    // For devices without shaders; others find it in the textures.
+    const Owned<HGrLight> m_sun{GrLightCreate(GrLightKind::DIRECTIONAL, LIGHT.sun, LIGHT.sunIntensity)};
     std::filesystem::path m_folder;
     Terrain m_terrain;
     OwnedTerrain m_ground;
@@ -170,6 +185,6 @@ private:
     float m_seconds = 0;
 };
 
-const SceneEntry s_ground("ground", MakeScene<GroundScene, 3>, GROUND_SIZE);
-const SceneEntry s_plainGround("plain-ground", MakeScene<GroundScene, 0>, GROUND_SIZE);
+const SceneEntry s_ground("ground", MakeScene<GroundScene, 3, GR_DEFAULT_SHADER_QUALITY>, GROUND_SIZE);
+const SceneEntry s_plainGround("plain-ground", MakeScene<GroundScene, 0, 0>, GROUND_SIZE);
 }

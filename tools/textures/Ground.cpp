@@ -38,12 +38,13 @@ struct Look
     float cover;        // the share of dabs that are there
     float ragged;       // how far its border runs to and fro, as a part of a cell
     float soft;         // half the width of the border
+    float reach = 0;     // how far it goes beyond the middle of a cell, as a part of it
 };
 constexpr Look LOOKS[] = {
     // Grass
     {.file = FileId{410010},
-     .under = {"grass", 0.95f},
-     .tones = {{"grass", 0.97f}, {"grass", 1.02f}, {"grass", 1.07f}},
+     .under = {"grass", 0.97f},
+     .tones = {{"grass", 0.97f}, {"grass", 1.02f}, {"meadow", 0.9f}},
      .spacing = 14,
      .length = 1.15f,
      .slimness = 2.0f,
@@ -66,28 +67,41 @@ constexpr Look LOOKS[] = {
      .soft = 0.35f},
     // Dirt: trodden, with some flat stones
     {.file = FileId{410012},
-     .under = {"dirt", 1.12f},
-     .tones = {{"dirt", 1.08f}, {"dirt", 1.16f}, {"dirt", 1.2f}},
+     .under = {"dirt", 1.18f},
+     .tones = {{"sand", 0.74f}, {"dirt", 1.2f}, {"sand", 0.81f}},
      .spacing = 20,
      .length = 0.8f,
      .slimness = 1.3f,
      .turn = 1,
      .relief = 0.05f,
      .cover = 0.5f,
-     .ragged = 0.22f,
-     .soft = 0.35f},
+     .ragged = 0.25f,
+     .soft = 0.3f,
+     .reach = -0.1f},
     // Rock: slabs
     {.file = FileId{410013},
-     .under = {"rock", 0.95f},
-     .tones = {{"rock", 0.965f}, {"rock", 0.985f}, {"rock", 1.01f}},
+     .under = {"rock", 0.97f},
+     .tones = {{"rock", 0.97f}, {"rock", 0.985f}, {"rock", 1.0f}},
      .spacing = 30,
      .length = 1.15f,
      .slimness = 1.7f,
      .turn = 0.3f,
-     .relief = 0.035f,
+     .relief = 0.02f,
      .cover = 1,
      .ragged = 0.22f,
      .soft = 0.35f},
+    // Crags: the same in the shade, with lichen
+    {.file = FileId{410016},
+     .under = {"crag", 0.98f},
+     .tones = {{"crag", 0.96f}, {"crag", 1.0f}, {"crag", 1.04f}},
+     .spacing = 30,
+     .length = 1.15f,
+     .slimness = 1.7f,
+     .turn = 0.3f,
+     .relief = 0.02f,
+     .cover = 0.8f,
+     .ragged = 0.25f,
+     .soft = 0.42f},
     // Sand
     {.file = FileId{410014},
      .under = {"sand", 0.98f},
@@ -161,7 +175,7 @@ public:
         const float edge = std::min({place.x, place.y, 1 - place.x, 1 - place.y});
         const float ragged = Billows(place * 4, 70 + quarter, 2) + 0.35f * NoiseAt(place * 15, 90 + quarter);
         return SmoothStep(0.5f - m_look.soft, 0.5f + m_look.soft,
-                          share + m_look.ragged * SmoothStep(0, 0.16f, edge) * ragged);
+                          share + m_look.reach + m_look.ragged * SmoothStep(0, 0.16f, edge) * ragged);
     }
 
 private:

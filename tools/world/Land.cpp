@@ -23,12 +23,18 @@ float SoftLeast(float a, float b, float roundness)
 }
 }
 
-// Patches over the land. Noise alone is 0 along the lines of its grid, so its patches would be squares.
+// Patches over the land. Each layer of noise lies askew to the one before: the grid of a single one can be seen.
 float Land::Patches(const Vec2& place, float width, uint32_t seed)
 {
-    const Vec2 turned = Vec2{0.8f * place.x + 0.6f * place.y, 0.8f * place.y - 0.6f * place.x} / width;
-    const Vec2 drift = {NoiseAt(turned * 1.7f, seed + 50), NoiseAt(turned * 1.7f, seed + 51)};
-    return Billows(turned + drift * 0.35f, seed, 4);
+    Vec2 at = place / width;
+    float sum = 0, strength = 0.8f;
+    for (uint32_t layer = 0; layer < 5; ++layer, strength *= 0.62f)
+    {
+        at = Vec2{0.8f * at.x + 0.6f * at.y, 0.8f * at.y - 0.6f * at.x};
+        sum += strength * NoiseAt(at, seed + layer);
+        at *= 1.45f;
+    }
+    return sum;
 }
 
 // --- Trails ---
@@ -82,8 +88,6 @@ Trail::Near Trail::FindNear(const Vec2& place) const
 
 void Trail::Mark(const Rect& rect, MsGrid<uint8_t>& corners) const
 {
-    // Fewer wouldn't hang together where the trail runs askew.
-    const int32_t count = std::max(MathRoundToInt(m_width / MAP_CELL), 2);
     const auto cornerOf = [&](const Vec3& point) { return Vec2{point.x - rect.x0, rect.y1 - point.y} / MAP_CELL; };
     for (size_t i = 0; i + 1 < m_points.size(); ++i)
     {
@@ -93,6 +97,9 @@ void Trail::Mark(const Rect& rect, MsGrid<uint8_t>& corners) const
             from = {from.y, from.x}, to = {to.y, to.x};
         if (from.x > to.x)
             std::swap(from, to);
+        // Fewer than two wouldn't hang together where it runs askew.
+        const float askew = Distance(from, to) / std::max(to.x - from.x, 0.01f);
+        const int32_t count = std::max(MathRoundToInt(m_width / MAP_CELL * askew), 2);
         // The corners on each line of the grid that it crosses.
         for (auto line = static_cast<int32_t>(std::ceil(from.x)); static_cast<float>(line) <= to.x; ++line)
         {
@@ -210,15 +217,16 @@ bool Land::Fits(const GroundRule& rule, const Vec2& place, const Lie& lie, uint3
     }
     if (rule.zone.empty())
         return true;
-    const Vec2 moved = place + Vec2{Patches(place, 700, 61), Patches(place, 700, 71)} * 420;
+    const Vec2 moved = place + Vec2{Patches(place, 900, 61), Patches(place, 900, 71)} * 600;
     return std::ranges::any_of(m_world.zones, [&](const GrowingZone& zone)
                                { return zone.name == rule.zone && PolygonContainsPoint(moved, zone.points); });
 }
 
 namespace
 {
-// The corners of a cell hold three textures at most, and no two of one texture across from each other then: there are
-// but two layers to lay over the lowest one. Where there are more, the highest gives way.
+// A cell has room for two layers over its lowest texture, and one that covers two corners across from each other takes
+// both. Where there are more, the lowest texture takes a corner of the next: one corner only, as the cells around it
+// have to fit as well, and larger changes would eat straight edges into all patches.
 void ThinOut(MsGrid<uint8_t>& textures)
 {
     for (bool hasChanged = true; hasChanged;)
@@ -229,20 +237,21 @@ void ThinOut(MsGrid<uint8_t>& textures)
             {
                 std::array<uint8_t*, 4> corners = {&textures.At(column, row), &textures.At(column + 1, row),
                                                    &textures.At(column, row + 1), &textures.At(column + 1, row + 1)};
-                const bool isCrossed = *corners[0] == *corners[3] || *corners[1] == *corners[2];
+                const uint8_t lowest =
+                    **std::ranges::min_element(corners, {}, [](const uint8_t* corner) { return *corner; });
+                const auto isPair = [&](size_t a, size_t b)
+                { return *corners[a] == *corners[b] && *corners[a] != lowest; };
+                const bool isCrossed = isPair(0, 3) || isPair(1, 2);
                 std::ranges::sort(corners, {}, [](const uint8_t* corner) { return *corner; });
                 uint32_t kinds = 1;
                 for (size_t i = 1; i < corners.size(); ++i)
                     kinds += *corners[i] != *corners[i - 1];
                 if (kinds < 3 || (kinds == 3 && !isCrossed))
                     continue;
-                // All of the highest texture, as else this might go on for ever.
-                const uint8_t highest = *corners[3];
-                const uint8_t next = **std::ranges::find_if(corners.rbegin(), corners.rend(),
-                                                            [=](const uint8_t* corner) { return *corner < highest; });
-                for (uint8_t* corner : corners)
-                    if (*corner == highest)
-                        *corner = next;
+                size_t next = 1;
+                while (next < 3 && *corners[next] == lowest)
+                    ++next;
+                *corners[next] = lowest;
                 hasChanged = true;
             }
     }

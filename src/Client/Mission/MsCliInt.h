@@ -10,6 +10,8 @@
 #include "Net/Client/Groups/TextPieces.h"
 #include "Text/Rules/MsnTeam.h"
 
+#include <deque>
+
 struct EvtInfo;
 
 constexpr uint32_t DISTRICT_REGION_NONE = 18;
@@ -138,6 +140,39 @@ struct MsTourn
     bool hasNotice = false;
 };
 
+// --- The files of maps ---
+
+// Of which maps the client holds everything, as the server last numbered it.
+struct MsKnownFiles
+{
+    std::array<uint32_t, MISSION_COUNT> values{};
+    std::array<uint8_t, 112> confirmed{};     // a bit for each map, since the time
+    uint64_t time = 0;                        // file time
+    bool isChanged = false;                   // and not saved
+};
+constexpr uint32_t MS_NO_REQUEST = 4;
+struct MsFileRequest
+{
+    uint32_t kind = MS_NO_REQUEST;
+    MapId map = MISSION_NONE;
+    uint32_t value = 0;
+};
+enum MsManifest : uint32_t
+{
+    MS_MANIFEST_COMPOSITES = 0,
+    MS_MANIFEST_FILES = 1,
+    MS_NO_MANIFEST = 2
+};
+struct MsFiles
+{
+    std::optional<MsKnownFiles> known;     // once somebody asked
+    std::vector<uint8_t> manifests[MS_NO_MANIFEST];
+    uint32_t selected = MS_NO_MANIFEST;     // that is being sent
+    MsFileRequest request;
+    std::deque<MapId> asked;        // whose manifests the client still has to ask for
+    std::vector<FileId> skills;     // pictures among the files of the map
+};
+
 // A reset assigns this anew.
 struct MsCliState
 {
@@ -173,6 +208,7 @@ struct MsCliContext : MsCliState
     MsConnect connect, queued;
     MsRequest request;
     IdCache skillFiles;     // the pictures of all skills
+    MsFiles files;
 };
 inline const ClientModule<MsCliContext, PropSlot::MISSION> s_mission;
 

@@ -17,8 +17,10 @@ void DnUpdate()
 {
 }
 
-void DnAddCallback(DnDoneProc, bool)
+// Nothing is on its way.
+void DnAddCallback(DnDoneProc done, bool)
 {
+    done();
 }
 
 void DnRemoveCallback(DnDoneProc)
@@ -53,4 +55,9 @@ void DnTrackBegin(bool, bool)
 
 void DnTrackEnd()
 {
+}
+
+bool DnIsTrackMarked()
+{
+    return {};
 }

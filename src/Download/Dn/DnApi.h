@@ -47,3 +47,4 @@ struct DnProgress
 DnProgress DnGetProgressInfo();
 void DnTrackBegin(bool holds, bool isMarked);
 void DnTrackEnd();
+bool DnIsTrackMarked();

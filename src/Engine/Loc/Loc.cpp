@@ -2,6 +2,7 @@
 
 #include "Engine/Map/MapFormat.h"
 
+#include <cmath>
 #include <numbers>
 
 namespace
@@ -13,6 +14,11 @@ bool ReadHeader(ByteReader& in)
 {
     const auto header = in.Read<MapLayerHeader>();
     return !in.HasFailed() && header.magic == LOC_HEADER.magic && header.version == LOC_HEADER.version;
+}
+
+bool IsSound(const LocPoint& point)
+{
+    return MapIsPlace(point.place) && std::isfinite(point.number + point.angle);
 }
 
 LocPoint Expand(const LocCompactPoint& stored)
@@ -51,6 +57,8 @@ OwnedLoc LocImport(std::span<const uint8_t> bytes)
         if (id >= LOC_LISTS)
             break;
         const std::vector<LocPoint> points = in.ReadList<LocPoint>(in.U16());
+        if (!std::ranges::all_of(points, IsSound))
+            break;
         places->lists[id].insert(places->lists[id].end(), points.begin(), points.end());
     }
     return nullptr;

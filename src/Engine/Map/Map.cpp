@@ -161,7 +161,8 @@ TrnLight LightOf(const Map& map)
             .ambient = values.ambient,
             .sunIntensity = values.sunIntensity,
             .ambientIntensity = values.ambientIntensity,
-            .sunDirection = EnvGetSunDirection(*map.environment)};
+            .sunDirection = EnvGetSunDirection(*map.environment),
+            .countsTwice = (map.params.flags & MAP_NEW_LOOK) != 0};
 }
 
 bool IsSoundBlocked(const Vec3& from, const Vec3& to, float* fraction)

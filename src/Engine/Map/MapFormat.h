@@ -115,7 +115,7 @@ enum MapFlags : uint32_t
 {
     MAP_SEA_IS_GROUND = 0x1,         // what lies at z = 0 counts as ground
     MAP_SHINE_HAS_NORMALS = 0x8,     // the first texture of the terrain is the normal map of its shine
-    MAP_NEW_LOOK = 0x20,             // for version 3 and above
+    MAP_NEW_LOOK = 0x20,             // half the light, which counts twice; for version 3 and above
     MAP_VERSION_MASK = 0xFF000000u
 };
 constexpr uint32_t MAP_VERSION_SHIFT = 24;

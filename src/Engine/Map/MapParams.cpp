@@ -92,7 +92,8 @@ bool MapMissionImport(MapMission& mission, std::span<const uint8_t> bytes)
 {
     ByteReader in(bytes);
     const auto stored = in.Read<MapStoredMission>();
-    if (in.HasFailed() || stored.magic != MAP_MISSION_MAGIC || stored.version != MapStoredMission().version)
+    if (in.HasFailed() || stored.magic != MAP_MISSION_MAGIC || stored.version != MapStoredMission().version ||
+        !MapIsPlace(Vec3(stored.eye)) || !MapIsPlace(Vec3(stored.target)))
         return false;
     mission.eye = stored.eye;
     mission.target = stored.target;
@@ -111,7 +112,9 @@ bool MapMissionImport(MapMission& mission, std::span<const uint8_t> bytes)
                                             point.value});
     for (const Vec2& spot : in.ReadList<Vec2>(count(sizeof(Vec2))))
         mission.points[2].push_back({spot});
-    return true;
+    return std::ranges::all_of(
+        mission.points, [](const std::vector<MapPoint>& points)
+        { return std::ranges::all_of(points, [](const MapPoint& point) { return MapIsPlace(point.place); }); });
 }
 
 // --- Lights ---

@@ -19,7 +19,8 @@ struct Node
     {
         int32_t occluder = NONE;
         int32_t child = NONE;
-        float radius = 0;     // around the occluder: of all below
+        float radius = 0;       // around the occluder: of all below
+        uint32_t below = 0;     // how many these are
     };
     Side sides[2];
 };
@@ -67,8 +68,11 @@ void OccluderSet::Add(const GrOccluder& occluder)
                 return;
             }
         const float a = DistanceSquared(nodes[at].sides[0], centre), b = DistanceSquared(nodes[at].sides[1], centre);
-        Node::Side& nearer = nodes[at].sides[a >= b];
+        // Many may lie in one place: they share both sides, or they would hang below each other in a chain.
+        const bool isSecond = a == b ? nodes[at].sides[0].below >= nodes[at].sides[1].below : a > b;
+        Node::Side& nearer = nodes[at].sides[isSecond];
         nearer.radius = std::max(nearer.radius, std::sqrt(std::min(a, b)));
+        ++nearer.below;
         if (nearer.child == NONE)
         {
             nearer.child = static_cast<int32_t>(nodes.size());

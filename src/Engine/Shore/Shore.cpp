@@ -15,7 +15,6 @@
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Graphics/Image/GrImage.h"
-#include "Model/ModelApi.h"
 
 #include <cmath>
 #include <numbers>
@@ -360,8 +359,7 @@ void ShrUpdate(ShoreSet& shore, const Vec3& eye, float seconds, float waterZ)
 
 void ShrSetLight(ShoreSet& shore, const TrnLight& light)
 {
-    // Foam takes the light of a map just as models do.
-    const float share = ModelGetLightingMode() ? 2 : 1;
+    const float share = light.countsTwice ? 2 : 1;
     shore.color = 0;
     for (const uint32_t shift : {0, 8, 16})
     {

@@ -119,8 +119,15 @@ struct TrnLight
     uint32_t sun = 0, ambient = 0;     // ARGB
     float sunIntensity = 0, ambientIntensity = 0;
     Vec3 sunDirection;
+    bool countsTwice = false;     // maps of the new look give half the light
 };
 void TrnTexSetLight(const TrnLight& light);
+
+// What the map's file says of its light may change: the ground gets its textures anew.
+void TrnTexSetSunElevation(Terrain& terrain, float radians);
+void TrnTexSetColor(Terrain& terrain, uint32_t rgb);     // of the ground in the shade; never a bright one
+void TrnTexSetAmbient(Terrain& terrain, float level);
+void TrnTexSetDiffuse(Terrain& terrain, float level);
 
 enum class TrnLook : uint32_t
 {

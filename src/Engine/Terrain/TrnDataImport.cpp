@@ -191,31 +191,29 @@ bool ReadAll(std::span<const uint8_t> bytes, Import& import, MsProgress& progres
     return true;
 }
 
-// Whoever draws or asks about a cell looks up its texture unchecked.
-bool TakeNames(Terrain& terrain, const MsNames& names)
+void TakeNames(Terrain& terrain, const MsNames& names)
 {
     for (size_t i = 0; i < names.Count(); ++i)
         if (i == 0 && terrain.flags & MAP_SHINE_HAS_NORMALS)
             terrain.shineTexture = names.At(i);
-        else
+        else if (terrain.textureNames.Count() < TRN_MOST_TEXTURES)
             terrain.textureNames.Add(names.At(i));
-    if (terrain.textureNames.Count() > TRN_MOST_TEXTURES)
-        return false;
 
+    // Whoever draws or asks about a cell looks up its texture unchecked.
     const bool isWhite = terrain.textureNames.IsEmpty();
     const size_t count =
         isWhite ? terrain.groups.size() : std::min(terrain.groups.size(), terrain.textureNames.Count());
-    uint8_t highest = 0;
+    size_t lacking = 0;
     for (uint32_t row = 0; row <= terrain.rows; ++row)
-        for (const uint8_t texture : terrain.textures.Row(row))
-            highest = std::max(highest, texture);
-    if (highest < count)
-        return true;
-    if (isWhite)
-        for (uint32_t row = 0; row <= terrain.rows; ++row)
-            std::ranges::replace_if(
-                terrain.textures.Row(row), [&](uint8_t texture) { return texture >= count; }, 0);
-    return isWhite;
+        for (uint8_t& texture : terrain.textures.Row(row))
+            if (texture >= count)
+            {
+                texture = 0;
+                ++lacking;
+            }
+    if (lacking && !isWhite)
+        LogPrint(LOG_FAILURE, "Terrain: %u corners have textures that the map lacks.\n",
+                 static_cast<uint32_t>(lacking));
 }
 }
 
@@ -223,10 +221,11 @@ OwnedTerrain TrnImport(const Rect& rect, uint32_t mapFlags, std::span<const uint
                        MsProgress& progress)
 {
     Import import = {rect, mapFlags, nullptr};
-    if (!ReadAll(bytes, import, progress) || !TakeNames(*import.terrain, names))
+    if (!ReadAll(bytes, import, progress))
     {
         LogPrint(LOG_FAILURE, "Terrain: Failed to import data.\n");
         return nullptr;
     }
+    TakeNames(*import.terrain, names);
     return std::move(import.terrain);
 }

@@ -1,4 +1,5 @@
 #include "Base/rtl/Log.h"
+#include "Base/rtl/Math.h"
 #include "Base/rtl/Random.h"
 #include "Engine/Map/Map.h"
 #include "Engine/Map/MapRecord.h"
@@ -11,7 +12,6 @@
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Graphics/Image/GrImage.h"
-#include "Model/ModelApi.h"
 
 #include <bit>
 
@@ -380,7 +380,8 @@ Owned<HGrMaterial> MakeMaterial(const Terrain& terrain, const TrnChunk& chunk, T
             textures.push_back(look.waves.get());
         textures.push_back(FindSky(terrain, chunk, look));
     }
-    return Owned<HGrMaterial>(GrMaterialCreateFromData(MATERIALS[isHigh][cover], textures));
+    const uint32_t light = terrain.flags & MAP_NEW_LOOK ? 0 : uint32_t{GR_MATERIAL_HALF_LIGHT};
+    return Owned<HGrMaterial>(GrMaterialCreateFromData(MATERIALS[isHigh][cover], textures, {}, light));
 }
 
 // --- Steps of the Texture task ---
@@ -561,8 +562,8 @@ void TrnTexSetLight(const TrnLight& light)
     if (!GrDeviceExists())
         return;
     static const LightConstants& constants = *new LightConstants;
-    // The ground takes it twice, as models do in maps with half the light. Other maps have theirs halved here.
-    const float share = ModelGetLightingMode() ? 1 : 0.5f;
+    // The ground takes it twice.
+    const float share = light.countsTwice ? 1 : 0.5f;
     const Vec3 ambient = ColorOf(light.ambient) * light.ambientIntensity;
     const Vec3 all = ambient + ColorOf(light.sun) * (light.sunIntensity * light.sunDirection.z);
     const auto set = [&](GrMatConst constant, const Vec3& color)
@@ -572,6 +573,37 @@ void TrnTexSetLight(const TrnLight& light)
     };
     set(constants.ambient, ambient);
     set(constants.diffusePlusAmbient, all);
+}
+
+void TrnTexSetSunElevation(Terrain& terrain, float radians)
+{
+    terrain.sunElevation = radians;
+    TrnRequeueChunks(terrain, TRN_REQUEUE_LIGHT);
+}
+
+void TrnTexSetColor(Terrain& terrain, uint32_t rgb)
+{
+    constexpr float BRIGHTEST = 0.15f * 255;
+    std::array<uint32_t, 3> parts = {rgb >> 16 & 0xFF, rgb >> 8 & 0xFF, rgb & 0xFF};
+    const auto most = static_cast<float>(std::ranges::max(parts));
+    for (uint32_t& part : parts)
+        if (most > BRIGHTEST)
+            part = MathRoundToUint(static_cast<float>(part) * BRIGHTEST / most);
+    const auto toBits = [](uint32_t part, uint32_t bits) { return (part * ((1u << bits) - 1) + 128) / 255; };
+    terrain.color = static_cast<uint16_t>(toBits(parts[0], 5) << 11 | toBits(parts[1], 6) << 5 | toBits(parts[2], 5));
+    TrnRequeueChunks(terrain, TRN_REQUEUE_LIGHT);
+}
+
+void TrnTexSetAmbient(Terrain& terrain, float level)
+{
+    terrain.ambient = level;
+    TrnRequeueChunks(terrain, TRN_REQUEUE_LIGHT);
+}
+
+void TrnTexSetDiffuse(Terrain& terrain, float level)
+{
+    terrain.diffuse = level;
+    TrnRequeueChunks(terrain, TRN_REQUEUE_LIGHT);
 }
 
 void TrnTexSetMode(Terrain& terrain, TrnLook mode)

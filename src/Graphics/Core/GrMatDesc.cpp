@@ -472,7 +472,7 @@ public:
         const Array<GrMaterialDataLayer> layers = m_data->ReadLayers();
         std::vector<GrStageLayer> stageLayers;
         for (const GrMaterialDataLayer& layer : layers)
-            stageLayers.push_back({layer.operation, layer.flags});
+            stageLayers.push_back({layer.operation, WithItsLight(layer.flags)});
         return BuildPass(stageLayers, pass, counts, stages,
                          [&](GrMatStage& record, uint32_t layer)
                          {
@@ -487,6 +487,14 @@ public:
     std::span<const uint32_t> Transforms() const { return m_transforms; }
 
 private:
+    // Half of what counts twice.
+    uint32_t WithItsLight(uint32_t layerFlags) const
+    {
+        constexpr uint32_t LIT_TWICE = GR_LAYER_INPUT_DOUBLED | GR_LAYER_LIGHT_COLOR;
+        const bool isHalved = materialFlags & GR_MAT_HALF_LIGHT && (layerFlags & LIT_TWICE) == LIT_TWICE;
+        return isHalved ? layerFlags ^ (GR_LAYER_INPUT_DOUBLED | GR_LAYER_INPUT_MULTIPLIED) : layerFlags;
+    }
+
     int32_t MapTransform(int32_t index) const
     {
         const uint32_t entry = static_cast<uint32_t>(index) & 0xFF;

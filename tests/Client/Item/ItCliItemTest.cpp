@@ -153,10 +153,9 @@ TEST_F(ItCliItemRun, FilesAreAnnouncedToWhoWantsToKnow)
     ItCliEnableFileNotify();
     Receive(In::ItemFile{.item = THING, .file = FileId{5001}});     // known
     Receive(In::ItemFile{.item = THING, .file = FileId{5002}});
-    Events();
     ItCliFilesArrived();
     ItCliFilesArrived();
-    EXPECT_EQ(Events(), "ItemFilesArrived");
+    EXPECT_EQ(Events<ItemFilesArrived>().size(), 1u);
 }
 
 TEST_F(ItCliItemRun, AResetLeavesNothing)

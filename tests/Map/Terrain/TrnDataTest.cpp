@@ -216,6 +216,20 @@ TEST(Terrain, EmptyListsAndNoTexturesAreFine)
     EXPECT_EQ(ImportFrom(made.rect, FullOf(made))->surfaces, Bytes({5, 0}));
 }
 
+TEST(Terrain, TexturesThatTheMapLacksAreLeftOut)
+{
+    Terrain made(BlockRect(1, 1), 0);
+    made.groups = {0, 1, 2};
+    made.textures.At(3, 4) = 1;
+    made.textures.At(5, 6) = 2;
+    made.textures.At(7, 8) = 9;
+    const OwnedTerrain read = ImportFrom(made.rect, FullOf(made), 0, {u"a", u"b"});
+    ASSERT_TRUE(read);
+    EXPECT_EQ(read->textures.At(3, 4), 1);
+    EXPECT_EQ(read->textures.At(5, 6), 0);
+    EXPECT_EQ(read->textures.At(7, 8), 0);
+}
+
 TEST(Terrain, DamagedOnesAreRefused)
 {
     constexpr Rect RECT = BlockRect(1, 1);
@@ -225,8 +239,7 @@ TEST(Terrain, DamagedOnesAreRefused)
     EXPECT_FALSE(ImportFrom(BlockRect(2, 1), whole.bytes, 0, {u"a"}));     // others count on the map's size
     EXPECT_FALSE(ImportFrom(RECT, {}));
 
-    constexpr size_t SIZE = FullForm::SIZE, HEIGHTS = SIZE + 26 + FullForm::CHUNK,
-                     TEXTURES = HEIGHTS + 4096 + FullForm::CHUNK;
+    constexpr size_t SIZE = FullForm::SIZE, HEIGHTS = SIZE + 26 + FullForm::CHUNK;
     const FullForm damaged[] = {
         FullForm(whole).Put(0, 7u),
         FullForm(whole).Put(SIZE, 0u),
@@ -236,7 +249,6 @@ TEST(Terrain, DamagedOnesAreRefused)
         FullForm(whole).Put(SIZE + 18, std::numeric_limits<float>::quiet_NaN()),
         FullForm(whole).Put(HEIGHTS + 500, std::numeric_limits<float>::quiet_NaN()),
         FullForm(whole).Put(HEIGHTS + 500, 1e20f),
-        FullForm(whole).Put(TEXTURES + 9, uint8_t{1}),     // a texture that isn't there
     };
     for (const FullForm& form : damaged)
         EXPECT_FALSE(ImportFrom(RECT, form.bytes, 0, {u"a"})) << &form - damaged;

@@ -214,6 +214,23 @@ TEST(TrnTex, AsksTheLightWhetherAPlaceIsInShade)
     EXPECT_FALSE(TrnIsInShade(ground.terrain, {west.x - 1e5f, west.y}));
 }
 
+TEST(TrnTex, TheLightOfTheMapMayChange)
+{
+    DrawnGround ground(1, 1, 1);
+    Terrain& terrain = ground.terrain;
+    Shape(terrain, [](uint32_t, uint32_t) { return 0.0f; });
+    ground.Finish(ground.Eye(0.5f, 0.5f));
+    const HGrTexture before = terrain.mesh->chunks.Find(0, 0)->lightTexture.get();
+    TrnTexSetSunElevation(terrain, 0.1f);
+    TrnTexSetColor(terrain, 0xFF8000);
+    TrnFlushTasks(terrain);
+    EXPECT_LT(terrain.intensity.At(9, 9), 100);
+    EXPECT_EQ(terrain.color, 0x28A0);
+    EXPECT_NE(terrain.mesh->chunks.Find(0, 0)->lightTexture.get(), before);
+    TrnTexSetColor(terrain, 0x0A0A0A);
+    EXPECT_EQ(terrain.color, 0x0841);
+}
+
 TEST(TrnTex, AMapOfTheWholeTerrainCanLieOverIt)
 {
     DrawnGround ground(2, 2, 2);

@@ -5,6 +5,7 @@
 #pragma once
 
 #include "Base/rtl/Ids.h"
+#include "Base/rtl/PathPos.h"
 #include "Base/rtl/RtlMath.h"
 #include "Ui/Frame/FrClass.h"
 
@@ -43,7 +44,7 @@ const GmCamView& GmCamGetView();
 Vec3 GmCamGetViewDirection(bool looksBack = false);     // of the view as it is, or always ahead
 
 // How a map is seen before anybody stands on it.
-GmCamView GmCamLoadView(const Vec2& place, float heading);
+const GmCamView& GmCamLoadView(const Vec2& place, float heading);
 
 // --- What the player does ---
 
@@ -70,7 +71,8 @@ void GmCamNoteMoveOrder();
 void GmCamShake(float amplitude, float seconds);
 void GmCamShakeSmooth(float amplitude, float period, float seconds);
 void GmCamShakeFrom(AgentId agent, float amplitude, float seconds);     // weaker from afar
-void GmCamEffectsChanged();                                             // on the own character: some lead the camera
+void GmCamShakeFrom(const PathPos& place, float amplitude, float seconds);
+void GmCamEffectsChanged();     // on the own character: some lead the camera
 
 // --- Free flight ---
 

@@ -1,7 +1,9 @@
 // Not built yet.
 #include "Ui/Game/View/GmView.h"
 
-constinit const FrClass GmViewProc{};
+#include "Ui/Game/View/GmControl.h"
+
+constinit const FrClass GmViewProc = {.base = &GmControlProc};
 
 bool GmWindowExists(GmWindow)
 {
@@ -26,10 +28,6 @@ FrameId GmWindowFind(GmWindow)
     return {};
 }
 
-FrameId GmViewGetFrame()
-{
-    return {};
-}
 FrameId GmViewFind(GmChild)
 {
     return {};

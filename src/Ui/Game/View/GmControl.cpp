@@ -1,0 +1,584 @@
+// Not built yet.
+#include "Ui/Game/View/GmControl.h"
+
+#include "AgentView/AvApi.h"
+#include "Client/Character/ChCli.h"
+#include "Client/Cinematic/CiCli.h"
+#include "Client/Mission/MsCli.h"
+#include "Client/Party/PyCli.h"
+#include "Events/CharEvents.h"
+#include "Events/MissionEvents.h"
+#include "Events/PrefEvents.h"
+#include "Events/WindowEvents.h"
+#include "Platform/Pref/PrApi.h"
+#include "Text/Const/ConstMission.h"
+#include "Text/TextNames.h"
+#include "Ui/Game/Agent/GmCoreAction.h"
+#include "Ui/Game/Agent/GmWalk.h"
+#include "Ui/Game/Camera/GmCam.h"
+#include "Ui/Game/GmApi.h"
+#include "Ui/Game/View/GmWorld.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace
+{
+class GmControl;
+
+// What a row of keys is told: which of its actions, from 0 on, and what else is held.
+struct KeyPress
+{
+    uint32_t number;
+    bool withCtrl, withShift;
+};
+enum class KeyWhen : uint8_t
+{
+    ALWAYS,
+    PLAYING     // not while one only watches
+};
+struct KeyRow
+{
+    uint32_t first, last;     // actions of the key map
+    KeyWhen when;
+    void (GmControl::*down)(const KeyPress& press);
+    void (GmControl::*up)(const KeyPress& press) = nullptr;
+};
+
+// Classes of agents, as keys name and choose them.
+enum class Group : uint8_t
+{
+    FOES,
+    FRIENDS,
+    THINGS
+};
+constexpr uint32_t NOT_CHOSEN = 0x600;     // gadgets and items, which only have names
+
+class GmControl : public CtlInstance
+{
+public:
+    void Create();
+    void End();
+
+    // --- Keys ---
+    void KeyDown(const FrKeyDownMsg& in);
+    void KeyUp(const FrKeyUpMsg& in);
+    void BindKeys();
+    void BindAnew()
+    {
+        FrKeyUnbindAll(Frame());
+        BindKeys();
+    }
+
+    template <GmWindow WINDOW>
+    void Toggle(const KeyPress&)
+    {
+        GmWindowToggle(WINDOW);
+    }
+
+    void LookBack(const KeyPress&) { GmCamSetLookBehind(true); }
+    void LookAhead(const KeyPress&) { GmCamSetLookBehind(false); }
+    void LookFreely(const KeyPress&) { GmCamSetFreeLook(true); }
+    void LookAlong(const KeyPress&) { GmCamSetFreeLook(false); }
+    void ZoomIn(const KeyPress&) { GmCamWheel(1); }
+    void ZoomOut(const KeyPress&) { GmCamWheel(-1); }
+
+    template <Group GROUP>
+    void ShowNames(const KeyPress&)
+    {
+        m_named[size_t(GROUP)] = true;
+        UpdateNames();
+    }
+    template <Group GROUP>
+    void HideNames(const KeyPress&)
+    {
+        m_named[size_t(GROUP)] = false;
+        UpdateNames();
+    }
+    template <Group GROUP>
+    void ChooseNearest(const KeyPress&)
+    {
+        AvSelectTargetNearest(FilterOf(GROUP) & ~NotChosen(GROUP));
+    }
+    template <Group GROUP>
+    void ChooseNext(const KeyPress& press)
+    {
+        Cycle(GROUP, !press.withShift);
+    }
+    template <Group GROUP>
+    void ChoosePrevious(const KeyPress& press)
+    {
+        Cycle(GROUP, press.withShift);
+    }
+    void ChooseMember(const KeyPress& press) { ChooseInParty(press.number); }
+    void ChooseLaterMember(const KeyPress& press) { ChooseInParty(8 + press.number); }
+    void ChooseNextMember(const KeyPress& press) { CycleParty(press.withShift ? -1 : 1); }
+    void ChoosePreviousMember(const KeyPress& press) { CycleParty(press.withShift ? 1 : -1); }
+    void ChooseMarked(const KeyPress&);
+    void ChooseOwn(const KeyPress&);
+    void ChooseNobody(const KeyPress&) { AvSelectSetTarget({}); }
+
+    void ActOnTarget(const KeyPress&) { Interact(AvSelectGetActive(), false, 0); }
+    void GoToTarget(const KeyPress&) { Interact(AvSelectGetActive(), true, 0); }
+    void Cancel(const KeyPress&);
+    void DropBundle(const KeyPress&) { CharCliPlayerDropBundle(); }
+    void SelectOnly(const KeyPress&) { m_selectsOnly = true; }
+    void SelectAndAct(const KeyPress&) { m_selectsOnly = false; }
+    void ToggleCommander(const KeyPress& press);
+    void ToggleLaterCommander(const KeyPress& press) { ToggleCommander({3 + press.number, false, false}); }
+
+    // --- The mouse ---
+    void Press(const FrPressMsg& in);
+    void Release(const FrReleaseMsg& in);
+    void Move(const FrMouseMoveMsg& in);
+    void Look(const FrMouseLookMsg& in) { GmCamDrag(in.held, {in.x, in.y}); }
+    void Wheel(const FrWheelMsg& in);
+
+    // --- What comes of both ---
+    void ChooseAgent(const AgentChosen& in);
+    void ChoosePlayer(const PlayerChosen& in);
+    void Tick(const FrTickMsg& in);
+    void ChangeFlag(const FlagChanged& in) { ReadFlag(in.row); }
+
+private:
+    void ReadFlag(PrFlag row);
+    void ClickWorld(const FrMouse& in);
+    void Select(AgentId agent, PlayerId player);
+    void Interact(AgentId agent, bool goes, uint32_t flags);
+    bool IsRepeated();
+    void ClosePersons();
+
+    void ChooseInParty(uint32_t place);
+    void CycleParty(int32_t step);
+    void Cycle(Group group, bool isForward);
+    void UpdateNames();
+    uint32_t FilterOf(Group group) const;
+    static uint32_t NotChosen(Group group) { return group == Group::THINGS ? 0 : NOT_CHOSEN; }
+
+    bool m_isObserving = false;
+    bool m_named[2] = {};           // groups whose names a key shows
+    bool m_selectsOnly = false;     // a key is held
+    bool m_clicksAct = true;        // single ones on foes
+    bool m_clicksWalk = true;
+    float m_repeats = 0;     // of clicks on a foe, less as time goes by
+};
+
+constexpr KeyRow KEYS[] = {
+    {128, 128, KeyWhen::ALWAYS, &GmControl::ActOnTarget},
+    {137, 137, KeyWhen::ALWAYS, &GmControl::ShowNames<Group::FRIENDS>, &GmControl::HideNames<Group::FRIENDS>},
+    {138, 138, KeyWhen::PLAYING, &GmControl::Toggle<GmWindow::ATTRIBUTES>},
+    {139, 139, KeyWhen::PLAYING, &GmControl::Toggle<GmWindow::INVENTORY>},
+    {142, 142, KeyWhen::PLAYING, &GmControl::Toggle<GmWindow::QUEST>},
+    {143, 143, KeyWhen::PLAYING, &GmControl::Toggle<GmWindow::DECK_BUILDER>},
+    {144, 144, KeyWhen::ALWAYS, &GmControl::LookBack, &GmControl::LookAhead},
+    {147, 147, KeyWhen::ALWAYS, &GmControl::ChooseNearest<Group::FOES>},
+    {148, 148, KeyWhen::ALWAYS, &GmControl::ShowNames<Group::FOES>, &GmControl::HideNames<Group::FOES>},
+    {149, 149, KeyWhen::ALWAYS, &GmControl::ChooseNext<Group::FOES>},
+    {150, 157, KeyWhen::ALWAYS, &GmControl::ChooseMember},
+    {158, 158, KeyWhen::ALWAYS, &GmControl::ChoosePrevious<Group::FOES>},
+    {159, 159, KeyWhen::ALWAYS, &GmControl::ChooseMarked},
+    {160, 160, KeyWhen::ALWAYS, &GmControl::ChooseOwn},
+    {175, 175, KeyWhen::PLAYING, &GmControl::Cancel},
+    {176, 176, KeyWhen::ALWAYS, &GmControl::LookFreely, &GmControl::LookAlong},
+    {182, 182, KeyWhen::ALWAYS, &GmControl::Toggle<GmWindow::MAP>},
+    {184, 184, KeyWhen::PLAYING, &GmControl::Toggle<GmWindow::INVENTORY_AGGREGATE>},
+    {185, 185, KeyWhen::ALWAYS, &GmControl::Toggle<GmWindow::FRIENDS>},
+    {186, 186, KeyWhen::ALWAYS, &GmControl::Toggle<GmWindow::GUILD>},
+    {188, 188, KeyWhen::ALWAYS, &GmControl::ChooseNearest<Group::FRIENDS>},
+    {189, 189, KeyWhen::ALWAYS, &GmControl::Toggle<GmWindow::SCORE_CHART>},
+    {195, 195, KeyWhen::ALWAYS, &GmControl::ChooseNearest<Group::THINGS>},
+    {196, 196, KeyWhen::ALWAYS, &GmControl::ChooseNext<Group::THINGS>},
+    {197, 197, KeyWhen::ALWAYS, &GmControl::ChoosePrevious<Group::THINGS>},
+    {198, 201, KeyWhen::ALWAYS, &GmControl::ChooseLaterMember},
+    {202, 202, KeyWhen::PLAYING, &GmControl::ChooseNextMember},
+    {203, 203, KeyWhen::PLAYING, &GmControl::ChoosePreviousMember},
+    {204, 204, KeyWhen::PLAYING, &GmControl::GoToTarget},
+    {205, 205, KeyWhen::PLAYING, &GmControl::DropBundle},
+    {206, 206, KeyWhen::ALWAYS, &GmControl::ZoomIn},
+    {207, 207, KeyWhen::ALWAYS, &GmControl::ZoomOut},
+    {208, 208, KeyWhen::ALWAYS, &GmControl::SelectOnly, &GmControl::SelectAndAct},
+    {220, 222, KeyWhen::ALWAYS, &GmControl::ToggleCommander},
+    {227, 227, KeyWhen::ALWAYS, &GmControl::ChooseNobody},
+    {228, 228, KeyWhen::ALWAYS, &GmControl::Toggle<GmWindow::HELP_GUIDE>},
+    {253, 253, KeyWhen::PLAYING, &GmControl::Toggle<GmWindow::PARTY_MINIONS>},
+    {258, 261, KeyWhen::ALWAYS, &GmControl::ToggleLaterCommander},
+};
+
+const KeyRow* FindKey(uint32_t action)
+{
+    const auto* row = std::ranges::find_if(KEYS, [&](const KeyRow& row) { return action <= row.last; });
+    return row != std::end(KEYS) && action >= row->first ? row : nullptr;
+}
+static_assert(std::ranges::is_sorted(KEYS, {}, &KeyRow::first));
+
+KeyPress PressOf(const KeyRow& row, const FrKey& in)
+{
+    return {in.key - row.first, (in.modifiers >> KEY_CTRL & 1) != 0, (in.modifiers >> KEY_SHIFT & 1) != 0};
+}
+
+// --- The life of the view ---
+
+void GmControl::Create()
+{
+    m_isObserving = MsCliGetFlag4();
+    FrSetMouseMask(Frame(),
+                   FR_MOUSE_LEFT | FR_MOUSE_MIDDLE | FR_MOUSE_RIGHT | FR_MOUSE_DROP | FR_MOUSE_HOVER | FR_MOUSE_WHEEL);
+    for (const PrFlag row : {PR_FLAG_MOUSE_ACTION, PR_FLAG_MOUSE_WALK, PR_FLAG_AUTO_TARGET_COMBAT,
+                             PR_FLAG_AUTO_TARGET_OTHER, PR_FLAG_TARGET_HIGHLIGHT, PR_FLAG_FLOATER_SKILL_TEXT})
+        ReadFlag(row);
+    if (!m_isObserving)
+        GmWalkStart(MsCliGetPlayerNumber());
+    ReadFlag(PR_FLAG_DOUBLE_TAP);
+    BindKeys();
+}
+
+void GmControl::End()
+{
+    GmWalkShutdown();
+}
+
+void GmControl::ReadFlag(PrFlag row)
+{
+    const bool isOn = PrGetFlag(row);
+    switch (row)
+    {
+    case PR_FLAG_MOUSE_ACTION:
+        m_clicksAct = isOn;
+        break;
+    case PR_FLAG_MOUSE_WALK:
+        m_clicksWalk = isOn;
+        break;
+    case PR_FLAG_DOUBLE_TAP:
+        GmWalkSetDoubleTap(isOn);
+        break;
+    case PR_FLAG_AUTO_TARGET_COMBAT:
+        AvSelectSetAutoTarget(isOn);
+        break;
+    case PR_FLAG_AUTO_TARGET_OTHER:
+        AvSelectSetNearby(isOn);
+        break;
+    case PR_FLAG_FLOATER_SKILL_TEXT:
+        AvSetCameraMode(isOn);
+        break;
+    case PR_FLAG_TARGET_HIGHLIGHT:
+    {
+        constexpr uint32_t MATCH_NAMES = 0x40000;     // of the map's flags
+        constexpr uint32_t USUAL = 0x404, ALL = 0xA00249F, ALL_OBSERVED = 0x800249F;
+        const bool isMatch = MsCliGetInstanceKind() == InstanceKind::FIELD && MsCliGetMapFlags() & MATCH_NAMES;
+        AvManagerSetNearTagFilter(!isMatch || !isOn ? USUAL : m_isObserving ? ALL_OBSERVED : ALL);
+        break;
+    }
+    default:
+        break;
+    }
+}
+
+void GmControl::Tick(const FrTickMsg& in)
+{
+    if (!m_isObserving)
+        GmWalkUpdate(in.seconds);
+    m_repeats = std::max(m_repeats - in.seconds, 0.0f);
+}
+
+// --- Keys ---
+
+void GmControl::BindKeys()
+{
+    for (const KeyRow& row : KEYS)
+        if (row.when == KeyWhen::ALWAYS || !m_isObserving)
+            for (uint32_t action = row.first; action <= row.last; ++action)
+                FrKeyBind(Frame(), action, FR_KEY_ANY);
+    if (!m_isObserving)
+        GmWalkBindKeys(Frame());
+    if (GmCamGetRequest(GmCamRequest::FREE_FLIGHT))
+        GmCamBindFreeKeys(Frame());
+}
+
+void GmControl::KeyDown(const FrKeyDownMsg& in)
+{
+    if (GmCamGetRequest(GmCamRequest::FREE_FLIGHT) && GmCamFreeKeyDown(in.key))
+        return;
+    if (CiCliIsRunning())
+        return;
+    if (!m_isObserving && !GmCamGetRequest(GmCamRequest::FREE_FLIGHT) && GmWalkOnKeyDown(in.key))
+        return ClosePersons();
+    if (const KeyRow* row = FindKey(in.key))
+        (this->*row->down)(PressOf(*row, in));
+}
+
+void GmControl::KeyUp(const FrKeyUpMsg& in)
+{
+    if (const KeyRow* row = FindKey(in.key); row && row->up)
+        (this->*row->up)(PressOf(*row, in));
+    GmCamFreeKeyUp(in.key);
+    if (!m_isObserving)
+        GmWalkOnKeyUp(in.key);
+}
+
+void GmControl::Cancel(const KeyPress&)
+{
+    if (!(AvCharGetFlags(CharCliPlayerGetAgent()) & CHAR_DEAD))
+        CharCliCancelAction();
+    CharCliPlayerSyncPosition();
+    GmWalkSuspend();
+}
+
+void GmControl::ToggleCommander(const KeyPress& press)
+{
+    const std::span<const HeroActive> heroes = CharCliHeroEnumActive();
+    if (press.number < heroes.size())
+        GamePost(CommanderToggle{heroes[press.number].hero});
+}
+
+// --- Names and choices by keys ---
+
+uint32_t GmControl::FilterOf(Group group) const
+{
+    const bool isField = MsCliGetInstanceKind() == InstanceKind::FIELD;
+    switch (group)
+    {
+    case Group::FOES:
+        return isField ? 0x2008 : 0x2000001;
+    case Group::FRIENDS:
+        return !isField ? 0x6A0 : m_isObserving ? 0x8000693 : 0xA000693;
+    case Group::THINGS:
+        return 0x1000600;
+    }
+    return 0;
+}
+
+void GmControl::UpdateNames()
+{
+    uint32_t filter = 0;
+    for (const Group group : {Group::FOES, Group::FRIENDS})
+        if (m_named[size_t(group)])
+            filter |= FilterOf(group);
+    AvManagerSetTagFilter(filter);
+}
+
+void GmControl::Cycle(Group group, bool isForward)
+{
+    const uint32_t filter = FilterOf(group) & ~NotChosen(group);
+    isForward ? AvSelectTargetNext(filter) : AvSelectTargetPrevious(filter);
+}
+
+// By windows and keys alike: everybody hears of it, and this view, too.
+void ChooseMemberOf(const PyCliRosterEntry& entry)
+{
+    if (entry.player != PlayerId{})
+        GamePost(PlayerChosen{CHOSEN_ONLY, entry.player});
+    else
+        GamePost(AgentChosen{CHOSEN_ONLY, entry.agent});
+}
+
+void GmControl::ChooseInParty(uint32_t place)
+{
+    const std::span<const PyCliRosterEntry> members = PyCliRosterGet({});
+    if (place < members.size())
+        ChooseMemberOf(PyCliRosterEntry(members[place]));
+}
+
+void GmControl::CycleParty(int32_t step)
+{
+    const std::span<const PyCliRosterEntry> members = PyCliRosterGet({});
+    const auto count = static_cast<int32_t>(members.size());
+    const bool isDead = AvCharGetFlags(CharCliPlayerGetAgent()) & CHAR_DEAD;
+    const auto agentOf = [](const PyCliRosterEntry& entry)
+    { return entry.player != PlayerId{} ? CharCliPlayerGetAgentId(entry.player) : entry.agent; };
+    const AgentId now = isDead ? AvGetViewAgent() : AvSelectGetTarget();
+    const auto found = std::ranges::find(members, now, agentOf);
+    const int32_t start = found != members.end() ? static_cast<int32_t>(found - members.begin())
+                          : step > 0             ? -1
+                                                 : count;
+    for (int32_t i = 1; i <= count; ++i)
+    {
+        const PyCliRosterEntry& entry = members[static_cast<size_t>((start + i * step + 2 * count) % count)];
+        if (isDead || AvAgentIsValid(agentOf(entry)))
+            return ChooseMemberOf(PyCliRosterEntry(entry));
+    }
+}
+
+void GmControl::ChooseMarked(const KeyPress&)
+{
+    if (const PyCliPlayer* caller = PyCliGetMarkedPlayer(0))
+        GamePost(AgentChosen{CHOSEN_ONLY, AgentId{caller->mark}});
+}
+
+void GmControl::ChooseOwn(const KeyPress&)
+{
+    if (const AgentId own = CharCliPlayerGetAgent(); AvAgentIsValid(own))
+        AvSelectSetTarget(own);
+}
+
+// --- The mouse ---
+
+void GmControl::ClosePersons()
+{
+    GmWindowClose(GmWindow::NPC_INTERACT);
+    GmWindowClose(GmWindow::MERCHANT);
+}
+
+void GmControl::Press(const FrPressMsg& in)
+{
+    if (CiCliIsRunning())
+        return;
+    if (in.button != OsMouseButton::LEFT)
+    {
+        const uint32_t other = in.button == OsMouseButton::RIGHT ? FR_MOUSE_MIDDLE : FR_MOUSE_RIGHT;
+        if (!(in.held & other))
+        {
+            GmCamSetRequest(GmCamRequest::TURNING, true);
+            FrMouseBeginRelative(in.button);
+        }
+    }
+    else if (in.held == FR_MOUSE_LEFT)
+        ClickWorld(in);
+    else if (!m_isObserving)
+    {
+        ClosePersons();
+        GmWalkMouseWalkBegin();
+    }
+    if (!m_isObserving)
+        GmWalkSetMouseButtons(in.held, true);
+}
+
+void GmControl::Release(const FrReleaseMsg& in)
+{
+    if (in.button != OsMouseButton::LEFT)
+        GmCamSetRequest(GmCamRequest::TURNING, false);
+    else if (!m_isObserving)
+        GmWalkOnPrimaryRelease();
+    if (!m_isObserving)
+        GmWalkSetMouseButtons(in.held, false);
+}
+
+void GmControl::Move(const FrMouseMoveMsg& in)
+{
+    if (!m_isObserving)
+        GmWalkOnMouseMove({in.x, in.y});
+}
+
+void GmControl::Wheel(const FrWheelMsg& in)
+{
+    constexpr int32_t NOTCH = 120;
+    if (!CiCliIsRunning())
+        GmCamWheel(in.delta / NOTCH);
+}
+
+void GmControl::ClickWorld(const FrMouse& in)
+{
+    constexpr uint32_t CLICKED = 0x40026DB, CLICKED_PLAYING = 0x2000000;
+    constexpr uint32_t ALL_KEYS = 0x7;
+    constexpr MapId NO_WALKING{467};
+    if (!std::isfinite(in.x) || !std::isfinite(in.y))
+        return;
+    ClosePersons();
+    FrSetKeyFocus({});
+    GmWorldAim();
+    const Vec2 point = {in.x, in.y};
+    if (in.modifiers == ALL_KEYS && MsCliGetFlag2())
+    {
+        if (const AgentId agent = AvPickAgent(AV_KIND_CHARACTER, point); AvAgentIsValid(agent))
+            GmCamFollowAgent(agent);
+        return;
+    }
+    const AgentId agent = AvPickAgent(m_isObserving ? CLICKED : CLICKED | CLICKED_PLAYING, point);
+    if (AvAgentIsValid(agent))
+        GamePost(AgentChosen{CHOSEN_BY_CLICK | (in.isDouble ? CHOSEN_TWICE : 0u), agent});
+    else if (!m_isObserving && !m_selectsOnly && m_clicksWalk && MsCliGetMapId() != NO_WALKING)
+    {
+        GmCamNoteActionMove();
+        GmWalkClickToMove(point);
+    }
+}
+
+// --- Who is chosen, and what is done then ---
+
+void GmControl::ChoosePlayer(const PlayerChosen& in)
+{
+    ChooseAgent({in.flags, CharCliPlayerGetAgentId(in.player)});
+}
+
+void GmControl::ChooseAgent(const AgentChosen& in)
+{
+    Select(in.agent, AvCharGetPlayerNumber(in.agent));
+    if (in.flags & CHOSEN_BY_CLICK)
+        GmCamNoteMoveOrder();
+    if (!(in.flags & CHOSEN_ONLY))
+        Interact(in.agent, false, in.flags);
+}
+
+void GmControl::Select(AgentId agent, PlayerId player)
+{
+    if (AvAgentIsValid(agent))
+        AvSelectSetTarget(agent);
+    if (m_selectsOnly)
+        return;
+    if (GmPlayerIsOnOwnSide(player))
+        CharCliFollowPlayer(player);
+    else if (GmAgentIsOnOwnSide(agent))
+        CharCliFollowAgent(agent);
+}
+
+// Friends are only chosen by a click; whatever else can be done with them takes a second one, or a key.
+void GmControl::Interact(AgentId agent, bool goes, uint32_t flags)
+{
+    const bool isClicked = flags & CHOSEN_BY_CLICK && !(flags & CHOSEN_TWICE);
+    const AgentId own = CharCliPlayerGetAgent();
+    if (m_isObserving || !AvAgentIsValid(agent))
+        return;
+    if (!m_selectsOnly && (m_clicksAct || !isClicked) && own != AgentId{} && agent != own &&
+        !(AvCharGetFlags(own) & CHAR_DEAD))
+    {
+        if (isClicked && AvAgentGetKind(agent) == AV_KIND_CHARACTER && AvCharGetAllegiance(agent) != Allegiance::ENEMY)
+            return;
+        GmCoreAction action = GmCoreActionGetDefault(agent);
+        if (goes && action != GmCoreAction::TRADE)
+            action = GmCoreAction::GO_TO;
+        if (action != GmCoreAction::NONE)
+        {
+            if (action == GmCoreAction::ATTACK && IsRepeated())
+                GamePost(HintWanted{0x10000000, CodedText(TEXT_ONE_CLICK_IS_ENOUGH), 0, 15000, 18});
+            if (flags & CHOSEN_BY_CLICK)
+                GmCamNoteActionMove();
+            return GmCoreActionPerform(action, agent, isClicked);
+        }
+    }
+    if (!isClicked && GmCoreActionIsCallHeld())
+        GmCoreActionCall(agent);
+}
+
+// On maps for beginners, who think that each blow takes a click.
+bool GmControl::IsRepeated()
+{
+    constexpr uint32_t KINDS = 1 << 7 | 1 << 11, NOT_THERE = 0x40000;
+    constexpr float MANY = 5;
+    const ConstMission& map = ConstMissionGet(MsCliGetMapId());
+    if (!(KINDS >> map.kind & 1) || map.flags & NOT_THERE || ++m_repeats < MANY)
+        return false;
+    m_repeats = 0;
+    return true;
+}
+
+constexpr FrRow<GmControl> ROWS[] = {
+    FrOn<FrCreateMsg, &GmControl::Create>,
+    FrOn<FrDestroyMsg, &GmControl::End>,
+    FrHear<FrTickMsg, &GmControl::Tick>,
+    // keys
+    FrOn<FrKeyDownMsg, &GmControl::KeyDown>,
+    FrOn<FrKeyUpMsg, &GmControl::KeyUp>,
+    FrHear<ServerOptionsChanged, &GmControl::BindAnew>,
+    // the mouse
+    FrOn<FrPressMsg, &GmControl::Press>,
+    FrOn<FrReleaseMsg, &GmControl::Release>,
+    FrOn<FrMouseMoveMsg, &GmControl::Move>,
+    FrOn<FrMouseLookMsg, &GmControl::Look>,
+    FrOn<FrWheelMsg, &GmControl::Wheel>,
+    // what comes of both
+    FrHear<AgentChosen, &GmControl::ChooseAgent>,
+    FrHear<PlayerChosen, &GmControl::ChoosePlayer>,
+    FrHear<FlagChanged, &GmControl::ChangeFlag>,
+};
+}
+
+constinit const FrClass GmControlProc = {.rows = ROWS, .base = &GmWorldProc};

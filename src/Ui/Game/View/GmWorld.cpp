@@ -1,0 +1,283 @@
+#include "Ui/Game/View/GmWorld.h"
+
+#include "AgentView/AvApi.h"
+#include "Base/rtl/File.h"
+#include "Base/rtl/Log.h"
+#include "Client/Character/ChCli.h"
+#include "Client/Cinematic/CiCli.h"
+#include "Client/Mission/MsCli.h"
+#include "Engine/Map/Map.h"
+#include "Events/AgentEvents.h"
+#include "Events/CharEvents.h"
+#include "Events/CinematicEvents.h"
+#include "Events/PrefEvents.h"
+#include "Events/WindowEvents.h"
+#include "Graphics/Core/GrDev.h"
+#include "Graphics/Core/GrModel.h"
+#include "Graphics/Core/GrTrans.h"
+#include "Graphics/Core/PostProc.h"
+#include "Model/ModelApi.h"
+#include "Platform/Pref/PrApi.h"
+#include "Ui/Game/Camera/GmCam.h"
+#include "Ui/Game/View/GmView.h"
+
+#include <cmath>
+#include <optional>
+
+namespace
+{
+constexpr float FAR = 48000;     // beyond the sky
+
+FrameId s_frame{};
+
+// --- The camera in the transform stacks ---
+
+// The corners of what is seen. None lies a million units away unless eye and target nearly meet.
+bool IsSound(const std::array<Vec3, 8>& corners)
+{
+    constexpr float MOST = 1000000;
+    return std::ranges::all_of(
+        corners, [](const Vec3& corner)
+        { return std::abs(corner.x) <= MOST && std::abs(corner.y) <= MOST && std::abs(corner.z) <= MOST; });
+}
+
+void LogView(const GmCamView& view, const std::array<Vec3, 8>& corners)
+{
+    LogPrint(LOG_FAILURE, "Invalid frustum:");
+    LogPrint(LOG_FAILURE, "Fov = %f", view.angle);
+    LogPrint(LOG_FAILURE, "Position = %f, %f, %f", view.eye.x, view.eye.y, view.eye.z);
+    LogPrint(LOG_FAILURE, "Target = %f, %f, %f", view.target.x, view.target.y, view.target.z);
+    LogPrint(LOG_FAILURE, "Fov = %f", view.angle);
+    for (uint32_t i = 0; i < corners.size(); ++i)
+        LogPrint(LOG_FAILURE, "Point %u: %f, %f, %f", i, corners[i].x, corners[i].y, corners[i].z);
+}
+
+// --- Who is under the mouse ---
+
+enum PickFilter : uint32_t     // classes of agents
+{
+    PICK_USUAL = 0x40026DB,
+    PICK_PLAYING = 0x2000000,     // besides, for who doesn't only watch
+    PICK_GADGETS = 0x200
+};
+
+class Hover
+{
+public:
+    // The mouse is there, or something is dragged that only gadgets take.
+    void Note(const Vec2& point, bool isInside, bool onlyGadgets)
+    {
+        m_hasMoved |= point.x != m_point.x || point.y != m_point.y;
+        m_point = point;
+        m_isInside = isInside;
+        m_onlyGadgets = onlyGadgets;
+    }
+    void TagHovered(AgentId agent)
+    {
+        m_isOnTag = agent != AgentId{};
+        if (m_isOnTag)
+            AvSelectSetHover(agent);
+    }
+    void TargetChanged() { m_hasMoved = false; }
+
+    void Update(FrameId view)
+    {
+        if (CiCliIsRunning())
+            return FrCursorReset(view);
+        const bool isFree = !FrIsMouseButtonDown(OsMouseButton::LEFT) && !FrIsMouseButtonDown(OsMouseButton::RIGHT) &&
+                            !FrIsMouseButtonDown(OsMouseButton::MIDDLE);
+        const AgentId agent = m_isInside ? AvPickAgent(Filter(), m_point) : AgentId{};
+        if (m_hasMoved && !m_isOnTag && isFree)
+            AvSelectSetHover(agent);
+        ShowCursor(view, agent);
+    }
+
+private:
+    uint32_t Filter() const
+    {
+        if (m_onlyGadgets)
+            return PICK_GADGETS;
+        return MsCliGetFlag4() ? PICK_USUAL : PICK_USUAL | PICK_PLAYING;
+    }
+
+    // It tells foes from all others.
+    void ShowCursor(FrameId view, AgentId agent)
+    {
+        constexpr FileId FOE{9077}, OTHER{9075};
+        const AvKind kind = AvAgentGetKind(agent);
+        const FileId image = kind == AV_KIND_NONE ? FILE_ID_NONE
+                             : kind == AV_KIND_CHARACTER && AvCharGetAllegiance(agent) == Allegiance::ENEMY ? FOE
+                                                                                                            : OTHER;
+        if (std::exchange(m_cursor, image) == image)
+            return;
+        if (image == FILE_ID_NONE)
+            return FrCursorReset(view);
+        char16_t name[FILE_ID_NAME_SIZE];
+        FileIdToNameNoStream(image, name);
+        FrCursorSetImage(view, name);
+    }
+
+    Vec2 m_point{2, 2};     // -1 to 1 across the view
+    bool m_isInside = false, m_onlyGadgets = false;
+    bool m_hasMoved = false;     // since the target changed by itself
+    bool m_isOnTag = false;
+    FileId m_cursor = FILE_ID_NONE;
+};
+
+// --- The world ---
+
+class GmWorld : public CtlInstance
+{
+public:
+    // The view is made in the middle of the news, and hears only what comes later.
+    void Create()
+    {
+        constexpr uint32_t AGENTS_IN_WATER = 0x20000;     // of the map's flags
+        s_frame = Frame();
+        FrSetInterfaceFrame(Frame(), false);
+        GmCamReset();
+        const bool isObserving = MsCliGetFlag4();
+        if (isObserving && AvManagerGetViewMarker())
+            GmCamFollowMarker(AvManagerGetViewMarker());
+        else
+            GmCamFollowAgent(AvGetViewAgent());
+        GmCamSetRequest(GmCamRequest::OBSERVER, isObserving);
+        GmCamSetRequest(GmCamRequest::DIRECTOR, isObserving && PrGetFlag(PR_FLAG_DIRECTOR_CAMERA));
+        GmCamSetRequest(GmCamRequest::IN_TOWN, MsCliGetInstanceKind() == InstanceKind::TOWN);
+        if (isObserving && !PrGetFlag(PR_FLAG_DIRECTOR_CAMERA))
+            CharCliSetCameraFlag(false);
+        GmCamSetInvertY(PrGetFlag(PR_FLAG_MOUSE_INVERT));
+        GmCamSetRequest(GmCamRequest::CINEMATIC, CiCliIsRunning());
+        GmCamSetRequest(GmCamRequest::ORBIT, AvCharGetFlags(CharCliPlayerGetAgent()) & CHAR_DEAD);
+        GmCamEffectsChanged();
+        m_mirrorsAgents = MsCliGetInstanceKind() == InstanceKind::FIELD && MsCliGetMapFlags() & AGENTS_IN_WATER;
+    }
+    void End() { GmCamReset(); }
+
+    // --- Each frame ---
+    void Tick(const FrTickMsg& in) { AvUpdate(in.seconds); }
+    void Update(const FrUpdateMsg& in)
+    {
+        const GmCamView& view = GmCamUpdate(in.seconds);
+        GmWorldAim();
+        AvSetCamera(view.eye, view.target);
+    }
+    void Render(const FrRenderMsg& in)
+    {
+        constexpr uint32_t PICKED_EVERY = 4;     // frames
+        const GmCamView& view = GmCamGetView();
+        GmWorldAim();
+        GrDeviceFlush(nullptr);     // the map prepares materials, and draws what the water mirrors
+        PostProcUpdate(in.seconds);
+        ModelAdvanceTime(in.seconds);
+        ModelViewChanged(view.eye, MapUpdate(view.eye, view.target, in.seconds));
+
+        m_models.clear();
+        m_overlay.clear();
+        if (const AvCollected agents = AvCollectModels(m_models, in.seconds); agents.count)
+            GrModelSetLightZone(std::span(m_models).subspan(agents.first, agents.count),
+                                MapGetLightZone(EnvLightZone::AGENTS));
+        if (++m_frames % PICKED_EVERY == 0)
+            m_hover.Update(Frame());
+
+        ModelViewPush();
+        MapRender(m_mirrorsAgents ? std::span<const HGrModel>(m_models) : std::span<const HGrModel>(), in.seconds);
+        ModelViewPop();
+        m_background = MapRenderLayers(m_models, &m_overlay, in.seconds);
+        GrDeviceFlush(nullptr);
+    }
+    void Draw() { PostProcRender(m_models, &m_overlay, m_background.clears, m_background.argb); }
+
+    // --- The mouse, and whom it meets ---
+    void MoveMouse(const FrMouseMoveMsg& in) { m_hover.Note({in.x, in.y}, in.isOver, false); }
+    void HoverTag(const TagHovered& in) { m_hover.TagHovered(in.agent); }
+    void ChangeTarget() { m_hover.TargetChanged(); }
+
+    // --- Whom the camera follows ---
+    void FollowAgent(const ViewAgentChanged& in) { GmCamFollowAgent(in.agent); }
+    void FollowMarker(const ViewMarkerChanged& in) { GmCamFollowMarker(in.marker); }
+    void ForgetAgent(const AgentGone& in) { GmCamForgetAgent(in.agent); }
+
+    // --- What leads or shakes it ---
+    void BeginScene() { GmCamSetRequest(GmCamRequest::CINEMATIC, true); }
+    void EndScene() { GmCamSetRequest(GmCamRequest::CINEMATIC, false); }
+    void Die() { GmCamSetRequest(GmCamRequest::ORBIT, true); }
+    void Rise() { GmCamSetRequest(GmCamRequest::ORBIT, false); }
+    void Shake(const CameraShake& in) { GmCamShake(in.amplitude, in.seconds); }
+    void Sway(const CameraSway& in) { GmCamShakeSmooth(in.amplitude, in.period, in.seconds); }
+    void ShakeFromAgent(const ShakeFrom& in) { GmCamShakeFrom(in.agent, in.amplitude, in.seconds); }
+    void ShakeFromPoint(const ShakeFromPlace& in) { GmCamShakeFrom(in.place, in.amplitude, in.seconds); }
+    void ChangeEffect() { GmCamEffectsChanged(); }
+    void ChangeFlag(const FlagChanged& in)
+    {
+        if (in.row == PR_FLAG_MOUSE_INVERT)
+            GmCamSetInvertY(in.value);
+    }
+    void TellCamera(CameraAsked& in)
+    {
+        const GmCamView& view = GmCamGetView();
+        in.eye = view.eye;
+        in.target = view.target;
+        in.angle = view.angle;
+    }
+
+private:
+    std::vector<HGrModel> m_models, m_overlay;     // of this frame; they keep their room
+    MapBackground m_background;
+    bool m_mirrorsAgents = false;     // the water does
+    Hover m_hover;
+    uint32_t m_frames = 0;
+};
+
+constexpr FrRow<GmWorld> ROWS[] = {
+    FrOn<FrCreateMsg, &GmWorld::Create>,
+    FrOn<FrDestroyMsg, &GmWorld::End>,
+    FrOn<FrDrawMsg, &GmWorld::Draw>,
+    FrOn<FrMouseMoveMsg, &GmWorld::MoveMouse>,
+    // each frame
+    FrHear<FrTickMsg, &GmWorld::Tick>,
+    FrHear<FrUpdateMsg, &GmWorld::Update>,
+    FrHear<FrRenderMsg, &GmWorld::Render>,
+    // whom the mouse meets
+    FrHear<TagHovered, &GmWorld::HoverTag>,
+    FrHear<TargetChanged, &GmWorld::ChangeTarget>,
+    // the camera
+    FrHear<ViewAgentChanged, &GmWorld::FollowAgent>,
+    FrHear<ViewMarkerChanged, &GmWorld::FollowMarker>,
+    FrHear<AgentGone, &GmWorld::ForgetAgent>,
+    FrHear<CinematicStarted, &GmWorld::BeginScene>,
+    FrHear<CinematicEnded, &GmWorld::EndScene>,
+    FrHear<OwnDied, &GmWorld::Die>,
+    FrHear<OwnRose, &GmWorld::Rise>,
+    FrHear<CameraShake, &GmWorld::Shake>,
+    FrHear<CameraSway, &GmWorld::Sway>,
+    FrHear<ShakeFrom, &GmWorld::ShakeFromAgent>,
+    FrHear<ShakeFromPlace, &GmWorld::ShakeFromPoint>,
+    FrHear<BuffAdded, &GmWorld::ChangeEffect>,
+    FrHear<BuffRemoved, &GmWorld::ChangeEffect>,
+    FrHear<FlagChanged, &GmWorld::ChangeFlag>,
+    FrHear<CameraAsked, &GmWorld::TellCamera>,
+};
+}
+
+constinit const FrClass GmWorldProc = {.rows = ROWS, .style = FR_STYLE_VIEWPORT};
+
+void GmWorldAim()
+{
+    const GmCamView& view = GmCamGetView();
+    GrTransLoadIdentity(GR_TRANS_VIEW);
+    GrTransLookAt(GR_TRANS_VIEW, view.eye, view.target, {0, 0, -1});     // z grows downward
+    FrSetViewProjection(GmViewGetFrame(), view.angle, FAR);
+    std::array<Vec3, 8> corners;
+    for (uint32_t i = 0; i < corners.size(); ++i)
+        corners[i] = GrTransUnproject(i >= 4, i & 2 ? 1.0f : -1.0f, i & 1 ? 1.0f : -1.0f);
+    if (IsSound(corners))
+        return;
+    LogView(view, corners);
+    GrTransLoadIdentity(GR_TRANS_VIEW);
+}
+
+FrameId GmViewGetFrame()
+{
+    return FrIsValid(s_frame) ? s_frame : FrameId{};
+}

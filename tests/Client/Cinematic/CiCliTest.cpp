@@ -1,0 +1,153 @@
+// Cinematics from the realm's writer of scripts: the camera goes where Python reckons, and texts come in time.
+#include "Client/Cinematic/CiCliInt.h"
+#include "Client/ClientRun.h"
+#include "Support/Realm.h"
+
+#include <sstream>
+
+namespace
+{
+class CiCli : public ClientRun
+{
+protected:
+    ~CiCli() override { CiCliReset(); }
+
+    // What a program prints beside the realm's modules.
+    static std::string Python(const std::string& program)
+    {
+        const std::string line = "cd " + Realm::ServersFolder().string() + " && python3 -c '" + program + "'";
+        std::string output;
+        FILE* pipe = popen(line.c_str(), "r");
+        for (int c; pipe && (c = std::fgetc(pipe)) != EOF;)
+            output += static_cast<char>(c);
+        EXPECT_EQ(pipe ? pclose(pipe) : -1, 0);
+        return output;
+    }
+    void SendScript(const std::vector<uint8_t>& bytes)
+    {
+        for (size_t at = 0; at <= bytes.size(); at += 100)     // the last piece is empty, or another follows
+        {
+            In::CinematicPiece piece{};
+            piece.bytes.Assign(std::span(bytes).subspan(at, std::min<size_t>(100, bytes.size() - at)));
+            Receive(piece);
+            if (!piece.bytes.count)
+                return;
+        }
+        Receive(In::CinematicPiece{});
+    }
+    void SendText(const std::string& text)
+    {
+        std::istringstream hex(Python("import scene, sys; print(scene.compile(\"\"\"" + text + "\"\"\").hex(\" \"))"));
+        std::vector<uint8_t> bytes;
+        for (uint32_t byte; hex >> std::hex >> byte;)
+            bytes.push_back(static_cast<uint8_t>(byte));
+        SendScript(bytes);
+    }
+    void Play()
+    {
+        Receive(In::CinematicStart{});
+        Receive(In::CinematicScene{.scene = 1});
+    }
+};
+}
+
+TEST_F(CiCli, TheCameraGoesFromKeyToKey)
+{
+    SendText(R"(
+place 1  100 200 -50
+place 2  300 -400 0
+scene 1
+0.0 look-place 1
+0.0 orbit 900 170 20
+2.0 orbit 500 -170 -10 move ease-in
+2.0 look-place 2 move
+3.0 orbit 500 0 40 move down ease-out
+3.0 angle 40
+3.0 wait 0
+)");
+    Play();
+    Receive(In::CinematicMayEnd{});
+
+    // Twenty a second, reckoned by the keys above.
+    std::istringstream expected(Python(R"(
+from math import cos, sin, radians
+def mix(a, b, part): return [x + part * (y - x) for x, y in zip(a, b)]
+for i in range(1, 60):
+    t = i / 20
+    if t < 2:
+        orbit, target = mix((900, 170, 20), (500, 190, -10), (t / 2) ** 3), mix((100, 200, -50), (300, -400, 0), t / 2)
+    else:
+        orbit, target = mix((500, 190, -10), (500, 0, 40), (t - 2) ** 0.333), (300, -400, 0)
+    d, yaw, pitch = orbit[0], radians(orbit[1]), radians(orbit[2])
+    print(target[0] + d * cos(pitch) * cos(yaw), target[1] + d * cos(pitch) * sin(yaw), target[2] - d * sin(pitch))
+)"));
+    uint32_t samples = 0;
+    for (Vec3 eye; expected >> eye.x >> eye.y >> eye.z; ++samples)
+    {
+        const CiCliCamera camera = CiCliGetCamera(0.05f);
+        ASSERT_NEAR(camera.eye.x, eye.x, 0.05) << samples;
+        ASSERT_NEAR(camera.eye.y, eye.y, 0.05) << samples;
+        ASSERT_NEAR(camera.eye.z, eye.z, 0.05) << samples;
+        ASSERT_FALSE(camera.hasEnded);
+        // About the 40th it gets there.
+        EXPECT_TRUE(samples == 39 || camera.isMoving == (samples < 39)) << samples;
+    }
+    EXPECT_EQ(samples, 59u);
+    Events();
+    EXPECT_TRUE(CiCliGetCamera(0.06f).hasEnded);
+    EXPECT_EQ(Events(), "CinematicEnded");
+    EXPECT_FALSE(CiCliIsRunning());
+}
+
+TEST_F(CiCli, ActionsComeInTimeAndRepeat)
+{
+    SendText(R"(
+scene 1
+0.5 line "one" 3
+channel 5
+1.0 black 500
+1.0 again 2
+)");
+    Play();
+    Events();
+    std::string heard;
+    for (int i = 0; i < 5; ++i)
+    {
+        CiCliGetCamera(0.5f);
+        heard += Events() + ". ";
+    }
+    EXPECT_EQ(heard, "CinematicLine. ScreenFade. . ScreenFade. . ") << "each time it begins anew";
+    CiCliGetCamera(5);
+    EXPECT_EQ(Events(), "ScreenFade");
+    CiCliRequestSkip();
+    Sent<Out::CinematicSkip>();
+    Receive(In::CinematicSkipped{});
+    CiCliGetCamera(0.1f);
+    EXPECT_EQ(Events(), "CinematicEnded");
+}
+
+TEST_F(CiCli, ARepetitionWithoutEndEndsTheScene)
+{
+    SendText("channel 1\nscene 1\n0 again 255\n0 again 255\n0 again 255");
+    Play();
+    CiCliGetCamera(1);
+    EXPECT_FALSE(CiCliIsRunning());
+}
+
+TEST_F(CiCli, DamagedScriptsEndWhereTheyMakeNoSense)
+{
+    const uint8_t script[] = {0, 10, 1, 0, 0, 0, 0, 7, 0, 99, 1, 2};     // a fade in scene 1, and no command
+    const CiScript read = CiScriptRead(script);
+    ASSERT_EQ(read.commands.size(), 1u);
+    EXPECT_EQ(read.commands[0].channel, 0u);
+    EXPECT_EQ(read.commands[0].values[0].number, 7u);
+    EXPECT_TRUE(CiScriptRead({}).commands.empty());
+
+    // Without one most messages do nothing, and a new one ends the last.
+    Receive(In::CinematicStart{});
+    Receive(In::CinematicScene{.scene = 1});
+    EXPECT_EQ(Events(), "");
+    SendScript({script, script + std::size(script)});
+    Receive(In::CinematicStartEmpty{.announce = 1});
+    EXPECT_EQ(Events(), "CinematicEnded CameraAsked CinematicStarted CinematicAnnounced");
+}
