@@ -82,8 +82,7 @@ int main(int argc, char** argv)
         return 1;
     }
     const std::string folder = argv[2];
-    if (!MakeSkies(palette, folder) || !MakeGroundTextures(palette, folder) ||
-        !MakeWaterTextures(palette, folder))
+    if (!MakeSkies(palette, folder) || !MakeGroundTextures(palette, folder) || !MakeWaterTextures(palette, folder))
         return 1;
     for (const Texture& texture : TEXTURES)
         if (const std::string path = folder + "/" + std::to_string(IdNumber(texture.id)); !Save(texture, path))
