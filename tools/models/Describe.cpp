@@ -61,7 +61,8 @@ public:
                      {"dapple", &Reader::ReadDapple}, {"move", &Reader::ReadMove},   {"block", &Reader::ReadBlock},
                      {"walk", &Reader::ReadWalk},     {"gate", &Reader::ReadGate},   {"light", &Reader::ReadLight},
                      {"sway", &Reader::ReadSway},     {"grip", &Reader::ReadGrip},   {"part", &Reader::ReadPart},
-                     {"wear", &Reader::ReadWear},     {"sex", &Reader::ReadSex},     {"tint", &Reader::ReadTint}};
+                     {"wear", &Reader::ReadWear},     {"sex", &Reader::ReadSex},     {"tint", &Reader::ReadTint},
+                     {"also", &Reader::ReadAlso},     {"metal", &Reader::ReadMetal}};
         for (const auto& kind : KINDS)
             if (word == kind.name)
                 return (this->*kind.read)();
@@ -133,6 +134,11 @@ private:
         model.height = Value();
         m_melt = 0;
         m_meltWidth = 0;
+    }
+    void ReadAlso()
+    {
+        for (std::string id; m_words >> id;)
+            Model().otherIds.push_back(static_cast<uint32_t>(std::stoul(id)));
     }
     void ReadMore()
     {
@@ -426,6 +432,7 @@ private:
         Model().lights.push_back({color, bone, intensity, Value()});
     }
     void ReadSway() { Model().sways = true; }
+    void ReadMetal() { CurrentPart().isMetal = true; }
     void ReadGrip() { Model().grip = Number(); }
 
     // ---- Movements
@@ -444,13 +451,17 @@ private:
         if (Model().moves.empty())
             Refuse("no movement yet");
         Move& move = Model().moves.back();
-        const float part = std::stof(time) / 100;
+        const float part = std::stof(time) / 100, otherHalf = part < 0.5f ? part + 0.5f : part - 0.5f;
+        constexpr uint8_t LEFT_STEP = 2, RIGHT_STEP = 6;
         std::string bone;
         for (std::string word; m_words >> word;)
         {
             if (word == "event")
             {
-                move.events.push_back({part, static_cast<uint8_t>(Number())});
+                const auto event = static_cast<uint8_t>(Number());
+                move.events.push_back({part, event});
+                if (move.isMirrored)
+                    move.events.push_back({otherHalf, event == LEFT_STEP ? RIGHT_STEP : event});
                 continue;
             }
             size_t axis = 0;
@@ -465,7 +476,7 @@ private:
             move.bones[size_t(BoneNumber(bone))][axis].push_back({part, value});
             if (move.isMirrored)
                 move.bones[size_t(BoneNumber(MirroredName(bone)))][axis].push_back(
-                    {part < 0.5f ? part + 0.5f : part - 0.5f, TURNS_ROUND[axis] ? -value : value});
+                    {otherHalf, TURNS_ROUND[axis] ? -value : value});
         }
     }
 
@@ -530,6 +541,7 @@ void AddPart(Part& to, const Part& part)
 {
     to.pieces.insert(to.pieces.end(), part.pieces.begin(), part.pieces.end());
     to.spots.insert(to.spots.end(), part.spots.begin(), part.spots.end());
+    to.isMetal |= part.isMetal;
 }
 
 Part FitPart(const Part& part, const Description& from, const Description& to, int sex)

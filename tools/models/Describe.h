@@ -3,6 +3,7 @@
 // A model, its bones and what hangs on them:
 //
 //     model  NAME ID radius R height H     its texture has the id 5000 higher
+//     also   ID ...                it has these ids, too
 //     more   NAME                  what follows belongs to a model before
 //     like   NAME                  the bones, points and movements of a model before; bones that are told again move
 //     bone   NAME PARENT|- X,Y,Z   x to the right, y forward, z up
@@ -41,6 +42,7 @@
 //     sex    man|woman             of the model, for those
 //     wear   PART ...              a model that is `like` the one with the parts shows them itself
 //     tint   cloth|locks COLOR     where that model has what people could choose the colour of
+//     metal                        blows ring on it
 //
 // What belongs to bones whose names end in .l has its mirror image, with .r; in a ring, leg.? is the leg of either side.
 // Axes are x, y and z, in degrees, and right, on and up, in units. With "half" each key is mirrored half the time later.
@@ -147,6 +149,7 @@ struct Part
     std::vector<Piece> pieces = {};
     std::vector<Spot> spots = {};
     bool isOver = false;     // worn over what lies below, not in its place
+    bool isMetal = false;
 };
 
 constexpr size_t AXES = 6;     // three turns, three ways
@@ -200,6 +203,7 @@ struct Description
     uint32_t id;
     float radius;
     float height;
+    std::vector<uint32_t> otherIds;
     int sex = -1;                // of whom the pieces are that only men or women have
     std::vector<Bone> bones;     // each behind its parent, and all that hangs on one before its next brother
     std::vector<Point> points;

@@ -67,6 +67,7 @@ bool MakeModel(const Description& model, const Palette& palette, const Output& o
     content.lights = model.lights;
     content.blocks = model.blocks;
     content.sways = model.sways;
+    content.isMetal = model.body.isMetal;
     if (model.grip)
     {
         ViewOptions view;
@@ -76,7 +77,13 @@ bool MakeModel(const Description& model, const Palette& palette, const Output& o
         content.picture = Output::MakeTexture(picture, false);
         content.pictureMask = Output::MakeTexture(picture, true);
     }
-    return output.SaveModel(content) && output.SaveTexture(texture, shape.picture, model.grip != 0, false);
+    bool isSaved = output.SaveModel(content) && output.SaveTexture(texture, shape.picture, model.grip != 0, false);
+    for (const uint32_t other : model.otherIds)
+    {
+        content.id = other;
+        isSaved = isSaved && output.SaveModel(content);
+    }
+    return isSaved;
 }
 
 // Descriptions are all other files in the folder.

@@ -6,8 +6,10 @@
 
 namespace
 {
-// Where hundreds of long walls all cross each other, the tree would outgrow any memory. Then a plain list serves.
-constexpr size_t MOST_NODES = 1 << 20;
+// Usually a wall stands in three places. Where long walls all cross each other the tree would outgrow any memory: then a
+// plain list serves.
+constexpr size_t MOST_PLACES = 32;     // of a wall, on average
+constexpr size_t FREE_NODES = 4096;
 }
 
 std::span<const PathCut> PathBsp::Insert(const PathBuildSegment& wall)
@@ -67,7 +69,7 @@ void PathBsp::Add(const PathBuildSegment& wall)
         m_nodes[place.node].children[place.child] = static_cast<uint32_t>(m_nodes.size());
         m_nodes.push_back({index});
     }
-    if (m_nodes.size() > MOST_NODES)
+    if (m_nodes.size() > FREE_NODES + MOST_PLACES * m_walls.size())
         m_nodes = {};
 }
 
