@@ -4,6 +4,7 @@
 #include "../../tests/Support/TestRoot.h"
 #include "Engine/Map/Map.h"
 #include "Engine/Map/MapRecord.h"
+#include "Engine/Terrain/TrnInt.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Support/Allocations.h"
 #include "Support/BenchDevice.h"

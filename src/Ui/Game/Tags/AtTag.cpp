@@ -16,10 +16,12 @@ std::vector<AtTag*> s_tags;     // in the order in which they were made
 
 std::vector<Vec3> s_points;
 std::vector<AtStanding> s_standing;
+std::vector<std::pair<float, uint32_t>> s_order;     // from the lowest up
+std::vector<Rect> s_placed;                          // by their upper edges, so few are looked at for each
 
 bool Overlap(const Rect& a, const Rect& b)
 {
-    return std::max(a.x0, b.x0) < std::min(a.x1, b.x1) && std::max(a.y0, b.y0) < std::min(a.y1, b.y1);
+    return a.y0 < b.y1 && b.y0 < a.y1 && a.x0 < b.x1 && b.x0 < a.x1;     // most lie higher or lower
 }
 
 void Lift(Rect& rect, float by)
@@ -107,19 +109,25 @@ constinit const FrRows AtTag::SHARED = ROWS;
 
 // --- All of them ---
 
-// Rising, it may meet others, so the search begins anew.
-void AtLiftApart(std::vector<AtStanding>& tags)
+void AtLiftApart(std::span<AtStanding> tags)
 {
-    for (uint32_t age = 0; age < tags.size(); ++age)
-        tags[age].age = age;
-    std::ranges::sort(tags, {}, [](const AtStanding& tag) { return std::pair(tag.rect.y0 + tag.rect.y1, tag.age); });
-    for (size_t i = 1; i < tags.size(); ++i)
-        for (size_t below = i; below-- > 0;)
-            if (Overlap(tags[i].rect, tags[below].rect))
+    s_order.clear();
+    for (uint32_t tag = 0; tag < tags.size(); ++tag)
+        s_order.emplace_back(tags[tag].rect.y0 + tags[tag].rect.y1, tag);
+    std::ranges::sort(s_order);
+
+    s_placed.clear();
+    for (const auto& [height, tag] : s_order)
+    {
+        Rect& rect = tags[tag].rect;
+        for (size_t below = s_placed.size(); below-- > 0 && s_placed[below].y1 > rect.y0;)
+            if (Overlap(rect, s_placed[below]))
             {
-                Lift(tags[i].rect, tags[below].rect.y1 - tags[i].rect.y0);
-                below = i;
+                Lift(rect, s_placed[below].y1 - rect.y0);
+                below = s_placed.size();     // rising, it may meet others
             }
+        s_placed.insert(std::ranges::upper_bound(s_placed, rect.y1, {}, &Rect::y1), rect);
+    }
 }
 
 void AtUpdate(float seconds)

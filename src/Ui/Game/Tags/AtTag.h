@@ -61,8 +61,7 @@ struct AtStanding
     AtTag* tag = nullptr;
     Vec2 anchor;
     Rect rect;
-    uint32_t age = 0;     // its place in the order; the call below sets it
 };
 
 // From the lowest up, lifts each onto those that it would cover. Of two at one height, the older one stays.
-void AtLiftApart(std::vector<AtStanding>& tags);
+void AtLiftApart(std::span<AtStanding> tags);
