@@ -12,7 +12,7 @@ import wire
 from connection import Ended, MessageConnection, answers
 from life import Player
 from motion import distance
-from place import CHARACTER, FORWARD, OWN_SIDE, PLANE, PLAYER, Agent
+from place import CHARACTER, FORWARD, OWN_SIDE, PLANE, PLAYER, WORN, Agent
 
 SCENE = Path(__file__).with_name('valley.scene')
 REFUSED = 3
@@ -22,6 +22,7 @@ PROBES = 3                  # seconds between two frame-rate queries
 SPEED = 288.0               # units a second
 HEALTH = 100
 SLOTS = 8                   # for skills
+WORN_CONTAINER = 2          # its number
 ACTIVATES, RECHARGES = 1.5, 8       # seconds, any skill
 FACTORS = {4: 0.66, 5: 0.66, 6: 0.66, 7: 0.75, 8: 0.75}     # of the speed, for each direction but forward
 TO_ALL = '!'
@@ -90,7 +91,7 @@ class GameConnection(MessageConnection):
         self.agent = Agent(self.place, CHARACTER, PLAYER | self.number, place.start, character.name, OWN_SIDE, SPEED,
                            most_health=HEALTH)
         self.agent.connection = self
-        self.place.dress(self.agent, character.items)
+        self.place.dress(self.agent, character.weapon, character.items)
         self.send('MapJoin', self.number, place.id, place.kind, DISTRICT, REGION, observing, place.file,
                   (*place.start, PLANE), facing, load, character.name)
         self.send('ServerOptions', 0)
@@ -101,9 +102,10 @@ class GameConnection(MessageConnection):
         """What the windows of the game show of the character."""
         level, most_energy, most_health = 36, 41, 42
         summary = struct.unpack_from('<I', self.ticket.character.summary, 28)[0]
-        bag, slots, agent = 1, 20, self.agent.id
+        bag, equipment, slots, agent = 1, 2, 20, self.agent.id
         self.send('InventoryCreate', agent, 0)
         self.send('ContainerAdd', agent, bag, 0, 1, slots, 0)
+        self.send('ContainerAdd', agent, equipment, 0, WORN_CONTAINER, WORN, 0)
         skills = [*self.ticket.character.skills, *[0] * SLOTS][:SLOTS]
         self.send('SkillBarLoad', agent, skills, [0] * SLOTS, 1)
         self.send('AgentEvent', level, agent, summary >> 4 & 31)
@@ -115,6 +117,8 @@ class GameConnection(MessageConnection):
     def spawn(self):
         self.place.look(self)
         self.place.add(self.agent)
+        for slot, item in self.agent.clothes.items():
+            self.send('ItemPlace', self.agent.id, item[1], WORN_CONTAINER, slot)
         self.life = Player(self.place, self.agent)
         self.place.lives.append(self.life)
         controlled_here, first_report = 1, 2
@@ -221,6 +225,10 @@ class GameConnection(MessageConnection):
     @answers('ActionCancel')
     async def cancel(self):
         self.life.give_up()
+
+    @answers('CharacterInteract')
+    async def follow(self, agent):
+        self.start(self.go_to(self.find(agent)))
 
     @answers('ItemPickUp')
     async def pick_up(self, agent, tells_party):

@@ -21,7 +21,7 @@ NPC, PLAYER = 0x20000000, 0x30000000        # what the spawn value of a characte
 FORWARD = 1                     # faces where it walks
 DEAD = 0x10
 OPEN = 1
-ARMOUR = 5                      # a kind of item
+ARMOUR, BLADE = 5, 27           # kinds of items
 WORN = 9                        # places for equipment
 
 # Kinds of what is told about an agent, with and without somebody else.
@@ -50,7 +50,7 @@ class Agent:
         self.most_health, self.health = most_health, 1.0
         self.connection = None          # of who plays it
         self.item = ()                  # what is lying there, as it is told
-        self.clothes = []               # items, as they are told
+        self.clothes = {}               # items by their slots, as they are told
 
     @property
     def is_dead(self):
@@ -181,8 +181,8 @@ class Place:
                          agent.manner, agent.speed, agent.factor, agent.radius, agent.tag, agent.radius, arrival, turn_end,
                          motion.base, detours, motion.velocity, goal, agent.target, goal))
         if agent.clothes:
-            worn = [0, 0, *(item[1] for item in agent.clothes)]     # nothing in the hands
-            messages += [*agent.clothes, ('EquipmentSetAll', agent.id, *worn, *[0] * (WORN - len(worn)))]
+            worn = [agent.clothes[slot][1] if slot in agent.clothes else 0 for slot in range(WORN)]
+            messages += [*agent.clothes.values(), ('EquipmentSetAll', agent.id, *worn)]
         if agent.most_health:
             messages.append(('AgentEvent', MOST_HEALTH, agent.id, agent.most_health))
             if agent.health < 1:
@@ -203,11 +203,14 @@ class Place:
         self.tell(first, *([('ItemDropFrom', item.id, source.id)] if source else []), *rest)
         return item
 
-    def dress(self, agent, pieces):
-        """In pieces of armour and their colours, up to five."""
-        dyed_composite, no_modifiers = 0x20000004, []
-        agent.clothes = [('ItemCreateInFull', next(self.items), piece, ARMOUR, 1, color, 0, 0, dyed_composite, 0, 0, 1,
-                          coded.plain(''), no_modifiers) for piece, color in pieces]
+    def dress(self, agent, weapon, pieces):
+        """With a weapon, and up to five pieces of armour in their colours."""
+        dyed_composite, weapon_flag = 0x20000004, 0x02000000
+        wears = {2 + slot: (piece, ARMOUR, 1, color, 0, 0, dyed_composite) for slot, (piece, color) in enumerate(pieces)}
+        if weapon:
+            wears[0] = weapon, BLADE, 0, 0, 0, 0, weapon_flag
+        agent.clothes = {slot: ('ItemCreateInFull', next(self.items), *look, 0, 0, 1, coded.plain(''), [])
+                         for slot, look in wears.items()}
 
     def drop(self, source, model, name, type=MATERIAL):
         return self.lay(source.at, model, name, type, source)

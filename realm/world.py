@@ -18,6 +18,7 @@ class Character:
     chapter: int = 1
     appearance: int = 0              # the appearance word; its profession comes from above
     items: tuple = ()                # composite id and dye of what it wears; up to five
+    weapon: int = 0                  # the model of what it fights with
     skills: tuple = ()               # in its bar, up to eight
     block: bytes = field(default_factory=lambda: uuid.uuid4().bytes)
     summary: bytes = b''             # what the character screen shows; the client sends a new one as the character changes
