@@ -204,7 +204,7 @@ void CharView::OnSequenceEnd(AnimKind kind)
 void CharView::ScheduleIdleVariation()
 {
     const float part = static_cast<float>(Random()) / (RANDOM_EFFECT_MAX + 1);
-    const float seconds = player != PlayerId{}             ? 5 + 15 * part
+    const float seconds = player != PlayerId{}            ? 5 + 15 * part
                           : Definition().flags & CHAR_NPC ? 60 + 340 * part
                                                           : 5 + 10 * part;
     CancelOneTrigger<AtIdleVariation>();

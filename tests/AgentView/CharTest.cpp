@@ -247,8 +247,19 @@ TEST_F(CharTest, NamesTellWhoItIs)
     } cases[] = {
         {"an enemy", wolf, false, false, Allegiance::ENEMY, RED, wolf.Name()},
         {"a dead one", wolf, false, true, Allegiance::ENEMY, GREY, {TEXT_CORPSE_OF, Str1(wolf.Name())}},
-        {"a player", player, false, false, Allegiance::FRIEND, GREEN, {TEXT_NAME_WITH_TITLE, Str1(wolf.Name()), Lit2(u"ABC")}},
-        {"one of the own group in town", player, true, false, Allegiance::FRIEND, 0xFF6060FF,
+        {"a player",
+         player,
+         false,
+         false,
+         Allegiance::FRIEND,
+         GREEN,
+         {TEXT_NAME_WITH_TITLE, Str1(wolf.Name()), Lit2(u"ABC")}},
+        {"one of the own group in town",
+         player,
+         true,
+         false,
+         Allegiance::FRIEND,
+         0xFF6060FF,
          {TEXT_NAME_WITH_TITLE, Str1(wolf.Name()), Lit2(u"ABC")}},
     };
     for (const auto& c : cases)
