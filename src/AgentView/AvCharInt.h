@@ -128,6 +128,7 @@ public:
     void Land(const CharAction& action) override;
     void Show(const CharEvent& event, const QueuedAction* cause) override;
     void OnTrigger(AvTrigger& trigger) override;
+    void Reset() override;
     void React(AgentId target, uint32_t reactionFlags) override;
     void EnterCombatStance() override;
     void LeaveCombatStance(bool fromTrigger);
