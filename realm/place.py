@@ -6,6 +6,7 @@ the place's clock, which every client follows. An id of an agent is never used a
 
 import asyncio
 import itertools
+import random
 import time
 
 import coded
@@ -219,6 +220,14 @@ class Place:
         if self.agents.pop(agent.id, None):
             left = [('PlayerLeave', agent.connection.number)] if agent.connection else []
             self.tell(('AgentRemove', agent.id), *left)
+
+    def find_ground(self, middle, reach):
+        """A place around another where one can stand; the middle when there is none."""
+        for _ in range(50):
+            spot = tuple(value + random.uniform(-reach, reach) for value in middle)
+            if not self.paths or self.paths.holds((*spot, PLANE)):
+                return spot
+        return tuple(middle)
 
     def near(self, point, range, wanted):
         """The nearest agent within a range of whom the function says that it is wanted, or none."""
