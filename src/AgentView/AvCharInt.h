@@ -277,6 +277,7 @@ public:
 
     // Model and weapons
     Owned<HComposite> composite, formComposite;
+    bool isPerson = false;             // its composite is a HCompositePlayer
     DefinitionId formDefinition{};     // or none
     float ownScale = 1;
     ItemId mainWeapon{}, offWeapon{};

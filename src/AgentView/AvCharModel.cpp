@@ -88,6 +88,11 @@ ShownWeapons WeaponsOf(uint32_t state, uint8_t mainType)
     return shown;
 }
 
+CompositeMade<HComposite> AnyComposite(CompositeMade<HCompositePlayer> person)
+{
+    return {Owned<HComposite>(person.composite.release()), std::move(person.model), person.scale};
+}
+
 GrVector4 EffectColor(uint32_t argb)
 {
     const std::array<float, 4> color = ColorFromArgb(argb);
@@ -114,30 +119,28 @@ void CharView::RebuildModel()
     animTable.reset();
     composite.reset();
     const CharAppearance* wears = g_avServices.getAppearance ? g_avServices.getAppearance(agent) : nullptr;
-    Owned<HModel> made;
+    CompositeMade<HComposite> made;
+    isPerson = false;
     if (wears || player != PlayerId{})
-    {
-        CompositeMade<HCompositePlayer> person =
-            CompositePlayerCreate(0, resolution, wears ? wears->appearance : Definition().appearance, position);
-        if (isOwn)
-            CompositePlayerSetCurrent(person.composite.get());
-        if (wears)
-            Dress(person.composite.get(), person.model.get(), *wears);
-        composite.reset(person.composite.release());
-        made = std::move(person.model);
-        ownScale = person.scale;
-    }
-    else
-    {
-        CompositeMade<HComposite> creature = CompositeCreateMonster(agent, IdNumber(definition), position);
-        composite = std::move(creature.composite);
-        made = std::move(creature.model);
-        ownScale = creature.scale;
-    }
-    animTable = AvCharAnimGetTable(made.get());
+        if (auto person =
+                CompositePlayerCreate(0, resolution, wears ? wears->appearance : Definition().appearance, position);
+            person.composite)
+        {
+            isPerson = true;
+            if (isOwn)
+                CompositePlayerSetCurrent(person.composite.get());
+            if (wears)
+                Dress(person.composite.get(), person.model.get(), *wears);
+            made = AnyComposite(std::move(person));
+        }
+    if (!made.composite)
+        made = CompositeCreateMonster(agent, IdNumber(definition), position);
+    composite = std::move(made.composite);
+    ownScale = made.scale;
+    animTable = AvCharAnimGetTable(made.model.get());
     if (formComposite)
         return;
-    UseModel(made.get(), ownScale);
+    UseModel(made.model.get(), ownScale);
     LinkMapType();
 }
 
@@ -146,7 +149,7 @@ void CharView::Dress(HCompositePlayer person, HModel made, const CharAppearance&
     for (uint32_t i = 0; i < wears.components.size(); ++i)
     {
         const uint32_t id = wears.components[i] & 0xFFFF, dye = wears.components[i] >> 16;
-        if (!wears.components[i])
+        if (!id)
             continue;
         if (i == WHOLE_MODEL_COMPONENT)
             if (const Owned<HModel> whole(ModelCreate(FileId{id}, {}, MODEL_NO_IMPOSTOR)); ModelIsLoaded(whole.get()))
@@ -203,23 +206,16 @@ void CharView::RevertForm()
 
 AvModelCopy CharView::CopyModel() const
 {
-    AvModelCopy copy;
-    if (player != PlayerId{} && !formComposite)
-    {
-        auto person = CompositePlayerCreate(0, CompositeResolution::FULL, Definition().appearance, {});
+    const bool showsPerson = isPerson && !formComposite;
+    auto made = showsPerson
+                    ? AnyComposite(CompositePlayerCreate(0, CompositeResolution::FULL, Definition().appearance, {}))
+                    : CompositeCreateMonster(agent, IdNumber(formComposite ? formDefinition : definition), {});
+    if (showsPerson)
         for (uint32_t slot = 0; slot < COMPOSITE_EQUIPMENT_SLOTS; ++slot)
             if (const ItemId item = CompositeGetSlotItem(composite.get(), slot); item != ItemId{})
-                CompositeSetSlotItem(person.composite.get(), slot, item);
-        copy = {std::move(person.model), Owned<HComposite>(person.composite.release())};
-    }
-    else
-    {
-        const DefinitionId shown = formComposite ? formDefinition : definition;
-        auto creature = CompositeCreateMonster(agent, IdNumber(shown), {});
-        copy = {std::move(creature.model), std::move(creature.composite)};
-    }
-    ModelPlaySequence(copy.model.get(), PORTRAIT_IDLE, 0);
-    return copy;
+                CompositeSetSlotItem(made.composite.get(), slot, item);
+    ModelPlaySequence(made.model.get(), PORTRAIT_IDLE, 0);
+    return {std::move(made.model), std::move(made.composite)};
 }
 
 // --- What it holds ---
@@ -378,7 +374,9 @@ void CharView::UpdateEmblem()
         }
         return;
     }
-    const auto person = reinterpret_cast<HCompositePlayer>(composite.get());
+    if (!isPerson)
+        return;
+    const auto person = static_cast<HCompositePlayer>(composite.get());
     CompositePlayerClearEmblem(person);
     if (isEmblemHidden && !team)
         return;

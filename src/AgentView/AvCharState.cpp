@@ -191,8 +191,7 @@ void CharView::Footstep(uint32_t foot)
 
 uint32_t CharView::MaterialFlags(uint32_t slot) const
 {
-    const uint32_t is =
-        player != PlayerId{} ? CompositeGetSlotFlags(composite.get(), slot) : ModelGetFileFlags(model.get());
+    const uint32_t is = isPerson ? CompositeGetSlotFlags(composite.get(), slot) : ModelGetFileFlags(model.get());
     uint32_t materials = 0;
     for (const Material& each : MATERIALS)
         if (is & each.fileFlag)

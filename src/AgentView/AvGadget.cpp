@@ -235,8 +235,7 @@ uint32_t AvGadgetGetKindFlags(AgentId agent)
 
 void AvGadgetLaunch(AgentId agent, const PathPos& target, float seconds, uint32_t effect, uint32_t projectile)
 {
-    if (std::isfinite(seconds))
-        With(agent, &GadgetView::Launch, ActLaunch{{}, projectile, seconds, effect, target});
+    With(agent, &GadgetView::Launch, ActLaunch{{}, projectile, seconds, effect, target});
 }
 
 void AvGadgetAwait(AgentId agent, uint32_t projectile, uint32_t)

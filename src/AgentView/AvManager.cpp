@@ -205,11 +205,11 @@ AvCollected AvManagerCollectModels(std::vector<HGrModel>& models, float seconds)
         GrDeviceSetRenderTarget(nullptr, nullptr, BACK_BUFFER);
         GrTransPop(GR_TRANS_PROJECTION);
         GrTransPop(GR_TRANS_VIEW);
-        GrModelBindCurrentViewMany(std::span(models).subspan(first));
     }
     for (IAgentView& view : s_state->others)
         Collect(view, models, first, seconds);
     AvMannequinCollect(models, seconds);
+    GrModelBindCurrentViewMany(std::span(models).subspan(first));
     for (size_t i = first; i < models.size(); ++i)
         s_state->models.emplace_back(HandleDuplicate(models[i]));
     return {first, models.size() - first};

@@ -23,9 +23,13 @@ void AvMannequinDressEntry(uint32_t slot, uint32_t appearance, std::span<const A
     Mannequin& mannequin = s_mannequins[slot];
     AvMannequinReleaseEntry(slot);
     auto made = CompositePlayerCreate(0, CompositeResolution::FULL, appearance, mannequin.position);
+    if (!made.composite)
+        return;
     std::vector<uint32_t> ids;
     for (const AvMannequinItem& item : items)
     {
+        if (!item.compositeId)
+            continue;
         CompositePlayerSetItem(made.composite.get(), item.compositeId, item.color, item.dye);
         ids.push_back(item.compositeId);
     }

@@ -77,6 +77,12 @@ HGrMaterial GetMaterial(uint32_t kind)
     return material.get();
 }
 
+// Not of a weapon that hangs nowhere, as where a beast holds one.
+bool FindEdge(HModel weapon, Ends& ends)
+{
+    return ModelIsPosed(weapon) && AvUtilGetLinkLocations(weapon, LOCATION_EDGE, ends);
+}
+
 // The way of a point through the places of three frames, from the second to the third.
 Vec3 Curve(const Vec3& earlier, const Vec3& previous, const Vec3& now, float t)
 {
@@ -108,7 +114,7 @@ bool Sample(Streak& streak)
     Ends now;
     if (streak.samples >= target)
         return true;
-    if (!AvUtilGetLinkLocations(streak.weapon.get(), LOCATION_EDGE, now))
+    if (!FindEdge(streak.weapon.get(), now))
         return false;
     const float start = streak.StartAlpha();
     if (streak.edges.empty())
@@ -176,8 +182,7 @@ bool Update(Streak& streak, float seconds, std::vector<HGrModel>& models)
 void AvStreakCreate(uint32_t kind, HModel weapon, float seconds)
 {
     Ends ends;
-    if (!kind || kind >= STREAK_COUNT || !weapon || !(seconds > 0) ||
-        !AvUtilGetLinkLocations(weapon, LOCATION_EDGE, ends))
+    if (!kind || kind >= STREAK_COUNT || !weapon || !(seconds > 0) || !FindEdge(weapon, ends))
         return;
     const ConstStreak& look = ConstStreakGet(kind);
     Streak& streak = s_state.streaks.emplace_back(

@@ -238,7 +238,7 @@ CICompositePlayer* CICompositePlayer::Make(uint32_t flags, CompositeResolution r
     const std::optional<Body> body = CompositePlayerFindAssets(skeletons, appearance);
     if (!body)
     {
-        ED_FAIL("Failed to find any composite assets");
+        LogPrint(LOG_FAILURE, "Failed to find any composite assets");
         return nullptr;
     }
     auto* composite = new CICompositePlayer(*body, resolution, appearance, flags & COMPOSITE_LOADED_ITEMS);

@@ -84,6 +84,7 @@ public:
         AvCollectModels(m_models, seconds);
         MapRender(m_models, seconds);
         GrModelBindCurrentViewMany(m_models);     // no longer as the water sees them
+        GrModelSetLightZone(m_models, MapGetLightZone(EnvLightZone::AGENTS));
         const MapBackground background = MapRenderLayers(m_models, nullptr, seconds);
         PostProcRender(m_models, nullptr, true, background.argb);
     }
@@ -118,6 +119,8 @@ protected:
         g_avServices.getItem = [](ItemId item) { return std::optional(ITEMS[IdNumber(item) % std::size(ITEMS)]); };
         g_avServices.getAllegiance = [](AgentId agent)
         { return IdNumber(agent) % 2 ? Allegiance::FRIEND : Allegiance::ENEMY; };
+        g_avServices.isPartyPlayer = [](PlayerId) { return true; };     // whose steps are seen and heard
+        g_avServices.isInTown = [] { return false; };
         AvStartup();
     }
     ~Agents() override
@@ -140,12 +143,15 @@ protected:
     virtual void Play() {}
     bool IsNow(float seconds) const { return m_before < seconds && m_seconds >= seconds; }
 
-    AgentId Add(uint32_t kind, const Vec2& place, const Vec2& facing = {0, -1}, float speed = 0)
+    static PathPos At(const Vec2& place) { return {MIDDLE.x + place.x, MIDDLE.y + place.y}; }
+
+    // Nobody that is seen yet.
+    AgentId Spawn(const Vec2& place, const Vec2& facing = {0, -1}, float speed = 0)
     {
         const AgentId agent{++m_agents};
         Receive(In::AgentSpawn{.agent = agent,
                                .type = 1,
-                               .place = PathPos{MIDDLE.x + place.x, MIDDLE.y + place.y},
+                               .place = At(place),
                                .facing = facing,
                                .facingMode = 1,
                                .speed = speed,
@@ -155,6 +161,11 @@ protected:
                                .baseTime = AgGetServerTime(),
                                .goal = AG_NOWHERE,
                                .leg = AG_NOWHERE});
+        return agent;
+    }
+    AgentId Add(uint32_t kind, const Vec2& place, const Vec2& facing = {0, -1}, float speed = 0)
+    {
+        const AgentId agent = Spawn(place, facing, speed);
         if (kind > FIRST_PLAYER)
             AvCharCreatePlayer(agent, DefinitionId{kind}, PlayerId{m_agents});
         else

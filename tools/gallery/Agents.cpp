@@ -64,6 +64,18 @@ public:
     }
 };
 
+// Somebody who has gone past, from near by.
+class Footprints : public Agents
+{
+public:
+    Footprints() : Agents({60, -130, 75}, {0, 0, 0})
+    {
+        Add(FIRST_PLAYER + 1, {0, 2 * WALK}, {0, -1}, WALK);
+        Add(FIRST_PLAYER + 2, {40, -2 * WALK}, {0, 1}, WALK);
+    }
+};
+
 const SceneEntry s_walkers("walkers", MakeScene<Walkers>, AGENTS_SIZE);
+const SceneEntry s_footprints("footprints", MakeScene<Footprints>, AGENTS_SIZE);
 const SceneEntry s_deeds("deeds", MakeScene<Deeds>, AGENTS_SIZE);
 }

@@ -61,7 +61,7 @@ public:
                      {"move", &Reader::ReadMove},   {"block", &Reader::ReadBlock}, {"walk", &Reader::ReadWalk},
                      {"light", &Reader::ReadLight}, {"sway", &Reader::ReadSway},   {"grip", &Reader::ReadGrip},
                      {"part", &Reader::ReadPart},   {"wear", &Reader::ReadWear},   {"sex", &Reader::ReadSex},
-                     {"tint", &Reader::ReadTint}};
+                     {"tint", &Reader::ReadTint},   {"also", &Reader::ReadAlso}};
         for (const auto& kind : KINDS)
             if (word == kind.name)
                 return (this->*kind.read)();
@@ -133,6 +133,11 @@ private:
         model.height = Value();
         m_melt = 0;
         m_meltWidth = 0;
+    }
+    void ReadAlso()
+    {
+        for (std::string id; m_words >> id;)
+            Model().otherIds.push_back(static_cast<uint32_t>(std::stoul(id)));
     }
     void ReadMore()
     {
@@ -437,13 +442,17 @@ private:
         if (Model().moves.empty())
             Refuse("no movement yet");
         Move& move = Model().moves.back();
-        const float part = std::stof(time) / 100;
+        const float part = std::stof(time) / 100, otherHalf = part < 0.5f ? part + 0.5f : part - 0.5f;
+        constexpr uint8_t LEFT_STEP = 2, RIGHT_STEP = 6;
         std::string bone;
         for (std::string word; m_words >> word;)
         {
             if (word == "event")
             {
-                move.events.push_back({part, static_cast<uint8_t>(Number())});
+                const auto event = static_cast<uint8_t>(Number());
+                move.events.push_back({part, event});
+                if (move.isMirrored)
+                    move.events.push_back({otherHalf, event == LEFT_STEP ? RIGHT_STEP : event});
                 continue;
             }
             size_t axis = 0;
@@ -458,7 +467,7 @@ private:
             move.bones[size_t(BoneNumber(bone))][axis].push_back({part, value});
             if (move.isMirrored)
                 move.bones[size_t(BoneNumber(MirroredName(bone)))][axis].push_back(
-                    {part < 0.5f ? part + 0.5f : part - 0.5f, TURNS_ROUND[axis] ? -value : value});
+                    {otherHalf, TURNS_ROUND[axis] ? -value : value});
         }
     }
 

@@ -3,6 +3,7 @@
 // A model, its bones and what hangs on them:
 //
 //     model  NAME ID radius R height H     its texture has the id 5000 higher
+//     also   ID ...                it has these ids, too
 //     more   NAME                  what follows belongs to a model before
 //     like   NAME                  the bones, points and movements of a model before; bones that are told again move
 //     bone   NAME PARENT|- X,Y,Z   x to the right, y forward, z up
@@ -187,6 +188,7 @@ struct Description
     uint32_t id;
     float radius;
     float height;
+    std::vector<uint32_t> otherIds;
     int sex = -1;                // of whom the pieces are that only men or women have
     std::vector<Bone> bones;     // each behind its parent, and all that hangs on one before its next brother
     std::vector<Point> points;

@@ -22,13 +22,16 @@ struct KnownMove
 {
     const char* name;
     uint32_t base;
+    bool isWhole = false;     // without a weapon that belongs to it
 };
-constexpr KnownMove MOVES[] = {
-    {"idle", 0x33E46F23},   {"ready", 0x3712868A}, {"walk", 0x365BE353}, {"run", 0x365BEA51},  {"attack", 0x337C96C1},
-    {"flinch", 0x338019B5}, {"dying", 0x30213BC4}, {"rise", 0x33D7112B}, {"cast", 0x30321B82}, {"release", 0x305009BE}};
-uint32_t SequenceId(uint32_t base)
+constexpr KnownMove MOVES[] = {{"idle", 0x33E46F23},         {"ready", 0x3712868A},     {"walk", 0x365BE353},
+                               {"run", 0x365BEA51},          {"attack", 0x337C96C1},    {"flinch", 0x338019B5},
+                               {"dying", 0x30213BC4},        {"rise", 0x33D7112B},      {"cast", 0x30321B82},
+                               {"release", 0x305009BE},      {"open", 904310313, true}, {"closed", 921722417, true},
+                               {"launch", 0x6EBF21C4, true}, {"lies", 809390854, true}};
+uint32_t SequenceId(const KnownMove& move)
 {
-    return 23 * base + 17 - 0x20000000;
+    return move.isWhole ? move.base : 23 * move.base + 17 - 0x20000000;
 }
 
 // A smooth curve through the keys, which go round unless the movement ends.
@@ -133,12 +136,12 @@ private:
             const auto firstEvent = static_cast<uint8_t>(m_eventTimes.size());
             for (const MoveEvent& event : move.events)
             {
-                m_eventTimes.push_back(start + static_cast<MdlTime>(event.part * static_cast<float>(length)));
+                m_eventTimes.push_back(static_cast<MdlTime>(event.part * static_cast<float>(length)));
                 m_eventKeys.push_back(event.key);
             }
             AddKeys(move, start, length);
             const auto* known = std::ranges::find(MOVES, move.name, &KnownMove::name);
-            MdlCompactSequence sequence = {known != std::end(MOVES) ? SequenceId(known->base) : 0,
+            MdlCompactSequence sequence = {known != std::end(MOVES) ? SequenceId(*known) : 0,
                                            start,
                                            start + length,
                                            firstEvent,

@@ -74,7 +74,13 @@ bool MakeModel(const Description& model, const Palette& palette, const Output& o
         content.picture = Output::MakeTexture(picture, false);
         content.pictureMask = Output::MakeTexture(picture, true);
     }
-    return output.SaveModel(content) && output.SaveTexture(texture, shape.picture, model.grip != 0, false);
+    bool isSaved = output.SaveModel(content) && output.SaveTexture(texture, shape.picture, model.grip != 0, false);
+    for (const uint32_t other : model.otherIds)
+    {
+        content.id = other;
+        isSaved = isSaved && output.SaveModel(content);
+    }
+    return isSaved;
 }
 
 // Descriptions are all other files in the folder.

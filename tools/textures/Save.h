@@ -1,7 +1,10 @@
 // Writes a picture as a texture of the archive.
 #pragma once
 
+#include "../pictures/Color.h"
 #include "Base/rtl/Array.h"
+#include "Base/rtl/Ids.h"
+#include "Base/rtl/RtlMath.h"
 #include "Graphics/Image/GrImage.h"
 
 #include <fstream>
@@ -43,4 +46,18 @@ inline bool SaveTexture(const TexturePicture& picture, ImgPixelFormat format, co
     std::ofstream out(path, std::ios::binary);
     return isCoded &&
            out.write(reinterpret_cast<const char*>(file.Data()), static_cast<std::streamsize>(file.Count())).flush();
+}
+
+// Calls paint(place) for each pixel, with its place between 0 and 1; it answers a Color.
+template <typename Paint>
+bool SavePainted(ImgSize size, FileId id, const std::string& folder, Paint&& paint)
+{
+    TexturePicture picture(size);
+    picture.Fill(
+        [&](uint32_t x, uint32_t y)
+        {
+            return ToArgb(paint(Vec2{static_cast<float>(x) / static_cast<float>(size.width),
+                                     static_cast<float>(y) / static_cast<float>(size.height)}));
+        });
+    return SaveTexture(picture, IMG_DXT5, folder + "/" + std::to_string(IdNumber(id)));
 }

@@ -11,19 +11,6 @@ namespace
 constexpr FileId SURFACE{410030}, WAVES{410031};
 constexpr ImgSize SURFACE_SIZE = {256, 256};
 constexpr ImgSize WAVES_SIZE = {256, 128};
-
-template <typename Paint>
-bool SavePainted(ImgSize size, FileId id, const std::string& folder, Paint&& paint)
-{
-    TexturePicture picture(size);
-    picture.Fill(
-        [&](uint32_t x, uint32_t y)
-        {
-            return ToArgb(paint(Vec2{static_cast<float>(x) / static_cast<float>(size.width),
-                                     static_cast<float>(y) / static_cast<float>(size.height)}));
-        });
-    return SaveTexture(picture, IMG_DXT5, folder + "/" + std::to_string(IdNumber(id)));
-}
 }
 
 bool MakeWaterTextures(const Palette& palette, const std::string& folder)

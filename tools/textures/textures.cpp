@@ -2,6 +2,7 @@
 //
 //     textures DATA FOLDER     a file for each, named by its id
 
+#include "Agents.h"
 #include "Base/rtl/HashBytes.h"
 #include "Base/rtl/Ids.h"
 #include "Ground.h"
@@ -82,8 +83,8 @@ int main(int argc, char** argv)
         return 1;
     }
     const std::string folder = argv[2];
-    if (!MakeSkies(palette, folder) || !MakeGroundTextures(palette, folder) ||
-        !MakeWaterTextures(palette, folder))
+    if (!MakeSkies(palette, folder) || !MakeGroundTextures(palette, folder) || !MakeWaterTextures(palette, folder) ||
+        !MakeAgentTextures(palette, folder))
         return 1;
     for (const Texture& texture : TEXTURES)
         if (const std::string path = folder + "/" + std::to_string(IdNumber(texture.id)); !Save(texture, path))

@@ -1,0 +1,222 @@
+#include "AgentView/AvRun.h"
+#include "Model/ModelFile.h"
+
+#include <cmath>
+
+namespace
+{
+constexpr FileId MODEL{420000};
+constexpr uint32_t IDLE = 0x33E46F23, WALK = 0x365BE353, ATTACK = 0x337C96C1, FALL = 0x3001EFF5, RISE = 0x33D7112B,
+                   DYING = 0x30213BC4;
+constexpr uint8_t EVENT_HIT = 1;
+
+struct Sequence
+{
+    uint32_t base;
+    float seconds;
+};
+constexpr Sequence SEQUENCES[] = {{IDLE, 2}, {WALK, 1}, {ATTACK, 1}, {FALL, 0.8f}, {RISE, 0.6f}, {DYING, 1}};
+
+CharDefinition s_definition;
+
+class CharTest : public AvRun
+{
+protected:
+    CharTest()
+    {
+        SaveModel();
+        s_definition = {.modelFile = MODEL, .level = 3};
+        g_modelServices.getDefinition = [](uint32_t) { return ModelCharacter{.modelFile = MODEL}; };
+        g_avServices.getDefinition = [](DefinitionId) -> const CharDefinition* { return &s_definition; };
+        g_avServices.isInTown = [] { return false; };
+        const Rect map = MapGetRect();
+        m_middle = {(map.x0 + map.x1) / 2, (map.y0 + map.y1) / 2};
+    }
+    ~CharTest() override { g_modelServices = {}; }
+
+    CharView& Add(AgentId agent = AGENT, const Vec2& place = {})
+    {
+        Receive(Standing(agent, {m_middle.x + place.x, m_middle.y + place.y}));
+        AvCharCreate(agent, DefinitionId{1});
+        return *AvManagerFindCharView(agent);
+    }
+
+private:
+    static void SaveModel()
+    {
+        std::vector<MdlFileSequence> sequences;
+        for (const Sequence& each : SEQUENCES)
+            sequences.push_back(
+                {0, AvSeqGetId(each.base, 1), 0, static_cast<MdlTime>(each.seconds * MDL_SECOND), 0, 0, 0, 0});
+        std::ranges::sort(sequences, {}, [](const MdlFileSequence& each) { return uint32_t{each.id}; });
+        SkeletonFile skeleton;
+        for (MdlFileSequence& sequence : sequences)
+        {
+            if (sequence.id == AvSeqGetId(ATTACK, 1))
+            {
+                skeleton.Add(MDL_SECTION_EVENTS, BytesOf(MdlTime{MDL_SECOND / 5}, EVENT_HIT));
+                sequence.endEvent = 1;
+            }
+            skeleton.Add(MDL_SECTION_SEQUENCES, BytesOf(sequence));
+        }
+        ChunkedFile file;
+        file.Add(MDL_SKELETON, skeleton.Chunk());
+        file.Add(MDL_GEOMETRY, GeometryFile().Chunk());
+        file.Add(MDL_TEXTURES, NamesChunk({u"skin"}));
+        for (const uint8_t stream : {MDL_STREAM_BLOATED_MODEL, MDL_STREAM_COMPACT})
+        {
+            const std::string bytes = stream ? file.Save() : "compact";
+            const Owned<HFile> entry(FileOpenArchiveEntry(nullptr, MODEL, stream, FILE_ACCESS_WRITE));
+            EXPECT_TRUE(FileWrite(entry.get(), bytes.data(), bytes.size()));
+        }
+    }
+
+    Vec2 m_middle;
+};
+}
+
+TEST_F(CharTest, MovesAsFastAsItsAgent)
+{
+    CharView& view = Add();
+    Play(0.1f);
+    EXPECT_EQ(view.animKind, ANIM_IDLE);
+    EXPECT_EQ(view.sequence.id, AvSeqGetId(IDLE, 1));
+    const struct
+    {
+        const char* what;
+        float speed;
+        bool fights;
+        uint32_t kind;
+    } cases[] = {{"walks", 100, false, 17}, {"runs", 288, false, 24}, {"runs to a fight", 288, true, 21}};
+    for (const auto& c : cases)
+    {
+        Receive(In::AgentSpeed{.agent = AGENT, .speed = c.speed});
+        Receive(In::AgentMove{.agent = AGENT, .goal = PathPos{view.position.x + 5000, view.position.y}});
+        if (c.fights)
+            view.EnterCombatStance();
+        Play(0.5f);
+        EXPECT_EQ(view.animKind, c.kind) << c.what;
+    }
+    Receive(In::AgentStop{.agent = AGENT});
+    Play(0.5f);
+    EXPECT_TRUE(view.animKind == ANIM_READY || view.animKind == ANIM_READY_VARIATION);
+}
+
+TEST_F(CharTest, BlowsLandInTheMiddleOfTheirInterval)
+{
+    CharView& view = Add();
+    Play(0.1f);
+    const auto strike = [&](float interval)
+    { return view.PlayTimedAttack({.kind = ANIM_ATTACK, .sequence = view.Lookup(ANIM_ATTACK), .interval = interval}); };
+    // The blow itself comes after a fifth of a second: it begins later.
+    EXPECT_FLOAT_EQ(strike(1).hit, 0.5f);
+    EXPECT_EQ(view.animKind, ANIM_ATTACK_HOLD);
+    ASSERT_TRUE(view.FindTrigger<AtHeldAttack>());
+    EXPECT_NEAR(view.FindTrigger<AtHeldAttack>()->Left(), 0.3f, 1e-5f);
+    Play(0.32f);
+    EXPECT_EQ(view.animKind, ANIM_ATTACK);
+    view.CancelAllTriggers();
+    // It is made faster.
+    const CharView::BlowTimes fast = strike(0.2f);
+    EXPECT_FLOAT_EQ(fast.hit, 0.1f);
+    EXPECT_EQ(view.animKind, ANIM_ATTACK);
+    EXPECT_NEAR(view.animScale, 2, 1e-3f);
+}
+
+TEST_F(CharTest, WhoFallsGetsUpInTime)
+{
+    CharView& view = Add();
+    Play(0.1f);
+    view.Knockdown(1);
+    EXPECT_EQ(view.animKind, ANIM_FALL);
+    EXPECT_NEAR(view.animScale, 1.4f, 1e-3f);
+    EXPECT_TRUE(view.isWaiting);
+    EXPECT_NEAR(view.FindTrigger<AtGetUp>()->Left(), 1 - 0.6f / 1.4f, 1e-4f);
+    Play(0.65f);
+    EXPECT_EQ(view.animKind, ANIM_GET_UP);
+    Play(0.6f);
+    EXPECT_EQ(view.animKind, ANIM_IDLE);
+    EXPECT_FALSE(view.isWaiting);
+}
+
+TEST_F(CharTest, TheDeadLieUntilTheyRise)
+{
+    CharView& view = Add();
+    Play(0.1f);
+    Posted();
+    AvCharSetStateFlagsLater(AGENT, CHAR_DEAD);
+    Play(0.1f);
+    EXPECT_TRUE(view.isDead && view.HasFlag(AV_LIES));
+    EXPECT_EQ(view.animKind, ANIM_DYING);
+    EXPECT_FALSE(view.AttachLink(LINK_AURA, 1, MODEL, 1, 0));
+    Play(1.2f);
+    AvCharSetStateFlagsLater(AGENT, 0);
+    Play(0.1f);
+    EXPECT_FALSE(view.isDead || view.HasFlag(AV_LIES));
+    EXPECT_EQ(view.animKind, ANIM_RISE);
+    EXPECT_NE(Posted().find("AgentStateChanged"), std::string::npos);
+
+    // Whoever has been dead for a while doesn't fall again.
+    AvCharSetStateFlags(AGENT, CHAR_DEAD);
+    Play(0.1f);
+    EXPECT_EQ(view.animKind, ANIM_DEAD);
+}
+
+TEST_F(CharTest, RecordsOutliveThoseWhoAreSeen)
+{
+    Add();
+    EXPECT_EQ(AvCharGetLevel(AGENT), 3u);     // as all of its kind
+    AvCharSetLevelNow(AGENT, 12);
+    AvCharRemove(AGENT);
+    EXPECT_EQ(AvCharGetLevel(AGENT), LEVEL_UNKNOWN);
+
+    AvCharSetLevelNow(AGENT, 7);
+    EXPECT_EQ(Add().data.level, 7);
+    g_avServices.isMinion = [](AgentId) { return true; };
+    AvCharUpdatePartyMember(AGENT);
+    AvCharRemove(AGENT);
+    EXPECT_EQ(AvCharGetLevel(AGENT), 7u);     // the party knows it still
+}
+
+TEST_F(CharTest, WeaponsMakeTheStance)
+{
+    // Items are as large as their types here.
+    g_avServices.getItem = [](ItemId item) -> std::optional<AvItem> {
+        return IdNumber(item) < 100 ? std::optional(AvItem{.type = static_cast<uint8_t>(IdNumber(item))})
+                                    : std::nullopt;
+    };
+    CharView& view = Add();
+    const struct
+    {
+        uint32_t main, off, stance, soundClass;
+    } cases[] = {{0, 0, 0, 0},   {2, 0, 2, 2},    {2, 24, 1, 2}, {5, 0, 4, 1}, {6, 0, 6, 0},
+                 {22, 24, 7, 3}, {36, 24, 11, 6}, {42, 0, 5, 0}, {99, 0, 0, 0}};
+    for (const auto& c : cases)
+    {
+        view.SetWeapons(ItemId{c.main}, ItemId{c.off});
+        EXPECT_EQ(view.stance, c.stance) << c.main << " and " << c.off;
+        EXPECT_EQ(view.weaponClass, c.soundClass) << c.main;
+    }
+    view.EquipItem(0, ItemId{5});
+    view.EquipItem(0, ItemId{500});     // that nobody has reported
+    EXPECT_EQ(view.mainWeapon, ItemId{5});
+}
+
+TEST_F(CharTest, FiltersChoose)
+{
+    constexpr uint32_t FRIENDS = 0x1, ENEMIES = 0x8, PLAYERS = 0x100, LIVING_ENEMIES = 0x1F808;
+    CharView& view = Add();
+    view.allegiance = Allegiance::ENEMY;
+    EXPECT_TRUE(view.MatchesFilter(ENEMIES));
+    EXPECT_FALSE(view.MatchesFilter(FRIENDS));
+    EXPECT_FALSE(view.MatchesFilter(PLAYERS));
+    view.isDead = true;
+    EXPECT_FALSE(view.MatchesFilter(ENEMIES));     // its kind can't be chosen then
+    s_definition.flags = CHAR_SELECTABLE_DEAD;
+    EXPECT_TRUE(view.MatchesFilter(ENEMIES));
+    EXPECT_FALSE(view.MatchesFilter(LIVING_ENEMIES));
+    s_definition.flags = CHAR_NEVER_SELECTABLE;
+    EXPECT_FALSE(view.MatchesFilter(ENEMIES | PLAYERS));
+    view.allegiance = static_cast<Allegiance>(200);     // servers name any
+    EXPECT_FALSE(view.MatchesFilter(ENEMIES));
+}

@@ -1,0 +1,99 @@
+// What flies, falls and lies on the ground: projectiles, items, chests, and the marks of those who are chosen.
+#include "AgentScene.h"
+
+namespace
+{
+// An arrow clears the ground between two people.
+class Arrow : public Agents
+{
+public:
+    Arrow() : Agents({2228, -165, 120}, {2476, 444, 0})
+    {
+        m_archer = Add(FIRST_PLAYER + 7, FROM, {-0.92f, 0.38f});
+        m_target = Add(GUARD, TO, {0.92f, -0.38f});
+        AvCharEquip(m_archer, 0, BOW);
+        ModelPreload(FileId{8502});     // else the first arrow isn't seen
+    }
+
+private:
+    void Play() override
+    {
+        constexpr float SECONDS = 0.8f;
+        constexpr uint32_t ARROW = 1;
+        if (!IsNow(1))
+            return;
+        AvCharLaunchProjectile(m_archer, At(TO), SECONDS, ARROW, 1);
+        AvCharAwaitProjectile(m_archer, 1, 0);
+        AvCharHealthChange(m_target, m_archer, -0.2f, 0, 0);
+    }
+
+    static constexpr Vec2 FROM = {2680, 360}, TO = {2273, 528};     // on both sides of a dune
+    AgentId m_archer, m_target;
+};
+
+// One falls from a chest that opens, one lies there, one is taken.
+class Things : public Agents
+{
+public:
+    Things() : Agents({0, -230, 95}, {0, 0, 22})
+    {
+        g_avServices.getGadgetKind = [](uint32_t) { return AvGadgetKind{.modelFile = FileId{420480}, .flags = 2}; };
+        m_taker = Add(FIRST_PLAYER + 1, {50, 24}, {-0.4f, -1});
+        m_chest = Spawn({-62, 0}, {0, -1});
+        AvGadgetCreate(m_chest, 1);
+        m_falls = Spawn({-30, -30});
+        AvItemDropFrom(m_falls, m_chest);
+        AvItemCreate(m_falls, MAUL);
+        AvItemCreate(Spawn({10, -20}), SHIELD);
+        m_taken = Spawn({46, -2});
+        AvItemCreate(m_taken, BLADE);
+    }
+
+private:
+    void Play() override
+    {
+        if (IsNow(1))
+            AvGadgetOpen(m_chest, 2);
+        if (IsNow(2))
+        {
+            AvItemPickup(m_taken, m_taker);
+            AvCharUseGadget(m_taker, 0);
+        }
+    }
+
+    AgentId m_taker, m_chest, m_falls, m_taken;
+};
+
+// The target, whoever is below the mouse, and the marks on the ground.
+class Rings : public Agents
+{
+public:
+    Rings() : Agents({0, -380, 190}, {0, 0, 36})
+    {
+        m_enemy = Add(FIRST_PLAYER + 1, {-90, 0});     // odd ones are friends
+        m_enemy = Add(WOLF, {-90, 60});
+        m_friend = Add(FIRST_PLAYER + 3, {0, 0});
+        m_other = Add(BEAR, {90, 40});
+    }
+
+private:
+    void Play() override
+    {
+        if (IsNow(0.3f))
+        {
+            AvSelectSet(m_friend, m_other);
+            AvSelectSetHover(m_enemy);
+            for (uint32_t flag = 0; flag < AV_FLAGS; ++flag)
+                AvFlagPlace(flag, At({-105 + 70.0f * static_cast<float>(flag), 120}));
+        }
+        if (IsNow(1.8f))
+            AvSelectShowGroundMarker(At({40, -60}));
+    }
+
+    AgentId m_enemy, m_friend, m_other;
+};
+
+const SceneEntry s_arrow("arrow", MakeSceneOfArchive<Arrow>, {1000, 640});
+const SceneEntry s_things("things", MakeSceneOfArchive<Things>, {1000, 640});
+const SceneEntry s_rings("rings", MakeSceneOfArchive<Rings>, {1000, 640});
+}
