@@ -16,6 +16,7 @@
 //     melt   WIDTH                 all pieces behind this line flow into one another; 0: each stands for itself
 //     tube   COLOR SIDES BONES X,Y,Z RADIUS[,FRONT[,BACK]] ...     rings, which follow up to four bones: hips+chest
 //     skirt  ...                   the same, but one can look into it at its last ring
+//     leaf   COLOR BONES X,Y,Z HALFWIDTH ...     flat, from its root to its tip
 //     ball   COLOR BONE X,Y,Z RX,RY,RZ
 //     box    COLOR BONE X,Y,Z RX,RY,RZ [TAPER]     half its size; the top is that much smaller
 //     trim   COLOR FROM TO         colours the last piece between these parts of its length
@@ -28,7 +29,9 @@
 // What other modules know of props:
 //
 //     block  HEIGHT X,Y ...        a convex outline that nobody can walk through
-//     walk   HEIGHT X,Y ...        one can walk on top of it
+//     walk   HEIGHT X,Y ...        one can walk on top of it, and below it. One steps on it between a corner with a *
+//                                  behind its place and the next one
+//     gate   HEIGHT X,Y ...        the same, but on the ground: when it is shut, nobody can pass
 //     light  COLOR BONE INTENSITY RANGE
 //     sway                         ground cover, which moves in the wind
 //     grip   LOCATION              an item: where it is held; it gets a picture
@@ -103,7 +106,8 @@ enum class Form
     TUBE,
     SKIRT,
     BALL,
-    BOX
+    BOX,
+    LEAF
 };
 struct Piece
 {
@@ -167,11 +171,20 @@ struct Move
     std::vector<MoveEvent> events;
 };
 
+enum class BlockKind
+{
+    SOLID,
+    BRIDGE,
+    GATE
+};
 struct Block
 {
     float height;
+    BlockKind kind;
     std::vector<Vec2> corners;
-    bool isGround;
+    std::vector<bool> areDoors;     // from each corner to the next
+
+    bool IsSolid() const { return kind == BlockKind::SOLID; }
 };
 
 struct Light
