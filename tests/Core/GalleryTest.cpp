@@ -88,7 +88,7 @@ TEST(Gallery, ScenesShowWhatTheyShould)
     EXPECT_GT(picture("cloth").Count([](const Color& c) { return c.r > c.b && c.r > 80; }), 40000);
 
     // The same sky, seen at another time: blue, and as warm as the sun.
-    const Color noon = picture("valley").At(480, 60), dusk = picture("dusk").At(400, 500);
+    const Color noon = picture("valley").At(480, 60), dusk = picture("dusk").At(400, 300);
     EXPECT_GT(noon.b, noon.r + 20);
     EXPECT_GT(dusk.r, dusk.b + 40);
 

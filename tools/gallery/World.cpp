@@ -10,14 +10,14 @@ namespace
 {
 constexpr ImgSize WORLD_SIZE = {1000, 640};
 constexpr FileId VALLEY{410000}, SPARK{410024};
-constexpr uint32_t DUSK_TAG = 2;
+constexpr uint32_t DUSK_TAG = 2, MIST_TAG = 3, DUSK_MIST_TAG = 4;
 constexpr float FAR = 50000;     // beyond the sky
 constexpr float EYE_HEIGHT = 200;
 
 class World : public Scene
 {
 public:
-    explicit World(const Vec3& way) : m_way(way)
+    explicit World(const Vec3& way, const Vec2& place = {-700, -300}) : m_way(way), m_place(place)
     {
         PostProcEnable();
         MapLoad(VALLEY);
@@ -31,8 +31,7 @@ public:
 
     void Draw(HGrDevice, float seconds) override
     {
-        constexpr Vec2 place = {-700, -300};
-        const Vec3 eye = {place.x, place.y, MapQueryTerrainAltitude(place) - EYE_HEIGHT}, target = eye + m_way;
+        const Vec3 eye = {m_place.x, m_place.y, MapQueryTerrainAltitude(m_place) - EYE_HEIGHT}, target = eye + m_way;
         GrTransLoadIdentity(GR_TRANS_PROJECTION);
         GrTransLoadIdentity(GR_TRANS_VIEW);
         GrTransPerspective(GR_TRANS_PROJECTION, 1.3f, FAR);
@@ -50,13 +49,18 @@ public:
 private:
     const Owned<HArchive> m_archive = OpenArchive();     // textures are loaded when they are first seen
     Vec3 m_way;
+    Vec2 m_place;
     std::vector<HGrModel> m_models;
 };
 
 class Dusk : public World
 {
 public:
-    Dusk() : World({-900, 200, -350}) { MapEnvFade(0, DUSK_TAG, 0); }
+    Dusk() : World({-900, 240, -130}, {2900, -1000})
+    {
+        MapEnvFade(0, DUSK_TAG, 0);
+        MapEnvFade(MIST_TAG, DUSK_MIST_TAG, 0);
+    }
 };
 
 class Fireworks : public World

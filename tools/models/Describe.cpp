@@ -62,7 +62,7 @@ public:
                      {"walk", &Reader::ReadWalk},     {"gate", &Reader::ReadGate},   {"light", &Reader::ReadLight},
                      {"sway", &Reader::ReadSway},     {"grip", &Reader::ReadGrip},   {"part", &Reader::ReadPart},
                      {"wear", &Reader::ReadWear},     {"sex", &Reader::ReadSex},     {"tint", &Reader::ReadTint},
-                     {"also", &Reader::ReadAlso}};
+                     {"also", &Reader::ReadAlso},     {"metal", &Reader::ReadMetal}};
         for (const auto& kind : KINDS)
             if (word == kind.name)
                 return (this->*kind.read)();
@@ -432,6 +432,7 @@ private:
         Model().lights.push_back({color, bone, intensity, Value()});
     }
     void ReadSway() { Model().sways = true; }
+    void ReadMetal() { CurrentPart().isMetal = true; }
     void ReadGrip() { Model().grip = Number(); }
 
     // ---- Movements
@@ -540,6 +541,7 @@ void AddPart(Part& to, const Part& part)
 {
     to.pieces.insert(to.pieces.end(), part.pieces.begin(), part.pieces.end());
     to.spots.insert(to.spots.end(), part.spots.begin(), part.spots.end());
+    to.isMetal |= part.isMetal;
 }
 
 Part FitPart(const Part& part, const Description& from, const Description& to, int sex)

@@ -53,7 +53,8 @@ public:
         header.identity = {m_content.identity, 0};
         header.materialCount = header.stageCount = static_cast<uint8_t>(m_content.materials.size());
         header.hasSlots = std::ranges::any_of(m_content.materials, hasSlot);
-        header.fileFlags = m_content.sways ? MDL_FILE_SWAYS : 0;
+        constexpr uint32_t IS_METAL = 0x800;     // as the view of agents knows it
+        header.fileFlags = (m_content.sways ? MDL_FILE_SWAYS : 0) | (m_content.isMetal ? IS_METAL : 0);
         header.reduction[0] = FIRST_REDUCTION * m_content.height;
         header.reduction[1] = SECOND_REDUCTION * m_content.height;
         m_out.Write(header);

@@ -37,8 +37,6 @@ struct Look
     float relief;       // how much lighter they are where the light comes from
     float cover;        // the share of dabs that are there
     float ragged;       // how far its border runs to and fro, as a part of a cell
-    float soft;         // half the width of the border
-    float reach = 0;     // how far it goes beyond the middle of a cell, as a part of it
 };
 constexpr Look LOOKS[] = {
     // Grass
@@ -51,8 +49,7 @@ constexpr Look LOOKS[] = {
      .turn = 0.3f,
      .relief = 0.035f,
      .cover = 0.7f,
-     .ragged = 0.22f,
-     .soft = 0.35f},
+     .ragged = 0.22f},
     // Meadow: drier, with the light of late summer
     {.file = FileId{410011},
      .under = {"meadow", 0.94f},
@@ -63,8 +60,7 @@ constexpr Look LOOKS[] = {
      .turn = 0.3f,
      .relief = 0.035f,
      .cover = 0.7f,
-     .ragged = 0.25f,
-     .soft = 0.35f},
+     .ragged = 0.25f},
     // Dirt: trodden, with some flat stones
     {.file = FileId{410012},
      .under = {"dirt", 1.18f},
@@ -75,9 +71,7 @@ constexpr Look LOOKS[] = {
      .turn = 1,
      .relief = 0.05f,
      .cover = 0.5f,
-     .ragged = 0.25f,
-     .soft = 0.3f,
-     .reach = -0.1f},
+     .ragged = 0.25f},
     // Rock: slabs
     {.file = FileId{410013},
      .under = {"rock", 0.97f},
@@ -88,8 +82,7 @@ constexpr Look LOOKS[] = {
      .turn = 0.3f,
      .relief = 0.02f,
      .cover = 1,
-     .ragged = 0.22f,
-     .soft = 0.35f},
+     .ragged = 0.22f},
     // Crags: the same in the shade, with lichen
     {.file = FileId{410016},
      .under = {"crag", 0.98f},
@@ -100,8 +93,7 @@ constexpr Look LOOKS[] = {
      .turn = 0.3f,
      .relief = 0.02f,
      .cover = 0.8f,
-     .ragged = 0.25f,
-     .soft = 0.42f},
+     .ragged = 0.25f},
     // Sand
     {.file = FileId{410014},
      .under = {"sand", 0.98f},
@@ -112,8 +104,7 @@ constexpr Look LOOKS[] = {
      .turn = 0.2f,
      .relief = 0.02f,
      .cover = 0.6f,
-     .ragged = 0.14f,
-     .soft = 0.35f},
+     .ragged = 0.14f},
     // The floor of the wood: moss, and leaves of last year
     {.file = FileId{410015},
      .under = {"forest", 1.12f},
@@ -124,8 +115,7 @@ constexpr Look LOOKS[] = {
      .turn = 1,
      .relief = 0.05f,
      .cover = 0.7f,
-     .ragged = 0.25f,
-     .soft = 0.35f},
+     .ragged = 0.25f},
 };
 
 // A number from 0 to 1.
@@ -164,7 +154,8 @@ public:
         return inner > 0 ? Mix(side, Dabs(place * INSIDE, 10 + quarter), inner) : side;
     }
 
-    // Its borders meet the sides in their middle. They are as wide as the cell allows: narrow ones would show the cells.
+    // Each texture covers its half of a side wholly, and runs out over the other half. So borders are wide, which hides the
+    // cells, and where two textures meet over a third one, that doesn't show between them.
     float CoverAt(uint32_t quarter, const Vec2& place) const
     {
         float share = place.y;     // of the corners that are covered
@@ -174,8 +165,7 @@ public:
             share = place.x * (quarter == 1 ? 1 - place.y : place.y);
         const float edge = std::min({place.x, place.y, 1 - place.x, 1 - place.y});
         const float ragged = Billows(place * 4, 70 + quarter, 2) + 0.35f * NoiseAt(place * 15, 90 + quarter);
-        return SmoothStep(0.5f - m_look.soft, 0.5f + m_look.soft,
-                          share + m_look.reach + m_look.ragged * SmoothStep(0, 0.16f, edge) * ragged);
+        return SmoothStep(0, 0.5f, share + m_look.ragged * SmoothStep(0, 0.16f, edge) * ragged);
     }
 
 private:

@@ -435,6 +435,16 @@ constexpr Rule RULES[] = {
      [](Line& line, WorldDescription& world) {
          world.wind = {line.Number("from"), line.Number("speed"), line.Number("gust")};
      }},
+    {"wet",
+     [](Line& line, WorldDescription& world) {
+         world.wet = {line.Number("below"), line.Number("strength")};
+     }},
+    {"mirror",
+     [](Line& line, WorldDescription& world)
+     {
+         const Vec2 place = line.Point();
+         world.mirrors.push_back({place.x, place.y, line.Number("over")});
+     }},
     {"spawn",
      [](Line& line, WorldDescription& world)
      {

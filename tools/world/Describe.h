@@ -18,6 +18,8 @@
 //     air       at 1350,-700 around 900,2200  fog cloud 1500,9000
 //     water     water 0.7  shine cloud 0.4  base 410030  waves 410031
 //     wind      from 250  speed 60  gust 0.4
+//     wet       below 20  strength 0.2                   # ground that mirrors the sky
+//     mirror    1500,-900  over 100                      # from where the sky was painted for that
 //     prop      house at 700,500  turn 30  id 1  level 190    # by its name in data/models; the ground around is levelled
 //     prop      bridge at 1270,1320  turn 10  lies 36         # at that height over the water
 //     scatter   rock count 12  seed 3  at 2300,900  radius 700  scale 0.7,1.5    # where there is room
@@ -113,7 +115,7 @@ struct Air
     std::optional<Fog> fog;
     std::optional<Light> ambient, sun;
     std::optional<size_t> sky;       // of the panoramas
-    std::optional<uint16_t> tag;     // it holds nowhere, but servers turn to it
+    std::optional<uint16_t> tag;     // servers turn to it, or turn it to another; without a place it holds nowhere
     Vec2 place, radii;
 };
 
@@ -127,6 +129,11 @@ struct WaterLook
 {
     Color color, shine;
     FileId base{}, waves{};
+};
+
+struct WetGround
+{
+    float below = 0, strength = 0;
 };
 
 struct Wind
@@ -201,6 +208,8 @@ struct WorldDescription
     std::vector<Air> airs;
     WaterLook water;
     Wind wind;
+    WetGround wet;
+    std::vector<Vec3> mirrors;     // their third numbers count from the ground, upward
     std::vector<PlacedProp> props;
     std::vector<Plant> plants;
     std::vector<Barrier> barriers;

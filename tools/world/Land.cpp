@@ -97,15 +97,15 @@ void Trail::Mark(const Rect& rect, MsGrid<uint8_t>& corners) const
             from = {from.y, from.x}, to = {to.y, to.x};
         if (from.x > to.x)
             std::swap(from, to);
-        // Fewer than two wouldn't hang together where it runs askew.
-        const float askew = Distance(from, to) / std::max(to.x - from.x, 0.01f);
-        const int32_t count = std::max(MathRoundToInt(m_width / MAP_CELL * askew), 2);
-        // The corners on each line of the grid that it crosses.
+        const float count = std::max(std::round(m_width / MAP_CELL), 1.0f);
+        // The corners on each line of the grid that it crosses, with those that lead to the next line.
+        const float lean = (to.y - from.y) / std::max(to.x - from.x, 0.01f);
         for (auto line = static_cast<int32_t>(std::ceil(from.x)); static_cast<float>(line) <= to.x; ++line)
         {
-            const float place = std::lerp(from.y, to.y, (static_cast<float>(line) - from.x) / (to.x - from.x));
-            const auto first = static_cast<int32_t>(std::ceil(place - static_cast<float>(count) / 2));
-            for (int32_t across = first; across < first + count; ++across)
+            const float place = from.y + (static_cast<float>(line) - from.x) * lean;
+            const float reach = (count + std::abs(lean)) / 2;
+            for (auto across = static_cast<int32_t>(std::ceil(place - reach));
+                 static_cast<float>(across) <= place + reach; ++across)
             {
                 const auto column = static_cast<uint32_t>(runsDown ? across : line),
                            row = static_cast<uint32_t>(runsDown ? line : across);

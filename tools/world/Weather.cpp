@@ -118,7 +118,10 @@ private:
         placed.innerRadius = static_cast<uint32_t>(air.radii.x);
         placed.outerRadius = static_cast<uint32_t>(air.radii.y);
         if (air.tag)
-            m_air.tags.push_back({*air.tag, static_cast<uint16_t>(m_air.placed.size()), 1});
+        {
+            const bool isNowhere = air.radii.y == 0;
+            m_air.tags.push_back({*air.tag, static_cast<uint16_t>(m_air.placed.size()), isNowhere});
+        }
         m_air.placed.push_back(placed);
     }
 

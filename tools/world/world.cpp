@@ -8,6 +8,7 @@
 #include "../Support/TerrainWriter.h"
 #include "Base/rtl/HashBytes.h"
 #include "Base/rtl/Log.h"
+#include "Mirrors.h"
 #include "Models.h"
 #include "Things.h"
 #include "View.h"
@@ -65,6 +66,8 @@ void FillTerrain(const WorldDescription& world, const Land& land, Terrain& terra
     terrain.sunElevation = world.sun * std::numbers::pi_v<float> / 180;
     terrain.ambient = world.ambient;
     terrain.diffuse = world.diffuse;
+    constexpr float WAVES = 400;
+    terrain.shine = {.strength = world.wet.strength, .scale = WAVES, .normalScale = 1, .height = world.wet.below};
     const uint32_t color = ToArgb(world.color);
     terrain.color = static_cast<uint16_t>((color >> 8 & 0xF800) | (color >> 5 & 0x7E0) | (color >> 3 & 0x1F));
 }
@@ -85,6 +88,7 @@ MapBytes MakeMap(const WorldDescription& world, const Land& land, const Terrain&
     file.PutNames(MapKindId::TERRAIN, textures);
     file.Put(MapKindId::MISSION, MakeMission(world, land));
     AddWeather(world, file);
+    AddMirrors(world, land, file);
     AddThings(world, land, terrain, props, file);
     return file.Save();
 }

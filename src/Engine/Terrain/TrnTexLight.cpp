@@ -141,25 +141,39 @@ void TrnLightMaker::LightRows(const Terrain& terrain, const TrnChunk& chunk, uin
                              light.At(left + column, top + row + 1), light.At(left + column + 1, top + row + 1));
         }
 
-    // The mask begins a cell before the block.
-    std::array<uint16_t, LIGHT_SIDE> darkness;
-    const std::span<uint16_t> sums = std::span(darkness).first(side);
-    for (uint32_t y = firstRow * cell; y < (firstRow + rows) * cell; ++y)
+    // The mask begins a cell before the block, so it is known what lies beyond. The texels on both sides of a border are the
+    // same: each texture shows its last ones up to there, and shadows would break off.
+    std::array<uint16_t, LIGHT_SIDE + 2> darkness, beyond;
+    const std::span<uint16_t> sums = std::span(darkness).first(side + 2), others = std::span(beyond).first(side + 2);
+    const auto countRow = [&](int32_t y, std::span<uint16_t> counted)
     {
-        const uint8_t* counts = &m_counts[size_t{y + cell} * countSide + cell];
-        if (IsSoft(level))
+        const uint8_t* counts = &m_counts[static_cast<size_t>(y + static_cast<int32_t>(cell)) * countSide + cell - 1];
+        if (!IsSoft(level))
         {
-            std::ranges::fill(sums, uint16_t{0});
-            AddSoftly(counts - countSide - 1, 1, sums);
-            AddSoftly(counts - 1, 2, sums);
-            AddSoftly(counts + countSide - 1, 1, sums);
+            std::copy_n(counts, counted.size(), counted.begin());
+            return;
         }
-        else
-            std::copy_n(counts, side, sums.begin());
-        uint8_t* texels = &m_texels[size_t{y} * side];
+        std::ranges::fill(counted, uint16_t{0});
+        AddSoftly(counts - countSide - 1, 1, counted);
+        AddSoftly(counts - 1, 2, counted);
+        AddSoftly(counts + countSide - 1, 1, counted);
+    };
+    const auto last = static_cast<int32_t>(side) - 1;
+    for (auto y = static_cast<int32_t>(firstRow * cell); y < static_cast<int32_t>((firstRow + rows) * cell); ++y)
+    {
+        countRow(y, sums);
+        if (y == 0 || y == last)
+        {
+            countRow(y ? y + 1 : -1, others);
+            for (uint32_t x = 0; x < sums.size(); ++x)
+                sums[x] = static_cast<uint16_t>((sums[x] + others[x]) / 2);
+        }
+        sums[1] = static_cast<uint16_t>((sums[0] + sums[1]) / 2);
+        sums[side] = static_cast<uint16_t>((sums[side] + sums[side + 1]) / 2);
+        uint8_t* texels = &m_texels[static_cast<size_t>(y) * side];
         for (uint32_t x = 0; x < side; ++x)
             texels[x] =
-                static_cast<uint8_t>(((1u << DARKNESS_BITS[level]) - sums[x]) * texels[x] >> DARKNESS_BITS[level]);
+                static_cast<uint8_t>(((1u << DARKNESS_BITS[level]) - sums[x + 1]) * texels[x] >> DARKNESS_BITS[level]);
     }
 }
 

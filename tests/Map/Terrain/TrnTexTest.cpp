@@ -163,6 +163,42 @@ TEST(TrnTexLight, ShadowsAreSoftNearTheEye)
     }
 }
 
+TEST(TrnTexLight, ShadowsGoOnBeyondTheBlock)
+{
+    // Askew over the border between two blocks: what one has in its last column and beyond, the other has in its first.
+    Terrain terrain(BlockRect(2, 1), 0);
+    for (uint32_t block = 0; block < 2; ++block)
+    {
+        TrnShadowMask mask{};
+        for (uint32_t row = 0; row < TERRAIN_SHADOW_SIDE; ++row)
+            for (uint32_t bit = 0; bit < TERRAIN_SHADOW_SIDE; ++bit)
+                if ((row + bit + block * 256) % 24 < 12)
+                    mask[row * TRN_SHADOW_PITCH + bit / 8] |= static_cast<uint8_t>(0x80 >> bit % 8);
+        terrain.shadows[block].code = TrnEncodeShadow(mask);
+    }
+    for (int32_t level = 0; level < int32_t{TRN_LEVELS}; ++level)
+    {
+        TrnImage images[2];
+        for (int32_t block = 0; block < 2; ++block)
+        {
+            TrnChunk chunk;
+            chunk.column = block;
+            chunk.level = level;
+            TrnLightMaker light;
+            ASSERT_TRUE(light.DecodeShadow(terrain.shadows[static_cast<size_t>(block)]));
+            light.LightRows(terrain, chunk, 0, 32);
+            images[block] = light.Encode(static_cast<uint32_t>(level), 0);
+        }
+        const ImgSize size = {256u >> level, 256u >> level};
+        for (float v = 0.1f; v < 0.9f; v += 0.013f)
+        {
+            const uint32_t west = ImgSampleAlpha(images[0].get()[0], IMG_DXT5, size, 1, v),
+                           east = ImgSampleAlpha(images[1].get()[0], IMG_DXT5, size, 0, v);
+            EXPECT_NEAR(static_cast<double>(west), static_cast<double>(east), 24) << level << ": " << v;
+        }
+    }
+}
+
 TEST(TrnTex, CellsFindTheirLayersInTheLargeTexture)
 {
     const TestRoot root;

@@ -1,0 +1,7 @@
+// What shining things mirror: small pictures of the sky, in all directions around some places.
+#pragma once
+
+#include "../Support/MapWriter.h"
+#include "Land.h"
+
+void AddMirrors(const WorldDescription& world, const Land& land, MapFileMaker& file);
