@@ -7,6 +7,7 @@
 #include "Base/rtl/Log.h"
 #include "Engine/Map/Map.h"
 #include "Engine/Path/PathApi.h"
+#include "Graphics/Core/GrModel.h"
 
 constinit AvServices g_avServices = {};
 
@@ -71,6 +72,9 @@ void CreateChar(AgentId agent, DefinitionId definition, PlayerId player)
 {
     if (!AvManagerTakes(agent))
         return;
+    // Its id was used again before the former view went, whose end would reset the record.
+    if (IAgentView* former = AvManagerFindView(agent))
+        AvManagerRemoveView(*former);
     const Allegiance allegiance = g_avServices.getAllegiance ? g_avServices.getAllegiance(agent) : Allegiance::FRIEND;
     AvManagerAddView(std::make_unique<CharView>(agent, definition, allegiance, player));
     AvSelectOnViewCreated(agent);
@@ -176,6 +180,7 @@ void AvUpdate(float seconds)
 
 AvCollected AvCollectModels(std::vector<HGrModel>& models, float seconds)
 {
+    const size_t first = models.size();
     CompositeProcessPending();
     AvShadowUpdatePriorities();
     AvFootprintCollect(models, seconds);
@@ -183,6 +188,7 @@ AvCollected AvCollectModels(std::vector<HGrModel>& models, float seconds)
     const AvCollected collected = AvManagerCollectModels(models, seconds);
     AvProjCollect(models, seconds);
     AvStreakCollect(models, seconds);
+    GrModelBindCurrentViewMany(std::span(models).subspan(first));
     return collected;
 }
 
