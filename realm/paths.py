@@ -277,7 +277,7 @@ class Paths:
         if not chain:
             return self.corners(place, self.go(first, start, minus(goal, start))[0])
         places = []
-        while start != end:
+        while first is not last or start != end:
             # As far along the chain as one can see.
             for trapezoid, point in reversed(chain):
                 found, reached, _ = self.go(first, start, minus(point, start))
