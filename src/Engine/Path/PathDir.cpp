@@ -50,8 +50,7 @@ struct Segment
 };
 Segment SideOf(const PathTrapezoid& trapezoid, uint32_t side)
 {
-    const Vec2 corners[] = {trapezoid.Corner(PATH_TOP, PATH_LEFT), trapezoid.Corner(PATH_TOP, PATH_RIGHT),
-                            trapezoid.Corner(PATH_BOTTOM, PATH_RIGHT), trapezoid.Corner(PATH_BOTTOM, PATH_LEFT)};
+    const std::array corners = PathGetCorners(trapezoid);
     return {corners[side], corners[(side + 1) % 4]};
 }
 

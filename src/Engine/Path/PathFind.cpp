@@ -208,8 +208,7 @@ float PathTrapezoidDist2(const Vec2& point, const PathTrapezoid& trapezoid)
 {
     if (PathPointInTrapezoid(point, trapezoid))
         return 0;
-    const Vec2 corners[] = {trapezoid.Corner(PATH_TOP, PATH_LEFT), trapezoid.Corner(PATH_TOP, PATH_RIGHT),
-                            trapezoid.Corner(PATH_BOTTOM, PATH_RIGHT), trapezoid.Corner(PATH_BOTTOM, PATH_LEFT)};
+    const std::array corners = PathGetCorners(trapezoid);
     float best = INFINITE;
     for (size_t i = 0; i < 4; ++i)
         best = std::min(best, MathPointSegmentDistSq2d(point, corners[i], corners[(i + 1) % 4]));
@@ -264,8 +263,7 @@ Vec2 PathGetOffCorner(const Vec2& alongFirst, const Vec2& alongSecond)
 
 Vec2 PathKeepOff(const PathLayer& paths, uint32_t plane, const PathTrapezoid& trapezoid, const Vec2& point)
 {
-    const Vec2 corners[] = {trapezoid.Corner(PATH_TOP, PATH_LEFT), trapezoid.Corner(PATH_TOP, PATH_RIGHT),
-                            trapezoid.Corner(PATH_BOTTOM, PATH_RIGHT), trapezoid.Corner(PATH_BOTTOM, PATH_LEFT)};
+    const std::array corners = PathGetCorners(trapezoid);
     const auto isWall = [&](size_t side)
     {
         if (side % 2)

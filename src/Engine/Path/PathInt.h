@@ -6,6 +6,7 @@
 #include "Engine/Path/PathMap.h"
 
 #include <algorithm>
+#include <array>
 
 struct PathLayer
 {
@@ -64,6 +65,13 @@ PathPos PathSnap(PathLayer& paths, const PathPos& position);
 bool PathPointInTrapezoid(const Vec2& point, const PathTrapezoid& trapezoid);
 float PathTrapezoidDist2(const Vec2& point, const PathTrapezoid& trapezoid);
 Vec2 PathNearestInTrapezoid(const Vec2& point, const PathTrapezoid& trapezoid);
+
+// From the upper left one, clockwise.
+inline std::array<Vec2, 4> PathGetCorners(const PathTrapezoid& trapezoid)
+{
+    return {trapezoid.Corner(PATH_TOP, PATH_LEFT), trapezoid.Corner(PATH_TOP, PATH_RIGHT),
+            trapezoid.Corner(PATH_BOTTOM, PATH_RIGHT), trapezoid.Corner(PATH_BOTTOM, PATH_LEFT)};
+}
 
 // The part of an edge that a trapezoid shares with a neighbour across it.
 struct PathOpening
