@@ -414,6 +414,8 @@ void GmControl::UseHeroSkill(const KeyPress& press)
     constexpr uint32_t SLOTS = 8;
     const AgentId hero = AgentOfHero(GmHeroCommanderGetByNumber(press.number / SLOTS));
     const uint32_t slot = press.number % SLOTS;
+    if (hero == AgentId{})
+        return;
     if (m_selectsOnly && CharCliSkillBarGetSlot(hero, slot).skill != SkillId{})
         CharCliSkillBarToggleSlot(hero, slot);
     else if (!m_selectsOnly)

@@ -161,6 +161,8 @@ public:
     {
         constexpr TimeMs SECOND = 1000;
         const AgentId own = CharCliPlayerGetAgent();
+        if (own == AgentId{})
+            return;
         for (uint32_t slot = 0; slot < SLOTS; ++slot)
         {
             const SkillId skill = CharCliSkillBarGetSlot(own, slot).skill;
