@@ -222,6 +222,10 @@ class GameConnection(Items, MessageConnection):
     async def cancel(self):
         self.life.give_up()
 
+    @answers('CharacterInteract')
+    async def follow(self, agent):
+        self.start(self.go_to(self.find(agent)))
+
     @answers('GadgetInteract')
     async def use(self, agent, tells_party):
         self.start(self.go_and_open(self.find(agent)))
