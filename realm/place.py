@@ -26,6 +26,8 @@ OPEN = 1
 # Kinds of what is told about an agent, with and without somebody else.
 HIT, STRIKE, STOP_FIGHT, HEALTH_FRACTION, TAKE, MOST_HEALTH = 1, 4, 3, 34, 39, 42
 WOUND, HEAL = 16, 55
+SKILL, SKILL_ENDS, SKILL_CANCELLED = 60, 49, 59
+SKILL_CHANGES = 0.2             # of the whole health
 
 
 def tag(letters):
@@ -46,7 +48,8 @@ class Agent:
         self.target, self.corners = 0, []           # of the way, those after the next one
         self.most_health, self.health = most_health, 1.0
         self.connection = None          # of who plays it
-        self.item = ()                  # what is lying there, as it is told
+        self.item = None                # that is lying there
+        self.inventory = None           # of a character who owns something
 
     @property
     def is_dead(self):
@@ -69,12 +72,10 @@ class Agent:
 
 
 class Place:
-    MATERIAL = 11                   # a kind of item
-
     def __init__(self, map, paths=None):
         self.map, self.paths, self.started = map, paths, time.monotonic()
         self.clock = START
-        self.ids, self.numbers, self.items = itertools.count(1), itertools.count(1), itertools.count(10001)
+        self.ids, self.numbers = itertools.count(1), itertools.count(1)
         self.agents, self.viewers = {}, []
         self.definitions, self.chests = [], []      # messages that define them, by their index
         self.lives = []                 # of what moves by itself
@@ -165,7 +166,7 @@ class Place:
         motion.rebase(self.clock)
         arrival = motion.arrival
         goal = (*motion.goal, agent.goal_plane) if arrival else (0.0, 0.0, PLANE)
-        messages = [agent.item] if agent.item else []
+        messages = [agent.item.description] if agent.item else []
         in_nobodys_way = 2 if agent.kind == ITEM else 0
         player = agent.connection
         if player:
@@ -176,6 +177,8 @@ class Place:
                          (*motion.place, motion.plane), motion.facing,
                          agent.manner, agent.speed, agent.factor, agent.radius, agent.tag, agent.radius, arrival, turn_end,
                          motion.base, detours, motion.velocity, goal, agent.target, goal))
+        if agent.inventory:
+            messages += self.clothes(agent)
         if agent.most_health:
             messages.append(('AgentEvent', MOST_HEALTH, agent.id, agent.most_health))
             if agent.health < 1:
@@ -186,18 +189,21 @@ class Place:
             messages.append(('AgentName', agent.id, coded.plain(agent.name)))
         return messages
 
-    def lay(self, at, model, name, type=MATERIAL, source=None):
-        """An item on the ground; somebody may have dropped it."""
-        number, quantity, no_dye, no_color = next(self.items), 1, 0, 0
-        item = Agent(self, ITEM, number, at, name)
-        item.item = ('ItemCreateInFull', number, model, type, no_dye, no_color, 0, 0, 0, 0, 0, quantity, coded.plain(name), [])
-        self.agents[item.id] = item
-        first, *rest = self.appearance(item)
-        self.tell(first, *([('ItemDropFrom', item.id, source.id)] if source else []), *rest)
-        return item
+    @staticmethod
+    def clothes(agent):
+        """The messages that show what a character wears."""
+        worn = agent.inventory.seen
+        return [*(item.description for item in worn if item),
+                ('EquipmentSetAll', agent.id, *(item.id if item else 0 for item in worn))]
 
-    def drop(self, source, model, name, type=MATERIAL):
-        return self.lay(source.at, model, name, type, source)
+    def lay(self, at, item, source=None):
+        """An item on the ground; somebody may have dropped it."""
+        lying = Agent(self, ITEM, item.id, at, item.kind.name)
+        lying.item = item
+        self.agents[lying.id] = lying
+        first, *rest = self.appearance(lying)
+        self.tell(first, *([('ItemDropFrom', lying.id, source.id)] if source else []), *rest)
+        return lying
 
     def remove(self, agent):
         if self.agents.pop(agent.id, None):
@@ -265,13 +271,33 @@ class Place:
         self.tell(('AgentEvent', STOP_FIGHT, agent.id, 0))
 
     def strike(self, agent, victim, part):
-        """The blow lands. The first message ties the others to it."""
+        """The blow lands."""
+        self.hurt(agent, victim, part, HIT)
+
+    def hurt(self, agent, victim, part, event):
+        """The event ties the others to what is seen of it."""
         victim.health -= part
-        messages = [('AgentEvent', HIT, agent.id, 0), ('AgentValueWithTarget', WOUND, victim.id, agent.id, -part)]
+        messages = [('AgentEvent', event, agent.id, 0), ('AgentValueWithTarget', WOUND, victim.id, agent.id, -part)]
         if victim.is_dead:
             messages.append(('AgentStateFlagsLater', victim.id, DEAD))
             self.stop(victim)
         self.tell(*messages)
+
+    def use_skill(self, agent, target, skill):
+        self.stop(agent)
+        self.tell(('AgentEventWithTarget', SKILL, agent.id, target.id, skill))
+
+    def cancel_skill(self, agent):
+        self.tell(('AgentEvent', SKILL_CANCELLED, agent.id, 0))
+
+    def end_skill(self, agent, target, harms):
+        """Foes lose health, all others gain some."""
+        if harms and target.most_health and not target.is_dead:
+            return self.hurt(agent, target, SKILL_CHANGES, SKILL_ENDS)
+        gain = 0 if harms or target.is_dead else min(SKILL_CHANGES, 1 - target.health)
+        target.health += gain
+        healed = [('AgentValueWithTarget', HEAL, target.id, agent.id, gain)] if gain else []
+        self.tell(('AgentEvent', SKILL_ENDS, agent.id, 0), *healed)
 
     def raise_up(self, agent, healer, part=0.5):
         agent.health = part
