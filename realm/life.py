@@ -154,7 +154,7 @@ def populate(place):
         side, is_hostile = TEMPERS[entry.get('temper', 'peaceful')]
         for _ in range(entry.get('count', 1)):
             range_ = entry.get('range', 400.0)
-            at = tuple(value + random.uniform(-range_, range_) / 2 for value in entry['at'])
+            at = place.find_ground(entry['at'], range_ / 2)
             agent = Agent(place, CHARACTER, kind(entry), at, entry['name'], side, entry.get('speed', 200.0), 16.0,
                           entry.get('health', 100))
             place.lives.append(Creature(place, place.add(agent), range_, is_hostile, tuple(entry['at']),

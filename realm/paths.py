@@ -176,6 +176,11 @@ class Paths:
                     for spot in (nearest(point, *one.side(side)) for side in range(4))) if trapezoids else (math.inf,)
         return (trapezoids[found[1]], found[2]) if found[0] <= REACH else (None, point)
 
+    def holds(self, place):
+        """Whether one can stand there."""
+        trapezoid, spot = self.locate(place)
+        return trapezoid is not None and spot == tuple(place[:2])
+
     def is_open(self, trapezoid):
         return trapezoid.plane not in self.closed
 

@@ -1,10 +1,12 @@
 #include "../../tests/Support/TestRoot.h"
 #include "AgentView/AvCharInt.h"
+#include "Base/rtl/Math.h"
 #include "Base/rtl/Prop.h"
 #include "Base/rtl/Time.h"
 #include "Engine/Map/Map.h"
 #include "Graphics/Core/DdiRecorder.h"
 #include "Graphics/Core/GrDev.h"
+#include "Graphics/Core/GrTrans.h"
 #include "Messages/Game.h"
 #include "Model/PersonFile.h"
 #include "Net/Client/GcGameCmd.h"
@@ -14,7 +16,6 @@
 
 namespace
 {
-constexpr uint32_t PEOPLE = 200;
 constexpr FileId PERSON{420000};
 constexpr float FRAME = 1.0f / 60;
 
@@ -22,7 +23,7 @@ constexpr float FRAME = 1.0f / 60;
 class Square
 {
 public:
-    Square()
+    explicit Square(uint32_t people) : m_people(people)
     {
         m_layer.keepsPackets = false;
         WritePerson();
@@ -36,7 +37,7 @@ public:
                             [](AgentId, uint32_t) { return AgMade{.proc = [](const AgNotice&) {}}; });
         g_modelServices.getDefinition = [](uint32_t) { return ModelCharacter{.modelFile = PERSON}; };
         AvStartup();
-        for (uint32_t i = 1; i <= PEOPLE; ++i)
+        for (uint32_t i = 1; i <= m_people; ++i)
             Add(AgentId{i}, {static_cast<float>(i % 20) * 50 - 500, static_cast<float>(i / 20) * 50 + 100});
         AvSetCamera({0, -500, -300}, {0, 0, -100});
     }
@@ -62,12 +63,14 @@ public:
     void OnlyAnimate()
     {
         m_models.clear();
-        for (uint32_t i = 1; i <= PEOPLE; ++i)
+        for (uint32_t i = 1; i <= m_people; ++i)
             ModelAnimate(AvManagerFindCharView(AgentId{i})->model.get(), &m_models, FRAME);
     }
     size_t Seen() const { return m_models.size(); }
 
 private:
+    const uint32_t m_people;
+
     static void WritePerson()
     {
         constexpr uint32_t POSITIONS = 0x1, RANGES = 0x2;
@@ -112,7 +115,8 @@ private:
 
 BENCH(CharacterFrame)
 {
-    Square square;
+    constexpr uint32_t PEOPLE = 200;
+    Square square(PEOPLE);
     for (int i = 0; i < 100; ++i)
         square.Play();
     Require(square.Seen() >= PEOPLE, "everybody is seen");
@@ -121,4 +125,36 @@ BENCH(CharacterFrame)
         [&] { square.OnlyAnimate(); });
     PrintNone("allocations in a steady frame of 200 characters", CountAllocations([&] { square.Play(); }, 100), 0,
               "allocations");
+}
+
+// Whom the mouse points at, beside a loop over all cylinders that does nothing else.
+BENCH(Picking)
+{
+    constexpr uint32_t PEOPLE = 500;
+    constexpr uint32_t EVERYBODY = 0xDB;
+    constexpr Vec3 EYE = {0, -500, -300}, TARGET = {0, 100, -130};
+    Square square(PEOPLE);
+    const Vec3 ahead = Vec3NormalizeTo(TARGET - EYE);
+    GrTransLoadIdentity(GR_TRANS_PROJECTION);
+    GrTransLoadIdentity(GR_TRANS_VIEW);
+    GrTransPerspective(GR_TRANS_PROJECTION, 0.8f, 8000);
+    GrTransLookAt(GR_TRANS_VIEW, EYE, TARGET, {0, 0, -1});
+    for (int i = 0; i < 10; ++i)
+        square.Play();
+    const auto loop = [&]
+    {
+        AgentId best{};
+        float nearest = 5000;
+        for (uint32_t i = 1; i <= PEOPLE; ++i)
+            if (AvManagerFindView(AgentId{i})->HitTest(EYE, ahead, nearest))
+                best = AgentId{i};
+        return best;
+    };
+    Require(loop() != AgentId{} && AvPickAgent(EVERYBODY, {0, 0}) == loop(), "the same one");
+    CompareSpeed(
+        "picking among 500 views, against a plain loop over all cylinders", 1,
+        [&] {
+            Keep(AvPickAgent(EVERYBODY, {0, 0}));
+        },
+        [&] { Keep(loop()); });
 }

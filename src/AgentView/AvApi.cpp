@@ -72,6 +72,9 @@ void CreateChar(AgentId agent, DefinitionId definition, PlayerId player)
 {
     if (!AvManagerTakes(agent))
         return;
+    // Its id was used again before the former view went, whose end would reset the record.
+    if (IAgentView* former = AvManagerFindView(agent))
+        AvManagerRemoveView(*former);
     const Allegiance allegiance = g_avServices.getAllegiance ? g_avServices.getAllegiance(agent) : Allegiance::FRIEND;
     AvManagerAddView(std::make_unique<CharView>(agent, definition, allegiance, player));
     AvSelectOnViewCreated(agent);

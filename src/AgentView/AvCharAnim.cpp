@@ -39,11 +39,6 @@ uint32_t Random()
 {
     return RandomEffectNext();     // what plays depends on what is drawn
 }
-
-float RandomPart()
-{
-    return static_cast<float>(RandomEffectNext()) / (RANDOM_EFFECT_MAX + 1);
-}
 }
 
 // --- Kinds ---
@@ -208,10 +203,12 @@ void CharView::OnSequenceEnd(AnimKind kind)
 
 void CharView::ScheduleIdleVariation()
 {
-    const bool isStill = Definition().flags & CHAR_NPC;
-    const float least = isStill ? 60 : 5, spread = player != PlayerId{} ? 15 : isStill ? 340 : 10;
+    const float part = static_cast<float>(Random()) / (RANDOM_EFFECT_MAX + 1);
+    const float seconds = player != PlayerId{}            ? 5 + 15 * part
+                          : Definition().flags & CHAR_NPC ? 60 + 340 * part
+                                                          : 5 + 10 * part;
     CancelOneTrigger<AtIdleVariation>();
-    ScheduleTrigger((player != PlayerId{} ? 5 : least) + spread * RandomPart(), AtIdleVariation{});
+    ScheduleTrigger(seconds, AtIdleVariation{});
 }
 
 void CharView::OnIdleVariation()
@@ -413,5 +410,5 @@ void CharView::CollectModels(bool isCulled, float seconds, std::vector<HGrModel>
     flags |= AV_DRAWN;
     DrawBar(models);
     if (!std::exchange(m_hasBeenDrawn, true))
-        UpdateEmblem();
+        ShowEffects();
 }

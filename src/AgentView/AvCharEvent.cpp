@@ -267,6 +267,13 @@ void CharView::OnTrigger(AvTrigger& trigger)
         CharQueue::OnTrigger(trigger);
 }
 
+// Whoever stands there goes on to move now and then.
+void CharView::Reset()
+{
+    CharQueue::Reset();
+    ScheduleIdleVariation();
+}
+
 // --- Fights ---
 
 void CharView::EnterCombatStance()

@@ -9,8 +9,6 @@
 
 namespace
 {
-constexpr uint32_t EFFECT_MARKED = 3;     // of models
-
 constexpr ModelSequenceId RIPPLE_STILL{0xC45A93E0}, RIPPLE_MOVES{0x58EF8DB8};
 constexpr float SUBMERGED_DEPTH = 24;
 
@@ -179,7 +177,7 @@ void CharView::Footstep(uint32_t foot)
         const Vec2 ahead = FlatVelocity() * DUST_AHEAD;
         AvCharSpawnAtPoint(dust->file, position + Vec3{ahead.x, ahead.y, 0}, 0);
     }
-    if (!surface)
+    if (surface < SURFACE_GROUND)
         surface = plane ? SURFACE_FLOOR : SURFACE_GROUND;
     AvSoundPlayMaterial(model.get(), foot, surface / 4, data.primaryProfession, position, isViewAgent);
     AvSoundPlayStep(foot, MaterialFlags(3) | MaterialFlags(2), position, isViewAgent);

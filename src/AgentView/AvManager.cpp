@@ -288,13 +288,32 @@ AgentId AvPickAgent(uint32_t filter, const Vec2& screen)
             view->SetFlag(AV_NEAR_CURSOR, false);
     }
 
-    // What a cylinder is hit of counts; models, which are larger at places, only without any.
-    AgentId best{}, bestModel{};
-    float bestDistance = range, modelDistance = range;
+    AgentId best{};
+    float bestDistance = range;
+    const auto note = [&](const IAgentView& view, float penalty, float distance, float least)
+    {
+        const float score = std::min(range, penalty * PENALTY + distance);
+        if (score <= least || score > bestDistance)
+            return;
+        best = view.agent;
+        bestDistance = score;
+    };
+
+    // Most views lie aside, which is found out at once.
+    const Vec2 flat = {direction.x, direction.y};
+    const float squared = Vec2LengthSquared(flat), slope = std::sqrt(squared);
+    const auto isAside = [&](const IAgentView& view)
+    {
+        const Vec2 offset = Vec2{view.position.x, view.position.y} - Vec2{origin.x, origin.y};
+        const float spread = std::max(Vec2Dot(offset, flat), 0.0f) * CURSOR_ENTERS;
+        return std::abs(Vec2Cross(flat, offset)) * slope > view.Radius() * squared + spread * slope;
+    };
     AvManagerForEach(
         [&](IAgentView& view)
         {
-            const std::optional<float> penalty = AvManagerIsVisible(view) ? view.MatchesFilter(filter) : std::nullopt;
+            if (isAside(view) || !AvManagerIsVisible(view))
+                return;
+            const std::optional<float> penalty = view.MatchesFilter(filter);
             if (!penalty)
                 return;
             if (AvManagerAgentsShown() && !view.HasFlag(AV_NEAR_CURSOR) &&
@@ -303,27 +322,21 @@ AgentId AvPickAgent(uint32_t filter, const Vec2& screen)
                 s_state->nearCursor.push_back(view.agent);
                 view.SetFlag(AV_NEAR_CURSOR, true);
             }
-            float distance = bestDistance;
-            if (view.HitTest(origin, direction, distance))
-                if (const float score = std::min(range, *penalty * PENALTY + distance);
-                    score > nearest && score <= bestDistance)
-                {
-                    best = view.agent;
-                    bestDistance = score;
-                }
-            if (best != AgentId{})
-                return;
-            distance = modelDistance;
-            if (!view.HitModels(origin, direction, distance))
-                return;
-            const float score = std::min(range, *penalty * PENALTY + distance);
-            if (score > NEAREST_MODEL && score <= modelDistance)
-            {
-                bestModel = view.agent;
-                modelDistance = score;
-            }
+            if (float distance = bestDistance; view.HitTest(origin, direction, distance))
+                note(view, *penalty, distance, nearest);
         });
-    return best != AgentId{} ? best : bestModel;
+    if (best != AgentId{})
+        return best;
+
+    // Models are larger at places than their cylinders, but count only without these.
+    AvManagerForEach(
+        [&](const IAgentView& view)
+        {
+            const std::optional<float> penalty = AvManagerIsVisible(view) ? view.MatchesFilter(filter) : std::nullopt;
+            if (float distance = bestDistance; penalty && view.HitModels(origin, direction, distance))
+                note(view, *penalty, distance, NEAREST_MODEL);
+        });
+    return best;
 }
 
 bool IAgentView::HitModels(const Vec3& origin, const Vec3& direction, float& distance) const

@@ -1,5 +1,6 @@
 #include "AgentView/AvRun.h"
 #include "Model/ModelFile.h"
+#include "Text/TextNames.h"
 
 #include <cmath>
 
@@ -219,4 +220,54 @@ TEST_F(CharTest, FiltersChoose)
     EXPECT_FALSE(view.MatchesFilter(ENEMIES | PLAYERS));
     view.allegiance = static_cast<Allegiance>(200);     // servers name any
     EXPECT_FALSE(view.MatchesFilter(ENEMIES));
+}
+
+TEST_F(CharTest, NamesTellWhoItIs)
+{
+    constexpr uint32_t RED = 0xFFFF0000, GREEN = 0xFF00FF00, GREY = 0xFFA0A0A0;
+    static bool s_isInTown;
+    g_avServices.isInTown = [] { return s_isInTown; };
+    g_avServices.getName = [](AgentId) { return CodedText(u"\x108\x107ylva\x1"); };
+    g_avServices.getGuildTag = [](GuildId) { return u"ABC"; };
+    g_avServices.getPlayerGroupValue = [](PlayerId) { return 2u; };
+    s_isInTown = false;
+    CharView& wolf = Add();
+    Receive(Standing(OTHER, {wolf.position.x + 50, wolf.position.y}));
+    AvCharCreatePlayer(OTHER, DefinitionId{1}, PlayerId{4});
+    CharView& player = *AvManagerFindCharView(OTHER);
+    player.data.guild = GuildId{5};
+    const struct
+    {
+        const char* what;
+        CharView& view;
+        bool isInTown, isDead;
+        Allegiance allegiance;
+        uint32_t color;
+        CodedText name;
+    } cases[] = {
+        {"an enemy", wolf, false, false, Allegiance::ENEMY, RED, wolf.Name()},
+        {"a dead one", wolf, false, true, Allegiance::ENEMY, GREY, {TEXT_CORPSE_OF, Str1(wolf.Name())}},
+        {"a player",
+         player,
+         false,
+         false,
+         Allegiance::FRIEND,
+         GREEN,
+         {TEXT_NAME_WITH_TITLE, Str1(wolf.Name()), Lit2(u"ABC")}},
+        {"one of the own group in town",
+         player,
+         true,
+         false,
+         Allegiance::FRIEND,
+         0xFF6060FF,
+         {TEXT_NAME_WITH_TITLE, Str1(wolf.Name()), Lit2(u"ABC")}},
+    };
+    for (const auto& c : cases)
+    {
+        s_isInTown = c.isInTown;
+        c.view.isDead = c.isDead;
+        c.view.allegiance = c.allegiance;
+        EXPECT_EQ(c.view.GetNameColour(false), c.color) << c.what;
+        EXPECT_EQ(std::u16string(c.view.GetNameText()), std::u16string(c.name)) << c.what;
+    }
 }

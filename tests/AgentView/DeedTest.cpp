@@ -155,6 +155,8 @@ TEST_F(DeedTest, EveryDeedEnds)
     EXPECT_EQ(s_done, 1);
     EXPECT_TRUE(View(AGENT).IsIdle());
     EXPECT_TRUE(View(OTHER).IsIdle());
+    View(AGENT).Reset();
+    EXPECT_TRUE(View(AGENT).FindUnfiredTrigger<AtIdleVariation>());
 }
 
 // --- Targets ---

@@ -3,7 +3,7 @@
 #include "AgentView/AvApi.h"
 #include "Base/rtl/Prop.h"
 #include "Base/rtl/Time.h"
-#include "Engine/Agent/Agent.h"
+#include "Engine/Agent/agint.h"
 #include "Engine/Map/Map.h"
 #include "Graphics/Core/DdiRecorder.h"
 #include "Graphics/Core/GrDev.h"
@@ -113,6 +113,9 @@ public:
         record[0] = message->format[0];
         for (size_t i = 1; i < record.size(); ++i)
             record[i] = in.Word();
+        constexpr uint32_t FIRST_EVENT = 160, LAST_EVENT = 164, KINDS = 70;
+        if (record[0] >= FIRST_EVENT && record[0] <= LAST_EVENT && record[0] != In::GroundEffect::ID)
+            record[1] = in.Byte() % KINDS;
         if (MsgFieldType(message->format.back()) == MsgField::TEXT)
             record.back() = 0;     // where it ends at the latest
         message->handler(record.data(), nullptr);
@@ -126,30 +129,34 @@ public:
         AvCollectModels(m_models, static_cast<float>(milliseconds) / 1000);
     }
 
+    // Unless it is there.
+    void Spawn(uint32_t agent)
+    {
+        if (AgGetAgentInfo(AgentId{agent}).type != AgentType::NONE)
+            return;
+        constexpr uint32_t NPC = 0x20000000;
+        const Rect map = MapGetRect();
+        Receive(In::AgentSpawn{
+            .agent = AgentId{agent},
+            .spawnValue = NPC + 1,
+            .type = 1,
+            .place = PathPos{(map.x0 + map.x1) / 2 + 40 * static_cast<float>(agent), (map.y0 + map.y1) / 2},
+            .facing = {1, 0},
+            .facingMode = 1,
+            .speed = 100,
+            .speedFactor = 1,
+            .radius = 12,
+            .groupRadius = 12,
+            .baseTime = AgGetServerTime(),
+            .goal = AG_NOWHERE,
+            .leg = AG_NOWHERE});
+    }
+
 private:
     template <typename Message>
     void Receive(const Message& message)
     {
         m_channel->Incoming(Message::ID)->handler(&message.messageId, nullptr);
-    }
-
-    void Spawn(uint32_t agent)
-    {
-        constexpr uint32_t NPC = 0x20000000;
-        const Rect map = MapGetRect();
-        Receive(In::AgentSpawn{.agent = AgentId{agent},
-                               .spawnValue = NPC + 1,
-                               .type = 1,
-                               .place = PathPos{(map.x0 + map.x1) / 2 + 40 * static_cast<float>(agent), 0},
-                               .facing = {1, 0},
-                               .facingMode = 1,
-                               .speed = 100,
-                               .speedFactor = 1,
-                               .radius = 12,
-                               .groupRadius = 12,
-                               .baseTime = AgGetServerTime(),
-                               .goal = AG_NOWHERE,
-                               .leg = AG_NOWHERE});
     }
 
     PropContext* const m_context = PropContextCreate(PROP_INTERACTIVE);
@@ -164,9 +171,16 @@ void FuzzOne(std::span<const uint8_t> input)
     static Client& client = *new Client;
     Game game;
     for (Input in(input); !in.IsEmpty();)
-        if (const uint32_t choice = in.Byte(); choice % 4)
-            game.ReceiveAny(in);
-        else
+        switch (const uint32_t choice = in.Byte(); choice % 8)
+        {
+        case 0:
             game.Frame(1 + choice * 4);
+            break;
+        case 1:
+            game.Spawn(1 + choice / 8 % AGENTS);
+            break;
+        default:
+            game.ReceiveAny(in);
+        }
     client.recorder.Take();
 }

@@ -360,6 +360,28 @@ private:
                                           {}};
 };
 
+// What shows itself around characters: blows, healing, a new level, steps, water. Each at three moments.
+class Effects : public Country
+{
+public:
+    Effects() : Country({0, -420, -260}, {0, 10, -10})
+    {
+        constexpr struct
+        {
+            uint32_t file;
+            float seconds;
+        } EFFECTS[] = {{424920, 0.5f},  {424922, 1.1f}, {424924, 0.9f}, {424926, 1.8f},
+                       {424940, 0.55f}, {424942, 0.8f}, {424944, 2.4f}, {424946, 1.6f}};
+        for (uint32_t i = 0; i < std::size(EFFECTS); ++i)
+            for (uint32_t phase = 0; phase < 3; ++phase)
+                Add(FileId{EFFECTS[i].file},
+                    {-155 + 44 * static_cast<float>(i), -60 + 65 * static_cast<float>(phase), -8}, TO_EYE, STAND,
+                    EFFECTS[i].seconds * (0.2f + 0.25f * static_cast<float>(phase)));
+    }
+    void Draw(HGrDevice device, float) override { Country::Draw(device, 0); }
+};
+
+const SceneEntry s_effects("sparks", MakeSceneOfArchive<Effects>, PEOPLE_SIZE);
 const SceneEntry s_people("people", MakeSceneOfArchive<People>, PEOPLE_SIZE);
 const SceneEntry s_moves("moves", MakeSceneOfArchive<Moves>, PEOPLE_SIZE);
 const SceneEntry s_places("places", MakeSceneOfArchive<Places>, PEOPLE_SIZE);

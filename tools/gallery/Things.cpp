@@ -89,13 +89,40 @@ private:
             for (uint32_t flag = 0; flag < AV_FLAGS; ++flag)
                 AvFlagPlace(flag, At({-105 + 70.0f * static_cast<float>(flag), 120}));
         }
-        if (IsNow(1.8f))
+        if (IsNow(0.3f) || IsNow(1.6f))     // the first one fades in
             AvSelectShowGroundMarker(At({40, -60}));
     }
 
     AgentId m_talks, m_enemy, m_friend, m_other;
 };
 
+// Healed, hurt, of a new level, struck by sparks, and done with a spell.
+class Effects : public Agents
+{
+public:
+    Effects() : Agents({0, -400, 120}, {0, 0, 40})
+    {
+        for (uint32_t i = 0; i < std::size(m_people); ++i)
+            m_people[i] = Add(FIRST_PLAYER + 1 + i, {-104 + 52.0f * static_cast<float>(i), 0});
+    }
+
+private:
+    void Play() override
+    {
+        if (!IsNow(0.4f) && !IsNow(1.6f))     // the first ones are only loaded
+            return;
+        constexpr uint32_t HEALTH = 1, SPARKS = 4;
+        AvCharMeterChange(m_people[0], m_people[0], HEALTH, 0.2f, 0, 0);
+        AvCharMeterChange(m_people[1], m_people[0], HEALTH, -0.1f, 0, 0);
+        AvCharSetLevel(m_people[2], 6);
+        AvCharEffect(m_people[3], m_people[3], SPARKS);
+        AvCharCastEnd(m_people[4]);
+    }
+
+    AgentId m_people[5];
+};
+
+const SceneEntry s_effects("effects", MakeSceneOfArchive<Effects>, {1000, 640});
 const SceneEntry s_arrow("arrow", MakeSceneOfArchive<Arrow>, {1000, 640});
 const SceneEntry s_things("things", MakeSceneOfArchive<Things>, {1000, 640});
 const SceneEntry s_rings("rings", MakeSceneOfArchive<Rings>, {1000, 640});

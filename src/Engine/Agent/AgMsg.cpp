@@ -47,7 +47,13 @@ bool IsUsable(const Vec2& v)
 
 bool IsDirection(const Vec2& v)
 {
-    return IsUsable(v) && Vec2LengthSquared(v) > 0;     // what is too short to be squared points nowhere
+    const float squared = Vec2LengthSquared(v);     // of what is too short or too long that is nothing to divide by
+    return squared > 0 && std::isfinite(squared);
+}
+
+Vec2 WithLengthOne(const Vec2& direction)
+{
+    return direction / std::sqrt(Vec2LengthSquared(direction));
 }
 
 bool IsOnMap(const PathPos& place)
@@ -103,7 +109,7 @@ void Spawn(AgContext& context, AgSet& set, const In::AgentSpawn& in)
     motion.position = in.place;
     motion.baseTime = in.baseTime;
     if (IsDirection(in.facing))
-        motion.facing = in.facing / std::sqrt(Vec2LengthSquared(in.facing));
+        motion.facing = WithLengthOne(in.facing);
     if (in.turnEnd)
     {
         // Only its end is told, so it keeps its facing until then.
@@ -236,7 +242,7 @@ struct Receiver
     static void On(const In::AgentFacing& in)
     {
         Change(in, Sets::BOTH_UNLESS_OWNED, IsDirection(in.facing) && in.facingMode < AG_FACING_MODES,
-               [&](AgAgent& agent) { agent.motion.SetFacing(in.facing, in.facingMode); });
+               [&](AgAgent& agent) { agent.motion.SetFacing(WithLengthOne(in.facing), in.facingMode); });
     }
 
     static void On(const In::AgentFlags& in)

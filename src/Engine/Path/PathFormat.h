@@ -79,13 +79,13 @@ enum PathSide : uint32_t
 constexpr uint32_t PATH_NONE = 0xFFFFFFFF;
 constexpr uint16_t PATH_NO_PORTAL = 0xFFFF;
 
-// A piece of ground between two heights and two sides.
+// A piece of ground between two heights and two sides. All of its members must be set.
 struct PathTrapezoid
 {
-    uint32_t neighbours[2][2] = {{PATH_NONE, PATH_NONE}, {PATH_NONE, PATH_NONE}};     // by PathEnd, the left one first
-    uint16_t portals[2] = {PATH_NO_PORTAL, PATH_NO_PORTAL};                           // by PathSide
-    float y[2] = {};                                                                  // by PathEnd
-    float x[2][2] = {};                                                               // by PathEnd and PathSide
+    uint32_t neighbours[2][2];     // by PathEnd, the left one first; or PATH_NONE
+    uint16_t portals[2];           // by PathSide; or PATH_NO_PORTAL
+    float y[2];                    // by PathEnd
+    float x[2][2];                 // by PathEnd and PathSide
 
     constexpr Vec2 Corner(uint32_t end, uint32_t side) const { return {x[end][side], y[end]}; }
 };

@@ -72,7 +72,7 @@ public:
             portals += map.portals.size();
         }
         m_set.maps.reserve(stored.size());
-        m_set.trapezoids.reserve(trapezoids);
+        m_set.trapezoids.resize(trapezoids);
         m_set.nodes.reserve(nodes);
         m_set.references.reserve(references);
         m_set.portals.reserve(portals);
@@ -81,7 +81,7 @@ public:
     bool Read(const StoredMap& stored)
     {
         PathMap& map = m_set.maps.emplace_back();
-        map.firstTrapezoid = static_cast<uint32_t>(m_set.trapezoids.size());
+        map.firstTrapezoid = m_trapezoidCount;
         map.firstPortal = static_cast<uint32_t>(m_set.portals.size());
         map.trapezoids = ReadTrapezoids(stored);
         map.vertices = Keep(stored.vertices);
@@ -127,38 +127,38 @@ private:
 
     std::span<const PathTrapezoid> ReadTrapezoids(const StoredMap& stored)
     {
-        const size_t first = m_set.trapezoids.size();
-        m_set.trapezoids.insert(m_set.trapezoids.end(), stored.trapezoids.begin(), stored.trapezoids.end());
-        const std::span<PathTrapezoid> added = std::span(m_set.trapezoids).subspan(first);
+        const uint32_t offset = m_trapezoidCount;
+        m_trapezoidCount += static_cast<uint32_t>(stored.trapezoids.size());
+        const std::span<PathTrapezoid> added = std::span(m_set.trapezoids).subspan(offset, stored.trapezoids.size());
+        if (!added.empty())
+            std::memcpy(added.data(), stored.trapezoids.data(), added.size_bytes());
 
         // The highest numbers and the farthest places tell as much as all of them. 0 stands for none here.
-        const auto offset = static_cast<uint32_t>(first);
         uint32_t mostNeighbour = 0, mostPortal = 0;
         float least = 0, most = 0;
         bool isInOrder = true;     // false, too, for what isn't a number
-        for (PathTrapezoid& trapezoid : added)
+        for (const PathTrapezoid& trapezoid : added)
         {
-            for (auto& end : trapezoid.neighbours)
-                for (uint32_t& neighbour : end)
-                {
-                    mostNeighbour = std::max(mostNeighbour, neighbour + 1);
-                    neighbour += neighbour == PATH_NONE ? 0 : offset;
-                }
+            const auto& [above, below] = trapezoid.neighbours;
+            mostNeighbour =
+                std::max(mostNeighbour, std::max(std::max(above[0] + 1, above[1] + 1), std::max(below[0] + 1, below[1] + 1)));
             for (const uint16_t portal : trapezoid.portals)
                 mostPortal = std::max<uint32_t>(mostPortal, static_cast<uint16_t>(portal + 1));
             const auto& [top, bottom] = trapezoid.y;
-            isInOrder &= top >= bottom;
-            least = std::min(least, bottom);
-            most = std::max(most, top);
-            for (const auto& [left, right] : trapezoid.x)
-            {
-                isInOrder &= left <= right;
-                least = std::min(least, left);
-                most = std::max(most, right);
-            }
+            const auto& [topX, bottomX] = trapezoid.x;
+            isInOrder &= (top >= bottom) & (topX[PATH_LEFT] <= topX[PATH_RIGHT]) &
+                         (bottomX[PATH_LEFT] <= bottomX[PATH_RIGHT]);
+            least = std::min(least, std::min(bottom, std::min(topX[PATH_LEFT], bottomX[PATH_LEFT])));
+            most = std::max(most, std::max(top, std::max(topX[PATH_RIGHT], bottomX[PATH_RIGHT])));
         }
         m_isGood &= isInOrder && least >= -FARTHEST && most <= FARTHEST && mostPortal <= stored.portals.size() &&
                     mostNeighbour <= stored.trapezoids.size();
+
+        if (offset)
+            for (PathTrapezoid& trapezoid : added)
+                for (auto& end : trapezoid.neighbours)
+                    for (uint32_t& neighbour : end)
+                        neighbour += neighbour == PATH_NONE ? 0 : offset;
         return added;
     }
 
@@ -232,6 +232,7 @@ private:
     }
 
     PathMapSet& m_set;
+    uint32_t m_trapezoidCount = 0;     // so far
     std::unordered_map<uint64_t, uint32_t> m_doors;     // the first of each side
     bool m_isGood = true;
 };

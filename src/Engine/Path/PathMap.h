@@ -7,6 +7,7 @@
 #include "Engine/Path/PathApi.h"
 #include "Engine/Path/PathFormat.h"
 #include "Engine/Path/PathObstacle.h"
+#include "Engine/Services/MsGrid.h"
 
 // A door to another plane, or to the other side of a wall.
 struct PathPortal
@@ -36,7 +37,7 @@ struct PathMapSet
 {
     PathGuid guid{};
     std::vector<PathMap> maps;     // by plane
-    std::vector<PathTrapezoid> trapezoids;
+    std::vector<PathTrapezoid, MsPlainAllocator<PathTrapezoid>> trapezoids;
     std::vector<uint8_t> nodes;           // as they are stored, with their vertices
     std::vector<uint32_t> references;     // of portals to trapezoids
     std::vector<PathPortal> portals;

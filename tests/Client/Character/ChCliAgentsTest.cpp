@@ -100,6 +100,13 @@ TEST_F(ChCliAgents, PlayersAreInTheGroupOfWhomTheyAreLinkedTo)
     Events();
     link(1, 9);
     EXPECT_EQ(Events(), "") << "nobody knows player 9";
+
+    // The group goes with whom it belongs to.
+    link(2, 1);
+    Events();
+    Receive(In::PlayerLeave{.player = PlayerId(1)});
+    EXPECT_EQ(CharCliPlayerGetLinkedGroupList(PlayerId(2)), nullptr);
+    EXPECT_EQ(Events(), "PlayerGroupChanged");
 }
 
 TEST_F(ChCliAgents, MinionsTellTheirNames)

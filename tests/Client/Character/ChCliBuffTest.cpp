@@ -66,6 +66,10 @@ TEST_F(ChCliBuff, LieOnWhomTheyWereCastOn)
     EXPECT_EQ(Events(), "BuffSourceRemoved BuffRemoved");
     Receive(In::AgentDataRemove{.agent = TARGET});
     EXPECT_TRUE(CharCliBuffEnumTarget(TARGET).empty());
+
+    for (uint32_t buff = 1; buff < 2 * BUFFS_MOST; ++buff)
+        AddTimed(BuffId(buff), 10);
+    EXPECT_EQ(CharCliBuffEnumTarget(TARGET).size(), BUFFS_MOST) << "no server fills the memory with them";
 }
 
 TEST_F(ChCliBuff, CanLastLonger)
