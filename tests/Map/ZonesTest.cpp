@@ -40,7 +40,7 @@ protected:
         ByteWriter out(m_full);
         if (!ZnBloat(m_terrain.rect, file.Save(), out))
             return nullptr;
-        OwnedZones zones = ZnImport(m_terrain.rect, 0, m_full, file.Names());
+        OwnedZones zones = ZnImport(m_terrain.rect, m_full, file.Names());
         if (zones)
             zones->terrain = &m_terrain;
         return zones;
@@ -309,8 +309,8 @@ TEST_F(Zones, DamagedFilesAreRefused)
         EXPECT_FALSE(ZnBloat(m_terrain.rect, std::span(compact).first(size), out)) << size;
     }
     for (size_t size = 0; size < full.size(); ++size)
-        EXPECT_FALSE(ZnImport(m_terrain.rect, 0, std::span(full).first(size), sound.Names())) << size;
-    EXPECT_FALSE(ZnImport(m_terrain.rect, 0, full, {})) << "names are missing";
+        EXPECT_FALSE(ZnImport(m_terrain.rect, std::span(full).first(size), sound.Names())) << size;
+    EXPECT_FALSE(ZnImport(m_terrain.rect, full, {})) << "names are missing";
 
     struct Case
     {
@@ -359,7 +359,7 @@ TEST_F(Zones, MasksOutsideTheirAreaGrowNothing)
     {
         MapBytes damaged = m_full;
         std::memcpy(&damaged[right], &x1, sizeof x1);
-        const OwnedZones zones = ZnImport(m_terrain.rect, 0, damaged, names);
+        const OwnedZones zones = ZnImport(m_terrain.rect, damaged, names);
         ASSERT_TRUE(zones);
         zones->terrain = &m_terrain;
         EXPECT_TRUE(PlantsOf(*zones).empty()) << x1;
