@@ -80,7 +80,7 @@ public:
     Seen() : World({900, 300, 100}) { MapSetPref(MapPref::DRAW_MODE, 1); }
 };
 
-const SceneEntry s_dusk("dusk", MakeScene<Dusk>, WORLD_SIZE);
-const SceneEntry s_fireworks("fireworks", MakeScene<Fireworks>, WORLD_SIZE);
-const SceneEntry s_seen("seen", MakeScene<Seen>, WORLD_SIZE);
+const SceneEntry s_dusk("dusk", MakeSceneOfArchive<Dusk>, WORLD_SIZE);
+const SceneEntry s_fireworks("fireworks", MakeSceneOfArchive<Fireworks>, WORLD_SIZE);
+const SceneEntry s_seen("seen", MakeSceneOfArchive<Seen>, WORLD_SIZE);
 }
