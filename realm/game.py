@@ -144,15 +144,18 @@ class GameConnection(MessageConnection):
 
     @answers('MoveToward')
     async def walk_toward(self, place):
-        self.walk(place[:2])
+        self.walk(place[:3])
 
     @answers('Walk')
     async def walk_from(self, place, way, direction):
-        self.walk((place[0] + way[0], place[1] + way[1]), direction)
+        """By keys, along walls."""
+        self.life.give_up()
+        if not self.agent.is_dead:
+            self.place.slide(self.agent, place, way, FACTORS.get(direction, 1.0), direction)
 
     @answers('MoveTo')
     async def walk_to(self, place):
-        self.walk(place[:2])
+        self.walk(place[:3])
 
     @answers('PositionReport')
     async def end_walk(self, place):
@@ -179,7 +182,7 @@ class GameConnection(MessageConnection):
         if not other or self.agent.is_dead:
             return False
         self.walk(other.at)
-        while self.agent.motion.arrival > self.place.clock:
+        while self.agent.is_walking:
             await asyncio.sleep(0.05)
         return distance(self.agent.at, other.at) < 1 and other.id in self.place.agents
 

@@ -36,7 +36,7 @@ class Creature:
             self.victim = place.near(agent.at, SIGHT, lambda other: other.connection and not other.is_dead)
         if self.victim:
             return self.fight()
-        if place.clock < self.until or agent.motion.arrival > place.clock:
+        if place.clock < self.until or agent.is_walking:
             return None
         self.until = place.clock + random.randint(*RESTS)
         return self.wander()
@@ -64,7 +64,7 @@ class Creature:
                 self.until, self.aimed = place.clock + AIMS_ANEW, there
                 part = 1 - reach / distance(at, there)
                 goal = tuple(here + part * (to - here) for here, to in zip(at, there))
-                place.walk(agent, goal, target=victim)
+                place.walk(agent, (*goal, victim.motion.plane), target=victim)
             return None
         if not self.is_fighting:
             self.is_fighting, self.has_struck = True, False

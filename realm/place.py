@@ -13,7 +13,7 @@ from motion import Motion, distance
 
 STEP = 0.1                      # seconds between two steps of the clock, at most
 START = 1000                    # what the clock shows at first; 0 would mean "never"
-PLANE = 0                       # all ground is on one
+PLANE = 0                       # the ground; bridges have their own
 HANDS_OFF = 56                  # units that fighters keep between them
 
 CHARACTER, CHEST, ITEM = 1, 2, 4
@@ -40,9 +40,9 @@ class Agent:
         self.place, self.id = place, next(place.ids)
         self.kind, self.spawn_value, self.name, self.tag = kind, spawn_value, name, tag
         self.speed, self.radius, self.factor, self.manner = speed, radius, 1.0, FORWARD
-        self.motion = Motion(at, PLANE)
+        self.motion, self.goal_plane = Motion(at, PLANE), PLANE
         self.motion.base = place.clock
-        self.target = 0
+        self.target, self.corners = 0, []           # of the way, those after the next one
         self.most_health, self.health = most_health, 1.0
         self.connection = None          # of who plays it
         self.item = ()                  # what is lying there, as it is told
@@ -55,6 +55,14 @@ class Agent:
     def at(self):
         return self.motion.at(self.place.clock)
 
+    @property
+    def spot(self):
+        return *self.at, self.motion.plane
+
+    @property
+    def is_walking(self):
+        return bool(self.corners) or self.motion.arrival > self.place.clock
+
     def reach(self, other):
         return self.radius + other.radius + HANDS_OFF
 
@@ -62,8 +70,8 @@ class Agent:
 class Place:
     MATERIAL = 11                   # a kind of item
 
-    def __init__(self, map):
-        self.map, self.started = map, time.monotonic()
+    def __init__(self, map, paths=None):
+        self.map, self.paths, self.started = map, paths, time.monotonic()
         self.clock = START
         self.ids, self.numbers, self.items = itertools.count(1), itertools.count(1), itertools.count(10001)
         self.agents, self.viewers = {}, []
@@ -102,11 +110,15 @@ class Place:
         if elapsed:
             for viewer in self.viewers:
                 viewer.send('ClockStep', elapsed)
+            for agent in self.agents.values():
+                if agent.corners and agent.motion.arrival <= self.clock:
+                    self.turn_corner(agent)
 
     async def run(self):
-        """The place lives as long as the realm."""
+        """The place lives as long as the realm. Whoever comes to a corner goes on at once."""
         while True:
-            await asyncio.sleep(STEP)
+            corners = [(agent.motion.arrival - self.clock) / 1000 for agent in self.agents.values() if agent.corners]
+            await asyncio.sleep(max(min(corners, default=STEP), 0.001) if corners and min(corners) < STEP else STEP)
             self.tick()
             for life in list(self.lives):
                 life.live()
@@ -140,7 +152,7 @@ class Place:
         motion, turn_end, detours = agent.motion, 0, 0
         motion.rebase(self.clock)
         arrival = motion.arrival
-        goal = (*(motion.goal if arrival else (0.0, 0.0)), PLANE)
+        goal = (*motion.goal, agent.goal_plane) if arrival else (0.0, 0.0, PLANE)
         messages = [agent.item] if agent.item else []
         in_nobodys_way = 2 if agent.kind == ITEM else 0
         player = agent.connection
@@ -149,7 +161,7 @@ class Place:
             messages.append(('PlayerJoin', player.number, agent.id, character.appearance, character.secondary_profession,
                              0, 0, character.name))
         messages.append(('AgentSpawn', agent.id, agent.spawn_value, agent.kind, in_nobodys_way,
-                         (*motion.place, PLANE), motion.facing,
+                         (*motion.place, motion.plane), motion.facing,
                          agent.manner, agent.speed, agent.factor, agent.radius, agent.tag, agent.radius, arrival, turn_end,
                          motion.base, detours, motion.velocity, goal, agent.target, goal))
         if agent.most_health:
@@ -188,25 +200,40 @@ class Place:
     # --------------------------------------------------------------------------------------------- what they do
 
     def walk(self, agent, goal, target=None, factor=1.0, manner=FORWARD):
+        """Round whatever stands in the way. A goal without a plane is on the ground."""
         self.tick()
-        messages = []
-        if (factor, manner) != (agent.factor, agent.manner):
-            agent.factor, agent.manner = factor, manner
-            messages.append(('AgentPace', agent.id, factor, manner))
-        agent.target = target.id if target else 0
-        agent.motion.walk(self.clock, goal, agent.speed, factor)
-        if target:
-            messages.append(('AgentFollow', agent.id, (*goal, PLANE), PLANE, target.id))
-        else:
-            messages.append(('AgentMove', agent.id, (*goal, PLANE), PLANE))
-        messages.append(('AgentChecksum', agent.id, agent.motion.checksum()))
+        goal = tuple(goal) if len(goal) > 2 else (*goal, PLANE)
+        corners = self.paths.find(agent.spot, goal) if self.paths else [goal]
+        self.set_out(agent, corners, target, factor, manner)
+
+    def slide(self, agent, start, way, factor=1.0, manner=FORWARD):
+        """Straight on, and along walls, as keys lead somebody who says to be at the start."""
+        self.tick()
+        corners = self.paths.slide(start, way) if self.paths else [(start[0] + way[0], start[1] + way[1], start[2])]
+        self.set_out(agent, corners, None, factor, manner)
+
+    def set_out(self, agent, corners, target, factor, manner):
+        pace = [('AgentPace', agent.id, factor, manner)] if (factor, manner) != (agent.factor, agent.manner) else []
+        agent.factor, agent.manner = factor, manner
+        agent.target, agent.corners = target.id if target else 0, corners or [agent.spot]
+        self.turn_corner(agent, *pace)
+
+    def turn_corner(self, agent, *messages):
+        """Onto the next part of the way."""
+        motion = agent.motion
+        if motion.arrival and motion.arrival <= self.clock:
+            motion.plane = agent.goal_plane
+        *goal, agent.goal_plane = agent.corners.pop(0)
+        motion.walk(self.clock, goal, agent.speed, agent.factor)
+        where = agent.id, (*goal, agent.goal_plane), motion.plane
+        move = ('AgentFollow', *where, agent.target) if agent.target else ('AgentMove', *where)
         for viewer in self.viewers:
-            viewer.send_together(messages)
+            viewer.send_together([*messages, move, ('AgentChecksum', agent.id, motion.checksum())])
 
     def stop(self, agent):
         """Where it is; a message to stop would throw back whoever is ahead."""
-        if agent.motion.arrival > self.clock:
-            self.walk(agent, agent.at)
+        if agent.is_walking:
+            self.set_out(agent, [agent.spot], None, agent.factor, agent.manner)
 
     def turn(self, agent, angle, rate):
         self.tell(('AgentTurn', agent.id, angle, rate))

@@ -15,52 +15,7 @@
 namespace
 {
 constexpr size_t PEOPLE = 200;
-constexpr uint32_t BONES = 25;
-constexpr uint32_t KEYS = 100;     // ten a second
-constexpr float PART = 0.3f;       // of the second sequence
-
-// How many levels each bone climbs back: a trunk, two legs, two arms.
-constexpr std::array<uint32_t, BONES> BACK = {0, 0, 0, 0, 0, 4, 0, 0, 0, 0, 5, 0, 0,
-                                              0, 0, 3, 0, 0, 0, 0, 5, 0, 0, 0, 0};
-
-Vec3 PivotOf(uint32_t bone)
-{
-    return {static_cast<float>(bone % 5), static_cast<float>(bone % 3), -3.0f * static_cast<float>(bone)};
-}
-MdlQuat KeyOf(uint32_t bone, uint32_t key)
-{
-    const float angle = std::sin(static_cast<float>(bone * 7 + key) * 0.3f) * 0.4f;
-    return {std::sin(angle), 0, 0, std::cos(angle)};
-}
-
-// Files are read once; all people share one.
-std::vector<uint8_t> MakeSkeleton()
-{
-    std::vector<uint8_t> skeleton;
-    ByteWriter out(skeleton);
-    uint32_t depth = 0;
-    for (const uint32_t back : BACK)
-        depth = depth - back + 1;
-    MdlSkeletonHeader header = {};
-    header.version = MDL_VERSION;
-    header.sequenceCount = 2;
-    header.boneCount = BONES;
-    header.lastDepth = depth;
-    out.Write(header);
-    for (uint32_t bone = 0; bone < BONES; ++bone)
-        out.Write(MdlFileBone{PivotOf(bone), BACK[bone]});
-    for (uint32_t bone = 0; bone < BONES; ++bone)
-    {
-        out.Write(std::array<uint16_t, 3>{0, KEYS, 0});
-        for (uint32_t key = 0; key < KEYS; ++key)
-            out.Write(static_cast<MdlTime>(key) * MDL_SECOND / 10);
-        for (uint32_t key = 0; key < KEYS; ++key)
-            out.Write(KeyOf(bone, key));
-    }
-    out.Write(MdlFileSequence{0, 1, 0, 5 * MDL_SECOND, 0, 0, 0, 0});
-    out.Write(MdlFileSequence{0, 2, 5 * MDL_SECOND, 99 * MDL_SECOND / 10, 0, 0, 0, 0});
-    return skeleton;
-}
+constexpr float PART = 0.3f;     // of the second sequence
 
 // What one writes who has glm and no time.
 class PlainPeople
@@ -68,13 +23,13 @@ class PlainPeople
 public:
     PlainPeople()
     {
-        for (uint32_t bone = 0; bone < BONES; ++bone)
+        for (uint32_t bone = 0; bone < PERSON_BONES; ++bone)
         {
-            const Vec3 pivot = PivotOf(bone);
+            const Vec3 pivot = PersonPivot(bone);
             m_pivots.emplace_back(pivot.x, pivot.y, pivot.z);
-            for (uint32_t key = 0; key < KEYS; ++key)
+            for (uint32_t key = 0; key < PERSON_KEYS; ++key)
             {
-                const MdlQuat q = KeyOf(bone, key);
+                const MdlQuat q = PersonKey(bone, key);
                 m_keys[bone].emplace_back(q.w, -q.x, -q.y, -q.z);     // glm turns the other way
                 m_times[bone].push_back(static_cast<float>(key) / 10);
             }
@@ -82,12 +37,12 @@ public:
     }
     void Pose(size_t person, const glm::mat4& place, float first, float second)
     {
-        std::array<glm::mat4, BONES + 1> levels;
+        std::array<glm::mat4, PERSON_BONES + 1> levels;
         levels[0] = place;
         size_t depth = 0;
-        for (uint32_t bone = 0; bone < BONES; ++bone)
+        for (uint32_t bone = 0; bone < PERSON_BONES; ++bone)
         {
-            depth -= BACK[bone];
+            depth -= PERSON_BACK[bone];
             const glm::quat q = Blend(At(bone, first), At(bone, second), PART);
             levels[depth + 1] =
                 glm::translate(glm::translate(levels[depth], m_pivots[bone]) * glm::mat4_cast(q), -m_pivots[bone]);
@@ -114,9 +69,9 @@ private:
     }
 
     std::vector<glm::vec3> m_pivots;
-    std::array<std::vector<glm::quat>, BONES> m_keys;
-    std::array<std::vector<float>, BONES> m_times;
-    std::vector<std::array<glm::mat4, BONES>> m_bones = std::vector<std::array<glm::mat4, BONES>>(PEOPLE);
+    std::array<std::vector<glm::quat>, PERSON_BONES> m_keys;
+    std::array<std::vector<float>, PERSON_BONES> m_times;
+    std::vector<std::array<glm::mat4, PERSON_BONES>> m_bones = std::vector<std::array<glm::mat4, PERSON_BONES>>(PEOPLE);
 };
 
 class People
@@ -125,8 +80,8 @@ public:
     People() : m_skeleton(new MdlSkeleton(u"person")), m_geometry(new MdlGeometry(u"person"))
     {
         constexpr uint32_t POSITIONS = 0x1, RANGES = 0x2;
-        const MdlFileGeoset geoset = {0, 0, {3, 3, 3}, BONES, POSITIONS | RANGES, BONES, BONES, 0};
-        const Array<uint8_t> file = MakePersonFile(MakeSkeleton(), MakeGeometry(geoset, 0));
+        const MdlFileGeoset geoset = {0, 0, {3, 3, 3}, PERSON_BONES, POSITIONS | RANGES, PERSON_BONES, PERSON_BONES, 0};
+        const Array<uint8_t> file = MakePersonFile(MakePersonSkeleton(), MakeGeometry(geoset, 0));
         Require(MdlReadFile(file, u"person", m_skeleton.Get(), m_geometry.Get()), "a person's model");
         for (size_t i = 0; i < PEOPLE; ++i)
         {
@@ -178,7 +133,7 @@ BENCH(ModelPose)
     seconds -= 0.016f;
     poseWithGlm();
     for (size_t person : {size_t{0}, PEOPLE - 1})
-        for (uint32_t bone = 0; bone < BONES; ++bone)
+        for (uint32_t bone = 0; bone < PERSON_BONES; ++bone)
         {
             GrModelLoadTransform(MdlGetInstance(people.models[person].get())->model.get(), bone);
             const Vec3 ours = GrMatrixTransformPoint(GrTransGetMatrix(GR_TRANS_MODEL), {1, 2, 3});

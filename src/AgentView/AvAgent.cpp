@@ -220,11 +220,15 @@ void IAgentView::SetLies(bool lies)
 
 void IAgentView::Fade()
 {
-    const float distance = std::sqrt(Vec3LengthSquared(position - AvManagerGetCamera().eye));
+    constexpr float CLEAR_RANGE = AV_RANGE - FADE_RANGE;
     const bool isFullInScenes = AvIsCinematic() && !HasFlag(AV_TRANSLUCENT);
-    const float most = isFullInScenes ? 255.0f : opacityLevel;
-    const float part = std::clamp((AV_RANGE - distance) / FADE_RANGE, 0.0f, 1.0f);
-    const auto target = static_cast<uint8_t>(std::lround(most * part));
+    uint8_t target = isFullInScenes ? uint8_t{255} : opacityLevel;
+    const float squared = Vec3LengthSquared(position - AvManagerGetCamera().eye);
+    if (squared > CLEAR_RANGE * CLEAR_RANGE)
+    {
+        const float part = std::clamp((AV_RANGE - std::sqrt(squared)) / FADE_RANGE, 0.0f, 1.0f);
+        target = static_cast<uint8_t>(std::lround(target * part));
+    }
     if (target == opacity)
         return;
     opacity = target;

@@ -405,13 +405,13 @@ void CharView::CollectModels(bool isCulled, float seconds, std::vector<HGrModel>
     const float step = seconds * animScale;
     if (!model || !ED_CHECK(step >= 0 && step < LONGEST_FRAME))
         return;
-    ApplyNewSequence(std::exchange(wasDrawn, !isCulled));
+    ApplyNewSequence(std::exchange(m_wasDrawn, !isCulled));
     const bool isPosed = UpdateShadow(isCulled, seconds);
     ModelAnimate(model.get(), isCulled ? nullptr : &models, isPosed ? 0 : step);
     if (isCulled)
         return;
     flags |= AV_DRAWN;
     DrawBar(models);
-    if (!std::exchange(hasBeenDrawn, true))
+    if (!std::exchange(m_hasBeenDrawn, true))
         UpdateEmblem();
 }

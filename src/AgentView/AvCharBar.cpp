@@ -52,7 +52,7 @@ Owned<HGrMaterial> MakeMaterial(FileId file)
     const GrMatLayer layers[] = {
         {texture.get(), GR_OP_BLEND, CLAMP | GR_LAYER_INPUT_MULTIPLIED | GR_LAYER_PART_COLOR, 0},
         {texture.get(), GR_OP_BLEND, CLAMP, 1}};
-    return Owned<HGrMaterial>(GrMaterialCreate(layers));
+    return Owned<HGrMaterial>(GrMaterialCreate(layers, GR_MATERIAL_TWO_SIDED));
 }
 
 Owned<HGrModel> MakeModel(HGrGeoset geoset, HGrMaterial material)

@@ -286,6 +286,7 @@ public:
     uint8_t weaponClass = 0;     // how its blows sound
 
 private:
+    CompositeResolution Resolution() const;
     void UseModel(HModel made, float madeScale);
     void Dress(HCompositePlayer person, HModel made, const CharAppearance& wears);
     void SetStance(uint32_t newStance);
@@ -320,11 +321,12 @@ private:
     AvGhostId m_spirit{};
     CharHealthBar m_bar;
     Owned<HShadow> m_shadow;         // while it can be seen
+    bool m_castsShadow = true;       // as its model's file says
     bool m_isShadowGone = false;     // with its death
     Owned<HSound> m_speech, m_lastSound;
     float m_opacity = 1, m_opacityRate = 0, m_opacityTarget = 1;
-    bool hasBeenDrawn = false;     // with this model
-    bool wasDrawn = false;         // in the last frame
+    bool m_hasBeenDrawn = false;     // with this model
+    bool m_wasDrawn = false;         // in the last frame
 };
 CharView* AvManagerFindCharView(AgentId agent);     // or null
 

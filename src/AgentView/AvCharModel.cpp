@@ -106,15 +106,22 @@ void CharView::UseModel(HModel made, float madeScale)
 {
     SetModel(made);
     SetScale(std::clamp(madeScale, LEAST_SCALE, MOST_SCALE), true);
-    hasBeenDrawn = false;
+    constexpr uint32_t FILE_HAS_NO_SHADOW = 0x20;
+    m_castsShadow = !(ModelGetFileFlags(made) & FILE_HAS_NO_SHADOW);
+    m_hasBeenDrawn = false;
     isFlashing = hasTeamGlow = hasEventGlow = false;
     restartsSequence = hasNewSequence = true;
 }
 
+// Towns are full of people.
+CompositeResolution CharView::Resolution() const
+{
+    const bool isFull = isOwn || !AvMapIsTown() || PrGetFlag(PR_FLAG_FULL_CHARACTER_DETAIL);
+    return isFull ? CompositeResolution::FULL : CompositeResolution::HALF;
+}
+
 void CharView::RebuildModel()
 {
-    const bool hasFullDetail = isOwn || !AvMapIsTown() || PrGetFlag(PR_FLAG_FULL_CHARACTER_DETAIL);
-    const CompositeResolution resolution = hasFullDetail ? CompositeResolution::FULL : CompositeResolution::HALF;
     RemoveLinks(true);
     animTable.reset();
     composite.reset();
@@ -123,7 +130,7 @@ void CharView::RebuildModel()
     isPerson = false;
     if (wears || player != PlayerId{})
         if (auto person =
-                CompositePlayerCreate(0, resolution, wears ? wears->appearance : Definition().appearance, position);
+                CompositePlayerCreate(0, Resolution(), wears ? wears->appearance : Definition().appearance, position);
             person.composite)
         {
             isPerson = true;
@@ -255,7 +262,7 @@ void CharView::SetWeapons(ItemId main, ItemId off)
 
 Owned<HModel> CharView::WeaponModel() const
 {
-    if (!hasBeenDrawn)
+    if (!m_hasBeenDrawn)
         return nullptr;
     return Owned<HModel>(mainWeaponType == ITEM_TYPE_NONE ? HandleDuplicate(model.get())
                                                           : CompositeGetSlotModel(composite.get(), 0));
@@ -360,7 +367,7 @@ void CharView::Glow(uint32_t argb)
 
 void CharView::UpdateEmblem()
 {
-    if (!hasBeenDrawn)
+    if (!m_hasBeenDrawn)
         return;
     const uint32_t team = AvMapHasTeams() ? data.teamColour : 0;
     if (player == PlayerId{})

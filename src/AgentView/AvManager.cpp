@@ -80,6 +80,17 @@ void FindVisible()
                                 tag.entry->markers[view] = pass;
 }
 
+// For picking until the next frame, which mostly has the same ones.
+void KeepModels(std::span<const HGrModel> models)
+{
+    const auto objectOf = [](HGrModel model) { return HandleGetRecObject(HandleToRec(model), HANDLE_ANY_KEY); };
+    std::vector<Owned<HGrModel>>& kept = s_state->models;
+    kept.resize(models.size());
+    for (size_t i = 0; i < models.size(); ++i)
+        if (!kept[i] || objectOf(kept[i].get()) != objectOf(models[i]))
+            kept[i].reset(HandleDuplicate(models[i]));
+}
+
 void Collect(IAgentView& view, std::vector<HGrModel>& models, size_t first, float seconds)
 {
     view.flags &= ~AV_DRAWN;
@@ -191,7 +202,6 @@ void AvManagerUpdate(float seconds)
 AvCollected AvManagerCollectModels(std::vector<HGrModel>& models, float seconds)
 {
     AvCharAdvanceBob(seconds);
-    s_state->models.clear();
     const size_t first = models.size();
     FindVisible();
     if (!s_state->characters.IsEmpty())
@@ -210,8 +220,7 @@ AvCollected AvManagerCollectModels(std::vector<HGrModel>& models, float seconds)
         Collect(view, models, first, seconds);
     AvMannequinCollect(models, seconds);
     GrModelBindCurrentViewMany(std::span(models).subspan(first));
-    for (size_t i = first; i < models.size(); ++i)
-        s_state->models.emplace_back(HandleDuplicate(models[i]));
+    KeepModels(std::span(models).subspan(first));
     return {first, models.size() - first};
 }
 

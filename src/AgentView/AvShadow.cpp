@@ -70,6 +70,8 @@ public:
     uint32_t texture = NO_TEXTURE;     // of a silhouette
     bool isViewAgent = false;
     float order = 0;        // the least first
+    float strength = -1;     // that is shown, and the depth that it was reckoned from
+    std::array<float, 3> depth{};
     Fader life, change;     // it vanishes with somebody, and while it changes from one kind to the other
     bool mustResize = true;
     Extent size;             // of the silhouette's frame on the ground
@@ -91,6 +93,7 @@ struct State
     std::vector<uint32_t> unused;                // of them
     size_t reserved = 0;                         // for shadows that are changing
     std::vector<AvShadow*> shadows, changing;
+    std::array<float, 3> depth{};     // of all shadows, in red, green and blue
     std::vector<HGrModel> models;
 };
 State s_state;
@@ -285,18 +288,27 @@ void DrawSilhouette(const AvShadow& shadow)
 
 // --- Colour ---
 
-// What a shadow takes away: all but a part of the light that comes from everywhere.
-uint32_t ShadowColor(float strength)
+// What a shadow takes away at most: all but a part of the light that comes from everywhere.
+std::array<float, 3> FindDepth()
 {
     const EnvLightValues light = MapGetLightValues();
     const auto [red, green, blue, alpha] = ColorFromArgb(light.sun);
     const float sun = (0.212671f * red + 0.71516f * green + 0.072169f * blue) * light.sunIntensity;
     const float left = std::clamp(1 - sun + light.ambientIntensity, 0.0f, DEEPEST);
+    const std::array<float, 4> around = ColorFromArgb(light.ambient);
+    return {1 - left * around[0], 1 - left * around[1], 1 - left * around[2]};
+}
+
+void ShowStrength(AvShadow& shadow, float strength)
+{
+    if (!shadow.overlay || (shadow.strength == strength && shadow.depth == s_state.depth))
+        return;
+    shadow.strength = strength;
+    shadow.depth = s_state.depth;
     uint32_t color = 0xFF;
-    for (const uint32_t shift : {16, 8, 0})
-        color = color << 8 | static_cast<uint32_t>(std::lround(
-                                 (255 - left * static_cast<float>(light.ambient >> shift & 0xFF)) * strength));
-    return color;
+    for (const float part : s_state.depth)
+        color = color << 8 | static_cast<uint32_t>(std::lround(255 * part * strength));
+    MapOverlaySetColor(shadow.overlay.get(), color);
 }
 }
 
@@ -334,15 +346,17 @@ bool AvShadowUpdate(HShadow handle, HModel model, const ShadowFrame& frame)
     shadow->change.Step(frame.seconds);
     const float nearness = std::clamp((SHADOW_RANGE - frame.distance) / (SHADOW_RANGE - FADE_START), 0.0f, 1.0f);
     const float strength = std::min({nearness, shadow->life.value, shadow->change.value});
-    if (shadow->overlay)
-        MapOverlaySetColor(shadow->overlay.get(), ShadowColor(strength));
     if (strength == 0)
+    {
+        ShowStrength(*shadow, 0);
         return false;
+    }
     const PathPos place = {frame.position.x, frame.position.y, frame.plane};
     if (shadow->IsBlob())
     {
         if (std::exchange(shadow->mustResize, false))
             SetBlobSize(*shadow, model);
+        ShowStrength(*shadow, strength);
         MapOverlayUpdate(shadow->overlay.get(), place, NORTH);
         return false;
     }
@@ -358,6 +372,7 @@ bool AvShadowUpdate(HShadow handle, HModel model, const ShadowFrame& frame)
                  uint32_t{MODEL_ANIMATE_SAME_DETAIL} | MODEL_ANIMATE_NO_PARTICLES);
     if (!s_state.models.empty())     // its textures may still come
         FitSilhouette(*shadow);
+    ShowStrength(*shadow, strength);
     if (shadow->overlay && shadow->size.radius > 0)
     {
         MapOverlayUpdate(shadow->overlay.get(), place, NORTH);
@@ -402,6 +417,7 @@ void AvShadowSetQuality(uint32_t quality)
 
 void AvShadowUpdatePriorities()
 {
+    s_state.depth = FindDepth();
     if (!s_state.changing.empty() || s_state.shadows.empty())
         return;
     SortByDistance(AvManagerGetViewPoint());
@@ -461,10 +477,9 @@ void AvShadowShutdown()
 
 bool CharView::UpdateShadow(bool isCulled, float seconds)
 {
-    constexpr uint32_t FILE_HAS_NO_SHADOW = 0x20;
     const float distance = std::sqrt(Vec3LengthSquared(position - AvManagerGetCamera().eye));
-    const bool hasOne = !isCulled && distance < SHADOW_RANGE && !HasFlag(AV_NO_GROUND) && Opacity() &&
-                        !(data.stateFlags & CHAR_POSES) && !(ModelGetFileFlags(model.get()) & FILE_HAS_NO_SHADOW);
+    const bool hasOne = !isCulled && distance < SHADOW_RANGE && !HasFlag(AV_NO_GROUND) && Opacity() && m_castsShadow &&
+                        !(data.stateFlags & CHAR_POSES);
     if (!hasOne)
     {
         m_shadow.reset();

@@ -70,6 +70,7 @@ bool ModelIsPosed(HModel model);                        // has been animated, so
 FileRef ModelGetFileName(HModel model);                 // holds as long as the model
 uint32_t ModelGetSkeletonFlags(HModel model);           // ModelSkeletonFlags
 uint32_t ModelGetFileFlags(HModel model);               // what it is made of, as its readers know
+constexpr uint32_t MODEL_FILE_STAYS_OPAQUE = 0x40;      // one of these: on a map it may hide the player
 float ModelGetDefaultScale(HModel model);               // for models that are attached to it
 ModelLocationId ModelGetLinkLocation(HModel model);     // where it wants to be linked to another
 

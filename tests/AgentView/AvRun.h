@@ -47,6 +47,10 @@ protected:
 
     static std::string Posted() { return std::exchange(s_posted, ""); }
 
+    const TestRoot m_root;
+    HArchive m_archive;
+    TestDevice m_device;
+
 private:
     // Archives are opened and closed by the program, before there are contexts and after.
     struct OutsideContext
@@ -57,8 +61,5 @@ private:
     };
 
     static inline std::string s_posted;
-    const TestRoot m_root;
-    HArchive m_archive;
-    TestDevice m_device;
     std::vector<HGrModel> m_models;
 };

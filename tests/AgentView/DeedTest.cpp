@@ -289,6 +289,26 @@ TEST_F(DeedTest, GhostsEndBySelf)
     AvGhostDestroy(lasting);
 }
 
+TEST_F(DeedTest, TheMusicKnowsAFight)
+{
+    constexpr int32_t USUAL = 0, FIGHT = 2;
+    SndMusicSetState(USUAL, 0);
+    AvSetCamera(View(AGENT).position - Vec3{0, 0, 100}, View(AGENT).position);
+    View(AGENT).isPartyMember = true;
+    Play(2);
+    EXPECT_EQ(SndMusicGetState(), USUAL);     // it only stands there
+    View(AGENT).EnterCombatStance();
+    Play(1.5f);
+    EXPECT_EQ(SndMusicGetState(), FIGHT);
+    AvCharQueueSync0(AGENT);
+    AvCharHealthChange(OTHER, AGENT, -1, 0, 0);
+    AvCharSetStateFlagsLater(OTHER, CHAR_DEAD);
+    Play(4);
+    EXPECT_EQ(SndMusicGetState(), FIGHT);     // not at once
+    Play(2.5f);
+    EXPECT_EQ(SndMusicGetState(), USUAL);
+}
+
 // --- Arcs ---
 
 TEST(AvProj, ArcsClearTheGround)

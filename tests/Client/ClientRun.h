@@ -140,6 +140,11 @@ protected:
         return message;
     }
     static bool IsAnythingSent() { return !s_sent.empty(); }
+    template <typename Message>
+    static bool IsNext()
+    {
+        return IsAnythingSent() && *reinterpret_cast<const uint32_t*>(s_sent.front().data()) == Message::ID;
+    }
     static void ForgetSent() { s_sent.clear(); }
 
     // All messages that the client knows.

@@ -186,25 +186,25 @@ TEST_F(Props, FadeWhileTheyHideThePlayer)
     const auto hide = [&](float seconds) { Frame(*set, {0, -500, -20}, {0, 500, -20}, seconds); };
     const auto clear = [&](float seconds) { Frame(*set, {0, -500, -20}, {500, -500, -20}, seconds); };
     hide(1);
-    EXPECT_EQ(prop.opacity, 1);
+    EXPECT_EQ(prop.fade.opacity, 1);
     hide(0.5f);
     hide(0.1f);
-    EXPECT_NEAR(prop.opacity, 0.8f, 1e-5f);
+    EXPECT_NEAR(prop.fade.opacity, 0.8f, 1e-5f);
     hide(1);
-    EXPECT_NEAR(prop.opacity, 0.2f, 1e-5f);
+    EXPECT_NEAR(prop.fade.opacity, 0.2f, 1e-5f);
 
     clear(0.5f);
-    EXPECT_NEAR(prop.opacity, 0.2f, 1e-5f);
+    EXPECT_NEAR(prop.fade.opacity, 0.2f, 1e-5f);
     clear(0.1f);
-    EXPECT_NEAR(prop.opacity, 0.6f, 1e-5f);
+    EXPECT_NEAR(prop.fade.opacity, 0.6f, 1e-5f);
     clear(0.1f);
-    EXPECT_EQ(prop.opacity, 1);
-    EXPECT_EQ(prop.hold, 1.5f);
+    EXPECT_EQ(prop.fade.opacity, 1);
+    EXPECT_EQ(prop.fade.hold, 1.5f);
 
     PropsSetFadeEnabled(*set, false);
     hide(5);
     hide(5);
-    EXPECT_EQ(prop.opacity, 1);
+    EXPECT_EQ(prop.fade.opacity, 1);
 }
 
 TEST_F(Props, AreMetWhereTheyStand)

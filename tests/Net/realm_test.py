@@ -70,6 +70,17 @@ class Places(unittest.TestCase):
         self.assertLess(distance(motion.at(6000), (150.0, 200.0)), 0.001)
         self.assertEqual(motion.at(11000), (300.0, 400.0))
 
+    def test_goes_round_corners(self):
+        """Over a bridge, which is plane 1: a message tells of each part of the way, and on which plane it begins."""
+        way = [(100.0, 0.0, 1), (100.0, 50.0, 0), (0.0, 50.0, 0)]
+        self.place.paths = SimpleNamespace(find=lambda start, goal: list(way))
+        viewer, agent = self.enter()
+        self.place.walk(agent, (0.0, 50.0))
+        self.live(3)
+        self.assertEqual(viewer.take("AgentMove"), [(agent.id, goal, plane) for goal, plane in zip(way, (0, 1, 0))])
+        self.assertEqual(agent.spot, (0.0, 50.0, 0))
+        self.assertFalse(agent.is_walking)
+
     def test_what_the_world_names_can_be_told(self):
         self.place.map = World(PROJECT / "realm/world.toml").maps[1]
         populate(self.place)

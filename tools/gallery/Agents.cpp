@@ -1,25 +1,27 @@
 // Characters: what they do, their shadows and bars.
 #include "AgentScene.h"
 
+#include "AgentView/AvShadow.h"
+
 namespace
 {
 // Creatures and people: one who stands, one who walks, one who strikes another, one who lies and one who rises.
 class Deeds : public Agents
 {
 public:
-    Deeds() : Agents({-20, -640, 210}, {-20, 0, 40})
+    Deeds() : Agents({-20, -560, 170}, {-20, 0, 10})
     {
         constexpr Kind KINDS[] = {WOLF, FIRST_PLAYER};
         for (uint32_t row = 0; row < 2; ++row)
         {
             const float y = row ? 70.0f : -70.0f;
             const auto kind = [&](uint32_t i) { return row ? KINDS[row] + i : uint32_t{KINDS[row]}; };
-            Add(kind(1), {-260, y});
-            Add(kind(2), {-170, y + 3 * WALK}, {0, -1}, WALK);
-            m_strikers[row] = Add(kind(3), {-90, y}, {1, 0});
-            m_struck[row] = Add(kind(4), {-30, y}, {-1, 0});
-            m_dead[row] = Add(kind(5), {110, y}, {0.5f, -0.8f});
-            m_risen[row] = Add(kind(6), {230, y}, {0.5f, -0.8f});
+            Add(kind(1), {-215, y});
+            Add(kind(2), {-150, y + 3 * WALK}, {0, -1}, WALK);
+            m_strikers[row] = Add(kind(3), {-85, y}, {1, 0});
+            m_struck[row] = Add(kind(4), {-25, y}, {-1, 0});
+            m_dead[row] = Add(kind(5), {70, y}, {0.5f, -0.8f});
+            m_risen[row] = Add(kind(6), {165, y}, {0.5f, -0.8f});
             AvCharEquip(m_strikers[row], 0, BLADE);
             AvCharEquip(m_strikers[row], 1, SHIELD);
         }
@@ -75,6 +77,48 @@ public:
     }
 };
 
+// More than there are silhouettes for. They stand in a curve around the one that the player looks from.
+template <uint32_t QUALITY>
+class Shadows : public Agents
+{
+public:
+    Shadows() : Agents({0, -460, 190}, {0, 40, 0})
+    {
+        constexpr int OTHERS = 11;
+        AvPrefsSetShadowQuality(AV_PREF_SHADOWS, QUALITY);
+        AvSetViewAgent(Add(FIRST_PLAYER + 4, {0, -40}));
+        for (int i = 0; i < OTHERS; ++i)
+        {
+            const float angle = 0.4f + 2.34f * static_cast<float>(i) / (OTHERS - 1);
+            Add(i % 3 ? FIRST_PLAYER + 1 + static_cast<uint32_t>(i) % 10 : uint32_t{WOLF},
+                Vec2{-std::cos(angle), std::sin(angle) * 0.8f} * (i % 2 ? 190.0f : 130.0f));
+        }
+    }
+    ~Shadows() override { AvPrefsSetShadowQuality(AV_PREF_SHADOWS, SHADOW_QUALITIES - 1); }
+};
+
+// How well they are: wounded, pointed at, a target, and one without a bar.
+class Bars : public Agents
+{
+public:
+    Bars() : Agents({0, -300, 90}, {0, 0, 50})
+    {
+        constexpr float HEALTH[] = {1, 0.7f, 0.35f, 0.05f, 0.5f};
+        for (uint32_t i = 0; i < std::size(HEALTH); ++i)
+        {
+            const AgentId agent = Add(FIRST_PLAYER + 1 + i, {-90 + 45 * static_cast<float>(i), 0});
+            AvCharSetMeterMax(agent, 1, 100);
+            AvCharSetMeterField(agent, 1, HEALTH[i]);
+        }
+        AvSelectSetHover(AgentId{3});
+        AvSelectSetTarget(AgentId{4});
+    }
+};
+
+const SceneEntry s_shadows("shadows", MakeScene<Shadows<3>>, AGENTS_SIZE);
+const SceneEntry s_shadow("shadow-one", MakeScene<Shadows<2>>, AGENTS_SIZE);
+const SceneEntry s_blobs("shadow-blobs", MakeScene<Shadows<1>>, AGENTS_SIZE);
+const SceneEntry s_bars("bars", MakeScene<Bars>, AGENTS_SIZE);
 const SceneEntry s_walkers("walkers", MakeScene<Walkers>, AGENTS_SIZE);
 const SceneEntry s_footprints("footprints", MakeScene<Footprints>, AGENTS_SIZE);
 const SceneEntry s_deeds("deeds", MakeScene<Deeds>, AGENTS_SIZE);

@@ -70,7 +70,8 @@ class Rings : public Agents
 public:
     Rings() : Agents({0, -380, 190}, {0, 0, 36})
     {
-        m_enemy = Add(FIRST_PLAYER + 1, {-90, 0});     // odd ones are friends
+        ModelPreload(FileId{424930});                  // auras aren't waited for
+        m_talks = Add(FIRST_PLAYER + 1, {-90, 0});     // odd ones are friends
         m_enemy = Add(WOLF, {-90, 60});
         m_friend = Add(FIRST_PLAYER + 3, {0, 0});
         m_other = Add(BEAR, {90, 40});
@@ -83,6 +84,8 @@ private:
         {
             AvSelectSet(m_friend, m_other);
             AvSelectSetHover(m_enemy);
+            AvCharShowBang(m_talks, 1);
+            AvCharSetAura(m_friend, 1, true);
             for (uint32_t flag = 0; flag < AV_FLAGS; ++flag)
                 AvFlagPlace(flag, At({-105 + 70.0f * static_cast<float>(flag), 120}));
         }
@@ -90,7 +93,7 @@ private:
             AvSelectShowGroundMarker(At({40, -60}));
     }
 
-    AgentId m_enemy, m_friend, m_other;
+    AgentId m_talks, m_enemy, m_friend, m_other;
 };
 
 const SceneEntry s_arrow("arrow", MakeSceneOfArchive<Arrow>, {1000, 640});

@@ -1,4 +1,4 @@
-// The valley when its air has changed, and what can be seen of it.
+// The valley when its air has changed, what can be seen of it, and where one can walk.
 #include "Scene.h"
 
 #include "Engine/Map/Map.h"
@@ -80,7 +80,18 @@ public:
     Seen() : World({900, 300, 100}) { MapSetPref(MapPref::DRAW_MODE, 1); }
 };
 
+class Walkable : public World
+{
+public:
+    Walkable() : World({900, 500, 60})
+    {
+        MapTogglePathOverlay();
+        MapTogglePathDebug();
+    }
+};
+
 const SceneEntry s_dusk("dusk", MakeSceneOfArchive<Dusk>, WORLD_SIZE);
 const SceneEntry s_fireworks("fireworks", MakeSceneOfArchive<Fireworks>, WORLD_SIZE);
 const SceneEntry s_seen("seen", MakeSceneOfArchive<Seen>, WORLD_SIZE);
+const SceneEntry s_walkable("walkable", MakeSceneOfArchive<Walkable>, WORLD_SIZE);
 }

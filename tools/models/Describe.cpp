@@ -53,15 +53,16 @@ public:
         {
             const char* name;
             void (Reader::*read)();
-        } KINDS[] = {{"like", &Reader::ReadLike},   {"bone", &Reader::ReadBone},   {"shape", &Reader::ReadShape},
-                     {"point", &Reader::ReadPoint}, {"melt", &Reader::ReadMelt},   {"tube", &Reader::ReadTube},
-                     {"skirt", &Reader::ReadSkirt}, {"ball", &Reader::ReadBall},   {"box", &Reader::ReadBox},
-                     {"trim", &Reader::ReadTrim},   {"folds", &Reader::ReadFolds}, {"paint", &Reader::ReadPaint},
-                     {"focus", &Reader::ReadFocus}, {"cells", &Reader::ReadCells}, {"dapple", &Reader::ReadDapple},
-                     {"move", &Reader::ReadMove},   {"block", &Reader::ReadBlock}, {"walk", &Reader::ReadWalk},
-                     {"light", &Reader::ReadLight}, {"sway", &Reader::ReadSway},   {"grip", &Reader::ReadGrip},
-                     {"part", &Reader::ReadPart},   {"wear", &Reader::ReadWear},   {"sex", &Reader::ReadSex},
-                     {"tint", &Reader::ReadTint},   {"also", &Reader::ReadAlso}};
+        } KINDS[] = {{"like", &Reader::ReadLike},     {"bone", &Reader::ReadBone},   {"shape", &Reader::ReadShape},
+                     {"point", &Reader::ReadPoint},   {"melt", &Reader::ReadMelt},   {"tube", &Reader::ReadTube},
+                     {"skirt", &Reader::ReadSkirt},   {"leaf", &Reader::ReadLeaf},   {"ball", &Reader::ReadBall},
+                     {"box", &Reader::ReadBox},       {"trim", &Reader::ReadTrim},   {"folds", &Reader::ReadFolds},
+                     {"paint", &Reader::ReadPaint},   {"focus", &Reader::ReadFocus}, {"cells", &Reader::ReadCells},
+                     {"dapple", &Reader::ReadDapple}, {"move", &Reader::ReadMove},   {"block", &Reader::ReadBlock},
+                     {"walk", &Reader::ReadWalk},     {"gate", &Reader::ReadGate},   {"light", &Reader::ReadLight},
+                     {"sway", &Reader::ReadSway},     {"grip", &Reader::ReadGrip},   {"part", &Reader::ReadPart},
+                     {"wear", &Reader::ReadWear},     {"sex", &Reader::ReadSex},     {"tint", &Reader::ReadTint},
+                     {"also", &Reader::ReadAlso},     {"metal", &Reader::ReadMetal}};
         for (const auto& kind : KINDS)
             if (word == kind.name)
                 return (this->*kind.read)();
@@ -339,7 +340,8 @@ private:
     }
     void ReadRings(Form form)
     {
-        Piece piece = {form, ReadColor(), Number(), {}};
+        const Paint color = ReadColor();
+        Piece piece = {form, color, form == Form::LEAF ? 3 : Number(), {}};
         while (HasMore())
         {
             Ring ring = {ReadBoneNumbers(), Vector(), {}};
@@ -353,6 +355,7 @@ private:
     }
     void ReadTube() { ReadRings(Form::TUBE); }
     void ReadSkirt() { ReadRings(Form::SKIRT); }
+    void ReadLeaf() { ReadRings(Form::LEAF); }
     void ReadBall()
     {
         const Paint color = ReadColor();
@@ -402,20 +405,25 @@ private:
 
     // ---- What others know of props
 
-    void AddBlock(bool isGround)
+    // What one can walk on has the first numbers, by which maps know its parts.
+    void AddBlock(BlockKind kind)
     {
-        Block block = {Value(), {}, isGround};
+        Block block = {Value(), kind, {}, {}};
         while (HasMore())
         {
-            const std::vector<float> corner = Values(Word());
+            const std::string word = Word();
+            const std::vector<float> corner = Values(word);
             block.corners.push_back({corner.at(0), corner.at(1)});
+            block.areDoors.push_back(word.ends_with('*'));
         }
         if (block.corners.size() < 3)
             Refuse("three corners expected");
-        Model().blocks.push_back(block);
+        std::vector<Block>& blocks = Model().blocks;
+        blocks.insert(block.IsSolid() ? blocks.end() : std::ranges::find_if(blocks, &Block::IsSolid), block);
     }
-    void ReadBlock() { AddBlock(false); }
-    void ReadWalk() { AddBlock(true); }
+    void ReadBlock() { AddBlock(BlockKind::SOLID); }
+    void ReadWalk() { AddBlock(BlockKind::BRIDGE); }
+    void ReadGate() { AddBlock(BlockKind::GATE); }
     void ReadLight()
     {
         const Color color = ReadColor().color;
@@ -424,6 +432,7 @@ private:
         Model().lights.push_back({color, bone, intensity, Value()});
     }
     void ReadSway() { Model().sways = true; }
+    void ReadMetal() { CurrentPart().isMetal = true; }
     void ReadGrip() { Model().grip = Number(); }
 
     // ---- Movements
@@ -532,6 +541,7 @@ void AddPart(Part& to, const Part& part)
 {
     to.pieces.insert(to.pieces.end(), part.pieces.begin(), part.pieces.end());
     to.spots.insert(to.spots.end(), part.spots.begin(), part.spots.end());
+    to.isMetal |= part.isMetal;
 }
 
 Part FitPart(const Part& part, const Description& from, const Description& to, int sex)

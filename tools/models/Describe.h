@@ -16,6 +16,7 @@
 //     melt   WIDTH                 all pieces behind this line flow into one another; 0: each stands for itself
 //     tube   COLOR SIDES BONES X,Y,Z RADIUS[,FRONT[,BACK]] ...     rings, which follow up to four bones: hips+chest
 //     skirt  ...                   the same, but one can look into it at its last ring
+//     leaf   COLOR BONES X,Y,Z HALFWIDTH ...     flat, from its root to its tip
 //     ball   COLOR BONE X,Y,Z RX,RY,RZ
 //     box    COLOR BONE X,Y,Z RX,RY,RZ [TAPER]     half its size; the top is that much smaller
 //     trim   COLOR FROM TO         colours the last piece between these parts of its length
@@ -28,7 +29,9 @@
 // What other modules know of props:
 //
 //     block  HEIGHT X,Y ...        a convex outline that nobody can walk through
-//     walk   HEIGHT X,Y ...        one can walk on top of it
+//     walk   HEIGHT X,Y ...        one can walk on top of it, and below it. One steps on it between a corner with a *
+//                                  behind its place and the next one
+//     gate   HEIGHT X,Y ...        the same, but on the ground: when it is shut, nobody can pass
 //     light  COLOR BONE INTENSITY RANGE
 //     sway                         ground cover, which moves in the wind
 //     grip   LOCATION              an item: where it is held; it gets a picture
@@ -39,6 +42,7 @@
 //     sex    man|woman             of the model, for those
 //     wear   PART ...              a model that is `like` the one with the parts shows them itself
 //     tint   cloth|locks COLOR     where that model has what people could choose the colour of
+//     metal                        blows ring on it
 //
 // What belongs to bones whose names end in .l has its mirror image, with .r; in a ring, leg.? is the leg of either side.
 // Axes are x, y and z, in degrees, and right, on and up, in units. With "half" each key is mirrored half the time later.
@@ -103,7 +107,8 @@ enum class Form
     TUBE,
     SKIRT,
     BALL,
-    BOX
+    BOX,
+    LEAF
 };
 struct Piece
 {
@@ -144,6 +149,7 @@ struct Part
     std::vector<Piece> pieces = {};
     std::vector<Spot> spots = {};
     bool isOver = false;     // worn over what lies below, not in its place
+    bool isMetal = false;
 };
 
 constexpr size_t AXES = 6;     // three turns, three ways
@@ -167,11 +173,20 @@ struct Move
     std::vector<MoveEvent> events;
 };
 
+enum class BlockKind
+{
+    SOLID,
+    BRIDGE,
+    GATE
+};
 struct Block
 {
     float height;
+    BlockKind kind;
     std::vector<Vec2> corners;
-    bool isGround;
+    std::vector<bool> areDoors;     // from each corner to the next
+
+    bool IsSolid() const { return kind == BlockKind::SOLID; }
 };
 
 struct Light

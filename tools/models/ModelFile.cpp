@@ -53,7 +53,8 @@ public:
         header.identity = {m_content.identity, 0};
         header.materialCount = header.stageCount = static_cast<uint8_t>(m_content.materials.size());
         header.hasSlots = std::ranges::any_of(m_content.materials, hasSlot);
-        header.fileFlags = m_content.sways ? MDL_FILE_SWAYS : 0;
+        constexpr uint32_t IS_METAL = 0x800;     // as the view of agents knows it
+        header.fileFlags = (m_content.sways ? MDL_FILE_SWAYS : 0) | (m_content.isMetal ? IS_METAL : 0);
         header.reduction[0] = FIRST_REDUCTION * m_content.height;
         header.reduction[1] = SECOND_REDUCTION * m_content.height;
         m_out.Write(header);
@@ -91,19 +92,20 @@ private:
     void WriteMaterials(bool hasSlots)
     {
         constexpr uint16_t LIT = 0x2 | 0x8;
-        constexpr uint8_t HAS_MASK = 0x20;
+        constexpr uint8_t HAS_MASK = 0x20, REPLACES = 0, BLENDS = 4;
         const std::vector<FileMaterial>& materials = m_content.materials;
         for (const FileMaterial& material : materials)
             m_out.Write(
                 MdlFileMaterial{material.isTwoSided ? uint8_t{MDL_FILE_MATERIAL_TWO_SIDED} : uint8_t{0}, 0, 0, 0, 1});
+        // Ground cover has the light of the ground.
         for (size_t i = 0; i < materials.size(); ++i)
-            m_out.U16(LIT);
+            m_out.U16(m_content.sways ? uint16_t{0} : LIT);
         for (size_t i = 0; i < materials.size(); ++i)
             m_out.U8(0);     // coordinate set
         for (size_t i = 0; i < materials.size(); ++i)
             m_out.U32(0);     // texture track
         for (size_t i = 0; i < materials.size(); ++i)
-            m_out.U8(0);     // operation
+            m_out.U8(m_content.sways ? BLENDS : REPLACES);
         for (const FileMaterial& material : materials)
             m_out.U8(material.texture);
         if (hasSlots)
@@ -119,7 +121,7 @@ private:
         geoset.material = from.material;
         geoset.indexCount = static_cast<uint32_t>(mesh.indices.size());
         geoset.vertexCount = count;
-        geoset.texCoordSets = 1;
+        geoset.texCoordSets = m_content.sways ? 2 : 1;
         geoset.rangeCount = static_cast<uint32_t>(mesh.ranges.size());
         for (const VertexRange& range : mesh.ranges)
             geoset.boneCount += static_cast<uint32_t>(range.bones.size());
@@ -129,15 +131,24 @@ private:
             m_out.Write(Turned(vertex.position));
         for (const Vertex& vertex : mesh.vertices)
             m_out.Write(PackNormal(Turned(vertex.normal)));
-        // All coordinates lie between 0 and 1: one run each way.
-        for (const uint16_t word : {uint16_t{1}, uint16_t{1}, count, count, uint16_t{0}, uint16_t{0}})
-            m_out.U16(word);
-        for (const Vertex& vertex : mesh.vertices)
+        // All coordinates lie between 0 and 1: one run each way for each set.
+        const std::vector<uint16_t> lengths(geoset.texCoordSets, count), nothing(geoset.texCoordSets);
+        for (int i = 0; i < 2; ++i)
+            m_out.U16(static_cast<uint16_t>(geoset.texCoordSets));
+        for (const std::vector<uint16_t>& both : {lengths, nothing})
+            for (int i = 0; i < 2; ++i)
+                m_out.WriteList(both);
+        const auto write = [&](const Vec2& uv)
         {
-            const Vec2 uv = from.start + vertex.uv * from.scale;
             for (const float part : {uv.x, uv.y})
                 m_out.U16(static_cast<uint16_t>(std::lround(std::clamp(part, 0.0f, 1.0f) * 0xFFFF)));
-        }
+        };
+        for (const Vertex& vertex : mesh.vertices)
+            write(from.start + vertex.uv * from.scale);
+        constexpr float TALL = 72;     // what gives way to the wind as far as it can
+        for (const Vertex& vertex : mesh.vertices)
+            if (m_content.sways)
+                write({vertex.position.z / TALL, 0});
         for (const VertexRange& range : mesh.ranges)
             m_out.U16(range.count);
         for (const VertexRange& range : mesh.ranges)
@@ -162,7 +173,7 @@ private:
             };
             for (int i = 1; i + 1 < count; ++i)
                 add(count, count + i + 1, count + i);
-            for (int i = 0; i < count && !block.isGround; ++i)
+            for (int i = 0; i < count && block.IsSolid(); ++i)
             {
                 const int next = (i + 1) % count;
                 add(i, i + count, next);
@@ -182,35 +193,68 @@ private:
 
 // ---- What path-finding and sight know of a model -----------------------------------------------------------------------
 
-Bytes MakeOutline(const std::vector<Block>& blocks)
+// Lines on the ground, and those around each part that one can walk on. Both have the same doors.
+class OutlineWriter
 {
-    Bytes chunk;
-    ByteWriter out(chunk);
-    out.U32(OUTLINE_VERSION);
-    out.U32(0);
-    uint32_t count = 0;
-    for (const Block& block : blocks)
+public:
+    Bytes Write(const std::vector<Block>& blocks)
     {
-        if (block.isGround)
-            continue;
-        for (size_t i = 0; i <= block.corners.size(); ++i)
+        uint8_t part = 0;
+        for (const Block& block : blocks)
         {
-            const Vec2& corner = block.corners[i % block.corners.size()];
-            ModelOutlinePoint point = {.position = {corner.x, corner.y, 0}};
-            if (i == block.corners.size())
-                point.flags = MODEL_OUTLINE_END;
-            out.Write(point);
-            ++count;
+            const uint8_t firstLink = m_links;
+            if (!block.IsSolid())
+                AddLine(block, ++part, 0);
+            m_links = firstLink;
+            if (block.kind == BlockKind::BRIDGE)
+                AddDoors(block, part);
+            else
+                AddLine(block, 0, part);
         }
+        if (m_points.empty())
+            return {};
+        Bytes chunk;
+        ByteWriter out(chunk);
+        out.U32(OUTLINE_VERSION);
+        out.U32(static_cast<uint32_t>(m_points.size()));
+        out.WriteList(m_points);
+        return chunk;
     }
-    std::memcpy(chunk.data() + sizeof(uint32_t), &count, sizeof count);
-    return count ? chunk : Bytes();
-}
+
+private:
+    void Add(const Block& block, size_t corner, uint8_t part, uint8_t otherPart)
+    {
+        const size_t place = corner % block.corners.size();
+        const bool isDoor = corner < block.corners.size() && block.areDoors[place];
+        m_points.push_back({.part = part,
+                            .link = isDoor ? ++m_links : uint8_t{0},
+                            .otherPart = isDoor ? otherPart : uint8_t{0},
+                            .position = {block.corners[place].x, block.corners[place].y, 0}});
+    }
+    void AddLine(const Block& block, uint8_t part, uint8_t otherPart)
+    {
+        for (size_t corner = 0; corner <= block.corners.size(); ++corner)
+            Add(block, corner, part, otherPart);
+        m_points.back().flags = MODEL_OUTLINE_END;
+    }
+    void AddDoors(const Block& block, uint8_t otherPart)
+    {
+        for (size_t corner = 0; corner < block.corners.size(); ++corner)
+            if (block.areDoors[corner])
+            {
+                Add(block, corner, 0, otherPart);
+                const Vec2& next = block.corners[(corner + 1) % block.corners.size()];
+                m_points.push_back({.flags = MODEL_OUTLINE_END, .position = {next.x, next.y, 0}});
+            }
+    }
+
+    std::vector<ModelOutlinePoint> m_points;
+    uint8_t m_links = 0;
+};
 
 Bytes MakeObstacles(const std::vector<Block>& blocks)
 {
-    const auto isSolid = [](const Block& block) { return !block.isGround; };
-    const auto count = static_cast<uint32_t>(std::ranges::count_if(blocks, isSolid));
+    const auto count = static_cast<uint32_t>(std::ranges::count_if(blocks, &Block::IsSolid));
     if (!count)
         return {};
     Bytes chunk;
@@ -219,7 +263,7 @@ Bytes MakeObstacles(const std::vector<Block>& blocks)
     out.U32(count);
     for (const Block& block : blocks)
     {
-        if (!isSolid(block))
+        if (!block.IsSolid())
             continue;
         // All planes look outwards.
         out.U32(0);
@@ -281,7 +325,7 @@ Bytes MakeFile(const FileContentOf& content)
     add(MDL_COMPACT_SKELETON, content.skeleton);
     if (!content.textures.empty())
         add(MDL_COMPACT_TEXTURES, MakeNames(content.textures));
-    add(MDL_COMPACT_OUTLINE, MakeOutline(content.blocks));
+    add(MDL_COMPACT_OUTLINE, OutlineWriter().Write(content.blocks));
     add(MDL_COMPACT_OBSTACLES, MakeObstacles(content.blocks));
     if (!content.picture.empty())
     {

@@ -33,6 +33,7 @@ struct FileContentOf
     std::vector<Light> lights;
     std::vector<Block> blocks;
     bool sways = false;
+    bool isMetal = false;
     std::vector<uint8_t> picture;     // for windows, with its mask; or none
     std::vector<uint8_t> pictureMask;
 };

@@ -165,6 +165,26 @@ Patch MakeTube(const Piece& piece, float detail)
     return patch;
 }
 
+// A ribbon that lies across the way in which it bends.
+Patch MakeLeaf(const Piece& piece)
+{
+    const std::vector<Ring>& rings = piece.rings;
+    const Vec3 way = rings.back().centre - rings[0].centre, flat = {way.x, way.y, 0};
+    const Vec3 side = flat == Vec3() ? Vec3{1, 0, 0} : Unit({-way.y, way.x, 0});
+    Patch patch = {&piece, rings.size(), 2};
+    for (size_t r = 0; r < rings.size(); ++r)
+    {
+        const Vec3 along = rings[std::min(r + 1, rings.size() - 1)].centre - rings[r ? r - 1 : 0].centre;
+        for (const float edge : {-1.0f, 1.0f})
+        {
+            Corner corner = {rings[r].centre + side * (edge * rings[r].radius[0]), Unit(Vec3Cross(along, side))};
+            corner.along = static_cast<float>(r) / static_cast<float>(rings.size() - 1);
+            patch.corners.push_back(corner);
+        }
+    }
+    return patch;
+}
+
 Patch MakeBall(const Piece& piece, float detail)
 {
     const float around = 2 * PI * std::max({piece.size.x, piece.size.y, piece.size.z});
@@ -226,6 +246,8 @@ void AddBox(const Piece& piece, std::vector<Patch>& patches)
 // How much of the sky reaches a place.
 float LightAt(const Body& body, const Piece& piece, const Corner& at, float hand)
 {
+    if (piece.form == Form::LEAF)     // light shines through them
+        return 1;
     float hidden = 0;
     for (const float far : {0.35f, 0.8f, 1.7f})
     {
@@ -243,7 +265,9 @@ std::vector<Patch> MakePatches(const Part& part, const Body& body, float detail)
         if (piece.form == Form::BOX)
             AddBox(piece, patches);
         else
-            patches.push_back(piece.form == Form::BALL ? MakeBall(piece, detail) : MakeTube(piece, detail));
+            patches.push_back(piece.form == Form::BALL   ? MakeBall(piece, detail)
+                              : piece.form == Form::LEAF ? MakeLeaf(piece)
+                                                         : MakeTube(piece, detail));
     for (Patch& patch : patches)
     {
         const Piece& piece = *patch.piece;

@@ -45,6 +45,8 @@ bool MakeModel(const Description& model, const Palette& palette, const Output& o
     constexpr float TALL = 100;
     ShapeOptions options;
     options.width = options.height = model.body.pieces.size() > MANY_PIECES || model.height > TALL ? 512 : 256;
+    if (model.sways)
+        options.width = options.height = 64;     // the texture of all ground cover has that much room for each
     options.shade = *palette.Find("shade");
     options.modelHeight = model.height;
     const Shape shape = MakeShapeOf(model, model.body, options);
@@ -57,7 +59,7 @@ bool MakeModel(const Description& model, const Palette& palette, const Output& o
     const auto size = static_cast<float>(options.width);
     const FileId texture{model.id + TEXTURE_ID_DISTANCE};
     // Dyes are painted on slot 1.
-    content.materials = {{0, model.grip ? 1 : -1, model.grip != 0}};
+    content.materials = {{0, model.grip ? 1 : -1, model.grip != 0, model.sways}};
     content.textures = {texture};
     if (model.grip)
         content.textures.push_back(FileId{IdNumber(texture) + 2});
@@ -65,6 +67,7 @@ bool MakeModel(const Description& model, const Palette& palette, const Output& o
     content.lights = model.lights;
     content.blocks = model.blocks;
     content.sways = model.sways;
+    content.isMetal = model.body.isMetal;
     if (model.grip)
     {
         ViewOptions view;

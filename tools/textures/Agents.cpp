@@ -127,7 +127,7 @@ bool MakeAgentTextures(const Palette& palette, const std::string& folder)
     }
     const BarColors colors = {*shadow, *brass, WithAlpha(*dark, 0.8f)};
     const auto blob = [](const Vec2& place)
-    { return Grey(0.85f * SmoothStep(0.48f, 0.12f, std::hypot(place.x - 0.5f, place.y - 0.5f))); };
+    { return Grey(SmoothStep(0.5f, 0.15f, std::hypot(place.x - 0.5f, place.y - 0.5f))); };
     return SavePainted({64, 64}, BLOB, folder, blob) &&
            SavePainted({256, 128}, BAR, folder, [&](const Vec2& place) { return PaintBar(place, colors); }) &&
            SavePainted({128, 64}, MARKER, folder, [&](const Vec2& place) { return PaintMarker(place, *shadow); }) &&

@@ -221,6 +221,8 @@ struct WorldDescription
     Palette palette;
     Catalog catalog;
     Vec3 eye, target;     // their third numbers count from the ground, upward
+
+    uint32_t pathChecksum = 0;     // once the paths are known
 };
 
 // False, after a line to the user, when something isn't understood.

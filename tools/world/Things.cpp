@@ -429,7 +429,7 @@ void AddPaths(const WorldDescription& world, MapFileMaker& file)
             out.U16(1);
             out.Write(world.spawns.front().place);
             MsChunkBegin(MODE, PATH_CHUNK_CHECKSUM, 0, out);
-            out.Write(PathStoredChecksum());
+            out.Write(PathStoredChecksum{world.pathChecksum});
             MsChunkBegin(MODE, MS_CHUNK_END, 0, out);
         });
     Put(file, MapKindId::SIGHT,

@@ -7,6 +7,7 @@
 #include "../Support/MapWriter.h"
 #include "../Support/TerrainWriter.h"
 #include "Base/rtl/HashBytes.h"
+#include "Base/rtl/Log.h"
 #include "Mirrors.h"
 #include "Models.h"
 #include "Things.h"
@@ -95,13 +96,23 @@ MapBytes MakeMap(const WorldDescription& world, const Land& land, const Terrain&
 // The client's own code expands it, so mistakes are found here. Null, after a line to the user, when there are any.
 OwnedMap Expand(const WorldDescription& world, const MapBytes& compact, Array<uint8_t>& expanded)
 {
+    static std::string complaints;
+    complaints.clear();
+    const LogSink complain = [](uint32_t level, const char16_t* text)
+    {
+        if (level >= LOG_FAILURE)
+            complaints += std::filesystem::path(text).string() + '\n';
+    };
+    LogAddSink(complain);
     MsProgress progress;
     expanded.Clear();
     OwnedMap map;
     if (MapDataBloat(world.file, compact, progress, expanded))
         map = MapDataRead(world.file, expanded, progress);
+    LogRemoveSink(complain);
     if (!map)
-        std::fprintf(stderr, "world: the client doesn't understand what was made for %u\n", IdNumber(world.file));
+        std::fprintf(stderr, "world: the client doesn't understand what was made for %u:\n%s", IdNumber(world.file),
+                     complaints.c_str());
     return map;
 }
 
@@ -118,6 +129,12 @@ void AddPlants(const WorldDescription& world, Map& map, std::vector<Standing>& t
                               std::atan2(plant.forward.x, plant.forward.y) * 180 / std::numbers::pi_v<float>,
                               plant.scale});
     }
+}
+
+uint32_t FindPathChecksum(std::span<const uint8_t> expanded)
+{
+    const Owned<HRiff> file(RiffOpen(0, expanded));
+    return PathComputeChecksum(RiffGetChunk(file.get(), MapDataChunk(MapKindId::PATH, MsMode::BLOATED)));
 }
 
 bool Save(const std::string& path, std::span<const uint8_t> bytes)
@@ -141,11 +158,12 @@ bool MakeFiles(const std::filesystem::path& path, const std::string& folder)
     std::erase_if(world.props, [&](const PlacedProp& prop) { return prop.isLoose && !land.IsFree(prop.place); });
     const std::vector<Standing> props = PlaceProps(world, terrain);
 
-    // Once without shadows, to see what grows.
+    // Once without shadows, to see what grows, and which paths there are.
     Array<uint8_t> expanded;
     const OwnedMap bare = Expand(world, MakeMap(world, land, terrain, props), expanded);
     if (!bare)
         return false;
+    world.pathChecksum = FindPathChecksum(expanded);
     std::vector<Standing> things = props;
     AddPlants(world, *bare, things);
     CastShadows(terrain, things);

@@ -12,12 +12,14 @@ public:
     explicit IdTable(uint32_t limit) : m_limit(limit) {}
 
     // Null for an id that the table has not grown to.
-    T* Find(Id id) { return Index(id) < m_records.Count() ? &m_records[Index(id)] : nullptr; }
+    T* Find(Id id) { return Index(id) < m_records.Count() ? m_records.Data() + Index(id) : nullptr; }
     const T* Find(Id id) const { return Index(id) < m_records.Count() ? &m_records[Index(id)] : nullptr; }
 
     // The table grows to the id. Null, with a line in the log, from the limit on.
     T* Get(Id id)
     {
+        if (T* known = Find(id)) [[likely]]
+            return known;
         if (Index(id) >= m_limit)
         {
             LogPrintOnce(LOG_FAILURE, __FILE__, __LINE__, "Id %u is beyond its table, which ends at %u", Index(id),

@@ -67,7 +67,7 @@ void PlayGesture(AgentId agent, uint32_t sequence, uint32_t moreFlags)
 }
 
 // What counts whether or not it is seen.
-void Keep(CharCliAgentData& data, uint32_t kind, AgentId agent, AgentId target, uint32_t value)
+void Keep(CharEvents& events, CharCliAgentData& data, uint32_t kind, AgentId agent, AgentId target, uint32_t value)
 {
     VitalsApplyKindA(data.vitals, kind, value);
     if (CharAgentRecord* record = CharAgentFind(agent))
@@ -77,9 +77,9 @@ void Keep(CharCliAgentData& data, uint32_t kind, AgentId agent, AgentId target, 
             CharAgentFace(*record, target);
     }
     if (kind == 10)
-        s_client->events.value = value;
+        events.value = value;
     if (kind == 64)
-        s_client->events.agent = agent;
+        events.agent = agent;
 }
 
 void Show(CharCliAgentData& data, uint32_t kind, AgentId agent, AgentId target, uint32_t value)
@@ -193,9 +193,8 @@ void Show(CharCliAgentData& data, uint32_t kind, AgentId agent, AgentId target, 
     }
 }
 
-void ShowValue(uint32_t kind, AgentId agent, AgentId source, float value)
+void ShowValue(uint32_t& cause, uint32_t kind, AgentId agent, AgentId source, float value)
 {
-    uint32_t& cause = s_client->events.value;
     switch (kind)
     {
     case 16:
@@ -225,31 +224,33 @@ void ShowValue(uint32_t kind, AgentId agent, AgentId source, float value)
     }
 }
 
-bool IsSeen()
+bool IsSeen(const CharCliState& client)
 {
-    return !(s_client->controlFlags & CHAR_CONTROL_NO_VIEW);
+    return !(client.controlFlags & CHAR_CONTROL_NO_VIEW);
 }
 
 template <typename Message>
 void OnEvent(const Message& in, AgentId target)
 {
-    CharCliAgentData* data = s_client->agents.Get(in.agent);
+    CharCliState& client = *s_client;
+    CharCliAgentData* data = client.agents.Get(in.agent);
     if (!data || !Fits(in.kind, target, in.value))
         return ClientRefuse(in);
-    Keep(*data, in.kind, in.agent, target, in.value);
-    if (IsSeen())
+    Keep(client.events, *data, in.kind, in.agent, target, in.value);
+    if (IsSeen(client))
         Show(*data, in.kind, in.agent, target, in.value);
 }
 
 template <typename Message>
 void OnValue(const Message& in, AgentId source)
 {
-    CharCliAgentData* data = s_client->agents.Get(in.agent);
+    CharCliState& client = *s_client;
+    CharCliAgentData* data = client.agents.Get(in.agent);
     if (!data || !std::isfinite(in.value))
         return ClientRefuse(in);
     VitalsApplyKindB(data->vitals, in.kind, in.value);
-    if (IsSeen())
-        ShowValue(in.kind, in.agent, source, in.value);
+    if (IsSeen(client))
+        ShowValue(client.events.value, in.kind, in.agent, source, in.value);
 }
 
 // --- Equipment ---

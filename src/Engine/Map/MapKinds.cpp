@@ -34,14 +34,6 @@ bool TakeTerrain(Map& map, OwnedTerrain terrain)
     return true;
 }
 
-bool TakeEnvironment(Map& map, OwnedEnv environment)
-{
-    if (!Take(map.environment, std::move(environment)))
-        return false;
-    map.zones->environment = map.environment.get();
-    return true;
-}
-
 bool HeaderRead(Map&, const MapSource& source)
 {
     ByteReader in(source.bytes);
@@ -91,7 +83,7 @@ bool PropsBloatKind(Map& scratch, const MapSource& source, Array<uint8_t>& out)
 bool ZonesBloatKind(Map& scratch, const MapSource& source, Array<uint8_t>& out)
 {
     ByteWriter writer(out);
-    if (!ZnBloat(scratch.params.rect, scratch.params.flags, source.bytes, writer))
+    if (!ZnBloat(scratch.params.rect, source.bytes, writer))
         return false;
     return Take(scratch.zones, ZnImport(scratch.params.rect, scratch.params.flags, out, source.names));
 }
@@ -147,6 +139,8 @@ bool PathBloatKind(Map& scratch, const MapSource& source, Array<uint8_t>& out)
     std::vector<Vec2> connections;
     if (scratch.collision)
         CollExportObstacles(*scratch.collision, vertices, connections);
+    if (connections.size() % 2)
+        connections.pop_back();     // the last point of all leads nowhere
     PropsGetObstacles(*scratch.props, vertices, connections);
 
     std::vector<ZnPlacementRecord> plants;
@@ -210,11 +204,11 @@ constexpr MapKind KINDS[] = {
      [](Map& map, const MapSource& source)
      { return Take(map.paths, PathImport(map.params.guid, source.bytes, source.progress)); },
      PathBloatKind},
-    {"Environment", [](Map& map) { TakeEnvironment(map, EnvCreate(map.params.rect)); },
+    {"Environment", [](Map& map) { map.environment = EnvCreate(map.params.rect); },
      [](Map& map, const MapSource& source)
      {
-         return TakeEnvironment(
-             map, EnvImport(map.params.rect, source.bytes, source.names, map.terrain.get(), map.water.get()));
+         return Take(map.environment,
+                     EnvImport(map.params.rect, source.bytes, source.names, map.terrain.get(), map.water.get()));
      },
      nullptr},
     {"Locations", [](Map& map) { map.locations = LocCreate(); },

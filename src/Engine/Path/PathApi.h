@@ -27,6 +27,9 @@ OwnedPaths PathImport(const PathGuid& guid, std::span<const uint8_t> bytes, MsPr
 // Builds the full form from the compact one; false when that can't be done.
 bool PathBloat(const PathBuildInput& input, std::span<const uint8_t> bytes, MsProgress& progress, ByteWriter& out);
 
+// What the compact form has to say of a full one, so that both count as in sync.
+uint32_t PathComputeChecksum(std::span<const uint8_t> full);
+
 void PathSetMapId(PathLayer& paths, MapId id);     // for messages
 
 // --- Planes ---
@@ -34,6 +37,7 @@ void PathSetMapId(PathLayer& paths, MapId id);     // for messages
 struct PathPart
 {
     uint32_t prop = 0, part = 0;
+    bool operator==(const PathPart&) const = default;
 };
 std::optional<PathPart> PathGetProp(const PathLayer& paths, uint32_t plane);     // nothing for the ground
 uint32_t PathFindPropMap(const PathLayer& paths, PathPart part);                 // 0: it has no plane

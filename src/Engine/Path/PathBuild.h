@@ -41,6 +41,7 @@ struct PathBuildSegment
     // Takes the ends in any order.
     static PathBuildSegment Between(const PathVertex& a, const PathVertex& b, uint16_t plane = 0);
 
+    PathBuildSegment Part(double from, double to) const;
     PathVertex At(double part) const { return {upper.x + part * along.x, upper.y + part * along.y}; }
 
     // Above 0 to the right of it, below 0 to the left.
@@ -68,6 +69,9 @@ struct PathBuildSources
     std::vector<PathBuildPoint> points;     // what can be reached from none of them is no ground
 };
 
+// Mixes the order of walls, always in the same way for the same seed.
+void PathShuffle(std::span<PathBuildSegment> walls, uint32_t seed);
+
 // --- Cutting walls where they meet ---
 
 // Where a new wall is cut.
@@ -82,15 +86,14 @@ struct PathCut
 class PathBsp
 {
 public:
-    // The cuts from top to bottom; none when all of the wall is there already.
+    // The cuts from top to bottom; none when all of the wall is there already. They hold until the next call.
     std::span<const PathCut> Insert(const PathBuildSegment& wall);
 
 private:
-    static constexpr uint32_t NONE = 0xFFFFFFFF;
     struct Node
     {
-        PathVertex upper, lower, along;
-        uint32_t children[2] = {NONE, NONE};     // what lies before it, and behind it
+        uint32_t wall;
+        uint32_t children[2] = {PATH_NONE, PATH_NONE};     // to its right and to its left
     };
     struct Place
     {
@@ -101,16 +104,20 @@ private:
         double low, high;
     };
 
-    void Meet(const PathBuildSegment& wall, const Node& node);
-    void MeetCollinear(const PathBuildSegment& wall, const Node& node);
+    void Visit(const PathBuildSegment& wall);
+    void Descend(uint32_t node, uint32_t child);
+    void Add(const PathBuildSegment& wall);
+    bool CutBy(const PathBuildSegment& wall, const PathBuildSegment& other);
+    void CutByCollinear(const PathBuildSegment& wall, const PathBuildSegment& other);
     void Cover(Range range);
     void FinishCuts();
 
-    std::vector<Node> m_nodes;
+    std::vector<PathBuildSegment> m_walls;     // from their first cut to their last
+    std::vector<Node> m_nodes;                 // none while every wall is compared with all others
     std::vector<uint32_t> m_stack;
     std::vector<Place> m_places;      // where the new wall goes
-    std::vector<Range> m_covered;     // of the new wall, by place, apart from each other
-    std::vector<PathCut> m_cuts;
+    std::vector<Range> m_covered;     // parts of the new wall that were there before, apart from each other
+    std::vector<PathCut> m_cuts;      // the first two are the ends, until they are sorted
 };
 
 // --- Trapezoids ---
@@ -126,12 +133,15 @@ struct PathBuildTrapezoid
         PathVertex vertex;                          // at its height
         double x[2] = {};                           // of both sides there
         PathBuildTrapezoid* neighbours[2] = {};     // behind it, the left one first; a single one comes first, too
+
+        void Replace(const PathBuildTrapezoid* old, PathBuildTrapezoid* with);     // which may be null
     };
 
     End ends[2];                                             // PathEnd
     uint32_t pieces[2] = {PATH_NO_PIECE, PATH_NO_PIECE};     // the walls on both sides; none: it is open there
     uint16_t portals[2] = {PATH_NO_PORTAL, PATH_NO_PORTAL};
-    uint32_t index = 0;     // in the path map that is written
+    bool isReached = false;     // from the points of the plane
+    uint32_t index = 0;         // in the path map that is written
     PathBuildNode* leaf = nullptr;
     ListLink link;
 
@@ -143,7 +153,8 @@ struct PathBuildTrapezoid
 struct PathBuildNode
 {
     PathNodeKind kind = PathNodeKind::LEAF;
-    uint8_t marks = 0;
+    bool isUseful = false;                       // ground lies below it
+    uint32_t visit = 0;                          // the last walk that came by
     uint32_t id = 0;                             // in the path map that is written
     PathBuildSegment wall;                       // of a line; a split has its vertex as the upper end
     PathBuildNode* children[2] = {};             // left and right, or above and below; null when nothing is there
@@ -152,32 +163,34 @@ struct PathBuildNode
 
 using PathTrapezoidList = List<PathBuildTrapezoid, &PathBuildTrapezoid::link>;
 
-// What earlier planes of a map have at their doors to later ones.
+// What a plane has at a door to another one.
 struct PathPortalLink
 {
     uint16_t plane = 0, id = 0;
     PathVertex upper, lower;     // the stretch that has ground behind it
 };
 
-// The build of one plane.
+// The build of one plane. Its steps are called in this order; after false it is of no use any more.
 class PathBuild
 {
 public:
-    // Whether pieces of a wall that repeat earlier walls are put in once more.
-    enum class Repeats
+    // Whether the parts of a wall that repeat earlier walls are put in once more.
+    enum class Repeats : uint8_t
     {
         KEEP,
         SKIP
     };
 
-    explicit PathBuild(uint16_t plane);
-    ~PathBuild();
-
-    // The steps, in this order. False: the build has failed, and is of no use any more.
     bool AddWalls(std::span<const PathBuildSegment> walls, Repeats repeats, MsProgress& progress);
+
+    // Leaves what can be reached from the points, and nothing that has no height.
     bool Prune(std::span<const PathBuildPoint> points);
-    bool MakePortals(std::span<const PathPortalSource> sources, std::span<const PathPortalLink> earlier);
-    bool Write(ByteWriter& out);
+
+    // Finds what lies along the doors. Those to earlier planes are cut to what these have there; links to others are
+    // added.
+    bool MakePortals(uint16_t plane, std::span<const PathPortalSource> portals, std::vector<PathPortalLink>& links);
+
+    bool Write(std::span<const PathBuildPoint> points, ByteWriter& out);
 
     // Null where there is no ground.
     PathBuildTrapezoid* Locate(const PathVertex& point) const;
@@ -185,11 +198,97 @@ public:
     const PathTrapezoidList& Trapezoids() const { return m_trapezoids; }
 
 private:
-    uint16_t m_plane;
-    PathTrapezoidList m_trapezoids;
+    // A trapezoid that a piece runs through.
+    struct Cut
+    {
+        PathBuildTrapezoid* old;
+        PathBuildTrapezoid* halves[2];     // PathSide
+    };
+    struct Vertex
+    {
+        uint64_t key;
+        uint32_t index;
+        Vec2 stored;
+        HashLink link;
+    };
+    struct Portal
+    {
+        PathPortalSource source;
+        std::vector<PathBuildTrapezoid*> trapezoids[2];     // by the side that it is of them
+        uint32_t first = 0, count = 0;                      // of its references
+    };
+
+    // PathBuild.cpp
+    bool AddWall(const PathBuildSegment& wall, std::span<const PathCut> cuts, Repeats repeats);
+    bool AddPiece(const PathBuildSegment& wall);
+    PathBuildTrapezoid* Reach(const PathBuildSegment& piece, PathEnd way) const;
+    PathBuildTrapezoid* Next(const PathBuildTrapezoid& from, const PathBuildSegment& piece, PathEnd way) const;
+    bool CutThrough(PathBuildTrapezoid& last);
+    bool LinkBetween(const Cut& from, const Cut& to, PathEnd way);
+    bool LinkEnd(const Cut& cut, PathEnd way);
+    void MergeAndReplace(const PathBuildSegment& wall);
+    void Merge(PathBuildTrapezoid& lower, PathBuildTrapezoid& upper);
+    std::array<PathBuildTrapezoid*, 2> SplitAt(const PathVertex& point, PathBuildTrapezoid& old);     // by PathEnd
+    PathBuildTrapezoid& Create();
+    void Free(PathBuildTrapezoid& trapezoid);
+    void FindSides(PathBuildTrapezoid& trapezoid) const;
+    uint32_t AddVertex(const PathVertex& vertex);     // answers its index
+
+    // From the root, each once, the second child before the first.
+    template <typename Visit>
+    void ForEachNode(Visit&& visit)
+    {
+        ++m_visit;
+        std::vector<PathBuildNode*> open = {m_root};
+        while (!open.empty())
+        {
+            PathBuildNode& node = *open.back();
+            open.pop_back();
+            if (std::exchange(node.visit, m_visit) == m_visit)
+                continue;
+            visit(node);
+            for (PathBuildNode* child : node.children)
+                if (child)
+                    open.push_back(child);
+        }
+    }
+
+    // PathPrune.cpp
+    bool IsFlat(const PathBuildTrapezoid& trapezoid) const;
+    enum class Passage
+    {
+        NONE,
+        PART,
+        WHOLE
+    };
+    static Passage FindPassage(const PathBuildTrapezoid& flat);
+    bool RemoveFlat();
+    PathBuildNode* LeafBeyond(const PathBuildTrapezoid& flat, PathEnd way) const;
+    void CutUselessNodes();
+
+    // PathPortal.cpp
+    void CutToLinks(std::span<const PathPortalLink> links);
+    PathBuildTrapezoid* CutToLink(PathBuildTrapezoid* trapezoid, PathSide side, std::span<const PathPortalLink> links);
+    bool Divide(size_t portal, uint16_t plane);
+    void Collect(Portal& portal, uint16_t plane, std::vector<PathPortalLink>& links);
+
+    BlockPool<PathBuildNode> m_nodePool;
+    BlockPool<PathBuildTrapezoid> m_trapezoidPool;
+    BlockPool<Vertex> m_vertexPool;
+
+    PathBuildNode* m_root = nullptr;
+    uint32_t m_visit = 0;               // of the newest walk over the nodes
+    PathTrapezoidList m_trapezoids;     // as they were made
+    size_t m_trapezoidCount = 0;
+    std::vector<PathBuildSegment> m_pieces;
+    std::vector<Cut> m_chain;     // what the newest piece cuts, from below
+    Hash<Vertex, &Vertex::link, &Vertex::key> m_vertices{HashTable::LEAST_BUCKETS, 1 << 16};
+
+    std::vector<Portal> m_portals;
+    std::vector<PathBuildTrapezoid*> m_references;     // of portals
 };
 
-// Builds the path map of one plane and writes it. What it has at its doors is added to the links.
+// Builds the path map of one plane and writes it. What it has at its doors to others is added to the links.
 struct PathBuildPlane
 {
     uint16_t plane = 0;

@@ -10,4 +10,4 @@ bool PathFloodTerrain(const PathBuildInput& input, std::span<const Vec2> seeds, 
 
 // Marks the cells of a walk grid that a trapezoid of the ground covers. It begins with all cells 1.
 struct PathTrapezoid;
-void PathRasterize(std::span<const PathTrapezoid> trapezoids, const Rect& map, PathWalkGrid& grid);
+void PathRasterizeMap(std::span<const PathTrapezoid> trapezoids, const Rect& map, PathWalkGrid& grid);

@@ -106,15 +106,15 @@ constexpr uint32_t PATH_LEAF_NODE = 0x80000000;
 
 struct PathStoredLine
 {
-    uint32_t upper = 0, lower = 0;     // vertices
-    uint32_t children[2] = {};         // left and right
+    MsStored<uint32_t> upper, lower;     // vertices
+    MsStored<uint32_t> children[2];      // left and right
 };
 static_assert(sizeof(PathStoredLine) == 16);
 
 struct PathStoredSplit
 {
-    uint32_t vertex = 0;
-    uint32_t children[2] = {};     // above and below
+    MsStored<uint32_t> vertex;
+    MsStored<uint32_t> children[2];     // above and below
 };
 static_assert(sizeof(PathStoredSplit) == 12);
 

@@ -8,18 +8,6 @@
 #include "Engine/Path/PathFormat.h"
 #include "Engine/Path/PathObstacle.h"
 
-struct PathLine
-{
-    Vec2 upper, along;             // a wall, from its upper end down
-    uint32_t children[2] = {};     // left and right
-};
-
-struct PathSplit
-{
-    Vec2 vertex;
-    uint32_t children[2] = {};     // above and below
-};
-
 // A door to another plane, or to the other side of a wall.
 struct PathPortal
 {
@@ -36,10 +24,11 @@ struct PathMap
 
     // Its parts of what the set holds.
     std::span<const PathTrapezoid> trapezoids;
-    std::span<const PathLine> lines;
-    std::span<const PathSplit> splits;
-    std::span<const uint32_t> leaves;     // trapezoids
-    uint32_t firstTrapezoid = 0;          // its number
+    std::span<const MsStored<Vec2>> vertices;
+    std::span<const PathStoredLine> lines;
+    std::span<const PathStoredSplit> splits;
+    std::span<const MsStored<uint32_t>> leaves;     // trapezoids, counted from the plane's first
+    uint32_t firstTrapezoid = 0;                    // their numbers
     uint32_t firstPortal = 0;
 };
 
@@ -48,9 +37,7 @@ struct PathMapSet
     PathGuid guid{};
     std::vector<PathMap> maps;     // by plane
     std::vector<PathTrapezoid> trapezoids;
-    std::vector<PathLine> lines;
-    std::vector<PathSplit> splits;
-    std::vector<uint32_t> leaves;
+    std::vector<uint8_t> nodes;           // as they are stored, with their vertices
     std::vector<uint32_t> references;     // of portals to trapezoids
     std::vector<PathPortal> portals;
     PathObstacleGrid obstacles;

@@ -3,8 +3,6 @@
 #include "Engine/Props/PropsInt.h"
 #include "Graphics/Core/PostProc.h"
 
-#include <cmath>
-
 namespace
 {
 constexpr uint32_t CELL_FACTOR = 16;
@@ -20,7 +18,7 @@ int32_t CellsOf(float length)
 
 PartitionRange CellsAround(const PropSet& set, float distance)
 {
-    const int32_t column = CellsOf(set.eye.x - set.map.x0), row = CellsOf(set.map.y1 - set.eye.y);
+    const int32_t column = CellsOf(set.view.eye.x - set.map.x0), row = CellsOf(set.map.y1 - set.view.eye.y);
     const int32_t reach = MathCeilToInt(std::min(distance, FURTHEST) / CELL);
     return {std::max(column - reach, 0), std::max(row - reach, 0),
             std::min(column + reach + 1, static_cast<int32_t>(set.partition.Columns())),
@@ -69,11 +67,7 @@ OwnedProps PropsCreate(const Rect& map)
 
 void PropsUpdate(PropSet& set, const Vec3& eye, const Vec3& target, float viewDistance)
 {
-    set.eye = eye;
-    set.way = target - eye;
-    set.distance = std::sqrt(Vec3LengthSquared(set.way));
-    set.direction = set.distance > 0 ? set.way / set.distance : Vec3();
-
+    set.view = {eye, target};
     ++set.collection;
     for (std::vector<Prop*>& seen : set.seen)
         seen.clear();

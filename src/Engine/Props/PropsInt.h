@@ -2,6 +2,7 @@
 #pragma once
 
 #include "Base/rtl/Partition.h"
+#include "Engine/Map/MapFade.h"
 #include "Engine/Map/MapFormat.h"
 #include "Engine/Map/MapVis.h"
 #include "Engine/Props/Props.h"
@@ -36,8 +37,7 @@ struct Prop
     uint32_t pass = 0;                         // of PropSet, in which the eye saw it last
     size_t firstDrawn = 0, drawnCount = 0;     // in PropSet::drawn, for that pass
 
-    float opacity = 1;
-    float hold = 1.5f;     // seconds until it begins to fade, or to come back
+    MapFade fade;
 };
 
 struct PropPaint
@@ -65,11 +65,7 @@ struct PropSet
     PropObstacles obstacles;
     std::vector<PropPaint> paints;
 
-    // The camera.
-    Vec3 eye;
-    Vec3 way;           // to what it looks at
-    Vec3 direction;     // the same with a length of 1
-    float distance = 0;
+    MapSightLine view;
 
     int32_t collection = 0;
     std::array<std::vector<Prop*>, MAP_VIEWS> seen;

@@ -18,16 +18,10 @@ constexpr uint32_t OWN_SLOT = 3;
 constexpr uint32_t MAP_SLOT = 4;
 constexpr uint32_t SCREEN_SLOT = 5;
 
-constexpr uint32_t FILE_STAYS_OPAQUE = 0x40;     // of the model's file
 constexpr uint32_t RENDER_GROUP = 3;
 
 // Alike props don't move in step.
 constexpr float RATES[] = {1, 1.04f, 1.01f, 1.05f, 1.02f, 1.06f, 1.03f};
-
-constexpr float LEAST_HEIGHT = 36;     // of what can hide the player
-constexpr float LEAST_OPACITY = 0.2f;
-constexpr float FADE_OUT = 2, FADE_IN = 4;                    // each second
-constexpr float HIDES_BEFORE = 1.5f, CLEAR_BEFORE = 0.5f;     // seconds
 
 struct Display
 {
@@ -108,7 +102,7 @@ Owned<HModel> MakeModel(const Prop& prop)
 void Measure(PropModelInfo& info, HModel model)
 {
     info.cylinder = ModelGetBoundingCylinder(model);
-    info.staysOpaque = ModelGetFileFlags(model) & FILE_STAYS_OPAQUE;
+    info.staysOpaque = ModelGetFileFlags(model) & MODEL_FILE_STAYS_OPAQUE;
     info.isKnown = true;
 }
 
@@ -144,45 +138,29 @@ float StartFrame(PropSet& set, Prop& prop, uint32_t frame, float seconds)
 
 // --- Fading ---
 
-// Whether it stands between the eye and what that looks at. First comes what is quickly known.
 bool HidesTarget(const PropSet& set, const Prop& prop)
 {
     const PropModelInfo& info = *prop.info;
-    if (!set.fades || info.staysOpaque || info.cylinder.top <= LEAST_HEIGHT || set.distance <= 0)
+    if (!set.fades || info.staysOpaque || !(set.view.length > 0))
         return false;
-    const Vec3& unit = set.direction;
+    const Vec3 &unit = set.view.direction, &eye = set.view.eye;
     if (const float length = Vec3LengthSquared(unit); !(length >= 0.8f && length <= 1.2f))
     {
-        LogPrint(LOG_FAILURE, "Props: uVec=(%g,%g,%g) pos=(%g,%g,%g) dist=%g", unit.x, unit.y, unit.z, set.eye.x,
-                 set.eye.y, set.eye.z, set.distance);
+        LogPrint(LOG_FAILURE, "Props: uVec=(%g,%g,%g) pos=(%g,%g,%g) dist=%g", unit.x, unit.y, unit.z, eye.x, eye.y,
+                 eye.z, set.view.length);
         ED_CHECK(!"a direction has a length of 1");
         return false;
     }
-    float enters, leaves;
     const MathCircle around = {{prop.position.x, prop.position.y}, info.cylinder.radius * prop.scale};
-    if (!MathIntersectSegmentCircle2d(around, {set.eye.x, set.eye.y}, {set.way.x, set.way.y}, enters, leaves))
-        return false;
-    float distance = set.distance;
-    return std::ranges::any_of(set.DrawnOf(prop), [&](HGrModel model)
-                               { return GrModelIntersectRay(model, set.eye, unit, 0, distance, 0); });
+    return set.view.IsHiddenBy(around, info.cylinder.top, set.DrawnOf(prop));
 }
 
 void UpdateOpacity(const PropSet& set, Prop& prop, float seconds)
 {
-    const float before = prop.opacity;
-    if (HidesTarget(set, prop))
-    {
-        if (prop.hold > 0)
-            prop.hold = std::max(prop.hold - seconds, 0.0f);
-        else
-            prop.opacity = std::max(prop.opacity - FADE_OUT * seconds, LEAST_OPACITY);
-    }
-    else if (prop.hold < CLEAR_BEFORE)
-        prop.hold = std::min(prop.hold + seconds, CLEAR_BEFORE);
-    else if (prop.opacity = std::min(prop.opacity + FADE_IN * seconds, 1.0f); prop.opacity >= 1)
-        prop.hold = HIDES_BEFORE;
-    if (prop.opacity != before)
-        ModelSetOpacity(prop.model.get(), static_cast<uint8_t>(MathRoundToUint(prop.opacity * 255)));
+    const float before = prop.fade.opacity;
+    prop.fade.Update(HidesTarget(set, prop), seconds);
+    if (prop.fade.opacity != before)
+        ModelSetOpacity(prop.model.get(), static_cast<uint8_t>(MathRoundToUint(prop.fade.opacity * 255)));
 }
 
 // --- The two views ---

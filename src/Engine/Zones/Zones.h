@@ -4,11 +4,12 @@
 #include "Base/rtl/ByteReader.h"
 #include "Engine/Services/MsNames.h"
 #include "Engine/Services/MsOwned.h"
-#include "Engine/Zones/ZnPlacement.h"
+#include "Model/ModelApi.h"
 
+#include <memory>
 #include <span>
+#include <vector>
 
-struct EnvSet;
 struct Terrain;
 
 struct ZoneSet
@@ -21,9 +22,8 @@ struct ZoneSet
     Rect rect;
     uint32_t flags = 0;     // MapFlags
 
-    // Set when they are there: zones come first. Nothing is planted before.
+    // Set when it is there: zones come first. Nothing is planted before.
     Terrain* terrain = nullptr;
-    const EnvSet* environment = nullptr;
 
     std::unique_ptr<struct ZoneContent> content;
 };
@@ -33,7 +33,7 @@ using OwnedZones = MsOwned<ZoneSet, ZnDestroy>;
 OwnedZones ZnCreate(const Rect& rect, uint32_t mapFlags);
 OwnedZones ZnImport(const Rect& rect, uint32_t mapFlags, std::span<const uint8_t> bytes,
                     const MsNames& names);     // null: damaged
-bool ZnBloat(const Rect& rect, uint32_t mapFlags, std::span<const uint8_t> bytes, ByteWriter& out);
+bool ZnBloat(const Rect& rect, std::span<const uint8_t> bytes, ByteWriter& out);
 
 void ZnUpdate(ZoneSet& zones, const Vec3& eye, const Vec3& target);
 void ZnRender(ZoneSet& zones, uint32_t view, float seconds, float wind, uint32_t frame, std::vector<HGrModel>& models);
@@ -41,5 +41,15 @@ void ZnRender(ZoneSet& zones, uint32_t view, float seconds, float wind, uint32_t
 // Whether plants between the eye and its target fade.
 void ZnEnableUpdates(ZoneSet& zones, bool enable);
 
-// Adds all plants of a level and those above it; the filter leaves out those that nobody bumps into.
+// One of all that grow on a map, for those who build paths and lines of sight.
+struct ZnPlacementRecord
+{
+    const char16_t* model = nullptr;     // of MsNameIntern
+    Vec3 position;
+    Vec3 forward, up;     // rows of the rotation
+    float radius = 0;     // of its collision, as large as it stands there
+    float scale = 1;
+};
+
+// Adds all plants of a level, from 1 on, and those above it; the filter leaves out those that nobody bumps into.
 void ZnEnumPlacements(ZoneSet& zones, uint32_t level, bool onlySolid, std::vector<ZnPlacementRecord>& plants);

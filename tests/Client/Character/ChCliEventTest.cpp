@@ -3,6 +3,7 @@
 #include "Client/Item/ItemRun.h"
 #include "Engine/Agent/agint.h"
 #include "Events/AgentEvents.h"
+#include "Support/Allocations.h"
 
 namespace
 {
@@ -97,6 +98,24 @@ TEST_F(ChCliEvent, SomebodyLooksLikeAnotherForAWhile)
     Receive(In::AgentTransform{.agent = AGENT});
     EXPECT_EQ(CharCliAgentGetDefinition(AGENT)->modelFile, FileId{103});
 }
+
+#ifdef __SANITIZE_ADDRESS__
+TEST_F(ChCliEvent, AFightTakesNoMemory)
+{
+    GameSetPostProc([](const FrType&, void*) {});
+    EXPECT_EQ(CountSteadyAllocations(
+                  [&]
+                  {
+                      Event(48, 7);
+                      Event(4, 0);
+                      Value(16, -0.01f);
+                      Value(55, 0.01f);
+                      Receive(In::AgentStateFlags{.agent = AGENT, .flags = CHAR_DEAD});
+                      Receive(In::AgentStateFlags{.agent = AGENT});
+                  }),
+              0u);
+}
+#endif
 
 // --- Heroes and pets ---
 

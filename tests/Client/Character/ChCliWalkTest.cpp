@@ -4,7 +4,10 @@
 #include "Client/ClientRun.h"
 #include "Engine/Agent/agint.h"
 
+#include <deque>
+#include <functional>
 #include <numbers>
+#include <random>
 
 namespace
 {
@@ -202,4 +205,93 @@ TEST_F(ChCliWalk, ItTurnsToWhereItWantsToLook)
     EXPECT_FALSE(IsAnythingSent()) << "the server knows";
     CharCliPlayerTurn(0);
     EXPECT_EQ(Sent<Out::Turn>().rate, 1);
+}
+
+// Two minutes of keys and clicks, with a server that is a tenth of a second away in each direction.
+TEST_F(ChCliWalk, NobodyDrawsThePlayerBackOnASlowLine)
+{
+    constexpr TimeMs DELAY = 100, FRAME = 16;
+    constexpr float SPEED = 100, LONGEST_STEP = 1.1f * SPEED * FRAME / 1000 + 0.5f;
+    constexpr float PACES[] = {1, 1, 1, 1, 0.66f, 0.66f, 0.66f, 0.75f, 0.75f};
+    SpawnOwn();
+    TimeMs now = AgGetServerTime(), told = now, nextInput = now + 500;
+    std::deque<std::pair<TimeMs, std::function<void()>>> toServer, toClient;
+    const auto deliver = [&](auto& line)
+    {
+        while (!line.empty() && line.front().first <= now)
+        {
+            const auto act = std::move(line.front().second);
+            line.pop_front();
+            act();
+        }
+    };
+    AgMotion server;
+    server.position = START;
+    const auto move = [&](const Vec2& goal, uint32_t code)
+    {
+        server.Rebase(now);
+        server.StartLeg({goal.x, goal.y}, SPEED * PACES[code]);
+        toClient.emplace_back(now + DELAY,
+                              [=, this, step = now - std::exchange(told, now)]
+                              {
+                                  Receive(In::ClockStep{.milliseconds = step});
+                                  Receive(In::AgentPace{.agent = OWN, .speedFactor = PACES[code], .facingMode = code});
+                                  Receive(In::AgentMove{.agent = OWN, .goal = PathPos{goal.x, goal.y}});
+                              });
+    };
+    const auto hear = [&]
+    {
+        while (IsAnythingSent())
+            if (IsNext<Out::Walk>())
+                toServer.emplace_back(now + DELAY, [&, in = Sent<Out::Walk>()]
+                                      { move(in.place.point + in.way, in.directionCode); });
+            else if (IsNext<Out::PositionReport>())
+                toServer.emplace_back(now + DELAY,
+                                      [&, in = Sent<Out::PositionReport>()] { move(in.place.point, 1); });
+            else
+                Sent<Out::Turn>();
+    };
+
+    std::mt19937 random(7);
+    const auto any = [&](float least, float most) { return std::uniform_real_distribution(least, most)(random); };
+    Vec2 former = AgGetAgentPoint(OWN);
+    int jumps = 0;
+    bool walks = false;
+    float walked = 0;
+    for (const TimeMs end = now + 123000; now < end; now += FRAME)
+    {
+        deliver(toServer);
+        if (now - told >= 100)
+            toClient.emplace_back(now + DELAY, [=, this, step = now - std::exchange(told, now)]
+                                  { Receive(In::ClockStep{.milliseconds = step}); });
+        deliver(toClient);
+        if (const bool isEnding = end - now < 3000; now >= nextInput && (!isEnding || walks))
+        {
+            nextInput = now + static_cast<TimeMs>(any(200, 2000));
+            const Vec2 way = START.Point() + Vec2{any(-900, 900), any(-900, 900)} - former;
+            const float length = std::sqrt(Vec2LengthSquared(way));
+            if (isEnding || random() % 4 == 0)
+                CharCliPlayerSyncPosition();
+            else if (random() % 3 == 0)
+            {
+                CharAgentMoveToward(*s_client->own, {former.x + way.x, former.y + way.y});
+                toServer.emplace_back(now + DELAY, [&, goal = former + way] { move(goal, 1); });
+            }
+            else
+                CharCliPlayerWalk(way / length, any(-1, 1) > -0.3f ? 1 : -1, length, static_cast<float>(random() % 3) - 1,
+                                  true);
+            walks = !isEnding;
+            hear();
+        }
+        AgAdvanceTime(FRAME);
+        const Vec2 place = AgGetAgentPoint(OWN);
+        const float step = std::sqrt(Vec2LengthSquared(place - former));
+        jumps += step > LONGEST_STEP;
+        walked += step;
+        former = place;
+    }
+    EXPECT_EQ(jumps, 0);
+    EXPECT_GT(walked, 5000);
+    const Vec2 there = server.PositionAt(now).Point();
+    ExpectAt(there.x, there.y);
 }

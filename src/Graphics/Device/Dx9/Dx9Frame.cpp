@@ -565,6 +565,7 @@ DdiResult Dx9DeviceSetHaze(Dx9Device& device, const DdiHaze& packet)
     if (device.adapter.compat & DX9_NO_HAZE)
         return DdiResult::OK;
     Dx9Frame::Haze& haze = device.frame.haze;
+    haze = {};
     haze.enabled = packet.a < packet.b;
     if (!haze.enabled)
         return DdiResult::OK;

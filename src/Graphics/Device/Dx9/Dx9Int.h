@@ -270,13 +270,14 @@ struct Dx9Frame
         float scale = 0;      // 1 / (end - start)
         float offset = 0;     // end / (end - start)
     } fog;
+    // When there is none, it changes nothing for shaders that reckon with it.
     struct Haze
     {
         bool enabled = false;
         float start = 0;
-        float halfScale = 0;     // 1 / (2 (end - start))
+        float halfScale = 1;     // 1 / (2 (end - start))
         float scale = 0;
-        float offset = 0;
+        float offset = 1;
     } haze;
 };
 

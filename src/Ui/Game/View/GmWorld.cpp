@@ -183,6 +183,7 @@ public:
         ModelViewPush();
         MapRender(m_mirrorsAgents ? std::span<const HGrModel>(m_models) : std::span<const HGrModel>(), in.seconds);
         ModelViewPop();
+        GrModelBindCurrentViewMany(m_models);     // the water's view was another
         m_background = MapRenderLayers(m_models, &m_overlay, in.seconds);
         GrDeviceFlush(nullptr);
     }

@@ -1,0 +1,122 @@
+#include "AgentView/AvCharInt.h"
+#include "Client/Character/ChCliInt.h"
+#include "Net/Client/GcGameCmd.h"
+#include "Support/Figure.h"
+
+#include <functional>
+#include <unordered_map>
+
+namespace
+{
+constexpr uint32_t AGENTS = 1000;
+constexpr uint32_t SKILL_USED = 48, MOST_HEALTH = 42;
+constexpr uint32_t WOUND = 16, HEALTH_RATE = 44;
+
+uint32_t s_posted;
+
+// The server's side of the line, and the time that it tells.
+class Client
+{
+public:
+    Client()
+    {
+        PropSetContext(m_context);
+        GcGameRegister();
+        m_channel = MsgChannelAcquire(MSG_PROTOCOL_GAME, MsgSide::OWN);
+        GameSetPostProc([](const FrType&, void*) { ++s_posted; });
+    }
+    ~Client()
+    {
+        GameSetPostProc(nullptr);
+        MsgChannelRelease(m_channel);
+        GcGameUnregister();
+        PropSetContext(nullptr);
+        PropContextDestroy(m_context);
+    }
+    template <uint32_t ID>
+    void Receive(const GameIn<ID>& message) const
+    {
+        m_channel->Incoming(ID)->handler(&message.messageId, nullptr);
+    }
+
+private:
+    PropContext* m_context = PropContextCreate(PROP_INTERACTIVE);
+    MsgChannel* m_channel;
+};
+
+// The same bookkeeping with what the language brings: handlers by message, and by agent its pools, its record on the map
+// and what is shown of it.
+class PlainClient
+{
+public:
+    PlainClient()
+    {
+        Take<In::AgentEvent>(
+            [this](const In::AgentEvent& in)
+            {
+                const uint32_t agent = IdNumber(in.agent);
+                VitalsApplyKindA(m_vitals[agent], in.kind, in.value);
+                if (const auto record = m_records.find(agent); record != m_records.end())
+                    CharAgentSetValue(*record->second, in.kind, {}, in.value);
+                if (in.kind == MOST_HEALTH)
+                    m_shown[agent].meters[METER_HEALTH].SetMaximum(in.value);
+                if (in.kind == SKILL_USED)
+                    GamePost(SkillUsed{in.agent, SkillId{in.value}});
+            });
+        Take<In::AgentValue>(
+            [this](const In::AgentValue& in)
+            {
+                const uint32_t agent = IdNumber(in.agent);
+                VitalsApplyKindB(m_vitals[agent], in.kind, in.value);
+                CharMeter& meter = m_shown[agent].meters[METER_HEALTH];
+                if (in.kind == WOUND)
+                    meter.Adjust(in.value);
+                if (in.kind == HEALTH_RATE)
+                    meter.adjustRate = in.value;
+            });
+    }
+
+    template <uint32_t ID>
+    void Receive(const GameIn<ID>& message) const
+    {
+        m_handlers.at(ID)(&message.messageId);
+    }
+
+private:
+    template <typename Message, typename Handler>
+    void Take(Handler handler)
+    {
+        m_handlers[Message::ID] = [handler](const uint32_t* record)
+        { handler(*reinterpret_cast<const Message*>(record)); };
+    }
+
+    std::unordered_map<uint32_t, std::function<void(const uint32_t* record)>> m_handlers;
+    std::unordered_map<uint32_t, CharVitals> m_vitals;
+    std::unordered_map<uint32_t, CharAgentRecord*> m_records;
+    std::unordered_map<uint32_t, CCharData> m_shown;
+};
+
+template <typename Side>
+void Fight(const Side& side)
+{
+    for (uint32_t i = 1; i <= AGENTS; ++i)
+    {
+        const AgentId agent{i};
+        side.Receive(In::AgentEvent{.kind = MOST_HEALTH, .agent = agent, .value = 100 + i % 7});
+        side.Receive(In::AgentEvent{.kind = SKILL_USED, .agent = agent, .value = i});
+        side.Receive(In::AgentValue{.kind = WOUND, .agent = agent, .value = -0.01f});
+        side.Receive(In::AgentValue{.kind = HEALTH_RATE, .agent = agent, .value = 0.01f});
+    }
+}
+}
+
+// Each of a thousand uses a skill, is wounded and recovers.
+BENCH(AgentEvents)
+{
+    const Client client;
+    const PlainClient plain;
+    Fight(client);
+    Require(s_posted >= AGENTS, "agents whose skills are told");
+    CompareSpeed(
+        "1000 agents fight", 1.5, [&] { Fight(client); }, [&] { Fight(plain); });
+}

@@ -1,0 +1,313 @@
+"""Where one can walk on a map: read from the expanded map file, as the client's content has it.
+
+The ground consists of trapezoids between two heights, and openings lead from one to the next. A place is (x, y, plane):
+the ground is plane 0, floors of props are others. Everything here is reckoned by other means than in the client, so that
+each checks the other.
+"""
+
+import heapq
+import itertools
+import math
+import struct
+from dataclasses import dataclass, field
+
+PATH_CHUNK = 0x20000008
+NOTHING, SPLIT, LEAF = 0xFFFFFFFF, 0x40000000, 0x80000000
+NO_PORTAL = 0xFFFF
+TOP, RIGHT, BOTTOM, LEFT = range(4)     # sides; the ground lies to the right of each
+NEAR = 0.01
+REACH = 50.0                            # from how far one is put onto the ground
+NUDGE = 0.02                            # how far off a wall one walks along it
+
+
+@dataclass(eq=False)
+class Trapezoid:
+    plane: int
+    corners: list                       # from the upper left one, clockwise
+    openings: list = field(default_factory=lambda: [[], [], [], []])     # of each side: from, to, what lies behind
+    no_way: set = field(default_factory=set)     # trapezoids behind doors through which one may only arrive
+
+    def side(self, number):
+        return self.corners[number], self.corners[(number + 1) % 4]
+
+
+def minus(a, b):
+    return a[0] - b[0], a[1] - b[1]
+
+
+def along(start, way, part):
+    return start[0] + part * way[0], start[1] + part * way[1]
+
+
+def dot(a, b):
+    return a[0] * b[0] + a[1] * b[1]
+
+
+def cross(a, b):
+    return a[0] * b[1] - a[1] * b[0]
+
+
+def nearest(point, start, end):
+    way = minus(end, start)
+    squared = dot(way, way)
+    return along(start, way, min(max(dot(minus(point, start), way) / squared, 0), 1)) if squared else start
+
+
+class Reader:
+    def __init__(self, data):
+        self.data, self.at = data, 0
+
+    def take(self, form):
+        values = struct.unpack_from('<' + form, self.data, self.at)
+        self.at += struct.calcsize('<' + form)
+        return values
+
+    def chunk(self, expected, form, count=1):
+        """The records of a sub-chunk, whose length is only worth skipping it."""
+        number, _length = self.take('BI')
+        assert number == expected, f'sub-chunk {number} in place of {expected}'
+        return [self.take(form) for _ in range(count)]
+
+
+class Paths:
+    def __init__(self, file):
+        """Takes the whole content of an expanded map file."""
+        at, self.planes, self.closed, doors = 5, [], set(), {}
+        while at < len(file):
+            number, size = struct.unpack_from('<II', file, at)
+            if number == PATH_CHUNK:
+                self.read(Reader(file[at + 8:at + 8 + size]), doors)
+            at += 8 + size
+        for (number, plane, other), sides in doors.items():
+            for index, (side, trapezoids, arrivals_only) in enumerate(sides):
+                behind = doors.get((number, other, plane), ())
+                if plane == other:
+                    behind = sides[1 - index:2 - index] if len(sides) == 2 else ()
+                for _, far, _ in behind:
+                    self.join(trapezoids, side, far)
+                    for one in trapezoids if arrivals_only else ():
+                        one.no_way.update(far)
+
+    def read(self, data, doors):
+        magic, version, _ = data.take('III')
+        assert (magic, version) == (0xEEFE704C, 12)
+        _, length = data.take('BI')
+        data.at += length                       # from where the ground was flooded
+        count, = data.chunk(8, 'I')[0]
+        for plane in range(count):
+            self.read_plane(data, plane, doors)
+        props = data.chunk(12, 'H')[0][0]
+        self.props = [data.take('H')[0] for _ in range(props)]
+
+    def read_plane(self, data, plane, doors):
+        points, vertices, trapezoids, lines, splits, leaves, portals, references = data.chunk(0, '8I')[0]
+        data.chunk(11, '2f', points)
+        vertices = data.chunk(1, '2f', vertices)
+        stored = data.chunk(2, '4I2H6f', trapezoids)
+        kind, = data.chunk(3, 'B')[0]
+        lines, splits = data.chunk(4, '4I', lines), data.chunk(5, '3I', splits)
+        leaves, references = data.chunk(6, 'I', leaves), data.chunk(10, 'I', references)
+        made = [Trapezoid(plane, [(a, top), (b, top), (d, bottom), (c, bottom)])
+                for *_, top, bottom, a, b, c, d in stored]
+        self.planes.append((made, vertices, lines, splits, leaves, (0, SPLIT, LEAF)[kind]))
+        for one, (above, above2, below, below2, *_) in zip(made, stored):
+            for side, neighbours in (TOP, (above, above2)), (BOTTOM, (below, below2)):
+                for other in (made[number] for number in neighbours if number != NOTHING):
+                    (x0, y), (x1, _) = sorted(one.side(side))
+                    (x2, _), (x3, _) = sorted(other.side(BOTTOM - side))
+                    if min(x1, x3) > max(x0, x2):
+                        one.openings[side].append(((max(x0, x2), y), (min(x1, x3), y), other))
+        for number, (count, first, other, pair, flags) in enumerate(data.chunk(9, '4HB', portals)):
+            ours = [made[index] for index, in references[first:first + count]]
+            side = LEFT if any(stored[index][4] == number for index, in references[first:first + count]) else RIGHT
+            doors.setdefault((pair, plane, other), []).append((side, ours, flags & 4))
+
+    @staticmethod
+    def join(trapezoids, side, beyond):
+        """Opens a side of some trapezoids to those that lie along the same line, where they are side by side."""
+        for one, other in itertools.product(trapezoids, beyond):
+            start, end = one.side(side)
+            way = minus(end, start)
+            if squared := dot(way, way):
+                parts = [dot(minus(corner, start), way) / squared for corner in other.side((side + 2) % 4)]
+                low, high = max(min(parts), 0), min(max(parts), 1)
+                if high > low:
+                    one.openings[side].append((along(start, way, low), along(start, way, high), other))
+
+    # ----------------------------------------------------------------------------------------------------- places
+
+    def locate(self, place):
+        """The trapezoid under a place and where in it that is: a little off when the place is beside the ground."""
+        point, plane = tuple(place[:2]), place[2] if len(place) > 2 else 0
+        if plane >= len(self.planes):
+            return None, point
+        trapezoids, vertices, lines, splits, leaves, node = self.planes[plane]
+        for _ in range(10000):
+            if node == NOTHING:
+                break
+            if node >= LEAF:
+                return trapezoids[leaves[node - LEAF][0]], point
+            if node >= SPLIT:
+                vertex, above, below = splits[node - SPLIT]
+                x, y = vertices[vertex]
+                node = above if (point[1], point[0]) >= (y, x) else below
+            else:
+                upper, lower, left, right = lines[node]
+                start = vertices[upper]
+                node = right if cross(minus(vertices[lower], start), minus(point, start)) >= 0 else left
+        found = min((math.dist(spot, point), number, spot) for number, one in enumerate(trapezoids)
+                    for spot in (nearest(point, *one.side(side)) for side in range(4))) if trapezoids else (math.inf,)
+        return (trapezoids[found[1]], found[2]) if found[0] <= REACH else (None, point)
+
+    def is_open(self, trapezoid):
+        return trapezoid.plane not in self.closed
+
+    # --------------------------------------------------------------------------------------------------- straight on
+
+    def exits(self, trapezoid, point, way):
+        """Where a way leaves a trapezoid: how far it goes until then, and the sides there."""
+        parts = []
+        for side in range(4):
+            start, end = trapezoid.side(side)
+            edge = minus(end, start)
+            towards = cross(edge, way)           # above 0 to the outside
+            if edge != (0, 0) and towards > 1e-9:
+                parts.append((max(cross(edge, minus(start, point)) / towards, 0), side))
+        first = min(parts, default=(math.inf, None))[0]
+        return first, [side for part, side in parts if (part - first) * math.hypot(*way) <= NEAR]
+
+    def go(self, trapezoid, point, way):
+        """Straight on to the first wall. Answers the places where the plane changes and the last one, the trapezoid, and
+        the wall: its two ends, or None when the way has an end before."""
+        places, goal = [], along(point, way, 1)
+        for _ in range(2000):
+            left = minus(goal, point)
+            part, sides = self.exits(trapezoid, point, left)
+            if part >= 1:
+                return places + [(*goal, trapezoid.plane)], trapezoid, None
+            point = along(point, left, part)
+            ahead = along(point, left, min(NEAR / (math.hypot(*left) or 1), 1))
+            behind = [(math.dist(nearest(ahead, start, end), ahead), number, other)
+                      for side in sides for number, (start, end, other) in enumerate(trapezoid.openings[side])
+                      if self.is_open(other) and math.dist(nearest(point, start, end), point) <= NEAR]
+            if not behind:
+                return places + [(*point, trapezoid.plane)], trapezoid, self.wall(trapezoid, sides[0], point)
+            before, trapezoid = trapezoid, min(behind, key=lambda found: found[:2])[2]
+            if trapezoid.plane != before.plane:
+                places.append((*point, trapezoid.plane))
+        return places + [(*point, trapezoid.plane)], trapezoid, None
+
+    def wall(self, trapezoid, side, point):
+        """The part of a side around a point that no opening takes."""
+        start, end = trapezoid.side(side)
+        way = minus(end, start)
+        place = dot(minus(point, start), way)
+        ends = [(dot(minus(spot, start), way), spot) for first, last, other in trapezoid.openings[side]
+                if self.is_open(other) for spot in (first, last)]
+        before = max(((part, spot) for part, spot in ends if part <= place), default=(0, start))
+        behind = min(((part, spot) for part, spot in ends if part >= place), default=(0, end))
+        return before[1], behind[1]
+
+    def slide(self, place, way):
+        """Along walls, as somebody walks who is led by keys. Answers the corners of the way."""
+        trapezoid, point = self.locate(place)
+        length = math.hypot(*way)
+        if not trapezoid or not length:
+            return []
+        direction, places, before = (way[0] / length, way[1] / length), [], None
+        for _ in range(200):
+            found, trapezoid, wall = self.go(trapezoid, point, along((0, 0), direction, length))
+            gone = math.dist(point, found[-1][:2])
+            length, before = length - gone, before if gone < 1 else None
+            places += found
+            point = found[-1][:2]
+            if not wall or length < NEAR:
+                break
+            edge = minus(wall[1], wall[0])
+            size = math.hypot(*edge)
+            if size < NEAR:
+                break
+            edge = edge[0] / size, edge[1] / size
+            forward = 1 if dot(edge, direction) >= 0 else -1
+            if before and dot(along((0, 0), edge, forward), before) < 0:
+                break                            # in a corner
+            before = along((0, 0), edge, forward)
+            # A little off the wall, and a little beyond its end: from there one goes on as before.
+            off = along(point, (edge[1], -edge[0]), NUDGE)
+            rest = min(math.dist(point, wall[forward > 0]) + NUDGE, length)
+            found, trapezoid, _ = self.go(trapezoid, off, along((0, 0), before, rest))
+            length -= rest
+            places += found
+            point = found[-1][:2]
+        return self.corners(place, places)
+
+    # --------------------------------------------------------------------------------------------------- the way
+
+    def find(self, place, goal):
+        """The corners of a good way; without one, up to the first wall. Nothing from a place off the ground."""
+        first, start = self.locate(place)
+        last, end = self.locate(goal)
+        if not first:
+            return []
+        chain = self.search(first, start, last, end) if last else None
+        if not chain:
+            return self.corners(place, self.go(first, start, minus(goal, start))[0])
+        places = []
+        while start != end:
+            # As far along the chain as one can see.
+            for trapezoid, point in reversed(chain):
+                found, reached, _ = self.go(first, start, minus(point, start))
+                if math.dist(found[-1], (*point, trapezoid.plane)) <= 2 * NEAR:
+                    break
+            places += found
+            chain = chain[chain.index((trapezoid, point)) + 1:]
+            first, start = trapezoid, point
+            if not chain:
+                break
+        return self.corners(place, places)
+
+    def search(self, first, start, last, end):
+        """The trapezoids of the way, each with the place where one enters it, and the goal at the end."""
+        order = itertools.count()
+        open, done = [(0, next(order), 0, first, start, None)], {}
+        while open:
+            _, _, cost, one, point, before = heapq.heappop(open)
+            if one in done:
+                continue
+            done[one] = point, before
+            if one is last:
+                chain = [(last, end)]
+                while before:
+                    chain.append((one, done[one][0]))
+                    one, before = before, done[before][1]
+                return chain[::-1]
+            for first_end, last_end, other in itertools.chain(*one.openings):
+                if other not in done and other not in one.no_way and self.is_open(other):
+                    entry = self.entry(point, end, first_end, last_end)
+                    way = cost + math.dist(point, entry)
+                    heapq.heappush(open, (way + math.dist(entry, end), next(order), way, other, entry, one))
+        return None
+
+    @staticmethod
+    def entry(point, goal, start, end):
+        """Where the straight way to the goal goes through an opening, or the end of it that is nearest to that."""
+        way, edge = minus(goal, point), minus(end, start)
+        turn = cross(way, edge)
+        if abs(turn) < 1e-9:
+            return nearest(point, start, end)
+        part = cross(minus(point, start), way) / -turn
+        return along(start, edge, min(max(part, 0), 1))
+
+    @staticmethod
+    def corners(start, places):
+        """Without places that lie on the way between others, or twice at the same."""
+        kept, at = [], tuple(start[:2])
+        for place in places:
+            if math.dist(place[:2], at) < 4 * NEAR and (not kept or kept[-1][2] == place[2]):
+                continue
+            before = kept[-2][:2] if len(kept) > 1 else tuple(start[:2])
+            if kept and kept[-1][2] == place[2] and math.dist(nearest(kept[-1][:2], before, place[:2]), kept[-1][:2]) < 0.1:
+                kept.pop()
+            kept.append(place)
+            at = place[:2]
+        return kept

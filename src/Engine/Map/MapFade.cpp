@@ -1,0 +1,42 @@
+#include "Engine/Map/MapFade.h"
+
+#include "Graphics/Core/GrModel.h"
+
+#include <cmath>
+
+MapSightLine::MapSightLine(const Vec3& from, const Vec3& to)
+    : eye(from), way(to - from), length(std::sqrt(Vec3LengthSquared(way)))
+{
+    if (length > 0)
+        direction = way / length;
+}
+
+bool MapSightLine::IsHiddenBy(const MathCircle& around, float height, std::span<const HGrModel> models) const
+{
+    constexpr float LEAST_HEIGHT = 36;     // of what can hide the player
+    float enters, leaves;
+    if (height <= LEAST_HEIGHT || !(length > 0) ||
+        !MathIntersectSegmentCircle2d(around, {eye.x, eye.y}, {way.x, way.y}, enters, leaves))
+        return false;
+    float distance = length;
+    return std::ranges::any_of(models, [&](HGrModel model)
+                               { return GrModelIntersectRay(model, eye, direction, 0, distance, 0); });
+}
+
+void MapFade::Update(bool hides, float seconds)
+{
+    constexpr float LEAST_OPACITY = 0.2f;
+    constexpr float FADE_OUT = 2, FADE_IN = 4;                    // each second
+    constexpr float HIDES_BEFORE = 1.5f, CLEAR_BEFORE = 0.5f;     // seconds
+    if (hides)
+    {
+        if (hold > 0)
+            hold = std::max(hold - seconds, 0.0f);
+        else
+            opacity = std::min(opacity, std::max(opacity - FADE_OUT * seconds, LEAST_OPACITY));
+    }
+    else if (hold < CLEAR_BEFORE)
+        hold = std::min(hold + seconds, CLEAR_BEFORE);
+    else if (opacity = std::min(opacity + FADE_IN * seconds, 1.0f); opacity >= 1)
+        hold = HIDES_BEFORE;
+}

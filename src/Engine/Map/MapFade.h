@@ -1,0 +1,30 @@
+// What stands between the eye and what it looks at fades after a while, and comes back when it stands there no longer.
+#pragma once
+
+#include "Base/rtl/Math.h"
+#include "Graphics/Core/GrHandle.h"
+
+#include <span>
+
+// From the eye to its target.
+struct MapSightLine
+{
+    MapSightLine() = default;
+    MapSightLine(const Vec3& from, const Vec3& to);
+
+    // Whether the line meets one of the models. They stand in a circle, which is quickly compared.
+    bool IsHiddenBy(const MathCircle& around, float height, std::span<const HGrModel> models) const;
+
+    Vec3 eye;
+    Vec3 way;
+    Vec3 direction;     // the same with a length of 1
+    float length = 0;
+};
+
+struct MapFade
+{
+    float opacity = 1;
+    float hold = 1.5f;     // seconds until it begins to fade, or to come back
+
+    void Update(bool hides, float seconds);
+};

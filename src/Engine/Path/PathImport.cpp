@@ -1,0 +1,311 @@
+// Reads the full form of path maps. It comes from outside, so this is where each number in it is compared, once for all.
+#include "Engine/Path/PathMap.h"
+
+#include <unordered_map>
+
+namespace
+{
+constexpr MsMode MODE = MsMode::BLOATED;
+constexpr float FARTHEST = 1 << 20;         // no map reaches so far
+constexpr uint32_t MOST_MAPS = 1 << 16;     // portals name them by 16 bits
+
+// Records of a stream, which may lie at any address.
+// Where the lists of a path map lie in the stream. They may begin at any address.
+struct StoredMap
+{
+    std::span<const MsStored<Vec2>> points, vertices;
+    std::span<const MsStored<PathTrapezoid>> trapezoids;
+    std::span<const uint8_t> root;
+    std::span<const PathStoredLine> lines;
+    std::span<const PathStoredSplit> splits;
+    std::span<const MsStored<uint32_t>> leaves, references;
+    std::span<const PathStoredPortal> portals;
+};
+
+template <typename Record>
+void FindList(ByteReader& in, PathMapChunkId id, uint64_t count, std::span<const Record>& list)
+{
+    static_assert(alignof(Record) == 1);
+    if (!MsChunkExpect(MODE, in, id))
+        in.Fail();
+    const std::span<const uint8_t> bytes = in.Bytes(count * sizeof(Record));
+    list = {reinterpret_cast<const Record*>(bytes.data()), bytes.size() / sizeof(Record)};
+}
+
+// What doesn't lie wholly in the stream marks the reader.
+StoredMap FindMap(ByteReader& in)
+{
+    StoredMap map;
+    std::span<const MsStored<PathStoredCounts>> header;
+    FindList(in, PATH_MAP_COUNTS, 1, header);
+    if (in.HasFailed())
+        return map;
+    const PathStoredCounts counts = header[0];
+    FindList(in, PATH_MAP_POINTS, counts.points, map.points);
+    FindList(in, PATH_MAP_VERTICES, counts.vertices, map.vertices);
+    FindList(in, PATH_MAP_TRAPEZOIDS, counts.trapezoids, map.trapezoids);
+    FindList(in, PATH_MAP_ROOT, 1, map.root);
+    FindList(in, PATH_MAP_LINES, counts.lines, map.lines);
+    FindList(in, PATH_MAP_SPLITS, counts.splits, map.splits);
+    FindList(in, PATH_MAP_LEAVES, counts.leaves, map.leaves);
+    FindList(in, PATH_MAP_REFERENCES, counts.references, map.references);
+    FindList(in, PATH_MAP_PORTALS, counts.portals, map.portals);
+    return map;
+}
+
+// Makes the path maps one after the other, each behind those before it.
+class Reader
+{
+public:
+    explicit Reader(PathMapSet& set) : m_set(set) {}
+
+    // All arrays get their size at once: the maps point into them.
+    void Reserve(std::span<const StoredMap> stored)
+    {
+        size_t trapezoids = 0, nodes = 0, references = 0, portals = 0;
+        for (const StoredMap& map : stored)
+        {
+            trapezoids += map.trapezoids.size();
+            nodes +=
+                map.vertices.size_bytes() + map.lines.size_bytes() + map.splits.size_bytes() + map.leaves.size_bytes();
+            references += map.references.size();
+            portals += map.portals.size();
+        }
+        m_set.maps.reserve(stored.size());
+        m_set.trapezoids.reserve(trapezoids);
+        m_set.nodes.reserve(nodes);
+        m_set.references.reserve(references);
+        m_set.portals.reserve(portals);
+    }
+
+    bool Read(const StoredMap& stored)
+    {
+        PathMap& map = m_set.maps.emplace_back();
+        map.firstTrapezoid = static_cast<uint32_t>(m_set.trapezoids.size());
+        map.firstPortal = static_cast<uint32_t>(m_set.portals.size());
+        map.trapezoids = ReadTrapezoids(stored);
+        map.vertices = Keep(stored.vertices);
+        map.lines = Keep(stored.lines);
+        map.splits = Keep(stored.splits);
+        map.leaves = Keep(stored.leaves);
+        CheckNodes(map);
+        ReadPortals(stored, ReadReferences(stored));
+
+        // The root is the first of its kind.
+        constexpr uint32_t roots[] = {0, PATH_SPLIT_NODE, PATH_LEAF_NODE};
+        const uint8_t kind = stored.root[0];
+        map.root = kind < std::size(roots) ? roots[kind] : PATH_NONE;
+        m_isGood = m_isGood && map.root != PATH_NONE && NodeEnds(map).Have(map.root);
+        return m_isGood;
+    }
+
+private:
+    // Which nodes there are, by the two highest bits of their names.
+    class NodeEnds
+    {
+    public:
+        explicit NodeEnds(const PathMap& map)
+            : m_ends{static_cast<uint32_t>(map.lines.size()),
+                     PATH_SPLIT_NODE + static_cast<uint32_t>(map.splits.size()),
+                     PATH_LEAF_NODE + static_cast<uint32_t>(map.leaves.size()), 0}
+        {
+        }
+        bool Have(uint32_t node) const { return node + 1 <= m_ends[node >> 30]; }     // PATH_NONE is good, too
+
+    private:
+        uint32_t m_ends[4];
+    };
+
+    template <typename Record>
+    std::span<const Record> Keep(std::span<const Record> list)
+    {
+        const size_t first = m_set.nodes.size();
+        const auto* bytes = reinterpret_cast<const uint8_t*>(list.data());
+        m_set.nodes.insert(m_set.nodes.end(), bytes, bytes + list.size_bytes());
+        return {reinterpret_cast<const Record*>(m_set.nodes.data() + first), list.size()};
+    }
+
+    std::span<const PathTrapezoid> ReadTrapezoids(const StoredMap& stored)
+    {
+        const size_t first = m_set.trapezoids.size();
+        m_set.trapezoids.insert(m_set.trapezoids.end(), stored.trapezoids.begin(), stored.trapezoids.end());
+        const std::span<PathTrapezoid> added = std::span(m_set.trapezoids).subspan(first);
+
+        // The highest numbers and the farthest places tell as much as all of them. 0 stands for none here.
+        const auto offset = static_cast<uint32_t>(first);
+        uint32_t mostNeighbour = 0, mostPortal = 0;
+        float least = 0, most = 0;
+        bool isInOrder = true;     // false, too, for what isn't a number
+        for (PathTrapezoid& trapezoid : added)
+        {
+            for (auto& end : trapezoid.neighbours)
+                for (uint32_t& neighbour : end)
+                {
+                    mostNeighbour = std::max(mostNeighbour, neighbour + 1);
+                    neighbour += neighbour == PATH_NONE ? 0 : offset;
+                }
+            for (const uint16_t portal : trapezoid.portals)
+                mostPortal = std::max<uint32_t>(mostPortal, static_cast<uint16_t>(portal + 1));
+            const auto& [top, bottom] = trapezoid.y;
+            isInOrder &= top >= bottom;
+            least = std::min(least, bottom);
+            most = std::max(most, top);
+            for (const auto& [left, right] : trapezoid.x)
+            {
+                isInOrder &= left <= right;
+                least = std::min(least, left);
+                most = std::max(most, right);
+            }
+        }
+        m_isGood &= isInOrder && least >= -FARTHEST && most <= FARTHEST && mostPortal <= stored.portals.size() &&
+                    mostNeighbour <= stored.trapezoids.size();
+        return added;
+    }
+
+    void CheckNodes(const PathMap& map)
+    {
+        const NodeEnds nodes(map);
+        bool isGood = true;
+        uint32_t mostVertex = 0;
+        for (const PathStoredLine& line : map.lines)
+        {
+            mostVertex = std::max({mostVertex, line.upper.Get(), line.lower.Get()});
+            isGood &= nodes.Have(line.children[0]) & nodes.Have(line.children[1]);
+        }
+        for (const PathStoredSplit& split : map.splits)
+        {
+            mostVertex = std::max(mostVertex, split.vertex.Get());
+            isGood &= nodes.Have(split.children[0]) & nodes.Have(split.children[1]);
+        }
+        const bool hasVertices = mostVertex < map.vertices.size() || (map.lines.empty() && map.splits.empty());
+
+        for (const uint32_t leaf : map.leaves)
+            isGood &= leaf < map.trapezoids.size();
+        m_isGood &= isGood & hasVertices;
+    }
+
+    std::span<const uint32_t> ReadReferences(const StoredMap& stored)
+    {
+        const size_t first = m_set.references.size();
+        for (const uint32_t reference : stored.references)
+        {
+            m_isGood &= reference < stored.trapezoids.size();
+            m_set.references.push_back(m_set.maps.back().firstTrapezoid + reference);
+        }
+        return std::span(m_set.references).subspan(first);
+    }
+
+    void ReadPortals(const StoredMap& stored, std::span<const uint32_t> references)
+    {
+        const auto plane = static_cast<uint32_t>(m_set.maps.size() - 1);
+        for (const PathStoredPortal& from : stored.portals)
+        {
+            const size_t first = from.first, count = from.count;
+            const auto number = static_cast<uint32_t>(m_set.portals.size());
+            PathPortal& portal = m_set.portals.emplace_back();
+            portal.otherPlane = from.otherPlane;
+            portal.sides = from.sides;
+            if (first + count <= references.size())
+                portal.trapezoids = references.subspan(first, count);
+            else
+                m_isGood = false;
+            Pair(number, Key(from.id, portal.otherPlane, plane));
+            m_doors.try_emplace(Key(from.id, plane, portal.otherPlane), number);
+        }
+    }
+
+    static uint64_t Key(uint16_t id, uint32_t plane, uint32_t otherPlane)
+    {
+        return uint64_t{id} << 32 | uint64_t{plane} << 16 | otherPlane;
+    }
+
+    // With the other side of the same door, if that was read already.
+    void Pair(uint32_t number, uint64_t partnerKey)
+    {
+        const auto partner = m_doors.find(partnerKey);
+        if (partner == m_doors.end())
+            return;
+        PathPortal& other = m_set.portals[partner->second];
+        m_isGood &= other.pair == PATH_NONE;
+        other.pair = number;
+        m_set.portals[number].pair = partner->second;
+    }
+
+    PathMapSet& m_set;
+    std::unordered_map<uint64_t, uint32_t> m_doors;     // the first of each side
+    bool m_isGood = true;
+};
+
+bool ReadHeader(ByteReader& in)
+{
+    const auto header = in.Read<PathFullHeader>();
+    return !in.HasFailed() && header.magic == PATH_MAGIC && header.version == PATH_VERSION &&
+           header.changed != PATH_NONE;
+}
+
+bool ReadMaps(ByteReader& in, MsProgress& progress, PathMapSet& set)
+{
+    if (!MsChunkExpect(MODE, in, PATH_CHUNK_MAPS))
+        return false;
+    const uint32_t count = in.U32();
+    if (count > MOST_MAPS)
+        return false;
+    std::vector<StoredMap> stored;
+    for (uint32_t i = 0; i < count && !in.HasFailed(); ++i)
+        stored.push_back(FindMap(in));
+    if (in.HasFailed())
+        return false;
+
+    Reader reader(set);
+    reader.Reserve(stored);
+    for (const StoredMap& map : stored)
+    {
+        if (!reader.Read(map))
+            return false;
+        progress.MoveTo(static_cast<float>(set.maps.size()) / static_cast<float>(count));
+    }
+    return true;
+}
+
+// The parts of a prop follow each other. A map without parts names none.
+bool ReadProps(ByteReader& in, PathMapSet& set)
+{
+    if (!MsChunkExpect(MODE, in, PATH_CHUNK_PROPS))
+        return false;
+    const std::vector<uint16_t> props = in.ReadList<uint16_t>(in.U16());
+    if (in.HasFailed() || props.size() > set.maps.size())
+        return false;
+    for (size_t plane = 1; plane < props.size(); ++plane)
+    {
+        const std::optional<PathPart>& before = set.maps[plane - 1].part;
+        const bool goesOn = before && before->prop == props[plane];
+        set.maps[plane].part = {props[plane], goesOn ? before->part + 1 : 0};
+    }
+    return true;
+}
+
+bool ReadObstacles(ByteReader& in, PathMapSet& set)
+{
+    uint32_t length = 0;
+    if (!MsChunkExpect(MODE, in, PATH_CHUNK_OBSTACLES, &length))
+        return false;
+    ByteReader body(in.Bytes(length));
+    return PathObstacleRead(body, set.obstacles);
+}
+
+bool ReadChecksum(ByteReader& in, PathMapSet& set)
+{
+    if (!MsChunkExpect(MODE, in, PATH_CHUNK_CHECKSUM))
+        return false;
+    set.isOutOfSync = in.Read<PathStoredChecksum>().differs;
+    return !in.HasFailed();
+}
+}
+
+bool PathImportRun(std::span<const uint8_t> bytes, MsProgress& progress, PathMapSet& set)
+{
+    // From where the ground was flooded matters no more.
+    ByteReader in(bytes);
+    return ReadHeader(in) && MsChunkSkip(MODE, in) && ReadMaps(in, progress, set) && ReadProps(in, set) &&
+           ReadObstacles(in, set) && ReadChecksum(in, set) && MsChunkExpect(MODE, in, MS_CHUNK_END);
+}

@@ -1,0 +1,163 @@
+#include "Ground.h"
+
+#include <functional>
+
+namespace
+{
+constexpr uint32_t SIDE = 32;     // cells
+constexpr Rect MAP = {-1536, -1536, 1536, 1536};
+
+// A map whose ground has a height for each place, and what stands on it.
+struct Land
+{
+    explicit Land(const std::function<float(const Vec2&)>& heightAt)
+    {
+        for (uint32_t row = 0; row < SIDE; ++row)
+            for (uint32_t column = 0; column < SIDE; ++column)
+                heights.push_back(
+                    heightAt({MAP.x0 + 96 * static_cast<float>(column), MAP.y1 - 96 * static_cast<float>(row)}));
+    }
+
+    void AddLine(uint32_t plane, std::initializer_list<Vec2> points, uint32_t flags = 0, uint16_t portal = 0,
+                 uint16_t otherPlane = 0)
+    {
+        for (const Vec2& point : points)
+            vertices.push_back({{point.x, point.y, 0}, plane, flags, portal, otherPlane});
+        vertices.back().flags = PATH_SOURCE_LAST;
+    }
+
+    // Empty when it can't be expanded.
+    std::vector<uint8_t> Expand(uint32_t checksum = 0) const
+    {
+        const PathBuildInput input = {.rect = MAP,
+                                      .columns = SIDE,
+                                      .rows = SIDE,
+                                      .heights = heights,
+                                      .vertices = vertices,
+                                      .partProps = props,
+                                      .obstacles = obstacles};
+        MsProgress progress;
+        std::vector<uint8_t> full;
+        ByteWriter out(full);
+        return PathBloat(input, WriteCompactPaths(seeds, checksum), progress, out) ? full : std::vector<uint8_t>();
+    }
+    OwnedPaths Load() const
+    {
+        MsProgress progress;
+        return PathImport({}, Expand(), progress);
+    }
+
+    std::vector<float> heights;
+    std::vector<Vec2> seeds = {{0, 0}};
+    std::vector<PathSourceVertex> vertices;
+    std::vector<uint16_t> props;
+    std::vector<PathCircle> obstacles;
+};
+
+bool CanWalk(const OwnedPaths& paths, const Vec2& point)
+{
+    return PathContainsPoint(*paths, MAP, {point.x, point.y});
+}
+}
+
+TEST(PathBloat, WhatIsSteepOrDeepCannotBeWalked)
+{
+    // A hill with steep sides in the north-east, a lake in the south-west, and a plateau that nobody reaches.
+    const Land land(
+        [](const Vec2& at)
+        {
+            const auto within = [&](const Vec2& centre, float radius)
+            { return Vec2LengthSquared(at - centre) < radius * radius; };
+            return within({700, 700}, 300) ? -400.0f : within({-700, -700}, 400) ? 60.0f : 0.0f;
+        });
+    const OwnedPaths paths = land.Load();
+    ASSERT_TRUE(paths);
+    const struct
+    {
+        const char* what;
+        Vec2 at;
+        bool canWalk;
+    } cases[] = {
+        {"the middle", {10, 10}, true},          {"by the eastern edge", {1450, -1000}, true},
+        {"off the map", {1700, 0}, false},       {"on the hill", {700, 700}, false},
+        {"in the lake", {-700, -700}, false},    {"on the shore", {-700, -100}, true},
+        {"behind the hill", {1300, 1300}, true},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(CanWalk(paths, c.at), c.canWalk) << c.what;
+
+    const PathWalkGrid grid = PathGetWalkGrid(*paths, MAP);
+    ASSERT_EQ(grid.columns, SIDE);
+    ASSERT_EQ(grid.rows, SIDE);
+    const auto at = [&](const Vec2& place)
+    {
+        return grid
+            .cells[static_cast<size_t>((MAP.y1 - place.y) / 96) * SIDE + static_cast<size_t>((place.x - MAP.x0) / 96)];
+    };
+    for (const auto& c : cases)
+    {
+        if (c.at.x >= MAP.x1)
+            continue;
+        EXPECT_EQ(at(c.at), !c.canWalk) << c.what;
+    }
+}
+
+TEST(PathBloat, HousesFencesAndTreesStandInTheWay)
+{
+    Land land([](const Vec2&) { return 0.0f; });
+    land.AddLine(0, {{100, 100}, {300, 100}, {300, 300}, {100, 300}, {100, 100}});
+    land.AddLine(0, {{-1000, -500}, {1000, -500}});
+    land.obstacles = {{{-300, 300}, 40}};
+    // A bridge: its ends are doors, and the ground has the same doors.
+    land.AddLine(1, {{-200, 600}, {200, 600}});
+    land.AddLine(1, {{200, 700}, {-200, 700}});
+    constexpr uint32_t door = PATH_SOURCE_PORTAL | PATH_SOURCE_SIDE_A | PATH_SOURCE_SIDE_B;
+    land.AddLine(1, {{200, 600}, {200, 700}}, door, 1, 0);
+    land.AddLine(1, {{-200, 700}, {-200, 600}}, door, 2, 0);
+    land.AddLine(0, {{200, 600}, {200, 700}}, door, 1, 1);
+    land.AddLine(0, {{-200, 700}, {-200, 600}}, door, 2, 1);
+    land.vertices.push_back({{0, 650, 0}, 1, PATH_SOURCE_POINT, 0, 0});
+    land.props = {0, 3};
+
+    const OwnedPaths paths = land.Load();
+    EXPECT_FALSE(paths);     // ground on both sides of a door to elsewhere: one couldn't tell where it leads
+    // With the river's banks around it there is ground on one side only.
+    land.AddLine(0, {{200, 700}, {200, 900}, {-200, 900}, {-200, 700}});
+    land.AddLine(0, {{200, 600}, {200, 400}, {-200, 400}, {-200, 600}});
+    const OwnedPaths good = land.Load();
+    ASSERT_TRUE(good);
+    EXPECT_FALSE(CanWalk(good, {200, 200}));
+    EXPECT_FALSE(CanWalk(good, {-300, 320}));
+    EXPECT_TRUE(CanWalk(good, {-300, 360}));
+    EXPECT_TRUE(PathContainsPoint(*good, MAP, {0, 650, 1}));
+
+    PathPos points[20];
+    const size_t count = PathQueryPath(*good, {-500, 650}, {500, 650}, 5000, points);
+    ASSERT_EQ(count, 3u);
+    EXPECT_EQ(points[0].plane, 1u);
+    EXPECT_EQ(points[2].Point(), (Vec2{500, 650}));
+    // The fence has two ends.
+    ASSERT_EQ(PathTraceDirection(*good, {0, -400}, {0, -1}, 500, PathTraceMode::STOP, points), 1u);
+    EXPECT_NEAR(points[0].y, -500, 0.1f);
+    EXPECT_EQ(PathQueryPath(*good, {0, -400}, {0, -600}, 5000, points), 2u);
+}
+
+TEST(PathBloat, TellsWhetherServersHaveTheSame)
+{
+    Land land([](const Vec2& at) { return at.x > 500 && at.y > 500 ? -500.0f : 0.0f; });
+    const std::vector<uint8_t> full = land.Expand();
+    const uint32_t checksum = PathComputeChecksum(full);
+    EXPECT_NE(checksum, 0u);
+    MsProgress progress;
+    EXPECT_FALSE(PathIsInSync(*PathImport({}, full, progress)));
+    EXPECT_TRUE(PathIsInSync(*PathImport({}, land.Expand(checksum), progress)));
+    EXPECT_EQ(land.Expand(), full);
+
+    land.props = {0, 4};     // no plane is there for it
+    EXPECT_TRUE(land.Expand().empty());
+    land.props = {};
+    land.seeds = {{5000, 0}, {1e30f, 0}};     // off the map
+    const OwnedPaths nowhere = land.Load();
+    ASSERT_TRUE(nowhere);
+    EXPECT_FALSE(CanWalk(nowhere, {10, 10}));
+}

@@ -1,0 +1,82 @@
+#include "Ground.h"
+
+namespace
+{
+OwnedPaths Import(std::span<const uint8_t> bytes)
+{
+    MsProgress progress;
+    return PathImport({}, bytes, progress);
+}
+
+// Two rooms with a door between them, on two planes.
+std::vector<uint8_t> TwoRooms(std::span<const uint16_t> props)
+{
+    std::vector<PathPlane> planes(2);
+    for (uint16_t i = 0; i < 2; ++i)
+    {
+        const double left = 100 * i;
+        planes[i].AddWall({left, 0}, {left + 100, 0});
+        planes[i].AddWall({left, 100}, {left + 100, 100});
+        planes[i].AddWall({200.0 * i, 0}, {200.0 * i, 100});
+        planes[i].AddDoor({100, 0}, {100, 100}, 5, 1 - i);
+        planes[i].AddPoint(left + 50, 50);
+    }
+    return WritePaths(planes, props);
+}
+}
+
+TEST(PathImport, KnowsThePropOfEachPlane)
+{
+    std::vector<PathPlane> planes(5);
+    for (PathPlane& plane : planes)
+    {
+        plane.AddRectangle(0, 0, 100, 100);
+        plane.AddPoint(50, 50);
+    }
+    constexpr uint16_t props[] = {3, 7, 7, 9, 7};
+    const OwnedPaths paths = Import(WritePaths(planes, props));
+    ASSERT_TRUE(paths);
+    const std::optional<PathPart> parts[] = {std::nullopt, PathPart{7, 0}, PathPart{7, 1}, PathPart{9, 0},
+                                             PathPart{7, 0}};
+    for (uint32_t plane = 0; plane < std::size(parts); ++plane)
+        EXPECT_EQ(PathGetProp(*paths, plane), parts[plane]) << plane;
+    EXPECT_EQ(PathGetProp(*paths, 5), std::nullopt);     // as a server may say
+    EXPECT_EQ(PathFindPropMap(*paths, {7, 1}), 2u);
+    EXPECT_EQ(PathFindPropMap(*paths, {7, 2}), 0u);
+    EXPECT_EQ(PathFindPropMap(*paths, {3, 0}), 0u);
+
+    // Maps without switchable props have no list of them.
+    const OwnedPaths without = Import(WritePaths(planes));
+    ASSERT_TRUE(without);
+    EXPECT_EQ(PathGetProp(*without, 1), std::nullopt);
+}
+
+TEST(PathImport, RefusesWhatIsCutOffOrWrong)
+{
+    constexpr uint16_t props[] = {0, 1};
+    const std::vector<uint8_t> good = TwoRooms(props);
+    ASSERT_TRUE(Import(good));
+    for (size_t length = 0; length < good.size(); ++length)
+        EXPECT_FALSE(Import(std::span(good).first(length))) << "cut to " << length;
+
+    // Whatever stands in one place, nobody who asks then gets lost.
+    size_t refused = 0;
+    for (size_t i = 0; i < good.size(); ++i)
+        for (const uint8_t value : {0x00, 0x01, 0x7F, 0x80, 0xFF})
+        {
+            std::vector<uint8_t> bad = good;
+            bad[i] = value;
+            const OwnedPaths paths = Import(bad);
+            refused += !paths;
+            if (!paths)
+                continue;
+            PathPos points[20];
+            for (const uint32_t plane : {0u, 1u})
+            {
+                const PathPos from = {50, 50, plane}, to = {150, 20, 1 - plane};
+                PathQueryPath(*paths, from, to, 10'000, points);
+                PathTraceDirection(*paths, from, {0.6f, 0.8f}, 500, PathTraceMode::SLIDE, points);
+            }
+        }
+    EXPECT_GT(refused, good.size());
+}
