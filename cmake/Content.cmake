@@ -71,7 +71,8 @@ ky_content(textures COMMAND textures ${CMAKE_SOURCE_DIR}/data ${content}/texture
            DEPENDS data/palette.txt $<TARGET_FILE:textures>)
 
 file(GLOB models CONFIGURE_DEPENDS data/models/*.txt)
-ky_content(models COMMAND models ${CMAKE_SOURCE_DIR}/data ${content}/models DEPENDS data/palette.txt ${models})
+ky_content(models COMMAND models ${CMAKE_SOURCE_DIR}/data ${content}/models
+           DEPENDS data/palette.txt ${models} $<TARGET_FILE:models>)
 
 # Sounds and music, and the two files that tell how they are mixed.
 file(GLOB sounds CONFIGURE_DEPENDS data/sounds/*)

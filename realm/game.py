@@ -250,7 +250,11 @@ class GameConnection(MessageConnection):
             return f'no message is called {message}'
         number, fields = self.messages.from_server[message]
         try:
-            self.send(message, *wire.parse(fields, values))
+            values = wire.parse(fields, values)
+            if number == self.messages.from_server['PropGates'][0]:
+                self.place.set_gates(*values)       # everybody meets them, also those whom the realm leads
+            else:
+                self.send(message, *values)
         except (AssertionError, OverflowError, ValueError, struct.error) as error:
             return f'message {number}: {error}'
         return f'message {number} is sent'

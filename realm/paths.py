@@ -11,7 +11,7 @@ import math
 import struct
 from dataclasses import dataclass, field
 
-PATH_CHUNK = 0x20000008
+PATH_CHUNK, PROP_CHUNK, PROP_IDS = 0x20000008, 0x20000004, 4
 NOTHING, SPLIT, LEAF = 0xFFFFFFFF, 0x40000000, 0x80000000
 NO_PORTAL = 0xFFFF
 TOP, RIGHT, BOTTOM, LEFT = range(4)     # sides; the ground lies to the right of each
@@ -72,11 +72,13 @@ class Reader:
 class Paths:
     def __init__(self, file):
         """Takes the whole content of an expanded map file."""
-        at, self.planes, self.closed, doors = 5, [], set(), {}
+        at, self.planes, self.closed, self.props, self.ids, doors = 5, [], set(), [], {}, {}
         while at < len(file):
             number, size = struct.unpack_from('<II', file, at)
             if number == PATH_CHUNK:
                 self.read(Reader(file[at + 8:at + 8 + size]), doors)
+            elif number == PROP_CHUNK:
+                self.read_ids(Reader(file[at + 8:at + 8 + size]))
             at += 8 + size
         for (number, plane, other), sides in doors.items():
             for index, (side, trapezoids, arrivals_only) in enumerate(sides):
@@ -98,6 +100,21 @@ class Paths:
             self.read_plane(data, plane, doors)
         props = data.chunk(12, 'H')[0][0]
         self.props = [data.take('H')[0] for _ in range(props)]
+
+    def read_ids(self, data):
+        """The numbers by which servers name props."""
+        data.take('IB')
+        while data.at < len(data.data):
+            number, length = data.take('BI')
+            if number == PROP_IDS:
+                self.ids = dict(struct.iter_unpack('<HH', data.data[data.at + 2:data.at + length]))
+            data.at += length
+
+    def switch(self, prop, part, is_open):
+        """A part of a prop, such as the floor of a gate."""
+        planes = [plane for plane, index in enumerate(self.props) if plane and index == self.ids.get(prop)]
+        for plane in planes[part:part + 1]:
+            (self.closed.discard if is_open else self.closed.add)(plane)
 
     def read_plane(self, data, plane, doors):
         points, vertices, trapezoids, lines, splits, leaves, portals, references = data.chunk(0, '8I')[0]
@@ -300,14 +317,13 @@ class Paths:
 
     @staticmethod
     def corners(start, places):
-        """Without places that lie on the way between others, or twice at the same."""
-        kept, at = [], tuple(start[:2])
+        """Without places that lie on the way between others, or twice at the same. Each tells the plane from there on."""
+        kept = [(*start[:2], start[2] if len(start) > 2 else 0)]
         for place in places:
-            if math.dist(place[:2], at) < 4 * NEAR and (not kept or kept[-1][2] == place[2]):
+            if math.dist(place[:2], kept[-1][:2]) < 4 * NEAR and kept[-1][2] == place[2]:
                 continue
-            before = kept[-2][:2] if len(kept) > 1 else tuple(start[:2])
-            if kept and kept[-1][2] == place[2] and math.dist(nearest(kept[-1][:2], before, place[:2]), kept[-1][:2]) < 0.1:
+            if len(kept) > 1 and kept[-2][2] == kept[-1][2] == place[2] and \
+                    math.dist(nearest(kept[-1][:2], kept[-2][:2], place[:2]), kept[-1][:2]) < 0.1:
                 kept.pop()
             kept.append(place)
-            at = place[:2]
-        return kept
+        return kept[1:]

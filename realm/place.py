@@ -77,6 +77,7 @@ class Place:
         self.agents, self.viewers = {}, []
         self.definitions, self.chests = [], []      # messages that define them, by their index
         self.lives = []                 # of what moves by itself
+        self.gates = {}                 # which parts of a prop are shut, a bit for each
         self.task = None
 
     # ------------------------------------------------------------------------------------------------- who is told
@@ -87,6 +88,8 @@ class Place:
         connection.send('ClockBase', self.clock)
         for message in self.definitions + self.chests:
             connection.send(*message)
+        for prop, shut in self.gates.items():
+            connection.send('PropGates', prop, shut, 0xFFFFFFFF)
         for agent in self.agents.values():
             connection.send_together(self.appearance(agent))
         self.viewers.append(connection)
@@ -122,6 +125,14 @@ class Place:
             self.tick()
             for life in list(self.lives):
                 life.live()
+
+    def set_gates(self, prop, shut, mask):
+        """Shuts or opens the parts of a prop whose bits the mask has: nobody gets through those that are shut."""
+        self.gates[prop] = self.gates.get(prop, 0) & ~mask | shut & mask
+        for part in range(32 if self.paths else 0):
+            if mask >> part & 1:
+                self.paths.switch(prop, part, not shut >> part & 1)
+        self.tell(('PropGates', prop, shut, mask))
 
     # --------------------------------------------------------------------------------------------- who is here
 

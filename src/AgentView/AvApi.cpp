@@ -7,6 +7,7 @@
 #include "Base/rtl/Log.h"
 #include "Engine/Map/Map.h"
 #include "Engine/Path/PathApi.h"
+#include "Graphics/Core/GrModel.h"
 
 constinit AvServices g_avServices = {};
 
@@ -176,6 +177,7 @@ void AvUpdate(float seconds)
 
 AvCollected AvCollectModels(std::vector<HGrModel>& models, float seconds)
 {
+    const size_t first = models.size();
     CompositeProcessPending();
     AvShadowUpdatePriorities();
     AvFootprintCollect(models, seconds);
@@ -183,6 +185,7 @@ AvCollected AvCollectModels(std::vector<HGrModel>& models, float seconds)
     const AvCollected collected = AvManagerCollectModels(models, seconds);
     AvProjCollect(models, seconds);
     AvStreakCollect(models, seconds);
+    GrModelBindCurrentViewMany(std::span(models).subspan(first));
     return collected;
 }
 

@@ -219,7 +219,6 @@ AvCollected AvManagerCollectModels(std::vector<HGrModel>& models, float seconds)
     for (IAgentView& view : s_state->others)
         Collect(view, models, first, seconds);
     AvMannequinCollect(models, seconds);
-    GrModelBindCurrentViewMany(std::span(models).subspan(first));
     KeepModels(std::span(models).subspan(first));
     return {first, models.size() - first};
 }

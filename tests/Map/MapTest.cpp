@@ -1,5 +1,6 @@
 #include "Engine/Map/Map.h"
 #include "../../tools/Support/MapWriter.h"
+#include "../../tools/Support/PathWriter.h"
 #include "Core/TestDevice.h"
 #include "Engine/Map/MapOverlay.h"
 #include "Graphics/Core/GrBuild.h"
@@ -171,4 +172,38 @@ TEST_F(MapArchive, PreferencesHoldWithoutAMap)
     MapSetPref(MapPref::REFLECTION, 3);
     EXPECT_EQ(MapGetPref(MapPref::REFLECTION), 3u);
     MapSetPref(MapPref::REFLECTION, 2);
+}
+
+// A fence from the south to the middle of a room.
+TEST_F(MapArchive, WaysLeadRoundWhatStandsThere)
+{
+    ASSERT_TRUE(MapLoad(u"(null)"));
+    PathPlane room;
+    room.AddRectangle(-1000, -1000, 1000, 1000);
+    room.AddWall({0, -1000}, {0, 0});
+    room.AddPoint(500, 500);
+    const PathCircle trees[] = {{{300, 500}, 20}};
+    MsProgress progress;
+    Map& map = *MapGetCurrent();
+    map.paths =
+        PathImport({}, WritePaths(std::span(&room, 1), {}, PathObstacleBuild(map.params.rect, trees)), progress);
+    ASSERT_TRUE(map.paths);
+
+    PathPos points[20];
+    const PathPos west = {-400, -300}, north = {-100, 600}, east = {400, -300}, outside = {1200, 0};
+    const auto end = [&](size_t count) { return count ? points[count - 1].Point() : Vec2(); };
+    EXPECT_EQ(MapQueryPath(west, north, 5000, points), 1u);
+    EXPECT_EQ(end(1), north.Point());
+    EXPECT_EQ(MapQueryPath(west, east, 5000, points), 2u);
+    EXPECT_EQ(points[0].Point(), Vec2());
+    EXPECT_EQ(end(2), east.Point());
+    EXPECT_NEAR(MapQueryPathDistance(west, east, 2000, false), 1000, 5);
+    EXPECT_EQ(MapQueryPathDistance(west, east, 900, false), 901);
+    EXPECT_NEAR(end(MapQueryPathDirection(west, {800, 0}, true, points)).x, 0, 0.1f);
+    EXPECT_GT(end(MapQueryPathDirection(west, {800, 300}, false, points)).y, 0) << "along the fence, and on";
+
+    EXPECT_TRUE(MapIsOnPathMap(west));
+    EXPECT_FALSE(MapIsOnPathMap(outside));
+    EXPECT_FALSE(MapIsOnPathMap({300, 510})) << "in a tree";
+    EXPECT_NEAR(MapQueryObstacle({200, 500}, {10, 0}, 5, MapGetRect()).distance, 7.5f, 0.01f);
 }

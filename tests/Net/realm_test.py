@@ -81,6 +81,13 @@ class Places(unittest.TestCase):
         self.assertEqual(agent.spot, (0.0, 50.0, 0))
         self.assertFalse(agent.is_walking)
 
+    def test_gates_stay_shut_for_whoever_comes_later(self):
+        viewer, _ = self.enter()
+        self.place.set_gates(3, 1, 3)
+        self.place.set_gates(3, 2, 2)
+        self.assertEqual(viewer.take("PropGates"), [(3, 1, 3), (3, 2, 2)])
+        self.assertEqual(self.enter()[0].take("PropGates"), [(3, 3, 0xFFFFFFFF)])
+
     def test_what_the_world_names_can_be_told(self):
         self.place.map = World(PROJECT / "realm/world.toml").maps[1]
         populate(self.place)

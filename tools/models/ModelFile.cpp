@@ -236,16 +236,37 @@ private:
         for (size_t corner = 0; corner <= block.corners.size(); ++corner)
             Add(block, corner, part, otherPart);
         m_points.back().flags = MODEL_OUTLINE_END;
+        if (part)     // a lone point says that there is ground within
+            AddPoint(MiddleOf(block), part, MODEL_OUTLINE_BREAK);
     }
+
+    // A door has ground before it only, so each end of a bridge rests on a little that is closed.
     void AddDoors(const Block& block, uint8_t otherPart)
     {
+        constexpr float depth = 10;
         for (size_t corner = 0; corner < block.corners.size(); ++corner)
             if (block.areDoors[corner])
             {
+                const Vec2 start = block.corners[corner], end = block.corners[(corner + 1) % block.corners.size()],
+                           middle = (start + end) / 2, way = MiddleOf(block) - middle,
+                           inward = way * (depth / std::sqrt(Vec2LengthSquared(way)));
                 Add(block, corner, 0, otherPart);
-                const Vec2& next = block.corners[(corner + 1) % block.corners.size()];
-                m_points.push_back({.flags = MODEL_OUTLINE_END, .position = {next.x, next.y, 0}});
+                AddPoint(end, 0, 0);
+                AddPoint(end + inward, 0, 0);
+                AddPoint(start + inward, 0, 0);
+                AddPoint(start, 0, MODEL_OUTLINE_END);
             }
+    }
+    void AddPoint(const Vec2& place, uint8_t part, uint8_t flags)
+    {
+        m_points.push_back({.part = part, .flags = flags, .position = {place.x, place.y, 0}});
+    }
+    static Vec2 MiddleOf(const Block& block)
+    {
+        Vec2 sum;
+        for (const Vec2& corner : block.corners)
+            sum += corner;
+        return sum / static_cast<float>(block.corners.size());
     }
 
     std::vector<ModelOutlinePoint> m_points;

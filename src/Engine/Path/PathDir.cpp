@@ -73,7 +73,7 @@ public:
     bool GoStraight()
     {
         uint32_t entered = NO_SIDE;
-        for (uint32_t step = 0; Count(step); ++step)
+        for (uint32_t step = 0; MayGoOn(step); ++step)
         {
             const uint32_t side = Advance(entered);
             if (m_left == 0 || side == NO_SIDE)
@@ -93,7 +93,7 @@ public:
     {
         // In a narrow corner one would swing between its walls for ever.
         Vec2 before = {std::numeric_limits<float>::infinity(), 0};
-        for (uint32_t step = 0; Count(step) && GoStraight() && !IsNear(before, m_position); ++step)
+        for (uint32_t step = 0; MayGoOn(step) && GoStraight() && !IsNear(before, m_position); ++step)
         {
             before = m_position;
             if (!FollowWalls())
@@ -120,7 +120,7 @@ private:
     const PathTrapezoid& At(const Place& place) const { return m_paths.set.trapezoids[place.trapezoid]; }
     const PathTrapezoid& Here() const { return At(m_place); }
 
-    bool Count(uint32_t step)
+    bool MayGoOn(uint32_t step)
     {
         m_hasTakenTooLong |= step >= MOST_STEPS;
         return !m_hasTakenTooLong;
@@ -276,7 +276,7 @@ private:
     {
         Vec2 before = m_wall.segment.Along();
         m_isClockwise = Vec2Dot(before, m_direction) > 0;
-        for (uint32_t step = 0; Count(step); ++step)
+        for (uint32_t step = 0; MayGoOn(step); ++step)
         {
             MoveAlongWall();
             const std::optional<Wall> next = m_left > 0 ? FindNextWall() : std::nullopt;
