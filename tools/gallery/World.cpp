@@ -66,7 +66,7 @@ public:
 class Fireworks : public World
 {
 public:
-    Fireworks() : World({-300, -900, -450})
+    Fireworks() : World({-120, -900, -300}, {380, 330})
     {
         char16_t spark[FILE_ID_NAME_SIZE];
         FileIdToNameNoStream(SPARK, spark);
