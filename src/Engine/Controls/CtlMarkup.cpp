@@ -396,10 +396,10 @@ void Layouter::PlaceImage(const Tag& tag)
     Add(image);
 
     const bool hasRoomBeside = (isLeft || isRight) && size.x < column.right - column.left;
-    if (hasRoomBeside && !tag.Number(Tag::CONSUME_V, 0))
+    if (hasRoomBeside)
         m_floats.Append(
             {isLeft, isLeft ? image.rect.x1 - column.indent : x, image.rect.y0, tag.Number(Tag::TEXT_FLOW, 1) != 0});
-    else
+    if (!hasRoomBeside || tag.Number(Tag::CONSUME_V, 0))
         BreakLine(size.y);
 }
 
