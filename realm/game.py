@@ -17,12 +17,16 @@ from place import CHARACTER, FORWARD, OWN_SIDE, PLANE, PLAYER, Agent
 SCENE = Path(__file__).with_name('valley.scene')
 REFUSED = 3
 REGION = 4
-TOWN = 0
 DISTRICT = 1
 PROBES = 3                  # seconds between two frame-rate queries
 SPEED = 288.0               # units a second
 HEALTH = 100
+SLOTS = 8                   # for skills
+ACTIVATES, RECHARGES = 1.5, 8       # seconds, any skill
 FACTORS = {4: 0.66, 5: 0.66, 6: 0.66, 7: 0.75, 8: 0.75}     # of the speed, for each direction but forward
+TO_ALL = '!'
+SAID_BY_PLAYER = 3          # a channel
+PIECE = 121                 # characters of a text in one message
 OPPOSITE = {1: 4, 2: 6, 3: 5, 4: 1, 5: 3, 6: 2, 7: 8, 8: 7}
 
 
@@ -36,6 +40,7 @@ class GameConnection(MessageConnection):
         self.place = self.agent = self.life = None
         self.number = 0             # of the player on this map
         self.deed = None            # what the player is about to do
+        self.timers = []            # of skills that can't be used again yet
 
     def admit(self, preamble):
         self.ticket = self.realm.world.tickets.pop(preamble[12:56], None)
@@ -46,13 +51,13 @@ class GameConnection(MessageConnection):
         self.realm.players.append(self)
         self.place = self.realm.place(self.ticket.map)
         self.number = next(self.place.numbers)
-        self.send('InstanceInfo', self.number, self.ticket.map.id, TOWN, DISTRICT, REGION, 0)
+        self.send('InstanceInfo', self.number, self.ticket.map.id, self.ticket.map.kind, DISTRICT, REGION, 0)
         self.probe()
 
     def end(self):
         if self in self.realm.players:
             self.realm.players.remove(self)
-        for task in (self.prober, self.deed):
+        for task in (self.prober, self.deed, *self.timers):
             if task:
                 task.cancel()
         self.leave_place()
@@ -85,8 +90,9 @@ class GameConnection(MessageConnection):
         self.agent = Agent(self.place, CHARACTER, PLAYER | self.number, place.start, character.name, OWN_SIDE, SPEED,
                            most_health=HEALTH)
         self.agent.connection = self
-        self.send('MapJoin', self.number, place.id, TOWN, DISTRICT, REGION, observing, place.file, (*place.start, PLANE),
-                  facing, load, character.name)
+        self.place.dress(self.agent, character.items)
+        self.send('MapJoin', self.number, place.id, place.kind, DISTRICT, REGION, observing, place.file,
+                  (*place.start, PLANE), facing, load, character.name)
         self.send('ServerOptions', 0)
         self.send('ControlFlags', 0)
         self.send('OwnTag', OWN_SIDE)
@@ -98,7 +104,8 @@ class GameConnection(MessageConnection):
         bag, slots, agent = 1, 20, self.agent.id
         self.send('InventoryCreate', agent, 0)
         self.send('ContainerAdd', agent, bag, 0, 1, slots, 0)
-        self.send('SkillBarLoad', agent, [0] * 8, [0] * 8, 1)
+        skills = [*self.ticket.character.skills, *[0] * SLOTS][:SLOTS]
+        self.send('SkillBarLoad', agent, skills, [0] * SLOTS, 1)
         self.send('AgentEvent', level, agent, summary >> 4 & 31)
         self.send('AgentEvent', most_energy, agent, 20)
         self.send('AgentEvent', most_health, agent, HEALTH)
@@ -192,6 +199,25 @@ class GameConnection(MessageConnection):
         if victim and victim is not self.agent and victim.most_health and not victim.is_dead:
             self.life.victim = victim
 
+    @answers('SkillUse')
+    async def use_skill(self, skill, copy, target, tells_party):
+        self.start(self.activate(skill, copy, self.find(target) or self.agent))
+
+    async def activate(self, skill, copy, target):
+        place, agent = self.place, self.agent
+        place.use_skill(agent, target, skill)
+        try:
+            await asyncio.sleep(ACTIVATES)
+        except asyncio.CancelledError:
+            self.send('SkillPendingRemove', agent.id, skill, copy)
+            place.cancel_skill(agent)
+            raise
+        self.send('SkillPendingRemove', agent.id, skill, copy)
+        self.send('SkillRechargeStart', agent.id, skill, copy, RECHARGES)
+        self.timers.append(asyncio.get_running_loop().call_later(RECHARGES, self.send, 'SkillRechargeClear',
+                                                                 agent.id, skill, copy))
+        place.end_skill(agent, target, harms=target.tag != agent.tag)
+
     @answers('ActionCancel')
     async def cancel(self):
         self.life.give_up()
@@ -223,9 +249,17 @@ class GameConnection(MessageConnection):
     @answers('ChatSend')
     async def chat(self, text, agent):
         """The first character is the channel's."""
-        word, _, command = text[1:].partition(' ')
+        words = text[1:]
+        word, _, command = words.partition(' ')
         if word == 'realm':
             self.log(self.command(command))
+        elif text[0] == TO_ALL and self.place:
+            self.log(f'{self.ticket.character.name} says "{words}"')
+            said = coded.plain(words)
+            for viewer in self.place.viewers:
+                for start in range(0, len(said), PIECE):
+                    viewer.send('ChatPiece', said[start:start + PIECE])
+                viewer.send('ChatPlayerLine', self.number, SAID_BY_PLAYER)
 
     def command(self, line):
         """Does what the line says, and answers what came of it."""

@@ -22,10 +22,14 @@ NPC, PLAYER = 0x20000000, 0x30000000        # what the spawn value of a characte
 FORWARD = 1                     # faces where it walks
 DEAD = 0x10
 OPEN = 1
+ARMOUR = 5                      # a kind of item
+WORN = 9                        # places for equipment
 
 # Kinds of what is told about an agent, with and without somebody else.
 HIT, STRIKE, STOP_FIGHT, HEALTH_FRACTION, TAKE, MOST_HEALTH = 1, 4, 3, 34, 39, 42
 WOUND, HEAL = 16, 55
+SKILL, SKILL_ENDS, SKILL_CANCELLED = 60, 49, 59
+SKILL_CHANGES = 0.2             # of the whole health
 
 
 def tag(letters):
@@ -47,6 +51,7 @@ class Agent:
         self.most_health, self.health = most_health, 1.0
         self.connection = None          # of who plays it
         self.item = ()                  # what is lying there, as it is told
+        self.clothes = []               # items, as they are told
 
     @property
     def is_dead(self):
@@ -176,6 +181,9 @@ class Place:
                          (*motion.place, motion.plane), motion.facing,
                          agent.manner, agent.speed, agent.factor, agent.radius, agent.tag, agent.radius, arrival, turn_end,
                          motion.base, detours, motion.velocity, goal, agent.target, goal))
+        if agent.clothes:
+            worn = [0, 0, *(item[1] for item in agent.clothes)]     # nothing in the hands
+            messages += [*agent.clothes, ('EquipmentSetAll', agent.id, *worn, *[0] * (WORN - len(worn)))]
         if agent.most_health:
             messages.append(('AgentEvent', MOST_HEALTH, agent.id, agent.most_health))
             if agent.health < 1:
@@ -195,6 +203,12 @@ class Place:
         first, *rest = self.appearance(item)
         self.tell(first, *([('ItemDropFrom', item.id, source.id)] if source else []), *rest)
         return item
+
+    def dress(self, agent, pieces):
+        """In pieces of armour and their colours, up to five."""
+        dyed_composite, no_modifiers = 0x20000004, []
+        agent.clothes = [('ItemCreateInFull', next(self.items), piece, ARMOUR, 1, color, 0, 0, dyed_composite, 0, 0, 1,
+                          coded.plain(''), no_modifiers) for piece, color in pieces]
 
     def drop(self, source, model, name, type=MATERIAL):
         return self.lay(source.at, model, name, type, source)
@@ -265,13 +279,33 @@ class Place:
         self.tell(('AgentEvent', STOP_FIGHT, agent.id, 0))
 
     def strike(self, agent, victim, part):
-        """The blow lands. The first message ties the others to it."""
+        """The blow lands."""
+        self.hurt(agent, victim, part, HIT)
+
+    def hurt(self, agent, victim, part, event):
+        """The event ties the others to what is seen of it."""
         victim.health -= part
-        messages = [('AgentEvent', HIT, agent.id, 0), ('AgentValueWithTarget', WOUND, victim.id, agent.id, -part)]
+        messages = [('AgentEvent', event, agent.id, 0), ('AgentValueWithTarget', WOUND, victim.id, agent.id, -part)]
         if victim.is_dead:
             messages.append(('AgentStateFlagsLater', victim.id, DEAD))
             self.stop(victim)
         self.tell(*messages)
+
+    def use_skill(self, agent, target, skill):
+        self.stop(agent)
+        self.tell(('AgentEventWithTarget', SKILL, agent.id, target.id, skill))
+
+    def cancel_skill(self, agent):
+        self.tell(('AgentEvent', SKILL_CANCELLED, agent.id, 0))
+
+    def end_skill(self, agent, target, harms):
+        """Foes lose health, all others gain some."""
+        if harms and target.most_health and not target.is_dead:
+            return self.hurt(agent, target, SKILL_CHANGES, SKILL_ENDS)
+        gain = 0 if harms or target.is_dead else min(SKILL_CHANGES, 1 - target.health)
+        target.health += gain
+        healed = [('AgentValueWithTarget', HEAL, target.id, agent.id, gain)] if gain else []
+        self.tell(('AgentEvent', SKILL_ENDS, agent.id, 0), *healed)
 
     def raise_up(self, agent, healer, part=0.5):
         agent.health = part

@@ -18,6 +18,7 @@ class Character:
     chapter: int = 1
     appearance: int = 0              # the appearance word; its profession comes from above
     items: tuple = ()                # composite id and dye of what it wears; up to five
+    skills: tuple = ()               # in its bar, up to eight
     block: bytes = field(default_factory=lambda: uuid.uuid4().bytes)
     summary: bytes = b''             # what the character screen shows; the client sends a new one as the character changes
 
@@ -47,6 +48,7 @@ class Map:
     id: int
     file: int                        # of its content
     start: tuple = (0.0, 0.0)        # where characters arrive
+    kind: int = 0                    # 1: outside towns, where one fights and uses skills
     creature: tuple = ()             # what lives and lies there; life.py reads these
     walker: tuple = ()
     chest: tuple = ()

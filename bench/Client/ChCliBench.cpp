@@ -1,6 +1,6 @@
 #include "AgentView/AvCharInt.h"
 #include "Client/Character/ChCliInt.h"
-#include "Net/Client/GcGameCmd.h"
+#include "ServerSide.h"
 #include "Support/Figure.h"
 
 #include <functional>
@@ -14,34 +14,14 @@ constexpr uint32_t WOUND = 16, HEALTH_RATE = 44;
 
 uint32_t s_posted;
 
-// The server's side of the line, and the time that it tells.
-class Client
+class Client : public ServerSide
 {
 public:
     Client()
     {
-        PropSetContext(m_context);
-        GcGameRegister();
-        m_channel = MsgChannelAcquire(MSG_PROTOCOL_GAME, MsgSide::OWN);
         GameSetPostProc([](const FrType&, void*) { ++s_posted; });
     }
-    ~Client()
-    {
-        GameSetPostProc(nullptr);
-        MsgChannelRelease(m_channel);
-        GcGameUnregister();
-        PropSetContext(nullptr);
-        PropContextDestroy(m_context);
-    }
-    template <uint32_t ID>
-    void Receive(const GameIn<ID>& message) const
-    {
-        m_channel->Incoming(ID)->handler(&message.messageId, nullptr);
-    }
-
-private:
-    PropContext* m_context = PropContextCreate(PROP_INTERACTIVE);
-    MsgChannel* m_channel;
+    ~Client() { GameSetPostProc(nullptr); }
 };
 
 // The same bookkeeping with what the language brings: handlers by message, and by agent its pools, its record on the map

@@ -1,5 +1,5 @@
 #include "Client/Item/ItCliInt.h"
-#include "Net/Client/GcGameCmd.h"
+#include "ServerSide.h"
 #include "Support/Figure.h"
 #include "Text/TextNames.h"
 
@@ -15,14 +15,11 @@ constexpr uint32_t CONTAINERS = ITEMS / SLOTS;
 constexpr AgentId OWN{1};
 
 // The item client as a server talks to it.
-class Client
+class Client : public ServerSide
 {
 public:
     Client()
     {
-        PropSetContext(m_context);
-        GcGameRegister();
-        m_channel = MsgChannelAcquire(MSG_PROTOCOL_GAME, MsgSide::OWN);
         Receive(In::InventoryCreate{.agent = OWN});
         for (uint32_t i = 0; i < CONTAINERS; ++i)
             Receive(In::ContainerAdd{.agent = OWN,
@@ -37,19 +34,6 @@ public:
         m_item->details.name = static_cast<const char16_t*>(CodedText(TEXT_GUILD));
         m_item->details.modifiers.Assign(std::array{0x25A00100u, 0x26000200u});
     }
-    ~Client()
-    {
-        MsgChannelRelease(m_channel);
-        GcGameUnregister();
-        PropSetContext(nullptr);
-        PropContextDestroy(m_context);
-    }
-
-    template <uint32_t ID>
-    void Receive(const GameIn<ID>& message) const
-    {
-        m_channel->Incoming(ID)->handler(&message.messageId, nullptr);
-    }
     const In::ItemCreateInFull& Describe(uint32_t id)
     {
         m_item->data.item = ItemId{id};
@@ -57,8 +41,6 @@ public:
     }
 
 private:
-    PropContext* m_context = PropContextCreate(PROP_INTERACTIVE);
-    MsgChannel* m_channel;
     std::unique_ptr<In::ItemCreateInFull> m_item;
 };
 

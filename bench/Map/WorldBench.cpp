@@ -1,5 +1,6 @@
 // What a map costs in each frame, beside the frame itself.
 
+#include "../../tests/Map/ZonesFile.h"
 #include "Engine/Map/Map.h"
 #include "Engine/Map/MapRecord.h"
 #include "Graphics/Core/GrTrans.h"
@@ -93,6 +94,56 @@ BENCH(RunningThroughHills)
         times.push_back(SecondsOf(frame));
     }
     PrintShare("running through hills, of a frame", Median(times), 0.2);
+    PrintShare("the worst frame of it", std::ranges::max(times), 0.5);
+    MapSetCurrent(nullptr);
+}
+
+// A meadow with a wood all over it. Its trees are prisms, so their models cost little.
+BENCH(RunningThroughTheWood)
+{
+    const BenchDevice device;
+    LoadHills();
+    Map& map = *MapGetCurrent();
+    const Rect& rect = map.params.rect;
+    const ZonesFile file = {.plants = {{.radius = 5, .scale = 0.3f, .flags = ZONE_MODEL_CONTOUR},
+                                       {.radius = 16, .density = 0.3f, .noise = ZONE_NOISE_MEDIUM},
+                                       {.radius = 45, .density = 0.6f, .noise = ZONE_NOISE_MEDIUM},
+                                       {.radius = 80, .gap = 60, .density = 0.8f, .noise = ZONE_NOISE_LIGHT}},
+                            .zones = {Square(rect)}};
+    MapBytes full;
+    ByteWriter out(full);
+    Require(ZnBloat(rect, file.Save(), out), "expanding zones");
+    const OwnedZones zones = ZnImport(rect, map.params.flags, full, file.Names());
+    Require(zones != nullptr, "reading zones");
+    zones->terrain = map.terrain.get();
+
+    Vec3 eye = {-9000, -3000, -2000};
+    std::vector<HGrModel> models;
+    uint32_t number = 0;
+    const auto frame = [&]
+    {
+        models.clear();
+        ZnUpdate(*zones, eye, eye + Vec3{900, 300, 100});
+        ZnRender(*zones, MAP_VIEW_EYE, 1.0f / 60, 1, ++number, models);
+    };
+    for (int i = 0; i < 100; ++i)
+    {
+        TrnUpdateFrame(*map.terrain, eye, eye, true);
+        frame();
+    }
+    PrintNone("plants around somebody who stands, allocations", CountAllocations(frame, 100), 0, "blocks");
+
+    constexpr float speed = 300.0f / 60;
+    std::vector<double> times;
+    for (int i = 0; i < 1000; ++i)
+    {
+        eye.x += speed;
+        TrnUpdateFrame(*map.terrain, eye, eye, true);
+        const auto start = ProcessorClock::now();     // single frames count here, whatever else the machine does
+        frame();
+        times.push_back(std::chrono::duration<double>(ProcessorClock::now() - start).count());
+    }
+    PrintShare("running through a wood, of a frame", Median(times), 0.15);
     PrintShare("the worst frame of it", std::ranges::max(times), 0.5);
     MapSetCurrent(nullptr);
 }

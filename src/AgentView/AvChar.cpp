@@ -11,7 +11,6 @@ namespace
 {
 constexpr ModelSequenceId TALKS{0x339EC012};     // opens the mouth
 constexpr CharDefinition NO_DEFINITION = {};
-constexpr uint32_t EFFECT_MARKED = 3;
 
 // What filters choose characters by. Each allegiance has a bit, and further ones leave out its dead or its living.
 struct AllegianceBits
@@ -50,8 +49,6 @@ CharView::CharView(AgentId agent, DefinitionId definition, Allegiance allegiance
     SetWeapons({}, {});
     ScheduleIdleVariation();
     m_bar.SetColour(GetNameColour(false));
-    if (data.stateFlags & CHAR_MARKED)
-        ModelEffectAdd(model.get(), EFFECT_MARKED);
     if (data.stateFlags & CHAR_DEAD)
     {
         isDead = true;

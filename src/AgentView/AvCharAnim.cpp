@@ -410,5 +410,5 @@ void CharView::CollectModels(bool isCulled, float seconds, std::vector<HGrModel>
     flags |= AV_DRAWN;
     DrawBar(models);
     if (!std::exchange(m_hasBeenDrawn, true))
-        UpdateEmblem();
+        ShowEffects();
 }

@@ -15,6 +15,8 @@
 // What windows are told of: dead, held in place, and how weapons are carried.
 constexpr uint32_t CHAR_TOLD_STATES = 0x8892;
 
+constexpr uint32_t EFFECT_MARKED = 3;     // of models
+
 struct CharMeter
 {
     float rate = 0;     // of the value, a second
@@ -152,6 +154,7 @@ public:
     void RefreshWeaponDisplay();
     void RefreshSheath();
     void UpdateEmblem();
+    void ShowEffects();     // all that were set before the model was whole
     void SetEventGlow(uint32_t glow);
     void SetEmblemShown(bool isShown);
 

@@ -365,6 +365,16 @@ void CharView::Glow(uint32_t argb)
     ModelSetEffectColor(model.get(), 0, EffectColor(argb));
 }
 
+// Models ignore effects until their pieces are combined.
+void CharView::ShowEffects()
+{
+    if (data.stateFlags & CHAR_MARKED)
+        ModelEffectAdd(model.get(), EFFECT_MARKED);
+    if (hasTeamGlow || hasEventGlow)
+        ModelEffectAdd(model.get(), EFFECT_GLOW);
+    UpdateEmblem();
+}
+
 void CharView::UpdateEmblem()
 {
     if (!m_hasBeenDrawn)

@@ -9,8 +9,6 @@
 
 namespace
 {
-constexpr uint32_t EFFECT_MARKED = 3;     // of models
-
 constexpr ModelSequenceId RIPPLE_STILL{0xC45A93E0}, RIPPLE_MOVES{0x58EF8DB8};
 constexpr float SUBMERGED_DEPTH = 24;
 

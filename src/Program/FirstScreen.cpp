@@ -9,8 +9,11 @@
 #include "Base/rtl/File.h"
 #include "Base/rtl/Mem.h"
 #include "Base/rtl/Path.h"
+#include "Client/Chat/CtChat.h"
 #include "Client/Mission/MsCli.h"
 #include "Engine/Map/Map.h"
+#include "Events/CharEvents.h"
+#include "Events/MissionEvents.h"
 #include "Graphics/Core/GrBuild.h"
 #include "Graphics/Core/GrDev.h"
 #include "Graphics/Core/GrLight.h"
@@ -36,6 +39,7 @@
 #include "Text/TextNames.h"
 #include "Ui/Frame/FrLoop.h"
 #include "Ui/Frame/Frame.h"
+#include "Ui/Game/GmContext.h"
 #include "Win/Window.h"
 
 #include <algorithm>
@@ -489,6 +493,14 @@ public:
 
     void Hear(const FrAppMsg& in) { m_session.OnEvent(in.event); }
 
+    // In the game, Enter belongs to the chat.
+    void BeginGame() { FrKeyUnbind(Frame(), KEY_ENTER); }
+    void EndGame()
+    {
+        FrKeyUnbind(Frame(), KEY_ENTER);
+        FrKeyBind(Frame(), KEY_ENTER);
+    }
+
 private:
     // A coded string on the screen. It is decoded when it changes, and shown when its string files are there.
     struct Line
@@ -596,6 +608,8 @@ constexpr FrRow<FirstScreen> ROWS[] = {
     // From outside
     FrOn<FrKeyDownMsg, &FirstScreen::Press>,
     FrHear<FrAppMsg, &FirstScreen::Hear>,
+    FrHear<WorldReported, &FirstScreen::BeginGame>,
+    FrHear<GameConnectionClosed, &FirstScreen::EndGame>,
     FrHear<FrUpdateMsg, &FirstScreen::Update>,
 };
 constinit const FrClass FirstScreenProc = {.rows = ROWS};
@@ -633,6 +647,14 @@ Owned<HGrDevice> OpenWindow()
     return device;
 }
 
+void LoadForms()
+{
+    constexpr FileId FORMS{96337};
+    char16_t name[FILE_ID_NAME_SIZE];
+    FileIdToNameNoStream(FORMS, name);
+    FrFormLoad(name);
+}
+
 void StartTexts()
 {
     const uint32_t wanted = PrGetNumber(PR_NUMBER_LANGUAGE);
@@ -641,6 +663,7 @@ void StartTexts()
     TextSetGroupFiles(language, ConstTextGetLanguageFiles(language));
     TextSetLanguage(language);
     FrFontDefineTables();
+    LoadForms();
     FrSetFontTable(language, 0);
 }
 
@@ -670,6 +693,8 @@ bool StartScreen(const MainStartRecord& start)
     StartTexts();
     FrKeyMapSet(FrKeyMap(ConstKeyGetDefaultMap(), KEY_CODES));
     MsCliRegisterEvents();
+    CtChatInit();
+    GmContextCreate();
     if (start.postProcess)
     {
         PostProcEnable();
@@ -690,6 +715,8 @@ void CreateFrames()
 void StopScreen()
 {
     FrDestroyChildren(FR_ROOT);
+    GmContextDestroy();
+    CtChatExit();
     MsCliUnregisterEvents();
     SndSetWindow(0);
     if (PostProcIsEnabled())

@@ -24,6 +24,8 @@
 #include "Engine/Controls/CtlTextSelectable.h"
 #include "GameControls/PlayFixture.h"
 
+#include <thread>
+
 class WindowTest : public PlayTest
 {
 protected:
@@ -107,13 +109,18 @@ protected:
         return all;
     }
 
-    // Texts come from the archive, and then change the layout.
+    // Texts come from the archive, sometimes a moment later, and then change the layout.
     static void Settle()
     {
-        for (int i = 0; i < 3; ++i)
+        constexpr int TURNS = 3, MOST = 300;
+        for (int settled = 0, all = 0; settled < TURNS && all < MOST; ++all)
         {
             TextUpdate(100);
             Show();
+            if (!Context().cache.pending.First())
+                ++settled;
+            else if (all >= TURNS)
+                std::this_thread::sleep_for(std::chrono::milliseconds(10));
         }
     }
 

@@ -1,74 +1,14 @@
 // The whole client as the player has it: a window, keys, and servers on this machine.
-
 #include "Platform/Main/MainCli.h"
 #include "Platform/Os/OsInput.h"
+#include "Program/Player.h"
 #include "Support/OnDisplay.h"
-#include "Support/Picture.h"
-#include "Support/Realm.h"
-#include "Support/TestRoot.h"
-
-#include <gtest/gtest.h>
-
-#include <cstdlib>
-#include <functional>
 
 namespace
 {
-bool WaitUntil(const std::function<bool()>& isSo)
-{
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(100);
-    while (!isSo())
-    {
-        if (std::chrono::steady_clock::now() > end)
-            return false;
-        std::this_thread::sleep_for(std::chrono::milliseconds(50));
-    }
-    return true;
-}
-
-int Count(const std::string& text, const std::string& part)
-{
-    int count = 0;
-    for (size_t at = 0; (at = text.find(part, at)) != text.npos; ++at)
-        ++count;
-    return count;
-}
-
-bool Press(const char* key)
-{
-    return std::system((std::string("xdotool key ") + key).c_str()) == 0;
-}
-
-// A machine of a German player with the client and its data.
-class FirstScreen : public testing::Test
+class FirstScreen : public Player
 {
 protected:
-    FirstScreen()
-    {
-        const auto programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
-        for (const char* file : {"Ky.exe", "Ky.dat"})
-            std::filesystem::copy(programs / file, m_root / file);
-        std::filesystem::create_directory(m_root / "home");
-    }
-
-    // Sound goes nowhere, but takes its time.
-    ChildProcess Start(std::vector<std::string> options, const std::string& variables = "")
-    {
-        const std::string command = variables + " ALSOFT_DRIVERS=null HOME=" + (m_root / "home").string() +
-                                    " LC_ALL=de_DE.UTF-8 exec \"$0\" \"$@\" 2>" + (m_root / "errors").string();
-        options.insert(options.begin(), {"/bin/sh", "-c", command, m_root / "Ky.exe"});
-        return ChildProcess(std::move(options));
-    }
-
-    // What the client said in message boxes, and what a sanitizer found.
-    std::string Errors() const { return m_root.Read("errors"); }
-
-    ChildProcess LogIn(const Realm& realm, const std::string& password = "throw-away")
-    {
-        return Start({"-authsrv=" + realm.AuthAddress(), "-oldauth", "-email=tester@example.test",
-                      "-password=" + password, "-character=Test Hero", "-record=C:\\record", "-fps=10"});
-    }
-
     // Reads the text on the screen until it has this in it. What is darker than the text is left out.
     bool Shows(const std::string& text) const
     {
@@ -82,15 +22,6 @@ protected:
         EXPECT_TRUE(shows) << text << "\nbut:\n" << m_root.Read("text.txt") << m_root.Read("realm.log");
         return shows;
     }
-
-    Picture Photograph() const
-    {
-        const std::string file = m_root / "screen.ppm";
-        EXPECT_EQ(std::system(("import -window $(xdotool search --name '^Kyrovan$') -depth 8 " + file).c_str()), 0);
-        return Picture(file);
-    }
-
-    TestRoot m_root;
 };
 
 bool IsGold(const Color& c)

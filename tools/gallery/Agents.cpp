@@ -66,6 +66,42 @@ public:
     }
 };
 
+// Further states. In front: ready with a bow, a staff and a maul, a weapon put away, thrown down. Behind: casting, marked,
+// aglow, turned into a bear, and back from it.
+class States : public Agents
+{
+public:
+    States() : Agents({0, -430, 150}, {0, 20, 25})
+    {
+        for (uint32_t i = 0; i < 10; ++i)
+            m_people[i] = Add(FIRST_PLAYER + 1 + i, {-110 + 55 * static_cast<float>(i % 5), i < 5 ? -40.0f : 60.0f});
+        for (const auto& [who, item] :
+             {std::pair(0, BOW), std::pair(1, STAFF), std::pair(2, MAUL), std::pair(3, BLADE)})
+            AvCharEquip(m_people[who], 0, item);
+        AvCharSetStateFlagsLater(m_people[3], CHAR_SHEATHED);
+        AvCharSetStateFlagsLater(m_people[6], CHAR_MARKED);
+        AvCharSetEventGlow(m_people[7], 5);
+        AvCharTransform(m_people[8], DefinitionId{BEAR});
+        AvCharTransform(m_people[9], DefinitionId{WOLF});
+    }
+
+private:
+    void Play() override
+    {
+        if (IsNow(1))
+            AvCharKnockDown(m_people[4], 4);
+        if (IsNow(1.5f))
+            AvCharRevertForm(m_people[9]);
+        if (IsNow(2))
+            for (int i = 0; i < 3; ++i)
+                AvCharHealthChange(m_people[i], m_people[i], 0, 0, 2);
+        if (IsNow(2.4f))
+            AvCharActivateSkill(m_people[5], m_people[6], SkillId{1});
+    }
+
+    AgentId m_people[10];
+};
+
 // Somebody who has gone past, from near by.
 class Footprints : public Agents
 {
@@ -119,6 +155,7 @@ const SceneEntry s_shadows("shadows", MakeScene<Shadows<3>>, AGENTS_SIZE);
 const SceneEntry s_shadow("shadow-one", MakeScene<Shadows<2>>, AGENTS_SIZE);
 const SceneEntry s_blobs("shadow-blobs", MakeScene<Shadows<1>>, AGENTS_SIZE);
 const SceneEntry s_bars("bars", MakeScene<Bars>, AGENTS_SIZE);
+const SceneEntry s_states("states", MakeScene<States>, AGENTS_SIZE);
 const SceneEntry s_walkers("walkers", MakeScene<Walkers>, AGENTS_SIZE);
 const SceneEntry s_footprints("footprints", MakeScene<Footprints>, AGENTS_SIZE);
 const SceneEntry s_deeds("deeds", MakeScene<Deeds>, AGENTS_SIZE);

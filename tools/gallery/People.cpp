@@ -381,7 +381,7 @@ public:
     void Draw(HGrDevice device, float) override { Country::Draw(device, 0); }
 };
 
-const SceneEntry s_effects("effects", MakeSceneOfArchive<Effects>, PEOPLE_SIZE);
+const SceneEntry s_effects("sparks", MakeSceneOfArchive<Effects>, PEOPLE_SIZE);
 const SceneEntry s_people("people", MakeSceneOfArchive<People>, PEOPLE_SIZE);
 const SceneEntry s_moves("moves", MakeSceneOfArchive<Moves>, PEOPLE_SIZE);
 const SceneEntry s_places("places", MakeSceneOfArchive<Places>, PEOPLE_SIZE);

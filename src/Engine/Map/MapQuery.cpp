@@ -90,7 +90,7 @@ MapAltitude MapQueryAltitude(const PathPos& position, float radius)
     }
     const std::optional<TrnGround> ground = TrnQueryAltitude(*map->terrain, point, radius);
     if (!position.plane)
-        return ground ? MapAltitude{ground->z, ground->normal, true} : MapAltitude();
+        return ground ? MapAltitude{ground->z, ground->Normal(), true} : MapAltitude();
 
     MapAltitude answer = {.z = ground ? ground->z : 0};
     const std::optional<PathPart> floor = FloorOf(*map, position);

@@ -4,7 +4,7 @@
 // downward: what lies higher has the smaller z.
 #pragma once
 
-#include "Base/rtl/RtlMath.h"
+#include "Base/rtl/Math.h"
 #include "Engine/Services/MsGrid.h"
 #include "Engine/Services/MsNames.h"
 #include "Engine/Services/MsOwned.h"
@@ -158,7 +158,9 @@ void TrnToggleDebug(Terrain& terrain);
 struct TrnGround
 {
     float z = 0;
-    Vec3 normal = {0, 0, -1};
+    Vec3 upright = {0, 0, -1};     // as long as it was found: most want to know the height alone
+
+    Vec3 Normal() const { return Vec3Normalize(upright); }
 };
 
 // The highest ground in a disc; nothing where there is none.

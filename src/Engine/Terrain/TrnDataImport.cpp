@@ -205,12 +205,21 @@ void TakeNames(Terrain& terrain, const MsNames& names)
         isWhite ? terrain.groups.size() : std::min(terrain.groups.size(), terrain.textureNames.Count());
     size_t lacking = 0;
     for (uint32_t row = 0; row <= terrain.rows; ++row)
-        for (uint8_t& texture : terrain.textures.Row(row))
+    {
+        // A loop without branches looks at many cells at once, and few rows lack any.
+        const std::span<uint8_t> textures = terrain.textures.Row(row);
+        uint8_t last = 0;
+        for (const uint8_t texture : textures)
+            last = std::max(last, texture);
+        if (last < count)
+            continue;
+        for (uint8_t& texture : textures)
             if (texture >= count)
             {
                 texture = 0;
                 ++lacking;
             }
+    }
     if (lacking && !isWhite)
         LogPrint(LOG_FAILURE, "Terrain: %u corners have textures that the map lacks.\n",
                  static_cast<uint32_t>(lacking));

@@ -29,7 +29,7 @@ struct CellPlace
     uint32_t column, row;
     Vec2 inside;     // from the north-west corner
 };
-std::optional<CellPlace> FindCell(const Terrain& terrain, const Vec2& point)
+inline std::optional<CellPlace> FindCell(const Terrain& terrain, const Vec2& point)
 {
     const Vec2 place = {point.x - terrain.rect.x0, terrain.rect.y1 - point.y};
     if (!(place.x >= 0 && place.y >= 0 && point.x < terrain.rect.x1 && point.y > terrain.rect.y0))
@@ -218,7 +218,7 @@ bool FindWithinTriangle(const Terrain& terrain, const Vec2& point, float radius,
     const float middle = north[1] + (y * down - (MAP_CELL - x) * east) * CELLS_PER_UNIT;
     const float steepest = std::sqrt(east * east + down * down) * CELLS_PER_UNIT;
     ground.z = middle - radius * steepest;
-    ground.normal = Vec3Normalize({east, -down, -MAP_CELL});
+    ground.upright = {east, -down, -MAP_CELL};
     return true;
 }
 
@@ -233,7 +233,7 @@ bool FindByTriangles(const Terrain& terrain, const Vec2& point, float radius, Tr
                 disc.Add(corners);
     ground.z = disc.z;
     if (disc.isTouched)
-        ground.normal = Vec3Normalize(disc.normals);
+        ground.upright = disc.normals;
     return !cells.IsEmpty() && (disc.isTouched || terrain.flags & MAP_SEA_IS_GROUND);
 }
 }

@@ -173,7 +173,7 @@ bool ZnPlacementTest(const Terrain& terrain, const Vec2& place, float radius, fl
 
     if (!(flags & (ZONE_MODEL_FLAT | ZONE_MODEL_STEEP)))
         return true;
-    normal = TrnQueryAltitude(terrain, place, 0).value_or(TrnGround()).normal;
+    normal = TrnQueryAltitude(terrain, place, 0).value_or(TrnGround()).Normal();
     const float along = normal.x * normal.x + normal.y * normal.y, up = normal.z * normal.z;
     return flags & ZONE_MODEL_FLAT ? !(up < FLAT * along) : !(STEEP * along < up);
 }
@@ -196,7 +196,7 @@ void ZnInstanceOrient(const Terrain& terrain, ZoneInstance& plant, Vec3 normal, 
     if (!(flags & (ZONE_MODEL_STEEP | ZONE_MODEL_CONTOUR | ZONE_MODEL_CONTOUR_LITE)))
         return;
     if (normal.z == 0)
-        normal = TrnQueryAltitude(terrain, {plant.position.x, plant.position.y}, 0).value_or(TrnGround()).normal;
+        normal = TrnQueryAltitude(terrain, {plant.position.x, plant.position.y}, 0).value_or(TrnGround()).Normal();
     if (flags & ZONE_MODEL_STEEP)
     {
         if (Vec3 down = {normal.x, normal.y, 0}; Normalize(down))

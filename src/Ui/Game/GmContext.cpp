@@ -1,18 +1,33 @@
-// Not built yet.
 #include "Ui/Game/GmContext.h"
+
+#include "Base/Error/Check.h"
+
+#include <optional>
+
+namespace
+{
+std::optional<GmContext> s_context;
+}
 
 GmContext& GmContextGet()
 {
-    static GmContext s_context;
-    return s_context;
+    if (!ED_CHECK(s_context))
+        s_context.emplace();
+    return *s_context;
 }
 
 void GmContextCreate()
 {
+    if (ED_CHECK(!s_context))
+        s_context.emplace();
 }
+
 void GmContextIdentityChanged()
 {
+    GmContextGet() = {};
 }
+
 void GmContextDestroy()
 {
+    s_context.reset();
 }

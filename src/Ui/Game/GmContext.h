@@ -5,20 +5,17 @@
 
 #include <array>
 #include <string>
-#include <vector>
 
-struct GmCommanderSlot
+struct GmHeroCommander
 {
-    uint32_t slot = 0;
-    uint32_t state = 0;
-    AgentId agent{};
+    HeroId hero{};           // none: no hero has this window
+    uint32_t number = 0;     // among the own heroes, from 0
 };
 
 struct GmContext
 {
-    std::array<uint32_t, 8> deckBuilder{};       // of the own character and seven heroes
-    std::vector<GmCommanderSlot> commanders;     // by agent
-    std::array<AgentId, 7> commanderSlots{};     // nobody: free
+    std::array<uint32_t, 8> deckBuilder{};         // of the own character and seven heroes
+    std::array<GmHeroCommander, 7> commanders;     // by window
     float worldMapZoom = 1;
     int32_t battleGuidePage = 11;
     std::u16string battleGuideTexts[2];

@@ -1,10 +1,8 @@
 // The own character beside a realm: it appears among others, walks, and both agree where it stands.
 #include "Client/Character/ChCli.h"
-#include "Client/Mission/MsCli.h"
+#include "Client/RealmPlayer.h"
 #include "Engine/Agent/agint.h"
 #include "Events/MissionEvents.h"
-#include "Net/Client/ClientProcess.h"
-#include "Net/Client/GcApi.h"
 #include "Net/Client/GcGameCmd.h"
 
 namespace
@@ -56,16 +54,7 @@ void OnPost(const FrType& type, void* event)
 void Start()
 {
     GameSetPostProc(OnPost);
-    MsCliRegisterEvents();
-    EvtRegisterHandler(
-        EvtType::APPLICATION,
-        [](const EvtInfo&, const void* payload)
-        {
-            if (GcEventAs<GcLoginReply>(payload))
-                MsCliRequestReturn(false);
-        },
-        0);
-    GcRequestLogin(ParamGetString(ParamSlot::EMAIL), u"throw-away", ParamGetString(ParamSlot::CHARACTER), u"", false);
+    RealmPlayerEnter([](uint32_t) {});
 }
 }
 

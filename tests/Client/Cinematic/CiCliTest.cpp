@@ -1,6 +1,7 @@
 // Cinematics from the realm's writer of scripts: the camera goes where Python reckons, and texts come in time.
 #include "Client/Cinematic/CiCliInt.h"
 #include "Client/ClientRun.h"
+#include "Support/Allocations.h"
 #include "Support/Realm.h"
 
 #include <sstream>
@@ -125,6 +126,16 @@ channel 5
     CiCliGetCamera(0.1f);
     EXPECT_EQ(Events(), "CinematicEnded");
 }
+
+#ifdef __SANITIZE_ADDRESS__
+TEST_F(CiCli, ARunningSceneTakesNoMemory)
+{
+    SendText("place 1 0 0\nscene 1\n0 look-place 1\n0 orbit 900 0 20\n60 orbit 500 90 10 move\n60 look-back move");
+    Play();
+    CiCliGetCamera(0.1f);
+    EXPECT_EQ(CountSteadyAllocations([] { CiCliGetCamera(0.1f); }), 0u);
+}
+#endif
 
 TEST_F(CiCli, ARepetitionWithoutEndEndsTheScene)
 {

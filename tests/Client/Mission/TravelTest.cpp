@@ -1,10 +1,8 @@
 // The client modules beside a realm: a player enters a map, and leaves it.
 #include "Client/Item/ItCli.h"
-#include "Client/Mission/MsCli.h"
+#include "Client/RealmPlayer.h"
 #include "Events/ItemEvents.h"
 #include "Events/MissionEvents.h"
-#include "Net/Client/ClientProcess.h"
-#include "Net/Client/GcApi.h"
 #include "Net/Client/GcGameCmd.h"
 
 namespace
@@ -48,19 +46,7 @@ void OnPost(const FrType& type, void* event)
 void Start()
 {
     GameSetPostProc(OnPost);
-    MsCliRegisterEvents();
-    EvtRegisterHandler(
-        EvtType::APPLICATION,
-        [](const EvtInfo&, const void* payload)
-        {
-            if (const auto* login = GcEventAs<GcLoginReply>(payload))
-            {
-                Note("log-in", login->result);
-                MsCliRequestReturn(false);
-            }
-        },
-        0);
-    GcRequestLogin(ParamGetString(ParamSlot::EMAIL), u"throw-away", ParamGetString(ParamSlot::CHARACTER), u"", false);
+    RealmPlayerEnter([](uint32_t result) { Note("log-in", result); });
 }
 }
 

@@ -72,7 +72,7 @@ TEST(TrnQuery, TheSeaCanBeGround)
         const auto ground = TrnQueryAltitude(terrain, {0, 0}, 0);
         ASSERT_TRUE(ground);
         EXPECT_EQ(ground->z, c.z);
-        EXPECT_NEAR(ground->normal.z, -1, 0.01f);
+        EXPECT_NEAR(ground->Normal().z, -1, 0.01f);
         EXPECT_FALSE(TrnQueryAltitude(terrain, {WORLD.x0 - 10, 0}, 1));
 
         float distance = 1000;

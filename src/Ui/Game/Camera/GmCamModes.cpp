@@ -326,18 +326,12 @@ struct FlightKey
     bool isOnlyHeard = false;
 };
 constexpr FlightKey FLIGHT_KEYS[] = {
-    {'W', FORWARD, BACK},
-    {'A', LEFT, RIGHT},
-    {'S', BACK, FORWARD},
-    {'D', RIGHT, LEFT},
-    {'Q', TURN_LEFT, TURN_RIGHT},
-    {'E', TURN_RIGHT, TURN_LEFT},
-    {'2', PITCH_UP, PITCH_DOWN},
-    {'Z', PITCH_DOWN, PITCH_UP},
-    {KEY_PAGE_UP, UP, DOWN},
-    {KEY_PAGE_DOWN, DOWN, UP},
-    {KEY_ALT, PRINT, 0, 1, true},
-    {KEY_MINUS, 0, 0, 0.75f},
+    {'W', FORWARD, BACK},           {'A', LEFT, RIGHT},
+    {'S', BACK, FORWARD},           {'D', RIGHT, LEFT},
+    {'Q', TURN_LEFT, TURN_RIGHT},   {'E', TURN_RIGHT, TURN_LEFT},
+    {'2', PITCH_UP, PITCH_DOWN},    {'Z', PITCH_DOWN, PITCH_UP},
+    {KEY_PAGE_UP, UP, DOWN},        {KEY_PAGE_DOWN, DOWN, UP},
+    {KEY_ALT, PRINT, 0, 1, true},   {KEY_MINUS, 0, 0, 0.75f},
     {KEY_EQUALS, 0, 0, 1.3333334f},
 };
 

@@ -14,9 +14,11 @@
 #include "Text/Const/ConstMission.h"
 #include "Text/TextNames.h"
 #include "Ui/Game/Agent/GmCoreAction.h"
+#include "Ui/Game/Agent/GmHeroCommander.h"
 #include "Ui/Game/Agent/GmWalk.h"
 #include "Ui/Game/Camera/GmCam.h"
 #include "Ui/Game/GmApi.h"
+#include "Ui/Game/Skill/GmSkUse.h"
 #include "Ui/Game/View/GmWorld.h"
 
 #include <algorithm>
@@ -124,8 +126,18 @@ public:
     void DropBundle(const KeyPress&) { CharCliPlayerDropBundle(); }
     void SelectOnly(const KeyPress&) { m_selectsOnly = true; }
     void SelectAndAct(const KeyPress&) { m_selectsOnly = false; }
+
+    void UseSkill(const KeyPress& press) { GmSkUseOwnSlot(press.number); }
+    void UseHeroSkill(const KeyPress& press);
     void ToggleCommander(const KeyPress& press);
     void ToggleLaterCommander(const KeyPress& press) { ToggleCommander({3 + press.number, false, false}); }
+    void ToggleOwnPet(const KeyPress&) { TogglePetOf(CharCliPlayerGetAgent()); }
+    void ToggleHeroPet(const KeyPress& press) { TogglePetOf(AgentOfHero(GmHeroCommanderGetBySlot(press.number))); }
+    void ToggleLaterHeroPet(const KeyPress& press) { ToggleHeroPet({3 + press.number, false, false}); }
+
+    void CloseWindows(const KeyPress&) { GmWindowCloseAll(); }
+    void ToggleTemplates(const KeyPress& press);
+    void ToggleMatchItems(const KeyPress&);
 
     // --- The mouse ---
     void Press(const FrPressMsg& in);
@@ -154,6 +166,8 @@ private:
     void UpdateNames();
     uint32_t FilterOf(Group group) const;
     static uint32_t NotChosen(Group group) { return group == Group::THINGS ? 0 : NOT_CHOSEN; }
+    static AgentId AgentOfHero(HeroId hero);
+    static void TogglePetOf(AgentId owner);
 
     bool m_isObserving = false;
     bool m_named[2] = {};           // groups whose names a key shows
@@ -165,6 +179,7 @@ private:
 
 constexpr KeyRow KEYS[] = {
     {128, 128, KeyWhen::ALWAYS, &GmControl::ActOnTarget},
+    {133, 133, KeyWhen::ALWAYS, &GmControl::CloseWindows},
     {137, 137, KeyWhen::ALWAYS, &GmControl::ShowNames<Group::FRIENDS>, &GmControl::HideNames<Group::FRIENDS>},
     {138, 138, KeyWhen::PLAYING, &GmControl::Toggle<GmWindow::ATTRIBUTES>},
     {139, 139, KeyWhen::PLAYING, &GmControl::Toggle<GmWindow::INVENTORY>},
@@ -178,6 +193,7 @@ constexpr KeyRow KEYS[] = {
     {158, 158, KeyWhen::ALWAYS, &GmControl::ChoosePrevious<Group::FOES>},
     {159, 159, KeyWhen::ALWAYS, &GmControl::ChooseMarked},
     {160, 160, KeyWhen::ALWAYS, &GmControl::ChooseOwn},
+    {164, 171, KeyWhen::PLAYING, &GmControl::UseSkill},
     {175, 175, KeyWhen::PLAYING, &GmControl::Cancel},
     {176, 176, KeyWhen::ALWAYS, &GmControl::LookFreely, &GmControl::LookAlong},
     {182, 182, KeyWhen::ALWAYS, &GmControl::Toggle<GmWindow::MAP>},
@@ -197,10 +213,16 @@ constexpr KeyRow KEYS[] = {
     {206, 206, KeyWhen::ALWAYS, &GmControl::ZoomIn},
     {207, 207, KeyWhen::ALWAYS, &GmControl::ZoomOut},
     {208, 208, KeyWhen::ALWAYS, &GmControl::SelectOnly, &GmControl::SelectAndAct},
+    {209, 213, KeyWhen::ALWAYS, &GmControl::ToggleTemplates},
+    {218, 218, KeyWhen::ALWAYS, &GmControl::ToggleMatchItems},
     {220, 222, KeyWhen::ALWAYS, &GmControl::ToggleCommander},
+    {223, 223, KeyWhen::ALWAYS, &GmControl::ToggleOwnPet},
+    {224, 226, KeyWhen::ALWAYS, &GmControl::ToggleHeroPet},
     {227, 227, KeyWhen::ALWAYS, &GmControl::ChooseNobody},
     {228, 228, KeyWhen::ALWAYS, &GmControl::Toggle<GmWindow::HELP_GUIDE>},
+    {229, 252, KeyWhen::PLAYING, &GmControl::UseHeroSkill},
     {253, 253, KeyWhen::PLAYING, &GmControl::Toggle<GmWindow::PARTY_MINIONS>},
+    {254, 257, KeyWhen::ALWAYS, &GmControl::ToggleLaterHeroPet},
     {258, 261, KeyWhen::ALWAYS, &GmControl::ToggleLaterCommander},
 };
 
@@ -323,11 +345,70 @@ void GmControl::Cancel(const KeyPress&)
     GmWalkSuspend();
 }
 
+// --- Heroes, pets and their windows ---
+
+AgentId GmControl::AgentOfHero(HeroId hero)
+{
+    const HeroData* data = CharCliHeroFind(hero);
+    return data ? data->agent : AgentId{};
+}
+
+// Eight slots for each of the first three heroes of the party.
+void GmControl::UseHeroSkill(const KeyPress& press)
+{
+    constexpr uint32_t SLOTS = 8;
+    const AgentId hero = AgentOfHero(GmHeroCommanderGetByNumber(press.number / SLOTS));
+    const uint32_t slot = press.number % SLOTS;
+    if (m_selectsOnly && CharCliSkillBarGetSlot(hero, slot).skill != SkillId{})
+        CharCliSkillBarToggleSlot(hero, slot);
+    else if (!m_selectsOnly)
+        GmSkUseHeroSlot(hero, slot);
+}
+
 void GmControl::ToggleCommander(const KeyPress& press)
 {
-    const std::span<const HeroActive> heroes = CharCliHeroEnumActive();
-    if (press.number < heroes.size())
-        GamePost(CommanderToggle{heroes[press.number].hero});
+    if (const HeroId hero = GmHeroCommanderGetBySlot(press.number); hero != HeroId{})
+        GamePost(CommanderToggle{hero});
+}
+
+void GmControl::TogglePetOf(AgentId owner)
+{
+    const std::span<const PetData> pets = CharCliPetEnum();
+    const auto pet = std::ranges::find(pets, owner, &PetData::owner);
+    if (owner != AgentId{} && pet != pets.end())
+        GamePost(PetCommanderToggle{AgentId(pet->pet)});
+}
+
+void GmControl::ToggleTemplates(const KeyPress& press)
+{
+    enum : uint32_t     // kinds of windows, in the order of their keys
+    {
+        LOAD_EQUIPMENT = 2,
+        LOAD_SKILLS,
+        MANAGE,
+        SAVE_EQUIPMENT,
+        SAVE_SKILLS
+    };
+    constexpr uint32_t SKILLS_FIRST = 2;     // what the manager shows
+    const uint32_t kind = LOAD_EQUIPMENT + press.number;
+    const bool isEquipment = kind == LOAD_EQUIPMENT || kind == SAVE_EQUIPMENT;
+    const AgentId own = CharCliPlayerGetAgent();
+    if (isEquipment && !CharCliPlayerIsFlag800())
+        return;
+    if (GamePost(IsTemplateOpen{.kind = kind}).answer)
+        GamePost(TemplateClose{kind});
+    else if (kind == MANAGE)
+        GamePost(TemplatesWanted{SKILLS_FIRST});
+    else if (kind < MANAGE)
+        GamePost(TemplateLoadWanted{isEquipment, own});
+    else
+        GamePost(TemplateSaveWanted{isEquipment, own});
+}
+
+void GmControl::ToggleMatchItems(const KeyPress&)
+{
+    if (CharCliPlayerIsFlag800() && MsCliGetInstanceKind() == InstanceKind::TOWN)
+        GmWindowToggle(GmWindow::PVP_ITEM_CREATE);
 }
 
 // --- Names and choices by keys ---

@@ -1,45 +1,357 @@
 // Not built yet.
 #include "Ui/Game/View/GmView.h"
 
-#include "Ui/Game/View/GmControl.h"
+#include "AgentView/AvApi.h"
+#include "Base/rtl/File.h"
+#include "Client/Character/ChCli.h"
+#include "Client/Chat/CommCli.h"
+#include "Client/Friend/Friend.h"
+#include "Client/Guild/GuCli.h"
+#include "Client/Mission/MsCli.h"
+#include "Client/Party/PyCli.h"
+#include "Engine/Controls/CtlText.h"
+#include "Events/AgentEvents.h"
+#include "Events/CharEvents.h"
+#include "Events/ChatEvents.h"
+#include "Events/GuildEvents.h"
+#include "Events/ItemEvents.h"
+#include "Events/PartyEvents.h"
+#include "Events/WindowEvents.h"
+#include "Platform/Pref/PrApi.h"
+#include "Sound/SndApi.h"
+#include "Text/TextNames.h"
+#include "Ui/Game/Agent/GmCommander.h"
+#include "Ui/Game/Agent/GmHeroCommander.h"
+#include "Ui/Game/Agent/GmWalk.h"
+#include "Ui/Game/View/GmScreen.h"
+#include "Ui/Game/View/GmWindowTable.h"
+#include "Ui/Game/View/GmWindows.h"
 
-constinit const FrClass GmViewProc = {.base = &GmControlProc};
+#include <algorithm>
 
-bool GmWindowExists(GmWindow)
+namespace
 {
-    return false;
-}
-FrameId GmWindowOpen(GmWindow)
+void PlaySound(FileId file)
 {
-    return {};
-}
-FrameId GmWindowOpen(GmWindow, const FrParam&)
-{
-    return {};
-}
-void GmWindowToggle(GmWindow)
-{
-}
-void GmWindowClose(GmWindow)
-{
-}
-FrameId GmWindowFind(GmWindow)
-{
-    return {};
+    char16_t name[FILE_ID_NAME_SIZE];
+    FileIdToNameNoStream(file, name);
+    SndPlay(name, SND_CATEGORY_EFFECT | SND_FORGET);
 }
 
-FrameId GmViewFind(GmChild)
+class GmView : public CtlInstance
 {
-    return {};
-}
-FrArea GmViewGetSize()
+public:
+    void Create()
+    {
+        if (!MsCliGetFlag4())
+            SyncHeroes();
+        if (IsOwnDead())
+            GmScreenShowDeath(true);
+    }
+    void End()
+    {
+        if (IsOwnDead())
+            GmScreenShowDeath(false);
+    }
+
+    // --- Windows that servers and other windows open ---
+    template <GmWindow WINDOW, typename Event>
+    void Open(const Event& in)
+    {
+        GmWindowOpen(WINDOW, in);
+    }
+    template <GmWindow WINDOW>
+    void OpenPlain()
+    {
+        GmWindowOpen(WINDOW);
+    }
+    template <GmWindow WINDOW>
+    void Toggle()
+    {
+        GmWindowToggle(WINDOW);
+    }
+
+    // --- The own character ---
+    void Die()
+    {
+        constexpr FileId DIED{265625};
+        if (MsCliGetFlag4())
+            return;
+        GmScreenShowDeath(true);
+        PlaySound(DIED);
+    }
+    void Rise()
+    {
+        constexpr FileId ROSE{265626};
+        GmWalkReset();
+        if (MsCliGetFlag4())
+            return;
+        GmScreenShowDeath(false);
+        PlaySound(ROSE);
+    }
+    void Stop()
+    {
+        GmWindowClose(GmWindow::NPC_INTERACT);
+        GmWindowClose(GmWindow::MERCHANT);
+        GmWalkSuspend();
+    }
+    void ShowEffect(const ScreenEffectWanted& in) { GmScreenShowPreset(in.preset, in.strength); }
+
+    // --- Lines ---
+    void Hear(const ChatLine& in)
+    {
+        constexpr uint32_t REFUSALS = 7;
+        if (in.channel == REFUSALS && in.text)
+            ShowRefusal(CodedText(in.text));
+    }
+    void FadeRefusal(const FrTimerMsg& in)
+    {
+        if (in.timer == REFUSAL_TIMER)
+            FrFade(Child(uint32_t(GmChild::ERROR_TEXT)), FR_FADE_DESTROY, 1, 0, REFUSAL_SECONDS);
+    }
+    // There is no window for speech yet, so it goes where it belongs when the player has hidden that.
+    void HearPerson(const NpcSpeech& in)
+    {
+        constexpr uint32_t SPEECH = 11;
+        GamePost(SpeakerLine{.channel = SPEECH, .text = in.text, .name = in.name, .agent = in.agent});
+    }
+    void HearInvitation(const GuildInvitationAdded& in);
+
+    // --- The party ---
+    void SetParty()
+    {
+        for (const PyCliPlayer& player : PyCliPartyGetPlayers({}))
+            Meet(player.player);
+        SyncHeroes();
+    }
+    void AddPlayer(const PartyPlayerAdded& in)
+    {
+        if (in.party == PartyId{})
+            Meet(in.player->player);
+    }
+    void AddHero(const PartyHeroAdded& in)
+    {
+        if (in.party == PartyId{} && in.hero->owner == MsCliGetPlayerNumber())
+            GmHeroCommanderSync();
+    }
+    void RemoveHero(const PartyHeroRemoved& in)
+    {
+        if (in.party != PartyId{} || in.player != MsCliGetPlayerNumber())
+            return;
+        GamePost(CommanderClose{in.hero});
+        GmHeroCommanderSync();
+    }
+
+    // --- Heroes and pets ---
+    void OpenCommander(const CommanderOpen& in)
+    {
+        const std::optional<uint32_t> slot = GmHeroCommanderFindSlot(in.hero);
+        const HeroData* data = CharCliHeroFind(in.hero);
+        if (!slot || !data || data->agent == AgentId{})
+            return;
+        const AgentId agent = data->agent;
+        if (const FrameId window = GmWindowOpen(CommanderOf(*slot)); FrIsValid(window))
+            FrSendMessage(window, GmCommanderSetHeroMsg{agent});
+    }
+    void CloseCommander(const CommanderClose& in)
+    {
+        if (const std::optional<uint32_t> slot = GmHeroCommanderFindSlot(in.hero))
+            GmWindowClose(CommanderOf(*slot));
+    }
+    void ToggleCommander(const CommanderToggle& in)
+    {
+        const std::optional<uint32_t> slot = GmHeroCommanderFindSlot(in.hero);
+        if (slot && FrIsValid(GmWindowFind(CommanderOf(*slot))))
+            CloseCommander({in.hero});
+        else
+            OpenCommander({in.hero});
+    }
+    void OpenPet(const PetCommanderOpen& in);
+    void ClosePet(const PetCommanderClose& in)
+    {
+        for (uint32_t i = uint32_t(GmWindow::PET_COMMANDER); i < uint32_t(GmWindow::PVP_ITEM_CREATE); ++i)
+            if (const FrameId window = GmWindowFind(GmWindow(i));
+                FrIsValid(window) && FrSendMessage(window, GmCommanderGetPetMsg{}).pet == in.pet)
+                GmWindowClose(GmWindow(i));
+    }
+    void TogglePet(const PetCommanderToggle& in)
+    {
+        if (GamePost(IsPetCommanderOpen{.pet = in.pet}).answer)
+            ClosePet({in.pet});
+        else
+            OpenPet({in.pet});
+    }
+    void ChangeHeroMode(const HeroModeChanged& in);
+
+    // --- Templates ---
+    void CloseTemplates(const TemplateClose& in)
+    {
+        if (in.kind < TEMPLATE_WINDOWS)
+            GmWindowClose(TemplatesOf(in.kind));
+    }
+    void TellTemplates(IsTemplateOpen& in)
+    {
+        in.answer |= in.kind < TEMPLATE_WINDOWS && FrIsValid(GmWindowFind(TemplatesOf(in.kind)));
+    }
+    void LoadTemplate(const TemplateLoadWanted& in)
+    {
+        const GmWindow window = in.isEquipment ? GmWindow::TEMPLATE_LOAD_EQUIPMENT : GmWindow::TEMPLATE_LOAD_SKILLS;
+        if (MsCliGetInstanceKind() != InstanceKind::FIELD && !FrIsValid(GmWindowFind(window)))
+            GmWindowOpen(window, in);
+    }
+    void SaveTemplate(const TemplateSaveWanted& in)
+    {
+        const GmWindow window = in.isEquipment ? GmWindow::TEMPLATE_SAVE_EQUIPMENT : GmWindow::TEMPLATE_SAVE_SKILLS;
+        if (!FrIsValid(GmWindowFind(window)))
+            GmWindowOpen(window, in);
+    }
+    void ShowTemplateCode(const TemplateCodeWanted& in)
+    {
+        GmWindowOpen(in.isEquipment ? GmWindow::TEMPLATE_CODE_EQUIPMENT : GmWindow::TEMPLATE_CODE_SKILLS, in);
+    }
+
+private:
+    static constexpr uint32_t REFUSAL_TIMER = 0, TEMPLATE_WINDOWS = 7;
+    static constexpr float REFUSAL_SECONDS = 1.5f;
+
+    static bool IsOwnDead() { return AvCharGetFlags(CharCliPlayerGetAgent()) & CHAR_DEAD; }
+    static GmWindow CommanderOf(uint32_t slot) { return GmWindow(uint32_t(GmWindow::AGENT_COMMANDER) + slot); }
+    static GmWindow TemplatesOf(uint32_t kind) { return GmWindow(uint32_t(GmWindow::TEMPLATE_CODE_EQUIPMENT) + kind); }
+
+    void ShowRefusal(CodedText text);
+    void SyncHeroes();
+
+    // Players find those whom they met in their list later.
+    static void Meet(PlayerId player)
+    {
+        if (const char16_t* name = CharCliPlayerGetPlainName(player); name && player != MsCliGetPlayerNumber())
+            FriendListAdd(name, name, FriendKind::MET);
+    }
+};
+
+// Why something can't be done, in the middle of the screen.
+void GmView::ShowRefusal(CodedText text)
 {
-    return {};
+    constexpr FileId REFUSED{230194};
+    constexpr uint32_t LARGE = 8, SHADOW = 8, RED = 0xFFFC423B;
+    FrDestroy(Child(uint32_t(GmChild::ERROR_TEXT)));
+    FrTimerKill(Frame(), REFUSAL_TIMER);
+    const FrameId line = FrCreate(Frame(), {.id = uint32_t(GmChild::ERROR_TEXT),
+                                            .proc = &CtlTextProc,
+                                            .style = FR_STYLE_WINDOW | CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE,
+                                            .parameter = text,
+                                            .name = u"TxtError"});
+    FrIgnoreMouse(line);
+    FrSetDrawOrder(line, 1);
+    CtlTextSetLook(line, {.style = LARGE, .effects = SHADOW, .color = RED});
+    FrTimerSet(Frame(), REFUSAL_TIMER, REFUSAL_SECONDS);
+    PlaySound(REFUSED);
+    FrFormApply(Frame(), u"GmView-Popup");
 }
-void GmViewShow(GmChild, bool, GmHiddenBy)
+
+void GmView::HearInvitation(const GuildInvitationAdded& in)
 {
+    constexpr uint32_t NEWS = 10;
+    const GuCliInvitation& invitation = *in.invitation;
+    const auto inviter = Lit1(invitation.inviter.c_str());
+    const auto guild = Lit2(invitation.name.c_str());
+    switch (invitation.kind)
+    {
+    case GuCliInvitationKind::ALLIANCE:
+        return CommCliShowText(NEWS, {TEXT_ALLIANCE_INVITATION, Lit1(invitation.name.c_str())});
+    case GuCliInvitationKind::OTHER:
+        return CommCliShowText(NEWS, {TEXT_GUEST_INVITATION, inviter, guild});
+    case GuCliInvitationKind::MEMBER:
+        return CommCliShowText(NEWS, {TEXT_GUILD_INVITATION, inviter, guild});
+    }
 }
-bool GmViewIsShown(GmChild)
+
+// --- Heroes and pets ---
+
+// Windows that were open on the map before are open again.
+void GmView::SyncHeroes()
 {
-    return false;
+    GmHeroCommanderSync();
+    for (uint32_t slot = 0; slot < GmContextGet().commanders.size(); ++slot)
+        if (const HeroId hero = GmHeroCommanderGetBySlot(slot);
+            hero != HeroId{} && PrIsWindowVisible(GmWindowGetRow(CommanderOf(slot)).place))
+            OpenCommander({hero});
 }
+
+void GmView::OpenPet(const PetCommanderOpen& in)
+{
+    const PetData* pet = CharCliPetFind(in.pet);
+    if (!pet)
+        return;
+    const AgentId agent = pet->pet;
+    if (pet->owner == CharCliPlayerGetAgent())
+        GmWindowOpen(GmWindow::PET_COMMANDER, agent);
+    else if (const HeroActive* owner = CharCliHeroFindByAgent(pet->owner))
+        if (const std::optional<uint32_t> slot = GmHeroCommanderFindSlot(owner->hero))
+            GmWindowOpen(GmWindow(uint32_t(GmWindow::PET_COMMANDER_HERO) + *slot), agent);
+}
+
+void GmView::ChangeHeroMode(const HeroModeChanged& in)
+{
+    constexpr uint32_t SPEECH = 11;
+    constexpr TextId MODES[] = {TEXT_HERO_SAYS_FIGHT, TEXT_HERO_SAYS_GUARD, TEXT_HERO_SAYS_AVOID};
+    if (in.hero->mode < std::size(MODES))
+        CommCliShowText(SPEECH,
+                        {TEXT_CHAT_LINE, Str1(CharCliAgentGetName(in.hero->agent)), Str2(MODES[in.hero->mode])});
+}
+
+template <typename Event, GmWindow WINDOW>
+constexpr FrRow<GmView> OPENS = FrHear<Event, &GmView::Open<WINDOW, Event>>;
+
+constexpr FrRow<GmView> ROWS[] = {
+    FrOn<FrCreateMsg, &GmView::Create>,
+    FrOn<FrDestroyMsg, &GmView::End>,
+    FrOn<FrTimerMsg, &GmView::FadeRefusal>,
+    // the own character
+    FrHear<OwnDied, &GmView::Die>,
+    FrHear<OwnRose, &GmView::Rise>,
+    FrHear<OwnStopped, &GmView::Stop>,
+    FrHear<ScreenEffectWanted, &GmView::ShowEffect>,
+    // lines
+    FrHear<ChatLine, &GmView::Hear>,
+    FrHear<NpcSpeech, &GmView::HearPerson>,
+    FrHear<GuildInvitationAdded, &GmView::HearInvitation>,
+    // the party
+    FrHear<OwnPartySet, &GmView::SetParty>,
+    FrHear<PartyPlayerAdded, &GmView::AddPlayer>,
+    FrHear<PartyHeroAdded, &GmView::AddHero>,
+    FrHear<PartyHeroRemoved, &GmView::RemoveHero>,
+    // heroes and pets
+    FrHear<CommanderOpen, &GmView::OpenCommander>,
+    FrHear<CommanderClose, &GmView::CloseCommander>,
+    FrHear<CommanderToggle, &GmView::ToggleCommander>,
+    FrHear<PetCommanderOpen, &GmView::OpenPet>,
+    FrHear<PetCommanderClose, &GmView::ClosePet>,
+    FrHear<PetCommanderToggle, &GmView::TogglePet>,
+    FrHear<HeroModeChanged, &GmView::ChangeHeroMode>,
+    // templates
+    FrHear<TemplateClose, &GmView::CloseTemplates>,
+    FrHear<IsTemplateOpen, &GmView::TellTemplates>,
+    FrHear<TemplateLoadWanted, &GmView::LoadTemplate>,
+    FrHear<TemplateSaveWanted, &GmView::SaveTemplate>,
+    FrHear<TemplateCodeWanted, &GmView::ShowTemplateCode>,
+    OPENS<TemplatesWanted, GmWindow::TEMPLATE_MANAGE>,
+    // other windows
+    OPENS<Announcement, GmWindow::ANNOUNCEMENT>,
+    OPENS<StorageOpened, GmWindow::INVENTORY_ACCOUNT>,
+    OPENS<TournamentsOpened, GmWindow::AUTO_TOURNAMENT>,
+    OPENS<FeatBoardOpened, GmWindow::FEAT_BOARD>,
+    OPENS<SkillCaptureOffered, GmWindow::SKILL_CAPTURE>,
+    OPENS<VoteAsked, GmWindow::VOTE>,
+    OPENS<DyeWanted, GmWindow::DYE>,
+    OPENS<UpgradeShown, GmWindow::ITEM_UPGRADE>,
+    FrHear<HairStyleOpened, &GmView::OpenPlain<GmWindow::HAIR_STYLE>>,
+    FrHear<HairStyleWanted, &GmView::OpenPlain<GmWindow::HAIR_STYLE>>,
+    FrHear<MercenariesOpened, &GmView::OpenPlain<GmWindow::MERCENARY_ROSTER>>,
+    FrHear<HelpWanted, &GmView::OpenPlain<GmWindow::HELP_GUIDE>>,
+    FrHear<TournamentsToggled, &GmView::Toggle<GmWindow::AUTO_TOURNAMENT>>,
+    FrHear<PartySearchToggled, &GmView::Toggle<GmWindow::PARTY_SEARCH>>,
+};
+}
+
+constinit const FrClass GmViewProc = {.rows = ROWS, .base = &GmWindowsProc};

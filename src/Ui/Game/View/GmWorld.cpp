@@ -19,6 +19,7 @@
 #include "Model/ModelApi.h"
 #include "Platform/Pref/PrApi.h"
 #include "Ui/Game/Camera/GmCam.h"
+#include "Ui/Game/Tags/AtTags.h"
 #include "Ui/Game/View/GmView.h"
 
 #include <cmath>
@@ -78,7 +79,11 @@ public:
         if (m_isOnTag)
             AvSelectSetHover(agent);
     }
-    void TargetChanged() { m_hasMoved = false; }
+    void Choose(AgentId agent)     // until the mouse moves
+    {
+        m_hasMoved = false;
+        AvSelectSetHover(agent);
+    }
 
     void Update(FrameId view)
     {
@@ -161,6 +166,7 @@ public:
         const GmCamView& view = GmCamUpdate(in.seconds);
         GmWorldAim();
         AvSetCamera(view.eye, view.target);
+        AtUpdate(in.seconds);
     }
     void Render(const FrRenderMsg& in)
     {
@@ -183,7 +189,7 @@ public:
         ModelViewPush();
         MapRender(m_mirrorsAgents ? std::span<const HGrModel>(m_models) : std::span<const HGrModel>(), in.seconds);
         ModelViewPop();
-        GrModelBindCurrentViewMany(m_models);     // the water's view was another
+        GrModelBindCurrentViewMany(m_models);     // no longer as the water sees them
         m_background = MapRenderLayers(m_models, &m_overlay, in.seconds);
         GrDeviceFlush(nullptr);
     }
@@ -192,7 +198,11 @@ public:
     // --- The mouse, and whom it meets ---
     void MoveMouse(const FrMouseMoveMsg& in) { m_hover.Note({in.x, in.y}, in.isOver, false); }
     void HoverTag(const TagHovered& in) { m_hover.TagHovered(in.agent); }
-    void ChangeTarget() { m_hover.TargetChanged(); }
+    void ChangeTarget(const TargetChanged& in)
+    {
+        if (in.activeChanged)
+            m_hover.Choose(in.active);
+    }
 
     // --- Whom the camera follows ---
     void FollowAgent(const ViewAgentChanged& in) { GmCamFollowAgent(in.agent); }

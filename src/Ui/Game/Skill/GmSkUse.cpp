@@ -1,0 +1,50 @@
+#include "Ui/Game/Skill/GmSkUse.h"
+
+#include "AgentView/AvApi.h"
+#include "Client/Character/ChCli.h"
+#include "Client/Mission/MsCli.h"
+#include "Text/Const/ConstSkill.h"
+#include "Ui/Game/Agent/GmCoreAction.h"
+
+namespace
+{
+// Nobody when nobody fits: the server says why then.
+AgentId ChooseTarget(uint32_t targetKind, AgentId own)
+{
+    const auto fits = [&](AgentId agent)
+    { return AvAgentIsValid(agent) && CharCliAgentIsValidSkillTarget(targetKind, agent); };
+    const AgentId target = AvSelectGetTarget();
+    if (fits(target))
+        return target;
+    if (fits(own))
+        return own;
+    if (const AgentId secondary = AvSelectGetSecondary(); fits(secondary))
+    {
+        AvSelectSetTarget(secondary);
+        return secondary;
+    }
+    return AvAgentIsValid(target) ? target : AgentId{};
+}
+}
+
+void GmSkUseOwnSlot(uint32_t slot)
+{
+    constexpr uint32_t NOBODY = 0;
+    const AgentId own = CharCliPlayerGetAgent();
+    const SkillId skill = CharCliSkillBarGetSlot(own, slot).skill;
+    if (skill == SkillId{})
+        return;
+    const uint32_t targetKind = ConstSkillGet(skill).targetKind;
+    const AgentId target = targetKind == NOBODY ? AgentId{} : ChooseTarget(targetKind, own);
+    CharCliPlayerUseSkill(own, slot, target, GmCoreActionIsCallHeld());
+}
+
+void GmSkUseHeroSlot(AgentId hero, uint32_t slot)
+{
+    if (CharCliSkillBarGetSlot(hero, slot).skill == SkillId{} || MsCliGetInstanceKind() != InstanceKind::FIELD)
+        return;
+    if (CharCliSkillBarIsActiveSlot(hero, slot))
+        CharCliSkillBarSlotCommand(hero, slot);
+    else
+        CharCliSkillBarUse(hero, slot, AvSelectGetActive());
+}

@@ -1,0 +1,22 @@
+// What hangs over people and things: names, words, and the numbers that rise from them.
+//
+// Each is a child of the view. The parameter is the event that it shows.
+#pragma once
+
+#include "Ui/Frame/Frame.h"
+
+extern const FrClass AtNameProc;            // TagNews
+extern const FrClass AtMonologProc;         // Bubble
+extern const FrClass AtFloatProc;           // FloatText
+extern const FrClass AtModelTextProc;       // FloatMessage
+extern const FrClass AtModelNumberProc;     // FloatNumber
+extern const FrClass AtPartyProc;           // AtPartyParam
+
+struct AtPartyParam
+{
+    AgentId agent{};
+    uint32_t value = 0;     // how many follow the player; 1 is nobody else
+};
+
+// Moves all of them to where their agents are on the screen. The camera stands in the transform stacks.
+void AtUpdate(float seconds);

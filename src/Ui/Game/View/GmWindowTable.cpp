@@ -1,0 +1,153 @@
+#include "Ui/Game/View/GmWindowTable.h"
+
+#include "Client/Mission/MsCli.h"
+#include "Text/TextNames.h"
+#include "Ui/Controls/UiCtlDlg.h"
+#include "Ui/Controls/UiFrameQueue.h"
+#include "Ui/Game/View/GmFirst.h"
+
+namespace
+{
+// What can be done with a window's frame.
+constexpr uint32_t BARE = 0, PLAIN = UI_CTL_DLG_CLOSE, FIXED = PLAIN | UI_CTL_DLG_CAPTION, USUAL = UI_CTL_DLG_USUAL,
+                   COMMANDER = FIXED | UI_CTL_DLG_NO_ESCAPE | UI_CTL_DLG_THIN;
+constexpr uint32_t NO_KEY = 0, NO_SLOT = GM_NO_START_SLOT;
+constexpr uint32_t REMEMBERED = GM_WINDOW_REMEMBERED, MODAL = GM_WINDOW_MODAL;
+
+constexpr GmWindowRow WINDOWS[] = {
+    {u"AgentCommander0", nullptr, COMMANDER, TEXT_NONE, 220, NO_SLOT, PR_WINDOW_HERO_COMMANDER_0, REMEMBERED},
+    {u"AgentCommander1", nullptr, COMMANDER, TEXT_NONE, 221, NO_SLOT, PR_WINDOW_HERO_COMMANDER_1, REMEMBERED},
+    {u"AgentCommander2", nullptr, COMMANDER, TEXT_NONE, 222, NO_SLOT, PR_WINDOW_HERO_COMMANDER_2, REMEMBERED},
+    {u"AgentCommander3", nullptr, COMMANDER, TEXT_NONE, 258, NO_SLOT, PR_WINDOW_HERO_COMMANDER_3, REMEMBERED},
+    {u"AgentCommander4", nullptr, COMMANDER, TEXT_NONE, 259, NO_SLOT, PR_WINDOW_HERO_COMMANDER_4, REMEMBERED},
+    {u"AgentCommander5", nullptr, COMMANDER, TEXT_NONE, 260, NO_SLOT, PR_WINDOW_HERO_COMMANDER_5, REMEMBERED},
+    {u"AgentCommander6", nullptr, COMMANDER, TEXT_NONE, 261, NO_SLOT, PR_WINDOW_HERO_COMMANDER_6, REMEMBERED},
+    {u"Announcement", nullptr, USUAL, TEXT_ANNOUNCEMENT, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
+    {u"Attributes", nullptr, USUAL, TEXT_ATTRIBUTES_TITLE, 138, 1, PR_WINDOW_ATTRIBUTES, REMEMBERED},
+    {u"AutoTourn", nullptr, USUAL, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_TOURNAMENT},
+    {u"DeckBuilder", nullptr, USUAL, TEXT_NONE, 143, 2, PR_WINDOW_DECK_BUILDER, REMEMBERED},
+    {u"Dye", nullptr, USUAL, TEXT_DYE, NO_KEY, NO_SLOT, PR_WINDOW_DYE},
+    {u"FeatBoard", nullptr, USUAL, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
+    {u"Friends", nullptr, USUAL, TEXT_FRIENDS_2, 185, 4, PR_WINDOW_FRIENDS, REMEMBERED},
+    {u"Guild", nullptr, USUAL, TEXT_GUILD, 186, 5, PR_WINDOW_GUILD, REMEMBERED},
+    {u"HairStyle", nullptr, FIXED, TEXT_STYLIST, NO_KEY, NO_SLOT, PR_WINDOW_HAIR_STYLE},
+    {u"HelpGuide", nullptr, USUAL, TEXT_HELP_TITLE, 228, 6, PR_WINDOW_HELP_GUIDE, REMEMBERED},
+    {u"Inventory", nullptr, FIXED, TEXT_NONE, 139, 7, PR_WINDOW_INVENTORY, REMEMBERED},
+    {u"InvAccount", nullptr, FIXED, TEXT_STORAGE, NO_KEY, NO_SLOT, PR_WINDOW_ACCOUNT_INVENTORY},
+    {u"InvAggregate", nullptr, FIXED, TEXT_ALL_ITEMS, 184, 0, PR_WINDOW_ALL_ITEMS, REMEMBERED},
+    {u"InvAuxiliary", nullptr, FIXED, TEXT_WAITING_FOR_YOU, NO_KEY, NO_SLOT, PR_WINDOW_AUXILIARY_INVENTORY},
+    {u"InvEquipSet", nullptr, FIXED, TEXT_WEAPON_SETS, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
+    {u"InvUpgrade", nullptr, FIXED, TEXT_USE_ITEM, NO_KEY, NO_SLOT, PR_WINDOW_ITEM_UPGRADE, MODAL},
+    {u"MapWindow", nullptr, USUAL, TEXT_NONE, 182, 9, PR_WINDOW_MAP, REMEMBERED},
+    {u"MercenaryRoster", nullptr, FIXED, TEXT_MERCENARIES, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
+    {u"NPCInteract", nullptr, PLAIN, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
+    {u"ObserveSelect", nullptr, USUAL, TEXT_OBSERVE_A_MATCH, 194, 10, PR_WINDOW_OBSERVE_SELECT, REMEMBERED},
+    {u"PartyBattle", nullptr, USUAL, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_PARTY_BATTLE},
+    {u"PartyMinions", nullptr, USUAL, TEXT_MINIONS, 253, NO_SLOT, PR_WINDOW_PARTY_MINIONS, REMEMBERED},
+    {u"PartySearch", nullptr, USUAL, TEXT_PARTY_SEARCH, 191, 14, PR_WINDOW_PARTY_SEARCH, REMEMBERED},
+    {u"PetCommanderPlayer", nullptr, COMMANDER, TEXT_NONE, 223, NO_SLOT, PR_WINDOW_PET_COMMANDER},
+    {u"PetCommanderHero0", nullptr, COMMANDER, TEXT_NONE, 224, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_0},
+    {u"PetCommanderHero1", nullptr, COMMANDER, TEXT_NONE, 225, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_1},
+    {u"PetCommanderHero2", nullptr, COMMANDER, TEXT_NONE, 226, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_2},
+    {u"PetCommanderHero3", nullptr, COMMANDER, TEXT_NONE, 254, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_3},
+    {u"PetCommanderHero4", nullptr, COMMANDER, TEXT_NONE, 255, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_4},
+    {u"PetCommanderHero5", nullptr, COMMANDER, TEXT_NONE, 256, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_5},
+    {u"PetCommanderHero6", nullptr, COMMANDER, TEXT_NONE, 257, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_6},
+    {u"PvpItemCreate", nullptr, USUAL, TEXT_TOURNAMENT_EQUIPMENT, 218, NO_SLOT, PR_WINDOW_PVP_ITEM_CREATE},
+    {u"Quest", nullptr, USUAL, TEXT_QUEST_LOG, 142, 15, PR_WINDOW_QUEST, REMEMBERED},
+    {u"Salvage", nullptr, FIXED, TEXT_SALVAGE, NO_KEY, NO_SLOT, PR_WINDOW_SALVAGE, MODAL},
+    {u"ScoreChart", nullptr, USUAL, TEXT_SCORE_CHART, 189, 16, PR_WINDOW_SCORE_CHART, REMEMBERED},
+    {u"SelectMission", nullptr, USUAL, TEXT_CHOOSE_MISSION, NO_KEY, NO_SLOT, PR_WINDOW_SELECT_MISSION},
+    {u"DlgSkillCapture", nullptr, USUAL, TEXT_CAPTURE_A_SKILL, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
+    {u"DlgSkillPlace", nullptr, PLAIN, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
+    {u"SkillTome", nullptr, USUAL, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_SKILL_TOME},
+    {u"TempltCodeEquip", nullptr, FIXED, TEXT_EQUIPMENT_TEMPLATES, 209, NO_SLOT, PR_WINDOW_NONE},
+    {u"TempltCodeSkill", nullptr, FIXED, TEXT_SKILL_TEMPLATES, 210, NO_SLOT, PR_WINDOW_NONE},
+    {u"TempltLoadEquip", nullptr, USUAL, TEXT_EQUIPMENT_TEMPLATES, 209, NO_SLOT, PR_WINDOW_TEMPLATE_LOAD},
+    {u"TempltLoadSkill", nullptr, USUAL, TEXT_SKILL_TEMPLATES, 210, NO_SLOT, PR_WINDOW_TEMPLATE_LOAD},
+    {u"TempltManage", nullptr, USUAL, TEXT_MANAGE_TEMPLATES, 211, NO_SLOT, PR_WINDOW_TEMPLATE_MANAGE},
+    {u"TempltSaveEquip", nullptr, USUAL, TEXT_SAVE_EQUIPMENT, 212, NO_SLOT, PR_WINDOW_TEMPLATE_SAVE_EQUIPMENT},
+    {u"TempltSaveSkill", nullptr, USUAL, TEXT_SAVE_SKILLS, 213, NO_SLOT, PR_WINDOW_TEMPLATE_SAVE_SKILLS},
+    {u"DlgTrade", nullptr, FIXED, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_TRADE},
+    {u"Vendor", nullptr, USUAL, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_MERCHANT},
+    {u"NPCInteract", nullptr, FIXED, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
+    {u"Vote", nullptr, BARE, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_NONE, MODAL},
+};
+static_assert(std::size(WINDOWS) == size_t(GmWindow::COUNT));
+
+// --- What is always there ---
+
+bool IsInTown()
+{
+    return MsCliGetInstanceKind() == InstanceKind::TOWN;
+}
+bool HasWeapons()
+{
+    return IsInTown() || !MsCliIsMapType5();
+}
+bool HasDistrict()
+{
+    return IsInTown() && MsCliGetDistrictNumber() != 0;
+}
+
+using enum GmHudWhen;
+constexpr GmHudRow HUD[] = {
+    {u"ObserveAuto", GmChild::OBSERVE_AUTO, nullptr, 0, TEXT_PART_OBSERVER, 0, OBSERVING, PR_WINDOW_NONE,
+     PR_WINDOW_OBSERVE_AUTO},
+    {u"ObservedPartiesHud", GmChild::OBSERVED_PARTIES, nullptr, 0, TEXT_PART_OBSERVED_PARTIES, -3, OBSERVING,
+     PR_WINDOW_NONE, PR_WINDOW_OBSERVED_PARTIES},
+    {u"NpcDialogue1", GmChild::SPEECH, &UiFrameQueueProc, 3, TEXT_CONVERSATION, 0, PLAYING, PR_WINDOW_NPC_DIALOGUE_1,
+     PR_WINDOW_NONE},
+    {u"NpcDialogue2", GmChild::SPEECH_2, &UiFrameQueueProc, 3, TEXT_CONVERSATION_2, 0, PLAYING,
+     PR_WINDOW_NPC_DIALOGUE_2, PR_WINDOW_NONE},
+    {u"Bundle", GmChild::BUNDLE, nullptr, 0, TEXT_PART_BUNDLE, 2, PLAYING, PR_WINDOW_BUNDLE, PR_WINDOW_NONE, true},
+    {u"Compass", GmChild::COMPASS, nullptr, 0, TEXT_PART_COMPASS, -1, PLAYING, PR_WINDOW_COMPASS, PR_WINDOW_NONE},
+    {u"Effects", GmChild::EFFECTS, nullptr, 0x400, TEXT_PART_EFFECTS, -2, PLAYING, PR_WINDOW_EFFECTS, PR_WINDOW_NONE},
+    {u"Hint", GmChild::HINT, &UiFrameQueueProc, 2, TEXT_PART_HINTS, 0, PLAYING, PR_WINDOW_HINT, PR_WINDOW_NONE},
+    {u"LevelProgress", GmChild::LEVEL_PROGRESS, nullptr, 0, TEXT_PART_EXPERIENCE, 0, PLAYING, PR_WINDOW_LEVEL_PROGRESS,
+     PR_WINDOW_NONE},
+    {u"MissionProgress", GmChild::MISSION_PROGRESS, nullptr, 0, TEXT_PART_MISSION, 0, PLAYING,
+     PR_WINDOW_MISSION_PROGRESS, PR_WINDOW_NONE},
+    {u"SkillBar", GmChild::SKILL_BAR, nullptr, 0x3000, TEXT_PART_SKILLS, 0, PLAYING, PR_WINDOW_SKILL_BAR,
+     PR_WINDOW_NONE},
+    {u"SkillWarmup", GmChild::SKILL_WARMUP, nullptr, 0, TEXT_PART_SKILL_IN_USE, 1, PLAYING, PR_WINDOW_SKILL_WARMUP,
+     PR_WINDOW_OBSERVER_SKILL_WARMUP},
+    {u"SkillUpkeep", GmChild::SKILL_UPKEEP, nullptr, 0xC00, TEXT_PART_MAINTAINED_SKILLS, 0, PLAYING,
+     PR_WINDOW_SKILL_UPKEEP, PR_WINDOW_NONE},
+    {u"StatEnergy", GmChild::ENERGY, nullptr, 0x24800, TEXT_PART_ENERGY, 1, PLAYING, PR_WINDOW_ENERGY, PR_WINDOW_NONE},
+    {u"StatHealth", GmChild::HEALTH, &GmFirstStatusProc, 0, TEXT_PART_HEALTH, 1, PLAYING, PR_WINDOW_HEALTH,
+     PR_WINDOW_NONE},
+    {u"BtnTrade", GmChild::TRADE_BUTTON, nullptr, 0x8000, TEXT_TRADE_2, 0, PLAYING, PR_WINDOW_TRADE_BUTTON,
+     PR_WINDOW_NONE},
+    {u"WeaponBar", GmChild::WEAPON_BAR, nullptr, 0, TEXT_PART_WEAPON_SETS, 0, PLAYING, PR_WINDOW_WEAPON_BAR,
+     PR_WINDOW_NONE, false, HasWeapons},
+    {u"Blurb", GmChild::BLURB, &UiFrameQueueProc, 0, TEXT_NOTICES, 0, ALWAYS, PR_WINDOW_BLURB, PR_WINDOW_NONE},
+    {u"Chat", GmChild::CHAT, &GmFirstChatProc, 0, TEXT_CHAT, 0, ALWAYS, PR_WINDOW_CHAT, PR_WINDOW_OBSERVER_CHAT},
+    {u"DamageMonitor", GmChild::DAMAGE_MONITOR, nullptr, 0, TEXT_PART_DAMAGE, 1, ALWAYS, PR_WINDOW_DAMAGE_MONITOR,
+     PR_WINDOW_OBSERVER_DAMAGE_MONITOR},
+    {u"District", GmChild::DISTRICT, nullptr, 0x800, TEXT_DISTRICT, 0, ALWAYS, PR_WINDOW_DISTRICT, PR_WINDOW_NONE,
+     false, HasDistrict},
+    {u"DnStat", GmChild::DOWNLOAD_STATUS, nullptr, 0, TEXT_DOWNLOADS, 0, ALWAYS, PR_WINDOW_DOWNLOAD_STATUS,
+     PR_WINDOW_NONE},
+    {u"MissionStatus", GmChild::MISSION_STATUS, nullptr, 0, TEXT_MISSION_STATE, 4, ALWAYS, PR_WINDOW_MISSION_STATUS,
+     PR_WINDOW_OBSERVER_MISSION_STATUS, true},
+    {u"NotifyText", GmChild::NOTICE, &UiFrameQueueProc, 0, TEXT_PART_NOTICES, 0, ALWAYS, PR_WINDOW_NOTIFY_TEXT,
+     PR_WINDOW_NONE},
+    {u"SkillMonitor", GmChild::SKILL_MONITOR, nullptr, 0, TEXT_PART_SKILL_MONITOR, 1, ALWAYS, PR_WINDOW_SKILL_MONITOR,
+     PR_WINDOW_OBSERVER_SKILL_MONITOR},
+    {u"StartMenuBar", GmChild::START_MENU, nullptr, FR_STYLE_WINDOW, TEXT_PART_MENU, 7, ALWAYS, PR_WINDOW_START_MENU,
+     PR_WINDOW_OBSERVER_START_MENU, true},
+    {u"Target", GmChild::TARGET, &GmFirstStatusProc, GM_FIRST_OF_TARGET, TEXT_PART_TARGET, 0, ALWAYS, PR_WINDOW_TARGET,
+     PR_WINDOW_OBSERVER_TARGET},
+};
+}
+
+const GmWindowRow& GmWindowGetRow(GmWindow window)
+{
+    return WINDOWS[ED_CHECK(window < GmWindow::COUNT) ? size_t(window) : 0];
+}
+
+std::span<const GmHudRow> GmHudGetRows()
+{
+    return HUD;
+}

@@ -1,0 +1,49 @@
+// The windows of the view as rows. Those whose class isn't there yet never open.
+#pragma once
+
+#include "Platform/Pref/PrApi.h"
+#include "Ui/Game/View/GmView.h"
+
+constexpr uint32_t GM_NO_START_SLOT = UINT32_MAX;
+
+enum GmWindowFlags : uint32_t
+{
+    GM_WINDOW_REMEMBERED = 1,     // whether it was open, on the next map, too
+    GM_WINDOW_MODAL = 2
+};
+
+// What the player opens and closes, by GmWindow.
+struct GmWindowRow
+{
+    const char16_t* name;     // in the forms
+    const FrClass* proc;
+    uint32_t skin;     // UiCtlDlgFlags
+    TextId title;
+    uint32_t key;           // the action that opens it, or 0
+    uint32_t startSlot;     // in the start menu
+    PrWindow place;
+    uint32_t flags = 0;
+};
+const GmWindowRow& GmWindowGetRow(GmWindow window);
+
+// What is always there while one plays or watches.
+enum class GmHudWhen : uint8_t
+{
+    ALWAYS,
+    PLAYING,
+    OBSERVING
+};
+struct GmHudRow
+{
+    const char16_t* name;
+    GmChild child;
+    const FrClass* proc;
+    uint32_t style;     // of queues their priority
+    TextId label;
+    int32_t order;     // in which it is drawn
+    GmHudWhen when;
+    PrWindow place, observerPlace;
+    bool isAlwaysShown = false;       // whatever the player stored
+    bool (*isWanted)() = nullptr;     // on this map
+};
+std::span<const GmHudRow> GmHudGetRows();

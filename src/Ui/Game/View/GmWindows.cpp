@@ -1,0 +1,267 @@
+// Not built yet.
+#include "Ui/Game/View/GmWindows.h"
+
+#include "Client/Mission/MsCli.h"
+#include "Events/ControlEvents.h"
+#include "Events/PrefEvents.h"
+#include "Graphics/Core/GrDev.h"
+#include "Text/Const/ConstKey.h"
+#include "Ui/Controls/UiCtlDlg.h"
+#include "Ui/Controls/UiFrameQueue.h"
+#include "Ui/Game/View/GmTags.h"
+#include "Ui/Game/View/GmWindowTable.h"
+
+#include <array>
+
+namespace
+{
+constexpr uint32_t HIDEABLE = 134;            // children below it
+std::array<uint8_t, HIDEABLE> s_hidden{};     // a bit for each reason
+
+bool IsWanted(const GmHudRow& row)
+{
+    const bool isObserving = MsCliGetFlag4();
+    const bool fits = row.when == GmHudWhen::ALWAYS || (row.when == GmHudWhen::OBSERVING) == isObserving;
+    return row.proc && fits && (!row.isWanted || row.isWanted());
+}
+
+PrWindow PlaceOf(const GmHudRow& row)
+{
+    return MsCliGetFlag4() ? row.observerPlace : row.place;
+}
+
+void ApplyShown(FrameId view, uint32_t child)
+{
+    FrShow(FrGetChild(view, child), !s_hidden[child]);
+}
+
+void SetShown(FrameId view, uint32_t child, GmHiddenBy reason, bool isShown)
+{
+    const auto bit = static_cast<uint8_t>(1 << uint32_t(reason));
+    s_hidden[child] = static_cast<uint8_t>(isShown ? s_hidden[child] & ~bit : s_hidden[child] | bit);
+    ApplyShown(view, child);
+}
+
+// Where the player last put it. A direction in which it can't be resized is left to the window.
+void ApplyPlace(FrameId frame, PrWindow place, bool keepsWidth, bool keepsHeight)
+{
+    if (place == PR_WINDOW_NONE)
+        return;
+    PrWindowPlacement stored;
+    PrGetWindowPlacement(place, &stored);
+    FrPlacementRecord record;
+    PrWindowPlacementToFrame(stored, &record);
+    FrSetPlacementRecord(frame, record);
+    if (!keepsWidth)
+        FrSetWidth(frame, 0);
+    if (!keepsHeight)
+        FrSetHeight(frame, 0);
+}
+
+void ApplyHudPlace(FrameId view, const GmHudRow& row)
+{
+    const FrameId frame = FrGetChild(view, uint32_t(row.child));
+    const PrWindow place = PlaceOf(row);
+    if (!FrIsValid(frame) || place == PR_WINDOW_NONE || PrIsWindowPlacementDefault(place))
+        return;
+    ApplyPlace(frame, place, true, true);
+    SetShown(view, uint32_t(row.child), GmHiddenBy::PLACEMENT, row.isAlwaysShown || PrIsWindowVisible(place));
+}
+
+// Its title, and the key that opens it.
+void Label(FrameId frame, const GmWindowRow& row)
+{
+    if (row.title != TEXT_NONE)
+        FrSetLabel(frame, row.title);
+    if (row.key)
+        if (const uint32_t key = FrKeyMapFind(row.key); key < KEY_CODES)
+            FrSetShortcutText(frame, ConstKeyGetName(key));
+}
+
+FrameId Create(GmWindow window, const FrParam& parameter)
+{
+    const FrameId view = GmViewGetFrame();
+    const GmWindowRow& row = GmWindowGetRow(window);
+    const uint32_t child = GmChildId(window);
+    const FrameId frame =
+        FrCreate(view, {.id = child,
+                        .proc = row.proc,
+                        .style = FR_STYLE_WINDOW | (row.flags & GM_WINDOW_MODAL ? uint32_t(FR_STYLE_MODAL) : 0),
+                        .parameter = parameter,
+                        .name = row.name});
+    if (!FrIsValid(frame))
+        return {};
+    ApplyShown(view, child);
+    UiCtlDlgDress(frame, row.title != TEXT_NONE ? CodedText(row.title) : CodedText(), row.skin);
+    Label(frame, row);
+    FrFormApply(view, u"GmView-Dialog");
+    if (row.place != PR_WINDOW_NONE && !PrIsWindowPlacementDefault(row.place))
+        ApplyPlace(frame, row.place, row.skin & UI_CTL_DLG_WIDTH, row.skin & UI_CTL_DLG_HEIGHT);
+    return frame;
+}
+
+void Remember(GmWindow window, bool isOpen)
+{
+    const GmWindowRow& row = GmWindowGetRow(window);
+    if (row.flags & GM_WINDOW_REMEMBERED && row.place != PR_WINDOW_NONE)
+        PrSetWindowVisible(row.place, isOpen);
+}
+
+class GmWindows : public CtlInstance
+{
+public:
+    void Create()
+    {
+        s_hidden = {};
+        for (const GmHudRow& row : GmHudGetRows())
+        {
+            if (!IsWanted(row))
+                continue;
+            const bool isQueue = row.proc == &UiFrameQueueProc;
+            const FrameId frame = FrCreate(Frame(), {.id = uint32_t(row.child),
+                                                     .proc = row.proc,
+                                                     .style = isQueue ? 0 : row.style,
+                                                     .parameter = isQueue ? row.style : 0,
+                                                     .name = row.name});
+            FrSetLabel(frame, row.label);
+            FrSetDrawOrder(frame, row.order);
+        }
+        FrFormApply(Frame(), u"GmView");
+        for (const GmHudRow& row : GmHudGetRows())
+            ApplyHudPlace(Frame(), row);
+        for (uint32_t i = 0; i < uint32_t(GmWindow::COUNT); ++i)
+            if (const GmWindowRow& row = GmWindowGetRow(GmWindow(i));
+                row.flags & GM_WINDOW_REMEMBERED && row.startSlot != GM_NO_START_SLOT && PrIsWindowVisible(row.place))
+                GmWindowOpen(GmWindow(i));
+    }
+    void Place()
+    {
+        const bool isFull = GrDeviceGetSettingBank(nullptr) == GrBank::FULL_SCREEN;
+        FrFormApply(Frame(), isFull ? u"GmView-FullScreen" : u"GmView-Windowed");
+    }
+
+    // --- The player moves and closes them ---
+    void StorePlace(const DialogMoved& in)
+    {
+        const uint32_t child = FrGetChildId(in.frame);
+        const uint32_t number = child - uint32_t(GmChild::FIRST_WINDOW);
+        if (FrGetParent(in.frame) != Frame())
+            return;
+        const PrWindow place = child == uint32_t(GmChild::PARTY)    ? PR_WINDOW_PARTY
+                               : number < uint32_t(GmWindow::COUNT) ? GmWindowGetRow(GmWindow(number)).place
+                                                                    : PR_WINDOW_NONE;
+        if (place == PR_WINDOW_NONE)
+            return;
+        PrWindowPlacement placement;
+        PrWindowPlacementFromFrame(place, FrGetPlacementRecord(in.frame), &placement);
+        PrSetWindowPlacement(place, placement);
+    }
+    void ChangePlace(const PlacementChanged& in)
+    {
+        for (const GmHudRow& row : GmHudGetRows())
+            if (PlaceOf(row) == in.row)
+                ApplyHudPlace(Frame(), row);
+    }
+    void Hear(const FrNotifyMsg& in)
+    {
+        const uint32_t number = in.child - uint32_t(GmChild::FIRST_WINDOW);
+        if (in.As<FrCloseNote>() && number < uint32_t(GmWindow::COUNT))
+            Remember(GmWindow(number), false);
+    }
+    void ChangeKeys()
+    {
+        for (uint32_t i = 0; i < uint32_t(GmWindow::COUNT); ++i)
+            if (const FrameId frame = GmWindowFind(GmWindow(i)); FrIsValid(frame))
+                Label(frame, GmWindowGetRow(GmWindow(i)));
+    }
+};
+
+constexpr FrRow<GmWindows> ROWS[] = {
+    FrOn<FrCreateMsg, &GmWindows::Create>,       FrOn<FrLayoutMsg, &GmWindows::Place>,
+    FrOn<FrNotifyMsg, &GmWindows::Hear>,         FrHear<FrKeyMapMsg, &GmWindows::ChangeKeys>,
+    FrHear<DialogMoved, &GmWindows::StorePlace>, FrHear<PlacementChanged, &GmWindows::ChangePlace>,
+};
+}
+
+constinit const FrClass GmWindowsProc = {.rows = ROWS, .base = &GmTagsProc};
+
+// --- The player's windows ---
+
+bool GmWindowExists(GmWindow window)
+{
+    return GmWindowGetRow(window).proc;
+}
+
+FrameId GmWindowFind(GmWindow window)
+{
+    return FrGetChild(GmViewGetFrame(), GmChildId(window));
+}
+
+FrameId GmWindowOpen(GmWindow window)
+{
+    if (!GmWindowExists(window) || !FrIsValid(GmViewGetFrame()))
+        return {};
+    Remember(window, true);
+    if (const FrameId open = GmWindowFind(window); FrIsValid(open))
+    {
+        FrActivate(open);
+        return open;
+    }
+    return Create(window, {});
+}
+
+FrameId GmWindowOpen(GmWindow window, const FrParam& parameter)
+{
+    if (!GmWindowExists(window) || !FrIsValid(GmViewGetFrame()))
+        return {};
+    Remember(window, true);
+    FrDestroy(GmWindowFind(window));
+    return Create(window, parameter);
+}
+
+void GmWindowClose(GmWindow window)
+{
+    const FrameId open = GmWindowFind(window);
+    if (!FrIsValid(open))
+        return;
+    Remember(window, false);
+    FrDestroy(open);
+}
+
+void GmWindowCloseAll()
+{
+    for (uint32_t i = 0; i < uint32_t(GmWindow::COUNT); ++i)
+        if (GmWindow(i) != GmWindow::TRADE)
+            FrClose(GmWindowFind(GmWindow(i)));
+}
+
+void GmWindowToggle(GmWindow window)
+{
+    if (FrIsValid(GmWindowFind(window)))
+        GmWindowClose(window);
+    else
+        GmWindowOpen(window);
+}
+
+// --- The other children ---
+
+FrameId GmViewFind(GmChild child)
+{
+    return FrGetChild(GmViewGetFrame(), uint32_t(child));
+}
+
+FrArea GmViewGetSize()
+{
+    return FrGetSize(GmViewGetFrame());
+}
+
+void GmViewShow(GmChild child, bool isShown, GmHiddenBy reason)
+{
+    if (ED_CHECK(uint32_t(child) < HIDEABLE))
+        SetShown(GmViewGetFrame(), uint32_t(child), reason, isShown);
+}
+
+bool GmViewIsShown(GmChild child)
+{
+    return ED_CHECK(uint32_t(child) < HIDEABLE) && !s_hidden[uint32_t(child)];
+}
