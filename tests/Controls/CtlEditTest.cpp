@@ -385,8 +385,10 @@ TEST_F(CtlEditTest, ACompositionEndsBeforeTheTextIsChanged)
         FrSendMessage(edit, FrCompositionMsg{4, 8, true, false, u"old mill", {}});
         change(edit);
         EXPECT_EQ(CtlEditGetText(edit), text);
+        FrSendMessage(edit, FrSelectionMsg{0, 0, 8});
         FrSendMessage(edit, FrCompositionMsg{8, 8, false, false, u"old mill", {}});
         EXPECT_EQ(CtlEditGetText(edit), text);
+        EXPECT_EQ(Copy(edit), u"");
         FrSendMessage(edit, FrCompositionMsg{0, 3, true, false, u"new", {}});
         EXPECT_EQ(CtlEditGetText(edit), u"new") << "the next one is taken again";
     }

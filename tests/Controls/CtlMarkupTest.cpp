@@ -95,6 +95,7 @@ TEST_F(CtlMarkupTest, TagsPlaceTheLines)
         // Indents begin with the next line.
         {u"a<indent>b<br>c</indent>d<br>e", "0,0 a | 1,0 b | 4,14 c | 5,14 d | 0,28 e"},
         {u"<li>a<li>b</li></li>c", "4,0 a | 8,14 b | 9,14 c [19,-3 16x16] [61,11 16x16]"},
+        {u"<li></li><li>a", "4,14 a [19,-3 16x16] [19,11 16x16]"},
         {u"<indent><indent><indent><indent><indent><indent>deep", "17,0 de | 17,16 ep"},
         {u"a<quote=3><b><b>b", "0,0 a | 1,0 <b> | 4,0 b"},
         {u"<quote><b>", "0,0 <b>"},

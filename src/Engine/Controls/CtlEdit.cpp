@@ -593,6 +593,8 @@ void CtlEditBox::ChangeImeState(const FrImeStateMsg& in)
 
 void CtlEditBox::ChangeSelection(const FrSelectionMsg& in)
 {
+    if (m_awaitsEnd)
+        return;
     m_text.Select(in.caret, in.end == in.caret ? in.start : in.end);
     OnCaret();
     FrInvalidate(Frame());
