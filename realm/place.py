@@ -6,6 +6,7 @@ the place's clock, which every client follows. An id of an agent is never used a
 
 import asyncio
 import itertools
+import math
 import random
 import time
 
@@ -138,6 +139,11 @@ class Place:
 
     # --------------------------------------------------------------------------------------------- who is here
 
+    @property
+    def people(self):
+        """Those who play."""
+        return [agent.connection for agent in self.agents.values() if agent.connection]
+
     def define(self, model, level=1, profession=0, flags=0):
         """A kind of creature. Answers the value that its agents spawn with."""
         index = len(self.definitions)
@@ -215,6 +221,15 @@ class Place:
         for _ in range(50):
             spot = tuple(value + random.uniform(-reach, reach) for value in middle)
             if not self.paths or self.paths.holds((*spot, PLANE)):
+                return spot
+        return tuple(middle)
+
+    def find_room(self, middle, space=60.0):
+        """The nearest place to another where nobody stands in the way, on rings around it."""
+        ways = [(0, 0), *((ring * space, math.tau * part / (6 * ring)) for ring in range(1, 6) for part in range(6 * ring))]
+        for way, angle in ways:
+            spot = middle[0] + way * math.cos(angle), middle[1] + way * math.sin(angle)
+            if (not self.paths or self.paths.holds((*spot, PLANE))) and not self.near(spot, space / 2, lambda other: True):
                 return spot
         return tuple(middle)
 
