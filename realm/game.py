@@ -11,7 +11,9 @@ import scene
 import wire
 from connection import Ended, MessageConnection, Refused, answers, command
 from game_items import Items
+from game_party import Parties
 from game_talk import Talk
+from game_trade import Trades
 from person import HEALTH
 from place import FORWARD, OWN_SIDE
 
@@ -26,7 +28,7 @@ FACTORS = {4: 0.66, 5: 0.66, 6: 0.66, 7: 0.75, 8: 0.75}     # of the speed, for 
 OPPOSITE = {1: 4, 2: 6, 3: 5, 4: 1, 5: 3, 6: 2, 7: 8, 8: 7}
 
 
-class GameConnection(Items, Talk, MessageConnection):
+class GameConnection(Items, Talk, Parties, Trades, MessageConnection):
     NAME = 'game'
     PREAMBLE = 64
 
@@ -71,6 +73,8 @@ class GameConnection(Items, Talk, MessageConnection):
             self.probe()
 
     def leave_place(self):
+        self.end_trade()
+        self.leave_party()
         if self.life:
             self.place.lives.remove(self.life)
             self.life = None
@@ -105,6 +109,7 @@ class GameConnection(Items, Talk, MessageConnection):
     def spawn(self):
         self.place.look(self)
         self.appear()
+        self.begin_party()
         controlled_here, first_report = 1, 2
         self.send('AgentReport', self.agent.id, controlled_here | first_report)
 

@@ -247,6 +247,12 @@ class Place:
         corners = self.paths.find(agent.spot, goal) if self.paths else [goal]
         self.set_out(agent, corners, target, factor, manner)
 
+    def approach(self, agent, other):
+        """Up to where both have room."""
+        at, there = agent.at, other.at
+        part = max(1 - agent.reach(other) / max(distance(at, there), 1), 0)
+        self.walk(agent, (*(here + part * (to - here) for here, to in zip(at, there)), other.motion.plane), target=other)
+
     def slide(self, agent, start, way, factor=1.0, manner=FORWARD):
         """Straight on, and along walls, as keys lead somebody who says to be at the start."""
         self.tick()

@@ -60,6 +60,7 @@ class Map:
     walker: tuple = ()
     chest: tuple = ()
     item: tuple = ()
+    companion: tuple = ()            # players whom the realm plays, with what characters have
 
 
 @dataclass
