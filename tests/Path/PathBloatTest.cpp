@@ -161,3 +161,20 @@ TEST(PathBloat, TellsWhetherServersHaveTheSame)
     ASSERT_TRUE(nowhere);
     EXPECT_FALSE(CanWalk(nowhere, {10, 10}));
 }
+
+// Other compilers, settings and machines than those of the servers must come to the same. Whoever changes this number sends
+// every map out anew.
+TEST(PathBloat, BuildsTheSameGroundEverywhere)
+{
+    Land land(
+        [](const Vec2& at)
+        {
+            const int column = static_cast<int>(at.x - MAP.x0) / 96, row = static_cast<int>(MAP.y1 - at.y) / 96;
+            const int ridge = std::abs(column * 3 % 20 - 10), dale = std::abs(row * 2 % 14 - 7);
+            return static_cast<float>(-15 * ridge - 22 * dale - column * row % 3 * 20);
+        });
+    land.AddLine(0, {{100.3f, -77.1f}, {333.3f, 401.7f}, {-620.9f, 15.2f}});
+    land.seeds = {{-40, 700}, {0, 0}, {900, -1000}};
+    land.obstacles = {{{-300, 300}, 40}};
+    EXPECT_EQ(PathComputeChecksum(land.Expand()), 664480823u);
+}

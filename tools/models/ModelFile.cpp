@@ -209,7 +209,7 @@ public:
             if (block.kind == BlockKind::BRIDGE)
                 AddDoors(block, part);
             else
-                AddLine(block, 0, part);
+                AddLine(block.IsSolid() ? MakeRoom(block) : block, 0, part);
         }
         if (m_points.empty())
             return {};
@@ -257,6 +257,27 @@ private:
                 AddPoint(start, 0, MODEL_OUTLINE_END);
             }
     }
+
+    // Ways are lines, but who goes there has a body: it stays out of walls.
+    static Block MakeRoom(const Block& block)
+    {
+        constexpr float body = 16;
+        Block wider = block;
+        const size_t count = block.corners.size();
+        const auto outward = [&](size_t edge)
+        {
+            const Vec2 way = block.corners[(edge + 1) % count] - block.corners[edge % count];
+            const Vec2 across = Vec2{way.y, -way.x} / std::sqrt(Vec2LengthSquared(way));
+            return Vec2Dot(across, block.corners[edge % count] - MiddleOf(block)) < 0 ? -across : across;
+        };
+        for (size_t corner = 0; corner < count; ++corner)
+        {
+            const Vec2 before = outward(corner + count - 1), behind = outward(corner);
+            wider.corners[corner] += (before + behind) * (body / (1 + Vec2Dot(before, behind)));
+        }
+        return wider;
+    }
+
     void AddPoint(const Vec2& place, uint8_t part, uint8_t flags)
     {
         m_points.push_back({.part = part, .flags = flags, .position = {place.x, place.y, 0}});

@@ -255,13 +255,6 @@ private:
 
     // PathPrune.cpp
     bool IsFlat(const PathBuildTrapezoid& trapezoid) const;
-    enum class Passage
-    {
-        NONE,
-        PART,
-        WHOLE
-    };
-    static Passage FindPassage(const PathBuildTrapezoid& flat);
     bool RemoveFlat();
     PathBuildNode* LeafBeyond(const PathBuildTrapezoid& flat, PathEnd way) const;
     void CutUselessNodes();

@@ -3,6 +3,35 @@
 
 #include <algorithm>
 
+namespace
+{
+// How much of what lies above and below a flat trapezoid meets through it.
+enum class Passage
+{
+    NONE,
+    PART,
+    WHOLE
+};
+
+// Beside a level wall a flat trapezoid is the way round it: without the flat one, what lies above and below would meet
+// along the whole wall.
+Passage FindPassage(const PathBuildTrapezoid& flat)
+{
+    const PathBuildTrapezoid* above = flat.ends[PATH_TOP].neighbours[0];
+    const PathBuildTrapezoid* below = flat.ends[PATH_BOTTOM].neighbours[0];
+    if (!above || !below)
+        return Passage::WHOLE;
+    const auto &from = above->ends[PATH_BOTTOM].x, &to = below->ends[PATH_TOP].x;
+    const auto &top = flat.ends[PATH_TOP].x, &bottom = flat.ends[PATH_BOTTOM].x;
+    const double left = std::max(from[PATH_LEFT], to[PATH_LEFT]), right = std::min(from[PATH_RIGHT], to[PATH_RIGHT]);
+    const double ownLeft = std::max({left, top[PATH_LEFT], bottom[PATH_LEFT]}),
+                 ownRight = std::min({right, top[PATH_RIGHT], bottom[PATH_RIGHT]});
+    if (ownLeft - left <= PATH_BUILD_TOLERANCE && right - ownRight <= PATH_BUILD_TOLERANCE)
+        return Passage::WHOLE;
+    return ownRight - ownLeft > PATH_BUILD_TOLERANCE ? Passage::PART : Passage::NONE;
+}
+}
+
 bool PathBuild::Prune(std::span<const PathBuildPoint> points)
 {
     while (RemoveFlat())
@@ -39,24 +68,6 @@ bool PathBuild::IsFlat(const PathBuildTrapezoid& trapezoid) const
     return trapezoid.Top() == trapezoid.Bottom() && !trapezoid.ends[PATH_TOP].neighbours[1] &&
            !trapezoid.ends[PATH_BOTTOM].neighbours[1] && std::ranges::none_of(trapezoid.pieces, isDoor) &&
            FindPassage(trapezoid) != Passage::PART;
-}
-
-// Beside a level wall a flat trapezoid is the way round it: without the flat one, what lies above and below would meet
-// along the whole wall.
-PathBuild::Passage PathBuild::FindPassage(const PathBuildTrapezoid& flat)
-{
-    const PathBuildTrapezoid* above = flat.ends[PATH_TOP].neighbours[0];
-    const PathBuildTrapezoid* below = flat.ends[PATH_BOTTOM].neighbours[0];
-    if (!above || !below)
-        return Passage::WHOLE;
-    const auto &from = above->ends[PATH_BOTTOM].x, &to = below->ends[PATH_TOP].x;
-    const auto &top = flat.ends[PATH_TOP].x, &bottom = flat.ends[PATH_BOTTOM].x;
-    const double left = std::max(from[PATH_LEFT], to[PATH_LEFT]), right = std::min(from[PATH_RIGHT], to[PATH_RIGHT]);
-    const double ownLeft = std::max({left, top[PATH_LEFT], bottom[PATH_LEFT]}),
-                 ownRight = std::min({right, top[PATH_RIGHT], bottom[PATH_RIGHT]});
-    if (ownLeft - left <= PATH_BUILD_TOLERANCE && right - ownRight <= PATH_BUILD_TOLERANCE)
-        return Passage::WHOLE;
-    return ownRight - ownLeft > PATH_BUILD_TOLERANCE ? Passage::PART : Passage::NONE;
 }
 
 // Takes out trapezoids without height. False when there was none; else more may have become such.
