@@ -14,6 +14,10 @@ class Ended(Exception):
     """The connection is to be closed."""
 
 
+class Refused(Exception):
+    """What a player asks for doesn't fit what the realm keeps."""
+
+
 class Silent(Exception):
     """The client gets no answer any more."""
 
@@ -24,6 +28,21 @@ def answers(message):
         function.message = message
         return function
     return mark
+
+
+def command(word):
+    """Marks the function that carries out lines of the chat with this word; its parameters are the words that follow."""
+    def mark(function):
+        function.word = word
+        return function
+    return mark
+
+
+def expect(found, otherwise):
+    """What must be there, or true; a player who asks for anything else is refused."""
+    if not found:
+        raise Refused(otherwise)
+    return found
 
 
 # What can go wrong at any step.
@@ -93,8 +112,9 @@ class MessageConnection(Connection):
 
     def __init_subclass__(cls):
         cls.messages = wire.Messages(cls.NAME)
-        cls.functions = {function.message: function for base in reversed(cls.__mro__)
-                         for function in vars(base).values() if hasattr(function, 'message')}
+        members = [member for base in reversed(cls.__mro__) for member in vars(base).values()]
+        cls.functions = {member.message: member for member in members if hasattr(member, 'message')}
+        cls.commands = {member.word: member for member in members if hasattr(member, 'word')}
         assert cls.functions.keys() <= set(cls.messages.names.values()), 'a function answers what no client sends'
         cls.STEPS = cls.STEPS | {'open': FAULTS + ('refuse', 'wrong-key')} | {
             cls.step(message): FAULTS + ('refuse', 'stray') for message in cls.messages.names.values()}
@@ -116,10 +136,16 @@ class MessageConnection(Connection):
             elif fault:
                 self.refuse(fault.code, message, fields)
             elif answer:
-                await answer(self, *fields)
+                await self.carry_out(answer(self, *fields))
             else:
                 self.answer_other(message, fields)
             await self.writer.drain()
+
+    async def carry_out(self, deed):
+        try:
+            await deed
+        except Refused as reason:
+            self.log(f'refused: {reason}')
 
     async def open(self):
         """Agrees on a key with the client, who knows the server by its public value."""

@@ -9,7 +9,8 @@ from pathlib import Path
 import coded
 import scene
 import wire
-from connection import Ended, MessageConnection, answers
+from connection import Ended, MessageConnection, Refused, answers, command
+from game_items import Items
 from life import Player
 from motion import distance
 from place import CHARACTER, FORWARD, OWN_SIDE, PLANE, PLAYER, Agent
@@ -30,7 +31,7 @@ PIECE = 121                 # characters of a text in one message
 OPPOSITE = {1: 4, 2: 6, 3: 5, 4: 1, 5: 3, 6: 2, 7: 8, 8: 7}
 
 
-class GameConnection(MessageConnection):
+class GameConnection(Items, MessageConnection):
     NAME = 'game'
     PREAMBLE = 64
 
@@ -90,7 +91,7 @@ class GameConnection(MessageConnection):
         self.agent = Agent(self.place, CHARACTER, PLAYER | self.number, place.start, character.name, OWN_SIDE, SPEED,
                            most_health=HEALTH)
         self.agent.connection = self
-        self.place.dress(self.agent, character.items)
+        self.agent.inventory = character.inventory
         self.send('MapJoin', self.number, place.id, place.kind, DISTRICT, REGION, observing, place.file,
                   (*place.start, PLANE), facing, load, character.name)
         self.send('ServerOptions', 0)
@@ -101,9 +102,8 @@ class GameConnection(MessageConnection):
         """What the windows of the game show of the character."""
         level, most_energy, most_health = 36, 41, 42
         summary = struct.unpack_from('<I', self.ticket.character.summary, 28)[0]
-        bag, slots, agent = 1, 20, self.agent.id
-        self.send('InventoryCreate', agent, 0)
-        self.send('ContainerAdd', agent, bag, 0, 1, slots, 0)
+        agent = self.agent.id
+        self.show_inventory()
         skills = [*self.ticket.character.skills, *[0] * SLOTS][:SLOTS]
         self.send('SkillBarLoad', agent, skills, [0] * SLOTS, 1)
         self.send('AgentEvent', level, agent, summary >> 4 & 31)
@@ -222,17 +222,9 @@ class GameConnection(MessageConnection):
     async def cancel(self):
         self.life.give_up()
 
-    @answers('ItemPickUp')
-    async def pick_up(self, agent, tells_party):
-        self.start(self.go_and_take(self.find(agent)))
-
     @answers('GadgetInteract')
     async def use(self, agent, tells_party):
         self.start(self.go_and_open(self.find(agent)))
-
-    async def go_and_take(self, item):
-        if await self.go_to(item):
-            self.place.take(self.agent, item)
 
     async def go_and_open(self, chest):
         if await self.go_to(chest):
@@ -242,7 +234,7 @@ class GameConnection(MessageConnection):
         """One at a time; messages go on meanwhile."""
         if self.deed:
             self.deed.cancel()
-        self.deed = asyncio.create_task(deed)
+        self.deed = asyncio.create_task(self.carry_out(deed))
 
     # ---------------------------------------------------------------------------------------------- commands
 
@@ -252,7 +244,7 @@ class GameConnection(MessageConnection):
         words = text[1:]
         word, _, command = words.partition(' ')
         if word == 'realm':
-            self.log(self.command(command))
+            self.log(self.obey(command))
         elif text[0] == TO_ALL and self.place:
             self.log(f'{self.ticket.character.name} says "{words}"')
             said = coded.plain(words)
@@ -261,28 +253,39 @@ class GameConnection(MessageConnection):
                     viewer.send('ChatPiece', said[start:start + PIECE])
                 viewer.send('ChatPlayerLine', self.number, SAID_BY_PLAYER)
 
-    def command(self, line):
+    def obey(self, line):
         """Does what the line says, and answers what came of it."""
-        words = [coded.plain(text) if text else coded.text(int(word[1:])) if re.fullmatch(r'#\d+', word) else word
-                 for text, word in re.findall(r'"([^"]*)"|(\S+)', line)]
-        match words:
-            case ['send', message, *values]:
-                return self.send_typed(message, values)
-            case ['scene']:
-                return self.play_scene(SCENE)
-        return f'there is no command "{line}"'
+        word, *values = re.findall(r'"[^"]*"|\S+', line) or ['help']
+        if word not in self.commands:
+            return f'there is no command "{word}"; "help" lists them'
+        if word != 'send':
+            values = [value.strip('"') for value in values]
+        try:
+            return self.commands[word](self, *values)
+        except (Refused, TypeError, ValueError) as reason:      # those of Python: too many words, or no number
+            return f'{word}: {reason}'
 
-    def play_scene(self, path):
-        """One of those that players watch; see scene.py."""
-        for message in scene.messages(path.read_text(), {1: (self.agent.id, self.ticket.character.name)}):
+    @command('help')
+    def help(self):
+        """"""
+        return '; '.join(f'{word} {function.__doc__}'.rstrip() for word, function in sorted(self.commands.items()))
+
+    @command('scene')
+    def play_scene(self):
+        """"""
+        for message in scene.messages(SCENE.read_text(), {1: (self.agent.id, self.ticket.character.name)}):
             self.send(*message)
-        return f'{path.name} begins'
+        return f'{SCENE.name} begins'
 
-    def send_typed(self, message, values):
+    @command('send')
+    def send_typed(self, message, *values):
+        """MESSAGE VALUE ..., any one of data/messages/game.txt"""
         message = int(message) if message.isdecimal() else message
         if message not in self.messages.from_server:
             return f'no message is called {message}'
         number, fields = self.messages.from_server[message]
+        values = [coded.plain(value[1:-1]) if value[0] == '"' else coded.text(int(value[1:])) if value[0] == '#' else value
+                  for value in values]
         try:
             values = wire.parse(fields, values)
             if number == self.messages.from_server['PropGates'][0]:

@@ -3,6 +3,7 @@
 import math
 import random
 
+from inventory import KINDS, Item
 from motion import distance
 from place import ANIMAL, CHARACTER, CHEST, FOE, OWN_SIDE, PEACEFUL, Agent
 
@@ -94,7 +95,7 @@ class Creature:
         if self.goes is None:
             self.victim, self.is_fighting, self.goes = None, False, place.clock + LIES
             if self.drops:
-                place.drop(self.agent, **self.drops)
+                place.lay(self.agent.at, Item(KINDS[self.drops]), self.agent)
         if place.clock >= self.goes:
             self.return_anew()
 
@@ -165,4 +166,4 @@ def populate(place):
     for entry in place.map.chest:
         place.add(Agent(place, CHEST, place.define_chest(entry['model'], entry['name']), entry['at'], entry['name']))
     for entry in place.map.item:
-        place.lay(entry['at'], entry['model'], entry['name'], entry.get('type', place.MATERIAL))
+        place.lay(entry['at'], Item(KINDS[entry['kind']]))

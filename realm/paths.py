@@ -17,7 +17,7 @@ NO_PORTAL = 0xFFFF
 TOP, RIGHT, BOTTOM, LEFT = range(4)     # sides; the ground lies to the right of each
 NEAR = 0.01
 REACH = 50.0                            # from how far one is put onto the ground
-NUDGE = 0.02                            # how far off a wall one walks along it
+NUDGE = 0.05                            # how far off walls one stays: on one, nobody could tell on which side
 
 
 @dataclass(eq=False)
@@ -213,7 +213,10 @@ class Paths:
                       for side in sides for number, (start, end, other) in enumerate(trapezoid.openings[side])
                       if self.is_open(other) and math.dist(nearest(point, start, end), point) <= NEAR]
             if not behind:
-                return places + [(*point, trapezoid.plane)], trapezoid, self.wall(trapezoid, sides[0], point)
+                start, end = wall = self.wall(trapezoid, sides[0], point)
+                edge, size = minus(end, start), math.dist(start, end) or 1
+                off = along(point, (edge[1], -edge[0]), NUDGE / size)
+                return places + [(*off, trapezoid.plane)], trapezoid, wall
             before, trapezoid = trapezoid, min(behind, key=lambda found: found[:2])[2]
             if trapezoid.plane != before.plane:
                 places.append((*point, trapezoid.plane))
@@ -254,10 +257,9 @@ class Paths:
             if before and dot(along((0, 0), edge, forward), before) < 0:
                 break                            # in a corner
             before = along((0, 0), edge, forward)
-            # A little off the wall, and a little beyond its end: from there one goes on as before.
-            off = along(point, (edge[1], -edge[0]), NUDGE)
+            # A little beyond its end: from there one goes on as before.
             rest = min(math.dist(point, wall[forward > 0]) + NUDGE, length)
-            found, trapezoid, _ = self.go(trapezoid, off, along((0, 0), before, rest))
+            found, trapezoid, _ = self.go(trapezoid, point, along((0, 0), before, rest))
             length -= rest
             places += found
             point = found[-1][:2]

@@ -22,8 +22,6 @@ NPC, PLAYER = 0x20000000, 0x30000000        # what the spawn value of a characte
 FORWARD = 1                     # faces where it walks
 DEAD = 0x10
 OPEN = 1
-ARMOUR = 5                      # a kind of item
-WORN = 9                        # places for equipment
 
 # Kinds of what is told about an agent, with and without somebody else.
 HIT, STRIKE, STOP_FIGHT, HEALTH_FRACTION, TAKE, MOST_HEALTH = 1, 4, 3, 34, 39, 42
@@ -50,8 +48,8 @@ class Agent:
         self.target, self.corners = 0, []           # of the way, those after the next one
         self.most_health, self.health = most_health, 1.0
         self.connection = None          # of who plays it
-        self.item = ()                  # what is lying there, as it is told
-        self.clothes = []               # items, as they are told
+        self.item = None                # that is lying there
+        self.inventory = None           # of a character who owns something
 
     @property
     def is_dead(self):
@@ -74,12 +72,10 @@ class Agent:
 
 
 class Place:
-    MATERIAL = 11                   # a kind of item
-
     def __init__(self, map, paths=None):
         self.map, self.paths, self.started = map, paths, time.monotonic()
         self.clock = START
-        self.ids, self.numbers, self.items = itertools.count(1), itertools.count(1), itertools.count(10001)
+        self.ids, self.numbers = itertools.count(1), itertools.count(1)
         self.agents, self.viewers = {}, []
         self.definitions, self.chests = [], []      # messages that define them, by their index
         self.lives = []                 # of what moves by itself
@@ -170,7 +166,7 @@ class Place:
         motion.rebase(self.clock)
         arrival = motion.arrival
         goal = (*motion.goal, agent.goal_plane) if arrival else (0.0, 0.0, PLANE)
-        messages = [agent.item] if agent.item else []
+        messages = [agent.item.description] if agent.item else []
         in_nobodys_way = 2 if agent.kind == ITEM else 0
         player = agent.connection
         if player:
@@ -181,9 +177,8 @@ class Place:
                          (*motion.place, motion.plane), motion.facing,
                          agent.manner, agent.speed, agent.factor, agent.radius, agent.tag, agent.radius, arrival, turn_end,
                          motion.base, detours, motion.velocity, goal, agent.target, goal))
-        if agent.clothes:
-            worn = [0, 0, *(item[1] for item in agent.clothes)]     # nothing in the hands
-            messages += [*agent.clothes, ('EquipmentSetAll', agent.id, *worn, *[0] * (WORN - len(worn)))]
+        if agent.inventory:
+            messages += self.clothes(agent)
         if agent.most_health:
             messages.append(('AgentEvent', MOST_HEALTH, agent.id, agent.most_health))
             if agent.health < 1:
@@ -194,24 +189,21 @@ class Place:
             messages.append(('AgentName', agent.id, coded.plain(agent.name)))
         return messages
 
-    def lay(self, at, model, name, type=MATERIAL, source=None):
+    @staticmethod
+    def clothes(agent):
+        """The messages that show what a character wears."""
+        worn = agent.inventory.seen
+        return [*(item.description for item in worn if item),
+                ('EquipmentSetAll', agent.id, *(item.id if item else 0 for item in worn))]
+
+    def lay(self, at, item, source=None):
         """An item on the ground; somebody may have dropped it."""
-        number, quantity, no_dye, no_color = next(self.items), 1, 0, 0
-        item = Agent(self, ITEM, number, at, name)
-        item.item = ('ItemCreateInFull', number, model, type, no_dye, no_color, 0, 0, 0, 0, 0, quantity, coded.plain(name), [])
-        self.agents[item.id] = item
-        first, *rest = self.appearance(item)
-        self.tell(first, *([('ItemDropFrom', item.id, source.id)] if source else []), *rest)
-        return item
-
-    def dress(self, agent, pieces):
-        """In pieces of armour and their colours, up to five."""
-        dyed_composite, no_modifiers = 0x20000004, []
-        agent.clothes = [('ItemCreateInFull', next(self.items), piece, ARMOUR, 1, color, 0, 0, dyed_composite, 0, 0, 1,
-                          coded.plain(''), no_modifiers) for piece, color in pieces]
-
-    def drop(self, source, model, name, type=MATERIAL):
-        return self.lay(source.at, model, name, type, source)
+        lying = Agent(self, ITEM, item.id, at, item.kind.name)
+        lying.item = item
+        self.agents[lying.id] = lying
+        first, *rest = self.appearance(lying)
+        self.tell(first, *([('ItemDropFrom', lying.id, source.id)] if source else []), *rest)
+        return lying
 
     def remove(self, agent):
         if self.agents.pop(agent.id, None):

@@ -6,6 +6,7 @@ import uuid
 from dataclasses import dataclass, field
 
 import ciphers
+from inventory import KINDS, Inventory, Item, armour
 
 
 @dataclass
@@ -18,6 +19,8 @@ class Character:
     chapter: int = 1
     appearance: int = 0              # the appearance word; its profession comes from above
     items: tuple = ()                # composite id and dye of what it wears; up to five
+    owns: tuple = ()                 # kinds of items.toml; weapons are held while a hand is free
+    gold: int = 0
     skills: tuple = ()               # in its bar, up to eight
     block: bytes = field(default_factory=lambda: uuid.uuid4().bytes)
     summary: bytes = b''             # what the character screen shows; the client sends a new one as the character changes
@@ -28,6 +31,10 @@ class Character:
         self.summary = struct.pack('<HHII4IIBI', 6, self.map, int.from_bytes(b'newb', 'big'), self.appearance,
                                    0, 0, 0, 0, packed, len(self.items), 0)
         self.summary += b''.join(struct.pack('<HHB', item, dye, 1) for item, dye in self.items)
+        self.inventory = Inventory()
+        self.inventory.gold = self.gold
+        for item in [*(Item(armour(piece), color=dye) for piece, dye in self.items), *(Item(KINDS[kind]) for kind in self.owns)]:
+            self.inventory.wear_or_carry(item)
 
 
 class Account:

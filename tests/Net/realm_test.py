@@ -112,7 +112,7 @@ class Places(unittest.TestCase):
     def test_the_dead_drop_things_and_come_back_or_are_raised(self):
         viewer, hero = self.enter()
         wolf = Agent(self.place, CHARACTER, self.place.define(420100), (100.0, 0.0), "Wolf", FOE, 200.0, 16.0, 100)
-        drops = {"model": 420410, "name": "Pelt"}
+        drops = "pelt"
         self.place.lives.append(Creature(self.place, self.place.add(wolf), drops=drops))
         self.place.lives[0].victim = wolf
         self.live(16)

@@ -62,7 +62,41 @@ TEST(PathDir, NeitherLeadsThroughWallsNorTooFar)
                 const std::vector<PathPos> way = ground.Go({from.x, from.y}, direction, distance, mode);
                 EXPECT_FALSE(way.empty());
                 EXPECT_EQ(CrossedWall(from, way, ground.walls), "") << Describe(kind, seed, from, direction, way);
-                EXPECT_LE(LengthOf(from, way), distance + 0.1f) << Describe(kind, seed, from, direction, way);
+                EXPECT_LE(LengthOf(from, way), distance + 1) << Describe(kind, seed, from, direction, way);
+            }
+        }
+}
+
+// Players ask again and again from where they are: at a wall, beside it, or half-way along it.
+TEST(PathDir, NobodyGetsThroughAWallLittleByLittle)
+{
+    for (const WallKind kind : {WallKind::RECTANGLES, WallKind::LATTICE, WallKind::LINES})
+        for (uint32_t seed = 0; seed < 10; ++seed)
+        {
+            Ground ground = RandomGround(kind, 40, seed);
+            Places places(seed);
+            for (int i = 0; i < 60; ++i)
+            {
+                const Vec2 start = places.Next(), goal = places.Next();
+                if (PathFindTrapezoid(*ground.paths, {start.x, start.y}) == PATH_NONE)
+                    continue;
+                std::vector<PathPos> gone;
+                PathPos at = {start.x, start.y};
+                for (int step = 0; step < 10; ++step)
+                {
+                    std::vector<PathPos> way =
+                        i % 2 ? ground.Go(at, goal, 40, PathTraceMode::SLIDE) : ground.Find(at, {goal.x, goal.y});
+                    ASSERT_FALSE(way.empty());
+                    if (i % 2 == 0)
+                    {
+                        // To somewhere on the first part of the way.
+                        const Vec2 place = at.Point() + (way[0].Point() - at.Point()) * places.Below(1);
+                        way = {{place.x, place.y}};
+                    }
+                    gone.insert(gone.end(), way.begin(), way.end());
+                    at = {way.back().x, way.back().y};
+                }
+                EXPECT_EQ(CrossedWall(start, gone, ground.walls), "") << Describe(kind, seed, start, goal, gone);
             }
         }
 }

@@ -50,8 +50,7 @@ struct Segment
 };
 Segment SideOf(const PathTrapezoid& trapezoid, uint32_t side)
 {
-    const Vec2 corners[] = {trapezoid.Corner(PATH_TOP, PATH_LEFT), trapezoid.Corner(PATH_TOP, PATH_RIGHT),
-                            trapezoid.Corner(PATH_BOTTOM, PATH_RIGHT), trapezoid.Corner(PATH_BOTTOM, PATH_LEFT)};
+    const std::array corners = PathGetCorners(trapezoid);
     return {corners[side], corners[(side + 1) % 4]};
 }
 
@@ -72,6 +71,7 @@ public:
     // True when it ends at a wall.
     bool GoStraight()
     {
+        const Vec2 start = m_position;
         uint32_t entered = NO_SIDE;
         for (uint32_t step = 0; MayGoOn(step); ++step)
         {
@@ -80,7 +80,8 @@ public:
                 break;
             if (!Leave(side))
             {
-                Emit();
+                if (!Count() || !IsNear(start, m_position))
+                    Emit();
                 return true;
             }
             entered = (side + 2) % 4;
@@ -125,7 +126,8 @@ private:
         m_hasTakenTooLong |= step >= MOST_STEPS;
         return !m_hasTakenTooLong;
     }
-    void Emit() { m_points.Add({m_position.x, m_position.y, m_place.plane, m_place.trapezoid + 1}); }
+    void Emit() { Emit(PathKeepOff(m_paths, m_place.plane, Here(), m_position)); }
+    void Emit(const Vec2& point) { m_points.Add({point.x, point.y, m_place.plane, m_place.trapezoid + 1}); }
 
     // --- Straight on ---
 
@@ -291,7 +293,7 @@ private:
             const bool goesOn = isPressed && next->place.plane == m_place.plane;
             m_place = next->place;
             if (!goesOn || (!isShort && IsBend(before, along)))
-                Emit();
+                Emit(m_position + PathGetOffCorner(before, along));
             if (!goesOn)
                 return true;
             if (!isShort)

@@ -12,6 +12,7 @@ constexpr float INFINITE = std::numeric_limits<float>::infinity();
 constexpr uint32_t MOST_STEPS = 50'000;     // of a descent
 constexpr float REACH = 50;                 // from how far a point moves onto the ground
 constexpr float INSET = 0.01f;              // how far within a wall it then lies
+constexpr float ROOM = 0.05f;               // how far ways keep off walls
 
 const PathMap* FindMap(const PathLayer& paths, uint32_t plane)
 {
@@ -207,8 +208,7 @@ float PathTrapezoidDist2(const Vec2& point, const PathTrapezoid& trapezoid)
 {
     if (PathPointInTrapezoid(point, trapezoid))
         return 0;
-    const Vec2 corners[] = {trapezoid.Corner(PATH_TOP, PATH_LEFT), trapezoid.Corner(PATH_TOP, PATH_RIGHT),
-                            trapezoid.Corner(PATH_BOTTOM, PATH_RIGHT), trapezoid.Corner(PATH_BOTTOM, PATH_LEFT)};
+    const std::array corners = PathGetCorners(trapezoid);
     float best = INFINITE;
     for (size_t i = 0; i < 4; ++i)
         best = std::min(best, MathPointSegmentDistSq2d(point, corners[i], corners[(i + 1) % 4]));
@@ -247,6 +247,41 @@ Vec2 PathNearestInTrapezoid(const Vec2& point, const PathTrapezoid& trapezoid)
         consider({onSide.x, std::clamp(onSide.y, bottom.y, top.y)});
     }
     return nearest;
+}
+
+Vec2 PathGetOffCorner(const Vec2& alongFirst, const Vec2& alongSecond)
+{
+    constexpr float sharpest = 0.02f;     // narrower corners have no room
+    const auto inward = [](Vec2 along)
+    {
+        Vec2NormalizeInPlace(along);
+        return Vec2{along.y, -along.x};
+    };
+    const Vec2 first = inward(alongFirst), second = inward(alongSecond);
+    return (first + second) * (ROOM / std::max(1 + Vec2Dot(first, second), sharpest));
+}
+
+Vec2 PathKeepOff(const PathLayer& paths, uint32_t plane, const PathTrapezoid& trapezoid, const Vec2& point)
+{
+    const std::array corners = PathGetCorners(trapezoid);
+    const auto isWall = [&](size_t side)
+    {
+        if (side % 2)
+            return !PathGetDoor(paths, plane, trapezoid, side == 1 ? PATH_RIGHT : PATH_LEFT);
+        const PathEdgeParts parts(paths.set, trapezoid, side == 0 ? PATH_TOP : PATH_BOTTOM);
+        return std::ranges::none_of(
+            parts, [&](const PathEdgePart& part)
+            { return part.neighbour != PATH_NONE && part.left <= point.x && point.x <= part.right; });
+    };
+    Vec2 walls[2];
+    for (size_t side = 0; side < 4; ++side)
+    {
+        const Vec2 along = corners[(side + 1) % 4] - corners[side];
+        const float beside = Vec2Cross(point - corners[side], along);     // the distance, in lengths of the side
+        if (along != Vec2() && beside * beside < ROOM * ROOM * Vec2LengthSquared(along) && isWall(side))
+            walls[walls[0] != Vec2()] = along;
+    }
+    return point + PathGetOffCorner(walls[0], walls[1]);
 }
 
 // --- Search ---

@@ -6,6 +6,7 @@
 #include "Engine/Path/PathMap.h"
 
 #include <algorithm>
+#include <array>
 
 struct PathLayer
 {
@@ -64,6 +65,13 @@ PathPos PathSnap(PathLayer& paths, const PathPos& position);
 bool PathPointInTrapezoid(const Vec2& point, const PathTrapezoid& trapezoid);
 float PathTrapezoidDist2(const Vec2& point, const PathTrapezoid& trapezoid);
 Vec2 PathNearestInTrapezoid(const Vec2& point, const PathTrapezoid& trapezoid);
+
+// From the upper left one, clockwise.
+inline std::array<Vec2, 4> PathGetCorners(const PathTrapezoid& trapezoid)
+{
+    return {trapezoid.Corner(PATH_TOP, PATH_LEFT), trapezoid.Corner(PATH_TOP, PATH_RIGHT),
+            trapezoid.Corner(PATH_BOTTOM, PATH_RIGHT), trapezoid.Corner(PATH_BOTTOM, PATH_LEFT)};
+}
 
 // The part of an edge that a trapezoid shares with a neighbour across it.
 struct PathOpening
@@ -146,9 +154,15 @@ struct PathBand
 };
 void PathDebugOutline(const PathMapSet& set, const PathTrapezoid& trapezoid, std::vector<PathBand>& bands);
 
+// A little off the walls of the trapezoid that a point lies in: of one on a wall, nobody can tell on which side it is.
+Vec2 PathKeepOff(const PathLayer& paths, uint32_t plane, const PathTrapezoid& trapezoid, const Vec2& point);
+
+// The same from where two walls meet. They run clockwise, with the ground to their right; either may have no length.
+Vec2 PathGetOffCorner(const Vec2& alongFirst, const Vec2& alongSecond);
+
 // --- What queries answer ---
 
-// Points for a caller who has room for so many. No two in a row lie at the same place.
+// Points for a caller who has room for so many. No two in a row lie at nearly the same place.
 class PathPoints
 {
 public:
@@ -156,7 +170,7 @@ public:
 
     void Add(const PathPos& point)
     {
-        if (m_count && m_room[m_count - 1].Point() == point.Point())
+        if (m_count && IsSame(m_room[m_count - 1], point))
             m_room[m_count - 1] = point;
         else if (m_count < m_room.size())
             m_room[m_count++] = point;
@@ -164,6 +178,12 @@ public:
     size_t Count() const { return m_count; }
 
 private:
+    static bool IsSame(const PathPos& a, const PathPos& b)
+    {
+        constexpr float near = 0.2f;
+        return a.Point() == b.Point() || (a.plane == b.plane && Vec2LengthSquared(a.Point() - b.Point()) < near * near);
+    }
+
     std::span<PathPos> m_room;
     size_t m_count = 0;
 };

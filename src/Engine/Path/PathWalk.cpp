@@ -87,7 +87,8 @@ private:
 
     void TurnAt(const Corner& corner)
     {
-        Emit(corner.point, corner.step);
+        const Vec2 point = PathKeepOff(m_paths, NodeAt(corner.step).plane, TrapezoidAt(corner.step), corner.point);
+        Emit(point, corner.step);
         Stand(corner);
     }
 

@@ -1,0 +1,349 @@
+"""What characters own, and where it lies: each item in one slot of one container.
+
+An inventory tells whoever plays the character of each change, and refuses what doesn't fit.
+"""
+
+import itertools
+import re
+import tomllib
+from dataclasses import dataclass
+from pathlib import Path
+
+import coded
+from connection import expect
+
+HERE = Path(__file__).parent
+WORN_BAG, EQUIPMENT, STORAGE, MATERIALS = 1, 2, 4, 5        # kinds of containers
+BAGS, MATERIALS_POSITION, STORAGE_POSITION, PANES = 5, 5, 7, 2
+HANDS, WEAPON_SETS = 2, 4
+NOWHERE = 9                 # a slot on the body for what isn't worn
+ANY_SLOT = 255
+STACK = 250
+MOST_GOLD = 1_000_000
+BAG, DYE, MATERIAL, GOLD = 3, 10, 11, 20                    # types of items
+COAT, TROUSERS, MITTS, SHOES, CAP = 7, 19, 13, 4, 16
+HAS_VALUE, COMPOSITE, TWO_HANDED, WEAPON, DYED = 0x1, 0x4, 0x200000, 0x2000000, 0x20000000
+
+# The slot on the body and the flags of each type.
+TYPES = {int(row): (int(slot), int(flags, 0)) for row, slot, flags in re.findall(
+    r'^(\d+) +(\d+) +\w+ +(\w+)', (HERE.parent / 'data/tables/ItemType.txt').read_text(), re.MULTILINE)}
+
+
+@dataclass(frozen=True)
+class Kind:
+    name: str
+    file: int
+    type: int
+    value: int = 0
+    slots: int = 0
+    dye: int = 0
+    flags: int = DYED
+
+    @property
+    def stacks(self):
+        return self.type in (MATERIAL, DYE)
+
+    @property
+    def body_slot(self):
+        return TYPES.get(self.type, (NOWHERE, 0))[0]
+
+
+KINDS = {name: Kind(name, **values) for name, values in tomllib.loads((HERE / 'items.toml').read_text()).items()}
+
+
+def armour(composite):
+    """The piece that a composite is; each profession has five."""
+    name, type = (('coat', COAT), ('trousers', TROUSERS), ('mitts', MITTS), ('shoes', SHOES),
+                  ('cap', CAP))[(composite - 1) % 10 % 5]
+    return Kind(name, composite, type, 50, flags=COMPOSITE | DYED)
+
+
+class Item:
+    numbers = itertools.count(1)        # never used again, so that clients mix up nothing
+
+    def __init__(self, kind, quantity=1, color=0):
+        self.id, self.kind, self.quantity, self.color = next(self.numbers), kind, quantity, color
+        self.container, self.slot = None, 0
+
+    @classmethod
+    def gold(cls, amount):
+        return cls(Kind('gold', 420410, GOLD, amount))
+
+    @property
+    def description(self):
+        kind, no_kind, key = self.kind, 0, 0
+        flags = kind.flags | (HAS_VALUE if kind.value else 0) | TYPES.get(kind.type, (0, 0))[1] & (TWO_HANDED | WEAPON)
+        return ('ItemCreateInFull', self.id, kind.file, kind.type, 1, self.color, no_kind, 0, flags, kind.value, key,
+                self.quantity, coded.plain(kind.name.capitalize()), [])
+
+    def stacks_with(self, other):
+        return self.kind.stacks and other is not self and (self.kind, self.color) == (other.kind, other.color)
+
+
+class Container:
+    def __init__(self, id, kind, position, slots, bag=None):
+        self.id, self.kind, self.position, self.bag = id, kind, position, bag
+        self.slots = [None] * slots
+
+    @property
+    def items(self):
+        return [item for item in self.slots if item]
+
+
+class Inventory:
+    def __init__(self):
+        self.player = None              # the connection of whoever plays the character
+        self.numbers = itertools.count(1)
+        self.containers = {}
+        self.equipment = self.add(EQUIPMENT, 0, NOWHERE)
+        self.add(WORN_BAG, 0, 20)
+        self.add(MATERIALS, MATERIALS_POSITION, 41)
+        for pane in range(PANES):
+            self.add(STORAGE, STORAGE_POSITION + pane, 25)
+        self.gold = self.stored = 0
+        self.sets, self.active = [[None] * HANDS for _ in range(WEAPON_SETS)], 0
+
+    def add(self, kind, position, slots, bag=None):
+        container = Container(next(self.numbers), kind, position, slots, bag)
+        self.containers[container.id] = container
+        return container
+
+    # ---------------------------------------------------------------------------------------------- who is told
+
+    @property
+    def agent(self):
+        return self.player.agent.id if self.player else 0
+
+    def tell(self, *message):
+        if self.player:
+            self.player.send(*message)
+
+    def enter(self, player):
+        """Tells all that there is."""
+        self.player = player
+        self.tell('InventoryCreate', self.agent, 0)
+        for container in self.containers.values():
+            if container.bag:
+                self.tell(*container.bag.description)
+            self.tell('ContainerAdd', self.agent, container.kind, container.position, container.id, len(container.slots),
+                      container.bag.id if container.bag else 0)
+        for item in self.items:
+            self.tell(*item.description)
+            self.tell('ItemPlace', self.agent, item.id, item.container.id, item.slot)
+        self.tell('GoldAdd', self.agent, self.gold)
+        self.tell('StorageGoldAdd', self.agent, self.stored)
+        for number, weapons in enumerate(self.sets):
+            self.tell('WeaponSet', self.agent, number, *(item.id if item else 0 for item in weapons))
+        self.tell('WeaponSetActive', self.agent, self.active)
+
+    @property
+    def seen(self):
+        """What others see of it, by slots: two hands on a weapon leave none for a shield."""
+        main, off, *rest = self.equipment.slots
+        takes_both = main and TYPES[main.kind.type][1] & TWO_HANDED
+        return [main, None if takes_both else off, *rest]
+
+    # ---------------------------------------------------------------------------------------------- questions
+
+    @property
+    def items(self):
+        return [item for container in self.containers.values() for item in container.items]
+
+    def find(self, id):
+        item = next((item for item in self.items if item.id == id), None)
+        return expect(item, f'item {id} lies nowhere')
+
+    def find_place(self, container, slot):
+        target = expect(self.containers.get(container), f'there is no container {container}')
+        if slot == ANY_SLOT and None in target.slots:
+            slot = target.slots.index(None)
+        expect(slot < len(target.slots), f'container {container} has no slot {slot}')
+        return target, slot
+
+    def find_room(self):
+        """The first free slot of what the character carries."""
+        bags = sorted((container for container in self.containers.values() if container.kind == WORN_BAG),
+                      key=lambda bag: bag.position)
+        room = next(((bag, bag.slots.index(None)) for bag in bags if None in bag.slots), None)
+        return expect(room, 'the bags are full')
+
+    @staticmethod
+    def check_fit(item, container, slot):
+        if container.kind == MATERIALS:
+            expect(item.kind.type == MATERIAL, f'{item.kind.name} is no material')
+        if container.kind == EQUIPMENT:
+            expect(item.kind.body_slot == slot, f'{item.kind.name} is not worn there')
+
+    # ---------------------------------------------------------------------------------------------- where items lie
+
+    def put(self, item, container, slot):
+        """Only this and `take` change where an item lies."""
+        assert not container.slots[slot] and not item.container
+        container.slots[slot], item.container, item.slot = item, container, slot
+        if container.kind == STORAGE:
+            self.leave_sets(item)
+        self.follow_hands(container, slot)
+
+    def take(self, item):
+        container, item.container = item.container, None
+        container.slots[item.slot] = None
+        self.follow_hands(container, item.slot)
+
+    def follow_hands(self, container, slot):
+        if container is self.equipment and slot < HANDS:
+            self.sets[self.active] = container.slots[:HANDS]
+
+    def leave_sets(self, item):
+        self.sets = [[None if weapon is item else weapon for weapon in weapons] for weapons in self.sets]
+
+    def show(self, *containers):
+        """Everybody sees what is worn now."""
+        if self.equipment in containers and self.player:
+            self.player.show_equipment()
+
+    def move_to(self, item, container, slot):
+        """Into a slot, and what lies there back to where the item was."""
+        source, former, other = item.container, item.slot, container.slots[slot]
+        expect(other is not item, 'it lies there already')
+        self.check_fit(item, container, slot)
+        if other:
+            self.check_fit(other, source, former)
+            self.take(other)
+        self.take(item)
+        self.put(item, container, slot)
+        if other:
+            self.put(other, source, former)
+            self.tell('ItemSwap', self.agent, item.id, other.id)
+        else:
+            self.tell('ItemMove', self.agent, item.id, container.id, slot)
+        self.show(source, container)
+
+    def move(self, item, container, slot, count=None):
+        """Some of it or all, also onto others of its kind."""
+        other, count = container.slots[slot], count or item.quantity
+        expect(count <= item.quantity, f'there are only {item.quantity}')
+        if other and item.stacks_with(other):
+            count = expect(min(count, STACK - other.quantity), 'no more of them fit there')
+            self.change_quantity(other, other.quantity + count)
+            self.change_quantity(item, item.quantity - count)
+        elif count < item.quantity:
+            expect(not other, 'something else lies there')
+            self.check_fit(item, container, slot)
+            self.change_quantity(item, item.quantity - count)
+            self.receive(Item(item.kind, count, item.color), (container, slot))
+        else:
+            self.move_to(item, container, slot)
+
+    def change_quantity(self, item, quantity):
+        if quantity:
+            item.quantity = quantity
+            self.tell('ItemQuantity', item.id, quantity)
+        else:
+            self.destroy(item)
+
+    def receive(self, item, place=None):
+        """Something new, or from somebody else."""
+        container, slot = place or self.find_room()
+        self.put(item, container, slot)
+        self.tell(*item.description)
+        self.tell('ItemPlace', self.agent, item.id, container.id, slot)
+
+    def give(self, item, count=None):
+        """Takes it out for somebody else, or for the ground; a part of it is an item of its own."""
+        count = count or item.quantity
+        expect(count <= item.quantity, f'there are only {item.quantity}')
+        if count < item.quantity:
+            self.change_quantity(item, item.quantity - count)
+            return Item(item.kind, count, item.color)
+        container = item.container
+        self.take(item)
+        self.leave_sets(item)
+        self.tell('ItemTake', self.agent, item.id)
+        self.show(container)
+        return item
+
+    def destroy(self, item):
+        container = item.container
+        self.take(item)
+        self.leave_sets(item)
+        self.tell('ItemReplace', 0, item.id)
+        self.show(container)
+
+    # ---------------------------------------------------------------------------------------------- what is worn
+
+    def equip(self, item):
+        slot = item.kind.body_slot
+        expect(slot != NOWHERE, f'nobody wears {item.kind.name}')
+        expect(item.container.kind == WORN_BAG, f'{item.kind.name} is not in a bag')
+        self.move_to(item, self.equipment, slot)
+
+    def wear_or_carry(self, item):
+        """What a character has from the start."""
+        slot = item.kind.body_slot
+        is_worn = slot != NOWHERE and not self.equipment.slots[slot] and not item.kind.slots
+        self.receive(item, (self.equipment, slot) if is_worn else None)
+
+    def choose_set(self, number):
+        """Takes its weapons in hand. What was there goes where they lay, or else to the first free slot."""
+        expect(number < WEAPON_SETS, f'there is no weapon set {number}')
+        former, wanted, held = self.active, self.sets[number], self.equipment.slots[:HANDS]
+        loose = [item for item, new in zip(held, wanted) if item and not new]
+        free = sum(container.slots.count(None) for container in self.containers.values() if container.kind == WORN_BAG)
+        if len(loose) > free:
+            self.tell('WeaponSetRefused', 3, number)
+            expect(False, 'the bags are full')
+        if number == former:
+            return
+        self.active = number
+        self.tell('WeaponSetActive', self.agent, number)
+        for slot, (item, new) in enumerate(zip(held, wanted)):
+            if new and new is not item:
+                self.move_to(new, self.equipment, slot)
+            elif item and not new:
+                self.move_to(item, *self.find_room())
+        self.follow_hands(self.equipment, 0)
+
+    def wear_bag(self, item, position):
+        taken = {container.position for container in self.containers.values() if container.kind == WORN_BAG}
+        if position is None:
+            position = expect(next((free for free in range(1, BAGS) if free not in taken), None), 'no more bags fit')
+        expect(item.kind.slots, f'{item.kind.name} is no bag')
+        expect(position < BAGS and position not in taken, f'there is a bag at {position}')
+        self.take(item)
+        bag = self.add(WORN_BAG, position, item.kind.slots, item)
+        self.tell('BagEquip', self.agent, position, bag.id, len(bag.slots), item.id)
+
+    def take_off_bag(self, id, container, slot):
+        bag = next((bag for bag in self.containers.values() if bag.bag and bag.bag.id == id), None)
+        expect(bag, f'item {id} is not worn as a bag')
+        expect(not bag.items, 'the bag is not empty')
+        expect(container is not bag and not container.slots[slot], 'there is no room for the bag')
+        self.check_fit(bag.bag, container, slot)
+        del self.containers[bag.id]
+        self.put(bag.bag, container, slot)
+        self.tell('BagUnequip', self.agent, id, container.id, slot)
+
+    def swap_bags(self, first, second):
+        bags = {bag.position: bag for bag in self.containers.values() if bag.kind == WORN_BAG}
+        expect(first in bags and first != second and second < BAGS, 'no bag is moved so')
+        bags[first].position = second
+        if second in bags:
+            bags[second].position = first
+        self.tell('BagSwap', self.agent, first, second)
+
+    # ---------------------------------------------------------------------------------------------- gold
+
+    def add_gold(self, amount):
+        """A negative amount is paid."""
+        expect(0 <= self.gold + amount <= MOST_GOLD, f'{self.gold} gold and {amount} more is too much or too little')
+        self.gold += amount
+        if amount:
+            self.tell('GoldAdd' if amount > 0 else 'GoldRemove', self.agent, abs(amount))
+
+    def split_gold(self, carried, stored):
+        expect(carried + stored == self.gold + self.stored, 'gold would come or go')
+        change = stored - self.stored
+        self.add_gold(-change)
+        self.stored = stored
+        if change:
+            self.tell('StorageGoldAdd' if change > 0 else 'StorageGoldRemove', self.agent, abs(change))
