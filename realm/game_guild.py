@@ -17,8 +17,8 @@ class Guilds(Person):
 
     def describe_guild(self, guild):
         status, region, faction, points, values, flags = HAS_EMBLEM, 4, 0, 0, (0, 0, 0), 0
-        self.send('GuildDescribeInFull', guild.number, guild.guid, guild.name, guild.tag, status, region, *guild.emblem, faction,
-                  points, *values, flags)
+        self.send('GuildDescribeInFull', guild.number, guild.guid, guild.name, guild.tag, status, region, *guild.emblem,
+                  faction, points, *values, flags)
 
     @staticmethod
     def introduce(guild, name):

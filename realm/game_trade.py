@@ -238,15 +238,17 @@ class Merchants(Person):
             self.inventory.receive(item)
 
     def sell(self, price, parts):
-        expect(parts and price == sum(item.kind.value * quantity for item, quantity in parts), f'{price} gold is not the price')
+        worth = sum(item.kind.value * quantity for item, quantity in parts)
+        expect(parts and price == worth, f'{price} gold is not the price')
         self.inventory.add_gold(price)
         for item, quantity in parts:
             self.inventory.change_quantity(item, item.quantity - quantity)
 
     @answers('MerchantAskPrice')
     async def ask_price(self, kind, flag, given_value, given, wanted_value, wanted):
-        parts = self.find_goods(wanted, b'') if wanted else [(item.kind, quantity) for item, quantity in self.find_given(given, b'')]
-        self.send('VendorPrice', kind, sum(kind.value * quantity for kind, quantity in parts))
+        goods = [good for good, _ in self.find_goods(wanted, b'')]
+        worth = sum(item.kind.value * quantity for item, quantity in self.find_given(given, b''))
+        self.send('VendorPrice', kind, worth + sum(good.value for good in goods))
 
     @answers('MerchantCancel')
     async def end_deals(self, kind):

@@ -35,7 +35,8 @@ class Character:
         self.summary += b''.join(struct.pack('<HHB', item, dye, 1) for item, dye in self.items)
         self.inventory = Inventory()
         self.inventory.gold = self.gold
-        for item in [*(Item(armour(piece), color=dye) for piece, dye in self.items), *(Item(KINDS[kind]) for kind in self.owns)]:
+        clothes = [Item(armour(piece), color=dye) for piece, dye in self.items]
+        for item in clothes + [Item(KINDS[kind]) for kind in self.owns]:
             self.inventory.wear_or_carry(item)
 
 

@@ -179,7 +179,8 @@ class Players(unittest.IsolatedAsyncioTestCase):
         known = {}
         for step in range(2000):
             who, other = pick.sample(people, 2)
-            deed = pick.choice([who.invite_into_guild, who.promote, who.demote, who.set_leader, who.expel, who.leave_guild])
+            deed = pick.choice([who.invite_into_guild, who.promote, who.demote, who.set_leader, who.expel,
+                                who.leave_guild])
             if deed == who.leave_guild and len(guild.members) == 1:
                 continue        # it would end
             named = [] if deed == who.leave_guild else [other.name]
