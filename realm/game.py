@@ -231,6 +231,10 @@ class GameConnection(Items, Talk, Parties, Trades, Merchants, Guilds, MessageCon
     async def cancel(self):
         self.life.give_up()
 
+    @answers('CharacterInteract')
+    async def follow(self, agent):
+        self.start(self.go_to(self.find(agent)))
+
     @answers('GadgetInteract')
     async def use(self, agent, tells_party):
         self.start(self.go_and_open(self.find(agent)))
