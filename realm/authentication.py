@@ -14,6 +14,7 @@ from world import Account, Ticket
 DONE = 0
 IMPOSSIBLE = 3
 WRONG_PASSWORD = 11
+NOT_ONLINE = 2
 
 REGION = 4
 EVERYTHING = b'\xFF' * 8            # of the contents that an account may own
@@ -34,6 +35,19 @@ class AuthenticationConnection(MessageConnection):
         self.account = Account()     # nobody's, until the log-in
         self.character = None
         self.server_value = secrets.randbits(32)
+
+    def end(self):
+        self.leave()
+
+    def enter(self, account, character):
+        self.leave()
+        self.account, self.character = account, character
+        self.realm.world.clients.append(self)
+
+    def leave(self):
+        if self in self.realm.world.clients:
+            self.realm.world.clients.remove(self)
+        self.account, self.character = Account(), None
 
     def done(self, request, code=DONE):
         self.send('AuthDone', request, code)
@@ -76,8 +90,7 @@ class AuthenticationConnection(MessageConnection):
         if not self.knows_password(account, client_value, challenge):
             self.log(f'wrong name or password for {name}')
             return self.done(request, WRONG_PASSWORD)
-        self.account = account
-        self.character = account.find(character) or next(iter(account.characters), None)
+        self.enter(account, account.find(character) or next(iter(account.characters), None))
         for each in account.characters:
             playable = 0
             self.send('AuthCharacter', request, each.block, playable, each.name, each.summary)
@@ -93,13 +106,13 @@ class AuthenticationConnection(MessageConnection):
     @answers('AuthLogout')
     async def log_out(self, value):
         self.log(f'{self.account.name} is logged out')
-        self.account, self.character = Account(), None
+        self.leave()
 
     @answers('AuthCreateAccount')
     async def create_account(self, request, name, credential, text):
         if not name or self.realm.world.find_account(name):
             return self.done(request, IMPOSSIBLE)
-        self.account = Account(name)
+        self.enter(Account(name), None)
         self.account.credential = credential
         self.realm.world.accounts.append(self.account)
         self.send_account(request)
@@ -182,6 +195,21 @@ class AuthenticationConnection(MessageConnection):
     async def offers(self, request):
         self.send('AuthQuery', request, 0)
         self.done(request)
+
+    # ---------------------------------------------------------------------------------------------- to other players
+
+    @answers('AuthChatText')
+    async def whisper(self, text):
+        """To whoever stands before the first comma, behind the channel's character."""
+        name, _, words = text[1:].partition(',')
+        other = self.realm.world.find_client(name)
+        if self.character and other:
+            other.hear(self.character.name, words)
+        else:
+            self.send('AuthTextsNotice', NOT_ONLINE, 0, name, '')
+
+    def hear(self, sender, words):
+        self.send('AuthTextNotice', 0, sender, words)
 
     # ---------------------------------------------------------------------------------------------- into the world
 

@@ -45,6 +45,14 @@ def expect(found, otherwise):
     return found
 
 
+async def carry_out(who, deed):
+    """What somebody asks for, or else a line in the log that says why not."""
+    try:
+        await deed
+    except Refused as reason:
+        who.log(f'refused: {reason}')
+
+
 # What can go wrong at any step.
 FAULTS = ('delay', 'cut', 'silence')
 
@@ -136,16 +144,10 @@ class MessageConnection(Connection):
             elif fault:
                 self.refuse(fault.code, message, fields)
             elif answer:
-                await self.carry_out(answer(self, *fields))
+                await carry_out(self, answer(self, *fields))
             else:
                 self.answer_other(message, fields)
             await self.writer.drain()
-
-    async def carry_out(self, deed):
-        try:
-            await deed
-        except Refused as reason:
-            self.log(f'refused: {reason}')
 
     async def open(self):
         """Agrees on a key with the client, who knows the server by its public value."""

@@ -11,36 +11,30 @@ import scene
 import wire
 from connection import Ended, MessageConnection, Refused, answers, command
 from game_items import Items
-from life import Player
-from motion import distance
-from place import CHARACTER, FORWARD, OWN_SIDE, PLANE, PLAYER, Agent
+from game_party import Parties
+from game_talk import Talk
+from game_trade import Trades
+from person import HEALTH
+from place import FORWARD, OWN_SIDE
 
 SCENE = Path(__file__).with_name('valley.scene')
 REFUSED = 3
 REGION = 4
 DISTRICT = 1
 PROBES = 3                  # seconds between two frame-rate queries
-SPEED = 288.0               # units a second
-HEALTH = 100
 SLOTS = 8                   # for skills
 ACTIVATES, RECHARGES = 1.5, 8       # seconds, any skill
 FACTORS = {4: 0.66, 5: 0.66, 6: 0.66, 7: 0.75, 8: 0.75}     # of the speed, for each direction but forward
-TO_ALL = '!'
-SAID_BY_PLAYER = 3          # a channel
-PIECE = 121                 # characters of a text in one message
 OPPOSITE = {1: 4, 2: 6, 3: 5, 4: 1, 5: 3, 6: 2, 7: 8, 8: 7}
 
 
-class GameConnection(Items, MessageConnection):
+class GameConnection(Items, Talk, Parties, Trades, MessageConnection):
     NAME = 'game'
     PREAMBLE = 64
 
     def __init__(self, *arguments):
         super().__init__(*arguments)
         self.prober = self.probed = None
-        self.place = self.agent = self.life = None
-        self.number = 0             # of the player on this map
-        self.deed = None            # what the player is about to do
         self.timers = []            # of skills that can't be used again yet
 
     def admit(self, preamble):
@@ -49,15 +43,16 @@ class GameConnection(Items, MessageConnection):
 
     def greet(self):
         self.log(f'{self.ticket.character.name} enters map {self.ticket.map.id}')
-        self.realm.players.append(self)
+        self.realm.world.players.append(self)
         self.place = self.realm.place(self.ticket.map)
         self.number = next(self.place.numbers)
         self.send('InstanceInfo', self.number, self.ticket.map.id, self.ticket.map.kind, DISTRICT, REGION, 0)
         self.probe()
 
     def end(self):
-        if self in self.realm.players:
-            self.realm.players.remove(self)
+        if self in self.realm.world.players:
+            self.realm.world.players.remove(self)
+            self.inventory.player = None
         for task in (self.prober, self.deed, *self.timers):
             if task:
                 task.cancel()
@@ -78,6 +73,8 @@ class GameConnection(Items, MessageConnection):
             self.probe()
 
     def leave_place(self):
+        self.end_trade()
+        self.leave_party()
         if self.life:
             self.place.lives.remove(self.life)
             self.life = None
@@ -88,12 +85,9 @@ class GameConnection(Items, MessageConnection):
         place, character = self.ticket.map, self.ticket.character
         observing = facing = load = 0
         self.leave_place()
-        self.agent = Agent(self.place, CHARACTER, PLAYER | self.number, place.start, character.name, OWN_SIDE, SPEED,
-                           most_health=HEALTH)
-        self.agent.connection = self
-        self.agent.inventory = character.inventory
+        self.make_agent(place.start)
         self.send('MapJoin', self.number, place.id, place.kind, DISTRICT, REGION, observing, place.file,
-                  (*place.start, PLANE), facing, load, character.name)
+                  self.agent.spot, facing, load, character.name)
         self.send('ServerOptions', 0)
         self.send('ControlFlags', 0)
         self.send('OwnTag', OWN_SIDE)
@@ -114,9 +108,8 @@ class GameConnection(Items, MessageConnection):
 
     def spawn(self):
         self.place.look(self)
-        self.place.add(self.agent)
-        self.life = Player(self.place, self.agent)
-        self.place.lives.append(self.life)
+        self.appear()
+        self.begin_party()
         controlled_here, first_report = 1, 2
         self.send('AgentReport', self.agent.id, controlled_here | first_report)
 
@@ -180,19 +173,6 @@ class GameConnection(Items, MessageConnection):
 
     # ---------------------------------------------------------------------------------------------- doing
 
-    def find(self, agent):
-        """Somebody or something that is still there, or None."""
-        return self.place.agents.get(agent)
-
-    async def go_to(self, other):
-        """False when one doesn't get there."""
-        if not other or self.agent.is_dead:
-            return False
-        self.walk(other.at)
-        while self.agent.is_walking:
-            await asyncio.sleep(0.05)
-        return distance(self.agent.at, other.at) < 1 and other.id in self.place.agents
-
     @answers('Attack')
     async def attack(self, agent, tells_party):
         victim = self.find(agent)
@@ -222,6 +202,10 @@ class GameConnection(Items, MessageConnection):
     async def cancel(self):
         self.life.give_up()
 
+    @answers('CharacterInteract')
+    async def follow(self, agent):
+        self.start(self.go_to(self.find(agent)))
+
     @answers('GadgetInteract')
     async def use(self, agent, tells_party):
         self.start(self.go_and_open(self.find(agent)))
@@ -230,28 +214,7 @@ class GameConnection(Items, MessageConnection):
         if await self.go_to(chest):
             self.place.open(chest)
 
-    def start(self, deed):
-        """One at a time; messages go on meanwhile."""
-        if self.deed:
-            self.deed.cancel()
-        self.deed = asyncio.create_task(self.carry_out(deed))
-
     # ---------------------------------------------------------------------------------------------- commands
-
-    @answers('ChatSend')
-    async def chat(self, text, agent):
-        """The first character is the channel's."""
-        words = text[1:]
-        word, _, command = words.partition(' ')
-        if word == 'realm':
-            self.log(self.obey(command))
-        elif text[0] == TO_ALL and self.place:
-            self.log(f'{self.ticket.character.name} says "{words}"')
-            said = coded.plain(words)
-            for viewer in self.place.viewers:
-                for start in range(0, len(said), PIECE):
-                    viewer.send('ChatPiece', said[start:start + PIECE])
-                viewer.send('ChatPlayerLine', self.number, SAID_BY_PLAYER)
 
     def obey(self, line):
         """Does what the line says, and answers what came of it."""

@@ -2,12 +2,13 @@
 
 from connection import answers, command, expect
 from inventory import DYE, EQUIPMENT, KINDS, STORAGE, Item
+from person import Person
 from place import ITEM
 
 STORAGE_FEATURE = 100
 
 
-class Items:
+class Items(Person):
     @property
     def inventory(self):
         return self.ticket.character.inventory

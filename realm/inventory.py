@@ -160,6 +160,10 @@ class Inventory:
         expect(slot < len(target.slots), f'container {container} has no slot {slot}')
         return target, slot
 
+    @property
+    def room(self):
+        return sum(container.slots.count(None) for container in self.containers.values() if container.kind == WORN_BAG)
+
     def find_room(self):
         """The first free slot of what the character carries."""
         bags = sorted((container for container in self.containers.values() if container.kind == WORN_BAG),
@@ -288,8 +292,7 @@ class Inventory:
         expect(number < WEAPON_SETS, f'there is no weapon set {number}')
         former, wanted, held = self.active, self.sets[number], self.equipment.slots[:HANDS]
         loose = [item for item, new in zip(held, wanted) if item and not new]
-        free = sum(container.slots.count(None) for container in self.containers.values() if container.kind == WORN_BAG)
-        if len(loose) > free:
+        if len(loose) > self.room:
             self.tell('WeaponSetRefused', 3, number)
             expect(False, 'the bags are full')
         if number == former:

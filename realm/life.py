@@ -63,9 +63,7 @@ class Creature:
             self.is_fighting = False
             if place.clock >= self.until and distance(there, self.aimed) > MOVED:
                 self.until, self.aimed = place.clock + AIMS_ANEW, there
-                part = 1 - reach / distance(at, there)
-                goal = tuple(here + part * (to - here) for here, to in zip(at, there))
-                place.walk(agent, (*goal, victim.motion.plane), target=victim)
+                place.approach(agent, victim)
             return None
         if not self.is_fighting:
             self.is_fighting, self.has_struck = True, False

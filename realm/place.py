@@ -6,6 +6,7 @@ the place's clock, which every client follows. An id of an agent is never used a
 
 import asyncio
 import itertools
+import math
 import random
 import time
 
@@ -138,6 +139,11 @@ class Place:
 
     # --------------------------------------------------------------------------------------------- who is here
 
+    @property
+    def people(self):
+        """Those who play."""
+        return [agent.connection for agent in self.agents.values() if agent.connection]
+
     def define(self, model, level=1, profession=0, flags=0):
         """A kind of creature. Answers the value that its agents spawn with."""
         index = len(self.definitions)
@@ -218,6 +224,15 @@ class Place:
                 return spot
         return tuple(middle)
 
+    def find_room(self, middle, space=60.0):
+        """The nearest place to another where nobody stands in the way, on rings around it."""
+        ways = [(0, 0), *((ring * space, math.tau * part / (6 * ring)) for ring in range(1, 6) for part in range(6 * ring))]
+        for way, angle in ways:
+            spot = middle[0] + way * math.cos(angle), middle[1] + way * math.sin(angle)
+            if (not self.paths or self.paths.holds((*spot, PLANE))) and not self.near(spot, space / 2, lambda other: True):
+                return spot
+        return tuple(middle)
+
     def near(self, point, range, wanted):
         """The nearest agent within a range of whom the function says that it is wanted, or none."""
         found = [(distance(agent.at, point), agent.id) for agent in self.agents.values() if wanted(agent)]
@@ -231,6 +246,12 @@ class Place:
         goal = tuple(goal) if len(goal) > 2 else (*goal, PLANE)
         corners = self.paths.find(agent.spot, goal) if self.paths else [goal]
         self.set_out(agent, corners, target, factor, manner)
+
+    def approach(self, agent, other):
+        """Up to where both have room."""
+        at, there = agent.at, other.at
+        part = max(1 - agent.reach(other) / max(distance(at, there), 1), 0)
+        self.walk(agent, (*(here + part * (to - here) for here, to in zip(at, there)), other.motion.plane), target=other)
 
     def slide(self, agent, start, way, factor=1.0, manner=FORWARD):
         """Straight on, and along walls, as keys lead somebody who says to be at the start."""

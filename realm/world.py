@@ -60,6 +60,7 @@ class Map:
     walker: tuple = ()
     chest: tuple = ()
     item: tuple = ()
+    companion: tuple = ()            # players whom the realm plays, with what characters have
 
 
 @dataclass
@@ -99,9 +100,16 @@ class World:
         self.content = [Content(**entry) for entry in values.get('file', [])]
         self.faults = [Fault(**fault) for fault in values.get('fault', [])]
         self.tickets = {}            # by the bytes with which the client shows them
+        self.players = []            # connections of those who are in the game
+        self.clients = []            # those to the authentication server whose account is known
 
     def find_account(self, name):
         return next((account for account in self.accounts if account.name.lower() == name.lower()), None)
+
+    def find_client(self, name):
+        """Of whoever plays a character, for what goes from player to player wherever they are."""
+        return next((client for client in self.clients
+                     if client.character and client.character.name.lower() == name.lower()), None)
 
     def check_faults(self, connections):
         """Finds faults that could never happen."""

@@ -1,6 +1,8 @@
 // What a map costs in each frame, beside the frame itself.
 
+#include "../../tests/Map/SightBoxes.h"
 #include "../../tests/Map/ZonesFile.h"
+#include "../../tests/Support/TestRoot.h"
 #include "Engine/Map/Map.h"
 #include "Engine/Map/MapRecord.h"
 #include "Graphics/Core/GrTrans.h"
@@ -8,6 +10,7 @@
 #include "Support/BenchDevice.h"
 
 #include <cmath>
+#include <random>
 
 namespace
 {
@@ -113,7 +116,7 @@ BENCH(RunningThroughTheWood)
     MapBytes full;
     ByteWriter out(full);
     Require(ZnBloat(rect, file.Save(), out), "expanding zones");
-    const OwnedZones zones = ZnImport(rect, map.params.flags, full, file.Names());
+    const OwnedZones zones = ZnImport(rect, full, file.Names());
     Require(zones != nullptr, "reading zones");
     zones->terrain = map.terrain.get();
 
@@ -146,4 +149,59 @@ BENCH(RunningThroughTheWood)
     PrintShare("running through a wood, of a frame", Median(times), 0.15);
     PrintShare("the worst frame of it", std::ranges::max(times), 0.5);
     MapSetCurrent(nullptr);
+}
+
+// Beside a loop over all blockers that first compares their bounds.
+BENCH(LineOfSight)
+{
+    const BenchDevice device;
+    const TestRoot root;
+    root.Write("box.mdl", BoxModel({0}));
+    std::mt19937 random(5);
+    const auto place = [&random](float reach) { return std::uniform_real_distribution(-reach, reach)(random); };
+    std::vector<Box> boxes;
+    for (int i = 0; i < 2000; ++i)
+        boxes.push_back({.position = {place(6000), place(6000), 0}, .turn = place(3)});
+    const OwnedSight all = StImport(ExpandBoxes(boxes));
+    std::vector<OwnedSight> single;
+    for (const Box& box : boxes)
+        single.push_back(StImport(ExpandBoxes({&box, 1})));
+
+    struct Line
+    {
+        Vec3 from, to;
+    };
+    std::vector<Line> lines;
+    for (int i = 0; i < 200; ++i)
+    {
+        const Vec3 from = {place(5000), place(5000), -20};
+        lines.push_back({from, from + Vec3{place(1500), place(1500), 0}});
+    }
+    const float reach = std::hypot(HALF_BOX.x, HALF_BOX.y);
+    const auto ask = [&](const Line& line) { return StQuerySegment(*all, line.from, line.to, 0, 0); };
+    const auto askEach = [&](const Line& line)
+    {
+        const Rect around = {std::min(line.from.x, line.to.x) - reach, std::min(line.from.y, line.to.y) - reach,
+                             std::max(line.from.x, line.to.x) + reach, std::max(line.from.y, line.to.y) + reach};
+        float nearest = 1;
+        for (size_t i = 0; i < boxes.size(); ++i)
+            if (const Vec3& at = boxes[i].position;
+                at.x >= around.x0 && at.x <= around.x1 && at.y >= around.y0 && at.y <= around.y1)
+                nearest = std::min(nearest, StQuerySegment(*single[i], line.from, line.to, 0, 0));
+        return nearest;
+    };
+    for (const Line& line : lines)
+        Require(std::abs(ask(line) - askEach(line)) < 1e-3f, "finding what blocks a line");
+    CompareSpeed(
+        "line of sight among 2,000 things, beside a loop", 5,
+        [&]
+        {
+            for (const Line& line : lines)
+                Keep(ask(line));
+        },
+        [&]
+        {
+            for (const Line& line : lines)
+                Keep(askEach(line));
+        });
 }

@@ -349,6 +349,8 @@ TEST_F(CtlEditTest, AnInputMethodComposesInTheText)
 
     FrSendMessage(edit, FrPressMsg{});
     EXPECT_EQ(TakeImeOperations(), std::vector{COMPLETE});
+    FrSendMessage(edit, FrCompositionMsg{4, 4, false, false, u"axyzb", {}});
+    FrSendMessage(edit, composition);
     FrSendMessage(edit, FrCandidatesOpenMsg{{.count = 1, .strings = u"xyz"}});
     FrSendMessage(edit, FrReadingMsg{false, 1, 0, u"xyz"});
     EXPECT_TRUE(FrIsValid(FrGetChild(edit, 1)) && FrIsValid(FrGetChild(edit, 2)));
@@ -356,6 +358,40 @@ TEST_F(CtlEditTest, AnInputMethodComposesInTheText)
     EXPECT_EQ(TakeImeOperations(), (std::vector{CANCEL, CLOSE_CANDIDATES, TURN_OFF}));
     EXPECT_FALSE(FrIsValid(FrGetChild(edit, 1)) || FrIsValid(FrGetChild(edit, 2)));
     EXPECT_EQ(CtlEditGetText(edit), u"axyzb") << "what was composed stays";
+}
+
+// The input method says only later that it is over, with the text as it was.
+TEST_F(CtlEditTest, ACompositionEndsBeforeTheTextIsChanged)
+{
+    const struct
+    {
+        std::function<void(FrameId)> change;
+        const char16_t* text;
+    } CASES[] = {
+        {[](FrameId edit) { FrSendMessage(edit, FrPressMsg{}); }, u"old mill"},
+        {[](FrameId edit) { Type(edit, u"s"); }, u"old mills"},
+        {[](FrameId edit) { CtlEditSetText(edit, u""); }, u""},
+        {[](FrameId edit)
+         {
+             FrSendMessage(edit, CtlEditReadOnlyMsg{true});
+             FrSendMessage(edit, CtlEditReadOnlyMsg{false});
+         },
+         u"old mill"},
+    };
+    for (const auto& [change, text] : CASES)
+    {
+        const FrameId edit = AddEdit(CTL_EDIT_IME, 200, 30, u"old ");
+        FrSendMessage(edit, FrImeStateMsg{1041, 2});
+        FrSendMessage(edit, FrCompositionMsg{4, 8, true, false, u"old mill", {}});
+        change(edit);
+        EXPECT_EQ(CtlEditGetText(edit), text);
+        FrSendMessage(edit, FrSelectionMsg{0, 0, 8});
+        FrSendMessage(edit, FrCompositionMsg{8, 8, false, false, u"old mill", {}});
+        EXPECT_EQ(CtlEditGetText(edit), text);
+        EXPECT_EQ(Copy(edit), u"");
+        FrSendMessage(edit, FrCompositionMsg{0, 3, true, false, u"new", {}});
+        EXPECT_EQ(CtlEditGetText(edit), u"new") << "the next one is taken again";
+    }
 }
 
 TEST_F(CtlEditTest, WhatAnInputMethodSelectsLiesInTheText)

@@ -141,6 +141,10 @@ TEST(CtlEditText, ACompositionIsJudgedWhenItIsDone)
     edit.Compose(u"ab1!xyzcd", 7, 7, false);
     EXPECT_EQ(Show(edit), u"abx|cd");
 
+    edit.Compose(u"ab1!xyzcd", 2, 7, true);
+    edit.EndComposing();
+    EXPECT_EQ(Show(edit), u"abx|cd") << "wherever the caret stood in it";
+
     edit.Compose(u"ab", 0xFFFFFFFF, 9, true);
     EXPECT_EQ(Show(edit), u"ab|");
     edit.Compose(u"ab789", 5, 2, true);

@@ -95,6 +95,7 @@ TEST_F(CtlMarkupTest, TagsPlaceTheLines)
         // Indents begin with the next line.
         {u"a<indent>b<br>c</indent>d<br>e", "0,0 a | 1,0 b | 4,14 c | 5,14 d | 0,28 e"},
         {u"<li>a<li>b</li></li>c", "4,0 a | 8,14 b | 9,14 c [19,-3 16x16] [61,11 16x16]"},
+        {u"<li></li><li>a", "4,14 a [19,-3 16x16] [19,11 16x16]"},
         {u"<indent><indent><indent><indent><indent><indent>deep", "17,0 de | 17,16 ep"},
         {u"a<quote=3><b><b>b", "0,0 a | 1,0 <b> | 4,0 b"},
         {u"<quote><b>", "0,0 <b>"},
@@ -122,6 +123,7 @@ TEST_F(CtlMarkupTest, TextFlowsAroundPictures)
         {u"<img=0 size=(100,20) halign=center>a", "0,20 a [50,0 100x20]"},
         {u"<img=0 size=(100,20) consumeV=1>a", "0,20 a [0,0 100x20]"},
         {u"<img=0 size=(100,20) textFlow=0>a<br>b<br>c", "10,0 a | 10,14 b | 10,28 c [0,0 100x20]"},
+        {u"<img=0 size=(100,20) textFlow=0 consumeV=1>a", "10,20 a [0,0 100x20]"},
         {u"a<img=0 size=(100,20)>b", "0,0 a | 10,14 b [0,14 100x20]"},
         // Two at once, and an indent.
         {u"<img=0 size=(50,40)><img=0 size=(50,10) halign=right>a b c d e f<br>g<br>h<br>i",
@@ -178,6 +180,9 @@ TEST_F(CtlMarkupTest, StylesHoldUntilTheyAreClosed)
     EXPECT_EQ(StyleOf(u"other").linkHoverColor, 0xFF010203);
     EXPECT_FALSE(StyleOf(u" text").isLink);
 
+    Lay(u"<font=$HEADER1>head</font>");
+    EXPECT_EQ(StyleOf(u"head").textStyle, TXT_HEADER_1);
+
     m_skipsLinks = true;
     EXPECT_EQ(Lay(u"go <a=1>there</a>now"), "0,0 go  | 3,0 now");
     EXPECT_EQ(TakeLog(), "");
@@ -221,6 +226,7 @@ TEST_F(CtlMarkupTest, MistakesAreToldAndLeftOut)
         {u"<c=1,000>b", "0,0 b", "Invalid parameter name detected. Context: \",000>"},
         {u"<c=@Nothing>b", "0,0 b", "Invalid unsigned integer detected. Context: \"@Nothing>"},
         {u"<font=$Nothing>b", "0,0 b", "Invalid unsigned integer detected. Context: \"$Nothing>"},
+        {u"<font=$>b", "0,0 b", "Invalid unsigned integer detected. Context: \"$>"},
         {u"<a color=red>b", "0,0 b", "Invalid color detected. Context: \"red>"},
         {u"<img=0 size=(8,8) halign=top>", " [0,0 8x8]", "Unknown alignment name detected. Context: \"top>"},
         {u"<img=0 size=8>", "", "Coordinates must begin with a left parenthesis."},

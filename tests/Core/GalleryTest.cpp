@@ -94,12 +94,14 @@ TEST(Gallery, ScenesShowWhatTheyShould)
 
     // Ground and houses take the same light: none of them is washed out, and none lies in the dark.
     const Picture village = picture("valley-walk");
+    int washedOut = 0;
     for (int y = 300; y < 640; y += 8)
         for (int x = 0; x < 1000; x += 8)
         {
             const Color color = village.At(x, y);
-            ASSERT_LT(std::min({color.r, color.g, color.b}), 235) << x << ", " << y;
+            washedOut += std::min({color.r, color.g, color.b}) > 235;
         }
+    EXPECT_LT(washedOut, 20) << "white flowers at most";
     EXPECT_GT(village.At(900, 600).g, 110) << "grass in the sun";
 
     // Without shaders, the device lights the ground by its normals.

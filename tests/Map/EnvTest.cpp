@@ -196,9 +196,13 @@ TEST(Env, FireworksGiveBackWhatTheyChanged)
     const OwnedEnv set = EnvCreate(WORLD);
     const EnvValues before = set->fallback.values;
     EnvFireworksStop(*set);
-    EnvFireworksStart(*set, {});
-    EnvFireworksStart(*set, {});
+    EnvFireworksStart(*set, {}, false);
+    EnvFireworksStart(*set, {}, false);
     EXPECT_EQ(set->fallback.values[ENV_SKY_HAZE_DISTANCE], 1);
+    const float night = set->fallback.values[ENV_SUN_INTENSITY];
+    EnvFireworksStop(*set);
+    EnvFireworksStart(*set, {}, true);
+    EXPECT_FLOAT_EQ(set->fallback.values[ENV_SUN_INTENSITY], night / 2) << "it counts twice there";
     EnvFireworksStop(*set);
     EXPECT_EQ(set->fallback.values.numbers, before.numbers);
 }

@@ -1,10 +1,7 @@
 #include "Engine/Sight/Sight.h"
 
-#include "../../tools/Support/MapWriter.h"
 #include "Core/TestDevice.h"
-#include "Engine/Props/PropsInt.h"
-#include "Engine/Zones/Zones.h"
-#include "Model/ModelFile.h"
+#include "SightBoxes.h"
 #include "Support/TestRoot.h"
 
 #include <gtest/gtest.h>
@@ -14,60 +11,11 @@
 
 namespace
 {
-constexpr Rect MAP = {-6144, -6144, 6144, 6144};
-
-// A box stands on its place, and may be turned.
-struct Box
-{
-    Vec3 position;
-    float turn = 0, scale = 1;
-    uint32_t id = 0xFFFFFFFF;
-    uint8_t flags = 0;
-};
-constexpr Vec3 HALF = {40, 15, 30};
-
-Vec3 ForwardOf(const Box& box)
-{
-    return {std::sin(box.turn), std::cos(box.turn), 0};
-}
-
 class Sight : public testing::Test
 {
 protected:
-    void SaveModel(const char* name, std::initializer_list<uint32_t> kinds)
-    {
-        Bytes hulls = BytesOf(uint32_t{1}, static_cast<uint32_t>(kinds.size()));
-        for (const uint32_t kind : kinds)
-            Append(hulls, BytesOf(kind, uint32_t{6}, GrPlane{1, 0, 0, -HALF.x}, GrPlane{-1, 0, 0, -HALF.x},
-                                  GrPlane{0, 1, 0, -HALF.y}, GrPlane{0, -1, 0, -HALF.y}, GrPlane{0, 0, 1, -HALF.z},
-                                  GrPlane{0, 0, -1, -HALF.z}));
-        ChunkedFile file;
-        file.Add(MDL_OBSTACLES, hulls);
-        m_root.Write(name, file.Save());
-    }
-    static MapBytes Expand(std::span<const Box> boxes)
-    {
-        const OwnedProps props = PropsCreate(MAP);
-        props->infos.push_back({.name = MsNameIntern(u"C:\\box.mdl")});
-        props->props = std::vector<Prop>(boxes.size());
-        for (size_t i = 0; i < boxes.size(); ++i)
-        {
-            Prop& prop = props->props[i];
-            prop.position = boxes[i].position;
-            prop.forward = ForwardOf(boxes[i]);
-            prop.up = {0, 0, -1};
-            prop.scale = boxes[i].scale;
-            prop.id = boxes[i].id;
-            prop.flags = boxes[i].flags;
-            prop.info = &props->infos[0];
-        }
-        const OwnedZones zones = ZnCreate(MAP, 0);
-        MapBytes full;
-        ByteWriter out(full);
-        EXPECT_TRUE(StBloat(MAP, MapJoin(SIGHT_HEADER, MS_CHUNK_END), *props, *zones, out));
-        return full;
-    }
-    static OwnedSight Build(std::span<const Box> boxes) { return StImport(Expand(boxes)); }
+    void SaveModel(std::initializer_list<uint32_t> kinds) { m_root.Write("box.mdl", BoxModel(kinds)); }
+    static OwnedSight Build(std::span<const Box> boxes) { return StImport(ExpandBoxes(boxes)); }
 
     const TestRoot m_root;
     const TestDevice m_device;
@@ -83,7 +31,7 @@ float EnterBox(const Box& box, const Vec3& from, const Vec3& to)
         return std::array{d.x * forward.y - d.y * forward.x, d.x * forward.x + d.y * forward.y, d.z};
     };
     const auto a = local(from), b = local(to);
-    const float half[] = {HALF.x, HALF.y, HALF.z};
+    const float half[] = {HALF_BOX.x, HALF_BOX.y, HALF_BOX.z};
     float enters = 0, leaves = 1;
     bool isInside = true;
     for (size_t axis = 0; axis < 3; ++axis)
@@ -100,7 +48,7 @@ float EnterBox(const Box& box, const Vec3& from, const Vec3& to)
 
 TEST_F(Sight, FindsTheFirstOfManyBoxes)
 {
-    SaveModel("box.mdl", {0});
+    SaveModel({0});
     std::mt19937 random(5);
     const auto between = [&](float a, float b) { return std::uniform_real_distribution(a, b)(random); };
     std::vector<Box> boxes;
@@ -128,7 +76,7 @@ TEST_F(Sight, FindsTheFirstOfManyBoxes)
 
 TEST_F(Sight, DependsOnWhoLooksAndHow)
 {
-    SaveModel("box.mdl", {0});
+    SaveModel({0});
     constexpr uint32_t GATE = 7;
     const auto look = [](SightSet& sight, float x, uint32_t flags = 0, float radius = 0) {
         return StQuerySegment(sight, {x, -115, 0}, {x, 85, 0}, flags, radius);
@@ -156,12 +104,12 @@ TEST_F(Sight, DependsOnWhoLooksAndHow)
     }
 
     // What blocks by kind and state: only those who look at light things, a gate's first state, its second.
-    SaveModel("box.mdl", {3});
+    SaveModel({3});
     EXPECT_EQ(look(*Build({&box, 1}), 0), 1);
     EXPECT_LT(look(*Build({&box, 1}), 0, ST_BLOCKS_A), 1);
     for (const uint32_t state : {1u, 2u})
     {
-        SaveModel("box.mdl", {state});
+        SaveModel({state});
         const OwnedSight sight = Build({&box, 1});
         EXPECT_EQ(look(*sight, 0), 1);
         StSetBlockerState(*sight, GATE, state);
@@ -174,20 +122,20 @@ TEST_F(Sight, DependsOnWhoLooksAndHow)
 
 TEST_F(Sight, WallsInOnePlaceDivideTheMapOnlySoFar)
 {
-    SaveModel("box.mdl", {0});
+    SaveModel({0});
     const std::vector<Box> walls(200, Box{.position = {0.1f, 0, 0}, .scale = 0.001f});
-    const MapBytes full = Expand(walls);
+    const MapBytes full = ExpandBoxes(walls);
     EXPECT_LT(full.size(), 200'000u);
-    EXPECT_EQ(full, Expand(walls)) << "the same each time";
+    EXPECT_EQ(full, ExpandBoxes(walls)) << "the same each time";
 }
 
 TEST_F(Sight, DamagedFilesAreRefused)
 {
-    SaveModel("box.mdl", {0});
+    SaveModel({0});
     std::vector<Box> boxes;
     for (int i = 0; i < 6; ++i)
         boxes.push_back({.position = {500.0f * static_cast<float>(i), 0, 0}});
-    const MapBytes full = Expand(boxes);
+    const MapBytes full = ExpandBoxes(boxes);
     ASSERT_TRUE(StImport(full));
     for (size_t size = 0; size < full.size(); ++size)
         EXPECT_FALSE(StImport(std::span(full).first(size))) << size;

@@ -40,7 +40,7 @@ protected:
         ByteWriter out(m_full);
         if (!ZnBloat(m_terrain.rect, file.Save(), out))
             return nullptr;
-        OwnedZones zones = ZnImport(m_terrain.rect, 0, m_full, file.Names());
+        OwnedZones zones = ZnImport(m_terrain.rect, m_full, file.Names());
         if (zones)
             zones->terrain = &m_terrain;
         return zones;
@@ -262,6 +262,41 @@ TEST_F(Zones, OnlyWhatOneBumpsIntoIsSolid)
     EXPECT_EQ(PlantsOf(*zones, 4, false).size(), 0u) << "those that throw no shadow aren't told";
 }
 
+TEST_F(Zones, GrassIsDrawnInClustersOnGroundThatIsThere)
+{
+    const OwnedZones zones = Import({.plants = {{.radius = 5}}, .zones = {Square({-7000, -7000, 7000, 7000})}});
+    Vec3 eye = {10, 20, -200};
+    std::vector<HGrModel> models;
+    const auto draw = [&](uint32_t view = MAP_VIEW_EYE)
+    {
+        ZnUpdate(*zones, eye, eye + Vec3{0, 100, 0});
+        models.clear();
+        ZnRender(*zones, view, 0.1f, 1, 1, models);
+        return models.size();
+    };
+    EXPECT_EQ(draw(), 0u) << "it has the light of the ground, which isn't there yet";
+    TrnUpdateFrame(m_terrain, eye, eye, true);
+    eye.x += 1;
+    const size_t around = draw();
+    EXPECT_GT(around, 90u);
+    EXPECT_LE(around, 144u);
+    EXPECT_EQ(draw(MAP_VIEW_WATER), around);
+
+    // Far ones fade, and those that are left behind go.
+    const auto fading = [&]
+    {
+        size_t count = 0;
+        zones->content->planted->clusters.ForEach([&](const ZoneCluster& cluster, int32_t, int32_t)
+                                                  { count += cluster.model && cluster.opacity < 255; });
+        return count;
+    };
+    EXPECT_GT(fading(), 20u);
+    eye = {5900, 5900, -200};
+    TrnUpdateFrame(m_terrain, eye, eye, true);
+    EXPECT_LT(draw(), around / 2) << "the map ends there";
+    EXPECT_GT(models.size(), 10u);
+}
+
 TEST_F(Zones, DamagedFilesAreRefused)
 {
     const ZonesFile sound = {.plants = {{.radius = 80}, {.radius = 5}}, .zones = {Square({-900, -900, 900, 900})}};
@@ -274,8 +309,8 @@ TEST_F(Zones, DamagedFilesAreRefused)
         EXPECT_FALSE(ZnBloat(m_terrain.rect, std::span(compact).first(size), out)) << size;
     }
     for (size_t size = 0; size < full.size(); ++size)
-        EXPECT_FALSE(ZnImport(m_terrain.rect, 0, std::span(full).first(size), sound.Names())) << size;
-    EXPECT_FALSE(ZnImport(m_terrain.rect, 0, full, {})) << "names are missing";
+        EXPECT_FALSE(ZnImport(m_terrain.rect, std::span(full).first(size), sound.Names())) << size;
+    EXPECT_FALSE(ZnImport(m_terrain.rect, full, {})) << "names are missing";
 
     struct Case
     {
@@ -324,7 +359,7 @@ TEST_F(Zones, MasksOutsideTheirAreaGrowNothing)
     {
         MapBytes damaged = m_full;
         std::memcpy(&damaged[right], &x1, sizeof x1);
-        const OwnedZones zones = ZnImport(m_terrain.rect, 0, damaged, names);
+        const OwnedZones zones = ZnImport(m_terrain.rect, damaged, names);
         ASSERT_TRUE(zones);
         zones->terrain = &m_terrain;
         EXPECT_TRUE(PlantsOf(*zones).empty()) << x1;

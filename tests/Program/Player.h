@@ -74,7 +74,10 @@ protected:
     Picture Photograph(const std::string& name = "screen") const
     {
         const std::string file = m_root / (name + ".ppm");
-        EXPECT_EQ(std::system(("import -window $(xdotool search --name '^Kyrovan$') -depth 8 " + file).c_str()), 0);
+        EXPECT_EQ(
+            std::system(
+                ("window=$(xdotool search --name '^Kyrovan$') && import -window $window -depth 8 " + file).c_str()),
+            0);
         return Picture(file);
     }
 

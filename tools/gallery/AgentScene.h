@@ -141,6 +141,7 @@ protected:
 
     // What happens; once for each moment.
     virtual void Play() {}
+    void Look(const Vec3& eye, const Vec3& target) { m_eye = eye, m_target = target; }     // at places of the map
     bool IsNow(float seconds) const { return m_before < seconds && m_seconds >= seconds; }
 
     static PathPos At(const Vec2& place) { return {MIDDLE.x + place.x, MIDDLE.y + place.y}; }

@@ -66,6 +66,32 @@ public:
     }
 };
 
+// In the lake, each deeper than the one before; the first is still dry.
+class Waders : public Agents
+{
+public:
+    Waders() : Agents({}, {})
+    {
+        constexpr float DEPTHS[] = {-4, 6, 18, 30, 42, 60};
+        Vec2 shore;
+        for (uint32_t i = 0; i < std::size(DEPTHS); ++i)
+        {
+            Vec2 place = {LAND.x, LAND.y + 45 * static_cast<float>(i)};
+            while (MapQueryTerrainAltitude(place) < MapGetWaterLevel() + DEPTHS[i] && place.x < LAND.x + FARTHEST)
+                place.x += 2;
+            if (i == 0)
+                shore = place;
+            Add(i % 2 ? WOLF : FIRST_PLAYER + 1 + i, place - MIDDLE);
+        }
+        Look({shore.x - 120, shore.y - 160, MapGetWaterLevel() - 110},
+             {shore.x + 60, shore.y + 110, MapGetWaterLevel() - 10});
+    }
+
+private:
+    static constexpr Vec2 LAND = {0, -1000};
+    static constexpr float FARTHEST = 3000;
+};
+
 // Further states. In front: ready with a bow, a staff and a maul, a weapon put away, thrown down. Behind: casting, marked,
 // aglow, turned into a bear, and back from it.
 class States : public Agents
@@ -89,7 +115,10 @@ private:
     void Play() override
     {
         if (IsNow(1))
+        {
             AvCharKnockDown(m_people[4], 4);
+            AvCharKnockDown(m_people[8], 4);
+        }
         if (IsNow(1.5f))
             AvCharRevertForm(m_people[9]);
         if (IsNow(2))
@@ -157,6 +186,7 @@ const SceneEntry s_blobs("shadow-blobs", MakeScene<Shadows<1>>, AGENTS_SIZE);
 const SceneEntry s_bars("bars", MakeScene<Bars>, AGENTS_SIZE);
 const SceneEntry s_states("states", MakeScene<States>, AGENTS_SIZE);
 const SceneEntry s_walkers("walkers", MakeScene<Walkers>, AGENTS_SIZE);
+const SceneEntry s_waders("waders", MakeScene<Waders>, AGENTS_SIZE);
 const SceneEntry s_footprints("footprints", MakeScene<Footprints>, AGENTS_SIZE);
 const SceneEntry s_deeds("deeds", MakeScene<Deeds>, AGENTS_SIZE);
 }

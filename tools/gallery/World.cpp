@@ -66,7 +66,7 @@ public:
 class Fireworks : public World
 {
 public:
-    Fireworks() : World({-300, -900, -450})
+    Fireworks() : World({-120, -900, -300}, {380, 330})
     {
         char16_t spark[FILE_ID_NAME_SIZE];
         FileIdToNameNoStream(SPARK, spark);
@@ -90,8 +90,8 @@ public:
     }
 };
 
-const SceneEntry s_dusk("dusk", MakeScene<Dusk>, WORLD_SIZE);
-const SceneEntry s_fireworks("fireworks", MakeScene<Fireworks>, WORLD_SIZE);
-const SceneEntry s_seen("seen", MakeScene<Seen>, WORLD_SIZE);
-const SceneEntry s_walkable("walkable", MakeScene<Walkable>, WORLD_SIZE);
+const SceneEntry s_dusk("dusk", MakeSceneOfArchive<Dusk>, WORLD_SIZE);
+const SceneEntry s_fireworks("fireworks", MakeSceneOfArchive<Fireworks>, WORLD_SIZE);
+const SceneEntry s_seen("seen", MakeSceneOfArchive<Seen>, WORLD_SIZE);
+const SceneEntry s_walkable("walkable", MakeSceneOfArchive<Walkable>, WORLD_SIZE);
 }

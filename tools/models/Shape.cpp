@@ -165,7 +165,7 @@ Patch MakeTube(const Piece& piece, float detail)
     return patch;
 }
 
-// A ribbon that lies across the way in which it bends.
+// A ribbon that lies across the way in which it bends. It is lit as the ground beneath it.
 Patch MakeLeaf(const Piece& piece)
 {
     const std::vector<Ring>& rings = piece.rings;
@@ -173,15 +173,12 @@ Patch MakeLeaf(const Piece& piece)
     const Vec3 side = flat == Vec3() ? Vec3{1, 0, 0} : Unit({-way.y, way.x, 0});
     Patch patch = {&piece, rings.size(), 2};
     for (size_t r = 0; r < rings.size(); ++r)
-    {
-        const Vec3 along = rings[std::min(r + 1, rings.size() - 1)].centre - rings[r ? r - 1 : 0].centre;
         for (const float edge : {-1.0f, 1.0f})
         {
-            Corner corner = {rings[r].centre + side * (edge * rings[r].radius[0]), Unit(Vec3Cross(along, side))};
+            Corner corner = {rings[r].centre + side * (edge * rings[r].radius[0]), {0, 0, 1}};
             corner.along = static_cast<float>(r) / static_cast<float>(rings.size() - 1);
             patch.corners.push_back(corner);
         }
-    }
     return patch;
 }
 

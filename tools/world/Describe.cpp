@@ -422,8 +422,8 @@ constexpr Rule RULES[] = {
     {"wall",
      [](Line& line, WorldDescription& world)
      {
-         const auto passage = line.Maybe("passage");
-         world.barriers.push_back({line.Points("along"), passage});
+         const auto passage = line.Maybe("passage"), oneWay = line.Maybe("oneway");
+         world.barriers.push_back({line.Points("along"), passage, oneWay});
      }},
     {"occluder",
      [](Line& line, WorldDescription& world)

@@ -25,7 +25,8 @@
 //     scatter   rock count 12  seed 3  at 2300,900  radius 700  scale 0.7,1.5    # where there is room
 //     row       fence  along 300,700 500,760                  # one beside the other, 120 apart
 //     plant     grass in meadow  radius 5  gap 0  density 0.9  scale 0.3  light contour
-//     wall      along -300,900 200,900  passage 2             # nobody walks through it, but after that point
+//     wall      along -300,900 200,900  passage 0             # nobody walks through it, but after that point
+//     wall      along 200,900 320,900   oneway 0              # there only from its right to its left
 //     light     at 700,500  over 90  color amber  range 60,300
 //     sound     everywhere 410202  music 410200
 //     sound     410203 at 1500,-900  reach 900,1400,2200      # loudest up to the first distance, gone at the last
@@ -164,7 +165,7 @@ struct Plant
 struct Barrier
 {
     std::vector<Vec2> points;
-    std::optional<size_t> passage;     // behind that point
+    std::optional<size_t> passage, oneWay;     // behind these points
 };
 
 struct PointLight

@@ -334,12 +334,14 @@ void AddBarriers(const WorldDescription& world, MapFileMaker& file)
             out.Write(header);
             for (const Barrier& barrier : world.barriers)
             {
-                constexpr uint8_t BOTH_WAYS = 3;
+                constexpr uint8_t ONE_WAY = 1, BOTH_WAYS = 3;
                 out.U8(static_cast<uint8_t>(barrier.points.size()));
                 for (size_t i = 0; i < barrier.points.size(); ++i)
                     out.Write(CollStoredPoint{static_cast<int32_t>(barrier.points[i].x),
                                               static_cast<int32_t>(barrier.points[i].y),
-                                              barrier.passage == i ? BOTH_WAYS : uint8_t{0}});
+                                              barrier.passage == i  ? BOTH_WAYS
+                                              : barrier.oneWay == i ? ONE_WAY
+                                                                    : uint8_t{0}});
             }
         });
 }
@@ -418,16 +420,33 @@ void AddOccluders(const WorldDescription& world, const Terrain& terrain, MapFile
         });
 }
 
-// The client finds the paths, from each of these on.
+// From where the client finds all ground: where one arrives, and on both sides of each passage.
+std::vector<Vec2> FindSeeds(const WorldDescription& world)
+{
+    constexpr float behind = 48;
+    std::vector<Vec2> seeds = {world.spawns.front().place};
+    for (const Barrier& barrier : world.barriers)
+        for (const std::optional<size_t> passage : {barrier.passage, barrier.oneWay})
+            if (passage && *passage + 1 < barrier.points.size())
+            {
+                const Vec2 start = barrier.points[*passage], way = barrier.points[*passage + 1] - start;
+                const Vec2 across = Vec2{-way.y, way.x} * (behind / std::sqrt(Vec2LengthSquared(way)));
+                seeds.push_back(start + way / 2 + across);
+                seeds.push_back(start + way / 2 - across);
+            }
+    return seeds;
+}
+
 void AddPaths(const WorldDescription& world, MapFileMaker& file)
 {
+    const std::vector<Vec2> seeds = FindSeeds(world);
     Put(file, MapKindId::PATH,
         [&](ByteWriter& out)
         {
             out.Write(PathCompactHeader());
             MsChunkBegin(MODE, PATH_CHUNK_SEEDS, 0, out);
-            out.U16(1);
-            out.Write(world.spawns.front().place);
+            out.U16(static_cast<uint16_t>(seeds.size()));
+            out.WriteList(seeds);
             MsChunkBegin(MODE, PATH_CHUNK_CHECKSUM, 0, out);
             out.Write(PathStoredChecksum{world.pathChecksum});
             MsChunkBegin(MODE, MS_CHUNK_END, 0, out);

@@ -33,6 +33,10 @@ enum class CharScript : int32_t
 
 CharScript CharGetScript(char16_t character);
 bool CharIsLetter(char16_t character);
+constexpr bool CharIsWhite(char16_t character)
+{
+    return character == u' ' || (character >= u'\t' && character <= u'\r');
+}
 
 // Only a-z and A-Z change.
 char16_t CharToUpper(char16_t character);

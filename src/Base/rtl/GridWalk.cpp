@@ -1,6 +1,7 @@
 #include "Base/rtl/GridWalk.h"
 
 #include "Base/rtl/Math.h"
+#include "Base/rtl/Polygon.h"
 
 #include <cmath>
 #include <limits>
@@ -48,8 +49,7 @@ bool GridWalk::BeginRay(const Vec2& from, const Vec2& direction, const Rect& cli
 bool GridWalk::Start(const Vec2& from)
 {
     m_point = from;
-    const bool isInside = from.x >= m_rect.x0 && from.x < m_rect.x1 && from.y >= m_rect.y0 && from.y < m_rect.y1;
-    if (m_columns == 0 || (!isInside && !Enter()))
+    if (m_columns == 0 || (!RectContainsPoint(m_rect, from) && !Enter()))
         return false;
 
     m_point.x = std::clamp(m_point.x, m_rect.x0, m_rect.x1);

@@ -1,5 +1,6 @@
 #include "Base/rtl/Profile.h"
 
+#include "Base/rtl/Char.h"
 #include "Base/rtl/File.h"
 #include "Base/rtl/Hash.h"
 #include "Base/rtl/Log.h"
@@ -303,7 +304,7 @@ Number ReadNumber(HProfile profile, const char16_t* section, const char16_t* key
         LogPrintW(LOG_FAILURE, u"The profile string [%s]:%s:'%s' is not a valid %s.", section, key, text, kind);
         return fallback;
     }
-    while (*end == u' ' || (*end >= u'\t' && *end <= u'\r'))
+    while (CharIsWhite(*end))
         ++end;
     if (*end)
         LogPrintW(LOG_INFO, u"The profile string [%s]:%s:'%s' contains trailing non-whitespace characters.", section,

@@ -2,6 +2,7 @@
 
 #include "Base/Error/Check.h"
 #include "Base/rtl/Array.h"
+#include "Base/rtl/Char.h"
 #include "Base/rtl/StrInt.h"
 
 #include <charconv>
@@ -163,11 +164,6 @@ void ArrayVPrintf(Array<Char>& text, const Char* format, va_list args)
     }
 }
 
-constexpr bool IsBlank(char16_t c)
-{
-    return c == ' ' || (c >= '\t' && c <= '\r');
-}
-
 constexpr int DigitValue(char16_t c)
 {
     if (c >= '0' && c <= '9')
@@ -188,7 +184,7 @@ Whole ReadWhole(const Char* text, const Char** end, int base)
 {
     Whole number;
     const Char* at = text;
-    while (IsBlank(static_cast<char16_t>(*at)))
+    while (CharIsWhite(static_cast<char16_t>(*at)))
         ++at;
     if (*at == '-' || *at == '+')
         number.negative = *at++ == '-';
@@ -522,7 +518,7 @@ uint32_t StrToUintW(const char16_t* text, const char16_t** end, int base)
 double StrToFloatW(const char16_t* text, const char16_t** end)
 {
     const char16_t* at = text;
-    while (IsBlank(*at))
+    while (CharIsWhite(*at))
         ++at;
     const bool negative = *at == '-';
     if (*at == '-' || *at == '+')

@@ -257,7 +257,7 @@ void CtlEditBox::Write(char16_t character)
     HideWarning();
     if (!m_text.Accept(character))
         return;
-    CompleteComposition();
+    EndComposition();
     m_text.Type(character);
     TellChange();
 }
@@ -288,7 +288,7 @@ void CtlEditBox::Paste()
 {
     if (m_isReadOnly || FrTestStyle(Frame(), CTL_EDIT_NO_PASTE))
         return;
-    CompleteComposition();
+    EndComposition();
     const uint32_t room = m_text.Room();
     TextBuffer text;
     if (!room || ClipboardGetText(size_t{room} + 1, text) <= 1)
@@ -373,7 +373,10 @@ void CtlEditBox::HandleShortcut(uint32_t key)
 void CtlEditBox::Press(const FrPressMsg& in)
 {
     if (m_text.IsComposing())
-        return CompleteComposition();
+    {
+        EndComposition();
+        return TellChange();
+    }
     if (in.button != OsMouseButton::LEFT)
         return;
     m_press = {in.x, in.y};
@@ -477,6 +480,7 @@ bool CtlEditBox::TurnImeOff()
 {
     if (!std::exchange(m_isImeOn, false))
         return false;
+    m_awaitsEnd = false;
     if (m_text.IsComposing())
     {
         m_text.EndComposing();
@@ -496,10 +500,16 @@ bool CtlEditBox::TurnImeOff()
     return true;
 }
 
-void CtlEditBox::CompleteComposition()
+// Before anybody else changes the text. The input method answers later, with the text as it was.
+void CtlEditBox::EndComposition()
 {
-    if (m_isImeOn && m_text.IsComposing() && FrHasKeyFocus(Frame()))
+    if (!m_text.IsComposing())
+        return;
+    m_text.EndComposing();
+    m_awaitsEnd = m_isImeOn;
+    if (m_isImeOn)
         SendIme(DdiImeOperation::COMPLETE);
+    ShowText();
 }
 
 void CtlEditBox::TellText() const
@@ -583,6 +593,8 @@ void CtlEditBox::ChangeImeState(const FrImeStateMsg& in)
 
 void CtlEditBox::ChangeSelection(const FrSelectionMsg& in)
 {
+    if (m_awaitsEnd)
+        return;
     m_text.Select(in.caret, in.end == in.caret ? in.start : in.end);
     OnCaret();
     FrInvalidate(Frame());
@@ -590,6 +602,12 @@ void CtlEditBox::ChangeSelection(const FrSelectionMsg& in)
 
 void CtlEditBox::Compose(const FrCompositionMsg& in)
 {
+    if (m_awaitsEnd)
+    {
+        m_awaitsEnd = in.isComposing;
+        TellText();
+        return TellSelection();
+    }
     if (m_isReadOnly || !m_imeState)
         return;
     m_text.Compose(in.text, in.caret, in.anchor, in.isComposing);
@@ -628,7 +646,7 @@ void CtlEditBox::SetLimit(const CtlEditLimitMsg& in)
 void CtlEditBox::SetReadOnly(const CtlEditReadOnlyMsg& in)
 {
     m_isReadOnly = in.isReadOnly;
-    CompleteComposition();
+    EndComposition();
     FrInvalidate(Frame());
 }
 
@@ -665,7 +683,7 @@ void CtlEditBox::SetText(const CtlEditTextMsg& in)
 {
     if (!ED_CHECK(in.text))
         return;
-    CompleteComposition();
+    EndComposition();
     m_text.SetText(in.text);
     OnNewText();
     ShowText();

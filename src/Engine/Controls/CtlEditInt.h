@@ -136,7 +136,7 @@ private:
     bool TakesIme() const { return FrTestStyle(Frame(), CTL_EDIT_IME) && FrHasKeyFocus(Frame()); }
     void TurnImeOn();
     bool TurnImeOff();     // false when it wasn't on
-    void CompleteComposition();
+    void EndComposition();
     void TellText() const;
     void TellSelection() const;
     FrameId OpenWindow(CtlEditChild child, const FrClass* CtlEditWindowsMsg::*proc);
@@ -152,6 +152,7 @@ private:
     uint32_t m_mask = 0;        // of the layers that are being built
 
     bool m_isImeOn = false, m_isTarget = false;
+    bool m_awaitsEnd = false;     // of a composition that is over here: the input method has yet to say so
     uint32_t m_imeLanguage = 0, m_imeState = 0;
     Array<FrClause> m_clauses;
 };

@@ -9,13 +9,9 @@ namespace
 {
 constexpr char16_t LINE_FEED = u'\n', DELETE = 0x7F;
 
-constexpr bool IsWhite(char16_t character)
-{
-    return character == u' ' || (character >= u'\t' && character <= u'\r');
-}
 constexpr bool IsWhiteOrEnd(char16_t character)
 {
-    return !character || IsWhite(character);
+    return !character || CharIsWhite(character);
 }
 
 char16_t ChangeCase(char16_t character, char16_t previous, uint32_t style)
@@ -35,18 +31,18 @@ char16_t ChangeCase(char16_t character, char16_t previous, uint32_t style)
 
 size_t FindNextWord(const std::u16string& text, size_t place)
 {
-    while (place < text.size() && !IsWhite(text[place]))
+    while (place < text.size() && !CharIsWhite(text[place]))
         ++place;
-    while (place < text.size() && IsWhite(text[place]))
+    while (place < text.size() && CharIsWhite(text[place]))
         ++place;
     return place;
 }
 
 size_t FindPreviousWord(const std::u16string& text, size_t place)
 {
-    while (place > 0 && IsWhite(text[place]))
+    while (place > 0 && CharIsWhite(text[place]))
         --place;
-    while (place > 0 && !IsWhite(text[place - 1]))
+    while (place > 0 && !CharIsWhite(text[place - 1]))
         --place;
     return place;
 }
@@ -60,12 +56,12 @@ char16_t CtlEditFilterChar(char16_t character, char16_t previous, char16_t next,
 
     if (style & CTL_EDIT_NO_LINE_FEEDS && character == LINE_FEED)
         return 0;
-    if (IsWhite(character))
+    if (CharIsWhite(character))
     {
         if (style & CTL_EDIT_NO_SPACES)
             return 0;
         if (style & CTL_EDIT_SINGLE_SPACES)
-            return IsWhiteOrEnd(previous) || IsWhite(next) ? 0 : u' ';
+            return IsWhiteOrEnd(previous) || CharIsWhite(next) ? 0 : u' ';
     }
     if (!(style & (CTL_EDIT_LETTERS | CTL_EDIT_DIGITS)))
         return character;
@@ -77,7 +73,7 @@ char16_t CtlEditFilterChar(char16_t character, char16_t previous, char16_t next,
 std::u16string_view CtlEditText::Value() const
 {
     std::u16string_view value = m_text;
-    if (m_style & CTL_EDIT_SINGLE_SPACES && !value.empty() && IsWhite(value.back()))
+    if (m_style & CTL_EDIT_SINGLE_SPACES && !value.empty() && CharIsWhite(value.back()))
         value.remove_suffix(1);
     return value;
 }
@@ -225,12 +221,18 @@ void CtlEditText::Compose(std::u16string_view text, uint32_t caret, uint32_t anc
     m_text = text;
     m_isComposing = isComposing;
     Select(caret, anchor);
-    isComposing ? Settle(false) : EndComposing();
+    isComposing ? Settle(false) : SettleComposed();
 }
 
 void CtlEditText::EndComposing()
 {
     m_isComposing = false;
+    MoveTo(End(), false);
+    SettleComposed();
+}
+
+void CtlEditText::SettleComposed()
+{
     Filter();
     if (Length() < m_limit)
         return;

@@ -84,12 +84,13 @@ public:
     // The whole text as an input method has it, with what is being composed as the selection. That obeys no rules, and
     // may go beyond the limit, until it is done.
     void Compose(std::u16string_view text, uint32_t caret, uint32_t anchor, bool isComposing);
-    void EndComposing();     // what was composed so far stays
+    void EndComposing();     // what was composed so far stays, and the caret stands behind it
     bool IsComposing() const { return m_isComposing; }
 
 private:
     void Replace(std::u16string_view text, bool isNew);
     void Settle(bool hasNewText);
+    void SettleComposed();
     void Filter();
 
     static constexpr uint32_t DEFAULT_LIMIT = 0xFFFF;

@@ -38,22 +38,10 @@ constexpr FrRow<Arrow<SIGN>> ARROW_ROWS[] = {FrOn<FrReadyMsg, &Arrow<SIGN>::Crea
 constinit const FrClass NEXT_BUTTON = {.rows = ARROW_ROWS<u'>'>, .base = &CtlBtnProc};
 constinit const FrClass PREVIOUS_BUTTON = {.rows = ARROW_ROWS<u'<'>, .base = &CtlBtnProc};
 
-class Row : public CtlInstance
-{
-public:
-    void Draw(CtlDrawTextMsg& in)
-    {
-        if (in.part == CtlTextPart::NUMBER)
-            in.flags |= FR_TEXT_CENTRE;
-    }
-};
-constexpr FrRow<Row> ROW_ROWS[] = {FrOn<CtlDrawTextMsg, &Row::Draw>};
-constinit const FrClass ROW = {.rows = ROW_ROWS, .base = &CtlTextSelectableProc};
-
 constexpr CtlImeCandLook PLAIN = {
     .next = &NEXT_BUTTON,
     .previous = &PREVIOUS_BUTTON,
-    .row = &ROW,
+    .row = &CtlTextSelectableProc,
     .bar = &CtlScrollProc,
     .page = &CtlTextProc,
     .gapBeforePrevious = 2,
@@ -65,6 +53,19 @@ constexpr CtlImeCandLook PLAIN = {
 };
 
 // --- The window ---
+
+// Pushed on each row. A number in the middle of its room can't be taken for the end of the candidate before it.
+class Number : public CtlInstance
+{
+public:
+    void Draw(CtlDrawTextMsg& in)
+    {
+        if (in.part == CtlTextPart::NUMBER)
+            in.flags |= FR_TEXT_CENTRE;
+    }
+};
+constexpr FrRow<Number> NUMBER_ROWS[] = {FrOn<CtlDrawTextMsg, &Number::Draw>};
+constinit const FrClass NUMBER = {.rows = NUMBER_ROWS};
 
 class Candidates : public CtlInstance
 {
@@ -110,7 +111,10 @@ void Candidates::Create()
     add(NEXT, look.next, CTL_BTN_ART);
     add(PREVIOUS, look.previous, CTL_BTN_ART);
     for (uint32_t row = 0; row < MOST_ROWS; ++row)
+    {
         add(FIRST_ROW + row, look.row, CTL_TEXT_SELECTABLE_SINGLE_LINE | FR_STYLE_ARRANGED);
+        FrHandlerPush(GetRow(row), &NUMBER);
+    }
     add(BAR, look.bar, 0);
     add(PAGE, look.page, CTL_TEXT_SINGLE_LINE | CTL_TEXT_BOTTOM);
 }

@@ -77,6 +77,7 @@ private:
     float m_top;               // of the line
     float m_x = 0;             // where it goes on,
     bool m_isEmpty = true;     // if it has begun
+    bool m_isItem = false;     // a list item begins with it
     Array<Float> m_floats;
     Array<FrTextLine> m_lines;
 };
@@ -213,6 +214,7 @@ void Layouter::BreakLine(float height)
 {
     m_top -= height;
     m_isEmpty = true;
+    m_isItem = false;
 }
 
 void Layouter::FinishLine()
@@ -396,16 +398,18 @@ void Layouter::PlaceImage(const Tag& tag)
     Add(image);
 
     const bool hasRoomBeside = (isLeft || isRight) && size.x < column.right - column.left;
-    if (hasRoomBeside && !tag.Number(Tag::CONSUME_V, 0))
+    if (hasRoomBeside)
         m_floats.Append(
             {isLeft, isLeft ? image.rect.x1 - column.indent : x, image.rect.y0, tag.Number(Tag::TEXT_FLOW, 1) != 0});
-    else
+    if (!hasRoomBeside || tag.Number(Tag::CONSUME_V, 0))
         BreakLine(size.y);
 }
 
 void Layouter::PlaceBullet(const Tag& tag)
 {
-    FinishLine();
+    if (!m_isEmpty || m_isItem)     // which may have no text
+        BreakLine(m_height);
+    m_isItem = true;
     if (!m_in.bullet)
         return;
     EndFloats();

@@ -1,5 +1,6 @@
 #include "Engine/Controls/CtlMarkupTag.h"
 
+#include "Base/rtl/Char.h"
 #include "Base/rtl/Str.h"
 #include "Base/rtl/TokenTable.h"
 #include "Ui/Frame/FrFont.h"
@@ -97,10 +98,6 @@ std::optional<int32_t> Match(const char16_t*& at)
 
 // --- Values. They answer where the text goes on, or null when there is none ---
 
-constexpr bool IsBlank(char16_t character)
-{
-    return character == u' ' || (character >= u'\t' && character <= u'\r');
-}
 constexpr bool IsEnd(char16_t character)
 {
     return !character || character == u'>';
@@ -112,13 +109,13 @@ constexpr bool IsDigit(char16_t character)
 
 const char16_t* SkipBlanks(const char16_t* at)
 {
-    while (IsBlank(*at))
+    while (CharIsWhite(*at))
         ++at;
     return at;
 }
 const char16_t* SkipWord(const char16_t* at)
 {
-    while (!IsBlank(*at) && !IsEnd(*at))
+    while (!CharIsWhite(*at) && !IsEnd(*at))
         ++at;
     return at;
 }
@@ -154,18 +151,27 @@ const char16_t* ReadColor(const char16_t* text, uint32_t& value)
     return nullptr;
 }
 
+// In any case, as all names in a text. Most styles have none.
+uint32_t FindTextStyle(const char16_t* name)
+{
+    for (uint32_t style = 0; *name && style < TXT_STYLES; ++style)
+        if (StrCompareIW(ConstTxtStyleGet(style).name, name) == 0)
+            return style;
+    return FR_TEXT_STYLE_OWN;
+}
+
 // A name that stands for a number: @ for a colour, $ for a text style.
 const char16_t* ReadName(const char16_t* text, uint32_t& value)
 {
     constexpr ptrdiff_t MOST = 80;
     const char16_t* const end = SkipWord(text + 1);
     char16_t name[MOST + 1];
-    if (end - text > MOST)
+    if (end - text - 1 > MOST)
         return nullptr;
     *std::copy(text + 1, end, name) = u'\0';
     if (*text == u'$')
     {
-        value = FrTextStyleFind(name);
+        value = FindTextStyle(name);
         return value == FR_TEXT_STYLE_OWN ? nullptr : end;
     }
     const NamedColor* color =

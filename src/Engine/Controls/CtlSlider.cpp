@@ -1,5 +1,6 @@
 #include "Engine/Controls/CtlSlider.h"
 
+#include "Base/rtl/Polygon.h"
 #include "Engine/Controls/CtlDef.h"
 #include "Engine/Controls/CtlPaint.h"
 #include "Graphics/Core/GrModel.h"
@@ -206,7 +207,7 @@ void Slider::Press(const FrPressMsg& in)
     FrNotifyParent(Frame(), CtlSliderPressed{});
     const Rect thumb = FindThumb();
     m_grab = Along(in) - (IsUpright() ? thumb.y0 + thumb.y1 : thumb.x0 + thumb.x1) / 2;
-    m_isDragged = in.x >= thumb.x0 && in.x < thumb.x1 && in.y >= thumb.y0 && in.y < thumb.y1;
+    m_isDragged = RectContainsPoint(thumb, {in.x, in.y});
     if (m_isDragged)
         return;
     m_target = ValueAt(Along(in));

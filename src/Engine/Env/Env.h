@@ -45,7 +45,8 @@ struct EnvFireworksLook
     const char16_t* sound = nullptr;     // may be null
     bool hasGreenColors = false;
 };
-void EnvFireworksStart(EnvSet& environment, const EnvFireworksLook& look);
+void EnvFireworksStart(EnvSet& environment, const EnvFireworksLook& look,
+                       bool hasHalfLight);     // as MAP_NEW_LOOK says
 void EnvFireworksStop(EnvSet& environment);
 
 // --- What it is now ---

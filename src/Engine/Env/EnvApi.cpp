@@ -439,17 +439,18 @@ void EnvFade(EnvSet& set, uint32_t fromTag, uint32_t toTag, float)
     ForgetKeys(set);
 }
 
-void EnvFireworksStart(EnvSet& set, const EnvFireworksLook& look)
+void EnvFireworksStart(EnvSet& set, const EnvFireworksLook& look, bool hasHalfLight)
 {
     if (set.fireworks)
         return;
     set.fireworks = EnvFireworksCreate(look);
     EnvValues& values = set.fallback.values;
     set.beforeFireworks = values;
+    const float share = hasHalfLight ? 0.5f : 1;     // else the night would be brighter than their day
     values.SetColor(ENV_AMBIENT, 0x697476);
-    values[ENV_AMBIENT_INTENSITY] = 0.2f;
+    values[ENV_AMBIENT_INTENSITY] = 0.2f * share;
     values.SetColor(ENV_SUN, 0x767FFF);
-    values[ENV_SUN_INTENSITY] = 0.896094f;
+    values[ENV_SUN_INTENSITY] = 0.896094f * share;
     values[ENV_SUN_SIZE] = 0;
     values[ENV_SKY_HAZE_DISTANCE] = 1;
     values[ENV_POST_GLOW] = 0.6f;

@@ -154,6 +154,11 @@ void PlaceListener(const Map& map, const Vec3& eye, const Vec3& target, const Ve
     SndUpdate();
 }
 
+bool GivesHalfLight(const Map& map)
+{
+    return map.params.flags & MAP_NEW_LOOK;
+}
+
 TrnLight LightOf(const Map& map)
 {
     const EnvLightValues values = EnvGetLightValues(*map.environment);
@@ -162,7 +167,7 @@ TrnLight LightOf(const Map& map)
             .sunIntensity = values.sunIntensity,
             .ambientIntensity = values.ambientIntensity,
             .sunDirection = EnvGetSunDirection(*map.environment),
-            .countsTwice = (map.params.flags & MAP_NEW_LOOK) != 0};
+            .countsTwice = GivesHalfLight(map)};
 }
 
 bool IsSoundBlocked(const Vec3& from, const Vec3& to, float* fraction)
@@ -609,7 +614,7 @@ void MapEnvFade(uint32_t fromTag, uint32_t toTag, float seconds)
 
 void MapEnvOverride(const EnvFireworksLook& look)
 {
-    WithMap([&](Map& map) { EnvFireworksStart(*map.environment, look); });
+    WithMap([&](Map& map) { EnvFireworksStart(*map.environment, look, GivesHalfLight(map)); });
 }
 
 void MapEnvRestore()

@@ -22,7 +22,7 @@ bool Take(Layer& layer, Layer made)
 ZoneSet& ZonesOf(Map& map)
 {
     if (!map.zones)
-        map.zones = ZnCreate(map.params.rect, map.params.flags);
+        map.zones = ZnCreate(map.params.rect);
     return *map.zones;
 }
 
@@ -85,7 +85,7 @@ bool ZonesBloatKind(Map& scratch, const MapSource& source, Array<uint8_t>& out)
     ByteWriter writer(out);
     if (!ZnBloat(scratch.params.rect, source.bytes, writer))
         return false;
-    return Take(scratch.zones, ZnImport(scratch.params.rect, scratch.params.flags, out, source.names));
+    return Take(scratch.zones, ZnImport(scratch.params.rect, out, source.names));
 }
 
 bool TerrainBloatKind(Map& scratch, const MapSource& source, Array<uint8_t>& out)
@@ -186,9 +186,9 @@ constexpr MapKind KINDS[] = {
                             TrnImport(map.params.rect, map.params.flags, source.bytes, source.names, source.progress));
      },
      TerrainBloatKind},
-    {"Zones", [](Map& map) { map.zones = ZnCreate(map.params.rect, map.params.flags); },
+    {"Zones", [](Map& map) { map.zones = ZnCreate(map.params.rect); },
      [](Map& map, const MapSource& source)
-     { return Take(map.zones, ZnImport(map.params.rect, map.params.flags, source.bytes, source.names)); },
+     { return Take(map.zones, ZnImport(map.params.rect, source.bytes, source.names)); },
      ZonesBloatKind},
     {"Props", [](Map& map) { map.props = PropsCreate(map.params.rect); },
      [](Map& map, const MapSource& source)

@@ -14,6 +14,7 @@ namespace
 {
 constexpr uint32_t KEY = HandleKey("ovrl");
 constexpr uint32_t SORT_ORDER = 11;     // over the ground and what grows on it, below all that stands there
+constexpr uint32_t SUNKEN_ORDER = 4;     // before the water is drawn over it
 constexpr float ABOVE_GROUND = 0.5f;
 constexpr float FULL_TURN = 2 * std::numbers::pi_v<float>;
 constexpr uint32_t ALPHA_SHIFT = 24;
@@ -52,6 +53,7 @@ public:
     bool isCircle = true;
     bool isHidden = false;
     bool mustRebuild = true;
+    bool isSunken = false;     // below the water, at least in part
     float radius = 1;     // half the diagonal of a rectangle
     Rect rect;            // around the position
     Vec2 textureScale;
@@ -113,7 +115,8 @@ void MakeMaterial(MapOverlay& overlay)
         layers.push_back({layer.texture.get(), layer.flags & MAP_OVERLAY_DARKENS ? GR_OP_MULTIPLY_INVERSE : GR_OP_BLEND,
                           layer.flags & MAP_OVERLAY_TINTED ? placed | tinted : placed, asTheCameraSeesIt,
                           static_cast<int32_t>(layers.size())});
-    overlay.material.reset(GrMaterialCreate(layers, GR_MATERIAL_NO_DEPTH_WRITE, SORT_ORDER));
+    overlay.material.reset(
+        GrMaterialCreate(layers, GR_MATERIAL_NO_DEPTH_WRITE, overlay.isSunken ? SUNKEN_ORDER : SORT_ORDER));
     if (overlay.model)
         GrModelSetMaterialAll(overlay.model.get(), overlay.material.get());
 }
@@ -159,6 +162,15 @@ std::array<Vec2, 4> CornersOf(const MapOverlay& overlay)
     return {place(r.x0, r.y0), place(r.x1, r.y0), place(r.x1, r.y1), place(r.x0, r.y1)};
 }
 
+bool ReachesWater(const MapOverlay& overlay)
+{
+    const float level = MapGetWaterLevel();
+    if (overlay.position.plane)
+        return MapGetAltitude(overlay.position) > level;
+    return std::ranges::any_of(CornersOf(overlay),
+                               [level](const Vec2& corner) { return MapQueryTerrainAltitude(corner) > level; });
+}
+
 // True when there is other ground below the overlay than before.
 bool FindGround(Map& map, MapOverlay& overlay)
 {
@@ -181,6 +193,9 @@ bool FindGround(Map& map, MapOverlay& overlay)
 void Build(Map& map, MapOverlay& overlay)
 {
     overlay.mustRebuild = false;
+    const bool isSunken = map.showsWater && ReachesWater(overlay);
+    if (std::exchange(overlay.isSunken, isSunken) != isSunken)
+        MakeMaterial(overlay);
     const bool isNew = FindGround(map, overlay);
     const HGrGeoset geoset = overlay.ground.geoset ? overlay.ground.geoset.get() : overlay.patch.geoset.get();
     if (!geoset)

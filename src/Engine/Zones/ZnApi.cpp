@@ -30,16 +30,15 @@ ZoneContent::ZoneContent(const Rect& map)
     partition.Init(map, CELL_FACTOR);
 }
 
-ZoneSet::ZoneSet(const Rect& world, uint32_t mapFlags)
-    : rect(world), flags(mapFlags), content(std::make_unique<ZoneContent>(world))
+ZoneSet::ZoneSet(const Rect& world) : rect(world), content(std::make_unique<ZoneContent>(world))
 {
 }
 
 ZoneSet::~ZoneSet() = default;
 
-OwnedZones ZnCreate(const Rect& rect, uint32_t mapFlags)
+OwnedZones ZnCreate(const Rect& rect)
 {
-    return OwnedZones(new ZoneSet(rect, mapFlags));
+    return OwnedZones(new ZoneSet(rect));
 }
 
 void ZnDestroy(ZoneSet* zones)

@@ -326,9 +326,9 @@ private:
 };
 }
 
-OwnedZones ZnImport(const Rect& rect, uint32_t mapFlags, std::span<const uint8_t> bytes, const MsNames& names)
+OwnedZones ZnImport(const Rect& rect, std::span<const uint8_t> bytes, const MsNames& names)
 {
-    OwnedZones zones = ZnCreate(rect, mapFlags);
+    OwnedZones zones = ZnCreate(rect);
     return Importer(*zones->content, bytes, names).Read() ? std::move(zones) : nullptr;
 }
 

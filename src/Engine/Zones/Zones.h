@@ -14,13 +14,12 @@ struct Terrain;
 
 struct ZoneSet
 {
-    ZoneSet(const Rect& world, uint32_t mapFlags);
+    explicit ZoneSet(const Rect& world);
     ~ZoneSet();
     ZoneSet(const ZoneSet&) = delete;
     ZoneSet& operator=(const ZoneSet&) = delete;
 
     Rect rect;
-    uint32_t flags = 0;     // MapFlags
 
     // Set when it is there: zones come first. Nothing is planted before.
     Terrain* terrain = nullptr;
@@ -30,9 +29,8 @@ struct ZoneSet
 
 void ZnDestroy(ZoneSet* zones);
 using OwnedZones = MsOwned<ZoneSet, ZnDestroy>;
-OwnedZones ZnCreate(const Rect& rect, uint32_t mapFlags);
-OwnedZones ZnImport(const Rect& rect, uint32_t mapFlags, std::span<const uint8_t> bytes,
-                    const MsNames& names);     // null: damaged
+OwnedZones ZnCreate(const Rect& rect);
+OwnedZones ZnImport(const Rect& rect, std::span<const uint8_t> bytes, const MsNames& names);     // null: damaged
 bool ZnBloat(const Rect& rect, std::span<const uint8_t> bytes, ByteWriter& out);
 
 void ZnUpdate(ZoneSet& zones, const Vec3& eye, const Vec3& target);

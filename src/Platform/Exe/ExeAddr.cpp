@@ -1,6 +1,7 @@
 #include "Platform/Exe/ExeAddr.h"
 
 #include "Base/rtl/Array.h"
+#include "Base/rtl/Char.h"
 #include "Base/rtl/Lasting.h"
 #include "Base/rtl/List.h"
 #include "Base/rtl/Str.h"
@@ -20,16 +21,11 @@ namespace
 constexpr size_t HOST_SIZE = 128;
 constexpr uint32_t HIGHEST_PORT = 65535;
 
-bool IsSpace(char16_t c)
-{
-    return c == ' ' || (c >= 9 && c <= 13);
-}
-
 // Numbers that are left out count as 0: the text 10.1 is the address 10.1.0.0. Moves behind the address.
 bool ParseIp(const char16_t** text, uint32_t* ip)
 {
     const char16_t* at = *text;
-    while (IsSpace(*at))
+    while (CharIsWhite(*at))
         ++at;
     *ip = 0;
     for (int shift = 24; shift >= 0; shift -= 8)
@@ -40,7 +36,7 @@ bool ParseIp(const char16_t** text, uint32_t* ip)
         if (number > 255)
             return false;
         *ip |= number << shift;
-        if (!*at || IsSpace(*at) || *at == ':' || shift == 0)
+        if (!*at || CharIsWhite(*at) || *at == ':' || shift == 0)
             break;
         if (*at++ != '.')
             return false;

@@ -1,3 +1,4 @@
+// Not built yet.
 #include "Platform/Ime/ImeInput.h"
 
 void ImeInitialize()

@@ -243,11 +243,6 @@ constexpr GmScript NAME_SCRIPTS[][2] = {
     {GmScript::HAN_SIMPLIFIED, GmScript::LATIN},
     {GmScript::HAN_SIMPLIFIED, GmScript::LATIN},
 };
-
-bool IsBlank(char16_t c)
-{
-    return c == u' ' || (c >= u'\t' && c <= u'\r');
-}
 }
 
 GmNameResult GmNameValidateCharacter(std::span<char16_t> output, const char16_t* name, GmScript script)
@@ -310,7 +305,7 @@ GmTextError GmNameNormalize(char16_t* name)
     bool isWordStart = true;
     for (const char16_t* at = name; *at; ++at)
     {
-        if (IsBlank(*at))
+        if (CharIsWhite(*at))
         {
             isWordStart = true;
             continue;

@@ -1,5 +1,6 @@
 #include "Ui/Controls/UiCtlDlg.h"
 
+#include "Base/rtl/Polygon.h"
 #include "Events/ControlEvents.h"
 #include "Events/PrefEvents.h"
 #include "Graphics/Core/GrModel.h"
@@ -39,9 +40,11 @@ protected:
         const float x1 = right - distance.x, y1 = top - distance.y;
         return {x1 - CLOSE_SIDE, y1 - CLOSE_SIDE, x1, y1};
     }
-    static bool IsOn(const FrHit& hit, const Rect& rect)
+    static bool IsOn(const FrHit& hit, const Rect& rect) { return RectContainsPoint(rect, {hit.x, hit.y}); }
+    void DrawClose(const FrBuildMsg& in, const Rect& rect) const
     {
-        return hit.x >= rect.x0 && hit.x < rect.x1 && hit.y >= rect.y0 && hit.y < rect.y1;
+        const bool isHovered = in.hovered == FrZone::CLOSE, isPressed = isHovered && in.active == FrZone::CLOSE;
+        UiArtAdd(Frame(), ART_CLOSE_BOXES, rect, CLOSE_LAYER, isPressed ? 2 : isHovered ? 1 : 0);
     }
 
     bool HasBackColor() const { return m_backColor >> 24; }
@@ -190,13 +193,7 @@ void Dlg::Build(const FrBuildMsg& in)
             GrModelSetAlpha(model, PALE);
     }
     if (in.Has(CLOSE_LAYER) && HasClose())
-    {
-        const bool isHovered = in.hovered == FrZone::CLOSE, isPressed = isHovered && in.active == FrZone::CLOSE;
-        UiArtAdd(Frame(), ART_CLOSE_BOXES, CloseOf(in.outer.x1, in.outer.y1), CLOSE_LAYER,
-                 isPressed   ? 2
-                 : isHovered ? 1
-                             : 0);
-    }
+        DrawClose(in, CloseOf(in.outer.x1, in.outer.y1));
 }
 
 // The label, and the key that opens the window.
@@ -264,13 +261,7 @@ public:
         if (in.Has(EDGE_LAYER))
             UiArtAdd(Frame(), HasBackColor() ? ART_TIP_OPEN : ART_TIP, in.outer, EDGE_LAYER);
         if (in.Has(CLOSE_LAYER) && HasClose())
-        {
-            const bool isHovered = in.hovered == FrZone::CLOSE, isPressed = isHovered && in.active == FrZone::CLOSE;
-            UiArtAdd(Frame(), ART_CLOSE_BOXES, CloseRect(in.outer.x1, in.outer.y1, CLOSE_AT), CLOSE_LAYER,
-                     isPressed   ? 2
-                     : isHovered ? 1
-                                 : 0);
-        }
+            DrawClose(in, CloseRect(in.outer.x1, in.outer.y1, CLOSE_AT));
     }
 
 private:

@@ -1,5 +1,6 @@
 #include "Ui/Controls/UiCtlPlace.h"
 
+#include "Base/rtl/Polygon.h"
 #include "Events/ControlEvents.h"
 #include "Events/PrefEvents.h"
 #include "Graphics/Image/Font/FntConv.h"
@@ -23,11 +24,6 @@ Rect FindGrip(const Grip& grip, FrArea handle)
     constexpr float HALF = 4;
     const float x = grip.x * handle.width, y = grip.y * handle.height;
     return {x - HALF, y - HALF, x + HALF, y + HALF};
-}
-
-bool Contains(const Rect& rect, float x, float y)
-{
-    return x >= rect.x0 && x < rect.x1 && y >= rect.y0 && y < rect.y1;
 }
 
 void Place(FrameId frame, const Rect& rect)
@@ -167,10 +163,10 @@ void PlaceHandle::Build(const FrBuildMsg& in)
 
 FrFlow PlaceHandle::Hit(FrEdgeHitMsg& in)
 {
-    const auto isHit = [&](const Grip& grip) { return Contains(FindGrip(grip, in), in.x, in.y); };
+    const auto isHit = [&](const Grip& grip) { return RectContainsPoint(FindGrip(grip, in), {in.x, in.y}); };
     if (const auto grip = std::ranges::find_if(GRIPS, isHit); grip != std::end(GRIPS))
         in.zone = grip->zone;
-    else if (Contains({0, 0, in.width, in.height}, in.x, in.y))
+    else if (RectContainsPoint({0, 0, in.width, in.height}, {in.x, in.y}))
         in.zone = FrZone::CAPTION;
     return FrFlow::STOP;
 }

@@ -2,6 +2,7 @@
 
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Math.h"
+#include "Base/rtl/Polygon.h"
 
 #include <cmath>
 
@@ -594,11 +595,6 @@ void FrRectOnGone(FrFrame& frame)
 
 namespace
 {
-bool Contains(const Rect& rect, Vec2 point)
-{
-    return point.x >= rect.x0 && point.x < rect.x1 && point.y >= rect.y0 && point.y < rect.y1;
-}
-
 template <typename Message>
 FrZone AskZone(const FrFrame& frame, const Rect& area, Vec2 point, FrZone zone)
 {
@@ -611,9 +607,9 @@ FrZone AskZone(const FrFrame& frame, const Rect& area, Vec2 point, FrZone zone)
 FrZone FrRectHitTest(FrFrame& frame, Vec2 point)
 {
     const FrHold hold;
-    if (!Contains(FrGetClipRect(frame), point))
+    if (!RectContainsPoint(FrGetClipRect(frame), point))
         return FrZone::NONE;
-    const FrZone zone = Contains(frame.outer, point) ? FrZone::CLIENT : FrZone::NONE;
+    const FrZone zone = RectContainsPoint(frame.outer, point) ? FrZone::CLIENT : FrZone::NONE;
     const FrZone found = AskZone<FrEdgeHitMsg>(frame, frame.outer, point, zone);
     return found == FrZone::CLIENT ? AskZone<FrHitMsg>(frame, frame.client, point, found) : found;
 }

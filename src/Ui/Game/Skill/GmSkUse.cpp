@@ -31,7 +31,7 @@ void GmSkUseOwnSlot(uint32_t slot)
 {
     constexpr uint32_t NOBODY = 0;
     const AgentId own = CharCliPlayerGetAgent();
-    const SkillId skill = CharCliSkillBarGetSlot(own, slot).skill;
+    const SkillId skill = own != AgentId{} ? CharCliSkillBarGetSlot(own, slot).skill : SkillId{};
     if (skill == SkillId{})
         return;
     const uint32_t targetKind = ConstSkillGet(skill).targetKind;
@@ -41,7 +41,8 @@ void GmSkUseOwnSlot(uint32_t slot)
 
 void GmSkUseHeroSlot(AgentId hero, uint32_t slot)
 {
-    if (CharCliSkillBarGetSlot(hero, slot).skill == SkillId{} || MsCliGetInstanceKind() != InstanceKind::FIELD)
+    if (hero == AgentId{} || CharCliSkillBarGetSlot(hero, slot).skill == SkillId{} ||
+        MsCliGetInstanceKind() != InstanceKind::FIELD)
         return;
     if (CharCliSkillBarIsActiveSlot(hero, slot))
         CharCliSkillBarSlotCommand(hero, slot);

@@ -3,13 +3,17 @@
 
 #include "AgentView/AvApi.h"
 #include "Client/Character/ChCli.h"
+#include "Client/Chat/CommCli.h"
 #include "Client/Cinematic/CiCli.h"
 #include "Client/Mission/MsCli.h"
 #include "Client/Party/PyCli.h"
+#include "Engine/Agent/Agent.h"
+#include "Engine/Map/Map.h"
 #include "Events/CharEvents.h"
 #include "Events/MissionEvents.h"
 #include "Events/PrefEvents.h"
 #include "Events/WindowEvents.h"
+#include "Model/ModelApi.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/Const/ConstMission.h"
 #include "Text/TextNames.h"
@@ -19,6 +23,7 @@
 #include "Ui/Game/Camera/GmCam.h"
 #include "Ui/Game/GmApi.h"
 #include "Ui/Game/Skill/GmSkUse.h"
+#include "Ui/Game/View/GmScreen.h"
 #include "Ui/Game/View/GmWorld.h"
 
 #include <algorithm>
@@ -135,6 +140,31 @@ public:
     void ToggleHeroPet(const KeyPress& press) { TogglePetOf(AgentOfHero(GmHeroCommanderGetBySlot(press.number))); }
     void ToggleLaterHeroPet(const KeyPress& press) { ToggleHeroPet({3 + press.number, false, false}); }
 
+    // For the server's own people.
+    template <int32_t STEP>
+    void WalkToNextPoint(const KeyPress&)
+    {
+        constexpr uint32_t WALKED_TO = 1;     // the list of places
+        if (const uint32_t count = MapGetMissionPointCount(WALKED_TO))
+            GmWalkMoveToLocation(m_point = (m_point + count + STEP) % count);
+    }
+    void ShowNextEffect(const KeyPress&)
+    {
+        m_effect = (m_effect + 1) % (GM_SCREEN_PRESETS + 1);     // the last one is none
+        GmScreenShowPreset(m_effect % GM_SCREEN_PRESETS, m_effect < GM_SCREEN_PRESETS ? 1 : 0);
+    }
+    void ToggleImpostors(const KeyPress&) { ModelSuspendImpostors(m_hidesImpostors = !m_hidesImpostors); }
+    void ToggleVisibility(const KeyPress&) { MapSetPref(MapPref::DRAW_MODE, !MapGetPref(MapPref::DRAW_MODE)); }
+    void ToggleFlight(const KeyPress&)
+    {
+        GmCamSetRequest(GmCamRequest::FREE_FLIGHT, !GmCamGetRequest(GmCamRequest::FREE_FLIGHT));
+        BindAnew();
+    }
+    void WalkToMouse(const KeyPress&) { GmWalkMoveToScreenPoint(m_mouse); }
+    void Resync(const KeyPress&) { AgTrackResync(); }
+    void AskToWrite(const KeyPress&) { CommCliSendChat(u"/.write", {}); }
+    void AskForKeys(const KeyPress&) { CommCliSendChat(u"/.hotkey 1 4", {}); }
+
     void CloseWindows(const KeyPress&) { GmWindowCloseAll(); }
     void ToggleTemplates(const KeyPress& press);
     void ToggleMatchItems(const KeyPress&);
@@ -174,6 +204,9 @@ private:
     bool m_selectsOnly = false;     // a key is held
     bool m_clicksAct = true;        // single ones on foes
     bool m_clicksWalk = true;
+    uint32_t m_point = 0, m_effect = GM_SCREEN_PRESETS;
+    bool m_hidesImpostors = false;
+    Vec2 m_mouse;
     float m_repeats = 0;     // of clicks on a foe, less as time goes by
 };
 
@@ -226,12 +259,27 @@ constexpr KeyRow KEYS[] = {
     {258, 261, KeyWhen::ALWAYS, &GmControl::ToggleLaterCommander},
 };
 
-const KeyRow* FindKey(uint32_t action)
+// With Ctrl and Shift, for the server's own people.
+constexpr KeyRow OWN_PEOPLES_KEYS[] = {
+    {26, 26, KeyWhen::ALWAYS, &GmControl::WalkToNextPoint<-1>},
+    {27, 27, KeyWhen::ALWAYS, &GmControl::WalkToNextPoint<1>},
+    {34, 34, KeyWhen::ALWAYS, &GmControl::ToggleImpostors},
+    {38, 38, KeyWhen::ALWAYS, &GmControl::ShowNextEffect},
+    {41, 41, KeyWhen::ALWAYS, &GmControl::AskToWrite},
+    {70, 70, KeyWhen::ALWAYS, &GmControl::ToggleFlight},
+    {83, 83, KeyWhen::ALWAYS, &GmControl::Resync},
+    {84, 84, KeyWhen::ALWAYS, &GmControl::WalkToMouse},
+    {86, 86, KeyWhen::ALWAYS, &GmControl::ToggleVisibility},
+    {90, 90, KeyWhen::ALWAYS, &GmControl::AskForKeys},
+};
+
+const KeyRow* FindKey(std::span<const KeyRow> keys, uint32_t action)
 {
-    const auto* row = std::ranges::find_if(KEYS, [&](const KeyRow& row) { return action <= row.last; });
-    return row != std::end(KEYS) && action >= row->first ? row : nullptr;
+    const auto row = std::ranges::find_if(keys, [&](const KeyRow& row) { return action <= row.last; });
+    return row != keys.end() && action >= row->first ? &*row : nullptr;
 }
-static_assert(std::ranges::is_sorted(KEYS, {}, &KeyRow::first));
+static_assert(std::ranges::is_sorted(KEYS, {}, &KeyRow::first) &&
+              std::ranges::is_sorted(OWN_PEOPLES_KEYS, {}, &KeyRow::first));
 
 KeyPress PressOf(const KeyRow& row, const FrKey& in)
 {
@@ -256,6 +304,8 @@ void GmControl::Create()
 
 void GmControl::End()
 {
+    if (m_hidesImpostors)
+        ModelSuspendImpostors(false);
     GmWalkShutdown();
 }
 
@@ -310,6 +360,9 @@ void GmControl::BindKeys()
         if (row.when == KeyWhen::ALWAYS || !m_isObserving)
             for (uint32_t action = row.first; action <= row.last; ++action)
                 FrKeyBind(Frame(), action, FR_KEY_ANY);
+    if (MsCliGetFlag3())
+        for (const KeyRow& row : OWN_PEOPLES_KEYS)
+            FrKeyBind(Frame(), row.first, FR_KEY_PRIORITY | FR_KEY_CTRL | FR_KEY_SHIFT);
     if (!m_isObserving)
         GmWalkBindKeys(Frame());
     if (GmCamGetRequest(GmCamRequest::FREE_FLIGHT))
@@ -318,19 +371,21 @@ void GmControl::BindKeys()
 
 void GmControl::KeyDown(const FrKeyDownMsg& in)
 {
+    if (const KeyRow* row = MsCliGetFlag3() ? FindKey(OWN_PEOPLES_KEYS, in.key) : nullptr)
+        return (this->*row->down)(PressOf(*row, in));
     if (GmCamGetRequest(GmCamRequest::FREE_FLIGHT) && GmCamFreeKeyDown(in.key))
         return;
     if (CiCliIsRunning())
         return;
     if (!m_isObserving && !GmCamGetRequest(GmCamRequest::FREE_FLIGHT) && GmWalkOnKeyDown(in.key))
         return ClosePersons();
-    if (const KeyRow* row = FindKey(in.key))
+    if (const KeyRow* row = FindKey(KEYS, in.key))
         (this->*row->down)(PressOf(*row, in));
 }
 
 void GmControl::KeyUp(const FrKeyUpMsg& in)
 {
-    if (const KeyRow* row = FindKey(in.key); row && row->up)
+    if (const KeyRow* row = FindKey(KEYS, in.key); row && row->up)
         (this->*row->up)(PressOf(*row, in));
     GmCamFreeKeyUp(in.key);
     if (!m_isObserving)
@@ -359,6 +414,8 @@ void GmControl::UseHeroSkill(const KeyPress& press)
     constexpr uint32_t SLOTS = 8;
     const AgentId hero = AgentOfHero(GmHeroCommanderGetByNumber(press.number / SLOTS));
     const uint32_t slot = press.number % SLOTS;
+    if (hero == AgentId{})
+        return;
     if (m_selectsOnly && CharCliSkillBarGetSlot(hero, slot).skill != SkillId{})
         CharCliSkillBarToggleSlot(hero, slot);
     else if (!m_selectsOnly)
@@ -535,6 +592,7 @@ void GmControl::Release(const FrReleaseMsg& in)
 
 void GmControl::Move(const FrMouseMoveMsg& in)
 {
+    m_mouse = {in.x, in.y};
     if (!m_isObserving)
         GmWalkOnMouseMove({in.x, in.y});
 }

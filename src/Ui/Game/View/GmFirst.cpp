@@ -5,8 +5,10 @@
 #include "Client/Chat/CommCli.h"
 #include "Events/AgentEvents.h"
 #include "Events/ChatEvents.h"
+#include "Text/Const/ConstSkill.h"
 #include "Text/TextNames.h"
 #include "Ui/Controls/UiControls.h"
+#include "Ui/Game/Skill/GmSkUse.h"
 
 #include <algorithm>
 #include <array>
@@ -101,33 +103,110 @@ class GmFirstStatus : public CtlInstance
 public:
     void Create()
     {
+        constexpr uint32_t HEALTH = 5;     // a kind of bar
         FrIgnoreMouse(Frame());
-        FrIgnoreMouse(FrCreate(Frame(), {.proc = &CtlTextProc, .style = FR_STYLE_FILL | CTL_TEXT_SINGLE_LINE}));
+        const FrameId bar = FrCreate(Frame(), {.proc = &UiCtlProgressStatusProc, .style = UI_CTL_PROGRESS_WIDE_TEXT});
+        FrIgnoreMouse(bar);
+        FrSendMessage(bar, UiCtlProgressKindMsg{HEALTH});
+    }
+    void Place(const FrLayoutMsg& in)
+    {
+        constexpr float HEIGHT = 22;
+        FrSetPlacement(Child(0), {0, in.height - HEIGHT, in.width, in.height});
     }
     void Update()
     {
         const AgentId agent = FrTestStyle(Frame(), GM_FIRST_OF_TARGET) ? AvSelectGetActive() : CharCliPlayerGetAgent();
         const CharMeterDisplay health = AvCharGetHealth(agent);
-        const auto points = static_cast<uint32_t>(std::lround(health.fraction * static_cast<float>(health.maximum)));
-        if (agent == m_agent && points == m_points)
+        const auto maximum = static_cast<uint32_t>(health.maximum);
+        const auto points = static_cast<uint32_t>(std::lround(health.fraction * static_cast<float>(maximum)));
+        CtlProgressSet(Child(0), points, std::max(maximum, 1u));
+        if (std::exchange(m_agent, agent) == agent)
             return;
-        m_agent = agent;
-        m_points = points;
-        CtlTextSetText(Child(0), AvAgentIsValid(agent) ? CodedText{TEXT_WITH_REMARK, Str1(CharCliAgentGetName(agent)),
-                                                                   Str2({TEXT_NUMBER, Num1(points)})}
-                                                       : CodedText(TEXT_EMPTY));
+        FrShow(Child(0), AvAgentGetKind(agent) == AV_KIND_CHARACTER);
+        FrSendMessage(Child(0), CtlProgressLabelMsg{CharCliAgentGetName(agent)});
     }
 
 private:
-    AgentId m_agent{};
-    uint32_t m_points = 0;
+    AgentId m_agent{UINT32_MAX};
 };
 
 constexpr FrRow<GmFirstStatus> STATUS_ROWS[] = {
     FrOn<FrCreateMsg, &GmFirstStatus::Create>,
+    FrOn<FrLayoutMsg, &GmFirstStatus::Place>,
     FrHear<FrTickMsg, &GmFirstStatus::Update>,
+};
+
+// --- Eight skills in two rows ---
+
+class GmFirstBar : public CtlInstance
+{
+public:
+    void Create()
+    {
+        for (uint32_t slot = 0; slot < SLOTS; ++slot)
+            FrShow(FrCreate(Frame(), {.id = slot, .proc = &UiCtlBtnProc, .style = CTL_BTN_ART}), false);
+    }
+    void Place(const FrLayoutMsg& in)
+    {
+        const float width = in.width / COLUMNS, height = in.height * COLUMNS / SLOTS;
+        for (uint32_t slot = 0; slot < SLOTS; ++slot)
+        {
+            const float x = width * static_cast<float>(slot % COLUMNS);
+            const float y = in.height - height * static_cast<float>(slot / COLUMNS + 1);
+            FrSetPlacement(Child(slot), {x, y, x + width, y + height});
+        }
+    }
+    void Update()
+    {
+        constexpr TimeMs SECOND = 1000;
+        const AgentId own = CharCliPlayerGetAgent();
+        if (own == AgentId{})
+            return;
+        for (uint32_t slot = 0; slot < SLOTS; ++slot)
+        {
+            const SkillId skill = CharCliSkillBarGetSlot(own, slot).skill;
+            const Shown shown = {skill, (CharCliSkillBarGetRecharge(own, slot) + SECOND - 1) / SECOND};
+            if (std::exchange(m_shown[slot], shown) != shown)
+                Show(slot, shown);
+        }
+    }
+    void Use(const FrNotifyMsg& in)
+    {
+        if (in.As<CtlClicked>())
+            GmSkUseOwnSlot(in.child);
+    }
+
+private:
+    static constexpr uint32_t SLOTS = 8, COLUMNS = 4;
+    struct Shown
+    {
+        SkillId skill{};
+        TimeMs seconds = 0;     // until it can be used again
+        bool operator==(const Shown&) const = default;
+    };
+
+    void Show(uint32_t slot, const Shown& shown)
+    {
+        FrShow(Child(slot), shown.skill != SkillId{});
+        FrEnable(Child(slot), shown.seconds == 0);
+        const TextId name = ConstSkillGet(shown.skill).name;
+        CtlBtnSetText(Child(slot), shown.seconds
+                                       ? CodedText{TEXT_NUMBER, Num1(shown.seconds)}
+                                       : CodedText{TEXT_SPEECH, Str1({TEXT_NUMBER, Num1(slot + 1)}), Str2(name)});
+    }
+
+    std::array<Shown, SLOTS> m_shown;
+};
+
+constexpr FrRow<GmFirstBar> BAR_ROWS[] = {
+    FrOn<FrCreateMsg, &GmFirstBar::Create>,
+    FrOn<FrLayoutMsg, &GmFirstBar::Place>,
+    FrOn<FrNotifyMsg, &GmFirstBar::Use>,
+    FrHear<FrTickMsg, &GmFirstBar::Update>,
 };
 }
 
 constinit const FrClass GmFirstChatProc = {.rows = CHAT_ROWS};
 constinit const FrClass GmFirstStatusProc = {.rows = STATUS_ROWS};
+constinit const FrClass GmFirstBarProc = {.rows = BAR_ROWS};

@@ -1,5 +1,5 @@
-// Windows that stand in until the real ones are there: what was said with a line to say more, and how oneself and the
-// target are.
+// Windows that stand in until the real ones are there: what was said with a line to say more, how oneself and the target
+// are, and the own skills.
 #pragma once
 
 #include "Ui/Frame/Frame.h"
@@ -7,3 +7,4 @@
 extern const FrClass GmFirstChatProc;
 extern const FrClass GmFirstStatusProc;     // of the player, and of the target with this style
 constexpr uint32_t GM_FIRST_OF_TARGET = 0x400;
+extern const FrClass GmFirstBarProc;

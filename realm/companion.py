@@ -1,0 +1,82 @@
+"""Players whom the realm plays itself, so that one client is enough to trade, to whisper or to be in a party."""
+
+import asyncio
+
+from connection import carry_out
+from game_items import Items
+from game_party import Parties
+from game_talk import Talk
+from game_trade import Trades
+from life import Player
+from motion import distance
+from world import Account, Character, Ticket
+
+THINKS = 0.5                # seconds until a companion answers
+FOLLOWS = 250.0
+
+
+class Companion(Items, Talk, Parties, Trades):
+    """What a client would be told comes to `send`. The functions that answer clients do what a companion wants."""
+
+    def __init__(self, realm, place, at, **character):
+        self.realm, self.place, self.ticket = realm, place, Ticket(Account(), Character(**character), place.map)
+        self.number, self.thoughts = next(place.numbers), set()
+        self.make_agent(at)
+        self.appear(Follower)
+        self.inventory.player = self
+        realm.world.clients.append(self)
+        self.begin_party()
+
+    def log(self, text):
+        print(f'{self.name}: {text}', flush=True)
+
+    def send(self, message, *fields):
+        if reaction := getattr(self, f'on_{message}', None):
+            self.think(reaction(*fields))
+
+    def think(self, deed):
+        thought = asyncio.create_task(self.act(deed))
+        self.thoughts.add(thought)              # else nobody would hold it
+        thought.add_done_callback(self.thoughts.discard)
+
+    async def act(self, deed):
+        await asyncio.sleep(THINKS)
+        await carry_out(self, deed)
+
+    def on_PartyInvitationReceived(self, party):
+        return self.accept_invitation(party)
+
+    def on_TradeAsked(self, partner):
+        return self.confirm_trade(partner)
+
+    async def on_TradePartnerGold(self, gold):
+        """Pays what is offered, and agrees to anything."""
+        own, other = self.get_offers()
+        value = sum(item.kind.value * quantity for item, quantity in other.items.items())
+        if not own.is_submitted:
+            await self.submit_offer(min(value, self.inventory.gold))
+        await self.accept_trade()
+
+    def on_TradePartnerRetracted(self):
+        return self.retract_offer()
+
+    @property
+    def character(self):
+        return self.ticket.character
+
+    def hear(self, sender, words):
+        """A whisper."""
+        self.think(self.answer(sender, words))
+
+    async def answer(self, sender, words):
+        if client := self.realm.world.find_client(sender):
+            client.hear(self.name, f'You said: {words}')
+
+
+class Follower(Player):
+    """Walks behind whoever leads the party."""
+
+    def wander(self):
+        leader = self.agent.connection.party.leader.agent
+        if leader is not self.agent and leader.id in self.place.agents and distance(leader.at, self.agent.at) > FOLLOWS:
+            self.place.approach(self.agent, leader)

@@ -1,0 +1,208 @@
+"""Guilds: their members with ranks, and the message of the day. Members belong to them also while they are away."""
+
+import itertools
+import uuid
+
+from connection import Refused, answers, command, expect
+
+LOWEST, OFFICER, LEADER = 1, 4, 5
+HAS_EMBLEM = 20
+INTO_ALLIANCE, PERSON = 0, 2
+CANNOT, GONE, RANK_TOO_LOW = 3, 17, 25
+
+
+class Guild:
+    numbers = itertools.count(1)
+
+    def __init__(self, name, tag, members=(), message=''):
+        """The first member leads it, the second is an officer."""
+        self.number, self.guid = next(self.numbers), uuid.uuid4().bytes
+        self.name, self.tag, self.emblem = name, tag, (1, 2, 9, 0, 1, 2, 0)
+        self.members = dict(zip(members, itertools.chain((LEADER, OFFICER), itertools.repeat(LOWEST))))
+        self.message, self.author = message, members[0] if members else ''
+        self.invited = {}               # who has invited whom
+
+    def describe(self, viewer):
+        status, region, faction, points, values, flags = HAS_EMBLEM, 4, 0, 0, (0, 0, 0), 0
+        viewer.send('GuildDescribeInFull', self.number, self.guid, self.name, self.tag, status, region, *self.emblem, faction,
+                    points, *values, flags)
+
+    def introduce(self, name):
+        second, text, values = '', '', (0, 0, 0, 0)
+        return 'GuildMemberAdd', name, name, second, text, *values, self.members[name]
+
+
+class Guilds:
+    @property
+    def guild(self):
+        return next((guild for guild in self.realm.world.guilds if self.name in guild.members), None)
+
+    def show_guild(self):
+        if not (guild := self.guild):
+            return
+        guild.describe(self)
+        self.send('OwnGuild', guild.number, guild.guid, guild.members[self.name])
+        for name in guild.members:
+            self.send(*guild.introduce(name))
+        if guild.message:
+            self.send('GuildMessage', guild.message, guild.author)
+
+    def tell_guild(self, guild, *messages):
+        for member in self.realm.find_members(guild):
+            for message in messages:
+                member.send(*message)
+
+    def check_rank(self, rank, transaction):
+        guild = self.guild
+        if not guild or guild.members[self.name] < rank:
+            self.fail(transaction, RANK_TOO_LOW, 'the rank in the guild is too low')
+        return guild
+
+    def fail(self, transaction, code, reason):
+        self.send('GuildResult', transaction, code)
+        raise Refused(reason)
+
+    def find_member(self, guild, name, transaction):
+        if name not in guild.members or name == self.name:
+            self.fail(transaction, CANNOT, f'{name} is no other member')
+
+    def set_rank(self, guild, name, rank):
+        guild.members[name] = rank
+        self.tell_guild(guild, ('GuildMemberRank', rank), ('GuildMemberCommit', name))
+        if member := self.realm.find_person(name):
+            member.send('OwnGuildRank', rank)
+
+    def join_guild(self, guild, rank=LOWEST):
+        guild.members[self.name] = rank
+        for member in self.realm.find_members(guild):
+            if member is not self:
+                member.send(*guild.introduce(self.name))
+        self.show_guild()
+
+    def dismiss(self, guild, name):
+        member = self.realm.find_person(name)
+        del guild.members[name]
+        self.tell_guild(guild, ('GuildMemberRemove', name))
+        if member:
+            member.send('OwnGuildLeft')
+
+    # ---------------------------------------------------------------------------------------------- ranks
+
+    @answers('GuildSetLeader')
+    async def set_leader(self, transaction, name):
+        guild = self.check_rank(LEADER, transaction)
+        self.find_member(guild, name, transaction)
+        self.set_rank(guild, name, LEADER)
+        self.set_rank(guild, self.name, OFFICER)
+        self.send('GuildResult', transaction, 0)
+
+    @answers('GuildPromote')
+    async def promote(self, transaction, name):
+        self.change_rank(self.check_rank(OFFICER, transaction), transaction, name, 1)
+
+    @answers('GuildDemote')
+    async def demote(self, transaction, name):
+        self.change_rank(self.check_rank(LEADER, transaction), transaction, name, -1)
+
+    def change_rank(self, guild, transaction, name, change):
+        self.find_member(guild, name, transaction)
+        rank = guild.members[name] + change
+        if not LOWEST <= rank < guild.members[self.name]:
+            self.fail(transaction, CANNOT, f'{name} can not have rank {rank}')
+        self.set_rank(guild, name, rank)
+        self.send('GuildResult', transaction, 0)
+
+    @answers('GuildExpel')
+    async def expel(self, transaction, name):
+        guild = self.check_rank(OFFICER, transaction)
+        self.find_member(guild, name, transaction)
+        if guild.members[name] >= guild.members[self.name]:
+            self.fail(transaction, RANK_TOO_LOW, f'{name} has as high a rank')
+        self.dismiss(guild, name)
+        self.send('GuildResult', transaction, 0)
+
+    @answers('GuildLeave')
+    async def leave_guild(self, transaction):
+        guild = self.check_rank(LOWEST, transaction)
+        if guild.members[self.name] == LEADER and len(guild.members) > 1:
+            self.fail(transaction, CANNOT, 'somebody else must lead the guild first')
+        self.dismiss(guild, self.name)
+        self.send('GuildResult', transaction, 0)
+
+    @answers('GuildSetMessage')
+    async def set_guild_message(self, transaction, text):
+        guild = self.check_rank(OFFICER, transaction)
+        guild.message, guild.author = text, self.name
+        self.tell_guild(guild, ('GuildMessage', text, self.name))
+        self.send('GuildResult', transaction, 0)
+
+    # ---------------------------------------------------------------------------------------------- invitations
+
+    @answers('GuildInvite')
+    async def invite_into_guild(self, transaction, name, category):
+        guild = self.check_rank(OFFICER, transaction)
+        guest = self.realm.find_person(name)
+        if category != PERSON or not guest or guest.guild or guest.name in guild.invited:
+            self.fail(transaction, CANNOT, f'{name} can not be invited')
+        guild.invited[guest.name] = self.name
+        guest.send('GuildInvitation', guild.guid, guild.name, guild.tag, self.name, 0, 0, PERSON)
+        self.send('GuildResult', transaction, 0)
+
+    @answers('GuildInvitationTakeBack')
+    async def take_back_guild_invitation(self, transaction, category, name):
+        guild = self.check_rank(OFFICER, transaction)
+        if not guild.invited.pop(name, None):
+            self.fail(transaction, GONE, f'{name} is not invited')
+        if guest := self.realm.find_person(name):
+            guest.send('GuildInvitationRemove', guild.guid, PERSON)
+        self.send('GuildResult', transaction, 0)
+
+    def end_guild_invitation(self, transaction, guid):
+        guild = next((guild for guild in self.realm.world.guilds if guild.guid == guid), None)
+        if not guild or not guild.invited.pop(self.name, None):
+            self.fail(transaction, GONE, 'no such guild has invited')
+        self.send('GuildInvitationRemove', guid, PERSON)
+        return guild
+
+    @answers('GuildInvitationAccept')
+    async def accept_guild_invitation(self, transaction, guid, category):
+        if self.guild:
+            self.fail(transaction, CANNOT, 'one can only be in one guild')
+        self.join_guild(self.end_guild_invitation(transaction, guid))
+        self.send('GuildResult', transaction, 0)
+
+    @answers('GuildInvitationDecline')
+    async def decline_guild_invitation(self, transaction, guid, category):
+        self.end_guild_invitation(transaction, guid)
+        self.send('GuildResult', transaction, 0)
+
+    # ---------------------------------------------------------------------------------------------- new ones
+
+    @answers('GuildRegister')
+    async def found_guild(self, value, name, tag):
+        guilds = self.realm.world.guilds
+        expect(name and tag and not self.guild, f'{self.name} can not found a guild')
+        expect(all(name.lower() != guild.name.lower() for guild in guilds), f'there is a guild {name}')
+        guilds.append(Guild(name, tag))
+        self.join_guild(guilds[-1], LEADER)
+
+    @answers('GuildSetEmblem')
+    async def set_emblem(self, value, *emblem):
+        guild = self.guild
+        expect(guild and guild.members[self.name] == LEADER, 'only who leads a guild can do that')
+        guild.emblem = emblem
+        for member in self.realm.find_members(guild):
+            guild.describe(member)
+            member.send('GuildEmblemChange')
+
+    @command('guild')
+    def be_invited_into_guild(self, name):
+        """NAME, who then takes you into the own guild; an empty one ("") lets you leave yours"""
+        if not name:
+            self.dismiss(expect(self.guild, 'there is none to leave'), self.name)
+            return f'{self.name} has no guild now'
+        expect(not self.guild, f'{self.name} has a guild')
+        guild = expect(expect(self.realm.find_person(name), f'{name} is not here').guild, f'{name} has no guild')
+        guild.invited[self.name] = name
+        self.send('GuildInvitation', guild.guid, guild.name, guild.tag, name, 0, 0, PERSON)
+        return f'{name} invites {self.name} into {guild.name}'

@@ -1,0 +1,194 @@
+"""Parties: who plays together. Each player is in one, if only alone; the first of them leads it."""
+
+import itertools
+
+from connection import Refused, answers, command, expect
+from person import Person
+from place import CHARACTER, OWN_SIDE
+
+MOST = 8
+CANNOT_NOW, NOT_LEADER, TOO_LARGE = 42, 55, 68
+
+
+class Party:
+    numbers = itertools.count(1)
+
+    def __init__(self, leader):
+        self.id, self.players, self.ready, self.henchmen = next(self.numbers), [leader], set(), []
+        self.sent, self.received = set(), set()     # invitations, by the other party
+
+    @property
+    def leader(self):
+        return self.players[0]
+
+    @property
+    def size(self):
+        return len(self.players) + len(self.henchmen)
+
+    def tell(self, *message):
+        for player in self.players:
+            player.send(*message)
+
+    def describe(self, viewer):
+        viewer.send('PartyBegin', self.id)
+        for player in self.players:
+            viewer.send('PartyPlayerAdd', self.id, player.number, 1 | (player in self.ready) << 1)
+        for henchman in self.henchmen:
+            viewer.send('HenchmanJoin', self.id, *self.introduce(henchman))
+        viewer.send('PartyEnd', self.id)
+
+    @staticmethod
+    def introduce(henchman):
+        profession = level = 1
+        return henchman.id, henchman.name, profession, level
+
+    def gather(self):
+        """Tells all who are in it of the whole party."""
+        for player in self.players:
+            self.describe(player)
+            player.send('PartyOwn', self.id, player is self.leader)
+
+    def invite(self, other):
+        for party, guest, message in (self, other, 'PartyInvitationSent'), (other, self, 'PartyInvitationReceived'):
+            guest.describe(party.leader)
+            party.leader.send(message, guest.id)
+        self.sent.add(other)
+        other.received.add(self)
+
+    def end_invitation(self, other, outcome='End'):
+        """One that this party has sent. Its outcome is the end of the messages' names."""
+        self.sent.remove(other)
+        other.received.remove(self)
+        self.leader.send(f'PartyInvitationSent{outcome}', other.id)
+        other.leader.send('PartyInvitationReceivedEnd' if outcome == 'End' else 'PartyInvitationAccepted', self.id)
+
+    def end_invitations(self):
+        for other in list(self.sent):
+            self.end_invitation(other)
+        for other in list(self.received):
+            other.end_invitation(self)
+
+    def absorb(self, other):
+        other.end_invitations()
+        self.players += other.players
+        self.henchmen += other.henchmen
+        for player in other.players:
+            player.party = self
+        self.gather()
+
+    def remove(self, player):
+        """Those who stay may have another leader."""
+        led = player is self.leader
+        if led:
+            self.end_invitations()
+        self.players.remove(player)
+        self.ready.discard(player)
+        self.tell('PartyPlayerRemove', self.id, player.number)
+        if led and self.players:
+            self.leader.send('PartyLeader', 1)
+
+
+class Parties(Person):
+    party = None
+
+    def begin_party(self):
+        self.party = Party(self)
+        self.party.gather()
+
+    def leave_party(self):
+        """For good, as from the map."""
+        if self.party:
+            self.party.remove(self)
+            self.party = None
+
+    def refuse_party(self, code, reason):
+        self.send('PartyResult', code)
+        raise Refused(reason)
+
+    def check_leads(self):
+        if self.party.leader is not self:
+            self.refuse_party(NOT_LEADER, 'only who leads a party can do that')
+
+    def invite(self, other):
+        self.check_leads()
+        guests = other.party
+        if guests is self.party or guests in self.party.sent:
+            self.refuse_party(CANNOT_NOW, f'{other.name} is in the party or invited')
+        elif guests in self.party.received:
+            self.join_party(guests)
+        elif self.party.size + guests.size > MOST:
+            self.refuse_party(TOO_LARGE, 'the party would be too large')
+        else:
+            self.party.invite(guests)
+
+    def join_party(self, hosts):
+        if self.party.size + hosts.size > MOST:
+            self.refuse_party(TOO_LARGE, 'the party would be too large')
+        hosts.end_invitation(self.party, 'Accepted')
+        hosts.absorb(self.party)
+
+    def find_invitation(self, parties, number):
+        self.check_leads()
+        return expect(next((party for party in parties if party.id == number), None), f'no invitation of party {number}')
+
+    @answers('PartyInvitePlayer')
+    async def invite_player(self, agent):
+        self.invite(self.find_neighbour(agent))
+
+    @answers('PartyInviteByName')
+    async def invite_by_name(self, name):
+        self.invite(self.find_neighbour(name))
+
+    @answers('PartyInvitationAccept')
+    async def accept_invitation(self, party):
+        self.join_party(self.find_invitation(self.party.received, party))
+
+    @answers('PartyInvitationDecline')
+    async def decline_invitation(self, party):
+        self.find_invitation(self.party.received, party).end_invitation(self.party)
+
+    @answers('PartyInvitationTakeBack')
+    async def take_back_invitation(self, party):
+        self.party.end_invitation(self.find_invitation(self.party.sent, party))
+
+    @answers('PartyLeave')
+    async def go_alone(self):
+        expect(self.party.size > 1, 'nobody else is in the party')
+        self.party.remove(self)
+        self.begin_party()
+
+    @answers('PartyRemovePlayer')
+    async def expel_player(self, number):
+        self.check_leads()
+        player = next((player for player in self.party.players if player.number == number), self)
+        expect(player is not self, f'no other player {number} is in the party')
+        await player.go_alone()
+
+    @answers('PartySetReady')
+    async def set_ready(self, is_ready):
+        self.party.ready = self.party.ready | {self} if is_ready else self.party.ready - {self}
+        self.party.tell('PartyPlayerReady', self.party.id, self.number, is_ready)
+
+    @answers('PartyAddHenchman')
+    async def add_henchman(self, agent):
+        self.check_leads()
+        henchman = expect(self.find(agent), f'there is no agent {agent}')
+        if (henchman.kind, henchman.tag) != (CHARACTER, OWN_SIDE) or henchman.connection or henchman in self.party.henchmen:
+            self.refuse_party(CANNOT_NOW, f'{henchman.name} is no henchman')
+        if self.party.size == MOST:
+            self.refuse_party(TOO_LARGE, 'the party is full')
+        self.party.henchmen.append(henchman)
+        self.party.tell('HenchmanJoin', self.party.id, *self.party.introduce(henchman))
+
+    @answers('PartyRemoveHenchman')
+    async def remove_henchman(self, agent):
+        self.check_leads()
+        henchman = next((henchman for henchman in self.party.henchmen if henchman.id == agent), None)
+        self.party.henchmen.remove(expect(henchman, f'agent {agent} is not in the party'))
+        self.party.tell('HenchmanLeave', self.party.id, agent)
+
+    @command('party')
+    def be_invited(self, name):
+        """NAME, who then invites you"""
+        self.find_neighbour(name).invite(self)
+        return f'{name} invites {self.name}'

@@ -1,0 +1,36 @@
+"""What players say to each other, and commands among it."""
+
+import coded
+from connection import answers, expect
+from person import Person
+
+LINES = 16                  # that a client keeps, in case one is for somebody elsewhere
+PIECE = 121                 # characters of a text in one message
+WHISPER = '"'
+CHANNELS = {'!': 3, '#': 11, '$': 12}
+
+
+class Talk(Person):
+    lines = 0               # that were sent
+
+    @answers('ChatSend')
+    async def chat(self, text, agent):
+        """The first character is the channel's."""
+        line, self.lines = self.lines % LINES, self.lines + 1
+        channel, words = text[:1], text[1:]
+        first, _, command = words.partition(' ')
+        if first == 'realm':
+            self.log(self.obey(command))
+        elif channel == WHISPER:
+            self.send('ChatForward', line)      # the authentication server finds whom it is for
+        else:
+            expect(channel in CHANNELS, f'nobody hears "{text}"')
+            self.log(f'{self.name} says "{words}"')
+            self.say(channel, words)
+
+    def say(self, channel, words):
+        said, number = coded.plain(words), CHANNELS[channel]
+        for hearer in self.party.players if channel == '#' else self.place.people:
+            for start in range(0, len(said), PIECE):
+                hearer.send('ChatPiece', said[start:start + PIECE])
+            hearer.send('ChatPlayerLine', self.number, number)

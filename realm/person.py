@@ -1,0 +1,57 @@
+"""What all have in common who play, through a client or led by the realm."""
+
+import asyncio
+
+from connection import carry_out, expect
+from life import Player
+from motion import distance
+from place import CHARACTER, OWN_SIDE, PLAYER, Agent
+
+SPEED = 288.0               # units a second
+HEALTH = 100
+
+
+class Person:
+    realm = ticket = None
+    place = agent = life = None
+    number = 0              # on this map
+    deed = None             # what one is about to do
+
+    @property
+    def name(self):
+        return self.ticket.character.name
+
+    def make_agent(self, at):
+        self.agent = Agent(self.place, CHARACTER, PLAYER | self.number, self.place.find_room(at), self.name, OWN_SIDE, SPEED,
+                           most_health=HEALTH)
+        self.agent.connection, self.agent.inventory = self, self.ticket.character.inventory
+
+    def appear(self, life=Player):
+        self.life = life(self.place, self.place.add(self.agent))
+        self.place.lives.append(self.life)
+
+    async def go_to(self, other):
+        """False when one doesn't get there."""
+        if not other or self.agent.is_dead:
+            return False
+        self.life.give_up()
+        self.place.walk(self.agent, other.at)
+        while self.agent.is_walking:
+            await asyncio.sleep(0.05)
+        return distance(self.agent.at, other.at) < 1 and other.id in self.place.agents
+
+    def start(self, deed):
+        """One at a time; messages go on meanwhile."""
+        if self.deed:
+            self.deed.cancel()
+        self.deed = asyncio.create_task(carry_out(self, deed))
+
+    def find(self, agent):
+        """Somebody or something that is still there, or None."""
+        return self.place.agents.get(agent)
+
+    def find_neighbour(self, who):
+        """Another player on the same map, by name or agent."""
+        who = who if isinstance(who, int) else who.lower()
+        others = (person for person in self.place.people if person is not self and who in (person.agent.id, person.name.lower()))
+        return expect(next(others, None), f'{who} is no other player here')

@@ -1,0 +1,92 @@
+// A player beside a realm, with the companion whom the realm plays: they form a party, whisper, and trade.
+#include "Client/Character/ChCli.h"
+#include "Client/Chat/CtChat.h"
+#include "Client/Item/ItCli.h"
+#include "Client/Party/PyCli.h"
+#include "Client/RealmPlayer.h"
+#include "Client/Trade/TrdCli.h"
+#include "Events/ChatEvents.h"
+#include "Events/MissionEvents.h"
+#include "Events/PartyEvents.h"
+#include "Events/TradeEvents.h"
+#include "Messages/TradeMsg.h"
+#include "Net/Client/GcGameCmd.h"
+
+namespace
+{
+constexpr ItemId BLADE{5};     // behind four pieces of armour
+constexpr float LONGEST = 30;     // seconds until the player gives up
+
+void Note(const std::string& what, uint32_t number)
+{
+    ClientProcess::Note(what + " " + std::to_string(number));
+}
+
+void OnPartySet()
+{
+    const std::span<const PyCliPlayer> players = PyCliPartyGetPlayers({});
+    Note("party of", static_cast<uint32_t>(players.size()));
+    if (players.size() == 1)
+        PyCliInviteByName(u"Mira");
+    else
+        CommCliSendChat(u"\"Mira,Let's trade", AgentId{});
+}
+
+void AskToTrade()
+{
+    for (const PyCliPlayer& player : PyCliPartyGetPlayers({}))
+        if (const AgentId agent = CharCliPlayerGetAgentId(player.player); agent != CharCliPlayerGetAgent())
+            CharCliTradeRequest(agent);
+}
+
+void OnPost(const FrType& type, void* event)
+{
+    if (&type == &FR_TYPE<MapWanted>)
+        static_cast<MapWanted*>(event)->isLoaded = true;
+    if (&type == &FR_TYPE<OwnPartySet>)
+        OnPartySet();
+    if (&type == &FR_TYPE<ChatLine> && static_cast<ChatLine*>(event)->channel == CHAT_WHISPER)
+    {
+        ClientProcess::Note("whisper");
+        AskToTrade();
+    }
+    if (&type == &FR_TYPE<TradeStarted>)
+        TrdCliOfferItem(BLADE, 1);
+    if (&type == &FR_TYPE<TradeDone> && static_cast<TradeDone*>(event)->request == Out::TradeOfferItem::ID)
+        TrdCliSubmitOffer(100);
+    if (&type == &FR_TYPE<TradePartnerSubmitted>)
+    {
+        Note("she pays", static_cast<TradePartnerSubmitted*>(event)->gold);
+        EvtTimerAdd([](uintptr_t, float) { TrdCliAccept(); }, 0, 0.2f);
+    }
+    if (&type == &FR_TYPE<TradeCompleted>)
+        EvtTimerAdd(
+            [](uintptr_t, float)
+            {
+                Note("gold", ItCliGetGold());
+                ClientProcess::Note(ItCliItemIsPlaced(BLADE) ? "has the blade" : "without the blade");
+                GcGameLeave();
+            },
+            0, 0.5f);
+    if (&type == &FR_TYPE<GameConnectionClosed>)
+        EvtPostQuit();
+}
+
+void Start()
+{
+    CtChatInit();
+    GameSetPostProc(OnPost);
+    EvtTimerAdd([](uintptr_t, float) { GcGameLeave(); }, 0, LONGEST);
+    RealmPlayerEnter([](uint32_t) {});
+}
+}
+
+TEST(RealmCompanion, JoinsWhispersAndTrades)
+{
+    const TestRoot root;
+    const Realm realm(root / "", "");
+    ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
+    EXPECT_EQ(ClientProcess::Run(root, realm.AuthAddress(), Start),
+              "party of 1; party of 2; whisper; she pays 40; gold 440; without the blade; ")
+        << realm.Log();
+}

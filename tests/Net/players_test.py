@@ -1,0 +1,187 @@
+"""Several players in the realm: what one does reaches the others, and nothing that they own comes or goes."""
+import asyncio
+import random
+import sys
+import unittest
+from pathlib import Path
+
+PROJECT = Path(__file__).parents[2]
+sys.path.append(str(PROJECT / "realm"))
+import wire
+from companion import Companion
+from connection import Refused, carry_out
+from game_items import Items
+from game_party import Parties
+from game_talk import Talk
+from game_trade import Trades
+from inventory import KINDS, STACK, Item
+from place import Place
+from world import Character, Map, Ticket, World
+
+
+class Realm:
+    def __init__(self):
+        self.world = World(PROJECT / "realm/world.toml")
+
+
+class Client(Items, Talk, Parties, Trades):
+    """Writes down what it is told, after it was packed."""
+    messages = wire.Messages("game")
+
+    def __init__(self, realm, place, name):
+        self.realm, self.place, self.told = realm, place, []
+        self.ticket = Ticket(None, Character(name), place.map)
+        self.number = next(place.numbers)
+        self.make_agent((0.0, 0.0))
+        place.look(self)
+        self.appear()
+        self.inventory.player = self
+        self.parties, self.own_party, self.leads, self.sent, self.received = {}, None, False, set(), set()
+        self.begin_party()
+
+    def log(self, text):
+        self.told.append(("log", text))
+
+    def send(self, *message):
+        self.messages.pack(*message)
+        self.told.append(message)
+        if message[0].startswith("Party"):
+            self.follow_party(*message)
+
+    def follow_party(self, message, party, *fields):
+        """As the client does, which refuses what it doesn't know."""
+        if message == "PartyBegin":
+            self.parties[party] = []
+        elif message == "PartyPlayerAdd":
+            self.parties[party].append(fields[0])
+        elif message == "PartyPlayerRemove":
+            self.parties[party].remove(fields[0])
+        elif message == "PartyOwn":
+            self.own_party, self.leads = party, fields[0]
+        elif message == "PartyLeader":
+            self.leads = bool(party)
+        elif message in ("PartyInvitationSent", "PartyInvitationReceived"):
+            assert party in self.parties and party not in self.sent | self.received
+            (self.sent if message.endswith("Sent") else self.received).add(party)
+        elif message in ("PartyInvitationSentEnd", "PartyInvitationSentAccepted"):
+            self.sent.remove(party)
+        elif message in ("PartyInvitationReceivedEnd", "PartyInvitationAccepted"):
+            self.received.remove(party)
+
+    def send_together(self, messages):
+        for message in messages:
+            self.send(*message)
+
+    def take(self, name):
+        found = [message[1:] for message in self.told if message[0] == name]
+        self.told = [message for message in self.told if message[0] != name]
+        return found
+
+    def own(self, kind, count=1):
+        item = Item(KINDS[kind], count)
+        self.inventory.receive(item)
+        return item
+
+
+class Players(unittest.IsolatedAsyncioTestCase):
+    async def asyncSetUp(self):
+        asyncio.get_running_loop().slow_callback_duration = 60
+        self.realm, self.place = Realm(), Place(Map(1, 410000))
+        self.hero, self.friend = (Client(self.realm, self.place, name) for name in ("Hero", "Old Friend"))
+        self.addCleanup(self.place.task.cancel)
+
+    async def test_arrive_side_by_side(self):
+        self.assertNotEqual(self.hero.agent.at, self.friend.agent.at)
+
+    async def test_are_heard_on_the_map_and_number_their_lines(self):
+        await self.hero.chat("!Good day", 0)
+        self.assertEqual(self.friend.take("ChatPlayerLine"), [(self.hero.number, 3)])
+        for _ in range(16):
+            await self.hero.chat('"Old Friend,Psst', 0)
+        self.assertEqual(self.hero.take("ChatForward"), [(number % 16,) for number in range(1, 17)])
+
+    async def test_what_one_drops_another_takes(self):
+        blade = self.hero.own("blade")
+        await self.hero.drop_item(blade.id, 1)
+        lying = next(agent for agent in self.place.agents.values() if agent.item is blade)
+        self.friend.agent.motion.place = self.hero.agent.at
+        await self.friend.go_and_take(lying)
+        self.assertEqual((self.hero.inventory.items, self.friend.inventory.items), ([], [blade]))
+        self.assertEqual(len(self.friend.take("ItemPlace")), 1)
+
+    async def test_what_does_not_fit_changes_nothing(self):
+        mine, pelts = self.hero.inventory, self.hero.own("pelt", STACK)
+        for _ in range(19):
+            self.hero.own("blade")
+        for request in (lambda: mine.receive(Item(KINDS["blade"])), lambda: mine.add_gold(-1),
+                        lambda: mine.split_gold(5, 5), lambda: mine.move(pelts, *mine.find_place(2, 1), 3),
+                        lambda: mine.find_place(2, 20), lambda: mine.find(0), lambda: mine.equip(pelts)):
+            with self.assertRaises(Refused):
+                request()
+        self.assertEqual((len(mine.items), pelts.quantity, mine.gold), (20, STACK, 0))
+
+    async def test_all_know_who_is_in_their_party(self):
+        people = [self.hero, self.friend, *(Client(self.realm, self.place, name) for name in ("Third", "Fourth"))]
+        pick, largest = random.Random(3), 1
+        for _ in range(3000):
+            who, other = pick.sample(people, 2)
+            party = pick.choice(people).party.id
+            deed = pick.choice([lambda: who.invite_player(other.agent.id), lambda: who.accept_invitation(party),
+                                lambda: who.decline_invitation(party), lambda: who.take_back_invitation(party),
+                                who.go_alone, lambda: who.expel_player(other.number)])
+            await carry_out(who, deed())
+            largest = max(largest, who.party.size)
+            for person in people:
+                members = [player.number for player in person.party.players]
+                self.assertEqual((person.own_party, person.parties[person.own_party]), (person.party.id, members))
+                self.assertEqual(person.leads, person.party.leader is person)
+                if person.leads:
+                    self.assertEqual((person.sent, person.received), tuple(
+                        {party.id for party in parties} for parties in (person.party.sent, person.party.received)))
+        self.assertEqual(largest, len(people))
+
+    async def test_nothing_is_lost_in_trades(self):
+        people = self.hero, self.friend
+        for person in people:
+            person.inventory.gold = 100
+            person.own("pelt", 40), person.own("blade"), person.own("red dye", 5)
+        pick, traded = random.Random(5), 0
+        for _ in range(6000):
+            who, other = pick.sample(people, 2)
+            item = pick.choice(who.inventory.items) if who.inventory.items else Item(KINDS["stone"])
+            deed = pick.choice([lambda: who.ask_agent_to_trade(other.agent.id), lambda: who.confirm_trade(other.number),
+                                lambda: who.offer_item(item.id, pick.randint(1, 10)), lambda: who.withdraw_item(item.id, 1),
+                                lambda: who.submit_offer(pick.randint(0, 30)), who.accept_trade, who.accept_trade,
+                                who.retract_acceptance, who.retract_offer if pick.random() < 0.3 else who.accept_trade,
+                                who.cancel_trade if pick.random() < 0.05 else who.accept_trade])
+            await carry_out(who, deed())
+            traded += len(who.take("TradeEnded"))
+            items = [item for person in people for item in person.inventory.items]
+            amounts = [sum(item.quantity for item in items if item.kind.name == kind) for kind in ("pelt", "blade", "red dye")]
+            self.assertEqual(amounts, [80, 2, 10])
+            self.assertEqual(sum(person.inventory.gold for person in people), 200)
+        self.assertGreater(traded, 20)
+
+    async def test_a_companion_plays_along(self):
+        mira = Companion(self.realm, self.place, (50.0, 50.0), name="Mira", gold=100)
+        await self.hero.invite_by_name("mira")
+        await self.until(lambda: self.hero.party is mira.party)
+        await self.hero.chat("#Hello", 0)
+        blade = self.hero.own("blade")
+        await self.hero.ask_agent_to_trade(mira.agent.id)
+        await self.until(lambda: self.hero.trade)
+        await self.hero.offer_item(blade.id, 1)
+        await self.hero.submit_offer(0)
+        await self.until(lambda: self.hero.take("TradePartnerGold") == [(40,)])
+        await self.until(lambda: mira.trade.offers_of(mira)[0].is_accepted)
+        await self.hero.accept_trade()
+        self.assertEqual((mira.inventory.items, self.hero.inventory.gold), ([blade], 40))
+
+    async def until(self, is_so):
+        async with asyncio.timeout(5):
+            while not is_so():
+                await asyncio.sleep(0.01)
+
+
+if __name__ == "__main__":
+    unittest.main()
