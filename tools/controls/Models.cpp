@@ -19,9 +19,9 @@ void BuildModels(Board& board)
         FrSendMessage(frame, Ctl3dModelTargetMsg{target});
         FrSendMessage(frame, Ctl3dModelLightMsg{{target - eye, LIGHT, intensity, SHADE, intensity * 0.8f}});
     };
-    board.Row(u"From the front, from the side, and a beast; without a light nothing is seen");
+    board.Row(u"From the side, from the front, and a beast; without a light nothing is seen");
     add(PERSON, STAND, {260, 0, -40}, 1.15f);
-    add(SCHOLAR, WALK, {60, -250, -40}, 1.15f);
+    add(SCHOLAR, WALK, {60, 250, -40}, 1.15f);
     add(WOLF, STAND, {180, -180, -30}, 1.15f);
     add(PERSON, STAND, {260, 0, -40}, 0);
 }

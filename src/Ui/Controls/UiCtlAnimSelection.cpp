@@ -29,7 +29,8 @@ Owned<HGrGeoset> MakeRing(const Vec2& thickness, float textureTop)
         const auto [x, y] = PLACES[i];
         const float u = static_cast<float>(i) / (CORNERS - 1);
         vertices[i] = {{x, y, 0}, {u, textureTop}};
-        vertices[CORNERS + i] = {{x + thickness.x * (1 - 2 * x), y + thickness.y * (1 - 2 * y), 0}, {u, textureTop + 0.5f}};
+        vertices[CORNERS + i] = {{x + thickness.x * (1 - 2 * x), y + thickness.y * (1 - 2 * y), 0},
+                                 {u, textureTop + 0.5f}};
     }
     return Owned<HGrGeoset>(GrGeosetCreate(std::size(vertices), FR_MESH_FORMAT, vertices, std::size(INDICES), INDICES));
 }
