@@ -4,17 +4,19 @@ One request of the client waits for the next, so everything that carries a reque
 """
 
 import secrets
-import socket
 import struct
 
 import ciphers
+import wire
 from connection import MessageConnection, answers
 from world import Account, Ticket
 
 DONE = 0
 IMPOSSIBLE = 3
 WRONG_PASSWORD = 11
-NOT_ONLINE = 2
+NOT_ONLINE, NO_SUCH_CHARACTER, IGNORES_YOU = 2, 23, 65
+OFFLINE, ONLINE = 0, 1
+NOBODY, IGNORED = 0, 2              # kinds of friends
 
 REGION = 4
 EVERYTHING = b'\xFF' * 8            # of the contents that an account may own
@@ -43,11 +45,20 @@ class AuthenticationConnection(MessageConnection):
         self.leave()
         self.account, self.character = account, character
         self.realm.world.clients.append(self)
+        self.tell_status(ONLINE)
 
     def leave(self):
         if self in self.realm.world.clients:
+            self.tell_status(OFFLINE)
             self.realm.world.clients.remove(self)
         self.account, self.character = Account(), None
+
+    def tell_status(self, status):
+        """To those whose lists have the character."""
+        self.status = status
+        for client in self.realm.world.clients:
+            if self.character and self.character.name in client.account.friends:
+                client.send('AuthNamesNotice', status, self.character.name, self.character.name)
 
     def done(self, request, code=DONE):
         self.send('AuthDone', request, code)
@@ -97,6 +108,10 @@ class AuthenticationConnection(MessageConnection):
         self.send('AuthSettings', request, account.settings)
         self.send_account(request)
         self.done(request)
+        for friend, kind in account.friends.items():
+            other = self.realm.world.find_client(friend)
+            self.send('AuthFriend', 0, kind, friend)
+            self.send('AuthNamesNotice', other.status if other else OFFLINE, friend, friend)
         self.log(f'{name} is logged in')
 
     @answers('AuthLoginTyped')
@@ -159,7 +174,7 @@ class AuthenticationConnection(MessageConnection):
         character = self.account.find(name)
         if not character:
             return self.done(request, IMPOSSIBLE)
-        self.character = character
+        self.enter(self.account, character)
         self.send_account(request)
         self.done(request)
 
@@ -203,10 +218,37 @@ class AuthenticationConnection(MessageConnection):
         """To whoever stands before the first comma, behind the channel's character."""
         name, _, words = text[1:].partition(',')
         other = self.realm.world.find_client(name)
-        if self.character and other:
-            other.hear(self.character.name, words)
-        else:
+        if not self.character or not other or other.status == OFFLINE:
             self.send('AuthTextsNotice', NOT_ONLINE, 0, name, '')
+        elif other.account.friends.get(self.character.name) == IGNORED:
+            self.send('AuthTextsNotice', IGNORES_YOU, 0, name, '')
+        else:
+            other.hear(self.character.name, words)
+
+    @answers('AuthPlayerStatus')
+    async def set_status(self, status):
+        self.tell_status(status)
+
+    @answers('AuthFriend')
+    async def change_friend(self, request, kind, name):
+        """Also takes somebody from the list."""
+        world = self.realm.world
+        character = world.find_character(name)
+        if not character:
+            return self.done(request, NO_SUCH_CHARACTER)
+        if kind == NOBODY:
+            self.account.friends.pop(character.name, None)
+        else:
+            self.account.friends[character.name] = kind
+        self.send('AuthFriend', request, kind, character.name)
+        if kind != NOBODY:
+            other = world.find_client(name)
+            self.send('AuthNamesNotice', other.status if other else OFFLINE, character.name, character.name)
+        self.done(request)
+
+    @answers('AuthFriendNames')
+    async def add_friend(self, request, kind, character, name):
+        await self.change_friend(request, kind, character)
 
     def hear(self, sender, words):
         self.send('AuthTextNotice', 0, sender, words)
@@ -224,14 +266,11 @@ class AuthenticationConnection(MessageConnection):
             return self.done(request, IMPOSSIBLE)
         maps = self.realm.world.maps
         place = maps.get(map_id) or maps.get(self.character.map) or next(iter(maps.values()))
-        token, connect_value = secrets.randbits(32), secrets.randbits(32)
-        shown = struct.pack('<III', token, place.id, connect_value) + self.account.block + self.character.block
-        self.realm.world.tickets[shown] = Ticket(self.account, self.character, place)
+        token, connect_value = self.realm.world.admit(Ticket(self.account, self.character, place))
         host, port = self.realm.game_address
         if await self.meet_fault('address'):
             host = host.rpartition('.')[0] + '.5'     # nobody listens there
-        address = struct.pack('<H', socket.AF_INET) + struct.pack('>H', port) + socket.inet_aton(host) + bytes(16)
-        self.send('AuthTransfer', request, token, place.id, address, connect_value)
+        self.send('AuthTransfer', request, token, place.id, wire.pack_address(host, port), connect_value)
         self.done(request)
 
     @answers('AuthTransferToBlock')

@@ -3,6 +3,7 @@
 import asyncio
 
 from connection import carry_out
+from game_guild import Guilds
 from game_items import Items
 from game_party import Parties
 from game_talk import Talk
@@ -15,8 +16,9 @@ THINKS = 0.5                # seconds until a companion answers
 FOLLOWS = 250.0
 
 
-class Companion(Items, Talk, Parties, Trades):
+class Companion(Items, Talk, Parties, Trades, Guilds):
     """What a client would be told comes to `send`. The functions that answer clients do what a companion wants."""
+    status = 1              # online
 
     def __init__(self, realm, place, at, **character):
         self.realm, self.place, self.ticket = realm, place, Ticket(Account(), Character(**character), place.map)
@@ -25,7 +27,11 @@ class Companion(Items, Talk, Parties, Trades):
         self.appear(Follower)
         self.inventory.player = self
         realm.world.clients.append(self)
+        realm.world.players.append(self)
         self.begin_party()
+
+    def transfer(self, target, party):
+        """Stays where it is."""
 
     def log(self, text):
         print(f'{self.name}: {text}', flush=True)
@@ -46,6 +52,9 @@ class Companion(Items, Talk, Parties, Trades):
     def on_PartyInvitationReceived(self, party):
         return self.accept_invitation(party)
 
+    def on_GuildInvitation(self, guid, *others):
+        return self.accept_guild_invitation(0, guid, others[-1])
+
     def on_TradeAsked(self, partner):
         return self.confirm_trade(partner)
 
@@ -63,6 +72,10 @@ class Companion(Items, Talk, Parties, Trades):
     @property
     def character(self):
         return self.ticket.character
+
+    @property
+    def account(self):
+        return self.ticket.account
 
     def hear(self, sender, words):
         """A whisper."""

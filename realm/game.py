@@ -9,13 +9,15 @@ from pathlib import Path
 import coded
 import scene
 import wire
-from connection import Ended, MessageConnection, Refused, answers, command
+from connection import Ended, MessageConnection, Refused, answers, command, expect
+from game_guild import Guilds
 from game_items import Items
 from game_party import Parties
 from game_talk import Talk
-from game_trade import Trades
+from game_trade import Merchants, Trades
 from person import HEALTH
 from place import FORWARD, OWN_SIDE
+from world import Ticket
 
 SCENE = Path(__file__).with_name('valley.scene')
 REFUSED = 3
@@ -28,7 +30,7 @@ FACTORS = {4: 0.66, 5: 0.66, 6: 0.66, 7: 0.75, 8: 0.75}     # of the speed, for 
 OPPOSITE = {1: 4, 2: 6, 3: 5, 4: 1, 5: 3, 6: 2, 7: 8, 8: 7}
 
 
-class GameConnection(Items, Talk, Parties, Trades, MessageConnection):
+class GameConnection(Items, Talk, Parties, Trades, Merchants, Guilds, MessageConnection):
     NAME = 'game'
     PREAMBLE = 64
 
@@ -52,7 +54,8 @@ class GameConnection(Items, Talk, Parties, Trades, MessageConnection):
     def end(self):
         if self in self.realm.world.players:
             self.realm.world.players.remove(self)
-            self.inventory.player = None
+            if self.inventory.player is self:       # who travels may have arrived already
+                self.inventory.player = None
         for task in (self.prober, self.deed, *self.timers):
             if task:
                 task.cancel()
@@ -110,6 +113,7 @@ class GameConnection(Items, Talk, Parties, Trades, MessageConnection):
         self.place.look(self)
         self.appear()
         self.begin_party()
+        self.show_guild()
         controlled_here, first_report = 1, 2
         self.send('AgentReport', self.agent.id, controlled_here | first_report)
 
@@ -134,6 +138,31 @@ class GameConnection(Items, Talk, Parties, Trades, MessageConnection):
     @answers('MapFailed')
     async def map_failed(self):
         raise Ended("the client can't load the map")
+
+    # ---------------------------------------------------------------------------------------------- to other maps
+
+    @answers('TravelToMap')
+    async def travel_to(self, map, *district):
+        self.travel(map)
+
+    @answers('TravelToDefault')
+    async def travel_home(self, from_event):
+        self.travel(next(iter(self.realm.world.maps)))
+
+    @command('travel')
+    def travel(self, map):
+        """MAP, by its number; who leads a party takes it along"""
+        target = expect(self.realm.world.maps.get(int(map)), f'there is no map {map}')
+        expect(target is not self.place.map, 'one is there already')
+        for player in self.party.players if self.party.leader is self else [self]:
+            player.transfer(target, self.party.id if self.party.leader is self else 0)
+        return f'{self.name} travels to map {map}'
+
+    def transfer(self, target, party):
+        self.ticket.character.map = target.id
+        token, connect_value = self.realm.world.admit(Ticket(self.ticket.account, self.ticket.character, target, party))
+        self.send('TransferOrder', wire.pack_address(*self.realm.game_address), token, REGION, target.id, target.kind,
+                  connect_value)
 
     # ---------------------------------------------------------------------------------------------- moving
 

@@ -1,54 +1,42 @@
 """Guilds: their members with ranks, and the message of the day. Members belong to them also while they are away."""
 
-import itertools
-import uuid
-
 from connection import Refused, answers, command, expect
+from person import Person
+from world import Guild
 
-LOWEST, OFFICER, LEADER = 1, 4, 5
+LOWEST, OFFICER, LEADER = Guild.LOWEST, Guild.OFFICER, Guild.LEADER
 HAS_EMBLEM = 20
-INTO_ALLIANCE, PERSON = 0, 2
+PERSON = 2                  # is invited, and no guild into an alliance
 CANNOT, GONE, RANK_TOO_LOW = 3, 17, 25
 
 
-class Guild:
-    numbers = itertools.count(1)
-
-    def __init__(self, name, tag, members=(), message=''):
-        """The first member leads it, the second is an officer."""
-        self.number, self.guid = next(self.numbers), uuid.uuid4().bytes
-        self.name, self.tag, self.emblem = name, tag, (1, 2, 9, 0, 1, 2, 0)
-        self.members = dict(zip(members, itertools.chain((LEADER, OFFICER), itertools.repeat(LOWEST))))
-        self.message, self.author = message, members[0] if members else ''
-        self.invited = {}               # who has invited whom
-
-    def describe(self, viewer):
-        status, region, faction, points, values, flags = HAS_EMBLEM, 4, 0, 0, (0, 0, 0), 0
-        viewer.send('GuildDescribeInFull', self.number, self.guid, self.name, self.tag, status, region, *self.emblem, faction,
-                    points, *values, flags)
-
-    def introduce(self, name):
-        second, text, values = '', '', (0, 0, 0, 0)
-        return 'GuildMemberAdd', name, name, second, text, *values, self.members[name]
-
-
-class Guilds:
+class Guilds(Person):
     @property
     def guild(self):
         return next((guild for guild in self.realm.world.guilds if self.name in guild.members), None)
 
+    def describe_guild(self, guild):
+        status, region, faction, points, values, flags = HAS_EMBLEM, 4, 0, 0, (0, 0, 0), 0
+        self.send('GuildDescribeInFull', guild.number, guild.guid, guild.name, guild.tag, status, region, *guild.emblem,
+                  faction, points, *values, flags)
+
+    @staticmethod
+    def introduce(guild, name):
+        second, text, values = '', '', (0, 0, 0, 0)
+        return 'GuildMemberAdd', name, name, second, text, *values, guild.members[name]
+
     def show_guild(self):
         if not (guild := self.guild):
             return
-        guild.describe(self)
+        self.describe_guild(guild)
         self.send('OwnGuild', guild.number, guild.guid, guild.members[self.name])
         for name in guild.members:
-            self.send(*guild.introduce(name))
+            self.send(*self.introduce(guild, name))
         if guild.message:
             self.send('GuildMessage', guild.message, guild.author)
 
     def tell_guild(self, guild, *messages):
-        for member in self.realm.find_members(guild):
+        for member in self.realm.world.find_members(guild):
             for message in messages:
                 member.send(*message)
 
@@ -69,22 +57,27 @@ class Guilds:
     def set_rank(self, guild, name, rank):
         guild.members[name] = rank
         self.tell_guild(guild, ('GuildMemberRank', rank), ('GuildMemberCommit', name))
-        if member := self.realm.find_person(name):
+        if member := self.realm.world.find_player(name):
             member.send('OwnGuildRank', rank)
 
     def join_guild(self, guild, rank=LOWEST):
         guild.members[self.name] = rank
-        for member in self.realm.find_members(guild):
+        for member in self.realm.world.find_members(guild):
             if member is not self:
-                member.send(*guild.introduce(self.name))
+                member.send(*self.introduce(guild, self.name))
         self.show_guild()
 
+    def may_leave(self, guild):
+        return guild.members[self.name] != LEADER or len(guild.members) == 1
+
     def dismiss(self, guild, name):
-        member = self.realm.find_person(name)
+        member = self.realm.world.find_player(name)
         del guild.members[name]
         self.tell_guild(guild, ('GuildMemberRemove', name))
         if member:
             member.send('OwnGuildLeft')
+        if not guild.members:
+            self.realm.world.guilds.remove(guild)
 
     # ---------------------------------------------------------------------------------------------- ranks
 
@@ -124,7 +117,7 @@ class Guilds:
     @answers('GuildLeave')
     async def leave_guild(self, transaction):
         guild = self.check_rank(LOWEST, transaction)
-        if guild.members[self.name] == LEADER and len(guild.members) > 1:
+        if not self.may_leave(guild):
             self.fail(transaction, CANNOT, 'somebody else must lead the guild first')
         self.dismiss(guild, self.name)
         self.send('GuildResult', transaction, 0)
@@ -141,7 +134,7 @@ class Guilds:
     @answers('GuildInvite')
     async def invite_into_guild(self, transaction, name, category):
         guild = self.check_rank(OFFICER, transaction)
-        guest = self.realm.find_person(name)
+        guest = self.realm.world.find_player(name)
         if category != PERSON or not guest or guest.guild or guest.name in guild.invited:
             self.fail(transaction, CANNOT, f'{name} can not be invited')
         guild.invited[guest.name] = self.name
@@ -153,7 +146,7 @@ class Guilds:
         guild = self.check_rank(OFFICER, transaction)
         if not guild.invited.pop(name, None):
             self.fail(transaction, GONE, f'{name} is not invited')
-        if guest := self.realm.find_person(name):
+        if guest := self.realm.world.find_player(name):
             guest.send('GuildInvitationRemove', guild.guid, PERSON)
         self.send('GuildResult', transaction, 0)
 
@@ -191,18 +184,20 @@ class Guilds:
         guild = self.guild
         expect(guild and guild.members[self.name] == LEADER, 'only who leads a guild can do that')
         guild.emblem = emblem
-        for member in self.realm.find_members(guild):
-            guild.describe(member)
+        for member in self.realm.world.find_members(guild):
+            member.describe_guild(guild)
             member.send('GuildEmblemChange')
 
     @command('guild')
     def be_invited_into_guild(self, name):
         """NAME, who then takes you into the own guild; an empty one ("") lets you leave yours"""
         if not name:
-            self.dismiss(expect(self.guild, 'there is none to leave'), self.name)
+            guild = expect(self.guild, 'there is none to leave')
+            expect(self.may_leave(guild), 'somebody else must lead it first')
+            self.dismiss(guild, self.name)
             return f'{self.name} has no guild now'
         expect(not self.guild, f'{self.name} has a guild')
-        guild = expect(expect(self.realm.find_person(name), f'{name} is not here').guild, f'{name} has no guild')
+        guild = expect(expect(self.realm.world.find_player(name), f'{name} is not here').guild, f'{name} has no guild')
         guild.invited[self.name] = name
         self.send('GuildInvitation', guild.guid, guild.name, guild.tag, name, 0, 0, PERSON)
         return f'{name} invites {self.name} into {guild.name}'

@@ -92,8 +92,14 @@ class Parties(Person):
     party = None
 
     def begin_party(self):
+        """Alone, or with those who have come here together."""
         self.party = Party(self)
-        self.party.gather()
+        company = (person.party for person in self.place.people
+                   if person is not self and self.ticket.party and person.ticket.party == self.ticket.party)
+        if hosts := next(company, None):
+            hosts.absorb(self.party)
+        else:
+            self.party.gather()
 
     def leave_party(self):
         """For good, as from the map."""
@@ -155,6 +161,7 @@ class Parties(Person):
     async def go_alone(self):
         expect(self.party.size > 1, 'nobody else is in the party')
         self.party.remove(self)
+        self.ticket.party = 0
         self.begin_party()
 
     @answers('PartyRemovePlayer')

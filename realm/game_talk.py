@@ -7,7 +7,7 @@ from person import Person
 LINES = 16                  # that a client keeps, in case one is for somebody elsewhere
 PIECE = 121                 # characters of a text in one message
 WHISPER = '"'
-CHANNELS = {'!': 3, '#': 11, '$': 12}
+CHANNELS = {'!': 3, '#': 11, '@': 9, '$': 12}
 
 
 class Talk(Person):
@@ -30,7 +30,11 @@ class Talk(Person):
 
     def say(self, channel, words):
         said, number = coded.plain(words), CHANNELS[channel]
-        for hearer in self.party.players if channel == '#' else self.place.people:
+        hearers = {'#': self.party.players, '@': self.realm.world.find_members(self.guild)}
+        for hearer in hearers.get(channel, self.place.people):
             for start in range(0, len(said), PIECE):
                 hearer.send('ChatPiece', said[start:start + PIECE])
-            hearer.send('ChatPlayerLine', self.number, number)
+            if hearer.place is self.place:
+                hearer.send('ChatPlayerLine', self.number, number)
+            else:
+                hearer.send('ChatSenderLine', number, self.name, '')

@@ -1,7 +1,10 @@
 """Trading: between two players, and with merchants."""
 
+import asyncio
+
 from connection import Refused, answers, command, expect
-from inventory import MOST_GOLD, WORN_BAG
+from inventory import MOST_GOLD, WORN_BAG, Item
+from motion import distance
 from person import Person
 
 DONE, REFUSED, ENDED = 0, 1, 2
@@ -153,3 +156,100 @@ class Trades(Person):
         """NAME, who then asks you to trade"""
         self.find_neighbour(name).ask_to_trade(self)
         return f'{name} wants to trade with {self.name}'
+
+
+BUY, SELL, TRADER, TRADER_BUYS = 1, 11, 12, 13      # kinds of windows and deals
+IN_ONE_MESSAGE = 16
+STORAGE, OPEN = 0, 3
+
+
+class Merchants(Person):
+    """Those who sell have the same price for what they buy."""
+    merchant = None         # to whom the player has spoken
+
+    @answers('NpcInteract')
+    async def speak(self, agent, tells_party):
+        self.start(self.go_and_speak(self.find(agent)))
+
+    async def go_and_speak(self, other):
+        expect(other and (other.goods or other.keeps_storage), 'nobody there has anything to say')
+        self.place.approach(self.agent, other)
+        while self.agent.is_walking:
+            await asyncio.sleep(0.05)
+        expect(distance(self.agent.at, other.at) < 2 * self.agent.reach(other), f'{other.name} is too far away')
+        self.speak_to(other)
+
+    def speak_to(self, other):
+        if other.keeps_storage:
+            self.send('ServiceOpen', 0, STORAGE, OPEN)
+        if other.goods:
+            self.merchant = other
+            for item in other.goods:
+                self.send(*item.description)
+            self.send('VendorAgent', other.id)
+            for start in range(0, len(other.goods), IN_ONE_MESSAGE):
+                self.send('VendorListA', [item.id for item in other.goods[start:start + IN_ONE_MESSAGE]])
+            self.send('VendorGoods', BUY, 0)
+
+    @command('talk')
+    def speak_from_afar(self, name):
+        """PERSON, a merchant or storekeeper, from where you are"""
+        people = (agent for agent in self.place.agents.values()
+                  if agent.name.lower() == name.lower() and (agent.goods or agent.keeps_storage))
+        self.speak_to(expect(next(people, None), f'there is no {name} to talk with'))
+        return f'{name} listens'
+
+    @answers('MerchantDeal')
+    async def deal(self, kind, value, given, gold, wanted):
+        await self.deal_in_parts(kind, value, given, b'', gold, wanted, b'')
+
+    @answers('MerchantDealInParts')
+    async def deal_in_parts(self, kind, value, given, given_quantities, gold, wanted, wanted_quantities):
+        """Buys for `value`, or sells for `gold`."""
+        try:
+            if kind in (BUY, TRADER):
+                self.buy(value, self.find_goods(wanted, wanted_quantities))
+            else:
+                expect(kind in (SELL, TRADER_BUYS), f'nobody makes deals of kind {kind}')
+                self.sell(gold, self.find_given(given, given_quantities))
+        except Refused:
+            self.send('VendorRefused', 0)
+            raise
+
+    def find_goods(self, wanted, quantities):
+        goods = {item.id: item for item in expect(self.merchant, 'one must speak to a merchant first').goods}
+        expect(all(id in goods for id in wanted), 'the merchant does not have that')
+        return list(zip((goods[id].kind for id in wanted), quantities or [1] * len(wanted)))
+
+    def find_given(self, given, quantities):
+        items = [self.inventory.find(id) for id in given]
+        expect(self.merchant and len(set(given)) == len(given), 'one must speak to a merchant first')
+        parts = list(zip(items, quantities or [item.quantity for item in items]))
+        expect(all(0 < quantity <= item.quantity for item, quantity in parts), 'there are not so many')
+        return parts
+
+    def buy(self, price, parts):
+        expect(parts and price == sum(kind.value * quantity for kind, quantity in parts), f'{price} gold is not the price')
+        made = [item for kind, quantity in parts for item in (
+            [Item(kind, quantity)] if kind.stacks else [Item(kind) for _ in range(quantity)])]
+        expect(self.inventory.room >= len(made), 'the bags are full')
+        self.inventory.add_gold(-price)
+        for item in made:
+            self.inventory.receive(item)
+
+    def sell(self, price, parts):
+        worth = sum(item.kind.value * quantity for item, quantity in parts)
+        expect(parts and price == worth, f'{price} gold is not the price')
+        self.inventory.add_gold(price)
+        for item, quantity in parts:
+            self.inventory.change_quantity(item, item.quantity - quantity)
+
+    @answers('MerchantAskPrice')
+    async def ask_price(self, kind, flag, given_value, given, wanted_value, wanted):
+        goods = [good for good, _ in self.find_goods(wanted, b'')]
+        worth = sum(item.kind.value * quantity for item, quantity in self.find_given(given, b''))
+        self.send('VendorPrice', kind, worth + sum(good.value for good in goods))
+
+    @answers('MerchantCancel')
+    async def end_deals(self, kind):
+        self.merchant = None

@@ -161,6 +161,11 @@ def populate(place):
     for entry in place.map.walker:
         agent = Agent(place, CHARACTER, kind(entry), entry['points'][0], entry['name'], OWN_SIDE, 288.0, 12.0, 100)
         place.lives.append(Walker(place, place.add(agent), entry['points']))
+    for entry in place.map.keeper:
+        agent = Agent(place, CHARACTER, kind(entry), entry['at'], entry['name'], PEACEFUL)
+        agent.goods = [Item(KINDS[good]) for good in entry.get('sells', [])]
+        agent.keeps_storage = entry.get('storage', False)
+        place.add(agent)
     for entry in place.map.chest:
         place.add(Agent(place, CHEST, place.define_chest(entry['model'], entry['name']), entry['at'], entry['name']))
     for entry in place.map.item:

@@ -53,5 +53,6 @@ class Person:
     def find_neighbour(self, who):
         """Another player on the same map, by name or agent."""
         who = who if isinstance(who, int) else who.lower()
-        others = (person for person in self.place.people if person is not self and who in (person.agent.id, person.name.lower()))
+        others = (person for person in self.place.people
+                  if person is not self and who in (person.agent.id, person.name.lower()))
         return expect(next(others, None), f'{who} is no other player here')

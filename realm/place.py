@@ -51,6 +51,7 @@ class Agent:
         self.connection = None          # of who plays it
         self.item = None                # that is lying there
         self.inventory = None           # of a character who owns something
+        self.goods, self.keeps_storage = [], False      # of one who sells, or keeps what others own
 
     @property
     def is_dead(self):

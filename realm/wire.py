@@ -4,6 +4,7 @@ tools/messages/messages.py tells how data/messages writes them, and reads it for
 """
 
 import re
+import socket
 import struct
 import sys
 from pathlib import Path
@@ -117,6 +118,10 @@ class Group:
 
     def parse(self, words):
         return [parse(self.fields, element.split(':')) for element in parse_list(words)]
+
+
+def pack_address(host, port):
+    return struct.pack('<H', socket.AF_INET) + struct.pack('>H', port) + socket.inet_aton(host) + bytes(16)
 
 
 class BadMessage(Exception):

@@ -1,5 +1,7 @@
 """What the realm's file says: accounts and their characters, maps, content, and what goes wrong."""
 
+import itertools
+import secrets
 import struct
 import tomllib
 import uuid
@@ -33,8 +35,22 @@ class Character:
         self.summary += b''.join(struct.pack('<HHB', item, dye, 1) for item, dye in self.items)
         self.inventory = Inventory()
         self.inventory.gold = self.gold
-        for item in [*(Item(armour(piece), color=dye) for piece, dye in self.items), *(Item(KINDS[kind]) for kind in self.owns)]:
+        clothes = [Item(armour(piece), color=dye) for piece, dye in self.items]
+        for item in clothes + [Item(KINDS[kind]) for kind in self.owns]:
             self.inventory.wear_or_carry(item)
+
+
+class Guild:
+    numbers = itertools.count(1)
+    LOWEST, OFFICER, LEADER = 1, 4, 5
+
+    def __init__(self, name, tag, members=(), message=''):
+        """The first member leads it, the second is an officer."""
+        self.number, self.guid = next(self.numbers), uuid.uuid4().bytes
+        self.name, self.tag, self.emblem = name, tag, (1, 2, 9, 0, 1, 2, 0)
+        self.members = dict(zip(members, itertools.chain((self.LEADER, self.OFFICER), itertools.repeat(self.LOWEST))))
+        self.message, self.author = message, members[0] if members else ''
+        self.invited = {}                # who has invited whom
 
 
 class Account:
@@ -45,6 +61,7 @@ class Account:
         self.block = uuid.uuid4().bytes
         self.settings = b''
         self.personal_data = ('',) * 7
+        self.friends = {}            # kinds by the names of characters
 
     def find(self, name):
         return next((character for character in self.characters if character.name.lower() == name.lower()), None)
@@ -58,6 +75,7 @@ class Map:
     kind: int = 0                    # 1: outside towns, where one fights and uses skills
     creature: tuple = ()             # what lives and lies there; life.py reads these
     walker: tuple = ()
+    keeper: tuple = ()
     chest: tuple = ()
     item: tuple = ()
     companion: tuple = ()            # players whom the realm plays, with what characters have
@@ -88,6 +106,7 @@ class Ticket:
     account: Account
     character: Character
     map: Map
+    party: int = 0                   # with which one comes from another map
 
 
 class World:
@@ -100,11 +119,31 @@ class World:
         self.content = [Content(**entry) for entry in values.get('file', [])]
         self.faults = [Fault(**fault) for fault in values.get('fault', [])]
         self.tickets = {}            # by the bytes with which the client shows them
-        self.players = []            # connections of those who are in the game
+        self.guilds = [Guild(**guild) for guild in values.get('guild', [])]
+        self.players = []            # those who are in the game
         self.clients = []            # those to the authentication server whose account is known
 
     def find_account(self, name):
         return next((account for account in self.accounts if account.name.lower() == name.lower()), None)
+
+    def admit(self, ticket):
+        """What the client shows to the game server."""
+        token, connect_value = secrets.randbits(32), secrets.randbits(32)
+        shown = struct.pack('<III', token, ticket.map.id, connect_value) + ticket.account.block + ticket.character.block
+        self.tickets[shown] = ticket
+        return token, connect_value
+
+    def find_character(self, name):
+        characters = [character for account in self.accounts for character in account.characters]
+        characters += [client.character for client in self.clients if client.character]
+        return next((character for character in characters if character.name.lower() == name.lower()), None)
+
+    def find_player(self, name):
+        return next((player for player in self.players if player.name.lower() == name.lower()), None)
+
+    def find_members(self, guild):
+        """Of a guild, those who are in the game."""
+        return [player for player in self.players if guild and player.name in guild.members]
 
     def find_client(self, name):
         """Of whoever plays a character, for what goes from player to player wherever they are."""

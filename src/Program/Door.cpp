@@ -41,6 +41,22 @@ public:
         GmCamLoadView({join.place.x, join.place.y}, join.angle);
     }
     void Enter() { Show(VIEW, &GmViewProc); }
+
+    // Whoever travels leaves one game for the next, and sees nothing between the two.
+    void SetOut() { m_travels = true; }
+    void Arrive(GameConnectResult& in)
+    {
+        m_travels = false;
+        if (in.result && Child(OUTSIDE) == FrameId{})
+            Leave();
+    }
+    void EndGame()
+    {
+        if (m_travels)
+            Close();
+        else
+            Leave();
+    }
     void Leave()
     {
         Close();
@@ -84,6 +100,7 @@ private:
     }
 
     const FrClass* m_outside = nullptr;
+    bool m_travels = false;
 };
 
 constexpr FrRow<Door> ROWS[] = {
@@ -91,7 +108,9 @@ constexpr FrRow<Door> ROWS[] = {
     FrOn<FrDestroyMsg, &Door::End>,
     FrHear<MapWanted, &Door::Load>,
     FrHear<WorldReported, &Door::Enter>,
-    FrHear<GameConnectionClosed, &Door::Leave>,
+    FrHear<GameConnecting, &Door::SetOut>,
+    FrHear<GameConnectResult, &Door::Arrive>,
+    FrHear<GameConnectionClosed, &Door::EndGame>,
 };
 }
 

@@ -300,6 +300,9 @@ public:
             GcGameLeave();
     }
 
+    // To the first map, or from one to the next.
+    void Travel() { Await(State::ENTERING, GcKind::GAME_CONNECT); }
+
     void OnEvent(const void* event)
     {
         if (const auto* login = GcEventAs<GcLoginReply>(event))
@@ -368,6 +371,8 @@ private:
 
     void OnGameClosed(uint32_t status)
     {
+        if (m_state == State::ENTERING)
+            return;     // the last map's
         if (status != GC_GAME_GIVEN_UP)
             Fail(status == GC_GAME_CLOSED ? GC_CONNECTION_LOST : status);
         else if (GcIsLoggedIn())
@@ -492,6 +497,7 @@ public:
     }
 
     void Hear(const FrAppMsg& in) { m_session.OnEvent(in.event); }
+    void Travel() { m_session.Travel(); }
 
     // In the game, Enter belongs to the chat.
     void BeginGame() { FrKeyUnbind(Frame(), KEY_ENTER); }
@@ -608,6 +614,7 @@ constexpr FrRow<FirstScreen> ROWS[] = {
     // From outside
     FrOn<FrKeyDownMsg, &FirstScreen::Press>,
     FrHear<FrAppMsg, &FirstScreen::Hear>,
+    FrHear<GameConnecting, &FirstScreen::Travel>,
     FrHear<WorldReported, &FirstScreen::BeginGame>,
     FrHear<GameConnectionClosed, &FirstScreen::EndGame>,
     FrHear<FrUpdateMsg, &FirstScreen::Update>,

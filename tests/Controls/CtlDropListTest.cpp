@@ -88,6 +88,26 @@ TEST_F(CtlDropListTest, TypedLettersFindAnEntry)
     EXPECT_EQ(CtlDropListGetChosen(list), 2) << "nothing begins with CV";
 }
 
+TEST_F(CtlDropListTest, KeysPassEntriesThatCantBeChosen)
+{
+    const FrameId list = Add(CtlDropListProc, {0, 500, 200, 520}, FR_STYLE_TAB_STOP);
+    for (const uint32_t text : {3, 0, 1, 2, 3})
+        (text % 2 ? CtlDropListAddItemB : CtlDropListAddItem)(list, Coded(text), 0);
+    FrSetKeyFocus(list);
+    Press(KEY_DOWN);
+    struct Step
+    {
+        uint32_t key;
+        int32_t chosen;
+    };
+    for (const Step& step :
+         std::initializer_list<Step>{{KEY_DOWN, 1}, {KEY_UP, 1}, {KEY_DOWN, 3}, {KEY_DOWN, 3}, {'V', 3}, {KEY_LEFT, 1}})
+    {
+        Press(step.key);
+        EXPECT_EQ(CtlDropListGetChosen(list), step.chosen) << step.key;
+    }
+}
+
 TEST_F(CtlDropListTest, TheMouseChoosesARow)
 {
     const FrameId list = AddList();

@@ -64,6 +64,18 @@ TEST_F(CtlEditAutoCompleteTest, WordsThatBeginAlikeAreOffered)
     EXPECT_EQ(Items(), FrameId{});
 }
 
+TEST_F(CtlEditAutoCompleteTest, TheListIsSeenOnlyWithWords)
+{
+    Type(u"nx");
+    EXPECT_FALSE(FrIsShown(FrGetChild(m_edit, 4)));
+    PressKey(KEY_BACKSPACE);
+    Show();
+    const FrMetrics list = FrGetMetrics(FrGetChild(m_edit, 4));
+    EXPECT_TRUE(FrIsShown(FrGetChild(m_edit, 4)));
+    EXPECT_GT(list.size.height, 0);
+    EXPECT_EQ(list.position.y + list.size.height, -FrGetMargins(m_edit).y0) << "it hangs below the text box";
+}
+
 TEST_F(CtlEditAutoCompleteTest, KeysWalkAroundTheWords)
 {
     Type(u"n");

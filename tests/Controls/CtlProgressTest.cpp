@@ -89,6 +89,18 @@ TEST_F(CtlProgressTest, RunsToItsEndAndTellsOnce)
         }
 }
 
+TEST_F(CtlProgressTest, StaysWhereItWasStopped)
+{
+    const FrameId bar = Add(CtlProgressProc, PLACE);
+    FrSendMessage(bar, CtlProgressRateMsg{50});
+    FrBroadcast(FrTickMsg{1});
+    FrSendMessage(bar, CtlProgressRateMsg{0});
+    FrSendMessage(bar, CtlProgressMaximumMsg{20});
+    FrBroadcast(FrTickMsg{1});
+    EXPECT_EQ(ValueOf(bar), 50);
+    EXPECT_EQ(TakeHeard(), "") << "it hasn't reached an end";
+}
+
 TEST_F(CtlProgressTest, ShowsItsLabelWhenThatIsThere)
 {
     const FrameId bar = Add(CtlProgressProc, PLACE);

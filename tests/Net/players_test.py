@@ -10,12 +10,13 @@ sys.path.append(str(PROJECT / "realm"))
 import wire
 from companion import Companion
 from connection import Refused, carry_out
+from game_guild import LEADER, PERSON, Guilds
 from game_items import Items
 from game_party import Parties
 from game_talk import Talk
-from game_trade import Trades
+from game_trade import Merchants, Trades
 from inventory import KINDS, STACK, Item
-from place import Place
+from place import CHARACTER, Agent, Place
 from world import Character, Map, Ticket, World
 
 
@@ -24,17 +25,18 @@ class Realm:
         self.world = World(PROJECT / "realm/world.toml")
 
 
-class Client(Items, Talk, Parties, Trades):
+class Client(Items, Talk, Parties, Trades, Merchants, Guilds):
     """Writes down what it is told, after it was packed."""
     messages = wire.Messages("game")
 
-    def __init__(self, realm, place, name):
+    def __init__(self, realm, place, name, party=0):
         self.realm, self.place, self.told = realm, place, []
-        self.ticket = Ticket(None, Character(name), place.map)
+        self.ticket = Ticket(None, Character(name), place.map, party)
         self.number = next(place.numbers)
         self.make_agent((0.0, 0.0))
         place.look(self)
         self.appear()
+        realm.world.players.append(self)
         self.inventory.player = self
         self.parties, self.own_party, self.leads, self.sent, self.received = {}, None, False, set(), set()
         self.begin_party()
@@ -161,6 +163,64 @@ class Players(unittest.IsolatedAsyncioTestCase):
             self.assertEqual(amounts, [80, 2, 10])
             self.assertEqual(sum(person.inventory.gold for person in people), 200)
         self.assertGreater(traded, 20)
+
+    async def test_who_travels_together_stays_together(self):
+        elsewhere = Place(Map(2, 410000))
+        self.addCleanup(lambda: elsewhere.task.cancel())
+        first, second, alone = (Client(self.realm, elsewhere, name, party) for name, party in
+                                (("First", 7), ("Second", 7), ("Alone", 0)))
+        self.assertEqual((first.party.players, alone.party.players), ([first, second], [alone]))
+        self.assertEqual([len(person.parties[person.own_party]) for person in (first, second, alone)], [2, 2, 1])
+
+    async def test_all_know_the_ranks_in_their_guild(self):
+        people = [self.hero, self.friend, *(Client(self.realm, self.place, name) for name in ("Third", "Fourth"))]
+        await self.hero.found_guild(0, "Testers", "Test")
+        guild, pick, most = self.hero.guild, random.Random(9), 1
+        known = {}
+        for step in range(2000):
+            who, other = pick.sample(people, 2)
+            deed = pick.choice([who.invite_into_guild, who.promote, who.demote, who.set_leader, who.expel,
+                                who.leave_guild])
+            if deed == who.leave_guild and len(guild.members) == 1:
+                continue        # it would end
+            named = [] if deed == who.leave_guild else [other.name]
+            await carry_out(who, deed(step, *named, *([PERSON] if deed == who.invite_into_guild else [])))
+            await carry_out(other, other.accept_guild_invitation(step, guild.guid, PERSON))
+            self.assertEqual(list(guild.members.values()).count(LEADER), 1)
+            most = max(most, len(guild.members))
+            for person in people:
+                ranks, rank = known.setdefault(person, {}), 0
+                for message, *fields in person.told:
+                    if message == "GuildMemberAdd":
+                        ranks[fields[0]] = fields[-1]
+                    elif message == "GuildMemberRank":
+                        rank = fields[0]
+                    elif message == "GuildMemberCommit":
+                        ranks[fields[0]] = rank
+                    elif message == "GuildMemberRemove":
+                        del ranks[fields[0]]
+                    elif message == "OwnGuildLeft":
+                        ranks.clear()
+                person.told.clear()
+                self.assertEqual(ranks, guild.members if person.name in guild.members else {})
+        self.assertEqual(most, len(people))
+
+    async def test_merchants_take_what_things_cost(self):
+        keeper = Agent(self.place, CHARACTER, 0, (0.0, 0.0), "Merchant")
+        keeper.goods = [Item(KINDS["blade"]), Item(KINDS["red dye"])]
+        blade, dye = (item.id for item in keeper.goods)
+        self.place.add(keeper)
+        mine = self.hero.inventory
+        mine.gold = 100
+        await carry_out(self.hero, self.hero.deal(1, 40, [], 0, [blade]))
+        self.assertEqual((mine.items, mine.gold), ([], 100))      # nobody was spoken to
+        self.hero.speak_from_afar("merchant")
+        for price, wanted, counts in (40, [blade], b""), (39, [blade], b""), (80, [blade, dye], b"\1\2"), (20, [dye], b"\1"):
+            await carry_out(self.hero, self.hero.deal_in_parts(1, price, [], b"", 0, wanted, counts))
+        self.assertEqual(([item.kind.name for item in mine.items], mine.gold), (["blade", "red dye"], 40))
+        await carry_out(self.hero, self.hero.deal(11, 0, [mine.items[0].id], 40, []))
+        self.assertEqual(([item.kind.name for item in mine.items], mine.gold), (["red dye"], 80))
+        self.assertEqual(len(self.hero.take("VendorRefused")), 3)
 
     async def test_a_companion_plays_along(self):
         mira = Companion(self.realm, self.place, (50.0, 50.0), name="Mira", gold=100)

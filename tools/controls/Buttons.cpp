@@ -58,7 +58,12 @@ void BuildButtons(Board& board)
             FrSetKeyFocus(focused);
             user.Move(used);
         });
-    board.Play("pressed", [](User& user) { user.Press(); });
+    board.Play("pressed",
+               [=](User& user)
+               {
+                   user.Press();
+                   FrSetKeyFocus(checked[0]);
+               });
 }
 const BoardEntry s_plain("buttons-plain", BuildButtons<CtlBtnProc>);
 const BoardEntry s_skinned("buttons", BuildButtons<UiCtlBtnProc>);

@@ -28,7 +28,10 @@ public:
         else if (in.part == UI_CTL_MENU_LIGHT)
             UiArtDrawHighlight(Frame(), in.rect, in.layer, false, true);
         else if (in.part != 0)
-            in.model = UiArtAdd(Frame(), in.part == UI_CTL_MENU_BACK_ON ? ART_BUTTON_SMALL_DOWN : ART_BUTTON_SMALL,
+            in.model = UiArtAdd(Frame(),
+                                !FrIsEnabled(Frame())            ? ART_BUTTON_SMALL_OFF
+                                : in.part == UI_CTL_MENU_BACK_ON ? ART_BUTTON_SMALL_DOWN
+                                                                 : ART_BUTTON_SMALL,
                                 in.rect, in.layer);
         return FrFlow::STOP;
     }

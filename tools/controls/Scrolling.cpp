@@ -107,12 +107,12 @@ void BuildSliders(Board& board)
         CtlSliderSetValue(slider, value);
         return slider;
     };
-    board.Row(u"Lying: at both ends, in the middle, disabled, and with the size that it finds");
+    board.Row(u"Lying: at both ends, in the middle, disabled, and with the size that it finds and the focus");
     constexpr FrArea LYING = {150, 20}, UPRIGHT = {20, 100};
     for (const int32_t value : {0, 5, 10})
         add(LYING, 0, value);
     add(LYING, FR_STYLE_DISABLED, 5);
-    add({}, 0, 5);
+    const FrameId focused = add({}, FR_STYLE_TAB_STOP, 5);
     board.Row(u"Upright, and dragged");
     for (const int32_t value : {0, 5, 10})
         add(UPRIGHT, CTL_SLIDER_UPRIGHT, value);
@@ -123,6 +123,7 @@ void BuildSliders(Board& board)
             user.Move(dragged, {4, 10});
             user.Press();
             user.Move(dragged, {60, 10});
+            FrSetKeyFocus(focused);
         });
 }
 const BoardEntry s_plainSliders("sliders-plain", BuildSliders<CtlSliderProc>);

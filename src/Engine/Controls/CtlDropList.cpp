@@ -227,6 +227,7 @@ private:
 
     void SetChosen(int32_t index);
     void Choose(int32_t index);
+    void Step(int32_t by);
     void Take(int32_t row);
     void Type(uint32_t key);
 
@@ -361,6 +362,17 @@ void DropList::Choose(int32_t index)
     FrNotifyParent(Frame(), CtlChanged{index});
 }
 
+// To the next entry in that direction which can be chosen, if there is one.
+void DropList::Step(int32_t by)
+{
+    int32_t index = m_chosen == NONE && by < 0 ? static_cast<int32_t>(m_entries.Count()) : m_chosen;
+    do
+        index += by;
+    while (IsEntry(index) && m_entries[index].isDisabled);
+    if (IsEntry(index))
+        Choose(index);
+}
+
 // A row that the mouse has taken.
 void DropList::Take(int32_t row)
 {
@@ -381,13 +393,12 @@ FrFlow DropList::KeyDown(const FrKeyDownMsg& in)
         return FrFlow::STOP;
     }
 
-    const auto last = static_cast<int32_t>(m_entries.Count()) - 1;
     if (in.key == KEY_ESCAPE || in.key == KEY_ENTER || in.key == KEY_PAD_ENTER)
         Close();
     else if (isOn)
-        Choose(std::min(m_chosen + 1, last));
+        Step(1);
     else if (in.key == KEY_UP || in.key == KEY_LEFT)
-        Choose(m_chosen == NONE ? last : std::max(m_chosen - 1, 0));
+        Step(-1);
     else if (FrTestStyle(Frame(), FR_STYLE_TAB_STOP) && IsTyped(in))
         Type(in.key);
     else
@@ -405,7 +416,8 @@ void DropList::Type(uint32_t key)
     const auto isWanted = [&](const Entry& entry)
     {
         const std::u16string_view text = entry.label.Shown();
-        return text.size() >= m_typed.Count() && StrCompareIW(text.data(), m_typed.Data(), m_typed.Count()) == 0;
+        return !entry.isDisabled && text.size() >= m_typed.Count() &&
+               StrCompareIW(text.data(), m_typed.Data(), m_typed.Count()) == 0;
     };
     if (const auto found = std::ranges::find_if(m_entries, isWanted); found != m_entries.end())
         Choose(static_cast<int32_t>(found - m_entries.begin()));

@@ -73,6 +73,7 @@ private:
     void Close() { FrDestroy(Child(POPUP)); }
     void AddItem(const Word& word, const FrClass* proc) const;
     void ShowItem(uint32_t id, std::u16string_view typed) const;
+    void ShowPopup() const;
 
     void Filter();
     void Complete(std::u16string_view typed);
@@ -122,6 +123,7 @@ FrFlow AutoComplete::SetWords(const CtlEditWordsMsg& in)
             Ask(CtlFrameListRemoveMsg{word.id});
         delete &word;
     }
+    ShowPopup();
     return FrFlow::STOP;
 }
 
@@ -146,6 +148,7 @@ void AutoComplete::Open()
     const std::u16string_view typed = CtlEditGetText(Frame());
     for (const Word& word : m_words)
         ShowItem(word.id, typed);
+    ShowPopup();
 }
 
 // It is hidden until its text is there.
@@ -166,6 +169,15 @@ void AutoComplete::ShowItem(uint32_t id, std::u16string_view typed) const
         Ask(CtlFrameListShowMsg{id, StrCompareIW(text, typed.data(), typed.size()) == 0});
 }
 
+// Only the edges of an empty one would be seen.
+void AutoComplete::ShowPopup() const
+{
+    if (!IsOpen())
+        return;
+    FrShow(Child(POPUP), Ask(CtlFrameListFindShownMsg{{FrRelative::FIRST, 0}}).item != FrameId{});
+    FrInvalidateRect(Frame());
+}
+
 void AutoComplete::HearItem(const CtlFrameListNote& in)
 {
     if (in.item.As<CtlItemClicked>())
@@ -177,6 +189,7 @@ void AutoComplete::HearItem(const CtlFrameListNote& in)
     {
         Ask(CtlFrameListSortItemMsg{in.item.child});
         ShowItem(in.item.child, CtlEditGetText(Frame()));
+        ShowPopup();
     }
 }
 
@@ -201,8 +214,11 @@ void AutoComplete::Filter()
     if (!FrHasKeyFocus(Frame()))
         return;
     if (IsOpen())
+    {
         for (const Word& word : m_words)
             ShowItem(word.id, typed);
+        ShowPopup();
+    }
     else
         Open();
     if (typed.size() > before.size())

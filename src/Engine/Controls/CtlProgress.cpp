@@ -66,7 +66,10 @@ public:
             return;
         m_rate = in.perSecond;
         m_seconds = 0;
-        FrMsgSubscribe<FrTickMsg>(*this);
+        if (m_rate == 0)
+            FrMsgUnsubscribe<FrTickMsg>(*this);
+        else
+            FrMsgSubscribe<FrTickMsg>(*this);
     }
     void Tick(const FrTickMsg& in);
 

@@ -37,6 +37,7 @@ public:
     void Build(const FrBuildMsg& in);
     void Measure(FrMeasureMsg& in);
     void Enable() { FrInvalidateMask(Frame(), 1 << THUMB_LAYER); }
+    void Focus() { FrInvalidate(Frame()); }
     void ChangeFont() { FrUpdateRect(Frame()); }
     FrFlow GetLook(CtlSliderLookMsg& in)
     {
@@ -267,6 +268,7 @@ constexpr FrRow<Slider> ROWS[] = {
     FrOn<FrBuildMsg, &Slider::Build>,
     FrOn<FrMeasureMsg, &Slider::Measure>,
     FrOn<FrEnableMsg, &Slider::Enable>,
+    FrOn<FrFocusMsg, &Slider::Focus>,
     FrOn<FrFontMsg, &Slider::ChangeFont>,
     FrOn<FrKeyDownMsg, &Slider::KeyDown>,
     FrOn<FrPressMsg, &Slider::Press>,

@@ -4,7 +4,7 @@
 #include "Model/ModelApi.h"
 #include "Ui/Frame/Frame.h"
 
-// Needs FR_STYLE_VIEWPORT.
+// Needs a model, an eye, a target and a light to show anything.
 extern const FrClass Ctl3dModelProc;
 
 FR_MESSAGE(64, Ctl3dModelEyeMsg, Vec3 eye;);

@@ -18,7 +18,7 @@ namespace
 // --- The border ---
 
 // A ring around the square from 0 to 1. The texture runs once around it, from the upper left corner clockwise.
-Owned<HGrGeoset> MakeRing(float thickness, float textureTop)
+Owned<HGrGeoset> MakeRing(const Vec2& thickness, float textureTop)
 {
     constexpr size_t CORNERS = 5;     // the first one once more at the end
     constexpr Vec2 PLACES[CORNERS] = {{0, 1}, {1, 1}, {1, 0}, {0, 0}, {0, 1}};
@@ -29,13 +29,14 @@ Owned<HGrGeoset> MakeRing(float thickness, float textureTop)
         const auto [x, y] = PLACES[i];
         const float u = static_cast<float>(i) / (CORNERS - 1);
         vertices[i] = {{x, y, 0}, {u, textureTop}};
-        vertices[CORNERS + i] = {{x + thickness * (1 - 2 * x), y + thickness * (1 - 2 * y), 0}, {u, textureTop + 0.5f}};
+        vertices[CORNERS + i] = {{x + thickness.x * (1 - 2 * x), y + thickness.y * (1 - 2 * y), 0},
+                                 {u, textureTop + 0.5f}};
     }
     return Owned<HGrGeoset>(GrGeosetCreate(std::size(vertices), FR_MESH_FORMAT, vertices, std::size(INDICES), INDICES));
 }
 
 // Two rings, of which one moves.
-Owned<HGrModel> MakeBorder(float thickness)
+Owned<HGrModel> MakeBorder(const Vec2& thickness)
 {
     constexpr uint32_t FLAGS = GR_MATERIAL_OVERLAY & ~GR_MATERIAL_NO_ANTIALIASING, SORT_ORDER = 15;
     const Owned<HGrTexture> texture(GrTextureLoad(ART_MARQUEE.name, GR_TEX_ONE_LEVEL));
@@ -53,14 +54,22 @@ Owned<HGrModel> MakeBorder(float thickness)
 class AnimSelection : public CtlInstance
 {
 public:
-    void Create() { m_model = MakeBorder(IsCalm() ? 0.051948f : 0.12987f); }
     void Build(const FrBuildMsg& in)
     {
         constexpr uint32_t LAYER = 9;
-        if (!in.Has(LAYER) || !m_model)
+        const FrArea size = {in.rect.x1, in.rect.y1};
+        if (!in.Has(LAYER) || size.width <= 0 || size.height <= 0)
+            return;
+        if (std::exchange(m_size, size) != size)
+        {
+            const float thickness = (IsCalm() ? 0.051948f : 0.12987f) * std::min(size.width, size.height);
+            m_model = MakeBorder({thickness / size.width, thickness / size.height});
+            MoveLights();
+        }
+        if (!m_model)
             return;
         GrTransLoadIdentity(GR_TRANS_MODEL);
-        GrTransScaleXyz(GR_TRANS_MODEL, {in.rect.x1, in.rect.y1, 1});
+        GrTransScaleXyz(GR_TRANS_MODEL, {size.width, size.height, 1});
         GrModelSetTransform(m_model.get(), 0);
         const HGrModel model = m_model.get();
         FrContentAddModels(Frame(), {&model, 1}, LAYER);
@@ -68,20 +77,26 @@ public:
     void Tick(const FrTickMsg& in)
     {
         m_offset = std::fmod(m_offset + in.seconds * (IsCalm() ? 0.2f : 0.5f), 1.0f);
+        MoveLights();
+    }
+
+private:
+    bool IsCalm() const { return FrTestStyle(Frame(), UI_CTL_ANIM_SELECTION_CALM); }
+    void MoveLights() const
+    {
+        if (!m_model)
+            return;
         GrTransLoadIdentity(GR_TRANS_TEXTURE);
         GrTransTranslate(GR_TRANS_TEXTURE, {-m_offset, 0, 0});
         GrModelSetTextureTransform(m_model.get(), 0);
     }
 
-private:
-    bool IsCalm() const { return FrTestStyle(Frame(), UI_CTL_ANIM_SELECTION_CALM); }
-
     Owned<HGrModel> m_model;
+    FrArea m_size{};        // that it was made for: all its sides are equally thick
     float m_offset = 0;     // in lengths of the texture
 };
 
 constexpr FrRow<AnimSelection> ROWS[] = {
-    FrOn<FrCreateMsg, &AnimSelection::Create>,
     FrOn<FrBuildMsg, &AnimSelection::Build>,
     FrHear<FrTickMsg, &AnimSelection::Tick>,
 };

@@ -75,6 +75,14 @@ public:
         const float least = Flags() & UI_CTL_BTN_120 ? 120 : Flags() & UI_CTL_BTN_100 ? 100 : 0;
         in.needed.width = std::max(in.needed.width, least);
     }
+    // Those with a background have one for the focus; around the others stands a border.
+    FrFlow PaintPart(FrPaintMsg& in)
+    {
+        constexpr float AROUND = 3;
+        if (in.part == 0 && !FrTestStyle(Frame(), CTL_BTN_ART) && FrHasKeyFocus(Frame()))
+            UiArtAdd(Frame(), ART_BAR_CHOSEN, UiArtGrow(in.rect, AROUND), in.layer);
+        return Paint(in);
+    }
 
 protected:
     const UiSkin& Skin() const override
@@ -86,7 +94,10 @@ protected:
         return FrTestStyle(Frame(), CTL_BTN_DEFAULT | CTL_BTN_ENTER) ? MAIN : PUSH;
     }
 };
-constexpr FrRow<Btn> ROWS[] = {FrAfter<FrMeasureMsg, &Btn::Measure>};
+constexpr FrRow<Btn> ROWS[] = {
+    FrAfter<FrMeasureMsg, &Btn::Measure>,
+    FrOn<FrPaintMsg, &Btn::PaintPart>,
+};
 
 // --- Buttons that are a sign ---
 

@@ -9,6 +9,7 @@
 #include "Ui/Controls/UiCtlGroupHeader.h"
 #include "Ui/Controls/UiCtlList.h"
 #include "Ui/Controls/UiCtlText.h"
+#include "Ui/Controls/UiSkin.h"
 
 namespace
 {
@@ -151,6 +152,7 @@ public:
         FrNotifyParent(Frame(), CtlChecked{m_isOn});
     }
     void Hover(const FrHoverMsg& in) { Change(m_isLit, in.isOver); }
+    void Enable() { FrInvalidate(Frame()); }
     void Build(const FrBuildMsg& in);
     void Measure(FrMeasureMsg& in)
     {
@@ -197,6 +199,7 @@ constexpr FrRow<MenuToggle> TOGGLE_ROWS[] = {
     FrOn<FrCreateMsg, &MenuToggle::Create>,
     FrOn<FrPressMsg, &MenuToggle::Press>,
     FrOn<FrHoverMsg, &MenuToggle::Hover>,
+    FrOn<FrEnableMsg, &MenuToggle::Enable>,
     FrOn<FrBuildMsg, &MenuToggle::Build>,
     FrOn<FrMeasureMsg, &MenuToggle::Measure>,
     // from its owner
@@ -211,9 +214,11 @@ constexpr FrRow<MenuToggle> TOGGLE_ROWS[] = {
 class WordList : public CtlInstance
 {
 public:
+    // The mark of the chosen word is larger than its row, and the view cuts off what lies beyond the content.
+    void MakeRoom() { FrHandlerPush(CtlViewGetContent(Frame()), &UiMarginsProc<2, 2, 2, 2>); }
     FrFlow GetMargins(FrMarginsMsg& in)
     {
-        Rect margins = {4, 4, 4, 2};
+        Rect margins = {2, 2, 2, 0};
         if (IsAbove())
             std::swap(margins.y0, margins.y1);
         return in.Answer(margins);
@@ -238,6 +243,7 @@ private:
     }
 };
 constexpr FrRow<WordList> WORD_LIST_ROWS[] = {
+    FrOn<FrReadyMsg, &WordList::MakeRoom>,
     FrOn<FrMarginsMsg, &WordList::GetMargins>,
     FrOn<FrPaintMsg, &WordList::Paint>,
     FrOn<FrPlacedMsg, &WordList::Placed>,

@@ -85,6 +85,19 @@ constexpr UiSkin CHOICE = {.margins = Rect{14, 9, 36, 11},
                            .textFlags = FR_TEXT_MIDDLE,
                            .answers = CHOICE_ANSWERS};
 
+class Choice : public UiSkinOf<CHOICE>
+{
+public:
+    FrFlow PaintPart(FrPaintMsg& in)
+    {
+        const FrFlow flow = Paint(in);
+        if (in.part == 0 && FrHasKeyFocus(Frame()))
+            UiArtAdd(Frame(), ART_BAR_CHOSEN, in.rect, in.layer);
+        return flow;
+    }
+};
+constexpr FrRow<Choice> CHOICE_ROWS[] = {FrOn<FrPaintMsg, &Choice::PaintPart>};
+
 constexpr UiLook OPEN_LIST_BACK[] = {{0, ART_POPUP}};
 constexpr UiSkin OPEN_LIST = {.margins = Rect{4, 4, 4, 2}, .back = OPEN_LIST_BACK};
 
@@ -115,6 +128,7 @@ constexpr UiSkin PAGE = {.margins = Rect{8, 8, 8, 12}, .back = PAGE_BACK};
 
 // --- Sliders ---
 
+constexpr UiLook SLIDER_BACK[] = {{CTL_FOCUSED, ART_BAR_CHOSEN}, {0, ART_NONE}};
 constexpr UiLook SLIDER_TRACK[] = {{CTL_DISABLED, ART_SLIDER_TRACK_OFF}, {0, ART_SLIDER_TRACK}};
 constexpr UiLook SLIDER_TRACK_UP[] = {{CTL_DISABLED, ART_SLIDER_TRACK_UP_OFF}, {0, ART_SLIDER_TRACK_UP}};
 constexpr UiLook SLIDER_THUMB[] = {{CTL_DISABLED, ART_SLIDER_THUMB_OFF}, {0, ART_SLIDER_THUMB}};
@@ -122,8 +136,8 @@ constexpr UiPartLook SLIDER_PARTS[] = {{CTL_SLIDER_TRACK, SLIDER_TRACK}, {CTL_SL
 constexpr UiPartLook SLIDER_PARTS_UP[] = {{CTL_SLIDER_TRACK, SLIDER_TRACK_UP}, {CTL_SLIDER_THUMB, SLIDER_THUMB}};
 constexpr CtlSliderLookMsg SLIDER_LOOK = {16, {32, 32}};
 constexpr UiAnswer SLIDER_ANSWERS[] = {SLIDER_LOOK};
-constexpr UiSkin SLIDER = {.parts = SLIDER_PARTS, .answers = SLIDER_ANSWERS};
-constexpr UiSkin SLIDER_UP = {.parts = SLIDER_PARTS_UP, .answers = SLIDER_ANSWERS};
+constexpr UiSkin SLIDER = {.back = SLIDER_BACK, .parts = SLIDER_PARTS, .answers = SLIDER_ANSWERS};
+constexpr UiSkin SLIDER_UP = {.back = SLIDER_BACK, .parts = SLIDER_PARTS_UP, .answers = SLIDER_ANSWERS};
 
 class Slider : public UiSkinned
 {
@@ -134,7 +148,7 @@ constexpr FrRow<Slider> SLIDER_ROWS[] = {FrRest<&UiSkinned::Answer>};
 }
 
 constinit const FrClass UiCtlListProc = {.rows = LIST_ROWS, .base = &CtlListProc};
-constinit const FrClass UiCtlDropListProc = {.rows = UiSkinRows<CHOICE>, .base = &CtlDropListProc};
+constinit const FrClass UiCtlDropListProc = {.rows = CHOICE_ROWS, .base = &CtlDropListProc};
 constinit const FrClass UiCtlDropListBtnProc = {.rows = UiSkinRows<OPEN_LIST>, .base = &UiCtlListProc};
 constinit const FrClass UiCtlPageProc = {.rows = PAGES_ROWS, .base = &CtlPageProc};
 constinit const FrClass UiCtlPagePageProc = {.rows = UiSkinRows<PAGE>};
