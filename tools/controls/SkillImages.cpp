@@ -63,7 +63,7 @@ private:
     uint32_t m_cell = 0;
 };
 constexpr FrRow<Cell> CELL_ROWS[] = {FrOn<FrCreateMsg, &Cell::Create>, FrOn<FrBuildMsg, &Cell::Build>};
-constinit const FrClass CELL = {.rows = CELL_ROWS};
+constinit const FrClass CELL = {.rows = CELL_ROWS, .close = UiIconShutdown};
 
 void BuildSkillImages(Board& board)
 {

@@ -1,6 +1,7 @@
 #include "Ui/Game/Controls/GmCtlItemImage.h"
 
 #include "Client/Item/ItCli.h"
+#include "Events/ControlEvents.h"
 #include "Events/ItemEvents.h"
 #include "Graphics/Core/GrMat.h"
 #include "Graphics/Core/GrModel.h"
@@ -122,6 +123,11 @@ public:
         }
     }
     void Redraw() { FrInvalidate(Frame()); }
+    void HearIcon(const ItemIconChanged& in)
+    {
+        if (m_kind == GmItemKind::ITEM && in.item == ItemId{m_item})
+            Redraw();
+    }
 
     void TellItem(GmItemImageGetMsg& in) const { in.item = m_item; }
     void TellCount(GmItemImageGetCountMsg& in) const { in.count = GetCount(); }
@@ -241,6 +247,7 @@ constexpr FrRow<ItemImage> ROWS[] = {
     FrAfter<FrMeasureMsg, &ItemImage::Measure>,
     FrOn<FrBuildMsg, &ItemImage::Build>,
     FrFrom<ARRIVING, GmFileArrived, &ItemImage::Redraw>,
+    FrHear<ItemIconChanged, &ItemImage::HearIcon>,
     // from its owner
     FrOn<GmItemImageGetMsg, &ItemImage::TellItem>,
     FrOn<GmItemImageGetCountMsg, &ItemImage::TellCount>,
