@@ -287,7 +287,7 @@ struct CSoundImp
     SndCategoryRecord* category = nullptr;
     bool hasLostVoice = false;
     bool hasEnded = false;
-    bool wasClosed = false;       // with its last handle: it ends by itself, or not at all
+    bool wasClosed = false;       // nobody holds it any more: if it turns out to be a script, that doesn't begin
     Array<SndSignal> signals;     // for its script, while that isn't read yet
 
     TimeMs started = 0;

@@ -25,7 +25,7 @@ struct State
     List<CSoundImp, &CSoundImp::inOneShots> oneShots;           // that play, the one looked at longest ago first
     List<CSoundImp, &CSoundImp::inTimed> timed;                 // with an envelope or a measured level
     List<CSoundImp, &CSoundImp::inPlacedLoops> placedLoops;     // audible or not
-    List<CSoundImp, &CSoundImp::inWaitingLoops> waitingLoops;
+    List<CSoundImp, &CSoundImp::inWaitingLoops> waitingLoops;     // for a free channel
     List<CSoundImp, &CSoundImp::inEnded> ended;
     uint32_t ownData = 0;         // sounds with data of their own
     uint32_t sightTests = 0;      // in this frame
