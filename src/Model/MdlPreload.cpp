@@ -26,7 +26,8 @@ void TryToCreate(Preload& preload)
 {
     if (!preload.file || !FileIsReadComplete(preload.file.get()))
         return;
-    if (FileGetSize(preload.file.get()) > 0)
+    // A damaged one is expanded anew when the model is created.
+    if (FileGetSize(preload.file.get()) > 0 || FileArchiveFindStream(nullptr, preload.id, MDL_STREAM_COMPACT))
         preload.model.reset(ModelCreateDefault(preload.id, {}));
     preload.file.reset();
 }

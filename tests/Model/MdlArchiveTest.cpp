@@ -132,3 +132,14 @@ TEST_F(MdlArchive, PreloadedModelsStayInTheCache)
     EXPECT_FALSE(ModelFileCacheFind(MdlKind::GEOMETRY, FIRST));
     EXPECT_TRUE(ModelFileCacheFind(MdlKind::GEOMETRY, SECOND));
 }
+
+TEST_F(MdlArchive, PreloadingExpandsWhatIsDamagedAnew)
+{
+    ChunkedFile compact;
+    compact.Add(MDL_COMPACT_SKELETON, CompactSkeleton().Chunk());
+    Write(FIRST, MDL_STREAM_COMPACT, compact.Save());
+    Write(FIRST, MDL_STREAM_BLOATED_MODEL, "");
+    ASSERT_TRUE(FileArchiveFindStream(nullptr, FIRST, MDL_STREAM_BLOATED_MODEL));
+    EXPECT_TRUE(PreloadInTime(FIRST));
+    EXPECT_EQ(ModelFileLoad(FIRST).skeleton->content->sequences.size(), 1u);
+}
