@@ -540,6 +540,7 @@ void AvCharSyncWeapons(AgentId agent, bool clear)
 
 void AvCharLaunchProjectile(AgentId agent, const PathPos& target, float seconds, uint32_t effect, uint32_t projectile)
 {
+    ModelPreload(AvCharEffectFile(effect));     // it leaves when the attacker lets it go
     AvCharAct(agent, ActLaunch{{}, projectile, seconds, effect, target});
 }
 

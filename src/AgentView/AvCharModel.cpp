@@ -229,7 +229,11 @@ AvModelCopy CharView::CopyModel() const
 
 void CharView::SetStance(uint32_t newStance)
 {
-    if (std::exchange(stance, newStance) != newStance && (animKind == ANIM_IDLE || animKind == ANIM_READY))
+    if (std::exchange(stance, newStance) == newStance)
+        return;
+    if (newStance == STANCE_BOW)
+        ModelPreload(FILE_ARROW);
+    if (animKind == ANIM_IDLE || animKind == ANIM_READY)
         PlayBaseKind();
 }
 

@@ -154,6 +154,8 @@ void GadgetView::PlayLaunch()
 
 void GadgetView::Launch(const ActLaunch& launch)
 {
+    if (launch.effect < EFFECT_COUNT)
+        ModelPreload(ConstEffectGet(launch.effect).file);
     m_launches.push_back(launch);
     if (!FindUnfiredTrigger<AtGadgetLaunch>())
         ScheduleTrigger(0, AtGadgetLaunch{});

@@ -500,7 +500,7 @@ void CICompositePlayer::SetEmblem(uint32_t teamColor, const EmblemDesign* design
     }
     if (m_components[COMPOSITE_CAPE].own.compositeId != capes.front())
         MarkGeometry(Bit(COMPOSITE_CAPE));
-    CompositeComponentInit(m_components[COMPOSITE_CAPE].own, capes.front(), m_body.sex, m_resolution);
+    InitOwn(COMPOSITE_CAPE, capes.front());
     MarkTextures(Bit(COMPOSITE_CAPE));
     Queue();
 }

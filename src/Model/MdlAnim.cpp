@@ -153,11 +153,11 @@ bool SharesWithImpostor(const MdlInstance& instance)
 // Whether its picture is enough.
 bool ShowImpostor(MdlInstance& instance, const Pass& pass)
 {
-    if (!instance.Has(MDL_USES_IMPOSTOR) || !MdlImpostorsAreActive())
-        return false;
-    if (s_impostorsSuspended <= 0)
+    if (SharesWithImpostor(instance))
         return MdlImpostorAnimate(instance, pass.list, pass.flags);
-    if (instance.opacity != instance.targetOpacity)
+    // The picture may have gone while one gave way to the other.
+    if (instance.Has(MDL_USES_IMPOSTOR) && !(instance.detail & MDL_DETAIL_FADES_IN) &&
+        instance.opacity != instance.targetOpacity)
         MdlApplyOpacity(instance, instance.targetOpacity);
     return false;
 }

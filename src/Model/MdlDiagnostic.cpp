@@ -569,6 +569,9 @@ void ModelSetMaterialDisplay(HModel model, ModelMaterialDisplay display)
     const int32_t mode = display == ModelMaterialDisplay::TEXTURE_LEVELS ? MDL_MODE_TEXTURE_LEVELS
                          : display == ModelMaterialDisplay::COMPLEXITY   ? MDL_MODE_COMPLEXITY
                                                                          : std::bit_cast<int32_t>(instance->effects);
+    // One that ends gives back the colours, and lets the model fade again.
+    instance->Set(MDL_OPAQUE_ONLY, false);
+    instance->Set(MDL_DIRTY | MDL_COLOR_DIRTY, true);
     ModelMaterialSetAcquire(*instance, mode, instance->opaqueMaterials, instance->flags);
     instance->materialDisplay = display;
     if (display == ModelMaterialDisplay::COMPLEXITY)
@@ -576,6 +579,8 @@ void ModelSetMaterialDisplay(HModel model, ModelMaterialDisplay display)
     MdlBindMaterials(*instance);
     if (display == ModelMaterialDisplay::COMPLEXITY)
         ShowComplexity(*instance);
+    else
+        ModelShowEffects(*instance);
 }
 
 void ModelSetDiagnosticDisplay(HModel model, ModelDiagnosticDisplay display)

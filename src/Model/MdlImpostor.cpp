@@ -1,8 +1,8 @@
 // Far away a picture stands for a model, and gives way to it over a second and a half when one comes near.
 //
 // Instances of one model that look the same way share an entry with eight views, one for each side from which the camera may
-// look. A view is drawn when it is first asked for, into a rectangle of one of a few sheets; those that nobody asks for any
-// more make room for others.
+// look. A view is drawn when it is first asked for, into a rectangle of one of a few sheets. Once those are full, the views
+// that are asked for least make room for others.
 #include "Graphics/Core/DdiCaps.h"
 #include "Graphics/Core/GrBuild.h"
 #include "Graphics/Core/GrDev.h"
@@ -60,17 +60,17 @@ struct View
     int64_t lastRequest = -1;
 };
 
+// The pixels in each slot: whoever is painted in other colours gets pictures of its own.
+using Look = std::array<uint32_t, MDL_SLOTS>;
+
 struct Entry
 {
     MdlGeometry* geometry;     // held by those who are registered
     MdlSkeleton* skeleton;
     uint32_t sector;
     bool isScenery;
-    auto operator<=>(const Entry& other) const
-    {
-        return std::tie(geometry, skeleton, sector, isScenery) <=>
-               std::tie(other.geometry, other.skeleton, other.sector, other.isScenery);
-    }
+    Look look;
+    auto operator<=>(const Entry&) const = default;
 };
 // What the pictures of an entry show: seen from its distance, the model fills the window.
 struct Frame
@@ -84,6 +84,7 @@ struct EntryState
     Frame frame;
     Vec3 position;     // of the first who registered
     Vec3 forward;
+    std::array<Owned<HGrTexture>, MDL_SLOTS> textures;     // keep the pixels of the look
     std::array<View, VIEWS> views;
     uint32_t references = 0;
 };
@@ -93,6 +94,7 @@ struct Registration
 {
     Entries::iterator entry;
     Vec3 position;
+    Vec3 forward;     // level
     Vec3 up;
     Owned<HGrModel> quad;
     HGrMaterial shown = nullptr;     // on the quad
@@ -174,7 +176,9 @@ void DrawView(const Entry& entry, EntryState& state, size_t number)
     View& view = state.views[number];
     const uint32_t flags = MODEL_NO_IMPOSTOR | MODEL_NO_AMBIENT_SOUNDS | MODEL_FULL_DETAIL | MODEL_READY_AT_ONCE |
                            (entry.isScenery ? uint32_t{MODEL_SCENERY} : 0);
-    const Owned<HModel> model(MdlCreate(*entry.geometry, *entry.skeleton, state.position, flags, {}));
+    ModelSlotTextures textures;
+    std::ranges::transform(state.textures, textures.begin(), [](const auto& texture) { return texture.get(); });
+    const Owned<HModel> model(MdlCreate(*entry.geometry, *entry.skeleton, state.position, flags, textures));
     ModelSetPosition(model.get(), state.position, state.forward);
     ModelPlaySequence(model.get(), STAND, MODEL_PLAY_AT_ONCE);
 
@@ -255,13 +259,38 @@ void ReleaseView(Entries::iterator entry, View& view)
     view = {};
 }
 
-// Views that nobody asked for in this frame make room.
-void ReleaseUnused(int64_t clock)
+// Views that wait for room take that of others which fewer ask for.
+void MakeRoom(int64_t clock)
 {
+    struct Ranked
+    {
+        Entries::iterator entry;
+        size_t number;
+        uint32_t requests;     // in the last frame
+        View& Get() const { return entry->second.views[number]; }
+    };
+    std::vector<Ranked> waiting, drawn;
     for (auto entry = State().entries.begin(); entry != State().entries.end(); ++entry)
-        for (View& view : entry->second.views)
-            if (view.texture && view.lastRequest < clock)
-                ReleaseView(entry, view);
+        for (size_t number = 0; number < VIEWS; ++number)
+        {
+            const View& view = entry->second.views[number];
+            const uint32_t requests = view.lastRequest == clock ? view.requests : 0;
+            if (view.texture)
+                drawn.push_back({entry, number, requests});
+            else if (requests)
+                waiting.push_back({entry, number, requests});
+        }
+    std::ranges::stable_sort(waiting, std::ranges::greater(), &Ranked::requests);
+    std::ranges::sort(drawn, std::ranges::greater(),
+                      [](const Ranked& view) { return std::pair(view.requests, view.Get().lastRequest); });
+    for (const Ranked& view : waiting)
+        while (!PlaceView(view.entry->first, view.entry->second, view.number))
+        {
+            if (drawn.empty() || drawn.back().requests >= view.requests)
+                return;
+            ReleaseView(drawn.back().entry, drawn.back().Get());
+            drawn.pop_back();
+        }
 }
 
 void ReleaseEntry(Entries::iterator entry)
@@ -273,20 +302,42 @@ void ReleaseEntry(Entries::iterator entry)
     State().entries.erase(entry);
 }
 
+Look LookOf(const MdlInstance& instance)
+{
+    Look look;
+    std::ranges::transform(instance.slots, look.begin(),
+                           [](const auto& texture) { return texture ? GrTextureGetPixels(texture.get()) : ~0u; });
+    return look;
+}
+
 std::optional<Entries::iterator> AcquireEntry(const MdlInstance& instance, const Vec3& forward)
 {
     const Entry key = {instance.geometry.Get(), instance.skeleton.Get(), SectorOf(forward.x, forward.y),
-                       instance.Has(MODEL_SCENERY)};
+                       instance.Has(MODEL_SCENERY), LookOf(instance)};
     auto entry = State().entries.find(key);
     if (entry == State().entries.end())
     {
         const std::optional<Frame> frame = FrameOf(*instance.skeleton->content);
         if (!frame)
             return std::nullopt;
-        entry = State().entries.emplace(key, EntryState{*frame, instance.position, forward, {}, 0}).first;
+        entry = State().entries.emplace(key, EntryState{*frame, instance.position, forward}).first;
+        for (size_t slot = 0; slot < MDL_SLOTS; ++slot)
+            if (instance.slots[slot])
+                entry->second.textures[slot].reset(GrTextureDuplicate(instance.slots[slot].get()));
     }
     ++entry->second.references;
     return entry;
+}
+
+void ChangeEntry(Registration& registration, const MdlInstance& instance)
+{
+    const auto entry = AcquireEntry(instance, registration.forward);
+    if (!entry)
+        return;
+    const auto old = std::exchange(registration.entry, *entry);
+    registration.quad.reset();
+    registration.shown = nullptr;
+    ReleaseEntry(old);
 }
 
 // ---- Quads --------------------------------------------------------------------------------------------------------------
@@ -411,15 +462,17 @@ void MdlImpostorUpkeep(int64_t clock)
     if (clock - set.lastUpdate <= UPDATE_INTERVAL)
         return;
     set.lastUpdate = clock;
-    if (std::exchange(set.wasFull, false))
-        ReleaseUnused(clock);
+    if (set.wasFull)
+        MakeRoom(clock);
+    set.wasFull = false;
 }
 
 // ---- Instances ------------------------------------------------------------------------------------------------------------
 
 uint32_t MdlImpostorRegister(const MdlInstance& instance)
 {
-    const auto entry = AcquireEntry(instance, {0, 1, 0});
+    constexpr Vec3 FORWARD = {0, 1, 0};
+    const auto entry = AcquireEntry(instance, FORWARD);
     if (!entry)
         return 0;
     std::vector<Registration>& all = State().registrations;
@@ -429,6 +482,7 @@ uint32_t MdlImpostorRegister(const MdlInstance& instance)
         place = all.emplace(place);
     place->entry = *entry;
     place->position = instance.position;
+    place->forward = FORWARD;
     place->up = UP;
     place->isUsed = true;
     return static_cast<uint32_t>(place - all.begin());
@@ -459,14 +513,8 @@ void MdlImpostorMove(const MdlInstance& instance)
     if (SectorOf(forward.x, forward.y) == registration->entry->first.sector)
         return;
     const float length = std::hypot(forward.x, forward.y);
-    const auto entry =
-        AcquireEntry(instance, length > 0 ? Vec3{forward.x / length, forward.y / length, 0} : Vec3{0, 1, 0});
-    if (!entry)
-        return;
-    const auto old = std::exchange(registration->entry, *entry);
-    registration->quad.reset();
-    registration->shown = nullptr;
-    ReleaseEntry(old);
+    registration->forward = length > 0 ? Vec3{forward.x / length, forward.y / length, 0} : Vec3{0, 1, 0};
+    ChangeEntry(*registration, instance);
 }
 
 bool MdlImpostorAnimate(MdlInstance& instance, std::vector<HGrModel>* list, uint32_t animateFlags)
@@ -476,12 +524,15 @@ bool MdlImpostorAnimate(MdlInstance& instance, std::vector<HGrModel>* list, uint
         return false;
     const int64_t clock = MdlGetClock();
     const Vec3 way = registration->position - MdlGetView().eye;
+    const bool isBeyond = Vec3LengthSquared(way) >= instance.impostorDistance;
+    if (isBeyond && LookOf(instance) != registration->entry->first.look)
+        ChangeEntry(*registration, instance);
     EntryState& entry = registration->entry->second;
     const size_t number = SectorOf(way.x, way.y);
     View& view = entry.views[number];
 
     const bool isFar =
-        Vec3LengthSquared(way) >= instance.impostorDistance &&
+        isBeyond &&
         (view.material || std::ranges::any_of(State().sheets, [&](const auto& sheet)
                                               { return GrTextureSheetCanFit(sheet.get(), entry.frame.size); }));
     if (registration->lastClock < 0)
@@ -501,7 +552,8 @@ bool MdlImpostorAnimate(MdlInstance& instance, std::vector<HGrModel>* list, uint
             MdlApplyOpacity(instance, instance.targetOpacity);
         return false;
     };
-    if ((!isFar && (animateFlags & MODEL_ANIMATE_OPAQUE || registration->fade == 0)) || !ModelMaterialsReady(instance))
+    if ((!isBeyond && (animateFlags & MODEL_ANIMATE_OPAQUE || registration->fade == 0)) ||
+        !ModelMaterialsReady(instance))
         return showModel();
     if (!(animateFlags & MODEL_ANIMATE_SAME_DETAIL))
     {

@@ -65,18 +65,13 @@ bool ModelLinkObjects(MdlInstance& parent, ModelLocationId id, MdlInstance& chil
     child.Set(MDL_LEAVES_WHEN_DONE, isOnce);
     child.Set(MDL_ALWAYS_MOVES, flags & MODEL_LINK_ALWAYS_MOVES);
     child.Set(MDL_PLACED_BY_LOCATION, flags & MODEL_LINK_PLACED);
-    if (!(flags & MODEL_LINK_OWN_OPACITY))
-    {
-        child.Set(MDL_FADES_WITH_PARENT, true);
+    child.Set(MDL_FADES_WITH_PARENT, !(flags & MODEL_LINK_OWN_OPACITY));
+    if (child.Has(MDL_FADES_WITH_PARENT))
         MdlSetTargetOpacity(child, parent.targetOpacity);
-    }
-    if (!(flags & MODEL_LINK_OWN_SEQUENCES))
-    {
-        child.Set(MDL_PLAYS_WITH_PARENT, true);
-        if (parent.primary.sequence)
-            MdlPlaySequenceId(child, parent.primary.sequence->id,
-                              isOnce ? MODEL_PLAY_AT_ONCE | MODEL_PLAY_ONCE : MODEL_PLAY_AT_ONCE);
-    }
+    child.Set(MDL_PLAYS_WITH_PARENT, !(flags & MODEL_LINK_OWN_SEQUENCES));
+    if (child.Has(MDL_PLAYS_WITH_PARENT) && parent.primary.sequence)
+        MdlPlaySequenceId(child, parent.primary.sequence->id,
+                          isOnce ? MODEL_PLAY_AT_ONCE | MODEL_PLAY_ONCE : MODEL_PLAY_AT_ONCE);
     ModelRebindEmitters(child, &parent);
     parent.Set(MDL_DIRTY, true);
     if (parent.Has(MODEL_FULL_DETAIL))

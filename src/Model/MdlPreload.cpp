@@ -22,14 +22,19 @@ std::vector<Preload>& Preloads()
     return preloads;
 }
 
-void TryToCreate(Preload& preload)
+// Waits for the file. A damaged one is expanded anew when the model is created.
+void Create(Preload& preload)
 {
-    if (!preload.file || !FileIsReadComplete(preload.file.get()))
-        return;
-    if (FileGetSize(preload.file.get()) > 0)
+    const FileContent content(std::move(preload.file));
+    if (!content.Bytes().empty() || FileArchiveFindStream(nullptr, preload.id, MDL_STREAM_COMPACT))
         preload.model.reset(ModelCreateDefault(preload.id, {}));
-    preload.file.reset();
 }
+void CreateIfArrived(Preload& preload)
+{
+    if (preload.file && FileIsReadComplete(preload.file.get()))
+        Create(preload);
+}
+
 // What arrived without any data has neither.
 bool IsUseless(const Preload& preload)
 {
@@ -43,15 +48,20 @@ bool ModelPreload(const FileRef& file)
         return true;
     std::vector<Preload>& preloads = Preloads();
     if (const auto known = std::ranges::find(preloads, file.id, &Preload::id); known != preloads.end())
+    {
+        // Who asks again needs it now: an arrow that comes later is never seen.
         std::rotate(known, known + 1, preloads.end());
+        if (preloads.back().file)
+            Create(preloads.back());
+    }
     else
     {
         if (ModelFileCacheFind(MdlKind::GEOMETRY, file) ||
             !FileArchiveFindStream(nullptr, file.id, MDL_STREAM_BLOATED_MODEL))
             return true;
         preloads.push_back({file.id, Owned<HFile>(ModelFileRebloat(file, MdlMissing::LEAVE)), nullptr});
+        CreateIfArrived(preloads.back());
     }
-    TryToCreate(preloads.back());
     return preloads.back().model != nullptr;
 }
 
@@ -59,7 +69,7 @@ void ModelPreloadUpdate()
 {
     std::vector<Preload>& preloads = Preloads();
     for (Preload& preload : preloads)
-        TryToCreate(preload);
+        CreateIfArrived(preload);
     std::erase_if(preloads, IsUseless);
 
     size_t tooMany = preloads.size() > MOST_KEPT ? preloads.size() - MOST_KEPT : 0;

@@ -308,7 +308,7 @@ public:
             return;
         SetVolume(buffer, params.effectiveVolume);
         // The buffer is shared, and remembers how it was played before.
-        FMOD_Channel_SetLoopCount(playback.channel, params.flags & (SND_LOOP | SND_OWN_DATA) ? -1 : 0);
+        FMOD_Channel_SetLoopCount(playback.channel, params.flags & (SND_LOOPS | SND_OWN_DATA) ? -1 : 0);
         if (params.flags & SND_PAN_SET)
             FMOD_Channel_SetPan(playback.channel, params.pan);
         if (params.flags & SND_PITCH_SET)

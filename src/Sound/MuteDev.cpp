@@ -12,12 +12,12 @@ constexpr uint32_t SCRATCH_STEP = 256;
 class MuteBuffer final : public HandleObject
 {
 public:
-    MuteBuffer(uint32_t flags, const WAVEFORMATEX& format, uint32_t bytes);
+    MuteBuffer(const WAVEFORMATEX& format, uint32_t bytes);
     void Advance(uint32_t ms);
 
     ListLink link;
     bool isPlaying = false;
-    bool isLooping;
+    bool isLooping = false;
     uint32_t position = 0;     // in bytes
 
 private:
@@ -38,8 +38,7 @@ struct State
 constinit State s_state;
 constinit ExeLock s_lock(LockRank::SOUND_DEVICE);
 
-MuteBuffer::MuteBuffer(uint32_t flags, const WAVEFORMATEX& format, uint32_t bytes)
-    : isLooping(flags & (SND_LOOPS | SND_OWN_DATA)), m_format(format), m_bytes(bytes)
+MuteBuffer::MuteBuffer(const WAVEFORMATEX& format, uint32_t bytes) : m_format(format), m_bytes(bytes)
 {
     const std::lock_guard lock(s_lock);
     s_state.buffers.Append(*this);
@@ -78,11 +77,11 @@ public:
     void AddRef(SndDeviceBuffer* buffer) override { Real(buffer)->AddRef(); }
     void Release(SndDeviceBuffer* buffer) override { Real(buffer)->Release(); }
 
-    SndDeviceBuffer* CreateSound(uint32_t flags, const WAVEFORMATEX& format, uint32_t bytes, const void*) override
+    SndDeviceBuffer* CreateSound(uint32_t, const WAVEFORMATEX& format, uint32_t bytes, const void*) override
     {
         if (!ED_CHECK(bytes))
             return nullptr;
-        auto* buffer = new MuteBuffer(flags, format, bytes);
+        auto* buffer = new MuteBuffer(format, bytes);
         buffer->AddRef();
         return reinterpret_cast<SndDeviceBuffer*>(buffer);
     }
@@ -124,10 +123,11 @@ public:
             s_state.isLocked = false;
     }
 
-    void DsPlay(const SndPlayParams&, const WAVEFORMATEX&, SndDeviceBuffer* buffer) override
+    void DsPlay(const SndPlayParams& params, const WAVEFORMATEX&, SndDeviceBuffer* buffer) override
     {
         const std::lock_guard lock(s_lock);
         Real(buffer)->isPlaying = true;
+        Real(buffer)->isLooping = params.flags & (SND_LOOPS | SND_OWN_DATA);
         Real(buffer)->position = 0;
     }
 

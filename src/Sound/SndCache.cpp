@@ -228,11 +228,14 @@ SndBufferRef SndCacheDuplicate(CSndCacheImp& entry)
         return {};
     }
     SndBufferRef copy(SndGetDevice()->DsDup(entry.buffer.Get()));
-    if (!copy)
+
+    // The buffer may be lost, so it is decoded once more. If that doesn't help, the device has no room for now.
+    if (!copy && !entry.hasRefusedCopy)
     {
         entry.buffer = {};
         ReturnBytes(entry, entry.bytes);
     }
+    entry.hasRefusedCopy = !copy;
     return copy;
 }
 

@@ -252,6 +252,12 @@ using HSndScriptContext = HandleTo<class SndScriptContext>*;
 using HMusic = HandleTo<class SndMusicHandle>*;
 struct CSndCacheImp;
 
+struct SndSignal
+{
+    uint32_t name;
+    int32_t value;
+};
+
 // waits for its data      in the queue, without a buffer
 // plays                   in the queue, with a buffer
 // is too far away         in the list of placed loops, with hasLostVoice
@@ -264,6 +270,7 @@ struct CSoundImp
     ListLink inOneShots;
     ListLink inTimed;
     ListLink inPlacedLoops;
+    ListLink inWaitingLoops;
     ListLink inEnded;
     PriQLink inQueue;
     PriQLink inSchedule;
@@ -280,6 +287,8 @@ struct CSoundImp
     SndCategoryRecord* category = nullptr;
     bool hasLostVoice = false;
     bool hasEnded = false;
+    bool wasClosed = false;       // nobody holds it any more: if it turns out to be a script, that doesn't begin
+    Array<SndSignal> signals;     // for its script, while that isn't read yet
 
     TimeMs started = 0;
     TimeMs lastEnvelopeStep = 0;
@@ -308,6 +317,7 @@ void SndSoundCategoryChanged(CSoundImp& sound, SndVolume category);
 SndAttenuation SndComputeVolume(const SndPlayParams& params);
 
 void SndSoundRetireOneShots();
+void SndSoundStartWaitingLoops();     // for which no channel was free
 void SndSoundRunScripts();
 void SndSoundAssignVoices();     // to looping sounds with a place: the nearest ones are heard
 void SndSoundStepTimed();
@@ -352,7 +362,8 @@ struct CSndCacheImp
     SndBufferRef buffer;     // which each sound plays a copy of
     Owned<HSndScriptCode> script;
     SndContent content;
-    uint32_t bytes = 0;     // that it takes of the budget
+    bool hasRefusedCopy = false;     // the device did, of this buffer or the one before
+    uint32_t bytes = 0;              // that it takes of the budget
     class SndFilter* filter = nullptr;
     float level = 0;
 };
@@ -399,6 +410,7 @@ Owned<HDecodeTask> SndDecodeTaskCreatePlugin(uint32_t stream);
 bool SndDecodeTaskPoll(Owned<HDecodeTask>& task, SndDecoded& decoded);     // false while it isn't done
 void SndDecodeTaskSetCallback(HDecodeTask task, void (*ended)(uintptr_t parameter), uintptr_t parameter);
 void SndFadeOutTaskCreate(const SndBufferRef& buffer, uint32_t ms, SndAttenuation from);
+constexpr uint32_t SND_LONGEST_STREAM_FADE = 3500;     // ms: its buffer holds four seconds, and isn't filled any more
 
 bool SndShouldStream(std::span<const uint8_t> data, uint32_t flags);
 
@@ -426,8 +438,7 @@ float SndFilterReadLevel(SndFilter* filter);
 constexpr uint32_t SND_SCRIPT_FILE = 8;     // the type of their chunked files
 
 Owned<HSndScriptCode> SndScriptCodeCreate(const FileRef& file, HRiff content);
-Owned<HSndScriptContext> SndScriptContextCreate(HSndScriptCode code, const Vec3& position, float range,
-                                                uint32_t ownerFlags);
+Owned<HSndScriptContext> SndScriptContextCreate(HSndScriptCode code, const SndPlayParams& owner);
 uint32_t SndScriptRun(HSndScriptContext context);     // in how many ms to run it again; 0 when it has finished
 void SndScriptStop(HSndScriptContext context, uint32_t fadeMs);
 void SndScriptReset(HSndScriptContext context);

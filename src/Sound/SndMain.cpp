@@ -234,6 +234,7 @@ void SndInit(uint32_t seed)
         return;
     s_state.now = ExeTimeGetMs();
     s_state.hasUpdated = false;
+    s_state.loadFactor = 1;
     s_state.lastCommit = s_state.now;
     SndSetGlobalVariable(SND_VARIABLE_DEVELOPER, 0);
     SndScriptSeed(seed ? seed : RandomNext());     // drawn whatever device there is, so that recordings agree
@@ -307,6 +308,7 @@ void SndUpdate()
     StepClock();
     SndThreadReap();
     SndSoundRetireOneShots();
+    SndSoundStartWaitingLoops();
     SndCacheUpdate();
     SndSoundRunScripts();
     CommitListener();

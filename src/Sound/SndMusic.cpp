@@ -20,8 +20,7 @@ enum class Phase
     DONE
 };
 
-constexpr uint32_t USUAL_FADE = 1000;       // ms
-constexpr uint32_t LONGEST_FADE = 3500;     // a stream's buffer holds four seconds, and isn't filled any more
+constexpr uint32_t USUAL_FADE = 1000;     // ms
 constexpr uint32_t ENVELOPE_STEP = 50;
 
 struct Music
@@ -104,7 +103,7 @@ bool StepOpening(Music& music)
         if (const uint32_t stream = SndMusicPluginStart(s_state->pluginBlock))
         {
             music.decode = SndDecodeTaskCreatePlugin(stream);
-            music.params.volume = std::min(SndMusicPluginGetVolume(stream), SndAttenuation());
+            music.params.volume = std::clamp(SndMusicPluginGetVolume(stream), SND_SILENT, SndAttenuation());
             music.phase = Phase::LOADING;
             return true;
         }
@@ -257,7 +256,7 @@ void SndMusicStopAll()
 void SndMusicFadeAll(uint32_t ms)
 {
     if (Music* current = s_state->queue.First())
-        current->fadeMs = std::min(ms, LONGEST_FADE);
+        current->fadeMs = std::min(ms, SND_LONGEST_STREAM_FADE);
     SndMusicStopAll();
 }
 

@@ -103,6 +103,15 @@ public:
     static constexpr int32_t MODE_OF_CATEGORY = 3;
     static constexpr size_t MOST_CHILDREN = 32;     // a script that plays itself would take all the time
 
+    // The next sound begins with what all have in common.
+    void ForgetSettings()
+    {
+        params.flags = initialFlags;
+        params.volumeEnvelope.Clear();
+        params.panEnvelope.Clear();
+        params.pitchEnvelope.Clear();
+    }
+
     int32_t& Variable(uint32_t index) { return variables[index < VARIABLES ? index : 0]; }
 
     bool HasSounds() const { return !children.IsEmpty() || music; }
@@ -205,9 +214,20 @@ void SetPlaceMode(Script& script, int32_t mode)
         script.params.flags |= SCRIPT_PLACED | SND_MOVABLE;
 }
 
-[[gnu::noinline]] void StartMusic(Script& script, int32_t text, int32_t a, int32_t b, int32_t c)
+// The file that a text names; null when there is no such text.
+const char16_t* FindFile(const Script& script, int32_t text, char16_t (&path)[PATH_SIZE])
 {
     const char16_t* name = script.code->GetText(text);
+    if (!name || !script.code->folder[0])
+        return name;
+    PathJoin(path, script.code->folder, name, PATH_SIZE);
+    return path;
+}
+
+[[gnu::noinline]] void StartMusic(Script& script, int32_t text, int32_t a, int32_t b, int32_t c)
+{
+    char16_t path[PATH_SIZE];
+    const char16_t* name = FindFile(script, text, path);
     if (!name)
         return;
     script.params.flags = (script.params.flags & ~SND_CATEGORY_MASK) | SND_CATEGORY_MUSIC;
@@ -231,23 +251,26 @@ void SetPlaceMode(Script& script, int32_t mode)
             static_cast<int32_t>(SndCategoryFind(isSet ? params.category : SND_CATEGORY_ID_DEFAULT)->placeMode);
     }
     SetPlaceMode(script, script.placeMode);
-    const char16_t* name = script.code->GetText(text);
-    if (!name || script.children.Count() >= Script::MOST_CHILDREN)
-        return;
     char16_t path[PATH_SIZE];
-    if (script.code->folder[0])
-    {
-        PathJoin(path, script.code->folder, name, std::size(path));
-        name = path;
-    }
-    script.children.Add(SndSoundCreate(name, params));
+    const char16_t* name = FindFile(script, text, path);
+    if (name && script.children.Count() < Script::MOST_CHILDREN)
+        script.children.Add(SndSoundCreate(name, params));
+}
+
+uint32_t PopTime(Machine& m)
+{
+    return static_cast<uint32_t>(std::max(m.Pop(), 0));
+}
+float PopVolume(Machine& m)
+{
+    return std::clamp(static_cast<float>(m.Pop()) * 0.01f, 0.0f, 1.0f);
 }
 
 template <typename T>
 void AddPoint(Machine& m, uint32_t flags, SndEnvelope<T>& envelope, T value)
 {
     m.script.params.flags |= flags;
-    envelope.Append(value, static_cast<uint32_t>(m.Pop()));
+    envelope.Append(value, PopTime(m));
 }
 
 // ---- The instructions, in the order of their numbers ----------------------------------------------------------------
@@ -336,10 +359,7 @@ void Random(Machine& m, uint32_t)
 void Play(Machine& m, uint32_t)
 {
     StartSound(m.script, m.Pop());
-    m.script.params.flags = m.script.initialFlags;
-    m.script.params.volumeEnvelope.Clear();
-    m.script.params.panEnvelope.Clear();
-    m.script.params.pitchEnvelope.Clear();
+    m.script.ForgetSettings();
 }
 
 void Pan(Machine& m, uint32_t)
@@ -370,9 +390,8 @@ void Priority(Machine& m, uint32_t)
 
 void Loop(Machine& m, uint32_t)
 {
-    const int32_t time = std::max(m.Pop(), 0);
-    m.script.params.loopTime = static_cast<uint32_t>(time);
-    if (time != 0)
+    m.script.params.loopTime = PopTime(m);
+    if (m.script.params.loopTime != 0)
         m.script.params.flags |= SND_LOOP_FOR_TIME;
     else if (!(m.script.initialFlags & SND_FORGOTTEN))
         m.script.params.flags |= SND_LOOP;
@@ -462,15 +481,6 @@ void Call(Machine& m, uint32_t)
     m.Store();
     SndScriptCallFunction(name);
     m.Load();     // it may have stopped this very script
-}
-
-uint32_t PopTime(Machine& m)
-{
-    return static_cast<uint32_t>(std::max(m.Pop(), 0));
-}
-float PopVolume(Machine& m)
-{
-    return std::clamp(static_cast<float>(m.Pop()) * 0.01f, 0.0f, 1.0f);
 }
 
 void FadeMusic(Machine& m, uint32_t)
@@ -639,8 +649,7 @@ Owned<HSndScriptCode> SndScriptCodeCreate(const FileRef& file, HRiff content)
     return handle;
 }
 
-Owned<HSndScriptContext> SndScriptContextCreate(HSndScriptCode code, const Vec3& position, float range,
-                                                uint32_t ownerFlags)
+Owned<HSndScriptContext> SndScriptContextCreate(HSndScriptCode code, const SndPlayParams& owner)
 {
     constexpr uint32_t INHERITED = SND_FORGOTTEN | SND_LEVEL | SND_KEEP_MUSIC | SND_OF_PLAYER;
     const SndScriptCode* object = HandleGetObject(code, CODE_KEY);
@@ -649,10 +658,11 @@ Owned<HSndScriptContext> SndScriptContextCreate(HSndScriptCode code, const Vec3&
     auto* script = new SndScriptContext;
     script->codeHandle.reset(HandleDuplicate(code));
     script->code = object;
-    script->initialFlags = (ownerFlags & INHERITED) | SND_CATEGORY_EFFECT;
+    script->initialFlags = (owner.flags & INHERITED) | SND_CATEGORY_EFFECT;
     script->params.flags = script->initialFlags;
-    script->params.range = range;
-    script->params.position = position;
+    script->params.handleVolume = owner.handleVolume;
+    script->params.range = owner.range;
+    script->params.position = owner.position;
     return Owned<HSndScriptContext>(HandleCreate(script, "HSndScriptContext", SCRIPT_KEY));
 }
 
@@ -686,6 +696,7 @@ void SndScriptReset(HSndScriptContext context)
     if (!ED_CHECK(script))
         return;
     script->CloseSounds();
+    script->ForgetSettings();
     script->next = 0;
     script->depth = 0;
     std::fill_n(script->stack, CLEARED, 0);
@@ -707,6 +718,7 @@ void SndScriptSetVolume(HSndScriptContext context, float volume)
     Script* script = Find(context);
     if (!ED_CHECK(script))
         return;
+    script->params.handleVolume = SndVolumeToAttenuation(volume);
     for (const Owned<HSound>& child : script->children)
         SndSetVolume(child.get(), volume);
     if (script->music)

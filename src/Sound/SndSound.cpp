@@ -25,6 +25,7 @@ struct State
     List<CSoundImp, &CSoundImp::inOneShots> oneShots;           // that play, the one looked at longest ago first
     List<CSoundImp, &CSoundImp::inTimed> timed;                 // with an envelope or a measured level
     List<CSoundImp, &CSoundImp::inPlacedLoops> placedLoops;     // audible or not
+    List<CSoundImp, &CSoundImp::inWaitingLoops> waitingLoops;     // for a free channel
     List<CSoundImp, &CSoundImp::inEnded> ended;
     uint32_t ownData = 0;         // sounds with data of their own
     uint32_t sightTests = 0;      // in this frame
@@ -146,6 +147,12 @@ void Play(CSoundImp& sound)
         SndMark3dDirty();
     }
     SndGetDevice()->DsPlay(sound.params, sound.entry->format, sound.buffer.Get());
+
+    // All channels may be taken. Others are over then, but these would stay silent for ever.
+    if (sound.params.flags & SND_LOOPS && !SndGetDevice()->IsPlaying(sound.buffer.Get()))
+        s_state->waitingLoops.Append(sound);
+    else
+        sound.inWaitingLoops.Unlink();
 }
 
 // The least important sound makes room for a more important one.
@@ -166,6 +173,7 @@ void LoseVoice(CSoundImp& sound)
     if (sound.script || std::exchange(sound.hasLostVoice, true))
         return;
     sound.inQueue.Unlink();
+    sound.inWaitingLoops.Unlink();
     if (sound.params.flags & SND_OWN_DATA)
         ApplyVolume(sound);
     else
@@ -228,8 +236,21 @@ void StepEnvelopes(CSoundImp& sound, uint32_t ms)
 
 void FadeOut(const CSoundImp& sound, uint32_t ms)
 {
+    if (sound.params.flags & SND_OWN_DATA)
+        ms = std::min(ms, SND_LONGEST_STREAM_FADE);
     if (ms && sound.buffer && !sound.hasLostVoice)
         SndFadeOutTaskCreate(sound.buffer, ms, sound.params.effectiveVolume);
+}
+
+void KeepSignal(CSoundImp& sound, const SndSignal& signal)
+{
+    for (SndSignal& kept : sound.signals)
+        if (kept.name == signal.name)
+        {
+            kept.value = signal.value;
+            return;
+        }
+    sound.signals.Append(signal);
 }
 
 void SetHandleVolume(CSoundImp& sound, float volume)
@@ -248,6 +269,7 @@ void CSoundHandle::Destroy()
     {
         CSoundImp& left = *std::exchange(sound, nullptr);
         left.handle = nullptr;
+        left.wasClosed = true;
         if (left.params.flags & SND_LOOP || left.script)
             SndSoundEnd(left);
     }
@@ -364,8 +386,11 @@ void SndClose(HSound handle, uint32_t fadeMs)
 
 void SndScriptSignal(HSound handle, uint32_t signal, uint32_t value)
 {
-    if (const CSoundImp* sound = Find(handle); sound && sound->script)
+    CSoundImp* sound = Find(handle);
+    if (sound && sound->script)
         SndScriptSetSignal(sound->script.get(), signal, static_cast<int32_t>(value));
+    else if (sound && !SndSoundHasStarted(*sound))
+        KeepSignal(*sound, {signal, static_cast<int32_t>(value)});
 }
 
 // ---- The life of a sound --------------------------------------------------------------------------------------------
@@ -465,11 +490,14 @@ bool SndSoundStartVoice(CSoundImp& sound)
 
 bool SndSoundStartScript(CSoundImp& sound, HSndScriptCode code)
 {
-    if (s_state->schedule.Count() >= MOST_SCRIPTS)
+    if (sound.wasClosed || s_state->schedule.Count() >= MOST_SCRIPTS)
         return false;
-    sound.script = SndScriptContextCreate(code, sound.params.position, sound.params.range, sound.params.flags);
+    sound.script = SndScriptContextCreate(code, sound.params);
     if (!sound.script)
         return false;
+    for (const SndSignal& signal : sound.signals)
+        SndScriptSetSignal(sound.script.get(), signal.name, signal.value);
+    sound.signals.Free();
     sound.inQueue.Unlink();
     sound.due = SndGetTime();
     s_state->schedule.Insert(sound);
@@ -484,6 +512,7 @@ void SndSoundEnd(CSoundImp& sound)
     sound.inQueue.Unlink();
     sound.inSchedule.Unlink();
     sound.inOneShots.Unlink();
+    sound.inWaitingLoops.Unlink();
     sound.inZones.Unlink();
     if (CSoundHandle* handle = std::exchange(sound.handle, nullptr))
         handle->sound = nullptr;
@@ -538,6 +567,16 @@ void SndSoundRetireOneShots()
             return;
         }
         SndSoundEnd(*sound);
+    }
+}
+
+void SndSoundStartWaitingLoops()
+{
+    while (CSoundImp* sound = s_state->waitingLoops.First())
+    {
+        Play(*sound);
+        if (sound->inWaitingLoops.IsLinked())
+            return;     // the others would find no channel either
     }
 }
 

@@ -21,7 +21,7 @@ void FuzzOne(std::span<const uint8_t> input)
     if (!file)
         return;
     const Owned<HSndScriptCode> code(SndScriptCodeCreate(FileId{1}, file.get()));
-    const Owned<HSndScriptContext> script(SndScriptContextCreate(code.get(), {}, 0, 0));
+    const Owned<HSndScriptContext> script(SndScriptContextCreate(code.get(), {}));
     for (int run = 0; run < RUNS && SndScriptRun(script.get()); ++run)
         SndScriptTakeReverbChange(script.get());
     SndScriptFreeTables();

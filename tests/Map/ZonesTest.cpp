@@ -276,11 +276,13 @@ TEST_F(Zones, GrassIsDrawnInClustersOnGroundThatIsThere)
     };
     EXPECT_EQ(draw(), 0u) << "it has the light of the ground, which isn't there yet";
     TrnUpdateFrame(m_terrain, eye, eye, true);
-    eye.x += 1;
-    const size_t around = draw();
+    const size_t around = draw();     // the eye needn't move for it
     EXPECT_GT(around, 90u);
     EXPECT_LE(around, 144u);
+    const float wind = zones->content->windPhase;
+    EXPECT_GT(wind, 0);
     EXPECT_EQ(draw(MAP_VIEW_WATER), around);
+    EXPECT_EQ(zones->content->windPhase, wind) << "water in sight makes it no faster";
 
     // Far ones fade, and those that are left behind go.
     const auto fading = [&]

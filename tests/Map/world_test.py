@@ -126,6 +126,13 @@ class World(unittest.TestCase):
         self.assertLess(row[128 + 8], row[128 - 8] - 30)
         self.assertEqual(row[128 + 24], row[128 - 8])     # the shadow ends after 358 units
 
+    def test_yards_are_trodden(self):
+        files, _ = self.run_tool(PLAIN + "texture amber 9 surface 4 noplants paths\nprop mast at 0,600 level 20\n"
+                                 "prop mast at 0,-600\n", "-picture")
+        pixels = files["picture"].split(b" 255\n", 1)[1]
+        yard, meadow = (pixels[3 * (row * 256 + 127)] for row in (128 - 24, 128 + 24))
+        self.assertGreater(yard, meadow + 50)
+
     def test_mistakes_are_told_with_their_line(self):
         for line in ("hil at 0,0 radius 5 height 3", "hill at 0,0 radius 5", "hill at 0,0 radius 5 height x",
                      "hill at 0,0 radius 5 height 3 colour", "prop castle at 0,0", "texture lawn 9 surface 3"):

@@ -97,7 +97,10 @@ protected:
         {
             const auto id = static_cast<uint16_t>(data.lists.size() + 1);
             data.lists[{0, KNIGHT, kind}] = {id};
-            data.Add(kind, {{0, geometry}});
+            if (kind == COMPOSITE_LIST_EMBLEM)
+                data.Add(kind, {{0, geometry}, {1, CAPE_CLOTH}});
+            else
+                data.Add(kind, {{0, geometry}});
         };
         addBody(COMPOSITE_LIST_SKELETON, SKELETON_FILE);
         for (const auto& [id, kind] : {std::pair(BODY_CHEST, 3u),
@@ -132,7 +135,7 @@ protected:
         ExeShutdown();
     }
 
-    static constexpr FileId CLOTH{425000};
+    static constexpr FileId CLOTH{425000}, CAPE_CLOTH{425002};
     static FileId GeometryOf(uint32_t composite) { return FileId{421000 + composite}; }
 
     static std::string AsText(const Bytes& bytes) { return {bytes.begin(), bytes.end()}; }

@@ -41,6 +41,23 @@ TEST_F(CompositeFiles, SmallerTexturesStandInForThoseToCome)
     EXPECT_NEAR(AlphaAt(knight.get(), 20, 20), 200, 3);
 }
 
+// A character is put together anew when one has come, also for a cape.
+TEST_F(CompositeFiles, CapesWaitForTheirFullTexture)
+{
+    WriteTexture(FileId{IdNumber(CAPE_CLOTH) + 1}, {256, 128}, 100);
+    const Owned<HCompositePlayer> knight = MakeKnight();
+    const Owned<HModel> model(CompositeGetModel(knight.get()));
+    const auto content = [&model] { return MdlGetInstance(model.get())->geometry->content; };
+    CompositePlayerSetEmblemColor(knight.get(), 1);
+    CompositeProcessPending();
+    const auto first = content();
+    CompositeProcessPending();
+    EXPECT_EQ(content(), first);
+    WriteTexture(CAPE_CLOTH, {512, 256}, 200);
+    CompositeProcessPending();
+    EXPECT_NE(content(), first);
+}
+
 TEST_F(CompositeFiles, ItemsWithoutAPictureShowTheDefault)
 {
     const Owned<HGrTexture> none(LoadUiTexture(ITEM_PAINTED, ITEM_FLAG_COMPOSITE, 0, 0));

@@ -6,8 +6,6 @@
 
 #include <gtest/gtest.h>
 
-#include <thread>
-
 namespace
 {
 constexpr FileId FIRST{420000}, SECOND{420001};
@@ -42,17 +40,11 @@ protected:
         const Owned<HFile> entry(FileOpenArchiveEntry(nullptr, file, stream, FILE_ACCESS_WRITE));
         EXPECT_TRUE(FileWrite(entry.get(), bytes.data(), bytes.size()));
     }
-    // As the frames do; the file may need some of them to arrive.
-    static bool PreloadInTime(FileId file)
+    // Who asks once gives the file time to arrive; who asks again waits for it.
+    static bool PreloadAtOnce(FileId file)
     {
-        for (int i = 0; i < 1000; ++i)
-        {
-            if (ModelPreload(file))
-                return true;
-            std::this_thread::sleep_for(std::chrono::milliseconds(5));
-            ModelPreloadUpdate();
-        }
-        return false;
+        ModelPreload(file);
+        return ModelPreload(file);
     }
 
     const TestRoot m_root;
@@ -116,7 +108,7 @@ TEST_F(MdlArchive, DamagedAnimationFilesAreExpandedAnew)
 TEST_F(MdlArchive, PreloadedModelsStayInTheCache)
 {
     Write(FIRST, MDL_STREAM_BLOATED_MODEL, Box());
-    EXPECT_TRUE(PreloadInTime(FIRST));
+    EXPECT_TRUE(PreloadAtOnce(FIRST));
     EXPECT_TRUE(ModelFileCacheFind(MdlKind::GEOMETRY, FIRST));
     EXPECT_TRUE(ModelPreload(SECOND)) << "there is nothing to wait for";
 
@@ -125,10 +117,21 @@ TEST_F(MdlArchive, PreloadedModelsStayInTheCache)
     {
         const FileId file{IdNumber(SECOND) + i};
         Write(file, MDL_STREAM_BLOATED_MODEL, Box());
-        EXPECT_TRUE(PreloadInTime(file));
+        EXPECT_TRUE(PreloadAtOnce(file));
     }
     ModelPreloadUpdate();
     ModelDataFlush();
     EXPECT_FALSE(ModelFileCacheFind(MdlKind::GEOMETRY, FIRST));
     EXPECT_TRUE(ModelFileCacheFind(MdlKind::GEOMETRY, SECOND));
+}
+
+TEST_F(MdlArchive, PreloadingExpandsWhatIsDamagedAnew)
+{
+    ChunkedFile compact;
+    compact.Add(MDL_COMPACT_SKELETON, CompactSkeleton().Chunk());
+    Write(FIRST, MDL_STREAM_COMPACT, compact.Save());
+    Write(FIRST, MDL_STREAM_BLOATED_MODEL, "");
+    ASSERT_TRUE(FileArchiveFindStream(nullptr, FIRST, MDL_STREAM_BLOATED_MODEL));
+    EXPECT_TRUE(PreloadAtOnce(FIRST));
+    EXPECT_EQ(ModelFileLoad(FIRST).skeleton->content->sequences.size(), 1u);
 }

@@ -93,6 +93,15 @@ TEST_F(MdlInstanceTest, HasEverythingThatItsFileDescribes)
     EXPECT_EQ(parts.worldBone, 1u);
 }
 
+TEST_F(MdlInstanceTest, LinksForgetFormerParents)
+{
+    const Owned<HModel> weapon = CreatePerson(), owner = CreatePerson();
+    ModelLink(CreatePerson().get(), HAND, weapon.get());     // a parent that ends at once
+    ASSERT_TRUE(ModelLink(owner.get(), HAND, weapon.get(), MODEL_LINK_OWN_OPACITY));
+    ModelSetOpacity(owner.get(), 100);
+    EXPECT_EQ(MdlGetInstance(weapon.get())->targetOpacity, 255);
+}
+
 TEST_F(MdlInstanceTest, WhatCannotBeShownIsAPrism)
 {
     const auto light = [](SkeletonFile& skeleton, GeometryFile&) {

@@ -195,6 +195,18 @@ TEST_F(MdlMaterialTest, EffectsTellTheModelWhatTheyDo)
     EXPECT_TRUE(SetOf(person)->slots[0].material);
 }
 
+TEST_F(MdlMaterialTest, DisplaysLeaveNothingBehind)
+{
+    const auto person = Create();
+    const ModelMaterialSet* set = SetOf(person);
+    ModelSetMaterialDisplay(person.get(), ModelMaterialDisplay::COMPLEXITY);
+    EXPECT_TRUE(Of(person).Has(MDL_OPAQUE_ONLY));
+    ModelSetMaterialDisplay(person.get(), ModelMaterialDisplay::NONE);
+    EXPECT_EQ(SetOf(person), set);
+    EXPECT_FALSE(Of(person).Has(MDL_OPAQUE_ONLY)) << "it fades again";
+    EXPECT_TRUE(Of(person).Has(MDL_COLOR_DIRTY));
+}
+
 TEST_F(MdlMaterialTest, EffectTablesAreCheckedWhole)
 {
     EffectFile effects;

@@ -47,6 +47,7 @@ public:
     }
     SndDeviceBuffer* CreateSound(uint32_t, const WAVEFORMATEX& format, uint32_t bytes, const void* data) override
     {
+        decoded += data != nullptr;
         m_voices.push_back(std::make_unique<Voice>(Voice{.format = format}));
         if (!data)
             m_voices.back()->data.resize(bytes);
@@ -65,7 +66,7 @@ public:
     void DsPlay(const SndPlayParams& params, const WAVEFORMATEX&, SndDeviceBuffer* buffer) override
     {
         Voice& voice = Real(buffer);
-        voice.isPlaying = true;
+        voice.isPlaying = hasFreeChannels;
         ++voice.plays;
         voice.volume = params.effectiveVolume;
         voice.pan = params.pan;
@@ -93,6 +94,8 @@ public:
     std::vector<SndListenerReverb> reverbs;
     bool hasFailed = false;
     bool canDuplicate = true;
+    bool hasFreeChannels = true;
+    uint32_t decoded = 0;     // files
 
 private:
     static Voice& Real(SndDeviceBuffer* buffer) { return *reinterpret_cast<Voice*>(buffer); }

@@ -13,7 +13,8 @@ constexpr const char* CATEGORIES = "[default]\nMinSounds = 2\nMaxSounds = 10\n"
                                    "[muchtoolong]\nMaxSounds = 1\n"
                                    "[any]\nMaxSounds = -1\nSoundType = 12\n"
                                    "[huge]\nMaxSounds = 2147483647\nMinSounds = -2147483648\n"
-                                   "[quiet]\nMute = 1\n";
+                                   "[quiet]\nMute = 1\n"
+                                   "[loud]\nVolume = 2147483647\n[soft]\nVolume = -2147483648\n";
 
 SndCategoryRecord& Find(const char* name)
 {
@@ -40,6 +41,8 @@ TEST(SndCategory, ReadsItsFile)
     EXPECT_EQ(Find("any").soundType, 0u) << "there are five volumes";
     EXPECT_EQ(Find("any").limit, ~0u);
     EXPECT_EQ(Find("quiet").limit, 0u);
+    EXPECT_EQ(Find("loud").volume.hundredths, 10000);
+    EXPECT_EQ(Find("soft").volume.hundredths, -10000);
     SndCategoryUpdateLimits();
     EXPECT_EQ(Find("huge").limit, 2147483647u);
     EXPECT_EQ(SndCategoryGet(SndNameCode("new"))->limit, 0u) << "beside a file, what it lacks allows no sound";

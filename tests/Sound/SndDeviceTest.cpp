@@ -99,6 +99,20 @@ TEST_P(EachDevice, PlaysRingsThatAreWritten)
     EXPECT_LT(mix.Distance(heard), AS_GOOD_AS_EQUAL);
 }
 
+// Copies share their data, but not whether they loop.
+TEST_P(EachDevice, LoopsWhatIsToLoop)
+{
+    const SndBufferRef sounds[] = {Create(0, 1, MONO), Create(SND_LOOP, 1, MONO)};
+    for (const SndBufferRef& sound : sounds)
+        for (const uint32_t flags : {uint32_t{SND_LOOP}, 0u, SND_LOOP_FOR_TIME, 0u})
+        {
+            const SndBufferRef copy(device.DsDup(sound.Get()));
+            Play(copy, {.flags = flags}, 1);
+            SoundCaptureRead(2 * static_cast<uint32_t>(MONO.size()) + 100);
+            EXPECT_EQ(device.IsPlaying(copy.Get()), flags != 0) << flags;
+        }
+}
+
 TEST_P(EachDevice, PlacesSounds)
 {
     const std::vector<int16_t> tone = Tone(44100, 0.05);
@@ -284,9 +298,9 @@ TEST(MuteDevice, KeepsTime)
     SndDevice& device = *SndGetDevice();
     const WAVEFORMATEX format = Pcm(2);
     const SndBufferRef once(device.CreateSound(0, format, 176400, nullptr));
-    const SndBufferRef ring(device.CreateSound(SND_LOOP, format, 1000, nullptr));
+    const SndBufferRef ring(device.CreateSound(0, format, 1000, nullptr));
     device.DsPlay({}, format, once.Get());
-    device.DsPlay({}, format, ring.Get());
+    device.DsPlay({.flags = SND_LOOP}, format, ring.Get());
     for (int i = 0; i < 4; ++i)
         system.Step(200);
     EXPECT_TRUE(device.IsPlaying(once.Get()));
@@ -299,6 +313,10 @@ TEST(MuteDevice, KeepsTime)
     device.EndLoop(ring.Get());
     system.Step(200);
     EXPECT_FALSE(device.IsPlaying(ring.Get()));
+    device.DsPlay({.flags = SND_LOOP}, format, ring.Get());
+    device.DsPlay({}, format, ring.Get());
+    system.Step(200);
+    EXPECT_FALSE(device.IsPlaying(ring.Get())) << "what once looped may be played once";
 
     const SndBufferRef same(device.DsDup(once.Get()));
     EXPECT_EQ(same.Get(), once.Get());

@@ -35,11 +35,11 @@ protected:
     }
 
     // A script by itself, without the sound that it belongs to.
-    static Owned<HSndScriptContext> Make(std::span<const uint8_t> bytes, uint32_t flags = 0)
+    static Owned<HSndScriptContext> Make(std::span<const uint8_t> bytes)
     {
         const Owned<HRiff> file(RiffOpen(RIFF_IN_PLACE, bytes));
         const Owned<HSndScriptCode> code(SndScriptCodeCreate(u"C:\\folder\\script", file.get()));
-        return SndScriptContextCreate(code.get(), {}, 0, flags);
+        return SndScriptContextCreate(code.get(), {});
     }
     static Owned<HSndScriptContext> Make(const std::string& text) { return Make(Assemble(text)); }
 
@@ -190,6 +190,87 @@ TEST_F(Scripts, PlayAllSoundsAtTheirPlace)
     EXPECT_TRUE(device.Playing().empty());
 }
 
+// The first play of a script reads its file. What is said to the sound meanwhile isn't lost.
+TEST_F(Scripts, KnowWhatTheyWereToldBeforeTheyBegan)
+{
+    const uint32_t heard = SndNameCode("heard");
+    const Owned<HSound> sound = Play("signal ground ; set-global heard ; play @one ; wait 100 ; play @two");
+    SndSetVolume(sound.get(), 0.5f);
+    SndScriptSignal(sound.get(), SndNameCode("ground"), 4);
+    SndScriptSignal(sound.get(), SndNameCode("ground"), 5);
+    ASSERT_TRUE(system.Until([&] { return device.Playing().size() == 1; }));
+    EXPECT_EQ(SndGetGlobalVariable(heard), 5);
+    EXPECT_EQ(device.Playing()[0]->volume.hundredths, -602);
+    SndSetVolume(sound.get(), 0.1f);
+    EXPECT_EQ(device.Playing()[0]->volume.hundredths, -2000);
+    system.Step(100);
+    ASSERT_TRUE(system.Until([&] { return device.Playing().size() == 2; }));
+    EXPECT_EQ(device.Playing()[1]->volume.hundredths, -2000) << "it began later";
+
+    // Nobody could ever stop this one.
+    SndSetGlobalVariable(heard, 0);
+    Play("set-global 1 heard ; again: wait 100 ; jump again").reset();
+    Owned<HSound> detached = Play("wait 100 ; set-global 2 heard ; again: wait 100 ; jump again");
+    SndDetach(detached.get());
+    detached.reset();
+    ASSERT_TRUE(system.Until(
+        [&]
+        {
+            system.Step(10);
+            return SndGetGlobalVariable(heard) == 2;
+        }));
+    EXPECT_EQ(SndGetStat(SndStat::SCRIPTS), 2u);
+}
+
+// Times before the start are the start.
+TEST_F(Scripts, TakeNoTimeBelowZero)
+{
+    const Owned<HSound> sound = Play("volume-point 0 -1000 ; volume-point -5 -200 ; play @one");
+    ASSERT_TRUE(system.Until([&] { return device.Playing().size() == 1; }));
+    EXPECT_EQ(device.Playing()[0]->volume.hundredths, -200);
+    SndClose(sound.get());
+
+    const std::vector<uint8_t> bytes = Assemble("loop -1 ; play @one");
+    root.Write("forgotten", std::string(bytes.begin(), bytes.end()));
+    SndPlay(u"C:\\forgotten", SND_FORGET);
+    ASSERT_TRUE(system.Until([&] { return device.Playing().size() == 1; }));
+    device.Playing()[0]->isPlaying = false;
+    for (int i = 0; i < 3; ++i)
+        system.Step(100);
+    EXPECT_EQ(SndGetStat(SndStat::SCRIPTS), 0u) << "nobody could end it";
+}
+
+// Scripts say what the place around them sounds like, and their volumes mix it.
+TEST_F(Scripts, MakeTheReverbOfThePlace)
+{
+    root.Write("reverbs.ini",
+               "[near]\nRoomEffect = -1000\nDecayTime = 2.1\n[far]\nRoomEffect = -3000\nDecayTime = 4.1\n");
+    ASSERT_TRUE(SndLoadReverbFile(u"C:\\reverbs.ini"));
+    SndSetReverbEnabled(true);
+    const auto isSent = [&](size_t count) { return system.Until([&] { return device.reverbs.size() == count; }); };
+    const Owned<HSound> near = Play("reverb 0 ; wait 100000");
+    ASSERT_TRUE(isSent(1));
+    EXPECT_EQ(device.reverbs[0].room, -1000);
+    EXPECT_FLOAT_EQ(device.reverbs[0].decayTime, 2.1f);
+
+    const Owned<HSound> far = Play("reverb 1 ; wait 1000 ; reverb 0 ; wait 100000");
+    ASSERT_TRUE(isSent(2));
+    EXPECT_EQ(device.reverbs[1].room, 0) << "together they are as loud as can be";
+    EXPECT_FLOAT_EQ(device.reverbs[1].decayTime, 0.1f + 2 + 4);
+    SndSetVolume(near.get(), 0);
+    ASSERT_TRUE(isSent(3));
+    EXPECT_NEAR(device.reverbs[2].room, -3000, 1);
+    for (int i = 0; i < 6; ++i)
+        system.Step(200);
+    ASSERT_EQ(device.reverbs.size(), 4u) << "it changed its mind";
+    EXPECT_NEAR(device.reverbs[3].room, -1000, 1);
+
+    SndClose(near.get());
+    SndClose(far.get());
+    system.Step(100);
+    EXPECT_NEAR(device.reverbs.back().room, -1000, 1) << "the last one stays";
+}
+
 TEST_F(Scripts, LoopEnvelopeAndListen)
 {
     const Owned<HSound> sound = Play("volume-point 0 -1000 ; volume-point 1000 0 ; loop 0 ; play @one\n"
@@ -205,9 +286,9 @@ TEST_F(Scripts, LoopEnvelopeAndListen)
 
 TEST_F(Scripts, PlayMusic)
 {
-    const Owned<HSound> sound = Play("play-music 0 0 0 @C:\\song");
+    const Owned<HSound> sound = Play("play-music 0 0 0 @song");
     ASSERT_TRUE(system.Until([&] { return device.Playing().size() == 1; }));
-    const Owned<HSound> next = Play("category tune ; play @C:\\song");
+    const Owned<HSound> next = Play("category tune ; play @song");
     for (int i = 0; i < 5; ++i)
         system.Step(100);
     EXPECT_TRUE(system.Until([&] { return device.Playing().size() == 2; })) << "in the category of music";
@@ -257,6 +338,28 @@ TEST_F(Scripts, CanAskForNonsense)
         system.Step(100);
     EXPECT_LE(SndGetStat(SndStat::SCRIPTS), 1024u);
     SndClose(sound.get());
+}
+
+// The new device knows nothing, and what was prepared for the next sound is forgotten.
+TEST_F(Scripts, SayAllAgainAfterARestart)
+{
+    root.Write("reverbs.ini", "[near]\nRoomEffect = -1500\n");
+    ASSERT_TRUE(SndLoadReverbFile(u"C:\\reverbs.ini"));
+    SndSetReverbEnabled(true);
+    const Owned<HSound> sound = Play("reverb 0 ; play @one ; global again ; jump-if next ; volume 10 ; pan 100\n"
+                                     "wait 100000 ; next: play @two ; wait 100000");
+    ASSERT_TRUE(system.Until([&] { return device.Playing().size() == 1 && device.reverbs.size() == 1; }));
+    SndSetGlobalVariable(SndNameCode("again"), 1);
+    SndReinit();
+    EXPECT_TRUE(device.Playing().empty());
+    SndSetDevice(&device);
+    device.reverbs.clear();
+    SndSetReverbEnabled(true);
+    ASSERT_TRUE(system.Until([&] { return device.Playing().size() == 2; }));
+    for (const DeviceRecorder::Voice* voice : device.Playing())
+        EXPECT_EQ(voice->volume.hundredths, 0);
+    ASSERT_EQ(device.reverbs.size(), 1u);
+    EXPECT_EQ(device.reverbs[0].room, -1500);
 }
 
 TEST_F(Scripts, BeginAnewAfterARestart)

@@ -316,6 +316,14 @@ TEST_F(Sounds, FadeOutWhenTheyAreClosed)
         system.Step(100);
     EXPECT_TRUE(device.Playing().empty());
 
+    // The ring of a long one would begin anew before the end of this fade.
+    const Owned<HSound> river(SndPlay(RIVER, 0));
+    ASSERT_TRUE(system.Until([&] { return !device.Playing().empty(); }));
+    SndClose(river.get(), 10'000);
+    for (int i = 0; i < 38; ++i)
+        system.Step(100);
+    EXPECT_TRUE(device.Playing().empty());
+
     SndPlay(MONO, SND_FORGET);
     SndStopAll(300);
     EXPECT_EQ(device.Playing().size(), 1u);
@@ -368,14 +376,42 @@ TEST_F(Sounds, AreHeardLessBehindWalls)
     SndSetSightProc(nullptr);
 }
 
+// One that loops isn't missed at once, but it would be for ever.
+TEST_F(Sounds, ThatLoopWaitForAFreeChannel)
+{
+    Load(MONO);
+    device.hasFreeChannels = false;
+    SndPlayParams params;
+    params.flags = SND_LOOP_FOR_TIME;
+    params.loopTime = 10'000;
+    const Owned<HSound> plain(SndPlay(MONO, SND_LOOP)), placed(SndPlay3d(MONO, SND_LOOP, {})),
+        timed(SndSoundCreate(MONO, params)), closed(SndPlay(MONO, SND_LOOP));
+    system.Step(100);
+    system.Step(100);
+    SndClose(closed.get());
+    EXPECT_TRUE(device.Playing().empty());
+    device.hasFreeChannels = true;
+    system.Step(100);
+    EXPECT_EQ(device.Playing().size(), 3u);
+    for (const DeviceRecorder::Voice* voice : device.Playing())
+        EXPECT_EQ(voice->volume.hundredths, 0);
+}
+
 TEST_F(Sounds, SurviveADeviceWithoutCopies)
 {
     Load(MONO);
     device.canDuplicate = false;
+    device.decoded = 0;
     const Owned<HSound> sound(SndPlay(MONO, 0)), loop(SndPlay3d(MONO, SND_LOOP, {}));
     system.Step(100);
     EXPECT_FALSE(SndIsActive(sound.get()));
     EXPECT_TRUE(SndIsActive(loop.get()));
+    for (int i = 0; i < 200; ++i)
+    {
+        system.Step();
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    EXPECT_LE(device.decoded, 2u) << "once for each of both buffers, not again and again";
     device.canDuplicate = true;
     EXPECT_TRUE(system.Until([&] { return device.Playing().size() == 1; })) << "its file is read again";
 }

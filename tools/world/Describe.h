@@ -147,7 +147,7 @@ struct PlacedProp
     const ModelEntry* model = nullptr;
     Vec2 place;
     float turn = 0, scale = 1;     // degrees, clockwise from north
-    float level = 0;               // how far the ground is levelled around it
+    float level = 0;               // how far the ground is levelled around it; people tread it, too
     std::optional<float> lies;     // at that height; on the ground otherwise
     std::optional<uint16_t> id;
     bool isLoose = false;     // lies there by chance, so never in the way

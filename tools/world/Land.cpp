@@ -258,6 +258,19 @@ void ThinOut(MsGrid<uint8_t>& textures)
 }
 }
 
+// Whether people have trodden the ground around a corner of cells: nothing grows through what they have put there.
+bool Land::IsYard(const Vec2& corner) const
+{
+    return std::ranges::any_of(m_world.props,
+                               [&](const PlacedProp& prop)
+                               {
+                                   const Vec2 away = {std::max(std::abs(corner.x - prop.place.x) - MAP_CELL / 2, 0.0f),
+                                                      std::max(std::abs(corner.y - prop.place.y) - MAP_CELL / 2, 0.0f)};
+                                   const float radius = prop.model->radius * prop.scale;
+                                   return prop.level && Vec2LengthSquared(away) < radius * radius;
+                               });
+}
+
 void Land::Fill(Terrain& terrain) const
 {
     const auto placeOf = [&](uint32_t column, uint32_t row)
@@ -282,7 +295,7 @@ void Land::Fill(Terrain& terrain) const
             const float across = height(1, 0) - height(0, 0), along = height(0, 1) - height(0, 0);
             const Lie lie = {-height(0, 0),
                              std::atan(std::hypot(across, along) / MAP_CELL) * 180 / std::numbers::pi_v<float>,
-                             paths.At(column, row) != 0};
+                             paths.At(column, row) || IsYard(placeOf(column, row))};
             uint8_t& texture = terrain.textures.At(column, row);
             for (uint32_t number = 0; number < m_world.rules.size(); ++number)
                 if (Fits(m_world.rules[number], placeOf(column, row), lie, number))

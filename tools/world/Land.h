@@ -56,6 +56,7 @@ public:
 private:
     float RawHeight(const Vec2& place) const;
     float RimAt(const Vec2& place) const;
+    bool IsYard(const Vec2& corner) const;
     static float Patches(const Vec2& place, float width, uint32_t seed);     // from -1 to 1
 
     struct Lie

@@ -264,7 +264,7 @@ bool TrnQueryLine(Terrain& terrain, const Vec2& from, const Vec2& to, std::vecto
         points.insert(points.end(), {{from.x, from.y, 0}, {to.x, to.y, 0}});
         return false;
     }
-    std::ranges::stable_sort(bends, {}, &TerrainMesh::Bend::place);
+    std::ranges::sort(bends, {}, &TerrainMesh::Bend::place);
     bends.insert(bends.begin(), {0, {from.x, from.y, TrnMeshAltitude(terrain, from, 1).value_or(0)}});
     for (size_t i = 0; i < bends.size(); ++i)
         if (i + 1 == bends.size() || !AreClose(bends[i].point, bends[i + 1].point))

@@ -423,9 +423,11 @@ void TrnUpdateFrame(Terrain& terrain, const Vec3& eye, const Vec3&, bool works)
 {
     if (!PropIsInteractive())
         return;
-    LookFrom(TrnMeshOf(terrain), eye, works);
-    if (works)
-        Work(*terrain.mesh);
+    TerrainMesh& mesh = TrnMeshOf(terrain);
+    LookFrom(mesh, eye, works);
+    // After a jump there is no ground at all, so that can't wait.
+    if (works || mesh.urgency == JUMPED)
+        Work(mesh);
 }
 
 void TrnRender(Terrain& terrain, uint32_t view, std::vector<HGrModel>& models)

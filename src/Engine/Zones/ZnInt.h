@@ -231,6 +231,7 @@ struct ZoneContent
         MsWindow<ZoneCluster> clusters;
         std::array<std::vector<ZoneInstance*>, 2> seen;     // for each MapView
         std::array<std::vector<ZoneCluster*>, 2> seenClusters;
+        bool awaitsLight = false;     // a cluster isn't built yet, since its ground wasn't
     };
     std::unique_ptr<Planted> planted;
 

@@ -102,11 +102,13 @@ void ZnMapCollectVisible(ZoneSet& zones)
     }
     constexpr uint32_t CLUSTER_LEVEL = 1;
     const PartitionRange& bounds = planted.levels[0].bounds;
+    planted.awaitsLight = false;
     planted.clusters.ForEach(
         [&](ZoneCluster& cluster, int32_t x, int32_t y)
         {
             if (!cluster.isLit)
                 ZnClusterBuild(zones, x, y, cluster);
+            planted.awaitsLight |= !cluster.isLit;
             if (cluster.model)
                 AddTo(planted.seenClusters,
                       MapVisViews(CLUSTER_LEVEL, x - (bounds.x0 >> ZN_CLUSTER_SHIFT),
@@ -158,7 +160,7 @@ void ZnUpdate(ZoneSet& zones, const Vec3& eye, const Vec3& target)
         return;
     const bool isFirst = !content.planted;
     const bool hasMoved = isFirst || eye.x != content.view.eye.x || eye.y != content.view.eye.y;
-    if (!hasMoved && target == content.target)
+    if (!hasMoved && target == content.target && !content.planted->awaitsLight)
         return;
     content.view = {eye, target};
     content.target = target;
@@ -196,5 +198,7 @@ void ZnRender(ZoneSet& zones, uint32_t view, float seconds, float wind, uint32_t
         if (cluster->opacity)
             models.push_back(cluster->model.get());
     }
-    ZnWindSet(content, seconds, wind);
+    // Once a frame, however often it is drawn.
+    if (view == MAP_VIEW_EYE)
+        ZnWindSet(content, seconds, wind);
 }

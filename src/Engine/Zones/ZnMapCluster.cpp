@@ -167,6 +167,18 @@ void ZnClusterBuild(ZoneSet& zones, int32_t x, int32_t y, ZoneCluster& cluster)
 {
     ZoneContent& content = *zones.content;
     const ZoneLevel& level = content.planted->levels[0];
+    const int32_t firstColumn = x * ZN_CLUSTER_CELLS, firstRow = y * ZN_CLUSTER_CELLS;
+    cluster = {};
+    cluster.centre = {(static_cast<float>(x) + 0.5f) * CLUSTER_SIZE, (static_cast<float>(y) + 0.5f) * CLUSTER_SIZE};
+
+    // The first ones may begin outside of the map.
+    const auto cellColumn = static_cast<uint32_t>(std::max(firstColumn - level.bounds.x0, 0));
+    const auto cellRow = static_cast<uint32_t>(std::max(level.bounds.y1 - firstRow - ZN_CLUSTER_CELLS, 0));
+    const Owned<HGrTexture> light = TrnGetChunkLightTexture(*zones.terrain, cellColumn, cellRow).texture;
+    cluster.isLit = light != nullptr;
+    if (!light)
+        return;
+
     std::vector<HGrGeoset> geosets;
     std::vector<GrMergePlace> places;
     const auto add = [&](const ZoneInstance& plant)
@@ -183,24 +195,14 @@ void ZnClusterBuild(ZoneSet& zones, int32_t x, int32_t y, ZoneCluster& cluster)
         geosets.push_back(model->second.geoset.get());
         places.push_back({row(0), row(1), row(2), model->second.textureX, model->second.textureY});
     };
-    const int32_t firstColumn = x * ZN_CLUSTER_CELLS, firstRow = y * ZN_CLUSTER_CELLS;
     for (int32_t row = firstRow; row < firstRow + ZN_CLUSTER_CELLS; ++row)
         for (int32_t column = firstColumn; column < firstColumn + ZN_CLUSTER_CELLS; ++column)
             if (const ZoneCell* cell = level.cells.Find(column, row))
                 std::ranges::for_each(cell->Plants(), add);
-    cluster = {};
-    cluster.centre = {(static_cast<float>(x) + 0.5f) * CLUSTER_SIZE, (static_cast<float>(y) + 0.5f) * CLUSTER_SIZE};
-    cluster.isLit = geosets.empty();
     if (geosets.empty())
         return;
 
-    const auto cellColumn = static_cast<uint32_t>(firstColumn - level.bounds.x0);
-    const auto cellRow = static_cast<uint32_t>(level.bounds.y1 - firstRow - ZN_CLUSTER_CELLS);
-    const Owned<HGrTexture> light = TrnGetChunkLightTexture(*zones.terrain, cellColumn, cellRow).texture;
-    cluster.isLit = light != nullptr;
     const HGrTexture textures[] = {light.get(), content.atlas.get()};
-    if (!light)
-        return;
     const Owned<HGrMaterial> material(GrMaterialCreateFromData(COVER, textures));
     cluster.model.reset(GrModelCreateMerged(geosets, material.get(), places, FILLS));
     const HGrModel model = cluster.model.get();

@@ -142,6 +142,11 @@ uint32_t GrTextureGetId(HGrTexture texture)
     return object ? GrTextureGetId(*object) : GR_ID_NONE;
 }
 
+uint32_t GrTextureGetPixels(HGrTexture texture)
+{
+    return GrTextureGetId(texture);
+}
+
 void GrTextureFinishPending(HGrTexture texture)
 {
     if (CIGrTexture* object = GrTextureFromHandle(texture))

@@ -70,6 +70,9 @@ void GrTextureApplyUnpack(HGrTexture texture, ImgUnpackHalf half);
 
 // --- Other ---
 
+// A number for the pixels behind the texture. Textures have the same one as long as they share them.
+uint32_t GrTextureGetPixels(HGrTexture texture);
+
 // The alpha of a DXT5 texture at a place that runs from 0 to 1 in both directions. Waits for the texture's file.
 uint32_t GrTextureSampleAlpha(HGrTexture texture, float u, float v, uint32_t level = 0);
 

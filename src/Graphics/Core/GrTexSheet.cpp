@@ -217,7 +217,7 @@ HGrTextureSheet GrTextureSheetCreate(ImgSize size)
     if (!ED_CHECK(PropIsInteractive()) || !ED_CHECK(size.width && size.height) ||
         !ED_CHECK(size.width <= IMG_SIDE_LIMIT && size.height <= IMG_SIDE_LIMIT))
         return nullptr;
-    constexpr uint32_t FLAGS = GR_TEX_RENDER_TARGET | GR_TEX_KEEP_LEVEL_COUNT | GR_TEX_FULL_DETAIL;
+    constexpr uint32_t FLAGS = GR_TEX_RENDER_TARGET | GR_TEX_KEEP_LEVEL_COUNT | GR_TEX_FULL_DETAIL | GR_TEX_ONE_LEVEL;
     const GrRef sheet(new CIGrTextureSheet(size, IMG_ARGB_8888, FLAGS));
     return HandleCreate(sheet.Get(), "HGrTextureSheet", GR_KEY_TEXTURE_SHEET);
 }

@@ -20,7 +20,7 @@ struct DrawnGround
     {
         return {terrain.rect.x0 + column * MAP_BLOCK, terrain.rect.y1 - row * MAP_BLOCK, -height};
     }
-    void Update(const Vec3& eye) { TrnUpdateFrame(terrain, eye, eye, true); }
+    void Update(const Vec3& eye, bool works = true) { TrnUpdateFrame(terrain, eye, eye, works); }
     void Finish(const Vec3& eye)
     {
         Update(eye);

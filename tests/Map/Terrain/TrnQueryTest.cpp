@@ -1,4 +1,5 @@
 #include "DrawnGround.h"
+#include "Support/Allocations.h"
 
 #include <gtest/gtest.h>
 
@@ -170,6 +171,17 @@ TEST(TrnQueryMesh, AnswersTheTrianglesThatAreDrawn)
         EXPECT_GT(points[i].x, points[i - 1].x - 0.11f);
         EXPECT_NEAR(points[i].z, HeightAt(terrain, {points[i].x, points[i].y}), 0.5f);
     }
+
+#ifdef __SANITIZE_ADDRESS__
+    // The camera asks at every frame.
+    EXPECT_EQ(CountSteadyAllocations(
+                  [&]
+                  {
+                      points.clear();
+                      TrnQueryLine(terrain, from, to, points);
+                  }),
+              0u);
+#endif
 
     points.clear();
     EXPECT_FALSE(TrnQueryLine(terrain, {9e4f, 9e4f}, {9e4f, 8e4f}, points));
