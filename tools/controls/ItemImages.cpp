@@ -1,6 +1,7 @@
 #include "Board.h"
 
 #include "Text/Const/ConstItemColor.h"
+#include "Text/Const/ConstItemPvp.h"
 #include "Ui/Game/Controls/GmCtlColorPick.h"
 #include "Ui/Game/Controls/GmCtlItemImage.h"
 #include "Ui/Game/Controls/GmCtlSelection.h"
@@ -11,7 +12,7 @@ constexpr FrArea SIZE = {52, 64};
 
 void BuildItemImages(Board& board)
 {
-    constexpr uint32_t ITEM = 1;
+    constexpr uint32_t ITEM = 1, ARRIVING = PVP_ITEMS / 2;
     const auto add = [&](uint32_t flags, FrArea size = SIZE) {
         return board.Add(GmCtlItemImageProc, size, 0, GmItemImageParam{flags, 0, ITEM, GmItemKind::ITEM});
     };
@@ -30,7 +31,16 @@ void BuildItemImages(Board& board)
         FrSendMessage(add(GM_ITEM_COUNT), GmItemImageCountMsg{count});
     FrSendMessage(add(0), GmItemImageKeyMsg{'3'});
     FrSendMessage(add(GM_ITEM_COUNT, {39, 48}), GmItemImageCountMsg{25});
-    board.Add(GmCtlItemImageProc, SIZE, 0, GmItemImageParam{0, 0, ITEM, GmItemKind::PVP_ITEM});
+    board.Add(GmCtlItemImageProc, SIZE, 0, GmItemImageParam{0, 0, ARRIVING, GmItemKind::PVP_ITEM});
+
+    board.Row(u"Weapons for matches, one of each type");
+    uint32_t shown = 0;     // a bit for each type
+    for (uint32_t row = 1; row < PVP_ITEMS; ++row)
+        if (const ConstPvpItem& weapon = ConstItemPvpGetItem(row); weapon.valid > 1 && !(shown >> weapon.type % 32 & 1))
+        {
+            shown |= 1u << weapon.type % 32;
+            board.Add(GmCtlItemImageProc, SIZE, 0, GmItemImageParam{0, 0, row, GmItemKind::PVP_ITEM});
+        }
 
     board.Row(u"Highlights: under the mouse, chosen, both");
     for (const uint32_t state : {1, 2, 3})

@@ -46,9 +46,9 @@ uint32_t FindCell(std::span<const Look> looks, uint32_t flags)
 
 // Places are parts of the height, and the picture is a little narrower than high.
 constexpr float WIDTH = 0.8125f;
-constexpr Rect WHOLE = {0, 0, WIDTH, 1}, KEY = {0.34375f, -0.03125f, 0.84375f, 0.46875f},
-               MARK = {0.4375f, 0.0625f, 0.75f, 0.375f}, OTHER_MARK = {0.3125f, 0, WIDTH, 0.5f},
-               DIGIT = {0, 0.625f, 0.3125f, 0.9375f};
+constexpr Rect WHOLE = {0, 0, WIDTH, 1}, ICON = {0, (1 - WIDTH) / 2, WIDTH, (1 + WIDTH) / 2},
+               KEY = {0.34375f, -0.03125f, 0.84375f, 0.46875f}, MARK = {0.4375f, 0.0625f, 0.75f, 0.375f},
+               OTHER_MARK = {0.3125f, 0, WIDTH, 0.5f}, DIGIT = {0, 0.625f, 0.3125f, 0.9375f};
 constexpr float NEXT_DIGIT = 0.1875f;
 
 Rect PlaceIn(const Rect& all, const Rect& part)
@@ -104,7 +104,7 @@ public:
 
         constexpr uint32_t TICK = 11;
         if (in.Has(ICON_LAYER))
-            AddIcon(PlaceIn(in.rect, WHOLE));
+            AddIcon(PlaceIn(in.rect, ICON));
         if (m_flags & GM_ITEM_OTHER_MARK)
             add(SIGN_LAYER, ART_ITEM_MARK, 0, OTHER_MARK);
         else if (m_flags & GM_ITEM_MARK)
@@ -202,7 +202,6 @@ private:
     void AddIcon(const Rect& place) const
     {
         constexpr uint8_t FADED = 192;
-        constexpr Rect PART = {0, 0, WIDTH, 1};
         const bool isHidden = m_flags & GM_ITEM_HIDDEN;
         const Owned<HGrTexture> icon = isHidden ? nullptr : FindIcon();
         HGrModel model = nullptr;
@@ -210,13 +209,12 @@ private:
         {
             const GrMatLayer layer = {icon.get(), GR_OP_BLEND, GR_LAYER_FADES | GR_LAYER_CLAMP_U | GR_LAYER_CLAMP_V};
             const Owned<HGrMaterial> material(GrMaterialCreate({&layer, 1}, GR_MATERIAL_OVERLAY));
-            model = FrContentAddModel(Frame(), material.get(), place, ICON_LAYER, PART);
+            model = FrContentAddModel(Frame(), material.get(), place, ICON_LAYER);
         }
         else
         {
             const UiArt& art = isHidden ? ART_ITEM_HIDDEN : ART_ITEM_PICTURE;
-            const auto width = static_cast<uint32_t>(WIDTH * static_cast<float>(art.size.width));
-            model = FrContentAddTexture(Frame(), art, place, {0, 0, width, art.size.height}, ICON_LAYER);
+            model = GmCellAdd(Frame(), art, 0, place, ICON_LAYER);
         }
         if (model && m_flags & GM_ITEM_FADED)
             GrModelSetAlpha(model, FADED);
