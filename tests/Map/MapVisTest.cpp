@@ -153,6 +153,26 @@ TEST(MapVis, WaterIsSeenWhereTheGroundIsLow)
     EXPECT_EQ(MapVisViews(0, 60, 40), 3u);
 }
 
+// Behind a ridge one sees what is high enough, and the file may say that all things there are.
+TEST(MapVis, KnowsFromTheFileHowHighThingsAre)
+{
+    const Ground ground([](float x, float) { return x >= 90 && x <= 96 ? -600.0f : 0.0f; });
+    const auto sees = [&](float height)
+    {
+        constexpr uint32_t blocks = BLOCKS * BLOCKS;
+        MapBytes bytes = MapJoin(MapStoredVisibility{.bias = height, .size = blocks * sizeof(int32_t)});
+        ByteWriter(bytes).WriteList(std::vector<int32_t>(blocks, -1));
+        Map& map = *MapGetCurrent();
+        map.visibility = MapVisDataImport(map.params, bytes);
+        EXPECT_TRUE(map.visibility);
+        MapVisReset();     // as the first frame of a map does
+        MapVisUpdate(ground.EyeAt(30, 40, -100), 1e6f);
+        return MapVisViews(0, 60, 40) & 1;
+    };
+    EXPECT_FALSE(sees(0));
+    EXPECT_TRUE(sees(2000));
+}
+
 TEST(MapVisData, IsDecodedOrRefused)
 {
     const MapParams params = MapParamsCreate({2 * MAP_BLOCK, MAP_BLOCK});

@@ -129,6 +129,21 @@ TEST_F(Sight, WallsInOnePlaceDivideTheMapOnlySoFar)
     EXPECT_EQ(full, ExpandBoxes(walls)) << "the same each time";
 }
 
+// Else the whole map would be refused when it is read.
+TEST_F(Sight, ModelsWithEndlessHullsBlockNothing)
+{
+    std::string model = BoxModel({0});
+    const float side = -HALF_BOX.z, endless = -INFINITY;
+    const size_t place = model.rfind(std::string(reinterpret_cast<const char*>(&side), sizeof side));
+    ASSERT_NE(place, std::string::npos);
+    std::memcpy(&model[place], &endless, sizeof endless);
+    m_root.Write("box.mdl", model);
+    const Box box;
+    const OwnedSight sight = Build({&box, 1});
+    ASSERT_TRUE(sight);
+    EXPECT_EQ(StQuerySegment(*sight, {0, -115, 0}, {0, 85, 0}, 0, 0), 1);
+}
+
 TEST_F(Sight, DamagedFilesAreRefused)
 {
     SaveModel({0});

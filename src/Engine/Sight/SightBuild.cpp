@@ -42,7 +42,8 @@ bool AddCorners(std::span<const GrPlane> planes, std::vector<Vec3>& corners)
 {
     constexpr size_t MOST_PLANES = 256;
     constexpr float HAIR = 0.01f;
-    if (planes.size() > MOST_PLANES)
+    const auto isSound = [](const GrPlane& plane) { return std::isfinite(plane.a + plane.b + plane.c + plane.d); };
+    if (planes.size() > MOST_PLANES || !std::ranges::all_of(planes, isSound))
         return false;
     const size_t before = corners.size();
     for (size_t i = 0; i < planes.size(); ++i)

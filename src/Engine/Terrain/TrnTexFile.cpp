@@ -1,7 +1,6 @@
 #include "Base/rtl/File.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Riff.h"
-#include "Base/rtl/Str.h"
 #include "Engine/Terrain/TrnTex.h"
 #include "Graphics/Image/GrImage.h"
 #include "Graphics/Image/ImgAtex.h"
@@ -246,31 +245,23 @@ bool TrnTexBloat(std::span<const uint8_t> bytes, ByteWriter& out)
 
 namespace
 {
-// Files of the archive are shown by their ids.
-std::u16string ShownName(const char16_t* name)
+bool Load(const FileRef& name, TrnSource& source)
 {
-    const FileId id = FileNameToId(name);
-    if (id == FILE_ID_NONE)
-        return name;
-    char16_t shown[11];
-    StrPrintfW(shown, std::size(shown), u"%#08x", static_cast<uint32_t>(id));
-    return shown;
-}
-
-bool Load(const char16_t* name, TrnSource& source)
-{
-    FileContent file{FileRef(name)};
+    FileContent file(name);
     if (!file)
         return false;
     if (ReadExtended(file.Bytes(), source))
         return true;
-    LogPrintW(LOG_INFO, u"Bloating terrain texture: '%s'\n", ShownName(name).c_str());
+    LogPrintW(LOG_INFO, u"Bloating terrain texture: '%s'\n", FileShownName(name).Text());
     std::vector<uint8_t> extended;
     ByteWriter out(extended);
     if (!TrnTexBloat(file.Bytes(), out) || !ReadExtended(extended, source))
         return false;
-    // Next time it is there. Where nothing can be written, it is made again.
+    // Next time it is there. Where nothing can be written, it is made again. Maps come from servers and may name any file
+    // on the player's disk: those are never written.
     file = {};
+    if (name.path)
+        return true;
     if (const Owned<HFile> stored(FileOpen(name, uint32_t{FILE_ACCESS_READ} | FILE_ACCESS_WRITE)); stored)
         FileWrite(stored.get(), extended.data(), extended.size());
     return true;
@@ -284,7 +275,7 @@ std::shared_ptr<const TrnSource> TrnTexFileLoad(const char16_t* name)
         return source;
     if (name)
         LogPrintW(LOG_FAILURE, u"Terrain texture '%s' failed to load.Solid texture substituted.\n",
-                  ShownName(name).c_str());
+                  FileShownName(name).Text());
     MakeWhite(*source);
     return source;
 }

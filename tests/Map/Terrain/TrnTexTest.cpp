@@ -41,6 +41,12 @@ std::string FileOf(const char16_t* name)
     const Array<uint8_t> bytes = TerrainTexturePainter({1, {60, 60, 60}, {120, 120, 120}, 7}).Encode(name);
     return {bytes.begin(), bytes.end()};
 }
+
+std::string ContentOf(const char16_t* name)
+{
+    const FileContent file{FileRef(name)};
+    return {file.Bytes().begin(), file.Bytes().end()};
+}
 }
 
 TEST(TrnTexBlend, LooksLikeTheSameLayersInFloats)
@@ -88,12 +94,17 @@ TEST(TrnTexBlend, WhatIsCoveredWhollyIsCopied)
 TEST(TrnTexFile, IsExpandedOnceAndHasATileForEachSetOfCorners)
 {
     const TestRoot root;
-    root.Write("grass.dds", FileOf(u"dds"));
-    const auto first = TrnTexFileLoad(u"C:\\grass.dds");
-    const std::string extended = root.Read("grass.dds");
+    const Owned<HArchive> archive(FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ | FILE_ACCESS_WRITE));
+    FileSetDefaultArchive(archive.get());
+    char16_t grass[FILE_ID_NAME_SIZE];
+    FileIdToNameNoStream(FileId{410100}, grass);
+    const std::string painted = FileOf(u"dds");
+    ASSERT_TRUE(FileWrite(Owned<HFile>(FileOpen(grass, FILE_ACCESS_WRITE)).get(), painted.data(), painted.size()));
+    const auto first = TrnTexFileLoad(grass);
+    const std::string extended = ContentOf(grass);
     EXPECT_EQ(extended.substr(extended.size() - 4), "ATTX");
-    const auto second = TrnTexFileLoad(u"C:\\grass.dds");
-    EXPECT_EQ(root.Read("grass.dds"), extended);
+    const auto second = TrnTexFileLoad(grass);
+    EXPECT_EQ(ContentOf(grass), extended);
     EXPECT_EQ(first->image, second->image);
     EXPECT_EQ(first->image.size(), 9u);
     EXPECT_NEAR(first->color >> 11, 90 / 8, 2);
@@ -111,12 +122,24 @@ TEST(TrnTexFile, IsExpandedOnceAndHasATileForEachSetOfCorners)
         }
 }
 
+// A map from a server may name whatever the player has.
+TEST(TrnTexFile, LeavesFilesOutsideOfTheArchiveAsTheyAre)
+{
+    const TestRoot root;
+    const std::string painted = FileOf(u"dds");
+    root.Write("own.dds", painted);
+    EXPECT_NE(TrnTexFileLoad(u"C:\\own.dds")->color, 0xFFFF);
+    EXPECT_EQ(root.Read("own.dds"), painted);
+}
+
 TEST(TrnTexFile, WhatIsNoTextureOfTheGroundIsWhite)
 {
     const TestRoot root;
-    root.Write("sound.dds", FileOf(u"dds"));
-    TrnTexFileLoad(u"C:\\sound.dds");
-    std::string damaged = root.Read("sound.dds");
+    const std::string painted = FileOf(u"dds");
+    std::vector<uint8_t> extended;
+    ByteWriter extender(extended);
+    ASSERT_TRUE(TrnTexBloat({reinterpret_cast<const uint8_t*>(painted.data()), painted.size()}, extender));
+    std::string damaged(extended.begin(), extended.end());
     damaged.replace(damaged.size() - 12, 4, "\xFF\xFF\xFF\x7F");     // where its second half begins
     root.Write("damaged.dds", damaged);
     root.Write("text.dds", "no texture");
