@@ -143,6 +143,31 @@ TEST_F(CiCli, ARepetitionWithoutEndEndsTheScene)
     Play();
     CiCliGetCamera(1);
     EXPECT_FALSE(CiCliIsRunning());
+
+    SendText("scene 1\n0 orbit 900 0 20\n60 wait 0");
+    Play();
+    for (int i = 0; i < 10000; ++i)
+        Receive(In::CinematicScene{.scene = 1});
+    CiCliGetCamera(61);
+    EXPECT_FALSE(CiCliIsRunning()) << "the server may repeat it as well";
+}
+
+// Whatever a scene takes, it takes once, and gives it back.
+TEST_F(CiCli, ASceneStartsOnceAndEndsWhenAnotherComes)
+{
+    SendText("scene 1\n9 wait 0");
+    Receive(In::CinematicScene{.scene = 2});     // which it doesn't have
+    EXPECT_EQ(Events(), "");
+    Play();
+    EXPECT_EQ(Events(), "CameraAsked CinematicStarted CameraAsked");
+    Receive(In::CinematicStart{});
+    EXPECT_EQ(Events(), "");
+
+    In::CinematicPiece piece{};
+    piece.bytes.Assign(std::array<uint8_t, 1>{0});
+    Receive(piece);
+    EXPECT_EQ(Events(), "CinematicEnded");
+    EXPECT_FALSE(CiCliIsRunning());
 }
 
 TEST_F(CiCli, DamagedScriptsEndWhereTheyMakeNoSense)
