@@ -170,6 +170,34 @@ TEST_F(CiCli, ASceneStartsOnceAndEndsWhenAnotherComes)
     EXPECT_FALSE(CiCliIsRunning());
 }
 
+TEST_F(CiCli, APlayerMayLookStraightDown)
+{
+    Heard::Answer<CameraAsked>(
+        [](CameraAsked& asked)
+        {
+            asked.eye = {10, 20, -100.1f};
+            asked.target = {10, 20, 0};
+        });
+    Receive(In::CinematicStartEmpty{});
+    const CiCliCamera camera = CiCliGetCamera(0);
+    EXPECT_NEAR(camera.eye.x, 10, 0.01);
+    EXPECT_NEAR(camera.eye.y, 20, 0.01);
+    EXPECT_NEAR(camera.eye.z, -100.1, 0.01);
+}
+
+TEST_F(CiCli, AScriptThatNeverEndsIsDropped)
+{
+    In::CinematicPiece piece{};
+    piece.bytes.Assign(std::vector<uint8_t>(1024));
+    size_t most = 0;
+    for (int i = 0; i < 3000; ++i)
+    {
+        Receive(piece);
+        most = std::max(most, s_cinematic->received.size());
+    }
+    EXPECT_LE(most, size_t{1} << 20);
+}
+
 TEST_F(CiCli, DamagedScriptsEndWhereTheyMakeNoSense)
 {
     const uint8_t script[] = {0, 10, 1, 0, 0, 0, 0, 7, 0, 99, 1, 2};     // a fade in scene 1, and no command
