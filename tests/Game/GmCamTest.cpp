@@ -68,7 +68,6 @@ float ClearanceOf(const Vec3& eye)
 TEST(GmCam, TheEyeStaysOverTheHillsAtAnyFrameRate)
 {
     const Hills hills(600);
-    std::vector<Vec3> eyes;
     for (const float rate : {30.0f, 60.0f, 144.0f})
     {
         GmCamState camera;

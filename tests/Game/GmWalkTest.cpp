@@ -217,6 +217,18 @@ TEST_F(GmWalk, GoesWhereTheMouseIs)
     EXPECT_EQ(Asked(), "walk stop ");
 }
 
+TEST_F(GmWalk, GoesToTheSamePlaceAgainAfterAStop)
+{
+    const PathPos chest = {500, 0};
+    walker.SetTarget(chest);
+    Run(100);
+    body.Stop();
+    walker.Suspend();
+    Asked();
+    walker.SetTarget(chest);
+    EXPECT_EQ(Asked(), "goto ");
+}
+
 TEST_F(GmWalk, HeldKeysGoOnWhenTheMouseLetsGo)
 {
     Down(GM_WALK_FORWARD);

@@ -45,7 +45,6 @@ constexpr ItemLabel ITEM_LABELS[] = {
     {35, 39535, 39539, NO_LABEL}, {36, 39536, 39540, NO_LABEL},
 };
 
-// Whoever watches a match is on everybody's side, and the dead on that of those who can still help.
 bool IsOwnDead()
 {
     return AvCharGetFlags(CharCliPlayerGetAgent()) & CHAR_DEAD;
@@ -83,6 +82,7 @@ TextId GmItemGetTypeLabel(uint32_t type, uint32_t flags)
     return TextId{flags & UPGRADE && label->upgrade != NO_LABEL ? label->upgrade : part};
 }
 
+// Whoever watches a match is on everybody's side, and the dead on that of those who can still help.
 bool GmPlayerIsOnOwnSide(PlayerId player)
 {
     if (player == PlayerId{})

@@ -142,10 +142,13 @@ void GmWalker::TurnAround()
     m_turnAroundTime = m_body->Now();
 }
 
+// Something else leads the character from now on, so the same place can be asked for again.
 void GmWalker::Suspend()
 {
     m_isSuspended = true;
     m_keys.autorun = false;
+    m_target = NOWHERE;
+    m_isTargetPlace = false;
     Update(0);
 }
 

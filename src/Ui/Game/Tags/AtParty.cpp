@@ -37,7 +37,7 @@ public:
     }
     void Build(const FrBuildMsg& in)
     {
-        constexpr uint32_t BACK = 0x40000000, ALONE = 0xFFFFFFFF, WITH_OTHERS = 0xFF00FFFF;
+        constexpr uint32_t BACK = 0x40000000, CYAN = 0xFF00FFFF;
         if (in.Has(0))
             FrContentAddModel(Frame(), FrModelColorMaterial(BACK), in.rect, 0);
         const float left = in.rect.x1 - MARGIN - SIGN, bottom = (in.rect.y1 - SIGN) / 2;
@@ -47,7 +47,7 @@ public:
             FrContentAddText(Frame(), {.text = m_number.Shown(),
                                        .rect = {MARGIN, 0, left, in.rect.y1},
                                        .flags = FR_TEXT_MIDDLE | FR_TEXT_SINGLE_LINE,
-                                       .color = m_number.IsEmpty() ? ALONE : WITH_OTHERS});
+                                       .color = CYAN});
     }
 
 private:

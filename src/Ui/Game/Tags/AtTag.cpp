@@ -95,10 +95,13 @@ void AtTag::Press(const FrPressMsg& in)
         GamePost(AgentChosen{CHOSEN_BY_CLICK | (in.isDouble ? CHOSEN_TWICE : 0u), m_agent});
 }
 
+// Everybody hears when the mouse leaves, also because the agent has gone.
 void AtTag::Hover(const FrHoverMsg& in)
 {
-    if (m_isClickable && AvAgentIsValid(m_agent))
-        GamePost(TagHovered{in.isOver ? m_agent : AgentId{}});
+    if (!in.isOver)
+        GamePost(TagHovered{});
+    else if (m_isClickable && AvAgentIsValid(m_agent))
+        GamePost(TagHovered{m_agent});
 }
 
 static constexpr FrRow<AtTag> ROWS[] = {

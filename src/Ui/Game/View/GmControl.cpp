@@ -10,6 +10,7 @@
 #include "Engine/Agent/Agent.h"
 #include "Engine/Map/Map.h"
 #include "Events/CharEvents.h"
+#include "Events/CinematicEvents.h"
 #include "Events/MissionEvents.h"
 #include "Events/PrefEvents.h"
 #include "Events/WindowEvents.h"
@@ -181,6 +182,7 @@ public:
     void ChoosePlayer(const PlayerChosen& in);
     void Tick(const FrTickMsg& in);
     void ChangeFlag(const FlagChanged& in) { ReadFlag(in.row); }
+    void BeginScene() { GmWalkReset(); }     // nobody runs on through it
 
 private:
     void ReadFlag(PrFlag row);
@@ -371,7 +373,9 @@ void GmControl::BindKeys()
 
 void GmControl::KeyDown(const FrKeyDownMsg& in)
 {
-    if (const KeyRow* row = MsCliGetFlag3() ? FindKey(OWN_PEOPLES_KEYS, in.key) : nullptr)
+    constexpr uint32_t OWN_PEOPLES = 1 << KEY_CTRL | 1 << KEY_SHIFT;     // without them, some of the keys fly
+    const bool isOwnPeoples = in.modifiers == OWN_PEOPLES && MsCliGetFlag3();
+    if (const KeyRow* row = isOwnPeoples ? FindKey(OWN_PEOPLES_KEYS, in.key) : nullptr)
         return (this->*row->down)(PressOf(*row, in));
     if (GmCamGetRequest(GmCamRequest::FREE_FLIGHT) && GmCamFreeKeyDown(in.key))
         return;
@@ -717,6 +721,7 @@ constexpr FrRow<GmControl> ROWS[] = {
     FrHear<AgentChosen, &GmControl::ChooseAgent>,
     FrHear<PlayerChosen, &GmControl::ChoosePlayer>,
     FrHear<FlagChanged, &GmControl::ChangeFlag>,
+    FrHear<CinematicStarted, &GmControl::BeginScene>,
 };
 }
 

@@ -3,6 +3,7 @@
 #include "AgentView/AvApi.h"
 #include "Client/Character/ChCli.h"
 #include "Client/Chat/CommCli.h"
+#include "Client/Cinematic/CiCli.h"
 #include "Client/Mission/MsCli.h"
 #include "Events/AgentEvents.h"
 #include "Events/CharEvents.h"
@@ -34,6 +35,7 @@ public:
     void Create()
     {
         constexpr uint32_t PLAYERS = 0x100, PLAYERS_PLAYING = 0x2000100;
+        m_isScene = CiCliIsRunning();
         for (const AgentId agent : AvEnumAgents(MsCliGetFlag4() ? PLAYERS : PLAYERS_PLAYING))
             MarkParty(AvCharGetPlayerNumber(agent));
     }
@@ -86,6 +88,11 @@ public:
     void EndNews(const FloatMessageEnded& in) { End(FLOATING, in.agent); }
 
     void ChangeParty(const PlayerGroupChanged& in) { MarkParty(in.player); }
+    void MeetPlayer(const AgentShown& in)
+    {
+        if (const PlayerId player = AvCharGetPlayerNumber(in.agent); player != PlayerId{})
+            MarkParty(player);
+    }
 
 private:
     static constexpr uint32_t BUBBLE_MILLISECONDS = 3000;
@@ -154,6 +161,7 @@ constexpr FrRow<GmTags> ROWS[] = {
     FrHear<FloatMessageEnded, &GmTags::EndNews>,
     // parties
     FrHear<PlayerGroupChanged, &GmTags::ChangeParty>,
+    FrHear<AgentShown, &GmTags::MeetPlayer>,
 };
 }
 

@@ -88,7 +88,10 @@ public:
     void Update(FrameId view)
     {
         if (CiCliIsRunning())
+        {
+            m_cursor = FILE_ID_NONE;
             return FrCursorReset(view);
+        }
         const bool isFree = !FrIsMouseButtonDown(OsMouseButton::LEFT) && !FrIsMouseButtonDown(OsMouseButton::RIGHT) &&
                             !FrIsMouseButtonDown(OsMouseButton::MIDDLE);
         const AgentId agent = m_isInside ? AvPickAgent(Filter(), m_point) : AgentId{};
