@@ -13,6 +13,7 @@ from connection import Ended, MessageConnection, Refused, answers, command, expe
 from game_guild import Guilds
 from game_items import Items
 from game_party import Parties
+from game_skills import Skills
 from game_talk import Talk
 from game_trade import Merchants, Trades
 from person import HEALTH
@@ -24,13 +25,12 @@ REFUSED = 3
 REGION = 4
 DISTRICT = 1
 PROBES = 3                  # seconds between two frame-rate queries
-SLOTS = 8                   # for skills
 ACTIVATES, RECHARGES = 1.5, 8       # seconds, any skill
 FACTORS = {4: 0.66, 5: 0.66, 6: 0.66, 7: 0.75, 8: 0.75}     # of the speed, for each direction but forward
 OPPOSITE = {1: 4, 2: 6, 3: 5, 4: 1, 5: 3, 6: 2, 7: 8, 8: 7}
 
 
-class GameConnection(Items, Talk, Parties, Trades, Merchants, Guilds, MessageConnection):
+class GameConnection(Items, Skills, Talk, Parties, Trades, Merchants, Guilds, MessageConnection):
     NAME = 'game'
     PREAMBLE = 64
 
@@ -101,8 +101,7 @@ class GameConnection(Items, Talk, Parties, Trades, Merchants, Guilds, MessageCon
         summary = struct.unpack_from('<I', self.ticket.character.summary, 28)[0]
         agent = self.agent.id
         self.show_inventory()
-        skills = [*self.ticket.character.skills, *[0] * SLOTS][:SLOTS]
-        self.send('SkillBarLoad', agent, skills, [0] * SLOTS, 1)
+        self.show_skills()
         self.send('AgentEvent', level, agent, summary >> 4 & 31)
         self.send('AgentEvent', most_energy, agent, 20)
         self.send('AgentEvent', most_health, agent, HEALTH)
@@ -211,6 +210,10 @@ class GameConnection(Items, Talk, Parties, Trades, Merchants, Guilds, MessageCon
     @answers('SkillUse')
     async def use_skill(self, skill, copy, target, tells_party):
         self.start(self.activate(skill, copy, self.find(target) or self.agent))
+
+    @answers('AttackSkillUse')
+    async def use_attack_skill(self, *fields):
+        await self.use_skill(*fields)
 
     async def activate(self, skill, copy, target):
         place, agent = self.place, self.agent

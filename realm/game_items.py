@@ -17,6 +17,7 @@ class Items(Person):
         self.inventory.enter(self)
         panes = sum(container.kind == STORAGE for container in self.inventory.containers.values())
         self.send('AccountFeature', STORAGE_FEATURE, panes, 0)
+        self.send('VisibilityFlags', self.ticket.character.visibility, 0xFFFFFFFF)
 
     def show_equipment(self):
         if self.agent.id in self.place.agents:
@@ -80,6 +81,12 @@ class Items(Person):
     @answers('WeaponSetSelect')
     async def choose_weapons(self, number):
         self.inventory.choose_set(number)
+
+    @answers('VisibilitySet')
+    async def choose_visible(self, bits, mask):
+        character = self.ticket.character
+        character.visibility = character.visibility & ~mask | bits & mask
+        self.send('VisibilityFlags', character.visibility & mask, mask)
 
     # ---------------------------------------------------------------------------------------------- on the ground
 

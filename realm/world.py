@@ -23,7 +23,7 @@ class Character:
     items: tuple = ()                # composite id and dye of what it wears; up to five
     owns: tuple = ()                 # kinds of items.toml; weapons are held while a hand is free
     gold: int = 0
-    skills: tuple = ()               # in its bar, up to eight
+    skills: tuple = ()               # that it knows; the first eight are in its bar
     block: bytes = field(default_factory=lambda: uuid.uuid4().bytes)
     summary: bytes = b''             # what the character screen shows; the client sends a new one as the character changes
 
@@ -33,6 +33,9 @@ class Character:
         self.summary = struct.pack('<HHII4IIBI', 6, self.map, int.from_bytes(b'newb', 'big'), self.appearance,
                                    0, 0, 0, 0, packed, len(self.items), 0)
         self.summary += b''.join(struct.pack('<HHB', item, dye, 1) for item, dye in self.items)
+        self.bar = [(skill, 0) for skill in (*self.skills, *[0] * 8)[:8]]       # with their copies
+        self.ranks = {}              # of attributes
+        self.visibility = 0          # which clothes others see, as the client says it
         self.inventory = Inventory()
         self.inventory.gold = self.gold
         clothes = [Item(armour(piece), color=dye) for piece, dye in self.items]

@@ -116,7 +116,7 @@ bool Deactivate(AgentId agent)
     if (!found)
         return false;
     const HeroActive hero = *found;
-    if (HeroData* data = FindHero(hero.hero))
+    if (HeroData* data = FindHero(hero.hero); data && data->agent == agent)     // else it has come back as another one
         data->agent = {};
     s_client->heroes.active.Remove(agent);
     GamePost(HeroDeactivated{&hero});

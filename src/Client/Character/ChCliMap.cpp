@@ -130,10 +130,9 @@ struct Receiver
             return ClientRefuse(in);
         CharMap& map = s_client->map;
         map.explored = {in.columns, in.rows, {}};
+        Decode(map.explored, {});     // nothing is seen until all has arrived
         map.exploredBytes.Clear();
         map.exploredSize = in.bytes;
-        if (!in.bytes)
-            FinishExploredMap();
     }
     static void On(const In::ExploredMapPiece& in)
     {

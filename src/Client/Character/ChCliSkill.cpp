@@ -84,9 +84,9 @@ void DropAdrenaline(AgentId agent, SkillBarSlot& slot)
 // have forgotten what waits.
 void ShowNextAdrenaline()
 {
-    Array<AgentId>& queue = s_client->skills.adrenalineQueue;
-    if (queue.IsEmpty())
+    if (!s_client || s_client->skills.adrenalineQueue.IsEmpty())
         return;
+    Array<AgentId>& queue = s_client->skills.adrenalineQueue;
     const AgentId agent = queue[0];
     queue.Remove(0);
     SkillBar* bar = FindBar(agent);

@@ -1,4 +1,5 @@
 // Agents and what happens to them, heroes, pets and equipment, as a server tells it.
+#include "AgentView/AvCharQueue.h"
 #include "Client/Character/ChCliInt.h"
 #include "Client/Item/ItemRun.h"
 #include "Engine/Agent/agint.h"
@@ -99,6 +100,27 @@ TEST_F(ChCliEvent, SomebodyLooksLikeAnotherForAWhile)
     EXPECT_EQ(CharCliAgentGetDefinition(AGENT)->modelFile, FileId{103});
 }
 
+// Points and adrenaline are shown when the blow that brought them has landed. A reset may come first.
+TEST_F(ChCliEvent, WhatABlowBringsWaitsForItButNotForAReset)
+{
+    SkillId charged{1};
+    while (!ConstSkillGet(charged).charge)
+        charged = SkillId{IdNumber(charged) + 1};
+    Receive(In::SkillBarLoad{.agent = AGENT, .skills = {1, {charged}}, .isNew = 1});
+    AvCharQueueStart();
+    AvCharAwaitGlobal(7);     // the blow
+    Events();
+    Receive(In::AdrenalineGain{.agent = AGENT, .amount = 5});
+    Receive(In::PointCounterAdd{.counter = 1, .amount = 5});
+    EXPECT_EQ(Events(), "AdrenalineGained");
+    CharCliContextReset();
+    AvCharQueueShutdown();
+    EXPECT_EQ(Events(), "");
+
+    Receive(In::PointCounterAdd{.counter = 1, .amount = 5});
+    EXPECT_EQ(Events(), "PointCounterChanged") << "nothing is taken for what still waits";
+}
+
 #ifdef __SANITIZE_ADDRESS__
 TEST_F(ChCliEvent, AFightTakesNoMemory)
 {
@@ -151,6 +173,12 @@ TEST_F(ChCliEvent, HeroesComeAndGo)
     Receive(In::HeroDeactivate{.agent = AGENT});
     EXPECT_EQ(Events(), "HeroDeactivated");
     EXPECT_EQ(CharCliHeroFind(HERO)->agent, AgentId{});
+
+    // On another map it may be there again before the former agent is gone.
+    Receive(In::HeroActivate{.hero = HERO, .agent = AGENT});
+    Receive(In::HeroActivate{.hero = HERO, .agent = SOURCE});
+    Receive(In::HeroDeactivate{.agent = AGENT});
+    EXPECT_EQ(CharCliHeroFind(HERO)->agent, SOURCE);
     EXPECT_EQ(CharCliHeroPoolCount(), 1u);
 }
 

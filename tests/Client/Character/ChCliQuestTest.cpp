@@ -174,6 +174,8 @@ TEST_F(ChCliMap, ExploredCellsComeAsRuns)
         Send({bytes.begin(), bytes.begin() + static_cast<ptrdiff_t>(size)}, COLUMNS, ROWS);
     Send(bytes, 32, 16);
     Receive(In::ExploredMapPiece{.words = {1, {5}}});
+    Receive(In::ExploredMapStart{.columns = 64, .rows = 32, .bytes = 9});
+    EXPECT_FALSE(IsSeen(63, 31)) << "windows may ask while it arrives";
     Receive(In::ExploredMapStart{.columns = 1u << 31, .rows = 64, .bytes = 1u << 31});
 }
 
@@ -279,6 +281,13 @@ TEST_F(ChCliVendor, ListsGoToTheWindowThatComesNext)
     list({8, 9});
     Receive(text);
     EXPECT_EQ(s_shown, "4 new 1 2 3; 4 old; 10 old 5! 7; 6 old 9; ");
+
+    // One without an end is dropped.
+    s_shown.clear();
+    for (size_t count = 0; count <= STAGED_MOST; count += 16)
+        list(std::vector<uint32_t>(16));
+    Receive(In::VendorGoods{.kind = 4});
+    EXPECT_EQ(s_shown, "4 old; ");
 
     list({1});
     Events();

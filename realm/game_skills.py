@@ -1,0 +1,147 @@
+"""What characters have learnt: professions, the ranks of their attributes, and the skills in their bar.
+
+Clients show a change at once, and number those of ranks; each is confirmed, and followed by how things are.
+"""
+
+import re
+from pathlib import Path
+
+from connection import answers, command, expect
+from person import Person
+
+COSTS = 1, 2, 3, 4, 5, 6, 7, 9, 11, 13, 16, 20      # of each rank
+LEVEL_POINTS, MOST_POINTS = 10, 200
+PROFESSIONS = range(1, 11)
+# The profession that has each attribute, and whether it does so only as the first one.
+ATTRIBUTES = {int(attribute): (int(profession), is_primary == '1') for attribute, profession, is_primary in re.findall(
+    r'^(\d+) +(\d+) +\d+ +\d+ +([01])', (Path(__file__).parents[1] / 'data/tables/Attrib.txt').read_text(), re.MULTILINE)}
+
+
+def cost(ranks):
+    return sum(sum(COSTS[:rank]) for rank in ranks.values())
+
+
+class Skills(Person):
+    @property
+    def most_points(self):
+        return min(self.ticket.character.level * LEVEL_POINTS, MOST_POINTS)
+
+    @property
+    def free_points(self):
+        return self.most_points - cost(self.ticket.character.ranks)
+
+    def show_skills(self):
+        character, agent = self.ticket.character, self.agent.id
+        self.send('AttributePoints', agent, self.free_points, self.most_points)
+        self.show_professions()
+        self.send('ProfessionSecondaryBits', agent, sum(1 << other for other in PROFESSIONS if other != character.profession))
+        known = sum(1 << skill for skill in set(character.skills))
+        self.send('KnownSkillLoad', [known >> bit & 0xFFFFFFFF for bit in range(0, known.bit_length(), 32)])
+        self.show_bar(is_new=1)
+
+    def show_professions(self):
+        character = self.ticket.character
+        ranks = character.ranks.values()
+        self.send('ProfessionSet', self.agent.id, character.profession, character.secondary_profession, 0)
+        self.send('AttributeRanks', self.agent.id, [*character.ranks, *ranks, *ranks])
+
+    def show_bar(self, is_new=0):
+        skills, copies = zip(*self.ticket.character.bar)
+        self.send('SkillBarLoad', self.agent.id, skills, copies, is_new)
+
+    # ---------------------------------------------------------------------------------------------- attributes
+
+    def may_have(self, ranks):
+        """Whether the character's professions and points allow these."""
+        character = self.ticket.character
+        professions = character.profession, character.secondary_profession
+        return cost(ranks) <= self.most_points and all(
+            attribute in ATTRIBUTES and 0 <= rank <= len(COSTS) and
+            ATTRIBUTES[attribute][0] in professions[:1 if ATTRIBUTES[attribute][1] else 2] for attribute, rank in ranks.items())
+
+    def change_rank(self, attribute, change, difference):
+        character, agent = self.ticket.character, self.agent.id
+        ranks = {**character.ranks, attribute: character.ranks.get(attribute, 0) + difference}
+        if self.may_have(ranks):
+            character.ranks = {attribute: rank for attribute, rank in ranks.items() if rank}
+        rank = character.ranks.get(attribute, 0)
+        self.send('AttributeChangeDone', agent, change)
+        self.send('AttributeRank', agent, attribute, rank, rank)
+        self.send('AttributeFreePoints', agent, self.free_points)
+
+    @answers('AttributeRaise')
+    async def raise_attribute(self, agent, change, attribute):
+        self.change_rank(attribute, change, 1)
+
+    @answers('AttributeLower')
+    async def lower_attribute(self, agent, change, attribute):
+        self.change_rank(attribute, change, -1)
+
+    @answers('AttributeSetAll')
+    async def set_attributes(self, agent, attributes, ranks):
+        wanted = {attribute: rank for attribute, rank in zip(attributes, ranks) if rank}
+        expect(self.may_have(wanted), 'there are no such ranks for this character')
+        self.ticket.character.ranks = wanted
+        self.show_professions()
+        self.send('AttributeFreePoints', self.agent.id, self.free_points)
+
+    @answers('ProfessionSet')
+    async def choose_profession(self, agent, profession):
+        """Ranks that only the former one had are given back."""
+        character = self.ticket.character
+        expect(agent == self.agent.id and profession in PROFESSIONS and profession != character.profession,
+               f'{profession} is no second profession')
+        character.secondary_profession = profession
+        character.ranks = {attribute: rank for attribute, rank in character.ranks.items() if self.may_have({attribute: rank})}
+        self.show_professions()
+        self.send('AttributeFreePoints', self.agent.id, self.free_points)
+        self.place.tell(('AgentProfessions', self.agent.id, character.profession, profession))
+
+    # ---------------------------------------------------------------------------------------------- the bar
+
+    def set_bar(self, agent, bar):
+        """Whoever asks for what can't be sees the bar as it is."""
+        known = {0, *self.ticket.character.skills}
+        if agent == self.agent.id and all(skill in known for skill, copy in bar):
+            self.ticket.character.bar = bar
+        else:
+            self.show_bar()
+
+    def swap(self, agent, skill, slot):
+        """A skill and its copy, with what another slot holds."""
+        bar = list(self.ticket.character.bar)
+        if skill in bar and slot < len(bar):
+            other = bar.index(skill)
+            bar[slot], bar[other] = bar[other], bar[slot]
+            self.set_bar(agent, bar)
+        else:
+            self.show_bar()
+
+    @answers('SkillBarSetSlot')
+    async def put_skill(self, agent, slot, skill, copy):
+        bar = self.ticket.character.bar
+        expect(slot < len(bar), f'there is no slot {slot}')
+        self.set_bar(agent, [*bar[:slot], (skill, copy), *bar[slot + 1:]])
+
+    @answers('SkillBarSetAll')
+    async def put_skills(self, agent, skills):
+        skills = [*skills, *[0] * (len(self.ticket.character.bar) - len(skills))]
+        self.set_bar(agent, [(skill, skills[:slot].count(skill) if skill else 0) for slot, skill in enumerate(skills)])
+
+    @answers('SkillBarSwap')
+    async def swap_skills(self, agent, skill, copy, other, other_copy):
+        bar = self.ticket.character.bar
+        self.swap(agent, (skill, copy), bar.index((other, other_copy)) if (other, other_copy) in bar else len(bar))
+
+    @answers('SkillBarMove')
+    async def move_skill(self, agent, skill, copy, slot):
+        self.swap(agent, (skill, copy), slot)
+
+    # ---------------------------------------------------------------------------------------------- commands
+
+    @command('skills')
+    def list_skills(self):
+        """tells free points, the ranks of attributes, and the bar with its copies"""
+        character = self.ticket.character
+        ranks = ''.join(f' {attribute}:{rank}' for attribute, rank in sorted(character.ranks.items()))
+        return f'free {self.free_points} ranks{ranks} bar' + ''.join(f' {skill}.{copy}' for skill, copy in character.bar)
