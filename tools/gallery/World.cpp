@@ -47,6 +47,13 @@ public:
         PostProcRender(m_models, nullptr, true, background.argb);
     }
 
+protected:
+    void Look(const Vec3& way, const Vec2& place)
+    {
+        m_way = way;
+        m_place = place;
+    }
+
 private:
     const Owned<HArchive> m_archive = OpenArchive();     // textures are loaded when they are first seen
     Vec3 m_way;
@@ -116,6 +123,11 @@ public:
         };
         change(map->environment->fallback);
         std::ranges::for_each(map->environment->placed, change);
+        if (kind.glint > 0)     // to where the sun is mirrored
+        {
+            const Vec3 light = EnvGetSunDirection(*map->environment);
+            Look({-light.x, -light.y, light.z}, {1500, -900});
+        }
     }
 };
 
