@@ -223,11 +223,13 @@ void AvCinematicEnd()
         return;
     AvManagerSetCinematic(false);
     AvAgentsHidePop();
-    for (const AgentId agent : AvEnumAgents(AV_KIND_CHARACTER))
-    {
-        AvCharStopScriptSequence(agent);
-        AvCharSyncWeapons(agent, false);
-    }
+    // Also of those whom filters never choose: scenes are full of them.
+    AvManagerForEach(
+        [](const IAgentView& view)
+        {
+            AvCharStopScriptSequence(view.agent);
+            AvCharSyncWeapons(view.agent, false);
+        });
     AvShadowSetQuality(s_state.shadowQuality);
 }
 

@@ -173,13 +173,15 @@ struct Runner
                               : view.animFlags & ANIM_WAS_ATTACK ? ANIM_ATTACK_AGAIN
                                                                  : ANIM_ATTACK;
         const BlowStreak look = GetBlowStreak(view);
-        view.actionFlags = look.flags;
-        view.PlayTimedAttack({.kind = kind,
-                              .sequence = view.Lookup(kind),
-                              .isSecondWeapon = action.isSecondWeapon,
-                              .interval = BlowSeconds(view.attackInterval, action.isSecondWeapon),
-                              .streak = look.streak,
-                              .releaseFlags = look.release});
+        const CharView::BlowTimes times =
+            view.PlayTimedAttack({.kind = kind,
+                                  .sequence = view.Lookup(kind),
+                                  .isSecondWeapon = action.isSecondWeapon,
+                                  .interval = BlowSeconds(view.attackInterval, action.isSecondWeapon),
+                                  .streak = look.streak,
+                                  .flags = look.flags,
+                                  .releaseFlags = look.release});
+        view.actionFlags = times.flags;
         EnterCombat(action.target);
     }
 
@@ -189,7 +191,6 @@ struct Runner
             return;
         const ConstSkill& skill = ConstSkillGet(action.skill);
         ShowSkillEffects(view, skill, action.target, skill.activation);
-        view.actionFlags = 0;
         const float interval = skill.activation > 0 ? skill.activation : view.attackInterval;
         const CharView::BlowTimes times = view.PlayTimedAttack(
             {.kind = ANIM_ATTACK_SKILL,
@@ -198,6 +199,7 @@ struct Runner
              .interval = BlowSeconds(interval, action.isSecondWeapon),
              .streak = skill.code3,
              .releaseFlags = skill.code3 ? skill.code3 : RELEASE});
+        view.actionFlags = times.flags;
         EnterCombat(action.target);
         GamePost(SkillStarted{view.agent, action.skill, times.hit, times.duration});
     }

@@ -9,6 +9,7 @@
 #include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrTex.h"
 #include "Text/Const/ConstColor.h"
+#include "Text/Const/ConstSkill.h"
 #include "Text/TextNames.h"
 
 #include <algorithm>
@@ -294,6 +295,7 @@ bool CharView::HitTest(const Vec3& origin, const Vec3& direction, float& distanc
 void CharView::ShowDamage(AgentId source, float change, float applied, uint32_t cause, uint32_t style)
 {
     constexpr uint32_t SPECIAL = 0x2;
+    const SkillId skill{cause < SKILL_COUNT ? cause : 0};     // servers name others, too
     const CharView* from = AvManagerFindCharView(source);
     const bool isObserved = isViewAgent && !isOwn && g_avServices.isObserving && g_avServices.isObserving();
     if (isOwn || isObserved || (from && from->isOwn))
@@ -304,9 +306,9 @@ void CharView::ShowDamage(AgentId source, float change, float applied, uint32_t 
                                                                                : DAMAGE_DEALT;
         const bool isLoss = points < 0 || (points == 0 && !(style & SPECIAL));
         if ((isObserved || color == DAMAGE_TAKEN) && isLoss)
-            GamePost(HealthLost{static_cast<uint32_t>(-points), SkillId{cause}});
+            GamePost(HealthLost{static_cast<uint32_t>(-points), skill});
         if (Opacity())
-            cause ? FloatSkill(0, SkillId{cause}, source, points) : FloatValue(0, source, points);
+            skill != SkillId{} ? FloatSkill(0, skill, source, points) : FloatValue(0, source, points);
         else if (!isObserved && color == DAMAGE_TAKEN)
             GamePost(DamageFlash{color, 1});
     }

@@ -179,7 +179,7 @@ public:
         bool isSecondWeapon;
         float interval;
         uint32_t streak;
-        uint8_t flags, releaseFlags;
+        uint8_t flags, releaseFlags;     // streaks of what it throws; the second one that of bows and lures
     };
     struct BlowTimes
     {
@@ -328,6 +328,7 @@ private:
     bool m_castsShadow = true;       // as its model's file says
     bool m_isShadowGone = false;     // with its death
     Owned<HSound> m_speech, m_lastSound;
+    uint32_t m_eventGlow = 0;     // its colour, which lasts from model to model
     float m_opacity = 1, m_opacityRate = 0, m_opacityTarget = 1;
     bool m_hasBeenDrawn = false;     // with this model
     bool m_wasDrawn = false;         // in the last frame

@@ -109,7 +109,7 @@ void CharView::UseModel(HModel made, float madeScale)
     constexpr uint32_t FILE_HAS_NO_SHADOW = 0x20;
     m_castsShadow = !(ModelGetFileFlags(made) & FILE_HAS_NO_SHADOW);
     m_hasBeenDrawn = false;
-    isFlashing = hasTeamGlow = hasEventGlow = false;
+    isFlashing = hasTeamGlow = false;
     restartsSequence = hasNewSequence = true;
 }
 
@@ -374,8 +374,9 @@ void CharView::ShowEffects()
 {
     if (data.stateFlags & CHAR_MARKED)
         ModelEffectAdd(model.get(), EFFECT_MARKED);
-    if (hasTeamGlow || hasEventGlow)
-        ModelEffectAdd(model.get(), EFFECT_GLOW);
+    hasTeamGlow = false;
+    if (hasEventGlow)
+        Glow(m_eventGlow);
     UpdateEmblem();
 }
 
@@ -414,8 +415,9 @@ void CharView::SetEventGlow(uint32_t glow)
     if (glow >= GLOW_COUNT)
         return;
     const uint32_t color = ConstGlowGet(glow).color;     // red is the lowest byte
-    Glow((color & 0xFF) << 16 | (color & 0xFF00) | (color >> 16 & 0xFF));
+    m_eventGlow = (color & 0xFF) << 16 | (color & 0xFF00) | (color >> 16 & 0xFF);
     hasEventGlow = true;
+    Glow(m_eventGlow);
 }
 
 void CharView::SetEmblemShown(bool isShown)

@@ -133,6 +133,7 @@ void CharView::Rise()
     UpdateNameColour();
     FadeShadow(0);
     PlayKind(ANIM_RISE);
+    ScheduleIdleVariation();     // its death has ended them
     if (isViewAgent)
         GamePost(OwnRose{});
     RefreshTag();

@@ -155,6 +155,7 @@ TEST_F(CharTest, TheDeadLieUntilTheyRise)
     Play(0.1f);
     EXPECT_FALSE(view.isDead || view.HasFlag(AV_LIES));
     EXPECT_EQ(view.animKind, ANIM_RISE);
+    EXPECT_TRUE(view.FindUnfiredTrigger<AtIdleVariation>());
     EXPECT_NE(Posted().find("AgentStateChanged"), std::string::npos);
 
     // Whoever has been dead for a while doesn't fall again.
@@ -220,6 +221,19 @@ TEST_F(CharTest, FiltersChoose)
     EXPECT_FALSE(view.MatchesFilter(ENEMIES | PLAYERS));
     view.allegiance = static_cast<Allegiance>(200);     // servers name any
     EXPECT_FALSE(view.MatchesFilter(ENEMIES));
+}
+
+TEST_F(CharTest, ScenesLeaveNobodyInAPose)
+{
+    s_definition.flags = CHAR_NEVER_SELECTABLE;
+    const CharView& view = Add();
+    AvCinematicBegin();
+    AvCharPlayScriptSequence(AGENT, AvSeqGetId(WALK, 1), true, 0);
+    Play(0.1f);
+    EXPECT_EQ(view.animKind, ANIM_SCRIPT_LOOP);
+    AvCinematicEnd();
+    Play(0.1f);
+    EXPECT_EQ(view.animKind, ANIM_IDLE);
 }
 
 TEST_F(CharTest, NamesTellWhoItIs)

@@ -63,6 +63,21 @@ TEST_F(DeedTest, AWoundShowsWithTheBlow)
     EXPECT_FALSE(View(OTHER).isInCombat);
 }
 
+TEST_F(DeedTest, ArrowsLeaveStreaks)
+{
+    // Items are as large as their types here.
+    g_avServices.getItem = [](ItemId item)
+    { return std::optional(AvItem{.type = static_cast<uint8_t>(IdNumber(item))}); };
+    constexpr uint32_t SWORD = 27, BOW = 5;
+    for (const auto& [weapon, streak] : {std::pair(SWORD, 0), std::pair(BOW, 2)})
+    {
+        View(AGENT).SetWeapons(ItemId{weapon}, {});
+        AvCharMeleeAttack(AGENT, OTHER, false);
+        Play(0.1f);
+        EXPECT_EQ(View(AGENT).actionFlags, streak) << weapon;
+    }
+}
+
 TEST_F(DeedTest, SkillsAreTold)
 {
     const struct
@@ -94,6 +109,8 @@ TEST_F(DeedTest, SkillsAreTold)
 TEST_F(DeedTest, EveryDeedEnds)
 {
     const PathPos place = At({300, 0});
+    View(AGENT).isOwn = true;     // what it loses is shown
+    AvSetCamera(View(AGENT).position - Vec3{0, 300, 100}, View(AGENT).position);
     for (uint32_t value : {0u, 1u, 12u, 50000u})
         for (const AgentId agent : {AGENT, OTHER, AgentId{3000}})
         {

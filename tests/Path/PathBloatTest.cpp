@@ -102,6 +102,23 @@ TEST(PathBloat, WhatIsSteepOrDeepCannotBeWalked)
     }
 }
 
+TEST(PathBloat, TheWalkGridEndsWithTheMap)
+{
+    // Ground that goes on to the east and the south of the map, and some that lies to the west of it.
+    PathPlane plane;
+    plane.AddRectangle(100, -500, 1200, 860);
+    plane.AddPoint(500, 500);
+    plane.AddRectangle(-500, 100, -300, 700);
+    plane.AddPoint(-400, 400);
+    const Ground ground(plane);
+    const PathWalkGrid grid = PathGetWalkGrid(*ground.paths, {0, 0, 960, 960});
+    ASSERT_EQ(grid.columns, 10u);
+    ASSERT_EQ(grid.rows, 10u);
+    for (uint32_t row = 0; row < 10; ++row)
+        for (uint32_t column = 0; column < 10; ++column)
+            EXPECT_EQ(grid.cells[row * 10 + column], row == 0 || column == 0) << column << ' ' << row;
+}
+
 TEST(PathBloat, HousesFencesAndTreesStandInTheWay)
 {
     Land land([](const Vec2&) { return 0.0f; });

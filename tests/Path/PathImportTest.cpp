@@ -51,6 +51,38 @@ TEST(PathImport, KnowsThePropOfEachPlane)
     EXPECT_EQ(PathGetProp(*without, 1), std::nullopt);
 }
 
+TEST(PathImport, ADoorNeedsItsOtherSide)
+{
+    for (const size_t others : {0, 1, 2})
+    {
+        SCOPED_TRACE(others);
+        std::vector<PathPlane> planes(2);
+        planes[0].AddRectangle(0, 0, 100, 100);
+        planes[0].AddPoint(50, 50);
+        planes[1].AddRectangle(100, 0, 200, 100);
+        planes[1].AddPoint(150, 50);
+        // The second and the fourth wall of a rectangle stand upright.
+        const auto makeDoor = [&](size_t plane, size_t wall)
+        {
+            planes[plane].walls[wall].portal = static_cast<uint16_t>(planes[plane].portals.size());
+            planes[plane].portals.push_back({.otherPlane = static_cast<uint16_t>(1 - plane), .id = 5, .sides = 3});
+        };
+        makeDoor(0, 1);
+        for (size_t i = 0; i < others; ++i)
+            makeDoor(1, 3 - 2 * i);
+
+        const OwnedPaths paths = Import(WritePaths(planes));
+        ASSERT_EQ(paths != nullptr, others < 2);
+        if (!paths)
+            continue;
+        PathPos points[5];
+        const size_t count = PathTraceDirection(*paths, {50, 50}, {1, 0}, 100, PathTraceMode::STOP, points);
+        ASSERT_GT(count, 0u);
+        EXPECT_NEAR(points[count - 1].x, others ? 150 : 100, 0.1f);
+        EXPECT_EQ(PathQueryPath(*paths, {50, 50}, {150, 50, 1}, 1000, points), others ? 2u : 1u);
+    }
+}
+
 TEST(PathImport, RefusesWhatIsCutOffOrWrong)
 {
     constexpr uint16_t props[] = {0, 1};

@@ -278,7 +278,8 @@ AcctTemplateResult AcctCliTemplateRename(uint32_t id, const char16_t* text)
     const std::u16string name = CleanName(text);
     if (name.empty())
         return AcctTemplateResult::NO_NAME;
-    const std::u16string to = entry ? BuildPath(entry->kind, name) : std::u16string();
+    const bool isFree = entry && !FindByName(Store().templates, entry->kind, name);
+    const std::u16string to = isFree ? BuildPath(entry->kind, name) : std::u16string();
     if (to.empty() || PathCreateDirectory(to.c_str(), PATH_FOLDER_CHAIN | PATH_FOLDER_OF_FILE) ||
         !OsAnsiMoveFile(BuildPath(entry->kind, entry->name).c_str(), to.c_str()))
         return AcctTemplateResult::FILE_ERROR;

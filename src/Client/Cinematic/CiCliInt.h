@@ -131,7 +131,8 @@ class CiPlayer
 public:
     explicit CiPlayer(CiScript script) : m_script(std::move(script)) {}
 
-    void Start();
+    void Start();     // once
+    bool IsPlaying() const { return m_isPlaying; }
     void StartScene(uint32_t scene);
     void AddActor(uint32_t token, AgentId agent, const char16_t* name);
     void MayEnd() { m_mayEnd = true; }
@@ -150,7 +151,7 @@ private:
     static Camera AskCamera();
 
     void Schedule(const CiScriptCommand& command);
-    void Queue(const CiAction& action);
+    bool HasRoom();
     void MoveOrbit();
     void MoveAngle();
     bool MoveTarget();

@@ -20,7 +20,7 @@ constexpr float NARROWEST = PI / 6, WIDEST_KEY = PI, WIDEST = PI * 3 / 4;
 constexpr float EYE_HEIGHT = 0.75f;     // of an actor
 constexpr float USUAL_HEIGHT = 80;
 constexpr size_t ACTORS_MOST = 1024;
-constexpr size_t ACTIONS_MOST = 4096;
+constexpr size_t WAITING_MOST = 4096;     // keys and actions
 constexpr uint32_t LINE_MS = 10000;
 constexpr uint32_t SOUND_FADE_MS = 500, VOLUME_FADE_MS = 250;
 
@@ -179,6 +179,9 @@ CiPlayer::Camera CiPlayer::AskCamera()
 
 void CiPlayer::StartScene(uint32_t scene)
 {
+    const auto reaches = [&](const CiScriptCommand& command) { return command.scene >= scene; };
+    if (std::ranges::none_of(m_script.commands, reaches) || !HasRoom())
+        return;
     if (scene == 1)
     {
         m_time = 0;
@@ -193,7 +196,11 @@ void CiPlayer::StartScene(uint32_t scene)
     }
     for (const CiScriptCommand& command : m_script.commands)
         if (command.scene == scene)
+        {
+            if (!HasRoom())
+                return;
             Schedule(command);
+        }
 }
 
 void CiPlayer::Schedule(const CiScriptCommand& command)
@@ -228,19 +235,18 @@ void CiPlayer::Schedule(const CiScriptCommand& command)
         m_targets.keys.push_back({time, 0, CiTargetKey::Kind::ACTOR, true, a.number});
         return;
     default:
-        Queue({time, command.command, command.channel, {a, b, c}});
+        m_actions.push_back({time, command.command, command.channel, {a, b, c}});
     }
 }
 
 // Whoever has too much to do ends.
-void CiPlayer::Queue(const CiAction& action)
+bool CiPlayer::HasRoom()
 {
-    if (m_actions.size() >= ACTIONS_MOST)
-    {
-        LogPrintOnce(LOG_FAILURE, __FILE__, __LINE__, "A cinematic repeats itself without an end");
-        return Skip();
-    }
-    m_actions.push_back(action);
+    if (m_orbits.keys.size() + m_angles.keys.size() + m_targets.keys.size() + m_actions.size() < WAITING_MOST)
+        return true;
+    LogPrintOnce(LOG_FAILURE, __FILE__, __LINE__, "A cinematic repeats itself without an end");
+    Skip();
+    return false;
 }
 
 // --- Each frame ---
@@ -478,18 +484,15 @@ void CiPlayer::Repeat(const CiAction& action)
     {
         if (command.channel != action.channel || !IsRepeatable(command.command))
             continue;
+        if (!HasRoom())
+            return;
         CiAction again{action.time + command.time,
                        command.command,
                        command.channel,
                        {command.values[0], command.values[1], command.values[2]}};
         if (command.command == action.command)
             again.values = {CiWord{action.values[0].number - 1}};
-        Queue(again);
-        if (m_mayEnd && m_actions.empty())
-            return;     // it was too much
-        const auto place =
-            std::ranges::upper_bound(m_actions.begin(), m_actions.end() - 1, again.time, {}, &CiAction::time);
-        std::rotate(place, m_actions.end() - 1, m_actions.end());
+        m_actions.insert(std::ranges::upper_bound(m_actions, again.time, {}, &CiAction::time), again);
     }
 }
 

@@ -127,15 +127,13 @@ void Stop(bool tells)
     DnSetSuspended(false);
 }
 
-// A new one ends the one before.
-void Make(CiScript script)
+// Before another one comes.
+void StopLast()
 {
-    if (s_cinematic->player)
-    {
-        LogPrint(LOG_FAILURE, "Cinematic already running (map #%d)", IdNumber(MapGetId()));
-        Stop(true);
-    }
-    s_cinematic->player = std::make_unique<CiPlayer>(std::move(script));
+    if (!s_cinematic->player)
+        return;
+    LogPrint(LOG_FAILURE, "Cinematic already running (map #%d)", IdNumber(MapGetId()));
+    Stop(true);
 }
 
 void Start(bool hasScript)
@@ -149,9 +147,13 @@ struct Receiver
 {
     static void On(const In::CinematicPiece& in)
     {
+        StopLast();
         std::vector<uint8_t>& received = s_cinematic->received;
         if (!in.bytes.count)
-            return Make(CiScriptRead(std::exchange(received, {})));
+        {
+            s_cinematic->player = std::make_unique<CiPlayer>(CiScriptRead(std::exchange(received, {})));
+            return;
+        }
         if (received.size() + in.bytes.count > SCRIPT_MOST)
         {
             received = {};
@@ -161,7 +163,8 @@ struct Receiver
     }
     static void On(const In::CinematicStartEmpty& in)
     {
-        Make({});
+        StopLast();
+        s_cinematic->player = std::make_unique<CiPlayer>(CiScript{});
         s_cinematic->received = {};
         Start(false);
         if (in.announce)
@@ -176,8 +179,9 @@ struct Receiver
     }
     static void On(const In::CinematicStart& in)
     {
-        if (IsThere(in))
-            Start(true);
+        if (!s_cinematic->player || s_cinematic->player->IsPlaying())
+            return ClientRefuse(in);
+        Start(true);
     }
     static void On(const In::CinematicScene& in)
     {

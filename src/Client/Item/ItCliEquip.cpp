@@ -142,7 +142,7 @@ void ItCliInvFollowHands(ItCliInventory& inventory)
 
 void ItCliInvDropFromSets(ItCliItem& item)
 {
-    ItCliInventory* own = ItCliOwnInventory();
+    ItCliInventory* own = item.weaponSets ? ItCliOwnInventory() : nullptr;
     if (!own)
         return;
     for (uint32_t set = 0; set < WEAPON_SETS; ++set)

@@ -18,6 +18,7 @@
 // How much a server can have the client keep.
 constexpr size_t ITEMS_MOST = 65536;
 constexpr size_t CONTAINERS_MOST = 4096;
+constexpr uint32_t CONTAINER_IDS = 65536;     // that messages can name
 constexpr size_t ITEM_FILES_MOST = 65536;
 constexpr size_t MARKET_ENTRIES_MOST = 4096;
 
@@ -51,7 +52,7 @@ struct ItCliItem
     std::u16string baseName;
     std::u16string inscription;     // plain
     Array<uint32_t> modifiers;
-    std::optional<ItCliItemTexts> texts;     // until something changes
+    std::unique_ptr<ItCliItemTexts> texts;     // once somebody asked, until something changes
 
     ContainerId container{};     // in which it lies, or none
     uint32_t slot = 0;
@@ -181,7 +182,7 @@ struct ItCliState
 {
     SortedArray<ItCliInventory, &ItCliInventory::agent> inventories;
     AgentId own{};     // whose inventory is the player's
-    SortedArray<ItCliBag, &ItCliBag::id> bags;
+    IdTable<std::unique_ptr<ItCliBag>, ContainerId> bags{CONTAINER_IDS};
     std::unique_ptr<ItCliAssignTimer> assignments = std::make_unique<ItCliAssignTimer>();
     ItCliFiles files;
     Array<ItCliMarketEntry> marketPending;

@@ -62,7 +62,7 @@ void Free(ItCliBag& bag)
     for (const ItemId id : bag.slots)
         if (ItCliItem* item = ItCliFind(id))
             item->container = {};
-    s_items->bags.Remove(bag.id);
+    s_items->bags.Find(bag.id)->reset();
 }
 
 // Where the inventory has containers of the kind; BAG_NONE for those that it can't have.
@@ -88,7 +88,10 @@ ItCliBag* AddContainer(ItCliInventory& inventory, ContainerId id, ItCliContainer
 {
     if (ItCliBag* old = ItCliFindBag(id))
         Free(*old);
-    if (id == ContainerId{} || s_items->bags.Count() >= CONTAINERS_MOST)
+    const auto isThere = [](const std::unique_ptr<ItCliBag>& bag) { return bag != nullptr; };
+    const auto count = static_cast<size_t>(std::ranges::count_if(s_items->bags, isThere));
+    std::unique_ptr<ItCliBag>* made = id != ContainerId{} && count < CONTAINERS_MOST ? s_items->bags.Get(id) : nullptr;
+    if (!made)
         return nullptr;
     if (bagItem)
     {
@@ -99,16 +102,13 @@ ItCliBag* AddContainer(ItCliInventory& inventory, ContainerId id, ItCliContainer
         bagItem->bag = id;
     }
 
-    const auto setUp = [&]() -> ItCliBag&
-    {
-        ItCliBag& bag = s_items->bags.Put(id);
-        bag.kind = kind;
-        bag.position = PositionOf(kind, position);
-        bag.bagItem = bagItem ? bagItem->id : ItemId{};
-        bag.slots.Resize(slots, ItemId{});
-        return bag;
-    };
-    ItCliBag& bag = setUp();
+    *made = std::make_unique<ItCliBag>();
+    ItCliBag& bag = **made;
+    bag.id = id;
+    bag.kind = kind;
+    bag.position = PositionOf(kind, position);
+    bag.bagItem = bagItem ? bagItem->id : ItemId{};
+    bag.slots.Resize(slots, ItemId{});
     if (bag.position == BAG_NONE && kind != ItCliContainerKind::EQUIPMENT)
         return &bag;     // nobody's
     if (ItCliBag* old = ItCliFindBag(PlaceOf(inventory, bag)))
@@ -165,17 +165,18 @@ struct Named
     ItCliBag* bag = nullptr;
 };
 
-// Moves an item into a slot, from wherever it lies.
+// Moves an item into a slot, from wherever it lies. Null when it can't go there.
 template <typename Message>
-void Move(const Message& in)
+const ItCliItem* Move(const Message& in)
 {
     const auto [inventory, item, bag] = Named(in);
     if (!inventory || !item || !bag || item->bag != ContainerId{} || !IsFree(*bag, in.slot, item->id))
-        return ClientRefuse(in);
+        return ClientRefuse(in), nullptr;
     ItCliInvTake(*item);
     ItCliInvPlace(*item, *bag, in.slot);
     if (bag->kind == ItCliContainerKind::STORAGE)
         ItCliInvDropFromSets(*item);
+    return item;
 }
 
 struct Receiver
@@ -273,10 +274,8 @@ struct Receiver
 
     static void On(const In::ItemPlace& in)
     {
-        Move(in);
-        const ItCliItemData& data = ItCliItemGetData(in.item);
-        if (data.flags & ITEM_IS_COMPOSITE)
-            ItCliFilesRequestComposite(data.file);
+        if (const ItCliItem* item = Move(in); item && item->data.flags & ITEM_IS_COMPOSITE)
+            ItCliFilesRequestComposite(item->data.file);
     }
     static void On(const In::ItemMove& in) { Move(in); }
     static void On(const In::ItemTake& in)
@@ -326,7 +325,8 @@ void AddItems(const ItCliBag* bag, std::vector<ItemId>& items)
 
 ItCliBag* ItCliFindBag(ContainerId container)
 {
-    return s_items->bags.Find(container);
+    const std::unique_ptr<ItCliBag>* bag = container == ContainerId{} ? nullptr : s_items->bags.Find(container);
+    return bag ? bag->get() : nullptr;
 }
 
 ItCliInventory* ItCliFindInventory(AgentId agent)

@@ -30,9 +30,8 @@ void RequestBookFiles(const ItCliItem& item)
 }
 
 // One that is known keeps its place; all else begins anew. Null when the server describes too many.
-ItCliItem* Create(const MsgItem& in)
+ItCliItem* Create(const MsgItem& in, ItCliItem* item)
 {
-    ItCliItem* item = ItCliFind(in.item);
     if (in.item == ItemId{} || (!item && s_items->items.Count() >= ITEMS_MOST))
         return nullptr;
     if (in.file == FILE_ID_NONE)
@@ -87,13 +86,13 @@ void SetDetails(ItCliItem& item, const MsgItemDetails& in)
 template <typename Message>
 void Describe(const Message& in)
 {
-    const bool wasThere = ItCliItemExists(in.data.item);
-    ItCliItem* item = Create(in.data);
+    ItCliItem* known = ItCliFind(in.data.item);
+    ItCliItem* item = Create(in.data, known);
     if (!item)
         return ClientRefuse(in);
     if constexpr (requires { in.details; })
         SetDetails(*item, in.details);
-    if (wasThere)
+    if (known)
         ItCliItemNotifyChanged(*item);
 }
 
@@ -219,7 +218,8 @@ void ItCliContext::Begin()
 
 ItCliItem* ItCliFind(ItemId item)
 {
-    return s_items ? s_items->items.Find(item) : nullptr;
+    const ItCliContext* context = item == ItemId{} ? nullptr : s_items.operator->();
+    return context ? context->items.Find(item) : nullptr;
 }
 
 void ItCliReset()

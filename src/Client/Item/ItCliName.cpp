@@ -90,7 +90,8 @@ const ItCliItemTexts& GetTexts(ItCliItem& item)
     if (!item.texts)
     {
         const ItemNames names = Compose(item, ALL_OPTIONS, 0, 0);
-        item.texts = {Keep(names.name), Keep(names.singleName), Keep(names.description)};
+        item.texts = std::make_unique<ItCliItemTexts>(
+            ItCliItemTexts{Keep(names.name), Keep(names.singleName), Keep(names.description)});
     }
     return *item.texts;
 }

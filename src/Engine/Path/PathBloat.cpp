@@ -160,7 +160,10 @@ bool PathDataBuildMaps(const PathBuildSources& sources, size_t expected, MsProgr
         const PathBuildPlane own = {plane, TakePlane(segments, plane), TakePlane(portals, plane),
                                     TakePlane(points, plane)};
         if (own.segments.empty())
-            break;                              // nobody gets to what lies behind a gap
+        {
+            LogPrint(LOG_FAILURE, "Path map %u has no walls, but a later one has", plane);
+            break;
+        }
         progress.Push(plane ? 0.0f : 1.0f);     // the ground takes nearly all of the time
         isGood = PathBuildMap(own, links, progress, out);
         progress.Pop();

@@ -9,7 +9,6 @@ constexpr MsMode MODE = MsMode::BLOATED;
 constexpr float FARTHEST = 1 << 20;         // no map reaches so far
 constexpr uint32_t MOST_MAPS = 1 << 16;     // portals name them by 16 bits
 
-// Records of a stream, which may lie at any address.
 // Where the lists of a path map lie in the stream. They may begin at any address.
 struct StoredMap
 {
@@ -140,14 +139,14 @@ private:
         for (const PathTrapezoid& trapezoid : added)
         {
             const auto& [above, below] = trapezoid.neighbours;
-            mostNeighbour =
-                std::max(mostNeighbour, std::max(std::max(above[0] + 1, above[1] + 1), std::max(below[0] + 1, below[1] + 1)));
+            mostNeighbour = std::max(
+                mostNeighbour, std::max(std::max(above[0] + 1, above[1] + 1), std::max(below[0] + 1, below[1] + 1)));
             for (const uint16_t portal : trapezoid.portals)
                 mostPortal = std::max<uint32_t>(mostPortal, static_cast<uint16_t>(portal + 1));
             const auto& [top, bottom] = trapezoid.y;
             const auto& [topX, bottomX] = trapezoid.x;
-            isInOrder &= (top >= bottom) & (topX[PATH_LEFT] <= topX[PATH_RIGHT]) &
-                         (bottomX[PATH_LEFT] <= bottomX[PATH_RIGHT]);
+            isInOrder &=
+                (top >= bottom) & (topX[PATH_LEFT] <= topX[PATH_RIGHT]) & (bottomX[PATH_LEFT] <= bottomX[PATH_RIGHT]);
             least = std::min(least, std::min(bottom, std::min(topX[PATH_LEFT], bottomX[PATH_LEFT])));
             most = std::max(most, std::max(top, std::max(topX[PATH_RIGHT], bottomX[PATH_RIGHT])));
         }
@@ -232,7 +231,7 @@ private:
     }
 
     PathMapSet& m_set;
-    uint32_t m_trapezoidCount = 0;     // so far
+    uint32_t m_trapezoidCount = 0;                      // so far
     std::unordered_map<uint64_t, uint32_t> m_doors;     // the first of each side
     bool m_isGood = true;
 };

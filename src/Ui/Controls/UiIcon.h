@@ -4,6 +4,8 @@
 #include "Base/rtl/Ids.h"
 #include "Ui/Frame/FrImgList.h"
 
+FileId UiGetSkillImage(SkillId skill);     // the icon, as the account's region has it
+
 Owned<HGrTexture> UiIconGetItemTexture(ItemId item);
 Owned<HGrTexture> UiIconGetPvpItemTexture(uint32_t row, uint32_t variant);
 Owned<HGrTexture> UiIconGetPvpUnlockTexture(uint32_t row);

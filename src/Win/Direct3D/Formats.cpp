@@ -1,6 +1,7 @@
 #include "Win/Direct3D/Formats.h"
 
 #include <algorithm>
+#include <cstring>
 #include <iterator>
 
 namespace
@@ -45,6 +46,85 @@ constexpr GfxFormat FORMATS[] = {
      false,
      {R, R, R, I}},
 };
+
+using Texels = std::array<DWORD, 16>;
+
+template <typename Word>
+Word ReadWord(const BYTE* from)
+{
+    Word word;
+    std::memcpy(&word, from, sizeof word);
+    return word;
+}
+
+// 8 bytes: two colours, and which mixture of them each texel has. Only DXT1 knows clear texels.
+void UnpackColors(const BYTE* from, bool knowsClear, Texels& texels)
+{
+    const DWORD ends[] = {ReadWord<WORD>(from), ReadWord<WORD>(from + 2)};
+    std::array<std::array<DWORD, 3>, 2> parts;
+    for (size_t i = 0; i < 2; ++i)
+    {
+        const DWORD red = ends[i] >> 11, green = ends[i] >> 5 & 0x3F, blue = ends[i] & 0x1F;
+        parts[i] = {red << 3 | red >> 2, green << 2 | green >> 4, blue << 3 | blue >> 2};
+    }
+    const auto mix = [&](DWORD first, DWORD second)
+    {
+        const DWORD sum = first + second;
+        DWORD color = 0xFF;
+        for (size_t i = 0; i < 3; ++i)
+            color = color << 8 | (parts[0][i] * first + parts[1][i] * second + sum / 2) / sum;
+        return color;
+    };
+    const bool hasClear = knowsClear && ends[0] <= ends[1];
+    const DWORD colors[] = {mix(1, 0), mix(0, 1), hasClear ? mix(1, 1) : mix(2, 1), hasClear ? 0 : mix(1, 2)};
+    const auto choices = ReadWord<DWORD>(from + 4);
+    for (size_t i = 0; i < texels.size(); ++i)
+        texels[i] = colors[choices >> 2 * i & 3];
+}
+
+void SetAlpha(DWORD& texel, DWORD alpha)
+{
+    texel = (texel & 0xFFFFFF) | alpha << 24;
+}
+
+// 8 bytes: four bits for each texel.
+void UnpackPlainAlpha(const BYTE* from, Texels& texels)
+{
+    const auto alphas = ReadWord<uint64_t>(from);
+    for (size_t i = 0; i < texels.size(); ++i)
+        SetAlpha(texels[i], (alphas >> 4 * i & 0xF) * 0x11);
+}
+
+// 8 bytes: two alphas, and which mixture of them each texel has.
+void UnpackMixedAlpha(const BYTE* from, Texels& texels)
+{
+    const auto word = ReadWord<uint64_t>(from);
+    const DWORD first = from[0], second = from[1], steps = first > second ? 7 : 5;
+    std::array<DWORD, 8> alphas = {first, second, 0, 0, 0, 0, 0, 0xFF};
+    for (DWORD i = 1; i < steps; ++i)
+        alphas[i + 1] = (first * (steps - i) + second * i + steps / 2) / steps;
+    for (size_t i = 0; i < texels.size(); ++i)
+        SetAlpha(texels[i], alphas[word >> (16 + 3 * i) & 7]);
+}
+}
+
+std::vector<DWORD> GfxUnpackBlocks(const GfxFormat& format, const BYTE* blocks, UINT pitch, UINT width, UINT height)
+{
+    const bool isDxt1 = format.format == D3DFMT_DXT1;
+    const bool hasPlainAlpha = format.internal == GL_COMPRESSED_RGBA_S3TC_DXT3_EXT;
+    std::vector<DWORD> pixels(size_t{width} * height);
+    Texels texels;
+    for (UINT y = 0; y < height; y += 4)
+        for (UINT x = 0; x < width; x += 4)
+        {
+            const BYTE* block = blocks + size_t{y / 4} * pitch + size_t{x / 4} * format.bytes;
+            UnpackColors(isDxt1 ? block : block + 8, isDxt1, texels);
+            if (!isDxt1)
+                (hasPlainAlpha ? UnpackPlainAlpha : UnpackMixedAlpha)(block, texels);
+            for (UINT row = 0; row < std::min(height - y, 4u); ++row)
+                std::copy_n(&texels[size_t{row} * 4], std::min(width - x, 4u), &pixels[size_t{y + row} * width + x]);
+        }
+    return pixels;
 }
 
 const GfxFormat* GfxFindFormat(D3DFORMAT format)

@@ -5,6 +5,7 @@
 
 #include <array>
 #include <epoxy/gl.h>
+#include <vector>
 
 struct GfxFormat
 {
@@ -32,6 +33,10 @@ constexpr std::array<float, 4> GfxColor(DWORD argb)
     const auto channel = [argb](int shift) { return static_cast<float>(argb >> shift & 0xFF) / 255; };
     return {channel(16), channel(8), channel(0), channel(24)};
 }
+
+// The colours of compressed pixels, row by row, as 0xAARRGGBB. Sizes and pitch are those of the picture: blocks at its
+// edges may reach beyond it.
+std::vector<DWORD> GfxUnpackBlocks(const GfxFormat& format, const BYTE* blocks, UINT pitch, UINT width, UINT height);
 
 // Null for a format that isn't supported.
 const GfxFormat* GfxFindFormat(D3DFORMAT format);

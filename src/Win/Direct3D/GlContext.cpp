@@ -90,6 +90,7 @@ bool GlContext::ReadLimits(std::string& missing)
 {
     const auto* renderer = reinterpret_cast<const char*>(glGetString(GL_RENDERER));
     m_limits.renderer = renderer ? renderer : "unknown";
+    m_limits.isSoftware = m_limits.renderer.starts_with("llvmpipe") || m_limits.renderer.starts_with("softpipe");
     if (epoxy_gl_version() < GL_VERSION_NEEDED)
     {
         missing = m_limits.renderer + " lacks OpenGL 3.3";

@@ -17,6 +17,7 @@ struct GlLimits
     GLint samples = 0;
     GLint size = 0;             // the longest edge that textures, cubes and surfaces can all have
     GLfloat anisotropy = 1;     // 1: none
+    bool isSoftware = false;     // the processor draws
 };
 
 class GlContext

@@ -157,7 +157,9 @@ HRESULT GfxLevelSurface::UnlockRect()
 GfxTexture::GfxTexture(GfxDevice& device, const GfxFormat& format, D3DRESOURCETYPE type, UINT width, UINT height,
                        UINT levels, DWORD usage, D3DPOOL pool)
     : m_device(&device), m_format(format), m_type(type), m_width(width), m_height(height), m_levels(levels),
-      m_usage(usage), m_pool(pool), m_pixels((type == D3DRTYPE_CUBETEXTURE ? 6 : 1) * levels)
+      m_usage(usage), m_pool(pool),
+      m_isUnpacked(format.Blocks() && !(usage & D3DUSAGE_DYNAMIC) && device.Gl().Limits().isSoftware),
+      m_pixels((type == D3DRTYPE_CUBETEXTURE ? 6 : 1) * levels)
 {
     if (pool == D3DPOOL_DEFAULT)
         device.CountDefaultObject(1);
@@ -194,7 +196,10 @@ HRESULT GfxTexture::Allocate()
         {
             const GLenum target = Cube() ? GL_TEXTURE_CUBE_MAP_POSITIVE_X + face : GL_TEXTURE_2D;
             const GLsizei width = static_cast<GLsizei>(Width(level)), height = static_cast<GLsizei>(Height(level));
-            if (m_format.Blocks())
+            if (m_isUnpacked)
+                glTexImage2D(target, static_cast<GLint>(level), GL_RGBA8, width, height, 0, GL_BGRA,
+                             GL_UNSIGNED_INT_8_8_8_8_REV, nullptr);
+            else if (m_format.Blocks())
                 glCompressedTexImage2D(target, static_cast<GLint>(level), m_format.internal, width, height, 0,
                                        static_cast<GLsizei>(Size(level)), nullptr);
             else
@@ -277,7 +282,7 @@ HRESULT GfxTexture::Unlock(UINT face, UINT level)
         Upload(face, level, at.filled ? at.rect : Whole(level), at.pixels.get());
         at.filled = true;
     }
-    if (!at.deferred)
+    if (!at.deferred && !m_isUnpacked)
         at.pixels = nullptr;
     return D3D_OK;
 }
@@ -318,6 +323,8 @@ HRESULT GfxTexture::MarkDirty(UINT face, const RECT* rect)
 
 void GfxTexture::FreePixels()
 {
+    if (m_isUnpacked)
+        return;
     for (Level& at : m_pixels)
         if (!at.locked && !at.deferred)
             at.pixels = nullptr;
@@ -362,10 +369,19 @@ void GfxTexture::Upload(UINT face, UINT level, const RECT& rect, const BYTE* pix
         return;
     }
 
-    // Blocks must follow each other without gaps.
-    const UINT rowBytes = m_format.Pitch(static_cast<UINT>(width)), rows = m_format.Rows(static_cast<UINT>(height));
     const BYTE* from =
         pixels + static_cast<size_t>(rect.top / 4) * pitch + static_cast<size_t>(rect.left / 4) * m_format.bytes;
+    if (m_isUnpacked)
+    {
+        const std::vector<DWORD> colors =
+            GfxUnpackBlocks(m_format, from, pitch, static_cast<UINT>(width), static_cast<UINT>(height));
+        glTexSubImage2D(target, static_cast<GLint>(level), rect.left, rect.top, width, height, GL_BGRA,
+                        GL_UNSIGNED_INT_8_8_8_8_REV, colors.data());
+        return;
+    }
+
+    // Blocks must follow each other without gaps.
+    const UINT rowBytes = m_format.Pitch(static_cast<UINT>(width)), rows = m_format.Rows(static_cast<UINT>(height));
     std::vector<BYTE> packed;
     if (rowBytes != pitch)
     {

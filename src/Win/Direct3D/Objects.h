@@ -171,6 +171,8 @@ private:
 // Two-dimensional and cube textures. Their pixels live in OpenGL alone, whatever their pool; memory is handed out for
 // the time of a lock. Textures that are updated by rectangles keep theirs for a while, for the next rectangle.
 // Only the system-memory pool has its pixels in memory, and nothing in OpenGL.
+// Where the processor draws, it would unpack compressed pixels each time it reads one: there OpenGL gets them unpacked,
+// and those that may be locked again stay in memory as they were.
 class GfxTexture : public GfxCounted
 {
 public:
@@ -221,8 +223,8 @@ private:
     RECT Scaled(const RECT& rect, UINT level) const;
     bool Valid(UINT face, UINT level, const RECT* rect) const;
     void Bind() const;
-    void ReadBack(UINT face, UINT level);
     void Upload(UINT face, UINT level, const RECT& rect, const BYTE* pixels);
+    void ReadBack(UINT face, UINT level);
 
     GfxRef<GfxDevice> m_device;
     const GfxFormat& m_format;
@@ -230,6 +232,7 @@ private:
     const UINT m_width, m_height, m_levels;
     const DWORD m_usage;
     const D3DPOOL m_pool;
+    const bool m_isUnpacked;
     GLuint m_name = 0;
     DWORD m_priority = 0;
     DWORD m_detail = 0;

@@ -116,6 +116,7 @@ TEST_F(AcctCliTemplates, KeepTheirContentUnderAnotherName)
     AcctCliTemplateUnload(SKILLS);
     AcctCliTemplateLoad(SKILLS);
     EXPECT_EQ(AcctCliTemplateRename(Find(u"Fire"), u"Ice"), FILE_ERROR);
+    EXPECT_EQ(AcctCliTemplateRename(Find(u"Fire"), u"fire"), FILE_ERROR) << "which is the same file";
     EXPECT_EQ(AcctCliTemplateRename(Find(u"Fire"), u"Hot\\Lava"), DONE) << "nobody has opened it yet";
     EXPECT_EQ(AcctCliTemplateDelete(Find(u"Ice")), DONE);
     EXPECT_EQ(List(u""), std::vector<std::u16string>());

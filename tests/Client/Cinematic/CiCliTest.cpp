@@ -143,6 +143,59 @@ TEST_F(CiCli, ARepetitionWithoutEndEndsTheScene)
     Play();
     CiCliGetCamera(1);
     EXPECT_FALSE(CiCliIsRunning());
+
+    SendText("scene 1\n0 orbit 900 0 20\n60 wait 0");
+    Play();
+    for (int i = 0; i < 10000; ++i)
+        Receive(In::CinematicScene{.scene = 1});
+    CiCliGetCamera(61);
+    EXPECT_FALSE(CiCliIsRunning()) << "the server may repeat it as well";
+}
+
+// Whatever a scene takes, it takes once, and gives it back.
+TEST_F(CiCli, ASceneStartsOnceAndEndsWhenAnotherComes)
+{
+    SendText("scene 1\n9 wait 0");
+    Receive(In::CinematicScene{.scene = 2});     // which it doesn't have
+    EXPECT_EQ(Events(), "");
+    Play();
+    EXPECT_EQ(Events(), "CameraAsked CinematicStarted CameraAsked");
+    Receive(In::CinematicStart{});
+    EXPECT_EQ(Events(), "");
+
+    In::CinematicPiece piece{};
+    piece.bytes.Assign(std::array<uint8_t, 1>{0});
+    Receive(piece);
+    EXPECT_EQ(Events(), "CinematicEnded");
+    EXPECT_FALSE(CiCliIsRunning());
+}
+
+TEST_F(CiCli, APlayerMayLookStraightDown)
+{
+    Heard::Answer<CameraAsked>(
+        [](CameraAsked& asked)
+        {
+            asked.eye = {10, 20, -100.1f};
+            asked.target = {10, 20, 0};
+        });
+    Receive(In::CinematicStartEmpty{});
+    const CiCliCamera camera = CiCliGetCamera(0);
+    EXPECT_NEAR(camera.eye.x, 10, 0.01);
+    EXPECT_NEAR(camera.eye.y, 20, 0.01);
+    EXPECT_NEAR(camera.eye.z, -100.1, 0.01);
+}
+
+TEST_F(CiCli, AScriptThatNeverEndsIsDropped)
+{
+    In::CinematicPiece piece{};
+    piece.bytes.Assign(std::vector<uint8_t>(1024));
+    size_t most = 0;
+    for (int i = 0; i < 3000; ++i)
+    {
+        Receive(piece);
+        most = std::max(most, s_cinematic->received.size());
+    }
+    EXPECT_LE(most, size_t{1} << 20);
 }
 
 TEST_F(CiCli, DamagedScriptsEndWhereTheyMakeNoSense)

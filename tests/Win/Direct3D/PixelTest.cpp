@@ -144,6 +144,7 @@ TEST_F(PixelTest, TexturesReadAsTheirFormatSays)
         {D3DFMT_DXT1, clear, {0xFF0000FF, 0xFFFF0000, 0xFF800080, 0x00000000}},
         {D3DFMT_DXT3, dxt3, {0x00FF0000, 0xFF0000FF, 0x44AA0055, 0x885500AA}},
         {D3DFMT_DXT2, dxt3, {0x00FF0000, 0xFF0000FF, 0x44AA0055, 0x885500AA}},
+        {D3DFMT_DXT5, dxt5, {0xFFFF0000, 0x000000FF, 0xDBAA0055, 0xB65500AA}},
     };
     for (const auto& b : blocks)
     {

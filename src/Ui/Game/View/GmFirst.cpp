@@ -3,11 +3,14 @@
 #include "AgentView/AvApi.h"
 #include "Client/Character/ChCli.h"
 #include "Client/Chat/CommCli.h"
+#include "Client/Mission/MsCli.h"
 #include "Events/AgentEvents.h"
+#include "Events/CharEvents.h"
 #include "Events/ChatEvents.h"
 #include "Text/Const/ConstSkill.h"
 #include "Text/TextNames.h"
 #include "Ui/Controls/UiControls.h"
+#include "Ui/Game/Controls/GmCtlSkImage.h"
 #include "Ui/Game/Skill/GmSkUse.h"
 
 #include <algorithm>
@@ -137,73 +140,88 @@ constexpr FrRow<GmFirstStatus> STATUS_ROWS[] = {
     FrHear<FrTickMsg, &GmFirstStatus::Update>,
 };
 
-// --- Eight skills in two rows ---
+// --- Eight skills in a row ---
 
 class GmFirstBar : public CtlInstance
 {
 public:
     void Create()
     {
-        for (uint32_t slot = 0; slot < SLOTS; ++slot)
-            FrShow(FrCreate(Frame(), {.id = slot, .proc = &UiCtlBtnProc, .style = CTL_BTN_ART}), false);
+        for (uint32_t slot = 0; slot < SKILL_BAR_SLOTS; ++slot)
+            FrCreate(Frame(), {.id = slot, .proc = &GmCtlSkImageProc, .style = GM_SK_IMAGE_TYPED | GM_SK_IMAGE_NEEDS});
+        ShowKeys();
+        Update();
     }
     void Place(const FrLayoutMsg& in)
     {
-        const float width = in.width / COLUMNS, height = in.height * COLUMNS / SLOTS;
-        for (uint32_t slot = 0; slot < SLOTS; ++slot)
-        {
-            const float x = width * static_cast<float>(slot % COLUMNS);
-            const float y = in.height - height * static_cast<float>(slot / COLUMNS + 1);
-            FrSetPlacement(Child(slot), {x, y, x + width, y + height});
-        }
+        const float side = std::min(in.width / SKILL_BAR_SLOTS, in.height);
+        for (uint32_t slot = 0; slot < SKILL_BAR_SLOTS; ++slot)
+            FrSetPlacement(Child(slot),
+                           {side * static_cast<float>(slot), 0, side * static_cast<float>(slot + 1), side});
+    }
+    void ShowKeys()
+    {
+        constexpr uint32_t FIRST_ACTION = 164;     // uses the first skill
+        for (uint32_t slot = 0; slot < SKILL_BAR_SLOTS; ++slot)
+            FrSendMessage(Child(slot), GmSkImageKeyMsg{FrKeyMapFind(FIRST_ACTION + slot)});
+    }
+
+    template <typename Event>
+    void Hear(const Event& in)
+    {
+        if (in.agent == CharCliPlayerGetAgent())
+            Update();
     }
     void Update()
     {
-        constexpr TimeMs SECOND = 1000;
-        const AgentId own = CharCliPlayerGetAgent();
-        if (own == AgentId{})
-            return;
-        for (uint32_t slot = 0; slot < SLOTS; ++slot)
-        {
-            const SkillId skill = CharCliSkillBarGetSlot(own, slot).skill;
-            const Shown shown = {skill, (CharCliSkillBarGetRecharge(own, slot) + SECOND - 1) / SECOND};
-            if (std::exchange(m_shown[slot], shown) != shown)
-                Show(slot, shown);
-        }
+        for (uint32_t slot = 0; slot < SKILL_BAR_SLOTS; ++slot)
+            Show(CharCliPlayerGetAgent(), slot);
     }
     void Use(const FrNotifyMsg& in)
     {
-        if (in.As<CtlClicked>())
+        if (in.As<FrPressedNote>())
             GmSkUseOwnSlot(in.child);
     }
 
 private:
-    static constexpr uint32_t SLOTS = 8, COLUMNS = 4;
-    struct Shown
+    void Show(AgentId own, uint32_t slot) const
     {
-        SkillId skill{};
-        TimeMs seconds = 0;     // until it can be used again
-        bool operator==(const Shown&) const = default;
-    };
-
-    void Show(uint32_t slot, const Shown& shown)
-    {
-        FrShow(Child(slot), shown.skill != SkillId{});
-        FrEnable(Child(slot), shown.seconds == 0);
-        const TextId name = ConstSkillGet(shown.skill).name;
-        CtlBtnSetText(Child(slot), shown.seconds
-                                       ? CodedText{TEXT_NUMBER, Num1(shown.seconds)}
-                                       : CodedText{TEXT_SPEECH, Str1({TEXT_NUMBER, Num1(slot + 1)}), Str2(name)});
+        const FrameId image = Child(slot);
+        const SkillId skill = own == AgentId{} ? SkillId{} : CharCliSkillBarGetSlot(own, slot).skill;
+        const bool isUsed = skill != SkillId{} && MsCliGetInstanceKind() == InstanceKind::FIELD;
+        FrSendMessage(image, GmSkImageSkillMsg{skill});
+        FrSendMessage(image, GmSkImageAgentMsg{own});
+        FrSendMessage(image, GmSkImageReadyMsg{isUsed});
+        FrSendMessage(image,
+                      isUsed ? GmSkImageChargeMsg{CharCliSkillBarGetAdrenaline(own, slot), ConstSkillGet(skill).charge}
+                             : GmSkImageChargeMsg{});
+        FrSendMessage(image, GmSkImageMark9Msg{isUsed && CharCliSkillBarIsSlotPending(own, slot)});
+        FrSendMessage(image, isUsed ? FindClock(ConstSkillGet(skill), CharCliSkillBarGetRecharge(own, slot))
+                                    : GmSkImageClockMsg{});
     }
-
-    std::array<Shown, SLOTS> m_shown;
+    static GmSkImageClockMsg FindClock(const ConstSkill& skill, TimeMs recharge)
+    {
+        constexpr float SECOND = 1000;
+        if (recharge == SKILL_RECHARGES_FOREVER)
+            return {INFINITY, INFINITY};
+        const float remaining = static_cast<float>(recharge) / SECOND;
+        const bool isKnown = skill.recharge != SKILL_NEVER_RECHARGES;
+        return {remaining, std::max(remaining, isKnown ? static_cast<float>(skill.recharge) : 0)};
+    }
 };
 
 constexpr FrRow<GmFirstBar> BAR_ROWS[] = {
     FrOn<FrCreateMsg, &GmFirstBar::Create>,
     FrOn<FrLayoutMsg, &GmFirstBar::Place>,
     FrOn<FrNotifyMsg, &GmFirstBar::Use>,
-    FrHear<FrTickMsg, &GmFirstBar::Update>,
+    FrHear<FrKeyMapMsg, &GmFirstBar::ShowKeys>,
+    // what happens to the skills
+    FrHear<ControlGained, &GmFirstBar::Update>,
+    FrHear<SkillBarChanged, &GmFirstBar::Hear<SkillBarChanged>>,
+    FrHear<SkillPendingChanged, &GmFirstBar::Hear<SkillPendingChanged>>,
+    FrHear<SkillRecharges, &GmFirstBar::Hear<SkillRecharges>>,
+    FrHear<AdrenalineChanged, &GmFirstBar::Hear<AdrenalineChanged>>,
+    FrHear<AdrenalineGained, &GmFirstBar::Hear<AdrenalineGained>>,
 };
 }
 

@@ -20,6 +20,7 @@
 #include "Platform/Pref/PrApi.h"
 #include "Sound/SndApi.h"
 #include "Text/TextNames.h"
+#include "Ui/Controls/UiIcon.h"
 #include "Ui/Game/Agent/GmCommander.h"
 #include "Ui/Game/Agent/GmHeroCommander.h"
 #include "Ui/Game/Agent/GmWalk.h"
@@ -95,6 +96,7 @@ public:
         GmWindowClose(GmWindow::MERCHANT);
         GmWalkSuspend();
     }
+    void DropIcon(const ItemChanged& in) { UiIconItemChanged(in.item); }
     void ShowEffect(const ScreenEffectWanted& in) { GmScreenShowPreset(in.preset, in.strength); }
 
     // --- Lines ---
@@ -312,6 +314,7 @@ constexpr FrRow<GmView> ROWS[] = {
     FrHear<OwnRose, &GmView::Rise>,
     FrHear<OwnStopped, &GmView::Stop>,
     FrHear<ScreenEffectWanted, &GmView::ShowEffect>,
+    FrHear<ItemChanged, &GmView::DropIcon>,
     // lines
     FrHear<ChatLine, &GmView::Hear>,
     FrHear<NpcSpeech, &GmView::HearPerson>,
@@ -354,4 +357,5 @@ constexpr FrRow<GmView> ROWS[] = {
 };
 }
 
-constinit const FrClass GmViewProc = {.rows = ROWS, .base = &GmWindowsProc};
+constinit const FrClass GmViewProc = {
+    .rows = ROWS, .base = &GmWindowsProc, .open = UiIconOverlayCreate, .close = UiIconShutdown};

@@ -1,0 +1,33 @@
+#include "Ui/Game/Controls/GmCell.h"
+
+#include "Platform/Os/OsInput.h"
+#include "Ui/ArtNames.h"
+
+#include <cmath>
+
+HGrModel GmCellAdd(FrameId frame, const UiArt& art, uint32_t cell, const Rect& rect, uint32_t layer, float part)
+{
+    const ImgSize size = art.cell.width ? art.cell : art.size;
+    const uint32_t columns = art.size.width / size.width, rows = art.size.height / size.height;
+    if (!ED_CHECK(cell < columns * rows))
+        return nullptr;
+    const uint32_t left = cell % columns * size.width, top = cell / columns * size.height;
+    const auto height = static_cast<uint32_t>(std::lround(static_cast<float>(size.height) * part));
+    return FrContentAddTexture(frame, art, rect, {left, top, left + size.width, top + std::max(height, 1u)}, layer);
+}
+
+void GmCellAddKey(FrameId frame, uint32_t key, const Rect& rect, uint32_t layer)
+{
+    struct Run
+    {
+        uint32_t first, last, cell;
+    };
+    constexpr Run RUNS[] = {{'1', '9', 0},
+                            {'0', '0', 9},
+                            {KEY_PAD_0 + 1, KEY_PAD_0 + 9, 0},
+                            {KEY_PAD_0, KEY_PAD_0, 9},
+                            {KEY_F1, KEY_F1 + 11, 10}};
+    for (const Run& run : RUNS)
+        if (key >= run.first && key <= run.last)
+            GmCellAdd(frame, ART_KEY_SIGNS, run.cell + key - run.first, rect, layer);
+}
