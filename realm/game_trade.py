@@ -219,6 +219,7 @@ class Merchants(Person):
     def find_goods(self, wanted, quantities):
         goods = {item.id: item for item in expect(self.merchant, 'one must speak to a merchant first').goods}
         expect(all(id in goods for id in wanted), 'the merchant does not have that')
+        expect(all(quantities), 'nobody sells none of a thing')
         return list(zip((goods[id].kind for id in wanted), quantities or [1] * len(wanted)))
 
     def find_given(self, given, quantities):

@@ -215,12 +215,13 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await carry_out(self.hero, self.hero.deal(1, 40, [], 0, [blade]))
         self.assertEqual((mine.items, mine.gold), ([], 100))      # nobody was spoken to
         self.hero.speak_from_afar("merchant")
-        for price, wanted, counts in (40, [blade], b""), (39, [blade], b""), (80, [blade, dye], b"\1\2"), (20, [dye], b"\1"):
+        for price, wanted, counts in ((40, [blade], b""), (39, [blade], b""), (80, [blade, dye], b"\1\2"), (20, [dye], b"\1"),
+                                      (0, [dye], b"\0")):
             await carry_out(self.hero, self.hero.deal_in_parts(1, price, [], b"", 0, wanted, counts))
         self.assertEqual(([item.kind.name for item in mine.items], mine.gold), (["blade", "red dye"], 40))
         await carry_out(self.hero, self.hero.deal(11, 0, [mine.items[0].id], 40, []))
         self.assertEqual(([item.kind.name for item in mine.items], mine.gold), (["red dye"], 80))
-        self.assertEqual(len(self.hero.take("VendorRefused")), 3)
+        self.assertEqual(len(self.hero.take("VendorRefused")), 4)
 
     async def test_a_companion_plays_along(self):
         mira = Companion(self.realm, self.place, (50.0, 50.0), name="Mira", gold=100)

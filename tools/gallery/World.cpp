@@ -1,6 +1,7 @@
-// The valley when its air has changed, what can be seen of it, and where one can walk.
+// The valley when its air has changed, what can be seen of it, where one can walk, and its water.
 #include "Scene.h"
 
+#include "Engine/Env/EnvInt.h"
 #include "Engine/Map/Map.h"
 #include "Engine/Map/MapRecord.h"
 #include "Graphics/Core/PostProc.h"
@@ -44,6 +45,13 @@ public:
         m_models.clear();
         const MapBackground background = MapRenderLayers(m_models, nullptr, seconds);
         PostProcRender(m_models, nullptr, true, background.argb);
+    }
+
+protected:
+    void Look(const Vec3& way, const Vec2& place)
+    {
+        m_way = way;
+        m_place = place;
     }
 
 private:
@@ -90,8 +98,45 @@ public:
     }
 };
 
+// The lake from its shore, as each technique of the water draws it. One without mirrors is for devices that have none.
+struct WaterKind
+{
+    float bumps, mirror, glint;
+};
+constexpr WaterKind WITH_FRAMES = {0, 0, 0}, WITH_BUMPS = {1, 0, 0}, WITH_MIRROR = {1, 0.5f, 0},
+                    WITH_GLINT = {1, 0.5f, 1};
+
+class Water : public World
+{
+public:
+    explicit Water(const WaterKind& kind) : World({1800, 1000, 190}, {-200, -1500})
+    {
+        Map* map = MapGetCurrent();
+        if (!map)
+            return;
+        const auto change = [&kind](Environment& environment)
+        {
+            constexpr uint32_t bumps = ENV_WATER_VALUES + 2, mirror = ENV_WATER_VALUES + 6, glint = mirror + 1;
+            environment.values[bumps] = kind.bumps;
+            environment.values[mirror] = kind.mirror;
+            environment.values[glint] = kind.glint;
+        };
+        change(map->environment->fallback);
+        std::ranges::for_each(map->environment->placed, change);
+        if (kind.glint > 0)     // to where the sun is mirrored
+        {
+            const Vec3 light = EnvGetSunDirection(*map->environment);
+            Look({-light.x, -light.y, light.z}, {1500, -900});
+        }
+    }
+};
+
 const SceneEntry s_dusk("dusk", MakeSceneOfArchive<Dusk>, WORLD_SIZE);
 const SceneEntry s_fireworks("fireworks", MakeSceneOfArchive<Fireworks>, WORLD_SIZE);
 const SceneEntry s_seen("seen", MakeSceneOfArchive<Seen>, WORLD_SIZE);
 const SceneEntry s_walkable("walkable", MakeSceneOfArchive<Walkable>, WORLD_SIZE);
+const SceneEntry s_waterFrames("water-frames", MakeSceneOfArchive<Water, WITH_FRAMES>, WORLD_SIZE);
+const SceneEntry s_waterBumps("water-bumps", MakeSceneOfArchive<Water, WITH_BUMPS>, WORLD_SIZE);
+const SceneEntry s_waterMirror("water-mirror", MakeSceneOfArchive<Water, WITH_MIRROR>, WORLD_SIZE);
+const SceneEntry s_waterGlint("water-glint", MakeSceneOfArchive<Water, WITH_GLINT>, WORLD_SIZE);
 }
