@@ -166,7 +166,7 @@ BENCH(Scripts)
         "again: get i ; add 1 ; set i ; less 14 ; jump-if again", [](const std::string&) { return std::u16string(); });
     const Owned<HRiff> file(RiffOpen(RIFF_IN_PLACE, bytes));
     const Owned<HSndScriptCode> code(SndScriptCodeCreate(FileId{1}, file.get()));
-    const Owned<HSndScriptContext> script(SndScriptContextCreate(code.get(), {}, 0, 0));
+    const Owned<HSndScriptContext> script(SndScriptContextCreate(code.get(), {}));
 
     // Four instructions in each round.
     lua_State* lua = luaL_newstate();
