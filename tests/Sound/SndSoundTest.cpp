@@ -270,8 +270,10 @@ TEST_F(Sounds, FollowTheirEnvelopes)
     EXPECT_EQ(voice.pan, -1);
     for (int i = 0; i < 5; ++i)
         system.Step(50);
-    EXPECT_NEAR(static_cast<float>(voice.volume.hundredths), -7500, 100);
-    EXPECT_NEAR(static_cast<float>(voice.frequency), 44100 * 1.5f, 500);
+    // The decode thread may have taken some steps before the sound began.
+    const float seconds = static_cast<float>(voice.volume.hundredths + 10000) / 10000;
+    EXPECT_NEAR(seconds, 0.25f, 0.1f);
+    EXPECT_NEAR(static_cast<float>(voice.frequency), 44100 * (1 + 2 * seconds), 50);
     EXPECT_EQ(voice.pan, -1);
     for (int i = 0; i < 10; ++i)
         system.Step(50);
