@@ -19,13 +19,13 @@ struct CharSummary
 {
     uint32_t character;     // the data word of CharData.h
     uint16_t map;           // where it stands: a MapId, or MISSION_NONE
-    uint32_t missionWord;     // the map's own, kept for the server
-    uint32_t guildKey[4];     // while it stands in a hall; else zeros
+    uint32_t missionWord;         // the map's own, kept for the server
+    uint32_t guildKey[4];         // while it stands in a hall; else zeros
     uint8_t chapter;              // 4 bits
     uint8_t level;                // 5 bits
     uint8_t secondProfession;     // 4 bits
-    bool isPvp;        // made for matches only
-    bool showsAll;     // costumes, too
+    bool isPvp;                   // made for matches only
+    bool showsAll;                // costumes, too
     uint32_t itemCount;
     CharSummaryItem items[SUMMARY_ITEMS];     // those that the character shows
     bool operator==(const CharSummary&) const = default;

@@ -6,8 +6,8 @@
 
 extern const FrClass UiChSelectProc;
 
-FR_MESSAGE(64, UiChSelectGetSlotMsg, uint32_t slot;);             // that was chosen last
-FR_MESSAGE(65, UiChSelectPlayMsg, const char16_t* name;);         // as if the player had pressed "Play"
+FR_MESSAGE(64, UiChSelectGetSlotMsg, uint32_t slot;);         // that was chosen last
+FR_MESSAGE(65, UiChSelectPlayMsg, const char16_t* name;);     // as if the player had pressed "Play"
 FR_MESSAGE(66, UiChSelectChooseMsg, const char16_t* name;);
 FR_MESSAGE(67, UiChSelectRefreshMsg);
 

@@ -6,4 +6,6 @@ std::unique_ptr<UiPortrait> UiPortrait::Create(ImgSize)
     return {};
 }
 UiPortrait::~UiPortrait() = default;
-void UiPortrait::Draw(const Vec3&, const Vec3&, float, std::span<const HGrModel>, HGrModel) {}
+void UiPortrait::Draw(const Vec3&, const Vec3&, float, std::span<const HGrModel>, HGrModel)
+{
+}

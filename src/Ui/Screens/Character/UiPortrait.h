@@ -15,7 +15,7 @@ public:
     static std::unique_ptr<UiPortrait> Create(ImgSize size);
     ~UiPortrait();
 
-    HGrMaterial Material() const { return m_material; }
+    HGrMaterial Material() const { return m_material.get(); }
 
     // Once a frame, before the frames are drawn. The picture of the last device need not be kept.
     void Draw(const Vec3& eye, const Vec3& target, float fieldOfView, std::span<const HGrModel> figure,

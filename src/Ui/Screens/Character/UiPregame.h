@@ -3,9 +3,13 @@
 #pragma once
 
 #include "Base/rtl/Ids.h"
-#include "Net/Client/GcReply.h"
+#include "Net/Client/GcAccount.h"
 #include "Text/Rules/CharSummary.h"
 #include "Ui/Frame/Frame.h"
+#include "Ui/Shell/UiApi.h"
+
+#include <string>
+#include <vector>
 
 // One at a time.
 extern const FrClass UiPregameProc;
@@ -17,21 +21,13 @@ struct UiPregameParam
 
 // --- From the game controller ---
 
-// Which of its screens there is; the numbers are those of ScreenAsked.
-enum class UiPregameScreen : uint32_t
-{
-    LOGIN = 1,
-    CHOOSING = 2,
-    KIND = 3,
-    NONE = 5
-};
-FR_MESSAGE(72, UiPregameScreenMsg, UiPregameScreen screen = UiPregameScreen::NONE;);
-FR_MESSAGE(73, UiPregameLoginMsg, const char16_t* account; const char16_t* password; const char16_t* character;);
+FR_MESSAGE(72, UiPregameStateMsg, UiScreen answer = UiScreen::PREGAME;);     // which of its screens there is
+FR_MESSAGE(73, UiPregameLogInMsg, const char16_t* account; const char16_t* password; const char16_t* character;);
 FR_MESSAGE(74, UiPregameLoggedInMsg);
-FR_MESSAGE(76, UiPregameRefreshMsg);                    // the list of characters
-FR_MESSAGE(77, UiPregameShowMsg, bool isShown;);        // the current screen, over the scene
-FR_MESSAGE(65, UiPregameCreateMsg);                     // a character is created now: only the scene stays
-FR_MESSAGE(64, UiPregameCreateEndMsg);                  // back from there
+FR_MESSAGE(76, UiPregameRefreshMsg);                 // the list of characters
+FR_MESSAGE(77, UiPregameShowMsg, bool isShown;);     // the current screen, over the scene
+FR_MESSAGE(65, UiPregameHideMsg);                    // a character is made now: only the scene stays
+FR_MESSAGE(64, UiPregameReturnMsg);                  // back from there
 
 // --- From the creation ---
 
@@ -51,12 +47,10 @@ FR_MESSAGE(66, UiPregameHeightMsg, float height;);                 // of the new
 // Where its head would be on the screen with the smallest and with the largest body, from -1 to 1; both 0 without it.
 FR_MESSAGE(67, UiPregameHeadMsg, float low; float high;);
 
-// --- To the game controller ---
+// --- To the game controller, besides what the log-in tells (ActFrLogin.h) ---
 
-FR_MESSAGE(6, UiAccountCreateWanted, uint32_t region;);
-FR_MESSAGE(7, UiAccountEditWanted, bool isFromLogin;);             // 9 from the log-in
+FR_MESSAGE(7, UiAccountEditWanted, bool isFromLogin;);     // 9 from the log-in
 FR_MESSAGE(10, UiStoreWanted, std::array<uint32_t, 3> offer;);
-FR_MESSAGE(11, UiLoggedIn, const GcLoginReply* reply;);
 FR_MESSAGE(13, UiAccountNamed, const char16_t* account;);
 FR_MESSAGE(14, UiKindChosen, bool isPvp;);     // of a new character
 

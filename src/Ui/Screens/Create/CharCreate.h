@@ -12,8 +12,8 @@ struct CharCreateParam
     FrameId pregame{};     // whose scene shows the character
 };
 
-FR_MESSAGE(6, CrEnded);         // the character exists, but isn't played
-FR_MESSAGE(7, CrCancelled);     // by the player
+FR_MESSAGE(6, CrEnded);                                     // the character exists, but isn't played
+FR_MESSAGE(7, CrCancelled);                                 // by the player
 FR_MESSAGE_LIKE(8, CrCreated, UiCharacter, MapId map;);     // to be played, from that map on
 
 // --- Its pages and panels; none has a parameter ---
@@ -29,5 +29,5 @@ extern const FrClass CrDollProc;
 extern const FrClass CrNameProc;
 extern const FrClass CharCreateCameraHelpProc;
 
-FR_MESSAGE(6, CrNextWanted);                                        // a page is done
-FR_MESSAGE(64, CrNameGetMsg, std::u16string_view name;);            // lasts until the next change
+FR_MESSAGE(6, CrNextWanted);                                 // a page is done
+FR_MESSAGE(64, CrNameGetMsg, std::u16string_view name;);     // lasts until the next change

@@ -29,8 +29,8 @@ CrState CrContextGetState();
 uint32_t CrContextGetChapter();     // 0: none yet
 uint32_t CrContextGetProfession();
 uint32_t CrContextGetSex();
-uint32_t CrContextGetVariant();                        // the body set
-uint32_t CrContextGetAppearance();                     // a character's data word
+uint32_t CrContextGetVariant();        // the body set
+uint32_t CrContextGetAppearance();     // a character's data word
 uint32_t CrContextGetAppearanceForSex(uint32_t sex);
 uint32_t CrContextGetAppearanceField(uint32_t field);
 bool CrContextIsPvp();
@@ -43,7 +43,7 @@ enum CrFlags : uint32_t
 };
 bool CrContextTestFlag(uint32_t flags);
 
-bool CrContextIsReady();      // the server knows all of it
+bool CrContextIsReady();       // the server knows all of it
 bool CrContextCanCreate();     // and there is a name
 
 void CrContextSetState(CrState state);
