@@ -10,6 +10,7 @@
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Model/ModelArriving.h"
+#include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Controls/UiControls.h"
 #include "Ui/Shell/UiSkins.h"
@@ -199,10 +200,10 @@ void LdFrame::ShowServer()
     if (FrIsShown(Child(SERVER)))
         return;
     const ExeAddress address = MsCliGetServerAddress();
-    if (address == ExeAddress{})
+    if (!address.ip)
         return;
     char16_t text[64];
-    ExeAddressToString(address, text, std::size(text));
+    ExeAddrToString(address, text, std::size(text), ExeAddrStyle::IP);
     CtlTextSetText(Child(SERVER), {TEXT_STRING, Lit1(text)});
     FrShow(Child(SERVER), true);
 }

@@ -1,5 +1,6 @@
 #include "Ui/Screens/UiReconnect.h"
 
+#include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Controls/UiControls.h"
 #include "Ui/Controls/UiCountdown.h"
