@@ -1,12 +1,19 @@
 #include "Ui/Game/GmContext.h"
 
 #include "Base/Error/Check.h"
+#include "Ui/Shell/UiContext.h"
 
 #include <optional>
 
 namespace
 {
 std::optional<GmContext> s_context;
+
+[[maybe_unused]] const bool s_isKnownBelow = []
+{
+    g_uiContextServices = {GmContextCreate, GmContextIdentityChanged, GmContextDestroy};
+    return true;
+}();
 }
 
 GmContext& GmContextGet()

@@ -151,7 +151,7 @@ public:
         FrSendMessage(Child(PREGAME), UiPregameShowMsg{false});
         Add(ACCOUNT_CREATION, ActCreateProc, 0, in.region);
     }
-    void EditAccount(const UiAccountEditWanted& in) { ShowAccountPages(in.isFromLogin ? ACT_EDIT_PASSWORD : 0); }
+    void EditAccount(const UiAccountEditWanted& in) { ShowAccountPages(in.isFromLogin ? uint32_t(ACT_EDIT_PASSWORD) : 0); }
     void ShowAccountPages(uint32_t style)
     {
         FrDestroy(Child(ACCOUNT_PAGES));
@@ -280,12 +280,12 @@ public:
     void ShowText(const PartyText& in)
     {
         if (in.text)
-            UiTell(Frame(), SERVER_TEXT, in.text, DLG_MSG_SIGN_0);
+            UiTell(Frame(), SERVER_TEXT, CodedText(in.text), DLG_MSG_SIGN_0);
     }
     void AskTravel(const PartyNotice& in)
     {
         if (in.text)
-            UiAsk(Frame(), TRAVEL_QUESTION, in.text);
+            UiAsk(Frame(), TRAVEL_QUESTION, CodedText(in.text));
     }
     void StoreCharacter(const SummaryWanted& in) { UiWorldStoreCharacter(m_character, in.map, in.b); }
     void PreloadIcons(const SkillFilesListed& in) { GmTextureCachePreloadList(in.files); }
@@ -460,7 +460,7 @@ void UiGame::Play(const UiCharacter& character, MapId map, FriendStatus status)
     GamePost(PlayingChanged{true, 0});
     FriendSetPlayerStatus(status == SHOWN_AS_NEW ? FriendStatus::ONLINE : status);
     const std::optional<UiChLoaded> summary = UiChSummaryLoad(character.summary);
-    m_character = summary ? *summary : UiChSummaryReset();
+    m_character = summary ? CharSummary(*summary) : UiChSummaryReset();
     Travel(UiTravelForCharacter(map, character.summary));
 }
 
