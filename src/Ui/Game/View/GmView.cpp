@@ -2,7 +2,6 @@
 #include "Ui/Game/View/GmView.h"
 
 #include "AgentView/AvApi.h"
-#include "Base/rtl/File.h"
 #include "Client/Character/ChCli.h"
 #include "Client/Chat/CommCli.h"
 #include "Client/Friend/Friend.h"
@@ -18,12 +17,12 @@
 #include "Events/PartyEvents.h"
 #include "Events/WindowEvents.h"
 #include "Platform/Pref/PrApi.h"
-#include "Sound/SndApi.h"
 #include "Text/TextNames.h"
 #include "Ui/Controls/UiIcon.h"
 #include "Ui/Game/Agent/GmCommander.h"
 #include "Ui/Game/Agent/GmHeroCommander.h"
 #include "Ui/Game/Agent/GmWalk.h"
+#include "Ui/Game/GmApi.h"
 #include "Ui/Game/View/GmScreen.h"
 #include "Ui/Game/View/GmWindowTable.h"
 #include "Ui/Game/View/GmWindows.h"
@@ -32,13 +31,6 @@
 
 namespace
 {
-void PlaySound(FileId file)
-{
-    char16_t name[FILE_ID_NAME_SIZE];
-    FileIdToNameNoStream(file, name);
-    SndPlay(name, SND_CATEGORY_EFFECT | SND_FORGET);
-}
-
 class GmView : public CtlInstance
 {
 public:
@@ -79,7 +71,7 @@ public:
         if (MsCliGetFlag4())
             return;
         GmScreenShowDeath(true);
-        PlaySound(DIED);
+        GmPlaySound(DIED);
     }
     void Rise()
     {
@@ -88,7 +80,7 @@ public:
         if (MsCliGetFlag4())
             return;
         GmScreenShowDeath(false);
-        PlaySound(ROSE);
+        GmPlaySound(ROSE);
     }
     void Stop()
     {
@@ -247,7 +239,7 @@ void GmView::ShowRefusal(CodedText text)
     FrSetDrawOrder(line, 1);
     CtlTextSetLook(line, {.style = LARGE, .effects = SHADOW, .color = RED});
     FrTimerSet(Frame(), REFUSAL_TIMER, REFUSAL_SECONDS);
-    PlaySound(REFUSED);
+    GmPlaySound(REFUSED);
     FrFormApply(Frame(), u"GmView-Popup");
 }
 
