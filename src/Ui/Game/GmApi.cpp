@@ -1,11 +1,9 @@
 #include "Ui/Game/GmApi.h"
 
 #include "AgentView/AvApi.h"
-#include "Base/rtl/File.h"
 #include "Client/Character/ChCli.h"
 #include "Client/Mission/MsCli.h"
 #include "Client/Party/PyCli.h"
-#include "Sound/SndApi.h"
 #include "Text/Const/ConstMission.h"
 
 #include <algorithm>
@@ -102,11 +100,4 @@ bool GmAgentIsOnOwnSide(AgentId agent)
     const auto isMinion = [&] { return std::ranges::count(PyCliPartyGetMinions({}), agent) > 0; };
     return MsCliGetFlag4() || agent == CharCliPlayerGetAgent() ||
            (IsOwnDead() && (PyCliPartyFindHenchman({}, agent).has_value() || isMinion()));
-}
-
-void GmPlaySound(FileId file)
-{
-    char16_t name[FILE_ID_NAME_SIZE];
-    FileIdToNameNoStream(file, name);
-    SndPlay(name, SND_CATEGORY_EFFECT | SND_FORGET);
 }

@@ -11,8 +11,6 @@ uint32_t GmMapGetLocationKind(MapId map);
 
 float GmTextGetReadSeconds(std::u16string_view text);     // decoded
 
-void GmPlaySound(FileId file);     // of the interface: heard everywhere, once
-
 // Text 100267 when the type has no label. The flags are those of the item's data.
 TextId GmItemGetTypeLabel(uint32_t type, uint32_t flags);
 

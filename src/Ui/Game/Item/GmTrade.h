@@ -6,7 +6,7 @@
 // The parameter is the event TradeStarted.
 extern const FrClass GmTradeProc;
 
-FR_MESSAGE(64, GmTradeBeginMsg);     // as if the player had taken the invitation
+FR_MESSAGE(64, GmTradeBeginMsg);                    // as if the player had taken the invitation
 FR_MESSAGE(65, GmTradeIsOpenMsg, bool isOpen;);     // and no longer an invitation
 FR_MESSAGE(66, GmTradeGetPartnerMsg, PlayerId partner;);
 

@@ -22,10 +22,10 @@
 #include "Ui/Game/Agent/GmCommander.h"
 #include "Ui/Game/Agent/GmHeroCommander.h"
 #include "Ui/Game/Agent/GmWalk.h"
-#include "Ui/Game/GmApi.h"
 #include "Ui/Game/View/GmScreen.h"
 #include "Ui/Game/View/GmWindowTable.h"
 #include "Ui/Game/View/GmWindows.h"
+#include "Ui/Shell/UiApi.h"
 
 #include <algorithm>
 
@@ -71,7 +71,7 @@ public:
         if (MsCliGetFlag4())
             return;
         GmScreenShowDeath(true);
-        GmPlaySound(DIED);
+        UiPlaySound(DIED);
     }
     void Rise()
     {
@@ -80,7 +80,7 @@ public:
         if (MsCliGetFlag4())
             return;
         GmScreenShowDeath(false);
-        GmPlaySound(ROSE);
+        UiPlaySound(ROSE);
     }
     void Stop()
     {
@@ -239,7 +239,7 @@ void GmView::ShowRefusal(CodedText text)
     FrSetDrawOrder(line, 1);
     CtlTextSetLook(line, {.style = LARGE, .effects = SHADOW, .color = RED});
     FrTimerSet(Frame(), REFUSAL_TIMER, REFUSAL_SECONDS);
-    GmPlaySound(REFUSED);
+    UiPlaySound(REFUSED);
     FrFormApply(Frame(), u"GmView-Popup");
 }
 

@@ -16,8 +16,8 @@ enum InvSlotFlags : uint32_t
     INV_SLOT_MARKED = 0x20,
     INV_SLOT_VALUABLE = 0x40,
     INV_SLOT_TIP_BESIDE = 0x80,
-    INV_SLOT_HELD = 0x100,              // nothing is taken out, and nothing put on there
-    INV_SLOT_NO_EXCHANGE = 0x200,       // keeps its item when one comes that somebody wears
+    INV_SLOT_HELD = 0x100,            // nothing is taken out, and nothing put on there
+    INV_SLOT_NO_EXCHANGE = 0x200,     // keeps its item when one comes that somebody wears
     INV_SLOT_LIT = 0x400,
     INV_SLOT_COUNTED = 0x800
 };
