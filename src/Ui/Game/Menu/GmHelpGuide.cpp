@@ -141,10 +141,9 @@ void Group::Create(const FrCreateMsg& in)
     const bool isOpen = s_openTopics >> m_topic & 1;
     if (m_topic != GENERAL)
     {
-        const FrameId header = FrCreate(Frame(), {.id = HEADER,
-                                                  .proc = &UiCtlGroupHeaderProc,
-                                                  .style = FR_STYLE_ARRANGED,
-                                                  .parameter = TITLES[m_topic]});
+        const FrameId header = FrCreate(
+            Frame(),
+            {.id = HEADER, .proc = &UiCtlGroupHeaderProc, .style = FR_STYLE_ARRANGED, .parameter = TITLES[m_topic]});
         FrSendMessage(header, UiCtlGroupHeaderOpenMsg{isOpen});
     }
     const FrameId list = FrCreate(Frame(), {.id = LIST, .proc = &CtlFrameListProc, .style = FR_STYLE_ARRANGED});
@@ -342,14 +341,14 @@ class HelpGuide : public CtlInstance
 public:
     void Create()
     {
-        FrCreate(Frame(), {.id = SEARCH,
-                           .proc = &UiCtlBtnProc,
-                           .style = CTL_BTN_ART | FR_STYLE_LAYS_OUT,
-                           .parameter = TEXT_SEARCH});
+        FrCreate(
+            Frame(),
+            {.id = SEARCH, .proc = &UiCtlBtnProc, .style = CTL_BTN_ART | FR_STYLE_LAYS_OUT, .parameter = TEXT_SEARCH});
         FrCreate(Frame(), {.id = WORDS, .proc = &UiCtlEditProc, .style = FR_STYLE_LAYS_OUT | FR_STYLE_TAB_STOP});
         FrCreate(Frame(), {.id = LINE, .proc = &UiCtlSeparatorProc, .style = FR_STYLE_LAYS_OUT});
-        FrCreate(Frame(),
-                 {.id = VIEW, .proc = &UiCtlViewProc, .style = CTL_VIEW_BAR_RIGHT, .parameter = CtlViewContent{&CONTENT}});
+        FrCreate(
+            Frame(),
+            {.id = VIEW, .proc = &UiCtlViewProc, .style = CTL_VIEW_BAR_RIGHT, .parameter = CtlViewContent{&CONTENT}});
     }
     void Arrange(const FrLayoutMsg& in);
     void PressSearch() { FrSendMessage(Child(SEARCH), CtlBtnClickMsg{}); }

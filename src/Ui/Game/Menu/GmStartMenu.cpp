@@ -106,8 +106,8 @@ bool GmStartMenuIsVisible(uint32_t entry)
     const Entry& row = Get(entry);
     const InstanceKind kind = MsCliGetInstanceKind();
     return IsThere(entry) && IsWhole(row.needs, IN_FIELD, kind == InstanceKind::FIELD) &&
-           IsWhole(row.needs, IN_TOWN, kind == InstanceKind::TOWN) &&
-           IsWhole(row.needs, OBSERVING, MsCliGetFlag4()) && IsWhole(row.needs, NOT_OBSERVING, !MsCliGetFlag4());
+           IsWhole(row.needs, IN_TOWN, kind == InstanceKind::TOWN) && IsWhole(row.needs, OBSERVING, MsCliGetFlag4()) &&
+           IsWhole(row.needs, NOT_OBSERVING, !MsCliGetFlag4());
 }
 
 bool GmStartMenuIsEnabled(uint32_t entry)
@@ -119,8 +119,7 @@ bool GmStartMenuIsEnabled(uint32_t entry)
            IsWhole(needs, OWN_ITEMS, kind != InstanceKind::FIELD || !MsCliIsMapType5()) &&
            IsWhole(needs, GROUND, MsCliGetMapKindField() != HALL) &&
            IsWhole(needs, FROM_TOWN, kind == InstanceKind::TOWN) &&
-           IsWhole(needs, NO_BATTLES, !(MsCliGetMapFlags() & BATTLES)) &&
-           (!(needs & SCORES) || HasScores());
+           IsWhole(needs, NO_BATTLES, !(MsCliGetMapFlags() & BATTLES)) && (!(needs & SCORES) || HasScores());
 }
 
 bool GmStartMenuIsAvailable(uint32_t entry)
@@ -182,8 +181,7 @@ FrameId GmStartMenuPlaceShortcut(uint32_t entry, FrameId parent, uint32_t id, Ve
 {
     const FrameId icon = GmStartMenuCreateShortcut(entry, parent, id);
     const FrArea size = FrMeasure(icon), room = FrGetSize(parent);
-    const uint32_t anchors =
-        PrChooseAnchors({point.x, point.y}, {size.width, size.height}, {room.width, room.height});
+    const uint32_t anchors = PrChooseAnchors({point.x, point.y}, {size.width, size.height}, {room.width, room.height});
     FrSetPlacementEx(icon, {point.x, point.y, point.x + size.width, point.y + size.height}, anchors);
 
     PrWindowPlacement placement;

@@ -19,9 +19,9 @@ enum GmStartEntry : uint32_t
 
 CodedText GmStartMenuGetLabel(uint32_t entry);
 GmWindow GmStartMenuGetWindow(uint32_t entry);     // GmWindow::COUNT: it does something else
-bool GmStartMenuIsVisible(uint32_t entry);       // it is offered at all
-bool GmStartMenuIsEnabled(uint32_t entry);       // it can be chosen now
-bool GmStartMenuIsAvailable(uint32_t entry);     // both, and there is something to show
+bool GmStartMenuIsVisible(uint32_t entry);         // it is offered at all
+bool GmStartMenuIsEnabled(uint32_t entry);         // it can be chosen now
+bool GmStartMenuIsAvailable(uint32_t entry);       // both, and there is something to show
 
 struct GmStartMenuKey
 {

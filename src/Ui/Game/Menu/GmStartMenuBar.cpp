@@ -226,8 +226,8 @@ void Menu::Create()
         else if (GmStartMenuIsVisible(entry))
         {
             if (std::exchange(hasLine, false))
-                FrIgnoreMouse(FrCreate(
-                    Frame(), {.id = LINE + lines++, .proc = &UiCtlSeparatorProc, .style = FR_STYLE_ARRANGED}));
+                FrIgnoreMouse(
+                    FrCreate(Frame(), {.id = LINE + lines++, .proc = &UiCtlSeparatorProc, .style = FR_STYLE_ARRANGED}));
             FrCreate(Frame(), {.id = entry, .proc = &ENTRY, .style = FR_STYLE_ARRANGED, .parameter = entry});
             hasEntry = true;
         }
@@ -352,9 +352,9 @@ FrFlow Bar::Paint(FrPaintMsg& in)
     const uint32_t state = CtlGetState(Frame());
     const uint32_t cell = (state & (CTL_HOVERED | CTL_FOCUSED) ? 1 : 0) + (state & (CTL_PRESSED | CTL_CHECKED) ? 2 : 0);
     const auto& [cellWidth, cellHeight] = ART_START_BUTTON.cell;
-    in.model = FrContentAddTexture(
-        Frame(), ART_START_BUTTON, side.Mirror({left, in.rect.y0 - above, left + width, in.rect.y1 + above}),
-        {0, cell * cellHeight, cellWidth, (cell + 1) * cellHeight}, in.layer);
+    in.model = FrContentAddTexture(Frame(), ART_START_BUTTON,
+                                   side.Mirror({left, in.rect.y0 - above, left + width, in.rect.y1 + above}),
+                                   {0, cell * cellHeight, cellWidth, (cell + 1) * cellHeight}, in.layer);
     return FrFlow::STOP;
 }
 

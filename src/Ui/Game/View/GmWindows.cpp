@@ -227,9 +227,12 @@ private:
 };
 
 constexpr FrRow<GmWindows> ROWS[] = {
-    FrOn<FrCreateMsg, &GmWindows::Create>,       FrOn<FrLayoutMsg, &GmWindows::Place>,
-    FrOn<FrNotifyMsg, &GmWindows::Hear>,         FrHear<FrKeyMapMsg, &GmWindows::ChangeKeys>,
-    FrHear<DialogMoved, &GmWindows::StorePlace>, FrHear<PlacementChanged, &GmWindows::ChangePlace>,
+    FrOn<FrCreateMsg, &GmWindows::Create>,
+    FrOn<FrLayoutMsg, &GmWindows::Place>,
+    FrOn<FrNotifyMsg, &GmWindows::Hear>,
+    FrHear<FrKeyMapMsg, &GmWindows::ChangeKeys>,
+    FrHear<DialogMoved, &GmWindows::StorePlace>,
+    FrHear<PlacementChanged, &GmWindows::ChangePlace>,
     // the start menu
     FrFrom<uint32_t(GmChild::START_MENU), GmStartMenuChosen, &GmWindows::ChooseEntry>,
     FrFrom<uint32_t(GmChild::START_MENU), GmStartMenuDropped, &GmWindows::PlaceIcon>,
