@@ -88,6 +88,7 @@ public:
         FrIgnoreMouse(Frame());
         m_frameRate = GrDeviceGetBankSetting(nullptr, GrBank::WINDOWED, GR_SET_FRAME_RATE);
         SetFrameRate(FRAMES_PER_SECOND);
+        Hurry(true);
         m_material = DrawMap(m_to);
         DnReleaseRequests();
         DnTrackBegin(m_to.isNewTransfer, true);
@@ -130,7 +131,7 @@ public:
     void Close()
     {
         m_isClosing = true;
-        Hurry(true);
+        Hurry(true);     // there is a map now
     }
 
 private:
@@ -156,10 +157,8 @@ private:
     }
 
     // While nobody sees the world, what is missing may take all of a frame's time.
-    void Hurry(bool on)
+    static void Hurry(bool on)
     {
-        if (std::exchange(m_hurries, on) == on)
-            return;
         MapSetTerrainRange(static_cast<uint32_t>(on ? TrnBudget::ALL : TrnBudget::PLAY));
         GrTextureSetWorkBudget(!on);
     }
@@ -172,7 +171,7 @@ private:
     Owned<HGrMaterial> m_material;     // the map as it was; else there is a painted picture
     uint32_t m_frameRate = 0;          // the player's limit
 
-    bool m_isClosing = false, m_isFading = false, m_hurries = false;
+    bool m_isClosing = false, m_isFading = false;
     float m_waited = 0;          // seconds since the world may be seen
     uint32_t m_calmFrames = 0;     // in which nothing was missing
     uint32_t m_mostMissing = 0;
@@ -238,7 +237,7 @@ void LdFrame::ShowProgress()
     uint32_t percent = 0;
     if (progress.bytes)
         percent = static_cast<uint32_t>(std::min(progress.bytesDone, progress.bytes) * 100 / progress.bytes);
-    else if (MapIsLoaded())
+    else if (MsCliIsGameConnected())
     {
         // Nothing has to arrive from afar: the bar tells how much of the world is there.
         state = Download::LOADING;
@@ -257,9 +256,9 @@ void LdFrame::ShowProgress()
 // People and things would appear one after the other, so it waits for them; but not for ever, since some may never come.
 bool LdFrame::IsWorldThere(float seconds)
 {
-    constexpr float LONGEST = 15;
+    constexpr float LONGEST = 20, LONGEST_FRAME = 0.25f;     // a map is loaded within one frame
     constexpr uint32_t CALM_FRAMES = 5;
-    m_waited += seconds;
+    m_waited += std::min(seconds, LONGEST_FRAME);
     m_calmFrames = ModelCountArriving() == 0 ? m_calmFrames + 1 : 0;
     return m_calmFrames >= CALM_FRAMES || m_waited >= LONGEST;
 }
