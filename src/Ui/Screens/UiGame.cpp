@@ -38,6 +38,7 @@
 #include "Ui/Shell/UiLanguage.h"
 #include "Ui/Shell/UiWait.h"
 
+#include <algorithm>
 #include <bit>
 #include <utility>
 
@@ -206,6 +207,8 @@ public:
         MsCliCancelTransfer();
         FrDestroy(Child(TRAVEL_WAIT));
         GamePost(TravelCancelled{});
+        if (!HasScreen())
+            LeaveNowhere();     // the game has ended meanwhile
     }
     void AnswerTravel(const UiAnswered& in)
     {
@@ -337,6 +340,19 @@ private:
         ShowPregame(MsCliGetAccountName());
         GamePost(LoginShown{});
     }
+    void LeaveNowhere()
+    {
+        if (GcIsLoggedIn())
+            Choose();
+        else
+            LogOut();
+    }
+    bool HasScreen() const
+    {
+        constexpr uint32_t SCREENS[] = {LOADING, CREATION, PREGAME, VIEW};
+        return std::ranges::any_of(SCREENS, [this](uint32_t screen) { return Alive(screen) != FrameId{}; });
+    }
+    void ShowLoading(const LdParam& to);
     void LeaveWorld()
     {
         if (MapIsLoaded() && m_creation == Creation::NONE && !GamePost(IsCreationCancelled{}).answer)
@@ -397,9 +413,12 @@ void UiGame::LogIn(const UiLoggedIn& in)
     PrResetOnLogin();
     GuCliReset();
     NameAccount(reply.account);
-    Array<uint8_t> settings;
-    GcGetAccountSettings(&settings);
-    PrLoadAccountRecord(settings.Count(), settings.Data());
+    if (GcGetAccount().settingsState != GC_PENDING)     // new accounts have none
+    {
+        Array<uint8_t> settings;
+        GcGetAccountSettings(&settings);
+        PrLoadAccountRecord(settings.Count(), settings.Data());
+    }
     FrSendMessage(Child(PREGAME), UiPregameLoggedInMsg{});
 
     const uint32_t region = GcGetAccountRegion();
@@ -476,9 +495,14 @@ void UiGame::SetOut(const GameConnecting& in)
     if (m_creation != Creation::NONE)
         return;
     m_leaving = Leaving::NO;
+    ShowLoading({in.map, in.isSameMap, in.isNewTransfer});
+}
+
+void UiGame::ShowLoading(const LdParam& to)
+{
     DnStatEnable(false);
     FrDestroyChildren(Frame());
-    Add(LOADING, LdFrameProc, FR_STYLE_FILL, LdParam{in.map, in.isSameMap, in.isNewTransfer});
+    Add(LOADING, LdFrameProc, FR_STYLE_FILL, to);
     SetDownloads(DnMode::LOADING);
 }
 
@@ -491,6 +515,8 @@ void UiGame::Load(MapWanted& in)
     in.isLoaded = UiWorldOpen(*in.join);
     if (in.isLoaded)
         m_opensWithScene = in.join->load & OPENS_WITH_SCENE;
+    else if (Child(LOADING) == FrameId{})
+        ShowLoading({in.join->map});     // until the server knows what to do
 }
 
 void UiGame::Enter()
@@ -538,6 +564,8 @@ void UiGame::Arrive(const GameConnectResult& in)
     }
     else if (in.result == NO_CHAPTER || in.result == NO_CHAPTER_2)
     {
+        if (Alive(PREGAME) == FrameId{})
+            Choose();
         ShowAccountPages(ACT_EDIT_NOTICE);
         UiErrorCreateDialog(Frame(), CHAPTER_ERROR, TEXT_CHAPTER_NEEDED);
     }
@@ -560,10 +588,16 @@ void UiGame::LeaveGame(const GameConnectionClosed& in)
     UiDistrictCountsPrune();
     LeaveWorld();
     if (GamePost(IsPlayAsked{}).answer || MsCliIsTransferPending())
+    {
+        if (!HasScreen() && Child(TRAVEL_WAIT) == FrameId{})
+            ShowLoading({});     // until it is known where the player gets to
         return;
+    }
 
     if (m_creation == Creation::GIVEN_UP)
         m_creation = Creation::NONE;
+    if (Alive(PREGAME) != FrameId{} && m_creation == Creation::NONE)
+        m_leaving = Leaving::NO;     // the player is out of the game already
     else if (isCancelled)
     {
         m_creation = Creation::NONE;
@@ -573,10 +607,10 @@ void UiGame::LeaveGame(const GameConnectionClosed& in)
     }
     else if (in.reason == GC_GAME_CLOSED && MsCliSavedRecordMatches(MsCliGetCharacterKey()))
         return AskWayBack(WAY_BACK, TEXT_CONNECTION_LOST);
-    else if (m_creation != Creation::NONE || m_leaving == Leaving::TO_LOGIN || !GcIsLoggedIn())
+    else if (m_creation != Creation::NONE || m_leaving == Leaving::TO_LOGIN)
         LogOut();
     else
-        Choose();
+        LeaveNowhere();
     if (in.reason != GC_GAME_FINE && in.reason != GC_GAME_GIVEN_UP)
         UiErrorCreateCodeDialog(Frame(), GAME_ERROR, in.reason);
 }
