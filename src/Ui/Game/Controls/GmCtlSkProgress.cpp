@@ -88,7 +88,9 @@ public:
     {
         constexpr float MILLISECONDS = 1000, LONGEST = 1e6f;
         const float seconds = in.seconds > 0 ? std::min(in.seconds, LONGEST) : 0;
-        CtlProgressSet(Child(BAR), 0, static_cast<uint32_t>(std::ceil(seconds * MILLISECONDS)));
+        const float elapsed = std::clamp(in.elapsed, 0.0f, seconds);
+        CtlProgressSet(Child(BAR), static_cast<uint32_t>(elapsed * MILLISECONDS),
+                       static_cast<uint32_t>(std::ceil(seconds * MILLISECONDS)));
         FrSendMessage(Child(BAR), CtlProgressRateMsg{MILLISECONDS});
         SetColor(RUNNING);
     }
