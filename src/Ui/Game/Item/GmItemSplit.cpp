@@ -96,7 +96,7 @@ private:
     {
         char16_t text[12] = u"";
         if (value)
-            StrPrintfW(text, u"%u", value);
+            StrPrintfW(text, std::size(text), u"%u", value);
         m_value = value;
         CtlEditSetText(Child(VALUE), text);
         FrEnable(Child(ACCEPT), value != 0);

@@ -1,6 +1,7 @@
 #include "Ui/Game/Skill/GmSkMonitor.h"
 
 #include "AgentView/AvApi.h"
+#include "Base/rtl/Time.h"
 #include "Client/Character/ChCli.h"
 #include "Events/AgentEvents.h"
 #include "Ui/Frame/Frame.h"
