@@ -17,15 +17,16 @@ TEST(GmGrid, SuitsTheRoom)
         uint32_t columns, rows;
         float cell;
     };
-    constexpr Case CASES[] = {
-        {8, {400, 50}, false, 0, 8, 1, 50},
-        {8, {100, 100}, false, 0, 2, 4, 25},     // 0.5 lies nearer to 1 than 2 does
-        {8, {50, 400}, false, 0, 1, 8, 50},
-        {8, {50, 400}, true, 0, 8, 1, 6.25f},
-        {8, {50, 0}, false, 0, 8, 1, 0},
-        {4, {169, 52}, false, 0.25f, 4, 1, 52},
-        {4, {91, 91}, false, 0.25f, 2, 2, 52},
-    };
+    constexpr Case CASES[] =
+        {
+            {8, {400, 50}, false, 0, 8, 1, 50},
+            {8, {100, 100}, false, 0, 2, 4, 25},     // 0.5 lies nearer to 1 than 2 does
+            {8, {50, 400}, false, 0, 1, 8, 50},
+            {8, {50, 400}, true, 0, 8, 1, 6.25f},
+            {8, {50, 0}, false, 0, 8, 1, 0},
+            {4, {169, 52}, false, 0.25f, 4, 1, 52},
+            {4, {91, 91}, false, 0.25f, 2, 2, 52},
+        };
     for (const Case& is : CASES)
     {
         const GmGrid grid = GmGridFit(is.count, is.room, is.isRow, is.overlap);
@@ -110,10 +111,10 @@ TEST_F(GmNoticeTest, SomeHurryAndSomeComeBack)
     EXPECT_EQ(Shown(1), "");
     Stay(blurb, 2);
     EXPECT_EQ(Shown(5), "3");
-    EXPECT_EQ(FrGetAlpha(blurb), 0);
+    EXPECT_FALSE(FrIsShown(blurb));
     Stay(blurb, 2);
     EXPECT_EQ(Shown(1), "3");
-    m_user.DoubleClick(blurb);
+    FrSendMessage(blurb, FrPressMsg{{.button = OsMouseButton::LEFT, .isDouble = true}});
     EXPECT_EQ(FrGetAlpha(blurb), 0);
     EXPECT_TRUE(FrIsValid(blurb));
 }

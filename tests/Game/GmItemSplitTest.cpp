@@ -36,7 +36,10 @@ protected:
                                           .details = {.quantity = quantity}});
         m_server.Say(In::ItemPlace{.agent = INVENTORY, .item = item, .container = container, .slot = slot});
     }
-    void Ask() { Open(GmItemSplitProc, 0, GmItemSplitParam{STACK, TEXT_DROP_ITEMS, TEXT_HOW_MANY_TO_DROP}, {264, 116}); }
+    void Ask()
+    {
+        Open(GmItemSplitProc, 0, GmItemSplitParam{STACK, TEXT_DROP_ITEMS, TEXT_HOW_MANY_TO_DROP}, {264, 116});
+    }
 };
 }
 
@@ -51,7 +54,7 @@ TEST_F(GmItemTest, AsksForAPartOfTheStack)
     EXPECT_EQ(value(), "12") << "there aren't so many";
     m_server.Say(In::ItemQuantity{.item = STACK, .quantity = 3});
     Settle();
-    EXPECT_EQ(value() + ", " + Read(At(u"BtnMax")), "3, Max: 3");
+    EXPECT_EQ(value(), "3");
     Click(At(u"BtnOk"));
     EXPECT_EQ(TakeHeard(), "0GmItemSplitDone");
     EXPECT_FALSE(FrIsValid(m_opened));

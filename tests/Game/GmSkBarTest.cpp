@@ -64,9 +64,9 @@ protected:
 
 TEST_F(GmSkBarTest, SkillsThatAreDroppedMoveOrMakeRoom)
 {
-    constexpr uint32_t ELITE = 253, ELITE_2 = 254, OF_THREE[] = {5, 6, 7, 8};
-    Load(OWN, {150, ELITE, 0, 0, 0, OF_THREE[0], OF_THREE[1], OF_THREE[2]});
-    for (const uint32_t skill : {150u, ELITE, ELITE_2, OF_THREE[3]})
+    constexpr uint32_t ELITE = 253, ELITE_2 = 254, OF_WEAVERS = 5, OF_WEAVERS_2 = 6, OF_MILLERS = 7, OF_MILLERS_2 = 8;
+    Load(OWN, {150, ELITE, 0, 0, 0, OF_WEAVERS, OF_WEAVERS_2, OF_MILLERS});
+    for (const uint32_t skill : {150u, ELITE, ELITE_2, OF_MILLERS_2})
         Know(skill);
     OpenBar(OWN, GM_SK_BAR_ROW);
 
@@ -74,12 +74,12 @@ TEST_F(GmSkBarTest, SkillsThatAreDroppedMoveOrMakeRoom)
     EXPECT_EQ(Bar(), "0 253 0 150 0 5 6 7") << "one copy is known, so it moves";
     Drop(ELITE_2, 4);
     EXPECT_EQ(Bar(), "0 0 0 150 254 5 6 7") << "one elite skill";
-    Drop(OF_THREE[3], 0);
-    EXPECT_EQ(Bar(), "8 0 0 150 254 0 6 7") << "three of this kind";
+    Drop(OF_MILLERS_2, 0);
+    EXPECT_EQ(Bar(), "8 0 0 150 254 0 0 7") << "the two guilds don't get on";
     Drop(160, 1);
-    EXPECT_EQ(Bar(), "8 0 0 150 254 0 6 7") << "nobody has learnt it";
+    EXPECT_EQ(Bar(), "8 0 0 150 254 0 0 7") << "nobody has learnt it";
     Drop(8, 7, 0);
-    EXPECT_EQ(Bar(), "7 0 0 150 254 0 6 8") << "within the bar they change places";
+    EXPECT_EQ(Bar(), "7 0 0 150 254 0 0 8") << "within the bar they change places";
     EXPECT_EQ(Drop(150, 3), GM_DRAG_REFUSED) << "it lies there";
 
     m_server.Enter(InstanceKind::FIELD);

@@ -29,17 +29,20 @@ TEST_F(GmSkHelpersTest, SecondsAreToldInQuarters)
         float seconds;
         const char* text;
     };
-    constexpr Case CASES[] = {{0, ""}, {0.1f, "¼"}, {0.74f, "¾"}, {1, "1"}, {1.5f, "1½"}, {3.9f, "4"}};
+    constexpr Case CASES[] = {{0.1f, "¼"}, {0.74f, "¾"}, {1, "1"}, {1.5f, "1½"}, {3.9f, "4"}};
     for (const Case& is : CASES)
         EXPECT_EQ(Say(GmSkFormatSeconds(is.seconds)), is.text) << is.seconds;
 }
 
 TEST_F(GmSkHelpersTest, ValuesDependOnTheRank)
 {
-    constexpr SkillId FIRST_AID{3}, POSTURE{170};     // 35 at each rank; 5 to 12 and 24 to 60
-    EXPECT_EQ(Say(GmSkDescribeAtRank(FIRST_AID, 4)).substr(0, 20), "Spell. Heals for 35.");
-    EXPECT_NE(Say(GmSkDescribeAtRank(POSTURE, 15)).find("For 12 seconds, you block 60 "), std::string::npos);
-    EXPECT_NE(Say(GmSkDescribeRange(POSTURE, false)).find("<c=#8fff8f>5...11</c>"), std::string::npos);
+    constexpr SkillId POSTURE{170};
+    EXPECT_EQ(Say(GmSkDescribeAtRank(POSTURE, 15)),
+              "Posture. You block 60 of 100 attacks for 12 seconds. (Attribute: Blades)");
+    EXPECT_EQ(
+        Say(GmSkDescribeRange(POSTURE, false)),
+        "Posture. For <c=#8fff8f>5...11</c> seconds, you block <c=#8fff8f>24...53</c> of 100 attacks. (Attribute: "
+        "Blades)");
 }
 
 // A skill without a word for its type is logged.

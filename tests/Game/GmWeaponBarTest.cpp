@@ -40,7 +40,7 @@ TEST_F(GmWeaponBarTest, OnlySetsThatAreShownAreTaken)
     EXPECT_EQ(Asked(), "1");
     FrSendMessage(m_opened, GmWeaponBarSelectMsg{3});
     EXPECT_EQ(Asked(), "none") << "the first change is still under way";
-    m_server.Say(In::WeaponSetRefused{.set = 1});
+    m_server.Say(In::WeaponSetRefused{.kind = 3, .set = 1});
     FrSendMessage(m_opened, GmWeaponBarCycleMsg{true});
     EXPECT_EQ(Asked(), "1");
 

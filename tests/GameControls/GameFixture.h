@@ -19,8 +19,8 @@ public:
         for (uint32_t slot = 0; slot < PROP_SLOTS; ++slot)
         {
             PropSetContext(own);
-            if (PropGetSlot(PropSlot(slot)))
-                continue;
+            if (PropSlot(slot) == PropSlot::CLOCK || PropGetSlot(PropSlot(slot)))
+                continue;     // without a clock the system's is used
             PropSetContext(m_all);
             void* const state = PropGetSlot(PropSlot(slot));
             PropSetContext(own);

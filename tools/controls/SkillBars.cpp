@@ -14,19 +14,15 @@
 #include "Ui/Game/Skill/GmSkWarmup.h"
 #include "Ui/Game/Skill/GmWeaponBar.h"
 
-#include <memory>
-
 namespace
 {
 constexpr AgentId OWN{7}, HERO{8}, FOE{9};
-constexpr SkillId SKILLS[] = {SkillId{150}, SkillId{170}, SkillId{3}, SkillId{173}, SkillId{253}, SkillId{5}, SkillId{}, SkillId{161}};
+constexpr SkillId SKILLS[] = {SkillId{152}, SkillId{9}, SkillId{3}, SkillId{173},
+                              SkillId{255}, SkillId{5}, SkillId{},  SkillId{161}};
 
 GameServer& Begin(InstanceKind kind)
 {
-    static std::unique_ptr<GameServer> s_server;
-    s_server = nullptr;
-    s_server = std::make_unique<GameServer>();
-    GameServer& server = *s_server;
+    static GameServer& server = *new GameServer;     // as long as the boards
     server.Enter(kind);
     server.Say(In::PlayerJoin{.player = PlayerId(1), .agent = OWN, .name = u"Ana"});
     server.Say(In::HeroActivate{.hero = HeroId(1), .agent = HERO});
@@ -142,5 +138,6 @@ void BuildWeapons(Board& board)
     board.Play([](User& user) { user.Wait(0.5f); });
 }
 
-const BoardEntry s_field("skill-bars", BuildField), s_town("skill-bars-town", BuildTown), s_weapons("weapon-bar", BuildWeapons);
+const BoardEntry s_field("skill-bars", BuildField), s_town("skill-bars-town", BuildTown),
+    s_weapons("weapon-bar", BuildWeapons);
 }

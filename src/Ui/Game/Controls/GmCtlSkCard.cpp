@@ -13,8 +13,8 @@
 
 void GmSkDragged::Drag(OsMouseButton button, SkillId skill)
 {
-    if (skill == SkillId{} || button != OsMouseButton::LEFT ||
-        !FrNotifyParent(Frame(), GmSkDragNote{}).isAllowed || FrIsDestroying(Frame()))
+    if (skill == SkillId{} || button != OsMouseButton::LEFT || !FrNotifyParent(Frame(), GmSkDragNote{}).isAllowed ||
+        FrIsDestroying(Frame()))
         return;
     const FrArea size = FrNotifyParent(Frame(), GmSkDragSizeNote{}).size;
     if (FrIsDestroying(Frame()))
@@ -62,14 +62,13 @@ public:
                            .parameter = CtlViewContent{&CtlTextMlProc},
                            .name = u"TxtDesc"});
         FrSetFont(
-            FrCreate(Frame(),
-                     {.id = NAME, .proc = &CtlTextProc, .style = CTL_TEXT_SINGLE_LINE, .name = u"TxtName"}),
+            FrCreate(Frame(), {.id = NAME, .proc = &CtlTextProc, .style = CTL_TEXT_SINGLE_LINE, .name = u"TxtName"}),
             TXT_HEADER_2);
-        FrSetFont(FrCreate(Frame(), {.id = TAG,
-                                     .proc = &CtlTextProc,
-                                     .style = CTL_TEXT_SINGLE_LINE | CTL_TEXT_RIGHT,
-                                     .name = u"TxtTag"}),
-                  TXT_BODY_DEEMPHASIS);
+        FrSetFont(
+            FrCreate(
+                Frame(),
+                {.id = TAG, .proc = &CtlTextProc, .style = CTL_TEXT_SINGLE_LINE | CTL_TEXT_RIGHT, .name = u"TxtTag"}),
+            TXT_BODY_DEEMPHASIS);
         Refresh();
     }
 
@@ -129,10 +128,8 @@ private:
     {
         FrDestroy(Child(child));
         if (stat != GmSkStat::NONE)
-            FrCreate(Frame(), {.id = child,
-                               .proc = &GmCtlSkStatProc,
-                               .parameter = GmSkStatParam{m_skill, stat},
-                               .name = name});
+            FrCreate(Frame(),
+                     {.id = child, .proc = &GmCtlSkStatProc, .parameter = GmSkStatParam{m_skill, stat}, .name = name});
     }
 
     SkillId m_skill{};

@@ -61,8 +61,7 @@ void MakeRoom(AgentId agent, SkillId dropped, uint32_t slot, const SkillId (&bar
         const auto other = static_cast<uint32_t>(std::countr_zero(rest));
         CharCliSkillBarEditSlot(agent, other, {}, 0);
         if (bar[other] != SkillId{} && ConstSkillGet(bar[other]).flags & SKILL_THREE_ON_BAR)
-            CommCliShowText(NEWS,
-                            {TEXT_SKILL_TAKEN_OFF, Num1(MOST_OF_KIND), Str2(ConstSkillGet(bar[other]).name)});
+            CommCliShowText(NEWS, {TEXT_SKILL_TAKEN_OFF, Num1(MOST_OF_KIND), Str2(ConstSkillGet(bar[other]).name)});
     }
 }
 
@@ -211,8 +210,8 @@ GmSkImageClockMsg SkBarSlot::FindClock(SkillId skill) const
         return {INFINITY, INFINITY};
     const float remaining = static_cast<float>(recharge) / SECOND;
     const uint32_t usual = ConstSkillGet(skill).recharge;
-    return {remaining, usual == SKILL_NEVER_RECHARGES || !recharge ? remaining
-                                                                   : std::max(remaining, static_cast<float>(usual))};
+    return {remaining,
+            usual == SKILL_NEVER_RECHARGES || !recharge ? remaining : std::max(remaining, static_cast<float>(usual))};
 }
 
 void SkBarSlot::Refresh()
@@ -293,8 +292,8 @@ void SkBarSlot::Press(const FrPressMsg& in)
         IsOwn() ? GmSkUseOwnSlot(m_slot) : GmSkUseHeroSlot(Agent(), m_slot);
     else if (skill != SkillId{})
     {
-        const FrameId image = m_drag.Begin(Frame(), GmDragSkill{skill, Agent(), m_slot},
-                                           {&GmCtlSkImageProc, FrGetSize(Child(IMAGE))});
+        const FrameId image =
+            m_drag.Begin(Frame(), GmDragSkill{skill, Agent(), m_slot}, {&GmCtlSkImageProc, FrGetSize(Child(IMAGE))});
         FrSendMessage(image, GmSkImageSkillMsg{skill});
     }
 }

@@ -195,7 +195,8 @@ bool GmSkIsSkillAllowed(SkillId id)
     if (ConstSealedDeckIsOpenMap(map))
         return true;
     if (ConstSealedDeckIsSealedMap(map) && PrGetNumber(PR_NUMBER_SEALED_SEED))
-        return (!isElite || CharCliAgentGetPrimary(CharCliPlayerGetAgent()) == skill.profession) && GmSkIsInSealedDeck(id);
+        return (!isElite || CharCliAgentGetPrimary(CharCliPlayerGetAgent()) == skill.profession) &&
+               GmSkIsInSealedDeck(id);
     const bool isForMatches = MsCliGetStateFlag0() || CharCliPlayerIsFlag800();
     const uint32_t chapters = isForMatches ? MsCliChapterMaskGet1() : MsCliChapterMaskGetAny();
     return !skill.campaign || chapters >> skill.campaign & 1;

@@ -107,12 +107,9 @@ void MonitorAgent::Show(const SkMonitorShowMsg& in)
 }
 
 constexpr FrRow<MonitorAgent> AGENT_ROWS[] = {
-    FrOn<FrCreateMsg, &MonitorAgent::Create>,
-    FrOn<FrLayoutMsg, &MonitorAgent::Layout>,
-    FrOn<FrTimerMsg, &MonitorAgent::FadeOut>,
-    FrOn<FrNotifyMsg, &MonitorAgent::Press>,
-    FrOn<SkMonitorShowMsg, &MonitorAgent::Show>,
-    FrOn<SkMonitorEndMsg, &MonitorAgent::End>,
+    FrOn<FrCreateMsg, &MonitorAgent::Create>,    FrOn<FrLayoutMsg, &MonitorAgent::Layout>,
+    FrOn<FrTimerMsg, &MonitorAgent::FadeOut>,    FrOn<FrNotifyMsg, &MonitorAgent::Press>,
+    FrOn<SkMonitorShowMsg, &MonitorAgent::Show>, FrOn<SkMonitorEndMsg, &MonitorAgent::End>,
 };
 constinit const FrClass AGENT = {.rows = AGENT_ROWS};
 
@@ -151,8 +148,8 @@ private:
     void End(AgentId agent, Use::State state);
 
     AgentId m_agent{};
-    FrameId m_shown{};            // with the agent's uses
-    std::vector<Use> m_uses;      // of all agents, the latest one last
+    FrameId m_shown{};           // with the agent's uses
+    std::vector<Use> m_uses;     // of all agents, the latest one last
 };
 
 void SkMonitor::Turn(AgentId agent)
@@ -186,8 +183,8 @@ void SkMonitor::Add(const Use& use)
 
 void SkMonitor::End(AgentId agent, Use::State state)
 {
-    const auto running = std::ranges::find_if(
-        m_uses, [&](const Use& use) { return use.agent == agent && use.state == Use::State::RUNNING; });
+    const auto running = std::ranges::find_if(m_uses, [&](const Use& use)
+                                              { return use.agent == agent && use.state == Use::State::RUNNING; });
     if (running == m_uses.end())
         return;
     running->state = state;
@@ -196,12 +193,9 @@ void SkMonitor::End(AgentId agent, Use::State state)
 }
 
 constexpr FrRow<SkMonitor> ROWS[] = {
-    FrOn<FrCreateMsg, &SkMonitor::Create>,
-    FrHear<TargetChanged, &SkMonitor::ChangeTarget>,
-    FrHear<SkillStarted, &SkMonitor::Start>,
-    FrHear<SkillUsed, &SkMonitor::UseAtOnce>,
-    FrHear<SkillFinished, &SkMonitor::Finish>,
-    FrHear<SkillStopped, &SkMonitor::Stop>,
+    FrOn<FrCreateMsg, &SkMonitor::Create>,     FrHear<TargetChanged, &SkMonitor::ChangeTarget>,
+    FrHear<SkillStarted, &SkMonitor::Start>,   FrHear<SkillUsed, &SkMonitor::UseAtOnce>,
+    FrHear<SkillFinished, &SkMonitor::Finish>, FrHear<SkillStopped, &SkMonitor::Stop>,
     FrHear<AgentGone, &SkMonitor::Forget>,
 };
 }

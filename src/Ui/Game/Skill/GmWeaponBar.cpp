@@ -23,8 +23,8 @@
 
 namespace
 {
-constexpr uint32_t FIRST_SET_ACTION = 129;     // takes the first set
-constexpr uint32_t FIRST_SLOT = 0x10000000;    // among the bar's children
+constexpr uint32_t FIRST_SET_ACTION = 129;      // takes the first set
+constexpr uint32_t FIRST_SLOT = 0x10000000;     // among the bar's children
 
 FR_MESSAGE(64, WeaponSlotCurrentMsg, bool isCurrent;);
 FR_MESSAGE(65, WeaponSlotGetCurrentMsg, bool isCurrent;);
