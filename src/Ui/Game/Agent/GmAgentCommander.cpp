@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Game/Agent/GmAgentCommander.h"
+
+constinit const FrClass GmAgentCommanderProc{};

@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Game/Agent/GmAgentStatus.h"
+
+constinit const FrClass GmAgentStatusProc{};

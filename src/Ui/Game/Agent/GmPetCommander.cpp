@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Game/Agent/GmPetCommander.h"
+
+constinit const FrClass GmPetCommanderProc{};

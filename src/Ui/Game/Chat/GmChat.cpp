@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Game/Chat/GmChat.h"
+
+constinit const FrClass GmChatProc{};

@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Game/Chat/GmFriendsList.h"
+
+constinit const FrClass GmFriendsProc{};

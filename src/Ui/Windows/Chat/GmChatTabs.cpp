@@ -1,0 +1,5 @@
+// Not built yet.
+#include "Ui/Windows/Chat/GmChatTabs.h"
+
+constinit const FrClass GmChatPageProc{};
+constinit const FrClass GmChatBtnProc{};
