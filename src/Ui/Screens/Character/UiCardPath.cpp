@@ -155,7 +155,8 @@ void UiCardRow::Scroll(float seconds, std::optional<float> mouse)
 void UiCardRow::Clamp()
 {
     const auto count = static_cast<float>(cards.size()), positions = static_cast<float>(m_params.positions);
-    const float most = cards.size() + 2 <= m_params.positions ? 0 : std::max(((count - 1) / 2 - (positions / 2 - 2)) * Step(), 0.0f);
+    const float most =
+        cards.size() + 2 <= m_params.positions ? 0 : std::max(((count - 1) / 2 - (positions / 2 - 2)) * Step(), 0.0f);
     m_scroll.current = std::clamp(m_scroll.current, -most, most);
     m_scroll.target = std::clamp(m_scroll.target, -most, most);
 }

@@ -24,7 +24,7 @@ public:
 
     UiCardPlace At(float way) const;
 
-    static constexpr float EYE = -1.3032f;     // its depth; it looks at the origin
+    static constexpr float EYE = -1.3032f;                  // its depth; it looks at the origin
     float FieldOfView() const { return m_fieldOfView; }     // in radians, across
 
 private:
@@ -44,7 +44,7 @@ enum UiCardFlags : uint32_t
 struct UiCardMotion
 {
     uint32_t flags = 0;
-    SmoothValue deal{0.2f, 0, 1, 0};      // 0 lies flat, 1 stands
+    SmoothValue deal{0.2f, 0, 1, 0};     // 0 lies flat, 1 stands
     SmoothValue scale{0.1f, 1, 1, 0};
 };
 

@@ -98,7 +98,7 @@ private:
     FrArea m_size;
     float m_aspect = 1;
     Vec2 m_mouse;
-    FrArea m_textBox;     // of a card's face, in units of the interface
+    FrArea m_textBox;                   // of a card's face, in units of the interface
     std::vector<HGrModel> m_models;     // keeps its room
     bool m_isFirstFrame = true;
 };

@@ -24,9 +24,9 @@ enum : uint32_t
 
 // From the top down.
 constexpr FrChild CHILDREN[] = {
-    {NAME, nullptr, &CtlTextProc, FR_STYLE_ARRANGED},        {PROFESSIONS, nullptr, &CtlTextProc, FR_STYLE_ARRANGED},
-    {KIND, nullptr, &CtlTextProc, FR_STYLE_ARRANGED},        {CHAPTER, nullptr, &CtlTextProc, FR_STYLE_ARRANGED},
-    {LEVEL, nullptr, &CtlTextProc, FR_STYLE_ARRANGED},       {PLACE, nullptr, &CtlTextProc, FR_STYLE_ARRANGED},
+    {NAME, nullptr, &CtlTextProc, FR_STYLE_ARRANGED},   {PROFESSIONS, nullptr, &CtlTextProc, FR_STYLE_ARRANGED},
+    {KIND, nullptr, &CtlTextProc, FR_STYLE_ARRANGED},   {CHAPTER, nullptr, &CtlTextProc, FR_STYLE_ARRANGED},
+    {LEVEL, nullptr, &CtlTextProc, FR_STYLE_ARRANGED},  {PLACE, nullptr, &CtlTextProc, FR_STYLE_ARRANGED},
     {NOTICE, nullptr, &CtlTextProc, FR_STYLE_ARRANGED},
 };
 
@@ -133,8 +133,8 @@ void UiChInfo::Arrange(FrRoom& in)
 }
 
 constexpr FrRow<UiChInfo> ROWS[] = {
-    FrOn<FrCreateMsg, &UiChInfo::Create>,      FrOn<UiChInfoShowMsg, &UiChInfo::Change>,
-    FrOn<UiChInfoAskMsg, &UiChInfo::Tell>,     FrOn<FrLayoutMsg, &UiChInfo::Arrange>,
+    FrOn<FrCreateMsg, &UiChInfo::Create>,   FrOn<UiChInfoShowMsg, &UiChInfo::Change>,
+    FrOn<UiChInfoAskMsg, &UiChInfo::Tell>,  FrOn<FrLayoutMsg, &UiChInfo::Arrange>,
     FrOn<FrMeasureMsg, &UiChInfo::Arrange>,
 };
 }

@@ -80,7 +80,8 @@ void UiChOrderInsert(const char16_t* name, uint32_t slot)
 {
     std::vector<uint8_t> bytes = ReadOrder();
     const size_t place = std::min(PlaceByName(name), bytes.size());
-    bytes.insert(bytes.begin() + static_cast<ptrdiff_t>(place), static_cast<uint8_t>(std::min(slot, UI_CH_MOST_SLOTS - 1) + 1));
+    bytes.insert(bytes.begin() + static_cast<ptrdiff_t>(place),
+                 static_cast<uint8_t>(std::min(slot, UI_CH_MOST_SLOTS - 1) + 1));
     WriteOrder(bytes);
 }
 
@@ -99,9 +100,11 @@ void UiChOrderRename(const char16_t* oldName, const char16_t* newName)
     const std::vector<GcCharacterSummary> characters = UiChOrderCollect();
     const auto placeOf = [&](const char16_t* name)
     {
-        return std::ranges::count_if(characters, [&](const GcCharacterSummary& other)
-                                     { return StrCompareW(other.name, oldName) && StrCompareW(other.name, newName) &&
-                                              StrCompareW(other.name, name) < 0; });
+        return std::ranges::count_if(characters,
+                                     [&](const GcCharacterSummary& other) {
+                                         return StrCompareW(other.name, oldName) && StrCompareW(other.name, newName) &&
+                                                StrCompareW(other.name, name) < 0;
+                                     });
     };
     const ptrdiff_t from = placeOf(oldName), to = placeOf(newName);
     if (std::max(from, to) >= std::ssize(bytes))
@@ -133,7 +136,8 @@ std::vector<uint32_t> UiChOrderPlace(std::vector<uint8_t>& bytes, uint32_t chara
             place = static_cast<uint32_t>(free - isTaken.begin());
         }
     bytes.clear();
-    std::ranges::transform(places, std::back_inserter(bytes), [](uint32_t place) { return static_cast<uint8_t>(place + 1); });
+    std::ranges::transform(places, std::back_inserter(bytes),
+                           [](uint32_t place) { return static_cast<uint8_t>(place + 1); });
     return places;
 }
 

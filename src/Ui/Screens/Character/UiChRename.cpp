@@ -58,7 +58,8 @@ protected:
     }
     FrameId AddText(uint32_t child, CodedText text, uint32_t style = 0)
     {
-        return FrCreate(Frame(), {.id = child, .proc = &CtlTextProc, .style = FR_STYLE_ARRANGED | style, .parameter = text});
+        return FrCreate(Frame(),
+                        {.id = child, .proc = &CtlTextProc, .style = FR_STYLE_ARRANGED | style, .parameter = text});
     }
     bool HasNewName(FrameId creator) const
     {
@@ -94,7 +95,9 @@ public:
     {
         if (!Begin(in))
             return;
-        FrCreate(Frame(), {.id = NEW_NAME, .proc = &UiNameCreatorProc, .style = FR_STYLE_ARRANGED,
+        FrCreate(Frame(), {.id = NEW_NAME,
+                           .proc = &UiNameCreatorProc,
+                           .style = FR_STYLE_ARRANGED,
                            .parameter = UiNameKind::CHARACTER});
         AddText(PROMPT, {TEXT_CHOOSE_NEW_NAME, Lit1(m_name.c_str())});
         FrSetKeyFocus(Child(NEW_NAME));
@@ -121,12 +124,9 @@ public:
 };
 
 constexpr FrRow<UiChRename> ROWS[] = {
-    FrOn<FrCreateMsg, &UiChRename::Create>,
-    FrFrom<NEW_NAME, CtlChanged, &UiChRename::Check>,
-    FrFrom<RENAME, CtlClicked, &UiChRename::Rename>,
-    FrFrom<WAIT, UiWaitDone, &UiChRename::OnRenamed>,
-    FrOn<FrLayoutMsg, &UiChRename::Arrange>,
-    FrOn<FrMeasureMsg, &UiChRename::Arrange>,
+    FrOn<FrCreateMsg, &UiChRename::Create>,          FrFrom<NEW_NAME, CtlChanged, &UiChRename::Check>,
+    FrFrom<RENAME, CtlClicked, &UiChRename::Rename>, FrFrom<WAIT, UiWaitDone, &UiChRename::OnRenamed>,
+    FrOn<FrLayoutMsg, &UiChRename::Arrange>,         FrOn<FrMeasureMsg, &UiChRename::Arrange>,
 };
 
 // --- Where the player pays for it, and confirms it by the present name ---
@@ -168,16 +168,19 @@ public:
         if (!Begin(in))
             return;
         const uint32_t left = CountRenamesLeft();
-        FrCreate(Frame(), {.id = COST,
-                           .proc = &CtlTextMlProc,
-                           .style = FR_STYLE_ARRANGED,
-                           .parameter = CodedText{TEXT_NEEDS_NEW_NAME, Str1({TEXT_STRING, Lit1(m_name.c_str())}), Num1(left)}});
+        FrCreate(Frame(),
+                 {.id = COST,
+                  .proc = &CtlTextMlProc,
+                  .style = FR_STYLE_ARRANGED,
+                  .parameter = CodedText{TEXT_NEEDS_NEW_NAME, Str1({TEXT_STRING, Lit1(m_name.c_str())}), Num1(left)}});
         AddText(TYPE_PROMPT, TEXT_TYPE_PRESENT_NAME);
         FrCreate(Frame(), {.id = TYPED, .proc = &UiCtlEditProc, .style = FR_STYLE_ARRANGED | FR_STYLE_TAB_STOP});
         AddSign(CREDIT_SIGN, CREDIT_TEXT);
         ShowSign(CREDIT_SIGN, left, left ? TEXT_NAME_CAN_CHANGE : TEXT_NO_NAME_CHANGES_LEFT);
         AddText(NAME_PROMPT, TEXT_NEW_NAME);
-        FrCreate(Frame(), {.id = PAID_NEW_NAME, .proc = &UiNameCreatorProc, .style = FR_STYLE_ARRANGED,
+        FrCreate(Frame(), {.id = PAID_NEW_NAME,
+                           .proc = &UiNameCreatorProc,
+                           .style = FR_STYLE_ARRANGED,
                            .parameter = UiNameKind::CHARACTER});
         AddSign(TYPED_SIGN, TYPED_TEXT);
         FrSetKeyFocus(Child(TYPED));
@@ -234,7 +237,8 @@ void UiChPaidRename::Arrange(FrRoom& in)
     {
         room.Place(Child(sign), MARGINS_LEFT | MARGINS_TOP);
         room.Inset(MARGINS_LEFT, SIGN_WIDTH);
-        room.Place(Child(sign + 1), MARGINS_TOP | MARGINS_FILL_WIDTH | MARGINS_CUT_HEIGHT, {MARGINS_LEAST_HEIGHT, 0, 24});
+        room.Place(Child(sign + 1), MARGINS_TOP | MARGINS_FILL_WIDTH | MARGINS_CUT_HEIGHT,
+                   {MARGINS_LEAST_HEIGHT, 0, 24});
         room.Inset(MARGINS_TOP, gap / 2);
         room.Inset(MARGINS_LEFT, -SIGN_WIDTH);
     };

@@ -7,6 +7,7 @@
 #include "Net/Client/GcApi.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/Const/ConstChapter.h"
+#include "Text/Const/ConstChar.h"
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Controls/UiControls.h"
@@ -87,8 +88,8 @@ CodedText GetChapterNotice(const UiChInfoAskMsg& character)
 {
     if (!character.isValid || character.profession >= PROFESSION_COUNT)
         return nullptr;
-    const uint32_t chapter =
-        character.isPvp ? ConstCharGetProfessionChapter(character.profession) : static_cast<uint32_t>(character.chapter);
+    const uint32_t chapter = character.isPvp ? ConstCharGetProfessionChapter(character.profession)
+                                             : static_cast<uint32_t>(character.chapter);
     const uint32_t owned = character.isPvp ? MsCliChapterMaskGet1() : MsCliChapterMaskGetAny();
     if (chapter < 32 && owned >> chapter & 1)
         return nullptr;
@@ -101,7 +102,7 @@ CodedText GetChapterNotice(const UiChInfoAskMsg& character)
 
 void FadeIn(FrameId frame, bool isNew)
 {
-    FrFade(frame, isNew ? FR_FADE_JUMP : 0, 0, 1, FADE_SECONDS);
+    FrFade(frame, isNew ? uint32_t{FR_FADE_JUMP} : 0u, 0, 1, FADE_SECONDS);
 }
 void FadeOut(FrameId frame)
 {
@@ -237,13 +238,18 @@ void UiChSelect::ShowTitle()
     FrDestroy(Child(ACCOUNT_NOTICE));
     if (m_hasChapter)
     {
-        FrCreate(Frame(), {.id = TITLE, .proc = &UiCtlTextProc, .style = CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE,
-                           .parameter = TEXT_YOUR_CHARACTERS, .name = u"Title"});
+        FrCreate(Frame(), {.id = TITLE,
+                           .proc = &UiCtlTextProc,
+                           .style = CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE,
+                           .parameter = TEXT_YOUR_CHARACTERS,
+                           .name = u"Title"});
         return;
     }
-    const FrameId notice = FrCreate(Frame(), {.id = ACCOUNT_NOTICE, .proc = &CtlTextProc,
+    const FrameId notice = FrCreate(Frame(), {.id = ACCOUNT_NOTICE,
+                                              .proc = &CtlTextProc,
                                               .style = CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE,
-                                              .parameter = TEXT_CHAPTER_NEEDED, .name = u"TxtAcctRestrict"});
+                                              .parameter = TEXT_CHAPTER_NEEDED,
+                                              .name = u"TxtAcctRestrict"});
     FrHandlerPush(notice, &UiCtlHintProc);
     FrSetDrawOrder(notice, 3);
 }
@@ -358,7 +364,8 @@ void UiChSelect::ShowInfo()
     const bool isNew = Child(INFO) == FrameId{};
     if (isNew)
     {
-        FrCreate(Frame(), {.id = INFO, .proc = &UiChInfoProc, .parameter = UiChInfoParam{m_name.c_str()}, .name = u"Info"});
+        FrCreate(Frame(),
+                 {.id = INFO, .proc = &UiChInfoProc, .parameter = UiChInfoParam{m_name.c_str()}, .name = u"Info"});
         FrHandlerPush(Child(INFO), &InfoBackProc);
         FrSetDrawOrder(Child(INFO), 1);
         Place();
@@ -379,7 +386,10 @@ void UiChSelect::ShowChapterNotice()
     const bool isNew = Child(CHAPTER_NOTICE) == FrameId{};
     if (isNew)
     {
-        FrCreate(Frame(), {.id = CHAPTER_NOTICE, .proc = &CtlTextProc, .style = CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE, .name = u"TxtCharRestrict"});
+        FrCreate(Frame(), {.id = CHAPTER_NOTICE,
+                           .proc = &CtlTextProc,
+                           .style = CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE,
+                           .name = u"TxtCharRestrict"});
         FrHandlerPush(Child(CHAPTER_NOTICE), &UiCtlHintProc);
         FrSetDrawOrder(Child(CHAPTER_NOTICE), 1);
         Place();
@@ -434,7 +444,9 @@ void UiChSelect::OpenDialog(uint32_t child, const FrClass& proc)
 {
     if (m_name.empty() || Child(child) != FrameId{})
         return;
-    const FrameId dialog = FrCreate(Frame(), {.id = child, .proc = &proc, .style = FR_STYLE_MODAL | FR_STYLE_WINDOW,
+    const FrameId dialog = FrCreate(Frame(), {.id = child,
+                                              .proc = &proc,
+                                              .style = FR_STYLE_MODAL | FR_STYLE_WINDOW,
                                               .parameter = UiChNameParam{m_name.c_str()}});
     FrHandlerPush(dialog, &UiCtlDlgProc);
 }
@@ -543,7 +555,9 @@ public:
         for (const TextId order : {TEXT_SORT_BY_HAND, TEXT_SORT_BY_NAME, TEXT_SORT_TOURNAMENT_FIRST})
             CtlDropListAddItem(Child(ORDER), order);
         CtlDropListChoose(Child(ORDER), PrGetEnum(PR_ENUM_CHAR_SORT_ORDER));
-        FrCreate(Frame(), {.id = LABEL, .proc = &CtlTextProc, .style = FR_STYLE_ARRANGED | CTL_TEXT_RIGHT,
+        FrCreate(Frame(), {.id = LABEL,
+                           .proc = &CtlTextProc,
+                           .style = FR_STYLE_ARRANGED | CTL_TEXT_RIGHT,
                            .parameter = TEXT_SORT_BY});
         CtlTextSetLook(Child(LABEL), {TXT_HEADER_2});
     }

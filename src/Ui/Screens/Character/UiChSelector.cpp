@@ -1,7 +1,6 @@
 #include "Ui/Screens/Character/UiChSelector.h"
 
 #include "Base/rtl/Str.h"
-#include "Graphics/Core/GrBuild.h"
 #include "Graphics/Core/GrMat.h"
 #include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrTex.h"
@@ -37,12 +36,11 @@ const UiArt& FindPlace(const GcCharacterSummary& character)
     return PLACES[region < std::size(PLACES) ? region : PLACE_UNKNOWN];
 }
 
-Owned<HGrMaterial> MakePicture(const UiArt& art)
+Owned<HGrMaterial> MakeNobody()
 {
-    constexpr uint32_t FLAGS = GR_MATERIAL_TWO_SIDED | GR_MATERIAL_NO_FOG;
-    const Owned<HGrTexture> texture(GrTextureLoad(art.name, GR_TEX_ONE_LEVEL));
+    const Owned<HGrTexture> texture(GrTextureLoad(ART_CARD_NOBODY.name, GR_TEX_ONE_LEVEL));
     const GrMatLayer layer = {texture.get(), GR_OP_REPLACE, GR_LAYER_CLAMP_U | GR_LAYER_CLAMP_V};
-    return Owned<HGrMaterial>(GrMaterialCreate({&layer, 1}, FLAGS));
+    return Owned<HGrMaterial>(GrMaterialCreate({&layer, 1}, GR_MATERIAL_TWO_SIDED | GR_MATERIAL_NO_FOG));
 }
 
 struct Slot
@@ -57,7 +55,9 @@ class UiChSelector : public CtlInstance
 public:
     void Create()
     {
-        FrCreate(Frame(), {.id = CARDS, .proc = &UiCardSelectProc, .style = FR_STYLE_FILL,
+        FrCreate(Frame(), {.id = CARDS,
+                           .proc = &UiCardSelectProc,
+                           .style = FR_STYLE_FILL,
                            .parameter = UiCardSelectParams{.positions = POSITIONS}});
         for (std::unique_ptr<UiPortrait>& portrait : m_portraits)
             portrait = UiPortrait::Create({PORTRAIT_SIDE, PORTRAIT_SIDE});
@@ -90,7 +90,7 @@ private:
     Slot* Find(const char16_t* name);
 
     std::vector<Slot> m_slots;     // one for each card
-    Owned<HGrMaterial> m_nobody = MakePicture(ART_CARD_NOBODY);
+    Owned<HGrMaterial> m_nobody = MakeNobody();
     std::unique_ptr<UiPortrait> m_portraits[POSITIONS];     // taken in turn by the cards that are seen
     uint32_t m_lastPortrait = 0;
     std::vector<HGrModel> m_models;     // keeps its room
@@ -109,7 +109,8 @@ void UiChSelector::Build(const FrBuildMsg& in)
     const Rect room = {0, in.rect.y1 - HEIGHT, in.rect.x1, in.rect.y1};
     FrContentAddModel(Frame(), material.get(), {room.x0, room.y0, end, room.y1}, LAYER, {1 / 512.0f, 0, middle, 1});
     FrContentAddModel(Frame(), material.get(), {end, room.y0, room.x1 - end, room.y1}, LAYER, {middle, 0, middle, 1});
-    FrContentAddModel(Frame(), material.get(), {room.x1 - end, room.y0, room.x1, room.y1}, LAYER, {middle, 0, 1 / 512.0f, 1});
+    FrContentAddModel(Frame(), material.get(), {room.x1 - end, room.y0, room.x1, room.y1}, LAYER,
+                      {middle, 0, 1 / 512.0f, 1});
 }
 
 // --- The places ---
@@ -127,7 +128,7 @@ void UiChSelector::Add(const UiChSelectorAddMsg& in)
     {
         slot.name = in.character->name;
         slot.figure = in.figure;
-        slot.place.reset(GrBuildQuadModel({-1, -1, 1, 1}, GrBuildTexture::ONCE, 0, MakePicture(FindPlace(*in.character)).get()));
+        slot.place = UiPortraitMakeBack(FindPlace(*in.character));
     }
     m_slots.push_back(std::move(slot));
     FrSendMessage(Child(CARDS), CardSelectAddCard{true, m_nobody.get(), FR_WHOLE_TEXTURE});
@@ -146,7 +147,8 @@ void UiChSelector::Remove(const UiChSelectorRemoveMsg& in)
     Slot* slot = Find(in.name);
     if (!slot)
         return;
-    FrSendMessage(Child(CARDS), CardSelectSetCardMaterial{static_cast<uint32_t>(slot - m_slots.data()), m_nobody.get()});
+    FrSendMessage(Child(CARDS),
+                  CardSelectSetCardMaterial{static_cast<uint32_t>(slot - m_slots.data()), m_nobody.get()});
     *slot = {};
 }
 
