@@ -97,7 +97,7 @@ std::vector<uint16_t> MakeBodyIndices()
 Owned<HGrTexture> MakeGlow()
 {
     constexpr uint32_t SIDE = 32;
-    constexpr float MOST = 200;
+    constexpr float MOST = 70;
     std::array<uint32_t, SIDE * SIDE> pixels;
     for (uint32_t i = 0; i < pixels.size(); ++i)
     {
@@ -211,8 +211,8 @@ Owned<HGrModel> UiCardMakeRing(const Rect& face)
 {
     constexpr uint32_t LATE = 15;     // over the picture
     const Owned<HGrTexture> texture(GrTextureLoad(ART_MARQUEE.name, GR_TEX_ONE_LEVEL));
-    const GrMatLayer still = {texture.get(), GR_OP_ADD, GR_LAYER_CLAMP_V},
-                     moving = {texture.get(), GR_OP_ADD, GR_LAYER_CLAMP_V | GR_LAYER_TRANSFORM, 0, 0};
+    const GrMatLayer still = {texture.get(), GR_OP_BLEND, GR_LAYER_CLAMP_V},
+                     moving = {texture.get(), GR_OP_BLEND, GR_LAYER_CLAMP_V | GR_LAYER_TRANSFORM, 0, 0};
     const Owned<HGrMaterial> stillMaterial(GrMaterialCreate({&still, 1}, FLAGS, LATE)),
         movingMaterial(GrMaterialCreate({&moving, 1}, FLAGS, LATE));
     const Owned<HGrGeoset> stillRow = MakeRingRow(face, 0.5f, 1), movingRow = MakeRingRow(face, 0, 0.5f);

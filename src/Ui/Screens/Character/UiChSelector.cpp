@@ -171,8 +171,8 @@ void UiChSelector::ChooseCard(const CardSelectNotifySelect& in)
 void UiChSelector::Update()
 {
     constexpr ModelLocationId HEAD{39456};
-    constexpr Vec3 USUAL_HEAD = {0, 0, -60}, EYE = {0, 77.077f, 27.728f};
-    constexpr float FIELD_OF_VIEW = 0.21055f;
+    constexpr Vec3 USUAL_HEAD = {0, 0, -74}, TO_FACE = {0, 0, 9}, EYE = {0, 81, 4};
+    constexpr float FIELD_OF_VIEW = 0.3f;
     if (!FrIsVisible(Frame()) || !m_portraits[0])
         return;
     for (size_t i = 0; i < m_slots.size(); ++i)
@@ -182,7 +182,7 @@ void UiChSelector::Update()
         if (!slot.figure || !FrSendMessage(Child(CARDS), CardSelectIsCardOnPath{card, false}).isOnPath)
             continue;
         const std::vector<UiChPlace> heads = UiChModelQueryLink(slot.figure, HEAD);
-        const Vec3 target = heads.empty() ? USUAL_HEAD : heads[0].position;
+        const Vec3 target = (heads.empty() ? USUAL_HEAD : heads[0].position) + TO_FACE;
         m_lastPortrait = (m_lastPortrait + 1) % POSITIONS;
         UiPortrait* portrait = m_portraits[m_lastPortrait].get();
         if (!portrait)

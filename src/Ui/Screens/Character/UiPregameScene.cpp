@@ -14,7 +14,11 @@
 namespace
 {
 constexpr float FAR = 48000;
-constexpr uint32_t FOG = 0xFF231511;
+
+// An evening: the sun is low in the west, and a fire burns beside whoever stands there.
+constexpr uint32_t SUN = 0xFFF3B878, SHADE = 0xFF6A7C98, FIRE = 0xFFF0A050, MOON = 0xFF9CB4D0, HAZE_COLOR = 0xFF8C7C84;
+constexpr Vec3 FROM_SUN = {-0.42f, 0.72f, 0.55f}, FROM_FIRE = {-0.66f, 0.72f, -0.22f},
+               FROM_VIEWER = {0.3f, -0.85f, 0.44f};
 constexpr ModelLocationId STAND{36543}, HEAD{39456};
 
 struct PartFile
@@ -51,19 +55,20 @@ constexpr PartFile PARTS[] = {
     {FileId{301016}, NEAR},
     {FileId{301026}, NEAR},
 };
-constexpr Vec3 FROM_SKY = {0.5195f, 0.8090f, 0.2747f};     // down, from the west
 }
 
 UiPregameScene::UiPregameScene()
-    : m_sky(GrLightCreate(GrLightKind::DIRECTIONAL, 0xFF464950, 0.8f)), m_zone(GrLightZoneCreate(0)),
-      m_flicker(GrLightCreateInZone(m_zone.get(), GrLightKind::DIRECTIONAL, 0xFF5792B7, 0.553554f)),
-      m_fill(GrLightCreateInZone(m_zone.get(), GrLightKind::DIRECTIONAL, 0xFF464950, 0.6182184f))
+    : m_sun(GrLightCreate(GrLightKind::DIRECTIONAL, SUN, 0.85f)), m_zone(GrLightZoneCreate(0)),
+      m_fire(GrLightCreateInZone(m_zone.get(), GrLightKind::DIRECTIONAL, FIRE, 0.35f)),
+      m_moon(GrLightCreateInZone(m_zone.get(), GrLightKind::DIRECTIONAL, MOON, 0.45f)),
+      m_skyZone(GrLightZoneCreate(GR_ZONE_EXCLUSIVE)),
+      m_glow(GrLightCreateInZone(m_skyZone.get(), GrLightKind::DIRECTIONAL, 0xFFFFFFFF, 0))
 {
-    GrLightSetSecondColor(m_sky.get(), 0xFF634D34, 0.35f);
-    GrLightSetDirection(m_sky.get(), FROM_SKY, false);
-    GrLightSetSecondColor(m_flicker.get(), 0xFF8B552B, 0.503504f);
-    GrLightSetDirection(m_flicker.get(), {-0.2632630f, -0.8018020f, -0.1771770f}, false);
-    GrLightSetDirection(m_fill.get(), FROM_SKY, false);
+    GrLightSetDirection(m_sun.get(), FROM_SUN, false);
+    GrLightSetSecondColor(m_sun.get(), SHADE, 0.8f);
+    GrLightSetDirection(m_fire.get(), FROM_FIRE, false);
+    GrLightSetDirection(m_moon.get(), FROM_VIEWER, false);
+    GrLightSetSecondColor(m_glow.get(), 0xFFFFFFFF, 1);     // everywhere alike
     PostProcReset();
     PostProcSetBase(PostProcMode::SCREEN, 0.5f);
 
@@ -95,11 +100,10 @@ void UiPregameScene::SetScale(float scale)
 // One of the lights wobbles, as that of a fire does.
 void UiPregameScene::Update(float seconds)
 {
-    constexpr float REACH = 5.6f;
+    constexpr float REACH = 0.1f;
     m_seconds += seconds;
     const float x = std::sin(m_seconds * 2.223f), y = std::sin(m_seconds * 3.223f + 0.1243123f);
-    const Vec3 way = Vec3{-0.2632630f, -0.8018020f, -0.1771770f} + Vec3{x, y, 0} * (REACH / 100);
-    GrLightSetDirection(m_flicker.get(), way, false);
+    GrLightSetDirection(m_fire.get(), FROM_FIRE + Vec3{x, y, 0} * REACH, false);
 }
 
 void UiPregameScene::Light(const UiChFigure& figure) const
@@ -131,7 +135,7 @@ void UiPregameScene::Draw(FrameId frame, const UiPregameCam::View& view, float s
     constexpr uint32_t FINE = 2;     // of the shader quality
     SndSetListener(view.eye, view.target - view.eye);
     GrDeviceFlush(nullptr);
-    GrDeviceSetFog(nullptr, FOG, 1190, 13503);
+    GrDeviceSetFog(nullptr, HAZE_COLOR, 1190, 13503);
     GrDeviceSetHaze(nullptr, 4999, 5000);
     if (const HGrTexture behind = PostProcGetTexture(POSTPROC_SCENE); behind != m_seenBehind && m_parts[HAZE])
         ModelSetTexture(m_parts[HAZE].get(), MODEL_SLOTS - 1, m_seenBehind = behind);
@@ -159,7 +163,7 @@ void UiPregameScene::Draw(FrameId frame, const UiPregameCam::View& view, float s
     GrModelBindCurrentViewMany(m_models);
     GrModelBindCurrentViewMany(m_overlay);
     DrawSky(view, seconds, frame);
-    PostProcRender(m_models, &m_overlay, true, FOG);
+    PostProcRender(m_models, &m_overlay, true, HAZE_COLOR);
 }
 
 // It stays as far away, wherever the camera goes.
@@ -167,6 +171,7 @@ void UiPregameScene::DrawSky(const UiPregameCam::View& view, float seconds, Fram
 {
     const size_t before = m_models.size();
     Add(SKY, seconds, m_models);
+    GrModelSetLightZone(std::span(m_models).subspan(before), m_skyZone.get());
     const Vec3 eye = {0, 0, view.eye.z};
     GrTransLoadIdentity(GR_TRANS_VIEW);
     GrTransLookAt(GR_TRANS_VIEW, eye, eye + (view.target - view.eye), {0, 0, -1});

@@ -31,9 +31,11 @@ private:
 
     std::array<Owned<HModel>, 9> m_parts;
     UiChPlace m_stand{{}, {0, 1, 0}};
-    Owned<HGrLight> m_sky;
-    Owned<HGrLightZone> m_zone;     // of the figures
-    Owned<HGrLight> m_flicker, m_fill;
+    Owned<HGrLight> m_sun;
+    Owned<HGrLightZone> m_zone;     // of the figures, who stand between fire and moon
+    Owned<HGrLight> m_fire, m_moon;
+    Owned<HGrLightZone> m_skyZone;
+    Owned<HGrLight> m_glow;
     float m_seconds = 0;
     HGrTexture m_seenBehind = nullptr;             // what the haze has now: the scene before it
     std::vector<HGrModel> m_models, m_overlay;     // of this frame; they keep their room
