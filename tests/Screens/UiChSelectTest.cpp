@@ -6,6 +6,7 @@
 #include "Ui/Screens/Character/UiChOrder.h"
 #include "Ui/Screens/Character/UiChRename.h"
 #include "Ui/Screens/Character/UiChSummary.h"
+#include "Ui/Shell/UiWait.h"
 
 #include <cstring>
 
@@ -19,6 +20,9 @@ protected:
         GcAccountReset();
         GcGetAccount().characters.Clear();
         GcAccountSetMasks({~0ull, ~0ull});
+        constexpr uint8_t MORE_SLOTS[] = {1, 0, 2, 0};
+        GcAccountSetFeatures(MORE_SLOTS);
+        PrSetString(PR_STRING_SLOT_ORDER, u"");
     }
     ~UiChSelectTest() override
     {
@@ -40,7 +44,16 @@ protected:
         std::memcpy(character.data, record.Data(), record.Count());
         return character;
     }
-    void OpenList() { Open(UiChSelectProc, 0, {}, {1000, 700}); }
+    void OpenList()
+    {
+        Open(UiChSelectProc, 0, {}, {1000, 700});
+        Wait();
+    }
+    static void Wait()     // until everything has faded in
+    {
+        FrFadeUpdate(1);
+        Settle();
+    }
 
     template <typename Reply>
     static void Arrives(const Reply& reply)
@@ -51,7 +64,7 @@ protected:
             Reply reply;
         } event{.reply = reply};
         FrBroadcast(FrAppMsg{&event.head});
-        Settle();
+        Wait();
     }
     std::string Info() const { return Read(At(u"Info")); }
 };
@@ -67,8 +80,8 @@ TEST_F(UiChSelectTest, ShowsWhoIsChosenAndWhatCanBeDone)
     EXPECT_FALSE(FrIsEnabled(At(u"CharDelete")));
 
     FrSendMessage(m_opened, UiChSelectChooseMsg{u"Borin"});
-    Settle();
-    EXPECT_EQ(Info(), "Borin | Magus | Adventurer | The Broken Crown | Level 3 | In Willow Valley");
+    Wait();
+    EXPECT_EQ(Info(), "Borin | Magus | Adventurer | The Broken Crown | Level 3 | In Hearthwick");
     EXPECT_TRUE(FrIsEnabled(At(u"Play")));
     EXPECT_FALSE(FrIsVisible(At(u"CharCreateNoChar")));
 
@@ -87,51 +100,60 @@ TEST_F(UiChSelectTest, ServersThatTellNonsenseHarmNobody)
     AddCharacter(u"Carl", 1, 1).flag = 3600;     // deleted
     OpenList();
     FrSendMessage(m_opened, UiChSelectChooseMsg{u"Aldo"});
-    Settle();
+    Wait();
     EXPECT_EQ(Info(), "Aldo | This character can't be shown.");
     FrSendMessage(m_opened, UiChSelectPlayMsg{u"Bert"});     // an error, and no game
-    Settle();
+    Wait();
     EXPECT_EQ(TakeHeard().find("UiPlayWanted"), std::string::npos);
     FrSendMessage(m_opened, UiChSelectChooseMsg{u"Nobody"});
-    Settle();
+    Wait();
     Arrives(GcSelectQueryReply{0, ~0u});
 }
 
+// --- Dialogs; what they ask for goes to the server from the screen ---
+
 TEST_F(UiChSelectTest, DeletesOnlyWhoseNameWasTyped)
 {
-    AddCharacter(u"Mira Vale", 1, 12);
-    AddCharacter(u"Borin", 6, 3);
-    OpenList();
-    FrSendMessage(m_opened, UiChSelectChooseMsg{u"Mira Vale"});
-    Click(At(u"CharDelete"));
-    constexpr uint32_t DIALOG = 15, TYPED = 1, DELETE_IT = 2;
-    EXPECT_FALSE(FrIsEnabled(At(DIALOG, DELETE_IT)));
-    Type(At(DIALOG, TYPED), u"mira val");
-    EXPECT_FALSE(FrIsEnabled(At(DIALOG, DELETE_IT)));
-    Type(At(DIALOG, TYPED), u"e ");
-    EXPECT_TRUE(FrIsEnabled(At(DIALOG, DELETE_IT)));
-    Click(At(DIALOG, DELETE_IT));
-    EXPECT_FALSE(FrIsEnabled(m_opened));     // until the server has answered
+    constexpr uint32_t TYPED = 1, DELETE_IT = 2;
+    Open(UiChDeleteProc, 0, UiChNameParam{u"mira vale"});     // as an odd server wrote it
+    Type(At(TYPED), u"Mira Val");
+    EXPECT_FALSE(FrIsEnabled(At(DELETE_IT)));
+    Type(At(TYPED), u"e ");
+    EXPECT_TRUE(FrIsEnabled(At(DELETE_IT)));
+    Click(At(DELETE_IT));
+    EXPECT_EQ(TakeHeard(), "0UiChDeleteWanted");
+    EXPECT_FALSE(FrIsValid(m_opened));
+}
 
-    GcAccountFindCharacter(u"Mira Vale")->flag = 3600;
+TEST_F(UiChSelectTest, ADeletedCharacterLeavesTheOthersWhereTheyAre)
+{
+    constexpr uint32_t WAIT = 24;
+    for (const char16_t* name : {u"Aldo Hill", u"Bert Hill", u"Carl Hill"})
+        AddCharacter(name, 1, 1);
+    OpenList();
+    UiWaitFor(m_opened, WAIT, GcEvent::CHARACTER_FLAG, GcKind::CHARACTER_FLAG);
+    GcAccountFindCharacter(u"Aldo Hill")->flag = 3600;
     TakeHeard();
-    Arrives(GcCharacterReply{.name = u"Mira Vale"});
+    Arrives(GcCharacterReply{.name = u"Aldo Hill"});
     EXPECT_TRUE(FrIsEnabled(m_opened));
     EXPECT_NE(TakeHeard().find("UiChDeleted"), std::string::npos);
-    EXPECT_EQ(UiChOrderCollect().size(), 1u);
+    const auto list = UiChOrderList(UiChSort::BY_HAND, 4);
+    EXPECT_EQ(std::u16string_view(list[0].name), u"");
+    EXPECT_EQ(std::u16string_view(list[1].name), u"Bert Hill");
 }
 
 TEST_F(UiChSelectTest, WhoNeedsANewNameIsAskedForItBeforePlaying)
 {
-    constexpr uint32_t NEEDS_NAME = 107, DIALOG = 20, RENAME = 1, NEW_NAME = 4;
+    constexpr uint32_t NEEDS_NAME = 107, DIALOG = 20, RENAME = 1, NEW_NAME = 4, WAIT = 2;
     AddCharacter(u"Mira Vale", 1, 12).status = NEEDS_NAME;
     OpenList();
     FrSendMessage(m_opened, UiChSelectPlayMsg{u"Mira Vale"});
-    Settle();
+    Wait();
     EXPECT_FALSE(FrIsEnabled(At(DIALOG, RENAME)));
     Type(At(DIALOG, NEW_NAME, 0), u"Mira Hill");
     EXPECT_TRUE(FrIsEnabled(At(DIALOG, RENAME)));
-    Click(At(DIALOG, RENAME));
+
+    UiWaitFor(At(DIALOG), WAIT, GcEvent::RENAME_CHARACTER, GcKind::RENAME_CHARACTER);
     StrCopyW(GcAccountFindCharacter(u"Mira Vale")->name, u"Mira Hill", GC_CHARACTER_NAME_SIZE);
     TakeHeard();
     Arrives(GcRenameReply{.newName = u"Mira Hill", .oldName = u"Mira Vale"});
