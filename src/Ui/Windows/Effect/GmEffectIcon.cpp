@@ -9,7 +9,7 @@
 #include "Engine/Controls/CtlText.h"
 #include "Events/PrefEvents.h"
 #include "Events/WindowEvents.h"
-#include "Graphics/Core/GrFont.h"
+#include "Graphics/Image/Font/FntConv.h"
 #include "Text/Const/ConstMission.h"
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
