@@ -1,15 +1,8 @@
-#include "Board.h"
+#include "Stage.h"
 
-#include "../Support/Server.h"
 #include "Text/Const/ConstSkill.h"
-#include "Ui/Controls/UiIcon.h"
-#include "Ui/Windows/Effect/GmAgentStatusDot.h"
-#include "Ui/Windows/Effect/GmBundle.h"
 #include "Ui/Windows/Effect/GmEffect.h"
 #include "Ui/Windows/Effect/GmEffectIcon.h"
-#include "Ui/Windows/Tip/GmTipSkill.h"
-
-#include <memory>
 
 namespace
 {
@@ -25,9 +18,7 @@ SkillId FindOfType(uint32_t type, uint32_t after = 1)
 
 void BuildEffects(Board& board)
 {
-    static std::unique_ptr<GameServer> s_server;
-    s_server = std::make_unique<GameServer>();
-    GameServer& server = *s_server;
+    GameServer& server = BoardServer(board);
     server.Enter(InstanceKind::FIELD);
     uint32_t buff = 0;
     const auto add = [&](SkillId skill, float seconds)
@@ -38,17 +29,17 @@ void BuildEffects(Board& board)
                 .target = AGENT, .skill = skill, .level = 12, .buff = BuffId{buff}, .seconds = seconds});
         else
             server.Say(
-                In::BuffTargetAdd{.target = AGENT, .skill = skill, .level = 12, .buff = BuffId{buff}, .source = OTHER});
+                In::BuffTargetAdd{.target = AGENT, .source = OTHER, .skill = skill, .level = 12, .buff = BuffId{buff}});
     };
     for (const uint32_t type : {4, 8, 10, 5, 3, 12, 6, 15, 16})
         add(FindOfType(type), type % 2 ? 0 : 30);
     add(FindOfType(5, 300), 2);
-    for (const uint32_t kept : {1, 2, 3})
-        server.Say(In::BuffSourceAdd{.source = AGENT,
+    for (const uint32_t kept : {1u, 2u, 3u})
+        server.Say(In::BuffSourceAdd{.target = OTHER,
+                                     .source = AGENT,
                                      .skill = FindOfType(5, 200 * kept),
                                      .level = 3,
-                                     .buff = BuffId{100 + kept},
-                                     .target = OTHER});
+                                     .buff = BuffId{100 + kept}});
 
     board.Row(u"Effects: wide, tall, few that find their size themselves, and what the agent keeps up");
     FrameId first{};
