@@ -28,8 +28,8 @@ protected:
             m_server.Say(In::BuffTargetAddTimed{
                 .target = agent, .skill = skill, .level = level, .buff = BuffId{buff}, .seconds = seconds});
         else
-            m_server.Say(
-                In::BuffTargetAdd{.target = agent, .source = OTHER, .skill = skill, .level = level, .buff = BuffId{buff}});
+            m_server.Say(In::BuffTargetAdd{
+                .target = agent, .source = OTHER, .skill = skill, .level = level, .buff = BuffId{buff}});
     }
     void Remove(uint32_t buff, AgentId agent = AGENT)
     {
@@ -123,8 +123,7 @@ TEST_F(GmEffectTest, ADoubleClickDropsWhatIsKeptUp)
 {
     CharAgentRecord own;
     s_client->own = &own;
-    m_server.Say(
-        In::BuffSourceAdd{.target = OTHER, .source = AGENT, .skill = SPELL, .level = 5, .buff = BuffId{77}});
+    m_server.Say(In::BuffSourceAdd{.target = OTHER, .source = AGENT, .skill = SPELL, .level = 5, .buff = BuffId{77}});
     Add(1, SPELL, 5);
     Show(AGENT, GM_EFFECT_OFFERED_SIZE | GM_EFFECT_UPKEEP);
     ASSERT_EQ(FrGetChildren(m_opened).Count(), 1u) << "only what the agent does to others";

@@ -33,7 +33,7 @@ protected:
     {
         LogAddSink(Refuse);
         constexpr TimeMs UNTIL_TEXTS_ARE_FORGOTTEN = 100'000;
-        TextUpdate(UNTIL_TEXTS_ARE_FORGOTTEN);             // those of other tests
+        TextUpdate(UNTIL_TEXTS_ARE_FORGOTTEN);     // those of other tests
         Context().cache.groups[LANGUAGE_ENGLISH] = {};
         LoadTexts(LANGUAGE_ENGLISH);
         LoadForms();

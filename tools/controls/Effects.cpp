@@ -48,8 +48,9 @@ void BuildEffects(Board& board)
         FrArea size;
         uint32_t style;
     };
-    for (const Monitor& monitor : {Monitor{{376, 104}, GM_EFFECT_OFFERED_SIZE}, Monitor{{52, 300}, GM_EFFECT_OFFERED_SIZE},
-                                   Monitor{{200, 30}, GM_EFFECT_SMALL}, Monitor{{160, 48}, GM_EFFECT_UPKEEP}})
+    for (const Monitor& monitor :
+         {Monitor{{376, 104}, GM_EFFECT_OFFERED_SIZE}, Monitor{{52, 300}, GM_EFFECT_OFFERED_SIZE},
+          Monitor{{200, 30}, GM_EFFECT_SMALL}, Monitor{{160, 48}, GM_EFFECT_UPKEEP}})
     {
         const FrameId frame = board.Add(GmEffectProc, monitor.size, monitor.style);
         FrSendMessage(frame, GmAgentMsg{AGENT});

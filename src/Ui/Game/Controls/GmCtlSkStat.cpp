@@ -44,17 +44,35 @@ CodedText GetNone(const ConstSkill&)
 }
 const Kind KINDS[] = {
     {8, GetNone, TEXT_UNNAMED},
-    {4, [](const ConstSkill& skill) -> CodedText { return {TEXT_NUMBER, Num1(GetHits(skill))}; }, TEXT_COST_ADRENALINE},
+    {4,
+     [](const ConstSkill& skill) -> CodedText {
+         return {TEXT_NUMBER, Num1(GetHits(skill))};
+     },
+     TEXT_COST_ADRENALINE},
     {5, [](const ConstSkill&) { return GetPercent(FIXED_PERCENT); }, TEXT_COST_HEALTH},
-    {1, [](const ConstSkill& skill) -> CodedText
-     { return {TEXT_NUMBER, Num1(*ConstSkillGetCost(skill.costIndex))}; }, TEXT_COST_ENERGY},
+    {1,
+     [](const ConstSkill& skill) -> CodedText {
+         return {TEXT_NUMBER, Num1(*ConstSkillGetCost(skill.costIndex))};
+     },
+     TEXT_COST_ENERGY},
     {7, [](const ConstSkill& skill) { return GetPercent(skill.cost3); }, TEXT_FURTHER_COST},
     {2, [](const ConstSkill& skill) { return GmSkFormatSeconds(skill.activation); }, TEXT_ACTIVATION_IN_SECONDS},
-    {3, [](const ConstSkill& skill) -> CodedText { return {TEXT_NUMBER, Num1(skill.recharge)}; },
+    {3,
+     [](const ConstSkill& skill) -> CodedText {
+         return {TEXT_NUMBER, Num1(skill.recharge)};
+     },
      TEXT_RECHARGE_IN_SECONDS},
-    {0, [](const ConstSkill&) -> CodedText { return {TEXT_MINUS_NUMBER, Num1(1)}; }, TEXT_COST_UPKEEP},
+    {0,
+     [](const ConstSkill&) -> CodedText {
+         return {TEXT_MINUS_NUMBER, Num1(1)};
+     },
+     TEXT_COST_UPKEEP},
     {6, GetNone, TEXT_UNNAMED},
-    {10, [](const ConstSkill& skill) -> CodedText { return {TEXT_NUMBER, Num1(skill.cost2)}; }, TEXT_UNNAMED},
+    {10,
+     [](const ConstSkill& skill) -> CodedText {
+         return {TEXT_NUMBER, Num1(skill.cost2)};
+     },
+     TEXT_UNNAMED},
 };
 
 class SkillStat : public CtlInstance

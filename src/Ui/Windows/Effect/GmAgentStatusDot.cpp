@@ -71,10 +71,8 @@ private:
 };
 
 constexpr FrRow<StatusDot> ROWS[] = {
-    FrOn<FrCreateMsg, &StatusDot::Create>,
-    FrOn<FrMeasureMsg, &StatusDot::Measure>,
-    FrOn<FrBuildMsg, &StatusDot::Build>,
-    GmAbout<AgentStateChanged, &StatusDot::HearState>,
+    FrOn<FrCreateMsg, &StatusDot::Create>,     FrOn<FrMeasureMsg, &StatusDot::Measure>,
+    FrOn<FrBuildMsg, &StatusDot::Build>,       GmAbout<AgentStateChanged, &StatusDot::HearState>,
     FrHear<AgentMarked, &StatusDot::HearMark>,
 };
 }

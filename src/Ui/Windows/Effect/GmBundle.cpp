@@ -19,10 +19,11 @@ public:
     void Create()
     {
         FrIgnoreMouse(Frame());
-        const FrameId button = FrCreate(Frame(), {.id = DROP,
-                                                  .proc = &UiCtlBtnProc,
-                                                  .style = CTL_BTN_ART | FR_STYLE_FILL | FR_STYLE_ARRANGED | FR_STYLE_DISABLED,
-                                                  .parameter = TEXT_PART_DROP});
+        const FrameId button =
+            FrCreate(Frame(), {.id = DROP,
+                               .proc = &UiCtlBtnProc,
+                               .style = CTL_BTN_ART | FR_STYLE_FILL | FR_STYLE_ARRANGED | FR_STYLE_DISABLED,
+                               .parameter = TEXT_PART_DROP});
         FrSetAlpha(button, 0);
         Set(CharCliAgentGetBundle(CharCliPlayerGetAgent()));
     }
@@ -59,8 +60,8 @@ private:
 };
 
 constexpr FrRow<Bundle> ROWS[] = {
-    FrOn<FrCreateMsg, &Bundle::Create>,         FrOn<FrMeasureMsg, &Bundle::Measure>,
-    FrHear<BundleTaken, &Bundle::HearTaken>,    FrHear<BundleDropped, &Bundle::HearDropped>,
+    FrOn<FrCreateMsg, &Bundle::Create>,      FrOn<FrMeasureMsg, &Bundle::Measure>,
+    FrHear<BundleTaken, &Bundle::HearTaken>, FrHear<BundleDropped, &Bundle::HearDropped>,
     FrFrom<DROP, CtlClicked, &Bundle::Drop>,
 };
 }

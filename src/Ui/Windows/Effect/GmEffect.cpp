@@ -4,6 +4,7 @@
 #include "Client/Character/ChCli.h"
 #include "Text/Const/ConstSkill.h"
 #include "Ui/Game/Common/GmSide.h"
+#include "Ui/Game/Menu/GmHelpGuide.h"
 #include "Ui/Windows/Effect/GmEffectIcon.h"
 
 #include <algorithm>
@@ -166,11 +167,15 @@ void Effects::Update()
 void Effects::AddIcon(uint32_t id)
 {
     constexpr uint32_t SMALL = GM_EFFECT_ICON_SMALL;
-    const FrameId icon = FrCreate(
-        Frame(), {.id = id,
-                  .proc = &GmEffectIconProc,
-                  .style = FR_STYLE_ARRANGED | (FrTestStyle(Frame(), GM_EFFECT_SMALL) ? SMALL : 0),
-                  .parameter = GmEffectIconParam{id, Agent()}});
+    const FrameId icon =
+        FrCreate(Frame(), {.id = id,
+                           .proc = &GmEffectIconProc,
+                           .style = FR_STYLE_ARRANGED | (FrTestStyle(Frame(), GM_EFFECT_SMALL) ? SMALL : 0),
+                           .parameter = GmEffectIconParam{id, Agent()}});
+    constexpr uint32_t SEAL = 8;     // a type
+    if (const SkillId skill{id - GM_EFFECT_SKILL};
+        id >= GM_EFFECT_SKILL && id < GM_EFFECT_UPKEEP_OF && ConstSkillGet(skill).type != SEAL)
+        GmHelpGuideNoteSkill(skill);
     FrSetUserValue(icon, GROUP_NONE);
     SetTipPlace(icon);
     Raise(id);

@@ -110,8 +110,8 @@ private:
         const Vec2 place = m_position.At(m_elapsed);
         GrTransLoadIdentity(GR_TRANS_MODEL);
         GrTransTranslate(GR_TRANS_MODEL, {place.x * unit.width, place.y * unit.height, 0});
-        GrTransScaleXyz(GR_TRANS_MODEL, {m_size.width * scale * unit.width / width,
-                                         m_size.height * scale * unit.height / height, 1});
+        GrTransScaleXyz(GR_TRANS_MODEL,
+                        {m_size.width * scale * unit.width / width, m_size.height * scale * unit.height / height, 1});
         GrTransTranslate(GR_TRANS_MODEL, {-m_modelRect.x0 - width / 2, -m_modelRect.y0 - height / 2, 0});
         GrModelSetTransform(m_model.get(), 0);
         GrModelSetAlpha(m_model.get(), static_cast<uint8_t>(std::lround(m_alpha.At(m_elapsed) * OPAQUE)));
@@ -140,12 +140,10 @@ FrameId GmEffectFloaterCreate(FrameId parent, uint32_t id, bool isSmall, HGrMode
     constexpr GmEffectFloaterKey<Vec2> MIDDLE[] = {{0, GmEase::HOLD, {0.5f, 0.5f}}};
     const GmEffectFloaterKey<float> scale[] = {
         {0, GmEase::HOLD, 0.25f}, {0.2f, GmEase::SLOW_OUT, isSmall ? 1.6f : 4.0f}, {0.3f, GmEase::SLOW_IN, 1}};
-    return FrCreate(parent, {.id = id,
-                             .proc = &GmEffectFloaterProc,
-                             .style = FR_STYLE_FILL | GM_FLOATER_IN_PARTS,
-                             .parameter = GmEffectFloaterParams{.model = model,
-                                                                .modelRect = modelRect,
-                                                                .alpha = ALPHA,
-                                                                .position = MIDDLE,
-                                                                .scale = scale}});
+    return FrCreate(parent,
+                    {.id = id,
+                     .proc = &GmEffectFloaterProc,
+                     .style = FR_STYLE_FILL | GM_FLOATER_IN_PARTS,
+                     .parameter = GmEffectFloaterParams{
+                         .model = model, .modelRect = modelRect, .alpha = ALPHA, .position = MIDDLE, .scale = scale}});
 }

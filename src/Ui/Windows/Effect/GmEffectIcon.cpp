@@ -120,8 +120,9 @@ const Kind KINDS[] = {
      },
      [](FrameId icon, AgentId agent) { UiTipSetLive<&GetFoesTip, EffectCountersChanged, MapRewarded>(icon, agent); },
      CALL_FOES},
-    {[](AgentId agent) -> Shown
-     { return {&ART_VALUE_ICON, 0, {TEXT_NUMBER, Num1(CharCliAgentGetPairValue(agent))}}; },
+    {[](AgentId agent) -> Shown {
+         return {&ART_VALUE_ICON, 0, {TEXT_NUMBER, Num1(CharCliAgentGetPairValue(agent))}};
+     },
      [](FrameId icon, AgentId agent) { UiTipSetLive<&GetValueTip, AgentPairChanged>(icon, agent); }, CALL_VALUE},
     {[](AgentId agent) -> Shown
      {
@@ -164,8 +165,8 @@ public:
         {
             const FrameId picture = FrCreate(Frame(), {.id = PICTURE, .proc = &CtlImgProc, .style = FR_STYLE_FILL});
             FrIgnoreMouse(picture);
-            const FrameId number =
-                FrCreate(Frame(), {.id = NUMBER, .proc = &CtlTextProc, .style = CTL_TEXT_SINGLE_LINE | FR_STYLE_LAYS_OUT});
+            const FrameId number = FrCreate(
+                Frame(), {.id = NUMBER, .proc = &CtlTextProc, .style = CTL_TEXT_SINGLE_LINE | FR_STYLE_LAYS_OUT});
             CtlTextSetLook(number, {IsSmall() ? TXT_BODY : TXT_HEADER_2, FNT_EFFECT_GLOW, 0xFFFFFFFF});
             FrSetDrawOrder(number, 1);
         }

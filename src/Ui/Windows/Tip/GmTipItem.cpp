@@ -63,9 +63,8 @@ Said SayCraft(FrameId, const GmTipItemCraftParam& about)
     const uint32_t batches = ItCliItemGetQuantity(about.item) / about.batch;
     const CodedText name = ItCliItemGetName(about.item, about.options);
     return {.first = GetNames(about.item, about.options),
-            .line = batches > 0
-                        ? CodedText{TEXT_MATERIAL_IS_ENOUGH, Str1(name), Num1(batches), Num2(about.batch)}
-                        : CodedText{TEXT_MATERIAL_NEEDED, Str1(name), Num1(about.batch)}};
+            .line = batches > 0 ? CodedText{TEXT_MATERIAL_IS_ENOUGH, Str1(name), Num1(batches), Num2(about.batch)}
+                                : CodedText{TEXT_MATERIAL_NEEDED, Str1(name), Num1(about.batch)}};
 }
 
 Said SayKind(FrameId, const GmTipItemKindParam& about)

@@ -121,9 +121,8 @@ private:
             return text;
         const uint32_t key = FrKeyMapFind(ACTION_TOGGLE_SKILL);
         const CodedText name = ConstKeyGetName(key < KEY_CODES ? key : ACTION_TOGGLE_SKILL);
-        const CodedText help = m_about.hero == GmTipSkillHero::MAY_USE
-                                   ? CodedText{TEXT_HOLD_TO_SWITCH_OFF, Str1(name)}
-                                   : CodedText{TEXT_SKILL_IS_OFF, Str1(name)};
+        const CodedText help = m_about.hero == GmTipSkillHero::MAY_USE ? CodedText{TEXT_HOLD_TO_SWITCH_OFF, Str1(name)}
+                                                                       : CodedText{TEXT_SKILL_IS_OFF, Str1(name)};
         return TextJoin(text, TEXT_LINE_BREAK_2, help);
     }
     void Refresh() { CtlTextMlSetText(Child(DESCRIPTION), Describe()); }
@@ -137,12 +136,9 @@ private:
 };
 
 constexpr FrRow<TipSkill> ROWS[] = {
-    FrOn<FrCreateMsg, &TipSkill::Create>,
-    FrOn<FrLayoutMsg, &TipSkill::Arrange>,
-    FrOn<FrMeasureMsg, &TipSkill::Measure>,
-    FrHear<AttributeChanged, &TipSkill::HearAttribute>,
-    FrHear<TitleChanged, &TipSkill::HearTitle>,
-    FrHear<FlagChanged, &TipSkill::HearFlag>,
+    FrOn<FrCreateMsg, &TipSkill::Create>,       FrOn<FrLayoutMsg, &TipSkill::Arrange>,
+    FrOn<FrMeasureMsg, &TipSkill::Measure>,     FrHear<AttributeChanged, &TipSkill::HearAttribute>,
+    FrHear<TitleChanged, &TipSkill::HearTitle>, FrHear<FlagChanged, &TipSkill::HearFlag>,
 };
 }
 

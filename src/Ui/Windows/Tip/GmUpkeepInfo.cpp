@@ -22,8 +22,8 @@ public:
             TEXT_DOUBLE_CLICK_TO_END};
         for (uint32_t line = 0; line < LINES; ++line)
         {
-            const FrameId text =
-                FrCreate(Frame(), {.id = line, .proc = &CtlTextProc, .style = FR_STYLE_ARRANGED, .parameter = lines[line]});
+            const FrameId text = FrCreate(
+                Frame(), {.id = line, .proc = &CtlTextProc, .style = FR_STYLE_ARRANGED, .parameter = lines[line]});
             CtlTextSetLook(text, {TXT_BODY, 0, line == 0 ? TITLE_COLOR : COLOR});
         }
         FrIgnoreMouse(Frame());
