@@ -502,7 +502,7 @@ void UiGame::ShowLoading(const LdParam& to)
 {
     DnStatEnable(false);
     FrDestroyChildren(Frame());
-    Add(LOADING, LdFrameProc, FR_STYLE_FILL, to);
+    Add(LOADING, LdFrameProc, FR_STYLE_FILL | FR_STYLE_WINDOW, to);
     SetDownloads(DnMode::LOADING);
 }
 
