@@ -4,7 +4,9 @@
 #include "Client/Item/ItCli.h"
 #include "Events/ItemEvents.h"
 #include "Platform/Pref/PrApi.h"
+#include "Text/TextNames.h"
 #include "Ui/Controls/UiControls.h"
+
 #include "Ui/Game/Common/GmDrag.h"
 #include "Ui/Game/Common/GmFollow.h"
 #include "Ui/Windows/Doll/GmPosseRoster.h"
@@ -25,7 +27,7 @@ enum : uint32_t
 constexpr FrChild CHILDREN[] = {
     {BAGS, u"Inventory-Bags", &InvBagsProc, FR_STYLE_ARRANGED},
     {EQUIPMENT, u"Inventory-Equipment", &InvEquipmentProc, FR_STYLE_ARRANGED},
-    {DIVIDER, nullptr, &UiCtlDividerProc, FR_STYLE_ARRANGED},
+    {DIVIDER, nullptr, &UiCtlSeparatorProc, FR_STYLE_ARRANGED},
     {WHOSE, nullptr, &GmPosseRosterProc, FR_STYLE_ARRANGED},
 };
 constexpr uint32_t FIRST_KEY = 178, KEYS = 4;     // actions for the first bags

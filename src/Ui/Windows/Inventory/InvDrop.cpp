@@ -7,6 +7,7 @@
 #include "Ui/Frame/FrCursor.h"
 #include "Ui/Game/Look/GmDye.h"
 #include "Ui/Shell/UiApi.h"
+#include "Ui/Windows/Inventory/InvSalvage.h"
 #include "Ui/Windows/Inventory/InvSlot.h"
 
 #include <algorithm>
@@ -65,6 +66,15 @@ InvDrop FindForItem(const GmDragItem& what, const InvTarget& onto)
 // What an upgrade sounds like follows from the type of item that it is for, and from whether it is a prefix or a suffix.
 FileId UpgradeSoundOf(ItemId upgrade)
 {
+    enum : uint32_t     // types of weapons
+    {
+        CLUB = 2,
+        MAUL = 15,
+        QUARTERSTAFF = 26,
+        BLADE = 27,
+        GLAIVE = 35,
+        JAVELIN = 36
+    };
     constexpr uint32_t TARGET_TYPE = 603, NO_TYPE = 46;     // a modifier
     constexpr FileId USUAL{144762};
     struct Sounds
@@ -73,10 +83,14 @@ FileId UpgradeSoundOf(ItemId upgrade)
         FileId prefix, suffix;
     };
     constexpr Sounds SOUNDS[] = {
-        {ITEM_TYPE_CLUB, FileId{144763}, FileId{144764}},        {ITEM_TYPE_LONGBOW, FileId{144765}, FileId{144766}},
-        {ITEM_TYPE_MAUL, FileId{144767}, FileId{144768}},        {ITEM_TYPE_QUARTERSTAFF, FileId{144769}, FileId{144770}},
-        {ITEM_TYPE_BLADE, FileId{144771}, FileId{144772}},       {ITEM_TYPE_TWIN_KNIVES, FileId{144771}, FileId{144772}},
-        {ITEM_TYPE_GLAIVE, FileId{144770}, FileId{144770}},      {ITEM_TYPE_JAVELIN, FileId{144770}, FileId{144770}},
+        {CLUB, FileId{144763}, FileId{144764}},
+        {ITEM_TYPE_LONGBOW, FileId{144765}, FileId{144766}},
+        {MAUL, FileId{144767}, FileId{144768}},
+        {QUARTERSTAFF, FileId{144769}, FileId{144770}},
+        {BLADE, FileId{144771}, FileId{144772}},
+        {ITEM_TYPE_TWIN_KNIVES, FileId{144771}, FileId{144772}},
+        {GLAIVE, FileId{144770}, FileId{144770}},
+        {JAVELIN, FileId{144770}, FileId{144770}},
     };
     const uint32_t type = ItCliItemGetModifier(upgrade, TARGET_TYPE, NO_TYPE), flags = FlagsOf(upgrade);
     const auto row = std::ranges::find(SOUNDS, type, &Sounds::type);
@@ -133,18 +147,17 @@ GmDragAnswer JudgeSalvage(ItemId item, ItemId kit)
         PARTS_ONLY = 6
     };
     constexpr uint32_t TYPES_KEPT[] = {ITEM_TYPE_BAG, ITEM_TYPE_USABLE, ITEM_TYPE_KEY, ITEM_TYPE_KIT, ITEM_TYPE_SCROLL};
-    constexpr uint32_t TARGET_TYPE = 603, NO_TYPE = 46, NOT_FOR_MATERIALS = 0x1100;
-    constexpr uint32_t HAS_PARTS = ITEM_UPGRADE_PREFIX | ITEM_UPGRADE_SUFFIX | ITEM_UPGRADE_INSCRIPTION, IS_RARE = ITEM_RARE | ITEM_UNCOMMON;
-    const uint32_t type = ItCliItemGetData(item).type, flags = FlagsOf(item), kind = ItCliItemGetMod606(kit);
-    if (flags & ITEM_FOR_MATCHES || std::ranges::find(TYPES_KEPT, type) != std::end(TYPES_KEPT) ||
+    constexpr uint32_t TARGET_TYPE = 603, NO_TYPE = 46;
+    const uint32_t type = ItCliItemGetData(item).type, kind = ItCliItemGetMod606(kit);
+    if (FlagsOf(item) & ITEM_FOR_MATCHES || std::ranges::find(TYPES_KEPT, type) != std::end(TYPES_KEPT) ||
         (type == ITEM_TYPE_UPGRADE && ItCliItemGetModifier(item, TARGET_TYPE, NO_TYPE) != NO_TYPE))
         return GM_DRAG_REFUSED;
 
-    const bool givesMaterials = ItCliItemGetValue(item) != ITEM_KIND_NONE && kind != PARTS_ONLY && !(flags & NOT_FOR_MATERIALS);
-    const bool hasParts = flags & HAS_PARTS;
-    if (!givesMaterials && (!hasParts || flags & ITEM_CUSTOMIZED))
+    const InvSalvageable can = InvSalvageJudge(item);
+    const bool givesMaterials = can.givesMaterials && kind != PARTS_ONLY;
+    if (!givesMaterials && (!can.hasParts || can.isCustomized))
         return GM_DRAG_REFUSED;
-    const bool mayGiveParts = kind != MATERIALS_ONLY && (!givesMaterials || hasParts || flags & IS_RARE);
+    const bool mayGiveParts = kind != MATERIALS_ONLY && (!givesMaterials || can.hasParts || can.isRare);
     return mayGiveParts ? GM_DRAG_SALVAGE_PART : GM_DRAG_SALVAGE;
 }
 

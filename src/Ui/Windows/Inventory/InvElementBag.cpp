@@ -4,6 +4,7 @@
 #include "Client/Item/ItCli.h"
 #include "Events/WindowEvents.h"
 #include "Graphics/Core/GrModel.h"
+#include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Controls/UiControls.h"
 #include "Ui/Game/Common/GmDrag.h"

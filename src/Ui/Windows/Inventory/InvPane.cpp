@@ -42,7 +42,7 @@ public:
         constexpr uint32_t FIRST_KEY = 178;     // an action for each of the first bags
         if (Bag() >= INV_CARRIED_BAGS)
             return;
-        FrSetLabel(Frame(), ItCliItemGetName(ItCliOwnBagGetItem(Bag()), ITEM_NAME_COLORED));
+        FrSetLabel(Frame(), ItCliItemGetName(ItCliOwnBagGetItem(Bag()), 0));
         const uint32_t key = FrKeyMapFind(FIRST_KEY + Bag());
         FrSetShortcutText(Frame(), key < KEY_CODES ? ConstKeyGetName(key) : CodedText());
     }

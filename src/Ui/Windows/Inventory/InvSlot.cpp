@@ -3,6 +3,7 @@
 #include "Client/Character/ChCli.h"
 #include "Client/Item/ItCli.h"
 #include "Events/ItemEvents.h"
+#include "Graphics/Core/GrTex.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Game/Controls/GmCell.h"
 #include "Ui/Game/Controls/GmCtlItemImage.h"
@@ -164,7 +165,7 @@ private:
                                    {INV_SLOT_TIP_BESIDE, GM_ITEM_TIP_BESIDE},
                                    {INV_SLOT_LIT, GM_ITEM_FRAMED},
                                    {INV_SLOT_COUNTED, GM_ITEM_COUNT}};
-        uint32_t image = m_isWanted ? GM_ITEM_FRAMED : 0;
+        uint32_t image = m_isWanted ? +GM_ITEM_FRAMED : 0u;
         for (const Shown& shown : SHOWN)
             if (m_target.flags & shown.slot)
                 image |= shown.image;

@@ -3,6 +3,7 @@
 #include "Client/Character/ChCli.h"
 #include "Client/Item/ItCli.h"
 #include "Events/WindowEvents.h"
+#include "Graphics/Core/GrTex.h"
 #include "Text/Const/ConstItemColor.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Shell/UiApi.h"
