@@ -1,6 +1,7 @@
 #include "Ui/Game/GmContext.h"
 
 #include "Base/Error/Check.h"
+#include "Ui/Game/Menu/GmHelpGuide.h"
 
 #include <optional>
 
@@ -18,16 +19,20 @@ GmContext& GmContextGet()
 
 void GmContextCreate()
 {
-    if (ED_CHECK(!s_context))
-        s_context.emplace();
+    if (!ED_CHECK(!s_context))
+        return;
+    s_context.emplace();
+    GmHelpGuideHistoryCreate();
 }
 
 void GmContextIdentityChanged()
 {
     GmContextGet() = {};
+    GmHelpGuideHistoryClear();
 }
 
 void GmContextDestroy()
 {
     s_context.reset();
+    GmHelpGuideHistoryDestroy();
 }

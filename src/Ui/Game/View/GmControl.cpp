@@ -24,9 +24,11 @@
 #include "Ui/Game/Camera/GmCam.h"
 #include "Ui/Game/Common/GmHud.h"
 #include "Ui/Game/GmApi.h"
+#include "Ui/Game/Menu/GmStartMenu.h"
 #include "Ui/Game/Skill/GmSkUse.h"
 #include "Ui/Game/View/GmScreen.h"
 #include "Ui/Game/View/GmWorld.h"
+#include "Ui/Windows/Inventory/Inv.h"
 
 #include <algorithm>
 #include <cmath>
@@ -137,6 +139,7 @@ public:
     void UseSkill(const KeyPress& press) { GmSkUseOwnSlot(press.number); }
     void UseHeroSkill(const KeyPress& press);
     void ToggleCommander(const KeyPress& press);
+    void OpenBag(const KeyPress& press);
     void ToggleLaterCommander(const KeyPress& press) { ToggleCommander({3 + press.number, false, false}); }
     void ToggleOwnPet(const KeyPress&) { TogglePetOf(CharCliPlayerGetAgent()); }
     void ToggleHeroPet(const KeyPress& press) { TogglePetOf(AgentOfHero(GmHeroCommanderGetBySlot(press.number))); }
@@ -232,6 +235,7 @@ constexpr KeyRow KEYS[] = {
     {164, 171, KeyWhen::PLAYING, &GmControl::UseSkill},
     {175, 175, KeyWhen::PLAYING, &GmControl::Cancel},
     {176, 176, KeyWhen::ALWAYS, &GmControl::LookFreely, &GmControl::LookAlong},
+    {178, 181, KeyWhen::PLAYING, &GmControl::OpenBag},
     {182, 182, KeyWhen::ALWAYS, &GmControl::Toggle<GmWindow::MAP>},
     {184, 184, KeyWhen::PLAYING, &GmControl::Toggle<GmWindow::INVENTORY_AGGREGATE>},
     {185, 185, KeyWhen::ALWAYS, &GmControl::Toggle<GmWindow::FRIENDS>},
@@ -283,6 +287,16 @@ const KeyRow* FindKey(std::span<const KeyRow> keys, uint32_t action)
 }
 static_assert(std::ranges::is_sorted(KEYS, {}, &KeyRow::first) &&
               std::ranges::is_sorted(OWN_PEOPLES_KEYS, {}, &KeyRow::first));
+
+// A key of the start menu does nothing while none of its entries can be chosen.
+bool IsOffered(uint32_t action)
+{
+    uint32_t found = 0;
+    for (uint32_t entry; (entry = GmStartMenuFindByAction(action, found)) < GM_START_ENTRIES;)
+        if (GmStartMenuIsAvailable(entry))
+            return true;
+    return found == 0;
+}
 
 KeyPress PressOf(const KeyRow& row, const FrKey& in)
 {
@@ -380,7 +394,7 @@ void GmControl::KeyDown(const FrKeyDownMsg& in)
         return (this->*row->down)(PressOf(*row, in));
     if (GmCamGetRequest(GmCamRequest::FREE_FLIGHT) && GmCamFreeKeyDown(in.key))
         return;
-    if (CiCliIsRunning())
+    if (CiCliIsRunning() || !IsOffered(in.key))
         return;
     if (!m_isObserving && !GmCamGetRequest(GmCamRequest::FREE_FLIGHT) && GmWalkOnKeyDown(in.key))
         return ClosePersons();
@@ -465,6 +479,13 @@ void GmControl::ToggleTemplates(const KeyPress& press)
         GamePost(TemplateLoadWanted{isEquipment, own});
     else
         GamePost(TemplateSaveWanted{isEquipment, own});
+}
+
+// An open inventory takes the key itself.
+void GmControl::OpenBag(const KeyPress& press)
+{
+    if (!FrIsValid(GmWindowFind(GmWindow::INVENTORY)) && !MsCliIsMapType5())
+        FrSendMessage(GmWindowOpen(GmWindow::INVENTORY), InvShowBagMsg{press.number});
 }
 
 void GmControl::ToggleMatchItems(const KeyPress&)

@@ -44,7 +44,8 @@ public:
             TakeBack();
         else
             Open(LAST_BAG);
-        ShowAgent(FrSendMessage(Child(WHOSE), GmRosterGetMsg{}).agent);
+        const AgentId chosen = FrSendMessage(Child(WHOSE), GmRosterGetMsg{}).agent;
+        ShowAgent(chosen != AgentId{} ? chosen : CharCliPlayerGetAgent());
         for (uint32_t key = FIRST_KEY; key < FIRST_KEY + KEYS; ++key)
             FrKeyBind(Frame(), key, FR_KEY_ANY);
     }
@@ -170,10 +171,8 @@ void Inv::Toggle(uint32_t bag)
 void Inv::ShowAgent(AgentId agent) const
 {
     FrSendMessage(Child(EQUIPMENT), GmAgentMsg{agent});
-    if (agent == AgentId{})
-        FrSetLabel(Frame(), TEXT_INVENTORY);
-    else
-        FrSetLabel(Frame(), {TEXT_NOTICE_LINE, Str1(TEXT_INVENTORY), Str2(CharCliAgentGetName(agent))});
+    const CodedText name = agent != AgentId{} ? CharCliAgentGetName(agent) : CodedText();
+    FrSetLabel(Frame(), name ? CodedText(TEXT_NOTICE_LINE, Str1(TEXT_INVENTORY), Str2(name)) : CodedText(TEXT_INVENTORY));
 }
 
 void Inv::Arrange(FrRoom& in)

@@ -5,6 +5,7 @@
 #include "Events/TradeEvents.h"
 #include "Events/WindowEvents.h"
 #include "Text/Const/ConstKey.h"
+#include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Controls/UiControls.h"
 #include "Ui/Windows/Inventory/InvDrop.h"
@@ -42,9 +43,10 @@ public:
         constexpr uint32_t FIRST_KEY = 178;     // an action for each of the first bags
         if (Bag() >= INV_CARRIED_BAGS)
             return;
-        FrSetLabel(Frame(), ItCliItemGetName(ItCliOwnBagGetItem(Bag()), 0));
+        const CodedText name = ItCliItemGetName(ItCliOwnBagGetItem(Bag()), 0);
         const uint32_t key = FrKeyMapFind(FIRST_KEY + Bag());
-        FrSetShortcutText(Frame(), key < KEY_CODES ? ConstKeyGetName(key) : CodedText());
+        FrSetLabel(Frame(), name ? name : CodedText(TEXT_EMPTY));
+        FrSetShortcutText(Frame(), key < KEY_CODES ? ConstKeyGetName(key) : CodedText(TEXT_EMPTY));
     }
     void Build(const FrBuildMsg& in) { DrawPanel(Frame(), in); }
     void Place(const FrLayoutMsg& in)
