@@ -45,7 +45,8 @@ protected:
 // Each kind of drag over each kind of item. A cursor that refuses never does anything, and the other way round.
 TEST_F(InventoryTest, WhatIsDroppedOnWhat)
 {
-    constexpr uint32_t PANE = INV_SLOT_TAKES_EMPTY_BAGS | INV_SLOT_TAKES_ITEMS | INV_SLOT_NO_EXCHANGE | INV_SLOT_TAKES_PAGES;
+    constexpr uint32_t PANE =
+        INV_SLOT_TAKES_EMPTY_BAGS | INV_SLOT_TAKES_ITEMS | INV_SLOT_NO_EXCHANGE | INV_SLOT_TAKES_PAGES;
     constexpr uint32_t BAR = INV_SLOT_TAKES_EMPTY_BAGS | INV_SLOT_TAKES_FULL_BAGS | INV_SLOT_TAKES_ITEMS;
     constexpr uint32_t GIVES = 5, PREFIX = ITEM_UPGRADE_PREFIX, INSCRIPTION = ITEM_UPGRADE_INSCRIPTION;
     const ItemId nothing{};
@@ -54,13 +55,14 @@ TEST_F(InventoryTest, WhatIsDroppedOnWhat)
     const ItemId given = m_pockets.Add({.type = BLADE, .flags = PREFIX | ITEM_CUSTOMIZED});
     const ItemId match = m_pockets.Add({.type = BLADE, .flags = ITEM_FOR_MATCHES, .kind = GIVES});
     const ItemId pelt = m_pockets.Add({}), pouch = m_pockets.Add({.type = ITEM_TYPE_BAG});
-    const auto upgrade = [&](uint32_t flags, uint32_t type) {
-        return m_pockets.Add({.type = ITEM_TYPE_UPGRADE, .flags = flags, .modifiers = {ItemModifier(UPGRADES, type << 8)}});
+    const auto upgrade = [&](uint32_t flags, uint32_t type)
+    {
+        return m_pockets.Add(
+            {.type = ITEM_TYPE_UPGRADE, .flags = flags, .modifiers = {ItemModifier(UPGRADES, type << 8)}});
     };
     const ItemId edge = upgrade(PREFIX, BLADE), rim = upgrade(PREFIX, SHIELD), saying = upgrade(INSCRIPTION, BLADE);
-    const auto kit = [&](uint32_t kind) {
-        return m_pockets.Add({.type = ITEM_TYPE_KIT, .modifiers = {ItemModifier(KIT_KIND, kind << 8)}});
-    };
+    const auto kit = [&](uint32_t kind)
+    { return m_pockets.Add({.type = ITEM_TYPE_KIT, .modifiers = {ItemModifier(KIT_KIND, kind << 8)}}); };
     const ItemId salvage = kit(2), simple = kit(3), parts = kit(6);
     const ItemId worn = m_pockets.Make({.type = BLADE}), backpack = m_pockets.GetBag(0);
     m_pockets.Put(worn, Pockets::EQUIPMENT, 0);
@@ -141,8 +143,8 @@ TEST_F(InventoryTest, WhatIsDroppedOnWhat)
 TEST_F(InventoryTest, ADoubleClickTakesAKitInHand)
 {
     const ItemId blade = m_pockets.Add({.type = BLADE, .kind = 5});
-    const ItemId kit = m_pockets.Add(
-        {.type = ITEM_TYPE_KIT, .flags = Pockets::USABLE, .modifiers = {ItemModifier(KIT_KIND, 2 << 8)}});
+    const ItemId kit =
+        m_pockets.Add({.type = ITEM_TYPE_KIT, .flags = Pockets::USABLE, .modifiers = {ItemModifier(KIT_KIND, 2 << 8)}});
     Open(InvBagProc, 0, 0u);
     m_user.DoubleClick(At(FIRST_SLOT + 1));
     m_user.Move(At(FIRST_SLOT));
@@ -274,7 +276,8 @@ TEST_F(InventoryTest, RandomDragsLoseNothing)
     const auto placeOf = [&](ItemId item)
     {
         const uint32_t slot = ItCliItemGetSlotIndex(item), bag = ItCliItemGetBagIndex(item);
-        return bag == BAG_NONE ? FrGetChild(At(7), 3 + slot) : FrGetChild(bag == 0 ? At(0u) : stored, FIRST_SLOT + slot);
+        return bag == BAG_NONE ? FrGetChild(At(7), 3 + slot)
+                               : FrGetChild(bag == 0 ? At(0u) : stored, FIRST_SLOT + slot);
     };
     for (int round = 0; round < ROUNDS; ++round)
     {

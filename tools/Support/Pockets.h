@@ -69,7 +69,7 @@ public:
                                          .color = item.dye,
                                          .kindPlusOne = item.kind == ITEM_KIND_NONE ? 0 : item.kind + 1,
                                          .flags = item.flags},
-                                
+
                                 .details = {.quantity = item.quantity}};
         in.details.name = static_cast<const char16_t*>(name);
         in.details.modifiers.Assign(item.modifiers);

@@ -11,7 +11,10 @@ namespace
 {
 constexpr PocketItem THINGS[] = {
     {.type = 27, .file = 420500, .name = u"Blade", .flags = ITEM_FLAG_DYED | ITEM_UNCOMMON},
-    {.type = ITEM_TYPE_LONGBOW, .file = 420530, .name = u"Longbow", .flags = ITEM_FLAG_DYED | ITEM_TWO_HANDED | ITEM_RARE},
+    {.type = ITEM_TYPE_LONGBOW,
+     .file = 420530,
+     .name = u"Longbow",
+     .flags = ITEM_FLAG_DYED | ITEM_TWO_HANDED | ITEM_RARE},
     {.type = 24, .file = 420590, .name = u"Shield"},
     {.name = u"Pelt", .quantity = 250},
     {.type = ITEM_TYPE_DYE, .name = u"Red Dye", .flags = Pockets::USABLE, .quantity = 12},
@@ -62,7 +65,8 @@ void BuildSlots(Board& board)
     board.Row(u"Places: equipment, bags, chosen, costumes, capes");
     for (uint32_t back = 0; back <= uint32_t(InvBack::CAPE); ++back)
         FrSendMessage(board.Add(InvSlotProc, SIZE), InvSlotBackMsg{InvBack(back)});
-    board.Row(u"An item: plain, marked, worth a lot, lit, counted, inactive, offered; in a worn place, in a chosen one");
+    board.Row(
+        u"An item: plain, marked, worth a lot, lit, counted, inactive, offered; in a worn place, in a chosen one");
     const auto add = [&](uint32_t flags)
     {
         const FrameId slot = board.Add(InvSlotProc, SIZE);

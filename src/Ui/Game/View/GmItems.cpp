@@ -165,7 +165,8 @@ private:
     {
         FrDestroy(At(child));
         return FrCreate(
-            Frame(), {.id = Id(child), .proc = &MarpConfirmRemovalProc, .parameter = MarpConfirmRemovalParam{item, deed}});
+            Frame(),
+            {.id = Id(child), .proc = &MarpConfirmRemovalProc, .parameter = MarpConfirmRemovalParam{item, deed}});
     }
     void AskHowMany(ItemId item, GmItemSplitPlace place);
     static void MoveAll(ItemId item, uint32_t bag, uint32_t slot)
@@ -233,8 +234,8 @@ void GmItems::Judge(FrDragOverMsg& in)
     else if (const GmDragUse* use = in.As<GmDragUse>(); use && use->kind == GmDragUseKind::OTHER)
     {
         const AgentId onto = AvSelectGetHover();
-        const bool takes = AvAgentIsValid(onto) && AvAgentGetKind(onto) == AV_KIND_GADGET &&
-                           AvGadgetGetKindFlags(onto) & TAKES_ITEMS;
+        const bool takes =
+            AvAgentIsValid(onto) && AvAgentGetKind(onto) == AV_KIND_GADGET && AvGadgetGetKindFlags(onto) & TAKES_ITEMS;
         in.answer = takes ? GM_DRAG_USE : GM_DRAG_REFUSED;
     }
 }
@@ -272,10 +273,11 @@ void GmItems::DropItem(ItemId item)
     {
         constexpr uint32_t DROP = Id(GmChild::SPLIT_DROP);
         FrDestroy(Child(DROP));
-        const FrameId split = FrCreate(Frame(), {.id = DROP,
-                                                 .proc = &GmItemSplitProc,
-                                                 .style = FR_STYLE_WINDOW | FR_STYLE_MODAL,
-                                                 .parameter = GmItemSplitParam{item, TEXT_DROP_ITEMS, TEXT_HOW_MANY_TO_DROP}});
+        const FrameId split =
+            FrCreate(Frame(), {.id = DROP,
+                               .proc = &GmItemSplitProc,
+                               .style = FR_STYLE_WINDOW | FR_STYLE_MODAL,
+                               .parameter = GmItemSplitParam{item, TEXT_DROP_ITEMS, TEXT_HOW_MANY_TO_DROP}});
         return (void)FrHandlerPush(split, &UiCtlDlgProc);
     }
     const bool hasTraded = m_lastTrade && TimeDiff(TimeGetMs(), *m_lastTrade) < SUSPICIOUS;
@@ -284,7 +286,8 @@ void GmItems::DropItem(ItemId item)
     m_dropped = item;
     const CodedText name = ItCliItemGetName(item);
     UiAsk(Frame(), Id(GmChild::CONFIRM_TRADE_DROP),
-          IsTrading() ? CodedText(TEXT_DROP_WHILE_TRADING, Str1(name)) : CodedText(TEXT_DROP_AFTER_TRADING, Str1(name)));
+          IsTrading() ? CodedText(TEXT_DROP_WHILE_TRADING, Str1(name))
+                      : CodedText(TEXT_DROP_AFTER_TRADING, Str1(name)));
 }
 
 // The first thing that the player picks up opens the inventory once.
@@ -323,11 +326,11 @@ void GmItems::OfferSalvage(const SalvageOffered& in)
         return ItCliSalvageMaterials();
     if (can.isCustomized)
         return (void)UiAsk(Frame(), Id(GmChild::CONFIRM_SALVAGE_2), {TEXT_SALVAGE_MAY_LOSE, Str1(name)});
-    GmWindowOpen(GmWindow::SALVAGE, InvSalvageParam{in.item,
-                                                    {ItemId{in.components[0]}, ItemId{in.components[1]},
-                                                     ItemId{in.components[2]}},
-                                                    m_salvage.target,
-                                                    m_salvage.kit});
+    GmWindowOpen(GmWindow::SALVAGE,
+                 InvSalvageParam{in.item,
+                                 {ItemId{in.components[0]}, ItemId{in.components[1]}, ItemId{in.components[2]}},
+                                 m_salvage.target,
+                                 m_salvage.kit});
 }
 
 // --- Trade ---
@@ -366,7 +369,8 @@ void GmItems::UpdateTradeButton()
 {
     const AgentId target = AvSelectGetTarget();
     const bool isOther = AvAgentIsValid(target) && target != CharCliPlayerGetAgent() &&
-                         AvCharGetPlayerNumber(target) != PlayerId{} && AvCharGetAllegiance(target) != Allegiance::ENEMY;
+                         AvCharGetPlayerNumber(target) != PlayerId{} &&
+                         AvCharGetAllegiance(target) != Allegiance::ENEMY;
     GmViewShow(GmChild::TRADE_BUTTON, isOther && !IsTrading());
 }
 

@@ -172,7 +172,8 @@ void Inv::ShowAgent(AgentId agent) const
 {
     FrSendMessage(Child(EQUIPMENT), GmAgentMsg{agent});
     const CodedText name = agent != AgentId{} ? CharCliAgentGetName(agent) : CodedText();
-    FrSetLabel(Frame(), name ? CodedText(TEXT_NOTICE_LINE, Str1(TEXT_INVENTORY), Str2(name)) : CodedText(TEXT_INVENTORY));
+    FrSetLabel(Frame(),
+               name ? CodedText(TEXT_NOTICE_LINE, Str1(TEXT_INVENTORY), Str2(name)) : CodedText(TEXT_INVENTORY));
 }
 
 void Inv::Arrange(FrRoom& in)

@@ -17,12 +17,8 @@ namespace
 
 constexpr uint32_t TRASH = INV_CARRIED_BAGS;     // behind the slots
 constexpr FrChild CHILDREN[] = {
-    {0, u"Slot1", &InvSlotProc},
-    {1, u"Slot2", &InvSlotProc},
-    {2, u"Slot3", &InvSlotProc},
-    {3, u"Slot4", &InvSlotProc},
-    {4, u"Slot5", &InvSlotProc},
-    {TRASH, u"Trash", &InvTrashProc},
+    {0, u"Slot1", &InvSlotProc}, {1, u"Slot2", &InvSlotProc}, {2, u"Slot3", &InvSlotProc},
+    {3, u"Slot4", &InvSlotProc}, {4, u"Slot5", &InvSlotProc}, {TRASH, u"Trash", &InvTrashProc},
 };
 constexpr InvBack BACKS[] = {InvBack::BACKPACK, InvBack::POUCH, InvBack::BAG, InvBack::BAG, InvBack::POUCH};
 static_assert(std::size(BACKS) == INV_CARRIED_BAGS);
@@ -43,8 +39,8 @@ public:
         for (uint32_t bag = 0; bag < INV_CARRIED_BAGS; ++bag)
         {
             FrSendMessage(Child(bag), InvSlotItemMsg{ItCliOwnBagGetItem(bag)});
-            FrSendMessage(Child(bag), InvSlotFlagsMsg{INV_SLOT_TAKES_EMPTY_BAGS | INV_SLOT_TAKES_FULL_BAGS |
-                                                      INV_SLOT_TAKES_ITEMS});
+            FrSendMessage(Child(bag),
+                          InvSlotFlagsMsg{INV_SLOT_TAKES_EMPTY_BAGS | INV_SLOT_TAKES_FULL_BAGS | INV_SLOT_TAKES_ITEMS});
         }
     }
     void Open(const InvBagsOpenMsg& in)
@@ -151,8 +147,8 @@ private:
     ItemId m_item{};
 };
 constexpr FrRow<InvTrash> TRASH_ROWS[] = {
-    FrOn<FrCreateMsg, &InvTrash::Create>,  FrOn<FrBuildMsg, &InvTrash::Build>,
-    FrOn<FrDragOverMsg, &InvTrash::Judge>, FrOn<FrDropMsg, &InvTrash::Drop>,
+    FrOn<FrCreateMsg, &InvTrash::Create>,      FrOn<FrBuildMsg, &InvTrash::Build>,
+    FrOn<FrDragOverMsg, &InvTrash::Judge>,     FrOn<FrDropMsg, &InvTrash::Drop>,
     FrFrom<0, UiAnswered, &InvTrash::Destroy>, FrHear<ItemLeft, &InvTrash::LoseItem>,
 };
 }

@@ -83,14 +83,10 @@ FileId UpgradeSoundOf(ItemId upgrade)
         FileId prefix, suffix;
     };
     constexpr Sounds SOUNDS[] = {
-        {CLUB, FileId{144763}, FileId{144764}},
-        {ITEM_TYPE_LONGBOW, FileId{144765}, FileId{144766}},
-        {MAUL, FileId{144767}, FileId{144768}},
-        {QUARTERSTAFF, FileId{144769}, FileId{144770}},
-        {BLADE, FileId{144771}, FileId{144772}},
-        {ITEM_TYPE_TWIN_KNIVES, FileId{144771}, FileId{144772}},
-        {GLAIVE, FileId{144770}, FileId{144770}},
-        {JAVELIN, FileId{144770}, FileId{144770}},
+        {CLUB, FileId{144763}, FileId{144764}},   {ITEM_TYPE_LONGBOW, FileId{144765}, FileId{144766}},
+        {MAUL, FileId{144767}, FileId{144768}},   {QUARTERSTAFF, FileId{144769}, FileId{144770}},
+        {BLADE, FileId{144771}, FileId{144772}},  {ITEM_TYPE_TWIN_KNIVES, FileId{144771}, FileId{144772}},
+        {GLAIVE, FileId{144770}, FileId{144770}}, {JAVELIN, FileId{144770}, FileId{144770}},
     };
     const uint32_t type = ItCliItemGetModifier(upgrade, TARGET_TYPE, NO_TYPE), flags = FlagsOf(upgrade);
     const auto row = std::ranges::find(SOUNDS, type, &Sounds::type);
@@ -163,7 +159,8 @@ GmDragAnswer JudgeSalvage(ItemId item, ItemId kit)
 
 InvDrop FindForUse(const GmDragUse& what, const InvTarget& onto)
 {
-    const InvDrop refused = {ItCliItemGetBagSize(onto.item).position != BAG_NONE ? GM_DRAG_MOUNTED_BAG : GM_DRAG_REFUSED};
+    const InvDrop refused = {ItCliItemGetBagSize(onto.item).position != BAG_NONE ? GM_DRAG_MOUNTED_BAG
+                                                                                 : GM_DRAG_REFUSED};
     if (onto.item == ItemId{} || onto.item == what.item || !ItCliItemExists(what.item))
         return refused;
     switch (what.kind)
@@ -202,9 +199,9 @@ void InvDropShowCursor(FrameId source, const FrDrag& what, HGrTexture used)
     const bool isRefused = what.answer == GM_DRAG_REFUSED || what.answer == GM_DRAG_MOUNTED_BAG;
     if (!use)
         return GmDragFeedback(source, isRefused ? 0 : what.answer);
-    const UiArt& art = use->kind != GmDragUseKind::SALVAGE     ? ART_CURSOR_USE
+    const UiArt& art = use->kind != GmDragUseKind::SALVAGE   ? ART_CURSOR_USE
                        : what.answer == GM_DRAG_SALVAGE_PART ? ART_CURSOR_SALVAGE_PART
-                                                               : ART_CURSOR_SALVAGE;
+                                                             : ART_CURSOR_SALVAGE;
     FrCursorSetImage(source, art.name);
     if (used)
         FrCursorSetTexture(source, used);

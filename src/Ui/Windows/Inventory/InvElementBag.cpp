@@ -68,9 +68,9 @@ public:
         if (m_item == ItemId{} || !m_drag.Starts(in))
             return;
         constexpr FrArea PICTURE = {39, 48};
-        m_drag.Begin(Frame(), GmDragItem{m_item},
-                     {&GmCtlItemImageProc, PICTURE,
-                      GmItemImageParam{INV_IMAGE_DRAGGED, 0, IdNumber(m_item), GmItemKind::ITEM}});
+        m_drag.Begin(
+            Frame(), GmDragItem{m_item},
+            {&GmCtlItemImageProc, PICTURE, GmItemImageParam{INV_IMAGE_DRAGGED, 0, IdNumber(m_item), GmItemKind::ITEM}});
     }
     void Release(const FrReleaseMsg& in) { m_drag.Release(in); }
     void Carry(const FrDragMoveMsg& in) { InvDropShowCursor(Frame(), in); }
@@ -118,16 +118,11 @@ private:
 };
 
 constexpr FrRow<InvElementSlot> SLOT_ROWS[] = {
-    FrOn<FrCreateMsg, &InvElementSlot::Create>,
-    FrOn<FrBuildMsg, &InvElementSlot::Build>,
-    FrOn<FrLayoutMsg, &InvElementSlot::Place>,
-    FrOn<InvElementLitMsg, &InvElementSlot::SetLit>,
-    FrOn<InvElementItemMsg, &InvElementSlot::SetItem>,
-    FrOn<FrPressMsg, &InvElementSlot::Press>,
-    FrOn<FrMouseMoveMsg, &InvElementSlot::Move>,
-    FrOn<FrReleaseMsg, &InvElementSlot::Release>,
-    FrOn<FrDragMoveMsg, &InvElementSlot::Carry>,
-    FrOn<FrDragEndMsg, &InvElementSlot::EndDrag>,
+    FrOn<FrCreateMsg, &InvElementSlot::Create>,        FrOn<FrBuildMsg, &InvElementSlot::Build>,
+    FrOn<FrLayoutMsg, &InvElementSlot::Place>,         FrOn<InvElementLitMsg, &InvElementSlot::SetLit>,
+    FrOn<InvElementItemMsg, &InvElementSlot::SetItem>, FrOn<FrPressMsg, &InvElementSlot::Press>,
+    FrOn<FrMouseMoveMsg, &InvElementSlot::Move>,       FrOn<FrReleaseMsg, &InvElementSlot::Release>,
+    FrOn<FrDragMoveMsg, &InvElementSlot::Carry>,       FrOn<FrDragEndMsg, &InvElementSlot::EndDrag>,
     FrOn<FrHoverMsg, &InvElementSlot::Hover>,
 };
 constinit const FrClass InvElementSlotProc = {.rows = SLOT_ROWS};
@@ -236,14 +231,10 @@ private:
 };
 
 constexpr FrRow<InvElementBag> ROWS[] = {
-    FrOn<FrCreateMsg, &InvElementBag::Create>,
-    FrOn<FrBuildMsg, &InvElementBag::Build>,
-    FrOn<FrLayoutMsg, &InvElementBag::Place>,
-    FrOn<FrMeasureMsg, &InvElementBag::Measure>,
-    FrOn<FrDragOverMsg, &InvElementBag::Judge>,
-    FrOn<FrDropMsg, &InvElementBag::Drop>,
-    FrOn<FrDropTargetMsg, &InvElementBag::Leave>,
-    FrOn<InvPanePutMsg, &InvElementBag::Put>,
+    FrOn<FrCreateMsg, &InvElementBag::Create>,    FrOn<FrBuildMsg, &InvElementBag::Build>,
+    FrOn<FrLayoutMsg, &InvElementBag::Place>,     FrOn<FrMeasureMsg, &InvElementBag::Measure>,
+    FrOn<FrDragOverMsg, &InvElementBag::Judge>,   FrOn<FrDropMsg, &InvElementBag::Drop>,
+    FrOn<FrDropTargetMsg, &InvElementBag::Leave>, FrOn<InvPanePutMsg, &InvElementBag::Put>,
     FrOn<FrNotifyMsg, &InvElementBag::HearEntry>,
 };
 }

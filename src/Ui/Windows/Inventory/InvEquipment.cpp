@@ -40,8 +40,9 @@ enum : uint32_t
     SHOWN_COSTUME_HEAD
 };
 constexpr uint32_t ARMOR_FIRST = 2, COSTUME_FIRST = 7;     // positions
-constexpr InvBack BACKS[] = {InvBack::MAIN_HAND, InvBack::OFF_HAND, InvBack::CHEST,   InvBack::LEGS,        InvBack::HELMET,
-                             InvBack::BOOTS,     InvBack::GLOVES,   InvBack::COSTUME, InvBack::COSTUME_HEAD};
+constexpr InvBack BACKS[] = {InvBack::MAIN_HAND, InvBack::OFF_HAND, InvBack::CHEST,
+                             InvBack::LEGS,      InvBack::HELMET,   InvBack::BOOTS,
+                             InvBack::GLOVES,    InvBack::COSTUME,  InvBack::COSTUME_HEAD};
 static_assert(std::size(BACKS) == EQUIPMENT_SLOTS);
 
 constexpr FrChild CHILDREN[] = {
@@ -123,10 +124,9 @@ void InvEquipment::Create()
     FrIgnoreMouse(Frame());
     FrCreateChildren(Frame(), CHILDREN);
     for (const Toggle& toggle : TOGGLES)
-        FrCreate(Frame(), {.id = toggle.child,
-                           .proc = &InvVisibilityStatusProc,
-                           .parameter = toggle.piece,
-                           .name = toggle.name});
+        FrCreate(
+            Frame(),
+            {.id = toggle.child, .proc = &InvVisibilityStatusProc, .parameter = toggle.piece, .name = toggle.name});
     if (CharCliPlayerIsFlag800() && MsCliGetInstanceKind() == InstanceKind::TOWN &&
         GmWindowExists(GmWindow::PVP_ITEM_CREATE))
         FrCreate(Frame(), {.id = PVP_ITEM,
@@ -143,9 +143,14 @@ void InvEquipment::Create()
 // Heroes have neither gold nor costumes, and nothing of them is hidden.
 void InvEquipment::Refresh()
 {
-    constexpr uint32_t OWN[] = {SETS,         GOLD,          CAPE,
-                                SHOWN_HELMET, SHOWN_COSTUME, SHOWN_COSTUME_HEAD,
-                                FIRST_SLOT + COSTUME_FIRST, FIRST_SLOT + COSTUME_FIRST + 1};
+    constexpr uint32_t OWN[] = {SETS,
+                                GOLD,
+                                CAPE,
+                                SHOWN_HELMET,
+                                SHOWN_COSTUME,
+                                SHOWN_COSTUME_HEAD,
+                                FIRST_SLOT + COSTUME_FIRST,
+                                FIRST_SLOT + COSTUME_FIRST + 1};
     for (const uint32_t child : OWN)
         FrShow(Child(child), IsOwn());
     FrInvalidate(Frame());

@@ -113,8 +113,8 @@ protected:
     {
         const std::span<const TrdCliItem> offered = TrdCliGetOwnOffer().items;
         const FrameId frame = Slot(slot);
-        uint32_t flags =
-            INV_SLOT_COUNTED | INV_SLOT_NO_EXCHANGE | INV_SLOT_TAKES_ITEMS | INV_SLOT_TAKES_EMPTY_BAGS | INV_SLOT_TAKES_PAGES;
+        uint32_t flags = INV_SLOT_COUNTED | INV_SLOT_NO_EXCHANGE | INV_SLOT_TAKES_ITEMS | INV_SLOT_TAKES_EMPTY_BAGS |
+                         INV_SLOT_TAKES_PAGES;
         if (ItCliItemGetWeaponSets(item))
             flags |= INV_SLOT_MARKED;
         if (ItCliItemGetTradeValue(item))
@@ -210,8 +210,8 @@ void InvPane::ShowIfMine(AgentId agent, uint32_t bag, uint32_t slot)
 namespace
 {
 constexpr FrRow<InvPane> PANE_ROWS[] = {
-    FrHear<ItemPlaced, &InvPane::HearPlaced>,          FrHear<ItemLeft, &InvPane::HearLeft>,
-    FrHear<ItemChanged, &InvPane::HearChanged>,        FrHear<ItemWeaponSetsChanged, &InvPane::HearSets>,
+    FrHear<ItemPlaced, &InvPane::HearPlaced>,      FrHear<ItemLeft, &InvPane::HearLeft>,
+    FrHear<ItemChanged, &InvPane::HearChanged>,    FrHear<ItemWeaponSetsChanged, &InvPane::HearSets>,
     FrHear<BagCompacted, &InvPane::HearCompacted>,
 };
 }

@@ -11,7 +11,7 @@ extern const FrClass InvSalvageProc;
 struct InvSalvageable
 {
     bool givesMaterials = false;
-    bool hasParts = false;      // that have improved it
+    bool hasParts = false;     // that have improved it
     bool isRare = false;
     bool isCustomized = false;     // to its owner, and lost by anything but materials
 };

@@ -59,8 +59,7 @@ public:
     {
         if (m_target.item == ItemId{} || m_target.flags & INV_SLOT_HELD || !m_drag.Starts(in))
             return;
-        const GmItemImageParam image = {INV_IMAGE_DRAGGED, 0, IdNumber(m_target.item),
-                                        GmItemKind::ITEM};
+        const GmItemImageParam image = {INV_IMAGE_DRAGGED, 0, IdNumber(m_target.item), GmItemKind::ITEM};
         Change(m_isTaken, true);
         m_drag.Begin(Frame(), GmDragItem{m_target.item, ItCliItemGetData(m_target.item).type == ITEM_TYPE_BAG},
                      {&GmCtlItemImageProc, PICTURE, image});

@@ -3,8 +3,8 @@
 // Items that act on other ones do it by themselves; whatever else is dropped the slot tells its parent.
 #pragma once
 
-#include "Ui/Game/Common/GmDrag.h"
 #include "Ui/Frame/Frame.h"
+#include "Ui/Game/Common/GmDrag.h"
 
 extern const FrClass InvSlotProc;
 
