@@ -31,6 +31,7 @@ class WindowTest : public PlayTest
 protected:
     WindowTest() : PlayTest(CONTENT)
     {
+        PropFillSlots();     // the client modules, which know nothing yet
         LogAddSink(Refuse);
         constexpr TimeMs UNTIL_TEXTS_ARE_FORGOTTEN = 100'000;
         TextUpdate(UNTIL_TEXTS_ARE_FORGOTTEN);     // those of other tests
