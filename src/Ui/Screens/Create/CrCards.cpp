@@ -152,7 +152,7 @@ private:
 void ProfessionPage::Build()
 {
     constexpr Rect USED = {0, 0, 0.8984375f, 0.876953125f};     // of the pictures
-    constexpr float WIDTH = 0.33296f, HEIGHT = 1.3f, DEPTH = 0.98899f, TEXT_SIZE = 0.44f;
+    constexpr float WIDTH = 0.33296f, HEIGHT = 1.3f, DEPTH = 0.98899f, TEXT_SIZE = 0.6f;
     MakeCards({WIDTH, HEIGHT, 0, DEPTH, TEXT_SIZE, CrContextGetChapter() == 1 ? 8u : 10u});
     m_shown.clear();
     int32_t chosen = 0;
