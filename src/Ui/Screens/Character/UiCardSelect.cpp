@@ -6,8 +6,8 @@
 #include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Text/LangApi.h"
-#include "Ui/Screens/Character/UiCardModel.h"
 #include "Ui/Frame/FrScreen.h"
+#include "Ui/Screens/Character/UiCardModel.h"
 #include "Ui/Screens/Character/UiCardPath.h"
 #include "Ui/Shell/UiApi.h"
 #include "Ui/Shell/UiLanguage.h"
@@ -184,7 +184,8 @@ void UiCardSelect::PlaceText(const Card& card)
     if (card.text.IsEmpty())
         return;
     const Rect face = m_row->Face();
-    GrTransScaleXyz(GR_TRANS_MODEL, {(face.x1 - face.x0) / card.textBox.width, (face.y1 - face.y0) / card.textBox.height, 1});
+    GrTransScaleXyz(GR_TRANS_MODEL,
+                    {(face.x1 - face.x0) / card.textBox.width, (face.y1 - face.y0) / card.textBox.height, 1});
     if (card.isUpright && card.rows.empty())
         GrTransRotate(GR_TRANS_MODEL, {0, 0, 1}, -std::numbers::pi_v<float> / 2);
     GrTransTranslate(GR_TRANS_MODEL, card.textPlace);
