@@ -26,7 +26,7 @@
 #include "Ui/Game/Agent/GmWalk.h"
 #include "Ui/Game/View/GmScreen.h"
 #include "Ui/Game/View/GmWindowTable.h"
-#include "Ui/Game/View/GmWindows.h"
+#include "Ui/Game/View/GmPopups.h"
 
 #include <algorithm>
 
@@ -90,12 +90,7 @@ public:
         GmScreenShowDeath(false);
         PlaySound(ROSE);
     }
-    void Stop()
-    {
-        GmWindowClose(GmWindow::NPC_INTERACT);
-        GmWindowClose(GmWindow::MERCHANT);
-        GmWalkSuspend();
-    }
+    void Stop() { GmWalkSuspend(); }
     void DropIcon(const ItemChanged& in) { UiIconItemChanged(in.item); }
     void ShowEffect(const ScreenEffectWanted& in) { GmScreenShowPreset(in.preset, in.strength); }
 
@@ -358,4 +353,4 @@ constexpr FrRow<GmView> ROWS[] = {
 }
 
 constinit const FrClass GmViewProc = {
-    .rows = ROWS, .base = &GmWindowsProc, .open = UiIconOverlayCreate, .close = UiIconShutdown};
+    .rows = ROWS, .base = &GmPopupsProc, .open = UiIconOverlayCreate, .close = UiIconShutdown};
