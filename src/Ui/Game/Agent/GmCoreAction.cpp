@@ -7,6 +7,7 @@
 #include "Client/Mission/MsCli.h"
 #include "Events/WindowEvents.h"
 #include "Ui/Game/Agent/GmWalk.h"
+#include "Ui/Game/Common/GmHud.h"
 
 constinit const FrClass GmCoreActionProc{};
 
@@ -79,17 +80,6 @@ uint32_t GmCoreActionGetMask(AgentId agent)
     return OfferOf(agent).others | Bit(GO_TO) | (canTrade ? Bit(TRADE) : 0);
 }
 
-bool GmCoreActionIsCallHeld()
-{
-    constexpr uint32_t CALL_KEY = 148;
-    if (MsCliGetFlag4())
-        return false;
-    for (uint32_t key = FrKeyMapFind(CALL_KEY); key < KEY_CODES; key = FrKeyMapFind(CALL_KEY, key + 1))
-        if (FrIsKeyDown(key))
-            return true;
-    return false;
-}
-
 void GmCoreActionCall(AgentId agent)
 {
     constexpr uint32_t THE_DEAD = 0, TARGET = 10;
@@ -101,7 +91,7 @@ void GmCoreActionPerform(GmCoreAction action, AgentId agent, bool neverCalls)
     constexpr uint32_t GOING_THERE = 3;
     if (!ED_CHECK(action < NONE && AvAgentIsValid(agent)))
         return;
-    const bool calls = !neverCalls && GmCoreActionIsCallHeld();
+    const bool calls = !neverCalls && GmIsActionKeyHeld();
     switch (action)
     {
     case ATTACK:

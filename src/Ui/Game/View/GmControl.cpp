@@ -22,6 +22,7 @@
 #include "Ui/Game/Agent/GmHeroCommander.h"
 #include "Ui/Game/Agent/GmWalk.h"
 #include "Ui/Game/Camera/GmCam.h"
+#include "Ui/Game/Common/GmHud.h"
 #include "Ui/Game/GmApi.h"
 #include "Ui/Game/Menu/GmStartMenu.h"
 #include "Ui/Game/Skill/GmSkUse.h"
@@ -698,7 +699,7 @@ void GmControl::Interact(AgentId agent, bool goes, uint32_t flags)
             return GmCoreActionPerform(action, agent, isClicked);
         }
     }
-    if (!isClicked && GmCoreActionIsCallHeld())
+    if (!isClicked && GmIsActionKeyHeld())
         GmCoreActionCall(agent);
 }
 

@@ -2,7 +2,6 @@
 #include "Ui/Game/View/GmView.h"
 
 #include "AgentView/AvApi.h"
-#include "Base/rtl/File.h"
 #include "Client/Character/ChCli.h"
 #include "Client/Chat/CommCli.h"
 #include "Client/Friend/Friend.h"
@@ -18,27 +17,20 @@
 #include "Events/PartyEvents.h"
 #include "Events/WindowEvents.h"
 #include "Platform/Pref/PrApi.h"
-#include "Sound/SndApi.h"
 #include "Text/TextNames.h"
 #include "Ui/Controls/UiIcon.h"
 #include "Ui/Game/Agent/GmCommander.h"
 #include "Ui/Game/Agent/GmHeroCommander.h"
 #include "Ui/Game/Agent/GmWalk.h"
+#include "Ui/Game/View/GmPopups.h"
 #include "Ui/Game/View/GmScreen.h"
 #include "Ui/Game/View/GmWindowTable.h"
-#include "Ui/Game/View/GmPopups.h"
+#include "Ui/Shell/UiApi.h"
 
 #include <algorithm>
 
 namespace
 {
-void PlaySound(FileId file)
-{
-    char16_t name[FILE_ID_NAME_SIZE];
-    FileIdToNameNoStream(file, name);
-    SndPlay(name, SND_CATEGORY_EFFECT | SND_FORGET);
-}
-
 class GmView : public CtlInstance
 {
 public:
@@ -79,7 +71,7 @@ public:
         if (MsCliGetFlag4())
             return;
         GmScreenShowDeath(true);
-        PlaySound(DIED);
+        UiPlaySound(DIED);
     }
     void Rise()
     {
@@ -88,7 +80,7 @@ public:
         if (MsCliGetFlag4())
             return;
         GmScreenShowDeath(false);
-        PlaySound(ROSE);
+        UiPlaySound(ROSE);
     }
     void Stop() { GmWalkSuspend(); }
     void DropIcon(const ItemChanged& in) { UiIconItemChanged(in.item); }
@@ -242,7 +234,7 @@ void GmView::ShowRefusal(CodedText text)
     FrSetDrawOrder(line, 1);
     CtlTextSetLook(line, {.style = LARGE, .effects = SHADOW, .color = RED});
     FrTimerSet(Frame(), REFUSAL_TIMER, REFUSAL_SECONDS);
-    PlaySound(REFUSED);
+    UiPlaySound(REFUSED);
     FrFormApply(Frame(), u"GmView-Popup");
 }
 
