@@ -12,8 +12,9 @@ namespace
 {
 // --- Talks ---
 
-const char16_t* const SAYS = u"The mill stands still, and nobody knows why.\n\nWould you look after it? <a=1>Tell me more</a> "
-                             u"<a=128>Farewell</a>";
+const char16_t* const SAYS =
+    u"The mill stands still, and nobody knows why.\n\nWould you look after it? <a=1>Tell me more</a> "
+    u"<a=128>Farewell</a>";
 
 class Talk : public CtlInstance
 {
@@ -22,7 +23,8 @@ public:
     {
         m_server.Enter(InstanceKind::TOWN);
         const FrameId window = FrCreate(
-            Frame(), {.proc = &GmNpcInteractProc, .style = FR_STYLE_FILL, .parameter = Conversation{true, {}, Say(SAYS)}});
+            Frame(),
+            {.proc = &GmNpcInteractProc, .style = FR_STYLE_FILL, .parameter = Conversation{true, {}, Say(SAYS)}});
         UiCtlDlgDress(window, nullptr, UI_CTL_DLG_CLOSE);
         const bool isLong = in.Number();
         for (uint32_t kind = 0; kind < (isLong ? 29u : 3u); ++kind)
@@ -49,7 +51,6 @@ void BuildTalks(Board& board)
 const BoardEntry s_talks("talks", BuildTalks);
 
 // --- Scenes ---
-
 
 void BuildScenes(Board& board)
 {

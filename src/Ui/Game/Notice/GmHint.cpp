@@ -44,8 +44,9 @@ public:
 
     void Stay()
     {
-        FrSendMessage(Frame(), GmNoticeStayMsg{m_seconds > 0 ? m_seconds
-                                                             : GmTextGetReadSeconds(CtlTextMlGetLastPart(Child(TEXT)))});
+        FrSendMessage(
+            Frame(),
+            GmNoticeStayMsg{m_seconds > 0 ? m_seconds : GmTextGetReadSeconds(CtlTextMlGetLastPart(Child(TEXT)))});
     }
     void Tell() { GamePost(HintShown{m_kind}); }
 
@@ -78,8 +79,7 @@ void Hint::Create(const FrCreateMsg& in)
     if (!hint.text)
         return Stay();
     const FrameId text = FrCreate(
-        Frame(),
-        {.id = TEXT, .proc = &CtlTextMlProc, .style = FR_STYLE_ARRANGED, .parameter = CodedText(hint.text)});
+        Frame(), {.id = TEXT, .proc = &CtlTextMlProc, .style = FR_STYLE_ARRANGED, .parameter = CodedText(hint.text)});
     FrSetFont(text, TXT_HEADER_1);
     FrIgnoreMouse(text);
 }
@@ -110,9 +110,8 @@ void Hint::AddSkill(uint32_t slot)
 }
 
 constexpr FrRow<Hint> ROWS[] = {
-    FrOn<FrCreateMsg, &Hint::Create>,        FrOn<FrPlacedMsg, &Hint::Turn>,
-    FrOn<FrLayoutMsg, &Hint::Arrange>,       FrOn<FrMeasureMsg, &Hint::Arrange>,
-    FrFrom<0, CtlTextReady, &Hint::Stay>,    FrOn<GmNoticeShownMsg, &Hint::Tell>,
+    FrOn<FrCreateMsg, &Hint::Create>,   FrOn<FrPlacedMsg, &Hint::Turn>,       FrOn<FrLayoutMsg, &Hint::Arrange>,
+    FrOn<FrMeasureMsg, &Hint::Arrange>, FrFrom<0, CtlTextReady, &Hint::Stay>, FrOn<GmNoticeShownMsg, &Hint::Tell>,
 };
 }
 

@@ -83,8 +83,7 @@ private:
     void AddLine(uint32_t id, CodedText text, TxtStyle style, uint32_t color)
     {
         const FrameId line = FrCreate(
-            Frame(),
-            {.id = id, .proc = &CtlTextProc, .style = CTL_TEXT_CENTRE | FR_STYLE_ARRANGED, .parameter = text});
+            Frame(), {.id = id, .proc = &CtlTextProc, .style = CTL_TEXT_CENTRE | FR_STYLE_ARRANGED, .parameter = text});
         CtlTextSetLook(line, {.style = style, .color = color});
         FrSetAlpha(line, 0);
     }
@@ -99,7 +98,7 @@ private:
 FR_MESSAGE(64, GmLabelFinishMsg);
 
 constexpr FrRow<Label> ROWS[] = {
-    FrOn<FrCreateMsg, &Label::Create>,  FrOn<FrDestroyMsg, &Label::End>,       FrOn<FrTimerMsg, &Label::Tick>,
+    FrOn<FrCreateMsg, &Label::Create>,  FrOn<FrDestroyMsg, &Label::End>,        FrOn<FrTimerMsg, &Label::Tick>,
     FrOn<FrLayoutMsg, &Label::Arrange>, FrOn<GmLabelFinishMsg, &Label::Finish>,
 };
 constinit const FrClass LABEL = {.rows = ROWS, .style = FR_STYLE_FILL};

@@ -59,7 +59,7 @@ private:
     };
 };
 constexpr FrRow<Line> LINE_ROWS[] = {
-    FrOn<FrCreateMsg, &Line::Create>,  FrOn<FrMarginsMsg, &Line::GetMargins>,         FrOn<FrLayoutMsg, &Line::Arrange>,
+    FrOn<FrCreateMsg, &Line::Create>,   FrOn<FrMarginsMsg, &Line::GetMargins>,      FrOn<FrLayoutMsg, &Line::Arrange>,
     FrOn<FrMeasureMsg, &Line::Arrange>, FrOn<GmNoticeBulletMsg, &Line::ShowBullet>,
 };
 constinit const FrClass LINE = {.rows = LINE_ROWS};
@@ -71,7 +71,8 @@ class Blurb : public CtlInstance
 public:
     void Create()
     {
-        FrIgnoreMouse(FrCreate(Frame(), {.proc = &CtlFrameListProc, .style = CTL_FRAME_LIST_NARROW | FR_STYLE_FILL | FR_STYLE_MEASURES}));
+        FrIgnoreMouse(FrCreate(
+            Frame(), {.proc = &CtlFrameListProc, .style = CTL_FRAME_LIST_NARROW | FR_STYLE_FILL | FR_STYLE_MEASURES}));
         FrHandlerPush(Frame(), &UiCtlTipProc, 1);
         FrHandlerPush(Frame(), &GmNoticeProc, GM_NOTICE_FRONT | GM_NOTICE_CLICK | GM_NOTICE_RETURNS);
         for (const CharCliObjectiveText& line : CharCliObjectiveTextEnum())
@@ -119,10 +120,8 @@ void Blurb::Add(const ObjectiveTextAdded& in)
 }
 
 constexpr FrRow<Blurb> ROWS[] = {
-    FrOn<FrCreateMsg, &Blurb::Create>,
-    FrOn<FrMeasureMsg, &Blurb::Measure>,
-    FrHear<ObjectiveTextAdded, &Blurb::Add>,
-    FrHear<ObjectiveTextsCleared, &Blurb::Clear>,
+    FrOn<FrCreateMsg, &Blurb::Create>,       FrOn<FrMeasureMsg, &Blurb::Measure>,
+    FrHear<ObjectiveTextAdded, &Blurb::Add>, FrHear<ObjectiveTextsCleared, &Blurb::Clear>,
     FrOn<GmNoticeShownMsg, &Blurb::Ring>,
 };
 }

@@ -50,12 +50,16 @@ public:
 
     void ShowBars(const CinematicBarsShown& in);
     void Fade(const ScreenFade& in);
-    void FadeBack(const CinematicFadeOut& in) { FrFade(Child(COLOR), FR_FADE_DESTROY, 1, 0, std::max(in.seconds, 0.0f)); }
+    void FadeBack(const CinematicFadeOut& in)
+    {
+        FrFade(Child(COLOR), FR_FADE_DESTROY, 1, 0, std::max(in.seconds, 0.0f));
+    }
     void ShowCaption(const CinematicLine& in);
     void ShowTitle(const CinematicTitle& in)
     {
         constexpr float MS = 0.001f;
-        GmLabelCreate(Frame(), TITLE, {.title = CodedText(in.title), .text = CodedText(in.text), .hold = float(in.milliseconds) * MS});
+        GmLabelCreate(Frame(), TITLE,
+                      {.title = CodedText(in.title), .text = CodedText(in.text), .hold = float(in.milliseconds) * MS});
     }
     void EndCaption() { FrDestroy(Child(CAPTION)); }
 

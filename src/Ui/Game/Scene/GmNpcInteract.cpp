@@ -38,13 +38,34 @@ struct Sign     // the first of two cells; the second one is that under the mous
     uint32_t cell;
 };
 constexpr Sign SIGNS[KINDS] = {
-    {&ART_ANSWERS, 20},      {&ART_ANSWERS, 12},      {&ART_ANSWERS, 14},      {&ART_ANSWERS, 2},
-    {&ART_ANSWERS, 16},      {&ART_ANSWERS, 8},       {&ART_ANSWERS, 10},      {&ART_ANSWERS, 6},
-    {&ART_ANSWERS, 22},      {&ART_ANSWERS, 18},      {&ART_ANSWERS, 24},      {&ART_ANSWERS_SMALL, 0},
-    {nullptr, 0},            {&ART_ANSWERS_SMALL, 10}, {&ART_ANSWERS_SMALL, 12}, {&ART_ANSWERS_SMALL, 2},
-    {&ART_ANSWERS, 0},       {&ART_ANSWERS, 2},       {&ART_ANSWERS_SMALL, 4}, {&ART_ANSWERS_SMALL, 20},
-    {&ART_ANSWERS_SMALL, 18}, {&ART_ANSWERS_SMALL, 6}, {&ART_ANSWERS_SMALL, 8}, {&ART_ANSWERS, 4},
-    {&ART_ANSWERS_SMALL, 10}, {&ART_ANSWERS_SMALL, 12}, {&ART_ANSWERS_SMALL, 14}, {nullptr, 0},
+    {&ART_ANSWERS, 20},
+    {&ART_ANSWERS, 12},
+    {&ART_ANSWERS, 14},
+    {&ART_ANSWERS, 2},
+    {&ART_ANSWERS, 16},
+    {&ART_ANSWERS, 8},
+    {&ART_ANSWERS, 10},
+    {&ART_ANSWERS, 6},
+    {&ART_ANSWERS, 22},
+    {&ART_ANSWERS, 18},
+    {&ART_ANSWERS, 24},
+    {&ART_ANSWERS_SMALL, 0},
+    {nullptr, 0},
+    {&ART_ANSWERS_SMALL, 10},
+    {&ART_ANSWERS_SMALL, 12},
+    {&ART_ANSWERS_SMALL, 2},
+    {&ART_ANSWERS, 0},
+    {&ART_ANSWERS, 2},
+    {&ART_ANSWERS_SMALL, 4},
+    {&ART_ANSWERS_SMALL, 20},
+    {&ART_ANSWERS_SMALL, 18},
+    {&ART_ANSWERS_SMALL, 6},
+    {&ART_ANSWERS_SMALL, 8},
+    {&ART_ANSWERS, 4},
+    {&ART_ANSWERS_SMALL, 10},
+    {&ART_ANSWERS_SMALL, 12},
+    {&ART_ANSWERS_SMALL, 14},
+    {nullptr, 0},
     {&ART_ANSWERS_SMALL, 16},
 };
 
@@ -85,10 +106,7 @@ public:
     void Create(const FrCreateMsg& in);
     void Arrange(const FrLayoutMsg& in);
     void Measure(FrMeasureMsg& in);
-    FrFlow GetMargins(FrMarginsMsg& in)
-    {
-        return in.Answer(m_isPressed ? Rect{5, 3, 3, 5} : Rect{4, 4, 4, 4});
-    }
+    FrFlow GetMargins(FrMarginsMsg& in) { return in.Answer(m_isPressed ? Rect{5, 3, 3, 5} : Rect{4, 4, 4, 4}); }
     void Paint(FrPaintMsg& in)
     {
         if (in.part == 0)
@@ -238,8 +256,7 @@ public:
         const FrameId first = Child(ANSWERS);
         for (const CtlTextMlLink& link : in.links)
         {
-            const FrameId answer =
-                Add(LINKS, {KindOfLink(link.link), link.link}, {TEXT_STRING, Lit1(link.text)});
+            const FrameId answer = Add(LINKS, {KindOfLink(link.link), link.link}, {TEXT_STRING, Lit1(link.text)});
             if (FrIsValid(first))
                 FrMoveInSiblings(answer, FrPlace::BEFORE, first);
         }
@@ -276,8 +293,7 @@ private:
     FrameId Add(uint32_t id, const Choice& choice, CodedText text)
     {
         return FrCreate(
-            Frame(),
-            {.id = id, .proc = &ANSWER, .style = FR_STYLE_ARRANGED, .parameter = AnswerParam{choice, text}});
+            Frame(), {.id = id, .proc = &ANSWER, .style = FR_STYLE_ARRANGED, .parameter = AnswerParam{choice, text}});
     }
     void Send(uint32_t answer)
     {
@@ -402,9 +418,8 @@ void NpcInteract::Create(const FrCreateMsg& in)
                            : conversation.isCharacter          ? CharCliAgentGetName(conversation.agent)
                                                                : GdCliAgentGetName(conversation.agent);
     if (name && *name)
-        FrSetFont(
-            FrCreate(Frame(), {.id = NAME, .proc = &CtlTextProc, .style = FR_STYLE_ARRANGED, .parameter = name}),
-            TXT_HEADER_2);
+        FrSetFont(FrCreate(Frame(), {.id = NAME, .proc = &CtlTextProc, .style = FR_STYLE_ARRANGED, .parameter = name}),
+                  TXT_HEADER_2);
     FrCreate(Frame(), {.id = VIEW,
                        .proc = &UiCtlViewProc,
                        .style = CTL_VIEW_BAR_RIGHT | FR_STYLE_ARRANGED,

@@ -87,9 +87,8 @@ CodedText DescribeAll(std::span<const Reward> rewards)
     for (const Reward& reward : rewards)
     {
         const auto [experience, gold, points] = reward.values;
-        text = TextJoin(
-            text, TEXT_LINE_BREAK,
-            {TEXT_REWARDS_OF, Str1(HowItEnded(reward)), Num1(experience), Num2(gold), Num3(points)});
+        text = TextJoin(text, TEXT_LINE_BREAK,
+                        {TEXT_REWARDS_OF, Str1(HowItEnded(reward)), Num1(experience), Num2(gold), Num3(points)});
     }
     return text;
 }
