@@ -7,4 +7,3 @@
 extern const FrClass GmFirstChatProc;
 extern const FrClass GmFirstStatusProc;     // of the player, and of the target with this style
 constexpr uint32_t GM_FIRST_OF_TARGET = 0x400;
-extern const FrClass GmFirstBarProc;
