@@ -7,6 +7,11 @@
 namespace
 {
 using Tour = Player;
+
+bool LogOut()
+{
+    return Do("key F12 sleep 0.5 key Return sleep 1");     // and the question's "Yes"
+}
 }
 
 TEST_F(Tour, DISABLED_Plays)
@@ -20,11 +25,9 @@ TEST_F(Tour, DISABLED_Plays)
     ASSERT_TRUE(Press("Return"));
     EXPECT_TRUE(realm.WaitFor("got frame_rate")) << realm.Log();
 
-    // Back to the characters, and out.
-    ASSERT_TRUE(PressUntil("F12", "Choose Character"));
-    Click("Choose Character");
-    EXPECT_TRUE(realm.WaitFor("the player left")) << realm.Log();
-    ASSERT_TRUE(Sees("Your characters"));
+    // Out, as soon as the game listens.
+    ASSERT_TRUE(WaitUntil([&] { return LogOut() && Count(realm.Log(), "the player left"); })) << realm.Log();
+    ASSERT_TRUE(Sees("Account name"));
     ASSERT_TRUE(QuitByKey());
     EXPECT_EQ(client.Wait(), 0) << Errors();
 
@@ -53,9 +56,10 @@ TEST_F(Tour, DISABLED_Returns)
     ChildProcess client = LogIn(realm);
     ASSERT_TRUE(Sees("Your characters"));
     ASSERT_TRUE(Press("Return"));
-    EXPECT_TRUE(Sees("The connection was lost"));
-    Keep("screen");
-    Click("Yes");
+    EXPECT_TRUE(Sees("connection to the server was lost"));
+    Click("OK");
+    ASSERT_TRUE(Sees("Your characters"));
+    ASSERT_TRUE(Press("Return"));
     EXPECT_TRUE(WaitUntil([&] { return Count(realm.Log(), "got frame_rate") >= 2; })) << realm.Log();
     ASSERT_TRUE(QuitByKey());
     EXPECT_EQ(client.Wait(), 0) << Errors();

@@ -136,12 +136,6 @@ protected:
         return sees;
     }
 
-    // Presses a key until the words stand there: the game may not listen yet.
-    bool PressUntil(const char* key, const std::string& words) const
-    {
-        return WaitUntil([&] { return Press(key) && Find(words).has_value(); });
-    }
-
     // --- Mouse and keys ---
 
     void Click(const std::string& words) const
