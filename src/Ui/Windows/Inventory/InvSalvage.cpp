@@ -202,7 +202,7 @@ void InvSalvage::Create(const FrCreateMsg& in)
                                                  : CodedText(TEXT_ONLY_FOR_MATERIALS, about)});
 
     const FrameId list = FrCreate(
-        Frame(), {.id = CHOICES, .proc = &CtlFrameListProc, .style = CTL_FRAME_LIST_STAYS | FR_STYLE_ARRANGED});
+        Frame(), {.id = CHOICES, .proc = &CtlFrameListSelectProc, .style = CTL_FRAME_LIST_STAYS | FR_STYLE_ARRANGED});
     const auto add = [&](uint32_t id, ItemId shown)
     { CtlFrameListAddItem(list, {.id = id, .proc = &InvSalvageChoiceProc, .parameter = Choice{shown}}); };
     for (uint32_t i = 0; i < components.size(); ++i)
