@@ -219,7 +219,7 @@ CodedText Describe(const GcCharacterSummary& character)
         return {TEXT_WITH_REMARK, Lit1(character.name), Lit2(u"?")};
     const uint32_t profession = CharDataGetField(APPEARANCE_PROFESSION, summary.character);
     const CodedText remark = TextJoin(ConstCharGetProfessionName(std::min(profession, PROFESSION_COUNT - 1)),
-                                      TEXT_COMMA, {TEXT_LEVEL, Num1(summary.valueB)});
+                                      TEXT_COMMA, {TEXT_LEVEL, Num1(summary.level)});
     return {TEXT_WITH_REMARK, Lit1(character.name), Str2(remark)};
 }
 

@@ -15,20 +15,20 @@ constexpr uint16_t VERSION = 6;
 struct Header3
 {
     uint16_t version;
-    uint16_t valueF;
-    uint32_t valueG;
+    uint16_t map;
+    uint32_t missionWord;
     uint32_t character;
     uint32_t dropped;
-    uint32_t values[4];
+    uint32_t guildKey[4];
     uint8_t itemCount;
 };
 struct Header     // from version 4 on
 {
     uint16_t version;
-    uint16_t valueF;
-    uint32_t valueG;
+    uint16_t map;
+    uint32_t missionWord;
     uint32_t character;
-    uint32_t values[4];
+    uint32_t guildKey[4];
     uint32_t packed;
     uint8_t itemCount;
     uint32_t reserved;
@@ -44,8 +44,8 @@ constexpr size_t OLD_ITEM = offsetof(Item, flags);
 static_assert(sizeof(Header3) == 33 && sizeof(Header) == 37 && sizeof(Item) == 5);
 
 // The packed word.
-constexpr uint32_t FLAG_C = 1 << 9;
-constexpr uint32_t FLAG_E = 1 << 14;
+constexpr uint32_t FLAG_PVP = 1 << 9;
+constexpr uint32_t FLAG_SHOWS_ALL = 1 << 14;
 
 // The header of a record. One with too many items fails, and then has none.
 template <typename H>
@@ -64,8 +64,8 @@ bool CharSummaryUpgrade3(uint32_t size, const uint8_t* data, void*, Array<uint8_
     const auto old = ReadHeader<Header3>(in);
     const uint32_t profession = CharDataGetField(APPEARANCE_PROFESSION, old.character);
     Header header = {
-        4, old.valueF, old.valueG, old.character, {}, profession == 7 || profession == 8 ? 2u : 1u, old.itemCount, 0};
-    std::memcpy(header.values, old.values, sizeof(header.values));
+        4, old.map, old.missionWord, old.character, {}, profession == 7 || profession == 8 ? 2u : 1u, old.itemCount, 0};
+    std::memcpy(header.guildKey, old.guildKey, sizeof(header.guildKey));
     ByteWriter out(output);
     out.Write(header);
     out.Bytes(in.Bytes(old.itemCount * OLD_ITEM));
@@ -77,7 +77,7 @@ bool CharSummaryUpgrade4(uint32_t size, const uint8_t* data, void*, Array<uint8_
     ByteReader in({data, size});
     auto header = ReadHeader<Header>(in);
     header.version = 5;
-    header.packed = (header.packed & (FLAG_E - 1)) | FLAG_E;
+    header.packed = (header.packed & (FLAG_SHOWS_ALL - 1)) | FLAG_SHOWS_ALL;
     ByteWriter out(output);
     out.Write(header);
     out.Bytes(in.Bytes(header.itemCount * OLD_ITEM));
@@ -89,7 +89,7 @@ bool CharSummaryUpgrade5(uint32_t size, const uint8_t* data, void*, Array<uint8_
     ByteReader in({data, size});
     auto header = ReadHeader<Header>(in);
     header.version = 6;
-    header.packed &= (FLAG_E << 1) - 1;
+    header.packed &= (FLAG_SHOWS_ALL << 1) - 1;
     ByteWriter out(output);
     out.Write(header);
     for (uint32_t i = 0; i < header.itemCount; ++i)
@@ -110,12 +110,12 @@ void CharSummaryWrite(const CharSummary& summary, Array<uint8_t>& record)
         return;
     Header header = {};
     header.version = VERSION;
-    header.valueF = summary.valueF;
-    header.valueG = summary.valueG;
+    header.map = summary.map;
+    header.missionWord = summary.missionWord;
     header.character = summary.character;
-    std::memcpy(header.values, summary.values, sizeof(header.values));
-    header.packed = (summary.valueA & 15u) | (summary.valueB & 31u) << 4 | (summary.flagC ? FLAG_C : 0u) |
-                    (summary.valueD & 15u) << 10 | (summary.flagE ? FLAG_E : 0u);
+    std::memcpy(header.guildKey, summary.guildKey, sizeof(header.guildKey));
+    header.packed = (summary.chapter & 15u) | (summary.level & 31u) << 4 | (summary.isPvp ? FLAG_PVP : 0u) |
+                    (summary.secondProfession & 15u) << 10 | (summary.showsAll ? FLAG_SHOWS_ALL : 0u);
     header.itemCount = static_cast<uint8_t>(summary.itemCount);
     ByteWriter out(record);
     out.Write(header);
@@ -123,13 +123,15 @@ void CharSummaryWrite(const CharSummary& summary, Array<uint8_t>& record)
         out.Write(Item{summary.items[i].id, summary.items[i].color, summary.items[i].flags});
 }
 
-bool CharSummaryRead(std::span<const uint8_t> record, CharSummary& summary)
+bool CharSummaryRead(std::span<const uint8_t> record, CharSummary& summary, bool* wasOlder)
 {
     ByteReader in(record);
     const uint16_t version = in.U16();
     if (in.HasFailed() || version > VERSION)
         return false;
 
+    if (wasOlder)
+        *wasOlder = version < VERSION;
     Array<uint8_t> upgraded;
     if (version < VERSION)
     {
@@ -144,14 +146,14 @@ bool CharSummaryRead(std::span<const uint8_t> record, CharSummary& summary)
     const uint32_t packed = header.packed;
     summary = {};
     summary.character = header.character;
-    summary.valueF = header.valueF;
-    summary.valueG = header.valueG;
-    std::memcpy(summary.values, header.values, sizeof(header.values));
-    summary.valueA = packed & 15;
-    summary.valueB = packed >> 4 & 31;
-    summary.valueD = packed >> 10 & 15;
-    summary.flagC = packed & FLAG_C;
-    summary.flagE = packed & FLAG_E;
+    summary.map = header.map;
+    summary.missionWord = header.missionWord;
+    std::memcpy(summary.guildKey, header.guildKey, sizeof(header.guildKey));
+    summary.chapter = packed & 15;
+    summary.level = packed >> 4 & 31;
+    summary.secondProfession = packed >> 10 & 15;
+    summary.isPvp = packed & FLAG_PVP;
+    summary.showsAll = packed & FLAG_SHOWS_ALL;
     summary.itemCount = header.itemCount;
     for (uint32_t i = 0; i < header.itemCount; ++i)
     {

@@ -18,14 +18,14 @@ struct CharSummaryItem
 struct CharSummary
 {
     uint32_t character;     // the data word of CharData.h
-    uint16_t valueF;        // the map where it stands
-    uint32_t valueG;
-    uint32_t values[4];
-    uint8_t valueA;     // its chapter; 4 bits
-    uint8_t valueB;     // its level; 5 bits
-    uint8_t valueD;     // 4 bits
-    bool flagC;
-    bool flagE;
+    uint16_t map;           // where it stands: a MapId, or MISSION_NONE
+    uint32_t missionWord;         // the map's own, kept for the server
+    uint32_t guildKey[4];         // while it stands in a hall; else zeros
+    uint8_t chapter;              // 4 bits
+    uint8_t level;                // 5 bits
+    uint8_t secondProfession;     // 4 bits
+    bool isPvp;                   // made for matches only
+    bool showsAll;                // costumes, too
     uint32_t itemCount;
     CharSummaryItem items[SUMMARY_ITEMS];     // those that the character shows
     bool operator==(const CharSummary&) const = default;
@@ -35,4 +35,4 @@ struct CharSummary
 void CharSummaryWrite(const CharSummary& summary, Array<uint8_t>& record);
 
 // False for a record that is damaged or of an unknown version; then the summary must not be used.
-bool CharSummaryRead(std::span<const uint8_t> record, CharSummary& summary);
+bool CharSummaryRead(std::span<const uint8_t> record, CharSummary& summary, bool* wasOlder = nullptr);

@@ -194,14 +194,14 @@ namespace
 CharSummary ExampleSummary()
 {
     return {.character = CharDataMakeField(APPEARANCE_PROFESSION, 8),
-            .valueF = 0x1234,
-            .valueG = 0x56789ABC,
-            .values = {1, 2, 3, 4},
-            .valueA = 15,
-            .valueB = 21,
-            .valueD = 9,
-            .flagC = true,
-            .flagE = true,
+            .map = 0x1234,
+            .missionWord = 0x56789ABC,
+            .guildKey = {1, 2, 3, 4},
+            .chapter = 15,
+            .level = 21,
+            .secondProfession = 9,
+            .isPvp = true,
+            .showsAll = true,
             .itemCount = 5,
             .items = {{1, 2, 3}, {4, 5, 6}, {7, 8, 9}, {10, 11, 12}, {65535, 65534, 255}}};
 }
@@ -244,13 +244,15 @@ TEST(CharSummary, BringsOldRecordsUpToDate)
     for (const uint8_t items : {0, 2})
     {
         CharSummary read;
-        ASSERT_TRUE(CharSummaryRead(OldRecord(items), read));
+        bool wasOlder = false;
+        ASSERT_TRUE(CharSummaryRead(OldRecord(items), read, &wasOlder));
+        EXPECT_TRUE(wasOlder);
         CharSummary expected = {.character = CharDataMakeField(APPEARANCE_PROFESSION, 8),
-                                .valueF = 0x77,
-                                .valueG = 5,
-                                .values = {11, 12, 13, 14},
-                                .valueA = 2,
-                                .flagE = true,
+                                .map = 0x77,
+                                .missionWord = 5,
+                                .guildKey = {11, 12, 13, 14},
+                                .chapter = 2,
+                                .showsAll = true,
                                 .itemCount = items};
         if (items)
         {

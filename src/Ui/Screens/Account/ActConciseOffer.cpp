@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Screens/Account/ActConciseOffer.h"
+
+constinit const FrClass ActConciseOfferProc{};

@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Screens/Account/ActCreate.h"
+
+constinit const FrClass ActCreateProc{};

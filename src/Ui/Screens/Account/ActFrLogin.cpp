@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Screens/Account/ActFrLogin.h"
+
+constinit const FrClass ActFrLoginProc{};

@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Screens/Character/UiCardSelect.h"
+
+constinit const FrClass UiCardSelectProc{};

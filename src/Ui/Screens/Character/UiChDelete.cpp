@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Screens/Character/UiChDelete.h"
+
+constinit const FrClass UiChDeleteProc{};

@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Screens/Character/UiChInfo.h"
+
+constinit const FrClass UiChInfoProc{};

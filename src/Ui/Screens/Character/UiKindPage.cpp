@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Screens/Character/UiKindPage.h"
+
+constinit const FrClass CrPvpPvmProc{};

@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Screens/Character/UiStoreOffer.h"
+
+constinit const FrClass UiStoreOfferProc{};

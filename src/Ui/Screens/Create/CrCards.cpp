@@ -1,0 +1,5 @@
+// Not built yet.
+#include "Ui/Screens/Create/CharCreate.h"
+
+constinit const FrClass CrChapterProc{};
+constinit const FrClass CrProfessionProc{};

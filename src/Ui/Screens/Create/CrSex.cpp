@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Screens/Create/CharCreate.h"
+
+constinit const FrClass CrSexProc{};

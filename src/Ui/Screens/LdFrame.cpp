@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Screens/LdFrame.h"
+
+constinit const FrClass LdFrameProc{};

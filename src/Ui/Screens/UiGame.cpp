@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Screens/UiGame.h"
+
+constinit const FrClass UiGameProc{};

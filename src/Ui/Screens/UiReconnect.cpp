@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Screens/UiReconnect.h"
+
+constinit const FrClass UiReconnectProc{};

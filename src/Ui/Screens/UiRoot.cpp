@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Screens/UiRoot.h"
+
+constinit const FrClass UiRootProc{};

@@ -1,0 +1,35 @@
+// Small services of the shell that many windows use. Web pages: Ui/Controls/UiUrl.h.
+#pragma once
+
+#include "Base/rtl/Ids.h"
+
+void UiPlaySound(FileId file, bool isLooped = false);
+
+// What the player sees at the moment.
+enum class UiScreen : uint32_t
+{
+    ACCOUNT_EDIT = 0,
+    LOGIN = 1,
+    CHOOSING = 2,
+    NEW_KIND = 3,     // what kind of character it shall be
+    CREATION = 4,
+    PREGAME = 5,     // without a screen of its own
+    STORE = 6,
+    LOADING = 7,
+    GAME = 8,
+    LEAVING_GAME = 9,
+    NONE = 10
+};
+UiScreen UiGetState();
+
+bool UiUrlIsWiki(const char* address);
+
+TextId UiRegionNameText(int32_t region);
+
+// Where the player was last, or where the account belongs.
+struct UiDistrictChoice
+{
+    int32_t region = 0;
+    uint32_t language = 0;
+};
+UiDistrictChoice UiChooseDistrict(MapId map);
