@@ -1,6 +1,7 @@
 #include "Ui/Game/GmContext.h"
 
 #include "Base/Error/Check.h"
+#include "Ui/Game/Chat/GmPerson.h"
 
 #include <optional>
 
@@ -24,10 +25,12 @@ void GmContextCreate()
 
 void GmContextIdentityChanged()
 {
+    GmPersonClear();
     GmContextGet() = {};
 }
 
 void GmContextDestroy()
 {
+    GmPersonClear();
     s_context.reset();
 }

@@ -4,6 +4,8 @@
 #include "Text/TextNames.h"
 #include "Ui/Controls/UiCtlDlg.h"
 #include "Ui/Controls/UiFrameQueue.h"
+#include "Ui/Game/Chat/GmChat.h"
+#include "Ui/Game/Chat/GmFriendsList.h"
 #include "Ui/Game/View/GmFirst.h"
 
 namespace
@@ -28,7 +30,7 @@ constexpr GmWindowRow WINDOWS[] = {
     {u"DeckBuilder", nullptr, USUAL, TEXT_NONE, 143, 2, PR_WINDOW_DECK_BUILDER, REMEMBERED},
     {u"Dye", nullptr, USUAL, TEXT_DYE, NO_KEY, NO_SLOT, PR_WINDOW_DYE},
     {u"FeatBoard", nullptr, USUAL, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
-    {u"Friends", nullptr, USUAL, TEXT_FRIENDS_2, 185, 4, PR_WINDOW_FRIENDS, REMEMBERED},
+    {u"Friends", &GmFriendsProc, USUAL, TEXT_FRIENDS_2, 185, 4, PR_WINDOW_FRIENDS, REMEMBERED},
     {u"Guild", nullptr, USUAL, TEXT_GUILD, 186, 5, PR_WINDOW_GUILD, REMEMBERED},
     {u"HairStyle", nullptr, FIXED, TEXT_STYLIST, NO_KEY, NO_SLOT, PR_WINDOW_HAIR_STYLE},
     {u"HelpGuide", nullptr, USUAL, TEXT_HELP_TITLE, 228, 6, PR_WINDOW_HELP_GUIDE, REMEMBERED},
@@ -122,7 +124,7 @@ constexpr GmHudRow HUD[] = {
     {u"WeaponBar", GmChild::WEAPON_BAR, nullptr, 0, TEXT_PART_WEAPON_SETS, 0, PLAYING, PR_WINDOW_WEAPON_BAR,
      PR_WINDOW_NONE, false, HasWeapons},
     {u"Blurb", GmChild::BLURB, &UiFrameQueueProc, 0, TEXT_NOTICES, 0, ALWAYS, PR_WINDOW_BLURB, PR_WINDOW_NONE},
-    {u"Chat", GmChild::CHAT, &GmFirstChatProc, 0, TEXT_CHAT, 0, ALWAYS, PR_WINDOW_CHAT, PR_WINDOW_OBSERVER_CHAT},
+    {u"Chat", GmChild::CHAT, &GmChatProc, 0, TEXT_CHAT, 0, ALWAYS, PR_WINDOW_CHAT, PR_WINDOW_OBSERVER_CHAT},
     {u"DamageMonitor", GmChild::DAMAGE_MONITOR, nullptr, 0, TEXT_PART_DAMAGE, 1, ALWAYS, PR_WINDOW_DAMAGE_MONITOR,
      PR_WINDOW_OBSERVER_DAMAGE_MONITOR},
     {u"District", GmChild::DISTRICT, nullptr, 0x800, TEXT_DISTRICT, 0, ALWAYS, PR_WINDOW_DISTRICT, PR_WINDOW_NONE,
