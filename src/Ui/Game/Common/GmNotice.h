@@ -1,0 +1,29 @@
+// Notices that wait for their turn in a queue (UiFrameQueue.h), fade in, stay for a while and fade out.
+//
+// A window becomes one while it is created:
+//
+//     FrHandlerPush(Frame(), &GmNoticeProc, GM_NOTICE_FRONT);
+//
+// It is unseen until it has told how long it stays, usually when its text is there:
+//
+//     FrSendMessage(Frame(), GmNoticeStayMsg{GmTextGetReadSeconds(text)});
+#pragma once
+
+#include "Ui/Frame/FrMsg.h"
+
+extern const FrClass GmNoticeProc;
+
+enum GmNoticeFlags : uint32_t
+{
+    GM_NOTICE_FRONT = 0x1,      // comes to the front when it is shown
+    GM_NOTICE_CLICK = 0x2,      // a double click ends it
+    GM_NOTICE_HURRY = 0x4,      // stays only for four seconds while others wait
+    GM_NOTICE_RETURNS = 0x8     // isn't destroyed: when the window tells again how long it stays, it has another turn
+};
+
+// To the notice: how long it can be read, after it has faded in. One that is shown begins anew.
+FR_MESSAGE(90, GmNoticeStayMsg, float seconds;);
+FR_MESSAGE(91, GmNoticeEndMsg);     // fades out now
+
+// From the notice to its window: it is shown, so play a sound or write a line.
+FR_MESSAGE(92, GmNoticeShownMsg);

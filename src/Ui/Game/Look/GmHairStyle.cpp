@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Game/Look/GmHairStyle.h"
+
+constinit const FrClass GmHairStyleProc{};

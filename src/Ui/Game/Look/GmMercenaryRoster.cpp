@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Game/Look/GmMercenaryRoster.h"
+
+constinit const FrClass GmMercenaryRosterProc{};

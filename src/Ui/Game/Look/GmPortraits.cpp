@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Game/Look/GmPortraits.h"
+
+constinit const FrClass GmPortraitsProc{};

@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Windows/Attrib/Attributes.h"
+
+constinit const FrClass AttribTitlesPageProc{};

@@ -1,0 +1,5 @@
+// Not built yet.
+#include "Ui/Windows/Attrib/Attributes.h"
+
+constinit const FrClass AttributesProc{};
+constinit const FrClass AttribStatsProc{};

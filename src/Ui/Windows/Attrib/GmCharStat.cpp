@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Windows/Attrib/GmCharStat.h"
+
+constinit const FrClass GmCharStatProc{};

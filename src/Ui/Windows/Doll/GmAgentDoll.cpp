@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Windows/Doll/GmAgentDoll.h"
+
+constinit const FrClass GmAgentDollProc{};

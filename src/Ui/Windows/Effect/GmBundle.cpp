@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Windows/Effect/GmBundle.h"
+
+constinit const FrClass GmBundleProc{};

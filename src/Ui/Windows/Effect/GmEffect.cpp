@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Windows/Effect/GmEffect.h"
+
+constinit const FrClass GmEffectProc{};

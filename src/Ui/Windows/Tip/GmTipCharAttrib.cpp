@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Windows/Tip/GmTipCharAttrib.h"
+
+constinit const FrClass GmTipCharAttribProc{};

@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Windows/Tip/GmTipSkill.h"
+
+constinit const FrClass GmTipSkillProc{};
