@@ -5,7 +5,6 @@
 
 namespace
 {
-constexpr uint32_t ITEM_TYPE_BAG = 3;
 
 void Validate([[maybe_unused]] const ItCliBag& bag)
 {

@@ -8,7 +8,6 @@
 
 namespace
 {
-constexpr uint32_t ITEM_TYPE_BOOK = 43;
 constexpr uint32_t FILE_IS_WANTED = 0x80000000;     // a bit of the file's id
 
 void RequestBookFiles(const ItCliItem& item)

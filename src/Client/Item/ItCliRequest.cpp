@@ -8,7 +8,6 @@
 
 namespace
 {
-constexpr uint32_t ITEM_TYPE_BAG = 3;
 constexpr uint32_t BOOK_PAGES = 18;
 constexpr uint32_t DYES_MOST = 4;
 constexpr uint32_t DYE_COLORS = 14;

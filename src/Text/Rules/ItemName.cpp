@@ -298,7 +298,7 @@ private:
     {
         ClearCondition();
         if (Wants(ITEM_NAME_VALUE) && m_item.quantity && Is(ITEM_HAS_VALUE) && m_item.type != ITEM_TYPE_GOLD &&
-            m_item.type != ITEM_TYPE_QUEST_ITEM)
+            m_item.type != ITEM_TYPE_BAG)
         {
             const uint64_t value = uint64_t{m_item.value} * m_item.quantity;
             Emit(Line::FOOTER, LineColor::DULL,

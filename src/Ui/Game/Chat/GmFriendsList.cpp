@@ -14,7 +14,7 @@
 #include "Ui/Controls/UiControls.h"
 #include "Ui/Controls/UiReauth.h"
 #include "Ui/Windows/Chat/GmCharAction.h"
-//EF
+#include "Ui/Windows/Common/GmEditField.h"
 
 #include <algorithm>
 #include <bitset>
@@ -216,7 +216,7 @@ void Group::Create(const FrCreateMsg& in)
     FrSendMessage(Item(HEADER), UiCtlGroupHeaderOpenMsg{s_open[m_group]});
     if (Row().most)
     {
-        CtlFrameListAddItem(list, {.id = ADD, .proc = &UiCtlEditProc, .style = NAME_STYLE});
+        CtlFrameListAddItem(list, {.id = ADD, .proc = &GmEditFieldProc, .style = NAME_STYLE});
         FrSendMessage(Item(ADD), CtlEditHintMsg{Row().hint});
         FrSendMessage(Item(ADD), CtlEditLimitMsg{FRIEND_NAME});
     }

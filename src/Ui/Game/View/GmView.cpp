@@ -2,7 +2,6 @@
 #include "Ui/Game/View/GmView.h"
 
 #include "AgentView/AvApi.h"
-#include "Base/rtl/File.h"
 #include "Base/rtl/Str.h"
 #include "Client/Character/ChCli.h"
 #include "Client/Chat/CommCli.h"
@@ -20,7 +19,6 @@
 #include "Events/PartyEvents.h"
 #include "Events/WindowEvents.h"
 #include "Platform/Pref/PrApi.h"
-#include "Sound/SndApi.h"
 #include "Text/TextNames.h"
 #include "Ui/Controls/UiIcon.h"
 #include "Ui/Game/Agent/GmAnim.h"
@@ -32,18 +30,12 @@
 #include "Ui/Game/View/GmScreen.h"
 #include "Ui/Game/View/GmWindowTable.h"
 #include "Ui/Game/View/GmWindows.h"
+#include "Ui/Shell/UiApi.h"
 
 #include <algorithm>
 
 namespace
 {
-void PlaySound(FileId file)
-{
-    char16_t name[FILE_ID_NAME_SIZE];
-    FileIdToNameNoStream(file, name);
-    SndPlay(name, SND_CATEGORY_EFFECT | SND_FORGET);
-}
-
 class GmView : public CtlInstance
 {
 public:
@@ -84,7 +76,7 @@ public:
         if (MsCliGetFlag4())
             return;
         GmScreenShowDeath(true);
-        PlaySound(DIED);
+        UiPlaySound(DIED);
     }
     void Rise()
     {
@@ -93,7 +85,7 @@ public:
         if (MsCliGetFlag4())
             return;
         GmScreenShowDeath(false);
-        PlaySound(ROSE);
+        UiPlaySound(ROSE);
     }
     void Stop()
     {
@@ -289,7 +281,7 @@ void GmView::ShowRefusal(CodedText text)
     FrSetDrawOrder(line, 1);
     CtlTextSetLook(line, {.style = LARGE, .effects = SHADOW, .color = RED});
     FrTimerSet(Frame(), REFUSAL_TIMER, REFUSAL_SECONDS);
-    PlaySound(REFUSED);
+    UiPlaySound(REFUSED);
     FrFormApply(Frame(), u"GmView-Popup");
 }
 

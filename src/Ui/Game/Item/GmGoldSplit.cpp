@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Game/Item/GmGoldSplit.h"
+
+constinit const FrClass GmGoldSplitProc{};

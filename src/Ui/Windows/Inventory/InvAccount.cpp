@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Windows/Inventory/InvAccount.h"
+
+constinit const FrClass InvAccountProc{};

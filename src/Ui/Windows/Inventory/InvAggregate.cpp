@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Windows/Inventory/InvAggregate.h"
+
+constinit const FrClass InvAggregateProc{};

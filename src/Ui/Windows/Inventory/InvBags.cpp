@@ -1,0 +1,5 @@
+// Not built yet.
+#include "Ui/Windows/Inventory/InvBags.h"
+
+constinit const FrClass InvBagsProc{};
+constinit const FrClass InvTrashProc{};

@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Windows/Inventory/InvSalvage.h"
+
+constinit const FrClass InvSalvageProc{};

@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Windows/Inventory/InvUpgrade.h"
+
+constinit const FrClass InvUpgradeProc{};

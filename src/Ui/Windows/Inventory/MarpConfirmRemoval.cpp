@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Windows/Inventory/MarpConfirmRemoval.h"
+
+constinit const FrClass MarpConfirmRemovalProc{};
