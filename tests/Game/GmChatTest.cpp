@@ -1,11 +1,9 @@
 #include "Ui/Game/Chat/GmChat.h"
 
 #include "Client/Chat/CtChat.h"
-#include "Client/ClientModule.h"
 #include "Events/ChatEvents.h"
 #include "Events/WindowEvents.h"
-#include "GameControls/WindowFixture.h"
-#include "Messages/ChatMsg.h"
+#include "GameControls/GameFixture.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/Rules/AcctTemplate.h"
 #include "Text/TextNames.h"
@@ -26,10 +24,17 @@ TEST(GmChatLineTest, GoesWhereItsSignOrItsTabSays)
         const char16_t *message, *line;
     };
     constexpr Case CASES[] = {
-        {TEAM, u"hello", u"#hello"},  {TEAM, u"@hi", u"@hi"},       {WHISPER, u"hi", u"\"Tall Mira,hi"},
-        {WHISPER, u"!hi", u"!hi"},    {ALL, u"a", u"!a"},           {ALL, u"/dance", u"/dance"},
-        {ALL, u"", u""},              {ALL, u" \t ", u""},          {WHISPER, u"  ", u""},
-        {ALL, u"/  ", u""},           {ALL, u"!", u""},
+        {TEAM, u"hello", u"#hello"},
+        {TEAM, u"@hi", u"@hi"},
+        {WHISPER, u"hi", u"\"Tall Mira,hi"},
+        {WHISPER, u"!hi", u"!hi"},
+        {ALL, u"a", u"!a"},
+        {ALL, u"/dance", u"/dance"},
+        {ALL, u"", u""},
+        {ALL, u" \t ", u""},
+        {WHISPER, u"  ", u""},
+        {ALL, u"/  ", u""},
+        {ALL, u"!", u""},
     };
     for (const Case& one : CASES)
         EXPECT_EQ(GmChatLineBuild(one.tab, u"Tall Mira", one.message), one.line);
@@ -96,9 +101,9 @@ Seen Look(const std::u16string& markup)
 // Whatever players type, nothing in it is a tag, and nothing is lost.
 TEST_F(GmChatMarkupTest, TypedTextStaysText)
 {
-    constexpr const char16_t* PIECES[] = {u"<a=3>",  u"</a>", u"<quote>", u"<quote=5>", u"<b>", u"<img fileId=1>",
-                                          u"<br>",   u"[",    u";",       u"]",         u"hi",  u" there",
-                                          u"<c=@Quest>", u"<",  u">"};
+    constexpr const char16_t* PIECES[] = {u"<a=3>",          u"</a>",   u"<quote>",    u"<quote=5>", u"<b>",
+                                          u"<img fileId=1>", u"<br>",   u"[",          u";",         u"]",
+                                          u"h\u00E9",        u" there", u"<c=@Quest>", u"<",         u">"};
     std::mt19937 random(7);
     for (int line = 0; line < 2000; ++line)
     {
@@ -124,7 +129,8 @@ TEST_F(GmChatMarkupTest, TheTeamsSeparatorsOpenNoTags)
 
 TEST_F(GmChatMarkupTest, TemplatesAreLinksWhereNotEverybodyWrites)
 {
-    const std::u16string code = MakeCode(), line = std::u16string(u"<a=1>Mira</a>: <quote>take [My <b> bow;").append(code) + u"]!";
+    const std::u16string code = MakeCode(),
+                         line = std::u16string(u"<a=1>Mira</a>: <quote>take [My <b> bow;").append(code) + u"]!";
     const GmChatMarkup guild = GmChatMarkupWrite(line, {GUILD, 0, u"Skills: ", u"Equipment: "});
     ASSERT_EQ(guild.links.size(), 1u);
     EXPECT_EQ(guild.links[0].id, 2u);
@@ -139,7 +145,7 @@ TEST_F(GmChatMarkupTest, TemplatesAreLinksWhereNotEverybodyWrites)
 
 // --- The window ---
 
-class GmChatWindowTest : public WindowTest
+class GmChatWindowTest : public GameWindowTest
 {
 protected:
     GmChatWindowTest()
@@ -148,29 +154,23 @@ protected:
         PrSetFlag(PR_FLAG_CHAT_HINT, 0);
         PrSetNumber(PR_NUMBER_CHAT_STATE, 1);
         PrSetNumber(PR_NUMBER_CHAT_TAB, 0);
-        GameSetSendProc(
-            [](uint32_t, const uint32_t* record)
-            {
-                const auto* chat = reinterpret_cast<const Out::ChatSend*>(record);
-                if (*record == Out::ChatSend::ID)
-                    s_said += (s_said.empty() ? u"" : u" | ") + std::u16string(chat->text);
-            });
-        s_said.clear();
         Open(GmChatProc, 0, {}, {336, 212});
     }
     ~GmChatWindowTest() override
     {
         FrDestroyChildren(FR_ROOT);
-        GameSetSendProc(nullptr);
         CtChatExit();
     }
 
     FrameId Message() const { return At(u"EditMessage"); }
     FrameId Name() const { return At(u"EditName"); }
-    std::u16string Typed(FrameId edit) const { return std::u16string(CtlEditGetText(edit)); }
-    static std::u16string TakeSaid() { return std::exchange(s_said, {}); }
-
-    static inline std::u16string s_said;
+    static std::u16string Typed(FrameId edit) { return std::u16string(CtlEditGetText(edit)); }
+    std::u16string TakeSaid()
+    {
+        const std::u16string said = m_server.Sent<Out::ChatSend>().text.units;
+        m_server.ForgetSent();
+        return said;
+    }
 };
 
 TEST_F(GmChatWindowTest, WritesWhereThePlayerMeans)

@@ -68,9 +68,14 @@ private:
 };
 
 constexpr FrRow<Entry> ROWS[] = {
-    FrOn<FrCreateMsg, &Entry::Create>,     FrOn<FrMarginsMsg, &Entry::GetMargins>, FrOn<FrBuildMsg, &Entry::Build>,
-    FrOn<FrEnableMsg, &Entry::ChangeLook>, FrOn<FrHoverMsg, &Entry::ChangeLook>,   FrOn<FrLayoutMsg, &Entry::Arrange>,
-    FrOn<FrMeasureMsg, &Entry::Arrange>,   FrOn<FrReleaseMsg, &Entry::Release>,
+    FrOn<FrCreateMsg, &Entry::Create>,
+    FrOn<FrMarginsMsg, &Entry::GetMargins>,
+    FrOn<FrBuildMsg, &Entry::Build>,
+    FrOn<FrEnableMsg, &Entry::ChangeLook>,
+    FrOn<FrHoverMsg, &Entry::ChangeLook>,
+    FrOn<FrLayoutMsg, &Entry::Arrange>,
+    FrOn<FrMeasureMsg, &Entry::Arrange>,
+    FrOn<FrReleaseMsg, &Entry::Release>,
     FrOn<UiCtlMenuToggleHoverMsg, &Entry::Light>,
 };
 }

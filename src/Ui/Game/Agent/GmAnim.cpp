@@ -29,9 +29,9 @@ public:
     {
         FrIgnoreMouse(Frame());
         for (uint32_t column = 0; column < COLUMN_COUNT; ++column)
-            FrIgnoreMouse(FrCreate(Frame(), {.id = column,
-                                             .proc = column == NAME ? &CtlTextMlProc : &CtlTextProc,
-                                             .style = FR_STYLE_ARRANGED}));
+            FrIgnoreMouse(FrCreate(
+                Frame(),
+                {.id = column, .proc = column == NAME ? &CtlTextMlProc : &CtlTextProc, .style = FR_STYLE_ARRANGED}));
     }
     void Set(const AnimationMsg& in)
     {
@@ -103,8 +103,7 @@ public:
         for (uint32_t column = 0; column < COLUMN_COUNT; ++column)
         {
             const float x = in.width * COLUMNS[column].from;
-            FrSetPlacement(Child(column),
-                           {x, in.height - head, x + in.width * COLUMNS[column].width, in.height});
+            FrSetPlacement(Child(column), {x, in.height - head, x + in.width * COLUMNS[column].width, in.height});
         }
         FrRoom all = in;
         Margins room(all);
@@ -134,11 +133,8 @@ public:
     }
 };
 constexpr FrRow<Monitor> ROWS[] = {
-    FrOn<FrCreateMsg, &Monitor::Create>,
-    FrOn<FrLayoutMsg, &Monitor::Place>,
-    FrOn<FrCloseMsg, &Monitor::Hide>,
-    FrHear<AnimationNoted, &Monitor::Note>,
-    FrHear<CharacterEnded, &Monitor::Drop>,
+    FrOn<FrCreateMsg, &Monitor::Create>,    FrOn<FrLayoutMsg, &Monitor::Place>,     FrOn<FrCloseMsg, &Monitor::Hide>,
+    FrHear<AnimationNoted, &Monitor::Note>, FrHear<CharacterEnded, &Monitor::Drop>,
 };
 }
 

@@ -4,6 +4,7 @@
 #include "Client/Chat/CtChat.h"
 #include "Client/Guild/GuCli.h"
 #include "Client/Mission/MsCli.h"
+#include "Engine/Controls/CtlEditAutoComplete.h"
 #include "Events/ChatEvents.h"
 #include "Events/GuildEvents.h"
 #include "Events/WindowEvents.h"
@@ -12,7 +13,6 @@
 #include "Platform/Pref/PrApi.h"
 #include "Text/Rules/GmChatText.h"
 #include "Text/TextNames.h"
-#include "Engine/Controls/CtlEditAutoComplete.h"
 #include "Ui/Controls/UiControls.h"
 #include "Ui/Controls/UiUrl.h"
 #include "Ui/Game/Chat/GmChatEdit.h"
@@ -251,6 +251,7 @@ void Chat::SetState(GmChatMode mode, GmChatTab tab)
     FrShow(Child(MESSAGE), writes);
     FrShow(Child(NAME), writes && whispers);
     FrSendMessage(Child(LOG), GmChatLogActiveMsg{isOpen});
+    FrFormApply(Frame(), isOpen ? u"GmChat-Open" : u"GmChat-NotOpen");
     if (writes)
         FrFormApply(Frame(), whispers ? u"GmChat-NameAndMessage" : u"GmChat-MessageOnly");
     FrHandlerReplace(Frame(), m_glass, isOpen ? nullptr : &GLASS);

@@ -67,10 +67,11 @@ struct Filter
     uint32_t channel;
     TextId text, observerText;
 };
-constexpr Filter FILTERS[] = {     // by the ids of their buttons
-    {3, TEXT_CHANNEL_ALL, TEXT_CHANNEL_ALL},       {9, TEXT_CHANNEL_GUILD, TEXT_CHANNEL_GUILD},
-    {11, TEXT_CHANNEL_PARTY, TEXT_CHANNEL_TEAM},   {12, TEXT_CHANNEL_TRADE, TEXT_CHANNEL_TRADE},
-    {0, TEXT_TAB_ALLIANCE, TEXT_TAB_ALLIANCE},     {6, TEXT_CHANNEL_NOTICES, TEXT_CHANNEL_NOTICES},
+constexpr Filter FILTERS[] = {
+    // by the ids of their buttons
+    {3, TEXT_CHANNEL_ALL, TEXT_CHANNEL_ALL},     {9, TEXT_CHANNEL_GUILD, TEXT_CHANNEL_GUILD},
+    {11, TEXT_CHANNEL_PARTY, TEXT_CHANNEL_TEAM}, {12, TEXT_CHANNEL_TRADE, TEXT_CHANNEL_TRADE},
+    {0, TEXT_TAB_ALLIANCE, TEXT_TAB_ALLIANCE},   {6, TEXT_CHANNEL_NOTICES, TEXT_CHANNEL_NOTICES},
 };
 
 class Filters : public CtlInstance
@@ -93,11 +94,14 @@ public:
     }
     void Place(const FrLayoutMsg& in)
     {
-        const float width = in.width / static_cast<float>(std::size(FILTERS));
+        constexpr float EDGES[] = {0, 0.42f, 0.71f, 1};     // of columns: the first one has the longest name
+        constexpr size_t COLUMNS = std::size(EDGES) - 1;
+        const float height = in.height / (std::size(FILTERS) / COLUMNS);
         for (uint32_t id = 0; id < std::size(FILTERS); ++id)
         {
-            const float x = width * static_cast<float>(id);
-            FrSetPlacement(Child(id), {x, 0, x + width, in.height});
+            const float* edge = &EDGES[id % COLUMNS];
+            const float top = in.height - height * static_cast<float>(id / COLUMNS);
+            FrSetPlacement(Child(id), {in.width * edge[0], top - height, in.width * edge[1], top});
         }
     }
     void Toggle(const FrNotifyMsg& in)

@@ -41,9 +41,9 @@ struct GroupRow
     FriendKind kind;
     uint32_t actions;
     uint32_t color;
-    bool whispers;        // with a click
-    bool hasDetails;      // what character they play, and where
-    TextId hint;          // of the box to add somebody
+    bool whispers;         // with a click
+    bool hasDetails;       // what character they play, and where
+    TextId hint;           // of the box to add somebody
     uint32_t most = 0;     // that can be added
 };
 constexpr GroupRow GROUPS[] = {
@@ -136,12 +136,15 @@ void Person::Set(const PersonMsg& in)
         for (const uint32_t label : {NAME, STATUS})
         {
             FrCreate(Frame(), {.id = label, .proc = &CtlTextProc, .style = LABEL});
-            CtlTextSetLook(Child(label), {.effects = FNT_EFFECT_SHADOW, .color = label == NAME ? GROUPS[m_group].color : WHITE});
+            CtlTextSetLook(Child(label),
+                           {.effects = FNT_EFFECT_SHADOW, .color = label == NAME ? GROUPS[m_group].color : WHITE});
         }
     CtlTextSetText(Child(NAME), Describe(entry));
-    CtlTextSetText(Child(STATUS), entry.status == FriendStatus::BUSY   ? CodedText(TEXT_FRIEND_IS_BUSY)
-                                  : entry.status == FriendStatus::AWAY ? CodedText(TEXT_FRIEND_IS_AWAY)
-                                                                       : CodedText(TEXT_EMPTY));
+    if (entry.status == FriendStatus::BUSY || entry.status == FriendStatus::AWAY)
+        CtlTextSetText(Child(STATUS),
+                       entry.status == FriendStatus::BUSY ? TextId{TEXT_FRIEND_IS_BUSY} : TextId{TEXT_FRIEND_IS_AWAY});
+    else
+        CtlTextSetTextMarked(Child(STATUS), u"");
 }
 
 constexpr FrRow<Person> PERSON_ROWS[] = {
@@ -208,8 +211,8 @@ private:
 
 void Group::Create(const FrCreateMsg& in)
 {
-    constexpr uint32_t NAME_STYLE = CTL_EDIT_IME | CTL_EDIT_LETTERS | CTL_EDIT_CAPITALS | CTL_EDIT_SINGLE_SPACES |
-                                    CTL_EDIT_DIGITS;
+    constexpr uint32_t NAME_STYLE =
+        CTL_EDIT_IME | CTL_EDIT_LETTERS | CTL_EDIT_CAPITALS | CTL_EDIT_SINGLE_SPACES | CTL_EDIT_DIGITS;
     m_group = in.Number();
     const FrameId list = FrCreate(Frame(), {.id = LIST, .proc = &CtlFrameListProc, .style = FR_STYLE_ARRANGED});
     CtlFrameListAddItem(list, {.id = HEADER, .proc = &UiCtlGroupHeaderProc, .parameter = Row().name});
@@ -323,14 +326,10 @@ void Group::HearItem(const CtlFrameListNote& in)
 }
 
 constexpr FrRow<Group> GROUP_ROWS[] = {
-    FrOn<FrCreateMsg, &Group::Create>,
-    FrOn<FrLayoutMsg, &Group::Arrange>,
-    FrOn<FrMeasureMsg, &Group::Arrange>,
-    FrFrom<Group::LIST, CtlFrameListNote, &Group::HearItem>,
-    FrHear<FriendAdded, &Group::HearNew>,
-    FrHear<FriendChanged, &Group::HearChange>,
-    FrHear<FriendRemoved, &Group::Refresh>,
-    FrHear<FriendRefused, &Group::HearRefusal>,
+    FrOn<FrCreateMsg, &Group::Create>,      FrOn<FrLayoutMsg, &Group::Arrange>,
+    FrOn<FrMeasureMsg, &Group::Arrange>,    FrFrom<Group::LIST, CtlFrameListNote, &Group::HearItem>,
+    FrHear<FriendAdded, &Group::HearNew>,   FrHear<FriendChanged, &Group::HearChange>,
+    FrHear<FriendRemoved, &Group::Refresh>, FrHear<FriendRefused, &Group::HearRefusal>,
 };
 constinit const FrClass GROUP_PROC = {.rows = GROUP_ROWS};
 
@@ -383,23 +382,28 @@ constinit const FrClass STATUS_PROC = {.rows = STATUS_ROWS};
 
 // --- The window ---
 
-class Friends : public CtlInstance
+class Panel : public CtlInstance
 {
 public:
     void Create()
     {
-        if (GcGetAuthStatus() != GC_SUCCESS)
-        {
-            FrCreate(Frame(), {.id = LOG_IN, .proc = &UiReauthProc, .style = FR_STYLE_FILL | FR_STYLE_MEASURES});
-            return;
-        }
-        const FrameId list = FrCreate(Frame(), {.id = LIST,
-                                                .proc = &UiCtlViewProc,
+        const FrameId list = FrCreate(Frame(), {.proc = &UiCtlViewProc,
                                                 .style = CTL_VIEW_BAR_RIGHT | FR_STYLE_FILL | FR_STYLE_MEASURES,
                                                 .parameter = CtlViewContent{&CtlFrameListProc}});
         CtlFrameListAddItem(list, {.id = GROUP_COUNT, .proc = &STATUS_PROC});
         for (uint32_t group = 0; group < GROUP_COUNT; ++group)
             CtlFrameListAddItem(list, {.id = group, .proc = &GROUP_PROC, .parameter = group});
+    }
+};
+constexpr FrRow<Panel> PANEL_ROWS[] = {FrOn<FrCreateMsg, &Panel::Create>};
+
+class Friends : public CtlInstance
+{
+public:
+    void Create()
+    {
+        FrCreate(Frame(), {.proc = GcGetAuthStatus() == GC_SUCCESS ? &GmFriendsPanelProc : &UiReauthProc,
+                           .style = FR_STYLE_FILL | FR_STYLE_MEASURES});
     }
     void HearLogIn(const FrAppMsg& in)
     {
@@ -408,13 +412,6 @@ public:
         FrDestroyChildren(Frame());
         Create();
     }
-
-private:
-    enum : uint32_t
-    {
-        LIST,
-        LOG_IN
-    };
 };
 constexpr FrRow<Friends> ROWS[] = {
     FrOn<FrCreateMsg, &Friends::Create>,
@@ -423,3 +420,4 @@ constexpr FrRow<Friends> ROWS[] = {
 }
 
 constinit const FrClass GmFriendsProc = {.rows = ROWS};
+constinit const FrClass GmFriendsPanelProc = {.rows = PANEL_ROWS};

@@ -2,103 +2,19 @@
 
 #include "AgentView/AvApi.h"
 #include "Client/Character/ChCli.h"
-#include "Client/Chat/CommCli.h"
 #include "Client/Mission/MsCli.h"
 #include "Events/AgentEvents.h"
 #include "Events/CharEvents.h"
-#include "Events/ChatEvents.h"
 #include "Text/Const/ConstSkill.h"
-#include "Text/TextNames.h"
 #include "Ui/Controls/UiControls.h"
 #include "Ui/Game/Controls/GmCtlSkImage.h"
 #include "Ui/Game/Skill/GmSkUse.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
-#include <string>
 
 namespace
 {
-// --- The last lines, and one to write ---
-
-class GmFirstChat : public CtlInstance
-{
-public:
-    void Create()
-    {
-        for (uint32_t line = 0; line < LINES; ++line)
-            FrIgnoreMouse(FrCreate(Frame(), {.id = line, .proc = &CtlTextProc, .style = CTL_TEXT_SINGLE_LINE}));
-        FrShow(FrCreate(Frame(), {.id = EDIT, .proc = &UiCtlEditProc}), false);
-        FrKeyBind(Frame(), KEY_ENTER);
-    }
-    void Place(const FrLayoutMsg& in)
-    {
-        constexpr float EDIT_HEIGHT = 24;
-        const float height = (in.height - EDIT_HEIGHT) / LINES;
-        FrSetPlacement(Child(EDIT), {0, 0, in.width, EDIT_HEIGHT});
-        for (uint32_t line = 0; line < LINES; ++line)
-        {
-            const float top = in.height - height * static_cast<float>(line);
-            FrSetPlacement(Child(line), {0, top - height, in.width, top});
-        }
-    }
-
-    void Hear(const ChatLine& in)
-    {
-        constexpr uint32_t REFUSALS = 7;     // the view shows them
-        if (in.channel != REFUSALS)
-            Add(CodedText(in.text));
-    }
-    void HearSpeaker(const SpeakerLine& in) { Add({TEXT_SPEECH, Str1(CodedText(in.name)), Str2(CodedText(in.text))}); }
-    void HearSender(const SenderLine& in) { Add({TEXT_SPEECH, Lit1(in.sender), Str2(CodedText(in.text))}); }
-    void HearPlayer(const PlayerLine& in)
-    {
-        Add({TEXT_SPEECH, Str1(CharCliPlayerGetName(in.player)), Str2(CodedText(in.text))});
-    }
-
-    void Open()
-    {
-        FrShow(Child(EDIT), true);
-        FrSetKeyFocus(Child(EDIT));
-    }
-    void Send()
-    {
-        const std::u16string text(CtlEditGetText(Child(EDIT)));
-        if (!text.empty())
-            CommCliSendChat((u"!" + text).c_str(), {});
-        Leave();
-    }
-    void Leave()
-    {
-        CtlEditSetText(Child(EDIT), u"");
-        FrShow(Child(EDIT), false);
-        FrSetKeyFocus({});
-    }
-
-private:
-    static constexpr uint32_t LINES = 8, EDIT = LINES;
-
-    void Add(CodedText text)
-    {
-        std::shift_left(m_lines.begin(), m_lines.end(), 1);
-        m_lines.back() = text;
-        for (uint32_t line = 0; line < LINES; ++line)
-            CtlTextSetText(Child(line),
-                           m_lines[line].empty() ? CodedText(TEXT_EMPTY) : CodedText(m_lines[line].c_str()));
-    }
-
-    std::array<std::u16string, LINES> m_lines;     // coded
-};
-
-constexpr FrRow<GmFirstChat> CHAT_ROWS[] = {
-    FrOn<FrCreateMsg, &GmFirstChat::Create>,        FrOn<FrLayoutMsg, &GmFirstChat::Place>,
-    FrOn<FrKeyDownMsg, &GmFirstChat::Open>,         FrFrom<8, CtlEditEntered, &GmFirstChat::Send>,
-    FrFrom<8, CtlEditEscaped, &GmFirstChat::Leave>, FrHear<ChatLine, &GmFirstChat::Hear>,
-    FrHear<SpeakerLine, &GmFirstChat::HearSpeaker>, FrHear<SenderLine, &GmFirstChat::HearSender>,
-    FrHear<PlayerLine, &GmFirstChat::HearPlayer>,
-};
-
 // --- Name and health ---
 
 class GmFirstStatus : public CtlInstance
@@ -225,6 +141,5 @@ constexpr FrRow<GmFirstBar> BAR_ROWS[] = {
 };
 }
 
-constinit const FrClass GmFirstChatProc = {.rows = CHAT_ROWS};
 constinit const FrClass GmFirstStatusProc = {.rows = STATUS_ROWS};
 constinit const FrClass GmFirstBarProc = {.rows = BAR_ROWS};

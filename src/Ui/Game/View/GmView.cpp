@@ -115,10 +115,7 @@ public:
         GamePost(SpeakerLine{.channel = SPEECH, .text = in.text, .name = in.name, .agent = in.agent});
     }
     void HearInvitation(const GuildInvitationAdded& in);
-    void Whisper(const WhisperWanted& in)
-    {
-        FrSendMessage(Child(uint32_t(GmChild::CHAT)), GmChatWhisperMsg{in.name});
-    }
+    void Whisper(const WhisperWanted& in) { FrSendMessage(Child(uint32_t(GmChild::CHAT)), GmChatWhisperMsg{in.name}); }
     void HearFriend(const FriendChanged& in);
     void HearMember(const GuildMemberChanged& in);
     void Update(const FrTickMsg& in) { GmPersonUpdate(in.seconds); }

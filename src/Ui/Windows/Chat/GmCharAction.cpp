@@ -85,16 +85,16 @@ private:
     {
         if (!(m_actions & ((1u << std::size(TEXTS)) - 1)))
             return MenuEnded();
-        const FrameId menu = FrCreate(Frame(), {.id = MENU,
-                                                .proc = &CtlFrameListProc,
-                                                .style = CTL_FRAME_LIST_NARROW | FR_STYLE_WINDOW | FR_STYLE_POPUP});
+        const FrameId menu = FrCreate(
+            Frame(),
+            {.id = MENU, .proc = &CtlFrameListProc, .style = CTL_FRAME_LIST_NARROW | FR_STYLE_WINDOW | FR_STYLE_POPUP});
         FrHandlerPush(menu, &UiCtlTipProc);
         for (uint32_t action = 0; action < std::size(TEXTS); ++action)
             if (m_actions >> action & 1)
-                CtlFrameListAddItem(
-                    menu, {.id = action,
-                           .proc = &UiCtlDropMenuEntryProc,
-                           .parameter = UiCtlDropMenuEntry{.label = {TEXTS[action], Lit1(m_name.c_str())}}});
+                CtlFrameListAddItem(menu,
+                                    {.id = action,
+                                     .proc = &UiCtlDropMenuEntryProc,
+                                     .parameter = UiCtlDropMenuEntry{.label = {TEXTS[action], Lit1(m_name.c_str())}}});
         FrInvalidateRect(Frame());
     }
     void Tell(uint32_t action)

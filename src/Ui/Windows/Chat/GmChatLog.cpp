@@ -134,8 +134,8 @@ public:
     void Write(const CtlTextMlFilter& in)
     {
         const LineAsksCaptions captions = FrNotifyParent(Frame(), LineAsksCaptions{});
-        GmChatMarkup line = GmChatMarkupWrite(
-            in.text->Data(), {m_channel, PrGetChatFilterLevel(), captions.skills, captions.equipment});
+        GmChatMarkup line = GmChatMarkupWrite(in.text->Data(),
+                                              {m_channel, PrGetChatFilterLevel(), captions.skills, captions.equipment});
         in.text->Clear();
         in.text->Append(std::span(line.text.c_str(), line.text.size() + 1));
         m_sender = std::move(line.sender);

@@ -52,6 +52,12 @@ std::u16string JoinPieces(std::u16string_view typed)
     return text.append(typed);
 }
 
+bool IsCode(std::u16string_view text)
+{
+    constexpr std::u16string_view LETTERS = u"ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/=";
+    return text.find_first_not_of(LETTERS) == text.npos;
+}
+
 // [name;code]
 struct Template
 {
@@ -96,7 +102,8 @@ GmChatMarkup GmChatMarkupWrite(std::u16string_view line, const GmChatMarkupRules
     const bool hasLinks = rules.channel != ALL && rules.channel != TRADE;
     for (Template found; hasLinks && FindTemplate(typed, at, found); at = found.end)
     {
-        const AcctTemplateKind kind = AcctCliTemplateClassifyCode(found.code.c_str());
+        const AcctTemplateKind kind =
+            IsCode(found.code) ? AcctCliTemplateClassifyCode(found.code.c_str()) : AcctTemplateKind::NONE;
         if (kind == AcctTemplateKind::NONE)
             break;
         write(at, found.from);

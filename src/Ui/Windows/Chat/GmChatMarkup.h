@@ -26,7 +26,7 @@ struct GmChatMarkup
 struct GmChatMarkupRules
 {
     uint32_t channel;
-    uint32_t filter;                                 // how much is hidden (CtFilterText)
+    uint32_t filter;                               // how much is hidden (CtFilterText)
     std::u16string_view skills{}, equipment{};     // what links begin with
 };
 
