@@ -4,7 +4,7 @@
 #include "Client/Character/ChCli.h"
 #include "Client/Mission/MsCli.h"
 #include "Text/Const/ConstSkill.h"
-#include "Ui/Game/Agent/GmCoreAction.h"
+#include "Ui/Game/Common/GmHud.h"
 
 namespace
 {
@@ -36,7 +36,7 @@ void GmSkUseOwnSlot(uint32_t slot)
         return;
     const uint32_t targetKind = ConstSkillGet(skill).targetKind;
     const AgentId target = targetKind == NOBODY ? AgentId{} : ChooseTarget(targetKind, own);
-    CharCliPlayerUseSkill(own, slot, target, GmCoreActionIsCallHeld());
+    CharCliPlayerUseSkill(own, slot, target, GmIsActionKeyHeld());
 }
 
 void GmSkUseHeroSlot(AgentId hero, uint32_t slot)

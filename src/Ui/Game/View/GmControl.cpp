@@ -23,6 +23,7 @@
 #include "Ui/Game/Agent/GmWalk.h"
 #include "Ui/Game/Camera/GmCam.h"
 #include "Ui/Game/Chat/GmChat.h"
+#include "Ui/Game/Common/GmHud.h"
 #include "Ui/Game/GmApi.h"
 #include "Ui/Game/Skill/GmSkUse.h"
 #include "Ui/Game/View/GmScreen.h"
@@ -713,7 +714,7 @@ void GmControl::Interact(AgentId agent, bool goes, uint32_t flags)
             return GmCoreActionPerform(action, agent, isClicked);
         }
     }
-    if (!isClicked && GmCoreActionIsCallHeld())
+    if (!isClicked && GmIsActionKeyHeld())
         GmCoreActionCall(agent);
 }
 

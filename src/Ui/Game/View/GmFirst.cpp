@@ -15,47 +15,6 @@
 
 namespace
 {
-// --- Name and health ---
-
-class GmFirstStatus : public CtlInstance
-{
-public:
-    void Create()
-    {
-        constexpr uint32_t HEALTH = 5;     // a kind of bar
-        FrIgnoreMouse(Frame());
-        const FrameId bar = FrCreate(Frame(), {.proc = &UiCtlProgressStatusProc, .style = UI_CTL_PROGRESS_WIDE_TEXT});
-        FrIgnoreMouse(bar);
-        FrSendMessage(bar, UiCtlProgressKindMsg{HEALTH});
-    }
-    void Place(const FrLayoutMsg& in)
-    {
-        constexpr float HEIGHT = 22;
-        FrSetPlacement(Child(0), {0, in.height - HEIGHT, in.width, in.height});
-    }
-    void Update()
-    {
-        const AgentId agent = FrTestStyle(Frame(), GM_FIRST_OF_TARGET) ? AvSelectGetActive() : CharCliPlayerGetAgent();
-        const CharMeterDisplay health = AvCharGetHealth(agent);
-        const auto maximum = static_cast<uint32_t>(health.maximum);
-        const auto points = static_cast<uint32_t>(std::lround(health.fraction * static_cast<float>(maximum)));
-        CtlProgressSet(Child(0), points, std::max(maximum, 1u));
-        if (std::exchange(m_agent, agent) == agent)
-            return;
-        FrShow(Child(0), AvAgentGetKind(agent) == AV_KIND_CHARACTER);
-        FrSendMessage(Child(0), CtlProgressLabelMsg{CharCliAgentGetName(agent)});
-    }
-
-private:
-    AgentId m_agent{UINT32_MAX};
-};
-
-constexpr FrRow<GmFirstStatus> STATUS_ROWS[] = {
-    FrOn<FrCreateMsg, &GmFirstStatus::Create>,
-    FrOn<FrLayoutMsg, &GmFirstStatus::Place>,
-    FrHear<FrTickMsg, &GmFirstStatus::Update>,
-};
-
 // --- Eight skills in a row ---
 
 class GmFirstBar : public CtlInstance
@@ -141,5 +100,4 @@ constexpr FrRow<GmFirstBar> BAR_ROWS[] = {
 };
 }
 
-constinit const FrClass GmFirstStatusProc = {.rows = STATUS_ROWS};
 constinit const FrClass GmFirstBarProc = {.rows = BAR_ROWS};

@@ -4,6 +4,8 @@
 #include "Text/TextNames.h"
 #include "Ui/Controls/UiCtlDlg.h"
 #include "Ui/Controls/UiFrameQueue.h"
+#include "Ui/Game/Agent/GmAgentSelection.h"
+#include "Ui/Game/Agent/GmAgentStatus.h"
 #include "Ui/Game/Chat/GmChat.h"
 #include "Ui/Game/Chat/GmFriendsList.h"
 #include "Ui/Game/View/GmFirst.h"
@@ -116,8 +118,8 @@ constexpr GmHudRow HUD[] = {
      PR_WINDOW_OBSERVER_SKILL_WARMUP},
     {u"SkillUpkeep", GmChild::SKILL_UPKEEP, nullptr, 0xC00, TEXT_PART_MAINTAINED_SKILLS, 0, PLAYING,
      PR_WINDOW_SKILL_UPKEEP, PR_WINDOW_NONE},
-    {u"StatEnergy", GmChild::ENERGY, nullptr, 0x24800, TEXT_PART_ENERGY, 1, PLAYING, PR_WINDOW_ENERGY, PR_WINDOW_NONE},
-    {u"StatHealth", GmChild::HEALTH, &GmFirstStatusProc, 0, TEXT_PART_HEALTH, 1, PLAYING, PR_WINDOW_HEALTH,
+    {u"StatEnergy", GmChild::ENERGY, &GmAgentStatusProc, 0x24800, TEXT_PART_ENERGY, 1, PLAYING, PR_WINDOW_ENERGY, PR_WINDOW_NONE},
+    {u"StatHealth", GmChild::HEALTH, &GmAgentStatusProc, 0x28800, TEXT_PART_HEALTH, 1, PLAYING, PR_WINDOW_HEALTH,
      PR_WINDOW_NONE},
     {u"BtnTrade", GmChild::TRADE_BUTTON, nullptr, 0x8000, TEXT_TRADE_2, 0, PLAYING, PR_WINDOW_TRADE_BUTTON,
      PR_WINDOW_NONE},
@@ -139,7 +141,7 @@ constexpr GmHudRow HUD[] = {
      PR_WINDOW_OBSERVER_SKILL_MONITOR},
     {u"StartMenuBar", GmChild::START_MENU, nullptr, FR_STYLE_WINDOW, TEXT_PART_MENU, 7, ALWAYS, PR_WINDOW_START_MENU,
      PR_WINDOW_OBSERVER_START_MENU, true},
-    {u"Target", GmChild::TARGET, &GmFirstStatusProc, GM_FIRST_OF_TARGET, TEXT_PART_TARGET, 0, ALWAYS, PR_WINDOW_TARGET,
+    {u"Target", GmChild::TARGET, &GmAgentSelectionProc, 0, TEXT_PART_TARGET, 0, ALWAYS, PR_WINDOW_TARGET,
      PR_WINDOW_OBSERVER_TARGET},
 };
 }
