@@ -9,6 +9,7 @@
 
 #include <array>
 #include <string>
+#include <vector>
 
 struct EmblemDesign;
 using GuCliGuid = std::array<uint8_t, 16>;
@@ -26,6 +27,7 @@ void GuCliClearOwnGuildId();      // until the map names it
 GuildId GuCliGetOwnGuildId();     // none without a guild
 const GuCliGuid& GuCliGetOwnGuid();
 uint32_t GuCliGetOwnRank();
+std::vector<GuildId> GuCliGuildEnum();                // all that were met on this map
 const char16_t* GuCliGuildGetName(GuildId guild);     // null when it isn't known
 const char16_t* GuCliGuildGetTag(GuildId guild);
 const EmblemDesign* GuCliGuildGetTabard(GuildId guild);     // or null

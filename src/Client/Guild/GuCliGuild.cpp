@@ -246,6 +246,14 @@ uint32_t GuCliGetOwnRank()
     return s_guild->ownRank;
 }
 
+std::vector<GuildId> GuCliGuildEnum()
+{
+    std::vector<GuildId> all;
+    for (const auto& [guild, record] : s_guild->guilds)
+        all.push_back(guild);
+    return all;
+}
+
 const char16_t* GuCliGuildGetName(GuildId guild)
 {
     const GuGuild* found = GuFind(guild);

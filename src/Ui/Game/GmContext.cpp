@@ -2,6 +2,7 @@
 
 #include "Base/Error/Check.h"
 #include "Ui/Game/Chat/GmPerson.h"
+#include "Ui/Game/Menu/GmHelpGuide.h"
 
 #include <optional>
 
@@ -19,18 +20,22 @@ GmContext& GmContextGet()
 
 void GmContextCreate()
 {
-    if (ED_CHECK(!s_context))
-        s_context.emplace();
+    if (!ED_CHECK(!s_context))
+        return;
+    s_context.emplace();
+    GmHelpGuideHistoryCreate();
 }
 
 void GmContextIdentityChanged()
 {
     GmPersonClear();
     GmContextGet() = {};
+    GmHelpGuideHistoryClear();
 }
 
 void GmContextDestroy()
 {
     GmPersonClear();
     s_context.reset();
+    GmHelpGuideHistoryDestroy();
 }

@@ -1,8 +1,9 @@
 // Tells all about one skill: picture, name, description, and what it costs. The picture can be dragged away.
 #pragma once
 
-#include "Ui/Frame/Frame.h"
+#include "Ui/Game/Common/GmFollow.h"
 
+// GmAgentMsg tells whose ranks the description takes.
 extern const FrClass GmCtlSkCardProc;
 
 // Of a skill in lists and on cards.
@@ -13,7 +14,6 @@ enum GmSkEntryFlags : uint32_t
     GM_SK_ENTRY_TAG_904 = 0x4
 };
 
-FR_MESSAGE(64, GmSkCardAgentMsg, AgentId agent;);     // whose ranks the description takes
 FR_MESSAGE(65, GmSkCardFlagsMsg, uint32_t flags;);
 FR_MESSAGE(66, GmSkCardSkillMsg, SkillId skill;);
 

@@ -6,6 +6,7 @@
 
 #include "Ui/Game/Controls/GmCtlSkCard.h"
 
+// GmAgentMsg tells whose skills they are.
 extern const FrClass GmCtlSkListProc;
 
 constexpr uint32_t GM_SK_LIST_COMPACT = 0x400;     // a style: without a card
@@ -34,7 +35,6 @@ FR_MESSAGE(67, GmSkListIsEmptyMsg, bool isEmpty;);
 FR_MESSAGE_LIKE(68, GmSkListGetChosenMsg, GmSkListEntry);     // no skill when there is none
 FR_MESSAGE(69, GmSkListCountMsg, SkillId skill; uint32_t copies;);
 FR_MESSAGE_LIKE(70, GmSkListChooseMsg, GmSkListEntry);
-FR_MESSAGE(71, GmSkListAgentMsg, AgentId agent;);
 FR_MESSAGE(73, GmSkListKindMsg, GmSkListKind kind;);
 FR_MESSAGE(74, GmSkListCaptionMsg, CodedText text;);
 

@@ -25,6 +25,7 @@
 #include "Ui/Game/Chat/GmChat.h"
 #include "Ui/Game/Common/GmHud.h"
 #include "Ui/Game/GmApi.h"
+#include "Ui/Game/Menu/GmStartMenu.h"
 #include "Ui/Game/Skill/GmSkUse.h"
 #include "Ui/Game/View/GmScreen.h"
 #include "Ui/Game/View/GmWorld.h"
@@ -299,6 +300,16 @@ const KeyRow* FindKey(std::span<const KeyRow> keys, uint32_t action)
 static_assert(std::ranges::is_sorted(KEYS, {}, &KeyRow::first) &&
               std::ranges::is_sorted(OWN_PEOPLES_KEYS, {}, &KeyRow::first));
 
+// A key of the start menu does nothing while none of its entries can be chosen.
+bool IsOffered(uint32_t action)
+{
+    uint32_t found = 0;
+    for (uint32_t entry; (entry = GmStartMenuFindByAction(action, found)) < GM_START_ENTRIES;)
+        if (GmStartMenuIsAvailable(entry))
+            return true;
+    return found == 0;
+}
+
 KeyPress PressOf(const KeyRow& row, const FrKey& in)
 {
     return {in.key - row.first, (in.modifiers >> KEY_CTRL & 1) != 0, (in.modifiers >> KEY_SHIFT & 1) != 0};
@@ -395,7 +406,7 @@ void GmControl::KeyDown(const FrKeyDownMsg& in)
         return (this->*row->down)(PressOf(*row, in));
     if (GmCamGetRequest(GmCamRequest::FREE_FLIGHT) && GmCamFreeKeyDown(in.key))
         return;
-    if (CiCliIsRunning())
+    if (CiCliIsRunning() || !IsOffered(in.key))
         return;
     if (!m_isObserving && !GmCamGetRequest(GmCamRequest::FREE_FLIGHT) && GmWalkOnKeyDown(in.key))
         return ClosePersons();

@@ -8,6 +8,8 @@
 #include "Ui/Game/Agent/GmAgentStatus.h"
 #include "Ui/Game/Chat/GmChat.h"
 #include "Ui/Game/Chat/GmFriendsList.h"
+#include "Ui/Game/Menu/GmHelpGuide.h"
+#include "Ui/Game/Menu/GmStartMenuBar.h"
 #include "Ui/Game/View/GmFirst.h"
 
 namespace
@@ -35,7 +37,7 @@ constexpr GmWindowRow WINDOWS[] = {
     {u"Friends", &GmFriendsProc, USUAL, TEXT_FRIENDS_2, 185, 4, PR_WINDOW_FRIENDS, REMEMBERED},
     {u"Guild", nullptr, USUAL, TEXT_GUILD, 186, 5, PR_WINDOW_GUILD, REMEMBERED},
     {u"HairStyle", nullptr, FIXED, TEXT_STYLIST, NO_KEY, NO_SLOT, PR_WINDOW_HAIR_STYLE},
-    {u"HelpGuide", nullptr, USUAL, TEXT_HELP_TITLE, 228, 6, PR_WINDOW_HELP_GUIDE, REMEMBERED},
+    {u"HelpGuide", &GmHelpGuideProc, USUAL, TEXT_HELP_TITLE, 228, 6, PR_WINDOW_HELP_GUIDE, REMEMBERED},
     {u"Inventory", nullptr, FIXED, TEXT_NONE, 139, 7, PR_WINDOW_INVENTORY, REMEMBERED},
     {u"InvAccount", nullptr, FIXED, TEXT_STORAGE, NO_KEY, NO_SLOT, PR_WINDOW_ACCOUNT_INVENTORY},
     {u"InvAggregate", nullptr, FIXED, TEXT_ALL_ITEMS, 184, 0, PR_WINDOW_ALL_ITEMS, REMEMBERED},
@@ -139,8 +141,8 @@ constexpr GmHudRow HUD[] = {
      PR_WINDOW_NONE},
     {u"SkillMonitor", GmChild::SKILL_MONITOR, nullptr, 0, TEXT_PART_SKILL_MONITOR, 1, ALWAYS, PR_WINDOW_SKILL_MONITOR,
      PR_WINDOW_OBSERVER_SKILL_MONITOR},
-    {u"StartMenuBar", GmChild::START_MENU, nullptr, FR_STYLE_WINDOW, TEXT_PART_MENU, 7, ALWAYS, PR_WINDOW_START_MENU,
-     PR_WINDOW_OBSERVER_START_MENU, true},
+    {u"StartMenuBar", GmChild::START_MENU, &GmStartMenuBarProc, FR_STYLE_WINDOW, TEXT_PART_MENU, 7, ALWAYS,
+     PR_WINDOW_START_MENU, PR_WINDOW_OBSERVER_START_MENU, true},
     {u"Target", GmChild::TARGET, &GmAgentSelectionProc, 0, TEXT_PART_TARGET, 0, ALWAYS, PR_WINDOW_TARGET,
      PR_WINDOW_OBSERVER_TARGET},
 };

@@ -3,13 +3,19 @@
 
 #include "Client/Mission/MsCli.h"
 #include "Events/ControlEvents.h"
+#include "Events/MissionEvents.h"
 #include "Events/PrefEvents.h"
+#include "Events/ShellEvents.h"
 #include "Graphics/Core/GrDev.h"
 #include "Text/Const/ConstKey.h"
 #include "Ui/Controls/UiCtlDlg.h"
 #include "Ui/Controls/UiFrameQueue.h"
+#include "Ui/Game/Common/GmDrag.h"
+#include "Ui/Game/Menu/GmStartMenu.h"
+#include "Ui/Game/Menu/GmStartMenuBar.h"
 #include "Ui/Game/View/GmTags.h"
 #include "Ui/Game/View/GmWindowTable.h"
+#include "Ui/Windows/Menu/GmStartMenuIcon.h"
 
 #include <array>
 
@@ -131,8 +137,10 @@ public:
             ApplyHudPlace(Frame(), row);
         for (uint32_t i = 0; i < uint32_t(GmWindow::COUNT); ++i)
             if (const GmWindowRow& row = GmWindowGetRow(GmWindow(i));
-                row.flags & GM_WINDOW_REMEMBERED && row.startSlot != GM_NO_START_SLOT && PrIsWindowVisible(row.place))
+                row.flags & GM_WINDOW_REMEMBERED && row.startSlot != GM_NO_START_SLOT && PrIsWindowVisible(row.place) &&
+                GmStartMenuIsAvailable(row.startSlot))
                 GmWindowOpen(GmWindow(i));
+        AddIcons();
     }
     void Place()
     {
@@ -167,6 +175,45 @@ public:
         const uint32_t number = in.child - uint32_t(GmChild::FIRST_WINDOW);
         if (in.As<FrCloseNote>() && number < uint32_t(GmWindow::COUNT))
             Remember(GmWindow(number), false);
+        else if (const uint32_t entry = in.child - uint32_t(GmChild::FIRST_START_BUTTON); entry < GM_START_ENTRIES)
+            HearIcon(entry, in);
+    }
+
+    // --- The start menu, and its icons on the screen ---
+    void AddIcons()
+    {
+        for (uint32_t entry = GM_START_ENTRIES; entry-- > 0;)
+            if (GmStartMenuIsVisible(entry) && GmStartMenuHasShortcut(entry) && !FrIsValid(Child(IconOf(entry))))
+                GmStartMenuRestoreShortcut(entry, Frame(), IconOf(entry));
+    }
+    void TakeIcon(FrDragOverMsg& in)
+    {
+        if (in.As<GmDragMenuEntry>())
+            in.answer = GM_DRAG_TO_SCREEN;
+    }
+    void PlaceIcon(const GmStartMenuDropped& in)
+    {
+        GmStartMenuPlaceShortcut(in.entry, Frame(), IconOf(in.entry), in.position);
+    }
+    void HearIcon(uint32_t entry, const FrNotifyMsg& in)
+    {
+        if (in.As<CtlClicked>())
+            ChooseEntry({entry});
+        else if (const auto* moved = in.As<GmStartIconMoved>())
+            PlaceIcon({entry, moved->position});
+        else if (in.As<GmStartIconRemoved>())
+            GmStartMenuRemoveShortcut(entry, Frame(), IconOf(entry));
+    }
+    void ChooseEntry(const GmStartMenuChosen& in)
+    {
+        if (!GmStartMenuIsAvailable(in.entry))
+            return;
+        if (const GmWindow window = GmStartMenuGetWindow(in.entry); window != GmWindow::COUNT)
+            GmWindowToggle(window);
+        else if (in.entry == GM_START_LOG_OUT)
+            GamePost(LogOutWanted{});
+        else if (in.entry == GM_START_OPTIONS)
+            GamePost(OptionsWanted{});
     }
     void ChangeKeys()
     {
@@ -174,12 +221,23 @@ public:
             if (const FrameId frame = GmWindowFind(GmWindow(i)); FrIsValid(frame))
                 Label(frame, GmWindowGetRow(GmWindow(i)));
     }
+
+private:
+    static uint32_t IconOf(uint32_t entry) { return uint32_t(GmChild::FIRST_START_BUTTON) + entry; }
 };
 
 constexpr FrRow<GmWindows> ROWS[] = {
-    FrOn<FrCreateMsg, &GmWindows::Create>,       FrOn<FrLayoutMsg, &GmWindows::Place>,
-    FrOn<FrNotifyMsg, &GmWindows::Hear>,         FrHear<FrKeyMapMsg, &GmWindows::ChangeKeys>,
-    FrHear<DialogMoved, &GmWindows::StorePlace>, FrHear<PlacementChanged, &GmWindows::ChangePlace>,
+    FrOn<FrCreateMsg, &GmWindows::Create>,
+    FrOn<FrLayoutMsg, &GmWindows::Place>,
+    FrOn<FrNotifyMsg, &GmWindows::Hear>,
+    FrHear<FrKeyMapMsg, &GmWindows::ChangeKeys>,
+    FrHear<DialogMoved, &GmWindows::StorePlace>,
+    FrHear<PlacementChanged, &GmWindows::ChangePlace>,
+    // the start menu
+    FrFrom<uint32_t(GmChild::START_MENU), GmStartMenuChosen, &GmWindows::ChooseEntry>,
+    FrFrom<uint32_t(GmChild::START_MENU), GmStartMenuDropped, &GmWindows::PlaceIcon>,
+    FrOn<FrDragOverMsg, &GmWindows::TakeIcon>,
+    FrHear<ServerOptionsChanged, &GmWindows::AddIcons>,
 };
 }
 

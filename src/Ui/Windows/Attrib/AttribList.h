@@ -2,9 +2,8 @@
 #pragma once
 
 #include "Ui/Frame/Frame.h"
+#include "Ui/Game/Common/GmFollow.h"
 
-extern const FrClass AttribListProc;
+extern const FrClass AttribListProc;     // whose they are is told by GmAgentMsg
 
 constexpr uint32_t ATTRIB_LIST_NO_BORDER = 0x400;     // a style
-
-FR_MESSAGE(64, AttribListAgentMsg, AgentId agent;);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "Ui/Frame/Frame.h"
+#include "Ui/Game/Common/GmFollow.h"
 
 #include <string>
 
@@ -15,11 +16,11 @@ enum GmAgentLabelStyle : uint32_t
     GM_AGENT_LABEL_PLAYER = 0x2000     // counts as a player's character, whatever it is
 };
 
-FR_MESSAGE(64, GmAgentLabelAgentMsg, AgentId agent;);
+// Whom it names is told by GmAgentMsg, or with its player's number:
+FR_MESSAGE(68, GmAgentLabelPlayerMsg, PlayerId player;);
 FR_MESSAGE(65, GmAgentLabelColorMsg, uint32_t color;);
 FR_MESSAGE(66, GmAgentLabelFollowMsg, bool follows;);     // the agent's changes, as it does at first
 FR_MESSAGE(67, GmAgentLabelEffectsMsg, uint32_t effects;);
-FR_MESSAGE(68, GmAgentLabelPlayerMsg, PlayerId player;);
 FR_MESSAGE(69, GmAgentLabelNameMsg, CodedText name;);
 FR_MESSAGE(70, GmAgentLabelProfessionsMsg, uint32_t primary, secondary; int32_t level;);
 

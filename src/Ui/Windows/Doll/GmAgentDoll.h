@@ -2,6 +2,7 @@
 // there.
 #pragma once
 
+#include "Ui/Game/Common/GmFollow.h"
 #include "Ui/Windows/Doll/GmDoll.h"
 
 extern const FrClass GmAgentDollProc;
@@ -13,7 +14,7 @@ enum GmAgentDollStyle : uint32_t
     GM_AGENT_DOLL_NAME_TIP = 0x1000
 };
 
-FR_MESSAGE(78, GmAgentDollAgentMsg, AgentId agent;);
+// Whom it shows is told by GmAgentMsg.
 FR_MESSAGE(79, GmAgentDollColorMsg, uint32_t color; bool isAtOnce;);     // of the backdrop
 FR_MESSAGE(80, GmAgentDollHoverMsg, bool isOver;);
 FR_MESSAGE(81, GmAgentDollChosenMsg, bool isChosen;);

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "Ui/Frame/Frame.h"
+#include "Ui/Game/Common/GmFollow.h"
 
-extern const FrClass GmAgentStatusDotProc;     // the parameter is the agent
-
-FR_MESSAGE(64, GmStatusDotAgentMsg, AgentId agent;);
+extern const FrClass GmAgentStatusDotProc;     // the parameter is the agent; another one is told by GmAgentMsg

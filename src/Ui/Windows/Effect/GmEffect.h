@@ -2,6 +2,7 @@
 #pragma once
 
 #include "Ui/Frame/Frame.h"
+#include "Ui/Game/Common/GmFollow.h"
 
 extern const FrClass GmEffectProc;
 
@@ -12,5 +13,5 @@ enum GmEffectStyle : uint32_t
     GM_EFFECT_SMALL = 0x1000
 };
 
-FR_MESSAGE(64, GmEffectAgentMsg, AgentId agent;);
+// Whose effects it shows is told by GmAgentMsg.
 FR_MESSAGE(65, GmEffectIconSizeMsg, float most;);

@@ -1,0 +1,20 @@
+// What the player does with items by dragging them: put on, take off, move, split.
+//
+// An inventory is named by an agent of its own, which is not the one that carries it.
+#pragma once
+
+#include "Base/rtl/Ids.h"
+
+// Of the positions in ItCliItemGetSlotMask.
+bool GmItemHelpersIsHandSlotMask(uint32_t mask);
+bool GmItemHelpersIsArmorSlotMask(uint32_t mask);
+
+// Between an inventory and the own character or hero who carries it; nobody for others.
+AgentId GmItemHelpersOwnerToAgent(AgentId owner);
+AgentId GmItemHelpersAgentToOwner(AgentId agent);
+
+void GmItemHelpersEquipItem(ItemId item, AgentId agent);
+void GmItemHelpersUnequipToBag(AgentId agent, uint32_t equipmentSlot, uint32_t bag, uint32_t slot);
+
+// Takes off what is worn, and splits a stack unless it is the whole quantity. False for a bag that holds something.
+bool GmItemHelpersMoveItem(ItemId item, uint32_t quantity, uint32_t bag, uint32_t slot);

@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Game/Item/GmItemSplit.h"
+
+constinit const FrClass GmItemSplitProc{};

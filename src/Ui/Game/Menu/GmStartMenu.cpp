@@ -1,0 +1,198 @@
+#include "Ui/Game/Menu/GmStartMenu.h"
+
+#include "Client/Character/ChCli.h"
+#include "Client/Mission/MsCli.h"
+#include "Client/Party/PyCli.h"
+#include "Text/TextNames.h"
+#include "Ui/Windows/Menu/GmStartMenuIcon.h"
+
+#include <algorithm>
+
+namespace
+{
+// What an entry depends on.
+enum Needs : uint32_t
+{
+    // else it isn't offered
+    IN_FIELD = 0x1,
+    IN_TOWN = 0x2,
+    OBSERVING = 0x4,
+    NOT_OBSERVING = 0x8,
+    // else it can't be chosen
+    PLAYING = 0x10,
+    OWN_ITEMS = 0x20,
+    GROUND = 0x40,
+    FROM_TOWN = 0x80,
+    NO_BATTLES = 0x100,
+    SCORES = 0x200
+};
+
+constexpr GmWindow OTHER = GmWindow::COUNT;
+
+struct Entry
+{
+    TextId label;
+    uint32_t action;
+    uint32_t needs;
+    PrWindow place;
+    GmWindow window;
+};
+constexpr Entry ENTRIES[] = {
+    {TEXT_ALL_ITEMS, 184, PLAYING | OWN_ITEMS, PR_WINDOW_SHORTCUT_ALL_ITEMS, GmWindow::INVENTORY_AGGREGATE},
+    {TEXT_ATTRIBUTES, 138, PLAYING | OWN_ITEMS, PR_WINDOW_SHORTCUT_ATTRIBUTES, GmWindow::ATTRIBUTES},
+    {TEXT_SKILLS_AND_ATTRIBUTES, 143, PLAYING, PR_WINDOW_SHORTCUT_DECK_BUILDER, GmWindow::DECK_BUILDER},
+    {TEXT_LOG_OUT_2, 135, 0, PR_WINDOW_SHORTCUT_LOG_OUT, OTHER},
+    {TEXT_FRIENDS, 185, 0, PR_WINDOW_SHORTCUT_FRIENDS, GmWindow::FRIENDS},
+    {TEXT_GUILD_2, 186, 0, PR_WINDOW_SHORTCUT_GUILD, GmWindow::GUILD},
+    {TEXT_HELP, 228, 0, PR_WINDOW_SHORTCUT_HELP_GUIDE, GmWindow::HELP_GUIDE},
+    {TEXT_INVENTORY, 139, PLAYING | OWN_ITEMS, PR_WINDOW_SHORTCUT_INVENTORY, GmWindow::INVENTORY},
+    {TEXT_WORLD_MAP, 140, 0, PR_WINDOW_SHORTCUT_WORLD_MAP, OTHER},
+    {TEXT_MISSION_MAP, 182, GROUND, PR_WINDOW_SHORTCUT_MAP, GmWindow::MAP},
+    {TEXT_OBSERVE_A_MATCH_2, 194, NOT_OBSERVING | FROM_TOWN, PR_WINDOW_SHORTCUT_OBSERVE, GmWindow::OBSERVE_SELECT},
+    {TEXT_LEAVE_MATCH, 194, OBSERVING, PR_WINDOW_SHORTCUT_OBSERVE, OTHER},
+    {TEXT_OPTIONS_2, 141, 0, PR_WINDOW_SHORTCUT_OPTIONS, OTHER},
+    {TEXT_PARTY, 191, IN_FIELD, PR_WINDOW_SHORTCUT_PARTY, OTHER},
+    {TEXT_PARTY_SEARCH_2, 191, IN_TOWN | NO_BATTLES, PR_WINDOW_SHORTCUT_PARTY, GmWindow::PARTY_SEARCH},
+    {TEXT_QUESTS, 142, PLAYING, PR_WINDOW_SHORTCUT_QUEST, GmWindow::QUEST},
+    {TEXT_SCORE_CHART, 189, SCORES, PR_WINDOW_SHORTCUT_SCORE_CHART, GmWindow::SCORE_CHART},
+};
+static_assert(std::size(ENTRIES) == GM_START_ENTRIES);
+constexpr uint32_t SKILLS = 2, PARTY_SEARCH = 14;
+
+const Entry& Get(uint32_t entry)
+{
+    return ENTRIES[ED_CHECK(entry < GM_START_ENTRIES) ? entry : 0];
+}
+
+bool IsWhole(uint32_t needs, uint32_t need, bool isThere)
+{
+    return !(needs & need) || isThere;
+}
+
+// Entries come with their windows.
+bool IsThere(uint32_t entry)
+{
+    const GmWindow window = Get(entry).window;
+    return window != OTHER ? GmWindowExists(window) : entry != GM_START_WORLD_MAP && entry != GM_START_PARTY;
+}
+
+bool HasScores()
+{
+    constexpr uint32_t SCORED = 0x40000;     // of the map's flags
+    const bool isMatch = MsCliGetInstanceKind() == InstanceKind::FIELD && MsCliGetMapFlags() & SCORED;
+    return isMatch || std::ranges::count(CharCliScoreEnumColumns(), 0u) > 0;
+}
+
+void Store(uint32_t entry, const PrWindowPlacement& placement)
+{
+    PrSetWindowPlacement(Get(entry).place, placement);
+}
+}
+
+// --- Entries ---
+
+CodedText GmStartMenuGetLabel(uint32_t entry)
+{
+    return entry == SKILLS && MsCliIsMapType5() ? CodedText(TEXT_SKILLS_4) : CodedText(Get(entry).label);
+}
+
+GmWindow GmStartMenuGetWindow(uint32_t entry)
+{
+    return Get(entry).window;
+}
+
+bool GmStartMenuIsVisible(uint32_t entry)
+{
+    const Entry& row = Get(entry);
+    const InstanceKind kind = MsCliGetInstanceKind();
+    return IsThere(entry) && IsWhole(row.needs, IN_FIELD, kind == InstanceKind::FIELD) &&
+           IsWhole(row.needs, IN_TOWN, kind == InstanceKind::TOWN) && IsWhole(row.needs, OBSERVING, MsCliGetFlag4()) &&
+           IsWhole(row.needs, NOT_OBSERVING, !MsCliGetFlag4());
+}
+
+bool GmStartMenuIsEnabled(uint32_t entry)
+{
+    constexpr uint32_t HALL = 4, BATTLES = 0x80000;     // a kind of map, and a flag
+    const uint32_t needs = Get(entry).needs;
+    const InstanceKind kind = MsCliGetInstanceKind();
+    return IsWhole(needs, PLAYING, !MsCliGetFlag4()) &&
+           IsWhole(needs, OWN_ITEMS, kind != InstanceKind::FIELD || !MsCliIsMapType5()) &&
+           IsWhole(needs, GROUND, MsCliGetMapKindField() != HALL) &&
+           IsWhole(needs, FROM_TOWN, kind == InstanceKind::TOWN) &&
+           IsWhole(needs, NO_BATTLES, !(MsCliGetMapFlags() & BATTLES)) && (!(needs & SCORES) || HasScores());
+}
+
+bool GmStartMenuIsAvailable(uint32_t entry)
+{
+    return GmStartMenuIsVisible(entry) && GmStartMenuIsEnabled(entry) &&
+           (entry != PARTY_SEARCH || PyCliGetOwnPartyId() != PartyId{});
+}
+
+GmStartMenuKey GmStartMenuGetKey(uint32_t entry)
+{
+    const uint32_t action = Get(entry).action;
+    return {action, FrKeyMapFind(action)};
+}
+
+uint32_t GmStartMenuFindByAction(uint32_t action, uint32_t& counter)
+{
+    uint32_t passed = 0;
+    for (uint32_t entry = 0; entry < GM_START_ENTRIES; ++entry)
+        if (ENTRIES[entry].action == action && passed++ == counter)
+        {
+            ++counter;
+            return entry;
+        }
+    return GM_START_ENTRIES;
+}
+
+// --- Icons on the screen ---
+
+PrWindow GmStartMenuPlacementPref(uint32_t entry)
+{
+    return Get(entry).place;
+}
+
+bool GmStartMenuHasShortcut(uint32_t entry)
+{
+    return !PrIsWindowPlacementDefault(Get(entry).place);
+}
+
+FrameId GmStartMenuCreateShortcut(uint32_t entry, FrameId parent, uint32_t id)
+{
+    if (!ED_CHECK(entry < GM_START_ENTRIES))
+        return {};
+    FrDestroy(FrGetChild(parent, id));
+    return FrCreate(parent, {.id = id, .proc = &GmStartMenuIconProc, .parameter = entry});
+}
+
+FrameId GmStartMenuRestoreShortcut(uint32_t entry, FrameId parent, uint32_t id)
+{
+    const FrameId icon = GmStartMenuCreateShortcut(entry, parent, id);
+    PrWindowPlacement stored;
+    PrGetWindowPlacement(Get(entry).place, &stored);
+    FrPlacementRecord record;
+    PrWindowPlacementToFrame(stored, &record);
+    FrSetPlacementRecord(icon, record);
+    return icon;
+}
+
+FrameId GmStartMenuPlaceShortcut(uint32_t entry, FrameId parent, uint32_t id, Vec2 point)
+{
+    const FrameId icon = GmStartMenuCreateShortcut(entry, parent, id);
+    const FrArea size = FrMeasure(icon), room = FrGetSize(parent);
+    const uint32_t anchors = PrChooseAnchors({point.x, point.y}, {size.width, size.height}, {room.width, room.height});
+    FrSetPlacementEx(icon, {point.x, point.y, point.x + size.width, point.y + size.height}, anchors);
+
+    PrWindowPlacement placement;
+    PrWindowPlacementFromFrame(Get(entry).place, FrGetPlacementRecord(icon), &placement);
+    placement.flags = (placement.flags | PR_PLACEMENT_VISIBLE) & ~uint32_t{PR_PLACEMENT_DEFAULT};
+    Store(entry, placement);
+    return icon;
+}
+
+void GmStartMenuRemoveShortcut(uint32_t entry, FrameId parent, uint32_t id)
+{
+    FrDestroy(FrGetChild(parent, id));
+    Store(entry, {PR_PLACEMENT_VISIBLE | PR_PLACEMENT_DEFAULT, 0, 0, 0, 0});
+}

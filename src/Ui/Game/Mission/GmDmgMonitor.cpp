@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Game/Mission/GmDmgMonitor.h"
+
+constinit const FrClass GmDmgMonitorProc{};

@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Game/Mission/GmLevelProgress.h"
+
+constinit const FrClass GmLevelProgressProc{};

@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Game/Mission/GmMissionProgress.h"
+
+constinit const FrClass GmMissionProgressProc{};

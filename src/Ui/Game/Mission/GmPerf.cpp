@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Game/Mission/GmPerf.h"
+
+constinit const FrClass GmPerfProc{};

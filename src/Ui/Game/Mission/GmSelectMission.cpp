@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Game/Mission/GmSelectMission.h"
+
+constinit const FrClass GmSelectMissionProc{};

@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Game/Mission/GmVote.h"
+
+constinit const FrClass GmVoteProc{};

@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Game/Notice/GmAgentSpeech.h"
+
+constinit const FrClass GmAgentSpeechProc{};

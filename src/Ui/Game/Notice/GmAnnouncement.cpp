@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Game/Notice/GmAnnouncement.h"
+
+constinit const FrClass GmAnnouncementProc{};

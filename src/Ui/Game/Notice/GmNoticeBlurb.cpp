@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Game/Notice/GmNoticeBlurb.h"
+
+constinit const FrClass GmNoticeBlurbProc{};

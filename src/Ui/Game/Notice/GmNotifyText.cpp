@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Game/Notice/GmNotifyText.h"
+
+constinit const FrClass GmNotifyTextProc{};

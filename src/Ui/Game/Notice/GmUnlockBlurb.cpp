@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Game/Notice/GmUnlockBlurb.h"
+
+constinit const FrClass GmUnlockBlurbProc{};

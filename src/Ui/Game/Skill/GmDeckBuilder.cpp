@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Game/Skill/GmDeckBuilder.h"
+
+constinit const FrClass GmDeckBuilderProc{};

@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Game/Skill/GmSkMonitor.h"
+
+constinit const FrClass GmSkMonitorProc{};

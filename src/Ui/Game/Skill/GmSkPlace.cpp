@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Game/Skill/GmSkPlace.h"
+
+constinit const FrClass GmSkPlaceProc{};

@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Game/Skill/GmSkTome.h"
+
+constinit const FrClass GmSkTomeProc{};

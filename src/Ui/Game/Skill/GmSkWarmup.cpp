@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Game/Skill/GmSkWarmup.h"
+
+constinit const FrClass GmSkWarmupProc{};

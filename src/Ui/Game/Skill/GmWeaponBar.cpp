@@ -1,0 +1,4 @@
+// Not built yet.
+#include "Ui/Game/Skill/GmWeaponBar.h"
+
+constinit const FrClass GmWeaponBarProc{};

@@ -1,0 +1,29 @@
+// Windows that keep nothing of the game's state, and ask for it anew when something has changed:
+//
+//     class GuRoster : public GmPlain
+//     {
+//     public:
+//         void Create();
+//         void Refresh() override;     // reads the client module, writes the children
+//     };
+//     constexpr FrRow<GuRoster> ROWS[] = {
+//         FrOn<FrCreateMsg, &GuRoster::Create>,
+//         FrHear<GuildMemberChanged, &GuRoster::Later>,
+//     };
+//
+// However many events come, there is one refresh before the next picture. The first one comes by itself, when the window
+// is there.
+#pragma once
+
+#include "Ui/Frame/Frame.h"
+
+class GmPlain : public CtlInstance
+{
+public:
+    static const FrRows SHARED;
+
+    void Later();
+    virtual void Refresh() = 0;
+
+    void RefreshNow();
+};
