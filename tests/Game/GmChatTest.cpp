@@ -3,7 +3,8 @@
 #include "Client/Chat/CtChat.h"
 #include "Events/ChatEvents.h"
 #include "Events/WindowEvents.h"
-#include "GameControls/GameFixture.h"
+#include "../../tools/Support/Server.h"
+#include "GameControls/WindowFixture.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/Rules/AcctTemplate.h"
 #include "Text/TextNames.h"
@@ -145,7 +146,7 @@ TEST_F(GmChatMarkupTest, TemplatesAreLinksWhereNotEverybodyWrites)
 
 // --- The window ---
 
-class GmChatWindowTest : public GameWindowTest
+class GmChatWindowTest : public WindowTest
 {
 protected:
     GmChatWindowTest()
@@ -165,12 +166,15 @@ protected:
     FrameId Message() const { return At(u"EditMessage"); }
     FrameId Name() const { return At(u"EditName"); }
     static std::u16string Typed(FrameId edit) { return std::u16string(CtlEditGetText(edit)); }
-    std::u16string TakeSaid()
+    static std::u16string TakeSaid()
     {
-        const std::u16string said = m_server.Sent<Out::ChatSend>().text.units;
-        m_server.ForgetSent();
+        const std::u16string said = GameServer::Sent<Out::ChatSend>().text.units;
+        GameServer::ForgetSent();
         return said;
     }
+
+private:
+    GameServer m_server;
 };
 
 TEST_F(GmChatWindowTest, WritesWhereThePlayerMeans)

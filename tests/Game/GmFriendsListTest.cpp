@@ -3,10 +3,11 @@
 #include "../../tools/Support/Account.h"
 #include "Client/Friend/Friend.h"
 #include "Events/WindowEvents.h"
-#include "GameControls/GameFixture.h"
+#include "../../tools/Support/Server.h"
+#include "GameControls/WindowFixture.h"
 #include "Ui/Controls/UiControls.h"
 
-class GmFriendsListTest : public GameWindowTest
+class GmFriendsListTest : public WindowTest
 {
 protected:
     GmFriendsListTest()
@@ -40,6 +41,9 @@ protected:
 
     FrameId Group(uint32_t group) const { return FrGetChild(CtlFrameListGetItem(CtlViewGetContent(At(0u)), group), 0); }
     std::string ReadGroup(uint32_t group) const { return Read(Group(group)); }
+
+private:
+    GameServer m_server;
 };
 
 TEST_F(GmFriendsListTest, PeopleStandWhereTheyBelong)

@@ -375,10 +375,12 @@ void Status::Press(const FrPressMsg& in)
     {
         flags = CHOSEN_BY_CLICK | CHOSEN_ONLY | (in.isDouble ? CHOSEN_TWICE : 0u);
         if (GmIsActionKeyHeld() && AvCharIsKnown(Agent()))
-            for (const auto [style, kind] : {std::pair{GM_AGENT_STATUS_HEALTH, HAS_HEALTH},
-                                             std::pair{GM_AGENT_STATUS_ENERGY, HAS_ENERGY}})
-                if (Has(style))
-                    CharCliCallTarget(IsDead() ? uint32_t{IS_DEAD} : kind, Agent());
+        {
+            if (Has(GM_AGENT_STATUS_HEALTH))
+                CharCliCallTarget(IsDead() ? IS_DEAD : HAS_HEALTH, Agent());
+            if (Has(GM_AGENT_STATUS_ENERGY))
+                CharCliCallTarget(IsDead() ? IS_DEAD : HAS_ENERGY, Agent());
+        }
     }
     if (m_player != PlayerId{})
         GamePost(PlayerChosen{flags, m_player});
@@ -393,7 +395,7 @@ void Status::Press(const FrPressMsg& in)
 void Status::Measure(FrMeasureMsg& in)
 {
     constexpr float HEIGHT = 22, THIN = 0.08f, THINNEST = 4, SECOND_BAR = 12;
-    const auto thin = [](float length, float room) { return std::max(THINNEST, std::min(THIN * length, room)); };
+    const auto thin = [=](float length, float room) { return std::max(THINNEST, std::min(THIN * length, room)); };
     in.needed = {in.width, HEIGHT};
     if (Has(GM_AGENT_STATUS_THIN))
         in.needed = in.height <= in.width ? FrArea{in.width, thin(in.width, in.height)}
