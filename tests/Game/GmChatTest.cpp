@@ -1,9 +1,9 @@
 #include "Ui/Game/Chat/GmChat.h"
 
+#include "../../tools/Support/Server.h"
 #include "Client/Chat/CtChat.h"
 #include "Events/ChatEvents.h"
 #include "Events/WindowEvents.h"
-#include "../../tools/Support/Server.h"
 #include "GameControls/WindowFixture.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/Rules/AcctTemplate.h"

@@ -1,9 +1,9 @@
 #include "Ui/Game/Chat/GmFriendsList.h"
 
 #include "../../tools/Support/Account.h"
+#include "../../tools/Support/Server.h"
 #include "Client/Friend/Friend.h"
 #include "Events/WindowEvents.h"
-#include "../../tools/Support/Server.h"
 #include "GameControls/WindowFixture.h"
 #include "Ui/Controls/UiControls.h"
 

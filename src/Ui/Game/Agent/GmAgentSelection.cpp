@@ -58,9 +58,8 @@ public:
     void Create()
     {
         FrIgnoreMouse(Frame());
-        FrCreate(Frame(), {.id = STATUS,
-                           .proc = &GmAgentStatusProc,
-                           .style = FR_STYLE_LAYS_OUT | GM_AGENT_STATUS_HEALTH});
+        FrCreate(Frame(),
+                 {.id = STATUS, .proc = &GmAgentStatusProc, .style = FR_STYLE_LAYS_OUT | GM_AGENT_STATUS_HEALTH});
         FrIgnoreMouse(FrCreate(Frame(), {.id = BACK, .proc = &UiCtlTipProc, .style = FR_STYLE_FILL}));
         FrSetDrawOrder(Child(BACK), -1);
         FrCreate(Frame(), {.id = CLEAR, .proc = &CLEAR_PROC, .style = FR_STYLE_LAYS_OUT});
@@ -102,12 +101,9 @@ public:
     }
 };
 constexpr FrRow<Selection> ROWS[] = {
-    FrOn<FrCreateMsg, &Selection::Create>,
-    FrOn<FrMarginsMsg, &Selection::GetMargins>,
-    FrOn<FrMeasureMsg, &Selection::Measure>,
-    FrOn<FrLayoutMsg, &Selection::Place>,
-    FrFrom<CLEAR, CtlClicked, &Selection::LetGo>,
-    FrHear<TargetChanged, &Selection::Update>,
+    FrOn<FrCreateMsg, &Selection::Create>,        FrOn<FrMarginsMsg, &Selection::GetMargins>,
+    FrOn<FrMeasureMsg, &Selection::Measure>,      FrOn<FrLayoutMsg, &Selection::Place>,
+    FrFrom<CLEAR, CtlClicked, &Selection::LetGo>, FrHear<TargetChanged, &Selection::Update>,
 };
 }
 

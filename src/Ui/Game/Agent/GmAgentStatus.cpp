@@ -75,15 +75,13 @@ Bar MakeBar(uint32_t kind, const CharMeterDisplay& meter, const Measure& measure
     constexpr float ROUNDING = 0.001f;
     const float part = std::clamp(std::min(meter.fraction, meter.value), 0.0f, 1.0f);
     const float end = whole < 1 ? 1 : std::clamp(meter.value, 0.0f, 1.0f);
-    Bar bar = {.kind = kind,
-               .value = MathRoundToUint(whole * part * FULL),
-               .level = MathRoundToUint(whole * end * FULL)};
+    Bar bar = {
+        .kind = kind, .value = MathRoundToUint(whole * part * FULL), .level = MathRoundToUint(whole * end * FULL)};
     if (!hasNumbers)
         return bar;
     const auto maximum = static_cast<float>(meter.maximum);
-    bar.points = meter.stateFlags & IS_DEAD
-                     ? 0
-                     : static_cast<uint32_t>(std::max(maximum * part, measure.least) + ROUNDING);
+    bar.points =
+        meter.stateFlags & IS_DEAD ? 0 : static_cast<uint32_t>(std::max(maximum * part, measure.least) + ROUNDING);
     const float arrows = maximum * meter.rate / measure.arrow;
     bar.arrows = std::isfinite(arrows) ? MathRoundToInt(std::clamp(arrows, -10.0f, 10.0f)) : 0;
     return bar;
@@ -197,7 +195,8 @@ void Status::Create()
     const uint32_t barStyle = FR_STYLE_LAYS_OUT | UI_CTL_PROGRESS_WIDE_TEXT |
                               (Has(GM_AGENT_STATUS_THIN) ? uint32_t{UI_CTL_PROGRESS_LARGE} : 0) |
                               (Has(GM_AGENT_STATUS_PALE) ? uint32_t{UI_CTL_PROGRESS_PALE} : 0);
-    const uint32_t nameStyle = FR_STYLE_LAYS_OUT | (Has(GM_AGENT_STATUS_NO_DOT) ? uint32_t{GM_AGENT_LABEL_NO_LEVEL} : 0) |
+    const uint32_t nameStyle = FR_STYLE_LAYS_OUT |
+                               (Has(GM_AGENT_STATUS_NO_DOT) ? uint32_t{GM_AGENT_LABEL_NO_LEVEL} : 0) |
                                (Has(GM_AGENT_STATUS_PALE) ? uint32_t{GM_AGENT_LABEL_PALE} : 0) |
                                (Has(GM_AGENT_STATUS_MEMBER) ? uint32_t{GM_AGENT_LABEL_PLAYER} : 0);
     const bool hasNumbers = Has(GM_AGENT_STATUS_NUMBERS);
@@ -329,11 +328,11 @@ Bar Status::FindHealth() const
         return Has(GM_AGENT_STATUS_MEMBER) ? Bar{.kind = BAR_HEALTH, .value = FULL} : Bar{};
     const CharMeterDisplay meter = AvCharGetHealth(Agent());
     const bool hasTint = Has(GM_AGENT_STATUS_TINTED);
-    const uint32_t kind = hasTint                             ? BAR_HEALTH
-                          : meter.stateFlags & POISONED       ? BAR_POISONED
-                          : meter.stateFlags & HURT_OFTEN     ? BAR_HURT_OFTEN
-                          : meter.stateFlags & HURT           ? BAR_HURT
-                                                              : BAR_HEALTH;
+    const uint32_t kind = hasTint                         ? BAR_HEALTH
+                          : meter.stateFlags & POISONED   ? BAR_POISONED
+                          : meter.stateFlags & HURT_OFTEN ? BAR_HURT_OFTEN
+                          : meter.stateFlags & HURT       ? BAR_HURT
+                                                          : BAR_HEALTH;
     Bar bar = MakeBar(kind, meter, HEALTH_MEASURE, Has(GM_AGENT_STATUS_NUMBERS),
                       meter.stateFlags & WEAKENED ? WEAKENED_WHOLE : 1);
     if (hasTint && AvAgentIsValid(Agent()))

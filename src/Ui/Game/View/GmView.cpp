@@ -22,11 +22,12 @@
 #include "Text/TextNames.h"
 #include "Ui/Controls/UiIcon.h"
 #include "Ui/Game/Agent/GmAnim.h"
-#include "Ui/Game/Agent/GmCommander.h"
 #include "Ui/Game/Agent/GmHeroCommander.h"
+#include "Ui/Game/Agent/GmPetCommander.h"
 #include "Ui/Game/Agent/GmWalk.h"
 #include "Ui/Game/Chat/GmChat.h"
 #include "Ui/Game/Chat/GmPerson.h"
+#include "Ui/Game/Common/GmFollow.h"
 #include "Ui/Game/View/GmScreen.h"
 #include "Ui/Game/View/GmWindowTable.h"
 #include "Ui/Game/View/GmWindows.h"
@@ -182,7 +183,7 @@ public:
             return;
         const AgentId agent = data->agent;
         if (const FrameId window = GmWindowOpen(CommanderOf(*slot)); FrIsValid(window))
-            FrSendMessage(window, GmCommanderSetHeroMsg{agent});
+            FrSendMessage(window, GmAgentMsg{agent});
     }
     void CloseCommander(const CommanderClose& in)
     {
@@ -202,7 +203,7 @@ public:
     {
         for (uint32_t i = uint32_t(GmWindow::PET_COMMANDER); i < uint32_t(GmWindow::PVP_ITEM_CREATE); ++i)
             if (const FrameId window = GmWindowFind(GmWindow(i));
-                FrIsValid(window) && FrSendMessage(window, GmCommanderGetPetMsg{}).pet == in.pet)
+                FrIsValid(window) && FrSendMessage(window, GmPetCommanderGetMsg{}).pet == in.pet)
                 GmWindowClose(GmWindow(i));
     }
     void TogglePet(const PetCommanderToggle& in)

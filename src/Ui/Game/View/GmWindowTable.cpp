@@ -4,8 +4,10 @@
 #include "Text/TextNames.h"
 #include "Ui/Controls/UiCtlDlg.h"
 #include "Ui/Controls/UiFrameQueue.h"
+#include "Ui/Game/Agent/GmAgentCommander.h"
 #include "Ui/Game/Agent/GmAgentSelection.h"
 #include "Ui/Game/Agent/GmAgentStatus.h"
+#include "Ui/Game/Agent/GmPetCommander.h"
 #include "Ui/Game/Chat/GmChat.h"
 #include "Ui/Game/Chat/GmFriendsList.h"
 #include "Ui/Game/Menu/GmHelpGuide.h"
@@ -21,13 +23,20 @@ constexpr uint32_t NO_KEY = 0, NO_SLOT = GM_NO_START_SLOT;
 constexpr uint32_t REMEMBERED = GM_WINDOW_REMEMBERED, MODAL = GM_WINDOW_MODAL;
 
 constexpr GmWindowRow WINDOWS[] = {
-    {u"AgentCommander0", nullptr, COMMANDER, TEXT_NONE, 220, NO_SLOT, PR_WINDOW_HERO_COMMANDER_0, REMEMBERED},
-    {u"AgentCommander1", nullptr, COMMANDER, TEXT_NONE, 221, NO_SLOT, PR_WINDOW_HERO_COMMANDER_1, REMEMBERED},
-    {u"AgentCommander2", nullptr, COMMANDER, TEXT_NONE, 222, NO_SLOT, PR_WINDOW_HERO_COMMANDER_2, REMEMBERED},
-    {u"AgentCommander3", nullptr, COMMANDER, TEXT_NONE, 258, NO_SLOT, PR_WINDOW_HERO_COMMANDER_3, REMEMBERED},
-    {u"AgentCommander4", nullptr, COMMANDER, TEXT_NONE, 259, NO_SLOT, PR_WINDOW_HERO_COMMANDER_4, REMEMBERED},
-    {u"AgentCommander5", nullptr, COMMANDER, TEXT_NONE, 260, NO_SLOT, PR_WINDOW_HERO_COMMANDER_5, REMEMBERED},
-    {u"AgentCommander6", nullptr, COMMANDER, TEXT_NONE, 261, NO_SLOT, PR_WINDOW_HERO_COMMANDER_6, REMEMBERED},
+    {u"AgentCommander0", &GmAgentCommanderProc, COMMANDER, TEXT_NONE, 220, NO_SLOT, PR_WINDOW_HERO_COMMANDER_0,
+     REMEMBERED},
+    {u"AgentCommander1", &GmAgentCommanderProc, COMMANDER, TEXT_NONE, 221, NO_SLOT, PR_WINDOW_HERO_COMMANDER_1,
+     REMEMBERED},
+    {u"AgentCommander2", &GmAgentCommanderProc, COMMANDER, TEXT_NONE, 222, NO_SLOT, PR_WINDOW_HERO_COMMANDER_2,
+     REMEMBERED},
+    {u"AgentCommander3", &GmAgentCommanderProc, COMMANDER, TEXT_NONE, 258, NO_SLOT, PR_WINDOW_HERO_COMMANDER_3,
+     REMEMBERED},
+    {u"AgentCommander4", &GmAgentCommanderProc, COMMANDER, TEXT_NONE, 259, NO_SLOT, PR_WINDOW_HERO_COMMANDER_4,
+     REMEMBERED},
+    {u"AgentCommander5", &GmAgentCommanderProc, COMMANDER, TEXT_NONE, 260, NO_SLOT, PR_WINDOW_HERO_COMMANDER_5,
+     REMEMBERED},
+    {u"AgentCommander6", &GmAgentCommanderProc, COMMANDER, TEXT_NONE, 261, NO_SLOT, PR_WINDOW_HERO_COMMANDER_6,
+     REMEMBERED},
     {u"Announcement", nullptr, USUAL, TEXT_ANNOUNCEMENT, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
     {u"Attributes", nullptr, USUAL, TEXT_ATTRIBUTES_TITLE, 138, 1, PR_WINDOW_ATTRIBUTES, REMEMBERED},
     {u"AutoTourn", nullptr, USUAL, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_TOURNAMENT},
@@ -51,14 +60,14 @@ constexpr GmWindowRow WINDOWS[] = {
     {u"PartyBattle", nullptr, USUAL, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_PARTY_BATTLE},
     {u"PartyMinions", nullptr, USUAL, TEXT_MINIONS, 253, NO_SLOT, PR_WINDOW_PARTY_MINIONS, REMEMBERED},
     {u"PartySearch", nullptr, USUAL, TEXT_PARTY_SEARCH, 191, 14, PR_WINDOW_PARTY_SEARCH, REMEMBERED},
-    {u"PetCommanderPlayer", nullptr, COMMANDER, TEXT_NONE, 223, NO_SLOT, PR_WINDOW_PET_COMMANDER},
-    {u"PetCommanderHero0", nullptr, COMMANDER, TEXT_NONE, 224, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_0},
-    {u"PetCommanderHero1", nullptr, COMMANDER, TEXT_NONE, 225, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_1},
-    {u"PetCommanderHero2", nullptr, COMMANDER, TEXT_NONE, 226, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_2},
-    {u"PetCommanderHero3", nullptr, COMMANDER, TEXT_NONE, 254, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_3},
-    {u"PetCommanderHero4", nullptr, COMMANDER, TEXT_NONE, 255, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_4},
-    {u"PetCommanderHero5", nullptr, COMMANDER, TEXT_NONE, 256, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_5},
-    {u"PetCommanderHero6", nullptr, COMMANDER, TEXT_NONE, 257, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_6},
+    {u"PetCommanderPlayer", &GmPetCommanderProc, COMMANDER, TEXT_NONE, 223, NO_SLOT, PR_WINDOW_PET_COMMANDER},
+    {u"PetCommanderHero0", &GmPetCommanderProc, COMMANDER, TEXT_NONE, 224, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_0},
+    {u"PetCommanderHero1", &GmPetCommanderProc, COMMANDER, TEXT_NONE, 225, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_1},
+    {u"PetCommanderHero2", &GmPetCommanderProc, COMMANDER, TEXT_NONE, 226, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_2},
+    {u"PetCommanderHero3", &GmPetCommanderProc, COMMANDER, TEXT_NONE, 254, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_3},
+    {u"PetCommanderHero4", &GmPetCommanderProc, COMMANDER, TEXT_NONE, 255, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_4},
+    {u"PetCommanderHero5", &GmPetCommanderProc, COMMANDER, TEXT_NONE, 256, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_5},
+    {u"PetCommanderHero6", &GmPetCommanderProc, COMMANDER, TEXT_NONE, 257, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_6},
     {u"PvpItemCreate", nullptr, USUAL, TEXT_TOURNAMENT_EQUIPMENT, 218, NO_SLOT, PR_WINDOW_PVP_ITEM_CREATE},
     {u"Quest", nullptr, USUAL, TEXT_QUEST_LOG, 142, 15, PR_WINDOW_QUEST, REMEMBERED},
     {u"Salvage", nullptr, FIXED, TEXT_SALVAGE, NO_KEY, NO_SLOT, PR_WINDOW_SALVAGE, MODAL},
@@ -120,7 +129,8 @@ constexpr GmHudRow HUD[] = {
      PR_WINDOW_OBSERVER_SKILL_WARMUP},
     {u"SkillUpkeep", GmChild::SKILL_UPKEEP, nullptr, 0xC00, TEXT_PART_MAINTAINED_SKILLS, 0, PLAYING,
      PR_WINDOW_SKILL_UPKEEP, PR_WINDOW_NONE},
-    {u"StatEnergy", GmChild::ENERGY, &GmAgentStatusProc, 0x24800, TEXT_PART_ENERGY, 1, PLAYING, PR_WINDOW_ENERGY, PR_WINDOW_NONE},
+    {u"StatEnergy", GmChild::ENERGY, &GmAgentStatusProc, 0x24800, TEXT_PART_ENERGY, 1, PLAYING, PR_WINDOW_ENERGY,
+     PR_WINDOW_NONE},
     {u"StatHealth", GmChild::HEALTH, &GmAgentStatusProc, 0x28800, TEXT_PART_HEALTH, 1, PLAYING, PR_WINDOW_HEALTH,
      PR_WINDOW_NONE},
     {u"BtnTrade", GmChild::TRADE_BUTTON, nullptr, 0x8000, TEXT_TRADE_2, 0, PLAYING, PR_WINDOW_TRADE_BUTTON,
