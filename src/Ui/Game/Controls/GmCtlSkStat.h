@@ -23,3 +23,6 @@ struct GmSkStatParam
     SkillId skill{};
     GmSkStat stat = GmSkStat::NONE;
 };
+
+// Whether it is worth showing. Skills that keep energy away while they last have no further cost besides.
+bool GmSkHasStat(SkillId skill, GmSkStat stat);

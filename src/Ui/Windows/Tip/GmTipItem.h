@@ -40,4 +40,8 @@ struct GmTipItemCraftParam
 };
 extern const FrClass GmTipItemCraftProc;
 
-extern const FrClass GmTipItemKindProc;     // the parameter is the number of a kind
+struct GmTipItemKindParam
+{
+    uint32_t kind = 0;     // of materials and the like
+};
+extern const FrClass GmTipItemKindProc;
