@@ -6,7 +6,6 @@
 //     EXPECT_EQ(server.Sent<Out::DialogAnswer>().answer, 7u);
 #pragma once
 
-#include "Base/rtl/Prop.h"
 #include "Client/Mission/MsCli.h"
 #include "Messages/Game.h"
 #include "Net/Client/GcGameCmd.h"
@@ -23,7 +22,6 @@ class GameServer
 public:
     GameServer()
     {
-        FillModules();
         GcGameRegister();
         m_channel = MsgChannelAcquire(MSG_PROTOCOL_GAME, MsgSide::OWN);
         AgTimerUseSet(&m_clock);
@@ -75,27 +73,6 @@ public:
     static void ForgetSent() { s_sent.clear(); }
 
 private:
-    // Tests of windows begin without the states of client modules.
-    static void FillModules()
-    {
-        constexpr PropSlot CLIENT[] = {PropSlot::AGENTS, PropSlot::ACCOUNT, PropSlot::CHARACTER, PropSlot::CINEMATIC,
-                                       PropSlot::GADGET, PropSlot::GUILD,   PropSlot::ITEM,      PropSlot::MISSION,
-                                       PropSlot::PARTY,  PropSlot::TRADE};
-        if (PropGetSlot(PropSlot::MISSION))
-            return;
-        PropContext* const own = PropGetContext();
-        PropContext* const all = PropContextCreate(PROP_INTERACTIVE);
-        for (const PropSlot slot : CLIENT)
-        {
-            PropSetContext(all);
-            void* const state = PropGetSlot(slot);
-            PropSetSlot(slot, nullptr);
-            PropSetContext(own);
-            PropSetSlot(slot, state);
-        }
-        PropContextDestroy(all);
-    }
-
     template <typename Message>
     static bool IsA(const std::string& record)
     {

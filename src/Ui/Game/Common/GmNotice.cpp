@@ -128,7 +128,7 @@ private:
     {
         StopTimers();
         m_isShown = false;
-        FrSetAlpha(Frame(), 0);
+        FrFade(Frame(), FR_FADE_JUMP, 0, 0, 0);
         FrNotifyParent(Frame(), CtlTurnDone{});
     }
 

@@ -1,7 +1,9 @@
 // Tells all about one skill: picture, name, description, and what it costs. The picture can be dragged away.
 #pragma once
 
+#include "Ui/Game/Common/GmDrag.h"
 #include "Ui/Game/Common/GmFollow.h"
+#include "Ui/Game/Controls/GmCtlSkStat.h"
 
 // GmAgentMsg tells whose ranks the description takes.
 extern const FrClass GmCtlSkCardProc;
@@ -20,3 +22,24 @@ FR_MESSAGE(66, GmSkCardSkillMsg, SkillId skill;);
 // Cards, lists and their entries ask their parents before a skill is dragged.
 FR_MESSAGE(6, GmSkDragSizeNote, FrArea size{56, 56};);
 FR_MESSAGE(7, GmSkDragNote, bool isAllowed;);
+
+// What cards and entries have in common: they ask, and then let the mouse carry the skill away.
+class GmSkDragged : public GmFollower
+{
+protected:
+    void Drag(OsMouseButton button, SkillId skill);
+
+public:
+    void ShowDrag(const FrDragMoveMsg& in) { GmDragFeedback(Frame(), in.answer); }
+    void EndDrag() { m_drag.End(Frame()); }
+
+private:
+    GmDragSource m_drag;
+};
+
+// The numbers that are shown of a skill: its cost, activation, recharge, and whatever else it takes.
+struct GmSkStats
+{
+    GmSkStat cost = GmSkStat::NONE, activation = GmSkStat::NONE, recharge = GmSkStat::NONE, other = GmSkStat::NONE;
+};
+GmSkStats GmSkFindStats(SkillId skill);

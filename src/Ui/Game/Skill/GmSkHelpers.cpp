@@ -92,13 +92,6 @@ uint32_t GetTitleRank(uint32_t title)
         return 0;
     return static_cast<uint32_t>(std::min<uint64_t>(uint64_t{tier->rank} * RANKS / track->spare, MOST_RANK));
 }
-
-bool IsInDeck(const ConstSkill& skill, SkillId id, uint32_t seed)
-{
-    const bool isElite = skill.flags & SKILL_ELITE;
-    return ConstSealedDeckHasSkill(id, seed, skill.profession, isElite) ||
-           ConstSealedDeckHasSkill(id, seed, SEALED_DECK_COMMON, isElite);
-}
 }
 
 uint32_t GmSkGetRank(SkillId id, AgentId agent)
@@ -201,15 +194,22 @@ bool GmSkIsSkillAllowed(SkillId id)
         return false;
     if (ConstSealedDeckIsOpenMap(map))
         return true;
-    if (const uint32_t seed = ConstSealedDeckIsSealedMap(map) ? PrGetNumber(PR_NUMBER_SEALED_SEED) : 0)
-    {
-        if (isElite && CharCliAgentGetPrimary(CharCliPlayerGetAgent()) != skill.profession)
-            return false;
-        return IsInDeck(skill, GmSkGetUsual(id), seed);
-    }
+    if (ConstSealedDeckIsSealedMap(map) && PrGetNumber(PR_NUMBER_SEALED_SEED))
+        return (!isElite || CharCliAgentGetPrimary(CharCliPlayerGetAgent()) == skill.profession) &&
+               GmSkIsInSealedDeck(id);
     const bool isForMatches = MsCliGetStateFlag0() || CharCliPlayerIsFlag800();
     const uint32_t chapters = isForMatches ? MsCliChapterMaskGet1() : MsCliChapterMaskGetAny();
     return !skill.campaign || chapters >> skill.campaign & 1;
+}
+
+bool GmSkIsInSealedDeck(SkillId id)
+{
+    const ConstSkill& skill = ConstSkillGet(id);
+    const bool isElite = skill.flags & SKILL_ELITE;
+    const uint32_t seed = PrGetNumber(PR_NUMBER_SEALED_SEED);
+    const SkillId usual = GmSkGetUsual(id);
+    return seed && (ConstSealedDeckHasSkill(usual, seed, skill.profession, isElite) ||
+                    ConstSealedDeckHasSkill(usual, seed, SEALED_DECK_COMMON, isElite));
 }
 
 SkillId GmSkGetUsual(SkillId id)

@@ -27,6 +27,7 @@
 #include "Ui/Game/GmApi.h"
 #include "Ui/Game/Menu/GmStartMenu.h"
 #include "Ui/Game/Skill/GmSkUse.h"
+#include "Ui/Game/Skill/GmWeaponBar.h"
 #include "Ui/Game/View/GmScreen.h"
 #include "Ui/Game/View/GmWorld.h"
 
@@ -136,6 +137,14 @@ public:
     void SelectOnly(const KeyPress&) { m_selectsOnly = true; }
     void SelectAndAct(const KeyPress&) { m_selectsOnly = false; }
 
+    void TakeWeaponSet(const KeyPress& press)
+    {
+        FrSendMessage(GmViewFind(GmChild::WEAPON_BAR), GmWeaponBarSelectMsg{press.number});
+    }
+    void CycleWeaponSet(const KeyPress& press)
+    {
+        FrSendMessage(GmViewFind(GmChild::WEAPON_BAR), GmWeaponBarCycleMsg{!press.withShift});
+    }
     void UseSkill(const KeyPress& press) { GmSkUseOwnSlot(press.number); }
     void UseHeroSkill(const KeyPress& press);
     void ToggleCommander(const KeyPress& press);
@@ -192,6 +201,7 @@ public:
     void Wheel(const FrWheelMsg& in);
 
     // --- What comes of both ---
+    void TellToggleKey(IsSkillToggleHeld& in) const { in.answer = m_selectsOnly; }
     void ChooseAgent(const AgentChosen& in);
     void ChoosePlayer(const PlayerChosen& in);
     void Tick(const FrTickMsg& in);
@@ -228,7 +238,9 @@ private:
 
 constexpr KeyRow KEYS[] = {
     {128, 128, KeyWhen::ALWAYS, &GmControl::ActOnTarget},
+    {129, 132, KeyWhen::PLAYING, &GmControl::TakeWeaponSet},
     {133, 133, KeyWhen::ALWAYS, &GmControl::CloseWindows},
+    {134, 134, KeyWhen::PLAYING, &GmControl::CycleWeaponSet},
     {136, 136, KeyWhen::ALWAYS, &GmControl::Write},
     {137, 137, KeyWhen::ALWAYS, &GmControl::ShowNames<Group::FRIENDS>, &GmControl::HideNames<Group::FRIENDS>},
     {138, 138, KeyWhen::PLAYING, &GmControl::Toggle<GmWindow::ATTRIBUTES>},
@@ -756,6 +768,7 @@ constexpr FrRow<GmControl> ROWS[] = {
     FrOn<FrMouseLookMsg, &GmControl::Look>,
     FrOn<FrWheelMsg, &GmControl::Wheel>,
     // what comes of both
+    FrHear<IsSkillToggleHeld, &GmControl::TellToggleKey>,
     FrHear<AgentChosen, &GmControl::ChooseAgent>,
     FrHear<PlayerChosen, &GmControl::ChoosePlayer>,
     FrHear<FlagChanged, &GmControl::ChangeFlag>,

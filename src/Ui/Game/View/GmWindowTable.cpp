@@ -12,7 +12,10 @@
 #include "Ui/Game/Chat/GmFriendsList.h"
 #include "Ui/Game/Menu/GmHelpGuide.h"
 #include "Ui/Game/Menu/GmStartMenuBar.h"
-#include "Ui/Game/View/GmFirst.h"
+#include "Ui/Game/Skill/GmSkBar.h"
+#include "Ui/Game/Skill/GmSkMonitor.h"
+#include "Ui/Game/Skill/GmSkWarmup.h"
+#include "Ui/Game/Skill/GmWeaponBar.h"
 #include "Ui/Windows/Effect/GmBundle.h"
 #include "Ui/Windows/Effect/GmEffect.h"
 
@@ -127,10 +130,10 @@ constexpr GmHudRow HUD[] = {
      PR_WINDOW_NONE},
     {u"MissionProgress", GmChild::MISSION_PROGRESS, nullptr, 0, TEXT_PART_MISSION, 0, PLAYING,
      PR_WINDOW_MISSION_PROGRESS, PR_WINDOW_NONE},
-    {u"SkillBar", GmChild::SKILL_BAR, &GmFirstBarProc, 0, TEXT_PART_SKILLS, 0, PLAYING, PR_WINDOW_SKILL_BAR,
-     PR_WINDOW_NONE},
-    {u"SkillWarmup", GmChild::SKILL_WARMUP, nullptr, 0, TEXT_PART_SKILL_IN_USE, 1, PLAYING, PR_WINDOW_SKILL_WARMUP,
-     PR_WINDOW_OBSERVER_SKILL_WARMUP},
+    {u"SkillBar", GmChild::SKILL_BAR, &GmSkBarProc, GM_SK_BAR_USE | GM_SK_BAR_FRAME, TEXT_PART_SKILLS, 0, PLAYING,
+     PR_WINDOW_SKILL_BAR, PR_WINDOW_NONE, false, nullptr, GM_SK_BAR_LINK},
+    {u"SkillWarmup", GmChild::SKILL_WARMUP, &GmSkWarmupProc, 0, TEXT_PART_SKILL_IN_USE, 1, PLAYING,
+     PR_WINDOW_SKILL_WARMUP, PR_WINDOW_OBSERVER_SKILL_WARMUP},
     {u"SkillUpkeep", GmChild::SKILL_UPKEEP, &GmEffectProc, GM_EFFECT_OFFERED_SIZE | GM_EFFECT_UPKEEP,
      TEXT_PART_MAINTAINED_SKILLS, 0, PLAYING, PR_WINDOW_SKILL_UPKEEP, PR_WINDOW_NONE},
     {u"StatEnergy", GmChild::ENERGY, &GmAgentStatusProc, 0x24800, TEXT_PART_ENERGY, 1, PLAYING, PR_WINDOW_ENERGY,
@@ -139,7 +142,7 @@ constexpr GmHudRow HUD[] = {
      PR_WINDOW_NONE},
     {u"BtnTrade", GmChild::TRADE_BUTTON, nullptr, 0x8000, TEXT_TRADE_2, 0, PLAYING, PR_WINDOW_TRADE_BUTTON,
      PR_WINDOW_NONE},
-    {u"WeaponBar", GmChild::WEAPON_BAR, nullptr, 0, TEXT_PART_WEAPON_SETS, 0, PLAYING, PR_WINDOW_WEAPON_BAR,
+    {u"WeaponBar", GmChild::WEAPON_BAR, &GmWeaponBarProc, 0, TEXT_PART_WEAPON_SETS, 0, PLAYING, PR_WINDOW_WEAPON_BAR,
      PR_WINDOW_NONE, false, HasWeapons},
     {u"Blurb", GmChild::BLURB, &UiFrameQueueProc, 0, TEXT_NOTICES, 0, ALWAYS, PR_WINDOW_BLURB, PR_WINDOW_NONE},
     {u"Chat", GmChild::CHAT, &GmChatProc, 0, TEXT_CHAT, 0, ALWAYS, PR_WINDOW_CHAT, PR_WINDOW_OBSERVER_CHAT},
@@ -153,8 +156,8 @@ constexpr GmHudRow HUD[] = {
      PR_WINDOW_OBSERVER_MISSION_STATUS, true},
     {u"NotifyText", GmChild::NOTICE, &UiFrameQueueProc, 0, TEXT_PART_NOTICES, 0, ALWAYS, PR_WINDOW_NOTIFY_TEXT,
      PR_WINDOW_NONE},
-    {u"SkillMonitor", GmChild::SKILL_MONITOR, nullptr, 0, TEXT_PART_SKILL_MONITOR, 1, ALWAYS, PR_WINDOW_SKILL_MONITOR,
-     PR_WINDOW_OBSERVER_SKILL_MONITOR},
+    {u"SkillMonitor", GmChild::SKILL_MONITOR, &GmSkMonitorProc, 0, TEXT_PART_SKILL_MONITOR, 1, ALWAYS,
+     PR_WINDOW_SKILL_MONITOR, PR_WINDOW_OBSERVER_SKILL_MONITOR},
     {u"StartMenuBar", GmChild::START_MENU, &GmStartMenuBarProc, FR_STYLE_WINDOW, TEXT_PART_MENU, 7, ALWAYS,
      PR_WINDOW_START_MENU, PR_WINDOW_OBSERVER_START_MENU, true},
     {u"Target", GmChild::TARGET, &GmAgentSelectionProc, 0, TEXT_PART_TARGET, 0, ALWAYS, PR_WINDOW_TARGET,

@@ -45,5 +45,6 @@ struct GmHudRow
     PrWindow place, observerPlace;
     bool isAlwaysShown = false;       // whatever the player stored
     bool (*isWanted)() = nullptr;     // on this map
+    uint32_t townStyle = 0;           // in towns, besides the usual one
 };
 std::span<const GmHudRow> GmHudGetRows();

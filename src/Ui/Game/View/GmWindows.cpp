@@ -1,6 +1,7 @@
 // Not built yet.
 #include "Ui/Game/View/GmWindows.h"
 
+#include "Client/Character/ChCli.h"
 #include "Client/Mission/MsCli.h"
 #include "Events/ControlEvents.h"
 #include "Events/MissionEvents.h"
@@ -11,6 +12,7 @@
 #include "Ui/Controls/UiCtlDlg.h"
 #include "Ui/Controls/UiFrameQueue.h"
 #include "Ui/Game/Common/GmDrag.h"
+#include "Ui/Game/Common/GmFollow.h"
 #include "Ui/Game/Menu/GmStartMenu.h"
 #include "Ui/Game/Menu/GmStartMenuBar.h"
 #include "Ui/Game/View/GmTags.h"
@@ -124,15 +126,17 @@ public:
             if (!IsWanted(row))
                 continue;
             const bool isQueue = row.proc == &UiFrameQueueProc;
+            const uint32_t style = row.style | (MsCliGetInstanceKind() == InstanceKind::TOWN ? row.townStyle : 0);
             const FrameId frame = FrCreate(Frame(), {.id = uint32_t(row.child),
                                                      .proc = row.proc,
-                                                     .style = isQueue ? 0 : row.style,
+                                                     .style = isQueue ? 0 : style,
                                                      .parameter = isQueue ? row.style : 0,
                                                      .name = row.name});
             FrSetLabel(frame, row.label);
             FrSetDrawOrder(frame, row.order);
         }
         FrFormApply(Frame(), u"GmView");
+        TellOwn();
         for (const GmHudRow& row : GmHudGetRows())
             ApplyHudPlace(Frame(), row);
         for (uint32_t i = 0; i < uint32_t(GmWindow::COUNT); ++i)
@@ -146,6 +150,15 @@ public:
     {
         const bool isFull = GrDeviceGetSettingBank(nullptr) == GrBank::FULL_SCREEN;
         FrFormApply(Frame(), isFull ? u"GmView-FullScreen" : u"GmView-Windowed");
+    }
+
+    // Those that are about the own character.
+    void TellOwn()
+    {
+        constexpr GmChild ABOUT_OWN[] = {GmChild::SKILL_BAR, GmChild::ENERGY, GmChild::HEALTH, GmChild::EFFECTS,
+                                         GmChild::SKILL_UPKEEP};
+        for (const GmChild child : ABOUT_OWN)
+            FrSendMessage(Child(uint32_t(child)), GmAgentMsg{CharCliPlayerGetAgent()});
     }
 
     // --- The player moves and closes them ---
@@ -231,6 +244,7 @@ constexpr FrRow<GmWindows> ROWS[] = {
     FrOn<FrLayoutMsg, &GmWindows::Place>,
     FrOn<FrNotifyMsg, &GmWindows::Hear>,
     FrHear<FrKeyMapMsg, &GmWindows::ChangeKeys>,
+    FrHear<ControlGained, &GmWindows::TellOwn>,
     FrHear<DialogMoved, &GmWindows::StorePlace>,
     FrHear<PlacementChanged, &GmWindows::ChangePlace>,
     // the start menu

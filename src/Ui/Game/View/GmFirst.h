@@ -1,6 +1,0 @@
-// The own skills, until their real window is there.
-#pragma once
-
-#include "Ui/Frame/Frame.h"
-
-extern const FrClass GmFirstBarProc;
