@@ -1,10 +1,9 @@
 #include "Ui/Game/Chat/GmChat.h"
 
-#include "../../tools/Support/Server.h"
 #include "Client/Chat/CtChat.h"
 #include "Events/ChatEvents.h"
 #include "Events/WindowEvents.h"
-#include "GameControls/WindowFixture.h"
+#include "GameControls/GameFixture.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/Rules/AcctTemplate.h"
 #include "Text/TextNames.h"
@@ -146,7 +145,7 @@ TEST_F(GmChatMarkupTest, TemplatesAreLinksWhereNotEverybodyWrites)
 
 // --- The window ---
 
-class GmChatWindowTest : public WindowTest
+class GmChatWindowTest : public GameWindowTest
 {
 protected:
     GmChatWindowTest()
@@ -172,9 +171,6 @@ protected:
         GameServer::ForgetSent();
         return said;
     }
-
-private:
-    GameServer m_server;
 };
 
 TEST_F(GmChatWindowTest, WritesWhereThePlayerMeans)

@@ -1,13 +1,12 @@
 #include "Ui/Game/Chat/GmFriendsList.h"
 
 #include "../../tools/Support/Account.h"
-#include "../../tools/Support/Server.h"
 #include "Client/Friend/Friend.h"
 #include "Events/WindowEvents.h"
-#include "GameControls/WindowFixture.h"
+#include "GameControls/GameFixture.h"
 #include "Ui/Controls/UiControls.h"
 
-class GmFriendsListTest : public WindowTest
+class GmFriendsListTest : public GameWindowTest
 {
 protected:
     GmFriendsListTest()
@@ -41,9 +40,6 @@ protected:
 
     FrameId Group(uint32_t group) const { return FrGetChild(CtlFrameListGetItem(CtlViewGetContent(At(0u)), group), 0); }
     std::string ReadGroup(uint32_t group) const { return Read(Group(group)); }
-
-private:
-    GameServer m_server;
 };
 
 TEST_F(GmFriendsListTest, PeopleStandWhereTheyBelong)
