@@ -1,10 +1,12 @@
 #include "Stage.h"
 
 #include "AgentView/AvApi.h"
+#include "Ui/Controls/UiCtlDlg.h"
 #include "Ui/Game/Agent/GmAgentCommander.h"
 #include "Ui/Game/Agent/GmAgentStatus.h"
 #include "Ui/Game/Agent/GmPetCommander.h"
 #include "Ui/Game/Common/GmFollow.h"
+#include "Ui/Game/GmContext.h"
 
 namespace
 {
@@ -62,4 +64,40 @@ void BuildStatus(Board& board)
     board.Play([](User& user) { user.Wait(0.5f); });
 }
 const BoardEntry s_status("agents", BuildStatus);
+
+// --- Heroes and pets ---
+
+// What the game's windows remember, as long as the board is there.
+class Memory : public CtlInstance
+{
+public:
+    Memory() { GmContextCreate(); }
+    ~Memory() override { GmContextDestroy(); }
+    void Create() {}
+};
+constexpr FrRow<Memory> MEMORY_ROWS[] = {FrOn<FrCreateMsg, &Memory::Create>};
+constinit const FrClass MEMORY = {.rows = MEMORY_ROWS};
+
+void BuildCommanders(Board& board)
+{
+    constexpr HeroId ODO{4};
+    FrCreate(board.Frame(), {.id = UINT32_MAX - 1, .proc = &MEMORY, .style = FR_STYLE_HIDDEN});
+    GameServer& server = BoardServer(board);
+    server.Enter(InstanceKind::FIELD);
+    server.Say(In::HeroDataAdd{.data = {.hero = ODO, .level = 12}});
+    server.Say(In::HeroActivate{.hero = ODO, .agent = HERO, .mode = 1});
+    server.Say(In::CommanderTarget{.agent = HERO, .target = FRIEND});
+    server.Say(In::PetAdd{.pet = PET, .owner = OWN, .name = CodedText(TEXT_STRING, Lit1(u"Bramble")), .mode = 2});
+    for (const AgentId agent : {HERO, PET})
+        Make(agent, 0.8f, 480, 0, 0.5f);
+
+    board.Row(u"A hero, and a pet");
+    const FrameId hero = board.Add(GmAgentCommanderProc, {300, 104});
+    UiCtlDlgDress(hero, nullptr, UI_CTL_DLG_CLOSE | UI_CTL_DLG_CAPTION | UI_CTL_DLG_THIN);
+    FrSendMessage(hero, GmAgentMsg{HERO});
+    UiCtlDlgDress(board.Add(GmPetCommanderProc, {200, 94}, 0, PET), nullptr,
+                  UI_CTL_DLG_CLOSE | UI_CTL_DLG_CAPTION | UI_CTL_DLG_THIN);
+    board.Play([](User& user) { user.Wait(0.5f); });
+}
+const BoardEntry s_commanders("commanders", BuildCommanders);
 }

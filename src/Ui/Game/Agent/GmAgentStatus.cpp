@@ -68,22 +68,29 @@ struct Measure
 };
 constexpr Measure HEALTH_MEASURE = {2, 1}, ENERGY_MEASURE = {0.33f, 0};
 
-// Someone with little health left may be shown with a smaller whole.
+// The server's numbers may be anything.
+float PartOf(float value)
+{
+    return value > 0 ? std::min(value, 1.0f) : 0;
+}
+
+// Whoever is weakened has a smaller whole.
 Bar MakeBar(uint32_t kind, const CharMeterDisplay& meter, const Measure& measure, bool hasNumbers, float whole = 1)
 {
     constexpr uint32_t IS_DEAD = 0x10;
     constexpr float ROUNDING = 0.001f;
-    const float part = std::clamp(std::min(meter.fraction, meter.value), 0.0f, 1.0f);
-    const float end = whole < 1 ? 1 : std::clamp(meter.value, 0.0f, 1.0f);
+    const float part = std::min(PartOf(meter.fraction), PartOf(meter.value));
+    const float end = whole < 1 ? 1 : PartOf(meter.value);
     Bar bar = {
         .kind = kind, .value = MathRoundToUint(whole * part * FULL), .level = MathRoundToUint(whole * end * FULL)};
     if (!hasNumbers)
         return bar;
-    const auto maximum = static_cast<float>(meter.maximum);
+    constexpr float MOST_POINTS = 1e9f, MOST_ARROWS = 10;
+    const float maximum = std::min(static_cast<float>(meter.maximum), MOST_POINTS);
     bar.points =
         meter.stateFlags & IS_DEAD ? 0 : static_cast<uint32_t>(std::max(maximum * part, measure.least) + ROUNDING);
     const float arrows = maximum * meter.rate / measure.arrow;
-    bar.arrows = std::isfinite(arrows) ? MathRoundToInt(std::clamp(arrows, -10.0f, 10.0f)) : 0;
+    bar.arrows = std::isfinite(arrows) ? MathRoundToInt(std::clamp(arrows, -MOST_ARROWS, MOST_ARROWS)) : 0;
     return bar;
 }
 

@@ -9,12 +9,9 @@
 namespace
 {
 
-
 constexpr FrRow<GmOrderButton> ROWS[] = {
-    FrOn<FrBuildMsg, &GmOrderButton::Build>,
-    FrOn<FrPressMsg, &GmOrderButton::Press>,
-    FrOn<FrHoverMsg, &GmOrderButton::Redraw>,
-    FrOn<FrEnableMsg, &GmOrderButton::Redraw>,
+    FrOn<FrBuildMsg, &GmOrderButton::Build>,  FrOn<FrPressMsg, &GmOrderButton::Press>,
+    FrOn<FrHoverMsg, &GmOrderButton::Redraw>, FrOn<FrEnableMsg, &GmOrderButton::Redraw>,
     FrOn<GmAgentMsg, &GmFollower::Follow>,
 };
 }
