@@ -19,9 +19,8 @@ TEST_F(GmAgentLabelTest, ProfessionsAreShortened)
         int32_t level;
         const char* shown;
     } cases[] = {
-        {3, 0, GM_LEVEL_NONE, ""}, {3, 0, 7, ""},        {3, 5, 7, ""},
-        {3, 5, GM_LEVEL_NONE, ""}, {0, 0, 7, "Level 7"}, {0, 0, GM_LEVEL_NONE, ""},
-        {77, 99, 7, "Level 7"},
+        {3, 0, GM_LEVEL_NONE, "Al"}, {3, 0, 7, "Al 7"},         {3, 5, 7, "Al/Or 7"},   {3, 5, GM_LEVEL_NONE, "Al/Or"},
+        {0, 0, 7, "Level 7"},        {0, 0, GM_LEVEL_NONE, ""}, {77, 99, 7, "Level 7"},
     };
     Open(GmAgentLabelProc, GM_AGENT_LABEL_NO_NAME, {}, {200, 20});
     for (const auto& [primary, secondary, level, shown] : cases)
