@@ -31,6 +31,7 @@ class WindowTest : public PlayTest
 protected:
     WindowTest() : PlayTest(CONTENT)
     {
+        PropFillSlots();     // the client modules, which know nothing yet
         LogAddSink(Refuse);
         Context().cache.groups[LANGUAGE_ENGLISH] = {};     // those of other tests
         LoadTexts(LANGUAGE_ENGLISH);

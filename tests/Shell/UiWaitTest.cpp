@@ -1,6 +1,6 @@
 #include "Ui/Shell/UiWait.h"
 
-#include "GameControls/WindowFixture.h"
+#include "Shell/ShellFixture.h"
 
 namespace
 {
@@ -39,7 +39,7 @@ constexpr FrRow<Asker> ROWS[] = {
 };
 constinit const FrClass ASKER = {.rows = ROWS, .base = &CtlDefProc};
 
-class UiWaitTest : public WindowTest
+class UiWaitTest : public ShellTest
 {
 protected:
     UiWaitTest() { Open(ASKER, 0, {}, {400, 300}); }
@@ -49,17 +49,6 @@ protected:
     // Its buttons, by the numbers of DlgMsg.
     static FrameId Button(FrameId box, uint32_t button) { return FrGetChild(box, button); }
 
-    template <typename Reply>
-    static void Arrives(const Reply& reply)
-    {
-        struct
-        {
-            EvtApp head{0, static_cast<uint32_t>(Reply::EVENT), sizeof(Reply)};
-            Reply reply;
-        } event{.reply = reply};
-        FrBroadcast(FrAppMsg{&event.head});
-        Settle();
-    }
     void Wait()
     {
         UiWaitFor(m_opened, WAIT, GcEvent::RENAME_CHARACTER, GcKind::RENAME_CHARACTER);

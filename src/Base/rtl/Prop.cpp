@@ -53,11 +53,19 @@ PropContext* PropContextCreate(uint32_t flags)
 
     PropContext* former = std::exchange(t_current, context);
     if (!(flags & PROP_EMPTY))
-        for (size_t slot = 0; slot < PROP_SLOTS; ++slot)
-            if (s_create[slot])
-                context->slots[slot] = s_create[slot]();
+        PropFillSlots();
     t_current = former;
     return context;
+}
+
+void PropFillSlots()
+{
+    PropContext* context = Record();
+    if (!ED_CHECK(context))
+        return;
+    for (size_t slot = 0; slot < PROP_SLOTS; ++slot)
+        if (s_create[slot] && !context->slots[slot])
+            context->slots[slot] = s_create[slot]();
 }
 
 void PropContextDestroy(PropContext* context)

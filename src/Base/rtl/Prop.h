@@ -47,6 +47,9 @@ void PropSetContext(PropContext* context);
 // may use the slots below its own while it is made.
 PropContext* PropContextCreate(uint32_t flags);
 
+// The same for the slots of the current record that are still empty.
+void PropFillSlots();
+
 // Destroys the states, highest slot first, and the record.
 void PropContextDestroy(PropContext* context);
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "Base/rtl/Ids.h"
-#include "Ui/Frame/FrClass.h"
+#include "Ui/Frame/FrMsg.h"
 
 enum UiOptionsPage : uint32_t
 {
@@ -14,6 +14,9 @@ enum UiOptionsPage : uint32_t
     UI_OPTIONS_PAGES
 };
 
+// What the log-in dialog tells, by which one logs in again from within the game.
+FR_MESSAGE(6, UiLoginDialogEnded, bool isLoggedIn;);
+
 struct UiServices
 {
     const FrClass* optionsPages[UI_OPTIONS_PAGES] = {};
@@ -21,7 +24,7 @@ struct UiServices
 
     // How many districts a map has in a region, by language. False while the answer is on its way: DistrictCounts tells.
     bool (*areDistrictCountsKnown)(MapId map, int32_t region) = nullptr;
-    uint32_t (*getDistrictCount)(uint32_t language) = nullptr;
+    uint32_t (*getDistrictCount)(MapId map, int32_t region, uint32_t language) = nullptr;
     void (*askDistrictCounts)(MapId map, int32_t region) = nullptr;
 };
 inline constinit UiServices g_uiServices = {};

@@ -1,11 +1,22 @@
-// Not built yet.
 #include "Ui/Shell/UiApi.h"
 
+#include "Base/rtl/File.h"
+#include "Client/Mission/MsCli.h"
 #include "Events/ShellEvents.h"
-#include "Text/TextApi.h"
+#include "Net/Client/GcApi.h"
+#include "Platform/Pref/PrApi.h"
+#include "Sound/SndApi.h"
+#include "Text/Const/ConstMission.h"
+#include "Text/Rules/GmRegion.h"
+#include "Text/TextNames.h"
 
-void UiPlaySound(FileId, bool)
+#include <string_view>
+
+void UiPlaySound(FileId file, bool isUnique)
 {
+    char16_t name[FILE_ID_NAME_SIZE];
+    FileIdToNameNoStream(file, name);
+    SndPlay(name, SND_CATEGORY_INTERFACE | SND_OF_PLAYER | SND_FORGET | (isUnique ? uint32_t{SND_UNIQUE} : 0));
 }
 
 UiScreen UiGetState()
@@ -13,15 +24,41 @@ UiScreen UiGetState()
     return static_cast<UiScreen>(GamePost(ScreenAsked{}).screen);
 }
 
-bool UiUrlIsWiki(const char*)
+bool UiUrlIsWiki(const char* address)
 {
-    return false;
+    return std::string_view(address).find("wiki.") != std::string_view::npos;
 }
-TextId UiRegionNameText(int32_t)
+
+TextId UiRegionNameText(int32_t region)
 {
-    return TEXT_NONE;
+    constexpr TextId NAMES[] = {TEXT_REGION_AMERICA, TEXT_REGION_KOREA, TEXT_REGION_EUROPE, TEXT_REGION_TAIWAN,
+                                TEXT_REGION_JAPAN,   TEXT_REGION_CHINA, TEXT_REGION_CHINA};
+    if (region == REGION_INTERNATIONAL)
+        return TEXT_REGION_INTERNATIONAL;
+    return static_cast<uint32_t>(region) < std::size(NAMES) ? NAMES[region] : TEXT_NONE;
 }
-UiDistrictChoice UiChooseDistrict(MapId)
+
+UiDistrictChoice UiChooseDistrict(MapId map)
 {
-    return {};
+    constexpr uint32_t MIXED_KIND = 19;     // of maps where players of all regions meet
+    if (!ED_CHECK(map < MISSION_NONE))
+        return {};
+    const auto accountRegion = static_cast<int32_t>(GcGetAccountRegion());
+    if (ConstMissionGet(map).kind == MIXED_KIND && GmRegionMatches(accountRegion, REGION_INTERNATIONAL))
+        return {REGION_INTERNATIONAL, 0};
+
+    UiDistrictChoice choice;
+    for (const uint32_t region : {PrGetNumber(PR_NUMBER_DISTRICT_REGION), GcGetDistrictRegion(), GcGetAccountRegion()})
+    {
+        choice.region = static_cast<int32_t>(region);
+        if (UiIsDistrictRegionValid(choice.region))
+            break;
+    }
+    for (const uint32_t language : {PrGetNumber(PR_NUMBER_DISTRICT_LANGUAGE), MsCliGetDistrictRegion(), 0u})
+    {
+        choice.language = language;
+        if (UiIsDistrictLanguageValid(language, static_cast<uint32_t>(choice.region)))
+            break;
+    }
+    return choice;
 }

@@ -3,7 +3,7 @@
 
 #include "Base/rtl/Ids.h"
 
-void UiPlaySound(FileId file, bool isLooped = false);
+void UiPlaySound(FileId file, bool isUnique = false);     // unique: not while it plays already
 
 // What the player sees at the moment.
 enum class UiScreen : uint32_t
