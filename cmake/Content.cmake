@@ -21,7 +21,7 @@ ky_content(texts COMMAND texts ${CMAKE_SOURCE_DIR}/data/texts ${content}/texts D
 file(GLOB documents CONFIGURE_DEPENDS data/documents/*.txt)
 foreach(document IN LISTS documents)
     get_filename_component(id ${document} NAME_WE)
-    list(APPEND convert COMMAND iconv -f UTF-8 -t UTF-16LE -o ${content}/documents/${id} ${document})
+    list(APPEND convert COMMAND iconv -f UTF-8 -t UTF-16 -o ${content}/documents/${id} ${document})
 endforeach()
 ky_content(documents ${convert} DEPENDS ${documents})
 

@@ -23,15 +23,16 @@ controls [OPTION ...] FOLDER [BOARD ...]    writes a picture of each board, as i
 
   -s SIZE        of texts: 0, 1 or 2
   -l LANGUAGE    as in data/texts: en, de, ja, ...
+  -p WxH         size of the pictures: 1024x768 unless a board needs more
 
 Boards:)";
 
-constexpr ImgSize PICTURE = {1024, 768};     // or higher, as far as a board needs it
 constexpr ImgSize WINDOW = {1280, 900};
 
 struct
 {
     int32_t textSize = 0;
+    ImgSize picture = {1024, 768};     // or higher, as far as a board needs it
     uint32_t language = LANGUAGE_ENGLISH;
     std::string folder;     // empty: a window
     std::vector<const BoardEntry*> boards;
@@ -63,15 +64,15 @@ void Photograph(const std::string& name)
 void Photograph(const BoardEntry& entry)
 {
     constexpr float SETTLED = 0.5f;     // texts and pictures are there, and nothing fades any more
-    s_studio->SetSize(PICTURE);
+    s_studio->SetSize(s_wanted.picture);
     const FrameId board =
         FrCreate(FR_ROOT, {.proc = &BoardProc, .style = FR_STYLE_FILL, .parameter = BoardParam{&entry}});
     User user;
     user.Wait(SETTLED);
     const BoardAnswerMsg answer = FrSendMessage(board, BoardAnswerMsg{});
-    if (const auto height = static_cast<uint32_t>(answer.height / FrGetPixelSize()); height > PICTURE.height)
+    if (const auto height = static_cast<uint32_t>(answer.height / FrGetPixelSize()); height > s_wanted.picture.height)
     {
-        s_studio->SetSize({PICTURE.width, height});
+        s_studio->SetSize({s_wanted.picture.width, height});
         user.Wait(SETTLED);
     }
 
@@ -166,7 +167,7 @@ void OnStart(const EvtInfo&, const void*)
 {
     EvtRegisterHandler(EvtType::QUIT, OnQuit, 0);
     const bool hasWindow = s_wanted.folder.empty();
-    s_studio.emplace(hasWindow ? Studio::WINDOW : Studio::PICTURES, hasWindow ? WINDOW : PICTURE);
+    s_studio.emplace(hasWindow ? Studio::WINDOW : Studio::PICTURES, hasWindow ? WINDOW : s_wanted.picture);
     if (!s_studio->HasDevice())
     {
         std::fprintf(stderr, "controls: there is no device to draw with\n");
@@ -206,11 +207,23 @@ bool ReadLanguage(const std::string& name)
     return true;
 }
 
+bool ReadSize(const char* size)
+{
+    constexpr uint32_t MOST = 4096;
+    uint32_t width = 0, height = 0;
+    if (std::sscanf(size, "%ux%u", &width, &height) != 2 || !width || !height || width > MOST || height > MOST)
+        return false;
+    s_wanted.picture = {width, height};
+    return true;
+}
+
 bool ReadOptions(std::span<char* const> arguments)
 {
     for (; arguments.size() >= 2 && arguments[0][0] == '-'; arguments = arguments.subspan(2))
         if (!std::strcmp(arguments[0], "-s") && std::strlen(arguments[1]) == 1 && std::strchr("012", *arguments[1]))
             s_wanted.textSize = std::atoi(arguments[1]);
+        else if (!std::strcmp(arguments[0], "-p") && ReadSize(arguments[1]))
+            continue;
         else if (std::strcmp(arguments[0], "-l") != 0 || !ReadLanguage(arguments[1]))
             return false;
     if (!arguments.empty())

@@ -142,7 +142,7 @@ struct GcPortalServices
     void (*login)(const char16_t* account, const char16_t* password);
     void (*requestToken)(const char16_t* gameAccount);
     void (*cancelLogin)();
-    uint32_t (*getGameAccounts)(uint64_t* list);
+    std::span<const char16_t* const> (*getGameAccounts)();     // their names
 };
 extern GcPortalServices g_gcPortalServices;
 
@@ -152,7 +152,7 @@ void GcLoginWithToken(const GcBlock& userId, const GcBlock& token);
 // Ends a log-in through the portal.
 void GcPostPortalFailure(uint32_t result);
 
-uint32_t GcPortalGetGameAccountList(uint64_t* list);
+std::span<const char16_t* const> GcPortalGetGameAccountList();
 void GcSetPortalAccount(const char16_t* gameAccount);
 
 // --- Ending requests ---

@@ -225,9 +225,11 @@ void GcPostPortalFailure(uint32_t result)
     GcPost(GcLoginReply{.result = result, .wasPortal = 1});
 }
 
-uint32_t GcPortalGetGameAccountList(uint64_t* list)
+std::span<const char16_t* const> GcPortalGetGameAccountList()
 {
-    return g_gcPortalServices.getGameAccounts ? g_gcPortalServices.getGameAccounts(list) : 0;
+    if (!g_gcPortalServices.getGameAccounts)
+        return {};
+    return g_gcPortalServices.getGameAccounts();
 }
 
 void GcSetPortalAccount(const char16_t* gameAccount)

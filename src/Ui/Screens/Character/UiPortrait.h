@@ -2,11 +2,11 @@
 #pragma once
 
 #include "Base/rtl/RtlMath.h"
-#include "Graphics/Core/GrHandle.h"
-#include "Graphics/Image/ImgBlt.h"
+#include "Ui/Controls/UiArt.h"
 
 #include <memory>
 #include <span>
+#include <vector>
 
 class UiPortrait
 {
@@ -17,7 +17,8 @@ public:
 
     HGrMaterial Material() const { return m_material.get(); }
 
-    // Once a frame, before the frames are drawn. The picture of the last device need not be kept.
+    // At most once a frame, before the frames are drawn. What it showed is made anew each time, so a lost device needs no
+    // care. The background comes from UiPortraitMakeBack.
     void Draw(const Vec3& eye, const Vec3& target, float fieldOfView, std::span<const HGrModel> figure,
               HGrModel background);
 
@@ -27,4 +28,8 @@ private:
     ImgSize m_size{};
     Owned<HGrTexture> m_texture;
     Owned<HGrMaterial> m_material;
+    std::vector<HGrModel> m_models;     // keeps its room
 };
+
+// A picture that fills a portrait behind the figure.
+Owned<HGrModel> UiPortraitMakeBack(const UiArt& art);

@@ -1,4 +1,563 @@
-// Not built yet.
 #include "Ui/Screens/Character/UiPregame.h"
 
-constinit const FrClass UiPregameProc{};
+#include "Base/rtl/File.h"
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Str.h"
+#include "Download/Dn/DnApi.h"
+#include "Engine/Controls/CtlProtocol.h"
+#include "Events/ShellEvents.h"
+#include "Graphics/Core/PostProc.h"
+#include "Model/CpsApi.h"
+#include "Net/Client/GcApi.h"
+#include "Sound/SndApi.h"
+#include "Text/Rules/CharData.h"
+#include "Ui/Screens/Account/ActFrLogin.h"
+#include "Ui/Screens/Character/UiChFiles.h"
+#include "Ui/Screens/Character/UiChSelect.h"
+#include "Ui/Screens/Character/UiChSummary.h"
+#include "Ui/Screens/Character/UiKindPage.h"
+#include "Ui/Screens/Character/UiPregameScene.h"
+#include "Ui/Shell/DnStat.h"
+
+#include <algorithm>
+#include <optional>
+
+namespace
+{
+enum : uint32_t
+{
+    LOGIN,
+    CHOOSING,
+    KIND,
+    STATUS
+};
+enum Timer : uint32_t
+{
+    CLOTHES = 1,
+    BACKGROUND
+};
+constexpr float POLL_SECONDS = 1;
+
+// --- What a character wears ---
+
+bool IsSeen(const CharSummary& summary, const CharSummaryItem& item)
+{
+    constexpr uint32_t HEADGEAR = 17, MASK = 19;
+    const uint32_t itemClass = CompositeGetClass(item.id);
+    return summary.showsAll || (itemClass != HEADGEAR && itemClass != MASK);
+}
+
+std::vector<FileId> FilesOf(const CharSummary& summary)
+{
+    std::vector<uint32_t> ids;
+    for (const CharSummaryItem& item : std::span(summary.items, summary.itemCount))
+        ids.push_back(item.id);
+    std::vector<FileId> files;
+    CompositeEnumManifestFiles(ids, files);
+    return files;
+}
+
+void Dress(const UiChFigure& figure, const CharSummary& summary)
+{
+    constexpr uint32_t HEADGEAR = 17;
+    UiChModelRemoveAllItems(figure);
+    for (const CharSummaryItem& item : std::span(summary.items, summary.itemCount))
+    {
+        if (!IsSeen(summary, item))
+            continue;
+        if (CompositeIsItem(item.id))
+            UiChModelSetItem(figure, item);
+        else if (CompositeMatches(item.id, UiChSummaryGetProfession(summary), HEADGEAR))
+            UiChModelAttachProp(figure, FileId{item.id});
+    }
+}
+
+// Until its own clothes have arrived.
+void DressAsBeginner(const UiChFigure& figure, const CharSummary& summary)
+{
+    constexpr uint32_t COLOR = 14;
+    uint32_t chapter = summary.chapter;
+    if (!chapter || chapter > BODY_SETS)
+        chapter = ConstCharGetProfessionChapter(std::min(UiChSummaryGetProfession(summary), PROFESSION_COUNT - 1));
+    UiChModelSetStartingOutfit(figure, std::max(chapter, 1u), COLOR);
+}
+
+struct Slot
+{
+    UiChFigure figure;     // none: the place is free
+    std::u16string name;
+    std::optional<CharSummary> waitsFor;     // whose clothes haven't arrived
+};
+constexpr int32_t NOBODY = -1;
+
+// --- The controller ---
+
+class UiPregame : public CtlInstance
+{
+public:
+    void Create(const FrCreateMsg& in);
+
+    // --- The player ---
+    void Press(const FrPressMsg& in)
+    {
+        if (in.button != OsMouseButton::LEFT)
+            FrMouseBeginRelative(in.button);
+    }
+    void Turn(const FrMouseLookMsg& in);
+    void Zoom(const FrWheelMsg& in)
+    {
+        constexpr float SPEED = -0.114583336f;
+        m_camera.Zoom(static_cast<float>(in.delta) * SPEED);
+    }
+
+    // --- Each frame ---
+    void Update(const FrRenderMsg& in);
+    void Draw(const FrDrawMsg& in) { m_scene->Draw(Frame(), m_camera.Now(m_scene->Stand()), in.seconds, Shown()); }
+    void Arrange(const FrLayoutMsg& in)
+    {
+        m_aspect = in.height > 0 ? in.width / in.height : 1;
+        FrameFigure();
+    }
+    void Wait(const FrTimerMsg& in);
+    void Enable(const FrEnableMsg&)
+    {
+        for (const FrameId child : FrGetChildren(Frame()))
+            FrEnable(child, FrIsEnabled(Frame()));
+    }
+
+    // --- The game controller ---
+    void TellState(UiPregameStateMsg& in) { in.answer = State(); }
+    void LogIn(const UiPregameLogInMsg& in) { FrSendMessage(Child(LOGIN), ActLogInMsg{in.password}); }
+    void ShowChoosing();
+    void LeaveLogin();
+    void Refresh() { FrSendMessage(Child(CHOOSING), UiChSelectRefreshMsg{}); }
+    void ShowScreen(const UiPregameShowMsg& in);
+    void BeginCreation();
+    void EndCreation();
+    void Leave(const LeaveWanted& in)
+    {
+        if (in.isWanted)
+            LogOut();
+    }
+    void StayHere() { GamePost(LeaveWanted{false, false}); }
+
+    // --- The creation ---
+    void SetCamera(const UiPregameCameraMsg& in)
+    {
+        m_camera.Show(in.camera);
+        CompositeProcessPending();
+        FrameFigure();
+    }
+    void SetAppearance(const UiPregameAppearanceMsg& in);
+    void SetItem(const UiPregameItemMsg& in)
+    {
+        if (const UiChFigure figure = FigureAt(m_new))
+            UiChModelSetSlotItem(figure, in.item, in.slot);
+    }
+    void ShowNew(const UiPregameShowNewMsg& in) { Choose(in.isShown ? m_new : NOBODY); }
+    void TellNewSlot(UiPregameNewSlotMsg& in) { in.slot = m_new; }
+    void TellHeight(UiPregameHeightMsg& in) { in.height = HeightsAt(m_new).now; }
+    void TellHead(UiPregameHeadMsg& in);
+
+    // --- The choice ---
+    void ClearList();
+    void AddToList(const UiChListed& in);
+    void ChooseByName(const UiChChosen& in) { Choose(in.name ? Find(in.name) : NOBODY); }
+    void Delete(const UiChDeleted& in);
+    void Rename(const UiChRenamed& in)
+    {
+        if (const int32_t slot = Find(in.oldName); slot != NOBODY)
+            m_slots[static_cast<size_t>(slot)].name = in.newName;
+    }
+    void AskKind(const UiChCreateWanted& in);
+    void ReturnToChoosing();
+    void LogOut();
+    void Tell(const FrNotifyMsg& in)
+    {
+        if (in.type->code >= CTL_FIRST_NOTE)
+            FrNotifyParent(Frame(), in);
+    }
+
+private:
+    UiScreen State() const;
+    UiChFigure FigureAt(int32_t slot) const
+    {
+        return slot >= 0 && static_cast<size_t>(slot) < m_slots.size() ? m_slots[static_cast<size_t>(slot)].figure
+                                                                       : nullptr;
+    }
+    UiChFigure Shown() const { return FigureAt(m_chosen); }
+    UiChHeights HeightsAt(int32_t slot) const
+    {
+        const UiChFigure figure = FigureAt(slot);
+        return figure ? UiChModelGetHeights(figure) : UiChHeights{};
+    }
+    int32_t Find(const char16_t* name) const;
+    void Choose(int32_t slot);
+    void FrameFigure();
+    void PlaceFigure(const UiChFigure& figure);
+    void DressSlot(Slot& slot, const GcCharacterSummary& character);
+    void ShowLogin(const char16_t* account);
+
+    std::unique_ptr<UiPregameScene> m_scene;
+    UiPregameCam m_camera;
+    std::vector<Slot> m_slots;
+    std::vector<Slot> m_before;                                       // the last list, whose figures are taken over
+    int32_t m_chosen = NOBODY, m_new = NOBODY, m_wanted = NOBODY;     // wanted: the place for a new character
+    int32_t m_hidden = NOBODY;                                        // who was chosen before the screen was hidden
+    float m_aspect = 1, m_height = 0;
+};
+
+void UiPregame::Create(const FrCreateMsg& in)
+{
+    constexpr FileId LOOP{96693}, STATUS_FILE{134812};
+    constexpr uint32_t FADE_MS = 500;
+    SndStopAll(FADE_MS);
+    FrSetInterfaceFrame(Frame(), false);
+    FrSetMouseMask(Frame(), FR_MOUSE_MIDDLE | FR_MOUSE_RIGHT | FR_MOUSE_WHEEL, FR_MOUSE_LEFT);
+    m_scene = std::make_unique<UiPregameScene>();
+    if (const char16_t* account = in.Get<UiPregameParam>().account)
+        ShowLogin(account);
+    else
+        ShowChoosing();
+    FrCreate(Frame(), {.id = STATUS, .proc = &DnStatProc, .name = u"DnStat"});
+    FrSetDrawOrder(Child(STATUS), 1);
+    FrFormApply(Frame(), u"UiPregame");
+    DnRequestFiles(std::array{STATUS_FILE}, DN_TRACKED | DN_HIGH);
+    UiPlaySound(LOOP);
+    FrTimerSet(Frame(), BACKGROUND, 0);
+}
+
+UiScreen UiPregame::State() const
+{
+    if (Child(KIND) != FrameId{})
+        return UiScreen::NEW_KIND;
+    if (Child(CHOOSING) != FrameId{})
+        return UiScreen::CHOOSING;
+    return Child(LOGIN) != FrameId{} ? UiScreen::LOGIN : UiScreen::PREGAME;
+}
+
+// --- Screens ---
+
+void UiPregame::ShowLogin(const char16_t* account)
+{
+    FrCreate(Frame(), {.id = LOGIN,
+                       .proc = &ActFrLoginProc,
+                       .style = FR_STYLE_FILL,
+                       .parameter = ActLoginDefaults{account, nullptr}});
+    m_camera.Show(UiPregameCamera::LOGIN);
+    FrameFigure();
+}
+
+void UiPregame::ShowChoosing()
+{
+    GamePost(ChoosingShown{});
+    m_camera.Show(UiPregameCamera::CHOOSING);
+    FrDestroy(Child(CHOOSING));
+    FrCreate(Frame(), {.id = CHOOSING, .proc = &UiChSelectProc, .style = FR_STYLE_FILL});
+    FrameFigure();
+}
+
+void UiPregame::LeaveLogin()
+{
+    constexpr float SECONDS = 0.25f;
+    FrEnable(Child(LOGIN), false);
+    FrFade(Child(LOGIN), FR_FADE_DESTROY, 1, 0, SECONDS);
+    ShowChoosing();
+}
+
+void UiPregame::LogOut()
+{
+    FrTimerKill(Frame(), CLOTHES);
+    for (const uint32_t child : {LOGIN, CHOOSING, KIND})
+        FrDestroy(Child(child));
+    m_slots.clear();
+    m_before.clear();
+    m_chosen = m_new = m_wanted = m_hidden = NOBODY;
+    const std::u16string account = GcGetAccount().name;
+    GcClearAccount();
+    ShowLogin(account.c_str());
+    GamePost(LoginShown{});
+}
+
+// The characters are hidden while the player says what kind the new one shall be.
+void UiPregame::AskKind(const UiChCreateWanted& in)
+{
+    m_wanted = static_cast<int32_t>(in.slot);
+    Choose(NOBODY);
+    FrEnable(Child(CHOOSING), false);
+    FrShow(Child(CHOOSING), false);
+    FrDestroy(Child(KIND));
+    FrCreate(Frame(), {.id = KIND, .proc = &CrPvpPvmProc, .style = FR_STYLE_FILL});
+    m_camera.Show(UiPregameCamera::LOGIN);
+    FrameFigure();
+}
+
+// Without characters, choosing anew would lead right back to a new one.
+void UiPregame::ReturnToChoosing()
+{
+    FrDestroy(Child(KIND));
+    m_wanted = NOBODY;
+    if (Child(CHOOSING) == FrameId{})
+        return ShowChoosing();
+    m_camera.Show(UiPregameCamera::CHOOSING);
+    FrEnable(Child(CHOOSING), true);
+    FrShow(Child(CHOOSING), true);
+    FrameFigure();
+}
+
+void UiPregame::ShowScreen(const UiPregameShowMsg& in)
+{
+    if (!in.isShown && State() == UiScreen::CHOOSING)
+    {
+        m_hidden = m_chosen;
+        Choose(NOBODY);
+    }
+    const uint32_t screen = Child(KIND) != FrameId{} ? KIND : Child(CHOOSING) != FrameId{} ? CHOOSING : LOGIN;
+    FrShow(Child(screen), in.isShown);
+    if (in.isShown && screen == CHOOSING)
+        Choose(std::exchange(m_hidden, NOBODY));
+}
+
+// --- A new character ---
+
+void UiPregame::BeginCreation()
+{
+    if (m_wanted == NOBODY)
+        return;
+    for (const uint32_t child : {KIND, CHOOSING})
+    {
+        FrEnable(Child(child), false);
+        FrShow(Child(child), false);
+    }
+    if (m_new == NOBODY)
+    {
+        m_new = m_wanted;
+        if (FigureAt(m_new))
+            m_new = static_cast<int32_t>(std::ranges::find(m_slots, nullptr, &Slot::figure) - m_slots.begin());
+        if (static_cast<size_t>(m_new) >= m_slots.size())
+            m_slots.resize(static_cast<size_t>(m_new) + 1);
+        Slot& slot = m_slots[static_cast<size_t>(m_new)];
+        slot = {UiChModelCreate(), {}, {}};
+        UiChModelMakeCurrent(slot.figure);
+        PlaceFigure(slot.figure);
+    }
+    Choose(NOBODY);
+}
+
+void UiPregame::EndCreation()
+{
+    if (m_new != NOBODY)
+        m_slots[static_cast<size_t>(m_new)] = {};
+    m_new = NOBODY;
+    Choose(NOBODY);
+    if (Child(KIND) == FrameId{})
+        return ReturnToChoosing();
+    FrEnable(Child(KIND), true);
+    FrShow(Child(KIND), true);
+    m_camera.Show(UiPregameCamera::LOGIN);
+    FrameFigure();
+}
+
+void UiPregame::SetAppearance(const UiPregameAppearanceMsg& in)
+{
+    const UiChFigure figure = FigureAt(m_new);
+    if (!figure)
+        return;
+    UiChModelSetAppearance(figure, in.appearance);
+    CompositeProcessPending();
+    UiChModelAnimate(figure, 0);
+    m_scene->SetScale(UiChModelGetScale(figure));
+    if (m_camera.Preset() != UiPregameCamera::BODY && m_camera.Preset() != UiPregameCamera::FACE)
+        FrameFigure();
+}
+
+// Its head as the camera will see it when it has arrived.
+void UiPregame::TellHead(UiPregameHeadMsg& in)
+{
+    const UiChHeights heights = HeightsAt(m_new);
+    if (heights.least == 0 && heights.most == 0)
+        return;
+    const UiChPlace& stand = m_scene->Stand();
+    const UiPregameCam::View view = m_camera.Wanted(stand);
+    in.low = view.HeightOnScreen(stand.position - Vec3{0, 0, heights.least}, m_aspect);
+    in.high = view.HeightOnScreen(stand.position - Vec3{0, 0, heights.most}, m_aspect);
+}
+
+// --- The characters ---
+
+int32_t UiPregame::Find(const char16_t* name) const
+{
+    const auto slot = std::ranges::find(m_slots, name, &Slot::name);
+    return *name && slot != m_slots.end() ? static_cast<int32_t>(slot - m_slots.begin()) : NOBODY;
+}
+
+void UiPregame::Choose(int32_t slot)
+{
+    m_chosen = slot;
+    if (const UiChFigure figure = Shown())
+        m_scene->SetScale(UiChModelGetScale(figure));
+    FrameFigure();
+}
+
+void UiPregame::ClearList()
+{
+    m_chosen = NOBODY;
+    m_before = std::move(m_slots);
+    m_slots.clear();
+}
+
+void UiPregame::AddToList(const UiChListed& in)
+{
+    Slot& slot = m_slots.emplace_back();
+    if (!in.character || !in.figure)
+        return;
+    const auto before = std::ranges::find(m_before, in.figure, &Slot::figure);
+    if (before != m_before.end())
+    {
+        slot = std::move(*before);
+        return;
+    }
+    slot.figure = in.figure;
+    slot.name = in.character->name;
+    DressSlot(slot, *in.character);
+}
+
+void UiPregame::PlaceFigure(const UiChFigure& figure)
+{
+    UiChModelSetPosition(figure, m_scene->Stand().position, m_scene->Stand().direction);
+    UiChModelRequestRandomStart(figure);
+}
+
+void UiPregame::DressSlot(Slot& slot, const GcCharacterSummary& character)
+{
+    PlaceFigure(slot.figure);
+    const std::optional<UiChLoaded> loaded =
+        UiChSummaryLoad({character.data, std::min<size_t>(character.size, sizeof character.data)});
+    if (!loaded)
+        LogPrintW(LOG_FAILURE,
+                  u"Character summary invalid for '%s'.  Please log in with this character to correct the problem.",
+                  character.name);
+    const CharSummary summary = loaded ? static_cast<const CharSummary&>(*loaded) : UiChSummaryReset();
+    const bool isKnown = CharDataGetField(APPEARANCE_BODY_SET, summary.character) < BODY_SETS;
+    UiChModelSetAppearance(slot.figure, isKnown ? summary.character : 0);
+    if (UiChFilesRequest(FilesOf(summary)))
+        return Dress(slot.figure, summary);
+    slot.waitsFor = summary;
+    DressAsBeginner(slot.figure, summary);
+    FrTimerKill(Frame(), CLOTHES);
+    FrTimerSet(Frame(), CLOTHES, POLL_SECONDS);
+}
+
+void UiPregame::Delete(const UiChDeleted& in)
+{
+    const int32_t slot = Find(in.name);
+    if (slot == NOBODY)
+        return;
+    m_slots[static_cast<size_t>(slot)] = {};
+    if (m_chosen == slot)
+        Choose(NOBODY);
+}
+
+// --- Timers and frames ---
+
+void UiPregame::Wait(const FrTimerMsg& in)
+{
+    constexpr FileId LOOP{134812};
+    if (in.timer == BACKGROUND)
+    {
+        const Owned<HFile> file(FileOpenId(LOOP, FILE_ACCESS_READ));
+        if (!file)
+            return FrTimerSet(Frame(), BACKGROUND, POLL_SECONDS);
+        return UiPlaySound(LOOP);
+    }
+    bool isWaiting = false;
+    for (Slot& slot : m_slots)
+    {
+        if (slot.waitsFor && UiChFilesAreThere(FilesOf(*slot.waitsFor)))
+            Dress(slot.figure, *std::exchange(slot.waitsFor, std::nullopt));
+        isWaiting |= slot.waitsFor.has_value();
+    }
+    if (isWaiting)
+        FrTimerSet(Frame(), CLOTHES, POLL_SECONDS);
+}
+
+void UiPregame::Turn(const FrMouseLookMsg& in)
+{
+    constexpr float ZOOM = -750;
+    if (in.held & FR_MOUSE_RIGHT)
+        m_camera.Turn(in.x, in.y);
+    if (in.held & FR_MOUSE_MIDDLE)
+        m_camera.Zoom(in.y * ZOOM);
+}
+
+void UiPregame::FrameFigure()
+{
+    constexpr UiChHeights USUAL = {70, 70, 70};
+    const UiChHeights heights = HeightsAt(m_chosen != NOBODY ? m_chosen : m_new);
+    m_height = heights.now;
+    m_camera.Frame(heights.most > 0 ? heights : USUAL, m_aspect);
+}
+
+void UiPregame::Update(const FrRenderMsg& in)
+{
+    constexpr float CHANGE = 1;
+    if (const float height = HeightsAt(m_chosen != NOBODY ? m_chosen : m_new).now; std::abs(height - m_height) > CHANGE)
+        FrameFigure();
+    m_scene->Update(in.seconds);
+    m_camera.Update(in.seconds);
+    CompositeProcessPending();
+    ModelAdvanceTime(in.seconds);
+    PostProcUpdate(in.seconds);
+    for (const Slot& slot : m_slots)
+        if (slot.figure)
+        {
+            UiChModelAnimate(slot.figure, in.seconds);
+            m_scene->Light(slot.figure);
+        }
+}
+
+constexpr FrRow<UiPregame> ROWS[] = {
+    FrOn<FrCreateMsg, &UiPregame::Create>,
+    // the player
+    FrOn<FrPressMsg, &UiPregame::Press>,
+    FrOn<FrMouseLookMsg, &UiPregame::Turn>,
+    FrOn<FrWheelMsg, &UiPregame::Zoom>,
+    // each frame
+    FrHear<FrRenderMsg, &UiPregame::Update>,
+    FrOn<FrDrawMsg, &UiPregame::Draw>,
+    FrOn<FrLayoutMsg, &UiPregame::Arrange>,
+    FrOn<FrTimerMsg, &UiPregame::Wait>,
+    FrOn<FrEnableMsg, &UiPregame::Enable>,
+    // the game controller
+    FrOn<UiPregameStateMsg, &UiPregame::TellState>,
+    FrOn<UiPregameLogInMsg, &UiPregame::LogIn>,
+    FrOn<UiPregameLoggedInMsg, &UiPregame::LeaveLogin>,
+    FrOn<UiPregameRefreshMsg, &UiPregame::Refresh>,
+    FrOn<UiPregameShowMsg, &UiPregame::ShowScreen>,
+    FrOn<UiPregameHideMsg, &UiPregame::BeginCreation>,
+    FrOn<UiPregameReturnMsg, &UiPregame::EndCreation>,
+    FrHear<LeaveWanted, &UiPregame::Leave>,
+    FrHear<TravelCancelled, &UiPregame::StayHere>,
+    // the creation
+    FrOn<UiPregameCameraMsg, &UiPregame::SetCamera>,
+    FrOn<UiPregameAppearanceMsg, &UiPregame::SetAppearance>,
+    FrOn<UiPregameItemMsg, &UiPregame::SetItem>,
+    FrOn<UiPregameShowNewMsg, &UiPregame::ShowNew>,
+    FrOn<UiPregameNewSlotMsg, &UiPregame::TellNewSlot>,
+    FrOn<UiPregameHeightMsg, &UiPregame::TellHeight>,
+    FrOn<UiPregameHeadMsg, &UiPregame::TellHead>,
+    // the choice of a character, and of the kind of a new one
+    FrFrom<CHOOSING, UiChListCleared, &UiPregame::ClearList>,
+    FrFrom<CHOOSING, UiChListed, &UiPregame::AddToList>,
+    FrFrom<CHOOSING, UiChChosen, &UiPregame::ChooseByName>,
+    FrFrom<CHOOSING, UiChDeleted, &UiPregame::Delete>,
+    FrFrom<CHOOSING, UiChRenamed, &UiPregame::Rename>,
+    FrFrom<CHOOSING, UiChCreateWanted, &UiPregame::AskKind>,
+    FrFrom<CHOOSING, UiChLogOutWanted, &UiPregame::LogOut>,
+    FrFrom<KIND, UiKindBack, &UiPregame::ReturnToChoosing>,
+    // all else is the game controller's
+    FrOn<FrNotifyMsg, &UiPregame::Tell>,
+};
+}
+
+constinit const FrClass UiPregameProc = {.rows = ROWS, .style = FR_STYLE_VIEWPORT};

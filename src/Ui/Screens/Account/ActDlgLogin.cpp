@@ -1,0 +1,373 @@
+#include "Ui/Screens/Account/ActDlgLogin.h"
+
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Path.h"
+#include "Client/Friend/Friend.h"
+#include "Client/Mission/MsCli.h"
+#include "Net/Client/GcAuthCmd.h"
+#include "Platform/Install/InInstall.h"
+#include "Platform/Main/MainCli.h"
+#include "Platform/Main/Param.h"
+#include "Platform/Os/OsPath.h"
+#include "Platform/Pref/PrApi.h"
+#include "Sound/SndApi.h"
+#include "Text/LangApi.h"
+#include "Text/Rules/GmName.h"
+#include "Text/TextNames.h"
+#include "Ui/Controls/UiControls.h"
+#include "Ui/Controls/UiCtlWebLink.h"
+#include "Ui/Controls/UiServices.h"
+#include "Ui/Controls/UiUrl.h"
+#include "Ui/Shell/UiError.h"
+#include "Ui/Shell/UiSkins.h"
+#include "Ui/Shell/UiWait.h"
+
+#include <algorithm>
+
+namespace
+{
+constexpr uint32_t OTHER_REGION = 8;     // the result of a log-in that only another server can take
+
+enum : uint32_t
+{
+    FIELDS = 1,
+    LOG_IN = 2,
+    CREATE = 3,
+    TERRITORY = 4,
+    TERRITORY_LABEL = 5,
+    FORGOT = 6,
+    SUPPORT = 8,
+    TEST = 9,
+    WAIT = 10,
+    BAD_ADDRESS = 11
+};
+
+constexpr FrChild CHILDREN[] = {
+    {LOG_IN, u"BtnLogin", &UiCtlBtnProc,
+     CTL_BTN_ART | CTL_BTN_WIDER | CTL_BTN_DEFAULT | FR_STYLE_DISABLED | FR_STYLE_TAB_STOP, TEXT_LOG_IN},
+    {CREATE, u"BtnCreate", &CtlTextBtnProc, 0, TEXT_CREATE_AN_ACCOUNT},
+    {FORGOT, u"BtnForgot", &CtlTextBtnProc, 0, TEXT_FORGOT_PASSWORD},
+    {TEST, u"BtnNetDiag", &CtlTextBtnProc, 0, TEXT_TEST_CONNECTION},
+    {SUPPORT, u"UrlSupport", &UiCtlWebLinkProc},
+    {TERRITORY, u"DrpTerritory", &UiCtlDropListProc},
+    {TERRITORY_LABEL, u"TxtTerritory", &CtlTextProc, 0, TEXT_REGION},
+};
+
+// Where the client of a region lets the player choose the partner who keeps the account.
+struct Territory
+{
+    uint32_t region;
+    ActAccountEnding ending;
+    TextId text;
+};
+constexpr Territory TERRITORIES[] = {
+    {7, ActAccountEnding::BY_REGION, TEXT_REGION_WORLDWIDE},
+    {5, ActAccountEnding::PARTNER_1, TEXT_REGION_CHINA_1},
+    {6, ActAccountEnding::PARTNER_2, TEXT_REGION_CHINA_2},
+};
+bool HasPartners(uint32_t region)
+{
+    return region == 5 || region == 6;
+}
+
+class DlgLogin : public CtlInstance
+{
+public:
+    void Create(const FrCreateMsg& in);
+
+    // A password doesn't stay where nobody looks.
+    FrFlow ChangeFocus(const FrFocusMsg& in)
+    {
+        TurnTo(in.hasFocus);
+        return FrFlow::STOP;
+    }
+    void ChangeShown(const FrShowMsg& in) { TurnTo(in.isShown); }
+
+    void CheckFields(const ActLoginChanged& in) { FrEnable(Child(LOG_IN), in.isComplete); }
+    void LogIn()
+    {
+        ActLoginCredentials credentials;
+        FrSendMessage(Child(FIELDS), ActLoginGetMsg{&credentials});
+        Submit(credentials, credentials.password);
+    }
+    void LogInAtOnce(const ActDlgLoginSubmitMsg& in)
+    {
+        ActLoginCredentials credentials;
+        FrSendMessage(Child(FIELDS), ActLoginGetMsg{&credentials});
+        Submit(credentials, in.password);
+    }
+    void Clear() { FrSendMessage(Child(FIELDS), ActLoginClearMsg{}); }
+
+    void AskForAccount() { FrNotifyParent(Frame(), ActDlgCreateWanted{}); }
+    void ForgetPassword()
+    {
+        constexpr uint32_t NEW_PASSWORD = 17;
+        UiOpenUrlById(NEW_PASSWORD);
+    }
+    void TestConnection();
+    void ChooseTerritory()
+    {
+        const auto ending = static_cast<ActAccountEnding>(CtlDropListGetChosenValue(Child(TERRITORY)));
+        FrSendMessage(Child(FIELDS), ActLoginEndingMsg{ending});
+    }
+    void UpdateTerritory();
+
+    void Hear(const FrAppMsg& in);
+    void Finish(const UiWaitDone& in);
+    void TryElsewhere(UiWaitRefused& in);
+    void Fail(const UiWaitFailed& in)
+    {
+        if (in.result == OTHER_REGION)
+            GcClearAccount();
+        StartAgain();
+    }
+    void StartAgain()
+    {
+        FrSendMessage(Child(FIELDS), ActLoginClearPasswordMsg{});
+        FrSendMessage(Child(FIELDS), ActLoginFocusMsg{});
+    }
+
+private:
+    void TurnTo(bool isHere);
+    void Submit(const ActLoginCredentials& credentials, const char16_t* password);
+    bool IsWaiting() const { return Child(WAIT) != FrameId{}; }
+
+    ActConfirmation m_confirmation = ActConfirmation::DONE;
+};
+
+void DlgLogin::Create(const FrCreateMsg& in)
+{
+    constexpr uint32_t COLOR = 0xFFFFEAB8, HOVER_COLOR = 0xFFFFF5DF, SUPPORT_LINK = 13;
+    constexpr float LIST_HEIGHT = 100;
+    FrSetDrawOrder(
+        FrCreate(Frame(),
+                 {.id = FIELDS, .proc = &ActCtlLoginProc, .parameter = in.Get<ActLoginDefaults>(), .name = u"Login"}),
+        -1);
+    FrCreateChildren(Frame(), CHILDREN);
+    for (const uint32_t link : {CREATE, FORGOT, TEST, SUPPORT})
+    {
+        FrSendMessage(Child(link), CtlTextBtnColorMsg{COLOR});
+        FrSendMessage(Child(link), CtlTextBtnHoverColorMsg{HOVER_COLOR});
+        FrHandlerPush(Child(link), &UiArtBulletProc);
+    }
+    FrSendMessage(Child(SUPPORT), UiCtlWebLinkPageMsg{SUPPORT_LINK});
+    FrSendMessage(Child(SUPPORT), UiCtlWebLinkTextMsg{TEXT_PAGE_SUPPORT});
+    for (const Territory& territory : TERRITORIES)
+        CtlDropListAddItem(Child(TERRITORY), territory.text, static_cast<uint32_t>(territory.ending));
+    FrSendMessage(Child(TERRITORY), CtlDropListHeightMsg{LIST_HEIGHT});
+    for (const uint32_t child : {TERRITORY, TERRITORY_LABEL})
+        FrSetDrawOrder(Child(child), 1);
+    FrFormApply(Frame(), u"ActDlgLogin");
+    UpdateTerritory();
+    CheckFields({FrSendMessage(Child(FIELDS), ActLoginIsCompleteMsg{}).isComplete});
+}
+
+void DlgLogin::TurnTo(bool isHere)
+{
+    if (IsWaiting())
+        return;
+    if (isHere)
+        FrSendMessage(Child(FIELDS), ActLoginFocusMsg{});
+    else
+        FrSendMessage(Child(FIELDS), ActLoginClearPasswordMsg{});
+}
+
+void DlgLogin::Submit(const ActLoginCredentials& credentials, const char16_t* password)
+{
+    char16_t checked[GC_ACCOUNT_NAME_SIZE];
+    const uint32_t options = GM_EMAIL_NO_DOT | (credentials.usesPortal ? uint32_t{GM_EMAIL_BACKSLASH} : 0);
+    if (GmNameCheckEmail(checked, credentials.account, options) != GM_TEXT_OK)
+    {
+        ActTellBadAddress(Frame(), BAD_ADDRESS, checked);
+        return;
+    }
+    UiWaitFor(Frame(), WAIT, GcEvent::LOGIN, GcKind::LOGIN);
+    FriendListReset();
+    GcRequestLogin(credentials.account, password, ParamGetString(ParamSlot::CHARACTER), credentials.character,
+                   credentials.usesPortal);
+}
+
+// What arrives while the log-in is under way.
+void DlgLogin::Hear(const FrAppMsg& in)
+{
+    if (const auto* notice = GcEventAs<GcNameKindNotice>(in.event))
+        m_confirmation = static_cast<ActConfirmation>(notice->nameKind);
+    else if (const auto* portal = GcEventAs<GcPortalNotice>(in.event))
+        FrNotifyParent(Frame(), ActDlgPortalNotice{portal->value});
+}
+
+// The portal has refused: the game's own server may know the account. It is asked once.
+void DlgLogin::TryElsewhere(UiWaitRefused& in)
+{
+    const auto* reply = GcEventAs<GcLoginReply>(in.event);
+    if (!reply)
+        return;
+    LogPrint(LOG_DETAIL, "OnAccountLogin err=%u; wasPortal=%u", reply->result, reply->wasPortal);
+    if (!reply->wasPortal || in.result == OTHER_REGION)
+        return;
+    LogPrint(LOG_DETAIL, "Portal login failure; trying Ky1 Auth err=%u", reply->result);
+    in.isMended = true;
+    GcClearAccount();
+    UiWaitFor(Frame(), WAIT, GcEvent::LOGIN, GcKind::LOGIN);
+    GcRequestRelogin();
+}
+
+void DlgLogin::Finish(const UiWaitDone& in)
+{
+    const GcLoginReply reply = in.Get<GcLoginReply>();
+    const bool isRemembered = PrGetFlag(PR_FLAG_REMEMBER_EMAIL);
+    PrSetString(PR_STRING_EMAIL, isRemembered ? reply.account : u"");
+    PrSetString(PR_STRING_SECURITY_CHARACTER, isRemembered ? reply.secondName : u"");
+    MsCliChapterMasksReset();
+    FrNotifyParent(Frame(), ActDlgLoggedIn{&reply, m_confirmation});
+}
+
+void DlgLogin::TestConnection()
+{
+    constexpr uint32_t FADE_MS = 100;
+    constexpr size_t PATH_SIZE = 260;
+    if (!g_mainServices.diagnoseNetwork)
+        return;
+    SndStopAll(FADE_MS);
+    char16_t log[PATH_SIZE];
+    InGetUserDir(log, PATH_SIZE);
+    PathCreateDirectory(log, 0);
+    PathJoin(log, log, u"NetworkDiag.log", PATH_SIZE);
+    g_mainServices.diagnoseNetwork(log);
+}
+
+void DlgLogin::UpdateTerritory()
+{
+    const bool isChinese = TextGetLanguage() == LANGUAGE_CHINESE_SIMPLIFIED;
+    uint32_t region;
+    GcAuthGetHelloValue(&region);
+    if (isChinese)
+        region = 5;
+    const auto found = std::ranges::find(TERRITORIES, region, &Territory::region);
+    const Territory& territory = found == std::end(TERRITORIES) ? TERRITORIES[0] : *found;
+    CtlDropListChooseValue(Child(TERRITORY), static_cast<uint32_t>(territory.ending));
+    ChooseTerritory();
+    const bool isShown = isChinese || HasPartners(static_cast<uint32_t>(InGetTerritory()));
+    FrShow(Child(TERRITORY), isShown);
+    FrShow(Child(TERRITORY_LABEL), isShown);
+}
+
+constexpr FrRow<DlgLogin> ROWS[] = {
+    FrOn<FrCreateMsg, &DlgLogin::Create>,
+    FrOn<FrFocusMsg, &DlgLogin::ChangeFocus>,
+    FrOn<FrShowMsg, &DlgLogin::ChangeShown>,
+    FrHear<FrFontTableMsg, &DlgLogin::UpdateTerritory>,
+    // from its parts
+    FrFrom<FIELDS, ActLoginChanged, &DlgLogin::CheckFields>,
+    FrFrom<LOG_IN, CtlClicked, &DlgLogin::LogIn>,
+    FrFrom<CREATE, CtlClicked, &DlgLogin::AskForAccount>,
+    FrFrom<FORGOT, CtlClicked, &DlgLogin::ForgetPassword>,
+    FrFrom<TEST, CtlClicked, &DlgLogin::TestConnection>,
+    FrFrom<TERRITORY, CtlChanged, &DlgLogin::ChooseTerritory>,
+    FrFrom<BAD_ADDRESS, UiErrorClosed, &DlgLogin::StartAgain>,
+    // from the server
+    FrHear<FrAppMsg, &DlgLogin::Hear>,
+    FrFrom<WAIT, UiWaitDone, &DlgLogin::Finish>,
+    FrFrom<WAIT, UiWaitRefused, &DlgLogin::TryElsewhere>,
+    FrFrom<WAIT, UiWaitFailed, &DlgLogin::Fail>,
+    // from the owner
+    FrOn<ActDlgLoginSubmitMsg, &DlgLogin::LogInAtOnce>,
+    FrOn<ActDlgLoginClearMsg, &DlgLogin::Clear>,
+};
+}
+
+constinit const FrClass ActDlgLoginProc = {.rows = ROWS, .base = &CtlDefProc};
+
+FrameId ActTellBadAddress(FrameId parent, uint32_t child, const char16_t* checked)
+{
+    return UiErrorCreateDialog(parent, child, {TEXT_ADDRESS_HAS_BAD_CHARACTERS, Lit1(checked)}, UI_ERROR_WIDE);
+}
+
+// --- Once more, from within the game ---
+
+namespace
+{
+enum : uint32_t
+{
+    AUTH_TITLE,
+    AUTH_FIELDS,
+    AUTH_LOG_IN,
+    AUTH_CANCEL,
+    AUTH_WAIT
+};
+
+constexpr FrChild AUTH_CHILDREN[] = {
+    {AUTH_TITLE, u"TxtTitle", &CtlTextProc, 0, TEXT_LOG_IN_AGAIN},
+    {AUTH_LOG_IN, u"BtnLogin", &UiCtlBtnProc, CTL_BTN_ART | CTL_BTN_WIDER | CTL_BTN_DEFAULT | FR_STYLE_DISABLED,
+     TEXT_LOG_IN_2},
+    {AUTH_CANCEL, u"BtnCancel", &UiCtlBtnProc, CTL_BTN_ART | CTL_BTN_WIDER | CTL_BTN_CANCEL, TEXT_CANCEL_2},
+};
+
+class DlgAuth : public CtlInstance
+{
+public:
+    void Create();
+    void CheckFields(const ActLoginChanged& in) { FrEnable(Child(AUTH_LOG_IN), in.isComplete); }
+    void LogIn()
+    {
+        ActLoginCredentials credentials;
+        FrSendMessage(Child(AUTH_FIELDS), ActLoginGetMsg{&credentials});
+        UiWaitFor(Frame(), AUTH_WAIT, GcEvent::LOGIN, GcKind::LOGIN);
+        GcRequestLogin(credentials.account, credentials.password, nullptr, credentials.character,
+                       credentials.usesPortal);
+    }
+    void Cancel() { FrNotifyParent(Frame(), UiLoginDialogEnded{false}); }
+    void Finish()
+    {
+        MsCliChapterMasksReset();
+        FrNotifyParent(Frame(), UiLoginDialogEnded{true});
+    }
+    void Fail(const UiWaitFailed& in)
+    {
+        constexpr uint32_t WRONG_PASSWORD = 11;
+        if (in.result == OTHER_REGION)
+            GcClearAccount();
+        if (in.result == WRONG_PASSWORD)
+            FrSendMessage(Child(AUTH_FIELDS), ActLoginFocusMsg{});
+        else
+            FrSendMessage(Child(AUTH_FIELDS), ActLoginFocusAccountMsg{});
+    }
+};
+
+// Who plays already only needs the password.
+void DlgAuth::Create()
+{
+    char16_t account[GC_ACCOUNT_NAME_SIZE];
+    GcGetAccountName(account, std::size(account));
+    const char16_t* own = MsCliGetCharacterName();
+    const bool isPlaying = own && own[0];
+    FrCreate(Frame(),
+             {.id = AUTH_FIELDS,
+              .proc = &ActCtlLoginProc,
+              .style = ACT_LOGIN_NO_REMEMBER | ACT_LOGIN_FIXED_ACCOUNT |
+                       (isPlaying ? uint32_t{ACT_LOGIN_FIXED_CHARACTER} : 0),
+              .parameter = ActLoginDefaults{account, isPlaying ? own : PrGetString(PR_STRING_SECURITY_CHARACTER)},
+              .name = u"CtlLogin"});
+    FrCreateChildren(Frame(), AUTH_CHILDREN);
+    CtlTextSetLook(Child(AUTH_TITLE), {TXT_HEADER_2});
+    FrFormApply(Frame(), u"ActDlgAuth");
+}
+
+constexpr FrRow<DlgAuth> AUTH_ROWS[] = {
+    FrOn<FrCreateMsg, &DlgAuth::Create>,
+    FrFrom<AUTH_FIELDS, ActLoginChanged, &DlgAuth::CheckFields>,
+    FrFrom<AUTH_LOG_IN, CtlClicked, &DlgAuth::LogIn>,
+    FrFrom<AUTH_CANCEL, CtlClicked, &DlgAuth::Cancel>,
+    FrFrom<AUTH_WAIT, UiWaitDone, &DlgAuth::Finish>,
+    FrFrom<AUTH_WAIT, UiWaitFailed, &DlgAuth::Fail>,
+};
+
+[[maybe_unused]] const bool s_isKnownBelow = []
+{
+    g_uiServices.loginDialog = &ActDlgAuthProc;
+    return true;
+}();
+}
+
+constinit const FrClass ActDlgAuthProc = {
+    .rows = AUTH_ROWS, .base = &CtlDefProc, .style = FR_STYLE_MODAL | FR_STYLE_WINDOW};

@@ -1,0 +1,17 @@
+#include "Ui/Screens/Character/UiCardPicture.h"
+
+#include "Graphics/Core/GrTex.h"
+#include "Ui/Screens/Character/UiCardSelect.h"
+
+void UiCardAddPicture(FrameId cards, uint32_t card, const UiArt& picture, CodedText text, bool isEnabled,
+                      const Rect& texture)
+{
+    constexpr GrColorChange PALE = {.contrast = 1, .saturation = 0.3f, .value = 0.8f};
+    const Owned<HGrTexture> pixels(GrTextureLoad(picture.name, isEnabled ? 0u : uint32_t{GR_TEX_MODIFIABLE}));
+    if (!isEnabled)
+        GrTextureAdjustColors(pixels.get(), PALE);
+    const GrMatLayer layer = {pixels.get(), GR_OP_REPLACE, GR_LAYER_CLAMP_U | GR_LAYER_CLAMP_V};
+    const Owned<HGrMaterial> material(GrMaterialCreate({&layer, 1}, GR_MATERIAL_TWO_SIDED | GR_MATERIAL_NO_FOG));
+    FrSendMessage(cards, CardSelectAddCard{isEnabled, material.get(), texture});
+    FrSendMessage(cards, CardSelectSetCardText{card, text, false});
+}

@@ -1,0 +1,124 @@
+#include "Net/Client/GcApi.h"
+#include "Net/Client/GcAuthCmd.h"
+#include "Shell/ShellFixture.h"
+#include "Ui/Screens/Account/ActEmail.h"
+#include "Ui/Screens/Account/ActFrLogin.h"
+#include "Ui/Shell/UiWait.h"
+
+namespace
+{
+// The whole first screen. The test answers in the server's place; nobody listens where the requests go.
+class ActLoginTest : public ShellTest
+{
+protected:
+    ActLoginTest()
+    {
+        GcConnUseAuthServer(u"127.0.0.1:9");
+        Open(ActFrLoginProc, 0, {}, {SIDE, SIDE});
+    }
+    ~ActLoginTest() override
+    {
+        FrDestroyChildren(FR_ROOT);
+        GcRequestDestroyAll();
+        GcAuthClose();
+        GcGetAccount() = {};
+    }
+
+    template <typename... Names>
+    FrameId Field(Names... names)
+    {
+        return At(u"Login", u"Login", names...);
+    }
+    void LogIn(const char16_t* account = u"mira@example.org", const char16_t* password = u"throw-away")
+    {
+        CtlEditSetText(Field(u"EditAccount"), u"");
+        Type(Field(u"EditAccount"), account);
+        Type(Field(u"EditPassword"), password);
+        Press(KEY_ENTER);
+        Settle();
+    }
+    bool IsOpen(const char16_t* dialog) const
+    {
+        const FrFrame* frame = FrFindChildByName(*FrFind(m_opened), StrHashIW(dialog));
+        return frame && FrIsVisible(frame->id);
+    }
+    static GcLoginReply Accepted() { return {.account = u"mira@example.org"}; }
+};
+}
+
+TEST_F(ActLoginTest, ANewcomerLogsInByKeys)
+{
+    EXPECT_FALSE(FrIsEnabled(At(u"Login", u"BtnLogin")));
+    Type(Field(u"EditAccount"), u"mira@example.org");
+    Press(KEY_TAB);
+    m_user.Type(u"throw-away");
+    Settle();
+    EXPECT_TRUE(FrIsEnabled(At(u"Login", u"BtnLogin")));
+    Press(KEY_ENTER);
+    EXPECT_FALSE(FrIsEnabled(At(u"Login"))) << "the log-in isn't under way";
+    Arrives(Accepted());
+    EXPECT_EQ(TakeHeard(), "0UiLoggedIn");
+}
+
+TEST_F(ActLoginTest, AFailureIsToldAndThePasswordForgotten)
+{
+    LogIn();
+    Arrives(GcLoginReply{.result = 11});
+    Press(KEY_ENTER);     // the error's button
+    Settle();
+    EXPECT_TRUE(FrIsEnabled(At(u"Login")));
+    EXPECT_EQ(Read(Field(u"EditPassword")), "");
+    EXPECT_EQ(Read(Field(u"EditAccount")), "mira@example.org");
+    EXPECT_TRUE(FrHasKeyFocus(Field(u"EditPassword")));
+
+    LogIn(u"mira example.org");     // no address: nobody is asked
+    EXPECT_TRUE(FrIsEnabled(At(u"Login")));
+    EXPECT_NE(Read(m_opened).find("can't contain the marked"), std::string::npos);
+}
+
+TEST_F(ActLoginTest, AfterThePortalTheGamesOwnServerIsAskedOnce)
+{
+    LogIn();
+    Arrives(GcLoginReply{.result = 11, .wasPortal = 1});
+    EXPECT_FALSE(FrIsEnabled(At(u"Login")));
+    Arrives(GcLoginReply{.result = 11});
+    EXPECT_NE(Read(m_opened).find("password is wrong"), std::string::npos);
+}
+
+TEST_F(ActLoginTest, AccountsAreLedThroughTheirStepsInOrder)
+{
+    LogIn();
+    GcGetAccount().region = 2;
+    Arrives(GcNameKindNotice{2});
+    GcLoginReply reply = Accepted();
+    reply.asksMatrix = 1;
+    reply.matrixCells = {0, 40, 0xFFFFFFFF};     // the last one is no field
+    Arrives(reply);
+    EXPECT_TRUE(IsOpen(u"ValidationError"));
+    EXPECT_FALSE(IsOpen(u"Login"));
+    FrNotifyParent(At(u"ValidationError"), ActEmailSkipped{});
+    Settle();
+
+    EXPECT_TRUE(IsOpen(u"Eula"));
+    Click(At(u"Eula", u"BtnAccept"));
+    EXPECT_FALSE(IsOpen(u"Eula"));
+    EXPECT_TRUE(IsOpen(u"MatrixCard"));
+    TakeHeard();
+    Click(At(u"MatrixCard", 6, 4));
+    Click(At(u"MatrixCard", 2));
+    Arrives(GcLoginTextReply{});
+    EXPECT_EQ(TakeHeard(), "0UiLoggedIn");
+}
+
+TEST_F(ActLoginTest, WhoeverDeclinesBeginsAnew)
+{
+    LogIn();
+    GcGetAccount().region = 2;
+    Arrives(Accepted());
+    Press(KEY_ESCAPE);
+    Settle();
+    EXPECT_FALSE(IsOpen(u"Eula"));
+    EXPECT_TRUE(IsOpen(u"Login"));
+    EXPECT_EQ(TakeHeard(), "");
+    EXPECT_EQ(GcGetAccount().name[0], 0);
+}

@@ -1,0 +1,162 @@
+#include "Ui/Screens/Character/UiChSelect.h"
+
+#include "GameControls/WindowFixture.h"
+#include "Net/Client/GcApi.h"
+#include "Ui/Screens/Character/UiChDelete.h"
+#include "Ui/Screens/Character/UiChOrder.h"
+#include "Ui/Screens/Character/UiChRename.h"
+#include "Ui/Screens/Character/UiChSummary.h"
+#include "Ui/Shell/UiWait.h"
+
+#include <cstring>
+
+namespace
+{
+class UiChSelectTest : public WindowTest
+{
+protected:
+    UiChSelectTest()
+    {
+        GcAccountReset();
+        GcGetAccount().characters.Clear();
+        GcAccountSetMasks({~0ull, ~0ull});
+        constexpr uint8_t MORE_SLOTS[] = {1, 0, 2, 0};
+        GcAccountSetFeatures(MORE_SLOTS);
+        PrSetString(PR_STRING_SLOT_ORDER, u"");
+    }
+    ~UiChSelectTest() override
+    {
+        GcGetAccount().characters.Clear();
+        GcAccountReset();
+    }
+
+    static GcCharacterSummary& AddCharacter(const char16_t* name, uint32_t profession, uint32_t level,
+                                            bool isPvp = false)
+    {
+        CharSummary summary = UiChSummaryReset(MapId{1});
+        summary.character = profession << 20;
+        summary.level = static_cast<uint8_t>(level);
+        summary.isPvp = isPvp;
+        Array<uint8_t> record;
+        CharSummaryWrite(summary, record);
+        GcCharacterSummary& character = *GcAccountAddCharacter(name);
+        character.size = record.Count();
+        std::memcpy(character.data, record.Data(), record.Count());
+        return character;
+    }
+    void OpenList()
+    {
+        Open(UiChSelectProc, 0, {}, {1000, 700});
+        Wait();
+    }
+    static void Wait()     // until everything has faded in
+    {
+        FrFadeUpdate(1);
+        Settle();
+    }
+
+    template <typename Reply>
+    static void Arrives(const Reply& reply)
+    {
+        struct
+        {
+            EvtApp head{0, static_cast<uint32_t>(Reply::EVENT), sizeof(Reply)};
+            Reply reply;
+        } event{.reply = reply};
+        FrBroadcast(FrAppMsg{&event.head});
+        Wait();
+    }
+    std::string Info() const { return Read(At(u"Info")); }
+};
+}
+
+TEST_F(UiChSelectTest, ShowsWhoIsChosenAndWhatCanBeDone)
+{
+    AddCharacter(u"Mira Vale", 1, 12);
+    AddCharacter(u"Borin", 6, 3);
+    OpenList();
+    EXPECT_FALSE(FrIsVisible(At(u"Play")));
+    EXPECT_FALSE(FrIsEnabled(At(u"PlayNoChar")));
+    EXPECT_FALSE(FrIsEnabled(At(u"CharDelete")));
+
+    FrSendMessage(m_opened, UiChSelectChooseMsg{u"Borin"});
+    Wait();
+    EXPECT_EQ(Info(), "Borin | Magus | Adventurer | The Broken Crown | Level 3 | In Hearthwick");
+    EXPECT_TRUE(FrIsEnabled(At(u"Play")));
+    EXPECT_FALSE(FrIsVisible(At(u"CharCreateNoChar")));
+
+    TakeHeard();
+    Click(At(u"Logout"));
+    EXPECT_EQ(TakeHeard(), "0UiChLogOutWanted");
+}
+
+TEST_F(UiChSelectTest, ServersThatTellNonsenseHarmNobody)
+{
+    GcCharacterSummary& huge = AddCharacter(u"Aldo", 1, 1);
+    huge.size = ~0u;
+    std::memset(huge.data, 0xFF, sizeof huge.data);
+    GcCharacterSummary& odd = AddCharacter(u"Bert", 15, 31);
+    odd.status = 12345;
+    AddCharacter(u"Carl", 1, 1).flag = 3600;     // deleted
+    OpenList();
+    FrSendMessage(m_opened, UiChSelectChooseMsg{u"Aldo"});
+    Wait();
+    EXPECT_EQ(Info(), "Aldo | This character can't be shown.");
+    FrSendMessage(m_opened, UiChSelectPlayMsg{u"Bert"});     // an error, and no game
+    Wait();
+    EXPECT_EQ(TakeHeard().find("UiPlayWanted"), std::string::npos);
+    FrSendMessage(m_opened, UiChSelectChooseMsg{u"Nobody"});
+    Wait();
+    Arrives(GcSelectQueryReply{0, ~0u});
+}
+
+// --- Dialogs; what they ask for goes to the server from the screen ---
+
+TEST_F(UiChSelectTest, DeletesOnlyWhoseNameWasTyped)
+{
+    constexpr uint32_t TYPED = 1, DELETE_IT = 2;
+    Open(UiChDeleteProc, 0, UiChNameParam{u"mira vale"});     // as an odd server wrote it
+    Type(At(TYPED), u"Mira Val");
+    EXPECT_FALSE(FrIsEnabled(At(DELETE_IT)));
+    Type(At(TYPED), u"e ");
+    EXPECT_TRUE(FrIsEnabled(At(DELETE_IT)));
+    Click(At(DELETE_IT));
+    EXPECT_EQ(TakeHeard(), "0UiChDeleteWanted");
+    EXPECT_FALSE(FrIsValid(m_opened));
+}
+
+TEST_F(UiChSelectTest, ADeletedCharacterLeavesTheOthersWhereTheyAre)
+{
+    constexpr uint32_t WAIT = 24;
+    for (const char16_t* name : {u"Aldo Hill", u"Bert Hill", u"Carl Hill"})
+        AddCharacter(name, 1, 1);
+    OpenList();
+    UiWaitFor(m_opened, WAIT, GcEvent::CHARACTER_FLAG, GcKind::CHARACTER_FLAG);
+    GcAccountFindCharacter(u"Aldo Hill")->flag = 3600;
+    TakeHeard();
+    Arrives(GcCharacterReply{.name = u"Aldo Hill"});
+    EXPECT_TRUE(FrIsEnabled(m_opened));
+    EXPECT_NE(TakeHeard().find("UiChDeleted"), std::string::npos);
+    const auto list = UiChOrderList(UiChSort::BY_HAND, 4);
+    EXPECT_EQ(std::u16string_view(list[0].name), u"");
+    EXPECT_EQ(std::u16string_view(list[1].name), u"Bert Hill");
+}
+
+TEST_F(UiChSelectTest, WhoNeedsANewNameIsAskedForItBeforePlaying)
+{
+    constexpr uint32_t NEEDS_NAME = 107, DIALOG = 20, RENAME = 1, NEW_NAME = 4, WAIT = 2;
+    AddCharacter(u"Mira Vale", 1, 12).status = NEEDS_NAME;
+    OpenList();
+    FrSendMessage(m_opened, UiChSelectPlayMsg{u"Mira Vale"});
+    Wait();
+    EXPECT_FALSE(FrIsEnabled(At(DIALOG, RENAME)));
+    Type(At(DIALOG, NEW_NAME, 0), u"Mira Hill");
+    EXPECT_TRUE(FrIsEnabled(At(DIALOG, RENAME)));
+
+    UiWaitFor(At(DIALOG), WAIT, GcEvent::RENAME_CHARACTER, GcKind::RENAME_CHARACTER);
+    StrCopyW(GcAccountFindCharacter(u"Mira Vale")->name, u"Mira Hill", GC_CHARACTER_NAME_SIZE);
+    TakeHeard();
+    Arrives(GcRenameReply{.newName = u"Mira Hill", .oldName = u"Mira Vale"});
+    EXPECT_NE(TakeHeard().find("UiChRenamed"), std::string::npos);
+    EXPECT_EQ(Info().substr(0, 9), "Mira Hill");
+}

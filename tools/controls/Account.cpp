@@ -1,0 +1,81 @@
+#include "Board.h"
+
+#include "Base/rtl/Prop.h"
+#include "Net/Client/GcApi.h"
+#include "Platform/Install/InInstall.h"
+#include "Ui/Controls/UiControls.h"
+#include "Ui/Screens/Account/ActChooseAcct.h"
+#include "Ui/Screens/Account/ActConciseOffer.h"
+#include "Ui/Screens/Account/ActDlgLogin.h"
+#include "Ui/Screens/Account/ActEmail.h"
+#include "Ui/Screens/Account/ActEula.h"
+#include "Ui/Screens/Account/ActMatrixCard.h"
+#include "Ui/Shell/UiError.h"
+
+// The log-in, with what accounts may be asked behind it.
+namespace
+{
+void KnowInstall()
+{
+    static const bool IS_KNOWN = []
+    {
+        static const char* const TEXTS[IN_STRING_COUNT] = {"Kyrovan"};
+        InInitialize(TEXTS, {});
+        PropFillSlots();
+        return true;
+    }();
+    (void)IS_KNOWN;
+}
+
+void BuildLogin(Board& board)
+{
+    KnowInstall();
+    const FrameId login = board.Add(ActFrLoginProc, {992, 736}, 0, ActLoginDefaults{u"mira@example.org", u"Mira Vale"});
+    board.Play([](User& user) { user.Wait(1); });
+    board.Play("refused",
+               [=](User& user)
+               {
+                   UiErrorCreateRequestDialog(login, 7, GcLoginReply{.result = 45, .banMinutes = 90, .banReason = 5});
+                   user.Wait(1);
+               });
+}
+const BoardEntry s_login("log-in", BuildLogin);
+
+FrameId AddDialog(Board& board, const FrClass& proc, const FrParam& parameter = {})
+{
+    const FrameId dialog = board.Add(proc, {}, 0, parameter);
+    FrHandlerPush(dialog, &UiCtlDlgProc);
+    return dialog;
+}
+
+void BuildSteps(Board& board)
+{
+    KnowInstall();
+    static const char16_t* const ACCOUNTS[] = {u"Mira", u"Tam", u"Mira2"};
+    g_gcPortalServices.getGameAccounts = [] { return std::span<const char16_t* const>(ACCOUNTS); };
+    board.Row(u"The card with codes, and the account's address");
+    AddDialog(board, ActMatrixCardProc, ActMatrixCardParam{{0, 40, 80}});
+    AddDialog(board, ActCtlChangeEmailProc);
+    AddDialog(board, ActDlgValidationErrorProc, ActValidationParam{u"mira@example.org"});
+    AddDialog(board, ActDlgSecondaryAuthProc);
+    AddDialog(board, ActDlgChooseAcctProc);
+    board.Play([](User& user) { user.Wait(1); });
+}
+const BoardEntry s_steps("log-in-steps", BuildSteps);
+
+void BuildAgreement(Board& board)
+{
+    KnowInstall();
+    board.Row(u"What everybody agrees to once, and the log-in from within the game");
+    AddDialog(board, ActDlgEulaProc, 2);
+    AddDialog(board, ActDlgAuthProc);
+    board.Play([](User& user) { user.Wait(1); });
+    board.Play("concise",
+               [frame = board.Frame()](User& user)
+               {
+                   FrCreate(frame, {.id = 1000, .proc = &ActConciseOfferProc});
+                   user.Wait(1);
+               });
+}
+const BoardEntry s_agreement("agreement", BuildAgreement);
+}
