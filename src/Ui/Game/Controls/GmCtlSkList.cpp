@@ -317,10 +317,6 @@ void SkList::FillNow()
                                  return StrCompareIW(a.name->c_str(), b.name->c_str()) < 0;
                              });
 
-    const bool isThere = std::ranges::find(m_items, m_chosen) != m_items.end();
-    if (!isThere && (m_chosen.skill != SkillId{} || !sorted.empty()))
-        Choose(sorted.empty() ? GmSkListItem{} : sorted.front().item);
-
     const FrameId list = CtlViewGetContent(Child(LIST));
     for (const FrameId group : FrGetChildren(list))
         if (std::ranges::none_of(sorted, [&](const Sorted& one) { return one.key.group == FrGetChildId(group); }))
@@ -343,6 +339,20 @@ void SkList::FillNow()
         FrSendMessage(group, GmSkListGroupMsg{{items, Agent(), m_view, isOpen, m_chosen}});
     }
     FrSendMessage(list, CtlFrameListSortMsg{});
+
+    // The first one is chosen by itself, once all names are there and it stays the first.
+    if (std::ranges::find(m_items, m_chosen) != m_items.end())
+        return;
+    const FrameId first = FrGetRelative(list, FrRelative::FIRST);
+    const auto item = std::ranges::find(sorted, FrGetChildId(first), [](const Sorted& one) { return one.key.group; });
+    const bool isSettled =
+        std::ranges::none_of(sorted, [](const Sorted& one) { return one.name->empty(); }) &&
+        std::ranges::none_of(FrGetChildren(list),
+                             [](FrameId group) { return !*FrSendMessage(group, GmSkListGroupTitleMsg{}).title; });
+    if (isSettled && item != sorted.end())
+        Choose(item->item);
+    else if (m_chosen.skill != SkillId{})
+        Choose({});
 }
 
 void SkList::Choose(const GmSkListItem& item)
@@ -363,7 +373,7 @@ void SkList::Hear(const FrNotifyMsg& in)
     else if (note.As<GmSkListGroupToggled>())
         GmSkGroupToggle({Agent(), m_kind, m_order, note.child});
     else if (list && note.As<CtlTextReady>())
-        FrSendMessage(Child(LIST), CtlFrameListSortMsg{});
+        Refill();
     else if (note.As<GmSkDragNote>() || note.As<GmSkDragSizeNote>())
         FrNotifyParent(Frame(), note);
 }

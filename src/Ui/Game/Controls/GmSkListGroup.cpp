@@ -97,8 +97,8 @@ private:
     bool IsDimmed() const { return m_item.flags & GM_SK_ENTRY_DIMMED; }
     TextId Tag() const
     {
-        return m_item.flags & GM_SK_ENTRY_TAG_903   ? TEXT_SKILL_IS_NEW
-               : m_item.flags & GM_SK_ENTRY_TAG_904 ? TEXT_SKILL_NOT_LEARNED
+        return m_item.flags & GM_SK_ENTRY_TAG_KNOWN   ? TEXT_SKILL_IS_KNOWN
+               : m_item.flags & GM_SK_ENTRY_TAG_NOT_LEARNED ? TEXT_SKILL_NOT_LEARNED
                                                     : TEXT_NONE;
     }
     void CreateRow();
