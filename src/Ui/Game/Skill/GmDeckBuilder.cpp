@@ -5,12 +5,12 @@
 #include "Events/PrefEvents.h"
 #include "Events/WindowEvents.h"
 #include "Platform/Pref/PrApi.h"
-#include "Text/Const/ConstChar.h"
 #include "Text/Const/ConstTxtStyle.h"
 #include "Text/TextNames.h"
 #include "Ui/Controls/UiControls.h"
 #include "Ui/Game/Common/GmDrag.h"
 #include "Ui/Game/Skill/GmDeckSkills.h"
+#include "Ui/Game/Skill/GmSkHelpers.h"
 #include "Ui/Windows/Attrib/AttribList.h"
 #include "Ui/Windows/Doll/GmPosseRoster.h"
 
@@ -187,14 +187,14 @@ void DeckBuilder::FillProfessions()
     const HeroActive* hero = CharCliHeroFindByAgent(m_agent);
     const uint32_t primary = CharCliAgentGetPrimary(m_agent), secondary = CharCliAgentGetSecondary(m_agent);
     const uint32_t available = hero ? ~0u : CharCliAgentGetSecondaryBits(m_agent);
-    const TextId first = primary && primary < PROFESSION_UNKNOWN ? ConstCharGetProfessionName(primary) : TextId(TEXT_UNNAMED);
+    const TextId first = GmSkGetProfessionName(primary ? primary : PROFESSION_UNKNOWN);
     if (m_agent != AgentId{} && (primary != secondary || !primary))
         for (uint32_t profession = 0; profession < PROFESSION_UNKNOWN; ++profession)
         {
             const bool isFree = profession && profession != primary && available >> profession & 1;
             if (profession != secondary && !isFree)
                 continue;
-            const CodedText both{TEXT_PROFESSIONS, Str1(first), Str2(ConstCharGetProfessionName(profession))};
+            const CodedText both{TEXT_PROFESSIONS, Str1(first), Str2(GmSkGetProfessionName(profession))};
             CtlDropListAddItem(list, profession ? both : CodedText(first), profession);
         }
     CtlDropListChooseValue(list, secondary);

@@ -27,6 +27,8 @@ namespace
 {
 // --- Switches between list and words ---
 
+constexpr float TAB_END = 5;     // reaches below its frame
+
 class DeckTab : public CtlInstance
 {
 public:
@@ -34,12 +36,11 @@ public:
     void Measure(FrMeasureMsg& in) { in.needed = {64, 12}; }
     FrFlow Paint(FrPaintMsg& in)
     {
-        constexpr float BELOW = 5;     // the picture's lower end is covered
         if (in.part != 0)
             return FrFlow::GO_ON;
         const uint32_t cell = (CtlBtnIsChecked(Frame()) ? 2 : 0) + (FrIsHovered(Frame()) ? 1 : 0);
         Rect rect = in.rect;
-        rect.y0 -= BELOW;
+        rect.y0 -= TAB_END;
         in.model = UiArtAdd(Frame(), ART_SKILL_TABS, rect, in.layer, cell);
         return FrFlow::STOP;
     }
@@ -364,10 +365,10 @@ void DeckSkills::Arrange(const FrLayoutMsg& in)
 {
     constexpr float GAP = 4, LARGEST_SLOT = 56;
     const FrArea tab = FrMeasure(Child(TAB));
-    const float top = std::max(in.height - tab.height, 0.0f);
+    const float top = std::max(in.height - tab.height - TAB_END, 0.0f);
     const float slot = std::min(in.width / SKILL_BAR_SLOTS, LARGEST_SLOT), left = (in.width - slot * SKILL_BAR_SLOTS) / 2;
     const float rest = std::max(top - slot - GAP, 0.0f);
-    FrSetPlacement(Child(TAB), {in.width - tab.width, top, in.width, in.height});
+    FrSetPlacement(Child(TAB), {in.width - tab.width, in.height - tab.height, in.width, in.height});
     FrSetPlacement(Child(DETAIL), {0, 0, in.width, top});
     FrSetPlacement(Child(BAR), {left, top - slot, in.width - left, top});
     FrSetPlacement(Child(LIST), {0, 0, in.width, rest});

@@ -3,12 +3,12 @@
 #include "Client/Character/ChCli.h"
 #include "Client/Mission/MsCli.h"
 #include "Text/Const/ConstChapter.h"
-#include "Text/Const/ConstChar.h"
 #include "Text/Const/ConstSkill.h"
 #include "Text/Const/ConstTxtStyle.h"
 #include "Text/TextNames.h"
 #include "Ui/Controls/UiControls.h"
 #include "Ui/Game/Controls/GmCtlSkList.h"
+#include "Ui/Game/Skill/GmSkHelpers.h"
 
 namespace
 {
@@ -84,13 +84,13 @@ void SkCapture::Create(const FrCreateMsg& in)
                                             .parameter = CharCliAgentGetName(AgentId{agent})});
 
     const FrameId list = Child(LIST);
-    const auto primary = Str1(ConstCharGetProfessionName(CharCliAgentGetPrimary(own)));
+    const auto primary = Str1(GmSkGetProfessionName(CharCliAgentGetPrimary(own)));
     const uint32_t second = CharCliAgentGetSecondary(own);
     FrSendMessage(list, GmAgentMsg{own});
     FrSendMessage(list, GmSkListKindMsg{GmSkListKind::CAPTURE});
     FrSendMessage(list,
-                  GmSkListCaptionMsg{second ? CodedText{TEXT_SKILLS_OF_PROFESSIONS, primary,
-                                                        Str2(ConstCharGetProfessionName(second))}
+                  GmSkListCaptionMsg{second && second < PROFESSION_UNKNOWN ? CodedText{TEXT_SKILLS_OF_PROFESSIONS, primary,
+                                                        Str2(GmSkGetProfessionName(second))}
                                             : CodedText{TEXT_SKILLS_OF_PROFESSION, primary}});
     bool isAnyNew = false;
     for (const uint32_t number : offer.listA)

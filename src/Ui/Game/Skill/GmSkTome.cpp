@@ -6,7 +6,6 @@
 #include "Client/Mission/MsCli.h"
 #include "Events/AccountEvents.h"
 #include "Events/ItemEvents.h"
-#include "Text/Const/ConstChar.h"
 #include "Text/Const/ConstSkill.h"
 #include "Text/TextNames.h"
 #include "Ui/Controls/UiControls.h"
@@ -42,7 +41,7 @@ public:
         const FrameId list = Child(LIST);
         FrSendMessage(list, GmAgentMsg{CharCliPlayerGetAgent()});
         FrSendMessage(list, GmSkListKindMsg{GmSkListKind::TOME});
-        const auto profession = Str1(ConstCharGetProfessionName(m_profession));
+        const auto profession = Str1(GmSkGetProfessionName(m_profession));
         FrSendMessage(list, GmSkListCaptionMsg{m_isElite ? CodedText{TEXT_ELITE_SKILLS_OF_PROFESSION, profession}
                                                          : CodedText{TEXT_SKILLS_OF_PROFESSION_2, profession}});
         Fill();
