@@ -24,6 +24,7 @@
 #include "Ui/Game/Agent/GmHeroCommander.h"
 #include "Ui/Game/Agent/GmWalk.h"
 #include "Ui/Game/Common/GmFollow.h"
+#include "Ui/Game/View/GmItems.h"
 #include "Ui/Game/View/GmScreen.h"
 #include "Ui/Game/View/GmWindowTable.h"
 #include "Ui/Game/View/GmWindows.h"
@@ -379,7 +380,6 @@ constexpr FrRow<GmView> ROWS[] = {
     OPENS<SkillCaptureOffered, GmWindow::SKILL_CAPTURE>,
     OPENS<VoteAsked, GmWindow::VOTE>,
     OPENS<DyeWanted, GmWindow::DYE>,
-    OPENS<UpgradeShown, GmWindow::ITEM_UPGRADE>,
     FrHear<HairStyleOpened, &GmView::OpenPlain<GmWindow::HAIR_STYLE>>,
     FrHear<HairStyleWanted, &GmView::OpenPlain<GmWindow::HAIR_STYLE>>,
     FrHear<MercenariesOpened, &GmView::OpenPlain<GmWindow::MERCENARY_ROSTER>>,
@@ -390,4 +390,4 @@ constexpr FrRow<GmView> ROWS[] = {
 }
 
 constinit const FrClass GmViewProc = {
-    .rows = ROWS, .base = &GmWindowsProc, .open = UiIconOverlayCreate, .close = UiIconShutdown};
+    .rows = ROWS, .base = &GmItemsProc, .open = UiIconOverlayCreate, .close = UiIconShutdown};

@@ -347,8 +347,8 @@ constinit const FrClass CrAppearancePickerProc = {.rows = PICKER_ROWS, .base = &
 // --- The page ---
 
 constexpr PickerParam PICKERS[] = {
-    {APPEARANCE_HAIR_STYLE, GmDollPreset::HEAD_FROM_BELOW, TEXT_HAIR_STYLE},
-    {APPEARANCE_HAIR_COLOR, GmDollPreset::HEAD_FROM_BELOW, TEXT_HAIR_COLOR},
+    {APPEARANCE_HAIR_STYLE, GmDollPreset::HAIR, TEXT_HAIR_STYLE},
+    {APPEARANCE_HAIR_COLOR, GmDollPreset::HAIR, TEXT_HAIR_COLOR},
     {APPEARANCE_FACE, GmDollPreset::HEAD_NEAR, TEXT_FACE},
     {APPEARANCE_SKIN_COLOR, GmDollPreset::HEAD, TEXT_SKIN_COLOR},
 };
