@@ -15,7 +15,9 @@ void Fill(FrameId list, uint32_t step)
     FrSendMessage(list, GmSkListCaptionMsg{TEXT_SKILLS_2});
     for (uint32_t skill = 150; skill < 600; skill += step)
         if (ConstSkillGet(SkillId(skill)).name != TEXT_NONE)
-            FrSendMessage(list, GmSkListAddMsg{{SkillId(skill), skill % 5 ? 0 : uint32_t{GM_SK_ENTRY_DIMMED | GM_SK_ENTRY_TAG_NOT_LEARNED}}});
+            FrSendMessage(list,
+                          GmSkListAddMsg{{SkillId(skill),
+                                          skill % 5 ? 0 : uint32_t{GM_SK_ENTRY_DIMMED | GM_SK_ENTRY_TAG_NOT_LEARNED}}});
 }
 
 void BuildSkillLists(Board& board)

@@ -42,8 +42,10 @@ GameServer& Begin()
         server.Say(In::ProfessionSecondaryBits{.agent = agent, .bits = 0x7E});
         server.Say(In::AttributePoints{.agent = agent, .freePoints = 12, .totalPoints = 60});
         for (uint32_t attribute = 17; attribute < 22; ++attribute)
-            server.Say(In::AttributeRank{
-                .agent = agent, .attribute = attribute, .rank = attribute % 3 * 3, .effectiveRank = attribute % 3 * 3 + 1});
+            server.Say(In::AttributeRank{.agent = agent,
+                                         .attribute = attribute,
+                                         .rank = attribute % 3 * 3,
+                                         .effectiveRank = attribute % 3 * 3 + 1});
         bar.agent = agent;
         server.Say(bar);
     }

@@ -58,13 +58,20 @@ struct Choice
 };
 // In the order of the menu.
 const Choice SORT_CHOICES[] = {
-    {0, 0, TEXT_SORT_BY_ATTRIBUTE, TEXT_SORT_BY_ATTRIBUTE_HELP},   {4, 4, TEXT_SORT_BY_PROFESSION, TEXT_SORT_BY_PROFESSION_HELP}, {6, 6, TEXT_SORT_BY_TYPE, TEXT_SORT_BY_TYPE_HELP},
-    {2, 2, TEXT_SORT_BY_COST, TEXT_SORT_BY_COST_HELP}, {7, 7, TEXT_SORT_BY_ACTIVATION, TEXT_SORT_BY_ACTIVATION_HELP}, {5, 5, TEXT_SORT_BY_RECHARGE, TEXT_SORT_BY_RECHARGE_HELP},
-    {3, 3, TEXT_SORT_BY_RANK, TEXT_SORT_ELITE_FIRST}, {1, 1, TEXT_SORT_BY_CHAPTER, TEXT_SORT_BY_CHAPTER_HELP},
+    {0, 0, TEXT_SORT_BY_ATTRIBUTE, TEXT_SORT_BY_ATTRIBUTE_HELP},
+    {4, 4, TEXT_SORT_BY_PROFESSION, TEXT_SORT_BY_PROFESSION_HELP},
+    {6, 6, TEXT_SORT_BY_TYPE, TEXT_SORT_BY_TYPE_HELP},
+    {2, 2, TEXT_SORT_BY_COST, TEXT_SORT_BY_COST_HELP},
+    {7, 7, TEXT_SORT_BY_ACTIVATION, TEXT_SORT_BY_ACTIVATION_HELP},
+    {5, 5, TEXT_SORT_BY_RECHARGE, TEXT_SORT_BY_RECHARGE_HELP},
+    {3, 3, TEXT_SORT_BY_RANK, TEXT_SORT_ELITE_FIRST},
+    {1, 1, TEXT_SORT_BY_CHAPTER, TEXT_SORT_BY_CHAPTER_HELP},
 };
-const Choice VIEW_CHOICES[] = {
-    {0, 8, TEXT_VIEW_LARGE_ICONS, TEXT_VIEW_LARGE_ICONS_HELP}, {1, 9, TEXT_VIEW_SMALL_ICONS, TEXT_VIEW_SMALL_ICONS_HELP}, {2, 10, TEXT_VIEW_ROWS, TEXT_VIEW_ROWS_HELP}};
-const Choice SEALED_CHOICES[] = {{1, 11, TEXT_DECK_ONLY, TEXT_DECK_ONLY_HELP}, {0, 12, TEXT_ALL_SKILLS, TEXT_ALL_SKILLS_HELP}};
+const Choice VIEW_CHOICES[] = {{0, 8, TEXT_VIEW_LARGE_ICONS, TEXT_VIEW_LARGE_ICONS_HELP},
+                               {1, 9, TEXT_VIEW_SMALL_ICONS, TEXT_VIEW_SMALL_ICONS_HELP},
+                               {2, 10, TEXT_VIEW_ROWS, TEXT_VIEW_ROWS_HELP}};
+const Choice SEALED_CHOICES[] = {{1, 11, TEXT_DECK_ONLY, TEXT_DECK_ONLY_HELP},
+                                 {0, 12, TEXT_ALL_SKILLS, TEXT_ALL_SKILLS_HELP}};
 
 struct PickerParam
 {
@@ -112,8 +119,10 @@ private:
     std::span<const Choice> m_choices;
 };
 constexpr FrRow<Picker> PICKER_ROWS[] = {
-    FrOn<FrCreateMsg, &Picker::Create>,        FrOn<FrMeasureMsg, &Picker::Measure>,
-    FrOn<SkPickerMsg, &Picker::Set>,           FrFrom<0, UiCtlDropMenuOpened, &Picker::Fill>,
+    FrOn<FrCreateMsg, &Picker::Create>,
+    FrOn<FrMeasureMsg, &Picker::Measure>,
+    FrOn<SkPickerMsg, &Picker::Set>,
+    FrFrom<0, UiCtlDropMenuOpened, &Picker::Fill>,
     FrFrom<0, UiCtlDropMenuChosen, &Picker::Choose>,
 };
 constinit const FrClass PICKER = {.rows = PICKER_ROWS};
@@ -345,10 +354,9 @@ void SkList::FillNow()
         return;
     const FrameId first = FrGetRelative(list, FrRelative::FIRST);
     const auto item = std::ranges::find(sorted, FrGetChildId(first), [](const Sorted& one) { return one.key.group; });
-    const bool isSettled =
-        std::ranges::none_of(sorted, [](const Sorted& one) { return one.name->empty(); }) &&
-        std::ranges::none_of(FrGetChildren(list),
-                             [](FrameId group) { return !*FrSendMessage(group, GmSkListGroupTitleMsg{}).title; });
+    const bool isSettled = std::ranges::none_of(sorted, [](const Sorted& one) { return one.name->empty(); }) &&
+                           std::ranges::none_of(FrGetChildren(list), [](FrameId group)
+                                                { return !*FrSendMessage(group, GmSkListGroupTitleMsg{}).title; });
     if (isSettled && item != sorted.end())
         Choose(item->item);
     else if (m_chosen.skill != SkillId{})
@@ -380,9 +388,8 @@ void SkList::Hear(const FrNotifyMsg& in)
 
 void SkList::SetSealed(const SkPicked& in)
 {
-    SealedDeckChosen chosen{.seed = PrGetNumber(PR_NUMBER_SEALED_SEED),
-                            .count = PrGetNumber(PR_NUMBER_SEALED_COUNT),
-                            .value = in.value};
+    SealedDeckChosen chosen{
+        .seed = PrGetNumber(PR_NUMBER_SEALED_SEED), .count = PrGetNumber(PR_NUMBER_SEALED_COUNT), .value = in.value};
     for (uint32_t chapter = 0; chapter < chosen.chapters.size(); ++chapter)
         chosen.chapters[chapter] = PrGetFlag(PrFlag(PR_FLAG_SEALED_0 + chapter));
     GamePost(chosen);

@@ -97,9 +97,9 @@ private:
     bool IsDimmed() const { return m_item.flags & GM_SK_ENTRY_DIMMED; }
     TextId Tag() const
     {
-        return m_item.flags & GM_SK_ENTRY_TAG_KNOWN   ? TEXT_SKILL_IS_KNOWN
+        return m_item.flags & GM_SK_ENTRY_TAG_KNOWN         ? TEXT_SKILL_IS_KNOWN
                : m_item.flags & GM_SK_ENTRY_TAG_NOT_LEARNED ? TEXT_SKILL_NOT_LEARNED
-                                                    : TEXT_NONE;
+                                                            : TEXT_NONE;
     }
     void CreateRow();
     void CreateStat(uint32_t child, GmSkStat stat);
@@ -118,7 +118,8 @@ void SkEntry::CreateRow()
     const CodedText name =
         tag != TEXT_NONE && !IsDimmed() ? CodedText{TEXT_TITLE_WITH_RANK_2, Str1(skill.name), Str2(tag)} : skill.name;
     const FrameId label = FrCreate(
-        Frame(), {.id = NAME, .proc = &CtlTextProc, .style = CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE, .parameter = name});
+        Frame(),
+        {.id = NAME, .proc = &CtlTextProc, .style = CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE, .parameter = name});
     if (skill.flags & SKILL_ELITE)
         FrSendMessage(label, CtlTextColorMsg{ELITE});
     if (tag != TEXT_NONE && IsDimmed())
@@ -139,8 +140,8 @@ void SkEntry::CreateRow()
 void SkEntry::CreateStat(uint32_t child, GmSkStat stat)
 {
     if (stat != GmSkStat::NONE)
-        FrIgnoreMouse(FrCreate(
-            Frame(), {.id = child, .proc = &GmCtlSkStatProc, .parameter = GmSkStatParam{m_item.skill, stat}}));
+        FrIgnoreMouse(
+            FrCreate(Frame(), {.id = child, .proc = &GmCtlSkStatProc, .parameter = GmSkStatParam{m_item.skill, stat}}));
 }
 
 void SkEntry::Layout(const FrLayoutMsg& in)

@@ -107,11 +107,16 @@ CodedText GetProfession(const ConstSkill& skill, AgentId agent)
 {
     switch (Compare(skill.profession, agent))
     {
-    case NONE: return TEXT_NO_PROFESSION;
-    case FIRST: return TEXT_FIRST_PROFESSION;
-    case SECOND: return TEXT_SECOND_PROFESSION_2;
-    case OTHER: return TEXT_OTHER_PROFESSIONS;
-    default: return {TEXT_PROFESSION_NAMED, Str1(ConstCharGetProfessionName(skill.profession))};
+    case NONE:
+        return TEXT_NO_PROFESSION;
+    case FIRST:
+        return TEXT_FIRST_PROFESSION;
+    case SECOND:
+        return TEXT_SECOND_PROFESSION_2;
+    case OTHER:
+        return TEXT_OTHER_PROFESSIONS;
+    default:
+        return {TEXT_PROFESSION_NAMED, Str1(ConstCharGetProfessionName(skill.profession))};
     }
 }
 

@@ -128,10 +128,7 @@ public:
         if (in.agent == m_agent)
             FillProfessions();
     }
-    void ChooseProfession()
-    {
-        CharCliAgentSetProfession(m_agent, CtlDropListGetChosenValue(Child(PROFESSION)));
-    }
+    void ChooseProfession() { CharCliAgentSetProfession(m_agent, CtlDropListGetChosenValue(Child(PROFESSION))); }
 
     // Skills that are dragged out of a skill bar onto the window are taken off it.
     void DragOver(FrDragOverMsg& in) const

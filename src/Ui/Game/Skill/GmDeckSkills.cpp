@@ -234,7 +234,8 @@ private:
 FrameId DeckSkills::AddNotice(uint32_t child, const FrClass* proc, TextId text)
 {
     const FrameId notice = FrCreate(
-        Frame(), {.id = child, .proc = proc, .style = CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE | FR_STYLE_LAYS_OUT, .parameter = text});
+        Frame(),
+        {.id = child, .proc = proc, .style = CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE | FR_STYLE_LAYS_OUT, .parameter = text});
     FrHandlerPush(notice, &UiCtlTipProc);
     FrSetDrawOrder(notice, 1);
     FrIgnoreMouse(notice);
@@ -245,10 +246,9 @@ void DeckSkills::Create()
 {
     constexpr uint32_t NEWS = 10;
     FrSetDrawOrder(FrCreate(Frame(), {.id = TAB, .proc = &TAB_PROC}), 1);
-    FrCreate(Frame(), {.id = DETAIL,
-                       .proc = &UiCtlViewProc,
-                       .style = CTL_VIEW_BAR_RIGHT,
-                       .parameter = CtlViewContent{&DETAIL_PROC}});
+    FrCreate(
+        Frame(),
+        {.id = DETAIL, .proc = &UiCtlViewProc, .style = CTL_VIEW_BAR_RIGHT, .parameter = CtlViewContent{&DETAIL_PROC}});
     FrCreate(Frame(), {.id = BAR, .proc = &GmSkBarProc, .style = GM_SK_BAR_ROW | GM_SK_BAR_TIPS});
     FrCreate(Frame(), {.id = LIST, .proc = &GmCtlSkListProc, .style = GM_SK_LIST_COMPACT});
     FrSendMessage(Child(LIST), GmSkListKindMsg{GmSkListKind::DECK_BUILDER});
@@ -269,8 +269,9 @@ void DeckSkills::Refresh()
     FrSendMessage(CtlViewGetContent(Child(DETAIL)), GmAgentMsg{Agent()});
     FrSendMessage(Child(BAR), GmAgentMsg{Agent()});
     FrSendMessage(Child(LIST), GmAgentMsg{Agent()});
-    FrSendMessage(Child(LIST), GmSkListCaptionMsg{{TEXT_SKILLS_OF, Str1(Agent() == AgentId{} ? CodedText(TEXT_UNNAMED)
-                                                                                             : CharCliAgentGetName(Agent()))}});
+    FrSendMessage(Child(LIST),
+                  GmSkListCaptionMsg{{TEXT_SKILLS_OF, Str1(Agent() == AgentId{} ? CodedText(TEXT_UNNAMED)
+                                                                                : CharCliAgentGetName(Agent()))}});
     const uint32_t* kept = FindKept();
     const SkillId chosen{kept ? *kept : 0};
     Fill();
@@ -341,8 +342,7 @@ void DeckSkills::AddUnlocked()
     for (uint32_t number = 1; number < SKILL_COUNT; ++number)
     {
         const ConstSkill& skill = ConstSkillGet(SkillId{number});
-        const bool isOfProfession =
-            !skill.profession || skill.profession == primary || skill.profession == secondary;
+        const bool isOfProfession = !skill.profession || skill.profession == primary || skill.profession == secondary;
         if (unlocked.Test(number) && isOfProfession && skill.title == TITLE_NONE && !(skill.flags & SKILL_THREE_ON_BAR))
             Add(skill.id);
     }
@@ -366,7 +366,8 @@ void DeckSkills::Arrange(const FrLayoutMsg& in)
     constexpr float GAP = 4, LARGEST_SLOT = 56;
     const FrArea tab = FrMeasure(Child(TAB));
     const float top = std::max(in.height - tab.height - TAB_END, 0.0f);
-    const float slot = std::min(in.width / SKILL_BAR_SLOTS, LARGEST_SLOT), left = (in.width - slot * SKILL_BAR_SLOTS) / 2;
+    const float slot = std::min(in.width / SKILL_BAR_SLOTS, LARGEST_SLOT),
+                left = (in.width - slot * SKILL_BAR_SLOTS) / 2;
     const float rest = std::max(top - slot - GAP, 0.0f);
     FrSetPlacement(Child(TAB), {in.width - tab.width, in.height - tab.height, in.width, in.height});
     FrSetPlacement(Child(DETAIL), {0, 0, in.width, top});

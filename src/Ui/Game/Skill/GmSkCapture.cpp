@@ -88,10 +88,11 @@ void SkCapture::Create(const FrCreateMsg& in)
     const uint32_t second = CharCliAgentGetSecondary(own);
     FrSendMessage(list, GmAgentMsg{own});
     FrSendMessage(list, GmSkListKindMsg{GmSkListKind::CAPTURE});
-    FrSendMessage(list,
-                  GmSkListCaptionMsg{second && second < PROFESSION_UNKNOWN ? CodedText{TEXT_SKILLS_OF_PROFESSIONS, primary,
-                                                        Str2(GmSkGetProfessionName(second))}
-                                            : CodedText{TEXT_SKILLS_OF_PROFESSION, primary}});
+    FrSendMessage(list, GmSkListCaptionMsg{
+                            second && second < PROFESSION_UNKNOWN
+                                ? CodedText{TEXT_SKILLS_OF_PROFESSIONS, primary, Str2(GmSkGetProfessionName(second))}
+                                : CodedText{TEXT_SKILLS_OF_PROFESSION, primary}});
+    FrShow(Child(TITLE), !offer.listA.empty());
     bool isAnyNew = false;
     for (const uint32_t number : offer.listA)
     {
@@ -118,9 +119,9 @@ void SkCapture::Arrange(const FrLayoutMsg& in)
     buttons.Inset(MARGINS_RIGHT, gap);
     buttons.Place(Child(CAPTURE), CORNER, BUTTON);
     room.Inset(MARGINS_BOTTOM, decline.y1 - decline.y0 + gap);
+    if (FrIsShown(Child(TITLE)))
+        room.Place(Child(TITLE), ACROSS);
     room.Place(Child(HELP), ACROSS);
-    room.Inset(MARGINS_TOP, gap);
-    room.Place(Child(TITLE), ACROSS);
     room.Inset(MARGINS_TOP, gap);
     room.Inset(MARGINS_LEFT, INDENT);
     room.Place(Child(AGENTS), ACROSS);
@@ -138,8 +139,7 @@ void SkCapture::Update()
     const bool hasChapter = MsCliChapterMaskGetAny() >> skill.campaign & 1;
     FrEnable(Child(CAPTURE), isNew && hasChapter);
     if (isNew && !hasChapter)
-        UiTipSetText(Child(CAPTURE),
-                     {TEXT_SKILL_NEEDS, Str1(skill.name), Str2(ConstChapterGetName(skill.campaign))});
+        UiTipSetText(Child(CAPTURE), {TEXT_SKILL_NEEDS, Str1(skill.name), Str2(ConstChapterGetName(skill.campaign))});
     else
         FrTipClear(Child(CAPTURE));
 }

@@ -110,8 +110,10 @@ void SkPlace::Create(const FrCreateMsg& in)
         {TITLE, u"TxtTitle", &CtlTextProc, 0, TEXT_NEW_SKILL_TITLE},
         {LEARNED, u"TxtLearned", &CtlTextProc},
         {CARD, u"SkillInfo", &GmCtlSkCardProc},
-        {NO_ROOM, u"TxtNoRoom", &CtlTextProc, 0, isNew ? TextId(TEXT_SKILL_BAR_IS_FULL) : TextId(TEXT_REPLACE_WHICH_SKILL)},
-        {EQUIP, u"BtnEquip", &UiCtlBtnProc, CTL_BTN_ART | CTL_BTN_DEFAULT, isNew ? TextId(TEXT_EQUIP) : TextId(TEXT_REPLACE)},
+        {NO_ROOM, u"TxtNoRoom", &CtlTextProc, 0,
+         isNew ? TextId(TEXT_SKILL_BAR_IS_FULL) : TextId(TEXT_REPLACE_WHICH_SKILL)},
+        {EQUIP, u"BtnEquip", &UiCtlBtnProc, CTL_BTN_ART | CTL_BTN_DEFAULT,
+         isNew ? TextId(TEXT_EQUIP) : TextId(TEXT_REPLACE)},
         {CANCEL, u"BtnCancel", &UiCtlBtnProc, CTL_BTN_ART, isNew ? TextId(TEXT_LATER) : TextId(TEXT_CANCEL)},
         {BORDER, u"IconBorder", &UiCtlFrameArtProc},
         {SLOTS, u"SkillIcon1", &ICON},
@@ -125,11 +127,13 @@ void SkPlace::Create(const FrCreateMsg& in)
     };
     FrCreateChildren(Frame(), children);
     if (isNew)
-        FrCreate(Frame(), {.id = LATER, .proc = &CtlTextProc, .parameter = TEXT_LATER_IS_POSSIBLE, .name = u"TxtLater"});
+        FrCreate(Frame(),
+                 {.id = LATER, .proc = &CtlTextProc, .parameter = TEXT_LATER_IS_POSSIBLE, .name = u"TxtLater"});
     FrFormApply(Frame(), isNew ? u"GmSkillPlace-NotOwned" : u"GmSkillPlace");
 
     FrSetFont(Child(TITLE), TXT_HEADER_2);
-    CtlTextSetText(Child(LEARNED), isNew ? CodedText{TEXT_SKILL_LEARNED, name} : CodedText{TEXT_SKILL_IS_AVAILABLE, name});
+    CtlTextSetText(Child(LEARNED),
+                   isNew ? CodedText{TEXT_SKILL_LEARNED, name} : CodedText{TEXT_SKILL_IS_AVAILABLE, name});
     FrHandlerPush(Child(CARD), &UiCtlFrameArtProc, UI_CTL_FRAME_ART_RAISED);
     FrSendMessage(Child(CARD), GmAgentMsg{CharCliPlayerGetAgent()});
     FrSendMessage(Child(CARD), GmSkCardSkillMsg{skill});
@@ -159,12 +163,9 @@ void SkPlace::ChooseSlot(const FrNotifyMsg& in)
 }
 
 constexpr FrRow<SkPlace> ROWS[] = {
-    FrOn<FrCreateMsg, &SkPlace::Create>,
-    FrOn<FrNotifyMsg, &SkPlace::ChooseSlot>,
-    FrFrom<EQUIP, CtlClicked, &SkPlace::Equip>,
-    FrFrom<CANCEL, CtlClicked, &SkPlace::Cancel>,
-    FrOn<FrCloseMsg, &SkPlace::Decline>,
-    FrOn<FrDestroyMsg, &SkPlace::Decline>,
+    FrOn<FrCreateMsg, &SkPlace::Create>,        FrOn<FrNotifyMsg, &SkPlace::ChooseSlot>,
+    FrFrom<EQUIP, CtlClicked, &SkPlace::Equip>, FrFrom<CANCEL, CtlClicked, &SkPlace::Cancel>,
+    FrOn<FrCloseMsg, &SkPlace::Decline>,        FrOn<FrDestroyMsg, &SkPlace::Decline>,
     FrHear<SkillBarChanged, &SkPlace::HearBar>,
 };
 }
