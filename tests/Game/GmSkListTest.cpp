@@ -1,6 +1,8 @@
 #include "Ui/Game/Controls/GmCtlSkList.h"
 
-#include "Client/Character/ChCli.h"
+#include "Base/rtl/Time.h"
+#include "Client/Character/ChCliInt.h"
+#include "Engine/Controls/CtlView.h"
 #include "Events/CharEvents.h"
 #include "Events/ItemEvents.h"
 #include "GameControls/GameFixture.h"
@@ -23,9 +25,13 @@ protected:
     GmSkListTest()
     {
         GmContextCreate();
+        TimeSetVirtual(1, TIME_EPOCH_FILE_TIME);
         m_server.Enter(InstanceKind::TOWN);
         m_server.Say(In::PlayerJoin{.player = PlayerId(1), .agent = OWN, .name = u"Ana"});
         m_server.Say(In::ProfessionSet{.agent = OWN, .primary = KNIGHT});
+        m_server.Say(In::AttributePoints{.agent = OWN});
+        m_server.Say(In::ChapterMasks{.masks = {0x3F, 0x3F, 0x3F, 0x3F}});
+        s_client->own = &m_own;
         PrSetNumber(PR_NUMBER_SKILL_LIST_SORT, 0);
         PrSetNumber(PR_NUMBER_SKILL_LIST_VIEW, 2);
     }
@@ -33,6 +39,7 @@ protected:
     {
         FrDestroyChildren(FR_ROOT);
         GmContextDestroy();
+        s_client->own = nullptr;
     }
 
     void Add(uint32_t skill) { FrSendMessage(m_opened, GmSkListAddMsg{{SkillId(skill)}}); }
@@ -46,6 +53,8 @@ protected:
         Settle();
         return IdNumber(FrSendMessage(m_opened, GmSkListGetChosenMsg{}).skill);
     }
+
+    CharAgentRecord m_own;     // is alive
 };
 }
 
@@ -130,8 +139,6 @@ TEST_F(GmSkListTest, ATomeTeachesWhatIsntKnown)
         Settle();
         return FrIsEnabled(learn);
     };
-    if (FrSendMessage(list, GmSkListIsEmptyMsg{}).isEmpty)
-        GTEST_SKIP() << "the account has no chapters";
     EXPECT_TRUE(choose(KEEN_GASH));
     m_server.Say(In::KnownSkillAdd{.skill = SkillId(KEEN_GASH), .count = 1});
     Settle();
