@@ -30,10 +30,18 @@ void KnowInstall()
     (void)IS_KNOWN;
 }
 
+// A whole screen, as far as the board has room.
+FrameId AddScreen(Board& board, const FrClass& proc, const FrParam& parameter = {})
+{
+    constexpr float EDGES = 32;
+    const FrArea screen = FrGetScreenSize();
+    return board.Add(proc, {screen.width - EDGES, screen.height - EDGES}, 0, parameter);
+}
+
 void BuildLogin(Board& board)
 {
     KnowInstall();
-    const FrameId login = board.Add(ActFrLoginProc, {992, 736}, 0, ActLoginDefaults{u"mira@example.org", u"Mira Vale"});
+    const FrameId login = AddScreen(board, ActFrLoginProc, ActLoginDefaults{u"mira@example.org", u"Mira Vale"});
     board.Play([](User& user) { user.Wait(1); });
     board.Play("refused",
                [=](User& user)
@@ -91,7 +99,7 @@ FrameId Named(FrameId frame, const char16_t* name)
 void BuildCreate(Board& board)
 {
     KnowInstall();
-    const FrameId pages = board.Add(ActCreateProc, {992, 736});
+    const FrameId pages = AddScreen(board, ActCreateProc);
     const auto write = [=](User& user, const char16_t* page, const char16_t* field, const char16_t* text)
     {
         user.Click(Named(Named(pages, page), field));
@@ -119,9 +127,10 @@ void BuildCreate(Board& board)
     board.Play("email",
                [=](User& user)
                {
-                   const FrameId list = FrGetChild(Named(Named(pages, u"Address"), u"CountryDroplist"), 0);
-                   user.Move(list, {20, FrGetSize(list).height - 30});
-                   user.Click();
+                   const FrameId countries = Named(Named(pages, u"Address"), u"CountryDroplist");
+                   FrSendMessage(countries, CtlDropListCloseMsg{});
+                   CtlDropListChooseValue(countries, 1);
+                   FrNotifyParent(countries, CtlChanged{1});
                    user.Wait(1);
                    user.Click(Named(pages, u"BtnNext"));
                    user.Wait(1);
@@ -136,7 +145,7 @@ const BoardEntry s_create("account-create", BuildCreate);
 void BuildEdit(Board& board)
 {
     KnowInstall();
-    board.Add(ActEditProc, {992, 736});
+    AddScreen(board, ActEditProc);
     board.Play([](User& user) { user.Wait(1); });
 }
 const BoardEntry s_edit("account-edit", BuildEdit);
