@@ -11,6 +11,8 @@
 #include "Ui/Game/Skill/GmSkWarmup.h"
 #include "Ui/Game/Skill/GmWeaponBar.h"
 #include "Ui/Game/View/GmFirst.h"
+#include "Ui/Windows/Effect/GmBundle.h"
+#include "Ui/Windows/Effect/GmEffect.h"
 
 namespace
 {
@@ -106,9 +108,11 @@ constexpr GmHudRow HUD[] = {
      PR_WINDOW_NONE},
     {u"NpcDialogue2", GmChild::SPEECH_2, &UiFrameQueueProc, 3, TEXT_CONVERSATION_2, 0, PLAYING,
      PR_WINDOW_NPC_DIALOGUE_2, PR_WINDOW_NONE},
-    {u"Bundle", GmChild::BUNDLE, nullptr, 0, TEXT_PART_BUNDLE, 2, PLAYING, PR_WINDOW_BUNDLE, PR_WINDOW_NONE, true},
+    {u"Bundle", GmChild::BUNDLE, &GmBundleProc, 0, TEXT_PART_BUNDLE, 2, PLAYING, PR_WINDOW_BUNDLE, PR_WINDOW_NONE,
+     true},
     {u"Compass", GmChild::COMPASS, nullptr, 0, TEXT_PART_COMPASS, -1, PLAYING, PR_WINDOW_COMPASS, PR_WINDOW_NONE},
-    {u"Effects", GmChild::EFFECTS, nullptr, 0x400, TEXT_PART_EFFECTS, -2, PLAYING, PR_WINDOW_EFFECTS, PR_WINDOW_NONE},
+    {u"Effects", GmChild::EFFECTS, &GmEffectProc, GM_EFFECT_OFFERED_SIZE, TEXT_PART_EFFECTS, -2, PLAYING,
+     PR_WINDOW_EFFECTS, PR_WINDOW_NONE},
     {u"Hint", GmChild::HINT, &UiFrameQueueProc, 2, TEXT_PART_HINTS, 0, PLAYING, PR_WINDOW_HINT, PR_WINDOW_NONE},
     {u"LevelProgress", GmChild::LEVEL_PROGRESS, nullptr, 0, TEXT_PART_EXPERIENCE, 0, PLAYING, PR_WINDOW_LEVEL_PROGRESS,
      PR_WINDOW_NONE},
@@ -118,8 +122,8 @@ constexpr GmHudRow HUD[] = {
      PR_WINDOW_SKILL_BAR, PR_WINDOW_NONE, false, nullptr, GM_SK_BAR_LINK},
     {u"SkillWarmup", GmChild::SKILL_WARMUP, &GmSkWarmupProc, 0, TEXT_PART_SKILL_IN_USE, 1, PLAYING,
      PR_WINDOW_SKILL_WARMUP, PR_WINDOW_OBSERVER_SKILL_WARMUP},
-    {u"SkillUpkeep", GmChild::SKILL_UPKEEP, nullptr, 0xC00, TEXT_PART_MAINTAINED_SKILLS, 0, PLAYING,
-     PR_WINDOW_SKILL_UPKEEP, PR_WINDOW_NONE},
+    {u"SkillUpkeep", GmChild::SKILL_UPKEEP, &GmEffectProc, GM_EFFECT_OFFERED_SIZE | GM_EFFECT_UPKEEP,
+     TEXT_PART_MAINTAINED_SKILLS, 0, PLAYING, PR_WINDOW_SKILL_UPKEEP, PR_WINDOW_NONE},
     {u"StatEnergy", GmChild::ENERGY, nullptr, 0x24800, TEXT_PART_ENERGY, 1, PLAYING, PR_WINDOW_ENERGY, PR_WINDOW_NONE},
     {u"StatHealth", GmChild::HEALTH, &GmFirstStatusProc, 0, TEXT_PART_HEALTH, 1, PLAYING, PR_WINDOW_HEALTH,
      PR_WINDOW_NONE},
