@@ -103,8 +103,7 @@ public:
     void ChangeEmail()
     {
         End(CONFIRM_EMAIL);
-        FrShow(Child(LOGIN), false);
-        Open(CHANGE_EMAIL);
+        HideBehind(CHANGE_EMAIL);
     }
     void SkipEmail()
     {
@@ -159,7 +158,7 @@ private:
     uint32_t Region() const { return m_region == NO_REGION ? m_ownRegion : m_region; }
     void Open(uint32_t dialog, const FrParam& parameter = {});
     void End(uint32_t child) { FrDestroy(Child(child)); }
-    void HideBehind(uint32_t dialog, const FrParam& parameter)
+    void HideBehind(uint32_t dialog, const FrParam& parameter = {})
     {
         FrShow(Child(LOGIN), false);
         FrShow(Child(NEWS), false);
@@ -278,8 +277,7 @@ void FrLogin::Begin(const ActDlgLoggedIn& in)
     End(CONFIRM_LOGIN);
     if (in.confirmation != ActConfirmation::MISSING && in.confirmation != ActConfirmation::MISSING_AGAIN)
         return AskAgreement();
-    FrShow(Child(LOGIN), false);
-    Open(CONFIRM_EMAIL, ActValidationParam{m_reply.account});
+    HideBehind(CONFIRM_EMAIL, ActValidationParam{m_reply.account});
 }
 
 // The player logs in anew with that name.
