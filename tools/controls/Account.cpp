@@ -49,6 +49,18 @@ void BuildLogin(Board& board)
                    UiErrorCreateRequestDialog(login, 7, GcLoginReply{.result = 45, .banMinutes = 90, .banReason = 5});
                    user.Wait(1);
                });
+    board.Play("rated",
+               [=](User& user)
+               {
+                   FrDestroy(FrGetChild(login, 7));
+                   struct
+                   {
+                       EvtApp head{0, static_cast<uint32_t>(GcEvent::HELLO), sizeof(GcHello)};
+                       GcHello hello{1};
+                   } event;
+                   FrBroadcast(FrAppMsg{&event.head});
+                   user.Wait(1);
+               });
 }
 const BoardEntry s_login("log-in", BuildLogin);
 
