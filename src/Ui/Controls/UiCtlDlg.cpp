@@ -391,7 +391,8 @@ constinit const FrClass UiCtlFadeHoverProc = {.rows = FADE_HOVER_ROWS};
 void UiCtlDlgDress(FrameId window, CodedText caption, uint32_t flags)
 {
     FrHandlerPush(window, &UiCtlDlgProc, flags);
-    FrSetLabel(window, caption);
+    if (caption)     // else the window has its own
+        FrSetLabel(window, caption);
     FrUpdateRect(window);     // there is less room in it now
 }
 
