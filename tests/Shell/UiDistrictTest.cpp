@@ -1,5 +1,6 @@
 #include "Ui/Shell/UiDistrict.h"
 
+#include "Base/rtl/Time.h"
 #include "Events/ShellEvents.h"
 #include "Net/Client/GcApi.h"
 #include "Net/Client/GcAuthCmd.h"
