@@ -146,10 +146,7 @@ protected:
         PointAt(place->x, place->y);
         EXPECT_TRUE(Do("sleep 0.3 click 1"));
     }
-    static void PointAt(int x, int y)
-    {
-        EXPECT_TRUE(Do("mousemove " + std::to_string(x) + " " + std::to_string(y)));
-    }
+    static void PointAt(int x, int y) { EXPECT_TRUE(Do("mousemove " + std::to_string(x) + " " + std::to_string(y))); }
     static void Type(const std::string& text) { EXPECT_TRUE(Do("type --delay 60 '" + text + "'")); }
     static void Drag(int button, int x, int y)     // from where the mouse is
     {
@@ -201,8 +198,8 @@ private:
             if (cells.size() < 12 || cells[11].find_first_not_of(' ') == std::string::npos)
                 continue;
             const auto number = [&](size_t cell) { return static_cast<int>(std::atoi(cells[cell].c_str()) / SCALE); };
-            words.push_back({cells[2] + '.' + cells[3] + '.' + cells[4], cells[11], number(6), number(7), number(8),
-                             number(9)});
+            words.push_back(
+                {cells[2] + '.' + cells[3] + '.' + cells[4], cells[11], number(6), number(7), number(8), number(9)});
         }
         return words;
     }
