@@ -37,7 +37,7 @@ public:
         FrHandlerPush(Frame(), &ActPageBandProc);
         FrCreateChildren(Frame(), CHOICE_CHILDREN);
         FrCreate(Frame(), {.id = FIELDS,
-                           .proc = &ActCtlLoginProc,
+                           .proc = &ActCtlLoginLegacyProc,
                            .style = ACT_LOGIN_NO_REMEMBER | FR_STYLE_HIDDEN,
                            .parameter = ActLoginGetDefaults(),
                            .name = u"Auth"});
