@@ -195,7 +195,7 @@ void ActCreate::Finish()
     if (m_state == LOGIN)
         return AddOnWeb();
     GcRequestSetPersonalData(FrSendMessage(Child(ADDRESS_PAGE), ActCrAddressGetMsg{}).address);
-    UiTell(Frame(), DONE, TEXT_ACCOUNT_IS_CREATED, DLG_MSG_SIGN_1);
+    UiTell(Frame(), DONE, TEXT_ACCOUNT_IS_CREATED);
 }
 
 // Who came from the log-in logs in anew; who came from the characters still has them.
