@@ -1,6 +1,7 @@
 #include "Ui/Game/GmContext.h"
 
 #include "Base/Error/Check.h"
+#include "Ui/Game/Chat/GmPerson.h"
 #include "Ui/Game/Menu/GmHelpGuide.h"
 #include "Ui/Shell/UiContext.h"
 
@@ -34,12 +35,14 @@ void GmContextCreate()
 
 void GmContextIdentityChanged()
 {
+    GmPersonClear();
     GmContextGet() = {};
     GmHelpGuideHistoryClear();
 }
 
 void GmContextDestroy()
 {
+    GmPersonClear();
     s_context.reset();
     GmHelpGuideHistoryDestroy();
 }
