@@ -9,6 +9,7 @@
 #include "Support/Allocations.h"
 #include "Support/BenchDevice.h"
 #include "Ui/Controls/UiArt.h"
+#include "Ui/Frame/FrInt.h"
 #include "Ui/Screens/Character/UiChSelect.h"
 #include "Ui/Screens/Character/UiChSummary.h"
 #include "Ui/Screens/Character/UiPortrait.h"
