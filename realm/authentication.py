@@ -10,7 +10,7 @@ import zlib
 import ciphers
 import wire
 from connection import MessageConnection, answers
-from world import Account, Ticket
+from world import CREATION, Account, Character, Ticket
 
 DONE = 0
 IMPOSSIBLE = 3
@@ -28,6 +28,7 @@ PIECE = 4096                        # of a file
 EVERYTHING = b'\xFF' * 8            # of the contents that an account may own
 FEATURES = struct.pack('<HH', 1, 4)
 NO_BLOCK = bytes(16)
+TO_CREATION = 11                    # a kind of transfer
 
 # Messages that tell something and ask for nothing.
 NOTICES = {'AuthNames', 'AuthPlayerStatus', 'AuthSystemInfo', 'AuthChatText', 'AuthSystemVersion', 'AuthLanguage'}
@@ -302,11 +303,14 @@ class AuthenticationConnection(MessageConnection):
 
     @answers('AuthTransfer')
     async def transfer(self, request, kind, map_id, value, region, extra):
-        if not self.character:
+        character, maps = self.character, self.realm.world.maps
+        if kind == TO_CREATION:
+            character, place = character or Character('', block=NO_BLOCK), CREATION
+        elif character:
+            place = maps.get(map_id) or maps.get(character.map) or next(iter(maps.values()))
+        else:
             return self.done(request, IMPOSSIBLE)
-        maps = self.realm.world.maps
-        place = maps.get(map_id) or maps.get(self.character.map) or next(iter(maps.values()))
-        token, connect_value = self.realm.world.admit(Ticket(self.account, self.character, place))
+        token, connect_value = self.realm.world.admit(Ticket(self.account, character, place))
         host, port = self.realm.game_address
         if await self.meet_fault('address'):
             host = host.rpartition('.')[0] + '.5'     # nobody listens there

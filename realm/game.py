@@ -10,6 +10,7 @@ import coded
 import scene
 import wire
 from connection import Ended, MessageConnection, Refused, answers, command, expect
+from game_creation import Creation
 from game_guild import Guilds
 from game_heroes import Heroes
 from game_items import Items
@@ -19,7 +20,7 @@ from game_talk import Talk
 from game_trade import Merchants, Trades
 from person import HEALTH
 from place import FORWARD, OWN_SIDE
-from world import Ticket
+from world import CREATION, Ticket
 
 SCENE = Path(__file__).with_name('valley.scene')
 REFUSED = 3
@@ -32,7 +33,7 @@ FACTORS = {4: 0.66, 5: 0.66, 6: 0.66, 7: 0.75, 8: 0.75}     # of the speed, for 
 OPPOSITE = {1: 4, 2: 6, 3: 5, 4: 1, 5: 3, 6: 2, 7: 8, 8: 7}
 
 
-class GameConnection(Items, Skills, Talk, Parties, Heroes, Trades, Merchants, Guilds, MessageConnection):
+class GameConnection(Items, Skills, Talk, Parties, Heroes, Trades, Merchants, Guilds, Creation, MessageConnection):
     NAME = 'game'
     PREAMBLE = 64
 
@@ -46,6 +47,8 @@ class GameConnection(Items, Skills, Talk, Parties, Heroes, Trades, Merchants, Gu
         return 0 if self.ticket else REFUSED
 
     def greet(self):
+        if self.ticket.map is CREATION:
+            return self.open_creation()
         self.log(f'{self.ticket.character.name} enters map {self.ticket.map.id}')
         self.realm.world.players.append(self)
         self.place = self.realm.place(self.ticket.map)
@@ -157,9 +160,10 @@ class GameConnection(Items, Skills, Talk, Parties, Heroes, Trades, Merchants, Gu
     def travel(self, map):
         """MAP, by its number; who leads a party takes it along"""
         target = expect(self.realm.world.maps.get(int(map)), f'there is no map {map}')
-        expect(target is not self.place.map, 'one is there already')
-        for player in self.party.players if self.party.leader is self else [self]:
-            player.transfer(target, self.party.id if self.party.leader is self else 0)
+        expect(target is not self.ticket.map, 'one is there already')
+        leads = self.party and self.party.leader is self
+        for player in self.party.players if leads else [self]:
+            player.transfer(target, self.party.id if leads else 0)
         return f'{self.name} travels to map {map}'
 
     def transfer(self, target, party):
