@@ -41,9 +41,11 @@ class GameConnection(Items, Skills, Talk, Parties, Heroes, Trades, Merchants, Gu
         super().__init__(*arguments)
         self.prober = self.probed = None
         self.timers = []            # of skills that can't be used again yet
+        self.ticket, self.has_left = None, False
 
     def admit(self, preamble):
-        self.ticket = self.realm.world.tickets.pop(preamble[12:56], None)
+        self.shown = preamble[12:56]
+        self.ticket = self.realm.world.tickets.pop(self.shown, None)
         return 0 if self.ticket else REFUSED
 
     def greet(self):
@@ -57,6 +59,8 @@ class GameConnection(Items, Skills, Talk, Parties, Heroes, Trades, Merchants, Gu
         self.probe()
 
     def end(self):
+        if self.ticket and not self.has_left:
+            self.realm.world.tickets[self.shown] = self.ticket      # who lost the connection may come back
         if self in self.realm.world.players:
             self.realm.world.players.remove(self)
             if self.inventory.player is self:       # who travels may have arrived already
@@ -123,11 +127,13 @@ class GameConnection(Items, Skills, Talk, Parties, Heroes, Trades, Merchants, Gu
         self.show_guild()
         controlled_here, first_report = 1, 2
         self.send('AgentReport', self.agent.id, controlled_here | first_report)
+        self.send('TransferKeep')
 
     # ---------------------------------------------------------------------------------------------- the connection
 
     @answers('Leave')
     async def leave(self):
+        self.has_left = True
         raise Ended('the player left')
 
     @answers('FrameRate')
@@ -167,7 +173,7 @@ class GameConnection(Items, Skills, Talk, Parties, Heroes, Trades, Merchants, Gu
         return f'{self.name} travels to map {map}'
 
     def transfer(self, target, party):
-        self.ticket.character.map = target.id
+        self.ticket.character.map, self.has_left = target.id, True
         token, connect_value = self.realm.world.admit(Ticket(self.ticket.account, self.ticket.character, target, party))
         self.send('TransferOrder', wire.pack_address(*self.realm.game_address), token, REGION, target.id, target.kind,
                   connect_value)

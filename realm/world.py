@@ -24,6 +24,7 @@ class Character:
     owns: tuple = ()                 # kinds of items.toml; weapons are held while a hand is free
     gold: int = 0
     skills: tuple = ()               # that it knows; the first eight are in its bar
+    status: int = 0                  # 107: it needs another name before it can be played
     block: bytes = field(default_factory=lambda: uuid.uuid4().bytes)
     summary: bytes = b''             # what the character screen shows; the client sends a new one as the character changes
 
@@ -73,11 +74,12 @@ class Guild:
 
 class Account:
     def __init__(self, name='', password='', character=(), region=4, agreed=None, confirmed=True, card=False,
-                 banned=0, reason=0):
+                 banned=0, reason=0, slots=4, renames=0):
         self.name = name
         self.region, self.agreed = region, agreed        # to which version of the agreement; None: to any
         self.confirmed, self.card = confirmed, card      # the address; whether a security card is asked for
         self.banned, self.reason = banned, reason        # for so many minutes
+        self.slots, self.renames = slots, renames        # for characters, besides two; how often one may rename them
         self.credential = ciphers.credential_digest(name, password)
         self.characters = [Character(**values) for values in character]
         self.block = uuid.uuid4().bytes
