@@ -51,16 +51,24 @@ TEST_F(Tour, DISABLED_Plays)
 
 TEST_F(Tour, DISABLED_Returns)
 {
-    const Realm realm(m_root / "", "[[fault]]\nat = \"game.frame_rate\"\ndoes = \"cut\"\ntimes = 1\nseconds = 0.3\n");
+    const Realm realm(m_root / "", "[[fault]]\nat = \"game.frame_rate\"\ndoes = \"cut\"\ntimes = 1\nseconds = 0.3\n"
+                                   "[[fault]]\nat = \"game.use_skill\"\ndoes = \"cut\"\ntimes = 1\n");
     ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
     ChildProcess client = LogIn(realm);
     ASSERT_TRUE(Sees("Your characters"));
     ASSERT_TRUE(Press("Return"));
     EXPECT_TRUE(Sees("connection to the server was lost"));
-    Click("OK");
-    ASSERT_TRUE(Sees("Your characters"));
+    ASSERT_TRUE(Do("key Return sleep 2 key Return"));
+    EXPECT_TRUE(WaitUntil([&] { return Count(realm.Log(), "got languages") == 1; })) << realm.Log();
+
+    // Where one is entered to play, the place is kept.
+    EXPECT_TRUE(realm.Say("travel 2"));
+    EXPECT_TRUE(WaitUntil([&] { return Count(realm.Log(), "got languages") == 2; })) << realm.Log();
+    EXPECT_TRUE(realm.Say("travel 1"));
+    EXPECT_TRUE(WaitUntil([&] { return Do("key 1 sleep 1") && Count(realm.Log(), "fault at use_skill"); })) << realm.Log();
+    EXPECT_TRUE(Sees("Do you want to return?"));
     ASSERT_TRUE(Press("Return"));
-    EXPECT_TRUE(WaitUntil([&] { return Count(realm.Log(), "got frame_rate") >= 2; })) << realm.Log();
+    EXPECT_TRUE(WaitUntil([&] { return Count(realm.Log(), "got languages") == 4; })) << realm.Log();
     ASSERT_TRUE(QuitByKey());
     EXPECT_EQ(client.Wait(), 0) << Errors();
 }
