@@ -7,15 +7,23 @@
 #include "Ui/Controls/UiFrameQueue.h"
 #include "Ui/Game/Menu/GmHelpGuide.h"
 #include "Ui/Game/Menu/GmStartMenuBar.h"
+#include "Ui/Game/Notice/GmAnnouncement.h"
+#include "Ui/Game/Scene/GmNpcInteract.h"
 #include "Ui/Game/Skill/GmSkBar.h"
 #include "Ui/Game/Skill/GmSkMonitor.h"
 #include "Ui/Game/Skill/GmSkWarmup.h"
 #include "Ui/Game/Skill/GmWeaponBar.h"
+#include "Ui/Game/Item/GmTrade.h"
 #include "Ui/Game/View/GmFirst.h"
 #include "Ui/Windows/Effect/GmBundle.h"
 #include "Ui/Windows/Effect/GmEffect.h"
 #include "Ui/Windows/Inventory/Inv.h"
+#include "Ui/Windows/Inventory/InvAccount.h"
+#include "Ui/Windows/Inventory/InvAggregate.h"
+#include "Ui/Windows/Inventory/InvAux.h"
 #include "Ui/Windows/Inventory/InvEquipment.h"
+#include "Ui/Windows/Inventory/InvSalvage.h"
+#include "Ui/Windows/Inventory/InvUpgrade.h"
 
 namespace
 {
@@ -33,7 +41,7 @@ constexpr GmWindowRow WINDOWS[] = {
     {u"AgentCommander4", nullptr, COMMANDER, TEXT_NONE, 259, NO_SLOT, PR_WINDOW_HERO_COMMANDER_4, REMEMBERED},
     {u"AgentCommander5", nullptr, COMMANDER, TEXT_NONE, 260, NO_SLOT, PR_WINDOW_HERO_COMMANDER_5, REMEMBERED},
     {u"AgentCommander6", nullptr, COMMANDER, TEXT_NONE, 261, NO_SLOT, PR_WINDOW_HERO_COMMANDER_6, REMEMBERED},
-    {u"Announcement", nullptr, USUAL, TEXT_ANNOUNCEMENT, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
+    {u"Announcement", &GmAnnouncementProc, USUAL, TEXT_ANNOUNCEMENT, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
     {u"Attributes", nullptr, USUAL, TEXT_ATTRIBUTES_TITLE, 138, 1, PR_WINDOW_ATTRIBUTES, REMEMBERED},
     {u"AutoTourn", nullptr, USUAL, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_TOURNAMENT},
     {u"DeckBuilder", nullptr, USUAL, TEXT_NONE, 143, 2, PR_WINDOW_DECK_BUILDER, REMEMBERED},
@@ -44,14 +52,14 @@ constexpr GmWindowRow WINDOWS[] = {
     {u"HairStyle", nullptr, FIXED, TEXT_STYLIST, NO_KEY, NO_SLOT, PR_WINDOW_HAIR_STYLE},
     {u"HelpGuide", &GmHelpGuideProc, USUAL, TEXT_HELP_TITLE, 228, 6, PR_WINDOW_HELP_GUIDE, REMEMBERED},
     {u"Inventory", &InvProc, FIXED, TEXT_NONE, 139, 7, PR_WINDOW_INVENTORY, REMEMBERED},
-    {u"InvAccount", nullptr, FIXED, TEXT_STORAGE, NO_KEY, NO_SLOT, PR_WINDOW_ACCOUNT_INVENTORY},
-    {u"InvAggregate", nullptr, FIXED, TEXT_ALL_ITEMS, 184, 0, PR_WINDOW_ALL_ITEMS, REMEMBERED},
-    {u"InvAuxiliary", nullptr, FIXED, TEXT_WAITING_FOR_YOU, NO_KEY, NO_SLOT, PR_WINDOW_AUXILIARY_INVENTORY},
+    {u"InvAccount", &InvAccountProc, FIXED, TEXT_STORAGE, NO_KEY, NO_SLOT, PR_WINDOW_ACCOUNT_INVENTORY},
+    {u"InvAggregate", &InvAggregateProc, FIXED, TEXT_ALL_ITEMS, 184, 0, PR_WINDOW_ALL_ITEMS, REMEMBERED},
+    {u"InvAuxiliary", &InvAuxProc, FIXED, TEXT_WAITING_FOR_YOU, NO_KEY, NO_SLOT, PR_WINDOW_AUXILIARY_INVENTORY},
     {u"InvEquipSet", &InvEquipSetProc, FIXED, TEXT_WEAPON_SETS, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
-    {u"InvUpgrade", nullptr, FIXED, TEXT_USE_ITEM, NO_KEY, NO_SLOT, PR_WINDOW_ITEM_UPGRADE, MODAL},
+    {u"InvUpgrade", &InvUpgradeProc, FIXED, TEXT_USE_ITEM, NO_KEY, NO_SLOT, PR_WINDOW_ITEM_UPGRADE, MODAL},
     {u"MapWindow", nullptr, USUAL, TEXT_NONE, 182, 9, PR_WINDOW_MAP, REMEMBERED},
     {u"MercenaryRoster", nullptr, FIXED, TEXT_MERCENARIES, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
-    {u"NPCInteract", nullptr, PLAIN, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
+    {u"NPCInteract", &GmNpcInteractProc, PLAIN, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
     {u"ObserveSelect", nullptr, USUAL, TEXT_OBSERVE_A_MATCH, 194, 10, PR_WINDOW_OBSERVE_SELECT, REMEMBERED},
     {u"PartyBattle", nullptr, USUAL, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_PARTY_BATTLE},
     {u"PartyMinions", nullptr, USUAL, TEXT_MINIONS, 253, NO_SLOT, PR_WINDOW_PARTY_MINIONS, REMEMBERED},
@@ -66,7 +74,7 @@ constexpr GmWindowRow WINDOWS[] = {
     {u"PetCommanderHero6", nullptr, COMMANDER, TEXT_NONE, 257, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_6},
     {u"PvpItemCreate", nullptr, USUAL, TEXT_TOURNAMENT_EQUIPMENT, 218, NO_SLOT, PR_WINDOW_PVP_ITEM_CREATE},
     {u"Quest", nullptr, USUAL, TEXT_QUEST_LOG, 142, 15, PR_WINDOW_QUEST, REMEMBERED},
-    {u"Salvage", nullptr, FIXED, TEXT_SALVAGE, NO_KEY, NO_SLOT, PR_WINDOW_SALVAGE, MODAL},
+    {u"Salvage", &InvSalvageProc, FIXED, TEXT_SALVAGE, NO_KEY, NO_SLOT, PR_WINDOW_SALVAGE, MODAL},
     {u"ScoreChart", nullptr, USUAL, TEXT_SCORE_CHART, 189, 16, PR_WINDOW_SCORE_CHART, REMEMBERED},
     {u"SelectMission", nullptr, USUAL, TEXT_CHOOSE_MISSION, NO_KEY, NO_SLOT, PR_WINDOW_SELECT_MISSION},
     {u"DlgSkillCapture", nullptr, USUAL, TEXT_CAPTURE_A_SKILL, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
@@ -79,7 +87,7 @@ constexpr GmWindowRow WINDOWS[] = {
     {u"TempltManage", nullptr, USUAL, TEXT_MANAGE_TEMPLATES, 211, NO_SLOT, PR_WINDOW_TEMPLATE_MANAGE},
     {u"TempltSaveEquip", nullptr, USUAL, TEXT_SAVE_EQUIPMENT, 212, NO_SLOT, PR_WINDOW_TEMPLATE_SAVE_EQUIPMENT},
     {u"TempltSaveSkill", nullptr, USUAL, TEXT_SAVE_SKILLS, 213, NO_SLOT, PR_WINDOW_TEMPLATE_SAVE_SKILLS},
-    {u"DlgTrade", nullptr, FIXED, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_TRADE},
+    {u"DlgTrade", &GmTradeProc, FIXED, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_TRADE},
     {u"Vendor", nullptr, USUAL, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_MERCHANT},
     {u"NPCInteract", nullptr, FIXED, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
     {u"Vote", nullptr, BARE, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_NONE, MODAL},
