@@ -23,6 +23,7 @@ public:
     {
         m_model.reset(ModelCreate(in.model, {}, MODEL_NO_IMPOSTOR | MODEL_FULL_DETAIL | MODEL_READY_AT_ONCE));
     }
+    void GetModel(Ctl3dModelGetMsg& in) { in.model = m_model.get(); }
     void Play(const Ctl3dModelSequenceMsg& in)
     {
         if (ED_CHECK(m_model))
@@ -86,6 +87,7 @@ constexpr FrRow<Model3d> ROWS[] = {
     FrOn<Ctl3dModelMsg, &Model3d::SetModel>,
     FrOn<Ctl3dModelSequenceMsg, &Model3d::Play>,
     FrOn<Ctl3dModelTargetMsg, &Model3d::SetTarget>,
+    FrOn<Ctl3dModelGetMsg, &Model3d::GetModel>,
 };
 
 class DragModel : public CtlInstance

@@ -22,6 +22,7 @@ FR_MESSAGE_LIKE(65, Ctl3dModelLightMsg, Ctl3dModelLight);
 FR_MESSAGE(67, Ctl3dModelMsg, FileId model;);
 FR_MESSAGE(68, Ctl3dModelSequenceMsg, uint32_t sequence; uint32_t playFlags;);
 FR_MESSAGE(69, Ctl3dModelTargetMsg, Vec3 target;);
+FR_MESSAGE(70, Ctl3dModelGetMsg, HModel model;);
 
 // The parameter is a CtlDragModel.
 extern const FrClass CtlDragModelProc;

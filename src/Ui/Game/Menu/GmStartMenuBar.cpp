@@ -152,7 +152,7 @@ public:
     void Create();
     FrFlow GetMargins(FrMarginsMsg& in)
     {
-        constexpr Rect MARGINS = {4, 24, 10, 10};
+        constexpr Rect MARGINS = {10, 24, 10, 10};     // the bar lies over the lower end
         const GmSide side = Side();
         return in.Answer({side.isLeft ? MARGINS.x0 : MARGINS.x1, side.isLower ? MARGINS.y0 : MARGINS.y1,
                           side.isLeft ? MARGINS.x1 : MARGINS.x0, side.isLower ? MARGINS.y1 : MARGINS.y0});
@@ -217,6 +217,7 @@ private:
 // A line only stands between entries.
 void Menu::Create()
 {
+    FrIgnoreMouse(Frame());
     uint32_t lines = 0;
     bool hasLine = false, hasEntry = false;
     for (const uint32_t entry : ORDER)

@@ -5,10 +5,11 @@
 
 struct GmLabelParam
 {
-    CodedText title, text;     // the second one may be empty
-    bool isLarge = false;      // the second one
-    float hold = 0;            // seconds; 0 and below: the usual time
-    uint32_t color = 0;        // transparent: the usual one
+    CodedText title;
+    CodedText text = nullptr;     // below it; may be none
+    bool isSmall = false;         // the text
+    float hold = 0;               // seconds; 0 and below: the usual time
+    uint32_t color = 0;           // transparent: the usual one
 };
 FrameId GmLabelCreate(FrameId parent, uint32_t id, const GmLabelParam& label);
 FrameId GmLabelShowMapName(FrameId view);     // of the map that is played, if it has a banner

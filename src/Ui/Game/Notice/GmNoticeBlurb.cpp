@@ -1,4 +1,129 @@
-// Not built yet.
 #include "Ui/Game/Notice/GmNoticeBlurb.h"
 
-constinit const FrClass GmNoticeBlurbProc{};
+#include "Client/Character/ChCli.h"
+#include "Events/CharEvents.h"
+#include "Text/Const/ConstTxtStyle.h"
+#include "Ui/Controls/UiControls.h"
+#include "Ui/Game/Common/GmNotice.h"
+#include "Ui/Shell/UiApi.h"
+
+#include <algorithm>
+
+namespace
+{
+enum LineFlags : uint32_t     // of the server
+{
+    HEADING = 1,
+    CLEARS = 2     // the lines before
+};
+
+// --- A line ---
+
+FR_MESSAGE(64, GmNoticeBulletMsg, bool isShown;);
+
+class Line : public CtlInstance
+{
+public:
+    void Create(const FrCreateMsg& in)
+    {
+        constexpr uint32_t HEADING_COLOR = 0xFFFFEAB8;
+        const auto& line = in.Get<ObjectiveTextAdded>();
+        const bool isHeading = line.value & HEADING;
+        FrIgnoreMouse(Frame());
+        const FrameId text = FrCreate(
+            Frame(),
+            {.id = TEXT, .proc = &CtlTextMlProc, .style = FR_STYLE_ARRANGED, .parameter = CodedText(line.text)});
+        FrIgnoreMouse(text);
+        FrSetFont(text, isHeading ? TXT_HEADER_2 : TXT_HEADER_1);
+        if (isHeading)
+            FrSendMessage(text, CtlTextMlColorMsg{HEADING_COLOR});
+        else
+            FrSendMessage(FrCreate(Frame(), {.id = BULLET, .proc = &UiCtlBulletProc, .style = FR_STYLE_ARRANGED}),
+                          UiCtlBulletMsg{false});
+    }
+    void ShowBullet(const GmNoticeBulletMsg& in) { FrShow(Child(BULLET), in.isShown); }
+    FrFlow GetMargins(FrMarginsMsg& in) { return in.Answer({0, 2, 0, 2}); }
+    void Arrange(FrRoom& in)
+    {
+        Margins room(in);
+        if (FrIsShown(Child(BULLET)))
+            room.Place(Child(BULLET), MARGINS_TOP | MARGINS_LEFT | MARGINS_CUT_WIDTH);
+        room.Place(Child(TEXT), MARGINS_TOP | MARGINS_FILL_WIDTH | MARGINS_CUT_HEIGHT);
+    }
+
+private:
+    enum : uint32_t
+    {
+        TEXT,
+        BULLET
+    };
+};
+constexpr FrRow<Line> LINE_ROWS[] = {
+    FrOn<FrCreateMsg, &Line::Create>,   FrOn<FrMarginsMsg, &Line::GetMargins>,      FrOn<FrLayoutMsg, &Line::Arrange>,
+    FrOn<FrMeasureMsg, &Line::Arrange>, FrOn<GmNoticeBulletMsg, &Line::ShowBullet>,
+};
+constinit const FrClass LINE = {.rows = LINE_ROWS};
+
+// --- The box ---
+
+class Blurb : public CtlInstance
+{
+public:
+    void Create()
+    {
+        FrIgnoreMouse(FrCreate(
+            Frame(), {.proc = &CtlFrameListProc, .style = CTL_FRAME_LIST_NARROW | FR_STYLE_FILL | FR_STYLE_MEASURES}));
+        FrHandlerPush(Frame(), &UiCtlTipProc, 1);
+        FrHandlerPush(Frame(), &GmNoticeProc, GM_NOTICE_FRONT | GM_NOTICE_CLICK | GM_NOTICE_RETURNS);
+        for (const CharCliObjectiveText& line : CharCliObjectiveTextEnum())
+            Add({line.text.c_str(), line.value});
+    }
+    void Measure(FrMeasureMsg& in)
+    {
+        constexpr float MOST = 500;
+        in.needed = FrMeasure(Child(0), {in.width > 0 ? std::min(in.width, MOST) : MOST, 0});
+    }
+
+    void Add(const ObjectiveTextAdded& in);
+    void Clear()
+    {
+        m_isCleared = true;
+        FrSendMessage(Frame(), GmNoticeEndMsg{});
+    }
+    void Ring()
+    {
+        constexpr FileId NOTICE{144773};
+        if (std::exchange(m_isNew, false))
+            UiPlaySound(NOTICE);
+    }
+
+private:
+    bool m_isCleared = false;     // with the next line
+    bool m_isNew = false;         // nobody has seen what is in it
+};
+
+// A single line has no bullet.
+void Blurb::Add(const ObjectiveTextAdded& in)
+{
+    constexpr float SECONDS = 20;
+    const FrameId list = Child(0);
+    if (!in.text || !*in.text)
+        return;
+    if (std::exchange(m_isCleared, false) || in.value & CLEARS)
+        FrSendMessage(list, CtlFrameListClearMsg{});
+    const bool isFirst = FrSendMessage(list, CtlFrameListIsEmptyMsg{}).isEmpty;
+    m_isNew = m_isNew || isFirst;
+    CtlFrameListAddItem(list, {.proc = &LINE, .style = FR_STYLE_ARRANGED, .parameter = in});
+    const CtlFrameListFindMsg first = FrSendMessage(list, CtlFrameListFindMsg{{FrRelative::FIRST, 0}});
+    FrSendMessage(first.item, GmNoticeBulletMsg{!isFirst});
+    FrSendMessage(Frame(), GmNoticeStayMsg{SECONDS});
+}
+
+constexpr FrRow<Blurb> ROWS[] = {
+    FrOn<FrCreateMsg, &Blurb::Create>,       FrOn<FrMeasureMsg, &Blurb::Measure>,
+    FrHear<ObjectiveTextAdded, &Blurb::Add>, FrHear<ObjectiveTextsCleared, &Blurb::Clear>,
+    FrOn<GmNoticeShownMsg, &Blurb::Ring>,
+};
+}
+
+constinit const FrClass GmNoticeBlurbProc = {.rows = ROWS, .style = FR_STYLE_WINDOW};

@@ -1,4 +1,42 @@
-// Not built yet.
 #include "Ui/Game/Notice/GmNotifyText.h"
 
-constinit const FrClass GmNotifyTextProc{};
+#include "Events/ChatEvents.h"
+#include "Text/Const/ConstTxtStyle.h"
+#include "Ui/Controls/UiControls.h"
+#include "Ui/Game/Common/GmHud.h"
+#include "Ui/Game/Common/GmNotice.h"
+#include "Ui/Game/GmApi.h"
+
+#include <algorithm>
+
+namespace
+{
+class NotifyText : public CtlInstance
+{
+public:
+    void Create(const FrCreateMsg& in)
+    {
+        constexpr uint32_t COLOR = 0xFFF0F0F0;
+        const FrameId line =
+            FrCreate(Frame(), {.proc = &CtlTextProc,
+                               .style = CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE | FR_STYLE_FILL | FR_STYLE_ARRANGED,
+                               .parameter = CodedText(in.Get<NoticeLine>().text)});
+        CtlTextSetLook(line, {TXT_HEADER_2, FNT_EFFECT_OUTLINE, COLOR});
+        FrIgnoreMouse(Frame());
+        FrHandlerPush(Frame(), &GmNoticeProc);
+    }
+    void Measure(FrMeasureMsg& in) { GmMeasureFirstChild(Frame(), in); }
+    void Stay()
+    {
+        constexpr float LEAST = 3;
+        FrSendMessage(Frame(), GmNoticeStayMsg{std::max(GmTextGetReadSeconds(CtlTextGetText(Child(0))), LEAST)});
+    }
+};
+constexpr FrRow<NotifyText> ROWS[] = {
+    FrOn<FrCreateMsg, &NotifyText::Create>,
+    FrOn<FrMeasureMsg, &NotifyText::Measure>,
+    FrFrom<0, CtlTextReady, &NotifyText::Stay>,
+};
+}
+
+constinit const FrClass GmNotifyTextProc = {.rows = ROWS};

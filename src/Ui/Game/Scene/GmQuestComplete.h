@@ -3,8 +3,8 @@
 
 #include "Ui/Frame/Frame.h"
 
-// Hears the events with a RewardNews by itself, and ends when nothing of it is seen any more.
+// Hears the events that have a RewardNews, and ends when nothing of them is seen any more.
 extern const FrClass GmQuestCompleteProc;
 
-// Who opens it hands on the event that it came too late for. The record is one of those five.
+// Who opens it for an event hands on that event: it came before the window.
 FR_MESSAGE(64, GmQuestCompleteMsg, FrAnyMsg event;);

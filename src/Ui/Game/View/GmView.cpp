@@ -22,10 +22,9 @@
 #include "Ui/Game/Agent/GmCommander.h"
 #include "Ui/Game/Agent/GmHeroCommander.h"
 #include "Ui/Game/Agent/GmWalk.h"
-#include "Ui/Game/View/GmItems.h"
+#include "Ui/Game/View/GmPopups.h"
 #include "Ui/Game/View/GmScreen.h"
 #include "Ui/Game/View/GmWindowTable.h"
-#include "Ui/Game/View/GmWindows.h"
 #include "Ui/Shell/UiApi.h"
 
 #include <algorithm>
@@ -83,12 +82,7 @@ public:
         GmScreenShowDeath(false);
         UiPlaySound(ROSE);
     }
-    void Stop()
-    {
-        GmWindowClose(GmWindow::NPC_INTERACT);
-        GmWindowClose(GmWindow::MERCHANT);
-        GmWalkSuspend();
-    }
+    void Stop() { GmWalkSuspend(); }
     void DropIcon(const ItemChanged& in) { UiIconItemChanged(in.item); }
     void ShowEffect(const ScreenEffectWanted& in) { GmScreenShowPreset(in.preset, in.strength); }
 
@@ -350,4 +344,4 @@ constexpr FrRow<GmView> ROWS[] = {
 }
 
 constinit const FrClass GmViewProc = {
-    .rows = ROWS, .base = &GmItemsProc, .open = UiIconOverlayCreate, .close = UiIconShutdown};
+    .rows = ROWS, .base = &GmPopupsProc, .open = UiIconOverlayCreate, .close = UiIconShutdown};

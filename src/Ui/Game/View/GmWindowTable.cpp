@@ -7,6 +7,8 @@
 #include "Ui/Controls/UiFrameQueue.h"
 #include "Ui/Game/Menu/GmHelpGuide.h"
 #include "Ui/Game/Menu/GmStartMenuBar.h"
+#include "Ui/Game/Notice/GmAnnouncement.h"
+#include "Ui/Game/Scene/GmNpcInteract.h"
 #include "Ui/Game/Skill/GmSkBar.h"
 #include "Ui/Game/Skill/GmSkMonitor.h"
 #include "Ui/Game/Skill/GmSkWarmup.h"
@@ -39,7 +41,7 @@ constexpr GmWindowRow WINDOWS[] = {
     {u"AgentCommander4", nullptr, COMMANDER, TEXT_NONE, 259, NO_SLOT, PR_WINDOW_HERO_COMMANDER_4, REMEMBERED},
     {u"AgentCommander5", nullptr, COMMANDER, TEXT_NONE, 260, NO_SLOT, PR_WINDOW_HERO_COMMANDER_5, REMEMBERED},
     {u"AgentCommander6", nullptr, COMMANDER, TEXT_NONE, 261, NO_SLOT, PR_WINDOW_HERO_COMMANDER_6, REMEMBERED},
-    {u"Announcement", nullptr, USUAL, TEXT_ANNOUNCEMENT, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
+    {u"Announcement", &GmAnnouncementProc, USUAL, TEXT_ANNOUNCEMENT, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
     {u"Attributes", nullptr, USUAL, TEXT_ATTRIBUTES_TITLE, 138, 1, PR_WINDOW_ATTRIBUTES, REMEMBERED},
     {u"AutoTourn", nullptr, USUAL, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_TOURNAMENT},
     {u"DeckBuilder", nullptr, USUAL, TEXT_NONE, 143, 2, PR_WINDOW_DECK_BUILDER, REMEMBERED},
@@ -57,7 +59,7 @@ constexpr GmWindowRow WINDOWS[] = {
     {u"InvUpgrade", &InvUpgradeProc, FIXED, TEXT_USE_ITEM, NO_KEY, NO_SLOT, PR_WINDOW_ITEM_UPGRADE, MODAL},
     {u"MapWindow", nullptr, USUAL, TEXT_NONE, 182, 9, PR_WINDOW_MAP, REMEMBERED},
     {u"MercenaryRoster", nullptr, FIXED, TEXT_MERCENARIES, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
-    {u"NPCInteract", nullptr, PLAIN, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
+    {u"NPCInteract", &GmNpcInteractProc, PLAIN, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
     {u"ObserveSelect", nullptr, USUAL, TEXT_OBSERVE_A_MATCH, 194, 10, PR_WINDOW_OBSERVE_SELECT, REMEMBERED},
     {u"PartyBattle", nullptr, USUAL, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_PARTY_BATTLE},
     {u"PartyMinions", nullptr, USUAL, TEXT_MINIONS, 253, NO_SLOT, PR_WINDOW_PARTY_MINIONS, REMEMBERED},

@@ -1,0 +1,184 @@
+#include "Ui/Game/View/GmPopups.h"
+
+#include "AgentView/AvApi.h"
+#include "Client/Character/ChCli.h"
+#include "Client/Cinematic/CiCli.h"
+#include "Client/Mission/MsCli.h"
+#include "Events/AccountEvents.h"
+#include "Events/AgentEvents.h"
+#include "Events/CharEvents.h"
+#include "Events/ChatEvents.h"
+#include "Events/CinematicEvents.h"
+#include "Events/GuildEvents.h"
+#include "Text/TextNames.h"
+#include "Ui/Controls/UiFrameQueue.h"
+#include "Ui/Game/Menu/GmHelpGuide.h"
+#include "Ui/Game/Notice/GmHint.h"
+#include "Ui/Game/Notice/GmLabel.h"
+#include "Ui/Game/Notice/GmNoticeBlurb.h"
+#include "Ui/Game/Notice/GmNotifyText.h"
+#include "Ui/Game/Notice/GmOverlay.h"
+#include "Ui/Game/Scene/GmCinematicEffects.h"
+#include "Ui/Game/Scene/GmQuestComplete.h"
+#include "Ui/Game/View/GmItems.h"
+#include "Ui/Game/View/GmWindows.h"
+
+namespace
+{
+class GmPopups : public CtlInstance
+{
+public:
+    void Create(const FrCreateMsg& in);
+
+    // --- Talks ---
+
+    void Talk(const Conversation& in)
+    {
+        if (!in.text || !*in.text)
+            return GmWindowClose(GmWindow::NPC_INTERACT);
+        ClosePersons();
+        m_person = in.agent;
+        GmWindowOpen(GmWindow::NPC_INTERACT, in);
+    }
+    // Whoever walks away from somebody no longer talks to him.
+    void Stop()
+    {
+        if (AvSelectGetTarget() != m_person)
+            ClosePersons();
+    }
+
+    // --- Scenes ---
+
+    void BeginScene()
+    {
+        m_isOpening = false;
+        ShowAll(false);
+        GmLabelFinishAll();
+    }
+    void EndScene()
+    {
+        ShowAll(true);
+        ShowMapName();
+    }
+    void NameGuild()
+    {
+        m_waitsForGuild = false;
+        ShowMapName();
+    }
+    void ShowBanner(const ScreenLine& in)
+    {
+        GmLabelCreate(Frame(), uint32_t(GmChild::BANNER),
+                      {CodedText(in.title), CodedText(in.text), in.kind != 0, in.hold, in.color});
+    }
+
+    // --- Notices, each of which waits in its queue ---
+
+    void Notify(const NoticeLine& in)
+    {
+        if (in.text && *in.text)
+            UiFrameQueueAdd(Child(GmChild::NOTICE), {.proc = &GmNotifyTextProc, .parameter = in});
+    }
+    void TellQuest(const QuestAdded& in)
+    {
+        if (const CodedText text = CharCliQuestGetText(in.quest).text; text && *text)
+            Notify({CodedText(TEXT_NEW_QUEST, Str1(text))});
+    }
+    void ShowHint(const HintWanted& in)
+    {
+        const FrameId queue = Child(GmChild::HINT);
+        if (!FrIsValid(FrSendMessage(queue, UiFrameQueueGetMsg{in.id}).frame))
+            UiFrameQueueAdd(queue, {.id = in.id, .proc = &GmHintProc, .parameter = in});
+    }
+    void RemoveHint(const HintRemoved& in) { FrSendMessage(Child(GmChild::HINT), UiFrameQueueCloseMsg{in.id}); }
+
+    // --- Celebrations, and blows ---
+
+    template <typename Event>
+    void Celebrate(Event& in)
+    {
+        if (FrIsValid(Child(GmChild::QUEST_COMPLETE)))
+            return;     // it hears them by itself
+        const FrameId window =
+            FrCreate(Frame(), {.id = uint32_t(GmChild::QUEST_COMPLETE), .proc = &GmQuestCompleteProc});
+        FrSetDrawOrder(window, 6);
+        FrSendMessage(window, GmQuestCompleteMsg{{&FR_TYPE<Event>, &in}});
+    }
+    void Flash(const DamageFlash& in) { GmOverlayFlash(Frame(), uint32_t(GmChild::SCREEN_FLASH), in); }
+
+private:
+    using CtlInstance::Child;
+    FrameId Child(GmChild child) const { return Child(uint32_t(child)); }
+
+    static void ClosePersons()
+    {
+        GmWindowClose(GmWindow::NPC_INTERACT);
+        GmWindowClose(GmWindow::MERCHANT);
+    }
+    void ShowAll(bool isShown)
+    {
+        for (uint32_t child = uint32_t(GmChild::BOOK); child <= uint32_t(GmChild::WORLD_MAP); ++child)
+            GmViewShow(GmChild(child), isShown, GmHiddenBy::SCENE);
+    }
+    // Once, as soon as everything that it says is known and nothing else is shown.
+    void ShowMapName()
+    {
+        if (m_isNamed || m_isOpening || m_waitsForGuild || CiCliIsRunning())
+            return;
+        m_isNamed = true;
+        GmLabelShowMapName(Frame());
+    }
+
+    AgentId m_person{};     // who was spoken to last
+    bool m_isNamed = false;
+    bool m_isOpening = false;         // a scene comes first
+    bool m_waitsForGuild = false;     // whose place it is
+};
+
+void GmPopups::Create(const FrCreateMsg& in)
+{
+    constexpr uint32_t HALL = 4;     // a kind of map
+    m_isOpening = in.Get<GmViewParam>().opensWithScene;
+    const FrameId effects = FrCreate(Frame(), {.id = uint32_t(GmChild::CINEMATIC_EFFECTS),
+                                               .proc = &GmCinematicEffectsProc,
+                                               .style = m_isOpening ? GM_CINEMATIC_STARTS_BLACK : 0});
+    FrSetDrawOrder(effects, 5);
+    UiFrameQueueAdd(Child(GmChild::BLURB), {.proc = &GmNoticeBlurbProc});
+    if (m_isOpening || CiCliIsRunning())
+        ShowAll(false);
+
+    const MapId map = MsCliGetMapId();
+    if (map == MISSION_NONE)
+        return;
+    const ConstMission& mission = ConstMissionGet(map);
+    m_waitsForGuild = mission.kind == HALL || mission.locationTags;
+    ShowMapName();
+    GmHelpGuideNoteMission(map, static_cast<uint32_t>(MsCliGetInstanceKind()));
+}
+
+constexpr FrRow<GmPopups> ROWS[] = {
+    FrOn<FrCreateMsg, &GmPopups::Create>,
+    // talks
+    FrHear<Conversation, &GmPopups::Talk>,
+    FrHear<OwnStopped, &GmPopups::Stop>,
+    // scenes
+    FrHear<CinematicStarted, &GmPopups::BeginScene>,
+    FrHear<CinematicEnded, &GmPopups::EndScene>,
+    FrHear<OwnGuildSet, &GmPopups::NameGuild>,
+    FrHear<OwnGuildCleared, &GmPopups::NameGuild>,
+    FrHear<ScreenLine, &GmPopups::ShowBanner>,
+    // notices
+    FrHear<NoticeLine, &GmPopups::Notify>,
+    FrHear<QuestAdded, &GmPopups::TellQuest>,
+    FrHear<HintWanted, &GmPopups::ShowHint>,
+    FrHear<HintRemoved, &GmPopups::RemoveHint>,
+    // celebrations, and blows
+    FrHear<QuestRewarded, &GmPopups::Celebrate<QuestRewarded>>,
+    FrHear<Rewarded108, &GmPopups::Celebrate<Rewarded108>>,
+    FrHear<SkillPointsRewarded, &GmPopups::Celebrate<SkillPointsRewarded>>,
+    FrHear<MissionRewarded, &GmPopups::Celebrate<MissionRewarded>>,
+    FrHear<MapRewarded, &GmPopups::Celebrate<MapRewarded>>,
+    FrHear<DamageFlash, &GmPopups::Flash>,
+};
+}
+
+constinit const FrClass GmPopupsProc = {.rows = ROWS, .base = &GmItemsProc};
