@@ -4,6 +4,7 @@
 #include "Client/Item/ItCli.h"
 #include "Engine/Controls/CtlText.h"
 #include "Events/ItemEvents.h"
+#include "Events/WindowEvents.h"
 #include "Text/Const/ConstItemColor.h"
 #include "Text/TextNames.h"
 #include "Ui/Controls/UiControls.h"
