@@ -1,6 +1,6 @@
 #include "../../tools/Support/Pockets.h"
-#include "GameControls/WindowFixture.h"
 #include "Events/CharEvents.h"
+#include "GameControls/WindowFixture.h"
 #include "Messages/CharacterMsg.h"
 #include "Ui/Game/Controls/GmCtlItemImage.h"
 #include "Ui/Game/View/GmItems.h"

@@ -1,7 +1,7 @@
 #include "../../tools/Support/Pockets.h"
+#include "Client/Trade/TrdCli.h"
 #include "Events/TradeEvents.h"
 #include "GameControls/WindowFixture.h"
-#include "Client/Trade/TrdCli.h"
 #include "Messages/TradeMsg.h"
 #include "Ui/Controls/UiCtlBtn.h"
 #include "Ui/Game/Item/GmTrade.h"

@@ -41,8 +41,9 @@ void Build(Board& board)
     constexpr uint32_t FRAME = UI_CTL_DLG_CLOSE | UI_CTL_DLG_CAPTION;
     board.Row(u"");
     const FrameId market = board.Add(MARKET, {1, 1});
-    const auto add = [&](bool isAsked)
-    { UiCtlDlgDress(board.Add(GmTradeProc, {}, 0, TradeStarted{isAsked, PARTNER}), TEXT_TRADE_2, FRAME); };
+    const auto add = [&](bool isAsked) {
+        UiCtlDlgDress(board.Add(GmTradeProc, {}, 0, TradeStarted{isAsked, PARTNER}), TEXT_TRADE_2, FRAME);
+    };
     add(false);
     add(true);
     board.Play("offered",

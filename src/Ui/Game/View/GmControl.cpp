@@ -156,7 +156,8 @@ public:
     {
         if (FrIsValid(Child(uint32_t(CHILD))))
             return;
-        FrCreate(Frame(), {.id = uint32_t(CHILD), .proc = &PROC, .name = CHILD == GmChild::DEV_TEXT ? u"DevText" : nullptr});
+        FrCreate(Frame(),
+                 {.id = uint32_t(CHILD), .proc = &PROC, .name = CHILD == GmChild::DEV_TEXT ? u"DevText" : nullptr});
         FrFormApply(Frame(), u"GmView-Dialog");
     }
     void ToggleLaterCommander(const KeyPress& press) { ToggleCommander({3 + press.number, false, false}); }

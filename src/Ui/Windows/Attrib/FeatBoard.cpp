@@ -118,7 +118,8 @@ public:
         if (!in.Has(LAYER) || !HasMedal())
             return;
         const float half = (m_place.position == 0 ? 32.0f : 24.0f) / 2, y = (in.rect.y0 + in.rect.y1) / 2;
-        GmCellAdd(Frame(), ART_MEDALS, m_place.position, {COLUMN / 2 - half, y - half, COLUMN / 2 + half, y + half}, LAYER);
+        GmCellAdd(Frame(), ART_MEDALS, m_place.position, {COLUMN / 2 - half, y - half, COLUMN / 2 + half, y + half},
+                  LAYER);
     }
     FrFlow GetMargins(FrMarginsMsg& in) { return in.Answer({20, 4, 20, 4}); }
     void Arrange(FrRoom& in)
@@ -154,10 +155,9 @@ private:
     void AddText(uint32_t id, uint32_t style, CodedText text) const
     {
         constexpr uint32_t WHITE = 0xFFF0F0F0;
-        const FrameId frame = FrCreate(Frame(), {.id = id,
-                                                 .proc = &CtlTextProc,
-                                                 .style = CTL_TEXT_SINGLE_LINE | FR_STYLE_ARRANGED,
-                                                 .parameter = text});
+        const FrameId frame = FrCreate(
+            Frame(),
+            {.id = id, .proc = &CtlTextProc, .style = CTL_TEXT_SINGLE_LINE | FR_STYLE_ARRANGED, .parameter = text});
         CtlTextSetLook(frame, {.style = style, .color = WHITE});
     }
 
@@ -284,9 +284,9 @@ private:
     uint32_t m_set = SETS;
 };
 constexpr FrRow<FeatBoard> ROWS[] = {
-    FrOn<FrCreateMsg, &FeatBoard::Create>,     FrHear<FeatBoardOpened, &FeatBoard::Open>,
-    FrOn<FrTimerMsg, &FeatBoard::Refresh>,     FrFrom<1, CtlChanged, &FeatBoard::Refresh>,
-    FrHear<FeatsListed, &FeatBoard::Show>,     FrOn<FrLayoutMsg, &FeatBoard::Arrange>,
+    FrOn<FrCreateMsg, &FeatBoard::Create>,   FrHear<FeatBoardOpened, &FeatBoard::Open>,
+    FrOn<FrTimerMsg, &FeatBoard::Refresh>,   FrFrom<1, CtlChanged, &FeatBoard::Refresh>,
+    FrHear<FeatsListed, &FeatBoard::Show>,   FrOn<FrLayoutMsg, &FeatBoard::Arrange>,
     FrOn<FrMeasureMsg, &FeatBoard::Arrange>,
 };
 }

@@ -88,8 +88,8 @@ private:
     BkSign m_sign = BkSign::NONE;
 };
 constexpr FrRow<IconButton> ICON_ROWS[] = {
-    FrOn<BkSignMsg, &IconButton::SetSign>,      FrOn<FrPaintMsg, &IconButton::Paint>,
-    FrOn<FrBuildMsg, &IconButton::Build>,       FrAfter<FrMeasureMsg, &IconButton::Measure>,
+    FrOn<BkSignMsg, &IconButton::SetSign>, FrOn<FrPaintMsg, &IconButton::Paint>,
+    FrOn<FrBuildMsg, &IconButton::Build>,  FrAfter<FrMeasureMsg, &IconButton::Measure>,
     FrOn<FrHoverMsg, &IconButton::Redraw>,
 };
 

@@ -11,7 +11,8 @@ constexpr FrArea BK_PAGE = {256, 450};     // one side of an open book
 void BkArtDrawSheet(FrameId frame, const UiArt& art, const Rect& rect, uint32_t layer);
 void BkArtDrawBadge(FrameId frame, bool isLeft, const Rect& rect, uint32_t layer);
 
-FrameId BkArtAddText(FrameId parent, uint32_t id, uint32_t textStyle, uint32_t style = 0);     // a TxtStyle; dark on paper
+FrameId BkArtAddText(FrameId parent, uint32_t id, uint32_t textStyle,
+                     uint32_t style = 0);     // a TxtStyle; dark on paper
 
 // A text that can be longer than its page.
 extern const FrClass BkScrollViewProc;

@@ -1,9 +1,9 @@
 #include "Ui/Windows/Book/BkPages.h"
 
+#include "Base/rtl/File.h"
 #include "Client/Mission/MsCli.h"
 #include "Engine/Controls/CtlText.h"
 #include "Engine/Controls/CtlTextBtn.h"
-#include "Base/rtl/File.h"
 #include "Graphics/Core/GrMat.h"
 #include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrTex.h"
@@ -31,7 +31,10 @@ public:
     void Build(const FrBuildMsg& in)
     {
         if (in.Has(BACK_LAYER))
-            BkArtDrawSheet(Frame(), m_isRight ? ART_BOOK_RIGHT : m_hasPicture ? ART_BOOK_LEFT_PICTURE : ART_BOOK_LEFT,
+            BkArtDrawSheet(Frame(),
+                           m_isRight      ? ART_BOOK_RIGHT
+                           : m_hasPicture ? ART_BOOK_LEFT_PICTURE
+                                          : ART_BOOK_LEFT,
                            in.outer, BACK_LAYER);
         if (m_hasBadge && in.Has(BADGE_LAYER))
             BkArtDrawBadge(Frame(), !m_isRight, in.outer, BADGE_LAYER);
@@ -46,11 +49,8 @@ protected:
     bool m_isRight, m_hasPicture = false, m_hasBadge = true;
 };
 constexpr FrRow<Side> SIDE_ROWS[] = {
-    FrOn<FrReadyMsg, &Side::Ready>,
-    FrOn<FrMarginsMsg, &Side::GetMargins>,
-    FrOn<FrBuildMsg, &Side::Build>,
-    FrOn<FrMeasureMsg, &Side::Measure>,
-    FrOn<BkRefreshMsg, &Side::Refresh>,
+    FrOn<FrReadyMsg, &Side::Ready>,     FrOn<FrMarginsMsg, &Side::GetMargins>, FrOn<FrBuildMsg, &Side::Build>,
+    FrOn<FrMeasureMsg, &Side::Measure>, FrOn<BkRefreshMsg, &Side::Refresh>,
 };
 
 FrameId AddButton(FrameId parent, uint32_t id, TextId label)
@@ -231,7 +231,7 @@ public:
         const BkBook book = BkGet();
         const bool isCipher = book.row && book.row->kind == uint32_t(BkKind::CIPHER);
         const BkSign insert = isCipher ? BkSign::INSERT_CIPHER : BkSign::INSERT;
-        FrSendMessage(Child(SIGN), BkSignMsg{book.Has(m_page)                  ? BkSign::BOUND
+        FrSendMessage(Child(SIGN), BkSignMsg{book.Has(m_page)                 ? BkSign::BOUND
                                              : book.Loose(m_page) != ItemId{} ? insert
                                                                               : BkSign::NONE});
         CtlTextBtnSetValue(Child(TITLE), BkGetTitle(m_page));

@@ -103,9 +103,12 @@ private:
     CipherPage m_shown;
 };
 constexpr FrRow<Cipher> CIPHER_ROWS[] = {
-    FrOn<FrCreateMsg, &Cipher::Create>,      FrOn<FrBuildMsg, &Cipher::Build>,
-    FrOn<FrMarginsMsg, &Cipher::GetMargins>, FrOn<FrLayoutMsg, &Cipher::Arrange>,
-    FrFrom<Cipher::BUTTON, CtlClicked, &Cipher::Press>, FrFrom<Cipher::PICTURE, FrPressedNote, &Cipher::TakeBack>,
+    FrOn<FrCreateMsg, &Cipher::Create>,
+    FrOn<FrBuildMsg, &Cipher::Build>,
+    FrOn<FrMarginsMsg, &Cipher::GetMargins>,
+    FrOn<FrLayoutMsg, &Cipher::Arrange>,
+    FrFrom<Cipher::BUTTON, CtlClicked, &Cipher::Press>,
+    FrFrom<Cipher::PICTURE, FrPressedNote, &Cipher::TakeBack>,
 };
 constinit const FrClass BkTocCipherProc = {.rows = CIPHER_ROWS};
 
@@ -237,9 +240,10 @@ private:
     bool m_hasPage = false;
 };
 constexpr FrRow<View3d> ROWS[] = {
-    FrOn<FrCreateMsg, &View3d::Create>,    FrOn<FrMeasureMsg, &View3d::Measure>, FrOn<BkRefreshMsg, &View3d::Refresh>,
-    FrHear<FrTickMsg, &View3d::Update>,    FrOn<FrDragOverMsg, &View3d::Judge>,  FrOn<FrDropMsg, &View3d::Drop>,
-    FrHear<ItemLeft, &View3d::LoseItem>,   FrFrom<View3d::CLOSE, CtlClicked, &View3d::Close>,
+    FrOn<FrCreateMsg, &View3d::Create>,   FrOn<FrMeasureMsg, &View3d::Measure>,
+    FrOn<BkRefreshMsg, &View3d::Refresh>, FrHear<FrTickMsg, &View3d::Update>,
+    FrOn<FrDragOverMsg, &View3d::Judge>,  FrOn<FrDropMsg, &View3d::Drop>,
+    FrHear<ItemLeft, &View3d::LoseItem>,  FrFrom<View3d::CLOSE, CtlClicked, &View3d::Close>,
     FrOn<FrNotifyMsg, &View3d::Hear>,
 };
 }

@@ -22,10 +22,8 @@ public:
     void Create(const FrCreateMsg& in)
     {
         m_page = in.Number();
-        FrCreate(Frame(), {.id = PICTURE,
-                           .proc = &BkPagePictureProc,
-                           .style = FR_STYLE_FILL,
-                           .parameter = BkPicture{m_page}});
+        FrCreate(Frame(),
+                 {.id = PICTURE, .proc = &BkPagePictureProc, .style = FR_STYLE_FILL, .parameter = BkPicture{m_page}});
         Refresh();
     }
     void Refresh()
@@ -72,9 +70,9 @@ private:
     GmDragSource m_drag;
 };
 constexpr FrRow<Tile> TILE_ROWS[] = {
-    FrOn<FrCreateMsg, &Tile::Create>,    FrOn<BkRefreshMsg, &Tile::Refresh>, FrOn<FrBuildMsg, &Tile::Build>,
-    FrOn<FrPressMsg, &Tile::Press>,      FrOn<FrMouseMoveMsg, &Tile::Move>,  FrOn<FrReleaseMsg, &Tile::Release>,
-    FrOn<FrDragMoveMsg, &Tile::Carry>,   FrOn<FrDragEndMsg, &Tile::EndDrag>,
+    FrOn<FrCreateMsg, &Tile::Create>,  FrOn<BkRefreshMsg, &Tile::Refresh>, FrOn<FrBuildMsg, &Tile::Build>,
+    FrOn<FrPressMsg, &Tile::Press>,    FrOn<FrMouseMoveMsg, &Tile::Move>,  FrOn<FrReleaseMsg, &Tile::Release>,
+    FrOn<FrDragMoveMsg, &Tile::Carry>, FrOn<FrDragEndMsg, &Tile::EndDrag>,
 };
 constinit const FrClass BkTileProc = {.rows = TILE_ROWS};
 
@@ -88,7 +86,10 @@ public:
         FrSetMouseMask(Frame(), FR_MOUSE_DROP);
         Refresh();
     }
-    void Dress() { UiCtlDlgDress(Frame(), BkGetName(), UI_CTL_DLG_CLOSE | UI_CTL_DLG_CAPTION | UI_CTL_DLG_KEEPS_STILL); }
+    void Dress()
+    {
+        UiCtlDlgDress(Frame(), BkGetName(), UI_CTL_DLG_CLOSE | UI_CTL_DLG_CAPTION | UI_CTL_DLG_KEEPS_STILL);
+    }
     void Refresh()
     {
         const uint32_t count = BkGet().Count();
@@ -145,9 +146,9 @@ private:
     uint32_t m_count = 0;
 };
 constexpr FrRow<ViewGrid> ROWS[] = {
-    FrOn<FrCreateMsg, &ViewGrid::Create>,   FrOn<FrReadyMsg, &ViewGrid::Dress>,   FrOn<BkRefreshMsg, &ViewGrid::Refresh>,
-    FrOn<FrBuildMsg, &ViewGrid::Build>,     FrOn<FrLayoutMsg, &ViewGrid::Place>,  FrOn<FrMeasureMsg, &ViewGrid::Measure>,
-    FrOn<FrCloseMsg, &ViewGrid::Close>,     FrOn<FrDragOverMsg, &ViewGrid::Judge>, FrOn<FrDropMsg, &ViewGrid::Drop>,
+    FrOn<FrCreateMsg, &ViewGrid::Create>, FrOn<FrReadyMsg, &ViewGrid::Dress>,    FrOn<BkRefreshMsg, &ViewGrid::Refresh>,
+    FrOn<FrBuildMsg, &ViewGrid::Build>,   FrOn<FrLayoutMsg, &ViewGrid::Place>,   FrOn<FrMeasureMsg, &ViewGrid::Measure>,
+    FrOn<FrCloseMsg, &ViewGrid::Close>,   FrOn<FrDragOverMsg, &ViewGrid::Judge>, FrOn<FrDropMsg, &ViewGrid::Drop>,
 };
 }
 

@@ -14,8 +14,7 @@ public:
     void Create()
     {
         constexpr float ABOVE = 80, BESIDE = 30;
-        const FrameId close =
-            FrCreate(Frame(), {.id = CLOSE, .proc = &BkTurnButtonProc, .style = BK_BUTTON_FORWARD});
+        const FrameId close = FrCreate(Frame(), {.id = CLOSE, .proc = &BkTurnButtonProc, .style = BK_BUTTON_FORWARD});
         FrSetPlacement(close, {391, 450, 455, 486});
         FrSetPlacement(BkArtAddBody(Frame(), TEXT), {BESIDE, ABOVE, SIZE.width - BESIDE, SIZE.height - ABOVE});
         Refresh();
@@ -37,8 +36,10 @@ public:
     };
 };
 constexpr FrRow<ViewSheet> ROWS[] = {
-    FrOn<FrCreateMsg, &ViewSheet::Create>,   FrOn<BkRefreshMsg, &ViewSheet::Refresh>,
-    FrOn<FrBuildMsg, &ViewSheet::Build>,     FrOn<FrMeasureMsg, &ViewSheet::Measure>,
+    FrOn<FrCreateMsg, &ViewSheet::Create>,
+    FrOn<BkRefreshMsg, &ViewSheet::Refresh>,
+    FrOn<FrBuildMsg, &ViewSheet::Build>,
+    FrOn<FrMeasureMsg, &ViewSheet::Measure>,
     FrFrom<ViewSheet::CLOSE, CtlClicked, &ViewSheet::Close>,
 };
 }

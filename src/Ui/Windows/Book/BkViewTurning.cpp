@@ -71,7 +71,7 @@ constexpr FrRow<Clip> CLIP_ROWS[] = {FrOn<FrCreateMsg, &Clip::Create>, FrOn<FrNo
 
 // --- One spread: the left and the right side of an open book ---
 
-FR_MESSAGE(65, BkSpreadMsg, int32_t page;);                                             // -1: none
+FR_MESSAGE(65, BkSpreadMsg, int32_t page;);                                      // -1: none
 FR_MESSAGE(66, BkEdgeMsg, float edge; bool isFront; BkDirection direction;);     // as far as it can be seen
 
 class Spread : public CtlInstance
@@ -115,10 +115,10 @@ public:
     void SetEdge(const BkEdgeMsg& in)
     {
         const bool isForward = in.direction == BkDirection::FORWARD;
-        const float width = in.isFront                              ? BK_PAGE.width
+        const float width = in.isFront                          ? BK_PAGE.width
                             : in.direction == BkDirection::NONE ? 0
-                            : isForward                             ? (BK_WIDTH - in.edge) / 2
-                                                                    : in.edge / 2;
+                            : isForward                         ? (BK_WIDTH - in.edge) / 2
+                                                                : in.edge / 2;
         const float left = in.isFront || !isForward ? 0 : in.edge, fold = left + width;
         Place(LEFT, left, width, 0);
         Place(RIGHT, fold, width, width - BK_PAGE.width);
@@ -188,8 +188,7 @@ public:
         for (const uint32_t button : {CLOSE, CONTENTS})
         {
             const FrameId frame = FrCreate(
-                Frame(),
-                {.id = button, .proc = &BkTurnButtonProc, .style = button == CLOSE ? BK_BUTTON_FORWARD : 0});
+                Frame(), {.id = button, .proc = &BkTurnButtonProc, .style = button == CLOSE ? BK_BUTTON_FORWARD : 0});
             const float x = button == CLOSE ? 506.0f : -58.0f;
             FrSetPlacement(frame, {x, 380, x + 64, 416});
             FrSetDrawOrder(frame, 2);
@@ -267,7 +266,8 @@ private:
             if (std::exchange(m_pages[spread], page) != page)
                 FrSendMessage(Child(spread), BkSpreadMsg{page});
             FrSetDrawOrder(Child(spread), isFront ? 0 : 1);     // the turning page lies over the other one
-            FrSendMessage(Child(spread), BkEdgeMsg{now.edge, isFront, now.other < 0 ? BkDirection::NONE : m_turn.Direction()});
+            FrSendMessage(Child(spread),
+                          BkEdgeMsg{now.edge, isFront, now.other < 0 ? BkDirection::NONE : m_turn.Direction()});
         };
         show(m_front, now.page, true);
         show(1 - m_front, now.other < 0 ? m_pages[1 - m_front] : now.other, false);

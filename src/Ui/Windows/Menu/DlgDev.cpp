@@ -28,15 +28,16 @@ std::string Format(const char* format, Args... args)
 
 // --- Styles of text ---
 
-constexpr const char* STYLES[] = {"BODY",     "BODY_EMPHASIS", "BODY_DEEMPHASIS", "CONTROL",    "CONTROL_DISABLED", "CONTROL_HIGHLIGHT",
-                                  "TITLEBAR", "HEADER_1",      "HEADER_2",        "BANNER_SUB", "BANNER",           "CINECAPTION"};
+constexpr const char* STYLES[] = {
+    "BODY",     "BODY_EMPHASIS", "BODY_DEEMPHASIS", "CONTROL",    "CONTROL_DISABLED", "CONTROL_HIGHLIGHT",
+    "TITLEBAR", "HEADER_1",      "HEADER_2",        "BANNER_SUB", "BANNER",           "CINECAPTION"};
 constexpr const char* FONTS[] = {"BODY",     "BODY_EMPHASIS", "TITLEBAR",   "HEADER_1",
                                  "HEADER_2", "CINECAPTION",   "BANNER_SUB", "BANNER"};
 constexpr const char* EFFECTS[] = {"Bold",           "Hotkey",      "Inverse",   "Outline",  "Shadow",
                                    "Shadow Inverse", "Shadow Soft", "Strikeout", "Underline"};
-constexpr const char16_t* TAGS[] = {u"@CinName",    u"@ItemCommon", u"@ItemEnhance", u"@ItemUncommon", u"@ItemRare",
-                                    u"@ItemUnique", u"@ItemDull",   u"@ItemBasic",   u"@ItemBonus",    u"@ItemAssign",
-                                    u"@ItemCustom", u"@ItemRestrict", u"@Label",     u"@Quest",        u"@Warning"};
+constexpr const char16_t* TAGS[] = {u"@CinName",    u"@ItemCommon",   u"@ItemEnhance", u"@ItemUncommon", u"@ItemRare",
+                                    u"@ItemUnique", u"@ItemDull",     u"@ItemBasic",   u"@ItemBonus",    u"@ItemAssign",
+                                    u"@ItemCustom", u"@ItemRestrict", u"@Label",       u"@Quest",        u"@Warning"};
 
 template <size_t COUNT>
 const char* NameOf(const char* const (&names)[COUNT], uint32_t index)
@@ -85,7 +86,8 @@ public:
         uint32_t id = 0;
         for (uint32_t style = 0; style < TXT_STYLES; ++style)
         {
-            const FrameId sample = CtlFrameListAddItem(list, {.id = id++, .proc = &CtlTextProc, .parameter = TEXT_SAMPLE});
+            const FrameId sample =
+                CtlFrameListAddItem(list, {.id = id++, .proc = &CtlTextProc, .parameter = TEXT_SAMPLE});
             CtlTextSetLook(sample, {.style = style});
             const FrameId about = CtlFrameListAddItem(list, {.id = id++, .proc = &CtlTextProc});
             CtlTextSetTextMarked(about, Widen(Describe(style)).c_str());
@@ -94,8 +96,9 @@ public:
         for (const char16_t* tag : TAGS)
         {
             const std::u16string text = std::u16string(u"<c=") + tag + u">" + tag + u"</c>";
-            FrSetFont(CtlFrameListAddItem(
-                          list, {.id = id++, .proc = &CtlTextMlProc, .parameter = CodedText(TEXT_STRING, Lit1(text.c_str()))}),
+            FrSetFont(CtlFrameListAddItem(list, {.id = id++,
+                                                 .proc = &CtlTextMlProc,
+                                                 .parameter = CodedText(TEXT_STRING, Lit1(text.c_str()))}),
                       TXT_BANNER_SUB);
         }
     }
@@ -130,9 +133,29 @@ SoundSetting s_sounds[] = {{"FallOff", 0, 1000, 100, "%.2f", 0.01},
                            {"MinDist", 0, 100, 30, "%.0f%%"},
                            {"MaxDist", 1, 10000, 1200, "%.0f%%"},
                            {"DefDist", 1, 500, 90, "%.0f'"},
-                           {"default"}, {"fires"}, {"watfall"}, {"shrine"}, {"skillb"}, {"skills"}, {"skillw"}, {"axehit"},
-                           {"hamhit"}, {"swohit"}, {"arrhit"}, {"maghit"}, {"woosh"}, {"plyvoc"}, {"monvoc"}, {"ambloop"},
-                           {"ambone"}, {"feet"}, {"chamhit"}, {"caxehit"}, {"cmaghit"}, {"carrhit"}, {"speech"}};
+                           {"default"},
+                           {"fires"},
+                           {"watfall"},
+                           {"shrine"},
+                           {"skillb"},
+                           {"skills"},
+                           {"skillw"},
+                           {"axehit"},
+                           {"hamhit"},
+                           {"swohit"},
+                           {"arrhit"},
+                           {"maghit"},
+                           {"woosh"},
+                           {"plyvoc"},
+                           {"monvoc"},
+                           {"ambloop"},
+                           {"ambone"},
+                           {"feet"},
+                           {"chamhit"},
+                           {"caxehit"},
+                           {"cmaghit"},
+                           {"carrhit"},
+                           {"speech"}};
 constexpr uint32_t SOUNDS = std::size(s_sounds);
 static_assert(SOUNDS == CATEGORIES + 23);
 
