@@ -11,6 +11,7 @@ import scene
 import wire
 from connection import Ended, MessageConnection, Refused, answers, command, expect
 from game_guild import Guilds
+from game_heroes import Heroes
 from game_items import Items
 from game_party import Parties
 from game_skills import TIMES, Skills
@@ -31,7 +32,7 @@ FACTORS = {4: 0.66, 5: 0.66, 6: 0.66, 7: 0.75, 8: 0.75}     # of the speed, for 
 OPPOSITE = {1: 4, 2: 6, 3: 5, 4: 1, 5: 3, 6: 2, 7: 8, 8: 7}
 
 
-class GameConnection(Items, Skills, Talk, Parties, Trades, Merchants, Guilds, MessageConnection):
+class GameConnection(Items, Skills, Talk, Parties, Heroes, Trades, Merchants, Guilds, MessageConnection):
     NAME = 'game'
     PREAMBLE = 64
 
@@ -79,6 +80,7 @@ class GameConnection(Items, Skills, Talk, Parties, Trades, Merchants, Guilds, Me
     def leave_place(self):
         self.end_trade()
         self.leave_party()
+        self.leave_allies()
         if self.life:
             self.place.lives.remove(self.life)
             self.life = None
@@ -103,6 +105,7 @@ class GameConnection(Items, Skills, Talk, Parties, Trades, Merchants, Guilds, Me
         agent = self.agent.id
         self.show_inventory()
         self.show_skills()
+        self.show_heroes()
         self.send('AgentEvent', level, agent, summary >> 4 & 31)
         self.send('AgentEvent', most_energy, agent, 20)
         self.send('AgentEvent', most_health, agent, HEALTH)
@@ -113,6 +116,7 @@ class GameConnection(Items, Skills, Talk, Parties, Trades, Merchants, Guilds, Me
         self.place.look(self)
         self.appear()
         self.begin_party()
+        self.bring_company()
         self.show_guild()
         controlled_here, first_report = 1, 2
         self.send('AgentReport', self.agent.id, controlled_here | first_report)
@@ -210,14 +214,14 @@ class GameConnection(Items, Skills, Talk, Parties, Trades, Merchants, Guilds, Me
 
     @answers('SkillUse')
     async def use_skill(self, skill, copy, target, tells_party):
-        self.start(self.activate(skill, copy, self.find(target) or self.agent))
+        self.start(self.activate(self.agent, skill, copy, self.find(target) or self.agent))
 
     @answers('AttackSkillUse')
     async def use_attack_skill(self, *fields):
         await self.use_skill(*fields)
 
-    async def activate(self, skill, copy, target):
-        place, agent = self.place, self.agent
+    async def activate(self, agent, skill, copy, target):
+        place = self.place
         seconds, rests, adrenaline = TIMES[skill]
         place.use_skill(agent, target, skill)
         try:
