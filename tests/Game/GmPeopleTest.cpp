@@ -78,9 +78,11 @@ protected:
         GmContextDestroy();
     }
 
-    // Modes and targets that were sent, one after the other.
+    // Modes and targets that were sent, each at most once.
     std::string TakeOrders()
     {
+        EXPECT_LE(m_server.CountSent<Out::CommanderSetTarget>(), 1u);
+        EXPECT_LE(m_server.CountSent<Out::CommanderSetMode>(), 1u);
         std::string orders;
         if (m_server.CountSent<Out::CommanderSetTarget>())
             orders += "target " + std::to_string(IdNumber(m_server.Sent<Out::CommanderSetTarget>().target)) + " ";
