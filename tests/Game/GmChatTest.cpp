@@ -229,6 +229,14 @@ TEST_F(GmChatWindowTest, ShowsLinesUntilTheyHaveBeenRead)
     GamePost(ChatLine{99, CodedText(TEXT_OK)});
     Settle();
     EXPECT_EQ(read(), "Mira is here. | <a=1>Mira [Bees]</a>: <quote=2>hi | Mira [Bees]");
+    for (const char16_t* text : {static_cast<const char16_t*>(nullptr), u"", u"no code"})
+    {
+        GamePost(ChatLine{CHAT_GAME, text});
+        GamePost(SpeakerLine{9, text, text, {}, false});
+        GamePost(SenderLine{9, text, nullptr, nullptr});
+        GamePost(PlayerLine{9, text, PlayerId{77}});
+    }
+    Settle();
     PrSetFlag(PR_FLAG_HIDE_CHANNEL_9, 1);
     Settle();
     EXPECT_EQ(read(), "Mira is here.");
