@@ -14,7 +14,7 @@ from game_guild import Guilds
 from game_heroes import Heroes
 from game_items import Items
 from game_party import Parties
-from game_skills import Skills
+from game_skills import TIMES, Skills
 from game_talk import Talk
 from game_trade import Merchants, Trades
 from person import HEALTH
@@ -26,7 +26,8 @@ REFUSED = 3
 REGION = 4
 DISTRICT = 1
 PROBES = 3                  # seconds between two frame-rate queries
-ACTIVATES, RECHARGES = 1.5, 8       # seconds, any skill
+BLOW = 0.9                  # seconds, of skills that take no time of their own
+FOREVER = 0x7FFFFFFF        # instead of a skill's recharge
 FACTORS = {4: 0.66, 5: 0.66, 6: 0.66, 7: 0.75, 8: 0.75}     # of the speed, for each direction but forward
 OPPOSITE = {1: 4, 2: 6, 3: 5, 4: 1, 5: 3, 6: 2, 7: 8, 8: 7}
 
@@ -221,17 +222,23 @@ class GameConnection(Items, Skills, Talk, Parties, Heroes, Trades, Merchants, Gu
 
     async def activate(self, agent, skill, copy, target):
         place = self.place
+        seconds, rests, adrenaline = TIMES[skill]
         place.use_skill(agent, target, skill)
         try:
-            await asyncio.sleep(ACTIVATES)
+            await asyncio.sleep(seconds or BLOW)
         except asyncio.CancelledError:
             self.send('SkillPendingRemove', agent.id, skill, copy)
             place.cancel_skill(agent)
             raise
         self.send('SkillPendingRemove', agent.id, skill, copy)
-        self.send('SkillRechargeStart', agent.id, skill, copy, RECHARGES)
-        self.timers.append(asyncio.get_running_loop().call_later(RECHARGES, self.send, 'SkillRechargeClear',
-                                                                 agent.id, skill, copy))
+        if adrenaline:
+            self.send('AdrenalineSpend', agent.id, skill, copy)
+        if rests == FOREVER:
+            self.send('SkillRechargeDisable', agent.id, skill, copy)
+        elif rests:
+            self.send('SkillRechargeStart', agent.id, skill, copy, rests)
+            self.timers.append(asyncio.get_running_loop().call_later(rests, self.send, 'SkillRechargeClear',
+                                                                     agent.id, skill, copy))
         place.end_skill(agent, target, harms=target.tag != agent.tag)
 
     @answers('ActionCancel')
