@@ -5,6 +5,7 @@
 #include "Client/Item/ItCli.h"
 #include "Client/Mission/MsCli.h"
 #include "Text/Const/ConstKey.h"
+#include "Text/Const/ConstSkill.h"
 #include "Text/TextNames.h"
 #include "Ui/Frame/FrKey.h"
 

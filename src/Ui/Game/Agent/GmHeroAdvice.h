@@ -3,5 +3,5 @@
 
 struct HeroActive;
 
-void GmHeroAdvise(const HeroActive& hero);                // it comes along
+void GmHeroAdvise(const HeroActive& hero);            // it comes along
 void GmHeroAdviseInField(const HeroActive& hero);     // a fight is near
