@@ -94,7 +94,7 @@ TEST_F(Tour, DISABLED_Unanswered)
     ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
     ChildProcess client = LogIn(realm);
     EXPECT_TRUE(Sees("Please wait"));
-    Click("Cancel");
+    ASSERT_TRUE(Press("Escape"));
     EXPECT_TRUE(Sees("Account name"));
     ASSERT_TRUE(QuitByKey());
     EXPECT_EQ(client.Wait(), 0) << Errors();

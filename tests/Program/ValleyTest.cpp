@@ -47,7 +47,7 @@ TEST_F(Valley, DISABLED_IsWalked)
     See("2-from-behind");
 
     // What the mouse chooses is used, if it can be.
-    PointAt(660, 345);
+    PointAt(720, 432);
     ASSERT_TRUE(Do("click 1"));
     EXPECT_TRUE(realm.WaitFor("got use")) << "the chest\n" << realm.Log();
     See("5-chosen");
