@@ -10,6 +10,7 @@ sys.path.append(str(PROJECT / "realm"))
 import wire
 from companion import Companion
 from connection import Refused, carry_out
+from game_creation import IN_USE, Creation
 from game_guild import LEADER, PERSON, Guilds
 from game_items import Items
 from game_party import Parties
@@ -17,7 +18,7 @@ from game_talk import Talk
 from game_trade import Merchants, Trades
 from inventory import KINDS, STACK, Item
 from place import CHARACTER, Agent, Place
-from world import Character, Map, Ticket, World
+from world import CREATION, Account, Character, Map, Ticket, World
 
 
 class Realm:
@@ -242,6 +243,32 @@ class Players(unittest.IsolatedAsyncioTestCase):
         async with asyncio.timeout(5):
             while not is_so():
                 await asyncio.sleep(0.01)
+
+
+class NewCharacter(Creation):
+    messages, send = Client.messages, Client.send
+
+    def __init__(self, realm):
+        self.realm, self.told, self.ticket = realm, [], Ticket(Account(), Character(""), CREATION)
+        self.log = print
+
+
+class Creations(unittest.IsolatedAsyncioTestCase):
+    async def test_new_characters_wear_what_they_have_tried_on(self):
+        new = NewCharacter(Realm())
+        await new.show_creation()
+        await new.try_profession(1, 2)
+        await new.try_profession(2, 8)
+        COAT_SLOT = 2
+        await new.try_color(COAT_SLOT, 5)
+        await new.create_character("Test Hero", bytes(8))
+        self.assertEqual(new.told[-1], ("CreationRefused", IN_USE))
+        self.assertFalse(new.ticket.account.characters)
+
+        await new.create_character("New Hero's Friend", bytes([7]) + bytes(7))
+        character, = new.ticket.account.characters
+        self.assertEqual(new.told[-1][:3], ("CharacterCreated", character.block, "New Hero's Friend"))
+        self.assertEqual((character.appearance, character.items[0]), (8 << 20 | 7, (2081, 5)))
 
 
 if __name__ == "__main__":
