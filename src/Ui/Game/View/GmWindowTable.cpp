@@ -28,6 +28,7 @@
 #include "Ui/Game/Skill/GmSkTome.h"
 #include "Ui/Game/Skill/GmSkWarmup.h"
 #include "Ui/Game/Skill/GmWeaponBar.h"
+#include "Ui/Windows/Attrib/FeatBoard.h"
 #include "Ui/Windows/Attrib/Attributes.h"
 #include "Ui/Windows/Effect/GmBundle.h"
 #include "Ui/Windows/Effect/GmEffect.h"
@@ -67,7 +68,7 @@ constexpr GmWindowRow WINDOWS[] = {
     {u"AutoTourn", nullptr, USUAL, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_TOURNAMENT},
     {u"DeckBuilder", &GmDeckBuilderProc, USUAL, TEXT_NONE, 143, 2, PR_WINDOW_DECK_BUILDER, REMEMBERED},
     {u"Dye", &GmDyeProc, USUAL, TEXT_DYE, NO_KEY, NO_SLOT, PR_WINDOW_DYE},
-    {u"FeatBoard", nullptr, USUAL, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
+    {u"FeatBoard", &FeatBoardProc, USUAL, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
     {u"Friends", &GmFriendsProc, USUAL, TEXT_FRIENDS_2, 185, 4, PR_WINDOW_FRIENDS, REMEMBERED},
     {u"Guild", nullptr, USUAL, TEXT_GUILD, 186, 5, PR_WINDOW_GUILD, REMEMBERED},
     {u"HairStyle", &GmHairStyleProc, FIXED, TEXT_STYLIST, NO_KEY, NO_SLOT, PR_WINDOW_HAIR_STYLE},
