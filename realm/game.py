@@ -14,6 +14,7 @@ from game_creation import Creation
 from game_guild import Guilds
 from game_heroes import Heroes
 from game_items import Items
+from game_looks import LASTING, Looks
 from game_party import Parties
 from game_skills import TIMES, Skills
 from game_talk import Talk
@@ -33,7 +34,7 @@ FACTORS = {4: 0.66, 5: 0.66, 6: 0.66, 7: 0.75, 8: 0.75}     # of the speed, for 
 OPPOSITE = {1: 4, 2: 6, 3: 5, 4: 1, 5: 3, 6: 2, 7: 8, 8: 7}
 
 
-class GameConnection(Items, Skills, Talk, Parties, Heroes, Trades, Merchants, Guilds, Creation, MessageConnection):
+class GameConnection(Items, Skills, Looks, Talk, Parties, Heroes, Trades, Merchants, Guilds, Creation, MessageConnection):
     NAME = 'game'
     PREAMBLE = 64
 
@@ -116,7 +117,7 @@ class GameConnection(Items, Skills, Talk, Parties, Heroes, Trades, Merchants, Gu
         self.send('AgentEvent', level, agent, summary >> 4 & 31)
         self.send('AgentEvent', most_energy, agent, 20)
         self.send('AgentEvent', most_health, agent, HEALTH)
-        self.send('PointCounters', *[0] * 15)
+        self.show_progress()
         self.send('ChapterMasks', 255, 255, 255, 255)
 
     def spawn(self):
@@ -250,6 +251,8 @@ class GameConnection(Items, Skills, Talk, Parties, Heroes, Trades, Merchants, Gu
             self.timers.append(asyncio.get_running_loop().call_later(rests, self.send, 'SkillRechargeClear',
                                                                      agent.id, skill, copy))
         place.end_skill(agent, target, harms=target.tag != agent.tag)
+        if skill in LASTING:
+            self.affect(target, skill, LASTING[skill])
 
     @answers('ActionCancel')
     async def cancel(self):

@@ -13,6 +13,7 @@ from connection import Refused, carry_out
 from game_creation import IN_USE, Creation
 from game_guild import LEADER, PERSON, Guilds
 from game_items import Items
+from game_looks import TITLES, Looks
 from game_party import Parties
 from game_talk import Talk
 from game_trade import Merchants, Trades
@@ -26,7 +27,7 @@ class Realm:
         self.world = World(PROJECT / "realm/world.toml")
 
 
-class Client(Items, Talk, Parties, Trades, Merchants, Guilds):
+class Client(Items, Looks, Talk, Parties, Trades, Merchants, Guilds):
     """Writes down what it is told, after it was packed."""
     messages = wire.Messages("game")
 
@@ -223,6 +224,17 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await carry_out(self.hero, self.hero.deal(11, 0, [mine.items[0].id], 40, []))
         self.assertEqual(([item.kind.name for item in mine.items], mine.gold), (["red dye"], 80))
         self.assertEqual(len(self.hero.take("VendorRefused")), 4)
+
+    async def test_titles_are_shown_by_their_tiers(self):
+        self.hero.show_titles()
+        for title, flags, points, tier, needed, *rest in self.hero.take("Title"):
+            if needed:
+                await self.hero.select_title(title)
+                self.assertEqual(self.friend.take("PlayerTitle")[-1], (self.hero.number, tier))
+            else:
+                with self.assertRaises(Refused):
+                    await self.hero.select_title(title)
+        self.assertEqual(len(self.hero.take("TitleTier")), sum(len(ranks) for points, ranks in TITLES.values()))
 
     async def test_a_companion_plays_along(self):
         mira = Companion(self.realm, self.place, (50.0, 50.0), name="Mira", gold=100)
