@@ -58,8 +58,7 @@ TEST_F(InventoryTest, WhatIsDroppedOnWhat)
     const ItemId given = m_pockets.Add({.type = BLADE, .flags = PREFIX | ITEM_CUSTOMIZED});
     const ItemId match = m_pockets.Add({.type = BLADE, .flags = ITEM_FOR_MATCHES, .kind = GIVES});
     const ItemId pelt = m_pockets.Add({}), pouch = m_pockets.Add({.type = ITEM_TYPE_BAG});
-    const auto upgrade = [&](uint32_t flags, uint32_t type)
-    {
+    const auto upgrade = [&](uint32_t flags, uint32_t type) {
         return m_pockets.Add(
             {.type = ITEM_TYPE_UPGRADE, .flags = flags, .modifier = ItemModifier(UPGRADES, type << 8)});
     };

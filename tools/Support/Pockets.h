@@ -10,7 +10,6 @@
 #include "Text/Const/ConstItemColor.h"
 #include "Text/TextNames.h"
 
-
 struct PocketItem
 {
     uint32_t type = ITEM_TYPE_MATERIAL;

@@ -32,7 +32,7 @@ uint32_t DyeOf(ItemId item)
 
 // --- A slot for a dye ---
 
-FR_MESSAGE(71, DyeSlotSetMsg, ItemId dye;);      // tells nobody
+FR_MESSAGE(71, DyeSlotSetMsg, ItemId dye;);     // tells nobody
 FR_MESSAGE(6, DyeSlotChanged, ItemId dye;);     // by the player
 
 class DyeSlot : public CtlInstance
@@ -93,10 +93,9 @@ private:
     GmDragSource m_drag;
 };
 constexpr FrRow<DyeSlot> SLOT_ROWS[] = {
-    FrOn<FrCreateMsg, &DyeSlot::Create>,       FrOn<DyeSlotSetMsg, &DyeSlot::Set>,
-    FrOn<FrPressMsg, &DyeSlot::Press>,         FrOn<FrDragMoveMsg, &DyeSlot::Drag>,
-    FrOn<FrDragEndMsg, &DyeSlot::EndDrag>,     FrOn<FrDragOverMsg, &DyeSlot::DragOver>,
-    FrOn<FrDropMsg, &DyeSlot::Drop>,           FrHear<ItemLeft, &DyeSlot::HearLeft>,
+    FrOn<FrCreateMsg, &DyeSlot::Create>, FrOn<DyeSlotSetMsg, &DyeSlot::Set>,    FrOn<FrPressMsg, &DyeSlot::Press>,
+    FrOn<FrDragMoveMsg, &DyeSlot::Drag>, FrOn<FrDragEndMsg, &DyeSlot::EndDrag>, FrOn<FrDragOverMsg, &DyeSlot::DragOver>,
+    FrOn<FrDropMsg, &DyeSlot::Drop>,     FrHear<ItemLeft, &DyeSlot::HearLeft>,
 };
 constinit const FrClass DYE_SLOT = {.rows = SLOT_ROWS, .base = &GmCtlItemImageProc};
 
@@ -147,7 +146,7 @@ constexpr FrChild CHILDREN[] = {
     {FIRST_DYE + 1, u"Dye2", &DYE_SLOT},
     {FIRST_DYE + 2, u"Dye3", &DYE_SLOT},
     {FIRST_DYE + 3, u"Dye4", &DYE_SLOT},
-    {PREVIEW, u"Preview", &DYE_FIGURE, GM_DOLL_BACKDROP},
+    {PREVIEW, u"Preview", &DYE_FIGURE, GM_DOLL_BACKDROP | GM_DOLL_ONE_HEIGHT},
     {WARNING, u"MixWarning", &CtlTextProc, CTL_TEXT_CENTRE},
 };
 
@@ -244,11 +243,11 @@ void Dye::Update()
 void Dye::ShowTarget(uint32_t mix) const
 {
     constexpr GmDollPreset VIEWS[COMPOSITE_EQUIPMENT_SLOTS] = {
-        GmDollPreset::MAIN_HAND, GmDollPreset::OFF_HAND, GmDollPreset::CHEST,  GmDollPreset::LEGS,  GmDollPreset::HELMET,
+        GmDollPreset::MAIN_HAND, GmDollPreset::OFF_HAND, GmDollPreset::CHEST, GmDollPreset::LEGS,  GmDollPreset::HELMET,
         GmDollPreset::FEET,      GmDollPreset::GLOVES,   GmDollPreset::CHEST, GmDollPreset::HELMET};
     const FrameId preview = Child(PREVIEW);
-    const uint32_t slot = m_target == ItemId{} ? COMPOSITE_EQUIPMENT_SLOTS
-                                               : ItCliItemTypeGetSlot(ItCliItemGetData(m_target).type);
+    const uint32_t slot =
+        m_target == ItemId{} ? COMPOSITE_EQUIPMENT_SLOTS : ItCliItemTypeGetSlot(ItCliItemGetData(m_target).type);
     GmOwnLookWear(preview, slot < COMPOSITE_EQUIPMENT_SLOTS ? 1u << slot : 0);
     FrSendMessage(preview, GmDollColorMsg{GmDyeMixColor(mix), false});
     const GmDollPreset view = slot < COMPOSITE_EQUIPMENT_SLOTS ? VIEWS[slot] : GmDollPreset::WHOLE;

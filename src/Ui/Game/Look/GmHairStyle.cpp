@@ -96,9 +96,12 @@ uint32_t ShowHair(uint32_t look)
         return all;
     };
     const Row rows[] = {
-        {4, 0, bits({19}), 15}, {3, 0, bits({0, 4, 5, 6, 7, 8, 17, 18, 19}), 3}, {3, 1, bits({4}), 3},
-        {1, 0, bits({0, 1, 21}), 3}, {1, 1, bits({20}), 10}, {2, 0, bits({17, 20}), 4}, {2, 1, bits({22}), 2},
-        {10, 0, bits({1}), 0}, {10, 1, bits({6}), 3}, {8, 0, bits({2}), 3}, {9, 0, bits({3}), 2},
+        {4, 0, bits({19}), 15}, {3, 0, bits({0, 4, 5, 6, 7, 8, 17, 18, 19}), 3},
+        {3, 1, bits({4}), 3},   {1, 0, bits({0, 1, 21}), 3},
+        {1, 1, bits({20}), 10}, {2, 0, bits({17, 20}), 4},
+        {2, 1, bits({22}), 2},  {10, 0, bits({1}), 0},
+        {10, 1, bits({6}), 3},  {8, 0, bits({2}), 3},
+        {9, 0, bits({3}), 2},
     };
     const uint32_t style = CharCliAppearanceGetField(APPEARANCE_HAIR_STYLE, look);
     for (const Row& row : rows)
@@ -155,10 +158,7 @@ private:
     static constexpr uint32_t SMALL_CHANGE = 101, FULL_CHANGE = 102;     // features of the account
     static constexpr uint32_t MIDDLE_SIZE = 8, SIZES = 16;               // the number is signed
 
-    bool HasOtherSex() const
-    {
-        return CharCliAppearanceGetField(APPEARANCE_SEX, m_look ^ GmOwnLookGet()) != 0;
-    }
+    bool HasOtherSex() const { return CharCliAppearanceGetField(APPEARANCE_SEX, m_look ^ GmOwnLookGet()) != 0; }
     bool TakesFullChange() const { return HasOtherSex() || !AcctCliFeatureGetAvailable(SMALL_CHANGE); }
     void CountAgain();
     void Update();

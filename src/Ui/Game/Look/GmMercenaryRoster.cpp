@@ -120,7 +120,7 @@ constexpr FrChild CHILDREN[] = {
     {CANCEL, u"Cancel", &UiCtlBtnProc, CTL_BTN_ART, TEXT_CANCEL},
     {VOICE_STEPS, u"SpinnerChatter", &UiCtlScrollProc, CTL_SCROLL_ARROWS_ONLY},
     {MAKE, u"Random", &UiCtlBtnProc, CTL_BTN_ART, TEXT_MAKE_MERCENARY},
-    {PREVIEW, u"Preview", &GmDollProc, GM_DOLL_BACKDROP},
+    {PREVIEW, u"Preview", &GmDollProc, GM_DOLL_BACKDROP | GM_DOLL_ONE_HEIGHT},
     {INFO, u"InfoText", &CtlTextMlProc},
     {VOICE, u"CostText", &CtlTextMlProc},
     {PICKER, u"RosterPicker", &GmPortraitsProc},

@@ -70,7 +70,10 @@ public:
         for (const FrameId portrait : FrGetChildren(Frame()))
             FrSendMessage(portrait, in);
     }
-    void ShowChosen() { FrSendMessage(FrGetParent(Frame()), CtlViewShowMsg{PlaceOf(m_chosen, FrGetSize(Frame()).height)}); }
+    void ShowChosen()
+    {
+        FrSendMessage(FrGetParent(Frame()), CtlViewShowMsg{PlaceOf(m_chosen, FrGetSize(Frame()).height)});
+    }
 
     void Measure(FrMeasureMsg& in)
     {
@@ -132,10 +135,9 @@ void Grid::MakeSeen()
         if (!isSeen || made == AT_ONCE)
             continue;
         ++made;
-        const FrameId portrait =
-            FrCreate(Frame(), {.id = index,
-                               .proc = &PORTRAIT,
-                               .style = GM_DOLL_BACKDROP | GM_DOLL_HALF_DETAIL | GM_DOLL_ONE_HEIGHT});
+        const FrameId portrait = FrCreate(
+            Frame(),
+            {.id = index, .proc = &PORTRAIT, .style = GM_DOLL_BACKDROP | GM_DOLL_HALF_DETAIL | GM_DOLL_ONE_HEIGHT});
         FrSetPlacement(portrait, place);
         FrSendMessage(portrait, GmPortraitsChooseMsg{m_chosen});
         Fill(portrait);
@@ -145,14 +147,10 @@ void Grid::MakeSeen()
 }
 
 constexpr FrRow<Grid> GRID_ROWS[] = {
-    FrOn<FrMeasureMsg, &Grid::Measure>,
-    FrOn<FrLayoutMsg, &Grid::Arrange>,
-    FrOn<FrNotifyMsg, &Grid::HearPress>,
-    FrHearWhile<FrTickMsg, &Grid::MakeSeen>,
-    FrOn<GmPortraitsCountMsg, &Grid::SetCount>,
-    FrOn<GmPortraitsRenewMsg, &Grid::Renew>,
-    FrOn<GmPortraitsChooseMsg, &Grid::Choose>,
-    FrOn<GmPortraitsShowChosenMsg, &Grid::ShowChosen>,
+    FrOn<FrMeasureMsg, &Grid::Measure>,         FrOn<FrLayoutMsg, &Grid::Arrange>,
+    FrOn<FrNotifyMsg, &Grid::HearPress>,        FrHearWhile<FrTickMsg, &Grid::MakeSeen>,
+    FrOn<GmPortraitsCountMsg, &Grid::SetCount>, FrOn<GmPortraitsRenewMsg, &Grid::Renew>,
+    FrOn<GmPortraitsChooseMsg, &Grid::Choose>,  FrOn<GmPortraitsShowChosenMsg, &Grid::ShowChosen>,
 };
 constinit const FrClass GRID = {.rows = GRID_ROWS};
 
@@ -161,9 +159,9 @@ class Portraits : public CtlInstance
 public:
     void Create()
     {
-        FrCreate(Frame(), {.proc = &UiCtlViewProc,
-                           .style = FR_STYLE_FILL | CTL_VIEW_BAR_RIGHT,
-                           .parameter = CtlViewContent{&GRID}});
+        FrCreate(
+            Frame(),
+            {.proc = &UiCtlViewProc, .style = FR_STYLE_FILL | CTL_VIEW_BAR_RIGHT, .parameter = CtlViewContent{&GRID}});
     }
     void Forward(FrAnyMsg& in) { FrSendMessage(CtlViewGetContent(Child(0)), in); }
     void HearNote(const FrNotifyMsg& in)

@@ -35,9 +35,8 @@ void AttribBarEntry::CreateParts(FrArea sign, CodedText name, uint32_t barKind)
         FrCreate(Frame(), {.id = ATTRIB_BAR, .proc = &UiCtlProgressStatusProc, .style = FR_STYLE_ARRANGED});
     FrIgnoreMouse(bar);
     FrSendMessage(bar, UiCtlProgressKindMsg{barKind});
-    const FrameId line = FrCreate(Frame(), {.id = ATTRIB_LINE,
-                                            .proc = &UiCtlSeparatorProc,
-                                            .style = FR_STYLE_ARRANGED | FR_STYLE_HIDDEN});
+    const FrameId line = FrCreate(
+        Frame(), {.id = ATTRIB_LINE, .proc = &UiCtlSeparatorProc, .style = FR_STYLE_ARRANGED | FR_STYLE_HIDDEN});
     FrIgnoreMouse(line);
     FrSetAlpha(line, PALE);
 }

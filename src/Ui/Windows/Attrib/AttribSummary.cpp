@@ -60,12 +60,9 @@ public:
 };
 
 constexpr FrRow<SummaryPage> ROWS[] = {
-    FrOn<FrCreateMsg, &SummaryPage::Create>,
-    FrOn<FrLayoutMsg, &SummaryPage::Arrange>,
-    FrOn<FrMeasureMsg, &SummaryPage::Arrange>,
-    FrHear<NamedValuesCreated, &SummaryPage::Refresh>,
-    FrHear<NamedValuesRenamed, &SummaryPage::Refresh>,
-    FrHear<NamedValuesChanged, &SummaryPage::Refresh>,
+    FrOn<FrCreateMsg, &SummaryPage::Create>,           FrOn<FrLayoutMsg, &SummaryPage::Arrange>,
+    FrOn<FrMeasureMsg, &SummaryPage::Arrange>,         FrHear<NamedValuesCreated, &SummaryPage::Refresh>,
+    FrHear<NamedValuesRenamed, &SummaryPage::Refresh>, FrHear<NamedValuesChanged, &SummaryPage::Refresh>,
 };
 }
 

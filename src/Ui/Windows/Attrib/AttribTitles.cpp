@@ -74,8 +74,8 @@ CodedText GetTip(const uint32_t& id)
     if (IsComplete(*title))
         return {TEXT_TWO_LINES, Str1(TierName(title->tier, false)), Str2(TrackName(id))};
     const CodedText next = TierName(title->nextTier, false);
-    const CodedText tip = Fill(
-        title->tip, {Str1(next), Str2(CharCliTitleFormatRank(title->flags, title->nextPoints))}, next);
+    const CodedText tip =
+        Fill(title->tip, {Str1(next), Str2(CharCliTitleFormatRank(title->flags, title->nextPoints))}, next);
     if (title->tierPoints == 0 || title->tier >= title->lowestShownTier)
         return tip;
     return TextJoin(tip, TEXT_LINE_BREAK_2, {TEXT_SHOWN_FROM_RANK, Str1(TierName(title->lowestShownTier, false))});
@@ -131,10 +131,9 @@ void TitleEntry::Refresh()
                                                               : CodedText{TEXT_TITLE_NAMED, Str1(TrackName(m_title))});
 
     const bool withNext = title->flags & WITH_NEXT && !(title->flags & IN_TENTHS);
-    const CodedText points =
-        withNext ? CodedText{TEXT_PROGRESS_2, Num1(title->points),
-                             Num2(IsComplete(*title) ? title->tierPoints : title->nextPoints)}
-                 : CharCliTitleFormatRank(title->flags, title->points);
+    const CodedText points = withNext ? CodedText{TEXT_PROGRESS_2, Num1(title->points),
+                                                  Num2(IsComplete(*title) ? title->tierPoints : title->nextPoints)}
+                                      : CharCliTitleFormatRank(title->flags, title->points);
     const Progress progress = GetProgress(*title);
     SetBar(progress.value, progress.most, Fill(title->label, {Str1(points)}, points));
 }

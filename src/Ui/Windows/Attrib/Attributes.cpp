@@ -30,8 +30,9 @@ CodedText GetExperienceTip(const uint32_t&)
     constexpr uint32_t HIGHEST_LEVEL = 20;
     const uint32_t experience = CharCliGetPointCounter(COUNTER_EXPERIENCE);
     const uint32_t left = CharCliGetLevelBounds(experience).high - experience;
-    return CharCliGetPointCounter(COUNTER_LEVEL) < HIGHEST_LEVEL ? CodedText{TEXT_EXPERIENCE_TO_LEVEL, Num1(left)}
-                                                                 : CodedText{TEXT_EXPERIENCE_TO_SKILL_POINT, Num1(left)};
+    return CharCliGetPointCounter(COUNTER_LEVEL) < HIGHEST_LEVEL
+               ? CodedText{TEXT_EXPERIENCE_TO_LEVEL, Num1(left)}
+               : CodedText{TEXT_EXPERIENCE_TO_SKILL_POINT, Num1(left)};
 }
 
 class AttribStats : public CtlInstance
@@ -44,7 +45,8 @@ public:
             FrCreate(Frame(), {.id = BAR, .proc = &UiCtlProgressStatusProc, .style = FR_STYLE_ARRANGED});
         FrSendMessage(bar, UiCtlProgressKindMsg{KIND});
         UiTipSetLive<&GetExperienceTip, PointCounterChanged>(bar, uint32_t{0});
-        FrCreate(Frame(), {.id = LEVEL, .proc = &GmCharStatProc, .style = FR_STYLE_ARRANGED, .parameter = COUNTER_LEVEL});
+        FrCreate(Frame(),
+                 {.id = LEVEL, .proc = &GmCharStatProc, .style = FR_STYLE_ARRANGED, .parameter = COUNTER_LEVEL});
         FrCreate(Frame(),
                  {.id = POINTS, .proc = &GmCharStatProc, .style = FR_STYLE_ARRANGED, .parameter = FREE_SKILL_POINTS});
         Refresh();
@@ -90,7 +92,10 @@ CodedText GetProfessions(AgentId agent)
 {
     const auto [first, second] = AvCharGetProfessions(agent);
     const auto name = [](uint32_t profession)
-    { return profession > 0 && profession < PROFESSION_COUNT ? CodedText(ConstCharGetProfessionName(profession)) : CodedText(TEXT_EMPTY); };
+    {
+        return profession > 0 && profession < PROFESSION_COUNT ? CodedText(ConstCharGetProfessionName(profession))
+                                                               : CodedText(TEXT_EMPTY);
+    };
     return second ? CodedText{TEXT_BOTH_PROFESSIONS, Str1(name(first)), Str2(name(second))} : name(first);
 }
 
@@ -111,8 +116,8 @@ void Attributes::Create()
 {
     const AgentId own = CharCliPlayerGetAgent();
     FrCreate(Frame(), {.id = STATS, .proc = &AttribStatsProc, .style = FR_STYLE_LAYS_OUT});
-    const FrameId portrait =
-        FrCreate(Frame(), {.id = PORTRAIT, .proc = &GmAgentDollProc, .style = GM_AGENT_DOLL_BORDER | FR_STYLE_LAYS_OUT});
+    const FrameId portrait = FrCreate(
+        Frame(), {.id = PORTRAIT, .proc = &GmAgentDollProc, .style = GM_AGENT_DOLL_BORDER | FR_STYLE_LAYS_OUT});
     FrSendMessage(portrait, GmAgentMsg{own});
     FrSendMessage(portrait, GmAgentDollFocusMsg{GmDollPreset::HEAD, true});
     FrSendMessage(portrait, GmAgentDollMouseMsg{{.turns = false}});

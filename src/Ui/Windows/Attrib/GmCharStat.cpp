@@ -36,7 +36,7 @@ public:
             UiTipSetLive<&GetPointsTip, PointCounterChanged>(value, m_stat);
         else
             LogPrint(LOG_FAILURE, "GmCharStat has no name for stat %u.", m_stat);
-        FrSendMessage(value, UiCtlStatNameMsg{m_stat == COUNTER_LEVEL         ? TEXT_LEVEL_TITLE
+        FrSendMessage(value, UiCtlStatNameMsg{m_stat == COUNTER_LEVEL       ? TEXT_LEVEL_TITLE
                                               : m_stat == FREE_SKILL_POINTS ? TEXT_SKILL_POINTS
                                                                             : TEXT_UNNAMED});
         Refresh();
