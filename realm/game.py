@@ -13,6 +13,7 @@ from connection import Ended, MessageConnection, Refused, answers, command, expe
 from game_guild import Guilds
 from game_items import Items
 from game_party import Parties
+from game_quests import Quests
 from game_skills import Skills
 from game_talk import Talk
 from game_trade import Merchants, Trades
@@ -30,7 +31,7 @@ FACTORS = {4: 0.66, 5: 0.66, 6: 0.66, 7: 0.75, 8: 0.75}     # of the speed, for 
 OPPOSITE = {1: 4, 2: 6, 3: 5, 4: 1, 5: 3, 6: 2, 7: 8, 8: 7}
 
 
-class GameConnection(Items, Skills, Talk, Parties, Trades, Merchants, Guilds, MessageConnection):
+class GameConnection(Items, Skills, Talk, Parties, Trades, Merchants, Quests, Guilds, MessageConnection):
     NAME = 'game'
     PREAMBLE = 64
 
@@ -107,6 +108,7 @@ class GameConnection(Items, Skills, Talk, Parties, Trades, Merchants, Guilds, Me
         self.send('AgentEvent', most_health, agent, HEALTH)
         self.send('PointCounters', *[0] * 15)
         self.send('ChapterMasks', 255, 255, 255, 255)
+        self.show_quests()
 
     def spawn(self):
         self.place.look(self)
