@@ -12,7 +12,7 @@ from place import PLANE
 
 PIECE = 121                     # characters of a text in one message
 LEAVE, CLOSE = 15, 128          # the kind and the number of an answer that only ends a talk
-ACCEPT, HAND_OVER = 2, 20       # kinds of answers, by the signs that they have
+ACCEPT, HAND_OVER = 3, 23       # kinds of answers, by the signs that they have
 OFFERS, ENDS = 0x1000, 0x2000   # answers that take a quest or end it, with its number
 KNOWS_MARKER = 2
 NOWHERE = (float('inf'), float('inf'), 0)

@@ -98,12 +98,6 @@ public:
         if (in.timer == REFUSAL_TIMER)
             FrFade(Child(uint32_t(GmChild::ERROR_TEXT)), FR_FADE_DESTROY, 1, 0, REFUSAL_SECONDS);
     }
-    // There is no window for speech yet, so it goes where it belongs when the player has hidden that.
-    void HearPerson(const NpcSpeech& in)
-    {
-        constexpr uint32_t SPEECH = 11;
-        GamePost(SpeakerLine{.channel = SPEECH, .text = in.text, .name = in.name, .agent = in.agent});
-    }
     void HearInvitation(const GuildInvitationAdded& in);
 
     // --- The party ---
@@ -304,7 +298,6 @@ constexpr FrRow<GmView> ROWS[] = {
     FrHear<ItemChanged, &GmView::DropIcon>,
     // lines
     FrHear<ChatLine, &GmView::Hear>,
-    FrHear<NpcSpeech, &GmView::HearPerson>,
     FrHear<GuildInvitationAdded, &GmView::HearInvitation>,
     // the party
     FrHear<OwnPartySet, &GmView::SetParty>,
