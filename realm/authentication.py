@@ -5,6 +5,7 @@ One request of the client waits for the next, so everything that carries a reque
 
 import secrets
 import struct
+import zlib
 
 import ciphers
 import wire
@@ -14,18 +15,22 @@ from world import Account, Ticket
 DONE = 0
 IMPOSSIBLE = 3
 WRONG_PASSWORD = 11
+SUSPENDED = 45
 NOT_ONLINE, NO_SUCH_CHARACTER, IGNORES_YOU = 2, 23, 65
 OFFLINE, ONLINE = 0, 1
 NOBODY, IGNORED = 0, 2              # kinds of friends
 
-REGION = 4
+REGION = 4                          # of this server
+AGREEMENTS = (17, 1, 23, 10)        # the versions by region, as data/tables/Eula.txt has them
+NOT_CONFIRMED = 2
+CARD_SIDE = 9
+PIECE = 4096                        # of a file
 EVERYTHING = b'\xFF' * 8            # of the contents that an account may own
 FEATURES = struct.pack('<HH', 1, 4)
 NO_BLOCK = bytes(16)
 
 # Messages that tell something and ask for nothing.
-NOTICES = {'AuthNames', 'AuthPlayerStatus', 'AuthSystemInfo', 'AuthChatText', 'AuthSystemVersion', 'AuthLanguage',
-           'AuthLoginSetting'}
+NOTICES = {'AuthNames', 'AuthPlayerStatus', 'AuthSystemInfo', 'AuthChatText', 'AuthSystemVersion', 'AuthLanguage'}
 
 
 class AuthenticationConnection(MessageConnection):
@@ -36,6 +41,7 @@ class AuthenticationConnection(MessageConnection):
     def greet(self):
         self.account = Account()     # nobody's, until the log-in
         self.character = None
+        self.fields = ()             # of the security card, that the player was asked for
         self.server_value = secrets.randbits(32)
 
     def end(self):
@@ -74,9 +80,20 @@ class AuthenticationConnection(MessageConnection):
         return account and challenge == ciphers.challenge_digest(client_value, self.server_value, account.credential)
 
     def send_account(self, request):
+        account = self.account
         character = self.character.block if self.character else NO_BLOCK
-        self.send('AuthLogin', request, REGION, 0, EVERYTHING, EVERYTHING, self.account.block, character, 0, FEATURES,
-                  0, 0)
+        has_agreement = account.agreed is None and account.region < len(AGREEMENTS)
+        agreed = AGREEMENTS[account.region] if has_agreement else account.agreed or 0
+        self.send('AuthLogin', request, account.region, 0, EVERYTHING, EVERYTHING, account.block, character, 0,
+                  FEATURES, agreed, 0)
+
+    def ask_more(self, request):
+        """What some accounts have to do before they may play."""
+        if not self.account.confirmed:
+            self.send('AuthNameKind', request, NOT_CONFIRMED)
+        if self.account.card:
+            self.fields = secrets.SystemRandom().sample(range(CARD_SIDE ** 2), 3)
+            self.send('AuthMatrix', request, struct.pack('<3I', *self.fields))
 
     # ---------------------------------------------------------------------------------------------- the connection
 
@@ -91,7 +108,13 @@ class AuthenticationConnection(MessageConnection):
 
     @answers('AuthDataFileCrc')
     async def data_checksum(self, checksum):
-        self.send('AuthDataFile', b'')       # the client's data are current
+        """Sends the news unless the client has them. They aren't packed, which their size tells."""
+        news = self.realm.world.news
+        if news and zlib.crc32(news) != checksum:
+            file = struct.pack('<II', len(news), zlib.crc32(news)) + news
+            for start in range(0, len(file), PIECE):
+                self.send('AuthDataFile', file[start:start + PIECE])
+        self.send('AuthDataFile', b'')
 
     # ---------------------------------------------------------------------------------------------- the account
 
@@ -101,11 +124,14 @@ class AuthenticationConnection(MessageConnection):
         if not self.knows_password(account, client_value, challenge):
             self.log(f'wrong name or password for {name}')
             return self.done(request, WRONG_PASSWORD)
+        if account.banned:
+            return self.send('AuthBan', request, account.banned, account.reason, SUSPENDED)
         self.enter(account, account.find(character) or next(iter(account.characters), None))
         for each in account.characters:
             playable = 0
             self.send('AuthCharacter', request, each.block, playable, each.name, each.summary)
         self.send('AuthSettings', request, account.settings)
+        self.ask_more(request)
         self.send_account(request)
         self.done(request)
         for friend, kind in account.friends.items():
@@ -132,6 +158,20 @@ class AuthenticationConnection(MessageConnection):
         self.realm.world.accounts.append(self.account)
         self.send_account(request)
         self.done(request)
+
+    @answers('AuthLoginSetting')
+    async def agree(self, version):
+        self.account.agreed = version
+        self.log(f'{self.account.name} has agreed to version {version}')
+
+    @answers('AuthSecondaryAuth')
+    async def send_mail_again(self, request):
+        self.done(request)
+
+    @answers('AuthLoginText')
+    async def check_card(self, request, text):
+        expected = ''.join(f'{field:02}' for field in self.fields)
+        self.done(request, DONE if text == expected else WRONG_PASSWORD)
 
     @answers('AuthChangeAccount')
     async def change_account_name(self, request, client_value, challenge, credential, name):

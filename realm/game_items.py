@@ -1,14 +1,30 @@
 """What players ask about their items, and what lies on the ground."""
 
+import random
+
+import coded
 from connection import answers, command, expect
-from inventory import DYE, EQUIPMENT, KINDS, STORAGE, Item
+from inventory import AUXILIARY, AUXILIARY_POSITION, BOOK, DYE, EQUIPMENT, KINDS, KIT, STORAGE, UPGRADE, Item, Kind
 from person import Person
 from place import ITEM
 
 STORAGE_FEATURE = 100
+OPENS, SALVAGES, MATERIALS_ONLY, PARTS_ONLY = 7, 2, 3, 6        # kinds of kits
+MOST_MATERIALS = 4                                             # of one item
+PAGES, BOOK_SOUND = 18, 332785
+
+
+def page_texts(book, page):
+    """A title, what a missing page shows, the story, and its riddle."""
+    title = f'Page {page + 1}'
+    story = f'<p>This is what page {page + 1} of {book.name} tells.</p>' + '<p>The road goes on over the hills.</p>' * 6
+    return title, f'{title} is missing', story, f'What is written on page {page + 1}?'
 
 
 class Items(Person):
+    salvaged = upgraded = upgrade = None        # the kit and the item; the item, and what will improve it
+    parts = ()
+
     @property
     def inventory(self):
         return self.ticket.character.inventory
@@ -88,6 +104,153 @@ class Items(Person):
         character.visibility = character.visibility & ~mask | bits & mask
         self.send('VisibilityFlags', character.visibility & mask, mask)
 
+    # ---------------------------------------------------------------------------------------------- used
+
+    @answers('ItemUse')
+    async def use_item(self, item):
+        item = self.inventory.find(item)
+        if item.kind.type == BOOK:
+            self.open_book(item)
+        elif item.kind.kit == OPENS:
+            self.inventory.change_quantity(item, item.quantity - 1)
+            self.inventory.receive(Item(KINDS[item.kind.gives], 5))
+        else:
+            self.inventory.change_quantity(item, item.quantity - 1)
+
+    @answers('ItemUseOn')
+    async def use_item_on(self, item, other):
+        item, other = self.inventory.find(item), self.inventory.find(other)
+        expect(item.kind.type == KIT, f'{item.kind.name} is used on nothing')
+        self.inventory.change_quantity(item, item.quantity - 1)
+        self.send(*other.description)
+
+    @answers('ItemAcknowledge')
+    async def see_item(self, item):
+        pass
+
+    @answers('ContainerAcceptAll')
+    async def take_all(self, container):
+        """What waits for the player."""
+        waiting = expect(self.inventory.containers.get(container), 'nothing waits there')
+        expect(waiting.kind == AUXILIARY, 'that is no such container')
+        for item in waiting.items:
+            self.inventory.move_to(item, *self.inventory.find_room())
+
+    # ---------------------------------------------------------------------------------------------- salvage, upgrades
+
+    @answers('SalvageStart')
+    async def begin_salvage(self, agent, kit, item):
+        kit, item = self.inventory.find(kit), self.inventory.find(item)
+        expect(kit.kind.kit in (SALVAGES, MATERIALS_ONLY, PARTS_ONLY), f'{kit.kind.name} is no salvage kit')
+        expect(item.kind.gives or item.upgrades, f'{item.kind.name} gives nothing')
+        self.salvaged = kit, item
+        self.offer_salvage()
+
+    def offer_salvage(self):
+        kit, item = self.salvaged
+        parts = [Item(part) for part in item.upgrades]
+        for part in parts:
+            self.send(*part.description)
+        self.parts = parts if kit.kind.kit != MATERIALS_ONLY else []
+        self.send('SalvageChoice', 0, item.id, [part.id for part in self.parts])
+
+    def use_up_kit(self):
+        """Answers what was salvaged."""
+        kit, item = expect(self.salvaged, 'nothing is salvaged')
+        self.inventory.change_quantity(kit, kit.quantity - 1)
+        return item
+
+    @answers('SalvageMaterials')
+    async def get_materials(self):
+        item = self.use_up_kit()
+        expect(item.kind.gives, f'{item.kind.name} gives no materials')
+        self.inventory.change_quantity(item, item.quantity - 1)
+        self.inventory.receive(Item(KINDS[item.kind.gives], random.randint(1, MOST_MATERIALS)))
+        self.end_salvage()
+
+    @answers('SalvageComponent')
+    async def get_part(self, number):
+        expect(number < len(self.parts), 'there is no such part')
+        item = self.use_up_kit()
+        item.upgrades.remove(self.parts[number].kind)
+        self.inventory.receive(Item(self.parts[number].kind))
+        self.send(*item.description)
+        self.end_salvage()
+
+    @answers('Salvage124')
+    async def get_rest(self):
+        await self.get_materials()
+
+    @answers('SalvageCancel')
+    async def leave_salvage(self):
+        self.salvaged = None
+
+    def end_salvage(self):
+        kit, item = self.salvaged
+        if kit.container and item.container:
+            self.offer_salvage()
+        else:
+            self.salvaged = None
+            self.send('SalvageClose')
+
+    @answers('Item131')
+    async def choose_upgraded(self, owner, item):
+        self.upgraded = self.inventory.find(item)
+        self.send('UpgradeChoice', 0, item, [])
+
+    @answers('Item130')
+    async def choose_upgrade(self, kind, upgrade):
+        upgrade = self.inventory.find(upgrade)
+        expect(self.upgraded and upgrade.kind.type == UPGRADE, 'that improves nothing')
+        self.upgrade = upgrade
+        self.send('UpgradeShow', 0, 0)
+
+    @answers('UpgradeAccept')
+    async def accept_upgrade(self):
+        item, upgrade = expect(self.upgraded and self.upgrade, 'nothing is improved') and (self.upgraded, self.upgrade)
+        item.upgrades = [other for other in item.upgrades if other.flags != upgrade.kind.flags] + [upgrade.kind]
+        self.send(*item.description)
+        self.inventory.destroy(upgrade)
+        self.upgraded = self.upgrade = None
+        self.send('UpgradeClose')
+
+    @answers('UpgradeCancel')
+    async def cancel_upgrade(self):
+        self.upgraded = self.upgrade = None
+
+    # ---------------------------------------------------------------------------------------------- books
+
+    def open_book(self, book, sound=BOOK_SOUND):
+        for page in range(PAGES):
+            self.send('BookTexts', book.kind.book, page, [coded.plain(text) for text in page_texts(book.kind, page)])
+        self.send('BookShow', book.id, sound)
+
+    def change_pages(self, book, pages):
+        book.pages = pages
+        self.send(*book.description)
+
+    @answers('BookOpen')
+    async def act_on_book(self, book):
+        self.send('BookClose', BOOK_SOUND)
+
+    @answers('BookInsertPage')
+    async def insert_page(self, book, page, number):
+        book, page = self.inventory.find(book), self.inventory.find(page)
+        expect(number < PAGES and not book.pages >> number & 1, 'that page is there')
+        expect(page.kind.page == number, f'{page.kind.name} is another page')
+        self.inventory.change_quantity(page, page.quantity - 1)
+        self.change_pages(book, book.pages | 1 << number)
+
+    @answers('BookRemovePage')
+    async def remove_page(self, book, number, container, slot):
+        book = self.inventory.find(book)
+        expect(book.pages >> number & 1, 'that page is missing')
+        kind = next((kind for kind in KINDS.values() if kind.page == number), None)
+        place = self.inventory.find_place(container, slot) if container else self.inventory.find_room()
+        expect(kind and not place[0].slots[place[1]], 'there is no room for the page')
+        self.inventory.receive(Item(kind), place)
+        self.change_pages(book, book.pages & ~(1 << number))
+
     # ---------------------------------------------------------------------------------------------- on the ground
 
     @answers('ItemDrop')
@@ -133,6 +296,43 @@ class Items(Person):
         items = sorted(self.inventory.items, key=lambda item: item.id)
         places = ['worn' if item.container.kind == EQUIPMENT else str(item.container.position) for item in items]
         return ' '.join(f'{item.id}x{item.quantity}@{place}.{item.slot}' for item, place in zip(items, places))
+
+    @command('salvage')
+    def make_salvageable(self):
+        """gives kits of all kinds, upgrades, and a blade that has them already"""
+        for kind in KINDS.values():
+            if kind.type in (KIT, UPGRADE):
+                self.inventory.receive(Item(kind))
+        blade = Item(KINDS['blade'])
+        blade.upgrades = [kind for kind in KINDS.values() if kind.type == UPGRADE]
+        self.inventory.receive(blade)
+        return 'kits, upgrades and a blade'
+
+    @command('book')
+    def make_book(self, number='0'):
+        """NUMBER, a row of Book.txt: gives the book with half its pages, and some loose ones"""
+        number = int(number)
+        book = Item(Kind(f'book {number}', 420410, BOOK, book=number))
+        book.pages = 0b1010_1011_0111
+        self.inventory.receive(book)
+        for kind in KINDS.values():
+            if kind.page >= 0:
+                self.inventory.receive(Item(kind))
+        return book.kind.name
+
+    @command('waiting')
+    def make_waiting(self):
+        """things that wait until the player takes them; they show on the next map"""
+        container = self.inventory.add(AUXILIARY, AUXILIARY_POSITION, 8)
+        for slot, kind in enumerate(('blade', 'pelt', 'red dye', 'shield')):
+            self.inventory.put(Item(KINDS[kind]), container, slot)
+        return 'they wait on the next map'
+
+    @command('storage')
+    def open_storage(self):
+        """with materials, wherever the player is"""
+        self.send('ServiceOpen', self.agent.id, 0, 3)
+        return 'storage'
 
     @command('gold')
     def make_gold(self, amount):

@@ -13,16 +13,21 @@ import coded
 from connection import expect
 
 HERE = Path(__file__).parent
-WORN_BAG, EQUIPMENT, STORAGE, MATERIALS = 1, 2, 4, 5        # kinds of containers
-BAGS, MATERIALS_POSITION, STORAGE_POSITION, PANES = 5, 5, 7, 2
+WORN_BAG, EQUIPMENT, AUXILIARY, STORAGE, MATERIALS = 1, 2, 3, 4, 5     # kinds of containers
+BAGS, MATERIALS_POSITION, AUXILIARY_POSITION, STORAGE_POSITION, PANES = 5, 5, 6, 7, 4
 HANDS, WEAPON_SETS = 2, 4
 NOWHERE = 9                 # a slot on the body for what isn't worn
 ANY_SLOT = 255
 STACK = 250
 MOST_GOLD = 1_000_000
-BAG, DYE, MATERIAL, GOLD = 3, 10, 11, 20                    # types of items
+BAG, UPGRADE, DYE, MATERIAL, GOLD, KIT, BOOK = 3, 8, 10, 11, 20, 29, 43     # types of items
 COAT, TROUSERS, MITTS, SHOES, CAP = 7, 19, 13, 4, 16
-HAS_VALUE, COMPOSITE, TWO_HANDED, WEAPON, DYED = 0x1, 0x4, 0x200000, 0x2000000, 0x20000000
+HAS_VALUE, COMPOSITE, TWO_HANDED, USABLE, WEAPON, DYED = 0x1, 0x4, 0x200000, 0x1000000, 0x2000000, 0x20000000
+DYE_COLOR, MATERIAL_KIND, UPGRADES, KIT_KIND, BOOK_ID, BOOK_PAGES = 590, 592, 603, 606, 647, 648     # modifiers
+NO_MATERIAL = 41
+FIRST_PAGE_KEY = 0x5001
+TYPE_FLAGS = TWO_HANDED | USABLE | WEAPON
+UPGRADE_FLAGS = 0x4110000       # prefix, suffix, inscription
 
 # The slot on the body and the flags of each type.
 TYPES = {int(row): (int(slot), int(flags, 0)) for row, slot, flags in re.findall(
@@ -38,10 +43,31 @@ class Kind:
     slots: int = 0
     dye: int = 0
     flags: int = DYED
+    material: int = NO_MATERIAL     # a row of ItemKind.txt
+    upgrades: int = 0               # the type of items that it is for
+    kit: int = 0                    # 1 identifies; 2, 3 and 6 salvage: all, materials only, parts only; 7 opens
+    book: int = -1                  # a row of Book.txt
+    page: int = -1                  # of books
+    gives: str = ''                 # when it is salvaged
 
     @property
     def stacks(self):
         return self.type in (MATERIAL, DYE)
+
+    @property
+    def key(self):
+        """What all pages with one number share, as data/tables/BookPage.txt has it."""
+        return FIRST_PAGE_KEY + self.page if self.page >= 0 else 0
+
+    @property
+    def modifiers(self):
+        """What clients read of it: short values stand higher in the word."""
+        words = [(DYE_COLOR, self.dye, 0)] if self.type == DYE else []
+        words += [(MATERIAL_KIND, self.material, 8)] if self.material != NO_MATERIAL else []
+        words += [(UPGRADES, self.upgrades, 8)] if self.upgrades else []
+        words += [(KIT_KIND, self.kit, 8)] if self.kit else []
+        words += [(BOOK_ID, self.book, 0)] if self.book >= 0 else []
+        return [modifier << 20 | value << shift for modifier, value, shift in words]
 
     @property
     def body_slot(self):
@@ -64,6 +90,8 @@ class Item:
     def __init__(self, kind, quantity=1, color=0):
         self.id, self.kind, self.quantity, self.color = next(self.numbers), kind, quantity, color
         self.container, self.slot = None, 0
+        self.upgrades = []              # of this piece
+        self.pages = 0                  # a bit for each that is in the book
 
     @classmethod
     def gold(cls, amount):
@@ -71,10 +99,15 @@ class Item:
 
     @property
     def description(self):
-        kind, no_kind, key = self.kind, 0, 0
-        flags = kind.flags | (HAS_VALUE if kind.value else 0) | TYPES.get(kind.type, (0, 0))[1] & (TWO_HANDED | WEAPON)
-        return ('ItemCreateInFull', self.id, kind.file, kind.type, 1, self.color, no_kind, 0, flags, kind.value, key,
-                self.quantity, coded.plain(kind.name.capitalize()), [])
+        kind = self.kind
+        flags = kind.flags | (HAS_VALUE if kind.value else 0) | TYPES.get(kind.type, (0, 0))[1] & TYPE_FLAGS
+        modifiers = list(kind.modifiers)
+        for upgrade in self.upgrades:
+            flags |= upgrade.flags & UPGRADE_FLAGS
+        if kind.type == BOOK:
+            modifiers.append(BOOK_PAGES << 20 | self.pages)
+        return ('ItemCreateInFull', self.id, kind.file, kind.type, 1, self.color, 2 if kind.gives else 0, 0, flags,
+                kind.value, kind.key, self.quantity, coded.plain(kind.name.capitalize()), [(word,) for word in modifiers])
 
     def stacks_with(self, other):
         return self.kind.stacks and other is not self and (self.kind, self.color) == (other.kind, other.color)
@@ -96,7 +129,7 @@ class Inventory:
         self.numbers = itertools.count(1)
         self.containers = {}
         self.equipment = self.add(EQUIPMENT, 0, NOWHERE)
-        self.add(WORN_BAG, 0, 20)
+        self.add(WORN_BAG, 0, 20, Item(KINDS['backpack']))
         self.add(MATERIALS, MATERIALS_POSITION, 41)
         for pane in range(PANES):
             self.add(STORAGE, STORAGE_POSITION + pane, 25)
@@ -174,7 +207,7 @@ class Inventory:
     @staticmethod
     def check_fit(item, container, slot):
         if container.kind == MATERIALS:
-            expect(item.kind.type == MATERIAL, f'{item.kind.name} is no material')
+            expect(item.kind.material == slot, f'{item.kind.name} does not belong there')
         if container.kind == EQUIPMENT:
             expect(item.kind.body_slot == slot, f'{item.kind.name} is not worn there')
 
@@ -320,6 +353,7 @@ class Inventory:
         bag = next((bag for bag in self.containers.values() if bag.bag and bag.bag.id == id), None)
         expect(bag, f'item {id} is not worn as a bag')
         expect(not bag.items, 'the bag is not empty')
+        expect(bag.position, 'the backpack stays where it is')
         expect(container is not bag and not container.slots[slot], 'there is no room for the bag')
         self.check_fit(bag.bag, container, slot)
         del self.containers[bag.id]

@@ -58,8 +58,12 @@ class Guild:
 
 
 class Account:
-    def __init__(self, name='', password='', character=()):
+    def __init__(self, name='', password='', character=(), region=4, agreed=None, confirmed=True, card=False,
+                 banned=0, reason=0):
         self.name = name
+        self.region, self.agreed = region, agreed        # to which version of the agreement; None: to any
+        self.confirmed, self.card = confirmed, card      # the address; whether a security card is asked for
+        self.banned, self.reason = banned, reason        # for so many minutes
         self.credential = ciphers.credential_digest(name, password)
         self.characters = [Character(**values) for values in character]
         self.block = uuid.uuid4().bytes
@@ -118,6 +122,7 @@ class World:
         with open(path, 'rb') as file:
             values = tomllib.load(file)
         self.folder = path.parent
+        self.news = self.read_news(values.get('news'))
         self.accounts = [Account(**account) for account in values.get('account', [])]
         self.maps = {entry['id']: Map(**entry) for entry in values['map']}
         self.content = [Content(**entry) for entry in values.get('file', [])]
@@ -126,6 +131,10 @@ class World:
         self.guilds = [Guild(**guild) for guild in values.get('guild', [])]
         self.players = []            # those who are in the game
         self.clients = []            # those to the authentication server whose account is known
+
+    def read_news(self, name):
+        """As the client stores it."""
+        return b'\xFF\xFE' + (self.folder / name).read_text('utf-8').encode('utf-16-le') if name else b''
 
     def find_account(self, name):
         return next((account for account in self.accounts if account.name.lower() == name.lower()), None)

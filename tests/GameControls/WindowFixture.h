@@ -33,7 +33,9 @@ protected:
     {
         PropFillSlots();     // the client modules, which know nothing yet
         LogAddSink(Refuse);
-        Context().cache.groups[LANGUAGE_ENGLISH] = {};     // those of other tests
+        constexpr TimeMs UNTIL_TEXTS_ARE_FORGOTTEN = 100'000;
+        TextUpdate(UNTIL_TEXTS_ARE_FORGOTTEN);     // those of other tests
+        Context().cache.groups[LANGUAGE_ENGLISH] = {};
         LoadTexts(LANGUAGE_ENGLISH);
         LoadForms();
     }

@@ -1,28 +1,14 @@
-#include "Net/Client/GcApi.h"
-#include "Net/Client/GcAuthCmd.h"
-#include "Shell/ShellFixture.h"
+#include "Screens/AccountFixture.h"
 #include "Ui/Screens/Account/ActEmail.h"
 #include "Ui/Screens/Account/ActFrLogin.h"
 #include "Ui/Shell/UiWait.h"
 
 namespace
 {
-// The whole first screen. The test answers in the server's place; nobody listens where the requests go.
-class ActLoginTest : public ShellTest
+class ActLoginTest : public AccountTest
 {
 protected:
-    ActLoginTest()
-    {
-        GcConnUseAuthServer(u"127.0.0.1:9");
-        Open(ActFrLoginProc, 0, {}, {SIDE, SIDE});
-    }
-    ~ActLoginTest() override
-    {
-        FrDestroyChildren(FR_ROOT);
-        GcRequestDestroyAll();
-        GcAuthClose();
-        GcGetAccount() = {};
-    }
+    ActLoginTest() { Open(ActFrLoginProc, 0, {}, {SIDE, SIDE}); }
 
     template <typename... Names>
     FrameId Field(Names... names)
@@ -36,11 +22,6 @@ protected:
         Type(Field(u"EditPassword"), password);
         Press(KEY_ENTER);
         Settle();
-    }
-    bool IsOpen(const char16_t* dialog) const
-    {
-        const FrFrame* frame = FrFindChildByName(*FrFind(m_opened), StrHashIW(dialog));
-        return frame && FrIsVisible(frame->id);
     }
     static GcLoginReply Accepted() { return {.account = u"mira@example.org"}; }
 };

@@ -1,12 +1,15 @@
 #include "Board.h"
 
 #include "Base/rtl/Prop.h"
+#include "Base/rtl/Str.h"
 #include "Net/Client/GcApi.h"
 #include "Platform/Install/InInstall.h"
 #include "Ui/Controls/UiControls.h"
 #include "Ui/Screens/Account/ActChooseAcct.h"
 #include "Ui/Screens/Account/ActConciseOffer.h"
+#include "Ui/Screens/Account/ActCreate.h"
 #include "Ui/Screens/Account/ActDlgLogin.h"
+#include "Ui/Screens/Account/ActEdit.h"
 #include "Ui/Screens/Account/ActEmail.h"
 #include "Ui/Screens/Account/ActEula.h"
 #include "Ui/Screens/Account/ActMatrixCard.h"
@@ -78,4 +81,63 @@ void BuildAgreement(Board& board)
                });
 }
 const BoardEntry s_agreement("agreement", BuildAgreement);
+
+FrameId Named(FrameId frame, const char16_t* name)
+{
+    const FrFrame* child = FrFindChildByName(*FrFind(frame), StrHashIW(name));
+    return child ? child->id : FrameId{};
+}
+
+void BuildCreate(Board& board)
+{
+    KnowInstall();
+    const FrameId pages = board.Add(ActCreateProc, {992, 736});
+    const auto write = [=](User& user, const char16_t* page, const char16_t* field, const char16_t* text)
+    {
+        user.Click(Named(Named(pages, page), field));
+        user.Type(text);
+    };
+    board.Play([](User& user) { user.Wait(1); });
+    board.Play("address",
+               [=](User& user)
+               {
+                   user.Click(Named(pages, u"BtnNext"));
+                   user.Wait(1);
+                   write(user, u"Address", u"NameFirstEdit", u"Mira");
+                   user.Wait(1);
+               });
+    board.Play("countries",
+               [=](User& user)
+               {
+                   write(user, u"Address", u"NameLastEdit", u"Vale");
+                   write(user, u"Address", u"Address1Edit", u"Lake Road 4");
+                   write(user, u"Address", u"CityEdit", u"Northend");
+                   write(user, u"Address", u"PostalEdit", u"12345");
+                   user.Click(Named(Named(pages, u"Address"), u"CountryDroplist"));
+                   user.Wait(1);
+               });
+    board.Play("email",
+               [=](User& user)
+               {
+                   const FrameId list = FrGetChild(Named(Named(pages, u"Address"), u"CountryDroplist"), 0);
+                   user.Move(list, {20, FrGetSize(list).height - 30});
+                   user.Click();
+                   user.Wait(1);
+                   user.Click(Named(pages, u"BtnNext"));
+                   user.Wait(1);
+                   write(user, u"Email", u"EmailEdit", u"mira@example.org");
+                   write(user, u"Email", u"EmailVerifyEdit", u"mira@example.com");
+                   write(user, u"Email", u"PasswordEdit", u"short");
+                   user.Wait(1);
+               });
+}
+const BoardEntry s_create("account-create", BuildCreate);
+
+void BuildEdit(Board& board)
+{
+    KnowInstall();
+    board.Add(ActEditProc, {992, 736});
+    board.Play([](User& user) { user.Wait(1); });
+}
+const BoardEntry s_edit("account-edit", BuildEdit);
 }

@@ -7,6 +7,8 @@
 #include "Ui/Screens/Character/UiChSelect.h"
 #include "Ui/Screens/Character/UiChSummary.h"
 #include "Ui/Screens/Character/UiKindPage.h"
+#include "Ui/Screens/Create/CharCreate.h"
+#include "Ui/Screens/Create/CrContext.h"
 
 #include <cstring>
 
@@ -102,4 +104,41 @@ void BuildDialogs(Board& board)
     add(UiChPaidRenameProc);
 }
 const BoardEntry s_dialogs("character-dialogs", BuildDialogs);
+
+// --- A new character ---
+
+void BuildCreation(Board& board)
+{
+    constexpr uint32_t CHOOSING = 1, CREATION = 1001;
+    FillAccount(2);
+    const FrameId pregame = Fill(board, UiPregameProc), frame = board.Frame();
+    const auto play = [&](const char* name, CrState state, float seconds)
+    {
+        board.Play(name,
+                   [=](User& user)
+                   {
+                       CrContextSetState(state);
+                       user.Wait(seconds);
+                   });
+    };
+    board.Play("chapter",
+               [=](User& user)
+               {
+                   FrNotifyParent(FrGetChild(pregame, CHOOSING), UiChCreateWanted{3});
+                   FrSendMessage(pregame, UiPregameHideMsg{});
+                   const FrameId window = FrCreate(frame, {.id = CREATION,
+                                                           .proc = &CharCreateProc,
+                                                           .style = FR_STYLE_FILL,
+                                                           .parameter = CharCreateParam{false, pregame}});
+                   FrSetDrawOrder(window, 1);
+                   CrContextConfirmProfession(1);     // as the server would
+                   user.Wait(3);
+               });
+    play("profession", CrState::PROFESSION, 3);
+    play("sex", CrState::SEX, 3);
+    play("appearance", CrState::APPEARANCE, 3);
+    play("body", CrState::BODY, 3);
+    play("name", CrState::NAME, 2);
+}
+const BoardEntry s_creation("creation", BuildCreation);
 }

@@ -11,7 +11,7 @@ struct UiCharModelItems
 enum UiCharModelFlags : uint32_t
 {
     UI_CHAR_MODEL_NO_HEAD = 0x1,     // slot 4 stays empty
-    UI_CHAR_MODEL_BLENDS = 0x2,      // into the new stance
+    UI_CHAR_MODEL_AT_ONCE = 0x2,     // takes the new stance without blending into it
     UI_CHAR_MODEL_NO_COSTUME = 0x4,
     UI_CHAR_MODEL_NO_COSTUME_HEAD = 0x8
 };
@@ -19,9 +19,20 @@ enum UiCharModelFlags : uint32_t
 // The hands belong together: either one sets both, and the character stands as its weapon asks.
 void UiCharModelSetItem(HComposite composite, HModel model, const UiCharModelItems& items, uint32_t slot,
                         uint32_t flags);
-void UiCharModelPlayWeaponAnim(HModel model, ItemId weapon, bool isBlended);
+void UiCharModelPlayWeaponAnim(HModel model, ItemId weapon, bool isAtOnce);
 
-// Counted: the last release ends them.
+// Light that suits people in windows: a warm one, with the shade that it leaves, and a cool one.
+struct UiCharModelLight
+{
+    uint32_t color;
+    float intensity;
+    uint32_t secondColor;
+    float secondIntensity;
+};
+constexpr UiCharModelLight UI_CHAR_MODEL_LIGHTS[] = {{0xFFD1A486, 0.347f, 0xFF626270, 1},
+                                                     {0xFF7DCDFF, 0.323232f, 0, 0}};
+
+// The same for all who stand where they are. Counted: the last release ends them.
 void UiCharModelLightsAcquire();
 void UiCharModelLightsRelease();
 void UiCharModelApplyLights(std::span<const HGrModel> models);

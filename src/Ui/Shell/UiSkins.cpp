@@ -1,6 +1,7 @@
 #include "Ui/Shell/UiSkins.h"
 
 #include "Engine/Controls/CtlBtn.h"
+#include "Engine/Controls/CtlDef.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Controls/UiSkin.h"
 
@@ -79,10 +80,27 @@ protected:
     }
 };
 constexpr FrRow<WindowBtn> WINDOW_BTN_ROWS[] = {FrRest<&UiSkinned::Answer>};
+
+class BottomBar : public CtlInstance
+{
+public:
+    void Create()
+    {
+        FrIgnoreMouse(Frame());
+        FrSetDrawOrder(Frame(), -1);
+    }
+    void Build(const FrBuildMsg& in)
+    {
+        if (in.Has(0))
+            UiArtAddBanner(Frame(), in.rect.x1, in.rect.y1, 0);
+    }
+};
+constexpr FrRow<BottomBar> BAR_ROWS[] = {FrOn<FrCreateMsg, &BottomBar::Create>, FrOn<FrBuildMsg, &BottomBar::Build>};
 }
 
 constinit const FrClass UiArtBulletProc = {.rows = BULLET_ROWS};
-constinit const FrClass UiArtPanelProc = {.rows = PANEL_ROWS};
+constinit const FrClass UiArtPanelProc = {.rows = PANEL_ROWS, .base = &CtlDefProc};
+constinit const FrClass UiBottomBarProc = {.rows = BAR_ROWS};
 constinit const FrClass UiCtlStateImageProc = {.rows = STATE_IMAGE_ROWS};
 constinit const FrClass UiWindowBtnProc = {.rows = WINDOW_BTN_ROWS, .base = &CtlBtnProc};
 

@@ -15,6 +15,8 @@ enum UiWindowBtnStyle : uint32_t     // else it closes
     UI_WINDOW_BTN_RESTORE = 0x400000
 };
 
+extern const FrClass UiBottomBarProc;     // the band along the lower edge of a screen, which takes no mouse
+
 void UiArtAddTitle(FrameId frame, float width, uint32_t layer);
 
 // Along the upper edge of a frame of that size.

@@ -14,7 +14,7 @@
 
 namespace
 {
-constexpr ItemId BLADE{5};     // behind four pieces of armour
+constexpr ItemId BLADE{6};        // behind the backpack and four pieces of armour
 constexpr float LONGEST = 30;     // seconds until the player gives up
 
 void Note(const std::string& what, uint32_t number)

@@ -2,16 +2,15 @@
 
 #include "Client/Item/ItCli.h"
 #include "Events/ControlEvents.h"
-#include "Events/ItemEvents.h"
 #include "Graphics/Core/GrMat.h"
 #include "Graphics/Core/GrModel.h"
 #include "Model/CpsApi.h"
 #include "Text/Const/ConstItemPvp.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Controls/UiIcon.h"
-#include "Ui/Controls/UiTip.h"
 #include "Ui/Game/Controls/GmArriving.h"
 #include "Ui/Game/Controls/GmCell.h"
+#include "Ui/Windows/Tip/GmTipItem.h"
 
 namespace
 {
@@ -55,28 +54,6 @@ Rect PlaceIn(const Rect& all, const Rect& part)
 {
     const float height = all.y1 - all.y0;
     return {all.x0 + part.x0 * height, all.y0 + part.y0 * height, all.x0 + part.x1 * height, all.y0 + part.y1 * height};
-}
-
-struct Shown
-{
-    uint32_t item = 0;
-    GmItemKind kind = GmItemKind::NONE;
-    uint32_t count = 0;     // 0: the item's own
-};
-CodedText GetTip(const Shown& shown)
-{
-    constexpr uint32_t OPTIONS = 3;
-    switch (shown.kind)
-    {
-    case GmItemKind::ITEM:
-        return ItCliItemGetName(ItemId{shown.item}, OPTIONS, shown.count);
-    case GmItemKind::PVP_ITEM:
-        return ItCliPvpItemGetName(shown.item, OPTIONS).name;
-    case GmItemKind::PVP_UNLOCK:
-        return ItCliPvpUnlockGetName(shown.item, OPTIONS, ConstItemPvpGetUnlock(shown.item).modifiers).name;
-    default:
-        return {};
-    }
 }
 
 class ItemImage : public CtlInstance
@@ -226,7 +203,13 @@ private:
             return;
         if (m_item == 0)
             return FrTipClear(Frame());
-        UiTipSetLive<&GetTip, ItemChanged>(Frame(), Shown{m_item, m_kind, m_count > 0 ? uint32_t(m_count) : 0});
+        if (m_kind != GmItemKind::ITEM)
+            FrTipSet(Frame(), m_kind == GmItemKind::PVP_ITEM ? &GmTipItemPvpProc : &GmTipItemUnlockProc,
+                     GmTipItemParam{m_item});
+        else if (m_count != OWN_COUNT)
+            FrTipSet(Frame(), &GmTipItemValueProc, GmTipItemValueParam{ItemId{m_item}, uint32_t(m_count)});
+        else
+            FrTipSet(Frame(), &GmTipItemProc, GmTipItemParam{m_item}, GM_TIP_ITEM_FOR_OWNER);
         if (m_flags & GM_ITEM_TIP_BESIDE)
             FrTipSetPlacement(Frame(), FR_TIP_TOP | FR_TIP_LEFT, FR_TIP_BOTTOM | FR_TIP_RIGHT);
         else

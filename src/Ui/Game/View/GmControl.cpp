@@ -29,6 +29,7 @@
 #include "Ui/Game/Skill/GmWeaponBar.h"
 #include "Ui/Game/View/GmScreen.h"
 #include "Ui/Game/View/GmWorld.h"
+#include "Ui/Windows/Inventory/Inv.h"
 
 #include <algorithm>
 #include <cmath>
@@ -147,6 +148,7 @@ public:
     void UseSkill(const KeyPress& press) { GmSkUseOwnSlot(press.number); }
     void UseHeroSkill(const KeyPress& press);
     void ToggleCommander(const KeyPress& press);
+    void OpenBag(const KeyPress& press);
     void ToggleLaterCommander(const KeyPress& press) { ToggleCommander({3 + press.number, false, false}); }
     void ToggleOwnPet(const KeyPress&) { TogglePetOf(CharCliPlayerGetAgent()); }
     void ToggleHeroPet(const KeyPress& press) { TogglePetOf(AgentOfHero(GmHeroCommanderGetBySlot(press.number))); }
@@ -245,6 +247,7 @@ constexpr KeyRow KEYS[] = {
     {164, 171, KeyWhen::PLAYING, &GmControl::UseSkill},
     {175, 175, KeyWhen::PLAYING, &GmControl::Cancel},
     {176, 176, KeyWhen::ALWAYS, &GmControl::LookFreely, &GmControl::LookAlong},
+    {178, 181, KeyWhen::PLAYING, &GmControl::OpenBag},
     {182, 182, KeyWhen::ALWAYS, &GmControl::Toggle<GmWindow::MAP>},
     {184, 184, KeyWhen::PLAYING, &GmControl::Toggle<GmWindow::INVENTORY_AGGREGATE>},
     {185, 185, KeyWhen::ALWAYS, &GmControl::Toggle<GmWindow::FRIENDS>},
@@ -488,6 +491,13 @@ void GmControl::ToggleTemplates(const KeyPress& press)
         GamePost(TemplateLoadWanted{isEquipment, own});
     else
         GamePost(TemplateSaveWanted{isEquipment, own});
+}
+
+// An open inventory takes the key itself.
+void GmControl::OpenBag(const KeyPress& press)
+{
+    if (!FrIsValid(GmWindowFind(GmWindow::INVENTORY)) && !MsCliIsMapType5())
+        FrSendMessage(GmWindowOpen(GmWindow::INVENTORY), InvShowBagMsg{press.number});
 }
 
 void GmControl::ToggleMatchItems(const KeyPress&)

@@ -22,6 +22,7 @@
 #include "Ui/Game/Notice/GmUnlockBlurb.h"
 #include "Ui/Game/Scene/GmCinematicEffects.h"
 #include "Ui/Game/Scene/GmQuestComplete.h"
+#include "Ui/Game/View/GmItems.h"
 #include "Ui/Game/View/GmWindows.h"
 
 namespace
@@ -227,4 +228,4 @@ constexpr FrRow<GmPopups> ROWS[] = {
 };
 }
 
-constinit const FrClass GmPopupsProc = {.rows = ROWS, .base = &GmWindowsProc};
+constinit const FrClass GmPopupsProc = {.rows = ROWS, .base = &GmItemsProc};

@@ -327,7 +327,6 @@ constexpr FrRow<GmView> ROWS[] = {
     OPENS<SkillCaptureOffered, GmWindow::SKILL_CAPTURE>,
     OPENS<VoteAsked, GmWindow::VOTE>,
     OPENS<DyeWanted, GmWindow::DYE>,
-    OPENS<UpgradeShown, GmWindow::ITEM_UPGRADE>,
     FrHear<HairStyleOpened, &GmView::OpenPlain<GmWindow::HAIR_STYLE>>,
     FrHear<HairStyleWanted, &GmView::OpenPlain<GmWindow::HAIR_STYLE>>,
     FrHear<MercenariesOpened, &GmView::OpenPlain<GmWindow::MERCENARY_ROSTER>>,

@@ -2,6 +2,7 @@
 
 #include "Client/Mission/MsCli.h"
 #include "Text/TextNames.h"
+#include "Ui/Controls/UiCtlBtn.h"
 #include "Ui/Controls/UiCtlDlg.h"
 #include "Ui/Controls/UiFrameQueue.h"
 #include "Ui/Game/Menu/GmHelpGuide.h"
@@ -13,6 +14,10 @@
 #include "Ui/Game/Skill/GmSkWarmup.h"
 #include "Ui/Game/Skill/GmWeaponBar.h"
 #include "Ui/Game/View/GmFirst.h"
+#include "Ui/Windows/Effect/GmBundle.h"
+#include "Ui/Windows/Effect/GmEffect.h"
+#include "Ui/Windows/Inventory/Inv.h"
+#include "Ui/Windows/Inventory/InvEquipment.h"
 
 namespace
 {
@@ -40,11 +45,11 @@ constexpr GmWindowRow WINDOWS[] = {
     {u"Guild", nullptr, USUAL, TEXT_GUILD, 186, 5, PR_WINDOW_GUILD, REMEMBERED},
     {u"HairStyle", nullptr, FIXED, TEXT_STYLIST, NO_KEY, NO_SLOT, PR_WINDOW_HAIR_STYLE},
     {u"HelpGuide", &GmHelpGuideProc, USUAL, TEXT_HELP_TITLE, 228, 6, PR_WINDOW_HELP_GUIDE, REMEMBERED},
-    {u"Inventory", nullptr, FIXED, TEXT_NONE, 139, 7, PR_WINDOW_INVENTORY, REMEMBERED},
+    {u"Inventory", &InvProc, FIXED, TEXT_NONE, 139, 7, PR_WINDOW_INVENTORY, REMEMBERED},
     {u"InvAccount", nullptr, FIXED, TEXT_STORAGE, NO_KEY, NO_SLOT, PR_WINDOW_ACCOUNT_INVENTORY},
     {u"InvAggregate", nullptr, FIXED, TEXT_ALL_ITEMS, 184, 0, PR_WINDOW_ALL_ITEMS, REMEMBERED},
     {u"InvAuxiliary", nullptr, FIXED, TEXT_WAITING_FOR_YOU, NO_KEY, NO_SLOT, PR_WINDOW_AUXILIARY_INVENTORY},
-    {u"InvEquipSet", nullptr, FIXED, TEXT_WEAPON_SETS, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
+    {u"InvEquipSet", &InvEquipSetProc, FIXED, TEXT_WEAPON_SETS, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
     {u"InvUpgrade", nullptr, FIXED, TEXT_USE_ITEM, NO_KEY, NO_SLOT, PR_WINDOW_ITEM_UPGRADE, MODAL},
     {u"MapWindow", nullptr, USUAL, TEXT_NONE, 182, 9, PR_WINDOW_MAP, REMEMBERED},
     {u"MercenaryRoster", nullptr, FIXED, TEXT_MERCENARIES, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
@@ -108,9 +113,11 @@ constexpr GmHudRow HUD[] = {
      PR_WINDOW_NONE},
     {u"NpcDialogue2", GmChild::SPEECH_2, &UiFrameQueueProc, 3, TEXT_CONVERSATION_2, 0, PLAYING,
      PR_WINDOW_NPC_DIALOGUE_2, PR_WINDOW_NONE},
-    {u"Bundle", GmChild::BUNDLE, nullptr, 0, TEXT_PART_BUNDLE, 2, PLAYING, PR_WINDOW_BUNDLE, PR_WINDOW_NONE, true},
+    {u"Bundle", GmChild::BUNDLE, &GmBundleProc, 0, TEXT_PART_BUNDLE, 2, PLAYING, PR_WINDOW_BUNDLE, PR_WINDOW_NONE,
+     true},
     {u"Compass", GmChild::COMPASS, nullptr, 0, TEXT_PART_COMPASS, -1, PLAYING, PR_WINDOW_COMPASS, PR_WINDOW_NONE},
-    {u"Effects", GmChild::EFFECTS, nullptr, 0x400, TEXT_PART_EFFECTS, -2, PLAYING, PR_WINDOW_EFFECTS, PR_WINDOW_NONE},
+    {u"Effects", GmChild::EFFECTS, &GmEffectProc, GM_EFFECT_OFFERED_SIZE, TEXT_PART_EFFECTS, -2, PLAYING,
+     PR_WINDOW_EFFECTS, PR_WINDOW_NONE},
     {u"Hint", GmChild::HINT, &UiFrameQueueProc, 2, TEXT_PART_HINTS, 0, PLAYING, PR_WINDOW_HINT, PR_WINDOW_NONE},
     {u"LevelProgress", GmChild::LEVEL_PROGRESS, nullptr, 0, TEXT_PART_EXPERIENCE, 0, PLAYING, PR_WINDOW_LEVEL_PROGRESS,
      PR_WINDOW_NONE},
@@ -120,13 +127,13 @@ constexpr GmHudRow HUD[] = {
      PR_WINDOW_SKILL_BAR, PR_WINDOW_NONE, false, nullptr, GM_SK_BAR_LINK},
     {u"SkillWarmup", GmChild::SKILL_WARMUP, &GmSkWarmupProc, 0, TEXT_PART_SKILL_IN_USE, 1, PLAYING,
      PR_WINDOW_SKILL_WARMUP, PR_WINDOW_OBSERVER_SKILL_WARMUP},
-    {u"SkillUpkeep", GmChild::SKILL_UPKEEP, nullptr, 0xC00, TEXT_PART_MAINTAINED_SKILLS, 0, PLAYING,
-     PR_WINDOW_SKILL_UPKEEP, PR_WINDOW_NONE},
+    {u"SkillUpkeep", GmChild::SKILL_UPKEEP, &GmEffectProc, GM_EFFECT_OFFERED_SIZE | GM_EFFECT_UPKEEP,
+     TEXT_PART_MAINTAINED_SKILLS, 0, PLAYING, PR_WINDOW_SKILL_UPKEEP, PR_WINDOW_NONE},
     {u"StatEnergy", GmChild::ENERGY, nullptr, 0x24800, TEXT_PART_ENERGY, 1, PLAYING, PR_WINDOW_ENERGY, PR_WINDOW_NONE},
     {u"StatHealth", GmChild::HEALTH, &GmFirstStatusProc, 0, TEXT_PART_HEALTH, 1, PLAYING, PR_WINDOW_HEALTH,
      PR_WINDOW_NONE},
-    {u"BtnTrade", GmChild::TRADE_BUTTON, nullptr, 0x8000, TEXT_TRADE_2, 0, PLAYING, PR_WINDOW_TRADE_BUTTON,
-     PR_WINDOW_NONE},
+    {u"BtnTrade", GmChild::TRADE_BUTTON, &UiCtlBtnProc, CTL_BTN_ART | FR_STYLE_HIDDEN, TEXT_TRADE_2, 0, PLAYING,
+     PR_WINDOW_TRADE_BUTTON, PR_WINDOW_NONE},
     {u"WeaponBar", GmChild::WEAPON_BAR, &GmWeaponBarProc, 0, TEXT_PART_WEAPON_SETS, 0, PLAYING, PR_WINDOW_WEAPON_BAR,
      PR_WINDOW_NONE, false, HasWeapons},
     {u"Blurb", GmChild::BLURB, &UiFrameQueueProc, 0, TEXT_NOTICES, 0, ALWAYS, PR_WINDOW_BLURB, PR_WINDOW_NONE},

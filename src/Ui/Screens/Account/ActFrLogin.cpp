@@ -65,19 +65,6 @@ constexpr Dialog DIALOGS[] = {
     {CONFIRM_LOGIN, &ActDlgSecondaryAuthProc, u"SecondaryAuth", TEXT_EMPTY},
 };
 
-// The band along the lower edge.
-class BottomBar : public CtlInstance
-{
-public:
-    void Build(const FrBuildMsg& in)
-    {
-        if (in.Has(0))
-            UiArtAddBanner(Frame(), in.rect.x1, in.rect.y1, 0);
-    }
-};
-constexpr FrRow<BottomBar> BAR_ROWS[] = {FrOn<FrBuildMsg, &BottomBar::Build>};
-constinit const FrClass BottomBarProc = {.rows = BAR_ROWS};
-
 class AgeMark : public CtlInstance
 {
 public:
@@ -189,13 +176,11 @@ private:
 void FrLogin::Create(const FrCreateMsg& in)
 {
     constexpr FrChild BUTTONS[] = {
-        {BOTTOM_BAR, u"BottomBar", &BottomBarProc},
+        {BOTTOM_BAR, u"BottomBar", &UiBottomBarProc},
         {HIDE_UI, u"HideUi", &UiCtlHideUiProc},
         {OPTIONS, u"OptionsBtn", &UiCtlBtnProc, CTL_BTN_ART, TEXT_OPTIONS},
     };
     FrCreateChildren(Frame(), BUTTONS);
-    FrIgnoreMouse(Child(BOTTOM_BAR));
-    FrSetDrawOrder(Child(BOTTOM_BAR), -1);
     CtlBtnSetChecked(Child(HIDE_UI), PrGetFlag(PR_FLAG_AUTO_HIDE_UI));
 
     const int32_t ownRegion = OsGetUserCountryRegion();

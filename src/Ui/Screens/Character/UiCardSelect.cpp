@@ -6,6 +6,7 @@
 #include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Text/LangApi.h"
+#include "Ui/Frame/FrScreen.h"
 #include "Ui/Screens/Character/UiCardModel.h"
 #include "Ui/Screens/Character/UiCardPath.h"
 #include "Ui/Shell/UiApi.h"
@@ -37,6 +38,7 @@ struct Card
     Array<Owned<HGrModel>> text;
     std::vector<float> rows;     // of stacked characters: how far each lies below the one before
     Vec3 textPlace;
+    FrArea textBox;     // of the face, in units of the interface
     float ringWay = 0;
 };
 
@@ -85,6 +87,7 @@ private:
     void Highlight(size_t card, bool isHovered);
     void PlaceCard(size_t card);
     void PlaceText(const Card& card);
+    float MeasureWidestWord(std::u16string_view text) const;
     void LayOutText(size_t card);
     void Aim() const;
 
@@ -178,10 +181,11 @@ void UiCardSelect::PlaceCard(size_t index)
 
 void UiCardSelect::PlaceText(const Card& card)
 {
-    if (card.text.IsEmpty() || m_textBox.width <= 0 || m_textBox.height <= 0)
+    if (card.text.IsEmpty())
         return;
     const Rect face = m_row->Face();
-    GrTransScaleXyz(GR_TRANS_MODEL, {(face.x1 - face.x0) / m_textBox.width, (face.y1 - face.y0) / m_textBox.height, 1});
+    GrTransScaleXyz(GR_TRANS_MODEL,
+                    {(face.x1 - face.x0) / card.textBox.width, (face.y1 - face.y0) / card.textBox.height, 1});
     if (card.isUpright && card.rows.empty())
         GrTransRotate(GR_TRANS_MODEL, {0, 0, 1}, -std::numbers::pi_v<float> / 2);
     GrTransTranslate(GR_TRANS_MODEL, card.textPlace);
@@ -344,6 +348,21 @@ void UiCardSelect::ChangeFonts(const FrFontTableMsg&)
             card->label.OnFontTable(Frame(), card->cookie);
 }
 
+// Longer ones make the text smaller, so that none is broken.
+float UiCardSelect::MeasureWidestWord(std::u16string_view text) const
+{
+    constexpr Rect ROOM = {0, 0, 1e5f, 1e5f};
+    float widest = 0;
+    while (!text.empty())
+    {
+        const size_t end = std::min(text.find_first_of(u" \n"), text.size());
+        const FrTextLayoutRequest word = {.text = text.substr(0, end), .rect = ROOM, .effects = FNT_EFFECT_OUTLINE};
+        widest = std::max(widest, FrTextMeasure(Frame(), word).width);
+        text.remove_prefix(std::min(end + 1, text.size()));
+    }
+    return widest + 2 * FrGetPixelSize();
+}
+
 void UiCardSelect::LayOutText(size_t index)
 {
     constexpr uint32_t ENABLED = 0xFFFFFFFF, DISABLED = 0xFFA0A0A0;
@@ -355,7 +374,9 @@ void UiCardSelect::LayOutText(size_t index)
     if (text.empty() || m_textBox.width <= 0)
         return;
     const bool isStacked = card.isUpright && UiLanguageGet(UiLanguageSlot::TEXT) == LANGUAGE_CHINESE_SIMPLIFIED;
-    const FrArea box = card.isUpright ? FrArea{m_textBox.height, m_textBox.width} : m_textBox;
+    const float shrink = card.isUpright ? 1 : std::max(MeasureWidestWord(text) / m_textBox.width, 1.0f);
+    const FrArea& face = card.textBox = {m_textBox.width * shrink, m_textBox.height * shrink};
+    const FrArea box = card.isUpright ? FrArea{face.height, face.width} : face;
     FrTextLayoutRequest request = {.text = text,
                                    .rect = {0, 0, box.width, box.height},
                                    .flags = card.isUpright ? 0u : uint32_t{FR_TEXT_CENTRE},
@@ -364,8 +385,8 @@ void UiCardSelect::LayOutText(size_t index)
     if (!isStacked)
     {
         const Rect extents = FrTextLayout(Frame(), request, &card.text).extents;
-        const float x = card.isUpright ? -extents.x0 - FOOT * m_textBox.height : -(extents.x0 + extents.x1) / 2;
-        const float y = -extents.y0 - FOOT * (card.isUpright ? m_textBox.width : m_textBox.height);
+        const float x = card.isUpright ? -extents.x0 - FOOT * face.height : -(extents.x0 + extents.x1) / 2;
+        const float y = -extents.y0 - FOOT * (card.isUpright ? face.width : face.height);
         card.textPlace = {x, y, 0};
         return;
     }
@@ -380,7 +401,7 @@ void UiCardSelect::LayOutText(size_t index)
             card.rows.push_back(card.rows.empty() ? 0 : extents.y1 - extents.y0);
         height += extents.y1 - extents.y0;
     }
-    card.textPlace = {-(extents.x0 + extents.x1) / 2, height - extents.y1 - FOOT * m_textBox.height, 0};
+    card.textPlace = {-(extents.x0 + extents.x1) / 2, height - extents.y1 - FOOT * face.height, 0};
 }
 
 constexpr FrRow<UiCardSelect> ROWS[] = {

@@ -10,9 +10,25 @@
 
 namespace
 {
+// The band behind the title.
+class Band : public CtlInstance
+{
+public:
+    void Create() { FrIgnoreMouse(Frame()); }
+    void Build(const FrBuildMsg& in)
+    {
+        constexpr uint32_t LAYER = 0;
+        if (in.Has(LAYER))
+            UiArtAddTitle(Frame(), in.rect.x1, LAYER);
+    }
+};
+constexpr FrRow<Band> BAND_ROWS[] = {FrOn<FrCreateMsg, &Band::Create>, FrOn<FrBuildMsg, &Band::Build>};
+constinit const FrClass BandProc = {.rows = BAND_ROWS};
+
 enum : uint32_t
 {
-    TITLE = 1,
+    BAND,
+    TITLE,
     CARDS,
     BACK,
     NEXT,
@@ -22,6 +38,7 @@ enum : uint32_t
 constexpr FrChild CHILDREN[] = {
     {BACK, u"Back", &UiCtlBtnProc, CTL_BTN_ART | CTL_BTN_CANCEL, TEXT_BACK},
     {NEXT, u"Next", &UiCtlBtnProc, CTL_BTN_ART | CTL_BTN_DEFAULT, TEXT_NEXT},
+    {BAND, u"Band", &BandProc},
     {TITLE, u"Title", &UiCtlTextProc, CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE, TEXT_WHICH_KIND_OF_CHARACTER},
 };
 
@@ -48,12 +65,6 @@ class CrPvpPvmPage : public CtlInstance
 {
 public:
     void Create();
-    void Build(const FrBuildMsg& in)
-    {
-        constexpr uint32_t LAYER = 0;
-        if (in.Has(LAYER))
-            UiArtAddTitle(Frame(), in.rect.x1, LAYER);
-    }
     void Show(const FrShowMsg& in)
     {
         if (in.isShown)
@@ -133,7 +144,6 @@ void CrPvpPvmPage::Explain(const CardSelectNotifyHighlight& in)
 
 constexpr FrRow<CrPvpPvmPage> ROWS[] = {
     FrOn<FrCreateMsg, &CrPvpPvmPage::Create>,
-    FrOn<FrBuildMsg, &CrPvpPvmPage::Build>,
     FrOn<FrShowMsg, &CrPvpPvmPage::Show>,
     FrFrom<BACK, CtlClicked, &CrPvpPvmPage::GoBack>,
     FrFrom<NEXT, CtlClicked, &CrPvpPvmPage::GoOn>,

@@ -3,6 +3,7 @@
 #include "Graphics/Core/DdiCaps.h"
 #include "Graphics/Core/GrBuild.h"
 #include "Graphics/Core/GrDev.h"
+#include "Graphics/Core/GrLight.h"
 #include "Graphics/Core/GrMat.h"
 #include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrTex.h"
@@ -13,6 +14,7 @@
 
 std::unique_ptr<UiPortrait> UiPortrait::Create(ImgSize size)
 {
+    constexpr uint32_t SUN = 0xFFF2DCB0, SHADE = 0xFFA8B4C8;
     if (!(GrDeviceGetSetting(nullptr, GR_SET_CAPS) & DDI_CAP_TARGETS))
         return nullptr;
     std::unique_ptr<UiPortrait> portrait(new UiPortrait);
@@ -20,6 +22,10 @@ std::unique_ptr<UiPortrait> UiPortrait::Create(ImgSize size)
     portrait->m_texture.reset(GrTextureCreateRenderTarget(size, false));
     const GrMatLayer layer = {portrait->m_texture.get(), GR_OP_REPLACE, GR_LAYER_CLAMP_U | GR_LAYER_CLAMP_V};
     portrait->m_material.reset(GrMaterialCreate({&layer, 1}, GR_MATERIAL_TWO_SIDED | GR_MATERIAL_NO_FOG));
+    portrait->m_zone.reset(GrLightZoneCreate(GR_ZONE_EXCLUSIVE));
+    portrait->m_sun.reset(GrLightCreateInZone(portrait->m_zone.get(), GrLightKind::DIRECTIONAL, SUN, 0.7f));
+    GrLightSetDirection(portrait->m_sun.get(), {0.45f, -0.72f, 0.53f}, false);     // from above, over a shoulder
+    GrLightSetSecondColor(portrait->m_sun.get(), SHADE, 0.75f);
     return portrait;
 }
 
@@ -47,6 +53,7 @@ void UiPortrait::Draw(const Vec3& eye, const Vec3& target, float fieldOfView, st
     GrModelSetTransform(background, 0);
     GrModelBindCurrentView(background);
 
+    GrModelSetLightZone(figure, m_zone.get());
     m_models.assign(figure.begin(), figure.end());
     m_models.push_back(background);
     GrDeviceFlush(nullptr);

@@ -510,10 +510,7 @@ void UiPregame::Update(const FrRenderMsg& in)
     PostProcUpdate(in.seconds);
     for (const Slot& slot : m_slots)
         if (slot.figure)
-        {
             UiChModelAnimate(slot.figure, in.seconds);
-            m_scene->Light(slot.figure);
-        }
 }
 
 constexpr FrRow<UiPregame> ROWS[] = {

@@ -158,6 +158,7 @@ void UiPregameScene::Draw(FrameId frame, const UiPregameCam::View& view, float s
     {
         Add(PEDESTAL, seconds, m_models);
         AddHalo(figure, seconds);
+        Light(figure);
         UiChModelAppendModels(figure, m_models);
     }
     GrModelBindCurrentViewMany(m_models);

@@ -18,12 +18,11 @@ public:
     void SetScale(float scale);                            // of who stands there
 
     void Update(float seconds);
-    void Light(const UiChFigure& figure) const;     // after it was animated
-
     // Nobody may stand there. The frame is the one that the scene fills.
     void Draw(FrameId frame, const UiPregameCam::View& view, float seconds, const UiChFigure& figure);
 
 private:
+    void Light(const UiChFigure& figure) const;
     enum Part : uint32_t;
     void Add(uint32_t part, float seconds, std::vector<HGrModel>& list);
     void AddHalo(const UiChFigure& figure, float seconds);

@@ -225,7 +225,7 @@ void Picker::Create(const FrCreateMsg& in)
         FrSendMessage(cell, GmDollHiddenPartsMsg{HIDDEN_PARTS});
         FrSendMessage(cell, GmDollMouseMsg{{false, false, GmDollPreset::NONE}});
     }
-    FrCreate(Frame(), {.id = BACK, .proc = &PickerBackProc, .style = FR_STYLE_FILL});
+    FrCreate(Frame(), {.id = BACK, .proc = &PickerBackProc});
     FrSetDrawOrder(Child(BACK), -1);
     FrSetAlpha(Child(BACK), FADED);
     FrCreate(Frame(), {.id = SELECTION, .proc = &GmCtlSelectionProc});
@@ -262,6 +262,7 @@ void Picker::Open(const CrPickerOpenMsg& in)
 void Picker::Arrange(const FrLayoutMsg& in)
 {
     constexpr float TOP = 23;
+    FrSetPlacement(Child(BACK), {0, 0, in.width, in.height - TOP});
     FrSetPlacement(Child(LABEL), {EDGE + 4, in.height - TOP, in.width - EDGE, in.height - 2});
     for (uint32_t i = 0; i < CELLS; ++i)
     {
@@ -347,8 +348,8 @@ constinit const FrClass CrAppearancePickerProc = {.rows = PICKER_ROWS, .base = &
 // --- The page ---
 
 constexpr PickerParam PICKERS[] = {
-    {APPEARANCE_HAIR_STYLE, GmDollPreset::HEAD_FROM_BELOW, TEXT_HAIR_STYLE},
-    {APPEARANCE_HAIR_COLOR, GmDollPreset::HEAD_FROM_BELOW, TEXT_HAIR_COLOR},
+    {APPEARANCE_HAIR_STYLE, GmDollPreset::HAIR, TEXT_HAIR_STYLE},
+    {APPEARANCE_HAIR_COLOR, GmDollPreset::HAIR, TEXT_HAIR_COLOR},
     {APPEARANCE_FACE, GmDollPreset::HEAD_NEAR, TEXT_FACE},
     {APPEARANCE_SKIN_COLOR, GmDollPreset::HEAD, TEXT_SKIN_COLOR},
 };

@@ -106,7 +106,7 @@ void BodyScalePage::Create()
     constexpr uint32_t PALE = 0xFFFFEAB8;
     FrIgnoreMouse(Frame());
     FrCreate(Frame(),
-             {.id = LABEL, .proc = &CtlTextProc, .style = CTL_TEXT_CENTRE, .parameter = TEXT_HEIGHT, .name = u"Label"});
+             {.id = LABEL, .proc = &CtlTextProc, .style = CTL_TEXT_MIDDLE, .parameter = TEXT_HEIGHT, .name = u"Label"});
     CtlTextSetLook(Child(LABEL), {TXT_HEADER_2, FNT_EFFECT_SHADOW, PALE});
     FrCreate(Frame(), {.id = SLIDER, .proc = &HeightSliderProc, .parameter = HEIGHTS, .name = u"ScaleSlider"});
     FrCreate(Frame(), {.id = MARKER, .proc = &HeightGlowProc, .name = u"SliderMarker"});
@@ -158,8 +158,8 @@ void BodyScalePage::Place()
                 high = FrPointFromNormalized(Frame(), {0, m_high}).y;
     const float middle = (low + high) / 2, half = std::max(high - low + WIDTH, LEAST) / 2, x = size.width * BESIDE;
     FrSetPlacement(Child(SLIDER), {x, middle - half, x + WIDTH, middle + half});
-    const float labelX = x + (WIDTH - LABEL_WIDTH) / 2;
-    FrSetPlacement(Child(LABEL), {labelX, middle + half + 4, labelX + LABEL_WIDTH, middle + half + 4 + LABEL_HEIGHT});
+    FrSetPlacement(Child(LABEL),
+                   {x + WIDTH + 8, middle - LABEL_HEIGHT / 2, x + WIDTH + 8 + LABEL_WIDTH, middle + LABEL_HEIGHT / 2});
 }
 
 constexpr FrRow<BodyScalePage> ROWS[] = {

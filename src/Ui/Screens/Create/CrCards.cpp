@@ -50,7 +50,7 @@ public:
     void Build()
     {
         constexpr UiArt PICTURES[BODY_SETS] = {ART_CARD_FIRST, ART_CARD_SECOND, ART_CARD_THIRD};
-        MakeCards({0.5f, 0.5f, 0, 0.5f, 1, 5});
+        MakeCards({0.5f, 0.5f, 0, 0.5f, 0.7f, 5});
         const uint32_t owned = (CrContextIsPvp() ? MsCliChapterMaskGet1() : MsCliChapterMaskGetAny()) >> 1 & 7;
         for (uint32_t card = 0; card < BODY_SETS; ++card)
             UiCardAddPicture(Child(CARDS), card, PICTURES[card], ConstChapterGetName(card + 1), owned >> card & 1);
@@ -152,8 +152,8 @@ private:
 void ProfessionPage::Build()
 {
     constexpr Rect USED = {0, 0, 0.8984375f, 0.876953125f};     // of the pictures
-    constexpr float WIDTH = 0.33296f, HEIGHT = 1.3f, DEPTH = 0.98899f;
-    MakeCards({WIDTH, HEIGHT, 0, DEPTH, 1, CrContextGetChapter() == 1 ? 8u : 10u});
+    constexpr float WIDTH = 0.33296f, HEIGHT = 1.3f, DEPTH = 0.98899f, TEXT_SIZE = 0.6f;
+    MakeCards({WIDTH, HEIGHT, 0, DEPTH, TEXT_SIZE, CrContextGetChapter() == 1 ? 8u : 10u});
     m_shown.clear();
     int32_t chosen = 0;
     for (uint32_t profession = 1; profession < PROFESSION_COUNT; ++profession)

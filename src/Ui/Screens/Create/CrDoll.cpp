@@ -153,8 +153,8 @@ public:
     void ChangeBody()
     {
         const Body now = {CrContextGetSex(), CrContextGetProfession(), CrContextGetVariant()};
-        const bool isOther = std::exchange(m_body, now) != now;
-        if (isOther)
+        const bool isFirst = m_body == Body{}, isOther = std::exchange(m_body, now) != now;
+        if (isOther && !isFirst)
             for (uint32_t slot = 0; slot < UI_CH_SLOTS; ++slot)
                 Tell(ItemId{}, slot);
         FrSendMessage(CrContextGetPregame(), UiPregameAppearanceMsg{CrContextGetAppearance()});

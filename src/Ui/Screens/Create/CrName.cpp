@@ -39,7 +39,9 @@ public:
     void GetName(CrNameGetMsg& in) { in.name = FrSendMessage(Child(NAME), UiNameCreatorGetNameMsg{}).name; }
     void Arrange(FrRoom& in)
     {
+        constexpr float EDGE = 12;
         Margins room(in);
+        room.Inset(MARGINS_LEFT | MARGINS_RIGHT | MARGINS_TOP | MARGINS_BOTTOM, EDGE);
         room.Place(Child(LABEL), MARGINS_LEFT | MARGINS_TOP | MARGINS_CUT_HEIGHT);
         room.Inset(MARGINS_TOP, 4);
         room.Place(Child(NAME), MARGINS_TOP | MARGINS_FILL_WIDTH | MARGINS_CUT_HEIGHT);

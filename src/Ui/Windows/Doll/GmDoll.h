@@ -14,22 +14,21 @@ extern const FrClass GmDollProc;
 enum GmDollStyle : uint32_t
 {
     GM_DOLL_BACKDROP = 0x400,
-    GM_DOLL_HALF_DETAIL = 0x800,         // for small ones
-    GM_DOLL_ONE_HEIGHT = 0x1000,         // everybody is as tall
-    GM_DOLL_BACKDROP_FIRST = 0x2000,     // by itself, under whatever the character does with the depth
-    GM_DOLL_CREATION = 0x4000,           // moves as on the screens before the game
-    GM_DOLL_BARE = 0x8000                // wears nothing
+    GM_DOLL_HALF_DETAIL = 0x800,     // for small ones
+    GM_DOLL_ONE_HEIGHT = 0x1000,     // everybody is as tall
+    GM_DOLL_CREATION = 0x4000,       // moves as on the screens before the game
+    GM_DOLL_BARE = 0x8000            // wears nothing
 };
 
 // What the camera looks at.
 enum class GmDollPreset : uint32_t
 {
-    FACE_NEAR,
-    FACE_FRONT,
+    CHEST_NEAR,
+    CHEST_FRONT,     // turns there, too
     UPPER_BODY,
     HEAD,
     HEAD_NEAR,
-    HEAD_FROM_BELOW,
+    HAIR,     // from above
     WHOLE,
     MAIN_HAND,
     OFF_HAND,

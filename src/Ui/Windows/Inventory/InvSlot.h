@@ -4,6 +4,7 @@
 #pragma once
 
 #include "Ui/Frame/Frame.h"
+#include "Ui/Game/Common/GmDrag.h"
 
 extern const FrClass InvSlotProc;
 
@@ -19,8 +20,11 @@ enum InvSlotFlags : uint32_t
     INV_SLOT_HELD = 0x100,            // nothing is taken out, and nothing put on there
     INV_SLOT_NO_EXCHANGE = 0x200,     // keeps its item when one comes that somebody wears
     INV_SLOT_LIT = 0x400,
-    INV_SLOT_COUNTED = 0x800
+    INV_SLOT_COUNTED = 0x800,
+    INV_SLOT_TAKES_PAGES = 0x2000     // out of books
 };
+
+constexpr uint32_t INV_IMAGE_DRAGGED = 0x2A;     // pale, with its count and without a back
 
 // What lies behind the item.
 enum class InvBack : uint32_t
@@ -44,12 +48,17 @@ enum class InvBack : uint32_t
     CAPE
 };
 
+// The item is carried by the mouse until the next press uses it on another one. The texture lies over the cursor.
+FR_MESSAGE(71, InvSlotUseMsg, GmDragUseKind kind; HGrTexture texture;);
 FR_MESSAGE(72, InvSlotBackMsg, InvBack back;);
 FR_MESSAGE(73, InvSlotWornMsg, uint32_t positions;);     // a bit for each place of equipment that it is
 FR_MESSAGE(74, InvSlotFlagsMsg, uint32_t flags;);
 FR_MESSAGE(75, InvSlotKeyMsg, uint32_t key;);     // a KeyCode; 0: none
 FR_MESSAGE(76, InvSlotItemMsg, ItemId item;);
 FR_MESSAGE(77, InvSlotBusyMsg, bool isBusy;);     // the item is offered in a trade
+
+// The sheet of what lies behind items, and of a chosen place in lists.
+const struct UiArt& InvSlotGetArt();
 
 // To the parent.
 FR_MESSAGE(6, InvSlotPageDropped, ItemId book; uint32_t page;);

@@ -35,7 +35,7 @@ private:
         const AttribEntry& entry = *CharCliAttribGet(m_about.agent, m_about.attribute);
         const CodedText name = ConstAttribGetName(m_about.attribute);
         CodedText text;
-        const auto add = [&](CodedText line) { text = TextJoin(text, TEXT_LINE_BREAK, line); };
+        const auto add = [&](CodedText line) { text = TextJoin(text, TEXT_LINE_BREAK_2, line); };
 
         if (FrTestStyle(Frame(), GM_TIP_ATTRIB_RANK))
         {
@@ -59,7 +59,7 @@ private:
                 add({TEXT_MORE_ATTRIBUTE_POINTS, Num1(lacking), Str1(name)});
         }
         if (!text)
-            text = TextJoin(name, TEXT_LINE_BREAK, ConstAttribGetDescription(m_about.attribute));
+            text = TextJoin(name, TEXT_LINE_BREAK_2, ConstAttribGetDescription(m_about.attribute));
         UiTipShowText(Frame(), text);
     }
 

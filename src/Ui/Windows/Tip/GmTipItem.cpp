@@ -95,10 +95,11 @@ public:
         const Said said = SAY(Frame(), m_about);
         m_first.SetTexts(Frame(), said.first.name, said.first.description);
         m_second.SetTexts(Frame(), said.second.name, said.second.description);
-        if (said.line)
-            CtlTextMlSetText(Child(LINE), said.line);
+        if constexpr (std::same_as<About, GmTipItemCraftParam>)
+            CtlTextMlSetText(Child(LINE), said.line ? said.line : CodedText(TEXT_EMPTY));
     }
-    void HearItem(const ItemChanged& in)
+    template <typename Event>
+    void HearItem(const Event& in)
     {
         if (IsAbout(in.item))
             Refresh();
@@ -151,7 +152,8 @@ constexpr FrRow<Tip> ROWS[] = {
     FrOn<FrCreateMsg, &Tip::Create>,
     FrOn<FrLayoutMsg, &Tip::Arrange>,
     FrOn<FrMeasureMsg, &Tip::Measure>,
-    FrHear<ItemChanged, &Tip::HearItem>,
+    FrHear<ItemChanged, &Tip::template HearItem<ItemChanged>>,
+    FrHear<CreationItemRemoved, &Tip::template HearItem<CreationItemRemoved>>,
 };
 }
 

@@ -1,0 +1,75 @@
+#include "Ui/Screens/Account/ActCreate.h"
+
+#include "Net/Client/GcApi.h"
+#include "Screens/AccountFixture.h"
+#include "Ui/Screens/Account/ActEdit.h"
+
+namespace
+{
+class ActCreateTest : public AccountTest
+{
+protected:
+    void Fill(const char16_t* page, std::initializer_list<std::pair<const char16_t*, const char16_t*>> fields)
+    {
+        for (const auto& [field, text] : fields)
+            Type(At(page, field), text);
+    }
+    bool CanClick(const char16_t* button) { return FrIsEnabled(At(button)) && FrIsVisible(At(button)); }
+};
+}
+
+TEST_F(ActCreateTest, EachPageMustBeWholeBeforeTheNext)
+{
+    Open(ActCreateProc, 0, 0, {SIDE, SIDE});
+    Click(At(u"BtnNext"));
+    EXPECT_FALSE(CanClick(u"BtnNext"));
+    Fill(u"Address", {{u"NameFirstEdit", u"Mira"},
+                      {u"NameLastEdit", u"Vale"},
+                      {u"Address1Edit", u"Lake Road 4"},
+                      {u"CityEdit", u"Northend"},
+                      {u"PostalEdit", u"12345"}});
+    EXPECT_FALSE(CanClick(u"BtnNext")) << "there is no country";
+    Choose(At(u"Address", u"CountryDroplist"), 1);
+    Click(At(u"BtnNext"));
+
+    Fill(
+        u"Email",
+        {{u"EmailEdit", u"mira@example.org"}, {u"EmailVerifyEdit", u"mira@example.org"}, {u"PasswordEdit", u"secret"}});
+    EXPECT_NE(Read(At(u"Email")).find("at least 7"), std::string::npos);
+    CtlEditSetText(At(u"Email", u"PasswordEdit"), u"");
+    Fill(u"Email", {{u"PasswordEdit", u"throw-away"}, {u"PasswordVerifyEdit", u"throw-awai"}});
+    EXPECT_FALSE(CanClick(u"BtnCreate"));
+    m_user.Key(KEY_BACKSPACE);
+    m_user.Type(u"y");
+    Settle();
+
+    Click(At(u"BtnPrev"));     // what was entered is still there
+    EXPECT_TRUE(CanClick(u"BtnNext"));
+    Click(At(u"BtnNext"));
+    Click(At(u"BtnCreate"));
+    EXPECT_FALSE(FrIsEnabled(m_opened));
+    Arrives(GcCreateAccountReply{});
+    TakeHeard();
+    Press(KEY_ENTER);
+    EXPECT_EQ(TakeHeard(), "0ActCreateClosed");
+}
+
+TEST_F(ActCreateTest, WhatCanBeChangedDependsOnTheAccount)
+{
+    struct Case
+    {
+        uint32_t kind;
+        bool hasName, hasPartner;
+    };
+    for (const Case& account : std::initializer_list<Case>{{0, true, false}, {4, false, false}, {8, false, true}})
+    {
+        GcGetAccount().kind = account.kind;
+        Open(ActEditProc, 0, {}, {SIDE, SIDE});
+        EXPECT_EQ(IsOpen(u"TypeAccountNameBtn"), account.hasName) << account.kind;
+        EXPECT_EQ(IsOpen(u"FarrowgateExplain"), account.hasPartner) << account.kind;
+        EXPECT_FALSE(CanClick(u"BtnNext"));
+        Click(At(u"TypePasswordBtn"));
+        EXPECT_TRUE(CanClick(u"BtnNext"));
+        FrDestroy(m_opened);
+    }
+}
