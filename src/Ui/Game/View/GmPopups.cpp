@@ -13,6 +13,8 @@
 #include "Text/TextNames.h"
 #include "Ui/Controls/UiFrameQueue.h"
 #include "Ui/Game/Menu/GmHelpGuide.h"
+#include "Ui/Game/Mission/GmMatch.h"
+#include "Ui/Game/Mission/GmMissionStatus.h"
 #include "Ui/Game/Notice/GmAgentSpeech.h"
 #include "Ui/Game/Notice/GmHint.h"
 #include "Ui/Game/Notice/GmLabel.h"
@@ -118,6 +120,10 @@ public:
     }
     void RemoveHint(const HintRemoved& in) { FrSendMessage(Child(GmChild::HINT), UiFrameQueueCloseMsg{in.id}); }
 
+    // --- Missions and levels ---
+
+    void ShowNewLevel() { GmWindowOpen(GmWindow::DECK_BUILDER); }
+
     // --- Celebrations, and blows ---
 
     template <typename Event>
@@ -167,7 +173,8 @@ private:
         if (m_isNamed || m_isOpening || m_waitsForGuild || CiCliIsRunning())
             return;
         m_isNamed = true;
-        GmLabelShowMapName(Frame());
+        if (!FrIsValid(GmMatchShow(Frame())))
+            GmLabelShowMapName(Frame());
     }
 
     AgentId m_person{};     // who was spoken to last
@@ -185,6 +192,7 @@ void GmPopups::Create(const FrCreateMsg& in)
                                                .style = m_isOpening ? GM_CINEMATIC_STARTS_BLACK : 0});
     FrSetDrawOrder(effects, 5);
     UiFrameQueueAdd(Child(GmChild::BLURB), {.proc = &GmNoticeBlurbProc});
+    UiPlacementCreateChild(Child(GmChild::MISSION_STATUS), {.proc = &GmMissionStatusProc, .style = FR_STYLE_ARRANGED});
     if (m_isOpening || CiCliIsRunning())
         ShowAll(false);
 
@@ -218,6 +226,7 @@ constexpr FrRow<GmPopups> ROWS[] = {
     FrHear<PvpItemUnlocked, &GmPopups::ShowUnlock<PvpItemUnlocked>>,
     FrHear<SkillUnlocked, &GmPopups::ShowUnlock<SkillUnlocked>>,
     FrHear<MapReached, &GmPopups::ReachMap>,
+    FrFrom<uint32_t(GmChild::LEVEL_PROGRESS), CtlClicked, &GmPopups::ShowNewLevel>,
     // celebrations, and blows
     FrHear<QuestRewarded, &GmPopups::Celebrate<QuestRewarded>>,
     FrHear<Rewarded108, &GmPopups::Celebrate<Rewarded108>>,
