@@ -14,7 +14,8 @@ GAME_EVENT(0x00A, AgentMarked, AgentId agent; uint32_t value;);
 GAME_EVENT(0x014, AgentLevelChanged, AgentId agent; uint32_t level;);
 GAME_EVENT(0x01D, AgentProfessions, AgentId agent; uint32_t primary, secondary;);
 GAME_EVENT(0x016, CharacterEnded, AgentId agent;);
-GAME_EVENT(0x015, AnimationNoted, AgentId agent; const char16_t* text;);     // for whoever looks into animations
+GAME_EVENT(0x015, AnimationNoted, AgentId agent; const char16_t* name; const char16_t* sequence;
+           const char16_t* animation;);     // for whoever looks into animations
 
 // --- Texts and numbers that rise from somebody ---
 

@@ -58,11 +58,11 @@ TEST_F(InventoryTest, WhatIsDroppedOnWhat)
     const auto upgrade = [&](uint32_t flags, uint32_t type)
     {
         return m_pockets.Add(
-            {.type = ITEM_TYPE_UPGRADE, .flags = flags, .modifiers = {ItemModifier(UPGRADES, type << 8)}});
+            {.type = ITEM_TYPE_UPGRADE, .flags = flags, .modifier = ItemModifier(UPGRADES, type << 8)});
     };
     const ItemId edge = upgrade(PREFIX, BLADE), rim = upgrade(PREFIX, SHIELD), saying = upgrade(INSCRIPTION, BLADE);
     const auto kit = [&](uint32_t kind)
-    { return m_pockets.Add({.type = ITEM_TYPE_KIT, .modifiers = {ItemModifier(KIT_KIND, kind << 8)}}); };
+    { return m_pockets.Add({.type = ITEM_TYPE_KIT, .modifier = ItemModifier(KIT_KIND, kind << 8)}); };
     const ItemId salvage = kit(2), simple = kit(3), parts = kit(6);
     const ItemId worn = m_pockets.Make({.type = BLADE}), backpack = m_pockets.GetBag(0);
     m_pockets.Put(worn, Pockets::EQUIPMENT, 0);
@@ -144,7 +144,7 @@ TEST_F(InventoryTest, ADoubleClickTakesAKitInHand)
 {
     const ItemId blade = m_pockets.Add({.type = BLADE, .kind = 5});
     const ItemId kit =
-        m_pockets.Add({.type = ITEM_TYPE_KIT, .flags = Pockets::USABLE, .modifiers = {ItemModifier(KIT_KIND, 2 << 8)}});
+        m_pockets.Add({.type = ITEM_TYPE_KIT, .flags = Pockets::USABLE, .modifier = ItemModifier(KIT_KIND, 2 << 8)});
     Open(InvBagProc, 0, 0u);
     m_user.DoubleClick(At(FIRST_SLOT + 1));
     m_user.Move(At(FIRST_SLOT));

@@ -15,6 +15,7 @@
 #include "../../tools/Support/Studio.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Str.h"
+#include "Base/rtl/Time.h"
 #include "Engine/Controls/CtlDropList.h"
 #include "Engine/Controls/CtlEdit.h"
 #include "Engine/Controls/CtlList.h"
@@ -32,6 +33,7 @@ protected:
     WindowTest() : PlayTest(CONTENT)
     {
         PropFillSlots();     // the client modules, which know nothing yet
+        TimeSetVirtual(TimeGetRealMs(), TIME_EPOCH_FILE_TIME);
         LogAddSink(Refuse);
         constexpr TimeMs UNTIL_TEXTS_ARE_FORGOTTEN = 100'000;
         TextUpdate(UNTIL_TEXTS_ARE_FORGOTTEN);     // those of other tests

@@ -67,7 +67,9 @@ private:
         const std::filesystem::path world = folder / "world.toml";
         std::filesystem::copy_file(servers / "../data/settings/Ky.ini", folder / "Ky.ini",
                                    std::filesystem::copy_options::overwrite_existing);
-        std::filesystem::copy_file(servers / "world.toml", world, std::filesystem::copy_options::overwrite_existing);
+        for (const char* name : {"world.toml", "news.txt"})
+            std::filesystem::copy_file(servers / name, folder / name,
+                                       std::filesystem::copy_options::overwrite_existing);
         std::ofstream(world, std::ios::app) << '\n' << worldText;
         std::filesystem::remove(m_log);     // of a realm before this one
         return {"/bin/sh",

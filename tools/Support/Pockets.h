@@ -10,7 +10,6 @@
 #include "Text/Const/ConstItemColor.h"
 #include "Text/TextNames.h"
 
-#include <initializer_list>
 
 struct PocketItem
 {
@@ -21,7 +20,7 @@ struct PocketItem
     uint32_t dye = 0;
     uint32_t quantity = 1;
     uint32_t kind = ITEM_KIND_NONE;     // of its materials
-    std::initializer_list<uint32_t> modifiers{};
+    uint32_t modifier = 0;              // ItemModifier(...)
 };
 
 class Pockets
@@ -72,7 +71,8 @@ public:
 
                                 .details = {.quantity = item.quantity}};
         in.details.name = static_cast<const char16_t*>(name);
-        in.details.modifiers.Assign(item.modifiers);
+        if (item.modifier)
+            in.details.modifiers.Assign({&item.modifier, 1});
         m_server.Say(in);
         return id;
     }

@@ -1,10 +1,16 @@
 #include "../Support/Pockets.h"
 #include "Board.h"
+#include "Events/CharEvents.h"
 #include "Ui/Controls/UiCtlDlg.h"
 #include "Ui/Windows/Inventory/Inv.h"
 #include "Ui/Windows/Inventory/InvEquipment.h"
+#include "Ui/Windows/Inventory/InvAccount.h"
+#include "Ui/Windows/Inventory/InvAggregate.h"
+#include "Ui/Windows/Inventory/InvAux.h"
 #include "Ui/Windows/Inventory/InvPane.h"
+#include "Ui/Windows/Inventory/InvSalvage.h"
 #include "Ui/Windows/Inventory/InvSlot.h"
+#include "Ui/Windows/Inventory/InvUpgrade.h"
 #include "Ui/Windows/Inventory/MarpConfirmRemoval.h"
 
 namespace
@@ -19,6 +25,10 @@ constexpr PocketItem THINGS[] = {
     {.name = u"Pelt", .quantity = 250},
     {.type = ITEM_TYPE_DYE, .name = u"Red Dye", .flags = Pockets::USABLE, .quantity = 12},
     {.type = ITEM_TYPE_BAG, .name = u"Pouch"},
+    {.type = 27, .file = 420500, .name = u"Old Blade", .kind = 5},
+    {.type = ITEM_TYPE_UPGRADE, .name = u"Sharp Edge", .flags = ITEM_UPGRADE_PREFIX, .modifier = ItemModifier(603, 27 << 8)},
+    {.type = ITEM_TYPE_UPGRADE, .name = u"Iron Pommel", .flags = ITEM_UPGRADE_SUFFIX, .modifier = ItemModifier(603, 27 << 8)},
+    {.type = ITEM_TYPE_KIT, .name = u"Salvage Kit", .flags = Pockets::USABLE, .modifier = ItemModifier(606, 2 << 8)},
 };
 
 // What a board or one of its windows lives in: the server that it hears.
@@ -35,6 +45,9 @@ public:
                       Pockets::EQUIPMENT, 2);
         m_server.Say(In::GoldAdd{.agent = Pockets::OWNER, .amount = 12'345});
         m_pockets.AddStorage();
+        m_pockets.AddContainer(Pockets::AUXILIARY, ItCliContainerKind::AUXILIARY, 0, 6);
+        for (uint32_t slot = 0; slot < 4; ++slot)
+            m_pockets.Put(m_pockets.Make(THINGS[slot]), Pockets::AUXILIARY, slot);
         m_pockets.Put(m_pockets.Make({.name = u"Iron Ore", .quantity = 70}), Pockets::MATERIALS, 1);
     }
 
@@ -89,4 +102,27 @@ void BuildSlots(Board& board)
     }
 }
 const BoardEntry s_slots("item-slots", BuildSlots);
+
+void BuildStorage(Board& board)
+{
+    constexpr uint32_t FRAME = UI_CTL_DLG_CLOSE | UI_CTL_DLG_CAPTION;
+    board.Row(u"");
+    board.Add(WORLD, {1, 1});
+    UiCtlDlgDress(board.Add(InvAccountProc, {}, 0, StorageOpened{AgentId{}, true, true}), TEXT_STORAGE, FRAME);
+    UiCtlDlgDress(board.Add(InvAggregateProc), TEXT_ALL_ITEMS, FRAME);
+    UiCtlDlgDress(board.Add(InvAuxProc), TEXT_WAITING_FOR_YOU, FRAME);
+}
+const BoardEntry s_storage("storage", BuildStorage);
+
+void BuildSalvage(Board& board)
+{
+    constexpr uint32_t FRAME = UI_CTL_DLG_CLOSE | UI_CTL_DLG_CAPTION;
+    board.Row(u"");
+    board.Add(WORLD, {1, 1});
+    const ItemId blade{9}, edge{10}, pommel{11}, kit{12};
+    const InvSalvageParam salvage = {blade, {edge, pommel}, blade, kit};
+    UiCtlDlgDress(board.Add(InvSalvageProc, {}, 0, salvage), TEXT_SALVAGE, FRAME);
+    UiCtlDlgDress(board.Add(InvUpgradeProc, {}, 0, InvUpgradeParam{blade, 0, {}, edge}), TEXT_USE_ITEM, FRAME);
+}
+const BoardEntry s_salvage("salvage", BuildSalvage);
 }

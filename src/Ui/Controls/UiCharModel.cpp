@@ -65,7 +65,7 @@ constexpr Vec3 DIRECTIONS[] = {{0.219465f, -0.845841f, 0.484308f}, {0, -1, 0}};
 void UiCharModelSetItem(HComposite composite, HModel model, const UiCharModelItems& items, uint32_t slot,
                         uint32_t flags)
 {
-    constexpr uint32_t MAIN = 0, OFF = 1, HEAD = 4, COSTUME = 7, COSTUME_HEAD = 8, TWO_HANDED = 0x200000;
+    constexpr uint32_t MAIN = 0, OFF = 1, HEAD = 4, COSTUME = 7, COSTUME_HEAD = 8;
     if (!ED_CHECK(slot < COMPOSITE_EQUIPMENT_SLOTS))
         return;
     if ((flags & UI_CHAR_MODEL_NO_HEAD && slot == HEAD) || (flags & UI_CHAR_MODEL_NO_COSTUME && slot == COSTUME) ||
@@ -75,7 +75,7 @@ void UiCharModelSetItem(HComposite composite, HModel model, const UiCharModelIte
         return CompositeSetSlotItem(composite, slot, Existing(items.items[slot]), items.dyes[slot]);
 
     const ItemId main = Existing(items.items[MAIN]), off = Existing(items.items[OFF]);
-    const bool takesBoth = main != ItemId{} && ItCliItemGetData(main).flags & TWO_HANDED;
+    const bool takesBoth = main != ItemId{} && ItCliItemGetData(main).flags & ITEM_TWO_HANDED;
     CompositeSetSlotItem(composite, OFF, takesBoth ? ItemId{} : off, takesBoth ? 0 : items.dyes[OFF]);
     CompositeSetSlotItem(composite, MAIN, main, items.dyes[MAIN]);
 

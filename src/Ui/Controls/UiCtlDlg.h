@@ -20,7 +20,7 @@ enum UiCtlDlgFlags : uint32_t
     UI_CTL_DLG_USUAL = UI_CTL_DLG_CLOSE | UI_CTL_DLG_WIDTH | UI_CTL_DLG_HEIGHT | UI_CTL_DLG_CAPTION
 };
 
-// Gives a window that look. The caption may be none.
+// Gives a window that look, with a caption. Without one it keeps its own label.
 void UiCtlDlgDress(FrameId window, CodedText caption, uint32_t flags = UI_CTL_DLG_USUAL);
 
 // For windows without that class: they get Escape as a key that they have bound, unless the player wants it otherwise. To be

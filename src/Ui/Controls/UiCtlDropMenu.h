@@ -30,7 +30,8 @@ FR_MESSAGE(69, UiCtlDropMenuIconMsg, uint32_t icon;);
 FR_MESSAGE(6, UiCtlDropMenuOpened);     // add the entries now
 FR_MESSAGE(7, UiCtlDropMenuChosen, uint32_t value;);
 
-// An entry; the parameter is a UiCtlDropMenuEntry. Its icon hears with UiCtlMenuToggleHoverMsg when it lights up.
+// An entry; the parameter is a UiCtlDropMenuEntry. It lights up under the mouse, or when UiCtlMenuToggleHoverMsg says so, and
+// tells its icon with the same message.
 extern const FrClass UiCtlDropMenuEntryProc;
 
 // A button with the states off and on. Tells CtlChecked.

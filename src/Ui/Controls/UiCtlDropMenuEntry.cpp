@@ -30,11 +30,16 @@ public:
     void Build(const FrBuildMsg& in)
     {
         if (in.mask & 1)
-            UiArtDrawHighlight(Frame(), in.outer, 0, false, FrIsHovered(Frame()));
+            UiArtDrawHighlight(Frame(), in.outer, 0, false, IsLit());
+    }
+    void Light(const UiCtlMenuToggleHoverMsg& in)
+    {
+        if (std::exchange(m_isLit, in.isOver) != in.isOver)
+            ChangeLook();
     }
     void ChangeLook()
     {
-        const bool isEnabled = FrIsEnabled(Frame()), isHovered = FrIsHovered(Frame());
+        const bool isEnabled = FrIsEnabled(Frame()), isHovered = IsLit();
         const uint32_t color = !isEnabled ? 0xFFA0A0A0 : isHovered ? 0xFFFFEAB8 : 0xFFF0F0F0;
         FrSendMessage(Child(LABEL), CtlTextColorMsg{color});
         FrSendMessage(Child(ICON), UiCtlMenuToggleHoverMsg{isEnabled && isHovered});
@@ -55,12 +60,23 @@ public:
         if (in.isOver && in.button == OsMouseButton::LEFT)
             FrNotifyParent(Frame(), CtlClicked{});
     }
+
+private:
+    bool IsLit() const { return m_isLit || FrIsHovered(Frame()); }
+
+    bool m_isLit = false;
 };
 
 constexpr FrRow<Entry> ROWS[] = {
-    FrOn<FrCreateMsg, &Entry::Create>,     FrOn<FrMarginsMsg, &Entry::GetMargins>, FrOn<FrBuildMsg, &Entry::Build>,
-    FrOn<FrEnableMsg, &Entry::ChangeLook>, FrOn<FrHoverMsg, &Entry::ChangeLook>,   FrOn<FrLayoutMsg, &Entry::Arrange>,
-    FrOn<FrMeasureMsg, &Entry::Arrange>,   FrOn<FrReleaseMsg, &Entry::Release>,
+    FrOn<FrCreateMsg, &Entry::Create>,
+    FrOn<FrMarginsMsg, &Entry::GetMargins>,
+    FrOn<FrBuildMsg, &Entry::Build>,
+    FrOn<FrEnableMsg, &Entry::ChangeLook>,
+    FrOn<FrHoverMsg, &Entry::ChangeLook>,
+    FrOn<FrLayoutMsg, &Entry::Arrange>,
+    FrOn<FrMeasureMsg, &Entry::Arrange>,
+    FrOn<FrReleaseMsg, &Entry::Release>,
+    FrOn<UiCtlMenuToggleHoverMsg, &Entry::Light>,
 };
 }
 

@@ -1,6 +1,7 @@
 #include "Ui/Game/GmContext.h"
 
 #include "Base/Error/Check.h"
+#include "Ui/Game/Chat/GmPerson.h"
 #include "Ui/Game/Menu/GmHelpGuide.h"
 
 #include <optional>
@@ -27,12 +28,14 @@ void GmContextCreate()
 
 void GmContextIdentityChanged()
 {
+    GmPersonClear();
     GmContextGet() = {};
     GmHelpGuideHistoryClear();
 }
 
 void GmContextDestroy()
 {
+    GmPersonClear();
     s_context.reset();
     GmHelpGuideHistoryDestroy();
 }

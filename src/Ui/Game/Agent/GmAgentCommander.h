@@ -1,6 +1,6 @@
-// Commands a hero: its mode, its target and its skills. GmCommander.h tells what it is told.
+// Commands a hero: how it fights, whom, and with which skills. GmAgentMsg says whom it shows.
 #pragma once
 
-#include "Ui/Game/Agent/GmCommander.h"
+#include "Ui/Frame/Frame.h"
 
 extern const FrClass GmAgentCommanderProc;

@@ -3,4 +3,4 @@
 
 #include "Ui/Frame/Frame.h"
 
-extern const FrClass GmAnimProc;
+extern const FrClass GmAnimProc;     // the parameter is the first AnimationNoted

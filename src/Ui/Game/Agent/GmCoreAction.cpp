@@ -1,4 +1,3 @@
-// Not built yet.
 #include "Ui/Game/Agent/GmCoreAction.h"
 
 #include "AgentView/AvApi.h"
@@ -6,10 +5,12 @@
 #include "Client/Item/ItCli.h"
 #include "Client/Mission/MsCli.h"
 #include "Events/WindowEvents.h"
+#include "Text/TextNames.h"
+#include "Ui/ArtNames.h"
+#include "Ui/Controls/UiCtlDropMenu.h"
 #include "Ui/Game/Agent/GmWalk.h"
+#include "Ui/Game/Common/GmFollow.h"
 #include "Ui/Game/Common/GmHud.h"
-
-constinit const FrClass GmCoreActionProc{};
 
 namespace
 {
@@ -67,7 +68,116 @@ Offer OfferOf(AgentId agent)
         return {NONE};
     }
 }
+
+// --- The menu ---
+
+constexpr uint32_t MENU = 0;
+constexpr uint32_t TELL_PARTY = uint32_t(NONE);     // an entry besides the actions
+
+TextId TextOf(GmCoreAction action, AgentId agent)
+{
+    switch (action)
+    {
+    case ATTACK:
+        return TEXT_MENU_ATTACK;
+    case GO_TO:
+        return AvAgentGetKind(agent) == AV_KIND_CHARACTER && !IsDead(agent) ? TextId{TEXT_MENU_FOLLOW}
+                                                                            : TextId{TEXT_MENU_GO_THERE};
+    case TALK:
+        return TEXT_MENU_TALK;
+    case PICK_UP:
+        return TEXT_MENU_PICK_UP;
+    case TRADE:
+        return TEXT_MENU_TRADE;
+    case USE:
+        return TEXT_MENU_USE;
+    case NONE:
+        break;
+    }
+    return TEXT_MENU_TELL_PARTY;
 }
+
+class Button : public CtlInstance
+{
+public:
+    FrFlow Paint(FrPaintMsg& in)
+    {
+        if (in.part == UI_CTL_MENU_ICON_ON || in.part == UI_CTL_MENU_ICON_OFF)
+            in.model = UiArtAdd(Frame(), ART_EXPANDERS, in.rect, in.layer, in.part == UI_CTL_MENU_ICON_ON ? 2 : 0);
+        else if (in.part == UI_CTL_MENU_LIGHT)
+            in.model = UiArtAdd(Frame(), ART_EXPANDERS, in.rect, in.layer, 1);
+        return FrFlow::STOP;
+    }
+    FrFlow Measure(FrMeasureMsg& in)
+    {
+        in.needed = {16, 16};
+        return FrFlow::STOP;
+    }
+};
+constexpr FrRow<Button> BUTTON_ROWS[] = {FrOn<FrPaintMsg, &Button::Paint>, FrOn<FrMeasureMsg, &Button::Measure>};
+constinit const FrClass BUTTON_PROC = {.rows = BUTTON_ROWS, .base = &UiCtlMenuToggleProc};
+
+class Menu : public GmFollower
+{
+public:
+    void Create()
+    {
+        FrCreate(Frame(), {.id = MENU,
+                           .proc = &UiCtlDropMenuProc,
+                           .style = FR_STYLE_FILL | FR_STYLE_MEASURES,
+                           .parameter = UiCtlDropMenuButton{&BUTTON_PROC}});
+    }
+    void Refresh() override { FrSendMessage(Child(MENU), UiCtlDropMenuRefillMsg{}); }
+    void Measure(FrMeasureMsg& in) { GmMeasureFirstChild(Frame(), in); }
+
+    // What happens by itself comes first.
+    void Fill()
+    {
+        constexpr GmCoreAction ORDER[] = {ATTACK, PICK_UP, USE, GO_TO, TALK, TRADE};
+        if (!AvAgentIsValid(Agent()) || MsCliGetFlag4())
+            return Add({.label = TEXT_MENU_NOTHING}, true);
+        const AgentId own = CharCliPlayerGetAgent();
+        if (Agent() != own && !IsDead(own))
+        {
+            const GmCoreAction usual = GmCoreActionGetDefault(Agent());
+            const uint32_t all = GmCoreActionGetMask(Agent());
+            const auto offer = [&](GmCoreAction action)
+            {
+                if (action != NONE && all & Bit(action))
+                    Add({.value = uint32_t(action), .label = TextOf(action, Agent())});
+            };
+            offer(usual);
+            for (const GmCoreAction action : ORDER)
+                if (action != usual)
+                    offer(action);
+        }
+        Add({.value = TELL_PARTY, .label = TEXT_MENU_TELL_PARTY});
+    }
+    void Choose(const UiCtlDropMenuChosen& in)
+    {
+        if (!AvAgentIsValid(Agent()))
+            return;     // it has gone while the menu was open
+        if (in.value == TELL_PARTY)
+            GmCoreActionCall(Agent());
+        else
+            GmCoreActionPerform(GmCoreAction(in.value), Agent());
+    }
+
+private:
+    void Add(const UiCtlDropMenuEntry& entry, bool isDisabled = false)
+    {
+        FrSendMessage(Child(MENU), UiCtlDropMenuAddMsg{entry, isDisabled});
+    }
+};
+constexpr FrRow<Menu> MENU_ROWS[] = {
+    FrOn<FrCreateMsg, &Menu::Create>,
+    FrOn<FrMeasureMsg, &Menu::Measure>,
+    FrFrom<MENU, UiCtlDropMenuOpened, &Menu::Fill>,
+    FrFrom<MENU, UiCtlDropMenuChosen, &Menu::Choose>,
+};
+}
+
+constinit const FrClass GmCoreActionProc = {.rows = MENU_ROWS};
 
 GmCoreAction GmCoreActionGetDefault(AgentId agent)
 {

@@ -20,8 +20,5 @@ uint32_t GmCoreActionGetMask(AgentId agent);     // a bit for each that can be d
 void GmCoreActionPerform(GmCoreAction action, AgentId agent, bool neverCalls = false);
 void GmCoreActionCall(AgentId agent);     // tells the party of it without doing anything
 
-// A button with a menu of all that can be done.
+// A button with a menu of all that can be done. GmAgentMsg says with whom.
 extern const FrClass GmCoreActionProc;
-
-FR_MESSAGE(64, GmCoreActionAgentMsg, AgentId agent;);
-FR_MESSAGE(65, GmCoreActionNameMsg, const char16_t* name;);

@@ -1,6 +1,8 @@
-// Commands a pet: its mode and its target. The parameter is its agent.
+// Commands a pet: how it fights, and whom. The parameter is its agent.
 #pragma once
 
-#include "Ui/Game/Agent/GmCommander.h"
+#include "Ui/Frame/Frame.h"
 
 extern const FrClass GmPetCommanderProc;
+
+FR_MESSAGE(64, GmPetCommanderGetMsg, AgentId pet;);

@@ -1,4 +1,565 @@
-// Not built yet.
 #include "Ui/Game/Chat/GmChat.h"
 
-constinit const FrClass GmChatProc{};
+#include "AgentView/AvApi.h"
+#include "Client/Chat/CtChat.h"
+#include "Client/Guild/GuCli.h"
+#include "Client/Mission/MsCli.h"
+#include "Engine/Controls/CtlEditAutoComplete.h"
+#include "Events/ChatEvents.h"
+#include "Events/GuildEvents.h"
+#include "Events/WindowEvents.h"
+#include "Net/Client/GcApi.h"
+#include "Platform/Os/OsUrl.h"
+#include "Platform/Pref/PrApi.h"
+#include "Text/Rules/GmChatText.h"
+#include "Text/TextNames.h"
+#include "Ui/Controls/UiControls.h"
+#include "Ui/Controls/UiUrl.h"
+#include "Ui/Game/Chat/GmChatEdit.h"
+#include "Ui/Game/Chat/GmChatLine.h"
+#include "Ui/Windows/Chat/GmChatLog.h"
+#include "Ui/Windows/Chat/GmChatTabs.h"
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
+namespace
+{
+using enum GmChatTab;
+
+enum : uint32_t
+{
+    MODE,
+    MESSAGE,
+    NAME,
+    FILTERS,
+    LOG,
+    TABS
+};
+constexpr uint32_t MESSAGE_STYLE = CTL_EDIT_IME | CTL_EDIT_KEEPS_SELECTION;
+constexpr uint32_t NAME_STYLE = CTL_EDIT_IME | CTL_EDIT_LETTERS | CTL_EDIT_CAPITALS | CTL_EDIT_SINGLE_SPACES |
+                                CTL_EDIT_DIGITS | CTL_EDIT_OFFERS_ALL;
+constexpr FrChild CHILDREN[] = {
+    {MODE, u"BtnStateSwitch", &GmChatBtnProc, CTL_BTN_ON_PRESS},
+    {MESSAGE, u"EditMessage", &UiCtlEditProc, MESSAGE_STYLE},
+    {NAME, u"EditName", &UiCtlAutoCompleteSkinProc, NAME_STYLE},
+    {FILTERS, u"Filters", &GmChatFiltersProc},
+    {LOG, u"Log", &GmChatLogProc},
+    {TABS, u"Tabs", &GmChatPageProc},
+};
+
+constexpr uint32_t KEY_WRITE_COMMAND = 192;     // an action
+
+enum class Needs : uint8_t
+{
+    NOTHING,
+    PLAYING,     // whoever watches a match writes to the others who do
+    GUILD
+};
+struct Tab
+{
+    GmChatTab tab;
+    TextId text, observerText;
+    uint32_t key;     // with Shift it types the channel's sign
+    Needs needs = Needs::NOTHING;
+};
+constexpr Tab TABS_IN_ORDER[] = {
+    {ALL, TEXT_TAB_ALL, TEXT_TAB_ALL, KEY_0 + 1, Needs::PLAYING},
+    {GUILD, TEXT_TAB_GUILD, TEXT_TAB_GUILD, KEY_0 + 2, Needs::GUILD},
+    {TEAM, TEXT_TAB_PARTY, TEXT_TAB_TEAM, KEY_0 + 3},
+    {TRADE, TEXT_TAB_TRADE, TEXT_TAB_TRADE, KEY_0 + 4, Needs::PLAYING},
+    {ALLIANCE, TEXT_CHANNEL_ALLIANCE, TEXT_CHANNEL_ALLIANCE, KEY_0 + 5, Needs::GUILD},
+    {WHISPER, TEXT_TAB_WHISPER, TEXT_TAB_WHISPER, KEY_APOSTROPHE},
+};
+
+constinit const FrClass NO_PAGE{};     // tabs alone
+
+// While the chat isn't open, the world is seen and clicked through it.
+class Glass : public CtlInstance
+{
+public:
+    FrFlow Stop() { return FrFlow::STOP; }
+    FrFlow Miss(FrHit& in)
+    {
+        in.zone = FrZone::NONE;
+        return FrFlow::STOP;
+    }
+};
+constexpr FrRow<Glass> GLASS_ROWS[] = {
+    FrOn<FrPaintMsg, &Glass::Stop>,
+    FrOn<FrBuildMsg, &Glass::Stop>,
+    FrOn<FrHitMsg, &Glass::Miss>,
+    FrOn<FrEdgeHitMsg, &Glass::Miss>,
+};
+constinit const FrClass GLASS = {.rows = GLASS_ROWS};
+
+class Chat : public CtlInstance
+{
+public:
+    void Create();
+
+    // --- Keys and other windows ---
+    void KeyDown(const FrKeyDownMsg& in);
+    void SwallowCharacter() { FrKeyUnbindAny(Frame()); }
+    void Close() { SetState(GmChatMode::CLOSED, m_tab); }
+    void Focus()
+    {
+        if (FrIsShown(Child(NAME)) && GetText(NAME).empty())
+            FrSetKeyFocus(Child(NAME));
+        else if (FrIsShown(Child(MESSAGE)))
+            FrSetKeyFocus(Child(MESSAGE));
+    }
+    void TellClosed(GmChatIsClosedMsg& in) { in.isClosed = m_mode == GmChatMode::CLOSED; }
+    void Open() { OpenAs(GmChatMode::OPEN); }
+    void OpenQuickly() { OpenAs(GmChatMode::QUICK); }
+    void WhisperFor(const GmChatWhisperMsg& in) { Whisper(in.name); }
+    void Insert(const ChatTextWanted& in);
+
+    // --- The player ---
+    void ToggleMode() { SetState(m_mode == GmChatMode::CLOSED ? GmChatMode::OPEN : GmChatMode::CLOSED, m_tab); }
+    void ChooseTab(const CtlChanged& in)
+    {
+        SetState(m_mode, GmChatTab(in.value));
+        Focus();
+    }
+    void WhisperTo(const GmChatNameClicked& in) { Whisper(in.name); }
+    void MessageKey(GmChatEditKey& in);
+    void NameKey(GmChatEditKey& in);
+    void ChangeName()
+    {
+        UpdateLimit(m_tab);
+        Check(m_tab);
+    }
+    void ChangeMessage() { Check(m_tab); }
+    void TellColor(GmChatEditAsksColor& in);
+
+    // --- What others bring ---
+    void SetNames(const NamesOffered& in) { OfferNames(in.names); }
+    void JoinGuild() { SetGuild(true); }
+    void LeaveGuild() { SetGuild(false); }
+
+    // --- What was typed goes on after the next map ---
+    template <uint32_t CHILD, CtDraftBox BOX>
+    void KeepDraft()
+    {
+        CtDraftSet(BOX, GetText(CHILD).c_str(), FrHasKeyFocus(Child(CHILD)));
+    }
+
+private:
+    std::u16string GetText(uint32_t child) const { return std::u16string(CtlEditGetText(Child(child))); }
+    void SetText(uint32_t child, const std::u16string& text) const
+    {
+        const auto end = static_cast<uint32_t>(text.size());
+        CtlEditSetText(Child(child), text.c_str());
+        FrSendMessage(Child(child), CtlEditSelectMsg{end, end});
+    }
+    void Write(const std::u16string& message)
+    {
+        SetText(MESSAGE, message);
+        Check(m_tab);
+    }
+    void OfferNames(std::span<const char16_t> names) const;
+
+    void OpenAs(GmChatMode mode)
+    {
+        if (m_mode == GmChatMode::CLOSED)
+            SetState(mode, m_tab);
+    }
+    GmChatMode ModeForWriting() const { return m_mode == GmChatMode::CLOSED ? GmChatMode::QUICK : m_mode; }
+    void SetState(GmChatMode mode, GmChatTab tab);
+    void MakeTabs() const;
+    void SetGuild(bool isMember);
+    void UpdateTabs() const;
+    bool CanUse(GmChatTab tab) const;
+    GmChatTab FindUsable(GmChatTab wanted) const;
+
+    void OpenTab(GmChatTab tab);
+    void Whisper(const char16_t* name);
+    bool OpenByKey(uint32_t child, const FrKey& key);
+    void Recall(const char16_t* line);
+    void Enter();
+    bool Obey(const std::u16string& message) const;
+    void EndInput()
+    {
+        FrSetKeyFocus({});
+        if (m_mode == GmChatMode::QUICK)
+            Close();
+    }
+
+    void UpdateLimit(GmChatTab tab) const
+    {
+        FrSendMessage(Child(MESSAGE), CtlEditLimitMsg{GmChatLineGetLimit(tab, GetText(NAME)) + 1});
+    }
+    void Check(GmChatTab tab);
+    static bool HasHint() { return MsCliGetInstanceKind() == InstanceKind::TOWN && PrGetFlag(PR_FLAG_CHAT_HINT); }
+
+    GmChatMode m_mode = GmChatMode::NONE;
+    GmChatTab m_tab = COUNT;     // none yet
+    uint32_t m_glass = 0;        // a place among the classes
+    uint32_t m_problems = 0;     // GmChatProblem, of what is typed
+    bool m_isMember = false;     // of a guild
+    bool m_hasSent = false;
+};
+
+// --- How it is shown ---
+
+void Chat::Create()
+{
+    FrCreateChildren(Frame(), CHILDREN, u"GmChat");
+    for (const uint32_t box : {MESSAGE, NAME})
+        FrHandlerPush(Child(box), &GmChatEditHook);
+    for (const uint32_t behind : {LOG, TABS})
+        FrSetDrawOrder(Child(behind), -1);
+    FrSendMessage(Child(NAME), CtlEditLimitMsg{20});
+    FrSendMessage(Child(NAME), CtlEditHintMsg{TEXT_TO_WHOM});
+    MakeTabs();
+    FrHandlerPush(Frame(), &UiCtlFrameArtProc, UI_CTL_FRAME_ART_PLAIN);
+    m_glass = FrHandlerPush(Frame(), &GLASS);
+
+    const CtDraft message = CtDraftGet(CtDraftBox::MESSAGE), name = CtDraftGet(CtDraftBox::NAME);
+    SetText(MESSAGE, message.text);
+    SetText(NAME, name.text);
+    if (const char16_t* last = CtWhisperPartnerLast(); last && GetText(NAME).empty())
+        SetText(NAME, last);
+    OfferNames(CtNameListCopy());
+
+    m_isMember = GuCliGetOwnGuildId() != GuildId{};
+    UpdateTabs();
+    const uint32_t storedMode = PrGetNumber(PR_NUMBER_CHAT_STATE), storedTab = PrGetNumber(PR_NUMBER_CHAT_TAB);
+    GmChatMode mode = storedMode < uint32_t(GmChatMode::NONE) ? GmChatMode(storedMode) : GmChatMode::CLOSED;
+    if (mode == GmChatMode::CLOSED && HasHint())
+        mode = GmChatMode::QUICK;
+    const bool lacksName = GmChatTab(storedTab) == WHISPER && GetText(NAME).empty();
+    SetState(mode, FindUsable(lacksName ? ALL : GmChatTab(storedTab)));
+    if (message.hasFocus || name.hasFocus)
+        FrSetKeyFocus(Child(message.hasFocus ? MESSAGE : NAME));
+
+    for (const Tab& row : TABS_IN_ORDER)
+        FrKeyBind(Frame(), row.key, FR_KEY_SHIFT);
+    FrKeyBind(Frame(), KEY_WRITE_COMMAND, FR_KEY_ANY);
+}
+
+void Chat::SetState(GmChatMode mode, GmChatTab tab)
+{
+    if (mode == m_mode && tab == m_tab)
+        return;
+    const bool isOpen = mode == GmChatMode::OPEN, writes = mode != GmChatMode::CLOSED;
+    const bool whispers = tab == WHISPER;
+    FrShow(Child(FILTERS), isOpen);
+    FrShow(Child(TABS), writes);
+    FrShow(Child(MESSAGE), writes);
+    FrShow(Child(NAME), writes && whispers);
+    FrSendMessage(Child(LOG), GmChatLogActiveMsg{isOpen});
+    FrFormApply(Frame(), isOpen ? u"GmChat-Open" : u"GmChat-NotOpen");
+    if (writes)
+        FrFormApply(Frame(), whispers ? u"GmChat-NameAndMessage" : u"GmChat-MessageOnly");
+    FrHandlerReplace(Frame(), m_glass, isOpen ? nullptr : &GLASS);
+    FrInvalidate(Frame());
+
+    FrSendMessage(Child(MODE), GmChatBtnModeMsg{mode});
+    FrSendMessage(Child(TABS), GmChatPageModeMsg{mode});
+    const TextId hint = whispers ? TextId{TEXT_WRITE_WHISPER} : HasHint() ? TextId{TEXT_WRITE_MESSAGE} : TEXT_NONE;
+    FrSendMessage(Child(MESSAGE), CtlEditHintMsg{hint == TEXT_NONE ? CodedText() : CodedText(hint)});
+    UpdateLimit(tab);
+    Check(tab);
+    FrInvalidate(Child(MESSAGE));     // its text has the channel's colour
+    CtlPageShow(Child(TABS), int32_t(tab));
+
+    if (mode != m_mode)
+        PrSetNumber(PR_NUMBER_CHAT_STATE, uint32_t(mode));
+    if (tab != m_tab && m_tab != COUNT)
+        PrSetNumber(PR_NUMBER_CHAT_TAB, uint32_t(tab));
+    m_mode = mode;
+    m_tab = tab;
+}
+
+// --- Tabs ---
+
+void Chat::MakeTabs() const
+{
+    for (const Tab& row : TABS_IN_ORDER)
+        FrIgnoreMouse(CtlPageAdd(Child(TABS), MsCliGetFlag4() ? row.observerText : row.text,
+                                 {.id = uint32_t(row.tab), .proc = &NO_PAGE}));
+}
+
+bool Chat::CanUse(GmChatTab tab) const
+{
+    const auto row = std::ranges::find(TABS_IN_ORDER, tab, &Tab::tab);
+    if (row == std::end(TABS_IN_ORDER))
+        return false;
+    return row->needs == Needs::NOTHING || (row->needs == Needs::GUILD ? m_isMember : !MsCliGetFlag4());
+}
+
+GmChatTab Chat::FindUsable(GmChatTab wanted) const
+{
+    if (CanUse(wanted))
+        return wanted;
+    for (uint32_t tab = 0; tab < uint32_t(COUNT); ++tab)
+        if (CanUse(GmChatTab(tab)))
+            return GmChatTab(tab);
+    return TEAM;
+}
+
+void Chat::UpdateTabs() const
+{
+    for (const Tab& row : TABS_IN_ORDER)
+        if (CanUse(row.tab))
+            FrSendMessage(Child(TABS), CtlPageEnableMsg{int32_t(row.tab)});
+        else
+            FrSendMessage(Child(TABS), CtlPageDisableMsg{int32_t(row.tab)});
+}
+
+void Chat::SetGuild(bool isMember)
+{
+    m_isMember = isMember;
+    UpdateTabs();
+    SetState(m_mode, FindUsable(m_tab));
+}
+
+void Chat::OpenTab(GmChatTab tab)
+{
+    if (!CanUse(tab))
+        return;
+    if (tab == WHISPER)
+        return Whisper(nullptr);
+    SetState(ModeForWriting(), tab);
+    Write({});
+    FrSetKeyFocus(Child(MESSAGE));
+}
+
+void Chat::Whisper(const char16_t* name)
+{
+    std::u16string to;     // the name may belong to a line that ends here
+    if (name && *name)
+        to = CtParseToken(name);
+    else if (to = GetText(NAME); to.empty())
+        if (const char16_t* last = CtWhisperPartnerLast())
+            to = last;
+    SetState(ModeForWriting(), WHISPER);
+    SetText(NAME, to);
+    UpdateLimit(WHISPER);
+    Write({});
+    Focus();
+}
+
+// --- Keys ---
+
+void Chat::KeyDown(const FrKeyDownMsg& in)
+{
+    if (in.key == KEY_WRITE_COMMAND)
+    {
+        SetState(ModeForWriting(), m_tab);
+        Write(u"/");
+        FrSetKeyFocus(Child(MESSAGE));
+    }
+    else if (const auto row = std::ranges::find(TABS_IN_ORDER, in.key, &Tab::key); row != std::end(TABS_IN_ORDER))
+        OpenTab(row->tab);
+}
+
+// In an empty box the channel's sign chooses the channel. The sign itself isn't typed.
+bool Chat::OpenByKey(uint32_t child, const FrKey& key)
+{
+    const auto row = std::ranges::find(TABS_IN_ORDER, key.key, &Tab::key);
+    if (row == std::end(TABS_IN_ORDER) || !(key.modifiers >> KEY_SHIFT & 1) || !GetText(child).empty())
+        return false;
+    OpenTab(row->tab);
+    FrKeyBindAny(Frame(), FR_KEY_PRIORITY | FR_KEY_ANY);
+    return true;
+}
+
+void Chat::MessageKey(GmChatEditKey& in)
+{
+    in.isTaken = true;
+    switch (in.key)
+    {
+    case KEY_ESCAPE:
+        Write({});
+        CtHistoryRewind();
+        return EndInput();
+    case KEY_ENTER:
+    case KEY_PAD_ENTER:
+        return Enter();
+    case KEY_TAB:
+        FrSetKeyFocus(Child(NAME));
+        return;
+    case KEY_DOWN:
+        return Recall(CtHistoryNewer());
+    case KEY_UP:
+        return Recall(CtHistoryOlder());
+    default:
+        in.isTaken = OpenByKey(MESSAGE, in);
+    }
+}
+
+void Chat::NameKey(GmChatEditKey& in)
+{
+    in.isTaken = true;
+    switch (in.key)
+    {
+    case KEY_ESCAPE:
+        return EndInput();
+    case KEY_ENTER:
+    case KEY_PAD_ENTER:
+        if (GetText(NAME).empty())
+            return EndInput();
+        [[fallthrough]];
+    case KEY_TAB:
+        FrSetKeyFocus(Child(MESSAGE));
+        return;
+    default:
+        in.isTaken = OpenByKey(NAME, in);
+    }
+}
+
+void Chat::Recall(const char16_t* line)
+{
+    if (line)
+        Write(line);
+}
+
+// --- What is typed ---
+
+void Chat::Enter()
+{
+    const std::u16string message = GetText(MESSAGE), name = GetText(NAME);
+    const std::u16string line = GmChatLineBuild(m_tab, name, message);
+    if (m_problems)
+        return;
+    if (!line.empty() && m_tab == WHISPER && name.empty() && !GmChatLineNamesChannel(message))
+        return (void)FrSetKeyFocus(Child(NAME));
+    Write({});
+    if (!line.empty())
+    {
+        CtHistoryAdd(message.c_str());
+        if (!Obey(message))
+        {
+            const bool isCommand = message.starts_with(u'/') && AvSelectGetTarget() != AgentId{};
+            if (!std::exchange(m_hasSent, true))
+                PrSetNumber(PR_NUMBER_CHAT_TAB, uint32_t(m_tab));
+            CommCliSendChat(line.c_str(), isCommand ? AvSelectGetActive() : AgentId{});
+            if (HasHint())
+            {
+                PrSetFlag(PR_FLAG_CHAT_HINT, 0);
+                FrSendMessage(Child(MESSAGE), CtlEditHintMsg{});
+            }
+        }
+    }
+    CtHistoryRewind();
+    EndInput();
+}
+
+// False for what the server is to hear.
+bool Chat::Obey(const std::u16string& message) const
+{
+    constexpr uint32_t WIKI_LINK = 20;
+    const auto [command, argument] = GmChatLineFindCommand(message);
+    switch (command)
+    {
+    case GmChatCommand::DUMP:
+        if (MsCliGetFlag3())
+            CtChatDump();
+        return MsCliGetFlag3();
+    case GmChatCommand::EXAMINE:
+        if (!MsCliGetFlag3() || AvSelectGetTarget() == AgentId{} || !argument.empty())
+            return false;
+        GamePost(ExamineTarget{});
+        return true;
+    case GmChatCommand::TOGGLE_EXAMINE:
+        if (MsCliGetFlag3())
+            GamePost(ExamineToggled{});
+        return MsCliGetFlag3();
+    case GmChatCommand::WIKI:
+        if (argument.empty())
+            UiOpenUrlById(WIKI_LINK);
+        else if (char address[256]; OsUrlWikiSearch(argument.c_str(), sizeof address, address), *address)
+            UiOpenUrl(address);
+        return true;
+    case GmChatCommand::HELP:
+        GamePost(HelpWanted{});
+        return true;
+    case GmChatCommand::NONE:
+        break;
+    }
+    return false;
+}
+
+void Chat::Insert(const ChatTextWanted& in)
+{
+    constexpr uint32_t REFUSED = 7;
+    OpenAs(GmChatMode::OPEN);
+    const std::u16string text = GetText(MESSAGE) + in.text;
+    if (text.size() > GmChatLineGetLimit(m_tab, GetText(NAME)))
+        return CommCliShowText(REFUSED, TEXT_MESSAGE_IS_TOO_LONG);
+    Write(text);
+}
+
+// Marks what players here couldn't read, or what can't be sent at all.
+void Chat::Check(GmChatTab tab)
+{
+    constexpr uint32_t OPEN_TO_STRANGERS = 1 << 3 | 1 << 11 | 1 << 12;
+    const std::u16string typed = GetText(MESSAGE);
+    const bool allowsAll =
+        !(OPEN_TO_STRANGERS >> GmChatTabGetChannel(tab) & 1) || MsCliGetFlag4() || MsCliGetChatRule();
+    std::vector<char16_t> taken(typed.size() + 1);
+    const uint32_t problems = GmChatTextFilter(taken, typed.c_str(), GcGetDistrictRegion(), allowsAll).problems;
+
+    std::vector<uint32_t> marks(typed.size());
+    std::ranges::transform(typed, taken, marks.begin(), std::not_equal_to());
+    if (std::ranges::find(marks, 1u) == marks.end())
+        marks.clear();
+    FrSendMessage(Child(MESSAGE), CtlEditMarksMsg{marks});
+    if (std::exchange(m_problems, problems) == problems)
+        return;
+    const TextId warning = problems & GM_CHAT_NO_TEXT        ? TextId{TEXT_CHARACTERS_NOT_SENT}
+                           : problems & GM_CHAT_OTHER_SCRIPT ? TextId{TEXT_CHARACTERS_NOT_SHOWN}
+                                                             : TEXT_NONE;
+    FrSendMessage(Child(MESSAGE), GmChatEditWarningMsg{warning});
+}
+
+void Chat::TellColor(GmChatEditAsksColor& in)
+{
+    const GmChatTab tab = m_problems || GetText(MESSAGE).starts_with(u'/') ? ALL : m_tab;
+    const uint32_t channel = GmChatTabGetChannel(tab);
+    in.color = tab == ALL || tab == WHISPER ? GmChatChannelTextColor(channel) : GmChatChannelLinkColor(channel);
+}
+
+void Chat::OfferNames(std::span<const char16_t> names) const
+{
+    std::vector<const char16_t*> words;
+    for (size_t at = 0; at < names.size(); at += std::u16string_view(&names[at]).size() + 1)
+        words.push_back(&names[at]);
+    FrSendMessage(Child(NAME), CtlEditWordsMsg{words});
+}
+
+constexpr FrRow<Chat> ROWS[] = {
+    FrOn<FrCreateMsg, &Chat::Create>,
+    FrOn<FrKeyDownMsg, &Chat::KeyDown>,
+    FrOn<FrCharMsg, &Chat::SwallowCharacter>,
+    // the view's keys and other windows
+    FrOn<GmChatCloseMsg, &Chat::Close>,
+    FrOn<GmChatFocusMsg, &Chat::Focus>,
+    FrOn<GmChatIsClosedMsg, &Chat::TellClosed>,
+    FrOn<GmChatOpenMsg, &Chat::Open>,
+    FrOn<GmChatQuickMsg, &Chat::OpenQuickly>,
+    FrOn<GmChatWhisperMsg, &Chat::WhisperFor>,
+    FrHear<ChatTextWanted, &Chat::Insert>,
+    // the player
+    FrFrom<MODE, CtlClicked, &Chat::ToggleMode>,
+    FrFrom<TABS, CtlChanged, &Chat::ChooseTab>,
+    FrFrom<LOG, GmChatNameClicked, &Chat::WhisperTo>,
+    FrFrom<MESSAGE, GmChatEditKey, &Chat::MessageKey>,
+    FrFrom<MESSAGE, CtlChanged, &Chat::ChangeMessage>,
+    FrFrom<MESSAGE, GmChatEditAsksColor, &Chat::TellColor>,
+    FrFrom<MESSAGE, FrDestroyedNote, &Chat::KeepDraft<MESSAGE, CtDraftBox::MESSAGE>>,
+    FrFrom<NAME, GmChatEditKey, &Chat::NameKey>,
+    FrFrom<NAME, CtlChanged, &Chat::ChangeName>,
+    FrFrom<NAME, FrDestroyedNote, &Chat::KeepDraft<NAME, CtDraftBox::NAME>>,
+    // what others bring
+    FrHear<NamesOffered, &Chat::SetNames>,
+    FrHear<OwnGuildSet, &Chat::JoinGuild>,
+    FrHear<OwnGuildCleared, &Chat::LeaveGuild>,
+};
+}
+
+constinit const FrClass GmChatProc = {.rows = ROWS};

@@ -1,14 +1,14 @@
-// What becomes of a line that was typed: where it goes, or what it does here.
+// What becomes of a typed line: where it goes, or what it does here.
 //
 // Knows no frames.
 #pragma once
 
-#include "Client/Chat/CommCli.h"
+#include "Base/rtl/Types.h"
 
 #include <string>
 #include <string_view>
 
-// In the order of their numbers, which preferences keep.
+// As preferences keep them.
 enum class GmChatTab : uint32_t
 {
     ALL,
@@ -21,18 +21,17 @@ enum class GmChatTab : uint32_t
 };
 uint32_t GmChatTabGetChannel(GmChatTab tab);
 
-constexpr uint32_t GM_CHAT_LIMIT = 122;     // of a line with its end
-
-// How many characters the message may have, with one for the end.
+// How many characters the message may have besides the name of whom it is whispered to.
 uint32_t GmChatLineGetLimit(GmChatTab tab, std::u16string_view name);
 
-// The line as servers take it; empty when there is nothing to say. The name is the one to whisper to.
+// As the server takes it; empty when nothing is said. A message can name its own channel with its first character.
 std::u16string GmChatLineBuild(GmChatTab tab, std::u16string_view name, std::u16string_view message);
+bool GmChatLineNamesChannel(std::u16string_view message);
 
-enum class GmChatCommand : uint32_t
+enum class GmChatCommand : int32_t
 {
-    NONE,
-    DUMP,
+    NONE,     // or one of the server's
+    DUMP,     // the first three are for the server's own people
     EXAMINE,
     TOGGLE_EXAMINE,
     WIKI,
@@ -41,6 +40,6 @@ enum class GmChatCommand : uint32_t
 struct GmChatCommandLine
 {
     GmChatCommand command = GmChatCommand::NONE;
-    std::u16string_view argument;
+    std::u16string argument;
 };
 GmChatCommandLine GmChatLineFindCommand(std::u16string_view message);

@@ -4,3 +4,4 @@
 #include "Ui/Frame/Frame.h"
 
 extern const FrClass GmFriendsProc;
+extern const FrClass GmFriendsPanelProc;     // what it shows while the player is logged in

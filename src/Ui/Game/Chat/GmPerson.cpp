@@ -1,18 +1,90 @@
-// Not built yet.
 #include "Ui/Game/Chat/GmPerson.h"
 
-void GmPersonSetOtherName(GmPersonNews, const char16_t*, const char16_t*)
+#include "Base/rtl/Str.h"
+#include "Client/Chat/CommCli.h"
+#include "Text/TextNames.h"
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
+namespace
 {
+constexpr float MOMENT = 2;     // seconds
+
+struct Notice
+{
+    GmPersonNews news;
+    std::u16string person, other, third;
+    float left = MOMENT;
+};
+std::vector<Notice> s_notices;
+
+bool IsSame(const std::u16string& a, const std::u16string& b)
+{
+    return StrCompareIW(a.c_str(), b.c_str()) == 0;
 }
 
-void GmPersonSetThirdName(GmPersonNews, const char16_t*, const char16_t*)
+Notice* FindOrAdd(GmPersonNews news, const char16_t* person)
 {
+    if (!person || !*person)
+        return nullptr;
+    const auto found = std::ranges::find_if(s_notices, [&](const Notice& notice)
+                                            { return notice.news == news && IsSame(notice.person, person); });
+    if (found != s_notices.end())
+        return &*found;
+    s_notices.push_back({news, person});
+    return &s_notices.back();
 }
 
-void GmPersonUpdate(float)
+// Each name once.
+CodedText Describe(const Notice& notice)
 {
+    const auto& [news, person, other, third, left] = notice;
+    const auto name = Lit1(person.c_str());
+    if (!other.empty() && !IsSame(other, person))
+        return third.empty() || IsSame(third, other)
+                   ? CodedText{TEXT_PERSON_WITH_OTHER_NAME, name, Lit2(other.c_str())}
+                   : CodedText{TEXT_PERSON_WITH_ALL_NAMES, name, Lit2(other.c_str()), Lit3(third.c_str())};
+    if (!third.empty() && !IsSame(third, person))
+        return {TEXT_PERSON_WITH_THIRD_NAME, name, Lit2(third.c_str())};
+    return {TEXT_PERSON, name};
+}
+
+void Announce(const Notice& notice)
+{
+    const auto person = Str1(Describe(notice));
+    CommCliShowText(CHAT_GAME, notice.news == GmPersonNews::IS_HERE ? CodedText{TEXT_IS_HERE, person}
+                                                                    : CodedText{TEXT_HAS_GONE, person});
+}
+}
+
+void GmPersonSetOtherName(GmPersonNews news, const char16_t* person, const char16_t* name)
+{
+    if (Notice* notice = FindOrAdd(news, person))
+        notice->other = name;
+}
+
+void GmPersonSetThirdName(GmPersonNews news, const char16_t* person, const char16_t* name)
+{
+    if (Notice* notice = FindOrAdd(news, person))
+        notice->third = name;
+}
+
+void GmPersonUpdate(float seconds)
+{
+    for (Notice& notice : s_notices)
+        notice.left -= seconds;
+    // They stand in the order of their ends.
+    while (!s_notices.empty() && s_notices.front().left <= 0)
+    {
+        const Notice notice = std::move(s_notices.front());
+        s_notices.erase(s_notices.begin());
+        Announce(notice);
+    }
 }
 
 void GmPersonClear()
 {
+    s_notices.clear();
 }

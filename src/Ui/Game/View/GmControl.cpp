@@ -3,7 +3,7 @@
 
 #include "AgentView/AvApi.h"
 #include "Client/Character/ChCli.h"
-#include "Client/Chat/CommCli.h"
+#include "Client/Chat/CtChat.h"
 #include "Client/Cinematic/CiCli.h"
 #include "Client/Mission/MsCli.h"
 #include "Client/Party/PyCli.h"
@@ -22,6 +22,7 @@
 #include "Ui/Game/Agent/GmHeroCommander.h"
 #include "Ui/Game/Agent/GmWalk.h"
 #include "Ui/Game/Camera/GmCam.h"
+#include "Ui/Game/Chat/GmChat.h"
 #include "Ui/Game/Common/GmHud.h"
 #include "Ui/Game/GmApi.h"
 #include "Ui/Game/Menu/GmStartMenu.h"
@@ -179,6 +180,17 @@ public:
     void AskToWrite(const KeyPress&) { CommCliSendChat(u"/.write", {}); }
     void AskForKeys(const KeyPress&) { CommCliSendChat(u"/.hotkey 1 4", {}); }
 
+    void Write(const KeyPress& press);
+    void ToggleChat(const KeyPress&)
+    {
+        const FrameId chat = GmViewFind(GmChild::CHAT);
+        if (FrSendMessage(chat, GmChatIsClosedMsg{}).isClosed)
+            FrSendMessage(chat, GmChatOpenMsg{});
+        else
+            FrSendMessage(chat, GmChatCloseMsg{});
+    }
+    void Reply(const KeyPress&) { FrSendMessage(GmViewFind(GmChild::CHAT), GmChatWhisperMsg{CtWhisperPartnerLast()}); }
+
     void CloseWindows(const KeyPress&) { GmWindowCloseAll(); }
     void ToggleTemplates(const KeyPress& press);
     void ToggleMatchItems(const KeyPress&);
@@ -231,6 +243,7 @@ constexpr KeyRow KEYS[] = {
     {129, 132, KeyWhen::PLAYING, &GmControl::TakeWeaponSet},
     {133, 133, KeyWhen::ALWAYS, &GmControl::CloseWindows},
     {134, 134, KeyWhen::PLAYING, &GmControl::CycleWeaponSet},
+    {136, 136, KeyWhen::ALWAYS, &GmControl::Write},
     {137, 137, KeyWhen::ALWAYS, &GmControl::ShowNames<Group::FRIENDS>, &GmControl::HideNames<Group::FRIENDS>},
     {138, 138, KeyWhen::PLAYING, &GmControl::Toggle<GmWindow::ATTRIBUTES>},
     {139, 139, KeyWhen::PLAYING, &GmControl::Toggle<GmWindow::INVENTORY>},
@@ -244,6 +257,7 @@ constexpr KeyRow KEYS[] = {
     {158, 158, KeyWhen::ALWAYS, &GmControl::ChoosePrevious<Group::FOES>},
     {159, 159, KeyWhen::ALWAYS, &GmControl::ChooseMarked},
     {160, 160, KeyWhen::ALWAYS, &GmControl::ChooseOwn},
+    {161, 161, KeyWhen::ALWAYS, &GmControl::ToggleChat},
     {164, 171, KeyWhen::PLAYING, &GmControl::UseSkill},
     {175, 175, KeyWhen::PLAYING, &GmControl::Cancel},
     {176, 176, KeyWhen::ALWAYS, &GmControl::LookFreely, &GmControl::LookAlong},
@@ -254,6 +268,7 @@ constexpr KeyRow KEYS[] = {
     {186, 186, KeyWhen::ALWAYS, &GmControl::Toggle<GmWindow::GUILD>},
     {188, 188, KeyWhen::ALWAYS, &GmControl::ChooseNearest<Group::FRIENDS>},
     {189, 189, KeyWhen::ALWAYS, &GmControl::Toggle<GmWindow::SCORE_CHART>},
+    {190, 190, KeyWhen::ALWAYS, &GmControl::Reply},
     {195, 195, KeyWhen::ALWAYS, &GmControl::ChooseNearest<Group::THINGS>},
     {196, 196, KeyWhen::ALWAYS, &GmControl::ChooseNext<Group::THINGS>},
     {197, 197, KeyWhen::ALWAYS, &GmControl::ChoosePrevious<Group::THINGS>},
@@ -429,6 +444,17 @@ void GmControl::Cancel(const KeyPress&)
         CharCliCancelAction();
     CharCliPlayerSyncPosition();
     GmWalkSuspend();
+}
+
+// With Ctrl to the target.
+void GmControl::Write(const KeyPress& press)
+{
+    const FrameId chat = GmViewFind(GmChild::CHAT);
+    const PlayerId player = press.withCtrl ? AvCharGetPlayerNumber(AvSelectGetTarget()) : PlayerId{};
+    if (const char16_t* name = player != PlayerId{} ? CharCliPlayerGetPlainName(player) : nullptr)
+        return (void)FrSendMessage(chat, GmChatWhisperMsg{name});
+    FrSendMessage(chat, GmChatQuickMsg{});
+    FrSendMessage(chat, GmChatFocusMsg{});
 }
 
 // --- Heroes, pets and their windows ---

@@ -2,6 +2,7 @@
 #include "Ui/Game/View/GmView.h"
 
 #include "AgentView/AvApi.h"
+#include "Base/rtl/Str.h"
 #include "Client/Character/ChCli.h"
 #include "Client/Chat/CommCli.h"
 #include "Client/Friend/Friend.h"
@@ -12,6 +13,7 @@
 #include "Events/AgentEvents.h"
 #include "Events/CharEvents.h"
 #include "Events/ChatEvents.h"
+#include "Events/FriendEvents.h"
 #include "Events/GuildEvents.h"
 #include "Events/ItemEvents.h"
 #include "Events/PartyEvents.h"
@@ -19,9 +21,13 @@
 #include "Platform/Pref/PrApi.h"
 #include "Text/TextNames.h"
 #include "Ui/Controls/UiIcon.h"
-#include "Ui/Game/Agent/GmCommander.h"
+#include "Ui/Game/Agent/GmAnim.h"
 #include "Ui/Game/Agent/GmHeroCommander.h"
+#include "Ui/Game/Agent/GmPetCommander.h"
 #include "Ui/Game/Agent/GmWalk.h"
+#include "Ui/Game/Chat/GmChat.h"
+#include "Ui/Game/Chat/GmPerson.h"
+#include "Ui/Game/Common/GmFollow.h"
 #include "Ui/Game/View/GmPopups.h"
 #include "Ui/Game/View/GmScreen.h"
 #include "Ui/Game/View/GmWindowTable.h"
@@ -99,6 +105,38 @@ public:
             FrFade(Child(uint32_t(GmChild::ERROR_TEXT)), FR_FADE_DESTROY, 1, 0, REFUSAL_SECONDS);
     }
     void HearInvitation(const GuildInvitationAdded& in);
+    void Whisper(const WhisperWanted& in) { FrSendMessage(Child(uint32_t(GmChild::CHAT)), GmChatWhisperMsg{in.name}); }
+    void HearFriend(const FriendChanged& in);
+    void HearMember(const GuildMemberChanged& in);
+    void Update(const FrTickMsg& in) { GmPersonUpdate(in.seconds); }
+
+    // --- For the server's own people ---
+    void Examine()
+    {
+        char16_t line[32];
+        StrPrintfW(line, std::size(line), u"/.examine %u", IdNumber(AvSelectGetActive()));
+        if (AvSelectGetActive() != AgentId{})
+            CommCliSendChat(line, {});
+    }
+    void ExamineNext(const TargetChanged& in)
+    {
+        if (m_examines && in.targetChanged && in.target != AgentId{})
+            Examine();
+    }
+    void ToggleExamine()
+    {
+        m_examines = !m_examines;
+        CommCliShowText(CHAT_GAME,
+                        {TEXT_STRING, Lit1(m_examines ? u"Examine mode enabled." : u"Examine mode disabled.")});
+    }
+    void ShowAnimation(const AnimationNoted& in)
+    {
+        constexpr uint32_t MONITOR = uint32_t(GmChild::ANIMATION_MONITOR);
+        if (Child(MONITOR) != FrameId{})
+            return;     // it hears for itself
+        FrCreate(Frame(), {.id = MONITOR, .proc = &GmAnimProc, .parameter = in, .name = u"AnimMonitor"});
+        FrFormApply(Frame(), u"GmView-AnimMonitor");
+    }
 
     // --- The party ---
     void SetParty()
@@ -134,7 +172,7 @@ public:
             return;
         const AgentId agent = data->agent;
         if (const FrameId window = GmWindowOpen(CommanderOf(*slot)); FrIsValid(window))
-            FrSendMessage(window, GmCommanderSetHeroMsg{agent});
+            FrSendMessage(window, GmAgentMsg{agent});
     }
     void CloseCommander(const CommanderClose& in)
     {
@@ -154,7 +192,7 @@ public:
     {
         for (uint32_t i = uint32_t(GmWindow::PET_COMMANDER); i < uint32_t(GmWindow::PVP_ITEM_CREATE); ++i)
             if (const FrameId window = GmWindowFind(GmWindow(i));
-                FrIsValid(window) && FrSendMessage(window, GmCommanderGetPetMsg{}).pet == in.pet)
+                FrIsValid(window) && FrSendMessage(window, GmPetCommanderGetMsg{}).pet == in.pet)
                 GmWindowClose(GmWindow(i));
     }
     void TogglePet(const PetCommanderToggle& in)
@@ -204,6 +242,8 @@ private:
     void ShowRefusal(CodedText text);
     void SyncHeroes();
 
+    bool m_examines = false;     // whoever is chosen
+
     // Players find those whom they met in their list later.
     static void Meet(PlayerId player)
     {
@@ -247,6 +287,29 @@ void GmView::HearInvitation(const GuildInvitationAdded& in)
     case GuCliInvitationKind::MEMBER:
         return CommCliShowText(NEWS, {TEXT_GUILD_INVITATION, inviter, guild});
     }
+}
+
+void GmView::HearFriend(const FriendChanged& in)
+{
+    const FriendEntry& entry = *in.entry;
+    const auto before = FriendStatus(in.oldStatus);
+    if (entry.kind != FriendKind::FRIEND)
+        return;
+    if (before == FriendStatus::OFFLINE && entry.status != FriendStatus::OFFLINE)
+        GmPersonSetOtherName(GmPersonNews::IS_HERE, entry.character, entry.name);
+    else if (before != FriendStatus::OFFLINE && before != FriendStatus::UNKNOWN &&
+             entry.status == FriendStatus::OFFLINE)
+        GmPersonSetOtherName(GmPersonNews::HAS_GONE, entry.character, entry.name);
+}
+
+void GmView::HearMember(const GuildMemberChanged& in)
+{
+    const std::u16string_view own = GuCliGetPlayerName() ? GuCliGetPlayerName() : u"";
+    uint32_t cursor = 0;
+    while (const GuCliMember* member = GuCliMemberNext(cursor))
+        if (member->name == in.name && member->displayName != own && !member->valueU != !in.value)
+            return GmPersonSetThirdName(member->valueU ? GmPersonNews::IS_HERE : GmPersonNews::HAS_GONE,
+                                        member->displayName.c_str(), member->name.c_str());
 }
 
 // --- Heroes and pets ---
@@ -299,6 +362,15 @@ constexpr FrRow<GmView> ROWS[] = {
     // lines
     FrHear<ChatLine, &GmView::Hear>,
     FrHear<GuildInvitationAdded, &GmView::HearInvitation>,
+    FrHear<WhisperWanted, &GmView::Whisper>,
+    FrHear<FriendChanged, &GmView::HearFriend>,
+    FrHear<GuildMemberChanged, &GmView::HearMember>,
+    FrHear<FrTickMsg, &GmView::Update>,
+    // for the server's own people
+    FrHear<ExamineTarget, &GmView::Examine>,
+    FrHear<ExamineToggled, &GmView::ToggleExamine>,
+    FrHear<TargetChanged, &GmView::ExamineNext>,
+    FrHear<AnimationNoted, &GmView::ShowAnimation>,
     // the party
     FrHear<OwnPartySet, &GmView::SetParty>,
     FrHear<PartyPlayerAdded, &GmView::AddPlayer>,

@@ -6,6 +6,12 @@
 #include "Ui/Controls/UiCtlBtn.h"
 #include "Ui/Controls/UiCtlDlg.h"
 #include "Ui/Controls/UiFrameQueue.h"
+#include "Ui/Game/Agent/GmAgentCommander.h"
+#include "Ui/Game/Agent/GmAgentSelection.h"
+#include "Ui/Game/Agent/GmAgentStatus.h"
+#include "Ui/Game/Agent/GmPetCommander.h"
+#include "Ui/Game/Chat/GmChat.h"
+#include "Ui/Game/Chat/GmFriendsList.h"
 #include "Ui/Game/Menu/GmHelpGuide.h"
 #include "Ui/Game/Menu/GmStartMenuBar.h"
 #include "Ui/Game/Mission/GmDmgMonitor.h"
@@ -21,11 +27,16 @@
 #include "Ui/Game/Skill/GmSkMonitor.h"
 #include "Ui/Game/Skill/GmSkWarmup.h"
 #include "Ui/Game/Skill/GmWeaponBar.h"
-#include "Ui/Game/View/GmFirst.h"
+#include "Ui/Game/Item/GmTrade.h"
 #include "Ui/Windows/Effect/GmBundle.h"
 #include "Ui/Windows/Effect/GmEffect.h"
 #include "Ui/Windows/Inventory/Inv.h"
+#include "Ui/Windows/Inventory/InvAccount.h"
+#include "Ui/Windows/Inventory/InvAggregate.h"
+#include "Ui/Windows/Inventory/InvAux.h"
 #include "Ui/Windows/Inventory/InvEquipment.h"
+#include "Ui/Windows/Inventory/InvSalvage.h"
+#include "Ui/Windows/Inventory/InvUpgrade.h"
 
 namespace
 {
@@ -36,29 +47,36 @@ constexpr uint32_t NO_KEY = 0, NO_SLOT = GM_NO_START_SLOT;
 constexpr uint32_t REMEMBERED = GM_WINDOW_REMEMBERED, MODAL = GM_WINDOW_MODAL;
 
 constexpr GmWindowRow WINDOWS[] = {
-    {u"AgentCommander0", nullptr, COMMANDER, TEXT_NONE, 220, NO_SLOT, PR_WINDOW_HERO_COMMANDER_0, REMEMBERED},
-    {u"AgentCommander1", nullptr, COMMANDER, TEXT_NONE, 221, NO_SLOT, PR_WINDOW_HERO_COMMANDER_1, REMEMBERED},
-    {u"AgentCommander2", nullptr, COMMANDER, TEXT_NONE, 222, NO_SLOT, PR_WINDOW_HERO_COMMANDER_2, REMEMBERED},
-    {u"AgentCommander3", nullptr, COMMANDER, TEXT_NONE, 258, NO_SLOT, PR_WINDOW_HERO_COMMANDER_3, REMEMBERED},
-    {u"AgentCommander4", nullptr, COMMANDER, TEXT_NONE, 259, NO_SLOT, PR_WINDOW_HERO_COMMANDER_4, REMEMBERED},
-    {u"AgentCommander5", nullptr, COMMANDER, TEXT_NONE, 260, NO_SLOT, PR_WINDOW_HERO_COMMANDER_5, REMEMBERED},
-    {u"AgentCommander6", nullptr, COMMANDER, TEXT_NONE, 261, NO_SLOT, PR_WINDOW_HERO_COMMANDER_6, REMEMBERED},
+    {u"AgentCommander0", &GmAgentCommanderProc, COMMANDER, TEXT_NONE, 220, NO_SLOT, PR_WINDOW_HERO_COMMANDER_0,
+     REMEMBERED},
+    {u"AgentCommander1", &GmAgentCommanderProc, COMMANDER, TEXT_NONE, 221, NO_SLOT, PR_WINDOW_HERO_COMMANDER_1,
+     REMEMBERED},
+    {u"AgentCommander2", &GmAgentCommanderProc, COMMANDER, TEXT_NONE, 222, NO_SLOT, PR_WINDOW_HERO_COMMANDER_2,
+     REMEMBERED},
+    {u"AgentCommander3", &GmAgentCommanderProc, COMMANDER, TEXT_NONE, 258, NO_SLOT, PR_WINDOW_HERO_COMMANDER_3,
+     REMEMBERED},
+    {u"AgentCommander4", &GmAgentCommanderProc, COMMANDER, TEXT_NONE, 259, NO_SLOT, PR_WINDOW_HERO_COMMANDER_4,
+     REMEMBERED},
+    {u"AgentCommander5", &GmAgentCommanderProc, COMMANDER, TEXT_NONE, 260, NO_SLOT, PR_WINDOW_HERO_COMMANDER_5,
+     REMEMBERED},
+    {u"AgentCommander6", &GmAgentCommanderProc, COMMANDER, TEXT_NONE, 261, NO_SLOT, PR_WINDOW_HERO_COMMANDER_6,
+     REMEMBERED},
     {u"Announcement", &GmAnnouncementProc, USUAL, TEXT_ANNOUNCEMENT, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
     {u"Attributes", nullptr, USUAL, TEXT_ATTRIBUTES_TITLE, 138, 1, PR_WINDOW_ATTRIBUTES, REMEMBERED},
     {u"AutoTourn", nullptr, USUAL, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_TOURNAMENT},
     {u"DeckBuilder", nullptr, USUAL, TEXT_NONE, 143, 2, PR_WINDOW_DECK_BUILDER, REMEMBERED},
     {u"Dye", nullptr, USUAL, TEXT_DYE, NO_KEY, NO_SLOT, PR_WINDOW_DYE},
     {u"FeatBoard", nullptr, USUAL, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
-    {u"Friends", nullptr, USUAL, TEXT_FRIENDS_2, 185, 4, PR_WINDOW_FRIENDS, REMEMBERED},
+    {u"Friends", &GmFriendsProc, USUAL, TEXT_FRIENDS_2, 185, 4, PR_WINDOW_FRIENDS, REMEMBERED},
     {u"Guild", nullptr, USUAL, TEXT_GUILD, 186, 5, PR_WINDOW_GUILD, REMEMBERED},
     {u"HairStyle", nullptr, FIXED, TEXT_STYLIST, NO_KEY, NO_SLOT, PR_WINDOW_HAIR_STYLE},
     {u"HelpGuide", &GmHelpGuideProc, USUAL, TEXT_HELP_TITLE, 228, 6, PR_WINDOW_HELP_GUIDE, REMEMBERED},
     {u"Inventory", &InvProc, FIXED, TEXT_NONE, 139, 7, PR_WINDOW_INVENTORY, REMEMBERED},
-    {u"InvAccount", nullptr, FIXED, TEXT_STORAGE, NO_KEY, NO_SLOT, PR_WINDOW_ACCOUNT_INVENTORY},
-    {u"InvAggregate", nullptr, FIXED, TEXT_ALL_ITEMS, 184, 0, PR_WINDOW_ALL_ITEMS, REMEMBERED},
-    {u"InvAuxiliary", nullptr, FIXED, TEXT_WAITING_FOR_YOU, NO_KEY, NO_SLOT, PR_WINDOW_AUXILIARY_INVENTORY},
+    {u"InvAccount", &InvAccountProc, FIXED, TEXT_STORAGE, NO_KEY, NO_SLOT, PR_WINDOW_ACCOUNT_INVENTORY},
+    {u"InvAggregate", &InvAggregateProc, FIXED, TEXT_ALL_ITEMS, 184, 0, PR_WINDOW_ALL_ITEMS, REMEMBERED},
+    {u"InvAuxiliary", &InvAuxProc, FIXED, TEXT_WAITING_FOR_YOU, NO_KEY, NO_SLOT, PR_WINDOW_AUXILIARY_INVENTORY},
     {u"InvEquipSet", &InvEquipSetProc, FIXED, TEXT_WEAPON_SETS, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
-    {u"InvUpgrade", nullptr, FIXED, TEXT_USE_ITEM, NO_KEY, NO_SLOT, PR_WINDOW_ITEM_UPGRADE, MODAL},
+    {u"InvUpgrade", &InvUpgradeProc, FIXED, TEXT_USE_ITEM, NO_KEY, NO_SLOT, PR_WINDOW_ITEM_UPGRADE, MODAL},
     {u"MapWindow", nullptr, USUAL, TEXT_NONE, 182, 9, PR_WINDOW_MAP, REMEMBERED},
     {u"MercenaryRoster", nullptr, FIXED, TEXT_MERCENARIES, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
     {u"NPCInteract", &GmNpcInteractProc, PLAIN, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
@@ -66,17 +84,17 @@ constexpr GmWindowRow WINDOWS[] = {
     {u"PartyBattle", nullptr, USUAL, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_PARTY_BATTLE},
     {u"PartyMinions", nullptr, USUAL, TEXT_MINIONS, 253, NO_SLOT, PR_WINDOW_PARTY_MINIONS, REMEMBERED},
     {u"PartySearch", nullptr, USUAL, TEXT_PARTY_SEARCH, 191, 14, PR_WINDOW_PARTY_SEARCH, REMEMBERED},
-    {u"PetCommanderPlayer", nullptr, COMMANDER, TEXT_NONE, 223, NO_SLOT, PR_WINDOW_PET_COMMANDER},
-    {u"PetCommanderHero0", nullptr, COMMANDER, TEXT_NONE, 224, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_0},
-    {u"PetCommanderHero1", nullptr, COMMANDER, TEXT_NONE, 225, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_1},
-    {u"PetCommanderHero2", nullptr, COMMANDER, TEXT_NONE, 226, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_2},
-    {u"PetCommanderHero3", nullptr, COMMANDER, TEXT_NONE, 254, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_3},
-    {u"PetCommanderHero4", nullptr, COMMANDER, TEXT_NONE, 255, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_4},
-    {u"PetCommanderHero5", nullptr, COMMANDER, TEXT_NONE, 256, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_5},
-    {u"PetCommanderHero6", nullptr, COMMANDER, TEXT_NONE, 257, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_6},
+    {u"PetCommanderPlayer", &GmPetCommanderProc, COMMANDER, TEXT_NONE, 223, NO_SLOT, PR_WINDOW_PET_COMMANDER},
+    {u"PetCommanderHero0", &GmPetCommanderProc, COMMANDER, TEXT_NONE, 224, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_0},
+    {u"PetCommanderHero1", &GmPetCommanderProc, COMMANDER, TEXT_NONE, 225, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_1},
+    {u"PetCommanderHero2", &GmPetCommanderProc, COMMANDER, TEXT_NONE, 226, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_2},
+    {u"PetCommanderHero3", &GmPetCommanderProc, COMMANDER, TEXT_NONE, 254, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_3},
+    {u"PetCommanderHero4", &GmPetCommanderProc, COMMANDER, TEXT_NONE, 255, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_4},
+    {u"PetCommanderHero5", &GmPetCommanderProc, COMMANDER, TEXT_NONE, 256, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_5},
+    {u"PetCommanderHero6", &GmPetCommanderProc, COMMANDER, TEXT_NONE, 257, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_6},
     {u"PvpItemCreate", nullptr, USUAL, TEXT_TOURNAMENT_EQUIPMENT, 218, NO_SLOT, PR_WINDOW_PVP_ITEM_CREATE},
     {u"Quest", &QuestLogProc, USUAL, TEXT_QUEST_LOG, 142, 15, PR_WINDOW_QUEST, REMEMBERED},
-    {u"Salvage", nullptr, FIXED, TEXT_SALVAGE, NO_KEY, NO_SLOT, PR_WINDOW_SALVAGE, MODAL},
+    {u"Salvage", &InvSalvageProc, FIXED, TEXT_SALVAGE, NO_KEY, NO_SLOT, PR_WINDOW_SALVAGE, MODAL},
     {u"ScoreChart", nullptr, USUAL, TEXT_SCORE_CHART, 189, 16, PR_WINDOW_SCORE_CHART, REMEMBERED},
     {u"SelectMission", &GmSelectMissionProc, USUAL, TEXT_CHOOSE_MISSION, NO_KEY, NO_SLOT, PR_WINDOW_SELECT_MISSION},
     {u"DlgSkillCapture", nullptr, USUAL, TEXT_CAPTURE_A_SKILL, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
@@ -89,7 +107,7 @@ constexpr GmWindowRow WINDOWS[] = {
     {u"TempltManage", nullptr, USUAL, TEXT_MANAGE_TEMPLATES, 211, NO_SLOT, PR_WINDOW_TEMPLATE_MANAGE},
     {u"TempltSaveEquip", nullptr, USUAL, TEXT_SAVE_EQUIPMENT, 212, NO_SLOT, PR_WINDOW_TEMPLATE_SAVE_EQUIPMENT},
     {u"TempltSaveSkill", nullptr, USUAL, TEXT_SAVE_SKILLS, 213, NO_SLOT, PR_WINDOW_TEMPLATE_SAVE_SKILLS},
-    {u"DlgTrade", nullptr, FIXED, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_TRADE},
+    {u"DlgTrade", &GmTradeProc, FIXED, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_TRADE},
     {u"Vendor", nullptr, USUAL, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_MERCHANT},
     {u"NPCInteract", nullptr, FIXED, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
     {u"Vote", &GmVoteProc, BARE, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_NONE, MODAL},
@@ -141,15 +159,16 @@ constexpr GmHudRow HUD[] = {
      PR_WINDOW_SKILL_WARMUP, PR_WINDOW_OBSERVER_SKILL_WARMUP},
     {u"SkillUpkeep", GmChild::SKILL_UPKEEP, &GmEffectProc, GM_EFFECT_OFFERED_SIZE | GM_EFFECT_UPKEEP,
      TEXT_PART_MAINTAINED_SKILLS, 0, PLAYING, PR_WINDOW_SKILL_UPKEEP, PR_WINDOW_NONE},
-    {u"StatEnergy", GmChild::ENERGY, nullptr, 0x24800, TEXT_PART_ENERGY, 1, PLAYING, PR_WINDOW_ENERGY, PR_WINDOW_NONE},
-    {u"StatHealth", GmChild::HEALTH, &GmFirstStatusProc, 0, TEXT_PART_HEALTH, 1, PLAYING, PR_WINDOW_HEALTH,
+    {u"StatEnergy", GmChild::ENERGY, &GmAgentStatusProc, 0x24800, TEXT_PART_ENERGY, 1, PLAYING, PR_WINDOW_ENERGY,
+     PR_WINDOW_NONE},
+    {u"StatHealth", GmChild::HEALTH, &GmAgentStatusProc, 0x28800, TEXT_PART_HEALTH, 1, PLAYING, PR_WINDOW_HEALTH,
      PR_WINDOW_NONE},
     {u"BtnTrade", GmChild::TRADE_BUTTON, &UiCtlBtnProc, CTL_BTN_ART | FR_STYLE_HIDDEN, TEXT_TRADE_2, 0, PLAYING,
      PR_WINDOW_TRADE_BUTTON, PR_WINDOW_NONE},
     {u"WeaponBar", GmChild::WEAPON_BAR, &GmWeaponBarProc, 0, TEXT_PART_WEAPON_SETS, 0, PLAYING, PR_WINDOW_WEAPON_BAR,
      PR_WINDOW_NONE, false, HasWeapons},
     {u"Blurb", GmChild::BLURB, &UiFrameQueueProc, 0, TEXT_NOTICES, 0, ALWAYS, PR_WINDOW_BLURB, PR_WINDOW_NONE},
-    {u"Chat", GmChild::CHAT, &GmFirstChatProc, 0, TEXT_CHAT, 0, ALWAYS, PR_WINDOW_CHAT, PR_WINDOW_OBSERVER_CHAT},
+    {u"Chat", GmChild::CHAT, &GmChatProc, 0, TEXT_CHAT, 0, ALWAYS, PR_WINDOW_CHAT, PR_WINDOW_OBSERVER_CHAT},
     {u"DamageMonitor", GmChild::DAMAGE_MONITOR, &GmDmgMonitorProc, 0, TEXT_PART_DAMAGE, 1, ALWAYS, PR_WINDOW_DAMAGE_MONITOR,
      PR_WINDOW_OBSERVER_DAMAGE_MONITOR},
     {u"District", GmChild::DISTRICT, nullptr, 0x800, TEXT_DISTRICT, 0, ALWAYS, PR_WINDOW_DISTRICT, PR_WINDOW_NONE,
@@ -166,7 +185,7 @@ constexpr GmHudRow HUD[] = {
      PR_WINDOW_SKILL_MONITOR, PR_WINDOW_OBSERVER_SKILL_MONITOR},
     {u"StartMenuBar", GmChild::START_MENU, &GmStartMenuBarProc, FR_STYLE_WINDOW, TEXT_PART_MENU, 7, ALWAYS,
      PR_WINDOW_START_MENU, PR_WINDOW_OBSERVER_START_MENU, true},
-    {u"Target", GmChild::TARGET, &GmFirstStatusProc, GM_FIRST_OF_TARGET, TEXT_PART_TARGET, 0, ALWAYS, PR_WINDOW_TARGET,
+    {u"Target", GmChild::TARGET, &GmAgentSelectionProc, 0, TEXT_PART_TARGET, 0, ALWAYS, PR_WINDOW_TARGET,
      PR_WINDOW_OBSERVER_TARGET},
 };
 }

@@ -1,6 +1,6 @@
-// What players have typed, as the chat's lines show it: nothing in it can open a tag, and links to templates are links.
+// What players have typed, as the chat's lines show it: nothing in it can open a tag, and templates are links.
 //
-// Knows no frames. The texts are decoded.
+// Knows no frames. All texts are decoded.
 #pragma once
 
 #include "Base/rtl/Types.h"
@@ -9,19 +9,26 @@
 #include <string_view>
 #include <vector>
 
-struct GmChatLink
+struct GmChatLink     // to a template
 {
     uint32_t id;     // in the line, from 2 on: 1 is whoever said it
+    bool isEquipment;
     std::u16string code, name;
-    bool isSkills;     // else equipment
 };
 
-struct GmChatMarkupLine
+struct GmChatMarkup
+{
+    std::u16string text;
+    std::u16string sender;     // also where the text hides a part of the name
+    std::vector<GmChatLink> links;
+};
+
+struct GmChatMarkupRules
 {
     uint32_t channel;
-    uint32_t filter;                               // how strict (CtFilterText)
-    std::u16string_view skills{}, equipment{};     // what links are called
+    uint32_t filter;                               // how much is hidden (CtFilterText)
+    std::u16string_view skills{}, equipment{};     // what links begin with
 };
 
-// Changes the text in place. What stands before its first <quote> is the client's own, and may hold tags.
-std::vector<GmChatLink> GmChatMarkupRewrite(std::u16string& text, const GmChatMarkupLine& line);
+// What stands before the first <quote> is the client's own, and keeps its tags.
+GmChatMarkup GmChatMarkupWrite(std::u16string_view line, const GmChatMarkupRules& rules);

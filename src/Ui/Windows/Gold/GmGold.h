@@ -26,5 +26,19 @@ enum GmGoldStyle : uint32_t
 
 FR_MESSAGE(64, GmGoldMsg, uint32_t gold;);
 
+// A coin alone, with a tip. It can be dragged away when it stands for gold that the player has.
+enum class GmCoinSource : uint32_t
+{
+    NONE,
+    CARRIED,
+    STORED
+};
+struct GmCoinParam
+{
+    bool isPlatinum = false;
+    GmCoinSource source = GmCoinSource::NONE;
+};
+extern const FrClass GmCoinProc;
+
 // To the parent, when a coin that was dragged away has been dropped.
 FR_MESSAGE_LIKE(6, GmGoldDropped, FrDrag);

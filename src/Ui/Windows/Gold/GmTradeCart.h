@@ -1,7 +1,7 @@
 // One side of a trade: seven slots for items, and a line that names them. The trade itself is the parent's.
 #pragma once
 
-#include "Engine/Controls/CtlFrameList.h"
+#include "Ui/Frame/Frame.h"
 
 extern const FrClass GmTradeCartProc;
 
@@ -23,6 +23,3 @@ FR_MESSAGE(69, GmTradeCartLockMsg, bool isLocked;);     // nothing can be remove
 // To the parent.
 FR_MESSAGE_LIKE(6, GmTradeCartAdded, GmTradeItem);     // by the player
 FR_MESSAGE_LIKE(7, GmTradeCartRemoved, GmTradeItem);
-
-// Items of a frame list side by side, in as many rows as they need.
-void GmListFlow(std::span<const FrameId> items, FrRoom& room);

@@ -180,6 +180,8 @@ void Inv::Arrange(FrRoom& in)
 {
     constexpr uint32_t ROW = MARGINS_TOP | MARGINS_FILL_WIDTH | MARGINS_CUT_HEIGHT;
     constexpr uint32_t MIDDLE = MARGINS_TOP | MARGINS_CENTRE | MARGINS_CUT_HEIGHT;
+    if (in.isMeasured)
+        in.width = FrMeasure(Child(EQUIPMENT)).width;     // the portraits take what there is
     Margins room(in);
     room.Place(Child(WHOSE), MIDDLE);
     room.Inset(MARGINS_TOP, 2);
