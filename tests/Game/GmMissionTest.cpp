@@ -37,11 +37,11 @@ TEST_F(GmMissionTest, SkillsThatHurtAreCounted)
 
 TEST_F(GmMissionTest, WhatWasReportedLastIsProposed)
 {
-    constexpr uint32_t LEAVING = 4, REPORT = 7;     // children
+    constexpr uint32_t LEAVING = 5, REPORT = 7;     // children
     Open(GmVoteProc, 0, VoteAsked{u"Some Body", true});
     Click(At(LEAVING));
     Click(At(REPORT));
-    EXPECT_EQ(m_server.Sent<Out::VoteStart>().value, 5u);
+    EXPECT_EQ(m_server.Sent<Out::VoteStart>().value, 3u);
     EXPECT_FALSE(FrIsValid(m_opened));
 
     Open(GmVoteProc, 0, VoteAsked{u"Some Body", false});

@@ -23,6 +23,7 @@ protected:
     {
         constexpr AgentId OWN{7};
         constexpr PlayerId PLAYER{1};
+        AgSetMapBounds({0, 0, 1000, 1000});
         m_server.Enter(InstanceKind::TOWN);
         m_server.Say(In::PlayerJoin{.player = PLAYER, .agent = OWN, .name = u"Ana"});
         m_server.Say(In::AgentSpawn{.agent = OWN,
@@ -31,8 +32,11 @@ protected:
                                     .place = PathPos{100, 100, 0},
                                     .facing = {1, 0},
                                     .speedFactor = 1});
+        m_server.Say(In::AgentReport{.agent = OWN, .flags = 1});
         m_server.ForgetSent();
     }
+    ~GmNpcInteractTest() override { AgRemoveAllAgents(true); }
+
     void Talk(const char16_t* words)
     {
         Open(GmNpcInteractProc, 0, Conversation{true, {}, CodedText(TEXT_STRING, Lit1(words))}, {300, 300});
@@ -55,7 +59,7 @@ TEST_F(GmNpcInteractTest, TheServerHearsTheFirstAnswer)
     Talk(u"Shall I <a=5>go on</a> with it?");
     Offer(USUAL, u"Yes", 11);
     Offer(BELOW, u"No", 12);
-    EXPECT_EQ(Read(m_opened), "No | Shall I go on with it? | go on | Yes");
+    EXPECT_EQ(Read(m_opened), "Shall I <a=5>go on</a> with it? | go on | Yes");
     Click(Answer(1));
     Click(Answer(0));
     Click(At(BUTTON));

@@ -5,7 +5,7 @@
 
 namespace
 {
-constexpr uint32_t INVENTORY = 7, QUESTS = 15, SCORES = 16;
+constexpr uint32_t HELP = 6, INVENTORY = 7, QUESTS = 15;
 
 class GmStartMenuTest : public GameWindowTest
 {
@@ -13,7 +13,8 @@ protected:
     // At the lower left corner of the screen; the menu is its child.
     GmStartMenuTest()
     {
-        m_server.Enter(InstanceKind::TOWN);
+        m_server.Say(In::InstanceInfo{
+            .instance = {.player = PlayerId(1), .map = MapId(2), .kind = uint32_t(InstanceKind::TOWN), .observing = 1}});
         Open(GmStartMenuBarProc);
         const FrArea size = FrGetSize(m_opened);
         FrSetPlacement(m_opened, {0, 0, size.width, size.height});
@@ -29,12 +30,12 @@ TEST_F(GmStartMenuTest, APressThatGoesOnChoosesWithItsRelease)
     m_user.Press();
     Settle();
     ASSERT_TRUE(FrIsValid(Menu()));
-    m_user.Move(At(0, SCORES));
+    m_user.Move(At(0, INVENTORY));
     m_user.Release();
-    EXPECT_TRUE(FrIsValid(Menu())) << "there are no scores to show";
+    EXPECT_TRUE(FrIsValid(Menu())) << "who only watches has none";
     EXPECT_EQ(TakeHeard().find("GmStartMenuChosen"), std::string::npos);
 
-    m_user.Click(At(0, INVENTORY));
+    m_user.Click(At(0, HELP));
     EXPECT_NE(TakeHeard().find("GmStartMenuChosen"), std::string::npos);
     EXPECT_FALSE(FrIsValid(Menu()));
 

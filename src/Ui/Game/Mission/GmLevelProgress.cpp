@@ -28,8 +28,7 @@ public:
         constexpr uint32_t EXPERIENCE = 4;     // a kind of bar
         FrIgnoreMouse(Frame());
         const FrameId bar = FrCreate(
-            Frame(),
-            {.id = BAR, .proc = &UiCtlProgressStatusProc, .style = UI_CTL_PROGRESS_LARGE | FR_STYLE_FILL});
+            Frame(), {.id = BAR, .proc = &UiCtlProgressStatusProc, .style = UI_CTL_PROGRESS_LARGE | FR_STYLE_FILL});
         FrSendMessage(bar, UiCtlProgressKindMsg{EXPERIENCE});
         FrSetMouseMask(bar, FR_MOUSE_LEFT | FR_MOUSE_HOVER);
         ShowNotice(PrGetFlag(PR_FLAG_LEVEL_UP_NOTICE));
@@ -90,7 +89,8 @@ public:
     void Measure(FrMeasureMsg& in)
     {
         constexpr float PART = 0.08f, LEAST = 4;
-        const float thick = std::max(std::min(std::max(in.width, in.height) * PART, std::min(in.width, in.height)), LEAST);
+        const float thick =
+            std::max(std::min(std::max(in.width, in.height) * PART, std::min(in.width, in.height)), LEAST);
         in.needed = in.height > in.width ? FrArea{thick, in.height} : FrArea{in.width, thick};
     }
     void Arrange(const FrLayoutMsg& in);

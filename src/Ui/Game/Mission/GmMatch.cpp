@@ -141,11 +141,11 @@ public:
         FrIgnoreMouse(Frame());
         std::ranges::stable_sort(teams, {}, [](PartyId team) { return MsCliMatchGetValue1(team) - 1; });
         for (uint32_t i = 0; i < teams.size(); ++i)
-            FrCreate(Frame(),
-                     {.id = i,
-                      .proc = &CARD,
-                      .style = FR_STYLE_LAYS_OUT,
-                      .parameter = CardParam{teams[i], FIRST + (teams.size() > 2 ? AFTER * static_cast<float>(i) : 0)}});
+            FrCreate(Frame(), {.id = i,
+                               .proc = &CARD,
+                               .style = FR_STYLE_LAYS_OUT,
+                               .parameter = CardParam{teams[i],
+                                                      FIRST + (teams.size() > 2 ? AFTER * static_cast<float>(i) : 0)}});
         m_teams = teams.size();
     }
     void Arrange(const FrLayoutMsg& in)
@@ -187,7 +187,6 @@ FrameId GmMatchShow(FrameId view)
     constexpr uint32_t MATCHES = 1 << 3 | 1 << 12 | 1 << BATTLE_OF_GUILDS;     // kinds of maps
     const uint32_t kind = MsCliGetMapKindField();
     const bool isMatch = MsCliGetInstanceKind() == InstanceKind::FIELD && kind < 32 && MATCHES >> kind & 1;
-    return isMatch && FindTeams().size() > 1
-               ? FrCreate(view, {.id = uint32_t(GmChild::LINE_UP), .proc = &GmMatchProc})
-               : FrameId{};
+    return isMatch && FindTeams().size() > 1 ? FrCreate(view, {.id = uint32_t(GmChild::LINE_UP), .proc = &GmMatchProc})
+                                             : FrameId{};
 }

@@ -47,8 +47,8 @@ public:
     void Measure(FrMeasureMsg& in)
     {
         constexpr float THICK = 16, SHORTEST = 150;
-        in.needed = m_isUpright ? FrArea{THICK, std::max(in.height, SHORTEST)}
-                                : FrArea{std::max(in.width, SHORTEST), THICK};
+        in.needed =
+            m_isUpright ? FrArea{THICK, std::max(in.height, SHORTEST)} : FrArea{std::max(in.width, SHORTEST), THICK};
     }
 
 private:
@@ -84,7 +84,7 @@ void Bar::Refresh()
 }
 
 constexpr FrRow<Bar> BAR_ROWS[] = {
-    FrOn<FrCreateMsg, &Bar::Create>,      FrOn<FrMeasureMsg, &Bar::Measure>, FrOn<GmProgressTurnMsg, &Bar::Turn>,
+    FrOn<FrCreateMsg, &Bar::Create>,     FrOn<FrMeasureMsg, &Bar::Measure>,  FrOn<GmProgressTurnMsg, &Bar::Turn>,
     FrHear<ProgressChanged, &Bar::Hear>, FrHearWhile<FrTickMsg, &Bar::Tick>,
 };
 constinit const FrClass BAR = {.rows = BAR_ROWS};
@@ -98,8 +98,8 @@ public:
     {
         m_slot = in.Number();
         FrCreate(Frame(), {.id = BAR_CHILD, .proc = &BAR, .style = FR_STYLE_ARRANGED, .parameter = m_slot});
-        const FrameId label = FrCreate(
-            Frame(), {.id = LABEL, .proc = &CtlTextProc, .style = CTL_TEXT_SINGLE_LINE | FR_STYLE_ARRANGED});
+        const FrameId label =
+            FrCreate(Frame(), {.id = LABEL, .proc = &CtlTextProc, .style = CTL_TEXT_SINGLE_LINE | FR_STYLE_ARRANGED});
         FrHandlerPush(label, &UiMarginsProc<5, 2, 5, 5>);
         Refresh();
     }
@@ -158,8 +158,8 @@ private:
 };
 
 constexpr FrRow<Meter> METER_ROWS[] = {
-    FrOn<FrCreateMsg, &Meter::Create>,   FrOn<FrPlacedMsg, &Meter::Place>,      FrOn<FrPaintMsg, &Meter::Paint>,
-    FrOn<FrLayoutMsg, &Meter::Arrange>,  FrOn<FrMeasureMsg, &Meter::Arrange>,   FrOn<GmProgressTurnMsg, &Meter::Turn>,
+    FrOn<FrCreateMsg, &Meter::Create>,     FrOn<FrPlacedMsg, &Meter::Place>,    FrOn<FrPaintMsg, &Meter::Paint>,
+    FrOn<FrLayoutMsg, &Meter::Arrange>,    FrOn<FrMeasureMsg, &Meter::Arrange>, FrOn<GmProgressTurnMsg, &Meter::Turn>,
     FrHear<ProgressChanged, &Meter::Hear>,
 };
 constinit const FrClass METER = {.rows = METER_ROWS};
@@ -225,8 +225,10 @@ void Meters::Arrange(const FrLayoutMsg& in)
 }
 
 constexpr FrRow<Meters> ROWS[] = {
-    FrOn<FrCreateMsg, &Meters::Create>,         FrOn<FrPlacedMsg, &Meters::Turn>,
-    FrOn<FrLayoutMsg, &Meters::Arrange>,        FrHear<ProgressAdded, &Meters::HearAdded>,
+    FrOn<FrCreateMsg, &Meters::Create>,
+    FrOn<FrPlacedMsg, &Meters::Turn>,
+    FrOn<FrLayoutMsg, &Meters::Arrange>,
+    FrHear<ProgressAdded, &Meters::HearAdded>,
     FrHear<ProgressRemoved, &Meters::HearRemoved>,
 };
 }

@@ -268,16 +268,11 @@ void MissionStatus::ShowClock(const ClockChanged& in)
 }
 
 constexpr FrRow<MissionStatus> ROWS[] = {
-    FrOn<FrCreateMsg, &MissionStatus::Create>,
-    FrOn<FrLayoutMsg, &MissionStatus::Arrange>,
-    FrOn<FrMeasureMsg, &MissionStatus::Arrange>,
-    FrHear<ClockChanged, &MissionStatus::ShowClock>,
-    FrHear<ClockRemoved, &MissionStatus::HideClock>,
-    FrHear<PartyStatusLine, &MissionStatus::ShowParty>,
-    FrHear<BattlesOpened, &MissionStatus::HearBattles>,
-    FrOn<GmMissionStatusBattlesMsg, &MissionStatus::SetBattles>,
-    FrHear<PartyModeChanged, &MissionStatus::HearMode>,
-    FrHear<TournamentNotice, &MissionStatus::ShowTournament>,
+    FrOn<FrCreateMsg, &MissionStatus::Create>,          FrOn<FrLayoutMsg, &MissionStatus::Arrange>,
+    FrOn<FrMeasureMsg, &MissionStatus::Arrange>,        FrHear<ClockChanged, &MissionStatus::ShowClock>,
+    FrHear<ClockRemoved, &MissionStatus::HideClock>,    FrHear<PartyStatusLine, &MissionStatus::ShowParty>,
+    FrHear<BattlesOpened, &MissionStatus::HearBattles>, FrOn<GmMissionStatusBattlesMsg, &MissionStatus::SetBattles>,
+    FrHear<PartyModeChanged, &MissionStatus::HearMode>, FrHear<TournamentNotice, &MissionStatus::ShowTournament>,
 };
 }
 

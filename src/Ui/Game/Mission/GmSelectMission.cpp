@@ -91,8 +91,8 @@ private:
 };
 
 constexpr FrRow<Item> ITEM_ROWS[] = {
-    FrOn<FrCreateMsg, &Item::Create>,  FrOn<FrMeasureMsg, &Item::Measure>, FrOn<FrLayoutMsg, &Item::Arrange>,
-    FrOn<FrHoverMsg, &Item::Hover>,    FrOn<CtlSelectMsg, &Item::Select>,  FrOn<CtlDeselectMsg, &Item::Deselect>,
+    FrOn<FrCreateMsg, &Item::Create>, FrOn<FrMeasureMsg, &Item::Measure>, FrOn<FrLayoutMsg, &Item::Arrange>,
+    FrOn<FrHoverMsg, &Item::Hover>,   FrOn<CtlSelectMsg, &Item::Select>,  FrOn<CtlDeselectMsg, &Item::Deselect>,
     FrOn<FrPressMsg, &Item::Press>,
 };
 constinit const FrClass ITEM = {.rows = ITEM_ROWS};
@@ -144,8 +144,7 @@ void SelectMission::Create(const FrCreateMsg& in)
         if (map != ANY && map < MISSION_NONE)
             m_maps.push_back(map);
     m_options.assign(request.options.begin(), request.options.end());
-    const auto addButton = [&](uint32_t id, TextId label)
-    {
+    const auto addButton = [&](uint32_t id, TextId label) {
         FrCreate(Frame(),
                  {.id = id, .proc = &UiCtlBtnProc, .style = CTL_BTN_ART | FR_STYLE_LAYS_OUT, .parameter = label});
     };
@@ -153,10 +152,11 @@ void SelectMission::Create(const FrCreateMsg& in)
     addButton(CANCEL, TEXT_CANCEL);
     FrEnable(Child(OK), !m_maps.empty());
 
-    const FrameId view = FrCreate(Frame(), {.id = MISSIONS,
-                                            .proc = &UiCtlViewProc,
-                                            .style = CTL_VIEW_BAR_RIGHT,
-                                            .parameter = CtlViewContent{&CtlFrameListSelectProc, CTL_FRAME_LIST_FIRST}});
+    const FrameId view =
+        FrCreate(Frame(), {.id = MISSIONS,
+                           .proc = &UiCtlViewProc,
+                           .style = CTL_VIEW_BAR_RIGHT,
+                           .parameter = CtlViewContent{&CtlFrameListSelectProc, CTL_FRAME_LIST_FIRST}});
     FrHandlerPush(view, &UiCtlFrameArtProc, UI_CTL_FRAME_ART_BORDER);
     AddText(Frame(), LABEL, TEXT_MISSION);
     AddText(Frame(), TITLE, TEXT_ANY_MISSION_2, TXT_HEADER_2);
@@ -180,7 +180,8 @@ void SelectMission::Confirm()
     if (m_maps.empty())
         return;
     const CtlFrameListSelection selected = CtlFrameListGetSelection(List());
-    const MapId map = selected.isSelected && MapId{selected.id} != ANY ? MapId{selected.id} : m_maps[Choose(m_maps.size())];
+    const MapId map =
+        selected.isSelected && MapId{selected.id} != ANY ? MapId{selected.id} : m_maps[Choose(m_maps.size())];
     const int32_t chosen = CtlDropListGetChosen(Child(OPTIONS));
     int32_t option = -1;
     if (!m_options.empty())

@@ -18,7 +18,7 @@ struct Choice
     TextId title, description;
 };
 constexpr Choice CHOICES[] = {
-    {2, TextId{77613}, TextId{77614}}, {1, TextId{77610}, TextId{77611}},  {4, TextId{77617}, TextId{77618}},
+    {2, TextId{77613}, TextId{77614}}, {1, TextId{77610}, TextId{77611}}, {4, TextId{77617}, TextId{77618}},
     {0, TextId{77608}, TextId{77609}}, {5, TextId{83740}, TextId{83741}}, {3, TextId{77615}, TextId{77616}},
 };
 constexpr uint32_t LEAVING = 5;     // the choice that the server may withhold
@@ -96,9 +96,8 @@ void Vote::Create(const FrCreateMsg& in)
                        .proc = &UiCtlBtnProc,
                        .style = CTL_BTN_ART | CTL_BTN_CANCEL | FR_STYLE_ARRANGED,
                        .parameter = TEXT_CANCEL});
-    FrCreate(
-        Frame(),
-        {.id = REPORT, .proc = &UiCtlBtnProc, .style = CTL_BTN_ART | FR_STYLE_ARRANGED, .parameter = TEXT_REPORT});
+    FrCreate(Frame(),
+             {.id = REPORT, .proc = &UiCtlBtnProc, .style = CTL_BTN_ART | FR_STYLE_ARRANGED, .parameter = TEXT_REPORT});
 
     if (!vote.allChoices)
     {
@@ -119,7 +118,8 @@ void Vote::Arrange(FrRoom& in)
     if (in.isMeasured)
         in.width = SIDE + 2 * gap + WIDTH;
     Margins room(in);
-    room.Place(Child(SIGN), MARGINS_TOP | MARGINS_LEFT | MARGINS_CUT_WIDTH, {MARGINS_WIDTH | MARGINS_HEIGHT, SIDE, SIDE});
+    room.Place(Child(SIGN), MARGINS_TOP | MARGINS_LEFT | MARGINS_CUT_WIDTH,
+               {MARGINS_WIDTH | MARGINS_HEIGHT, SIDE, SIDE});
     room.Inset(MARGINS_LEFT, 2 * gap);
     const auto below = [&](uint32_t id, const MarginsConstraints& size = {})
     {
@@ -136,12 +136,8 @@ void Vote::Arrange(FrRoom& in)
 }
 
 constexpr FrRow<Vote> ROWS[] = {
-    FrOn<FrCreateMsg, &Vote::Create>,
-    FrOn<FrLayoutMsg, &Vote::Arrange>,
-    FrOn<FrMeasureMsg, &Vote::Arrange>,
-    FrOn<FrNotifyMsg, &Vote::Choose>,
-    FrFrom<CANCEL, CtlClicked, &Vote::Leave>,
-    FrFrom<REPORT, CtlClicked, &Vote::Send>,
+    FrOn<FrCreateMsg, &Vote::Create>, FrOn<FrLayoutMsg, &Vote::Arrange>,        FrOn<FrMeasureMsg, &Vote::Arrange>,
+    FrOn<FrNotifyMsg, &Vote::Choose>, FrFrom<CANCEL, CtlClicked, &Vote::Leave>, FrFrom<REPORT, CtlClicked, &Vote::Send>,
 };
 }
 

@@ -20,8 +20,9 @@ public:
     void Arrange(FrRoom& in);
     void Stay()
     {
-        FrSendMessage(Frame(), GmNoticeStayMsg{m_seconds > 0 ? m_seconds
-                                                             : GmTextGetReadSeconds(CtlTextMlGetLastPart(Child(TEXT)))});
+        FrSendMessage(
+            Frame(),
+            GmNoticeStayMsg{m_seconds > 0 ? m_seconds : GmTextGetReadSeconds(CtlTextMlGetLastPart(Child(TEXT)))});
     }
     void Tell()
     {
@@ -98,8 +99,8 @@ void AgentSpeech::Arrange(FrRoom& in)
 }
 
 constexpr FrRow<AgentSpeech> ROWS[] = {
-    FrOn<FrCreateMsg, &AgentSpeech::Create>,   FrOn<FrLayoutMsg, &AgentSpeech::Arrange>,
-    FrOn<FrMeasureMsg, &AgentSpeech::Arrange>, FrFrom<1, CtlTextReady, &AgentSpeech::Stay>,
+    FrOn<FrCreateMsg, &AgentSpeech::Create>,    FrOn<FrLayoutMsg, &AgentSpeech::Arrange>,
+    FrOn<FrMeasureMsg, &AgentSpeech::Arrange>,  FrFrom<1, CtlTextReady, &AgentSpeech::Stay>,
     FrOn<GmNoticeShownMsg, &AgentSpeech::Tell>,
 };
 }

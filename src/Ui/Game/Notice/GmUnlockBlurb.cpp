@@ -109,17 +109,14 @@ void UnlockBlurb::ShowThing(const PvpItemUnlocked& in)
     const GrMatLayer layer = {texture.get(), GR_OP_BLEND, GR_LAYER_FADES};
     const Owned<HGrMaterial> material(GrMaterialCreate({&layer, 1}, GR_MATERIAL_OVERLAY));
     CtlImgSetImage(FrCreate(Frame(), {.id = PICTURE, .proc = &CtlImgProc}), {material.get(), m_picture});
-    Say(TEXT_UNLOCKED, CodedText(in.name), CodedText(in.description),
-        {TEXT_UNLOCKED_THING, Str1(CodedText(in.name))});
+    Say(TEXT_UNLOCKED, CodedText(in.name), CodedText(in.description), {TEXT_UNLOCKED_THING, Str1(CodedText(in.name))});
 }
 
 void UnlockBlurb::ShowMission(MapId map)
 {
     const ConstMission& mission = ConstMissionGet(map);
-    FrCreate(Frame(), {.id = PICTURE,
-                       .proc = &UiMissionImageProc,
-                       .style = UI_MISSION_IMAGE_NO_CAPTION,
-                       .parameter = map});
+    FrCreate(Frame(),
+             {.id = PICTURE, .proc = &UiMissionImageProc, .style = UI_MISSION_IMAGE_NO_CAPTION, .parameter = map});
     Say(TEXT_NEW_MISSION, mission.name, mission.description, {TEXT_NEW_MISSION_NAMED, Str1(mission.name)});
 }
 
@@ -147,8 +144,8 @@ void UnlockBlurb::Arrange(FrRoom& in)
 }
 
 constexpr FrRow<UnlockBlurb> ROWS[] = {
-    FrOn<FrCreateMsg, &UnlockBlurb::Create>,   FrOn<FrLayoutMsg, &UnlockBlurb::Arrange>,
-    FrOn<FrMeasureMsg, &UnlockBlurb::Arrange>, FrFrom<3, CtlTextReady, &UnlockBlurb::Stay>,
+    FrOn<FrCreateMsg, &UnlockBlurb::Create>,    FrOn<FrLayoutMsg, &UnlockBlurb::Arrange>,
+    FrOn<FrMeasureMsg, &UnlockBlurb::Arrange>,  FrFrom<3, CtlTextReady, &UnlockBlurb::Stay>,
     FrOn<GmNoticeShownMsg, &UnlockBlurb::Tell>,
 };
 }

@@ -12,6 +12,7 @@
 #include "Ui/Game/Agent/GmPetCommander.h"
 #include "Ui/Game/Chat/GmChat.h"
 #include "Ui/Game/Chat/GmFriendsList.h"
+#include "Ui/Game/Item/GmTrade.h"
 #include "Ui/Game/Menu/GmHelpGuide.h"
 #include "Ui/Game/Menu/GmStartMenuBar.h"
 #include "Ui/Game/Mission/GmDmgMonitor.h"
@@ -21,13 +22,11 @@
 #include "Ui/Game/Mission/GmSelectMission.h"
 #include "Ui/Game/Mission/GmVote.h"
 #include "Ui/Game/Notice/GmAnnouncement.h"
-#include "Ui/Windows/Quest/QuestLog.h"
 #include "Ui/Game/Scene/GmNpcInteract.h"
 #include "Ui/Game/Skill/GmSkBar.h"
 #include "Ui/Game/Skill/GmSkMonitor.h"
 #include "Ui/Game/Skill/GmSkWarmup.h"
 #include "Ui/Game/Skill/GmWeaponBar.h"
-#include "Ui/Game/Item/GmTrade.h"
 #include "Ui/Windows/Effect/GmBundle.h"
 #include "Ui/Windows/Effect/GmEffect.h"
 #include "Ui/Windows/Inventory/Inv.h"
@@ -37,6 +36,7 @@
 #include "Ui/Windows/Inventory/InvEquipment.h"
 #include "Ui/Windows/Inventory/InvSalvage.h"
 #include "Ui/Windows/Inventory/InvUpgrade.h"
+#include "Ui/Windows/Quest/QuestLog.h"
 
 namespace
 {
@@ -149,8 +149,8 @@ constexpr GmHudRow HUD[] = {
     {u"Effects", GmChild::EFFECTS, &GmEffectProc, GM_EFFECT_OFFERED_SIZE, TEXT_PART_EFFECTS, -2, PLAYING,
      PR_WINDOW_EFFECTS, PR_WINDOW_NONE},
     {u"Hint", GmChild::HINT, &UiFrameQueueProc, 2, TEXT_PART_HINTS, 0, PLAYING, PR_WINDOW_HINT, PR_WINDOW_NONE},
-    {u"LevelProgress", GmChild::LEVEL_PROGRESS, &GmLevelProgressProc, 0, TEXT_PART_EXPERIENCE, 0, PLAYING, PR_WINDOW_LEVEL_PROGRESS,
-     PR_WINDOW_NONE},
+    {u"LevelProgress", GmChild::LEVEL_PROGRESS, &GmLevelProgressProc, 0, TEXT_PART_EXPERIENCE, 0, PLAYING,
+     PR_WINDOW_LEVEL_PROGRESS, PR_WINDOW_NONE},
     {u"MissionProgress", GmChild::MISSION_PROGRESS, &GmMissionProgressProc, 0, TEXT_PART_MISSION, 0, PLAYING,
      PR_WINDOW_MISSION_PROGRESS, PR_WINDOW_NONE},
     {u"SkillBar", GmChild::SKILL_BAR, &GmSkBarProc, GM_SK_BAR_USE | GM_SK_BAR_FRAME, TEXT_PART_SKILLS, 0, PLAYING,
@@ -169,14 +169,14 @@ constexpr GmHudRow HUD[] = {
      PR_WINDOW_NONE, false, HasWeapons},
     {u"Blurb", GmChild::BLURB, &UiFrameQueueProc, 0, TEXT_NOTICES, 0, ALWAYS, PR_WINDOW_BLURB, PR_WINDOW_NONE},
     {u"Chat", GmChild::CHAT, &GmChatProc, 0, TEXT_CHAT, 0, ALWAYS, PR_WINDOW_CHAT, PR_WINDOW_OBSERVER_CHAT},
-    {u"DamageMonitor", GmChild::DAMAGE_MONITOR, &GmDmgMonitorProc, 0, TEXT_PART_DAMAGE, 1, ALWAYS, PR_WINDOW_DAMAGE_MONITOR,
-     PR_WINDOW_OBSERVER_DAMAGE_MONITOR},
+    {u"DamageMonitor", GmChild::DAMAGE_MONITOR, &GmDmgMonitorProc, 0, TEXT_PART_DAMAGE, 1, ALWAYS,
+     PR_WINDOW_DAMAGE_MONITOR, PR_WINDOW_OBSERVER_DAMAGE_MONITOR},
     {u"District", GmChild::DISTRICT, nullptr, 0x800, TEXT_DISTRICT, 0, ALWAYS, PR_WINDOW_DISTRICT, PR_WINDOW_NONE,
      false, HasDistrict},
     {u"DnStat", GmChild::DOWNLOAD_STATUS, nullptr, 0, TEXT_DOWNLOADS, 0, ALWAYS, PR_WINDOW_DOWNLOAD_STATUS,
      PR_WINDOW_NONE},
-    {u"MissionStatus", GmChild::MISSION_STATUS, &UiPlacementContainerProc, 0, TEXT_MISSION_STATE, 4, ALWAYS, PR_WINDOW_MISSION_STATUS,
-     PR_WINDOW_OBSERVER_MISSION_STATUS, true},
+    {u"MissionStatus", GmChild::MISSION_STATUS, &UiPlacementContainerProc, 0, TEXT_MISSION_STATE, 4, ALWAYS,
+     PR_WINDOW_MISSION_STATUS, PR_WINDOW_OBSERVER_MISSION_STATUS, true},
     {u"NotifyText", GmChild::NOTICE, &UiFrameQueueProc, 0, TEXT_PART_NOTICES, 0, ALWAYS, PR_WINDOW_NOTIFY_TEXT,
      PR_WINDOW_NONE},
     {u"Perf", GmChild::PERFORMANCE, &GmPerfProc, 0, TEXT_EMPTY, 8, ALWAYS, PR_WINDOW_NONE, PR_WINDOW_NONE, true,

@@ -79,7 +79,8 @@ public:
     void AskToGiveUp()
     {
         m_givenUp = m_chosen;
-        UiAsk(Frame(), ASK, {TEXT_GIVE_UP_QUESTION, Str1(CharCliQuestGetText(m_chosen).name)});
+        const CodedText name = CharCliQuestGetText(m_chosen).name;
+        UiAsk(Frame(), ASK, {TEXT_GIVE_UP_QUESTION, Str1(HasText(name) ? name : CodedText(TEXT_EMPTY))});
     }
     void GiveUp(const UiAnswered& in)
     {
@@ -92,7 +93,7 @@ private:
 
     QuestId m_chosen{};
     QuestId m_givenUp{};     // when the player agrees; another one may be chosen by then
-    QuestId m_asked{};     // about whose details
+    QuestId m_asked{};       // about whose details
 };
 
 void QuestLog::Refresh()
@@ -106,9 +107,9 @@ void QuestLog::Refresh()
         for (const QuestId quest : quests)
             rows.Add(IdNumber(quest), {CharCliQuestGetText(quest).name}, quest == active ? FOLLOWED : 0);
     }
-    CtlListSelect(Child(QUESTS), FrSendMessage(Child(QUESTS), CtlListFindMsg{{.fields = CTL_LIST_VALUE,
-                                                                              .value = IdNumber(m_chosen)}})
-                                     .row);
+    CtlListSelect(
+        Child(QUESTS),
+        FrSendMessage(Child(QUESTS), CtlListFindMsg{{.fields = CTL_LIST_VALUE, .value = IdNumber(m_chosen)}}).row);
     const bool isChosen = m_chosen != QuestId{};
     FrEnable(Child(FOLLOW), isChosen);
     FrEnable(Child(GIVE_UP), isChosen);
