@@ -14,7 +14,8 @@ protected:
     GmStartMenuTest()
     {
         m_server.Say(In::InstanceInfo{
-            .instance = {.player = PlayerId(1), .map = MapId(2), .kind = uint32_t(InstanceKind::TOWN), .observing = 1}});
+            .instance = {
+                .player = PlayerId(1), .map = MapId(2), .kind = uint32_t(InstanceKind::TOWN), .observing = 1}});
         Open(GmStartMenuBarProc);
         const FrArea size = FrGetSize(m_opened);
         FrSetPlacement(m_opened, {0, 0, size.width, size.height});
