@@ -11,10 +11,11 @@ import scene
 import wire
 from connection import Ended, MessageConnection, Refused, answers, command, expect
 from game_guild import Guilds
+from game_heroes import Heroes
 from game_items import Items
 from game_party import Parties
 from game_quests import Quests
-from game_skills import Skills
+from game_skills import TIMES, Skills
 from game_talk import Talk
 from game_trade import Merchants, Trades
 from person import HEALTH
@@ -26,12 +27,13 @@ REFUSED = 3
 REGION = 4
 DISTRICT = 1
 PROBES = 3                  # seconds between two frame-rate queries
-ACTIVATES, RECHARGES = 1.5, 8       # seconds, any skill
+BLOW = 0.9                  # seconds, of skills that take no time of their own
+FOREVER = 0x7FFFFFFF        # instead of a skill's recharge
 FACTORS = {4: 0.66, 5: 0.66, 6: 0.66, 7: 0.75, 8: 0.75}     # of the speed, for each direction but forward
 OPPOSITE = {1: 4, 2: 6, 3: 5, 4: 1, 5: 3, 6: 2, 7: 8, 8: 7}
 
 
-class GameConnection(Items, Skills, Talk, Parties, Trades, Merchants, Quests, Guilds, MessageConnection):
+class GameConnection(Items, Skills, Talk, Parties, Heroes, Trades, Merchants, Quests, Guilds, MessageConnection):
     NAME = 'game'
     PREAMBLE = 64
 
@@ -79,6 +81,7 @@ class GameConnection(Items, Skills, Talk, Parties, Trades, Merchants, Quests, Gu
     def leave_place(self):
         self.end_trade()
         self.leave_party()
+        self.leave_allies()
         if self.life:
             self.place.lives.remove(self.life)
             self.life = None
@@ -103,6 +106,7 @@ class GameConnection(Items, Skills, Talk, Parties, Trades, Merchants, Quests, Gu
         agent = self.agent.id
         self.show_inventory()
         self.show_skills()
+        self.show_heroes()
         self.send('AgentEvent', level, agent, summary >> 4 & 31)
         self.send('AgentEvent', most_energy, agent, 20)
         self.send('AgentEvent', most_health, agent, HEALTH)
@@ -114,6 +118,7 @@ class GameConnection(Items, Skills, Talk, Parties, Trades, Merchants, Quests, Gu
         self.place.look(self)
         self.appear()
         self.begin_party()
+        self.bring_company()
         self.show_guild()
         controlled_here, first_report = 1, 2
         self.send('AgentReport', self.agent.id, controlled_here | first_report)
@@ -211,25 +216,31 @@ class GameConnection(Items, Skills, Talk, Parties, Trades, Merchants, Quests, Gu
 
     @answers('SkillUse')
     async def use_skill(self, skill, copy, target, tells_party):
-        self.start(self.activate(skill, copy, self.find(target) or self.agent))
+        self.start(self.activate(self.agent, skill, copy, self.find(target) or self.agent))
 
     @answers('AttackSkillUse')
     async def use_attack_skill(self, *fields):
         await self.use_skill(*fields)
 
-    async def activate(self, skill, copy, target):
-        place, agent = self.place, self.agent
+    async def activate(self, agent, skill, copy, target):
+        place = self.place
+        seconds, rests, adrenaline = TIMES[skill]
         place.use_skill(agent, target, skill)
         try:
-            await asyncio.sleep(ACTIVATES)
+            await asyncio.sleep(seconds or BLOW)
         except asyncio.CancelledError:
             self.send('SkillPendingRemove', agent.id, skill, copy)
             place.cancel_skill(agent)
             raise
         self.send('SkillPendingRemove', agent.id, skill, copy)
-        self.send('SkillRechargeStart', agent.id, skill, copy, RECHARGES)
-        self.timers.append(asyncio.get_running_loop().call_later(RECHARGES, self.send, 'SkillRechargeClear',
-                                                                 agent.id, skill, copy))
+        if adrenaline:
+            self.send('AdrenalineSpend', agent.id, skill, copy)
+        if rests == FOREVER:
+            self.send('SkillRechargeDisable', agent.id, skill, copy)
+        elif rests:
+            self.send('SkillRechargeStart', agent.id, skill, copy, rests)
+            self.timers.append(asyncio.get_running_loop().call_later(rests, self.send, 'SkillRechargeClear',
+                                                                     agent.id, skill, copy))
         place.end_skill(agent, target, harms=target.tag != agent.tag)
 
     @answers('ActionCancel')

@@ -15,6 +15,7 @@ class Party:
 
     def __init__(self, leader):
         self.id, self.players, self.ready, self.henchmen = next(self.numbers), [leader], set(), []
+        self.heroes = []            # allies of its players
         self.sent, self.received = set(), set()     # invitations, by the other party
 
     @property
@@ -23,7 +24,7 @@ class Party:
 
     @property
     def size(self):
-        return len(self.players) + len(self.henchmen)
+        return len(self.players) + len(self.henchmen) + len(self.heroes)
 
     def tell(self, *message):
         for player in self.players:
@@ -35,12 +36,26 @@ class Party:
             viewer.send('PartyPlayerAdd', self.id, player.number, 1 | (player in self.ready) << 1)
         for henchman in self.henchmen:
             viewer.send('HenchmanJoin', self.id, *self.introduce(henchman))
+        for ally in self.heroes:
+            viewer.send('HeroJoin', self.id, *self.introduce_hero(ally))
         viewer.send('PartyEnd', self.id)
 
     @staticmethod
     def introduce(henchman):
         profession = level = 1
         return henchman.id, henchman.name, profession, level
+
+    @staticmethod
+    def introduce_hero(ally):
+        return ally.owner.number, ally.agent.id, ally.hero.id, ally.hero.level
+
+    def add_hero(self, ally):
+        self.heroes.append(ally)
+        self.tell('HeroJoin', self.id, *self.introduce_hero(ally))
+
+    def remove_hero(self, ally):
+        self.heroes.remove(ally)
+        self.tell('HeroLeave', self.id, ally.owner.number, ally.agent.id)
 
     def gather(self):
         """Tells all who are in it of the whole party."""
@@ -72,6 +87,7 @@ class Party:
         other.end_invitations()
         self.players += other.players
         self.henchmen += other.henchmen
+        self.heroes += other.heroes
         for player in other.players:
             player.party = self
         self.gather()
@@ -81,6 +97,8 @@ class Party:
         led = player is self.leader
         if led:
             self.end_invitations()
+        for ally in [ally for ally in self.heroes if ally.owner is player]:
+            self.remove_hero(ally)
         self.players.remove(player)
         self.ready.discard(player)
         self.tell('PartyPlayerRemove', self.id, player.number)
@@ -90,10 +108,12 @@ class Party:
 
 class Parties(Person):
     party = None
+    heroes = ()                 # of whoever has some
 
     def begin_party(self):
         """Alone, or with those who have come here together."""
         self.party = Party(self)
+        self.party.heroes = list(self.heroes)
         company = (person.party for person in self.place.people
                    if person is not self and self.ticket.party and person.ticket.party == self.ticket.party)
         if hosts := next(company, None):

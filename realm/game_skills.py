@@ -15,6 +15,10 @@ PROFESSIONS = range(1, 11)
 # The profession that has each attribute, and whether it does so only as the first one.
 ATTRIBUTES = {int(attribute): (int(profession), is_primary == '1') for attribute, profession, is_primary in re.findall(
     r'^(\d+) +(\d+) +\d+ +\d+ +([01])', (Path(__file__).parents[1] / 'data/tables/Attrib.txt').read_text(), re.MULTILINE)}
+TABLE = (Path(__file__).parents[1] / 'data/tables/Skill.txt').read_text()
+# How long each skill takes and rests, in seconds, and the adrenaline that it needs.
+TIMES = {int(skill): (float(activation), int(recharge), int((re.search(r'charge=(\d+)', rest) or [0, 0])[1]))
+         for skill, activation, recharge, rest in re.findall(r'^(\d+) +(?:\S+ +){9}([\d.]+) +(\d+)(.*)', TABLE, re.MULTILINE)}
 
 
 def cost(ranks):

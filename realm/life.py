@@ -15,6 +15,7 @@ BLOW, LANDS = 1750, 0.1         # how long one takes, and how much before its ha
 LIES = 20000                    # until somebody dead goes
 WOUND = 0.15
 HEALS_WITHIN = 300
+HIT = 25                        # adrenaline that each one brings
 
 
 class Creature:
@@ -73,6 +74,8 @@ class Creature:
         if not self.has_struck and place.clock >= self.until - BLOW / 2 - LANDS * 1000:
             self.has_struck = True
             place.strike(agent, victim, WOUND)
+            if agent.connection:
+                agent.connection.send('AdrenalineGain', agent.id, HIT)
             for life in place.lives:
                 if life.agent is victim:
                     life.struck(agent)

@@ -36,12 +36,27 @@ class Character:
         self.bar = [(skill, 0) for skill in (*self.skills, *[0] * 8)[:8]]       # with their copies
         self.ranks = {}              # of attributes
         self.quests = {}             # True once they are done
+        self.company = set()         # numbers of the heroes who come along
         self.visibility = 0          # which clothes others see, as the client says it
         self.inventory = Inventory()
         self.inventory.gold = self.gold
         clothes = [Item(armour(piece), color=dye) for piece, dye in self.items]
         for item in clothes + [Item(KINDS[kind]) for kind in self.owns]:
             self.inventory.wear_or_carry(item)
+
+
+@dataclass
+class Hero:
+    id: int                          # as data/tables/Hero.txt names them
+    name: str
+    model: int
+    level: int = 10
+    profession: int = 1
+    secondary_profession: int = 0
+    skills: tuple = ()               # in its bar
+
+    def __post_init__(self):
+        self.off = frozenset()       # slots that it doesn't use by itself
 
 
 class Guild:
@@ -124,6 +139,7 @@ class World:
         self.folder = path.parent
         self.news = self.read_news(values.get('news'))
         self.accounts = [Account(**account) for account in values.get('account', [])]
+        self.heroes = {entry['id']: Hero(**entry) for entry in values.get('hero', [])}
         self.maps = {entry['id']: Map(**entry) for entry in values['map']}
         self.content = [Content(**entry) for entry in values.get('file', [])]
         self.faults = [Fault(**fault) for fault in values.get('fault', [])]

@@ -3,9 +3,11 @@
 #include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Model/MdlInt.h"
+#include "Model/ModelArriving.h"
 
 #include <algorithm>
 #include <bit>
+#include <utility>
 
 namespace
 {
@@ -31,6 +33,7 @@ struct Views
 constinit Views s_views;
 
 constinit int64_t s_clock = 0;
+constinit uint32_t s_arriving = 0, s_wereArriving = 0;     // models that aren't there yet, in this frame and the last one
 constinit MdlTime s_sinceCacheCheck = 0;
 constinit Vec3 s_wind;
 constinit int32_t s_impostorsSuspended = 0;
@@ -172,6 +175,7 @@ void FadeIn(MdlInstance& instance, uint8_t target)
         {
             detail |= MDL_DETAIL_FADES_IN;
             instance.Set(MDL_DIRTY, true);     // asks again in the next frame
+            ++s_arriving;
             return;
         }
         detail |= MDL_DETAIL_READY;
@@ -183,7 +187,10 @@ void FadeIn(MdlInstance& instance, uint8_t target)
     {
         const int64_t since = s_clock - instance.fadeInStart;
         if (since < FADE_IN)
+        {
             opacity = static_cast<uint8_t>(target * since / FADE_IN);
+            ++s_arriving;
+        }
         else
             detail &= ~uint32_t{MDL_DETAIL_FADES_IN};
         instance.Set(MDL_DIRTY, true);
@@ -306,8 +313,14 @@ MdlTime MdlUnitsOf(float seconds)
     return static_cast<MdlTime>(std::max(0.0f, std::min(MOST, seconds)) * static_cast<float>(MDL_SECOND));
 }
 
+uint32_t ModelCountArriving()
+{
+    return s_wereArriving;
+}
+
 void ModelAdvanceTime(float seconds)
 {
+    s_wereArriving = std::exchange(s_arriving, 0);
     MdlImpostorUpkeep(s_clock);
     const MdlTime units = MdlUnitsOf(seconds);
     s_clock += units;

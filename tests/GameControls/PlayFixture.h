@@ -24,7 +24,12 @@ protected:
     void Happens(EvtType type)
     {
         const EvtMouse event{};
-        EvtDispatchNow(m_context, type, &event, sizeof event, false, true);
+        Happens(type, event);
+    }
+    template <typename Payload>
+    void Happens(EvtType type, const Payload& payload)
+    {
+        EvtDispatchNow(m_context, type, &payload, sizeof payload, false, true);
     }
 
 private:

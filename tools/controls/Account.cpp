@@ -30,15 +30,35 @@ void KnowInstall()
     (void)IS_KNOWN;
 }
 
+// A whole screen, as far as the board has room.
+FrameId AddScreen(Board& board, const FrClass& proc, const FrParam& parameter = {})
+{
+    constexpr float EDGES = 32;
+    const FrArea screen = FrGetScreenSize();
+    return board.Add(proc, {screen.width - EDGES, screen.height - EDGES}, 0, parameter);
+}
+
 void BuildLogin(Board& board)
 {
     KnowInstall();
-    const FrameId login = board.Add(ActFrLoginProc, {992, 736}, 0, ActLoginDefaults{u"mira@example.org", u"Mira Vale"});
+    const FrameId login = AddScreen(board, ActFrLoginProc, ActLoginDefaults{u"mira@example.org", u"Mira Vale"});
     board.Play([](User& user) { user.Wait(1); });
     board.Play("refused",
                [=](User& user)
                {
                    UiErrorCreateRequestDialog(login, 7, GcLoginReply{.result = 45, .banMinutes = 90, .banReason = 5});
+                   user.Wait(1);
+               });
+    board.Play("rated",
+               [=](User& user)
+               {
+                   FrDestroy(FrGetChild(login, 7));
+                   struct
+                   {
+                       EvtApp head{0, static_cast<uint32_t>(GcEvent::HELLO), sizeof(GcHello)};
+                       GcHello hello{1};
+                   } event;
+                   FrBroadcast(FrAppMsg{&event.head});
                    user.Wait(1);
                });
 }
@@ -91,7 +111,7 @@ FrameId Named(FrameId frame, const char16_t* name)
 void BuildCreate(Board& board)
 {
     KnowInstall();
-    const FrameId pages = board.Add(ActCreateProc, {992, 736});
+    const FrameId pages = AddScreen(board, ActCreateProc);
     const auto write = [=](User& user, const char16_t* page, const char16_t* field, const char16_t* text)
     {
         user.Click(Named(Named(pages, page), field));
@@ -119,9 +139,10 @@ void BuildCreate(Board& board)
     board.Play("email",
                [=](User& user)
                {
-                   const FrameId list = FrGetChild(Named(Named(pages, u"Address"), u"CountryDroplist"), 0);
-                   user.Move(list, {20, FrGetSize(list).height - 30});
-                   user.Click();
+                   const FrameId countries = Named(Named(pages, u"Address"), u"CountryDroplist");
+                   FrSendMessage(countries, CtlDropListCloseMsg{});
+                   CtlDropListChooseValue(countries, 1);
+                   FrNotifyParent(countries, CtlChanged{1});
                    user.Wait(1);
                    user.Click(Named(pages, u"BtnNext"));
                    user.Wait(1);
@@ -136,7 +157,7 @@ const BoardEntry s_create("account-create", BuildCreate);
 void BuildEdit(Board& board)
 {
     KnowInstall();
-    board.Add(ActEditProc, {992, 736});
+    AddScreen(board, ActEditProc);
     board.Play([](User& user) { user.Wait(1); });
 }
 const BoardEntry s_edit("account-edit", BuildEdit);

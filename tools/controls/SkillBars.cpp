@@ -105,7 +105,7 @@ void BuildTown(Board& board)
     {
         const FrameId card = board.Add(GmCtlSkCardProc, {300, 145});
         FrSendMessage(card, GmSkCardSkillMsg{SKILLS[number]});
-        FrSendMessage(card, GmSkCardFlagsMsg{number == 4 ? GM_SK_ENTRY_TAG_904 : 0u});
+        FrSendMessage(card, GmSkCardFlagsMsg{number == 4 ? GM_SK_ENTRY_TAG_NOT_LEARNED : 0u});
     }
     board.Play("dragged",
                [=](User& user)

@@ -396,7 +396,8 @@ bool MsCliSavedRecordMatches(const GcBlock& characterKey)
 
 void MsCliDeleteTransferRecord()
 {
-    FileArchiveDelete(nullptr, RECORD_FILE);
+    if (FileArchiveFindStream(nullptr, RECORD_FILE, 0))
+        FileArchiveDelete(nullptr, RECORD_FILE);
 }
 
 ExeAddress MsCliGetServerAddress()

@@ -30,9 +30,13 @@ bool DnIsBusy();
 
 void DnRequestManifest1();
 void DnRequestGameManifests();
-enum class DnMode : uint32_t
+enum class DnMode : uint32_t     // what the player sees
 {
-    OFF = 0     // the shell names the others by what it shows
+    OFF = 0,
+    PREGAME = 1,
+    CREATION = 2,
+    LOADING = 3,
+    MAP = 4     // it is being loaded
 };
 void DnSetMode(DnMode mode);     // whether requests of one frame become one
 

@@ -9,6 +9,7 @@
 #include "Engine/Controls/CtlText.h"
 #include "Graphics/Core/GrDev.h"
 #include "Platform/Evt/EvtOs.h"
+#include "Platform/Evt/EvtRec.h"
 
 #include <cmath>
 
@@ -402,6 +403,8 @@ void CtlEditBox::Drag(const FrMouseMoveMsg& in)
 void CtlEditBox::ChangeFocus(const FrFocusMsg& in)
 {
     const bool keepsSelection = FrTestStyle(Frame(), CTL_EDIT_KEEPS_SELECTION);
+    if (FrTestStyle(Frame(), CTL_EDIT_PASSWORD))
+        EvtHideTyped(in.hasFocus);
     if (!in.hasFocus)
     {
         HideWarning();

@@ -76,5 +76,5 @@ uint32_t GrTextureGetPixels(HGrTexture texture);
 // The alpha of a DXT5 texture at a place that runs from 0 to 1 in both directions. Waits for the texture's file.
 uint32_t GrTextureSampleAlpha(HGrTexture texture, float u, float v, uint32_t level = 0);
 
-// Off: changes never wait for a later frame.
+// Off: neither changes nor files wait for a later frame.
 void GrTextureSetWorkBudget(bool on);

@@ -423,6 +423,7 @@ void GrTextureResetWork()
 void GrTextureSetWorkBudget(bool on)
 {
     s_budget = on ? WORK_BUDGET : ~0u;
+    GrTextureCache::SetHurry(!on);
 }
 
 void GrTextureRunAllPending()

@@ -5,8 +5,14 @@
 
 namespace
 {
-constexpr uint32_t POLL_PASSES = 10;             // between two looks at a loader
-constexpr size_t MOST_BYTES_A_PASS = 0xFFFF;     // the file that passes this is read to its end
+// How much of their loads a frame does. The file that passes the bytes is read to its end.
+struct Pace
+{
+    uint32_t passes;     // between two looks at the same file
+    size_t mostBytes;
+};
+constexpr Pace USUAL = {10, 0xFFFF}, HURRIED = {1, 0x200000};
+constinit Pace s_pace = USUAL;
 
 constexpr FileRetry RETRY = {.archiveFilesCome = true};
 }
@@ -71,10 +77,15 @@ void GrTextureCache::Poll()
     size_t bytes = 0;
     while (CIGrTextureLoader* loader = m_loading.First())
     {
-        if (m_pass - loader->m_lastPoll < POLL_PASSES || bytes > MOST_BYTES_A_PASS)
+        if (m_pass - loader->m_lastPoll < s_pace.passes || bytes > s_pace.mostBytes)
             return;
         loader->m_lastPoll = m_pass;
         m_loading.Append(*loader);
         loader->Load(false, &bytes);
     }
+}
+
+void GrTextureCache::SetHurry(bool on)
+{
+    s_pace = on ? HURRIED : USUAL;
 }

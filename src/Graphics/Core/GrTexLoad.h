@@ -65,6 +65,7 @@ public:
 
     // Once a frame.
     void Poll();
+    static void SetHurry(bool on);     // frames may take longer, since nobody sees them
 
 private:
     friend class CIGrTextureLoader;

@@ -4,6 +4,7 @@
 #include "Platform/Evt/EvtInt.h"
 #include "Platform/Evt/EvtOs.h"
 
+#include <algorithm>
 #include <bit>
 
 namespace
@@ -75,6 +76,58 @@ void Follow(EvtContext& context, EvtType type, const void* payload)
         break;
     }
 }
+
+// --- Passwords in recordings ---
+
+constexpr char16_t HIDDEN = u'x';
+constexpr uint32_t HIDDEN_KEY = 'X';
+
+bool TypesCharacter(const EvtKey& event)
+{
+    constexpr uint32_t COMMANDS = 1u << KEY_ALT | 1u << KEY_CTRL, DIGITS = 10, LETTERS = 26;
+    constexpr uint32_t SIGNS[] = {KEY_APOSTROPHE,   KEY_BACKSLASH,   KEY_COMMA,         KEY_MINUS,       KEY_EQUALS,
+                                  KEY_LEFT_BRACKET, KEY_PERIOD,      KEY_RIGHT_BRACKET, KEY_SEMICOLON,   KEY_SLASH,
+                                  KEY_GRAVE,        KEY_SPACE,       KEY_PAD_ADD,       KEY_PAD_DECIMAL, KEY_PAD_DIVIDE,
+                                  KEY_PAD_MULTIPLY, KEY_PAD_SUBTRACT};
+    const uint32_t key = event.key;
+    return !(event.modifiers & COMMANDS) &&
+           (key - KEY_0 < DIGITS || key - KEY_A < LETTERS || key - KEY_PAD_0 < DIGITS ||
+            std::ranges::find(SIGNS, key) != std::end(SIGNS));
+}
+
+void HideKey(EvtContext& context, EvtKey& event, bool isDown)
+{
+    if (event.key >= KEY_CODES)
+        return;
+    const bool isHidden = isDown ? context.hidesTyped && TypesCharacter(event) : context.hiddenKeys[event.key];
+    context.hiddenKeys[event.key] = isHidden && isDown;
+    if (isHidden)
+        event.key = HIDDEN_KEY;
+}
+
+bool Record(EvtContext& context, EvtType type, const void* payload, uint32_t size, bool live)
+{
+    if (type == EvtType::KEY_DOWN || type == EvtType::KEY_UP)
+    {
+        EvtKey event = As<EvtKey>(payload);
+        HideKey(context, event, type == EvtType::KEY_DOWN);
+        return context.recording->Append(type, &event, size, live);
+    }
+    if (type == EvtType::CHARACTER && context.hidesTyped)
+    {
+        EvtChar event = As<EvtChar>(payload);
+        if (event.character >= u' ')
+            event.character = HIDDEN;
+        return context.recording->Append(type, &event, size, live);
+    }
+    return context.recording->Append(type, payload, size, live);
+}
+}
+
+void EvtHideTyped(bool isHidden)
+{
+    if (EvtContext* context = EvtGetContext())
+        context->hidesTyped = isHidden;
 }
 
 void EvtDispatchNow(EvtContext& context, EvtType type, const void* payload, uint32_t size, bool replayed, bool live)
@@ -86,7 +139,7 @@ void EvtDispatchNow(EvtContext& context, EvtType type, const void* payload, uint
     if (type == EvtType::CHECK)
         CompareCheck(context, std::bit_cast<uint64_t>(As<EvtPair>(payload)), live);
 
-    if (context.recording && !context.recording->Append(type, payload, size, live))
+    if (context.recording && !Record(context, type, payload, size, live))
     {
         context.recording.reset();
         context.recordFile[0] = 0;

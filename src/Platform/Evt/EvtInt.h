@@ -6,10 +6,12 @@
 #include "Platform/Evt/EvtQueue.h"
 #include "Platform/Evt/EvtRec.h"
 #include "Platform/Exe/ExeLock.h"
+#include "Platform/Os/OsInput.h"
 #include "Platform/Os/OsPath.h"
 
 #include <array>
 #include <atomic>
+#include <bitset>
 #include <memory>
 #include <set>
 
@@ -76,6 +78,8 @@ struct EvtContext
     std::unique_ptr<EvtFile> source;
     std::unique_ptr<EvtRec> recording;
     char16_t recordFile[PATH_SIZE] = u"";
+    bool hidesTyped = false;
+    std::bitset<KEY_CODES> hiddenKeys;     // that are still down
 
     // Under the scheduler lock.
     PriQLink link;

@@ -31,6 +31,10 @@ private:
     Array<uint8_t> m_bytes;
 };
 
+// While the user types a password into the current context, what he types stands as "x" in the recording. Other keys, such
+// as Tab and Enter, stay, or a replay couldn't go on.
+void EvtHideTyped(bool isHidden);
+
 struct EvtRecord
 {
     EvtType type;

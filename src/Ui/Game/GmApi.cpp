@@ -5,6 +5,7 @@
 #include "Client/Mission/MsCli.h"
 #include "Client/Party/PyCli.h"
 #include "Text/Const/ConstMission.h"
+#include "Ui/Game/Skill/GmSkHelpers.h"
 
 #include <algorithm>
 
@@ -67,6 +68,11 @@ float GmTextGetReadSeconds(std::u16string_view text)
 {
     constexpr float PER_CHARACTER = 0.075f;
     return PER_CHARACTER * static_cast<float>(text.size()) + 1;
+}
+
+CodedText GmSkillGetDescription(SkillId skill, bool isConcise)
+{
+    return GmSkDescribeRange(skill, isConcise);
 }
 
 TextId GmItemGetTypeLabel(uint32_t type, uint32_t flags)

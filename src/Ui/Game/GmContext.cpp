@@ -3,12 +3,19 @@
 #include "Base/Error/Check.h"
 #include "Ui/Game/Chat/GmPerson.h"
 #include "Ui/Game/Menu/GmHelpGuide.h"
+#include "Ui/Shell/UiContext.h"
 
 #include <optional>
 
 namespace
 {
 std::optional<GmContext> s_context;
+
+[[maybe_unused]] const bool s_isKnownBelow = []
+{
+    g_uiContextServices = {GmContextCreate, GmContextIdentityChanged, GmContextDestroy};
+    return true;
+}();
 }
 
 GmContext& GmContextGet()

@@ -5,6 +5,7 @@
 
 #include <array>
 #include <string>
+#include <vector>
 
 struct GmHeroCommander
 {
@@ -12,10 +13,24 @@ struct GmHeroCommander
     uint32_t number = 0;     // among the own heroes, from 0
 };
 
+// A group of a skill list that the player has opened or closed.
+struct GmSkillGroup
+{
+    uint32_t hero = 0;     // 0: the own character
+    uint32_t list = 0, order = 0, group = 0;
+    bool wasOpenAtFirst = false;
+
+    bool IsSame(const GmSkillGroup& other) const
+    {
+        return hero == other.hero && list == other.list && order == other.order && group == other.group;
+    }
+};
+
 struct GmContext
 {
     std::array<uint32_t, 8> deckBuilder{};         // of the own character and seven heroes
     std::array<GmHeroCommander, 7> commanders;     // by window
+    std::vector<GmSkillGroup> skillGroups;
     float worldMapZoom = 1;
     int32_t battleGuidePage = 11;
     std::u16string battleGuideTexts[2];

@@ -1,4 +1,290 @@
-// Not built yet.
 #include "Ui/Screens/LdFrame.h"
 
-constinit const FrClass LdFrameProc{};
+#include "Base/rtl/Time.h"
+#include "Client/Mission/MsCli.h"
+#include "Download/Dn/DnApi.h"
+#include "Engine/Map/Map.h"
+#include "Engine/Terrain/Terrain.h"
+#include "Graphics/Core/GrDev.h"
+#include "Graphics/Core/GrMat.h"
+#include "Graphics/Core/GrTex.h"
+#include "Graphics/Core/GrTrans.h"
+#include "Model/ModelArriving.h"
+#include "Text/TextNames.h"
+#include "Ui/ArtNames.h"
+#include "Ui/Controls/UiControls.h"
+#include "Ui/Shell/UiSkins.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace
+{
+enum : uint32_t
+{
+    BAND,
+    SERVER,
+    BAR,
+    MAP_NAME,
+    STATE,
+    LEFT,
+    TITLE = 8
+};
+
+constexpr uint32_t FRAMES_PER_SECOND = 25;
+constexpr GrBank BANKS[] = {GrBank::FULL_SCREEN, GrBank::WINDOWED};
+constexpr uint32_t PICTURE_LAYER = 0, BAND_LAYER = 2;
+
+// One for each region.
+constexpr UiArt PICTURES[] = {
+    ART_LOADING0,  ART_LOADING1,  ART_LOADING2,  ART_LOADING3,  ART_LOADING4,  ART_LOADING5,  ART_LOADING6,
+    ART_LOADING7,  ART_LOADING8,  ART_LOADING9,  ART_LOADING10, ART_LOADING11, ART_LOADING12, ART_LOADING13,
+    ART_LOADING14, ART_LOADING15, ART_LOADING16, ART_LOADING17, ART_LOADING18, ART_LOADING19, ART_LOADING20,
+    ART_LOADING21, ART_LOADING22, ART_LOADING23, ART_LOADING24, ART_LOADING25, ART_LOADING26,
+};
+
+const UiArt& PictureOf(MapId map)
+{
+    const uint32_t region = IdNumber(map) < MISSION_COUNT ? ConstMissionGet(map).region : 0;
+    return PICTURES[region < std::size(PICTURES) ? region : 0];
+}
+
+// Where the player is still, when the map stays. Null: it can't be drawn.
+Owned<HGrMaterial> DrawMap(const LdParam& to)
+{
+    constexpr MapId NEVER_DRAWN{855};
+    constexpr float ANGLE = 1.3089969f, FAR = 48000;
+    constexpr ImgSize SIZE = {1024, 1024};
+    if (!to.isSameMap || to.map == NEVER_DRAWN || !(GrDeviceGetSetting(nullptr, GR_SET_CAPS) & DDI_CAP_TARGETS))
+        return nullptr;
+    const MapMissionCamera camera = MapGetMissionCamera();
+    if (camera.eye == camera.target)
+        return nullptr;
+    const Owned<HGrTexture> picture(GrTextureCreateRenderTarget(SIZE, false));
+    if (!picture)
+        return nullptr;
+    GrTransPerspective(GR_TRANS_PROJECTION, ANGLE, FAR);
+    MapDrawLoadingFrame(camera.eye, camera.target, {0, 0, -1}, picture.get());
+    const GrMatLayer layer = {picture.get(), GR_OP_REPLACE};
+    return Owned<HGrMaterial>(GrMaterialCreate({&layer, 1}));
+}
+
+// What the downloader does, as the player reads it.
+enum class Download : uint32_t
+{
+    CONNECTING = 0,
+    ARRIVING = 2,
+    UNPACKING = 3,
+    LOADING = 4,
+    FAILED = 5
+};
+
+class LdFrame : public CtlInstance
+{
+public:
+    void Create(const FrCreateMsg& in)
+    {
+        m_to = in.Get<LdParam>();
+        FrIgnoreMouse(Frame());
+        m_frameRate = GrDeviceGetBankSetting(nullptr, GrBank::WINDOWED, GR_SET_FRAME_RATE);
+        SetFrameRate(FRAMES_PER_SECOND);
+        Hurry(true);
+        m_material = DrawMap(m_to);
+        DnReleaseRequests();
+        DnTrackBegin(m_to.isNewTransfer, true);
+
+        AddText(SERVER, u"ServerIp", TXT_BODY, CTL_TEXT_RIGHT, 0xFF7F7F7F);
+        FrShow(Child(SERVER), false);
+        AddText(MAP_NAME, u"Mission", TXT_HEADER_1, CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE, 0xFFFFFFFF);
+        if (IdNumber(m_to.map) < MISSION_COUNT)
+            CtlTextSetText(Child(MAP_NAME), ConstMissionGet(m_to.map).name);
+        const FrameId bar = FrCreate(Frame(), {.id = BAR, .proc = &UiCtlProgressLoadProc, .style = CTL_PROGRESS_PERCENT});
+        FrSendMessage(bar, UiCtlProgressLoadColorMsg{1});
+        FrSetDrawOrder(bar, 1);
+        CtlProgressSet(bar, 0, 100);
+        AddText(STATE, nullptr, TXT_BODY, CTL_TEXT_SINGLE_LINE | FR_STYLE_LAYS_OUT, 0xFFFFFFFF);
+        AddText(LEFT, nullptr, TXT_BODY, CTL_TEXT_SINGLE_LINE | CTL_TEXT_RIGHT | FR_STYLE_LAYS_OUT, 0xFFFFFFFF);
+        CtlTextSetText(Child(STATE), TEXT_CONNECTING);
+        FrFormApply(Frame(), u"Loading");
+    }
+    // At once: the next loading screen would take this one's limit for the usual one.
+    void End()
+    {
+        SetFrameRate(m_frameRate);
+        Hurry(false);
+        DnTrackEnd();
+    }
+
+    void Draw(const FrBuildMsg& in)
+    {
+        constexpr float BAND_HEIGHT = 0.13020833f;
+        if (in.Has(PICTURE_LAYER) && m_material)
+            FrContentAddModel(Frame(), m_material.get(), in.rect, PICTURE_LAYER);
+        else if (in.Has(PICTURE_LAYER))
+            UiArtAdd(Frame(), PictureOf(m_to.map), Cover(in.rect), PICTURE_LAYER);
+        if (in.Has(BAND_LAYER))
+            UiArtAdd(Frame(), ART_BAND_LOWER, {0, 0, in.rect.x1, in.rect.y1 * BAND_HEIGHT}, BAND_LAYER);
+    }
+    void Arrange(const FrLayoutMsg& in);
+
+    void Tick(const FrTickMsg& in);
+    void Close()
+    {
+        m_isClosing = true;
+        Hurry(true);     // there is a map now
+    }
+
+private:
+    // Pictures are 4 to 3, and keep that: what is too much lies outside.
+    static Rect Cover(const Rect& rect)
+    {
+        constexpr float ASPECT = 4.0f / 3;
+        const float width = std::max(rect.x1, rect.y1 * ASPECT), height = width / ASPECT;
+        const float left = (rect.x1 - width) / 2, bottom = (rect.y1 - height) / 2;
+        return {left, bottom, left + width, bottom + height};
+    }
+
+    void AddText(uint32_t id, const char16_t* name, TxtStyle look, uint32_t style, uint32_t color)
+    {
+        const FrameId text = FrCreate(Frame(), {.id = id, .proc = &CtlTextProc, .style = style, .name = name});
+        CtlTextSetLook(text, {look, 0, color});
+        FrSetDrawOrder(text, 2);
+    }
+    static void SetFrameRate(uint32_t rate)
+    {
+        for (const GrBank bank : BANKS)
+            GrDeviceSetSetting(nullptr, bank, GR_SET_FRAME_RATE, rate);
+    }
+
+    // While nobody sees the world, what is missing may take all of a frame's time.
+    static void Hurry(bool on)
+    {
+        MapSetTerrainRange(static_cast<uint32_t>(on ? TrnBudget::ALL : TrnBudget::PLAY));
+        GrTextureSetWorkBudget(!on);
+    }
+
+    void ShowServer();
+    void ShowProgress();
+    bool IsWorldThere(float seconds);
+
+    LdParam m_to;
+    Owned<HGrMaterial> m_material;     // the map as it was; else there is a painted picture
+    uint32_t m_frameRate = 0;          // the player's limit
+
+    bool m_isClosing = false, m_isFading = false;
+    float m_waited = 0;          // seconds since the world may be seen
+    uint32_t m_calmFrames = 0;     // in which nothing was missing
+    uint32_t m_mostMissing = 0;
+
+    TimeMs m_refreshed = 0;
+    DnProgress m_shown;
+};
+
+void LdFrame::Arrange(const FrLayoutMsg& in)
+{
+    constexpr float BAR_WIDTH = 0.8f, BAR_BOTTOM = 0.020833334f, GAP = 4;
+    const FrArea bar = FrMeasure(Child(BAR), {in.width * BAR_WIDTH, 0});
+    const float width = in.width * BAR_WIDTH, x = (in.width - width) / 2, y = in.height * BAR_BOTTOM;
+    FrSetPlacement(Child(BAR), {x, y, x + width, y + bar.height});
+
+    const float bottom = y + bar.height + GAP;
+    const FrArea state = FrMeasure(Child(STATE), {}), left = FrMeasure(Child(LEFT), {});
+    FrSetPlacement(Child(STATE), {x, bottom, x + state.width, bottom + state.height});
+    FrSetPlacement(Child(LEFT), {x + width - left.width, bottom, x + width, bottom + left.height});
+    FrShow(Child(LEFT), state.width + left.width <= width);
+}
+
+void LdFrame::ShowServer()
+{
+    if (FrIsShown(Child(SERVER)))
+        return;
+    const ExeAddress address = MsCliGetServerAddress();
+    if (!address.ip)
+        return;
+    char16_t text[64];
+    ExeAddrToString(address, text, std::size(text), ExeAddrStyle::IP);
+    CtlTextSetText(Child(SERVER), {TEXT_STRING, Lit1(text)});
+    FrShow(Child(SERVER), true);
+}
+
+CodedText Describe(Download state, const DnProgress& now, uint64_t bytesPerSecond)
+{
+    constexpr uint64_t KILO = 1024, MEGA = 1024000;
+    const auto rate = static_cast<uint32_t>((bytesPerSecond + KILO / 2) / KILO);
+    switch (state)
+    {
+    case Download::ARRIVING:
+        if (now.bytesDone < MEGA)
+            return {TEXT_DOWNLOADING_KILOBYTES, Num1(static_cast<uint32_t>(now.bytesDone / KILO)), Num2(rate)};
+        return {TEXT_DOWNLOADING_MEGABYTES, Num1(static_cast<uint32_t>(now.bytesDone / MEGA)),
+                Num2(static_cast<uint32_t>(now.bytesDone / (MEGA / 10) % 10)), Num3(rate)};
+    case Download::UNPACKING: return TEXT_UNPACKING;
+    case Download::LOADING: return TEXT_LOADING;
+    case Download::FAILED: return TEXT_LOADING_FAILED;
+    default: return TEXT_CONNECTING;
+    }
+}
+
+void LdFrame::ShowProgress()
+{
+    constexpr TimeMs REFRESH_MS = 200;
+    const TimeMs now = TimeGetMs();
+    const TimeMs since = now - m_refreshed;
+    if (since < REFRESH_MS)
+        return;
+    DnProgress progress = DnGetProgressInfo();
+    auto state = static_cast<Download>(progress.state);
+    uint32_t percent = 0;
+    if (progress.bytes)
+        percent = static_cast<uint32_t>(std::min(progress.bytesDone, progress.bytes) * 100 / progress.bytes);
+    else if (MsCliIsGameConnected())
+    {
+        // Nothing has to arrive from afar: the bar tells how much of the world is there.
+        state = Download::LOADING;
+        m_mostMissing = std::max({m_mostMissing, ModelCountArriving(), 1u});
+        percent = m_isClosing ? 100 - 100 * ModelCountArriving() / m_mostMissing : 0;
+    }
+    const uint64_t gained = progress.bytesDone > m_shown.bytesDone ? progress.bytesDone - m_shown.bytesDone : 0;
+    CtlProgressSet(Child(BAR), percent, 100);
+    CtlTextSetText(Child(STATE), Describe(state, progress, gained * 1000 / since));
+    const uint32_t left = progress.items - std::min(progress.itemsDone, progress.items);
+    CtlTextSetText(Child(LEFT), left ? CodedText{TEXT_FILES_LEFT, Num1(left)} : CodedText{TEXT_EMPTY});
+    m_refreshed = now;
+    m_shown = progress;
+}
+
+// People and things would appear one after the other, so it waits for them; but not for ever, since some may never come.
+bool LdFrame::IsWorldThere(float seconds)
+{
+    constexpr float LONGEST = 20, LONGEST_FRAME = 0.25f;     // a map is loaded within one frame
+    constexpr uint32_t CALM_FRAMES = 5;
+    m_waited += std::min(seconds, LONGEST_FRAME);
+    m_calmFrames = ModelCountArriving() == 0 ? m_calmFrames + 1 : 0;
+    return m_calmFrames >= CALM_FRAMES || m_waited >= LONGEST;
+}
+
+void LdFrame::Tick(const FrTickMsg& in)
+{
+    constexpr float FADE_SECONDS = 3;
+    if (m_isFading)
+        return;
+    ShowServer();
+    ShowProgress();
+    if (!m_isClosing || !IsWorldThere(in.realSeconds))
+        return;
+    m_isFading = true;
+    Hurry(false);
+    FrFade(Frame(), FR_FADE_DESTROY, 1, 0, FADE_SECONDS);
+}
+
+constexpr FrRow<LdFrame> ROWS[] = {
+    FrOn<FrCreateMsg, &LdFrame::Create>,
+    FrOn<FrDestroyMsg, &LdFrame::End>,
+    FrOn<FrBuildMsg, &LdFrame::Draw>,
+    FrOn<FrLayoutMsg, &LdFrame::Arrange>,
+    FrHear<FrTickMsg, &LdFrame::Tick>,
+    FrOn<LdCloseMsg, &LdFrame::Close>,
+};
+}
+
+constinit const FrClass LdFrameProc = {.rows = ROWS};

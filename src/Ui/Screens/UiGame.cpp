@@ -1,4 +1,675 @@
-// Not built yet.
 #include "Ui/Screens/UiGame.h"
 
-constinit const FrClass UiGameProc{};
+#include "Base/Error/EdError.h"
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Mem.h"
+#include "Client/Friend/Friend.h"
+#include "Client/Guild/GuCli.h"
+#include "Client/Mission/MsCli.h"
+#include "Download/Dn/DnApi.h"
+#include "Engine/Map/Map.h"
+#include "Events/AgentEvents.h"
+#include "Events/CharEvents.h"
+#include "Events/CinematicEvents.h"
+#include "Events/ControlEvents.h"
+#include "Events/MissionEvents.h"
+#include "Events/PartyEvents.h"
+#include "Events/ShellEvents.h"
+#include "Net/Client/GcGameCmd.h"
+#include "Platform/Install/InInstall.h"
+#include "Platform/Main/MainCli.h"
+#include "Platform/Main/Param.h"
+#include "Platform/Pref/PrApi.h"
+#include "Text/Rules/GmRegion.h"
+#include "Text/TextNames.h"
+#include "Ui/Controls/UiUrl.h"
+#include "Ui/Game/Camera/GmCam.h"
+#include "Ui/Game/Controls/GmIcons.h"
+#include "Ui/Game/View/GmView.h"
+#include "Ui/Screens/Character/UiChSummary.h"
+#include "Ui/Screens/Create/CharCreate.h"
+#include "Ui/Screens/UiScreens.h"
+#include "Ui/Screens/UiTravel.h"
+#include "Ui/Screens/UiWorld.h"
+#include "Ui/Shell/DnStat.h"
+#include "Ui/Shell/UiContext.h"
+#include "Ui/Shell/UiDistrict.h"
+#include "Ui/Shell/UiError.h"
+#include "Ui/Shell/UiLanguage.h"
+#include "Ui/Shell/UiWait.h"
+
+#include <algorithm>
+#include <bit>
+#include <utility>
+
+namespace
+{
+constexpr uint32_t ACCOUNT_PAGE = 48, CHINESE_ACCOUNT_PAGE = 26;     // web links
+constexpr FriendStatus SHOWN_AS_NEW{4};                              // who plays a new character is simply there
+constexpr MapId CREATION_ISLAND{549};
+
+enum : uint32_t
+{
+    LOADING,
+    ACCOUNT_CREATION,
+    ACCOUNT_PAGES,
+    CREATION,
+    PREGAME = 5,
+    VIEW,
+    CONCISE_OFFER,
+    CREATION_WAIT,
+    WAY_BACK,
+    WAY_BACK_AT_LOGIN,
+    SERVER_TEXT,
+    TRAVEL_QUESTION,
+    TRAVEL_WAIT,
+    CHAPTER_ERROR,
+    TRAVEL_ERROR = 16,
+    GAME_ERROR,
+    CHILDREN
+};
+
+enum class Creation : uint8_t
+{
+    NONE,
+    ASKED,        // the servers prepare a place for it
+    GIVEN_UP,     // by the player, but the servers may not know yet
+    OPEN
+};
+enum class Leaving : uint8_t
+{
+    NO,
+    TO_CHARACTERS,
+    TO_LOGIN
+};
+
+bool IsChineseInstall()
+{
+    const int32_t territory = InGetTerritory();
+    return UiLanguageGet(UiLanguageSlot::TEXT) == LANGUAGE_CHINESE_SIMPLIFIED && (territory == 5 || territory == 6);
+}
+
+// The mission client and crash reports know who plays.
+void NameAccount(const char16_t* account)
+{
+    MsCliSetAccountName(account);
+    EdSetReplyAddress(account);
+}
+
+// After a visit, for the list of districts in which the next one begins.
+void RememberDistrict()
+{
+    constexpr uint32_t GUILD_HALL = 4, SPECIAL = 19;     // kinds of maps
+    const uint32_t kind = MsCliGetMapKindField();
+    if (MsCliGetInstanceKind() != InstanceKind::TOWN || kind == GUILD_HALL || kind == SPECIAL)
+        return;
+    const uint32_t region = GcGetDistrictRegion(), language = MsCliGetDistrictRegion();     // as servers call it
+    PrSetNumber(PR_NUMBER_DISTRICT_LANGUAGE, language);
+    PrSetNumber(PR_NUMBER_DISTRICT_REGION, region);
+    if (static_cast<int32_t>(region) == REGION_INTERNATIONAL)
+        return;
+    PrSetNumber(PR_NUMBER_HOME_DISTRICT_LANGUAGE, language);
+    PrSetNumber(PR_NUMBER_HOME_DISTRICT_REGION, region);
+}
+
+class UiGame : public CtlInstance
+{
+public:
+    void Create()
+    {
+        FriendStartup();
+        MsCliReset();
+        GmTextureCacheAcquire();
+        MainStartRecord& start = *UiGetStartRecord();
+        NameAccount(start.email);
+        if (const FileId map{ParamGetInt(ParamSlot::STARTMAP)}; map != FILE_ID_NONE && UiWorldOpen(map))
+            return Fly();
+        ShowLogin();
+        if (start.email[0] && start.password[0] && start.character[0])
+            FrSendMessage(Child(PREGAME), UiPregameLogInMsg{start.email, start.password, start.character});
+        MemWipe(start.password, sizeof start.password);     // who logs out isn't logged in again
+    }
+    void End()
+    {
+        LeaveWorld();
+        MsCliReset();
+        FriendShutdown();
+        GmTextureCacheRelease();
+    }
+
+    void TellScreen(ScreenAsked& in) { in.screen = static_cast<uint32_t>(GetScreen()); }
+
+    // --- Log-in and accounts ---
+
+    void LogIn(const UiLoggedIn& in);
+    void NameIt(const UiAccountNamed& in) { NameAccount(in.account); }
+    void LogOut();
+    void Choose();
+    void CreateAccount(const UiAccountCreateWanted& in)
+    {
+        if (IsChineseInstall())
+            return UiOpenUrlById(CHINESE_ACCOUNT_PAGE);
+        FrSendMessage(Child(PREGAME), UiPregameShowMsg{false});
+        Add(ACCOUNT_CREATION, ActCreateProc, 0, in.region);
+    }
+    void EditAccount(const UiAccountEditWanted& in) { ShowAccountPages(in.isFromLogin ? uint32_t(ACT_EDIT_PASSWORD) : 0); }
+    void ShowAccountPages(uint32_t style)
+    {
+        FrDestroy(Child(ACCOUNT_PAGES));
+        FrSendMessage(Child(PREGAME), UiPregameShowMsg{false});
+        Add(ACCOUNT_PAGES, ActEditProc, style);
+    }
+    void EndAccountPages() { FrSendMessage(Child(PREGAME), UiPregameShowMsg{true}); }
+    void OpenStore() { UiOpenUrlById(ACCOUNT_PAGE); }
+
+    // --- A new character ---
+
+    void AskCreation(const UiKindChosen& in)
+    {
+        m_creation = Creation::ASKED;
+        m_isPvp = in.isPvp;
+        Wait(CREATION_WAIT);
+        MsCliRequestReturn(in.isPvp);
+    }
+    void GiveUpCreation()
+    {
+        m_creation = Creation::GIVEN_UP;
+        FrDestroy(Child(CREATION_WAIT));
+        MsCliCancelTransfer();
+        if (MsCliIsGameConnected())
+            MsCliCancelConnect();
+    }
+    void OpenCreation();
+    void CancelCreation() { GamePost(LeaveWanted{false, false}); }     // GameConnectionClosed follows
+    void PlayNew(const CrCreated& in) { Play(in, in.map, SHOWN_AS_NEW); }
+
+    // --- Into the game ---
+
+    void PlayChosen(const UiPlayWanted& in) { Play(in, MISSION_NONE, FriendStatus{in.status}); }
+    void Play(const UiCharacter& character, MapId map, FriendStatus status);
+
+    void TravelToHall(const GuildTravelWanted& in) { Travel({.to = UiTravel::To::GUILD_HALL, .guild = in.guid}); }
+    void TravelToMap(const TravelWanted& in)
+    {
+        if (IdNumber(in.map) < MISSION_COUNT)
+            Travel({UiTravel::To::MAP, in.map, in.region, in.language, in.district});
+    }
+    void TravelToIsland() { Travel({.to = UiTravel::To::MAP, .map = CREATION_ISLAND}); }
+    void TravelBack()
+    {
+        if (const MapId map = MsCliGetLastMapId(); map != MISSION_NONE)
+            Travel({.to = UiTravel::To::MAP, .map = map});
+    }
+    void TravelAnywhere() { Travel({}); }
+    void Travel(const UiTravel& travel);
+    void GiveUpTravel()
+    {
+        MsCliCancelTransfer();
+        FrDestroy(Child(TRAVEL_WAIT));
+        GamePost(TravelCancelled{});
+        if (!HasScreen())
+            LeaveNowhere();     // the game has ended meanwhile
+    }
+    void AnswerTravel(const UiAnswered& in)
+    {
+        if (in.yes)
+            Travel(UiTravel(m_travel));
+        else
+            GamePost(TravelCancelled{});
+    }
+
+    void SetOut(const GameConnecting& in);
+    void Load(MapWanted& in);
+    void Enter();
+    void EnterAsObserver()
+    {
+        if (Child(VIEW) == FrameId{})
+            Enter();
+    }
+    void BeginScene()
+    {
+        if (m_opensWithScene)
+            FrSendMessage(Child(LOADING), LdCloseMsg{});
+    }
+
+    // --- When it doesn't work, and out of the game ---
+
+    void Arrive(const GameConnectResult& in);
+    void CloseTravelError()
+    {
+        LogOut();
+        GamePost(TravelCancelled{});
+    }
+    void NoteLeaving(const LeaveWanted& in)
+    {
+        if (in.isWanted)
+            m_leaving = in.toCharacters ? Leaving::TO_CHARACTERS : Leaving::TO_LOGIN;
+    }
+    void LeaveGame(const GameConnectionClosed& in);
+
+    void Disconnect() { MsCliCancelConnect(); }
+
+    void Resume()
+    {
+        FrDestroy(Child(WAY_BACK));
+        if (MsCliResumeSaved())
+            return;
+        LogOut();
+        UiErrorCreateDialog(Frame(), GAME_ERROR, TEXT_GAME_HAS_ENDED);
+    }
+    void StayOut()
+    {
+        MsCliDeleteTransferRecord();
+        LogOut();
+    }
+    void ResumeAtLogin()
+    {
+        FrDestroy(Child(WAY_BACK_AT_LOGIN));
+        const GcCharacterSummary character = GcGetCharacterByName(nullptr);
+        MsCliSetCharacterName(character.name);
+        MsCliSetCharacterKey(character.block);
+        GamePost(PlayingChanged{true, 0});
+        FriendSetPlayerStatus(FriendStatus::ONLINE);
+        Resume();
+    }
+    void StayAtLogin()
+    {
+        FrDestroy(Child(WAY_BACK_AT_LOGIN));
+        MsCliDeleteTransferRecord();
+    }
+
+    // --- What servers say, and what they want to know ---
+
+    void ShowText(const PartyText& in)
+    {
+        if (in.text)
+            UiTell(Frame(), SERVER_TEXT, CodedText(in.text), DLG_MSG_SIGN_0);
+    }
+    void AskTravel(const PartyNotice& in)
+    {
+        if (in.text)
+            UiAsk(Frame(), TRAVEL_QUESTION, CodedText(in.text));
+    }
+    void StoreCharacter(const SummaryWanted& in) { UiWorldStoreCharacter(m_character, in.map, in.b); }
+    void PreloadIcons(const SkillFilesListed& in) { GmTextureCachePreloadList(in.files); }
+
+    void Enable() { EnableScreens(true); }
+    void Tick();
+
+private:
+    UiScreen GetScreen() const;
+    FrameId Alive(uint32_t id) const
+    {
+        const FrameId child = Child(id);
+        return FrIsDestroying(child) ? FrameId{} : child;
+    }
+
+    void Add(uint32_t id, const FrClass& proc, uint32_t style, const FrParam& parameter = {}, int32_t order = 0)
+    {
+        const FrameId child = FrCreate(Frame(), {.id = id, .proc = &proc, .style = style, .parameter = parameter});
+        if (order)
+            FrSetDrawOrder(child, order);
+    }
+    void EnableScreens(bool isEnabled)
+    {
+        for (const uint32_t screen : {CREATION, PREGAME, VIEW})
+            FrEnable(Child(screen), isEnabled);
+    }
+    void Wait(uint32_t box)
+    {
+        FrDestroy(Child(box));
+        EnableScreens(false);
+        Add(box, DlgNetCancelProc, 0);
+    }
+    void AskWayBack(uint32_t child, CodedText text, bool isDelayed = false)
+    {
+        FrDestroy(Child(child));
+        Add(child, UiReconnectProc, FR_STYLE_WINDOW, UiReconnectParam{isDelayed, text});
+    }
+
+    void ShowPregame(const char16_t* account)
+    {
+        m_creation = Creation::NONE;
+        m_leaving = Leaving::NO;
+        SetDownloads(DnMode::PREGAME);
+        FrDestroyChildren(Frame());
+        Add(PREGAME, UiPregameProc, FR_STYLE_FILL, UiPregameParam{account});
+    }
+    void ShowLogin()
+    {
+        ShowPregame(MsCliGetAccountName());
+        GamePost(LoginShown{});
+    }
+    void LeaveNowhere()
+    {
+        if (GcIsLoggedIn())
+            Choose();
+        else
+            LogOut();
+    }
+    bool HasScreen() const
+    {
+        constexpr uint32_t SCREENS[] = {LOADING, CREATION, PREGAME, VIEW};
+        return std::ranges::any_of(SCREENS, [this](uint32_t screen) { return Alive(screen) != FrameId{}; });
+    }
+    void ShowLoading(const LdParam& to);
+    void LeaveWorld()
+    {
+        if (MapIsLoaded() && m_creation == Creation::NONE && !GamePost(IsCreationCancelled{}).answer)
+            UiWorldStoreCharacter(m_character, MISSION_NONE, 0);
+        UiWorldClose();
+    }
+    void Fly();
+    void SetDownloads(DnMode mode);
+
+    Creation m_creation = Creation::NONE;
+    Leaving m_leaving = Leaving::NO;
+    bool m_isPvp = false;              // the character that is created
+    bool m_opensWithScene = false;     // the map does, in place of the loading screen
+    UiTravel m_travel;                 // the last one, to try it again
+    CharSummary m_character{};         // as the log-in server knows it
+
+    DnMode m_downloads = DnMode::OFF;     // to be
+    uint32_t m_ticks = 0;                 // since that is wanted
+};
+
+UiScreen UiGame::GetScreen() const
+{
+    if (Alive(CREATION) != FrameId{})
+        return UiScreen::CREATION;
+    if (Alive(VIEW) != FrameId{})
+        return m_leaving != Leaving::NO ? UiScreen::LEAVING_GAME : UiScreen::GAME;
+    if (Alive(LOADING) != FrameId{})
+        return UiScreen::LOADING;
+    if (Alive(ACCOUNT_PAGES) != FrameId{})
+        return UiScreen::ACCOUNT_EDIT;
+    if (const FrameId pregame = Alive(PREGAME); pregame != FrameId{})
+        return FrSendMessage(pregame, UiPregameStateMsg{}).answer;
+    return UiScreen::NONE;
+}
+
+// What arrives first depends on the screen. Screens come and go within a frame, so this waits for two.
+void UiGame::SetDownloads(DnMode mode)
+{
+    m_downloads = mode;
+    m_ticks = 0;
+    FrMsgSubscribe<FrTickMsg>(*this);
+}
+
+void UiGame::Tick()
+{
+    if (++m_ticks < 2)
+        return;
+    FrMsgUnsubscribe<FrTickMsg>(*this);
+    DnSetMode(m_downloads);
+}
+
+// --- Log-in and accounts ---
+
+void UiGame::LogIn(const UiLoggedIn& in)
+{
+    const GcLoginReply& reply = *in.reply;
+    UiContextSetDistrict(reply.accountBlock);
+    PrResetOnLogin();
+    GuCliReset();
+    NameAccount(reply.account);
+    if (GcGetAccount().settingsState != GC_PENDING)     // new accounts have none
+    {
+        Array<uint8_t> settings;
+        GcGetAccountSettings(&settings);
+        PrLoadAccountRecord(settings.Count(), settings.Data());
+    }
+    FrSendMessage(Child(PREGAME), UiPregameLoggedInMsg{});
+
+    const uint32_t region = GcGetAccountRegion();
+    if (static_cast<int32_t>(region) == -1 && reply.characterBlock == GcBlock{})
+        ShowAccountPages(ACT_EDIT_NOTICE);
+    InSetTerritory(static_cast<int32_t>(region));
+    PrSetNumber(PR_NUMBER_TERRITORY, region);
+
+    const uint32_t language = UiLanguageGetChosen(UiLanguageSlot::TEXT);
+    if (UiLanguageRefusal refusal{}; !UiLanguageIsAllowed(language, UiLanguageSlot::TEXT, &refusal))
+    {
+        UiLanguageReset();
+        if (refusal == UiLanguageRefusal::REGION)
+            UiTell(Frame(), SERVER_TEXT, {TEXT_NOT_OFFERED_IN_REGION, Str1(LangGetNameText(language))});
+    }
+    if (MsCliSavedRecordMatches(reply.characterBlock))
+        AskWayBack(WAY_BACK_AT_LOGIN, TEXT_LEFT_BY_ACCIDENT);
+    if (PrGetFlag(PR_FLAG_OFFER_CONCISE_TEXT))
+        Add(CONCISE_OFFER, ActConciseOfferProc, 0);
+}
+
+void UiGame::LogOut()
+{
+    FriendSetPlayerStatus(FriendStatus::OFFLINE);
+    GcClearAccount();
+    GamePost(PlayingChanged{false, 0});
+    ShowLogin();
+}
+
+void UiGame::Choose()
+{
+    FriendSetPlayerStatus(FriendStatus::OFFLINE);
+    GamePost(PlayingChanged{false, 0});
+    ShowPregame(nullptr);
+}
+
+// --- A new character ---
+
+void UiGame::OpenCreation()
+{
+    FrDestroy(Child(CREATION_WAIT));
+    if (m_creation != Creation::ASKED || GetScreen() != UiScreen::NEW_KIND)
+        return;
+    m_creation = Creation::OPEN;
+    DnReleaseRequests();
+    SetDownloads(DnMode::CREATION);
+    FrSendMessage(Child(PREGAME), UiPregameHideMsg{});
+    Add(CREATION, CharCreateProc, FR_STYLE_FILL, CharCreateParam{m_isPvp, Child(PREGAME)}, 1);
+}
+
+// --- Into the game ---
+
+void UiGame::Play(const UiCharacter& character, MapId map, FriendStatus status)
+{
+    m_creation = Creation::NONE;
+    MsCliSetCharacterName(character.name.c_str());
+    MsCliSetCharacterKey(character.key);
+    GamePost(PlayingChanged{true, 0});
+    FriendSetPlayerStatus(status == SHOWN_AS_NEW ? FriendStatus::ONLINE : status);
+    const std::optional<UiChLoaded> summary = UiChSummaryLoad(character.summary);
+    m_character = summary ? CharSummary(*summary) : UiChSummaryReset();
+    Travel(UiTravelForCharacter(map, character.summary));
+}
+
+void UiGame::Travel(const UiTravel& travel)
+{
+    m_travel = travel;
+    if (UiTravelBegin(travel, false))
+        Wait(TRAVEL_WAIT);
+}
+
+void UiGame::SetOut(const GameConnecting& in)
+{
+    if (m_creation != Creation::NONE)
+        return;
+    m_leaving = Leaving::NO;
+    ShowLoading({in.map, in.isSameMap, in.isNewTransfer});
+}
+
+void UiGame::ShowLoading(const LdParam& to)
+{
+    DnStatEnable(false);
+    FrDestroyChildren(Frame());
+    Add(LOADING, LdFrameProc, FR_STYLE_FILL, to);
+    SetDownloads(DnMode::LOADING);
+}
+
+void UiGame::Load(MapWanted& in)
+{
+    constexpr uint32_t OPENS_WITH_SCENE = 1;
+    FrMsgUnsubscribe<FrTickMsg>(*this);
+    DnSetMode(DnMode::MAP);
+    FrDestroy(Child(VIEW));     // a server may change the map without sending the player on
+    in.isLoaded = UiWorldOpen(*in.join);
+    if (in.isLoaded)
+        m_opensWithScene = in.join->load & OPENS_WITH_SCENE;
+    else if (Child(LOADING) == FrameId{})
+        ShowLoading({in.join->map});     // until the server knows what to do
+}
+
+void UiGame::Enter()
+{
+    if (!MapIsLoaded())
+        return LogPrint(LOG_FAILURE, "The game begins without a map.");
+    for (uint32_t child = LOADING + 1; child < CHILDREN; ++child)
+        FrDestroy(Child(child));
+    Add(VIEW, GmViewProc, FR_STYLE_FILL, GmViewParam{m_opensWithScene}, -1);
+    if (!m_opensWithScene)
+        FrSendMessage(Child(LOADING), LdCloseMsg{});
+    DnStatEnable(true);
+    RememberDistrict();
+}
+
+// Looks at a map without a server.
+void UiGame::Fly()
+{
+    const Rect map = MapGetRect();
+    GmCamLoadView({(map.x0 + map.x1) / 2, (map.y0 + map.y1) / 2}, 0);
+    Enter();
+    GmCamSetRequest(GmCamRequest::FREE_FLIGHT, true);
+    GamePost(ServerOptionsChanged{});     // keys are bound anew
+}
+
+// --- When it doesn't work, and out of the game ---
+
+void UiGame::Arrive(const GameConnectResult& in)
+{
+    constexpr uint32_t GAME_IS_GONE = 187, NO_CHAPTER = 106, NO_CHAPTER_2 = 116;
+    FrDestroy(Child(TRAVEL_WAIT));
+    if (in.result == GC_SUCCESS)
+        return;
+    FrDestroy(Child(CREATION_WAIT));
+    const bool wasCreating = std::exchange(m_creation, Creation::NONE) != Creation::NONE;
+
+    if ((in.result == GC_GAME_CONNECT_FAILED || in.result == GAME_IS_GONE) &&
+        MsCliSavedRecordMatches(MsCliGetCharacterKey()))
+        return AskWayBack(WAY_BACK, TEXT_GAME_NOT_REACHED, true);
+    MsCliDeleteTransferRecord();
+    if (in.result == GC_CANCELLED)
+    {
+        if (!wasCreating)
+            LogOut();
+    }
+    else if (in.result == NO_CHAPTER || in.result == NO_CHAPTER_2)
+    {
+        if (Alive(PREGAME) == FrameId{})
+            Choose();
+        ShowAccountPages(ACT_EDIT_NOTICE);
+        UiErrorCreateDialog(Frame(), CHAPTER_ERROR, TEXT_CHAPTER_NEEDED);
+    }
+    else
+    {
+        GcTransferReply reply = {};
+        reply.result = in.result;
+        reply.value = in.value;
+        reply.address = std::bit_cast<ExeAddress>(in.address);
+        FrDestroy(Child(TRAVEL_ERROR));
+        UiErrorCreateRequestDialog(Frame(), TRAVEL_ERROR, reply);
+    }
+}
+
+void UiGame::LeaveGame(const GameConnectionClosed& in)
+{
+    const bool isCancelled = GamePost(IsCreationCancelled{}).answer;
+    FrDestroy(Child(VIEW));
+    GmTextureCacheTrim();
+    UiDistrictCountsPrune();
+    LeaveWorld();
+    if (GamePost(IsPlayAsked{}).answer || MsCliIsTransferPending())
+    {
+        if (!HasScreen() && Child(TRAVEL_WAIT) == FrameId{})
+            ShowLoading({});     // until it is known where the player gets to
+        return;
+    }
+
+    if (m_creation == Creation::GIVEN_UP)
+        m_creation = Creation::NONE;
+    if (Alive(PREGAME) != FrameId{} && m_creation == Creation::NONE)
+        m_leaving = Leaving::NO;     // the player is out of the game already
+    else if (isCancelled)
+    {
+        m_creation = Creation::NONE;
+        FrDestroy(Child(CREATION));
+        FrSendMessage(Child(PREGAME), UiPregameReturnMsg{});
+        SetDownloads(DnMode::PREGAME);
+    }
+    else if (in.reason == GC_GAME_CLOSED && MsCliSavedRecordMatches(MsCliGetCharacterKey()))
+        return AskWayBack(WAY_BACK, TEXT_CONNECTION_LOST);
+    else if (m_creation != Creation::NONE || m_leaving == Leaving::TO_LOGIN)
+        LogOut();
+    else
+        LeaveNowhere();
+    if (in.reason != GC_GAME_FINE && in.reason != GC_GAME_GIVEN_UP)
+        UiErrorCreateCodeDialog(Frame(), GAME_ERROR, in.reason);
+}
+
+constexpr FrRow<UiGame> ROWS[] = {
+    FrOn<FrCreateMsg, &UiGame::Create>,
+    FrOn<FrDestroyMsg, &UiGame::End>,
+    FrHearWhile<FrTickMsg, &UiGame::Tick>,
+    FrHear<ScreenAsked, &UiGame::TellScreen>,
+    // accounts
+    FrFrom<ACCOUNT_CREATION, ActCreateClosed, &UiGame::EndAccountPages>,
+    FrFrom<ACCOUNT_PAGES, ActEditClosed, &UiGame::EndAccountPages>,
+    FrFrom<ACCOUNT_PAGES, ActEditStoreWanted, &UiGame::OpenStore>,
+    // log-in and choice of a character
+    FrFrom<PREGAME, UiAccountCreateWanted, &UiGame::CreateAccount>,
+    FrFrom<PREGAME, UiAccountEditWanted, &UiGame::EditAccount>,
+    FrFrom<PREGAME, UiStoreWanted, &UiGame::OpenStore>,
+    FrFrom<PREGAME, UiLoggedIn, &UiGame::LogIn>,
+    FrFrom<PREGAME, UiPlayWanted, &UiGame::PlayChosen>,
+    FrFrom<PREGAME, UiAccountNamed, &UiGame::NameIt>,
+    FrFrom<PREGAME, UiKindChosen, &UiGame::AskCreation>,
+    // a new character
+    FrHear<CreationOpened, &UiGame::OpenCreation>,
+    FrFrom<CREATION, CrEnded, &UiGame::LogOut>,
+    FrFrom<CREATION, CrCancelled, &UiGame::CancelCreation>,
+    FrFrom<CREATION, CrCreated, &UiGame::PlayNew>,
+    FrFrom<CREATION_WAIT, UiWaitGivenUp, &UiGame::GiveUpCreation>,
+    FrFrom<CREATION_WAIT, FrDestroyedNote, &UiGame::Enable>,
+    // into the game
+    FrHear<GuildTravelWanted, &UiGame::TravelToHall>,
+    FrHear<TravelWanted, &UiGame::TravelToMap>,
+    FrHear<CreationTravelWanted, &UiGame::TravelToIsland>,
+    FrHear<ReturnWanted, &UiGame::TravelBack>,
+    FrHear<DefaultTravelWanted, &UiGame::TravelAnywhere>,
+    FrFrom<TRAVEL_WAIT, UiWaitGivenUp, &UiGame::GiveUpTravel>,
+    FrFrom<TRAVEL_WAIT, FrDestroyedNote, &UiGame::Enable>,
+    FrHear<GameConnecting, &UiGame::SetOut>,
+    FrHear<MapWanted, &UiGame::Load>,
+    FrHear<WorldReported, &UiGame::Enter>,
+    FrHear<ViewMarkerChanged, &UiGame::EnterAsObserver>,
+    FrHear<CinematicStarted, &UiGame::BeginScene>,
+    // when it doesn't work, and out of the game
+    FrHear<GameConnectResult, &UiGame::Arrive>,
+    FrFrom<TRAVEL_ERROR, UiErrorClosed, &UiGame::CloseTravelError>,
+    FrFrom<TRAVEL_ERROR, UiErrorRetried, &UiGame::TravelAnywhere>,
+    FrHear<LeaveWanted, &UiGame::NoteLeaving>,
+    FrHear<GameLeft, &UiGame::Disconnect>,
+    FrHear<GameConnectionClosed, &UiGame::LeaveGame>,
+    FrFrom<WAY_BACK, UiReconnectWanted, &UiGame::Resume>,
+    FrFrom<WAY_BACK, UiReconnectDeclined, &UiGame::StayOut>,
+    FrFrom<WAY_BACK_AT_LOGIN, UiReconnectWanted, &UiGame::ResumeAtLogin>,
+    FrFrom<WAY_BACK_AT_LOGIN, UiReconnectDeclined, &UiGame::StayAtLogin>,
+    // servers
+    FrHear<PartyText, &UiGame::ShowText>,
+    FrHear<PartyNotice, &UiGame::AskTravel>,
+    FrFrom<TRAVEL_QUESTION, UiAnswered, &UiGame::AnswerTravel>,
+    FrHear<SummaryWanted, &UiGame::StoreCharacter>,
+    FrHear<SkillFilesListed, &UiGame::PreloadIcons>,
+};
+}
+
+constinit const FrClass UiGameProc = {.rows = ROWS};

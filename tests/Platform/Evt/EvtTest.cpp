@@ -468,6 +468,51 @@ TEST_F(Evt, DamagedRecordingsEndTheReplay)
     }
 }
 
+TEST_F(Evt, PasswordsThatAreTypedArentRecorded)
+{
+    TestRoot root;
+    Run(
+        [](const EvtInfo&, const void*)
+        {
+            const auto type = [](char16_t character)
+            {
+                const EvtKey key{static_cast<uint32_t>(character), 0, 0};
+                const EvtChar typed{character, 0, 0, 0};
+                EvtContext& context = *EvtGetContext();
+                EvtDispatchNow(context, EvtType::KEY_DOWN, &key, sizeof key, false, true);
+                EvtDispatchNow(context, EvtType::CHARACTER, &typed, sizeof typed, false, true);
+                return key;
+            };
+            const auto release = [](const EvtKey& key)
+            { EvtDispatchNow(*EvtGetContext(), EvtType::KEY_UP, &key, sizeof key, false, true); };
+            release(type(u'N'));
+            EvtHideTyped(true);
+            const EvtKey last = type(u'P');
+            const EvtKey tab{KEY_TAB, 0, 0};
+            EvtDispatchNow(*EvtGetContext(), EvtType::KEY_DOWN, &tab, sizeof tab, false, true);
+            EvtHideTyped(false);
+            release(last);     // when another field has the focus already
+            release(type(u'W'));
+            EvtPostQuit();
+        },
+        "", u"C:\\record");
+    End();
+
+    std::string keys, characters;
+    const std::string file = root.Read("record");
+    std::span<const uint8_t> data(reinterpret_cast<const uint8_t*>(file.data()), file.size());
+    EvtRecReadHeader(data);
+    for (EvtRecord record; EvtRecRead(data, record) == EvtRecResult::READ;)
+    {
+        if (record.type == EvtType::KEY_DOWN || record.type == EvtType::KEY_UP)
+            keys += record.payload[0] == KEY_TAB ? '>' : static_cast<char>(record.payload[0]);
+        if (record.type == EvtType::CHARACTER)
+            characters += static_cast<char>(record.payload[0]);
+    }
+    EXPECT_EQ(keys, "NNX>XWW");
+    EXPECT_EQ(characters, "NxW");
+}
+
 // Who asks for a key during a playback must hear what the recorded run heard.
 TEST_F(Evt, WhatIsPressedDuringAPlaybackDoesntChangeIt)
 {

@@ -372,7 +372,9 @@ void Status::Create()
         CtlTextSetText(Child(CHARACTER), name);
     for (const Choice& choice : CHOICES)
         CtlDropListAddItem(Child(LIST), choice.text, uint32_t(choice.status));
-    CtlDropListChooseValue(Child(LIST), uint32_t(FriendGetPlayerStatus()));
+    // Until the player says otherwise, others see him online.
+    if (!CtlDropListChooseValue(Child(LIST), uint32_t(FriendGetPlayerStatus())))
+        CtlDropListChooseValue(Child(LIST), uint32_t(FriendStatus::ONLINE));
 }
 constexpr FrRow<Status> STATUS_ROWS[] = {
     FrOn<FrCreateMsg, &Status::Create>,

@@ -95,13 +95,13 @@ public:
 
     void Refresh() override
     {
-        constexpr uint32_t TAGS = GM_SK_ENTRY_TAG_903 | GM_SK_ENTRY_TAG_904;
+        constexpr uint32_t TAGS = GM_SK_ENTRY_TAG_KNOWN | GM_SK_ENTRY_TAG_NOT_LEARNED;
         const bool isTagged = m_flags & TAGS;
         CtlTextMlSetText(CtlViewGetContent(Child(TEXT)),
                          m_skill == SkillId{} ? CodedText(TEXT_EMPTY) : GmSkDescribeFor(m_skill, Agent()));
         CtlTextSetText(Child(NAME), m_skill == SkillId{} ? TextId(TEXT_EMPTY) : ConstSkillGet(m_skill).name);
         if (isTagged)
-            CtlTextSetText(Child(TAG), m_flags & GM_SK_ENTRY_TAG_903 ? TEXT_SKILL_IS_NEW : TEXT_SKILL_NOT_LEARNED);
+            CtlTextSetText(Child(TAG), m_flags & GM_SK_ENTRY_TAG_KNOWN ? TEXT_SKILL_IS_KNOWN : TEXT_SKILL_NOT_LEARNED);
         FrShow(Child(TAG), isTagged);
         FrFormApply(Frame(), isTagged ? u"GmCtlSkList-Description-Tag" : u"GmCtlSkList-Description-NoTag");
     }

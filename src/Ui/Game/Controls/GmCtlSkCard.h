@@ -12,8 +12,9 @@ extern const FrClass GmCtlSkCardProc;
 enum GmSkEntryFlags : uint32_t
 {
     GM_SK_ENTRY_DIMMED = 0x1,     // can't be had
-    GM_SK_ENTRY_TAG_903 = 0x2,
-    GM_SK_ENTRY_TAG_904 = 0x4
+    GM_SK_ENTRY_TAG_KNOWN = 0x2,
+    GM_SK_ENTRY_TAG_NOT_LEARNED = 0x4,
+    GM_SK_ENTRY_KNOWN = GM_SK_ENTRY_DIMMED | GM_SK_ENTRY_TAG_KNOWN     // where skills are learnt
 };
 
 FR_MESSAGE(65, GmSkCardFlagsMsg, uint32_t flags;);

@@ -1,4 +1,241 @@
-// Not built yet.
 #include "Ui/Game/Skill/GmDeckBuilder.h"
 
-constinit const FrClass GmDeckBuilderProc{};
+#include "Client/Character/ChCli.h"
+#include "Client/Mission/MsCli.h"
+#include "Events/PrefEvents.h"
+#include "Events/WindowEvents.h"
+#include "Platform/Pref/PrApi.h"
+#include "Text/Const/ConstTxtStyle.h"
+#include "Text/TextNames.h"
+#include "Ui/Controls/UiControls.h"
+#include "Ui/Game/Common/GmDrag.h"
+#include "Ui/Game/Skill/GmDeckSkills.h"
+#include "Ui/Game/Skill/GmSkHelpers.h"
+#include "Ui/Windows/Attrib/AttribList.h"
+#include "Ui/Windows/Doll/GmPosseRoster.h"
+
+namespace
+{
+// --- The attributes, below a line that opens and closes them ---
+
+class DeckAttributes : public GmFollower
+{
+public:
+    void Create()
+    {
+        FrCreate(Frame(), {.id = LIST, .proc = &AttribListProc, .style = ATTRIB_LIST_NO_BORDER | FR_STYLE_ARRANGED});
+        FrCreate(Frame(), {.id = HEADER, .proc = &UiCtlGroupHeaderProc, .style = FR_STYLE_ARRANGED});
+        Open();
+        ShowPoints();
+    }
+    void Refresh() override
+    {
+        FrSendMessage(Child(LIST), GmAgentMsg{Agent()});
+        ShowPoints();
+    }
+    void Arrange(FrRoom& in)
+    {
+        Margins room(in);
+        room.Place(Child(HEADER), MARGINS_TOP | MARGINS_FILL_WIDTH | MARGINS_CUT_HEIGHT);
+        if (FrIsShown(Child(LIST)))
+            room.Place(Child(LIST), MARGINS_TOP | MARGINS_FILL_WIDTH | MARGINS_CUT_HEIGHT);
+    }
+
+    void ShowPoints()
+    {
+        const auto points = [](int32_t count) { return static_cast<uint32_t>(std::max(count, 0)); };
+        const CodedText text = Agent() == AgentId{}
+                                   ? CodedText(TEXT_UNNAMED)
+                                   : CodedText{TEXT_ATTRIBUTE_POINTS, Num1(points(CharCliAttribGetFreePoints(Agent()))),
+                                               Num2(points(CharCliAttribGetTotalPoints(Agent())))};
+        FrSendMessage(Child(HEADER), UiCtlGroupHeaderNameMsg{text});
+    }
+    void SetOpen(const UiCtlGroupOpened& in) { PrSetFlag(PR_FLAG_DECK_ATTRIBUTES_OPEN, in.isOpen); }
+    void ChangeFlag(const FlagChanged& in)
+    {
+        if (in.row == PR_FLAG_DECK_ATTRIBUTES_OPEN)
+            Open();
+    }
+
+private:
+    enum : uint32_t
+    {
+        LIST,
+        HEADER
+    };
+    void Open()
+    {
+        const bool isOpen = PrGetFlag(PR_FLAG_DECK_ATTRIBUTES_OPEN);
+        FrSendMessage(Child(HEADER), UiCtlGroupHeaderOpenMsg{isOpen});
+        FrShow(Child(LIST), isOpen);
+        FrUpdateRect(Frame());
+        FrInvalidateRect(Frame());
+    }
+};
+
+constexpr FrRow<DeckAttributes> ATTRIBUTE_ROWS[] = {
+    FrOn<FrCreateMsg, &DeckAttributes::Create>,
+    FrOn<FrLayoutMsg, &DeckAttributes::Arrange>,
+    FrOn<FrMeasureMsg, &DeckAttributes::Arrange>,
+    FrFrom<1, UiCtlGroupOpened, &DeckAttributes::SetOpen>,
+    GmAbout<FreePointsChanged, &DeckAttributes::ShowPoints>,
+    GmAbout<TotalPointsChanged, &DeckAttributes::ShowPoints>,
+    FrHear<FlagChanged, &DeckAttributes::ChangeFlag>,
+};
+constinit const FrClass ATTRIBUTES_PROC = {.rows = ATTRIBUTE_ROWS};
+
+// --- The window ---
+
+enum : uint32_t
+{
+    ATTRIBUTES,
+    PROFESSION,
+    DIVIDER,
+    LABEL,
+    ROSTER,
+    SKILLS
+};
+constexpr FrChild CHILDREN[] = {
+    {ATTRIBUTES, nullptr, &ATTRIBUTES_PROC, FR_STYLE_ARRANGED},
+    {PROFESSION, nullptr, &UiCtlDropListProc, FR_STYLE_ARRANGED},
+    {DIVIDER, nullptr, &UiCtlSeparatorProc, FR_STYLE_ARRANGED},
+    {LABEL, nullptr, &CtlTextProc, CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE | FR_STYLE_ARRANGED, TEXT_SECOND_PROFESSION},
+    {ROSTER, nullptr, &GmPosseRosterProc, FR_STYLE_ARRANGED},
+    {SKILLS, nullptr, &GmDeckSkillsProc},
+};
+
+class DeckBuilder : public CtlInstance
+{
+public:
+    void Create(const FrCreateMsg& in);
+    void End()
+    {
+        m_agent = {};
+        GamePost(DeckBuilderShows{});
+    }
+    void Arrange(const FrLayoutMsg& in);
+
+    // --- Whom it shows ---
+    void Tell(DeckBuilderAsked& in) const { in.agent = m_agent; }
+    void Turn(const GmRosterChosen& in) { SetAgent(in.agent); }
+    void TurnTo(const GmAgentMsg& in) { FrSendMessage(Child(ROSTER), GmRosterChooseMsg{in.agent}), SetAgent(in.agent); }
+
+    // --- The second profession ---
+    void FillProfessions();
+    template <typename Event>
+    void Change(const Event& in)
+    {
+        if (in.agent == m_agent)
+            FillProfessions();
+    }
+    void ChooseProfession() { CharCliAgentSetProfession(m_agent, CtlDropListGetChosenValue(Child(PROFESSION))); }
+
+    // Skills that are dragged out of a skill bar onto the window are taken off it.
+    void DragOver(FrDragOverMsg& in) const
+    {
+        const auto* dragged = in.As<GmDragSkill>();
+        if (dragged && dragged->slot != GmDragSkill::NO_SLOT && MsCliGetInstanceKind() == InstanceKind::TOWN)
+            in.answer = GM_DRAG_TAKEN;
+    }
+
+private:
+    void SetAgent(AgentId agent);
+
+    AgentId m_agent{};
+};
+
+void DeckBuilder::Create(const FrCreateMsg& in)
+{
+    FrSetMouseMask(Frame(), FR_MOUSE_DROP);
+    FrCreateChildren(Frame(), CHILDREN);
+    FrSetFont(Child(LABEL), TXT_CONTROL);
+    const AgentId wanted{in.Number()};
+    if (wanted != AgentId{})
+        FrSendMessage(Child(ROSTER), GmRosterChooseMsg{wanted});
+    if (MsCliIsMapType5())
+        for (const uint32_t child : {ATTRIBUTES, PROFESSION, DIVIDER, LABEL, ROSTER})
+            FrShow(Child(child), false);
+    else
+        PrSetFlag(PR_FLAG_LEVEL_UP_NOTICE, false);
+    const AgentId chosen = FrSendMessage(Child(ROSTER), GmRosterGetMsg{}).agent;
+    SetAgent(chosen != AgentId{} ? chosen : wanted != AgentId{} ? wanted : CharCliPlayerGetAgent());
+}
+
+void DeckBuilder::SetAgent(AgentId agent)
+{
+    if (std::exchange(m_agent, agent) == agent)
+        return;
+    for (const uint32_t child : {ATTRIBUTES, SKILLS})
+        FrSendMessage(Child(child), GmAgentMsg{agent});
+    FillProfessions();
+    const TextId title = MsCliIsMapType5() ? TextId(TEXT_SKILLS_3) : TextId(TEXT_SKILLS_AND_ATTRIBUTES_2);
+    if (agent != AgentId{} && FrIsShown(Child(ROSTER)))
+        FrSetLabel(Frame(), {TEXT_NOTICE_LINE, Str1(title), Str2(CharCliAgentGetName(agent))});
+    else
+        FrSetLabel(Frame(), title);
+    GamePost(DeckBuilderShows{agent});
+}
+
+// Each entry is the first profession with one of those that can be the second.
+void DeckBuilder::FillProfessions()
+{
+    const FrameId list = Child(PROFESSION);
+    FrSendMessage(list, CtlDropListClearMsg{});
+    const HeroActive* hero = CharCliHeroFindByAgent(m_agent);
+    const uint32_t primary = CharCliAgentGetPrimary(m_agent), secondary = CharCliAgentGetSecondary(m_agent);
+    const uint32_t available = hero ? ~0u : CharCliAgentGetSecondaryBits(m_agent);
+    const TextId first = GmSkGetProfessionName(primary ? primary : PROFESSION_UNKNOWN);
+    if (m_agent != AgentId{} && (primary != secondary || !primary))
+        for (uint32_t profession = 0; profession < PROFESSION_UNKNOWN; ++profession)
+        {
+            const bool isFree = profession && profession != primary && available >> profession & 1;
+            if (profession != secondary && !isFree)
+                continue;
+            const CodedText both{TEXT_PROFESSIONS, Str1(first), Str2(GmSkGetProfessionName(profession))};
+            CtlDropListAddItem(list, profession ? both : CodedText(first), profession);
+        }
+    CtlDropListChooseValue(list, secondary);
+    FrEnable(list, MsCliGetInstanceKind() == InstanceKind::TOWN && CtlDropListGetCount(list) > 1);
+}
+
+void DeckBuilder::Arrange(const FrLayoutMsg& in)
+{
+    constexpr float GAP = 3;
+    constexpr uint32_t ACROSS = MARGINS_TOP | MARGINS_FILL_WIDTH | MARGINS_CUT_HEIGHT;
+    FrRoom all = in;
+    Margins room(all);
+    if (!MsCliIsMapType5())
+    {
+        room.Place(Child(ROSTER), ACROSS);
+        room.Inset(MARGINS_TOP, GAP);
+        room.Place(Child(DIVIDER), ACROSS);
+        room.Inset(MARGINS_TOP, GAP);
+
+        const FrArea label = FrMeasure(Child(LABEL)), list = FrMeasure(Child(PROFESSION));
+        const float height = std::max(label.height, list.height), top = room.Free().y1, y = top - height;
+        const float middle = label.width + 3 * GAP;
+        FrSetPlacement(Child(LABEL), {GAP, y, GAP + label.width, top});
+        FrSetPlacement(Child(PROFESSION), {middle, y, std::max(in.width - GAP, middle + 1), top});
+        room.Inset(MARGINS_TOP, height + GAP);
+        room.Place(Child(ATTRIBUTES), ACROSS);
+        room.Inset(MARGINS_TOP, 2 * GAP);
+    }
+    room.Place(Child(SKILLS), MARGINS_FILL);
+}
+
+constexpr FrRow<DeckBuilder> ROWS[] = {
+    FrOn<FrCreateMsg, &DeckBuilder::Create>,
+    FrOn<FrDestroyMsg, &DeckBuilder::End>,
+    FrOn<FrLayoutMsg, &DeckBuilder::Arrange>,
+    FrOn<FrDragOverMsg, &DeckBuilder::DragOver>,
+    FrFrom<PROFESSION, CtlChanged, &DeckBuilder::ChooseProfession>,
+    FrFrom<ROSTER, GmRosterChosen, &DeckBuilder::Turn>,
+    FrOn<GmAgentMsg, &DeckBuilder::TurnTo>,
+    // broadcasts
+    FrHear<SecondaryBitsChanged, &DeckBuilder::Change<SecondaryBitsChanged>>,
+    FrHear<ProfessionsChanged, &DeckBuilder::Change<ProfessionsChanged>>,
+    FrHear<DeckBuilderAsked, &DeckBuilder::Tell>,
+};
+}
+
+constinit const FrClass GmDeckBuilderProc = {.rows = ROWS};

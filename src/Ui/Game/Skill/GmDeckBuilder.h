@@ -5,5 +5,5 @@
 
 #include "Ui/Frame/FrClass.h"
 
-// The parameter is an AgentId; nobody: the one who is chosen among the party.
+// The parameter is an AgentId; nobody: the one who is chosen among the party. GmAgentMsg turns it to somebody else.
 extern const FrClass GmDeckBuilderProc;

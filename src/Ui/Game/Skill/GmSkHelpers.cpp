@@ -6,6 +6,7 @@
 #include "Client/Mission/MsCli.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/Const/ConstAttrib.h"
+#include "Text/Const/ConstChar.h"
 #include "Text/Const/ConstMission.h"
 #include "Text/Const/ConstSealedDeck.h"
 #include "Text/Const/ConstSkill.h"
@@ -156,6 +157,11 @@ CodedText GmSkTypeAttributeName(SkillId skill)
 {
     const uint32_t attribute = ConstSkillGet(skill).attribute;
     return attribute == ATTRIB_NONE ? TextId(TEXT_EMPTY) : ConstAttribGetName(attribute);
+}
+
+TextId GmSkGetProfessionName(uint32_t profession)
+{
+    return profession < PROFESSION_UNKNOWN ? ConstCharGetProfessionName(profession) : TextId(TEXT_UNNAMED);
 }
 
 float GmSkActivationTime(SkillId skill)

@@ -16,6 +16,8 @@ TextId GmSkGetTypeText(SkillId skill, bool isPlain = false);
 CodedText GmSkTypeTextPlain(SkillId skill);
 CodedText GmSkTypeAttributeName(SkillId skill);     // TEXT_EMPTY without an attribute
 
+TextId GmSkGetProfessionName(uint32_t profession);     // TEXT_UNNAMED while it is unknown
+
 float GmSkActivationTime(SkillId skill);        // seconds
 CodedText GmSkFormatSeconds(float seconds);     // in quarters
 

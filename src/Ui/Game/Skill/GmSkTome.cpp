@@ -1,4 +1,134 @@
-// Not built yet.
 #include "Ui/Game/Skill/GmSkTome.h"
 
-constinit const FrClass GmSkTomeProc{};
+#include "Client/Account/AcctCli.h"
+#include "Client/Character/ChCli.h"
+#include "Client/Item/ItCli.h"
+#include "Client/Mission/MsCli.h"
+#include "Events/AccountEvents.h"
+#include "Events/ItemEvents.h"
+#include "Text/Const/ConstSkill.h"
+#include "Text/TextNames.h"
+#include "Ui/Controls/UiControls.h"
+#include "Ui/Game/Controls/GmCtlSkList.h"
+#include "Ui/Game/Skill/GmSkHelpers.h"
+
+namespace
+{
+enum : uint32_t
+{
+    LEARN,
+    CANCEL,
+    LIST,
+    HELP
+};
+constexpr FrChild CHILDREN[] = {
+    {LEARN, nullptr, &UiCtlBtnProc, CTL_BTN_ART | FR_STYLE_ARRANGED, TEXT_LEARN},
+    {CANCEL, nullptr, &UiCtlBtnProc, CTL_BTN_ART | FR_STYLE_ARRANGED, TEXT_CANCEL},
+    {LIST, nullptr, &GmCtlSkListProc},
+    {HELP, nullptr, &CtlTextMlProc, FR_STYLE_ARRANGED, TEXT_LEARN_HELP},
+};
+
+class SkTome : public CtlInstance
+{
+public:
+    void Create(const FrCreateMsg& in)
+    {
+        const auto& tome = in.Get<SkillTomeShown>();
+        m_item = tome.item;
+        m_profession = tome.b < PROFESSION_UNKNOWN ? tome.b : 0;
+        m_isElite = tome.c;
+        FrCreateChildren(Frame(), CHILDREN);
+        const FrameId list = Child(LIST);
+        FrSendMessage(list, GmAgentMsg{CharCliPlayerGetAgent()});
+        FrSendMessage(list, GmSkListKindMsg{GmSkListKind::TOME});
+        const auto profession = Str1(GmSkGetProfessionName(m_profession));
+        FrSendMessage(list, GmSkListCaptionMsg{m_isElite ? CodedText{TEXT_ELITE_SKILLS_OF_PROFESSION, profession}
+                                                         : CodedText{TEXT_SKILLS_OF_PROFESSION_2, profession}});
+        Fill();
+        Update();
+    }
+    void Arrange(const FrLayoutMsg& in)
+    {
+        constexpr MarginsConstraints BUTTON = {MARGINS_WIDTH, 100};
+        constexpr uint32_t CORNER = MARGINS_BOTTOM | MARGINS_RIGHT | MARGINS_CUT_WIDTH;
+        FrRoom all = in;
+        Margins buttons(all), room(all);
+        const float gap = FrGetFontHeight(Frame()) / 2;
+        const Rect cancel = buttons.Place(Child(CANCEL), CORNER, BUTTON);
+        buttons.Inset(MARGINS_RIGHT, gap);
+        buttons.Place(Child(LEARN), CORNER, BUTTON);
+        room.Inset(MARGINS_BOTTOM, cancel.y1 - cancel.y0 + gap);
+        room.Place(Child(HELP), MARGINS_TOP | MARGINS_FILL_WIDTH | MARGINS_CUT_HEIGHT);
+        room.Inset(MARGINS_TOP, gap);
+        room.Place(Child(LIST), MARGINS_FILL);
+    }
+
+    // --- What can be learnt ---
+    void Fill();
+    void Update()
+    {
+        const GmSkListGetChosenMsg chosen = FrSendMessage(Child(LIST), GmSkListGetChosenMsg{});
+        FrEnable(Child(LEARN), chosen.skill != SkillId{} && !(chosen.flags & GM_SK_ENTRY_DIMMED));
+    }
+    void ChangeProfessions(const ProfessionsChanged& in)
+    {
+        if (in.agent == CharCliPlayerGetAgent() && in.primary != m_profession && in.secondary != m_profession)
+            Close();
+    }
+    void Leave(const ItemLeft& in)
+    {
+        if (in.item == m_item)
+            Close();
+    }
+
+    // --- The player ---
+    void Learn()
+    {
+        const SkillId skill = FrSendMessage(Child(LIST), GmSkListGetChosenMsg{}).skill;
+        if (skill != SkillId{})
+            ItCliRequestTomeUse(m_item, skill);
+        Close();
+    }
+    void Close() { FrDestroy(Frame()); }
+
+private:
+    ItemId m_item{};
+    uint32_t m_profession = 0;
+    bool m_isElite = false;
+};
+
+// What the account has unlocked, of the tome's profession and kind. Known skills are there, too.
+void SkTome::Fill()
+{
+    FrSendMessage(Child(LIST), GmSkListClearMsg{});
+    const BitSet& unlocked = AcctCliGetSkillUnlocks();
+    for (uint32_t number = 1; number < SKILL_COUNT; ++number)
+    {
+        const ConstSkill& skill = ConstSkillGet(SkillId{number});
+        if (!unlocked.Test(number) || skill.profession != m_profession ||
+            ((skill.flags & SKILL_ELITE) != 0) != m_isElite || !(MsCliChapterMaskGetAny() >> skill.campaign & 1))
+            continue;
+        const bool isKnown = CharCliKnownSkillGetCount(skill.id) != 0;
+        FrSendMessage(Child(LIST), GmSkListAddMsg{{skill.id, isKnown ? GM_SK_ENTRY_KNOWN : 0u}});
+    }
+}
+
+constexpr FrRow<SkTome> ROWS[] = {
+    FrOn<FrCreateMsg, &SkTome::Create>,
+    FrOn<FrLayoutMsg, &SkTome::Arrange>,
+    FrFrom<LEARN, CtlClicked, &SkTome::Learn>,
+    FrFrom<CANCEL, CtlClicked, &SkTome::Close>,
+    FrFrom<LIST, GmSkListChosen, &SkTome::Update>,
+    // what can be learnt
+    FrHear<SkillLearnt, &SkTome::Fill>,
+    FrHear<SkillForgotten, &SkTome::Fill>,
+    FrHear<KnownSkillsReplaced, &SkTome::Fill>,
+    FrHear<SkillUnlocked, &SkTome::Fill>,
+    FrHear<UnlockedSkillsReplaced, &SkTome::Fill>,
+    // the tome is of no use any more
+    FrHear<ProfessionsChanged, &SkTome::ChangeProfessions>,
+    FrHear<ItemLeft, &SkTome::Leave>,
+};
+}
+
+constinit const FrClass GmSkTomeProc = {.rows = ROWS};

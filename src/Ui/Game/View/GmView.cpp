@@ -7,6 +7,7 @@
 #include "Client/Chat/CommCli.h"
 #include "Client/Friend/Friend.h"
 #include "Client/Guild/GuCli.h"
+#include "Client/Item/ItCli.h"
 #include "Client/Mission/MsCli.h"
 #include "Client/Party/PyCli.h"
 #include "Engine/Controls/CtlText.h"
@@ -68,6 +69,39 @@ public:
     void Toggle()
     {
         GmWindowToggle(WINDOW);
+    }
+
+    // --- Skills ---
+    void ShowDeck(const DeckBuilderWanted& in)
+    {
+        const FrameId open = GmWindowFind(GmWindow::DECK_BUILDER);
+        if (!FrIsValid(open))
+            GmWindowOpen(GmWindow::DECK_BUILDER, AgentId{in.agent});
+        else if (GamePost(DeckBuilderAsked{}).agent == in.agent)
+            GmWindowClose(GmWindow::DECK_BUILDER);
+        else
+            FrSendMessage(open, GmAgentMsg{in.agent});
+    }
+    // Beginners learn where their first points go.
+    void ShowDeckAtLevel2(const PointCounterChanged& in)
+    {
+        constexpr uint32_t MATCHES = 0x40000;     // of the map's flags
+        constexpr MapId TRAINING{212};
+        if (in.counter == COUNTER_LEVEL && CharCliGetPointCounter(COUNTER_LEVEL) == 2 &&
+            !(MsCliGetMapFlags() & MATCHES) && MsCliGetMapId() != TRAINING)
+            GmWindowOpen(GmWindow::DECK_BUILDER);
+    }
+    void PlaceSkill(const SkillTested& in)
+    {
+        GmWindowClose(GmWindow::NPC_INTERACT);
+        GmWindowClose(GmWindow::MERCHANT);
+        GmWindowOpen(GmWindow::SKILL_PLACE, in);
+    }
+    void OpenTome(const SkillTomeShown& in)
+    {
+        GmWindowClose(GmWindow::SKILL_TOME);
+        if (ItCliItemExists(in.item))
+            FrSetLabel(GmWindowOpen(GmWindow::SKILL_TOME, in), ItCliItemGetName(in.item, 0));
     }
 
     // --- The own character ---
@@ -359,6 +393,11 @@ constexpr FrRow<GmView> ROWS[] = {
     FrHear<OwnStopped, &GmView::Stop>,
     FrHear<ScreenEffectWanted, &GmView::ShowEffect>,
     FrHear<ItemChanged, &GmView::DropIcon>,
+    // skills
+    FrHear<DeckBuilderWanted, &GmView::ShowDeck>,
+    FrHear<PointCounterChanged, &GmView::ShowDeckAtLevel2>,
+    FrHear<SkillTested, &GmView::PlaceSkill>,
+    FrHear<SkillTomeShown, &GmView::OpenTome>,
     // lines
     FrHear<ChatLine, &GmView::Hear>,
     FrHear<GuildInvitationAdded, &GmView::HearInvitation>,

@@ -23,8 +23,12 @@
 #include "Ui/Game/Mission/GmVote.h"
 #include "Ui/Game/Notice/GmAnnouncement.h"
 #include "Ui/Game/Scene/GmNpcInteract.h"
+#include "Ui/Game/Skill/GmDeckBuilder.h"
 #include "Ui/Game/Skill/GmSkBar.h"
+#include "Ui/Game/Skill/GmSkCapture.h"
 #include "Ui/Game/Skill/GmSkMonitor.h"
+#include "Ui/Game/Skill/GmSkPlace.h"
+#include "Ui/Game/Skill/GmSkTome.h"
 #include "Ui/Game/Skill/GmSkWarmup.h"
 #include "Ui/Game/Skill/GmWeaponBar.h"
 #include "Ui/Windows/Effect/GmBundle.h"
@@ -64,7 +68,7 @@ constexpr GmWindowRow WINDOWS[] = {
     {u"Announcement", &GmAnnouncementProc, USUAL, TEXT_ANNOUNCEMENT, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
     {u"Attributes", nullptr, USUAL, TEXT_ATTRIBUTES_TITLE, 138, 1, PR_WINDOW_ATTRIBUTES, REMEMBERED},
     {u"AutoTourn", nullptr, USUAL, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_TOURNAMENT},
-    {u"DeckBuilder", nullptr, USUAL, TEXT_NONE, 143, 2, PR_WINDOW_DECK_BUILDER, REMEMBERED},
+    {u"DeckBuilder", &GmDeckBuilderProc, USUAL, TEXT_NONE, 143, 2, PR_WINDOW_DECK_BUILDER, REMEMBERED},
     {u"Dye", nullptr, USUAL, TEXT_DYE, NO_KEY, NO_SLOT, PR_WINDOW_DYE},
     {u"FeatBoard", nullptr, USUAL, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
     {u"Friends", &GmFriendsProc, USUAL, TEXT_FRIENDS_2, 185, 4, PR_WINDOW_FRIENDS, REMEMBERED},
@@ -97,9 +101,9 @@ constexpr GmWindowRow WINDOWS[] = {
     {u"Salvage", &InvSalvageProc, FIXED, TEXT_SALVAGE, NO_KEY, NO_SLOT, PR_WINDOW_SALVAGE, MODAL},
     {u"ScoreChart", nullptr, USUAL, TEXT_SCORE_CHART, 189, 16, PR_WINDOW_SCORE_CHART, REMEMBERED},
     {u"SelectMission", &GmSelectMissionProc, USUAL, TEXT_CHOOSE_MISSION, NO_KEY, NO_SLOT, PR_WINDOW_SELECT_MISSION},
-    {u"DlgSkillCapture", nullptr, USUAL, TEXT_CAPTURE_A_SKILL, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
-    {u"DlgSkillPlace", nullptr, PLAIN, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
-    {u"SkillTome", nullptr, USUAL, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_SKILL_TOME},
+    {u"DlgSkillCapture", &GmSkCaptureProc, USUAL, TEXT_CAPTURE_A_SKILL, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
+    {u"DlgSkillPlace", &GmSkPlaceProc, PLAIN, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
+    {u"SkillTome", &GmSkTomeProc, USUAL, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_SKILL_TOME},
     {u"TempltCodeEquip", nullptr, FIXED, TEXT_EQUIPMENT_TEMPLATES, 209, NO_SLOT, PR_WINDOW_NONE},
     {u"TempltCodeSkill", nullptr, FIXED, TEXT_SKILL_TEMPLATES, 210, NO_SLOT, PR_WINDOW_NONE},
     {u"TempltLoadEquip", nullptr, USUAL, TEXT_EQUIPMENT_TEMPLATES, 209, NO_SLOT, PR_WINDOW_TEMPLATE_LOAD},

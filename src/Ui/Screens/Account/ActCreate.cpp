@@ -224,4 +224,4 @@ constexpr FrRow<ActCreate> ROWS[] = {
 };
 }
 
-constinit const FrClass ActCreateProc = {.rows = ROWS, .base = &CtlDefProc};
+constinit const FrClass ActCreateProc = {.rows = ROWS, .base = &CtlDefProc, .style = FR_STYLE_FILL};

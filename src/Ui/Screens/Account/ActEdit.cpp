@@ -131,7 +131,7 @@ constexpr FrRow<ActEdit> ROWS[] = {
 };
 }
 
-constinit const FrClass ActEditProc = {.rows = ROWS, .base = &CtlDefProc};
+constinit const FrClass ActEditProc = {.rows = ROWS, .base = &CtlDefProc, .style = FR_STYLE_FILL};
 
 TextId ActAccountKindNotice()
 {

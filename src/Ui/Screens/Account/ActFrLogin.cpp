@@ -65,17 +65,22 @@ constexpr Dialog DIALOGS[] = {
     {CONFIRM_LOGIN, &ActDlgSecondaryAuthProc, u"SecondaryAuth", TEXT_EMPTY},
 };
 
-class AgeMark : public CtlInstance
+// Who may play, and why others may not: one region wants that to be seen.
+template <const UiArt& ART, uint32_t WIDTH>
+class AgeSign : public CtlInstance
 {
 public:
     void Build(const FrBuildMsg& in)
     {
         if (in.Has(0))
-            UiArtAdd(Frame(), ART_AGE_MARK, in.rect, 0);
+            FrContentAddTexture(Frame(), ART, in.rect, {0, 0, WIDTH, ART.size.height}, 0);
     }
 };
-constexpr FrRow<AgeMark> AGE_ROWS[] = {FrOn<FrBuildMsg, &AgeMark::Build>};
-constinit const FrClass AgeMarkProc = {.rows = AGE_ROWS};
+template <const UiArt& ART, uint32_t WIDTH>
+constexpr FrRow<AgeSign<ART, WIDTH>> AGE_ROWS[] = {FrOn<FrBuildMsg, &AgeSign<ART, WIDTH>::Build>};
+constexpr UiArt AGE_MARK_ART = ART_AGE_MARK, AGE_REASONS_ART = ART_AGE_REASONS;
+constinit const FrClass AgeMarkProc = {.rows = AGE_ROWS<AGE_MARK_ART, 256>};
+constinit const FrClass AgeReasonProc = {.rows = AGE_ROWS<AGE_REASONS_ART, 167>};
 
 // Its steps are always the same: log-in, address, agreement, card. Whoever declines one begins anew.
 class FrLogin : public CtlInstance
@@ -103,8 +108,7 @@ public:
     void ChangeEmail()
     {
         End(CONFIRM_EMAIL);
-        FrShow(Child(LOGIN), false);
-        Open(CHANGE_EMAIL);
+        HideBehind(CHANGE_EMAIL);
     }
     void SkipEmail()
     {
@@ -159,7 +163,7 @@ private:
     uint32_t Region() const { return m_region == NO_REGION ? m_ownRegion : m_region; }
     void Open(uint32_t dialog, const FrParam& parameter = {});
     void End(uint32_t child) { FrDestroy(Child(child)); }
-    void HideBehind(uint32_t dialog, const FrParam& parameter)
+    void HideBehind(uint32_t dialog, const FrParam& parameter = {})
     {
         FrShow(Child(LOGIN), false);
         FrShow(Child(NEWS), false);
@@ -240,7 +244,6 @@ void FrLogin::Build(const FrBuildMsg& in)
     UiArtAdd(Frame(), logo.art, {x, top - height, x + width, top}, LAYER);
 }
 
-// Who may play: one region wants that to be seen.
 void FrLogin::UpdateRating()
 {
     const bool isShown = Region() == RATED_REGION;
@@ -252,6 +255,7 @@ void FrLogin::UpdateRating()
         return;
     constexpr FrChild RATING[] = {
         {AGE_MARK, u"RatingKorea", &AgeMarkProc},
+        {AGE_REASON, u"RatingKoreaReason", &AgeReasonProc},
         {AGE_TEXT, u"RatingKoreaTxt", &CtlTextProc, CTL_TEXT_CENTRE, TEXT_AGE_RATING},
     };
     FrCreateChildren(Frame(), RATING);
@@ -278,8 +282,7 @@ void FrLogin::Begin(const ActDlgLoggedIn& in)
     End(CONFIRM_LOGIN);
     if (in.confirmation != ActConfirmation::MISSING && in.confirmation != ActConfirmation::MISSING_AGAIN)
         return AskAgreement();
-    FrShow(Child(LOGIN), false);
-    Open(CONFIRM_EMAIL, ActValidationParam{m_reply.account});
+    HideBehind(CONFIRM_EMAIL, ActValidationParam{m_reply.account});
 }
 
 // The player logs in anew with that name.

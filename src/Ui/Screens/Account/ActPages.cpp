@@ -356,8 +356,8 @@ public:
     void Build(const FrBuildMsg& in)
     {
         constexpr uint32_t LAYER = 1, EDGE = 0xFFB58F4E;
-        constexpr float INSET = 8, HEIGHT = 190, EDGE_HEIGHT = 2;
-        constexpr Rect MIDDLE = {0, 0.1f, 1, 0.66f};     // of the picture, which is higher
+        constexpr float INSET = 8, HEIGHT = 88, EDGE_HEIGHT = 2;
+        constexpr Rect MIDDLE = {0, 0.3f, 1, 0.56f};     // of the picture, which is higher
         if (!in.Has(LAYER))
             return;
         const Rect band = {in.outer.x0 + INSET, in.outer.y1 - INSET - HEIGHT, in.outer.x1 - INSET, in.outer.y1 - INSET};

@@ -1,0 +1,213 @@
+"""Heroes and pets: they follow whoever they belong to, and fight as they are told."""
+
+import asyncio
+import math
+
+import coded
+from connection import answers, carry_out, command, expect
+from life import Player
+from motion import distance
+from person import HEALTH, SPEED, Person
+from place import CHARACTER, FOE, OWN_SIDE, Agent
+
+FIGHTS, GUARDS, AVOIDS = range(3)       # what they can be told
+SIGHT, FOLLOWS = 500.0, 150.0
+ALL = 38                                # no hero's number: all of them
+MOST_ENERGY, LEVEL = 41, 36
+PETS = {'wolf': 420100, 'bear': 420110}
+
+
+class Ally(Player):
+    """At somebody's side."""
+
+    def __init__(self, place, agent, owner, hero=None):
+        super().__init__(place, agent)
+        self.owner, self.hero = owner, hero
+        self.mode, self.target, self.flag, self.deed = GUARDS, None, None, None
+
+    def live(self):
+        self.home = self.owner.agent.at
+        if not self.victim and not self.agent.is_dead:
+            self.victim = self.choose()
+        return super().live()
+
+    def choose(self):
+        """Whom it fights next: first of all whom it was told to."""
+        if self.target:
+            return self.target if self.target.id in self.place.agents and not self.target.is_dead else None
+        if self.mode == FIGHTS and self.owner.life.victim:
+            return self.owner.life.victim
+        if self.mode == FIGHTS:
+            return self.place.near(self.agent.at, SIGHT, lambda other: other.tag == FOE and not other.is_dead)
+        attackers = (life.agent for life in self.place.lives if life.victim in (self.agent, self.owner.agent))
+        return next(attackers, None) if self.mode == GUARDS else None
+
+    def struck(self, attacker):
+        if self.mode != AVOIDS:
+            self.victim = self.victim or attacker
+
+    def wander(self):
+        if self.flag:
+            if distance(self.flag, self.agent.at) > 1:
+                self.place.walk(self.agent, self.flag)
+        elif distance(self.owner.agent.at, self.agent.at) > FOLLOWS:
+            self.place.approach(self.agent, self.owner.agent)
+        self.until = self.place.clock + 500
+
+    def leave(self):
+        if self.deed:
+            self.deed.cancel()
+        self.place.lives.remove(self)
+        self.place.remove(self.agent)
+
+
+class Heroes(Person):
+    def __init__(self, *arguments):
+        super().__init__(*arguments)
+        self.heroes, self.pets = [], []
+
+    def show_heroes(self):
+        """Those who could come along."""
+        for hero in self.realm.world.heroes.values():
+            self.send('HeroDataAdd', hero.id, hero.level, hero.profession, hero.secondary_profession, 0, 0, 0, 0)
+
+    def bring(self, name, model, level, profession=0, hero=None):
+        at = self.place.find_room(self.agent.at)
+        agent = Agent(self.place, CHARACTER, self.place.define(model, level, profession), at, name, OWN_SIDE, SPEED, 12.0,
+                      HEALTH)
+        ally = Ally(self.place, self.place.add(agent), self, hero)
+        self.place.lives.append(ally)
+        self.send('AgentEvent', LEVEL, agent.id, level)
+        self.send('AgentEvent', MOST_ENERGY, agent.id, 20)
+        return ally
+
+    def find_ally(self, agent):
+        return expect(next((ally for ally in self.heroes + self.pets if ally.agent.id == agent), None),
+                      f'agent {agent} is neither a hero nor a pet of this player')
+
+    # ---------------------------------------------------------------------------------------------- who comes along
+
+    def add(self, number):
+        hero = expect(self.realm.world.heroes.get(number), f'there is no hero {number}')
+        expect(all(ally.hero is not hero for ally in self.heroes), f'{hero.name} is here already')
+        ally = self.bring(hero.name, hero.model, hero.level, hero.profession, hero)
+        agent, copies = ally.agent.id, [0] * 8
+        self.heroes.append(ally)
+        self.send('AttributePoints', agent, 0, 0)
+        self.send('ProfessionSet', agent, hero.profession, hero.secondary_profession, 0)
+        self.send('SkillBarLoad', agent, (*hero.skills, *copies)[:8], copies, 1)
+        self.send('HeroActivate', hero.id, agent, agent, ally.mode)
+        self.party.add_hero(ally)
+        self.ticket.character.company.add(hero.id)
+        return hero.name
+
+    def dismiss(self, ally):
+        self.heroes.remove(ally)
+        self.party.remove_hero(ally)
+        self.send('HeroDeactivate', ally.agent.id)
+        ally.leave()
+
+    def bring_company(self):
+        """Those who came along from another map."""
+        for number in sorted(self.ticket.character.company):
+            self.add(number)
+
+    def leave_allies(self):
+        for ally in self.heroes + self.pets:
+            ally.leave()
+        self.heroes, self.pets = [], []
+
+    @answers('HeroAdd')
+    async def add_hero(self, hero):
+        self.add(hero)
+
+    @answers('HeroKick')
+    async def kick_hero(self, hero):
+        for ally in [ally for ally in self.heroes if hero in (ally.hero.id, ALL)]:
+            self.ticket.character.company.discard(ally.hero.id)
+            self.dismiss(ally)
+
+    # ---------------------------------------------------------------------------------------------- what they are told
+
+    @answers('CommanderSetMode')
+    async def set_mode(self, agent, mode):
+        ally = self.find_ally(agent)
+        expect(mode in range(3), f'there is no mode {mode}')
+        ally.mode = mode
+        if mode == AVOIDS:
+            ally.give_up()
+        self.send('CommanderMode', agent, mode)
+
+    @answers('CommanderSetTarget')
+    async def set_target(self, agent, target):
+        ally = self.find_ally(agent)
+        ally.give_up()
+        ally.target = self.find(target)
+        self.send('CommanderTarget', agent, ally.target.id if ally.target else 0)
+
+    @answers('HeroFlagPlace')
+    async def place_flag(self, agent, place):
+        self.find_ally(agent).flag = self.take_flag(place)
+        self.send('HeroFlag', agent, place)
+
+    @answers('PartyFlagPlace')
+    async def place_flag_for_all(self, place):
+        for ally in self.heroes:
+            ally.flag = self.take_flag(place)
+        self.send('PartyFlag', place)
+
+    @staticmethod
+    def take_flag(place):
+        """An infinite place takes it back."""
+        return tuple(place) if all(math.isfinite(value) for value in place[:2]) else None
+
+    @answers('HeroUseSkill')
+    async def use_hero_skill(self, agent, skill, copy, target):
+        ally = self.find_ally(agent)
+        if ally.deed:
+            ally.deed.cancel()
+        self.send('SkillActiveSet', agent, skill, copy)
+        ally.deed = asyncio.create_task(carry_out(self, self.use_as_told(ally, skill, copy, self.find(target) or ally.agent)))
+
+    async def use_as_told(self, ally, skill, copy, target):
+        try:
+            await self.activate(ally.agent, skill, copy, target)
+        finally:
+            self.send('SkillActiveClear', ally.agent.id)
+
+    @answers('HeroSkillCommand')
+    async def forget_hero_skill(self, agent, skill, copy):
+        if (ally := self.find_ally(agent)).deed:
+            ally.deed.cancel()
+
+    @answers('SkillBarToggleSlot')
+    async def toggle_slot(self, agent, slot):
+        """Whether the hero uses it by itself."""
+        ally = self.find_ally(agent)
+        off = ally.hero.off = ally.hero.off ^ {slot}
+        self.send('SkillSlotToggle', agent, slot, slot in off)
+
+    # ---------------------------------------------------------------------------------------------- commands
+
+    @command('hero')
+    def call_hero(self, number):
+        """NUMBER, who comes along, or goes"""
+        if ally := next((ally for ally in self.heroes if ally.hero.id == int(number)), None):
+            self.ticket.character.company.discard(ally.hero.id)
+            self.dismiss(ally)
+            return f'{ally.hero.name} goes'
+        return f'{self.add(int(number))} comes along'
+
+    @command('pet')
+    def call_pet(self, kind='wolf'):
+        """wolf or bear; the one that there is goes"""
+        for pet in self.pets:
+            self.send('PetRemove', pet.agent.id)
+            pet.leave()
+        had, self.pets = self.pets, []
+        if had:
+            return 'the pet goes'
+        pet = self.bring(kind.capitalize(), expect(PETS.get(kind), f'there is no pet {kind}'), 5)
+        self.pets = [pet]
+        self.send('PetAdd', pet.agent.id, self.agent.id, coded.plain(pet.agent.name), 0, 0, pet.mode)
+        return f'a {kind} comes along'

@@ -1,0 +1,7 @@
+// Whether what is looked at is there yet, for whoever doesn't want to show it before.
+#pragma once
+
+#include "Base/rtl/Types.h"
+
+// How many models of the last frame still waited for their textures, or faded in.
+uint32_t ModelCountArriving();

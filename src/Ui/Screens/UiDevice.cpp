@@ -1,0 +1,183 @@
+#include "Ui/Screens/UiDevice.h"
+
+#include "Base/rtl/Path.h"
+#include "Platform/Main/MainCli.h"
+#include "Platform/Main/Param.h"
+#include "Platform/Os/OsStr.h"
+#include "Platform/Pref/PrApi.h"
+#include "Text/Const/ConstTxtEmb.h"
+#include "Win/Window.h"
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
+namespace
+{
+constexpr GrBank BANKS[] = {GrBank::FULL_SCREEN, GrBank::WINDOWED};
+constexpr uint32_t COLOR_BITS = 24;
+
+// --- Devices that make trouble ---
+
+struct DeviceRange
+{
+    uint32_t vendor, first, last;
+};
+constexpr DeviceRange UNSUPPORTED[] = {
+    {0x10DE, 0x0020, 0x0020}, {0x10DE, 0x0028, 0x002D}, {0x10DE, 0x002E, 0x002F},
+    {0x10DE, 0x00A0, 0x00A0}, {0x5333, 0x8A26, 0x8A26}, {0x5333, 0x8D04, 0x8D04},
+};
+constexpr DeviceRange WEAK[] = {
+    {0x1002, 0x4337, 0x4337}, {0x1002, 0x4C59, 0x4C5A}, {0x1002, 0x4C57, 0x4C57}, {0x1002, 0x5159, 0x515A},
+    {0x1002, 0x5144, 0x5144}, {0x1002, 0x5157, 0x5157}, {0x8086, 0x7800, 0x7800}, {0x8086, 0x7120, 0x712A},
+    {0x8086, 0x1132, 0x1132}, {0x8086, 0x2562, 0x2562}, {0x8086, 0x3582, 0x3582}, {0x8086, 0x2572, 0x2572},
+    {0x10DE, 0x0100, 0x010F}, {0x10DE, 0x0110, 0x011F}, {0x10DE, 0x0150, 0x015F},
+};
+constexpr uint32_t KNOWN_VENDORS[] = {0x1002, 0x10DE, 0x8086};
+
+bool Holds(std::span<const DeviceRange> ranges, uint32_t vendor, uint32_t device)
+{
+    return std::ranges::any_of(ranges, [=](const DeviceRange& range)
+                               { return range.vendor == vendor && device >= range.first && device <= range.last; });
+}
+
+std::u16string EmbeddedText(uint32_t text)
+{
+    const char* bytes = ConstTxtEmbGet(text);
+    std::u16string wide(std::char_traits<char>::length(bytes) + 1, u'\0');
+    wide.resize(OsStrToWide(wide.data(), bytes, wide.size()));
+    return wide;
+}
+
+// --- Settings ---
+
+// What is tried when the player's own settings don't work.
+struct PlainMode
+{
+    uint32_t width, height, colorBits;
+};
+constexpr PlainMode PLAIN_MODES[] = {{1024, 768, 32}, {1024, 768, 16}, {800, 600, 32}, {800, 600, 16}, {640, 480, 16}};
+
+std::vector<GrDisplayMode> ListModes(GrApi api)
+{
+    std::vector<GrDisplayMode> modes;
+    GrDisplayMode mode;
+    for (uint32_t i = 0; GrDeviceEnumMode(api, 0, i, mode); ++i)
+        modes.push_back(mode);
+    return modes;
+}
+
+void SetSize(HGrDevice device, GrBank bank, uint32_t width, uint32_t height)
+{
+    GrDeviceSetSetting(device, bank, GR_SET_WIDTH, width);
+    GrDeviceSetSetting(device, bank, GR_SET_HEIGHT, height);
+}
+
+void ApplyPreferences(HGrDevice device, GrApi api)
+{
+    const GrDisplayMode mode = UiDeviceChooseMode(
+        ListModes(api),
+        {PrGetNumber(PR_NUMBER_SCREEN_SIZE_X), PrGetNumber(PR_NUMBER_SCREEN_SIZE_Y), COLOR_BITS,
+         PrGetNumber(PR_NUMBER_REFRESH)},
+        UiGetStartRecord()->safeDisplayMode);
+    SetSize(device, GrBank::FULL_SCREEN, mode.width, mode.height);
+    GrDeviceSetSetting(device, GrBank::FULL_SCREEN, GR_SET_REFRESH_RATE, mode.refreshRate);
+    GrDeviceSetSetting(device, GrBank::FULL_SCREEN, GR_SET_COLOR_BITS, mode.colorBits);
+
+    SetSize(device, GrBank::WINDOWED, PrGetNumber(PR_NUMBER_WINDOW_WIDTH), PrGetNumber(PR_NUMBER_WINDOW_HEIGHT));
+    GrDeviceSetSetting(device, GrBank::WINDOWED, GR_SET_WINDOW_X, PrGetNumber(PR_NUMBER_WINDOW_X));
+    GrDeviceSetSetting(device, GrBank::WINDOWED, GR_SET_WINDOW_Y, PrGetNumber(PR_NUMBER_WINDOW_Y));
+
+    // Where the driver doesn't wait for the display, more frames than it shows would only heat the machine.
+    constexpr uint32_t USUAL_REFRESH = 60;
+    const uint32_t isSynchronous = PrGetFlag(PR_FLAG_VERTICAL_SYNC);
+    const uint32_t frameRate = isSynchronous ? std::max(mode.refreshRate, USUAL_REFRESH) : 0;
+    for (const GrBank bank : BANKS)
+    {
+        GrDeviceSetSetting(device, bank, GR_SET_GAMMA, PrGetNumber(PR_NUMBER_FULLSCREEN_GAMMA));
+        GrDeviceSetSetting(device, bank, GR_SET_VERTICAL_SYNC, isSynchronous);
+        GrDeviceSetSetting(device, bank, GR_SET_FRAME_RATE, frameRate);
+        GrDeviceSetSetting(device, bank, GR_SET_MULTISAMPLE, static_cast<uint32_t>(PrGetEnum(PR_ENUM_MULTI_SAMPLE)));
+        GrDeviceSetSetting(device, bank, GR_SET_SHADER_QUALITY,
+                           static_cast<uint32_t>(PrGetEnum(PR_ENUM_SHADER_QUALITY)));
+        GrDeviceSetSetting(device, bank, GR_SET_MATERIAL_MODE, PrGetNumber(PR_NUMBER_TEXTURE_FILTER));
+    }
+}
+
+bool Apply(HGrDevice device, GrBank bank)
+{
+    GrDeviceSelectSettingBank(device, bank);
+    return GrDeviceApplySettings(device);
+}
+
+bool ApplyAnything(HGrDevice device)
+{
+    const bool isWindowed = !ParamGetSwitch(ParamSlot::MCE) &&
+                            (PrGetFlag(PR_FLAG_WINDOWED) || ParamGetSwitch(ParamSlot::WINDOWED));
+    if ((!isWindowed && Apply(device, GrBank::FULL_SCREEN)) || Apply(device, GrBank::WINDOWED))
+        return true;
+    for (const GrBank bank : BANKS)
+        GrDeviceSetSetting(device, bank, GR_SET_MULTISAMPLE, 0);
+    GrDeviceSetSetting(device, GrBank::FULL_SCREEN, GR_SET_REFRESH_RATE, 0);
+    return std::ranges::any_of(PLAIN_MODES,
+                               [device](const PlainMode& mode)
+                               {
+                                   SetSize(device, GrBank::FULL_SCREEN, mode.width, mode.height);
+                                   GrDeviceSetSetting(device, GrBank::FULL_SCREEN, GR_SET_COLOR_BITS, mode.colorBits);
+                                   return Apply(device, GrBank::FULL_SCREEN);
+                               });
+}
+}
+
+GrDisplayMode UiDeviceChooseMode(std::span<const GrDisplayMode> modes, GrDisplayMode wanted, bool isSafe)
+{
+    constexpr GrDisplayMode SAFE = {800, 600, COLOR_BITS, 0};
+    const auto hasSize = [&](const GrDisplayMode& mode)
+    { return mode.width == wanted.width && mode.height == wanted.height && mode.colorBits == wanted.colorBits; };
+    if (isSafe || std::ranges::none_of(modes, hasSize))
+        return SAFE;
+    if (std::ranges::find(modes, wanted) == modes.end())
+        wanted.refreshRate = 0;
+    return wanted;
+}
+
+UiDriverWarning UiDeviceGetWarning(uint32_t vendor, uint32_t device)
+{
+    if (Holds(UNSUPPORTED, vendor, device))
+        return UiDriverWarning::ALWAYS;
+    const bool isKnown = std::ranges::find(KNOWN_VENDORS, vendor) != std::end(KNOWN_VENDORS);
+    return !isKnown || Holds(WEAK, vendor, device) ? UiDriverWarning::ONCE : UiDriverWarning::NONE;
+}
+
+Owned<HGrDevice> UiDeviceCreate()
+{
+    const GrApi api = ParamGetSwitch(ParamSlot::DX8) ? GrApi::DIRECT3D_8 : GrDeviceChooseApi();
+    Owned<HGrDevice> device(GrDeviceCreate(api, 0));
+    if (!device)
+        return nullptr;
+    GrDeviceSetWindowTitle(device.get(), AppGetProductName());
+    ApplyPreferences(device.get(), api);
+    return ApplyAnything(device.get()) ? std::move(device) : nullptr;
+}
+
+bool UiDeviceCheckDriver(HGrDevice device)
+{
+    constexpr uint32_t UNSUPPORTED_TEXT = 57, QUESTION_TEXT = 56;
+    const uint32_t id = GrDeviceGetSetting(device, GR_SET_ADAPTER_16);
+    const UiDriverWarning warning = UiDeviceGetWarning(GrDeviceGetSetting(device, GR_SET_ADAPTER_17), id);
+    if (warning != UiDriverWarning::ALWAYS)
+    {
+        if (id == PrGetNumber(PR_NUMBER_LAST_DEVICE))
+            return true;
+        PrSetNumber(PR_NUMBER_LAST_DEVICE, id);
+        if (warning == UiDriverWarning::NONE)
+            return true;
+    }
+    const HWND window = GrDeviceGetWindow(device);
+    ShowWindow(window, SW_MINIMIZE);
+    const std::u16string text = EmbeddedText(UNSUPPORTED_TEXT) + u"\n\n" + EmbeddedText(QUESTION_TEXT);
+    if (MessageBoxW(0, text.c_str(), AppGetProductName(), MB_YESNO | MB_ICONWARNING) != IDYES)
+        return false;
+    ShowWindow(window, SW_RESTORE);
+    return GrDeviceApplySettings(device);
+}

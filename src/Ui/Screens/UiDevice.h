@@ -1,0 +1,25 @@
+// The graphics device that the client starts with, as the player set it or as far as the machine can.
+#pragma once
+
+#include "Graphics/Core/GrDev.h"
+
+#include <span>
+
+// Null when there is none that can draw.
+Owned<HGrDevice> UiDeviceCreate();
+
+// Warns of devices that are known to make trouble. False when the player doesn't want to go on.
+bool UiDeviceCheckDriver(HGrDevice device);
+
+// --- The rules, without a device ---
+
+// The wanted mode as far as the display has it. A safe one is wanted when nothing was seen the last time.
+GrDisplayMode UiDeviceChooseMode(std::span<const GrDisplayMode> modes, GrDisplayMode wanted, bool isSafe);
+
+enum class UiDriverWarning : uint8_t
+{
+    NONE,
+    ONCE,     // for each new device
+    ALWAYS
+};
+UiDriverWarning UiDeviceGetWarning(uint32_t vendor, uint32_t device);

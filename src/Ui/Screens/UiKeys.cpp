@@ -1,0 +1,125 @@
+#include "Ui/Screens/UiKeys.h"
+
+#include "Client/Mission/MsCli.h"
+#include "Events/MissionEvents.h"
+#include "Events/ShellEvents.h"
+#include "Text/Const/ConstKey.h"
+#include "Text/TextNames.h"
+#include "Ui/Controls/UiCtlDlg.h"
+#include "Ui/Controls/UiOptions.h"
+#include "Ui/Frame/Frame.h"
+#include "Ui/Shell/UiApi.h"
+#include "Ui/Shell/UiWait.h"
+
+#include <algorithm>
+#include <initializer_list>
+
+namespace
+{
+enum : uint32_t
+{
+    OPTIONS,
+    LOG_OUT
+};
+enum : uint32_t     // actions of the key map
+{
+    KEY_LOG_OUT = 135,
+    KEY_OPTIONS = 141,
+    KEY_CUSTOMISE = 193
+};
+
+bool IsAnyOf(UiScreen screen, std::initializer_list<UiScreen> screens)
+{
+    return std::ranges::find(screens, screen) != screens.end();
+}
+
+class Keys : public CtlInstance
+{
+public:
+    void Create()
+    {
+        for (const uint32_t key : {KEY_LOG_OUT, KEY_OPTIONS, KEY_CUSTOMISE})
+            FrKeyBind(Frame(), key, FR_KEY_ANY);
+    }
+    FrFlow Press(const FrKeyDownMsg& in)
+    {
+        switch (in.key)
+        {
+        case KEY_LOG_OUT: AskLogOut(); break;
+        case KEY_OPTIONS: ShowOptions(); break;
+        case KEY_CUSTOMISE: Customise(); break;
+        default: return FrFlow::GO_ON;
+        }
+        return FrFlow::STOP;
+    }
+
+    void AskLogOut();
+    void AnswerLogOut(const UiAnswered& in);
+
+    void ShowOptions() { ToggleOptions(UiGetState() == UiScreen::GAME ? 0u : uint32_t(UI_OPTIONS_REDUCED)); }
+    void Customise()
+    {
+        if (UiGetState() == UiScreen::GAME)
+            ToggleOptions(UI_OPTIONS_CUSTOMISES);
+    }
+
+    void CloseAll()
+    {
+        FrDestroy(Child(LOG_OUT));
+        FrDestroy(Child(OPTIONS));
+    }
+
+private:
+    void ToggleOptions(uint32_t style);
+};
+
+void Keys::AskLogOut()
+{
+    const UiScreen screen = UiGetState();
+    if (IsAnyOf(screen, {UiScreen::ACCOUNT_EDIT, UiScreen::LOGIN, UiScreen::LOADING, UiScreen::LEAVING_GAME}))
+        return;
+    UiAnswers answers;
+    if (screen == UiScreen::GAME)
+        answers = {.yes = TEXT_YES, .no = TEXT_CHOOSE_CHARACTER, .cancel = TEXT_NO};
+    UiAsk(Frame(), LOG_OUT, TEXT_LOG_OUT_QUESTION, answers);
+}
+
+void Keys::AnswerLogOut(const UiAnswered& in)
+{
+    const UiScreen screen = UiGetState();
+    if (IsAnyOf(screen, {UiScreen::LOGIN, UiScreen::LOADING, UiScreen::LEAVING_GAME}))
+        return;
+    const bool toCharacters = !in.yes && !in.isCancelled && screen == UiScreen::GAME;
+    if (!in.yes && !toCharacters)
+        return;
+    FrDestroy(Child(OPTIONS));
+    if (toCharacters)
+        MsCliChapterMasksReset();
+    GamePost(LeaveWanted{true, toCharacters});
+}
+
+void Keys::ToggleOptions(uint32_t style)
+{
+    if (IsAnyOf(UiGetState(), {UiScreen::LOADING, UiScreen::NONE}))
+        return;
+    if (Child(OPTIONS) != FrameId{})
+        return FrDestroy(Child(OPTIONS));
+    const FrameId window = FrCreate(
+        Frame(), {.id = OPTIONS, .proc = &UiOptionsProc, .style = FR_STYLE_WINDOW | style, .name = u"Options"});
+    UiCtlDlgDress(window, TEXT_OPTIONS);
+    if (const uint32_t key = FrKeyMapFind(KEY_OPTIONS); key < KEY_CODES)
+        FrSetShortcutText(window, ConstKeyGetName(key));
+    FrFormApply(Frame(), u"UiOptions");
+}
+
+constexpr FrRow<Keys> ROWS[] = {
+    FrOn<FrCreateMsg, &Keys::Create>,
+    FrOn<FrKeyDownMsg, &Keys::Press>,
+    FrFrom<LOG_OUT, UiAnswered, &Keys::AnswerLogOut>,
+    FrHear<LogOutWanted, &Keys::AskLogOut>,
+    FrHear<OptionsWanted, &Keys::ShowOptions>,
+    FrHear<GameConnecting, &Keys::CloseAll>,
+};
+}
+
+constinit const FrClass UiKeysProc = {.rows = ROWS};

@@ -1,0 +1,155 @@
+#include "Ui/Screens/UiScreenshot.h"
+
+#include "AgentView/AvApi.h"
+#include "Base/rtl/Path.h"
+#include "Base/rtl/Str.h"
+#include "Client/Chat/CommCli.h"
+#include "Engine/Map/Map.h"
+#include "Graphics/Core/GrDev.h"
+#include "Graphics/Image/GrImage.h"
+#include "Graphics/Image/ImgCalc.h"
+#include "Model/ModelApi.h"
+#include "Platform/Exe/ExeApi.h"
+#include "Platform/Main/Param.h"
+#include "Platform/Os/OsPath.h"
+#include "Text/TextNames.h"
+#include "Ui/Frame/Frame.h"
+
+#include <algorithm>
+#include <optional>
+#include <vector>
+
+namespace
+{
+constexpr GrBank BANKS[] = {GrBank::FULL_SCREEN, GrBank::WINDOWED};
+constexpr uint32_t BEST = 3;
+
+// What the player has chosen, and gets back afterwards.
+struct Quality
+{
+    uint32_t reflections = MapGetPref(MapPref::REFLECTION);
+    uint32_t terrain = MapGetPref(MapPref::TERRAIN_DETAIL);
+    uint32_t shadows = AvPrefsGetShadowQuality(AV_PREF_SHADOWS);
+    uint32_t textures = GrDeviceGetSetting(nullptr, GR_SET_TEXTURE_OPTION);
+
+    void Apply() const
+    {
+        MapSetPref(MapPref::REFLECTION, reflections);
+        MapSetPref(MapPref::TERRAIN_DETAIL, terrain);
+        MapApplyTerrainPrefs();
+        AvPrefsSetShadowQuality(AV_PREF_SHADOWS, shadows);
+        for (const GrBank bank : BANKS)
+            GrDeviceSetSetting(nullptr, bank, GR_SET_TEXTURE_OPTION, textures);
+    }
+};
+struct Pending
+{
+    Quality quality;
+    bool hidesInterface;
+};
+std::optional<Pending> s_pending;
+
+// False when there is no folder, or no number left.
+bool FindPath(char16_t (&path)[PATH_SIZE])
+{
+    char16_t folder[PATH_SIZE], pattern[PATH_SIZE], name[16];
+    ExeGetUserDir(PATH_SIZE, folder);
+    PathJoin(folder, folder, u"Screens", PATH_SIZE);
+    if (PathCreateDirectory(folder, PATH_FOLDER_CHAIN) != PATH_FOLDER_OK)
+        return false;
+    PathJoin(pattern, folder, u"ky???.???", PATH_SIZE);
+    Array<PathFoundFile> found;
+    PathFindFiles(found, pattern, PATH_FIND_FILES);
+    UiScreenshotNumbers numbers;
+    for (const PathFoundFile& file : found)
+        numbers.Note(file.path);
+    const uint32_t number = numbers.Next();
+    if (!number)
+        return false;
+    StrPrintfW(name, std::size(name), u"ky%03u.jpg", number);
+    PathJoin(path, folder, name, PATH_SIZE);
+    return true;
+}
+
+bool Save(char16_t (&path)[PATH_SIZE])
+{
+    const ImgSize size = {GrDeviceGetSetting(nullptr, GR_SET_WIDTH), GrDeviceGetSetting(nullptr, GR_SET_HEIGHT)};
+    if (!size.width || !size.height)
+        return false;
+    std::vector<uint8_t> bytes(size_t{4} * size.width * size.height);
+    uint8_t* pixels = bytes.data();
+    GrDeviceCaptureBackBuffer(nullptr, IMG_XRGB_8888, {size.width, size.height}, pixels);
+    const ImgView image = {&pixels, nullptr, IMG_XRGB_8888, size, 1};
+    if (!ParamGetSwitch(ParamSlot::BMP) && GrImageSaveFile(path, image))
+        return true;
+
+    std::vector<uint8_t> plainBytes(size_t{ImgCalcPitch(IMG_RGB_888, size.width)} * size.height);
+    uint8_t* plainPixels = plainBytes.data();
+    const ImgView plain = {&plainPixels, nullptr, IMG_RGB_888, size, 1};
+    GrImageBlt(plain, image, 1);
+    PathSetExt(path, path, u".bmp", PATH_SIZE);
+    return GrImageSaveFile(path, plain);
+}
+}
+
+void UiScreenshotBegin(bool keepsInterface)
+{
+    if (s_pending)
+        return;
+    s_pending.emplace(Quality{}, !keepsInterface);
+    if (!keepsInterface)
+    {
+        FrShowInterface(false);
+        AvAgentsHidePush();
+    }
+    FrCursorShow(false);
+    ModelSuspendImpostors(true);
+    Quality{BEST, BEST, BEST, 0}.Apply();
+}
+
+void UiScreenshotEnd()
+{
+    if (!ED_CHECK(s_pending))
+        return;
+    char16_t path[PATH_SIZE];
+    if (!FindPath(path))
+        CommCliShowText(CHAT_GAME, TEXT_PICTURE_NOT_SAVED);
+    else if (Save(path))
+        CommCliShowText(CHAT_GAME, {TEXT_PICTURE_WAS_SAVED, Lit1(path)});
+
+    if (s_pending->hidesInterface)
+    {
+        FrShowInterface(true);
+        AvAgentsHidePop();
+    }
+    FrCursorShow(true);
+    ModelSuspendImpostors(false);
+    s_pending->quality.Apply();
+    s_pending.reset();
+}
+
+void UiScreenshotNumbers::Note(const char16_t* fileName)
+{
+    constexpr size_t DIGITS = 3;
+    const std::u16string_view name(fileName);
+    const size_t end = name.rfind(u'.');
+    if (end == name.npos || end < DIGITS)
+        return;
+    uint32_t number = 0;
+    for (const char16_t digit : name.substr(end - DIGITS, DIGITS))
+    {
+        if (digit < u'0' || digit > u'9')
+            return;
+        number = number * 10 + (digit - u'0');
+    }
+    m_highest = std::max(m_highest, number);
+    m_taken[number] = true;
+}
+
+uint32_t UiScreenshotNumbers::Next() const
+{
+    if (m_highest < MOST)
+        return m_highest + 1;
+    const bool* free = std::find(m_taken + 1, std::end(m_taken), false);
+    return free == std::end(m_taken) ? 0 : static_cast<uint32_t>(free - m_taken);
+}

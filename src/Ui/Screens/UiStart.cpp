@@ -1,0 +1,182 @@
+#include "Ui/Screens/UiStart.h"
+
+#include "AgentView/AvApi.h"
+#include "Base/rtl/File.h"
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Mem.h"
+#include "Base/rtl/Path.h"
+#include "Client/Chat/CtChat.h"
+#include "Client/Mission/MsCli.h"
+#include "Engine/Controls/CtlTextMl.h"
+#include "Engine/Map/Map.h"
+#include "Graphics/Core/GrTex.h"
+#include "Graphics/Core/PostProc.h"
+#include "Model/ModelApi.h"
+#include "Platform/Evt/EvtApi.h"
+#include "Platform/Main/MainCli.h"
+#include "Platform/Main/Param.h"
+#include "Platform/Pref/PrApi.h"
+#include "Sound/SndApi.h"
+#include "Text/Const/ConstTxtEmb.h"
+#include "Ui/ArtNames.h"
+#include "Ui/Frame/FrLoop.h"
+#include "Ui/Frame/Frame.h"
+#include "Ui/Screens/UiDevice.h"
+#include "Ui/Screens/UiRoot.h"
+#include "Ui/Shell/UiContext.h"
+#include "Ui/Shell/UiLanguage.h"
+#include "Win/Window.h"
+
+#include <utility>
+
+namespace
+{
+constexpr FileId MODEL_EFFECTS{206255}, FORMS{96337};
+
+void Alert(uint32_t embeddedText)
+{
+    MessageBoxA(0, ConstTxtEmbGet(embeddedText), ConstTxtEmbGet(52), MB_OK | MB_ICONERROR);
+}
+
+// --- What can happen at any time ---
+
+void OnDriverError(const EvtInfo&, const void*)
+{
+    constexpr uint32_t DRIVER_ERROR_TEXT = 58;
+    Alert(DRIVER_ERROR_TEXT);
+    LogPrint(LOG_FAILURE, "Driver internal error encountered.");
+    EvtPostQuit();
+}
+
+// Once: what follows differs as well.
+void OnOutOfStep(const EvtInfo& info, const void*)
+{
+    EvtUnregisterHandler(info.type, OnOutOfStep);
+    MessageBoxW(0, u"From here on, the playback differs from what was recorded.", AppGetProductName(),
+                MB_OK | MB_ICONERROR);
+}
+
+// --- Steps of the start ---
+
+// The language that the player chose, or the first one that is offered where he is.
+void ChooseLanguage(uint32_t wanted, UiLanguageSlot slot)
+{
+    if (UiLanguageTrySet(wanted, slot))
+        return;
+    for (uint32_t language = 0; language <= LANGUAGE_RUSSIAN; ++language)
+        if (UiLanguageTrySet(language, slot))
+            return;
+}
+
+void StartTexts()
+{
+    constexpr CtlMarkupBullet BULLET = {{16, 16}, {0, 0}, {16, 16}, {0, 3}};
+    UiLanguageInitTextGroups();
+    FrFontDefineTables();
+    const uint32_t language = PrGetNumber(PR_NUMBER_LANGUAGE);
+    ChooseLanguage(language, UiLanguageSlot::TEXT);
+    ChooseLanguage(PrGetFlag(PR_FLAG_AUDIO_MATCHES_TEXT) ? language : PrGetNumber(PR_NUMBER_LANGUAGE_AUDIO),
+                   UiLanguageSlot::VOICE);
+    FrSetTextSize(PrGetEnum(PR_ENUM_UI_SCALE));
+    const Owned<HGrTexture> bullet(GrTextureLoad(ART_TEXT_BULLET.name));
+    CtlTextMlSetBullet(bullet.get(), BULLET);
+    char16_t forms[FILE_ID_NAME_SIZE];
+    FileIdToNameNoStream(FORMS, forms);
+    FrFormLoad(forms);
+}
+
+// The volumes of the options are in percent. The reverb comes behind the hardware, which turns it off.
+void ApplySound(const MainStartRecord& start)
+{
+    const std::pair<SndVolume, uint32_t> VOLUMES[] = {{SndVolume::BACKGROUND, start.volumeBackground},
+                                                      {SndVolume::EFFECTS, start.volumeEffect},
+                                                      {SndVolume::INTERFACE, start.volumeUi},
+                                                      {SndVolume::MUSIC, start.volumeMusic},
+                                                      {SndVolume::DIALOG, start.volumeDialog}};
+    for (const auto& [category, percent] : VOLUMES)
+        SndSetCategoryVolume(category, static_cast<float>(percent) * 0.01f);
+    SndSetQuality(static_cast<int32_t>(start.soundQuality));
+    SndSetHardware3d(start.soundHardware3d);
+    SndSetReverbEnabled(start.soundEax);
+    SndSetGlobalFocus(start.soundGlobalFocus);
+}
+
+void ApplyGraphics(const MainStartRecord& start)
+{
+    if (start.postProcess)
+        PostProcEnable();
+    MapSetPref(MapPref::REFLECTION, start.reflections);
+    MapSetPref(MapPref::TERRAIN_DETAIL, start.terrainQuality);
+    MapApplyTerrainPrefs();
+    AvPrefsSetShadowQuality(AV_PREF_SHADOWS, start.shadowQuality);
+    for (const GrBank bank : {GrBank::FULL_SCREEN, GrBank::WINDOWED})
+        GrDeviceSetSetting(nullptr, bank, GR_SET_TEXTURE_OPTION, start.textureLod);
+}
+
+void HideInterface(bool isHidden)
+{
+    if (!ParamGetSwitch(ParamSlot::NOUI))
+        return;
+    FrShowInterface(!isHidden);
+    if (isHidden)
+        AvAgentsHidePush();
+    else
+        AvAgentsHidePop();
+}
+}
+
+bool UiStartup(const MainStartRecord& start)
+{
+    constexpr uint32_t NO_DEVICE_TEXT = 59, SHADER_CAPS = 0x181000;
+    UiContextCreate();
+    *UiGetStartRecord() = start;
+    Owned<HGrDevice> device = UiDeviceCreate();
+    const bool hasDevice = device != nullptr;
+    if (!hasDevice)
+        Alert(NO_DEVICE_TEXT);
+    if (!hasDevice || !UiDeviceCheckDriver(device.get()))
+    {
+        device.reset();
+        EvtPostQuit();
+        return false;
+    }
+    EvtRegisterHandler(EvtType::DRIVER_ERROR, OnDriverError, 0);
+    EvtRegisterHandler(EvtType::OUT_OF_STEP, OnOutOfStep, 0);
+    if (ParamGetSwitch(ParamSlot::NOSHADERS))
+        GrDeviceDisableCaps(device.get(), SHADER_CAPS);
+    FrInit(device.get());
+    SndSetWindow(GrDeviceGetWindow(device.get()));
+
+    ModelImpostorsCreate();
+    ModelEffectsInitialize(MODEL_EFFECTS);
+    StartTexts();
+    HideInterface(true);
+    FrKeyMapSet(FrKeyMap(PrGetKeyMap(), KEY_CODES));
+    ApplyGraphics(start);
+    ApplySound(start);
+    MsCliRegisterEvents();
+    CtChatInit();
+    return true;
+}
+
+void UiCreateRoot()
+{
+    FrCreate(FR_ROOT, {.proc = &UiRootProc, .name = u"Root"});
+    FrFormApply(FR_ROOT, u"SCREEN");
+}
+
+void UiShutdown()
+{
+    FrDestroyChildren(FR_ROOT);
+    CtChatExit();
+    MsCliUnregisterEvents();
+    CtlTextMlSetBullet(nullptr);
+    EvtUnregisterHandler(EvtType::DRIVER_ERROR, OnDriverError);
+    SndSetWindow(0);
+    if (PostProcIsEnabled())
+        PostProcDisable();
+    ModelImpostorsRelease();
+    HideInterface(false);
+    FrShutdown();
+    UiContextDestroy();
+}

@@ -1,0 +1,169 @@
+#include "Ui/Game/Controls/GmCtlSkList.h"
+
+#include "Base/rtl/Time.h"
+#include "Client/Character/ChCliInt.h"
+#include "Engine/Controls/CtlView.h"
+#include "Events/CharEvents.h"
+#include "Events/ItemEvents.h"
+#include "GameControls/GameFixture.h"
+#include "Text/Const/ConstSkill.h"
+#include "Ui/Game/Common/GmDrag.h"
+#include "Ui/Game/GmContext.h"
+#include "Ui/Game/Skill/GmDeckBuilder.h"
+#include "Ui/Game/Skill/GmSkPlace.h"
+#include "Ui/Game/Skill/GmSkTome.h"
+
+namespace
+{
+constexpr AgentId OWN{7};
+constexpr uint32_t KEEN_GASH = 150, DRILLED_POSTURE = 151, STEADFAST_STRIKE = 152;     // three attributes
+constexpr uint32_t KNIGHT = 1;
+
+class GmSkListTest : public GameWindowTest
+{
+protected:
+    GmSkListTest()
+    {
+        GmContextCreate();
+        TimeSetVirtual(1, TIME_EPOCH_FILE_TIME);
+        m_server.Enter(InstanceKind::TOWN);
+        m_server.Say(In::PlayerJoin{.player = PlayerId(1), .agent = OWN, .name = u"Ana"});
+        m_server.Say(In::ProfessionSet{.agent = OWN, .primary = KNIGHT});
+        m_server.Say(In::AttributePoints{.agent = OWN});
+        m_server.Say(In::ChapterMasks{.masks = {0x3F, 0x3F, 0x3F, 0x3F}});
+        s_client->own = &m_own;
+        PrSetNumber(PR_NUMBER_SKILL_LIST_SORT, 0);
+        PrSetNumber(PR_NUMBER_SKILL_LIST_VIEW, 2);
+    }
+    ~GmSkListTest() override
+    {
+        FrDestroyChildren(FR_ROOT);
+        GmContextDestroy();
+        s_client->own = nullptr;
+    }
+
+    void Add(uint32_t skill) { FrSendMessage(m_opened, GmSkListAddMsg{{SkillId(skill)}}); }
+    std::string Groups()
+    {
+        Settle();
+        return Read(FrGetChild(m_opened, 0));
+    }
+    uint32_t Chosen()
+    {
+        Settle();
+        return IdNumber(FrSendMessage(m_opened, GmSkListGetChosenMsg{}).skill);
+    }
+
+    CharAgentRecord m_own;     // is alive
+};
+}
+
+TEST_F(GmSkListTest, SkillsStandInGroups)
+{
+    Open(GmCtlSkListProc, GM_SK_LIST_COMPACT, {}, {300, 400});
+    for (const uint32_t skill : {STEADFAST_STRIKE, KEEN_GASH, KEEN_GASH, DRILLED_POSTURE})
+        Add(skill);
+    EXPECT_EQ(Groups(),
+              "Blades (2) | Keen Gash | 5 | 4 | Keen Gash | 5 | 4 | Discipline (1) | Drilled Posture | 10 | 8 | "
+              "Steadfastness (1) | Steadfast Strike | 10 | 8");
+    EXPECT_EQ(Chosen(), KEEN_GASH) << "the first one";
+
+    FrSendMessage(m_opened, GmSkListChooseMsg{{SkillId(DRILLED_POSTURE)}});
+    PrSetNumber(PR_NUMBER_SKILL_LIST_SORT, 6);
+    PrSetNumber(PR_NUMBER_SKILL_LIST_VIEW, 1);
+    EXPECT_EQ(Groups(), "Blade Attack (2) | Close Attack (1) | Posture (1)");
+    EXPECT_EQ(Chosen(), DRILLED_POSTURE) << "also in another order";
+
+    FrSendMessage(m_opened, GmSkListRemoveMsg{{SkillId(DRILLED_POSTURE)}});
+    FrSendMessage(m_opened, GmSkListRemoveMsg{{SkillId(KEEN_GASH)}});
+    EXPECT_EQ(Groups(), "Blade Attack (1) | Close Attack (1)");
+    EXPECT_EQ(Chosen(), KEEN_GASH);
+}
+
+// The deck builder begins with the attributes that the character has points in; the player's choice stays.
+TEST_F(GmSkListTest, GroupsAreOpenedAndClosed)
+{
+    m_server.Say(In::AttributeRank{.agent = OWN, .attribute = 20, .rank = 3, .effectiveRank = 3});     // blades
+    const auto open = [&]
+    {
+        Open(GmCtlSkListProc, GM_SK_LIST_COMPACT, {}, {300, 400});
+        FrSendMessage(m_opened, GmSkListKindMsg{GmSkListKind::DECK_BUILDER});
+        FrSendMessage(m_opened, GmAgentMsg{OWN});
+        Add(KEEN_GASH);
+        Add(DRILLED_POSTURE);
+    };
+    open();
+    EXPECT_EQ(Groups(), "Blades (1) | Keen Gash | 5 | 4 | Discipline (1)");
+    const FrameId list = CtlViewGetContent(FrGetChild(m_opened, 0));
+    Click(FrGetChild(FrGetRelative(list, FrRelative::FIRST), 0));
+    Click(FrGetChild(FrGetRelative(list, FrRelative::LAST), 0));
+    EXPECT_EQ(Groups(), "Blades (1) | Discipline (1) | Drilled Posture | 10 | 8");
+    FrDestroy(m_opened);
+    open();
+    EXPECT_EQ(Groups(), "Blades (1) | Discipline (1) | Drilled Posture | 10 | 8");
+}
+
+TEST_F(GmSkListTest, TheDeckBuilderShowsWhatIsKnown)
+{
+    m_server.Say(In::SkillBarLoad{.agent = OWN, .isNew = true});
+    m_server.Say(In::KnownSkillAdd{.skill = SkillId(KEEN_GASH), .count = 1});
+    Open(GmDeckBuilderProc, 0, OWN, {348, 600});
+    const auto says = [&](const char* words)
+    {
+        Settle();
+        return Read(m_opened).find(words) != std::string::npos;
+    };
+    EXPECT_TRUE(says("Blades (1)"));
+    m_server.Say(In::KnownSkillAdd{.skill = SkillId(DRILLED_POSTURE), .count = 1});
+    EXPECT_TRUE(says("Discipline (1)"));
+    m_server.Say(In::KnownSkillRemove{.skill = SkillId(DRILLED_POSTURE)});
+    m_server.Say(In::KnownSkillRemove{.skill = SkillId(KEEN_GASH)});
+    EXPECT_TRUE(says("No skill fits."));
+
+    GmDragSkill dragged = {SkillId(KEEN_GASH), OWN, 2};
+    const FrDrag drag = {{&FR_TYPE<GmDragSkill>, &dragged}};
+    EXPECT_EQ(FrSendMessage(m_opened, FrDragOverMsg{drag}).answer, GM_DRAG_TAKEN) << "off the bar";
+}
+
+// --- Learning ---
+
+TEST_F(GmSkListTest, ATomeTeachesWhatIsntKnown)
+{
+    for (const uint32_t skill : {KEEN_GASH, DRILLED_POSTURE})
+        m_server.Say(In::SkillUnlocked{.skill = SkillId(skill)});
+    Open(GmSkTomeProc, 0, SkillTomeShown{ItemId(3), KNIGHT, 0}, {340, 400});
+    const FrameId learn = At(0), list = At(2);
+    const auto choose = [&](uint32_t skill)
+    {
+        FrSendMessage(list, GmSkListChooseMsg{{SkillId(skill)}});
+        Settle();
+        return FrIsEnabled(learn);
+    };
+    EXPECT_TRUE(choose(KEEN_GASH));
+    m_server.Say(In::KnownSkillAdd{.skill = SkillId(KEEN_GASH), .count = 1});
+    Settle();
+    EXPECT_FALSE(choose(KEEN_GASH));
+    EXPECT_TRUE(choose(DRILLED_POSTURE));
+    m_server.Say(In::ProfessionSet{.agent = OWN, .primary = KNIGHT + 1});
+    EXPECT_FALSE(FrIsValid(m_opened)) << "it is for Knights";
+}
+
+TEST_F(GmSkListTest, ANewSkillGetsASlotOrNone)
+{
+    constexpr uint32_t FIRST_SLOT = 9;
+    const auto offer = [&]
+    {
+        GameServer::ForgetSent();
+        Open(GmSkPlaceProc, 0, SkillTested{OWN, SkillId(KEEN_GASH), false});
+    };
+    offer();
+    Click(At(u"BtnEquip"));
+    EXPECT_TRUE(FrIsValid(m_opened)) << "no slot is chosen yet";
+    Click(At(FIRST_SLOT + 3));
+    Click(At(u"BtnEquip"));
+    EXPECT_EQ(GameServer::Sent<Out::SkillPlaceAnswer>().answer, 3u);
+    offer();
+    Click(At(u"BtnCancel"));
+    EXPECT_EQ(GameServer::Sent<Out::SkillPlaceAnswer>().answer, UINT32_MAX);
+    EXPECT_EQ(GameServer::CountSent<Out::SkillPlaceAnswer>(), 1u);
+}

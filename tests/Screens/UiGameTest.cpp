@@ -1,0 +1,238 @@
+#include "Ui/Screens/UiGame.h"
+
+#include "Client/Mission/MsCliInt.h"
+#include "Engine/Map/Map.h"
+#include "Events/CharEvents.h"
+#include "Events/CinematicEvents.h"
+#include "Events/ControlEvents.h"
+#include "Events/MissionEvents.h"
+#include "Events/PartyEvents.h"
+#include "Events/ShellEvents.h"
+#include "Net/Client/GcGameCmd.h"
+#include "Shell/ShellFixture.h"
+#include "Ui/Screens/Create/CharCreate.h"
+#include "Ui/Screens/UiScreens.h"
+#include "Ui/Shell/UiContext.h"
+#include "Ui/Shell/UiError.h"
+#include "Ui/Shell/UiWait.h"
+
+#include <random>
+
+namespace
+{
+enum : uint32_t     // children of the controller
+{
+    LOADING,
+    ACCOUNT_CREATION,
+    ACCOUNT_PAGES,
+    CREATION,
+    PREGAME = 5,
+    VIEW,
+    CREATION_WAIT = 8,
+    WAY_BACK,
+    WAY_BACK_AT_LOGIN,
+    SERVER_TEXT,
+    TRAVEL_QUESTION,
+    TRAVEL_WAIT,
+    CHAPTER_ERROR,
+    TRAVEL_ERROR = 16,
+    GAME_ERROR
+};
+constexpr uint32_t QUESTIONS[] = {WAY_BACK, TRAVEL_WAIT, TRAVEL_ERROR};     // that lead to a screen
+constexpr uint32_t REFUSED = 19;
+
+// Keeps all others from being sent.
+class Blocked final : public GcRequest
+{
+public:
+    Blocked() : GcRequest(GC_KIND_NUMBER, GcServer::AUTH) {}
+    bool Prepare() override { return false; }
+    void Send() override {}
+    void Complete() override {}
+};
+
+// The controller, and the test in place of the servers and of all screens.
+class UiGameTest : public ShellTest
+{
+protected:
+    UiGameTest()
+    {
+        UiContextCreate();
+        Open(UiGameProc, FR_STYLE_FILL);
+        Forget();
+    }
+    ~UiGameTest() override
+    {
+        FrDestroy(m_opened);
+        GcRequestDestroyAll();
+        UiContextDestroy();
+    }
+
+    static void Forget()     // what the servers were asked
+    {
+        GcRequestDestroyAll();
+        GcRequestAdd(std::make_unique<Blocked>());
+    }
+
+    template <typename Note>
+    void Tell(uint32_t child, const Note& note) const
+    {
+        if (Has(child))
+            FrNotifyParent(FrGetChild(m_opened, child), note);
+        Forget();
+    }
+    template <typename Reply>
+    static void Answer(const Reply& reply)
+    {
+        struct
+        {
+            EvtApp head{0, static_cast<uint32_t>(Reply::EVENT), sizeof(Reply)};
+            Reply reply;
+        } event{.reply = reply};
+        MsCliOnAppEvent({}, &event.head);
+        Forget();
+    }
+
+    bool Has(uint32_t child) const { return FrIsValid(FrGetChild(m_opened, child)); }
+    bool IsUsable(uint32_t child) const { return Has(child) && FrIsEnabled(FrGetChild(m_opened, child)); }
+
+    void EnterGame() const
+    {
+        Tell(PREGAME, UiPlayWanted{});
+        Answer(GcTransferReply{.map = MapId{1}});
+        Answer(GcGameConnectReply{.map = MapId{1}});
+        MapLoad(u"(null)");
+        GamePost(WorldReported{});
+    }
+};
+}
+
+TEST_F(UiGameTest, LeadsIntoTheGameAndBack)
+{
+    EXPECT_TRUE(IsUsable(PREGAME));
+    Tell(PREGAME, UiPlayWanted{});
+    EXPECT_TRUE(Has(TRAVEL_WAIT));
+    EXPECT_FALSE(IsUsable(PREGAME));
+    Answer(GcTransferReply{.map = MapId{1}});
+    EXPECT_EQ(UiGetState(), UiScreen::LOADING);
+    Answer(GcGameConnectReply{.map = MapId{1}});
+
+    MapLoad(u"(null)");
+    GamePost(WorldReported{});
+    EXPECT_EQ(UiGetState(), UiScreen::GAME);
+    GamePost(LeaveWanted{true, true});
+    EXPECT_EQ(UiGetState(), UiScreen::LEAVING_GAME);
+    Answer(GcGameClosed{GC_GAME_GIVEN_UP});
+    EXPECT_TRUE(IsUsable(PREGAME));
+    EXPECT_FALSE(MapIsLoaded());
+}
+
+TEST_F(UiGameTest, MakesACharacterAndPlaysIt)
+{
+    // Given up, and what the servers say afterwards changes nothing.
+    Tell(PREGAME, UiKindChosen{true});
+    EXPECT_TRUE(Has(CREATION_WAIT));
+    Tell(CREATION_WAIT, UiWaitGivenUp{});
+    EXPECT_TRUE(IsUsable(PREGAME));
+    GamePost(CreationOpened{});
+    EXPECT_FALSE(Has(CREATION));
+
+    // The way into the game shows its loading screen all the same.
+    EnterGame();
+    EXPECT_TRUE(Has(LOADING));
+    EXPECT_TRUE(Has(VIEW));
+}
+
+TEST_F(UiGameTest, TellsWhyTravelFails)
+{
+    Tell(PREGAME, UiPlayWanted{});
+    Answer(GcTransferReply{.result = REFUSED});
+    EXPECT_FALSE(Has(TRAVEL_WAIT));
+    EXPECT_TRUE(Has(TRAVEL_ERROR));
+    EXPECT_TRUE(IsUsable(PREGAME));
+    Tell(TRAVEL_ERROR, UiErrorClosed{});
+    EXPECT_FALSE(Has(TRAVEL_ERROR));
+    EXPECT_TRUE(IsUsable(PREGAME));
+}
+
+// Whatever servers, windows and the player do, in any order: there is a screen that takes input, a dialog, or a transfer
+// under way.
+TEST_F(UiGameTest, NeverLeadsNowhere)
+{
+    constexpr int STEPS = 5000;
+    std::mt19937 random(1);
+    const auto any = [&](uint32_t end) { return static_cast<uint32_t>(random() % end); };
+    const MsCliMapJoin noMap = {.map = MapId{1}, .mapFile = FileId{9}};
+
+    const std::pair<const char*, std::function<void()>> DEEDS[] = {
+        {"logs in", [&] {
+             const GcLoginReply reply = {.region = any(3) - 1};
+             Tell(PREGAME, UiLoggedIn{&reply});
+         }},
+        {"plays", [&] { Tell(PREGAME, UiPlayWanted{}); }},
+        {"creates", [&] { Tell(PREGAME, UiKindChosen{any(2) == 0}); }},
+        {"creates an account", [&] { Tell(PREGAME, UiAccountCreateWanted{0}); }},
+        {"closes that", [&] { Tell(ACCOUNT_CREATION, ActCreateClosed{}); }},
+        {"edits it", [&] { Tell(PREGAME, UiAccountEditWanted{any(2) == 0}); }},
+        {"closes its pages", [&] { Tell(ACCOUNT_PAGES, ActEditClosed{}); }},
+        {"creation opens", [&] {
+             if (MsCliIsGameConnected())
+                 GamePost(CreationOpened{});
+         }},
+        {"cancels creation", [&] { Tell(CREATION, CrCancelled{}); }},
+        {"plays the new one", [&] { Tell(CREATION, CrCreated{}); }},
+        {"doesn't play it", [&] { Tell(CREATION, CrEnded{}); }},
+        {"gives creation up", [&] { Tell(CREATION_WAIT, UiWaitGivenUp{}); }},
+        {"gives travel up", [&] { Tell(TRAVEL_WAIT, UiWaitGivenUp{}); }},
+        {"returns", [&] { Tell(WAY_BACK, UiReconnectWanted{}); }},
+        {"doesn't return", [&] { Tell(WAY_BACK, UiReconnectDeclined{}); }},
+        {"returns at log-in", [&] { Tell(WAY_BACK_AT_LOGIN, UiReconnectWanted{}); }},
+        {"doesn't at log-in", [&] { Tell(WAY_BACK_AT_LOGIN, UiReconnectDeclined{}); }},
+        {"reads an error", [&] { Tell(TRAVEL_ERROR, UiErrorClosed{}); }},
+        {"tries again", [&] { Tell(TRAVEL_ERROR, UiErrorRetried{}); }},
+        {"travels", [&] { GamePost(TravelWanted{MapId{any(900)}, any(9), any(9), any(9)}); }},
+        {"travels back", [&] { GamePost(ReturnWanted{}); }},
+        {"leaves", [&] { GamePost(LeaveWanted{any(2) == 0, any(2) == 0}); }},
+        {"transfer", [&] {
+             if (s_mission->transfer & MS_REQUESTING)
+                 Answer(GcTransferReply{.result = any(3) ? 0 : 2 + any(200), .map = MapId{any(900)}});
+         }},
+        {"connect", [&] {
+             if (s_mission->transfer & MS_CONNECTING && !MsCliIsGameConnected())
+                 Answer(GcGameConnectReply{.result = any(3) ? 0 : any(200)});
+         }},
+        {"closed", [&] {
+             if (MsCliIsGameConnected())
+                 Answer(GcGameClosed{any(8)});
+         }},
+        {"map", [&] {
+             if (MsCliIsGameConnected())
+                 GamePost(MapWanted{&noMap, false});
+         }},
+        {"enters", [&] {
+             if (!MsCliIsGameConnected())
+                 return;
+             if (any(2))
+                 MapLoad(u"(null)");
+             GamePost(WorldReported{});
+         }},
+        {"scene", [&] { GamePost(CinematicStarted{}); }},
+        {"text", [&] { GamePost(PartyText{CodedText(TEXT_OK)}); }},
+        {"question", [&] { GamePost(PartyNotice{0, CodedText(TEXT_OK)}); }},
+    };
+
+    std::string last;
+    for (int step = 0; step < STEPS && !HasFailure(); ++step)
+    {
+        const auto& [name, deed] = DEEDS[any(std::size(DEEDS))];
+        deed();
+        Forget();
+        last += std::string(name) + "; ";
+        const bool isSomewhere = IsUsable(PREGAME) || IsUsable(VIEW) || IsUsable(CREATION) || Has(CREATION_WAIT) ||
+                                 std::ranges::any_of(QUESTIONS, [&](uint32_t child) { return Has(child); }) ||
+                                 (Has(LOADING) && (MsCliIsTransferPending() || MsCliIsGameConnected()));
+        EXPECT_TRUE(isSomewhere) << last.substr(last.size() > 400 ? last.size() - 400 : 0);
+        if (step % 50 == 0)
+            Show();
+    }
+}
