@@ -44,10 +44,9 @@ public:
         const MapId map{in.Number()};
         const TextId description = map == ANY ? TextId(TEXT_ANY_MISSION_HELP_2) : ConstMissionGet(map).description;
         FrSetDrawOrder(FrCreate(Frame(), {.id = LIGHT, .proc = &GmCtlSelectionProc, .style = FR_STYLE_FILL}), -1);
-        FrCreate(Frame(), {.id = PICTURE,
-                           .proc = &UiMissionImageProc,
-                           .style = UI_MISSION_IMAGE_NO_CAPTION,
-                           .parameter = map == ANY ? UI_MISSION_IMAGE_NONE : map});
+        if (map != ANY && ConstMissionGet(map).image != FileId{})
+            FrCreate(Frame(),
+                     {.id = PICTURE, .proc = &UiMissionImageProc, .style = UI_MISSION_IMAGE_NO_CAPTION, .parameter = map});
         AddText(Frame(), NAME, NameOf(map), TXT_HEADER_2);
         FrCreate(Frame(), {.id = TEXT, .proc = &CtlTextMlProc, .parameter = description});
         for (const FrameId child : FrGetChildren(Frame()))
@@ -55,13 +54,13 @@ public:
     }
     void Measure(FrMeasureMsg& in)
     {
-        constexpr float HEIGHT = 100;
-        in.needed = {in.width, HEIGHT};
+        constexpr float HEIGHT = 56, WITH_PICTURE = 100;
+        in.needed = {in.width, FrIsValid(Child(PICTURE)) ? WITH_PICTURE : HEIGHT};
     }
     void Arrange(const FrLayoutMsg& in)
     {
         const float font = FrGetFontHeight(Frame()), inset = std::ceil(font / 2);
-        const float left = in.height + inset, top = in.height - inset;
+        const float left = inset + (FrIsValid(Child(PICTURE)) ? in.height : 0), top = in.height - inset;
         const FrArea name = FrMeasure(Child(NAME));
         FrSetPlacement(Child(PICTURE), {0, 0, in.height, in.height});
         FrSetPlacement(Child(NAME), {left, top - name.height, in.width, top});

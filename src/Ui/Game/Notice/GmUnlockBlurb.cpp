@@ -85,7 +85,8 @@ void UnlockBlurb::Create(const FrCreateMsg& in)
 void UnlockBlurb::Say(TextId title, CodedText name, CodedText description, CodedText line)
 {
     m_line = line;
-    FrIgnoreMouse(Child(PICTURE));
+    if (FrIsValid(Child(PICTURE)))
+        FrIgnoreMouse(Child(PICTURE));
     AddText(TITLE, title, TXT_BANNER_SUB);
     AddText(NAME, name, TXT_HEADER_2, NAME_COLOR);
     AddText(TEXT, description && *description ? description : CodedText(TEXT_EMPTY), TXT_BODY);
@@ -115,8 +116,9 @@ void UnlockBlurb::ShowThing(const PvpItemUnlocked& in)
 void UnlockBlurb::ShowMission(MapId map)
 {
     const ConstMission& mission = ConstMissionGet(map);
-    FrCreate(Frame(),
-             {.id = PICTURE, .proc = &UiMissionImageProc, .style = UI_MISSION_IMAGE_NO_CAPTION, .parameter = map});
+    if (mission.image != FileId{})
+        FrCreate(Frame(),
+                 {.id = PICTURE, .proc = &UiMissionImageProc, .style = UI_MISSION_IMAGE_NO_CAPTION, .parameter = map});
     Say(TEXT_NEW_MISSION, mission.name, mission.description, {TEXT_NEW_MISSION_NAMED, Str1(mission.name)});
 }
 
@@ -133,9 +135,12 @@ void UnlockBlurb::Arrange(FrRoom& in)
     if (in.isMeasured && (in.width <= 0 || in.width > WIDEST))
         in.width = WIDEST;
     Margins room(in);
-    room.Place(Child(PICTURE), MARGINS_TOP | MARGINS_LEFT | MARGINS_CUT_WIDTH,
-               {MARGINS_WIDTH | MARGINS_HEIGHT, m_picture.width, m_picture.height});
-    room.Inset(MARGINS_LEFT, BESIDE);
+    if (FrIsValid(Child(PICTURE)))
+    {
+        room.Place(Child(PICTURE), MARGINS_TOP | MARGINS_LEFT | MARGINS_CUT_WIDTH,
+                   {MARGINS_WIDTH | MARGINS_HEIGHT, m_picture.width, m_picture.height});
+        room.Inset(MARGINS_LEFT, BESIDE);
+    }
     for (const uint32_t text : {TITLE, NAME, TEXT})
     {
         room.Place(Child(text), MARGINS_TOP | MARGINS_FILL_WIDTH | MARGINS_CUT_HEIGHT);
