@@ -45,8 +45,9 @@ public:
         const TextId description = map == ANY ? TextId(TEXT_ANY_MISSION_HELP_2) : ConstMissionGet(map).description;
         FrSetDrawOrder(FrCreate(Frame(), {.id = LIGHT, .proc = &GmCtlSelectionProc, .style = FR_STYLE_FILL}), -1);
         if (map != ANY && ConstMissionGet(map).image != FileId{})
-            FrCreate(Frame(),
-                     {.id = PICTURE, .proc = &UiMissionImageProc, .style = UI_MISSION_IMAGE_NO_CAPTION, .parameter = map});
+            FrCreate(
+                Frame(),
+                {.id = PICTURE, .proc = &UiMissionImageProc, .style = UI_MISSION_IMAGE_NO_CAPTION, .parameter = map});
         AddText(Frame(), NAME, NameOf(map), TXT_HEADER_2);
         FrCreate(Frame(), {.id = TEXT, .proc = &CtlTextMlProc, .parameter = description});
         for (const FrameId child : FrGetChildren(Frame()))
