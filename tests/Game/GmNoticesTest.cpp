@@ -30,7 +30,7 @@ TEST_F(GmNoticesTest, NewsThatNoTableKnows)
     add(GmUnlockBlurbProc, PvpItemUnlocked{.pvpItem = MANY});
     add(GmHintProc, HintWanted{1, nullptr, MANY, 10, 6});
     add(GmNotifyTextProc, NoticeLine{nullptr});
-    add(GmAgentSpeechProc, NpcSpeech{AgentId{9}, nullptr, nullptr, 10, MANY});
+    add(GmAgentSpeechProc, NpcSpeech{AgentId{9}, nullptr, CodedText(TextId{1}), 10, MANY});
     constexpr int MOST = 200;
     for (int second = 0; second < MOST && FrGetChildren(m_opened).Count() > 0; ++second)
     {

@@ -1,5 +1,6 @@
 #include "Ui/Screens/UiGame.h"
 
+#include "Client/Chat/CtChat.h"
 #include "Client/Mission/MsCliInt.h"
 #include "Engine/Map/Map.h"
 #include "Events/CharEvents.h"
@@ -58,6 +59,7 @@ protected:
     UiGameTest()
     {
         UiContextCreate();
+        CtChatInit();
         Open(UiGameProc, FR_STYLE_FILL);
         Forget();
     }
@@ -65,6 +67,7 @@ protected:
     {
         FrDestroy(m_opened);
         GcRequestDestroyAll();
+        CtChatExit();
         UiContextDestroy();
     }
 

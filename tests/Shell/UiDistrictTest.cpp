@@ -18,7 +18,6 @@ protected:
     {
         GcConnUseAuthServer(u"127.0.0.1:9");
         TimeUseContextClocks(true);
-        TimeSetVirtual(400'000, TIME_EPOCH_FILE_TIME);
         UiDistrictCountsCreate();
     }
     ~UiDistrictTest() override

@@ -14,6 +14,7 @@
 #include "Ui/Screens/Account/ActEula.h"
 #include "Ui/Screens/Account/ActMatrixCard.h"
 #include "Ui/Shell/UiError.h"
+#include "Ui/Shell/UiWait.h"
 
 // The log-in, with what accounts may be asked behind it.
 namespace
@@ -60,6 +61,12 @@ void BuildLogin(Board& board)
                    } event;
                    FrBroadcast(FrAppMsg{&event.head});
                    user.Wait(1);
+               });
+    board.Play("waiting",
+               [=](User& user)
+               {
+                   UiWaitFor(login, 7, GcEvent::LOGIN, GcKind::LOGIN);
+                   user.Wait(4);
                });
 }
 const BoardEntry s_login("log-in", BuildLogin);

@@ -92,7 +92,7 @@ public:
     void Build(const FrBuildMsg& in)
     {
         if (in.Has(0))
-            UiArtAddBanner(Frame(), in.rect.x1, in.rect.y1, 0);
+            UiArtBannerModel(Frame(), in.rect.x1, in.rect.y1, 0);
     }
 };
 constexpr FrRow<BottomBar> BAR_ROWS[] = {FrOn<FrCreateMsg, &BottomBar::Create>, FrOn<FrBuildMsg, &BottomBar::Build>};
@@ -112,7 +112,7 @@ void UiArtAddTitle(FrameId frame, float width, uint32_t layer)
 }
 
 // Both ends keep their size while there is room, the right one mirrored; what lies between them is stretched.
-void UiArtAddBanner(FrameId frame, float width, float height, uint32_t layer)
+void UiArtBannerModel(FrameId frame, float width, float height, uint32_t layer)
 {
     constexpr float CAP = 384, CAP_TEXELS = 0.75f, EDGE_U = 1.0f / 1024, EDGE_V = 1.0f / 256;
     const float cap = std::min(CAP, width / 2), inner = CAP_TEXELS * cap / CAP;

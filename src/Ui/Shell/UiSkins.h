@@ -20,4 +20,4 @@ extern const FrClass UiBottomBarProc;     // the band along the lower edge of a 
 void UiArtAddTitle(FrameId frame, float width, uint32_t layer);
 
 // Along the upper edge of a frame of that size.
-void UiArtAddBanner(FrameId frame, float width, float height, uint32_t layer);
+void UiArtBannerModel(FrameId frame, float width, float height, uint32_t layer);

@@ -60,8 +60,6 @@ void AgentSpeech::Create(const FrCreateMsg& in)
     m_agent = speech.agent;
     m_name = speech.name ? speech.name : u"";
     m_text = speech.text ? speech.text : u"";
-    if (m_text.empty())
-        return FrDestroy(Frame());
     m_seconds = static_cast<float>(speech.milliseconds) * MS;
     FrHandlerPush(Frame(), &UiCtlTipProc, 1);
     FrHandlerPush(Frame(), &GmNoticeProc, GM_NOTICE_CLICK | GM_NOTICE_HURRY);

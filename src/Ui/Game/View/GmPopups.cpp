@@ -79,8 +79,7 @@ public:
 
     void Notify(const NoticeLine& in)
     {
-        if (in.text && *in.text)
-            UiFrameQueueAdd(Child(GmChild::NOTICE), {.proc = &GmNotifyTextProc, .parameter = in});
+        UiFrameQueueAdd(Child(GmChild::NOTICE), {.proc = &GmNotifyTextProc, .parameter = in});
     }
     void TellQuest(const QuestAdded& in)
     {

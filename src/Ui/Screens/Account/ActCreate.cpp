@@ -37,7 +37,7 @@ public:
         FrHandlerPush(Frame(), &ActPageBandProc);
         FrCreateChildren(Frame(), CHOICE_CHILDREN);
         FrCreate(Frame(), {.id = FIELDS,
-                           .proc = &ActCtlLoginProc,
+                           .proc = &ActCtlLoginLegacyProc,
                            .style = ACT_LOGIN_NO_REMEMBER | FR_STYLE_HIDDEN,
                            .parameter = ActLoginGetDefaults(),
                            .name = u"Auth"});
@@ -195,7 +195,7 @@ void ActCreate::Finish()
     if (m_state == LOGIN)
         return AddOnWeb();
     GcRequestSetPersonalData(FrSendMessage(Child(ADDRESS_PAGE), ActCrAddressGetMsg{}).address);
-    UiTell(Frame(), DONE, TEXT_ACCOUNT_IS_CREATED, DLG_MSG_SIGN_1);
+    UiTell(Frame(), DONE, TEXT_ACCOUNT_IS_CREATED);
 }
 
 // Who came from the log-in logs in anew; who came from the characters still has them.

@@ -155,7 +155,8 @@ constexpr FrRow<AccountEdit> ACCOUNT_ROWS[] = {
     FrOn<AccountGetMsg, &AccountEdit::Get>,
     FrOn<AccountEndingMsg, &AccountEdit::ChooseEnding>,
 };
-constinit const FrClass AccountEditProc = {.rows = ACCOUNT_ROWS, .base = &UiCtlEditProc, .style = CTL_EDIT_NO_SPACES};
+constinit const FrClass ActAccountEditProc = {
+    .rows = ACCOUNT_ROWS, .base = &UiCtlEditProc, .style = CTL_EDIT_NO_SPACES};
 
 // --- All fields ---
 
@@ -173,7 +174,7 @@ enum : uint32_t
 
 constexpr FrChild CHILDREN[] = {
     {ACCOUNT_LABEL, u"TxtAccount", &CtlTextProc, CTL_TEXT_MIDDLE, TEXT_LOG_IN_NAME},
-    {ACCOUNT, u"EditAccount", &AccountEditProc, FR_STYLE_TAB_STOP},
+    {ACCOUNT, u"EditAccount", &ActAccountEditProc, FR_STYLE_TAB_STOP},
     {PASSWORD_LABEL, u"TxtPassword", &CtlTextProc, CTL_TEXT_MIDDLE, TEXT_LOG_IN_PASSWORD},
     {PASSWORD, u"EditPassword", &UiCtlEditProc, CTL_EDIT_PASSWORD | FR_STYLE_TAB_STOP},
     {CHARACTER_LABEL, u"TxtSecurityTitle", &CtlTextProc, CTL_TEXT_MIDDLE, TEXT_CHARACTER},
@@ -294,4 +295,4 @@ constexpr FrRow<CtlLogin> ROWS[] = {
 };
 }
 
-constinit const FrClass ActCtlLoginProc = {.rows = ROWS};
+constinit const FrClass ActCtlLoginLegacyProc = {.rows = ROWS};

@@ -6,7 +6,7 @@
 #include "Ui/Screens/Account/ActFrLogin.h"
 
 // The parameter is an ActLoginDefaults. Tells ActLoginChanged.
-extern const FrClass ActCtlLoginProc;
+extern const FrClass ActCtlLoginLegacyProc;
 
 enum ActCtlLoginStyle : uint32_t
 {

@@ -140,8 +140,9 @@ void DlgLogin::Create(const FrCreateMsg& in)
     constexpr uint32_t COLOR = 0xFFFFEAB8, HOVER_COLOR = 0xFFFFF5DF, SUPPORT_LINK = 13;
     constexpr float LIST_HEIGHT = 100;
     FrSetDrawOrder(
-        FrCreate(Frame(),
-                 {.id = FIELDS, .proc = &ActCtlLoginProc, .parameter = in.Get<ActLoginDefaults>(), .name = u"Login"}),
+        FrCreate(
+            Frame(),
+            {.id = FIELDS, .proc = &ActCtlLoginLegacyProc, .parameter = in.Get<ActLoginDefaults>(), .name = u"Login"}),
         -1);
     FrCreateChildren(Frame(), CHILDREN);
     for (const uint32_t link : {CREATE, FORGOT, TEST, SUPPORT})
@@ -343,7 +344,7 @@ void DlgAuth::Create()
     const bool isPlaying = own && own[0];
     FrCreate(Frame(),
              {.id = AUTH_FIELDS,
-              .proc = &ActCtlLoginProc,
+              .proc = &ActCtlLoginLegacyProc,
               .style = ACT_LOGIN_NO_REMEMBER | ACT_LOGIN_FIXED_ACCOUNT |
                        (isPlaying ? uint32_t{ACT_LOGIN_FIXED_CHARACTER} : 0),
               .parameter = ActLoginDefaults{account, isPlaying ? own : PrGetString(PR_STRING_SECURITY_CHARACTER)},

@@ -119,7 +119,7 @@ public:
     {
         End(CONFIRM_EMAIL);
         ShowLogin();
-        UiTell(Frame(), NOTICE, {TEXT_MESSAGE_WAS_SENT_AGAIN, Lit1(m_reply.account)}, DLG_MSG_SIGN_1);
+        UiTell(Frame(), NOTICE, {TEXT_MESSAGE_WAS_SENT_AGAIN, Lit1(m_reply.account)});
     }
     void TellNewName(const ActEmailChanged& in);
     void AskAgreement();
@@ -288,8 +288,7 @@ void FrLogin::Begin(const ActDlgLoggedIn& in)
 // The player logs in anew with that name.
 void FrLogin::TellNewName(const ActEmailChanged& in)
 {
-    UiTell(Frame(), NAME_CHANGED, {TEXT_ACCOUNT_NAME_HAS_CHANGED, Lit1(in.reply->oldName), Lit2(in.reply->newName)},
-           DLG_MSG_SIGN_1);
+    UiTell(Frame(), NAME_CHANGED, {TEXT_ACCOUNT_NAME_HAS_CHANGED, Lit1(in.reply->oldName), Lit2(in.reply->newName)});
     GcClearAccount();
     FrSendMessage(Child(LOGIN), ActDlgLoginClearMsg{});
     End(CHANGE_EMAIL);

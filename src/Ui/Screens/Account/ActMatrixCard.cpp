@@ -56,7 +56,7 @@ private:
     CellKind m_kind = CellKind::PLAIN;
 };
 constexpr FrRow<Cell> CELL_ROWS[] = {FrOn<FrCreateMsg, &Cell::Create>, FrOn<FrBuildMsg, &Cell::Build>};
-constinit const FrClass CellProc = {.rows = CELL_ROWS};
+constinit const FrClass ActMatrixCellProc = {.rows = CELL_ROWS};
 
 // The first row and column name the others: A to I, and 1 to 9.
 class Grid : public CtlInstance
@@ -79,7 +79,7 @@ public:
             ++order;
         }
         for (uint32_t i = 0; i < cells.size(); ++i)
-            FrCreate(Frame(), {.id = i, .proc = &CellProc, .parameter = cells[i]});
+            FrCreate(Frame(), {.id = i, .proc = &ActMatrixCellProc, .parameter = cells[i]});
     }
     void Arrange(const FrLayoutMsg& in)
     {

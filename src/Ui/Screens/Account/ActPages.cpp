@@ -178,12 +178,14 @@ void CrEmail::Create()
 void CrEmail::Check()
 {
     char16_t checked[GC_ACCOUNT_NAME_SIZE];
-    const std::u16string email(Text(EMAIL)), password(Text(PASSWORD));
+    const std::u16string email(Text(EMAIL));
+    ActLoginCredentials typed;
+    ActCopyText(FieldOf(PASSWORD), typed.password);
     std::array<bool, EMAIL_FIELDS> isRight;
     isRight[EMAIL] = GmNameCheckEmail(checked, email.c_str(), 0) == GM_TEXT_OK;
     isRight[EMAIL_AGAIN] = isRight[EMAIL] && email == Text(EMAIL_AGAIN);
-    isRight[PASSWORD] = GmPasswordIsLongEnough(password.c_str());
-    isRight[PASSWORD_AGAIN] = isRight[PASSWORD] && password == Text(PASSWORD_AGAIN);
+    isRight[PASSWORD] = GmPasswordIsLongEnough(typed.password);
+    isRight[PASSWORD_AGAIN] = isRight[PASSWORD] && Text(PASSWORD) == Text(PASSWORD_AGAIN);
     for (uint32_t i = 0; i < EMAIL_FIELDS; ++i)
     {
         const bool isWrong = !isRight[i] && !Text(i).empty();
