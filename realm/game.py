@@ -10,6 +10,7 @@ import coded
 import scene
 import wire
 from connection import Ended, MessageConnection, Refused, answers, command, expect
+from game_creation import Creation
 from game_guild import Guilds
 from game_heroes import Heroes
 from game_items import Items
@@ -32,7 +33,7 @@ FACTORS = {4: 0.66, 5: 0.66, 6: 0.66, 7: 0.75, 8: 0.75}     # of the speed, for 
 OPPOSITE = {1: 4, 2: 6, 3: 5, 4: 1, 5: 3, 6: 2, 7: 8, 8: 7}
 
 
-class GameConnection(Items, Skills, Talk, Parties, Heroes, Trades, Merchants, Guilds, MessageConnection):
+class GameConnection(Creation, Items, Skills, Talk, Parties, Heroes, Trades, Merchants, Guilds, MessageConnection):
     NAME = 'game'
     PREAMBLE = 64
 
@@ -43,9 +44,13 @@ class GameConnection(Items, Skills, Talk, Parties, Heroes, Trades, Merchants, Gu
 
     def admit(self, preamble):
         self.ticket = self.realm.world.tickets.pop(preamble[12:56], None)
+        if self.ticket and not self.ticket.map:
+            self.ticket.is_pvp = preamble[60] != 0
         return 0 if self.ticket else REFUSED
 
     def greet(self):
+        if not self.ticket.map:
+            return self.open_stage()
         self.log(f'{self.ticket.character.name} enters map {self.ticket.map.id}')
         self.realm.world.players.append(self)
         self.place = self.realm.place(self.ticket.map)
@@ -54,6 +59,8 @@ class GameConnection(Items, Skills, Talk, Parties, Heroes, Trades, Merchants, Gu
         self.probe()
 
     def end(self):
+        if not self.place:
+            return
         if self in self.realm.world.players:
             self.realm.world.players.remove(self)
             if self.inventory.player is self:       # who travels may have arrived already
@@ -157,6 +164,8 @@ class GameConnection(Items, Skills, Talk, Parties, Heroes, Trades, Merchants, Gu
     def travel(self, map):
         """MAP, by its number; who leads a party takes it along"""
         target = expect(self.realm.world.maps.get(int(map)), f'there is no map {map}')
+        if self.stage:
+            return self.transfer(target, 0)
         expect(target is not self.place.map, 'one is there already')
         for player in self.party.players if self.party.leader is self else [self]:
             player.transfer(target, self.party.id if self.party.leader is self else 0)

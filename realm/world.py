@@ -10,6 +10,8 @@ from dataclasses import dataclass, field
 import ciphers
 from inventory import KINDS, Inventory, Item, armour
 
+NO_BLOCK = bytes(16)
+
 
 @dataclass
 class Character:
@@ -24,12 +26,14 @@ class Character:
     owns: tuple = ()                 # kinds of items.toml; weapons are held while a hand is free
     gold: int = 0
     skills: tuple = ()               # that it knows; the first eight are in its bar
+    pvp: bool = False                # made for matches only
+    status: int = 0                  # 107: it needs another name before it can be played
     block: bytes = field(default_factory=lambda: uuid.uuid4().bytes)
     summary: bytes = b''             # what the character screen shows; the client sends a new one as the character changes
 
     def __post_init__(self):
         self.appearance = self.appearance & ~(15 << 20) | self.profession << 20
-        packed = self.chapter | self.level << 4 | self.secondary_profession << 10
+        packed = self.chapter | self.level << 4 | self.pvp << 9 | self.secondary_profession << 10
         self.summary = struct.pack('<HHII4IIBI', 6, self.map, int.from_bytes(b'newb', 'big'), self.appearance,
                                    0, 0, 0, 0, packed, len(self.items), 0)
         self.summary += b''.join(struct.pack('<HHB', item, dye, 1) for item, dye in self.items)
@@ -73,11 +77,12 @@ class Guild:
 
 class Account:
     def __init__(self, name='', password='', character=(), region=4, agreed=None, confirmed=True, card=False,
-                 banned=0, reason=0):
+                 banned=0, reason=0, slots=4, renames=0):
         self.name = name
         self.region, self.agreed = region, agreed        # to which version of the agreement; None: to any
         self.confirmed, self.card = confirmed, card      # the address; whether a security card is asked for
         self.banned, self.reason = banned, reason        # for so many minutes
+        self.slots, self.renames = slots, renames        # for characters, besides two; how often they may be renamed
         self.credential = ciphers.credential_digest(name, password)
         self.characters = [Character(**values) for values in character]
         self.block = uuid.uuid4().bytes
@@ -127,8 +132,9 @@ class Ticket:
     """Lets one character into one map, once."""
     account: Account
     character: Character
-    map: Map
+    map: Map | None                  # none: to where new characters are made
     party: int = 0                   # with which one comes from another map
+    is_pvp: bool = False             # the new one
 
 
 class World:
@@ -157,7 +163,9 @@ class World:
     def admit(self, ticket):
         """What the client shows to the game server."""
         token, connect_value = secrets.randbits(32), secrets.randbits(32)
-        shown = struct.pack('<III', token, ticket.map.id, connect_value) + ticket.account.block + ticket.character.block
+        map_id = ticket.map.id if ticket.map else 0
+        character = ticket.character.block if ticket.character else NO_BLOCK
+        shown = struct.pack('<III', token, map_id, connect_value) + ticket.account.block + character
         self.tickets[shown] = ticket
         return token, connect_value
 
@@ -165,6 +173,13 @@ class World:
         characters = [character for account in self.accounts for character in account.characters]
         characters += [client.character for client in self.clients if client.character]
         return next((character for character in characters if character.name.lower() == name.lower()), None)
+
+    @property
+    def reserved_names(self):
+        """Those of whom the realm itself plays."""
+        people = (person['name'] for place in self.maps.values()
+                  for person in (*place.companion, *place.walker, *place.keeper))
+        return {name.lower() for name in people}
 
     def find_player(self, name):
         return next((player for player in self.players if player.name.lower() == name.lower()), None)

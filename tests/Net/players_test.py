@@ -10,6 +10,7 @@ sys.path.append(str(PROJECT / "realm"))
 import wire
 from companion import Companion
 from connection import Refused, carry_out
+from game_creation import Creation
 from game_guild import LEADER, PERSON, Guilds
 from game_items import Items
 from game_party import Parties
@@ -83,6 +84,24 @@ class Client(Items, Talk, Parties, Trades, Merchants, Guilds):
         item = Item(KINDS[kind], count)
         self.inventory.receive(item)
         return item
+
+
+class Maker(Creation):
+    """Somebody who makes a character."""
+    messages = wire.Messages("game")
+    place = None
+    take = Client.take
+
+    def __init__(self, realm):
+        self.realm, self.told = realm, []
+        self.ticket = Ticket(realm.world.accounts[0], None, None)
+
+    def log(self, text):
+        pass
+
+    def send(self, *message):
+        self.messages.pack(*message)
+        self.told.append(message)
 
 
 class Players(unittest.IsolatedAsyncioTestCase):
@@ -237,6 +256,32 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await self.until(lambda: mira.trade.offers_of(mira)[0].is_accepted)
         await self.hero.accept_trade()
         self.assertEqual((mira.inventory.items, self.hero.inventory.gold), ([blade], 40))
+
+    async def test_new_characters_wear_what_was_chosen(self):
+        maker = Maker(self.realm)
+        await maker.set_stage()
+        await maker.set_stage()
+        self.assertEqual(len(maker.take("CreationOpen")), 1)
+        with self.assertRaises(Refused):
+            await maker.choose_profession(1, 8)       # another chapter's
+        await maker.choose_profession(1, 2)
+        self.assertEqual(len(maker.take("ItemPlace")), 4)
+        await maker.choose_profession(1, 3)
+        self.assertEqual((len(maker.take("ItemPlace")), len(maker.take("ItemReplace"))), (0, 4))
+        await maker.dye_clothes(2, 9)
+        self.assertEqual(len(maker.take("ItemReplace")), 1)
+        await maker.dye_clothes(0, 9)                 # nothing is held
+        self.assertEqual(maker.take("ItemReplace"), [])
+
+        looks = (0x02008C40).to_bytes(4, "little") + bytes(4)
+        for name, refusal in ("test hero", 25), ("Mira", 29), ("x", 31), ("No1", 31), ("Two  Gaps", 31):
+            await maker.create_character(name, looks)
+            self.assertEqual(maker.take("CreationRefused"), [(refusal,)], name)
+        await maker.create_character("Élan O'Hara", looks)
+        (block, name, home, summary), = maker.take("CharacterCreated")
+        character = self.realm.world.accounts[0].find(name)
+        self.assertEqual((character.block, character.profession, character.summary), (block, 3, summary))
+        self.assertIn(9, [dye for _, dye in character.items])
 
     async def until(self, is_so):
         async with asyncio.timeout(5):
