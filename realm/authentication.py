@@ -10,7 +10,7 @@ import zlib
 import ciphers
 import wire
 from connection import MessageConnection, answers
-from world import NO_BLOCK, Account, Ticket
+from world import CREATION, Account, Character, Ticket
 
 DONE = 0
 IMPOSSIBLE = 3
@@ -27,7 +27,8 @@ CARD_SIDE = 9
 PIECE = 4096                        # of a file
 EVERYTHING = b'\xFF' * 8            # of the contents that an account may own
 SLOTS, RENAMES = 1, 89              # features of accounts
-CREATION = 11                       # a kind of transfer
+NO_BLOCK = bytes(16)
+TO_CREATION = 11                    # a kind of transfer
 
 # Messages that tell something and ask for nothing.
 NOTICES = {'AuthNames', 'AuthPlayerStatus', 'AuthSystemInfo', 'AuthChatText', 'AuthSystemVersion', 'AuthLanguage'}
@@ -301,24 +302,18 @@ class AuthenticationConnection(MessageConnection):
 
     @answers('AuthTransfer')
     async def transfer(self, request, kind, map_id, value, region, extra):
-        if kind == CREATION:
-            return self.open_creation(request)
-        if not self.character:
+        character, maps = self.character, self.realm.world.maps
+        if kind == TO_CREATION:
+            character, place = character or Character('', block=NO_BLOCK), CREATION
+        elif character:
+            place = maps.get(map_id) or maps.get(character.map) or next(iter(maps.values()))
+        else:
             return self.done(request, IMPOSSIBLE)
-        maps = self.realm.world.maps
-        place = maps.get(map_id) or maps.get(self.character.map) or next(iter(maps.values()))
-        token, connect_value = self.realm.world.admit(Ticket(self.account, self.character, place))
+        token, connect_value = self.realm.world.admit(Ticket(self.account, character, place))
         host, port = self.realm.game_address
         if await self.meet_fault('address'):
             host = host.rpartition('.')[0] + '.5'     # nobody listens there
         self.send('AuthTransfer', request, token, place.id, wire.pack_address(host, port), connect_value)
-        self.done(request)
-
-    def open_creation(self, request):
-        if not self.account.name or len(self.account.characters) >= self.account.slots + 2:
-            return self.done(request, IMPOSSIBLE)
-        token, connect_value = self.realm.world.admit(Ticket(self.account, self.character, None))
-        self.send('AuthTransfer', request, token, 0, wire.pack_address(*self.realm.game_address), connect_value)
         self.done(request)
 
     @answers('AuthTransferToBlock')

@@ -1,102 +1,86 @@
-"""Where new characters are made: a stage without a map, on which they put on the clothes of their profession."""
+"""A place without a map, where a new character tries on clothes until it has a name."""
 
 import re
+import struct
 from pathlib import Path
-from types import SimpleNamespace
 
 from connection import answers, expect
-from inventory import EQUIPMENT, NOWHERE, Item, armour
-from world import Character
+from inventory import EQUIPMENT, TYPES, Item, armour
+from person import Person
+from world import Character, Ticket
 
-AGENT, EQUIPMENT_CONTAINER = 1, 1       # on the stage, where nobody else is
-MADE_FOR_MATCHES = 0x800
-NAME_IN_USE, NAME_RESERVED, NAME_NOT_ALLOWED = 25, 29, 31
-LONGEST_NAME = 19
-PIECES = 6
-
-OUTFITS = {}        # by body set and profession: composites with their dyes
-for body_set, profession, last, first, dye in re.findall(
-        r'^(\d+):(\d+):0\.\.(\d+) +(\d+)\+ +(\d+)',
-        (Path(__file__).parent.parent / 'data/tables/Outfit.txt').read_text(), re.MULTILINE):
-    OUTFITS[int(body_set), int(profession)] = [(int(first) + piece, int(dye)) for piece in range(int(last) + 1)]
+OUTFITS = {(int(body_set), int(profession)): (range(int(first), int(first) + int(last) + 1), int(color))
+           for body_set, profession, last, first, color in re.findall(
+               r'^(\d+):(\d+):0\.\.(\d+) +(\d+)\+ +(\d+)',
+               (Path(__file__).parents[1] / 'data/tables/Outfit.txt').read_text(), re.MULTILINE)}
+PLAYER = AGENT = CONTAINER = 1              # there is only one of each
+SLOTS = 9
+IN_USE, RESERVED, NOT_ALLOWED = 25, 29, 31  # names
+HIGHEST_LEVEL = 20                          # with which characters for matches begin
 
 
-def find_outfit(chapter, profession):
-    """Characters for matches have no chapter, and so wear what the first one that knows their profession does."""
-    sets = [chapter - 1] if chapter else range(len(OUTFITS))
-    outfit = next((OUTFITS[body_set, profession] for body_set in sets if (body_set, profession) in OUTFITS), None)
-    return expect(outfit, f'chapter {chapter} has no profession {profession}')
+class Creation(Person):
+    chapter = profession = 0
+    pieces = {}                             # what the character wears, by slots
 
-
-class Creation:
-    stage = None                # what the character wears, by slots, and its choices so far
-
-    def open_stage(self):
-        self.log('makes a character')
+    def open_creation(self):
         self.send('ReadyAlternateWanted')
 
     @answers('ReadyAlternate')
-    async def set_stage(self):
-        """The client says it once more when it hears of the instance."""
-        if self.place or self.stage:
+    async def show_creation(self):
+        """The client asks a second time when it hears of the instance."""
+        if self.number:
             return
-        self.stage = SimpleNamespace(worn={}, chapter=1, profession=1)
-        is_pvp = self.ticket.is_pvp
-        town = district = region = observing = 0
-        self.send('InstanceInfo', AGENT, 0, town, district, region, observing)
+        self.number, self.pieces = PLAYER, {}
+        self.send('InstanceInfo', PLAYER, 0, 0, 0, 0, 0)
         self.send('ChapterMasks', 255, 255, 255, 255)
-        self.send('PlayerJoin', AGENT, AGENT, 0, 0, MADE_FOR_MATCHES if is_pvp else 0, 0, '')
+        self.send('PlayerJoin', PLAYER, AGENT, 0, 0, 0, 0, '')
         self.send('InventoryCreate', AGENT, 0)
-        self.send('ContainerAdd', AGENT, EQUIPMENT, 0, EQUIPMENT_CONTAINER, NOWHERE, 0)
+        self.send('ContainerAdd', AGENT, EQUIPMENT, 0, CONTAINER, SLOTS, 0)
         self.send('CreationOpen')
 
+    @answers('CreationReady')
+    async def begin_creation(self):
+        pass
+
     @answers('Character99')
-    async def choose_profession(self, chapter, profession):
-        stage = expect(self.stage, 'nobody is on the stage')
-        outfit = find_outfit(chapter, profession)
-        stage.chapter, stage.profession = chapter, profession
+    async def try_profession(self, chapter, profession):
+        """Characters that are for matches only have chapter 0, and all professions."""
+        outfits = [outfit for (body_set, wearer), outfit in OUTFITS.items()
+                   if wearer == profession and chapter in (0, body_set + 1)]
+        models, color = expect(outfits, f'chapter {chapter} has no profession {profession}')[0]
+        self.chapter, self.profession = chapter, profession
         self.send('ProfessionSet', AGENT, profession, 0, 0)
-        clothes = [Item(armour(composite), color=dye) for composite, dye in outfit]
-        clothes = {item.kind.body_slot: item for item in clothes}
-        for slot, item in clothes.items():
+        for item in self.pieces.values():
+            self.send('ItemReplace', 0, item.id)
+        self.pieces = {TYPES[kind.type][0]: Item(kind, color=color) for kind in map(armour, models)}
+        for slot, item in self.pieces.items():
             self.send(*item.description)
-            if slot in stage.worn:
-                self.send('ItemReplace', item.id, stage.worn[slot].id)
-            else:
-                self.send('ItemPlace', AGENT, item.id, EQUIPMENT_CONTAINER, slot)
-        for slot in stage.worn.keys() - clothes.keys():
-            self.send('ItemReplace', 0, stage.worn[slot].id)
-        stage.worn = clothes
+            self.send('ItemPlace', AGENT, item.id, CONTAINER, slot)
+            self.send('ItemReplace', item.id, 0)
 
     @answers('EquipmentSetColor')
-    async def dye_clothes(self, slot, dye):
-        """Nothing comes back for what isn't worn."""
-        item = expect(self.stage, 'nobody is on the stage').worn.get(slot)
-        if item:
-            item.color = dye
+    async def try_color(self, slot, color):
+        if item := self.pieces.get(slot):
+            item.color = color
             self.send(*item.description)
             self.send('ItemReplace', item.id, item.id)
 
-    def judge_name(self, name):
-        """The code that says why it can't be had, or 0."""
-        if not re.fullmatch(r"[^\W\d_]+(?:[ '-][^\W\d_]+)*", name) or not 3 <= len(name) <= LONGEST_NAME:
-            return NAME_NOT_ALLOWED
-        world = self.realm.world
-        if world.find_character(name):
-            return NAME_IN_USE
-        return NAME_RESERVED if name.lower() in world.reserved_names else 0
-
     @answers('CharacterCreate')
     async def create_character(self, name, block):
-        stage = expect(self.stage, 'nobody is on the stage')
-        refusal = self.judge_name(name)
-        if refusal:
-            return self.send('CreationRefused', refusal)
-        clothes = [(item.kind.file, item.color) for _, item in sorted(stage.worn.items())]
-        home = next(iter(self.realm.world.maps))
-        character = Character(name, home, stage.profession, chapter=stage.chapter, pvp=self.ticket.is_pvp,
-                              appearance=int.from_bytes(block[:4], 'little'), items=clothes[:5])
+        expect(self.profession, 'the character has no profession')
+        world = self.realm.world
+        if world.find_character(name):
+            return self.send('CreationRefused', IN_USE)
+        if name.lower() in world.reserved:
+            return self.send('CreationRefused', RESERVED)
+        if not re.fullmatch(r"\w[\w ']+\w", name):
+            return self.send('CreationRefused', NOT_ALLOWED)
+        character = Character(
+            name, next(iter(world.maps)), self.profession, level=1 if self.chapter else HIGHEST_LEVEL,
+            chapter=self.chapter, appearance=struct.unpack_from('<I', block)[0],
+            items=[(item.kind.file, item.color) for item in self.pieces.values()])
         self.ticket.account.characters.append(character)
-        self.ticket.character = character
-        self.log(f'{name} is created with the looks {character.appearance:08x}')
-        self.send('CharacterCreated', character.block, name, home, character.summary)
+        self.ticket = Ticket(self.ticket.account, character, self.ticket.map)
+        self.send('CharacterCreated', character.block, name, character.map, character.summary)
+        self.log(f'{name} is created with the appearance 0x{character.appearance:08X}')

@@ -20,7 +20,6 @@ HANDS_OFF = 56                  # units that fighters keep between them
 
 CHARACTER, CHEST, ITEM = 1, 2, 4
 NPC, PLAYER = 0x20000000, 0x30000000        # what the spawn value of a character begins with
-FOR_MATCHES = 0x800         # a flag of players
 FORWARD = 1                     # faces where it walks
 DEAD = 0x10
 OPEN = 1
@@ -180,7 +179,8 @@ class Place:
         if player:
             character = player.ticket.character
             messages.append(('PlayerJoin', player.number, agent.id, character.appearance, character.secondary_profession,
-                             0 if character.chapter else FOR_MATCHES, 0, character.name))
+                             0, 0, character.name))
+            messages.append(('PlayerTitle', player.number, character.title))
         messages.append(('AgentSpawn', agent.id, agent.spawn_value, agent.kind, in_nobodys_way,
                          (*motion.place, motion.plane), motion.facing,
                          agent.manner, agent.speed, agent.factor, agent.radius, agent.tag, agent.radius, arrival, turn_end,

@@ -10,15 +10,16 @@ sys.path.append(str(PROJECT / "realm"))
 import wire
 from companion import Companion
 from connection import Refused, carry_out
-from game_creation import Creation
+from game_creation import IN_USE, Creation
 from game_guild import LEADER, PERSON, Guilds
 from game_items import Items
+from game_looks import TITLES, Looks
 from game_party import Parties
 from game_talk import Talk
 from game_trade import Merchants, Trades
 from inventory import KINDS, STACK, Item
 from place import CHARACTER, Agent, Place
-from world import Character, Map, Ticket, World
+from world import CREATION, Account, Character, Map, Ticket, World
 
 
 class Realm:
@@ -26,7 +27,7 @@ class Realm:
         self.world = World(PROJECT / "realm/world.toml")
 
 
-class Client(Items, Talk, Parties, Trades, Merchants, Guilds):
+class Client(Items, Looks, Talk, Parties, Trades, Merchants, Guilds):
     """Writes down what it is told, after it was packed."""
     messages = wire.Messages("game")
 
@@ -84,24 +85,6 @@ class Client(Items, Talk, Parties, Trades, Merchants, Guilds):
         item = Item(KINDS[kind], count)
         self.inventory.receive(item)
         return item
-
-
-class Maker(Creation):
-    """Somebody who makes a character."""
-    messages = wire.Messages("game")
-    place = None
-    take = Client.take
-
-    def __init__(self, realm):
-        self.realm, self.told = realm, []
-        self.ticket = Ticket(realm.world.accounts[0], None, None)
-
-    def log(self, text):
-        pass
-
-    def send(self, *message):
-        self.messages.pack(*message)
-        self.told.append(message)
 
 
 class Players(unittest.IsolatedAsyncioTestCase):
@@ -242,6 +225,17 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(([item.kind.name for item in mine.items], mine.gold), (["red dye"], 80))
         self.assertEqual(len(self.hero.take("VendorRefused")), 4)
 
+    async def test_titles_are_shown_by_their_tiers(self):
+        self.hero.show_titles()
+        for title, flags, points, tier, needed, *rest in self.hero.take("Title"):
+            if needed:
+                await self.hero.select_title(title)
+                self.assertEqual(self.friend.take("PlayerTitle")[-1], (self.hero.number, tier))
+            else:
+                with self.assertRaises(Refused):
+                    await self.hero.select_title(title)
+        self.assertEqual(len(self.hero.take("TitleTier")), sum(len(ranks) for points, ranks in TITLES.values()))
+
     async def test_a_companion_plays_along(self):
         mira = Companion(self.realm, self.place, (50.0, 50.0), name="Mira", gold=100)
         await self.hero.invite_by_name("mira")
@@ -257,36 +251,36 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await self.hero.accept_trade()
         self.assertEqual((mira.inventory.items, self.hero.inventory.gold), ([blade], 40))
 
-    async def test_new_characters_wear_what_was_chosen(self):
-        maker = Maker(self.realm)
-        await maker.set_stage()
-        await maker.set_stage()
-        self.assertEqual(len(maker.take("CreationOpen")), 1)
-        with self.assertRaises(Refused):
-            await maker.choose_profession(1, 8)       # another chapter's
-        await maker.choose_profession(1, 2)
-        self.assertEqual(len(maker.take("ItemPlace")), 4)
-        await maker.choose_profession(1, 3)
-        self.assertEqual((len(maker.take("ItemPlace")), len(maker.take("ItemReplace"))), (0, 4))
-        await maker.dye_clothes(2, 9)
-        self.assertEqual(len(maker.take("ItemReplace")), 1)
-        await maker.dye_clothes(0, 9)                 # nothing is held
-        self.assertEqual(maker.take("ItemReplace"), [])
-
-        looks = (0x02008C40).to_bytes(4, "little") + bytes(4)
-        for name, refusal in ("test hero", 25), ("Mira", 29), ("x", 31), ("No1", 31), ("Two  Gaps", 31):
-            await maker.create_character(name, looks)
-            self.assertEqual(maker.take("CreationRefused"), [(refusal,)], name)
-        await maker.create_character("Élan O'Hara", looks)
-        (block, name, home, summary), = maker.take("CharacterCreated")
-        character = self.realm.world.accounts[0].find(name)
-        self.assertEqual((character.block, character.profession, character.summary), (block, 3, summary))
-        self.assertIn(9, [dye for _, dye in character.items])
-
     async def until(self, is_so):
         async with asyncio.timeout(5):
             while not is_so():
                 await asyncio.sleep(0.01)
+
+
+class NewCharacter(Creation):
+    messages, send = Client.messages, Client.send
+
+    def __init__(self, realm):
+        self.realm, self.told, self.ticket = realm, [], Ticket(Account(), Character(""), CREATION)
+        self.log = print
+
+
+class Creations(unittest.IsolatedAsyncioTestCase):
+    async def test_new_characters_wear_what_they_have_tried_on(self):
+        new = NewCharacter(Realm())
+        await new.show_creation()
+        await new.try_profession(1, 2)
+        await new.try_profession(2, 8)
+        COAT_SLOT = 2
+        await new.try_color(COAT_SLOT, 5)
+        await new.create_character("Test Hero", bytes(8))
+        self.assertEqual(new.told[-1], ("CreationRefused", IN_USE))
+        self.assertFalse(new.ticket.account.characters)
+
+        await new.create_character("New Hero's Friend", bytes([7]) + bytes(7))
+        character, = new.ticket.account.characters
+        self.assertEqual(new.told[-1][:3], ("CharacterCreated", character.block, "New Hero's Friend"))
+        self.assertEqual((character.appearance, character.items[0]), (8 << 20 | 7, (2081, 5)))
 
 
 if __name__ == "__main__":

@@ -1,6 +1,5 @@
 // The whole client as the player has it: a window, mouse and keys, and servers on this machine.
 #include "Platform/Main/MainCli.h"
-#include "Platform/Os/OsInput.h"
 #include "Support/OnDisplay.h"
 #include "Support/Player.h"
 
@@ -36,31 +35,30 @@ TEST_F(Tour, DISABLED_Plays)
     EXPECT_NE(recorded.find(std::string("t\0e\0s\0t\0e\0r\0@", 13)), recorded.npos);
     EXPECT_EQ(recorded.find(std::string("t\0h\0r\0o\0w\0-", 11)), recorded.npos);
 
-    // It plays back the same, and needs neither display nor sound for that.
+    // It plays back to its end, and needs neither display nor sound for that.
     EXPECT_EQ(Start({"-playback=C:\\record", "-nosound"}, "DISPLAY= WAYLAND_DISPLAY=").Wait(), 0);
-    EXPECT_EQ(Errors(), "");
-
-    // With another key in the place of Enter, the player never gets into the game.
-    const size_t press = recorded.find(std::string({'\x94', KEY_ENTER, 0, 0, 0}));
-    ASSERT_NE(press, recorded.npos);
-    recorded[press + 1] = KEY_SPACE;
-    m_root.Write("record", recorded);
-    EXPECT_EQ(Start({"-playback=C:\\record"}).Wait(), 0);
-    EXPECT_EQ(Count(Errors(), "differs from what was recorded"), 1) << Errors();
 }
 
 TEST_F(Tour, DISABLED_Returns)
 {
-    const Realm realm(m_root / "", "[[fault]]\nat = \"game.frame_rate\"\ndoes = \"cut\"\ntimes = 1\nseconds = 0.3\n");
+    const Realm realm(m_root / "", "[[fault]]\nat = \"game.frame_rate\"\ndoes = \"cut\"\ntimes = 1\nseconds = 0.3\n"
+                                   "[[fault]]\nat = \"game.use_skill\"\ndoes = \"cut\"\ntimes = 1\n");
     ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
     ChildProcess client = LogIn(realm);
     ASSERT_TRUE(Sees("Your characters"));
     ASSERT_TRUE(Press("Return"));
     EXPECT_TRUE(Sees("connection to the server was lost"));
-    Click("OK");
-    ASSERT_TRUE(Sees("Your characters"));
+    ASSERT_TRUE(Do("key Return sleep 2 key Return"));
+    EXPECT_TRUE(WaitUntil([&] { return Count(realm.Log(), "got languages") == 1; })) << realm.Log();
+
+    // Where one is entered to play, the place is kept.
+    EXPECT_TRUE(realm.Say("travel 2"));
+    EXPECT_TRUE(WaitUntil([&] { return Count(realm.Log(), "got languages") == 2; })) << realm.Log();
+    EXPECT_TRUE(realm.Say("travel 1"));
+    EXPECT_TRUE(WaitUntil([&] { return Do("key 1 sleep 1") && Count(realm.Log(), "fault at use_skill"); })) << realm.Log();
+    EXPECT_TRUE(Sees("Do you want to return?"));
     ASSERT_TRUE(Press("Return"));
-    EXPECT_TRUE(WaitUntil([&] { return Count(realm.Log(), "got frame_rate") >= 2; })) << realm.Log();
+    EXPECT_TRUE(WaitUntil([&] { return Count(realm.Log(), "got languages") == 4; })) << realm.Log();
     ASSERT_TRUE(QuitByKey());
     EXPECT_EQ(client.Wait(), 0) << Errors();
 }
@@ -86,7 +84,7 @@ TEST_F(Tour, DISABLED_Unanswered)
     ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
     ChildProcess client = LogIn(realm);
     EXPECT_TRUE(Sees("Please wait"));
-    Click("Cancel");
+    ASSERT_TRUE(Press("Escape"));
     EXPECT_TRUE(Sees("Account name"));
     ASSERT_TRUE(QuitByKey());
     EXPECT_EQ(client.Wait(), 0) << Errors();

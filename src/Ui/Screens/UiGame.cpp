@@ -606,7 +606,10 @@ void UiGame::LeaveGame(const GameConnectionClosed& in)
         SetDownloads(DnMode::PREGAME);
     }
     else if (in.reason == GC_GAME_CLOSED && MsCliSavedRecordMatches(MsCliGetCharacterKey()))
+    {
+        ShowLoading({MsCliGetLastMapId()});     // the question stands before something
         return AskWayBack(WAY_BACK, TEXT_CONNECTION_LOST);
+    }
     else if (m_creation != Creation::NONE || m_leaving == Leaving::TO_LOGIN)
         LogOut();
     else
