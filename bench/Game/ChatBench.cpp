@@ -2,10 +2,11 @@
 
 #include "Client/Chat/CtChat.h"
 #include "Events/ChatEvents.h"
-#include "Graphics/Core/EvtGr.h"
+#include "Graphics/Image/Font/FntConv.h"
 #include "Platform/Pref/PrApi.h"
 #include "Support/BenchDevice.h"
 #include "Support/BenchText.h"
+#include "Support/EmptyArchive.h"
 #include "Support/Figure.h"
 #include "Ui/Controls/UiControls.h"
 #include "Ui/Frame/FrInt.h"
@@ -16,11 +17,13 @@ BENCH(ChatLog)
     constexpr uint32_t LINES = 256;
     constexpr float WIDTH = 320;
     constexpr TextName<0x1> HAS_FOUND{0};
+    const EmptyArchive archive;
+    PropContext* const context = PropContextCreate(PROP_INTERACTIVE);
+    PropSetContext(context);
     const BenchDevice device;
     FrInit(device.device.get());
     FrSetScreenSize({1920, 1080});
     BenchSetText(u"Mira has found %num1% old coins under the bridge and asks whose they are.");
-    PropFillSlots();
     PrInitialize();
     CtChatInit();
 
@@ -29,6 +32,7 @@ BENCH(ChatLog)
     FrSetPlacement(log, {0, 0, WIDTH, 200});
     FrSetPlacement(alone, {WIDTH, 0, 2 * WIDTH, 200});
     FrSendMessage(log, GmChatLogActiveMsg{true});
+    FrSendMessage(alone, CtlTextMlEffectsMsg{FNT_EFFECT_OUTLINE | FNT_EFFECT_SHADOW});
     const auto show = []
     {
         FrLayoutPending();
@@ -55,5 +59,6 @@ BENCH(ChatLog)
     FrDestroyChildren(FR_ROOT);
     CtChatExit();
     FrShutdown();
-    EvtGrReleaseDevice();
+    PropSetContext(nullptr);
+    PropContextDestroy(context);
 }

@@ -126,7 +126,7 @@ void UiChModelSetStartingOutfit(const UiChFigure& figure, uint32_t chapter, uint
     for (uint32_t i = 0; i < STARTER_DYES; ++i)
         isKnown |= ConstItemColorGetStarterDye(i) == color;
     if (!isKnown)
-        color = ConstItemColorGetStarterDye(RandomNext() % STARTER_DYES);
+        color = ConstItemColorGetStarterDye(RandomEffectNext() % STARTER_DYES);
     for (uint32_t piece = 0; piece < PIECES; ++piece)
         if (const uint32_t model = ConstItemGetOutfitPiece(chapter, profession, piece).model)
             CompositePlayerSetItem(figure->Composite(), model, color, chapter);
@@ -198,9 +198,9 @@ void UiChModelPlayRow(const UiChFigure& figure, uint32_t row, uint32_t flags)
     if (!ED_CHECK(row < UI_CH_ROWS && figure->Model() && !standing.empty()))
         return;
     const auto& ids = figure->rows[row];
-    const ModelSequenceId id = ids.empty() ? standing[0] : ids[RandomNext() % ids.size()];
+    const ModelSequenceId id = ids.empty() ? standing[0] : ids[RandomEffectNext() % ids.size()];
     const ModelSequenceRange range = ModelFindSequences(figure->Model(), id);
-    const uint32_t index = range.count ? range.first + RandomNext() % range.count : 0;
+    const uint32_t index = range.count ? range.first + RandomEffectNext() % range.count : 0;
     figure->duration = ModelQuerySequence(figure->Model(), index).seconds;
     figure->seconds = 0;
     ModelPlaySequenceIndex(figure->Model(), index, flags);
@@ -234,7 +234,7 @@ void UiChModelAnimate(const UiChFigure& figure, float seconds, std::vector<HGrMo
     if (figure->opacity == 0)
         return;
     if (std::exchange(figure->startsAnywhere, false))
-        figure->seconds = seconds = static_cast<float>(RandomNext() % 50) / 100 * figure->duration;
+        figure->seconds = seconds = static_cast<float>(RandomEffectNext() % 50) / 100 * figure->duration;
 
     static std::vector<HGrModel>& models = *new std::vector<HGrModel>;     // keeps its room
     models.clear();
@@ -253,15 +253,17 @@ void UiChModelAppendModels(const UiChFigure& figure, std::vector<HGrModel>& list
 
 // --- Queries ---
 
-std::vector<UiChPlace> UiChModelQueryLink(const UiChFigure& figure, ModelLocationId location)
+std::optional<UiChPlace> UiChModelQueryLink(const UiChFigure& figure, ModelLocationId location)
 {
-    std::vector<Vec3> positions, directions;
+    static std::vector<Vec3>&positions = *new std::vector<Vec3>,
+           &directions = *new std::vector<Vec3>;     // keep their room
+    positions.clear();
+    directions.clear();
     if (figure->Model() && ModelIsLoaded(figure->Model()) && ModelIsPosed(figure->Model()))
         ModelQueryLinkLocation(figure->Model(), location, positions, &directions);
-    std::vector<UiChPlace> places;
-    for (size_t i = 0; i < positions.size(); ++i)
-        places.push_back({positions[i], i < directions.size() ? directions[i] : Vec3{0, 1, 0}});
-    return places;
+    if (positions.empty())
+        return {};
+    return UiChPlace{positions[0], directions.empty() ? Vec3{0, 1, 0} : directions[0]};
 }
 
 UiChHeights UiChModelGetHeights(const UiChFigure& figure)
@@ -269,7 +271,8 @@ UiChHeights UiChModelGetHeights(const UiChFigure& figure)
     constexpr float SMALLEST_TO_LARGEST = 0.16f, STEPS = 15;     // of the scale that bodies give composites
     if (!figure->Model() || !ModelIsLoaded(figure->Model()) || figure->models.empty())
         return {};
-    std::vector<HGrModel> models;
+    static std::vector<HGrModel>& models = *new std::vector<HGrModel>;     // keeps its room
+    models.clear();
     UiChModelAppendModels(figure, models);
     const GrModelsCylinder bounds = GrBoundModelsCylinder(models, {figure->position.x, figure->position.y});
     const float height = std::max(bounds.z1 - bounds.z0, 0.0f), scale = ModelGetScale(figure->Model());
