@@ -10,7 +10,7 @@ import zlib
 import ciphers
 import wire
 from connection import MessageConnection, answers
-from world import Account, Ticket
+from world import CREATION, Account, Character, Ticket
 
 DONE = 0
 IMPOSSIBLE = 3
@@ -26,8 +26,9 @@ NOT_CONFIRMED = 2
 CARD_SIDE = 9
 PIECE = 4096                        # of a file
 EVERYTHING = b'\xFF' * 8            # of the contents that an account may own
-FEATURES = struct.pack('<HH', 1, 4)
+SLOTS, RENAMES = 1, 89              # features of accounts
 NO_BLOCK = bytes(16)
+TO_CREATION = 11                    # a kind of transfer
 
 # Messages that tell something and ask for nothing.
 NOTICES = {'AuthNames', 'AuthPlayerStatus', 'AuthSystemInfo', 'AuthChatText', 'AuthSystemVersion', 'AuthLanguage'}
@@ -85,7 +86,7 @@ class AuthenticationConnection(MessageConnection):
         has_agreement = account.agreed is None and account.region < len(AGREEMENTS)
         agreed = AGREEMENTS[account.region] if has_agreement else account.agreed or 0
         self.send('AuthLogin', request, account.region, 0, EVERYTHING, EVERYTHING, account.block, character, 0,
-                  FEATURES, agreed, 0)
+                  struct.pack('<4H', SLOTS, account.slots, RENAMES, account.renames), agreed, 0)
 
     def ask_more(self, request):
         """What some accounts have to do before they may play."""
@@ -128,8 +129,7 @@ class AuthenticationConnection(MessageConnection):
             return self.send('AuthBan', request, account.banned, account.reason, SUSPENDED)
         self.enter(account, account.find(character) or next(iter(account.characters), None))
         for each in account.characters:
-            playable = 0
-            self.send('AuthCharacter', request, each.block, playable, each.name, each.summary)
+            self.send('AuthCharacter', request, each.block, each.status, each.name, each.summary)
         self.send('AuthSettings', request, account.settings)
         self.ask_more(request)
         self.send_account(request)
@@ -239,7 +239,7 @@ class AuthenticationConnection(MessageConnection):
         character = self.account.find(old)
         if not character or not new or self.account.find(new) not in (None, character):
             return self.done(request, IMPOSSIBLE)
-        character.name = new
+        character.name, character.status = new, 0
         self.done(request)
 
     @answers('AuthRenameCharacter2')
@@ -302,11 +302,14 @@ class AuthenticationConnection(MessageConnection):
 
     @answers('AuthTransfer')
     async def transfer(self, request, kind, map_id, value, region, extra):
-        if not self.character:
+        character, maps = self.character, self.realm.world.maps
+        if kind == TO_CREATION:
+            character, place = character or Character('', block=NO_BLOCK), CREATION
+        elif character:
+            place = maps.get(map_id) or maps.get(character.map) or next(iter(maps.values()))
+        else:
             return self.done(request, IMPOSSIBLE)
-        maps = self.realm.world.maps
-        place = maps.get(map_id) or maps.get(self.character.map) or next(iter(maps.values()))
-        token, connect_value = self.realm.world.admit(Ticket(self.account, self.character, place))
+        token, connect_value = self.realm.world.admit(Ticket(self.account, character, place))
         host, port = self.realm.game_address
         if await self.meet_fault('address'):
             host = host.rpartition('.')[0] + '.5'     # nobody listens there

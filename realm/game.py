@@ -10,16 +10,18 @@ import coded
 import scene
 import wire
 from connection import Ended, MessageConnection, Refused, answers, command, expect
+from game_creation import Creation
 from game_guild import Guilds
 from game_heroes import Heroes
 from game_items import Items
+from game_looks import LASTING, Looks
 from game_party import Parties
 from game_skills import TIMES, Skills
 from game_talk import Talk
 from game_trade import Merchants, Trades
 from person import HEALTH
 from place import FORWARD, OWN_SIDE
-from world import Ticket
+from world import CREATION, Ticket
 
 SCENE = Path(__file__).with_name('valley.scene')
 REFUSED = 3
@@ -32,7 +34,7 @@ FACTORS = {4: 0.66, 5: 0.66, 6: 0.66, 7: 0.75, 8: 0.75}     # of the speed, for 
 OPPOSITE = {1: 4, 2: 6, 3: 5, 4: 1, 5: 3, 6: 2, 7: 8, 8: 7}
 
 
-class GameConnection(Items, Skills, Talk, Parties, Heroes, Trades, Merchants, Guilds, MessageConnection):
+class GameConnection(Items, Skills, Looks, Talk, Parties, Heroes, Trades, Merchants, Guilds, Creation, MessageConnection):
     NAME = 'game'
     PREAMBLE = 64
 
@@ -40,12 +42,16 @@ class GameConnection(Items, Skills, Talk, Parties, Heroes, Trades, Merchants, Gu
         super().__init__(*arguments)
         self.prober = self.probed = None
         self.timers = []            # of skills that can't be used again yet
+        self.ticket, self.has_left = None, False
 
     def admit(self, preamble):
-        self.ticket = self.realm.world.tickets.pop(preamble[12:56], None)
+        self.shown = preamble[12:56]
+        self.ticket = self.realm.world.tickets.pop(self.shown, None)
         return 0 if self.ticket else REFUSED
 
     def greet(self):
+        if self.ticket.map is CREATION:
+            return self.open_creation()
         self.log(f'{self.ticket.character.name} enters map {self.ticket.map.id}')
         self.realm.world.players.append(self)
         self.place = self.realm.place(self.ticket.map)
@@ -54,6 +60,8 @@ class GameConnection(Items, Skills, Talk, Parties, Heroes, Trades, Merchants, Gu
         self.probe()
 
     def end(self):
+        if self.ticket and not self.has_left:
+            self.realm.world.tickets[self.shown] = self.ticket      # who lost the connection may come back
         if self in self.realm.world.players:
             self.realm.world.players.remove(self)
             if self.inventory.player is self:       # who travels may have arrived already
@@ -109,7 +117,7 @@ class GameConnection(Items, Skills, Talk, Parties, Heroes, Trades, Merchants, Gu
         self.send('AgentEvent', level, agent, summary >> 4 & 31)
         self.send('AgentEvent', most_energy, agent, 20)
         self.send('AgentEvent', most_health, agent, HEALTH)
-        self.send('PointCounters', *[0] * 15)
+        self.show_progress()
         self.send('ChapterMasks', 255, 255, 255, 255)
 
     def spawn(self):
@@ -120,11 +128,13 @@ class GameConnection(Items, Skills, Talk, Parties, Heroes, Trades, Merchants, Gu
         self.show_guild()
         controlled_here, first_report = 1, 2
         self.send('AgentReport', self.agent.id, controlled_here | first_report)
+        self.send('TransferKeep')
 
     # ---------------------------------------------------------------------------------------------- the connection
 
     @answers('Leave')
     async def leave(self):
+        self.has_left = True
         raise Ended('the player left')
 
     @answers('FrameRate')
@@ -157,13 +167,14 @@ class GameConnection(Items, Skills, Talk, Parties, Heroes, Trades, Merchants, Gu
     def travel(self, map):
         """MAP, by its number; who leads a party takes it along"""
         target = expect(self.realm.world.maps.get(int(map)), f'there is no map {map}')
-        expect(target is not self.place.map, 'one is there already')
-        for player in self.party.players if self.party.leader is self else [self]:
-            player.transfer(target, self.party.id if self.party.leader is self else 0)
+        expect(target is not self.ticket.map, 'one is there already')
+        leads = self.party and self.party.leader is self
+        for player in self.party.players if leads else [self]:
+            player.transfer(target, self.party.id if leads else 0)
         return f'{self.name} travels to map {map}'
 
     def transfer(self, target, party):
-        self.ticket.character.map = target.id
+        self.ticket.character.map, self.has_left = target.id, True
         token, connect_value = self.realm.world.admit(Ticket(self.ticket.account, self.ticket.character, target, party))
         self.send('TransferOrder', wire.pack_address(*self.realm.game_address), token, REGION, target.id, target.kind,
                   connect_value)
@@ -240,6 +251,8 @@ class GameConnection(Items, Skills, Talk, Parties, Heroes, Trades, Merchants, Gu
             self.timers.append(asyncio.get_running_loop().call_later(rests, self.send, 'SkillRechargeClear',
                                                                      agent.id, skill, copy))
         place.end_skill(agent, target, harms=target.tag != agent.tag)
+        if skill in LASTING:
+            self.affect(target, skill, LASTING[skill])
 
     @answers('ActionCancel')
     async def cancel(self):

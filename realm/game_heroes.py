@@ -95,6 +95,7 @@ class Heroes(Person):
         self.heroes.append(ally)
         self.send('AttributePoints', agent, 0, 0)
         self.send('ProfessionSet', agent, hero.profession, hero.secondary_profession, 0)
+        self.place.tell(('AgentProfessions', agent, hero.profession, hero.secondary_profession))
         self.send('SkillBarLoad', agent, (*hero.skills, *copies)[:8], copies, 1)
         self.send('HeroActivate', hero.id, agent, agent, ally.mode)
         self.party.add_hero(ally)

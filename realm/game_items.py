@@ -11,14 +11,13 @@ from place import ITEM
 STORAGE_FEATURE = 100
 OPENS, SALVAGES, MATERIALS_ONLY, PARTS_ONLY = 7, 2, 3, 6        # kinds of kits
 MOST_MATERIALS = 4                                             # of one item
-PAGES, BOOK_SOUND = 18, 332785
+PAGES, STORIES, BOOK_SOUND = 18, 6, 332785
 
 
-def page_texts(book, page):
+def page_texts(page):
     """A title, what a missing page shows, the story, and its riddle."""
-    title = f'Page {page + 1}'
-    story = f'<p>This is what page {page + 1} of {book.name} tells.</p>' + '<p>The road goes on over the hills.</p>' * 6
-    return title, f'{title} is missing', story, f'What is written on page {page + 1}?'
+    title, story, riddle = (coded.text(first + page % STORIES) for first in (46600, 46610, 46620))
+    return title, title, story, riddle
 
 
 class Items(Person):
@@ -222,7 +221,7 @@ class Items(Person):
 
     def open_book(self, book, sound=BOOK_SOUND):
         for page in range(PAGES):
-            self.send('BookTexts', book.kind.book, page, [coded.plain(text) for text in page_texts(book.kind, page)])
+            self.send('BookTexts', book.kind.book, page, page_texts(page))
         self.send('BookShow', book.id, sound)
 
     def change_pages(self, book, pages):

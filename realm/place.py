@@ -180,6 +180,7 @@ class Place:
             character = player.ticket.character
             messages.append(('PlayerJoin', player.number, agent.id, character.appearance, character.secondary_profession,
                              0, 0, character.name))
+            messages.append(('PlayerTitle', player.number, character.title))
         messages.append(('AgentSpawn', agent.id, agent.spawn_value, agent.kind, in_nobodys_way,
                          (*motion.place, motion.plane), motion.facing,
                          agent.manner, agent.speed, agent.factor, agent.radius, agent.tag, agent.radius, arrival, turn_end,

@@ -18,23 +18,25 @@ class Character:
     profession: int = 1              # 1 to 10
     secondary_profession: int = 0
     level: int = 1                   # up to 31
-    chapter: int = 1
+    chapter: int = 1                 # 0 for characters that are for matches only
     appearance: int = 0              # the appearance word; its profession comes from above
     items: tuple = ()                # composite id and dye of what it wears; up to five
     owns: tuple = ()                 # kinds of items.toml; weapons are held while a hand is free
     gold: int = 0
     skills: tuple = ()               # that it knows; the first eight are in its bar
+    status: int = 0                  # 107: it needs another name before it can be played
     block: bytes = field(default_factory=lambda: uuid.uuid4().bytes)
     summary: bytes = b''             # what the character screen shows; the client sends a new one as the character changes
 
     def __post_init__(self):
         self.appearance = self.appearance & ~(15 << 20) | self.profession << 20
-        packed = self.chapter | self.level << 4 | self.secondary_profession << 10
+        packed = self.chapter | self.level << 4 | (self.chapter == 0) << 9 | self.secondary_profession << 10
         self.summary = struct.pack('<HHII4IIBI', 6, self.map, int.from_bytes(b'newb', 'big'), self.appearance,
                                    0, 0, 0, 0, packed, len(self.items), 0)
         self.summary += b''.join(struct.pack('<HHB', item, dye, 1) for item, dye in self.items)
         self.bar = [(skill, 0) for skill in (*self.skills, *[0] * 8)[:8]]       # with their copies
         self.ranks = {}              # of attributes
+        self.title = 0               # the tier that others see; 0 for none
         self.company = set()         # numbers of the heroes who come along
         self.visibility = 0          # which clothes others see, as the client says it
         self.inventory = Inventory()
@@ -73,11 +75,12 @@ class Guild:
 
 class Account:
     def __init__(self, name='', password='', character=(), region=4, agreed=None, confirmed=True, card=False,
-                 banned=0, reason=0):
+                 banned=0, reason=0, slots=4, renames=0):
         self.name = name
         self.region, self.agreed = region, agreed        # to which version of the agreement; None: to any
         self.confirmed, self.card = confirmed, card      # the address; whether a security card is asked for
         self.banned, self.reason = banned, reason        # for so many minutes
+        self.slots, self.renames = slots, renames        # for characters, besides two; how often one may rename them
         self.credential = ciphers.credential_digest(name, password)
         self.characters = [Character(**values) for values in character]
         self.block = uuid.uuid4().bytes
@@ -101,6 +104,9 @@ class Map:
     chest: tuple = ()
     item: tuple = ()
     companion: tuple = ()            # players whom the realm plays, with what characters have
+
+
+CREATION = Map(0, 0)                 # where new characters are made
 
 
 @dataclass
@@ -143,6 +149,7 @@ class World:
         self.content = [Content(**entry) for entry in values.get('file', [])]
         self.faults = [Fault(**fault) for fault in values.get('fault', [])]
         self.tickets = {}            # by the bytes with which the client shows them
+        self.reserved = {name.lower() for name in values.get('reserved', [])}
         self.guilds = [Guild(**guild) for guild in values.get('guild', [])]
         self.players = []            # those who are in the game
         self.clients = []            # those to the authentication server whose account is known

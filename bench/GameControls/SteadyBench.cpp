@@ -1,15 +1,12 @@
 // Bars that fill and borders that run around what is selected, among controls that stay as they are.
 
-#include "Base/rtl/File.h"
 #include "Graphics/Core/EvtGr.h"
 #include "Support/Allocations.h"
 #include "Support/BenchDevice.h"
+#include "Support/EmptyArchive.h"
 #include "Ui/Controls/UiControls.h"
 #include "Ui/Controls/UiCtlAnimSelection.h"
 #include "Ui/Frame/FrInt.h"
-#include "Win/File.h"
-
-#include <filesystem>
 
 namespace
 {
@@ -24,26 +21,6 @@ const FrClass& ChooseClass(uint32_t control)
         return *MOVING[control % std::size(MOVING)];
     return control < BARS + MARQUEES ? UiCtlAnimSelectionProc : *STILL[control % std::size(STILL)];
 }
-
-// Pictures that are missing in the archive are transparent.
-struct EmptyArchive
-{
-    EmptyArchive()
-        : handle(FileOpenArchive(WinPathFromHost(file.string()).c_str(), FILE_ACCESS_READ | FILE_ACCESS_WRITE))
-    {
-        Require(handle != nullptr, "an archive");
-        FileSetDefaultArchive(handle.get());
-    }
-    ~EmptyArchive()
-    {
-        FileSetDefaultArchive(nullptr);
-        handle.reset();
-        std::filesystem::remove(file);
-    }
-
-    const std::filesystem::path file = std::filesystem::current_path() / "steady-bench.dat";
-    Owned<HArchive> handle;
-};
 
 void MakeControls()
 {

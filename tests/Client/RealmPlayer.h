@@ -18,7 +18,9 @@ inline void RealmPlayerEnter(void (*onLogin)(uint32_t result))
             if (const auto* login = GcEventAs<GcLoginReply>(payload))
             {
                 s_onLogin(login->result);
-                MsCliRequestReturn(false);
+                MsCliSetCharacterName(login->character);
+                MsCliSetCharacterKey(login->characterBlock);
+                RedirectMission(1, MapId{}, GC_REGION_CURRENT, 0, ~0u);
             }
         },
         0);

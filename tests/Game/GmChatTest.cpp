@@ -8,6 +8,7 @@
 #include "Text/Rules/AcctTemplate.h"
 #include "Text/TextNames.h"
 #include "Ui/Game/Chat/GmChatLine.h"
+#include "Ui/Game/Chat/GmPerson.h"
 #include "Ui/Windows/Chat/GmChatLog.h"
 #include "Ui/Windows/Chat/GmChatMarkup.h"
 
@@ -229,7 +230,31 @@ TEST_F(GmChatWindowTest, ShowsLinesUntilTheyHaveBeenRead)
     GamePost(ChatLine{99, CodedText(TEXT_OK)});
     Settle();
     EXPECT_EQ(read(), "Mira is here. | <a=1>Mira [Bees]</a>: <quote=2>hi | Mira [Bees]");
+    for (const char16_t* text : {static_cast<const char16_t*>(nullptr), u"", u"no code"})
+    {
+        GamePost(ChatLine{CHAT_GAME, text});
+        GamePost(SpeakerLine{9, text, text, {}, false});
+        GamePost(SenderLine{9, text, nullptr, nullptr});
+        GamePost(PlayerLine{9, text, PlayerId{77}});
+    }
+    Settle();
     PrSetFlag(PR_FLAG_HIDE_CHANNEL_9, 1);
     Settle();
     EXPECT_EQ(read(), "Mira is here.");
+}
+
+// Two servers tell of the same person.
+TEST_F(GmChatWindowTest, NewsOfAPersonIsOneLineWithEachNameOnce)
+{
+    GmPersonSetOtherName(GmPersonNews::IS_HERE, u"Mira", u"Tall Mira");
+    GmPersonUpdate(1);
+    GmPersonSetThirdName(GmPersonNews::IS_HERE, u"mira", u"Old Mira");
+    GmPersonSetOtherName(GmPersonNews::HAS_GONE, u"Bram", u"BRAM");
+    GmPersonSetOtherName(GmPersonNews::HAS_GONE, u"", u"Nobody");
+    Settle();
+    EXPECT_EQ(Read(At(u"Log")), "");
+    GmPersonUpdate(1);
+    GmPersonUpdate(1);
+    Settle();
+    EXPECT_EQ(Read(At(u"Log")), "Mira (Tall Mira, Old Mira) is here. | Bram has gone.");
 }

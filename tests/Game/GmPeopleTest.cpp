@@ -1,12 +1,16 @@
 // Windows that show how somebody is, and those that command heroes and pets.
 #include "AgentView/AvApi.h"
+#include "Client/Character/ChCli.h"
 #include "GameControls/GameFixture.h"
+#include "Text/TextNames.h"
 #include "Ui/Controls/UiControls.h"
 #include "Ui/Game/Agent/GmAgentCommander.h"
 #include "Ui/Game/Agent/GmAgentStatus.h"
+#include "Ui/Game/Agent/GmHeroAdvice.h"
 #include "Ui/Game/Agent/GmPetCommander.h"
 #include "Ui/Game/Common/GmFollow.h"
 #include "Ui/Game/GmContext.h"
+#include "Ui/Windows/Chat/GmChatLog.h"
 
 namespace
 {
@@ -78,9 +82,11 @@ protected:
         GmContextDestroy();
     }
 
-    // Modes and targets that were sent, one after the other.
+    // Modes and targets that were sent, each at most once.
     std::string TakeOrders()
     {
+        EXPECT_LE(m_server.CountSent<Out::CommanderSetTarget>(), 1u);
+        EXPECT_LE(m_server.CountSent<Out::CommanderSetMode>(), 1u);
         std::string orders;
         if (m_server.CountSent<Out::CommanderSetTarget>())
             orders += "target " + std::to_string(IdNumber(m_server.Sent<Out::CommanderSetTarget>().target)) + " ";
@@ -122,4 +128,16 @@ TEST_F(GmCommanderTest, APetRemembersItsMode)
     EXPECT_EQ(TakeOrders(), "target 0 mode 2");
     m_server.Say(In::PetRemove{.pet = AGENT});
     EXPECT_FALSE(FrIsValid(m_opened));
+}
+
+TEST_F(GmCommanderTest, AHeroSaysWhatItLacks)
+{
+    constexpr HeroActive HERO = {.agent = AGENT};
+    const CodedText name(TEXT_STRING, Lit1(u"Mira"));
+    m_server.Say(In::AgentName{.agent = AGENT, .name = static_cast<const char16_t*>(name)});
+    Open(GmChatLogProc, 0, {}, {600, 200});
+    GmHeroAdviseInField(HERO);
+    Settle();
+    EXPECT_EQ(Read(m_opened), "<a=1>Mira</a>: <quote=42>My skill bar is empty. Press K to fill it. | Mira | "
+                              "<a=1>Mira</a>: <quote=41>I have no weapon. Press I to give me one. | Mira");
 }

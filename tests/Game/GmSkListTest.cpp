@@ -1,6 +1,5 @@
 #include "Ui/Game/Controls/GmCtlSkList.h"
 
-#include "Base/rtl/Time.h"
 #include "Client/Character/ChCliInt.h"
 #include "Engine/Controls/CtlView.h"
 #include "Events/CharEvents.h"
@@ -25,7 +24,6 @@ protected:
     GmSkListTest()
     {
         GmContextCreate();
-        TimeSetVirtual(1, TIME_EPOCH_FILE_TIME);
         m_server.Enter(InstanceKind::TOWN);
         m_server.Say(In::PlayerJoin{.player = PlayerId(1), .agent = OWN, .name = u"Ana"});
         m_server.Say(In::ProfessionSet{.agent = OWN, .primary = KNIGHT});

@@ -1,12 +1,15 @@
 #include "../../tools/Support/Pockets.h"
+#include "Events/CharEvents.h"
 #include "GameControls/WindowFixture.h"
 #include "Messages/CharacterMsg.h"
 #include "Ui/Game/Controls/GmCtlItemImage.h"
 #include "Ui/Game/View/GmItems.h"
 #include "Ui/Windows/Inventory/Inv.h"
+#include "Ui/Windows/Inventory/InvAccount.h"
 #include "Ui/Windows/Inventory/InvBags.h"
 #include "Ui/Windows/Inventory/InvDrop.h"
 #include "Ui/Windows/Inventory/InvPane.h"
+#include "Ui/Windows/Inventory/InvSalvage.h"
 #include "Ui/Windows/Inventory/InvSlot.h"
 #include "Ui/Windows/Inventory/MarpConfirmRemoval.h"
 
@@ -55,8 +58,7 @@ TEST_F(InventoryTest, WhatIsDroppedOnWhat)
     const ItemId given = m_pockets.Add({.type = BLADE, .flags = PREFIX | ITEM_CUSTOMIZED});
     const ItemId match = m_pockets.Add({.type = BLADE, .flags = ITEM_FOR_MATCHES, .kind = GIVES});
     const ItemId pelt = m_pockets.Add({}), pouch = m_pockets.Add({.type = ITEM_TYPE_BAG});
-    const auto upgrade = [&](uint32_t flags, uint32_t type)
-    {
+    const auto upgrade = [&](uint32_t flags, uint32_t type) {
         return m_pockets.Add(
             {.type = ITEM_TYPE_UPGRADE, .flags = flags, .modifier = ItemModifier(UPGRADES, type << 8)});
     };
@@ -184,6 +186,51 @@ TEST_F(InventoryTest, AQuestionEndsWithItsItem)
     m_pockets.Take(blade);
     EXPECT_EQ(TakeHeard(), "0MarpDeclined");
     EXPECT_FALSE(FrIsValid(m_opened));
+}
+
+// There is always a way out, also while a stack waits for the server.
+TEST_F(InventoryTest, SalvageAsksBeforePartsAreLost)
+{
+    constexpr uint32_t SURE = 0, CANCEL = 1, SALVAGE = 2, CHOICES = 5, MATERIALS = 3;
+    const ItemId blade = m_pockets.Add({.type = BLADE, .quantity = 2, .kind = 5}), edge = m_pockets.Make({});
+    const ItemId kit = m_pockets.Add({.type = ITEM_TYPE_KIT, .modifier = ItemModifier(KIT_KIND, 2 << 8)});
+    Open(InvSalvageProc, 0, InvSalvageParam{blade, {edge}, blade, kit});
+    Click(At(CHOICES, MATERIALS));
+    Click(At(SALVAGE));
+    EXPECT_EQ(m_server.CountSent<Out::SalvageMaterials>(), 0u);
+    EXPECT_TRUE(FrIsValid(At(SURE)));
+    m_user.Key(KEY_ENTER);
+    Settle();
+    EXPECT_EQ(m_server.CountSent<Out::SalvageMaterials>(), 1u);
+    EXPECT_FALSE(FrIsEnabled(At(SALVAGE)));
+    Click(At(CANCEL));
+    EXPECT_EQ(m_server.CountSent<Out::SalvageCancel>(), 1u);
+    EXPECT_FALSE(FrIsValid(m_opened));
+}
+
+// An account with one pane: the others are locked, and its materials take nothing else.
+TEST_F(InventoryTest, TabsOfTheStorageTakeItems)
+{
+    constexpr uint32_t MATERIAL_KIND = 592, MATERIALS = 9;
+    const ItemId blade = m_pockets.Add({.type = BLADE});
+    const ItemId iron = m_pockets.Add({.modifier = ItemModifier(MATERIAL_KIND, 1 << 8)});
+    const FrameId judge = FrCreate(m_window, {.id = 50});
+    FrHandlerPush(judge, &GmItemsProc);
+    const FrameId bag = FrCreate(m_window, {.id = 51, .proc = &InvBagProc, .parameter = 0u});
+    FrSetPlacement(bag, {0, 0, 211, 240});
+    FrSetPosition(Open(InvAccountProc, 0, StorageOpened{AgentId{}, true, false}), {230, 0});
+    Settle();
+    const FrameId pages = At(0u), firstTab = FrGetChild(pages, ~0u), materialTab = FrGetChild(pages, ~MATERIALS);
+    EXPECT_FALSE(FrIsEnabled(FrGetChild(pages, ~8u)));
+
+    DragTo(FrGetChild(bag, FIRST_SLOT), materialTab);
+    EXPECT_EQ(m_server.CountSent<Out::ItemMove>(), 0u);
+    DragTo(FrGetChild(bag, FIRST_SLOT), firstTab);
+    EXPECT_EQ(m_server.Sent<Out::ItemMove>().item, blade);
+    EXPECT_EQ(m_server.Sent<Out::ItemMove>().container, Pockets::STORED);
+    DragTo(FrGetChild(bag, FIRST_SLOT + 1), materialTab);
+    EXPECT_EQ(m_server.Sent<Out::ItemMove>().item, iron);
+    EXPECT_EQ(m_server.Sent<Out::ItemMove>().slot, 1u);
 }
 
 // --- Nothing is lost ---

@@ -10,14 +10,16 @@ sys.path.append(str(PROJECT / "realm"))
 import wire
 from companion import Companion
 from connection import Refused, carry_out
+from game_creation import IN_USE, Creation
 from game_guild import LEADER, PERSON, Guilds
 from game_items import Items
+from game_looks import TITLES, Looks
 from game_party import Parties
 from game_talk import Talk
 from game_trade import Merchants, Trades
 from inventory import KINDS, STACK, Item
 from place import CHARACTER, Agent, Place
-from world import Character, Map, Ticket, World
+from world import CREATION, Account, Character, Map, Ticket, World
 
 
 class Realm:
@@ -25,7 +27,7 @@ class Realm:
         self.world = World(PROJECT / "realm/world.toml")
 
 
-class Client(Items, Talk, Parties, Trades, Merchants, Guilds):
+class Client(Items, Looks, Talk, Parties, Trades, Merchants, Guilds):
     """Writes down what it is told, after it was packed."""
     messages = wire.Messages("game")
 
@@ -223,6 +225,17 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(([item.kind.name for item in mine.items], mine.gold), (["red dye"], 80))
         self.assertEqual(len(self.hero.take("VendorRefused")), 4)
 
+    async def test_titles_are_shown_by_their_tiers(self):
+        self.hero.show_titles()
+        for title, flags, points, tier, needed, *rest in self.hero.take("Title"):
+            if needed:
+                await self.hero.select_title(title)
+                self.assertEqual(self.friend.take("PlayerTitle")[-1], (self.hero.number, tier))
+            else:
+                with self.assertRaises(Refused):
+                    await self.hero.select_title(title)
+        self.assertEqual(len(self.hero.take("TitleTier")), sum(len(ranks) for points, ranks in TITLES.values()))
+
     async def test_a_companion_plays_along(self):
         mira = Companion(self.realm, self.place, (50.0, 50.0), name="Mira", gold=100)
         await self.hero.invite_by_name("mira")
@@ -242,6 +255,32 @@ class Players(unittest.IsolatedAsyncioTestCase):
         async with asyncio.timeout(5):
             while not is_so():
                 await asyncio.sleep(0.01)
+
+
+class NewCharacter(Creation):
+    messages, send = Client.messages, Client.send
+
+    def __init__(self, realm):
+        self.realm, self.told, self.ticket = realm, [], Ticket(Account(), Character(""), CREATION)
+        self.log = print
+
+
+class Creations(unittest.IsolatedAsyncioTestCase):
+    async def test_new_characters_wear_what_they_have_tried_on(self):
+        new = NewCharacter(Realm())
+        await new.show_creation()
+        await new.try_profession(1, 2)
+        await new.try_profession(2, 8)
+        COAT_SLOT = 2
+        await new.try_color(COAT_SLOT, 5)
+        await new.create_character("Test Hero", bytes(8))
+        self.assertEqual(new.told[-1], ("CreationRefused", IN_USE))
+        self.assertFalse(new.ticket.account.characters)
+
+        await new.create_character("New Hero's Friend", bytes([7]) + bytes(7))
+        character, = new.ticket.account.characters
+        self.assertEqual(new.told[-1][:3], ("CharacterCreated", character.block, "New Hero's Friend"))
+        self.assertEqual((character.appearance, character.items[0]), (8 << 20 | 7, (2081, 5)))
 
 
 if __name__ == "__main__":

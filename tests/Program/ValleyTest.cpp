@@ -1,46 +1,13 @@
 // The first steps in the world, as the player takes them. Each leaves a picture in the folder that KY_PICTURES names.
 
-#include "Program/Player.h"
 #include "Support/OnDisplay.h"
+#include "Support/Player.h"
 
 namespace
 {
-constexpr int WIDTH = 960, HEIGHT = 600;
-
 class Valley : public Player
 {
 protected:
-    // Once it stands still: two pictures in a row are nearly the same.
-    Picture See(const std::string& name)
-    {
-        Picture last = Photograph(name);
-        WaitUntil(
-            [&]
-            {
-                const Picture next = Photograph(name);
-                const bool isStill = PartThatDiffers(last, next) < 0.12;
-                last = next;
-                return isStill;
-            });
-        if (const char* folder = std::getenv("KY_PICTURES"))
-            std::filesystem::copy_file(m_root / (name + ".ppm"), std::filesystem::path(folder) / (name + ".ppm"),
-                                       std::filesystem::copy_options::overwrite_existing);
-        return last;
-    }
-
-    static double PartThatDiffers(const Picture& a, const Picture& b)
-    {
-        constexpr int STEP = 8, CLEARLY = 24;
-        int differ = 0, all = 0;
-        for (int y = 60; y < HEIGHT; y += STEP)
-            for (int x = 0; x < WIDTH; x += STEP, ++all)
-            {
-                const Color p = a.At(x, y), q = b.At(x, y);
-                differ += std::abs(p.r - q.r) + std::abs(p.g - q.g) + std::abs(p.b - q.b) > CLEARLY;
-            }
-        return static_cast<double>(differ) / all;
-    }
-
     // Grass is more green than anything else.
     static int GrassOf(const Picture& picture)
     {
@@ -53,16 +20,6 @@ protected:
         const Color middle = picture.At(WIDTH / 2, HEIGHT * 4 / 7);
         return middle.b > 100 && middle.b > middle.g - 20;
     }
-
-    static void PointAt(int x, int y)
-    {
-        EXPECT_TRUE(Do("mousemove --window $(xdotool search --name '^Kyrovan$') " + std::to_string(x) + " " +
-                       std::to_string(y)));
-    }
-    static void Hold(const std::string& key, double seconds)
-    {
-        EXPECT_TRUE(Do("keydown " + key + " sleep " + std::to_string(seconds) + " keyup " + key));
-    }
 };
 }
 
@@ -74,7 +31,7 @@ TEST_F(Valley, DISABLED_IsFlownOver)
     const Picture start = See("1-valley");
     Hold("w", 1.5);
     EXPECT_GT(PartThatDiffers(start, See("1-valley-farther")), 0.3);
-    ASSERT_TRUE(Press("Escape"));
+    ASSERT_TRUE(QuitByKey());
     EXPECT_EQ(client.Wait(), 0) << Errors();
 }
 
@@ -83,7 +40,7 @@ TEST_F(Valley, DISABLED_IsWalked)
     const Realm realm(m_root / "", "");
     ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
     ChildProcess client = LogIn(realm);
-    ASSERT_TRUE(realm.WaitFor("tester@example.test is logged in")) << realm.Log();
+    ASSERT_TRUE(Sees("Your characters"));
     ASSERT_TRUE(Press("Return"));
     ASSERT_TRUE(realm.WaitFor("got languages")) << realm.Log();
     ASSERT_TRUE(WaitUntil([&] { return ShowsSomebody(Photograph()); })) << Errors();
@@ -108,10 +65,7 @@ TEST_F(Valley, DISABLED_IsWalked)
     // The right button turns the camera about the character, and the wheel brings it nearer.
     const Picture behind = Photograph();
     PointAt(WIDTH / 2, HEIGHT / 2);
-    ASSERT_TRUE(Do("mousedown 3"));
-    for (int i = 0; i < 6; ++i)
-        EXPECT_TRUE(Do("mousemove_relative -- 30 0 sleep 0.3"));
-    ASSERT_TRUE(Do("mouseup 3"));
+    Drag(3, 180, 0);
     const Picture turned = See("3-turned");
     EXPECT_GT(PartThatDiffers(behind, turned), 0.25);
     ASSERT_TRUE(Do("click 4 sleep 0.3 click 4"));
@@ -127,9 +81,7 @@ TEST_F(Valley, DISABLED_IsWalked)
     EXPECT_TRUE(realm.WaitFor("got walk_toward")) << realm.Log();
     See("4-walked-by-a-click");
 
-    ASSERT_TRUE(Press("Escape"));
-    EXPECT_TRUE(realm.WaitFor("the player left")) << realm.Log();
-    ASSERT_TRUE(Press("Escape"));
+    ASSERT_TRUE(QuitByKey());
     EXPECT_EQ(client.Wait(), 0) << Errors();
 }
 

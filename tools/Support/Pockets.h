@@ -10,7 +10,6 @@
 #include "Text/Const/ConstItemColor.h"
 #include "Text/TextNames.h"
 
-
 struct PocketItem
 {
     uint32_t type = ITEM_TYPE_MATERIAL;
@@ -20,7 +19,8 @@ struct PocketItem
     uint32_t dye = 0;
     uint32_t quantity = 1;
     uint32_t kind = ITEM_KIND_NONE;     // of its materials
-    uint32_t modifier = 0;              // ItemModifier(...)
+    uint32_t modifier = 0, secondModifier = 0;     // ItemModifier(...)
+    uint32_t key = 0;
 };
 
 class Pockets
@@ -69,10 +69,10 @@ public:
                                          .kindPlusOne = item.kind == ITEM_KIND_NONE ? 0 : item.kind + 1,
                                          .flags = item.flags},
 
-                                .details = {.quantity = item.quantity}};
+                                .details = {.key = item.key, .quantity = item.quantity}};
         in.details.name = static_cast<const char16_t*>(name);
-        if (item.modifier)
-            in.details.modifiers.Assign({&item.modifier, 1});
+        const uint32_t modifiers[] = {item.modifier, item.secondModifier};
+        in.details.modifiers.Assign(std::span(modifiers, item.secondModifier ? 2 : item.modifier ? 1 : 0));
         m_server.Say(in);
         return id;
     }

@@ -87,7 +87,10 @@ void BuildCommanders(Board& board)
     server.Say(In::HeroDataAdd{.data = {.hero = ODO, .level = 12}});
     server.Say(In::HeroActivate{.hero = ODO, .agent = HERO, .mode = 1});
     server.Say(In::CommanderTarget{.agent = HERO, .target = FRIEND});
-    server.Say(In::PetAdd{.pet = PET, .owner = OWN, .name = static_cast<const char16_t*>(CodedText(TEXT_STRING, Lit1(u"Bramble"))), .mode = 2});
+    server.Say(In::PetAdd{.pet = PET,
+                          .owner = OWN,
+                          .name = static_cast<const char16_t*>(CodedText(TEXT_STRING, Lit1(u"Bramble"))),
+                          .mode = 2});
     for (const AgentId agent : {HERO, PET})
         Make(agent, 0.8f, 480, 0, 0.5f);
 

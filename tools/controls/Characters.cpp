@@ -137,6 +137,17 @@ void BuildCreation(Board& board)
     play("profession", CrState::PROFESSION, 3);
     play("sex", CrState::SEX, 3);
     play("appearance", CrState::APPEARANCE, 3);
+    board.Play("colors",
+               [=](User& user)
+               {
+                   constexpr uint32_t APPEARANCE = 0, HAIR_COLOR = 1;
+                   user.Move(FrGetChild(FrGetChild(FrGetChild(frame, CREATION), APPEARANCE), HAIR_COLOR));
+                   user.Wait(2);
+                   user.Key(KEY_RIGHT);
+                   user.Key(KEY_RIGHT);
+                   user.Key(KEY_DOWN);
+                   user.Wait(1);
+               });
     play("body", CrState::BODY, 3);
     play("name", CrState::NAME, 2);
 }

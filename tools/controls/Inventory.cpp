@@ -3,10 +3,10 @@
 #include "Events/CharEvents.h"
 #include "Ui/Controls/UiCtlDlg.h"
 #include "Ui/Windows/Inventory/Inv.h"
-#include "Ui/Windows/Inventory/InvEquipment.h"
 #include "Ui/Windows/Inventory/InvAccount.h"
 #include "Ui/Windows/Inventory/InvAggregate.h"
 #include "Ui/Windows/Inventory/InvAux.h"
+#include "Ui/Windows/Inventory/InvEquipment.h"
 #include "Ui/Windows/Inventory/InvPane.h"
 #include "Ui/Windows/Inventory/InvSalvage.h"
 #include "Ui/Windows/Inventory/InvSlot.h"
@@ -26,8 +26,14 @@ constexpr PocketItem THINGS[] = {
     {.type = ITEM_TYPE_DYE, .name = u"Red Dye", .flags = Pockets::USABLE, .quantity = 12},
     {.type = ITEM_TYPE_BAG, .name = u"Pouch"},
     {.type = 27, .file = 420500, .name = u"Old Blade", .kind = 5},
-    {.type = ITEM_TYPE_UPGRADE, .name = u"Sharp Edge", .flags = ITEM_UPGRADE_PREFIX, .modifier = ItemModifier(603, 27 << 8)},
-    {.type = ITEM_TYPE_UPGRADE, .name = u"Iron Pommel", .flags = ITEM_UPGRADE_SUFFIX, .modifier = ItemModifier(603, 27 << 8)},
+    {.type = ITEM_TYPE_UPGRADE,
+     .name = u"Sharp Edge",
+     .flags = ITEM_UPGRADE_PREFIX,
+     .modifier = ItemModifier(603, 27 << 8)},
+    {.type = ITEM_TYPE_UPGRADE,
+     .name = u"Iron Pommel",
+     .flags = ITEM_UPGRADE_SUFFIX,
+     .modifier = ItemModifier(603, 27 << 8)},
     {.type = ITEM_TYPE_KIT, .name = u"Salvage Kit", .flags = Pockets::USABLE, .modifier = ItemModifier(606, 2 << 8)},
 };
 

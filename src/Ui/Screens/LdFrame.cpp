@@ -266,6 +266,8 @@ bool LdFrame::IsWorldThere(float seconds)
 void LdFrame::Tick(const FrTickMsg& in)
 {
     constexpr float FADE_SECONDS = 3;
+    if (m_isClosing)
+        FrActivate(Frame());     // windows of the game open behind it
     if (m_isFading)
         return;
     ShowServer();

@@ -502,7 +502,7 @@ void UiGame::ShowLoading(const LdParam& to)
 {
     DnStatEnable(false);
     FrDestroyChildren(Frame());
-    Add(LOADING, LdFrameProc, FR_STYLE_FILL, to);
+    Add(LOADING, LdFrameProc, FR_STYLE_FILL | FR_STYLE_WINDOW, to);
     SetDownloads(DnMode::LOADING);
 }
 
@@ -606,7 +606,10 @@ void UiGame::LeaveGame(const GameConnectionClosed& in)
         SetDownloads(DnMode::PREGAME);
     }
     else if (in.reason == GC_GAME_CLOSED && MsCliSavedRecordMatches(MsCliGetCharacterKey()))
+    {
+        ShowLoading({MsCliGetLastMapId()});     // the question stands before something
         return AskWayBack(WAY_BACK, TEXT_CONNECTION_LOST);
+    }
     else if (m_creation != Creation::NONE || m_leaving == Leaving::TO_LOGIN)
         LogOut();
     else

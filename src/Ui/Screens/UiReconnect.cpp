@@ -19,8 +19,8 @@ enum : uint32_t
 constexpr int32_t SECONDS = 3;
 
 constexpr FrChild CHILDREN[] = {
-    {YES, u"BtnYes", &UiCtlBtnProc, CTL_BTN_ART, TEXT_YES},
-    {NO, u"BtnNo", &UiCtlBtnProc, CTL_BTN_ART, TEXT_NO},
+    {YES, u"BtnYes", &UiCtlBtnProc, CTL_BTN_ART | CTL_BTN_DEFAULT, TEXT_YES},
+    {NO, u"BtnNo", &UiCtlBtnProc, CTL_BTN_ART | CTL_BTN_CANCEL, TEXT_NO},
 };
 
 class UiReconnect : public CtlInstance

@@ -36,6 +36,7 @@
 #include "Ui/Shell/UiLanguage.h"
 #include "Ui/Shell/UiSkins.h"
 #include "Ui/Shell/UiWait.h"
+#include "Ui/Windows/Chat/GmChatLog.h"
 #include "Win/Window.h"
 
 #include <algorithm>
@@ -304,6 +305,7 @@ void Root::Create()
     for (const auto& [key, flags] : KEYS)
         FrKeyBind(Frame(), key, flags);
     DnStatEnable(true);
+    FrHandlerPush(Frame(), &GmChatStoreProc);
     FrHandlerPush(Frame(), &UiKeysProc);
     FrCreateChildren(Frame(), CHILDREN, u"UiRoot");
     FrSetDrawOrder(Child(GAME), -1);

@@ -5,5 +5,7 @@
 #include "Ui/Screens/Account/ActCreate.h"
 #include "Ui/Screens/Account/ActEdit.h"
 #include "Ui/Screens/Account/ActFrLogin.h"
+#include "Ui/Screens/Character/UiPregame.h"
+#include "Ui/Screens/Create/CharCreate.h"
 #include "Ui/Screens/LdFrame.h"
 #include "Ui/Screens/UiReconnect.h"

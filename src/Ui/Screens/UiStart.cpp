@@ -12,6 +12,7 @@
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Core/PostProc.h"
 #include "Model/ModelApi.h"
+#include "Net/Client/GcAuthCmd.h"
 #include "Platform/Evt/EvtApi.h"
 #include "Platform/Main/MainCli.h"
 #include "Platform/Main/Param.h"
@@ -32,6 +33,14 @@
 namespace
 {
 constexpr FileId MODEL_EFFECTS{206255}, FORMS{96337};
+
+[[maybe_unused]] const bool s_isKnownBelow = []
+{
+    g_mainServices.startInterface = UiStartup;
+    g_mainServices.createRootFrame = UiCreateRoot;
+    g_mainServices.stopInterface = UiShutdown;
+    return true;
+}();
 
 void Alert(uint32_t embeddedText)
 {
@@ -161,6 +170,7 @@ bool UiStartup(const MainStartRecord& start)
 
 void UiCreateRoot()
 {
+    GcAuthEnsure();     // its news and its region come before anybody logs in
     FrCreate(FR_ROOT, {.proc = &UiRootProc, .name = u"Root"});
     FrFormApply(FR_ROOT, u"SCREEN");
 }

@@ -61,7 +61,8 @@ void OnLogin(const GcLoginReply& reply)
     GcCharacterSummary character;
     for (uint32_t i = 0; GcGetCharacter(i, &character); ++i)
         ClientProcess::Note(std::string(character.name, std::find(character.name, std::end(character.name), u'\0')));
-    GcRequestTransfer();
+    constexpr uint32_t TO_THE_GAME = 1;
+    GcRequestTransferTo({.kind = TO_THE_GAME}, reply.character, reply.characterBlock);
     s_waitsFor = GcKind::TRANSFER;
 }
 

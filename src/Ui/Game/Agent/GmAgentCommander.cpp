@@ -36,6 +36,12 @@ enum : uint32_t
 };
 constexpr uint32_t MODES = 3;
 
+CodedText NameOf(AgentId agent)
+{
+    const CodedText name = CharCliAgentGetName(agent);
+    return name ? name : CodedText(TEXT_A_TARGET);
+}
+
 // --- How the hero fights ---
 
 class Mode : public GmOrderButton
@@ -124,7 +130,7 @@ protected:
         const HeroActive* hero = CharCliHeroFindByAgent(Agent());
         if (!hero)
             return {};
-        const CodedText name = CharCliAgentGetName(Agent());
+        const CodedText name = NameOf(Agent());
         if (IsCarrying())
             return {TEXT_HERO_DROP, Str1(name), Str2(ItCliItemGetName(CharCliAgentGetBundle(Agent())))};
         if (MsCliGetInstanceKind() == InstanceKind::TOWN)
@@ -196,7 +202,7 @@ void Commander::ShowTitle()
         return;
     const std::u16string profession = GmAgentProfessionText(Agent(), true);
     const auto text = Str1(CodedText(profession.c_str()));
-    const auto name = Str2(CharCliAgentGetName(Agent()));
+    const auto name = Str2(NameOf(Agent()));
     const HeroActive* hero = CharCliHeroFindByAgent(Agent());
     const std::optional<uint32_t> slot = hero ? GmHeroCommanderFindSlot(hero->hero) : std::nullopt;
     if (slot)

@@ -80,7 +80,7 @@ public:
     }
     void SetSkill(const GmSkCardSkillMsg& in)
     {
-        if (std::exchange(m_skill, in.skill) == in.skill)
+        if (IdNumber(in.skill) >= SKILL_COUNT || std::exchange(m_skill, in.skill) == in.skill)
             return;
         FrSendMessage(Child(ICON), GmSkImageSkillMsg{m_skill});
         FrSendMessage(Child(ICON), GmSkImageBarredMsg{!GmSkIsSkillAllowed(m_skill)});

@@ -75,7 +75,7 @@ public:
     void GetSkill(GmSkProgressGetMsg& in) const { in.skill = m_skill; }
     void SetSkill(const GmSkProgressSkillMsg& in)
     {
-        if (std::exchange(m_skill, in.skill) == in.skill)
+        if (IdNumber(in.skill) >= SKILL_COUNT || std::exchange(m_skill, in.skill) == in.skill)
             return;
         FrSendMessage(Child(IMAGE), GmSkImageSkillMsg{m_skill});
         if (FrIsValid(Child(IMAGE)))

@@ -24,8 +24,8 @@ public:
         constexpr uint32_t RULES = GM_GOLD_EDIT_DEPOSIT | GM_GOLD_EDIT_WITHDRAW;
         const auto& [prompt, ok] = in.Get<GmGoldSplitParam>();
         const uint32_t rule = FrTestStyle(Frame(), RULES);
-        const auto add = [&](uint32_t id, const char16_t* name, const FrClass& proc, uint32_t style,
-                             const FrParam& text = {})
+        const auto add =
+            [&](uint32_t id, const char16_t* name, const FrClass& proc, uint32_t style, const FrParam& text = {})
         { return FrCreate(Frame(), {.id = id, .proc = &proc, .style = style, .parameter = text, .name = name}); };
         add(PROMPT, u"TxtPrompt", CtlTextProc, 0, prompt);
         add(MOST, u"BtnMax", UiCtlBtnProc, CTL_BTN_ART);

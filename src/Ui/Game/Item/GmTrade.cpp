@@ -201,11 +201,11 @@ private:
     Stage GetStage() const
     {
         const uint32_t flags = TrdCliGetFlags();
-        return m_isPrompt                                    ? Stage::PROMPT
-               : m_isConcluding                              ? Stage::CONCLUDING
+        return m_isPrompt                                      ? Stage::PROMPT
+               : m_isConcluding                                ? Stage::CONCLUDING
                : flags & TRADE_ACCEPTED && !m_isAcceptanceOver ? Stage::ACCEPTED
-               : flags & TRADE_SUBMITTED                     ? Stage::SUBMITTED
-                                                             : Stage::EDITING;
+               : flags & TRADE_SUBMITTED                       ? Stage::SUBMITTED
+                                                               : Stage::EDITING;
     }
     bool CanAccept() const { return GetStage() == Stage::SUBMITTED && m_hasSubmitted && !TrdCliIsBusy(); }
     const char16_t* Name() const
@@ -239,7 +239,7 @@ private:
     bool m_hasSubmitted = false, m_hasChanged = false;     // the partner
     bool m_isAcceptanceOver = false;
     uint32_t m_count = 0;
-    ItemId m_added{};                        // that the server was asked about
+    ItemId m_added{};                      // that the server was asked about
     std::vector<ItemId> m_withdrawals;     // that it is still to be asked about; none for gold
 };
 

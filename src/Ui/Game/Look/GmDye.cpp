@@ -1,9 +1,299 @@
-// Not built yet.
 #include "Ui/Game/Look/GmDye.h"
 
-bool GmDyeTakes(ItemId)
+#include "Client/Character/ChCli.h"
+#include "Client/Item/ItCli.h"
+#include "Engine/Controls/CtlText.h"
+#include "Events/ItemEvents.h"
+#include "Events/WindowEvents.h"
+#include "Text/Const/ConstItemColor.h"
+#include "Text/TextNames.h"
+#include "Ui/Controls/UiControls.h"
+#include "Ui/Game/Common/GmDrag.h"
+#include "Ui/Game/Controls/GmCtlItemImage.h"
+#include "Ui/Game/Item/GmItemHelpers.h"
+#include "Ui/Game/Look/GmDyeMix.h"
+#include "Ui/Game/Look/GmOwnLook.h"
+#include "Ui/Shell/UiApi.h"
+
+#include <array>
+#include <utility>
+
+namespace
 {
-    return false;
+constexpr uint32_t NO_COLOR = 14;     // of dyes without one
+
+uint32_t DyeOf(ItemId item)
+{
+    const uint32_t dye = item != ItemId{} && ItCliItemExists(item) && ItCliItemGetData(item).type == ITEM_TYPE_DYE
+                             ? ItCliItemGetDye(item)
+                             : 0;
+    return dye == NO_COLOR ? 0 : dye;
 }
 
-constinit const FrClass GmDyeProc{};
+// --- A slot for a dye ---
+
+FR_MESSAGE(71, DyeSlotSetMsg, ItemId dye;);     // tells nobody
+FR_MESSAGE(6, DyeSlotChanged, ItemId dye;);     // by the player
+
+class DyeSlot : public CtlInstance
+{
+public:
+    void Create() { FrSetMouseMask(Frame(), FR_MOUSE_DROP); }
+    void Set(const DyeSlotSetMsg& in)
+    {
+        m_dye = in.dye;
+        FrSendMessage(Frame(), GmItemImageItemMsg{0, IdNumber(m_dye), GmItemKind::ITEM});
+        if (const CodedText names = m_dye != ItemId{} ? ConstItemGetDyeNames(DyeOf(m_dye)) : CodedText())
+            UiTipSetText(Frame(), names);
+        else
+            FrTipClear(Frame());
+    }
+    void Press(const FrPressMsg& in)
+    {
+        constexpr FrArea SIZE = {52, 64};
+        if (in.button != OsMouseButton::LEFT || m_dye == ItemId{})
+            return;
+        const ItemId dye = m_dye;
+        m_drag.Begin(Frame(), GmDragDye{dye},
+                     {&GmCtlItemImageProc, SIZE,
+                      GmItemImageParam{GM_ITEM_NO_BACK | GM_ITEM_FADED, 0, IdNumber(dye), GmItemKind::ITEM}});
+        Change({});
+    }
+    void Drag(const FrDragMoveMsg& in) { GmDragFeedback(Frame(), in.answer); }
+    void EndDrag() { m_drag.End(Frame()); }
+    void DragOver(FrDragOverMsg& in) const { in.answer = DyeIn(in) != ItemId{} ? GM_DRAG_PUT : GM_DRAG_REFUSED; }
+    void Drop(FrDropMsg& in)
+    {
+        const ItemId dye = DyeIn(in);
+        in.answer = dye != ItemId{} ? GM_DRAG_PUT : GM_DRAG_REFUSED;
+        if (dye != ItemId{})
+            Change(dye);
+    }
+    void HearLeft(const ItemLeft& in)
+    {
+        if (m_dye != ItemId{} && in.item == m_dye)
+            Change({});
+    }
+
+private:
+    static ItemId DyeIn(const FrDrag& in)
+    {
+        const auto* item = in.As<GmDragItem>();
+        const auto* dye = in.As<GmDragDye>();
+        const ItemId dragged = item ? item->item : dye ? dye->dye : ItemId{};
+        return DyeOf(dragged) ? dragged : ItemId{};
+    }
+    void Change(ItemId dye)
+    {
+        Set({dye});
+        FrNotifyParent(Frame(), DyeSlotChanged{dye});
+    }
+
+    ItemId m_dye{};
+    GmDragSource m_drag;
+};
+constexpr FrRow<DyeSlot> SLOT_ROWS[] = {
+    FrOn<FrCreateMsg, &DyeSlot::Create>, FrOn<DyeSlotSetMsg, &DyeSlot::Set>,    FrOn<FrPressMsg, &DyeSlot::Press>,
+    FrOn<FrDragMoveMsg, &DyeSlot::Drag>, FrOn<FrDragEndMsg, &DyeSlot::EndDrag>, FrOn<FrDragOverMsg, &DyeSlot::DragOver>,
+    FrOn<FrDropMsg, &DyeSlot::Drop>,     FrHear<ItemLeft, &DyeSlot::HearLeft>,
+};
+constinit const FrClass DYE_SLOT = {.rows = SLOT_ROWS, .base = &GmCtlItemImageProc};
+
+// --- The own character, on whom things are dropped ---
+
+FR_MESSAGE(8, DyeTargetDropped, ItemId item;);
+
+class DyeFigure : public CtlInstance
+{
+public:
+    void Create() { FrSetMouseMask(Frame(), FR_MOUSE_DROP); }
+    void DragOver(FrDragOverMsg& in) const { in.answer = Takes(in) ? GM_DRAG_PUT : GM_DRAG_REFUSED; }
+    void Drop(FrDropMsg& in)
+    {
+        in.answer = Takes(in) ? GM_DRAG_PUT : GM_DRAG_REFUSED;
+        if (in.answer)
+            FrNotifyParent(Frame(), DyeTargetDropped{in.As<GmDragItem>()->item});
+    }
+
+private:
+    static bool Takes(const FrDrag& in)
+    {
+        const auto* dragged = in.As<GmDragItem>();
+        return dragged && !dragged->isBag && GmDyeTakes(dragged->item);
+    }
+};
+constexpr FrRow<DyeFigure> FIGURE_ROWS[] = {
+    FrAfter<FrCreateMsg, &DyeFigure::Create>,
+    FrOn<FrDragOverMsg, &DyeFigure::DragOver>,
+    FrOn<FrDropMsg, &DyeFigure::Drop>,
+};
+constinit const FrClass DYE_FIGURE = {.rows = FIGURE_ROWS, .base = &GmDollProc};
+
+// --- The window ---
+
+enum : uint32_t
+{
+    APPLY,
+    CANCEL,
+    FIRST_DYE,
+    PREVIEW = FIRST_DYE + GM_DYES,
+    WARNING
+};
+constexpr FrChild CHILDREN[] = {
+    {APPLY, u"Apply", &UiCtlBtnProc, CTL_BTN_ART, TEXT_DYE_TITLE},
+    {CANCEL, u"Cancel", &UiCtlBtnProc, CTL_BTN_ART, TEXT_CANCEL},
+    {FIRST_DYE, u"Dye1", &DYE_SLOT},
+    {FIRST_DYE + 1, u"Dye2", &DYE_SLOT},
+    {FIRST_DYE + 2, u"Dye3", &DYE_SLOT},
+    {FIRST_DYE + 3, u"Dye4", &DYE_SLOT},
+    {PREVIEW, u"Preview", &DYE_FIGURE, GM_DOLL_BACKDROP | GM_DOLL_ONE_HEIGHT},
+    {WARNING, u"MixWarning", &CtlTextProc, CTL_TEXT_CENTRE},
+};
+
+class Dye : public CtlInstance
+{
+public:
+    void Create(const FrCreateMsg& in);
+    template <uint32_t SLOT>
+    void PutDye(const DyeSlotChanged& in);
+    void PutTarget(const DyeTargetDropped& in)
+    {
+        m_target = in.item;
+        Update();
+    }
+    void HearLeft(const ItemLeft& in)
+    {
+        if (m_target != ItemId{} && in.item == m_target)
+            PutTarget({});
+    }
+    void Apply();
+    void Close() { FrDestroy(Frame()); }
+
+private:
+    uint32_t Mix() const
+    {
+        uint32_t mix = 0;
+        for (const ItemId dye : m_dyes)
+            mix = GmDyeMixAdd(mix, DyeOf(dye));
+        return mix;
+    }
+    void Update();
+    void ShowTarget(uint32_t mix) const;
+
+    std::array<ItemId, GM_DYES> m_dyes{};
+    ItemId m_target{};
+};
+
+void Dye::Create(const FrCreateMsg& in)
+{
+    constexpr uint32_t WARNING_COLOR = 0xFFFC423B;
+    // The view hands on what was asked for, or another window its own wish.
+    const auto& asked = in.Get<DyeWanted>();
+    const auto& param = in.Get<GmDyeParam>();
+    const ItemId dye = asked.dye != ItemId{} ? asked.dye : param.dye;
+    m_target = asked.target != ItemId{} ? asked.target : param.target;
+    if (!GmDyeTakes(m_target))
+        m_target = {};
+    FrCreateChildren(Frame(), CHILDREN, u"GmView-Dye");
+    FrSendMessage(Child(WARNING), CtlTextColorMsg{WARNING_COLOR});
+    for (uint32_t slot = 0; slot < GM_DYES; ++slot)
+        FrSendMessage(Child(FIRST_DYE + slot), DyeSlotSetMsg{slot == 0 && DyeOf(dye) ? dye : ItemId{}});
+    if (DyeOf(dye))
+        m_dyes[0] = dye;
+    const FrameId preview = Child(PREVIEW);
+    FrSendMessage(preview, GmDollAppearanceMsg{GmOwnLookGet()});
+    FrSendMessage(preview, GmDollColorMsg{GM_PREVIEW_COLOR, true});
+    FrSendMessage(preview, GmDollFocusMsg{GmDollPreset::WHOLE, true});
+    Update();
+}
+
+// A stack fills as many slots as it has pieces; the newest one counts.
+template <uint32_t SLOT>
+void Dye::PutDye(const DyeSlotChanged& in)
+{
+    if (in.dye != ItemId{})
+    {
+        uint32_t used = 1;
+        for (uint32_t slot = 0; slot < GM_DYES; ++slot)
+            if (slot != SLOT && m_dyes[slot] == in.dye && used++ >= ItCliItemGetQuantity(in.dye))
+            {
+                m_dyes[slot] = {};
+                FrSendMessage(Child(FIRST_DYE + slot), DyeSlotSetMsg{});
+            }
+    }
+    m_dyes[SLOT] = in.dye;
+    Update();
+}
+
+void Dye::Update()
+{
+    const uint32_t mix = Mix();
+    GmDyeJob job = {.hasTarget = m_target != ItemId{}, .mix = mix};
+    for (const ItemId dye : m_dyes)
+        if (const uint32_t colors = DyeOf(dye))
+            (GmDyeIsMixture(colors) ? job.hasMixtures : job.hasPlain) = true;
+    if (job.hasTarget && ItCliItemGetFlags(m_target) & ITEM_FLAG_DYED)
+        job.targetMix = ItCliItemGetData(m_target).color;
+    const CodedText refusal = GmDyeMixRefuse(job);
+    CtlTextSetText(Child(WARNING), refusal ? refusal : CodedText(TEXT_EMPTY));
+    FrEnable(Child(APPLY), !refusal);
+    ShowTarget(mix);
+}
+
+void Dye::ShowTarget(uint32_t mix) const
+{
+    constexpr GmDollPreset VIEWS[COMPOSITE_EQUIPMENT_SLOTS] = {
+        GmDollPreset::MAIN_HAND, GmDollPreset::OFF_HAND, GmDollPreset::CHEST, GmDollPreset::LEGS,  GmDollPreset::HELMET,
+        GmDollPreset::FEET,      GmDollPreset::GLOVES,   GmDollPreset::CHEST, GmDollPreset::HELMET};
+    const FrameId preview = Child(PREVIEW);
+    const uint32_t slot =
+        m_target == ItemId{} ? COMPOSITE_EQUIPMENT_SLOTS : ItCliItemTypeGetSlot(ItCliItemGetData(m_target).type);
+    GmOwnLookWear(preview, slot < COMPOSITE_EQUIPMENT_SLOTS ? 1u << slot : 0);
+    FrSendMessage(preview, GmDollColorMsg{GmDyeMixColor(mix), false});
+    const GmDollPreset view = slot < COMPOSITE_EQUIPMENT_SLOTS ? VIEWS[slot] : GmDollPreset::WHOLE;
+    if (slot < COMPOSITE_EQUIPMENT_SLOTS)
+        FrSendMessage(preview, GmDollItemMsg{m_target, slot, mix});
+    FrSendMessage(preview, GmDollMouseMsg{{.turns = true, .hasCursor = true, .zoom = view}});
+    FrSetMouseMask(preview, FR_MOUSE_DROP);
+    FrSendMessage(preview, GmDollFocusMsg{view, false});
+}
+
+void Dye::Apply()
+{
+    constexpr FileId DYED{91625};
+    std::vector<ItemId> dyes;
+    for (const ItemId dye : m_dyes)
+        if (dye != ItemId{})
+            dyes.push_back(dye);
+    if (m_target == ItemId{} || dyes.empty())
+        return;
+    ItCliRequestDye(m_target, dyes);
+    UiPlaySound(DYED);
+    Close();
+}
+
+constexpr FrRow<Dye> ROWS[] = {
+    FrOn<FrCreateMsg, &Dye::Create>,
+    FrFrom<FIRST_DYE, DyeSlotChanged, &Dye::PutDye<0>>,
+    FrFrom<FIRST_DYE + 1, DyeSlotChanged, &Dye::PutDye<1>>,
+    FrFrom<FIRST_DYE + 2, DyeSlotChanged, &Dye::PutDye<2>>,
+    FrFrom<FIRST_DYE + 3, DyeSlotChanged, &Dye::PutDye<3>>,
+    FrFrom<PREVIEW, DyeTargetDropped, &Dye::PutTarget>,
+    FrFrom<APPLY, CtlClicked, &Dye::Apply>,
+    FrFrom<CANCEL, CtlClicked, &Dye::Close>,
+    FrHear<ItemLeft, &Dye::HearLeft>,
+};
+}
+
+constinit const FrClass GmDyeProc = {.rows = ROWS, .base = &CtlDefProc};
+
+bool GmDyeTakes(ItemId item)
+{
+    constexpr uint32_t KEEPS_COLOR = 0x200;     // of the item's flags
+    if (item == ItemId{} || !ItCliItemExists(item))
+        return false;
+    const ItCliItemData& data = ItCliItemGetData(item);
+    return !(data.flags & KEEPS_COLOR) && data.type != ITEM_TYPE_DYE &&
+           ItCliItemTypeGetSlot(data.type) < EQUIPMENT_SLOT_NONE &&
+           GmItemHelpersOwnerToAgent(ItCliItemGetOwner(item)) == CharCliPlayerGetAgent();
+}

@@ -4,6 +4,7 @@
 #include "Client/Character/ChCli.h"
 #include "Client/Chat/CommCli.h"
 #include "Client/Mission/MsCli.h"
+#include "Engine/Controls/CtlPaint.h"
 #include "Events/PrefEvents.h"
 #include "Events/WindowEvents.h"
 #include "Text/Const/ConstSealedDeck.h"
@@ -102,12 +103,16 @@ class Shade : public CtlInstance
 public:
     void Build(const FrBuildMsg& in)
     {
-        constexpr uint32_t DARK = 0xA0000000;
         if (in.Has(0))
-            FrContentAddRect(Frame(), in.rect, DARK, 0);
+            FrSendPaint(Frame(), 0, in.rect, 0);
+    }
+    void Paint(FrPaintMsg& in)
+    {
+        constexpr uint32_t DARK = 0xA0000000;
+        CtlPaintColor(Frame(), in, DARK);
     }
 };
-constexpr FrRow<Shade> SHADE_ROWS[] = {FrOn<FrBuildMsg, &Shade::Build>};
+constexpr FrRow<Shade> SHADE_ROWS[] = {FrOn<FrBuildMsg, &Shade::Build>, FrOn<FrPaintMsg, &Shade::Paint>};
 constinit const FrClass SHADE_PROC = {.rows = SHADE_ROWS};
 
 // --- The slot ---

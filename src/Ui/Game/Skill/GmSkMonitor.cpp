@@ -4,6 +4,7 @@
 #include "Base/rtl/Time.h"
 #include "Client/Character/ChCli.h"
 #include "Events/AgentEvents.h"
+#include "Text/Const/ConstSkill.h"
 #include "Ui/Frame/Frame.h"
 #include "Ui/Game/Common/GmHud.h"
 #include "Ui/Game/Controls/GmCtlSkProgress.h"
@@ -171,7 +172,7 @@ void SkMonitor::Turn(AgentId agent)
 
 void SkMonitor::Add(const Use& use)
 {
-    if (use.agent == AgentId{} || use.skill == SkillId{})
+    if (use.agent == AgentId{} || use.skill == SkillId{} || IdNumber(use.skill) >= SKILL_COUNT)
         return;
     std::erase_if(m_uses, [](const Use& old) { return old.IsOver(); });
     m_uses.push_back(use);

@@ -31,6 +31,7 @@
 #include "Ui/Game/View/GmScreen.h"
 #include "Ui/Game/View/GmWorld.h"
 #include "Ui/Windows/Inventory/Inv.h"
+#include "Ui/Windows/Menu/DlgDev.h"
 
 #include <algorithm>
 #include <cmath>
@@ -150,6 +151,15 @@ public:
     void UseHeroSkill(const KeyPress& press);
     void ToggleCommander(const KeyPress& press);
     void OpenBag(const KeyPress& press);
+    template <GmChild CHILD, const FrClass& PROC>
+    void ShowTool(const KeyPress&)
+    {
+        if (FrIsValid(Child(uint32_t(CHILD))))
+            return;
+        FrCreate(Frame(),
+                 {.id = uint32_t(CHILD), .proc = &PROC, .name = CHILD == GmChild::DEV_TEXT ? u"DevText" : nullptr});
+        FrFormApply(Frame(), u"GmView-Dialog");
+    }
     void ToggleLaterCommander(const KeyPress& press) { ToggleCommander({3 + press.number, false, false}); }
     void ToggleOwnPet(const KeyPress&) { TogglePetOf(CharCliPlayerGetAgent()); }
     void ToggleHeroPet(const KeyPress& press) { TogglePetOf(AgentOfHero(GmHeroCommanderGetBySlot(press.number))); }
@@ -298,6 +308,8 @@ constexpr KeyRow OWN_PEOPLES_KEYS[] = {
     {26, 26, KeyWhen::ALWAYS, &GmControl::WalkToNextPoint<-1>},
     {27, 27, KeyWhen::ALWAYS, &GmControl::WalkToNextPoint<1>},
     {34, 34, KeyWhen::ALWAYS, &GmControl::ToggleImpostors},
+    {36, 36, KeyWhen::ALWAYS, &GmControl::ShowTool<GmChild::DEV_SOUND, DlgDevSoundProc>},
+    {37, 37, KeyWhen::ALWAYS, &GmControl::ShowTool<GmChild::DEV_TEXT, DlgDevTextProc>},
     {38, 38, KeyWhen::ALWAYS, &GmControl::ShowNextEffect},
     {41, 41, KeyWhen::ALWAYS, &GmControl::AskToWrite},
     {70, 70, KeyWhen::ALWAYS, &GmControl::ToggleFlight},

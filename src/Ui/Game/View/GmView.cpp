@@ -23,6 +23,7 @@
 #include "Text/TextNames.h"
 #include "Ui/Controls/UiIcon.h"
 #include "Ui/Game/Agent/GmAnim.h"
+#include "Ui/Game/Agent/GmHeroAdvice.h"
 #include "Ui/Game/Agent/GmHeroCommander.h"
 #include "Ui/Game/Agent/GmPetCommander.h"
 #include "Ui/Game/Agent/GmWalk.h"
@@ -45,6 +46,7 @@ public:
     {
         if (!MsCliGetFlag4())
             SyncHeroes();
+        AdviseAll();
         if (IsOwnDead())
             GmScreenShowDeath(true);
     }
@@ -243,6 +245,7 @@ public:
             OpenPet({in.pet});
     }
     void ChangeHeroMode(const HeroModeChanged& in);
+    void Advise(const HeroActivated& in) { GmHeroAdvise(*in.hero); }
 
     // --- Templates ---
     void CloseTemplates(const TemplateClose& in)
@@ -281,6 +284,7 @@ private:
 
     void ShowRefusal(CodedText text);
     void SyncHeroes();
+    void AdviseAll();
 
     bool m_examines = false;     // whoever is chosen
 
@@ -364,6 +368,16 @@ void GmView::SyncHeroes()
             OpenCommander({hero});
 }
 
+void GmView::AdviseAll()
+{
+    for (const HeroActive& hero : CharCliHeroEnumActive())
+    {
+        GmHeroAdvise(hero);
+        if (MsCliGetInstanceKind() == InstanceKind::FIELD)
+            GmHeroAdviseInField(hero);
+    }
+}
+
 void GmView::OpenPet(const PetCommanderOpen& in)
 {
     const PetData* pet = CharCliPetFind(in.pet);
@@ -430,6 +444,7 @@ constexpr FrRow<GmView> ROWS[] = {
     FrHear<PetCommanderClose, &GmView::ClosePet>,
     FrHear<PetCommanderToggle, &GmView::TogglePet>,
     FrHear<HeroModeChanged, &GmView::ChangeHeroMode>,
+    FrHear<HeroActivated, &GmView::Advise>,
     // templates
     FrHear<TemplateClose, &GmView::CloseTemplates>,
     FrHear<IsTemplateOpen, &GmView::TellTemplates>,

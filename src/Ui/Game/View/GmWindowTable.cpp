@@ -5,6 +5,10 @@
 #include "Ui/Controls/UiCtlBtn.h"
 #include "Ui/Controls/UiCtlDlg.h"
 #include "Ui/Controls/UiFrameQueue.h"
+#include "Ui/Game/Item/GmTrade.h"
+#include "Ui/Game/Look/GmDye.h"
+#include "Ui/Game/Look/GmHairStyle.h"
+#include "Ui/Game/Look/GmMercenaryRoster.h"
 #include "Ui/Game/Agent/GmAgentCommander.h"
 #include "Ui/Game/Agent/GmAgentSelection.h"
 #include "Ui/Game/Agent/GmAgentStatus.h"
@@ -24,6 +28,8 @@
 #include "Ui/Game/Skill/GmSkTome.h"
 #include "Ui/Game/Skill/GmSkWarmup.h"
 #include "Ui/Game/Skill/GmWeaponBar.h"
+#include "Ui/Windows/Attrib/FeatBoard.h"
+#include "Ui/Windows/Attrib/Attributes.h"
 #include "Ui/Windows/Effect/GmBundle.h"
 #include "Ui/Windows/Effect/GmEffect.h"
 #include "Ui/Windows/Inventory/Inv.h"
@@ -58,14 +64,14 @@ constexpr GmWindowRow WINDOWS[] = {
     {u"AgentCommander6", &GmAgentCommanderProc, COMMANDER, TEXT_NONE, 261, NO_SLOT, PR_WINDOW_HERO_COMMANDER_6,
      REMEMBERED},
     {u"Announcement", &GmAnnouncementProc, USUAL, TEXT_ANNOUNCEMENT, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
-    {u"Attributes", nullptr, USUAL, TEXT_ATTRIBUTES_TITLE, 138, 1, PR_WINDOW_ATTRIBUTES, REMEMBERED},
+    {u"Attributes", &AttributesProc, USUAL, TEXT_ATTRIBUTES_TITLE, 138, 1, PR_WINDOW_ATTRIBUTES, REMEMBERED},
     {u"AutoTourn", nullptr, USUAL, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_TOURNAMENT},
     {u"DeckBuilder", &GmDeckBuilderProc, USUAL, TEXT_NONE, 143, 2, PR_WINDOW_DECK_BUILDER, REMEMBERED},
-    {u"Dye", nullptr, USUAL, TEXT_DYE, NO_KEY, NO_SLOT, PR_WINDOW_DYE},
-    {u"FeatBoard", nullptr, USUAL, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
+    {u"Dye", &GmDyeProc, USUAL, TEXT_DYE, NO_KEY, NO_SLOT, PR_WINDOW_DYE},
+    {u"FeatBoard", &FeatBoardProc, USUAL, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
     {u"Friends", &GmFriendsProc, USUAL, TEXT_FRIENDS_2, 185, 4, PR_WINDOW_FRIENDS, REMEMBERED},
     {u"Guild", nullptr, USUAL, TEXT_GUILD, 186, 5, PR_WINDOW_GUILD, REMEMBERED},
-    {u"HairStyle", nullptr, FIXED, TEXT_STYLIST, NO_KEY, NO_SLOT, PR_WINDOW_HAIR_STYLE},
+    {u"HairStyle", &GmHairStyleProc, FIXED, TEXT_STYLIST, NO_KEY, NO_SLOT, PR_WINDOW_HAIR_STYLE},
     {u"HelpGuide", &GmHelpGuideProc, USUAL, TEXT_HELP_TITLE, 228, 6, PR_WINDOW_HELP_GUIDE, REMEMBERED},
     {u"Inventory", &InvProc, FIXED, TEXT_NONE, 139, 7, PR_WINDOW_INVENTORY, REMEMBERED},
     {u"InvAccount", &InvAccountProc, FIXED, TEXT_STORAGE, NO_KEY, NO_SLOT, PR_WINDOW_ACCOUNT_INVENTORY},
@@ -74,7 +80,7 @@ constexpr GmWindowRow WINDOWS[] = {
     {u"InvEquipSet", &InvEquipSetProc, FIXED, TEXT_WEAPON_SETS, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
     {u"InvUpgrade", &InvUpgradeProc, FIXED, TEXT_USE_ITEM, NO_KEY, NO_SLOT, PR_WINDOW_ITEM_UPGRADE, MODAL},
     {u"MapWindow", nullptr, USUAL, TEXT_NONE, 182, 9, PR_WINDOW_MAP, REMEMBERED},
-    {u"MercenaryRoster", nullptr, FIXED, TEXT_MERCENARIES, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
+    {u"MercenaryRoster", &GmMercenaryRosterProc, FIXED, TEXT_MERCENARIES, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
     {u"NPCInteract", &GmNpcInteractProc, PLAIN, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
     {u"ObserveSelect", nullptr, USUAL, TEXT_OBSERVE_A_MATCH, 194, 10, PR_WINDOW_OBSERVE_SELECT, REMEMBERED},
     {u"PartyBattle", nullptr, USUAL, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_PARTY_BATTLE},

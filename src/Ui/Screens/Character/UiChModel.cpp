@@ -253,15 +253,17 @@ void UiChModelAppendModels(const UiChFigure& figure, std::vector<HGrModel>& list
 
 // --- Queries ---
 
-std::vector<UiChPlace> UiChModelQueryLink(const UiChFigure& figure, ModelLocationId location)
+std::optional<UiChPlace> UiChModelQueryLink(const UiChFigure& figure, ModelLocationId location)
 {
-    std::vector<Vec3> positions, directions;
+    static std::vector<Vec3>&positions = *new std::vector<Vec3>,
+           &directions = *new std::vector<Vec3>;     // keep their room
+    positions.clear();
+    directions.clear();
     if (figure->Model() && ModelIsLoaded(figure->Model()) && ModelIsPosed(figure->Model()))
         ModelQueryLinkLocation(figure->Model(), location, positions, &directions);
-    std::vector<UiChPlace> places;
-    for (size_t i = 0; i < positions.size(); ++i)
-        places.push_back({positions[i], i < directions.size() ? directions[i] : Vec3{0, 1, 0}});
-    return places;
+    if (positions.empty())
+        return {};
+    return UiChPlace{positions[0], directions.empty() ? Vec3{0, 1, 0} : directions[0]};
 }
 
 UiChHeights UiChModelGetHeights(const UiChFigure& figure)
@@ -269,7 +271,8 @@ UiChHeights UiChModelGetHeights(const UiChFigure& figure)
     constexpr float SMALLEST_TO_LARGEST = 0.16f, STEPS = 15;     // of the scale that bodies give composites
     if (!figure->Model() || !ModelIsLoaded(figure->Model()) || figure->models.empty())
         return {};
-    std::vector<HGrModel> models;
+    static std::vector<HGrModel>& models = *new std::vector<HGrModel>;     // keeps its room
+    models.clear();
     UiChModelAppendModels(figure, models);
     const GrModelsCylinder bounds = GrBoundModelsCylinder(models, {figure->position.x, figure->position.y});
     const float height = std::max(bounds.z1 - bounds.z0, 0.0f), scale = ModelGetScale(figure->Model());

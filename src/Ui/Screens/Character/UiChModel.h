@@ -11,6 +11,7 @@
 #include "Text/Rules/CharSummary.h"
 
 #include <memory>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -67,7 +68,7 @@ struct UiChPlace
     Vec3 position;
     Vec3 direction;
 };
-std::vector<UiChPlace> UiChModelQueryLink(const UiChFigure& figure, ModelLocationId location);
+std::optional<UiChPlace> UiChModelQueryLink(const UiChFigure& figure, ModelLocationId location);
 
 // How tall it is, and how tall it would be with the smallest and the largest body. All 0 until it has been animated.
 struct UiChHeights

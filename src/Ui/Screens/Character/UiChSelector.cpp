@@ -181,8 +181,8 @@ void UiChSelector::Update()
         const auto card = static_cast<uint32_t>(i);
         if (!slot.figure || !FrSendMessage(Child(CARDS), CardSelectIsCardOnPath{card, false}).isOnPath)
             continue;
-        const std::vector<UiChPlace> heads = UiChModelQueryLink(slot.figure, HEAD);
-        const Vec3 target = (heads.empty() ? USUAL_HEAD : heads[0].position) + TO_FACE;
+        const std::optional<UiChPlace> head = UiChModelQueryLink(slot.figure, HEAD);
+        const Vec3 target = (head ? head->position : USUAL_HEAD) + TO_FACE;
         m_lastPortrait = (m_lastPortrait + 1) % POSITIONS;
         UiPortrait* portrait = m_portraits[m_lastPortrait].get();
         if (!portrait)

@@ -124,9 +124,9 @@ void UiPregameScene::AddHalo(const UiChFigure& figure, float seconds)
 {
     if (!m_parts[HALO])
         return;
-    const std::vector<UiChPlace> heads = UiChModelQueryLink(figure, HEAD);
+    const std::optional<UiChPlace> head = UiChModelQueryLink(figure, HEAD);
     const Vec3 usual = m_stand.position + Vec3{0, 0, -60};
-    ModelSetPosition(m_parts[HALO].get(), heads.empty() ? usual : heads[0].position, m_stand.direction);
+    ModelSetPosition(m_parts[HALO].get(), head ? head->position : usual, m_stand.direction);
     Add(HALO, seconds, m_models);
 }
 

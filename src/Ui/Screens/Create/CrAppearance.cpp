@@ -232,8 +232,6 @@ void Picker::Create(const FrCreateMsg& in)
     FrSendMessage(Child(SELECTION), GmSelectionChosenMsg{true});
     FrSetDrawOrder(Child(SELECTION), 4);
     FrSetAlpha(Child(SELECTION), 0);
-    for (const uint32_t key : {KEY_DOWN, KEY_LEFT, KEY_RIGHT, KEY_UP})
-        FrKeyBind(Frame(), key, FR_KEY_ANY);
 }
 
 void Picker::Open(const CrPickerOpenMsg& in)
@@ -254,9 +252,11 @@ void Picker::Open(const CrPickerOpenMsg& in)
     }
     FrFade(Child(BACK), 0, m_isOpen ? FADED : 1, m_isOpen ? 1 : FADED, FADE_SECONDS);
     FrFade(Child(SELECTION), 0, m_isOpen ? 0.0f : 1.0f, m_isOpen ? 1.0f : 0.0f, FADE_SECONDS);
+    FrKeyUnbindAll(Frame());
+    for (const uint32_t key : {KEY_DOWN, KEY_LEFT, KEY_RIGHT, KEY_UP})
+        if (m_isOpen)
+            FrKeyBind(Frame(), key, FR_KEY_ANY);
     Refresh();
-    if (m_isOpen)
-        FrSetKeyFocus(Frame());
 }
 
 void Picker::Arrange(const FrLayoutMsg& in)
@@ -343,7 +343,7 @@ constexpr FrRow<Picker> PICKER_ROWS[] = {
     FrHear<CrProfessionChanged, &Picker::ChangeBody>,
     FrHear<CrStateChanged, &Picker::ChangeState>,
 };
-constinit const FrClass CrAppearancePickerProc = {.rows = PICKER_ROWS, .base = &CtlDefProc};
+constinit const FrClass CrAppearancePickerProc = {.rows = PICKER_ROWS};
 
 // --- The page ---
 

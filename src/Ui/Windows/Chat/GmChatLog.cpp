@@ -42,25 +42,32 @@ const ChannelColors& ColorsOf(uint32_t channel)
 
 // --- What is heard, as it is written ---
 
+// Servers may leave out any text.
+CodedText TextOf(const char16_t* text)
+{
+    return TextIsCoded(text) ? CodedText(text) : CodedText(TEXT_EMPTY);
+}
+
 CodedText Write(const ChatLine& in)
 {
-    return CodedText(in.text);
+    return TextOf(in.text);
 }
 CodedText Write(const SpeakerLine& in)
 {
-    return {TEXT_CHAT_LINE, Str1(CodedText(in.name)), Str2(CodedText(in.text))};
+    return {TEXT_CHAT_LINE, Str1(TextOf(in.name)), Str2(TextOf(in.text))};
 }
 CodedText Write(const SenderLine& in)
 {
-    const CodedText name = in.tag && *in.tag ? CodedText{TEXT_NAME_WITH_TITLE, Lit1(in.sender), Lit2(in.tag)}
-                                             : CodedText{TEXT_STRING, Lit1(in.sender)};
-    return {TEXT_CHAT_LINE, Str1(name), Str2(CodedText(in.text))};
+    const char16_t* sender = in.sender ? in.sender : u"";
+    const CodedText name = in.tag && *in.tag ? CodedText{TEXT_NAME_WITH_TITLE, Lit1(sender), Lit2(in.tag)}
+                                             : CodedText{TEXT_STRING, Lit1(sender)};
+    return {TEXT_CHAT_LINE, Str1(name), Str2(TextOf(in.text))};
 }
 CodedText Write(const PlayerLine& in)
 {
     constexpr uint32_t SPARE = 1, TEAM = 11;
-    const auto name = Str1(CharCliPlayerGetName(in.player));
-    const auto text = Str2(CodedText(in.text));
+    const auto name = Str1(TextOf(CharCliPlayerGetName(in.player)));
+    const auto text = Str2(TextOf(in.text));
     if (in.channel == TEAM && MsCliGetFlag4())
         return {TEXT_CHAT_LINE_OF_TEAM, name, text};
     return in.channel == SPARE ? CodedText{TEXT_CHAT_LINE_2, name, text} : CodedText{TEXT_CHAT_LINE, name, text};

@@ -78,7 +78,8 @@ public:
     void Judge(FrDragOverMsg& in)
     {
         const GmDragItem* item = in.As<GmDragItem>();
-        const bool fits = item && !item->isBag && (Page() != MATERIALS || ItCliItemGetMaterial(item->item) < ITEM_KINDS);
+        const bool fits =
+            item && !item->isBag && (Page() != MATERIALS || ItCliItemGetMaterial(item->item) < ITEM_KINDS);
         in.answer = fits ? GM_DRAG_TAKEN : GM_DRAG_REFUSED;
     }
     void Drop(const FrDropMsg& in)
@@ -90,7 +91,8 @@ public:
             return;
         if (splits)
             FrSendMessage(Frame(), CtlBtnClickMsg{});     // its page comes forward
-        FrSendMessage(CtlPageGet(FrGetParent(Frame()), static_cast<int32_t>(Page())), InvPanePutMsg{item->item, splits});
+        FrSendMessage(CtlPageGet(FrGetParent(Frame()), static_cast<int32_t>(Page())),
+                      InvPanePutMsg{item->item, splits});
     }
     void EnterOrLeave(const FrDropTargetMsg& in)
     {
@@ -119,15 +121,9 @@ private:
     bool m_isLocked = false;
 };
 constexpr FrRow<Tab> TAB_ROWS[] = {
-    FrOn<FrCreateMsg, &Tab::Ready>,
-    FrOn<FrMarginsMsg, &Tab::GetMargins>,
-    FrOn<FrPaintMsg, &Tab::Paint>,
-    FrOn<FrBuildMsg, &Tab::Build>,
-    FrAfter<FrMeasureMsg, &Tab::Measure>,
-    FrOn<FrDragOverMsg, &Tab::Judge>,
-    FrOn<FrDropMsg, &Tab::Drop>,
-    FrOn<FrDropTargetMsg, &Tab::EnterOrLeave>,
-    FrOn<FrTimerMsg, &Tab::Rest>,
+    FrOn<FrCreateMsg, &Tab::Ready>, FrOn<FrMarginsMsg, &Tab::GetMargins>,      FrOn<FrPaintMsg, &Tab::Paint>,
+    FrOn<FrBuildMsg, &Tab::Build>,  FrAfter<FrMeasureMsg, &Tab::Measure>,      FrOn<FrDragOverMsg, &Tab::Judge>,
+    FrOn<FrDropMsg, &Tab::Drop>,    FrOn<FrDropTargetMsg, &Tab::EnterOrLeave>, FrOn<FrTimerMsg, &Tab::Rest>,
 };
 constinit const FrClass InvAccountTabProc = {.rows = TAB_ROWS};
 

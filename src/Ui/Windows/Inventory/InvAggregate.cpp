@@ -38,14 +38,10 @@ public:
     }
 };
 constexpr FrRow<InvAggregate> ROWS[] = {
-    FrOn<FrCreateMsg, &InvAggregate::Build>,
-    FrOn<FrLayoutMsg, &InvAggregate::Arrange>,
-    FrOn<FrMeasureMsg, &InvAggregate::Arrange>,
-    FrOn<FrNotifyMsg, &InvAggregate::Hear>,
-    FrHear<BagAdded, &InvAggregate::Build>,
-    FrHear<BagsSwapped, &InvAggregate::Build>,
-    FrHear<BagRemoved, &InvAggregate::Build>,
-    FrHear<StoragePanesChanged, &InvAggregate::Build>,
+    FrOn<FrCreateMsg, &InvAggregate::Build>,    FrOn<FrLayoutMsg, &InvAggregate::Arrange>,
+    FrOn<FrMeasureMsg, &InvAggregate::Arrange>, FrOn<FrNotifyMsg, &InvAggregate::Hear>,
+    FrHear<BagAdded, &InvAggregate::Build>,     FrHear<BagsSwapped, &InvAggregate::Build>,
+    FrHear<BagRemoved, &InvAggregate::Build>,   FrHear<StoragePanesChanged, &InvAggregate::Build>,
 };
 }
 

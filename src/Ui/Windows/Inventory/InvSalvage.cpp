@@ -18,9 +18,9 @@
 namespace
 {
 constexpr float LINE = 12;
-constexpr uint32_t STACKS = 0x80000;           // a flag: one is like the other, so no part of one is told apart
-constexpr uint32_t PARTS_ONLY = 6;             // a kind of kits
-constexpr uint32_t MATERIALS = 3;              // behind three parts
+constexpr uint32_t STACKS = 0x80000;     // a flag: one is like the other, so no part of one is told apart
+constexpr uint32_t PARTS_ONLY = 6;       // a kind of kits
+constexpr uint32_t MATERIALS = 3;        // behind three parts
 
 // --- One choice ---
 
@@ -61,7 +61,8 @@ public:
         if (m_isChosen)
             GmCellAdd(Frame(), InvSlotGetArt(), uint32_t(InvBack::CHOSEN), place, LAYER);
         if (m_item == ItemId{})
-            GmCellAdd(Frame(), ART_SALVAGE_SIGNS, MATERIALS, {place.x0, place.y0 + 4, place.x1, place.y1 - 5}, LAYER + 1);
+            GmCellAdd(Frame(), ART_SALVAGE_SIGNS, MATERIALS, {place.x0, place.y0 + 4, place.x1, place.y1 - 5},
+                      LAYER + 1);
     }
     void Arrange(FrRoom& in)
     {
@@ -98,10 +99,10 @@ private:
     GmTipPair m_texts{1, 2};
 };
 constexpr FrRow<SalvageChoice> CHOICE_ROWS[] = {
-    FrOn<FrCreateMsg, &SalvageChoice::Create>,    FrOn<FrBuildMsg, &SalvageChoice::Build>,
-    FrOn<FrLayoutMsg, &SalvageChoice::Arrange>,   FrOn<FrMeasureMsg, &SalvageChoice::Arrange>,
-    FrOn<FrPressMsg, &SalvageChoice::Press>,      FrOn<FrHoverMsg, &SalvageChoice::Redraw>,
-    FrOn<CtlSelectMsg, &SalvageChoice::Select>,   FrOn<CtlDeselectMsg, &SalvageChoice::Deselect>,
+    FrOn<FrCreateMsg, &SalvageChoice::Create>,  FrOn<FrBuildMsg, &SalvageChoice::Build>,
+    FrOn<FrLayoutMsg, &SalvageChoice::Arrange>, FrOn<FrMeasureMsg, &SalvageChoice::Arrange>,
+    FrOn<FrPressMsg, &SalvageChoice::Press>,    FrOn<FrHoverMsg, &SalvageChoice::Redraw>,
+    FrOn<CtlSelectMsg, &SalvageChoice::Select>, FrOn<CtlDeselectMsg, &SalvageChoice::Deselect>,
 };
 constinit const FrClass InvSalvageChoiceProc = {.rows = CHOICE_ROWS};
 
@@ -190,7 +191,8 @@ void InvSalvage::Create(const FrCreateMsg& in)
     const auto& [item, components, target, kit] = m_param;
     m_isStack = ItCliItemGetQuantity(target) > 1;
     constexpr uint32_t BUTTON = CTL_BTN_ART | FR_STYLE_ARRANGED;
-    FrCreate(Frame(), {.id = CANCEL, .proc = &UiCtlBtnProc, .style = BUTTON | CTL_BTN_CANCEL, .parameter = TEXT_CANCEL});
+    FrCreate(Frame(),
+             {.id = CANCEL, .proc = &UiCtlBtnProc, .style = BUTTON | CTL_BTN_CANCEL, .parameter = TEXT_CANCEL});
     FrCreate(Frame(), {.id = SALVAGE, .proc = &UiCtlBtnProc, .style = BUTTON, .parameter = TEXT_SALVAGE});
     FrCreate(Frame(), {.id = CHANCE, .proc = &CtlTextMlProc, .style = FR_STYLE_ARRANGED});
     const auto about = Str1(ItCliItemGetName(item, ITEM_NAME_COLORED));
@@ -210,7 +212,8 @@ void InvSalvage::Create(const FrCreateMsg& in)
             add(i, components[i]);
     if (InvSalvageJudge(item).givesMaterials && ItCliItemGetMod606(kit) != PARTS_ONLY)
         add(MATERIALS, ItCliItemGetData(target).flags & STACKS ? target : ItemId{});
-    if (const CtlFrameListPlace first = FrSendMessage(list, CtlFrameListFindMsg{{FrRelative::FIRST}}); FrIsValid(first.item))
+    if (const CtlFrameListPlace first = FrSendMessage(list, CtlFrameListFindMsg{{FrRelative::FIRST}});
+        FrIsValid(first.item))
     {
         FrSendMessage(list, CtlFrameListSelectMsg{first.id});
         Choose({first.id});

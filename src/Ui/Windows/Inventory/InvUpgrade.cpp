@@ -57,7 +57,8 @@ public:
             buttons.Place(Child(ACCEPT), BUTTON, WIDE);
         }
         room.Inset(MARGINS_BOTTOM, BUTTONS);
-        room.Place(Child(IMAGE), MARGINS_TOP | MARGINS_LEFT | MARGINS_CUT_WIDTH, {MARGINS_WIDTH | MARGINS_HEIGHT, 52, 64});
+        room.Place(Child(IMAGE), MARGINS_TOP | MARGINS_LEFT | MARGINS_CUT_WIDTH,
+                   {MARGINS_WIDTH | MARGINS_HEIGHT, 52, 64});
         room.Inset(MARGINS_LEFT, GAP);
         m_texts.Place(Frame(), room);
         if (in.isMeasured)
@@ -81,8 +82,8 @@ private:
     GmTipPair m_texts{DESCRIPTION, NAME};
 };
 constexpr FrRow<InvUpgrade> ROWS[] = {
-    FrOn<FrCreateMsg, &InvUpgrade::Create>,         FrOn<FrLayoutMsg, &InvUpgrade::Arrange>,
-    FrOn<FrMeasureMsg, &InvUpgrade::Arrange>,       FrFrom<ACCEPT, CtlClicked, &InvUpgrade::Accept>,
+    FrOn<FrCreateMsg, &InvUpgrade::Create>,          FrOn<FrLayoutMsg, &InvUpgrade::Arrange>,
+    FrOn<FrMeasureMsg, &InvUpgrade::Arrange>,        FrFrom<ACCEPT, CtlClicked, &InvUpgrade::Accept>,
     FrFrom<CANCEL, CtlClicked, &InvUpgrade::Cancel>, FrOn<FrCloseMsg, &InvUpgrade::Close>,
     FrHear<ItemLeft, &InvUpgrade::LoseItem>,
 };

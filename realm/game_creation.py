@@ -1,0 +1,84 @@
+"""A place without a map, where a new character tries on clothes until it has a name."""
+
+import re
+import struct
+from pathlib import Path
+
+from connection import answers, expect
+from inventory import EQUIPMENT, TYPES, Item, armour
+from person import Person
+from world import Character, Ticket
+
+OUTFITS = {(int(chapter), int(profession)): (range(int(first), int(first) + int(last) + 1), int(color))
+           for chapter, profession, last, first, color in re.findall(
+               r'^(\d+):(\d+):0\.\.(\d+) +(\d+)\+ +(\d+)',
+               (Path(__file__).parents[1] / 'data/tables/Outfit.txt').read_text(), re.MULTILINE)}
+PLAYER = AGENT = CONTAINER = 1              # there is only one of each
+SLOTS = 9
+IN_USE, RESERVED, NOT_ALLOWED = 25, 29, 31  # names
+HIGHEST_LEVEL = 20                          # with which characters for matches begin
+
+
+class Creation(Person):
+    chapter = profession = 0
+    pieces = {}                             # what the character wears, by slots
+
+    def open_creation(self):
+        self.send('ReadyAlternateWanted')
+
+    @answers('ReadyAlternate')
+    async def show_creation(self):
+        """The client asks a second time when it hears of the instance."""
+        if self.number:
+            return
+        self.number, self.pieces = PLAYER, {}
+        self.send('InstanceInfo', PLAYER, 0, 0, 0, 0, 0)
+        self.send('ChapterMasks', 255, 255, 255, 255)
+        self.send('PlayerJoin', PLAYER, AGENT, 0, 0, 0, 0, '')
+        self.send('InventoryCreate', AGENT, 0)
+        self.send('ContainerAdd', AGENT, EQUIPMENT, 0, CONTAINER, SLOTS, 0)
+        self.send('CreationOpen')
+
+    @answers('CreationReady')
+    async def begin_creation(self):
+        pass
+
+    @answers('Character99')
+    async def try_profession(self, chapter, profession):
+        """Chapter 0 is for matches only; its characters wear what the first one has."""
+        models, color = expect(OUTFITS.get((max(chapter, 1) - 1, profession)), f'chapter {chapter} has no such profession')
+        self.chapter, self.profession = chapter, profession
+        self.send('ProfessionSet', AGENT, profession, 0, 0)
+        for item in self.pieces.values():
+            self.send('ItemReplace', 0, item.id)
+        self.pieces = {TYPES[kind.type][0]: Item(kind, color=color) for kind in map(armour, models)}
+        for slot, item in self.pieces.items():
+            self.send(*item.description)
+            self.send('ItemPlace', AGENT, item.id, CONTAINER, slot)
+            self.send('ItemReplace', item.id, 0)
+
+    @answers('EquipmentSetColor')
+    async def try_color(self, slot, color):
+        if item := self.pieces.get(slot):
+            item.color = color
+            self.send(*item.description)
+            self.send('ItemReplace', item.id, item.id)
+
+    @answers('CharacterCreate')
+    async def create_character(self, name, block):
+        expect(self.profession, 'the character has no profession')
+        world = self.realm.world
+        if world.find_character(name):
+            return self.send('CreationRefused', IN_USE)
+        if name.lower() in world.reserved:
+            return self.send('CreationRefused', RESERVED)
+        if not re.fullmatch(r"\w[\w ']+\w", name):
+            return self.send('CreationRefused', NOT_ALLOWED)
+        character = Character(
+            name, next(iter(world.maps)), self.profession, level=1 if self.chapter else HIGHEST_LEVEL,
+            chapter=self.chapter, appearance=struct.unpack_from('<I', block)[0],
+            items=[(item.kind.file, item.color) for item in self.pieces.values()])
+        self.ticket.account.characters.append(character)
+        self.ticket = Ticket(self.ticket.account, character, self.ticket.map)
+        self.send('CharacterCreated', character.block, name, character.map, character.summary)
+        self.log(f'{name} is created with the appearance 0x{character.appearance:08X}')

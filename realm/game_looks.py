@@ -1,0 +1,123 @@
+"""What a character has come to: experience, titles, effects of skills, and how it looks."""
+
+import asyncio
+import itertools
+import re
+from pathlib import Path
+
+import coded
+from connection import answers, command, expect
+from person import Person
+
+TABLES = Path(__file__).parents[1] / 'data/tables'
+# Skills that last: blessings, curses, sigils, calls, postures, foci, boons and charms. The seconds stand in their table.
+LASTING = {int(skill): int(seconds) for skill, kind, seconds in re.findall(
+    r'^(\d+) +(?:\S+ +){4}(\d+) +(?:\S+ +){6}(\d+),', (TABLES / 'Skill.txt').read_text(), re.MULTILINE)
+    if int(kind) in (4, 5, 6, 15, 16, 20, 22, 24) and int(seconds)}
+TRACKS = {int(title): int(name) for title, name in re.findall(r'^(\d+) +(\d+)', (TABLES / 'Title.txt').read_text(), re.MULTILINE)}
+
+REACHED = 0xFFFFFFFF        # instead of the points for the next rank
+SHOWS_NEXT = 2
+NAMED, NEXT = 30909, 33146
+# Each track with its points, and those that its ranks take. All ranks have numbers, which are those of their tiers.
+TITLES = {3: (420, (100, 500, 1000)), 4: (1000, (200, 600, 1000)), 8: (7, (25, 100)), 13: (60, (50, 250, 1000))}
+FIRST_TIERS = dict(zip(TITLES, itertools.accumulate((len(ranks) for points, ranks in TITLES.values()), initial=1)))
+MOST_FAVOR = 10000
+STYLE_CHANGES, FULL_CHANGES, MERCENARIES = 101, 102, 119     # features of the account
+FIRST_MERCENARY, SLOTS = 28, 4
+STYLIST, ROSTER = 3, 4       # services
+
+
+def experience(level):
+    return (300 * level + 1700) * level
+
+
+def count_reached(title):
+    points, ranks = TITLES[title]
+    return sum(points >= needed for needed in ranks)
+
+
+class Looks(Person):
+    buffs = itertools.count(1)
+
+    def show_progress(self):
+        character = self.ticket.character
+        done = (experience(character.level - 1) + experience(character.level)) // 2
+        self.send('PointCounters', done, 1200, 4200, 300, 300, 0, 0, 0, 0, character.level, 0, 0, 0, 2, 7)
+        for counter in 1, 3, 5, 11:
+            self.send(f'PointCounter{counter}Most', MOST_FAVOR)
+        self.show_titles()
+        self.show_features()
+
+    # ---------------------------------------------------------------------------------------------- titles
+
+    def show_titles(self):
+        for title, (points, ranks) in TITLES.items():
+            first, reached = FIRST_TIERS[title], count_reached(title)
+            for rank in range(len(ranks)):
+                self.send('TitleTier', first + rank, 0, rank + 1, coded.text(TRACKS[title]))
+            self.send('Title', title, SHOWS_NEXT, points, reached and first + reached - 1, (0, *ranks)[reached],
+                      first + min(reached, len(ranks) - 1), (*ranks, REACHED)[reached], 0, first, coded.text(NAMED),
+                      coded.text(NEXT))
+
+    def show_title(self, tier):
+        self.ticket.character.title = tier
+        self.place.tell(('PlayerTitle', self.number, tier))
+
+    @answers('TitleSelect')
+    async def select_title(self, title):
+        expect(title in TITLES and count_reached(title), f'title {title} has no rank')
+        self.show_title(FIRST_TIERS[title] + count_reached(title) - 1)
+
+    @answers('TitleClear')
+    async def clear_title(self):
+        self.show_title(0)
+
+    # ---------------------------------------------------------------------------------------------- effects
+
+    def affect(self, target, skill, seconds):
+        """Everybody sees it, and sees it end."""
+        buff = next(self.buffs)
+        self.place.tell(('BuffTargetAddTimed', target.id, skill, 5, buff, float(seconds)))
+        asyncio.get_running_loop().call_later(seconds, self.end_effect, self.place, target, buff)
+
+    @staticmethod
+    def end_effect(place, target, buff):
+        if target.id in place.agents:
+            place.tell(('BuffTargetRemove', target.id, buff))
+
+    @command('effect')
+    def affect_self(self, skill, seconds=30):
+        """SKILL [SECONDS], on oneself"""
+        self.affect(self.agent, int(skill), float(seconds))
+        return f'skill {skill} lasts {seconds} seconds'
+
+    # ---------------------------------------------------------------------------------------------- looks
+
+    def show_features(self):
+        self.send('AccountFeature', STYLE_CHANGES, 5, 0)
+        self.send('AccountFeature', FULL_CHANGES, 2, 0)
+        self.send('AccountFeature', MERCENARIES, SLOTS, 0)
+        for hero in range(FIRST_MERCENARY, FIRST_MERCENARY + SLOTS):
+            self.send('MercenaryDataAdd', hero, *[0] * 7, 0, *[0] * 10, '')
+
+    @command('stylist')
+    def open_stylist(self):
+        """opens their window"""
+        self.send('ServiceOpen', self.agent.id, STYLIST, 0)
+        return 'the stylist is there'
+
+    @command('mercenaries')
+    def open_mercenaries(self):
+        """opens their window"""
+        self.send('ServiceOpen', self.agent.id, ROSTER, 0)
+        return 'the roster is open'
+
+    @answers('AppearanceChange')
+    async def change_appearance(self, appearance):
+        """It is seen from the next map on."""
+        self.ticket.character.appearance = appearance
+
+    @answers('MercenarySet')
+    async def set_mercenary(self, hero, voice_plus_one):
+        expect(hero - FIRST_MERCENARY in range(SLOTS), f'{hero} is no mercenary')

@@ -1,0 +1,32 @@
+#include "Ui/Game/Look/GmOwnLook.h"
+
+#include "Client/Character/ChCli.h"
+#include "Client/Item/ItCli.h"
+#include "Client/Mission/MsCli.h"
+
+uint32_t GmOwnLookGet()
+{
+    const std::optional<CompositeItems> worn = CompositePlayerGetItems(nullptr);
+    return worn ? worn->appearance : CharCliPlayerGetRecord(MsCliGetPlayerNumber()).appearance;
+}
+
+void GmOwnLookWear(FrameId doll, uint32_t emptySlots, bool inField)
+{
+    constexpr uint32_t COSTUME = 7, COSTUME_HEAD = 8;
+    constexpr uint32_t COSTUME_FLAG = 0x10, COSTUME_HEAD_FLAG = 0x40;     // in the field; the next bits are for towns
+    const uint32_t shown = CharCliGetVisibilityFlags() >> !inField;
+    if (!(shown & COSTUME_FLAG))
+        emptySlots |= 1 << COSTUME;
+    if (!(shown & COSTUME_HEAD_FLAG))
+        emptySlots |= 1 << COSTUME_HEAD;
+    for (uint32_t slot = 0; slot < COMPOSITE_EQUIPMENT_SLOTS; ++slot)
+    {
+        const ItemId item = ItCliAgentGetEquippedItem(ItCliGetOwnInventoryAgent(), slot).item;
+        FrSendMessage(doll, GmDollItemMsg{emptySlots >> slot & 1 ? ItemId{} : item, slot});
+    }
+}
+
+uint32_t GmLookWith(uint32_t look, uint32_t field, uint32_t value)
+{
+    return (look & ~CharCliAppearancePack(field, UINT32_MAX)) | CharCliAppearancePack(field, value);
+}

@@ -1,0 +1,93 @@
+#include "Ui/Windows/Book/BkTurn.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+namespace
+{
+constexpr float STEP = 1 / 60.0f;
+
+void Rest(BkTurn& turn)
+{
+    for (int i = 0; i < 2000 && !turn.IsStill(); ++i)
+        turn.Update(STEP);
+    turn.Update(STEP);
+}
+}
+
+TEST(BkTurnTest, PagesTurnWhenTheyWerePulledFarEnough)
+{
+    struct Case
+    {
+        const char* what;
+        int32_t from;
+        Vec2 grab, release;
+        int32_t to;
+    };
+    constexpr Case CASES[] = {
+        {"a click on the right corner", 2, {500, 10}, {500, 10}, 3},
+        {"a click on the left corner", 2, {10, 440}, {10, 440}, 1},
+        {"a click on the right side", 2, {400, 200}, {400, 200}, 2},
+        {"a page that falls back", 2, {500, 10}, {333, 10}, 2},
+        {"one that goes on", 2, {500, 10}, {332, 10}, 3},
+        {"back, not far enough", 2, {10, 10}, {179, 200}, 2},
+        {"back", 2, {10, 10}, {180, 200}, 1},
+        {"before the first one", 0, {10, 10}, {500, 10}, 0},
+        {"behind the last one", 4, {500, 10}, {10, 10}, 4},
+    };
+    for (const Case& c : CASES)
+    {
+        BkTurn turn;
+        turn.SetCount(5);
+        turn.GoTo(static_cast<uint32_t>(c.from), true);
+        turn.Grab(c.grab, 0);
+        turn.Drag(c.release);
+        for (int i = 0; i < 10; ++i)
+            turn.Update(STEP);
+        turn.Release(c.release, 100);
+        Rest(turn);
+        EXPECT_EQ(turn.Current(), c.to) << c.what;
+    }
+}
+
+TEST(BkTurnTest, AlwaysRestsOnAPageThatExists)
+{
+    BkTurn turn;
+    std::mt19937 random{3};
+    const auto pick = [&](uint32_t count) { return static_cast<uint32_t>(random() % count); };
+    uint32_t count = 19, now = 0;
+    turn.SetCount(count);
+    for (int i = 0; i < 20000; ++i)
+    {
+        const Vec2 point = {static_cast<float>(pick(560)) - 24, static_cast<float>(pick(490)) - 20};
+        now += pick(400);
+        switch (pick(9))
+        {
+        case 0:
+            turn.Grab(point, now);
+            break;
+        case 1:
+            turn.Drag(point);
+            break;
+        case 2:
+            turn.Release(point, now);
+            break;
+        case 3:
+            turn.JumpTo(pick(24));
+            break;
+        case 4:
+            if (pick(20) == 0)
+                turn.SetCount(count = 1 + pick(19));
+            break;
+        default:
+            turn.Update(STEP * static_cast<float>(pick(20)));
+        }
+        const auto last = static_cast<int32_t>(count) - 1;
+        ASSERT_TRUE(turn.Current() >= 0 && turn.Current() <= last && turn.TurningTo() <= last) << "after step " << i;
+    }
+    turn.Release({}, now);
+    Rest(turn);
+    EXPECT_TRUE(turn.IsStill());
+    EXPECT_EQ(turn.TurningTo(), -1);
+}

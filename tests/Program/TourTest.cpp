@@ -1,0 +1,128 @@
+// The whole client as the player has it: a window, mouse and keys, and servers on this machine.
+#include "Platform/Main/MainCli.h"
+#include "Platform/Os/OsInput.h"
+#include "Support/OnDisplay.h"
+#include "Support/Player.h"
+
+namespace
+{
+using Tour = Player;
+
+bool LogOut()
+{
+    return Do("key F12 sleep 0.5 key Return sleep 1");     // and the question's "Yes"
+}
+}
+
+TEST_F(Tour, DISABLED_Plays)
+{
+    const Realm realm(m_root / "", "");
+    ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
+    ChildProcess client = LogIn(realm);
+    ASSERT_TRUE(realm.WaitFor("tester@example.test is logged in")) << realm.Log();
+    ASSERT_TRUE(Sees("Your characters"));
+    See("tour-choosing");
+    ASSERT_TRUE(Press("Return"));
+    EXPECT_TRUE(realm.WaitFor("got frame_rate")) << realm.Log();
+
+    // Out, as soon as the game listens.
+    ASSERT_TRUE(WaitUntil([&] { return LogOut() && Count(realm.Log(), "the player left"); })) << realm.Log();
+    ASSERT_TRUE(Sees("Account name"));
+    ASSERT_TRUE(QuitByKey());
+    EXPECT_EQ(client.Wait(), 0) << Errors();
+
+    std::string recorded = m_root.Read("record");
+    EXPECT_GT(recorded.size(), sizeof(MainStartRecord));
+    EXPECT_NE(recorded.find(std::string("t\0e\0s\0t\0e\0r\0@", 13)), recorded.npos);
+    EXPECT_EQ(recorded.find(std::string("t\0h\0r\0o\0w\0-", 11)), recorded.npos);
+
+    // It plays back the same, and needs neither display nor sound for that.
+    EXPECT_EQ(Start({"-playback=C:\\record", "-nosound"}, "DISPLAY= WAYLAND_DISPLAY=").Wait(), 0);
+    EXPECT_EQ(Errors(), "");
+
+    // With another key in the place of Enter, the player never gets into the game.
+    const size_t press = recorded.find(std::string({'\x94', KEY_ENTER, 0, 0, 0}));
+    ASSERT_NE(press, recorded.npos);
+    recorded[press + 1] = KEY_SPACE;
+    m_root.Write("record", recorded);
+    EXPECT_EQ(Start({"-playback=C:\\record"}).Wait(), 0);
+    EXPECT_EQ(Count(Errors(), "differs from what was recorded"), 1) << Errors();
+}
+
+TEST_F(Tour, DISABLED_Returns)
+{
+    const Realm realm(m_root / "", "[[fault]]\nat = \"game.frame_rate\"\ndoes = \"cut\"\ntimes = 1\nseconds = 0.3\n"
+                                   "[[fault]]\nat = \"game.use_skill\"\ndoes = \"cut\"\ntimes = 1\n");
+    ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
+    ChildProcess client = LogIn(realm);
+    ASSERT_TRUE(Sees("Your characters"));
+    ASSERT_TRUE(Press("Return"));
+    EXPECT_TRUE(Sees("connection to the server was lost"));
+    ASSERT_TRUE(Do("key Return sleep 2 key Return"));
+    EXPECT_TRUE(WaitUntil([&] { return Count(realm.Log(), "got languages") == 1; })) << realm.Log();
+
+    // Where one is entered to play, the place is kept.
+    EXPECT_TRUE(realm.Say("travel 2"));
+    EXPECT_TRUE(WaitUntil([&] { return Count(realm.Log(), "got languages") == 2; })) << realm.Log();
+    EXPECT_TRUE(realm.Say("travel 1"));
+    EXPECT_TRUE(WaitUntil([&] { return Do("key 1 sleep 1") && Count(realm.Log(), "fault at use_skill"); })) << realm.Log();
+    EXPECT_TRUE(Sees("Do you want to return?"));
+    ASSERT_TRUE(Press("Return"));
+    EXPECT_TRUE(WaitUntil([&] { return Count(realm.Log(), "got languages") == 4; })) << realm.Log();
+    ASSERT_TRUE(QuitByKey());
+    EXPECT_EQ(client.Wait(), 0) << Errors();
+}
+
+TEST_F(Tour, DISABLED_Refused)
+{
+    const Realm realm(m_root / "", "");
+    ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
+    ChildProcess client = LogIn(realm, "wrong");
+    EXPECT_TRUE(Sees("password is wrong"));
+    Click("OK");
+    Type("throw-away");
+    ASSERT_TRUE(Press("Return"));
+    EXPECT_TRUE(Sees("Your characters"));
+    EXPECT_EQ(Count(realm.Log(), "got log_in"), 2) << realm.Log();
+    ASSERT_TRUE(QuitByKey());
+    EXPECT_EQ(client.Wait(), 0) << Errors();
+}
+
+TEST_F(Tour, DISABLED_Unanswered)
+{
+    const Realm realm(m_root / "", "[[fault]]\nat = \"authentication.log_in\"\ndoes = \"silence\"\n");
+    ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
+    ChildProcess client = LogIn(realm);
+    EXPECT_TRUE(Sees("Please wait"));
+    Click("Cancel");
+    EXPECT_TRUE(Sees("Account name"));
+    ASSERT_TRUE(QuitByKey());
+    EXPECT_EQ(client.Wait(), 0) << Errors();
+}
+
+TEST_F(Tour, EndsWhenItsDisplayCantBeOpened)
+{
+    EXPECT_EQ(Start({}, "DISPLAY=/nowhere:0 WAYLAND_DISPLAY=nowhere").Wait(), 1);
+    EXPECT_TRUE(Count(Errors(), "DISPLAY or WAYLAND_DISPLAY names can't be opened")) << Errors();
+    EXPECT_EQ(Count(Errors(), "Unable to initialize 3D output"), 1) << Errors();
+}
+
+TEST(Program, LogsInPlaysQuitsAndPlaysBack)
+{
+    EXPECT_TRUE(PassesOnDisplay("Tour.DISABLED_Plays"));
+}
+
+TEST(Program, ReturnsToTheGameWhenTheConnectionIsLost)
+{
+    EXPECT_TRUE(PassesOnDisplay("Tour.DISABLED_Returns"));
+}
+
+TEST(Program, SaysWhyALogInIsRefused)
+{
+    EXPECT_TRUE(PassesOnDisplay("Tour.DISABLED_Refused"));
+}
+
+TEST(Program, CanGiveUpASilentServer)
+{
+    EXPECT_TRUE(PassesOnDisplay("Tour.DISABLED_Unanswered"));
+}
