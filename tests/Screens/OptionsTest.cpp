@@ -1,11 +1,10 @@
 #include "Events/ControlEvents.h"
-#include "Events/PrefEvents.h"
 #include "Events/ShellEvents.h"
-#include "Engine/Controls/CtlSlider.h"
 #include "Shell/ShellFixture.h"
 #include "Sound/SndApi.h"
 #include "Text/Const/ConstKey.h"
-#include "Ui/Controls/UiCtlPlace.h"
+#include "Text/TextNames.h"
+#include "Ui/Controls/UiControls.h"
 #include "Ui/Screens/Options/DlgCustomize.h"
 #include "Ui/Screens/Options/DlgGraphics.h"
 #include "Ui/Screens/Options/DlgKey.h"
@@ -28,9 +27,13 @@ class GeneralTest : public ShellTest
 protected:
     GeneralTest()
     {
-        UiLanguageInitTextGroups();
-        TextSetLoadCallback(nullptr, STRINGS_PER_FILE);
+        for (uint32_t language = LANGUAGE_RUSSIAN; language > LANGUAGE_ENGLISH; --language)
+        {
+            Context().cache.groups[language] = {};
+            LoadTexts(language);
+        }
         UiLanguageSet(LANGUAGE_ENGLISH, UiLanguageSlot::TEXT);
+        TextSetLanguage(LANGUAGE_ENGLISH);
         Open(DlgOptGeneralProc, 0, {}, ROOM);
     }
     ~GeneralTest() override { UiLanguageSet(LANGUAGE_ENGLISH, UiLanguageSlot::TEXT); }

@@ -1,7 +1,9 @@
 // The options, page by page.
 
 #include "Board.h"
+#include "Install.h"
 
+#include "../Support/Studio.h"
 #include "Ui/Controls/UiControls.h"
 #include "Ui/Controls/UiOptions.h"
 #include "Ui/Screens/Options/DlgCustomize.h"
@@ -9,11 +11,28 @@
 #include "Ui/Screens/Options/DlgOptGeneral.h"
 #include "Ui/Screens/Options/DlgOptGr.h"
 #include "Ui/Screens/Options/DlgOptSound.h"
+#include "Ui/Shell/UiLanguage.h"
 
 namespace
 {
+// Each is called by its own name, too.
+void LoadAllLanguages()
+{
+    static const bool IS_DONE = []
+    {
+        for (uint32_t language = 0; language <= LANGUAGE_RUSSIAN; ++language)
+            if (language != TextGetLanguage())
+                TextSetGroupFiles(language, ConstTextGetLanguageFiles(language));
+        UiLanguageSet(TextGetLanguage(), UiLanguageSlot::TEXT);
+        return true;
+    }();
+    (void)IS_DONE;
+}
+
 void BuildOptionPages(Board& board)
 {
+    KnowInstall();
+    LoadAllLanguages();
     constexpr const FrClass* PAGES[] = {&DlgOptGeneralProc, &DlgOptGrProc, &DlgOptSoundProc, &DlgKeyProc,
                                         &DlgCustomizeProc};
     std::ranges::copy(PAGES, g_uiServices.optionsPages);

@@ -90,10 +90,6 @@ bool IsSame(const UiDistrict& a, const UiDistrict& b)
 {
     return a.map == b.map && a.region == b.region && a.language == b.language && a.number == b.number;
 }
-bool HasSameLanguage(const UiDistrict& a, const UiDistrict& b)
-{
-    return a.region == b.region && a.language == b.language;
-}
 
 // --- The list of the likeliest ones ---
 

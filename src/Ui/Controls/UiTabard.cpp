@@ -2,7 +2,7 @@
 
 #include "Client/Guild/GuCli.h"
 #include "Events/GuildEvents.h"
-#include "Graphics/Core/GrDev.h"
+#include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Ui/ArtNames.h"
@@ -85,8 +85,8 @@ public:
         FrIgnoreMouse(Frame());
         if (IsOwn())
             ShowOwn();
-        else if (const auto* design = in.Find<UiTabardDesign>())
-            Show({*design});
+        else if (const auto& design = in.Get<UiTabardDesign>(); design.emblem || design.teamColor)
+            Show({design});
     }
     void Show(const UiTabardMsg& in)
     {
@@ -123,6 +123,7 @@ private:
 void Tabard::Build(const FrBuildMsg& in)
 {
     constexpr uint32_t LAYER = 5;
+    constexpr GrMatrixRows QUARTER_TURN = {{0, -1, 0}, {1, 0, 0}, {0, 0, 1}};
     const FrArea room = {in.rect.x1 - in.rect.x0, in.rect.y1 - in.rect.y0};
     if (!m_cape || !in.Has(LAYER) || room.width <= 0 || room.height <= 0)
         return;
@@ -133,7 +134,7 @@ void Tabard::Build(const FrBuildMsg& in)
     // In its texture the cape lies on its side.
     GrTransLoadIdentity(GR_TRANS_TEXTURE);
     GrTransTranslate(GR_TRANS_TEXTURE, {1, 0, 0});
-    GrTransMultiplyAxes(GR_TRANS_TEXTURE, {{{0, -1, 0}, {1, 0, 0}, {0, 0, 1}}});
+    GrTransMultiplyAxes(GR_TRANS_TEXTURE, QUARTER_TURN);
     GrModelSetTextureTransform(model, 0);
 }
 

@@ -142,6 +142,7 @@ private:
 
 void Page::Create()
 {
+    constexpr size_t MOST_MODES = 1000;     // whatever a driver says
     FrCreateChildren(Frame(), CHILDREN);
     CtlTextSetLook(Child(HEADER), {TXT_HEADER_2});
     FrSendMessage(Child(QUALITY), CtlSliderRangeMsg{{0, UI_QUALITIES - 1}});
@@ -149,7 +150,8 @@ void Page::Create()
 
     std::vector<GrDisplayMode> modes;
     GrDisplayMode mode;
-    while (GrDeviceEnumMode(GrDeviceGetApi(nullptr), 0, static_cast<uint32_t>(modes.size()), mode))
+    while (modes.size() < MOST_MODES &&
+           GrDeviceEnumMode(GrDeviceGetApi(nullptr), 0, static_cast<uint32_t>(modes.size()), mode))
         modes.push_back(mode);
     m_modes = DlgListScreenModes(modes);
     for (const DlgScreenMode& each : m_modes)
