@@ -705,6 +705,14 @@ void WinHostFullScreen(SDL_Window* host, bool on)
     if (on)     // some managers refuse it to a window of fixed size
         TellManager(host, AreaOf(host), true);
     SDL_SetWindowFullscreen(host, on ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
+    const auto window = XWindowOf(host);
+    SDL_Rect screen;
+    if (!on || !window || SDL_GetDisplayBounds(SDL_GetWindowDisplayIndex(host), &screen) != 0)
+        return;
+    // It is the manager that makes the window fill the screen; where there is none, nobody does.
+    XMoveResizeWindow(window->display, window->id, screen.x, screen.y, static_cast<unsigned>(screen.w),
+                      static_cast<unsigned>(screen.h));
+    XSync(window->display, False);
 }
 
 void WinHostRaise(SDL_Window* host)

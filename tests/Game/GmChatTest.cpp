@@ -221,6 +221,23 @@ TEST_F(GmChatWindowTest, KeepsDraftsAndLimits)
     EXPECT_EQ(FrGetKeyFocus(), Message());
 }
 
+TEST_F(GmChatWindowTest, OpensInTownsUntilThePlayerKnowsIt)
+{
+    const auto isOpen = [&]
+    {
+        FrDestroy(m_opened);
+        Open(GmChatProc, 0, {}, {336, 212});
+        return FrIsShown(Message());
+    };
+    constexpr uint32_t CLOSED = 0;
+    PrSetNumber(PR_NUMBER_CHAT_STATE, CLOSED);
+    PrSetFlag(PR_FLAG_CHAT_HINT, 1);
+    m_server.Enter(InstanceKind::TOWN);
+    EXPECT_TRUE(isOpen());
+    m_server.Enter(InstanceKind::FIELD);
+    EXPECT_FALSE(isOpen());
+}
+
 TEST_F(GmChatWindowTest, ShowsLinesUntilTheyHaveBeenRead)
 {
     const auto read = [&] { return Read(At(u"Log")); };

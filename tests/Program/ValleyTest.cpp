@@ -43,11 +43,18 @@ TEST_F(Valley, DISABLED_IsWalked)
     ASSERT_TRUE(Sees("Your characters"));
     ASSERT_TRUE(Press("Return"));
     ASSERT_TRUE(realm.WaitFor("got languages")) << realm.Log();
-    ASSERT_TRUE(WaitUntil([&] { return ShowsSomebody(Photograph()); })) << Errors();
+    // The loading screen has a dark band where the ground will be.
+    ASSERT_TRUE(WaitUntil(
+        [&]
+        {
+            const Picture picture = Photograph();
+            return picture.At(950, 750).g > 80 && ShowsSomebody(picture);
+        }))
+        << Errors();
     See("2-from-behind");
 
     // What the mouse chooses is used, if it can be.
-    PointAt(660, 345);
+    PointAt(720, 432);
     ASSERT_TRUE(Do("click 1"));
     EXPECT_TRUE(realm.WaitFor("got use")) << "the chest\n" << realm.Log();
     See("5-chosen");

@@ -104,7 +104,7 @@ TEST_F(ItemName, TellWhatModifiersDo)
          {{TEXT_STAT_IS_NUMBER, Str1(TEXT_STAT_ARMOR), Num1(10)},
           {TEXT_CONDITION, Str1(TEXT_AGAINST_PHYSICAL_DAMAGE)}}},
         {{Word(620, 0, 5)}, {.type = ITEM_TYPE_COAT}, {{TEXT_STAT_MORE, Str1(TEXT_STAT_HEALTH), Num1(15)}}},
-        {{Word(590) | 0x21}, {.type = ITEM_TYPE_DYE}, {TEXT_GREEN, TEXT_LIST_COMMA, TEXT_PURPLE}},
+        {{Word(590) | 0x21}, {.type = ITEM_TYPE_DYE}, {TEXT_PLAIN_DYE, TEXT_LIST_COMMA, TEXT_BLUE_DYE}},
         {{Word(603, 24)}, {.type = ITEM_TYPE_UPGRADE}, {{TEXT_ONLY_FOR, Str1(TEXT_SHIELD)}}},
         {{},
          {.options = ITEM_NAME_VALUE, .flags = ITEM_HAS_VALUE, .value = 1500},

@@ -266,7 +266,7 @@ void Chat::SetState(GmChatMode mode, GmChatTab tab)
     FrInvalidate(Child(MESSAGE));     // its text has the channel's colour
     CtlPageShow(Child(TABS), int32_t(tab));
 
-    if (mode != m_mode)
+    if (mode != m_mode && m_mode != GmChatMode::NONE)     // the hint in towns is no choice of the player's
         PrSetNumber(PR_NUMBER_CHAT_STATE, uint32_t(mode));
     if (tab != m_tab && m_tab != COUNT)
         PrSetNumber(PR_NUMBER_CHAT_TAB, uint32_t(tab));

@@ -126,7 +126,7 @@ void UiChModelSetStartingOutfit(const UiChFigure& figure, uint32_t chapter, uint
     for (uint32_t i = 0; i < STARTER_DYES; ++i)
         isKnown |= ConstItemColorGetStarterDye(i) == color;
     if (!isKnown)
-        color = ConstItemColorGetStarterDye(RandomNext() % STARTER_DYES);
+        color = ConstItemColorGetStarterDye(RandomEffectNext() % STARTER_DYES);
     for (uint32_t piece = 0; piece < PIECES; ++piece)
         if (const uint32_t model = ConstItemGetOutfitPiece(chapter, profession, piece).model)
             CompositePlayerSetItem(figure->Composite(), model, color, chapter);
@@ -198,9 +198,9 @@ void UiChModelPlayRow(const UiChFigure& figure, uint32_t row, uint32_t flags)
     if (!ED_CHECK(row < UI_CH_ROWS && figure->Model() && !standing.empty()))
         return;
     const auto& ids = figure->rows[row];
-    const ModelSequenceId id = ids.empty() ? standing[0] : ids[RandomNext() % ids.size()];
+    const ModelSequenceId id = ids.empty() ? standing[0] : ids[RandomEffectNext() % ids.size()];
     const ModelSequenceRange range = ModelFindSequences(figure->Model(), id);
-    const uint32_t index = range.count ? range.first + RandomNext() % range.count : 0;
+    const uint32_t index = range.count ? range.first + RandomEffectNext() % range.count : 0;
     figure->duration = ModelQuerySequence(figure->Model(), index).seconds;
     figure->seconds = 0;
     ModelPlaySequenceIndex(figure->Model(), index, flags);
@@ -234,7 +234,7 @@ void UiChModelAnimate(const UiChFigure& figure, float seconds, std::vector<HGrMo
     if (figure->opacity == 0)
         return;
     if (std::exchange(figure->startsAnywhere, false))
-        figure->seconds = seconds = static_cast<float>(RandomNext() % 50) / 100 * figure->duration;
+        figure->seconds = seconds = static_cast<float>(RandomEffectNext() % 50) / 100 * figure->duration;
 
     static std::vector<HGrModel>& models = *new std::vector<HGrModel>;     // keeps its room
     models.clear();
