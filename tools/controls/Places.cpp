@@ -8,6 +8,7 @@
 #include "Ui/Controls/UiControls.h"
 #include "Ui/Controls/UiCtlDistrict.h"
 #include "Ui/Controls/UiMissionImage.h"
+#include "Ui/Controls/UiServices.h"
 #include "Ui/Controls/UiTabard.h"
 
 namespace
@@ -41,6 +42,8 @@ void BuildDistricts(Board& board)
     constexpr UiDistrict HERE = {MapId{12}, int32_t{EUROPE}, LANGUAGE_GERMAN, 2};
     BoardServer(board);
     GcGetAccount().region = EUROPE;
+    g_uiServices.areDistrictCountsKnown = [](MapId, int32_t) { return true; };
+    g_uiServices.getDistrictCount = [](MapId, int32_t, uint32_t) { return 3u; };
     board.Row(u"The likeliest districts, and the dialog for all of them");
     const FrameId selector = board.Add(UiCtlDistrictProc, {260, 24});
     FrSendMessage(selector, UiCtlDistrictMsg{HERE});

@@ -16,7 +16,8 @@ static_assert(std::size(FEATURES) == UI_ACCOUNT_FEATURE_KINDS);
 
 uint32_t UiAccountFeatureKind(uint32_t feature)
 {
-    const auto has = [feature](const uint32_t (&pair)[2]) { return feature && (pair[0] == feature || pair[1] == feature); };
+    const auto has = [feature](const uint32_t(&pair)[2])
+    { return feature && (pair[0] == feature || pair[1] == feature); };
     return static_cast<uint32_t>(std::ranges::find_if(FEATURES, has) - FEATURES);
 }
 

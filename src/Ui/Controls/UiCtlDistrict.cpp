@@ -265,16 +265,15 @@ void Selector::Add(const Entry& entry)
     const auto add = [&](CodedText place)
     {
         if (entry.kind == Kind::NUMBER)
-            CtlDropListAddItem(Child(LIST), {TEXT_REGION_AND_DISTRICT, Str1(place),
-                                             Str2({TEXT_DISTRICT_NUMBER, Num1(entry.number)})});
+            CtlDropListAddItem(
+                Child(LIST), {TEXT_REGION_AND_DISTRICT, Str1(place), Str2({TEXT_DISTRICT_NUMBER, Num1(entry.number)})});
         else
             CtlDropListAddItem(Child(LIST), {TEXT_REGION_AND_DISTRICT, Str1(place), Str2(TEXT_ANY)});
     };
     if (region.region == REGION_INTERNATIONAL)
         add(region.name);
     else
-        add({TEXT_DISTRICT_IN_LANGUAGE, Str1(region.name),
-             Str2(LangGetNameText(GetSpoken(region, entry.language)))});
+        add({TEXT_DISTRICT_IN_LANGUAGE, Str1(region.name), Str2(LangGetNameText(GetSpoken(region, entry.language)))});
 }
 
 void Selector::Fill()
@@ -330,8 +329,7 @@ bool Selector::HasAlternatives() const
         if (!IsOpenToAccount(region.region))
             return false;
         const auto isOther = [&](uint32_t language) { return language != m_current.language; };
-        return region.region != m_current.region ||
-               std::ranges::any_of(GmRegionGetLanguages(region.region), isOther);
+        return region.region != m_current.region || std::ranges::any_of(GmRegionGetLanguages(region.region), isOther);
     };
     return std::ranges::any_of(REGIONS, leadsElsewhere);
 }

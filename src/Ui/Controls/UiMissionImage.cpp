@@ -41,9 +41,9 @@ public:
     {
         if (IdNumber(in.map) >= MISSION_COUNT)
             return;     // servers name maps
-        const FileId file = in.map == MapId{} ? FileNameToId(ART_MAP_UNKNOWN.name) : ConstMissionGet(in.map).image;
+        FileId file = in.map == MapId{} ? FileId{} : ConstMissionGet(in.map).image;
         if (file == FileId{})
-            return CtlImgSetImage(Child(PICTURE), {FrModelColorMaterial(MISSING_COLOR), {SIDE, SIDE}});
+            file = FileNameToId(ART_MAP_UNKNOWN.name);
         DnRequestFiles({&file, 1}, DN_HIGH);
         char16_t name[FILE_ID_NAME_SIZE];
         FileIdToNameNoStream(file, name);
@@ -60,7 +60,6 @@ public:
 private:
     static constexpr uint16_t SIDE = 256;
     static constexpr uint32_t EDGES = GR_LAYER_FADES | GR_LAYER_CLAMP_U | GR_LAYER_CLAMP_V;
-    static constexpr uint32_t MISSING_COLOR = 0xFFFF00FF;
 };
 
 constexpr FrRow<MissionImage> ROWS[] = {

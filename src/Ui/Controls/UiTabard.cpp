@@ -50,7 +50,6 @@ private:
 
 Owned<HGrMaterial> Cape::Paint() const
 {
-    constexpr uint32_t FLAGS = GR_LAYER_FADES | GR_LAYER_TRANSFORM;
     const auto resolution = m_look.style & UI_TABARD_FINE ? CompositeResolution::FULL : CompositeResolution::HALF;
     const Owned<HGrTexture> texture(CompositeCreateEmblemTexture(resolution));
     CompositeApplyEmblemToModel(texture.get(), resolution, m_look.hasEmblem ? &m_look.emblem : nullptr,
@@ -58,7 +57,8 @@ Owned<HGrMaterial> Cape::Paint() const
     GrTextureApplyUnpack(texture.get(), IMG_UNPACK_LOWER);
     const Owned<HGrTexture> shade(
         m_look.style & UI_TABARD_SHADED ? GrTextureLoad(ART_TABARD_SHADE.name, GR_TEX_ONE_LEVEL) : nullptr);
-    const GrMatLayer layers[] = {{texture.get(), GR_OP_BLEND, FLAGS}, {shade.get(), GR_OP_MULTIPLY_TWICE}};
+    const GrMatLayer layers[] = {{texture.get(), GR_OP_BLEND, GR_LAYER_FADES},
+                                 {shade.get(), GR_OP_MULTIPLY, GR_LAYER_TRANSFORM}};
     return Owned<HGrMaterial>(GrMaterialCreate(std::span(layers).first(shade ? 2 : 1), GR_MATERIAL_OVERLAY));
 }
 
@@ -123,24 +123,26 @@ private:
 void Tabard::Build(const FrBuildMsg& in)
 {
     constexpr uint32_t LAYER = 5;
-    constexpr GrMatrixRows QUARTER_TURN = {{0, -1, 0}, {1, 0, 0}, {0, 0, 1}};
+    constexpr Rect BACK = {136.0f / 256, 0, 200.0f / 256, 1};     // of the cape, in its texture
     const FrArea room = {in.rect.x1 - in.rect.x0, in.rect.y1 - in.rect.y0};
     if (!m_cape || !in.Has(LAYER) || room.width <= 0 || room.height <= 0)
         return;
     const float width = std::min(room.width, room.height * SHAPE), height = width / SHAPE;
     const float x = in.rect.x0 + (room.width - width) / 2, y = in.rect.y0 + (room.height - height) / 2;
-    const HGrModel model = FrContentAddModel(Frame(), m_cape->GetMaterial(), {x, y, x + width, y + height}, LAYER);
+    const HGrModel model =
+        FrContentAddModel(Frame(), m_cape->GetMaterial(), {x, y, x + width, y + height}, LAYER, BACK);
 
-    // In its texture the cape lies on its side.
+    // The shade covers all of it.
     GrTransLoadIdentity(GR_TRANS_TEXTURE);
-    GrTransTranslate(GR_TRANS_TEXTURE, {1, 0, 0});
-    GrTransMultiplyAxes(GR_TRANS_TEXTURE, QUARTER_TURN);
+    GrTransScaleXyz(GR_TRANS_TEXTURE, {1 / (BACK.x1 - BACK.x0), 1, 1});
+    GrTransTranslate(GR_TRANS_TEXTURE, {-BACK.x0, 0, 0});
     GrModelSetTextureTransform(model, 0);
 }
 
 constexpr FrRow<Tabard> ROWS[] = {
-    FrOn<FrCreateMsg, &Tabard::Create>, FrOn<UiTabardMsg, &Tabard::Show>,   FrHear<GuildEmblemChanged, &Tabard::ShowOwn>,
-    FrOn<FrBuildMsg, &Tabard::Build>,   FrOn<FrMeasureMsg, &Tabard::Measure>,
+    FrOn<FrCreateMsg, &Tabard::Create>,           FrOn<UiTabardMsg, &Tabard::Show>,
+    FrHear<GuildEmblemChanged, &Tabard::ShowOwn>, FrOn<FrBuildMsg, &Tabard::Build>,
+    FrOn<FrMeasureMsg, &Tabard::Measure>,
 };
 }
 

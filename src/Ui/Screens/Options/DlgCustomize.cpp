@@ -169,14 +169,10 @@ void Page::Arrange(const FrLayoutMsg& in)
 }
 
 constexpr FrRow<Page> ROWS[] = {
-    FrOn<FrCreateMsg, &Page::Create>,
-    FrOn<FrShowMsg, &Page::Turn>,
-    FrOn<FrDestroyMsg, &Page::End>,
-    FrFrom<RESTORE, CtlClicked, &Page::Restore>,
-    FrFrom<UNDO, CtlClicked, &Page::Undo>,
-    FrFrom<PARTS, CtlFrameListNote, &Page::ChangeShown>,
-    FrHear<PlacementChanged, &Page::Follow>,
-    FrOn<FrLayoutMsg, &Page::Arrange>,
+    FrOn<FrCreateMsg, &Page::Create>,        FrOn<FrShowMsg, &Page::Turn>,
+    FrOn<FrDestroyMsg, &Page::End>,          FrFrom<RESTORE, CtlClicked, &Page::Restore>,
+    FrFrom<UNDO, CtlClicked, &Page::Undo>,   FrFrom<PARTS, CtlFrameListNote, &Page::ChangeShown>,
+    FrHear<PlacementChanged, &Page::Follow>, FrOn<FrLayoutMsg, &Page::Arrange>,
 };
 }
 

@@ -73,7 +73,7 @@ struct List
     std::span<const Entry> entries;     // by their value: those at the ends stand for all beyond them
 };
 constexpr List LISTS[] = {
-    {TERRAIN, UiSetting::TERRAIN, TERRAINS}, {REFLECTIONS, UiSetting::REFLECTIONS, MIRRORED},
+    {TERRAIN, UiSetting::TERRAIN, TERRAINS},  {REFLECTIONS, UiSetting::REFLECTIONS, MIRRORED},
     {TEXTURES, UiSetting::TEXTURES, DETAILS}, {SHADOWS, UiSetting::SHADOWS, SHADES},
     {SHADERS, UiSetting::SHADERS, SURFACES},
 };
@@ -118,8 +118,8 @@ void Graphics::Create()
     FrSetLabel(Frame(), TEXT_GRAPHICS_OPTIONS);
     FrCreateChildren(Frame(), CHILDREN);
     CtlTextSetLook(Child(HEADER), {TXT_HEADER_2});
-    for (const uint32_t label : {TERRAIN_LABEL, REFLECTIONS_LABEL, TEXTURES_LABEL, SHADOWS_LABEL, SHADERS_LABEL,
-                                 GAMMA_LABEL})
+    for (const uint32_t label :
+         {TERRAIN_LABEL, REFLECTIONS_LABEL, TEXTURES_LABEL, SHADOWS_LABEL, SHADERS_LABEL, GAMMA_LABEL})
         CtlTextSetLook(Child(label), {.color = LABEL_COLOR});
     for (const List& list : LISTS)
         for (const Entry& entry : list.entries)

@@ -69,9 +69,8 @@ private:
     uint32_t m_key = DLG_NO_KEY;
 };
 constexpr FrRow<Capture> CAPTURE_ROWS[] = {
-    FrOn<FrCharMsg, &Capture::Swallow>,       FrOn<FrKeyDownMsg, &Capture::Press>,
-    FrOn<FrTextMsg, &Capture::ShowName>,      FrOn<FrFocusMsg, &Capture::ChangeFocus>,
-    FrOn<DlgKeyClearMsg, &Capture::Clear>,
+    FrOn<FrCharMsg, &Capture::Swallow>,      FrOn<FrKeyDownMsg, &Capture::Press>,   FrOn<FrTextMsg, &Capture::ShowName>,
+    FrOn<FrFocusMsg, &Capture::ChangeFocus>, FrOn<DlgKeyClearMsg, &Capture::Clear>,
 };
 
 // --- The page ---

@@ -96,10 +96,7 @@ public:
     void Hear(const FrNotifyMsg& in);
 
 private:
-    bool HasOwnNames() const
-    {
-        return std::ranges::none_of(m_ownNames, &std::u16string::empty);
-    }
+    bool HasOwnNames() const { return std::ranges::none_of(m_ownNames, &std::u16string::empty); }
     void AddLanguage(uint32_t list, uint32_t language) const;
     void TellRefusal(UiLanguageRefusal reason, uint32_t language) const;
 

@@ -178,7 +178,8 @@ void Page::Create()
 void Page::Show()
 {
     const GrBank bank = GrDeviceGetSettingBank(nullptr);
-    const uint32_t width = GrDeviceGetSetting(nullptr, GR_SET_WIDTH), height = GrDeviceGetSetting(nullptr, GR_SET_HEIGHT);
+    const uint32_t width = GrDeviceGetSetting(nullptr, GR_SET_WIDTH),
+                   height = GrDeviceGetSetting(nullptr, GR_SET_HEIGHT);
     const auto isShown = [=](const DlgScreenMode& mode)
     { return mode.bank == bank && (bank == GrBank::WINDOWED || (mode.width == width && mode.height == height)); };
     const auto mode = std::ranges::find_if(m_modes, isShown);
@@ -329,7 +330,8 @@ std::vector<DlgScreenMode> DlgListScreenModes(std::span<const GrDisplayMode> mod
             found = list.insert(list.end(), {GrBank::FULL_SCREEN, mode.width, mode.height});
         found->refreshRates.push_back(mode.refreshRate);
     }
-    std::sort(list.begin() + 1, list.end(), [](const DlgScreenMode& a, const DlgScreenMode& b)
+    std::sort(list.begin() + 1, list.end(),
+              [](const DlgScreenMode& a, const DlgScreenMode& b)
               { return std::tie(a.width, a.height) < std::tie(b.width, b.height); });
     for (DlgScreenMode& mode : list)
         std::ranges::sort(mode.refreshRates);

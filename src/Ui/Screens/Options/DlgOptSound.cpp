@@ -31,10 +31,14 @@ public:
         {
             switch (SndGetMusicPluginState())
             {
-            case SndMusicPluginState::FOUND: return {1, TEXT_MUSIC_PLUGIN_FOUND};
-            case SndMusicPluginState::LOADED: return {3, TEXT_MUSIC_PLUGIN_LOADED};
-            case SndMusicPluginState::PLAYING: return {0, TEXT_MUSIC_PLUGIN_PLAYS};
-            default: return {-1, TEXT_NONE};
+            case SndMusicPluginState::FOUND:
+                return {1, TEXT_MUSIC_PLUGIN_FOUND};
+            case SndMusicPluginState::LOADED:
+                return {3, TEXT_MUSIC_PLUGIN_LOADED};
+            case SndMusicPluginState::PLAYING:
+                return {0, TEXT_MUSIC_PLUGIN_PLAYS};
+            default:
+                return {-1, TEXT_NONE};
             }
         }();
         if (sign.cell < 0)

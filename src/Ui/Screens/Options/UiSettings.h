@@ -5,16 +5,16 @@
 
 enum class UiSetting : uint8_t
 {
-    TERRAIN,              // 1 to 3
-    REFLECTIONS,          // 0 to 3
-    SHADERS,              // 1 to 3
-    SHARP_TEXTURES,       // on or off
-    SHADOWS,              // 0 to 3
-    TEXTURES,             // how many of their largest levels are left out: 0 to 2
-    GLOW,                 // on or off; never on without Direct3D 9
-    DETAILED_ARMOR,       // on or off
-    GAMMA,                // 16.16 fixed point
-    VERTICAL_SYNC,        // on or off
+    TERRAIN,            // 1 to 3
+    REFLECTIONS,        // 0 to 3
+    SHADERS,            // 1 to 3
+    SHARP_TEXTURES,     // on or off
+    SHADOWS,            // 0 to 3
+    TEXTURES,           // how many of their largest levels are left out: 0 to 2
+    GLOW,               // on or off; never on without Direct3D 9
+    DETAILED_ARMOR,     // on or off
+    GAMMA,              // 16.16 fixed point
+    VERTICAL_SYNC,      // on or off
     COUNT
 };
 uint32_t UiSettingGet(UiSetting setting);
