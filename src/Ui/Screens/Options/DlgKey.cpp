@@ -259,8 +259,8 @@ void Page::Arrange(const FrLayoutMsg& in)
     room.Inset(MARGINS_TOP, gap);
 
     float side = LEAST_SIDE;
-    for (const uint32_t label : {KEYS_LABEL, CAPTURE_LABEL})
-        side = std::max(side, FrMeasure(Child(label)).width);
+    for (const uint32_t child : {KEYS_LABEL, CAPTURE_LABEL, RESTORE, UNDO})
+        side = std::max(side, FrMeasure(Child(child)).width);
     Margins column = room;
     column.Inset(MARGINS_LEFT, column.Free().x1 - column.Free().x0 - side);
     column.Place(Child(KEYS_LABEL), ABOVE);
