@@ -2,6 +2,7 @@
 
 #include "Net/Client/GcApi.h"
 #include "Screens/AccountFixture.h"
+#include "Ui/Screens/Account/ActChooseAcct.h"
 #include "Ui/Screens/Account/ActEdit.h"
 
 namespace
@@ -37,6 +38,10 @@ TEST_F(ActCreateTest, EachPageMustBeWholeBeforeTheNext)
         {{u"EmailEdit", u"mira@example.org"}, {u"EmailVerifyEdit", u"mira@example.org"}, {u"PasswordEdit", u"secret"}});
     EXPECT_NE(Read(At(u"Email")).find("at least 7"), std::string::npos);
     CtlEditSetText(At(u"Email", u"PasswordEdit"), u"");
+    CtlEditSetText(At(u"Email", u"EmailEdit"), u"");
+    Fill(u"Email", {{u"EmailEdit", u"mira"}});
+    Click(At(u"Email", u"ErrorEmail"));     // leads to what is wrong
+    m_user.Type(u"@example.org");
     Fill(u"Email", {{u"PasswordEdit", u"throw-away"}, {u"PasswordVerifyEdit", u"throw-awai"}});
     EXPECT_FALSE(CanClick(u"BtnCreate"));
     m_user.Key(KEY_BACKSPACE);
@@ -52,6 +57,30 @@ TEST_F(ActCreateTest, EachPageMustBeWholeBeforeTheNext)
     TakeHeard();
     Press(KEY_ENTER);
     EXPECT_EQ(TakeHeard(), "0ActCreateClosed");
+}
+
+TEST_F(ActCreateTest, APortalAsksWhichOfItsAccounts)
+{
+    static constexpr const char16_t* ACCOUNTS[] = {u"Second", u"First"};
+    static std::u16string chosen;
+    const GcPortalServices before = g_gcPortalServices;
+    g_gcPortalServices.getGameAccounts = [] { return std::span<const char16_t* const>(ACCOUNTS); };
+    g_gcPortalServices.requestToken = [](const char16_t* account) { chosen = account; };
+
+    Open(ActCreateProc, 0, 0, {SIDE, SIDE});
+    Click(At(u"Login", u"BtnAdd"));
+    Type(At(u"Login", u"Auth", u"EditAccount"), u"Mira@example.org");
+    Type(At(u"Login", u"Auth", u"EditPassword"), u"throw-away");
+    Click(At(u"BtnLogin"));
+    Arrives(GcLike<GcEvent{ACT_ACCOUNTS_EVENT}, GcNothing>{});
+    EXPECT_NE(Read(m_opened).find("Which account"), std::string::npos);
+    Press(KEY_ENTER);
+    Settle();
+    EXPECT_EQ(chosen, u"First");
+    EXPECT_FALSE(FrIsEnabled(m_opened)) << "the log-in doesn't go on";
+    Arrives(GcLoginReply{});
+    EXPECT_EQ(TakeHeard(), "0ActCreateClosed");
+    g_gcPortalServices = before;
 }
 
 TEST_F(ActCreateTest, WhatCanBeChangedDependsOnTheAccount)

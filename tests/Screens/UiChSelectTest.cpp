@@ -90,6 +90,19 @@ TEST_F(UiChSelectTest, ShowsWhoIsChosenAndWhatCanBeDone)
     EXPECT_EQ(TakeHeard(), "0UiChLogOutWanted");
 }
 
+TEST_F(UiChSelectTest, PlacesThatAreBoughtAppearAtOnce)
+{
+    AddCharacter(u"Mira Vale", 1, 12);
+    OpenList();
+    constexpr uint8_t TWO_MORE[] = {1, 0, 4, 0};
+    GcAccountSetFeatures(TWO_MORE);
+    TakeHeard();
+    Arrives(GcMasksNotice{});
+    EXPECT_EQ(TakeHeard(), "0UiChListed 0UiChListed");
+    Arrives(GcMasksNotice{});
+    EXPECT_EQ(TakeHeard(), "");
+}
+
 TEST_F(UiChSelectTest, ArrowKeysLeadAcrossFreePlaces)
 {
     AddCharacter(u"Borin", 6, 3);

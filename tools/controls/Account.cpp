@@ -12,6 +12,7 @@
 #include "Ui/Screens/Account/ActEmail.h"
 #include "Ui/Screens/Account/ActEula.h"
 #include "Ui/Screens/Account/ActMatrixCard.h"
+#include "Ui/Screens/LdFrame.h"
 #include "Ui/Shell/UiError.h"
 #include "Ui/Shell/UiWait.h"
 
@@ -155,4 +156,12 @@ void BuildEdit(Board& board)
     board.Play([](User& user) { user.Wait(1); });
 }
 const BoardEntry s_edit("account-edit", BuildEdit);
+
+void BuildLoading(Board& board)
+{
+    KnowInstall();
+    AddScreen(board, LdFrameProc, LdParam{MapId{1}});
+    board.Play([](User& user) { user.Wait(1); });
+}
+const BoardEntry s_loading("loading", BuildLoading);
 }

@@ -22,13 +22,11 @@ namespace
 {
 enum : uint32_t
 {
-    BAND,
-    SERVER,
+    SERVER = 1,
     BAR,
     MAP_NAME,
     STATE,
-    LEFT,
-    TITLE = 8
+    LEFT
 };
 
 constexpr uint32_t FRAMES_PER_SECOND = 25;
@@ -95,7 +93,7 @@ public:
 
         AddText(SERVER, u"ServerIp", TXT_BODY, CTL_TEXT_RIGHT, 0xFF7F7F7F);
         FrShow(Child(SERVER), false);
-        AddText(MAP_NAME, u"Mission", TXT_HEADER_1, CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE, 0xFFFFFFFF);
+        AddText(MAP_NAME, u"Mission", TXT_HEADER_2, CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE, 0xFFFFFFFF);
         if (IdNumber(m_to.map) < MISSION_COUNT)
             CtlTextSetText(Child(MAP_NAME), ConstMissionGet(m_to.map).name);
         const FrameId bar = FrCreate(Frame(), {.id = BAR, .proc = &UiCtlProgressLoadProc, .style = CTL_PROGRESS_PERCENT});
@@ -122,8 +120,11 @@ public:
             FrContentAddModel(Frame(), m_material.get(), in.rect, PICTURE_LAYER);
         else if (in.Has(PICTURE_LAYER))
             UiArtAdd(Frame(), PictureOf(m_to.map), Cover(in.rect), PICTURE_LAYER);
-        if (in.Has(BAND_LAYER))
-            UiArtAdd(Frame(), ART_BAND_LOWER, {0, 0, in.rect.x1, in.rect.y1 * BAND_HEIGHT}, BAND_LAYER);
+        if (!in.Has(BAND_LAYER))
+            return;
+        const float height = in.rect.y1 * BAND_HEIGHT, beyond = height / 16;     // their outer edges are soft
+        UiArtAdd(Frame(), ART_BAND_LOWER, {0, -beyond, in.rect.x1, height}, BAND_LAYER);
+        UiArtAdd(Frame(), ART_BAND_UPPER, {0, in.rect.y1 - height, in.rect.x1, in.rect.y1 + beyond}, BAND_LAYER);
     }
     void Arrange(const FrLayoutMsg& in);
 

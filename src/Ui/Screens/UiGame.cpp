@@ -188,20 +188,20 @@ public:
     void PlayChosen(const UiPlayWanted& in) { Play(in, MISSION_NONE, FriendStatus{in.status}); }
     void Play(const UiCharacter& character, MapId map, FriendStatus status);
 
-    void TravelToHall(const GuildTravelWanted& in) { Travel({.to = UiTravel::To::GUILD_HALL, .guild = in.guid}); }
+    void TravelToHall(const GuildTravelWanted& in) { Travel({.to = UiTravel::To::GUILD_HALL, .guild = in.guid}, true); }
     void TravelToMap(const TravelWanted& in)
     {
         if (IdNumber(in.map) < MISSION_COUNT)
-            Travel({UiTravel::To::MAP, in.map, in.region, in.language, in.district});
+            Travel({UiTravel::To::MAP, in.map, in.region, in.language, in.district}, true);
     }
-    void TravelToIsland() { Travel({.to = UiTravel::To::MAP, .map = CREATION_ISLAND}); }
+    void TravelToIsland() { Travel({.to = UiTravel::To::MAP, .map = CREATION_ISLAND}, true); }
     void TravelBack()
     {
         if (const MapId map = MsCliGetLastMapId(); map != MISSION_NONE)
-            Travel({.to = UiTravel::To::MAP, .map = map});
+            Travel({.to = UiTravel::To::MAP, .map = map}, true);
     }
-    void TravelAnywhere() { Travel({}); }
-    void Travel(const UiTravel& travel);
+    void TravelAnywhere() { Travel({}, true); }
+    void Travel(const UiTravel& travel, bool isFromEvent = false);
     void GiveUpTravel()
     {
         MsCliCancelTransfer();
@@ -483,10 +483,10 @@ void UiGame::Play(const UiCharacter& character, MapId map, FriendStatus status)
     Travel(UiTravelForCharacter(map, character.summary));
 }
 
-void UiGame::Travel(const UiTravel& travel)
+void UiGame::Travel(const UiTravel& travel, bool isFromEvent)
 {
     m_travel = travel;
-    if (UiTravelBegin(travel, false))
+    if (UiTravelBegin(travel, isFromEvent))
         Wait(TRAVEL_WAIT);
 }
 

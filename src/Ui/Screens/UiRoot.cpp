@@ -120,7 +120,7 @@ public:
     {
         if (!m_traffic)
             m_traffic.reset(GrPerfGraphCreate(
-                {.title = u"Network Traffic", .seriesNames = TRAFFIC, .colors = COLORS, .rangeHigh = 2000}));
+                {.title = u"Network Traffic", .seriesNames = TRAFFIC, .colors = TRAFFIC_COLORS, .rangeHigh = 2000}));
         const float traffic[] = {static_cast<float>(MsgPerfGetRate(MsgDirection::RECEIVED)),
                                  static_cast<float>(MsgPerfGetRate(MsgDirection::SENT))};
         GrPerfGraphShow(m_traffic.get(), traffic);
@@ -128,7 +128,7 @@ public:
             return;
         if (!m_ping)
             m_ping.reset(GrPerfGraphCreate(
-                {.title = u"Ping (ms)", .seriesNames = PING, .colors = COLORS, .rangeHigh = 1000}));
+                {.title = u"Ping (ms)", .seriesNames = PING, .colors = PING_COLORS, .rangeHigh = 1000}));
         uint32_t latest, average;
         GcGetLatency(&latest, &average);
         const float ping[] = {static_cast<float>(latest), static_cast<float>(average)};
@@ -138,7 +138,7 @@ public:
 private:
     static constexpr const char16_t* TRAFFIC[] = {u"Bytes in", u"Bytes out"};
     static constexpr const char16_t* PING[] = {u"Current", u"Average"};
-    static constexpr uint32_t COLORS[] = {0xFF00CDCD, 0xFFCDCD00};
+    static constexpr uint32_t TRAFFIC_COLORS[] = {0xFF00CDCD, 0xFFCDCD00}, PING_COLORS[] = {0xFFCDCD00, 0xFF00FFFF};
 
     Owned<HGrPerfGraph> m_traffic, m_ping;
 };

@@ -16,6 +16,7 @@
 #include "Platform/Evt/EvtApi.h"
 #include "Platform/Main/MainCli.h"
 #include "Platform/Main/Param.h"
+#include "Platform/Os/OsUrl.h"
 #include "Platform/Pref/PrApi.h"
 #include "Sound/SndApi.h"
 #include "Text/Const/ConstTxtEmb.h"
@@ -28,6 +29,7 @@
 #include "Ui/Shell/UiLanguage.h"
 #include "Win/Window.h"
 
+#include <string>
 #include <utility>
 
 namespace
@@ -42,17 +44,21 @@ constexpr FileId MODEL_EFFECTS{206255}, FORMS{96337};
     return true;
 }();
 
-void Alert(uint32_t embeddedText)
+// The texts speak of the address below them.
+void Alert(uint32_t embeddedText, uint32_t page)
 {
-    MessageBoxA(0, ConstTxtEmbGet(embeddedText), ConstTxtEmbGet(52), MB_OK | MB_ICONERROR);
+    char address[260];
+    OsUrlBuild(page, sizeof address, address);
+    const std::string text = std::string(ConstTxtEmbGet(embeddedText)) + "\n\n" + address;
+    MessageBoxA(0, text.c_str(), ConstTxtEmbGet(52), MB_OK | MB_ICONERROR);
 }
 
 // --- What can happen at any time ---
 
 void OnDriverError(const EvtInfo&, const void*)
 {
-    constexpr uint32_t DRIVER_ERROR_TEXT = 58;
-    Alert(DRIVER_ERROR_TEXT);
+    constexpr uint32_t DRIVER_ERROR_TEXT = 58, DRIVER_PAGE = 6;
+    Alert(DRIVER_ERROR_TEXT, DRIVER_PAGE);
     LogPrint(LOG_FAILURE, "Driver internal error encountered.");
     EvtPostQuit();
 }
@@ -136,13 +142,13 @@ void HideInterface(bool isHidden)
 
 bool UiStartup(const MainStartRecord& start)
 {
-    constexpr uint32_t NO_DEVICE_TEXT = 59, SHADER_CAPS = 0x181000;
+    constexpr uint32_t NO_DEVICE_TEXT = 59, NO_DEVICE_PAGE = 1, SHADER_CAPS = 0x181000;
     UiContextCreate();
     *UiGetStartRecord() = start;
     Owned<HGrDevice> device = UiDeviceCreate();
     const bool hasDevice = device != nullptr;
     if (!hasDevice)
-        Alert(NO_DEVICE_TEXT);
+        Alert(NO_DEVICE_TEXT, NO_DEVICE_PAGE);
     if (!hasDevice || !UiDeviceCheckDriver(device.get()))
     {
         device.reset();

@@ -5,6 +5,7 @@
 #include "Text/TextNames.h"
 #include "Ui/Controls/UiControls.h"
 #include "Ui/Controls/UiUrl.h"
+#include "Ui/Screens/Account/ActChooseAcct.h"
 #include "Ui/Screens/Account/ActPages.h"
 #include "Ui/Shell/UiPages.h"
 #include "Ui/Shell/UiSkins.h"
@@ -94,6 +95,7 @@ enum : uint32_t
     BACK = 13,
     TITLE,
     WAIT = 16,
+    CHOOSE_ACCOUNT,
     DONE = 19
 };
 
@@ -146,6 +148,18 @@ public:
         UiOpenUrlById(ADD_TO_ACCOUNT);
         Close();
     }
+    void Hear(const FrAppMsg& in);
+    void ChooseAccount(const ActAccountChosen& in)
+    {
+        UiWaitFor(Frame(), WAIT, GcEvent::LOGIN, GcKind::LOGIN);
+        GcSetPortalAccount(in.name);
+        FrDestroy(Child(CHOOSE_ACCOUNT));
+    }
+    void CancelLogin()
+    {
+        GcCancelRequests(GcKind::LOGIN);
+        FrDestroy(Child(CHOOSE_ACCOUNT));
+    }
     void CreateAccount();
     void Finish();
     void Close();
@@ -179,6 +193,17 @@ void ActCreate::LogIn()
     FrSendMessage(Child(LOGIN_PAGE), ActLoginGetMsg{&credentials});
     UiWaitFor(Frame(), WAIT, GcEvent::LOGIN, GcKind::LOGIN);
     GcRequestLogin(credentials.account, credentials.password, nullptr, credentials.character, credentials.usesPortal);
+}
+
+// The portal's account may stand for several of the game: the log-in waits for the player.
+void ActCreate::Hear(const FrAppMsg& in)
+{
+    if (in.event->code != ACT_ACCOUNTS_EVENT || m_state != LOGIN || Child(WAIT) == FrameId{})
+        return;
+    FrDestroy(Child(WAIT));
+    const FrameId dialog = FrCreate(
+        Frame(), {.id = CHOOSE_ACCOUNT, .proc = &ActDlgChooseAcctProc, .style = FR_STYLE_MODAL | FR_STYLE_WINDOW});
+    FrHandlerPush(dialog, &UiCtlDlgProc);
 }
 
 void ActCreate::CreateAccount()
@@ -220,6 +245,9 @@ constexpr FrRow<ActCreate> ROWS[] = {
     FrFrom<CREATE, CtlClicked, &ActCreate::CreateAccount>,
     FrFrom<CANCEL, CtlClicked, &ActCreate::Close>,
     FrFrom<WAIT, UiWaitDone, &ActCreate::Finish>,
+    FrHear<FrAppMsg, &ActCreate::Hear>,
+    FrFrom<CHOOSE_ACCOUNT, ActAccountChosen, &ActCreate::ChooseAccount>,
+    FrFrom<CHOOSE_ACCOUNT, ActAccountNotChosen, &ActCreate::CancelLogin>,
     FrFrom<DONE, UiAnswered, &ActCreate::Close>,
 };
 }

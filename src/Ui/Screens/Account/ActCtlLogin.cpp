@@ -1,5 +1,6 @@
 #include "Ui/Screens/Account/ActCtlLogin.h"
 
+#include "Base/rtl/Char.h"
 #include "Net/Client/GcAuthCmd.h"
 #include "Platform/Main/Param.h"
 #include "Platform/Pref/PrApi.h"
@@ -142,7 +143,7 @@ void AccountEdit::MarkRefused()
     std::array<uint32_t, GC_ACCOUNT_NAME_SIZE> marks;
     uint32_t count = 0;
     for (const char16_t character : Typed().substr(0, marks.size()))
-        marks[count++] = !GmEmailCharAllowed(character, GM_EMAIL_BACKSLASH);
+        marks[count++] = !GmEmailCharAllowed(CharToLower(character), GM_EMAIL_BACKSLASH);
     FrSendMessage(Frame(), CtlEditMarksMsg{{marks.data(), count}});
 }
 

@@ -341,7 +341,7 @@ void DlgAuth::Create()
     char16_t account[GC_ACCOUNT_NAME_SIZE];
     GcGetAccountName(account, std::size(account));
     const char16_t* own = MsCliGetCharacterName();
-    const bool isPlaying = own && own[0];
+    const bool isPlaying = MsCliIsGameConnected() && own && own[0];
     FrCreate(Frame(),
              {.id = AUTH_FIELDS,
               .proc = &ActCtlLoginLegacyProc,

@@ -23,7 +23,6 @@
 namespace
 {
 constexpr uint32_t NO_REGION = ~0u, RATED_REGION = 1;
-constexpr uint32_t ACCOUNTS_EVENT = 204;     // the portal's account has several of the game
 
 enum : uint32_t
 {
@@ -272,7 +271,7 @@ void FrLogin::Hear(const FrAppMsg& in)
     }
     else if (GcEventAs<GcDataFileNotice>(in.event))
         ShowNews();
-    else if (in.event->code == ACCOUNTS_EVENT)
+    else if (in.event->code == ACT_ACCOUNTS_EVENT && FrIsVisible(Frame()))     // else the account pages have asked
         Open(CHOOSE_ACCOUNT);
 }
 

@@ -128,14 +128,19 @@ enum : uint32_t     // the page's other children
 {
     EXPLAIN = 20,
     POLICY,
-    FIRST_MARK = 30,
-    FIRST_ERROR = 40
+    FIRST_MARK = 30
 };
+constexpr uint32_t FIRST_ERROR = 40;
 
 class CrEmail : public FieldPage
 {
 public:
     void Create();
+    template <uint32_t FIELD>
+    void Mend()
+    {
+        FrSetKeyFocus(FieldOf(FIELD));
+    }
     void Get(const ActCrEmailGetMsg& in)
     {
         ActCopyText(FieldOf(EMAIL), in.credentials->account);
@@ -170,6 +175,7 @@ void CrEmail::Create()
                            .parameter = errors[i],
                            .name = error.c_str()});
         FrSetFont(Child(FIRST_ERROR + i), TXT_BODY_DEEMPHASIS);
+        FrSetMouseMask(Child(FIRST_ERROR + i), FR_MOUSE_LEFT);
     }
     FrFormApply(Frame(), u"ActCrEmail");
 }
@@ -199,6 +205,10 @@ void CrEmail::Check()
 
 constexpr FrRow<CrEmail> EMAIL_ROWS[] = {
     FrOn<FrCreateMsg, &CrEmail::Create>,
+    FrFrom<FIRST_ERROR + EMAIL, FrPressedNote, &CrEmail::Mend<EMAIL>>,
+    FrFrom<FIRST_ERROR + EMAIL_AGAIN, FrPressedNote, &CrEmail::Mend<EMAIL_AGAIN>>,
+    FrFrom<FIRST_ERROR + PASSWORD, FrPressedNote, &CrEmail::Mend<PASSWORD>>,
+    FrFrom<FIRST_ERROR + PASSWORD_AGAIN, FrPressedNote, &CrEmail::Mend<PASSWORD_AGAIN>>,
     FrOn<ActCrEmailGetMsg, &CrEmail::Get>,
 };
 
@@ -256,6 +266,7 @@ class CrAddress : public FieldPage
 public:
     void Create();
     void ChooseCountry() { Check(); }
+    void Mend() { FrSetKeyFocus(FieldOf(FIRST_NAME)); }
     void Get(ActCrAddressGetMsg& in);
     void Set(const ActCrAddressSetMsg& in);
 
@@ -277,6 +288,7 @@ void CrAddress::Create()
     AddFields(ADDRESS_PAGE);
     FrCreateChildren(Frame(), OTHERS, u"ActCrAddress");
 
+    FrSetMouseMask(Child(ADDRESS_ERROR), FR_MOUSE_LEFT);
     const FrameId countries = Child(COUNTRY);
     FrSendMessage(countries, CtlDropListHeightMsg{LIST_HEIGHT});
     FrSendMessage(countries, CtlDropListOrderMsg{IsCountryBehind});
@@ -330,6 +342,7 @@ void CrAddress::Set(const ActCrAddressSetMsg& in)
 constexpr FrRow<CrAddress> ADDRESS_ROWS[] = {
     FrOn<FrCreateMsg, &CrAddress::Create>,
     FrFrom<COUNTRY, CtlChanged, &CrAddress::ChooseCountry>,
+    FrFrom<ADDRESS_ERROR, FrPressedNote, &CrAddress::Mend>,
     FrOn<ActCrAddressGetMsg, &CrAddress::Get>,
     FrOn<ActCrAddressSetMsg, &CrAddress::Set>,
 };

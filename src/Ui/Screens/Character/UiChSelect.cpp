@@ -12,6 +12,7 @@
 #include "Ui/ArtNames.h"
 #include "Ui/Controls/UiControls.h"
 #include "Ui/Controls/UiUrl.h"
+#include "Ui/Screens/Account/ActEdit.h"
 #include "Ui/Screens/Character/UiChDelete.h"
 #include "Ui/Screens/Character/UiChInfo.h"
 #include "Ui/Screens/Character/UiChOrder.h"
@@ -200,7 +201,8 @@ private:
     std::vector<Known> m_known;     // of the last list, who are dressed already
     std::u16string m_name;          // of the chosen character; empty: none
     uint32_t m_slot = 0;
-    uint32_t m_count = 0;     // of characters
+    uint32_t m_count = 0;      // of characters
+    uint32_t m_places = 0;     // in the list; 0 until there is one
     uint32_t m_offer = 0;
     bool m_hasChapter = true;
 };
@@ -249,7 +251,7 @@ void UiChSelect::ShowTitle()
     const FrameId notice = FrCreate(Frame(), {.id = ACCOUNT_NOTICE,
                                               .proc = &CtlTextProc,
                                               .style = CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE,
-                                              .parameter = TEXT_CHAPTER_NEEDED,
+                                              .parameter = ActAccountKindNotice(),
                                               .name = u"TxtAcctRestrict"});
     FrHandlerPush(notice, &UiCtlHintProc);
     FrSetDrawOrder(notice, 3);
@@ -269,6 +271,11 @@ void UiChSelect::ChangeAccount()
     Place();
     FrSetAlpha(Child(RENAME), canRename ? 1.0f : 0.0f);
     FrShow(Child(RENAME), canRename);
+    for (; m_places && m_places < CountSlots(); ++m_places)     // bought meanwhile
+    {
+        FrNotifyParent(Frame(), UiChListed{});
+        FrSendMessage(Child(CARDS), UiChSelectorAddMsg{});
+    }
     ShowCount();
     UpdateButtons();
 }
@@ -322,6 +329,7 @@ void UiChSelect::List()
     }
     m_known = std::move(known);
     m_count = static_cast<uint32_t>(m_known.size());
+    m_places = static_cast<uint32_t>(places.size());
 
     const auto isListed = [&](const char16_t* name)
     { return std::ranges::any_of(m_known, [&](const Known& one) { return !StrCompareW(one.character.name, name); }); };

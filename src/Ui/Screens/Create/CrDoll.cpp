@@ -179,6 +179,12 @@ private:
 
     static void Tell(ItemId item, uint32_t slot) { FrSendMessage(CrContextGetPregame(), UiPregameItemMsg{item, slot}); }
     void Dress(uint32_t slot);
+    void Finish(ItemId item, uint32_t slot)     // nothing is on its way any more
+    {
+        m_waiting &= ~(1u << slot);
+        FrSendMessage(Child(STRIP), CrDownloadRemoveMsg{slot});
+        PutOn(item, slot);
+    }
     void PutOn(ItemId item, uint32_t slot);
 
     Body m_body;
@@ -192,7 +198,7 @@ void Doll::Dress(uint32_t slot)
         return;
     const ItemId item = CrContextGetSlotItem(slot);
     if (item == ItemId{} || !ItCliItemExists(item) || (!IsPlayAskedNow() && UiChFilesRequest(FilesOf(item))))
-        return PutOn(item, equipSlot);
+        return Finish(item, equipSlot);
     PutOn(ItemId{}, equipSlot);
     m_waiting |= 1u << equipSlot;
     FrSendMessage(Child(STRIP), CrDownloadAddMsg{equipSlot});
@@ -201,11 +207,6 @@ void Doll::Dress(uint32_t slot)
 // Weapons and headgear are seen only where their colours are chosen.
 void Doll::PutOn(ItemId item, uint32_t slot)
 {
-    if (item != ItemId{})
-    {
-        m_waiting &= ~(1u << slot);
-        FrSendMessage(Child(STRIP), CrDownloadRemoveMsg{slot});
-    }
     const bool isBodyStep = CrContextGetState() == CrState::BODY;
     bool isSeen = slot == MAIN_HAND || slot == OFF_HAND
                       ? isBodyStep
@@ -229,7 +230,7 @@ void Doll::Update()
             continue;
         const ItemId item = CrContextGetSlotItem(slot);
         if (item == ItemId{} || !ItCliItemExists(item) || UiChFilesAreThere(FilesOf(item)))
-            PutOn(item, equipSlot);
+            Finish(item, equipSlot);
     }
 }
 
