@@ -23,6 +23,7 @@ NPC, PLAYER = 0x20000000, 0x30000000        # what the spawn value of a characte
 FORWARD = 1                     # faces where it walks
 DEAD = 0x10
 OPEN = 1
+FOR_MATCHES = 0x800             # flag of players whose characters are for matches only
 
 # Kinds of what is told about an agent, with and without somebody else.
 HIT, STRIKE, STOP_FIGHT, HEALTH_FRACTION, TAKE, MOST_HEALTH = 1, 4, 3, 34, 39, 42
@@ -179,7 +180,7 @@ class Place:
         if player:
             character = player.ticket.character
             messages.append(('PlayerJoin', player.number, agent.id, character.appearance, character.secondary_profession,
-                             0, 0, character.name))
+                             0 if character.chapter else FOR_MATCHES, 0, character.name))
             messages.append(('PlayerTitle', player.number, character.title))
         messages.append(('AgentSpawn', agent.id, agent.spawn_value, agent.kind, in_nobodys_way,
                          (*motion.place, motion.plane), motion.facing,

@@ -73,13 +73,29 @@ void SetSize(HGrDevice device, GrBank bank, uint32_t width, uint32_t height)
     GrDeviceSetSetting(device, bank, GR_SET_HEIGHT, height);
 }
 
+GrDisplayMode DisplayMode()
+{
+    return {static_cast<uint32_t>(GetSystemMetrics(SM_CXSCREEN)), static_cast<uint32_t>(GetSystemMetrics(SM_CYSCREEN)),
+            COLOR_BITS, 0};
+}
+
+UiFullScreenSize s_startSize;
+
+// The display's own size where the player has chosen none: any other would be stretched.
+GrDisplayMode WantedMode()
+{
+    const GrDisplayMode stored = {PrGetNumber(PR_NUMBER_SCREEN_SIZE_X), PrGetNumber(PR_NUMBER_SCREEN_SIZE_Y),
+                                  COLOR_BITS, PrGetNumber(PR_NUMBER_REFRESH)};
+    const bool isChosen = stored.width != PrConstGetNumber(PR_NUMBER_SCREEN_SIZE_X)->byDefault ||
+                          stored.height != PrConstGetNumber(PR_NUMBER_SCREEN_SIZE_Y)->byDefault;
+    return isChosen ? stored : DisplayMode();
+}
+
 void ApplyPreferences(HGrDevice device, GrApi api)
 {
-    const GrDisplayMode mode = UiDeviceChooseMode(
-        ListModes(api),
-        {PrGetNumber(PR_NUMBER_SCREEN_SIZE_X), PrGetNumber(PR_NUMBER_SCREEN_SIZE_Y), COLOR_BITS,
-         PrGetNumber(PR_NUMBER_REFRESH)},
-        UiGetStartRecord()->safeDisplayMode);
+    const GrDisplayMode mode =
+        UiDeviceChooseMode(ListModes(api), WantedMode(), DisplayMode(), UiGetStartRecord()->safeDisplayMode);
+    s_startSize = {mode.width, mode.height};
     SetSize(device, GrBank::FULL_SCREEN, mode.width, mode.height);
     GrDeviceSetSetting(device, GrBank::FULL_SCREEN, GR_SET_REFRESH_RATE, mode.refreshRate);
     GrDeviceSetSetting(device, GrBank::FULL_SCREEN, GR_SET_COLOR_BITS, mode.colorBits);
@@ -129,16 +145,26 @@ bool ApplyAnything(HGrDevice device)
 }
 }
 
-GrDisplayMode UiDeviceChooseMode(std::span<const GrDisplayMode> modes, GrDisplayMode wanted, bool isSafe)
+GrDisplayMode UiDeviceChooseMode(std::span<const GrDisplayMode> modes, GrDisplayMode wanted,
+                                 const GrDisplayMode& display, bool isSafe)
 {
     constexpr GrDisplayMode SAFE = {800, 600, COLOR_BITS, 0};
     const auto hasSize = [&](const GrDisplayMode& mode)
     { return mode.width == wanted.width && mode.height == wanted.height && mode.colorBits == wanted.colorBits; };
-    if (isSafe || std::ranges::none_of(modes, hasSize))
+    if (isSafe)
+        return SAFE;
+    if (std::ranges::none_of(modes, hasSize))
+        wanted = display;
+    if (std::ranges::none_of(modes, hasSize))
         return SAFE;
     if (std::ranges::find(modes, wanted) == modes.end())
         wanted.refreshRate = 0;
     return wanted;
+}
+
+UiFullScreenSize UiDeviceGetStartSize()
+{
+    return s_startSize;
 }
 
 UiDriverWarning UiDeviceGetWarning(uint32_t vendor, uint32_t device)

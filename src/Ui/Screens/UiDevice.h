@@ -11,10 +11,20 @@ Owned<HGrDevice> UiDeviceCreate();
 // Warns of devices that are known to make trouble. False when the player doesn't want to go on.
 bool UiDeviceCheckDriver(HGrDevice device);
 
+// What full-screen pictures had at the start. Only another size is the player's choice, and worth to be kept.
+struct UiFullScreenSize
+{
+    uint32_t width = 0, height = 0;
+    bool operator==(const UiFullScreenSize&) const = default;
+};
+UiFullScreenSize UiDeviceGetStartSize();
+
 // --- The rules, without a device ---
 
-// The wanted mode as far as the display has it. A safe one is wanted when nothing was seen the last time.
-GrDisplayMode UiDeviceChooseMode(std::span<const GrDisplayMode> modes, GrDisplayMode wanted, bool isSafe);
+// The wanted mode as far as the display has it, else the one that it is in. A safe one is wanted when nothing was seen the
+// last time.
+GrDisplayMode UiDeviceChooseMode(std::span<const GrDisplayMode> modes, GrDisplayMode wanted,
+                                 const GrDisplayMode& display, bool isSafe);
 
 enum class UiDriverWarning : uint8_t
 {

@@ -27,6 +27,7 @@
 #include "Ui/Controls/UiCtlBtn.h"
 #include "Ui/Controls/UiUrl.h"
 #include "Ui/Game/View/GmView.h"
+#include "Ui/Screens/UiDevice.h"
 #include "Ui/Screens/UiGame.h"
 #include "Ui/Screens/UiKeys.h"
 #include "Ui/Screens/UiScreenshot.h"
@@ -40,6 +41,7 @@
 #include "Win/Window.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace
 {
@@ -288,6 +290,7 @@ private:
     Owned<HFrameImageList> m_signs;     // of message boxes
     Graphs m_graphs;
     std::string m_link;     // that the player is asked about
+    UiFullScreenSize m_fullSize = UiDeviceGetStartSize();
     bool m_isLeaveConfirmed = false, m_isInterfaceHidden = false;
     bool m_isWatching = false;     // the window's place
 };
@@ -357,8 +360,12 @@ void Root::Arrange()
     if (bank != GrBank::WINDOWED && !isFull)
         return;     // pictures that nobody sees
     PrSetFlag(PR_FLAG_WINDOWED, !isFull);
-    PrSetNumber(isFull ? PR_NUMBER_SCREEN_SIZE_X : PR_NUMBER_WINDOW_WIDTH, GrDeviceGetSetting(nullptr, GR_SET_WIDTH));
-    PrSetNumber(isFull ? PR_NUMBER_SCREEN_SIZE_Y : PR_NUMBER_WINDOW_HEIGHT, GrDeviceGetSetting(nullptr, GR_SET_HEIGHT));
+    const UiFullScreenSize size = {GrDeviceGetSetting(nullptr, GR_SET_WIDTH),
+                                   GrDeviceGetSetting(nullptr, GR_SET_HEIGHT)};
+    if (isFull && size == std::exchange(m_fullSize, size))
+        return;     // nobody has chosen it: another display may need another one
+    PrSetNumber(isFull ? PR_NUMBER_SCREEN_SIZE_X : PR_NUMBER_WINDOW_WIDTH, size.width);
+    PrSetNumber(isFull ? PR_NUMBER_SCREEN_SIZE_Y : PR_NUMBER_WINDOW_HEIGHT, size.height);
 }
 
 // Small windows need small text.

@@ -107,7 +107,7 @@ public:
     void Zoom(const FrWheelMsg& in)
     {
         constexpr float SPEED = -0.114583336f;
-        m_camera.Zoom(static_cast<float>(in.delta) * SPEED);
+        ZoomBy(static_cast<float>(in.delta) * SPEED);
     }
 
     // --- Each frame ---
@@ -115,7 +115,9 @@ public:
     void Draw(const FrDrawMsg& in) { m_scene->Draw(Frame(), m_camera.Now(m_scene->Stand()), in.seconds, Shown()); }
     void Arrange(const FrLayoutMsg& in)
     {
+        constexpr float CARDS_HEIGHT = 256, MOST = 0.5f;
         m_aspect = in.height > 0 ? in.width / in.height : 1;
+        m_covered = in.height > 0 ? std::min(CARDS_HEIGHT / in.height, MOST) : 0;
         FrameFigure();
     }
     void Wait(const FrTimerMsg& in);
@@ -194,6 +196,12 @@ private:
     int32_t Find(const char16_t* name) const;
     void Choose(int32_t slot);
     void FrameFigure();
+    void ZoomBy(float distance)
+    {
+        m_camera.Zoom(distance);
+        if (m_camera.Preset() == UiPregameCamera::CHOOSING)
+            FrameFigure();
+    }
     void PlaceFigure(const UiChFigure& figure);
     void DressSlot(Slot& slot, const GcCharacterSummary& character);
     void ShowLogin(const char16_t* account);
@@ -205,6 +213,7 @@ private:
     int32_t m_chosen = NOBODY, m_new = NOBODY, m_wanted = NOBODY;     // wanted: the place for a new character
     int32_t m_hidden = NOBODY;                                        // who was chosen before the screen was hidden
     float m_aspect = 1, m_height = 0;
+    float m_covered = 0;     // by the cards: that part of the screen, from below
 };
 
 void UiPregame::Create(const FrCreateMsg& in)
@@ -487,7 +496,7 @@ void UiPregame::Turn(const FrMouseLookMsg& in)
     if (in.held & FR_MOUSE_RIGHT)
         m_camera.Turn(in.x, in.y);
     if (in.held & FR_MOUSE_MIDDLE)
-        m_camera.Zoom(in.y * ZOOM);
+        ZoomBy(in.y * ZOOM);
 }
 
 void UiPregame::FrameFigure()
@@ -495,7 +504,7 @@ void UiPregame::FrameFigure()
     constexpr UiChHeights USUAL = {70, 70, 70};
     const UiChHeights heights = HeightsAt(m_chosen != NOBODY ? m_chosen : m_new);
     m_height = heights.now;
-    m_camera.Frame(heights.most > 0 ? heights : USUAL, m_aspect);
+    m_camera.Frame(heights.most > 0 ? heights : USUAL, m_aspect, m_covered);
 }
 
 void UiPregame::Update(const FrRenderMsg& in)

@@ -7,6 +7,7 @@ namespace
 {
 constexpr float PI = std::numbers::pi_v<float>;
 constexpr float SMOOTH_SECONDS = 1, WIDE = 1.3089969f, NARROW = 0.87266463f, PITCH = 0.0190058f;
+constexpr float NEAREST = 85, FARTHEST = 250;
 constexpr Vec2 LOGIN_OFFSET = {-50, 75};
 
 enum Allowed : uint32_t
@@ -57,12 +58,12 @@ void UiPregameCam::Show(UiPregameCamera preset)
         if (!comesFromLogin)
             return;
         m_pitch.target = PITCH;
-        m_distance.target = 100;
         m_yaw.target = 0;
+        m_isFitted = true;
     }
 }
 
-void UiPregameCam::Frame(const UiChHeights& figure, float aspect)
+void UiPregameCam::Frame(const UiChHeights& figure, float aspect, float covered)
 {
     if (m_preset == UiPregameCamera::LOGIN)
     {
@@ -70,14 +71,29 @@ void UiPregameCam::Frame(const UiChHeights& figure, float aspect)
         m_height.target = LOGIN_OFFSET.y;
         return;
     }
-    // What is seen of an upright line through the figure.
     const float half = std::atan(std::tan(m_angle.target / 2) / std::sqrt(aspect * aspect + 1));
+    if (m_preset == UiPregameCamera::CHOOSING)
+        return FrameWhole(figure, std::tan(half), covered);
+    // What is seen of an upright line through the figure.
     const float seen = 2 * m_distance.target * std::sin(half) * std::cos(m_pitch.target);
     m_side.target = 0;
     if (m_preset == UiPregameCamera::BODY)
         m_height.target = 0.8f * seen >= figure.most ? figure.most / 2 : figure.most - 0.4f * seen;
     else
         m_height.target = figure.now > seen ? figure.now - seen / 2 : figure.now / 2;
+}
+
+// From head to foot between the title and what covers the lower part. Everybody is seen from as far as the tallest body
+// needs, so that small ones look small. Who comes too near to see all sees the head.
+void UiPregameCam::FrameWhole(const UiChHeights& figure, float slope, float covered)
+{
+    constexpr float ABOVE = 0.11f, BELOW = 0.03f;     // what stays free, as parts of the screen
+    const float feet = covered + BELOW, head = 1 - ABOVE;
+    if (m_isFitted)
+        m_distance.target = std::clamp(figure.most / (head - feet) / (2 * slope), NEAREST, FARTHEST);
+    const float seen = 2 * m_distance.target * slope;
+    m_side.target = 0;
+    m_height.target = std::max((0.5f - feet) * seen, figure.now - (head - 0.5f) * seen);
 }
 
 void UiPregameCam::Turn(float x, float y)
@@ -92,9 +108,10 @@ void UiPregameCam::Turn(float x, float y)
 
 void UiPregameCam::Zoom(float distance)
 {
-    constexpr float NEAREST = 85, FARTHEST = 250;
-    if (ALLOWED[static_cast<size_t>(m_preset)] & ZOOMS)
-        Jump(m_distance, std::clamp(m_distance.current + distance, NEAREST, FARTHEST));
+    if (!(ALLOWED[static_cast<size_t>(m_preset)] & ZOOMS))
+        return;
+    m_isFitted = false;
+    Jump(m_distance, std::clamp(m_distance.current + distance, NEAREST, FARTHEST));
 }
 
 void UiPregameCam::Update(float seconds)

@@ -13,8 +13,9 @@ public:
     void Show(UiPregameCamera preset);
     UiPregameCamera Preset() const { return m_preset; }
 
-    // Chooses the height of the view so that the figure fits; the aspect is that of the screen.
-    void Frame(const UiChHeights& figure, float aspect);
+    // Chooses the view so that the figure fits. The aspect is that of the screen, whose lower part may be covered while
+    // the player chooses.
+    void Frame(const UiChHeights& figure, float aspect, float covered);
 
     void Turn(float x, float y);     // by parts of the window
     void Zoom(float distance);
@@ -31,8 +32,10 @@ public:
     View Wanted(const UiChPlace& stand) const { return Look(stand, &SmoothValue::target); }
 
 private:
+    void FrameWhole(const UiChHeights& figure, float slope, float covered);
     View Look(const UiChPlace& stand, float SmoothValue::*when) const;
 
     UiPregameCamera m_preset = UiPregameCamera::LOGIN;
+    bool m_isFitted = false;     // as far away as the figure needs, until the player zooms
     SmoothValue m_pitch, m_yaw, m_distance, m_angle, m_side, m_height;
 };

@@ -17,7 +17,7 @@ constexpr float FAR = 48000;
 
 // An evening: the sun is low in the west, and a fire burns beside whoever stands there.
 constexpr uint32_t SUN = 0xFFF3B878, SHADE = 0xFF6A7C98, FIRE = 0xFFF0A050, MOON = 0xFF9CB4D0, HAZE_COLOR = 0xFF8C7C84;
-constexpr Vec3 FROM_SUN = {-0.42f, 0.72f, 0.55f}, FROM_FIRE = {-0.66f, 0.72f, -0.22f},
+constexpr Vec3 FROM_SUN = {-0.42f, 0.72f, 0.55f}, FROM_FIRE = {-0.9f, 0.1f, -0.25f},
                FROM_VIEWER = {0.3f, -0.85f, 0.44f};
 constexpr ModelLocationId STAND{36543}, HEAD{39456};
 
@@ -39,7 +39,8 @@ enum UiPregameScene::Part : uint32_t
     PEDESTAL,       // grows with who stands on it
     SKY,            // goes with the camera
     TREES,
-    HILLS
+    HILLS,
+    FLAMES     // they shine by themselves
 };
 
 namespace
@@ -54,15 +55,16 @@ constexpr PartFile PARTS[] = {
     {FileId{301069}, NEAR | MODEL_NO_FOG},
     {FileId{301016}, NEAR},
     {FileId{301026}, NEAR},
+    {FileId{420780}, NEAR | MODEL_NO_FOG},
 };
 }
 
 UiPregameScene::UiPregameScene()
     : m_sun(GrLightCreate(GrLightKind::DIRECTIONAL, SUN, 0.85f)), m_zone(GrLightZoneCreate(0)),
-      m_fire(GrLightCreateInZone(m_zone.get(), GrLightKind::DIRECTIONAL, FIRE, 0.35f)),
+      m_fire(GrLightCreateInZone(m_zone.get(), GrLightKind::DIRECTIONAL, FIRE, 1.5f)),
       m_moon(GrLightCreateInZone(m_zone.get(), GrLightKind::DIRECTIONAL, MOON, 0.45f)),
-      m_skyZone(GrLightZoneCreate(GR_ZONE_EXCLUSIVE)),
-      m_glow(GrLightCreateInZone(m_skyZone.get(), GrLightKind::DIRECTIONAL, 0xFFFFFFFF, 0))
+      m_shining(GrLightZoneCreate(GR_ZONE_EXCLUSIVE)),
+      m_glow(GrLightCreateInZone(m_shining.get(), GrLightKind::DIRECTIONAL, 0xFFFFFFFF, 0))
 {
     GrLightSetDirection(m_sun.get(), FROM_SUN, false);
     GrLightSetSecondColor(m_sun.get(), SHADE, 0.8f);
@@ -120,6 +122,14 @@ void UiPregameScene::Add(uint32_t part, float seconds, std::vector<HGrModel>& li
         ModelAnimate(m_parts[part].get(), &list, seconds);
 }
 
+// In its own colours, whatever the light of the evening is.
+void UiPregameScene::AddShining(uint32_t part, float seconds)
+{
+    const size_t before = m_models.size();
+    Add(part, seconds, m_models);
+    GrModelSetLightZone(std::span(m_models).subspan(before), m_shining.get());
+}
+
 void UiPregameScene::AddHalo(const UiChFigure& figure, float seconds)
 {
     if (!m_parts[HALO])
@@ -149,6 +159,7 @@ void UiPregameScene::Draw(FrameId frame, const UiPregameCam::View& view, float s
     m_overlay.clear();
     for (const uint32_t part : {GROUND, TREES, HILLS})
         Add(part, seconds, m_models);
+    AddShining(FLAMES, seconds);
     const bool isFine = GrDeviceGetSetting(nullptr, GR_SET_CAPS) & DDI_CAP_PIXEL_SHADERS_1_4 &&
                         GrDeviceGetSetting(nullptr, GR_SET_SHADER_QUALITY) >= FINE;
     Add(isFine && m_parts[FINE_WATER] ? FINE_WATER : WATER, seconds, m_models);
@@ -171,8 +182,7 @@ void UiPregameScene::Draw(FrameId frame, const UiPregameCam::View& view, float s
 void UiPregameScene::DrawSky(const UiPregameCam::View& view, float seconds, FrameId frame)
 {
     const size_t before = m_models.size();
-    Add(SKY, seconds, m_models);
-    GrModelSetLightZone(std::span(m_models).subspan(before), m_skyZone.get());
+    AddShining(SKY, seconds);
     const Vec3 eye = {0, 0, view.eye.z};
     GrTransLoadIdentity(GR_TRANS_VIEW);
     GrTransLookAt(GR_TRANS_VIEW, eye, eye + (view.target - view.eye), {0, 0, -1});

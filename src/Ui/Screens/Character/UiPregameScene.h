@@ -25,15 +25,16 @@ private:
     void Light(const UiChFigure& figure) const;
     enum Part : uint32_t;
     void Add(uint32_t part, float seconds, std::vector<HGrModel>& list);
+    void AddShining(uint32_t part, float seconds);
     void AddHalo(const UiChFigure& figure, float seconds);
     void DrawSky(const UiPregameCam::View& view, float seconds, FrameId frame);
 
-    std::array<Owned<HModel>, 9> m_parts;
+    std::array<Owned<HModel>, 10> m_parts;
     UiChPlace m_stand{{}, {0, 1, 0}};
     Owned<HGrLight> m_sun;
     Owned<HGrLightZone> m_zone;     // of the figures, who stand between fire and moon
     Owned<HGrLight> m_fire, m_moon;
-    Owned<HGrLightZone> m_skyZone;
+    Owned<HGrLightZone> m_shining;     // of sky and flames
     Owned<HGrLight> m_glow;
     float m_seconds = 0;
     HGrTexture m_seenBehind = nullptr;             // what the haze has now: the scene before it
