@@ -36,6 +36,7 @@ protected:
     ~SkinsFiles()
     {
         FrModelFlushTextureCache();
+        FrCursorRelease();     // pictures that still load hold the archive
         m_archive.reset();
         ExeShutdown();
     }

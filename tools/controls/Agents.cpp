@@ -6,7 +6,6 @@
 #include "Ui/Game/Agent/GmAgentStatus.h"
 #include "Ui/Game/Agent/GmPetCommander.h"
 #include "Ui/Game/Common/GmFollow.h"
-#include "Ui/Game/GmContext.h"
 
 namespace
 {
@@ -67,21 +66,9 @@ const BoardEntry s_status("agents", BuildStatus);
 
 // --- Heroes and pets ---
 
-// What the game's windows remember, as long as the board is there.
-class Memory : public CtlInstance
-{
-public:
-    Memory() { GmContextCreate(); }
-    ~Memory() override { GmContextDestroy(); }
-    void Create() {}
-};
-constexpr FrRow<Memory> MEMORY_ROWS[] = {FrOn<FrCreateMsg, &Memory::Create>};
-constinit const FrClass MEMORY = {.rows = MEMORY_ROWS};
-
 void BuildCommanders(Board& board)
 {
     constexpr HeroId ODO{4};
-    FrCreate(board.Frame(), {.id = UINT32_MAX - 1, .proc = &MEMORY, .style = FR_STYLE_HIDDEN});
     GameServer& server = BoardServer(board);
     server.Enter(InstanceKind::FIELD);
     server.Say(In::HeroDataAdd{.data = {.hero = ODO, .level = 12}});

@@ -1,12 +1,11 @@
 #include "Board.h"
 
-#include "../Support/Server.h"
 #include "Events/CharEvents.h"
 #include "Events/ItemEvents.h"
 #include "Platform/Pref/PrApi.h"
+#include "Stage.h"
 #include "Text/Const/ConstSkill.h"
 #include "Ui/Controls/UiCtlDlg.h"
-#include "Ui/Game/GmContext.h"
 #include "Ui/Game/Skill/GmDeckBuilder.h"
 #include "Ui/Game/Skill/GmSkCapture.h"
 #include "Ui/Game/Skill/GmSkPlace.h"
@@ -17,13 +16,9 @@ namespace
 constexpr AgentId OWN{7}, HERO{8};
 constexpr uint32_t KNIGHT = 1, DRUID = 2;
 
-GameServer& Begin()
+void Begin(const Board& board)
 {
-    static GameServer& server = *[]     // as long as the boards
-    {
-        GmContextCreate();
-        return new GameServer;
-    }();
+    GameServer& server = BoardServer(board);
     server.Enter(InstanceKind::TOWN);
     server.Say(In::PlayerJoin{.player = PlayerId(1), .agent = OWN, .name = u"Ana"});
     server.Say(In::HeroActivate{.hero = HeroId(1), .agent = HERO});
@@ -52,7 +47,6 @@ GameServer& Begin()
     server.Say(unlocked);
     for (uint32_t skill = 150; skill < 420; skill += 3)
         server.Say(In::KnownSkillAdd{.skill = SkillId(skill), .count = 1});
-    return server;
 }
 
 FrameId AddWindow(Board& board, const FrClass& proc, FrArea size, CodedText title, const FrParam& parameter = {},
@@ -65,7 +59,7 @@ FrameId AddWindow(Board& board, const FrClass& proc, FrArea size, CodedText titl
 
 void BuildDeck(Board& board)
 {
-    Begin();
+    Begin(board);
     PrSetNumber(PR_NUMBER_SKILL_LIST_VIEW, 2);
     PrSetNumber(PR_NUMBER_SKILL_LIST_SORT, 0);
     PrSetFlag(PR_FLAG_DECK_LIST_MODE, true);
@@ -83,7 +77,7 @@ void BuildDeck(Board& board)
 
 void BuildLearning(Board& board)
 {
-    Begin();
+    Begin(board);
     PrSetNumber(PR_NUMBER_SKILL_LIST_VIEW, 2);
     static const uint32_t AGENTS[] = {IdNumber(HERO)}, SKILLS[] = {150, 151, 152, 253};
     board.Row(u"A tome, skills to capture, nothing to capture");

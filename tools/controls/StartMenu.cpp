@@ -1,7 +1,6 @@
 #include "../Support/Server.h"
 #include "Board.h"
 #include "Ui/Controls/UiCtlDlg.h"
-#include "Ui/Game/GmContext.h"
 #include "Ui/Game/Menu/GmHelpGuide.h"
 #include "Ui/Game/Menu/GmStartMenu.h"
 #include "Ui/Game/Menu/GmStartMenuBar.h"
@@ -67,8 +66,6 @@ const BoardEntry s_startMenu("start-menu", BuildStartMenu);
 class Help : public CtlInstance
 {
 public:
-    Help() { GmContextCreate(); }
-    ~Help() override { GmContextDestroy(); }
     void Create()
     {
         m_server.Enter(InstanceKind::TOWN);

@@ -8,6 +8,7 @@
 #include "Platform/Exe/ExeThread.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/Const/ConstKey.h"
+#include "Ui/Game/GmContext.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -50,6 +51,13 @@ void StartTexts()
     FrSetTextSize(s_wanted.textSize);
 }
 
+// What windows of the game remember is forgotten first.
+FrameId Open(const BoardEntry& entry, FrameId parent, uint32_t id, uint32_t style)
+{
+    GmContextIdentityChanged();
+    return FrCreate(parent, {.id = id, .proc = &BoardProc, .style = style, .parameter = BoardParam{&entry}});
+}
+
 // --- Pictures ---
 
 void Photograph(const std::string& name)
@@ -65,8 +73,7 @@ void Photograph(const BoardEntry& entry)
 {
     constexpr float SETTLED = 0.5f;     // texts and pictures are there, and nothing fades any more
     s_studio->SetSize(s_wanted.picture);
-    const FrameId board =
-        FrCreate(FR_ROOT, {.proc = &BoardProc, .style = FR_STYLE_FILL, .parameter = BoardParam{&entry}});
+    const FrameId board = Open(entry, FR_ROOT, 0, FR_STYLE_FILL);
     User user;
     user.Wait(SETTLED);
     const BoardAnswerMsg answer = FrSendMessage(board, BoardAnswerMsg{});
@@ -141,8 +148,7 @@ private:
     void Show(uint32_t number)
     {
         FrDestroy(m_board);
-        m_board =
-            FrCreate(Frame(), {.id = BOARD, .proc = &BoardProc, .parameter = BoardParam{s_wanted.boards[number]}});
+        m_board = Open(*s_wanted.boards[number], Frame(), BOARD, 0);
         FrInvalidateRect(Frame());
     }
 
@@ -160,6 +166,7 @@ constinit const FrClass DESK = {.rows = DESK_ROWS};
 void OnQuit(const EvtInfo&, const void*)
 {
     s_studio.reset();
+    GmContextDestroy();
 }
 
 // On the game thread.
@@ -175,6 +182,7 @@ void OnStart(const EvtInfo&, const void*)
         return EvtPostQuit();
     }
     PrInitialize();
+    GmContextCreate();
     StartTexts();
     LoadForms();
     FrKeyMapSet(FrKeyMap(ConstKeyGetDefaultMap(), KEY_CODES));

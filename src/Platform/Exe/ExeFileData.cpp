@@ -63,13 +63,7 @@ void OnIoDone(W9xFileRec*, ExeIoKind kind, const ExeIoResult& result, uintptr_t)
                              (failed || (block->expectedCheck != 0 &&
                                          CrcCompute(0, block->Bytes(), block->length) != block->expectedCheck));
         FileLock lock(g_fileLock);
-        if (block->tellsOwner)
-        {
-            block->owner->IoDone(kind, !failed);
-            block->owner->DropUse();
-        }
-        block->unreadable = kind == ExeIoKind::READ && failed;
-        block->Finish(damaged);
+        block->Complete(kind, failed, damaged);
     }
     if (tellPlayer)
         TellPlayer();
@@ -120,6 +114,8 @@ void ExeFileData::StartRead(ExeFileObject& file, uint64_t offset)
     bytesInFlight = length;
     s_bytesInFlight += bytesInFlight;
     key = ExeIoRead(file.io, Bytes(), offset, length, EXE_IO_NOTIFY, reinterpret_cast<uintptr_t>(this));
+    if (!key)
+        Complete(ExeIoKind::READ, true, true);     // nobody carries it out any more, so nobody may wait for it
 }
 
 void ExeFileData::StartWrite(ExeFileObject& file, uint64_t offset, uint32_t size, bool tells)
@@ -136,10 +132,18 @@ void ExeFileData::StartWrite(ExeFileObject& file, uint64_t offset, uint32_t size
     bytesInFlight = length;
     s_bytesInFlight += bytesInFlight;
     key = ExeIoWrite(file.io, Bytes(), offset, size, EXE_IO_NOTIFY, reinterpret_cast<uintptr_t>(this));
+    if (!key)
+        Complete(ExeIoKind::WRITE, true, false);
 }
 
-void ExeFileData::Finish(bool damaged)
+void ExeFileData::Complete(ExeIoKind kind, bool failed, bool damaged)
 {
+    if (tellsOwner)
+    {
+        owner->IoDone(kind, !failed);
+        owner->DropUse();
+    }
+    unreadable = kind == ExeIoKind::READ && failed;
     io = Io::IDLE;
     key = 0;
     expectedCheck = 0;
@@ -185,6 +189,7 @@ ExeFileObject* ExeFileOpenShared(ExeFileObject::Kind kind, const char16_t* path,
 {
     if (ExeFileObject* file = s_files->Find(path))
     {
+        ExeEnsureStarted();     // somebody may have held it since before the workers ended
         *error = file->kind != kind                                    ? EXE_FILE_SHARING
                  : access & EXE_FILE_WRITE && file->readOnlyError != 0 ? file->readOnlyError
                                                                        : EXE_FILE_OK;

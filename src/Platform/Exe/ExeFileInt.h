@@ -43,7 +43,7 @@ struct alignas(16) ExeFileData
 
     void StartRead(ExeFileObject& owner, uint64_t offset);
     void StartWrite(ExeFileObject& owner, uint64_t offset, uint32_t size, bool tellsOwner);
-    void Finish(bool damaged);
+    void Complete(ExeIoKind kind, bool failed, bool damaged);     // the request is done, or was refused
     void MarkCorrupt();
 
     uint32_t references = 1;

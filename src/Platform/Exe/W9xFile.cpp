@@ -157,7 +157,10 @@ W9xFileRec* MakeRecord(HANDLE handle, ExeIoDoneProc done, uintptr_t fileParam, E
 uint32_t Queue(W9xFileRec* file, ExeIoKind kind, bool notify, const ExeIoResult& result)
 {
     file->AddUser();
-    return W9xFileQueue(file, new W9xFileOp{kind, notify, result});
+    const uint32_t key = W9xFileQueue(file, new W9xFileOp{kind, notify, result});
+    if (!key)
+        file->DropUser();
+    return key;
 }
 }
 

@@ -10,6 +10,7 @@
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Model/ModelArriving.h"
+#include "Platform/Evt/EvtApi.h"
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Controls/UiControls.h"
@@ -46,6 +47,10 @@ const UiArt& PictureOf(MapId map)
     const uint32_t region = IdNumber(map) < MISSION_COUNT ? ConstMissionGet(map).region : 0;
     return PICTURES[region < std::size(PICTURES) ? region : 0];
 }
+
+// An application event, since a playback has its content sooner or later than the recording had, but what the player did
+// behind this screen must find the same one.
+constexpr uint32_t WORLD_IS_THERE = FourCc("wrld");
 
 // Where the player is still, when the map stays. Null: it can't be drawn.
 Owned<HGrMaterial> DrawMap(const LdParam& to)
@@ -129,6 +134,7 @@ public:
     void Arrange(const FrLayoutMsg& in);
 
     void Tick(const FrTickMsg& in);
+    void Hear(const FrAppMsg& in);
     void Close()
     {
         m_isClosing = true;
@@ -173,6 +179,7 @@ private:
     uint32_t m_frameRate = 0;          // the player's limit
 
     bool m_isClosing = false, m_isFading = false;
+    bool m_hasToldWorld = false;
     float m_waited = 0;          // seconds since the world may be seen
     uint32_t m_calmFrames = 0;     // in which nothing was missing
     uint32_t m_mostMissing = 0;
@@ -266,14 +273,20 @@ bool LdFrame::IsWorldThere(float seconds)
 
 void LdFrame::Tick(const FrTickMsg& in)
 {
-    constexpr float FADE_SECONDS = 3;
     if (m_isClosing)
         FrActivate(Frame());     // windows of the game open behind it
     if (m_isFading)
         return;
     ShowServer();
     ShowProgress();
-    if (!m_isClosing || !IsWorldThere(in.realSeconds))
+    if (m_isClosing && !m_hasToldWorld && IsWorldThere(in.realSeconds))
+        m_hasToldWorld = EvtPost(EvtGetContext(), 0, WORLD_IS_THERE, nullptr, 0);
+}
+
+void LdFrame::Hear(const FrAppMsg& in)
+{
+    constexpr float FADE_SECONDS = 3;
+    if (in.event->code != WORLD_IS_THERE || !m_isClosing || m_isFading)
         return;
     m_isFading = true;
     Hurry(false);
@@ -281,11 +294,8 @@ void LdFrame::Tick(const FrTickMsg& in)
 }
 
 constexpr FrRow<LdFrame> ROWS[] = {
-    FrOn<FrCreateMsg, &LdFrame::Create>,
-    FrOn<FrDestroyMsg, &LdFrame::End>,
-    FrOn<FrBuildMsg, &LdFrame::Draw>,
-    FrOn<FrLayoutMsg, &LdFrame::Arrange>,
-    FrHear<FrTickMsg, &LdFrame::Tick>,
+    FrOn<FrCreateMsg, &LdFrame::Create>,  FrOn<FrDestroyMsg, &LdFrame::End>, FrOn<FrBuildMsg, &LdFrame::Draw>,
+    FrOn<FrLayoutMsg, &LdFrame::Arrange>, FrHear<FrTickMsg, &LdFrame::Tick>, FrHear<FrAppMsg, &LdFrame::Hear>,
     FrOn<LdCloseMsg, &LdFrame::Close>,
 };
 }

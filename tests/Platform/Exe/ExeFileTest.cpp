@@ -1,6 +1,7 @@
 #include "Platform/Exe/ExeFile.h"
 
 #include "Platform/Exe/ExeThread.h"
+#include "Support/CheckRecorder.h"
 #include "Support/OnDisplay.h"
 #include "Support/TestRoot.h"
 #include "Win/Kernel.h"
@@ -123,6 +124,23 @@ TEST_F(ExeFile, KeepsBytesForTheirReadersWhileTheStreamIsRewritten)
     ExeFileReleaseData(held);
     ExeFileClose(archive, FileId(5), 0, &open);
     Close(archive);
+}
+
+// Who holds it may do so for longer than there is anybody who reads.
+TEST_F(ExeFile, LetsNobodyWaitForReadersThatHaveEnded)
+{
+    ExeArchiveFile* held = Open();
+    Write(held, FileId(5), 0, "text");
+    ExeShutdown();
+    {
+        CheckRecorder checks;
+        EXPECT_EQ(Read(held, FileId(5), 0), "");
+        EXPECT_GT(checks.Take(), 0u);
+    }
+    ExeArchiveFile* again = Open();
+    EXPECT_EQ(Read(again, FileId(5), 0), "text");
+    ExeFileCloseArchive(held);
+    Close(again);
 }
 
 TEST_F(ExeFile, LinksShareTheirContent)
