@@ -15,6 +15,7 @@ from game_guild import Guilds
 from game_heroes import Heroes
 from game_items import Items
 from game_looks import LASTING, Looks
+from game_map import Maps
 from game_party import Parties
 from game_skills import TIMES, Skills
 from game_talk import Talk
@@ -34,14 +35,15 @@ FACTORS = {4: 0.66, 5: 0.66, 6: 0.66, 7: 0.75, 8: 0.75}     # of the speed, for 
 OPPOSITE = {1: 4, 2: 6, 3: 5, 4: 1, 5: 3, 6: 2, 7: 8, 8: 7}
 
 
-class GameConnection(Items, Skills, Looks, Talk, Parties, Heroes, Trades, Merchants, Guilds, Creation, MessageConnection):
+class GameConnection(Items, Skills, Looks, Talk, Parties, Heroes, Trades, Merchants, Guilds, Maps, Creation,
+                     MessageConnection):
     NAME = 'game'
     PREAMBLE = 64
 
     def __init__(self, *arguments):
         super().__init__(*arguments)
         self.prober = self.probed = None
-        self.timers = []            # of skills that can't be used again yet
+        self.timers = []            # of what goes on by itself, as skills that recover
         self.ticket, self.has_left = None, False
 
     def admit(self, preamble):
@@ -126,6 +128,7 @@ class GameConnection(Items, Skills, Looks, Talk, Parties, Heroes, Trades, Mercha
         self.begin_party()
         self.bring_company()
         self.show_guild()
+        self.show_map()
         controlled_here, first_report = 1, 2
         self.send('AgentReport', self.agent.id, controlled_here | first_report)
         self.send('TransferKeep')

@@ -37,6 +37,7 @@ class Character:
         self.bar = [(skill, 0) for skill in (*self.skills, *[0] * 8)[:8]]       # with their copies
         self.ranks = {}              # of attributes
         self.title = 0               # the tier that others see; 0 for none
+        self.seen = {}               # cells of each map, by its id
         self.company = set()         # numbers of the heroes who come along
         self.visibility = 0          # which clothes others see, as the client says it
         self.inventory = Inventory()
