@@ -12,6 +12,7 @@ SIDE = 64                   # cells of each map, in both directions
 BAND = 16                   # rows that are packed together
 STEP = 0.5                  # seconds between two looks around
 PLACE = 10                  # a sign
+STORAGE = 795               # its name
 
 
 def pack_runs(cells):
@@ -42,7 +43,10 @@ class Maps(Person):
         for first in range(0, len(words), 64):
             self.send('ExploredMapPiece', words[first:first + 64])
         for number, keeper in enumerate(self.place.map.keeper, 1):
-            self.send('MarkerSet', number, (*keeper['at'], 0), PLACE, 0, 0, coded.plain(keeper['name']))
+            name = coded.text(STORAGE) if keeper.get('storage') else ''
+            self.send('MarkerSet', number, (*keeper['at'], 0), PLACE, 0, 0, name)
+        reached = sum(1 << map for map in self.realm.world.maps)
+        self.send('MapProgress', [], [], [], [], [reached >> first & 0xFFFFFFFF for first in range(0, 1024, 32)])
         self.timers.append(asyncio.create_task(carry_out(self, self.explore())))
 
     async def explore(self):

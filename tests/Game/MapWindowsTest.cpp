@@ -49,6 +49,11 @@ protected:
         GmContextDestroy();
     }
 
+    static void NextFrame()
+    {
+        FrBroadcast(FrUpdateMsg{});
+        FrBroadcast(FrTickMsg{});
+    }
     void AddHero()
     {
         m_server.Say(In::HeroDataAdd{.data = {.hero = HERO, .level = 10}});
@@ -90,6 +95,7 @@ TEST_F(MapWindowsTest, AFlagLandsWhereItIsDropped)
     Open(MpCompassProc, 0, {}, {200, 228});
     EXPECT_FALSE(FrIsShown(At(u"Flag1"))) << "there is no hero yet";
     AddHero();
+    NextFrame();
     Settle();
     EXPECT_TRUE(FrIsShown(At(u"Flag1")));
     EXPECT_FALSE(FrIsShown(At(u"Flag2")));
@@ -99,13 +105,13 @@ TEST_F(MapWindowsTest, AFlagLandsWhereItIsDropped)
     m_user.Click();
     const auto sent = m_server.Sent<Out::HeroFlagPlace>();
     EXPECT_EQ(sent.agent, HERO_AGENT);
-    EXPECT_NEAR(sent.place.x, 2500, 1);
-    EXPECT_NEAR(sent.place.y, 0, 1);
+    EXPECT_NEAR(sent.place.point.x, 2500, 1);
+    EXPECT_NEAR(sent.place.point.y, 0, 1);
 
     m_server.Say(In::HeroFlag{.agent = HERO_AGENT, .place = sent.place});
     m_server.ForgetSent();
     FrSendMessage(m_opened, MpCompassFlagsBackMsg{});
-    EXPECT_TRUE(std::isinf(m_server.Sent<Out::HeroFlagPlace>().place.x));
+    EXPECT_TRUE(std::isinf(m_server.Sent<Out::HeroFlagPlace>().place.point.x));
     EXPECT_EQ(m_server.CountSent<Out::PartyFlagPlace>(), 0u) << "that one isn't placed";
 }
 
@@ -115,7 +121,7 @@ TEST_F(MapWindowsTest, DrawsWhateverItIsTold)
     Open(MpViewProc, MP_VIEW_WHOLE, {}, {300, 300});
     for (const float place : {0.0f, -1e30f, INFINITY})
         for (const uint32_t marker : {0u, 7u})
-            m_server.Say(In::MarkerSet{.marker = marker, .place = {place, place}, .sign = 255, .text = u""});
+            m_server.Say(In::MarkerSet{.marker = marker, .place = PathPos{place, place}, .sign = 255, .text = u""});
     m_server.Say(In::ExploredMapStart{.columns = 32, .rows = 16, .bytes = 0});
     m_server.Say(In::ExploredMapMark{.x = 31, .y = 15});
     In::CompassDrawing drawing{.player = PlayerId(65535), .stroke = 1};

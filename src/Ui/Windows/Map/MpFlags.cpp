@@ -5,6 +5,7 @@
 #include "Client/Mission/MsCli.h"
 #include "Ui/Game/Agent/GmHeroCommander.h"
 
+#include <algorithm>
 #include <cmath>
 
 static_assert(MP_FLAGS == AV_FLAGS);
@@ -15,8 +16,10 @@ constexpr PathPos NOWHERE{INFINITY, INFINITY};
 
 const HeroActive* FindHero(uint32_t flag)
 {
-    const HeroData* hero = flag == MP_FLAG_ALL ? nullptr : CharCliHeroFind(GmHeroCommanderGetByNumber(flag - 1));
-    return hero ? CharCliHeroFindByAgent(hero->agent) : nullptr;
+    const HeroId hero = flag == MP_FLAG_ALL ? HeroId{} : GmHeroCommanderGetByNumber(flag - 1);
+    const std::span<const HeroActive> heroes = CharCliHeroEnumActive();
+    const auto found = std::ranges::find(heroes, hero, &HeroActive::hero);
+    return hero != HeroId{} && found != heroes.end() ? &*found : nullptr;
 }
 }
 

@@ -159,7 +159,7 @@ private:
     bool m_isGroundOld = false;
     MpQuads m_groundQuad;
     MpSigns m_signs;
-    MpScale m_scale{{0, 0, 1, 1}, {}};
+    MpScale m_scale{{0, 0, 1, 1}, {0, 0, 1, 1}};
     std::vector<Line> m_lines;
     std::vector<Person> m_people;
     std::vector<Label> m_labels;
@@ -193,7 +193,7 @@ void View::Build(const FrBuildMsg& in)
 {
     constexpr uint32_t BACK = 0xC0141A21;
     if (in.Has(0))
-        FrContentAddRect(Frame(), in.rect, BACK, 0);
+        FrContentAddModel(Frame(), FrModelColorMaterial(BACK), in.rect, 0);
     if (in.Has(GROUND_LAYER))
         m_groundQuad.Build(Frame(), GROUND_LAYER);
     if (in.Has(SIGN_LAYER))

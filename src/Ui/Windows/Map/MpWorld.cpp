@@ -276,7 +276,7 @@ void World::Build(const FrBuildMsg& in)
 {
     constexpr uint32_t BACK = 0xFF3B3226, INK = 0xFFFFF5DF;
     if (in.Has(0))
-        FrContentAddRect(Frame(), in.rect, BACK, 0);
+        FrContentAddModel(Frame(), FrModelColorMaterial(BACK), in.rect, 0);
     if (in.Has(1))
         AddTiles();
     if (!in.Has(FR_LAYER_TEXT) || !PrGetFlag(PR_FLAG_WORLD_MAP))
@@ -324,8 +324,9 @@ void World::AddTiles()
             const float x = static_cast<float>(column) * size, y = -static_cast<float>(row) * size;
             const Vec2 low = m_scale.ToScreen({x, y - size}), high = m_scale.ToScreen({x + size, y});
             const Rect& screen = m_scale.screen;
-            const char16_t* tile = level->find(m_world, {column, row});
-            if (tile && low.x < screen.x1 && high.x > screen.x0 && low.y < screen.y1 && high.y > screen.y0)
+            const char16_t* drawn = level->find(m_world, {column, row});
+            const char16_t* tile = drawn ? drawn : ART_MAP_PARCHMENT.name;
+            if (low.x < screen.x1 && high.x > screen.x0 && low.y < screen.y1 && high.y > screen.y0)
                 FrContentAddTexture(Frame(), {tile, {world.tileSize, world.tileSize}}, {low.x, low.y, high.x, high.y},
                                     {0, 0, world.tileSize, world.tileSize}, 1);
         }
