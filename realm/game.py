@@ -15,6 +15,7 @@ from game_guild import Guilds
 from game_heroes import Heroes
 from game_items import Items
 from game_looks import LASTING, Looks
+from game_map import Maps
 from game_party import Parties
 from game_quests import Quests
 from game_skills import TIMES, Skills
@@ -35,7 +36,7 @@ FACTORS = {4: 0.66, 5: 0.66, 6: 0.66, 7: 0.75, 8: 0.75}     # of the speed, for 
 OPPOSITE = {1: 4, 2: 6, 3: 5, 4: 1, 5: 3, 6: 2, 7: 8, 8: 7}
 
 
-class GameConnection(Items, Skills, Looks, Talk, Parties, Heroes, Trades, Merchants, Quests, Guilds, Creation,
+class GameConnection(Items, Skills, Looks, Talk, Parties, Heroes, Trades, Merchants, Quests, Guilds, Maps, Creation,
                      MessageConnection):
     NAME = 'game'
     PREAMBLE = 64
@@ -43,7 +44,7 @@ class GameConnection(Items, Skills, Looks, Talk, Parties, Heroes, Trades, Mercha
     def __init__(self, *arguments):
         super().__init__(*arguments)
         self.prober = self.probed = None
-        self.timers = []            # of skills that can't be used again yet
+        self.timers = []            # of what goes on by itself, as skills that recover
         self.ticket, self.has_left = None, False
 
     def admit(self, preamble):
@@ -129,6 +130,7 @@ class GameConnection(Items, Skills, Looks, Talk, Parties, Heroes, Trades, Mercha
         self.begin_party()
         self.bring_company()
         self.show_guild()
+        self.show_map()
         controlled_here, first_report = 1, 2
         self.send('AgentReport', self.agent.id, controlled_here | first_report)
         self.send('TransferKeep')

@@ -11,7 +11,7 @@ import math
 import struct
 from dataclasses import dataclass, field
 
-PATH_CHUNK, PROP_CHUNK, PROP_IDS = 0x20000008, 0x20000004, 4
+PATH_CHUNK, PROP_CHUNK, PARAMETER_CHUNK, PROP_IDS = 0x20000008, 0x20000004, 0x2000000C, 4
 NOTHING, SPLIT, LEAF = 0xFFFFFFFF, 0x40000000, 0x80000000
 NO_PORTAL = 0xFFFF
 TOP, RIGHT, BOTTOM, LEFT = range(4)     # sides; the ground lies to the right of each
@@ -79,6 +79,8 @@ class Paths:
                 self.read(Reader(file[at + 8:at + 8 + size]), doors)
             elif number == PROP_CHUNK:
                 self.read_ids(Reader(file[at + 8:at + 8 + size]))
+            elif number == PARAMETER_CHUNK:
+                self.rect = struct.unpack_from('<IB4f', file, at + 8)[2:]       # west, south, east, north
             at += 8 + size
         for (number, plane, other), sides in doors.items():
             for index, (side, trapezoids, arrivals_only) in enumerate(sides):

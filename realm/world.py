@@ -38,6 +38,7 @@ class Character:
         self.ranks = {}              # of attributes
         self.quests = {}             # True once they are done
         self.title = 0               # the tier that others see; 0 for none
+        self.seen = {}               # cells of each map, by its id
         self.company = set()         # numbers of the heroes who come along
         self.visibility = 0          # which clothes others see, as the client says it
         self.inventory = Inventory()

@@ -176,3 +176,8 @@ void GmWalkMoveToLocation(uint32_t index)
     if (const MapPoint* point = IsEnabled() ? MapGetMissionPoint(WALKED_TO, index) : nullptr)
         CharCliPlayerMoveTo({point->place.x, point->place.y});
 }
+
+std::optional<PathPos> GmWalkFindGround(Vec2 screen)
+{
+    return s_body.GroundAt(screen);
+}

@@ -6,6 +6,8 @@
 #include "Base/rtl/PathPos.h"
 #include "Ui/Frame/FrMsg.h"
 
+#include <optional>
+
 void GmWalkStart(PlayerId player);
 void GmWalkShutdown();
 void GmWalkReset();
@@ -31,3 +33,5 @@ void GmWalkOnPrimaryRelease();
 void GmWalkMoveTo(const PathPos& point);
 void GmWalkMoveToScreenPoint(Vec2 screen);
 void GmWalkMoveToLocation(uint32_t index);
+
+std::optional<PathPos> GmWalkFindGround(Vec2 screen);     // what lies there, if anything

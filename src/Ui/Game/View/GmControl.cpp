@@ -23,6 +23,7 @@
 #include "Ui/Game/Agent/GmWalk.h"
 #include "Ui/Game/Camera/GmCam.h"
 #include "Ui/Game/Chat/GmChat.h"
+#include "Ui/Game/Common/GmDrag.h"
 #include "Ui/Game/Common/GmHud.h"
 #include "Ui/Game/GmApi.h"
 #include "Ui/Game/Menu/GmStartMenu.h"
@@ -31,6 +32,9 @@
 #include "Ui/Game/View/GmScreen.h"
 #include "Ui/Game/View/GmWorld.h"
 #include "Ui/Windows/Inventory/Inv.h"
+#include "Ui/Windows/Map/MpCompass.h"
+#include "Ui/Windows/Map/MpFlags.h"
+#include "Ui/Windows/Map/MpWorld.h"
 #include "Ui/Windows/Menu/DlgDev.h"
 
 #include <algorithm>
@@ -89,6 +93,8 @@ public:
     {
         GmWindowToggle(WINDOW);
     }
+
+    void ToggleWorldMap(const KeyPress&) { MpWorldToggle(); }
 
     void LookBack(const KeyPress&) { GmCamSetLookBehind(true); }
     void LookAhead(const KeyPress&) { GmCamSetLookBehind(false); }
@@ -205,6 +211,15 @@ public:
     void ToggleTemplates(const KeyPress& press);
     void ToggleMatchItems(const KeyPress&);
 
+    // --- Flags for heroes, which the mouse drops on the ground ---
+    void TakeFlag(const KeyPress& press)
+    {
+        FrSendMessage(GmViewFind(GmChild::COMPASS), MpCompassFlagMsg{press.number});
+    }
+    void TakeFlagsBack(const KeyPress&) { FrSendMessage(GmViewFind(GmChild::COMPASS), MpCompassFlagsBackMsg{}); }
+    void JudgeFlag(FrDragOverMsg& in);
+    void DropFlag(const FrDropMsg& in);
+
     // --- The mouse ---
     void Press(const FrPressMsg& in);
     void Release(const FrReleaseMsg& in);
@@ -257,6 +272,7 @@ constexpr KeyRow KEYS[] = {
     {137, 137, KeyWhen::ALWAYS, &GmControl::ShowNames<Group::FRIENDS>, &GmControl::HideNames<Group::FRIENDS>},
     {138, 138, KeyWhen::PLAYING, &GmControl::Toggle<GmWindow::ATTRIBUTES>},
     {139, 139, KeyWhen::PLAYING, &GmControl::Toggle<GmWindow::INVENTORY>},
+    {140, 140, KeyWhen::ALWAYS, &GmControl::ToggleWorldMap},
     {142, 142, KeyWhen::PLAYING, &GmControl::Toggle<GmWindow::QUEST>},
     {143, 143, KeyWhen::PLAYING, &GmControl::Toggle<GmWindow::DECK_BUILDER>},
     {144, 144, KeyWhen::ALWAYS, &GmControl::LookBack, &GmControl::LookAhead},
@@ -291,7 +307,9 @@ constexpr KeyRow KEYS[] = {
     {207, 207, KeyWhen::ALWAYS, &GmControl::ZoomOut},
     {208, 208, KeyWhen::ALWAYS, &GmControl::SelectOnly, &GmControl::SelectAndAct},
     {209, 213, KeyWhen::ALWAYS, &GmControl::ToggleTemplates},
+    {214, 217, KeyWhen::PLAYING, &GmControl::TakeFlag},
     {218, 218, KeyWhen::ALWAYS, &GmControl::ToggleMatchItems},
+    {219, 219, KeyWhen::PLAYING, &GmControl::TakeFlagsBack},
     {220, 222, KeyWhen::ALWAYS, &GmControl::ToggleCommander},
     {223, 223, KeyWhen::ALWAYS, &GmControl::ToggleOwnPet},
     {224, 226, KeyWhen::ALWAYS, &GmControl::ToggleHeroPet},
@@ -433,7 +451,8 @@ void GmControl::KeyDown(const FrKeyDownMsg& in)
         return (this->*row->down)(PressOf(*row, in));
     if (GmCamGetRequest(GmCamRequest::FREE_FLIGHT) && GmCamFreeKeyDown(in.key))
         return;
-    if (CiCliIsRunning() || !IsOffered(in.key))
+    constexpr uint32_t WORLD_MAP = 140;
+    if (CiCliIsRunning() || !IsOffered(in.key) || (in.key != WORLD_MAP && MpWorldCoversView()))
         return;
     if (!m_isObserving && !GmCamGetRequest(GmCamRequest::FREE_FLIGHT) && GmWalkOnKeyDown(in.key))
         return ClosePersons();
@@ -456,6 +475,20 @@ void GmControl::Cancel(const KeyPress&)
         CharCliCancelAction();
     CharCliPlayerSyncPosition();
     GmWalkSuspend();
+    TakeFlag({MP_FLAG_CANCEL, false, false});
+}
+
+void GmControl::JudgeFlag(FrDragOverMsg& in)
+{
+    if (in.As<MpDragFlag>())
+        in.answer = GmWalkFindGround({in.x, in.y}) ? GM_DRAG_TAKEN : GM_DRAG_REFUSED;
+}
+
+void GmControl::DropFlag(const FrDropMsg& in)
+{
+    if (const auto* drag = in.As<MpDragFlag>())
+        if (const std::optional<PathPos> ground = GmWalkFindGround({in.x, in.y}))
+            MpFlagPlace(drag->flag, *ground);
 }
 
 // With Ctrl to the target.
@@ -789,6 +822,8 @@ constexpr FrRow<GmControl> ROWS[] = {
     FrOn<FrMouseMoveMsg, &GmControl::Move>,
     FrOn<FrMouseLookMsg, &GmControl::Look>,
     FrOn<FrWheelMsg, &GmControl::Wheel>,
+    FrOn<FrDragOverMsg, &GmControl::JudgeFlag>,
+    FrOn<FrDropMsg, &GmControl::DropFlag>,
     // what comes of both
     FrHear<IsSkillToggleHeld, &GmControl::TellToggleKey>,
     FrHear<AgentChosen, &GmControl::ChooseAgent>,

@@ -6,10 +6,6 @@
 #include "Ui/Controls/UiCtlBtn.h"
 #include "Ui/Controls/UiCtlDlg.h"
 #include "Ui/Controls/UiFrameQueue.h"
-#include "Ui/Game/Item/GmTrade.h"
-#include "Ui/Game/Look/GmDye.h"
-#include "Ui/Game/Look/GmHairStyle.h"
-#include "Ui/Game/Look/GmMercenaryRoster.h"
 #include "Ui/Game/Agent/GmAgentCommander.h"
 #include "Ui/Game/Agent/GmAgentSelection.h"
 #include "Ui/Game/Agent/GmAgentStatus.h"
@@ -17,6 +13,9 @@
 #include "Ui/Game/Chat/GmChat.h"
 #include "Ui/Game/Chat/GmFriendsList.h"
 #include "Ui/Game/Item/GmTrade.h"
+#include "Ui/Game/Look/GmDye.h"
+#include "Ui/Game/Look/GmHairStyle.h"
+#include "Ui/Game/Look/GmMercenaryRoster.h"
 #include "Ui/Game/Menu/GmHelpGuide.h"
 #include "Ui/Game/Menu/GmStartMenuBar.h"
 #include "Ui/Game/Mission/GmDmgMonitor.h"
@@ -35,8 +34,8 @@
 #include "Ui/Game/Skill/GmSkTome.h"
 #include "Ui/Game/Skill/GmSkWarmup.h"
 #include "Ui/Game/Skill/GmWeaponBar.h"
-#include "Ui/Windows/Attrib/FeatBoard.h"
 #include "Ui/Windows/Attrib/Attributes.h"
+#include "Ui/Windows/Attrib/FeatBoard.h"
 #include "Ui/Windows/Effect/GmBundle.h"
 #include "Ui/Windows/Effect/GmEffect.h"
 #include "Ui/Windows/Inventory/Inv.h"
@@ -46,6 +45,8 @@
 #include "Ui/Windows/Inventory/InvEquipment.h"
 #include "Ui/Windows/Inventory/InvSalvage.h"
 #include "Ui/Windows/Inventory/InvUpgrade.h"
+#include "Ui/Windows/Map/MpCompass.h"
+#include "Ui/Windows/Map/MpWindow.h"
 #include "Ui/Windows/Quest/QuestLog.h"
 
 namespace
@@ -87,7 +88,7 @@ constexpr GmWindowRow WINDOWS[] = {
     {u"InvAuxiliary", &InvAuxProc, FIXED, TEXT_WAITING_FOR_YOU, NO_KEY, NO_SLOT, PR_WINDOW_AUXILIARY_INVENTORY},
     {u"InvEquipSet", &InvEquipSetProc, FIXED, TEXT_WEAPON_SETS, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
     {u"InvUpgrade", &InvUpgradeProc, FIXED, TEXT_USE_ITEM, NO_KEY, NO_SLOT, PR_WINDOW_ITEM_UPGRADE, MODAL},
-    {u"MapWindow", nullptr, USUAL, TEXT_NONE, 182, 9, PR_WINDOW_MAP, REMEMBERED},
+    {u"MapWindow", &MpWindowProc, USUAL, TEXT_NONE, 182, 9, PR_WINDOW_MAP, REMEMBERED},
     {u"MercenaryRoster", &GmMercenaryRosterProc, FIXED, TEXT_MERCENARIES, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
     {u"NPCInteract", &GmNpcInteractProc, PLAIN, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
     {u"ObserveSelect", nullptr, USUAL, TEXT_OBSERVE_A_MATCH, 194, 10, PR_WINDOW_OBSERVE_SELECT, REMEMBERED},
@@ -155,7 +156,8 @@ constexpr GmHudRow HUD[] = {
      PR_WINDOW_NPC_DIALOGUE_2, PR_WINDOW_NONE},
     {u"Bundle", GmChild::BUNDLE, &GmBundleProc, 0, TEXT_PART_BUNDLE, 2, PLAYING, PR_WINDOW_BUNDLE, PR_WINDOW_NONE,
      true},
-    {u"Compass", GmChild::COMPASS, nullptr, 0, TEXT_PART_COMPASS, -1, PLAYING, PR_WINDOW_COMPASS, PR_WINDOW_NONE},
+    {u"Compass", GmChild::COMPASS, &MpCompassProc, 0, TEXT_PART_COMPASS, -1, PLAYING, PR_WINDOW_COMPASS,
+     PR_WINDOW_NONE},
     {u"Effects", GmChild::EFFECTS, &GmEffectProc, GM_EFFECT_OFFERED_SIZE, TEXT_PART_EFFECTS, -2, PLAYING,
      PR_WINDOW_EFFECTS, PR_WINDOW_NONE},
     {u"Hint", GmChild::HINT, &UiFrameQueueProc, 2, TEXT_PART_HINTS, 0, PLAYING, PR_WINDOW_HINT, PR_WINDOW_NONE},

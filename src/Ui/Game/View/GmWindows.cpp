@@ -17,6 +17,7 @@
 #include "Ui/Game/Menu/GmStartMenuBar.h"
 #include "Ui/Game/View/GmTags.h"
 #include "Ui/Game/View/GmWindowTable.h"
+#include "Ui/Windows/Map/MpWorld.h"
 #include "Ui/Windows/Menu/GmStartMenuIcon.h"
 
 #include <array>
@@ -233,11 +234,14 @@ public:
             return;
         if (const GmWindow window = GmStartMenuGetWindow(in.entry); window != GmWindow::COUNT)
             GmWindowToggle(window);
+        else if (in.entry == GM_START_WORLD_MAP)
+            MpWorldToggle();
         else if (in.entry == GM_START_LOG_OUT)
             GamePost(LogOutWanted{});
         else if (in.entry == GM_START_OPTIONS)
             GamePost(OptionsWanted{});
     }
+    void CloseWorldMap() { MpWorldToggle(); }
     void ChangeKeys()
     {
         for (uint32_t i = 0; i < uint32_t(GmWindow::COUNT); ++i)
@@ -259,6 +263,7 @@ constexpr FrRow<GmWindows> ROWS[] = {
     FrHear<ControlGained, &GmWindows::TellOwn>,
     FrHear<DialogMoved, &GmWindows::StorePlace>,
     FrHear<PlacementChanged, &GmWindows::ChangePlace>,
+    FrFrom<uint32_t(GmChild::WORLD_MAP), MpWorldGivenUp, &GmWindows::CloseWorldMap>,
     FrHear<CustomTableAsked, &GmWindows::ListParts>,
     // the start menu
     FrFrom<uint32_t(GmChild::START_MENU), GmStartMenuChosen, &GmWindows::ChooseEntry>,

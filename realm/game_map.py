@@ -1,0 +1,72 @@
+"""What maps show: signs, what the player has seen of the land, and what the party draws."""
+
+import asyncio
+import itertools
+import struct
+
+import coded
+from connection import answers, carry_out
+from person import Person
+
+SIDE = 64                   # cells of each map, in both directions
+BAND = 16                   # rows that are packed together
+STEP = 0.5                  # seconds between two looks around
+PLACE = 10                  # a sign
+STORAGE = 795               # its name
+
+
+def pack_runs(cells):
+    """How many cells are unseen, then seen, and so on: in bytes, of which only the last isn't 255."""
+    runs = [(seen, len(list(run))) for seen, run in itertools.groupby(cells)]
+    if runs[0][0]:
+        runs.insert(0, (False, 0))
+    packed = bytearray()
+    for index, (_, length) in enumerate(runs):
+        whole, rest = divmod(length - (index > 0), 255)
+        packed += bytes([255] * whole + [rest])
+    return bytes(packed)
+
+
+def pack_map(seen):
+    """The first row is the northern one."""
+    cells = [(column, row) in seen for row in range(SIDE) for column in range(SIDE)]
+    bands = [pack_runs(band) for band in zip(*[iter(cells)] * (BAND * SIDE))]
+    return b''.join(struct.pack('<H', len(band)) + band for band in bands)
+
+
+class Maps(Person):
+    def show_map(self):
+        self.seen = self.ticket.character.seen.setdefault(self.place.map.id, set())
+        packed = pack_map(self.seen)
+        self.send('ExploredMapStart', SIDE, SIDE, len(packed))
+        words = [word for word, in struct.iter_unpack('<I', packed + bytes(-len(packed) % 4))]
+        for first in range(0, len(words), 64):
+            self.send('ExploredMapPiece', words[first:first + 64])
+        for number, keeper in enumerate(self.place.map.keeper, 1):
+            name = coded.text(STORAGE) if keeper.get('storage') else ''
+            self.send('MarkerSet', number, (*keeper['at'], 0), PLACE, 0, 0, name)
+        reached = sum(1 << map for map in self.realm.world.maps)
+        self.send('MapProgress', [], [], [], [], [reached >> first & 0xFFFFFFFF for first in range(0, 1024, 32)])
+        self.timers.append(asyncio.create_task(carry_out(self, self.explore())))
+
+    async def explore(self):
+        """Whoever stands somewhere sees the cells around, too."""
+        west, south, east, north = self.place.paths.rect
+        while True:
+            x, y = self.agent.at[:2]
+            column, row = int((x - west) / (east - west) * SIDE), int((north - y) / (north - south) * SIDE)
+            if 0 <= column < SIDE and 0 <= row < SIDE:
+                around = {(i, j) for i in range(max(column - 1, 0), min(column + 2, SIDE))
+                          for j in range(max(row - 1, 0), min(row + 2, SIDE))}
+                if not around <= self.seen:
+                    self.seen |= around
+                    self.send('ExploredMapMark', column, row)
+            await asyncio.sleep(STEP)
+
+    @answers('CompassDraw')
+    async def draw(self, stroke, cells):
+        """A single point is a signal."""
+        if len(cells) == 1:
+            self.party.tell('CompassPing', cells[0], self.number)
+        elif cells:
+            self.party.tell('CompassDrawing', self.number, stroke, cells)
