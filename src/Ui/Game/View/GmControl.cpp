@@ -28,6 +28,7 @@
 #include "Ui/Game/Menu/GmStartMenu.h"
 #include "Ui/Game/Skill/GmSkUse.h"
 #include "Ui/Game/Skill/GmWeaponBar.h"
+#include "Ui/Game/View/GmParties.h"
 #include "Ui/Game/View/GmScreen.h"
 #include "Ui/Game/View/GmWorld.h"
 #include "Ui/Windows/Inventory/Inv.h"
@@ -88,6 +89,14 @@ public:
     void Toggle(const KeyPress&)
     {
         GmWindowToggle(WINDOW);
+    }
+
+    void ToggleParty(const KeyPress&)
+    {
+        if (MsCliGetInstanceKind() == InstanceKind::TOWN)
+            GmWindowToggle(GmWindow::PARTY_SEARCH);
+        else
+            GmPartyToggle();
     }
 
     void LookBack(const KeyPress&) { GmCamSetLookBehind(true); }
@@ -279,6 +288,7 @@ constexpr KeyRow KEYS[] = {
     {188, 188, KeyWhen::ALWAYS, &GmControl::ChooseNearest<Group::FRIENDS>},
     {189, 189, KeyWhen::ALWAYS, &GmControl::Toggle<GmWindow::SCORE_CHART>},
     {190, 190, KeyWhen::ALWAYS, &GmControl::Reply},
+    {191, 191, KeyWhen::ALWAYS, &GmControl::ToggleParty},
     {195, 195, KeyWhen::ALWAYS, &GmControl::ChooseNearest<Group::THINGS>},
     {196, 196, KeyWhen::ALWAYS, &GmControl::ChooseNext<Group::THINGS>},
     {197, 197, KeyWhen::ALWAYS, &GmControl::ChoosePrevious<Group::THINGS>},
