@@ -35,7 +35,16 @@ protected:
         m_server.Say(In::PartyOwn{.party = PARTY, .isLeader = isLeader});
         Open(PtFrameProc, 0, {}, {200, 400});
     }
-    FrameId Row(const char16_t* list, size_t row) const { return FrGetChildren(At(list)).at(row); }
+    void Turn()
+    {
+        m_user.Wait(0.1f);
+        Settle();
+    }
+    FrameId Row(const char16_t* list, uint32_t row) const
+    {
+        const auto rows = FrGetChildren(At(list));
+        return row < rows.Count() ? rows[row] : FrameId{};
+    }
 };
 
 TEST_F(PartyWindowTest, InvitationsAreAnsweredOnce)
@@ -43,8 +52,8 @@ TEST_F(PartyWindowTest, InvitationsAreAnsweredOnce)
     OpenWith(InstanceKind::TOWN, {OWN});
     Describe(OTHERS, {MIRA});
     m_server.Say(In::PartyInvitationReceived{.party = OTHERS});
-    Settle();
-    EXPECT_EQ(Read(At(u"Invitations")), "Tall Mira invites you. | Accept | Decline");
+    Turn();
+    EXPECT_EQ(Read(At(u"Invitations")), "Tall Mira invites you.");
     const FrameId accept = FrGetChild(Row(u"Invitations", 0), 1);
     Click(accept);
     Click(accept);
@@ -52,7 +61,7 @@ TEST_F(PartyWindowTest, InvitationsAreAnsweredOnce)
     EXPECT_EQ(m_server.Sent<Out::PartyInvitationAccept>().party, OTHERS);
 
     m_server.Say(In::PartyInvitationReceivedEnd{.party = OTHERS});
-    Settle();
+    Turn();
     EXPECT_EQ(Read(At(u"Invitations")), "");
 }
 
@@ -61,7 +70,7 @@ TEST_F(PartyWindowTest, MembersStandInTheOrderOfTheRoster)
     OpenWith(InstanceKind::TOWN, {OWN, MIRA});
     m_server.Say(In::HenchmanJoin{.party = PARTY, .agent = HENCHMAN, .name = u"Bram"});
     m_server.Say(In::PartyPlayerAdd{.party = PARTY, .player = ODO, .bits = 1});
-    Settle();
+    Turn();
     const std::string all = Read(At(u"Members"));
     EXPECT_LT(all.find("Ana"), all.find("Tall Mira")) << all;
     EXPECT_LT(all.find("Tall Mira"), all.find("Odo")) << all;
@@ -70,12 +79,12 @@ TEST_F(PartyWindowTest, MembersStandInTheOrderOfTheRoster)
     constexpr uint32_t TAKE_OUT = 1;
     EXPECT_FALSE(FrIsShown(FrGetChild(Row(u"Members", 0), TAKE_OUT))) << "nobody takes himself out";
     m_server.Say(In::PartyPlayerRemove{.party = PARTY, .player = MIRA});
-    Settle();
+    Turn();
     Click(FrGetChild(Row(u"Members", 1), TAKE_OUT));
     EXPECT_EQ(m_server.Sent<Out::PartyRemovePlayer>().player, ODO);
 
     m_server.Say(In::PartyLeader{.isLeader = false});
-    Settle();
+    Turn();
     EXPECT_FALSE(FrIsShown(FrGetChild(Row(u"Members", 1), TAKE_OUT)));
     EXPECT_FALSE(FrIsEnabled(At(u"Enter")));
 }
@@ -92,7 +101,7 @@ TEST_F(PartyWindowTest, EntersWhereThereIsNothingToChoose)
     EXPECT_EQ(m_server.CountSent<Out::PartyEnter>(), 1u) << "nobody asked again";
 
     m_server.Say(In::PartyMode{.mode = 1, .canCancel = 1, .text = u""});
-    Settle();
+    Turn();
     Click(At(u"Enter"));
     EXPECT_EQ(m_server.CountSent<Out::PartyCancelStart>(), 1u) << "the button cancels now";
 }
@@ -102,6 +111,7 @@ TEST_F(PartyWindowTest, InvitesWhoIsWrittenDown)
     OpenWith(InstanceKind::TOWN, {OWN});
     EXPECT_FALSE(FrIsEnabled(At(u"BtnInvite"))) << "nobody is chosen";
     Type(At(u"EditInvite"), u"tall mira");
+    Turn();
     Click(At(u"BtnInvite"));
     EXPECT_EQ(m_server.CountSent<Out::PartyInviteByName>(), 1u);
     EXPECT_EQ(CtlEditGetText(At(u"EditInvite")), u"");

@@ -37,7 +37,7 @@ constexpr FrChild LISTS[] = {
     {INVITATIONS, u"Invitations", &CtlFrameListProc, FR_STYLE_ARRANGED},
 };
 constexpr FrChild IN_TOWN[] = {
-    {NAME, u"EditInvite", &GmEditFieldProc, GM_EDIT_FIELD_KEEPS_ON_ENTER | FR_STYLE_ARRANGED},
+    {NAME, u"EditInvite", &GmEditFieldProc, FR_STYLE_ARRANGED},
     {INVITE, u"BtnInvite", &GmPlusButtonProc, FR_STYLE_ARRANGED},
     {READY, u"Ready", &UiCtlBtnProc, CTL_BTN_CHECK | FR_STYLE_ARRANGED, TEXT_PARTY_READY},
     {ENTER, u"Enter", &UiCtlBtnProc, CTL_BTN_ART | FR_STYLE_ARRANGED, TEXT_PARTY_ENTER},
