@@ -3,6 +3,7 @@
 import asyncio
 
 from connection import Refused, answers, command, expect
+from game_quests import Quests
 from inventory import MOST_GOLD, WORN_BAG, Item
 from motion import distance
 from person import Person
@@ -163,7 +164,7 @@ IN_ONE_MESSAGE = 16
 STORAGE, OPEN = 0, 3
 
 
-class Merchants(Person):
+class Merchants(Quests):
     """Those who sell have the same price for what they buy."""
     merchant = None         # to whom the player has spoken
 
@@ -172,14 +173,19 @@ class Merchants(Person):
         self.start(self.go_and_speak(self.find(agent)))
 
     async def go_and_speak(self, other):
-        expect(other and (other.goods or other.keeps_storage), 'nobody there has anything to say')
+        expect(other and self.has_business_with(other), 'nobody there has anything to say')
         self.place.approach(self.agent, other)
         while self.agent.is_walking:
             await asyncio.sleep(0.05)
         expect(distance(self.agent.at, other.at) < 2 * self.agent.reach(other), f'{other.name} is too far away')
         self.speak_to(other)
 
+    def has_business_with(self, other):
+        return other.goods or other.keeps_storage or self.has_something_to_say(other)
+
     def speak_to(self, other):
+        if self.talk_about_quests(other):
+            return
         if other.keeps_storage:
             self.send('ServiceOpen', 0, STORAGE, OPEN)
         if other.goods:
@@ -193,9 +199,9 @@ class Merchants(Person):
 
     @command('talk')
     def speak_from_afar(self, name):
-        """PERSON, a merchant or storekeeper, from where you are"""
+        """PERSON, from where you are"""
         people = (agent for agent in self.place.agents.values()
-                  if agent.name.lower() == name.lower() and (agent.goods or agent.keeps_storage))
+                  if agent.name.lower() == name.lower() and self.has_business_with(agent))
         self.speak_to(expect(next(people, None), f'there is no {name} to talk with'))
         return f'{name} listens'
 

@@ -225,6 +225,32 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(([item.kind.name for item in mine.items], mine.gold), (["red dye"], 80))
         self.assertEqual(len(self.hero.take("VendorRefused")), 4)
 
+    async def test_quests_come_one_after_the_other(self):
+        for name in ("Maren", "Storekeeper"):
+            self.place.add(Agent(self.place, CHARACTER, 0, (0.0, 0.0), name))
+        hero = self.hero
+
+        async def say(name, expected):
+            """The first answer that is offered, and not the same twice."""
+            hero.speak_from_afar(name)
+            offered = [answer for _, _, answer, _ in hero.take("DialogAnswerOffer")]
+            self.assertEqual(len(offered), expected)
+            if expected > 1:
+                for _ in range(2):
+                    await carry_out(hero, hero.choose_answer(offered[0]))
+
+        await say("Storekeeper", 1)             # has nothing to say yet
+        await say("Maren", 2)
+        await say("Maren", 1)
+        self.assertEqual([quest for quest, *_ in hero.take("QuestAdd")], [1])
+        await say("Storekeeper", 2)
+        await say("Maren", 2)                   # has the next one
+        await say("Maren", 1)                   # nothing is done without the pelt
+        pelt = hero.own("pelt")
+        await say("Maren", 2)
+        self.assertEqual(hero.take("QuestReward"), [(250, 0, 20), (500, 1, 100)])
+        self.assertEqual((hero.quests, pelt in hero.inventory.items, hero.inventory.gold), ({1: True, 2: True}, False, 120))
+
     async def test_titles_are_shown_by_their_tiers(self):
         self.hero.show_titles()
         for title, flags, points, tier, needed, *rest in self.hero.take("Title"):
