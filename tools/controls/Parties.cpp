@@ -25,8 +25,7 @@ void Build(Board& board)
         server.Say(In::PlayerDefine{.player = PlayerId{i + 1}, .name = NAMES[i]});
     server.Enter(InstanceKind::TOWN, MapId(2), OWN);
     board.Row(u"In town, with invitations");
-    const auto add = [&]
-    { UiCtlDlgDress(board.Add(PtFrameProc, {200, 0}), TEXT_PARTY, FRAME); };
+    const auto add = [&] { UiCtlDlgDress(board.Add(PtFrameProc, {200, 0}), TEXT_PARTY, FRAME); };
     Describe(server, PARTY, {OWN, PlayerId{2}, PlayerId{3}});
     server.Say(In::PartyOwn{.party = PARTY, .isLeader = true});
     server.Say(In::HenchmanJoin{.party = PARTY, .agent = AgentId{31}, .name = u"Wen"});

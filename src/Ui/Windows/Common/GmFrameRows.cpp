@@ -13,7 +13,9 @@ bool IsBehind(FrameId a, FrameId b)
 }
 }
 
-GmFrameRows::GmFrameRows(FrameId list, const FrClass& proc) : m_list(list), m_proc(proc) {}
+GmFrameRows::GmFrameRows(FrameId list, const FrClass& proc) : m_list(list), m_proc(proc)
+{
+}
 
 GmFrameRows::~GmFrameRows()
 {

@@ -229,7 +229,9 @@ void PtFrame::ShowButtons()
     const PlayerId own = MsCliGetPlayerNumber();
     const bool isPending = PyCliIsModeActive(), leads = PyCliGetFlag80(), isHeld = PyCliIsPartyHeld();
     const bool isMember = PyCliPartyFindPlayer({}, own).has_value();
-    const TextId enter = isPending ? TextId(TEXT_CANCEL) : HasBattles() ? TextId(TEXT_BATTLES) : TextId(TEXT_PARTY_ENTER);
+    const TextId enter = isPending      ? TextId(TEXT_CANCEL)
+                         : HasBattles() ? TextId(TEXT_BATTLES)
+                                        : TextId(TEXT_PARTY_ENTER);
     FrEnable(Child(NAME), leads && !isHeld);
     LimitInvite();
     FrEnable(Child(READY), isMember && !isHeld);

@@ -40,8 +40,8 @@ class Member : public CtlInstance
 public:
     void Create()
     {
-        constexpr uint32_t STYLE = GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_SELECTION | GM_AGENT_STATUS_PRESENCE |
-                                   GM_AGENT_STATUS_MEMBER;
+        constexpr uint32_t STYLE =
+            GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_SELECTION | GM_AGENT_STATUS_PRESENCE | GM_AGENT_STATUS_MEMBER;
         FrCreate(Frame(), {.id = STATUS, .proc = &GmAgentStatusProc, .style = STYLE | FR_STYLE_ARRANGED});
         FrCreate(Frame(), {.id = TAKE_OUT, .proc = &SMALL_BUTTON, .style = FR_STYLE_HIDDEN});
         FrCreate(Frame(), {.id = COMMAND, .proc = &UiCtlBtnExpandProc, .style = FR_STYLE_ARRANGED | FR_STYLE_HIDDEN});
@@ -187,8 +187,9 @@ class Invitation : public CtlInstance
 public:
     void Create()
     {
-        FrCreate(Frame(),
-                 {.id = NAME, .proc = &CtlTextProc, .style = CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE | FR_STYLE_ARRANGED});
+        FrCreate(
+            Frame(),
+            {.id = NAME, .proc = &CtlTextProc, .style = CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE | FR_STYLE_ARRANGED});
         CtlTextSetLook(Child(NAME), {.effects = FNT_EFFECT_SHADOW, .color = 0xFFFFEAB8});
         for (const uint32_t button : {YES, NO})
             FrCreate(Frame(), {.id = button, .proc = &SMALL_BUTTON});
