@@ -20,9 +20,9 @@ class Guilds(Person):
         self.send('GuildDescribeInFull', guild.number, guild.guid, guild.name, guild.tag, status, region, *guild.emblem,
                   faction, points, *values, flags)
 
-    @staticmethod
-    def introduce(guild, name):
-        second, text, values = '', '', (0, 0, 0, 0)
+    def introduce(self, guild, name):
+        """The last of the values tells whether the member is here; the second one, for how many seconds he isn't."""
+        second, text, values = '', '', (0, 0, 0, int(self.realm.world.find_player(name) is not None))
         return 'GuildMemberAdd', name, name, second, text, *values, guild.members[name]
 
     def show_guild(self):
@@ -34,6 +34,10 @@ class Guilds(Person):
             self.send(*self.introduce(guild, name))
         if guild.message:
             self.send('GuildMessage', guild.message, guild.author)
+
+    def tell_presence(self, is_here):
+        if self.guild:
+            self.tell_guild(self.guild, ('GuildMemberValues', 0, int(is_here)), ('GuildMemberCommit', self.name))
 
     def tell_guild(self, guild, *messages):
         for member in self.realm.world.find_members(guild):

@@ -1,13 +1,17 @@
 """Parties: who plays together. Each player is in one, if only alone; the first of them leads it."""
 
+import asyncio
 import itertools
 
+import coded
 from connection import Refused, answers, command, expect
 from person import Person
 from place import CHARACTER, OWN_SIDE
 
 MOST = 8
-CANNOT_NOW, NOT_LEADER, TOO_LARGE = 42, 55, 68
+CANNOT_NOW, NOT_LEADER, TOO_LARGE, DONE = 42, 55, 68, 80
+STARTS = 5                  # seconds until a party enters a mission, in which it can still stay
+STARTING = 28139            # of data/texts
 
 
 class Party:
@@ -16,6 +20,7 @@ class Party:
     def __init__(self, leader):
         self.id, self.players, self.ready, self.henchmen = next(self.numbers), [leader], set(), []
         self.heroes = []            # allies of its players
+        self.start = None           # a mission that it enters soon
         self.sent, self.received = set(), set()     # invitations, by the other party
 
     @property
@@ -83,8 +88,15 @@ class Party:
         for other in list(self.received):
             other.end_invitation(self)
 
+    def end_start(self):
+        if self.start:
+            self.start.cancel()
+            self.start = None
+            self.tell('PartyMode', 0, False, '')
+
     def absorb(self, other):
         other.end_invitations()
+        other.end_start()
         self.players += other.players
         self.henchmen += other.henchmen
         self.heroes += other.heroes
@@ -97,6 +109,7 @@ class Party:
         led = player is self.leader
         if led:
             self.end_invitations()
+            self.end_start()
         for ally in [ally for ally in self.heroes if ally.owner is player]:
             self.remove_hero(ally)
         self.players.remove(player)
@@ -195,6 +208,46 @@ class Parties(Person):
     async def set_ready(self, is_ready):
         self.party.ready = self.party.ready | {self} if is_ready else self.party.ready - {self}
         self.party.tell('PartyPlayerReady', self.party.id, self.number, is_ready)
+
+    # --------------------------------------------------------------------------------------------- missions
+
+    def find_missions(self):
+        return [map.id for map in self.realm.world.maps.values() if map.kind and map is not self.ticket.map]
+
+    @answers('PartyAskMaps')
+    async def list_missions(self):
+        """One mission is no choice."""
+        missions = self.find_missions()
+        self.send('PartyMaps', missions if len(missions) > 1 else [], [])
+
+    @answers('PartyEnter')
+    async def enter_any(self, value):
+        self.begin_mission(next(iter(self.find_missions()), None))
+
+    @answers('PartyEnterMap')
+    async def enter_mission(self, map, option, value):
+        self.begin_mission(map)
+
+    def begin_mission(self, map):
+        self.check_leads()
+        if self.party.start or map not in self.find_missions():
+            self.send('PartyEnterRefused', CANNOT_NOW)
+            raise Refused('the party enters a mission already, or there is none')
+        text = coded.text(STARTING)
+        self.party.tell('PartyMode', 1, True, text)
+        self.party.tell('PartyStatusLine', STARTS, True, text)
+        self.party.start = asyncio.get_running_loop().call_later(STARTS, self.start_mission, self.party, map)
+
+    def start_mission(self, party, map):
+        party.start = None
+        if party.players:
+            party.leader.travel(map)
+
+    @answers('PartyCancelStart')
+    async def cancel_start(self):
+        expect(self.party.start, 'the party enters nothing')
+        self.party.end_start()
+        self.send('PartyCancelResult', DONE)
 
     @answers('PartyAddHenchman')
     async def add_henchman(self, agent):

@@ -124,6 +124,16 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 request()
         self.assertEqual((len(mine.items), pelts.quantity, mine.gold), (20, STACK, 0))
 
+    async def test_a_party_can_stay_before_its_mission_starts(self):
+        await self.hero.enter_any(0)
+        with self.assertRaises(Refused):
+            await self.hero.enter_any(0)
+        await self.hero.cancel_start()
+        self.assertIsNone(self.hero.party.start)
+        await self.hero.enter_any(0)
+        self.friend.party.absorb(self.hero.party)
+        self.assertIsNone(self.hero.party.start, "who joins others goes where they go")
+
     async def test_all_know_who_is_in_their_party(self):
         people = [self.hero, self.friend, *(Client(self.realm, self.place, name) for name in ("Third", "Fourth"))]
         pick, largest = random.Random(3), 1

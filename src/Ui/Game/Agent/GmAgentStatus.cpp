@@ -164,7 +164,7 @@ public:
     void HearReady(const PartyPlayerReadyChanged& in)
     {
         if (in.player->player == m_player)
-            FrShow(Child(READY), in.player->bit2);
+            FrShow(Child(READY), in.player->isReady);
     }
 
     void Enable(const FrEnableMsg& in) { TakeMouse(in.isEnabled); }
@@ -272,7 +272,7 @@ void Status::UpdateReady()
         FrIgnoreMouse(FrCreate(Frame(), {.id = READY, .proc = &READY_PROC, .style = FR_STYLE_LAYS_OUT}));
         FrSetDrawOrder(Child(READY), 1);
     }
-    FrShow(Child(READY), own->bit2);
+    FrShow(Child(READY), own->isReady);
 }
 
 void Status::SetGrey(const GmAgentStatusGreyMsg& in)

@@ -73,7 +73,7 @@ bool IsWhole(uint32_t needs, uint32_t need, bool isThere)
 bool IsThere(uint32_t entry)
 {
     const GmWindow window = Get(entry).window;
-    return window != OTHER ? GmWindowExists(window) : entry != GM_START_PARTY;
+    return window == OTHER || GmWindowExists(window);
 }
 
 bool HasScores()

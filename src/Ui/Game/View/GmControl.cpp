@@ -29,6 +29,7 @@
 #include "Ui/Game/Menu/GmStartMenu.h"
 #include "Ui/Game/Skill/GmSkUse.h"
 #include "Ui/Game/Skill/GmWeaponBar.h"
+#include "Ui/Game/View/GmParties.h"
 #include "Ui/Game/View/GmScreen.h"
 #include "Ui/Game/View/GmWorld.h"
 #include "Ui/Windows/Inventory/Inv.h"
@@ -92,6 +93,14 @@ public:
     void Toggle(const KeyPress&)
     {
         GmWindowToggle(WINDOW);
+    }
+
+    void ToggleParty(const KeyPress&)
+    {
+        if (MsCliGetInstanceKind() == InstanceKind::TOWN)
+            GmWindowToggle(GmWindow::PARTY_SEARCH);
+        else
+            GmPartyToggle();
     }
 
     void ToggleWorldMap(const KeyPress&) { MpWorldToggle(); }
@@ -295,6 +304,7 @@ constexpr KeyRow KEYS[] = {
     {188, 188, KeyWhen::ALWAYS, &GmControl::ChooseNearest<Group::FRIENDS>},
     {189, 189, KeyWhen::ALWAYS, &GmControl::Toggle<GmWindow::SCORE_CHART>},
     {190, 190, KeyWhen::ALWAYS, &GmControl::Reply},
+    {191, 191, KeyWhen::ALWAYS, &GmControl::ToggleParty},
     {195, 195, KeyWhen::ALWAYS, &GmControl::ChooseNearest<Group::THINGS>},
     {196, 196, KeyWhen::ALWAYS, &GmControl::ChooseNext<Group::THINGS>},
     {197, 197, KeyWhen::ALWAYS, &GmControl::ChoosePrevious<Group::THINGS>},

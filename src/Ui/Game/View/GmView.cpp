@@ -30,7 +30,7 @@
 #include "Ui/Game/Chat/GmChat.h"
 #include "Ui/Game/Chat/GmPerson.h"
 #include "Ui/Game/Common/GmFollow.h"
-#include "Ui/Game/View/GmPopups.h"
+#include "Ui/Game/View/GmParties.h"
 #include "Ui/Game/View/GmScreen.h"
 #include "Ui/Game/View/GmWindowTable.h"
 #include "Ui/Shell/UiApi.h"
@@ -463,4 +463,4 @@ constexpr FrRow<GmView> ROWS[] = {
 }
 
 constinit const FrClass GmViewProc = {
-    .rows = ROWS, .base = &GmPopupsProc, .open = UiIconOverlayCreate, .close = UiIconShutdown};
+    .rows = ROWS, .base = &GmPartiesProc, .open = UiIconOverlayCreate, .close = UiIconShutdown};

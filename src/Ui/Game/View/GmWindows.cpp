@@ -15,6 +15,7 @@
 #include "Ui/Game/Common/GmFollow.h"
 #include "Ui/Game/Menu/GmStartMenu.h"
 #include "Ui/Game/Menu/GmStartMenuBar.h"
+#include "Ui/Game/View/GmParties.h"
 #include "Ui/Game/View/GmTags.h"
 #include "Ui/Game/View/GmWindowTable.h"
 #include "Ui/Windows/Map/MpWorld.h"
@@ -240,6 +241,8 @@ public:
             GamePost(LogOutWanted{});
         else if (in.entry == GM_START_OPTIONS)
             GamePost(OptionsWanted{});
+        else if (in.entry == GM_START_PARTY)
+            GmPartyToggle();
     }
     void CloseWorldMap() { MpWorldToggle(); }
     void ChangeKeys()
@@ -274,6 +277,12 @@ constexpr FrRow<GmWindows> ROWS[] = {
 }
 
 constinit const FrClass GmWindowsProc = {.rows = ROWS, .base = &GmTagsProc};
+
+void GmWindowRestorePlace(FrameId window, PrWindow place)
+{
+    if (!PrIsWindowPlacementDefault(place))
+        ApplyPlace(window, place, true, false);
+}
 
 // --- The player's windows ---
 

@@ -1,0 +1,184 @@
+#include "Ui/Game/View/GmParties.h"
+
+#include "Client/Chat/CommCli.h"
+#include "Client/Mission/MsCli.h"
+#include "Client/Party/PyCli.h"
+#include "Events/ChatEvents.h"
+#include "Events/PartyEvents.h"
+#include "Events/WindowEvents.h"
+#include "Platform/Pref/PrApi.h"
+#include "Text/TextNames.h"
+#include "Ui/Controls/UiCtlDlg.h"
+#include "Ui/Game/View/GmPopups.h"
+#include "Ui/Game/View/GmWindows.h"
+#include "Ui/Shell/UiError.h"
+#include "Ui/Shell/UiWait.h"
+#include "Ui/Windows/Party/PtFrame.h"
+
+namespace
+{
+constexpr uint32_t PARTY = uint32_t(GmChild::PARTY), REFUSAL = uint32_t(GmChild::PARTY_ERROR),
+                   REDIRECT = uint32_t(GmChild::REDIRECT), MISSIONS = GmChildId(GmWindow::SELECT_MISSION);
+
+bool IsInTown()
+{
+    return MsCliGetInstanceKind() == InstanceKind::TOWN;
+}
+
+bool HasBattles()
+{
+    constexpr uint32_t BATTLES = 0x80000;     // of the map's flags
+    return IsInTown() && MsCliGetMapFlags() & BATTLES;
+}
+
+// In towns it stays.
+uint32_t FrameFlags()
+{
+    const bool canClose = !IsInTown() || MsCliGetFlag4();
+    return UI_CTL_DLG_WIDTH | UI_CTL_DLG_CAPTION | UI_CTL_DLG_THIN |
+           (canClose ? UI_CTL_DLG_CLOSE | UI_CTL_DLG_NO_ESCAPE : 0u);
+}
+
+void OpenParty()
+{
+    const bool isThere = MsCliGetFlag4() ? PyCliGetFlag100() : PyCliGetOwnPartyId() != PartyId{};
+    if (!isThere)
+        return;
+    if (const FrameId open = GmViewFind(GmChild::PARTY); FrIsValid(open))
+        return FrActivate(open);
+    const FrameId view = GmViewGetFrame();
+    const FrameId frame =
+        FrCreate(view, {.id = PARTY, .proc = &PtFrameProc, .style = FR_STYLE_WINDOW, .name = u"Party"});
+    UiCtlDlgDress(frame, TEXT_PARTY, FrameFlags());
+    FrSendMessage(frame, PtChoosingMsg{FrIsValid(GmWindowFind(GmWindow::SELECT_MISSION))});
+    FrFormApply(view, u"GmView-Party");
+    GmWindowRestorePlace(frame, PR_WINDOW_PARTY);
+    GmViewShow(GmChild::PARTY, !MsCliGetFlag4() || PrGetFlag(PR_FLAG_PARTY_WINDOW));
+}
+
+void CloseParty()
+{
+    FrDestroy(GmViewFind(GmChild::PARTY));
+}
+
+class GmParties : public CtlInstance
+{
+public:
+    void Create() { OpenParty(); }
+
+    // Another party is another window.
+    void Renew()
+    {
+        CloseParty();
+        OpenParty();
+    }
+    void Observe()
+    {
+        Renew();
+        GmWindowOpen(GmWindow::MAP);
+    }
+    void Hide()
+    {
+        GmViewShow(GmChild::PARTY, false);
+        PrSetFlag(PR_FLAG_PARTY_WINDOW, false);
+    }
+
+    // --- Missions and battles ---
+    void OfferMissions(const PtMissionsOffered& in)
+    {
+        if (FrIsValid(GmWindowOpen(GmWindow::SELECT_MISSION, GmSelectMissionParam{in.maps, in.options})))
+            FrSendMessage(Child(PARTY), PtChoosingMsg{true});
+    }
+    void ChooseMission(const GmMissionSelected& in) { FrSendMessage(Child(PARTY), PtMissionMsg{in.map, in.option}); }
+    void EndMissions() { FrSendMessage(Child(PARTY), PtChoosingMsg{false}); }
+    void ShowBattles(const BattleWindowWanted& in)
+    {
+        if (!PyCliGetFlag80())
+            return;
+        if (in.isOpen)
+            GmWindowOpen(GmWindow::PARTY_BATTLE);
+        else
+            GmWindowClose(GmWindow::PARTY_BATTLE);
+    }
+    void HearBattles(const BattlesOpened& in)
+    {
+        if (!in.isOpen)
+            GmWindowClose(GmWindow::PARTY_BATTLE);
+    }
+    void HearMode(const PartyModeChanged& in)
+    {
+        if (!HasBattles())
+            return;
+        GmViewShow(GmChild::PARTY, !in.isActive);
+        if (!in.isActive && PyCliGetFlag40() && !FrIsValid(Child(REFUSAL)))
+            ShowBattles({true});
+    }
+
+    // --- Answers, and what others want ---
+    void HearAnswer(const PartyAnswered& in)
+    {
+        if (in.text)
+            GamePost(ChatLine{CHAT_ERROR, in.text});
+    }
+    void HearEntering(const PartyEnterAnswered& in)
+    {
+        constexpr uint32_t SAYS_CODE = 8, DONE = 80;
+        if (PyCliGetFlag80() && in.value == SAYS_CODE && in.text)
+            UiErrorCreateDialog(Frame(), REFUSAL, CodedText(in.text), in.code == DONE ? uint32_t{UI_ERROR_NO_SIGN} : 0);
+    }
+    void HearHeld(const PartyHeld& in)
+    {
+        if (in.isHeld)
+            GmWindowClose(GmWindow::PARTY_SEARCH);
+    }
+    void HearAsking(const SearchAskedBy& in)
+    {
+        if (const PyCliSearchEntry* entry = PyCliSearchFind(in.entry))
+            CommCliShowText(CHAT_GAME, {TEXT_WANTS_TO_JOIN, Lit1(entry->name.c_str())});
+    }
+    void OfferObserving() { UiAsk(Frame(), REDIRECT, TEXT_OBSERVE_PARTIES_QUESTION); }
+    void AnswerObserving(const UiAnswered& in)
+    {
+        if (in.yes)
+            PyCliObservedPartiesRequest();
+    }
+};
+
+constexpr FrRow<GmParties> ROWS[] = {
+    FrOn<FrCreateMsg, &GmParties::Create>,
+    FrHear<OwnPartySet, &GmParties::Renew>,
+    FrHear<PartyObserves, &GmParties::Observe>,
+    FrFrom<PARTY, PtHidden, &GmParties::Hide>,
+    // missions and battles
+    FrFrom<PARTY, PtMissionsOffered, &GmParties::OfferMissions>,
+    FrFrom<MISSIONS, GmMissionSelected, &GmParties::ChooseMission>,
+    FrFrom<MISSIONS, FrDestroyedNote, &GmParties::EndMissions>,
+    FrHear<BattleWindowWanted, &GmParties::ShowBattles>,
+    FrHear<BattlesOpened, &GmParties::HearBattles>,
+    FrHear<PartyModeChanged, &GmParties::HearMode>,
+    // answers, and what others want
+    FrHear<PartyAnswered, &GmParties::HearAnswer>,
+    FrHear<PartyEnterAnswered, &GmParties::HearEntering>,
+    FrHear<PartyHeld, &GmParties::HearHeld>,
+    FrHear<SearchAskedBy, &GmParties::HearAsking>,
+    FrHear<ObservedPartiesOffered, &GmParties::OfferObserving>,
+    FrFrom<REDIRECT, UiAnswered, &GmParties::AnswerObserving>,
+};
+}
+
+constinit const FrClass GmPartiesProc = {.rows = ROWS, .base = &GmPopupsProc};
+
+void GmPartyToggle()
+{
+    const bool isOpen = FrIsValid(GmViewFind(GmChild::PARTY));
+    if (MsCliGetFlag4() && isOpen)
+    {
+        const bool isShown = !PrGetFlag(PR_FLAG_PARTY_WINDOW);
+        PrSetFlag(PR_FLAG_PARTY_WINDOW, isShown);
+        GmViewShow(GmChild::PARTY, isShown);
+    }
+    else if (isOpen && !IsInTown())
+        CloseParty();
+    else
+        OpenParty();
+}

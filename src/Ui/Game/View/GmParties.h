@@ -1,0 +1,10 @@
+// The part of the view that has to do with parties: their window, missions and battles to choose from, and what others ask
+// of the party.
+#pragma once
+
+#include "Ui/Frame/FrClass.h"
+
+extern const FrClass GmPartiesProc;
+
+// In towns an open window only comes to the front.
+void GmPartyToggle();

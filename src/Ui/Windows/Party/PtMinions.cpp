@@ -1,0 +1,43 @@
+// Not built yet.
+#include "Ui/Windows/Party/PtMinions.h"
+
+#include "Client/Party/PyCli.h"
+#include "Events/PartyEvents.h"
+#include "Ui/Controls/UiControls.h"
+#include "Ui/Game/Agent/GmAgentStatus.h"
+#include "Ui/Game/Common/GmFollow.h"
+#include "Ui/Windows/Common/GmFrameRows.h"
+#include "Ui/Windows/Common/GmPlain.h"
+
+namespace
+{
+constinit const FrClass MINION = {.base = &GmAgentStatusProc,
+                                  .style = GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_SELECTION |
+                                           GM_AGENT_STATUS_PRESENCE};
+
+class PtMinions : public GmPlain
+{
+public:
+    void Create()
+    {
+        FrCreate(Frame(), {.proc = &UiCtlViewProc,
+                           .style = CTL_VIEW_BAR_RIGHT | FR_STYLE_FILL,
+                           .parameter = CtlViewContent{&CtlFrameListProc}});
+    }
+    void Refresh() override
+    {
+        const std::span<const AgentId> minions = PyCliPartyGetMinions({});
+        GmFrameRows rows(CtlViewGetContent(Child(0)), MINION);
+        for (const AgentId minion : std::vector<AgentId>(minions.begin(), minions.end()))
+            FrSendMessage(rows.Add(IdNumber(minion)), GmAgentMsg{minion});
+    }
+};
+constexpr FrRow<PtMinions> ROWS[] = {
+    FrOn<FrCreateMsg, &PtMinions::Create>,
+    FrHear<OwnPartySet, &PtMinions::Later>,
+    FrHear<PartyMinionAdded, &PtMinions::Later>,
+    FrHear<PartyMinionRemoved, &PtMinions::Later>,
+};
+}
+
+constinit const FrClass PtMinionsProc = {.rows = ROWS, .base = &CtlDefProc};

@@ -1,0 +1,127 @@
+// The party's window, with the test in place of the game server.
+#include "Client/Party/PyCli.h"
+#include "Events/WindowEvents.h"
+#include "GameControls/GameFixture.h"
+#include "Ui/Controls/UiControls.h"
+#include "Ui/Windows/Party/PtFrame.h"
+
+namespace
+{
+constexpr PlayerId OWN{1}, MIRA{2}, ODO{3};
+constexpr PartyId PARTY{5}, OTHERS{6};
+constexpr AgentId HENCHMAN{31}, PET{41};
+}
+
+class PartyWindowTest : public GameWindowTest
+{
+protected:
+    PartyWindowTest()
+    {
+        for (const auto& [player, name] : {std::pair{OWN, u"Ana"}, {MIRA, u"Tall Mira"}, {ODO, u"Odo"}})
+            m_server.Say(In::PlayerDefine{.player = player, .name = name});
+    }
+
+    void Describe(PartyId party, std::initializer_list<PlayerId> players)
+    {
+        m_server.Say(In::PartyBegin{.party = party});
+        for (const PlayerId player : players)
+            m_server.Say(In::PartyPlayerAdd{.party = party, .player = player, .bits = 1});
+        m_server.Say(In::PartyEnd{.party = party});
+    }
+    void OpenWith(InstanceKind kind, std::initializer_list<PlayerId> players, bool isLeader = true)
+    {
+        m_server.Enter(kind, MapId(2), OWN);
+        Describe(PARTY, players);
+        m_server.Say(In::PartyOwn{.party = PARTY, .isLeader = isLeader});
+        Open(PtFrameProc, 0, {}, {200, 400});
+    }
+    void Turn()
+    {
+        m_user.Wait(0.1f);
+        Settle();
+    }
+    FrameId Row(const char16_t* list, uint32_t row) const
+    {
+        const auto rows = FrGetChildren(At(list));
+        return row < rows.Count() ? rows[row] : FrameId{};
+    }
+};
+
+TEST_F(PartyWindowTest, InvitationsAreAnsweredOnce)
+{
+    OpenWith(InstanceKind::TOWN, {OWN});
+    Describe(OTHERS, {MIRA});
+    m_server.Say(In::PartyInvitationReceived{.party = OTHERS});
+    Turn();
+    EXPECT_EQ(Read(At(u"Invitations")), "Tall Mira invites you.");
+    const FrameId accept = FrGetChild(Row(u"Invitations", 0), 1);
+    Click(accept);
+    Click(accept);
+    EXPECT_EQ(m_server.CountSent<Out::PartyInvitationAccept>(), 1u);
+    EXPECT_EQ(m_server.Sent<Out::PartyInvitationAccept>().party, OTHERS);
+
+    m_server.Say(In::PartyInvitationReceivedEnd{.party = OTHERS});
+    Turn();
+    EXPECT_EQ(Read(At(u"Invitations")), "");
+}
+
+TEST_F(PartyWindowTest, MembersStandInTheOrderOfTheRoster)
+{
+    OpenWith(InstanceKind::TOWN, {OWN, MIRA});
+    m_server.Say(In::HenchmanJoin{.party = PARTY, .agent = HENCHMAN, .name = u"Bram"});
+    m_server.Say(In::PartyPlayerAdd{.party = PARTY, .player = ODO, .bits = 1});
+    Turn();
+    const std::string all = Read(At(u"Members"));
+    EXPECT_LT(all.find("Ana"), all.find("Tall Mira")) << all;
+    EXPECT_LT(all.find("Tall Mira"), all.find("Odo")) << all;
+    EXPECT_LT(all.find("Odo"), all.find("Bram")) << all;
+
+    constexpr uint32_t TAKE_OUT = 1;
+    EXPECT_FALSE(FrIsShown(FrGetChild(Row(u"Members", 0), TAKE_OUT))) << "nobody takes himself out";
+    m_server.Say(In::PartyPlayerRemove{.party = PARTY, .player = MIRA});
+    Turn();
+    Click(FrGetChild(Row(u"Members", 1), TAKE_OUT));
+    EXPECT_EQ(m_server.Sent<Out::PartyRemovePlayer>().player, ODO);
+
+    m_server.Say(In::PartyLeader{.isLeader = false});
+    Turn();
+    EXPECT_FALSE(FrIsShown(FrGetChild(Row(u"Members", 1), TAKE_OUT)));
+    EXPECT_FALSE(FrIsEnabled(At(u"Enter")));
+}
+
+// With maps to choose from the player is asked first; without any the party enters at once.
+TEST_F(PartyWindowTest, EntersWhereThereIsNothingToChoose)
+{
+    OpenWith(InstanceKind::TOWN, {OWN});
+    Click(At(u"Enter"));
+    EXPECT_EQ(m_server.CountSent<Out::PartyAskMaps>(), 1u);
+    m_server.Say(In::PartyMaps{});
+    EXPECT_EQ(m_server.CountSent<Out::PartyEnter>(), 1u);
+    m_server.Say(In::PartyMaps{});
+    EXPECT_EQ(m_server.CountSent<Out::PartyEnter>(), 1u) << "nobody asked again";
+
+    m_server.Say(In::PartyMode{.mode = 1, .canCancel = 1, .text = u""});
+    Turn();
+    Click(At(u"Enter"));
+    EXPECT_EQ(m_server.CountSent<Out::PartyCancelStart>(), 1u) << "the button cancels now";
+}
+
+TEST_F(PartyWindowTest, InvitesWhoIsWrittenDown)
+{
+    OpenWith(InstanceKind::TOWN, {OWN});
+    EXPECT_FALSE(FrIsEnabled(At(u"BtnInvite"))) << "nobody is chosen";
+    Type(At(u"EditInvite"), u"tall mira");
+    Turn();
+    Click(At(u"BtnInvite"));
+    EXPECT_EQ(m_server.CountSent<Out::PartyInviteByName>(), 1u);
+    EXPECT_EQ(CtlEditGetText(At(u"EditInvite")), u"");
+}
+
+TEST_F(PartyWindowTest, KnowsTheNumbersOfPets)
+{
+    OpenWith(InstanceKind::FIELD, {OWN});
+    PyCliMinionAdd(PARTY, HENCHMAN);
+    PyCliMinionAdd(PARTY, PET);
+    EXPECT_EQ(GamePost(PetNumberAsked{.pet = PET}).number, 2u);
+    EXPECT_EQ(GamePost(PetNumberAsked{.pet = AgentId{99}}).number, 0u);
+}
