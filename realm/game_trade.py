@@ -1,9 +1,12 @@
 """Trading: between two players, and with merchants."""
 
 import asyncio
+import re
+from pathlib import Path
 
+import coded
 from connection import Refused, answers, command, expect
-from inventory import MOST_GOLD, WORN_BAG, Item
+from inventory import MOST_GOLD, NO_MATERIAL, WORN_BAG, Item, KINDS
 from motion import distance
 from person import Person
 
@@ -158,9 +161,19 @@ class Trades(Person):
         return f'{name} wants to trade with {self.name}'
 
 
-BUY, SELL, TRADER, TRADER_BUYS = 1, 11, 12, 13      # kinds of windows and deals
+BUY, COLLECT, CRAFT, TRAIN, SELL, TRADER, TRADER_BUYS = 1, 2, 3, 10, 11, 12, 13      # kinds of windows and deals
+TRADES = {'merchant': BUY, 'collector': COLLECT, 'crafter': CRAFT, 'trader': TRADER, 'trainer': TRAIN}
+# What crafters need for things of each sort: gold, and numbers of materials.
+CRAFTED = {int(row): (int(gold), dict(zip(map(int, materials.split(',')), map(int, counts.split(',')))))
+           for row, gold, materials, counts in re.findall(
+               r'^(\d+) +\d+ +(\d+) +\d+ +([\d,]+) +([\d,]+)',
+               (Path(__file__).parents[1] / 'data/tables/CraftedItem.txt').read_text(), re.MULTILINE)}
 IN_ONE_MESSAGE = 16
 STORAGE, OPEN = 0, 3
+
+
+def has_business(agent):
+    return agent.goods or agent.keeps_storage or agent.teaches
 
 
 class Merchants(Person):
@@ -172,7 +185,7 @@ class Merchants(Person):
         self.start(self.go_and_speak(self.find(agent)))
 
     async def go_and_speak(self, other):
-        expect(other and (other.goods or other.keeps_storage), 'nobody there has anything to say')
+        expect(other and has_business(other), 'nobody there has anything to say')
         self.place.approach(self.agent, other)
         while self.agent.is_walking:
             await asyncio.sleep(0.05)
@@ -182,20 +195,33 @@ class Merchants(Person):
     def speak_to(self, other):
         if other.keeps_storage:
             self.send('ServiceOpen', 0, STORAGE, OPEN)
-        if other.goods:
+        if other.goods or other.teaches:
             self.merchant = other
             for item in other.goods:
                 self.send(*item.description)
             self.send('VendorAgent', other.id)
-            for start in range(0, len(other.goods), IN_ONE_MESSAGE):
-                self.send('VendorListA', [item.id for item in other.goods[start:start + IN_ONE_MESSAGE]])
-            self.send('VendorGoods', BUY, 0)
+            self.show_goods()
+
+    def show_goods(self):
+        other, kind = self.merchant, TRADES[self.merchant.trade]
+        shown = list(other.teaches) if kind == TRAIN else [item.id for item in other.goods]
+        if kind == COLLECT:
+            thing, count = other.wants
+            shown.insert(0, KINDS[thing].key | count << 24)
+        for start in range(0, len(shown), IN_ONE_MESSAGE):
+            self.send('VendorListA', shown[start:start + IN_ONE_MESSAGE])
+        if kind == COLLECT:
+            self.send('VendorText', kind, coded.plain(other.says))
+        elif kind == TRAIN:
+            self.send('VendorSkills', kind)
+        else:
+            self.send('VendorGoods', kind, 0)
 
     @command('talk')
     def speak_from_afar(self, name):
         """PERSON, a merchant or storekeeper, from where you are"""
         people = (agent for agent in self.place.agents.values()
-                  if agent.name.lower() == name.lower() and (agent.goods or agent.keeps_storage))
+                  if agent.name.lower() == name.lower() and has_business(agent))
         self.speak_to(expect(next(people, None), f'there is no {name} to talk with'))
         return f'{name} listens'
 
@@ -205,9 +231,11 @@ class Merchants(Person):
 
     @answers('MerchantDealInParts')
     async def deal_in_parts(self, kind, value, given, given_quantities, gold, wanted, wanted_quantities):
-        """Buys for `value`, or sells for `gold`."""
+        """Buys for `value`, sells for `gold`, or gives things and `value` for another one."""
         try:
-            if kind in (BUY, TRADER):
+            if kind in (COLLECT, CRAFT):
+                self.exchange(kind, value, self.find_given(given, given_quantities), self.find_goods(wanted, wanted_quantities))
+            elif kind in (BUY, TRADER):
                 self.buy(value, self.find_goods(wanted, wanted_quantities))
             else:
                 expect(kind in (SELL, TRADER_BUYS), f'nobody makes deals of kind {kind}')
@@ -245,10 +273,43 @@ class Merchants(Person):
         for item, quantity in parts:
             self.inventory.change_quantity(item, item.quantity - quantity)
 
+    def exchange(self, kind, gold, given, wanted):
+        """One piece at a time."""
+        expect(kind == TRADES[self.merchant.trade] and len(wanted) == 1 and wanted[0][1] == 1, 'nobody makes that deal here')
+        made, offered = wanted[0][0], {}
+        for item, quantity in given:
+            offered[item.kind.material] = offered.get(item.kind.material, 0) + quantity
+        if kind == COLLECT:
+            thing, count = self.merchant.wants
+            price, needed = 0, {KINDS[thing].material: count}
+        else:
+            price, needed = CRAFTED[made.made]
+        expect(gold == price and offered == needed and NO_MATERIAL not in offered, 'that is not the price')
+        leaving = sum(quantity == item.quantity for item, quantity in given)
+        expect(self.inventory.room + leaving > 0, 'the bags are full')
+        self.inventory.add_gold(-gold)
+        for item, quantity in given:
+            self.inventory.change_quantity(item, item.quantity - quantity)
+        self.inventory.receive(Item(made))
+
+    @answers('DialogAnswer')
+    async def learn(self, skill):
+        """A trainer's lists are the only thing that is answered by a skill."""
+        character = self.ticket.character
+        if not self.merchant or skill not in self.merchant.teaches or skill in character.skills:
+            self.send('VendorRefused', 0)
+            expect(False, f'nobody teaches skill {skill}')
+        character.skills = (*character.skills, skill)
+        self.send('KnownSkillAdd', skill, 1)
+
     @answers('MerchantAskPrice')
     async def ask_price(self, kind, flag, given_value, given, wanted_value, wanted):
-        goods = [good for good, _ in self.find_goods(wanted, b'')]
-        worth = sum(item.kind.value * quantity for item, quantity in self.find_given(given, b''))
+        try:
+            goods = [good for good, _ in self.find_goods(wanted, b'')]
+            worth = sum(item.kind.value * quantity for item, quantity in self.find_given(given, b''))
+        except Refused:
+            self.send('VendorRefused', 0)
+            raise
         self.send('VendorPrice', kind, worth + sum(good.value for good in goods))
 
     @answers('MerchantCancel')

@@ -5,10 +5,6 @@
 #include "Ui/Controls/UiCtlBtn.h"
 #include "Ui/Controls/UiCtlDlg.h"
 #include "Ui/Controls/UiFrameQueue.h"
-#include "Ui/Game/Item/GmTrade.h"
-#include "Ui/Game/Look/GmDye.h"
-#include "Ui/Game/Look/GmHairStyle.h"
-#include "Ui/Game/Look/GmMercenaryRoster.h"
 #include "Ui/Game/Agent/GmAgentCommander.h"
 #include "Ui/Game/Agent/GmAgentSelection.h"
 #include "Ui/Game/Agent/GmAgentStatus.h"
@@ -16,6 +12,9 @@
 #include "Ui/Game/Chat/GmChat.h"
 #include "Ui/Game/Chat/GmFriendsList.h"
 #include "Ui/Game/Item/GmTrade.h"
+#include "Ui/Game/Look/GmDye.h"
+#include "Ui/Game/Look/GmHairStyle.h"
+#include "Ui/Game/Look/GmMercenaryRoster.h"
 #include "Ui/Game/Menu/GmHelpGuide.h"
 #include "Ui/Game/Menu/GmStartMenuBar.h"
 #include "Ui/Game/Notice/GmAnnouncement.h"
@@ -28,8 +27,8 @@
 #include "Ui/Game/Skill/GmSkTome.h"
 #include "Ui/Game/Skill/GmSkWarmup.h"
 #include "Ui/Game/Skill/GmWeaponBar.h"
-#include "Ui/Windows/Attrib/FeatBoard.h"
 #include "Ui/Windows/Attrib/Attributes.h"
+#include "Ui/Windows/Attrib/FeatBoard.h"
 #include "Ui/Windows/Effect/GmBundle.h"
 #include "Ui/Windows/Effect/GmEffect.h"
 #include "Ui/Windows/Inventory/Inv.h"
@@ -39,6 +38,7 @@
 #include "Ui/Windows/Inventory/InvEquipment.h"
 #include "Ui/Windows/Inventory/InvSalvage.h"
 #include "Ui/Windows/Inventory/InvUpgrade.h"
+#include "Ui/Windows/Vendor/VnFrame.h"
 
 namespace
 {
@@ -110,8 +110,8 @@ constexpr GmWindowRow WINDOWS[] = {
     {u"TempltSaveEquip", nullptr, USUAL, TEXT_SAVE_EQUIPMENT, 212, NO_SLOT, PR_WINDOW_TEMPLATE_SAVE_EQUIPMENT},
     {u"TempltSaveSkill", nullptr, USUAL, TEXT_SAVE_SKILLS, 213, NO_SLOT, PR_WINDOW_TEMPLATE_SAVE_SKILLS},
     {u"DlgTrade", &GmTradeProc, FIXED, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_TRADE},
-    {u"Vendor", nullptr, USUAL, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_MERCHANT},
-    {u"NPCInteract", nullptr, FIXED, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
+    {u"Vendor", &VnFrameProc, USUAL, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_MERCHANT},
+    {u"NPCInteract", &VnFrameProc, FIXED, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
     {u"Vote", nullptr, BARE, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_NONE, MODAL},
 };
 static_assert(std::size(WINDOWS) == size_t(GmWindow::COUNT));
