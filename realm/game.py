@@ -16,6 +16,7 @@ from game_heroes import Heroes
 from game_items import Items
 from game_looks import LASTING, Looks
 from game_party import Parties
+from game_quests import Quests
 from game_skills import TIMES, Skills
 from game_talk import Talk
 from game_trade import Merchants, Trades
@@ -34,7 +35,8 @@ FACTORS = {4: 0.66, 5: 0.66, 6: 0.66, 7: 0.75, 8: 0.75}     # of the speed, for 
 OPPOSITE = {1: 4, 2: 6, 3: 5, 4: 1, 5: 3, 6: 2, 7: 8, 8: 7}
 
 
-class GameConnection(Items, Skills, Looks, Talk, Parties, Heroes, Trades, Merchants, Guilds, Creation, MessageConnection):
+class GameConnection(Items, Skills, Looks, Talk, Parties, Heroes, Trades, Merchants, Quests, Guilds, Creation,
+                     MessageConnection):
     NAME = 'game'
     PREAMBLE = 64
 
@@ -119,6 +121,7 @@ class GameConnection(Items, Skills, Looks, Talk, Parties, Heroes, Trades, Mercha
         self.send('AgentEvent', most_health, agent, HEALTH)
         self.show_progress()
         self.send('ChapterMasks', 255, 255, 255, 255)
+        self.show_quests()
 
     def spawn(self):
         self.place.look(self)

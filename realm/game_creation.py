@@ -9,8 +9,8 @@ from inventory import EQUIPMENT, TYPES, Item, armour
 from person import Person
 from world import Character, Ticket
 
-OUTFITS = {(int(chapter), int(profession)): (range(int(first), int(first) + int(last) + 1), int(color))
-           for chapter, profession, last, first, color in re.findall(
+OUTFITS = {(int(body_set), int(profession)): (range(int(first), int(first) + int(last) + 1), int(color))
+           for body_set, profession, last, first, color in re.findall(
                r'^(\d+):(\d+):0\.\.(\d+) +(\d+)\+ +(\d+)',
                (Path(__file__).parents[1] / 'data/tables/Outfit.txt').read_text(), re.MULTILINE)}
 PLAYER = AGENT = CONTAINER = 1              # there is only one of each
@@ -45,8 +45,10 @@ class Creation(Person):
 
     @answers('Character99')
     async def try_profession(self, chapter, profession):
-        """Chapter 0 is for matches only; its characters wear what the first one has."""
-        models, color = expect(OUTFITS.get((max(chapter, 1) - 1, profession)), f'chapter {chapter} has no such profession')
+        """Characters that are for matches only have chapter 0, and all professions."""
+        outfits = [outfit for (body_set, wearer), outfit in OUTFITS.items()
+                   if wearer == profession and chapter in (0, body_set + 1)]
+        models, color = expect(outfits, f'chapter {chapter} has no profession {profession}')[0]
         self.chapter, self.profession = chapter, profession
         self.send('ProfessionSet', AGENT, profession, 0, 0)
         for item in self.pieces.values():

@@ -221,7 +221,7 @@ class Items(Person):
 
     def open_book(self, book, sound=BOOK_SOUND):
         for page in range(PAGES):
-            self.send('BookTexts', book.kind.book, page, page_texts(page))
+            self.send('BookTexts', book.kind.book, page, *page_texts(page))
         self.send('BookShow', book.id, sound)
 
     def change_pages(self, book, pages):

@@ -6,7 +6,8 @@ from pathlib import Path
 
 import coded
 from connection import Refused, answers, command, expect
-from inventory import MOST_GOLD, NO_MATERIAL, WORN_BAG, Item, KINDS
+from game_quests import Quests
+from inventory import KINDS, MOST_GOLD, NO_MATERIAL, WORN_BAG, Item
 from motion import distance
 from person import Person
 
@@ -172,11 +173,7 @@ IN_ONE_MESSAGE = 16
 STORAGE, OPEN = 0, 3
 
 
-def has_business(agent):
-    return agent.goods or agent.keeps_storage or agent.teaches
-
-
-class Merchants(Person):
+class Merchants(Quests):
     """Those who sell have the same price for what they buy."""
     merchant = None         # to whom the player has spoken
 
@@ -185,14 +182,19 @@ class Merchants(Person):
         self.start(self.go_and_speak(self.find(agent)))
 
     async def go_and_speak(self, other):
-        expect(other and has_business(other), 'nobody there has anything to say')
+        expect(other and self.has_business_with(other), 'nobody there has anything to say')
         self.place.approach(self.agent, other)
         while self.agent.is_walking:
             await asyncio.sleep(0.05)
         expect(distance(self.agent.at, other.at) < 2 * self.agent.reach(other), f'{other.name} is too far away')
         self.speak_to(other)
 
+    def has_business_with(self, other):
+        return other.goods or other.teaches or other.keeps_storage or self.has_something_to_say(other)
+
     def speak_to(self, other):
+        if self.talk_about_quests(other):
+            return
         if other.keeps_storage:
             self.send('ServiceOpen', 0, STORAGE, OPEN)
         if other.goods or other.teaches:
@@ -219,9 +221,9 @@ class Merchants(Person):
 
     @command('talk')
     def speak_from_afar(self, name):
-        """PERSON, a merchant or storekeeper, from where you are"""
+        """PERSON, from where you are"""
         people = (agent for agent in self.place.agents.values()
-                  if agent.name.lower() == name.lower() and has_business(agent))
+                  if agent.name.lower() == name.lower() and self.has_business_with(agent))
         self.speak_to(expect(next(people, None), f'there is no {name} to talk with'))
         return f'{name} listens'
 
@@ -293,14 +295,16 @@ class Merchants(Person):
         self.inventory.receive(Item(made))
 
     @answers('DialogAnswer')
-    async def learn(self, skill):
-        """A trainer's lists are the only thing that is answered by a skill."""
+    async def choose_answer(self, answer):
+        """To a trainer it is the number of a skill."""
+        if self.offered or not self.merchant or not self.merchant.teaches:
+            return await super().choose_answer(answer)
         character = self.ticket.character
-        if not self.merchant or skill not in self.merchant.teaches or skill in character.skills:
+        if answer not in self.merchant.teaches or answer in character.skills:
             self.send('VendorRefused', 0)
-            expect(False, f'nobody teaches skill {skill}')
-        character.skills = (*character.skills, skill)
-        self.send('KnownSkillAdd', skill, 1)
+            expect(False, f'nobody teaches skill {answer}')
+        character.skills = (*character.skills, answer)
+        return self.send('KnownSkillAdd', answer, 1)
 
     @answers('MerchantAskPrice')
     async def ask_price(self, kind, flag, given_value, given, wanted_value, wanted):

@@ -36,6 +36,7 @@ class Character:
         self.summary += b''.join(struct.pack('<HHB', item, dye, 1) for item, dye in self.items)
         self.bar = [(skill, 0) for skill in (*self.skills, *[0] * 8)[:8]]       # with their copies
         self.ranks = {}              # of attributes
+        self.quests = {}             # True once they are done
         self.title = 0               # the tier that others see; 0 for none
         self.company = set()         # numbers of the heroes who come along
         self.visibility = 0          # which clothes others see, as the client says it

@@ -59,7 +59,9 @@ protected:
 TEST_F(GmSkListTest, SkillsStandInGroups)
 {
     Open(GmCtlSkListProc, GM_SK_LIST_COMPACT, {}, {300, 400});
-    for (const uint32_t skill : {STEADFAST_STRIKE, KEEN_GASH, KEEN_GASH, DRILLED_POSTURE})
+    Add(STEADFAST_STRIKE);
+    EXPECT_EQ(Chosen(), STEADFAST_STRIKE) << "the only one";
+    for (const uint32_t skill : {KEEN_GASH, KEEN_GASH, DRILLED_POSTURE})
         Add(skill);
     EXPECT_EQ(Groups(),
               "Blades (2) | Keen Gash | 5 | 4 | Keen Gash | 5 | 4 | Discipline (1) | Drilled Posture | 10 | 8 | "

@@ -24,6 +24,7 @@
 #include "Engine/Controls/CtlTextMl.h"
 #include "Engine/Controls/CtlTextSelectable.h"
 #include "GameControls/PlayFixture.h"
+#include "Ui/Controls/UiIcon.h"
 
 #include <thread>
 
@@ -43,6 +44,8 @@ protected:
     }
     ~WindowTest() override
     {
+        FrDestroyChildren(FR_ROOT);
+        UiIconShutdown();     // pictures of items that still load hold the archive
         FrFormRelease();
         LogRemoveSink(Refuse);
     }

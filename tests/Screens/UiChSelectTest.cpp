@@ -90,6 +90,20 @@ TEST_F(UiChSelectTest, ShowsWhoIsChosenAndWhatCanBeDone)
     EXPECT_EQ(TakeHeard(), "0UiChLogOutWanted");
 }
 
+TEST_F(UiChSelectTest, ArrowKeysLeadAcrossFreePlaces)
+{
+    AddCharacter(u"Borin", 6, 3);
+    OpenList();
+    const FrameId cards = FrGetChild(At(u"Selector"), 0);
+    for (int free = 0; free < 3; ++free)
+    {
+        FrSendMessage(cards, FrKeyDownMsg{KEY_LEFT});
+        EXPECT_FALSE(FrIsVisible(At(u"Play")));
+    }
+    FrSendMessage(cards, FrKeyDownMsg{KEY_LEFT});
+    EXPECT_TRUE(FrIsVisible(At(u"Play")));
+}
+
 TEST_F(UiChSelectTest, ServersThatTellNonsenseHarmNobody)
 {
     GcCharacterSummary& huge = AddCharacter(u"Aldo", 1, 1);

@@ -161,7 +161,12 @@ void GcRequestSelectCharacter(const char16_t* name)
                 call.reply.value = address->value;
             }
         },
-        .succeed = [](Call& call) { GcGetAccount().characterBlock = call.reply.block; },
+        .succeed =
+            [](Call& call)
+        {
+            GcCopyText(GcGetAccount().characterName, call.reply.name);
+            GcGetAccount().characterBlock = call.reply.block;
+        },
     };
     auto call = std::make_unique<Call>(GcKind::SELECT_CHARACTER, steps);
     GcCopyText(call->reply.name, name);

@@ -115,6 +115,8 @@ struct State
     std::array<bool, size_t(GmCamRequest::COUNT)> requests{};
     Mode mode = Mode::FOLLOW;     // that was chosen
     GmCamAnyMode rules;           // none until somebody is followed
+    bool isUpdating = false;      // the rules: they can't be replaced meanwhile
+    bool isStale = false;         // and are right after it
     bool isLookingBack = false;
     Shake shake;
 
@@ -157,6 +159,11 @@ void EndMode()
 
 void Rebuild()
 {
+    if (s_cam.isUpdating)
+    {
+        s_cam.isStale = true;
+        return;
+    }
     EndMode();
     GmCamera& camera = s_cam.camera;
     const bool isWatching = s_cam.mode == Mode::OBSERVER || s_cam.mode == Mode::DIRECTOR;
@@ -299,7 +306,9 @@ const GmCamView& GmCamUpdate(float seconds)
 {
     s_cam.shake.Update(seconds);
     bool hasView = false;
+    s_cam.isUpdating = true;     // a scene that ends tells so, and then somebody else rules
     WithMode([&](auto& mode) { hasView = mode.Update(s_cam.camera, seconds); });
+    s_cam.isUpdating = false;
     if (hasView)
     {
         StoreView();
@@ -308,6 +317,8 @@ const GmCamView& GmCamUpdate(float seconds)
     }
     if (const auto* scene = std::get_if<GmCamCinematic>(&s_cam.rules); scene && scene->hasEnded)
         GmCamSetRequest(GmCamRequest::CINEMATIC, false);
+    if (std::exchange(s_cam.isStale, false))
+        Rebuild();
     return s_cam.view;
 }
 

@@ -194,7 +194,7 @@ public:
     void ChooseSkill(const GmSkListChooseMsg& in)
     {
         if (const auto item = std::ranges::find(m_items, in.skill, &GmSkListItem::skill); item != m_items.end())
-            Choose(*item);
+            Pick(*item);
     }
 
     void SetKind(const GmSkListKindMsg& in)
@@ -254,10 +254,16 @@ private:
     void ReadLook();
     void FillNow();
     void Choose(const GmSkListItem& item);
+    void Pick(const GmSkListItem& item)
+    {
+        m_isPicked = true;
+        Choose(item);
+    }
 
     std::vector<GmSkListItem> m_items;     // as they were added
     std::unordered_map<uint32_t, std::u16string> m_names;
     GmSkListItem m_chosen;
+    bool m_isPicked = false;                // by the player or the owner, not by the list itself
     GmSkListKind m_kind = GmSkListKind::NONE;
     uint32_t m_order = GM_SK_ORDERS;
     GmSkListView m_view = GmSkListView::COUNT;
@@ -349,18 +355,21 @@ void SkList::FillNow()
     }
     FrSendMessage(list, CtlFrameListSortMsg{});
 
-    // The first one is chosen by itself, once all names are there and it stays the first.
-    if (std::ranges::find(m_items, m_chosen) != m_items.end())
+    // While nobody picks one, the first is chosen by itself, once all names are there.
+    const bool isThere = std::ranges::find(m_items, m_chosen) != m_items.end();
+    m_isPicked = m_isPicked && isThere;
+    if (m_isPicked)
         return;
     const FrameId first = FrGetRelative(list, FrRelative::FIRST);
     const auto item = std::ranges::find(sorted, FrGetChildId(first), [](const Sorted& one) { return one.key.group; });
     const bool isSettled = std::ranges::none_of(sorted, [](const Sorted& one) { return one.name->empty(); }) &&
                            std::ranges::none_of(FrGetChildren(list), [](FrameId group)
                                                 { return !*FrSendMessage(group, GmSkListGroupTitleMsg{}).title; });
-    if (isSettled && item != sorted.end())
-        Choose(item->item);
-    else if (m_chosen.skill != SkillId{})
-        Choose({});
+    if (isThere && !isSettled)
+        return;
+    const GmSkListItem chosen = isSettled && item != sorted.end() ? item->item : GmSkListItem{};
+    if (chosen != m_chosen)
+        Choose(chosen);
 }
 
 void SkList::Choose(const GmSkListItem& item)
@@ -377,7 +386,7 @@ void SkList::Hear(const FrNotifyMsg& in)
     const auto* list = in.As<CtlFrameListNote>();
     const FrNotifyMsg& note = list ? list->item : in;
     if (const auto* pressed = note.As<GmSkListItemPressed>())
-        Choose(*pressed);
+        Pick(*pressed);
     else if (note.As<GmSkListGroupToggled>())
         GmSkGroupToggle({Agent(), m_kind, m_order, note.child});
     else if (list && note.As<CtlTextReady>())

@@ -17,10 +17,13 @@ public:
     void Create(const FrCreateMsg& in)
     {
         constexpr uint32_t COLOR = 0xFFF0F0F0;
+        const CodedText text(in.Get<NoticeLine>().text);
+        if (!text || !*text)
+            return FrDestroy(Frame());
         const FrameId line =
             FrCreate(Frame(), {.proc = &CtlTextProc,
                                .style = CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE | FR_STYLE_FILL | FR_STYLE_ARRANGED,
-                               .parameter = CodedText(in.Get<NoticeLine>().text)});
+                               .parameter = text});
         CtlTextSetLook(line, {TXT_HEADER_2, FNT_EFFECT_OUTLINE, COLOR});
         FrIgnoreMouse(Frame());
         FrHandlerPush(Frame(), &GmNoticeProc);

@@ -14,11 +14,15 @@
 #include "Ui/Controls/UiCtlDlg.h"
 #include "Ui/Controls/UiFrameQueue.h"
 #include "Ui/Game/Menu/GmHelpGuide.h"
+#include "Ui/Game/Mission/GmMatch.h"
+#include "Ui/Game/Mission/GmMissionStatus.h"
+#include "Ui/Game/Notice/GmAgentSpeech.h"
 #include "Ui/Game/Notice/GmHint.h"
 #include "Ui/Game/Notice/GmLabel.h"
 #include "Ui/Game/Notice/GmNoticeBlurb.h"
 #include "Ui/Game/Notice/GmNotifyText.h"
 #include "Ui/Game/Notice/GmOverlay.h"
+#include "Ui/Game/Notice/GmUnlockBlurb.h"
 #include "Ui/Game/Scene/GmCinematicEffects.h"
 #include "Ui/Game/Scene/GmQuestComplete.h"
 #include "Ui/Game/View/GmItems.h"
@@ -104,8 +108,7 @@ public:
 
     void Notify(const NoticeLine& in)
     {
-        if (in.text && *in.text)
-            UiFrameQueueAdd(Child(GmChild::NOTICE), {.proc = &GmNotifyTextProc, .parameter = in});
+        UiFrameQueueAdd(Child(GmChild::NOTICE), {.proc = &GmNotifyTextProc, .parameter = in});
     }
     void TellQuest(const QuestAdded& in)
     {
@@ -118,7 +121,36 @@ public:
         if (!FrIsValid(FrSendMessage(queue, UiFrameQueueGetMsg{in.id}).frame))
             UiFrameQueueAdd(queue, {.id = in.id, .proc = &GmHintProc, .parameter = in});
     }
+    // Where the player has hidden such notices, the chat has the line.
+    void HearPerson(const NpcSpeech& in)
+    {
+        constexpr uint32_t SPEECH = 11;
+        const GmChild queue = in.placement ? GmChild::SPEECH : GmChild::SPEECH_2;
+        if (!in.text || !*in.text)
+            return;
+        if (GmViewIsShown(queue) && FrIsValid(Child(queue)))
+            UiFrameQueueAdd(Child(queue), {.id = IdNumber(in.agent),
+                                           .proc = &GmAgentSpeechProc,
+                                           .style = in.placement ? 0 : GM_AGENT_SPEECH_RIGHT,
+                                           .parameter = in});
+        else
+            GamePost(SpeakerLine{.channel = SPEECH, .text = in.text, .name = in.name, .agent = in.agent});
+    }
+    template <typename Event>
+    void ShowUnlock(const Event& in)
+    {
+        UiFrameQueueAdd(UnlockQueue(), {.proc = &GmUnlockBlurbProc, .parameter = in});
+    }
+    void ReachMap(const MapReached& in)
+    {
+        if (in.flag)
+            ShowUnlock(in);
+    }
     void RemoveHint(const HintRemoved& in) { FrSendMessage(Child(GmChild::HINT), UiFrameQueueCloseMsg{in.id}); }
+
+    // --- Missions and levels ---
+
+    void ShowNewLevel() { GmWindowOpen(GmWindow::DECK_BUILDER); }
 
     // --- Celebrations, and blows ---
 
@@ -138,6 +170,21 @@ private:
     using CtlInstance::Child;
     FrameId Child(GmChild child) const { return Child(uint32_t(child)); }
 
+    // It ends with its last notice.
+    FrameId UnlockQueue()
+    {
+        constexpr uint32_t PRIORITY = 1;
+        if (!FrIsValid(Child(GmChild::UNLOCK)))
+        {
+            FrCreate(Frame(), {.id = uint32_t(GmChild::UNLOCK),
+                               .proc = &UiFrameQueueProc,
+                               .style = UI_FRAME_QUEUE_ENDS_EMPTY,
+                               .parameter = PRIORITY,
+                               .name = u"UnlockBlurb"});
+            FrFormApply(Frame(), u"GmView-Popup");
+        }
+        return Child(GmChild::UNLOCK);
+    }
     static void ClosePersons()
     {
         GmWindowClose(GmWindow::NPC_INTERACT);
@@ -154,7 +201,8 @@ private:
         if (m_isNamed || m_isOpening || m_waitsForGuild || CiCliIsRunning())
             return;
         m_isNamed = true;
-        GmLabelShowMapName(Frame());
+        if (!FrIsValid(GmMatchShow(Frame())))
+            GmLabelShowMapName(Frame());
     }
 
     AgentId m_person{};     // who was spoken to last
@@ -172,6 +220,7 @@ void GmPopups::Create(const FrCreateMsg& in)
                                                .style = m_isOpening ? GM_CINEMATIC_STARTS_BLACK : 0});
     FrSetDrawOrder(effects, 5);
     UiFrameQueueAdd(Child(GmChild::BLURB), {.proc = &GmNoticeBlurbProc});
+    UiPlacementCreateChild(Child(GmChild::MISSION_STATUS), {.proc = &GmMissionStatusProc, .style = FR_STYLE_ARRANGED});
     if (m_isOpening || CiCliIsRunning())
         ShowAll(false);
 
@@ -201,6 +250,12 @@ constexpr FrRow<GmPopups> ROWS[] = {
     FrHear<QuestAdded, &GmPopups::TellQuest>,
     FrHear<HintWanted, &GmPopups::ShowHint>,
     FrHear<HintRemoved, &GmPopups::RemoveHint>,
+    FrHear<NpcSpeech, &GmPopups::HearPerson>,
+    FrHear<HeroUnlocked, &GmPopups::ShowUnlock<HeroUnlocked>>,
+    FrHear<PvpItemUnlocked, &GmPopups::ShowUnlock<PvpItemUnlocked>>,
+    FrHear<SkillUnlocked, &GmPopups::ShowUnlock<SkillUnlocked>>,
+    FrHear<MapReached, &GmPopups::ReachMap>,
+    FrFrom<uint32_t(GmChild::LEVEL_PROGRESS), CtlClicked, &GmPopups::ShowNewLevel>,
     // celebrations, and blows
     FrHear<QuestRewarded, &GmPopups::Celebrate<QuestRewarded>>,
     FrHear<Rewarded108, &GmPopups::Celebrate<Rewarded108>>,

@@ -140,12 +140,6 @@ public:
         if (in.timer == REFUSAL_TIMER)
             FrFade(Child(uint32_t(GmChild::ERROR_TEXT)), FR_FADE_DESTROY, 1, 0, REFUSAL_SECONDS);
     }
-    // There is no window for speech yet, so it goes where it belongs when the player has hidden that.
-    void HearPerson(const NpcSpeech& in)
-    {
-        constexpr uint32_t SPEECH = 11;
-        GamePost(SpeakerLine{.channel = SPEECH, .text = in.text, .name = in.name, .agent = in.agent});
-    }
     void HearInvitation(const GuildInvitationAdded& in);
     void Whisper(const WhisperWanted& in) { FrSendMessage(Child(uint32_t(GmChild::CHAT)), GmChatWhisperMsg{in.name}); }
     void HearFriend(const FriendChanged& in);
@@ -420,7 +414,6 @@ constexpr FrRow<GmView> ROWS[] = {
     FrHear<SkillTomeShown, &GmView::OpenTome>,
     // lines
     FrHear<ChatLine, &GmView::Hear>,
-    FrHear<NpcSpeech, &GmView::HearPerson>,
     FrHear<GuildInvitationAdded, &GmView::HearInvitation>,
     FrHear<WhisperWanted, &GmView::Whisper>,
     FrHear<FriendChanged, &GmView::HearFriend>,

@@ -1,6 +1,7 @@
 #include "Ui/Game/View/GmWindowTable.h"
 
 #include "Client/Mission/MsCli.h"
+#include "Platform/Main/Param.h"
 #include "Text/TextNames.h"
 #include "Ui/Controls/UiCtlBtn.h"
 #include "Ui/Controls/UiCtlDlg.h"
@@ -17,6 +18,12 @@
 #include "Ui/Game/Look/GmMercenaryRoster.h"
 #include "Ui/Game/Menu/GmHelpGuide.h"
 #include "Ui/Game/Menu/GmStartMenuBar.h"
+#include "Ui/Game/Mission/GmDmgMonitor.h"
+#include "Ui/Game/Mission/GmLevelProgress.h"
+#include "Ui/Game/Mission/GmMissionProgress.h"
+#include "Ui/Game/Mission/GmPerf.h"
+#include "Ui/Game/Mission/GmSelectMission.h"
+#include "Ui/Game/Mission/GmVote.h"
 #include "Ui/Game/Notice/GmAnnouncement.h"
 #include "Ui/Game/Scene/GmNpcInteract.h"
 #include "Ui/Game/Skill/GmDeckBuilder.h"
@@ -39,6 +46,7 @@
 #include "Ui/Windows/Inventory/InvSalvage.h"
 #include "Ui/Windows/Inventory/InvUpgrade.h"
 #include "Ui/Windows/Vendor/VnFrame.h"
+#include "Ui/Windows/Quest/QuestLog.h"
 
 namespace
 {
@@ -95,10 +103,10 @@ constexpr GmWindowRow WINDOWS[] = {
     {u"PetCommanderHero5", &GmPetCommanderProc, COMMANDER, TEXT_NONE, 256, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_5},
     {u"PetCommanderHero6", &GmPetCommanderProc, COMMANDER, TEXT_NONE, 257, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_6},
     {u"PvpItemCreate", nullptr, USUAL, TEXT_TOURNAMENT_EQUIPMENT, 218, NO_SLOT, PR_WINDOW_PVP_ITEM_CREATE},
-    {u"Quest", nullptr, USUAL, TEXT_QUEST_LOG, 142, 15, PR_WINDOW_QUEST, REMEMBERED},
+    {u"Quest", &QuestLogProc, USUAL, TEXT_QUEST_LOG, 142, 15, PR_WINDOW_QUEST, REMEMBERED},
     {u"Salvage", &InvSalvageProc, FIXED, TEXT_SALVAGE, NO_KEY, NO_SLOT, PR_WINDOW_SALVAGE, MODAL},
     {u"ScoreChart", nullptr, USUAL, TEXT_SCORE_CHART, 189, 16, PR_WINDOW_SCORE_CHART, REMEMBERED},
-    {u"SelectMission", nullptr, USUAL, TEXT_CHOOSE_MISSION, NO_KEY, NO_SLOT, PR_WINDOW_SELECT_MISSION},
+    {u"SelectMission", &GmSelectMissionProc, USUAL, TEXT_CHOOSE_MISSION, NO_KEY, NO_SLOT, PR_WINDOW_SELECT_MISSION},
     {u"DlgSkillCapture", &GmSkCaptureProc, USUAL, TEXT_CAPTURE_A_SKILL, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
     {u"DlgSkillPlace", &GmSkPlaceProc, PLAIN, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
     {u"SkillTome", &GmSkTomeProc, USUAL, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_SKILL_TOME},
@@ -112,7 +120,7 @@ constexpr GmWindowRow WINDOWS[] = {
     {u"DlgTrade", &GmTradeProc, FIXED, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_TRADE},
     {u"Vendor", &VnFrameProc, USUAL, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_MERCHANT},
     {u"NPCInteract", &VnFrameProc, FIXED, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
-    {u"Vote", nullptr, BARE, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_NONE, MODAL},
+    {u"Vote", &GmVoteProc, BARE, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_NONE, MODAL},
 };
 static_assert(std::size(WINDOWS) == size_t(GmWindow::COUNT));
 
@@ -125,6 +133,10 @@ bool IsInTown()
 bool HasWeapons()
 {
     return IsInTown() || !MsCliIsMapType5();
+}
+bool ShowsFigures()
+{
+    return ParamGetSwitch(ParamSlot::PERF);
 }
 bool HasDistrict()
 {
@@ -147,9 +159,9 @@ constexpr GmHudRow HUD[] = {
     {u"Effects", GmChild::EFFECTS, &GmEffectProc, GM_EFFECT_OFFERED_SIZE, TEXT_PART_EFFECTS, -2, PLAYING,
      PR_WINDOW_EFFECTS, PR_WINDOW_NONE},
     {u"Hint", GmChild::HINT, &UiFrameQueueProc, 2, TEXT_PART_HINTS, 0, PLAYING, PR_WINDOW_HINT, PR_WINDOW_NONE},
-    {u"LevelProgress", GmChild::LEVEL_PROGRESS, nullptr, 0, TEXT_PART_EXPERIENCE, 0, PLAYING, PR_WINDOW_LEVEL_PROGRESS,
-     PR_WINDOW_NONE},
-    {u"MissionProgress", GmChild::MISSION_PROGRESS, nullptr, 0, TEXT_PART_MISSION, 0, PLAYING,
+    {u"LevelProgress", GmChild::LEVEL_PROGRESS, &GmLevelProgressProc, 0, TEXT_PART_EXPERIENCE, 0, PLAYING,
+     PR_WINDOW_LEVEL_PROGRESS, PR_WINDOW_NONE},
+    {u"MissionProgress", GmChild::MISSION_PROGRESS, &GmMissionProgressProc, 0, TEXT_PART_MISSION, 0, PLAYING,
      PR_WINDOW_MISSION_PROGRESS, PR_WINDOW_NONE},
     {u"SkillBar", GmChild::SKILL_BAR, &GmSkBarProc, GM_SK_BAR_USE | GM_SK_BAR_FRAME, TEXT_PART_SKILLS, 0, PLAYING,
      PR_WINDOW_SKILL_BAR, PR_WINDOW_NONE, false, nullptr, GM_SK_BAR_LINK},
@@ -167,16 +179,18 @@ constexpr GmHudRow HUD[] = {
      PR_WINDOW_NONE, false, HasWeapons},
     {u"Blurb", GmChild::BLURB, &UiFrameQueueProc, 0, TEXT_NOTICES, 0, ALWAYS, PR_WINDOW_BLURB, PR_WINDOW_NONE},
     {u"Chat", GmChild::CHAT, &GmChatProc, 0, TEXT_CHAT, 0, ALWAYS, PR_WINDOW_CHAT, PR_WINDOW_OBSERVER_CHAT},
-    {u"DamageMonitor", GmChild::DAMAGE_MONITOR, nullptr, 0, TEXT_PART_DAMAGE, 1, ALWAYS, PR_WINDOW_DAMAGE_MONITOR,
-     PR_WINDOW_OBSERVER_DAMAGE_MONITOR},
+    {u"DamageMonitor", GmChild::DAMAGE_MONITOR, &GmDmgMonitorProc, 0, TEXT_PART_DAMAGE, 1, ALWAYS,
+     PR_WINDOW_DAMAGE_MONITOR, PR_WINDOW_OBSERVER_DAMAGE_MONITOR},
     {u"District", GmChild::DISTRICT, nullptr, 0x800, TEXT_DISTRICT, 0, ALWAYS, PR_WINDOW_DISTRICT, PR_WINDOW_NONE,
      false, HasDistrict},
     {u"DnStat", GmChild::DOWNLOAD_STATUS, nullptr, 0, TEXT_DOWNLOADS, 0, ALWAYS, PR_WINDOW_DOWNLOAD_STATUS,
      PR_WINDOW_NONE},
-    {u"MissionStatus", GmChild::MISSION_STATUS, nullptr, 0, TEXT_MISSION_STATE, 4, ALWAYS, PR_WINDOW_MISSION_STATUS,
-     PR_WINDOW_OBSERVER_MISSION_STATUS, true},
+    {u"MissionStatus", GmChild::MISSION_STATUS, &UiPlacementContainerProc, 0, TEXT_MISSION_STATE, 4, ALWAYS,
+     PR_WINDOW_MISSION_STATUS, PR_WINDOW_OBSERVER_MISSION_STATUS, true},
     {u"NotifyText", GmChild::NOTICE, &UiFrameQueueProc, 0, TEXT_PART_NOTICES, 0, ALWAYS, PR_WINDOW_NOTIFY_TEXT,
      PR_WINDOW_NONE},
+    {u"Perf", GmChild::PERFORMANCE, &GmPerfProc, 0, TEXT_EMPTY, 8, ALWAYS, PR_WINDOW_NONE, PR_WINDOW_NONE, true,
+     ShowsFigures},
     {u"SkillMonitor", GmChild::SKILL_MONITOR, &GmSkMonitorProc, 0, TEXT_PART_SKILL_MONITOR, 1, ALWAYS,
      PR_WINDOW_SKILL_MONITOR, PR_WINDOW_OBSERVER_SKILL_MONITOR},
     {u"StartMenuBar", GmChild::START_MENU, &GmStartMenuBarProc, FR_STYLE_WINDOW, TEXT_PART_MENU, 7, ALWAYS,

@@ -116,7 +116,7 @@ void UiChInfo::ShowSummary(const CharSummary& summary)
 
 void UiChInfo::Arrange(FrRoom& in)
 {
-    constexpr float BORDER = 28, LEAST_WIDTH = 256, LEAST_HEIGHT = 140;
+    constexpr float BORDER = 28, LOWER_BORDER = 18, LEAST_WIDTH = 256, LEAST_HEIGHT = 140;
     const float gap = FrGetFontHeight(Frame()) / 2;
     Margins room(in);
     room.Inset(MARGINS_LEFT, BORDER);
@@ -128,7 +128,7 @@ void UiChInfo::Arrange(FrRoom& in)
             room.Inset(MARGINS_TOP, gap);
             room.Place(Child(child.id), MARGINS_LEFT | MARGINS_TOP | MARGINS_CUT_HEIGHT);
         }
-    room.Inset(MARGINS_TOP, gap);
+    room.Inset(MARGINS_TOP, LOWER_BORDER);
     in.needed = {std::max(in.needed.width, LEAST_WIDTH), std::max(in.needed.height, LEAST_HEIGHT)};
 }
 

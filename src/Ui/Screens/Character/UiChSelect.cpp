@@ -187,6 +187,7 @@ private:
     void List();
     UiChFigure FindFigure(const GcCharacterSummary& character);
     void Choose(const char16_t* name, bool isTold);
+    void ShowChosen(const char16_t* name, bool isTold);
     void ShowInfo();
     void ShowChapterNotice();
     void Enter();
@@ -334,6 +335,12 @@ void UiChSelect::List()
 
 void UiChSelect::Choose(const char16_t* name, bool isTold)
 {
+    ShowChosen(name, isTold);
+    FrSendMessage(Child(CARDS), UiChSelectorChooseMsg{m_name.empty() ? nullptr : m_name.c_str()});
+}
+
+void UiChSelect::ShowChosen(const char16_t* name, bool isTold)
+{
     const bool hadInfo = !m_name.empty();
     m_name = name ? name : u"";
     if (!m_name.empty())
@@ -344,17 +351,15 @@ void UiChSelect::Choose(const char16_t* name, bool isTold)
         FadeOut(Child(CHAPTER_NOTICE));
     }
     UpdateButtons();
-    const char16_t* chosen = m_name.empty() ? nullptr : m_name.c_str();
     if (isTold)
-        FrNotifyParent(Frame(), UiChChosen{chosen});
-    FrSendMessage(Child(CARDS), UiChSelectorChooseMsg{chosen});
+        FrNotifyParent(Frame(), UiChChosen{m_name.empty() ? nullptr : m_name.c_str()});
 }
 
 void UiChSelect::ChooseCard(const UiChSelectorChosen& in)
 {
     const bool isFree = !in.name;
     m_slot = in.slot;
-    Choose(in.name, true);
+    ShowChosen(in.name, true);     // the card itself is chosen already, also a free one
     if (in.isDouble)
         FrSendMessage(Child(isFree ? CREATE_FIRST : PLAY), CtlBtnClickMsg{});
 }

@@ -1,6 +1,7 @@
 #include "Ui/Screens/Character/UiKindPage.h"
 
 #include "Client/Mission/MsCli.h"
+#include "Graphics/Core/GrFont.h"
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Controls/UiControls.h"
@@ -39,7 +40,7 @@ constexpr FrChild CHILDREN[] = {
     {BACK, u"Back", &UiCtlBtnProc, CTL_BTN_ART | CTL_BTN_CANCEL, TEXT_BACK},
     {NEXT, u"Next", &UiCtlBtnProc, CTL_BTN_ART | CTL_BTN_DEFAULT, TEXT_NEXT},
     {BAND, u"Band", &BandProc},
-    {TITLE, u"Title", &UiCtlTextProc, CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE, TEXT_WHICH_KIND_OF_CHARACTER},
+    {TITLE, u"Title", &CtlTextProc, CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE, TEXT_WHICH_KIND_OF_CHARACTER},
 };
 
 // The cards, in their order.
@@ -100,6 +101,7 @@ private:
 void CrPvpPvmPage::Create()
 {
     FrCreateChildren(Frame(), CHILDREN);
+    CtlTextSetLook(Child(TITLE), {TXT_HEADER_2, FNT_EFFECT_SHADOW, 0xFFFFFFFF});
     FrSetDrawOrder(Child(TITLE), 1);
     FrCreate(Frame(), {.id = CARDS,
                        .proc = &UiCardSelectProc,

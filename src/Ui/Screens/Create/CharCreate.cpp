@@ -65,7 +65,7 @@ constexpr UiPage PAGES[] = {
     {CREATE, u"StateCreate", &UiCtlBtnProc, UiStates(CrState::NAME), BUTTON | CTL_BTN_DEFAULT, TEXT_CREATE},
     {NEXT, u"StateNext", &UiCtlBtnProc, ALL & ~UiStates(CrState::NAME), BUTTON | CTL_BTN_DEFAULT, TEXT_NEXT},
     {PREVIOUS, u"StatePrev", &UiCtlBtnProc, ALL & ~UiStates(CrState::CHAPTER), BUTTON | CTL_BTN_CANCEL, TEXT_BACK},
-    {TITLE, u"StateTitle", &UiCtlTextProc, ALL, CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE, TEXT_CHAPTER},
+    {TITLE, u"StateTitle", &CtlTextProc, ALL, CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE, TEXT_CHAPTER},
 };
 
 // Of children that overlap.
@@ -174,6 +174,7 @@ void CharCreate::ShowStep()
     for (const auto& [child, order] : DRAW_ORDER)
         FrSetDrawOrder(Child(child), order);
     CtlTextSetText(Child(TITLE), STEPS[step].title);
+    CtlTextSetLook(Child(TITLE), {TXT_HEADER_2, FNT_EFFECT_SHADOW, 0xFFFFFFFF});
     ChangeReady();
 }
 
@@ -219,6 +220,7 @@ void CharCreate::OnCreated(const CharacterCreated& in)
     m_created.map = MapId{in.value};
     if (in.summary.size() <= sizeof GcCharacterSummary::data)
         m_created.summary.assign(in.summary.begin(), in.summary.end());
+    GcRequestStoreCharacterData(name.c_str(), in.key, m_created.summary);     // and so the account's list has it
     GamePost(PlayingChanged{false, 0});
     m_isPlayAsked = true;
     UiWaitFor(Frame(), PLAY_WAIT, GcEvent::SELECT_CHARACTER, GcKind::SELECT_CHARACTER);

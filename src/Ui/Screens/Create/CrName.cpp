@@ -23,7 +23,7 @@ public:
         FrCreate(
             Frame(),
             {.id = LABEL, .proc = &CtlTextProc, .style = FR_STYLE_ARRANGED, .parameter = TEXT_NAME_YOUR_CHARACTER});
-        CtlTextSetLook(Child(LABEL), {TXT_HEADER_1, 0, PALE});
+        CtlTextSetLook(Child(LABEL), {TXT_HEADER_2, 0, PALE});
         FrCreate(
             Frame(),
             {.id = NAME, .proc = &UiNameCreatorProc, .style = FR_STYLE_ARRANGED, .parameter = UiNameKind::CHARACTER});

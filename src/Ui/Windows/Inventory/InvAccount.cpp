@@ -53,7 +53,6 @@ public:
         const bool hasExtra = FrGetUserValue(FrGetParent(Frame()));
         const uint32_t page = Page(), open = CountOpenPanes();
         m_cell = !hasExtra || page == MATERIALS || page < open ? page : page == open ? EXTRA : page - 1;
-        m_isLocked = page != MATERIALS && page >= open + hasExtra;
         UiTipSetText(Frame(), TEXTS[m_cell]);
         FrSetMouseMask(Frame(), FR_MOUSE_DROP);
         FrInvalidate(Frame());
@@ -69,7 +68,7 @@ public:
         const float side = in.rect.y1 - in.rect.y0, x = (in.rect.x0 + in.rect.x1 - side) / 2;
         const Rect rect = {x, in.rect.y0, x + side, in.rect.y1};
         const HGrModel icon = GmCellAdd(Frame(), ART_STORAGE_TABS, m_cell, rect, LAYER);
-        if (icon && m_isLocked)
+        if (icon && !FrIsEnabled(Frame()))
             GrModelSetAlpha(icon, PALE);
         UiArtDrawHighlight(Frame(), rect, LAYER, CtlBtnIsChecked(Frame()), FrIsHovered(Frame()));
     }
@@ -118,7 +117,6 @@ private:
     }
 
     uint32_t m_cell = 0;
-    bool m_isLocked = false;
 };
 constexpr FrRow<Tab> TAB_ROWS[] = {
     FrOn<FrCreateMsg, &Tab::Ready>, FrOn<FrMarginsMsg, &Tab::GetMargins>,      FrOn<FrPaintMsg, &Tab::Paint>,

@@ -1,0 +1,163 @@
+"""Talks with people, and their quests: who asks for what, and what it brings. They stand in people.toml."""
+
+import tomllib
+from dataclasses import dataclass
+from pathlib import Path
+
+import coded
+from connection import answers, command, expect
+from inventory import KINDS
+from person import Person
+from place import PLANE
+
+PIECE = 121                     # characters of a text in one message
+LEAVE, CLOSE = 15, 128          # the kind and the number of an answer that only ends a talk
+ACCEPT, HAND_OVER = 3, 23       # kinds of answers, by the signs that they have
+OFFERS, ENDS = 0x1000, 0x2000   # answers that take a quest or end it, with its number
+KNOWS_MARKER = 2
+NOWHERE = (float('inf'), float('inf'), 0)
+
+
+@dataclass
+class Quest:
+    id: int
+    name: int
+    summary: int
+    giver: str
+    ends_with: str
+    offer: str
+    taken: str
+    done: str
+    at: tuple
+    after: int = 0
+    wants: str = ''
+    experience: int = 0
+    gold: int = 0
+    skill_points: int = 0
+
+
+QUESTS = {values['id']: Quest(**values)
+          for values in tomllib.loads(Path(__file__).with_name('people.toml').read_text())['quest']}
+
+
+class Quests(Person):
+    offered = ()                # the answers that the person before the player waits for
+
+    @property
+    def quests(self):
+        """Those of the character: True once they are done."""
+        return self.ticket.character.quests
+
+    def show_quests(self):
+        """On entering: they have no details until the client asks for them."""
+        for id, is_done in self.quests.items():
+            if not is_done:
+                quest = QUESTS[id]
+                self.send('QuestDefine', id, 0, coded.text(quest.name), coded.text(quest.summary), coded.text(1), 0)
+                self.send('QuestMarkerKnown', id, (*quest.at, PLANE), self.place.map.id)
+        done = [id for id, is_done in self.quests.items() if is_done]
+        self.send('QuestsCompleted', [sum(1 << id for id in done)])
+
+    # ------------------------------------------------------------------------------------------------- talks
+
+    def has_something_to_say(self, other):
+        return any(other.name in (quest.giver, quest.ends_with) for quest in QUESTS.values())
+
+    def talk_about_quests(self, other):
+        """False when there is nothing to talk about now."""
+        for quest in QUESTS.values():
+            state = self.quests.get(quest.id)
+            if state is False and other.name == quest.ends_with and self.can_end(quest):
+                return self.converse(other, quest.done, (HAND_OVER, 'You are welcome', ENDS | quest.id))
+            if state is None and other.name == quest.giver and (not quest.after or self.quests.get(quest.after)):
+                return self.converse(other, quest.offer, (ACCEPT, 'I will do it', OFFERS | quest.id))
+        taken = [quest for quest in QUESTS.values() if self.quests.get(quest.id) is False and other.name == quest.giver]
+        if taken:
+            return self.converse(other, taken[0].taken)
+        if other.goods or other.teaches or other.keeps_storage:
+            return False
+        return self.converse(other, 'A quiet day, for once.')
+
+    def converse(self, other, words, *choices):
+        text = coded.plain(words)
+        for start in range(0, len(text), PIECE):
+            self.send('DialogPiece', text[start:start + PIECE])
+        self.send('DialogText', other.id)
+        for kind, answer, number in (*choices, (LEAVE, 'Farewell', CLOSE)):
+            self.send('DialogAnswerOffer', kind, coded.plain(answer), number, 0)
+        self.offered = [number for _, _, number in choices]
+        return True
+
+    @answers('DialogAnswer')
+    async def choose_answer(self, answer):
+        expect(answer in self.offered, f'nobody waits for the answer {answer}')
+        self.offered = ()
+        quest = QUESTS[answer & 0xFFF]
+        if answer & OFFERS:
+            self.take_quest(quest)
+        else:
+            self.end_quest(quest)
+        self.send('DialogText', 0)          # without a text it ends the talk
+
+    # ------------------------------------------------------------------------------------------------- quests
+
+    def take_quest(self, quest):
+        self.quests[quest.id] = False
+        self.send('QuestAdd', quest.id, (*quest.at, PLANE), self.place.map.id, KNOWS_MARKER, coded.text(quest.name),
+                  coded.text(quest.summary), coded.text(1), 0)
+        self.send('ObjectiveTextAdd', coded.text(quest.name), 1 | 2)
+        self.send('ObjectiveTextAdd', coded.text(quest.summary), 0)
+
+    def can_end(self, quest):
+        return not quest.wants or self.find_wanted(quest)
+
+    def find_wanted(self, quest):
+        return next((item for item in self.inventory.items if item.kind is KINDS[quest.wants]), None)
+
+    def end_quest(self, quest):
+        expect(self.quests.get(quest.id) is False and self.can_end(quest), f'quest {quest.id} is not done')
+        if quest.wants:
+            self.inventory.give(self.find_wanted(quest), 1)
+        self.quests[quest.id] = True
+        self.send('QuestComplete', quest.id)
+        self.send('QuestReward', quest.experience, quest.skill_points, quest.gold)
+        self.send('ObjectiveTextsClear')
+        self.inventory.add_gold(quest.gold)
+
+    @command('quest')
+    def take_by_command(self, id):
+        """ID, which you then have; again, and it is done"""
+        quest = expect(QUESTS.get(int(id)), f'there is no quest {id}')
+        if self.quests.get(quest.id) is False:
+            self.quests[quest.id] = True
+            self.send('QuestComplete', quest.id)
+            self.send('QuestReward', quest.experience, quest.skill_points, quest.gold)
+            return f'quest {id} is done'
+        self.take_quest(quest)
+        return f'{self.name} has quest {id}'
+
+    def find_taken(self, quest):
+        expect(self.quests.get(quest) is False, f'quest {quest} is not in the log')
+        return QUESTS[quest]
+
+    @answers('QuestAskDetails')
+    async def tell_details(self, quest):
+        found = self.find_taken(quest)
+        reward = coded.text(61802, found.experience, found.gold)
+        self.send('QuestDetails', quest, coded.plain(found.offer[:PIECE]), reward)
+
+    @answers('QuestAbandon')
+    async def give_up_quest(self, quest):
+        self.find_taken(quest)
+        del self.quests[quest]
+        self.send('QuestRemove', quest)
+
+    @answers('QuestSetActive')
+    async def follow_quest(self, quest, has_no_marker):
+        found = self.find_taken(quest)
+        if has_no_marker:
+            self.send('QuestMarkerKnown', quest, (*found.at, PLANE), self.place.map.id)
+
+    @answers('QuestClearActive')
+    async def follow_no_quest(self):
+        """Nothing depends on it here."""

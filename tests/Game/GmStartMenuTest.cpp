@@ -1,0 +1,77 @@
+#include "Ui/Game/Menu/GmStartMenu.h"
+
+#include "GameControls/GameFixture.h"
+#include "Ui/Game/Menu/GmStartMenuBar.h"
+
+namespace
+{
+constexpr uint32_t HELP = 6, INVENTORY = 7, QUESTS = 15;
+
+class GmStartMenuTest : public GameWindowTest
+{
+protected:
+    // At the lower left corner of the screen; the menu is its child.
+    GmStartMenuTest()
+    {
+        m_server.Say(In::InstanceInfo{
+            .instance = {
+                .player = PlayerId(1), .map = MapId(2), .kind = uint32_t(InstanceKind::TOWN), .observing = 1}});
+        Open(GmStartMenuBarProc);
+        const FrArea size = FrGetSize(m_opened);
+        FrSetPlacement(m_opened, {0, 0, size.width, size.height});
+        Settle();
+    }
+    FrameId Menu() const { return FrGetChild(m_opened, 0); }
+};
+}
+
+TEST_F(GmStartMenuTest, APressThatGoesOnChoosesWithItsRelease)
+{
+    m_user.Move(m_opened);
+    m_user.Press();
+    Settle();
+    ASSERT_TRUE(FrIsValid(Menu()));
+    m_user.Move(At(0, INVENTORY));
+    m_user.Release();
+    EXPECT_TRUE(FrIsValid(Menu())) << "who only watches has none";
+    EXPECT_EQ(TakeHeard().find("GmStartMenuChosen"), std::string::npos);
+
+    m_user.Click(At(0, HELP));
+    EXPECT_NE(TakeHeard().find("GmStartMenuChosen"), std::string::npos);
+    EXPECT_FALSE(FrIsValid(Menu()));
+
+    m_user.Click(m_opened);
+    Settle();
+    EXPECT_TRUE(FrIsValid(Menu())) << "it stays when the mouse hasn't moved";
+    m_user.Click(m_opened);
+    EXPECT_FALSE(FrIsValid(Menu()));
+}
+
+TEST_F(GmStartMenuTest, SomeEntriesShareAKey)
+{
+    constexpr uint32_t OBSERVE = 194, PARTY = 191;
+    for (const auto& [action, first, second] : {std::tuple(OBSERVE, 10u, 11u), std::tuple(PARTY, 13u, 14u)})
+    {
+        uint32_t counter = 0;
+        EXPECT_EQ(GmStartMenuFindByAction(action, counter), first);
+        EXPECT_EQ(GmStartMenuFindByAction(action, counter), second);
+        EXPECT_EQ(GmStartMenuFindByAction(action, counter), GM_START_ENTRIES);
+    }
+}
+
+// Each icon keeps its distance from the nearest corner of the screen.
+TEST_F(GmStartMenuTest, IconsComeBackWhereTheyWereLeft)
+{
+    constexpr uint32_t ID = 40;
+    const FrArea room = FrGetSize(m_window);
+    for (const Vec2 place : {Vec2{10, 20}, {room.width - 60, 20}, {room.width - 60, room.height - 70}})
+    {
+        const auto where = [](FrameId icon) { return FrMapPoint(icon, {}); };
+        const Vec2 before = where(GmStartMenuPlaceShortcut(QUESTS, m_window, ID, place));
+        EXPECT_TRUE(GmStartMenuHasShortcut(QUESTS));
+        FrDestroy(FrGetChild(m_window, ID));
+        EXPECT_EQ(where(GmStartMenuRestoreShortcut(QUESTS, m_window, ID)), before);
+    }
+    GmStartMenuRemoveShortcut(QUESTS, m_window, ID);
+    EXPECT_FALSE(GmStartMenuHasShortcut(QUESTS) || FrIsValid(FrGetChild(m_window, ID)));
+}
