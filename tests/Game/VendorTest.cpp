@@ -1,4 +1,5 @@
 #include "../../tools/Support/Pockets.h"
+#include "Client/Character/ChCliInt.h"
 #include "Engine/Controls/CtlFrameList.h"
 #include "Engine/Controls/CtlPage.h"
 #include "Engine/Controls/CtlView.h"
@@ -16,10 +17,18 @@ class VendorTest : public WindowTest
 protected:
     VendorTest()
     {
+        s_client->own = &m_own;
         m_server.Enter(InstanceKind::TOWN);
         m_server.Say(In::GoldAdd{.agent = Pockets::OWNER, .amount = 100});
     }
+    ~VendorTest() override { s_client->own = nullptr; }
 
+    // Windows show what has changed with the next picture.
+    void Turn()
+    {
+        m_user.Wait(0.1f);
+        Settle();
+    }
     // As the server brings them; a window hears it from the view.
     void Meet(uint32_t kind, std::initializer_list<uint32_t> values, uint32_t b = 0)
     {
@@ -27,7 +36,7 @@ protected:
             Open(VnFrameProc, 0, {}, {300, 420});
         const VendorShown vendor{.kind = kind, .agent = {}, .value = 0, .isNew = true, .b = b, .values = values};
         FrSendMessage(m_opened, VnShowMsg{&vendor});
-        Settle();
+        Turn();
     }
     FrameId Page(int32_t page) const { return CtlPageGet(At(0u), page); }
     FrameId Button(int32_t page) const { return FrGetChild(Page(page), 0); }
@@ -47,6 +56,7 @@ protected:
             {.quantity = quantity, .modifier = ItemModifier(MATERIAL, material << 8), .key = 0x6001 + material});
     }
 
+    CharAgentRecord m_own;     // who lives
     GameServer m_server;
     Pockets m_pockets{m_server};
 };
@@ -66,7 +76,7 @@ TEST_F(VendorTest, ADoubleClickBuysOnce)
     m_server.Say(In::VendorRefused{});
     EXPECT_TRUE(CanDeal(0)) << "one may ask again";
     m_server.Say(In::GoldRemove{.agent = Pockets::OWNER, .amount = 61});
-    Settle();
+    Turn();
     EXPECT_FALSE(CanDeal(0)) << "39 gold are not enough";
 }
 
@@ -82,7 +92,7 @@ TEST_F(VendorTest, SellsWhatIsInTheBags)
     Click(Button(1));
     EXPECT_EQ(m_server.CountSent<Out::MerchantDeal>(), 1u);
     m_pockets.Take(pelts);
-    Settle();
+    Turn();
     EXPECT_FALSE(FrIsValid(Row(1, pelts)));
     EXPECT_FALSE(CanDeal(1)) << "the next thing isn't sold by the same click";
 }
@@ -96,7 +106,7 @@ TEST_F(VendorTest, GivesMaterials)
     Click(Row(3, blade));
     EXPECT_FALSE(CanDeal(3));
     const ItemId more = MakeMaterial(TIMBER, 20);
-    Settle();
+    Turn();
     Click(Button(3));
     const auto made = m_server.Sent<Out::MerchantDealInParts>();
     const auto list = [](const auto& values)
@@ -128,7 +138,7 @@ TEST_F(VendorTest, ATradersPriceIsThatOfTheChosenOne)
     Click(Row(4, iron));
     EXPECT_EQ(m_server.CountSent<Out::MerchantAskPrice>(), 1u);
     m_server.Say(In::VendorPrice{.kind = TRADER, .price = 1});
-    Settle();
+    Turn();
     EXPECT_FALSE(CanDeal(4)) << "that was the dye's";
     EXPECT_EQ(m_server.CountSent<Out::MerchantAskPrice>(), 2u);
     m_server.Say(In::VendorPrice{.kind = TRADER_BUYS, .price = 2});
