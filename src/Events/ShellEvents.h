@@ -5,6 +5,10 @@
 #include "Events/GamePost.h"
 
 #include <array>
+#include <span>
+
+enum class FrameId : uint32_t;
+enum PrWindow : uint32_t;
 
 GAME_EVENT(0x050, PlayingChanged, bool isPlaying; uint32_t mode;);
 GAME_EVENT(0x09A, LeaveWanted, bool isWanted, toCharacters;);
@@ -35,4 +39,12 @@ GAME_EVENT(0x174, CreationTravelWanted);
 // --- Options ---
 
 GAME_EVENT(0x13C, FilterChanged, uint32_t level;);
-GAME_EVENT(0x167, CustomTableAsked, std::array<uint32_t, 6> table;);     // a question
+// Which parts of the interface the player can arrange. A question; without a view there are none.
+struct CustomPart
+{
+    uint32_t child;     // of the view
+    PrWindow place;
+    bool isAlwaysShown;
+};
+GAME_EVENT(0x167, CustomTableAsked, FrameId view{}; std::span<const CustomPart> parts{};
+           uint32_t firstHandle = 0;);     // child ids from there on are free

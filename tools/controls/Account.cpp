@@ -1,9 +1,8 @@
 #include "Board.h"
+#include "Install.h"
 
-#include "Base/rtl/Prop.h"
 #include "Base/rtl/Str.h"
 #include "Net/Client/GcApi.h"
-#include "Platform/Install/InInstall.h"
 #include "Ui/Controls/UiControls.h"
 #include "Ui/Screens/Account/ActChooseAcct.h"
 #include "Ui/Screens/Account/ActConciseOffer.h"
@@ -19,18 +18,6 @@
 // The log-in, with what accounts may be asked behind it.
 namespace
 {
-void KnowInstall()
-{
-    static const bool IS_KNOWN = []
-    {
-        static const char* const TEXTS[IN_STRING_COUNT] = {"Kyrovan"};
-        InInitialize(TEXTS, {});
-        PropFillSlots();
-        return true;
-    }();
-    (void)IS_KNOWN;
-}
-
 // A whole screen, as far as the board has room.
 FrameId AddScreen(Board& board, const FrClass& proc, const FrParam& parameter = {})
 {

@@ -4,7 +4,7 @@
 #include "Model/CpsApi.h"
 #include "Ui/Frame/Frame.h"
 
-// The parameter is a UiTabardDesign.
+// The parameter is a UiTabardDesign; without an emblem or a colour nothing is shown until UiTabardMsg comes.
 extern const FrClass UiTabardProc;
 
 enum UiTabardStyle : uint32_t

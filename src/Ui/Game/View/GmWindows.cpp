@@ -20,6 +20,7 @@
 #include "Ui/Windows/Menu/GmStartMenuIcon.h"
 
 #include <array>
+#include <vector>
 
 namespace
 {
@@ -70,9 +71,9 @@ void ApplyHudPlace(FrameId view, const GmHudRow& row)
 {
     const FrameId frame = FrGetChild(view, uint32_t(row.child));
     const PrWindow place = PlaceOf(row);
-    if (!FrIsValid(frame) || place == PR_WINDOW_NONE || PrIsWindowPlacementDefault(place))
+    if (!FrIsValid(frame) || place == PR_WINDOW_NONE)
         return;
-    ApplyPlace(frame, place, true, true);
+    ApplyPlace(frame, place, true, true);     // by default that of the form
     SetShown(view, uint32_t(row.child), GmHiddenBy::PLACEMENT, row.isAlwaysShown || PrIsWindowVisible(place));
 }
 
@@ -183,6 +184,15 @@ public:
             if (PlaceOf(row) == in.row)
                 ApplyHudPlace(Frame(), row);
     }
+    void ListParts(CustomTableAsked& in)
+    {
+        constexpr uint32_t FIRST_HANDLE = 1000;
+        m_parts.clear();
+        for (const GmHudRow& row : GmHudGetRows())
+            if (PlaceOf(row) != PR_WINDOW_NONE)
+                m_parts.push_back({uint32_t(row.child), PlaceOf(row), row.isAlwaysShown});
+        in = {.view = Frame(), .parts = m_parts, .firstHandle = FIRST_HANDLE};
+    }
     void Hear(const FrNotifyMsg& in)
     {
         const uint32_t number = in.child - uint32_t(GmChild::FIRST_WINDOW);
@@ -237,6 +247,8 @@ public:
 
 private:
     static uint32_t IconOf(uint32_t entry) { return uint32_t(GmChild::FIRST_START_BUTTON) + entry; }
+
+    std::vector<CustomPart> m_parts;     // that the options list
 };
 
 constexpr FrRow<GmWindows> ROWS[] = {
@@ -247,6 +259,7 @@ constexpr FrRow<GmWindows> ROWS[] = {
     FrHear<ControlGained, &GmWindows::TellOwn>,
     FrHear<DialogMoved, &GmWindows::StorePlace>,
     FrHear<PlacementChanged, &GmWindows::ChangePlace>,
+    FrHear<CustomTableAsked, &GmWindows::ListParts>,
     // the start menu
     FrFrom<uint32_t(GmChild::START_MENU), GmStartMenuChosen, &GmWindows::ChooseEntry>,
     FrFrom<uint32_t(GmChild::START_MENU), GmStartMenuDropped, &GmWindows::PlaceIcon>,

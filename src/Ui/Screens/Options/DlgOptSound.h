@@ -1,0 +1,6 @@
+// The page of the sound options.
+#pragma once
+
+#include "Ui/Frame/FrClass.h"
+
+extern const FrClass DlgOptSoundProc;

@@ -1,0 +1,28 @@
+// How the world is drawn, as the player can choose it. A change acts at once, and is kept.
+#pragma once
+
+#include "Platform/Pref/PrApi.h"
+
+enum class UiSetting : uint8_t
+{
+    TERRAIN,            // 1 to 3
+    REFLECTIONS,        // 0 to 3
+    SHADERS,            // 1 to 3
+    SHARP_TEXTURES,     // on or off
+    SHADOWS,            // 0 to 3
+    TEXTURES,           // how many of their largest levels are left out: 0 to 2
+    GLOW,               // on or off; never on without Direct3D 9
+    DETAILED_ARMOR,     // on or off
+    GAMMA,              // 16.16 fixed point
+    VERTICAL_SYNC,      // on or off
+    COUNT
+};
+uint32_t UiSettingGet(UiSetting setting);
+void UiSettingSet(UiSetting setting, uint32_t value);
+
+// Several of them at once: 0 is the fastest, 3 the most beautiful.
+constexpr uint32_t UI_QUALITIES = 4;
+uint32_t UiSettingsGetQuality();     // the one that comes nearest
+void UiSettingsSetQuality(uint32_t quality);
+
+void UiSettingsSetRecommended();     // what suits the graphics device

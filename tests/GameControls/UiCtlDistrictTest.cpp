@@ -1,0 +1,81 @@
+#include "Ui/Controls/UiCtlDistrict.h"
+
+#include "Events/ShellEvents.h"
+#include "GameControls/WindowFixture.h"
+#include "Net/Client/GcAccount.h"
+#include "Text/LangApi.h"
+#include "Ui/Controls/UiAccountFeatureHelpers.h"
+#include "Ui/Controls/UiServices.h"
+
+namespace
+{
+constexpr uint32_t EUROPE = 2;
+bool s_isKnown;
+uint32_t s_count, s_asked;
+
+class DistrictTest : public WindowTest
+{
+protected:
+    DistrictTest()
+    {
+        s_isKnown = true;
+        s_count = 3;
+        s_asked = 0;
+        g_uiServices.areDistrictCountsKnown = [](MapId, int32_t) { return s_isKnown; };
+        g_uiServices.getDistrictCount = [](MapId, int32_t, uint32_t) { return s_count; };
+        g_uiServices.askDistrictCounts = [](MapId, int32_t) { ++s_asked; };
+        GcGetAccount().region = EUROPE;
+    }
+    ~DistrictTest() override
+    {
+        GcGetAccount().region = ~0u;
+        g_uiServices = {};
+    }
+    FrameId OpenList()
+    {
+        Open(UiCtlDistrictProc, 0, {}, {260, 24});
+        FrSendMessage(m_opened, UiCtlDistrictMsg{{MapId{12}, int32_t{EUROPE}, LANGUAGE_GERMAN, 2}});
+        Settle();
+        return At(0u);
+    }
+};
+}
+
+TEST_F(DistrictTest, TellsWhatThePlayerPicks)
+{
+    const FrameId list = OpenList();
+    EXPECT_EQ(CtlDropListGetChosen(list), 2);     // behind "any" and the first one
+    CtlDropListChoose(list, 3);
+    TakeHeard();
+    FrNotifyParent(list, CtlChanged{3});
+    EXPECT_EQ(TakeHeard(), "0UiCtlDistrictChosen");
+}
+
+TEST_F(DistrictTest, CountsFromTheServerHaveAnEnd)
+{
+    constexpr uint32_t MOST = 4095, OTHERS = 5;
+    s_count = 100'000'000;
+    EXPECT_LE(CtlDropListGetCount(OpenList()), MOST + OTHERS);
+}
+
+TEST_F(DistrictTest, OpensOnceTheCountsAreThere)
+{
+    s_isKnown = false;
+    const FrameId list = OpenList();
+    Click(list);
+    EXPECT_EQ(s_asked, 1u);
+    EXPECT_FALSE(CtlDropListIsOpen(list));
+    EXPECT_FALSE(FrIsEnabled(list));
+    s_isKnown = true;
+    GamePost(DistrictCounts{MapId{12}, EUROPE});
+    EXPECT_TRUE(FrIsEnabled(list));
+    EXPECT_TRUE(CtlDropListIsOpen(list));
+    EXPECT_GE(CtlDropListGetCount(list), 4u);
+}
+
+TEST(AccountFeatures, HaveOneKindForBothOfTheirNumbers)
+{
+    constexpr uint32_t KINDS[][2] = {{2, 3}, {44, 3}, {3, 4}, {45, 4}, {4, 2}, {5, 0}, {36, 1}, {0, 5}, {1, 5}};
+    for (const auto& [feature, kind] : KINDS)
+        EXPECT_EQ(UiAccountFeatureKind(feature), kind) << feature;
+}

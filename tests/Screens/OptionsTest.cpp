@@ -1,0 +1,286 @@
+#include "Events/ControlEvents.h"
+#include "Events/ShellEvents.h"
+#include "Shell/ShellFixture.h"
+#include "Sound/SndApi.h"
+#include "Text/Const/ConstKey.h"
+#include "Text/TextNames.h"
+#include "Ui/Controls/UiControls.h"
+#include "Ui/Screens/Options/DlgCustomize.h"
+#include "Ui/Screens/Options/DlgGraphics.h"
+#include "Ui/Screens/Options/DlgKey.h"
+#include "Ui/Screens/Options/DlgOptGeneral.h"
+#include "Ui/Screens/Options/DlgOptGr.h"
+#include "Ui/Screens/Options/DlgOptSound.h"
+#include "Ui/Screens/Options/UiSettings.h"
+#include "Ui/Shell/UiLanguage.h"
+
+#include <map>
+
+// --- General ---
+
+namespace
+{
+constexpr FrArea ROOM = {430, 600};
+
+class GeneralTest : public ShellTest
+{
+protected:
+    GeneralTest()
+    {
+        for (uint32_t language = LANGUAGE_RUSSIAN; language > LANGUAGE_ENGLISH; --language)
+        {
+            Context().cache.groups[language] = {};
+            LoadTexts(language);
+        }
+        UiLanguageSet(LANGUAGE_ENGLISH, UiLanguageSlot::TEXT);
+        TextSetLanguage(LANGUAGE_ENGLISH);
+        Open(DlgOptGeneralProc, 0, {}, ROOM);
+    }
+    ~GeneralTest() override { UiLanguageSet(LANGUAGE_ENGLISH, UiLanguageSlot::TEXT); }
+};
+}
+
+TEST_F(GeneralTest, EverybodyFindsTheOwnLanguage)
+{
+    const FrameId list = At(u"LanguagesDropList");
+    EXPECT_TRUE(FrIsEnabled(list));
+    std::map<uint32_t, std::u16string> names;
+    for (uint32_t i = 0; i < CtlDropListGetCount(list); ++i)
+        names[CtlDropListGetValue(list, static_cast<int32_t>(i))] =
+            FrSendMessage(list, CtlDropListGetEntryMsg{static_cast<int32_t>(i)}).entry.text;
+    EXPECT_EQ(names[LANGUAGE_ENGLISH], u"English");
+    EXPECT_EQ(names[LANGUAGE_GERMAN], u"German (Deutsch)");
+
+    Choose(list, LANGUAGE_GERMAN);
+    EXPECT_EQ(PrGetNumber(PR_NUMBER_LANGUAGE), LANGUAGE_GERMAN);
+    EXPECT_NE(Read(m_opened).find("Sprache"), std::string::npos) << Read(m_opened);
+    EXPECT_EQ(UiLanguageGet(UiLanguageSlot::VOICE), LANGUAGE_GERMAN);     // follows the texts
+}
+
+TEST_F(GeneralTest, ChecksActAtOnce)
+{
+    struct Case
+    {
+        const char16_t* name;
+        PrFlag flag;
+        bool isInverse;
+    };
+    constexpr Case CASES[] = {{u"CheckMouseInvertVertical", PR_FLAG_MOUSE_INVERT, false},
+                              {u"CheckMouseDisableWalk", PR_FLAG_MOUSE_WALK, true}};
+    for (const Case& test : CASES)
+    {
+        const FrameId check = At(test.name);
+        for (int i = 0; i < 2; ++i)
+        {
+            const bool before = PrGetFlag(test.flag);
+            EXPECT_EQ(CtlBtnIsChecked(check), before != test.isInverse);
+            Click(check);
+            EXPECT_NE(PrGetFlag(test.flag) != 0, before);
+        }
+    }
+}
+
+// --- Graphics ---
+
+TEST(ScreenModes, AreGroupedBySize)
+{
+    constexpr GrDisplayMode MODES[] = {{640, 480, 32, 60},  {1024, 768, 32, 75}, {800, 600, 16, 60},
+                                       {1024, 768, 32, 60}, {800, 600, 32, 60},  {1024, 768, 32, 60}};
+    std::string list;
+    for (const DlgScreenMode& mode : DlgListScreenModes(MODES))
+    {
+        list += std::to_string(mode.width) + ":";
+        for (const uint32_t rate : mode.refreshRates)
+            list += " " + std::to_string(rate);
+        list += ", ";
+    }
+    EXPECT_EQ(list, "0: 0, 800: 0 60, 1024: 0 60 60 75, ");
+}
+
+TEST(Gamma, StepsComeBackAsTheyWere)
+{
+    EXPECT_EQ(DlgGammaFromStep(0), 32768u);
+    EXPECT_EQ(DlgGammaFromStep(166), 65404u);
+    EXPECT_EQ(DlgGammaFromStep(1000), 229376u);
+    for (int32_t step = 0; step <= DLG_GAMMA_STEPS; ++step)
+        ASSERT_EQ(DlgGammaToStep(DlgGammaFromStep(step)), step);
+    EXPECT_EQ(DlgGammaToStep(0), 166);
+}
+
+namespace
+{
+class GraphicsTest : public ShellTest
+{
+protected:
+    GraphicsTest() { Open(DlgOptGrProc, 0, {}, ROOM); }
+};
+}
+
+TEST_F(GraphicsTest, OneSliderSetsThemAll)
+{
+    const FrameId quality = At(u"SliderQuality"), terrain = At(u"Advanced", u"CboTerrainQlty");
+    FrNotifyParent(quality, CtlChanged{0});
+    EXPECT_EQ(CtlDropListGetChosenValue(terrain), 1u);
+    EXPECT_EQ(PrGetNumber(PR_NUMBER_TEXTURE_LOD), 1u);
+    FrNotifyParent(quality, CtlChanged{3});
+    EXPECT_EQ(CtlDropListGetChosenValue(terrain), 3u);
+    EXPECT_EQ(PrGetEnum(PR_ENUM_SHADOW_QUALITY), 3);
+
+    Choose(At(u"Advanced", u"CboReflectQlty"), 0);
+    EXPECT_EQ(UiSettingGet(UiSetting::REFLECTIONS), 0u);
+    EXPECT_EQ(CtlSliderGetValue(quality), 2);
+}
+
+TEST_F(GraphicsTest, TakesAnyStoredTerrain)
+{
+    for (const uint32_t stored : {0u, 4u})
+    {
+        UiSettingSet(UiSetting::TERRAIN, stored);
+        GamePost(OptionsPageShown{});
+        FrSendMessage(At(u"Advanced"), DlgGraphicsShowMsg{});
+        EXPECT_EQ(CtlDropListGetChosenValue(At(u"Advanced", u"CboTerrainQlty")), stored ? 3u : 1u);
+    }
+}
+
+// --- Sound ---
+
+TEST_F(ShellTest, VolumesAreHeardWhileTheyMove)
+{
+    constexpr uint32_t MUSIC = 2, DEFAULTS = 18;
+    Open(DlgOptSoundProc, 0, {}, ROOM);
+    for (int32_t percent = 0; percent <= 100; ++percent)
+    {
+        FrNotifyParent(At(MUSIC), CtlChanged{percent});
+        ASSERT_NEAR(SndGetCategoryVolume(SndVolume::MUSIC), static_cast<float>(percent) / 100, 0.005f);
+        GamePost(OptionsPageShown{});
+        ASSERT_EQ(CtlSliderGetValue(At(MUSIC)), percent);
+    }
+    EXPECT_EQ(PrGetNumber(PR_NUMBER_VOLUME_MUSIC), 100u);
+    Click(At(DEFAULTS));
+    EXPECT_EQ(PrGetNumber(PR_NUMBER_VOLUME_MUSIC), 75u);
+}
+
+// --- Keys ---
+
+namespace
+{
+class KeyTest : public ShellTest
+{
+protected:
+    enum : uint32_t
+    {
+        ACTIONS = 2,
+        KEYS = 5,
+        CAPTURE = 8,
+        ASSIGN,
+        REMOVE,
+        RESTORE,
+        UNDO
+    };
+    static constexpr uint32_t ACTION = 140, OTHER = 150;
+
+    KeyTest()
+    {
+        PrSetKeyMap(KEY_CODES, ConstKeyGetDefaultMap());
+        Open(DlgKeyProc, 0, {}, {460, 460});
+        FrSendMessage(At(ACTIONS), CtlFrameListSelectMsg{ACTION});
+    }
+    ~KeyTest() override { PrSetKeyMap(KEY_CODES, ConstKeyGetDefaultMap()); }
+
+    void Capture(uint32_t key)
+    {
+        Click(At(CAPTURE));
+        FrSendMessage(At(CAPTURE), FrKeyDownMsg{{key}});
+        Settle();
+    }
+    std::u16string Captured() const { return std::u16string(CtlEditGetText(At(CAPTURE))); }
+};
+}
+
+TEST_F(KeyTest, ThePressedKeyIsAssigned)
+{
+    EXPECT_FALSE(FrIsEnabled(At(ASSIGN)));
+    EXPECT_FALSE(FrIsEnabled(At(RESTORE)));
+    Capture('Q');
+    EXPECT_EQ(Captured(), u"Q");
+    Click(At(ASSIGN));
+    EXPECT_EQ(PrGetKeyMap()['Q'], ACTION);
+    EXPECT_EQ(Captured(), u"");
+
+    FrSendMessage(At(ACTIONS), CtlFrameListSelectMsg{OTHER});     // the last one who wants it gets it
+    Capture('Q');
+    Click(At(ASSIGN));
+    EXPECT_EQ(PrGetKeyMap()['Q'], OTHER);
+
+    CtlListSelect(At(KEYS), 0);
+    FrNotifyParent(At(KEYS), CtlListSelected{0});
+    const uint32_t key = CtlListGetValue(At(KEYS), 0);
+    Click(At(REMOVE));
+    EXPECT_EQ(PrGetKeyMap()[key], key);
+
+    Click(At(UNDO));
+    EXPECT_TRUE(std::ranges::equal(std::span(PrGetKeyMap(), KEY_CODES), std::span(ConstKeyGetDefaultMap(), KEY_CODES)));
+    EXPECT_FALSE(FrIsEnabled(At(UNDO)));
+}
+
+TEST_F(KeyTest, SomeKeysClearTheBoxOrLeaveIt)
+{
+    struct Case
+    {
+        uint32_t first, second;
+        const char16_t* shown;
+    };
+    constexpr Case CASES[] = {{'Q', 'R', u"R"}, {'Q', KEY_BACKSPACE, u""}, {'Q', KEY_UNKNOWN, u"Q"}};
+    for (const Case& test : CASES)
+    {
+        Capture(test.first);
+        Capture(test.second);
+        EXPECT_EQ(Captured(), test.shown) << &test - CASES;
+    }
+}
+
+// --- The interface ---
+
+namespace
+{
+constexpr CustomPart PARTS[] = {{1, PR_WINDOW_CHAT, false}, {2, PR_WINDOW_COMPASS, true}, {3, PR_WINDOW_HINT, false}};
+
+class View : public CtlInstance
+{
+public:
+    void Create()
+    {
+        for (const uint32_t part : {1, 2})     // the third one is not on this map
+            FrSetLabel(FrCreate(Frame(), {.id = part}), TEXT_CHAT);
+    }
+    void List(CustomTableAsked& in) { in = {.view = Frame(), .parts = PARTS, .firstHandle = 50}; }
+};
+constexpr FrRow<View> VIEW_ROWS[] = {FrOn<FrCreateMsg, &View::Create>, FrHear<CustomTableAsked, &View::List>};
+constinit const FrClass VIEW = {.rows = VIEW_ROWS};
+}
+
+TEST_F(ShellTest, PartsOfTheInterfaceAreArrangedWhileThePageIsShown)
+{
+    constexpr uint32_t RESTORE = 0, UNDO = 1, LIST = 5;
+    const FrameId view = Open(VIEW, 0, {}, {200, 200});
+    PrResetWindowPlacement(PR_WINDOW_CHAT);
+    Open(DlgCustomizeProc, FR_STYLE_HIDDEN, {}, {460, 460});
+    EXPECT_FALSE(FrIsValid(FrGetChild(view, 50)));
+    FrShow(m_opened, true);
+    Settle();
+    EXPECT_TRUE(FrIsValid(FrGetChild(view, 50)) && FrIsValid(FrGetChild(view, 51)));
+    EXPECT_FALSE(FrIsValid(FrGetChild(view, 52)));
+    EXPECT_FALSE(FrIsValid(CtlFrameListGetItem(At(LIST), PR_WINDOW_COMPASS)));
+    EXPECT_FALSE(FrIsEnabled(At(UNDO)));
+
+    Click(CtlFrameListGetItem(At(LIST), PR_WINDOW_CHAT));
+    EXPECT_FALSE(PrIsWindowVisible(PR_WINDOW_CHAT));
+    EXPECT_TRUE(FrIsEnabled(At(RESTORE)));
+    Click(At(UNDO));
+    EXPECT_TRUE(PrIsWindowVisible(PR_WINDOW_CHAT));
+    EXPECT_TRUE(CtlBtnIsChecked(CtlFrameListGetItem(At(LIST), PR_WINDOW_CHAT)));
+    EXPECT_FALSE(FrIsEnabled(At(UNDO)));
+
+    FrShow(m_opened, false);
+    EXPECT_FALSE(FrIsValid(FrGetChild(view, 50)));
+}
