@@ -21,13 +21,12 @@ public:
                       .style = FR_STYLE_ARRANGED,
                       .parameter = GmItemImageParam{GM_ITEM_NO_TIP | GM_ITEM_COUNT, 0, m_item, GmItemKind::ITEM}});
         FrIgnoreMouse(image);
-        constexpr uint32_t LINE = CTL_TEXT_SINGLE_LINE | FR_STYLE_ARRANGED;
-        FrCreate(Frame(), {.id = NAME, .proc = &CtlTextProc, .style = LINE});
-        FrCreate(Frame(), {.id = PRICE, .proc = &CtlTextProc, .style = LINE});
+        FrCreate(Frame(), {.id = NAME, .proc = &CtlTextMlProc, .style = FR_STYLE_ARRANGED});
+        FrCreate(Frame(), {.id = PRICE, .proc = &CtlTextProc, .style = CTL_TEXT_SINGLE_LINE | FR_STYLE_ARRANGED});
         FrTipSet(Frame(), &GmTipItemProc, GmTipItemParam{m_item});
         Name();
     }
-    void Name() const { CtlTextSetText(Child(NAME), ItCliItemGetName(ItemId{m_item}, ITEM_NAME_COLORED)); }
+    void Name() const { CtlTextMlSetText(Child(NAME), ItCliItemGetName(ItemId{m_item}, ITEM_NAME_COLORED)); }
     void Change(const ItemChanged& in)
     {
         if (IdNumber(in.item) == m_item)
