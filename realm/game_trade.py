@@ -1,10 +1,13 @@
 """Trading: between two players, and with merchants."""
 
 import asyncio
+import re
+from pathlib import Path
 
+import coded
 from connection import Refused, answers, command, expect
 from game_quests import Quests
-from inventory import MOST_GOLD, WORN_BAG, Item
+from inventory import KINDS, MOST_GOLD, NO_MATERIAL, WORN_BAG, Item
 from motion import distance
 from person import Person
 
@@ -159,7 +162,13 @@ class Trades(Person):
         return f'{name} wants to trade with {self.name}'
 
 
-BUY, SELL, TRADER, TRADER_BUYS = 1, 11, 12, 13      # kinds of windows and deals
+BUY, COLLECT, CRAFT, TRAIN, SELL, TRADER, TRADER_BUYS = 1, 2, 3, 10, 11, 12, 13      # kinds of windows and deals
+TRADES = {'merchant': BUY, 'collector': COLLECT, 'crafter': CRAFT, 'trader': TRADER, 'trainer': TRAIN}
+# What crafters need for things of each sort: gold, and numbers of materials.
+CRAFTED = {int(row): (int(gold), dict(zip(map(int, materials.split(',')), map(int, counts.split(',')))))
+           for row, gold, materials, counts in re.findall(
+               r'^(\d+) +\d+ +(\d+) +\d+ +([\d,]+) +([\d,]+)',
+               (Path(__file__).parents[1] / 'data/tables/CraftedItem.txt').read_text(), re.MULTILINE)}
 IN_ONE_MESSAGE = 16
 STORAGE, OPEN = 0, 3
 
@@ -181,21 +190,34 @@ class Merchants(Quests):
         self.speak_to(other)
 
     def has_business_with(self, other):
-        return other.goods or other.keeps_storage or self.has_something_to_say(other)
+        return other.goods or other.teaches or other.keeps_storage or self.has_something_to_say(other)
 
     def speak_to(self, other):
         if self.talk_about_quests(other):
             return
         if other.keeps_storage:
             self.send('ServiceOpen', 0, STORAGE, OPEN)
-        if other.goods:
+        if other.goods or other.teaches:
             self.merchant = other
             for item in other.goods:
                 self.send(*item.description)
             self.send('VendorAgent', other.id)
-            for start in range(0, len(other.goods), IN_ONE_MESSAGE):
-                self.send('VendorListA', [item.id for item in other.goods[start:start + IN_ONE_MESSAGE]])
-            self.send('VendorGoods', BUY, 0)
+            self.show_goods()
+
+    def show_goods(self):
+        other, kind = self.merchant, TRADES[self.merchant.trade]
+        shown = list(other.teaches) if kind == TRAIN else [item.id for item in other.goods]
+        if kind == COLLECT:
+            thing, count = other.wants
+            shown.insert(0, KINDS[thing].key | count << 24)
+        for start in range(0, len(shown), IN_ONE_MESSAGE):
+            self.send('VendorListA', shown[start:start + IN_ONE_MESSAGE])
+        if kind == COLLECT:
+            self.send('VendorText', kind, coded.plain(other.says))
+        elif kind == TRAIN:
+            self.send('VendorSkills', kind)
+        else:
+            self.send('VendorGoods', kind, 0)
 
     @command('talk')
     def speak_from_afar(self, name):
@@ -211,9 +233,11 @@ class Merchants(Quests):
 
     @answers('MerchantDealInParts')
     async def deal_in_parts(self, kind, value, given, given_quantities, gold, wanted, wanted_quantities):
-        """Buys for `value`, or sells for `gold`."""
+        """Buys for `value`, sells for `gold`, or gives things and `value` for another one."""
         try:
-            if kind in (BUY, TRADER):
+            if kind in (COLLECT, CRAFT):
+                self.exchange(kind, value, self.find_given(given, given_quantities), self.find_goods(wanted, wanted_quantities))
+            elif kind in (BUY, TRADER):
                 self.buy(value, self.find_goods(wanted, wanted_quantities))
             else:
                 expect(kind in (SELL, TRADER_BUYS), f'nobody makes deals of kind {kind}')
@@ -251,10 +275,45 @@ class Merchants(Quests):
         for item, quantity in parts:
             self.inventory.change_quantity(item, item.quantity - quantity)
 
+    def exchange(self, kind, gold, given, wanted):
+        """One piece at a time."""
+        expect(kind == TRADES[self.merchant.trade] and len(wanted) == 1 and wanted[0][1] == 1, 'nobody makes that deal here')
+        made, offered = wanted[0][0], {}
+        for item, quantity in given:
+            offered[item.kind.material] = offered.get(item.kind.material, 0) + quantity
+        if kind == COLLECT:
+            thing, count = self.merchant.wants
+            price, needed = 0, {KINDS[thing].material: count}
+        else:
+            price, needed = CRAFTED[made.made]
+        expect(gold == price and offered == needed and NO_MATERIAL not in offered, 'that is not the price')
+        leaving = sum(quantity == item.quantity for item, quantity in given)
+        expect(self.inventory.room + leaving > 0, 'the bags are full')
+        self.inventory.add_gold(-gold)
+        for item, quantity in given:
+            self.inventory.change_quantity(item, item.quantity - quantity)
+        self.inventory.receive(Item(made))
+
+    @answers('DialogAnswer')
+    async def choose_answer(self, answer):
+        """To a trainer it is the number of a skill."""
+        if self.offered or not self.merchant or not self.merchant.teaches:
+            return await super().choose_answer(answer)
+        character = self.ticket.character
+        if answer not in self.merchant.teaches or answer in character.skills:
+            self.send('VendorRefused', 0)
+            expect(False, f'nobody teaches skill {answer}')
+        character.skills = (*character.skills, answer)
+        return self.send('KnownSkillAdd', answer, 1)
+
     @answers('MerchantAskPrice')
     async def ask_price(self, kind, flag, given_value, given, wanted_value, wanted):
-        goods = [good for good, _ in self.find_goods(wanted, b'')]
-        worth = sum(item.kind.value * quantity for item, quantity in self.find_given(given, b''))
+        try:
+            goods = [good for good, _ in self.find_goods(wanted, b'')]
+            worth = sum(item.kind.value * quantity for item, quantity in self.find_given(given, b''))
+        except Refused:
+            self.send('VendorRefused', 0)
+            raise
         self.send('VendorPrice', kind, worth + sum(good.value for good in goods))
 
     @answers('MerchantCancel')

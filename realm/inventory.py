@@ -25,7 +25,7 @@ COAT, TROUSERS, MITTS, SHOES, CAP = 7, 19, 13, 4, 16
 HAS_VALUE, COMPOSITE, TWO_HANDED, USABLE, WEAPON, DYED = 0x1, 0x4, 0x200000, 0x1000000, 0x2000000, 0x20000000
 DYE_COLOR, MATERIAL_KIND, UPGRADES, KIT_KIND, BOOK_ID, BOOK_PAGES = 590, 592, 603, 606, 647, 648     # modifiers
 NO_MATERIAL = 41
-FIRST_PAGE_KEY = 0x5001
+FIRST_PAGE_KEY, FIRST_MATERIAL_KEY = 0x5001, 0x6001
 TYPE_FLAGS = TWO_HANDED | USABLE | WEAPON
 UPGRADE_FLAGS = 0x4110000       # prefix, suffix, inscription
 
@@ -51,13 +51,20 @@ class Kind:
     gives: str = ''                 # when it is salvaged
 
     @property
+    def made(self):
+        """How crafters make it: a row of CraftedItem.txt."""
+        return 1 if self.gives else 0
+
+    @property
     def stacks(self):
         return self.type in (MATERIAL, DYE)
 
     @property
     def key(self):
-        """What all pages with one number share, as data/tables/BookPage.txt has it."""
-        return FIRST_PAGE_KEY + self.page if self.page >= 0 else 0
+        """What all pages with one number share, as data/tables/BookPage.txt has it; and all of a material."""
+        if self.page >= 0:
+            return FIRST_PAGE_KEY + self.page
+        return FIRST_MATERIAL_KEY + self.material if self.material != NO_MATERIAL else 0
 
     @property
     def modifiers(self):
@@ -106,7 +113,7 @@ class Item:
             flags |= upgrade.flags & UPGRADE_FLAGS
         if kind.type == BOOK:
             modifiers.append(BOOK_PAGES << 20 | self.pages)
-        return ('ItemCreateInFull', self.id, kind.file, kind.type, 1, self.color, 2 if kind.gives else 0, 0, flags,
+        return ('ItemCreateInFull', self.id, kind.file, kind.type, 1, self.color, kind.made + 1 if kind.made else 0, 0, flags,
                 kind.value, kind.key, self.quantity, coded.plain(kind.name.capitalize()), [(word,) for word in modifiers])
 
     def stacks_with(self, other):

@@ -168,6 +168,8 @@ def populate(place):
         agent = Agent(place, CHARACTER, kind(entry), entry['at'], entry['name'], PEACEFUL)
         agent.goods = [Item(KINDS[good]) for good in entry.get('sells', [])]
         agent.keeps_storage = entry.get('storage', False)
+        agent.trade, agent.wants = entry.get('trade', agent.trade), entry.get('wants')
+        agent.teaches, agent.says = entry.get('teaches', []), entry.get('says', '')
         place.add(agent)
     for entry in place.map.chest:
         place.add(Agent(place, CHEST, place.define_chest(entry['model'], entry['name']), entry['at'], entry['name']))

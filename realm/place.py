@@ -53,6 +53,7 @@ class Agent:
         self.item = None                # that is lying there
         self.inventory = None           # of a character who owns something
         self.goods, self.keeps_storage = [], False      # of one who sells, or keeps what others own
+        self.trade, self.wants, self.teaches, self.says = 'merchant', None, [], ''      # game_trade.py tells the trades
 
     @property
     def is_dead(self):

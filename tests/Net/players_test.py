@@ -261,6 +261,27 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(hero.take("QuestReward"), [(250, 0, 20), (500, 1, 100)])
         self.assertEqual((hero.quests, pelt in hero.inventory.items, hero.inventory.gold), ({1: True, 2: True}, False, 120))
 
+    async def test_crafters_collectors_and_trainers(self):
+        keeper = Agent(self.place, CHARACTER, 0, (0.0, 0.0), "Keeper")
+        keeper.goods, keeper.trade, keeper.wants = [Item(KINDS["blade"])], "crafter", ["iron", 2]
+        self.place.add(keeper)
+        mine, made = self.hero.inventory, [keeper.goods[0].id]
+        mine.gold = 5
+        timber, iron = (mine.receive(Item(KINDS[name], 12)) or mine.items[-1].id for name in ("timber", "iron"))
+        self.hero.speak_from_afar("keeper")
+        for given, counts in (([timber, iron], b"\12\4"), ([timber, timber], b"\12\5"), ([timber, iron], b"\12\5")):
+            await carry_out(self.hero, self.hero.deal_in_parts(3, 1, given, counts, 0, made, b"\1"))
+        self.assertEqual(([(item.kind.name, item.quantity) for item in mine.items], mine.gold),
+                         ([("timber", 2), ("iron", 7), ("blade", 1)], 4))
+        keeper.trade = "collector"
+        await carry_out(self.hero, self.hero.deal_in_parts(2, 0, [iron], b"\2", 0, made, b"\1"))
+        self.assertEqual([item.quantity for item in mine.items], [2, 5, 1, 1])
+        keeper.teaches = [150]
+        for _ in range(2):
+            await carry_out(self.hero, self.hero.choose_answer(150))
+        self.assertEqual(self.hero.take("KnownSkillAdd"), [(150, 1)])
+        self.assertEqual(len(self.hero.take("VendorRefused")), 3)
+
     async def test_titles_are_shown_by_their_tiers(self):
         self.hero.show_titles()
         for title, flags, points, tier, needed, *rest in self.hero.take("Title"):

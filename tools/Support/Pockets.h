@@ -21,6 +21,7 @@ struct PocketItem
     uint32_t kind = ITEM_KIND_NONE;     // of its materials
     uint32_t modifier = 0, secondModifier = 0;     // ItemModifier(...)
     uint32_t key = 0;
+    uint32_t amount = 0;     // of gold that it is worth
 };
 
 class Pockets
@@ -67,7 +68,8 @@ public:
                                          .dye = 1,
                                          .color = item.dye,
                                          .kindPlusOne = item.kind == ITEM_KIND_NONE ? 0 : item.kind + 1,
-                                         .flags = item.flags},
+                                         .flags = item.flags,
+                                         .amount = item.amount},
 
                                 .details = {.key = item.key, .quantity = item.quantity}};
         in.details.name = static_cast<const char16_t*>(name);

@@ -219,6 +219,12 @@ uint32_t AcctCliTemplateNextFolder(AcctTemplateKind kind, const char16_t* folder
     return Next(Store().folders, kind, folder, after);
 }
 
+uint32_t AcctCliTemplateFind(AcctTemplateKind kind, const char16_t* name)
+{
+    const AcctTemplate* entry = FindByName(Store().templates, kind, CleanName(name));
+    return entry ? entry->slot : 0;
+}
+
 const char16_t* AcctCliTemplateGetName(uint32_t id)
 {
     const AcctTemplate* entry = Store().templates.Get(id);

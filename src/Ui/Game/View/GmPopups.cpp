@@ -11,6 +11,7 @@
 #include "Events/CinematicEvents.h"
 #include "Events/GuildEvents.h"
 #include "Text/TextNames.h"
+#include "Ui/Controls/UiCtlDlg.h"
 #include "Ui/Controls/UiFrameQueue.h"
 #include "Ui/Game/Menu/GmHelpGuide.h"
 #include "Ui/Game/Mission/GmMatch.h"
@@ -26,6 +27,7 @@
 #include "Ui/Game/Scene/GmQuestComplete.h"
 #include "Ui/Game/View/GmItems.h"
 #include "Ui/Game/View/GmWindows.h"
+#include "Ui/Windows/Vendor/VnFrame.h"
 
 namespace
 {
@@ -43,6 +45,33 @@ public:
         ClosePersons();
         m_person = in.agent;
         GmWindowOpen(GmWindow::NPC_INTERACT, in);
+    }
+    // A merchant who shows more keeps his window, unless that has the wrong size.
+    void Deal(const VendorShown& in)
+    {
+        const bool isLarge = VnIsLarge(in.kind);
+        const GmWindow window = VnIsSmall(in.kind) ? GmWindow::MERCHANT : GmWindow::VENDOR;
+        if (in.isNew)
+        {
+            GmWindowClose(GmWindow::VENDOR);
+            ClosePersons();
+            m_person = in.agent;
+        }
+        FrameId frame = GmWindowFind(window);
+        if (!FrIsValid(frame) || FrGetUserValue(frame) != isLarge)
+        {
+            GmWindowClose(window);
+            frame = GmWindowOpen(window);
+            FrSetUserValue(frame, isLarge);
+            const CodedText name = AvAgentIsValid(in.agent) ? CharCliAgentGetName(in.agent) : CodedText();
+            FrSetLabel(frame, name ? name : CodedText(TEXT_UNNAMED));
+            if (isLarge)
+            {
+                FrFormApply(Frame(), u"GmView-Vendor-Large");
+                FrHandlerSetFlags(frame, &UiCtlDlgProc, UI_CTL_DLG_KEEPS_STILL);
+            }
+        }
+        FrSendMessage(frame, VnShowMsg{&in});
     }
     // Whoever walks away from somebody no longer talks to him.
     void Stop()
@@ -208,6 +237,7 @@ constexpr FrRow<GmPopups> ROWS[] = {
     FrOn<FrCreateMsg, &GmPopups::Create>,
     // talks
     FrHear<Conversation, &GmPopups::Talk>,
+    FrHear<VendorShown, &GmPopups::Deal>,
     FrHear<OwnStopped, &GmPopups::Stop>,
     // scenes
     FrHear<CinematicStarted, &GmPopups::BeginScene>,

@@ -48,6 +48,8 @@
 #include "Ui/Windows/Map/MpCompass.h"
 #include "Ui/Windows/Map/MpWindow.h"
 #include "Ui/Windows/Quest/QuestLog.h"
+#include "Ui/Windows/Template/TplWindow.h"
+#include "Ui/Windows/Vendor/VnFrame.h"
 
 namespace
 {
@@ -112,15 +114,15 @@ constexpr GmWindowRow WINDOWS[] = {
     {u"DlgSkillPlace", &GmSkPlaceProc, PLAIN, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
     {u"SkillTome", &GmSkTomeProc, USUAL, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_SKILL_TOME},
     {u"TempltCodeEquip", nullptr, FIXED, TEXT_EQUIPMENT_TEMPLATES, 209, NO_SLOT, PR_WINDOW_NONE},
-    {u"TempltCodeSkill", nullptr, FIXED, TEXT_SKILL_TEMPLATES, 210, NO_SLOT, PR_WINDOW_NONE},
+    {u"TempltCodeSkill", &TplCodeProc, FIXED, TEXT_SKILL_TEMPLATES, 210, NO_SLOT, PR_WINDOW_NONE},
     {u"TempltLoadEquip", nullptr, USUAL, TEXT_EQUIPMENT_TEMPLATES, 209, NO_SLOT, PR_WINDOW_TEMPLATE_LOAD},
-    {u"TempltLoadSkill", nullptr, USUAL, TEXT_SKILL_TEMPLATES, 210, NO_SLOT, PR_WINDOW_TEMPLATE_LOAD},
-    {u"TempltManage", nullptr, USUAL, TEXT_MANAGE_TEMPLATES, 211, NO_SLOT, PR_WINDOW_TEMPLATE_MANAGE},
+    {u"TempltLoadSkill", &TplLoadProc, USUAL, TEXT_SKILL_TEMPLATES, 210, NO_SLOT, PR_WINDOW_TEMPLATE_LOAD},
+    {u"TempltManage", &TplManageProc, USUAL, TEXT_MANAGE_TEMPLATES, 211, NO_SLOT, PR_WINDOW_TEMPLATE_MANAGE},
     {u"TempltSaveEquip", nullptr, USUAL, TEXT_SAVE_EQUIPMENT, 212, NO_SLOT, PR_WINDOW_TEMPLATE_SAVE_EQUIPMENT},
-    {u"TempltSaveSkill", nullptr, USUAL, TEXT_SAVE_SKILLS, 213, NO_SLOT, PR_WINDOW_TEMPLATE_SAVE_SKILLS},
+    {u"TempltSaveSkill", &TplSaveProc, USUAL, TEXT_SAVE_SKILLS, 213, NO_SLOT, PR_WINDOW_TEMPLATE_SAVE_SKILLS},
     {u"DlgTrade", &GmTradeProc, FIXED, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_TRADE},
-    {u"Vendor", nullptr, USUAL, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_MERCHANT},
-    {u"NPCInteract", nullptr, FIXED, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
+    {u"Vendor", &VnFrameProc, USUAL, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_MERCHANT},
+    {u"NPCInteract", &VnFrameProc, FIXED, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
     {u"Vote", &GmVoteProc, BARE, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_NONE, MODAL},
 };
 static_assert(std::size(WINDOWS) == size_t(GmWindow::COUNT));

@@ -1,0 +1,7 @@
+// The skills that a trainer teaches.
+#pragma once
+
+#include "Ui/Frame/Frame.h"
+
+// Takes VnShowMsg.
+extern const FrClass VnSkillsProc;

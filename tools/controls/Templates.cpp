@@ -1,0 +1,31 @@
+#include "../Support/Server.h"
+#include "Board.h"
+#include "Events/WindowEvents.h"
+#include "Text/Rules/AcctTemplate.h"
+#include "Text/TextNames.h"
+#include "Ui/Controls/UiCtlDlg.h"
+#include "Ui/Windows/Template/TplWindow.h"
+
+namespace
+{
+constexpr AgentId OWN{7};
+
+void Build(Board& board)
+{
+    static GameServer& server = *new GameServer;     // as long as the boards
+    server.Enter(InstanceKind::TOWN);
+    server.Say(In::PlayerJoin{.player = PlayerId(1), .agent = OWN, .name = u"Ana"});
+    server.Say(In::ProfessionSet{.agent = OWN, .primary = 1});
+    Array<char16_t> code;
+    AcctTemplateSkillToCode({.primary = 1, .skills = {SkillId{1}, SkillId{150}, SkillId{151}}}, code);
+    board.Row(u"To load, to save, to manage");
+    UiCtlDlgDress(board.Add(TplLoadProc, {380, 300}, 0, TemplateLoadWanted{false, OWN}), TEXT_SKILL_TEMPLATES);
+    UiCtlDlgDress(board.Add(TplSaveProc, {380, 300}, 0, TemplateSaveWanted{false, OWN}), TEXT_SAVE_SKILLS);
+    board.Row(u"");
+    UiCtlDlgDress(board.Add(TplManageProc, {380, 300}), TEXT_MANAGE_TEMPLATES);
+    UiCtlDlgDress(board.Add(TplCodeProc, {380, 210}, 0, TemplateCodeWanted{OWN, false, code.begin(), u"Blades"}),
+                  TEXT_SKILL_TEMPLATES);
+    board.Play([](User& user) { user.Wait(0.5f); });
+}
+const BoardEntry s_templates("templates", Build);
+}
