@@ -22,7 +22,8 @@ class Viewer:
 
     def __init__(self, number=1):
         self.number, self.told = number, []
-        self.ticket = SimpleNamespace(character=SimpleNamespace(name="Test Hero", appearance=0, secondary_profession=0, title=0))
+        self.ticket = SimpleNamespace(character=SimpleNamespace(name="Test Hero", appearance=0, secondary_profession=0,
+                                                                title=0, chapter=1))
 
     def send(self, *message):
         self.messages.pack(*message)

@@ -69,7 +69,7 @@ TEST_F(Tour, DISABLED_Refused)
     ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
     ChildProcess client = LogIn(realm, "wrong");
     EXPECT_TRUE(Sees("password is wrong"));
-    Click("OK");
+    ASSERT_TRUE(Press("Return"));
     Type("throw-away");
     ASSERT_TRUE(Press("Return"));
     EXPECT_TRUE(Sees("Your characters"));
