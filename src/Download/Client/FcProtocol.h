@@ -117,9 +117,9 @@ public:
 private:
     enum class State
     {
-        HEADER,        // comes next
-        MESSAGE,       // comes next, and its header is known
-        GATHERING      // a long message lies in the buffer, up to the next byte
+        HEADER,       // comes next
+        MESSAGE,      // comes next, and its header is known
+        GATHERING     // a long message lies in the buffer, up to the next byte
     };
     State m_state = State::HEADER;
     FcHeader m_header = {};

@@ -44,9 +44,9 @@ struct State
 {
     FcServers servers;
     FcServer* selected = nullptr;
-    FcReceived incoming;              // the file that arrives
-    uint32_t incomingBytes = 0;       // as it travels; 0 when there is none
-    uint32_t received = 0;            // file data of this run
+    FcReceived incoming;            // the file that arrives
+    uint32_t incomingBytes = 0;     // as it travels; 0 when there is none
+    uint32_t received = 0;          // file data of this run
     FcWindow window = FcWindow::WIDE;
     bool isBusy = false;
 
