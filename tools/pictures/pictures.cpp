@@ -49,8 +49,8 @@ public:
     // Blocks of the largest level, which the client's plain dialogs read.
     std::vector<uint8_t> PackedBlocks() const
     {
-        const ImgView blocks = {GrImageAlloc(IMG_DXT1, {m_size.width, m_size.height}), nullptr, IMG_DXT1,
-                                {m_size.width, m_size.height}, 1};
+        const ImgView blocks = {
+            GrImageAlloc(IMG_DXT1, {m_size.width, m_size.height}), nullptr, IMG_DXT1, {m_size.width, m_size.height}, 1};
         GrImageBlt(blocks, View(IMG_ARGB_8888));
         const std::span<const uint8_t> bytes(blocks.levels[0], m_pixels.size() / 2);
         std::vector<uint8_t> packed(bytes.size());

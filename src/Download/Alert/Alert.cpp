@@ -35,8 +35,7 @@ std::string AddressOf(uint32_t link)
 class Alert : public Dlg
 {
 public:
-    explicit Alert(uint32_t link)
-        : Dlg(AppGetProductName(), WIDTH, HEIGHT, false), m_link(link)
+    explicit Alert(uint32_t link) : Dlg(AppGetProductName(), WIDTH, HEIGHT, false), m_link(link)
     {
         DlgAddControls(*this, {DlgFill({0, 0, WIDTH, HEIGHT}, FACE)});
     }
@@ -83,8 +82,7 @@ struct ErrorWindow : Dlg
 {
     static constexpr uint32_t CLOSE = 1;
 
-    explicit ErrorWindow(const char* text)
-        : Dlg(AppGetProductName(), DN_WINDOW_WIDTH, DN_WINDOW_HEIGHT, false)
+    explicit ErrorWindow(const char* text) : Dlg(AppGetProductName(), DN_WINDOW_WIDTH, DN_WINDOW_HEIGHT, false)
     {
         constexpr uint32_t DARK_STRIPE = 0xFF737373, LIGHT_STRIPE = 0xFF7D7D7D, PANEL_COLOR = 0xF0804040;
         constexpr RECT PANEL = {32, 158, 480, 294};

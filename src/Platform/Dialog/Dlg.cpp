@@ -91,8 +91,7 @@ void OnTimer(Dlg& dialog)
 }
 }     // namespace
 
-Dlg::Dlg(const char16_t* title, int width, int clientHeight, bool closeBox)
-    : height((clientHeight + 3) & ~3)
+Dlg::Dlg(const char16_t* title, int width, int clientHeight, bool closeBox) : height((clientHeight + 3) & ~3)
 {
     OsWindowCreate(this, title, width, clientHeight, closeBox);
     uint32_t* font = fonts.data();
@@ -190,8 +189,8 @@ DlgControl* DlgFindByFlags(Dlg& dialog, uint32_t mask, uint32_t value)
 {
     if (!ED_CHECK((value & ~mask) == 0))
         return nullptr;
-    const auto found = std::ranges::find_if(dialog.controls, [&](const DlgControl& control)
-                                            { return (control.flags & mask) == value; });
+    const auto found = std::ranges::find_if(dialog.controls,
+                                            [&](const DlgControl& control) { return (control.flags & mask) == value; });
     return found != dialog.controls.end() ? &*found : nullptr;
 }
 

@@ -61,19 +61,17 @@ void CanvasBevel(DlgCanvas& canvas, uint32_t face, const RECT& rect, const Canva
     const uint32_t dark = ChangeColor(face, [&](int channel) { return channel + edges.darkOffset; });
     const uint32_t outermost = edges.dark > 1 ? ChangeColor(dark, [](int channel) { return channel / 2; }) : dark;
     const bool isNarrow = RectWidth(rect) <= edges.light + edges.dark;
-    CanvasVisit(canvas, rect,
-                [&](uint8_t* pixel, int x, int y)
-                {
-                    const int below = isNarrow ? edges.dark : rect.bottom - 1 - y;
-                    const int beside = rect.right - 1 - x;
-                    const bool isTop = !isNarrow && y - rect.top < edges.light;
-                    const bool isLeft = x - rect.left < edges.light && below >= edges.dark - 1;
-                    const bool isDark = below < edges.dark || beside < edges.dark;
-                    Blend(pixel, isTop || isLeft               ? light
-                                 : below == 0 || beside == 0 ? outermost
-                                 : isDark                      ? dark
-                                                               : face);
-                });
+    CanvasVisit(
+        canvas, rect,
+        [&](uint8_t* pixel, int x, int y)
+        {
+            const int below = isNarrow ? edges.dark : rect.bottom - 1 - y;
+            const int beside = rect.right - 1 - x;
+            const bool isTop = !isNarrow && y - rect.top < edges.light;
+            const bool isLeft = x - rect.left < edges.light && below >= edges.dark - 1;
+            const bool isDark = below < edges.dark || beside < edges.dark;
+            Blend(pixel, isTop || isLeft ? light : below == 0 || beside == 0 ? outermost : isDark ? dark : face);
+        });
 }
 
 void CanvasText(DlgCanvas& canvas, uint32_t color, const RECT& rect, uint32_t textFlags, const char* text)
@@ -83,8 +81,8 @@ void CanvasText(DlgCanvas& canvas, uint32_t color, const RECT& rect, uint32_t te
     const uint32_t font = CanvasFontFor(canvas, textFlags);
     const int height = OsWindowGetFontHeight(canvas.owner, font);
     const int step = height + static_cast<int>(OsWindowFontSizeClass(canvas.owner, font));
-    OsWindowText line = {font, Channel(color, 0),       Channel(color, 1), Channel(color, 2),
-                         rect, textFlags & PLACE_FLAGS, text,              nullptr};
+    OsWindowText line = {
+        font, Channel(color, 0), Channel(color, 1), Channel(color, 2), rect, textFlags & PLACE_FLAGS, text, nullptr};
     if (!(textFlags & DLG_TEXT_WRAP))
         return OsWindowDrawText(canvas.owner, line);
     // Lines without room are left out: they would lie on what stands below.

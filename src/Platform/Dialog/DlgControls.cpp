@@ -39,8 +39,8 @@ Texel Mix(const Texel& first, const Texel& second, int firstParts, int secondPar
 {
     Texel mixed = {};
     for (int i = 0; i < 3; ++i)
-        mixed.channels[i] = static_cast<uint8_t>((first.channels[i] * firstParts + second.channels[i] * secondParts + 1) /
-                                                 (firstParts + secondParts));
+        mixed.channels[i] = static_cast<uint8_t>(
+            (first.channels[i] * firstParts + second.channels[i] * secondParts + 1) / (firstParts + secondParts));
     return mixed;
 }
 
