@@ -1,11 +1,19 @@
 #include "Download/Dn/DnApi.h"
 
 #include "Base/Error/Check.h"
+#include "Base/rtl/Path.h"
 #include "Base/rtl/Setting.h"
+#include "Download/Alert/Alert.h"
 #include "Download/Client/FcApi.h"
+#include "Download/Dn/DnArchive.h"
 #include "Download/Dn/DnInt.h"
+#include "Download/Dn/DnSplash.h"
 #include "Download/Dn/DnTrack.h"
+#include "Platform/Os/OsPatch.h"
+#include "Platform/Os/OsSingleInstance.h"
+#include "Platform/Os/OsStr.h"
 #include "Text/Const/ConstManifest.h"
+#include "Text/Const/ConstTxtEmb.h"
 
 #include <algorithm>
 #include <functional>
@@ -23,6 +31,18 @@ struct Request
     uint32_t flags;
     uint32_t key;
 };
+
+[[maybe_unused]] const bool s_isKnownBelow = []
+{
+    g_mainServices.enableDownloader = DnInitialize;
+    g_mainServices.checkContent = DnCheckInstance;
+    g_mainServices.startDownloader = DnStart;
+    g_mainServices.closeSplash = DnCloseSplash;
+    g_mainServices.stopDownloader = DnShutdown;
+    g_mainServices.getServerPort = FcGetPort;
+    g_mainServices.askInstall = DnInstallLocationDialog;
+    return true;
+}();
 
 struct State
 {
@@ -146,6 +166,41 @@ void DnInitialize(bool isEnabled)
 bool DnIsEnabled()
 {
     return s_state.isEnabled;
+}
+
+// Where the start stops the archive is counted as opened all the same: DnShutdown closes it.
+bool DnCheckInstance()
+{
+    constexpr uint32_t RUNNING_TEXT = 11;
+    char title[64];
+    OsStrToAnsi(title, AppGetProductName(), sizeof title);
+    if (!OsPatchInstallImage())
+        return DnArchiveOpen(false), false;
+    const OsInstance instance = OsSingleInstanceCheck(title);
+    if (instance == OsInstance::ONLY)
+        return DnArchiveOpen(true);
+    if (instance == OsInstance::UNREACHABLE)
+        DnErrorShow(ConstTxtEmbGet(RUNNING_TEXT));
+    return DnArchiveOpen(false), false;
+}
+
+bool DnStart(const MainDownloadOptions& options)
+{
+    if (!s_state.isEnabled)
+        return true;
+    if (options.isOtherCopy)
+        DnArchiveDropNew();
+    FcStart(DnArchiveGet(), options.useFullNames);
+    DnSetMode(DnMode::START);
+    return DnSplashRun(options);
+}
+
+void DnShutdown()
+{
+    DnCloseSplash();
+    FcStop();
+    DnArchiveClose();
+    s_state = {};
 }
 
 // ------------------------------------------------------------------------------------------------ requests

@@ -24,6 +24,8 @@ struct State
 {
     HArchive archive = nullptr;
     uint32_t opens = 0;
+    bool isNew = false;
+    bool dropsNew = false;
     std::unique_ptr<DnWindow> repair;
 };
 State s_state;
@@ -231,7 +233,10 @@ bool DnArchiveOpen(bool really)
         return true;
     char16_t path[PATH_SIZE] = u"";
     if (MainGetArchivePath(path))
+    {
+        s_state.isNew = !PathIsFile(path);
         s_state.archive = OpenPatiently(path);
+    }
     if (!s_state.archive)
     {
         DnErrorShow(DnFormat(NO_ARCHIVE_TEXT, static_cast<const char16_t*>(path)).c_str());
@@ -248,6 +253,15 @@ void DnArchiveClose()
         return;
     DnArchiveSetWriteThrough(true);
     HandleClose(std::exchange(s_state.archive, nullptr));
+    char16_t path[PATH_SIZE];
+    if (s_state.isNew && s_state.dropsNew && MainGetArchivePath(path))
+        FileDelete(path);
+    s_state = {};
+}
+
+void DnArchiveDropNew()
+{
+    s_state.dropsNew = true;
 }
 
 HArchive DnArchiveGet()

@@ -7,6 +7,7 @@
 // Opens are counted. Without `really` it is only counted; false when it can't be opened, of which the player was told.
 bool DnArchiveOpen(bool really);
 void DnArchiveClose();
+void DnArchiveDropNew();     // at its end, if this process has made it: no program stays here that would use it
 HArchive DnArchiveGet();     // null while it isn't open
 
 // Off: its tables are written when this is called again only.
