@@ -47,7 +47,6 @@ void ShowRepair(uint32_t done, uint32_t total)
         return;
     const uint64_t share = total ? uint64_t{done} * DLG_BAR_FULL / total : DLG_BAR_FULL;
     DlgSetControlValue(*s_state.repair, REPAIR_BAR, static_cast<uint32_t>(share));
-    s_state.repair->OnIdle();
     s_state.repair->Pump();
     if (done == total)
         s_state.repair.reset();

@@ -348,6 +348,8 @@ public:
         DnTrackStop();
         if (!m_goesOn)
             DnCloseSplash();
+        else if (s_state.window)
+            s_state.window->Update();     // it stays as it is now until the game has its own
         return m_goesOn;
     }
 

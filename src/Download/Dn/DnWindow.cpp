@@ -1,6 +1,7 @@
 #include "Download/Dn/DnWindow.h"
 
 #include "Base/rtl/Path.h"
+#include "Win/Window.h"
 
 DnWindow::DnWindow() : Dlg(AppGetProductName(), DN_WINDOW_WIDTH, DN_WINDOW_HEIGHT, true)
 {
@@ -19,7 +20,10 @@ void DnWindow::ShowPage(std::initializer_list<DlgControl> page)
 
 bool DnWindow::Pump()
 {
-    OsWindowPumpMessage(false);
+    MSG message;
+    while (PeekMessage(&message, 0, 0, 0, PM_NOREMOVE))
+        OsWindowPumpMessage(false);
+    OsWindowPumpMessage(false);     // paints, now that nothing else waits
     return OsWindowIsOpen(this);
 }
 
