@@ -53,6 +53,7 @@ constexpr Folder FOLDERS[] = {
     {CSIDL_COMMON_PROGRAMS, "C:\\ProgramData\\StartMenu\\Programs"},
     {CSIDL_COMMON_DESKTOPDIRECTORY, "C:\\ProgramData\\Desktop"},
     {CSIDL_COMMON_APPDATA, "C:\\ProgramData"},
+    {CSIDL_PROFILE, "C:\\Users\\Player"},
 };
 
 std::string HostFolder(int id, const std::string& home)
@@ -72,6 +73,8 @@ std::string HostFolder(int id, const std::string& home)
         return Environment("XDG_DATA_HOME", home + "/.local/share") + "/applications";
     case CSIDL_COMMON_PROGRAMS:
         return "/usr/local/share/applications";
+    case CSIDL_PROFILE:
+        return home;
     case CSIDL_COMMON_APPDATA:
         return "/usr/local/share";
     default:

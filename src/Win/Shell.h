@@ -13,6 +13,7 @@ constexpr int CSIDL_COMMON_STARTMENU = 0x16;
 constexpr int CSIDL_COMMON_PROGRAMS = 0x17;
 constexpr int CSIDL_COMMON_DESKTOPDIRECTORY = 0x19;
 constexpr int CSIDL_COMMON_APPDATA = 0x23;
+constexpr int CSIDL_PROFILE = 0x28;     // the user's home
 constexpr int CSIDL_FLAG_CREATE = 0x8000;
 
 // The path as the client writes it, without a backslash at its end; the buffer holds 260 characters.

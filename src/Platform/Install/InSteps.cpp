@@ -108,10 +108,11 @@ public:
         m_isApplied = true;
         for (std::u16string folder = name; folder.size() > ROOT_SIZE && !Exists(folder); folder = FolderOf(folder))
             m_firstMade = folder;
-        if (PathCreateDirectory(name.c_str(), PATH_FOLDER_CHAIN | PATH_FOLDER_SYSTEM_ERRORS) == 0)
-            return true;
-        Undo();
-        return false;
+        const uint32_t error = PathCreateDirectory(name.c_str(), PATH_FOLDER_CHAIN | PATH_FOLDER_SYSTEM_ERRORS);
+        if (error != 0)
+            Undo();
+        SetLastError(error);
+        return error == 0;
     }
 
     bool Undo() override
@@ -497,6 +498,11 @@ private:
 InSteps InMakeSteps(const InPlan& plan)
 {
     return StepMaker(plan).Make();
+}
+
+std::unique_ptr<InStep> InMakeFolderStep(const char16_t* path)
+{
+    return std::make_unique<FolderStep>(0, path, FolderStays::NO);
 }
 
 bool InApplySteps(const InSteps& steps)

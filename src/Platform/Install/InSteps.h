@@ -45,6 +45,9 @@ struct InPlan
 };
 InSteps InMakeSteps(const InPlan& plan);
 
+// Makes a folder, with those on the way to it, and removes again just what it made.
+std::unique_ptr<InStep> InMakeFolderStep(const char16_t* path);
+
 // All of them, or none: true when no step stopped it.
 bool InApplySteps(const InSteps& steps);
 
