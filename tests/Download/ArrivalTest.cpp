@@ -41,7 +41,10 @@ protected:
     }
 
     // What the build has made.
-    void Make(uint32_t id, const std::string& bytes) const { m_root.Write("content/made/" + std::to_string(id), bytes); }
+    void Make(uint32_t id, const std::string& bytes) const
+    {
+        m_root.Write("content/made/" + std::to_string(id), bytes);
+    }
     void MakeMany(uint32_t count, size_t mostBytes) const
     {
         std::mt19937 random(1);
@@ -94,8 +97,8 @@ private:
         {
             if (IdNumber(record.smallestId) < FIRST_SERVED)
                 continue;
-            const FileContent stream(Owned<HFile>(
-                FileOpenArchiveEntry(archive, record.smallestId, record.stream, FILE_ACCESS_READ)));
+            const FileContent stream(
+                Owned<HFile>(FileOpenArchiveEntry(archive, record.smallestId, record.stream, FILE_ACCESS_READ)));
             const std::string name = std::to_string(IdNumber(record.smallestId)) + "-" +
                                      std::to_string(IdNumber(record.largestId)) + ":" + std::to_string(record.stream);
             content[name].assign(stream.Bytes().begin(), stream.Bytes().end());
@@ -155,9 +158,10 @@ TEST_F(Arrival, LittleTravelsOfANewVersion)
         m_root.Write("realm/new", *versions[i]);
         m_root.Write("realm/difference", std::string(packed.begin(), packed.end()));
         const uint32_t version = 0x10000000 + i;
-        const Result result = Fetch(u"C:\\Ky.dat", "[[file]]\nid = 9000\nversion = " + std::to_string(version) +
-                                                       "\npath = \"new\"\ndifference = \"difference\"\nolder = " +
-                                                       std::to_string(older) + "\n");
+        const Result result =
+            Fetch(u"C:\\Ky.dat", "[[file]]\nid = 9000\nversion = " + std::to_string(version) +
+                                     "\npath = \"new\"\ndifference = \"difference\"\nolder = " + std::to_string(older) +
+                                     "\n");
         EXPECT_LT(result.bytes, 20000u);
         EXPECT_EQ(result.content.at("9000-" + std::to_string(version) + ":0"), *versions[i]);
         older = version;

@@ -57,7 +57,8 @@ TEST_F(Diag, WritesDownWhatEachTestFinds)
         [&peer]
         {
             const int connection = peer.Accept();
-            const std::string request = "GET /index.html HTTP/1.1\r\nHost: 127.0.0.1:" + std::to_string(peer.Port()) + "\r\n\r\n";
+            const std::string request =
+                "GET /index.html HTTP/1.1\r\nHost: 127.0.0.1:" + std::to_string(peer.Port()) + "\r\n\r\n";
             EXPECT_EQ(Peer::Receive(connection, request.size()), request);
             Peer::Send(connection, "HTTP/1.1 200 OK\r\n\r\n<HTML><Body>You are 1.2.3.4</BODY>");
             Peer::Receive(connection, 1);     // keeps the connection, until the client ends it
@@ -72,7 +73,8 @@ TEST_F(Diag, WritesDownWhatEachTestFinds)
                        "      127.0.0.1:6112 - connect failed\r\n"
                        "      127.0.0.2:6112 - connect failed\r\n"
                        "        127.0.0.1:80 - connect "),
-              log.npos) << log;
+              log.npos)
+        << log;
     EXPECT_NE(log.find("*--> ipconfig /all <--*\r\n"), log.npos);
     EXPECT_EQ(log.find("Tracing network paths"), log.npos) << "no setting says where to";
     EXPECT_TRUE(log.ends_with("Test complete\r\n<EOF>\r\n"));

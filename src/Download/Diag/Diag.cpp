@@ -36,9 +36,8 @@ public:
         for (const DiagTest& test : m_run.tests)
         {
             const int top = 10 + 10 * static_cast<int>(row);
-            DlgAddControls(*this,
-                           {DlgText(0, OsWindowPlace(10, top, 130, 8), DLG_BLACK, 0, test.name),
-                            DlgText(FIRST_STATUS_ID + row, OsWindowPlace(140, top, 50, 8), DLG_BLACK, 0, "")});
+            DlgAddControls(*this, {DlgText(0, OsWindowPlace(10, top, 130, 8), DLG_BLACK, 0, test.name),
+                                   DlgText(FIRST_STATUS_ID + row, OsWindowPlace(140, top, 50, 8), DLG_BLACK, 0, "")});
             ++row;
         }
         DiagStartTests(m_run, OsWindowGetCurrent());

@@ -340,8 +340,8 @@ void DiagTestDirectX(DiagRun& run, const char16_t*)
     IDirect3D9* const direct3D = Direct3DCreate9(D3D_SDK_VERSION);
     auto identifier = std::make_unique<D3DADAPTER_IDENTIFIER9>();
     if (direct3D && direct3D->GetAdapterIdentifier(0, 0, identifier.get()) == D3D_OK)
-        StrArrayPrintfA(run.log, "Renderer: %s\nDriver: %s, version %llu\n", identifier->Description, identifier->Driver,
-                        identifier->DriverVersion);
+        StrArrayPrintfA(run.log, "Renderer: %s\nDriver: %s, version %llu\n", identifier->Description,
+                        identifier->Driver, identifier->DriverVersion);
     else
         StrArrayPrintfA(run.log, "Direct3D isn't there\n");
     if (direct3D)
@@ -432,7 +432,9 @@ std::vector<DiagTest> DiagListTests()
     return tests;
 }
 
-DiagRun::DiagRun(const char16_t* path) : logPath(path), cancel(CreateEventW(nullptr, TRUE, FALSE, nullptr)) {}
+DiagRun::DiagRun(const char16_t* path) : logPath(path), cancel(CreateEventW(nullptr, TRUE, FALSE, nullptr))
+{
+}
 
 DiagRun::~DiagRun()
 {
