@@ -48,6 +48,7 @@ enum EmbeddedText : uint32_t
     FAILED_TEXT = 21,
     FILE_LEFT_TEXT = 22,
     FILES_LEFT_TEXT = 23,
+    CHOOSE_FOLDER_TEXT = 30,
     NO_ROOM_TEXT = 40
 };
 
@@ -191,7 +192,7 @@ private:
         OsStrToAnsi(folder, m_folder, PATH_SIZE);
         m_state = State::ASKING;
         constexpr RECT CHANGE_BUTTON = {DN_BUTTON.left - 100, DN_BUTTON.top, DN_BUTTON.left - 12, DN_BUTTON.bottom};
-        ShowPage({DnStatusText(0, DN_STATUS, folder), OkButton(ACCEPT),
+        ShowPage({DnPageText(ConstTxtEmbGet(CHOOSE_FOLDER_TEXT)), DnStatusText(0, DN_STATUS, folder), OkButton(ACCEPT),
                   DlgButton(CHANGE, CHANGE_BUTTON, DLG_FACE, ConstTxtEmbGet(CHANGE_TEXT))});
     }
 
