@@ -49,8 +49,9 @@ void Press(const std::string& key, const std::string& wait)
 {
     const std::string picture =
         std::getenv("KY_PICTURES") ? "sleep 0.5; import -window root $KY_PICTURES/diagnosis-$$.png; " : std::string();
-    const std::string command = "(id=$(xdotool search --sync --onlyvisible --name Kyrovan); xdotool windowfocus --sync $id; " +
-                                wait + "; " + picture + "xdotool key " + key + ") &";
+    const std::string command =
+        "(id=$(xdotool search --sync --onlyvisible --name Kyrovan); xdotool windowfocus --sync $id; " + wait + "; " +
+        picture + "xdotool key " + key + ") &";
     ASSERT_EQ(std::system(command.c_str()), 0);
 }
 
