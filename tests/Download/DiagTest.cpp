@@ -140,23 +140,28 @@ using DISABLED_Diag = Diag;
 TEST_F(DISABLED_Diag, CancelsAndShowsResults)
 {
     unsetenv("KY_UNATTENDED");
-    // Stands for the program that shows texts.
-    m_root.Write("xdg-open", "#!/bin/sh\necho \"$1\" >>" + (m_root / "opened").string() + "\n");
-    std::filesystem::permissions(m_root / "xdg-open", std::filesystem::perms::owner_all);
+    // These stand for the program that shows texts, and for one that tells of adapters and never ends.
+    for (const auto& [name, command] : {std::pair{"xdg-open", "echo \"$1\" >>" + (m_root / "opened").string()},
+                                        std::pair{"ip", std::string("exec sleep 1000")}})
+    {
+        m_root.Write(name, "#!/bin/sh\n" + command + "\n");
+        std::filesystem::permissions(m_root / name, std::filesystem::perms::owner_all);
+    }
     setenv("PATH", ((m_root / "").string() + ":" + std::getenv("PATH")).c_str(), 1);
 
-    Peer peer;     // never answers
-    Use("AddressEcho = 127.0.0.1:" + std::to_string(peer.Port()) + "\nServer = here.test\n");
+    Use("Server = here.test\n");
     Press("Return", "true");
     DiagRunDialog(u"C:\\canceled.txt");
     EXPECT_TRUE(m_root.Read("canceled.txt").ends_with("Test canceled\r\n<EOF>\r\n"));
     EXPECT_EQ(m_root.Read("opened"), "");
 
-    Use("Server = here.test\n");
+    std::filesystem::remove(m_root / "ip");
     const std::string log = (m_root / "log.txt").string();
     Press("Return", "until grep -qs EOF " + log + " && ! grep -qs Diag /proc/" + std::to_string(getpid()) +
                         "/task/*/comm; do sleep 0.05; done");
     DiagRunDialog(u"C:\\log.txt");
     EXPECT_TRUE(m_root.Read("log.txt").ends_with("Test complete\r\n<EOF>\r\n"));
+    for (int tries = 0; tries < 6000 && m_root.Read("opened").empty(); ++tries)     // another process writes it
+        ExeSleep(10);
     EXPECT_EQ(m_root.Read("opened"), log + "\n");
 }
