@@ -211,7 +211,6 @@ bool Expand(Request& request)
         return true;
     if (!s_state->table)
         return false;
-    std::vector<FcFile> files;
     if (request.wantsEverything)
         for (const FcFile& file : s_state->table->Files())
             request.bases.push_back(file.base);
@@ -233,7 +232,7 @@ Request& AddUrgent(const FcFile& file, uint32_t key)
 void AddOwn(const FcFile& file)
 {
     for (Request* request = s_state->requests.First(); request; request = s_state->requests.Next(*request))
-        if (request->key == 0 && request->files.size() == 1 && request->files[0] == file)
+        if (request->key == 0 && request->missing == 1 && request->files[0] == file)
         {
             request->next = 0;
             return;
@@ -508,7 +507,13 @@ uint16_t FcGetPort()
 void FcOnServer(const FcServerInfo& info)
 {
     const FcGuard guard(g_fcLock);
-    s_state->isConnected = info.program != FILE_ID_NONE;
+    // A server must not make us take the player's own files for the table or the program.
+    const bool isSound =
+        FcIsServed({info.program, FC_FILE_PROGRAM}) && FcIsServed({info.dependencies, FC_FILE_DEPENDENCIES});
+    s_state->isConnected = info.program != FILE_ID_NONE && isSound;
+    if (info.program != FILE_ID_NONE && !isSound)
+        LogPrint(LOG_FAILURE, "A file server names ids that can't be: %#x, %#x", IdNumber(info.program),
+                 IdNumber(info.dependencies));
     if (!s_state->isConnected)
     {
         StartOver();
