@@ -168,14 +168,20 @@ Request& MakeRequest(uint32_t priority, uint32_t key)
     return *request;
 }
 
+// Files that others want as well keep the priority that those give them.
 void Destroy(Request& request)
 {
     for (const FcFile& file : request.files)
-        if (Item* item = s_state->items.Find(file.version))
-        {
-            std::erase(item->waiting, &request);
-            DropIfUnused(*item);
-        }
+    {
+        Item* item = s_state->items.Find(file.version);
+        if (!item || std::erase(item->waiting, &request) == 0)
+            continue;
+        uint32_t priority = 0;
+        for (const Request* other : item->waiting)
+            priority = std::max(priority, other->priority);
+        FcArchiveLowerPriority(file.version, priority);
+        DropIfUnused(*item);
+    }
     delete &request;
 }
 
@@ -456,7 +462,6 @@ void FcReleaseRequest(uint32_t key)
     Destroy(*request);
     if (s_state->requests.IsEmpty() && FcSrvSendCancel())
         s_state->flight.Append(*new Item({}));
-    FcArchiveResetPriorities();
     FcPump();
 }
 

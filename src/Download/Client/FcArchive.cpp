@@ -404,19 +404,11 @@ void FcArchiveSetMode(uint32_t threshold, bool isThrottled)
     Wake();
 }
 
-void FcArchiveResetPriorities()
+void FcArchiveLowerPriority(FileId version, uint32_t priority)
 {
     const FcGuard guard(g_fcLock);
-    for (FcJob& job : s_state->jobs)
-        job.priority = 0;
-    for (auto& queues : s_state->queues)
-        for (uint32_t priority = 1; priority < PRIORITIES; ++priority)
-            for (FcJob* job = queues[priority].First(); job;)
-            {
-                FcJob* next = queues[priority].Next(*job);
-                SetPriority(*job, 0);
-                job = next;
-            }
+    if (FcJob* job = s_state->jobs.Find(version); job && job->priority > priority)
+        SetPriority(*job, priority);
 }
 
 bool FcArchiveProcess()
