@@ -164,9 +164,11 @@ public:
             return 1;
         if (IsLacking())
             return LOOK_AGAIN_MS;
-        if (const FcJob* oldest = s_state->inMemory.First())
-            return std::max(TimeDiff(oldest->arrived + LOOK_AGAIN_MS, ExeTimeGetMs()), 1);
-        return EXE_TIMER_STOP;
+        const FcJob* oldest = s_state->inMemory.First();
+        if (!oldest)
+            return EXE_TIMER_STOP;
+        const int32_t left = TimeDiff(oldest->arrived + LOOK_AGAIN_MS, ExeTimeGetMs());
+        return left > 0 ? left : LOOK_AGAIN_MS;     // who is late is being worked on
     }
 
 private:
