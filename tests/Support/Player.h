@@ -65,11 +65,11 @@ protected:
         std::filesystem::create_directory(m_root / "home");
     }
 
-    // Sound goes nowhere, but takes its time.
+    // Sound goes nowhere, but takes its time. What the archive holds is all that there is.
     ChildProcess Start(std::vector<std::string> options, const std::string& variables = "")
     {
         const std::string command = variables + " ALSOFT_DRIVERS=null HOME=" + (m_root / "home").string() +
-                                    " LC_ALL=en_US.UTF-8 exec \"$0\" \"$@\" 2>" + (m_root / "errors").string();
+                                    " LC_ALL=en_US.UTF-8 exec \"$0\" -nodownload \"$@\" 2>" + (m_root / "errors").string();
         options.insert(options.begin(), {"/bin/sh", "-c", command, m_root / "Ky.exe"});
         return ChildProcess(std::move(options));
     }
