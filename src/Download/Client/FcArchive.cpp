@@ -130,7 +130,7 @@ public:
         UpdateGameWork();
     }
 
-    // What can't be finished now waits in the archive: at once when it is of too low a priority, else after a while.
+    // What isn't finished soon waits in the archive: at once when its priority is too low, else after a while.
     void PersistWaiting()
     {
         for (FcJob* job = s_state->inMemory.First(); job && !IsLacking();)
@@ -145,7 +145,7 @@ public:
                 if (isStored)
                     ForgetContent(*job);
                 else
-                    s_state->lacking = job->lacking;
+                    s_state->lacking = job->room;
                 Requeue(*job);
             }
             else
@@ -217,7 +217,7 @@ private:
             Enqueue(job);
             return next;
         case FcStep::NO_ROOM:
-            s_state->lacking = job.lacking;
+            s_state->lacking = job.room;
             m_mustEnd = true;
             break;
         case FcStep::DAMAGED:
@@ -338,7 +338,8 @@ FcPresence FcArchiveCheck(const FcFile& file, uint32_t priority)
     if (FcJob* job = s_state->jobs.Find(file.version))
     {
         RaisePriority(*job, priority);
-        return {.isPending = job->phase != FcPhase::WAITING, .reference = job->reference};
+        const bool isPending = job->isWorking || job->phase != FcPhase::WAITING;
+        return {.isPending = isPending, .reference = job->reference};
     }
     ExeArchiveFile* const archive = FileGetBackend(s_state->archive);
     if (FcIsCurrent(archive, file))
@@ -364,7 +365,7 @@ void FcArchiveReceive(FcReceived&& file, FileId reference)
 {
     const FcGuard guard(g_fcLock);
     FcJob* job = s_state->jobs.Find(file.version);
-    if (!job || job->phase != FcPhase::WAITING || job->isWorking)
+    if (!job || job->isWorking || job->phase != FcPhase::WAITING)
         return;
     job->Receive(std::move(file), reference);
     job->arrived = ExeTimeGetMs();
@@ -378,7 +379,7 @@ void FcArchiveForget(FileId version)
 {
     const FcGuard guard(g_fcLock);
     FcJob* job = s_state->jobs.Find(version);
-    if (job && job->phase == FcPhase::WAITING && !job->isWorking)
+    if (job && !job->isWorking && job->phase == FcPhase::WAITING)
         delete job;
 }
 
@@ -403,19 +404,11 @@ void FcArchiveSetMode(uint32_t threshold, bool isThrottled)
     Wake();
 }
 
-void FcArchiveResetPriorities()
+void FcArchiveLowerPriority(FileId version, uint32_t priority)
 {
     const FcGuard guard(g_fcLock);
-    for (FcJob& job : s_state->jobs)
-        job.priority = 0;
-    for (auto& queues : s_state->queues)
-        for (uint32_t priority = 1; priority < PRIORITIES; ++priority)
-            for (FcJob* job = queues[priority].First(); job;)
-            {
-                FcJob* next = queues[priority].Next(*job);
-                SetPriority(*job, 0);
-                job = next;
-            }
+    if (FcJob* job = s_state->jobs.Find(version); job && job->priority > priority)
+        SetPriority(*job, priority);
 }
 
 bool FcArchiveProcess()

@@ -32,7 +32,7 @@ enum class FcStep
     READING,         // goes on when a read is complete
     GAME_THREAD,     // goes on there
     THROTTLED,
-    NO_ROOM,
+    NO_ROOM,           // or the disk has refused to write
     DAMAGED,           // waits for the file to come again
     CORRUPT_TABLE,     // likewise
     DONE
@@ -60,7 +60,7 @@ public:
     FileId reference;     // the older version against which it is asked for, and then the one against which it came
     FcPhase phase = FcPhase::WAITING;
     bool isMap = false;          // known once it was unpacked
-    FcRoom lacking;              // after NO_ROOM
+    FcRoom room;                 // that the last write needed, and that there was
     FcDepError tableError{};     // after CORRUPT_TABLE
     uint32_t bodySize = 0;       // of what is in memory
 

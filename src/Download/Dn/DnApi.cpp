@@ -67,8 +67,8 @@ uint32_t Fetch(std::span<const FileId> files, uint32_t flags)
 {
     s_state.isBusy = true;
     const uint32_t priority = flags & DN_HIGH ? 2 : flags & DN_LOW ? 0 : 1;
-    return FcRequestFiles(files, priority | (flags & DN_ALONE ? FC_ALONE : 0u) |
-                                     (flags & DN_EVERYTHING ? FC_EVERYTHING : 0u));
+    return FcRequestFiles(files,
+                          priority | (flags & DN_ALONE ? FC_ALONE : 0u) | (flags & DN_EVERYTHING ? FC_EVERYTHING : 0u));
 }
 
 void Issue(std::vector<FileId> files, uint32_t flags)

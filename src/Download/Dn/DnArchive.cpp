@@ -129,7 +129,8 @@ private:
         const std::string text = DnFormat(INSERT_TEXT, number);
         if (!m_window || DlgPrintUnattended(text.c_str()))
             return false;
-        m_window->ShowPage({DnPageText(text.c_str()), DlgButton(CONTINUE, DN_BUTTON, DLG_FACE, ConstTxtEmbGet(OK_TEXT))});
+        m_window->ShowPage(
+            {DnPageText(text.c_str()), DlgButton(CONTINUE, DN_BUTTON, DLG_FACE, ConstTxtEmbGet(OK_TEXT))});
         m_window->isDone = false;
         if (!DlgRun(*m_window))
             return false;

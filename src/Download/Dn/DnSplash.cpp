@@ -178,8 +178,8 @@ private:
         if (!std::exchange(m_shines, true))
         {
             m_found = now;
-            DlgAddControls(*this, {DlgShine(SHINE, DnImageCenter(DnImageGetBanner(), DN_BANNER), SHINE_PEAK, SHINE_LOWER,
-                                            SHINE_UPPER)});
+            DlgAddControls(*this, {DlgShine(SHINE, DnImageCenter(DnImageGetBanner(), DN_BANNER), SHINE_PEAK,
+                                            SHINE_LOWER, SHINE_UPPER)});
             DlgSetControlValue(*this, BAR, DLG_BAR_FULL);
         }
         DlgSetControlValue(*this, SHINE, (now - m_found) / 2);
@@ -357,11 +357,11 @@ public:
 private:
     enum class Phase
     {
-        SERVER,       // is looked for
-        PROGRAM,      // arrives
+        SERVER,      // is looked for
+        PROGRAM,     // arrives
         HAND_OVER,
-        CONTENT,      // arrives, as far as the start needs it
-        FAILED,       // until the player has read why
+        CONTENT,     // arrives, as far as the start needs it
+        FAILED,      // until the player has read why
         ENDED
     };
 
@@ -424,8 +424,9 @@ private:
             return false;
         DnCloseSplash();
         const auto megabytes = [](uint64_t bytes) { return static_cast<uint32_t>((bytes + MEGABYTE - 1) / MEGABYTE); };
-        DnErrorShow(DnFormat(NO_ROOM_TEXT, megabytes(room.neededBytes), static_cast<uint32_t>(room.freeBytes / MEGABYTE))
-                        .c_str());
+        DnErrorShow(
+            DnFormat(NO_ROOM_TEXT, megabytes(room.neededBytes), static_cast<uint32_t>(room.freeBytes / MEGABYTE))
+                .c_str());
         End(false);
         return true;
     }
@@ -441,7 +442,8 @@ private:
             return;
         }
         if (!isCurrent)
-            LogPrint(LOG_FAILURE, "There is another version of the program (%u), but no key to check it by", IdNumber(program));
+            LogPrint(LOG_FAILURE, "There is another version of the program (%u), but no key to check it by",
+                     IdNumber(program));
         if (m_options.isOtherCopy)
         {
             m_phase = Phase::HAND_OVER;

@@ -105,7 +105,7 @@ DnProgress DnTrackProgress(FcState state, const FcProgress& progress)
 int64_t DnProgressEstimator::EstimateBytesLeft(const FcProgress& progress) const
 {
     constexpr int64_t USUAL_SIZE = 15360;
-    constexpr int64_t TRUSTED_FILES = 32;     // from so many on, their average counts alone
+    constexpr int64_t TRUSTED_FILES = 32;      // from so many on, their average counts alone
     constexpr int64_t LARGE_FILE = 131072;     // there may be one among those to come
     const int64_t bytes = progress.bytes - m_start.bytes;
     const int64_t files = static_cast<int64_t>(progress.itemsDone - m_start.itemsDone) -
@@ -119,7 +119,8 @@ int64_t DnProgressEstimator::EstimateBytesLeft(const FcProgress& progress) const
     }
     const int64_t wanted = progress.itemsCreated - progress.itemsDone;
     const int64_t arriving = wanted != 0 && progress.fileBytes != 0;
-    return (wanted - arriving) * size + (wanted > arriving ? LARGE_FILE : 0) + progress.fileBytes - progress.fileBytesDone;
+    return (wanted - arriving) * size + (wanted > arriving ? LARGE_FILE : 0) + progress.fileBytes -
+           progress.fileBytesDone;
 }
 
 // It may not run ahead of the files that are done, either.

@@ -21,7 +21,8 @@ class DnProgressEstimator
 {
 public:
     DnProgressEstimator() = default;
-    DnProgressEstimator(const FcProgress& start, TimeMs now) : m_start(start), m_destroyed(start.itemsDestroyed), m_time(now)
+    DnProgressEstimator(const FcProgress& start, TimeMs now)
+        : m_start(start), m_destroyed(start.itemsDestroyed), m_time(now)
     {
     }
 
@@ -35,8 +36,8 @@ private:
     FcProgress m_start;
     uint32_t m_destroyed = 0;     // at the last call
     TimeMs m_time = 0;
-    uint32_t m_instant = 0;       // files that were there, or so small that they tell nothing
-    int64_t m_accounted = 0;      // bytes that the fraction stands for
+    uint32_t m_instant = 0;      // files that were there, or so small that they tell nothing
+    int64_t m_accounted = 0;     // bytes that the fraction stands for
     uint32_t m_fraction = 0;
 };
 

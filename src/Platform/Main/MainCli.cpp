@@ -359,7 +359,10 @@ bool MainStartup()
     s_state.hasDownloader = true;
     Call(g_mainServices.enableDownloader, !ParamGetSwitch(ParamSlot::NODOWNLOAD));
     if (!CallOr(true, g_mainServices.checkContent))
+    {
+        s_state.exitCode = 1;
         return false;
+    }
 
     PrInitialize();     // a playback reads them too
     if (HasOption(ParamSlot::PLAYBACK))

@@ -215,9 +215,12 @@ CodedText Describe(const DnProgress& now)
         if (now.bytes < MEGA)
             return {TEXT_DOWNLOADING_KILOBYTES, Num1(now.bytes / KILO), Num2(rate)};
         return {TEXT_DOWNLOADING_MEGABYTES, Num1(now.bytes / MEGA), Num2(now.bytes / (MEGA / 10) % 10), Num3(rate)};
-    case DnState::UNPACKING: return TEXT_UNPACKING;
-    case DnState::LOADING: return TEXT_LOADING;
-    case DnState::FAILED: return TEXT_LOADING_FAILED;
+    case DnState::UNPACKING:
+        return TEXT_UNPACKING;
+    case DnState::LOADING:
+        return TEXT_LOADING;
+    case DnState::FAILED:
+        return TEXT_LOADING_FAILED;
     default: return TEXT_CONNECTING;
     }
 }
