@@ -65,12 +65,13 @@ protected:
         std::filesystem::create_directory(m_root / "home");
     }
 
-    // Sound goes nowhere, but takes its time. What the archive holds is all that there is.
+    // Sound goes nowhere, but takes its time.
     ChildProcess Start(std::vector<std::string> options, const std::string& variables = "")
     {
         const std::string command = variables + " ALSOFT_DRIVERS=null HOME=" + (m_root / "home").string() +
-                                    " LC_ALL=en_US.UTF-8 exec \"$0\" -nodownload \"$@\" 2>" +
-                                    (m_root / "errors").string();
+                                    " LC_ALL=en_US.UTF-8 exec \"$0\" \"$@\" 2>" + (m_root / "errors").string();
+        if (!m_downloads)
+            options.push_back("-nodownload");
         options.insert(options.begin(), {"/bin/sh", "-c", command, m_root / "Ky.exe"});
         return ChildProcess(std::move(options));
     }
@@ -164,6 +165,7 @@ protected:
     }
 
     TestRoot m_root;
+    bool m_downloads = false;     // else the archive is all that there is
 
 private:
     struct Place
