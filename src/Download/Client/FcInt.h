@@ -8,9 +8,13 @@
 #include "Download/Client/FcApi.h"
 #include "Platform/Exe/ExeLock.h"
 
+#include <memory>
 #include <vector>
 
+struct PropContext;
+
 extern ExeLock g_fcLock;
+using FcGuard = std::unique_lock<ExeLock>;
 
 // The game opens a file by its base id, and servers know each of its versions by an id of its own. Both are ids of the
 // archive, which stores the current version under both.
@@ -25,8 +29,18 @@ struct FcFile
 constexpr FileId FC_FILE_PORT{1};                    // where the port that worked is kept
 constexpr FileId FC_FILE_SECOND_TABLE{4096};         // of the same form as the next
 constexpr FileId FC_FILE_DEPENDENCIES{4097};         // the table of all files
-constexpr uint32_t FC_FIRST_SERVED_ID = 4096;        // those below are the client's own, whatever a server says
 constexpr uint32_t FC_MAX_FILE_SIZE = 0x3F00000;     // packed or not
+
+// Ids below are the client's own, whatever a server says; those above name older copies, and files that are being made.
+constexpr uint32_t FC_FIRST_SERVED_ID = 4096;
+constexpr uint32_t FC_END_OF_SERVED_IDS = 0x40000000;
+
+// Whether a server may name these ids. A version's id is never below its base.
+constexpr bool FcIsServed(const FcFile& file)
+{
+    return IdNumber(file.base) >= FC_FIRST_SERVED_ID && file.version >= file.base &&
+           IdNumber(file.version) < FC_END_OF_SERVED_IDS;
+}
 
 // --- Connections (FcSrv) ---
 
@@ -82,8 +96,8 @@ void FcOnCancelReply(FileId last);
 
 // --- Stored files (FcArchive) ---
 
-void FcArchiveStart(HArchive archive);     // by the main context, which alone expands maps
-void FcArchiveStop();                      // after that context has ended
+void FcArchiveStart(HArchive archive, PropContext* context);     // the context is that of its work on other threads
+void FcArchiveStop();     // after the main context has ended; what has arrived waits in the archive for the next start
 
 struct FcPresence
 {
@@ -96,13 +110,20 @@ FcPresence FcArchiveCheck(const FcFile& file, uint32_t priority);
 
 // Takes a file that is expected. The reference is the one that was named when it was asked for.
 void FcArchiveReceive(FcReceived&& file, FileId reference);
-bool FcArchiveHasRoom();     // on the disk
+void FcArchiveForget(FileId version);     // nobody wants it any more; what has arrived of it stays
+bool FcArchiveHasRoom();                  // on the disk, and for files that wait to be unpacked
 void FcArchiveSetMode(uint32_t threshold, bool isThrottled);
 void FcArchiveResetPriorities();
-void FcArchivePurgeStale();     // what is stored, but in a version that the new table doesn't name
 
 // --- What stored files ask of requests (FcApi) ---
 
+void FcOnFileStored(FileId version);
 void FcRefetchFile(const FcFile& file);     // it was damaged: whole this time, then from another server
-bool FcApplyDependencyTable(std::span<const uint8_t> table);     // false when it is damaged
-void FcPump(bool completes);                                     // sends and completes what it can
+void FcPump();                              // expands, sends and completes what it can
+
+// The table that requests go by. It is stored like any other file, and applied besides.
+class FcDepTable;
+enum class FcDepError : uint32_t;
+void FcApplyDependencyTable(std::unique_ptr<FcDepTable> table);
+void FcReportCorruptFile(const FcFile& table, FcDepError error);     // deletes it, and fetches it from another server
+FcDepTable* FcGetTable();     // null until it is there; the caller holds the lock
