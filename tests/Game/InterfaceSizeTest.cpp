@@ -1,4 +1,5 @@
 // What lies over the world stands as well after the interface has grown as on the next map.
+#include "Client/Chat/CtChat.h"
 #include "GameControls/GameFixture.h"
 #include "Ui/Game/GmContext.h"
 #include "Ui/Game/View/GmView.h"
@@ -7,12 +8,19 @@
 class InterfaceSizeTest : public GameWindowTest
 {
 protected:
-    InterfaceSizeTest() { GmContextCreate(); }
+    InterfaceSizeTest()
+    {
+        CtChatInit();
+        GmContextCreate();
+        FrFontDefineTables();
+        FrSetFontTable(LANGUAGE_ENGLISH, 0);
+    }
     ~InterfaceSizeTest() override
     {
         FrSetTextSize(0);
         FrDestroyChildren(FR_ROOT);
         GmContextDestroy();
+        CtChatExit();
     }
     static void Create()
     {
@@ -38,11 +46,13 @@ TEST_F(InterfaceSizeTest, AllStandsAsOnTheNextMap)
     m_server.Enter(InstanceKind::FIELD);
     m_server.Say(In::PlayerJoin{.player = PlayerId(1), .agent = AgentId(1), .name = u"Ana"});
     FrSetScreenSize(WINDOW);
+    FrRectResetAll();
     Create();
     for (const int32_t step : {2, 0, 1, -1})
     {
         FrSetTextSize(step);
         FrSetScreenSize(WINDOW);
+        FrRectResetAll();
         Settle();
         const std::vector<Rect> before = Places();
         Create();

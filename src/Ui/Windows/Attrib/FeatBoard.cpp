@@ -68,7 +68,14 @@ public:
     }
     void Arrange(const FrLayoutMsg& in) const
     {
-        Flow(in, [&](uint32_t id, const Rect& place) { FrSetPlacement(Child(id), place); });
+        for (uint32_t line = 0; line < m_lines; ++line)     // bullets where a row ends aren't seen
+            FrShow(Child(FIRST_LINE + 2 * line + 1), false);
+        Flow(in,
+             [&](uint32_t id, const Rect& place)
+             {
+                 FrSetPlacement(Child(id), place);
+                 FrShow(Child(id), true);
+             });
     }
 
 private:
@@ -84,7 +91,7 @@ private:
     template <typename Place>
     float Flow(FrArea room, const Place& place) const
     {
-        constexpr float GAP = 2, BULLET = 7, BULLET_ROOM = 9;
+        constexpr float GAP = 2, BULLET = 13, BULLET_ROOM = 15;
         float x = LEFT, y = room.height;     // the upper left corner of the next one
         const auto put = [&](uint32_t id)
         {
@@ -132,7 +139,7 @@ constexpr FrRow<FeatDetail> DETAIL_ROWS[] = {
     FrOn<FrLayoutMsg, &FeatDetail::Arrange>,
     FrOn<FrMeasureMsg, &FeatDetail::Measure>,
 };
-constinit const FrClass FeatDetailProc = {.rows = DETAIL_ROWS};
+constinit const FrClass FeatDetailProc = {.rows = DETAIL_ROWS, .base = &UiCtlTipProc};
 
 // --- An entry ---
 
@@ -277,9 +284,14 @@ public:
                         .style = CTL_VIEW_BAR_RIGHT,
                         .parameter = CtlViewContent{&FeatCategoryProc, 0, category}});
         FrSetMinSize(Frame(), {320, 300});
-        Open(in.Get<FeatBoardOpened>());
+        Choose(in.Get<FeatBoardOpened>());
     }
     void Open(const FeatBoardOpened& in)
+    {
+        Choose(in);
+        Refresh();
+    }
+    void Choose(const FeatBoardOpened& in)
     {
         if (in.set >= SETS)
             return;
@@ -289,10 +301,9 @@ public:
                 FrSetLabel(Frame(), name);
         const TextId about = ConstFeatGet(m_set).name;
         CtlTextMlSetText(Child(ABOUT), about == TEXT_NONE ? CodedText(TEXT_EMPTY) : CodedText(about));
-        Refresh();
     }
 
-    // The store asks the server when its list is old.
+    // The store answers at once, or asks the server when its list is old.
     void Refresh()
     {
         constexpr float SECONDS = 30;
@@ -328,10 +339,10 @@ private:
     uint32_t m_set = SETS;
 };
 constexpr FrRow<FeatBoard> ROWS[] = {
-    FrOn<FrCreateMsg, &FeatBoard::Create>,   FrHear<FeatBoardOpened, &FeatBoard::Open>,
-    FrOn<FrTimerMsg, &FeatBoard::Refresh>,   FrFrom<1, CtlChanged, &FeatBoard::Refresh>,
-    FrHear<FeatsListed, &FeatBoard::Show>,   FrOn<FrLayoutMsg, &FeatBoard::Arrange>,
-    FrOn<FrMeasureMsg, &FeatBoard::Arrange>,
+    FrOn<FrCreateMsg, &FeatBoard::Create>,      FrHear<FeatBoardOpened, &FeatBoard::Open>,
+    FrOn<FrReadyMsg, &FeatBoard::Refresh>,      FrOn<FrTimerMsg, &FeatBoard::Refresh>,
+    FrFrom<1, CtlChanged, &FeatBoard::Refresh>, FrHear<FeatsListed, &FeatBoard::Show>,
+    FrOn<FrLayoutMsg, &FeatBoard::Arrange>,     FrOn<FrMeasureMsg, &FeatBoard::Arrange>,
 };
 }
 
