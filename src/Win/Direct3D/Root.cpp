@@ -126,7 +126,7 @@ public:
         if (adapter != 0)
             return D3DERR_INVALIDCALL;
         const GfxFormat* known = GfxFindFormat(format);
-        if (type != D3DDEVTYPE_HAL || !ScreenFormat(adapterFormat) || !known)
+        if (type != D3DDEVTYPE_HAL || !ScreenFormat(adapterFormat) || !known || (m_isVersion8 && format == D3DFMT_R32F))
             return D3DERR_NOTAVAILABLE;
         const bool target = usage & D3DUSAGE_RENDERTARGET;
         const bool good = resource == D3DRTYPE_SURFACE
