@@ -188,7 +188,8 @@ TEST_F(FcArchive, StoresWhatIsAskedForAndWhatItNeeds)
     EXPECT_EQ(progress.itemsDone, 3u);
     EXPECT_EQ(progress.itemsDestroyed, 3u);
 
-    EXPECT_TRUE(IsDone(Request({BASE, OTHER, FileId{8888}}))) << "all is there that the servers have";
+    FcOnServer({});
+    EXPECT_TRUE(IsDone(Request({BASE, OTHER, FileId{8888}}))) << "all is there that the servers have, so none is needed";
     Restart();
     EXPECT_EQ(Read(BASE), first);
     EXPECT_EQ(Ids(), (std::vector<uint32_t>{4097, 9000, 9100, 9600, 9700, 0x20000001}));

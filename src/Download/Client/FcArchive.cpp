@@ -70,6 +70,16 @@ void ForgetContent(FcJob& job)
     s_state->bytesInMemory -= std::exchange(job.bodySize, 0);
 }
 
+// What can be worked on is queued, and what lies in memory is listed as well.
+void Validate(const FcJob& job)
+{
+    if (!ED_VALIDATES || job.isWorking)
+        return;
+    const bool isInMemory = job.IsInMemory() || job.phase == FcPhase::EXPANDING;
+    if (job.queue.IsLinked() != (job.phase != FcPhase::WAITING) || job.inMemory.IsLinked() != isInMemory)
+        ED_FAIL("A file that arrives is out of order");
+}
+
 void SetPriority(FcJob& job, uint32_t priority)
 {
     job.priority = priority;
@@ -147,6 +157,7 @@ public:
                 else
                     s_state->lacking = job->room;
                 Requeue(*job);
+                Validate(*job);
             }
             else
                 next = s_state->inMemory.Next(*job);
@@ -164,9 +175,11 @@ public:
             return 1;
         if (IsLacking())
             return LOOK_AGAIN_MS;
-        if (const FcJob* oldest = s_state->inMemory.First())
-            return std::max(TimeDiff(oldest->arrived + LOOK_AGAIN_MS, ExeTimeGetMs()), 1);
-        return EXE_TIMER_STOP;
+        const FcJob* oldest = s_state->inMemory.First();
+        if (!oldest)
+            return EXE_TIMER_STOP;
+        const int32_t left = TimeDiff(oldest->arrived + LOOK_AGAIN_MS, ExeTimeGetMs());
+        return left > 0 ? left : LOOK_AGAIN_MS;     // who is late is being worked on
     }
 
 private:
@@ -204,6 +217,7 @@ private:
         case FcStep::AGAIN:
             if (!job.inMemory.IsLinked())     // it was stored
                 Remember(job);
+            Validate(job);
             if (job.priority == queuedPriority)
                 return &job;
             break;
@@ -244,6 +258,7 @@ private:
     {
         ForgetContent(job);
         Queue::Remove(job);
+        Validate(job);
         const FcFile file = job.file;     // the job may end now
         const FcDepError error = job.tableError;
         if (why == FcStep::CORRUPT_TABLE)
@@ -372,6 +387,7 @@ void FcArchiveReceive(FcReceived&& file, FileId reference)
     s_state->inMemory.Append(*job);
     s_state->bytesInMemory += job->bodySize;
     Enqueue(*job);
+    Validate(*job);
     Wake();
 }
 

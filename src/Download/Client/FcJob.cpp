@@ -108,7 +108,7 @@ FcStep FcJob::Step(const FcHow& how)
 // Each file is reported once, however often it comes damaged.
 FcStep FcJob::Damaged(const char* what)
 {
-    if (!std::exchange(isReported, true))
+    if (!std::exchange(m_isReported, true))
         LogPrint(LOG_FAILURE, "[FcArchive] %s %#x:%#x -> %#x", what, IdNumber(reference), IdNumber(file.base),
                  IdNumber(file.version));
     phase = FcPhase::WAITING;
