@@ -87,7 +87,7 @@ class Looks(Person):
         everybody = [character for account in self.realm.world.accounts for character in account.characters]
         for position, character in enumerate(sorted(everybody, key=lambda each: -each.level)):
             self.send('Feat', feat_set, bool(character.owns), category, position, experience(character.level - 1),
-                      character.name, character.owns[:8])
+                      character.name, [(thing,) for thing in character.owns[:8]])
         self.send('FeatsEnd', feat_set, category)
 
     # ---------------------------------------------------------------------------------------------- effects
