@@ -5,7 +5,7 @@ import asyncio
 from connection import carry_out
 from game_guild import Guilds
 from game_items import Items
-from game_party import Parties
+from game_search import Searches
 from game_talk import Talk
 from game_trade import Trades
 from life import Player
@@ -16,19 +16,26 @@ THINKS = 0.5                # seconds until a companion answers
 FOLLOWS = 250.0
 
 
-class Companion(Items, Talk, Parties, Trades, Guilds):
+class Companion(Items, Talk, Searches, Trades, Guilds):
     """What a client would be told comes to `send`. The functions that answer clients do what a companion wants."""
     status = 1              # online
 
-    def __init__(self, realm, place, at, **character):
+    def __init__(self, realm, place, at, looks_for=None, **character):
         self.realm, self.place, self.ticket = realm, place, Ticket(Account(), Character(**character), place.map)
-        self.number, self.thoughts = next(place.numbers), set()
+        self.number, self.thoughts, self.looks_for = next(place.numbers), set(), looks_for
         self.make_agent(at)
         self.appear(Follower)
         self.inventory.player = self
         realm.world.clients.append(self)
         realm.world.players.append(self)
         self.begin_party()
+
+    def begin_party(self):
+        """Alone, and looking for company."""
+        super().begin_party()
+        if self.looks_for and len(self.party.players) == 1:
+            self.party.search = self.looks_for
+            self.party.tell_neighbours(*self.party.describe_search())
 
     def transfer(self, target, party):
         """Stays where it is."""
@@ -51,6 +58,10 @@ class Companion(Items, Talk, Parties, Trades, Guilds):
 
     def on_PartyInvitationReceived(self, party):
         return self.accept_invitation(party)
+
+    async def on_SearchAsked(self, first, second):
+        if second == self.party.id:
+            await self.ask_to_join(first)
 
     def on_GuildInvitation(self, guid, *others):
         return self.accept_guild_invitation(0, guid, others[-1])

@@ -11,13 +11,13 @@ import scene
 import wire
 from connection import Ended, MessageConnection, Refused, answers, command, expect
 from game_creation import Creation
+from game_equipment import Equipment
 from game_guild import Guilds
 from game_heroes import Heroes
-from game_items import Items
 from game_looks import LASTING, Looks
 from game_map import Maps
-from game_party import Parties
 from game_quests import Quests
+from game_search import Searches
 from game_skills import TIMES, Skills
 from game_talk import Talk
 from game_trade import Merchants, Trades
@@ -36,7 +36,7 @@ FACTORS = {4: 0.66, 5: 0.66, 6: 0.66, 7: 0.75, 8: 0.75}     # of the speed, for 
 OPPOSITE = {1: 4, 2: 6, 3: 5, 4: 1, 5: 3, 6: 2, 7: 8, 8: 7}
 
 
-class GameConnection(Items, Skills, Looks, Talk, Parties, Heroes, Trades, Merchants, Quests, Guilds, Maps, Creation,
+class GameConnection(Equipment, Skills, Looks, Talk, Searches, Heroes, Trades, Merchants, Quests, Guilds, Maps, Creation,
                      MessageConnection):
     NAME = 'game'
     PREAMBLE = 64
@@ -115,6 +115,7 @@ class GameConnection(Items, Skills, Looks, Talk, Parties, Heroes, Trades, Mercha
         summary = struct.unpack_from('<I', self.ticket.character.summary, 28)[0]
         agent = self.agent.id
         self.show_inventory()
+        self.show_unlocks()
         self.show_skills()
         self.show_heroes()
         self.send('AgentEvent', level, agent, summary >> 4 & 31)
@@ -130,6 +131,8 @@ class GameConnection(Items, Skills, Looks, Talk, Parties, Heroes, Trades, Mercha
         self.begin_party()
         self.bring_company()
         self.show_guild()
+        self.show_holders()
+        self.show_searches()
         self.show_map()
         controlled_here, first_report = 1, 2
         self.send('AgentReport', self.agent.id, controlled_here | first_report)

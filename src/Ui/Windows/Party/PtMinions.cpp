@@ -1,4 +1,3 @@
-// Not built yet.
 #include "Ui/Windows/Party/PtMinions.h"
 
 #include "Client/Party/PyCli.h"
