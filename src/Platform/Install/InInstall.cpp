@@ -128,6 +128,20 @@ void InSetTerritory(int32_t territory)
     }
 }
 
+void InGetCd(char16_t* path, uint32_t size)
+{
+    ReadText(u"CD", size, path);
+}
+
+void InSetChapter(uint32_t)
+{
+}
+
+bool InInstall(const CptSignedFile&, const char16_t*, bool)
+{
+    return false;
+}
+
 // The list of games holds what a user may run. This system has no such object, and then everything is allowed.
 bool InVerifyAccess()
 {

@@ -28,8 +28,7 @@ bool FollowAnswer(MainInstallAnswer answer, const char16_t* installed, uintptr_t
     case MainInstallAnswer::RUN_INSTALLED:
         if (!PathIsFile(installed))
             return true;
-        OsPatchApply({}, installed, parameter != 0);
-        return false;
+        return !OsPatchApply(nullptr, installed, parameter != 0);
     case MainInstallAnswer::RUN_THIS:
         s_isInstalledCopy = false;
         return true;

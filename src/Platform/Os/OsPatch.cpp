@@ -1,8 +1,25 @@
+// Not built yet.
 #include "Platform/Os/OsPatch.h"
 
-#include "Base/Error/Check.h"
-
-void OsPatchApply(std::span<const uint8_t>, const char16_t*, bool)
+bool OsPatchApply(const CptSignedFile*, const char16_t*, bool)
 {
-    ED_NOT_IMPLEMENTED();
+    return false;
+}
+
+bool OsPatchInstallImage()
+{
+    return true;
+}
+
+bool OsPatchRun(const char16_t*, bool)
+{
+    return false;
+}
+
+void OsPatchLock()
+{
+}
+
+void OsPatchUnlock()
+{
 }

@@ -25,6 +25,7 @@ public:
 void OsWindowCreate(OsWindow* object, const char16_t* title, int width, int height, bool closeBox);
 void OsWindowDestroy(OsWindow* object);     // not while it paints
 bool OsWindowClose(OsWindow* object);       // the record stays until OsWindowDestroy
+bool OsWindowIsOpen(const OsWindow* object);
 
 uint32_t OsWindowAddFont(OsWindow* object, int height, bool bold, bool underline);
 int OsWindowGetFontHeight(OsWindow* object, uint32_t font);
@@ -57,7 +58,7 @@ void OsWindowRepaint(OsWindow* object);
 void OsWindowStartTimer(OsWindow* object, uint32_t milliseconds);     // ticks arrive as OsInputKind::TIMER
 void OsWindowStopTimer(OsWindow* object);
 
-// Handles one message; false when there is no plain window. Without one waiting it lets the windows idle, and then
+// Handles one message; false when no plain window is open. Without one waiting it lets the windows idle, and then
 // waits when it shall.
 bool OsWindowPumpMessage(bool wait);
 
