@@ -9,6 +9,7 @@ from game_search import Searches
 from game_talk import Talk
 from game_trade import Trades
 from life import Player
+from match import TEAMS, Fighter
 from motion import distance
 from world import Account, Character, Ticket
 
@@ -20,15 +21,21 @@ class Companion(Items, Talk, Searches, Trades, Guilds):
     """What a client would be told comes to `send`. The functions that answer clients do what a companion wants."""
     status = 1              # online
 
-    def __init__(self, realm, place, at, looks_for=None, **character):
+    def __init__(self, realm, place, at, looks_for=None, team=0, **character):
+        """Of an arena's two teams, each is a party."""
         self.realm, self.place, self.ticket = realm, place, Ticket(Account(), Character(**character), place.map)
         self.number, self.thoughts, self.looks_for = next(place.numbers), set(), looks_for
         self.make_agent(at)
-        self.appear(Follower)
+        if team:
+            self.agent.tag = TEAMS[team - 1]
+        self.appear(Fighter if team else Follower)
         self.inventory.player = self
         realm.world.clients.append(self)
         realm.world.players.append(self)
         self.begin_party()
+        if mates := next((person.party for person in place.people
+                          if team and person is not self and person.agent.tag == self.agent.tag), None):
+            mates.absorb(self.party)
 
     def begin_party(self):
         """Alone, and looking for company."""

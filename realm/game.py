@@ -16,8 +16,8 @@ from game_guild import Guilds
 from game_heroes import Heroes
 from game_looks import LASTING, Looks
 from game_map import Maps
+from game_match import Matches
 from game_quests import Quests
-from game_search import Searches
 from game_skills import TIMES, Skills
 from game_talk import Talk
 from game_trade import Merchants, Trades
@@ -36,7 +36,7 @@ FACTORS = {4: 0.66, 5: 0.66, 6: 0.66, 7: 0.75, 8: 0.75}     # of the speed, for 
 OPPOSITE = {1: 4, 2: 6, 3: 5, 4: 1, 5: 3, 6: 2, 7: 8, 8: 7}
 
 
-class GameConnection(Equipment, Skills, Looks, Talk, Searches, Heroes, Trades, Merchants, Quests, Guilds, Maps, Creation,
+class GameConnection(Equipment, Skills, Looks, Talk, Matches, Heroes, Trades, Merchants, Quests, Guilds, Maps, Creation,
                      MessageConnection):
     NAME = 'game'
     PREAMBLE = 64
@@ -100,7 +100,7 @@ class GameConnection(Equipment, Skills, Looks, Talk, Searches, Heroes, Trades, M
 
     def load_map(self):
         place, character = self.ticket.map, self.ticket.character
-        observing = facing = load = 0
+        observing, facing, load = int(self.ticket.observes), 0, 0
         self.leave_place()
         self.make_agent(place.start)
         self.send('MapJoin', self.number, place.id, place.kind, DISTRICT, REGION, observing, place.file,
@@ -133,6 +133,9 @@ class GameConnection(Equipment, Skills, Looks, Talk, Searches, Heroes, Trades, M
         self.show_guild()
         self.show_holders()
         self.show_searches()
+        if self.place.match:
+            self.place.match.show(self)
+        self.show_tournaments()
         self.show_map()
         controlled_here, first_report = 1, 2
         self.send('AgentReport', self.agent.id, controlled_here | first_report)
@@ -153,8 +156,11 @@ class GameConnection(Equipment, Skills, Looks, Talk, Searches, Heroes, Trades, M
     async def languages(self, *spoken):
         """The client has its modules ready for a map."""
         self.load_map()
-        self.show_interface()
-        self.spawn()
+        if self.ticket.observes:
+            self.watch()
+        else:
+            self.show_interface()
+            self.spawn()
         self.prober = self.prober or asyncio.create_task(self.keep_probing())
 
     @answers('MapFailed')
@@ -181,9 +187,10 @@ class GameConnection(Equipment, Skills, Looks, Talk, Searches, Heroes, Trades, M
             player.transfer(target, self.party.id if leads else 0)
         return f'{self.name} travels to map {map}'
 
-    def transfer(self, target, party):
+    def transfer(self, target, party, observes=False):
         self.ticket.character.map, self.has_left = target.id, True
-        token, connect_value = self.realm.world.admit(Ticket(self.ticket.account, self.ticket.character, target, party))
+        token, connect_value = self.realm.world.admit(Ticket(self.ticket.account, self.ticket.character, target, party,
+                                                                observes))
         self.send('TransferOrder', wire.pack_address(*self.realm.game_address), token, REGION, target.id, target.kind,
                   connect_value)
 

@@ -148,6 +148,7 @@ class Ticket:
     character: Character
     map: Map
     party: int = 0                   # with which one comes from another map
+    observes: bool = False           # only watches the match there
 
 
 class World:

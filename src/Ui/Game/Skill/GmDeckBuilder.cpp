@@ -216,11 +216,16 @@ void DeckBuilder::Arrange(const FrLayoutMsg& in)
 
         const FrArea label = FrMeasure(Child(LABEL)), list = FrMeasure(Child(PROFESSION)),
                      menu = FrMeasure(Child(TEMPLATES));
-        const float height = std::max({label.height, list.height, menu.height}), top = room.Free().y1, y = top - height;
-        const float left = menu.width + 3 * GAP, middle = left + label.width + 2 * GAP;
-        FrSetPlacement(Child(TEMPLATES), {GAP, top - menu.height, GAP + menu.width, top});
-        FrSetPlacement(Child(LABEL), {left, y, left + label.width, top});
-        FrSetPlacement(Child(PROFESSION), {middle, y, std::max(in.width - GAP, middle + 1), top});
+        const float height = std::max({label.height, list.height, menu.height}), top = room.Free().y1;
+        const auto place = [&](uint32_t child, float left, float right, float itsHeight)
+        {
+            const float y = top - (height + itsHeight) / 2;
+            FrSetPlacement(Child(child), {left, y, right, y + itsHeight});
+        };
+        const float text = menu.width + 11, choice = text + label.width + 5;
+        place(TEMPLATES, 1, 1 + menu.width, menu.height);
+        place(LABEL, text, text + label.width, label.height);
+        place(PROFESSION, choice, std::max(in.width - GAP, choice + 1), list.height);
         room.Inset(MARGINS_TOP, height + GAP);
         room.Place(Child(ATTRIBUTES), ACROSS);
         room.Inset(MARGINS_TOP, 2 * GAP);

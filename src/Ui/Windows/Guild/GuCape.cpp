@@ -139,4 +139,4 @@ constexpr FrRow<GuCape> ROWS[] = {
 };
 }
 
-constinit const FrClass GuCapeProc = {.rows = ROWS, .base = &CtlDefProc};
+constinit const FrClass GuCapeProc = {.rows = ROWS};

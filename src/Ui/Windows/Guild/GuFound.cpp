@@ -98,4 +98,4 @@ constexpr FrRow<GuFound> ROWS[] = {
 };
 }
 
-constinit const FrClass GuFoundProc = {.rows = ROWS, .base = &CtlDefProc};
+constinit const FrClass GuFoundProc = {.rows = ROWS};

@@ -338,4 +338,4 @@ constexpr FrRow<GuRoster> ROWS[] = {
 };
 }
 
-constinit const FrClass GuRosterProc = {.rows = ROWS, .base = &CtlDefProc};
+constinit const FrClass GuRosterProc = {.rows = ROWS};

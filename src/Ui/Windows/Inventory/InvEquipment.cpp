@@ -140,6 +140,7 @@ void InvEquipment::Create()
     {
         FrCreate(Frame(), {.id = TEMPLATES, .proc = &TplMenuProc, .name = u"SaveLoad"});
         FrSendMessage(Child(TEMPLATES), TplMenuKindMsg{TplMenuKind::EQUIPMENT});
+        UiTipSetText(Child(TEMPLATES), TEXT_EQUIPMENT_SETS);
     }
     FrFormApply(Frame(), u"Inventory-Equipment");
     for (uint32_t position = 0; position < EQUIPMENT_SLOTS; ++position)

@@ -121,4 +121,4 @@ constexpr FrRow<AutoTourn> ROWS[] = {
 };
 }
 
-constinit const FrClass AutoTournProc = {.rows = ROWS, .base = &CtlDefProc};
+constinit const FrClass AutoTournProc = {.rows = ROWS};

@@ -78,4 +78,4 @@ constexpr FrRow<ObserveSelect> ROWS[] = {
 };
 }
 
-constinit const FrClass ObserveSelectProc = {.rows = ROWS, .base = &CtlDefProc};
+constinit const FrClass ObserveSelectProc = {.rows = ROWS};

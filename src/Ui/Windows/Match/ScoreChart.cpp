@@ -135,4 +135,4 @@ constexpr FrRow<ScoreChart> ROWS[] = {
 };
 }
 
-constinit const FrClass ScoreChartProc = {.rows = ROWS, .base = &CtlDefProc};
+constinit const FrClass ScoreChartProc = {.rows = ROWS};

@@ -77,4 +77,4 @@ constexpr FrRow<PtBattle> ROWS[] = {
 };
 }
 
-constinit const FrClass PtBattleProc = {.rows = ROWS, .base = &CtlDefProc};
+constinit const FrClass PtBattleProc = {.rows = ROWS};

@@ -374,4 +374,4 @@ constexpr FrRow<PtFrame> ROWS[] = {
 };
 }
 
-constinit const FrClass PtFrameProc = {.rows = ROWS, .base = &CtlDefProc};
+constinit const FrClass PtFrameProc = {.rows = ROWS};

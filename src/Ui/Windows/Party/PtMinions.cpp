@@ -39,4 +39,4 @@ constexpr FrRow<PtMinions> ROWS[] = {
 };
 }
 
-constinit const FrClass PtMinionsProc = {.rows = ROWS, .base = &CtlDefProc};
+constinit const FrClass PtMinionsProc = {.rows = ROWS};

@@ -206,4 +206,4 @@ constexpr FrRow<PtSearch> ROWS[] = {
 };
 }
 
-constinit const FrClass PtSearchProc = {.rows = ROWS, .base = &CtlDefProc};
+constinit const FrClass PtSearchProc = {.rows = ROWS};

@@ -158,4 +158,4 @@ constexpr FrRow<PvpItem> ROWS[] = {
 };
 }
 
-constinit const FrClass PvpItemProc = {.rows = ROWS, .base = &CtlDefProc};
+constinit const FrClass PvpItemProc = {.rows = ROWS};

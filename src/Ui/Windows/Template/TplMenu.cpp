@@ -58,7 +58,7 @@ public:
                            .proc = &UiCtlDropMenuProc,
                            .style = FR_STYLE_FILL | FR_STYLE_MEASURES,
                            .parameter = UiCtlDropMenuButton{&SIGN}});
-        UiTipSetText(Frame(), TEXT_TEMPLATES);
+        UiTipSetText(Frame(), TEXT_SKILL_TEMPLATES);
     }
     void Refresh() override { FrSendMessage(Child(MENU), UiCtlDropMenuRefillMsg{}); }
     void SetKind(const TplMenuKindMsg& in) { m_kind = in.kind; }
