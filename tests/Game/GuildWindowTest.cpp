@@ -141,8 +141,10 @@ TEST_F(GuildWindowTest, AGuildNeedsANameAndATag)
 TEST_F(GuildWindowTest, ACapeBeginsWithWhatIsWorn)
 {
     constexpr uint32_t TAKE = 0, FIRST_SLIDER = 10;
-    m_server.Say(In::GuildDescribeInFull{
-        .guild = OWN, .guid = GUID, .status = GUILD_HAS_EMBLEM, .emblem = {.background = 0x25, .shape = 2, .design = 9}});
+    m_server.Say(In::GuildDescribeInFull{.guild = OWN,
+                                         .guid = GUID,
+                                         .status = GUILD_HAS_EMBLEM,
+                                         .emblem = {.background = 0x25, .shape = 2, .design = 9}});
     m_server.Say(In::OwnGuild{.guild = OWN, .guid = GUID, .rank = LEADER});
     Open(GuCapeProc, 0, {}, {500, 440});
     m_user.Move(At(FIRST_SLIDER), {2, 10});     // the shape

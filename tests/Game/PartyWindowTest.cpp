@@ -1,7 +1,7 @@
 // The windows of parties, with the test in place of the game server.
 #include "Client/Party/PyCli.h"
-#include "Events/WindowEvents.h"
 #include "Engine/Controls/CtlPage.h"
+#include "Events/WindowEvents.h"
 #include "GameControls/GameFixture.h"
 #include "Ui/Controls/UiControls.h"
 #include "Ui/Game/GmContext.h"

@@ -1,6 +1,7 @@
 #include "../../tools/Support/Pockets.h"
 #include "../../tools/Support/Server.h"
 #include "Client/Account/AcctCli.h"
+#include "Client/Character/ChCliInt.h"
 #include "Events/WindowEvents.h"
 #include "GameControls/WindowFixture.h"
 #include "Messages/CharacterMsg.h"
@@ -75,15 +76,15 @@ protected:
     MatchEquipmentTest()
     {
         constexpr uint32_t FOR_MATCHES = 0x800;
-        m_server.Say(In::PlayerJoin{.player = PlayerId(1),
-                                    .agent = Pockets::OWNER,
-                                    .flags = FOR_MATCHES,
-                                    .name = u"Ana"});
+        m_server.Say(
+            In::PlayerJoin{.player = PlayerId(1), .agent = Pockets::OWNER, .flags = FOR_MATCHES, .name = u"Ana"});
         m_server.Say(In::ProfessionSet{.agent = Pockets::OWNER, .primary = 1});
         for (const uint32_t upgrade : {HILT, CLUB_HANDLE})
             m_server.Say(In::UnlockedPvpItem{.pvpItem = upgrade});
         m_server.Say(In::UnlockedPvpItemsEnd{});
+        s_client->ownPlayer = PlayerId(1);
     }
+    ~MatchEquipmentTest() override { s_client->ownPlayer = {}; }
 
     Pockets m_pockets{m_server};
 };
@@ -119,7 +120,8 @@ TEST_F(MatchEquipmentTest, ATemplateIsWhatIsWorn)
 TEST_F(MatchEquipmentTest, OnlyWhatFitsIsOffered)
 {
     Open(PvpItemProc, 0, {}, {416, 390});
-    CtlListSelect(At(u"Items"), FrSendMessage(At(u"Items"), CtlListFindMsg{{.fields = CTL_LIST_VALUE, .value = BLADE}}).row);
+    CtlListSelect(At(u"Items"),
+                  FrSendMessage(At(u"Items"), CtlListFindMsg{{.fields = CTL_LIST_VALUE, .value = BLADE}}).row);
     m_server.Say(In::UnlockedPvpItem{.pvpItem = HILT});
     m_server.Say(In::UnlockedPvpItem{.pvpItem = CLUB_HANDLE});
     m_server.Say(In::UnlockedPvpItemsEnd{});

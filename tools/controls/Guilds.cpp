@@ -18,14 +18,15 @@ GuCliGuid Guid(GuildId guild)
 
 void Describe(GameServer& server, GuildId guild, const char16_t* name, const char16_t* tag)
 {
-    server.Say(In::GuildDescribeInFull{.guild = guild,
-                                       .guid = Guid(guild),
-                                       .name = name,
-                                       .tag = tag,
-                                       .status = GUILD_HAS_HALL,
-                                       .emblem = {.background = 0x18, .patternColor = 0x2A, .designColor = 0x9F, .design = 3},
-                                       .faction = 1,
-                                       .points = 1'200});
+    server.Say(
+        In::GuildDescribeInFull{.guild = guild,
+                                .guid = Guid(guild),
+                                .name = name,
+                                .tag = tag,
+                                .status = GUILD_HAS_HALL,
+                                .emblem = {.background = 0x18, .patternColor = 0x2A, .designColor = 0x9F, .design = 3},
+                                .faction = 1,
+                                .points = 1'200});
 }
 
 void AddMembers(GameServer& server, uint32_t first, uint32_t count)
@@ -33,14 +34,17 @@ void AddMembers(GameServer& server, uint32_t first, uint32_t count)
     constexpr const char16_t* NAMES[] = {u"Ana", u"Tall Mira", u"Odo of the Long Val", u"Ines", u"Bram"};
     for (uint32_t i = first; i < first + count; ++i)
     {
-        const std::u16string number = i < std::size(NAMES) ? u"" : u" " + std::u16string(1, char16_t(u'A' + i % 26)) +
-                                                                       std::u16string(1, char16_t(u'a' + i / 26));
+        const std::u16string number = i < std::size(NAMES) ? u""
+                                                           : u" " + std::u16string(1, char16_t(u'A' + i % 26)) +
+                                                                 std::u16string(1, char16_t(u'a' + i / 26));
         const std::u16string name = std::u16string(NAMES[i % std::size(NAMES)]).substr(0, 16) + number;
         server.Say(In::GuildMemberAdd{.name = name.c_str(),
                                       .displayName = i % 3 ? name.c_str() : u"Wanderer",
                                       .valueS = i * i * 900,
                                       .valueU = i % 2 == 0,
-                                      .rank = i == 0 ? 5u : i < 3 ? 4u : 1u});
+                                      .rank = i == 0  ? 5u
+                                              : i < 3 ? 4u
+                                                      : 1u});
     }
 }
 
@@ -66,8 +70,6 @@ void Build(Board& board)
                    server.Say(In::GuildMessage{.text = u"Whoever is new asks Mira.", .author = u"Ana"});
                    AddMembers(server, 0, 5);
                    user.Wait(0.5f);
-                   CtlPageShow(FrGetChild(window, 2), 0);
-                   user.Wait(0.5f);
                });
     board.Play("full",
                [=, &server](User& user)
@@ -82,6 +84,7 @@ void Build(Board& board)
                    for (const GuildId guild : {OWN, ALLY})
                        server.Say(In::AllianceAdd{.guild = guild, .guid = Guid(guild), .rank = guild == OWN ? 3u : 2u});
                    CtlPageShow(FrGetChild(window, 2), 2);
+                   server.Say(In::GuildEmblemChange{});
                    user.Wait(0.5f);
                });
 }

@@ -40,7 +40,7 @@ void Build(Board& board)
     server.Say(In::ScoreSet{.index = 0, .text1 = blue.c_str(), .c = 5, .text2 = red.c_str(), .d = 12});
     server.Say(In::ScoreSet{.index = 1, .a = 2, .b = 300'000, .text1 = blue.c_str()});
     board.Row(u"Scores, how it ended, and the camera of those who watch");
-    board.Add(ScoreBoxProc, {200, 0});
+    board.Add(ScoreBoxProc, {200, 60});
     board.Add(ScoreSummaryProc, {360, 40}, 0, ScoreSummaryShown{5, blue.c_str(), 12, red.c_str(), 0});
     board.Add(ObserveAutoProc, {220, 24});
     board.Row(u"");

@@ -28,7 +28,8 @@ void Build(Board& board)
                   TEXT_SKILL_TEMPLATES);
     board.Row(u"Equipment for matches");
     Array<char16_t> worn;
-    AcctTemplateEquipToCode({.count = 3, .items = {{.item = 11}, {.slot = 1, .item = 16}, {.slot = 2, .item = 1}}}, worn);
+    AcctTemplateEquipToCode({.count = 3, .items = {{.item = 11}, {.slot = 1, .item = 16}, {.slot = 2, .item = 1}}},
+                            worn);
     UiCtlDlgDress(board.Add(TplCodeEquipmentProc, {380, 240}, 0, TemplateCodeWanted{OWN, true, worn.begin(), u"Duel"}),
                   TEXT_EQUIPMENT_TEMPLATES);
     UiCtlDlgDress(board.Add(PvpItemProc, {440, 440}), TEXT_TOURNAMENT_EQUIPMENT);

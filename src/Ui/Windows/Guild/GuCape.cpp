@@ -86,16 +86,14 @@ void GuCape::Create()
                        .proc = &CtlTextMlProc,
                        .style = FR_STYLE_ARRANGED,
                        .parameter = TEXT_ONLY_LEADER_CHOOSES_CAPE});
-    FrCreate(Frame(), {.id = TAKE,
-                       .proc = &UiCtlBtnProc,
-                       .style = CTL_BTN_ART | FR_STYLE_ARRANGED,
-                       .parameter = TEXT_TAKE_CAPE});
+    FrCreate(
+        Frame(),
+        {.id = TAKE, .proc = &UiCtlBtnProc, .style = CTL_BTN_ART | FR_STYLE_ARRANGED, .parameter = TEXT_TAKE_CAPE});
     for (uint32_t i = 0; i < PART_COUNT; ++i)
     {
-        FrCreate(Frame(), {.id = FIRST_LABEL + i,
-                           .proc = &CtlTextProc,
-                           .style = FR_STYLE_ARRANGED,
-                           .parameter = PARTS[i].label});
+        FrCreate(
+            Frame(),
+            {.id = FIRST_LABEL + i, .proc = &CtlTextProc, .style = FR_STYLE_ARRANGED, .parameter = PARTS[i].label});
         const FrameId slider =
             FrCreate(Frame(), {.id = FIRST_SLIDER + i, .proc = &UiCtlSliderSkinProc, .style = FR_STYLE_ARRANGED});
         FrSendMessage(slider, CtlSliderRangeMsg{{0, static_cast<int32_t>(PARTS[i].count()) - 1}});

@@ -31,8 +31,9 @@ public:
     void Create()
     {
         constexpr uint32_t TEXT = FR_STYLE_ARRANGED;
-        FrCreate(Frame(),
-                 {.id = HAS_GUILD, .proc = &CtlTextProc, .style = TEXT | FR_STYLE_HIDDEN, .parameter = TEXT_HAVE_GUILD});
+        FrCreate(
+            Frame(),
+            {.id = HAS_GUILD, .proc = &CtlTextProc, .style = TEXT | FR_STYLE_HIDDEN, .parameter = TEXT_HAVE_GUILD});
         FrCreate(Frame(), {.id = NAME_LABEL, .proc = &CtlTextProc, .style = TEXT, .parameter = TEXT_NAME_OF_GUILD});
         FrCreate(Frame(), {.id = NAME,
                            .proc = &UiNameCreatorProc,

@@ -123,6 +123,7 @@ private:
     void ShowMembers();
     void ShowOthers();
 
+    bool m_hasGuild = false;
     uint32_t m_deed = 0;     // that the player was asked about, and whom he meant; another one may be chosen by then
     GuSubject m_subject;
 };
@@ -139,14 +140,12 @@ void GuRoster::Create()
     {
         const Page& row = PAGE_ROWS[page];
         const bool hasMembers = GuPage(page) == GuPage::MEMBERS;
-        const CtlListColumns columns = hasMembers                       ? CtlListColumns{MEMBERS, header}
+        const CtlListColumns columns = hasMembers                         ? CtlListColumns{MEMBERS, header}
                                        : GuPage(page) == GuPage::ALLIANCE ? CtlListColumns{ALLIANCE}
                                                                           : CtlListColumns{};
-        CtlPageAdd(Child(PAGES), row.label,
-                   {.id = page,
-                    .proc = &UiCtlListProc,
-                    .style = hasMembers ? CTL_LIST_HEADER : 0u,
-                    .parameter = columns});
+        CtlPageAdd(
+            Child(PAGES), row.label,
+            {.id = page, .proc = &UiCtlListProc, .style = hasMembers ? CTL_LIST_HEADER : 0u, .parameter = columns});
         if (!row.edit)
             continue;
         const FrameId edit = FrCreate(Frame(), {.id = FIRST_EDIT + page, .proc = &GmEditFieldProc, .name = row.edit});
@@ -157,7 +156,7 @@ void GuRoster::Create()
         FrCreate(Frame(),
                  {.id = id++, .proc = &UiCtlBtnProc, .style = CTL_BTN_ART, .parameter = deed.label, .name = deed.name});
     FrFormApply(Frame(), u"GuRoster");
-    CtlPageShow(Child(PAGES), int32_t(HasGuild() ? GuPage::MEMBERS : GuPage::INVITATIONS));
+    CtlPageShow(Child(PAGES), int32_t(GuPage::INVITATIONS));
 }
 
 // --- What there is ---
@@ -169,8 +168,8 @@ void GuRoster::Refresh()
             FrSendMessage(Child(PAGES), CtlPageEnableMsg{int32_t(page)});
         else
             FrSendMessage(Child(PAGES), CtlPageDisableMsg{int32_t(page)});
-    if (!HasGuild())
-        CtlPageShow(Child(PAGES), int32_t(GuPage::INVITATIONS));
+    if (std::exchange(m_hasGuild, HasGuild()) != HasGuild())
+        CtlPageShow(Child(PAGES), int32_t(HasGuild() ? GuPage::MEMBERS : GuPage::INVITATIONS));
     ShowAbout();
     ShowMembers();
     ShowOthers();

@@ -88,9 +88,8 @@ void AutoTourn::Refresh()
         }
     }
     FrShow(Child(NOTHING), MsCliTournGetCount() == 0);
-    CtlListSelect(Child(TOURNAMENTS), FrSendMessage(Child(TOURNAMENTS), CtlListFindMsg{{.fields = CTL_LIST_VALUE,
-                                                                                       .value = m_chosen}})
-                                          .row);
+    CtlListSelect(Child(TOURNAMENTS),
+                  FrSendMessage(Child(TOURNAMENTS), CtlListFindMsg{{.fields = CTL_LIST_VALUE, .value = m_chosen}}).row);
     ShowStandings();
     if (MsCliTournGetCount())
         FrTimerSet(Frame(), 0, SECOND);     // time goes by

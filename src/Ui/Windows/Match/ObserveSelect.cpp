@@ -23,8 +23,9 @@ constexpr FrChild CHILDREN[] = {
 
 CodedText DescribeTeams(const MsCliObserveEntry& match)
 {
-    const auto name = [&](size_t team) -> CodedText
-    { return {TEXT_STRING, Lit1(team < match.teams.size() ? match.teams[team].name.c_str() : u"")}; };
+    const auto name = [&](size_t team) -> CodedText {
+        return {TEXT_STRING, Lit1(team < match.teams.size() ? match.teams[team].name.c_str() : u"")};
+    };
     return match.teams.size() < 2 ? name(0) : CodedText(TEXT_TEAM_AGAINST_TEAM, Str1(name(0)), Str2(name(1)));
 }
 
@@ -34,7 +35,8 @@ public:
     void Create()
     {
         constexpr float WIDTHS[] = {0.35f};
-        FrCreate(Frame(), {.id = MATCHES, .proc = &UiCtlListProc, .parameter = CtlListColumns{WIDTHS}, .name = u"Matches"});
+        FrCreate(Frame(),
+                 {.id = MATCHES, .proc = &UiCtlListProc, .parameter = CtlListColumns{WIDTHS}, .name = u"Matches"});
         FrCreateChildren(Frame(), CHILDREN, u"ObserveSelect");
         AskAgain();
     }

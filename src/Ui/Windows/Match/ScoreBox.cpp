@@ -33,7 +33,9 @@ public:
         constexpr float STEP = 0.25f;
         bool hasTimer = false;
         CodedText all;
-        const auto add = [&](CodedText line) { all = line && all ? TextJoin(all, TEXT_LINE_BREAK, line) : line ? line : all; };
+        const auto add = [&](CodedText line) {
+            all = line && all ? TextJoin(all, TEXT_LINE_BREAK, line) : line ? line : all;
+        };
         for (const uint32_t index : MsCliScoreEnum())
         {
             const MsnScoreEntry* score = MsCliScoreFind(index);
@@ -48,6 +50,7 @@ public:
         {
             m_shown = shown;
             CtlTextSetText(Child(LINES), CodedText(m_shown.c_str()));
+            FrUpdateRect(Frame());
         }
         if (hasTimer)
             FrTimerSet(Frame(), TIMER, STEP);

@@ -43,7 +43,8 @@ public:
 
 private:
     // In steps, of which each is at least a pixel wide.
-    void AddLine(const std::vector<uint32_t>& values, uint32_t most, uint32_t color, const Rect& room, uint32_t layer) const
+    void AddLine(const std::vector<uint32_t>& values, uint32_t most, uint32_t color, const Rect& room,
+                 uint32_t layer) const
     {
         constexpr float WIDTH = 2;
         const float width = room.x1 - room.x0, height = room.y1 - room.y0 - WIDTH;
@@ -60,7 +61,8 @@ private:
             const float y = heightOf(step), before = step ? heightOf(step - 1) : y;
             FrContentAddRect(Frame(), {x, y, end, y + WIDTH}, color, layer);
             if (before != y)
-                FrContentAddRect(Frame(), {x, std::min(before, y), x + WIDTH, std::max(before, y) + WIDTH}, color, layer);
+                FrContentAddRect(Frame(), {x, std::min(before, y), x + WIDTH, std::max(before, y) + WIDTH}, color,
+                                 layer);
         }
     }
 
@@ -103,9 +105,10 @@ public:
         for (const uint32_t column : CharCliScoreEnumColumns())
             if (const TextId name = ConstScoreGetColumnText(column); name != TEXT_NONE)
                 CtlDropListAddItem(list, name, column);
-        if (!CtlDropListChooseValue(list, chosen))
+        const uint32_t count = CtlDropListGetCount(list);
+        if (count > 0 && !CtlDropListChooseValue(list, chosen))
             CtlDropListChoose(list, 0);
-        FrEnable(list, CtlDropListGetCount(list) > 1);
+        FrEnable(list, count > 1);
         Show();
     }
     void Show()

@@ -13,15 +13,16 @@ public:
     void Create(const FrCreateMsg& in)
     {
         FrHandlerPush(Frame(), &UiCtlTipProc);
-        const FrameId line =
-            FrCreate(Frame(), {.id = LINE, .proc = &CtlTextProc, .style = CTL_TEXT_CENTRE | FR_STYLE_FILL | FR_STYLE_MEASURES});
+        const FrameId line = FrCreate(
+            Frame(), {.id = LINE, .proc = &CtlTextProc, .style = CTL_TEXT_CENTRE | FR_STYLE_FILL | FR_STYLE_MEASURES});
         FrIgnoreMouse(line);
         FrSetFont(line, TXT_HEADER_2);
         Show(in.Get<ScoreSummaryShown>());
     }
     void Show(const ScoreSummaryShown& in)
     {
-        const auto name = [](const char16_t* coded) { return coded && *coded ? CodedText(coded) : CodedText(TEXT_UNNAMED); };
+        const auto name = [](const char16_t* coded)
+        { return coded && *coded ? CodedText(coded) : CodedText(TEXT_UNNAMED); };
         CtlTextSetText(Child(LINE), {TEXT_SCORE_LINE, Str1(name(in.name1)), Num1(in.points1), Num2(in.points2),
                                      Str2(name(in.name2))});
     }

@@ -102,8 +102,8 @@ private:
         const AgentId agent{chosen};
         if (ShownPage() == HEROES)
             return !std::ranges::count(CharCliHeroEnumActive(), HeroId{chosen}, &HeroActive::hero);
-        return PyCliGetFlag80() && (ShownPage() == PLAYERS ? chosen != OwnEntry()
-                                                           : !PyCliPartyFindHenchman({}, agent).has_value());
+        return PyCliGetFlag80() &&
+               (ShownPage() == PLAYERS ? chosen != OwnEntry() : !PyCliPartyFindHenchman({}, agent).has_value());
     }
 };
 

@@ -45,7 +45,7 @@ constexpr FrChild CHILDREN[] = {
 // A list for each kind of improvement. An item has at most one of each.
 constexpr uint32_t UPGRADE_KINDS[] = {ITEM_UPGRADE_PREFIX, ITEM_UPGRADE_SUFFIX, ITEM_UPGRADE_INSCRIPTION};
 constexpr uint32_t NONE = UINT32_MAX;
-constexpr uint32_t DYES[] = {0, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13};
+constexpr uint32_t DYES[] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13};
 
 bool Fits(const ConstPvpItem& item, const ConstPvpUnlock& upgrade)
 {
@@ -133,13 +133,14 @@ void PvpItem::Make()
     for (uint32_t i = 0; i < std::size(UPGRADE_KINDS); ++i)
         if (const uint32_t upgrade = CtlDropListGetChosenValue(Child(FIRST_UPGRADE + i)); upgrade != NONE)
             upgrades.push_back(upgrade);
-    const uint32_t color = FrSendMessage(Child(COLORS), GmColorPickGetMsg{}).chosen;
+    const uint32_t color = FrSendMessage(Child(COLORS), GmColorPickGetMsg{}).chosen;     // the first one is none
     const bool isWorn = CtlBtnIsChecked(Child(WEAR));
     FrEnable(Child(MAKE), false);     // until it is there
-    ItCliRequestPvpItem(Wearer(), {.row = *chosen,
-                                   .upgrades = upgrades,
-                                   .color = color < std::size(DYES) ? DYES[color] : 0,
-                                   .slot = isWorn ? ItemTypeGetSlot(ConstItemPvpGetItem(*chosen).type) : ITEM_SLOT_NONE});
+    ItCliRequestPvpItem(Wearer(),
+                        {.row = *chosen,
+                         .upgrades = upgrades,
+                         .color = color > 0 && color < std::size(DYES) ? DYES[color] : 0,
+                         .slot = isWorn ? ItemTypeGetSlot(ConstItemPvpGetItem(*chosen).type) : ITEM_SLOT_NONE});
 }
 
 constexpr FrRow<PvpItem> ROWS[] = {

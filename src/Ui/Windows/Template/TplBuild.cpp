@@ -69,7 +69,8 @@ CodedText Describe(const AcctSkillTemplate& build)
         professions = TextJoin(professions, TEXT_COMMA, GmSkGetProfessionName(build.secondary));
     for (uint32_t i = 0; i < build.attributeCount; ++i)
     {
-        const CodedText rank = {TEXT_ATTRIBUTE_RANK, Str1(ConstAttribGetName(build.attributes[i])), Num1(build.ranks[i])};
+        const CodedText rank = {TEXT_ATTRIBUTE_RANK, Str1(ConstAttribGetName(build.attributes[i])),
+                                Num1(build.ranks[i])};
         attributes = i == 0 ? rank : TextJoin(attributes, TEXT_COMMA, rank);
     }
     return TextJoin(professions, TEXT_LINE_BREAK, attributes);

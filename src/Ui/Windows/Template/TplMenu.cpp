@@ -65,8 +65,9 @@ public:
     void Fill()
     {
         const bool isField = MsCliGetInstanceKind() == InstanceKind::FIELD;
-        const auto add = [&](uint32_t value, TextId label, bool isDisabled)
-        { FrSendMessage(Child(MENU), UiCtlDropMenuAddMsg{{.value = value, .label = label}, isDisabled}); };
+        const auto add = [&](uint32_t value, TextId label, bool isDisabled) {
+            FrSendMessage(Child(MENU), UiCtlDropMenuAddMsg{{.value = value, .label = label}, isDisabled});
+        };
         add(LOAD, TEXT_LOAD, isField);
         add(SAVE, TEXT_SAVE, false);
         add(MANAGE, TEXT_MANAGE_TEMPLATES, false);

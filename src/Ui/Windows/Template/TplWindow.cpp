@@ -145,8 +145,7 @@ private:
     {
         if (Has(SAVES))
             return TplBuildFromAgent(Kind(), m_agent);
-        return Has(SHOWS_CODE) ? TplBuildFromCode(Kind(), Typed(CODE).c_str())
-                               : TplBuildFromFile(Chosen().value_or(0));
+        return Has(SHOWS_CODE) ? TplBuildFromCode(Kind(), Typed(CODE).c_str()) : TplBuildFromFile(Chosen().value_or(0));
     }
     void Write()
     {
