@@ -168,6 +168,8 @@ std::optional<TplBuild> TplBuildFromCode(AcctTemplateKind kind, const char16_t* 
 
 std::optional<TplBuild> TplBuildFromAgent(AcctTemplateKind kind, AgentId agent)
 {
+    if (agent == AgentId{})
+        return {};
     if (kind == AcctTemplateKind::SKILLS)
         return DescribeSkills(agent);
     if (ItCliAgentHasEquipSummary(agent))

@@ -175,7 +175,7 @@ void TplWindow::Create(const FrCreateMsg& in)
     for (const AcctTemplateKind kind : {AcctTemplateKind::SKILLS, AcctTemplateKind::EQUIPMENT})
         if (Has(MANAGES) || kind == Kind())
             AcctCliTemplateLoad(kind);
-    if (Has(SAVES) && Has(EQUIPMENT))
+    if (Has(SAVES) && Has(EQUIPMENT) && m_agent != AgentId{})
         ItCliRequestEquipSummary(m_agent);
     for (const ChildRow& child : CHILDREN)
         if (Has(child.styles))
