@@ -584,7 +584,10 @@ BOOL SetFileSecurityW(const WCHAR* path, DWORD parts, const SECURITY_DESCRIPTOR*
         return TRUE;
     const mode_t enter = S_ISDIR(state.st_mode) ? S_IXUSR | S_IXGRP | S_IXOTH : 0;
     const mode_t everyone = S_IRUSR | S_IRGRP | S_IROTH | WRITE_MODES | enter;
-    const mode_t mode = descriptor->dacl ? state.st_mode & S_IRWXU : state.st_mode | everyone;
+    const mode_t program = S_IRWXU | S_IRGRP | S_IXGRP | S_IROTH | S_IXOTH;
+    const mode_t mode = descriptor->dacl == &ACL_PROGRAM ? program
+                        : descriptor->dacl               ? state.st_mode & S_IRWXU
+                                                         : state.st_mode | everyone;
     return chmod(host.c_str(), mode & 07777) == 0 ? TRUE : FailWithErrno();
 }
 

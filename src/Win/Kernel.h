@@ -9,6 +9,7 @@
 #include <atomic>
 #include <cstddef>
 #include <mutex>
+#include <string>
 
 // ------------------------------------------------------------------------------------------------ errors
 
@@ -50,8 +51,10 @@ void SetLastError(DWORD error);
 // Who may open a new object or file. The owner always may; a null access list admits everyone.
 struct ACL
 {
+    uint8_t mode;     // no two lists are one
 };
-inline constexpr ACL ACL_OWNER_ONLY{};
+inline constexpr ACL ACL_OWNER_ONLY{0};
+inline constexpr ACL ACL_PROGRAM{1};     // everyone may read and run it; new files can't be run here
 
 struct SECURITY_DESCRIPTOR
 {
@@ -95,7 +98,7 @@ BOOL ResetEvent(HANDLE event);
 HANDLE CreateSemaphoreW(const SECURITY_ATTRIBUTES* security, LONG initialCount, LONG maximumCount, const WCHAR* name);
 BOOL ReleaseSemaphore(HANDLE semaphore, LONG count, LONG* previousCount);
 
-// A named mutex is shared with all processes of the user. When it exists already the call opens it, without owning
+// A named mutex is shared with all processes of the user that have the same root of files. When it exists already the call opens it, without owning
 // it, and the last error is ERROR_ALREADY_EXISTS (else 0). Null makes a mutex of this process alone.
 HANDLE CreateMutexA(const SECURITY_ATTRIBUTES* security, BOOL initialOwner, const char* name);
 HANDLE OpenMutexA(DWORD access, BOOL inherit, const char* name);
@@ -268,6 +271,9 @@ BOOL SetPriorityClass(HANDLE process, DWORD priority);
 
 // The command line of this process as one text, each word quoted that needs it.
 const WCHAR* GetCommandLineW();
+
+// A word as it stands in a command line.
+std::u16string WinQuoteWord(const std::u16string& word);
 
 // Overwrites the value of an option, -NAME=VALUE and the like, which the list of processes shows to every user of the
 // machine.

@@ -92,22 +92,6 @@ std::vector<std::u16string> SplitCommandLine(std::u16string_view line)
     return words;
 }
 
-std::u16string QuoteWord(const std::u16string& word)
-{
-    if (!word.empty() && word.find_first_of(u" \t\"") == word.npos)
-        return word;
-    std::u16string quoted = u"\"";
-    size_t slashes = 0;
-    for (const char16_t c : word)
-    {
-        if (c == '"')
-            quoted.append(slashes + 1, '\\');
-        slashes = c == '\\' ? slashes + 1 : 0;
-        quoted += c;
-    }
-    return quoted.append(slashes, '\\') + u'"';
-}
-
 bool IsPath(const std::u16string& word)
 {
     return word.find_first_of(u"\\/") != word.npos;
@@ -193,6 +177,22 @@ pid_t StartProcess(const WCHAR* application, std::u16string_view commandLine, co
 }
 }
 
+std::u16string WinQuoteWord(const std::u16string& word)
+{
+    if (!word.empty() && word.find_first_of(u" \t\"") == word.npos)
+        return word;
+    std::u16string quoted = u"\"";
+    size_t slashes = 0;
+    for (const char16_t c : word)
+    {
+        if (c == '"')
+            quoted.append(slashes + 1, '\\');
+        slashes = c == '\\' ? slashes + 1 : 0;
+        quoted += c;
+    }
+    return quoted.append(slashes, '\\') + u'"';
+}
+
 BOOL CreateProcessW(const WCHAR* application, WCHAR* commandLine, const SECURITY_ATTRIBUTES*,
                     const SECURITY_ATTRIBUTES*, BOOL, DWORD, void*, const WCHAR* folder, STARTUPINFOW* startup,
                     PROCESS_INFORMATION* information)
@@ -263,7 +263,7 @@ std::u16string ReadCommandLine()
     std::ifstream file("/proc/self/cmdline", std::ios::binary);
     std::u16string text;
     for (std::string word; std::getline(file, word, '\0');)
-        text += (text.empty() ? u"" : u" ") + QuoteWord(WinTextFromHost(word));
+        text += (text.empty() ? u"" : u" ") + WinQuoteWord(WinTextFromHost(word));
     return text;
 }
 

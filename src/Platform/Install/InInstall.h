@@ -44,5 +44,9 @@ void InSetChapter(uint32_t chapter);     // notes that this chapter is installed
 // the process. When a step fails, all is as before.
 bool InInstall(const CptSignedFile& image, const char16_t* target, bool imageSwitch);
 
+// Takes the installed program off the machine, and tells the player what came of it.
+void InUninstall();
+void InDeleteProductKey();     // and with it what is stored for this product
+
 // Whether the system's parental control lets this user run the program; yes where it has none.
 bool InVerifyAccess();

@@ -4,7 +4,6 @@
 #include "Base/rtl/Path.h"
 #include "Base/rtl/Str.h"
 #include "Platform/Install/InInstall.h"
-#include "Platform/Install/InUninstall.h"
 #include "Platform/Main/MainCli.h"
 #include "Platform/Main/Param.h"
 #include "Platform/Os/OsPatch.h"

@@ -30,6 +30,14 @@ bool OsWindowIsOpen(const OsWindow* object);
 uint32_t OsWindowAddFont(OsWindow* object, int height, bool bold, bool underline);
 int OsWindowGetFontHeight(OsWindow* object, uint32_t font);
 
+// A place in units of a dialog's font: quarters of a letter's width, and eighths of its height.
+constexpr RECT OsWindowPlace(int x, int y, int width, int height)
+{
+    constexpr auto across = [](int units) { return units * 3 / 2; };
+    constexpr auto down = [](int units) { return units * 13 / 8; };
+    return {across(x), down(y), across(x + width), down(y + height)};
+}
+
 // How large the letters look: 1 to 3, or 0 for languages whose letters don't come in these sizes.
 uint32_t OsWindowFontSizeClass(OsWindow* object, uint32_t font);
 int OsWindowTextWidth(OsWindow* object, uint32_t font, const char* text);

@@ -52,7 +52,7 @@ public:
     }
     void SetQuest(const UiCtlWebLinkQuestMsg& in)
     {
-        if (ED_CHECK(IdNumber(in.quest) < QUESTS))
+        if (IdNumber(in.quest) < QUESTS)     // servers may have others
             SetWiki("Entry:Quest_%u", IdNumber(in.quest));
     }
     void SetGuild(const UiCtlWebLinkGuildMsg& in);
