@@ -94,7 +94,7 @@ class Guilds(Person):
     def may_leave(self, guild):
         return guild.members[self.name] != LEADER or len(guild.members) == 1
 
-    def dismiss(self, guild, name):
+    def dismiss_member(self, guild, name):
         member = self.realm.world.find_player(name)
         del guild.members[name]
         self.tell_guild(guild, ('GuildMemberRemove', name))
@@ -118,13 +118,13 @@ class Guilds(Person):
 
     @answers('GuildPromote')
     async def promote(self, transaction, name):
-        self.change_rank(self.check_rank(OFFICER, transaction), transaction, name, 1)
+        self.change_guild_rank(self.check_rank(OFFICER, transaction), transaction, name, 1)
 
     @answers('GuildDemote')
     async def demote(self, transaction, name):
-        self.change_rank(self.check_rank(LEADER, transaction), transaction, name, -1)
+        self.change_guild_rank(self.check_rank(LEADER, transaction), transaction, name, -1)
 
-    def change_rank(self, guild, transaction, name, change):
+    def change_guild_rank(self, guild, transaction, name, change):
         self.find_member(guild, name, transaction)
         rank = guild.members[name] + change
         if not LOWEST <= rank < guild.members[self.name]:
@@ -138,7 +138,7 @@ class Guilds(Person):
         self.find_member(guild, name, transaction)
         if guild.members[name] >= guild.members[self.name]:
             self.fail(transaction, RANK_TOO_LOW, f'{name} has as high a rank')
-        self.dismiss(guild, name)
+        self.dismiss_member(guild, name)
         self.send('GuildResult', transaction, 0)
 
     @answers('GuildLeave')
@@ -146,7 +146,7 @@ class Guilds(Person):
         guild = self.check_rank(LOWEST, transaction)
         if not self.may_leave(guild):
             self.fail(transaction, CANNOT, 'somebody else must lead the guild first')
-        self.dismiss(guild, self.name)
+        self.dismiss_member(guild, self.name)
         self.send('GuildResult', transaction, 0)
 
     @answers('GuildSetMessage')
@@ -303,7 +303,7 @@ class Guilds(Person):
         if not name:
             guild = expect(self.guild, 'there is none to leave')
             expect(self.may_leave(guild), 'somebody else must lead it first')
-            self.dismiss(guild, self.name)
+            self.dismiss_member(guild, self.name)
             return f'{self.name} has no guild now'
         expect(not self.guild, f'{self.name} has a guild')
         guild = expect(expect(self.realm.world.find_player(name), f'{name} is not here').guild, f'{name} has no guild')

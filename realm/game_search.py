@@ -13,7 +13,7 @@ class Searches(Parties):
                 self.send(*party.describe_search())
         for life in self.place.lives:
             if isinstance(life, Walker):            # those who can be hired
-                self.send('HenchmanAdded', life.agent.id)
+                self.send('HenchmanAdd', life.agent.id)
 
     # --------------------------------------------------------------------------------------------- search
 

@@ -299,6 +299,7 @@ void GuRoster::Request(uint32_t deed)
 {
     const GuDeed& row = GuDeedGetAll()[deed];
     CtlEditSetText(Edit(row.page), u"");
+    FrSetKeyFocus({});
     FrEnable(Child(FIRST_DEED + deed), false);     // until the answer
     row.request(m_subject, deed);
 }

@@ -220,6 +220,7 @@ void PtFrame::Invite()
     else
         PyCliInvitePlayer(AvSelectGetTarget());
     CtlEditSetText(Child(NAME), u"");
+    FrSetKeyFocus({});
 }
 
 // --- Where the party goes. Each button waits for an answer, or for the next change. ---

@@ -88,6 +88,7 @@ public:
     void Announce()
     {
         FrEnable(Child(ANNOUNCE), false);
+        FrSetKeyFocus({});
         if (OwnEntry())
             PyCliSearchWithdraw();
         else
