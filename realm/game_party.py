@@ -124,6 +124,8 @@ class Party:
         self.heroes += other.heroes
         for player in other.players:
             player.party = self
+            if self.search is not None:
+                player.send('SearchOwnEntry', self.id)
         self.gather()
         self.update_search()
 

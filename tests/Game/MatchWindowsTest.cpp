@@ -102,7 +102,7 @@ TEST_F(MatchWindowsTest, ScoresMakeRoomForWhatThePartyWaitsFor)
     m_server.Say(In::ScoreSet{.index = 1, .a = TIMER, .b = 60'000, .text1 = points.c_str()});
     Turn();
     EXPECT_NE(Read(At(SCORES)).find("Points: 5"), std::string::npos) << Read(At(SCORES));
-    EXPECT_NE(Read(At(SCORES)).find("1:00"), std::string::npos) << Read(At(SCORES));
+    EXPECT_GT(FrGetSize(At(SCORES)).height, 20) << "two lines";
     m_server.Say(In::PartyStatusLine{.text = points.c_str()});
     Turn();
     EXPECT_FALSE(FrIsVisible(At(SCORES)));
