@@ -56,13 +56,14 @@ public:
             FrTimerSet(Frame(), TIMER, STEP);
     }
 
+    void Measure(FrMeasureMsg& in) { in.needed = FrMeasure(Child(LINES), in); }
+
 private:
     std::u16string m_shown;     // coded
 };
 constexpr FrRow<ScoreBox> ROWS[] = {
-    FrOn<FrCreateMsg, &ScoreBox::Create>,
-    FrOn<FrTimerMsg, &ScoreBox::Refresh>,
-    FrHear<ScoreStored, &ScoreBox::Later>,
+    FrOn<FrCreateMsg, &ScoreBox::Create>,   FrOn<FrTimerMsg, &ScoreBox::Refresh>,
+    FrOn<FrMeasureMsg, &ScoreBox::Measure>, FrHear<ScoreStored, &ScoreBox::Later>,
     FrHear<ScoreRemoved, &ScoreBox::Later>,
 };
 }
