@@ -112,13 +112,12 @@ class GameConnection(Equipment, Skills, Looks, Talk, Matches, Heroes, Trades, Me
     def show_interface(self):
         """What the windows of the game show of the character."""
         level, most_energy, most_health = 36, 41, 42
-        summary = struct.unpack_from('<I', self.ticket.character.summary, 28)[0]
         agent = self.agent.id
         self.show_inventory()
         self.show_unlocks()
         self.show_skills()
         self.show_heroes()
-        self.send('AgentEvent', level, agent, summary >> 4 & 31)
+        self.send('AgentEvent', level, agent, self.ticket.character.level_now)
         self.send('AgentEvent', most_energy, agent, 20)
         self.send('AgentEvent', most_health, agent, HEALTH)
         self.show_progress()
@@ -154,7 +153,14 @@ class GameConnection(Equipment, Skills, Looks, Talk, Matches, Heroes, Trades, Me
 
     @answers('Ready')
     async def languages(self, *spoken):
-        """The client has its modules ready for a map."""
+        """The client has its modules ready for a map, and fetches that first, with all that belongs to it."""
+        listed, to_enter, place = 1, 0, self.ticket.map
+        self.send('ManifestBuffer', listed)
+        self.send('ManifestPiece', struct.pack('<HI', 1, place.file))
+        self.send('ManifestRequest', to_enter, place.id, self.realm.library.table_version)
+
+    @answers('MapFilesDone')
+    async def enter(self):
         self.load_map()
         if self.ticket.observes:
             self.watch()

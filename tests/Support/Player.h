@@ -70,6 +70,8 @@ protected:
     {
         const std::string command = variables + " ALSOFT_DRIVERS=null HOME=" + (m_root / "home").string() +
                                     " LC_ALL=en_US.UTF-8 exec \"$0\" \"$@\" 2>" + (m_root / "errors").string();
+        if (!m_downloads)
+            options.push_back("-nodownload");
         options.insert(options.begin(), {"/bin/sh", "-c", command, m_root / "Ky.exe"});
         return ChildProcess(std::move(options));
     }
@@ -163,6 +165,7 @@ protected:
     }
 
     TestRoot m_root;
+    bool m_downloads = false;     // else the archive is all that there is
 
 private:
     struct Place

@@ -383,6 +383,7 @@ public:
         const bool hasGames = OpenGameExplorer() != nullptr;
         if (hasGames)
             AddGameTasks();
+        AddUpgradeHints();
         if (!hasGames || !m_plan.image)
             AddShortcuts();
         AddUninstallEntry();
@@ -451,6 +452,23 @@ private:
         }
     }
 
+    // Systems without a list of games look here when they become ones that have it.
+    void AddUpgradeHints()
+    {
+        constexpr DWORD VISTA = 6;
+        if ((GetVersion() & 0xFF) >= VISTA)
+            return;
+        const std::u16string key =
+            u"Software\\Microsoft\\Windows\\CurrentVersion\\GameUX\\GamesToFindOnWindowsUpgrade\\" +
+            FormatGuid(m_plan.gameId);
+        for (const auto& [value, text] :
+             {std::pair(u"GDFBinaryPath", m_program), std::pair(u"GameInstallPath", m_folder)})
+        {
+            Add<RegistryStep>(IN_STEP_MACHINE, key, value, text);
+            Add<RegistryStep>(IN_STEP_USER, u"Software\\Classes\\" + key, value, text);
+        }
+    }
+
     void AddShortcuts()
     {
         for (const auto& row : SHORTCUT_FOLDERS)
@@ -479,6 +497,7 @@ private:
     {
         Add<SweepStep>(0, WithExtension(m_program, u".dat"));
         Add<SweepStep>(0, WithExtension(m_program, u".tmp"));
+        Add<SweepStep>(0, WithExtension(m_program, u".new"));
         Add<SweepStep>(0, Join(m_folder, u"*.log"));
     }
 
