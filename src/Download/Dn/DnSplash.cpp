@@ -344,6 +344,7 @@ public:
         while (m_phase != Phase::ENDED)
         {
             FcArchiveProcess();
+            DnTrackSave();
             Step();
             ExeSleep(ROUND_MS);
         }
@@ -503,7 +504,8 @@ private:
             image = CptSignedFile::Check(FC_FILE_PROGRAM, m_program, content.Bytes());
         }
         if (!image)
-            FileArchiveDelete(nullptr, m_program);     // it is fetched anew next time
+            for (const FileId file : {m_program, FC_FILE_PROGRAM})     // it is fetched anew next time
+                FileArchiveDelete(nullptr, file);
         return image;
     }
 
