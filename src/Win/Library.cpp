@@ -1,6 +1,6 @@
 #include "Win/Library.h"
 
-#include "Win/Direct3D9.h"
+#include "Win/Direct3D8.h"
 #include "Win/DirectSound.h"
 #include "Win/File.h"
 
@@ -23,6 +23,7 @@ struct WinLibrary
 namespace
 {
 const WinFunction DIRECT3D[] = {{"Direct3DCreate9", reinterpret_cast<FARPROC>(Direct3DCreate9)}};
+const WinFunction DIRECT3D_8[] = {{"Direct3DCreate8", reinterpret_cast<FARPROC>(Direct3DCreate8)}};
 const WinFunction DIRECT_SOUND[] = {
     {"DirectSoundCreate8", reinterpret_cast<FARPROC>(DirectSoundCreate8)},
     {"DirectSoundEnumerateA", reinterpret_cast<FARPROC>(DirectSoundEnumerateA)},
@@ -30,9 +31,9 @@ const WinFunction DIRECT_SOUND[] = {
 };
 
 WinLibrary s_libraries[] = {
-    {"d3d9.dll", DIRECT3D}, {"dsound.dll", DIRECT_SOUND}, {},     // provided by a test
+    {"d3d9.dll", DIRECT3D}, {"d3d8.dll", DIRECT3D_8}, {"dsound.dll", DIRECT_SOUND}, {},     // provided by a test
 };
-WinLibrary& s_provided = s_libraries[2];
+WinLibrary& s_provided = s_libraries[3];
 constinit WinFunction s_replacement = {};
 
 WinLibrary* Find(std::string_view name)
