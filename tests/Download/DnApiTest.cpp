@@ -5,7 +5,10 @@
 #include "Base/rtl/Setting.h"
 #include "Download/Client/FcApi.h"
 #include "Download/Dn/DnInt.h"
+#include "Download/Dn/DnSplash.h"
+#include "Platform/Evt/EvtApi.h"
 #include "Platform/Exe/ExeThread.h"
+#include "Platform/Install/InInstall.h"
 #include "Support/Realm.h"
 #include "Support/TestRoot.h"
 
@@ -108,6 +111,45 @@ std::string DescribeFiles(const TestRoot& root)
 }
 }     // namespace
 
+// Whoever is killed loses a few seconds of a download, also where only its bytes are shown, as in play.
+TEST(DnApi, SavesWhatIsTracked)
+{
+    const TestRoot root;
+    root.Write("Ky.ini", "[Servers]\nDomain = nowhere\n");
+    const ChildProcess client(
+        []
+        {
+            SettingUseFile(u"C:\\Ky.ini");
+            const Owned<HArchive> archive(FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ | FILE_ACCESS_WRITE));
+            FileSetDefaultArchive(archive.get());
+            DnInitialize(true);
+            DnTrackBegin(false, false);
+            FileWrite(Owned<HFile>(FileOpenId(MAP, FILE_ACCESS_WRITE)).get(), "map", 3);
+            for (;; ExeSleep(10))
+                DnPollProgress();
+            return 0;
+        });
+    const auto isSaved = [&]
+    {
+        std::error_code isMissing;
+        std::filesystem::copy_file(root / "Ky.dat", root / "seen.dat",
+                                   std::filesystem::copy_options::overwrite_existing, isMissing);
+        ChildProcess reader(
+            []
+            {
+                const Owned<HArchive> archive(FileOpenArchive(u"C:\\seen.dat", FILE_ACCESS_READ));
+                return archive && FileArchiveFindStream(archive.get(), MAP, 0) ? 0 : 1;
+            });
+        return reader.Wait() == 0;
+    };
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
+    while (!isSaved())
+    {
+        ASSERT_LT(std::chrono::steady_clock::now(), end);
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    }
+}
+
 TEST(DnApi, BringsWhatTheGameAsksFor)
 {
     TestRoot root;
@@ -122,4 +164,48 @@ TEST(DnApi, BringsWhatTheGameAsksFor)
             return testing::Test::HasFailure() ? 1 : 0;
         });
     EXPECT_EQ(client.Wait(std::chrono::seconds(120)), 0);
+}
+
+namespace
+{
+void OnSplashStart(const EvtInfo&, const void*)
+{
+    FcStart(nullptr, false);
+    EXPECT_FALSE(DnSplashRun({}));
+    EvtRequestQuit();
+}
+}     // namespace
+
+// It stays neither as a program nor as what the next one is packed against.
+TEST(DnSplash, KeepsNoProgramWithAWrongSignature)
+{
+    const TestRoot root;
+    root.Write("program", std::string(5000, 'x'));
+    const Realm realm(root / "", DescribeFiles(root) + "[program]\nversion = 379381\npath = 'program'\n");
+    ASSERT_TRUE(realm.WaitUntilReady());
+    setenv("KY_HOSTS", (root / "hosts").c_str(), 1);
+    std::string settings = root.Read("Ky.ini");
+    char& digit = settings.at(settings.find("ProgramModulus = ") + 30);
+    digit = digit == '1' ? '2' : '1';
+    root.Write("Ky.ini", settings);
+    ChildProcess client(
+        []
+        {
+            SettingUseFile(u"C:\\Ky.ini");
+            const Owned<HArchive> archive(FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ | FILE_ACCESS_WRITE));
+            FileSetDefaultArchive(archive.get());
+            DnInitialize(true);
+            static std::array<const char*, IN_STRING_COUNT> s_texts;
+            s_texts.fill("Kyrovan");
+            InInitialize(s_texts, {});
+            EvtRun(OnSplashStart, 0, nullptr, nullptr);
+            ExeRun();
+            EXPECT_FALSE(IsThere(FC_FILE_PROGRAM));
+            EXPECT_FALSE(IsThere(FileId{379381}));
+            FcStop();
+            ExeShutdown();
+            return 0;
+        });
+    EXPECT_EQ(client.Wait(std::chrono::seconds(120)), 0);
+    EXPECT_TRUE(realm.WaitFor("sends 379381"));
 }

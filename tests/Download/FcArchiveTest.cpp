@@ -132,12 +132,16 @@ protected:
         const FileContent content(FileRef(file, stream));
         return content ? Content(content.Bytes().begin(), content.Bytes().end()) : Content{'-'};
     }
-    void Store(FcFile file, const Content& content)
+    void StoreStream(FileId file, uint8_t stream, std::span<const uint8_t> content)
     {
         bool open = false;
-        ExeFileWrite(backend, file.version, 0, content.data(), static_cast<uint32_t>(content.size()),
-                     ExeFileStore::PLAIN, &open);
-        ExeFileClose(backend, file.version, 0, &open);
+        ExeFileWrite(backend, file, stream, content.data(), static_cast<uint32_t>(content.size()), ExeFileStore::PLAIN,
+                     &open);
+        ExeFileClose(backend, file, stream, &open);
+    }
+    void Store(FcFile file, const Content& content)
+    {
+        StoreStream(file.version, 0, content);
         ExeFileLink(backend, file.base, file.version);
     }
     // All ids that name something.
@@ -247,9 +251,7 @@ TEST_F(FcArchive, KeepsWhatHasArrivedForTheNextStart)
     EXPECT_EQ(Read(BASE), NONE);
 
     Restart();
-    bool open = false;     // one of them is damaged meanwhile
-    ExeFileWrite(backend, OTHER_NEW, 255, content.data(), 12, ExeFileStore::PLAIN, &open);
-    ExeFileClose(backend, OTHER_NEW, 255, &open);
+    StoreStream(OTHER_NEW, 255, std::span(content).first(12));     // one of them is damaged meanwhile
     const uint32_t again = Request({BASE, OTHER});
     Connect(files);
     ASSERT_TRUE(Until([&] { return Read(BASE) == content; })) << "without being sent again";
@@ -293,32 +295,45 @@ TEST_F(FcArchive, FetchesADamagedTableThreeTimes)
 
 TEST_F(FcArchive, ForgetsWhatServersNoLongerHave)
 {
-    constexpr FileId OWN{10}, KEPT{8000}, NEWER_TABLE{0x20000002};
-    const Content content = SomeContent(1000, 1);
-    Store({OWN, OWN}, content);
-    Store({KEPT, KEPT}, content);
-    const std::vector<Served> before = {{{NEW, BASE}}, {{OTHER_NEW, OTHER}}, {{FileId{8001}, KEPT}}};
-    const Content beforeTable = TableOf(before);
-    Store({TABLE, FC_FILE_DEPENDENCIES}, beforeTable);
-    Store({NEW, BASE}, content);
-    Store({OLD, OTHER}, content);
+    constexpr FileId OWN{10}, KEPT{8000}, GIVEN_UP{9550};
+    // The next table's version may be any number.
+    for (const FileId nextTable : {FileId{0x20000002}, FileId{0x20000000}})
+    {
+        const Content content = SomeContent(1000, 1);
+        Store({OWN, OWN}, content);
+        Store({KEPT, KEPT}, content);
+        const std::vector<Served> before = {{{NEW, BASE}}, {{OTHER_NEW, OTHER}}, {{FileId{8001}, KEPT}}};
+        const Content beforeTable = TableOf(before);
+        Store({TABLE, FC_FILE_DEPENDENCIES}, beforeTable);
+        Store({NEW, BASE}, content);
+        Store({OLD, OTHER}, content);
+        StoreStream(GIVEN_UP, FC_STREAM_ARRIVED, content);
 
-    // The table in the archive is current: what is outdated is put away.
-    Request({KEPT});
-    Connect(before);
-    ASSERT_TRUE(Until([&] { return Read(OTHER) == NONE; }));
-    EXPECT_EQ(Read(FcBackupId(OTHER)), content);
-    EXPECT_EQ(Read(KEPT), NONE) << "was asked for";
+        // The table in the archive is current: what is outdated is put away.
+        Request({KEPT});
+        Connect(before);
+        ASSERT_TRUE(Until([&] { return Read(OTHER) == NONE; }));
+        EXPECT_EQ(Read(FcBackupId(OTHER)), content);
+        EXPECT_EQ(Read(KEPT), NONE) << "was asked for";
+        EXPECT_EQ(Read(GIVEN_UP, FC_STREAM_ARRIVED), NONE);
 
-    Restart();
-    const std::vector<Served> after = {{{OTHER_NEW, OTHER}}};
-    Request({OTHER});
-    FcOnServer({PROGRAM, NEWER_TABLE, 0});
-    ASSERT_TRUE(Until([&] { return FcOnFileReceived(Pack(NEWER_TABLE, TableOf(after), beforeTable)); }));
-    ASSERT_TRUE(Until(HasTable));
-    EXPECT_EQ(Read(BASE), NONE);
-    EXPECT_EQ(Read(FcBackupId(OTHER)), content) << "is still of use";
-    EXPECT_EQ(Read(OWN), content);
+        Restart();
+        const std::vector<Served> after = {{{OTHER_NEW, OTHER}}};
+        Request({OTHER});
+        FcOnServer({PROGRAM, nextTable, 0});
+        ASSERT_TRUE(Until(
+            [&] {
+                return FcOnFileReceived(Pack(nextTable, TableOf(after), nextTable > TABLE ? beforeTable : Content()));
+            }));
+        ASSERT_TRUE(Until(HasTable));
+        EXPECT_EQ(Read(BASE), NONE);
+        EXPECT_EQ(Read(FcBackupId(OTHER)), content) << "is still of use";
+        EXPECT_EQ(Read(OWN), content);
+
+        for (const FileId file : {KEPT, BASE, OTHER, FcBackupId(OTHER), FC_FILE_DEPENDENCIES})
+            FcDropContent(backend, file);
+        Restart();
+    }
 }
 
 // Expanders of kinds that no other module has.

@@ -91,6 +91,13 @@ std::optional<CptSignedFile> CptSignedFile::OfRunningProgram()
     return CptSignedFile(std::move(*bytes));
 }
 
+bool CptSignedFile::IsRunningProgram() const
+{
+    const std::optional<CptSignedFile> running = OfRunningProgram();
+    return running && m_bytes.size() >= running->m_bytes.size() &&
+           std::ranges::equal(running->m_bytes, std::span(m_bytes).first(running->m_bytes.size()));
+}
+
 bool CptHasProgramKey()
 {
     return ReadProgramKey().has_value();

@@ -23,6 +23,7 @@ public:
     CptSignedFile& operator=(CptSignedFile&&) = default;
 
     std::span<const uint8_t> Bytes() const { return m_bytes; }     // with the signature
+    bool IsRunningProgram() const;                                 // whose own file may lack the signature
 
 private:
     explicit CptSignedFile(std::vector<uint8_t> bytes) : m_bytes(std::move(bytes)) {}

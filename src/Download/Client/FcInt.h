@@ -29,6 +29,10 @@ struct FcFile
 constexpr FileId FC_FILE_PORT{1};                    // where the port that worked is kept
 constexpr FileId FC_FILE_SECOND_TABLE{4096};         // of the same form as the next
 constexpr FileId FC_FILE_DEPENDENCIES{4097};         // the table of all files
+constexpr bool FcIsTable(FileId base)
+{
+    return base == FC_FILE_DEPENDENCIES || base == FC_FILE_SECOND_TABLE;
+}
 constexpr uint32_t FC_MAX_FILE_SIZE = 0x3F00000;     // packed or not
 
 // Ids below are the client's own, whatever a server says; those above name older copies, and files that are being made.

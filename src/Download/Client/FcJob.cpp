@@ -12,7 +12,6 @@
 namespace
 {
 constexpr uint8_t STREAM_FILE = 0;
-constexpr uint8_t STREAM_ARRIVED = 255;
 
 // The disk never gets full: an archive whose write fails commits nothing more in that run.
 constexpr uint64_t RESERVE_BYTES = 16 << 20;
@@ -70,7 +69,7 @@ std::optional<FcPersisted> FcReadPersisted(FileId version, std::span<const uint8
 
 FcJob::FcJob(HArchive archive, const FcFile& wanted, FileId older) : file(wanted), reference(older), m_archive(archive)
 {
-    if (FileArchiveFindStream(archive, file.version, STREAM_ARRIVED))
+    if (FileArchiveFindStream(archive, file.version, FC_STREAM_ARRIVED))
         phase = FcPhase::STORED;
 }
 
@@ -121,7 +120,7 @@ FcStep FcJob::Damaged(const char* what)
 FcStep FcJob::Read()
 {
     if (!m_input)
-        m_input.reset(FileOpenArchiveEntry(m_archive, file.version, STREAM_ARRIVED, FILE_ACCESS_READ));
+        m_input.reset(FileOpenArchiveEntry(m_archive, file.version, FC_STREAM_ARRIVED, FILE_ACCESS_READ));
     if (m_input && !FileIsReadComplete(m_input.get()))
         return FcStep::READING;
     std::optional<FcPersisted> stored;
@@ -172,7 +171,7 @@ bool FcJob::Persist()
     if (!HasRoom())
         return false;
     const std::vector<uint8_t> bytes = FcWritePersisted(m_content, phase == FcPhase::PACKED);
-    if (!WriteStream(m_archive, file.version, STREAM_ARRIVED, bytes, ExeFileStore::COMPRESSED))
+    if (!WriteStream(m_archive, file.version, FC_STREAM_ARRIVED, bytes, ExeFileStore::COMPRESSED))
         return false;
     m_content = {};
     m_input.reset();
@@ -213,7 +212,7 @@ FcStep FcJob::Place(const FcHow& how)
         phase = FcPhase::UNPACKED;
         return FcStep::NO_ROOM;
     }
-    if (file.base == FC_FILE_DEPENDENCIES || file.base == FC_FILE_SECOND_TABLE)
+    if (FcIsTable(file.base))
         return PlaceTable();
     return FcPlace(backend, file) ? FcStep::DONE : Damaged("storing failed");
 }

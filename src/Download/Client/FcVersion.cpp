@@ -3,6 +3,8 @@
 #include "Download/Client/FcDep.h"
 #include "Platform/Exe/ExeFile.h"
 
+#include <algorithm>
+
 namespace
 {
 constexpr uint32_t LAST_KEPT_ID = 8191;     // whatever version stands there
@@ -45,8 +47,9 @@ bool Tidy(ExeArchiveFile* archive, FileId id, const FcFile& wanted)
 {
     if (WithoutMark(id) < wanted.base)
         return ExeFileDelete(archive, id);
-    // A newer version: the base's id must not lead to it any more.
-    if (WithoutMark(id) > wanted.version)
+    // A newer version: the base's id must not lead to it any more. Of tables the last one is kept, whatever its number, since
+    // it knows which files are to go.
+    if (WithoutMark(id) > wanted.version && !FcIsTable(wanted.base))
     {
         FcDropContent(archive, id);
         return true;
@@ -76,6 +79,8 @@ FileId FcFindReference(ExeArchiveFile* archive, const FcFile& file)
         if (Tidy(archive, ids.smallest, file) || Tidy(archive, ids.largest, file))
             continue;
         if (!IsBackup(ids.smallest))     // what has arrived of the wanted version itself
+            return FILE_ID_NONE;
+        if (WithoutMark(ids.largest) > file.version)
             return FILE_ID_NONE;
         if (ExeFileStreamExists(archive, ids.smallest, 0))
         {
@@ -120,12 +125,18 @@ void FcPurgeStale(ExeArchiveFile* archive, const FcDepTable& table)
 {
     std::vector<StreamListRecord> streams;
     ExeFileListArchive(archive, streams);
+    std::vector<FileId> versions;
+    for (const FcFile& file : table.Files())
+        versions.push_back(file.version);
+    std::ranges::sort(versions);
     const ExeFileOneCommit together(archive);
     for (const StreamListRecord& stream : streams)
     {
         if (IsBackup(stream.smallestId) || IdNumber(stream.smallestId) <= LAST_KEPT_ID)
             continue;
         const FcFile* file = table.Find(stream.smallestId);
+        if (!file && stream.stream == FC_STREAM_ARRIVED && !std::ranges::binary_search(versions, stream.smallestId))
+            FcDropContent(archive, stream.smallestId);
         // A file of several streams is listed as often, and put away once.
         if (!file || file->version == stream.largestId || !FindIds(archive, stream.smallestId))
             continue;

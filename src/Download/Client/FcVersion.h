@@ -18,6 +18,8 @@ constexpr FileId FcMakingId(FileId version)
     return FileId{IdNumber(version) | FC_END_OF_SERVED_IDS};
 }
 
+constexpr uint8_t FC_STREAM_ARRIVED = 255;     // of a version, until it is made
+
 bool FcIsCurrent(ExeArchiveFile* archive, const FcFile& file);
 
 // Puts the older version away, deletes what is in the way, and answers which version is there as a reference, or none.
@@ -31,7 +33,7 @@ void FcDropContent(ExeArchiveFile* archive, FileId file);
 
 void FcDropUnfinished(ExeArchiveFile* archive);     // of a run that was killed
 
-// Puts away what is stored in another version than the table names.
+// Puts away what is stored in another version than the table names, and deletes what has arrived of such versions.
 void FcPurgeStale(ExeArchiveFile* archive, const FcDepTable& table);
 
 // Deletes the files that an older table named and the new one doesn't.

@@ -137,6 +137,7 @@ Progress Look()
 {
     IssueJoined();
     FcArchiveProcess();
+    DnTrackSave();
     Progress progress;
     progress.state = FcGetProgress(progress.counts);
     return progress;

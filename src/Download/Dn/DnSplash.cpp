@@ -344,6 +344,7 @@ public:
         while (m_phase != Phase::ENDED)
         {
             FcArchiveProcess();
+            DnTrackSave();
             Step();
             ExeSleep(ROUND_MS);
         }
@@ -456,10 +457,13 @@ private:
             LogPrint(LOG_FAILURE, "There is another version of the program (%u), but no key to check it by",
                      IdNumber(program));
         if (m_options.isOtherCopy)
-        {
             m_phase = Phase::HAND_OVER;
-            return;
-        }
+        else
+            FetchContent();
+    }
+
+    void FetchContent()
+    {
         if (m_options.mustUpdate)
         {
             DnCloseSplash();
@@ -477,6 +481,13 @@ private:
     {
         const std::optional<CptSignedFile> image = ReadImage();
         bool isDone = false;
+        // Servers may know this program by another version than its own: it would start itself again and again.
+        if (image && !m_options.isOtherCopy && image->IsRunningProgram())
+        {
+            LogPrint(LOG_FAILURE, "This program is version %u, but file servers call it %u",
+                     IdNumber(DN_PROGRAM_VERSION), IdNumber(m_program));
+            return FetchContent();
+        }
         if (image && m_options.isOtherCopy)
         {
             if (!s_state.window && !InCheckFolder(0, PATH_SIZE, m_folder))
@@ -503,7 +514,8 @@ private:
             image = CptSignedFile::Check(FC_FILE_PROGRAM, m_program, content.Bytes());
         }
         if (!image)
-            FileArchiveDelete(nullptr, m_program);     // it is fetched anew next time
+            for (const FileId file : {m_program, FC_FILE_PROGRAM})     // it is fetched anew next time
+                FileArchiveDelete(nullptr, file);
         return image;
     }
 

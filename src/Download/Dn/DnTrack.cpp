@@ -12,6 +12,7 @@ constexpr TimeMs SAVE_MS = 5000;
 
 struct State
 {
+    bool isTracking = false;
     bool holds = false;
     bool isMarked = false;
     FcProgress start;
@@ -20,16 +21,6 @@ struct State
     TimeMs saved = 0;
 };
 State s_state;
-
-// What has arrived is on the disk from now on: a client that is killed goes on from there.
-void SaveNowAndThen()
-{
-    const TimeMs now = ExeTimeGetMs();
-    if (now - s_state.saved < SAVE_MS)
-        return;
-    s_state.saved = now;
-    DnArchiveSetWriteThrough(false);
-}
 
 DnState StateOf(FcState state, const FcProgress& progress, uint32_t fraction)
 {
@@ -46,8 +37,8 @@ DnState StateOf(FcState state, const FcProgress& progress, uint32_t fraction)
 
 void DnTrackStart(bool holds, bool isMarked)
 {
-    s_state = {.holds = holds, .isMarked = isMarked};
-    if (!DnIsEnabled())
+    s_state = {.isTracking = DnIsEnabled(), .holds = holds, .isMarked = isMarked};
+    if (!s_state.isTracking)
         return;
     DnArchiveSetWriteThrough(false);
     FcArchiveProcess();
@@ -60,7 +51,17 @@ void DnTrackStop()
 {
     if (DnIsEnabled())
         DnArchiveSetWriteThrough(true);
-    s_state.holds = s_state.isMarked = false;
+    s_state.isTracking = s_state.holds = s_state.isMarked = false;
+}
+
+// Either switch of the archive writes what has gathered.
+void DnTrackSave()
+{
+    const TimeMs now = ExeTimeGetMs();
+    if (!s_state.isTracking || now - s_state.saved < SAVE_MS)
+        return;
+    s_state.saved = now;
+    DnArchiveSetWriteThrough(false);
 }
 
 void DnTrackReleaseHold()
@@ -82,7 +83,6 @@ DnProgress DnTrackProgress(FcState state, const FcProgress& progress)
 {
     if (!DnIsEnabled())
         return s_state.holds ? DnProgress{.percent = 0, .fraction = 0} : DnProgress{};
-    SaveNowAndThen();
     const TimeMs now = ExeTimeGetMs();
     const bool isFrozen = s_state.holds || progress.isGrowing;
     const uint32_t fraction = isFrozen ? s_state.estimator.Fraction() : s_state.estimator.Estimate(progress, now);

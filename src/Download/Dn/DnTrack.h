@@ -11,6 +11,7 @@
 
 void DnTrackStart(bool holds, bool isMarked);
 void DnTrackStop();
+void DnTrackSave();     // in every round: a client that is killed goes on from a few seconds before
 void DnTrackReleaseHold();
 bool DnTrackIsMarked();
 uint32_t DnTrackBytesSinceStart(FcState state, const FcProgress& progress);

@@ -13,7 +13,7 @@ constexpr uint32_t DN_BAR_COLOR = 0xFFB58F4E;
 constexpr uint32_t DN_CHOSEN_COLOR = 0xFFF0B040;
 
 constexpr RECT DN_BANNER = {26, 24, 486, 160};
-constexpr RECT DN_PAGE = {28, 176, 484, 272};     // between banner and strip
+constexpr RECT DN_PAGE = {28, 166, 484, 276};     // between banner and strip
 constexpr RECT DN_STATUS = {24, 286, 488, 304};
 constexpr RECT DN_BAR = {24, 308, 488, 326};
 constexpr RECT DN_BELOW_BAR = {24, 332, 488, 350};
