@@ -52,7 +52,7 @@ public:
     }
     void SetQuest(const UiCtlWebLinkQuestMsg& in)
     {
-        if (ED_CHECK(IdNumber(in.quest) < QUESTS))
+        if (IdNumber(in.quest) < QUESTS)     // servers may know more
             SetWiki("Entry:Quest_%u", IdNumber(in.quest));
     }
     void SetGuild(const UiCtlWebLinkGuildMsg& in);

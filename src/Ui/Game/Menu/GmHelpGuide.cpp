@@ -167,7 +167,10 @@ void Group::Refresh()
 void Group::AddQuests()
 {
     for (const QuestId quest : CharCliQuestLogEnum())
-        Add(CharCliQuestGetText(quest).name, UiCtlWebLinkQuestMsg{quest});
+    {
+        const CodedText name = CharCliQuestGetText(quest).name;
+        Add(name ? name : CodedText(TEXT_UNNAMED), UiCtlWebLinkQuestMsg{quest});
+    }
     if (!CharCliMissionObjectiveEnum().empty())
         AddMission({MsCliGetMapId(), static_cast<uint32_t>(MsCliGetInstanceKind())});
 }

@@ -69,9 +69,9 @@ public:
     void Create(const FrCreateMsg& in);
     void Fill()
     {
-        for (uint32_t slot = 0; slot < SKILL_BAR_SLOTS; ++slot)
-            FrSendMessage(Child(SLOTS + slot),
-                          GmSkImageSkillMsg{CharCliSkillBarGetSlot(CharCliPlayerGetAgent(), slot).skill});
+        const AgentId own = CharCliPlayerGetAgent();
+        for (uint32_t slot = 0; slot < SKILL_BAR_SLOTS && own != AgentId{}; ++slot)
+            FrSendMessage(Child(SLOTS + slot), GmSkImageSkillMsg{CharCliSkillBarGetSlot(own, slot).skill});
     }
     void HearBar(const SkillBarChanged& in)
     {

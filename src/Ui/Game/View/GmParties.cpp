@@ -5,10 +5,12 @@
 #include "Client/Party/PyCli.h"
 #include "Events/ChatEvents.h"
 #include "Events/PartyEvents.h"
+#include "Events/ShellEvents.h"
 #include "Events/WindowEvents.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/TextNames.h"
 #include "Ui/Controls/UiCtlDlg.h"
+#include "Ui/Game/Mission/GmMissionStatus.h"
 #include "Ui/Game/View/GmPopups.h"
 #include "Ui/Game/View/GmWindows.h"
 #include "Ui/Shell/UiError.h"
@@ -114,6 +116,16 @@ public:
             ShowBattles({true});
     }
 
+    // Whoever was refused for now can still choose among the battles.
+    void ChooseBattle()
+    {
+        if (!PyCliGetFlag40())
+            return;
+        GmWindowOpen(GmWindow::PARTY_BATTLE);
+        const FrameId status = FrGetChild(Child(uint32_t(GmChild::MISSION_STATUS)), 0);
+        FrSendMessage(status, GmMissionStatusBattlesMsg{true});
+    }
+
     // --- Answers, and what others want ---
     void HearAnswer(const PartyAnswered& in)
     {
@@ -136,6 +148,11 @@ public:
         if (const PyCliSearchEntry* entry = PyCliSearchFind(in.entry))
             CommCliShowText(CHAT_GAME, {TEXT_WANTS_TO_JOIN, Lit1(entry->name.c_str())});
     }
+    void LeaveMatch(const UiAnswered& in)
+    {
+        if (in.yes)
+            GamePost(ReturnWanted{});
+    }
     void OfferObserving() { UiAsk(Frame(), REDIRECT, TEXT_OBSERVE_PARTIES_QUESTION); }
     void AnswerObserving(const UiAnswered& in)
     {
@@ -156,6 +173,8 @@ constexpr FrRow<GmParties> ROWS[] = {
     FrHear<BattleWindowWanted, &GmParties::ShowBattles>,
     FrHear<BattlesOpened, &GmParties::HearBattles>,
     FrHear<PartyModeChanged, &GmParties::HearMode>,
+    FrFrom<REFUSAL, UiErrorClosed, &GmParties::ChooseBattle>,
+    FrFrom<uint32_t(GmChild::OBSERVER_NOTICE), UiAnswered, &GmParties::LeaveMatch>,
     // answers, and what others want
     FrHear<PartyAnswered, &GmParties::HearAnswer>,
     FrHear<PartyEnterAnswered, &GmParties::HearEntering>,
@@ -181,4 +200,10 @@ void GmPartyToggle()
         CloseParty();
     else
         OpenParty();
+}
+
+void GmMatchAskToLeave()
+{
+    if (MsCliGetFlag4())
+        UiAsk(GmViewGetFrame(), uint32_t(GmChild::OBSERVER_NOTICE), TEXT_LEAVE_MATCH_QUESTION);
 }

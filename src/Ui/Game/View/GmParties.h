@@ -1,5 +1,5 @@
 // The part of the view that has to do with parties: their window, missions and battles to choose from, and what others ask
-// of the party.
+// of the party. Also the way out of a match that one only watches.
 #pragma once
 
 #include "Ui/Frame/FrClass.h"
@@ -8,3 +8,5 @@ extern const FrClass GmPartiesProc;
 
 // In towns an open window only comes to the front.
 void GmPartyToggle();
+
+void GmMatchAskToLeave();     // that one watches

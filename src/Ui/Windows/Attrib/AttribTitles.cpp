@@ -166,7 +166,8 @@ public:
     void HearTitle(const TitleChanged& in)
     {
         Update();
-        FrSendMessage(m_list, CtlFrameListSortItemMsg{in.title});
+        if (CtlFrameListGetItem(m_list, in.title) != FrameId{})     // else the title is gone
+            FrSendMessage(m_list, CtlFrameListSortItemMsg{in.title});
         AttribPlaceEntries(m_list);
     }
 
