@@ -72,3 +72,15 @@ def open_credentials(block, modulus, secret):
     if plain[0] or empty_label != hashlib.sha1().digest() or message[:1] != b'\1':
         return None
     return message[1:].decode('utf-8', 'replace')
+
+
+# What stands before the digest in a signature, so that it counts as one of SHA-256.
+DIGEST_NAME = bytes.fromhex('3031300d060960864801650304020105000420')
+
+
+def sign_program(data, file, version, modulus, secret):
+    """The bytes with a signature as their tail: that they are this version of this file."""
+    digest = DIGEST_NAME + hashlib.sha256(struct.pack('<II', file, version) + data).digest()
+    block = b'\0\1' + b'\xFF' * (253 - len(digest)) + b'\0' + digest
+    signature = pow(int.from_bytes(block, 'big'), secret, modulus)
+    return data + signature.to_bytes(256, 'little') + b'KySg'

@@ -98,9 +98,9 @@ class Connection:
     def end(self):
         """Stops what the connection does by itself."""
 
-    async def meet_fault(self, step):
+    async def meet_fault(self, step, sent=0):
         """Lets happen what the realm's file wants to go wrong here. What the caller has to do itself is answered."""
-        fault = self.realm.world.take_fault(f'{self.NAME}.{step}')
+        fault = self.realm.world.take_fault(f'{self.NAME}.{step}', sent)
         if not fault:
             return None
         self.log(f'fault at {step}: {fault.does}')

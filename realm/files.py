@@ -1,26 +1,70 @@
-"""The file server: the content that the realm's file lists, sent uncompressed.
+"""The file server: what the build has made, and before that what the realm's file lists.
 
-Each message is {sequence, type, size, body}. The server repeats the sequence of the client's last message.
+Each message is {sequence, type, size, body}. The server repeats the sequence of the client's last message, and never has
+more under way than the client's window lets it.
 """
 
 import asyncio
 import struct
 import zlib
 
+import ciphers
 from connection import FAULTS, Connection, Ended, Silent
+from world import Content
 
-HELLO, INFO, REQUEST, HEADER, DATA, KEEP_ALIVE, ALIVE, CANCEL = 0, 2, 3, 5, 6, 8, 9, 15
+HELLO, INFO, REQUEST, HEADER, DATA, ACKNOWLEDGE, KEEP_ALIVE, ALIVE, CANCEL, WINDOW = 0, 2, 3, 5, 6, 7, 8, 9, 15, 16
 
 PREAMBLE = bytes([1, 0, 0, 0, 0])
-DEPENDENCIES = 4097                 # id of the table of all files
-DEPENDENCIES_VERSION = 5001
-EXECUTABLE_VERSION = 379380         # the client's own; with any other it would replace itself
-PIECES = (1456, 32768)              # the client reads small messages in place and gathers large ones
+FIRST_WINDOW = 16384
+PIECES = 1456, 32768                # the client reads small messages in place and gathers large ones
+
+TABLE = 4097                        # id of the table of all files
+PROGRAM = 4102
+PROGRAM_VERSION = 379380            # the client's own; with any other it would replace itself
+
+# Versions share the client's archive with ids: its backups and files under way lie from 0x40000000 up.
+NEW_VERSIONS = range(0x10000000, 0x20000000)
+TABLE_VERSIONS = range(0x20000000, 0x30000000)
+
+
+class Library:
+    """What there is to send."""
+
+    def __init__(self, world, folder, program_key):
+        """What the build made keeps its id as its version, as in the archive that comes with the client."""
+        made = [Content(int(path.name), int(path.name), path) for path in folder.glob('*/*') if path.name.isdigit()]
+        files = {file.id: file for file in sorted(made, key=lambda file: file.id) + world.content}
+        for file in world.content:
+            if file.version != file.id and file.version not in NEW_VERSIONS:
+                raise SystemExit(f'{file.path}: a new version is a number from {NEW_VERSIONS[0]:#x} to {NEW_VERSIONS[-1]:#x}')
+        self.folder = world.folder
+        self.by_version = {file.version: file for file in files.values()}
+        self.table = bytes(4) + b''.join(struct.pack(f'<{3 + len(file.needs)}I', file.version, file.id, *file.needs, 0)
+                                         for file in files.values())
+        self.table_version = TABLE_VERSIONS[zlib.crc32(self.table) % len(TABLE_VERSIONS)]
+        self.made = {self.table_version: self.table}
+        self.program_version = PROGRAM_VERSION
+        if world.program:
+            self.program_version = world.program['version']
+            self.made[self.program_version] = ciphers.sign_program(
+                (self.folder / world.program['path']).read_bytes(), PROGRAM, self.program_version, *program_key)
+
+    def read(self, version, older):
+        """The content of a file, and what is sent of it to who has an older version."""
+        if version in self.made:
+            return self.made[version], self.made[version]
+        file = self.by_version.get(version)
+        if not file:
+            raise Ended(f'no file has the version {version}')
+        content = (self.folder / file.path).read_bytes()
+        packed = file.difference if file.older and file.older == older else file.packed
+        return content, (self.folder / packed).read_bytes() if packed else content
 
 
 class FileConnection(Connection):
     NAME = 'files'
-    STEPS = Connection.STEPS | {'open': FAULTS, 'header': FAULTS + ('wrong-check',), 'data': FAULTS}
+    STEPS = Connection.STEPS | {'open': FAULTS + ('other-program',), 'header': FAULTS + ('wrong-check',),
+                                'data': FAULTS + ('slow', 'damage')}
 
     def __init__(self, *arguments):
         super().__init__(*arguments)
@@ -28,6 +72,10 @@ class FileConnection(Connection):
         self.wanted = asyncio.Queue()
         self.sending = 0            # version of the file on its way
         self.sender = None
+        self.window = FIRST_WINDOW
+        self.unacknowledged = 0
+        self.has_moved = asyncio.Event()
+        self.speed = 0              # bytes a second; 0 for no limit
 
     def end(self):
         if self.sender:
@@ -42,26 +90,37 @@ class FileConnection(Connection):
         kind, _ = await self.read()
         if kind != HELLO:
             raise Ended('no hello')
-        await self.meet_fault('open')
-        self.send(INFO, struct.pack('<3I12xI', 0, DEPENDENCIES_VERSION, EXECUTABLE_VERSION, 0))
+        library = self.realm.library
+        fault = await self.meet_fault('open')
+        program = fault.number if fault else library.program_version
+        self.send(INFO, struct.pack('<3I12xI', 0, library.table_version, program, 0))
         self.sender = asyncio.create_task(self.send_wanted())
         while True:
             kind, body = await self.read()
             if kind == REQUEST:
-                self.request(body)
+                for wanted in struct.iter_unpack('<II', body):
+                    self.wanted.put_nowait(wanted)
+            elif kind == ACKNOWLEDGE:
+                self.acknowledge(*struct.unpack('<I', body))
+            elif kind == WINDOW:
+                _, self.window = struct.unpack('<II', body)
+                self.has_moved.set()
             elif kind == KEEP_ALIVE:
                 self.send(ALIVE)
             elif kind == CANCEL:
                 self.cancel()
+            else:
+                raise Ended(f'an unknown message, {kind}')
 
     async def read(self):
         self.sequence, kind, size = struct.unpack('<BBH', await self.reader.readexactly(4))
         return kind, await self.reader.readexactly(max(size - 4, 0))
 
-    def request(self, body):
-        """Wants files by their versions; the older versions that the client has don't matter here."""
-        for version, _older in struct.iter_unpack('<II', body):
-            self.wanted.put_nowait(version)
+    def acknowledge(self, count):
+        if count > self.unacknowledged:
+            raise Ended(f'acknowledged {count} bytes, but only {self.unacknowledged} were sent')
+        self.unacknowledged -= count
+        self.has_moved.set()
 
     def cancel(self):
         while not self.wanted.empty():
@@ -71,8 +130,8 @@ class FileConnection(Connection):
     async def send_wanted(self):
         try:
             while True:
-                self.sending = await self.wanted.get()
-                await self.send_file(self.sending)
+                self.sending, older = await self.wanted.get()
+                await self.send_file(self.sending, older)
                 self.sending = 0
         except Silent:
             pass                    # only keep-alives are answered from now on
@@ -80,27 +139,32 @@ class FileConnection(Connection):
             self.log(f'closed: {reason}')
             self.writer.close()
 
-    async def send_file(self, version):
-        data = self.content(version)
-        self.log(f'sends {version}, {len(data)} bytes')
+    async def send_file(self, version, older):
+        content, body = self.realm.library.read(version, older)
+        self.log(f'sends {version}, {len(body)} bytes')
         fault = await self.meet_fault('header')
-        check = zlib.crc32(data + struct.pack('<I', version)) ^ (1 if fault and fault.does == 'wrong-check' else 0)
-        self.send(HEADER, struct.pack('<4I', version, len(data), len(data), check))
+        check = zlib.crc32(content + struct.pack('<I', version)) ^ (1 if fault else 0)
+        self.send(HEADER, struct.pack('<4I', version, len(content), len(body), check))
         at = 0
-        while at < len(data):
-            await self.meet_fault('data')
-            size = PIECES[at > 0]
-            self.send(DATA, data[at:at + size])
+        while at < len(body):
+            fault = await self.meet_fault('data', at)
+            if fault and fault.does == 'slow':
+                self.speed = fault.speed
+            size = min(await self.find_room(), PIECES[at > 0])
+            if self.speed:
+                size = min(size, self.speed // 10 + 1)
+                await asyncio.sleep(size / self.speed)
+            piece = body[at:at + size]
+            if fault and fault.does == 'damage':
+                piece = bytes([piece[0] ^ 1]) + piece[1:]
+            self.send(DATA, piece)
+            self.unacknowledged += len(piece)
+            at += len(piece)
             await self.writer.drain()
-            at += size
 
-    def content(self, version):
-        world = self.realm.world
-        if version == DEPENDENCIES_VERSION:
-            entries = [struct.pack(f'<{3 + len(entry.needs)}I', entry.version, entry.id, *entry.needs, 0)
-                       for entry in world.content]
-            return bytes(4) + b''.join(entries)
-        entry = next((entry for entry in world.content if entry.version == version), None)
-        if not entry:
-            raise Ended(f'no file has the version {version}')
-        return (world.folder / entry.path).read_bytes()
+    async def find_room(self):
+        """How much may follow what is under way; waits until that is something."""
+        while self.unacknowledged >= self.window:
+            self.has_moved.clear()
+            await self.has_moved.wait()
+        return self.window - self.unacknowledged

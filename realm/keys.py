@@ -47,18 +47,23 @@ def find_prime(bits, safe=False):
                 return n
 
 
-def make():
-    prime = find_prime(512, safe=True)
-    secret = secrets.randbits(500)
+def make_pair():
+    """A modulus, and the secret exponent that belongs to it."""
     p, q = (find_prime(1024) for _ in range(2))
     while (p - 1) % RSA_EXPONENT == 0 or (q - 1) % RSA_EXPONENT == 0 or p == q:
         p, q = (find_prime(1024) for _ in range(2))
+    return p * q, pow(RSA_EXPONENT, -1, (p - 1) * (q - 1))
+
+
+def make():
+    prime = find_prime(512, safe=True)
+    secret = secrets.randbits(500)
+    modulus, credential_secret = make_pair()
     return {'generator': 2, 'prime': prime, 'secret': secret, 'public': pow(2, secret, prime),
-            'modulus': p * q, 'exponent': RSA_EXPONENT,
-            'credential_secret': pow(RSA_EXPONENT, -1, (p - 1) * (q - 1))}
+            'modulus': modulus, 'exponent': RSA_EXPONENT, 'credential_secret': credential_secret}
 
 
-def load(path):
+def load(path, make=make):
     """The keys of a file that only its owner may read, made when it is missing."""
     if not path.exists():
         path.parent.mkdir(parents=True, exist_ok=True)
@@ -73,10 +78,12 @@ def load(path):
     return json.loads(path.read_text())
 
 
-def write_settings(keys, path):
+def write_settings(keys, program_key, path):
     """Writes the public halves into the section [Keys] of a client's settings, and leaves the rest as it is."""
     lines = {'ExchangeGenerator': keys['generator'], 'ExchangePrime': keys['prime'], 'ExchangePublic': keys['public'],
              'CredentialModulus': keys['modulus'], 'CredentialExponent': keys['exponent']}
+    if program_key:
+        lines |= {'ProgramModulus': program_key[0], 'ProgramExponent': RSA_EXPONENT}
     text = path.read_text(encoding='utf-8') if path.exists() else ''
     if not re.search(r'^\[Keys\]', text, re.M):
         text += '\n[Keys]\n'

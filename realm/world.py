@@ -1,6 +1,7 @@
 """What the realm's file says: accounts and their characters, maps, content, and what goes wrong."""
 
 import itertools
+import random
 import secrets
 import struct
 import tomllib
@@ -113,11 +114,14 @@ CREATION = Map(0, 0)                 # where new characters are made
 
 @dataclass
 class Content:
-    """A file that the file server has."""
+    """A file that the file server has. Paths are beside the realm's file."""
     id: int
     version: int
-    path: str                        # beside the realm's file
+    path: str
     needs: tuple = ()                # ids of the files that must be there first
+    packed: str = ''                 # what tools/blocks makes of it, and is sent instead
+    older: int = 0                   # a version that clients may still have
+    difference: str = ''             # what tools/blocks makes of it against that version: all that those clients get
 
 
 @dataclass
@@ -127,7 +131,10 @@ class Fault:
     times: int = 0                   # how often; 0 for always
     seconds: float = 0.0             # until it happens; a delay is only that
     code: int = 3                    # of a refusal
-    number: int = 15                 # of a stray message, one that no client knows
+    number: int = 15                 # of a stray message, one that no client knows, or of another program's version
+    bytes: int = 0                   # of a file that are sent before
+    speed: int = 10000               # of a slow line, in bytes a second
+    chance: float = 1.0              # that it happens when it could
 
 
 @dataclass
@@ -149,6 +156,7 @@ class World:
         self.heroes = {entry['id']: Hero(**entry) for entry in values.get('hero', [])}
         self.maps = {entry['id']: Map(**entry) for entry in values['map']}
         self.content = [Content(**entry) for entry in values.get('file', [])]
+        self.program = values.get('program')
         self.faults = [Fault(**fault) for fault in values.get('fault', [])]
         self.tickets = {}            # by the bytes with which the client shows them
         self.reserved = {name.lower() for name in values.get('reserved', [])}
@@ -198,9 +206,10 @@ class World:
             if fault.does not in steps[fault.at]:
                 raise SystemExit(f'What can go wrong at {fault.at}: {", ".join(steps[fault.at])}; not "{fault.does}"')
 
-    def take_fault(self, step):
+    def take_fault(self, step, sent=0):
         """The fault that happens at this step now, or none."""
-        fault = next((fault for fault in self.faults if fault.at == step), None)
+        fault = next((fault for fault in self.faults
+                      if fault.at == step and sent >= fault.bytes and random.random() < fault.chance), None)
         if fault and fault.times:
             fault.times -= 1
             if fault.times == 0:

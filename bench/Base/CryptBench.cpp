@@ -6,6 +6,7 @@
 #include <nettle/arcfour.h>
 #include <openssl/bn.h>
 #include <sha1.h>
+#include <sha2.h>
 
 namespace
 {
@@ -30,6 +31,23 @@ BENCH(Sha1)
             SHA1Init(&context);
             SHA1Update(&context, data.data(), data.size());
             SHA1Final(digest, &context);
+            Keep(digest[0]);
+        });
+}
+
+BENCH(Sha256)
+{
+    const std::vector<uint8_t> data = MakeBytes(60 << 20, 1);
+    const std::span<const uint8_t> buffers[] = {data};
+    CompareSpeed(
+        "SHA-256 against libmd, 60 MiB", 1, [&] { Keep(CptHash256(buffers)); },
+        [&]
+        {
+            SHA2_CTX context;
+            uint8_t digest[32];
+            SHA256Init(&context);
+            SHA256Update(&context, data.data(), data.size());
+            SHA256Final(digest, &context);
             Keep(digest[0]);
         });
 }

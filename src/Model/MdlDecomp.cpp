@@ -3,6 +3,7 @@
 #include "Base/rtl/File.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Riff.h"
+#include "Download/Client/DnBloat.h"
 #include "Model/MdlDecompInt.h"
 #include "Model/MdlInt.h"
 
@@ -286,6 +287,20 @@ bool ModelBloatFile(FileId file, std::span<const uint8_t> compact, std::shared_p
     else
         WritePictures(file, expanded.picture, expanded.pictureMask);
     return expanded.isWhole;
+}
+
+namespace
+{
+bool ExpandArrived(FileId file, std::span<const uint8_t> bytes, Array<uint8_t>&, DnExpandState* state)
+{
+    if (!state)
+        return ModelBloatFile(file, bytes);
+    auto own = std::static_pointer_cast<ModelBloatState>(*state);
+    const bool isWhole = ModelBloatFile(file, bytes, &own);
+    *state = own;
+    return isWhole;
+}
+const DnExpander s_model(DN_CHUNKED_MODEL, ExpandArrived), s_animation(DN_CHUNKED_ANIMATION, ExpandArrived);
 }
 
 bool IMdlDecompUnpackUiImpostor(FileId file)

@@ -1,6 +1,29 @@
 #include "Win/Com.h"
 
+#include "Win/Shell.h"
+
+#include <algorithm>
+#include <mutex>
+#include <vector>
+
 #include <sys/random.h>
+
+namespace
+{
+struct Class
+{
+    GUID id;
+    WinCreateObject create;
+};
+
+constinit std::mutex s_lock;
+std::vector<Class>& Classes()
+{
+    static auto* const classes = new std::vector<Class>{{SHELL_LINK_CLASS, WinCreateShellLink},
+                                                        {INTERNET_SHORTCUT_CLASS, WinCreateInternetShortcut}};
+    return *classes;
+}
+}
 
 HRESULT CoInitialize(void*)
 {
@@ -11,10 +34,20 @@ void CoUninitialize()
 {
 }
 
-HRESULT CoCreateInstance(const GUID&, void*, DWORD, const GUID&, void** object)
+HRESULT CoCreateInstance(const GUID& classId, void*, DWORD, const GUID&, void** object)
 {
-    *object = nullptr;
-    return REGDB_E_CLASSNOTREG;
+    const std::lock_guard guard(s_lock);
+    const auto found = std::ranges::find(Classes(), classId, &Class::id);
+    *object = found == Classes().end() ? nullptr : found->create();
+    return *object ? S_OK : REGDB_E_CLASSNOTREG;
+}
+
+void WinProvideClass(const GUID& classId, WinCreateObject create)
+{
+    const std::lock_guard guard(s_lock);
+    std::erase_if(Classes(), [&classId](const Class& known) { return known.id == classId; });
+    if (create)
+        Classes().push_back({classId, create});
 }
 
 HRESULT CoCreateGuid(GUID* guid)

@@ -1,5 +1,5 @@
-// Objects that the system offers by their class id. This system has none of them, so every creation is refused, and
-// callers go on without.
+// Objects that the system offers by their class id. This system has few of them (Shell.h); every other creation is
+// refused, and callers go on without.
 #pragma once
 
 #include "Win/Types.h"
@@ -26,3 +26,8 @@ HRESULT CoInitialize(void* reserved);
 void CoUninitialize();
 HRESULT CoCreateInstance(const GUID& classId, void* outer, DWORD context, const GUID& interfaceId, void** object);
 HRESULT CoCreateGuid(GUID* guid);     // a new one
+
+// Adds a class to those that the system has, or replaces it; null takes it away. The procedure answers a new object with
+// one reference, as the interface that its callers ask for.
+using WinCreateObject = void* (*)();
+void WinProvideClass(const GUID& classId, WinCreateObject create);

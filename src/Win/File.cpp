@@ -105,7 +105,7 @@ class FileObject : public KernelObject
 public:
     static constexpr ObjectKind KIND = ObjectKind::FILE;
 
-    explicit FileObject(int file) : KernelObject(KIND), descriptor(file) {}
+    explicit FileObject(int file, bool isOfPipe = false) : KernelObject(KIND), descriptor(file), isPipe(isOfPipe) {}
     ~FileObject() override
     {
         if (!deleteOnClose.empty())
@@ -125,6 +125,7 @@ public:
     }
 
     const int descriptor;
+    const bool isPipe;
     std::string deleteOnClose;
 
 private:
@@ -297,6 +298,19 @@ off_t PlaceOf(const OVERLAPPED& place)
     return static_cast<off_t>(uint64_t{place.OffsetHigh} << 32 | place.Offset);
 }
 
+// What is there, and waits only for the first of it.
+BOOL ReadPipe(int descriptor, void* buffer, DWORD size, DWORD* done)
+{
+    ssize_t count;
+    while ((count = read(descriptor, buffer, size)) < 0 && errno == EINTR)
+        ;
+    if (count < 0)
+        return FailWithErrno();
+    if (done)
+        *done = static_cast<DWORD>(count);
+    return count > 0 || size == 0 ? TRUE : FailWith(ERROR_BROKEN_PIPE);
+}
+
 // Repeats the system's call until all bytes went through, it has no more, or it fails.
 template <typename Transfer>
 BOOL TransferAll(DWORD size, DWORD* done, Transfer&& transfer)
@@ -325,6 +339,8 @@ BOOL ReadFile(HANDLE file, void* buffer, DWORD size, DWORD* read, OVERLAPPED* pl
     const auto object = HandleGet<FileObject>(file);
     if (!object)
         return FALSE;
+    if (object->isPipe)
+        return ReadPipe(object->descriptor, buffer, size, read);
     return TransferAll(size, read,
                        [&](DWORD done, DWORD rest)
                        {
@@ -349,6 +365,21 @@ BOOL WriteFile(HANDLE file, const void* buffer, DWORD size, DWORD* written, OVER
                            return place ? pwrite(object->descriptor, from, rest, PlaceOf(*place) + done)
                                         : write(object->descriptor, from, rest);
                        });
+}
+
+BOOL CreatePipe(HANDLE* readEnd, HANDLE* writeEnd, const SECURITY_ATTRIBUTES*, DWORD)
+{
+    int ends[2];
+    if (pipe2(ends, O_CLOEXEC) != 0)
+        return FailWithErrno();
+    *readEnd = HandleAdd(std::make_shared<FileObject>(ends[0], true));
+    *writeEnd = HandleAdd(std::make_shared<FileObject>(ends[1], true));
+    return TRUE;
+}
+
+int FileDescriptor(const KernelObject& object)
+{
+    return object.kind == ObjectKind::FILE ? static_cast<const FileObject&>(object).descriptor : -1;
 }
 
 BOOL SetFilePointerEx(HANDLE file, LONGLONG distance, LONGLONG* position, DWORD from)
@@ -553,7 +584,10 @@ BOOL SetFileSecurityW(const WCHAR* path, DWORD parts, const SECURITY_DESCRIPTOR*
         return TRUE;
     const mode_t enter = S_ISDIR(state.st_mode) ? S_IXUSR | S_IXGRP | S_IXOTH : 0;
     const mode_t everyone = S_IRUSR | S_IRGRP | S_IROTH | WRITE_MODES | enter;
-    const mode_t mode = descriptor->dacl ? state.st_mode & S_IRWXU : state.st_mode | everyone;
+    const mode_t program = S_IRWXU | S_IRGRP | S_IXGRP | S_IROTH | S_IXOTH;
+    const mode_t mode = descriptor->dacl == &ACL_PROGRAM ? program
+                        : descriptor->dacl               ? state.st_mode & S_IRWXU
+                                                         : state.st_mode | everyone;
     return chmod(host.c_str(), mode & 07777) == 0 ? TRUE : FailWithErrno();
 }
 

@@ -54,9 +54,12 @@ struct OVERLAPPED
     HANDLE hEvent;
 };
 
-// A read that meets the end of the file succeeds with fewer bytes.
+// A read that meets the end of the file succeeds with fewer bytes. One from a pipe waits until something is there; when
+// nobody can write any more it fails with ERROR_BROKEN_PIPE.
 BOOL ReadFile(HANDLE file, void* buffer, DWORD size, DWORD* read, OVERLAPPED* place);
 BOOL WriteFile(HANDLE file, const void* buffer, DWORD size, DWORD* written, OVERLAPPED* place);
+
+BOOL CreatePipe(HANDLE* readEnd, HANDLE* writeEnd, const SECURITY_ATTRIBUTES* security, DWORD size);
 
 constexpr DWORD FILE_BEGIN = 0;
 constexpr DWORD FILE_CURRENT = 1;

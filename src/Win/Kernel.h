@@ -9,6 +9,7 @@
 #include <atomic>
 #include <cstddef>
 #include <mutex>
+#include <string>
 
 // ------------------------------------------------------------------------------------------------ errors
 
@@ -28,6 +29,7 @@ constexpr DWORD ERROR_BAD_NETPATH = 53;
 constexpr DWORD ERROR_BAD_NET_NAME = 67;
 constexpr DWORD ERROR_FILE_EXISTS = 80;
 constexpr DWORD ERROR_INVALID_PARAMETER = 87;
+constexpr DWORD ERROR_BROKEN_PIPE = 109;
 constexpr DWORD ERROR_DISK_FULL = 112;
 constexpr DWORD ERROR_INSUFFICIENT_BUFFER = 122;
 constexpr DWORD ERROR_INVALID_NAME = 123;
@@ -49,8 +51,10 @@ void SetLastError(DWORD error);
 // Who may open a new object or file. The owner always may; a null access list admits everyone.
 struct ACL
 {
+    uint8_t mode;     // no two lists are one
 };
-inline constexpr ACL ACL_OWNER_ONLY{};
+inline constexpr ACL ACL_OWNER_ONLY{0};
+inline constexpr ACL ACL_PROGRAM{1};     // everyone may read and run it; new files can't be run here
 
 struct SECURITY_DESCRIPTOR
 {
@@ -94,7 +98,7 @@ BOOL ResetEvent(HANDLE event);
 HANDLE CreateSemaphoreW(const SECURITY_ATTRIBUTES* security, LONG initialCount, LONG maximumCount, const WCHAR* name);
 BOOL ReleaseSemaphore(HANDLE semaphore, LONG count, LONG* previousCount);
 
-// A named mutex is shared with all processes of the user. When it exists already the call opens it, without owning
+// A named mutex is shared with all processes of the user that have the same root of files. When it exists already the call opens it, without owning
 // it, and the last error is ERROR_ALREADY_EXISTS (else 0). Null makes a mutex of this process alone.
 HANDLE CreateMutexA(const SECURITY_ATTRIBUTES* security, BOOL initialOwner, const char* name);
 HANDLE OpenMutexA(DWORD access, BOOL inherit, const char* name);
@@ -224,11 +228,17 @@ constexpr WORD SW_HIDE = 0;
 constexpr WORD SW_SHOWNORMAL = 1;
 constexpr WORD SW_SHOW = 5;
 
+constexpr DWORD STARTF_USESHOWWINDOW = 0x001;
+constexpr DWORD STARTF_USESTDHANDLES = 0x100;
+
 struct STARTUPINFOW
 {
     DWORD cb;
     DWORD dwFlags;
     WORD wShowWindow;
+    HANDLE hStdInput;     // files or pipes; the flags say whether these count
+    HANDLE hStdOutput;
+    HANDLE hStdError;
 };
 
 struct PROCESS_INFORMATION
@@ -241,7 +251,8 @@ struct PROCESS_INFORMATION
 
 // The command line is split as the started program would split it: quotes keep blanks together, and a backslash
 // before a quote makes it a plain character. Without an application its first word is the program.
-// The new process inherits no handle.
+// Programs of the system that tell of its network are those of the host. The new process gets the standard handles, and
+// no other.
 BOOL CreateProcessW(const WCHAR* application, WCHAR* commandLine, const SECURITY_ATTRIBUTES* process,
                     const SECURITY_ATTRIBUTES* thread, BOOL inherit, DWORD flags, void* environment,
                     const WCHAR* folder, STARTUPINFOW* startup, PROCESS_INFORMATION* information);
@@ -255,11 +266,14 @@ constexpr DWORD IDLE_PRIORITY_CLASS = 0x40;
 HANDLE GetCurrentProcess();     // a stand-in for this process, never closed
 DWORD GetCurrentProcessId();
 BOOL GetExitCodeProcess(HANDLE process, DWORD* code);
-BOOL TerminateProcess(HANDLE process, DWORD code);     // only this one: it ends at once, without exit routines
+BOOL TerminateProcess(HANDLE process, DWORD code);     // at once, without exit routines
 BOOL SetPriorityClass(HANDLE process, DWORD priority);
 
 // The command line of this process as one text, each word quoted that needs it.
 const WCHAR* GetCommandLineW();
+
+// A word as it stands in a command line.
+std::u16string WinQuoteWord(const std::u16string& word);
 
 // Overwrites the value of an option, -NAME=VALUE and the like, which the list of processes shows to every user of the
 // machine.

@@ -96,6 +96,9 @@ std::shared_ptr<T> HandleGet(HANDLE handle)
     return std::static_pointer_cast<T>(std::move(object));
 }
 
+// The host's file behind a file or pipe, as long as the object lives; -1 for other objects.
+int FileDescriptor(const KernelObject& object);
+
 // The calling thread's object, made on first use for threads that others started.
 ThreadObject& CurrentThreadObject();
 std::shared_ptr<ThreadObject> CurrentThreadPtr();

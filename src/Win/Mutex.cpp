@@ -4,6 +4,7 @@
 // process ends, however it ends: one that every process takes which knows the mutex, one of the process that owns
 // it, and a short one around opening and closing. The file's first byte is 1 while the mutex is owned: who finds it
 // set, and gets the lock, inherited the mutex from an owner that ended.
+#include "Win/File.h"
 #include "Win/ThreadObject.h"
 
 #include <cerrno>
@@ -65,9 +66,12 @@ bool MakePrivateFolder(const std::string& folder)
            !(state.st_mode & 022);
 }
 
+// Clients with a root of their own, as tests have them, don't meet others.
 std::string FileNameOf(const char* name)
 {
     std::string file;
+    if (const std::string root = WinPathToHost(u"C:\\"); root != "/")
+        file = std::to_string(std::hash<std::string>()(root)) + '-';
     for (const char* at = name; *at; ++at)
     {
         const bool plain = std::strchr("/%", *at) == nullptr;

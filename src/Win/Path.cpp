@@ -337,13 +337,28 @@ DWORD GetTempPathW(DWORD size, WCHAR* buffer)
     return CopyOut(text + (text.back() == '\\' ? u"" : u"\\"), size, buffer);
 }
 
+namespace
+{
+// The link follows the file when it is renamed, and says when it was deleted. So its first answer counts, which is asked
+// for before the program begins.
+const std::string& ProgramPath()
+{
+    static const std::string* const program = []
+    {
+        char path[PATH_MAX];
+        const ssize_t length = readlink("/proc/self/exe", path, sizeof path);
+        return new std::string(path, length > 0 ? static_cast<size_t>(length) : 0);
+    }();
+    return *program;
+}
+[[maybe_unused]] const bool s_knowsProgram = !ProgramPath().empty();
+}
+
 DWORD GetModuleFileNameW(HANDLE module, WCHAR* buffer, DWORD size)
 {
-    char path[PATH_MAX];
-    const ssize_t length = readlink("/proc/self/exe", path, sizeof path);
-    if (module || length <= 0 || size == 0)
+    if (module || ProgramPath().empty() || size == 0)
         return FailWith(ERROR_INVALID_PARAMETER);
-    std::u16string text = WinPathFromHost(std::string(path, static_cast<size_t>(length)));
+    std::u16string text = WinPathFromHost(ProgramPath());
     const bool fits = text.size() < size;
     text.resize(std::min<size_t>(text.size(), size - 1));
     CopyOut(text, size, buffer);

@@ -11,6 +11,7 @@
 #include <cstring>
 #include <fstream>
 #include <iterator>
+#include <optional>
 #include <span>
 #include <spawn.h>
 #include <string>
@@ -27,26 +28,31 @@ class ProcessObject : public KernelObject
 public:
     static constexpr ObjectKind KIND = ObjectKind::PROCESS;
 
-    ProcessObject() : KernelObject(KIND) {}
+    explicit ProcessObject(pid_t host) : KernelObject(KIND), id(host) {}
     bool TryTake(ThreadObject&, DWORD&) override { return hasEnded; }
 
+    const pid_t id;     // its own until it has ended here
     bool hasEnded = false;
     DWORD exitCode = STILL_ACTIVE;
+    std::optional<DWORD> codeOfTermination;
 };
 
 // Waits for the process on a thread of its own, so that it never stays behind as a dead entry, whoever waits.
-void WatchProcess(pid_t id, std::shared_ptr<ProcessObject> process)
+void WatchProcess(std::shared_ptr<ProcessObject> process)
 {
     std::thread(
-        [id, process = std::move(process)]
+        [process = std::move(process)]
         {
-            int status = 0;
-            while (waitpid(id, &status, 0) < 0 && errno == EINTR)
+            siginfo_t end;
+            while (waitid(P_PID, static_cast<id_t>(process->id), &end, WEXITED | WNOWAIT) != 0 && errno == EINTR)
                 ;
             WakeList wakes;
             std::lock_guard guard(g_kernelLock);
+            int status = 0;
+            waitpid(process->id, &status, 0);
             process->hasEnded = true;
-            process->exitCode = static_cast<DWORD>(WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status));
+            process->exitCode = WIFEXITED(status) ? static_cast<DWORD>(WEXITSTATUS(status))
+                                                  : process->codeOfTermination.value_or(128 + WTERMSIG(status));
             EndWaits(*process, wakes);
         })
         .detach();
@@ -86,7 +92,92 @@ std::vector<std::u16string> SplitCommandLine(std::u16string_view line)
     return words;
 }
 
-std::u16string QuoteWord(const std::u16string& word)
+bool IsPath(const std::u16string& word)
+{
+    return word.find_first_of(u"\\/") != word.npos;
+}
+
+std::string ProgramOf(const std::u16string& word)
+{
+    return IsPath(word) ? WinPathToHost(word.c_str()) : WinTextToHost(word);
+}
+
+// Programs that tell of the system's network, and what tells the same here. Their options differ, but where a way is to be
+// traced the last word is its end.
+struct SystemProgram
+{
+    std::u16string_view name;
+    std::vector<std::u16string> words;
+    bool keepsLast;
+};
+
+std::vector<std::u16string> WordsOfHost(std::vector<std::u16string> words)
+{
+    static const SystemProgram PROGRAMS[] = {
+        {u"ipconfig", {u"ip", u"address"}, false},
+        {u"netstat", {u"ss", u"-n"}, false},
+        {u"tracert", {u"tracepath", u"-n"}, true},
+        {u"pathping", {u"tracepath", u"-n"}, true},
+    };
+    const auto program = std::ranges::find(PROGRAMS, words.front(), &SystemProgram::name);
+    if (program == std::end(PROGRAMS))
+        return words;
+    std::vector<std::u16string> found = program->words;
+    if (program->keepsLast)
+        found.push_back(words.back());
+    return found;
+}
+
+// Lets the new process have the handles as its standard ones. The objects stay until it has started.
+std::vector<ObjectPtr> Redirect(const STARTUPINFOW& startup, posix_spawn_file_actions_t& actions)
+{
+    std::vector<ObjectPtr> objects;
+    int standard = 0;
+    for (const HANDLE handle : {startup.hStdInput, startup.hStdOutput, startup.hStdError})
+    {
+        objects.push_back(HandleFind(handle));
+        if (const int file = objects.back() ? FileDescriptor(*objects.back()) : -1; file >= 0)
+            posix_spawn_file_actions_adddup2(&actions, file, standard);
+        ++standard;
+    }
+    return objects;
+}
+
+// The process's id, or 0 with the last error set.
+pid_t StartProcess(const WCHAR* application, std::u16string_view commandLine, const WCHAR* folder,
+                   const STARTUPINFOW* startup = nullptr)
+{
+    std::vector<std::u16string> words = SplitCommandLine(commandLine);
+    if (!application && words.empty())
+        return FailWith(ERROR_INVALID_PARAMETER);
+    if (!application)
+        words = WordsOfHost(std::move(words));
+
+    std::vector<std::string> texts;
+    texts.push_back(ProgramOf(application ? application : words.front()));
+    for (size_t i = 1; i < words.size(); ++i)
+        texts.push_back(WinTextToHost(words[i]));
+    std::vector<char*> arguments;
+    for (std::string& text : texts)
+        arguments.push_back(text.data());
+    arguments.push_back(nullptr);
+
+    posix_spawn_file_actions_t actions;
+    posix_spawn_file_actions_init(&actions);
+    posix_spawn_file_actions_addchdir_np(&actions, WinPathToHost(folder ? folder : u".").c_str());
+    std::vector<ObjectPtr> redirected;
+    if (startup && startup->dwFlags & STARTF_USESTDHANDLES)
+        redirected = Redirect(*startup, actions);
+    pid_t id = 0;
+    const int error = posix_spawnp(&id, arguments[0], &actions, nullptr, arguments.data(), environ);
+    posix_spawn_file_actions_destroy(&actions);
+    if (error == 0)
+        return id;
+    return FailWith(ErrorFromErrno(error));
+}
+}
+
+std::u16string WinQuoteWord(const std::u16string& word)
 {
     if (!word.empty() && word.find_first_of(u" \t\"") == word.npos)
         return word;
@@ -102,53 +193,15 @@ std::u16string QuoteWord(const std::u16string& word)
     return quoted.append(slashes, '\\') + u'"';
 }
 
-bool IsPath(const std::u16string& word)
-{
-    return word.find_first_of(u"\\/") != word.npos;
-}
-
-std::string ProgramOf(const std::u16string& word)
-{
-    return IsPath(word) ? WinPathToHost(word.c_str()) : WinTextToHost(word);
-}
-
-// The process's id, or 0 with the last error set.
-pid_t StartProcess(const WCHAR* application, std::u16string_view commandLine, const WCHAR* folder)
-{
-    const std::vector<std::u16string> words = SplitCommandLine(commandLine);
-    if (!application && words.empty())
-        return FailWith(ERROR_INVALID_PARAMETER);
-
-    std::vector<std::string> texts;
-    texts.push_back(ProgramOf(application ? application : words.front()));
-    for (size_t i = 1; i < words.size(); ++i)
-        texts.push_back(WinTextToHost(words[i]));
-    std::vector<char*> arguments;
-    for (std::string& text : texts)
-        arguments.push_back(text.data());
-    arguments.push_back(nullptr);
-
-    posix_spawn_file_actions_t actions;
-    posix_spawn_file_actions_init(&actions);
-    posix_spawn_file_actions_addchdir_np(&actions, WinPathToHost(folder ? folder : u".").c_str());
-    pid_t id = 0;
-    const int error = posix_spawnp(&id, arguments[0], &actions, nullptr, arguments.data(), environ);
-    posix_spawn_file_actions_destroy(&actions);
-    if (error == 0)
-        return id;
-    return FailWith(ErrorFromErrno(error));
-}
-}
-
 BOOL CreateProcessW(const WCHAR* application, WCHAR* commandLine, const SECURITY_ATTRIBUTES*,
-                    const SECURITY_ATTRIBUTES*, BOOL, DWORD, void*, const WCHAR* folder, STARTUPINFOW*,
+                    const SECURITY_ATTRIBUTES*, BOOL, DWORD, void*, const WCHAR* folder, STARTUPINFOW* startup,
                     PROCESS_INFORMATION* information)
 {
-    const pid_t id = StartProcess(application, commandLine ? commandLine : u"", folder);
+    const pid_t id = StartProcess(application, commandLine ? commandLine : u"", folder, startup);
     if (id == 0)
         return FALSE;
-    auto process = std::make_shared<ProcessObject>();
-    WatchProcess(id, process);
+    auto process = std::make_shared<ProcessObject>(id);
+    WatchProcess(process);
     *information = {HandleAdd(process), HandleAdd(process), static_cast<DWORD>(id), static_cast<DWORD>(id)};
     return TRUE;
 }
@@ -159,7 +212,7 @@ UINT WinExec(const char* commandLine, UINT)
     const pid_t id = StartProcess(nullptr, WinTextFromHost(commandLine), nullptr);
     if (id == 0)
         return GetLastError() == ERROR_FILE_NOT_FOUND ? ERROR_FILE_NOT_FOUND : 0;
-    WatchProcess(id, std::make_shared<ProcessObject>());
+    WatchProcess(std::make_shared<ProcessObject>(id));
     return STARTED;
 }
 
@@ -183,11 +236,18 @@ BOOL GetExitCodeProcess(HANDLE handle, DWORD* code)
     return TRUE;
 }
 
-BOOL TerminateProcess(HANDLE process, DWORD code)
+BOOL TerminateProcess(HANDLE handle, DWORD code)
 {
-    if (process != GetCurrentProcess())
+    if (handle == GetCurrentProcess())
+        _exit(static_cast<int>(code));
+    const auto process = HandleGet<ProcessObject>(handle);
+    if (!process)
+        return FALSE;
+    std::lock_guard guard(g_kernelLock);
+    if (process->hasEnded)
         return FailWith(ERROR_ACCESS_DENIED);
-    _exit(static_cast<int>(code));
+    process->codeOfTermination = code;
+    return kill(process->id, SIGKILL) == 0;
 }
 
 // A priority that was lowered could not be raised again here.
@@ -203,7 +263,7 @@ std::u16string ReadCommandLine()
     std::ifstream file("/proc/self/cmdline", std::ios::binary);
     std::u16string text;
     for (std::string word; std::getline(file, word, '\0');)
-        text += (text.empty() ? u"" : u" ") + QuoteWord(WinTextFromHost(word));
+        text += (text.empty() ? u"" : u" ") + WinQuoteWord(WinTextFromHost(word));
     return text;
 }
 

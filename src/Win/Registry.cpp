@@ -128,9 +128,11 @@ bool Read(const std::string& path, Keys& keys)
     return !file.bad();
 }
 
-// The new file takes the old one's place at once, so nobody ever reads half of it.
+// The new file takes the old one's place at once, so nobody ever reads half of it. Without keys there is none.
 bool Write(const std::string& path, const Keys& keys)
 {
+    if (keys.empty())
+        return unlink(path.c_str()) == 0 || errno == ENOENT;
     const std::string fresh = path + ".new";
     {
         std::ofstream file(fresh, std::ios::trunc);
@@ -170,7 +172,7 @@ LONG WithKeys(HKEY root, Use&& use)
     const std::string folder = Folder();
     if (folder.empty())
         return ERROR_ACCESS_DENIED;
-    const int lockFile = open((folder + "/lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+    const int lockFile = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (lockFile < 0)
         return ERROR_ACCESS_DENIED;
     flock(lockFile, LOCK_EX);
@@ -182,6 +184,23 @@ LONG WithKeys(HKEY root, Use&& use)
         error = ERROR_ACCESS_DENIED;
     close(lockFile);
     return error;
+}
+
+// Whether keys lie below this one. Those on the way to a key are there as long as it is, and needn't be written down.
+bool HasKeysBelow(const Keys& keys, const std::u16string& path)
+{
+    const std::u16string start = path.empty() ? path : path + u'\\';
+    return std::ranges::any_of(keys,
+                               [&start](const auto& entry)
+                               {
+                                   const std::u16string begin = entry.first.substr(0, start.size());
+                                   return !ByName()(begin, start) && !ByName()(start, begin);
+                               });
+}
+
+bool HasKey(const Keys& keys, const std::u16string& path)
+{
+    return keys.contains(path) || HasKeysBelow(keys, path);
 }
 
 bool IsRoot(HKEY key)
@@ -220,11 +239,10 @@ LONG WithValues(HKEY key, bool write, auto&& use)
     return WithKeys(resolved.root,
                     [&](Keys& keys, bool& changed) -> LONG
                     {
-                        const auto found = keys.find(resolved.path);
-                        if (found == keys.end())
+                        if (!HasKey(keys, resolved.path))
                             return ERROR_FILE_NOT_FOUND;
                         changed = write;
-                        return use(found->second);
+                        return use(keys[resolved.path]);
                     });
 }
 }     // namespace
@@ -240,12 +258,7 @@ LONG RegCreateKeyExW(HKEY key, const WCHAR* path, DWORD, WCHAR*, DWORD, DWORD ac
     const LONG error = WithKeys(resolved.root,
                                 [&](Keys& keys, bool& changed) -> LONG
                                 {
-                                    // With every key on the way to it.
-                                    for (size_t end = 0; end != std::u16string::npos;)
-                                    {
-                                        end = resolved.path.find(u'\\', end + 1);
-                                        changed |= keys.try_emplace(resolved.path.substr(0, end)).second;
-                                    }
+                                    changed = keys.try_emplace(resolved.path).second;
                                     return 0;
                                 });
     if (error == 0)
@@ -263,7 +276,7 @@ LONG RegOpenKeyExW(HKEY key, const WCHAR* path, DWORD, DWORD access, HKEY* opene
         return ERROR_ACCESS_DENIED;
     const LONG error =
         WithKeys(resolved.root,
-                 [&](Keys& keys, bool&) -> LONG { return keys.contains(resolved.path) ? 0 : ERROR_FILE_NOT_FOUND; });
+                 [&](Keys& keys, bool&) -> LONG { return HasKey(keys, resolved.path) ? 0 : ERROR_FILE_NOT_FOUND; });
     if (error == 0)
         *opened = new WinKey(resolved);
     return error;
@@ -286,18 +299,10 @@ LONG RegDeleteKeyW(HKEY key, const WCHAR* path)
     return WithKeys(resolved.root,
                     [&](Keys& keys, bool& changed) -> LONG
                     {
-                        const auto found = keys.find(resolved.path);
-                        if (found == keys.end())
-                            return ERROR_FILE_NOT_FOUND;
-                        const size_t length = resolved.path.size();
-                        for (const auto& entry : keys)
-                            if (entry.first.size() > length && entry.first[length] == '\\' &&
-                                !ByName()(entry.first.substr(0, length), resolved.path) &&
-                                !ByName()(resolved.path, entry.first.substr(0, length)))
-                                return ERROR_ACCESS_DENIED;
-                        keys.erase(found);
-                        changed = true;
-                        return 0;
+                        if (HasKeysBelow(keys, resolved.path))
+                            return ERROR_ACCESS_DENIED;
+                        changed = keys.erase(resolved.path) != 0;
+                        return changed ? 0 : ERROR_FILE_NOT_FOUND;
                     });
 }
 

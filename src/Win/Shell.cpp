@@ -53,6 +53,7 @@ constexpr Folder FOLDERS[] = {
     {CSIDL_COMMON_PROGRAMS, "C:\\ProgramData\\StartMenu\\Programs"},
     {CSIDL_COMMON_DESKTOPDIRECTORY, "C:\\ProgramData\\Desktop"},
     {CSIDL_COMMON_APPDATA, "C:\\ProgramData"},
+    {CSIDL_PROFILE, "C:\\Users\\Player"},
 };
 
 std::string HostFolder(int id, const std::string& home)
@@ -62,13 +63,18 @@ std::string HostFolder(int id, const std::string& home)
     case CSIDL_PERSONAL:
         return DesktopFolder(home, "XDG_DOCUMENTS_DIR", "/Documents");
     case CSIDL_DESKTOPDIRECTORY:
-        return DesktopFolder(home, "XDG_DESKTOP_DIR", "/Desktop");
+    {
+        const std::string desktop = DesktopFolder(home, "XDG_DESKTOP_DIR", "/Desktop");
+        return desktop == home + "/" ? "" : desktop;     // a desktop that shows no files
+    }
     case CSIDL_LOCAL_APPDATA:
         return Environment("XDG_DATA_HOME", home + "/.local/share");
     case CSIDL_PROGRAMS:
         return Environment("XDG_DATA_HOME", home + "/.local/share") + "/applications";
     case CSIDL_COMMON_PROGRAMS:
         return "/usr/local/share/applications";
+    case CSIDL_PROFILE:
+        return home;
     case CSIDL_COMMON_APPDATA:
         return "/usr/local/share";
     default:
@@ -165,4 +171,134 @@ void* ShellExecuteW(HWND owner, const WCHAR* verb, const WCHAR* file, const WCHA
     constexpr uintptr_t WORKED = 33;
     SHELLEXECUTEINFOW info = {sizeof(info), 0, owner, verb, file, parameters, directory, show, nullptr};
     return reinterpret_cast<void*>(ShellExecuteExW(&info) ? WORKED : uintptr_t{ERROR_FILE_NOT_FOUND});
+}
+
+// ------------------------------------------------------------------------------------------------ shortcuts
+
+namespace
+{
+// A value as the file of an entry writes it.
+std::string EscapeValue(const std::string& text)
+{
+    std::string escaped;
+    for (const char c : text)
+        escaped += c == '\\' ? "\\\\" : c == '\n' ? "\\n" : std::string(1, c);
+    return escaped;
+}
+
+// One word of a command there.
+std::string QuoteForEntry(const std::string& word)
+{
+    std::string quoted = "\"";
+    for (const char c : word)
+    {
+        if (std::string_view("\"`$\\").find(c) != std::string_view::npos)
+            quoted += '\\';
+        quoted += c == '%' ? "%%" : std::string(1, c);
+    }
+    return EscapeValue(quoted + '"');
+}
+
+struct DesktopEntry
+{
+    std::string command;
+    std::string folder;     // where the command runs; may be empty
+    std::string tasks;      // names and groups of further commands
+    std::string taskGroups;
+
+    HRESULT Save(const WCHAR* path) const
+    {
+        const std::string host = WinPathToHost(path);
+        std::string name = host.substr(host.rfind('/') + 1);
+        name = name.substr(0, name.rfind('.'));
+        std::ofstream file(host, std::ios::trunc);
+        file << "[Desktop Entry]\nType=Application\nName=" << EscapeValue(name) << "\nExec=" << command << '\n';
+        if (!folder.empty())
+            file << "Path=" << EscapeValue(folder) << '\n';
+        file << "Icon=applications-games\nCategories=Game;\n";
+        if (!tasks.empty())
+            file << "Actions=" << tasks << '\n' << taskGroups;
+        file.close();
+        // On its background a desktop starts only what may be run.
+        return file && chmod(host.c_str(), 0755) == 0 ? S_OK : E_FAIL;
+    }
+};
+
+template <typename Interface>
+class LinkObject : public Interface
+{
+public:
+    ULONG AddRef() override { return ++m_references; }
+    ULONG Release() override
+    {
+        const ULONG left = --m_references;
+        if (left == 0)
+            delete this;
+        return left;
+    }
+    HRESULT Save(const WCHAR* path) override { return m_entry.Save(path); }
+
+protected:
+    virtual ~LinkObject() = default;
+
+    DesktopEntry m_entry;
+
+private:
+    ULONG m_references = 1;
+};
+
+class ShellLink final : public LinkObject<IShellLink>
+{
+public:
+    HRESULT SetPath(const WCHAR* program) override
+    {
+        const std::string host = WinPathToHost(program);
+        if (host.empty())
+            return E_FAIL;
+        m_program = QuoteForEntry(host);
+        m_entry.command = m_program;
+        m_entry.folder = host.substr(0, host.rfind('/'));
+        return S_OK;
+    }
+    HRESULT SetArguments(const WCHAR* arguments) override
+    {
+        m_entry.command = m_program + ' ' + EscapeValue(WinTextToHost(arguments));
+        return S_OK;
+    }
+    HRESULT AddTask(const WCHAR* name, const WCHAR* arguments) override
+    {
+        const std::string id = "Task" + std::to_string(++m_taskCount);
+        m_entry.tasks += id + ';';
+        m_entry.taskGroups += "\n[Desktop Action " + id + "]\nName=" + EscapeValue(WinTextToHost(name)) +
+                              "\nExec=" + m_program + ' ' + EscapeValue(WinTextToHost(arguments)) + '\n';
+        return S_OK;
+    }
+
+private:
+    std::string m_program;
+    int m_taskCount = 0;
+};
+
+class InternetShortcut final : public LinkObject<IInternetShortcut>
+{
+public:
+    HRESULT SetURL(const WCHAR* address, DWORD) override
+    {
+        const std::string text = WinTextToHost(address);
+        if (!IsWebAddress(text))
+            return E_FAIL;
+        m_entry.command = "xdg-open " + QuoteForEntry(text);
+        return S_OK;
+    }
+};
+}     // namespace
+
+void* WinCreateShellLink()
+{
+    return static_cast<IShellLink*>(new ShellLink);
+}
+
+void* WinCreateInternetShortcut()
+{
+    return static_cast<IInternetShortcut*>(new InternetShortcut);
 }

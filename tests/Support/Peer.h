@@ -8,7 +8,8 @@
 class Peer
 {
 public:
-    explicit Peer(int receiveBuffer = 0);     // a small buffer makes a sender wait soon
+    // At 127.0.0.HOST. A small buffer makes a sender wait soon.
+    explicit Peer(int receiveBuffer = 0, uint32_t host = 1);
     ~Peer();
     Peer(const Peer&) = delete;
     Peer& operator=(const Peer&) = delete;

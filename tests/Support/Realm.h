@@ -11,7 +11,8 @@
 class Realm
 {
 public:
-    // The folder takes the client's settings, "Ky.ini", and "hosts". The text goes behind the sample world: faults, say.
+    // The folder takes the client's settings, "Ky.ini", and "hosts"; "content" beside it is what the file servers have. The
+    // text goes behind the sample world: faults, say.
     Realm(const std::filesystem::path& folder, const std::string& worldText)
         : m_log(folder / "realm.log"),
           m_network("127." + std::to_string(100 + getpid() / 256 % 100) + "." + std::to_string(getpid() % 256)),
@@ -80,7 +81,9 @@ private:
                 "--world",
                 world.string(),
                 "--network",
-                m_network};
+                m_network,
+                "--content",
+                (folder / "../content").string()};
     }
 
     std::filesystem::path m_log;

@@ -1,6 +1,7 @@
 #include "Win/Kernel.h"
 
 #include "Support/ChildProcess.h"
+#include "Win/File.h"
 
 #include <gtest/gtest.h>
 
@@ -419,4 +420,41 @@ TEST(Processes, GetTheirWordsAndTellTheirEnd)
     char16_t missing[] = u"C:\\no\\such\\program.exe -x";
     EXPECT_FALSE(CreateProcessW(nullptr, missing, nullptr, nullptr, FALSE, 0, nullptr, nullptr, &startup, &process));
     EXPECT_EQ(GetLastError(), ERROR_FILE_NOT_FOUND);
+}
+
+TEST(Processes, WriteIntoPipesAndAreEnded)
+{
+    HANDLE input[2], output[2];
+    ASSERT_TRUE(CreatePipe(&input[0], &input[1], nullptr, 0));
+    ASSERT_TRUE(CreatePipe(&output[0], &output[1], nullptr, 0));
+    STARTUPINFOW startup = {.cb = sizeof startup,
+                            .dwFlags = STARTF_USESTDHANDLES,
+                            .hStdInput = input[0],
+                            .hStdOutput = output[1],
+                            .hStdError = output[1]};
+    char16_t line[] = u"/bin/sh -c \"cat; echo error >&2; exec sleep 100\"";
+    PROCESS_INFORMATION process = {};
+    ASSERT_TRUE(CreateProcessW(nullptr, line, nullptr, nullptr, TRUE, 0, nullptr, nullptr, &startup, &process));
+    for (const HANDLE handle : {input[0], output[1], process.hThread})
+        CloseHandle(handle);
+    EXPECT_TRUE(WriteFile(input[1], "one ", 4, nullptr, nullptr));
+    CloseHandle(input[1]);
+
+    std::string text;
+    char bytes[100];
+    DWORD count = 0;
+    while (text.find("error") == text.npos && ReadFile(output[0], bytes, sizeof bytes, &count, nullptr))
+        text.append(bytes, count);
+    EXPECT_EQ(text, "one error\n");
+
+    EXPECT_TRUE(TerminateProcess(process.hProcess, 7));
+    EXPECT_EQ(WaitForSingleObject(process.hProcess, 10000), WAIT_OBJECT_0);
+    DWORD code = 0;
+    EXPECT_TRUE(GetExitCodeProcess(process.hProcess, &code));
+    EXPECT_EQ(code, 7u);
+    EXPECT_FALSE(TerminateProcess(process.hProcess, 8));
+    EXPECT_FALSE(ReadFile(output[0], bytes, sizeof bytes, &count, nullptr));
+    EXPECT_EQ(GetLastError(), ERROR_BROKEN_PIPE);
+    CloseHandle(process.hProcess);
+    CloseHandle(output[0]);
 }

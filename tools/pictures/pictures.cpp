@@ -2,12 +2,14 @@
 //
 //     pictures DATA FONTS FOLDER [FILE [FIGURES]]       a file for each, named by its id
 //     pictures -sheet DATA FONTS OUT [FILE [FIGURES]]   all of them on one picture (.tga, .jpg, ...)
+//     pictures -source DATA FONTS OUT FILE              as C++ constants for a program, packed
 //
 // DATA is the folder that holds palette.txt and pictures/. FILE has the descriptions to take in place of those there; all
 // may use what is in signs.txt. FIGURES is the folder with the figures that they show.
 
 #include "Picture.h"
 
+#include "Base/compress/CmpApi.h"
 #include "Base/rtl/Array.h"
 #include "Graphics/Image/GrImage.h"
 #include "Graphics/Image/ImgAtex.h"
@@ -17,6 +19,8 @@
 #include <cstring>
 #include <filesystem>
 #include <set>
+#include <span>
+#include <sstream>
 #include <stdexcept>
 #include <thread>
 
@@ -40,6 +44,19 @@ public:
         const std::u16string name(extension.begin(), extension.end());
         Write(path, bytes,
               GrImageEncode(bytes, name.c_str(), View(extension.ends_with(".jpg") ? IMG_XRGB_8888 : IMG_ARGB_8888)));
+    }
+
+    // Blocks of the largest level, which the client's plain dialogs read.
+    std::vector<uint8_t> PackedBlocks() const
+    {
+        const ImgView blocks = {
+            GrImageAlloc(IMG_DXT1, {m_size.width, m_size.height}), nullptr, IMG_DXT1, {m_size.width, m_size.height}, 1};
+        GrImageBlt(blocks, View(IMG_ARGB_8888));
+        const std::span<const uint8_t> bytes(blocks.levels[0], m_pixels.size() / 2);
+        std::vector<uint8_t> packed(bytes.size());
+        packed.resize(CmpCompress(packed, bytes));
+        GrImageFree(blocks.levels);
+        return packed;
     }
 
     // In a quarter of the room, with all smaller levels.
@@ -186,6 +203,18 @@ private:
     uint32_t m_x = 8, m_y = 8, m_rowHeight = 0;
 };
 
+// For sources that include Platform/Dialog/DlgControls.h.
+void WriteConstant(std::ostream& out, const Picture& picture, const Canvas& canvas)
+{
+    constexpr size_t BYTES_IN_LINE = 24;
+    out << "constexpr uint8_t " << picture.name << "Bytes[] = {";
+    const std::vector<uint8_t> bytes = canvas.PackedBlocks();
+    for (size_t i = 0; i < bytes.size(); ++i)
+        out << (i % BYTES_IN_LINE ? " " : "\n    ") << static_cast<int>(bytes[i]) << ',';
+    out << "\n};\nconstexpr DlgImage " << picture.name << " = {" << picture.size.width << ", " << picture.size.height
+        << ", " << picture.name << "Bytes};\n";
+}
+
 void Load(PictureBook& book, const std::filesystem::path& folder, const std::filesystem::path& only)
 {
     const std::filesystem::path signs = folder / "signs.txt";
@@ -219,7 +248,14 @@ std::vector<Canvas> DrawAll(const std::vector<const Picture*>& pictures)
     return canvases;
 }
 
-void Run(const std::string& data, const std::string& fonts, const std::string& out, bool wantsSheet, const char* only,
+enum class Mode
+{
+    FILES,
+    SHEET,
+    SOURCE
+};
+
+void Run(const std::string& data, const std::string& fonts, const std::string& out, Mode mode, const char* only,
          const char* figures)
 {
     Palette palette;
@@ -234,6 +270,7 @@ void Run(const std::string& data, const std::string& fonts, const std::string& o
     const std::vector<Canvas> canvases = DrawAll(pictures);
 
     Sheet sheet;
+    std::ostringstream source;
     std::string faults;
     for (size_t i = 0; i < pictures.size(); ++i)
     {
@@ -242,15 +279,19 @@ void Run(const std::string& data, const std::string& fonts, const std::string& o
         if (picture.fit == Fit::FRAMED || picture.fit == Fit::STRIP)
             if (const std::string fault = CheckFrame(picture, canvases[i]); !fault.empty())
                 faults += "\n    " + picture.name + ": " + fault;
-        if (wantsSheet)
+        if (mode == Mode::SHEET)
             sheet.Add(picture, canvases[i]);
+        else if (mode == Mode::SOURCE)
+            WriteConstant(source, picture, canvases[i]);
         else if (picture.hasBlocks)
             canvases[i].SaveBlocks(path);
         else
             canvases[i].Save(path, ".tga");
     }
-    if (wantsSheet)
+    if (mode == Mode::SHEET)
         sheet.Save(out);
+    if (mode == Mode::SOURCE && !(std::ofstream(out) << source.str()).flush())
+        throw std::runtime_error(out + " can't be written");
     if (!faults.empty())
         throw std::runtime_error("some pictures can't be stretched" + faults);
 }
@@ -258,19 +299,21 @@ void Run(const std::string& data, const std::string& fonts, const std::string& o
 
 int main(int argc, char** argv)
 {
-    const bool wantsSheet = argc > 1 && std::strcmp(argv[1], "-sheet") == 0;
-    char** const words = argv + (wantsSheet ? 2 : 1);
+    const auto isFirst = [&](const char* word) { return argc > 1 && std::strcmp(argv[1], word) == 0; };
+    const Mode mode = isFirst("-sheet") ? Mode::SHEET : isFirst("-source") ? Mode::SOURCE : Mode::FILES;
+    char** const words = argv + (mode == Mode::FILES ? 1 : 2);
     const auto count = argv + argc - words;
     if (count < 3 || count > 5)
     {
         std::fputs("pictures DATA FONTS FOLDER [FILE [FIGURES]]      writes the pictures, named by their file ids\n"
-                   "pictures -sheet DATA FONTS OUT [FILE [FIGURES]]  shows them on one\n",
+                   "pictures -sheet DATA FONTS OUT [FILE [FIGURES]]  shows them on one\n"
+                   "pictures -source DATA FONTS OUT FILE             as constants for a program\n",
                    stderr);
         return 2;
     }
     try
     {
-        Run(words[0], words[1], words[2], wantsSheet, count > 3 ? words[3] : "", count > 4 ? words[4] : "");
+        Run(words[0], words[1], words[2], mode, count > 3 ? words[3] : "", count > 4 ? words[4] : "");
     }
     catch (const std::exception& error)
     {

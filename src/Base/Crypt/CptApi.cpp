@@ -3,6 +3,8 @@
 #include "Base/Crypt/CptRc4.h"
 #include "Base/Crypt/CptSha.h"
 
+#include <bit>
+
 namespace
 {
 constexpr uint32_t KEY_ACCESS = HandleKey("cryp");
@@ -25,10 +27,21 @@ CptDigest CptHashBuffers(CptAlgorithm algorithm, std::span<const std::span<const
 {
     if (!ED_CHECK(algorithm == CptAlgorithm::SHA1))
         return {};
-    CptShaContext context;
+    CptShaBlocks<5> blocks = CptShaBegin();
     for (const std::span<const uint8_t>& buffer : buffers)
-        context.Update(buffer);
-    return context.Final();
+        blocks.Update(buffer);
+    return std::bit_cast<CptDigest>(blocks.Finish());
+}
+
+CptDigest256 CptHash256(std::span<const std::span<const uint8_t>> buffers)
+{
+    CptShaBlocks<8> blocks = CptSha256Begin();
+    for (const std::span<const uint8_t>& buffer : buffers)
+        blocks.Update(buffer);
+    std::array<uint32_t, 8> words = blocks.Finish();
+    for (uint32_t& word : words)
+        word = __builtin_bswap32(word);
+    return std::bit_cast<CptDigest256>(words);
 }
 
 CptDigest CptStandardDigest(const CptDigest& digest)

@@ -22,6 +22,10 @@ CptDigest CptHashBuffers(CptAlgorithm algorithm, std::span<const std::span<const
 
 CptDigest CptStandardDigest(const CptDigest& digest);
 
+// SHA-256 of all buffers as if they were one, in its published form.
+using CptDigest256 = std::array<uint8_t, 32>;
+CptDigest256 CptHash256(std::span<const std::span<const uint8_t>> buffers);
+
 enum class CptKeyType : uint32_t
 {
     RC4 = 1

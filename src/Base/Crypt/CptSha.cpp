@@ -100,25 +100,7 @@ SHA_TARGET void TransformFast(std::array<uint32_t, 5>& state, const uint8_t* blo
     std::memcpy(state.data(), &sum, sizeof(sum));
     state[4] = static_cast<uint32_t>(_mm_extract_epi32(_mm_sha1nexte_epu32(r.before, e), 3));
 }
-
-bool HasShaInstructions()
-{
-    uint32_t a, b, c, d;
-    if (!__get_cpuid(1, &a, &b, &c, &d) || !(c & bit_SSE4_1))
-        return false;
-    return __get_cpuid_count(7, 0, &a, &b, &c, &d) && (b & bit_SHA);
-}
 #endif
-
-void Transform(std::array<uint32_t, 5>& state, const uint8_t* block)
-{
-#ifdef __x86_64__
-    static const bool isFast = HasShaInstructions();
-    if (isFast)
-        return TransformFast(state, block);
-#endif
-    CptShaTransform(state, block);
-}
 }
 
 void CptShaTransform(std::array<uint32_t, 5>& state, const uint8_t* block)
@@ -131,7 +113,30 @@ void CptShaTransform(std::array<uint32_t, 5>& state, const uint8_t* block)
     state = {state[0] + a, state[1] + b, state[2] + c, state[3] + d, state[4] + e};
 }
 
-void CptShaContext::Update(std::span<const uint8_t> data)
+bool CptHasShaInstructions()
+{
+#ifdef __x86_64__
+    uint32_t a, b, c, d;
+    if (!__get_cpuid(1, &a, &b, &c, &d) || !(c & bit_SSE4_1))
+        return false;
+    return __get_cpuid_count(7, 0, &a, &b, &c, &d) && (b & bit_SHA);
+#else
+    return false;
+#endif
+}
+
+CptShaBlocks<5> CptShaBegin()
+{
+#ifdef __x86_64__
+    static const bool isFast = CptHasShaInstructions();
+    if (isFast)
+        return {CPT_SHA_START, TransformFast};
+#endif
+    return {CPT_SHA_START, CptShaTransform};
+}
+
+template <size_t WORDS>
+void CptShaBlocks<WORDS>::Update(std::span<const uint8_t> data)
 {
     const size_t filled = m_length % BLOCK_SIZE;
     m_length += data.size();
@@ -142,14 +147,15 @@ void CptShaContext::Update(std::span<const uint8_t> data)
         data = data.subspan(size);
         if (filled + size < BLOCK_SIZE)
             return;
-        Transform(m_state, m_block.data());
+        m_transform(m_state, m_block.data());
     }
     for (; data.size() >= BLOCK_SIZE; data = data.subspan(BLOCK_SIZE))
-        Transform(m_state, data.data());
+        m_transform(m_state, data.data());
     std::copy(data.begin(), data.end(), m_block.begin());
 }
 
-CptDigest CptShaContext::Final()
+template <size_t WORDS>
+const typename CptShaBlocks<WORDS>::State& CptShaBlocks<WORDS>::Finish()
 {
     // A one bit, then zeros up to the length, which ends the last block.
     const uint64_t bits = __builtin_bswap64(m_length * 8);
@@ -159,8 +165,8 @@ CptDigest CptShaContext::Final()
     std::array<uint8_t, 8> length;
     std::memcpy(length.data(), &bits, 8);
     Update(length);
-
-    CptDigest digest;
-    std::memcpy(digest.data(), m_state.data(), digest.size());
-    return digest;
+    return m_state;
 }
+
+template class CptShaBlocks<5>;
+template class CptShaBlocks<8>;

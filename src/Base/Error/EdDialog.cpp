@@ -57,31 +57,17 @@ constexpr uint32_t SEND_MS = 60'000;
 constexpr uint32_t TICK_MS = 50;
 constexpr size_t MOST_NOTES = 512;
 
-// Places are in units of the dialog's font: a quarter of a letter's width and an eighth of its height.
-constexpr int Across(int units)
-{
-    return units * 3 / 2;
-}
-constexpr int Down(int units)
-{
-    return units * 13 / 8;
-}
-constexpr RECT Place(int x, int y, int width, int height)
-{
-    return {Across(x), Down(y), Across(x + width), Down(y + height)};
-}
-
-constexpr RECT WHAT_HAPPENED = Place(10, 3, 399, 24);
-constexpr RECT THANKS = Place(10, 30, 399, 16);
-constexpr RECT DETAILS = Place(10, 49, 66, 14);
-constexpr RECT SEND = Place(212, 49, 120, 14);
-constexpr RECT DONT_SEND = Place(339, 49, 70, 14);
-constexpr RECT INCLUDE_ADDRESS = Place(212, 64, 185, 10);
-constexpr RECT NOTES_LABEL = Place(10, 73, 399, 8);
-constexpr RECT NOTES = Place(10, 84, 399, 33);
-constexpr RECT REPORT = Place(10, 121, 399, 126);
-constexpr int WIDTH = Across(420);
-constexpr int HEIGHT = Down(122);
+constexpr RECT WHAT_HAPPENED = OsWindowPlace(10, 3, 399, 24);
+constexpr RECT THANKS = OsWindowPlace(10, 30, 399, 16);
+constexpr RECT DETAILS = OsWindowPlace(10, 49, 66, 14);
+constexpr RECT SEND = OsWindowPlace(212, 49, 120, 14);
+constexpr RECT DONT_SEND = OsWindowPlace(339, 49, 70, 14);
+constexpr RECT INCLUDE_ADDRESS = OsWindowPlace(212, 64, 185, 10);
+constexpr RECT NOTES_LABEL = OsWindowPlace(10, 73, 399, 8);
+constexpr RECT NOTES = OsWindowPlace(10, 84, 399, 33);
+constexpr RECT REPORT = OsWindowPlace(10, 121, 399, 126);
+constexpr int WIDTH = OsWindowPlace(0, 0, 420, 122).right;
+constexpr int HEIGHT = OsWindowPlace(0, 0, 420, 122).bottom;
 constexpr int HEIGHT_WITH_DETAILS = HEIGHT + REPORT.bottom - NOTES.bottom;
 
 struct Color

@@ -392,7 +392,7 @@ void FileArchiveSetWriteThrough(HArchive archive, bool on)
 
 ExeArchiveFile* FileGetBackend(HArchive archive)
 {
-    const FileArchive* const object = HandleGetObject(archive, FILE_KEY);
+    const FileArchive* const object = ArchiveOf(archive);
     return ED_CHECK(object) ? object->archive : nullptr;
 }
 

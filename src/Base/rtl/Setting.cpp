@@ -1,13 +1,14 @@
 #include "Base/rtl/Setting.h"
 
-#include "Base/rtl/Array.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Path.h"
 #include "Base/rtl/Profile.h"
+#include "Base/rtl/Str.h"
+#include "Platform/Os/OsPatch.h"
 #include "Platform/Os/OsPath.h"
 #include "Platform/Os/OsStr.h"
-#include "Win/File.h"
 
+#include <algorithm>
 #include <mutex>
 #include <string>
 
@@ -18,39 +19,43 @@ constexpr char16_t TEXT_MARK = 0xFEFF;
 std::recursive_mutex s_lock;      // a crash report asks too, maybe from within
 HProfile s_profile = nullptr;     // null until the first question
 
-// The bytes of a file, read at once: settings are asked for while no worker runs yet, or any more.
-Array<char> ReadBytes(const char16_t* path)
+int DigitValue(char16_t character)
 {
-    Array<char> bytes;
-    const HANDLE file = CreateFileW(path, GENERIC_READ, FILE_SHARE_READ, nullptr, OPEN_EXISTING, 0, nullptr);
-    if (file == INVALID_HANDLE_VALUE)
-        return bytes;
-    const DWORD size = GetFileSize(file, nullptr);
-    DWORD read = 0;
-    if (size != INVALID_FILE_SIZE)
+    if (character >= u'0' && character <= u'9')
+        return character - u'0';
+    const char16_t letter = StrCharToLowerW(character);
+    return letter >= u'a' && letter <= u'f' ? letter - u'a' + 10 : -1;
+}
+
+bool ReadDigits(const char16_t* text, std::span<uint8_t> bytes)
+{
+    const size_t digits = StrLenW(text);
+    if (digits > 2 * bytes.size())
+        return false;
+    for (size_t i = 0; i < digits; ++i)
     {
-        bytes.Resize(size, 0);
-        if (!ReadFile(file, bytes.Data(), size, &read, nullptr))
-            read = 0;
+        const int value = DigitValue(text[digits - 1 - i]);
+        if (value < 0)
+            return false;
+        bytes[i / 2] |= static_cast<uint8_t>(value << (i % 2 * 4));
     }
-    bytes.Truncate(read);
-    CloseHandle(file);
-    return bytes;
+    return std::any_of(bytes.begin(), bytes.end(), [](uint8_t byte) { return byte != 0; });
 }
 
 HProfile ReadSettings(const char16_t* path)
 {
     const HProfile profile = ProfileCreate();
-    Array<char> bytes = ReadBytes(path);
-    if (bytes.IsEmpty())
+    // At once: settings are asked for while no worker runs yet, or any more.
+    std::vector<uint8_t> bytes = OsPatchReadFile(path).value_or(std::vector<uint8_t>());
+    if (bytes.empty())
     {
         LogPrintW(LOG_INFO, u"No settings in '%s'", path);
         return profile;
     }
-    bytes.Add('\0');
-    std::u16string text(bytes.Count() + 1, u'\0');
+    bytes.push_back(0);
+    std::u16string text(bytes.size() + 1, u'\0');
     text[0] = TEXT_MARK;
-    text.resize(1 + OsStrToWide(text.data() + 1, bytes.Data(), bytes.Count()));
+    text.resize(1 + OsStrToWide(text.data() + 1, reinterpret_cast<const char*>(bytes.data()), bytes.size()));
     ProfileParse(profile, text);
     return profile;
 }
@@ -68,6 +73,15 @@ const char16_t* SettingGet(const char16_t* section, const char16_t* key)
         s_profile = ReadSettings(path);
     }
     return ProfileGetString(s_profile, section, key, u"");
+}
+
+bool SettingReadKey(const char16_t* name, std::span<uint8_t> bytes)
+{
+    std::fill(bytes.begin(), bytes.end(), uint8_t{0});
+    if (ReadDigits(SettingGet(u"Keys", name), bytes))
+        return true;
+    std::fill(bytes.begin(), bytes.end(), uint8_t{0});
+    return false;
 }
 
 void SettingUseFile(const char16_t* path)

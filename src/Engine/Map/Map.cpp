@@ -4,6 +4,7 @@
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Math.h"
 #include "Base/rtl/Prop.h"
+#include "Download/Client/DnBloat.h"
 #include "Engine/Map/MapOverlay.h"
 #include "Engine/Map/MapRecord.h"
 #include "Graphics/Core/GrDev.h"
@@ -332,6 +333,20 @@ bool MapBloatTerrainTexture(std::span<const uint8_t> bytes, Array<uint8_t>& out)
 {
     ByteWriter writer(out);
     return TrnTexBloat(bytes, writer);
+}
+
+namespace
+{
+bool ExpandMap(FileId file, std::span<const uint8_t> bytes, Array<uint8_t>&, DnExpandState*)
+{
+    Array<uint8_t> expanded;     // it stands in a stream of its own
+    return MapBloatForDownload(file, bytes, expanded, nullptr);
+}
+bool ExpandTerrainTexture(FileId, std::span<const uint8_t> bytes, Array<uint8_t>& out, DnExpandState*)
+{
+    return MapBloatTerrainTexture(bytes, out);
+}
+const DnExpander s_map(DN_CHUNKED_MAP, ExpandMap), s_terrainTexture(FourCc("ATTX"), ExpandTerrainTexture);
 }
 
 // --- Each frame ---

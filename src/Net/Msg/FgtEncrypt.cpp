@@ -2,8 +2,8 @@
 
 #include "Base/Crypt/BigNum.h"
 #include "Base/Crypt/CptApi.h"
+#include "Base/rtl/Setting.h"
 #include "Base/rtl/Str.h"
-#include "Net/Msg/MsgKey.h"
 #include "Text/Rules/RandomPool.h"
 
 #include <algorithm>
@@ -35,7 +35,7 @@ bool FgtEncryptTexts(std::span<uint8_t> output, const char16_t* first, const cha
         return false;
     std::array<uint8_t, FGT_KEY_SIZE> modulus;
     std::array<uint8_t, 4> exponent;
-    if (!MsgKeyRead(u"CredentialModulus", modulus) || !MsgKeyRead(u"CredentialExponent", exponent))
+    if (!SettingReadKey(u"CredentialModulus", modulus) || !SettingReadKey(u"CredentialExponent", exponent))
         return false;
 
     Array<char> message = JoinTexts(first, second);

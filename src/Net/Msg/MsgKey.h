@@ -4,7 +4,6 @@
 
 #include <array>
 #include <cstdint>
-#include <span>
 
 // What the key exchange of a message connection starts from, as both ends know it. Numbers have their lowest byte
 // first.
@@ -18,7 +17,3 @@ struct MsgKeyBlock
 static_assert(sizeof(MsgKeyBlock) == 136);
 
 MsgKeyBlock MsgKeyParams();
-
-// Reads a number of the settings, in hexadecimal digits as people write them, into bytes with the lowest first. False,
-// and zeros, when it is missing, zero, too large or no number.
-bool MsgKeyRead(const char16_t* name, std::span<uint8_t> bytes);

@@ -225,6 +225,7 @@ void ExeArchive::Commit()
     if (!ED_CHECK(inChange && phase == CommitPhase::IDLE))
         return;
     inChange = false;
+    wantsCommit = false;
     tables.space.BeginRelease();
 
     const std::vector<DirectoryRecord>& records = tables.directory.Records();
@@ -250,7 +251,7 @@ void ExeArchive::Commit()
 
 void ExeArchive::CommitIfDue()
 {
-    if (inChange && writeThrough && phase == CommitPhase::IDLE && !failed)
+    if (inChange && (writeThrough || wantsCommit) && steps == 0 && phase == CommitPhase::IDLE && !failed)
         Commit();
 }
 
@@ -428,6 +429,22 @@ void ExeArchiveSetWriteThrough(ExeArchive* archive, bool on)
     if (!ED_CHECK(archive))
         return;
     archive->writeThrough = on;
+    archive->wantsCommit = archive->inChange;
+    archive->CommitIfDue();
+    archive->Validate();
+}
+
+void ExeArchiveBeginStep(ExeArchive* archive)
+{
+    if (ED_CHECK(archive))
+        ++archive->steps;
+}
+
+void ExeArchiveEndStep(ExeArchive* archive)
+{
+    if (!ED_CHECK(archive && archive->steps != 0))
+        return;
+    --archive->steps;
     archive->CommitIfDue();
     archive->Validate();
 }

@@ -99,8 +99,12 @@ ExeArchiveLinkRange ExeArchiveGetLinkRange(const ExeArchive* archive, FileId fil
 // Appends a record for each stream, in no particular order.
 void ExeArchiveListStreams(const ExeArchive* archive, std::vector<StreamListRecord>& list);
 
-// On: each change is committed at once, as after opening. Off: changes gather until it is turned on again.
+// On: each change is committed at once, as after opening. Off: changes gather. Either switch commits what has gathered.
 void ExeArchiveSetWriteThrough(ExeArchive* archive, bool on);
+
+// Between the two nothing is committed, whoever changes it, so all of it is in force at once. They nest.
+void ExeArchiveBeginStep(ExeArchive* archive);
+void ExeArchiveEndStep(ExeArchive* archive);
 
 // The next open checks every stream.
 void ExeArchiveRequestRepair(ExeArchive* archive);

@@ -203,6 +203,8 @@ public:
     ArchiveTables tables;
     bool inChange = false;
     bool writeThrough = true;
+    bool wantsCommit = false;     // of what has gathered, although write-through is off
+    uint32_t steps = 0;           // that have begun and not ended
     bool failed = false;
     CommitPhase phase = CommitPhase::IDLE;
     bool headerDamaged = false;     // then all of it is written, not only what changes

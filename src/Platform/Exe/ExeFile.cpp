@@ -6,7 +6,12 @@
 #include "Base/compress/CmpApi.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Mem.h"
+#include "Base/rtl/Path.h"
 #include "Platform/Exe/ExeFileInt.h"
+#include "Platform/Os/OsPath.h"
+#include "Platform/Os/OsSystemInfo.h"
+
+#include <algorithm>
 
 namespace
 {
@@ -129,8 +134,32 @@ void ExeArchiveFile::IoDone(ExeIoKind kind, bool ok)
     ExeArchiveIoDone(core, kind == ExeIoKind::FLUSH ? ExeArchiveRequest::FLUSH : ExeArchiveRequest::MARKER, ok);
 }
 
+ExeFileStream* ExeArchiveFile::FindKept(FileId file, uint8_t stream) const
+{
+    for (const Kept& one : kept)
+        if (one.file == file && one.stream == stream)
+            return one.record;
+    return nullptr;
+}
+
+void ExeArchiveFile::KeepOpenStreams(FileId file)
+{
+    const ExeArchiveLinkRange ids = ExeArchiveGetLinkRange(core, file);
+    for (ExeFileStream& record : streams)
+    {
+        if (ExeArchiveFindStream(core, file, record.stream) != record.entry)
+            continue;
+        kept.push_back({file, record.stream, &record});
+        if (ids.smallest == ids.largest)     // the entry is free from now on
+            streams.Remove(record);
+    }
+}
+
+// What is kept comes first, so that each id leads to one record: who opens the id meanwhile shares the old content.
 ExeFileStream* ExeArchiveFile::FindOpen(FileId file, uint8_t stream)
 {
+    if (ExeFileStream* record = FindKept(file, stream))
+        return record;
     const uint32_t entry = ExeArchiveFindStream(core, file, stream);
     return entry != 0 ? streams.Find(entry) : nullptr;
 }
@@ -151,7 +180,7 @@ bool ExeArchiveFile::OpenStream(FileId file, uint8_t stream)
     const ExeArchiveStreamInfo info = ExeArchiveGetStreamInfo(core, file, stream);
     if (info.entry == 0)
         return false;
-    ExeFileStream* record = streams.Find(info.entry);
+    ExeFileStream* record = FindOpen(file, stream);
     if (!record)
     {
         record = new ExeFileStream(file, stream, info.entry);
@@ -176,7 +205,10 @@ bool ExeArchiveFile::OpenStream(FileId file, uint8_t stream)
 void ExeArchiveFile::CloseStream(ExeFileStream& stream)
 {
     if (--stream.references == 0)
+    {
+        std::erase_if(kept, [&](const Kept& one) { return one.record == &stream; });
         delete &stream;
+    }
     Release();
 }
 
@@ -192,25 +224,25 @@ uint32_t ExeArchiveFile::HandOver(FileId file, uint8_t stream, ExeFileData* data
 
 void ExeArchiveFile::StoreStream(FileId file, uint8_t stream, ExeFileData* data, bool* open)
 {
-    ExeFileStream* record = FindOpen(file, stream);
     const uint32_t entry = HandOver(file, stream, data);
-    // A record of a stream that was deleted while open may stand at the entry: it goes on with the new content.
-    if (!record)
-        record = streams.Find(entry);
+    ExeFileStream* record = streams.Find(entry);
     if (!record)
     {
         record = new ExeFileStream(file, stream, entry);
         streams.Insert(*record);
     }
-    ED_CHECK(record->entry == entry);
     if (!*open)
     {
         *open = true;
         ++record->references;
         AddRef();
     }
-    else if (record->references == 0)
-        record->references = 1;
+    else if (ExeFileStream* old = FindKept(file, stream))     // the caller's, from before his id went to another file
+    {
+        ++record->references;
+        AddRef();
+        CloseStream(*old);
+    }
     if (record->data)
         record->data->Release();
     record->data = data;
@@ -363,6 +395,7 @@ bool ExeFileDelete(ExeArchiveFile* archive, FileId file)
         return false;
     FileLock lock(g_fileLock);
     archive->modified = true;
+    archive->KeepOpenStreams(file);
     return ExeArchiveDeleteFile(archive->core, file);
 }
 
@@ -372,6 +405,9 @@ bool ExeFileLink(ExeArchiveFile* archive, FileId newId, FileId source)
         return false;
     FileLock lock(g_fileLock);
     archive->modified = true;
+    const FileId shared = ExeArchiveGetLinkRange(archive->core, source).smallest;
+    if (shared != FILE_ID_NONE && shared != ExeArchiveGetLinkRange(archive->core, newId).smallest)
+        archive->KeepOpenStreams(newId);
     return ExeArchiveLinkFile(archive->core, newId, source);
 }
 
@@ -392,6 +428,29 @@ void ExeFileSetWriteThrough(ExeArchiveFile* archive, bool on)
         return;
     FileLock lock(g_fileLock);
     ExeArchiveSetWriteThrough(archive->core, on);
+}
+
+ExeFileOneCommit::ExeFileOneCommit(ExeArchiveFile* archive) : m_archive(archive)
+{
+    FileLock lock(g_fileLock);
+    ExeArchiveBeginStep(m_archive->core);
+}
+
+ExeFileOneCommit::~ExeFileOneCommit()
+{
+    FileLock lock(g_fileLock);
+    ExeArchiveEndStep(m_archive->core);
+}
+
+uint64_t ExeFileGetFreeBytes(ExeArchiveFile* archive)
+{
+    if (!ED_CHECK(archive))
+        return 0;
+    char16_t folder[PATH_SIZE];
+    PathGetFolder(folder, archive->Path(), PATH_SIZE);
+    const uint64_t free = OsGetDiskFreeBytes(folder);
+    FileLock lock(g_fileLock);
+    return free - std::min(free, ExeFileGetBytesUnderWay());
 }
 
 void ExeFileListArchive(ExeArchiveFile* archive, std::vector<StreamListRecord>& list)

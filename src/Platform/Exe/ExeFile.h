@@ -1,7 +1,8 @@
 // Archive streams and whole files of the operating system, for the whole process.
 //
 // Opening for reading starts the read; the data are collected later. One lock guards everything here, and any thread
-// may call. Bytes stay valid until they are released, even when the stream is rewritten meanwhile.
+// may call. Bytes stay valid until they are released, even when the stream is rewritten meanwhile. Who has a stream open
+// keeps it when its file is deleted, or when its id goes to another file.
 #pragma once
 
 #include "Base/rtl/Types.h"
@@ -58,8 +59,24 @@ bool ExeFileLink(ExeArchiveFile* archive, FileId newId, FileId source);
 // The smallest and largest id that name the same file.
 bool ExeFileGetLinkRange(ExeArchiveFile* archive, FileId file, FileId* smallest, FileId* largest);
 
-// Off: changes gather and are committed together when it is turned on again.
+// Off: changes gather. Either switch commits what has gathered.
 void ExeFileSetWriteThrough(ExeArchiveFile* archive, bool on);
+
+// What changes in its scope is committed together: after a crash all of it holds, or nothing.
+class ExeFileOneCommit
+{
+public:
+    explicit ExeFileOneCommit(ExeArchiveFile* archive);
+    ~ExeFileOneCommit();
+    ExeFileOneCommit(const ExeFileOneCommit&) = delete;
+    ExeFileOneCommit& operator=(const ExeFileOneCommit&) = delete;
+
+private:
+    ExeArchiveFile* const m_archive;
+};
+
+// What the archive's disk still has room for, once all that is under way is written.
+uint64_t ExeFileGetFreeBytes(ExeArchiveFile* archive);
 
 void ExeFileListArchive(ExeArchiveFile* archive, std::vector<StreamListRecord>& list);
 

@@ -239,6 +239,11 @@ void ExeFileSetIoLimit(uint64_t bytes)
     s_ioLimit = bytes;
 }
 
+uint64_t ExeFileGetBytesUnderWay()
+{
+    return s_bytesInFlight;
+}
+
 void ExeFileWaitForIoLimit(FileLock& lock)
 {
     for (uint32_t sleep = 0; s_ioLimit != 0 && s_bytesInFlight >= s_ioLimit; sleep = 1)

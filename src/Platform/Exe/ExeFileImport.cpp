@@ -23,6 +23,7 @@ enum ImportMarks : uint8_t
 {
     IMPORT_COPY = 1,
     IMPORT_LAST_OF_FILE = 2,
+    IMPORT_WHOLE_FILE = 4,     // the target had none
 };
 
 using StreamList = std::vector<StreamListRecord>;
@@ -74,6 +75,18 @@ class Importer
 public:
     Importer(ExeArchiveFile& source, ExeArchiveFile& target) : m_source(source), m_target(target) {}
 
+    // Marks the files that are to be made. The target may keep older copies under such ids as they have until then.
+    void Prepare(StreamList& list)
+    {
+        FileLock lock(g_fileLock);
+        for (StreamListRecord& record : list)
+            if (!Knows(record.smallestId))
+            {
+                record.marks |= IMPORT_WHOLE_FILE;
+                ExeArchiveDeleteFile(m_target.core, TemporaryId(record.largestId));
+            }
+    }
+
     // Takes the stored bytes over as they are.
     void Copy(const StreamListRecord& record)
     {
@@ -85,8 +98,8 @@ public:
         ExeFileData* data = ExeFileLockData(lock, m_source, stream.data);
         if (data->length != 0)
         {
-            const bool isThere = Knows(record.smallestId);
-            m_target.HandOver(isThere ? record.smallestId : TemporaryId(record.largestId), record.stream, data);
+            const bool isNew = record.marks & IMPORT_WHOLE_FILE;
+            m_target.HandOver(isNew ? TemporaryId(record.largestId) : record.smallestId, record.stream, data);
         }
         data->Unlock();
         m_source.CloseStream(stream);
@@ -97,14 +110,14 @@ public:
     {
         FileLock lock(g_fileLock);
         const FileId temporary = TemporaryId(record.largestId);
-        const FileId made = Knows(temporary) ? temporary : record.smallestId;
+        const FileId made = record.marks & IMPORT_WHOLE_FILE ? temporary : record.smallestId;
         if (!Knows(made))
             return;
         ExeArchiveLinkFile(m_target.core, record.smallestId, made);
         // An id that the target gives to another file stays with it.
         if (made == temporary || !Knows(record.largestId))
             ExeArchiveLinkFile(m_target.core, record.largestId, made);
-        if (made == temporary)
+        if (made == temporary && temporary != record.largestId)
             ExeArchiveDeleteFile(m_target.core, temporary);
     }
 
@@ -113,7 +126,8 @@ public:
     {
         FileLock lock(g_fileLock);
         for (const StreamListRecord& record : list)
-            ExeArchiveDeleteFile(m_target.core, TemporaryId(record.largestId));
+            if ((record.marks & IMPORT_WHOLE_FILE) && !Knows(record.smallestId))
+                ExeArchiveDeleteFile(m_target.core, TemporaryId(record.largestId));
     }
 
 private:
@@ -138,6 +152,7 @@ void ExeFileImportArchive(ExeArchiveFile* source, ExeArchiveFile* target, std::v
     ExeFileSetWriteThrough(target, false);
     ExeFileSetIoLimit(IMPORT_IO_LIMIT);
     Importer importer(*source, *target);
+    importer.Prepare(list);
     uint64_t done = 0;
     for (const StreamListRecord& record : list)
     {

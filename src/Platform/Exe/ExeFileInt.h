@@ -148,6 +148,8 @@ public:
     bool OpenStream(FileId file, uint8_t stream);
     void CloseStream(ExeFileStream& stream);
     void StoreStream(FileId file, uint8_t stream, ExeFileData* data, bool* open);
+    // Before an id is taken from its file: who has streams of it open keeps them.
+    void KeepOpenStreams(FileId file);
     // Gives the core a stream's bytes; it starts the write of that very block.
     uint32_t HandOver(FileId file, uint8_t stream, ExeFileData* data);
 
@@ -156,6 +158,18 @@ public:
     bool toldPlayer = false;           // that the archive can't be written
     ExeFileData* handed = nullptr;     // the block of the stream that the core is dealing with
     Hash<ExeFileStream, &ExeFileStream::byEntry, &ExeFileStream::entry> streams;
+
+    // Open streams that an id no longer leads to. Rare, and gone once they are closed.
+    struct Kept
+    {
+        FileId file;
+        uint8_t stream;
+        ExeFileStream* record;
+    };
+    std::vector<Kept> kept;
+
+private:
+    ExeFileStream* FindKept(FileId file, uint8_t stream) const;
 };
 
 class ExeOsFile final : public ExeFileObject
@@ -201,6 +215,8 @@ private:
 
 extern ExeLock g_fileLock;
 using FileLock = std::unique_lock<ExeLock>;
+
+uint64_t ExeFileGetBytesUnderWay();
 
 // Leaves the lock while as many bytes are under way as the limit allows.
 void ExeFileWaitForIoLimit(FileLock& lock);

@@ -8,6 +8,7 @@
 
 enum class LockRank : uint8_t
 {
+    CONTENT,        // what the file client keeps of its servers, requests and jobs
     FILE_LAYER,     // of archives and streams; completions of file operations take it while they hold none
     NETWORK,        // what the socket and look-up threads tell the network layer
     SOUND,          // the decode thread's lists of work

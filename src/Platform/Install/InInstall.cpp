@@ -1,11 +1,17 @@
 #include "Platform/Install/InInstall.h"
 
 #include "Base/Error/Check.h"
+#include "Base/rtl/Log.h"
 #include "Base/rtl/Path.h"
+#include "Base/rtl/Str.h"
+#include "Platform/Install/InSteps.h"
+#include "Platform/Os/OsPatch.h"
 #include "Platform/Os/OsPath.h"
 #include "Platform/Os/OsReg.h"
 #include "Platform/Os/OsStr.h"
+#include "Win/Shell.h"
 #include "Win/System.h"
+#include "Win/Window.h"
 
 #include <algorithm>
 #include <array>
@@ -14,6 +20,7 @@
 namespace
 {
 constexpr uint32_t DISPLAY_NAME = 0;     // of the texts
+constexpr uint32_t UNINSTALLED = 14;
 constexpr DWORD VISTA = 6;               // from here on a program's folder isn't for the user's files
 
 struct State
@@ -45,6 +52,29 @@ InWhere ReadText(const char16_t* name, uint32_t size, char16_t* text)
     }
     return InWhere::NOWHERE;
 }
+
+// The product's key where the install is registered; null when nothing is installed.
+HKEY OpenInstalledKey()
+{
+    char16_t path[PATH_SIZE];
+    const InWhere installed = InReadInstallPath(PATH_SIZE, path);
+    for (const auto& [where, root] : ROOTS)
+        if (where == installed)
+            return OsRegCreateKey(*root, s_state.productKey, KEY_ALL_ACCESS);
+    return nullptr;
+}
+
+// The last step: when the installed program doesn't start, nothing stays installed.
+class StartStep : public InStep
+{
+public:
+    StartStep(std::u16string program, bool imageSwitch) : InStep(0, std::move(program)), m_imageSwitch(imageSwitch) {}
+    bool Apply() override { return OsPatchApply(nullptr, name.c_str(), m_imageSwitch); }
+    bool Undo() override { return true; }
+
+private:
+    const bool m_imageSwitch;
+};
 }     // namespace
 
 void InInitialize(std::span<const char* const, IN_STRING_COUNT> texts, const GUID& gameId)
@@ -116,26 +146,82 @@ int32_t InGetTerritory()
 
 void InSetTerritory(int32_t territory)
 {
-    char16_t path[PATH_SIZE];
-    const InWhere installed = InReadInstallPath(PATH_SIZE, path);
-    for (const auto& [where, root] : ROOTS)
+    if (const HKEY key = OpenInstalledKey())
     {
-        if (where != installed)
-            continue;
-        const HKEY key = OsRegCreateKey(*root, s_state.productKey, KEY_ALL_ACCESS);
         OsRegSetNumber(key, u"Territory", static_cast<uint32_t>(territory));
         OsRegCloseKey(key);
     }
 }
 
-// The list of games holds what a user may run. This system has no such object, and then everything is allowed.
+void InGetCd(char16_t* path, uint32_t size)
+{
+    ReadText(u"CD", size, path);
+}
+
+void InSetChapter(uint32_t chapter)
+{
+    if (const HKEY key = OpenInstalledKey())
+    {
+        char16_t name[32];
+        StrPrintfW(name, std::size(name), u"Chapter %u", chapter);
+        OsRegSetString(key, name, u"1");
+        OsRegCloseKey(key);
+    }
+}
+
+// A program that runs isn't written over: the new one waits beside it, and takes its place when it starts.
+bool InInstall(const CptSignedFile& image, const char16_t* target, bool imageSwitch)
+{
+    char16_t program[PATH_SIZE], running[PATH_SIZE], written[PATH_SIZE];
+    if (!ED_CHECK(s_state.productKey[0]) || !PathGetFull(program, target, PATH_SIZE))
+        return false;
+    GetModuleName(nullptr, running, PATH_SIZE);
+    PathSetExt(written, program, StrCompareIW(running, program) == 0 ? u".tmp" : PathGetExtension(program), PATH_SIZE);
+
+    OsPatchLock();
+    InSteps steps = InMakeSteps({program, written, &image, s_state.productKey, s_state.gameId});
+    steps.push_back(std::make_unique<StartStep>(written, imageSwitch));
+    if (InApplySteps(steps))
+        return true;
+    OsPatchUnlock();
+    return false;
+}
+
+void InUninstall()
+{
+    char16_t program[PATH_SIZE];
+    const InWhere where = InReadInstallPath(PATH_SIZE, program);
+    if (where == InWhere::NOWHERE)
+        return;
+    const InSteps steps = InMakeSteps({program, program, nullptr, s_state.productKey, s_state.gameId});
+    const std::u16string left = InRemoveSteps(steps, where);
+    InDeleteProductKey();
+    char16_t done[PATH_SIZE];
+    InStringGetW(UNINSTALLED, PATH_SIZE, done);
+    MessageBoxW(0, left.empty() ? done : left.c_str(), s_state.displayName,
+                MB_OK | (left.empty() ? MB_ICONINFORMATION : MB_ICONWARNING));
+}
+
+void InDeleteProductKey()
+{
+    for (const auto& [where, root] : ROOTS)
+        OsRegDeleteKey(*root, s_state.productKey);
+}
+
+// The list of games holds what a user may run. Where there is none, everything is allowed.
 bool InVerifyAccess()
 {
-    constexpr GUID GAME_EXPLORER = {0x9A5EA990, 0x3034, 0x4D6F, {0x91, 0x28, 0x01, 0xF3, 0xC6, 0x10, 0x22, 0xBC}};
-    constexpr GUID INTERFACE = {0xE7B2FB72, 0xD728, 0x49B3, {0xA5, 0xF2, 0x18, 0xEB, 0xF5, 0xF1, 0x34, 0x9E}};
-    if ((GetVersion() & 0xFF) < VISTA)
+    void* object = nullptr;
+    if ((GetVersion() & 0xFF) < VISTA ||
+        FAILED(CoCreateInstance(GAME_EXPLORER_CLASS, nullptr, CLSCTX_INPROC_SERVER, GAME_EXPLORER_INTERFACE, &object)))
         return true;
-    void* games = nullptr;
-    const HRESULT result = CoCreateInstance(GAME_EXPLORER, nullptr, CLSCTX_INPROC_SERVER, INTERFACE, &games);
-    return ED_CHECK(result == REGDB_E_CLASSNOTREG);
+    const Com<IGameExplorer> games(static_cast<IGameExplorer*>(object));
+    char16_t running[PATH_SIZE];
+    GetModuleName(nullptr, running, PATH_SIZE);
+    BOOL hasAccess = TRUE;
+    const HRESULT result = games->VerifyAccess(running, &hasAccess);
+    if (FAILED(result) || !hasAccess)
+        LogPrint(LOG_FAILURE, "VerifyAccess failed or denied access with 0x%08x - %u", static_cast<uint32_t>(result),
+                 static_cast<uint32_t>(hasAccess));
+    return hasAccess;
 }

@@ -5,6 +5,7 @@
 
 #include "Win/Com.h"
 
+#include "Base/Crypt/CptSign.h"
 #include "Base/rtl/Types.h"
 
 #include <span>
@@ -34,6 +35,18 @@ void InGetUserDir(char16_t* path, uint32_t size);
 
 int32_t InGetTerritory();     // -1 when none is stored
 void InSetTerritory(int32_t territory);
+
+// The folder of the disc that the game was installed from; empty when there was none.
+void InGetCd(char16_t* path, uint32_t size);
+void InSetChapter(uint32_t chapter);     // notes that this chapter is installed
+
+// Writes the program to the target path, registers it with the system and hands over to it: true, and the caller ends
+// the process. When a step fails, all is as before.
+bool InInstall(const CptSignedFile& image, const char16_t* target, bool imageSwitch);
+
+// Takes the installed program off the machine, and tells the player what came of it.
+void InUninstall();
+void InDeleteProductKey();     // and with it what is stored for this product
 
 // Whether the system's parental control lets this user run the program; yes where it has none.
 bool InVerifyAccess();

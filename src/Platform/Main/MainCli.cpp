@@ -311,6 +311,7 @@ void MainOnStart(const EvtInfo& info, const void* payload)
     KeepTerritory();
     if (!StartDownloader())
         return EvtRequestQuit();
+    ParamForgetString(ParamSlot::PASSWORD);     // only now, since a new program would have been started with it
     Call(g_mainServices.loadComposites, COMPOSITES_FILE);
     Call(g_mainServices.startConnections, CallOr(DEFAULT_SERVER_PORT, g_mainServices.getServerPort));
     const bool hasInterface = StartInterface(record);
@@ -345,7 +346,6 @@ void RunEvents()
 {
     MainStartRecord record;
     MainBuildStartRecord(record);
-    ParamForgetString(ParamSlot::PASSWORD);
     const EvtSecretText password = {offsetof(MainStartRecord, password), std::size(record.password)};
     EvtRun(MainOnStart, sizeof record, &record, ParamGetString(ParamSlot::RECORD), password);
     MemWipe(&record, sizeof record);

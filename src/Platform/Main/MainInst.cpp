@@ -4,7 +4,6 @@
 #include "Base/rtl/Path.h"
 #include "Base/rtl/Str.h"
 #include "Platform/Install/InInstall.h"
-#include "Platform/Install/InUninstall.h"
 #include "Platform/Main/MainCli.h"
 #include "Platform/Main/Param.h"
 #include "Platform/Os/OsPatch.h"
@@ -28,8 +27,7 @@ bool FollowAnswer(MainInstallAnswer answer, const char16_t* installed, uintptr_t
     case MainInstallAnswer::RUN_INSTALLED:
         if (!PathIsFile(installed))
             return true;
-        OsPatchApply({}, installed, parameter != 0);
-        return false;
+        return !OsPatchApply(nullptr, installed, parameter != 0);
     case MainInstallAnswer::RUN_THIS:
         s_isInstalledCopy = false;
         return true;

@@ -2,10 +2,23 @@
 
 #include "Win/File.h"
 
+namespace
+{
+bool SetAccessList(const char16_t* path, const ACL* list)
+{
+    SECURITY_DESCRIPTOR descriptor;
+    InitializeSecurityDescriptor(&descriptor, SECURITY_DESCRIPTOR_REVISION);
+    SetSecurityDescriptorDacl(&descriptor, TRUE, list, FALSE);
+    return SetFileSecurityW(path, DACL_SECURITY_INFORMATION, &descriptor);
+}
+}
+
 void OsFileGrantEveryone(const char16_t* path)
 {
-    SECURITY_DESCRIPTOR everyone;
-    InitializeSecurityDescriptor(&everyone, SECURITY_DESCRIPTOR_REVISION);
-    SetSecurityDescriptorDacl(&everyone, TRUE, nullptr, FALSE);
-    SetFileSecurityW(path, DACL_SECURITY_INFORMATION, &everyone);
+    SetAccessList(path, nullptr);
+}
+
+bool OsFileAllowRunning(const char16_t* path)
+{
+    return SetAccessList(path, &ACL_PROGRAM);
 }

@@ -1,8 +1,243 @@
 #include "Platform/Os/OsPatch.h"
 
 #include "Base/Error/Check.h"
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Path.h"
+#include "Base/rtl/Str.h"
+#include "Platform/Main/Param.h"
+#include "Platform/Os/OsFile.h"
+#include "Platform/Os/OsPath.h"
+#include "Win/File.h"
 
-void OsPatchApply(std::span<const uint8_t>, const char16_t*, bool)
+#include <algorithm>
+#include <string>
+
+namespace
 {
-    ED_NOT_IMPLEMENTED();
+constexpr char MUTEX[] = "DH-Mutex-OsPatch";
+constexpr DWORD MUTEX_STEP_MS = 100;
+constexpr DWORD RENAME_STEP_MS = 50;
+constexpr uint32_t PATIENCE_MS = 2000;     // with the old program, which may still be ending
+
+constexpr char16_t PROGRAM[] = u".exe";
+constexpr char16_t IMAGE[] = u".tmp";          // of a new program, or a number when that name is taken
+constexpr char16_t UNFINISHED[] = u".new";     // of what is still being written
+constexpr uint32_t IMAGE_NUMBERS = 1000;
+constexpr uint32_t MOST_LEFTOVERS = 100;
+
+constinit HANDLE s_mutex = nullptr;     // while this process holds the lock
+
+struct Path
+{
+    char16_t text[PATH_SIZE];
+};
+
+Path WithExtension(const char16_t* path, const char16_t* extension)
+{
+    Path changed;
+    PathSetExt(changed.text, path, extension, PATH_SIZE);
+    return changed;
+}
+
+Path WithNumber(const char16_t* path, uint32_t number)
+{
+    char16_t extension[8];
+    StrPrintfW(extension, std::size(extension), u".%03u", number);
+    return WithExtension(path, extension);
+}
+
+// Only names that the hand-over gives: else a renamed copy, or any program of tests, would replace its neighbour.
+bool IsImage(const char16_t* path)
+{
+    const std::u16string_view extension = PathGetExtension(path);
+    const auto isDigit = [](char16_t c) { return c >= '0' && c <= '9'; };
+    return StrCompareIW(extension.data(), IMAGE) == 0 ||
+           (extension.size() == 4 && std::all_of(extension.begin() + 1, extension.end(), isDigit));
+}
+
+bool WriteWhole(const char16_t* path, std::span<const uint8_t> bytes)
+{
+    const HANDLE file = CreateFileW(path, GENERIC_WRITE, 0, nullptr, CREATE_ALWAYS, 0, nullptr);
+    if (file == INVALID_HANDLE_VALUE)
+    {
+        LogPrint(LOG_FAILURE, "OsPatch: '%S' doesn't open [%u]", path, GetLastError());
+        return false;
+    }
+    DWORD written = 0;
+    const bool isWhole = WriteFile(file, bytes.data(), static_cast<DWORD>(bytes.size()), &written, nullptr) &&
+                         written == bytes.size() && FlushFileBuffers(file);
+    if (!isWhole)
+        LogPrint(LOG_FAILURE, "OsPatch: write failed [%u]", GetLastError());
+    CloseHandle(file);
+    return isWhole;
+}
+
+bool Replace(const char16_t* path, const char16_t* by, uint32_t milliseconds)
+{
+    for (;;)
+    {
+        if (MoveFileExW(by, path, MOVEFILE_REPLACE_EXISTING))
+            return true;
+        const DWORD error = GetLastError();
+        if (error != ERROR_SHARING_VIOLATION || milliseconds == 0)
+        {
+            LogPrint(LOG_FAILURE, "OsPatch: '%S' can't be replaced [%u]", path, error);
+            return false;
+        }
+        const uint32_t pause = std::min<uint32_t>(RENAME_STEP_MS, milliseconds);
+        Sleep(pause);
+        milliseconds -= pause;
+    }
+}
+
+// Where the image was written; an empty path when it could not be.
+Path WriteImage(const char16_t* target, std::span<const uint8_t> bytes)
+{
+    Path path = WithExtension(target, IMAGE);
+    for (uint32_t number = 0;; ++number)
+    {
+        if (OsPatchWriteFile(path.text, bytes, 0))
+            return path;
+        // Another name only helps when this one is taken.
+        if (number == IMAGE_NUMBERS || GetFileAttributesW(path.text) == INVALID_FILE_ATTRIBUTES)
+            break;
+        path = WithNumber(target, number);
+    }
+    LogPrint(LOG_FAILURE, "Unable to write patch file '%S'", path.text);
+    return {};
+}
+
+// What earlier hand-overs left beside the program.
+void RemoveLeftovers(const char16_t* program)
+{
+    PathDeleteFile(WithExtension(program, UNFINISHED).text);
+    PathDeleteFile(WithExtension(program, IMAGE).text);
+    for (uint32_t number = 0; number < MOST_LEFTOVERS; ++number)
+        if (!PathDeleteFile(WithNumber(program, number).text))
+            break;
+}
+
+// This process's arguments with a blank before them. The password was wiped there, but while the options still hold it,
+// the next program gets it too.
+std::u16string GetArguments()
+{
+    const std::u16string_view line = GetCommandLineW();
+    const size_t end = line.starts_with('"') ? line.find('"', 1) + 1 : line.find(' ');
+    std::u16string arguments(line.substr(std::min(end, line.size())));
+    if (const std::u16string password = ParamGetString(ParamSlot::PASSWORD); !password.empty())
+        arguments += u' ' + WinQuoteWord(u"-password=" + password);
+    return arguments;
+}
+}
+
+void OsPatchLock()
+{
+    if (s_mutex)
+        return;
+    s_mutex = CreateMutexA(nullptr, TRUE, MUTEX);
+    if (!ED_CHECK(s_mutex) || GetLastError() != ERROR_ALREADY_EXISTS)
+        return;
+    if (WaitForSingleObject(s_mutex, INFINITE) != WAIT_ABANDONED)
+        return;
+    // The thread that held it has ended, but its process may still be at it. Nobody keeps the mutex while he sleeps, or
+    // two who wait would wait for each other.
+    do
+    {
+        CloseHandle(s_mutex);
+        Sleep(MUTEX_STEP_MS);
+        s_mutex = CreateMutexA(nullptr, TRUE, MUTEX);
+    } while (ED_CHECK(s_mutex) && GetLastError() == ERROR_ALREADY_EXISTS);
+}
+
+void OsPatchUnlock()
+{
+    if (!s_mutex)
+        return;
+    ED_CHECK(ReleaseMutex(s_mutex));
+    CloseHandle(s_mutex);
+    s_mutex = nullptr;
+}
+
+bool OsPatchApply(const CptSignedFile* image, const char16_t* target, bool imageSwitch)
+{
+    OsPatchLock();
+    Path program;
+    if (target && PathIsFile(target))
+        StrCopyW(program.text, target, PATH_SIZE);
+    else
+        GetModuleName(nullptr, program.text, PATH_SIZE);
+    if (image)
+        program = WriteImage(program.text, image->Bytes());
+    if (program.text[0] && OsPatchRun(program.text, imageSwitch))
+        return true;
+    OsPatchUnlock();
+    return false;
+}
+
+bool OsPatchInstallImage()
+{
+    OsPatchLock();
+    char16_t running[PATH_SIZE];
+    GetModuleName(nullptr, running, PATH_SIZE);
+    if (IsImage(running))
+    {
+        const Path program = WithExtension(running, PROGRAM);
+        const std::optional<std::vector<uint8_t>> bytes = OsPatchReadFile(running);
+        if (bytes && OsPatchWriteFile(program.text, *bytes, PATIENCE_MS) && OsPatchRun(program.text, false))
+            return false;
+    }
+    else if (StrCompareIW(PathGetExtension(running), PROGRAM) == 0)
+        RemoveLeftovers(running);
+    OsPatchUnlock();
+    return true;
+}
+
+bool OsPatchRun(const char16_t* path, bool imageSwitch)
+{
+    std::u16string line = WinQuoteWord(path) + GetArguments();
+    if (imageSwitch)
+        line += u" -image";
+    STARTUPINFOW startup = {sizeof startup, 0, 0};
+    PROCESS_INFORMATION process;
+    const bool hasStarted =
+        CreateProcessW(nullptr, line.data(), nullptr, nullptr, FALSE, 0, nullptr, nullptr, &startup, &process);
+    if (!hasStarted)
+    {
+        LogPrint(LOG_FAILURE, "CreateProcess(%S) failed [%u]", path,
+                 GetLastError());     // the line may hold a password
+        return false;
+    }
+    CloseHandle(process.hThread);
+    CloseHandle(process.hProcess);
+    return true;
+}
+
+bool OsPatchWriteFile(const char16_t* path, std::span<const uint8_t> bytes, uint32_t milliseconds)
+{
+    const Path unfinished = WithExtension(path, UNFINISHED);
+    if (GetFileAttributesW(path) == FILE_ATTRIBUTE_READONLY)
+        SetFileAttributesW(path, FILE_ATTRIBUTE_NORMAL);
+    if (WriteWhole(unfinished.text, bytes) && OsFileAllowRunning(unfinished.text) &&
+        Replace(path, unfinished.text, milliseconds))
+        return true;
+    PathDeleteFile(unfinished.text);
+    return false;
+}
+
+std::optional<std::vector<uint8_t>> OsPatchReadFile(const char16_t* path)
+{
+    const HANDLE file = CreateFileW(path, GENERIC_READ, FILE_SHARE_READ, nullptr, OPEN_EXISTING, 0, nullptr);
+    if (file == INVALID_HANDLE_VALUE)
+        return {};
+    LONGLONG size = 0;
+    std::vector<uint8_t> bytes;
+    DWORD read = 0;
+    bool isWhole = GetFileSizeEx(file, &size) && size < INVALID_FILE_SIZE;
+    if (isWhole)
+    {
+        bytes.resize(static_cast<size_t>(size));
+        isWhole = ReadFile(file, bytes.data(), static_cast<DWORD>(size), &read, nullptr) && read == bytes.size();
+    }
+    CloseHandle(file);
+    return isWhole ? std::optional(std::move(bytes)) : std::nullopt;
 }

@@ -251,6 +251,12 @@ bool OsWindowClose(OsWindow* object)
     return record && record->window && DestroyWindow(record->window);
 }
 
+bool OsWindowIsOpen(const OsWindow* object)
+{
+    const WindowRecord* record = RecordOf(object);
+    return record && record->window;
+}
+
 uint32_t OsWindowAddFont(OsWindow* object, int height, bool bold, bool underline)
 {
     constexpr int LARGE = 21;     // letters from this height on take the face that the system thinks best
@@ -374,7 +380,7 @@ void OsWindowStopTimer(OsWindow* object)
 
 bool OsWindowPumpMessage(bool wait)
 {
-    if (s_state.windows.IsEmpty())
+    if (std::ranges::none_of(s_state.windows, [](const WindowRecord& record) { return record.window != 0; }))
         return false;
     MSG message;
     if (!PeekMessage(&message, 0, 0, 0, PM_NOREMOVE))

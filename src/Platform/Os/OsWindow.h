@@ -25,9 +25,18 @@ public:
 void OsWindowCreate(OsWindow* object, const char16_t* title, int width, int height, bool closeBox);
 void OsWindowDestroy(OsWindow* object);     // not while it paints
 bool OsWindowClose(OsWindow* object);       // the record stays until OsWindowDestroy
+bool OsWindowIsOpen(const OsWindow* object);
 
 uint32_t OsWindowAddFont(OsWindow* object, int height, bool bold, bool underline);
 int OsWindowGetFontHeight(OsWindow* object, uint32_t font);
+
+// A place in units of a dialog's font: quarters of a letter's width, and eighths of its height.
+constexpr RECT OsWindowPlace(int x, int y, int width, int height)
+{
+    constexpr auto across = [](int units) { return units * 3 / 2; };
+    constexpr auto down = [](int units) { return units * 13 / 8; };
+    return {across(x), down(y), across(x + width), down(y + height)};
+}
 
 // How large the letters look: 1 to 3, or 0 for languages whose letters don't come in these sizes.
 uint32_t OsWindowFontSizeClass(OsWindow* object, uint32_t font);
@@ -57,7 +66,7 @@ void OsWindowRepaint(OsWindow* object);
 void OsWindowStartTimer(OsWindow* object, uint32_t milliseconds);     // ticks arrive as OsInputKind::TIMER
 void OsWindowStopTimer(OsWindow* object);
 
-// Handles one message; false when there is no plain window. Without one waiting it lets the windows idle, and then
+// Handles one message; false when no plain window is open. Without one waiting it lets the windows idle, and then
 // waits when it shall.
 bool OsWindowPumpMessage(bool wait);
 

@@ -52,7 +52,7 @@ public:
     }
     void SetQuest(const UiCtlWebLinkQuestMsg& in)
     {
-        if (IdNumber(in.quest) < QUESTS)     // servers may know more
+        if (IdNumber(in.quest) < QUESTS)     // servers may have others
             SetWiki("Entry:Quest_%u", IdNumber(in.quest));
     }
     void SetGuild(const UiCtlWebLinkGuildMsg& in);

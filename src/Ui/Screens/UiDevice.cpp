@@ -1,15 +1,14 @@
 #include "Ui/Screens/UiDevice.h"
 
 #include "Base/rtl/Path.h"
+#include "Download/Alert/Alert.h"
 #include "Platform/Main/MainCli.h"
 #include "Platform/Main/Param.h"
-#include "Platform/Os/OsStr.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/Const/ConstTxtEmb.h"
 #include "Win/Window.h"
 
 #include <algorithm>
-#include <string>
 #include <vector>
 
 namespace
@@ -39,14 +38,6 @@ bool Holds(std::span<const DeviceRange> ranges, uint32_t vendor, uint32_t device
 {
     return std::ranges::any_of(ranges, [=](const DeviceRange& range)
                                { return range.vendor == vendor && device >= range.first && device <= range.last; });
-}
-
-std::u16string EmbeddedText(uint32_t text)
-{
-    const char* bytes = ConstTxtEmbGet(text);
-    std::u16string wide(std::char_traits<char>::length(bytes) + 1, u'\0');
-    wide.resize(OsStrToWide(wide.data(), bytes, wide.size()));
-    return wide;
 }
 
 // --- Settings ---
@@ -188,7 +179,7 @@ Owned<HGrDevice> UiDeviceCreate()
 
 bool UiDeviceCheckDriver(HGrDevice device)
 {
-    constexpr uint32_t UNSUPPORTED_TEXT = 57, QUESTION_TEXT = 56;
+    constexpr uint32_t UNSUPPORTED_TEXT = 57, QUESTION_TEXT = 56, DRIVER_PAGE = 2;
     const uint32_t id = GrDeviceGetSetting(device, GR_SET_ADAPTER_16);
     const UiDriverWarning warning = UiDeviceGetWarning(GrDeviceGetSetting(device, GR_SET_ADAPTER_17), id);
     if (warning != UiDriverWarning::ALWAYS)
@@ -201,8 +192,7 @@ bool UiDeviceCheckDriver(HGrDevice device)
     }
     const HWND window = GrDeviceGetWindow(device);
     ShowWindow(window, SW_MINIMIZE);
-    const std::u16string text = EmbeddedText(UNSUPPORTED_TEXT) + u"\n\n" + EmbeddedText(QUESTION_TEXT);
-    if (MessageBoxW(0, text.c_str(), AppGetProductName(), MB_YESNO | MB_ICONWARNING) != IDYES)
+    if (!AlertAsk(ConstTxtEmbGet(UNSUPPORTED_TEXT), ConstTxtEmbGet(QUESTION_TEXT), DRIVER_PAGE))
         return false;
     ShowWindow(window, SW_RESTORE);
     return GrDeviceApplySettings(device);

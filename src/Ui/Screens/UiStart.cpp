@@ -7,6 +7,7 @@
 #include "Base/rtl/Path.h"
 #include "Client/Chat/CtChat.h"
 #include "Client/Mission/MsCli.h"
+#include "Download/Alert/Alert.h"
 #include "Engine/Controls/CtlTextMl.h"
 #include "Engine/Map/Map.h"
 #include "Graphics/Core/GrTex.h"
@@ -16,7 +17,6 @@
 #include "Platform/Evt/EvtApi.h"
 #include "Platform/Main/MainCli.h"
 #include "Platform/Main/Param.h"
-#include "Platform/Os/OsUrl.h"
 #include "Platform/Pref/PrApi.h"
 #include "Sound/SndApi.h"
 #include "Text/Const/ConstTxtEmb.h"
@@ -29,7 +29,6 @@
 #include "Ui/Shell/UiLanguage.h"
 #include "Win/Window.h"
 
-#include <string>
 #include <utility>
 
 namespace
@@ -44,21 +43,12 @@ constexpr FileId MODEL_EFFECTS{206255}, FORMS{96337};
     return true;
 }();
 
-// The texts speak of the address below them.
-void Alert(uint32_t embeddedText, uint32_t page)
-{
-    char address[260];
-    OsUrlBuild(page, sizeof address, address);
-    const std::string text = std::string(ConstTxtEmbGet(embeddedText)) + "\n\n" + address;
-    MessageBoxA(0, text.c_str(), ConstTxtEmbGet(52), MB_OK | MB_ICONERROR);
-}
-
 // --- What can happen at any time ---
 
 void OnDriverError(const EvtInfo&, const void*)
 {
     constexpr uint32_t DRIVER_ERROR_TEXT = 58, DRIVER_PAGE = 6;
-    Alert(DRIVER_ERROR_TEXT, DRIVER_PAGE);
+    AlertShow(ConstTxtEmbGet(DRIVER_ERROR_TEXT), DRIVER_PAGE);
     LogPrint(LOG_FAILURE, "Driver internal error encountered.");
     EvtPostQuit();
 }
@@ -143,7 +133,7 @@ bool UiStartup(const MainStartRecord& start)
     Owned<HGrDevice> device = UiDeviceCreate();
     const bool hasDevice = device != nullptr;
     if (!hasDevice)
-        Alert(NO_DEVICE_TEXT, NO_DEVICE_PAGE);
+        AlertShow(ConstTxtEmbGet(NO_DEVICE_TEXT), NO_DEVICE_PAGE);
     if (!hasDevice || !UiDeviceCheckDriver(device.get()))
     {
         device.reset();

@@ -51,6 +51,25 @@ TEST(Cpt, HashesAsPublished)
     EXPECT_EQ(ToHex(CptHash(CptAlgorithm::SHA1, BytesOf("abc"))).substr(0, 8), "363e99a9");
 }
 
+TEST(Cpt, HashesAsPublishedWith256Bits)
+{
+    const struct
+    {
+        std::string text;
+        const char* digest;
+    } cases[] = {
+        {"", "e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855"},
+        {"abc", "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad"},
+        {std::string(1000000, 'a'), "cdc76e5c9914fb9281a1c7e284d73e67f1809a48a497200e046d39ccc7112cd0"},
+    };
+    for (const auto& c : cases)
+    {
+        const std::span<const uint8_t> bytes = BytesOf(c.text),
+                                       halves[] = {bytes.first(bytes.size() / 2), bytes.subspan(bytes.size() / 2)};
+        EXPECT_EQ(ToHex(CptHash256(halves)), c.digest) << c.text.size() << " bytes";
+    }
+}
+
 TEST(Cpt, HashesWithoutSpecialInstructions)
 {
     uint8_t block[64] = {'a', 'b', 'c', 0x80};
@@ -58,6 +77,11 @@ TEST(Cpt, HashesWithoutSpecialInstructions)
     std::array<uint32_t, 5> state = CPT_SHA_START;
     CptShaTransform(state, block);
     EXPECT_EQ(state, (std::array<uint32_t, 5>{0xA9993E36, 0x4706816A, 0xBA3E2571, 0x7850C26C, 0x9CD0D89D}));
+
+    std::array<uint32_t, 8> state256 = CPT_SHA256_START;
+    CptSha256Transform(state256, block);
+    EXPECT_EQ(state256, (std::array<uint32_t, 8>{0xBA7816BF, 0x8F01CFEA, 0x414140DE, 0x5DAE2223, 0xB00361A3, 0x96177A9C,
+                                                 0xB410FF61, 0xF20015AD}));
 }
 
 TEST(Cpt, HashesBuffersAsOne)

@@ -3,6 +3,7 @@
 #include "Base/rtl/Setting.h"
 #include "Net/Msg/MsgKey.h"
 #include "Support/CheckRecorder.h"
+#include "Support/TestKey.h"
 
 #include <gtest/gtest.h>
 
@@ -12,22 +13,6 @@
 
 namespace
 {
-// A key pair of the tests' own, which no server knows.
-const std::string MODULUS =
-    "C6CF877E05A89C6B7F34B5B28FD1D2BE19D4245BA8858A5A1F7DDB5AD251CC896C2CA2399B855AFE4854780698D82ED0"
-    "9851D6F850F754BAE7A346F9F15E88F8116D9812B5868366FE5EB3FDBB9A3DD621B77E94B1075C9A1D32BDFB4CA0161E"
-    "700E0AE6A7DF09E4E54E81703B9E3B05A12F67C0F093A0BD691F0ED1C37003A2ED7512004EF3E9C3B729759FA5359F86"
-    "39AF530139C4BFDBB3D40BC4376D2C574DE425566AAAD4717D8123D02B1628AD5C7B173BD756956481881BDDA8709E0E"
-    "FCF3D691F77469428207558BF606817D5B61C275C4D6E58C42851F86A4C6468FFDC15CE6CAFF7BAF510EE1D21DC7B952"
-    "E3CEFA94968F02BB351D5F033C9C25AD";
-const std::string PRIVATE_EXPONENT =
-    "1A11D70CCBADA93B405E37503FA32E3D0ED27E6505836359BF84E7A9706859079127862B432D38BA1CDE74B1BAC3A859"
-    "E28B62C2C38D372F5E160F45D1A48995EBE520DA9D329313039A84042AE0462908D950B02B49919744EA6536A97CD981"
-    "AAC470A1FFD3D3AE8FF21C2F8D25C9CC0A6F96AD9A6E6556C90CD14AE8D38CAA4AAAA1D74BD19DF1A4BC4A277149262A"
-    "A38F572E786B91B2D303F046B4895E4B81179095026081A30D2C7CE14589438A0435DB7461C9FF95CF46D7BE9339C689"
-    "91D63DEC4ED8B7263372F474ADE9C43EE6AD8835CB46DA8FD2D47587C784F5AC11E3A31A17D4FA2D190057A9C3929F1D"
-    "6FE77AD3CFF3452BD84DDCA9D423DD99";
-
 class KeysTest : public testing::Test
 {
 protected:
@@ -48,8 +33,8 @@ protected:
 std::string Decrypt(std::array<uint8_t, FGT_KEY_SIZE> block)
 {
     std::array<uint8_t, FGT_KEY_SIZE> modulus, exponent;
-    MsgKeyRead(u"CredentialModulus", modulus);
-    MsgKeyRead(u"Private", exponent);
+    SettingReadKey(u"CredentialModulus", modulus);
+    SettingReadKey(u"Private", exponent);
     std::reverse(block.begin(), block.end());
     const BigNum opened = BigNumModExp(BigNum(block), BigNum(exponent), BigNum(modulus));
     block.fill(0);
@@ -69,7 +54,8 @@ std::string Decrypt(std::array<uint8_t, FGT_KEY_SIZE> block)
 
 TEST_F(KeysTest, EncryptsForTheHolderOfThePrivateKey)
 {
-    UseSettings("[Keys]\nCredentialModulus=" + MODULUS + "\nCredentialExponent=10001\nPrivate=" + PRIVATE_EXPONENT);
+    UseSettings("[Keys]\nCredentialModulus=" + TEST_MODULUS +
+                "\nCredentialExponent=10001\nPrivate=" + TEST_PRIVATE_EXPONENT);
     std::array<uint8_t, FGT_KEY_SIZE> first, second;
     ASSERT_TRUE(FgtEncryptTexts(first, u"n\u00E4me", u"word"));
     ASSERT_TRUE(FgtEncryptTexts(second, u"n\u00E4me", u"word"));

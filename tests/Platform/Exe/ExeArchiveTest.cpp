@@ -198,6 +198,43 @@ TEST(ExeArchive, HoldsACommittedStateWheneverThePowerFails)
     }
 }
 
+TEST(ExeArchive, CommitsWhenItIsAskedTo)
+{
+    constexpr FileId FIRST{1}, SECOND{2}, THIRD{3};
+    const Bytes bytes(700, 1);
+    ArchiveDisk disk;
+    ASSERT_TRUE(disk.Open(true));
+    const auto write = [&](FileId file) { ExeArchiveWriteStream(disk.archive, file, 0, bytes, 0); };
+    const auto commits = [&]
+    {
+        disk.Run();
+        return disk.committed;
+    };
+    write(FIRST);
+    const size_t before = commits();
+
+    ExeArchiveBeginStep(disk.archive);
+    ExeArchiveBeginStep(disk.archive);
+    write(SECOND);
+    ExeArchiveSetWriteThrough(disk.archive, true);
+    ExeArchiveEndStep(disk.archive);
+    ExeArchiveLinkFile(disk.archive, FIRST, SECOND);
+    EXPECT_EQ(commits(), before) << "one file has changed, the other hasn't";
+    ExeArchiveEndStep(disk.archive);
+    EXPECT_EQ(commits(), before + 1);
+
+    ExeArchiveSetWriteThrough(disk.archive, false);
+    write(FIRST);
+    EXPECT_EQ(commits(), before + 1);
+    ExeArchiveSetWriteThrough(disk.archive, false);
+    write(THIRD);     // while that commit is under way
+    ExeArchiveSetWriteThrough(disk.archive, false);
+    EXPECT_EQ(commits(), before + 3) << "either switch commits";
+    write(SECOND);
+    EXPECT_EQ(commits(), before + 3);
+    disk.Close();
+}
+
 TEST(ExeArchive, KeepsTheCommittedStateWhenTheDiskFails)
 {
     std::mt19937 random(2);

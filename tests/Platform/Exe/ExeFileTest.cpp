@@ -127,6 +127,38 @@ TEST_F(ExeFile, KeepsBytesForTheirReadersWhileTheStreamIsRewritten)
 }
 
 // Who holds it may do so for longer than there is anybody who reads.
+TEST_F(ExeFile, LeavesOpenStreamsToTheirReadersWhenTheirFileGoes)
+{
+    constexpr FileId OLD{10}, ALIAS{11}, NEW{20};
+    const std::string before = SomeText(5000, 1), after = SomeText(4000, 2);
+    for (const bool isReplaced : {false, true})
+    {
+        ExeArchiveFile* archive = Open();
+        Write(archive, OLD, 0, before);
+        Write(archive, NEW, 0, after);
+        ExeFileLink(archive, ALIAS, OLD);
+        bool open = false, aliasOpen = false;
+        ASSERT_TRUE(ExeFileOpen(archive, OLD, 0, EXE_FILE_READ, &open));
+        ASSERT_TRUE(ExeFileOpen(archive, ALIAS, 0, EXE_FILE_READ, &aliasOpen));
+
+        for (const FileId file : {OLD, ALIAS})
+            EXPECT_TRUE(isReplaced ? ExeFileLink(archive, file, NEW) : ExeFileDelete(archive, file));
+        Write(archive, FileId(30), 0, "takes the place that is free now");
+        for (const FileId file : {OLD, ALIAS})
+        {
+            uint32_t size;
+            const uint8_t* data = ExeFileGetData(archive, file, 0, &size);
+            EXPECT_EQ(std::string(reinterpret_cast<const char*>(data), size), before);
+            ExeFileReleaseData(data);
+        }
+        ExeFileClose(archive, OLD, 0, &open);
+        ExeFileClose(archive, ALIAS, 0, &aliasOpen);
+        EXPECT_EQ(Read(archive, OLD, 0), isReplaced ? after : "-");
+        EXPECT_EQ(Read(archive, ALIAS, 0), isReplaced ? after : "-");
+        Close(archive);
+    }
+}
+
 TEST_F(ExeFile, LetsNobodyWaitForReadersThatHaveEnded)
 {
     ExeArchiveFile* held = Open();
@@ -358,6 +390,10 @@ TEST_F(ExeFile, ImportsWhatTheTargetLacks)
     Write(target, FileId(70), 0, "newer");
     Write(target, FileId(70), 1, "newer");
     Write(target, FileId(85), 0, "another file");
+    // Older copies that the target keeps under ids of their own.
+    constexpr FileId OLDER_OF_40{0x80000000 | 40}, OLDER_OF_30{0x80000000 | 30};
+    Write(target, OLDER_OF_40, 5, "older");
+    Write(target, OLDER_OF_30, 5, "older");
     std::vector<StreamListRecord> list;
     ExeFileListArchive(source, list);
     bool cancelled = true;
@@ -377,9 +413,11 @@ TEST_F(ExeFile, ImportsWhatTheTargetLacks)
         }
     EXPECT_EQ(Read(target, FileId(5), 1), SomeText(600, 3));
     EXPECT_EQ(Read(target, FileId(85), 0), "another file") << "its id names another one in the source";
+    EXPECT_EQ(Read(target, FileId(40), 5), "-") << "is mixed with an older copy";
+    EXPECT_EQ(Read(target, OLDER_OF_30, 5), "older");
     list.clear();
     ExeFileListArchive(target, list);
-    EXPECT_EQ(list.size(), 17u) << "nothing is left under another id";
+    EXPECT_EQ(list.size(), 18u) << "nothing is left under another id";
     Close(target);
 }
 

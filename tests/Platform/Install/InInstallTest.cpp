@@ -1,12 +1,16 @@
 #include "Platform/Install/InInstall.h"
 
+#include "Platform/Install/InSteps.h"
+#include "Platform/Os/OsPatch.h"
 #include "Platform/Os/OsReg.h"
 #include "Support/ChildProcess.h"
-#include "Support/TestRoot.h"
+#include "Support/TestKey.h"
+#include "Win/Shell.h"
 #include "Win/System.h"
 
 #include <gtest/gtest.h>
 
+#include <map>
 #include <string>
 
 namespace
@@ -69,4 +73,183 @@ TEST(InInstall, FindsTheUsersInstallBeforeTheMachinesAndKeepsItsTerritory)
             return HasFailure() ? 1 : 0;
         });
     EXPECT_EQ(process.Wait(), 0);
+}
+
+namespace
+{
+constexpr char16_t TARGET[] = u"C:\\Games\\Kyrovan\\Ky.exe";
+
+// Every file with its content, and every folder.
+using Disk = std::map<std::string, std::string>;
+Disk ReadDisk(const TestRoot& root)
+{
+    Disk disk;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(root / ""))
+    {
+        const std::string name = std::filesystem::relative(entry.path(), root / "").string();
+        disk[name] = entry.is_directory() ? "(a folder)" : root.Read(name);
+    }
+    return disk;
+}
+
+Disk FilesOf(Disk disk)
+{
+    std::erase_if(disk, [](const auto& entry) { return entry.second == "(a folder)"; });
+    return disk;
+}
+
+CptSignedFile Program(const std::string& version)
+{
+    const std::vector<uint8_t> bytes = TestSign(FileId{4102}, FileId{5000}, "#!/bin/sh\n# " + version + "\nexit\n");
+    return std::move(*CptSignedFile::Check(FileId{4102}, FileId{5000}, bytes));
+}
+
+struct FailingStep : InStep
+{
+    FailingStep() : InStep(0, u"a step that fails") {}
+    bool Apply() override { return false; }
+    bool Undo() override { return true; }
+};
+
+void ExpectNoTraceOfFailure(const TestRoot& root)
+{
+    const CptSignedFile image = Program("another version");
+    const InPlan plan = {TARGET, TARGET, &image, PRODUCT_KEY, {}};
+    const Disk before = ReadDisk(root);
+    const size_t count = InMakeSteps(plan).size();
+    EXPECT_GT(count, 10u);
+    for (size_t failing = 0; failing <= count; ++failing)
+    {
+        InSteps steps = InMakeSteps(plan);
+        steps.insert(steps.begin() + static_cast<ptrdiff_t>(failing), std::make_unique<FailingStep>());
+        EXPECT_FALSE(InApplySteps(steps));
+        EXPECT_EQ(ReadDisk(root), before) << "step " << failing;
+    }
+}
+
+// An empty home, but for what the player keeps there.
+struct Home
+{
+    Home()
+    {
+        setenv("HOME", (root / "home").c_str(), 1);
+        for (const char* variable : {"XDG_DATA_HOME", "XDG_CONFIG_HOME"})
+            unsetenv(variable);
+        const char* texts[IN_STRING_COUNT] = {};
+        std::ranges::fill(texts, "");
+        texts[0] = "Kyrovan";
+        texts[9] = "Kyrovan Web Site";
+        texts[10] = "Kyrovan Support Web Site";
+        texts[11] = "http://www.kyrovan.example/";
+        texts[12] = "http://support.kyrovan.example/?a=$b%20";
+        texts[14] = "Uninstall Successful";
+        InInitialize(texts, {});
+        InstallPath();     // makes the registry's folder
+        root.Write("home/Documents/Kyrovan/Templates/mine.txt", "my own");
+    }
+
+    TestRoot root;
+    const TestProgramKey key{root};
+};
+
+void InstallAndUninstall()
+{
+    const Home home;
+    const TestRoot& root = home.root;
+    const Disk before = ReadDisk(root);
+    ExpectNoTraceOfFailure(root);
+
+    ASSERT_TRUE(InInstall(Program("version 1"), TARGET, false));
+    OsPatchUnlock();
+    EXPECT_EQ(InstallPath(), TARGET);
+    EXPECT_NE(root.Read("Games/Kyrovan/Ky.exe").find("version 1"), std::string::npos);
+    EXPECT_NE(root.Read("Games/Kyrovan/Ky.ini").find("[Keys]"), std::string::npos);
+    const std::string program = (root / "Games/Kyrovan/Ky.exe").string();
+    const std::string entry = root.Read("home/.local/share/applications/Kyrovan.desktop");
+    EXPECT_NE(entry.find("Name=Kyrovan\nExec=\"" + program + "\"\n"), std::string::npos) << entry;
+    EXPECT_NE(entry.find("Exec=\"" + program + "\" -uninstall\n"), std::string::npos) << entry;
+    EXPECT_EQ(root.Read("home/Desktop/Kyrovan.desktop"), entry);
+    const std::string support = root.Read("home/.local/share/applications/Kyrovan Support Web Site.desktop");
+    EXPECT_NE(support.find("\nExec=xdg-open \"http://support.kyrovan.example/?a=\\\\$b%%20\"\n"), std::string::npos)
+        << support;
+
+    ExpectNoTraceOfFailure(root);
+    ASSERT_TRUE(InInstall(Program("version 2"), TARGET, false));
+    OsPatchUnlock();
+    EXPECT_NE(root.Read("Games/Kyrovan/Ky.exe").find("version 2"), std::string::npos);
+
+    InSetChapter(2);
+    InSetTerritory(3);
+    root.Write("Games/Kyrovan/Ky.dat");
+    root.Write("Games/Kyrovan/Crash.log");
+    InUninstall();
+    EXPECT_EQ(InstallPath(), u"");
+    EXPECT_EQ(FilesOf(ReadDisk(root)), FilesOf(before));
+    EXPECT_FALSE(std::filesystem::exists(root / "Games"));
+}
+
+// A list of games as other systems have it.
+struct Games final : IGameExplorer
+{
+    ULONG AddRef() override { return 1; }
+    ULONG Release() override { return 1; }
+    HRESULT AddGame(const WCHAR* program, const WCHAR*, DWORD scope, const GUID&) override
+    {
+        games = WinTextToHost(program) + " " + std::to_string(scope);
+        return S_OK;
+    }
+    HRESULT RemoveGame(const GUID&) override
+    {
+        games.clear();
+        return S_OK;
+    }
+    HRESULT VerifyAccess(const WCHAR*, BOOL* hasAccess) override
+    {
+        *hasAccess = mayPlay;
+        return S_OK;
+    }
+    std::string games;
+    BOOL mayPlay = TRUE;
+};
+Games s_games;
+
+void InstallAmongGames()
+{
+    const Home home;
+    const Disk before = ReadDisk(home.root);
+    WinProvideClass(GAME_EXPLORER_CLASS, [] { return static_cast<void*>(static_cast<IGameExplorer*>(&s_games)); });
+    EXPECT_TRUE(InVerifyAccess());
+    s_games.mayPlay = FALSE;
+    EXPECT_FALSE(InVerifyAccess());
+
+    ASSERT_TRUE(InInstall(Program("version 1"), TARGET, false));
+    OsPatchUnlock();
+    EXPECT_EQ(s_games.games, "C:\\Games\\Kyrovan\\Ky.exe 2");
+    EXPECT_FALSE(std::filesystem::exists(home.root / "home/Desktop/Kyrovan.desktop"));
+    InUninstall();
+    EXPECT_EQ(s_games.games, "");
+    EXPECT_EQ(FilesOf(ReadDisk(home.root)), FilesOf(before));
+    WinProvideClass(GAME_EXPLORER_CLASS, nullptr);
+}
+
+int InProcess(void (*body)())
+{
+    ChildProcess process(
+        [body]
+        {
+            body();
+            return 0;
+        });
+    return process.Wait();
+}
+}     // namespace
+
+TEST(InInstall, LeavesNoTraceWhenItFailsOrIsUninstalled)
+{
+    EXPECT_EQ(InProcess(InstallAndUninstall), 0);
+}
+
+TEST(InInstall, RegistersWithAListOfGames)
+{
+    EXPECT_EQ(InProcess(InstallAmongGames), 0);
 }

@@ -4,10 +4,13 @@
 #include "Client/Item/ItCli.h"
 #include "Client/Mission/MsCli.h"
 
+// Until the server has told of it, the usual one.
 uint32_t GmOwnLookGet()
 {
     const std::optional<CompositeItems> worn = CompositePlayerGetItems(nullptr);
-    return worn ? worn->appearance : CharCliPlayerGetRecord(MsCliGetPlayerNumber()).appearance;
+    const uint32_t look = worn ? worn->appearance : CharCliPlayerGetRecord(MsCliGetPlayerNumber()).appearance;
+    return CharCliAppearanceGetField(APPEARANCE_PROFESSION, look) ? look
+                                                                  : CharCliAppearancePack(APPEARANCE_PROFESSION, 1);
 }
 
 void GmOwnLookWear(FrameId doll, uint32_t emptySlots, bool inField)

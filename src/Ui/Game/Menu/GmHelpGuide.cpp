@@ -167,10 +167,8 @@ void Group::Refresh()
 void Group::AddQuests()
 {
     for (const QuestId quest : CharCliQuestLogEnum())
-    {
-        const CodedText name = CharCliQuestGetText(quest).name;
-        Add(name ? name : CodedText(TEXT_UNNAMED), UiCtlWebLinkQuestMsg{quest});
-    }
+        if (const CodedText name = CharCliQuestGetText(quest).name; name && *name)
+            Add(name, UiCtlWebLinkQuestMsg{quest});
     if (!CharCliMissionObjectiveEnum().empty())
         AddMission({MsCliGetMapId(), static_cast<uint32_t>(MsCliGetInstanceKind())});
 }

@@ -106,10 +106,12 @@ void UnlockBlurb::ShowHero(const HeroUnlocked& in)
 void UnlockBlurb::ShowThing(const PvpItemUnlocked& in)
 {
     m_picture = {52, 64};
-    const Owned<HGrTexture> texture(CompositeLoadUiTexture(FileId{in.picture}));
-    const GrMatLayer layer = {texture.get(), GR_OP_BLEND, GR_LAYER_FADES};
-    const Owned<HGrMaterial> material(GrMaterialCreate({&layer, 1}, GR_MATERIAL_OVERLAY));
-    CtlImgSetImage(FrCreate(Frame(), {.id = PICTURE, .proc = &CtlImgProc}), {material.get(), m_picture});
+    if (const Owned<HGrTexture> texture(in.picture ? CompositeLoadUiTexture(FileId{in.picture}) : nullptr); texture)
+    {
+        const GrMatLayer layer = {texture.get(), GR_OP_BLEND, GR_LAYER_FADES};
+        const Owned<HGrMaterial> material(GrMaterialCreate({&layer, 1}, GR_MATERIAL_OVERLAY));
+        CtlImgSetImage(FrCreate(Frame(), {.id = PICTURE, .proc = &CtlImgProc}), {material.get(), m_picture});
+    }
     Say(TEXT_UNLOCKED, CodedText(in.name), CodedText(in.description), {TEXT_UNLOCKED_THING, Str1(CodedText(in.name))});
 }
 

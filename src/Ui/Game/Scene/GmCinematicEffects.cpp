@@ -52,7 +52,8 @@ public:
     void Fade(const ScreenFade& in);
     void FadeBack(const CinematicFadeOut& in)
     {
-        FrFade(Child(COLOR), FR_FADE_DESTROY, 1, 0, std::max(in.seconds, 0.0f));
+        const float seconds = in.seconds > 0 && std::isfinite(in.seconds) ? in.seconds : 0;
+        FrFade(Child(COLOR), FR_FADE_DESTROY, 1, 0, seconds);
     }
     void ShowCaption(const CinematicLine& in);
     void ShowTitle(const CinematicTitle& in)

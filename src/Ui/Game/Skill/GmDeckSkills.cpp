@@ -272,10 +272,7 @@ void DeckSkills::Refresh()
     FrSendMessage(Child(LIST),
                   GmSkListCaptionMsg{{TEXT_SKILLS_OF, Str1(Agent() == AgentId{} ? CodedText(TEXT_UNNAMED)
                                                                                 : CharCliAgentGetName(Agent()))}});
-    const uint32_t* kept = FindKept();
-    const SkillId chosen{kept ? *kept : 0};
     Fill();
-    FrSendMessage(Child(LIST), GmSkListChooseMsg{{chosen}});
 }
 
 uint32_t* DeckSkills::FindKept() const
@@ -293,6 +290,8 @@ uint32_t* DeckSkills::FindKept() const
 
 void DeckSkills::Fill()
 {
+    const uint32_t* kept = FindKept();
+    const SkillId chosen{kept ? *kept : 0};
     FrSendMessage(Child(LIST), GmSkListClearMsg{});
     if (MsCliIsMapType5())
     {
@@ -304,6 +303,7 @@ void DeckSkills::Fill()
         m_pool.seed ? AddSealed() : AddKnown();
     else if (CharCliHeroFindByAgent(Agent()))
         AddUnlocked();
+    FrSendMessage(Child(LIST), GmSkListChooseMsg{{chosen}});
 
     const bool isEmpty = FrSendMessage(Child(LIST), GmSkListIsEmptyMsg{}).isEmpty;
     if (isEmpty && !FrIsValid(Child(EMPTY)))

@@ -11,6 +11,7 @@
 #include "Ui/Game/Menu/GmHelpGuide.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace
 {
@@ -128,7 +129,8 @@ public:
     // --- What everybody does ---
     void Start(const SkillStarted& in)
     {
-        Add({in.agent, in.skill, TimeGetMs(), std::max(in.activation, 0.0f), Use::State::RUNNING});
+        const float seconds = std::isfinite(in.activation) ? std::max(in.activation, 0.0f) : 0;
+        Add({in.agent, in.skill, TimeGetMs(), seconds, Use::State::RUNNING});
     }
     void UseAtOnce(const SkillUsed& in) { Add({in.agent, in.skill, TimeGetMs(), 0, Use::State::AT_ONCE}); }
     void Finish(const SkillFinished& in) { End(in.agent, Use::State::FINISHED); }
@@ -184,9 +186,10 @@ void SkMonitor::Add(const Use& use)
 
 void SkMonitor::End(AgentId agent, Use::State state)
 {
-    const auto running = std::ranges::find_if(m_uses, [&](const Use& use)
-                                              { return use.agent == agent && use.state == Use::State::RUNNING; });
-    if (running == m_uses.end())
+    const auto running =
+        std::ranges::find_if(m_uses.rbegin(), m_uses.rend(),
+                             [&](const Use& use) { return use.agent == agent && use.state == Use::State::RUNNING; });
+    if (running == m_uses.rend())
         return;
     running->state = state;
     if (agent == m_agent)

@@ -70,7 +70,7 @@ public:
     void Fill()
     {
         const AgentId own = CharCliPlayerGetAgent();
-        for (uint32_t slot = 0; slot < SKILL_BAR_SLOTS && own != AgentId{}; ++slot)
+        for (uint32_t slot = 0; own != AgentId{} && slot < SKILL_BAR_SLOTS; ++slot)
             FrSendMessage(Child(SLOTS + slot), GmSkImageSkillMsg{CharCliSkillBarGetSlot(own, slot).skill});
     }
     void HearBar(const SkillBarChanged& in)

@@ -100,6 +100,7 @@ private:
 // What the account has unlocked, of the tome's profession and kind. Known skills are there, too.
 void SkTome::Fill()
 {
+    const SkillId chosen = FrSendMessage(Child(LIST), GmSkListGetChosenMsg{}).skill;
     FrSendMessage(Child(LIST), GmSkListClearMsg{});
     const BitSet& unlocked = AcctCliGetSkillUnlocks();
     for (uint32_t number = 1; number < SKILL_COUNT; ++number)
@@ -111,6 +112,7 @@ void SkTome::Fill()
         const bool isKnown = CharCliKnownSkillGetCount(skill.id) != 0;
         FrSendMessage(Child(LIST), GmSkListAddMsg{{skill.id, isKnown ? GM_SK_ENTRY_KNOWN : 0u}});
     }
+    FrSendMessage(Child(LIST), GmSkListChooseMsg{{chosen}});
 }
 
 constexpr FrRow<SkTome> ROWS[] = {

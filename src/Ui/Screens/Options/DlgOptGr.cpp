@@ -1,6 +1,7 @@
 #include "Ui/Screens/Options/DlgOptGr.h"
 
 #include "Base/rtl/Str.h"
+#include "Download/Alert/Alert.h"
 #include "Events/ControlEvents.h"
 #include "Graphics/Core/DdiCaps.h"
 #include "Platform/Evt/EvtApi.h"
@@ -257,7 +258,7 @@ Page::Outcome Page::SetDevice() const
 
 void Page::Apply()
 {
-    constexpr uint32_t SECONDS = 15, NO_MODE_TEXT = 60, TITLE_TEXT = 52;
+    constexpr uint32_t SECONDS = 15, NO_MODE_TEXT = 60, HELP_PAGE = 1;
     switch (SetDevice())
     {
     case Outcome::DONE:
@@ -275,7 +276,7 @@ void Page::Apply()
             UiTell(Frame(), REFUSAL, TEXT_SCREEN_CAN_NOT_SHOW, DLG_MSG_SIGN_0);
             return;
         }
-        MessageBoxA(0, ConstTxtEmbGet(NO_MODE_TEXT), ConstTxtEmbGet(TITLE_TEXT), MB_OK | MB_ICONERROR);
+        AlertShow(ConstTxtEmbGet(NO_MODE_TEXT), HELP_PAGE);
         EvtRequestQuit();
     }
 }

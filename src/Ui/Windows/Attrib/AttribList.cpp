@@ -147,7 +147,11 @@ public:
         for (const AttribEntry& entry : CharCliAttribEnum(Agent()))
             Add(entry.attribute);
     }
-    void Remove(const AttributeGone& in) { FrSendMessage(List(), CtlFrameListRemoveMsg{in.attribute}); }
+    void Remove(const AttributeGone& in)
+    {
+        if (CtlFrameListGetItem(List(), in.attribute) != FrameId{})
+            FrSendMessage(List(), CtlFrameListRemoveMsg{in.attribute});
+    }
     void HearAttribute(const AttributeChanged& in)
     {
         if (in.entry && CtlFrameListGetItem(List(), in.entry->attribute) == FrameId{})

@@ -166,7 +166,7 @@ public:
     void HearTitle(const TitleChanged& in)
     {
         Update();
-        if (CtlFrameListGetItem(m_list, in.title) != FrameId{})     // else the title is gone
+        if (CtlFrameListGetItem(m_list, in.title) != FrameId{})
             FrSendMessage(m_list, CtlFrameListSortItemMsg{in.title});
         AttribPlaceEntries(m_list);
     }

@@ -128,11 +128,11 @@ public:
             GamePost(EquipWanted{in.As<GmDragItem>()->item, Agent()});
     }
 
-    // Without anybody it is a black box.
+    // Without anybody, or with somebody out of sight, it is a black box.
     void Build(const FrBuildMsg& in)
     {
         constexpr uint32_t LAYER = 0;
-        if (Agent() == AgentId{} && FrTestStyle(Frame(), GM_AGENT_DOLL_BACKDROP) && in.Has(LAYER))
+        if (!FrIsShown(Child(DOLL)) && FrTestStyle(Frame(), GM_AGENT_DOLL_BACKDROP) && in.Has(LAYER))
             FrContentAddRect(Frame(), in.rect, BLACK, LAYER);
     }
 
@@ -144,6 +144,11 @@ private:
     void Tell(const Message& message) const
     {
         FrSendMessage(Child(DOLL), message);
+    }
+    void ShowDoll(bool isShown) const
+    {
+        FrShow(Child(DOLL), isShown);
+        FrInvalidate(Frame());
     }
     FrameId Selection()
     {
@@ -173,11 +178,9 @@ private:
 void AgentDoll::Refresh()
 {
     const FrameId doll = Child(DOLL);
-    FrShow(doll, Agent() != AgentId{});
-    FrInvalidate(Frame());
     FrTipClear(doll);
     if (Agent() == AgentId{})
-        return;
+        return ShowDoll(false);
 
     for (uint32_t slot = 0; slot < COMPOSITE_EQUIPMENT_SLOTS; ++slot)
         Tell(GmDollItemMsg{{}, slot});
@@ -201,6 +204,7 @@ void AgentDoll::RefreshModel()
 {
     constexpr HeroId GIANT{16};     // too large to be seen from as near as others
     constexpr uint32_t NUMBER = 0xFFFF;
+    ShowDoll(true);
     if (IsOwn())
     {
         const std::optional<CompositeItems> worn = CompositePlayerGetItems(nullptr);
@@ -220,7 +224,7 @@ void AgentDoll::RefreshModel()
     const AvModelCopy copy = AvCharCreateModelCopy(Agent());
     const HeroActive* hero = CharCliHeroFindByAgent(Agent());
     if (!copy.model)
-        return;
+        return ShowDoll(false);
     if (hero && hero->hero == GIANT)
         Tell(GmDollFarCompositeMsg{copy.composite.get(), copy.model.get()});
     else

@@ -212,7 +212,7 @@ public:
     }
     void SetItem(const GmDollItemMsg& in)
     {
-        if (FrTestStyle(Frame(), GM_DOLL_BARE) || !ED_CHECK(in.slot < COMPOSITE_EQUIPMENT_SLOTS))
+        if (FrTestStyle(Frame(), GM_DOLL_BARE) || in.slot >= COMPOSITE_EQUIPMENT_SLOTS)
             return;
         m_worn.items[in.slot] = in.item;
         m_worn.dyes[in.slot] = in.dye;

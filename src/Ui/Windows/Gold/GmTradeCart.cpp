@@ -143,6 +143,8 @@ public:
     template <typename Event>
     void HearItem(const Event& in)
     {
+        if (Find(in.item) == m_count)
+            return;
         if (FrTestStyle(Frame(), GM_TRADE_CART_VEILED) || CanBeTraded(in.item, false))
             Refresh();     // its name, too
         else

@@ -77,8 +77,8 @@ public:
     void Judge(FrDragOverMsg& in)
     {
         const GmDragItem* item = in.As<GmDragItem>();
-        const bool fits =
-            item && !item->isBag && (Page() != MATERIALS || ItCliItemGetMaterial(item->item) < ITEM_KINDS);
+        const bool fits = FrIsEnabled(Frame()) && item && !item->isBag &&
+                          (Page() != MATERIALS || ItCliItemGetMaterial(item->item) < ITEM_KINDS);
         in.answer = fits ? GM_DRAG_TAKEN : GM_DRAG_REFUSED;
     }
     void Drop(const FrDropMsg& in)
@@ -86,7 +86,7 @@ public:
         const GmDragItem* item = in.As<GmDragItem>();
         const bool splits = in.modifiers >> KEY_SHIFT & 1;
         FrTimerKill(Frame(), RESTS);
-        if (!item)
+        if (!item || !FrIsEnabled(Frame()))
             return;
         if (splits)
             FrSendMessage(Frame(), CtlBtnClickMsg{});     // its page comes forward
@@ -103,7 +103,7 @@ public:
     }
     void Rest(const FrTimerMsg& in)
     {
-        if (in.timer == RESTS)
+        if (in.timer == RESTS && FrIsEnabled(Frame()))
             FrSendMessage(Frame(), CtlBtnClickMsg{});
     }
 

@@ -99,7 +99,7 @@ private:
         if (m_item != ItemId{})
             FrTipSet(Frame(), &GmTipItemProc, GmTipItemParam{IdNumber(m_item)});
         else
-            FrTipSet(Frame(), &GmTipItemKindProc, m_kind);
+            FrTipSet(Frame(), &GmTipItemKindProc, GmTipItemKindParam{m_kind});
         FrTipSetPlacement(Frame(), ABOVE, FR_TIP_BOTTOM | FR_TIP_LEFT);
         CtlTextSetText(Child(COUNT), {TEXT_NUMBER, Num1(ItCliItemGetQuantity(m_item))});
         Refresh();

@@ -8,6 +8,7 @@
 #include "Ui/Controls/UiControls.h"
 #include "Ui/Game/Controls/GmCell.h"
 #include "Ui/Game/Controls/GmCtlItemImage.h"
+#include "Ui/Game/Item/GmItemHelpers.h"
 #include "Ui/Shell/UiWait.h"
 #include "Ui/Windows/Inventory/InvSlot.h"
 #include "Ui/Windows/Tip/GmTipItem.h"
@@ -147,6 +148,13 @@ public:
         return FrFlow::STOP;
     }
     void Arrange(FrRoom& in);
+    void Build(const FrBuildMsg& in)
+    {
+        constexpr uint32_t LAYER = 5;
+        if (m_choice == MATERIALS && FrIsValid(Child(CHANCE)) && in.Has(LAYER))
+            UiArtAdd(Frame(), ART_MESSAGE_SIGNS, m_sign, LAYER);
+    }
+
     void Choose(const CtlFrameListSelected& in);
     void Salvage();
     void SalvageAll(const UiAnswered& in)
@@ -183,6 +191,7 @@ private:
     InvSalvageParam m_param;
     bool m_isStack = false;
     uint32_t m_choice = MATERIALS;
+    Rect m_sign{};     // beside what is said of materials
 };
 
 void InvSalvage::Create(const FrCreateMsg& in)
@@ -194,7 +203,11 @@ void InvSalvage::Create(const FrCreateMsg& in)
     FrCreate(Frame(),
              {.id = CANCEL, .proc = &UiCtlBtnProc, .style = BUTTON | CTL_BTN_CANCEL, .parameter = TEXT_CANCEL});
     FrCreate(Frame(), {.id = SALVAGE, .proc = &UiCtlBtnProc, .style = BUTTON, .parameter = TEXT_SALVAGE});
-    FrCreate(Frame(), {.id = CHANCE, .proc = &CtlTextMlProc, .style = FR_STYLE_ARRANGED});
+    // Nothing is said of armour that a hero wears.
+    const uint32_t worn = ItCliItemGetEquipSlot(target);
+    if (!GmItemHelpersIsArmorSlotMask(worn < EQUIPMENT_SLOTS ? 1u << worn : 0) ||
+        ItCliItemGetOwner(target) == ItCliGetOwnInventoryAgent())
+        FrCreate(Frame(), {.id = CHANCE, .proc = &CtlTextMlProc, .style = FR_STYLE_ARRANGED});
     const auto about = Str1(ItCliItemGetName(item, ITEM_NAME_COLORED));
     FrCreate(Frame(), {.id = QUESTION,
                        .proc = &CtlTextMlProc,
@@ -229,6 +242,7 @@ void InvSalvage::Choose(const CtlFrameListSelected& in)
                                         ? CodedText(TEXT_GIVES_MATERIALS)
                                         : CodedText(TEXT_SALVAGE_MAY_DESTROY, Num1(isSafe ? 0 : GetRisk()), item));
     FrUpdateRect(Frame());
+    FrInvalidate(Frame());
 }
 
 void InvSalvage::Salvage()
@@ -252,7 +266,7 @@ void InvSalvage::Arrange(FrRoom& in)
     constexpr uint32_t ROW = MARGINS_TOP | MARGINS_FILL_WIDTH | MARGINS_CUT_HEIGHT;
     constexpr uint32_t BUTTON = MARGINS_BOTTOM | MARGINS_RIGHT | MARGINS_CUT_WIDTH;
     constexpr MarginsConstraints WIDE = {MARGINS_WIDTH, 100};
-    constexpr float WIDTH = 320;
+    constexpr float WIDTH = 320, SIGN = 32;
     if (in.isMeasured)
         in.width = WIDTH;
     Margins room(in);
@@ -260,7 +274,12 @@ void InvSalvage::Arrange(FrRoom& in)
     room.Inset(MARGINS_TOP, LINE / 2);
     room.Place(Child(CHOICES), ROW);
     room.Inset(MARGINS_TOP, LINE / 2);
+    const float left = m_choice == MATERIALS ? LINE + SIGN : 0;
+    room.Inset(MARGINS_LEFT, left);
+    const Rect text = room.Free();
+    m_sign = {text.x0 - SIGN - LINE / 2, text.y1 - SIGN, text.x0 - LINE / 2, text.y1};
     room.Place(Child(CHANCE), ROW, {.flags = MARGINS_LEAST_HEIGHT, .height = 3 * LINE});
+    room.Inset(MARGINS_LEFT, -left);
     room.Inset(MARGINS_TOP, LINE / 2);
     room.Place(Child(CANCEL), BUTTON, WIDE);
     room.Place(Child(SALVAGE), BUTTON, WIDE);
@@ -274,6 +293,7 @@ constexpr FrRow<InvSalvage> ROWS[] = {
     FrOn<FrCloseMsg, &InvSalvage::Close>,
     FrOn<FrLayoutMsg, &InvSalvage::Arrange>,
     FrOn<FrMeasureMsg, &InvSalvage::Arrange>,
+    FrOn<FrBuildMsg, &InvSalvage::Build>,
     FrFrom<CHOICES, CtlFrameListSelected, &InvSalvage::Choose>,
     FrFrom<SALVAGE, CtlClicked, &InvSalvage::Salvage>,
     FrFrom<SURE, UiAnswered, &InvSalvage::SalvageAll>,

@@ -1,0 +1,34 @@
+// Programs and libraries that arrive while the client runs. None of their code runs before its signature was checked.
+//
+// Only the check makes a CptSignedFile, and whatever starts, installs or loads such a file takes nothing else.
+#pragma once
+
+#include "Base/rtl/Ids.h"
+
+#include <optional>
+#include <span>
+#include <vector>
+
+class CptSignedFile
+{
+public:
+    // Nothing, with a line in the log, unless the holder of the program key has signed these bytes as this version of
+    // this file. The signature is their tail.
+    static std::optional<CptSignedFile> Check(FileId file, FileId version, std::span<const uint8_t> bytes);
+
+    // The program that runs needs no signature to be installed; nothing when its file can't be read.
+    static std::optional<CptSignedFile> OfRunningProgram();
+
+    CptSignedFile(CptSignedFile&&) = default;     // these are large: one moves, nobody copies
+    CptSignedFile& operator=(CptSignedFile&&) = default;
+
+    std::span<const uint8_t> Bytes() const { return m_bytes; }     // with the signature
+
+private:
+    explicit CptSignedFile(std::vector<uint8_t> bytes) : m_bytes(std::move(bytes)) {}
+
+    std::vector<uint8_t> m_bytes;
+};
+
+// Whether the settings name a program key. Without one no file passes the check, so there is no use in fetching any.
+bool CptHasProgramKey();

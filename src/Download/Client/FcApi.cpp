@@ -1,0 +1,623 @@
+// Requests: what is wanted, in which order it is asked for, and who is told when it is there.
+
+#include "Base/rtl/Hash.h"
+#include "Base/rtl/Lasting.h"
+#include "Base/rtl/List.h"
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Prop.h"
+#include "Download/Client/FcDep.h"
+#include "Download/Client/FcVersion.h"
+#include "Platform/Evt/EvtApi.h"
+#include "Platform/Exe/ExeFile.h"
+#include "Platform/Exe/ExeTimer.h"
+
+#include <algorithm>
+
+constinit ExeLock g_fcLock(LockRank::CONTENT);
+
+namespace
+{
+constexpr uint32_t HIGHEST_PRIORITY = 2;
+constexpr size_t MOST_IN_FLIGHT = 32;
+constexpr uint32_t MOST_DAMAGED_TABLES = 3;     // that are fetched again
+
+struct Request;
+
+// One version of a file, shared by all requests that wait for it. It ends when nobody waits any more, and it isn't on its
+// way either.
+struct Item
+{
+    explicit Item(const FcFile& wanted) : file(wanted) {}
+    FileId Version() const { return file.version; }
+
+    const FcFile file;     // without a version it marks the place where a cancel message went out
+    HashLink byVersion;
+    ListLink flight;                     // from when it is asked for until it has come
+    FileId reference = FILE_ID_NONE;     // that was named to the server
+    bool isDone = false;                 // counted as such
+    bool isWholeNext = false;            // a reference was of no use
+    std::vector<Request*> waiting;
+};
+
+struct Request
+{
+    ListLink link;
+    uint32_t priority = 0;
+    uint32_t key = 0;     // 0 for what the file client wants for itself
+    PropContext* owner = nullptr;
+    EvtContext* context = nullptr;     // to be told; or none
+    bool postsEvent = false;
+    bool wantsEverything = false;
+    FcDepth depth = FcDepth::WITH_NEEDS;
+
+    bool isExpanded = false;
+    std::vector<FileId> bases;     // until it is expanded
+    std::vector<FcFile> files;     // from then on; in the order in which they are asked for
+    size_t next = 0;               // the first of them that is still to be asked for
+    size_t missing = 0;
+};
+
+struct State
+{
+    HArchive archive = nullptr;
+    PropContext* context = nullptr;     // of the file client's own work; null while it is stopped
+    ExeTimerRec* tableTimer = nullptr;
+
+    List<Request, &Request::link> requests;     // the most urgent first
+    Hash<Item, &Item::byVersion, &Item::Version> items{64, 65536};
+    List<Item, &Item::flight> flight;     // in the order in which they were asked for
+    size_t inFlight = 0;                  // without the marks of cancel messages
+    bool hasRequested = false;            // anything in this run
+    bool hasFinished = false;             // some request misses nothing any more
+
+    FcServerInfo announced;     // by the first server of this run
+    bool isConnected = false;
+    std::unique_ptr<FcDepTable> table;
+    uint32_t damagedTables = 0;
+
+    uint32_t created = 0, done = 0, doneBefore = 0, destroyed = 0;     // items
+};
+constinit Lasting<State> s_state;
+
+bool HasAnnounced()
+{
+    return s_state->announced.program != FILE_ID_NONE;
+}
+
+// Without a sound table nothing can be fetched, whatever servers there are.
+FcState GetConnectionState()
+{
+    return s_state->damagedTables > MOST_DAMAGED_TABLES ? FcState::NO_SERVER : FcSrvGetState();
+}
+
+// ------------------------------------------------------------------------------------------------ items
+
+void MarkDone(Item& item, bool isWithoutDownload)
+{
+    if (std::exchange(item.isDone, true))
+        return;
+    ++s_state->done;
+    s_state->doneBefore += isWithoutDownload;
+}
+
+void DropIfUnused(Item& item)
+{
+    if (!item.waiting.empty() || item.flight.IsLinked())
+        return;
+    MarkDone(item, true);
+    ++s_state->destroyed;
+    FcArchiveForget(item.file.version);
+    delete &item;
+}
+
+void SetInFlight(Item& item)
+{
+    s_state->flight.Append(item);
+    if (s_state->inFlight++ == 0)
+        FcSrvSetBusy(true);
+}
+
+void TakeOutOfFlight(Item& item)
+{
+    s_state->flight.Remove(item);
+    if (item.file.version == FILE_ID_NONE)
+    {
+        delete &item;
+        return;
+    }
+    if (--s_state->inFlight == 0)
+        FcSrvSetBusy(false);
+    DropIfUnused(item);
+}
+
+// What is still wanted is asked for again.
+void StartOver()
+{
+    for (Request* request = s_state->requests.First(); request; request = s_state->requests.Next(*request))
+        request->next = 0;
+}
+
+// ------------------------------------------------------------------------------------------------ requests
+
+// Ids of requests count for each module context, so that those of a replay are the same.
+uint32_t NextKey()
+{
+    auto key = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(PropGetSlot(PropSlot::FILE_CLIENT)));
+    if (++key == 0)
+        key = 1;
+    PropSetSlot(PropSlot::FILE_CLIENT, reinterpret_cast<void*>(uintptr_t{key}));
+    return key;
+}
+
+void Tell(EvtContext* context, uint32_t key, bool postsEvent)
+{
+    if (!context)
+        return;
+    EvtSignal(context, key);
+    if (postsEvent)
+        EvtPost(context, 0, 0, &key, sizeof key);
+}
+
+Request& MakeRequest(uint32_t priority, uint32_t key)
+{
+    auto* request = new Request;
+    request->priority = priority;
+    request->key = key;
+    request->owner = key ? PropGetContext() : s_state->context;
+    request->context = key && PropGetContext() ? EvtGetContext() : nullptr;
+    return *request;
+}
+
+void Destroy(Request& request)
+{
+    for (const FcFile& file : request.files)
+        if (Item* item = s_state->items.Find(file.version))
+        {
+            std::erase(item->waiting, &request);
+            DropIfUnused(*item);
+        }
+    delete &request;
+}
+
+// The request waits for those files that the archive lacks.
+void AddFiles(Request& request, std::span<const FcFile> files)
+{
+    const ExeFileOneCommit together(FileGetBackend(s_state->archive));
+    for (const FcFile& file : files)
+    {
+        const FcPresence presence = FcArchiveCheck(file, request.priority);
+        if (presence.isPresent)
+            continue;
+        Item* item = s_state->items.Find(file.version);
+        if (!item)
+        {
+            item = new Item(file);
+            s_state->items.Insert(*item);
+            ++s_state->created;
+            if (presence.isPending)
+                MarkDone(*item, true);
+        }
+        item->waiting.push_back(&request);
+        request.files.push_back(file);
+    }
+    request.missing = request.files.size();
+    request.isExpanded = true;
+    s_state->hasFinished |= request.missing == 0;
+}
+
+bool Expand(Request& request)
+{
+    if (request.isExpanded)
+        return true;
+    if (!s_state->table)
+        return false;
+    std::vector<FcFile> files;
+    if (request.wantsEverything)
+        for (const FcFile& file : s_state->table->Files())
+            request.bases.push_back(file.base);
+    AddFiles(request, s_state->table->Resolve(request.bases, request.depth));
+    request.bases = {};
+    return true;
+}
+
+// A single file that comes before all others.
+Request& AddUrgent(const FcFile& file, uint32_t key)
+{
+    Request& request = MakeRequest(HIGHEST_PRIORITY, key);
+    s_state->requests.Prepend(request);
+    AddFiles(request, {&file, 1});
+    return request;
+}
+
+// For the file client itself, which may want the same file again and again.
+void AddOwn(const FcFile& file)
+{
+    for (Request* request = s_state->requests.First(); request; request = s_state->requests.Next(*request))
+        if (request->key == 0 && request->files.size() == 1 && request->files[0] == file)
+        {
+            request->next = 0;
+            return;
+        }
+    AddUrgent(file, 0);
+}
+
+class Batch
+{
+public:
+    bool IsEmpty() const { return m_count == 0; }
+    void Add(const FcWanted& file)
+    {
+        m_files[m_count++] = file;
+        if (m_count == FC_MAX_WANTED)
+            Send();
+    }
+    void Send()
+    {
+        if (m_count != 0)
+            FcSrvSendRequest({m_files, m_count});
+        m_count = 0;
+    }
+
+private:
+    FcWanted m_files[FC_MAX_WANTED];
+    size_t m_count = 0;
+};
+
+void SendFilesOf(Request& request, Batch& batch)
+{
+    for (; request.next < request.files.size(); ++request.next)
+    {
+        const FcFile& file = request.files[request.next];
+        Item* item = s_state->items.Find(file.version);
+        if (!item)
+            continue;     // is there by now
+        const FcPresence presence = FcArchiveCheck(file, request.priority);
+        if (presence.isPresent || presence.isPending || item->flight.IsLinked())
+            continue;
+
+        // Room for a whole message, or none is begun.
+        const size_t room = MOST_IN_FLIGHT - s_state->inFlight;
+        if (room == 0 || (batch.IsEmpty() && room < FC_MAX_WANTED))
+            return;
+        item->reference = item->isWholeNext ? FILE_ID_NONE : presence.reference;
+        SetInFlight(*item);
+        batch.Add({file.version, item->reference});
+    }
+}
+
+void SendPending()
+{
+    Batch batch;
+    const bool mayAsk = s_state->isConnected && FcArchiveHasRoom();
+    for (Request* request = s_state->requests.First(); request; request = s_state->requests.Next(*request))
+    {
+        if (!Expand(*request))
+            break;
+        if (mayAsk)
+            SendFilesOf(*request, batch);
+    }
+    batch.Send();
+}
+
+void CompleteRequests()
+{
+    if (!std::exchange(s_state->hasFinished, false))
+        return;
+    for (Request* request = s_state->requests.First(); request;)
+    {
+        Request* next = s_state->requests.Next(*request);
+        if (request->isExpanded && request->missing == 0)
+        {
+            Tell(request->context, request->key, request->postsEvent);
+            Destroy(*request);
+        }
+        request = next;
+    }
+}
+
+// When a module context ends, so do its requests.
+void DestroyRequests(void*)
+{
+    const FcGuard guard(g_fcLock);
+    for (Request* request = s_state->requests.First(); request;)
+    {
+        Request* next = s_state->requests.Next(*request);
+        if (request->key != 0 && request->owner == PropGetContext())
+            Destroy(*request);
+        request = next;
+    }
+}
+const PropModule s_module(PropSlot::FILE_CLIENT, nullptr, DestroyRequests);
+
+// ------------------------------------------------------------------------------------------------ the table of files
+
+// Once, on the timer thread: the table is in the archive already, or has to be fetched.
+int32_t FindTable(uintptr_t)
+{
+    FcGuard guard(g_fcLock);
+    const FcFile table = {s_state->announced.dependencies, FC_FILE_DEPENDENCIES};
+    const HArchive archive = s_state->archive;
+    guard.unlock();
+
+    const FileContent stored{Owned<HFile>(FileOpenArchiveEntry(archive, table.version, 0, FILE_ACCESS_READ))};
+    if (!stored)
+    {
+        guard.lock();
+        AddOwn(table);
+        FcPump();
+        return EXE_TIMER_STOP;
+    }
+    FcDepError error;
+    if (std::unique_ptr<FcDepTable> loaded = FcDepTable::Load(stored.Bytes(), error))
+        FcApplyDependencyTable(std::move(loaded));
+    else
+        FcReportCorruptFile(table, error);
+    return EXE_TIMER_STOP;
+}
+
+// The table is needed with the first request, and known from the first server on.
+void FindTableIfDue()
+{
+    if (s_state->hasRequested && HasAnnounced() && !s_state->tableTimer)
+        ExeTimerCreate(&s_state->tableTimer, FindTable, 0, 0, s_state->context);
+}
+}
+
+// ------------------------------------------------------------------------------------------------ for everybody
+
+void FcStart(HArchive archive, bool useFullNames)
+{
+    if (!ED_CHECK(!s_state->context))
+        return;
+    {
+        const FcGuard guard(g_fcLock);
+        s_state->archive = archive;
+        s_state->context = PropContextCreate(PROP_EMPTY);
+    }
+    FcArchiveStart(archive, s_state->context);
+    PropContext* const former = PropGetContext();
+    PropSetContext(s_state->context);
+    FcSrvStart(useFullNames);
+    PropSetContext(former);
+}
+
+void FcStop()
+{
+    if (!s_state->context)
+        return;
+    FcSrvStop();
+    if (s_state->tableTimer)
+        ExeTimerDestroy(s_state->tableTimer, EXE_TIMER_WAIT);
+    FcArchiveStop();
+
+    const FcGuard guard(g_fcLock);
+    while (Item* item = s_state->flight.First())
+        TakeOutOfFlight(*item);
+    while (Request* request = s_state->requests.First())
+        Destroy(*request);
+    PropContextDestroy(s_state->context);
+    std::destroy_at(&*s_state);
+    std::construct_at(&*s_state);
+}
+
+uint32_t FcRequestFiles(std::span<const FileId> files, uint32_t flags)
+{
+    const FcGuard guard(g_fcLock);
+    Request& request = MakeRequest(std::min(flags & FC_PRIORITY, HIGHEST_PRIORITY), NextKey());
+    const uint32_t key = request.key;
+    request.postsEvent = flags & FC_POST_EVENT;
+    request.wantsEverything = flags & FC_EVERYTHING;
+    request.depth = flags & FC_ALONE ? FcDepth::ALONE : FcDepth::WITH_NEEDS;
+    if (!request.wantsEverything)
+        request.bases.assign(files.begin(), files.end());
+    if (!s_state->context)     // then there is what there is
+    {
+        Tell(request.context, key, request.postsEvent);
+        delete &request;
+        return key;
+    }
+
+    Request* behind = s_state->requests.First();
+    while (behind && behind->priority >= request.priority)
+        behind = s_state->requests.Next(*behind);
+    s_state->requests.InsertBefore(behind, request);
+    s_state->hasRequested = true;
+    FindTableIfDue();
+    FcPump();
+    return key;
+}
+
+uint32_t FcRequestExecutable()
+{
+    const FcGuard guard(g_fcLock);
+    if (!ED_CHECK(HasAnnounced()))
+        return 0;
+    const uint32_t key = AddUrgent({s_state->announced.program, FC_FILE_PROGRAM}, NextKey()).key;
+    FcPump();
+    return key;
+}
+
+namespace
+{
+Request* FindOwnedRequest(uint32_t key)
+{
+    Request* request = s_state->requests.First();
+    while (request && (request->key != key || request->owner != PropGetContext()))
+        request = s_state->requests.Next(*request);
+    return request;
+}
+}
+
+void FcReleaseRequest(uint32_t key)
+{
+    const FcGuard guard(g_fcLock);
+    Request* request = key ? FindOwnedRequest(key) : nullptr;
+    if (!request)
+        return;
+    Destroy(*request);
+    if (s_state->requests.IsEmpty() && FcSrvSendCancel())
+        s_state->flight.Append(*new Item({}));
+    FcArchiveResetPriorities();
+    FcPump();
+}
+
+FcState FcGetRequestStatus(uint32_t key)
+{
+    const FcGuard guard(g_fcLock);
+    const bool isWaiting = key ? FindOwnedRequest(key) != nullptr : !s_state->requests.IsEmpty();
+    return isWaiting ? GetConnectionState() : FcState::DONE;
+}
+
+FcProgram FcGetServerStatus()
+{
+    const FcGuard guard(g_fcLock);
+    return {HasAnnounced() ? FcState::DONE : GetConnectionState(), s_state->announced.program};
+}
+
+FcState FcGetProgress(FcProgress& progress)
+{
+    const FcGuard guard(g_fcLock);
+    const FcTransfer transfer = FcSrvGetTransfer();
+    progress = {.fileBytesDone = transfer.fileBytesDone,
+                .fileBytes = transfer.fileBytes,
+                .itemsDone = s_state->done,
+                .itemsDoneBefore = s_state->doneBefore,
+                .itemsDestroyed = s_state->destroyed,
+                .itemsCreated = s_state->created,
+                .bytes = transfer.bytes,
+                .isGrowing = !HasAnnounced()};
+    for (const Request* request = s_state->requests.First(); request; request = s_state->requests.Next(*request))
+        progress.isGrowing |= !request->isExpanded;
+    const bool hasAll = HasAnnounced() && s_state->requests.IsEmpty() && s_state->items.IsEmpty();
+    return hasAll ? FcState::DONE : GetConnectionState();
+}
+
+void FcSetMode(const FcMode& mode)
+{
+    FcArchiveSetMode(mode.threshold, mode.isThrottled);
+    FcSrvSetWindow(mode.window);
+}
+
+uint16_t FcGetPort()
+{
+    return FcSrvGetPort();
+}
+
+// ------------------------------------------------------------------------------------------------ for connections
+
+void FcOnServer(const FcServerInfo& info)
+{
+    const FcGuard guard(g_fcLock);
+    s_state->isConnected = info.program != FILE_ID_NONE;
+    if (!s_state->isConnected)
+    {
+        StartOver();
+        while (Item* item = s_state->flight.First())
+            TakeOutOfFlight(*item);
+        return;
+    }
+    if (!HasAnnounced())
+        s_state->announced = info;
+    FindTableIfDue();
+    FcPump();
+}
+
+bool FcOnFileReceived(FcReceived&& file)
+{
+    const FcGuard guard(g_fcLock);
+    Item* item = s_state->items.Find(file.version);
+    if (!item || !item->flight.IsLinked())
+        return false;
+    FcArchiveReceive(std::move(file), item->reference);
+    MarkDone(*item, false);
+    TakeOutOfFlight(*item);
+    FcPump();
+    return true;
+}
+
+void FcOnCancelReply(FileId last)
+{
+    const FcGuard guard(g_fcLock);
+    // What was asked for up to the first mark, but for those that the server still sends.
+    std::vector<Item*> dropped;
+    for (Item* item = s_state->flight.First(); item; item = s_state->flight.Next(*item))
+    {
+        dropped.push_back(item);
+        if (item->file.version == FILE_ID_NONE)
+            break;
+        if (item->file.version == last)
+            dropped.clear();
+    }
+    for (Item* item : dropped)
+        TakeOutOfFlight(*item);
+    StartOver();
+    FcPump();
+}
+
+// ------------------------------------------------------------------------------------------------ for stored files
+
+void FcOnFileStored(FileId version)
+{
+    const FcGuard guard(g_fcLock);
+    Item* item = s_state->items.Find(version);
+    if (!item)
+        return;
+    for (Request* request : std::exchange(item->waiting, {}))
+        s_state->hasFinished |= --request->missing == 0;
+    DropIfUnused(*item);
+}
+
+void FcRefetchFile(const FcFile& file)
+{
+    const FcGuard guard(g_fcLock);
+    AddOwn(file);
+    if (Item* item = s_state->items.Find(file.version); item && std::exchange(item->isWholeNext, true))
+        FcSrvDropServer();
+    FcPump();
+}
+
+void FcPump()
+{
+    const FcGuard guard(g_fcLock);
+    SendPending();
+    CompleteRequests();
+}
+
+void FcApplyDependencyTable(std::unique_ptr<FcDepTable> table)
+{
+    FcGuard guard(g_fcLock);
+    const bool isFirst = !s_state->table;
+    const HArchive archive = s_state->archive;
+    guard.unlock();
+    if (isFirst)
+        FcPurgeStale(FileGetBackend(archive), *table);
+    guard.lock();
+    std::swap(s_state->table, table);
+    FcPump();
+}
+
+void FcReportCorruptFile(const FcFile& table, FcDepError error)
+{
+    LogPrint(LOG_FAILURE, "File %#x:%#x corrupt (%u)", IdNumber(table.version), IdNumber(table.base),
+             static_cast<uint32_t>(error));
+    const FcGuard guard(g_fcLock);
+    FcDropContent(FileGetBackend(s_state->archive), table.version);
+    if (++s_state->damagedTables > MOST_DAMAGED_TABLES)
+    {
+        LogPrint(LOG_FAILURE, "No server has a sound table of files");
+        for (Request* request = s_state->requests.First(); request; request = s_state->requests.Next(*request))
+            if (request->key == 0 && request->files.size() == 1 && request->files[0] == table)
+                return Destroy(*request);
+        return;
+    }
+    AddOwn(table);
+    if (Item* item = s_state->items.Find(table.version))
+        item->isWholeNext = true;
+    FcSrvDropServer();
+    FcPump();
+}
+
+FcDepTable* FcGetTable()
+{
+    return s_state->table.get();
+}

@@ -1,0 +1,245 @@
+#include "Download/Client/FcJob.h"
+
+#include "Base/compress/CmpApi.h"
+#include "Base/rtl/ByteReader.h"
+#include "Base/rtl/Crc.h"
+#include "Base/rtl/Log.h"
+#include "Download/Client/FcVersion.h"
+#include "Platform/Exe/ExeFile.h"
+
+#include <utility>
+
+namespace
+{
+constexpr uint8_t STREAM_FILE = 0;
+constexpr uint8_t STREAM_ARRIVED = 255;
+
+// The disk never gets full: an archive whose write fails commits nothing more in that run.
+constexpr uint64_t RESERVE_BYTES = 16 << 20;
+constexpr uint64_t TIMES_THE_SIZE = 3;
+
+struct PersistedEnd
+{
+    uint32_t check;
+    uint32_t size;
+    uint32_t packedSize;     // 0 when the content is stored unpacked
+};
+static_assert(sizeof(PersistedEnd) == 12);
+
+uint32_t CheckOf(std::span<const uint8_t> content, FileId version)
+{
+    return CrcCompute(CrcCompute(0, content.data(), content.size()), &version, sizeof version);
+}
+
+bool WriteStream(HArchive archive, FileId file, uint8_t stream, std::span<const uint8_t> bytes, ExeFileStore store)
+{
+    ExeArchiveFile* const backend = FileGetBackend(archive);
+    bool open = false;
+    const bool isWritten =
+        ExeFileWrite(backend, file, stream, bytes.data(), static_cast<uint32_t>(bytes.size()), store, &open);
+    ExeFileClose(backend, file, stream, &open);
+    return isWritten;
+}
+}
+
+std::vector<uint8_t> FcWritePersisted(const FcReceived& content, bool isPacked)
+{
+    std::vector<uint8_t> bytes;
+    bytes.reserve(content.body.size() + sizeof(uint32_t) + sizeof(PersistedEnd));
+    bytes = content.body;
+    bytes.resize((bytes.size() + 3) / 4 * 4);
+    const auto packedSize = static_cast<uint32_t>(isPacked ? content.body.size() : 0);
+    ByteWriter(bytes).Write(PersistedEnd{content.check, content.size, packedSize});
+    return bytes;
+}
+
+std::optional<FcPersisted> FcReadPersisted(FileId version, std::span<const uint8_t> bytes)
+{
+    if (bytes.size() <= sizeof(PersistedEnd))
+        return std::nullopt;
+    const auto end = ByteReader(bytes.last(sizeof(PersistedEnd))).Read<PersistedEnd>();
+    const uint32_t size = end.packedSize ? end.packedSize : end.size;
+    const std::span<const uint8_t> body = bytes.first(bytes.size() - sizeof(PersistedEnd));
+    if (size == 0 || size > body.size() || end.size > FC_MAX_FILE_SIZE)
+        return std::nullopt;
+    const std::span<const uint8_t> content = body.first(size);
+    if (!end.packedSize && CheckOf(content, version) != end.check)
+        return std::nullopt;
+    return FcPersisted{{version, end.check, end.size, {content.begin(), content.end()}}, end.packedSize != 0};
+}
+
+FcJob::FcJob(HArchive archive, const FcFile& wanted, FileId older) : file(wanted), reference(older), m_archive(archive)
+{
+    if (FileArchiveFindStream(archive, file.version, STREAM_ARRIVED))
+        phase = FcPhase::STORED;
+}
+
+void FcJob::Receive(FcReceived&& received, FileId usedReference)
+{
+    m_content = std::move(received);
+    bodySize = static_cast<uint32_t>(m_content.body.size());
+    reference = usedReference;
+    phase = FcPhase::PACKED;
+}
+
+FcStep FcJob::Step(const FcHow& how)
+{
+    switch (phase)
+    {
+    case FcPhase::WAITING:
+        break;
+    case FcPhase::STORED:
+        return Read();
+    case FcPhase::PACKED:
+        return Unpack();
+    case FcPhase::UNPACKED:
+        isMap = DnIsMapFile(m_content.body);
+        if (isMap && how.isThrottled)
+            return FcStep::THROTTLED;
+        if (isMap && !how.isGameThread)
+            return FcStep::GAME_THREAD;
+        return Place(how);
+    case FcPhase::EXPANDING:
+        return Place(how);
+    }
+    return FcStep::THROTTLED;
+}
+
+// Each file is reported once, however often it comes damaged.
+FcStep FcJob::Damaged(const char* what)
+{
+    if (!std::exchange(isReported, true))
+        LogPrint(LOG_FAILURE, "[FcArchive] %s %#x:%#x -> %#x", what, IdNumber(reference), IdNumber(file.base),
+                 IdNumber(file.version));
+    phase = FcPhase::WAITING;
+    m_content = {};
+    m_input.reset();
+    m_expansion.reset();
+    return FcStep::DAMAGED;
+}
+
+FcStep FcJob::Read()
+{
+    if (!m_input)
+        m_input.reset(FileOpenArchiveEntry(m_archive, file.version, STREAM_ARRIVED, FILE_ACCESS_READ));
+    if (m_input && !FileIsReadComplete(m_input.get()))
+        return FcStep::READING;
+    std::optional<FcPersisted> stored;
+    if (m_input)
+        stored = FcReadPersisted(file.version, FileContent(std::move(m_input)).Bytes());
+    if (!stored)
+    {
+        FcDropContent(FileGetBackend(m_archive), file.version);
+        return Damaged("what was stored is damaged");
+    }
+    m_content = std::move(stored->content);
+    bodySize = static_cast<uint32_t>(m_content.body.size());
+    phase = stored->isPacked ? FcPhase::PACKED : FcPhase::UNPACKED;
+    return FcStep::AGAIN;
+}
+
+bool FcJob::UnpackAgainst(std::span<const uint8_t> older, std::vector<uint8_t>& plain) const
+{
+    return CmpDecompress(plain, m_content.body, older) && CheckOf(plain, file.version) == m_content.check;
+}
+
+FcStep FcJob::Unpack()
+{
+    if (reference != FILE_ID_NONE && !m_input)
+        m_input.reset(FileOpenArchiveEntry(m_archive, FcBackupId(reference), STREAM_FILE, FILE_ACCESS_READ));
+    if (m_input && !FileIsReadComplete(m_input.get()))
+        return FcStep::READING;
+
+    const FileContent older(std::move(m_input));
+    std::vector<uint8_t> plain(m_content.size);
+    // What an earlier run has stored may have come whole, although there is an older version.
+    if (!UnpackAgainst(older.Bytes(), plain) && (older.Bytes().empty() || !UnpackAgainst({}, plain)))
+        return Damaged("unpacking failed");
+    m_content.body = std::move(plain);
+    bodySize = m_content.size;
+    phase = FcPhase::UNPACKED;
+    return FcStep::AGAIN;
+}
+
+bool FcJob::HasRoom()
+{
+    const uint64_t needed = TIMES_THE_SIZE * m_content.size + RESERVE_BYTES;
+    const uint64_t free = ExeFileGetFreeBytes(FileGetBackend(m_archive));
+    lacking = free < needed ? FcRoom{needed, free} : FcRoom{};
+    return free >= needed;
+}
+
+bool FcJob::Persist()
+{
+    const std::vector<uint8_t> bytes = FcWritePersisted(m_content, phase == FcPhase::PACKED);
+    if (!HasRoom() || !WriteStream(m_archive, file.version, STREAM_ARRIVED, bytes, ExeFileStore::COMPRESSED))
+        return false;
+    m_content = {};
+    m_input.reset();
+    phase = FcPhase::STORED;
+    return true;
+}
+
+// The file is made under an id of its own, all its streams, and gets its ids when it is whole.
+FcStep FcJob::Place(const FcHow& how)
+{
+    ExeArchiveFile* const backend = FileGetBackend(m_archive);
+    const FileId made = FcMakingId(file.version);
+    if (phase == FcPhase::UNPACKED)
+    {
+        if (!HasRoom())
+            return FcStep::NO_ROOM;
+        FcDropContent(backend, made);
+    }
+
+    const bool mayStop = how.isThrottled || m_expansion;
+    DnBloatResult expanded = DnBloatFile(made, m_content.body, mayStop ? &m_expansion : nullptr);
+    if (m_expansion)
+    {
+        phase = FcPhase::EXPANDING;
+        return FcStep::AGAIN;
+    }
+    if (!expanded.isWhole)
+    {
+        FcDropContent(backend, made);
+        if (std::exchange(m_refused, m_content.check) != m_content.check)
+            return Damaged("expansion failed");
+        // The same content again: what servers have is no better, and the file stays as it came.
+    }
+    const std::span<const uint8_t> body =
+        expanded.isWhole && !expanded.body.IsEmpty() ? std::span<const uint8_t>(expanded.body) : m_content.body;
+    if (!WriteStream(m_archive, made, STREAM_FILE, body, ExeFileStore::PLAIN))
+    {
+        phase = FcPhase::UNPACKED;
+        return FcStep::NO_ROOM;
+    }
+    if (file.base == FC_FILE_DEPENDENCIES || file.base == FC_FILE_SECOND_TABLE)
+        return PlaceTable();
+    return FcPlace(backend, file) ? FcStep::DONE : Damaged("storing failed");
+}
+
+// What a new table no longer names is deleted together with the old table.
+FcStep FcJob::PlaceTable()
+{
+    ExeArchiveFile* const backend = FileGetBackend(m_archive);
+    std::unique_ptr<FcDepTable> table = FcDepTable::Load(m_content.body, tableError);
+    if (!table && file.base == FC_FILE_DEPENDENCIES)
+    {
+        FcDropContent(backend, FcMakingId(file.version));
+        Damaged("corrupt table");
+        return FcStep::CORRUPT_TABLE;
+    }
+    {
+        const ExeFileOneCommit together(backend);
+        const FileContent old{
+            Owned<HFile>(FileOpenArchiveEntry(m_archive, FcBackupId(file.base), STREAM_FILE, FILE_ACCESS_READ))};
+        FcDepError oldError;
+        const std::unique_ptr<FcDepTable> older = old ? FcDepTable::Load(old.Bytes(), oldError) : nullptr;
+        if (older && table)
+            FcPurgeRemoved(backend, *older, *table);
+        FcPlace(backend, file);
+    }
+    if (file.base == FC_FILE_DEPENDENCIES)
+        FcApplyDependencyTable(std::move(table));
+    return FcStep::DONE;
+}

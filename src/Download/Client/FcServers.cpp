@@ -1,0 +1,99 @@
+#include "Download/Client/FcServers.h"
+
+#include <algorithm>
+
+namespace
+{
+constexpr uint32_t MOST_CONNECTING = 5;
+constexpr uint32_t MOST_IN_GROUP = 2;     // connections that are open or opening
+constexpr uint32_t GROUP_REST_MS = 5000;
+constexpr uint32_t SERVER_REST_MS = 10000;
+
+constexpr uint32_t QUICK_MS = 200;     // nobody waits for a server that is quicker still
+constexpr uint32_t PATIENCE_MS = 3000;
+
+// Spans may be longer than half of what the clock counts, when one server has done for weeks.
+uint32_t Since(TimeMs then, TimeMs now)
+{
+    return now - then;
+}
+}
+
+void FcServers::Add(const ExeAddress& address, uint32_t group, TimeMs now)
+{
+    auto known = std::ranges::find_if(m_servers, [&](const auto& s) { return ExeAddrEqualIp(s->address, address); });
+    if (known == m_servers.end())
+    {
+        m_servers.push_back(std::make_unique<FcServer>());
+        known = m_servers.end() - 1;
+        (*known)->address = address;
+        (*known)->lastTried = now - SERVER_REST_MS - 1;
+    }
+    (*known)->group = group;
+    std::rotate(known, known + 1, m_servers.end());
+}
+
+FcServer* FcServers::NextToTry(uint32_t group, TimeMs now)
+{
+    uint32_t connecting = 0, inGroup = 0;
+    for (const auto& server : m_servers)
+    {
+        connecting += server->state == FcServerState::CONNECTING;
+        if (server->group != group)
+            continue;
+        inGroup += server->state != FcServerState::IDLE;
+        if (Since(server->lastTried, now) < GROUP_REST_MS)
+            return nullptr;
+    }
+    if (connecting >= MOST_CONNECTING || inGroup >= MOST_IN_GROUP)
+        return nullptr;
+
+    const auto next = std::ranges::find_if(m_servers,
+                                           [&](const auto& server)
+                                           {
+                                               return server->group == group && server->state == FcServerState::IDLE &&
+                                                      Since(server->lastTried, now) >= SERVER_REST_MS;
+                                           });
+    if (next == m_servers.end())
+        return nullptr;
+    std::rotate(next, next + 1, m_servers.end());
+    return m_servers.back().get();
+}
+
+bool FcServers::IsSettled(uint32_t group, TimeMs now) const
+{
+    uint32_t all = 0, announced = 0, late = 0;
+    for (const auto& server : m_servers)
+    {
+        if (server->group != group)
+            continue;
+        ++all;
+        const uint32_t tried = Since(server->lastTried, now);
+        if (server->state == FcServerState::ANNOUNCED)
+            ++announced;
+        else if (tried > PATIENCE_MS && tried < SERVER_REST_MS)
+            ++late;
+    }
+    return announced >= std::min(all, 1u) || announced + late >= std::min(all, 2u);
+}
+
+FcServer* FcServers::Best(TimeMs now) const
+{
+    FcServer* best = nullptr;
+    for (const auto& server : m_servers)
+        if (server->state == FcServerState::ANNOUNCED &&
+            (!best || server->latency < best->latency ||
+             (server->latency == best->latency && server->group < best->group)))
+            best = server.get();
+    if (!best || best->latency < QUICK_MS)
+        return best;
+    for (uint32_t group = 0; group < GROUPS; ++group)
+        if (!IsSettled(group, now))
+            return nullptr;
+    return best;
+}
+
+void FcServers::RemoveIdle()
+{
+    std::erase_if(m_servers, [](const auto& server) { return server->state == FcServerState::IDLE; });
+}

@@ -1,0 +1,80 @@
+// The file servers that are known: which one to try next, and which one to use.
+//
+// It knows neither sockets nor clock. Servers stand in three groups, which are tried side by side; within a group they
+// take turns.
+#pragma once
+
+#include "Download/Client/FcPace.h"
+#include "Download/Client/FcProtocol.h"
+#include "Platform/Exe/ExeAddr.h"
+
+#include <memory>
+#include <vector>
+
+struct W9xSocketRec;
+
+// | state      | what holds                                       | left in FcSrv by                       |
+// |------------|--------------------------------------------------|----------------------------------------|
+// | IDLE       | neither connect nor socket                       | Connect                                |
+// | CONNECTING | connectId names the connect                      | OnConnectFailed, OnConnected           |
+// | CONNECTED  | there is a socket                                | OnServerInfo, ShutDown, OnClosed       |
+// | ANNOUNCED  | there is a socket, and the latency is known      | ShutDown, OnClosed                     |
+// | CLOSING    | there is a socket, but nothing counts that comes | OnClosed                               |
+enum class FcServerState
+{
+    IDLE,
+    CONNECTING,
+    CONNECTED,
+    ANNOUNCED,
+    CLOSING
+};
+
+// One address, with its connection.
+struct FcServer
+{
+    ExeAddress address = {};
+    uint32_t group = 0;
+    FcServerState state = FcServerState::IDLE;
+    bool changesPort = false;     // before it is tried again: it did not announce itself
+    uint32_t connectId = 0;
+    W9xSocketRec* socket = nullptr;
+    uint32_t latency = 0;     // from the connect to the announcement, in ms
+    TimeMs lastTried = 0;     // or lost
+    TimeMs lastReceived = 0;
+    TimeMs lastActive = 0;     // received, or kept alive
+
+    uint32_t program = 0;     // what it announced
+    uint32_t table = 0;
+    uint32_t value = 0;
+
+    FcPace pace;
+    FcSplitter splitter;
+
+    bool IsOpen() const { return state == FcServerState::CONNECTED || state == FcServerState::ANNOUNCED; }
+};
+
+class FcServers
+{
+public:
+    static constexpr uint32_t GROUPS = 3;
+
+    // A new one may be tried at once. One that is known by its address, whatever the port, only changes its group.
+    void Add(const ExeAddress& address, uint32_t group, TimeMs now);
+
+    // The server of a group whose turn it is; null while the group must wait.
+    FcServer* NextToTry(uint32_t group, TimeMs now);
+
+    // The quickest of those that have announced themselves; null while it's worth waiting for others.
+    FcServer* Best(TimeMs now) const;
+
+    void RemoveIdle();
+
+    bool IsEmpty() const { return m_servers.empty(); }
+    auto begin() const { return m_servers.begin(); }
+    auto end() const { return m_servers.end(); }
+
+private:
+    bool IsSettled(uint32_t group, TimeMs now) const;
+
+    std::vector<std::unique_ptr<FcServer>> m_servers;     // those of a group in the order of their turns
+};

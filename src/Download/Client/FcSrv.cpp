@@ -1,0 +1,650 @@
+#include "Download/Client/FcSrv.h"
+
+#include "Base/rtl/ByteReader.h"
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Profile.h"
+#include "Base/rtl/Prop.h"
+#include "Base/rtl/Random.h"
+#include "Download/Client/FcInt.h"
+#include "Net/Client/DnsName.h"
+#include "Platform/Exe/ExeSocket.h"
+#include "Platform/Exe/ExeThread.h"
+#include "Platform/Exe/ExeTime.h"
+#include "Platform/Exe/ExeTimer.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <mutex>
+#include <utility>
+
+namespace
+{
+constexpr uint32_t SERVER_NAMES = 12;
+constexpr uint8_t GROUP_OF_NAME[SERVER_NAMES] = {0, 1, 2, 0, 0, 0, 2, 2, 2, 1, 1, 1};
+constexpr size_t HOST_NAME_SIZE = 128;
+constexpr uint32_t LOOKUP_ROUND_MS = 30000;
+
+constexpr uint16_t GAME_PORT = 6112;
+constexpr uint16_t WEB_PORT = 80;     // gets through where others don't
+constexpr char16_t PORT_SECTION[] = u"File";
+constexpr char16_t PORT_KEY[] = u"ClientPort";
+
+constexpr int32_t TICK_MS = 300;
+constexpr uint32_t TICKS_TO_SAVE = 17;
+constexpr uint32_t SOCKET_BUFFER = 0xFFFF;
+constexpr uint32_t KEEP_ALIVE_MS = 300000;
+constexpr uint32_t MOST_SILENT_MS = 30000;     // while the server owes something
+constexpr uint32_t MOST_IDLE_MS = 360000;
+constexpr uint32_t WORTH_A_CHANGE_MS = 50;
+
+constexpr FcPreamble PREAMBLE = {1, 0, {FC_FIRST_SEQUENCE, FcType::HELLO, 16}, {1, 0, 0}};
+
+struct State
+{
+    FcServers servers;
+    FcServer* selected = nullptr;
+    FcReceived incoming;            // the file that arrives
+    uint32_t incomingBytes = 0;     // as it travels; 0 when there is none
+    uint32_t received = 0;          // file data of this run
+    FcWindow window = FcWindow::WIDE;
+    bool isBusy = false;
+
+    std::array<bool, SERVER_NAMES> isResolved = {};
+    std::array<bool, SERVER_NAMES> isLookingUp = {};
+    TimeMs lastRound = 0;
+    bool usesFullNames = false;
+    uint16_t port = GAME_PORT;
+    uint32_t ticksToSave = 0;     // the port; 0: it needn't be saved
+
+    ExeTimerRec* timer = nullptr;
+    bool isStopping = true;
+};
+State s_state;     // under g_fcLock
+
+bool IsLookingUp()
+{
+    return std::ranges::find(s_state.isLookingUp, true) != s_state.isLookingUp.end();
+}
+
+// --- Messages to a server ---
+
+template <typename Message>
+void Finish(const FcServer& server, FcType type, Message& message)
+{
+    message.header = {server.pace.Sequence(), type, sizeof(Message)};
+}
+
+// Only tests have servers without a socket.
+void Send(const FcServer& server, const void* message, size_t size)
+{
+    if (server.socket)
+        SocketSend(server.socket, message, static_cast<uint32_t>(size));
+}
+
+void SendEmpty(const FcServer& server, FcType type)
+{
+    const FcHeader header = {server.pace.Sequence(), type, sizeof(FcHeader)};
+    Send(server, &header, sizeof(header));
+}
+
+FcAcknowledgeMsg Acknowledgement(FcServer& server)
+{
+    FcAcknowledgeMsg message = {{}, server.pace.TakeUnacknowledged()};
+    Finish(server, FcType::ACKNOWLEDGE, message);
+    return message;
+}
+
+void AcknowledgeIfFull(FcServer& server)
+{
+    if (!server.pace.IsFull(s_state.window))
+        return;
+    server.pace.OpenRound(ExeTimeGetMs());
+    const FcAcknowledgeMsg message = Acknowledgement(server);
+    Send(server, &message, sizeof(message));
+}
+
+void FcSrvSendWindow(FcServer& server)
+{
+    const uint32_t size = server.pace.TakeNewSize(s_state.window);
+    if (!size)
+        return;
+    FcWindowMsg message = {{}, 4, size};
+    Finish(server, FcType::WINDOW, message);
+    Send(server, &message, sizeof(message));
+
+    // By a smaller window, the server may have sent all that it may already.
+    AcknowledgeIfFull(server);
+}
+
+// --- Which server ---
+
+void ShutDown(FcServer& server)
+{
+    if (!server.IsOpen())
+        return;
+    server.state = server.socket ? FcServerState::CLOSING : FcServerState::IDLE;
+    if (server.socket)
+        SocketShutdown(server.socket, true);
+}
+
+void FcSrvOnDisconnect(FcServer& server)
+{
+    server.lastTried = ExeTimeGetMs();
+    if (s_state.selected != &server)
+        return;
+    s_state.selected = nullptr;
+    s_state.incoming = {};
+    s_state.incomingBytes = 0;
+    FcOnServer({});
+}
+
+void FcSrvSelectServer()
+{
+    if (s_state.isStopping)
+        return;
+    FcServer* const best = s_state.servers.Best(ExeTimeGetMs());
+    FcServer* const old = s_state.selected;
+    FcServer* const chosen = best && (!old || old->latency >= best->latency + WORTH_A_CHANGE_MS) ? best : old;
+    if (!chosen)
+        return;
+
+    // Those that are only connecting may turn out to be quicker.
+    for (const auto& other : s_state.servers)
+        if (other.get() != chosen)
+            ShutDown(*other);
+    if (chosen != old)
+        FcSrvSelect(*chosen);
+}
+
+// Gives a server up, and looks for another one.
+void Drop(FcServer& server)
+{
+    server.changesPort |= server.state == FcServerState::CONNECTED;
+    ShutDown(server);
+    FcSrvOnDisconnect(server);
+    FcSrvSelectServer();
+}
+
+// --- Messages from a server ---
+
+bool OnServerInfo(FcServer& server, const FcServerInfoMsg& info)
+{
+    server.program = info.otherProgram ? info.otherProgram : info.program;
+    server.table = info.table;
+    server.value = info.unused;
+    if (server.state == FcServerState::CONNECTED)
+    {
+        server.latency = ExeTimeGetMs() - server.lastTried;
+        server.state = FcServerState::ANNOUNCED;
+    }
+    FcSrvSelectServer();
+    return true;
+}
+
+constexpr bool IsFileSize(uint32_t size)
+{
+    return size >= 1 && size <= FC_MAX_FILE_SIZE;
+}
+
+bool OnFileHeader(FcServer&, const FcFileHeaderMsg& file)
+{
+    if (s_state.incomingBytes || !IsFileSize(file.size) || !IsFileSize(file.transferSize))
+        return false;
+    s_state.incoming = {FileId{file.version}, file.check, file.size, {}};
+    s_state.incoming.body.reserve(file.transferSize);
+    s_state.incomingBytes = file.transferSize;
+    return true;
+}
+
+bool OnFileData(FcServer& server, std::span<const uint8_t> data)
+{
+    std::vector<uint8_t>& body = s_state.incoming.body;
+    if (data.empty() || data.size() > s_state.incomingBytes - body.size())     // there may be no file at all
+        return false;
+    body.insert(body.end(), data.begin(), data.end());
+    s_state.received += static_cast<uint32_t>(data.size());
+    server.pace.AddData(static_cast<uint32_t>(data.size()));
+
+    const bool isWhole = body.size() == s_state.incomingBytes;
+    if (isWhole)
+    {
+        s_state.incomingBytes = 0;
+        if (!FcOnFileReceived(std::exchange(s_state.incoming, {})))
+            return false;
+    }
+    if (isWhole && !s_state.isBusy && server.pace.Unacknowledged())
+    {
+        const FcAcknowledgeMsg message = Acknowledgement(server);
+        Send(server, &message, sizeof(message));
+    }
+    else
+        AcknowledgeIfFull(server);
+    return true;
+}
+
+bool OnCancelReply(FcServer&, const FcCancelReplyMsg& reply)
+{
+    FcOnCancelReply(FileId{reply.lastVersion});
+    return true;
+}
+
+bool TakeNothing(FcServer&, std::span<const uint8_t>)
+{
+    return true;
+}
+
+bool TakeFileData(FcServer& server, std::span<const uint8_t> message)
+{
+    return OnFileData(server, message.subspan(sizeof(FcHeader)));
+}
+
+// The table below has seen to it that the message is long enough.
+template <typename Message, bool (*TAKE)(FcServer&, const Message&)>
+bool TakeAs(FcServer& server, std::span<const uint8_t> bytes)
+{
+    Message message;
+    std::memcpy(&message, bytes.data(), sizeof(message));
+    return TAKE(server, message);
+}
+
+// What a server may send.
+struct Incoming
+{
+    FcType type;
+    bool isForSelected;     // no other server may send it
+    uint16_t leastSize;
+    bool (*take)(FcServer& server, std::span<const uint8_t> message);
+};
+constexpr Incoming INCOMING[] = {
+    {FcType::NOTICE, false, 8, TakeNothing},
+    {FcType::SERVER_INFO, false, sizeof(FcServerInfoMsg), TakeAs<FcServerInfoMsg, OnServerInfo>},
+    {FcType::FILE_HEADER, true, sizeof(FcFileHeaderMsg), TakeAs<FcFileHeaderMsg, OnFileHeader>},
+    {FcType::FILE_DATA, true, sizeof(FcHeader), TakeFileData},
+    {FcType::KEEP_ALIVE_REPLY, true, sizeof(FcHeader), TakeNothing},
+    {FcType::CANCEL, true, sizeof(FcCancelReplyMsg), TakeAs<FcCancelReplyMsg, OnCancelReply>},
+};
+
+bool FcSrvDispatch(FcServer& server, FcType type, std::span<const uint8_t> message)
+{
+    const auto row = std::ranges::find(INCOMING, type, &Incoming::type);
+    return row != std::end(INCOMING) && message.size() >= row->leastSize &&
+           (!row->isForSelected || s_state.selected == &server) && row->take(server, message);
+}
+
+// --- Connections ---
+
+void FcSrvConnectNext(uint32_t group);
+
+bool OnConnectFailed(FcServer& server)
+{
+    server.connectId = 0;
+    server.state = FcServerState::IDLE;
+    server.changesPort = true;
+    FcSrvConnectNext(server.group);
+    FcSrvSelectServer();
+    return false;
+}
+
+bool OnConnected(FcServer& server, W9xSocketRec* socket)
+{
+    server.connectId = 0;
+    server.socket = socket;
+    server.state = FcServerState::CONNECTED;
+    server.lastReceived = server.lastActive = ExeTimeGetMs();
+    server.pace = {};
+    server.splitter = {};
+    return !s_state.isStopping;
+}
+
+bool OnClosed(FcServer& server)
+{
+    SocketDestroy(std::exchange(server.socket, nullptr));
+    server.changesPort |= server.state == FcServerState::CONNECTED;
+    server.state = FcServerState::IDLE;
+    server.splitter = {};     // with its buffer
+    FcSrvOnDisconnect(server);
+    FcSrvConnectNext(server.group);
+    FcSrvSelectServer();
+    return true;
+}
+
+bool OnData(FcServer& server, SocketInfo& info)
+{
+    info.consumed = info.size;
+    if (server.state == FcServerState::CLOSING)
+        return true;
+    std::span<const uint8_t> bytes(info.data, info.size);
+    if (!FcSrvOnData(server, bytes))
+    {
+        Drop(server);
+        return false;
+    }
+    info.consumed -= static_cast<uint32_t>(bytes.size());
+    return true;
+}
+
+bool FcSrvSocketNotify(W9xSocketRec* socket, SocketNotice notice, SocketInfo* info, uintptr_t* userWord)
+{
+    if (notice == SocketNotice::CONNECTED || notice == SocketNotice::CONNECT_FAILED)
+        *userWord = info->connectParameter;
+    const std::lock_guard guard(g_fcLock);
+    FcServer& server = *reinterpret_cast<FcServer*>(*userWord);
+    switch (notice)
+    {
+    case SocketNotice::CONNECT_FAILED:
+        return OnConnectFailed(server);
+    case SocketNotice::CONNECTED:
+        return OnConnected(server, socket);
+    case SocketNotice::CLOSED:
+        return OnClosed(server);
+    case SocketNotice::DATA:
+        return OnData(server, *info);
+    }
+    return false;
+}
+
+void Connect(FcServer& server)
+{
+    server.lastTried = ExeTimeGetMs();
+    if (std::exchange(server.changesPort, false))
+        ExeAddrSetPort(ExeAddrGetPort(server.address) == WEB_PORT ? GAME_PORT : WEB_PORT, &server.address);
+    server.state = FcServerState::CONNECTING;
+    SocketConnect(&server.connectId, server.address, FcSrvSocketNotify, reinterpret_cast<uintptr_t>(&server), &PREAMBLE,
+                  sizeof(PREAMBLE), SOCKET_BUFFER, SOCKET_BUFFER);
+}
+
+void FcSrvConnectNext(uint32_t group)
+{
+    if (s_state.selected || s_state.isStopping)
+        return;
+    if (FcServer* server = s_state.servers.NextToTry(group, ExeTimeGetMs()))
+        Connect(*server);
+}
+
+// --- Names ---
+
+void LookUp(uint32_t name)
+{
+    char16_t host[HOST_NAME_SIZE];
+    DnsNameBuild(0, u"File", name + 1, 1, std::size(host), host, s_state.usesFullNames);
+    if (!host[0])
+        return;
+    s_state.isLookingUp[name] = true;
+    ExeAddrLookup(FcSrvOnLookup, host, s_state.port, name);
+}
+
+// In any order, so that not every client comes to the same server first.
+void FcSrvLookupRound()
+{
+    const TimeMs now = ExeTimeGetMs();
+    s_state.lastRound = now;
+    std::vector<uint32_t> names;
+    for (uint32_t name = 0; name < SERVER_NAMES; ++name)
+        if (!s_state.isResolved[name])
+            names.push_back(name);
+    RandomMinStd random;
+    RandomMinStdSeed(random, now);
+    for (size_t step = 0; step < 2 * names.size(); ++step)
+    {
+        const size_t x = RandomMinStdNext(random) % names.size();
+        const size_t y = RandomMinStdNext(random) % names.size();
+        std::swap(names[x], names[y]);
+    }
+    for (const uint32_t name : names)
+        if (!s_state.isLookingUp[name])
+            LookUp(name);
+}
+
+// --- The port that worked ---
+
+struct PortProfile
+{
+    PortProfile() { FileIdToNameNoStream(FC_FILE_PORT, name); }
+
+    Owned<HProfile> profile{ProfileCreate()};
+    char16_t name[FILE_ID_NAME_SIZE];
+};
+
+uint16_t FcSrvLoadPort()
+{
+    const PortProfile stored;
+    ProfileLoad(stored.profile.get(), stored.name);
+    const uint32_t port = ProfileGetUnsigned(stored.profile.get(), PORT_SECTION, PORT_KEY, GAME_PORT);
+    return port && port <= 0xFFFF ? static_cast<uint16_t>(port) : GAME_PORT;
+}
+
+void SavePort(uint16_t port)
+{
+    const PortProfile stored;
+    ProfileSetUnsigned(stored.profile.get(), PORT_SECTION, PORT_KEY, port);
+    ProfileSave(stored.profile.get(), stored.name);
+}
+
+// --- The timer ---
+
+void WatchSelected(FcServer& server, TimeMs now)
+{
+    if (now - server.lastReceived >= (s_state.isBusy ? MOST_SILENT_MS : MOST_IDLE_MS))
+    {
+        LogPrint(LOG_FAILURE, "The file server is silent");
+        Drop(server);
+    }
+    else if (now - server.lastActive >= KEEP_ALIVE_MS)
+    {
+        SendEmpty(server, FcType::KEEP_ALIVE);
+        server.lastActive = now;
+    }
+}
+
+void LookForServers(TimeMs now)
+{
+    if (now - s_state.lastRound >= LOOKUP_ROUND_MS)
+        FcSrvLookupRound();
+    for (uint32_t group = 0; group < FcServers::GROUPS; ++group)
+        FcSrvConnectNext(group);
+    FcSrvSelectServer();
+}
+
+int32_t FcSrvTimerProc(uintptr_t)
+{
+    uint16_t portToSave = 0;
+    {
+        const std::lock_guard guard(g_fcLock);
+        const TimeMs now = ExeTimeGetMs();
+        if (s_state.ticksToSave && !--s_state.ticksToSave)
+            portToSave = s_state.port;
+        if (s_state.selected)
+            WatchSelected(*s_state.selected, now);
+        else
+            LookForServers(now);
+
+        // One that takes connects but says nothing would keep its group from trying others.
+        for (const auto& server : s_state.servers)
+            if (server->state == FcServerState::CONNECTED && now - server->lastReceived >= MOST_SILENT_MS)
+                Drop(*server);
+    }
+    if (portToSave)
+        SavePort(portToSave);
+    return TICK_MS;
+}
+}
+
+void FcSrvSelect(FcServer& server)
+{
+    if (s_state.selected)
+        FcSrvOnDisconnect(*s_state.selected);
+    s_state.selected = &server;
+    server.lastReceived = server.lastActive = ExeTimeGetMs();
+    const uint16_t port = ExeAddrGetPort(server.address);
+    if (port != s_state.port && !s_state.ticksToSave)
+        s_state.ticksToSave = TICKS_TO_SAVE;
+    s_state.port = port;
+
+    char16_t address[32];
+    ExeAddrToString(server.address, address, std::size(address), ExeAddrStyle::IP_AND_PORT);
+    LogPrint(LOG_INFO, "FileSrv (%S), %u ms", address, server.latency);
+    FcSrvSendWindow(server);
+    FcOnServer({FileId{server.program}, FileId{server.table}, server.value});
+}
+
+void FcSrvOnLookup(uintptr_t number, const char16_t*, std::span<const ExeAddress> addresses)
+{
+    const std::lock_guard guard(g_fcLock);
+    if (!ED_CHECK(number < SERVER_NAMES))
+        return;
+    s_state.isLookingUp[number] = false;
+    if (addresses.empty())
+        return;
+    s_state.isResolved[number] = true;
+    for (const ExeAddress& address : addresses)
+        s_state.servers.Add(address, GROUP_OF_NAME[number], ExeTimeGetMs());
+    FcSrvConnectNext(GROUP_OF_NAME[number]);
+}
+
+bool FcSrvOnData(FcServer& server, std::span<const uint8_t>& bytes)
+{
+    const TimeMs now = ExeTimeGetMs();
+    server.lastReceived = server.lastActive = now;
+    // A message may end its own connection, as when a file comes damaged for the second time.
+    while (server.IsOpen())
+        switch (server.splitter.Next(bytes))
+        {
+        case FcSplitter::Result::MORE:
+            return true;
+        case FcSplitter::Result::BROKEN:
+            return false;
+        case FcSplitter::Result::HEADER:
+            if (!server.pace.TakeSequence(server.splitter.Header().sequence, s_state.window, now))
+                return false;
+            if (s_state.selected == &server)
+                FcSrvSendWindow(server);
+            break;
+        case FcSplitter::Result::MESSAGE:
+            if (!FcSrvDispatch(server, server.splitter.Header().type, server.splitter.Message()))
+                return false;
+            break;
+        }
+    bytes = {};
+    return true;
+}
+
+void FcSrvStart(bool useFullNames)
+{
+    const uint16_t port = FcSrvLoadPort();
+    const std::lock_guard guard(g_fcLock);
+    if (!ED_CHECK(!s_state.timer))
+        return;
+    s_state.usesFullNames = useFullNames;
+    s_state.port = port;
+    s_state.isStopping = false;
+    FcSrvLookupRound();
+    ExeTimerCreate(&s_state.timer, FcSrvTimerProc, TICK_MS, 0, PropGetContext());
+}
+
+void FcSrvStop()
+{
+    ExeTimerRec* timer;
+    {
+        const std::lock_guard guard(g_fcLock);
+        s_state.isStopping = true;
+        timer = std::exchange(s_state.timer, nullptr);
+    }
+    if (timer)
+        ExeTimerDestroy(timer, EXE_TIMER_WAIT);
+    {
+        const std::lock_guard guard(g_fcLock);
+        for (const auto& server : s_state.servers)
+            ShutDown(*server);
+    }
+    SocketCancelConnect(FcSrvSocketNotify, 0);
+    ExeAddrCancelLookup(FcSrvOnLookup, 0);
+
+    for (;; ExeSleep(10))
+    {
+        const std::lock_guard guard(g_fcLock);
+        s_state.servers.RemoveIdle();
+        if (!s_state.servers.IsEmpty() || IsLookingUp())
+            continue;
+        const uint16_t port = s_state.port;
+        s_state = {};
+        s_state.port = port;
+        return;
+    }
+}
+
+FcState FcSrvGetState()
+{
+    const std::lock_guard guard(g_fcLock);
+    if (s_state.selected)
+        return FcState::CONNECTED;
+    if (!s_state.servers.IsEmpty())
+        return FcState::CONNECTING;
+    return IsLookingUp() ? FcState::LOOKING_UP : FcState::NO_SERVER;
+}
+
+bool FcSrvSendRequest(std::span<const FcWanted> files)
+{
+    const std::lock_guard guard(g_fcLock);
+    if (!s_state.selected || !ED_CHECK(!files.empty() && files.size() <= FC_MAX_WANTED))
+        return false;
+    FcServer& server = *s_state.selected;
+    server.pace.OpenRound(ExeTimeGetMs());
+
+    // What is pending is acknowledged in the same send.
+    std::vector<uint8_t> bytes;
+    ByteWriter out(bytes);
+    if (server.pace.Unacknowledged())
+        out.Write(Acknowledgement(server));
+    out.Write(FcHeader{server.pace.Sequence(), FcType::REQUEST,
+                       static_cast<uint16_t>(sizeof(FcHeader) + files.size_bytes())});
+    out.WriteList(files);
+    Send(server, bytes.data(), bytes.size());
+    return true;
+}
+
+bool FcSrvSendCancel()
+{
+    const std::lock_guard guard(g_fcLock);
+    if (!s_state.selected)
+        return false;
+    SendEmpty(*s_state.selected, FcType::CANCEL);
+    return true;
+}
+
+void FcSrvSetBusy(bool isBusy)
+{
+    const std::lock_guard guard(g_fcLock);
+    s_state.isBusy = isBusy;
+    if (isBusy && s_state.selected)
+        s_state.selected->lastReceived = s_state.selected->lastActive = ExeTimeGetMs();
+}
+
+void FcSrvDropServer()
+{
+    const std::lock_guard guard(g_fcLock);
+    if (s_state.selected)
+        Drop(*s_state.selected);
+}
+
+void FcSrvSetWindow(uint32_t set)
+{
+    const std::lock_guard guard(g_fcLock);
+    if (!ED_CHECK(set < FC_WINDOWS))
+        return;
+    s_state.window = static_cast<FcWindow>(set);
+    if (s_state.selected)
+        FcSrvSendWindow(*s_state.selected);
+}
+
+uint16_t FcSrvGetPort()
+{
+    const std::lock_guard guard(g_fcLock);
+    return s_state.port;
+}
+
+FcTransfer FcSrvGetTransfer()
+{
+    const std::lock_guard guard(g_fcLock);
+    return {static_cast<uint32_t>(s_state.incoming.body.size()), s_state.incomingBytes, s_state.received};
+}

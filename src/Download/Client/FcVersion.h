@@ -1,0 +1,38 @@
+// The versions of a file that the archive holds: the current one under its base and its version id, older ones under ids
+// with a mark, as references for what comes next.
+#pragma once
+
+#include "Download/Client/FcInt.h"
+
+class ExeArchiveFile;
+
+// An older copy stands under the ids that it had, each with this mark.
+constexpr FileId FcBackupId(FileId file)
+{
+    return FileId{IdNumber(file) | 0x80000000};
+}
+
+// A file stands here while it is being made. Then it gets its ids at once.
+constexpr FileId FcMakingId(FileId version)
+{
+    return FileId{IdNumber(version) | FC_END_OF_SERVED_IDS};
+}
+
+bool FcIsCurrent(ExeArchiveFile* archive, const FcFile& file);
+
+// Puts the older version away, deletes what is in the way, and answers which version is there as a reference, or none.
+FileId FcFindReference(ExeArchiveFile* archive, const FcFile& file);
+
+// Gives the finished file its ids, and deletes the older copies.
+bool FcPlace(ExeArchiveFile* archive, const FcFile& file);
+
+// Deletes what an id names, under all its ids.
+void FcDropContent(ExeArchiveFile* archive, FileId file);
+
+void FcDropUnfinished(ExeArchiveFile* archive);     // of a run that was killed
+
+// Puts away what is stored in another version than the table names.
+void FcPurgeStale(ExeArchiveFile* archive, const FcDepTable& table);
+
+// Deletes the files that an older table named and the new one doesn't.
+void FcPurgeRemoved(ExeArchiveFile* archive, const FcDepTable& older, const FcDepTable& newer);

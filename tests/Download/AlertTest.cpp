@@ -1,0 +1,85 @@
+#include "Download/Alert/Alert.h"
+
+#include "Base/rtl/Setting.h"
+#include "Download/Alert/DnImage.h"
+#include "Platform/Os/OsUrl.h"
+#include "Support/OnDisplay.h"
+#include "Support/TestRoot.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+constexpr uint32_t HELP_PAGE = 1;
+
+// Presses keys in the next window that shows, and keeps a picture of it when somebody wants to see it.
+void Press(const std::string& keys)
+{
+    const std::string picture =
+        std::getenv("KY_PICTURES") ? "sleep 0.5; import -window root $KY_PICTURES/alert-$$.png; " : std::string();
+    const std::string command =
+        "(id=$(xdotool search --sync --onlyvisible --name Kyrovan); xdotool windowfocus --sync $id; " + picture +
+        "xdotool key --delay 50 " + keys + ") &";
+    ASSERT_EQ(std::system(command.c_str()), 0);
+}
+}     // namespace
+
+TEST(Alert, IsPrintedWhereNobodyCanAnswer)
+{
+    testing::internal::CaptureStderr();
+    AlertShow("No device", HELP_PAGE);
+    EXPECT_FALSE(AlertAsk("Old driver", "Go on?", HELP_PAGE));
+    DnErrorShow("No archive");
+    const std::string printed = testing::internal::GetCapturedStderr();
+    for (const char* text : {"No device", "Old driver", "Go on?", "No archive"})
+        EXPECT_NE(printed.find(text), std::string::npos) << text;
+}
+
+TEST(Alert, IsAnsweredByKeys)
+{
+    EXPECT_TRUE(PassesOnDisplay("DISABLED_ShownAlert.IsAnsweredByKeys"));
+}
+TEST(DISABLED_ShownAlert, IsAnsweredByKeys)
+{
+    TestRoot root;
+    root.Write("own.ini", "[Web]\nSupport=https://s\n");
+    SettingUseFile(u"C:\\own.ini");
+    // Stands for the browser.
+    root.Write("xdg-open", "#!/bin/sh\necho \"$1\" >>" + (root / "opened").string() + "\n");
+    std::filesystem::permissions(root / "xdg-open", std::filesystem::perms::owner_all);
+    setenv("PATH", ((root / "").string() + ":" + std::getenv("PATH")).c_str(), 1);
+    unsetenv("KY_UNATTENDED");
+
+    const char* text = "The graphics adapter of this computer has a driver that is known to make trouble.";
+    Press("Return");
+    EXPECT_TRUE(AlertAsk(text, "Would you like to continue?", HELP_PAGE));
+    Press("Tab Return");
+    EXPECT_FALSE(AlertAsk(text, "Would you like to continue?", HELP_PAGE));
+    Press("Tab Return Tab Return");     // the link leaves it open
+    AlertShow(text, HELP_PAGE);
+    EXPECT_EQ(root.Read("opened"), "https://s/support/3d-init-failure.html\n");
+    Press("space");
+    DnErrorShow("Unable To Open Archive File\n\nKyrovan is unable to access its archive file C:\\Ky.dat.");
+    SettingUseFile(nullptr);
+}
+
+TEST(DnImage, LiesInTheMiddleAsFarAsTheWindowHasRoom)
+{
+    const struct
+    {
+        int width, height;
+        RECT rect, expected;
+    } cases[] = {
+        {460, 136, {28, 50, 488, 186}, {28, 50, 488, 186}},
+        {512, 360, {28, 50, 488, 186}, {0, 0, 512, 360}},
+        {100, 100, {400, 300, 512, 360}, {406, 260, 506, 360}},
+        {600, 20, {0, 0, 512, 10}, {0, 0, 512, 20}},
+    };
+    for (const auto& each : cases)
+    {
+        const RECT rect = DnImageCenter({each.width, each.height, {}}, each.rect);
+        EXPECT_TRUE(rect.left == each.expected.left && rect.top == each.expected.top &&
+                    rect.right == each.expected.right && rect.bottom == each.expected.bottom)
+            << each.width << " x " << each.height;
+    }
+}

@@ -1,0 +1,121 @@
+#include "Download/Diag/Diag.h"
+
+#include "Base/rtl/Setting.h"
+#include "Download/Diag/DiagTests.h"
+#include "Platform/Exe/ExeApi.h"
+#include "Platform/Exe/ExeThread.h"
+#include "Support/Peer.h"
+#include "Support/TestRoot.h"
+#include "Win/Kernel.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+namespace
+{
+class Diag : public testing::Test
+{
+protected:
+    ~Diag() override
+    {
+        SettingUseFile(nullptr);
+        setenv("KY_HOSTS", "/dev/null", 1);
+        ExeShutdown();
+    }
+
+    // Names lead to this machine, or nowhere.
+    void Use(const std::string& settings) const
+    {
+        m_root.Write("Ky.ini", "[Diagnosis]\n" + settings);
+        m_root.Write("hosts", "127.0.0.1 here.test\n127.0.0.2 here.test\n");
+        setenv("KY_HOSTS", (m_root / "hosts").c_str(), 1);
+        SettingUseFile(u"C:\\Ky.ini");
+    }
+
+    const TestRoot m_root;
+};
+
+std::string Execute(const char16_t* command, HANDLE cancel)
+{
+    DiagLog log;
+    DiagExecCommand(command, log, cancel);
+    return log.Data();
+}
+
+HANDLE NewEvent()
+{
+    return CreateEventW(nullptr, TRUE, FALSE, nullptr);
+}
+}
+
+TEST_F(Diag, WritesDownWhatEachTestFinds)
+{
+    Peer peer;
+    Use("AddressEcho = 127.0.0.1:" + std::to_string(peer.Port()) + "\nServer = here.test\n");
+    std::thread answer(
+        [&peer]
+        {
+            const int connection = peer.Accept();
+            const std::string request =
+                "GET /index.html HTTP/1.1\r\nHost: 127.0.0.1:" + std::to_string(peer.Port()) + "\r\n\r\n";
+            EXPECT_EQ(Peer::Receive(connection, request.size()), request);
+            Peer::Send(connection, "HTTP/1.1 200 OK\r\n\r\n<HTML><Body>You are 1.2.3.4</BODY>");
+            Peer::Receive(connection, 1);     // keeps the connection, until the client ends it
+            Peer::Close(connection);
+        });
+    DiagRunDialog(u"C:\\log.txt");
+    answer.join();
+
+    const std::string log = m_root.Read("log.txt");
+    EXPECT_NE(log.find("\r\nYou are 1.2.3.4\r\n\r\nCompleted in "), log.npos) << log;
+    EXPECT_NE(log.find("here.test\r\n"
+                       "      127.0.0.1:6112 - connect failed\r\n"
+                       "      127.0.0.2:6112 - connect failed\r\n"
+                       "        127.0.0.1:80 - connect "),
+              log.npos)
+        << log;
+    EXPECT_NE(log.find("*--> ipconfig /all <--*\r\n"), log.npos);
+    EXPECT_EQ(log.find("Tracing network paths"), log.npos) << "no setting says where to";
+    EXPECT_TRUE(log.ends_with("Test complete\r\n<EOF>\r\n"));
+    for (size_t end = log.find('\n'); end != log.npos; end = log.find('\n', end + 1))
+        EXPECT_EQ(log[end - 1], '\r');
+}
+
+TEST_F(Diag, EndsAtOnceWhenItIsCanceled)
+{
+    Peer peer;
+    Use("AddressEcho = 127.0.0.1:" + std::to_string(peer.Port()) + "\nServer = here.test\n");
+    {
+        DiagRun run(u"C:\\log.txt");
+        DiagStartTests(run, 0);
+        const int connection = peer.Accept();     // and never answers
+        run.Cancel();
+        EXPECT_EQ(WaitForSingleObject(run.thread, 9000), WAIT_OBJECT_0);
+        Peer::Close(connection);
+    }
+    const std::string log = m_root.Read("log.txt");
+    EXPECT_TRUE(log.ends_with("Test canceled\r\n<EOF>\r\n")) << log;
+    EXPECT_EQ(log.find("here.test"), log.npos);
+}
+
+TEST_F(Diag, ProgramsWriteWholeLines)
+{
+    const HANDLE cancel = NewEvent();
+    const std::string mixed =
+        Execute(u"sh -c \"cat; printf 'one\ntw'; sleep 0.1; printf 'error\n' >&2; echo o; exit 3\"", cancel);
+    for (const char* line : {"\none\n", "\ntwo\n", "\nerror\n"})
+        EXPECT_NE(mixed.find(line), mixed.npos) << mixed;
+    EXPECT_TRUE(mixed.ends_with("' exit code 3")) << mixed;
+    const std::string missing = Execute(u"no-such-program", cancel);
+    EXPECT_TRUE(missing.starts_with("*--> no-such-program <--*\nExec() failed 2\n")) << missing;
+
+    const std::string letters = Execute(u"sh -c \"head -c 20000 /dev/zero | tr '\\0' x\"", cancel);
+    EXPECT_TRUE(letters.ends_with("<--*\n" + std::string(20000, 'x')));
+
+    SetEvent(cancel);
+    const DWORD start = GetTickCount();
+    Execute(u"sleep 100", cancel);
+    EXPECT_LT(GetTickCount() - start, 50000u);
+    CloseHandle(cancel);
+}

@@ -1,0 +1,422 @@
+// Files that arrive, from the request to the archive. The test plays the server.
+#include "Base/compress/CmpApi.h"
+#include "Base/rtl/ByteReader.h"
+#include "Base/rtl/Crc.h"
+#include "Download/Client/FcDep.h"
+#include "Download/Client/FcJob.h"
+#include "Download/Client/FcVersion.h"
+#include "Platform/Exe/ExeFile.h"
+#include "Platform/Exe/ExeThread.h"
+#include "Support/TestRoot.h"
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <map>
+#include <random>
+#include <thread>
+
+namespace
+{
+using Content = std::vector<uint8_t>;
+constexpr FileId PROGRAM{379380};
+constexpr FileId TABLE{0x20000001};
+
+// A file whose bytes pack well, and change a little from one seed to the next.
+Content SomeContent(size_t size, uint32_t seed)
+{
+    Content content(size);
+    std::mt19937 same(7), random(seed);
+    for (uint8_t& byte : content)
+        byte = static_cast<uint8_t>(same());
+    for (int i = 0; i < 20; ++i)
+        content[random() % size] ^= 1;
+    return content;
+}
+
+struct Served
+{
+    FcFile file;
+    std::vector<FileId> needs = {};
+};
+
+Content TableOf(std::span<const Served> files)
+{
+    Content bytes;
+    ByteWriter out(bytes);
+    out.U32(0);
+    for (const Served& served : files)
+    {
+        out.Write(served.file);
+        out.WriteList(served.needs);
+        out.U32(0);
+    }
+    return bytes;
+}
+
+FcReceived Pack(FileId version, const Content& content, const Content& older = {})
+{
+    FcReceived file = {
+        .version = version, .size = static_cast<uint32_t>(content.size()), .body = Content(content.size())};
+    file.check = CrcCompute(CrcCompute(0, content.data(), content.size()), &version, sizeof version);
+    file.body.resize(CmpCompress(file.body, content, older));
+    return file;
+}
+
+template <typename Condition>
+bool Until(Condition&& condition)
+{
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
+    while (!condition())
+    {
+        if (std::chrono::steady_clock::now() > end)
+            return false;
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    return true;
+}
+
+class FcArchive : public testing::Test
+{
+protected:
+    FcArchive() { Start(); }
+    ~FcArchive() override { Stop(); }
+
+    void Start()
+    {
+        m_archive.reset(FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ | FILE_ACCESS_WRITE));
+        FileSetDefaultArchive(m_archive.get());
+        backend = FileGetBackend(m_archive.get());
+        FcStart(nullptr, false);
+    }
+    void Stop()
+    {
+        if (!m_archive)
+            return;
+        FcStop();
+        m_archive.reset();
+        ExeShutdown();
+    }
+    void Restart()
+    {
+        Stop();
+        Start();
+    }
+
+    // A server appears that has these files, and its table arrives if it is wanted.
+    void Connect(std::span<const Served> files, FileId table = TABLE)
+    {
+        FcOnServer({PROGRAM, table, 0});
+        const Content bytes = TableOf(files);
+        ASSERT_TRUE(Until([&] { return HasTable() || FcOnFileReceived(Pack(table, bytes)); }));
+        ASSERT_TRUE(Until(HasTable));
+    }
+    static bool HasTable()
+    {
+        const FcGuard guard(g_fcLock);
+        return FcGetTable() != nullptr;
+    }
+
+    static uint32_t Request(std::initializer_list<FileId> files, uint32_t flags = 1)
+    {
+        return FcRequestFiles(files, flags);
+    }
+    static bool IsDone(uint32_t key) { return FcGetRequestStatus(key) == FcState::DONE; }
+
+    // "-" where there is nothing.
+    Content Read(FileId file, uint8_t stream = 0) const
+    {
+        const FileContent content(FileRef(file, stream));
+        return content ? Content(content.Bytes().begin(), content.Bytes().end()) : Content{'-'};
+    }
+    void Store(FcFile file, const Content& content)
+    {
+        bool open = false;
+        ExeFileWrite(backend, file.version, 0, content.data(), static_cast<uint32_t>(content.size()),
+                     ExeFileStore::PLAIN, &open);
+        ExeFileClose(backend, file.version, 0, &open);
+        ExeFileLink(backend, file.base, file.version);
+    }
+    // All ids that name something.
+    std::vector<uint32_t> Ids() const
+    {
+        std::vector<StreamListRecord> list;
+        ExeFileListArchive(backend, list);
+        std::vector<uint32_t> ids;
+        for (const StreamListRecord& record : list)
+            ids.insert(ids.end(), {IdNumber(record.smallestId), IdNumber(record.largestId)});
+        std::ranges::sort(ids);
+        ids.erase(std::ranges::unique(ids).begin(), ids.end());
+        return ids;
+    }
+
+    const TestRoot root;
+    ExeArchiveFile* backend = nullptr;
+
+private:
+    Owned<HArchive> m_archive;
+};
+
+constexpr FileId BASE{9000}, OLD{9500}, NEW{9600}, OTHER{9100}, OTHER_NEW{9700};
+const Content NONE = {'-'};
+}
+
+TEST_F(FcArchive, StoresWhatIsAskedForAndWhatItNeeds)
+{
+    const Served files[] = {{{NEW, BASE}, {OTHER}}, {{OTHER_NEW, OTHER}}};
+    const Content first = SomeContent(30000, 1), second = SomeContent(500, 2);
+    const uint32_t key = Request({BASE});
+    EXPECT_FALSE(IsDone(key));
+    Connect(files);
+    FcProgress progress;
+    EXPECT_EQ(FcGetProgress(progress), FcSrvGetState());
+    EXPECT_EQ(progress.itemsCreated, 3u);
+    EXPECT_FALSE(progress.isGrowing);
+
+    EXPECT_TRUE(FcOnFileReceived(Pack(NEW, first)));
+    EXPECT_FALSE(FcOnFileReceived(Pack(NEW, first))) << "nobody has asked for it again";
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    EXPECT_EQ(Read(BASE), NONE) << "waits for what it needs";
+    EXPECT_TRUE(FcOnFileReceived(Pack(OTHER_NEW, second)));
+    ASSERT_TRUE(Until([&] { return IsDone(key); }));
+    EXPECT_EQ(Read(BASE), first);
+    EXPECT_EQ(Read(OTHER), second);
+    EXPECT_EQ(FcGetProgress(progress), FcState::DONE);
+    EXPECT_EQ(progress.itemsDone, 3u);
+    EXPECT_EQ(progress.itemsDestroyed, 3u);
+
+    EXPECT_TRUE(IsDone(Request({BASE, OTHER, FileId{8888}}))) << "all is there that the servers have";
+    Restart();
+    EXPECT_EQ(Read(BASE), first);
+    EXPECT_EQ(Ids(), (std::vector<uint32_t>{4097, 9000, 9100, 9600, 9700, 0x20000001}));
+}
+
+TEST_F(FcArchive, ReplacesOlderVersions)
+{
+    const struct
+    {
+        const char* what;
+        std::vector<Served> stored;     // each with the content of its version as seed
+        bool comesAsDifference;
+    } cases[] = {
+        {"nothing is there", {}, false},
+        {"an older one", {{{OLD, BASE}}}, true},
+        {"one that was built with the archive", {{{BASE, BASE}}}, true},
+        {"a newer one", {{{FileId{9601}, BASE}}}, false},
+        {"an id that doesn't belong there", {{{OLD, BASE}}, {{OLD, FileId{8999}}}}, false},
+    };
+    const Content content = SomeContent(20000, 77);
+    for (const auto& c : cases)
+    {
+        SCOPED_TRACE(c.what);
+        for (const Served& served : c.stored)
+            Store(served.file, SomeContent(20000, IdNumber(served.file.version)));
+        const uint32_t key = Request({BASE});
+        const Served served = {{NEW, BASE}};
+        Connect({&served, 1});
+        const Content older = c.stored.empty() ? Content() : SomeContent(20000, IdNumber(c.stored[0].file.version));
+        FcReceived file = Pack(NEW, content, c.comesAsDifference ? older : Content());
+        EXPECT_EQ(file.body.size() < 500, c.comesAsDifference);
+        EXPECT_EQ(Read(BASE), NONE);
+        EXPECT_TRUE(FcOnFileReceived(std::move(file)));
+        ASSERT_TRUE(Until([&] { return IsDone(key); }));
+        EXPECT_EQ(Read(BASE), content);
+        EXPECT_EQ(Ids(), (std::vector<uint32_t>{4097, 9000, 9600, 0x20000001}));
+
+        FcDropContent(backend, BASE);
+        FcDropContent(backend, TABLE);
+        Restart();
+    }
+}
+
+TEST_F(FcArchive, KeepsWhatHasArrivedForTheNextStart)
+{
+    const Content content = SomeContent(20000, 1), older = SomeContent(20000, 2);
+    const Served files[] = {{{NEW, BASE}}, {{OTHER_NEW, OTHER}}};
+    Store({OLD, BASE}, older);
+    const uint32_t key = Request({BASE, OTHER}, 0);     // less than what is finished now
+    Connect(files);
+    EXPECT_TRUE(FcOnFileReceived(Pack(NEW, content, older)));
+    EXPECT_TRUE(FcOnFileReceived(Pack(OTHER_NEW, content)));
+    ASSERT_TRUE(Until([&] { return ExeFileStreamExists(backend, OTHER_NEW, 255); }));
+    EXPECT_FALSE(IsDone(key));
+    EXPECT_EQ(Read(BASE), NONE);
+
+    Restart();
+    bool open = false;     // one of them is damaged meanwhile
+    ExeFileWrite(backend, OTHER_NEW, 255, content.data(), 12, ExeFileStore::PLAIN, &open);
+    ExeFileClose(backend, OTHER_NEW, 255, &open);
+    const uint32_t again = Request({BASE, OTHER});
+    Connect(files);
+    ASSERT_TRUE(Until([&] { return Read(BASE) == content; })) << "without being sent again";
+    ASSERT_TRUE(Until([&] { return FcOnFileReceived(Pack(OTHER_NEW, content)); }));
+    ASSERT_TRUE(Until([&] { return IsDone(again); }));
+    EXPECT_EQ(Read(OTHER), content);
+}
+
+TEST_F(FcArchive, FetchesDamagedFilesAgain)
+{
+    const Content content = SomeContent(20000, 1);
+    const Served served = {{NEW, BASE}};
+    const uint32_t key = Request({BASE});
+    Connect({&served, 1});
+    FcReceived wrongCheck = Pack(NEW, content), noBlock = wrongCheck, tooLarge = wrongCheck;
+    wrongCheck.check ^= 1;
+    noBlock.body.assign(100, 0xFF);
+    tooLarge.body.resize(content.size() + 1);
+    for (FcReceived* file : {&wrongCheck, &noBlock, &tooLarge})
+    {
+        ASSERT_TRUE(Until([&] { return FcOnFileReceived(FcReceived(*file)); }));
+        EXPECT_FALSE(IsDone(key));
+    }
+    ASSERT_TRUE(Until([&] { return FcOnFileReceived(Pack(NEW, content)); }));
+    ASSERT_TRUE(Until([&] { return IsDone(key); }));
+    EXPECT_EQ(Read(BASE), content);
+}
+
+TEST_F(FcArchive, FetchesADamagedTableThreeTimes)
+{
+    const uint32_t key = Request({BASE});
+    FcOnServer({PROGRAM, TABLE, 0});
+    const Content bad = {1, 0, 0, 0};
+    for (int i = 0; i < 4; ++i)
+        ASSERT_TRUE(Until([&] { return FcOnFileReceived(Pack(TABLE, bad)); })) << i;
+    FcProgress progress;
+    ASSERT_TRUE(Until([&] { return FcGetProgress(progress) == FcState::NO_SERVER; }));
+    EXPECT_FALSE(FcOnFileReceived(Pack(TABLE, bad)));
+    EXPECT_FALSE(IsDone(key));
+}
+
+TEST_F(FcArchive, ForgetsWhatServersNoLongerHave)
+{
+    constexpr FileId OWN{10}, KEPT{8000}, NEWER_TABLE{0x20000002};
+    const Content content = SomeContent(1000, 1);
+    Store({OWN, OWN}, content);
+    Store({KEPT, KEPT}, content);
+    const std::vector<Served> before = {{{NEW, BASE}}, {{OTHER_NEW, OTHER}}, {{FileId{8001}, KEPT}}};
+    const Content beforeTable = TableOf(before);
+    Store({TABLE, FC_FILE_DEPENDENCIES}, beforeTable);
+    Store({NEW, BASE}, content);
+    Store({OLD, OTHER}, content);
+
+    // The table in the archive is current: what is outdated is put away.
+    Request({KEPT});
+    Connect(before);
+    ASSERT_TRUE(Until([&] { return Read(OTHER) == NONE; }));
+    EXPECT_EQ(Read(FcBackupId(OTHER)), content);
+    EXPECT_EQ(Read(KEPT), NONE) << "was asked for";
+
+    Restart();
+    const std::vector<Served> after = {{{OTHER_NEW, OTHER}}};
+    Request({OTHER});
+    FcOnServer({PROGRAM, NEWER_TABLE, 0});
+    ASSERT_TRUE(Until([&] { return FcOnFileReceived(Pack(NEWER_TABLE, TableOf(after), beforeTable)); }));
+    ASSERT_TRUE(Until(HasTable));
+    EXPECT_EQ(Read(BASE), NONE);
+    EXPECT_EQ(Read(FcBackupId(OTHER)), content) << "is still of use";
+    EXPECT_EQ(Read(OWN), content);
+}
+
+// Expanders of kinds that no other module has.
+namespace
+{
+constexpr uint32_t SPLIT = FourCc("SPLT"), NEVER = FourCc("NEVR");
+
+struct SplitState
+{
+    int steps = 0;
+};
+bool ExpandSplit(FileId file, std::span<const uint8_t> bytes, Array<uint8_t>& out, DnExpandState* state)
+{
+    if (state)
+    {
+        if (!*state)
+            *state = std::make_shared<SplitState>();
+        if (++static_cast<SplitState*>(state->get())->steps < 3)
+            return true;
+        state->reset();
+    }
+    const Owned<HFile> second(FileOpen({file, 1}, FILE_ACCESS_WRITE));
+    FileWrite(second.get(), "second", 6);
+    out.Append(bytes);
+    out.Append(uint8_t{'!'});
+    return true;
+}
+bool ExpandNever(FileId file, std::span<const uint8_t>, Array<uint8_t>&, DnExpandState*)
+{
+    const Owned<HFile> second(FileOpen({file, 1}, FILE_ACCESS_WRITE));
+    FileWrite(second.get(), "half", 4);
+    return false;
+}
+const DnExpander s_split(SPLIT, ExpandSplit), s_never(NEVER, ExpandNever);
+
+Content BeginningWith(uint32_t kind)
+{
+    Content content = SomeContent(3000, kind);
+    ByteWriter(content).Put(0, kind);
+    return content;
+}
+}
+
+TEST_F(FcArchive, ExpandsFilesBeforeTheirIdsLeadToThem)
+{
+    for (const bool isThrottled : {false, true})
+    {
+        FcSetMode({.isThrottled = isThrottled});
+        const Served files[] = {{{NEW, BASE}}, {{OTHER_NEW, OTHER}}};
+        const uint32_t key = Request({BASE, OTHER});
+        Connect(files);
+        Content split = BeginningWith(SPLIT);
+        const Content never = BeginningWith(NEVER);
+        EXPECT_TRUE(FcOnFileReceived(Pack(NEW, split)));
+        EXPECT_TRUE(FcOnFileReceived(Pack(OTHER_NEW, never)));
+        ASSERT_TRUE(Until([&] { return FcOnFileReceived(Pack(OTHER_NEW, never)); })) << "may have been damaged";
+        ASSERT_TRUE(Until([&] { return IsDone(key); }));
+        split.push_back('!');
+        EXPECT_EQ(Read(BASE), split);
+        EXPECT_EQ(Read(BASE, 1), (Content{'s', 'e', 'c', 'o', 'n', 'd'}));
+        EXPECT_EQ(Read(OTHER), never);
+        EXPECT_EQ(Read(OTHER, 1), NONE);
+        EXPECT_EQ(Ids(), (std::vector<uint32_t>{4097, 9000, 9100, 9600, 9700, 0x20000001}));
+        FcDropContent(backend, BASE);
+        FcDropContent(backend, OTHER);
+        Restart();
+    }
+}
+
+TEST_F(FcArchive, AsksForFewFilesAtATimeAndCancels)
+{
+    std::vector<Served> files;
+    std::vector<FileId> bases;
+    for (uint32_t i = 0; i < 60; ++i)
+    {
+        files.push_back({{FileId{20000 + i}, FileId{10000 + i}}});
+        bases.push_back(files.back().file.base);
+    }
+    const uint32_t key = FcRequestFiles(bases, 1);
+    Connect(files);
+    const Content content = SomeContent(100, 1);
+    const auto receive = [&](uint32_t index) { return FcOnFileReceived(Pack(files[index].file.version, content)); };
+    EXPECT_FALSE(receive(32)) << "only 32 are asked for";
+    for (uint32_t i = 0; i < 15; ++i)
+        EXPECT_TRUE(receive(i)) << i;
+    EXPECT_FALSE(receive(32)) << "a message of 16 has no room yet";
+    EXPECT_TRUE(receive(15));
+    EXPECT_TRUE(receive(32));
+
+    FcOnServer({});
+    EXPECT_FALSE(receive(33)) << "went with its server";
+    FcOnServer({PROGRAM, TABLE, 0});
+    EXPECT_TRUE(receive(33));
+    FcReleaseRequest(key);
+    EXPECT_TRUE(IsDone(0));
+    FcProgress progress;
+    FcGetProgress(progress);
+    EXPECT_EQ(progress.itemsCreated - progress.itemsDestroyed, 31u) << "the server still sends them";
+    EXPECT_TRUE(receive(34));
+    FcOnCancelReply(files[16].file.version);
+    EXPECT_FALSE(receive(17));
+    EXPECT_TRUE(receive(16));
+    EXPECT_EQ(FcGetProgress(progress), FcState::DONE);
+    EXPECT_EQ(progress.itemsDone, progress.itemsCreated);
+}

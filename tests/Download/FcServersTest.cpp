@@ -1,0 +1,127 @@
+#include "Download/Client/FcServers.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+namespace
+{
+constexpr TimeMs NOW = 1000;     // shortly after the clock has wrapped
+
+ExeAddress Address(uint8_t last)
+{
+    return {2, 0, 127u | static_cast<uint32_t>(last) << 24, {}};
+}
+
+class Servers : public FcServers
+{
+public:
+    // Latency 0: it has not announced itself, and was tried so long ago.
+    struct Known
+    {
+        uint32_t group;
+        uint32_t latency;
+        uint32_t triedMs = 100;
+    };
+    explicit Servers(const std::vector<Known>& all)
+    {
+        for (uint8_t i = 0; i < all.size(); ++i)
+            Add(Address(i), all[i].group, NOW);
+        for (auto known = all.begin(); const auto& server : *this)
+        {
+            server->state = known->latency ? FcServerState::ANNOUNCED : FcServerState::CONNECTED;
+            server->latency = known->latency;
+            server->lastTried = NOW - (known++)->triedMs;
+        }
+    }
+
+    int BestIndex() const
+    {
+        int index = 0;
+        const FcServer* best = Best(NOW);
+        for (const auto& server : *this)
+        {
+            if (server.get() == best)
+                return index;
+            ++index;
+        }
+        return -1;
+    }
+};
+}
+
+TEST(FcServers, TheQuickestIsUsedOnceOthersHadTheirChance)
+{
+    const struct
+    {
+        const char* what;
+        std::vector<Servers::Known> servers;
+        int best;
+    } cases[] = {
+        {"nobody has announced itself", {{0, 0}}, -1},
+        {"a quick one is used at once", {{0, 150}, {1, 0}}, 0},
+        {"a slow one waits for other groups", {{0, 250}, {1, 0}}, -1},
+        {"but not for ever", {{0, 250}, {1, 0, 3001}}, 0},
+        {"nor is one late server of two enough", {{0, 250}, {1, 0, 3001}, {1, 0, 100}}, -1},
+        {"a group needs one that has announced itself", {{0, 250}, {1, 300}, {1, 0}}, 0},
+        {"the quickest of all groups", {{0, 250}, {1, 210}, {2, 220}}, 1},
+        {"the lower group when they are alike", {{2, 100}, {1, 100}, {1, 120}}, 1},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(Servers(c.servers).BestIndex(), c.best) << c.what;
+}
+
+TEST(FcServers, TakeTurnsAndRest)
+{
+    FcServers servers;
+    for (uint8_t i = 0; i < 3; ++i)
+        servers.Add(Address(i), 0, NOW);
+
+    // Answers which server is tried, and fails at once.
+    const auto tried = [&](TimeMs now)
+    {
+        FcServer* server = servers.NextToTry(0, now);
+        if (!server)
+            return -1;
+        server->lastTried = now;
+        return static_cast<int>(server->address.ip >> 24);
+    };
+    EXPECT_EQ(tried(NOW), 0);
+    EXPECT_EQ(tried(NOW + 4999), -1) << "the group rests";
+    EXPECT_EQ(tried(NOW + 5000), 1);
+    EXPECT_EQ(tried(NOW + 10000), 2);
+    EXPECT_EQ(tried(NOW + 15000), 0);
+    EXPECT_EQ(tried(NOW + 20000), 1);
+
+    // After half of what the clock counts, nobody is taken for one that was tried in the future.
+    EXPECT_EQ(tried(NOW + 0x90000000), 2);
+}
+
+TEST(FcServers, AreKnownByTheirAddressWhateverThePort)
+{
+    FcServers servers;
+    servers.Add(Address(1), 0, NOW);
+    ExeAddress again = Address(1);
+    ExeAddrSetPort(80, &again);
+    servers.Add(again, 2, NOW);
+    EXPECT_EQ(std::distance(servers.begin(), servers.end()), 1);
+    EXPECT_FALSE(servers.NextToTry(0, NOW));
+    EXPECT_TRUE(servers.NextToTry(2, NOW));
+}
+
+TEST(FcServers, FewConnectAtATime)
+{
+    FcServers servers;
+    for (uint8_t i = 0; i < 9; ++i)
+        servers.Add(Address(i), i % FcServers::GROUPS, NOW);
+    uint32_t connecting = 0;
+    for (TimeMs now = NOW; now < NOW + 60000; now += 5000)
+        for (uint32_t group = 0; group < FcServers::GROUPS; ++group)
+            if (FcServer* server = servers.NextToTry(group, now))
+            {
+                server->state = FcServerState::CONNECTING;
+                server->lastTried = now;
+                ++connecting;
+            }
+    EXPECT_EQ(connecting, 5u);
+}

@@ -1,0 +1,155 @@
+"""The file server, as a client sees it that was written from the protocol alone: files_test.py BLOCKS"""
+import asyncio
+import hashlib
+import struct
+import subprocess
+import sys
+import tempfile
+import unittest
+import zlib
+from pathlib import Path
+from types import SimpleNamespace
+
+PROJECT = Path(__file__).parents[2]
+sys.path.append(str(PROJECT / "realm"))
+import keys
+from files import FileConnection, Library
+from world import Content, Fault, World
+
+WORLD = "map = []\n"
+OLD = bytes(range(256)) * 200
+NEW = OLD[:30000] + b"something else" + OLD[30000:]
+
+
+class Client:
+    """Reads what comes, and acknowledges it by its window."""
+
+    def __init__(self, reader, writer):
+        self.reader, self.writer, self.sequence, self.window, self.pending = reader, writer, 0xF1, 16384, 0
+        writer.write(bytes([1, 0, 0, 0, 0, 0xF1, 0, 16, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0]))
+
+    def send(self, kind, *words):
+        self.writer.write(struct.pack(f"<BBH{len(words)}I", self.sequence, kind, 4 + 4 * len(words), *words))
+
+    async def receive(self, kind):
+        _, got, size = struct.unpack("<BBH", await self.reader.readexactly(4))
+        assert got == kind, f"message {got} instead of {kind}"
+        return await self.reader.readexactly(size - 4)
+
+    async def fetch(self, version, older=0):
+        """The file's size, what was sent of it, and its check value."""
+        self.send(3, version, older)
+        named, size, transfer_size, check = struct.unpack("<4I", await self.receive(5))
+        assert named == version
+        body = b""
+        while len(body) < transfer_size:
+            piece = await self.receive(6)
+            self.pending += len(piece)
+            assert self.pending <= self.window, "more than the window is under way"
+            if self.pending == self.window:
+                self.send(7, self.pending)
+                self.pending = 0
+            body += piece
+        return size, body, check
+
+
+class Files(unittest.IsolatedAsyncioTestCase):
+    def setUp(self):
+        folder = tempfile.TemporaryDirectory()
+        self.addCleanup(folder.cleanup)
+        self.folder = Path(folder.name)
+        (self.folder / "world.toml").write_text(WORLD)
+        (self.folder / "content/texts").mkdir(parents=True)
+        for name in ("texts/5000", "texts/5001", "texts/5001-2", "texts.done"):
+            (self.folder / "content" / name).write_bytes(OLD)
+        (self.folder / "new").write_bytes(NEW)
+        self.world = World(self.folder / "world.toml")
+
+    async def connect(self, program_key=()):
+        """A client, and what the server tells it: the versions of the table and of the program."""
+        library = Library(self.world, self.folder / "content", program_key)
+        realm = SimpleNamespace(world=self.world, library=library)
+        has_ended = asyncio.Event()
+
+        async def serve(*ends):
+            await FileConnection(realm, *ends).serve()
+            has_ended.set()
+
+        server = await asyncio.start_server(serve, "127.0.0.1", 0)
+        self.addCleanup(server.close)
+        client = Client(*await asyncio.open_connection(*server.sockets[0].getsockname()))
+        self.addAsyncCleanup(has_ended.wait)
+        self.addCleanup(client.writer.close)
+        info = await client.receive(2)
+        _, table, program, *_ = struct.unpack("<7I", info)
+        return client, table, program
+
+    async def test_serves_what_was_built_and_what_is_newer(self):
+        self.world.content = [Content(5001, 0x10000001, "new", needs=(5000,))]
+        client, table, _ = await self.connect()
+        size, body, check = await client.fetch(table)
+        self.assertEqual((size, check), (len(body), zlib.crc32(body + struct.pack("<I", table))))
+        self.assertEqual(struct.unpack("<8I", body), (0, 5000, 5000, 0, 0x10000001, 5001, 5000, 0))
+        self.assertEqual((await client.fetch(5000))[1], OLD)
+        self.assertEqual((await client.fetch(0x10000001))[1], NEW)
+
+        self.world.content[0].version += 1
+        self.assertNotEqual((await self.connect())[1], table, "clients would keep the old table")
+
+    async def test_sends_differences_to_who_has_the_older_version(self):
+        blocks = lambda *files: subprocess.run([sys.argv[1], *(self.folder / file for file in files)],
+                                               check=True, capture_output=True).stdout
+        (self.folder / "packed").write_bytes(blocks("new"))
+        (self.folder / "difference").write_bytes(blocks("new", "content/texts/5001"))
+        self.world.content = [Content(5001, 0x10000001, "new", (), "packed", 5001, "difference")]
+        client, *_ = await self.connect()
+        whole, other, difference = [await client.fetch(0x10000001, older) for older in (0, 5000, 5001)]
+        self.assertEqual(whole, other)
+        self.assertEqual((whole[0], whole[2]), (len(NEW), difference[2]))
+        self.assertLess(len(whole[1]), len(NEW) / 2)
+        self.assertLess(len(difference[1]), 1000)
+
+    async def test_signs_a_program(self):
+        modulus, secret = keys.make_pair()
+        self.world.program = {"version": 379381, "path": "new"}
+        client, _, program = await self.connect((modulus, secret))
+        self.assertEqual(program, 379381)
+        _, body, _ = await client.fetch(program)
+        self.assertEqual((body[:-260], body[-4:]), (NEW, b"KySg"))
+        block = pow(int.from_bytes(body[-260:-4], "little"), keys.RSA_EXPONENT, modulus).to_bytes(256, "big")
+        digest = hashlib.sha256(struct.pack("<II", 4102, program) + NEW).digest()
+        self.assertEqual(block[:2] + block[-33:], b"\0\1\x20" + digest)
+
+    async def test_waits_for_the_client(self):
+        client, *_ = await self.connect()
+        client.window = 512
+        client.send(16, 4, 512)
+        self.assertEqual((await client.fetch(5000))[1], OLD)
+
+        client.send(3, 5000, 0)
+        client.send(3, 5001, 0)
+        await client.receive(5)
+        client.send(15)
+        sent = client.pending
+        while sent < 512:
+            sent += len(await client.receive(6))
+        self.assertEqual(struct.unpack("<I", await client.receive(15)), (5000,), "no more before it is acknowledged")
+
+    async def test_lets_things_go_wrong(self):
+        self.world.faults = [Fault("files.open", "other-program", 1, number=7), Fault("files.data", "damage", 1, bytes=1000),
+                             Fault("files.data", "cut", 1, bytes=30000)]
+        client, _, program = await self.connect()
+        self.assertEqual(program, 7)
+        received = b""
+        client.send(3, 5000, 0)
+        await client.receive(5)
+        client.send(16, 4, 1 << 20)
+        with self.assertRaises(asyncio.IncompleteReadError):
+            while True:
+                received += await client.receive(6)
+        self.assertGreaterEqual(len(received), 30000)
+        self.assertEqual(sum(got != meant for got, meant in zip(received, OLD)), 1)
+
+
+if __name__ == "__main__":
+    unittest.main(argv=sys.argv[:1])
