@@ -95,7 +95,7 @@ protected:
         }
     }
 
-    std::mt19937 m_random{7};
+    std::mt19937 m_random{7 + static_cast<uint32_t>(testing::UnitTest::GetInstance()->random_seed())};
     std::vector<uint32_t> m_ids;
     MsgChannel* const m_channel = MsgChannelAcquire(MSG_PROTOCOL_GAME, MsgSide::OWN);
 };

@@ -1,11 +1,40 @@
 // The whole client as the player has it: a window, mouse and keys, and servers on this machine.
 #include "Platform/Main/MainCli.h"
+#include "Platform/Os/OsInput.h"
 #include "Support/OnDisplay.h"
 #include "Support/Player.h"
 
 namespace
 {
-using Tour = Player;
+class Tour : public Player
+{
+protected:
+    // What a run finds there is part of what it does, and it changes it.
+    class Copy
+    {
+    public:
+        explicit Copy(const std::filesystem::path& machine) : m_folder(machine.parent_path().string() + "-before")
+        {
+            std::filesystem::copy(machine, m_folder, std::filesystem::copy_options::recursive);
+        }
+        ~Copy() { std::filesystem::remove_all(m_folder); }
+        Copy(const Copy&) = delete;
+        Copy& operator=(const Copy&) = delete;
+
+        const std::filesystem::path& Folder() const { return m_folder; }
+
+    private:
+        std::filesystem::path m_folder;
+    };
+
+    // Each time as if it were the first. Needs neither display nor sound.
+    void PlayBack(const Copy& before, const std::string& record)
+    {
+        const Copy machine(before.Folder() / "");
+        std::ofstream(machine.Folder() / "record", std::ios::binary) << record;
+        EXPECT_EQ(StartOn(machine.Folder(), {"-playback=C:\\record", "-nosound"}, "DISPLAY= WAYLAND_DISPLAY=").Wait(), 0);
+    }
+};
 
 bool LogOut()
 {
@@ -17,6 +46,7 @@ TEST_F(Tour, DISABLED_Plays)
 {
     const Realm realm(m_root / "", "");
     ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
+    const Copy before(m_root / "");
     ChildProcess client = LogIn(realm);
     ASSERT_TRUE(realm.WaitFor("tester@example.test is logged in")) << realm.Log();
     ASSERT_TRUE(Sees("Your characters"));
@@ -35,8 +65,15 @@ TEST_F(Tour, DISABLED_Plays)
     EXPECT_NE(recorded.find(std::string("t\0e\0s\0t\0e\0r\0@", 13)), recorded.npos);
     EXPECT_EQ(recorded.find(std::string("t\0h\0r\0o\0w\0-", 11)), recorded.npos);
 
-    // It plays back to its end, and needs neither display nor sound for that.
-    EXPECT_EQ(Start({"-playback=C:\\record", "-nosound"}, "DISPLAY= WAYLAND_DISPLAY=").Wait(), 0);
+    PlayBack(before, recorded);
+    EXPECT_EQ(Errors(), "");
+
+    // With another key in the place of Enter, the player never gets into the game.
+    const size_t press = recorded.find(std::string({'\x94', KEY_ENTER, 0, 0, 0}));
+    ASSERT_NE(press, recorded.npos);
+    recorded[press + 1] = KEY_SPACE;
+    PlayBack(before, recorded);
+    EXPECT_EQ(Count(Errors(), "differs from what was recorded"), 1) << Errors();
 }
 
 TEST_F(Tour, DISABLED_Returns)

@@ -68,9 +68,16 @@ protected:
     // Sound goes nowhere, but takes its time.
     ChildProcess Start(std::vector<std::string> options, const std::string& variables = "")
     {
-        const std::string command = variables + " ALSOFT_DRIVERS=null HOME=" + (m_root / "home").string() +
-                                    " LC_ALL=en_US.UTF-8 exec \"$0\" \"$@\" 2>" + (m_root / "errors").string();
-        options.insert(options.begin(), {"/bin/sh", "-c", command, m_root / "Ky.exe"});
+        return StartOn(m_root / "", std::move(options), variables);
+    }
+    // On a copy of the machine.
+    ChildProcess StartOn(const std::filesystem::path& root, std::vector<std::string> options,
+                         const std::string& variables = "")
+    {
+        const std::string command = variables + " ALSOFT_DRIVERS=null KY_ROOT=" + root.string() +
+                                    " HOME=" + (root / "home").string() + " LC_ALL=en_US.UTF-8 exec \"$0\" \"$@\" 2>" +
+                                    (m_root / "errors").string();
+        options.insert(options.begin(), {"/bin/sh", "-c", command, root / "Ky.exe"});
         return ChildProcess(std::move(options));
     }
 

@@ -514,7 +514,7 @@ void GmControl::ToggleTemplates(const KeyPress& press)
     const uint32_t kind = LOAD_EQUIPMENT + press.number;
     const bool isEquipment = kind == LOAD_EQUIPMENT || kind == SAVE_EQUIPMENT;
     const AgentId own = CharCliPlayerGetAgent();
-    if (isEquipment && !CharCliPlayerIsFlag800())
+    if (own == AgentId{} || (isEquipment && !CharCliPlayerIsFlag800()))
         return;
     if (GamePost(IsTemplateOpen{.kind = kind}).answer)
         GamePost(TemplateClose{kind});
