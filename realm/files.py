@@ -26,13 +26,38 @@ PROGRAM_VERSION = 379380            # the client's own; with any other it would 
 NEW_VERSIONS = range(0x10000000, 0x20000000)
 TABLE_VERSIONS = range(0x20000000, 0x30000000)
 
+# Chunked files that name others: the chunks of models with names, and how such chunks of maps begin.
+MODELS, MAP = (2, 5), 3
+MODEL_NAMES = 3003, 3004, 3005, 3008, 3009
+MAP_NAMES = struct.pack('<IB', 0x29939830, 1)
+
+
+def find_needs(path):
+    """The files that a model or a map names: textures, sounds, props and the like. A name is an id in two characters."""
+    with open(path, 'rb') as file:
+        head = file.read(5)
+        if head[:4] != b'ffhd' or head[4] not in (*MODELS, MAP):
+            return ()
+        content = file.read()
+    names, at = [], 0
+    while at < len(content):
+        kind, size = struct.unpack_from('<II', content, at)
+        body = content[at + 8:at + 8 + size]
+        at += 8 + size
+        if head[4] == MAP and body.startswith(MAP_NAMES):
+            names += body[len(MAP_NAMES):].decode('utf-16-le').split('\0')
+        elif head[4] in MODELS and kind in MODEL_NAMES:
+            names += body[8:].decode('utf-16-le').split('\0')
+    return tuple(dict.fromkeys((ord(name[1]) - 256) * 65280 + ord(name[0]) - 255 for name in names if len(name) > 1))
+
 
 class Library:
     """What there is to send."""
 
     def __init__(self, world, folder, program_key):
         """What the build made keeps its id as its version, as in the archive that comes with the client."""
-        made = [Content(int(path.name), int(path.name), path) for path in folder.glob('*/*') if path.name.isdigit()]
+        made = [Content(int(path.name), int(path.name), path, find_needs(path))
+                for path in folder.glob('*/*') if path.name.isdigit()]
         files = {file.id: file for file in sorted(made, key=lambda file: file.id) + world.content}
         for file in world.content:
             if file.version != file.id and file.version not in NEW_VERSIONS:

@@ -148,7 +148,14 @@ class GameConnection(Items, Skills, Looks, Talk, Parties, Heroes, Trades, Mercha
 
     @answers('Ready')
     async def languages(self, *spoken):
-        """The client has its modules ready for a map."""
+        """The client has its modules ready for a map, and fetches that first, with all that belongs to it."""
+        listed, to_enter, place = 1, 0, self.ticket.map
+        self.send('ManifestBuffer', listed)
+        self.send('ManifestPiece', struct.pack('<HI', 1, place.file))
+        self.send('ManifestRequest', to_enter, place.id, self.realm.library.table_version)
+
+    @answers('MapFilesDone')
+    async def enter(self):
         self.load_map()
         self.show_interface()
         self.spawn()

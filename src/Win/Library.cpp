@@ -2,17 +2,22 @@
 
 #include "Win/Direct3D9.h"
 #include "Win/DirectSound.h"
+#include "Win/File.h"
 
 #include <algorithm>
 #include <cctype>
 #include <cstdlib>
 #include <string_view>
 
+#include <dlfcn.h>
+#include <unistd.h>
+
 struct WinLibrary
 {
     std::string_view name;
     std::span<const WinFunction> functions;
     bool hidden = false;
+    void* host = nullptr;     // of a file
 };
 
 namespace
@@ -61,8 +66,24 @@ HMODULE LoadLibraryA(const char* name)
     return library && !library->hidden && !HiddenByEnvironment(library) ? library : nullptr;
 }
 
+HMODULE LoadLibraryW(const WCHAR* path)
+{
+    const std::string host = WinPathToHost(path);
+    if (WinTextToHost(path).find_first_of("\\/") == std::string::npos)
+        return LoadLibraryA(WinTextToHost(path).c_str());
+    void* const library = host.empty() ? nullptr : dlopen(host.c_str(), RTLD_NOW | RTLD_LOCAL);
+    if (!library)
+        SetLastError(access(host.c_str(), F_OK) == 0 ? ERROR_GEN_FAILURE : ERROR_FILE_NOT_FOUND);
+    return library ? new WinLibrary{.host = library} : nullptr;
+}
+
 BOOL FreeLibrary(HMODULE library)
 {
+    if (library && library->host)
+    {
+        dlclose(library->host);
+        delete library;
+    }
     return library != nullptr;
 }
 
@@ -70,6 +91,8 @@ FARPROC GetProcAddress(HMODULE library, const char* name)
 {
     if (!library || !name)
         return nullptr;
+    if (library->host)
+        return reinterpret_cast<FARPROC>(dlsym(library->host, name));
     if (const auto number = reinterpret_cast<uintptr_t>(name); number <= UINT16_MAX)
         return number <= library->functions.size() ? library->functions[number - 1].address : nullptr;
     const auto found = std::ranges::find(library->functions, std::string_view(name), &WinFunction::name);

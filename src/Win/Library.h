@@ -1,5 +1,5 @@
-// Libraries that the client loads by name while it runs. Those that exist here are built in: loading one finds its
-// functions, and any other name is a library that this system lacks.
+// Libraries that the client loads while it runs. Those that exist here by name are built in: loading one finds its
+// functions, and any other name is a library that this system lacks. A whole path names a file: a library of the host.
 #pragma once
 
 #include "Win/Types.h"
@@ -9,6 +9,7 @@
 using HMODULE = const struct WinLibrary*;
 
 HMODULE LoadLibraryA(const char* name);
+HMODULE LoadLibraryW(const WCHAR* path);
 BOOL FreeLibrary(HMODULE library);
 
 // The function of that name, to be cast to what it is; null when the library lacks it.

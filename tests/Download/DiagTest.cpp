@@ -4,6 +4,7 @@
 #include "Download/Diag/DiagTests.h"
 #include "Platform/Exe/ExeApi.h"
 #include "Platform/Exe/ExeThread.h"
+#include "Support/OnDisplay.h"
 #include "Support/Peer.h"
 #include "Support/TestRoot.h"
 #include "Win/Kernel.h"
@@ -41,6 +42,17 @@ std::string Execute(const char16_t* command, HANDLE cancel)
     DiagLog log;
     DiagExecCommand(command, log, cancel);
     return log.Data();
+}
+
+// Once the window shows and a command has waited for more: presses the key, and keeps a picture when somebody wants to see it.
+void Press(const std::string& key, const std::string& wait)
+{
+    const std::string picture =
+        std::getenv("KY_PICTURES") ? "sleep 0.5; import -window root $KY_PICTURES/diagnosis-$$.png; " : std::string();
+    const std::string command =
+        "(id=$(xdotool search --sync --onlyvisible --name Kyrovan); xdotool windowfocus --sync $id; " + wait + "; " +
+        picture + "xdotool key " + key + ") &";
+    ASSERT_EQ(std::system(command.c_str()), 0);
 }
 
 HANDLE NewEvent()
@@ -118,4 +130,38 @@ TEST_F(Diag, ProgramsWriteWholeLines)
     Execute(u"sleep 100", cancel);
     EXPECT_LT(GetTickCount() - start, 50000u);
     CloseHandle(cancel);
+}
+
+TEST(DiagDialog, CancelsAndShowsResults)
+{
+    EXPECT_TRUE(PassesOnDisplay("DISABLED_Diag.CancelsAndShowsResults"));
+}
+using DISABLED_Diag = Diag;
+TEST_F(DISABLED_Diag, CancelsAndShowsResults)
+{
+    unsetenv("KY_UNATTENDED");
+    // These stand for the program that shows texts, and for one that tells of adapters and never ends.
+    for (const auto& [name, command] : {std::pair{"xdg-open", "echo \"$1\" >>" + (m_root / "opened").string()},
+                                        std::pair{"ip", std::string("exec sleep 1000")}})
+    {
+        m_root.Write(name, "#!/bin/sh\n" + command + "\n");
+        std::filesystem::permissions(m_root / name, std::filesystem::perms::owner_all);
+    }
+    setenv("PATH", ((m_root / "").string() + ":" + std::getenv("PATH")).c_str(), 1);
+
+    Use("Server = here.test\n");
+    Press("Return", "true");
+    DiagRunDialog(u"C:\\canceled.txt");
+    EXPECT_TRUE(m_root.Read("canceled.txt").ends_with("Test canceled\r\n<EOF>\r\n"));
+    EXPECT_EQ(m_root.Read("opened"), "");
+
+    std::filesystem::remove(m_root / "ip");
+    const std::string log = (m_root / "log.txt").string();
+    Press("Return", "until grep -qs EOF " + log + " && ! grep -qs Diag /proc/" + std::to_string(getpid()) +
+                        "/task/*/comm; do sleep 0.05; done");
+    DiagRunDialog(u"C:\\log.txt");
+    EXPECT_TRUE(m_root.Read("log.txt").ends_with("Test complete\r\n<EOF>\r\n"));
+    for (int tries = 0; tries < 6000 && m_root.Read("opened").empty(); ++tries)     // another process writes it
+        ExeSleep(10);
+    EXPECT_EQ(m_root.Read("opened"), log + "\n");
 }

@@ -348,7 +348,13 @@ bool ExpandNever(FileId file, std::span<const uint8_t>, Array<uint8_t>&, DnExpan
     FileWrite(second.get(), "half", 4);
     return false;
 }
-const DnExpander s_split(SPLIT, ExpandSplit), s_never(NEVER, ExpandNever);
+std::thread::id s_mapThread;
+bool ExpandMap(FileId, std::span<const uint8_t>, Array<uint8_t>&, DnExpandState*)
+{
+    s_mapThread = std::this_thread::get_id();
+    return true;
+}
+const DnExpander s_split(SPLIT, ExpandSplit), s_never(NEVER, ExpandNever), s_map(DN_CHUNKED_MAP, ExpandMap);
 
 Content BeginningWith(uint32_t kind)
 {
@@ -382,6 +388,25 @@ TEST_F(FcArchive, ExpandsFilesBeforeTheirIdsLeadToThem)
         FcDropContent(backend, OTHER);
         Restart();
     }
+}
+
+TEST_F(FcArchive, ExpandsMapsOnTheGameThreadWhenItHasTime)
+{
+    FcSetMode({.isThrottled = true});
+    const Served files[] = {{{NEW, BASE}}, {{OTHER_NEW, OTHER}}};
+    const uint32_t key = Request({BASE}), other = Request({OTHER});
+    Connect(files);
+    const Content map = {'f', 'f', 'h', 'd', DN_CHUNKED_MAP}, plain = {DN_CHUNKED_MAP, 0, 0, 0, 0};
+    EXPECT_TRUE(FcOnFileReceived(Pack(NEW, map)));
+    EXPECT_TRUE(FcOnFileReceived(Pack(OTHER_NEW, plain)));
+    ASSERT_TRUE(Until([&] { return IsDone(other); })) << "is no map, and waits for none";
+    EXPECT_FALSE(FcArchiveProcess());
+    EXPECT_FALSE(IsDone(key));
+    FcSetMode({});
+    ASSERT_TRUE(Until([&] { return FcArchiveProcess(); }));
+    EXPECT_TRUE(IsDone(key));
+    EXPECT_EQ(s_mapThread, std::this_thread::get_id());
+    EXPECT_EQ(Read(BASE), map);
 }
 
 TEST_F(FcArchive, AsksForFewFilesAtATimeAndCancels)

@@ -30,7 +30,11 @@ std::string Message(uint8_t sequence, uint8_t type, const std::string& body = ""
            std::string(reinterpret_cast<const char*>(&size), sizeof(size)) + body;
 }
 
-const std::string INFO = Message(0xF1, 2, Words({0, 501, 502, 0, 0, 0, 0}));
+std::string Info(uint32_t table, uint32_t program, uint32_t otherProgram = 0)
+{
+    return Message(0xF1, 2, Words({0, table, program, 0, 0, 0, otherProgram}));
+}
+const std::string INFO = Info(5001, 5002);
 const std::string PREAMBLE = "\1\0\0\0\0"s + Message(0xF1, 0, Words({1, 0, 0}));
 
 std::string Header(uint32_t size, uint32_t transferSize, uint8_t sequence = 0xF1)
@@ -131,6 +135,10 @@ TEST(FcSrvRules, ServersThatBreakARuleAreDropped)
         {"the sequence before", Message(0xF0, 9), false},
         {"a short notice", Message(0xF1, 1), false},
         {"a short info", INFO.substr(0, 2) + "\x1F\0"s + INFO.substr(4, 27), false},
+        {"another program's version counts", Info(5001, 0, 5002), true},
+        {"a table with the id of an older file", Info(4096, 5002), false},
+        {"a program that can't be stored", Info(5001, 0x40000000), false},
+        {"no program", Info(5001, 0), false},
         {"a short header", Message(0xF1, 5, Words({7, 100, 50})), false},
         {"a short reply to the cancel", Message(0xF1, 15, "abc"), false},
         {"a message of the client's", Message(0xF1, 7, "abcd"), false},

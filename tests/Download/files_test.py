@@ -96,6 +96,18 @@ class Files(unittest.IsolatedAsyncioTestCase):
         self.world.content[0].version += 1
         self.assertNotEqual((await self.connect())[1], table, "clients would keep the old table")
 
+    async def test_names_what_models_and_maps_need(self):
+        names = lambda *ids: "".join(chr(256 + id - 1) + chr(256) + "\0" for id in ids).encode("utf-16-le")
+        chunk = lambda kind, body: struct.pack("<II", kind, len(body)) + body
+        model = b"ffhd\2" + chunk(3000, names(9)) + chunk(3003, struct.pack("<II", 1, 2) + names(5001, 5000))
+        map = b"ffhd\3" + chunk(0x11000002, struct.pack("<IB", 0x29939830, 1) + names(6000))
+        (self.folder / "content/texts/6000").write_bytes(model)
+        (self.folder / "content/texts/6001").write_bytes(map)
+        client, table, _ = await self.connect()
+        _, body, _ = await client.fetch(table)
+        self.assertEqual(struct.unpack("<16I", body),
+                         (0, 5000, 5000, 0, 5001, 5001, 0, 6000, 6000, 5001, 5000, 0, 6001, 6001, 6000, 0))
+
     async def test_sends_differences_to_who_has_the_older_version(self):
         blocks = lambda *files: subprocess.run([sys.argv[1], *(self.folder / file for file in files)],
                                                check=True, capture_output=True).stdout

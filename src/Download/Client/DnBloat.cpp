@@ -12,11 +12,13 @@ namespace
 {
 constinit const DnExpander* s_first = nullptr;
 
-// The kind of a file: its chunked type, else its first four bytes. 0 for what is too short to have one.
+// The kind of a file: its chunked type, else its first four bytes. 0 for what has none; small numbers are no letters.
 uint32_t KindOf(std::span<const uint8_t> bytes)
 {
-    const uint32_t type = RiffGetFileType(bytes);
-    return type ? type : ByteReader(bytes).U32();
+    if (const uint32_t type = RiffGetFileType(bytes))
+        return type;
+    const uint32_t letters = ByteReader(bytes).U32();
+    return letters > RIFF_MAX_TYPE ? letters : 0;
 }
 
 // Chunked files that no server should send. They are stored as they come.

@@ -172,6 +172,9 @@ bool OnServerInfo(FcServer& server, const FcServerInfoMsg& info)
 {
     server.program = info.otherProgram ? info.otherProgram : info.program;
     server.table = info.table;
+    if (!FcIsServed({FileId{server.program}, FC_FILE_PROGRAM}) ||
+        !FcIsServed({FileId{server.table}, FC_FILE_DEPENDENCIES}))
+        return false;
     server.value = info.unused;
     if (server.state == FcServerState::CONNECTED)
     {

@@ -13,6 +13,7 @@
 
 namespace
 {
+constexpr int LETTER_HEIGHT = -11;     // for which the places below are made
 constexpr RECT ALL = OsWindowPlace(0, 0, 190, 100);
 constexpr RECT BUTTON = OsWindowPlace(70, 80, 50, 12);
 constexpr uint32_t BUTTON_ID = 2;
@@ -30,6 +31,7 @@ class DiagDialog : public Dlg
 public:
     explicit DiagDialog(const char16_t* logPath) : Dlg(AppGetProductName(), ALL.right, ALL.bottom, true), m_run(logPath)
     {
+        fonts[0] = OsWindowAddFont(this, LETTER_HEIGHT, false, false);
         DlgAddControls(*this, {DlgFill({0, 0, ALL.right + 4, ALL.bottom + 4}, DLG_FACE),
                                DlgButton(BUTTON_ID, BUTTON, DLG_FACE, "Cancel", DLG_FALLBACK)});
         uint32_t row = 0;
@@ -45,6 +47,7 @@ public:
 
     void OnCommand(uint32_t) override
     {
+        Update();     // what the button means now
         if (m_state == DiagState::FINISHED)
             isDone = true;
         else if (m_state == DiagState::RUNNING)
@@ -57,6 +60,19 @@ public:
     // The thread of the tests wakes the window.
     void OnIdle() override
     {
+        Update();
+        Dlg::OnIdle();
+        if (isDone)
+            DiagWake(m_run);     // nobody looks before the next message
+    }
+
+    bool HasResults() const { return m_state == DiagState::FINISHED; }
+
+private:
+    static uint32_t StatusOf(size_t row) { return FIRST_STATUS_ID + static_cast<uint32_t>(row); }
+
+    void Update()
+    {
         const bool hasEnded = m_run.hasEnded;
         for (const size_t done = m_run.done; m_shown < done; ++m_shown)
             DlgSetControlText(*this, StatusOf(m_shown), "Complete");
@@ -66,13 +82,7 @@ public:
             isDone = true;
         if (hasEnded && m_state == DiagState::RUNNING)
             SetState(DiagState::FINISHED, "View results");
-        Dlg::OnIdle();
     }
-
-    bool HasResults() const { return m_state == DiagState::FINISHED; }
-
-private:
-    static uint32_t StatusOf(size_t row) { return FIRST_STATUS_ID + static_cast<uint32_t>(row); }
 
     void ShowAsRunning(uint32_t id)
     {

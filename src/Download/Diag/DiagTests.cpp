@@ -382,13 +382,6 @@ void DiagRunTest(DiagRun& run, const DiagTest& test)
     StrArrayPrintfA(run.log, "Completed in %3.2f seconds\n\n", (GetTickCount() - start) * 0.001);
 }
 
-void Wake(const DiagRun& run)
-{
-    constexpr UINT NO_MESSAGE = 0;
-    if (run.window)
-        PostMessage(run.window, NO_MESSAGE, 0, 0);
-}
-
 uint32_t DiagTestThread(ExeThreadRecord* record)
 {
     auto& run = *static_cast<DiagRun*>(record->parameter);
@@ -403,13 +396,13 @@ uint32_t DiagTestThread(ExeThreadRecord* record)
             break;
         DiagRunTest(run, test);
         ++run.done;
-        Wake(run);
+        DiagWake(run);
     }
     LogHeading(run.log, "Result");
     StrArrayPrintfA(run.log, "Test %s\n<EOF>\n", run.IsCanceled() ? "canceled" : "complete");
     SaveLog(run);
     run.hasEnded = true;
-    Wake(run);
+    DiagWake(run);
     return 0;
 }
 }
@@ -461,4 +454,11 @@ void DiagStartTests(DiagRun& run, HWND window)
 {
     run.window = window;
     run.thread = ExeThreadCreate(DiagTestThread, &run, u"Diag");
+}
+
+void DiagWake(const DiagRun& run)
+{
+    constexpr UINT NO_MESSAGE = 0;
+    if (run.window)
+        PostMessage(run.window, NO_MESSAGE, 0, 0);
 }

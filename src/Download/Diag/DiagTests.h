@@ -46,6 +46,7 @@ struct DiagRun
 
 // Starts the thread; the window is woken, unless there is none.
 void DiagStartTests(DiagRun& run, HWND window);
+void DiagWake(const DiagRun& run);
 
 // Runs a program of the system until it ends, or the event is set. What it writes goes into the log, line by line.
 void DiagExecCommand(const char16_t* commandLine, DiagLog& log, HANDLE cancel);

@@ -554,6 +554,11 @@ void GcAuthLogout()
     s_state.current->flags &= ~IS_LOGGED_IN;
 }
 
+uint32_t GcAuthGetLanguage()
+{
+    return s_state.language;
+}
+
 void GcAuthSetLanguage(uint32_t language)
 {
     if (language >= LANGUAGES_END || std::exchange(s_state.language, language) == language || !s_state.current)

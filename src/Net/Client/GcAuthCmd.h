@@ -36,6 +36,7 @@ void GcAuthSend(AuthOut<ID>&& message)
 void GcAuthLogout();
 
 void GcAuthSetLanguage(uint32_t language);     // 1 to 10
+uint32_t GcAuthGetLanguage();                  // 0 until it was set
 void GcAuthSetSystemValue(uint32_t value);
 
 // What the current connection's hello said, for challenges and the form of the log-in.

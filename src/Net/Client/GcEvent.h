@@ -61,6 +61,8 @@ enum class GcEvent : uint32_t
     STORE_CODE = 201,
     RENAME_CHARACTER_2 = 203,
     PORTAL_NOTICE = 205,
+
+    PORTAL_CALL = 0x10000,     // between the portal's library and the game thread
 };
 
 // What a request came to. Other values are the server's own codes.

@@ -1,7 +1,7 @@
 // Copying the streams of one archive that another lacks.
 //
 // A file that the target doesn't have at all is put together under an id of its own and gets its real ids at the end,
-// so that nobody finds a half of it. Everything is committed at once.
+// so that nobody finds a half of it.
 
 #include "Platform/Exe/ExeFileInt.h"
 
@@ -108,6 +108,7 @@ public:
     // Gives a file that is complete its ids.
     void Finish(const StreamListRecord& record)
     {
+        const ExeFileOneCommit together(&m_target);
         FileLock lock(g_fileLock);
         const FileId temporary = TemporaryId(record.largestId);
         const FileId made = record.marks & IMPORT_WHOLE_FILE ? temporary : record.smallestId;

@@ -383,6 +383,7 @@ public:
         const bool hasGames = OpenGameExplorer() != nullptr;
         if (hasGames)
             AddGameTasks();
+        AddUpgradeHints();
         if (!hasGames || !m_plan.image)
             AddShortcuts();
         AddUninstallEntry();
@@ -448,6 +449,23 @@ private:
                 Add<WebShortcutStep>(row.flags, support, GetText(label), GetText(address));
                 ++support.back();
             }
+        }
+    }
+
+    // Systems without a list of games look here when they become ones that have it.
+    void AddUpgradeHints()
+    {
+        constexpr DWORD VISTA = 6;
+        if ((GetVersion() & 0xFF) >= VISTA)
+            return;
+        const std::u16string key =
+            u"Software\\Microsoft\\Windows\\CurrentVersion\\GameUX\\GamesToFindOnWindowsUpgrade\\" +
+            FormatGuid(m_plan.gameId);
+        for (const auto& [value, text] :
+             {std::pair(u"GDFBinaryPath", m_program), std::pair(u"GameInstallPath", m_folder)})
+        {
+            Add<RegistryStep>(IN_STEP_MACHINE, key, value, text);
+            Add<RegistryStep>(IN_STEP_USER, u"Software\\Classes\\" + key, value, text);
         }
     }
 

@@ -504,11 +504,10 @@ TEST_F(ExeFileWriter, DISABLED_WritesUntilItEnds)
     std::string content;
     const auto writePair = [&](ExeArchiveFile* archive)
     {
-        ExeFileSetWriteThrough(archive, false);
+        const ExeFileOneCommit together(archive);
         content += SomeText(977, static_cast<uint32_t>(content.size()));
         Write(archive, FileId(1), 0, content);
         Write(archive, FileId(2), 0, content);
-        ExeFileSetWriteThrough(archive, true);
     };
     // However soon it ends, one more pair is committed.
     ExeArchiveFile* archive = Open();

@@ -3,11 +3,10 @@
 #include "Platform/Install/InInstall.h"
 #include "Platform/Os/OsPath.h"
 #include "Platform/Os/OsSystemInfo.h"
+#include "Support/ChildProcess.h"
 #include "Support/OnDisplay.h"
 #include "Support/TestRoot.h"
 #include "Win/File.h"
-
-#include <sys/resource.h>
 
 namespace
 {
@@ -43,7 +42,7 @@ bool Check(const char16_t* folder, std::string* full = nullptr)
 }
 }
 
-TEST(InFolder, TellsWhyAFolderWontDoAndLeavesNothing)
+static void CheckFolders()
 {
     const TestRoot root;
     UseTexts();
@@ -74,6 +73,18 @@ TEST(InFolder, TellsWhyAFolderWontDoAndLeavesNothing)
         EXPECT_TRUE(message.ends_with(*c.folder ? ")\n" : "(3)\n")) << message;
     }
     EXPECT_EQ(root.Read("Games/Other/game.txt"), "");
+}
+
+// In a process of its own, because a process gets its texts only once.
+TEST(InFolder, TellsWhyAFolderWontDoAndLeavesNothing)
+{
+    ChildProcess process(
+        []
+        {
+            CheckFolders();
+            return 0;
+        });
+    EXPECT_EQ(process.Wait(), 0);
 }
 
 // Opens the home, marks a folder there, and types a name of one's own after it.

@@ -53,7 +53,8 @@ DdiResult Dx9DdiReleaseResource(Dx9Device& device, const DdiReleaseResource& pac
         Dx9BufferReleaseVertices(device, packet.id);
         break;
     case GR_ID_PERF_GRAPH:
-        break;     // graphs are drawn without resources of their own
+        Dx9PerfHudRelease(device, packet.id);
+        break;
     case GR_ID_MATERIAL:
         Dx9MaterialProgramDestroy(device, packet.id);
         break;
@@ -148,8 +149,10 @@ DdiResult DispatchTo(Dx9Device& device, const DdiPacket& packet)
     case DdiOp::TEXTURE_CHANGED:
         return ChangeTexture(device, DdiAs<DdiTextureChanged>(packet));
     case DdiOp::OVERLAY_MODE:
+        return Dx9PerfHudShow(device, DdiAs<DdiOverlayMode>(packet));
     case DdiOp::PERF_GRAPH:
-        return DdiResult::OK;     // this layer has no overlay
+        Dx9PerfHudAddValues(device, DdiAs<DdiPerfGraph>(packet).graph);
+        return DdiResult::OK;
     default:
         return DdiResult::UNKNOWN_PACKET;
     }

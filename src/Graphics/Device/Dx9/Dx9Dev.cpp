@@ -452,6 +452,7 @@ DdiResult Dx9DeviceDestroy(Dx9Device& device)
     if (device.d3d)
         Dx9DeviceEndScene(device);
     ReleaseResources(device, true);
+    device.hud.reset();
     Dx9ReleaseInterface(device.d3d);
     Dx9DeviceDestroyWindow(device);
     g_dx9ApplyingSettings = false;
@@ -539,6 +540,7 @@ DdiResult Dx9DevicePresent(Dx9Device& device, const DdiPresent& packet)
     // While a texture is the target, the device can't name its own depth buffer again.
     if (device.frame.target == GR_ID_NONE)
         Dx9ReleaseInterface(device.frame.depth);
+    Dx9PerfHudDraw(device);
 
     if (!packet.wasReset)     // else the frame was drawn by halves
     {

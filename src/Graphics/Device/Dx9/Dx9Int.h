@@ -12,6 +12,7 @@
 #include "Graphics/Core/GrDev.h"
 #include "Graphics/Core/GrMat.h"
 #include "Graphics/Device/Dx9/Dx9Batch.h"
+#include "Graphics/Device/Dx9/Dx9PerfHud.h"
 #include "Graphics/Device/Dx9/Dx9Program.h"
 #include "Graphics/Device/Dx9/Dx9State.h"
 #include "Win/Direct3D9.h"
@@ -438,4 +439,5 @@ struct Dx9Device
     Dx9Declarations declarations;
     Dx9State state;
     Dx9Batch batch;
+    std::unique_ptr<Dx9PerfHud> hud;     // null until it was shown once
 };

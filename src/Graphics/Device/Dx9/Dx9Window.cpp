@@ -218,6 +218,14 @@ Answer Handle(Dx9Device& device, UINT message, WPARAM first, LPARAM second)
         return device.window.bank == GrBank::FULL_SCREEN ? Answer{true, HTCLIENT} : Answer{};
     case WM_SYSCOMMAND:
         return SystemCommand(device, first, second);
+    case WM_CHAR:
+        if (device.hud && first == '\t')
+            Dx9PerfHudCycle(*device.hud, GetKeyState(VK_SHIFT) < 0);
+        return {};
+    case WM_SYSCHAR:
+        if (device.hud)
+            Dx9PerfHudKey(*device.hud, static_cast<char16_t>(first & 0xFF));
+        return {};
     case WM_MOUSEMOVE:
         if (device.frame.cursor)
             SetCursor(device.frame.cursor);
