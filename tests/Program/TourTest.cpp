@@ -13,9 +13,9 @@ protected:
     class Copy
     {
     public:
-        explicit Copy(const std::filesystem::path& machine) : m_folder(machine.parent_path().string() + "-before")
+        Copy(const TestRoot& machine, const char* name) : m_folder((machine / "").parent_path().string() + name)
         {
-            std::filesystem::copy(machine, m_folder, std::filesystem::copy_options::recursive);
+            std::filesystem::copy(machine / "", m_folder, std::filesystem::copy_options::recursive);
         }
         ~Copy() { std::filesystem::remove_all(m_folder); }
         Copy(const Copy&) = delete;
@@ -27,12 +27,11 @@ protected:
         std::filesystem::path m_folder;
     };
 
-    // Each time as if it were the first. Needs neither display nor sound.
-    void PlayBack(const Copy& before, const std::string& record)
+    // Needs neither display nor sound.
+    ChildProcess PlayBack(const Copy& machine, const std::string& record)
     {
-        const Copy machine(before.Folder() / "");
         std::ofstream(machine.Folder() / "record", std::ios::binary) << record;
-        EXPECT_EQ(StartOn(machine.Folder(), {"-playback=C:\\record", "-nosound"}, "DISPLAY= WAYLAND_DISPLAY=").Wait(), 0);
+        return StartOn(machine.Folder(), {"-playback=C:\\record", "-nosound"}, "DISPLAY= WAYLAND_DISPLAY=");
     }
 };
 
@@ -46,8 +45,9 @@ TEST_F(Tour, DISABLED_Plays)
 {
     const Realm realm(m_root / "", "");
     ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
-    const Copy before(m_root / "");
-    ChildProcess client = LogIn(realm);
+    const Copy before(m_root, "-before"), other(m_root, "-other");
+    constexpr uint32_t FPS = 4;     // all of them are drawn again
+    ChildProcess client = LogIn(realm, "throw-away", FPS);
     ASSERT_TRUE(realm.WaitFor("tester@example.test is logged in")) << realm.Log();
     ASSERT_TRUE(Sees("Your characters"));
     See("tour-choosing");
@@ -65,15 +65,15 @@ TEST_F(Tour, DISABLED_Plays)
     EXPECT_NE(recorded.find(std::string("t\0e\0s\0t\0e\0r\0@", 13)), recorded.npos);
     EXPECT_EQ(recorded.find(std::string("t\0h\0r\0o\0w\0-", 11)), recorded.npos);
 
-    PlayBack(before, recorded);
+    EXPECT_EQ(PlayBack(before, recorded).Wait(std::chrono::seconds(120)), 0);
     EXPECT_EQ(Errors(), "");
 
     // With another key in the place of Enter, the player never gets into the game.
     const size_t press = recorded.find(std::string({'\x94', KEY_ENTER, 0, 0, 0}));
     ASSERT_NE(press, recorded.npos);
-    recorded[press + 1] = KEY_SPACE;
-    PlayBack(before, recorded);
-    EXPECT_EQ(Count(Errors(), "differs from what was recorded"), 1) << Errors();
+    recorded[press + 1] = KEY_A;
+    const ChildProcess changed = PlayBack(other, recorded);
+    EXPECT_TRUE(WaitUntil([&] { return Count(Errors(), "differs from what was recorded"); })) << Errors();
 }
 
 TEST_F(Tour, DISABLED_Returns)
