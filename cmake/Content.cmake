@@ -45,8 +45,10 @@ ky_content(pictures COMMAND pictures ${CMAKE_SOURCE_DIR}/data ${signs} ${content
 
 # These are large, and change seldom.
 set(lands data/pictures/places/lands.txt)
+set(worlds data/pictures/places/worlds.txt)
 ky_content(places COMMAND pictures ${CMAKE_SOURCE_DIR}/data ${signs} ${content}/places ${CMAKE_SOURCE_DIR}/${lands}
-           DEPENDS data/palette.txt ${lands})
+           COMMAND pictures ${CMAKE_SOURCE_DIR}/data ${signs} ${content}/places ${CMAKE_SOURCE_DIR}/${worlds}
+           DEPENDS data/palette.txt data/pictures/signs.txt ${lands} ${worlds})
 
 # The people on cards stand there as models do.
 set(figures ${content}/figures)

@@ -112,12 +112,11 @@ class GameConnection(Items, Skills, Looks, Talk, Parties, Heroes, Trades, Mercha
     def show_interface(self):
         """What the windows of the game show of the character."""
         level, most_energy, most_health = 36, 41, 42
-        summary = struct.unpack_from('<I', self.ticket.character.summary, 28)[0]
         agent = self.agent.id
         self.show_inventory()
         self.show_skills()
         self.show_heroes()
-        self.send('AgentEvent', level, agent, summary >> 4 & 31)
+        self.send('AgentEvent', level, agent, self.ticket.character.level_now)
         self.send('AgentEvent', most_energy, agent, 20)
         self.send('AgentEvent', most_health, agent, HEALTH)
         self.show_progress()

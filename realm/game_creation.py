@@ -17,6 +17,8 @@ PLAYER = AGENT = CONTAINER = 1              # there is only one of each
 SLOTS = 9
 IN_USE, RESERVED, NOT_ALLOWED = 25, 29, 31  # names
 HIGHEST_LEVEL = 20                          # with which characters for matches begin
+WEAPONS = {1: ('blade', 'shield'), 2: ('longbow',), 7: ('blade',), 9: ('blade', 'shield')}      # by professions
+OWN_SKILLS = 150                            # times the profession: its first row in data/tables/Skill.txt
 
 
 class Creation(Person):
@@ -79,7 +81,9 @@ class Creation(Person):
         character = Character(
             name, next(iter(world.maps)), self.profession, level=1 if self.chapter else HIGHEST_LEVEL,
             chapter=self.chapter, appearance=struct.unpack_from('<I', block)[0],
-            items=[(item.kind.file, item.color) for item in self.pieces.values()])
+            items=[(item.kind.file, item.color) for item in self.pieces.values()],
+            owns=WEAPONS.get(self.profession, ('quarterstaff',)), gold=50,
+            skills=[1, 3, *range(OWN_SKILLS * self.profession, OWN_SKILLS * self.profession + 3)])
         self.ticket.account.characters.append(character)
         self.ticket = Ticket(self.ticket.account, character, self.ticket.map)
         self.send('CharacterCreated', character.block, name, character.map, character.summary)

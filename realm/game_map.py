@@ -11,6 +11,7 @@ from person import Person
 SIDE = 64                   # cells of each map, in both directions
 BAND = 16                   # rows that are packed together
 STEP = 0.5                  # seconds between two looks around
+FAR = 8                     # cells that one sees in each direction
 PLACE = 10                  # a sign
 STORAGE = 795               # its name
 
@@ -55,13 +56,21 @@ class Maps(Person):
         while True:
             x, y = self.agent.at[:2]
             column, row = int((x - west) / (east - west) * SIDE), int((north - y) / (north - south) * SIDE)
-            if 0 <= column < SIDE and 0 <= row < SIDE:
-                around = {(i, j) for i in range(max(column - 1, 0), min(column + 2, SIDE))
-                          for j in range(max(row - 1, 0), min(row + 2, SIDE))}
-                if not around <= self.seen:
-                    self.seen |= around
-                    self.send('ExploredMapMark', column, row)
+            for i in range(column - FAR, column + FAR + 1, 2):
+                for j in range(row - FAR, row + FAR + 1, 2):
+                    if (i - column) ** 2 + (j - row) ** 2 <= FAR ** 2:
+                        self.mark(i, j)
             await asyncio.sleep(STEP)
+
+    def mark(self, column, row):
+        """The client takes the cells around it, too."""
+        if not (0 <= column < SIDE and 0 <= row < SIDE):
+            return
+        around = {(i, j) for i in range(max(column - 1, 0), min(column + 2, SIDE))
+                  for j in range(max(row - 1, 0), min(row + 2, SIDE))}
+        if not around <= self.seen:
+            self.seen |= around
+            self.send('ExploredMapMark', column, row)
 
     @answers('CompassDraw')
     async def draw(self, stroke, cells):

@@ -48,6 +48,11 @@ class Character:
         for item in clothes + [Item(KINDS[kind]) for kind in self.owns]:
             self.inventory.wear_or_carry(item)
 
+    @property
+    def level_now(self):
+        """As the client tells it."""
+        return struct.unpack_from('<I', self.summary, 28)[0] >> 4 & 31
+
 
 @dataclass
 class Hero:

@@ -6,12 +6,14 @@
 #include "Support/PlainGl.h"
 
 #include <array>
+#include <cmath>
 #include <cstdlib>
 #include <cstring>
 
 namespace
 {
 constexpr uint32_t EDGE = 16;
+uint32_t s_edge = EDGE;     // of our window
 constexpr uint32_t DRAWS = 2000;
 constexpr uint32_t TEXTURES = 16;
 constexpr uint32_t MATERIALS = 3;
@@ -82,7 +84,7 @@ DdiCallbacks Core()
     c.deviceGetSetting = [](uint32_t, uint32_t kind, uint32_t* value)
     {
         if (kind == GR_SET_WIDTH || kind == GR_SET_HEIGHT)
-            *value = EDGE;
+            *value = s_edge;
         return kind == GR_SET_WIDTH || kind == GR_SET_HEIGHT;
     };
     c.deviceGetBank = [](uint32_t, uint32_t* bank)
@@ -133,6 +135,15 @@ DdiCallbacks Core()
     c.textureBlt = [](uint32_t, void* pixels, const DdiLevelTarget& target)
     { std::memset(pixels, 0, 4 * target.pitch); };
     c.perfAddCounter = [](uint32_t, uint32_t) { return 0u; };
+    c.perfGraphGetData = [](uint32_t)
+    {
+        static const char16_t* const names[] = {u"One", u"Two", u"Three"};
+        static const uint32_t colors[] = {0xFFFF0000, 0xFF00FF00, 0xFF0000FF};
+        static float values[3] = {};
+        for (float& value : values)
+            value = std::fmod(value * 1.1f + 1, 100.0f);
+        return DdiPerfGraphData{u"Graph", 3, names, colors, values, 0, 100, 3, names, ~0u};
+    };
     return c;
 }
 
@@ -164,14 +175,25 @@ void Require(DdiResult result)
         std::abort();
 }
 
-void CompareDraws(const char* name, uint32_t triangles)
+void OpenDevice(uint32_t edge)
 {
-    // Ours
     static DdiCallbacks core = Core();
+    s_edge = edge;
     Packets start;
     start.Add<DdiCreateDevice>(DdiOp::CREATE_DEVICE).callbacks = &core;
     start.Add<DdiSettings>(DdiOp::SETTINGS).dirty = 0xFFFFFFFF;
     Require(start.Run());
+}
+
+void CloseDevice()
+{
+    Packets end;
+    end.Add<DdiDestroyDevice>(DdiOp::DESTROY_DEVICE);
+    Require(end.Run());
+}
+
+Packets MakeFrame(uint32_t triangles)
+{
     Packets frame;
     frame.Add<DdiDrawBatch>(DdiOp::DRAW_BATCH);
     for (uint32_t i = 0; i < DRAWS; ++i)
@@ -186,6 +208,14 @@ void CompareDraws(const char* name, uint32_t triangles)
         draw.color = ColorOf(i);
     }
     static_cast<DdiDrawBatch*>(frame.First())->totalSize = frame.Size();
+    return frame;
+}
+
+void CompareDraws(const char* name, uint32_t triangles)
+{
+    // Ours
+    OpenDevice(EDGE);
+    const Packets frame = MakeFrame(triangles);
     Packets show;
     show.Add<DdiPresent>(DdiOp::PRESENT);
     const auto ours = [&]
@@ -251,10 +281,7 @@ void CompareDraws(const char* name, uint32_t triangles)
         glFinish();
     };
     CompareSpeed<ProcessorClock>(name, 1 / 2.0, ours, rival);
-
-    Packets end;
-    end.Add<DdiDestroyDevice>(DdiOp::DESTROY_DEVICE);
-    Require(end.Run());
+    CloseDevice();
 }
 }
 
@@ -263,4 +290,25 @@ BENCH(DrawsThroughPackets)
     const KeepMemory keep;
     CompareDraws("Draws through packets, 2,000 of 100 triangles", TRIANGLES);
     CompareDraws("Draws through packets, 2,000 of 1 triangle", 1);
+}
+
+// A frame with performance graphs over it beside the same without.
+BENCH(FrameWithGraphs)
+{
+    const KeepMemory keep;
+    OpenDevice(800);
+    const Packets frame = MakeFrame(TRIANGLES);
+    const auto draw = [&](uint32_t mode)
+    {
+        Packets show;
+        show.Add<DdiOverlayMode>(DdiOp::OVERLAY_MODE).mode = mode;
+        show.Add<DdiPerfGraph>(DdiOp::PERF_GRAPH).graph = 1;
+        show.Add<DdiPresent>(DdiOp::PRESENT);
+        Require(frame.Run());
+        Require(show.Run());
+        glFinish();
+    };
+    CompareSpeed<ProcessorClock>(
+        "A frame of 2,000 draws with graphs, beside one without", 1 / 1.1, [&] { draw(1); }, [&] { draw(0); });
+    CloseDevice();
 }

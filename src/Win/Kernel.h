@@ -98,8 +98,8 @@ BOOL ResetEvent(HANDLE event);
 HANDLE CreateSemaphoreW(const SECURITY_ATTRIBUTES* security, LONG initialCount, LONG maximumCount, const WCHAR* name);
 BOOL ReleaseSemaphore(HANDLE semaphore, LONG count, LONG* previousCount);
 
-// A named mutex is shared with all processes of the user that have the same root of files. When it exists already the call opens it, without owning
-// it, and the last error is ERROR_ALREADY_EXISTS (else 0). Null makes a mutex of this process alone.
+// A named mutex is shared with the user's processes that have the same root of files and the same display. When it exists
+// the call opens it, without owning it, and the last error is ERROR_ALREADY_EXISTS. Null: one of this process alone.
 HANDLE CreateMutexA(const SECURITY_ATTRIBUTES* security, BOOL initialOwner, const char* name);
 HANDLE OpenMutexA(DWORD access, BOOL inherit, const char* name);
 BOOL ReleaseMutex(HANDLE mutex);

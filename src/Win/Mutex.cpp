@@ -66,12 +66,12 @@ bool MakePrivateFolder(const std::string& folder)
            !(state.st_mode & 022);
 }
 
-// Clients with a root of their own, as tests have them, don't meet others.
+// Processes share names with those that have the same root of files and the same display: tests run many clients.
 std::string FileNameOf(const char* name)
 {
-    std::string file;
-    if (const std::string root = WinPathToHost(u"C:\\"); root != "/")
-        file = std::to_string(std::hash<std::string>()(root)) + '-';
+    const char* display = std::getenv("DISPLAY");
+    const std::string session = WinPathToHost(u"C:\\") + '\n' + (display ? display : "");
+    std::string file = std::to_string(std::hash<std::string>()(session)) + '-';
     for (const char* at = name; *at; ++at)
     {
         const bool plain = std::strchr("/%", *at) == nullptr;

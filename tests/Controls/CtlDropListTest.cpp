@@ -1,5 +1,6 @@
 #include "Engine/Controls/CtlDropList.h"
 #include "Controls/ControlsFixture.h"
+#include "Engine/Controls/CtlDef.h"
 #include "Engine/Controls/CtlList.h"
 
 namespace
@@ -67,6 +68,26 @@ TEST_F(CtlDropListTest, KeysOpenMoveAndClose)
         EXPECT_EQ(CtlDropListGetChosen(list), step.chosen) << &step - STEPS;
         EXPECT_EQ(TakeHeard(), step.heard) << &step - STEPS;
     }
+}
+
+// Those of windows that are played beside aren't stops of Tab.
+TEST_F(CtlDropListTest, KeysChooseFromAListThatTheMouseHasOpened)
+{
+    const FrameId other = Add(CtlDefControlProc, {0, 300, 200, 320}, FR_STYLE_TAB_STOP),
+                  list = Add(CtlDropListProc, {0, 500, 200, 520});
+    for (uint32_t text = 0; text < 4; ++text)
+        CtlDropListAddItem(list, Coded(text), text);
+    FrSetKeyFocus(other);
+    Click(20, 510);
+    ASSERT_TRUE(CtlDropListIsOpen(list));
+    Press(KEY_DOWN);
+    const int32_t chosen = CtlDropListGetChosen(list);
+    EXPECT_EQ(chosen, 0);
+    Press(KEY_ENTER);
+    EXPECT_FALSE(CtlDropListIsOpen(list));
+    Press(KEY_DOWN);
+    EXPECT_FALSE(CtlDropListIsOpen(list));
+    EXPECT_EQ(CtlDropListGetChosen(list), chosen);
 }
 
 TEST_F(CtlDropListTest, TypedLettersFindAnEntry)

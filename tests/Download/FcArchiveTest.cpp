@@ -5,13 +5,16 @@
 #include "Download/Client/FcDep.h"
 #include "Download/Client/FcJob.h"
 #include "Download/Client/FcVersion.h"
+#include "Platform/Evt/EvtApi.h"
 #include "Platform/Exe/ExeFile.h"
 #include "Platform/Exe/ExeThread.h"
 #include "Support/TestRoot.h"
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <chrono>
+#include <cstring>
 #include <map>
 #include <random>
 #include <thread>
@@ -185,7 +188,8 @@ TEST_F(FcArchive, StoresWhatIsAskedForAndWhatItNeeds)
     EXPECT_EQ(progress.itemsDone, 3u);
     EXPECT_EQ(progress.itemsDestroyed, 3u);
 
-    EXPECT_TRUE(IsDone(Request({BASE, OTHER, FileId{8888}}))) << "all is there that the servers have";
+    FcOnServer({});
+    EXPECT_TRUE(IsDone(Request({BASE, OTHER, FileId{8888}}))) << "all is there that the servers have, so none is needed";
     Restart();
     EXPECT_EQ(Read(BASE), first);
     EXPECT_EQ(Ids(), (std::vector<uint32_t>{4097, 9000, 9100, 9600, 9700, 0x20000001}));
@@ -409,6 +413,27 @@ TEST_F(FcArchive, ExpandsMapsOnTheGameThreadWhenItHasTime)
     EXPECT_EQ(Read(BASE), map);
 }
 
+TEST_F(FcArchive, SharesFilesAndFetchesUrgentOnesFirst)
+{
+    std::vector<Served> files;
+    std::vector<FileId> bases;
+    for (uint32_t i = 0; i < 60; ++i)
+    {
+        files.push_back({{FileId{20000 + i}, FileId{10000 + i}}});
+        bases.push_back(files.back().file.base);
+    }
+    const uint32_t all = FcRequestFiles(bases, 1), urgent = Request({bases[50], bases[0]}, 2);
+    Connect(files);
+    const Content content = SomeContent(100, 1);
+    const auto receive = [&](uint32_t index) { return FcOnFileReceived(Pack(files[index].file.version, content)); };
+    EXPECT_FALSE(receive(31)) << "the 32 that are asked for begin with the urgent ones";
+    EXPECT_TRUE(receive(50));
+    FcReleaseRequest(all);
+    EXPECT_FALSE(IsDone(urgent));
+    EXPECT_TRUE(receive(0));
+    ASSERT_TRUE(Until([&] { return IsDone(urgent); }));
+}
+
 TEST_F(FcArchive, AsksForFewFilesAtATimeAndCancels)
 {
     std::vector<Served> files;
@@ -444,4 +469,64 @@ TEST_F(FcArchive, AsksForFewFilesAtATimeAndCancels)
     EXPECT_TRUE(receive(16));
     EXPECT_EQ(FcGetProgress(progress), FcState::DONE);
     EXPECT_EQ(progress.itemsDone, progress.itemsCreated);
+}
+
+// ------------------------------------------------------------------------------------------------ who is told
+
+namespace
+{
+std::atomic<bool> s_hasStarted;
+std::vector<uint32_t> s_requested, s_told;
+
+void OnApplication(const EvtInfo&, const void* payload)
+{
+    uint32_t key;
+    std::memcpy(&key, static_cast<const EvtApp*>(payload) + 1, sizeof key);
+    s_told.push_back(key);
+    EvtRequestQuit();
+}
+void OnStart(const EvtInfo&, const void*)
+{
+    EvtRegisterHandler(EvtType::APPLICATION, OnApplication, 0);
+    FcStart(nullptr, false);
+    for (const uint32_t flags : {1u, 1u | FC_POST_EVENT})
+        s_requested.push_back(FcRequestFiles({&BASE, 1}, flags));
+    s_hasStarted = true;
+}
+
+// The file arrives while the context runs.
+void RunWithServer(void (*run)())
+{
+    Owned<HArchive> archive(FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ | FILE_ACCESS_WRITE));
+    FileSetDefaultArchive(archive.get());
+    s_hasStarted = false;
+    std::thread server(
+        []
+        {
+            const Served served = {{NEW, BASE}};
+            EXPECT_TRUE(Until([] { return s_hasStarted.load(); }));
+            FcOnServer({PROGRAM, TABLE, 0});
+            EXPECT_TRUE(Until([&] { return FcOnFileReceived(Pack(TABLE, TableOf({&served, 1}))); }));
+            EXPECT_TRUE(Until([] { return FcOnFileReceived(Pack(NEW, SomeContent(100, 1))); }));
+        });
+    run();
+    ExeRun();
+    server.join();
+    FcStop();
+    archive.reset();
+    ExeShutdown();
+    EvtShutdown();
+}
+}
+
+TEST(FcRequests, TellTheirContextAndItsReplay)
+{
+    const TestRoot root;
+    RunWithServer([] { EvtRun(OnStart, 0, nullptr, u"C:\\record"); });
+    EXPECT_EQ(s_requested, (std::vector<uint32_t>{1, 2}));
+    EXPECT_EQ(s_told, (std::vector<uint32_t>{2}));
+    std::filesystem::remove(root / "Ky.dat");
+    RunWithServer([] { EvtRunPlayback(OnStart, u"C:\\record"); });
+    EXPECT_EQ(s_requested, (std::vector<uint32_t>{1, 2, 1, 2}));
+    EXPECT_EQ(s_told, (std::vector<uint32_t>{2, 2}));
 }

@@ -101,11 +101,11 @@ TEST_F(MapWindowsTest, AFlagLandsWhereItIsDropped)
     EXPECT_FALSE(FrIsShown(At(u"Flag2")));
 
     FrSendMessage(m_opened, MpCompassFlagMsg{1});
-    m_user.Move(At(u"View"), {150, 100});
+    m_user.Move(At(u"View"), {144, 96});
     m_user.Click();
     const auto sent = m_server.Sent<Out::HeroFlagPlace>();
     EXPECT_EQ(sent.agent, HERO_AGENT);
-    EXPECT_NEAR(sent.place.point.x, 2500, 1);
+    EXPECT_NEAR(sent.place.point.x, 1300, 1);
     EXPECT_NEAR(sent.place.point.y, 0, 1);
 
     m_server.Say(In::HeroFlag{.agent = HERO_AGENT, .place = sent.place});

@@ -12,20 +12,20 @@
 #include "Ui/Screens/Options/DlgOptGr.h"
 #include "Ui/Screens/Options/DlgOptSound.h"
 #include "Ui/Screens/Options/UiSettings.h"
+#include "Ui/Screens/UiKeys.h"
+#include "Ui/Shell/UiApi.h"
 #include "Ui/Shell/UiLanguage.h"
 
 #include <map>
 
-// --- General ---
+// --- The window ---
 
 namespace
 {
-constexpr FrArea ROOM = {430, 600};
-
-class GeneralTest : public ShellTest
+class OptionsTest : public ShellTest
 {
 protected:
-    GeneralTest()
+    OptionsTest()
     {
         for (uint32_t language = LANGUAGE_RUSSIAN; language > LANGUAGE_ENGLISH; --language)
         {
@@ -34,9 +34,46 @@ protected:
         }
         UiLanguageSet(LANGUAGE_ENGLISH, UiLanguageSlot::TEXT);
         TextSetLanguage(LANGUAGE_ENGLISH);
-        Open(DlgOptGeneralProc, 0, {}, ROOM);
     }
-    ~GeneralTest() override { UiLanguageSet(LANGUAGE_ENGLISH, UiLanguageSlot::TEXT); }
+    ~OptionsTest() override { UiLanguageSet(LANGUAGE_ENGLISH, UiLanguageSlot::TEXT); }
+};
+
+class Screen : public CtlInstance     // on which one plays
+{
+public:
+    void Answer(ScreenAsked& in) { in.screen = uint32_t(UiScreen::GAME); }
+};
+constexpr FrRow<Screen> SCREEN_ROWS[] = {FrHear<ScreenAsked, &Screen::Answer>};
+constinit const FrClass SCREEN = {.rows = SCREEN_ROWS, .base = &UiKeysProc};
+}
+
+TEST_F(OptionsTest, HaveAPlaceOnTheScreen)
+{
+    Open(SCREEN, 0, {}, {1000, 750});
+    GamePost(OptionsWanted{});
+    Settle();
+    const FrameId options = FrGetChild(m_opened, 0);
+    ASSERT_TRUE(FrIsValid(options));
+    const Vec2 corner = FrGetPositionFromTop(options);
+    const FrArea size = FrGetSize(options);
+    EXPECT_GT(size.width, 400);
+    EXPECT_GT(size.height, 400);
+    EXPECT_GE(corner.x, 0);
+    EXPECT_GE(corner.y, 0);
+    EXPECT_LE(corner.x + size.width, 1000);
+    EXPECT_LE(corner.y + size.height, 750);
+}
+
+// --- General ---
+
+namespace
+{
+constexpr FrArea ROOM = {430, 600};
+
+class GeneralTest : public OptionsTest
+{
+protected:
+    GeneralTest() { Open(DlgOptGeneralProc, 0, {}, ROOM); }
 };
 }
 

@@ -77,6 +77,8 @@ protected:
         const std::string command = variables + " ALSOFT_DRIVERS=null KY_ROOT=" + root.string() +
                                     " HOME=" + (root / "home").string() + " LC_ALL=en_US.UTF-8 exec \"$0\" \"$@\" 2>" +
                                     (m_root / "errors").string();
+        if (!m_downloads)
+            options.push_back("-nodownload");
         options.insert(options.begin(), {"/bin/sh", "-c", command, root / "Ky.exe"});
         return ChildProcess(std::move(options));
     }
@@ -170,6 +172,7 @@ protected:
     }
 
     TestRoot m_root;
+    bool m_downloads = false;     // else the archive is all that there is
 
 private:
     struct Place

@@ -11,12 +11,12 @@
 class Realm
 {
 public:
-    // The folder takes the client's settings, "Ky.ini", and "hosts"; "content" beside it is what the file servers have. The
-    // text goes behind the sample world: faults, say.
-    Realm(const std::filesystem::path& folder, const std::string& worldText)
+    // The folder takes the client's settings, "Ky.ini", and "hosts". The text goes behind the sample world: faults, say. What
+    // the file servers have lies in `content`, or else in a folder of that name beside the first one.
+    Realm(const std::filesystem::path& folder, const std::string& worldText, const std::filesystem::path& content = {})
         : m_log(folder / "realm.log"),
           m_network("127." + std::to_string(100 + getpid() / 256 % 100) + "." + std::to_string(getpid() % 256)),
-          m_process(Command(folder, worldText))
+          m_process(Command(folder, worldText, content.empty() ? folder / "../content" : content))
     {
     }
 
@@ -62,7 +62,8 @@ public:
     }
 
 private:
-    std::vector<std::string> Command(const std::filesystem::path& folder, const std::string& worldText) const
+    std::vector<std::string> Command(const std::filesystem::path& folder, const std::string& worldText,
+                                     const std::filesystem::path& content) const
     {
         const std::filesystem::path servers = ServersFolder();
         const std::filesystem::path world = folder / "world.toml";
@@ -83,7 +84,7 @@ private:
                 "--network",
                 m_network,
                 "--content",
-                (folder / "../content").string()};
+                content.string()};
     }
 
     std::filesystem::path m_log;

@@ -168,14 +168,20 @@ Request& MakeRequest(uint32_t priority, uint32_t key)
     return *request;
 }
 
+// Files that others want as well keep the priority that those give them.
 void Destroy(Request& request)
 {
     for (const FcFile& file : request.files)
-        if (Item* item = s_state->items.Find(file.version))
-        {
-            std::erase(item->waiting, &request);
-            DropIfUnused(*item);
-        }
+    {
+        Item* item = s_state->items.Find(file.version);
+        if (!item || std::erase(item->waiting, &request) == 0)
+            continue;
+        uint32_t priority = 0;
+        for (const Request* other : item->waiting)
+            priority = std::max(priority, other->priority);
+        FcArchiveLowerPriority(file.version, priority);
+        DropIfUnused(*item);
+    }
     delete &request;
 }
 
@@ -211,7 +217,6 @@ bool Expand(Request& request)
         return true;
     if (!s_state->table)
         return false;
-    std::vector<FcFile> files;
     if (request.wantsEverything)
         for (const FcFile& file : s_state->table->Files())
             request.bases.push_back(file.base);
@@ -233,7 +238,7 @@ Request& AddUrgent(const FcFile& file, uint32_t key)
 void AddOwn(const FcFile& file)
 {
     for (Request* request = s_state->requests.First(); request; request = s_state->requests.Next(*request))
-        if (request->key == 0 && request->files.size() == 1 && request->files[0] == file)
+        if (request->key == 0 && request->missing == 1 && request->files[0] == file)
         {
             request->next = 0;
             return;
@@ -457,7 +462,6 @@ void FcReleaseRequest(uint32_t key)
     Destroy(*request);
     if (s_state->requests.IsEmpty() && FcSrvSendCancel())
         s_state->flight.Append(*new Item({}));
-    FcArchiveResetPriorities();
     FcPump();
 }
 
@@ -508,7 +512,13 @@ uint16_t FcGetPort()
 void FcOnServer(const FcServerInfo& info)
 {
     const FcGuard guard(g_fcLock);
-    s_state->isConnected = info.program != FILE_ID_NONE;
+    // A server must not make us take the player's own files for the table or the program.
+    const bool isSound =
+        FcIsServed({info.program, FC_FILE_PROGRAM}) && FcIsServed({info.dependencies, FC_FILE_DEPENDENCIES});
+    s_state->isConnected = info.program != FILE_ID_NONE && isSound;
+    if (info.program != FILE_ID_NONE && !isSound)
+        LogPrint(LOG_FAILURE, "A file server names ids that can't be: %#x, %#x", IdNumber(info.program),
+                 IdNumber(info.dependencies));
     if (!s_state->isConnected)
     {
         StartOver();

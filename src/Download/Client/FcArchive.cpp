@@ -70,6 +70,16 @@ void ForgetContent(FcJob& job)
     s_state->bytesInMemory -= std::exchange(job.bodySize, 0);
 }
 
+// What can be worked on is queued, and what lies in memory is listed as well.
+void Validate(const FcJob& job)
+{
+    if (!ED_VALIDATES || job.isWorking)
+        return;
+    const bool isInMemory = job.IsInMemory() || job.phase == FcPhase::EXPANDING;
+    if (job.queue.IsLinked() != (job.phase != FcPhase::WAITING) || job.inMemory.IsLinked() != isInMemory)
+        ED_FAIL("A file that arrives is out of order");
+}
+
 void SetPriority(FcJob& job, uint32_t priority)
 {
     job.priority = priority;
@@ -130,7 +140,7 @@ public:
         UpdateGameWork();
     }
 
-    // What can't be finished now waits in the archive: at once when it is of too low a priority, else after a while.
+    // What isn't finished soon waits in the archive: at once when its priority is too low, else after a while.
     void PersistWaiting()
     {
         for (FcJob* job = s_state->inMemory.First(); job && !IsLacking();)
@@ -145,8 +155,9 @@ public:
                 if (isStored)
                     ForgetContent(*job);
                 else
-                    s_state->lacking = job->lacking;
+                    s_state->lacking = job->room;
                 Requeue(*job);
+                Validate(*job);
             }
             else
                 next = s_state->inMemory.Next(*job);
@@ -164,9 +175,11 @@ public:
             return 1;
         if (IsLacking())
             return LOOK_AGAIN_MS;
-        if (const FcJob* oldest = s_state->inMemory.First())
-            return std::max(TimeDiff(oldest->arrived + LOOK_AGAIN_MS, ExeTimeGetMs()), 1);
-        return EXE_TIMER_STOP;
+        const FcJob* oldest = s_state->inMemory.First();
+        if (!oldest)
+            return EXE_TIMER_STOP;
+        const int32_t left = TimeDiff(oldest->arrived + LOOK_AGAIN_MS, ExeTimeGetMs());
+        return left > 0 ? left : LOOK_AGAIN_MS;     // who is late is being worked on
     }
 
 private:
@@ -204,6 +217,7 @@ private:
         case FcStep::AGAIN:
             if (!job.inMemory.IsLinked())     // it was stored
                 Remember(job);
+            Validate(job);
             if (job.priority == queuedPriority)
                 return &job;
             break;
@@ -217,7 +231,7 @@ private:
             Enqueue(job);
             return next;
         case FcStep::NO_ROOM:
-            s_state->lacking = job.lacking;
+            s_state->lacking = job.room;
             m_mustEnd = true;
             break;
         case FcStep::DAMAGED:
@@ -244,6 +258,7 @@ private:
     {
         ForgetContent(job);
         Queue::Remove(job);
+        Validate(job);
         const FcFile file = job.file;     // the job may end now
         const FcDepError error = job.tableError;
         if (why == FcStep::CORRUPT_TABLE)
@@ -338,7 +353,8 @@ FcPresence FcArchiveCheck(const FcFile& file, uint32_t priority)
     if (FcJob* job = s_state->jobs.Find(file.version))
     {
         RaisePriority(*job, priority);
-        return {.isPending = job->phase != FcPhase::WAITING, .reference = job->reference};
+        const bool isPending = job->isWorking || job->phase != FcPhase::WAITING;
+        return {.isPending = isPending, .reference = job->reference};
     }
     ExeArchiveFile* const archive = FileGetBackend(s_state->archive);
     if (FcIsCurrent(archive, file))
@@ -364,13 +380,14 @@ void FcArchiveReceive(FcReceived&& file, FileId reference)
 {
     const FcGuard guard(g_fcLock);
     FcJob* job = s_state->jobs.Find(file.version);
-    if (!job || job->phase != FcPhase::WAITING || job->isWorking)
+    if (!job || job->isWorking || job->phase != FcPhase::WAITING)
         return;
     job->Receive(std::move(file), reference);
     job->arrived = ExeTimeGetMs();
     s_state->inMemory.Append(*job);
     s_state->bytesInMemory += job->bodySize;
     Enqueue(*job);
+    Validate(*job);
     Wake();
 }
 
@@ -378,7 +395,7 @@ void FcArchiveForget(FileId version)
 {
     const FcGuard guard(g_fcLock);
     FcJob* job = s_state->jobs.Find(version);
-    if (job && job->phase == FcPhase::WAITING && !job->isWorking)
+    if (job && !job->isWorking && job->phase == FcPhase::WAITING)
         delete job;
 }
 
@@ -403,19 +420,11 @@ void FcArchiveSetMode(uint32_t threshold, bool isThrottled)
     Wake();
 }
 
-void FcArchiveResetPriorities()
+void FcArchiveLowerPriority(FileId version, uint32_t priority)
 {
     const FcGuard guard(g_fcLock);
-    for (FcJob& job : s_state->jobs)
-        job.priority = 0;
-    for (auto& queues : s_state->queues)
-        for (uint32_t priority = 1; priority < PRIORITIES; ++priority)
-            for (FcJob* job = queues[priority].First(); job;)
-            {
-                FcJob* next = queues[priority].Next(*job);
-                SetPriority(*job, 0);
-                job = next;
-            }
+    if (FcJob* job = s_state->jobs.Find(version); job && job->priority > priority)
+        SetPriority(*job, priority);
 }
 
 bool FcArchiveProcess()

@@ -113,7 +113,7 @@ void FcArchiveReceive(FcReceived&& file, FileId reference);
 void FcArchiveForget(FileId version);     // nobody wants it any more; what has arrived of it stays
 bool FcArchiveHasRoom();                  // on the disk, and for files that wait to be unpacked
 void FcArchiveSetMode(uint32_t threshold, bool isThrottled);
-void FcArchiveResetPriorities();
+void FcArchiveLowerPriority(FileId version, uint32_t priority);
 
 // --- What stored files ask of requests (FcApi) ---
 

@@ -108,7 +108,7 @@ FcStep FcJob::Step(const FcHow& how)
 // Each file is reported once, however often it comes damaged.
 FcStep FcJob::Damaged(const char* what)
 {
-    if (!std::exchange(isReported, true))
+    if (!std::exchange(m_isReported, true))
         LogPrint(LOG_FAILURE, "[FcArchive] %s %#x:%#x -> %#x", what, IdNumber(reference), IdNumber(file.base),
                  IdNumber(file.version));
     phase = FcPhase::WAITING;
@@ -163,16 +163,16 @@ FcStep FcJob::Unpack()
 
 bool FcJob::HasRoom()
 {
-    const uint64_t needed = TIMES_THE_SIZE * m_content.size + RESERVE_BYTES;
-    const uint64_t free = ExeFileGetFreeBytes(FileGetBackend(m_archive));
-    lacking = free < needed ? FcRoom{needed, free} : FcRoom{};
-    return free >= needed;
+    room = {TIMES_THE_SIZE * m_content.size + RESERVE_BYTES, ExeFileGetFreeBytes(FileGetBackend(m_archive))};
+    return room.freeBytes >= room.neededBytes;
 }
 
 bool FcJob::Persist()
 {
+    if (!HasRoom())
+        return false;
     const std::vector<uint8_t> bytes = FcWritePersisted(m_content, phase == FcPhase::PACKED);
-    if (!HasRoom() || !WriteStream(m_archive, file.version, STREAM_ARRIVED, bytes, ExeFileStore::COMPRESSED))
+    if (!WriteStream(m_archive, file.version, STREAM_ARRIVED, bytes, ExeFileStore::COMPRESSED))
         return false;
     m_content = {};
     m_input.reset();

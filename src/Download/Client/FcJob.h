@@ -1,7 +1,6 @@
 // One file on its way into the archive.
 //
-// Its steps need no lock: while one is taken the job is marked as working, and nobody else touches what it holds. Numbers
-// and links below the line belong to the list of jobs.
+// Its steps need no lock: while one is taken the job is marked as working, and nobody else touches what it holds.
 #pragma once
 
 #include "Base/rtl/Hash.h"
@@ -32,7 +31,7 @@ enum class FcStep
     READING,         // goes on when a read is complete
     GAME_THREAD,     // goes on there
     THROTTLED,
-    NO_ROOM,
+    NO_ROOM,           // or the disk has refused to write
     DAMAGED,           // waits for the file to come again
     CORRUPT_TABLE,     // likewise
     DONE
@@ -60,11 +59,11 @@ public:
     FileId reference;     // the older version against which it is asked for, and then the one against which it came
     FcPhase phase = FcPhase::WAITING;
     bool isMap = false;          // known once it was unpacked
-    FcRoom lacking;              // after NO_ROOM
+    FcRoom room;                 // that the last write needed, and that there was
     FcDepError tableError{};     // after CORRUPT_TABLE
     uint32_t bodySize = 0;       // of what is in memory
 
-    // ---
+    // These belong to the list of jobs, under the lock.
     HashLink byVersion;
     ListLink queue;        // while there is something to do
     ListLink inMemory;     // while it is there and not stored
@@ -73,7 +72,6 @@ public:
     uint32_t number = 0;     // files that others need were asked for before them
     bool isForGame = false;
     bool isWorking = false;
-    bool isReported = false;     // as damaged
 
 private:
     FcStep Read();
@@ -88,6 +86,7 @@ private:
     FcReceived m_content;
     Owned<HFile> m_input;     // the stream that is being read
     DnExpandState m_expansion;
+    bool m_isReported = false;             // as damaged
     std::optional<uint32_t> m_refused;     // the check value of content that its expander has refused
 };
 

@@ -1,63 +1,350 @@
-// Not built yet.
 #include "Download/Dn/DnApi.h"
 
-void DnRequestFiles(std::span<const FileId>, uint32_t)
+#include "Base/Error/Check.h"
+#include "Base/rtl/Path.h"
+#include "Base/rtl/Setting.h"
+#include "Download/Alert/Alert.h"
+#include "Download/Client/FcApi.h"
+#include "Download/Dn/DnArchive.h"
+#include "Download/Dn/DnInt.h"
+#include "Download/Dn/DnSplash.h"
+#include "Download/Dn/DnTrack.h"
+#include "Platform/Os/OsPatch.h"
+#include "Platform/Os/OsSingleInstance.h"
+#include "Platform/Os/OsStr.h"
+#include "Text/Const/ConstManifest.h"
+#include "Text/Const/ConstTxtEmb.h"
+
+#include <algorithm>
+#include <functional>
+#include <utility>
+#include <vector>
+
+namespace
 {
+constexpr uint32_t IS_TRACKED = DN_TRACKED | DN_SHOWS_PROGRESS;
+constexpr uint32_t NO_KEY = 0;     // while it is suspended
+
+struct Request
+{
+    std::vector<FileId> files;
+    uint32_t flags;
+    uint32_t key;
+};
+
+[[maybe_unused]] const bool s_isKnownBelow = []
+{
+    g_mainServices.enableDownloader = DnInitialize;
+    g_mainServices.checkContent = DnCheckInstance;
+    g_mainServices.startDownloader = DnStart;
+    g_mainServices.closeSplash = DnCloseSplash;
+    g_mainServices.stopDownloader = DnShutdown;
+    g_mainServices.getServerPort = FcGetPort;
+    g_mainServices.askInstall = DnInstallLocationDialog;
+    return true;
+}();
+
+struct State
+{
+    bool isEnabled = false;
+    bool isSuspended = false;
+    bool isBusy = false;     // something was requested since all was there
+
+    bool joins = false;     // requests of one frame with the same flags become one:
+    std::vector<FileId> joined;
+    uint32_t joinedFlags = 0;
+
+    std::vector<Request> tracked;
+
+    // In the order of their addresses, the last of which is called first.
+    std::vector<DnDoneProc> waiting;
+    std::vector<DnDoneProc> waitingForLast;
+    std::vector<DnDoneProc> called;     // in turn, just now
+};
+State s_state;
+
+uint32_t Fetch(std::span<const FileId> files, uint32_t flags)
+{
+    s_state.isBusy = true;
+    const uint32_t priority = flags & DN_HIGH ? 2 : flags & DN_LOW ? 0 : 1;
+    return FcRequestFiles(files,
+                          priority | (flags & DN_ALONE ? FC_ALONE : 0u) | (flags & DN_EVERYTHING ? FC_EVERYTHING : 0u));
+}
+
+void Issue(std::vector<FileId> files, uint32_t flags)
+{
+    const bool isTracked = flags & IS_TRACKED;
+    const uint32_t key = isTracked && s_state.isSuspended ? NO_KEY : Fetch(files, flags);
+    if (isTracked)
+        s_state.tracked.push_back({std::move(files), flags, key});
+}
+
+void IssueJoined()
+{
+    if (s_state.joined.empty())
+        return;
+    Issue(std::exchange(s_state.joined, {}), s_state.joinedFlags);
+    if (s_state.joinedFlags & DN_RELEASE_HOLD)
+        DnTrackReleaseHold();
+}
+
+bool IsUnderWay(const Request& request)
+{
+    return request.key != NO_KEY && FcGetRequestStatus(request.key) != FcState::DONE;
+}
+
+// Gives up those with any of the flags.
+void Release(uint32_t flags)
+{
+    std::erase_if(s_state.tracked,
+                  [=](const Request& request)
+                  {
+                      if (!(request.flags & flags))
+                          return false;
+                      if (IsUnderWay(request))
+                          FcReleaseRequest(request.key);
+                      return true;
+                  });
+}
+
+void RequestManifest(ManifestList list, uint32_t flags)
+{
+    DnRequestFiles(ConstManifestGet(list), flags);
+}
+
+// Each may ask for files, and wait for those: then it is called again later.
+void CallAll(std::vector<DnDoneProc>& procs)
+{
+    std::vector<DnDoneProc>& called = s_state.called;
+    called.insert(called.end(), procs.begin(), procs.end());
+    procs.clear();
+    while (!called.empty())
+    {
+        const DnDoneProc proc = called.back();
+        called.pop_back();
+        proc();
+    }
+}
+
+struct Progress
+{
+    FcProgress counts;
+    FcState state;
+};
+
+// What the files have come to, before those who wait are called.
+Progress Look()
+{
+    IssueJoined();
+    FcArchiveProcess();
+    Progress progress;
+    progress.state = FcGetProgress(progress.counts);
+    return progress;
+}
+
+void TellWhoWaits(const Progress& progress)
+{
+    if (progress.counts.isGrowing || progress.counts.itemsDone != progress.counts.itemsCreated)
+        return;
+    s_state.isBusy = false;
+    CallAll(s_state.waiting);
+    if (progress.state != FcState::DONE || s_state.isBusy)
+        return;
+    if (!s_state.isSuspended)
+        s_state.tracked.clear();
+    CallAll(s_state.waitingForLast);
+}
+}     // namespace
+
+// ------------------------------------------------------------------------------------------------ start and end
+
+void DnInitialize(bool isEnabled)
+{
+    s_state = {.isEnabled = isEnabled && SettingGet(u"Servers", u"Domain")[0]};
+}
+
+bool DnIsEnabled()
+{
+    return s_state.isEnabled;
+}
+
+// Where the start stops the archive is counted as opened all the same: DnShutdown closes it.
+bool DnCheckInstance()
+{
+    constexpr uint32_t RUNNING_TEXT = 11;
+    char title[64];
+    OsStrToAnsi(title, AppGetProductName(), sizeof title);
+    if (!OsPatchInstallImage())
+        return DnArchiveOpen(false), false;
+    const OsInstance instance = OsSingleInstanceCheck(title);
+    if (instance == OsInstance::ONLY)
+        return DnArchiveOpen(true);
+    if (instance == OsInstance::UNREACHABLE)
+        DnErrorShow(ConstTxtEmbGet(RUNNING_TEXT));
+    return DnArchiveOpen(false), false;
+}
+
+bool DnStart(const MainDownloadOptions& options)
+{
+    if (!s_state.isEnabled)
+        return true;
+    if (options.isOtherCopy)
+        DnArchiveDropNew();
+    FcStart(DnArchiveGet(), options.useFullNames);
+    DnSetMode(DnMode::START);
+    return DnSplashRun(options);
+}
+
+void DnShutdown()
+{
+    DnCloseSplash();
+    FcStop();
+    DnArchiveClose();
+    s_state = {};
+}
+
+// ------------------------------------------------------------------------------------------------ requests
+
+void DnRequestFiles(std::span<const FileId> files, uint32_t flags)
+{
+    if (!ED_CHECK(!(flags & DN_LOW) || (flags & IS_TRACKED && !DnTrackIsMarked())))
+        return;
+    if (s_state.isEnabled && !files.empty())
+    {
+        if (!s_state.joins || flags != s_state.joinedFlags)
+            IssueJoined();
+        if (s_state.joins)
+        {
+            s_state.joined.insert(s_state.joined.end(), files.begin(), files.end());
+            s_state.joinedFlags = flags;
+            return;
+        }
+        Issue({files.begin(), files.end()}, flags);
+    }
+    if (flags & DN_RELEASE_HOLD)
+        DnTrackReleaseHold();
 }
 
 void DnReleaseRequests()
 {
+    IssueJoined();
+    Release(IS_TRACKED);
 }
 
-void DnSetSuspended(bool)
+void DnSetSuspended(bool isSuspended)
 {
+    if (std::exchange(s_state.isSuspended, isSuspended) == isSuspended)
+        return;
+    if (!isSuspended)
+    {
+        for (Request& request : s_state.tracked)
+            request.key = Fetch(request.files, request.flags);
+        return;
+    }
+    std::erase_if(s_state.tracked, [](const Request& request) { return !IsUnderWay(request); });
+    for (Request& request : s_state.tracked)
+        FcReleaseRequest(std::exchange(request.key, NO_KEY));
 }
 
-void DnUpdate()
+bool DnUpdate()
 {
+    IssueJoined();
+    return s_state.isEnabled && FcArchiveProcess();
 }
 
-// Nothing is on its way.
-void DnAddCallback(DnDoneProc done, bool)
+void DnAddCallback(DnDoneProc proc, bool isLast)
 {
-    done();
+    IssueJoined();
+    if (!s_state.isBusy)
+        return proc();
+    std::vector<DnDoneProc>& procs = isLast ? s_state.waitingForLast : s_state.waiting;
+    const auto place = std::ranges::lower_bound(procs, proc, std::less<>());
+    if (place == procs.end() || *place != proc)
+        procs.insert(place, proc);
 }
 
-void DnRemoveCallback(DnDoneProc)
+void DnRemoveCallback(DnDoneProc proc)
 {
+    IssueJoined();
+    for (std::vector<DnDoneProc>* procs : {&s_state.waiting, &s_state.waitingForLast, &s_state.called})
+        std::erase(*procs, proc);
 }
 
 bool DnIsBusy()
 {
-    return {};
+    return s_state.isBusy;
 }
 
 void DnRequestManifest1()
 {
+    Release(DN_SHOWS_PROGRESS);
+    RequestManifest(MANIFEST_GAME, 0);
 }
 
 void DnRequestGameManifests()
 {
+    Release(DN_SHOWS_PROGRESS);
+    RequestManifest(MANIFEST_GAME, DN_SHOWS_PROGRESS);
+    RequestManifest(MANIFEST_LATER, DN_SHOWS_PROGRESS | DN_LOW);
 }
 
-void DnSetMode(DnMode)
+void DnSetMode(DnMode mode)
 {
+    if (!s_state.isEnabled)
+        return;
+    // Maps are expanded while the loading screen shows. In play little is under way at a time, so that the game server is
+    // heard at once.
+    constexpr FcMode MODES[] = {
+        {.threshold = 1},
+        {.threshold = 0, .isThrottled = true},
+        {.threshold = 0, .isThrottled = true},
+        {.threshold = 1},
+        {.threshold = 1, .isThrottled = true, .window = 1},
+    };
+    IssueJoined();
+    s_state.joins = mode != DnMode::START;
+    FcSetMode(MODES[static_cast<size_t>(mode)]);
+    if (mode == DnMode::PREGAME)
+        DnRequestGameManifests();
+    if (mode == DnMode::CREATION)
+        DnRequestManifest1();
 }
+
+// ------------------------------------------------------------------------------------------------ progress
 
 DnProgress DnGetProgressInfo()
 {
-    return {};
+    if (!s_state.isEnabled)
+        return DnTrackProgress(FcState::DONE, {});
+    const Progress progress = Look();
+    const DnProgress result = DnTrackProgress(progress.state, progress.counts);
+    TellWhoWaits(progress);
+    return result;
 }
 
-void DnTrackBegin(bool, bool)
+uint32_t DnPollProgress()
 {
+    if (!s_state.isEnabled)
+        return 0;
+    const Progress progress = Look();
+    const uint32_t bytes = DnTrackBytesSinceStart(progress.state, progress.counts);
+    TellWhoWaits(progress);
+    return bytes;
+}
+
+void DnTrackBegin(bool holds, bool isMarked)
+{
+    IssueJoined();
+    DnTrackStart(holds, isMarked);
 }
 
 void DnTrackEnd()
 {
+    IssueJoined();
+    DnTrackStop();
 }
 
 bool DnIsTrackMarked()
 {
-    return {};
+    return DnTrackIsMarked();
 }

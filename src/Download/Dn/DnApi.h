@@ -1,11 +1,14 @@
 // Files of the game that arrive while it runs: whoever needs some asks here, and is told when everything is there.
 //
-// Files are named by their ids in the archive; what a file depends on comes with it. Game thread only.
+// Files are named by their ids in the archive; what a file depends on comes with it. Game thread only. Without file
+// servers all that the archive holds counts as everything: requests do nothing, and whoever waits is called at once.
 #pragma once
 
 #include "Base/rtl/Ids.h"
 
 #include <span>
+
+// --- Requests ---
 
 enum DnRequestFlags : uint32_t
 {
@@ -19,10 +22,11 @@ enum DnRequestFlags : uint32_t
 };
 void DnRequestFiles(std::span<const FileId> files, uint32_t flags);
 void DnReleaseRequests();
-void DnSetSuspended(bool isSuspended);     // while a cinematic plays
-void DnUpdate();                           // once a frame
+void DnSetSuspended(bool isSuspended);     // while a cinematic plays: nothing that is tracked is fetched
+bool DnUpdate();                           // once a frame; true when a file was completed
 
-// Calls the procedure once when all files that were asked for are there: at once, or later. The last: also what is low.
+// Calls the procedure once when all files that were asked for are there: at once, or from DnGetProgressInfo or
+// DnPollProgress. The last: when nothing at all is left to do.
 using DnDoneProc = void (*)();
 void DnAddCallback(DnDoneProc proc, bool isLast = false);
 void DnRemoveCallback(DnDoneProc proc);
@@ -32,23 +36,41 @@ void DnRequestManifest1();
 void DnRequestGameManifests();
 enum class DnMode : uint32_t     // what the player sees
 {
-    OFF = 0,
+    START = 0,
     PREGAME = 1,
     CREATION = 2,
     LOADING = 3,
-    MAP = 4     // it is being loaded
+    MAP = 4     // it is being loaded, or played on
 };
-void DnSetMode(DnMode mode);     // whether requests of one frame become one
+void DnSetMode(DnMode mode);     // decides what is fetched ahead, and what comes first
 
 // --- Progress ---
 
+enum class DnState : uint32_t
+{
+    CONNECTING = 0,
+    ARRIVING = 2,
+    UNPACKING = 3,
+    LOADING = 4,     // all is there
+    FAILED = 5       // no server, or no room on the disk; it goes on by itself
+};
+
+constexpr uint32_t DN_WHOLE = 4096;
 struct DnProgress
 {
-    uint32_t state = 0;
-    uint32_t itemsDone = 0, items = 0;
-    uint64_t bytesDone = 0, bytes = 0;
+    DnState state = DnState::LOADING;
+    uint32_t percent = 100;
+    uint32_t fraction = DN_WHOLE;     // of DN_WHOLE; it only grows
+    uint32_t bytes = 0;               // since DnTrackBegin
+    uint32_t bytesPerSecond = 0;
+    int32_t filesLeft = -1;     // -1: nobody knows yet
+
+    bool operator==(const DnProgress&) const = default;
 };
 DnProgress DnGetProgressInfo();
+uint32_t DnPollProgress();     // the bytes alone
+
+// Progress counts from here. With a hold it stays at its beginning until somebody asks with DN_RELEASE_HOLD.
 void DnTrackBegin(bool holds, bool isMarked);
 void DnTrackEnd();
 bool DnIsTrackMarked();

@@ -156,6 +156,7 @@ public:
     {
         m_popup = {};
         FrKeyUnbindAny(Frame());
+        BindKeys(FrKeyUnbind);
         FrNotifyParent(Frame(), CtlDropListClosed{});
         PopupCreated();
     }
@@ -236,7 +237,14 @@ private:
     void OpenByUser()
     {
         Open();
+        BindKeys(FrKeyBind);
         FrNotifyParent(Frame(), CtlDropListOpened{});
+    }
+    // While it is open these choose and close, wherever the focus is.
+    void BindKeys(void (*act)(FrameId frame, uint32_t key, uint32_t flags)) const
+    {
+        for (const uint32_t key : {KEY_DOWN, KEY_UP, KEY_ENTER, KEY_PAD_ENTER, KEY_ESCAPE})
+            act(Frame(), key, FR_KEY_PRIORITY);
     }
     void FillPopup();
     Vec2 ToPopup(const FrMouse& mouse) const { return FrMapPoint(Frame(), {mouse.x, mouse.y}, m_popup); }

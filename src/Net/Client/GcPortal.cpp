@@ -12,6 +12,7 @@
 #include "Net/Client/GcEvent.h"
 #include "Net/Client/GcPortalLibrary.h"
 #include "Platform/Exe/ExeLock.h"
+#include "Platform/Os/OsFile.h"
 #include "Platform/Os/OsPath.h"
 #include "Text/Rules/RandomPool.h"
 #include "Win/File.h"
@@ -114,20 +115,16 @@ void DeleteOldCopies(const char16_t* folder)
         PathDeleteFile(file.path);
 }
 
-// Into a file that didn't exist before and that only this user can open.
+// So that nobody else can change it before it is loaded.
 bool WriteCopy(const char16_t* folder, std::span<const uint8_t> bytes)
 {
-    SECURITY_DESCRIPTOR descriptor;
-    InitializeSecurityDescriptor(&descriptor, SECURITY_DESCRIPTOR_REVISION);
-    SetSecurityDescriptorDacl(&descriptor, TRUE, &ACL_OWNER_ONLY, FALSE);
-    const SECURITY_ATTRIBUTES security = {sizeof security, &descriptor, FALSE};
     HANDLE file;
     do
     {
         char16_t name[32];
         StrPrintfW(name, std::size(name), u"%s%08X.dll", COPY_PREFIX, RandomPoolGet32());
         PathJoin(s_state.copy, folder, name, PATH_SIZE);
-        file = CreateFileW(s_state.copy, GENERIC_WRITE, 0, &security, CREATE_NEW, 0, nullptr);
+        file = OsFileCreatePrivate(s_state.copy);
     } while (file == INVALID_HANDLE_VALUE && GetLastError() == ERROR_FILE_EXISTS);
     if (file == INVALID_HANDLE_VALUE)
         return false;

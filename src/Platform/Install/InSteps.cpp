@@ -497,6 +497,7 @@ private:
     {
         Add<SweepStep>(0, WithExtension(m_program, u".dat"));
         Add<SweepStep>(0, WithExtension(m_program, u".tmp"));
+        Add<SweepStep>(0, WithExtension(m_program, u".new"));
         Add<SweepStep>(0, Join(m_folder, u"*.log"));
     }
 

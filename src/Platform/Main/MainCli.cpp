@@ -56,7 +56,6 @@ struct State
 {
     int exitCode = 0;
     bool hasDownloader = false;
-    HArchive archive = nullptr;     // opened here when there is no downloader that does it
     LogReader* log = nullptr;       // keeps the newest lines for crash reports
 };
 constinit State s_state;
@@ -116,32 +115,6 @@ void DiagnoseNetwork()
     ExeGetUserDir(PATH_SIZE, log);
     PathJoin(log, log, u"NetworkDiag.log", PATH_SIZE);
     Call(g_mainServices.diagnoseNetwork, static_cast<const char16_t*>(log));
-}
-
-// The data archive beside the program; it is made when it is missing.
-bool OpenArchive()
-{
-    char16_t path[PATH_SIZE];
-    FileError error = FILE_ERROR_BAD_PATH;
-    if (MainGetArchivePath(path))
-        s_state.archive = FileOpenArchive(path, FILE_ACCESS_READ | FILE_ACCESS_WRITE, &error);
-    if (!s_state.archive)
-    {
-        LogPrint(LOG_FAILURE, "The archive '%S' doesn't open (%u)", path, error);
-        const char16_t* text = error == FILE_ERROR_SHARING  ? u"The game's data is in use. Is it running already?"
-                               : error == FILE_ERROR_DENIED ? u"You may not write to the game's data."
-                                                            : u"The game's data can't be opened.";
-        MessageBoxW(0, text, AppGetProductName(), MB_OK | MB_ICONERROR);
-        s_state.exitCode = 1;
-        return false;
-    }
-    FileSetDefaultArchive(s_state.archive);
-    return true;
-}
-
-bool CheckContent()
-{
-    return g_mainServices.checkContent ? g_mainServices.checkContent() : OpenArchive();
 }
 
 void MainAddAuthServer()
@@ -275,7 +248,7 @@ bool ReadStartRecord(const EvtInfo& info, const void* payload, MainStartRecord& 
 bool StartDownloader()
 {
     const MainDownloadOptions options = {.isOtherCopy = !MainIsInstalledCopy(),
-                                         .isNewImage = ParamGetSwitch(ParamSlot::IMAGE),
+                                         .fetchesAll = ParamGetSwitch(ParamSlot::IMAGE),
                                          .mustUpdate =
                                              ParamGetSwitch(ParamSlot::UPDATE) || ParamGetSwitch(ParamSlot::REPAIR),
                                          .useFullNames = ParamGetSwitch(ParamSlot::FQDN)};
@@ -318,6 +291,7 @@ void MainOnStart(const EvtInfo& info, const void* payload)
     MemWipe(&record, sizeof record);     // it holds the password
     if (!hasInterface)
     {
+        Call(g_mainServices.closeSplash);
         s_state.exitCode = 1;
         return;
     }
@@ -384,8 +358,11 @@ bool MainStartup()
     EvtSetMaxFps(ParamGetInt(ParamSlot::FPS));
     s_state.hasDownloader = true;
     Call(g_mainServices.enableDownloader, !ParamGetSwitch(ParamSlot::NODOWNLOAD));
-    if (!CheckContent())
+    if (!CallOr(true, g_mainServices.checkContent))
+    {
+        s_state.exitCode = 1;
         return false;
+    }
 
     PrInitialize();     // a playback reads them too
     if (HasOption(ParamSlot::PLAYBACK))
@@ -414,7 +391,6 @@ void MainExit()
 {
     if (std::exchange(s_state.hasDownloader, false))
         Call(g_mainServices.stopDownloader);
-    HandleCloseSafe(std::exchange(s_state.archive, nullptr));
     if (s_state.log)
         LogQueueClose(std::exchange(s_state.log, nullptr));
     ReturnToMediaCenter();

@@ -52,8 +52,8 @@ enum class MainSoundDevice : uint32_t
 struct MainDownloadOptions
 {
     bool isOtherCopy;     // not the installed one
-    bool isNewImage;      // started by an update
-    bool mustUpdate;
+    bool fetchesAll;      // all files that there are, and ends
+    bool mustUpdate;      // from the discs, too
     bool useFullNames;
 };
 

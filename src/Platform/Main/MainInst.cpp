@@ -20,6 +20,15 @@ bool HasArchiveBeside()
     return MainGetArchivePath(archive) && PathIsFile(archive);
 }
 
+// A copy that was unpacked or built, not one that a disc starts.
+bool IsUnpackedCopy()
+{
+    char16_t disc[PATH_SIZE];
+    PathGetExeFolder(disc, PATH_SIZE);
+    PathJoin(disc, disc, u"..\\CDROM.ini", PATH_SIZE);
+    return HasArchiveBeside() && !PathIsFile(disc);
+}
+
 bool FollowAnswer(MainInstallAnswer answer, const char16_t* installed, uintptr_t parameter)
 {
     switch (answer)
@@ -64,7 +73,10 @@ bool MainCheckInstall(uintptr_t parameter)
     if (!InVerifyAccess())
         return false;
     if (!installed[0])
+    {
+        s_isInstalledCopy = IsUnpackedCopy();
         return true;
+    }
 
     const bool uninstall = ParamGetSwitch(ParamSlot::UNINSTALL);
     char16_t running[PATH_SIZE];

@@ -4,13 +4,26 @@
 
 namespace
 {
-bool SetAccessList(const char16_t* path, const ACL* list)
+SECURITY_DESCRIPTOR Describe(const ACL* list)
 {
     SECURITY_DESCRIPTOR descriptor;
     InitializeSecurityDescriptor(&descriptor, SECURITY_DESCRIPTOR_REVISION);
     SetSecurityDescriptorDacl(&descriptor, TRUE, list, FALSE);
+    return descriptor;
+}
+
+bool SetAccessList(const char16_t* path, const ACL* list)
+{
+    const SECURITY_DESCRIPTOR descriptor = Describe(list);
     return SetFileSecurityW(path, DACL_SECURITY_INFORMATION, &descriptor);
 }
+}
+
+HANDLE OsFileCreatePrivate(const char16_t* path)
+{
+    const SECURITY_DESCRIPTOR descriptor = Describe(&ACL_OWNER_ONLY);
+    const SECURITY_ATTRIBUTES security = {sizeof security, &descriptor, FALSE};
+    return CreateFileW(path, GENERIC_WRITE, 0, &security, CREATE_NEW, 0, nullptr);
 }
 
 void OsFileGrantEveryone(const char16_t* path)

@@ -1,5 +1,10 @@
 // Who may use a file.
 #pragma once
 
+#include "Win/Types.h"
+
+// Opens a new file for writing that only its owner can open. There must be none of that name.
+HANDLE OsFileCreatePrivate(const char16_t* path);
+
 void OsFileGrantEveryone(const char16_t* path);     // every user of the machine has full access from now on
 bool OsFileAllowRunning(const char16_t* path);      // its owner may change it, everyone may run it

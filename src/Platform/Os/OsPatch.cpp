@@ -57,7 +57,8 @@ bool IsImage(const char16_t* path)
 
 bool WriteWhole(const char16_t* path, std::span<const uint8_t> bytes)
 {
-    const HANDLE file = CreateFileW(path, GENERIC_WRITE, 0, nullptr, CREATE_ALWAYS, 0, nullptr);
+    PathDeleteFile(path);     // what an earlier hand-over left
+    const HANDLE file = OsFileCreatePrivate(path);
     if (file == INVALID_HANDLE_VALUE)
     {
         LogPrint(LOG_FAILURE, "OsPatch: '%S' doesn't open [%u]", path, GetLastError());

@@ -4,6 +4,8 @@
 #include "Ui/Controls/UiCtlBtn.h"
 #include "Ui/Controls/UiSkin.h"
 
+#include <cmath>
+
 namespace
 {
 constexpr uint32_t WHITE = 0xFFFFFFFF, GREY = 0xFFA0A0A0;
@@ -91,7 +93,13 @@ public:
     FrFlow PaintPart(FrPaintMsg& in)
     {
         const FrFlow flow = Paint(in);
-        if (in.part == 0 && FrHasKeyFocus(Frame()))
+        if (in.part != 0)
+            return flow;
+        constexpr float SIDE = 16, RIGHT = 27;
+        const float x = in.rect.x1 - RIGHT, y = std::floor((in.rect.y0 + in.rect.y1 - SIDE) / 2);
+        const uint32_t sign = !FrIsEnabled(Frame()) ? 2 : CtlDropListIsOpen(Frame()) ? 1 : 0;
+        UiArtAdd(Frame(), ART_DROP_LIST_SIGNS, {x, y, x + SIDE, y + SIDE}, in.layer, sign);
+        if (FrHasKeyFocus(Frame()))
             UiArtAdd(Frame(), ART_BAR_CHOSEN, in.rect, in.layer);
         return flow;
     }
@@ -99,7 +107,9 @@ public:
 constexpr FrRow<Choice> CHOICE_ROWS[] = {FrOn<FrPaintMsg, &Choice::PaintPart>};
 
 constexpr UiLook OPEN_LIST_BACK[] = {{0, ART_POPUP}};
-constexpr UiSkin OPEN_LIST = {.margins = Rect{4, 4, 4, 2}, .back = OPEN_LIST_BACK};
+constexpr CtlListLookMsg OPEN_LIST_LOOK = {{&UiCtlScrollProc, {6, 4, 6, 4}, 8, 2}};     // rows are easy to hit
+constexpr UiAnswer OPEN_LIST_ANSWERS[] = {OPEN_LIST_LOOK};
+constexpr UiSkin OPEN_LIST = {.margins = Rect{4, 4, 4, 2}, .back = OPEN_LIST_BACK, .answers = OPEN_LIST_ANSWERS};
 
 // --- Pages ---
 

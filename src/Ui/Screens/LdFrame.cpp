@@ -72,16 +72,6 @@ Owned<HGrMaterial> DrawMap(const LdParam& to)
     return Owned<HGrMaterial>(GrMaterialCreate({&layer, 1}));
 }
 
-// What the downloader does, as the player reads it.
-enum class Download : uint32_t
-{
-    CONNECTING = 0,
-    ARRIVING = 2,
-    UNPACKING = 3,
-    LOADING = 4,
-    FAILED = 5
-};
-
 class LdFrame : public CtlInstance
 {
 public:
@@ -185,7 +175,7 @@ private:
     uint32_t m_mostMissing = 0;
 
     TimeMs m_refreshed = 0;
-    DnProgress m_shown;
+    DnProgress m_shown = {.state = DnState::CONNECTING, .percent = 0};
 };
 
 void LdFrame::Arrange(const FrLayoutMsg& in)
@@ -215,20 +205,22 @@ void LdFrame::ShowServer()
     FrShow(Child(SERVER), true);
 }
 
-CodedText Describe(Download state, const DnProgress& now, uint64_t bytesPerSecond)
+CodedText Describe(const DnProgress& now)
 {
-    constexpr uint64_t KILO = 1024, MEGA = 1024000;
-    const auto rate = static_cast<uint32_t>((bytesPerSecond + KILO / 2) / KILO);
-    switch (state)
+    constexpr uint32_t KILO = 1024, MEGA = 1024000;
+    const uint32_t rate = (now.bytesPerSecond + KILO / 2) / KILO;
+    switch (now.state)
     {
-    case Download::ARRIVING:
-        if (now.bytesDone < MEGA)
-            return {TEXT_DOWNLOADING_KILOBYTES, Num1(static_cast<uint32_t>(now.bytesDone / KILO)), Num2(rate)};
-        return {TEXT_DOWNLOADING_MEGABYTES, Num1(static_cast<uint32_t>(now.bytesDone / MEGA)),
-                Num2(static_cast<uint32_t>(now.bytesDone / (MEGA / 10) % 10)), Num3(rate)};
-    case Download::UNPACKING: return TEXT_UNPACKING;
-    case Download::LOADING: return TEXT_LOADING;
-    case Download::FAILED: return TEXT_LOADING_FAILED;
+    case DnState::ARRIVING:
+        if (now.bytes < MEGA)
+            return {TEXT_DOWNLOADING_KILOBYTES, Num1(now.bytes / KILO), Num2(rate)};
+        return {TEXT_DOWNLOADING_MEGABYTES, Num1(now.bytes / MEGA), Num2(now.bytes / (MEGA / 10) % 10), Num3(rate)};
+    case DnState::UNPACKING:
+        return TEXT_UNPACKING;
+    case DnState::LOADING:
+        return TEXT_LOADING;
+    case DnState::FAILED:
+        return TEXT_LOADING_FAILED;
     default: return TEXT_CONNECTING;
     }
 }
@@ -237,28 +229,24 @@ void LdFrame::ShowProgress()
 {
     constexpr TimeMs REFRESH_MS = 200;
     const TimeMs now = TimeGetMs();
-    const TimeMs since = now - m_refreshed;
-    if (since < REFRESH_MS)
+    if (now - m_refreshed < REFRESH_MS)
         return;
+    m_refreshed = now;
     DnProgress progress = DnGetProgressInfo();
-    auto state = static_cast<Download>(progress.state);
-    uint32_t percent = 0;
-    if (progress.bytes)
-        percent = static_cast<uint32_t>(std::min(progress.bytesDone, progress.bytes) * 100 / progress.bytes);
-    else if (MsCliIsGameConnected())
+    const bool isThere = progress.state == DnState::LOADING || progress.state == DnState::CONNECTING;
+    if (isThere && !DnIsBusy())
     {
         // Nothing has to arrive from afar: the bar tells how much of the world is there.
-        state = Download::LOADING;
         m_mostMissing = std::max({m_mostMissing, ModelCountArriving(), 1u});
-        percent = m_isClosing ? 100 - 100 * ModelCountArriving() / m_mostMissing : 0;
+        progress = {.state = MsCliIsGameConnected() ? DnState::LOADING : DnState::CONNECTING,
+                    .percent = m_isClosing ? 100 - 100 * ModelCountArriving() / m_mostMissing : 0};
     }
-    const uint64_t gained = progress.bytesDone > m_shown.bytesDone ? progress.bytesDone - m_shown.bytesDone : 0;
-    CtlProgressSet(Child(BAR), percent, 100);
-    CtlTextSetText(Child(STATE), Describe(state, progress, gained * 1000 / since));
-    const uint32_t left = progress.items - std::min(progress.itemsDone, progress.items);
+    if (std::exchange(m_shown, progress) == progress)
+        return;
+    CtlProgressSet(Child(BAR), progress.percent, 100);
+    CtlTextSetText(Child(STATE), Describe(progress));
+    const auto left = static_cast<uint32_t>(std::max(progress.filesLeft, 0));
     CtlTextSetText(Child(LEFT), left ? CodedText{TEXT_FILES_LEFT, Num1(left)} : CodedText{TEXT_EMPTY});
-    m_refreshed = now;
-    m_shown = progress;
 }
 
 // People and things would appear one after the other, so it waits for them; but not for ever, since some may never come.

@@ -369,7 +369,7 @@ private:
     UiTravel m_travel;                 // the last one, to try it again
     CharSummary m_character{};         // as the log-in server knows it
 
-    DnMode m_downloads = DnMode::OFF;     // to be
+    DnMode m_downloads = DnMode::START;     // to be
     uint32_t m_ticks = 0;                 // since that is wanted
 };
 

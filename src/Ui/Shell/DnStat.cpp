@@ -49,7 +49,7 @@ public:
     {
         FrSetMouseMask(Frame(), FR_MOUSE_HOVER, FR_MOUSE_DROP | FR_MOUSE_WHEEL);
         FrTipSetPlacement(Frame(), FR_TIP_BOTTOM | FR_TIP_LEFT, FR_TIP_RIGHT | FR_TIP_TOP);
-        m_bytes = DnGetProgressInfo().bytesDone;
+        m_bytes = DnPollProgress();
         FrTimerSet(Frame(), 0, 1);
         WriteTip();
     }
@@ -81,7 +81,7 @@ private:
 
     uint32_t m_ping = 0, m_average = 0;
     Link m_link = Link::NONE;
-    uint64_t m_bytes = 0;
+    uint32_t m_bytes = 0;
     float m_sinceChange = std::numeric_limits<float>::infinity();
     bool m_isSignShown = false;
 };
@@ -97,7 +97,7 @@ void Stat::Follow(const FrTickMsg& in)
         if (!s_isTracking)
             m_sinceChange = 0;
         Track(true);
-        const uint64_t bytes = DnGetProgressInfo().bytesDone;
+        const uint32_t bytes = DnPollProgress();
         hasChanged = std::exchange(m_bytes, bytes) != bytes;
         isShown = hasChanged || m_sinceChange <= STAYS_SECONDS || DnIsBusy();
     }
@@ -134,11 +134,10 @@ void Stat::WriteTip()
     }
     if (m_bytes)
     {
-        constexpr uint64_t KILOBYTE = 1024, MEGABYTE = 1000 * KILOBYTE;
-        const auto count = [&](uint64_t unit) { return static_cast<uint32_t>(m_bytes / unit); };
+        constexpr uint32_t KILOBYTE = 1024, MEGABYTE = 1000 * KILOBYTE;
         tip = m_bytes < MEGABYTE
-                  ? join(tip, {TEXT_KILOBYTES_LOADED, Num1(count(KILOBYTE))})
-                  : join(tip, {TEXT_MEGABYTES_LOADED, Num1(count(MEGABYTE)), Num2(count(MEGABYTE / 10) % 10)});
+                  ? join(tip, {TEXT_KILOBYTES_LOADED, Num1(m_bytes / KILOBYTE)})
+                  : join(tip, {TEXT_MEGABYTES_LOADED, Num1(m_bytes / MEGABYTE), Num2(m_bytes / (MEGABYTE / 10) % 10)});
     }
     UiTipSetText(Frame(), tip);
 }

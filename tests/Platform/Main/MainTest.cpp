@@ -156,7 +156,7 @@ TEST_F(Client, EndsWhenAPartOfItCantStart)
         std::string calls;
         int exitCode = 0;
     } cases[] = {
-        {"content", [] { g_mainServices.checkContent = [] { return false; }; }, "enable -download "},
+        {"content", [] { g_mainServices.checkContent = [] { return false; }; }, "enable -download ", 1},
         {"downloader", [] { g_mainServices.startDownloader = [](const MainDownloadOptions&) { return false; }; },
          "enable check " + STOPPED + "-download "},
         {"interface",
@@ -168,9 +168,9 @@ TEST_F(Client, EndsWhenAPartOfItCantStart)
                  return false;
              };
          },
-         "enable check download composites connections " + STOPPED + "-download ", 1},
+         "enable check download composites connections splash " + STOPPED + "-download ", 1},
         {"no interface", [] { g_mainServices.startInterface = nullptr; },
-         "enable check download composites connections " + STOPPED + "-download ", 1},
+         "enable check download composites connections splash " + STOPPED + "-download ", 1},
     };
     for (const auto& c : cases)
         for (int i = 0; i < TIMES; ++i)

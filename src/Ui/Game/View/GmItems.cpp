@@ -48,6 +48,8 @@ class GmItems : public CtlInstance
 public:
     void Create()
     {
+        CtlBtnSetText(Child(uint32_t(GmChild::TRADE_BUTTON)), TEXT_TRADE);
+        UpdateTradeButton();
         if (ItCliOwnBagGetItemCount(INV_BAG_AUXILIARY))
             GmWindowOpen(GmWindow::INVENTORY_AUXILIARY);
     }

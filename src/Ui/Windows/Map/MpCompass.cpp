@@ -122,6 +122,12 @@ public:
             FrCreate(Frame(), {.id = FLAGS + flag, .proc = &FLAG_BUTTON, .parameter = flag, .name = FLAG_NAMES[flag]});
         FrFormApply(Frame(), u"Compass");
     }
+    void Build(const FrBuildMsg& in)
+    {
+        constexpr float FLAGS_HEIGHT = 28;     // below the map
+        if (in.Has(0))
+            UiArtAdd(Frame(), ART_PANEL_POPUP, {in.rect.x0, in.rect.y0 + FLAGS_HEIGHT, in.rect.x1, in.rect.y1}, 0);
+    }
     void Refresh() override
     {
         for (uint32_t flag = 0; flag < MP_FLAGS; ++flag)
@@ -144,6 +150,7 @@ public:
 };
 constexpr FrRow<Compass> ROWS[] = {
     FrOn<FrCreateMsg, &Compass::Create>,
+    FrOn<FrBuildMsg, &Compass::Build>,
     FrOn<MpCompassFlagMsg, &Compass::TakeFlag>,
     FrOn<MpCompassFlagsBackMsg, &Compass::TakeFlagsBack>,
     // flags, and those whom they send; during a scene none are seen

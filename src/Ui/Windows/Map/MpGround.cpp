@@ -1,5 +1,6 @@
 #include "Ui/Windows/Map/MpGround.h"
 
+#include "Base/rtl/Color.h"
 #include "Client/Character/ChCli.h"
 #include "Engine/Map/Map.h"
 #include "Engine/Path/PathApi.h"
@@ -7,63 +8,168 @@
 
 #include <algorithm>
 #include <bit>
-#include <vector>
+#include <cmath>
+#include <limits>
 
 namespace
 {
 constexpr uint32_t MOST_SIDE = 1024, LEAST_SIDE = 4;
-constexpr uint32_t OPEN = 0xF0CDB98C, SHORE = 0xF0806A4C, BLOCKED = 0x00806A4C, UNSEEN = 0xF00B0E12;
+constexpr float UNIT = 18;     // of a pixel's side, unless the map is too large for that
+constexpr uint32_t SAND = 0xFFC9B686, ROCK = 0xFF948B7C, GRASS = 0xFF8C9E58, WATER = 0xFF4F8190, UNSEEN = 0xFF0B0E12;
 
-bool IsSeen(const CharCliExploreMap& seen, float x, float y)
+Vec3 ColorOf(uint32_t argb)
 {
-    const auto column = static_cast<size_t>(x * static_cast<float>(seen.columns)),
-               row = static_cast<size_t>(y * static_cast<float>(seen.rows));
-    const size_t cell = row * seen.columns + column;
-    return cell / 32 >= seen.words.Count() || seen.words[cell / 32] >> cell % 32 & 1;
+    const auto [red, green, blue, alpha] = ColorFromArgb(argb);
+    return {red, green, blue};
+}
+uint32_t PixelOf(const Vec3& color)
+{
+    const auto channel = [](float value) { return static_cast<uint32_t>(std::clamp(value, 0.0f, 1.0f) * 255 + 0.5f); };
+    return 0xFF000000 | channel(color.x) << 16 | channel(color.y) << 8 | channel(color.z);
+}
+Vec3 Mix(const Vec3& a, const Vec3& b, float part)
+{
+    return a + (b - a) * part;
+}
+
+// What a grid has between the middles of its cells. Beyond its edges it goes on as there.
+template <typename Get>
+auto Between(float column, float row, uint32_t columns, uint32_t rows, const Get& get)
+{
+    const float x = std::clamp(column, 0.0f, static_cast<float>(columns - 1)),
+                y = std::clamp(row, 0.0f, static_cast<float>(rows - 1));
+    const auto left = static_cast<uint32_t>(x), top = static_cast<uint32_t>(y);
+    const uint32_t right = std::min(left + 1, columns - 1), bottom = std::min(top + 1, rows - 1);
+    const float across = x - static_cast<float>(left), down = y - static_cast<float>(top);
+    return (get(left, top) * (1 - across) + get(right, top) * across) * (1 - down) +
+           (get(left, bottom) * (1 - across) + get(right, bottom) * across) * down;
+}
+
+// The colours of the land, lit from the west.
+class Land
+{
+public:
+    Vec3 Look(const Vec2& at) const     // from the map's upper left corner
+    {
+        constexpr float SHALLOW = 6, DEEP = 160, STEP = 48, STRENGTH = 0.8f, BLOCKED = 0.74f;
+        const float depth = Depth(at);
+        const float isBlocked = m_walk.columns && m_walk.rows ? Blocked(at) : 0;
+        if (depth > SHALLOW)
+            return ColorOf(WATER) * (1.12f - 0.35f * std::min(depth / DEEP, 1.0f));
+        const float rise = (Depth({at.x - STEP, at.y}) - Depth({at.x + STEP, at.y})) / (2 * STEP);
+        const float light = std::clamp(1 + STRENGTH * rise, 0.62f, 1.25f);
+        return Surface(at) * light * (1 + (BLOCKED - 1) * isBlocked);
+    }
+
+private:
+    static constexpr PartitionRange ALL = {0, 0, std::numeric_limits<int32_t>::max(),
+                                           std::numeric_limits<int32_t>::max()};
+
+    // Below the water's surface.
+    float Depth(const Vec2& at) const
+    {
+        if (m_heights.IsEmpty())
+            return 0;
+        return Between(at.x / m_cell.x, at.y / m_cell.y, m_heights.Columns(), m_heights.Rows(),
+                       [this](uint32_t column, uint32_t row) { return m_heights.At(column, row); }) -
+               m_water;
+    }
+    Vec3 Surface(const Vec2& at) const
+    {
+        constexpr uint32_t STONE = 12, GROWN = 16;     // as sounds know them
+        if (m_textures.IsEmpty())
+            return ColorOf(SAND);
+        return Between(at.x / m_cell.x, at.y / m_cell.y, m_textures.Columns(), m_textures.Rows(),
+                       [this](uint32_t column, uint32_t row)
+                       {
+                           const size_t texture = m_textures.At(column, row);
+                           const uint32_t kind = texture < m_surfaces.size() ? m_surfaces[texture] : 0;
+                           return ColorOf(kind == GROWN ? GRASS : kind == STONE ? ROCK : SAND);
+                       });
+    }
+    float Blocked(const Vec2& at) const
+    {
+        const Vec2 cell = {m_size.x / static_cast<float>(m_walk.columns), m_size.y / static_cast<float>(m_walk.rows)};
+        return Between(at.x / cell.x - 0.5f, at.y / cell.y - 0.5f, m_walk.columns, m_walk.rows,
+                       [this](uint32_t column, uint32_t row)
+                       { return m_walk.cells[size_t(row) * m_walk.columns + column] ? 1.0f : 0.0f; });
+    }
+
+    Vec2 m_cell = MapGetCellSize(MapCellLevel::CELL);
+    Vec2 m_size = {MapGetRect().x1 - MapGetRect().x0, MapGetRect().y1 - MapGetRect().y0};
+    MsGridView<float> m_heights = MapGetHeights(ALL);
+    MsGridView<uint8_t> m_textures = MapGetCellTextures(ALL);
+    std::span<const uint8_t> m_surfaces = MapGetSevenBitList();
+    PathWalkGrid m_walk = MapGetWalkGrid();
+    float m_water = MapGetWaterLevel();
+};
+
+// From 0 to 1, so that what is known has no corners.
+float SeenAt(const CharCliExploreMap& map, float x, float y)
+{
+    return Between(x * static_cast<float>(map.columns) - 0.5f, y * static_cast<float>(map.rows) - 0.5f, map.columns,
+                   map.rows,
+                   [&map](uint32_t column, uint32_t row)
+                   {
+                       const size_t cell = size_t(row) * map.columns + column;
+                       return cell / 32 >= map.words.Count() || map.words[cell / 32] >> cell % 32 & 1 ? 1.0f : 0.0f;
+                   });
 }
 }
 
 Rect MpGround::Find(const Rect& world) const
 {
-    const Vec2 size = {map.x1 - map.x0, map.y1 - map.y0};
-    return {(world.x0 - map.x0) / size.x * part.x, (map.y1 - world.y1) / size.y * part.y,
-            (world.x1 - map.x0) / size.x * part.x, (map.y1 - world.y0) / size.y * part.y};
+    const Vec2 size = {m_map.x1 - m_map.x0, m_map.y1 - m_map.y0};
+    return {(world.x0 - m_map.x0) / size.x * m_part.x, (m_map.y1 - world.y1) / size.y * m_part.y,
+            (world.x1 - m_map.x0) / size.x * m_part.x, (m_map.y1 - world.y0) / size.y * m_part.y};
 }
 
-MpGround MpGroundDraw(bool hidesUnseen)
+void MpGround::Draw()
 {
-    const PathWalkGrid grid = MapGetWalkGrid();
-    if (grid.columns == 0 || grid.rows == 0)
+    m_pixels.clear();
+    m_map = MapGetRect();
+    const Vec2 size = {m_map.x1 - m_map.x0, m_map.y1 - m_map.y0};
+    if (size.x <= 0 || size.y <= 0)
+        return;
+    const float unit = std::max(UNIT, std::max(size.x, size.y) / MOST_SIDE);
+    const auto pixels = [unit](float length) { return std::max(static_cast<uint32_t>(length / unit), 1u); };
+    const uint32_t columns = pixels(size.x), rows = pixels(size.y);
+    m_size = {std::bit_ceil(std::max(columns, LEAST_SIDE)), std::bit_ceil(std::max(rows, LEAST_SIDE))};
+    m_part = {static_cast<float>(columns) / static_cast<float>(m_size.width),
+              static_cast<float>(rows) / static_cast<float>(m_size.height)};
+
+    // What lies beyond the map repeats its edge, which else would shine in.
+    const Land land;
+    m_pixels.resize(size_t(m_size.width) * m_size.height);
+    for (uint32_t row = 0; row < m_size.height; ++row)
+        for (uint32_t column = 0; column < m_size.width; ++column)
+            m_pixels[size_t(row) * m_size.width + column] =
+                column < columns && row < rows
+                    ? PixelOf(land.Look({(static_cast<float>(column) + 0.5f) * size.x / static_cast<float>(columns),
+                                         (static_cast<float>(row) + 0.5f) * size.y / static_cast<float>(rows)}))
+                    : m_pixels[size_t(std::min(row, rows - 1)) * m_size.width + std::min(column, columns - 1)];
+}
+
+HGrTexture MpGround::Show(bool hidesUnseen)
+{
+    if (m_pixels.empty())
         return {};
-    // Large maps leave out cells.
-    const uint32_t step = (std::max(grid.columns, grid.rows) + MOST_SIDE - 1) / MOST_SIDE;
-    const uint32_t columns = (grid.columns + step - 1) / step, rows = (grid.rows + step - 1) / step;
-    const ImgSize size = {std::bit_ceil(std::max(columns, LEAST_SIDE)), std::bit_ceil(std::max(rows, LEAST_SIDE))};
-
     const CharCliExploreMap& seen = CharCliExploreMapGet();
-    const bool hides = hidesUnseen && !seen.words.IsEmpty();
-    const auto isOpen = [&](uint32_t column, uint32_t row)
-    { return column < grid.columns && row < grid.rows && !grid.cells[size_t(row) * grid.columns + column]; };
-    const auto colorOf = [&](uint32_t column, uint32_t row)
+    std::vector<uint32_t> pixels = m_pixels;
+    if (hidesUnseen && !seen.words.IsEmpty() && seen.columns && seen.rows)
     {
-        if (hides && !IsSeen(seen, (static_cast<float>(column) + 0.5f) / static_cast<float>(grid.columns),
-                             (static_cast<float>(row) + 0.5f) / static_cast<float>(grid.rows)))
-            return UNSEEN;
-        if (!isOpen(column, row))
-            return BLOCKED;
-        const bool isInside = isOpen(column - step, row) && isOpen(column + step, row) && isOpen(column, row - step) &&
-                              isOpen(column, row + step);
-        return isInside ? OPEN : SHORE;
-    };
-
-    std::vector<uint32_t> pixels(size_t(size.width) * size.height, BLOCKED);
-    for (uint32_t row = 0; row < rows; ++row)
-        for (uint32_t column = 0; column < columns; ++column)
-            pixels[size_t(row) * size.width + column] = colorOf(column * step, row * step);
+        constexpr float DARK = 0.78f;     // one makes out where land and water are
+        const Vec2 known = {m_part.x * static_cast<float>(m_size.width), m_part.y * static_cast<float>(m_size.height)};
+        for (size_t i = 0; i < pixels.size(); ++i)
+        {
+            const auto column = static_cast<float>(i % m_size.width) + 0.5f,
+                       row = static_cast<float>(i / m_size.width) + 0.5f;
+            if (const float isSeen = SeenAt(seen, column / known.x, row / known.y); isSeen < 1)
+                pixels[i] = PixelOf(Mix(ColorOf(pixels[i]), ColorOf(UNSEEN), DARK * (1 - isSeen)));
+        }
+    }
     auto* level = reinterpret_cast<uint8_t*>(pixels.data());
-    const Vec2 part = {static_cast<float>(grid.columns) / static_cast<float>(step * size.width),
-                       static_cast<float>(grid.rows) / static_cast<float>(step * size.height)};
-    return {Owned<HGrTexture>(GrTextureCreate({&level, nullptr, IMG_ARGB_8888, size, 1, nullptr},
-                                              GR_TEX_ONE_LEVEL | GR_TEX_FULL_DETAIL)),
-            MapGetRect(), part};
+    m_texture.reset(
+        GrTextureCreate({&level, nullptr, IMG_ARGB_8888, m_size, 1, nullptr}, GR_TEX_ONE_LEVEL | GR_TEX_FULL_DETAIL));
+    return m_texture.get();
 }

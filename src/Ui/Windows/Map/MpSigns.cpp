@@ -21,10 +21,10 @@ constexpr size_t MOST = 8192;     // quads, as indices have 16 bits
 Rect PartOf(MpSign sign)
 {
     constexpr uint32_t COLUMNS = ART_MAP_SIGNS.size.width / ART_MAP_SIGNS.cell.width;
-    constexpr float SIDE = 1.0f / COLUMNS, MIDDLE = SIDE / 4;     // of a plain one, whose neighbours shine in
+    constexpr float SIDE = 1.0f / COLUMNS, MIDDLE = SIDE / 4;     // neighbours shine into what is small or plain
     const auto cell = static_cast<uint32_t>(sign);
     const float x = static_cast<float>(cell % COLUMNS) * SIDE, y = static_cast<float>(cell / COLUMNS) * SIDE;
-    const float inset = sign == MpSign::PLAIN ? MIDDLE : 0;
+    const float inset = sign == MpSign::PLAIN || sign == MpSign::COLORED ? MIDDLE : 0;
     return {x + inset, y + inset, x + SIDE - inset, y + SIDE - inset};
 }
 }

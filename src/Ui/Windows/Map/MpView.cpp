@@ -67,7 +67,7 @@ Vec2 MpScaleToEdge(const MpScale& scale, Vec2 screen, float margin)
 
 namespace
 {
-constexpr float RANGE = 5000;     // that is seen around the player
+constexpr float RANGE = 2600;     // that is seen around the player
 constexpr float DRAWN_SECONDS = 5;
 constexpr float STEP = 16;     // between the points that the server passes on
 constexpr size_t MOST_DRAWN = 2000;
@@ -174,6 +174,7 @@ private:
 void View::Create()
 {
     FrSetMouseMask(Frame(), FR_MOUSE_LEFT | FR_MOUSE_HOVER | FR_MOUSE_DROP | (IsWhole() ? FR_MOUSE_WHEEL : 0u));
+    m_ground.Draw();
     DrawGround();
     if (IsWhole())
         for (const CharCliMarker& marker : CharCliMarkerEnum())
@@ -183,9 +184,8 @@ void View::Create()
 void View::DrawGround()
 {
     m_isGroundOld = false;
-    m_ground = MpGroundDraw(IsWhole());
-    if (m_ground.texture)
-        m_groundQuad.SetTexture(m_ground.texture.get());
+    if (const HGrTexture ground = m_ground.Show(IsWhole()))
+        m_groundQuad.SetTexture(ground);
     FrInvalidate(Frame());
 }
 
@@ -260,10 +260,10 @@ void View::Aim()
 
 void View::AddGround()
 {
-    const Rect& map = m_ground.map;
+    const Rect& map = m_ground.Map();
     const Rect seen = {std::max(map.x0, m_scale.world.x0), std::max(map.y0, m_scale.world.y0),
                        std::min(map.x1, m_scale.world.x1), std::min(map.y1, m_scale.world.y1)};
-    if (!m_ground.texture || seen.x0 >= seen.x1 || seen.y0 >= seen.y1)
+    if (seen.x0 >= seen.x1 || seen.y0 >= seen.y1)
         return;
     const Vec2 low = m_scale.ToScreen({seen.x0, seen.y0}), high = m_scale.ToScreen({seen.x1, seen.y1});
     m_groundQuad.Add({low.x, low.y, high.x, high.y}, m_ground.Find(seen));
@@ -303,7 +303,7 @@ void View::AddLines()
 void View::AddPeople()
 {
     constexpr uint32_t EVERYBODY = 0xDB;
-    constexpr float USUAL = 12, PARTY = 18;
+    constexpr float USUAL = 8, PARTY = 11;
     m_people.clear();
     for (const AgentId agent : AvQueryRect(m_scale.world, EVERYBODY))
     {

@@ -243,7 +243,10 @@ void World::Aim(Vec2 middle)
     const MpScale all = MpScaleFit(Seen(), m_scale.screen);
     const Vec2 half = Vec2{all.world.x1 - all.world.x0, all.world.y1 - all.world.y0} / (2 * zoom);
     const Rect seen = Seen();
-    middle = {std::clamp(middle.x, seen.x0, seen.x1), std::clamp(middle.y, seen.y0, seen.y1)};
+    // The map fills the screen as far as it reaches.
+    const auto keep = [](float value, float low, float high, float half)
+    { return high - low > 2 * half ? std::clamp(value, low + half, high - half) : (low + high) / 2; };
+    middle = {keep(middle.x, seen.x0, seen.x1, half.x), keep(middle.y, seen.y0, seen.y1, half.y)};
     m_scale.world = {middle.x - half.x, middle.y - half.y, middle.x + half.x, middle.y + half.y};
     MovePlaces();
 }
@@ -274,7 +277,7 @@ void World::MovePlaces()
 
 void World::Build(const FrBuildMsg& in)
 {
-    constexpr uint32_t BACK = 0xFF3B3226, INK = 0xFFFFF5DF;
+    constexpr uint32_t BACK = 0xFF447786, INK = 0xFFFFF5DF;     // the sea's
     if (in.Has(0))
         FrContentAddModel(Frame(), FrModelColorMaterial(BACK), in.rect, 0);
     if (in.Has(1))

@@ -1,0 +1,282 @@
+#include "Download/Dn/DnArchive.h"
+
+#include "Base/Error/Check.h"
+#include "Base/rtl/Log.h"
+#include "Base/rtl/Path.h"
+#include "Base/rtl/Profile.h"
+#include "Download/Alert/Alert.h"
+#include "Download/Dn/DnWindow.h"
+#include "Platform/Exe/ExeFile.h"
+#include "Platform/Exe/ExeThread.h"
+#include "Platform/Exe/ExeTime.h"
+#include "Platform/Install/InInstall.h"
+#include "Platform/Main/MainInst.h"
+#include "Platform/Os/OsFile.h"
+#include "Platform/Os/OsPath.h"
+#include "Win/Window.h"
+
+#include <memory>
+#include <optional>
+
+namespace
+{
+struct State
+{
+    HArchive archive = nullptr;
+    uint32_t opens = 0;
+    bool isNew = false;
+    bool dropsNew = false;
+    std::unique_ptr<DnWindow> repair;
+};
+State s_state;
+
+constexpr uint32_t REPAIR_BAR = 1;
+
+void ShowRepair(uint32_t done, uint32_t total)
+{
+    constexpr uint32_t REPAIRING_TEXT = 7;
+    if (WinIsUnattended())
+        return;
+    if (!s_state.repair && done != total)
+    {
+        s_state.repair = std::make_unique<DnWindow>();
+        s_state.repair->ShowPage(
+            {DnStatusText(0, DN_STATUS, ConstTxtEmbGet(REPAIRING_TEXT)), DlgBar(REPAIR_BAR, DN_BAR, DN_BAR_COLOR)});
+    }
+    if (!s_state.repair)
+        return;
+    const uint64_t share = total ? uint64_t{done} * DLG_BAR_FULL / total : DLG_BAR_FULL;
+    DlgSetControlValue(*s_state.repair, REPAIR_BAR, static_cast<uint32_t>(share));
+    s_state.repair->Pump();
+    if (done == total)
+        s_state.repair.reset();
+}
+
+// Another process may still be closing it.
+HArchive OpenPatiently(const char16_t* path)
+{
+    constexpr int ATTEMPTS = 10;
+    constexpr uint32_t PAUSE_MS = 500;
+    FileError error = FILE_ERROR_NONE;
+    for (int attempt = 0; attempt < ATTEMPTS; ++attempt)
+    {
+        if (HArchive archive = FileOpenArchive(path, FILE_ACCESS_READ | FILE_ACCESS_WRITE, &error, ShowRepair))
+            return archive;
+        ExeSleep(PAUSE_MS);
+    }
+    LogPrint(LOG_FAILURE, "The archive '%S' doesn't open (%u)", path, error);
+    return nullptr;
+}
+
+// ------------------------------------------------------------------------------------------------ discs
+
+struct Disc
+{
+    uint32_t number, count, chapter;
+    uint64_t bytes, allBytes;
+};
+
+class DiscCopy
+{
+public:
+    explicit DiscCopy(const char16_t* folder) : m_folder(folder)
+    {
+        if (WinIsUnattended())
+            return;
+        m_window = std::make_unique<Window>();
+        ShowProgress();
+    }
+
+    bool Run()
+    {
+        for (uint32_t number = 1; !m_isCancelled; ++number)
+        {
+            const std::optional<Disc> disc = WaitForDisc(number);
+            if (!disc || !CopyDisc(*disc))
+                return false;
+            if (number >= m_set->count)
+            {
+                InSetChapter(m_set->chapter);
+                return true;
+            }
+            m_copied += disc->bytes;
+        }
+        return false;
+    }
+
+private:
+    static constexpr uint32_t CONTINUE = 1, BAR = 2;
+
+    struct Window : DnWindow
+    {
+        void OnCommand(uint32_t id) override { isDone |= id == CONTINUE; }
+        void OnDeviceArrival() override { isDone = true; }
+    };
+
+    void ShowProgress()
+    {
+        constexpr uint32_t INSTALLING_TEXT = 24, SCANNER_TEXT = 26;
+        m_window->ShowPage({DnStatusText(0, DN_STATUS, ConstTxtEmbGet(INSTALLING_TEXT)),
+                            DlgPercentBar(BAR, DN_BAR, DN_BAR_COLOR, DN_TEXT_COLOR),
+                            DlgText(0, DN_BELOW_BAR, DN_HINT_COLOR, DLG_TEXT_MIDDLE, ConstTxtEmbGet(SCANNER_TEXT))});
+        DlgSetControlValue(*m_window, BAR, m_percent);
+    }
+
+    // False when the player would rather not.
+    bool AskForDisc(uint32_t number)
+    {
+        constexpr uint32_t INSERT_TEXT = 25, OK_TEXT = 13;
+        const std::string text = DnFormat(INSERT_TEXT, number);
+        if (DlgPrintUnattended(text.c_str()))
+            return false;
+        m_window->ShowPage(
+            {DnPageText(text.c_str()), DlgButton(CONTINUE, DN_BUTTON, DLG_FACE, ConstTxtEmbGet(OK_TEXT))});
+        m_window->isDone = false;
+        if (!DlgRun(*m_window))
+            return false;
+        ShowProgress();
+        return true;
+    }
+
+    std::optional<Disc> ReadDescription() const
+    {
+        char16_t path[PATH_SIZE];
+        PathJoin(path, m_folder, u"..\\CDROM.ini", PATH_SIZE);
+        const Owned<HProfile> profile(ProfileCreate());
+        if (!ProfileLoad(profile.get(), path))
+            return std::nullopt;
+        const auto value = [&](const char16_t* key, uint32_t index, uint32_t fallback)
+        { return ProfileGetUnsigned(profile.get(), u"CDROM", key, fallback, index); };
+        return Disc{value(u"Disc", 0, 1), value(u"Disc", 1, 1), value(u"Chapter", 0, 0), value(u"Bytes", 0, 1),
+                    value(u"Bytes", 1, 1)};
+    }
+
+    Owned<HArchive> OpenDisc(uint32_t number) const
+    {
+        char16_t name[PATH_SIZE], path[PATH_SIZE];
+        if (number == 1)
+            StrPrintfW(name, PATH_SIZE, u"%s.dat", AppGetShortName());
+        else
+            StrPrintfW(name, PATH_SIZE, u"%s%u.dat", AppGetShortName(), number);
+        PathJoin(path, m_folder, name, PATH_SIZE);
+        return Owned<HArchive>(FileOpenArchive(path, FILE_ACCESS_READ));
+    }
+
+    // The first disc tells what belongs to its set.
+    std::optional<Disc> WaitForDisc(uint32_t number)
+    {
+        for (;;)
+        {
+            const std::optional<Disc> disc = ReadDescription();
+            if (disc && disc->number == number && (!m_set || disc->chapter == m_set->chapter))
+            {
+                m_archive = OpenDisc(number);
+                if (m_archive)
+                {
+                    m_set = m_set ? m_set : disc;
+                    return disc;
+                }
+            }
+            if (!AskForDisc(number))
+                return std::nullopt;
+        }
+    }
+
+    bool CopyDisc(const Disc& disc)
+    {
+        m_disc = disc.bytes;
+        std::vector<StreamListRecord> list;
+        ExeFileListArchive(FileGetBackend(m_archive.get()), list);
+        const auto report = [](void* copy, uint64_t done, uint64_t all)
+        { return static_cast<DiscCopy*>(copy)->OnProgress(done, all); };
+        ExeFileImportArchive(FileGetBackend(m_archive.get()), FileGetBackend(s_state.archive), list, report, this,
+                             &m_isCancelled);
+        m_archive.reset();
+        return !m_isCancelled;
+    }
+
+    bool OnProgress(uint64_t done, uint64_t all)
+    {
+        constexpr TimeMs UPDATE_MS = 500;
+        const TimeMs now = ExeTimeGetMs();
+        if (!m_window)
+            return true;
+        if (now - m_updated >= UPDATE_MS)
+        {
+            m_updated = now;
+            const double part = all ? static_cast<double>(done) / static_cast<double>(all) : 1;
+            const double bytes = part * static_cast<double>(m_disc) + static_cast<double>(m_copied);
+            m_percent = static_cast<uint32_t>(
+                std::min(bytes * 100 / static_cast<double>(std::max<uint64_t>(m_set->allBytes, 1)), 100.0));
+            DlgSetControlValue(*m_window, BAR, m_percent);
+        }
+        return m_window->Pump();
+    }
+
+    const char16_t* const m_folder;
+    std::unique_ptr<Window> m_window;     // null where nobody would see it
+    std::optional<Disc> m_set;            // as the first disc describes it
+    Owned<HArchive> m_archive;
+    uint64_t m_copied = 0;     // from earlier discs
+    uint64_t m_disc = 0;
+    uint32_t m_percent = 0;
+    TimeMs m_updated = 0;
+    bool m_isCancelled = false;
+};
+}     // namespace
+
+bool DnArchiveOpen(bool really)
+{
+    constexpr uint32_t NO_ARCHIVE_TEXT = 10;
+    ++s_state.opens;
+    if (s_state.archive || !really)
+        return true;
+    char16_t path[PATH_SIZE] = u"";
+    if (MainGetArchivePath(path))
+    {
+        s_state.isNew = !PathIsFile(path);
+        s_state.archive = OpenPatiently(path);
+    }
+    if (!s_state.archive)
+    {
+        DnErrorShow(DnFormat(NO_ARCHIVE_TEXT, static_cast<const char16_t*>(path)).c_str());
+        return false;
+    }
+    OsFileGrantEveryone(path);
+    FileSetDefaultArchive(s_state.archive);
+    return true;
+}
+
+void DnArchiveClose()
+{
+    if (!ED_CHECK(s_state.opens > 0) || --s_state.opens > 0 || !s_state.archive)
+        return;
+    DnArchiveSetWriteThrough(true);
+    HandleClose(std::exchange(s_state.archive, nullptr));
+    char16_t path[PATH_SIZE];
+    if (s_state.isNew && s_state.dropsNew && MainGetArchivePath(path))
+        FileDelete(path);
+    s_state = {};
+}
+
+void DnArchiveDropNew()
+{
+    s_state.dropsNew = true;
+}
+
+HArchive DnArchiveGet()
+{
+    return s_state.archive;
+}
+
+void DnArchiveSetWriteThrough(bool on)
+{
+    FileArchiveSetWriteThrough(nullptr, on);
+}
+
+bool DnArchiveCopyFromDisc()
+{
+    char16_t folder[PATH_SIZE];
+    InGetCd(folder, PATH_SIZE);
+    return !folder[0] || DiscCopy(folder).Run();
+}

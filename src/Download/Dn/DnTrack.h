@@ -1,0 +1,58 @@
+// How far a download has come: makes what a player wants to know out of the file client's counters.
+//
+// One run at a time. While it lasts the archive's tables are written every few seconds only.
+#pragma once
+
+#include "Base/rtl/Time.h"
+#include "Download/Client/FcApi.h"
+#include "Download/Dn/DnApi.h"
+
+#include <array>
+
+void DnTrackStart(bool holds, bool isMarked);
+void DnTrackStop();
+void DnTrackReleaseHold();
+bool DnTrackIsMarked();
+uint32_t DnTrackBytesSinceStart(FcState state, const FcProgress& progress);
+DnProgress DnTrackProgress(FcState state, const FcProgress& progress);
+
+// A fraction that never falls and moves evenly, though nobody knows how large the files are that are still to come.
+class DnProgressEstimator
+{
+public:
+    DnProgressEstimator() = default;
+    DnProgressEstimator(const FcProgress& start, TimeMs now)
+        : m_start(start), m_destroyed(start.itemsDestroyed), m_time(now)
+    {
+    }
+
+    uint32_t Estimate(const FcProgress& progress, TimeMs now);     // of DN_WHOLE
+    uint32_t Fraction() const { return m_fraction; }
+
+private:
+    int64_t EstimateBytesLeft(const FcProgress& progress) const;
+    int64_t Limit(const FcProgress& progress, TimeMs now);
+
+    FcProgress m_start;
+    uint32_t m_destroyed = 0;     // at the last call
+    TimeMs m_time = 0;
+    uint32_t m_instant = 0;      // files that were there, or so small that they tell nothing
+    int64_t m_accounted = 0;     // bytes that the fraction stands for
+    uint32_t m_fraction = 0;
+};
+
+// Bytes per second, over the last few times that something arrived.
+class DnRateMeter
+{
+public:
+    uint32_t Measure(uint32_t bytes, TimeMs now);
+
+private:
+    struct Sample
+    {
+        uint32_t bytes;
+        TimeMs time;
+    };
+    std::array<Sample, 8> m_samples = {};
+    size_t m_newest = 7;
+};

@@ -1,0 +1,38 @@
+#include "Download/Dn/DnWindow.h"
+
+#include "Base/rtl/Path.h"
+#include "Win/Window.h"
+
+DnWindow::DnWindow() : Dlg(AppGetProductName(), DN_WINDOW_WIDTH, DN_WINDOW_HEIGHT, true)
+{
+}
+
+void DnWindow::ShowPage(std::initializer_list<DlgControl> page)
+{
+    const DlgImage& strip = DnImageGetStrip();
+    const DlgImage& banner = DnImageGetBanner();
+    DlgClearControls(*this);
+    DlgAddControls(*this, {DlgPicture({0, 0, DN_WINDOW_WIDTH, DN_WINDOW_HEIGHT}, DnImageGetTile()),
+                           DlgPicture(DnImageCenter(banner, DN_BANNER), banner),
+                           DlgPicture({0, DN_WINDOW_HEIGHT - strip.height, strip.width, DN_WINDOW_HEIGHT}, strip)});
+    DlgAddControls(*this, page);
+}
+
+bool DnWindow::Pump()
+{
+    MSG message;
+    while (PeekMessage(&message, 0, 0, 0, PM_NOREMOVE))
+        OsWindowPumpMessage(false);
+    OsWindowPumpMessage(false);     // paints, now that nothing else waits
+    return OsWindowIsOpen(this);
+}
+
+DlgControl DnStatusText(uint32_t id, const RECT& rect, const char* text)
+{
+    return DlgText(id, rect, DN_TEXT_COLOR, DLG_TEXT_MIDDLE, text);
+}
+
+DlgControl DnPageText(const char* text)
+{
+    return DlgText(0, DN_PAGE, DN_TEXT_COLOR, DLG_TEXT_WRAP, text);
+}

@@ -1,0 +1,37 @@
+// A folder that holds nothing but the program and its settings comes to the whole game.
+
+#include "Support/OnDisplay.h"
+#include "Support/Player.h"
+
+using Arrival = Player;
+
+TEST_F(Arrival, DISABLED_NeedsTheProgramAlone)
+{
+    const auto programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+    const Realm realm(m_root / "", "", programs / "../content");
+    ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
+    setenv("KY_HOSTS", (m_root / "hosts").c_str(), 1);
+    {
+        ChildProcess client = LogIn(realm);
+        ASSERT_TRUE(Sees("Your characters"));
+        See("arrival-expected");
+        ASSERT_TRUE(QuitByKey());
+        EXPECT_EQ(client.Wait(), 0) << Errors();
+    }
+    const Picture expected(m_root / "arrival-expected.ppm");
+
+    std::filesystem::remove(m_root / "Ky.dat");
+    m_downloads = true;
+    const ChildProcess client = LogIn(realm);     // it may hand over to the program that it installs
+    ASSERT_TRUE(WaitUntil([&] { return Count(realm.Log(), " sends ") || !Do("sleep 1 key Return"); })) << "the folder";
+    ASSERT_TRUE(WaitUntil([&] { return Count(realm.Log(), "is logged in") == 2; })) << realm.Log() << Errors();
+    ASSERT_TRUE(Sees("Your characters"));
+    EXPECT_LT(PartThatDiffers(expected, See("arrival")), 0.12);
+    ASSERT_TRUE(Press("Return"));
+    EXPECT_TRUE(realm.WaitFor("got enter")) << "the map\n" << realm.Log();
+}
+
+TEST(Program, ArrivesByItself)
+{
+    EXPECT_TRUE(PassesOnDisplay("Arrival.DISABLED_NeedsTheProgramAlone"));
+}
