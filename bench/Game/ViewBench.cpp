@@ -207,7 +207,8 @@ BENCH(SkillOrders)
     {
         for (uint32_t i = 0; i < SKILLS; ++i)
             sorted[i] = &names[i];
-        std::stable_sort(sorted.begin(), sorted.end(), [](const std::u16string* a, const std::u16string* b)
+        std::stable_sort(sorted.begin(), sorted.end(),
+                         [](const std::u16string* a, const std::u16string* b)
                          { return StrCompareIW(a->c_str(), b->c_str()) < 0; });
         Keep(sorted.data());
     };

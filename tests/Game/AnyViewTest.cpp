@@ -109,7 +109,8 @@ TEST_F(AnyViewTest, NothingEndsIt)
         m_server.Say(In::PlayerJoin{.player = PlayerId(1), .agent = AgentId(1), .name = u"Ana"});
         for (int i = 0; i < 200; ++i)
             ReceiveAny();
-        const FrameId view = FrCreate(m_window, {.proc = &GmViewProc, .style = FR_STYLE_FILL, .parameter = GmViewParam{round % 5 == 0}});
+        const FrameId view =
+            FrCreate(m_window, {.proc = &GmViewProc, .style = FR_STYLE_FILL, .parameter = GmViewParam{round % 5 == 0}});
         for (int frame = 0; frame < 12; ++frame)
         {
             for (int i = 0; i < 15; ++i)

@@ -31,7 +31,8 @@ protected:
     ChildProcess PlayBack(const Copy& machine, const std::string& record)
     {
         std::ofstream(machine.Folder() / "record", std::ios::binary) << record;
-        return StartOn(machine.Folder(), {"-playback=C:\\record", "-nosound"}, "DISPLAY= WAYLAND_DISPLAY= KY_SCREEN=1024x768");
+        return StartOn(machine.Folder(), {"-playback=C:\\record", "-nosound"},
+                       "DISPLAY= WAYLAND_DISPLAY= KY_SCREEN=1024x768");
     }
 };
 

@@ -347,7 +347,8 @@ void SkList::FillNow()
     if (m_isPicked)
         return;
     const FrameId first = FrGetRelative(list, FrRelative::FIRST);
-    const auto item = std::ranges::find(sorted, FrGetChildId(first), [](const GmSkSorted& one) { return one.key.group; });
+    const auto item =
+        std::ranges::find(sorted, FrGetChildId(first), [](const GmSkSorted& one) { return one.key.group; });
     const bool isSettled = std::ranges::none_of(sorted, [](const GmSkSorted& one) { return one.name->empty(); }) &&
                            std::ranges::none_of(FrGetChildren(list), [](FrameId group)
                                                 { return !*FrSendMessage(group, GmSkListGroupTitleMsg{}).title; });

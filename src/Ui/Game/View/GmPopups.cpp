@@ -127,7 +127,8 @@ public:
     void ShowHint(const HintWanted& in)
     {
         const FrameId queue = Child(GmChild::HINT);
-        if (!GmViewIsHidden(GmChild::HINT, GmHiddenBy::PLACEMENT) && !FrIsValid(FrSendMessage(queue, UiFrameQueueGetMsg{in.id}).frame))
+        if (!GmViewIsHidden(GmChild::HINT, GmHiddenBy::PLACEMENT) &&
+            !FrIsValid(FrSendMessage(queue, UiFrameQueueGetMsg{in.id}).frame))
             UiFrameQueueAdd(queue, {.id = in.id, .proc = &GmHintProc, .parameter = in});
     }
     // Where the player has hidden such notices, the chat has the line.
@@ -187,8 +188,9 @@ public:
         constexpr uint32_t WINDOW = uint32_t(GmChild::CREDITS_BY_REQUEST), LAST_CHAPTER = 5;
         if (FrIsValid(Child(WINDOW)))
             return;
-        const FrameId window =
-            FrCreate(Frame(), {.id = WINDOW, .proc = &CreditsProc, .style = FR_STYLE_WINDOW | CREDITS_WINDOW, .name = u"Credits"});
+        const FrameId window = FrCreate(
+            Frame(),
+            {.id = WINDOW, .proc = &CreditsProc, .style = FR_STYLE_WINDOW | CREDITS_WINDOW, .name = u"Credits"});
         UiCtlDlgDress(window, nullptr);
         FrFormApply(Frame(), u"GmView-Dialog");
         FrSendMessage(window, CreditsChapterMsg{LAST_CHAPTER});
