@@ -83,6 +83,7 @@ class Place:
         self.agents, self.viewers = {}, []
         self.definitions, self.chests = [], []      # messages that define them, by their index
         self.lives = []                 # of what moves by itself
+        self.match = None               # of an arena
         self.gates = {}                 # which parts of a prop are shut, a bit for each
         self.task = None
 
@@ -131,6 +132,11 @@ class Place:
             self.tick()
             for life in list(self.lives):
                 life.live()
+
+    def begin_match(self, match):
+        """It goes on also while nobody looks."""
+        self.match = match(self)
+        self.task = self.task or asyncio.create_task(self.run())
 
     def set_gates(self, prop, shut, mask):
         """Shuts or opens the parts of a prop whose bits the mask has: nobody gets through those that are shut."""
