@@ -1,5 +1,6 @@
 // Draws through packets: what they show, in which order they come, and what the device is told meanwhile.
 #include "Device/Dx9Fixture.h"
+#include "Win/Direct3DShader.h"
 
 namespace
 {
@@ -146,6 +147,75 @@ TEST_F(BatchTest8, DrawsTheSameThroughDirect3D8)
     s_execute = Dx8DdiExecute;
     EXPECT_EQ(Caps() & (ONLY_8 | ONLY_9), ONLY_8);
     EXPECT_EQ(Shown(MATERIAL), 0x4080C0u);
+}
+
+namespace
+{
+// The tokens of a program, with more of them before its end.
+std::vector<uint32_t> Assemble(const char* text, std::initializer_list<uint32_t> last = {})
+{
+    ShdAssembly code = ShdAssemble(text);
+    EXPECT_EQ(code.error, "");
+    code.tokens.insert(code.tokens.end() - 1, last);
+    return {code.tokens.begin(), code.tokens.end()};
+}
+}
+
+TEST_F(BatchTest8, RunsTheProgramsThatMaterialsBring)
+{
+    Start();
+    GrMatStage end = End(0);
+    end.program = 1;
+    end.program2 = 2;
+    core.materials[5].passes = {{SHOW_TEXTURE, end}};
+    core.constants = {{1, 0.5f, 0, 1}};
+    core.constantNames = {"tint"};
+    FakeCore::Program pixels = {Assemble("ps_1_1\ntex t0\nmul r1, t0, c1\nmul r0, r1, c2"),
+                                {"a", "b", "c", "d", "e", "f", "g", "h", "i", "tint", "grOne"}};
+    for (uint32_t& token : pixels.tokens)
+        if (token >> 28 == (ShdRegister(SHD_REG_CONST, 0) >> 28))
+            token += 8;     // beyond the registers that there are
+    // The square is moved by the rows of a matrix; its coordinates, its place in the world and the fog are the layer's.
+    const uint32_t place = ShdDestination(SHD_REG_TEMP, 1), fog = ShdDestination(SHD_REG_RASTER, SHD_RASTER_FOG);
+    FakeCore::Program vertices = {{D3DVS_VERSION(1, 1), DX9_GAP_WORLD_POSITION, 0x3, place},
+                                  {"grViewProjT3", "grViewProjT1", "grViewProjT0", "unused", "grViewProjT2"}};
+    const std::vector<uint32_t> rest = Assemble("vs_1_1\ndp4 oPos.x, r1, c2\ndp4 oPos.y, r1, c1\n"
+                                                "dp4 oPos.z, r1, c4\ndp4 oPos.w, r1, c0",
+                                                {DX9_GAP_OUTPUTS, 0x3, DX9_GAP_FOG, 0x3, fog});
+    vertices.tokens.insert(vertices.tokens.end(), rest.begin() + 1, rest.end());
+    core.programs = {{1, pixels}, {2, vertices}};
+    EXPECT_EQ(Shown(5), 0x404000u);
+
+    // What is damaged isn't drawn; nothing else happens.
+    const uint32_t constant = ShdSource(SHD_REG_CONST, 11), r0 = ShdDestination(SHD_REG_TEMP, 0);
+    const std::vector<uint32_t> damaged[] = {
+        {},
+        Assemble("ps_1_2\ntex t0\nmov r0, t0"),
+        Assemble("ps_1_1\ntex t0\nmov r0, t0", {SHD_MOV, r0, constant}),
+        Assemble("ps_1_1\ntex t0\nmov r0, t0", {DX9_GAP_FOG, 0, r0}),
+        Assemble("ps_1_1\ntex t0\nmov r0, t0", {0x1234, r0}),
+        {D3DPS_VERSION(1, 1), SHD_TEX, r0},
+        {D3DPS_VERSION(1, 1), SHD_DEF, ShdDestination(SHD_REG_CONST, 0), SHD_END},
+    };
+    uint32_t material = 6;
+    for (const std::vector<uint32_t>& tokens : damaged)
+    {
+        core.programs[1].tokens = tokens;
+        core.materials[material] = core.materials[5];
+        EXPECT_EQ(Shown(material), 0u) << "material " << material;
+        ++material;
+    }
+    core.programs[1] = pixels;
+    const std::vector<uint32_t> gaps[] = {{D3DVS_VERSION(1, 1), DX9_GAP_WORLD_NORMAL, 0, SHD_END},
+                                          {D3DVS_VERSION(1, 1), DX9_GAP_OUTPUTS, 0xFFFFFFFF, SHD_END},
+                                          {D3DVS_VERSION(1, 1), DX9_GAP_WORLD_POSITION, 0, 0, SHD_END}};
+    for (const std::vector<uint32_t>& tokens : gaps)
+    {
+        core.programs[2].tokens = tokens;
+        core.materials[material] = core.materials[5];
+        EXPECT_EQ(Shown(material), 0u) << "material " << material;
+        ++material;
+    }
 }
 
 TEST_F(BatchTest, ShowsWhatTheStagesCompute)

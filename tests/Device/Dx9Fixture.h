@@ -46,6 +46,12 @@ struct FakeCore
     };
 
     std::map<uint32_t, uint32_t> banks[GR_BANKS];
+    struct Program
+    {
+        std::vector<uint32_t> tokens;
+        std::vector<const char*> constantNames;
+    };
+
     uint32_t bank = static_cast<uint32_t>(GrBank::WINDOWED);
     std::set<uint32_t> dirty;     // kinds that the layer marked
     uint32_t resets = 0;
@@ -55,6 +61,7 @@ struct FakeCore
     std::map<uint32_t, Vertices> vertices;
     std::map<uint32_t, uint32_t> uploads;     // how often the vertices of each id were asked for
     std::map<uint32_t, Material> materials;
+    std::map<uint32_t, Program> programs;     // of materials
     std::map<uint32_t, std::vector<uint32_t>> textureSets;
     std::vector<std::string> constantNames;
     std::vector<GrVector4> constants;
@@ -199,6 +206,13 @@ inline DdiCallbacks FakeCore::Callbacks()
         return DdiMaterialChunk{material.chunk.empty() ? nullptr : material.chunk.data(),
                                 static_cast<uint32_t>(material.chunk.size()), material.flags,
                                 material.transforms.data(), static_cast<uint32_t>(material.transforms.size())};
+    };
+    c.materialGetProgram = c.materialGetProgram2 = [](uint32_t id)
+    {
+        const Program& program = It().programs.at(id);
+        return DdiProgram{reinterpret_cast<const uint8_t*>(program.tokens.data()),
+                          static_cast<uint32_t>(program.tokens.size() * sizeof(uint32_t)), program.constantNames.data(),
+                          static_cast<uint32_t>(program.constantNames.size())};
     };
     c.materialIsDataBased = [](uint32_t id) { return !It().materials.at(id).chunk.empty(); };
     c.constantDefine = [](const char* name, uint32_t)

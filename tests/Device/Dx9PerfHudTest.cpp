@@ -164,6 +164,7 @@ TEST_F(PerfHud, IsSteeredByKeys)
     Rows(4, RED);     // chooses the first
     Type(WM_SYSCHAR, 'c');
     Type(WM_SYSCHAR, 'z');
+    Type(WM_SYSCHAR, 0x163);     // another letter, with the low byte of c
     EXPECT_EQ(s_graphs[FIRST].toggles, ~(1u << 12));
     Type(WM_CHAR, '\t');
     Type(WM_SYSCHAR, '1');

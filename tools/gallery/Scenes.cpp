@@ -15,10 +15,13 @@
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Core/PostProc.h"
 #include "Text/Const/ConstFont.h"
+#include "Win/Direct3DShader.h"
 
 #include <cmath>
 #include <map>
 #include <numbers>
+#include <span>
+#include <string>
 #include <vector>
 
 namespace
@@ -273,6 +276,50 @@ public:
             for (const GrMatLayer& layer :
                  {GrMatLayer{m_checks.get()}, GrMatLayer{m_rainbow.get(), GrLayerOp{operation}}})
                 Add(operation, GrMaterialCreate({&layer, 1}, GR_MATERIAL_TWO_SIDED));
+    }
+};
+
+// Materials with programs of their own. Only Direct3D 8 runs these; elsewhere one sees the last texture. The programs of
+// the second row also make everything half as high.
+class Programs : public Squares
+{
+public:
+    Programs()
+    {
+        constexpr const char* PIXELS[] = {"mul r0, t0, t1", "lrp r0, t1.a, t1, t0", "mov r0, 1-t0", "add r0, t0, c0"};
+        constexpr const char* NAMES[] = {"grHalf", "grViewProjT0", "grViewProjT1", "grViewProjT2", "grViewProjT3"};
+        const std::vector<uint32_t> vertices = MakeVertexProgram();
+        const Owned<HGrMaterialProgram> lower = MakeProgram(GrProgramKind::VERTEX, vertices, NAMES);
+        const GrMatProgramTexture textures[] = {{m_checks.get()}, {m_rainbow.get()}};
+        for (uint32_t place = 0; place < 2 * std::size(PIXELS); ++place)
+        {
+            const std::string code = std::string("ps_1_1\ntex t0\ntex t1\n") + PIXELS[place % std::size(PIXELS)];
+            const Owned<HGrMaterialProgram> pixels =
+                MakeProgram(GrProgramKind::PIXEL, ShdAssemble(code).tokens, NAMES);
+            const GrMatProgramPass pass = {pixels.get(), place < std::size(PIXELS) ? nullptr : lower.get(), 0, textures};
+            Add(place, GrMaterialCreateFromPrograms({&pass, 1}, GR_MATERIAL_TWO_SIDED));
+        }
+    }
+
+private:
+    static Owned<HGrMaterialProgram> MakeProgram(GrProgramKind kind, const std::vector<uint32_t>& tokens,
+                                                 std::span<const char* const> names)
+    {
+        const auto* bytes = reinterpret_cast<const uint8_t*>(tokens.data());
+        return Owned<HGrMaterialProgram>(
+            GrMaterialProgramCreate(kind, {bytes, tokens.size() * sizeof(uint32_t)}, names));
+    }
+
+    // The place in the world and the texture coordinates come from the device layer.
+    static std::vector<uint32_t> MakeVertexProgram()
+    {
+        constexpr uint32_t OUTPUTS = 0xF001, WORLD_POSITION = 0xF002, USES_R0 = 1;
+        std::vector<uint32_t> tokens = ShdAssemble("vs_1_1\nmul r0.y, r0, c0\ndp4 oPos.x, r0, c1\ndp4 oPos.y, r0, c2\n"
+                                                   "dp4 oPos.z, r0, c3\ndp4 oPos.w, r0, c4")
+                                           .tokens;
+        tokens.insert(tokens.begin() + 1, {WORLD_POSITION, USES_R0, ShdDestination(SHD_REG_TEMP, 0)});
+        tokens.insert(tokens.end() - 1, {OUTPUTS, USES_R0});
+        return tokens;
     }
 };
 
@@ -682,6 +729,7 @@ const SceneEntry s_tint("tint", MakeScene<Tint>);
 const SceneEntry s_operations("operations", MakeScene<Operations>);
 const SceneEntry s_blends("blends", MakeScene<Blends>);
 const SceneEntry s_stages("stages", MakeScene<Stages>);
+const SceneEntry s_programs("programs", MakeScene<Programs>);
 const SceneEntry s_text("text", MakeScene<Text>);
 const SceneEntry s_fonts("fonts", MakeSceneOfArchive<Fonts>);
 const SceneEntry s_cloth("cloth", MakeScene<Flag>);

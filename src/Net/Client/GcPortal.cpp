@@ -102,6 +102,16 @@ void Call(void (*function)(Parameters...), Args... args)
         function(args...);
 }
 
+// Of the names that the library tells, those that are there.
+std::vector<std::u16string> NamesOf(const PortalAccounts& accounts)
+{
+    std::vector<std::u16string> names;
+    for (uint32_t i = 0; accounts.names && i < accounts.count; ++i)
+        if (accounts.names[i])
+            names.emplace_back(accounts.names[i]);
+    return names;
+}
+
 // ------------------------------------------------------------------------------------------------ loading
 
 // A crash leaves the copy of the library behind.
@@ -314,7 +324,7 @@ std::span<const char16_t* const> GetGameAccounts()
 {
     PortalAccounts accounts = {};
     Call(s_state.functions.getGameAccountList, &accounts);
-    s_state.accounts.assign(accounts.names, accounts.names + (accounts.names ? accounts.count : 0));
+    s_state.accounts = NamesOf(accounts);
     s_state.accountNames.clear();
     for (const std::u16string& name : s_state.accounts)
         s_state.accountNames.push_back(name.c_str());
@@ -403,9 +413,10 @@ void GcPortalNotify(uint32_t code, const void* record)
     case PortalNotice::GAME_ACCOUNTS:
         if (const auto* accounts = static_cast<const PortalAccounts*>(record))
         {
-            call.value = accounts->count;
-            if (accounts->count == 1)
-                StrCopyW(secrets.gameAccount, accounts->names[0], GC_ACCOUNT_NAME_SIZE);
+            const std::vector<std::u16string> names = NamesOf(*accounts);
+            call.value = static_cast<uint32_t>(names.size());
+            if (names.size() == 1)
+                StrCopyW(secrets.gameAccount, names[0].c_str(), GC_ACCOUNT_NAME_SIZE);
         }
         break;
     default:

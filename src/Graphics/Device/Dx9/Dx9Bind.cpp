@@ -8,13 +8,15 @@ const Dx9Version DX9_VERSION_9 = {.library = "d3d9.dll",
                                   .sdkVersion = D3D_SDK_VERSION,
                                   .caps = 0,
                                   .sharedBufferSize = 0x40000,
-                                  .hasTechniques = true};
+                                  .hasTechniques = true,
+                                  .hasPrograms = false};
 const Dx9Version DX9_VERSION_8 = {.library = "d3d8.dll",
                                   .create = "Direct3DCreate8",
                                   .sdkVersion = D3D_SDK_VERSION_8,
                                   .caps = DDI_CAP_DIRECT3D_8 | DDI_CAP_BYTE_VERTICES,
                                   .sharedBufferSize = 0x100000,
-                                  .hasTechniques = false};
+                                  .hasTechniques = false,
+                                  .hasPrograms = true};
 const Dx9Version* g_dx9Version = &DX9_VERSION_9;
 
 namespace

@@ -36,6 +36,7 @@ struct Dx9Version
     uint32_t caps;                 // what all its adapters are told to have
     uint32_t sharedBufferSize;     // bytes
     bool hasTechniques;            // runs the shaders that materials bring for later versions
+    bool hasPrograms;              // and those of version 1.1, which they name in their passes
 };
 extern const Dx9Version DX9_VERSION_9;
 extern const Dx9Version DX9_VERSION_8;

@@ -4,6 +4,7 @@
 #include "Base/rtl/HashBytes.h"
 #include "Base/rtl/Log.h"
 #include "Graphics/Device/Dx9/Dx9Int.h"
+#include "Win/Direct3DShader.h"
 
 #include <algorithm>
 #include <array>
@@ -125,11 +126,13 @@ struct Program
     uint32_t references = 0;
     uint32_t index = 0;
     bool isPixel = false;
+    bool hasGaps = false;     // then a shader is generated around it for each way to draw
     Array<DWORD> tokens;
+    Array<Dx9ProgramConstant> table;     // of one with gaps
     Array<Dx9ConstantUse> constants;     // by rising number; the same names give the same numbers
     IDirect3DPixelShader9* pixelShader = nullptr;
     bool isMade = false;
-    VertexEntry* vertexEntry = nullptr;     // owned by the cache's table
+    Array<VertexEntry*> vertexEntries;     // owned by the cache's table
     HashLink byContent;
 
     ~Program() { Dx9ReleaseInterface(pixelShader); }
@@ -186,14 +189,14 @@ struct Dx9ShaderCache
 
     Program* Find(uint32_t program) const { return program < programs.Count() ? programs[program] : nullptr; }
 
-    void Generate(VertexEntry& entry, uint32_t boneCount)
+    void Generate(VertexEntry& entry, uint32_t boneCount, const Dx9VertexBody* body = nullptr)
     {
         uint32_t key = entry.key.key;
         do
         {
             entry.constants.Clear();
             const std::span outputs(entry.key.outputs.data(), entry.key.outputCount);
-            if (Dx9ShaderGenerate(tokens, entry.constants, key, entry.key.format, outputs, boneCount) &&
+            if (Dx9ShaderGenerate(tokens, entry.constants, key, entry.key.format, outputs, boneCount, body) &&
                 SUCCEEDED(d3d->CreateVertexShader(tokens.Data(), &entry.shader)))
                 return;
             entry.shader = nullptr;
@@ -201,9 +204,14 @@ struct Dx9ShaderCache
         } while (Simplify(key));
     }
 
-    void Make(VertexEntry& entry, Program& program)
+    void Make(VertexEntry& entry, Program& program, uint32_t boneCount)
     {
-        program.vertexEntry = &entry;
+        program.vertexEntries.Append(&entry);
+        if (program.hasGaps)
+        {
+            const Dx9VertexBody body = {program.tokens, program.table};
+            return Generate(entry, boneCount, &body);
+        }
         entry.constants = program.constants;
         if (FAILED(d3d->CreateVertexShader(program.tokens.Data(), &entry.shader)))
         {
@@ -237,11 +245,12 @@ Dx9CachedShader<IDirect3DVertexShader9> Dx9ShaderCacheGetVertexShader(Dx9ShaderC
 {
     VertexKey wanted;
     wanted.program = request.program;
-    if (request.program == DX9_NO_PROGRAM)
+    Program* program = cache.Find(request.program);
+    if (request.program == DX9_NO_PROGRAM || (program && program->hasGaps))
     {
         if (!ED_CHECK(request.outputs.size() <= DX9_MOST_OUTPUTS))
             return {};
-        wanted.key = key;
+        wanted.key = program ? key & DX9_KEY_FOG_MASK : key;     // light is the program's own affair
         wanted.format = format;
         wanted.outputCount = static_cast<uint32_t>(request.outputs.size());
         std::copy(request.outputs.begin(), request.outputs.end(), wanted.outputs.begin());
@@ -249,31 +258,32 @@ Dx9CachedShader<IDirect3DVertexShader9> Dx9ShaderCacheGetVertexShader(Dx9ShaderC
     VertexEntry* entry = cache.vertexShaders.Find(wanted);
     if (!entry)
     {
-        Program* program = cache.Find(request.program);
         if (!ED_CHECK(request.program == DX9_NO_PROGRAM || (program && !program->isPixel)))
             return {};
         entry = new VertexEntry;
         entry->key = wanted;
         cache.vertexShaders.Insert(*entry);
         if (program)
-            cache.Make(*entry, *program);
+            cache.Make(*entry, *program, boneCount);
         else
             cache.Generate(*entry, boneCount);
     }
     return {entry->shader, entry->constants};
 }
 
-uint32_t Dx9ShaderCacheAddProgram(Dx9ShaderCache& cache, const Dx9ProgramCode& code)
+namespace
 {
-    if (!ED_CHECK(!code.tokens.empty()))
-        return DX9_NO_PROGRAM;
-    auto made = std::make_unique<Program>();
-    made->isPixel = code.tokens[0] >= FIRST_PIXEL_VERSION;
-    made->tokens.Append(code.tokens);
-    made->constants = ResolveConstants(code.constants);
-    Program* program =
-        cache.byContent.FindHashed(HashByValue::Hash(ContentHash(*made)), [&](const Program& other)
-                                   { return other.tokens == made->tokens && other.constants == made->constants; });
+// Answers the index of the program, or of an equal one.
+uint32_t Share(Dx9ShaderCache& cache, std::unique_ptr<Program> made)
+{
+    Program* program = cache.byContent.FindHashed(HashByValue::Hash(ContentHash(*made)),
+                                                  [&](const Program& other)
+                                                  {
+                                                      return other.tokens == made->tokens &&
+                                                             other.constants == made->constants &&
+                                                             other.hasGaps == made->hasGaps &&
+                                                             other.table == made->table;
+                                                  });
     if (!program)
     {
         program = made.release();
@@ -288,6 +298,53 @@ uint32_t Dx9ShaderCacheAddProgram(Dx9ShaderCache& cache, const Dx9ProgramCode& c
     return program->index;
 }
 
+std::unique_ptr<Program> MakeProgram(std::span<const DWORD> tokens)
+{
+    auto made = std::make_unique<Program>();
+    made->isPixel = tokens[0] >= FIRST_PIXEL_VERSION;
+    made->tokens.Append(tokens);
+    return made;
+}
+}
+
+uint32_t Dx9ShaderCacheAddProgram(Dx9ShaderCache& cache, const Dx9ProgramCode& code)
+{
+    if (!ED_CHECK(!code.tokens.empty()))
+        return DX9_NO_PROGRAM;
+    auto made = MakeProgram(code.tokens);
+    made->constants = ResolveConstants(code.constants);
+    return Share(cache, std::move(made));
+}
+
+uint32_t Dx9ShaderCacheAddProgram(Dx9ShaderCache& cache, std::span<const DWORD> tokens,
+                                  std::span<const Dx9ProgramConstant> constants)
+{
+    if (!ED_CHECK(!tokens.empty()))
+        return DX9_NO_PROGRAM;
+    auto made = MakeProgram(tokens);
+    made->hasGaps = !made->isPixel;
+    if (made->hasGaps)
+        made->table.Append(constants);
+    for (uint16_t place = 0; made->isPixel && place < constants.size(); ++place)
+    {
+        const Dx9ProgramConstant& constant = constants[place];
+        if (!constant.value)
+        {
+            made->constants.Append({constant.constant, place, 1});
+            continue;
+        }
+        const auto values = std::bit_cast<std::array<DWORD, 4>>(*constant.value);
+        const DWORD definition[] = {SHD_DEF,   ShdDestination(SHD_REG_CONST, place), values[0], values[1],
+                                    values[2], values[3]};
+        Array<DWORD> code;
+        code.Append(made->tokens[0]);
+        code.Append(std::span<const DWORD>(definition));
+        code.Append(std::span<const DWORD>(made->tokens).subspan(1));
+        made->tokens = std::move(code);
+    }
+    return Share(cache, std::move(made));
+}
+
 void Dx9ShaderCacheReleaseProgram(Dx9ShaderCache& cache, uint32_t index)
 {
     Program* program = cache.Find(index);
@@ -295,7 +352,8 @@ void Dx9ShaderCacheReleaseProgram(Dx9ShaderCache& cache, uint32_t index)
         return;
     cache.programs[index] = nullptr;
     cache.freeIndexes.Append(index);
-    delete program->vertexEntry;
+    for (VertexEntry* entry : program->vertexEntries)
+        delete entry;
     delete program;
 }
 

@@ -47,13 +47,17 @@ struct Dx9CachedShader
 Dx9ShaderCache* Dx9ShaderCacheCreate(IDirect3DDevice9* d3d);
 void Dx9ShaderCacheDestroy(Dx9ShaderCache* cache);     // null is fine
 
-// The key and the format count only for what is generated.
+// The key and the format count only for what is generated, if only in part.
 Dx9CachedShader<IDirect3DVertexShader9> Dx9ShaderCacheGetVertexShader(Dx9ShaderCache& cache,
                                                                       const Dx9ShaderRequest& request, uint32_t key,
                                                                       uint32_t format, uint32_t boneCount);
 
 // Adds one reference; equal programs have one index.
 uint32_t Dx9ShaderCacheAddProgram(Dx9ShaderCache& cache, const Dx9ProgramCode& code);
+
+// The same for one whose constant registers are places in a table. If it is a vertex program, it may have gaps (Dx9Gap).
+uint32_t Dx9ShaderCacheAddProgram(Dx9ShaderCache& cache, std::span<const DWORD> tokens,
+                                  std::span<const Dx9ProgramConstant> constants);
 void Dx9ShaderCacheReleaseProgram(Dx9ShaderCache& cache, uint32_t program);
 Dx9CachedShader<IDirect3DPixelShader9> Dx9ShaderCacheGetPixelShader(Dx9ShaderCache& cache, uint32_t program);
 

@@ -7,6 +7,7 @@
 #include <array>
 #include <bit>
 #include <optional>
+#include <utility>
 
 namespace
 {
@@ -93,6 +94,24 @@ public:
         return m_fits;
     }
 
+    // The same around a program of the material's own.
+    bool Write(const Dx9VertexBody& body)
+    {
+        m_tokens.Clear();
+        m_tokens.Reserve(USUAL_TOKENS);
+        m_tokens.Append(VERSION);
+        for (const Dx9ProgramConstant& constant : body.constants)
+            m_bodyConstants.Append(BodyConstant(constant));
+        Declare();
+        if (m_skinned)
+            FindBone();
+        for (size_t at = 1; body.tokens[at] != SHD_END;)
+            at += Copy(body.tokens.subspan(at));
+        m_tokens.Append(SHD_END);
+        PlaceLiterals();
+        return m_fits;
+    }
+
 private:
     enum Space
     {
@@ -141,19 +160,19 @@ private:
         Register& known = m_constants[constant];
         if (known != NONE)
             return known;
-        uint32_t first = DX9_BONE_REGISTER;
-        if (constant != DX9_CONST_BONES)
-        {
-            first = m_nextConstant;
-            if (first + count > DX9_BONE_REGISTER)
-            {
-                m_fits = false;
-                first = 0;
-            }
-            m_nextConstant = first + count;
-        }
+        const uint32_t first = constant == DX9_CONST_BONES ? DX9_BONE_REGISTER : Reserve(count);
         m_uses.Append({constant, static_cast<uint16_t>(first), static_cast<uint16_t>(count)});
         return known = ShdRegister(SHD_REG_CONST, first);
+    }
+
+    uint32_t Reserve(uint32_t count)
+    {
+        if (m_nextConstant + count > DX9_BONE_REGISTER)
+        {
+            m_fits = false;
+            m_nextConstant = 0;
+        }
+        return std::exchange(m_nextConstant, m_nextConstant + count);
     }
 
     // A source for one value; every component reads it.
@@ -646,12 +665,13 @@ private:
 
     // --- Fog ---
 
-    void Fog()
+    void Fog() { Fog(ShdDestination(SHD_REG_RASTER, SHD_RASTER_FOG)); }
+
+    void Fog(DWORD out)
     {
         const Dx9FogMode mode = static_cast<Dx9FogMode>((m_key & DX9_KEY_FOG_MASK) >> DX9_KEY_FOG_SHIFT);
         if (mode == Dx9FogMode::NONE || !ED_CHECK(mode == Dx9FogMode::DISTANCE || mode == Dx9FogMode::HEIGHT))
             return;
-        const DWORD out = ShdDestination(SHD_REG_RASTER, SHD_RASTER_FOG);
         const Register params = Constant(DX9_CONST_HAZE_PARAMS, 1);
         if (mode == Dx9FogMode::DISTANCE)
         {
@@ -679,6 +699,85 @@ private:
         const Register z = TempAlloc();
         Emit(SHD_DP4, z | SHD_MASK_Z, Plain(from), Plain(matrix + 2));
         return z;
+    }
+
+    // --- Programs of materials ---
+
+    Register BodyConstant(const Dx9ProgramConstant& constant)
+    {
+        if (!constant.value && constant.constant < DX9_CONSTANTS)
+            return Constant(constant.constant, constant.count) + constant.row;
+        const uint32_t place = Reserve(1);
+        if (const GrVector4* value = constant.value)
+            Emit(SHD_DEF, ShdDestination(SHD_REG_CONST, place), std::bit_cast<DWORD>(value->x),
+                 std::bit_cast<DWORD>(value->y), std::bit_cast<DWORD>(value->z), std::bit_cast<DWORD>(value->w));
+        else
+            m_uses.Append({constant.constant, static_cast<uint16_t>(place), 1});
+        return ShdRegister(SHD_REG_CONST, place);
+    }
+
+    // Their vertices have other places for bone and normal.
+    static DWORD BodyInput(DWORD number)
+    {
+        constexpr DWORD UNDECLARED = SHD_MAX_INPUTS - 1;
+        constexpr DWORD INPUTS[] = {INPUT_POSITION, UNDECLARED,  INPUT_BONE, INPUT_NORMAL,
+                                    UNDECLARED,     INPUT_COLOR, UNDECLARED};
+        return number < std::size(INPUTS) ? INPUTS[number] : number;
+    }
+
+    // Answers how many tokens it took.
+    size_t Copy(std::span<const DWORD> from)
+    {
+        constexpr DWORD NUMBER = 0x7FF;
+        const DWORD token = from[0], opcode = token & 0xFFFF;
+        if (token & SHD_PARAMETER)
+        {
+            const DWORD number = ShdNumberOf(token);
+            if (ShdTypeOf(token) == SHD_REG_CONST)
+                m_tokens.Append((token & ~NUMBER) | ShdNumberOf(m_bodyConstants[number]));
+            else
+                m_tokens.Append(ShdTypeOf(token) == SHD_REG_INPUT ? (token & ~NUMBER) | BodyInput(number) : token);
+            return 1;
+        }
+        if (opcode == SHD_COMMENT)
+            return 1 + (token >> 16 & 0x7FFF);
+        if (Dx9IsGap(opcode))
+        {
+            Fill(static_cast<Dx9Gap>(opcode), from[1], opcode == DX9_GAP_OUTPUTS ? 0 : from[2]);
+            return Dx9GapSize(opcode);
+        }
+        m_tokens.Append(token);
+        if (opcode != SHD_DEF)
+            return 1;
+        Copy(from.subspan(1));
+        m_tokens.Append(from.subspan(2, 4));     // floats
+        return 6;
+    }
+
+    void Fill(Dx9Gap gap, DWORD usedTemps, DWORD destination)
+    {
+        // The program may have overwritten what earlier gaps computed.
+        m_temps = usedTemps;
+        m_worldPosition = m_viewPosition = NONE;
+        m_normals = m_eyes = m_halves = m_lights = {};
+        m_tangent = Input(INPUT_TANGENT), m_binormal = Input(INPUT_BINORMAL), m_normal = Input(INPUT_NORMAL);
+        UnpackFrame();
+        switch (gap)
+        {
+        case DX9_GAP_FOG:
+            // Without fog all is clear. The output is left alone then, as in other shaders.
+            if (ShdTypeOf(destination) != SHD_REG_RASTER)
+                Emit(SHD_MOV, destination, Literal(1));
+            return Fog(destination);
+        case DX9_GAP_OUTPUTS:
+            for (size_t i = 0; i < m_outputs.size(); ++i)
+                Output(m_outputs[i], static_cast<uint32_t>(i));
+            return;
+        case DX9_GAP_WORLD_POSITION:
+            return Emit(SHD_MOV, destination, Plain(WorldPosition()));
+        case DX9_GAP_WORLD_NORMAL:
+            return Emit(SHD_MOV, destination, Plain(Normal(WORLD)));
+        }
     }
 
     // --- The end ---
@@ -728,6 +827,7 @@ private:
 
     std::array<Register, DX9_CONSTANTS> m_constants{};
     uint32_t m_nextConstant = 0;
+    Array<Register> m_bodyConstants;
     Array<float> m_literals;
     uint32_t m_temps = 0;
     DWORD m_nextTexcoord = 0;
@@ -740,9 +840,10 @@ private:
 }
 
 bool Dx9ShaderGenerate(Array<DWORD>& tokens, Array<Dx9ConstantUse>& constants, uint32_t key, uint32_t format,
-                       std::span<const uint32_t> outputs, uint32_t boneCount)
+                       std::span<const uint32_t> outputs, uint32_t boneCount, const Dx9VertexBody* body)
 {
     if (!ED_CHECK(outputs.size() <= DX9_MOST_OUTPUTS))
         return false;
-    return Dx9ShaderGen(tokens, constants, key, format, outputs, boneCount).Write();
+    Dx9ShaderGen gen(tokens, constants, key, format, outputs, boneCount);
+    return body ? gen.Write(*body) : gen.Write();
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "Base/rtl/Array.h"
+#include "Graphics/Core/GrMath.h"
 #include "Win/Types.h"
 
 #include <span>
@@ -99,7 +100,43 @@ enum Dx9Output : uint32_t
     DX9_OUT_SWIZZLE = 0x40000,     // and as (w, y, z, x)
 };
 
+// A register of a constant, as a stored program names it.
+struct Dx9ProgramConstant
+{
+    uint32_t constant;     // as in Dx9ConstantUse
+    uint32_t count;        // registers that it has, and which of them is meant
+    uint32_t row;
+    const GrVector4* value;     // not null: no constant, but always this
+
+    bool operator==(const Dx9ProgramConstant&) const = default;
+};
+
+// A stored vertex program that leaves gaps for what depends on the draw. Its constant registers are places in the table.
+//
+// A gap is an opcode, a mask of the temporary registers that the program uses, and a destination.
+struct Dx9VertexBody
+{
+    std::span<const DWORD> tokens;     // with version and end
+    std::span<const Dx9ProgramConstant> constants;
+};
+
+enum Dx9Gap : DWORD
+{
+    DX9_GAP_FOG = 0xF000,
+    DX9_GAP_OUTPUTS = 0xF001,     // has no destination
+    DX9_GAP_WORLD_POSITION = 0xF002,
+    DX9_GAP_WORLD_NORMAL = 0xF003
+};
+constexpr bool Dx9IsGap(DWORD opcode)
+{
+    return opcode >= DX9_GAP_FOG && opcode <= DX9_GAP_WORLD_NORMAL;
+}
+constexpr size_t Dx9GapSize(DWORD opcode)
+{
+    return opcode == DX9_GAP_OUTPUTS ? 2 : 3;
+}
+
 // Replaces the tokens by a whole shader and appends what it reads. The format is that of Dx9FvfFromCore. False when the
-// constants don't fit into the registers: then a simpler key may do.
+// constants don't fit into the registers: then a simpler key may do. With a body, that is what the shader does.
 bool Dx9ShaderGenerate(Array<DWORD>& tokens, Array<Dx9ConstantUse>& constants, uint32_t key, uint32_t format,
-                       std::span<const uint32_t> outputs, uint32_t boneCount);
+                       std::span<const uint32_t> outputs, uint32_t boneCount, const Dx9VertexBody* body = nullptr);

@@ -1,5 +1,7 @@
 // Materials without shaders of their own: their passes run on the fixed texture stages, behind generated vertex shaders.
+#include "Base/rtl/Log.h"
 #include "Base/rtl/Math.h"
+#include "Graphics/Device/Dx8/Dx8Program.h"
 #include "Graphics/Device/Dx9/Dx9Int.h"
 #include "Graphics/Device/Dx9/Dx9Program.h"
 
@@ -149,6 +151,7 @@ struct Pass
     Dx9PassBlocks blocks;
     uint32_t flags = 0;
     uint32_t keyFlags = 0;
+    uint32_t pixelProgram = DX9_NO_PROGRAM, vertexProgram = DX9_NO_PROGRAM;
     Array<uint32_t> textures, outputs;
     Array<int32_t> transforms;
 };
@@ -357,34 +360,76 @@ private:
 class Dx9StageProgram final : public Dx9MaterialProgram
 {
 public:
-    Dx9StageProgram(const Dx9Device& device, uint32_t material)
+    Dx9StageProgram(const Dx9Device& device, uint32_t material) : m_cache(device.state.shaders)
     {
         bool isLast = false;
         while (!isLast && m_passes.Count() < MOST_PASSES)
             if (!Dx9StageProgramBuildPass(device, material, isLast))
             {
-                m_passes.Free();     // half a material would look wrong
+                FreePasses();     // half a material would look wrong
                 return;
             }
     }
+    ~Dx9StageProgram() override { FreePasses(); }
 
     Dx9Pass BeginPass(Dx9Device& device, uint32_t index) override
     {
         const Pass& pass = m_passes[index];
         pass.blocks.Apply(device);
         Dx9SetPassFog(device, pass.flags);
-        Dx9SetPixelShader(device, nullptr);
-        return {{}, pass.textures, pass.outputs, pass.transforms, pass.flags};
+        Dx9CachedShader<IDirect3DPixelShader9> pixels = {};
+        if (pass.pixelProgram != DX9_NO_PROGRAM)
+            pixels = Dx9ShaderCacheGetPixelShader(*m_cache, pass.pixelProgram);
+        Dx9SetPixelShader(device, pixels.shader);
+        return {pixels.constants, pass.textures, pass.outputs, pass.transforms, pass.flags};
     }
 
     uint32_t PassCount() const override { return static_cast<uint32_t>(m_passes.Count()); }
 
     Dx9ShaderRequest VertexShader(uint32_t pass) const override
     {
-        return {DX9_NO_PROGRAM, m_passes[pass].keyFlags, m_passes[pass].outputs};
+        return {m_passes[pass].vertexProgram, m_passes[pass].keyFlags, m_passes[pass].outputs};
     }
 
 private:
+    void FreePasses()
+    {
+        for (const Pass& pass : m_passes)
+            ReleasePrograms(pass);
+        m_passes.Free();
+    }
+
+    void ReleasePrograms(const Pass& pass)
+    {
+        for (const uint32_t program : {pass.pixelProgram, pass.vertexProgram})
+            if (program != DX9_NO_PROGRAM)
+                Dx9ShaderCacheReleaseProgram(*m_cache, program);
+    }
+
+    // The programs that the end of a pass names, where this version runs them. False when they can't be used.
+    bool AddPrograms(const Dx9Device& device, const GrMatStage& end, Pass& pass)
+    {
+        if (!device.version->hasPrograms || !m_cache)
+            return true;
+        if (end.program >= 0)
+        {
+            pass.pixelProgram =
+                Dx8ProgramAddPixel(*m_cache, g_dx9Core.materialGetProgram(static_cast<uint32_t>(end.program)));
+            if (pass.pixelProgram == DX9_NO_PROGRAM)
+                return false;
+            if (!Dx9ShaderCacheGetPixelShader(*m_cache, pass.pixelProgram).shader)
+            {
+                LogPrint(LOG_FAILURE, "The device refuses a pixel program of a material.");
+                return false;
+            }
+        }
+        if (end.program2 < 0)
+            return true;
+        pass.vertexProgram =
+            Dx8ProgramAddVertex(*m_cache, g_dx9Core.materialGetProgram2(static_cast<uint32_t>(end.program2)));
+        return pass.vertexProgram != DX9_NO_PROGRAM;
+    }
+
     // Asks for the pass with as many stages as the device has, then with fewer, until it can run what it got.
     bool Dx9StageProgramBuildPass(const Dx9Device& device, uint32_t material, bool& isLast)
     {
@@ -402,6 +447,11 @@ private:
             if (m_counts[index] - 1 <= available &&
                 Compiler(device, std::span(stages, m_counts[index]), materialFlags, index).Compile(pass))
             {
+                if (!AddPrograms(device, stages[m_counts[index] - 1], pass))
+                {
+                    ReleasePrograms(pass);
+                    return false;
+                }
                 m_passes.Append(std::move(pass));
                 return true;
             }
@@ -409,6 +459,7 @@ private:
         return false;
     }
 
+    Dx9ShaderCache* const m_cache;
     Array<Pass> m_passes;
     uint32_t m_counts[MOST_PASSES] = {};     // records of each pass so far: the core splits the later ones by them
 };

@@ -224,7 +224,7 @@ Answer Handle(Dx9Device& device, UINT message, WPARAM first, LPARAM second)
         return {};
     case WM_SYSCHAR:
         if (device.hud)
-            Dx9PerfHudKey(*device.hud, static_cast<char16_t>(first & 0xFF));
+            Dx9PerfHudKey(*device.hud, static_cast<char16_t>(first));
         return {};
     case WM_MOUSEMOVE:
         if (device.frame.cursor)
