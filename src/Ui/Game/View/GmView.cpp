@@ -462,7 +462,6 @@ constexpr FrRow<GmView> ROWS[] = {
     OPENS<Announcement, GmWindow::ANNOUNCEMENT>,
     OPENS<StorageOpened, GmWindow::INVENTORY_ACCOUNT>,
     OPENS<TournamentsOpened, GmWindow::AUTO_TOURNAMENT>,
-    OPENS<TournamentWanted, GmWindow::AUTO_TOURNAMENT>,
     OPENS<FeatBoardOpened, GmWindow::FEAT_BOARD>,
     OPENS<SkillCaptureOffered, GmWindow::SKILL_CAPTURE>,
     OPENS<VoteAsked, GmWindow::VOTE>,
