@@ -41,7 +41,9 @@ class Matches(Searches):
             party.describe(self)
         self.send('PartyObserving')
         self.place.match.show(self)
-        self.send('ObserverFollowAgent', parties[0].leader.agent.id, 0)
+        followed, first_report = parties[0].leader.agent.id, 2
+        self.send('AgentReport', followed, first_report)        # the client shows the map from then on
+        self.send('ObserverFollowAgent', followed, 0)
         self.send('TransferKeep')
 
     # --------------------------------------------------------------------------------------------- tournaments

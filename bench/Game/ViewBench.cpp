@@ -1,15 +1,26 @@
-// What the view does in each frame: places names and numbers, and keeps the camera over the ground.
+// What the view does in each frame: places names and numbers, keeps the camera over the ground, and draws a crowd. And how
+// quickly a long list of skills gets another order.
 
 #include "../../tests/Map/Terrain/TerrainFixture.h"
 #include "../../tests/Support/TestRoot.h"
+#include "AgentView/Square.h"
+#include "Base/rtl/Str.h"
 #include "Engine/Map/Map.h"
 #include "Engine/Map/MapRecord.h"
 #include "Engine/Terrain/TrnInt.h"
+#include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrTrans.h"
+#include "Graphics/Core/PostProc.h"
+#include "Platform/Pref/PrApi.h"
 #include "Support/Allocations.h"
 #include "Support/BenchDevice.h"
+#include "Text/Const/ConstSkill.h"
+#include "Ui/Frame/FrInt.h"
+#include "Ui/Game/Camera/GmCam.h"
 #include "Ui/Game/Camera/GmCamState.h"
+#include "Ui/Game/Controls/GmCtlSkListInt.h"
 #include "Ui/Game/Tags/AtTag.h"
+#include "Ui/Game/View/GmTags.h"
 
 #include <glm/glm.hpp>
 #include <glm/gtc/matrix_transform.hpp>
@@ -121,4 +132,85 @@ BENCH(Camera)
                  });
     PrintNone("view, a camera update, allocations", CountAllocations(update, 100), 0, "blocks");
     MapSetCurrent(nullptr);
+}
+
+// The view without its windows, beside the calls that it can't do without.
+BENCH(Crowd)
+{
+    constexpr uint32_t PEOPLE = 200;
+    Square square(PEOPLE);
+    PropFillSlots();
+    PrInitialize();
+    FrCreateRoot();
+    FrSetScreenSize({1920, 1080});
+    const FrameId view = FrCreate(FR_ROOT, {.proc = &GmTagsProc, .style = FR_STYLE_FILL});
+    FrLayoutPending();
+
+    const auto whole = [&]
+    {
+        TimeAdvance(static_cast<uint32_t>(FRAME * 1000));
+        FrBroadcast(FrTickMsg{FRAME, FRAME});
+        FrBroadcast(FrUpdateMsg{FRAME, FRAME, nullptr});
+        FrBroadcast(FrRenderMsg{FRAME});
+        FrSendMessage(view, FrDrawMsg{});
+        GrDeviceEndFrame(nullptr);
+    };
+    std::vector<HGrModel> models, overlay;
+    const auto alone = [&]
+    {
+        const GmCamView& from = GmCamGetView();
+        TimeAdvance(static_cast<uint32_t>(FRAME * 1000));
+        AvUpdate(FRAME);
+        AvSetCamera(from.eye, from.target);
+        ModelAdvanceTime(FRAME);
+        ModelViewChanged(from.eye, MapUpdate(from.eye, from.target, FRAME));
+        models.clear();
+        overlay.clear();
+        AvCollectModels(models, FRAME);
+        ModelViewPush();
+        MapRender({}, FRAME);
+        ModelViewPop();
+        GrModelBindCurrentViewMany(models);
+        const MapBackground background = MapRenderLayers(models, &overlay, FRAME);
+        GrDeviceFlush(nullptr);
+        PostProcRender(models, &overlay, background.clears, background.argb);
+        GrDeviceEndFrame(nullptr);
+    };
+    for (int i = 0; i < 100; ++i)
+        whole();
+    alone();
+    Require(models.size() >= PEOPLE, "everybody is seen");
+    CompareSpeed("view, a frame with 200 people, beside map, agents and post-processing alone", 1 / 1.1, whole, alone);
+    PrintNone("view, a steady frame with 200 people, allocations", CountAllocations(whole, 100), 0, "blocks");
+    FrDestroyRoot();
+}
+
+BENCH(SkillOrders)
+{
+    constexpr uint32_t SKILLS = 1200;
+    std::mt19937 random(3);
+    std::vector<std::u16string> names(SKILLS);
+    for (std::u16string& name : names)
+        for (int i = 0; i < 14; ++i)
+            name += static_cast<char16_t>(u'a' + random() % 26);
+    std::vector<GmSkSorted> skills(SKILLS);
+    uint32_t order = 0;
+    const auto ours = [&]
+    {
+        for (uint32_t i = 0; i < SKILLS; ++i)
+            skills[i] = {{{SkillId{1 + i}}}, &names[i]};
+        GmSkOrderSort(++order % GM_SK_ORDERS, {}, skills);
+        Keep(skills.data());
+    };
+    std::vector<const std::u16string*> sorted(SKILLS);
+    const auto rival = [&]
+    {
+        for (uint32_t i = 0; i < SKILLS; ++i)
+            sorted[i] = &names[i];
+        std::stable_sort(sorted.begin(), sorted.end(),
+                         [](const std::u16string* a, const std::u16string* b)
+                         { return StrCompareIW(a->c_str(), b->c_str()) < 0; });
+        Keep(sorted.data());
+    };
+    CompareSpeed("1,200 skills put into another order, beside std::stable_sort of their names", 0.25, ours, rival);
 }

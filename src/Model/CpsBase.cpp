@@ -7,27 +7,23 @@
 
 namespace
 {
-constexpr uint32_t LINK_NONE = COMPOSITE_LINKS, LINK_BOTH_HANDS = COMPOSITE_LINKS + 1;
 constexpr uint32_t LEFT_HAND = 0, RIGHT_HAND = 1;
 
 constexpr ModelLocationId LINK_LOCATIONS[COMPOSITE_LINKS] = {ModelLocationId{0x0932B878}, ModelLocationId{0x5F19EA9B},
                                                              ModelLocationId{0x9A20}, ModelLocationId{0x002AE38F}};
 
-// Where items are held, by their types; all others aren't.
-uint32_t CompositeLinkPosition(uint32_t itemType)
+// By the items' types; most aren't held anywhere, and a pair in both hands.
+bool IsHeldAt(const ModelItem& item, uint32_t link)
 {
     constexpr struct
     {
         uint8_t itemType;
         uint8_t link;
-    } LINKS[] = {{1, RIGHT_HAND},  {2, RIGHT_HAND},  {6, RIGHT_HAND},  {22, RIGHT_HAND},
-                 {26, RIGHT_HAND}, {27, RIGHT_HAND}, {28, RIGHT_HAND}, {36, RIGHT_HAND},
-                 {42, RIGHT_HAND}, {5, LEFT_HAND},   {12, LEFT_HAND},  {15, LEFT_HAND},
-                 {35, LEFT_HAND},  {16, 2},          {24, 3},          {32, LINK_BOTH_HANDS}};
-    for (const auto& row : LINKS)
-        if (row.itemType == itemType)
-            return row.link;
-    return LINK_NONE;
+    } LINKS[] = {{1, RIGHT_HAND},  {2, RIGHT_HAND},  {6, RIGHT_HAND},  {22, RIGHT_HAND}, {26, RIGHT_HAND},
+                 {27, RIGHT_HAND}, {28, RIGHT_HAND}, {36, RIGHT_HAND}, {42, RIGHT_HAND}, {5, LEFT_HAND},
+                 {12, LEFT_HAND},  {15, LEFT_HAND},  {35, LEFT_HAND},  {16, 2},          {24, 3},
+                 {32, LEFT_HAND},  {32, RIGHT_HAND}};
+    return std::ranges::any_of(LINKS, [&](const auto& row) { return row.itemType == item.type && row.link == link; });
 }
 
 // The equipment slots that a costume covers, in the order in which they are put on again.
@@ -184,6 +180,8 @@ ModelItem CIComposite::Covered(uint32_t slot, ModelItem item) const
 {
     if (!m_slots[slot].costume)
         return item;
+    if (ConstItemColorIsNeutral(item.color, item.flags))
+        item.color = 0;     // as dyes have it
     item.id = m_slots[slot].costume;
     item.flags |= ITEM_FLAG_DYED | ITEM_FLAG_COMPOSITE | 0x2;
     if (slot != COSTUME && slot != HEAD_COSTUME)
@@ -232,24 +230,35 @@ void CIComposite::ItemHasChanged(ItemId item)
 
 void CIComposite::AttachItem(uint32_t slot)
 {
-    SetLinkedSlot(slot, slot);
-}
-
-void CIComposite::RemoveItem(uint32_t slot)
-{
-    SetLinkedSlot(slot, COMPOSITE_EQUIPMENT_SLOTS);
-}
-
-void CIComposite::SetLinkedSlot(uint32_t slot, uint32_t feedingSlot)
-{
-    const uint32_t link = CompositeLinkPosition(m_slots[slot].shown.type);
-    for (uint32_t i = 0; i < m_links.size(); ++i)
-        if (link == i || (link == LINK_BOTH_HANDS && (i == LEFT_HAND || i == RIGHT_HAND)))
+    for (uint32_t link = 0; link < m_links.size(); ++link)
+        if (IsHeldAt(m_slots[slot].shown, link))
         {
-            m_links[i].slot = feedingSlot;
-            m_links[i].isDirty = true;
+            m_links[link].slot = slot;
+            m_links[link].isDirty = true;
             Queue();
         }
+}
+
+// Slots change one after the other, so another one's item may have taken the hand already.
+void CIComposite::RemoveItem(uint32_t slot)
+{
+    for (uint32_t link = 0; link < m_links.size(); ++link)
+        if (m_links[link].slot == slot)
+        {
+            m_links[link].slot = FindFeedingSlot(link, slot);
+            m_links[link].isDirty = true;
+            Queue();
+        }
+}
+
+// Whose item was held there before, if it still is; or none.
+uint32_t CIComposite::FindFeedingSlot(uint32_t link, uint32_t besides) const
+{
+    for (uint32_t slot = 0; slot < m_slots.size(); ++slot)
+        if (slot != besides && m_slots[slot].shown.id && !(m_slots[slot].shown.flags & ITEM_FLAG_COMPOSITE) &&
+            IsHeldAt(m_slots[slot].shown, link))
+            return slot;
+    return COMPOSITE_EQUIPMENT_SLOTS;
 }
 
 void CIComposite::RefreshItem(uint32_t slot)
@@ -261,12 +270,10 @@ void CIComposite::RefreshItem(uint32_t slot)
 
 HModel CIComposite::GetSlotModel(uint32_t slot) const
 {
-    uint32_t link = CompositeLinkPosition(m_slots[slot].shown.type);
-    if (link == LINK_BOTH_HANDS)
-        link = LEFT_HAND;
-    if (m_slots[slot].item == ItemId{} || link == LINK_NONE || !m_links[link].model)
+    const auto link = std::ranges::find(m_links, slot, &Link::slot);     // of both hands the left one
+    if (m_slots[slot].item == ItemId{} || link == m_links.end() || !link->model)
         return nullptr;
-    return HandleDuplicate(m_links[link].model.get());
+    return HandleDuplicate(link->model.get());
 }
 
 uint32_t CIComposite::GetItemClassFlags(uint32_t slot) const
@@ -277,13 +284,18 @@ uint32_t CIComposite::GetItemClassFlags(uint32_t slot) const
 
 bool CIComposite::Update()
 {
+    bool isWhole = true;
     for (size_t i = 0; i < m_links.size(); ++i)
-        if (std::exchange(m_links[i].isDirty, false))
-            UpdateLink(i);
-    return true;
+        if (m_links[i].isDirty)
+        {
+            m_links[i].isDirty = !UpdateLink(i);
+            isWhole &= !m_links[i].isDirty;
+        }
+    return isWhole;
 }
 
-void CIComposite::UpdateLink(size_t index)
+// False while the model's file is still to come.
+bool CIComposite::UpdateLink(size_t index)
 {
     Link& link = m_links[index];
     const ModelLocationId location = LINK_LOCATIONS[index];
@@ -293,18 +305,21 @@ void CIComposite::UpdateLink(size_t index)
         link.model.reset();
     }
     if (link.slot == COMPOSITE_EQUIPMENT_SLOTS)
-        return;
+        return true;
     const ModelItem& item = m_slots[link.slot].shown;
-    if (!item.id || !FileArchiveFindStream(nullptr, FileId{item.id}, 0))
-        return;
+    if (!item.id)
+        return true;
+    if (!FileArchiveFindStream(nullptr, FileId{item.id}, 0))
+        return false;
     Owned<HModel> model(ModelCreate(FileId{item.id}, {}, MODEL_NO_IMPOSTOR));
     if (!AcceptLinkedModel(model.get()))
-        return;
+        return true;
     ModelSetScale(model.get(), GetLinkedScale());
     ModelLink(m_model.get(), location, model.get());
     if (!ConstItemColorIsNeutral(item.color, item.flags))
         CompositeColorLinkedModel(model.get(), item);
     link.model = std::move(model);
+    return true;
 }
 
 // Weapons fit the size of whoever holds them.

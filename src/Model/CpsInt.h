@@ -229,8 +229,8 @@ private:
     bool UpdateCostumeOverride(uint32_t slot, ItemId item);
     ModelItem Covered(uint32_t slot, ModelItem item) const;
     void ReapplyCostumeSlots(uint32_t slot);
-    void SetLinkedSlot(uint32_t slot, uint32_t feedingSlot);
-    void UpdateLink(size_t link);
+    uint32_t FindFeedingSlot(uint32_t link, uint32_t besides) const;
+    bool UpdateLink(size_t link);
     float GetLinkedScale() const;
 
     std::array<Slot, COMPOSITE_EQUIPMENT_SLOTS> m_slots;

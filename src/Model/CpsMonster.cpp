@@ -106,7 +106,7 @@ HModel CompositeMonsterModelCreate(AgentId agent, uint32_t definition, const Vec
     const ModelSlotTexture look = ModelGetTexture(model, COMPOSITE_TARGET_SKIN);
     if (look.texture && color.ChangesHue())
         CompositeAdjustColors(look.texture.get(), color.Adjust());
-    else if (!look.texture)
+    else if (color.ChangesHue())
         LogPrint(LOG_FAILURE,
                  "Monster class %u specifies a hue shift but model does not use MODEL_TEX_BLITID_SKIN.  FileId=%x.",
                  definition, IdNumber(character.modelFile));

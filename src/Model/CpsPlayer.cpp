@@ -517,9 +517,7 @@ void CICompositePlayer::ClearEmblem()
 
 bool CICompositePlayer::Update()
 {
-    CIComposite::Update();
-
-    bool isWaiting = false;
+    bool isWaiting = !CIComposite::Update();
     for (uint32_t index = 0; index < COMPOSITE_COMPONENTS; ++index)
         if (Component& component = m_components[index]; component.isWaiting)
         {

@@ -305,7 +305,10 @@ const DnExpander s_model(DN_CHUNKED_MODEL, ExpandArrived), s_animation(DN_CHUNKE
 
 bool IMdlDecompUnpackUiImpostor(FileId file)
 {
-    const std::vector<uint8_t> compact = ReadStream(file, MDL_STREAM_COMPACT);
+    const FileContent content({file, MDL_STREAM_COMPACT});
+    const std::span<const uint8_t> compact = content.Bytes();
+    if (content && compact.empty())
+        LogPrint(LOG_FAILURE, "IMdlDecompUnpackUiImpostor: unable to lock file %x", IdNumber(file));
     if (!MdlIsModelType(RiffGetFileType(compact)))
         return false;
     MdlChunks chunks(compact);

@@ -52,6 +52,8 @@ public:
                 continue;
             m_seen.push_back(path);
             const ModelAnimationFile file = m_find(path);
+            if (file.expanded.empty())
+                LogMissing(path);
             if (const char* fault = Take(file.expanded))
             {
                 LogPrint(LOG_FAILURE, "MdlBloat: %s", fault);
@@ -66,11 +68,17 @@ public:
     std::vector<std::u16string> taken;
 
 private:
+    static void LogMissing(const std::u16string& name)
+    {
+        if (const FileId id = FileNameToId(name.c_str()); id != FILE_ID_NONE)
+            LogPrint(LOG_FAILURE, "MdlBloat: unable to find anim file 0x%x", IdNumber(id));
+        else
+            LogPrint(LOG_FAILURE, "MdlBloat: unable to find anim file %S", FileShownName(name.c_str()).Text());
+    }
+
     // Null when it went well.
     const char* Take(std::span<const uint8_t> expanded)
     {
-        if (expanded.empty())
-            return "unable to find anim file";
         if (taken.size() == MDL_ANIMATION_FILES_MAX)
             return "too many anim files";
         const MdlSkeletonSections file = MdlSplitSkeleton(MdlChunks(expanded).Get(MDL_SKELETON));

@@ -37,8 +37,15 @@ struct WinCursor
 
 namespace
 {
-// The size of the screen where there is no display: large enough for every picture that a tool makes.
-constexpr SIZE VIRTUAL_SCREEN = {2560, 1440};
+// Of the screen where there is no display: as KY_SCREEN says, such as 1024x768, or large enough for every picture that a tool
+// makes.
+SIZE VirtualSize()
+{
+    int width = 2560, height = 1440;
+    if (const char* size = std::getenv("KY_SCREEN"))
+        std::sscanf(size, "%dx%d", &width, &height);
+    return {width, height};
+}
 
 constexpr const char* WINDOW_ID = "window";
 constexpr const char* FIXED_SIZE = "fixed size";     // the user can't change it
@@ -57,7 +64,7 @@ thread_local bool t_hasDisplay = false;
 struct Pointer
 {
     std::mutex lock;
-    POINT position = {VIRTUAL_SCREEN.cx / 2, VIRTUAL_SCREEN.cy / 2};
+    POINT position = {VirtualSize().cx / 2, VirtualSize().cy / 2};
     RECT clip = {};
     bool clipped = false;
     int shown = 0;
@@ -926,7 +933,8 @@ namespace
 // Asks the display, also before the first window: that one is placed by the answer.
 SDL_Rect ScreenRect(int (*get)(int display, SDL_Rect* rect))
 {
-    SDL_Rect rect = {0, 0, VIRTUAL_SCREEN.cx, VIRTUAL_SCREEN.cy};
+    const SIZE size = VirtualSize();
+    SDL_Rect rect = {0, 0, size.cx, size.cy};
     if (WinVideoStart(nullptr))
     {
         get(0, &rect);

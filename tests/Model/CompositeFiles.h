@@ -189,7 +189,6 @@ protected:
 
     static inline std::map<ItemId, ModelItem> s_items;
 
-private:
     // Lies at x = id.
     static std::string Triangle(uint32_t id)
     {
@@ -207,6 +206,7 @@ private:
         return riff.Save();
     }
 
+private:
     const TestRoot m_root;
     TestDevice m_device;
     HArchive m_archive;

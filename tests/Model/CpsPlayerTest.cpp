@@ -96,6 +96,11 @@ TEST_F(CpsPlayer, CostumesCoverWhatIsWorn)
     EXPECT_EQ(CompositePlayerGetItems(m_knight.get())->compositeIds[0], ConstCostumeGetFile(1, 3, KNIGHT - 1));
     EXPECT_EQ(Equip(COSTUME, 0), With(NAKED, {ITEM_CHEST}, BODY_CHEST));
 
+    // One without a colour has none for its pieces either.
+    Equip(COSTUME, 10, {ConstCostumeGetFile(1, 0, 0), 44, 0, ITEM_COLOR_NEUTRAL, ITEM_FLAG_COMPOSITE});
+    EXPECT_EQ(CompositePlayerGetItems(m_knight.get())->colors[0], 0u);
+    Equip(COSTUME, 0);
+
     const uint32_t hiding = ConstCostumeGetFile(15, 0, 0);
     EXPECT_EQ(Equip(COSTUME, 9, {hiding, 44, 0, 0, ITEM_FLAG_COMPOSITE}),
               (std::set<uint32_t>{BODY_CHEST, BODY_FEET, BODY_HANDS, BODY_LEGS}));
@@ -127,8 +132,44 @@ TEST_F(CpsPlayer, HandsHoldWhatTheServerSays)
     EXPECT_EQ(countHeld(), 2u);
     Equip(WEAPON, 9, {1234567, BLADE, 0, ITEM_COLOR_NEUTRAL, 0});     // a file that isn't there yet
     EXPECT_EQ(countHeld(), 0u);
+    CompositeProcessPending();
+    EXPECT_EQ(countHeld(), 0u);
+    WriteModel(FileId{1234567}, Triangle(1));
+    CompositeProcessPending();
+    EXPECT_EQ(countHeld(), 1u);
     Equip(WEAPON, 0);
     EXPECT_FALSE(CompositeGetSlotModel(m_knight.get(), WEAPON));
+}
+
+// Servers and windows change one slot after the other, in either order, and both may want the same hand for a moment.
+TEST_F(CpsPlayer, ChangedWeaponsShowInAnyOrder)
+{
+    constexpr uint32_t MAIN = 0, OFF = 1;
+    constexpr uint8_t BOW = 5, ORB = 12, ROD = 22, TWIN_KNIVES = 32;
+    const auto put = [this](uint32_t slot, uint8_t type) {
+        Equip(slot, type, {type ? IdNumber(GeometryOf(ITEM_CHEST)) : 0, type, 0, ITEM_COLOR_NEUTRAL, 0});
+    };
+    const auto isHeld = [this](uint32_t slot)
+    { return Owned<HModel>(CompositeGetSlotModel(m_knight.get(), slot)) != nullptr; };
+    const Owned<HModel> owner(CompositeGetModel(m_knight.get()));
+    for (const uint8_t other : {BOW, TWIN_KNIVES})
+        for (const uint32_t first : {MAIN, OFF})
+        {
+            const uint32_t second = 1 - first;
+            put(first, first == MAIN ? ROD : ORB);
+            put(second, second == MAIN ? ROD : ORB);
+            EXPECT_TRUE(isHeld(MAIN) && isHeld(OFF)) << +other << first;
+            put(first, first == MAIN ? other : uint8_t{0});
+            put(second, second == MAIN ? other : uint8_t{0});
+            EXPECT_TRUE(isHeld(MAIN) && !isHeld(OFF)) << +other << first;
+            EXPECT_EQ(MdlGetInstance(owner.get())->childCount, other == BOW ? 1u : 2u) << first;
+        }
+
+    // What had to make room for both knives comes back.
+    put(OFF, ORB);
+    put(MAIN, TWIN_KNIVES);
+    put(MAIN, ROD);
+    EXPECT_TRUE(isHeld(MAIN) && isHeld(OFF));
 }
 
 TEST_F(CpsPlayer, TheCurrentOneLivesOn)

@@ -1,11 +1,40 @@
 // The whole client as the player has it: a window, mouse and keys, and servers on this machine.
 #include "Platform/Main/MainCli.h"
+#include "Platform/Os/OsInput.h"
 #include "Support/OnDisplay.h"
 #include "Support/Player.h"
 
 namespace
 {
-using Tour = Player;
+class Tour : public Player
+{
+protected:
+    // What a run finds there is part of what it does, and it changes it.
+    class Copy
+    {
+    public:
+        Copy(const TestRoot& machine, const char* name) : m_folder((machine / "").parent_path().string() + name)
+        {
+            std::filesystem::copy(machine / "", m_folder, std::filesystem::copy_options::recursive);
+        }
+        ~Copy() { std::filesystem::remove_all(m_folder); }
+        Copy(const Copy&) = delete;
+        Copy& operator=(const Copy&) = delete;
+
+        const std::filesystem::path& Folder() const { return m_folder; }
+
+    private:
+        std::filesystem::path m_folder;
+    };
+
+    // Needs neither display nor sound.
+    ChildProcess PlayBack(const Copy& machine, const std::string& record)
+    {
+        std::ofstream(machine.Folder() / "record", std::ios::binary) << record;
+        return StartOn(machine.Folder(), {"-playback=C:\\record", "-nosound"},
+                       "DISPLAY= WAYLAND_DISPLAY= KY_SCREEN=1024x768");
+    }
+};
 
 bool LogOut()
 {
@@ -17,7 +46,9 @@ TEST_F(Tour, DISABLED_Plays)
 {
     const Realm realm(m_root / "", "");
     ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
-    ChildProcess client = LogIn(realm);
+    const Copy before(m_root, "-before"), other(m_root, "-other");
+    constexpr uint32_t FPS = 4;     // all of them are drawn again
+    ChildProcess client = LogIn(realm, "throw-away", FPS);
     ASSERT_TRUE(realm.WaitFor("tester@example.test is logged in")) << realm.Log();
     ASSERT_TRUE(Sees("Your characters"));
     See("tour-choosing");
@@ -35,8 +66,15 @@ TEST_F(Tour, DISABLED_Plays)
     EXPECT_NE(recorded.find(std::string("t\0e\0s\0t\0e\0r\0@", 13)), recorded.npos);
     EXPECT_EQ(recorded.find(std::string("t\0h\0r\0o\0w\0-", 11)), recorded.npos);
 
-    // It plays back to its end, and needs neither display nor sound for that.
-    EXPECT_EQ(Start({"-playback=C:\\record", "-nosound"}, "DISPLAY= WAYLAND_DISPLAY=").Wait(), 0);
+    EXPECT_EQ(PlayBack(before, recorded).Wait(std::chrono::seconds(120)), 0);
+    EXPECT_EQ(Errors(), "");
+
+    // With another key in the place of Enter, the player never gets into the game.
+    const size_t press = recorded.find(std::string({'\x94', KEY_ENTER, 0, 0, 0}));
+    ASSERT_NE(press, recorded.npos);
+    recorded[press + 1] = KEY_A;
+    const ChildProcess changed = PlayBack(other, recorded);
+    EXPECT_TRUE(WaitUntil([&] { return Count(Errors(), "differs from what was recorded"); })) << Errors();
 }
 
 TEST_F(Tour, DISABLED_Returns)

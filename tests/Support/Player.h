@@ -68,18 +68,26 @@ protected:
     // Sound goes nowhere, but takes its time.
     ChildProcess Start(std::vector<std::string> options, const std::string& variables = "")
     {
-        const std::string command = variables + " ALSOFT_DRIVERS=null HOME=" + (m_root / "home").string() +
-                                    " LC_ALL=en_US.UTF-8 exec \"$0\" \"$@\" 2>" + (m_root / "errors").string();
+        return StartOn(m_root / "", std::move(options), variables);
+    }
+    // On a copy of the machine.
+    ChildProcess StartOn(const std::filesystem::path& root, std::vector<std::string> options,
+                         const std::string& variables = "")
+    {
+        const std::string command = variables + " ALSOFT_DRIVERS=null KY_ROOT=" + root.string() +
+                                    " HOME=" + (root / "home").string() + " LC_ALL=en_US.UTF-8 exec \"$0\" \"$@\" 2>" +
+                                    (m_root / "errors").string();
         if (!m_downloads)
             options.push_back("-nodownload");
-        options.insert(options.begin(), {"/bin/sh", "-c", command, m_root / "Ky.exe"});
+        options.insert(options.begin(), {"/bin/sh", "-c", command, root / "Ky.exe"});
         return ChildProcess(std::move(options));
     }
 
-    ChildProcess LogIn(const Realm& realm, const std::string& password = "throw-away")
+    ChildProcess LogIn(const Realm& realm, const std::string& password = "throw-away", uint32_t fps = 10)
     {
         return Start({"-authsrv=" + realm.AuthAddress(), "-oldauth", "-email=tester@example.test",
-                      "-password=" + password, "-character=Test Hero", "-record=C:\\record", "-fps=10"});
+                      "-password=" + password, "-character=Test Hero", "-record=C:\\record",
+                      "-fps=" + std::to_string(fps)});
     }
 
     // What the client said in message boxes, and what a sanitizer found.

@@ -62,7 +62,8 @@ public:
                      {"walk", &Reader::ReadWalk},     {"gate", &Reader::ReadGate},     {"light", &Reader::ReadLight},
                      {"sway", &Reader::ReadSway},     {"smooth", &Reader::ReadSmooth}, {"grip", &Reader::ReadGrip},
                      {"part", &Reader::ReadPart},     {"wear", &Reader::ReadWear},     {"sex", &Reader::ReadSex},
-                     {"tint", &Reader::ReadTint},     {"also", &Reader::ReadAlso},     {"metal", &Reader::ReadMetal}};
+                     {"tint", &Reader::ReadTint},     {"also", &Reader::ReadAlso},     {"metal", &Reader::ReadMetal},
+                     {"drape", &Reader::ReadDrape},   {"emit", &Reader::ReadEmit}};
         for (const auto& kind : KINDS)
             if (word == kind.name)
                 return (this->*kind.read)();
@@ -430,6 +431,30 @@ private:
         const auto bone = static_cast<uint32_t>(BoneNumber(Word()));
         const float intensity = Value();
         Model().lights.push_back({color, bone, intensity, Value()});
+    }
+    void ReadDrape()
+    {
+        const uint32_t texture = Number();
+        const Color color = ReadColor().color, sign = ReadColor().color;
+        const auto bone = static_cast<uint32_t>(BoneNumber(Word()));
+        const Vec3 corner = Vector(), pinned = Vector();
+        Model().drapes.push_back({texture, color, sign, bone, corner, pinned, Vector()});
+    }
+    void ReadEmit()
+    {
+        constexpr uint32_t FIRST_POINT = 0x10000000;     // nobody else asks for these
+        const std::string kind = Word();
+        if (kind != "smoke" && kind != "sparks")
+            Refuse("smoke or sparks expected");
+        const auto bone = static_cast<uint32_t>(BoneNumber(Word()));
+        const uint32_t point = FIRST_POINT + static_cast<uint32_t>(Model().points.size());
+        Model().points.push_back({point, bone, Vector()});
+        Emitter emitter = {kind == "sparks", point, 0, 0, 0, 0, 0};
+        for (float* value : {&emitter.radius, &emitter.size, &emitter.seconds, &emitter.speed, &emitter.count})
+            *value = Value();
+        if (!(emitter.seconds > 0 && emitter.count > 0))
+            Refuse("particles live for a while, and there are some");
+        Model().emitters.push_back(emitter);
     }
     void ReadSway() { Model().sways = true; }
     void ReadSmooth() { Model().isSmooth = true; }

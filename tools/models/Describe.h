@@ -33,6 +33,9 @@
 //                                  behind its place and the next one
 //     gate   HEIGHT X,Y ...        the same, but on the ground: when it is shut, nobody can pass
 //     light  COLOR BONE INTENSITY RANGE
+//     drape  TEXTURE COLOR SIGN BONE CORNER PINNED FREE     a flag: from its corner, one edge is pinned to the bone, and
+//                                  the other hangs or blows; its texture has an id of its own
+//     emit   smoke|sparks BONE X,Y,Z RADIUS SIZE SECONDS SPEED COUNT     particles that rise, so many at a time
 //     sway                         ground cover, which moves in the wind
 //     smooth                       its picture keeps every tone, as skies need
 //     grip   LOCATION              an item: where it is held; it gets a picture
@@ -198,6 +201,28 @@ struct Light
     float range;
 };
 
+struct Drape
+{
+    uint32_t texture;
+    Color color;
+    Color sign;
+    uint32_t bone;
+    Vec3 corner;
+    Vec3 pinned;     // from there along both edges
+    Vec3 free;
+};
+
+struct Emitter
+{
+    bool glows;
+    uint32_t point;     // its id
+    float radius;
+    float size;     // of a particle
+    float seconds;
+    float speed;
+    float count;
+};
+
 struct Description
 {
     std::string name;
@@ -213,6 +238,8 @@ struct Description
     std::vector<Move> moves;
     std::vector<Block> blocks;
     std::vector<Light> lights;
+    std::vector<Drape> drapes;
+    std::vector<Emitter> emitters;
     bool sways = false;
     bool isSmooth = false;
     uint32_t grip = 0;     // 0: no item

@@ -49,7 +49,9 @@ public:
         header.version = MDL_VERSION;
         header.flags = MDL_FILE_GEOSETS | MDL_FILE_MATRIX_INDEX |
                        (m_content.lights.empty() ? 0 : MDL_GEOMETRY_TABLE[MDL_SECTION_LIGHTS].flag) |
-                       (m_content.blocks.empty() ? 0 : MDL_GEOMETRY_TABLE[MDL_SECTION_COLLISION].flag);
+                       (m_content.blocks.empty() ? 0 : MDL_GEOMETRY_TABLE[MDL_SECTION_COLLISION].flag) |
+                       (m_content.cloth.empty() ? 0 : MDL_FILE_CLOTH) |
+                       (m_content.emitters.empty() ? 0 : MDL_FILE_EMITTERS);
         header.identity = {m_content.identity, 0};
         header.materialCount = header.stageCount = static_cast<uint8_t>(m_content.materials.size());
         header.hasSlots = std::ranges::any_of(m_content.materials, hasSlot);
@@ -63,11 +65,13 @@ public:
         if (!m_content.lights.empty())
             WriteLights();
         WriteMaterials(header.hasSlots);
+        m_out.Bytes(m_content.cloth);
         m_out.U32(static_cast<uint32_t>(m_content.meshes.size()));
         for (const FileMesh& mesh : m_content.meshes)
             WriteMesh(mesh);
         if (!m_content.blocks.empty())
             WriteCollision();
+        m_out.Bytes(m_content.emitters);
         return std::move(m_chunk);
     }
 
@@ -91,21 +95,26 @@ private:
 
     void WriteMaterials(bool hasSlots)
     {
-        constexpr uint16_t LIT = 0x2 | 0x8;
-        constexpr uint8_t HAS_MASK = 0x20, REPLACES = 0, BLENDS = 4;
+        constexpr uint16_t LIT = 0x2 | 0x8, COLORED = LIT | 0x1000;
+        constexpr uint8_t HAS_MASK = 0x20, REPLACES = 0, ADDS_BY_ALPHA = 2, BLENDS = 4;
         const std::vector<FileMaterial>& materials = m_content.materials;
         for (const FileMaterial& material : materials)
-            m_out.Write(
-                MdlFileMaterial{material.isTwoSided ? uint8_t{MDL_FILE_MATERIAL_TWO_SIDED} : uint8_t{0}, 0, 0, 0, 1});
-        // Ground cover has the light of the ground.
-        for (size_t i = 0; i < materials.size(); ++i)
-            m_out.U16(m_content.sways ? uint16_t{0} : LIT);
+        {
+            const uint32_t flags = (material.isTwoSided ? MDL_FILE_MATERIAL_TWO_SIDED : 0) |
+                                   (material.look != FileLook::SOLID ? MDL_FILE_MATERIAL_NO_DEPTH_WRITE : 0);
+            m_out.Write(MdlFileMaterial{static_cast<uint8_t>(flags), 0, material.colorTrack, 0, 1});
+        }
+        // Ground cover has the light of the ground, particles their own colours.
+        for (const FileMaterial& material : materials)
+            m_out.U16(material.look != FileLook::SOLID ? COLORED : m_content.sways ? uint16_t{0} : LIT);
         for (size_t i = 0; i < materials.size(); ++i)
             m_out.U8(0);     // coordinate set
         for (size_t i = 0; i < materials.size(); ++i)
             m_out.U32(0);     // texture track
-        for (size_t i = 0; i < materials.size(); ++i)
-            m_out.U8(m_content.sways ? BLENDS : REPLACES);
+        for (const FileMaterial& material : materials)
+            m_out.U8(material.look == FileLook::GLOWS                      ? ADDS_BY_ALPHA
+                     : material.look == FileLook::SMOKE || m_content.sways ? BLENDS
+                                                                           : REPLACES);
         for (const FileMaterial& material : materials)
             m_out.U8(material.texture);
         if (hasSlots)

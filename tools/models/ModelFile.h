@@ -5,12 +5,20 @@
 
 #include "Base/rtl/File.h"
 
+enum class FileLook
+{
+    SOLID,
+    SMOKE,
+    GLOWS
+};
 struct FileMaterial
 {
     uint8_t texture = 0;      // of the names
     int slot = -1;            // that instances may fill; -1: all share the texture
     bool hasMask = false;     // the next name
     bool isTwoSided = false;
+    FileLook look = FileLook::SOLID;
+    uint32_t colorTrack = 0;
 };
 struct FileMesh
 {
@@ -32,6 +40,8 @@ struct FileContentOf
     std::vector<FileId> textures;
     std::vector<Light> lights;
     std::vector<Block> blocks;
+    std::vector<uint8_t> cloth;     // sections of the geometry; see Moving.h
+    std::vector<uint8_t> emitters;
     bool sways = false;
     bool isMetal = false;
     std::vector<uint8_t> picture;     // for windows, with its mask; or none

@@ -1,6 +1,7 @@
 #include "Skeleton.h"
 
 #include "KeyCodes.h"
+#include "Moving.h"
 #include "Pose.h"
 
 #include "Model/MdlFormat.h"
@@ -121,6 +122,12 @@ public:
             out.WriteList(m_eventKeys);
         }
         out.WriteList(m_sequences);
+        if (!m_model.emitters.empty())
+        {
+            flags |=
+                MDL_SKELETON_TABLE[MDL_SECTION_COLOR_TRACKS].flag | MDL_SKELETON_TABLE[MDL_SECTION_SCALE_TRACKS].flag;
+            out.Bytes(MakeParticleTracks(m_model));
+        }
         std::memcpy(chunk.data() + offsetof(MdlSkeletonHeader, flags), &flags, sizeof flags);
         return chunk;
     }
@@ -182,8 +189,7 @@ private:
 
     void WritePoints(ByteWriter& out)
     {
-        std::vector<Point> points = m_model.points;
-        std::ranges::stable_sort(points, {}, &Point::bone);
+        const std::vector<Point> points = SortPoints(m_model);
         out.U32(static_cast<uint32_t>(points.size()));
         for (const Point& point : points)
             out.Write(MdlLocation{point.id, Turned(point.position - m_model.bones[point.bone].pivot), point.bone, 0});
@@ -234,6 +240,13 @@ private:
     std::vector<MdlTime> m_eventTimes;
     std::vector<uint8_t> m_eventKeys;
 };
+}
+
+std::vector<Point> SortPoints(const Description& model)
+{
+    std::vector<Point> points = model.points;
+    std::ranges::stable_sort(points, {}, &Point::bone);
+    return points;
 }
 
 Bytes MakeSkeletonChunk(const Description& model, const SkeletonOptions& options)

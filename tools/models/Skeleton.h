@@ -12,6 +12,7 @@ struct SkeletonOptions
     uint32_t ownLocation = 0;       // where the model is linked to others
     float reach = 0, top = 0;       // of the surface, if it has one
 };
+std::vector<Point> SortPoints(const Description& model);     // as files number them
 std::vector<uint8_t> MakeSkeletonChunk(const Description& model, const SkeletonOptions& options);
 
 // Files count z downward.

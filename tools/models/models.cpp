@@ -6,6 +6,7 @@
 #include "Capes.h"
 #include "Effects.h"
 #include "Figure.h"
+#include "Moving.h"
 #include "Pose.h"
 #include "Skeleton.h"
 #include "View.h"
@@ -72,6 +73,19 @@ bool MakeModel(const Description& model, const Palette& palette, const Output& o
     if (model.grip)
         content.textures.push_back(FileId{IdNumber(texture) + 2});
     content.meshes = {{&shape.mesh, 0, {}, {1 / size, 1 / size}}};
+    const auto drapeMaterial = static_cast<uint32_t>(content.materials.size());
+    bool isSaved = true;
+    for (const Drape& drape : model.drapes)
+    {
+        content.textures.push_back(FileId{drape.texture});
+        content.materials.push_back({static_cast<uint8_t>(content.textures.size() - 1)});
+        isSaved &= output.SaveTexture(FileId{drape.texture}, PaintDrape(drape), false, false);
+    }
+    const auto emitterMaterial = static_cast<uint32_t>(content.materials.size());
+    for (size_t i = 0; i < model.emitters.size(); ++i)
+        content.materials.push_back(MakeEmitterMaterial(model.emitters[i], i, content.textures));
+    content.cloth = MakeClothSection(model.drapes, drapeMaterial);
+    content.emitters = MakeEmitterSection(model, emitterMaterial);
     content.lights = model.lights;
     content.blocks = model.blocks;
     content.sways = model.sways;
@@ -85,9 +99,9 @@ bool MakeModel(const Description& model, const Palette& palette, const Output& o
         content.picture = Output::MakeTexture(picture, false);
         content.pictureMask = Output::MakeTexture(picture, true);
     }
-    bool isSaved = output.SaveModel(content) &&
-                   (model.isSmooth ? output.SaveBytes(std::to_string(IdNumber(texture)), EncodePlain(shape.picture))
-                                   : output.SaveTexture(texture, shape.picture, model.grip != 0, false));
+    isSaved = isSaved && output.SaveModel(content) &&
+              (model.isSmooth ? output.SaveBytes(std::to_string(IdNumber(texture)), EncodePlain(shape.picture))
+                              : output.SaveTexture(texture, shape.picture, model.grip != 0, false));
     for (const uint32_t other : model.otherIds)
     {
         content.id = other;
@@ -125,8 +139,8 @@ bool Run(const std::string& data, const Output& output, bool wantsFigures)
             return false;
     if (!wantsFigures)
         return WorkOnAll(models.size(), [&](size_t i) { return MakeModel(models[i], palette, output); }) &&
-               MakeEffects(folder + EFFECTS, palette, output) && MakeCapes(folder + CAPES, palette, output) &&
-               MakeWardrobe(folder + COMPOSITES, models, palette, output);
+               SaveParticleTextures(output) && MakeEffects(folder + EFFECTS, palette, output) &&
+               MakeCapes(folder + CAPES, palette, output) && MakeWardrobe(folder + COMPOSITES, models, palette, output);
     std::vector<Figure> figures;
     return ReadFigures(data + "/figures.txt", palette, models, figures) &&
            WorkOnAll(figures.size(), [&](size_t i) { return SaveFigure(figures[i], palette, output); });

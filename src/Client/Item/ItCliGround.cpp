@@ -2,7 +2,6 @@
 #include "Client/Item/ItCliInt.h"
 
 #include "AgentView/AvApi.h"
-#include "Base/rtl/Math.h"
 #include "Base/rtl/Time.h"
 #include "Events/ItemEvents.h"
 
@@ -66,7 +65,8 @@ struct Receiver
         ItCliAssignCancel(*item);
         item->isAssigned = true;
         item->assignee = in.agent;
-        ItemTimerAdd(*s_items->assignments, IdNumber(in.item), MathRoundToUint(in.seconds * 1000), IdNumber(in.agent));
+        ItemTimerAdd(*s_items->assignments, IdNumber(in.item), static_cast<uint32_t>(std::lround(in.seconds * 1000)),
+                     IdNumber(in.agent));
     }
     static void On(const In::ItemAssignEnd& in)
     {

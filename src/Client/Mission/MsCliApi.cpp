@@ -45,7 +45,7 @@ bool EnterInstance(const MsgInstance& instance)
 void DropMapFile(FileId file)
 {
     FileId smallest, largest;
-    if (!FileArchiveGetLinkRange(nullptr, file, &smallest, &largest))
+    if (file == FILE_ID_NONE || !FileArchiveGetLinkRange(nullptr, file, &smallest, &largest))
         return;
     for (const FileId id : {smallest, largest})
         if (id >= FIRST_MAP_FILE)

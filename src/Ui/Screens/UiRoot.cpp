@@ -1,6 +1,5 @@
 #include "Ui/Screens/UiRoot.h"
 
-#include "AgentView/AvApi.h"
 #include "Base/rtl/Crc.h"
 #include "Base/rtl/File.h"
 #include "Base/rtl/Path.h"
@@ -406,10 +405,6 @@ void Root::HideInterface(bool isHidden)
 {
     m_isInterfaceHidden = isHidden;
     FrShowInterface(!isHidden);
-    if (isHidden)
-        AvAgentsHidePush();
-    else
-        AvAgentsHidePop();
 }
 
 // --- Notices ---

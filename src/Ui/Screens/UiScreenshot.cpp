@@ -98,10 +98,7 @@ void UiScreenshotBegin(bool keepsInterface)
         return;
     s_pending.emplace(Quality{}, !keepsInterface);
     if (!keepsInterface)
-    {
         FrShowInterface(false);
-        AvAgentsHidePush();
-    }
     FrCursorShow(false);
     ModelSuspendImpostors(true);
     Quality{BEST, BEST, BEST, 0}.Apply();
@@ -118,10 +115,7 @@ void UiScreenshotEnd()
         CommCliShowText(CHAT_GAME, {TEXT_PICTURE_WAS_SAVED, Lit1(path)});
 
     if (s_pending->hidesInterface)
-    {
         FrShowInterface(true);
-        AvAgentsHidePop();
-    }
     FrCursorShow(true);
     ModelSuspendImpostors(false);
     s_pending->quality.Apply();

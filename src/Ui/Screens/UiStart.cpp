@@ -120,13 +120,8 @@ void ApplyGraphics(const MainStartRecord& start)
 
 void HideInterface(bool isHidden)
 {
-    if (!ParamGetSwitch(ParamSlot::NOUI))
-        return;
-    FrShowInterface(!isHidden);
-    if (isHidden)
-        AvAgentsHidePush();
-    else
-        AvAgentsHidePop();
+    if (ParamGetSwitch(ParamSlot::NOUI))
+        FrShowInterface(!isHidden);
 }
 }
 

@@ -193,6 +193,12 @@ void Rebuild()
 
 // --- The view ---
 
+bool IsInWorld(const Vec3& point)
+{
+    constexpr float FARTHEST = 1'000'000;     // servers may send people anywhere
+    return std::abs(point.x) < FARTHEST && std::abs(point.y) < FARTHEST && std::abs(point.z) < FARTHEST;
+}
+
 // One that looks straight down has no upper side, so the last one stays.
 void StoreView()
 {
@@ -202,7 +208,7 @@ void StoreView()
     const Vec3 target = state.target.now + offset;
     s_cam.ahead = state.Direction();
     s_cam.view.angle = state.angle;
-    if (eye.x == target.x && eye.y == target.y)
+    if ((eye.x == target.x && eye.y == target.y) || !IsInWorld(eye) || !IsInWorld(target))
         return;
     s_cam.view.eye = eye;
     s_cam.view.target = target;

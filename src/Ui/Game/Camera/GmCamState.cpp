@@ -42,7 +42,7 @@ float YawOf(const Vec2& direction)
 
 bool GmCamPoint::JumpIfFar(const Vec3& to)
 {
-    const bool isFar = !IsSet() || Vec3LengthSquared(to - goal) >= JUMP * JUMP;
+    const bool isFar = !IsSet() || !(Vec3LengthSquared(to - goal) < JUMP * JUMP);     // also from where nobody can be
     if (isFar)
         Jump(to);
     return isFar;

@@ -312,29 +312,15 @@ void SkList::FillNow()
 {
     if (!std::exchange(m_isStale, false))
         return;
-    struct Sorted
-    {
-        GmSkGroupKey key;
-        const std::u16string* name;
-        GmSkListItem item;
-    };
-    std::vector<Sorted> sorted;
+    std::vector<GmSkSorted> sorted;
     sorted.reserve(m_items.size());
     for (const GmSkListItem& item : m_items)
-        sorted.push_back({GmSkOrderFind(m_order, item.skill, Agent()), &m_names[IdNumber(item.skill)], item});
-    std::ranges::stable_sort(sorted,
-                             [](const Sorted& a, const Sorted& b)
-                             {
-                                 if (a.key.place != b.key.place)
-                                     return a.key.place < b.key.place;
-                                 if (a.key.group != b.key.group)
-                                     return a.key.group < b.key.group;
-                                 return StrCompareIW(a.name->c_str(), b.name->c_str()) < 0;
-                             });
+        sorted.push_back({item, &m_names[IdNumber(item.skill)]});
+    GmSkOrderSort(m_order, Agent(), sorted);
 
     const FrameId list = CtlViewGetContent(Child(LIST));
     for (const FrameId group : FrGetChildren(list))
-        if (std::ranges::none_of(sorted, [&](const Sorted& one) { return one.key.group == FrGetChildId(group); }))
+        if (std::ranges::none_of(sorted, [&](const GmSkSorted& one) { return one.key.group == FrGetChildId(group); }))
             FrDestroy(group);
     std::vector<GmSkListItem> items;
     for (size_t first = 0, end; first < sorted.size(); first = end)
@@ -361,8 +347,9 @@ void SkList::FillNow()
     if (m_isPicked)
         return;
     const FrameId first = FrGetRelative(list, FrRelative::FIRST);
-    const auto item = std::ranges::find(sorted, FrGetChildId(first), [](const Sorted& one) { return one.key.group; });
-    const bool isSettled = std::ranges::none_of(sorted, [](const Sorted& one) { return one.name->empty(); }) &&
+    const auto item =
+        std::ranges::find(sorted, FrGetChildId(first), [](const GmSkSorted& one) { return one.key.group; });
+    const bool isSettled = std::ranges::none_of(sorted, [](const GmSkSorted& one) { return one.name->empty(); }) &&
                            std::ranges::none_of(FrGetChildren(list), [](FrameId group)
                                                 { return !*FrSendMessage(group, GmSkListGroupTitleMsg{}).title; });
     if (isThere && !isSettled)

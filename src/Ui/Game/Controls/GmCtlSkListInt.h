@@ -3,6 +3,8 @@
 
 #include "Ui/Game/Controls/GmCtlSkList.h"
 
+#include <string>
+
 enum class GmSkListView : uint32_t
 {
     LARGE_ICONS,
@@ -33,7 +35,7 @@ struct GmSkGroupPlace
 bool GmSkGroupIsOpen(const GmSkGroupPlace& place);
 void GmSkGroupToggle(const GmSkGroupPlace& place);     // posts SkillGroupChanged
 
-// --- A group: a header, and entries as long as it is open ---
+// --- A skill in the list ---
 
 struct GmSkListItem : GmSkListEntry
 {
@@ -41,6 +43,16 @@ struct GmSkListItem : GmSkListEntry
 
     bool operator==(const GmSkListItem& other) const { return skill == other.skill && copy == other.copy; }
 };
+
+struct GmSkSorted
+{
+    GmSkListItem item;
+    const std::u16string* name = nullptr;     // empty until it is decoded
+    GmSkGroupKey key{};
+};
+void GmSkOrderSort(uint32_t order, AgentId agent, std::span<GmSkSorted> items);     // finds the keys, too
+
+// --- A group: a header, and entries as long as it is open ---
 
 extern const FrClass GmSkListGroupProc;     // its parameter is its title; GM_SK_LIST_COMPACT as the list
 struct GmSkListGroupLook

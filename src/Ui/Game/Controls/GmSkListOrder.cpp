@@ -1,3 +1,4 @@
+#include "Base/rtl/Str.h"
 #include "Client/Character/ChCli.h"
 #include "Events/WindowEvents.h"
 #include "Text/Const/ConstAttrib.h"
@@ -176,6 +177,21 @@ GmSkGroupKey GmSkOrderFind(uint32_t order, SkillId skill, AgentId agent)
 CodedText GmSkOrderGetTitle(uint32_t order, SkillId skill, AgentId agent)
 {
     return ORDERS[order].title(ConstSkillGet(skill), agent);
+}
+
+void GmSkOrderSort(uint32_t order, AgentId agent, std::span<GmSkSorted> items)
+{
+    for (GmSkSorted& one : items)
+        one.key = GmSkOrderFind(order, one.item.skill, agent);
+    std::ranges::stable_sort(items,
+                             [](const GmSkSorted& a, const GmSkSorted& b)
+                             {
+                                 if (a.key.place != b.key.place)
+                                     return a.key.place < b.key.place;
+                                 if (a.key.group != b.key.group)
+                                     return a.key.group < b.key.group;
+                                 return StrCompareIW(a.name->c_str(), b.name->c_str()) < 0;
+                             });
 }
 
 // --- Which groups are open ---

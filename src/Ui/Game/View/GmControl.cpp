@@ -1,4 +1,3 @@
-// Not built yet.
 #include "Ui/Game/View/GmControl.h"
 
 #include "AgentView/AvApi.h"
@@ -7,14 +6,11 @@
 #include "Client/Cinematic/CiCli.h"
 #include "Client/Mission/MsCli.h"
 #include "Client/Party/PyCli.h"
-#include "Engine/Agent/Agent.h"
-#include "Engine/Map/Map.h"
 #include "Events/CharEvents.h"
 #include "Events/CinematicEvents.h"
 #include "Events/MissionEvents.h"
 #include "Events/PrefEvents.h"
 #include "Events/WindowEvents.h"
-#include "Model/ModelApi.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/Const/ConstMission.h"
 #include "Text/TextNames.h"
@@ -30,13 +26,12 @@
 #include "Ui/Game/Skill/GmSkUse.h"
 #include "Ui/Game/Skill/GmWeaponBar.h"
 #include "Ui/Game/View/GmParties.h"
-#include "Ui/Game/View/GmScreen.h"
+#include "Ui/Game/View/GmTools.h"
 #include "Ui/Game/View/GmWorld.h"
 #include "Ui/Windows/Inventory/Inv.h"
 #include "Ui/Windows/Map/MpCompass.h"
 #include "Ui/Windows/Map/MpFlags.h"
 #include "Ui/Windows/Map/MpWorld.h"
-#include "Ui/Windows/Menu/DlgDev.h"
 
 #include <algorithm>
 #include <cmath>
@@ -167,44 +162,10 @@ public:
     void UseHeroSkill(const KeyPress& press);
     void ToggleCommander(const KeyPress& press);
     void OpenBag(const KeyPress& press);
-    template <GmChild CHILD, const FrClass& PROC>
-    void ShowTool(const KeyPress&)
-    {
-        if (FrIsValid(Child(uint32_t(CHILD))))
-            return;
-        FrCreate(Frame(),
-                 {.id = uint32_t(CHILD), .proc = &PROC, .name = CHILD == GmChild::DEV_TEXT ? u"DevText" : nullptr});
-        FrFormApply(Frame(), u"GmView-Dialog");
-    }
     void ToggleLaterCommander(const KeyPress& press) { ToggleCommander({3 + press.number, false, false}); }
     void ToggleOwnPet(const KeyPress&) { TogglePetOf(CharCliPlayerGetAgent()); }
     void ToggleHeroPet(const KeyPress& press) { TogglePetOf(AgentOfHero(GmHeroCommanderGetBySlot(press.number))); }
     void ToggleLaterHeroPet(const KeyPress& press) { ToggleHeroPet({3 + press.number, false, false}); }
-
-    // For the server's own people.
-    template <int32_t STEP>
-    void WalkToNextPoint(const KeyPress&)
-    {
-        constexpr uint32_t WALKED_TO = 1;     // the list of places
-        if (const uint32_t count = MapGetMissionPointCount(WALKED_TO))
-            GmWalkMoveToLocation(m_point = (m_point + count + STEP) % count);
-    }
-    void ShowNextEffect(const KeyPress&)
-    {
-        m_effect = (m_effect + 1) % (GM_SCREEN_PRESETS + 1);     // the last one is none
-        GmScreenShowPreset(m_effect % GM_SCREEN_PRESETS, m_effect < GM_SCREEN_PRESETS ? 1 : 0);
-    }
-    void ToggleImpostors(const KeyPress&) { ModelSuspendImpostors(m_hidesImpostors = !m_hidesImpostors); }
-    void ToggleVisibility(const KeyPress&) { MapSetPref(MapPref::DRAW_MODE, !MapGetPref(MapPref::DRAW_MODE)); }
-    void ToggleFlight(const KeyPress&)
-    {
-        GmCamSetRequest(GmCamRequest::FREE_FLIGHT, !GmCamGetRequest(GmCamRequest::FREE_FLIGHT));
-        BindAnew();
-    }
-    void WalkToMouse(const KeyPress&) { GmWalkMoveToScreenPoint(m_mouse); }
-    void Resync(const KeyPress&) { AgTrackResync(); }
-    void AskToWrite(const KeyPress&) { CommCliSendChat(u"/.write", {}); }
-    void AskForKeys(const KeyPress&) { CommCliSendChat(u"/.hotkey 1 4", {}); }
 
     void Write(const KeyPress& press);
     void ToggleChat(const KeyPress&)
@@ -217,7 +178,11 @@ public:
     }
     void Reply(const KeyPress&) { FrSendMessage(GmViewFind(GmChild::CHAT), GmChatWhisperMsg{CtWhisperPartnerLast()}); }
 
-    void CloseWindows(const KeyPress&) { GmWindowCloseAll(); }
+    void CloseWindows(const KeyPress&)
+    {
+        GmWindowCloseAll();
+        FrSendMessage(GmViewFind(GmChild::CHAT), GmChatCloseMsg{});
+    }
     void ToggleTemplates(const KeyPress& press);
     void ToggleMatchItems(const KeyPress&);
 
@@ -243,6 +208,11 @@ public:
     void ChoosePlayer(const PlayerChosen& in);
     void Tick(const FrTickMsg& in);
     void ChangeFlag(const FlagChanged& in) { ReadFlag(in.row); }
+    void TakeControl(const ControlGained& in)
+    {
+        if (!m_isObserving)
+            GmWalkStart(in.player);
+    }
     void BeginScene() { GmWalkReset(); }     // nobody runs on through it
 
 private:
@@ -267,9 +237,6 @@ private:
     bool m_selectsOnly = false;     // a key is held
     bool m_clicksAct = true;        // single ones on foes
     bool m_clicksWalk = true;
-    uint32_t m_point = 0, m_effect = GM_SCREEN_PRESETS;
-    bool m_hidesImpostors = false;
-    Vec2 m_mouse;
     float m_repeats = 0;     // of clicks on a foe, less as time goes by
 };
 
@@ -333,29 +300,12 @@ constexpr KeyRow KEYS[] = {
     {258, 261, KeyWhen::ALWAYS, &GmControl::ToggleLaterCommander},
 };
 
-// With Ctrl and Shift, for the server's own people.
-constexpr KeyRow OWN_PEOPLES_KEYS[] = {
-    {26, 26, KeyWhen::ALWAYS, &GmControl::WalkToNextPoint<-1>},
-    {27, 27, KeyWhen::ALWAYS, &GmControl::WalkToNextPoint<1>},
-    {34, 34, KeyWhen::ALWAYS, &GmControl::ToggleImpostors},
-    {36, 36, KeyWhen::ALWAYS, &GmControl::ShowTool<GmChild::DEV_SOUND, DlgDevSoundProc>},
-    {37, 37, KeyWhen::ALWAYS, &GmControl::ShowTool<GmChild::DEV_TEXT, DlgDevTextProc>},
-    {38, 38, KeyWhen::ALWAYS, &GmControl::ShowNextEffect},
-    {41, 41, KeyWhen::ALWAYS, &GmControl::AskToWrite},
-    {70, 70, KeyWhen::ALWAYS, &GmControl::ToggleFlight},
-    {83, 83, KeyWhen::ALWAYS, &GmControl::Resync},
-    {84, 84, KeyWhen::ALWAYS, &GmControl::WalkToMouse},
-    {86, 86, KeyWhen::ALWAYS, &GmControl::ToggleVisibility},
-    {90, 90, KeyWhen::ALWAYS, &GmControl::AskForKeys},
-};
-
-const KeyRow* FindKey(std::span<const KeyRow> keys, uint32_t action)
+const KeyRow* FindKey(uint32_t action)
 {
-    const auto row = std::ranges::find_if(keys, [&](const KeyRow& row) { return action <= row.last; });
-    return row != keys.end() && action >= row->first ? &*row : nullptr;
+    const auto* row = std::ranges::find_if(KEYS, [&](const KeyRow& row) { return action <= row.last; });
+    return row != std::end(KEYS) && action >= row->first ? row : nullptr;
 }
-static_assert(std::ranges::is_sorted(KEYS, {}, &KeyRow::first) &&
-              std::ranges::is_sorted(OWN_PEOPLES_KEYS, {}, &KeyRow::first));
+static_assert(std::ranges::is_sorted(KEYS, {}, &KeyRow::first));
 
 // A key of the start menu does nothing while none of its entries can be chosen.
 bool IsOffered(uint32_t action)
@@ -390,8 +340,6 @@ void GmControl::Create()
 
 void GmControl::End()
 {
-    if (m_hidesImpostors)
-        ModelSuspendImpostors(false);
     GmWalkShutdown();
 }
 
@@ -446,9 +394,7 @@ void GmControl::BindKeys()
         if (row.when == KeyWhen::ALWAYS || !m_isObserving)
             for (uint32_t action = row.first; action <= row.last; ++action)
                 FrKeyBind(Frame(), action, FR_KEY_ANY);
-    if (MsCliGetFlag3())
-        for (const KeyRow& row : OWN_PEOPLES_KEYS)
-            FrKeyBind(Frame(), row.first, FR_KEY_PRIORITY | FR_KEY_CTRL | FR_KEY_SHIFT);
+    GmToolsBindKeys(Frame());
     if (!m_isObserving)
         GmWalkBindKeys(Frame());
     if (GmCamGetRequest(GmCamRequest::FREE_FLIGHT))
@@ -457,10 +403,6 @@ void GmControl::BindKeys()
 
 void GmControl::KeyDown(const FrKeyDownMsg& in)
 {
-    constexpr uint32_t OWN_PEOPLES = 1 << KEY_CTRL | 1 << KEY_SHIFT;     // without them, some of the keys fly
-    const bool isOwnPeoples = in.modifiers == OWN_PEOPLES && MsCliGetFlag3();
-    if (const KeyRow* row = isOwnPeoples ? FindKey(OWN_PEOPLES_KEYS, in.key) : nullptr)
-        return (this->*row->down)(PressOf(*row, in));
     if (GmCamGetRequest(GmCamRequest::FREE_FLIGHT) && GmCamFreeKeyDown(in.key))
         return;
     constexpr uint32_t WORLD_MAP = 140;
@@ -468,13 +410,13 @@ void GmControl::KeyDown(const FrKeyDownMsg& in)
         return;
     if (!m_isObserving && !GmCamGetRequest(GmCamRequest::FREE_FLIGHT) && GmWalkOnKeyDown(in.key))
         return ClosePersons();
-    if (const KeyRow* row = FindKey(KEYS, in.key))
+    if (const KeyRow* row = FindKey(in.key))
         (this->*row->down)(PressOf(*row, in));
 }
 
 void GmControl::KeyUp(const FrKeyUpMsg& in)
 {
-    if (const KeyRow* row = FindKey(KEYS, in.key); row && row->up)
+    if (const KeyRow* row = FindKey(in.key); row && row->up)
         (this->*row->up)(PressOf(*row, in));
     GmCamFreeKeyUp(in.key);
     if (!m_isObserving)
@@ -526,9 +468,11 @@ AgentId GmControl::AgentOfHero(HeroId hero)
 void GmControl::UseHeroSkill(const KeyPress& press)
 {
     constexpr uint32_t SLOTS = 8;
-    const AgentId hero = AgentOfHero(GmHeroCommanderGetByNumber(press.number / SLOTS));
+    constexpr HeroId CHOOSES_ITSELF{38};
+    const HeroId number = GmHeroCommanderGetByNumber(press.number / SLOTS);
+    const AgentId hero = AgentOfHero(number);
     const uint32_t slot = press.number % SLOTS;
-    if (hero == AgentId{})
+    if (hero == AgentId{} || number == CHOOSES_ITSELF)
         return;
     if (m_selectsOnly && CharCliSkillBarGetSlot(hero, slot).skill != SkillId{})
         CharCliSkillBarToggleSlot(hero, slot);
@@ -564,7 +508,7 @@ void GmControl::ToggleTemplates(const KeyPress& press)
     const uint32_t kind = LOAD_EQUIPMENT + press.number;
     const bool isEquipment = kind == LOAD_EQUIPMENT || kind == SAVE_EQUIPMENT;
     const AgentId own = CharCliPlayerGetAgent();
-    if (isEquipment && !CharCliPlayerIsFlag800())
+    if (own == AgentId{} || (isEquipment && !CharCliPlayerIsFlag800()))
         return;
     if (GamePost(IsTemplateOpen{.kind = kind}).answer)
         GamePost(TemplateClose{kind});
@@ -679,7 +623,7 @@ void GmControl::ClosePersons()
 
 void GmControl::Press(const FrPressMsg& in)
 {
-    if (CiCliIsRunning())
+    if (CiCliIsRunning() || MpWorldCoversView())
         return;
     if (in.button != OsMouseButton::LEFT)
     {
@@ -713,7 +657,6 @@ void GmControl::Release(const FrReleaseMsg& in)
 
 void GmControl::Move(const FrMouseMoveMsg& in)
 {
-    m_mouse = {in.x, in.y};
     if (!m_isObserving)
         GmWalkOnMouseMove({in.x, in.y});
 }
@@ -721,7 +664,7 @@ void GmControl::Move(const FrMouseMoveMsg& in)
 void GmControl::Wheel(const FrWheelMsg& in)
 {
     constexpr int32_t NOTCH = 120;
-    if (!CiCliIsRunning())
+    if (!CiCliIsRunning() && !MpWorldCoversView())
         GmCamWheel(in.delta / NOTCH);
 }
 
@@ -827,6 +770,7 @@ constexpr FrRow<GmControl> ROWS[] = {
     // keys
     FrOn<FrKeyDownMsg, &GmControl::KeyDown>,
     FrOn<FrKeyUpMsg, &GmControl::KeyUp>,
+    FrOn<GmControlBindKeysMsg, &GmControl::BindAnew>,
     FrHear<ServerOptionsChanged, &GmControl::BindAnew>,
     // the mouse
     FrOn<FrPressMsg, &GmControl::Press>,
@@ -841,6 +785,7 @@ constexpr FrRow<GmControl> ROWS[] = {
     FrHear<AgentChosen, &GmControl::ChooseAgent>,
     FrHear<PlayerChosen, &GmControl::ChoosePlayer>,
     FrHear<FlagChanged, &GmControl::ChangeFlag>,
+    FrHear<ControlGained, &GmControl::TakeControl>,
     FrHear<CinematicStarted, &GmControl::BeginScene>,
 };
 }

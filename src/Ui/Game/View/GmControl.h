@@ -6,3 +6,5 @@
 #include "Ui/Game/View/GmView.h"
 
 extern const FrClass GmControlProc;
+
+FR_MESSAGE(64, GmControlBindKeysMsg);     // anew, since others count from now on

@@ -11,6 +11,7 @@
 #include "Platform/Pref/PrApi.h"
 #include "Text/TextNames.h"
 #include "Ui/Controls/UiCtlDlg.h"
+#include "Ui/Game/Mission/GmMissionStatus.h"
 #include "Ui/Game/View/GmPopups.h"
 #include "Ui/Game/View/GmWindows.h"
 #include "Ui/Shell/UiError.h"
@@ -119,6 +120,16 @@ public:
             ShowBattles({true});
     }
 
+    // Whoever was refused for now can still choose among the battles.
+    void ChooseBattle()
+    {
+        if (!PyCliGetFlag40())
+            return;
+        GmWindowOpen(GmWindow::PARTY_BATTLE);
+        const FrameId status = FrGetChild(Child(uint32_t(GmChild::MISSION_STATUS)), 0);
+        FrSendMessage(status, GmMissionStatusBattlesMsg{true});
+    }
+
     // --- Answers, and what others want ---
     void HearAnswer(const PartyAnswered& in)
     {
@@ -181,6 +192,7 @@ constexpr FrRow<GmParties> ROWS[] = {
     FrHear<BattleWindowWanted, &GmParties::ShowBattles>,
     FrHear<BattlesOpened, &GmParties::HearBattles>,
     FrHear<PartyModeChanged, &GmParties::HearMode>,
+    FrFrom<REFUSAL, UiErrorClosed, &GmParties::ChooseBattle>,
     // answers, and what others want
     FrHear<PartyAnswered, &GmParties::HearAnswer>,
     FrHear<PartyEnterAnswered, &GmParties::HearEntering>,

@@ -10,6 +10,8 @@
 #include "Events/ChatEvents.h"
 #include "Events/CinematicEvents.h"
 #include "Events/GuildEvents.h"
+#include "Events/MissionEvents.h"
+#include "Events/WindowEvents.h"
 #include "Text/TextNames.h"
 #include "Ui/Controls/UiCtlDlg.h"
 #include "Ui/Controls/UiFrameQueue.h"
@@ -27,6 +29,7 @@
 #include "Ui/Game/Scene/GmQuestComplete.h"
 #include "Ui/Game/View/GmItems.h"
 #include "Ui/Game/View/GmWindows.h"
+#include "Ui/Windows/Menu/Credits.h"
 #include "Ui/Windows/Vendor/VnFrame.h"
 
 namespace
@@ -46,7 +49,13 @@ public:
         m_person = in.agent;
         GmWindowOpen(GmWindow::NPC_INTERACT, in);
     }
-    // A merchant who shows more keeps his window, unless that has the wrong size.
+    void OfferSkill(const SkillTested& in)
+    {
+        ClosePersons();
+        m_person = in.agent;
+        GmWindowOpen(GmWindow::SKILL_PLACE, in);
+    }
+    // A merchant who shows more keeps his window, unless that is too small.
     void Deal(const VendorShown& in)
     {
         const bool isLarge = VnIsLarge(in.kind);
@@ -58,7 +67,7 @@ public:
             m_person = in.agent;
         }
         FrameId frame = GmWindowFind(window);
-        if (!FrIsValid(frame) || FrGetUserValue(frame) != isLarge)
+        if (!FrIsValid(frame) || (isLarge && !FrGetUserValue(frame)))
         {
             GmWindowClose(window);
             frame = GmWindowOpen(window);
@@ -118,7 +127,8 @@ public:
     void ShowHint(const HintWanted& in)
     {
         const FrameId queue = Child(GmChild::HINT);
-        if (!FrIsValid(FrSendMessage(queue, UiFrameQueueGetMsg{in.id}).frame))
+        if (!GmViewIsHidden(GmChild::HINT, GmHiddenBy::PLACEMENT) &&
+            !FrIsValid(FrSendMessage(queue, UiFrameQueueGetMsg{in.id}).frame))
             UiFrameQueueAdd(queue, {.id = in.id, .proc = &GmHintProc, .parameter = in});
     }
     // Where the player has hidden such notices, the chat has the line.
@@ -128,7 +138,7 @@ public:
         const GmChild queue = in.placement ? GmChild::SPEECH : GmChild::SPEECH_2;
         if (!in.text || !*in.text)
             return;
-        if (GmViewIsShown(queue) && FrIsValid(Child(queue)))
+        if (!GmViewIsHidden(queue, GmHiddenBy::PLACEMENT) && FrIsValid(Child(queue)))
             UiFrameQueueAdd(Child(queue), {.id = IdNumber(in.agent),
                                            .proc = &GmAgentSpeechProc,
                                            .style = in.placement ? 0 : GM_AGENT_SPEECH_RIGHT,
@@ -163,6 +173,27 @@ public:
             FrCreate(Frame(), {.id = uint32_t(GmChild::QUEST_COMPLETE), .proc = &GmQuestCompleteProc});
         FrSetDrawOrder(window, 6);
         FrSendMessage(window, GmQuestCompleteMsg{{&FR_TYPE<Event>, &in}});
+    }
+    void RollCredits(const CreditsWanted& in)
+    {
+        constexpr uint32_t ROLL = uint32_t(GmChild::CREDITS);
+        if (FrIsValid(Child(ROLL)))
+            return;
+        const FrameId roll = FrCreate(Frame(), {.id = ROLL, .proc = &CreditsProc, .style = FR_STYLE_FILL});
+        FrSetDrawOrder(roll, -4);
+        FrSendMessage(roll, CreditsChapterMsg{in.chapter});
+    }
+    void OpenCredits()
+    {
+        constexpr uint32_t WINDOW = uint32_t(GmChild::CREDITS_BY_REQUEST), LAST_CHAPTER = 5;
+        if (FrIsValid(Child(WINDOW)))
+            return;
+        const FrameId window = FrCreate(
+            Frame(),
+            {.id = WINDOW, .proc = &CreditsProc, .style = FR_STYLE_WINDOW | CREDITS_WINDOW, .name = u"Credits"});
+        UiCtlDlgDress(window, nullptr);
+        FrFormApply(Frame(), u"GmView-Dialog");
+        FrSendMessage(window, CreditsChapterMsg{LAST_CHAPTER});
     }
     void Flash(const DamageFlash& in) { GmOverlayFlash(Frame(), uint32_t(GmChild::SCREEN_FLASH), in); }
 
@@ -237,6 +268,7 @@ constexpr FrRow<GmPopups> ROWS[] = {
     FrOn<FrCreateMsg, &GmPopups::Create>,
     // talks
     FrHear<Conversation, &GmPopups::Talk>,
+    FrHear<SkillTested, &GmPopups::OfferSkill>,
     FrHear<VendorShown, &GmPopups::Deal>,
     FrHear<OwnStopped, &GmPopups::Stop>,
     // scenes
@@ -262,6 +294,8 @@ constexpr FrRow<GmPopups> ROWS[] = {
     FrHear<SkillPointsRewarded, &GmPopups::Celebrate<SkillPointsRewarded>>,
     FrHear<MissionRewarded, &GmPopups::Celebrate<MissionRewarded>>,
     FrHear<MapRewarded, &GmPopups::Celebrate<MapRewarded>>,
+    FrHear<CreditsWanted, &GmPopups::RollCredits>,
+    FrHear<CreditsToggled, &GmPopups::OpenCredits>,
     FrHear<DamageFlash, &GmPopups::Flash>,
 };
 }

@@ -11,7 +11,7 @@
 #include "Events/CinematicEvents.h"
 #include "Ui/Game/Tags/AtName.h"
 #include "Ui/Game/Tags/AtTags.h"
-#include "Ui/Game/View/GmControl.h"
+#include "Ui/Game/View/GmTools.h"
 
 namespace
 {
@@ -165,4 +165,4 @@ constexpr FrRow<GmTags> ROWS[] = {
 };
 }
 
-constinit const FrClass GmTagsProc = {.rows = ROWS, .base = &GmControlProc};
+constinit const FrClass GmTagsProc = {.rows = ROWS, .base = &GmToolsProc};

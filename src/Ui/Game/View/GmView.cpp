@@ -1,4 +1,3 @@
-// Not built yet.
 #include "Ui/Game/View/GmView.h"
 
 #include "AgentView/AvApi.h"
@@ -11,6 +10,7 @@
 #include "Client/Mission/MsCli.h"
 #include "Client/Party/PyCli.h"
 #include "Engine/Controls/CtlText.h"
+#include "Events/AccountEvents.h"
 #include "Events/AgentEvents.h"
 #include "Events/CharEvents.h"
 #include "Events/ChatEvents.h"
@@ -18,11 +18,12 @@
 #include "Events/GuildEvents.h"
 #include "Events/ItemEvents.h"
 #include "Events/PartyEvents.h"
+#include "Events/ShellEvents.h"
 #include "Events/WindowEvents.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/TextNames.h"
+#include "Ui/Controls/UiAccountFeatureHelpers.h"
 #include "Ui/Controls/UiIcon.h"
-#include "Ui/Game/Agent/GmAnim.h"
 #include "Ui/Game/Agent/GmHeroAdvice.h"
 #include "Ui/Game/Agent/GmHeroCommander.h"
 #include "Ui/Game/Agent/GmPetCommander.h"
@@ -46,6 +47,8 @@ public:
     {
         if (!MsCliGetFlag4())
             SyncHeroes();
+        if (MsCliGetInstanceKind() == InstanceKind::TOWN)
+            CountInvitations();
         AdviseAll();
         if (IsOwnDead())
             GmScreenShowDeath(true);
@@ -93,12 +96,6 @@ public:
             !(MsCliGetMapFlags() & MATCHES) && MsCliGetMapId() != TRAINING)
             GmWindowOpen(GmWindow::DECK_BUILDER);
     }
-    void PlaceSkill(const SkillTested& in)
-    {
-        GmWindowClose(GmWindow::NPC_INTERACT);
-        GmWindowClose(GmWindow::MERCHANT);
-        GmWindowOpen(GmWindow::SKILL_PLACE, in);
-    }
     void OpenTome(const SkillTomeShown& in)
     {
         GmWindowClose(GmWindow::SKILL_TOME);
@@ -125,7 +122,26 @@ public:
         UiPlaySound(ROSE);
     }
     void Stop() { GmWalkSuspend(); }
-    void DropIcon(const ItemChanged& in) { UiIconItemChanged(in.item); }
+    void AllowLeaving() { GamePost(LeaveConfirmed{true}); }
+
+    // --- Items ---
+    template <typename Event>
+    void RenewIcon(const Event& in)
+    {
+        UiIconItemChanged(in.item);
+    }
+    template <typename Event>
+    void DropIcon(const Event& in)
+    {
+        UiIconItemForget(in.item);
+    }
+    void ShowBag(const BagAdded& in)
+    {
+        constexpr PrFlag SHOWN[] = {PR_FLAG_ITEM_KIND_NOTICE_0, PR_FLAG_ITEM_KIND_NOTICE_1, PR_FLAG_ITEM_KIND_NOTICE_2,
+                                    PR_FLAG_ITEM_KIND_NOTICE_3, PR_FLAG_ITEM_KIND_NOTICE_4};     // where goods are sold
+        if (in.position < std::size(SHOWN))
+            PrSetFlag(SHOWN[in.position], true);
+    }
     void ShowEffect(const ScreenEffectWanted& in) { GmScreenShowPreset(in.preset, in.strength); }
 
     // --- Lines ---
@@ -141,42 +157,18 @@ public:
             FrFade(Child(uint32_t(GmChild::ERROR_TEXT)), FR_FADE_DESTROY, 1, 0, REFUSAL_SECONDS);
     }
     void HearInvitation(const GuildInvitationAdded& in);
+    static void CountInvitations();
+    void HearFeature(const FeatureChanged& in);
     void Whisper(const WhisperWanted& in) { FrSendMessage(Child(uint32_t(GmChild::CHAT)), GmChatWhisperMsg{in.name}); }
     void HearFriend(const FriendChanged& in);
     void HearMember(const GuildMemberChanged& in);
     void Update(const FrTickMsg& in) { GmPersonUpdate(in.seconds); }
 
-    // --- For the server's own people ---
-    void Examine()
-    {
-        char16_t line[32];
-        StrPrintfW(line, std::size(line), u"/.examine %u", IdNumber(AvSelectGetActive()));
-        if (AvSelectGetActive() != AgentId{})
-            CommCliSendChat(line, {});
-    }
-    void ExamineNext(const TargetChanged& in)
-    {
-        if (m_examines && in.targetChanged && in.target != AgentId{})
-            Examine();
-    }
-    void ToggleExamine()
-    {
-        m_examines = !m_examines;
-        CommCliShowText(CHAT_GAME,
-                        {TEXT_STRING, Lit1(m_examines ? u"Examine mode enabled." : u"Examine mode disabled.")});
-    }
-    void ShowAnimation(const AnimationNoted& in)
-    {
-        constexpr uint32_t MONITOR = uint32_t(GmChild::ANIMATION_MONITOR);
-        if (Child(MONITOR) != FrameId{})
-            return;     // it hears for itself
-        FrCreate(Frame(), {.id = MONITOR, .proc = &GmAnimProc, .parameter = in, .name = u"AnimMonitor"});
-        FrFormApply(Frame(), u"GmView-AnimMonitor");
-    }
-
     // --- The party ---
     void SetParty()
     {
+        if (MsCliGetFlag4())
+            return;
         for (const PyCliPlayer& player : PyCliPartyGetPlayers({}))
             Meet(player.player);
         SyncHeroes();
@@ -280,8 +272,6 @@ private:
     void SyncHeroes();
     void AdviseAll();
 
-    bool m_examines = false;     // whoever is chosen
-
     // Players find those whom they met in their list later.
     static void Meet(PlayerId player)
     {
@@ -325,6 +315,28 @@ void GmView::HearInvitation(const GuildInvitationAdded& in)
     case GuCliInvitationKind::MEMBER:
         return CommCliShowText(NEWS, {TEXT_GUILD_INVITATION, inviter, guild});
     }
+}
+
+// What waits for the player since before.
+void GmView::CountInvitations()
+{
+    const auto tell = [](GuCliInvitationKind kind, auto text)
+    {
+        if (const uint32_t count = GuCliInviteGetCount(kind))
+            CommCliShowText(CHAT_GAME, {text, Num1(count)});
+    };
+    tell(GuCliInvitationKind::MEMBER, TEXT_GUILD_INVITATIONS);
+    tell(GuCliInvitationKind::ALLIANCE, TEXT_ALLIANCE_INVITATIONS);
+    tell(GuCliInvitationKind::OTHER, TEXT_GUEST_INVITATIONS);
+}
+
+void GmView::HearFeature(const FeatureChanged& in)
+{
+    const uint32_t kind = UiAccountFeatureKind(in.feature);
+    if (kind >= UI_ACCOUNT_FEATURE_KINDS)
+        return;
+    if (const uint32_t count = UiAccountFeatureCount(kind))
+        CommCliShowText(CHAT_GAME, {TEXT_UNLOCKED_COUNT, Num1(count), Str1(UiAccountFeatureTextId(kind))});
 }
 
 void GmView::HearFriend(const FriendChanged& in)
@@ -406,24 +418,25 @@ constexpr FrRow<GmView> ROWS[] = {
     FrHear<OwnRose, &GmView::Rise>,
     FrHear<OwnStopped, &GmView::Stop>,
     FrHear<ScreenEffectWanted, &GmView::ShowEffect>,
-    FrHear<ItemChanged, &GmView::DropIcon>,
+    FrHear<LeaveAllowed, &GmView::AllowLeaving>,
+    // items
+    FrHear<ItemChanged, &GmView::RenewIcon<ItemChanged>>,
+    FrHear<ItemFilesArrived, &GmView::RenewIcon<ItemFilesArrived>>,
+    FrHear<ItemLeft, &GmView::DropIcon<ItemLeft>>,
+    FrHear<CreationItemRemoved, &GmView::DropIcon<CreationItemRemoved>>,
+    FrHear<BagAdded, &GmView::ShowBag>,
     // skills
     FrHear<DeckBuilderWanted, &GmView::ShowDeck>,
     FrHear<PointCounterChanged, &GmView::ShowDeckAtLevel2>,
-    FrHear<SkillTested, &GmView::PlaceSkill>,
     FrHear<SkillTomeShown, &GmView::OpenTome>,
     // lines
     FrHear<ChatLine, &GmView::Hear>,
     FrHear<GuildInvitationAdded, &GmView::HearInvitation>,
+    FrHear<FeatureChanged, &GmView::HearFeature>,
     FrHear<WhisperWanted, &GmView::Whisper>,
     FrHear<FriendChanged, &GmView::HearFriend>,
     FrHear<GuildMemberChanged, &GmView::HearMember>,
     FrHear<FrTickMsg, &GmView::Update>,
-    // for the server's own people
-    FrHear<ExamineTarget, &GmView::Examine>,
-    FrHear<ExamineToggled, &GmView::ToggleExamine>,
-    FrHear<TargetChanged, &GmView::ExamineNext>,
-    FrHear<AnimationNoted, &GmView::ShowAnimation>,
     // the party
     FrHear<OwnPartySet, &GmView::SetParty>,
     FrHear<PartyPlayerAdded, &GmView::AddPlayer>,
@@ -449,6 +462,7 @@ constexpr FrRow<GmView> ROWS[] = {
     OPENS<Announcement, GmWindow::ANNOUNCEMENT>,
     OPENS<StorageOpened, GmWindow::INVENTORY_ACCOUNT>,
     OPENS<TournamentsOpened, GmWindow::AUTO_TOURNAMENT>,
+    OPENS<TournamentWanted, GmWindow::AUTO_TOURNAMENT>,
     OPENS<FeatBoardOpened, GmWindow::FEAT_BOARD>,
     OPENS<SkillCaptureOffered, GmWindow::SKILL_CAPTURE>,
     OPENS<VoteAsked, GmWindow::VOTE>,

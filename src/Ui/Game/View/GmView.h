@@ -161,4 +161,4 @@ enum class GmHiddenBy : uint32_t
     PLACEMENT      // the player wants it closed
 };
 void GmViewShow(GmChild child, bool isShown, GmHiddenBy reason = GmHiddenBy::GAME);
-bool GmViewIsShown(GmChild child);
+bool GmViewIsHidden(GmChild child, GmHiddenBy reason);

@@ -4,6 +4,7 @@
 #include "Platform/Main/Param.h"
 #include "Text/TextNames.h"
 #include "Ui/Controls/UiCtlBtn.h"
+#include "Ui/Controls/UiCtlDistrict.h"
 #include "Ui/Controls/UiCtlDlg.h"
 #include "Ui/Controls/UiFrameQueue.h"
 #include "Ui/Game/Agent/GmAgentCommander.h"
@@ -34,6 +35,7 @@
 #include "Ui/Game/Skill/GmSkTome.h"
 #include "Ui/Game/Skill/GmSkWarmup.h"
 #include "Ui/Game/Skill/GmWeaponBar.h"
+#include "Ui/Shell/DnStat.h"
 #include "Ui/Windows/Attrib/Attributes.h"
 #include "Ui/Windows/Attrib/FeatBoard.h"
 #include "Ui/Windows/Effect/GmBundle.h"
@@ -195,9 +197,9 @@ constexpr GmHudRow HUD[] = {
     {u"Chat", GmChild::CHAT, &GmChatProc, 0, TEXT_CHAT, 0, ALWAYS, PR_WINDOW_CHAT, PR_WINDOW_OBSERVER_CHAT},
     {u"DamageMonitor", GmChild::DAMAGE_MONITOR, &GmDmgMonitorProc, 0, TEXT_PART_DAMAGE, 1, ALWAYS,
      PR_WINDOW_DAMAGE_MONITOR, PR_WINDOW_OBSERVER_DAMAGE_MONITOR},
-    {u"District", GmChild::DISTRICT, nullptr, 0x800, TEXT_DISTRICT, 0, ALWAYS, PR_WINDOW_DISTRICT, PR_WINDOW_NONE,
-     false, HasDistrict},
-    {u"DnStat", GmChild::DOWNLOAD_STATUS, nullptr, 0, TEXT_DOWNLOADS, 0, ALWAYS, PR_WINDOW_DOWNLOAD_STATUS,
+    {u"District", GmChild::DISTRICT, &UiCtlDistrictProc, UI_CTL_DISTRICT_TRAVELS, TEXT_DISTRICT, 0, ALWAYS,
+     PR_WINDOW_DISTRICT, PR_WINDOW_NONE, false, HasDistrict},
+    {u"DnStat", GmChild::DOWNLOAD_STATUS, &DnStatProc, 0, TEXT_DOWNLOADS, 0, ALWAYS, PR_WINDOW_DOWNLOAD_STATUS,
      PR_WINDOW_NONE},
     {u"MissionStatus", GmChild::MISSION_STATUS, &UiPlacementContainerProc, 0, TEXT_MISSION_STATE, 4, ALWAYS,
      PR_WINDOW_MISSION_STATUS, PR_WINDOW_OBSERVER_MISSION_STATUS, true},

@@ -1,4 +1,3 @@
-// Not built yet.
 #include "Ui/Game/View/GmWindows.h"
 
 #include "Client/Character/ChCli.h"
@@ -8,7 +7,9 @@
 #include "Events/PrefEvents.h"
 #include "Events/ShellEvents.h"
 #include "Graphics/Core/GrDev.h"
+#include "Net/Client/GcApi.h"
 #include "Text/Const/ConstKey.h"
+#include "Ui/Controls/UiCtlDistrict.h"
 #include "Ui/Controls/UiCtlDlg.h"
 #include "Ui/Controls/UiFrameQueue.h"
 #include "Ui/Game/Common/GmDrag.h"
@@ -140,6 +141,7 @@ public:
         }
         FrFormApply(Frame(), u"GmView");
         TellOwn();
+        TellDistrict();
         for (const GmHudRow& row : GmHudGetRows())
             ApplyHudPlace(Frame(), row);
         for (uint32_t i = 0; i < uint32_t(GmWindow::COUNT); ++i)
@@ -162,6 +164,13 @@ public:
                                          GmChild::SKILL_UPKEEP};
         for (const GmChild child : ABOUT_OWN)
             FrSendMessage(Child(uint32_t(child)), GmAgentMsg{CharCliPlayerGetAgent()});
+    }
+
+    void TellDistrict()
+    {
+        FrSendMessage(Child(uint32_t(GmChild::DISTRICT)),
+                      UiCtlDistrictMsg{{MsCliGetMapId(), static_cast<int32_t>(GcGetDistrictRegion()),
+                                        MsCliGetDistrictRegion(), static_cast<uint32_t>(MsCliGetDistrictNumber())}});
     }
 
     // --- The player moves and closes them ---
@@ -266,6 +275,7 @@ constexpr FrRow<GmWindows> ROWS[] = {
     FrOn<FrNotifyMsg, &GmWindows::Hear>,
     FrHear<FrKeyMapMsg, &GmWindows::ChangeKeys>,
     FrHear<ControlGained, &GmWindows::TellOwn>,
+    FrHear<DistrictChanged, &GmWindows::TellDistrict>,
     FrHear<DialogMoved, &GmWindows::StorePlace>,
     FrHear<PlacementChanged, &GmWindows::ChangePlace>,
     FrFrom<uint32_t(GmChild::WORLD_MAP), MpWorldGivenUp, &GmWindows::CloseWorldMap>,
@@ -362,7 +372,7 @@ void GmViewShow(GmChild child, bool isShown, GmHiddenBy reason)
         SetShown(GmViewGetFrame(), uint32_t(child), reason, isShown);
 }
 
-bool GmViewIsShown(GmChild child)
+bool GmViewIsHidden(GmChild child, GmHiddenBy reason)
 {
-    return ED_CHECK(uint32_t(child) < HIDEABLE) && !s_hidden[uint32_t(child)];
+    return ED_CHECK(uint32_t(child) < HIDEABLE) && s_hidden[uint32_t(child)] >> uint32_t(reason) & 1;
 }

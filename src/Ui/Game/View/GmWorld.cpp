@@ -19,6 +19,7 @@
 #include "Model/ModelApi.h"
 #include "Platform/Pref/PrApi.h"
 #include "Ui/Game/Camera/GmCam.h"
+#include "Ui/Game/Common/GmDrag.h"
 #include "Ui/Game/Tags/AtTags.h"
 #include "Ui/Game/View/GmView.h"
 
@@ -159,8 +160,14 @@ public:
         GmCamSetRequest(GmCamRequest::ORBIT, AvCharGetFlags(CharCliPlayerGetAgent()) & CHAR_DEAD);
         GmCamEffectsChanged();
         m_mirrorsAgents = MsCliGetInstanceKind() == InstanceKind::FIELD && MsCliGetMapFlags() & AGENTS_IN_WATER;
+        FollowInterface();
     }
-    void End() { GmCamReset(); }
+    void End()
+    {
+        if (m_hidesMarks)
+            AvAgentsHidePop();
+        GmCamReset();
+    }
 
     // --- Each frame ---
     void Tick(const FrTickMsg& in) { AvUpdate(in.seconds); }
@@ -170,6 +177,7 @@ public:
         GmWorldAim();
         AvSetCamera(view.eye, view.target);
         AtUpdate(in.seconds);
+        FollowInterface();
     }
     void Render(const FrRenderMsg& in)
     {
@@ -200,6 +208,11 @@ public:
 
     // --- The mouse, and whom it meets ---
     void MoveMouse(const FrMouseMoveMsg& in) { m_hover.Note({in.x, in.y}, in.isOver, false); }
+    void DragOver(const FrDragOverMsg& in)
+    {
+        if (const GmDragUse* use = in.As<GmDragUse>(); use && use->kind == GmDragUseKind::OTHER)
+            m_hover.Note({in.x, in.y}, true, true);
+    }
     void HoverTag(const TagHovered& in) { m_hover.TagHovered(in.agent); }
     void ChangeTarget(const TargetChanged& in)
     {
@@ -236,9 +249,18 @@ public:
     }
 
 private:
+    // Without the interface nobody has marks.
+    void FollowInterface()
+    {
+        const bool isHidden = !FrIsInterfaceShown();
+        if (std::exchange(m_hidesMarks, isHidden) != isHidden)
+            isHidden ? AvAgentsHidePush() : AvAgentsHidePop();
+    }
+
     std::vector<HGrModel> m_models, m_overlay;     // of this frame; they keep their room
     MapBackground m_background;
     bool m_mirrorsAgents = false;     // the water does
+    bool m_hidesMarks = false;
     Hover m_hover;
     uint32_t m_frames = 0;
 };
@@ -248,6 +270,7 @@ constexpr FrRow<GmWorld> ROWS[] = {
     FrOn<FrDestroyMsg, &GmWorld::End>,
     FrOn<FrDrawMsg, &GmWorld::Draw>,
     FrOn<FrMouseMoveMsg, &GmWorld::MoveMouse>,
+    FrOn<FrDragOverMsg, &GmWorld::DragOver>,
     // each frame
     FrHear<FrTickMsg, &GmWorld::Tick>,
     FrHear<FrUpdateMsg, &GmWorld::Update>,

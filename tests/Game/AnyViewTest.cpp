@@ -1,0 +1,126 @@
+// Whatever a server says and the player does, in whatever order, the view in play goes on: as a player and as somebody who
+// only watches, while it is made and when it ends.
+#include "AgentView/AvApi.h"
+#include "Client/Chat/CtChat.h"
+#include "Engine/Agent/Agent.h"
+#include "Engine/Map/Map.h"
+#include "Engine/Map/MapRecord.h"
+#include "Events/MissionEvents.h"
+#include "Events/ShellEvents.h"
+#include "Events/WindowEvents.h"
+#include "GameControls/GameFixture.h"
+#include "Net/Msg/AnyMessage.h"
+#include "Ui/Game/GmContext.h"
+#include "Ui/Game/Menu/GmStartMenu.h"
+#include "Ui/Game/Menu/GmStartMenuBar.h"
+#include "Ui/Game/View/GmView.h"
+
+namespace
+{
+constexpr uint32_t FEW = 16;     // agents, players and so on: messages meet those of others
+constexpr float LAND = 4 * MAP_BLOCK;
+
+class AnyViewTest : public GameWindowTest
+{
+protected:
+    AnyViewTest()
+    {
+        GmContextCreate();
+        CtChatInit();
+        MsProgress progress;
+        MapSetCurrent(MapDataCreate({LAND, LAND}, progress));
+        AgSetMapBounds(MapGetRect());
+        AvStartup();
+        // Not those of the connection itself, nor those that lead to another map.
+        constexpr uint32_t OTHERS[] = {In::SealedDeck::ID,    In::TransferKeep::ID, In::TransferOrder::ID,
+                                       In::ErrorRedirect::ID, In::GuildLinked::ID,  In::InstanceInfo::ID};
+        for (uint32_t id = 0; id < GAME_IDS_END; ++id)
+            if (m_channel->Incoming(id) && (id < In::RequestDone::ID || id > In::ServerNotice::ID) &&
+                std::ranges::find(OTHERS, id) == std::end(OTHERS))
+                m_ids.push_back(id);
+    }
+    ~AnyViewTest() override
+    {
+        FrDestroyChildren(FR_ROOT);
+        AvShutdown();
+        MapSetCurrent(nullptr);
+        CtChatExit();
+        GmContextDestroy();
+        MsgChannelRelease(m_channel);
+    }
+
+    uint32_t Any(uint32_t count) { return static_cast<uint32_t>(m_random() % count); }
+
+    void ReceiveAny()
+    {
+        const uint32_t id = m_ids[Any(static_cast<uint32_t>(m_ids.size()))];
+        AnyMessage message(m_channel->Incoming(id)->format, m_random);
+        std::vector<uint32_t> record(message.record.size() / sizeof(uint32_t));
+        std::memcpy(record.data(), message.record.data(), record.size() * sizeof(uint32_t));
+        for (size_t i = 1; i < record.size(); ++i)
+            if (m_random() % 4)
+                record[i] %= FEW;
+        EXPECT_TRUE(m_channel->Incoming(id)->handler(record.data(), nullptr)) << "message " << id;
+    }
+    void DoAny()
+    {
+        constexpr uint32_t ACTIONS = 262;     // from KEY_CODES on
+        const float x = static_cast<float>(Any(1000)) / 1000, y = static_cast<float>(Any(1000)) / 1000;
+        const AgentId agent{Any(FEW)};
+        const uint32_t key = Any(ACTIONS), modifiers = Any(3) * 2;
+        switch (m_random() % 7)
+        {
+        case 0:
+        case 1:
+            FrSendMessage(GmViewGetFrame(), FrKeyDownMsg{{key, false, modifiers}});
+            if (m_random() % 4)
+                FrSendMessage(GmViewGetFrame(), FrKeyUpMsg{{key, false, modifiers}});
+            break;
+        case 2:
+            ControlsTest::Click(x * SIDE, y * SIDE);
+            break;
+        case 3:
+            GamePost(AgentChosen{Any(8), agent});
+            break;
+        case 4:
+            GamePost(EquipWanted{ItemId{Any(FEW)}, agent});
+            GamePost(ItemMoveWanted{ItemId{Any(FEW)}, Any(FEW), Any(FEW), x > 0.5f});
+            break;
+        case 5:
+            GamePost(CommanderToggle{HeroId{Any(FEW)}});
+            GamePost(PetCommanderToggle{agent});
+            break;
+        default:
+            FrNotifyParent(GmViewFind(GmChild::START_MENU), GmStartMenuChosen{Any(GM_START_ENTRIES)});
+        }
+    }
+
+    std::mt19937 m_random{7 + static_cast<uint32_t>(testing::UnitTest::GetInstance()->random_seed())};
+    std::vector<uint32_t> m_ids;
+    MsgChannel* const m_channel = MsgChannelAcquire(MSG_PROTOCOL_GAME, MsgSide::OWN);
+};
+}
+
+TEST_F(AnyViewTest, NothingEndsIt)
+{
+    for (int round = 0; round < 24; ++round)
+    {
+        m_server.Enter(round % 3 ? InstanceKind::FIELD : InstanceKind::TOWN, MapId(1 + Any(14)));
+        m_server.Say(In::PlayerJoin{.player = PlayerId(1), .agent = AgentId(1), .name = u"Ana"});
+        for (int i = 0; i < 200; ++i)
+            ReceiveAny();
+        const FrameId view =
+            FrCreate(m_window, {.proc = &GmViewProc, .style = FR_STYLE_FILL, .parameter = GmViewParam{round % 5 == 0}});
+        for (int frame = 0; frame < 12; ++frame)
+        {
+            for (int i = 0; i < 15; ++i)
+                ReceiveAny(), DoAny();
+            m_user.Wait(0.1f);
+            FrBroadcast(FrUpdateMsg{0.1f, 0.1f, nullptr});
+            Show();
+            FrBroadcast(FrRenderMsg{0.1f});
+            TextReleaseScratch();
+        }
+        FrDestroy(view);
+    }
+}
