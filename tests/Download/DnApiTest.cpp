@@ -11,6 +11,7 @@
 #include "Platform/Install/InInstall.h"
 #include "Support/Realm.h"
 #include "Support/TestRoot.h"
+#include "Win/File.h"
 
 #include <gtest/gtest.h>
 
@@ -168,11 +169,30 @@ TEST(DnApi, BringsWhatTheGameAsksFor)
 
 namespace
 {
+bool s_goesOn;
 void OnSplashStart(const EvtInfo&, const void*)
 {
     FcStart(nullptr, false);
-    EXPECT_FALSE(DnSplashRun({}));
+    s_goesOn = DnSplashRun({});
     EvtRequestQuit();
+}
+
+// Starts as the client does, where nobody can answer; then looks into the archive.
+bool GoesOn(void (*look)() = [] {})
+{
+    SettingUseFile(u"C:\\Ky.ini");
+    const Owned<HArchive> archive(FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ | FILE_ACCESS_WRITE));
+    FileSetDefaultArchive(archive.get());
+    DnInitialize(true);
+    static std::array<const char*, IN_STRING_COUNT> s_texts;
+    s_texts.fill("Kyrovan");
+    InInitialize(s_texts, {});
+    EvtRun(OnSplashStart, 0, nullptr, nullptr);
+    ExeRun();
+    look();
+    FcStop();
+    ExeShutdown();
+    return s_goesOn;
 }
 }     // namespace
 
@@ -188,24 +208,34 @@ TEST(DnSplash, KeepsNoProgramWithAWrongSignature)
     char& digit = settings.at(settings.find("ProgramModulus = ") + 30);
     digit = digit == '1' ? '2' : '1';
     root.Write("Ky.ini", settings);
-    ChildProcess client(
-        []
-        {
-            SettingUseFile(u"C:\\Ky.ini");
-            const Owned<HArchive> archive(FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ | FILE_ACCESS_WRITE));
-            FileSetDefaultArchive(archive.get());
-            DnInitialize(true);
-            static std::array<const char*, IN_STRING_COUNT> s_texts;
-            s_texts.fill("Kyrovan");
-            InInitialize(s_texts, {});
-            EvtRun(OnSplashStart, 0, nullptr, nullptr);
-            ExeRun();
-            EXPECT_FALSE(IsThere(FC_FILE_PROGRAM));
-            EXPECT_FALSE(IsThere(FileId{379381}));
-            FcStop();
-            ExeShutdown();
-            return 0;
-        });
+    const auto look = []
+    {
+        EXPECT_FALSE(IsThere(FC_FILE_PROGRAM));
+        EXPECT_FALSE(IsThere(FileId{379381}));
+    };
+    ChildProcess client([&] { return GoesOn(look) ? 1 : 0; });
     EXPECT_EQ(client.Wait(std::chrono::seconds(120)), 0);
     EXPECT_TRUE(realm.WaitFor("sends 379381"));
+}
+
+// Or it would hand over to itself again and again.
+TEST(DnSplash, GoesOnWhereServersCallThisProgramAnotherVersion)
+{
+    const TestRoot root;
+    const std::string self = std::filesystem::read_symlink("/proc/self/exe");
+    ASSERT_EQ(std::system(("strip -o " + (root / "program").string() + " " + self).c_str()), 0)
+        << "to a size that may travel";
+    const Realm realm(root / "", DescribeFiles(root) + "[program]\nversion = 380000\npath = 'program'\n");
+    ASSERT_TRUE(realm.WaitUntilReady());
+    setenv("KY_HOSTS", (root / "hosts").c_str(), 1);
+    ChildProcess client({root / "program", "--gtest_also_run_disabled_tests", "--gtest_filter=DISABLED_Splash.GoesOn"});
+    EXPECT_EQ(client.Wait(std::chrono::seconds(120)), 0);
+    EXPECT_TRUE(realm.WaitFor("sends 380000"));
+}
+TEST(DISABLED_Splash, GoesOn)
+{
+    const std::filesystem::path root = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+    WinSetRoot(root);
+    setenv("KY_HOSTS", (root / "hosts").c_str(), 1);
+    EXPECT_TRUE(GoesOn());
 }

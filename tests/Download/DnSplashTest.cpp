@@ -1,29 +1,8 @@
 #include "Download/Dn/DnSplash.h"
 
-#include "Base/Crypt/CptSign.h"
-#include "Download/Client/FcApi.h"
 #include "Support/OnDisplay.h"
-#include "Support/TestKey.h"
 
 #include <gtest/gtest.h>
-
-// Or it would hand over to itself again and again.
-TEST(DnSplash, KnowsTheRunningProgramBySomeOtherVersion)
-{
-    const TestRoot root;
-    const TestProgramKey key(root);
-    std::ostringstream program;
-    program << std::ifstream("/proc/self/exe", std::ios::binary).rdbuf();
-    std::string bytes = program.str();
-    for (const bool isRunning : {true, false})
-    {
-        constexpr FileId VERSION{380000};
-        const auto image = CptSignedFile::Check(FC_FILE_PROGRAM, VERSION, TestSign(FC_FILE_PROGRAM, VERSION, bytes));
-        ASSERT_TRUE(image);
-        EXPECT_EQ(image->IsRunningProgram(), isRunning);
-        bytes[bytes.size() / 2] ^= 1;
-    }
-}
 
 TEST(DnInstallLocationDialog, IsAnsweredByKeys)
 {
