@@ -133,11 +133,18 @@ TEST_F(BufferTest, BonesBeyondTheShaderAreSkinnedHere)
 {
     constexpr GrFvf SKINNED = GR_FVF_POSITION | GR_FVF_MATRIX_INDEX;
     AddGeoset(1, 1, SKINNED);
-    const auto lastBone = [&](uint32_t bone) { std::memcpy(&core.vertices[1].data.back(), &bone, sizeof bone); };
-    lastBone(67);
-    EXPECT_TRUE(Draw(1).transformed);
-    EXPECT_EQ(Draw(1).format, D3DFVF_XYZ);
-    lastBone(66);
+    std::vector<float>& data = core.vertices[1].data;
+    std::ranges::fill(data, 0.0f);
+    const size_t first = 3, last = data.size() - 1;
+    const auto setBone = [&](size_t place, uint32_t bone) { std::memcpy(&data[place], &bone, sizeof bone); };
+    for (const size_t place : {first, last})
+    {
+        setBone(place, 67);
+        EXPECT_TRUE(Draw(1).transformed);
+        EXPECT_EQ(Draw(1).format, D3DFVF_XYZ);
+        setBone(place, 0);
+    }
+    setBone(last, 66);
     const Dx9Geometry onDevice = Draw(1);
     EXPECT_FALSE(onDevice.transformed);
     EXPECT_EQ(onDevice.format, D3DFVF_XYZB1 | D3DFVF_LASTBETA_D3DCOLOR);

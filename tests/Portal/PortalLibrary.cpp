@@ -89,8 +89,12 @@ EXPORT const std::array<uint8_t, 16>* PortalGetUserId()
 EXPORT void PortalGetGameAccountList(PortalAccounts* accounts)
 {
     static const char16_t* const nobody = nullptr;
-    *accounts = {s_account == u"none" ? 0u : s_account == u"two" ? 2u : 1u,
-                 s_account == u"nameless" ? &nobody : s_account == u"listless" ? nullptr : ACCOUNTS};
+    *accounts = {s_account == u"none"  ? 0u
+                 : s_account == u"two" ? 2u
+                                       : 1u,
+                 s_account == u"nameless"   ? &nobody
+                 : s_account == u"listless" ? nullptr
+                                            : ACCOUNTS};
 }
 
 EXPORT void PortalListGameAccounts(const char16_t* kind)

@@ -294,9 +294,9 @@ public:
         for (uint32_t place = 0; place < 2 * std::size(PIXELS); ++place)
         {
             const std::string code = std::string("ps_1_1\ntex t0\ntex t1\n") + PIXELS[place % std::size(PIXELS)];
-            const Owned<HGrMaterialProgram> pixels =
-                MakeProgram(GrProgramKind::PIXEL, ShdAssemble(code).tokens, NAMES);
-            const GrMatProgramPass pass = {pixels.get(), place < std::size(PIXELS) ? nullptr : lower.get(), 0, textures};
+            const Owned<HGrMaterialProgram> pixels = MakeProgram(GrProgramKind::PIXEL, ShdAssemble(code).tokens, NAMES);
+            const GrMatProgramPass pass = {pixels.get(), place < std::size(PIXELS) ? nullptr : lower.get(), 0,
+                                           textures};
             Add(place, GrMaterialCreateFromPrograms({&pass, 1}, GR_MATERIAL_TWO_SIDED));
         }
     }

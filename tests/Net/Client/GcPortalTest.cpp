@@ -147,9 +147,8 @@ TEST_F(Portal, TellsWhyALogInFailed)
     {
         const char16_t *account, *password;
         uint32_t result;
-    } cases[] = {
-        {u"one", u"wrong", 242},      {u"none", u"right", 244}, {u"nameless", u"right", 244},
-        {u"listless", u"right", 244}, {u"two", u"right", 245},  {u"strange", u"right", 243}};
+    } cases[] = {{u"one", u"wrong", 242},      {u"none", u"right", 244}, {u"nameless", u"right", 244},
+                 {u"listless", u"right", 244}, {u"two", u"right", 245},  {u"strange", u"right", 243}};
     for (const auto& c : cases)
     {
         Login(c.account, c.password);

@@ -257,19 +257,23 @@ GrFvf AdjustFormat(GrFvf format, uint32_t materialFlags)
     return format;
 }
 
-// Whether the shader can't do it: the last vertex tells how many bones there are.
+// Whether the shader can't do it, as it lacks room for one of the bones. Their order in the vertices tells nothing.
 bool SkinsOnProcessor(const Dx9Device& device, const DdiGeosetVertices& source)
 {
     if (!(source.format & GR_FVF_MATRIX_INDEX))
         return false;
-    uint32_t lastBone = 0;
-    if (source.vertexCount > 0)
+    if (device.adapter.compat & DX9_SOFTWARE_SKINNING)
+        return true;
+    constexpr size_t BEHIND_POSITION = 3 * sizeof(float);
+    const size_t size = GrFvfGetSize(source.format);
+    uint32_t highest = 0;
+    for (size_t i = 0; i < source.vertexCount; ++i)
     {
-        constexpr size_t BEHIND_POSITION = 3 * sizeof(float);
-        const uint8_t* last = source.vertices + size_t(source.vertexCount - 1) * GrFvfGetSize(source.format);
-        std::memcpy(&lastBone, last + BEHIND_POSITION, sizeof lastBone);
+        uint32_t bone;
+        std::memcpy(&bone, source.vertices + i * size + BEHIND_POSITION, sizeof bone);
+        highest = std::max(highest, bone);
     }
-    return (device.adapter.compat & DX9_SOFTWARE_SKINNING) || lastBone >= device.life.boneMatrices;
+    return highest >= device.life.boneMatrices;
 }
 
 // Uploads vertices; they stay for later draws unless they were skinned for this one.

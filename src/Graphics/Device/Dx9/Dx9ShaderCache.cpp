@@ -276,14 +276,13 @@ namespace
 // Answers the index of the program, or of an equal one.
 uint32_t Share(Dx9ShaderCache& cache, std::unique_ptr<Program> made)
 {
-    Program* program = cache.byContent.FindHashed(HashByValue::Hash(ContentHash(*made)),
-                                                  [&](const Program& other)
-                                                  {
-                                                      return other.tokens == made->tokens &&
-                                                             other.constants == made->constants &&
-                                                             other.hasGaps == made->hasGaps &&
-                                                             other.table == made->table;
-                                                  });
+    Program* program =
+        cache.byContent.FindHashed(HashByValue::Hash(ContentHash(*made)),
+                                   [&](const Program& other)
+                                   {
+                                       return other.tokens == made->tokens && other.constants == made->constants &&
+                                              other.hasGaps == made->hasGaps && other.table == made->table;
+                                   });
     if (!program)
     {
         program = made.release();
@@ -334,8 +333,8 @@ uint32_t Dx9ShaderCacheAddProgram(Dx9ShaderCache& cache, std::span<const DWORD> 
             continue;
         }
         const auto values = std::bit_cast<std::array<DWORD, 4>>(*constant.value);
-        const DWORD definition[] = {SHD_DEF,   ShdDestination(SHD_REG_CONST, place), values[0], values[1],
-                                    values[2], values[3]};
+        const DWORD definition[] = {SHD_DEF,  ShdDestination(SHD_REG_CONST, place), values[0], values[1], values[2],
+                                    values[3]};
         Array<DWORD> code;
         code.Append(made->tokens[0]);
         code.Append(std::span<const DWORD>(definition));
