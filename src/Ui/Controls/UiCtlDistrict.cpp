@@ -105,7 +105,7 @@ class Selector : public CtlInstance
 public:
     void Create()
     {
-        constexpr float MOST_HEIGHT = 150;
+        constexpr float MOST_HEIGHT = 225;
         FrIgnoreMouse(Frame());
         FrCreate(Frame(), {.id = LIST, .proc = &UiCtlDropListProc, .style = FR_STYLE_ARRANGED});
         FrSendMessage(Child(LIST), CtlDropListHeightMsg{MOST_HEIGHT});
@@ -423,7 +423,7 @@ class Dialog : public CtlInstance
 public:
     void Create()
     {
-        constexpr float MOST_HEIGHT = 150;
+        constexpr float MOST_HEIGHT = 225;
         const bool travels = FrTestStyle(Frame(), UI_CTL_DISTRICT_DIALOG_TRAVELS);
         FrCreate(Frame(), {.id = ACCEPT,
                            .proc = &UiCtlBtnProc,

@@ -138,7 +138,7 @@ private:
 void DlgLogin::Create(const FrCreateMsg& in)
 {
     constexpr uint32_t COLOR = 0xFFFFEAB8, HOVER_COLOR = 0xFFFFF5DF, SUPPORT_LINK = 13;
-    constexpr float LIST_HEIGHT = 100;
+    constexpr float LIST_HEIGHT = 150;
     FrSetDrawOrder(
         FrCreate(
             Frame(),

@@ -276,7 +276,7 @@ protected:
 
 void CrAddress::Create()
 {
-    constexpr float LIST_HEIGHT = 160;
+    constexpr float LIST_HEIGHT = 240;
     constexpr FrChild OTHERS[] = {
         {ADDRESS_EXPLAIN, u"AddressExplainText", &CtlTextProc, 0, TEXT_ENTER_POSTAL_ADDRESS},
         {COUNTRY_LABEL, u"CountryText", &CtlTextProc, CTL_TEXT_MIDDLE, TEXT_COUNTRY},
