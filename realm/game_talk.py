@@ -21,6 +21,8 @@ class Talk(Person):
         first, _, command = words.partition(' ')
         if first == 'realm':
             self.log(self.obey(command))
+        elif words == '/dance':
+            self.place.dance(self.agent)
         elif channel == WHISPER:
             self.send('ChatForward', line)      # the authentication server finds whom it is for
         else:

@@ -29,6 +29,8 @@ FOR_MATCHES = 0x800             # flag of players whose characters are for match
 HIT, STRIKE, STOP_FIGHT, HEALTH_FRACTION, LEVEL, TAKE, MOST_HEALTH = 1, 4, 3, 34, 36, 39, 42
 WOUND, HEAL = 16, 55
 SKILL, SKILL_ENDS, SKILL_CANCELLED = 60, 49, 59
+GESTURE, GESTURE_FLAGS, GOES_ON = 22, 23, 0x10
+DANCE = 0x64616E63              # as models name it
 SKILL_CHANGES = 0.2             # of the whole health
 
 
@@ -296,6 +298,10 @@ class Place:
 
     def turn(self, agent, angle, rate):
         self.tell(('AgentTurn', agent.id, angle, rate))
+
+    def dance(self, agent):
+        """Until it does something else."""
+        self.tell(('AgentEvent', GESTURE_FLAGS, agent.id, GOES_ON), ('AgentEvent', GESTURE, agent.id, DANCE))
 
     def start_fight(self, agent, victim):
         self.tell(('AgentEventWithTarget', STRIKE, agent.id, victim.id, 0))

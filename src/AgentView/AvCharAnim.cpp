@@ -1,5 +1,6 @@
 #include "AgentView/AvCharInt.h"
 
+#include "AgentView/AvSound.h"
 #include "AgentView/AvStreak.h"
 #include "Base/rtl/Random.h"
 #include "Text/Const/ConstTable.h"
@@ -67,7 +68,20 @@ void CharView::PlayKind(AnimKind kind, const AnimSequence& played, float wanted)
     if (next.heldFlags & ANIM_WAITS)
         isWaiting = true;
     animKind = kind;
+    if (player != PlayerId{})
+        ChangeGestureMusic(animFlags & ANIM_IS_NAMED ? played.id : SEQUENCE_NONE);
     SetSequence(played, wanted);
+}
+
+void CharView::ChangeGestureMusic(uint32_t gesture)
+{
+    constexpr uint32_t FADE_MS = 500;
+    if (gesture == m_gesture)
+        return;
+    m_gesture = gesture;
+    if (gestureMusic)
+        SndClose(gestureMusic.get(), FADE_MS);
+    gestureMusic.reset(AvSoundStartGestureMusic(gesture, position, isOwn));
 }
 
 void CharView::SetSequence(const AnimSequence& played, float wanted)

@@ -277,6 +277,7 @@ public:
     bool restartsSequence = false, hasNewSequence = false;     // when models are collected
     std::optional<float> nextActivation;                       // seconds that the next skill takes
     float attackInterval = 1, attackSpeed = 1;
+    Owned<HSound> gestureMusic;
     CharAnimTableRef animTable, formAnimTable;
 
     // Model and weapons
@@ -314,6 +315,7 @@ private:
     void MoveOnWater(bool isMoving);
 
     void FollowSpeech();
+    void ChangeGestureMusic(uint32_t gesture);     // or SEQUENCE_NONE
     void FadeStep(float seconds);
     void ShowOpacity(float opacity);
     void UpdateNameColour();
@@ -328,6 +330,7 @@ private:
     bool m_castsShadow = true;       // as its model's file says
     bool m_isShadowGone = false;     // with its death
     Owned<HSound> m_speech, m_lastSound;
+    uint32_t m_gesture = SEQUENCE_NONE;     // of a player, with its music
     uint32_t m_eventGlow = 0;     // its colour, which lasts from model to model
     float m_opacity = 1, m_opacityRate = 0, m_opacityTarget = 1;
     bool m_hasBeenDrawn = false;     // with this model

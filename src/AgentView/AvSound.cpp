@@ -24,6 +24,13 @@ struct HitSoundRow
 };
 #include "Tables/HitSound.inc"
 
+struct GestureMusicRow
+{
+    uint32_t sequence;
+    FileId file;
+};
+#include "Tables/GestureMusic.inc"
+
 constexpr FileId FILE_SWING{410430}, FILE_MAIL{410350}, FILE_FIZZLE{410471}, FILE_ARRIVES{410480}, FILE_MISSES{410490};
 
 // --- What models call their sounds ---
@@ -223,6 +230,16 @@ void AvSoundPlayFlight(const Vec3& from, const Vec3& to, float seconds, bool isO
 void AvSoundPlayCancel(const Vec3& position, bool isOwn)
 {
     PlayFile(FILE_FIZZLE, position, isOwn);
+}
+
+HSound AvSoundStartGestureMusic(uint32_t sequence, const Vec3& position, bool isOwn)
+{
+    const auto found = std::ranges::find(GESTURE_MUSIC, sequence, &GestureMusicRow::sequence);
+    if (found == std::end(GESTURE_MUSIC))
+        return nullptr;
+    char16_t name[FILE_ID_NAME_SIZE];
+    FileIdToNameNoStream(found->file, name);
+    return SndPlay3d(name, SND_CATEGORY_MUSIC | SND_LOOP | OwnFlag(isOwn), position);
 }
 
 uint32_t AvSoundClassOfType(uint32_t type)

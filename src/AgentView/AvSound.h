@@ -40,6 +40,9 @@ void AvSoundPlayMiss(uint32_t weaponClass, uint32_t materials, uint32_t result, 
 void AvSoundPlayFlight(const Vec3& from, const Vec3& to, float seconds, bool isOwn);     // near where it arrives
 void AvSoundPlayCancel(const Vec3& position, bool isOwn);
 
+// What plays while somebody dances, until the caller ends it; null for most sequences.
+HSound AvSoundStartGestureMusic(uint32_t sequence, const Vec3& position, bool isOwn);
+
 // How a weapon of item type 26 sounds, by its own sound type.
 uint32_t AvSoundClassOfType(uint32_t type);
 

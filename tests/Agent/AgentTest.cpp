@@ -265,6 +265,59 @@ TEST_F(AgentTest, TurnsAsThePlayerSays)
     EXPECT_EQ(Heard(), "6:7:0:7 7:7:0:8 ");
 }
 
+// Whoever turns and then walks, or is told another direction, looks there: the turn so far doesn't count again.
+TEST_F(AgentTest, FacesAnotherWayWhileItTurns)
+{
+    Receive(Standing(AGENT, {1000, 1000}));
+    AgPredictTurn(AGENT, 0, AG_INFINITE, PI);
+    Pass(500);
+    AgPredictFace(AGENT, {0, 1}, 1);
+    EXPECT_NEAR(AgGetAgentDirection(AGENT).y, 1, 1e-6);
+    AgPredictMove(AGENT, {1000, 1500}, 1, 0, 1);
+    EXPECT_NEAR(AgGetAgentDirection(AGENT).y, 1, 1e-6);
+
+    Receive(Standing(OTHER, {2000, 1000}));
+    Receive(In::AgentTurn{.agent = OTHER, .angle = PI / 2, .rate = PI});
+    Pass(250);
+    Receive(In::AgentFacing{.agent = OTHER, .facing = {-1, 0}, .facingMode = 1});
+    Pass(250);
+    EXPECT_NEAR(AgGetAgentDirection(OTHER).y, std::sqrt(0.5f), 0.01);
+    Pass(300);
+    EXPECT_NEAR(AgGetAgentDirection(OTHER).y, 1, 1e-6);
+
+    // Angles that go round more than once end where they point.
+    Receive(In::AgentTurn{.agent = OTHER, .angle = 9 * PI, .rate = 10});
+    Pass(200);
+    EXPECT_NEAR(AgGetAgentDirection(OTHER).x, -1, 1e-5);
+}
+
+// The history is as long as ever after the clock went back, for those who stay as well as on the next map.
+TEST_F(AgentTest, RemembersNoMoreWhenTheClockGoesBack)
+{
+    const auto roam = [&](int legs)
+    {
+        for (int i = 0; i < legs; ++i)
+        {
+            Receive(In::AgentMove{.agent = AGENT, .goal = PathPos{1000 + 500 * static_cast<float>(i % 2), 1000}});
+            Pass(50);
+        }
+    };
+    for (const bool leaves : {false, true})
+    {
+        Receive(In::ClockBase{.time = 10000000});
+        Receive(Standing(AGENT, {1000, 1000}));
+        roam(200);
+        const size_t room = AgGetContext()->track.ring.size();
+        if (leaves)
+            AgRemoveAllAgents(true);
+        Receive(In::ClockBase{.time = 5000});
+        if (leaves)
+            Receive(Standing(AGENT, {1000, 1000}));
+        roam(600);
+        EXPECT_EQ(AgGetContext()->track.ring.size(), room) << (leaves ? "on the next map" : "on the same map");
+    }
+}
+
 TEST_F(AgentTest, MeetsOthers)
 {
     const uint32_t solid = AG_SOLID;

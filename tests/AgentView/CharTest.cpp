@@ -236,6 +236,27 @@ TEST_F(CharTest, ScenesLeaveNobodyInAPose)
     EXPECT_EQ(view.animKind, ANIM_IDLE);
 }
 
+TEST_F(CharTest, PlayersDanceToMusic)
+{
+    constexpr AnimSequence DANCE{0x64616E63, 0, true}, OTHER_GESTURE{0x12345678, 0, true};
+    Receive(Standing(OTHER, {1000, 1000}));
+    AvCharCreatePlayer(OTHER, DefinitionId{1}, PlayerId{4});
+    CharView& player = *AvManagerFindCharView(OTHER);
+    player.PlayKind(ANIM_NAMED, OTHER_GESTURE);
+    EXPECT_FALSE(player.gestureMusic);
+    player.PlayKind(ANIM_NAMED_LOOP, DANCE);
+    const HSound music = player.gestureMusic.get();
+    EXPECT_TRUE(music);
+    player.PlayKind(ANIM_NAMED_LOOP, DANCE);
+    EXPECT_EQ(player.gestureMusic.get(), music) << "it doesn't begin anew with each round";
+    player.PlayKind(ANIM_IDLE);
+    EXPECT_FALSE(player.gestureMusic);
+
+    CharView& creature = Add();
+    creature.PlayKind(ANIM_NAMED_LOOP, DANCE);
+    EXPECT_FALSE(creature.gestureMusic);
+}
+
 TEST_F(CharTest, NamesTellWhoItIs)
 {
     constexpr uint32_t RED = 0xFFFF0000, GREEN = 0xFF00FF00, GREY = 0xFFA0A0A0;

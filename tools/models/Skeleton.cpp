@@ -25,12 +25,12 @@ struct KnownMove
     uint32_t base;
     bool isWhole = false;     // without a weapon that belongs to it
 };
-constexpr KnownMove MOVES[] = {
-    {"idle", 0x33E46F23},         {"ready", 0x3712868A},     {"walk", 0x365BE353},      {"run", 0x365BEA51},
-    {"attack", 0x337C96C1},       {"flinch", 0x338019B5},    {"dying", 0x30213BC4},     {"rise", 0x33D7112B},
-    {"cast", 0x30321B82},         {"release", 0x305009BE},   {"open", 904310313, true}, {"closed", 921722417, true},
-    {"launch", 0x6EBF21C4, true}, {"lies", 809390854, true}, {"fall", 0x3001EFF5},      {"down", 0x33E47BF0},
-    {"shut", 0x30502BC2, true}};
+constexpr KnownMove MOVES[] = {{"idle", 0x33E46F23},         {"ready", 0x3712868A},      {"walk", 0x365BE353},
+                               {"run", 0x365BEA51},          {"attack", 0x337C96C1},     {"flinch", 0x338019B5},
+                               {"dying", 0x30213BC4},        {"rise", 0x33D7112B},       {"cast", 0x30321B82},
+                               {"release", 0x305009BE},      {"open", 904310313, true},  {"closed", 921722417, true},
+                               {"launch", 0x6EBF21C4, true}, {"lies", 809390854, true},  {"fall", 0x3001EFF5},
+                               {"down", 0x33E47BF0},         {"shut", 0x30502BC2, true}, {"dance", 0x64616E63, true}};
 uint32_t SequenceId(const KnownMove& move)
 {
     return move.isWhole ? move.base : 23 * move.base + 17 - 0x20000000;

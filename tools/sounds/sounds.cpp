@@ -12,6 +12,7 @@
 //         crackle 500 1200..5000             and how many grains in a second, or "drops", and their tones
 //     sound 410202 wind loop 20              goes on without a seam after 20 seconds
 //     music 410210 meadow tempo 80 room 2    beats in a minute, and seconds in which the room fades
+//     music 410213 reel tempo 112 loop 1     heard from one place, again and again without a seam
 //         harp volume 0.5 pan -0.2 d3 a3:2 -:0.5 | f4+a4     notes and their beats, pauses, bars, chords
 //         + ( d4 e4 ) *3                     the line above goes on
 //     script 410200 valley                   see Assemble.h
@@ -333,7 +334,8 @@ Recording MakeMusic(const Description& description)
         beats = own;
     }
 
-    Recording recording(MUSIC_RATE, 2, beats * beat + room + 1, false);
+    const bool loops = description.Option("loop", 0) > 0;
+    Recording recording(MUSIC_RATE, loops ? 1 : 2, beats * beat + (loops ? 0 : room + 1), loops);
     Dice dice(description.firstId);
     std::vector<float> sound;
     for (const Part& part : parts)
@@ -345,7 +347,8 @@ Recording MakeMusic(const Description& description)
                         recording.Add(at * beat + dice.Between(0.001f, LATE), sound, volume,
                                       static_cast<float>(part.pan));
                     });
-    AddRoom(recording, 0.2f, room);
+    if (!loops)
+        AddRoom(recording, 0.2f, room);
     Finish(recording, MUSIC_LOUDNESS - description.Option("softer", 0));
     return recording;
 }

@@ -160,6 +160,16 @@ void AgAgent::SetTag(uint32_t newTag)
     AgNotifyPost(AgNoticeKind::TAG_CHANGED, *this, tag);
 }
 
+void AgAgent::SetFacing(const Vec2& direction, uint32_t mode)
+{
+    const bool isTurning = motion.turnEnd;
+    if (isTurning)
+        Rebase();     // what it has turned so far is over
+    motion.SetFacing(direction, mode);
+    if (isTurning)
+        ScheduleNext();
+}
+
 void AgAgent::StartTurn(float angle, float rate)
 {
     if (IsMoving() && !(flags & AG_FREE_TURNS))

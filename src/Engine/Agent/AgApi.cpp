@@ -177,7 +177,7 @@ void AgPredictFace(AgentId id, const Vec2& direction, uint32_t facingMode)
     if (!agent || !ED_CHECK(facingMode < AG_FACING_MODES) || !ED_CHECK(direction != Vec2()))
         return;
     AgTrackMarkPending(agent->context, id);
-    agent->motion.SetFacing(direction, facingMode);
+    agent->SetFacing(direction, facingMode);
 }
 
 void AgPredictTurn(AgentId id, uint32_t token, float angle, float rate)

@@ -92,9 +92,9 @@ void AgMotion::StartTurn(float target, float rate)
 {
     if (!std::isfinite(angle))
         angle = AngleOf(facing);
-    turnTarget = target;
+    turnTarget = std::isfinite(target) ? WrapOnce(std::fmod(target, TURN)) : target;
     turnRate = rate;
-    const float left = std::abs(WrapOnce(target - angle));
+    const float left = std::abs(WrapOnce(turnTarget - angle));
     turnEnd = AgEventTime(baseTime + Duration(left * 1000 / rate));
 }
 
@@ -117,6 +117,8 @@ void AgMotion::SetFacing(const Vec2& d, uint32_t mode)
         result /= std::sqrt(Vec2LengthSquared(result));
     facing = result;
     angle = AG_INFINITE;
+    if (turnEnd)
+        turnRate > 0 ? StartTurn(turnTarget, turnRate) : StopTurn();
 }
 
 void AgMotion::MoveTimes(TimeMs shift)

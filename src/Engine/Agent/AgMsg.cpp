@@ -192,7 +192,7 @@ struct Receiver
                 return Refuse(in);
         }
 
-        AgTrackAgentEnded(*context, in.agent);
+        AgTrackAgentAdded(*context);
         Spawn(*context, context->server, in);
         Spawn(*context, context->shown, in);
         AgAgent& agent = *context->server.Find(in.agent);
@@ -242,7 +242,7 @@ struct Receiver
     static void On(const In::AgentFacing& in)
     {
         Change(in, Sets::BOTH_UNLESS_OWNED, IsDirection(in.facing) && in.facingMode < AG_FACING_MODES,
-               [&](AgAgent& agent) { agent.motion.SetFacing(WithLengthOne(in.facing), in.facingMode); });
+               [&](AgAgent& agent) { agent.SetFacing(WithLengthOne(in.facing), in.facingMode); });
     }
 
     static void On(const In::AgentFlags& in)

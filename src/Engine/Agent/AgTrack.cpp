@@ -334,12 +334,24 @@ void AgTrackAgentMoved(const AgAgent& agent)
     AgTrackResync();
 }
 
+void AgTrackAgentAdded(AgContext& context)
+{
+    ++context.track.agents;
+}
+
 void AgTrackAgentEnded(AgContext& context, AgentId agent)
 {
-    if (AgTrackEntry* entry = FindEntry(context.track, agent))
+    AgTrack& track = context.track;
+    if (AgTrackEntry* entry = FindEntry(track, agent))
         *entry = {};
-    if (context.track.lastCommanded == agent)
-        context.track.lastCommanded = {};
+    if (track.lastCommanded == agent)
+        track.lastCommanded = {};
+    if (--track.agents)
+        return;
+    // The next map begins anew, with a clock of its own.
+    track.first = track.next;
+    track.stepCarry = 0;
+    track.formerSilence = 0;
 }
 
 void AgTrackMarkPending(AgContext& context, AgentId agent)
@@ -372,12 +384,15 @@ bool AgTrackIsOwned(const AgContext& context, AgentId agent)
 void AgTrackMoveTimes(AgContext& context, TimeMs serverShift, TimeMs shownShift)
 {
     AgTrack& track = context.track;
+    // Also those that no track needs any more: the ring reuses them by their age.
+    for (AgSampleNumber number = track.first; number < track.next; ++number)
+        FindSample(track, number)->time += serverShift;
     for (AgTrackEntry& entry : track.entries)
     {
-        const TimeMs shift = entry.isPending ? shownShift : serverShift;
-        entry.aimTime += shift;
-        for (AgSample* sample = FindSample(track, entry.newest); sample; sample = FindSample(track, sample->older))
-            sample->time += shift;
+        entry.aimTime += entry.isPending ? shownShift : serverShift;
+        if (entry.isPending)
+            for (AgSample* sample = FindSample(track, entry.newest); sample; sample = FindSample(track, sample->older))
+                sample->time += shownShift - serverShift;
     }
 }
 

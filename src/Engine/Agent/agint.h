@@ -68,13 +68,13 @@ struct AgMotion
 
     void Rebase(TimeMs time);
 
-    // Both begin at the base time. Without speed it stands.
+    // These begin at the base time. Without speed it stands; a turn goes on from the new facing.
     void StartLeg(const PathPos& to, float speed);
     void StartTurn(float target, float rate);
+    void SetFacing(const Vec2& direction, uint32_t mode);
 
     void Stop();
     void StopTurn() { turnEnd = 0, turnRate = turnTarget = 0; }
-    void SetFacing(const Vec2& direction, uint32_t mode);
     void MoveTimes(TimeMs shift);
 };
 
@@ -177,6 +177,7 @@ struct AgAgent final : AgTimerNode
     void SetBaseSpeed(float speed);
     void SetFlags(uint32_t flags);
     void SetTag(uint32_t tag);
+    void SetFacing(const Vec2& direction, uint32_t mode);
     void StartTurn(float angle, float rate);
     void EndTurn();     // where it has got to
     void Fire() override;
@@ -265,6 +266,7 @@ struct AgTrackEntry
 
 struct AgTrack
 {
+    uint32_t agents = 0;                   // in either set; without any, the history ends
     std::vector<AgTrackEntry> entries;     // by id
     std::vector<AgSample> ring;            // its size is a power of two
     AgSampleNumber first = 1, next = 1;
@@ -305,6 +307,7 @@ TimeMs AgTrackRegulateStep(AgContext& context, TimeMs milliseconds);
 void AgTrackUpdate(AgContext& context);
 void AgTrackCorrect(AgAgent& shown);     // one that isn't commanded by the player
 void AgTrackAgentMoved(const AgAgent& agent);
+void AgTrackAgentAdded(AgContext& context);
 void AgTrackAgentEnded(AgContext& context, AgentId agent);
 void AgTrackMarkPending(AgContext& context, AgentId agent);
 void AgTrackForget(AgContext& context, AgentId agent);     // its samples and that it is commanded
