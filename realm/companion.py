@@ -5,10 +5,11 @@ import asyncio
 from connection import carry_out
 from game_guild import Guilds
 from game_items import Items
-from game_party import Parties
+from game_search import Searches
 from game_talk import Talk
 from game_trade import Trades
 from life import Player
+from match import TEAMS, Fighter
 from motion import distance
 from world import Account, Character, Ticket
 
@@ -16,19 +17,32 @@ THINKS = 0.5                # seconds until a companion answers
 FOLLOWS = 250.0
 
 
-class Companion(Items, Talk, Parties, Trades, Guilds):
+class Companion(Items, Talk, Searches, Trades, Guilds):
     """What a client would be told comes to `send`. The functions that answer clients do what a companion wants."""
     status = 1              # online
 
-    def __init__(self, realm, place, at, **character):
+    def __init__(self, realm, place, at, looks_for=None, team=0, **character):
+        """Of an arena's two teams, each is a party."""
         self.realm, self.place, self.ticket = realm, place, Ticket(Account(), Character(**character), place.map)
-        self.number, self.thoughts = next(place.numbers), set()
+        self.number, self.thoughts, self.looks_for = next(place.numbers), set(), looks_for
         self.make_agent(at)
-        self.appear(Follower)
+        if team:
+            self.agent.tag = TEAMS[team - 1]
+        self.appear(Fighter if team else Follower)
         self.inventory.player = self
         realm.world.clients.append(self)
         realm.world.players.append(self)
         self.begin_party()
+        if mates := next((person.party for person in place.people
+                          if team and person is not self and person.agent.tag == self.agent.tag), None):
+            mates.absorb(self.party)
+
+    def begin_party(self):
+        """Alone, and looking for company."""
+        super().begin_party()
+        if self.looks_for and len(self.party.players) == 1:
+            self.party.search = self.looks_for
+            self.party.tell_neighbours(*self.party.describe_search())
 
     def transfer(self, target, party):
         """Stays where it is."""
@@ -51,6 +65,10 @@ class Companion(Items, Talk, Parties, Trades, Guilds):
 
     def on_PartyInvitationReceived(self, party):
         return self.accept_invitation(party)
+
+    async def on_SearchAsked(self, first, second):
+        if second == self.party.id:
+            await self.ask_to_join(first)
 
     def on_GuildInvitation(self, guid, *others):
         return self.accept_guild_invitation(0, guid, others[-1])

@@ -11,12 +11,12 @@ import scene
 import wire
 from connection import Ended, MessageConnection, Refused, answers, command, expect
 from game_creation import Creation
+from game_equipment import Equipment
 from game_guild import Guilds
 from game_heroes import Heroes
-from game_items import Items
 from game_looks import LASTING, Looks
 from game_map import Maps
-from game_party import Parties
+from game_match import Matches
 from game_quests import Quests
 from game_skills import TIMES, Skills
 from game_talk import Talk
@@ -36,7 +36,7 @@ FACTORS = {4: 0.66, 5: 0.66, 6: 0.66, 7: 0.75, 8: 0.75}     # of the speed, for 
 OPPOSITE = {1: 4, 2: 6, 3: 5, 4: 1, 5: 3, 6: 2, 7: 8, 8: 7}
 
 
-class GameConnection(Items, Skills, Looks, Talk, Parties, Heroes, Trades, Merchants, Quests, Guilds, Maps, Creation,
+class GameConnection(Equipment, Skills, Looks, Talk, Matches, Heroes, Trades, Merchants, Quests, Guilds, Maps, Creation,
                      MessageConnection):
     NAME = 'game'
     PREAMBLE = 64
@@ -100,7 +100,7 @@ class GameConnection(Items, Skills, Looks, Talk, Parties, Heroes, Trades, Mercha
 
     def load_map(self):
         place, character = self.ticket.map, self.ticket.character
-        observing = facing = load = 0
+        observing, facing, load = int(self.ticket.observes), 0, 0
         self.leave_place()
         self.make_agent(place.start)
         self.send('MapJoin', self.number, place.id, place.kind, DISTRICT, REGION, observing, place.file,
@@ -112,12 +112,12 @@ class GameConnection(Items, Skills, Looks, Talk, Parties, Heroes, Trades, Mercha
     def show_interface(self):
         """What the windows of the game show of the character."""
         level, most_energy, most_health = 36, 41, 42
-        summary = struct.unpack_from('<I', self.ticket.character.summary, 28)[0]
         agent = self.agent.id
         self.show_inventory()
+        self.show_unlocks()
         self.show_skills()
         self.show_heroes()
-        self.send('AgentEvent', level, agent, summary >> 4 & 31)
+        self.send('AgentEvent', level, agent, self.ticket.character.level_now)
         self.send('AgentEvent', most_energy, agent, 20)
         self.send('AgentEvent', most_health, agent, HEALTH)
         self.show_progress()
@@ -130,6 +130,11 @@ class GameConnection(Items, Skills, Looks, Talk, Parties, Heroes, Trades, Mercha
         self.begin_party()
         self.bring_company()
         self.show_guild()
+        self.show_holders()
+        self.show_searches()
+        if self.place.match:
+            self.place.match.show(self)
+        self.show_tournaments()
         self.show_map()
         controlled_here, first_report = 1, 2
         self.send('AgentReport', self.agent.id, controlled_here | first_report)
@@ -157,8 +162,11 @@ class GameConnection(Items, Skills, Looks, Talk, Parties, Heroes, Trades, Mercha
     @answers('MapFilesDone')
     async def enter(self):
         self.load_map()
-        self.show_interface()
-        self.spawn()
+        if self.ticket.observes:
+            self.watch()
+        else:
+            self.show_interface()
+            self.spawn()
         self.prober = self.prober or asyncio.create_task(self.keep_probing())
 
     @answers('MapFailed')
@@ -185,9 +193,10 @@ class GameConnection(Items, Skills, Looks, Talk, Parties, Heroes, Trades, Mercha
             player.transfer(target, self.party.id if leads else 0)
         return f'{self.name} travels to map {map}'
 
-    def transfer(self, target, party):
+    def transfer(self, target, party, observes=False):
         self.ticket.character.map, self.has_left = target.id, True
-        token, connect_value = self.realm.world.admit(Ticket(self.ticket.account, self.ticket.character, target, party))
+        token, connect_value = self.realm.world.admit(Ticket(self.ticket.account, self.ticket.character, target, party,
+                                                                observes))
         self.send('TransferOrder', wire.pack_address(*self.realm.game_address), token, REGION, target.id, target.kind,
                   connect_value)
 

@@ -1,4 +1,4 @@
-"""Guilds: their members with ranks, and the message of the day. Members belong to them also while they are away."""
+"""Guilds: their members with ranks, news and allies. Members belong to them also while they are away."""
 
 from connection import Refused, answers, command, expect
 from person import Person
@@ -6,8 +6,11 @@ from world import Guild
 
 LOWEST, OFFICER, LEADER = Guild.LOWEST, Guild.OFFICER, Guild.LEADER
 HAS_EMBLEM = 20
-PERSON = 2                  # is invited, and no guild into an alliance
+ALLIANCE, PERSON = 0, 2     # what somebody is invited to: with the whole guild, or alone
+ALLY, LEADS = 2, 3          # ranks of guilds in an alliance
+NEWS = 63                   # characters of a piece of news
 CANNOT, GONE, RANK_TOO_LOW = 3, 17, 25
+RANKS = {1: 'member', 2: 'member', 3: 'member', OFFICER: 'officer', LEADER: 'leader'}
 
 
 class Guilds(Person):
@@ -28,12 +31,27 @@ class Guilds(Person):
     def show_guild(self):
         if not (guild := self.guild):
             return
+        self.send('GuildReset')             # what the client knows from another map
         self.describe_guild(guild)
         self.send('OwnGuild', guild.number, guild.guid, guild.members[self.name])
         for name in guild.members:
             self.send(*self.introduce(guild, name))
         if guild.message:
             self.send('GuildMessage', guild.message, guild.author)
+        for event, text in enumerate(guild.news):
+            self.send('GuildNews', event, text)
+        self.show_allies(guild)
+
+    def show_holders(self):
+        """Who holds which map."""
+        for guild in self.realm.world.guilds:
+            for map in guild.holds:
+                self.send('MapHolderAdd', map, 0, 0, 0, guild.name, guild.tag, *guild.emblem)
+        self.send('MapHoldersEnd', 0, 0)
+
+    def tell_news(self, guild, text):
+        guild.news.append(text[:NEWS])
+        self.tell_guild(guild, ('GuildNews', len(guild.news) - 1, guild.news[-1]))
 
     def tell_presence(self, is_here):
         if self.guild:
@@ -63,6 +81,7 @@ class Guilds(Person):
         self.tell_guild(guild, ('GuildMemberRank', rank), ('GuildMemberCommit', name))
         if member := self.realm.world.find_player(name):
             member.send('OwnGuildRank', rank)
+        self.tell_news(guild, f'{name}: {RANKS[rank]}')
 
     def join_guild(self, guild, rank=LOWEST):
         guild.members[self.name] = rank
@@ -70,17 +89,21 @@ class Guilds(Person):
             if member is not self:
                 member.send(*self.introduce(guild, self.name))
         self.show_guild()
+        self.tell_news(guild, f'{self.name} has joined')
 
     def may_leave(self, guild):
         return guild.members[self.name] != LEADER or len(guild.members) == 1
 
-    def dismiss(self, guild, name):
+    def dismiss_member(self, guild, name):
         member = self.realm.world.find_player(name)
         del guild.members[name]
         self.tell_guild(guild, ('GuildMemberRemove', name))
         if member:
             member.send('OwnGuildLeft')
+        self.tell_news(guild, f'{name} has left')
         if not guild.members:
+            if len(guild.allies) > 1:
+                self.leave_allies_of(guild)
             self.realm.world.guilds.remove(guild)
 
     # ---------------------------------------------------------------------------------------------- ranks
@@ -95,13 +118,13 @@ class Guilds(Person):
 
     @answers('GuildPromote')
     async def promote(self, transaction, name):
-        self.change_rank(self.check_rank(OFFICER, transaction), transaction, name, 1)
+        self.change_guild_rank(self.check_rank(OFFICER, transaction), transaction, name, 1)
 
     @answers('GuildDemote')
     async def demote(self, transaction, name):
-        self.change_rank(self.check_rank(LEADER, transaction), transaction, name, -1)
+        self.change_guild_rank(self.check_rank(LEADER, transaction), transaction, name, -1)
 
-    def change_rank(self, guild, transaction, name, change):
+    def change_guild_rank(self, guild, transaction, name, change):
         self.find_member(guild, name, transaction)
         rank = guild.members[name] + change
         if not LOWEST <= rank < guild.members[self.name]:
@@ -115,7 +138,7 @@ class Guilds(Person):
         self.find_member(guild, name, transaction)
         if guild.members[name] >= guild.members[self.name]:
             self.fail(transaction, RANK_TOO_LOW, f'{name} has as high a rank')
-        self.dismiss(guild, name)
+        self.dismiss_member(guild, name)
         self.send('GuildResult', transaction, 0)
 
     @answers('GuildLeave')
@@ -123,7 +146,7 @@ class Guilds(Person):
         guild = self.check_rank(LOWEST, transaction)
         if not self.may_leave(guild):
             self.fail(transaction, CANNOT, 'somebody else must lead the guild first')
-        self.dismiss(guild, self.name)
+        self.dismiss_member(guild, self.name)
         self.send('GuildResult', transaction, 0)
 
     @answers('GuildSetMessage')
@@ -137,22 +160,27 @@ class Guilds(Person):
 
     @answers('GuildInvite')
     async def invite_into_guild(self, transaction, name, category):
+        if category == ALLIANCE:
+            return self.ask_guild(transaction, name)
         guild = self.check_rank(OFFICER, transaction)
         guest = self.realm.world.find_player(name)
         if category != PERSON or not guest or guest.guild or guest.name in guild.invited:
             self.fail(transaction, CANNOT, f'{name} can not be invited')
         guild.invited[guest.name] = self.name
         guest.send('GuildInvitation', guild.guid, guild.name, guild.tag, self.name, 0, 0, PERSON)
-        self.send('GuildResult', transaction, 0)
+        return self.send('GuildResult', transaction, 0)
 
     @answers('GuildInvitationTakeBack')
     async def take_back_guild_invitation(self, transaction, category, name):
         guild = self.check_rank(OFFICER, transaction)
+        if category == ALLIANCE:
+            return self.end_asking(guild, next((other for other in guild.asked if other.name.lower() == name.lower()), None),
+                                   transaction)
         if not guild.invited.pop(name, None):
             self.fail(transaction, GONE, f'{name} is not invited')
         if guest := self.realm.world.find_player(name):
             guest.send('GuildInvitationRemove', guild.guid, PERSON)
-        self.send('GuildResult', transaction, 0)
+        return self.send('GuildResult', transaction, 0)
 
     def end_guild_invitation(self, transaction, guid):
         guild = next((guild for guild in self.realm.world.guilds if guild.guid == guid), None)
@@ -163,14 +191,88 @@ class Guilds(Person):
 
     @answers('GuildInvitationAccept')
     async def accept_guild_invitation(self, transaction, guid, category):
+        if category == ALLIANCE:
+            return self.join_allies(self.find_asking(transaction, guid), transaction)
         if self.guild:
             self.fail(transaction, CANNOT, 'one can only be in one guild')
         self.join_guild(self.end_guild_invitation(transaction, guid))
-        self.send('GuildResult', transaction, 0)
+        return self.send('GuildResult', transaction, 0)
 
     @answers('GuildInvitationDecline')
     async def decline_guild_invitation(self, transaction, guid, category):
+        if category == ALLIANCE:
+            return self.end_asking(self.find_asking(transaction, guid), self.guild, transaction)
         self.end_guild_invitation(transaction, guid)
+        return self.send('GuildResult', transaction, 0)
+
+    # ---------------------------------------------------------------------------------------------- allies
+
+    def show_allies(self, guild):
+        if len(guild.allies) == 1:
+            return
+        for ally in guild.allies:
+            if ally is not guild:
+                self.describe_guild(ally)
+            self.send('AllianceAdd', ally.number, ally.guid, LEADS if ally is guild.allies[0] else ALLY, 0)
+
+    def find_leader(self, guild):
+        return next((member for member in self.realm.world.find_members(guild) if guild.members[member.name] == LEADER), None)
+
+    def ask_guild(self, transaction, name):
+        guild = self.check_rank(LEADER, transaction)
+        guest = next((guest for guest in self.realm.world.guilds if guest.name.lower() == name.lower()), None)
+        leader = guest and self.find_leader(guest)
+        if not leader or len(guest.allies) > 1 or guild.allies[0] is not guild or guest in (guild, *guild.asked):
+            self.fail(transaction, CANNOT, f'{name} can not be an ally')
+        guild.asked.append(guest)
+        leader.send('GuildInvitation', guild.guid, guild.name, guild.tag, self.name, 0, 0, ALLIANCE)
+        self.send('GuildResult', transaction, 0)
+
+    def find_asking(self, transaction, guid):
+        own = self.check_rank(LEADER, transaction)
+        guild = next((guild for guild in self.realm.world.guilds if guild.guid == guid and own in guild.asked), None)
+        if not guild:
+            self.fail(transaction, GONE, 'no such guild has asked')
+        return guild
+
+    def end_asking(self, guild, guest, transaction):
+        if guest not in guild.asked:
+            self.fail(transaction, GONE, 'that guild is not asked')
+        guild.asked.remove(guest)
+        if leader := self.find_leader(guest):
+            leader.send('GuildInvitationRemove', guild.guid, ALLIANCE)
+        self.send('GuildResult', transaction, 0)
+
+    def join_allies(self, hosts, transaction):
+        guest = self.guild
+        if len(guest.allies) > 1:
+            self.fail(transaction, CANNOT, 'a guild is in one alliance only')
+        self.end_asking(hosts, guest, transaction)
+        guest.allies = hosts.allies
+        guest.allies.append(guest)
+        self.tell_allies(guest.allies)
+
+    def tell_allies(self, allies):
+        for guild in allies:
+            for member in self.realm.world.find_members(guild):
+                member.show_allies(guild)
+
+    def leave_allies_of(self, guild):
+        for ally in guild.allies:
+            self.tell_guild(ally, ('AllianceRemove', guild.guid))
+        guild.allies.remove(guild)
+        others, guild.allies = guild.allies, [guild]
+        if len(others) == 1:            # nobody is an ally alone
+            self.tell_guild(others[0], ('AllianceRemove', others[0].guid))
+        else:
+            self.tell_allies(others)
+
+    @answers('AllianceLeave')
+    async def leave_alliance(self, transaction):
+        guild = self.check_rank(LEADER, transaction)
+        if guild.allies[0] is guild:
+            self.fail(transaction, CANNOT, 'who leads an alliance stays')
+        self.leave_allies_of(guild)
         self.send('GuildResult', transaction, 0)
 
     # ---------------------------------------------------------------------------------------------- new ones
@@ -178,15 +280,18 @@ class Guilds(Person):
     @answers('GuildRegister')
     async def found_guild(self, value, name, tag):
         guilds = self.realm.world.guilds
-        expect(name and tag and not self.guild, f'{self.name} can not found a guild')
-        expect(all(name.lower() != guild.name.lower() for guild in guilds), f'there is a guild {name}')
+        if not name or not tag or self.guild or any(name.lower() == guild.name.lower() for guild in guilds):
+            self.send('VendorRefused', 0)
+            raise Refused(f'{self.name} can not found a guild {name}')
         guilds.append(Guild(name, tag))
         self.join_guild(guilds[-1], LEADER)
 
     @answers('GuildSetEmblem')
     async def set_emblem(self, value, *emblem):
         guild = self.guild
-        expect(guild and guild.members[self.name] == LEADER, 'only who leads a guild can do that')
+        if not guild or guild.members[self.name] != LEADER:
+            self.send('VendorRefused', 0)
+            raise Refused('only who leads a guild can do that')
         guild.emblem = emblem
         for member in self.realm.world.find_members(guild):
             member.describe_guild(guild)
@@ -198,7 +303,7 @@ class Guilds(Person):
         if not name:
             guild = expect(self.guild, 'there is none to leave')
             expect(self.may_leave(guild), 'somebody else must lead it first')
-            self.dismiss(guild, self.name)
+            self.dismiss_member(guild, self.name)
             return f'{self.name} has no guild now'
         expect(not self.guild, f'{self.name} has a guild')
         guild = expect(expect(self.realm.world.find_player(name), f'{name} is not here').guild, f'{name} has no guild')

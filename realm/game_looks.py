@@ -25,7 +25,7 @@ FIRST_TIERS = dict(zip(TITLES, itertools.accumulate((len(ranks) for points, rank
 MOST_FAVOR = 10000
 STYLE_CHANGES, FULL_CHANGES, MERCENARIES = 101, 102, 119     # features of the account
 FIRST_MERCENARY, SLOTS = 28, 4
-STYLIST, ROSTER = 3, 4       # services
+FEATS, STYLIST, ROSTER = 2, 3, 4       # services
 
 
 def experience(level):
@@ -72,6 +72,23 @@ class Looks(Person):
     @answers('TitleClear')
     async def clear_title(self):
         self.show_title(0)
+
+    # ---------------------------------------------------------------------------------------------- feats
+
+    @command('feats')
+    def open_feats(self, feat_set=1):
+        """[SET], opens their board"""
+        self.send('ServiceOpen', self.agent.id, FEATS, int(feat_set))
+        return 'the board is open'
+
+    @answers('FeatsAsk')
+    async def list_feats(self, feat_set, category):
+        """Whoever has come furthest stands first, with what they own."""
+        everybody = [character for account in self.realm.world.accounts for character in account.characters]
+        for position, character in enumerate(sorted(everybody, key=lambda each: -each.level)):
+            self.send('Feat', feat_set, bool(character.owns), category, position, experience(character.level - 1),
+                      character.name, [(thing,) for thing in character.owns[:8]])
+        self.send('FeatsEnd', feat_set, category)
 
     # ---------------------------------------------------------------------------------------------- effects
 

@@ -11,7 +11,7 @@ from person import Person
 SIDE = 64                   # cells of each map, in both directions
 BAND = 16                   # rows that are packed together
 STEP = 0.5                  # seconds between two looks around
-FAR = 6                     # cells that one sees in each direction
+FAR = 8                     # cells that one sees in each direction
 PLACE = 10                  # a sign
 STORAGE = 795               # its name
 
@@ -56,8 +56,8 @@ class Maps(Person):
         while True:
             x, y = self.agent.at[:2]
             column, row = int((x - west) / (east - west) * SIDE), int((north - y) / (north - south) * SIDE)
-            for i in range(column - FAR, column + FAR + 1, 3):
-                for j in range(row - FAR, row + FAR + 1, 3):
+            for i in range(column - FAR, column + FAR + 1, 2):
+                for j in range(row - FAR, row + FAR + 1, 2):
                     if (i - column) ** 2 + (j - row) ** 2 <= FAR ** 2:
                         self.mark(i, j)
             await asyncio.sleep(STEP)

@@ -21,6 +21,7 @@ class Party:
         self.id, self.players, self.ready, self.henchmen = next(self.numbers), [leader], set(), []
         self.heroes = []            # allies of its players
         self.start = None           # a mission that it enters soon
+        self.search, self.asked = None, set()       # what it tells those who look for company, and whom it has asked
         self.sent, self.received = set(), set()     # invitations, by the other party
 
     @property
@@ -68,6 +69,26 @@ class Party:
             self.describe(player)
             player.send('PartyOwn', self.id, player is self.leader)
 
+    def tell_neighbours(self, *message):
+        for person in self.leader.place.people:
+            person.send(*message)
+
+    def describe_search(self):
+        """The fourth and the fifth value are members and places."""
+        return 'SearchEntry', self.id, 0, 0, self.size, MOST, 0, 0, self.search, self.leader.name, 0, 0, 0, 0
+
+    def update_search(self):
+        if self.search is not None:
+            self.tell_neighbours('SearchEntryValues45', self.id, self.size, MOST)
+
+    def end_search(self):
+        """Whoever has asked this party does so no longer."""
+        if self.search is not None:
+            self.tell_neighbours('SearchEntryRemove', self.id)
+        for party in {person.party for person in self.leader.place.people}:
+            party.asked.discard(self)
+        self.search, self.asked = None, set()
+
     def invite(self, other):
         for party, guest, message in (self, other, 'PartyInvitationSent'), (other, self, 'PartyInvitationReceived'):
             guest.describe(party.leader)
@@ -97,12 +118,16 @@ class Party:
     def absorb(self, other):
         other.end_invitations()
         other.end_start()
+        other.end_search()
         self.players += other.players
         self.henchmen += other.henchmen
         self.heroes += other.heroes
         for player in other.players:
             player.party = self
+            if self.search is not None:
+                player.send('SearchOwnEntry', self.id)
         self.gather()
+        self.update_search()
 
     def remove(self, player):
         """Those who stay may have another leader."""
@@ -110,11 +135,15 @@ class Party:
         if led:
             self.end_invitations()
             self.end_start()
+        if len(self.players) == 1:
+            self.end_search()
         for ally in [ally for ally in self.heroes if ally.owner is player]:
             self.remove_hero(ally)
         self.players.remove(player)
         self.ready.discard(player)
         self.tell('PartyPlayerRemove', self.id, player.number)
+        if self.players:
+            self.update_search()
         if led and self.players:
             self.leader.send('PartyLeader', 1)
 
@@ -212,7 +241,8 @@ class Parties(Person):
     # --------------------------------------------------------------------------------------------- missions
 
     def find_missions(self):
-        return [map.id for map in self.realm.world.maps.values() if map.kind and map is not self.ticket.map]
+        return [map.id for map in self.realm.world.maps.values()
+                if map.kind and not map.arena and map is not self.ticket.map]
 
     @answers('PartyAskMaps')
     async def list_missions(self):
@@ -228,9 +258,9 @@ class Parties(Person):
     async def enter_mission(self, map, option, value):
         self.begin_mission(map)
 
-    def begin_mission(self, map):
+    def begin_mission(self, map, arenas=()):
         self.check_leads()
-        if self.party.start or map not in self.find_missions():
+        if self.party.start or map not in [*self.find_missions(), *(arena.id for arena in arenas)]:
             self.send('PartyEnterRefused', CANNOT_NOW)
             raise Refused('the party enters a mission already, or there is none')
         text = coded.text(STARTING)

@@ -74,7 +74,7 @@ class Quests(Person):
         taken = [quest for quest in QUESTS.values() if self.quests.get(quest.id) is False and other.name == quest.giver]
         if taken:
             return self.converse(other, taken[0].taken)
-        if other.goods or other.teaches or other.keeps_storage:
+        if other.goods or other.teaches or other.keeps_storage or other.trade != 'merchant':
             return False
         return self.converse(other, 'A quiet day, for once.')
 

@@ -164,6 +164,7 @@ class Trades(Person):
 
 BUY, COLLECT, CRAFT, TRAIN, SELL, TRADER, TRADER_BUYS = 1, 2, 3, 10, 11, 12, 13      # kinds of windows and deals
 TRADES = {'merchant': BUY, 'collector': COLLECT, 'crafter': CRAFT, 'trader': TRADER, 'trainer': TRAIN}
+SERVICES = {'registrar': 6, 'tailor': 8}        # for guilds: they are founded there, or get another cape
 # What crafters need for things of each sort: gold, and numbers of materials.
 CRAFTED = {int(row): (int(gold), dict(zip(map(int, materials.split(',')), map(int, counts.split(',')))))
            for row, gold, materials, counts in re.findall(
@@ -190,13 +191,17 @@ class Merchants(Quests):
         self.speak_to(other)
 
     def has_business_with(self, other):
-        return other.goods or other.teaches or other.keeps_storage or self.has_something_to_say(other)
+        return (other.goods or other.teaches or other.keeps_storage or other.trade in SERVICES
+                or self.has_something_to_say(other))
 
     def speak_to(self, other):
         if self.talk_about_quests(other):
             return
         if other.keeps_storage:
             self.send('ServiceOpen', 0, STORAGE, OPEN)
+        if other.trade in SERVICES:
+            self.send('VendorAgent', other.id)
+            self.send('VendorOpen', SERVICES[other.trade], 0)
         if other.goods or other.teaches:
             self.merchant = other
             for item in other.goods:

@@ -26,7 +26,7 @@ OPEN = 1
 FOR_MATCHES = 0x800             # flag of players whose characters are for matches only
 
 # Kinds of what is told about an agent, with and without somebody else.
-HIT, STRIKE, STOP_FIGHT, HEALTH_FRACTION, TAKE, MOST_HEALTH = 1, 4, 3, 34, 39, 42
+HIT, STRIKE, STOP_FIGHT, HEALTH_FRACTION, LEVEL, TAKE, MOST_HEALTH = 1, 4, 3, 34, 36, 39, 42
 WOUND, HEAL = 16, 55
 SKILL, SKILL_ENDS, SKILL_CANCELLED = 60, 49, 59
 SKILL_CHANGES = 0.2             # of the whole health
@@ -83,6 +83,7 @@ class Place:
         self.agents, self.viewers = {}, []
         self.definitions, self.chests = [], []      # messages that define them, by their index
         self.lives = []                 # of what moves by itself
+        self.match = None               # of an arena
         self.gates = {}                 # which parts of a prop are shut, a bit for each
         self.task = None
 
@@ -131,6 +132,11 @@ class Place:
             self.tick()
             for life in list(self.lives):
                 life.live()
+
+    def begin_match(self, match):
+        """It goes on also while nobody looks."""
+        self.match = match(self)
+        self.task = self.task or asyncio.create_task(self.run())
 
     def set_gates(self, prop, shut, mask):
         """Shuts or opens the parts of a prop whose bits the mask has: nobody gets through those that are shut."""
@@ -187,6 +193,8 @@ class Place:
                          (*motion.place, motion.plane), motion.facing,
                          agent.manner, agent.speed, agent.factor, agent.radius, agent.tag, agent.radius, arrival, turn_end,
                          motion.base, detours, motion.velocity, goal, agent.target, goal))
+        if player:
+            messages.append(('AgentEvent', LEVEL, agent.id, player.ticket.character.level_now))
         if agent.inventory:
             messages += self.clothes(agent)
         if agent.most_health:

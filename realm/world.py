@@ -48,6 +48,11 @@ class Character:
         for item in clothes + [Item(KINDS[kind]) for kind in self.owns]:
             self.inventory.wear_or_carry(item)
 
+    @property
+    def level_now(self):
+        """As the client tells it."""
+        return struct.unpack_from('<I', self.summary, 28)[0] >> 4 & 31
+
 
 @dataclass
 class Hero:
@@ -67,13 +72,16 @@ class Guild:
     numbers = itertools.count(1)
     LOWEST, OFFICER, LEADER = 1, 4, 5
 
-    def __init__(self, name, tag, members=(), message=''):
+    def __init__(self, name, tag, members=(), message='', news=(), holds=()):
         """The first member leads it, the second is an officer."""
         self.number, self.guid = next(self.numbers), uuid.uuid4().bytes
         self.name, self.tag, self.emblem = name, tag, (1, 2, 9, 0, 1, 2, 0)
         self.members = dict(zip(members, itertools.chain((self.LEADER, self.OFFICER), itertools.repeat(self.LOWEST))))
         self.message, self.author = message, members[0] if members else ''
         self.invited = {}                # who has invited whom
+        self.news, self.holds = list(news), holds
+        self.allies = [self]             # the first of them leads; shared by all
+        self.asked = []                  # guilds that it wants as allies
 
 
 class Account:
@@ -101,6 +109,7 @@ class Map:
     file: int                        # of its content
     start: tuple = (0.0, 0.0)        # where characters arrive
     kind: int = 0                    # 1: outside towns, where one fights and uses skills
+    arena: str = ''                  # its name, when it is for battles between parties
     creature: tuple = ()             # what lives and lies there; life.py reads these
     walker: tuple = ()
     keeper: tuple = ()
@@ -144,6 +153,7 @@ class Ticket:
     character: Character
     map: Map
     party: int = 0                   # with which one comes from another map
+    observes: bool = False           # only watches the match there
 
 
 class World:

@@ -657,6 +657,7 @@ void WinPumpHost()
     DropReleasesByFocusLoss(events);
     for (const SDL_Event& event : events)
         OnEvent(event);
+    WinReportMounts();
     if (s_locked.on && s_foreground)
         ReportLockedMove(s_foreground);
 }

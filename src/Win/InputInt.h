@@ -41,6 +41,7 @@ char16_t WinUsCharacter(int virtualKey);
 
 bool WinHasDisplay();     // this thread's windows are on it
 void WinPumpHost();       // turns what the host reports into messages
+void WinReportMounts();     // likewise, of discs that come and go
 void WinForgetWindowsOf(const WinQueue& queue);
 
 // Calls of the display that do nothing without one, on the thread that has it.

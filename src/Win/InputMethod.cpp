@@ -50,7 +50,9 @@ std::string BusAddress()
 class Reader
 {
 public:
-    Reader(DBusMessage* message, bool* failed) : m_failed(failed), m_hasPlace(dbus_message_iter_init(message, &m_place)) {}
+    Reader(DBusMessage* message, bool* failed) : m_failed(failed), m_hasPlace(dbus_message_iter_init(message, &m_place))
+    {
+    }
 
     bool HasMore() { return Type() != DBUS_TYPE_INVALID; }
     uint32_t Number() { return Basic<dbus_uint32_t>(DBUS_TYPE_UINT32); }
@@ -169,10 +171,10 @@ constexpr struct
 {
     int scanCode;
     uint32_t code;
-} KEY_CODES[] = {{0x11C, 96},  {0x11D, 97},  {0x135, 98},  {0x137, 99},  {0x138, 100}, {0x147, 102}, {0x148, 103},
-                 {0x149, 104}, {0x14B, 105}, {0x14D, 106}, {0x14F, 107}, {0x150, 108}, {0x151, 109}, {0x152, 110},
-                 {0x153, 111}, {0x45, 119},  {0x145, 69},  {0x15B, 125}, {0x15C, 126}, {0x15D, 127}, {0x70, 93},
-                 {0x71, 123},  {0x72, 122}};
+} KEY_CODES[] = {{0x11C, 96},  {0x11D, 97},  {0x135, 98},  {0x137, 99},  {0x138, 100}, {0x147, 102},
+                 {0x148, 103}, {0x149, 104}, {0x14B, 105}, {0x14D, 106}, {0x14F, 107}, {0x150, 108},
+                 {0x151, 109}, {0x152, 110}, {0x153, 111}, {0x45, 119},  {0x145, 69},  {0x15B, 125},
+                 {0x15C, 126}, {0x15D, 127}, {0x70, 93},   {0x71, 123},  {0x72, 122}};
 
 constexpr uint32_t SYMBOL_PAGE_UP = 0xFF55, SYMBOL_PAGE_DOWN = 0xFF56;
 constexpr struct
@@ -180,12 +182,12 @@ constexpr struct
     int scanCode;
     uint32_t symbol;
 } KEY_SYMBOLS[] = {
-    {0x01, 0xFF1B},  {0x0E, 0xFF08},  {0x0F, 0xFF09},           {0x1C, 0xFF0D},  {0x11C, 0xFF8D},
-    {0x1D, 0xFFE3},  {0x11D, 0xFFE4}, {0x2A, 0xFFE1},           {0x36, 0xFFE2},  {0x38, 0xFFE9},
-    {0x138, 0xFFEA}, {0x3A, 0xFFE5},  {0x147, 0xFF50},          {0x14B, 0xFF51}, {0x148, 0xFF52},
-    {0x14D, 0xFF53}, {0x150, 0xFF54}, {0x149, SYMBOL_PAGE_UP},  {0x14F, 0xFF57}, {0x151, SYMBOL_PAGE_DOWN},
-    {0x152, 0xFF63}, {0x153, 0xFFFF}, {0x57, 0xFFC8},           {0x58, 0xFFC9},  {0x70, 0xFF27},
-    {0x71, 0xFF34},  {0x72, 0xFF31},  {0x15B, 0xFFEB},          {0x15C, 0xFFEC}, {0x15D, 0xFF67},
+    {0x01, 0xFF1B},  {0x0E, 0xFF08},  {0x0F, 0xFF09},          {0x1C, 0xFF0D},  {0x11C, 0xFF8D},
+    {0x1D, 0xFFE3},  {0x11D, 0xFFE4}, {0x2A, 0xFFE1},          {0x36, 0xFFE2},  {0x38, 0xFFE9},
+    {0x138, 0xFFEA}, {0x3A, 0xFFE5},  {0x147, 0xFF50},         {0x14B, 0xFF51}, {0x148, 0xFF52},
+    {0x14D, 0xFF53}, {0x150, 0xFF54}, {0x149, SYMBOL_PAGE_UP}, {0x14F, 0xFF57}, {0x151, SYMBOL_PAGE_DOWN},
+    {0x152, 0xFF63}, {0x153, 0xFFFF}, {0x57, 0xFFC8},          {0x58, 0xFFC9},  {0x70, 0xFF27},
+    {0x71, 0xFF34},  {0x72, 0xFF31},  {0x15B, 0xFFEB},         {0x15C, 0xFFEC}, {0x15D, 0xFF67},
 };
 
 uint32_t CodeOf(int scanCode)
@@ -328,12 +330,12 @@ private:
             Call(SERVICE, m_context.c_str(), CONTEXT, method, false, args...);
     }
     void Ask(Answer answer, uint32_t serial) { m_answers[serial] = answer; }
-    void AskEngine(Answer answer)
-    {
-        Ask(answer, Call(SERVICE, m_context.c_str(), CONTEXT, "GetEngine", true));
-    }
+    void AskEngine(Answer answer) { Ask(answer, Call(SERVICE, m_context.c_str(), CONTEXT, "GetEngine", true)); }
 
-    void AskContext() { Ask(Answer::CONTEXT, Call(SERVICE, SERVICE_PATH, PORTAL, "CreateInputContext", true, "Kyrovan")); }
+    void AskContext()
+    {
+        Ask(Answer::CONTEXT, Call(SERVICE, SERVICE_PATH, PORTAL, "CreateInputContext", true, "Kyrovan"));
+    }
     void Take(DBusMessage* message);
     void TakeAnswer(DBusMessage* message, bool isError, bool* failed);
     void TakeSignal(DBusMessage* message, bool* failed);
@@ -369,11 +371,11 @@ private:
     std::bitset<512> m_held;     // keys, by scan code
     std::vector<WaitingKey> m_keys;
 
-    WinComposing m_shown;     // as the service told last
+    WinComposing m_shown;          // as the service told last
     bool m_hasStarted = false;     // a composition
     bool m_isInField = false;      // and its text is in the program's
     bool m_hasCandidates = false;
-    WinComposing m_taken;     // as the program knows it
+    WinComposing m_taken;          // as the program knows it
     std::vector<Step> m_steps;     // messages that were posted and not taken yet
     std::optional<std::vector<Step>> m_toSend;
     std::optional<uint32_t> m_chosen;
@@ -528,8 +530,8 @@ void Method::GiveKeys()
     for (; given < m_keys.size() && m_keys[given].state >= WaitingKey::EATEN; ++given)
     {
         const WaitingKey& key = m_keys[given];
-        const bool isModifier = std::ranges::any_of(MODIFIERS, [&](const auto& modifier)
-                                                    { return modifier.scanCode == key.key.scanCode; });
+        const bool isModifier =
+            std::ranges::any_of(MODIFIERS, [&](const auto& modifier) { return modifier.scanCode == key.key.scanCode; });
         if (key.state == WaitingKey::EATEN && !isModifier)
         {
             WinKeyArrived(key.window, {key.key.scanCode, VK_PROCESSKEY, 0}, key.down);
@@ -719,7 +721,8 @@ void Method::TakeSignal(DBusMessage* message, bool* failed)
         const bool hadOwner = !in.Text().empty();
         if (hadOwner)
             LoseContext();
-        const bool isAsked = std::ranges::any_of(m_answers, [](const auto& answer) { return answer.second == Answer::CONTEXT; });
+        const bool isAsked =
+            std::ranges::any_of(m_answers, [](const auto& answer) { return answer.second == Answer::CONTEXT; });
         if (!in.Text().empty() && !isAsked)
             AskContext();
         return;
@@ -801,14 +804,13 @@ void Method::StartSending()
 // Messages that went with their window are passed over.
 void Method::Follow(const MSG& message)
 {
-    const auto found = std::ranges::find_if(m_steps,
-                                            [&](const Step& step)
-                                            {
-                                                return step.message.hwnd == message.hwnd &&
-                                                       step.message.message == message.message &&
-                                                       step.message.wParam == message.wParam &&
-                                                       step.message.lParam == message.lParam;
-                                            });
+    const auto found =
+        std::ranges::find_if(m_steps,
+                             [&](const Step& step)
+                             {
+                                 return step.message.hwnd == message.hwnd && step.message.message == message.message &&
+                                        step.message.wParam == message.wParam && step.message.lParam == message.lParam;
+                             });
     if (found == m_steps.end())
         return;
     m_taken = std::move(found->shown);

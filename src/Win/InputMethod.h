@@ -29,20 +29,20 @@ bool WinMethodTakesKey(HWND window, const WinKeyAct& key, bool down);
 bool WinMethodTakesText(HWND window, const WCHAR* text);
 
 void WinMethodFocus(HWND window, bool focused);
-void WinMethodPump();                            // looks for answers; does nothing on threads without a context
-bool WinMethodNeedsPump();                       // on this thread
-void WinMethodFollow(const MSG& message);        // was taken: contexts now hold what belongs to it
-HKL WinMethodLayout();                           // 0: the keyboard's own
+void WinMethodPump();                         // looks for answers; does nothing on threads without a context
+bool WinMethodNeedsPump();                    // on this thread
+void WinMethodFollow(const MSG& message);     // was taken: contexts now hold what belongs to it
+HKL WinMethodLayout();                        // 0: the keyboard's own
 bool WinMethodHasBus();
 
 // For the functions of Imm.h.
-void WinMethodStart();                                 // by the first context
-void WinMethodServe(HWND window, bool serves);         // on the window's thread
+void WinMethodStart();                             // by the first context
+void WinMethodServe(HWND window, bool serves);     // on the window's thread
 bool WinMethodIsOpen();
 WinComposing WinMethodTaken();
-std::string WinMethodName();                           // of the engine; empty for none
-void WinMethodChoose(uint32_t candidate);              // takes it at the next pump
-void WinMethodTurnTo(uint32_t candidate);              // shows its page, and takes nothing
+std::string WinMethodName();                  // of the engine; empty for none
+void WinMethodChoose(uint32_t candidate);     // takes it at the next pump
+void WinMethodTurnTo(uint32_t candidate);     // shows its page, and takes nothing
 void WinMethodCloseCandidates();
 void WinMethodEndComposition(bool keepsText);
 void WinMethodPlace(const RECT& onScreen);

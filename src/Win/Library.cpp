@@ -1,6 +1,6 @@
 #include "Win/Library.h"
 
-#include "Win/Direct3D9.h"
+#include "Win/Direct3D8.h"
 #include "Win/DirectSound.h"
 #include "Win/File.h"
 #include "Win/Imm.h"
@@ -24,6 +24,7 @@ struct WinLibrary
 namespace
 {
 const WinFunction DIRECT3D[] = {{"Direct3DCreate9", reinterpret_cast<FARPROC>(Direct3DCreate9)}};
+const WinFunction DIRECT3D_8[] = {{"Direct3DCreate8", reinterpret_cast<FARPROC>(Direct3DCreate8)}};
 const WinFunction DIRECT_SOUND[] = {
     {"DirectSoundCreate8", reinterpret_cast<FARPROC>(DirectSoundCreate8)},
     {"DirectSoundEnumerateA", reinterpret_cast<FARPROC>(DirectSoundEnumerateA)},
@@ -51,8 +52,10 @@ const WinFunction INPUT_METHOD[] = {
 constexpr std::string_view INPUT_METHOD_ENDING = ".ime";
 
 WinLibrary s_libraries[] = {
-    {}, {},     // provided by a test
+    {},
+    {},     // provided by a test
     {"d3d9.dll", DIRECT3D},
+    {"d3d8.dll", DIRECT3D_8},
     {"dsound.dll", DIRECT_SOUND},
     {"imm32.dll", INPUT_METHODS},
     {INPUT_METHOD_ENDING, INPUT_METHOD},     // every method has the same
@@ -67,7 +70,7 @@ WinLibrary* Find(std::string_view name)
         if (!library.name.empty() && std::ranges::equal(library.name, name, same))
             return &library;
     return name.size() > INPUT_METHOD_ENDING.size() && name.ends_with(INPUT_METHOD_ENDING) ? Find(INPUT_METHOD_ENDING)
-                                                                                          : nullptr;
+                                                                                           : nullptr;
 }
 
 bool HiddenByEnvironment(const WinLibrary* library)

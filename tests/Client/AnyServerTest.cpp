@@ -64,7 +64,7 @@ protected:
         CharCliQuestSetActive(QuestId{slot});
         CharCliMarkerGet(slot);
         CharCliHeroFindByAgent(agent);
-        CharCliMercenarySet(HeroId{1 + slot % 37}, player);
+        CharCliMercenarySet(HeroId{1 + slot % 37}, slot);
         CharCliPlayerWalk({1, 0}, 1, 100, 0, true);
         CharCliPlayerTurn(0.5f);
         AcctCliUnlockGetItemText(slot, 1);

@@ -87,7 +87,7 @@ protected:
         m_words.insert(m_words.end(), rest.begin(), rest.end());
         const std::vector<uint64_t> all = std::exchange(m_words, {});
         RecordingDevice::Forget();
-        return Dx9DdiExecute(0, batch.totalSize, all.data());
+        return s_execute(0, batch.totalSize, all.data());
     }
 
     // The colour that a batch of one draw leaves on black.
@@ -104,6 +104,48 @@ protected:
 private:
     std::vector<uint64_t> m_words;
 };
+
+class BatchTest8 : public BatchTest
+{
+protected:
+    void SetUp() override
+    {
+        s_execute = Dx8DdiExecute;
+        BatchTest::SetUp();
+    }
+    void TearDown() override
+    {
+        BatchTest::TearDown();
+        s_execute = Dx9DdiExecute;
+    }
+
+    static uint32_t Caps()
+    {
+        uint32_t caps = 0;
+        DdiEnumerate packet = {};
+        packet.caps = &caps;
+        EXPECT_EQ(Send(packet), DdiResult::OK);
+        return caps;
+    }
+};
+}
+
+TEST_F(BatchTest8, DrawsTheSameThroughDirect3D8)
+{
+    constexpr uint32_t ONLY_8 = DDI_CAP_DIRECT3D_8, ONLY_9 = DDI_CAP_PIXEL_SHADERS_1_4 | DDI_CAP_PIXEL_SHADERS_2;
+    Start();
+    EXPECT_EQ(Caps() & (ONLY_8 | ONLY_9), ONLY_8);
+    EXPECT_EQ(Shown(MATERIAL), 0x4080C0u);
+    core.materials[5].passes = {{SHOW_TEXTURE, End(15)}};
+    core.materials[5].chunk = {1, 2, 3};     // shaders for later versions
+    EXPECT_EQ(Shown(5, 1, 0xFFFFFF), 0xBF7F3Fu);
+
+    // The other version works beside it, with adapters of its own.
+    s_execute = Dx9DdiExecute;
+    EXPECT_EQ(Caps() & (ONLY_8 | ONLY_9), ONLY_9);
+    s_execute = Dx8DdiExecute;
+    EXPECT_EQ(Caps() & (ONLY_8 | ONLY_9), ONLY_8);
+    EXPECT_EQ(Shown(MATERIAL), 0x4080C0u);
 }
 
 TEST_F(BatchTest, ShowsWhatTheStagesCompute)

@@ -276,6 +276,7 @@ class Dx9Test : public testing::Test
 {
 protected:
     static constexpr uint32_t ALL_SETTINGS = 0xFFFFFFFF;
+    static inline DdiExecuteProc s_execute = Dx9DdiExecute;     // of which version
 
     void SetUp() override
     {
@@ -306,7 +307,7 @@ protected:
         packet.size = DdiPacketSize(sizeof packet + data.size() * sizeof(Data));
         std::memcpy(buffer, &packet, sizeof packet);
         std::copy(data.begin(), data.end(), reinterpret_cast<Data*>(buffer + sizeof packet));
-        return Dx9DdiExecute(device, packet.size, buffer);
+        return s_execute(device, packet.size, buffer);
     }
 
     static DdiResult Create()

@@ -5,9 +5,11 @@
 #include "Engine/Controls/CtlBtn.h"
 #include "Engine/Controls/CtlFrameList.h"
 #include "Engine/Controls/CtlView.h"
+#include "Events/CharEvents.h"
 #include "GameControls/WindowFixture.h"
 #include "Text/Const/ConstTitle.h"
 #include "Ui/Windows/Attrib/AttribList.h"
+#include "Ui/Windows/Attrib/FeatBoard.h"
 
 #include <random>
 
@@ -127,4 +129,27 @@ TEST_F(AttributesTest, PointsAreGivenAndTakenBack)
     for (const AttribEntry& entry : CharCliAttribEnum(HERO))
         EXPECT_NE(Read(CtlFrameListGetItem(list, entry.attribute)).find(std::to_string(entry.rank)), std::string::npos);
     EXPECT_EQ(m_server.CountSent<Out::AttributeRaise>() > m_server.CountSent<Out::AttributeLower>(), true);
+}
+
+TEST_F(AttributesTest, FeatsStandUntilTheFirstGap)
+{
+    constexpr uint32_t SET = 3;
+    Open(FeatBoardProc, 0, FeatBoardOpened{OWN, SET}, {400, 380});
+    EXPECT_EQ(m_server.Sent<Out::FeatsAsk>().set, SET);
+    const auto tell = [&](uint32_t set, uint32_t position, const char16_t* name)
+    {
+        m_server.Say(In::Feat{.set = set, .position = position, .score = 100 - position, .name = name});
+        m_server.Say(In::FeatsEnd{.set = set});
+        Settle();
+    };
+    for (const uint32_t position : {0u, 1u, 2u, 4u})
+        m_server.Say(In::Feat{.set = SET, .position = position, .score = 100 - position, .name = u"Mira"});
+    tell(SET, 3, u"Boris");
+    EXPECT_NE(Read(m_opened).find("100 | Mira | 99 | Mira | 98 | Mira | 4. | 97 | Boris | 5. | 96 | Mira"),
+              std::string::npos)
+        << Read(m_opened);
+    tell(SET, 1, u"Tarn");
+    EXPECT_EQ(Read(m_opened).find("Tarn"), std::string::npos) << "nobody is first";
+    tell(SET + 1, 0, u"Elin");
+    EXPECT_EQ(Read(m_opened).find("Elin"), std::string::npos) << "of another board";
 }

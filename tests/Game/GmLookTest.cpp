@@ -136,5 +136,5 @@ TEST_F(GmLookTest, AMercenaryIsNamedBeforeLeaving)
     Click(At(QUESTION, u"Ok"));
     const auto sent = m_server.Sent<Out::MercenarySet>();
     EXPECT_EQ(sent.hero, HeroId{FIRST_HERO + 1});
-    EXPECT_EQ(sent.playerPlusOne, 0u);
+    EXPECT_EQ(sent.voicePlusOne, 0u);
 }

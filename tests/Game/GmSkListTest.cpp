@@ -144,6 +144,9 @@ TEST_F(GmSkListTest, ATomeTeachesWhatIsntKnown)
     Settle();
     EXPECT_FALSE(choose(KEEN_GASH));
     EXPECT_TRUE(choose(DRILLED_POSTURE));
+    m_server.Say(In::SkillUnlocked{.skill = SkillId(STEADFAST_STRIKE)});
+    Settle();
+    EXPECT_EQ(FrSendMessage(list, GmSkListGetChosenMsg{}).skill, SkillId(DRILLED_POSTURE)) << "another one came";
     m_server.Say(In::ProfessionSet{.agent = OWN, .primary = KNIGHT + 1});
     EXPECT_FALSE(FrIsValid(m_opened)) << "it is for Knights";
 }

@@ -221,9 +221,11 @@ TEST_F(InventoryTest, TabsOfTheStorageTakeItems)
     FrSetPosition(Open(InvAccountProc, 0, StorageOpened{AgentId{}, true, false}), {230, 0});
     Settle();
     const FrameId pages = At(0u), firstTab = FrGetChild(pages, ~0u), materialTab = FrGetChild(pages, ~MATERIALS);
-    EXPECT_FALSE(FrIsEnabled(FrGetChild(pages, ~8u)));
+    const FrameId lockedTab = FrGetChild(pages, ~8u);
+    EXPECT_FALSE(FrIsEnabled(lockedTab));
 
-    DragTo(FrGetChild(bag, FIRST_SLOT), materialTab);
+    for (const FrameId tab : {materialTab, lockedTab})
+        DragTo(FrGetChild(bag, FIRST_SLOT), tab);
     EXPECT_EQ(m_server.CountSent<Out::ItemMove>(), 0u);
     DragTo(FrGetChild(bag, FIRST_SLOT), firstTab);
     EXPECT_EQ(m_server.Sent<Out::ItemMove>().item, blade);

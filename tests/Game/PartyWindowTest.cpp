@@ -1,9 +1,13 @@
-// The party's window, with the test in place of the game server.
+// The windows of parties, with the test in place of the game server.
 #include "Client/Party/PyCli.h"
+#include "Engine/Controls/CtlPage.h"
 #include "Events/WindowEvents.h"
 #include "GameControls/GameFixture.h"
 #include "Ui/Controls/UiControls.h"
+#include "Ui/Game/GmContext.h"
+#include "Ui/Windows/Party/PtBattle.h"
 #include "Ui/Windows/Party/PtFrame.h"
+#include "Ui/Windows/Party/PtSearch.h"
 
 namespace
 {
@@ -124,4 +128,69 @@ TEST_F(PartyWindowTest, KnowsTheNumbersOfPets)
     PyCliMinionAdd(PARTY, PET);
     EXPECT_EQ(GamePost(PetNumberAsked{.pet = PET}).number, 2u);
     EXPECT_EQ(GamePost(PetNumberAsked{.pet = AgentId{99}}).number, 0u);
+}
+
+// One button asks, accepts and takes back: what it does depends on who has asked whom.
+TEST_F(PartyWindowTest, SearchingPartiesAskEachOther)
+{
+    constexpr uint32_t OWN_ENTRY = 5, FIRST = 6;
+    GmContextCreate();
+    m_server.Enter(InstanceKind::TOWN, MapId(2), OWN);
+    Describe(PARTY, {OWN});
+    m_server.Say(In::PartyOwn{.party = PARTY, .isLeader = true});
+    for (const uint32_t entry : {OWN_ENTRY, FIRST})
+        m_server.Say(In::SearchEntry{.entry = entry, .text = u"To the bridge", .name = u"Odo"});
+    m_server.Say(In::SearchOwnEntry{.entry = OWN_ENTRY});
+    Open(PtSearchProc, 0, {}, {356, 350});
+    const FrameId list = CtlPageGet(At(u"Pages"), 0);
+    const auto choose = [&](uint32_t entry)
+    {
+        CtlListSelect(list, FrSendMessage(list, CtlListFindMsg{{.fields = CTL_LIST_VALUE, .value = entry}}).row);
+        m_server.Say(In::SearchEntryValues45{.entry = OWN_ENTRY});
+        Turn();
+    };
+    choose(OWN_ENTRY);
+    EXPECT_FALSE(FrIsEnabled(At(u"Join")));
+    choose(FIRST);
+    Click(At(u"Join"));
+    EXPECT_EQ(m_server.CountSent<Out::SearchAsk>(), 1u);
+    m_server.Say(In::SearchAsked{.first = OWN_ENTRY, .second = FIRST});
+    Turn();
+    Click(At(u"Join"));
+    EXPECT_EQ(m_server.CountSent<Out::SearchTakeBack>(), 1u);
+    m_server.Say(In::SearchAskedBack{.first = OWN_ENTRY, .second = FIRST});
+    m_server.Say(In::SearchAsked{.first = FIRST, .second = OWN_ENTRY});
+    Turn();
+    Click(At(u"Join"));
+    EXPECT_EQ(m_server.CountSent<Out::SearchAsk>(), 2u) << "accepts";
+
+    Click(At(u"Announce"));
+    EXPECT_EQ(m_server.CountSent<Out::SearchWithdraw>(), 1u);
+    m_server.Say(In::SearchEntryRemove{.entry = OWN_ENTRY});
+    Turn();
+    Type(At(u"EditText"), u"Anywhere");
+    Click(At(u"Announce"));
+    EXPECT_EQ(std::u16string(m_server.Sent<Out::SearchPublish>().text), u"Anywhere");
+}
+
+TEST_F(PartyWindowTest, ABattleIsChosenOnce)
+{
+    OpenWith(InstanceKind::TOWN, {OWN});
+    FrDestroy(m_opened);
+    for (const uint32_t index : {1, 2})
+        m_server.Say(In::BattleAdd{.entry = {.index = index, .name = u"The Yard"}});
+    m_server.Say(In::BattlesOpened{});
+    Open(PtBattleProc, 0, {}, {356, 330});
+    EXPECT_FALSE(FrIsEnabled(At(u"Choose")));
+    CtlListSelect(At(u"Battles"), 1);
+    m_server.Say(In::BattlesChange{});
+    Turn();
+    Type(At(u"EditText"), u"Good luck");
+    Click(At(u"Choose"));
+    Click(At(u"Choose"));
+    EXPECT_EQ(m_server.CountSent<Out::BattleChoose>(), 1u);
+    EXPECT_EQ(m_server.Sent<Out::BattleChoose>().index, 2u);
+    m_server.Say(In::PartyEnterRefused{.code = 42});
+    Turn();
+    EXPECT_TRUE(FrIsEnabled(At(u"Choose"))) << "one may try again";
 }

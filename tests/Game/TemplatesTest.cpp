@@ -1,9 +1,12 @@
+#include "../../tools/Support/Pockets.h"
 #include "../../tools/Support/Server.h"
 #include "Client/Account/AcctCli.h"
+#include "Client/Character/ChCliInt.h"
 #include "Events/WindowEvents.h"
 #include "GameControls/WindowFixture.h"
 #include "Messages/CharacterMsg.h"
 #include "Support/TestRoot.h"
+#include "Ui/Windows/Template/PvpItem.h"
 #include "Ui/Windows/Template/TplWindow.h"
 
 namespace
@@ -63,4 +66,71 @@ TEST_F(TemplatesTest, ACodeOfAnotherProfessionIsNotLoaded)
     }
     Open(TplCodeProc, 0, TemplateCodeWanted{OWN, false, u"nonsense", u"Bow"}, {380, 210});
     EXPECT_FALSE(FrIsEnabled(At(LOAD)) || FrIsEnabled(At(SAVE)));
+}
+
+class MatchEquipmentTest : public TemplatesTest
+{
+protected:
+    static constexpr uint32_t BLADE = 11, HILT = 11, CLUB_HANDLE = 1, COLOR = 5;     // rows of the tables
+
+    MatchEquipmentTest()
+    {
+        constexpr uint32_t FOR_MATCHES = 0x800;
+        m_server.Say(
+            In::PlayerJoin{.player = PlayerId(1), .agent = Pockets::OWNER, .flags = FOR_MATCHES, .name = u"Ana"});
+        m_server.Say(In::ProfessionSet{.agent = Pockets::OWNER, .primary = 1});
+        for (const uint32_t upgrade : {HILT, CLUB_HANDLE})
+            m_server.Say(In::UnlockedPvpItem{.pvpItem = upgrade});
+        m_server.Say(In::UnlockedPvpItemsEnd{});
+        s_client->ownPlayer = PlayerId(1);
+    }
+    ~MatchEquipmentTest() override { s_client->ownPlayer = {}; }
+
+    Pockets m_pockets{m_server};
+};
+
+TEST_F(MatchEquipmentTest, ATemplateIsWhatIsWorn)
+{
+    constexpr uint32_t HAND = 0;
+    Open(TplSaveEquipmentProc, 0, TemplateSaveWanted{true, Pockets::OWNER}, {380, 400});
+    Type(At(NAME), u"Duel");
+    EXPECT_FALSE(FrIsEnabled(At(SAVE))) << "the server hasn't told yet";
+    In::EquipmentSummary summary{.agent = Pockets::OWNER};
+    summary.entries.items[summary.entries.count++] = {.a = HAND, .b = BLADE, .count = 1, .values = {HILT}, .d = COLOR};
+    m_server.Say(summary);
+    m_user.Wait(0.1f);
+    Settle();
+    Click(At(SAVE));
+    const uint32_t id = AcctCliTemplateFind(AcctTemplateKind::EQUIPMENT, u"Duel");
+    ASSERT_NE(id, 0u);
+
+    Open(TplLoadEquipmentProc, 0, TemplateLoadWanted{true, Pockets::OWNER}, {380, 400});
+    CtlListSelect(At(0u), 0);
+    m_server.Say(summary);
+    m_user.Wait(0.1f);
+    Settle();
+    Click(At(LOAD));
+    const auto made = m_server.Sent<Out::PvpItemCreate>();
+    EXPECT_EQ(made.pvpItem, BLADE);
+    EXPECT_EQ(made.upgrades.count, 1u);
+    EXPECT_EQ(made.color, COLOR);
+    EXPECT_EQ(AcctCliTemplateDelete(id), AcctTemplateResult::DONE);
+}
+
+TEST_F(MatchEquipmentTest, OnlyWhatFitsIsOffered)
+{
+    Open(PvpItemProc, 0, {}, {416, 390});
+    CtlListSelect(At(u"Items"),
+                  FrSendMessage(At(u"Items"), CtlListFindMsg{{.fields = CTL_LIST_VALUE, .value = BLADE}}).row);
+    m_server.Say(In::UnlockedPvpItem{.pvpItem = HILT});
+    m_server.Say(In::UnlockedPvpItem{.pvpItem = CLUB_HANDLE});
+    m_server.Say(In::UnlockedPvpItemsEnd{});
+    m_user.Wait(0.1f);
+    Settle();
+    EXPECT_EQ(CtlDropListGetCount(At(u"Upgrade2")), 2u) << "none, and the hilt";
+    Choose(At(u"Upgrade2"), HILT);
+    Click(At(u"Make"));
+    Click(At(u"Make"));
+    EXPECT_EQ(m_server.CountSent<Out::PvpItemCreate>(), 1u);
+    EXPECT_EQ(m_server.Sent<Out::PvpItemCreate>().upgrades.items[0], HILT);
 }

@@ -178,3 +178,19 @@ TEST_F(UiCtlPlaceTest, AHandleFollowsItsWindow)
     GamePost(CustomisingEnded{});
     EXPECT_FALSE(FrIsValid(m_handle));
 }
+
+TEST_F(UiCtlPlaceTest, AWindowKeepsItsPlaceUntilItIsDragged)
+{
+    constexpr FrPlacementRecord BESIDE_THE_MIDDLE = {FR_ANCHOR_BOTTOM, -200, 80, 369, 128};
+    FrSetPlacementRecord(m_target, BESIDE_THE_MIDDLE);
+    PrSetWindowPlacement(ROW, {PR_PLACEMENT_LEFT, 500, 0, 600, 0});
+    for (const uint32_t width : {1024u, 768u})
+    {
+        FrSetScreenSize({width, 768});
+        FrRectResetAll();
+        NextFrame();
+        NextFrame();
+        EXPECT_EQ(FrGetPlacementRecord(m_target).anchors, FR_ANCHOR_BOTTOM);
+        EXPECT_EQ(GetRect(m_handle), GetRect(m_target));
+    }
+}

@@ -11,10 +11,10 @@ import wire
 from companion import Companion
 from connection import Refused, carry_out
 from game_creation import IN_USE, Creation
-from game_guild import LEADER, PERSON, Guilds
-from game_items import Items
+from game_equipment import Equipment
+from game_guild import ALLIANCE, LEADER, PERSON, Guilds
 from game_looks import TITLES, Looks
-from game_party import Parties
+from game_search import Searches
 from game_talk import Talk
 from game_trade import Merchants, Trades
 from inventory import KINDS, STACK, Item
@@ -27,7 +27,7 @@ class Realm:
         self.world = World(PROJECT / "realm/world.toml")
 
 
-class Client(Items, Looks, Talk, Parties, Trades, Merchants, Guilds):
+class Client(Equipment, Looks, Talk, Searches, Trades, Merchants, Guilds):
     """Writes down what it is told, after it was packed."""
     messages = wire.Messages("game")
 
@@ -45,6 +45,10 @@ class Client(Items, Looks, Talk, Parties, Trades, Merchants, Guilds):
 
     def log(self, text):
         self.told.append(("log", text))
+
+    async def leave(self):
+        self.leave_party()
+        self.place.leave(self)
 
     def send(self, *message):
         self.messages.pack(*message)
@@ -154,6 +158,26 @@ class Players(unittest.IsolatedAsyncioTestCase):
                         {party.id for party in parties} for parties in (person.party.sent, person.party.received)))
         self.assertEqual(largest, len(people))
 
+    async def test_whoever_is_asked_back_joins(self):
+        third = Client(self.realm, self.place, "Third")
+        await self.hero.announce(0, "To the bridge", 0)
+        hosts = self.hero.party
+        await self.friend.ask_to_join(hosts.id)
+        await third.ask_to_join(hosts.id)
+        await third.ask_no_longer(hosts.id)
+        with self.assertRaises(Refused):
+            await third.ask_no_longer(hosts.id)
+        asking = self.friend.party.id
+        await self.hero.ask_to_join(third.party.id)
+        self.assertEqual(len(hosts.players), 1, "she has taken it back")
+        await self.hero.ask_to_join(asking)
+        self.assertEqual(hosts.players, [self.hero, self.friend])
+        self.assertEqual(third.take("SearchEntryRemove"), [(asking,)])
+        self.assertEqual(third.take("SearchEntryValues45"), [(hosts.id, 2, 8)])
+        await self.hero.go_alone()
+        await self.friend.leave()
+        self.assertEqual(third.take("SearchEntryRemove"), [(hosts.id,)])
+
     async def test_nothing_is_lost_in_trades(self):
         people = self.hero, self.friend
         for person in people:
@@ -216,6 +240,23 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 person.told.clear()
                 self.assertEqual(ranks, guild.members if person.name in guild.members else {})
         self.assertEqual(most, len(people))
+
+    async def test_guilds_become_allies(self):
+        people = [self.hero, self.friend, Client(self.realm, self.place, "Third")]
+        for person, name in zip(people, ("First", "Second", "Last")):
+            await person.found_guild(0, name, name[:4])
+        guilds = [person.guild for person in people]
+        for guest, guild in zip(people[1:], guilds[1:]):
+            await self.hero.invite_into_guild(1, guild.name.lower(), ALLIANCE)
+            await guest.accept_guild_invitation(1, guilds[0].guid, ALLIANCE)
+        for person in people:
+            self.assertEqual([guid for _, guid, _, _ in person.take("AllianceAdd")[-3:]], [guild.guid for guild in guilds])
+        for _ in range(2):
+            await carry_out(self.friend, self.friend.leave_alliance(1))
+            await carry_out(self.hero, self.hero.leave_alliance(1))         # leads it
+        self.assertEqual([len(guild.allies) for guild in guilds], [2, 1, 2])
+        await people[2].leave_alliance(1)
+        self.assertEqual(self.hero.take("AllianceRemove")[-1], (guilds[0].guid,))
 
     async def test_merchants_take_what_things_cost(self):
         keeper = Agent(self.place, CHARACTER, 0, (0.0, 0.0), "Merchant")
@@ -281,6 +322,17 @@ class Players(unittest.IsolatedAsyncioTestCase):
             await carry_out(self.hero, self.hero.choose_answer(150))
         self.assertEqual(self.hero.take("KnownSkillAdd"), [(150, 1)])
         self.assertEqual(len(self.hero.take("VendorRefused")), 3)
+
+    async def test_equipment_for_matches_replaces_itself(self):
+        hero, WEAPON, CLUB, BLADE, HILT = self.hero, 0, 1, 11, 11
+        await carry_out(hero, hero.make_for_matches(hero.agent.id, CLUB, [], 0, WEAPON, 0))
+        self.assertEqual(hero.inventory.items, [])          # others buy theirs
+        hero.ticket.character.chapter = 0
+        for row, improved in (CLUB, []), (BLADE, [HILT]):
+            await hero.make_for_matches(hero.agent.id, row, improved, 4, WEAPON, 0)
+        await hero.sum_up_equipment(hero.agent.id)
+        self.assertEqual(hero.take("EquipmentSummary"), [(hero.agent.id, [(WEAPON, BLADE, 1, HILT, 0, 0, 4)])])
+        self.assertEqual(len(hero.inventory.items), 1)
 
     async def test_titles_are_shown_by_their_tiers(self):
         self.hero.show_titles()

@@ -23,7 +23,7 @@ class Viewer:
     def __init__(self, number=1):
         self.number, self.told = number, []
         self.ticket = SimpleNamespace(character=SimpleNamespace(name="Test Hero", appearance=0, secondary_profession=0,
-                                                                title=0, chapter=1))
+                                                                title=0, chapter=1, level_now=5))
 
     def send(self, *message):
         self.messages.pack(*message)

@@ -1,6 +1,7 @@
 #include "../Support/Pockets.h"
 #include "Client/Character/ChCli.h"
 #include "Engine/Controls/CtlPage.h"
+#include "Events/CharEvents.h"
 #include "Stage.h"
 #include "Text/Const/ConstTitle.h"
 #include "Ui/Controls/UiCtlDlg.h"
@@ -9,6 +10,7 @@
 #include "Ui/Game/Look/GmMercenaryRoster.h"
 #include "Ui/Windows/Attrib/AttribList.h"
 #include "Ui/Windows/Attrib/Attributes.h"
+#include "Ui/Windows/Attrib/FeatBoard.h"
 
 namespace
 {
@@ -101,6 +103,37 @@ void BuildAttributes(Board& board)
         });
 }
 const BoardEntry s_attributes("attributes", BuildAttributes);
+
+void BuildFeats(Board& board)
+{
+    constexpr uint32_t SET = 1;
+    constexpr const char16_t* NAMES[] = {u"Ana of the Hills", u"Bertram", u"Cordula Rain", u"Doran Ashwood", u"Elin"};
+    constexpr const char16_t* LINES[] = {u"Mira Lind", u"Old Boris", u"Tarn", u"Elin", u"Ilse Farrow"};
+    GameServer& server = BoardServer(board);
+    Join(server);
+    for (uint32_t position = 0; position < std::size(NAMES); ++position)
+    {
+        In::Feat feat{.set = SET,
+                      .hasDetails = 1,
+                      .position = position,
+                      .score = 9'000 - 1'700 * position,
+                      .name = NAMES[position]};
+        feat.lines.Assign(std::vector<MsgText<20>>(std::begin(LINES), std::end(LINES)));
+        server.Say(feat);
+    }
+    server.Say(In::FeatsEnd{.set = SET});
+    board.Row(u"Who has done most");
+    const FrameId feats = board.Add(FeatBoardProc, {400, 380}, 0, FeatBoardOpened{.set = SET});
+    UiCtlDlgDress(feats, TEXT_ATTRIBUTES_TITLE, FRAME);
+    board.Play(
+        [=](User& user)
+        {
+            user.Wait(1);
+            user.Move(feats, {100, 200});
+            user.Wait(2);
+        });
+}
+const BoardEntry s_feats("feats", BuildFeats);
 
 // --- Windows that change looks ---
 

@@ -1,7 +1,10 @@
 #include "Client/Party/PyCli.h"
 #include "Stage.h"
 #include "Ui/Controls/UiCtlDlg.h"
+#include "Ui/Windows/Party/PtBattle.h"
 #include "Ui/Windows/Party/PtFrame.h"
+#include "Ui/Windows/Party/PtMinions.h"
+#include "Ui/Windows/Party/PtSearch.h"
 
 namespace
 {
@@ -37,6 +40,24 @@ void Build(Board& board)
     server.Say(In::PartyInvitationReceived{.party = OTHERS});
     server.Say(In::PartyInvitationSent{.party = GUESTS});
     add();
+
+    for (uint32_t i = 0; i < 30; ++i)
+        server.Say(In::SearchEntry{.entry = 10 + i,
+                                   .value4 = 1 + i % 4,
+                                   .value5 = 8,
+                                   .text = i % 3 ? u"To the bridge" : u"Whoever is patient with me",
+                                   .name = NAMES[i % std::size(NAMES)]});
+    server.Say(In::SearchOwnEntry{.entry = 10});
+    server.Say(In::SearchAsked{.first = 10, .second = 11});
+    server.Say(In::SearchAsked{.first = 12, .second = 10});
+    for (const uint32_t index : {1, 2, 3})
+        server.Say(In::BattleAdd{.entry = {.index = index, .name = u"The Sparring Yard"}});
+    board.Row(u"The search for others, battles, and the party's pets and servants");
+    UiCtlDlgDress(board.Add(PtSearchProc, {380, 400}), TEXT_PARTY_SEARCH);
+    UiCtlDlgDress(board.Add(PtBattleProc, {380, 380}), TEXT_BATTLES);
+    for (const uint32_t minion : {41, 42, 43})
+        PyCliMinionAdd(PARTY, AgentId{minion});
+    UiCtlDlgDress(board.Add(PtMinionsProc, {200, 240}), TEXT_MINIONS);
     board.Play([](User& user) { user.Wait(0.5f); });
 }
 const BoardEntry s_party("party", Build);

@@ -4,6 +4,7 @@
 #include "Text/Rules/AcctTemplate.h"
 #include "Text/TextNames.h"
 #include "Ui/Controls/UiCtlDlg.h"
+#include "Ui/Windows/Template/PvpItem.h"
 #include "Ui/Windows/Template/TplWindow.h"
 
 namespace
@@ -23,8 +24,15 @@ void Build(Board& board)
     UiCtlDlgDress(board.Add(TplSaveProc, {380, 300}, 0, TemplateSaveWanted{false, OWN}), TEXT_SAVE_SKILLS);
     board.Row(u"");
     UiCtlDlgDress(board.Add(TplManageProc, {380, 300}), TEXT_MANAGE_TEMPLATES);
-    UiCtlDlgDress(board.Add(TplCodeProc, {380, 210}, 0, TemplateCodeWanted{OWN, false, code.begin(), u"Blades"}),
+    UiCtlDlgDress(board.Add(TplCodeProc, {380, 240}, 0, TemplateCodeWanted{OWN, false, code.begin(), u"Blades"}),
                   TEXT_SKILL_TEMPLATES);
+    board.Row(u"Equipment for matches");
+    Array<char16_t> worn;
+    AcctTemplateEquipToCode({.count = 3, .items = {{.item = 11}, {.slot = 1, .item = 16}, {.slot = 2, .item = 1}}},
+                            worn);
+    UiCtlDlgDress(board.Add(TplCodeEquipmentProc, {380, 240}, 0, TemplateCodeWanted{OWN, true, worn.begin(), u"Duel"}),
+                  TEXT_EQUIPMENT_TEMPLATES);
+    UiCtlDlgDress(board.Add(PvpItemProc, {440, 440}), TEXT_TOURNAMENT_EQUIPMENT);
     board.Play([](User& user) { user.Wait(0.5f); });
 }
 const BoardEntry s_templates("templates", Build);

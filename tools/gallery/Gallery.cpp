@@ -16,7 +16,9 @@ namespace
 {
 constexpr const char* USAGE =
     R"(gallery [-s SECONDS]                       shows the scenes one after the other
-gallery [-s SECONDS] FOLDER [SCENE ...]    writes a picture of each scene, as it is after some seconds
+gallery [-8] [-s SECONDS] FOLDER [SCENE ...]    writes a picture of each scene, as it is after some seconds
+
+-8 draws through Direct3D 8.
 
 Scenes:)";
 
@@ -37,9 +39,9 @@ bool SetSize(HGrDevice device, ImgSize size)
     return GrDeviceApplySettings(device);
 }
 
-Owned<HGrDevice> MakeDevice()
+Owned<HGrDevice> MakeDevice(GrApi api)
 {
-    Owned<HGrDevice> device(GrDeviceCreate(GrApi::DIRECT3D_9, 0));
+    Owned<HGrDevice> device(GrDeviceCreate(api, 0));
     if (!device)
         return nullptr;
     GrDeviceSelectSettingBank(device.get(), GrBank::WINDOWED);
@@ -84,6 +86,12 @@ int main(int count, char** texts)
     std::ranges::sort(AllScenes(), {}, [](const SceneEntry* entry) { return std::string_view(entry->name); });
     std::span<char* const> arguments(texts + 1, static_cast<size_t>(count - 1));
     float seconds = 3;
+    GrApi api = GrApi::DIRECT3D_9;
+    if (!arguments.empty() && !std::strcmp(arguments[0], "-8"))
+    {
+        api = GrApi::DIRECT3D_8;
+        arguments = arguments.subspan(1);
+    }
     if (arguments.size() >= 2 && !std::strcmp(arguments[0], "-s"))
     {
         seconds = std::strtof(arguments[1], nullptr);
@@ -91,7 +99,7 @@ int main(int count, char** texts)
     }
     if (!arguments.empty() && (arguments[0][0] == '-' || !std::ranges::all_of(arguments.subspan(1), IsScene)))
         return Explain();
-    const Owned<HGrDevice> device = MakeDevice();
+    const Owned<HGrDevice> device = MakeDevice(api);
     if (!device)
     {
         std::fprintf(stderr, "gallery: there is no device to draw with\n");

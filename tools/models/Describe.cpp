@@ -53,16 +53,16 @@ public:
         {
             const char* name;
             void (Reader::*read)();
-        } KINDS[] = {{"like", &Reader::ReadLike},     {"bone", &Reader::ReadBone},   {"shape", &Reader::ReadShape},
-                     {"point", &Reader::ReadPoint},   {"melt", &Reader::ReadMelt},   {"tube", &Reader::ReadTube},
-                     {"skirt", &Reader::ReadSkirt},   {"leaf", &Reader::ReadLeaf},   {"ball", &Reader::ReadBall},
-                     {"box", &Reader::ReadBox},       {"trim", &Reader::ReadTrim},   {"folds", &Reader::ReadFolds},
-                     {"paint", &Reader::ReadPaint},   {"focus", &Reader::ReadFocus}, {"cells", &Reader::ReadCells},
-                     {"dapple", &Reader::ReadDapple}, {"move", &Reader::ReadMove},   {"block", &Reader::ReadBlock},
-                     {"walk", &Reader::ReadWalk},     {"gate", &Reader::ReadGate},   {"light", &Reader::ReadLight},
-                     {"sway", &Reader::ReadSway},     {"grip", &Reader::ReadGrip},   {"part", &Reader::ReadPart},
-                     {"wear", &Reader::ReadWear},     {"sex", &Reader::ReadSex},     {"tint", &Reader::ReadTint},
-                     {"also", &Reader::ReadAlso},     {"metal", &Reader::ReadMetal}};
+        } KINDS[] = {{"like", &Reader::ReadLike},     {"bone", &Reader::ReadBone},     {"shape", &Reader::ReadShape},
+                     {"point", &Reader::ReadPoint},   {"melt", &Reader::ReadMelt},     {"tube", &Reader::ReadTube},
+                     {"skirt", &Reader::ReadSkirt},   {"leaf", &Reader::ReadLeaf},     {"ball", &Reader::ReadBall},
+                     {"box", &Reader::ReadBox},       {"trim", &Reader::ReadTrim},     {"folds", &Reader::ReadFolds},
+                     {"paint", &Reader::ReadPaint},   {"focus", &Reader::ReadFocus},   {"cells", &Reader::ReadCells},
+                     {"dapple", &Reader::ReadDapple}, {"move", &Reader::ReadMove},     {"block", &Reader::ReadBlock},
+                     {"walk", &Reader::ReadWalk},     {"gate", &Reader::ReadGate},     {"light", &Reader::ReadLight},
+                     {"sway", &Reader::ReadSway},     {"smooth", &Reader::ReadSmooth}, {"grip", &Reader::ReadGrip},
+                     {"part", &Reader::ReadPart},     {"wear", &Reader::ReadWear},     {"sex", &Reader::ReadSex},
+                     {"tint", &Reader::ReadTint},     {"also", &Reader::ReadAlso},     {"metal", &Reader::ReadMetal}};
         for (const auto& kind : KINDS)
             if (word == kind.name)
                 return (this->*kind.read)();
@@ -432,6 +432,7 @@ private:
         Model().lights.push_back({color, bone, intensity, Value()});
     }
     void ReadSway() { Model().sways = true; }
+    void ReadSmooth() { Model().isSmooth = true; }
     void ReadMetal() { CurrentPart().isMetal = true; }
     void ReadGrip() { Model().grip = Number(); }
 

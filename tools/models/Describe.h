@@ -34,6 +34,7 @@
 //     gate   HEIGHT X,Y ...        the same, but on the ground: when it is shut, nobody can pass
 //     light  COLOR BONE INTENSITY RANGE
 //     sway                         ground cover, which moves in the wind
+//     smooth                       its picture keeps every tone, as skies need
 //     grip   LOCATION              an item: where it is held; it gets a picture
 //
 // What people are put together from (see Wardrobe.h):
@@ -213,6 +214,7 @@ struct Description
     std::vector<Block> blocks;
     std::vector<Light> lights;
     bool sways = false;
+    bool isSmooth = false;
     uint32_t grip = 0;     // 0: no item
 };
 

@@ -327,7 +327,7 @@ void ArrangeAll(std::vector<Patch*>& patches, const Picture& picture)
             own.push_back(patch);
     std::ranges::stable_sort(own, std::greater(), &Patch::height);
     float density = 10;
-    while (density > 0.01f && !Arrange(own, density, picture))
+    while (density > 0.0001f && !Arrange(own, density, picture))
         density *= 0.97f;
     for (size_t i = 0; i < patches.size(); ++i)
         if (Patch& patch = *patches[i]; patch.piece->isMirrored)

@@ -25,6 +25,14 @@ namespace
 {
 constexpr uint32_t TEXTURE_ID_DISTANCE = 5000;
 
+Array<uint8_t> EncodePlain(Picture picture)
+{
+    auto* level = reinterpret_cast<uint8_t*>(picture.pixels.data());
+    Array<uint8_t> file;
+    GrImageEncode(file, u".tga", {&level, nullptr, IMG_ARGB_8888, {picture.width, picture.height}, 1});
+    return file;
+}
+
 bool MakeModel(const Description& model, const Palette& palette, const Output& output)
 {
     SkeletonOptions skeleton;
@@ -77,7 +85,9 @@ bool MakeModel(const Description& model, const Palette& palette, const Output& o
         content.picture = Output::MakeTexture(picture, false);
         content.pictureMask = Output::MakeTexture(picture, true);
     }
-    bool isSaved = output.SaveModel(content) && output.SaveTexture(texture, shape.picture, model.grip != 0, false);
+    bool isSaved = output.SaveModel(content) &&
+                   (model.isSmooth ? output.SaveBytes(std::to_string(IdNumber(texture)), EncodePlain(shape.picture))
+                                   : output.SaveTexture(texture, shape.picture, model.grip != 0, false));
     for (const uint32_t other : model.otherIds)
     {
         content.id = other;
@@ -91,11 +101,7 @@ constexpr const char *EFFECTS = "Effects.txt", *COMPOSITES = "Composites.txt", *
 
 bool SaveFigure(const Figure& figure, const Palette& palette, const Output& output)
 {
-    Picture picture = PaintFigure(figure, palette);
-    auto* level = reinterpret_cast<uint8_t*>(picture.pixels.data());
-    Array<uint8_t> file;
-    GrImageEncode(file, u".tga", {&level, nullptr, IMG_ARGB_8888, {picture.width, picture.height}, 1});
-    return output.SaveBytes(figure.name + ".tga", file);
+    return output.SaveBytes(figure.name + ".tga", EncodePlain(PaintFigure(figure, palette)));
 }
 
 bool Run(const std::string& data, const Output& output, bool wantsFigures)

@@ -223,6 +223,11 @@ Pixel PaintCell(const Cell& cell, Size size, Point at, const Look& look);
 Pixel PaintPicture(const Layer& layer, Size size, Point at, const Look& outer)
 {
     const Inner inner = ToPicture(layer, size, at, outer.up);
+    // Nothing of a picture reaches farther than its own size beyond it.
+    const auto width = static_cast<float>(layer.picture->cell.width),
+               height = static_cast<float>(layer.picture->cell.height);
+    if (std::abs(inner.at.x - width / 2) > 1.5f * width || std::abs(inner.at.y - height / 2) > 1.5f * height)
+        return {};
     Look look = outer;
     look.up = inner.up;
     Paint ink;

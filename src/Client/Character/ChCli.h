@@ -239,7 +239,7 @@ size_t CharCliHeroPoolCount();
 const HeroData* CharCliHeroFind(HeroId hero);
 const HeroActive* CharCliHeroFindByAgent(AgentId agent);
 bool CharCliHeroIsDisabled(HeroId hero);
-void CharCliMercenarySet(HeroId hero, PlayerId player);     // a hero who looks as the own character does now
+void CharCliMercenarySet(HeroId hero, uint32_t voice);     // a hero who looks as the own character does now
 void CharCliMercenaryClear(HeroId hero);
 
 struct PetData

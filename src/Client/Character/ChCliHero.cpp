@@ -290,11 +290,11 @@ bool CharCliHeroIsDisabled(HeroId hero)
     return data && data->flags & HERO_IS_DISABLED;
 }
 
-void CharCliMercenarySet(HeroId hero, PlayerId player)
+void CharCliMercenarySet(HeroId hero, uint32_t voice)
 {
     SetMercenary(hero, CharCliPlayerGetRecord(MsCliGetPlayerNumber()).appearance);
     CharCliHeroKick(hero);
-    GameSend(Out::MercenarySet{.hero = hero, .playerPlusOne = IdNumber(player) + 1});
+    GameSend(Out::MercenarySet{.hero = hero, .voicePlusOne = voice + 1});
 }
 
 void CharCliMercenaryClear(HeroId hero)
@@ -303,5 +303,5 @@ void CharCliMercenaryClear(HeroId hero)
         SetDisabled(*data, true);
     SetMercenary(hero, 0);
     CharCliHeroKick(hero);
-    GameSend(Out::MercenarySet{.hero = hero, .playerPlusOne = 0});
+    GameSend(Out::MercenarySet{.hero = hero, .voicePlusOne = 0});
 }

@@ -105,6 +105,7 @@ uint32_t MsCliMatchGetState(PartyId party);                 // region; 7 for non
 const EmblemDesign* MsCliMatchGetEmblem(PartyId party);     // or null
 const MsnScoreEntry* MsCliScoreFind(uint32_t index);        // or null
 std::vector<uint32_t> MsCliScoreEnum();
+TimeMs MsCliScoreGetTime(uint32_t index);     // of a timer: what has passed, or is left
 
 // --- Clock and progress bars ---
 

@@ -387,6 +387,11 @@ const MsnScoreEntry* MsCliScoreFind(uint32_t index)
     return MsnScoreGet(s_mission->scores, index);
 }
 
+TimeMs MsCliScoreGetTime(uint32_t index)
+{
+    return MsnScoreGetTime(s_mission->scores, index);
+}
+
 std::vector<uint32_t> MsCliScoreEnum()
 {
     std::vector<uint32_t> indexes;

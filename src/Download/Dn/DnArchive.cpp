@@ -127,7 +127,7 @@ private:
     {
         constexpr uint32_t INSERT_TEXT = 25, OK_TEXT = 13;
         const std::string text = DnFormat(INSERT_TEXT, number);
-        if (!m_window || DlgPrintUnattended(text.c_str()))
+        if (DlgPrintUnattended(text.c_str()))
             return false;
         m_window->ShowPage(
             {DnPageText(text.c_str()), DlgButton(CONTINUE, DN_BUTTON, DLG_FACE, ConstTxtEmbGet(OK_TEXT))});

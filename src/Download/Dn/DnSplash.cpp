@@ -169,7 +169,8 @@ private:
         constexpr TimeMs LEAST_MS = 750, SHINE_MS = 500;
         constexpr uint32_t SHINE_PEAK = 0xFFFFFFFF, SHINE_LOWER = 0xFF000000, SHINE_UPPER = 0xFFC8C8C8;
         const TimeMs now = ExeTimeGetMs();
-        const bool isFound = FcGetServerStatus().state >= FcState::CONNECTED;
+        const FcState servers = FcGetServerStatus().state;
+        const bool isFound = servers == FcState::CONNECTED || servers == FcState::DONE;
         if (!isFound || now - m_created < LEAST_MS)
         {
             DlgSetControlValue(*this, BAR, ConnectingShare(now - m_created));
@@ -410,10 +411,20 @@ private:
         }
         if (m_phase == Phase::ENDED)
             return;
-        if (servers == FcState::NO_SERVER && m_phase != Phase::FAILED)
+        if (m_phase != Phase::FAILED && (servers == FcState::NO_SERVER || IsForsaken(servers)))
             return Fail(NO_CONNECTION_TEXT);
         if (s_state.window && !s_state.window->Update())
             End(false);
+    }
+
+    // Servers that don't answer are tried for as long as a player cares to wait; where there is none, a minute is enough.
+    bool IsForsaken(FcState servers)
+    {
+        constexpr TimeMs PATIENCE_MS = 60000;
+        const TimeMs now = ExeTimeGetMs();
+        if (s_state.window || servers >= FcState::CONNECTED)
+            m_lastConnected = now;
+        return now - m_lastConnected >= PATIENCE_MS;
     }
 
     bool LacksRoom()
@@ -424,9 +435,9 @@ private:
             return false;
         DnCloseSplash();
         const auto megabytes = [](uint64_t bytes) { return static_cast<uint32_t>((bytes + MEGABYTE - 1) / MEGABYTE); };
-        DnErrorShow(
-            DnFormat(NO_ROOM_TEXT, megabytes(room.neededBytes), static_cast<uint32_t>(room.freeBytes / MEGABYTE))
-                .c_str());
+        const std::string text =
+            DnFormat(NO_ROOM_TEXT, megabytes(room.neededBytes), static_cast<uint32_t>(room.freeBytes / MEGABYTE));
+        DnErrorShow(text.substr(0, text.find("\n\n")).c_str());     // the rest speaks of another folder
         End(false);
         return true;
     }
@@ -501,6 +512,7 @@ private:
     Phase m_phase = Phase::SERVER;
     uint32_t m_request = 0;
     FileId m_program = FILE_ID_NONE;     // another version, which takes over
+    TimeMs m_lastConnected = ExeTimeGetMs();
     bool m_goesOn = false;
 };
 }     // namespace

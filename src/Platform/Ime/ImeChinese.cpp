@@ -13,7 +13,8 @@ constexpr struct
 {
     std::string_view file;
     uint32_t subIdentifier;
-} KNOWN_FILES[] = {{"winabc.ime", 16}, {"chenhu4.ime", 32}, {"pyjj4.ime", 33}, {"unispim.ime", 34}, {"unispim5.ime", 34}};
+} KNOWN_FILES[] = {
+    {"winabc.ime", 16}, {"chenhu4.ime", 32}, {"pyjj4.ime", 33}, {"unispim.ime", 34}, {"unispim5.ime", 34}};
 
 // Methods that are known by their version, with the notices of their own that mean a change of what was typed.
 constexpr uint32_t OLD_VERSIONS[] = {0x04010804, 0x04020404, 0x04020804, 0x04030404, 0x04040404};
@@ -43,9 +44,12 @@ bool ReadVersion(const std::string& file, FileVersion* version)
 {
     constexpr DWORD MOST_BYTES = 8192;
     const HMODULE library = LoadLibraryA("version.dll");
-    const auto getSize = reinterpret_cast<DWORD (*)(const char*, DWORD*)>(GetProcAddress(library, "GetFileVersionInfoSizeA"));
-    const auto read = reinterpret_cast<BOOL (*)(const char*, DWORD, DWORD, void*)>(GetProcAddress(library, "GetFileVersionInfoA"));
-    const auto query = reinterpret_cast<BOOL (*)(const void*, const char*, void**, UINT*)>(GetProcAddress(library, "VerQueryValueA"));
+    const auto getSize =
+        reinterpret_cast<DWORD (*)(const char*, DWORD*)>(GetProcAddress(library, "GetFileVersionInfoSizeA"));
+    const auto read =
+        reinterpret_cast<BOOL (*)(const char*, DWORD, DWORD, void*)>(GetProcAddress(library, "GetFileVersionInfoA"));
+    const auto query =
+        reinterpret_cast<BOOL (*)(const void*, const char*, void**, UINT*)>(GetProcAddress(library, "VerQueryValueA"));
     *version = {};
     DWORD ignored = 0;
     const DWORD size = ImmCall(getSize, file.c_str(), &ignored);
@@ -53,7 +57,8 @@ bool ReadVersion(const std::string& file, FileVersion* version)
     void* found = nullptr;
     UINT foundSize = 0;
     if (size && size <= MOST_BYTES && ImmCall(read, file.c_str(), DWORD{0}, size, static_cast<void*>(data.data())) &&
-        ImmCall(query, static_cast<const void*>(data.data()), "\\", &found, &foundSize) && foundSize >= sizeof(*version))
+        ImmCall(query, static_cast<const void*>(data.data()), "\\", &found, &foundSize) &&
+        foundSize >= sizeof(*version))
         *version = *static_cast<const FileVersion*>(found);
     FreeLibrary(library);
     return size <= MOST_BYTES;
@@ -147,8 +152,8 @@ bool ImeChsCharFilter(HWND window, char16_t character)
     constexpr DWORD FULL_SHAPE_SYMBOLS = 0x500;
     constexpr int TO_PAD_SIGN = VK_MULTIPLY - '*', TO_PAD_DIGIT = VK_NUMPAD0 - '0';
     ImeChineseInfo info;
-    if (!ED_CHECK(g_ime.kind == ImeKind::SIMPLIFIED_CHINESE) || (GetKeyboardLayout(0) & 0xFFFFFFFF) <= LAST_PLAIN_LAYOUT ||
-        ImeGetChineseImeInfo(&info))
+    if (!ED_CHECK(g_ime.kind == ImeKind::SIMPLIFIED_CHINESE) ||
+        (GetKeyboardLayout(0) & 0xFFFFFFFF) <= LAST_PLAIN_LAYOUT || ImeGetChineseImeInfo(&info))
         return false;
     if (info.subIdentifier == 33 || info.subIdentifier == 34 || GetKeyState(VK_SHIFT) < 0)
         return false;

@@ -5,8 +5,8 @@
 
 struct ImeChineseInfo
 {
-    uint32_t version = 0;         // major << 24 | minor << 16 | language; 0 when it isn't known
-    uint32_t lowVersion = 0;      // the second half of the file's version
+    uint32_t version = 0;           // major << 24 | minor << 16 | language; 0 when it isn't known
+    uint32_t lowVersion = 0;        // the second half of the file's version
     uint32_t subIdentifier = 0;     // which method it is
 };
 

@@ -92,8 +92,10 @@ void LoadMethodLibrary(HKL layout)
         return;
     FreeMethodLibrary();
     g_ime.methodLibrary = LoadLibraryA(file.c_str());
-    g_ime.getReading = reinterpret_cast<decltype(g_ime.getReading)>(GetProcAddress(g_ime.methodLibrary, "GetReadingString"));
-    g_ime.showReading = reinterpret_cast<decltype(g_ime.showReading)>(GetProcAddress(g_ime.methodLibrary, "ShowReadingWindow"));
+    g_ime.getReading =
+        reinterpret_cast<decltype(g_ime.getReading)>(GetProcAddress(g_ime.methodLibrary, "GetReadingString"));
+    g_ime.showReading =
+        reinterpret_cast<decltype(g_ime.showReading)>(GetProcAddress(g_ime.methodLibrary, "ShowReadingWindow"));
 }
 
 // ---------------------------------------------------------------------------------------- contexts
@@ -176,7 +178,7 @@ bool MakeStateRecord(HWND window, OsInputRecord* record, bool isNewLayout, HKL l
                                : kind == ImeKind::TRADITIONAL_CHINESE ? ImeChtIndicator()
                                : kind == ImeKind::SIMPLIFIED_CHINESE  ? ImeChsIndicator()
                                                                       : 0;
-    *record = {OsInputKind::IME_STATE,       0, 0, indicator << 16 | static_cast<uint32_t>(isOpen),
+    *record = {OsInputKind::IME_STATE,      0,      0, indicator << 16 | static_cast<uint32_t>(isOpen),
                static_cast<uint32_t>(kind), nullptr};
     return true;
 }
@@ -197,7 +199,8 @@ std::u16string ReadWhole(HIMC context, DWORD part)
     const LONG bytes = ImmCall(g_ime.imm.getCompositionString, context, part, static_cast<void*>(nullptr), DWORD{0});
     std::u16string text(static_cast<size_t>(std::max<LONG>(bytes, 0)) / sizeof(char16_t), u'\0');
     if (!text.empty())
-        ImmCall(g_ime.imm.getCompositionString, context, part, static_cast<void*>(text.data()), static_cast<DWORD>(bytes));
+        ImmCall(g_ime.imm.getCompositionString, context, part, static_cast<void*>(text.data()),
+                static_cast<DWORD>(bytes));
     return text;
 }
 
@@ -207,8 +210,8 @@ void ReadClauses(HIMC context, uint32_t length)
     uint32_t offsets[IME_MOST_CLAUSES];
     const auto read = [context](DWORD part, auto& list)
     {
-        const LONG bytes =
-            ImmCall(g_ime.imm.getCompositionString, context, part, static_cast<void*>(list), static_cast<DWORD>(sizeof(list)));
+        const LONG bytes = ImmCall(g_ime.imm.getCompositionString, context, part, static_cast<void*>(list),
+                                   static_cast<DWORD>(sizeof(list)));
         return std::min(static_cast<size_t>(std::max<LONG>(bytes, 0)) / sizeof(list[0]), std::size(list));
     };
     const size_t attributeCount = read(GCS_COMPATTR, attributes);
@@ -256,8 +259,8 @@ void OnComposition(const OsInputEntry& entry)
         return;
     }
     const std::u16string text = ReadString(context.Get(), GCS_COMPSTR);
-    const LONG cursor = ImmCall(g_ime.imm.getCompositionString, context.Get(), GCS_CURSORPOS, static_cast<void*>(nullptr),
-                                DWORD{0});
+    const LONG cursor =
+        ImmCall(g_ime.imm.getCompositionString, context.Get(), GCS_CURSORPOS, static_cast<void*>(nullptr), DWORD{0});
     ImeTextSetComposition(*g_ime.text, text, static_cast<uint32_t>(std::max<LONG>(cursor, 0)),
                           g_ime.kind == ImeKind::KOREAN);
     if (g_ime.kind == ImeKind::JAPANESE)
@@ -272,8 +275,8 @@ class CandidateList
 public:
     explicit CandidateList(HIMC context)
     {
-        const DWORD size = ImmCall(g_ime.imm.getCandidateList, context, DWORD{0}, static_cast<CANDIDATELIST*>(nullptr),
-                                   DWORD{0});
+        const DWORD size =
+            ImmCall(g_ime.imm.getCandidateList, context, DWORD{0}, static_cast<CANDIDATELIST*>(nullptr), DWORD{0});
         if (size < sizeof(CANDIDATELIST))
             return;
         m_words.resize((size + sizeof(DWORD) - 1) / sizeof(DWORD) + 1);     // ends with a terminator
@@ -473,11 +476,11 @@ bool IsSuppressedKey(HWND window)
         bool ctrl, shift;
         int key;
     } KEYS[] = {
-        {true, false, VK_BACK},       {true, false, '8'},           {true, false, 'Y'},          {true, false, VK_SPACE},
-        {true, false, VK_DELETE},     {false, false, VK_APPS},      {false, false, VK_F1 + 1},   {false, false, VK_F1 + 2},
-        {false, false, VK_F1 + 3},    {false, false, VK_F1 + 4},    {false, true, VK_F1 + 5},    {true, false, VK_F1 + 6},
-        {false, true, VK_F1 + 6},     {false, true, VK_F1 + 7},     {true, false, VK_F1 + 8},    {true, false, VK_F1 + 9},
-        {true, true, VK_F1 + 9},      {true, false, VK_F1 + 10},    {true, false, VK_F1 + 11},
+        {true, false, VK_BACK},    {true, false, '8'},        {true, false, 'Y'},        {true, false, VK_SPACE},
+        {true, false, VK_DELETE},  {false, false, VK_APPS},   {false, false, VK_F1 + 1}, {false, false, VK_F1 + 2},
+        {false, false, VK_F1 + 3}, {false, false, VK_F1 + 4}, {false, true, VK_F1 + 5},  {true, false, VK_F1 + 6},
+        {false, true, VK_F1 + 6},  {false, true, VK_F1 + 7},  {true, false, VK_F1 + 8},  {true, false, VK_F1 + 9},
+        {true, true, VK_F1 + 9},   {true, false, VK_F1 + 10}, {true, false, VK_F1 + 11},
     };
     static_assert(std::size(KEYS) == 19);
     const int pressed = static_cast<int>(ImmCall(g_ime.imm.getVirtualKey, window));
@@ -522,7 +525,8 @@ ImeKind ImeKindFromLayout(HKL layout)
 std::string ImeFileName(HKL layout)
 {
     char name[260] = "";
-    const UINT length = ImmCall(g_ime.imm.getFileName, layout, static_cast<char*>(name), static_cast<UINT>(sizeof(name)));
+    const UINT length =
+        ImmCall(g_ime.imm.getFileName, layout, static_cast<char*>(name), static_cast<UINT>(sizeof(name)));
     return {name, std::min<size_t>(length, sizeof(name))};
 }
 

@@ -72,7 +72,8 @@ ImeCompositionRecord* ImeTextSnapshot(const ImeTextContext& mirror)
 ImeCompositionRecord* ImeTextMakeRecord(const ImeCompositionRecord& words, std::span<const char16_t> text,
                                         std::span<const ImeClause> clauses)
 {
-    auto* record = static_cast<ImeCompositionRecord*>(MemAlloc(sizeof(words) + text.size_bytes() + clauses.size_bytes()));
+    auto* record =
+        static_cast<ImeCompositionRecord*>(MemAlloc(sizeof(words) + text.size_bytes() + clauses.size_bytes()));
     *record = words;
     record->clauses = static_cast<uint32_t>(clauses.size());
     record->textBytes = static_cast<uint32_t>(text.size_bytes());

@@ -6,6 +6,7 @@ namespace
 {
 #include "Tables/ObserveMatch.inc"
 #include "Tables/ObserveText.inc"
+#include "Tables/ScoreColumn.inc"
 #include "Tables/TournamentState.inc"
 #include "Tables/TournamentText.inc"
 }
@@ -18,6 +19,11 @@ TextId ConstObserveGetText(uint32_t index)
 TextId ConstObserveGetMatchText(uint32_t matchCode)
 {
     return matchCode < std::size(OBSERVE_MATCH) ? OBSERVE_MATCH[matchCode] : TEXT_NONE;
+}
+
+TextId ConstScoreGetColumnText(uint32_t column)
+{
+    return column < std::size(SCORE_COLUMN) ? SCORE_COLUMN[column] : TEXT_NONE;
 }
 
 TextId ConstTournamentGetText(uint32_t index)

@@ -59,8 +59,14 @@ public:
     FrFlow Hit(FrEdgeHitMsg& in);
     void ChangeZone(const FrZoneMsg& in);
     void KeyDown(const FrKeyDownMsg& in);
+    void BeginDrag()
+    {
+        m_isDragged = true;
+        EndWaiting();
+    }
     void EndDrag()
     {
+        m_isDragged = false;
         Follow();
         Save();
     }
@@ -89,6 +95,11 @@ private:
         m_isWaiting = true;
         FrMsgSubscribe<FrTickMsg>(*this);
     }
+    void EndWaiting()
+    {
+        if (std::exchange(m_isWaiting, false))
+            FrMsgUnsubscribe<FrTickMsg>(*this);
+    }
     void Save() const
     {
         PrWindowPlacement placement;
@@ -99,7 +110,7 @@ private:
     UiCtlPlaceTarget m_target;
     PrWindowPlacement m_before{};     // when the handle came
     FrZone m_zone = FrZone::NONE;     // that was dragged last
-    bool m_isWaiting = false;
+    bool m_isDragged = false, m_isWaiting = false;
 };
 
 void PlaceHandle::Follow()
@@ -108,15 +119,17 @@ void PlaceHandle::Follow()
     if (target.size.width <= 0 || target.size.height <= 0)
         return Await();
     Place(Frame(), RectOf(target));
-    if (std::exchange(m_isWaiting, false))
-        FrMsgUnsubscribe<FrTickMsg>(*this);
+    EndWaiting();
 }
 
-// The window takes the handle's place. If it needs another size, the edges stay that aren't dragged.
+// The window takes the place to which the handle is dragged; else it keeps its own, whatever the screen does. If it needs
+// another size, the edges stay that aren't dragged.
 void PlaceHandle::Placed(const FrPlacedMsg& in)
 {
     if (m_isWaiting)
         return;
+    if (!m_isDragged)
+        return Await();
     const FrArea handle = {in.rect.x1 - in.rect.x0, in.rect.y1 - in.rect.y0};
     FrArea size = FrMeasure(Target(), handle);
     if (size.width == 0)
@@ -223,6 +236,8 @@ constexpr FrRow<PlaceHandle> ROWS[] = {
     FrOn<FrZoneMsg, &PlaceHandle::ChangeZone>,
     FrOn<FrKeyDownMsg, &PlaceHandle::KeyDown>,
     FrOn<FrPlacedMsg, &PlaceHandle::Placed>,
+    FrOn<FrMoveMsg, &PlaceHandle::BeginDrag>,
+    FrOn<FrResizeMsg, &PlaceHandle::BeginDrag>,
     FrOn<FrMoveEndMsg, &PlaceHandle::EndDrag>,
     FrOn<FrResizeEndMsg, &PlaceHandle::EndDrag>,
     FrHearWhile<FrTickMsg, &PlaceHandle::Follow>,

@@ -233,7 +233,8 @@ void LdFrame::ShowProgress()
         return;
     m_refreshed = now;
     DnProgress progress = DnGetProgressInfo();
-    if (!DnIsBusy())
+    const bool isThere = progress.state == DnState::LOADING || progress.state == DnState::CONNECTING;
+    if (isThere && !DnIsBusy())
     {
         // Nothing has to arrive from afar: the bar tells how much of the world is there.
         m_mostMissing = std::max({m_mostMissing, ModelCountArriving(), 1u});

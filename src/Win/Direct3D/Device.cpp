@@ -159,6 +159,8 @@ ULONG GfxDevice::Release()
     // What is bound refers back to the device.
     Hold();
     Unbind();
+    m_numberedVertexShaders.clear();
+    m_numberedPixelShaders.clear();
     m_target = m_depth = m_backBuffer = m_ownDepth = m_resolved = nullptr;
     const ULONG left = DropOutside();
     Drop();

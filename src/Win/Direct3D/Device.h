@@ -9,6 +9,7 @@
 #include "Win/Direct3D/GlContext.h"
 #include "Win/Direct3D/Objects.h"
 #include "Win/Direct3D/Programs.h"
+#include "Win/Direct3D8.h"
 
 #include <array>
 #include <unordered_map>
@@ -45,7 +46,7 @@ public:
 using GfxVertexShader = GfxShaderOf<IDirect3DVertexShader9, GfxVertexCode>;
 using GfxPixelShader = GfxShaderOf<IDirect3DPixelShader9, GfxPixelCode>;
 
-class GfxDevice final : public IDirect3DDevice9, public GfxCounted
+class GfxDevice final : public IDirect3DDevice8, public GfxCounted
 {
 public:
     // Null when it can't be made; the result says why.
@@ -140,6 +141,15 @@ public:
     HRESULT DrawIndexedPrimitive(D3DPRIMITIVETYPE type, INT baseVertex, UINT minIndex, UINT vertices, UINT firstIndex,
                                  UINT primitives) override;
     HRESULT DrawPrimitiveUP(D3DPRIMITIVETYPE type, UINT primitives, const void* vertices, UINT stride) override;
+
+    // Of Direct3D 8 alone: Device8.cpp
+    HRESULT CreateVertexShader(const DWORD* layout, const DWORD* code, DWORD* shader, DWORD usage) override;
+    HRESULT SetVertexShader(DWORD shader) override;
+    HRESULT DeleteVertexShader(DWORD shader) override;
+    HRESULT CreatePixelShader(const DWORD* code, DWORD* shader) override;
+    HRESULT SetPixelShader(DWORD shader) override;
+    HRESULT DeletePixelShader(DWORD shader) override;
+    HRESULT ValidateDevice(DWORD* passes) override;
 
 private:
     // What a state belongs to; each group is brought to OpenGL as a whole.
@@ -245,6 +255,16 @@ private:
     Stream m_stream;
     GfxRef<GfxBuffer> m_indices;
     DWORD m_dirty = DIRTY_ALL;
+
+    // Shaders that are known by numbers
+    struct NumberedVertexShader
+    {
+        GfxRef<GfxVertexShader> shader;     // null: the fixed functions read the layout
+        GfxRef<GfxVertexDeclaration> layout;
+    };
+    std::unordered_map<DWORD, NumberedVertexShader> m_numberedVertexShaders;
+    std::unordered_map<DWORD, GfxRef<GfxPixelShader>> m_numberedPixelShaders;
+    DWORD m_nextNumber = 1;     // odd: even ones are vertex formats
 
     Held m_held;
     GfxVertexCode* m_vertexCode = nullptr;

@@ -42,7 +42,9 @@ GLenum StencilOp(DWORD operation)
 }
 
 // These make no difference to what is drawn here.
-constexpr D3DRENDERSTATETYPE NEVER_SEEN[] = {D3DRS_SHADEMODE, D3DRS_DITHERENABLE, D3DRS_COLORVERTEX, D3DRS_LOCALVIEWER};
+constexpr float ZBIAS_STEP = 1.0f / 65536;     // of the whole depth range
+constexpr D3DRENDERSTATETYPE NEVER_SEEN[] = {D3DRS_ZBIAS, D3DRS_SHADEMODE, D3DRS_DITHERENABLE, D3DRS_COLORVERTEX,
+                                             D3DRS_LOCALVIEWER};
 
 struct AttributeType
 {
@@ -116,6 +118,8 @@ HRESULT GfxDevice::ChangeRenderState(D3DRENDERSTATETYPE state, DWORD value)
     }
     m_states.render[state] = value;
     m_dirty |= DIRTY[state];
+    if (state == D3DRS_ZBIAS)
+        return ChangeRenderState(D3DRS_DEPTHBIAS, std::bit_cast<DWORD>(static_cast<float>(value) * -ZBIAS_STEP));
     return D3D_OK;
 }
 

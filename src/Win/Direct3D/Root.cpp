@@ -27,7 +27,8 @@ bool ScreenFormat(D3DFORMAT format)
 class Root final : public IDirect3D9, public GfxCounted
 {
 public:
-    explicit Root(GlLimits limits) : m_limits(std::move(limits)), m_screen(MeasureScreen())
+    Root(GlLimits limits, bool isVersion8)
+        : m_isVersion8(isVersion8), m_limits(std::move(limits)), m_screen(MeasureScreen())
     {
         std::ranges::copy_if(MODES, std::back_inserter(m_modes),
                              [&](const SIZE& mode)
@@ -108,6 +109,12 @@ public:
             .MaxVertexShaderConst = SHD_MAX_VERTEX_CONSTANTS,
             .PixelShaderVersion = D3DPS_VERSION(2, 0),
         };
+        if (m_isVersion8)
+        {
+            caps->VertexShaderVersion = D3DVS_VERSION(1, 1);
+            caps->MaxVertexShaderConst = VERSION_8_CONSTANTS;
+            caps->PixelShaderVersion = D3DPS_VERSION(1, 3);
+        }
         return D3D_OK;
     }
 
@@ -119,7 +126,7 @@ public:
         if (adapter != 0)
             return D3DERR_INVALIDCALL;
         const GfxFormat* known = GfxFindFormat(format);
-        if (type != D3DDEVTYPE_HAL || !ScreenFormat(adapterFormat) || !known)
+        if (type != D3DDEVTYPE_HAL || !ScreenFormat(adapterFormat) || !known || (m_isVersion8 && format == D3DFMT_R32F))
             return D3DERR_NOTAVAILABLE;
         const bool target = usage & D3DUSAGE_RENDERTARGET;
         const bool good = resource == D3DRTYPE_SURFACE
@@ -189,16 +196,16 @@ private:
     static SIZE Screen() { return {GetSystemMetrics(SM_CXSCREEN), GetSystemMetrics(SM_CYSCREEN)}; }
     static bool Same(const SIZE& a, const SIZE& b) { return a.cx == b.cx && a.cy == b.cy; }
 
+    static constexpr DWORD VERSION_8_CONSTANTS = 96;
+
+    const bool m_isVersion8;
     const GlLimits m_limits;
     const SIZE m_screen;     // when it was last seen without a window
     std::vector<SIZE> m_modes;
 };
-}
 
-IDirect3D9* Direct3DCreate9(UINT sdkVersion)
+IDirect3D9* CreateRoot(bool isVersion8)
 {
-    if (sdkVersion != D3D_SDK_VERSION)
-        return nullptr;
     std::string missing;
     const std::unique_ptr<GlContext> context = GlContext::Create(missing);
     if (!context)
@@ -207,7 +214,18 @@ IDirect3D9* Direct3DCreate9(UINT sdkVersion)
         return nullptr;
     }
     GfxFailFromEnvironment();
-    auto* root = new Root(context->Limits());
+    auto* root = new Root(context->Limits(), isVersion8);
     root->AddRef();
     return root;
+}
+}
+
+IDirect3D9* Direct3DCreate9(UINT sdkVersion)
+{
+    return sdkVersion == D3D_SDK_VERSION ? CreateRoot(false) : nullptr;
+}
+
+IDirect3D9* Direct3DCreate8(UINT sdkVersion)
+{
+    return sdkVersion == D3D_SDK_VERSION_8 ? CreateRoot(true) : nullptr;
 }

@@ -191,20 +191,20 @@ TEST_F(ChCliEvent, MercenariesWearWhatThePlayerDoes)
     Receive(In::HeroDataAdd{.data = {.hero = HERO}});
     Create(ItemId{11});
     Place(ItemId{11}, EQUIPMENT, 3);
-    CharCliMercenarySet(HERO, PLAYER);
+    CharCliMercenarySet(HERO, 2);
     const HeroData& hero = *CharCliHeroFind(HERO);
     EXPECT_EQ(hero.appearance, 0x1234u);
     EXPECT_EQ(hero.name, u"Ana");
     EXPECT_EQ(hero.components, (std::array<uint32_t, 5>{0, 430000}));
     Sent<Out::HeroKick>();
-    EXPECT_EQ(Sent<Out::MercenarySet>().playerPlusOne, 3u);
+    EXPECT_EQ(Sent<Out::MercenarySet>().voicePlusOne, 3u);
 
     CharCliMercenaryClear(HERO);
     EXPECT_EQ(hero.components[1], 0u);
     EXPECT_TRUE(hero.name.empty());
     EXPECT_TRUE(CharCliHeroIsDisabled(HERO));
     Sent<Out::HeroKick>();
-    EXPECT_EQ(Sent<Out::MercenarySet>().playerPlusOne, 0u);
+    EXPECT_EQ(Sent<Out::MercenarySet>().voicePlusOne, 0u);
 }
 
 TEST_F(ChCliEvent, PetsFollowOrdersAndGoWithTheirAgent)

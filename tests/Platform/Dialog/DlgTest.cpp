@@ -1,10 +1,15 @@
 #include "Platform/Dialog/DlgControls.h"
 
+#include "Platform/Exe/ExeThread.h"
 #include "Support/CheckRecorder.h"
 #include "Support/OnDisplay.h"
+#include "Support/TestRoot.h"
 #include "Win/Window.h"
 
 #include <gtest/gtest.h>
+
+#include <sched.h>
+#include <sys/mount.h>
 
 namespace
 {
@@ -262,4 +267,30 @@ TEST(DISABLED_ShownDlg, IsClosedByAKey)
     Shown dialog({Button(1, 10), Button(2, 20)});
     ASSERT_EQ(std::system("(xdotool search --sync --onlyvisible --name Test windowfocus --sync key Tab Return) &"), 0);
     EXPECT_TRUE(DlgRun(dialog));
+}
+
+TEST(Dlg, HearsOfDiscs)
+{
+    EXPECT_TRUE(PassesOnDisplay("DISABLED_ShownDlg.HearsOfDiscs"));
+}
+TEST(DISABLED_ShownDlg, HearsOfDiscs)
+{
+    // Nobody else sees what this process mounts.
+    if (unshare(CLONE_NEWNS) != 0 || mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0)
+        GTEST_SKIP() << "nothing can be mounted here";
+    TestRoot root;
+    TestDialog dialog;
+    const auto hears = [&](int arrivals)
+    {
+        for (int turn = 0; turn < 1000 && dialog.arrivals < arrivals; ++turn)
+        {
+            OsWindowPumpMessage(false);
+            ExeSleep(1);
+        }
+        return dialog.arrivals == arrivals;
+    };
+    hears(1);     // what came with the window
+    ASSERT_EQ(mount("none", (root / "").c_str(), "tmpfs", 0, nullptr), 0);
+    EXPECT_TRUE(hears(dialog.arrivals + 1));
+    ASSERT_EQ(umount((root / "").c_str()), 0);
 }

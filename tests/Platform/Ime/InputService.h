@@ -185,12 +185,13 @@ private:
                                      [&](DBusMessageIter* each)
                                      {
                                          for (const Mark& mark : marks)
-                                             Object(each, "IBusAttribute",
-                                                    [&](DBusMessageIter* words)
-                                                    {
-                                                        for (const uint32_t word : {mark.type, 0u, mark.start, mark.end})
-                                                            Add(words, DBUS_TYPE_UINT32, word);
-                                                    });
+                                             Object(
+                                                 each, "IBusAttribute",
+                                                 [&](DBusMessageIter* words)
+                                                 {
+                                                     for (const uint32_t word : {mark.type, 0u, mark.start, mark.end})
+                                                         Add(words, DBUS_TYPE_UINT32, word);
+                                                 });
                                      });
                           });
                });

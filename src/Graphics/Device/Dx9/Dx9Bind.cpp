@@ -1,6 +1,21 @@
 #include "Base/rtl/Str.h"
 #include "Graphics/Device/Dx9/Dx9Int.h"
+#include "Win/Direct3D8.h"
 #include "Win/Library.h"
+
+const Dx9Version DX9_VERSION_9 = {.library = "d3d9.dll",
+                                  .create = "Direct3DCreate9",
+                                  .sdkVersion = D3D_SDK_VERSION,
+                                  .caps = 0,
+                                  .sharedBufferSize = 0x40000,
+                                  .hasTechniques = true};
+const Dx9Version DX9_VERSION_8 = {.library = "d3d8.dll",
+                                  .create = "Direct3DCreate8",
+                                  .sdkVersion = D3D_SDK_VERSION_8,
+                                  .caps = DDI_CAP_DIRECT3D_8 | DDI_CAP_BYTE_VERTICES,
+                                  .sharedBufferSize = 0x100000,
+                                  .hasTechniques = false};
+const Dx9Version* g_dx9Version = &DX9_VERSION_9;
 
 namespace
 {
@@ -12,49 +27,55 @@ struct Binding
     IDirect3D9* root = nullptr;
     uint32_t uses = 0;     // devices
 };
-constinit Binding s_binding;
+constinit Binding s_bindings[2];     // 9 and 8
+
+Binding& Current()
+{
+    return s_bindings[g_dx9Version == &DX9_VERSION_8];
+}
 
 // A later call goes on where a failed one stopped.
 bool Dx9BindCreate()
 {
-    if (!s_binding.library)
-        s_binding.library = LoadLibraryA("d3d9.dll");
-    if (!s_binding.library)
+    Binding& binding = Current();
+    if (!binding.library)
+        binding.library = LoadLibraryA(g_dx9Version->library);
+    if (!binding.library)
         return false;
     const auto create =
-        reinterpret_cast<decltype(&Direct3DCreate9)>(GetProcAddress(s_binding.library, "Direct3DCreate9"));
+        reinterpret_cast<decltype(&Direct3DCreate9)>(GetProcAddress(binding.library, g_dx9Version->create));
     if (!create)
         return false;
-    s_binding.root = create(D3D_SDK_VERSION);
-    if (!s_binding.root)
+    binding.root = create(g_dx9Version->sdkVersion);
+    if (!binding.root)
         return false;
-    Dx9EnumBuildAdapters(s_binding.root);
+    Dx9EnumBuildAdapters(binding.root);
     return true;
 }
 
 void Dx9BindDestroy()
 {
     Dx9EnumFreeAdapters();
-    Dx9ReleaseInterface(s_binding.root);
-    if (HMODULE library = std::exchange(s_binding.library, nullptr))
+    Dx9ReleaseInterface(Current().root);
+    if (HMODULE library = std::exchange(Current().library, nullptr))
         FreeLibrary(library);
 }
 }
 
 IDirect3D9* Dx9BindGetInterface()
 {
-    return s_binding.root || Dx9BindCreate() ? s_binding.root : nullptr;
+    return Current().root || Dx9BindCreate() ? Current().root : nullptr;
 }
 
 bool Dx9BindAcquire()
 {
-    ++s_binding.uses;
+    ++Current().uses;
     return Dx9BindGetInterface();
 }
 
 void Dx9BindRelease()
 {
-    if (ED_CHECK(s_binding.uses > 0) && --s_binding.uses == 0)
+    if (ED_CHECK(Current().uses > 0) && --Current().uses == 0)
         Dx9BindDestroy();
 }
 

@@ -65,9 +65,13 @@ namespace
 {
 using Kind = Dx9BufferKind;
 
-constexpr uint32_t SHARED_SIZE = 0x40000;
-constexpr uint32_t LEAST_OWN_SIZE = SHARED_SIZE * 2 / 3;     // from here on an allocation gets a buffer of its own
 constexpr uint32_t IDLE_FRAMES = 600;
+
+// From here on an allocation gets a buffer of its own.
+uint32_t LeastOwnSize()
+{
+    return g_dx9Version->sharedBufferSize * 2 / 3;
+}
 
 // --- Blocks
 
@@ -135,7 +139,7 @@ Dx9BufferBlock* FindSharedBlock(Dx9Device& device, Kind kind, uint32_t size, uin
     for (Dx9BufferBlock& block : shared)
         if (block.dynamic == dynamic && block.size - block.used >= size + Padding(block, stride))
             return &block;
-    Dx9BufferBlock* block = CreateBlock(device, kind, SHARED_SIZE, dynamic);
+    Dx9BufferBlock* block = CreateBlock(device, kind, g_dx9Version->sharedBufferSize, dynamic);
     if (block)
         shared.Prepend(*block);
     return block;
@@ -148,7 +152,7 @@ Dx9BufferAlloc* Dx9BufferAllocate(Dx9Device& device, Kind kind, uint32_t stride,
     if (!ED_CHECK(stride > 0 && count > 0 && bytes <= MEM_MAX_SIZE))
         return nullptr;
     const auto size = static_cast<uint32_t>(bytes);
-    Dx9BufferBlock* block = size >= LEAST_OWN_SIZE ? CreateBlock(device, kind, size, dynamic)
+    Dx9BufferBlock* block = size >= LeastOwnSize() ? CreateBlock(device, kind, size, dynamic)
                                                    : FindSharedBlock(device, kind, size, stride, dynamic);
     if (!block)
         return nullptr;

@@ -9,7 +9,8 @@ DdiCallbacks g_dx9Core = {};
 
 namespace
 {
-const DdiLayer s_layer(GrApi::DIRECT3D_9, Dx9DdiExecute);
+const DdiLayer s_layer9(GrApi::DIRECT3D_9, Dx9DdiExecute);
+const DdiLayer s_layer8(GrApi::DIRECT3D_8, Dx8DdiExecute);
 
 Array<Dx9Device*> s_devices;     // by id
 DWORD s_owner = 0;               // thread; 0 while there is no device
@@ -194,10 +195,10 @@ uint32_t PacketBytes(const DdiPacket& packet, uint32_t left)
         bytes = bytes >= sizeof(DdiDrawBatch) ? std::max(bytes, DdiAs<DdiDrawBatch>(packet).totalSize) : 0;
     return bytes <= left && bytes % DDI_PACKET_ALIGN == 0 ? bytes : 0;
 }
-}
 
-DdiResult Dx9DdiExecute(uint32_t device, uint32_t byteCount, const void* packets)
+DdiResult Execute(const Dx9Version& version, uint32_t device, uint32_t byteCount, const void* packets)
 {
+    g_dx9Version = &version;
     const DWORD caller = GetCurrentThreadId();
     if (!s_owner)
         s_owner = caller;
@@ -224,4 +225,15 @@ DdiResult Dx9DdiExecute(uint32_t device, uint32_t byteCount, const void* packets
     }
     OsFpuSetPrecision(precision);
     return result;
+}
+}
+
+DdiResult Dx9DdiExecute(uint32_t device, uint32_t byteCount, const void* packets)
+{
+    return Execute(DX9_VERSION_9, device, byteCount, packets);
+}
+
+DdiResult Dx8DdiExecute(uint32_t device, uint32_t byteCount, const void* packets)
+{
+    return Execute(DX9_VERSION_8, device, byteCount, packets);
 }

@@ -24,7 +24,13 @@ constexpr uint32_t VENDOR_NVIDIA = 0x10DE;
 constexpr uint32_t QUALITIES_NVIDIA[] = {0, 0, 1, 2};
 constexpr uint32_t QUALITIES_OTHERS[] = {0, 0, 0, 1};
 
-constinit Array<Dx9Adapter> s_adapters(ArrayStep(1));
+constinit Array<Dx9Adapter> s_adapters[] = {Array<Dx9Adapter>(ArrayStep(1)), Array<Dx9Adapter>(ArrayStep(2))};
+
+// Those of the version that is at work.
+Array<Dx9Adapter>& Adapters()
+{
+    return s_adapters[g_dx9Version == &DX9_VERSION_8];
+}
 
 // The first display adapter's own memory.
 uint32_t Dx9QueryVideoMemory()
@@ -71,7 +77,7 @@ uint32_t CapsOf(const D3DCAPS9& caps, const Dx9Adapter& adapter)
         {(caps.TextureCaps & D3DPTEXTURECAPS_NONPOW2CONDITIONAL) || !(caps.TextureCaps & D3DPTEXTURECAPS_POW2),
          DDI_CAP_ANY_SIZE},
     };
-    uint32_t found = 0;
+    uint32_t found = g_dx9Version->caps;
     for (const auto& row : rows)
         if (row.has)
             found |= row.cap;
@@ -152,7 +158,7 @@ void Dx9EnumAddAdapter(IDirect3D9* root, uint32_t ordinal, D3DDEVTYPE type)
     adapter.caps = CapsOf(caps, adapter);
     SettleShaders(caps, adapter);
     FindSamples(root, adapter);
-    s_adapters.Add(adapter);
+    Adapters().Add(adapter);
 }
 }
 
@@ -166,22 +172,22 @@ void Dx9EnumBuildAdapters(IDirect3D9* root)
 {
     if (!ED_CHECK(root))
         return;
-    s_adapters.Clear();
+    Adapters().Clear();
     for (uint32_t ordinal = 0; ordinal < root->GetAdapterCount(); ++ordinal)
         Dx9EnumAddAdapter(root, ordinal, D3DDEVTYPE_HAL);
 }
 
 bool Dx9EnumCopyAdapter(uint32_t index, Dx9Adapter& adapter)
 {
-    if (index >= s_adapters.Count())
+    if (index >= Adapters().Count())
         return false;
-    adapter = s_adapters[index];
+    adapter = Adapters()[index];
     return true;
 }
 
 void Dx9EnumFreeAdapters()
 {
-    s_adapters.Free();
+    Adapters().Free();
 }
 
 DdiResult Dx9EnumAdapterInfo(const DdiEnumerate& packet)

@@ -25,6 +25,24 @@ struct Dx9Device;
 // What the core answers the layer: the table of the last device that was created.
 extern DdiCallbacks g_dx9Core;
 
+// --- Versions (Dx9Bind) ---
+
+// The layer works with Direct3D 9 and 8, which have the same objects here. This is where they differ by value.
+struct Dx9Version
+{
+    const char* library;
+    const char* create;     // the function that makes the root object
+    UINT sdkVersion;
+    uint32_t caps;                 // what all its adapters are told to have
+    uint32_t sharedBufferSize;     // bytes
+    bool hasTechniques;            // runs the shaders that materials bring for later versions
+};
+extern const Dx9Version DX9_VERSION_9;
+extern const Dx9Version DX9_VERSION_8;
+
+// That of the device whose packets or messages are handled.
+extern const Dx9Version* g_dx9Version;
+
 // --- The runtime (Dx9Bind) ---
 
 // The root object; binds the runtime when that is still to do. Null where there is none.
@@ -429,6 +447,7 @@ void Dx9BufferReleaseVertices(Dx9Device& device, uint32_t vertices);
 struct Dx9Device
 {
     uint32_t id = 0;
+    const Dx9Version* version = g_dx9Version;
     IDirect3DDevice9* d3d = nullptr;     // null until the first settings packet
     Dx9Adapter adapter;
     Dx9Life life;

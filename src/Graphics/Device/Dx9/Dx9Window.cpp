@@ -249,6 +249,7 @@ LRESULT Dx9DeviceWndProc(HWND window, UINT message, WPARAM first, LPARAM second)
     if (!device)
         return DefWindowProcW(window, message, first, second);
 
+    g_dx9Version = device->version;
     const uint32_t precision = OsFpuSetPrecision(OS_FPU_SINGLE);
     const Answer answer = Handle(*device, message, first, second);
     if (message == WM_DESTROY)

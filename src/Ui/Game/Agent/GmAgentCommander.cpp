@@ -226,15 +226,15 @@ void Commander::Place(const FrLayoutMsg& in)
     Margins room(all);
     room.Inset(MARGINS_BOTTOM, std::max(target.y1 - target.y0, skillHeight) + GAP);
     room.Inset(MARGINS_LEFT, GAP);
-    const auto place = [&](uint32_t child, uint32_t flags)
+    const auto place = [&](uint32_t child, uint32_t flags, float margin = 0)
     {
-        const float side = std::max(room.Free().y1 - room.Free().y0, 0.0f);
+        const float side = std::max(room.Free().y1 - room.Free().y0 - margin, 0.0f);
         room.Place(Child(child), flags | MARGINS_CUT_WIDTH, {MARGINS_WIDTH | MARGINS_HEIGHT, side, side});
     };
     place(PORTRAIT, MARGINS_LEFT | MARGINS_TOP);
     room.Inset(MARGINS_TOP | MARGINS_BOTTOM, 2);
     for (uint32_t mode = MODES; mode-- > 0;)
-        place(FIRST_MODE + mode, MARGINS_RIGHT | MARGINS_CENTRE);
+        place(FIRST_MODE + mode, MARGINS_RIGHT | MARGINS_CENTRE, 4);
     room.Inset(MARGINS_LEFT, 4);
     room.Inset(MARGINS_RIGHT, 2);
     const Rect& free = room.Free();

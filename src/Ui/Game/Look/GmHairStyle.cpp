@@ -126,7 +126,7 @@ public:
     template <uint32_t PICKER>
     void Describe(GmPortraitWanted& in)
     {
-        const uint32_t look = GmLookWith(m_look, FIELDS[PICKER], in.index);
+        const uint32_t look = GmLookWith(m_first, FIELDS[PICKER], in.index);
         in.portrait.appearance = FIELDS[PICKER] == APPEARANCE_HAIR_COLOR ? ShowHair(look) : look;
     }
     void SetSize(const CtlChanged& in)
@@ -163,7 +163,8 @@ private:
     void CountAgain();
     void Update();
 
-    uint32_t m_look = 0;     // that is tried on
+    uint32_t m_look = 0;      // that is tried on
+    uint32_t m_first = 0;     // of each sex: with it, portraits show the choices
 };
 
 void HairStyle::Create()
@@ -195,6 +196,7 @@ void HairStyle::CountAgain()
             m_look = GmLookWith(m_look, FIELDS[picker], count ? count - 1 : 0);
         FrSendMessage(Child(FIRST_PICKER + picker), GmPortraitsCountMsg{count});
     }
+    m_first = m_look;
 }
 
 void HairStyle::Update()

@@ -125,9 +125,10 @@ constexpr FrChild CHILDREN[] = {
     {VOICE, u"CostText", &CtlTextMlProc},
     {PICKER, u"RosterPicker", &GmPortraitsProc},
 };
-constexpr TextId VOICES[] = {TextId{93735}, TextId{93751}, TextId{93767}, TextId{93783}, TextId{93799},
-                             TextId{93815}, TextId{93831}, TextId{93847}, TextId{93863}, TextId{93879},
-                             TextId{93927}, TextId{93943}, TextId{93895}, TextId{93911}};
+constexpr TextId VOICES[] = {TEXT_VOICE_CALM,   TEXT_VOICE_CHEERFUL, TEXT_VOICE_PROUD,  TEXT_VOICE_SHY,
+                             TEXT_VOICE_GRIM,   TEXT_VOICE_YOUNG,    TEXT_VOICE_OLD,    TEXT_VOICE_ROUGH,
+                             TEXT_VOICE_GENTLE, TEXT_VOICE_LOUD,     TEXT_VOICE_SOLEMN, TEXT_VOICE_HASTY,
+                             TEXT_VOICE_DREAMY, TEXT_VOICE_MOCKING};
 
 class MercenaryRoster : public CtlInstance
 {
@@ -166,7 +167,7 @@ public:
     }
     void Make()
     {
-        CharCliMercenarySet(HeroId{FIRST_HERO + m_slot}, PlayerId{m_voice});
+        CharCliMercenarySet(HeroId{FIRST_HERO + m_slot}, m_voice);
         Renew();
     }
     void Ask()

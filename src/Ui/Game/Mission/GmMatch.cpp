@@ -43,9 +43,10 @@ public:
     {
         constexpr float LEFT = 100, GAP = 4;
         FrSetPlacement(Child(EMBLEM), {0, 0, SIDE, SIDE});
+        const float mostLines = 2 * FrGetFontHeight(Child(NAME));
         for (float top = SIDE; const uint32_t text : {NAME, REGION, RANK})
         {
-            const float height = FrMeasure(Child(text), {in.width - LEFT, 0}).height;
+            const float height = std::min(FrMeasure(Child(text), {in.width - LEFT, 0}).height, mostLines);
             FrSetPlacement(Child(text), {LEFT, top - height, in.width, top});
             top -= height + GAP;
         }

@@ -10,6 +10,7 @@
 #include "Text/Const/ConstTxtStyle.h"
 #include "Text/TextNames.h"
 #include "Ui/Controls/UiControls.h"
+#include "Ui/Windows/Match/ScoreBox.h"
 
 #include <algorithm>
 #include <cmath>
@@ -165,6 +166,7 @@ public:
     void Create()
     {
         FrIgnoreMouse(Frame());
+        FrCreate(Frame(), {.id = SCORES, .proc = &ScoreBoxProc, .style = FR_STYLE_ARRANGED});
         if (const std::optional<MsCliClock> clock = MsCliClockGet())
             ShowClock({clock->isBoxed, clock->hasNoTime, clock->caption});
         if (PyCliGetFlag40())
@@ -223,17 +225,30 @@ public:
                 room.Place(Child(entry), MARGINS_TOP | MARGINS_CENTRE | MARGINS_CUT_HEIGHT);
                 room.Inset(MARGINS_TOP, GAP);
             }
+        if (FrIsShown(Child(SCORES)))
+            room.Place(Child(SCORES), MARGINS_TOP | MARGINS_CENTRE | MARGINS_CUT_HEIGHT);
     }
 
 private:
     enum : uint32_t
     {
-        PARTY = 1,
+        SCORES,
+        PARTY,
         TOURNAMENT,
         CLOCK
     };
 
-    void Remove(uint32_t id) { FrDestroy(Child(id)); }
+    void Remove(uint32_t id)
+    {
+        FrDestroy(Child(id));
+        ShowScores();
+    }
+    // The scores make room for what the party waits for.
+    void ShowScores()
+    {
+        FrShow(Child(SCORES), !FrIsValid(Child(PARTY)) && !FrIsValid(Child(TOURNAMENT)));
+        FrUpdateRect(Frame());
+    }
     void Show(uint32_t id, const GmMissionStatusEntryMsg& entry)
     {
         Remove(id);
@@ -242,7 +257,7 @@ private:
             return;
         FrSendMessage(FrCreate(Frame(), {.id = id, .proc = &GmMissionStatusEntryProc, .style = FR_STYLE_ARRANGED}),
                       entry);
-        FrUpdateRect(Frame());
+        ShowScores();
     }
     void ShowBattles(bool isOpen)
     {

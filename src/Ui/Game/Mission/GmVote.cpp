@@ -18,8 +18,9 @@ struct Choice
     TextId title, description;
 };
 constexpr Choice CHOICES[] = {
-    {2, TextId{77613}, TextId{77614}}, {1, TextId{77610}, TextId{77611}}, {4, TextId{77617}, TextId{77618}},
-    {0, TextId{77608}, TextId{77609}}, {5, TextId{83740}, TextId{83741}}, {3, TextId{77615}, TextId{77616}},
+    {2, TEXT_REPORT_ADVERTISING_TITLE, TEXT_REPORT_ADVERTISING}, {1, TEXT_REPORT_INSULTS_TITLE, TEXT_REPORT_INSULTS},
+    {4, TEXT_REPORT_CHEATING_TITLE, TEXT_REPORT_CHEATING},       {0, TEXT_REPORT_NAME_TITLE, TEXT_REPORT_NAME},
+    {5, TEXT_REPORT_ABSENCE_TITLE, TEXT_REPORT_ABSENCE},         {3, TEXT_REPORT_LEAVING_TITLE, TEXT_REPORT_LEAVING},
 };
 constexpr uint32_t LEAVING = 5;     // the choice that the server may withhold
 

@@ -13,6 +13,7 @@
 #include "Ui/Game/Skill/GmSkHelpers.h"
 #include "Ui/Windows/Attrib/AttribList.h"
 #include "Ui/Windows/Doll/GmPosseRoster.h"
+#include "Ui/Windows/Template/TplMenu.h"
 
 namespace
 {
@@ -93,7 +94,8 @@ enum : uint32_t
     DIVIDER,
     LABEL,
     ROSTER,
-    SKILLS
+    SKILLS,
+    TEMPLATES
 };
 constexpr FrChild CHILDREN[] = {
     {ATTRIBUTES, nullptr, &ATTRIBUTES_PROC, FR_STYLE_ARRANGED},
@@ -102,6 +104,7 @@ constexpr FrChild CHILDREN[] = {
     {LABEL, nullptr, &CtlTextProc, CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE | FR_STYLE_ARRANGED, TEXT_SECOND_PROFESSION},
     {ROSTER, nullptr, &GmPosseRosterProc, FR_STYLE_ARRANGED},
     {SKILLS, nullptr, &GmDeckSkillsProc},
+    {TEMPLATES, nullptr, &TplMenuProc, FR_STYLE_ARRANGED},
 };
 
 class DeckBuilder : public CtlInstance
@@ -153,7 +156,7 @@ void DeckBuilder::Create(const FrCreateMsg& in)
     if (wanted != AgentId{})
         FrSendMessage(Child(ROSTER), GmRosterChooseMsg{wanted});
     if (MsCliIsMapType5())
-        for (const uint32_t child : {ATTRIBUTES, PROFESSION, DIVIDER, LABEL, ROSTER})
+        for (const uint32_t child : {ATTRIBUTES, PROFESSION, DIVIDER, LABEL, ROSTER, TEMPLATES})
             FrShow(Child(child), false);
     else
         PrSetFlag(PR_FLAG_LEVEL_UP_NOTICE, false);
@@ -165,7 +168,7 @@ void DeckBuilder::SetAgent(AgentId agent)
 {
     if (std::exchange(m_agent, agent) == agent)
         return;
-    for (const uint32_t child : {ATTRIBUTES, SKILLS})
+    for (const uint32_t child : {ATTRIBUTES, SKILLS, TEMPLATES})
         FrSendMessage(Child(child), GmAgentMsg{agent});
     FillProfessions();
     const TextId title = MsCliIsMapType5() ? TextId(TEXT_SKILLS_3) : TextId(TEXT_SKILLS_AND_ATTRIBUTES_2);
@@ -211,11 +214,18 @@ void DeckBuilder::Arrange(const FrLayoutMsg& in)
         room.Place(Child(DIVIDER), ACROSS);
         room.Inset(MARGINS_TOP, GAP);
 
-        const FrArea label = FrMeasure(Child(LABEL)), list = FrMeasure(Child(PROFESSION));
-        const float height = std::max(label.height, list.height), top = room.Free().y1, y = top - height;
-        const float middle = label.width + 3 * GAP;
-        FrSetPlacement(Child(LABEL), {GAP, y, GAP + label.width, top});
-        FrSetPlacement(Child(PROFESSION), {middle, y, std::max(in.width - GAP, middle + 1), top});
+        const FrArea label = FrMeasure(Child(LABEL)), list = FrMeasure(Child(PROFESSION)),
+                     menu = FrMeasure(Child(TEMPLATES));
+        const float height = std::max({label.height, list.height, menu.height}), top = room.Free().y1;
+        const auto place = [&](uint32_t child, float left, float right, float itsHeight)
+        {
+            const float y = top - (height + itsHeight) / 2;
+            FrSetPlacement(Child(child), {left, y, right, y + itsHeight});
+        };
+        const float text = menu.width + 11, choice = text + label.width + 5;
+        place(TEMPLATES, 1, 1 + menu.width, menu.height);
+        place(LABEL, text, text + label.width, label.height);
+        place(PROFESSION, choice, std::max(in.width - GAP, choice + 1), list.height);
         room.Inset(MARGINS_TOP, height + GAP);
         room.Place(Child(ATTRIBUTES), ACROSS);
         room.Inset(MARGINS_TOP, 2 * GAP);

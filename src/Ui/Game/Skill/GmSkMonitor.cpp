@@ -176,7 +176,7 @@ void SkMonitor::Add(const Use& use)
 {
     if (use.agent == AgentId{} || use.skill == SkillId{} || IdNumber(use.skill) >= SKILL_COUNT)
         return;
-    std::erase_if(m_uses, [](const Use& old) { return old.IsOver(); });
+    m_uses.erase(m_uses.begin(), std::ranges::find_if_not(m_uses, &Use::IsOver));     // the oldest ones
     m_uses.push_back(use);
     if (use.agent == AvSelectGetActive())
         GmHelpGuideNoteSkill(use.skill);

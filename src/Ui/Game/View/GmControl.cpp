@@ -95,6 +95,7 @@ public:
         GmWindowToggle(WINDOW);
     }
 
+    void ToggleObserving(const KeyPress&) { GmObservingToggle(); }
     void ToggleParty(const KeyPress&)
     {
         if (MsCliGetInstanceKind() == InstanceKind::TOWN)
@@ -305,6 +306,7 @@ constexpr KeyRow KEYS[] = {
     {189, 189, KeyWhen::ALWAYS, &GmControl::Toggle<GmWindow::SCORE_CHART>},
     {190, 190, KeyWhen::ALWAYS, &GmControl::Reply},
     {191, 191, KeyWhen::ALWAYS, &GmControl::ToggleParty},
+    {194, 194, KeyWhen::ALWAYS, &GmControl::ToggleObserving},
     {195, 195, KeyWhen::ALWAYS, &GmControl::ChooseNearest<Group::THINGS>},
     {196, 196, KeyWhen::ALWAYS, &GmControl::ChooseNext<Group::THINGS>},
     {197, 197, KeyWhen::ALWAYS, &GmControl::ChoosePrevious<Group::THINGS>},

@@ -3,8 +3,10 @@
 #include "Client/Chat/CommCli.h"
 #include "Client/Mission/MsCli.h"
 #include "Client/Party/PyCli.h"
+#include "Events/CharEvents.h"
 #include "Events/ChatEvents.h"
 #include "Events/PartyEvents.h"
+#include "Events/ShellEvents.h"
 #include "Events/WindowEvents.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/TextNames.h"
@@ -13,12 +15,15 @@
 #include "Ui/Game/View/GmWindows.h"
 #include "Ui/Shell/UiError.h"
 #include "Ui/Shell/UiWait.h"
+#include "Ui/Windows/Match/AutoTourn.h"
+#include "Ui/Windows/Match/ScoreSummary.h"
 #include "Ui/Windows/Party/PtFrame.h"
 
 namespace
 {
 constexpr uint32_t PARTY = uint32_t(GmChild::PARTY), REFUSAL = uint32_t(GmChild::PARTY_ERROR),
-                   REDIRECT = uint32_t(GmChild::REDIRECT), MISSIONS = GmChildId(GmWindow::SELECT_MISSION);
+                   REDIRECT = uint32_t(GmChild::REDIRECT), LEAVING = uint32_t(GmChild::OBSERVER_NOTICE),
+                   SUMMARY = uint32_t(GmChild::SCORE_SUMMARY), MISSIONS = GmChildId(GmWindow::SELECT_MISSION);
 
 bool IsInTown()
 {
@@ -142,6 +147,26 @@ public:
         if (in.yes)
             PyCliObservedPartiesRequest();
     }
+
+    // --- Matches ---
+    void LeaveMatch(const UiAnswered& in)
+    {
+        if (in.yes)
+            GamePost(ReturnWanted{});
+    }
+    void ShowSummary(const ScoreSummaryShown& in)
+    {
+        if (FrIsValid(Child(SUMMARY)))
+            return;     // it hears by itself
+        const FrameId summary =
+            FrCreate(Frame(), {.id = SUMMARY, .proc = &ScoreSummaryProc, .parameter = in, .name = u"ScoreSummary"});
+        FrSetDrawOrder(summary, 3);
+        FrFormApply(Frame(), u"GmView-Popup");
+    }
+    void ShowTournament(const TournamentWanted& in)
+    {
+        FrSendMessage(GmWindowOpen(GmWindow::AUTO_TOURNAMENT), AutoTournChooseMsg{in.event});
+    }
 };
 
 constexpr FrRow<GmParties> ROWS[] = {
@@ -163,10 +188,22 @@ constexpr FrRow<GmParties> ROWS[] = {
     FrHear<SearchAskedBy, &GmParties::HearAsking>,
     FrHear<ObservedPartiesOffered, &GmParties::OfferObserving>,
     FrFrom<REDIRECT, UiAnswered, &GmParties::AnswerObserving>,
+    // matches
+    FrFrom<LEAVING, UiAnswered, &GmParties::LeaveMatch>,
+    FrHear<ScoreSummaryShown, &GmParties::ShowSummary>,
+    FrHear<TournamentWanted, &GmParties::ShowTournament>,
 };
 }
 
 constinit const FrClass GmPartiesProc = {.rows = ROWS, .base = &GmPopupsProc};
+
+void GmObservingToggle()
+{
+    if (MsCliGetFlag4())
+        UiAsk(GmViewGetFrame(), LEAVING, TEXT_LEAVE_MATCH_QUESTION);
+    else
+        GmWindowToggle(GmWindow::OBSERVE_SELECT);
+}
 
 void GmPartyToggle()
 {

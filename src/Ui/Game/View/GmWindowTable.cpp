@@ -38,6 +38,7 @@
 #include "Ui/Windows/Attrib/FeatBoard.h"
 #include "Ui/Windows/Effect/GmBundle.h"
 #include "Ui/Windows/Effect/GmEffect.h"
+#include "Ui/Windows/Guild/GuRoster.h"
 #include "Ui/Windows/Inventory/Inv.h"
 #include "Ui/Windows/Inventory/InvAccount.h"
 #include "Ui/Windows/Inventory/InvAggregate.h"
@@ -47,7 +48,15 @@
 #include "Ui/Windows/Inventory/InvUpgrade.h"
 #include "Ui/Windows/Map/MpCompass.h"
 #include "Ui/Windows/Map/MpWindow.h"
+#include "Ui/Windows/Match/AutoTourn.h"
+#include "Ui/Windows/Match/ObserveAuto.h"
+#include "Ui/Windows/Match/ObserveSelect.h"
+#include "Ui/Windows/Match/ScoreChart.h"
+#include "Ui/Windows/Party/PtBattle.h"
+#include "Ui/Windows/Party/PtMinions.h"
+#include "Ui/Windows/Party/PtSearch.h"
 #include "Ui/Windows/Quest/QuestLog.h"
+#include "Ui/Windows/Template/PvpItem.h"
 #include "Ui/Windows/Template/TplWindow.h"
 #include "Ui/Windows/Vendor/VnFrame.h"
 
@@ -76,12 +85,12 @@ constexpr GmWindowRow WINDOWS[] = {
      REMEMBERED},
     {u"Announcement", &GmAnnouncementProc, USUAL, TEXT_ANNOUNCEMENT, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
     {u"Attributes", &AttributesProc, USUAL, TEXT_ATTRIBUTES_TITLE, 138, 1, PR_WINDOW_ATTRIBUTES, REMEMBERED},
-    {u"AutoTourn", nullptr, USUAL, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_TOURNAMENT},
+    {u"AutoTourn", &AutoTournProc, USUAL, TEXT_PAGE_TOURNAMENTS, NO_KEY, NO_SLOT, PR_WINDOW_TOURNAMENT},
     {u"DeckBuilder", &GmDeckBuilderProc, USUAL, TEXT_NONE, 143, 2, PR_WINDOW_DECK_BUILDER, REMEMBERED},
     {u"Dye", &GmDyeProc, USUAL, TEXT_DYE, NO_KEY, NO_SLOT, PR_WINDOW_DYE},
     {u"FeatBoard", &FeatBoardProc, USUAL, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
     {u"Friends", &GmFriendsProc, USUAL, TEXT_FRIENDS_2, 185, 4, PR_WINDOW_FRIENDS, REMEMBERED},
-    {u"Guild", nullptr, USUAL, TEXT_GUILD, 186, 5, PR_WINDOW_GUILD, REMEMBERED},
+    {u"Guild", &GuRosterProc, USUAL, TEXT_GUILD, 186, 5, PR_WINDOW_GUILD, REMEMBERED},
     {u"HairStyle", &GmHairStyleProc, FIXED, TEXT_STYLIST, NO_KEY, NO_SLOT, PR_WINDOW_HAIR_STYLE},
     {u"HelpGuide", &GmHelpGuideProc, USUAL, TEXT_HELP_TITLE, 228, 6, PR_WINDOW_HELP_GUIDE, REMEMBERED},
     {u"Inventory", &InvProc, FIXED, TEXT_NONE, 139, 7, PR_WINDOW_INVENTORY, REMEMBERED},
@@ -93,10 +102,10 @@ constexpr GmWindowRow WINDOWS[] = {
     {u"MapWindow", &MpWindowProc, USUAL, TEXT_NONE, 182, 9, PR_WINDOW_MAP, REMEMBERED},
     {u"MercenaryRoster", &GmMercenaryRosterProc, FIXED, TEXT_MERCENARIES, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
     {u"NPCInteract", &GmNpcInteractProc, PLAIN, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
-    {u"ObserveSelect", nullptr, USUAL, TEXT_OBSERVE_A_MATCH, 194, 10, PR_WINDOW_OBSERVE_SELECT, REMEMBERED},
-    {u"PartyBattle", nullptr, USUAL, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_PARTY_BATTLE},
-    {u"PartyMinions", nullptr, USUAL, TEXT_MINIONS, 253, NO_SLOT, PR_WINDOW_PARTY_MINIONS, REMEMBERED},
-    {u"PartySearch", nullptr, USUAL, TEXT_PARTY_SEARCH, 191, 14, PR_WINDOW_PARTY_SEARCH, REMEMBERED},
+    {u"ObserveSelect", &ObserveSelectProc, USUAL, TEXT_OBSERVE_A_MATCH, 194, 10, PR_WINDOW_OBSERVE_SELECT, REMEMBERED},
+    {u"PartyBattle", &PtBattleProc, USUAL, TEXT_BATTLES, NO_KEY, NO_SLOT, PR_WINDOW_PARTY_BATTLE},
+    {u"PartyMinions", &PtMinionsProc, USUAL, TEXT_MINIONS, 253, NO_SLOT, PR_WINDOW_PARTY_MINIONS, REMEMBERED},
+    {u"PartySearch", &PtSearchProc, USUAL, TEXT_PARTY_SEARCH, 191, 14, PR_WINDOW_PARTY_SEARCH, REMEMBERED},
     {u"PetCommanderPlayer", &GmPetCommanderProc, COMMANDER, TEXT_NONE, 223, NO_SLOT, PR_WINDOW_PET_COMMANDER},
     {u"PetCommanderHero0", &GmPetCommanderProc, COMMANDER, TEXT_NONE, 224, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_0},
     {u"PetCommanderHero1", &GmPetCommanderProc, COMMANDER, TEXT_NONE, 225, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_1},
@@ -105,20 +114,21 @@ constexpr GmWindowRow WINDOWS[] = {
     {u"PetCommanderHero4", &GmPetCommanderProc, COMMANDER, TEXT_NONE, 255, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_4},
     {u"PetCommanderHero5", &GmPetCommanderProc, COMMANDER, TEXT_NONE, 256, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_5},
     {u"PetCommanderHero6", &GmPetCommanderProc, COMMANDER, TEXT_NONE, 257, NO_SLOT, PR_WINDOW_HERO_PET_COMMANDER_6},
-    {u"PvpItemCreate", nullptr, USUAL, TEXT_TOURNAMENT_EQUIPMENT, 218, NO_SLOT, PR_WINDOW_PVP_ITEM_CREATE},
+    {u"PvpItemCreate", &PvpItemProc, USUAL, TEXT_TOURNAMENT_EQUIPMENT, 218, NO_SLOT, PR_WINDOW_PVP_ITEM_CREATE},
     {u"Quest", &QuestLogProc, USUAL, TEXT_QUEST_LOG, 142, 15, PR_WINDOW_QUEST, REMEMBERED},
     {u"Salvage", &InvSalvageProc, FIXED, TEXT_SALVAGE, NO_KEY, NO_SLOT, PR_WINDOW_SALVAGE, MODAL},
-    {u"ScoreChart", nullptr, USUAL, TEXT_SCORE_CHART, 189, 16, PR_WINDOW_SCORE_CHART, REMEMBERED},
+    {u"ScoreChart", &ScoreChartProc, USUAL, TEXT_SCORE_CHART, 189, 16, PR_WINDOW_SCORE_CHART, REMEMBERED},
     {u"SelectMission", &GmSelectMissionProc, USUAL, TEXT_CHOOSE_MISSION, NO_KEY, NO_SLOT, PR_WINDOW_SELECT_MISSION},
     {u"DlgSkillCapture", &GmSkCaptureProc, USUAL, TEXT_CAPTURE_A_SKILL, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
     {u"DlgSkillPlace", &GmSkPlaceProc, PLAIN, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_NONE},
     {u"SkillTome", &GmSkTomeProc, USUAL, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_SKILL_TOME},
-    {u"TempltCodeEquip", nullptr, FIXED, TEXT_EQUIPMENT_TEMPLATES, 209, NO_SLOT, PR_WINDOW_NONE},
+    {u"TempltCodeEquip", &TplCodeEquipmentProc, FIXED, TEXT_EQUIPMENT_TEMPLATES, 209, NO_SLOT, PR_WINDOW_NONE},
     {u"TempltCodeSkill", &TplCodeProc, FIXED, TEXT_SKILL_TEMPLATES, 210, NO_SLOT, PR_WINDOW_NONE},
-    {u"TempltLoadEquip", nullptr, USUAL, TEXT_EQUIPMENT_TEMPLATES, 209, NO_SLOT, PR_WINDOW_TEMPLATE_LOAD},
+    {u"TempltLoadEquip", &TplLoadEquipmentProc, USUAL, TEXT_EQUIPMENT_TEMPLATES, 209, NO_SLOT, PR_WINDOW_TEMPLATE_LOAD},
     {u"TempltLoadSkill", &TplLoadProc, USUAL, TEXT_SKILL_TEMPLATES, 210, NO_SLOT, PR_WINDOW_TEMPLATE_LOAD},
     {u"TempltManage", &TplManageProc, USUAL, TEXT_MANAGE_TEMPLATES, 211, NO_SLOT, PR_WINDOW_TEMPLATE_MANAGE},
-    {u"TempltSaveEquip", nullptr, USUAL, TEXT_SAVE_EQUIPMENT, 212, NO_SLOT, PR_WINDOW_TEMPLATE_SAVE_EQUIPMENT},
+    {u"TempltSaveEquip", &TplSaveEquipmentProc, USUAL, TEXT_SAVE_EQUIPMENT, 212, NO_SLOT,
+     PR_WINDOW_TEMPLATE_SAVE_EQUIPMENT},
     {u"TempltSaveSkill", &TplSaveProc, USUAL, TEXT_SAVE_SKILLS, 213, NO_SLOT, PR_WINDOW_TEMPLATE_SAVE_SKILLS},
     {u"DlgTrade", &GmTradeProc, FIXED, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_TRADE},
     {u"Vendor", &VnFrameProc, USUAL, TEXT_NONE, NO_KEY, NO_SLOT, PR_WINDOW_MERCHANT},
@@ -148,7 +158,7 @@ bool HasDistrict()
 
 using enum GmHudWhen;
 constexpr GmHudRow HUD[] = {
-    {u"ObserveAuto", GmChild::OBSERVE_AUTO, nullptr, 0, TEXT_PART_OBSERVER, 0, OBSERVING, PR_WINDOW_NONE,
+    {u"ObserveAuto", GmChild::OBSERVE_AUTO, &ObserveAutoProc, 0, TEXT_PART_OBSERVER, 0, OBSERVING, PR_WINDOW_NONE,
      PR_WINDOW_OBSERVE_AUTO},
     {u"ObservedPartiesHud", GmChild::OBSERVED_PARTIES, nullptr, 0, TEXT_PART_OBSERVED_PARTIES, -3, OBSERVING,
      PR_WINDOW_NONE, PR_WINDOW_OBSERVED_PARTIES},

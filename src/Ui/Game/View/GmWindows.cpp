@@ -243,6 +243,8 @@ public:
             GamePost(OptionsWanted{});
         else if (in.entry == GM_START_PARTY)
             GmPartyToggle();
+        else if (in.entry == GM_START_LEAVE_MATCH)
+            GmObservingToggle();
     }
     void CloseWorldMap() { MpWorldToggle(); }
     void ChangeKeys()

@@ -45,7 +45,12 @@ public:
                 {TEXT_SCORE_AND_PLACE, Str1(TABS[m_place.category]),
                  Str2({TEXT_PLACE_NUMBER, Num1(m_place.position + 1)}), Num1(feat->score)});
         for (const std::u16string& line : feat->lines)
-            AddText(FIRST_LINE + m_lines++, TXT_BODY, {TEXT_STRING, Lit1(line.c_str())});
+        {
+            const uint32_t id = FIRST_LINE + 2 * m_lines++;
+            AddText(id, TXT_BODY, {TEXT_STRING, Lit1(line.c_str())});
+            FrHandlerPush(Child(id), &UiMarginsProc<2, 4, 2, 4>);
+            FrSendMessage(FrCreate(Frame(), {.id = id + 1, .proc = &UiCtlBulletProc}), UiCtlBulletMsg{true});
+        }
     }
     void Build(const FrBuildMsg& in)
     {
@@ -54,15 +59,23 @@ public:
         if (in.Has(LAYER))
             GmCellAdd(Frame(), ART_MEDALS_LARGE, std::min(m_place.position, MEDALS), {0, top - 96, 64, top}, LAYER);
     }
-    void Arrange(FrRoom& in)
+    void Measure(FrMeasureMsg& in) const
     {
-        constexpr FrArea LEAST = {292, 96};
-        Margins room(in);
-        room.Inset(MARGINS_LEFT, 68);
-        for (uint32_t id = MAP; id < FIRST_LINE + m_lines; ++id)
-            room.Place(Child(id), MARGINS_TOP | MARGINS_LEFT | MARGINS_CUT_HEIGHT);
-        if (in.isMeasured)
-            in.needed = {std::max(in.needed.width, LEAST.width), std::max(in.needed.height, LEAST.height)};
+        constexpr float LEAST_TEXT = 224, PICTURE = 96;
+        const float text = std::max(FrMeasure(Child(MAP)).width, FrMeasure(Child(SUMMARY)).width);
+        in.needed.width = LEFT + std::max(LEAST_TEXT, text);
+        in.needed.height = std::max(PICTURE, Flow({in.needed.width, 0}, [](uint32_t, const Rect&) {}));
+    }
+    void Arrange(const FrLayoutMsg& in) const
+    {
+        for (uint32_t line = 0; line < m_lines; ++line)     // bullets where a row ends aren't seen
+            FrShow(Child(FIRST_LINE + 2 * line + 1), false);
+        Flow(in,
+             [&](uint32_t id, const Rect& place)
+             {
+                 FrSetPlacement(Child(id), place);
+                 FrShow(Child(id), true);
+             });
     }
 
 private:
@@ -70,8 +83,46 @@ private:
     {
         MAP,
         SUMMARY,
-        FIRST_LINE
+        FIRST_LINE     // each with the bullet behind it
     };
+    static constexpr float LEFT = 68;     // beside the picture
+
+    // The lines follow each other like words. Returns the height of all.
+    template <typename Place>
+    float Flow(FrArea room, const Place& place) const
+    {
+        constexpr float GAP = 2, BULLET = 13, BULLET_ROOM = 15;
+        float x = LEFT, y = room.height;     // the upper left corner of the next one
+        const auto put = [&](uint32_t id)
+        {
+            const FrArea size = FrMeasure(Child(id));
+            place(id, {x, y - size.height, x + size.width, y});
+            return size;
+        };
+        for (const uint32_t id : {MAP, SUMMARY})
+            y -= put(id).height + GAP;
+        y -= LINE;
+        float height = 0;
+        for (uint32_t id = FIRST_LINE; id < FIRST_LINE + 2 * m_lines; id += 2)
+        {
+            const bool isFirst = id == FIRST_LINE, wraps = x + FrMeasure(Child(id)).width + BULLET_ROOM > room.width;
+            if (wraps && !isFirst)
+            {
+                x = LEFT;
+                y -= height;
+            }
+            else if (!isFirst)
+            {
+                const float middle = y - height / 2;
+                place(id - 1, {x, middle - BULLET / 2, x + BULLET, middle + BULLET / 2});
+                x += BULLET_ROOM;
+            }
+            const FrArea size = put(id);
+            height = size.height;
+            x += size.width + GAP;
+        }
+        return room.height - y + height;
+    }
     void AddText(uint32_t id, uint32_t style, CodedText text) const
     {
         const FrameId frame =
@@ -86,9 +137,9 @@ constexpr FrRow<FeatDetail> DETAIL_ROWS[] = {
     FrOn<FrCreateMsg, &FeatDetail::Create>,
     FrOn<FrBuildMsg, &FeatDetail::Build>,
     FrOn<FrLayoutMsg, &FeatDetail::Arrange>,
-    FrOn<FrMeasureMsg, &FeatDetail::Arrange>,
+    FrOn<FrMeasureMsg, &FeatDetail::Measure>,
 };
-constinit const FrClass FeatDetailProc = {.rows = DETAIL_ROWS};
+constinit const FrClass FeatDetailProc = {.rows = DETAIL_ROWS, .base = &UiCtlTipProc};
 
 // --- An entry ---
 
@@ -233,9 +284,14 @@ public:
                         .style = CTL_VIEW_BAR_RIGHT,
                         .parameter = CtlViewContent{&FeatCategoryProc, 0, category}});
         FrSetMinSize(Frame(), {320, 300});
-        Open(in.Get<FeatBoardOpened>());
+        Choose(in.Get<FeatBoardOpened>());
     }
     void Open(const FeatBoardOpened& in)
+    {
+        Choose(in);
+        Refresh();
+    }
+    void Choose(const FeatBoardOpened& in)
     {
         if (in.set >= SETS)
             return;
@@ -245,10 +301,9 @@ public:
                 FrSetLabel(Frame(), name);
         const TextId about = ConstFeatGet(m_set).name;
         CtlTextMlSetText(Child(ABOUT), about == TEXT_NONE ? CodedText(TEXT_EMPTY) : CodedText(about));
-        Refresh();
     }
 
-    // The store asks the server when its list is old.
+    // The store answers at once, or asks the server when its list is old.
     void Refresh()
     {
         constexpr float SECONDS = 30;
@@ -284,10 +339,10 @@ private:
     uint32_t m_set = SETS;
 };
 constexpr FrRow<FeatBoard> ROWS[] = {
-    FrOn<FrCreateMsg, &FeatBoard::Create>,   FrHear<FeatBoardOpened, &FeatBoard::Open>,
-    FrOn<FrTimerMsg, &FeatBoard::Refresh>,   FrFrom<1, CtlChanged, &FeatBoard::Refresh>,
-    FrHear<FeatsListed, &FeatBoard::Show>,   FrOn<FrLayoutMsg, &FeatBoard::Arrange>,
-    FrOn<FrMeasureMsg, &FeatBoard::Arrange>,
+    FrOn<FrCreateMsg, &FeatBoard::Create>,      FrHear<FeatBoardOpened, &FeatBoard::Open>,
+    FrOn<FrReadyMsg, &FeatBoard::Refresh>,      FrOn<FrTimerMsg, &FeatBoard::Refresh>,
+    FrFrom<1, CtlChanged, &FeatBoard::Refresh>, FrHear<FeatsListed, &FeatBoard::Show>,
+    FrOn<FrLayoutMsg, &FeatBoard::Arrange>,     FrOn<FrMeasureMsg, &FeatBoard::Arrange>,
 };
 }
 

@@ -223,6 +223,8 @@ public:
         const FrameId title = FrCreate(Frame(), {.id = TITLE, .proc = &CtlTextBtnProc, .style = FR_STYLE_ARRANGED});
         FrSendMessage(title, CtlTextBtnColorMsg{INK});
         FrSendMessage(title, CtlTextBtnHoverColorMsg{LIT_INK});
+        CtlTextSetText(BkArtAddText(Frame(), DOTS, TXT_PAPER_BODY, CTL_TEXT_SINGLE_LINE),
+                       {TEXT_STRING, Lit1(u" . . . . . . . . . . . . . . . . . . . . . . . . . . . . . . . .")});
         CtlTextSetText(BkArtAddText(Frame(), NUMBER, TXT_PAPER_BODY), {TEXT_NUMBER, Num1(m_page)});
         Refresh();
     }
@@ -235,7 +237,8 @@ public:
                                              : book.Loose(m_page) != ItemId{} ? insert
                                                                               : BkSign::NONE});
         CtlTextBtnSetValue(Child(TITLE), BkGetTitle(m_page));
-        FrShow(Child(NUMBER), !isCipher);
+        for (const uint32_t id : {DOTS, NUMBER})
+            FrShow(Child(id), !isCipher);
     }
     void Arrange(FrRoom& in)
     {
@@ -244,7 +247,9 @@ public:
         room.Place(Child(SIGN), MARGINS_LEFT | MARGINS_CENTRE | MARGINS_CUT_WIDTH);
         room.Inset(MARGINS_LEFT, GAP);
         room.Place(Child(NUMBER), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_CUT_WIDTH);
-        room.Place(Child(TITLE), MARGINS_LEFT | MARGINS_CENTRE);
+        room.Place(Child(TITLE), MARGINS_LEFT | MARGINS_CENTRE | MARGINS_CUT_WIDTH);
+        if (FrIsShown(Child(DOTS)))
+            room.Place(Child(DOTS), MARGINS_FILL_WIDTH | MARGINS_CENTRE);
     }
     void Insert() { FrNotifyParent(Frame(), BkInsertWanted{m_page}); }
     void Open() { FrNotifyParent(Frame(), BkPageWanted{m_page}); }
@@ -253,7 +258,8 @@ public:
     {
         SIGN,
         TITLE,
-        NUMBER = 3
+        DOTS,
+        NUMBER
     };
 
 private:

@@ -41,9 +41,12 @@ int32_t GmRows::Find(uint32_t key) const
     return FrSendMessage(m_list, CtlListFindMsg{{.fields = CTL_LIST_VALUE, .value = key}}).row;
 }
 
-// Rows that are gone leave first, so that those that stay are moved as little as possible.
+// Rows that are gone leave first, so that those that stay are moved as little as possible. When the chosen one leaves, none
+// is chosen: the list would choose its neighbour, and the player's next click would be about somebody else.
 GmRows::~GmRows()
 {
+    if (!Chosen())
+        CtlListSelect(m_list, NONE);
     const int32_t first = FindFirst(m_list);
     for (int32_t row = Count(m_list); row-- > first;)
         if (!std::ranges::count(m_rows, CtlListGetValue(m_list, row), &Row::key))

@@ -1,86 +1,59 @@
-// Not built yet.
 #include "Ui/Windows/Guild/GuRoster.h"
 
-#include "Base/rtl/Str.h"
 #include "Base/rtl/Time.h"
+#include "Client/Chat/CommCli.h"
 #include "Client/Guild/GuCli.h"
 #include "Events/GuildEvents.h"
 #include "Events/ShellEvents.h"
 #include "Events/WindowEvents.h"
+#include "Text/Const/ConstChar.h"
 #include "Text/Const/ConstTime.h"
-#include "Text/Rules/GmName.h"
 #include "Text/TextNames.h"
 #include "Ui/Controls/UiControls.h"
+#include "Ui/Controls/UiTabard.h"
 #include "Ui/Shell/UiWait.h"
 #include "Ui/Windows/Common/GmEditField.h"
 #include "Ui/Windows/Common/GmPlain.h"
 #include "Ui/Windows/Common/GmRows.h"
+#include "Ui/Windows/Guild/GuDeed.h"
 
 #include <algorithm>
 
 namespace
 {
-enum Page : uint32_t
-{
-    MEMBERS,
-    INVITATIONS,
-    ALLIANCE,
-    NEWS,
-    PAGE_COUNT
-};
+constexpr uint32_t PAGE_COUNT = uint32_t(GuPage::ALL);
 enum : uint32_t
 {
+    CAPE,
     ABOUT,
     PAGES,
-    NAME,
-    INVITE,
     HALL,
-    LEAVE,
-    FIRST_DEED,
-    ASK = FIRST_DEED + 16
+    ASK,
+    FIRST_EDIT,
+    FIRST_DEED = FIRST_EDIT + PAGE_COUNT
 };
-constexpr TextId PAGE_NAMES[] = {TEXT_GUILD_MEMBERS, TEXT_GUILD_INVITATIONS_TAB, TEXT_CHANNEL_ALLIANCE, TEXT_NEWS};
-constexpr size_t NAME_SIZE = 20;
-constexpr uint32_t NOT_HERE = 0xFFA0A0A0;
-
 constexpr FrChild CHILDREN[] = {
+    {CAPE, u"Cape", &UiTabardProc},
     {ABOUT, u"About", &CtlTextMlProc},
     {PAGES, u"Pages", &UiCtlPageProc},
-    {NAME, u"EditInvite", &GmEditFieldProc},
-    {INVITE, u"BtnInvite", &GmPlusButtonProc},
     {HALL, u"Hall", &UiCtlBtnProc, CTL_BTN_ART, TEXT_GUILD_HALL},
-    {LEAVE, u"Leave", &UiCtlBtnProc, CTL_BTN_ART, TEXT_LEAVE_GUILD},
 };
 
-// What can be done with the row that is chosen on a page.
-struct Deed
+struct Page
 {
-    Page page;
-    const char16_t* name;
     TextId label;
-    uint32_t rank;            // that it takes
-    TextId question{};        // before what can't be taken back
+    const char16_t* edit = nullptr;     // what can be written down there
+    TextId hint{};
+    uint32_t size = 0;
 };
-enum : uint32_t
-{
-    PROMOTE,
-    DEMOTE,
-    LEAD,
-    EXPEL,
-    ACCEPT,
-    DECLINE,
-    LEAVE_ALLIANCE
+constexpr Page PAGE_ROWS[PAGE_COUNT] = {
+    {TEXT_GUILD_MEMBERS, u"EditInvite", TEXT_INVITE_WHOM, 20},
+    {TEXT_GUILD_INVITATIONS_TAB},
+    {TEXT_CHANNEL_ALLIANCE, u"EditGuild", TEXT_INVITE_WHICH_GUILD, 32},
+    {TEXT_NEWS, u"EditMessage", TEXT_MESSAGE_FOR_ALL, 256},
 };
-constexpr Deed DEEDS[] = {
-    {MEMBERS, u"Promote", TEXT_GUILD_PROMOTE, GUILD_RANK_OFFICER},
-    {MEMBERS, u"Demote", TEXT_GUILD_DEMOTE, GUILD_RANK_OFFICER},
-    {MEMBERS, u"Lead", TEXT_GUILD_LEAD, GUILD_RANK_LEADER, TEXT_GUILD_LEAD_QUESTION},
-    {MEMBERS, u"Expel", TEXT_GUILD_EXPEL, GUILD_RANK_OFFICER, TEXT_GUILD_EXPEL_QUESTION},
-    {INVITATIONS, u"Accept", TEXT_ACCEPT, 0},
-    {INVITATIONS, u"Decline", TEXT_DECLINE, 0},
-    {ALLIANCE, u"LeaveAlliance", TEXT_LEAVE_ALLIANCE, GUILD_RANK_LEADER, TEXT_LEAVE_ALLIANCE_QUESTION},
-};
-constexpr uint32_t DEED_COUNT = std::size(DEEDS), LEAVE_GUILD = DEED_COUNT;
+constexpr uint32_t NOT_HERE = 0xFFA0A0A0;
+constexpr uint32_t FACTIONS = 4;
 
 CodedText Literal(const std::u16string& text)
 {
@@ -94,6 +67,11 @@ TextId RankName(uint32_t rank)
                                         : TextId(TEXT_GUILD_MEMBER);
 }
 
+bool HasGuild()
+{
+    return GuCliGetOwnGuildId() != GuildId{};
+}
+
 class GuRoster : public GmPlain
 {
 public:
@@ -101,193 +79,229 @@ public:
     void Refresh() override;
     void LimitDeeds();
 
-    void HearDeed(const FrNotifyMsg& in);
+    // --- The player ---
+    void Hear(const FrNotifyMsg& in);
     void AnswerQuestion(const UiAnswered& in)
     {
         if (in.yes)
-            Do(m_asked);
+            Request(m_deed);
     }
-    void AskToLeave() { Ask(LEAVE_GUILD, TEXT_LEAVE_GUILD_QUESTION); }
     void Whisper(const CtlListDoubleClicked&)
     {
-        if (const GuCliMember* member = ChosenMember())
+        const GuCliMember* member = ChosenMember();
+        if (member && ShownPage() == GuPage::MEMBERS)
             GamePost(WhisperWanted{std::u16string(member->displayName).c_str()});
     }
-    void Invite();
     void Travel()
     {
-        if (GuCliGetHostGuildId() != GuildId{})
-            GamePost(ReturnWanted{});
+        if (IsInHall())
+            GamePost(DefaultTravelWanted{});
         else
             GamePost(GuildTravelWanted{GuCliGetOwnGuid()});
     }
+    void TellAnswer(const GuildAnswered& in)
+    {
+        CommCliShowText(CHAT_GAME, GuDeedGetAnswer(in.transaction, in.result));
+        Later();
+    }
 
 private:
-    FrameId List(Page page) const { return CtlPageGet(Child(PAGES), int32_t(page)); }
+    FrameId List(GuPage page) const { return CtlPageGet(Child(PAGES), int32_t(page)); }
+    FrameId Edit(GuPage page) const { return Child(FIRST_EDIT + uint32_t(page)); }
+    GuPage ShownPage() const { return GuPage(CtlPageGetShown(Child(PAGES))); }
     const GuCliMember* ChosenMember() const
     {
-        const std::optional<uint32_t> slot = GmRowsGetChosen(List(MEMBERS));
+        const std::optional<uint32_t> slot = GmRowsGetChosen(List(GuPage::MEMBERS));
         return slot ? GuCliMemberGet(*slot) : nullptr;
     }
-    void Ask(uint32_t deed, TextId question);
-    void Do(uint32_t deed);
-    void ShowAbout();
+    static bool IsInHall() { return HasGuild() && GuCliGetHostGuildId() == GuCliGetOwnGuildId(); }
+    bool CanDo(const GuDeed& deed) const;
+    void Want(uint32_t deed);
+    void Request(uint32_t deed);
 
-    uint32_t m_asked = 0;               // the deed
-    std::u16string m_name;              // whom it is about; another one may be chosen by then
+    void ShowAbout();
+    void ShowMembers();
+    void ShowOthers();
+
+    bool m_hasGuild = false;
+    uint32_t m_deed = 0;     // that the player was asked about, and whom he meant; another one may be chosen by then
+    GuSubject m_subject;
 };
 
 void GuRoster::Create()
 {
+    constexpr float MEMBERS[] = {0.28f, 0.28f, 0.17f}, ALLIANCE[] = {0.5f, 0.35f};
+    const auto head = [](uint32_t column, TextId text)
+    { return CtlListCellDesc{.fields = CTL_LIST_TEXT, .column = column, .text = text}; };
+    const CtlListCellDesc header[] = {head(0, TEXT_NAME), head(1, TEXT_CHARACTER), head(2, TEXT_STAT_RANK),
+                                      head(3, TEXT_LAST_HERE)};
     FrCreateChildren(Frame(), CHILDREN);
     for (uint32_t page = 0; page < PAGE_COUNT; ++page)
     {
-        static constexpr float WIDTHS[] = {0.4f, 0.3f};
-        const bool hasColumns = page == MEMBERS;
-        CtlPageAdd(Child(PAGES), PAGE_NAMES[page],
-                   {.id = page,
-                    .proc = &UiCtlListProc,
-                    .parameter = CtlListColumns{hasColumns ? std::span<const float>(WIDTHS) : std::span<const float>()}});
+        const Page& row = PAGE_ROWS[page];
+        const bool hasMembers = GuPage(page) == GuPage::MEMBERS;
+        const CtlListColumns columns = hasMembers                         ? CtlListColumns{MEMBERS, header}
+                                       : GuPage(page) == GuPage::ALLIANCE ? CtlListColumns{ALLIANCE}
+                                                                          : CtlListColumns{};
+        CtlPageAdd(
+            Child(PAGES), row.label,
+            {.id = page, .proc = &UiCtlListProc, .style = hasMembers ? CTL_LIST_HEADER : 0u, .parameter = columns});
+        if (!row.edit)
+            continue;
+        const FrameId edit = FrCreate(Frame(), {.id = FIRST_EDIT + page, .proc = &GmEditFieldProc, .name = row.edit});
+        FrSendMessage(edit, CtlEditHintMsg{row.hint});
+        FrSendMessage(edit, CtlEditLimitMsg{row.size});
     }
-    for (uint32_t deed = 0; deed < DEED_COUNT; ++deed)
-        FrCreate(Frame(), {.id = FIRST_DEED + deed,
-                           .proc = &UiCtlBtnProc,
-                           .style = CTL_BTN_ART,
-                           .parameter = DEEDS[deed].label,
-                           .name = DEEDS[deed].name});
+    for (uint32_t id = FIRST_DEED; const GuDeed& deed : GuDeedGetAll())
+        FrCreate(Frame(),
+                 {.id = id++, .proc = &UiCtlBtnProc, .style = CTL_BTN_ART, .parameter = deed.label, .name = deed.name});
     FrFormApply(Frame(), u"GuRoster");
-    FrSendMessage(Child(NAME), CtlEditHintMsg{TEXT_INVITE_WHOM});
-    FrSendMessage(Child(NAME), CtlEditLimitMsg{NAME_SIZE});
-    CtlPageShow(Child(PAGES), GuCliGetOwnGuildId() == GuildId{} ? INVITATIONS : MEMBERS);
+    CtlPageShow(Child(PAGES), int32_t(GuPage::INVITATIONS));
 }
+
+// --- What there is ---
 
 void GuRoster::Refresh()
 {
+    for (uint32_t page = 0; page < PAGE_COUNT; ++page)
+        if (HasGuild() || GuPage(page) == GuPage::INVITATIONS)
+            FrSendMessage(Child(PAGES), CtlPageEnableMsg{int32_t(page)});
+        else
+            FrSendMessage(Child(PAGES), CtlPageDisableMsg{int32_t(page)});
+    if (std::exchange(m_hasGuild, HasGuild()) != HasGuild())
+        CtlPageShow(Child(PAGES), int32_t(HasGuild() ? GuPage::MEMBERS : GuPage::INVITATIONS));
     ShowAbout();
-    uint32_t cursor = 0;
-    {
-        GmRows rows(List(MEMBERS));
-        while (const GuCliMember* member = GuCliMemberNext(cursor))
-        {
-            const uint32_t gone = member->valueS + (TimeGetMs() - member->updated) / 1000;
-            rows.Add(member->slot,
-                     {Literal(member->displayName), RankName(member->rank),
-                      member->valueU ? CodedText(TEXT_GUILD_IS_HERE) : ConstTimeFormatSpan(gone)},
-                     member->valueU ? 0 : NOT_HERE);
-        }
-    }
-    {
-        GmRows rows(List(INVITATIONS));
-        for (cursor = 0; const GuCliInvitation* invitation = GuCliInviteNext(cursor);)
-            if (invitation->kind != GuCliInvitationKind::OTHER)
-                rows.Add(invitation->slot,
-                         {{TEXT_PARTY_WITH_TAG, Lit1(invitation->name.c_str()), Lit2(invitation->tag.c_str())}});
-    }
-    {
-        GmRows rows(List(ALLIANCE));
-        for (const GuCliAlly* ally = GuCliAllianceNext(nullptr); ally; ally = GuCliAllianceNext(ally))
-            if (const char16_t* name = GuCliGuildGetName(ally->guild))
-                rows.Add(IdNumber(ally->guild), {{TEXT_STRING, Lit1(name)}});
-    }
-    {
-        GmRows rows(List(NEWS));
-        for (uint32_t i = 0; const GuCliNews* news = GuCliEventGet(i); ++i)
-            rows.Add(i, {Literal(news->text)});
-    }
+    ShowMembers();
+    ShowOthers();
     LimitDeeds();
 }
 
 void GuRoster::ShowAbout()
 {
     const char16_t* name = GuCliGuildGetName({});
-    const char16_t* message = GuCliGetMotd();
-    const char16_t* tag = GuCliGuildGetTag({});
+    const EmblemDesign* emblem = GuCliGuildGetTabard({});
     CodedText about = TEXT_NO_GUILD;
-    if (GuCliGetOwnGuildId() != GuildId{} && name)
-        about = TextJoin({TEXT_PARTY_WITH_TAG, Lit1(name), Lit2(tag ? tag : u"")}, TEXT_LINE_BREAK,
-                         {TEXT_STRING, Lit1(message ? message : u"")});
+    if (HasGuild() && name)
+        about = TextJoin({TEXT_PARTY_WITH_TAG, Lit1(name), Lit2(GuCliGuildGetTag({}))}, TEXT_LINE_BREAK,
+                         {TEXT_STRING, Lit1(GuCliGetMotd())});
     CtlTextMlSetText(Child(ABOUT), about);
+    FrShow(Child(CAPE), emblem != nullptr);
+    if (emblem)
+        FrSendMessage(Child(CAPE), UiTabardMsg{{0, emblem}});
 }
 
-// Only what belongs to the page is seen, and only what the rank allows can be clicked.
+void GuRoster::ShowMembers()
+{
+    GmRows rows(List(GuPage::MEMBERS));
+    uint32_t cursor = 0;
+    while (const GuCliMember* member = GuCliMemberNext(cursor))
+    {
+        const uint32_t gone = member->valueS + TimeDiff(TimeGetMs(), member->updated) / 1000;
+        rows.Add(member->slot,
+                 {Literal(member->name), Literal(member->displayName), RankName(member->rank),
+                  member->valueU ? CodedText(TEXT_GUILD_IS_HERE) : ConstTimeFormatSpan(gone)},
+                 member->valueU ? 0 : NOT_HERE);
+    }
+}
+
+void GuRoster::ShowOthers()
+{
+    GmRows invitations(List(GuPage::INVITATIONS)), allies(List(GuPage::ALLIANCE)), news(List(GuPage::NEWS));
+    uint32_t cursor = 0;
+    while (const GuCliInvitation* invitation = GuCliInviteNext(cursor))
+    {
+        const char16_t *name = invitation->name.c_str(), *inviter = invitation->inviter.c_str();
+        if (invitation->kind == GuCliInvitationKind::ALLIANCE)
+            invitations.Add(invitation->slot, {{TEXT_ALLIANCE_INVITATION, Lit1(name)}});
+        else if (invitation->kind == GuCliInvitationKind::MEMBER)
+            invitations.Add(invitation->slot, {{TEXT_GUILD_INVITATION, Lit1(inviter), Lit2(name)}});
+    }
+    for (const GuCliAlly* ally = GuCliAllianceNext(nullptr); ally; ally = GuCliAllianceNext(ally))
+    {
+        const char16_t* name = ally->guild == GuildId{} ? nullptr : GuCliGuildGetName(ally->guild);
+        const GuCliFaction faction = GuCliGuildGetFaction(ally->guild);
+        const bool hasFaction = faction.faction < FACTIONS;
+        if (name)
+            allies.Add(IdNumber(ally->guild),
+                       {{TEXT_PARTY_WITH_TAG, Lit1(name), Lit2(GuCliGuildGetTag(ally->guild))},
+                        hasFaction ? ConstCharGetFactionText(faction.faction) : TextId(TEXT_EMPTY),
+                        hasFaction ? CodedText(TEXT_NUMBER, Num1(faction.points)) : CodedText(TEXT_EMPTY)});
+    }
+    for (cursor = 0; GuCliEventGet(cursor);)
+        ++cursor;
+    while (cursor-- > 0)     // the latest first
+        news.Add(cursor, {Literal(GuCliEventGet(cursor)->text)});
+}
+
+// --- What can be done ---
+
+bool GuRoster::CanDo(const GuDeed& deed) const
+{
+    const bool isForAll = deed.page == GuPage::INVITATIONS;
+    if (!isForAll && (!HasGuild() || GuCliGetOwnRank() < deed.rank))
+        return false;
+    if (deed.page == GuPage::ALLIANCE && deed.needs == GuNeeds::NOTHING)
+        return GuCliGetAllianceLeaderId() != GuCliGetOwnGuildId();     // who leads it can't leave
+    if (deed.needs == GuNeeds::TEXT)
+        return !CtlEditGetText(Edit(deed.page)).empty();
+    if (deed.needs == GuNeeds::ROW && deed.page == GuPage::MEMBERS)
+        return ChosenMember() && ChosenMember()->rank < GuCliGetOwnRank();
+    return deed.needs != GuNeeds::ROW || GmRowsGetChosen(List(deed.page));
+}
+
 void GuRoster::LimitDeeds()
 {
-    const int32_t page = CtlPageGetShown(Child(PAGES));
-    const bool hasGuild = GuCliGetOwnGuildId() != GuildId{};
-    const uint32_t rank = hasGuild ? GuCliGetOwnRank() : 0;
-    for (uint32_t deed = 0; deed < DEED_COUNT; ++deed)
+    for (uint32_t id = FIRST_DEED; const GuDeed& deed : GuDeedGetAll())
     {
-        const Deed& row = DEEDS[deed];
-        const bool isChosen = GmRowsGetChosen(List(row.page)).has_value() || deed == LEAVE_ALLIANCE;
-        FrShow(Child(FIRST_DEED + deed), int32_t(row.page) == page);
-        FrEnable(Child(FIRST_DEED + deed), isChosen && rank >= row.rank);
+        FrShow(Child(id), deed.page == ShownPage() || deed.page == GuPage::ALL);
+        FrEnable(Child(id++), CanDo(deed));
     }
-    for (const uint32_t child : {NAME, INVITE})
+    for (uint32_t page = 0; page < PAGE_COUNT; ++page)
     {
-        FrShow(Child(child), page == MEMBERS);
-        FrEnable(Child(child), rank >= GUILD_RANK_OFFICER);
+        FrShow(Edit(GuPage(page)), GuPage(page) == ShownPage());
+        FrEnable(Edit(GuPage(page)), GuCliGetOwnRank() >= GUILD_RANK_OFFICER);
     }
-    FrEnable(Child(LEAVE), hasGuild);
-    FrEnable(Child(HALL), hasGuild && GuCliGuildGetStatus({}) >= GUILD_HAS_HALL);
+    CtlBtnSetText(Child(HALL), IsInHall() ? CodedText(TEXT_LEAVE_HALL) : CodedText(TEXT_GUILD_HALL));
+    FrEnable(Child(HALL), IsInHall() || (HasGuild() && GuCliGuildGetStatus({}) >= GUILD_HAS_HALL));
 }
 
-// --- The player ---
-
-void GuRoster::HearDeed(const FrNotifyMsg& in)
+// Buttons, and Enter in what is written for the first of them.
+void GuRoster::Hear(const FrNotifyMsg& in)
 {
-    const uint32_t deed = in.child - FIRST_DEED;
-    if (deed >= DEED_COUNT || !in.As<CtlClicked>())
+    const std::span<const GuDeed> deeds = GuDeedGetAll();
+    if (in.child >= FIRST_DEED && in.child - FIRST_DEED < deeds.size() && in.As<CtlClicked>())
+        return Want(in.child - FIRST_DEED);
+    if (in.child < FIRST_EDIT || in.child >= FIRST_DEED)
         return;
-    if (const GuCliMember* member = ChosenMember())
-        m_name = member->name;
-    if (DEEDS[deed].question != TEXT_NONE)
-        Ask(deed, DEEDS[deed].question);
+    if (in.As<CtlChanged>())
+        LimitDeeds();
+    else if (in.As<CtlEditEntered>())
+        Want(uint32_t(std::ranges::find(deeds, GuPage(in.child - FIRST_EDIT), &GuDeed::page) - deeds.begin()));
+}
+
+void GuRoster::Want(uint32_t deed)
+{
+    const GuDeed& row = GuDeedGetAll()[deed];
+    if (!CanDo(row))
+        return;
+    const GuCliMember* member = ChosenMember();
+    m_deed = deed;
+    m_subject = {.member = member ? member->name : std::u16string(),
+                 .text = std::u16string(CtlEditGetText(Edit(row.page))),
+                 .invitation = GmRowsGetChosen(List(GuPage::INVITATIONS)).value_or(0)};
+    if (row.question != TEXT_NONE)
+        UiAsk(Frame(), ASK, TextEncodeString(row.question, {Lit1(m_subject.member.c_str())}));
     else
-        Do(deed);
+        Request(deed);
 }
 
-void GuRoster::Ask(uint32_t deed, TextId question)
+void GuRoster::Request(uint32_t deed)
 {
-    m_asked = deed;
-    UiAsk(Frame(), ASK, TextEncodeString(question, {Lit1(m_name.c_str())}));
-}
-
-void GuRoster::Do(uint32_t deed)
-{
-    const std::optional<uint32_t> invitation = GmRowsGetChosen(List(INVITATIONS));
-    if (deed < DEED_COUNT)
-        FrEnable(Child(FIRST_DEED + deed), false);     // until the answer
-    switch (deed)
-    {
-    case PROMOTE:
-        return GuCliPromote(m_name.c_str(), deed);
-    case DEMOTE:
-        return GuCliDemote(m_name.c_str(), deed);
-    case LEAD:
-        return GuCliSetLeader(m_name.c_str(), deed);
-    case EXPEL:
-        return GuCliExpel(m_name.c_str(), deed);
-    case ACCEPT:
-        return invitation ? GuCliInviteAccept(*invitation, deed) : void();
-    case DECLINE:
-        return invitation ? GuCliInviteDecline(*invitation, deed) : void();
-    case LEAVE_ALLIANCE:
-        return GuCliAllianceLeave(deed);
-    case LEAVE_GUILD:
-        return GuCliLeave(deed);
-    }
-}
-
-void GuRoster::Invite()
-{
-    char16_t name[NAME_SIZE];
-    StrCopyW(name, std::u16string(CtlEditGetText(Child(NAME))).c_str(), std::size(name));
-    GmNameNormalize(name);
-    if (!*name)
-        return;
-    FrEnable(Child(INVITE), false);
-    CtlEditSetText(Child(NAME), u"");
-    GuCliInvite(name, GuCliInvitationKind::MEMBER, DEED_COUNT);
+    const GuDeed& row = GuDeedGetAll()[deed];
+    CtlEditSetText(Edit(row.page), u"");
+    FrSetKeyFocus({});
+    FrEnable(Child(FIRST_DEED + deed), false);     // until the answer
+    row.request(m_subject, deed);
 }
 
 template <typename Event>
@@ -296,21 +310,20 @@ constexpr FrRow<GuRoster> CHANGES = FrHear<Event, &GuRoster::Later>;
 constexpr FrRow<GuRoster> ROWS[] = {
     FrOn<FrCreateMsg, &GuRoster::Create>,
     // the player
+    FrOn<FrNotifyMsg, &GuRoster::Hear>,
     FrFrom<PAGES, CtlChanged, &GuRoster::LimitDeeds>,
     FrFrom<PAGES, CtlListSelected, &GuRoster::LimitDeeds>,
     FrFrom<PAGES, CtlListDoubleClicked, &GuRoster::Whisper>,
-    FrFrom<NAME, CtlEditEntered, &GuRoster::Invite>,
-    FrFrom<INVITE, CtlClicked, &GuRoster::Invite>,
     FrFrom<HALL, CtlClicked, &GuRoster::Travel>,
-    FrFrom<LEAVE, CtlClicked, &GuRoster::AskToLeave>,
     FrFrom<ASK, UiAnswered, &GuRoster::AnswerQuestion>,
-    FrOn<FrNotifyMsg, &GuRoster::HearDeed>,
     // what changes
+    FrHear<GuildAnswered, &GuRoster::TellAnswer>,
     CHANGES<OwnGuildSet>,
     CHANGES<OwnGuildCleared>,
     CHANGES<OwnGuildRankChanged>,
     CHANGES<GuildHallChanged>,
     CHANGES<GuildMessageChanged>,
+    CHANGES<GuildEmblemChanged>,
     CHANGES<GuildDescribedInFull>,
     CHANGES<GuildStatusChanged>,
     CHANGES<GuildNewsAdded>,
@@ -319,11 +332,10 @@ constexpr FrRow<GuRoster> ROWS[] = {
     CHANGES<GuildMemberAdded>,
     CHANGES<GuildMemberRemoved>,
     CHANGES<GuildMemberChanged>,
-    CHANGES<GuildAnswered>,
     CHANGES<AllianceGuildAdded>,
     CHANGES<AllianceGuildRemoved>,
     CHANGES<AllianceCleared>,
 };
 }
 
-constinit const FrClass GuRosterProc = {.rows = ROWS, .base = &CtlDefProc};
+constinit const FrClass GuRosterProc = {.rows = ROWS};

@@ -19,6 +19,7 @@
 #include "Ui/Windows/Doll/GmAgentDoll.h"
 #include "Ui/Windows/Gold/GmGold.h"
 #include "Ui/Windows/Inventory/InvSlot.h"
+#include "Ui/Windows/Template/TplMenu.h"
 
 #include <array>
 
@@ -34,7 +35,8 @@ enum : uint32_t
     GOLD = 13,
     PVP_ITEM,
     CAPE,
-    SHOWN_CAPE = 17,
+    TEMPLATES,
+    SHOWN_CAPE,
     SHOWN_HELMET,
     SHOWN_COSTUME,
     SHOWN_COSTUME_HEAD
@@ -134,6 +136,12 @@ void InvEquipment::Create()
                            .style = CTL_BTN_ART,
                            .parameter = TEXT_TOURNAMENT_EQUIPMENT,
                            .name = u"PvpItem"});
+    if (CharCliPlayerIsFlag800())
+    {
+        FrCreate(Frame(), {.id = TEMPLATES, .proc = &TplMenuProc, .name = u"SaveLoad"});
+        FrSendMessage(Child(TEMPLATES), TplMenuKindMsg{TplMenuKind::EQUIPMENT});
+        UiTipSetText(Child(TEMPLATES), TEXT_EQUIPMENT_SETS);
+    }
     FrFormApply(Frame(), u"Inventory-Equipment");
     for (uint32_t position = 0; position < EQUIPMENT_SLOTS; ++position)
         FrSendMessage(Child(FIRST_SLOT + position), InvSlotWornMsg{1u << position});
@@ -154,7 +162,8 @@ void InvEquipment::Refresh()
     for (const uint32_t child : OWN)
         FrShow(Child(child), IsOwn());
     FrInvalidate(Frame());
-    FrSendMessage(Child(DOLL), GmAgentMsg{Agent()});
+    for (const uint32_t child : {DOLL, TEMPLATES})
+        FrSendMessage(Child(child), GmAgentMsg{Agent()});
     RefreshSlots();
     RefreshCape();
 }

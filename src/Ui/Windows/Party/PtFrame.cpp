@@ -220,6 +220,7 @@ void PtFrame::Invite()
     else
         PyCliInvitePlayer(AvSelectGetTarget());
     CtlEditSetText(Child(NAME), u"");
+    FrSetKeyFocus({});
 }
 
 // --- Where the party goes. Each button waits for an answer, or for the next change. ---
@@ -374,4 +375,4 @@ constexpr FrRow<PtFrame> ROWS[] = {
 };
 }
 
-constinit const FrClass PtFrameProc = {.rows = ROWS, .base = &CtlDefProc};
+constinit const FrClass PtFrameProc = {.rows = ROWS};

@@ -1,4 +1,3 @@
-// Not built yet.
 #include "Ui/Windows/Party/PtMinions.h"
 
 #include "Client/Party/PyCli.h"
@@ -40,4 +39,4 @@ constexpr FrRow<PtMinions> ROWS[] = {
 };
 }
 
-constinit const FrClass PtMinionsProc = {.rows = ROWS, .base = &CtlDefProc};
+constinit const FrClass PtMinionsProc = {.rows = ROWS};

@@ -1,19 +1,16 @@
 #include "Ui/Windows/Template/TplWindow.h"
 
-#include "Client/Account/AcctCli.h"
 #include "Client/Character/ChCli.h"
-#include "Client/Mission/MsCli.h"
+#include "Client/Item/ItCli.h"
 #include "Events/AccountEvents.h"
-#include "Events/CharEvents.h"
+#include "Events/ItemEvents.h"
 #include "Events/WindowEvents.h"
-#include "Text/Const/ConstChar.h"
 #include "Text/TextNames.h"
 #include "Ui/Controls/UiControls.h"
-#include "Ui/Game/Controls/GmCtlSkImage.h"
-#include "Ui/Game/Skill/GmSkHelpers.h"
 #include "Ui/Shell/UiWait.h"
 #include "Ui/Windows/Common/GmPlain.h"
 #include "Ui/Windows/Common/GmRows.h"
+#include "Ui/Windows/Template/TplBuild.h"
 
 #include <algorithm>
 
@@ -24,24 +21,23 @@ enum : uint32_t     // styles: what a window is for
     LOADS = 0x400,
     SAVES = 0x800,
     MANAGES = 0x1000,
-    SHOWS_CODE = 0x2000
+    SHOWS_CODE = 0x2000,
+    EQUIPMENT = 0x4000     // in place of skills; who manages has both
 };
 enum : uint32_t
 {
     LIST,
     NAME,
     CODE,
-    ABOUT,     // the professions
+    BUILD,
     LOAD,
     SAVE,
     RENAME,
     DELETE,
     SEND,
     SURE,
-    FAILED,
-    FIRST_SKILL
+    FAILED
 };
-constexpr AcctTemplateKind KIND = AcctTemplateKind::SKILLS;
 
 struct ChildRow
 {
@@ -53,7 +49,7 @@ const ChildRow CHILDREN[] = {
     {LOADS | SAVES | MANAGES, {.id = LIST, .proc = &UiCtlListProc, .style = FR_STYLE_ARRANGED}},
     {SAVES | MANAGES | SHOWS_CODE, {.id = NAME, .proc = &UiCtlEditProc, .style = CTL_EDIT_IME | FR_STYLE_ARRANGED}},
     {SHOWS_CODE, {.id = CODE, .proc = &UiCtlEditProc, .style = FR_STYLE_ARRANGED}},
-    {LOADS | SAVES | MANAGES | SHOWS_CODE, {.id = ABOUT, .proc = &CtlTextProc, .style = FR_STYLE_ARRANGED}},
+    {LOADS | SAVES | MANAGES | SHOWS_CODE, {.id = BUILD, .proc = &TplBuildProc, .style = FR_STYLE_ARRANGED}},
 };
 struct ButtonRow
 {
@@ -70,30 +66,16 @@ constexpr ButtonRow BUTTONS[] = {
 
 // Each template with its folder, as its name is typed.
 template <typename Visit>
-void ForEachTemplate(const Visit& visit)
+void ForEachTemplate(AcctTemplateKind kind, const Visit& visit)
 {
     const auto visitFolder = [&](const std::u16string& folder)
     {
-        for (uint32_t id = 0; (id = AcctCliTemplateNext(KIND, folder.c_str(), id)) != 0;)
+        for (uint32_t id = 0; (id = AcctCliTemplateNext(kind, folder.c_str(), id)) != 0;)
             visit(id, folder + AcctCliTemplateGetName(id));
     };
     visitFolder(u"");
-    for (uint32_t id = 0; (id = AcctCliTemplateNextFolder(KIND, u"", id)) != 0;)
+    for (uint32_t id = 0; (id = AcctCliTemplateNextFolder(kind, u"", id)) != 0;)
         visitFolder(std::u16string(AcctCliTemplateGetFolderName(id)) + u'\\');
-}
-
-AcctSkillTemplate Describe(AgentId agent)
-{
-    AcctSkillTemplate build{.primary = CharCliAgentGetPrimary(agent), .secondary = CharCliAgentGetSecondary(agent)};
-    for (const AttribEntry& entry : CharCliAttribEnum(agent))
-        if (entry.rank > 0 && build.attributeCount + 1 < TEMPLATE_ATTRIBUTES)
-        {
-            build.attributes[build.attributeCount] = entry.attribute;
-            build.ranks[build.attributeCount++] = static_cast<uint32_t>(entry.rank);
-        }
-    for (uint32_t slot = 0; slot < SKILL_BAR_SLOTS; ++slot)
-        build.skills[slot] = CharCliSkillBarGetSlot(agent, slot).skill;
-    return build;
 }
 
 class TplWindow : public GmPlain
@@ -110,10 +92,17 @@ public:
         ShowBuild();
     }
     void ShowBuild();
-    void Load();
+    void Load()
+    {
+        const std::optional<TplBuild> build = GetBuild();
+        if (!build || !TplBuildCanLoad(*build, m_agent))
+            return;
+        TplBuildLoad(*build, m_agent);
+        FrDestroy(Frame());
+    }
     void Save()
     {
-        if (AcctCliTemplateFind(KIND, Typed(NAME).c_str()))
+        if (AcctCliTemplateFind(Kind(), Typed(NAME).c_str()))
             UiAsk(Frame(), SURE, {TEXT_REPLACE_TEMPLATE, Lit1(Typed(NAME).c_str())});
         else
             Write();
@@ -142,19 +131,26 @@ public:
 
 private:
     bool Has(uint32_t styles) const { return FrTestStyle(Frame(), styles) != 0; }
+    AcctTemplateKind Kind() const { return Has(EQUIPMENT) ? AcctTemplateKind::EQUIPMENT : AcctTemplateKind::SKILLS; }
     std::optional<uint32_t> Chosen() const { return Has(SHOWS_CODE) ? std::nullopt : GmRowsGetChosen(Child(LIST)); }
     std::u16string Typed(uint32_t edit) const { return std::u16string(CtlEditGetText(Child(edit))); }
     static std::u16string PathOf(uint32_t wanted)
     {
         std::u16string path;
-        ForEachTemplate([&](uint32_t id, const std::u16string& name) { path = id == wanted ? name : path; });
+        ForEachTemplate(AcctCliTemplateGetKind(wanted),
+                        [&](uint32_t id, const std::u16string& name) { path = id == wanted ? name : path; });
         return path;
     }
-    std::optional<AcctSkillTemplate> GetBuild() const;
+    std::optional<TplBuild> GetBuild() const
+    {
+        if (Has(SAVES))
+            return TplBuildFromAgent(Kind(), m_agent);
+        return Has(SHOWS_CODE) ? TplBuildFromCode(Kind(), Typed(CODE).c_str()) : TplBuildFromFile(Chosen().value_or(0));
+    }
     void Write()
     {
-        const std::optional<AcctSkillTemplate> build = GetBuild();
-        Tell(build ? AcctCliTemplateSaveSkill(Typed(NAME).c_str(), *build) : AcctTemplateResult::INVALID);
+        const std::optional<TplBuild> build = GetBuild();
+        Tell(build ? TplBuildSave(Typed(NAME).c_str(), *build) : AcctTemplateResult::INVALID);
     }
     void Tell(AcctTemplateResult result)
     {
@@ -176,15 +172,17 @@ void TplWindow::Create(const FrCreateMsg& in)
                            : code.agent;
     if (m_agent == AgentId{})
         m_agent = CharCliPlayerGetAgent();
-    AcctCliTemplateLoad(KIND);
+    for (const AcctTemplateKind kind : {AcctTemplateKind::SKILLS, AcctTemplateKind::EQUIPMENT})
+        if (Has(MANAGES) || kind == Kind())
+            AcctCliTemplateLoad(kind);
+    if (Has(SAVES) && Has(EQUIPMENT) && m_agent != AgentId{})
+        ItCliRequestEquipSummary(m_agent);
     for (const ChildRow& child : CHILDREN)
         if (Has(child.styles))
             FrCreate(Frame(), child.frame);
     for (const ButtonRow& button : BUTTONS)
         if (Has(button.styles))
             FrCreate(Frame(), {.id = button.id, .proc = &UiCtlBtnProc, .style = BUTTON, .parameter = button.text});
-    for (uint32_t slot = 0; slot < SKILL_BAR_SLOTS; ++slot)
-        FrCreate(Frame(), {.id = FIRST_SKILL + slot, .proc = &GmCtlSkImageProc, .style = FR_STYLE_ARRANGED});
     if (Has(SHOWS_CODE))
     {
         CtlEditSetText(Child(NAME), code.name ? code.name : u"");
@@ -195,7 +193,7 @@ void TplWindow::Create(const FrCreateMsg& in)
 
 void TplWindow::Arrange(const FrLayoutMsg& in)
 {
-    constexpr float GAP = 6, LINE = 24, SIDE = 38;
+    constexpr float GAP = 6, LINE = 24, CONTENT = 90;
     FrRoom all = in;
     Margins room(all);
     {
@@ -205,18 +203,11 @@ void TplWindow::Arrange(const FrLayoutMsg& in)
                        {MARGINS_LEAST_WIDTH | MARGINS_HEIGHT, 80, LINE});
     }
     room.Inset(MARGINS_BOTTOM, LINE + GAP);
-    {
-        Margins line(room);
-        for (uint32_t slot = 0; slot < SKILL_BAR_SLOTS; ++slot)
-            line.Place(Child(FIRST_SKILL + slot), MARGINS_BOTTOM | MARGINS_LEFT | MARGINS_CUT_WIDTH,
-                       {MARGINS_WIDTH | MARGINS_HEIGHT, SIDE, SIDE});
-    }
-    room.Inset(MARGINS_BOTTOM, SIDE + GAP);
-    for (const uint32_t line : {ABOUT, CODE, NAME})
+    for (const uint32_t line : {BUILD, CODE, NAME})
         if (FrIsValid(Child(line)))
         {
             room.Place(Child(line), MARGINS_BOTTOM | MARGINS_FILL_WIDTH | MARGINS_CUT_HEIGHT,
-                       {.flags = MARGINS_HEIGHT, .height = LINE});
+                       {.flags = MARGINS_HEIGHT, .height = line == BUILD ? CONTENT : LINE});
             room.Inset(MARGINS_BOTTOM, GAP);
         }
     if (FrIsValid(Child(LIST)))
@@ -228,74 +219,34 @@ void TplWindow::Refresh()
     if (!Has(SHOWS_CODE))
     {
         GmRows rows(Child(LIST));
-        ForEachTemplate([&](uint32_t id, const std::u16string& name)
-                        { rows.Add(id, {TextEncodeString(TEXT_STRING, {Lit1(name.c_str())})}); });
+        for (const AcctTemplateKind kind : {AcctTemplateKind::SKILLS, AcctTemplateKind::EQUIPMENT})
+            if (Has(MANAGES) || kind == Kind())
+                ForEachTemplate(kind, [&](uint32_t id, const std::u16string& name)
+                                { rows.Add(id, {TextEncodeString(TEXT_STRING, {Lit1(name.c_str())})}); });
     }
     ShowBuild();
 }
 
-// --- What it is about ---
-
-std::optional<AcctSkillTemplate> TplWindow::GetBuild() const
-{
-    if (Has(SAVES))
-        return Describe(m_agent);
-    AcctSkillTemplate build{};
-    const std::optional<uint32_t> chosen = Chosen();
-    const bool isThere = Has(SHOWS_CODE)
-                             ? AcctTemplateSkillFromCode(Typed(CODE).c_str(), build)
-                             : chosen && AcctCliTemplateGetSkill(*chosen, build) == AcctTemplateResult::DONE;
-    return isThere ? std::optional(build) : std::nullopt;
-}
-
 void TplWindow::ShowBuild()
 {
-    const std::optional<AcctSkillTemplate> build = GetBuild();
-    for (uint32_t slot = 0; slot < SKILL_BAR_SLOTS; ++slot)
-        FrSendMessage(Child(FIRST_SKILL + slot), GmSkImageSkillMsg{build ? build->skills[slot] : SkillId{}});
-    CodedText professions = TEXT_EMPTY;
-    if (build && build->secondary != PROFESSION_NONE)
-        professions =
-            TextJoin(GmSkGetProfessionName(build->primary), TEXT_COMMA, GmSkGetProfessionName(build->secondary));
-    else if (build)
-        professions = GmSkGetProfessionName(build->primary);
-    CtlTextSetText(Child(ABOUT), professions);
-
+    const std::optional<TplBuild> build = GetBuild();
+    FrSendMessage(Child(BUILD), TplBuildMsg{build ? &*build : nullptr});
     const bool hasName = Has(SAVES | MANAGES | SHOWS_CODE) && !CtlEditGetText(Child(NAME)).empty();
-    FrEnable(Child(LOAD), build && build->primary == CharCliAgentGetPrimary(m_agent) &&
-                              MsCliGetInstanceKind() != InstanceKind::FIELD);
+    FrEnable(Child(LOAD), build && TplBuildCanLoad(*build, m_agent));
     FrEnable(Child(SAVE), build && hasName);
     FrEnable(Child(SEND), build.has_value());
     FrEnable(Child(RENAME), Chosen() && hasName);
     FrEnable(Child(DELETE), Chosen().has_value());
 }
 
-// --- What is done with it ---
-
-void TplWindow::Load()
-{
-    const std::optional<AcctSkillTemplate> build = GetBuild();
-    if (!build || build->primary != CharCliAgentGetPrimary(m_agent))
-        return;
-    if (build->secondary != PROFESSION_NONE && build->secondary != CharCliAgentGetSecondary(m_agent))
-        CharCliAgentSetProfession(m_agent, build->secondary);
-    CharCliAttribSetAll(m_agent, std::span(build->attributes).first(build->attributeCount),
-                        std::span(build->ranks).first(build->attributeCount));
-    CharCliSkillBarEditAll(m_agent, build->skills);
-    FrDestroy(Frame());
-}
-
 void TplWindow::Send()
 {
-    const std::optional<AcctSkillTemplate> build = GetBuild();
+    const std::optional<TplBuild> build = GetBuild();
     if (!build)
         return;
     const std::optional<uint32_t> chosen = Chosen();
-    Array<char16_t> code;
-    AcctTemplateSkillToCode(*build, code);
     const std::u16string name = chosen ? std::u16string(AcctCliTemplateGetName(*chosen)) : Typed(NAME);
-    const std::u16string text = u"[" + name + u";" + std::u16string(code.begin(), code.end() - 1) + u"]";
-    GamePost(ChatTextWanted{text.c_str()});
+    GamePost(ChatTextWanted{(u"[" + name + u";" + TplBuildToCode(*build) + u"]").c_str()});
 }
 
 constexpr FrRow<TplWindow> ROWS[] = {
@@ -311,11 +262,12 @@ constexpr FrRow<TplWindow> ROWS[] = {
     FrFrom<DELETE, CtlClicked, &TplWindow::Delete>,
     FrFrom<SEND, CtlClicked, &TplWindow::Send>,
     FrFrom<SURE, UiAnswered, &TplWindow::Confirm>,
-    // the files
+    // the files, and what is worn
     FrHear<TemplateCreated, &TplWindow::Later>,
     FrHear<TemplateRemoved, &TplWindow::Later>,
     FrHear<TemplateSaved, &TplWindow::Later>,
     FrHear<TemplatesRead, &TplWindow::Later>,
+    FrHear<EquipmentSummarised, &TplWindow::Later>,
 };
 }
 
@@ -323,3 +275,6 @@ constinit const FrClass TplLoadProc = {.rows = ROWS, .style = LOADS};
 constinit const FrClass TplSaveProc = {.rows = ROWS, .style = SAVES};
 constinit const FrClass TplManageProc = {.rows = ROWS, .style = MANAGES};
 constinit const FrClass TplCodeProc = {.rows = ROWS, .style = SHOWS_CODE};
+constinit const FrClass TplLoadEquipmentProc = {.rows = ROWS, .style = LOADS | EQUIPMENT};
+constinit const FrClass TplSaveEquipmentProc = {.rows = ROWS, .style = SAVES | EQUIPMENT};
+constinit const FrClass TplCodeEquipmentProc = {.rows = ROWS, .style = SHOWS_CODE | EQUIPMENT};

@@ -4,6 +4,8 @@
 #include "Client/Character/ChCli.h"
 #include "Text/TextNames.h"
 #include "Ui/Controls/UiControls.h"
+#include "Ui/Windows/Guild/GuCape.h"
+#include "Ui/Windows/Guild/GuFound.h"
 #include "Ui/Windows/Vendor/VnGoods.h"
 #include "Ui/Windows/Vendor/VnSkills.h"
 
@@ -26,6 +28,8 @@ constexpr PageRow PAGES[] = {
     {12, &VnGoodsProc, TEXT_BUY, VnDeal::TRADE_BUY},
     {12, &VnGoodsProc, TEXT_SELL, VnDeal::TRADE_SELL},
     {10, &VnSkillsProc, TEXT_LEARN},
+    {FOUNDING, &GuFoundProc, TEXT_FOUND_GUILD},
+    {CAPE, &GuCapeProc, TEXT_CAPE},
 };
 
 class VnFrame : public CtlInstance

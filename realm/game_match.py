@@ -1,0 +1,61 @@
+"""Watching matches, and the tournaments that are planned."""
+
+import time
+
+from connection import answers, expect
+from game_search import Searches
+from match import ARENA_MATCH, NAMES
+
+HAS_ROUND, FORMAT = 1, 0
+CUP = 46519                         # a text
+EVERY = 3600                        # seconds between two tournaments
+TEAMS = ('The First Light', 'Dawn'), ('The Long Table', 'Oak')
+
+
+class Matches(Searches):
+    def find_matches(self):
+        """They go on whether anybody is there or not."""
+        places = [self.realm.place(map) for map in self.realm.world.maps.values() if map.arena]
+        return [place.match for place in places if place.match]
+
+    @answers('MatchesAsk')
+    async def list_matches(self):
+        for match in self.find_matches():
+            teams = [(*[0] * 7, 0, 0, party.leader.name) for party in match.parties if party]
+            self.send('MatchEntry', match.number, ARENA_MATCH, 0, 0, 0, 0, teams)
+        self.send('MatchesEnd')
+
+    @answers('MatchObserve')
+    async def observe_match(self, number):
+        match = next((match for match in self.find_matches() if match.number == number), None)
+        map = expect(match, f'there is no match {number}').place.map
+        expect(map is not self.ticket.map, 'one is there already')
+        self.transfer(map, 0, observes=True)
+
+    def watch(self):
+        """On entering, instead of taking part."""
+        self.place.look(self)
+        parties = [party for party in self.place.match.parties if party]
+        for team, party in enumerate(parties, 1):
+            self.send('MatchPartyAdd', party.id, team, 0, team, 7, party.leader.name)
+            party.describe(self)
+        self.send('PartyObserving')
+        self.place.match.show(self)
+        self.send('ObserverFollowAgent', parties[0].leader.agent.id, 0)
+        self.send('TransferKeep')
+
+    # --------------------------------------------------------------------------------------------- tournaments
+
+    def show_tournaments(self):
+        number = kind = 1
+        phase, left = 1, EVERY - int(time.time()) % EVERY
+        self.send('TournamentsBegin')
+        self.send('TournamentAdd', number, kind, CUP, 0, 0, 0, 0, left, 0, 0, left // 3600, FORMAT, left // 60 % 60, *[0] * 5, 0, 0, 0,
+                  0, phase)
+        self.send('TournamentsCommit')
+
+    @answers('TournamentAskRound')
+    async def tell_standings(self, tournament, round, state):
+        for name, tag in TEAMS:
+            self.send('TournamentRoundEntry', 0, name, tag, *[0] * 17)
+        self.send('TournamentRound', tournament, round, HAS_ROUND)

@@ -1,0 +1,98 @@
+"""Matches: two parties of companions who fight each other without end, with their scores, for whoever takes part or watches."""
+
+import itertools
+
+import coded
+from life import Player
+from place import FOE, OWN_SIDE
+
+TEAMS = OWN_SIDE, FOE               # by the tags of their agents
+NAMES = 2174, 2175                  # of data/texts, and so the colours of both
+SIGHT = 5000.0
+ROW = 5000                          # milliseconds between two rows of statistics
+LASTS = 300_000
+WINS = 10                           # points
+POINTS, DEFEATED, DAMAGE = 1, 2, 3  # columns
+MASK = 1 << POINTS | 1 << DEFEATED | 1 << DAMAGE
+IN_ONE_MESSAGE = 64
+TIMER = 2                           # a flag of a score
+ARENA_MATCH = 1                     # what kind it is, for those who look for one
+
+
+class Fighter(Player):
+    """Goes for the nearest of the other team."""
+
+    def live(self):
+        if not self.victim and not self.agent.is_dead:
+            self.home = self.agent.at
+            self.victim = self.place.near(self.home, SIGHT, lambda other: (
+                other.connection and other.tag != self.agent.tag and not other.is_dead))
+        return super().live()
+
+
+class Match:
+    """Counts, and tells it all who are there. It has no agent of its own, but the place's clock drives it, too."""
+    numbers = itertools.count(1)
+    agent = victim = None
+
+    def __init__(self, place):
+        self.place, self.number, self.health = place, next(self.numbers), {}
+        place.lives.append(self)
+        self.begin()
+
+    def begin(self):
+        self.points, self.damage, self.rows = [0, 0], [0, 0], []
+        self.ends, self.next_row = self.place.clock + LASTS, self.place.clock + ROW
+        for viewer in self.place.viewers:
+            self.show(viewer)
+
+    @property
+    def parties(self):
+        """Of each team, in the order of the teams."""
+        people = [person for person in self.place.people if person.party]
+        return [next((person.party for person in people if person.agent.tag == team), None) for team in TEAMS]
+
+    # ---------------------------------------------------------------------------------------------- who is told
+
+    def describe_scores(self):
+        names = [coded.text(name) for name in NAMES]
+        return 'ScoreSet', 0, 0, 0, names[0], self.points[0], names[1], self.points[1], 0, 0
+
+    def show(self, viewer):
+        left = max(self.ends - self.place.clock, 1)
+        viewer.send(*self.describe_scores())
+        viewer.send('ScoreSet', 1, TIMER, left, coded.text(46519), 0, '', 0, 0, 0)
+        values = [value for column in zip(*self.rows) for row in column for value in row]
+        for start in range(0, len(values), IN_ONE_MESSAGE):
+            viewer.send('ScoreValues', values[start:start + IN_ONE_MESSAGE])
+        viewer.send('ScoreLoad', len(self.rows), MASK)
+
+    def tell(self, *message):
+        for viewer in self.place.viewers:
+            viewer.send(*message)
+
+    # ---------------------------------------------------------------------------------------------- what happens
+
+    def live(self):
+        for person in self.place.people:
+            agent, before = person.agent, self.health.get(person, 1.0)
+            self.health[person] = agent.health
+            if agent.health >= before or agent.tag not in TEAMS:
+                continue
+            others = 1 - TEAMS.index(agent.tag)
+            self.damage[others] += round((before - max(agent.health, 0)) * agent.most_health)
+            if agent.is_dead and before > 0:
+                self.points[others] += 1
+                self.tell(*self.describe_scores())
+        if self.place.clock >= self.next_row:
+            self.add_row()
+        if max(self.points) >= WINS or self.place.clock >= self.ends:
+            self.tell('ScoreSummary', *self.points, 0, *(coded.text(name) for name in NAMES))
+            self.begin()
+
+    def add_row(self):
+        """Three values for each column: there could be a third team."""
+        self.next_row = self.place.clock + ROW
+        self.rows.append([(*self.points, 0), (*self.points, 0), (*self.damage, 0)])
+        self.tell('ScoreValues', [value for column in self.rows[-1] for value in column])
+        self.tell('ScoreAddRow', len(self.rows) - 1, MASK)

@@ -1,0 +1,106 @@
+#include "Ui/Windows/Template/TplMenu.h"
+
+#include "Client/Mission/MsCli.h"
+#include "Events/WindowEvents.h"
+#include "Text/TextNames.h"
+#include "Ui/ArtNames.h"
+#include "Ui/Controls/UiControls.h"
+#include "Ui/Game/Common/GmFollow.h"
+#include "Ui/Game/Controls/GmCell.h"
+
+namespace
+{
+// A scroll, in place of the usual signs.
+class Sign : public CtlInstance
+{
+public:
+    FrFlow Paint(FrPaintMsg& in)
+    {
+        constexpr uint32_t SCROLL = 4, SCROLL_LIT = 5;
+        const auto show = [&](const UiArt& art, uint32_t cell)
+        { in.model = GmCellAdd(Frame(), art, cell, in.rect, in.layer); };
+        switch (in.part)
+        {
+        case UI_CTL_MENU_BACK_ON:
+            show(ART_SHOWN_BACKS, 1);
+            break;
+        case UI_CTL_MENU_BACK_OFF:
+            show(ART_SHOWN_BACKS, 0);
+            break;
+        case UI_CTL_MENU_LIGHT:
+            show(ART_BUTTON_GLOW, 0);
+            break;
+        case UI_CTL_MENU_ICON_ON:
+            show(ART_ANSWERS_SMALL, SCROLL_LIT);
+            break;
+        case UI_CTL_MENU_ICON_OFF:
+            show(ART_ANSWERS_SMALL, SCROLL);
+            break;
+        default:
+            return FrFlow::GO_ON;
+        }
+        return FrFlow::STOP;
+    }
+    void Measure(FrMeasureMsg& in) { in.needed = {24, 24}; }
+};
+constexpr FrRow<Sign> SIGN_ROWS[] = {
+    FrOn<FrPaintMsg, &Sign::Paint>,
+    FrAfter<FrMeasureMsg, &Sign::Measure>,
+};
+constinit const FrClass SIGN = {.rows = SIGN_ROWS, .base = &UiCtlMenuToggleProc};
+
+class TplMenu : public GmFollower
+{
+public:
+    void Create()
+    {
+        FrCreate(Frame(), {.id = MENU,
+                           .proc = &UiCtlDropMenuProc,
+                           .style = FR_STYLE_FILL | FR_STYLE_MEASURES,
+                           .parameter = UiCtlDropMenuButton{&SIGN}});
+        UiTipSetText(Frame(), TEXT_SKILL_TEMPLATES);
+    }
+    void Refresh() override { FrSendMessage(Child(MENU), UiCtlDropMenuRefillMsg{}); }
+    void SetKind(const TplMenuKindMsg& in) { m_kind = in.kind; }
+    void Fill()
+    {
+        const bool isField = MsCliGetInstanceKind() == InstanceKind::FIELD;
+        const auto add = [&](uint32_t value, TextId label, bool isDisabled) {
+            FrSendMessage(Child(MENU), UiCtlDropMenuAddMsg{{.value = value, .label = label}, isDisabled});
+        };
+        add(LOAD, TEXT_LOAD, isField);
+        add(SAVE, TEXT_SAVE, false);
+        add(MANAGE, TEXT_MANAGE_TEMPLATES, false);
+    }
+    void Choose(const UiCtlDropMenuChosen& in)
+    {
+        const bool isEquipment = m_kind == TplMenuKind::EQUIPMENT;
+        if (in.value == LOAD)
+            GamePost(TemplateLoadWanted{isEquipment, Agent()});
+        else if (in.value == SAVE)
+            GamePost(TemplateSaveWanted{isEquipment, Agent()});
+        else
+            GamePost(TemplatesWanted{uint32_t(m_kind)});
+    }
+    void Measure(FrMeasureMsg& in) { in.needed = FrMeasure(Child(MENU), in); }
+
+private:
+    static constexpr uint32_t MENU = 0;
+    enum : uint32_t
+    {
+        LOAD,
+        SAVE,
+        MANAGE
+    };
+    TplMenuKind m_kind = TplMenuKind::SKILLS;
+};
+constexpr FrRow<TplMenu> ROWS[] = {
+    FrOn<FrCreateMsg, &TplMenu::Create>,
+    FrOn<TplMenuKindMsg, &TplMenu::SetKind>,
+    FrOn<FrMeasureMsg, &TplMenu::Measure>,
+    FrFrom<0, UiCtlDropMenuOpened, &TplMenu::Fill>,
+    FrFrom<0, UiCtlDropMenuChosen, &TplMenu::Choose>,
+};
+}
+
+constinit const FrClass TplMenuProc = {.rows = ROWS};

@@ -1,0 +1,29 @@
+#include "Download/Dn/DnSplash.h"
+
+#include "Support/OnDisplay.h"
+
+#include <gtest/gtest.h>
+
+TEST(DnInstallLocationDialog, IsAnsweredByKeys)
+{
+    EXPECT_TRUE(PassesOnDisplay("DISABLED_ShownLocationDialog.IsAnsweredByKeys"));
+}
+TEST(DISABLED_ShownLocationDialog, IsAnsweredByKeys)
+{
+    unsetenv("KY_UNATTENDED");
+    const auto ask = [](const std::string& keys, bool isUninstall, bool patches)
+    {
+        const std::string picture =
+            std::getenv("KY_PICTURES") ? "sleep 0.5; import -window root $KY_PICTURES/location-$$.png; " : "";
+        const std::string press =
+            "(id=$(xdotool search --sync --onlyvisible --name Kyrovan); xdotool windowfocus --sync "
+            "$id; " +
+            picture + "xdotool key --delay 50 " + keys + ") &";
+        EXPECT_EQ(std::system(press.c_str()), 0);
+        return DnInstallLocationDialog(u"C:\\Program Files\\Kyrovan\\Ky.exe", isUninstall, patches);
+    };
+    EXPECT_EQ(ask("Return", false, false), MainInstallAnswer::RUN_INSTALLED);
+    EXPECT_EQ(ask("Tab Return", false, true), MainInstallAnswer::UNINSTALL);
+    EXPECT_EQ(ask("Tab Return", true, false), MainInstallAnswer::RUN_THIS);
+    EXPECT_EQ(ask("alt+F4", false, false), MainInstallAnswer::STOP);
+}
