@@ -2,6 +2,7 @@
 
 find_package(PkgConfig REQUIRED)
 pkg_check_modules(HOST REQUIRED IMPORTED_TARGET sdl2 epoxy egl libjpeg freetype2 fontconfig x11 xcb openal)
+pkg_check_modules(BUS REQUIRED dbus-1)     # for the two sources that speak to input methods
 find_package(Threads REQUIRED)
 find_package(GTest REQUIRED)
 

@@ -4,7 +4,7 @@
 // window is gone.
 #include "Win/Direct3D/GlContext.h"
 #include "Win/File.h"
-#include "Win/InputInt.h"
+#include "Win/InputMethod.h"
 
 #include <algorithm>
 #include <array>
@@ -553,6 +553,51 @@ bool WinIsDisplayNamed()
     return isSet("DISPLAY") || isSet("WAYLAND_DISPLAY");
 }
 
+namespace
+{
+// The host would ask the input method too, and each would have half of what is typed: so it is sent to one that isn't
+// there while it starts. Programs that are started later must not see that.
+class WithoutHostMethod
+{
+public:
+    WithoutHostMethod()
+    {
+        if (WinMethodHasBus())
+            for (Variable& variable : m_variables)
+                variable.Set();
+    }
+    ~WithoutHostMethod()
+    {
+        for (Variable& variable : m_variables)
+            variable.Restore();
+    }
+
+private:
+    struct Variable
+    {
+        const char* name;
+        const char* value;
+        bool isSet = false;
+        std::optional<std::string> before = {};
+
+        void Set()
+        {
+            if (const char* known = getenv(name))
+                before = known;
+            isSet = setenv(name, value, true) == 0;
+        }
+        void Restore() const
+        {
+            if (isSet && before)
+                setenv(name, before->c_str(), true);
+            else if (isSet)
+                unsetenv(name);
+        }
+    };
+    Variable m_variables[2] = {{"SDL_IM_MODULE", "ibus"}, {"IBUS_ADDRESS", "unix:path=/dev/null/none"}};
+};
+}     // namespace
+
 bool WinVideoStart(std::string* failure)
 {
     std::lock_guard guard(s_startLock);
@@ -571,7 +616,12 @@ bool WinVideoStart(std::string* failure)
     SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");     // plain windows are drawn by the processor
     SDL_SetHint(SDL_HINT_QUIT_ON_LAST_WINDOW_CLOSE, "0");
     SDL_SetHint(SDL_HINT_IME_SHOW_UI, "0");
-    if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0)
+    const auto start = []
+    {
+        const WithoutHostMethod alone;
+        return SDL_InitSubSystem(SDL_INIT_VIDEO);
+    };
+    if (start() != 0)
     {
         [[maybe_unused]] static const int s_told =
             std::fprintf(stderr, "Display: no window can be shown: %s\n", SDL_GetError());

@@ -1,5 +1,5 @@
 // Messages of keyboard, mouse and focus, made from what the host reports or from what a test injects.
-#include "Win/InputInt.h"
+#include "Win/InputMethod.h"
 
 #include <algorithm>
 #include <bitset>
@@ -93,6 +93,18 @@ WPARAM MouseFlags(const State& state)
 
 void WinKeyMessage(HWND window, const WinKeyAct& key, bool down)
 {
+    if (!WinMethodTakesKey(window, key, down))
+        WinKeyArrived(window, key, down);
+}
+
+void WinTextMessage(HWND window, const WCHAR* text)
+{
+    if (!WinMethodTakesText(window, text))
+        WinTextArrived(window, text);
+}
+
+void WinKeyArrived(HWND window, const WinKeyAct& key, bool down)
+{
     State& state = Input();
     std::lock_guard guard(state.lock);
     const size_t scan = static_cast<size_t>(key.scanCode) & 0x1FF;
@@ -130,7 +142,7 @@ void WinKeyMessage(HWND window, const WinKeyAct& key, bool down)
         PostMessage(window, WM_CHAR, control, static_cast<LPARAM>(data));
 }
 
-void WinTextMessage(HWND window, const WCHAR* text)
+void WinTextArrived(HWND window, const WCHAR* text)
 {
     State& state = Input();
     std::lock_guard guard(state.lock);
@@ -213,6 +225,8 @@ BOOL TrackMouseEvent(TRACKMOUSEEVENT* request)
 
 void WinFocusMessages(HWND window, bool focused)
 {
+    if (!focused)
+        WinMethodFocus(window, false);
     {
         // What is released elsewhere is never heard of, and a window may go while its keys are held.
         State& state = Input();
@@ -227,6 +241,7 @@ void WinFocusMessages(HWND window, bool focused)
         PostMessage(window, WM_ACTIVATEAPP, TRUE, 0);
         PostMessage(window, WM_ACTIVATE, 1, 0);
         PostMessage(window, WM_SETFOCUS, 0, 0);
+        WinMethodFocus(window, true);
         return;
     }
     PostMessage(window, WM_KILLFOCUS, 0, 0);

@@ -14,6 +14,8 @@ struct WinKeyAct
 
 void WinKeyMessage(HWND window, const WinKeyAct& key, bool down);
 void WinTextMessage(HWND window, const WCHAR* text);
+void WinKeyArrived(HWND window, const WinKeyAct& key, bool down);     // behind the input method
+void WinTextArrived(HWND window, const WCHAR* text);
 void WinMouseMoveMessage(HWND window, int x, int y);
 void WinMouseButtonMessage(HWND window, WinInject::Button button, bool down);
 void WinMouseWheelMessage(HWND window, int delta);

@@ -1,6 +1,6 @@
 // Keyboard layouts and the keyboard as it is now.
 #include "Win/ForeignInt.h"
-#include "Win/InputInt.h"
+#include "Win/InputMethod.h"
 
 #include <algorithm>
 #include <atomic>
@@ -154,6 +154,8 @@ HKL LoadKeyboardLayoutW(const WCHAR* id, UINT)
 HKL GetKeyboardLayout(DWORD)
 {
     constexpr HKL OTHER_KEYS = 0xF000;     // than the language usually has
+    if (const HKL method = WinMethodLayout())
+        return method;
     const std::string name = WinForeignLayout();
     const size_t variant = name.find('(');
     for (const auto& layout : LAYOUTS)

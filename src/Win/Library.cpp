@@ -3,6 +3,7 @@
 #include "Win/Direct3D8.h"
 #include "Win/DirectSound.h"
 #include "Win/File.h"
+#include "Win/Imm.h"
 
 #include <algorithm>
 #include <cctype>
@@ -29,11 +30,37 @@ const WinFunction DIRECT_SOUND[] = {
     {"DirectSoundEnumerateA", reinterpret_cast<FARPROC>(DirectSoundEnumerateA)},
     {"GetDeviceID", reinterpret_cast<FARPROC>(GetDeviceID)},
 };
+const WinFunction INPUT_METHODS[] = {
+    {"ImmCreateContext", reinterpret_cast<FARPROC>(ImmCreateContext)},
+    {"ImmDestroyContext", reinterpret_cast<FARPROC>(ImmDestroyContext)},
+    {"ImmAssociateContext", reinterpret_cast<FARPROC>(ImmAssociateContext)},
+    {"ImmGetContext", reinterpret_cast<FARPROC>(ImmGetContext)},
+    {"ImmReleaseContext", reinterpret_cast<FARPROC>(ImmReleaseContext)},
+    {"ImmGetConversionStatus", reinterpret_cast<FARPROC>(ImmGetConversionStatus)},
+    {"ImmGetOpenStatus", reinterpret_cast<FARPROC>(ImmGetOpenStatus)},
+    {"ImmGetCompositionStringW", reinterpret_cast<FARPROC>(ImmGetCompositionStringW)},
+    {"ImmGetCandidateListW", reinterpret_cast<FARPROC>(ImmGetCandidateListW)},
+    {"ImmGetIMEFileNameA", reinterpret_cast<FARPROC>(ImmGetIMEFileNameA)},
+    {"ImmGetVirtualKey", reinterpret_cast<FARPROC>(ImmGetVirtualKey)},
+    {"ImmNotifyIME", reinterpret_cast<FARPROC>(ImmNotifyIME)},
+    {"ImmSetCompositionWindow", reinterpret_cast<FARPROC>(ImmSetCompositionWindow)},
+};
+const WinFunction INPUT_METHOD[] = {
+    {"GetReadingString", reinterpret_cast<FARPROC>(GetReadingString)},
+    {"ShowReadingWindow", reinterpret_cast<FARPROC>(ShowReadingWindow)},
+};
+constexpr std::string_view INPUT_METHOD_ENDING = ".ime";
 
 WinLibrary s_libraries[] = {
-    {"d3d9.dll", DIRECT3D}, {"d3d8.dll", DIRECT3D_8}, {"dsound.dll", DIRECT_SOUND}, {},     // provided by a test
+    {},
+    {},     // provided by a test
+    {"d3d9.dll", DIRECT3D},
+    {"d3d8.dll", DIRECT3D_8},
+    {"dsound.dll", DIRECT_SOUND},
+    {"imm32.dll", INPUT_METHODS},
+    {INPUT_METHOD_ENDING, INPUT_METHOD},     // every method has the same
 };
-WinLibrary& s_provided = s_libraries[3];
+const std::span<WinLibrary> s_provided = std::span(s_libraries).first(2);
 constinit WinFunction s_replacement = {};
 
 WinLibrary* Find(std::string_view name)
@@ -42,7 +69,8 @@ WinLibrary* Find(std::string_view name)
     for (WinLibrary& library : s_libraries)
         if (!library.name.empty() && std::ranges::equal(library.name, name, same))
             return &library;
-    return nullptr;
+    return name.size() > INPUT_METHOD_ENDING.size() && name.ends_with(INPUT_METHOD_ENDING) ? Find(INPUT_METHOD_ENDING)
+                                                                                           : nullptr;
 }
 
 bool HiddenByEnvironment(const WinLibrary* library)
@@ -110,7 +138,14 @@ void WinReplaceFunction(const char* name, FARPROC replacement)
 
 void WinProvideLibrary(const char* name, std::span<const WinFunction> functions)
 {
-    s_provided = {functions.empty() ? "" : name, functions};
+    for (WinLibrary& place : s_provided)
+        if (place.name == name)
+            place = {};
+    if (functions.empty())
+        return;
+    const auto free = std::ranges::find(s_provided, "", &WinLibrary::name);
+    if (free != s_provided.end())
+        *free = {name, functions};
 }
 
 void WinHideLibrary(const char* name, bool hidden)

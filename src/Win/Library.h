@@ -26,7 +26,8 @@ inline const char* WinExportNumber(uint16_t number)
 // back.
 void WinReplaceFunction(const char* name, FARPROC replacement);
 
-// A library that a test plays, found by its file's name in any folder. Without functions it is gone again.
+// A library that a test plays, found by its file's name in any folder, before a built-in one. Without functions it is
+// gone again. There can be two.
 struct WinFunction
 {
     const char* name;

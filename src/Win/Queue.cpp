@@ -1,6 +1,6 @@
 #include "Win/QueueInt.h"
 
-#include "Win/InputInt.h"
+#include "Win/InputMethod.h"
 
 #include <algorithm>
 #include <cstring>
@@ -81,10 +81,10 @@ void WinQueue::PostMove(const MSG& message)
     Post(message);
 }
 
-void WinQueue::Forget(HWND window)
+void WinQueue::Forget(const WinMessageFilter& which)
 {
     std::lock_guard guard(m_lock);
-    std::erase_if(m_posted, [&](const MSG& message) { return message.hwnd == window; });
+    std::erase_if(m_posted, [&](const MSG& message) { return which.Takes(message); });
 }
 
 void WinQueue::ForgetSocket(UINT message, WPARAM socket)
@@ -171,6 +171,9 @@ void WinQueue::Follow(const MSG& message)
     {
     case WM_KEYDOWN:
     case WM_SYSKEYDOWN:
+        if (message.wParam == VK_PROCESSKEY)
+            m_methodKey = MapVirtualKeyExW(static_cast<UINT>(message.lParam) >> 16 & 0x1FF, MAPVK_VSC_TO_VK,
+                                           GetKeyboardLayout(0));
         if (!(key & HELD))
             key ^= TOGGLED;
         key |= which;
@@ -187,6 +190,12 @@ void WinQueue::Follow(const MSG& message)
     case WM_MOUSEMOVE:
         SendMessage(message.hwnd, WM_SETCURSOR, message.hwnd, MakeLParam(HTCLIENT, WM_MOUSEMOVE));
         break;
+    case WM_IME_STARTCOMPOSITION:
+    case WM_IME_COMPOSITION:
+    case WM_IME_ENDCOMPOSITION:
+    case WM_IME_NOTIFY:
+        WinMethodFollow(message);
+        break;
     }
 }
 
@@ -200,7 +209,7 @@ int16_t WinQueue::KeyState(int virtualKey) const
 
 void WinQueue::Wait(const WinMessageFilter& filter)
 {
-    int milliseconds = WinHasDisplay() ? HOST_POLL_MS : -1;
+    int milliseconds = WinHasDisplay() || WinMethodNeedsPump() ? HOST_POLL_MS : -1;
     if (!m_timers.empty())
     {
         const auto next = std::ranges::min_element(m_timers, {}, &Timer::due)->due;
@@ -220,6 +229,7 @@ void WinQueue::Look(const WinMessageFilter& filter)
 void WinQueue::Poll(int milliseconds, const WinMessageFilter& filter)
 {
     WinPumpHost();
+    WinMethodPump();
     {
         std::lock_guard guard(m_lock);
         if (std::ranges::any_of(m_posted, [&](const MSG& message) { return filter.Takes(message); }))

@@ -37,7 +37,7 @@ public:
     // From any thread.
     bool Post(const MSG& message);         // false once the thread has ended
     void PostMove(const MSG& message);     // takes the place of a move that is still the last message
-    void Forget(HWND window);              // drops all that waits for a window
+    void Forget(const WinMessageFilter& which);     // drops what waits and fits
     void ForgetSocket(UINT message, WPARAM socket);
     void Close();
 
@@ -52,6 +52,7 @@ public:
     bool KillTimer(HWND window, uintptr_t id);
     void KillTimers(HWND window);
     int16_t KeyState(int virtualKey) const;
+    UINT MethodKey() const { return m_methodKey; }
 
     // Sockets report here, edge-triggered, with the key that they were given. Any thread may call these.
     bool Watch(int descriptor, uint64_t key);
@@ -86,6 +87,7 @@ private:
     std::vector<HWND> m_paints;
     bool m_quit = false;
     int m_exitCode = 0;
+    UINT m_methodKey = 0;         // that the input method took last
     uint8_t m_keys[256] = {};     // by virtual key: toggled, and which of the two keys of that name are held
 };
 

@@ -414,7 +414,7 @@ BOOL DestroyWindow(HWND window)
         std::lock_guard guard(table.lock);
         table.windows.erase(window);
     }
-    queue.Forget(window);
+    queue.Forget({window});
     return TRUE;
 }
 

@@ -49,4 +49,6 @@ void Focus(HWND window, bool focused);
 void Move(HWND window, int x, int y);
 void Size(HWND window, int width, int height);
 void Close(HWND window);
+void MethodPatience(int milliseconds);     // how long a key waits for the input method
+void Layout(HKL layout);                   // until an input method tells of another; 0 brings the keyboard's own back
 }     // namespace WinInject

@@ -89,7 +89,7 @@ void BuildPages(Board& board)
 const BoardEntry s_plainPages("text-pages-plain", BuildPages<CtlEditProc>),
     s_pages("text-pages", BuildPages<UiCtlEditProc>);
 
-// This system has no input method, so the board says what one would.
+// The board says what an input method would; in the window, the desktop's own can be tried.
 template <const FrClass& PROC>
 void BuildIme(Board& board)
 {

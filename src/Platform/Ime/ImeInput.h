@@ -1,7 +1,8 @@
 // Input methods: what is typed in languages with more characters than keys.
 //
-// Game thread only. Without an input method, as on a system that offers none, characters arrive as typed, and
-// everything here does nothing.
+// Game thread only. The game draws all that belongs to them: this layer mirrors the focused text field, lets the input
+// method compose into the mirror, and reports texts, candidates, readings and states as input records. Without an input
+// method characters arrive as typed.
 #pragma once
 
 #include "Platform/Os/OsInput.h"

@@ -1,0 +1,1082 @@
+#include "Win/InputMethod.h"
+
+#include "Win/File.h"
+#include "Win/System.h"
+
+#include <algorithm>
+#include <atomic>
+#include <bitset>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <map>
+#include <optional>
+#include <utility>
+
+#include <dbus/dbus.h>
+#include <unistd.h>
+
+namespace
+{
+using Clock = std::chrono::steady_clock;
+
+// ---------------------------------------------------------------------------------------- the message bus
+
+constexpr const char* BUS = "org.freedesktop.DBus";
+constexpr const char* BUS_PATH = "/org/freedesktop/DBus";
+constexpr const char* SERVICE = "org.freedesktop.portal.IBus";
+constexpr const char* SERVICE_PATH = "/org/freedesktop/IBus";
+constexpr const char* PORTAL = "org.freedesktop.IBus.Portal";
+constexpr const char* CONTEXT = "org.freedesktop.IBus.InputContext";
+
+struct MessageEnd
+{
+    void operator()(DBusMessage* message) const { dbus_message_unref(message); }
+};
+using Message = std::unique_ptr<DBusMessage, MessageEnd>;
+
+// The bus as a socket of this machine; other kinds start programs or wait. Empty for none.
+std::string BusAddress()
+{
+    const char* address = std::getenv("DBUS_SESSION_BUS_ADDRESS");
+    if (address && *address)
+        return std::string_view(address).starts_with("unix:") ? address : "";
+    const char* folder = std::getenv("XDG_RUNTIME_DIR");
+    const std::string socket = std::string(folder ? folder : "") + "/bus";
+    return folder && access(socket.c_str(), R_OK | W_OK) == 0 ? "unix:path=" + socket : "";
+}
+
+// Reads what a message holds. What isn't as expected gives nothing, and marks the whole reading as failed.
+class Reader
+{
+public:
+    Reader(DBusMessage* message, bool* failed) : m_failed(failed), m_hasPlace(dbus_message_iter_init(message, &m_place))
+    {
+    }
+
+    bool HasMore() { return Type() != DBUS_TYPE_INVALID; }
+    uint32_t Number() { return Basic<dbus_uint32_t>(DBUS_TYPE_UINT32); }
+    int32_t Signed() { return Basic<dbus_int32_t>(DBUS_TYPE_INT32); }
+    bool Flag() { return Basic<dbus_bool_t>(DBUS_TYPE_BOOLEAN) != 0; }
+    std::string Text() { return Named(DBUS_TYPE_STRING); }
+    std::string Path() { return Named(DBUS_TYPE_OBJECT_PATH); }
+    void Skip()
+    {
+        if (m_hasPlace)
+            dbus_message_iter_next(&m_place);
+    }
+
+    Reader Enter(int type)
+    {
+        Reader inner(m_failed);
+        if (Is(type))
+        {
+            dbus_message_iter_recurse(&m_place, &inner.m_place);
+            inner.m_hasPlace = true;
+            Skip();
+        }
+        return inner;
+    }
+    // Objects come as a variant around their name, their attachments and their own fields.
+    Reader EnterObject(const char* name)
+    {
+        Reader object = Enter(DBUS_TYPE_VARIANT).Enter(DBUS_TYPE_STRUCT);
+        if (object.Text() != name)
+            *m_failed = true;
+        object.Skip();
+        return object;
+    }
+
+private:
+    explicit Reader(bool* failed) : m_failed(failed) {}
+    int Type() { return m_hasPlace ? dbus_message_iter_get_arg_type(&m_place) : DBUS_TYPE_INVALID; }
+    bool Is(int type)
+    {
+        if (Type() == type)
+            return true;
+        *m_failed = true;
+        return false;
+    }
+    template <typename T>
+    T Basic(int type)
+    {
+        T value = {};
+        if (!Is(type))
+            return value;
+        dbus_message_iter_get_basic(&m_place, &value);
+        Skip();
+        return value;
+    }
+    std::string Named(int type)
+    {
+        const char* text = Basic<const char*>(type);
+        return text ? text : "";
+    }
+
+    DBusMessageIter m_place = {};
+    bool* m_failed;
+    bool m_hasPlace = false;     // the bus's library ends the program over a place that leads nowhere
+};
+
+struct Mark
+{
+    uint32_t type, start, end;     // in whole characters
+};
+struct MarkedText
+{
+    std::u16string text;
+    std::vector<Mark> marks;
+};
+
+MarkedText ReadText(Reader& in)
+{
+    constexpr size_t MOST_MARKS = 256;
+    Reader object = in.EnterObject("IBusText");
+    MarkedText marked = {WinTextFromHost(object.Text()), {}};
+    Reader list = object.EnterObject("IBusAttrList").Enter(DBUS_TYPE_ARRAY);
+    while (list.HasMore() && marked.marks.size() < MOST_MARKS)
+    {
+        Reader mark = list.EnterObject("IBusAttribute");
+        const uint32_t type = mark.Number();
+        mark.Skip();     // a colour
+        const uint32_t start = mark.Number();
+        marked.marks.push_back({type, start, mark.Number()});
+    }
+    return marked;
+}
+
+// Places count whole characters there, and 16-bit units here.
+uint32_t UnitOf(const std::u16string& text, uint32_t character)
+{
+    uint32_t unit = 0;
+    for (; character && unit < text.size(); --character)
+        unit += text[unit] >> 10 == 0xD800 >> 10 && unit + 1 < text.size() ? 2 : 1;
+    return unit;
+}
+
+// ---------------------------------------------------------------------------------------- keys as the bus names them
+
+constexpr uint32_t SHIFT_BIT = 1, LOCK_BIT = 2, CTRL_BIT = 4, ALT_BIT = 8, SUPER_BIT = 0x40, THIRD_LEVEL_BIT = 0x80;
+constexpr uint32_t RELEASED_BIT = 1u << 30;
+
+constexpr struct
+{
+    int scanCode;
+    uint32_t bit;
+} MODIFIERS[] = {{0x2A, SHIFT_BIT}, {0x36, SHIFT_BIT},        {0x1D, CTRL_BIT},   {0x11D, CTRL_BIT},
+                 {0x38, ALT_BIT},   {0x138, THIRD_LEVEL_BIT}, {0x15B, SUPER_BIT}, {0x15C, SUPER_BIT}};
+
+// Where the host's key codes aren't the PC scan codes.
+constexpr struct
+{
+    int scanCode;
+    uint32_t code;
+} KEY_CODES[] = {{0x11C, 96},  {0x11D, 97},  {0x135, 98},  {0x137, 99},  {0x138, 100}, {0x147, 102},
+                 {0x148, 103}, {0x149, 104}, {0x14B, 105}, {0x14D, 106}, {0x14F, 107}, {0x150, 108},
+                 {0x151, 109}, {0x152, 110}, {0x153, 111}, {0x45, 119},  {0x145, 69},  {0x15B, 125},
+                 {0x15C, 126}, {0x15D, 127}, {0x70, 93},   {0x71, 123},  {0x72, 122}};
+
+constexpr uint32_t SYMBOL_PAGE_UP = 0xFF55, SYMBOL_PAGE_DOWN = 0xFF56;
+constexpr struct
+{
+    int scanCode;
+    uint32_t symbol;
+} KEY_SYMBOLS[] = {
+    {0x01, 0xFF1B},  {0x0E, 0xFF08},  {0x0F, 0xFF09},          {0x1C, 0xFF0D},  {0x11C, 0xFF8D},
+    {0x1D, 0xFFE3},  {0x11D, 0xFFE4}, {0x2A, 0xFFE1},          {0x36, 0xFFE2},  {0x38, 0xFFE9},
+    {0x138, 0xFFEA}, {0x3A, 0xFFE5},  {0x147, 0xFF50},         {0x14B, 0xFF51}, {0x148, 0xFF52},
+    {0x14D, 0xFF53}, {0x150, 0xFF54}, {0x149, SYMBOL_PAGE_UP}, {0x14F, 0xFF57}, {0x151, SYMBOL_PAGE_DOWN},
+    {0x152, 0xFF63}, {0x153, 0xFFFF}, {0x57, 0xFFC8},          {0x58, 0xFFC9},  {0x70, 0xFF27},
+    {0x71, 0xFF34},  {0x72, 0xFF31},  {0x15B, 0xFFEB},         {0x15C, 0xFFEC}, {0x15D, 0xFF67},
+};
+
+uint32_t CodeOf(int scanCode)
+{
+    for (const auto& entry : KEY_CODES)
+        if (entry.scanCode == scanCode)
+            return entry.code;
+    return static_cast<uint32_t>(scanCode & 0xFF);
+}
+
+int ScanOf(uint32_t code)
+{
+    for (const auto& entry : KEY_CODES)
+        if (entry.code == code)
+            return entry.scanCode;
+    return static_cast<int>(code & 0x7F);
+}
+
+uint32_t SymbolOfCharacter(char16_t character)
+{
+    constexpr uint32_t OTHER_CHARACTERS = 0x01000000;
+    return character < 0x100 ? character : OTHER_CHARACTERS | character;
+}
+
+// By what the key types, so that layout, Shift and Caps Lock are in it. 0 for keys that mean nothing by themselves.
+uint32_t SymbolOf(const WinKeyAct& key, const std::u16string& text)
+{
+    constexpr int SCAN_F1 = 0x3B, SCAN_F10 = 0x44;
+    constexpr uint32_t SYMBOL_F1 = 0xFFBE;
+    for (const auto& entry : KEY_SYMBOLS)
+        if (entry.scanCode == key.scanCode)
+            return entry.symbol;
+    if (key.scanCode >= SCAN_F1 && key.scanCode <= SCAN_F10)
+        return SYMBOL_F1 + static_cast<uint32_t>(key.scanCode - SCAN_F1);
+    return SymbolOfCharacter(text.size() == 1 ? text[0] : key.character);
+}
+
+// ---------------------------------------------------------------------------------------- the input method
+
+constexpr HKL METHOD_LAYOUT = 0xE0010000;
+constexpr LANGID JAPANESE = 0x0411, KOREAN = 0x0412, SIMPLIFIED_CHINESE = 0x0804, TRADITIONAL_CHINESE = 0x0404;
+
+// 0 for languages that are typed without a composition to be shown.
+LANGID LanguageOf(std::string_view name)
+{
+    if (name.starts_with("ja"))
+        return JAPANESE;
+    if (name.starts_with("ko"))
+        return KOREAN;
+    if (name.starts_with("zh"))
+        return name.starts_with("zh_TW") || name.starts_with("zh_HK") ? TRADITIONAL_CHINESE : SIMPLIFIED_CHINESE;
+    return 0;
+}
+
+// For a service that doesn't say. The whole composition shows in the field under the rules of Japanese.
+LANGID LanguageOfUser()
+{
+    const LANGID user = GetUserDefaultLangID();
+    constexpr LANGID KNOWN[] = {JAPANESE, KOREAN, SIMPLIFIED_CHINESE, TRADITIONAL_CHINESE};
+    return std::ranges::find(KNOWN, user) != std::end(KNOWN) ? user : JAPANESE;
+}
+
+// What the window shows by itself; without it, the desktop shows it.
+constexpr dbus_uint32_t SHOWS_ALL = 31, SHOWS_NOTHING = 8;
+
+enum class Answer
+{
+    HELLO,
+    CONTEXT,
+    ENGINE,
+    AWAKE,
+    KEY
+};
+
+struct WaitingKey
+{
+    enum State
+    {
+        UNSENT,
+        SENT,
+        EATEN,
+        TYPED
+    };
+    HWND window;
+    WinKeyAct key;
+    bool down;
+    uint32_t modifiers;
+    std::u16string text = {};
+    State state = UNSENT;
+    uint32_t serial = 0;
+    Clock::time_point sent = {};
+};
+
+struct Step
+{
+    MSG message;
+    WinComposing shown;
+};
+
+std::atomic<HKL> s_layout = 0;
+std::atomic<int> s_patienceMs = 500;
+thread_local bool t_serves = false;
+
+class Method
+{
+public:
+    bool Start();     // whether there is a bus
+    void Serve(HWND window, bool serves);
+    void Focus(HWND window, bool focused);
+    bool TakesKey(HWND window, const WinKeyAct& key, bool down);
+    bool TakesText(HWND window, const WCHAR* text);
+    void Pump();
+    void Follow(const MSG& message);
+
+    const WinComposing& Taken() const { return m_taken; }
+    const std::string& Name() const { return m_engine; }
+    void Choose(uint32_t candidate) { m_chosen = candidate; }
+    void TurnTo(uint32_t candidate);
+    void EndComposition(bool keepsText);
+    void CloseCandidates() { ShowCandidates(false); }
+    void Place(const RECT& onScreen);
+    bool IsOpen() const { return m_serves && m_language; }
+
+    // From here on messages are kept for the caller, who sends them at once; those that wait in the queue go first.
+    void StartSending();
+    std::vector<Step> EndSending() { return std::exchange(m_toSend, {}).value_or(std::vector<Step>{}); }
+    void SetTaken(const WinComposing& shown) { m_taken = shown; }
+
+private:
+    bool IsActive() const { return m_serves && !m_isSilent; }
+    void UpdateFocus();
+
+    template <typename... Args>
+    uint32_t Call(const char* service, const char* path, const char* interface, const char* method, bool answers,
+                  Args... args);
+    template <typename... Args>
+    void Tell(const char* method, Args... args)
+    {
+        if (!m_context.empty())
+            Call(SERVICE, m_context.c_str(), CONTEXT, method, false, args...);
+    }
+    void Ask(Answer answer, uint32_t serial) { m_answers[serial] = answer; }
+    void AskEngine(Answer answer) { Ask(answer, Call(SERVICE, m_context.c_str(), CONTEXT, "GetEngine", true)); }
+
+    void AskContext()
+    {
+        Ask(Answer::CONTEXT, Call(SERVICE, SERVICE_PATH, PORTAL, "CreateInputContext", true, "Kyrovan"));
+    }
+    void Take(DBusMessage* message);
+    void TakeAnswer(DBusMessage* message, bool isError, bool* failed);
+    void TakeSignal(DBusMessage* message, bool* failed);
+    void TakeEngine(DBusMessage* message, bool isError);
+    void LoseContext();
+    void LeaveComposition();
+
+    void SendKeys();
+    void PressKey(uint32_t symbol, uint32_t code);
+    void GiveKeys();
+    void GiveAllAsTyped();
+    void FallSilent();
+
+    void Post(UINT message, WPARAM wParam = 0, LPARAM lParam = 0);
+    void ShowComposition(const MarkedText& text, uint32_t caret, bool visible);
+    void Commit(const std::u16string& text);
+    void ShowCandidates(bool visible);
+    void ShowReading(const std::u16string& reading);
+    void ReadCandidates(Reader& in);
+    void Forward(uint32_t symbol, uint32_t code, uint32_t state);
+
+    DBusConnection* m_bus = nullptr;
+    std::map<uint32_t, Answer> m_answers;     // by the number of the question
+    std::string m_context;                    // its path on the bus; empty for none
+    std::string m_engine;
+    LANGID m_language = 0;
+    bool m_isSilent = false;     // it let a key wait too long, and hasn't answered since
+
+    std::vector<HWND> m_windows;     // that have a context
+    HWND m_focus = 0;
+    HWND m_served = 0;     // the one of both kinds
+    bool m_serves = false;
+    std::bitset<512> m_held;     // keys, by scan code
+    std::vector<WaitingKey> m_keys;
+
+    WinComposing m_shown;          // as the service told last
+    bool m_hasStarted = false;     // a composition
+    bool m_isInField = false;      // and its text is in the program's
+    bool m_hasCandidates = false;
+    WinComposing m_taken;          // as the program knows it
+    std::vector<Step> m_steps;     // messages that were posted and not taken yet
+    std::optional<std::vector<Step>> m_toSend;
+    std::optional<uint32_t> m_chosen;
+    // A reset lets some methods commit what they showed, which was dealt with already. They do it before they answer
+    // the next key.
+    std::u16string m_settled;
+    uint32_t m_settledUntil = 0;
+};
+
+void Append(DBusMessage* message, const char* text)
+{
+    dbus_message_append_args(message, DBUS_TYPE_STRING, &text, DBUS_TYPE_INVALID);
+}
+void Append(DBusMessage* message, dbus_uint32_t number)
+{
+    dbus_message_append_args(message, DBUS_TYPE_UINT32, &number, DBUS_TYPE_INVALID);
+}
+void Append(DBusMessage* message, dbus_int32_t number)
+{
+    dbus_message_append_args(message, DBUS_TYPE_INT32, &number, DBUS_TYPE_INVALID);
+}
+
+template <typename... Args>
+uint32_t Method::Call(const char* service, const char* path, const char* interface, const char* method, bool answers,
+                      Args... args)
+{
+    const Message message(dbus_message_new_method_call(service, path, interface, method));
+    (Append(message.get(), args), ...);
+    dbus_message_set_no_reply(message.get(), !answers);
+    dbus_uint32_t serial = 0;
+    if (m_bus)
+        dbus_connection_send(m_bus, message.get(), &serial);
+    return serial;
+}
+
+bool Method::Start()
+{
+    Pump();     // the last bus may have gone
+    const std::string address = BusAddress();
+    if (m_bus || address.empty())
+        return m_bus != nullptr;
+    m_bus = dbus_connection_open_private(address.c_str(), nullptr);
+    if (!m_bus)
+        return false;
+    dbus_connection_set_exit_on_disconnect(m_bus, FALSE);
+    Ask(Answer::HELLO, Call(BUS, BUS_PATH, BUS, "Hello", true));
+    Call(BUS, BUS_PATH, BUS, "AddMatch", false, "type='signal',interface='org.freedesktop.IBus.InputContext'");
+    Call(BUS, BUS_PATH, BUS, "AddMatch", false,
+         "type='signal',sender='org.freedesktop.DBus',member='NameOwnerChanged',arg0='org.freedesktop.portal.IBus'");
+    AskContext();
+    return true;
+}
+
+void Method::Serve(HWND window, bool serves)
+{
+    std::erase(m_windows, window);
+    if (serves)
+        m_windows.push_back(window);
+    UpdateFocus();
+}
+
+void Method::Focus(HWND window, bool focused)
+{
+    GiveAllAsTyped();
+    m_held.reset();
+    m_focus = focused ? window : m_focus == window ? 0 : m_focus;
+    UpdateFocus();
+}
+
+void Method::UpdateFocus()
+{
+    const HWND wanted = std::ranges::find(m_windows, m_focus) != m_windows.end() && !m_context.empty() ? m_focus : 0;
+    if (wanted == m_served)
+        return;
+    GiveAllAsTyped();
+    if (m_served)
+    {
+        EndComposition(true);
+        Tell("FocusOut");
+        PostMessage(m_served, WM_IME_SETCONTEXT, FALSE, 0);
+    }
+    m_served = wanted;
+    m_serves = wanted != 0;
+    if (m_serves)
+    {
+        Tell("FocusIn");
+        PostMessage(m_served, WM_IME_SETCONTEXT, TRUE, 0);
+        AskEngine(Answer::ENGINE);     // it may have changed elsewhere
+    }
+}
+
+// ---------------------------------------------------------------------------------------- keys
+
+bool Method::TakesKey(HWND window, const WinKeyAct& key, bool down)
+{
+    uint32_t modifiers = down ? 0 : RELEASED_BIT;
+    for (const auto& modifier : MODIFIERS)
+        if (m_held[static_cast<size_t>(modifier.scanCode)])
+            modifiers |= modifier.bit;
+    m_held[static_cast<size_t>(key.scanCode) & 0x1FF] = down;
+    if (!IsActive() || window != m_served)
+        return false;
+    bool isLocked = false;
+    if (WinHostToggle(VK_CAPITAL, &isLocked) && isLocked)
+        modifiers |= LOCK_BIT;
+    m_keys.push_back({window, key, down, modifiers});
+    return true;
+}
+
+// A text belongs to the key before it, which isn't sent before both are here.
+bool Method::TakesText(HWND window, const WCHAR* text)
+{
+    if (m_keys.empty() || m_keys.back().window != window)
+        return false;
+    m_keys.back().text += text;
+    return true;
+}
+
+void Method::SendKeys()
+{
+    for (WaitingKey& waiting : m_keys)
+    {
+        if (waiting.state != WaitingKey::UNSENT)
+            continue;
+        waiting.state = WaitingKey::TYPED;
+        const uint32_t symbol = SymbolOf(waiting.key, waiting.text);
+        if (!symbol)
+            continue;
+        // Programs must hear of every release, so nobody waits for what becomes of one.
+        const uint32_t serial = Call(SERVICE, m_context.c_str(), CONTEXT, "ProcessKeyEvent", waiting.down, symbol,
+                                     CodeOf(waiting.key.scanCode), waiting.modifiers);
+        if (!waiting.down)
+            continue;
+        Ask(Answer::KEY, serial);
+        waiting.state = WaitingKey::SENT;
+        waiting.serial = serial;
+        waiting.sent = Clock::now();
+        if (!m_settled.empty() && !m_settledUntil)
+            m_settledUntil = serial;
+    }
+}
+
+void Method::PressKey(uint32_t symbol, uint32_t code)
+{
+    Tell("ProcessKeyEvent", symbol, code, uint32_t{0});
+    Tell("ProcessKeyEvent", symbol, code, RELEASED_BIT);
+}
+
+void Method::GiveKeys()
+{
+    size_t given = 0;
+    for (; given < m_keys.size() && m_keys[given].state >= WaitingKey::EATEN; ++given)
+    {
+        const WaitingKey& key = m_keys[given];
+        const bool isModifier =
+            std::ranges::any_of(MODIFIERS, [&](const auto& modifier) { return modifier.scanCode == key.key.scanCode; });
+        if (key.state == WaitingKey::EATEN && !isModifier)
+        {
+            WinKeyArrived(key.window, {key.key.scanCode, VK_PROCESSKEY, 0}, key.down);
+            continue;
+        }
+        WinKeyArrived(key.window, key.key, key.down);
+        if (!key.text.empty())
+            WinTextArrived(key.window, key.text.c_str());
+    }
+    m_keys.erase(m_keys.begin(), m_keys.begin() + static_cast<long>(given));
+}
+
+void Method::GiveAllAsTyped()
+{
+    for (WaitingKey& key : m_keys)
+        if (key.state < WaitingKey::EATEN)
+            key.state = WaitingKey::TYPED;
+    GiveKeys();
+}
+
+// Whatever it still makes of the keys that it was sent is void: they were typed without it.
+void Method::FallSilent()
+{
+    m_isSilent = true;
+    GiveAllAsTyped();
+    LeaveComposition();
+    Tell("Reset");
+    AskEngine(Answer::AWAKE);
+}
+
+// ---------------------------------------------------------------------------------------- what the bus says
+
+void Method::Pump()
+{
+    if (!m_bus)
+        return;
+    if (const auto chosen = std::exchange(m_chosen, {}); chosen && *chosen < m_shown.candidates.size())
+    {
+        constexpr uint32_t CODE_OF_1 = 2, DIGITS = 10;
+        TurnTo(*chosen);
+        const uint32_t place = *chosen % std::max(m_shown.pageSize, 1u);
+        if (place < DIGITS)
+            PressKey('0' + (place + 1) % DIGITS, CODE_OF_1 + place);
+    }
+    SendKeys();
+
+    bool hasNews = true;
+    while (hasNews && m_bus)
+    {
+        hasNews = false;
+        const bool isConnected = dbus_connection_read_write(m_bus, 0);
+        while (const Message message{dbus_connection_pop_message(m_bus)})
+        {
+            hasNews = true;
+            Take(message.get());
+        }
+        if (!isConnected)
+        {
+            LoseContext();
+            dbus_connection_close(m_bus);
+            dbus_connection_unref(std::exchange(m_bus, nullptr));
+        }
+    }
+    if (!m_keys.empty() && m_keys[0].state == WaitingKey::SENT &&
+        Clock::now() - m_keys[0].sent > std::chrono::milliseconds(s_patienceMs))
+        FallSilent();
+    GiveKeys();
+}
+
+void Method::Take(DBusMessage* message)
+{
+    const int type = dbus_message_get_type(message);
+    bool failed = false;
+    if (type == DBUS_MESSAGE_TYPE_SIGNAL)
+        TakeSignal(message, &failed);
+    else if (type == DBUS_MESSAGE_TYPE_METHOD_RETURN || type == DBUS_MESSAGE_TYPE_ERROR)
+        TakeAnswer(message, type == DBUS_MESSAGE_TYPE_ERROR, &failed);
+    if (failed)
+    {
+        const char* name = dbus_message_get_member(message);
+        std::fprintf(stderr, "Input method: what it said isn't understood (%s)\n", name ? name : "an answer");
+    }
+}
+
+void Method::TakeAnswer(DBusMessage* message, bool isError, bool* failed)
+{
+    const uint32_t serial = dbus_message_get_reply_serial(message);
+    const auto found = m_answers.find(serial);
+    if (found == m_answers.end())
+        return;
+    const Answer answer = found->second;
+    m_answers.erase(found);
+    Reader in(message, failed);
+    switch (answer)
+    {
+    case Answer::HELLO:
+        if (!isError)
+            dbus_bus_set_unique_name(m_bus, in.Text().c_str());
+        break;
+    case Answer::CONTEXT:
+        if (isError)
+            break;
+        m_context = in.Path();
+        Tell("SetCapabilities", SHOWS_ALL);
+        UpdateFocus();
+        break;
+    case Answer::AWAKE:
+        m_isSilent = false;
+        [[fallthrough]];
+    case Answer::ENGINE:
+        TakeEngine(message, isError);
+        break;
+    case Answer::KEY:
+    {
+        const bool isEaten = !isError && in.Flag();
+        for (WaitingKey& key : m_keys)
+            if (key.serial == serial && key.state == WaitingKey::SENT)
+                key.state = isEaten ? WaitingKey::EATEN : WaitingKey::TYPED;
+        GiveKeys();     // before whatever the next message brings
+        if (serial == m_settledUntil)
+        {
+            m_settled.clear();
+            m_settledUntil = 0;
+        }
+        break;
+    }
+    }
+}
+
+void Method::TakeEngine(DBusMessage* message, bool isError)
+{
+    bool failed = isError;
+    std::string name, language;
+    if (!isError)
+    {
+        Reader engine = Reader(message, &failed).EnterObject("IBusEngineDesc");
+        name = engine.Text();
+        engine.Text();     // for people to read
+        engine.Text();     // likewise, at length
+        language = engine.Text();
+    }
+    const bool isKnown = !failed && !language.empty();
+    const std::string nameBefore = std::exchange(m_engine, isKnown ? name : "method");
+    const LANGID languageBefore = std::exchange(m_language, isKnown ? LanguageOf(language) : LanguageOfUser());
+    if (nameBefore == m_engine && languageBefore == m_language)
+        return;
+    s_layout = m_language ? METHOD_LAYOUT | m_language : 0;
+    Tell("SetCapabilities", m_language ? SHOWS_ALL : SHOWS_NOTHING);
+    PostMessage(m_served, WM_INPUTLANGCHANGE, 0, static_cast<LPARAM>(GetKeyboardLayout(0)));
+}
+
+// Its text stays in the field, as far as it got.
+void Method::LeaveComposition()
+{
+    ShowCandidates(false);
+    ShowReading(u"");
+    m_shown = {};
+    m_isInField = false;
+    if (std::exchange(m_hasStarted, false))
+        Post(WM_IME_ENDCOMPOSITION);
+}
+
+void Method::LoseContext()
+{
+    GiveAllAsTyped();
+    LeaveComposition();
+    m_context.clear();
+    m_answers.clear();
+    m_engine.clear();
+    m_isSilent = false;
+    if (std::exchange(m_language, 0))
+    {
+        s_layout = 0;
+        PostMessage(m_served, WM_INPUTLANGCHANGE, 0, static_cast<LPARAM>(GetKeyboardLayout(0)));
+    }
+    m_served = 0;
+    m_serves = false;
+}
+
+void Method::TakeSignal(DBusMessage* message, bool* failed)
+{
+    const std::string_view name = dbus_message_get_member(message);
+    Reader in(message, failed);
+    if (name == "NameOwnerChanged" && dbus_message_has_sender(message, BUS))
+    {
+        in.Text();
+        const bool hadOwner = !in.Text().empty();
+        if (hadOwner)
+            LoseContext();
+        const bool isAsked =
+            std::ranges::any_of(m_answers, [](const auto& answer) { return answer.second == Answer::CONTEXT; });
+        if (!in.Text().empty() && !isAsked)
+            AskContext();
+        return;
+    }
+    if (m_context.empty() || !dbus_message_has_path(message, m_context.c_str()) || !m_serves || m_isSilent)
+        return;
+
+    if (name == "CommitText")
+    {
+        const MarkedText text = ReadText(in);
+        if (!*failed)
+            Commit(text.text);
+    }
+    else if (name == "UpdatePreeditText" || name == "UpdatePreeditTextWithMode")
+    {
+        const MarkedText text = ReadText(in);
+        const uint32_t caret = in.Number();
+        const bool visible = in.Flag();
+        if (!*failed)
+            ShowComposition(text, caret, visible);
+    }
+    else if (name == "HidePreeditText")
+        ShowComposition({}, 0, false);
+    else if (name == "UpdateAuxiliaryText")
+    {
+        const MarkedText text = ReadText(in);
+        const bool visible = in.Flag();
+        if (!*failed)
+            ShowReading(visible ? text.text : u"");
+    }
+    else if (name == "HideAuxiliaryText")
+        ShowReading(u"");
+    else if (name == "UpdateLookupTable")
+    {
+        const WinComposing before = m_shown;
+        ReadCandidates(in);
+        const bool visible = in.Flag();
+        if (*failed)
+            m_shown = before;
+        else
+            ShowCandidates(visible);
+    }
+    else if (name == "ShowLookupTable")
+        ShowCandidates(true);
+    else if (name == "HideLookupTable")
+        ShowCandidates(false);
+    else if (name == "ForwardKeyEvent")
+    {
+        const uint32_t symbol = in.Number(), code = in.Number(), state = in.Number();
+        if (!*failed)
+            Forward(symbol, code, state);
+    }
+    else if (name == "RegisterProperties")
+        AskEngine(Answer::ENGINE);     // another one came
+}
+
+// ---------------------------------------------------------------------------------------- what the window is told
+
+void Method::Post(UINT message, WPARAM wParam, LPARAM lParam)
+{
+    if (!m_served)
+        return;
+    std::vector<Step>& steps = m_toSend ? *m_toSend : m_steps;
+    steps.push_back({{m_served, message, wParam, lParam}, m_shown});
+    if (!m_toSend)
+        PostMessage(m_served, message, wParam, lParam);
+}
+
+void Method::StartSending()
+{
+    m_toSend = std::exchange(m_steps, {});
+    for (const HWND window : m_windows)
+    {
+        WinQueue::Mine().Forget({window, WM_IME_STARTCOMPOSITION, WM_IME_COMPOSITION});
+        WinQueue::Mine().Forget({window, WM_IME_NOTIFY, WM_IME_NOTIFY});
+    }
+}
+
+// Messages that went with their window are passed over.
+void Method::Follow(const MSG& message)
+{
+    const auto found =
+        std::ranges::find_if(m_steps,
+                             [&](const Step& step)
+                             {
+                                 return step.message.hwnd == message.hwnd && step.message.message == message.message &&
+                                        step.message.wParam == message.wParam && step.message.lParam == message.lParam;
+                             });
+    if (found == m_steps.end())
+        return;
+    m_taken = std::move(found->shown);
+    m_steps.erase(m_steps.begin(), found + 1);
+}
+
+void Method::ShowComposition(const MarkedText& text, uint32_t caret, bool visible)
+{
+    constexpr uint32_t BACKGROUND = 3;
+    m_shown.text = visible ? text.text : u"";
+    const uint32_t length = static_cast<uint32_t>(m_shown.text.size());
+    m_shown.caret = UnitOf(m_shown.text, caret);
+    m_shown.attributes.assign(length, ATTR_INPUT);
+    m_shown.clauses = {0, length};
+    for (const Mark& mark : text.marks)
+    {
+        const uint32_t start = UnitOf(m_shown.text, mark.start), end = UnitOf(m_shown.text, mark.end);
+        if (mark.type != BACKGROUND || start >= end)
+            continue;
+        std::ranges::replace(m_shown.attributes, ATTR_INPUT, ATTR_CONVERTED);
+        std::fill(m_shown.attributes.begin() + start, m_shown.attributes.begin() + end, ATTR_TARGET_CONVERTED);
+        m_shown.clauses.insert(m_shown.clauses.end(), {start, end});
+    }
+    std::ranges::sort(m_shown.clauses);
+    const auto same = std::ranges::unique(m_shown.clauses);
+    m_shown.clauses.erase(same.begin(), same.end());
+
+    if (length && !std::exchange(m_hasStarted, true))
+        Post(WM_IME_STARTCOMPOSITION);
+    if (length || m_isInField)
+        Post(WM_IME_COMPOSITION, 0, GCS_COMPSTR);
+    m_isInField = length != 0;
+    if (!length && std::exchange(m_hasStarted, false))
+        Post(WM_IME_ENDCOMPOSITION);
+}
+
+void Method::Commit(const std::u16string& text)
+{
+    if (!m_settled.empty() && text == m_settled)
+        return m_settled.clear();
+    if (!m_language)
+        return WinTextArrived(m_served, text.c_str());
+    m_shown.text.clear();     // the result takes its place
+    m_shown.result = text;
+    m_isInField = false;
+    Post(WM_IME_COMPOSITION, 0, GCS_RESULTSTR);
+}
+
+void Method::ShowCandidates(bool visible)
+{
+    constexpr LPARAM FIRST_LIST = 1;
+    visible = visible && !m_shown.candidates.empty();
+    const bool hadCandidates = std::exchange(m_hasCandidates, visible);
+    if (visible)
+        Post(WM_IME_NOTIFY, hadCandidates ? IMN_CHANGECANDIDATE : IMN_OPENCANDIDATE, FIRST_LIST);
+    else if (hadCandidates)
+        Post(WM_IME_NOTIFY, IMN_CLOSECANDIDATE, FIRST_LIST);
+}
+
+void Method::ShowReading(const std::u16string& reading)
+{
+    if (m_shown.reading == reading)
+        return;
+    m_shown.reading = reading;
+    Post(WM_IME_NOTIFY, IMN_PRIVATE);
+}
+
+void Method::ReadCandidates(Reader& in)
+{
+    constexpr size_t MOST_CANDIDATES = 4096;
+    Reader table = in.EnterObject("IBusLookupTable");
+    m_shown.pageSize = table.Number();
+    m_shown.selected = table.Number();
+    table.Flag();       // whether the selection shows
+    table.Flag();       // whether it goes round
+    table.Signed();     // the orientation, which follows from the language here
+    m_shown.candidates.clear();
+    Reader list = table.Enter(DBUS_TYPE_ARRAY);
+    while (list.HasMore() && m_shown.candidates.size() < MOST_CANDIDATES)
+        m_shown.candidates.push_back(ReadText(list).text);
+}
+
+// The method read the key and hands it on, perhaps another one than was typed.
+void Method::Forward(uint32_t symbol, uint32_t code, uint32_t state)
+{
+    const int scanCode = ScanOf(code);
+    WinKeyAct key;
+    if (!WinHostKey(scanCode, &key))
+    {
+        const int virtualKey = WinUsKeyFromScan(scanCode);
+        key = {scanCode, virtualKey, WinUsCharacter(virtualKey)};
+    }
+    const bool down = !(state & RELEASED_BIT);
+    WinKeyArrived(m_served, key, down);
+    const bool isText = (symbol >= ' ' && symbol < 0x7F) || (symbol >= 0xA0 && symbol <= 0xFF);
+    const WCHAR text[] = {static_cast<WCHAR>(symbol), 0};
+    if (down && isText && !(state & (CTRL_BIT | ALT_BIT)))
+        WinTextArrived(m_served, text);
+}
+
+// ---------------------------------------------------------------------------------------- commands
+
+void Method::TurnTo(uint32_t candidate)
+{
+    constexpr uint32_t CODE_PAGE_UP = 104, CODE_PAGE_DOWN = 109;
+    m_chosen.reset();
+    if (candidate >= m_shown.candidates.size())
+        return;
+    const uint32_t size = std::max(m_shown.pageSize, 1u);
+    for (uint32_t page = m_shown.selected / size; page < candidate / size; ++page)
+        PressKey(SYMBOL_PAGE_DOWN, CODE_PAGE_DOWN);
+    for (uint32_t page = candidate / size; page < m_shown.selected / size; ++page)
+        PressKey(SYMBOL_PAGE_UP, CODE_PAGE_UP);
+}
+
+void Method::EndComposition(bool keepsText)
+{
+    const std::u16string text = m_shown.text;
+    if (!text.empty())
+    {
+        m_settled.clear();
+        if (keepsText)
+            Commit(text);
+        ShowComposition({}, 0, false);
+        m_settled = text;
+        m_settledUntil = 0;
+    }
+    ShowCandidates(false);
+    ShowReading(u"");
+    Tell("Reset");
+}
+
+void Method::Place(const RECT& onScreen)
+{
+    Tell("SetCursorLocation", onScreen.left, onScreen.top, onScreen.right - onScreen.left,
+         onScreen.bottom - onScreen.top);
+}
+
+// ---------------------------------------------------------------------------------------- the one method
+
+struct Shared
+{
+    std::mutex lock;
+    Method method;
+};
+
+Shared& TheMethod()
+{
+    static Shared& shared = *new Shared;
+    return shared;
+}
+
+// Answers whatever the use answers.
+template <typename Use>
+auto With(Use&& use)
+{
+    Shared& shared = TheMethod();
+    const std::lock_guard guard(shared.lock);
+    return use(shared.method);
+}
+
+// The window learns at once what comes of a command, as if the method had its own hand in it: the next thing that its
+// thread does may be to tell of another text.
+template <typename Use>
+void Command(Use&& use)
+{
+    const std::vector<Step> steps = With(
+        [&](Method& method)
+        {
+            method.StartSending();
+            use(method);
+            return method.EndSending();
+        });
+    for (const Step& step : steps)
+    {
+        With([&](Method& method) { method.SetTaken(step.shown); });
+        SendMessage(step.message.hwnd, step.message.message, step.message.wParam, step.message.lParam);
+    }
+}
+}     // namespace
+
+bool WinMethodHasBus()
+{
+    return !BusAddress().empty();
+}
+
+bool WinMethodTakesKey(HWND window, const WinKeyAct& key, bool down)
+{
+    return With([&](Method& method) { return method.TakesKey(window, key, down); });
+}
+bool WinMethodTakesText(HWND window, const WCHAR* text)
+{
+    return With([&](Method& method) { return method.TakesText(window, text); });
+}
+void WinMethodFocus(HWND window, bool focused)
+{
+    With([&](Method& method) { method.Focus(window, focused); });
+}
+
+void WinMethodPump()
+{
+    if (t_serves)
+        With([](Method& method) { method.Pump(); });
+}
+bool WinMethodNeedsPump()
+{
+    return t_serves;
+}
+
+void WinMethodFollow(const MSG& message)
+{
+    if (t_serves)
+        With([&](Method& method) { method.Follow(message); });
+}
+
+HKL WinMethodLayout()
+{
+    return s_layout;
+}
+
+void WinMethodStart()
+{
+    t_serves = With([](Method& method) { return method.Start(); });
+}
+void WinMethodServe(HWND window, bool serves)
+{
+    Command([=](Method& method) { method.Serve(window, serves); });
+}
+bool WinMethodIsOpen()
+{
+    return With([](Method& method) { return method.IsOpen(); });
+}
+WinComposing WinMethodTaken()
+{
+    return With([](Method& method) { return method.Taken(); });
+}
+std::string WinMethodName()
+{
+    return With([](Method& method) { return method.Name(); });
+}
+void WinMethodChoose(uint32_t candidate)
+{
+    With([=](Method& method) { method.Choose(candidate); });
+}
+void WinMethodCloseCandidates()
+{
+    Command([](Method& method) { method.CloseCandidates(); });
+}
+void WinMethodTurnTo(uint32_t candidate)
+{
+    With([=](Method& method) { method.TurnTo(candidate); });
+}
+void WinMethodEndComposition(bool keepsText)
+{
+    Command([=](Method& method) { method.EndComposition(keepsText); });
+}
+void WinMethodPlace(const RECT& onScreen)
+{
+    With([&](Method& method) { method.Place(onScreen); });
+}
+
+void WinInject::MethodPatience(int milliseconds)
+{
+    s_patienceMs = milliseconds;
+}
+void WinInject::Layout(HKL layout)
+{
+    s_layout = layout;
+}

@@ -1,0 +1,596 @@
+#include "Platform/Ime/ImeInput.h"
+
+#include "Platform/Ime/ImeChinese.h"
+#include "Platform/Ime/InputService.h"
+#include "Win/WindowInt.h"
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <cstring>
+#include <vector>
+
+namespace
+{
+using enum OsInputKind;
+
+constexpr int A_LONG_TIME_MS = 60'000;
+constexpr int SCAN_1 = 0x02, SCAN_Q = 0x10, SCAN_A = 0x1E, SCAN_SPACE = 0x39, SCAN_ENTER = 0x1C;
+
+// What a record brought, read and freed.
+struct Heard
+{
+    OsInputKind kind;
+    uint32_t first, second;
+    std::u16string text = {};
+    std::vector<uint32_t> words = {};     // at the start of what was attached
+    std::vector<ImeClause> clauses = {};
+
+    explicit Heard(const OsInputRecord& record) : kind(record.kind), first(record.first), second(record.second)
+    {
+        if (!record.attached)
+            return;
+        const auto* bytes = static_cast<const uint8_t*>(record.attached);
+        const size_t head = kind == IME_READING ? 4 : 8;
+        words.resize(head);
+        std::memcpy(words.data(), bytes, head * 4);
+        const size_t textBytes = kind == IME_COMPOSITION ? words[6] : words[head - 1];
+        text.resize(textBytes / 2);
+        std::memcpy(text.data(), bytes + head * 4, textBytes);
+        if (kind == IME_COMPOSITION)
+        {
+            text.pop_back();
+            clauses.resize(words[5]);
+            if (!clauses.empty())
+                std::memcpy(clauses.data(), bytes + head * 4 + textBytes, words[7]);
+        }
+        MemFree(record.attached);
+    }
+};
+
+class ImeWindow : public testing::Test
+{
+protected:
+    void SetUp() override
+    {
+        WinInject::MethodPatience(A_LONG_TIME_MS);
+        const WNDCLASSW windowClass = {
+            .lpfnWndProc = [](HWND window, UINT message, WPARAM first, LPARAM second) -> LRESULT {
+                return OsInputWndProc(window, message, first, second) ? 0
+                                                                      : DefWindowProcW(window, message, first, second);
+            },
+            .lpszClassName = u"Composing"};
+        RegisterClassW(&windowClass);
+    }
+    void Open()
+    {
+        ImeInitialize();
+        window = CreateWindowExW(0, u"Composing", u"", WS_POPUP, 200, 100, 640, 480, 0, nullptr, nullptr, nullptr);
+        ImeAttachWindow(window);
+        WinInject::Focus(window, true);
+    }
+    void TearDown() override
+    {
+        WinInject::Focus(window, false);
+        ImeShutdown(window);
+        Hear();
+        DestroyWindow(window);
+        Hear();
+    }
+
+    void Hear()
+    {
+        bool quit = false;
+        while (OsInputPumpMessage(&quit))
+            ;
+        for (OsInputRecord record; OsInputGetRecord(&record);)
+            heard.emplace_back(record);
+    }
+    // Until the last record of a kind is as wanted.
+    template <typename Wanted>
+    bool HearUntil(OsInputKind kind, Wanted wanted)
+    {
+        const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(A_LONG_TIME_MS);
+        while (std::chrono::steady_clock::now() < end)
+        {
+            Hear();
+            if (const Heard* last = Last(kind); last && wanted(*last))
+                return true;
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        return false;
+    }
+    bool HearText(const std::u16string& text)
+    {
+        return HearUntil(IME_COMPOSITION, [&](const Heard& last) { return last.text == text; });
+    }
+    const Heard* Last(OsInputKind kind) const
+    {
+        for (size_t i = heard.size(); i-- > 0;)
+            if (heard[i].kind == kind)
+                return &heard[i];
+        return nullptr;
+    }
+    std::u16string Typed() const
+    {
+        std::u16string typed;
+        for (const Heard& each : heard)
+            if (each.kind == CHARACTER)
+                typed += static_cast<char16_t>(each.first);
+        return typed;
+    }
+    void Type(int scanCode, const char16_t* text = u"")
+    {
+        WinInject::Key(window, scanCode, true);
+        if (*text)
+            WinInject::Text(window, text);
+        WinInject::Key(window, scanCode, false);
+    }
+    // A text field that gets the focus.
+    void Enter(std::u16string text, uint32_t caret)
+    {
+        ImeEnable(window);
+        ImeSetFocusedText(text.c_str(), static_cast<uint32_t>(text.size()) + 1);
+        ImeSetSelection(caret, caret, caret);
+    }
+    bool HearKind(ImeKind kind)
+    {
+        return HearUntil(IME_STATE, [&](const Heard& state) { return state.second == static_cast<uint32_t>(kind); });
+    }
+
+    HWND window = 0;
+    std::vector<Heard> heard;
+};
+
+// Letters compose; a digit takes a candidate, and page keys turn to others.
+class Pinyin
+{
+public:
+    bool operator()(InputService& service, const InputService::Key& key)
+    {
+        constexpr uint32_t PAGE_UP = 0xFF55, PAGE_DOWN = 0xFF56, PAGE = 2;
+        const std::vector<std::u16string> candidates = {u"\u4F60", u"\u5C3C", u"\u6CE5", u"\u62DF", u"\u9006"};
+        if (key.symbol >= 'a' && key.symbol <= 'z')
+        {
+            m_letters += static_cast<char16_t>(key.symbol);
+            service.Preedit(m_letters, static_cast<uint32_t>(m_letters.size()));
+            service.Auxiliary(m_letters + u" |");
+            service.Candidates(candidates, PAGE, m_selected);
+            return true;
+        }
+        if (!key.symbol)
+            m_letters.clear();
+        if (m_letters.empty())
+            return false;
+        if (key.symbol == PAGE_DOWN || key.symbol == PAGE_UP)
+        {
+            m_selected = key.symbol == PAGE_DOWN ? m_selected + PAGE : m_selected - PAGE;
+            service.Candidates(candidates, PAGE, m_selected);
+            return true;
+        }
+        if (key.symbol < '1' || key.symbol >= '1' + PAGE)
+            return false;
+        service.Commit(candidates[m_selected / PAGE * PAGE + key.symbol - '1']);
+        service.Preedit(u"", 0);
+        service.Auxiliary(u"");
+        service.Candidates({}, PAGE, 0);
+        m_letters.clear();
+        m_selected = 0;
+        return true;
+    }
+
+private:
+    std::u16string m_letters;
+    uint32_t m_selected = 0;
+};
+}     // namespace
+
+TEST_F(ImeWindow, ChineseIsComposedInTheFieldAndChosen)
+{
+    InputService service("libpinyin", "zh_CN", Pinyin());
+    Open();
+    Enter(u"ab", 1);
+    ASSERT_TRUE(HearKind(ImeKind::SIMPLIFIED_CHINESE));
+    EXPECT_EQ(Last(IME_STATE)->first, 0x10001u);
+
+    Type(0x31, u"n");
+    Type(0x17, u"i");
+    ASSERT_TRUE(HearText(u"anib"));
+    EXPECT_EQ(Last(IME_COMPOSITION)->words, (std::vector<uint32_t>{1, 3, 3, 1, 0, 0, 10, 0}));
+    ASSERT_TRUE(HearUntil(IME_CANDIDATES_CHANGED, [](const Heard&) { return true; }));
+    EXPECT_EQ(Last(IME_CANDIDATES_OPENED)->text, std::u16string(u"\u4F60\0\u5C3C\0", 4));
+    EXPECT_EQ(Last(IME_READING)->text, std::u16string(u"n\0i\0 \0|\0", 8));
+
+    // By the mouse: another page first, then its second one.
+    ImeSelectCandidatePage(window, 0, 2);
+    ASSERT_TRUE(HearUntil(IME_CANDIDATES_CHANGED, [](const Heard& list) { return list.words[4] == 2; }));
+    ImeSelectCandidate(window, 0, 3);
+    ImeCloseCandidates(window, 0);
+    ASSERT_TRUE(HearText(u"a\u62DFb"));
+    ASSERT_TRUE(HearUntil(IME_READING, [](const Heard& reading) { return reading.text.empty(); }));
+    EXPECT_EQ(Last(IME_COMPOSITION)->words[3], 0u);
+
+    // By a key.
+    Type(SCAN_Q, u"q");
+    Type(SCAN_1, u"1");
+    EXPECT_TRUE(HearText(u"a\u62DF\u4F60b"));
+    EXPECT_EQ(Typed(), u"");
+}
+
+TEST_F(ImeWindow, JapaneseShowsItsClauses)
+{
+    constexpr uint32_t UNDERLINE = 1, BACKGROUND = 3;
+    InputService service(
+        "anthy", "ja",
+        [](InputService& shown, const InputService::Key& key)
+        {
+            if (!key.symbol)
+                return false;
+            // The first character takes two units here.
+            shown.Preedit(u"\xD842\xDFB7\u91CE\u5BB6\u3067", 2, {{UNDERLINE, 0, 4}, {BACKGROUND, 1, 3}});
+            return true;
+        });
+    Open();
+    Enter(u"x", 1);
+    ASSERT_TRUE(HearKind(ImeKind::JAPANESE));
+    Type(SCAN_SPACE, u" ");
+    ASSERT_TRUE(HearText(u"x\xD842\xDFB7\u91CE\u5BB6\u3067"));
+    const std::vector<ImeClause> wanted = {
+        {1, 3, ATTR_CONVERTED}, {3, 5, ATTR_TARGET_CONVERTED}, {5, 6, ATTR_CONVERTED}};
+    const auto& clauses = Last(IME_COMPOSITION)->clauses;
+    ASSERT_EQ(clauses.size(), wanted.size());
+    for (size_t i = 0; i < wanted.size(); ++i)
+    {
+        EXPECT_EQ(clauses[i].start, wanted[i].start);
+        EXPECT_EQ(clauses[i].end, wanted[i].end);
+        EXPECT_EQ(clauses[i].attribute, wanted[i].attribute);
+    }
+    EXPECT_EQ(Last(IME_COMPOSITION)->words[2], 4u);
+}
+
+// A syllable is done when the next one begins, and a key that ends it is typed behind it.
+TEST_F(ImeWindow, KoreanSyllablesAndPlainKeysKeepTheirOrder)
+{
+    InputService service("hangul", "ko",
+                         [syllables = 0](InputService& shown, const InputService::Key& key) mutable
+                         {
+                             if (key.symbol == ' ')
+                             {
+                                 shown.Preedit(u"", 0);
+                                 shown.Commit(u"\uAD6D");
+                                 return false;
+                             }
+                             if (!key.symbol)
+                                 return false;
+                             if (syllables++)
+                                 shown.Commit(u"\uD55C");
+                             shown.Preedit(syllables == 1 ? u"\uD55C" : u"\uAD6D", 1);
+                             return true;
+                         });
+    Open();
+    Enter(u"", 0);
+    ASSERT_TRUE(HearKind(ImeKind::KOREAN));
+    Type(SCAN_A, u"a");
+    Type(SCAN_Q, u"q");
+    ASSERT_TRUE(HearText(u"\uD55C\uAD6D"));
+    EXPECT_EQ(Last(IME_COMPOSITION)->words[4], 1u);
+    heard.clear();
+    Type(SCAN_SPACE, u" ");
+    ASSERT_TRUE(HearUntil(CHARACTER, [](const Heard& typed) { return typed.first == ' '; }));
+    ASSERT_FALSE(heard.empty());
+    EXPECT_EQ(heard[0].kind, IME_COMPOSITION);
+    EXPECT_EQ(Last(IME_COMPOSITION)->text, u"\uD55C\uAD6D");
+    EXPECT_EQ(Last(IME_COMPOSITION)->words[3], 0u);
+}
+
+TEST_F(ImeWindow, WhatEndsACompositionIsInTheFieldAtOnce)
+{
+    for (const bool keeps : {true, false})
+    {
+        InputService service("libpinyin", "zh_CN", Pinyin());
+        Open();
+        Enter(u"ab", 1);
+        ASSERT_TRUE(HearKind(ImeKind::SIMPLIFIED_CHINESE));
+        Type(SCAN_Q, u"q");
+        ASSERT_TRUE(HearText(u"aqb"));
+        keeps ? ImeCompleteComposition(window) : ImeCancelComposition(window);
+        EXPECT_EQ(std::u16string(g_ime.text->text.Data()), keeps ? u"aqb" : u"ab");
+
+        // The next field isn't touched by what is still on its way.
+        ImeDisable(window);
+        Enter(u"next", 0);
+        ImeSetSelection(4, 0, 4);
+        ASSERT_TRUE(HearText(u"next"));
+        EXPECT_EQ(g_ime.text->end, 4u);
+        if (keeps)
+            TearDown();
+        heard.clear();
+    }
+}
+
+TEST_F(ImeWindow, ASleepingServiceCostsNoKeys)
+{
+    InputService service("libpinyin", "zh_CN", Pinyin());
+    Open();
+    Enter(u"", 0);
+    ASSERT_TRUE(HearKind(ImeKind::SIMPLIFIED_CHINESE));
+
+    service.Sleep(true);
+    WinInject::MethodPatience(20);
+    Type(SCAN_A, u"a");
+    Type(SCAN_Q, u"q");
+    Type(SCAN_ENTER);
+    ASSERT_TRUE(HearUntil(OsInputKind::KEY_UP, [](const Heard& key) { return key.first == KEY_ENTER; }));
+    EXPECT_EQ(Typed(), u"aq");
+
+    // What it makes of them afterwards is void, and then it serves again.
+    WinInject::MethodPatience(A_LONG_TIME_MS);
+    const int engines = service.Calls("GetEngine");
+    service.Sleep(false);
+    while (service.Calls("GetEngine") == engines)
+        Hear();
+    while (!Last(IME_COMPOSITION))
+    {
+        Type(0x2C, u"z");
+        Hear();
+    }
+    EXPECT_EQ(Last(IME_COMPOSITION)->text.find_first_not_of(u'z'), std::u16string::npos);
+}
+
+TEST_F(ImeWindow, WhatIsNotUnderstoodIsPassedOver)
+{
+    InputService service("hangul", "ko",
+                         [](InputService& shown, const InputService::Key& key)
+                         {
+                             if (!key.symbol)
+                                 return false;
+                             shown.Nonsense();
+                             shown.Preedit(u"\uD55C", 4'000'000'000, {{3, 4'000'000'000, 5}, {3, 0, 4'000'000'000}});
+                             shown.Forward({'k', 0x25, 0});
+                             return true;
+                         });
+    Open();
+    Enter(u"", 0);
+    ASSERT_TRUE(HearKind(ImeKind::KOREAN));
+    Type(SCAN_A, u"a");
+    EXPECT_TRUE(HearText(u"\uD55C"));
+    ASSERT_TRUE(HearUntil(CHARACTER, [](const Heard&) { return true; }));
+    EXPECT_EQ(Typed(), u"k");
+}
+
+// Languages without a composition of their own, and fields that want none.
+TEST_F(ImeWindow, OthersTypeAsEver)
+{
+    InputService service("unikey", "vi",
+                         [](InputService& shown, const InputService::Key& key)
+                         {
+                             if (key.symbol == 'a')
+                                 shown.Commit(u"\u1EA1");
+                             return key.symbol == 'a';
+                         });
+    Open();
+    Type(SCAN_A, u"a");
+    ASSERT_TRUE(HearUntil(CHARACTER, [](const Heard&) { return true; }));
+    Enter(u"", 0);
+    ASSERT_TRUE(HearUntil(IME_STATE, [](const Heard&) { return true; }));
+    while (service.Calls("SetCapabilities") < 2)
+        Hear();
+    Type(SCAN_A, u"a");
+    Type(SCAN_Q, u"Q");
+    ASSERT_TRUE(HearUntil(CHARACTER, [](const Heard& typed) { return typed.first == 'Q'; }));
+    EXPECT_EQ(Typed(), u"a\u1EA1Q");
+}
+
+TEST_F(ImeWindow, WithoutABusKeysGoOnAtOnce)
+{
+    setenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/tmp/no/bus", true);
+    Open();
+    Enter(u"", 0);
+    Type(SCAN_A, u"a");
+    Hear();
+    EXPECT_EQ(Typed(), u"a");
+    unsetenv("DBUS_SESSION_BUS_ADDRESS");
+}
+
+// ---------------------------------------------------------------------------------------- methods as Windows has them
+
+namespace
+{
+// What the played library answers.
+struct Played
+{
+    std::vector<std::u16string> candidates;
+    DWORD selection, pageStart, pageSize;
+    const char* file;
+    DWORD version;
+    std::vector<uint8_t> attributes;
+    std::vector<DWORD> clauses;
+};
+Played s_played;
+
+HIMC PlayedContext(HWND)
+{
+    return reinterpret_cast<HIMC>(&s_played);
+}
+BOOL PlayedYes(HIMC)
+{
+    return TRUE;
+}
+UINT PlayedFile(HKL, char* name, UINT size)
+{
+    return static_cast<UINT>(std::snprintf(name, size, "%s", s_played.file));
+}
+BOOL PlayedConversion(HIMC, DWORD* conversion, DWORD*)
+{
+    *conversion = IME_CMODE_NATIVE;
+    return TRUE;
+}
+LONG PlayedString(HIMC, DWORD part, void* buffer, DWORD)
+{
+    const auto copy = [buffer](const auto& list)
+    {
+        if (buffer && !list.empty())
+            std::memcpy(buffer, list.data(), list.size() * sizeof(list[0]));
+        return static_cast<LONG>(list.size() * sizeof(list[0]));
+    };
+    return part == GCS_COMPSTR      ? copy(std::u16string_view(u"abcd"))
+           : part == GCS_COMPATTR   ? copy(s_played.attributes)
+           : part == GCS_COMPCLAUSE ? copy(s_played.clauses)
+                                    : 0;
+}
+DWORD PlayedCandidates(HIMC, DWORD, CANDIDATELIST* list, DWORD size)
+{
+    const DWORD count = static_cast<DWORD>(s_played.candidates.size());
+    const DWORD needed = 24 + count * 4 + count * 32;
+    if (!list || size < needed)
+        return needed;
+    *list = {needed, 0, count, s_played.selection, s_played.pageStart, s_played.pageSize, {}};
+    for (DWORD i = 0; i < count; ++i)
+    {
+        reinterpret_cast<DWORD*>(list)[6 + i] = 24 + count * 4 + i * 32;
+        std::memcpy(reinterpret_cast<uint8_t*>(list) + 24 + count * 4 + i * 32, s_played.candidates[i].c_str(),
+                    s_played.candidates[i].size() * 2 + 2);
+    }
+    return needed;
+}
+DWORD PlayedVersionSize(const char*, DWORD*)
+{
+    return 16;
+}
+BOOL PlayedVersion(const char*, DWORD, DWORD, void* data)
+{
+    const DWORD words[] = {0, 0, s_played.version, 0};
+    std::memcpy(data, words, sizeof(words));
+    return TRUE;
+}
+BOOL PlayedQuery(const void* data, const char*, void** found, UINT* size)
+{
+    *found = const_cast<void*>(data);
+    *size = 16;
+    return TRUE;
+}
+
+class ImeOfSystem : public ImeWindow
+{
+protected:
+    void SetUp() override
+    {
+        static const WinFunction INPUT_METHODS[] = {
+            {"ImmGetContext", reinterpret_cast<FARPROC>(PlayedContext)},
+            {"ImmGetOpenStatus", reinterpret_cast<FARPROC>(PlayedYes)},
+            {"ImmGetConversionStatus", reinterpret_cast<FARPROC>(PlayedConversion)},
+            {"ImmGetCompositionStringW", reinterpret_cast<FARPROC>(PlayedString)},
+            {"ImmGetCandidateListW", reinterpret_cast<FARPROC>(PlayedCandidates)},
+            {"ImmGetIMEFileNameA", reinterpret_cast<FARPROC>(PlayedFile)},
+        };
+        static const WinFunction VERSIONS[] = {
+            {"GetFileVersionInfoSizeA", reinterpret_cast<FARPROC>(PlayedVersionSize)},
+            {"GetFileVersionInfoA", reinterpret_cast<FARPROC>(PlayedVersion)},
+            {"VerQueryValueA", reinterpret_cast<FARPROC>(PlayedQuery)},
+        };
+        WinProvideLibrary("imm32.dll", INPUT_METHODS);
+        WinProvideLibrary("version.dll", VERSIONS);
+        ImeWindow::SetUp();
+        Open();
+    }
+    void TearDown() override
+    {
+        ImeWindow::TearDown();
+        WinInject::Layout(0);
+        WinProvideLibrary("imm32.dll", {});
+        WinProvideLibrary("version.dll", {});
+    }
+    // The state that it reports.
+    uint32_t Choose(HKL layout, const char* file, DWORD version)
+    {
+        s_played.file = file;
+        s_played.version = version;
+        WinInject::Layout(layout);
+        PostMessage(window, WM_INPUTLANGCHANGE, 0, static_cast<LPARAM>(layout));
+        Hear();
+        return Last(IME_STATE)->first;
+    }
+    LRESULT Notice(WPARAM command, LPARAM value)
+    {
+        OsInputEntry entry = {window, WM_IME_NOTIFY, command, value, nullptr};
+        const LRESULT result = ImeWndProcHook(&entry);
+        MemFree(entry.attached);
+        return result;
+    }
+};
+}     // namespace
+
+TEST_F(ImeOfSystem, PagesAreThoseThatTheDigitsOfTheMethodMean)
+{
+    const std::vector<std::u16string> lengths = {u"abc", u"abcd", u"ab", u"abcde"};
+    const std::vector<std::u16string> many(25, u"a b");
+    const struct
+    {
+        HKL layout;
+        DWORD version;
+        std::vector<std::u16string> candidates;
+        DWORD selection, pageStart, pageSize;
+        uint32_t first, size;
+        int32_t selected;
+    } cases[] = {
+        {0xE0010804, 0x00050003, lengths, 3, 0, 9, 3, 1, 3},     // by length
+        {0xE0010804, 0x00050003, lengths, 0, 0, 9, 0, 3, 0},
+        {0xE0010804, 0, lengths, 3, 0, 9, 0, 9, 3},     // a method that nobody knows
+        {0xE0010411, 0, many, 20, 9, 9, 18, 9, 20},
+        {0xE0010411, 0, many, 20, 9, 0, 9, 0, 20},
+        {0xE0010412, 0, many, 20, 9, 12, 9, 10, -1},
+        {0xE0010404, 0, many, 24, 4'000'000'000, 9, 4'000'000'000, 9, 24},
+    };
+    for (const auto& each : cases)
+    {
+        const char* file = each.version ? "known.ime" : "some.ime";
+        Choose(each.layout, file, each.version);
+        s_played = {each.candidates, each.selection, each.pageStart, each.pageSize, file, each.version, {}, {}};
+        PostMessage(window, WM_IME_NOTIFY, IMN_OPENCANDIDATE, 1);
+        Hear();
+        const Heard* list = Last(IME_CANDIDATES_OPENED);
+        ASSERT_TRUE(list);
+        EXPECT_EQ(list->words[4], each.first);
+        EXPECT_EQ(list->words[5], each.size);
+        EXPECT_EQ(static_cast<int32_t>(list->words[3]), each.selected);
+        const bool hasText = list->words[6] != 0;
+        EXPECT_EQ(hasText, each.size && each.first < each.candidates.size());
+        EXPECT_TRUE(!hasText || each.candidates != many || list->text.starts_with(std::u16string_view(u"a\0", 2)));
+    }
+}
+
+TEST_F(ImeOfSystem, ChineseMethodsAreToldApart)
+{
+    EXPECT_EQ(Choose(0xE01F0404, "some.ime", 0x00050001) >> 16, 10u);
+    EXPECT_EQ(Choose(0xE0090404, "some.ime", 0x00050001) >> 16, 9u);
+    EXPECT_EQ(Notice(IMN_PRIVATE, 16), 1);
+    EXPECT_EQ(Notice(IMN_PRIVATE, 3), 0);
+    EXPECT_EQ(Choose(0xE0210804, "PYJJ4.IME", 0) >> 16, 7u);
+    EXPECT_EQ(Notice(IMN_CLOSECANDIDATE, 1), 1);
+    EXPECT_EQ(Choose(0xE0210804, "winabc.ime", 0) >> 16, 4u);
+    EXPECT_EQ(Notice(IMN_CLOSECANDIDATE, 1), 0);
+}
+
+TEST_F(ImeOfSystem, ClausesEndWhereTheMethodErrs)
+{
+    const struct
+    {
+        std::vector<DWORD> offsets;
+        std::vector<uint32_t> ends;
+    } cases[] = {
+        {{0, 2, 4}, {2, 4}}, {{0, 2}, {2, 4}}, {{0, 2, 1, 4}, {2}}, {{0, 9}, {}}, {{}, {}}, {{7, 8}, {}},
+    };
+    Choose(0xE0010411, "some.ime", 0);
+    for (const auto& each : cases)
+    {
+        s_played.attributes = {1, 1, 200, 200};
+        s_played.clauses = each.offsets;
+        ImeSetFocusedText(u"", 1);
+        PostMessage(window, WM_IME_COMPOSITION, 0, GCS_COMPSTR);
+        Hear();
+        std::vector<uint32_t> ends;
+        for (const ImeClause& clause : Last(IME_COMPOSITION)->clauses)
+            ends.push_back(clause.end);
+        EXPECT_EQ(ends, each.ends);
+    }
+}
