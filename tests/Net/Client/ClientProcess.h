@@ -40,7 +40,11 @@ public:
                     FileSetDefaultArchive(FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ | FILE_ACCESS_WRITE));
                     return true;
                 };
-                g_mainServices.loadComposites = nullptr;     // the archive is empty
+                // the archive is empty, and stays so
+                g_mainServices.enableDownloader = nullptr;
+                g_mainServices.startDownloader = nullptr;
+                g_mainServices.stopDownloader = nullptr;
+                g_mainServices.loadComposites = nullptr;
                 g_mainServices.startInterface = [](const MainStartRecord&) { return s_start(), true; };
                 return ExeMain();
             });
