@@ -59,7 +59,8 @@ class GameConnection(Equipment, Skills, Looks, Talk, Matches, Heroes, Trades, Me
         self.realm.world.players.append(self)
         self.place = self.realm.place(self.ticket.map)
         self.number = next(self.place.numbers)
-        self.send('InstanceInfo', self.number, self.ticket.map.id, self.ticket.map.kind, DISTRICT, REGION, 0)
+        self.send('InstanceInfo', self.number, self.ticket.map.id, self.ticket.map.kind, DISTRICT, REGION,
+                  int(self.ticket.observes))
         self.probe()
 
     def end(self):
@@ -194,7 +195,9 @@ class GameConnection(Equipment, Skills, Looks, Talk, Matches, Heroes, Trades, Me
         return f'{self.name} travels to map {map}'
 
     def transfer(self, target, party, observes=False):
-        self.ticket.character.map, self.has_left = target.id, True
+        self.has_left = True
+        if not observes:                # who only watches comes back to where it was
+            self.ticket.character.map = target.id
         token, connect_value = self.realm.world.admit(Ticket(self.ticket.account, self.ticket.character, target, party,
                                                                 observes))
         self.send('TransferOrder', wire.pack_address(*self.realm.game_address), token, REGION, target.id, target.kind,
