@@ -4,7 +4,7 @@ import time
 
 from connection import answers, expect
 from game_search import Searches
-from match import ARENA_MATCH, NAMES
+from match import ARENA_MATCH
 
 HAS_ROUND, FORMAT = 1, 0
 CUP = 46519                         # a text

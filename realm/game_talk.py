@@ -22,7 +22,8 @@ class Talk(Person):
         if first == 'realm':
             self.log(self.obey(command))
         elif words == '/dance':
-            self.place.dance(self.agent)
+            if self.life:               # who only watches has no body
+                self.place.dance(self.agent)
         elif channel == WHISPER:
             self.send('ChatForward', line)      # the authentication server finds whom it is for
         else:
@@ -32,7 +33,7 @@ class Talk(Person):
 
     def say(self, channel, words):
         said, number = coded.plain(words), CHANNELS[channel]
-        hearers = {'#': self.party.players, '@': self.realm.world.find_members(self.guild)}
+        hearers = {'#': self.party.players if self.party else [self], '@': self.realm.world.find_members(self.guild)}
         for hearer in hearers.get(channel, self.place.people):
             for start in range(0, len(said), PIECE):
                 hearer.send('ChatPiece', said[start:start + PIECE])

@@ -217,12 +217,15 @@ uint32_t SymbolOf(const WinKeyAct& key, const std::u16string& text)
 {
     constexpr int SCAN_F1 = 0x3B, SCAN_F10 = 0x44;
     constexpr uint32_t SYMBOL_F1 = 0xFFBE;
+    constexpr int SCAN_HOME = 0x47, SCAN_DELETE = 0x53, EXTENDED = 0x100;
+    const bool isOnPad = text.empty() && !key.character && key.scanCode >= SCAN_HOME && key.scanCode <= SCAN_DELETE;
+    const int scanCode = isOnPad ? key.scanCode | EXTENDED : key.scanCode;
     for (const auto& entry : KEY_SYMBOLS)
-        if (entry.scanCode == key.scanCode)
+        if (entry.scanCode == scanCode)
             return entry.symbol;
     if (key.scanCode >= SCAN_F1 && key.scanCode <= SCAN_F10)
         return SYMBOL_F1 + static_cast<uint32_t>(key.scanCode - SCAN_F1);
-    return SymbolOfCharacter(text.size() == 1 ? text[0] : key.character);
+    return text.size() > 1 ? 0 : SymbolOfCharacter(text.empty() ? key.character : text[0]);
 }
 
 // ---------------------------------------------------------------------------------------- the input method
@@ -701,6 +704,8 @@ void Method::LoseContext()
     m_context.clear();
     m_answers.clear();
     m_engine.clear();
+    m_settled.clear();
+    m_settledUntil = 0;
     m_isSilent = false;
     if (std::exchange(m_language, 0))
     {

@@ -115,7 +115,7 @@ int WSAAsyncSelect(SOCKET socket, HWND window, UINT message, int events);
 
 // Looks up a host's IPv4 addresses. The message's first parameter is the task, the high half of the second the error;
 // the buffer then holds a HOSTENT. After a successful cancel the buffer is not touched any more.
-// The file that KY_HOSTS names comes before the system's resolver: an address and a name on each line.
+// Where KY_HOSTS names a file, it alone answers: an address and a name on each line.
 HANDLE WSAAsyncGetHostByName(HWND window, UINT message, const char* name, void* buffer, int size);
 int WSACancelAsyncRequest(HANDLE task);
 

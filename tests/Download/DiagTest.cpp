@@ -29,7 +29,7 @@ protected:
     void Use(const std::string& settings) const
     {
         m_root.Write("Ky.ini", "[Diagnosis]\n" + settings);
-        m_root.Write("hosts", "127.0.0.1 here.test\n127.0.0.2 here.test\n");
+        m_root.Write("hosts", "127.1.1.1 here.test\n127.1.1.2 here.test\n");
         setenv("KY_HOSTS", (m_root / "hosts").c_str(), 1);
         SettingUseFile(u"C:\\Ky.ini");
     }
@@ -82,9 +82,9 @@ TEST_F(Diag, WritesDownWhatEachTestFinds)
     const std::string log = m_root.Read("log.txt");
     EXPECT_NE(log.find("\r\nYou are 1.2.3.4\r\n\r\nCompleted in "), log.npos) << log;
     EXPECT_NE(log.find("here.test\r\n"
-                       "      127.0.0.1:6112 - connect failed\r\n"
-                       "      127.0.0.2:6112 - connect failed\r\n"
-                       "        127.0.0.1:80 - connect "),
+                       "      127.1.1.1:6112 - connect failed\r\n"
+                       "      127.1.1.2:6112 - connect failed\r\n"
+                       "        127.1.1.1:80 - connect "),
               log.npos)
         << log;
     EXPECT_NE(log.find("*--> ipconfig /all <--*\r\n"), log.npos);

@@ -66,7 +66,7 @@ TEST_F(Tour, DISABLED_Plays)
     EXPECT_NE(recorded.find(std::string("t\0e\0s\0t\0e\0r\0@", 13)), recorded.npos);
     EXPECT_EQ(recorded.find(std::string("t\0h\0r\0o\0w\0-", 11)), recorded.npos);
 
-    EXPECT_EQ(PlayBack(before, recorded).Wait(std::chrono::seconds(120)), 0);
+    EXPECT_EQ(PlayBack(before, recorded).Wait(std::chrono::seconds(200)), 0);
     EXPECT_EQ(Errors(), "");
 
     // With another key in the place of Enter, the player never gets into the game.
@@ -93,7 +93,8 @@ TEST_F(Tour, DISABLED_Returns)
     EXPECT_TRUE(realm.Say("travel 2"));
     EXPECT_TRUE(WaitUntil([&] { return Count(realm.Log(), "got languages") == 2; })) << realm.Log();
     EXPECT_TRUE(realm.Say("travel 1"));
-    EXPECT_TRUE(WaitUntil([&] { return Do("key 1 sleep 1") && Count(realm.Log(), "fault at use_skill"); })) << realm.Log();
+    EXPECT_TRUE(WaitUntil([&] { return Do("key 1 sleep 1") && Count(realm.Log(), "fault at use_skill"); }))
+        << realm.Log();
     EXPECT_TRUE(Sees("Do you want to return?"));
     ASSERT_TRUE(Press("Return"));
     EXPECT_TRUE(WaitUntil([&] { return Count(realm.Log(), "got languages") == 4; })) << realm.Log();

@@ -237,7 +237,7 @@ private:
         case FcStep::DAMAGED:
         case FcStep::CORRUPT_TABLE:
             Refetch(job, step);
-            return next;
+            return s_state->queues[m_isForGame][queuedPriority].First();     // others may have left the queue
         case FcStep::DONE:
             Finish(job);
             return next;

@@ -2,7 +2,7 @@
 // them, jobs (FcArchive) unpack and store them.
 //
 // One lock guards the bookkeeping of all three. Each function here takes it, whether its caller holds it or not. Under it
-// nobody reads, writes, unpacks or expands content.
+// nobody reads, writes, unpacks or expands content; only FcArchiveStop does, when no other thread is at work any more.
 #pragma once
 
 #include "Download/Client/FcApi.h"
@@ -26,9 +26,9 @@ struct FcFile
     bool operator==(const FcFile&) const = default;
 };
 
-constexpr FileId FC_FILE_PORT{1};                    // where the port that worked is kept
-constexpr FileId FC_FILE_SECOND_TABLE{4096};         // of the same form as the next
-constexpr FileId FC_FILE_DEPENDENCIES{4097};         // the table of all files
+constexpr FileId FC_FILE_PORT{1};                // where the port that worked is kept
+constexpr FileId FC_FILE_SECOND_TABLE{4096};     // of the same form as the next
+constexpr FileId FC_FILE_DEPENDENCIES{4097};     // the table of all files
 constexpr bool FcIsTable(FileId base)
 {
     return base == FC_FILE_DEPENDENCIES || base == FC_FILE_SECOND_TABLE;

@@ -21,7 +21,7 @@ namespace
 {
 constexpr uint32_t DISPLAY_NAME = 0;     // of the texts
 constexpr uint32_t UNINSTALLED = 14;
-constexpr DWORD VISTA = 6;               // from here on a program's folder isn't for the user's files
+constexpr DWORD VISTA = 6;     // from here on a program's folder isn't for the user's files
 
 struct State
 {
@@ -69,7 +69,7 @@ class StartStep : public InStep
 {
 public:
     StartStep(std::u16string program, bool imageSwitch) : InStep(0, std::move(program)), m_imageSwitch(imageSwitch) {}
-    bool Apply() override { return OsPatchApply(nullptr, name.c_str(), m_imageSwitch); }
+    bool Apply() override { return OsPatchRun(name.c_str(), m_imageSwitch); }
     bool Undo() override { return true; }
 
 private:

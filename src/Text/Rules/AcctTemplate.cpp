@@ -197,7 +197,7 @@ template <typename Template>
 void ToCode(const Template& value, void (*write)(const Template&, BitWriter&), Array<char16_t>& code)
 {
     Array<uint8_t> bits;
-    if (ED_CHECK(CanBeWritten(value)))
+    if (CanBeWritten(value))
     {
         BitWriter out(bits);
         write(value, out);

@@ -6,6 +6,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <chrono>
 #include <cstring>
 #include <vector>
@@ -277,8 +278,11 @@ TEST_F(ImeWindow, KoreanSyllablesAndPlainKeysKeepTheirOrder)
     heard.clear();
     Type(SCAN_SPACE, u" ");
     ASSERT_TRUE(HearUntil(CHARACTER, [](const Heard& typed) { return typed.first == ' '; }));
-    ASSERT_FALSE(heard.empty());
-    EXPECT_EQ(heard[0].kind, IME_COMPOSITION);
+    // the key that was let go of before may still come in between
+    const auto first = std::ranges::find_if(heard, [](const Heard& each)
+                                            { return each.kind == IME_COMPOSITION || each.kind == CHARACTER; });
+    ASSERT_NE(first, heard.end());
+    EXPECT_EQ(first->kind, IME_COMPOSITION);
     EXPECT_EQ(Last(IME_COMPOSITION)->text, u"\uD55C\uAD6D");
     EXPECT_EQ(Last(IME_COMPOSITION)->words[3], 0u);
 }

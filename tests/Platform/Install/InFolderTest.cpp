@@ -103,12 +103,13 @@ TEST(DISABLED_InFolder, Browse)
     unsetenv("KY_UNATTENDED");
     const std::string picture = std::getenv("KY_PICTURES") ? "import -window root $KY_PICTURES/folder-page.png; " : "";
     // Tab leads into the tree; the first row is the home.
-    const std::string keys =
-        "until xdotool search --name \"Select installation folder\" >/dev/null 2>&1; do sleep 0.05; done; "
-        "xdotool key --delay 30 Tab Down Right Right Right; " +
-        picture +
-        "xdotool key --delay 30 Down shift+Tab BackSpace BackSpace; xdotool type --delay 30 xy; "
-        "xdotool key --delay 30 Return";
+    const std::string keys = "until id=$(xdotool search --onlyvisible --name \"Select installation folder\" "
+                             "2>/dev/null); do sleep 0.05; done; "
+                             "xdotool windowfocus --sync $id; "
+                             "xdotool key --delay 30 Tab Down Right Right Right; " +
+                             picture +
+                             "xdotool key --delay 30 Down shift+Tab BackSpace BackSpace; xdotool type --delay 30 xy; "
+                             "xdotool key --delay 30 Return";
     ASSERT_EQ(std::system(("(" + keys + ") &").c_str()), 0);
     char16_t path[PATH_SIZE] = u"C:\\start";
     const bool hasRoom = OsGetDiskFreeBytes(u"C:\\") >= 3'600'000'000;

@@ -210,8 +210,10 @@ public:
     void ChangeFlag(const FlagChanged& in) { ReadFlag(in.row); }
     void TakeControl(const ControlGained& in)
     {
-        if (!m_isObserving)
-            GmWalkStart(in.player);
+        if (m_isObserving)
+            return;
+        GmWalkStart(in.player);
+        ReadFlag(PR_FLAG_DOUBLE_TAP);     // the walker is a new one
     }
     void BeginScene() { GmWalkReset(); }     // nobody runs on through it
 
@@ -221,7 +223,6 @@ private:
     void Select(AgentId agent, PlayerId player);
     void Interact(AgentId agent, bool goes, uint32_t flags);
     bool IsRepeated();
-    void ClosePersons();
 
     void ChooseInParty(uint32_t place);
     void CycleParty(int32_t step);
@@ -409,7 +410,7 @@ void GmControl::KeyDown(const FrKeyDownMsg& in)
     if (CiCliIsRunning() || !IsOffered(in.key) || (in.key != WORLD_MAP && MpWorldCoversView()))
         return;
     if (!m_isObserving && !GmCamGetRequest(GmCamRequest::FREE_FLIGHT) && GmWalkOnKeyDown(in.key))
-        return ClosePersons();
+        return GmWindowClosePersons();
     if (const KeyRow* row = FindKey(in.key))
         (this->*row->down)(PressOf(*row, in));
 }
@@ -615,12 +616,6 @@ void GmControl::ChooseOwn(const KeyPress&)
 
 // --- The mouse ---
 
-void GmControl::ClosePersons()
-{
-    GmWindowClose(GmWindow::NPC_INTERACT);
-    GmWindowClose(GmWindow::MERCHANT);
-}
-
 void GmControl::Press(const FrPressMsg& in)
 {
     if (CiCliIsRunning() || MpWorldCoversView())
@@ -638,7 +633,7 @@ void GmControl::Press(const FrPressMsg& in)
         ClickWorld(in);
     else if (!m_isObserving)
     {
-        ClosePersons();
+        GmWindowClosePersons();
         GmWalkMouseWalkBegin();
     }
     if (!m_isObserving)
@@ -675,7 +670,7 @@ void GmControl::ClickWorld(const FrMouse& in)
     constexpr MapId NO_WALKING{467};
     if (!std::isfinite(in.x) || !std::isfinite(in.y))
         return;
-    ClosePersons();
+    GmWindowClosePersons();
     FrSetKeyFocus({});
     GmWorldAim();
     const Vec2 point = {in.x, in.y};

@@ -45,13 +45,13 @@ public:
     {
         if (!in.text || !*in.text)
             return GmWindowClose(GmWindow::NPC_INTERACT);
-        ClosePersons();
+        GmWindowClosePersons();
         m_person = in.agent;
         GmWindowOpen(GmWindow::NPC_INTERACT, in);
     }
     void OfferSkill(const SkillTested& in)
     {
-        ClosePersons();
+        GmWindowClosePersons();
         m_person = in.agent;
         GmWindowOpen(GmWindow::SKILL_PLACE, in);
     }
@@ -63,7 +63,7 @@ public:
         if (in.isNew)
         {
             GmWindowClose(GmWindow::VENDOR);
-            ClosePersons();
+            GmWindowClosePersons();
             m_person = in.agent;
         }
         FrameId frame = GmWindowFind(window);
@@ -86,7 +86,7 @@ public:
     void Stop()
     {
         if (AvSelectGetTarget() != m_person)
-            ClosePersons();
+            GmWindowClosePersons();
     }
 
     // --- Scenes ---
@@ -215,11 +215,6 @@ private:
             FrFormApply(Frame(), u"GmView-Popup");
         }
         return Child(GmChild::UNLOCK);
-    }
-    static void ClosePersons()
-    {
-        GmWindowClose(GmWindow::NPC_INTERACT);
-        GmWindowClose(GmWindow::MERCHANT);
     }
     void ShowAll(bool isShown)
     {

@@ -143,6 +143,7 @@ FrameId GmWindowOpen(GmWindow window);
 FrameId GmWindowOpen(GmWindow window, const FrParam& parameter);
 void GmWindowToggle(GmWindow window);
 void GmWindowClose(GmWindow window);
+void GmWindowClosePersons();               // what people of the game have opened
 void GmWindowCloseAll();                   // but a trade; those that object stay
 FrameId GmWindowFind(GmWindow window);     // none while it is closed
 

@@ -339,6 +339,12 @@ void GmWindowClose(GmWindow window)
     FrDestroy(open);
 }
 
+void GmWindowClosePersons()
+{
+    GmWindowClose(GmWindow::NPC_INTERACT);
+    GmWindowClose(GmWindow::MERCHANT);
+}
+
 void GmWindowCloseAll()
 {
     for (uint32_t i = 0; i < uint32_t(GmWindow::COUNT); ++i)

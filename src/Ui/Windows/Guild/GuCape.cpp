@@ -9,6 +9,8 @@
 #include "Ui/Controls/UiControls.h"
 #include "Ui/Controls/UiTabard.h"
 
+#include <algorithm>
+
 namespace
 {
 // What can be chosen, by a slider each. A colour is one of sixteen, in sixteen shades.
@@ -81,6 +83,8 @@ void GuCape::Create()
 {
     if (const EmblemDesign* worn = GuCliGuildGetTabard({}))
         m_design = *worn;
+    for (const Part& part : PARTS)
+        m_design.*part.value = std::min(m_design.*part.value, part.count() - 1);
     FrCreate(Frame(), {.id = PREVIEW, .proc = &UiTabardProc, .style = UI_TABARD_FINE | FR_STYLE_ARRANGED});
     FrCreate(Frame(), {.id = NOT_LEADER,
                        .proc = &CtlTextMlProc,

@@ -194,6 +194,7 @@ constexpr FrRow<PtSearch> ROWS[] = {
     CHANGES<SearchAskedBy>,
     CHANGES<SearchAskedOf>,
     CHANGES<SearchAskingEnded>,
+    CHANGES<HeroAdded>,
     CHANGES<HeroActivated>,
     CHANGES<HeroDeactivated>,
     CHANGES<HenchmanListed>,

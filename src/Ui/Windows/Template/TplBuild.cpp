@@ -5,6 +5,7 @@
 #include "Client/Mission/MsCli.h"
 #include "Text/Const/ConstAttrib.h"
 #include "Text/Const/ConstChar.h"
+#include "Text/Rules/CharData.h"
 #include "Text/TextNames.h"
 #include "Ui/Controls/UiControls.h"
 #include "Ui/Game/Controls/GmCtlItemImage.h"
@@ -22,7 +23,7 @@ AcctSkillTemplate DescribeSkills(AgentId agent)
         if (entry.rank > 0 && build.attributeCount + 1 < TEMPLATE_ATTRIBUTES)
         {
             build.attributes[build.attributeCount] = entry.attribute;
-            build.ranks[build.attributeCount++] = static_cast<uint32_t>(entry.rank);
+            build.ranks[build.attributeCount++] = std::min(static_cast<uint32_t>(entry.rank), CHAR_MAX_RANK);
         }
     for (uint32_t slot = 0; slot < SKILL_BAR_SLOTS; ++slot)
         build.skills[slot] = CharCliSkillBarGetSlot(agent, slot).skill;
