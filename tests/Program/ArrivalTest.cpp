@@ -3,7 +3,25 @@
 #include "Support/OnDisplay.h"
 #include "Support/Player.h"
 
-using Arrival = Player;
+class Arrival : public Player
+{
+protected:
+    // When nothing fades in any more.
+    Picture SeeSettled(const std::string& name) const
+    {
+        Picture last = See(name);
+        WaitUntil(
+            [&]
+            {
+                std::this_thread::sleep_for(std::chrono::seconds(1));
+                const Picture next = See(name);
+                const bool isStill = PartThatDiffers(last, next) < 0.05;
+                last = next;
+                return isStill;
+            });
+        return last;
+    }
+};
 
 TEST_F(Arrival, DISABLED_NeedsTheProgramAlone)
 {
@@ -14,7 +32,7 @@ TEST_F(Arrival, DISABLED_NeedsTheProgramAlone)
     {
         ChildProcess client = LogIn(realm);
         ASSERT_TRUE(Sees("Your characters"));
-        See("arrival-expected");
+        SeeSettled("arrival-expected");
         ASSERT_TRUE(QuitByKey());
         EXPECT_EQ(client.Wait(), 0) << Errors();
     }
@@ -26,7 +44,7 @@ TEST_F(Arrival, DISABLED_NeedsTheProgramAlone)
     ASSERT_TRUE(WaitUntil([&] { return Count(realm.Log(), " sends ") || !Do("sleep 1 key Return"); })) << "the folder";
     ASSERT_TRUE(WaitUntil([&] { return Count(realm.Log(), "is logged in") == 2; })) << realm.Log() << Errors();
     ASSERT_TRUE(Sees("Your characters"));
-    EXPECT_LT(PartThatDiffers(expected, See("arrival")), 0.12);
+    EXPECT_TRUE(WaitUntil([&] { return PartThatDiffers(expected, See("arrival")) < 0.12; }));
     ASSERT_TRUE(Press("Return"));
     EXPECT_TRUE(realm.WaitFor("got enter")) << "the map\n" << realm.Log();
 }
