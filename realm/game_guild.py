@@ -10,7 +10,7 @@ ALLIANCE, PERSON = 0, 2     # what somebody is invited to: with the whole guild,
 ALLY, LEADS = 2, 3          # ranks of guilds in an alliance
 NEWS = 63                   # characters of a piece of news
 CANNOT, GONE, RANK_TOO_LOW = 3, 17, 25
-RANKS = {1: 'member', 2: 'member', 3: 'member', OFFICER: 'officer', LEADER: 'leader'}
+RANKS = {1: 'newcomer', 2: 'member', 3: 'senior member', OFFICER: 'officer', LEADER: 'leader'}
 
 
 class Guilds(Person):

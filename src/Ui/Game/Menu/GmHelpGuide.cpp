@@ -334,7 +334,8 @@ enum : uint32_t
     SEARCH,
     WORDS,
     LINE,
-    VIEW
+    VIEW,
+    CREDITS
 };
 
 class HelpGuide : public CtlInstance
@@ -350,8 +351,10 @@ public:
         FrCreate(
             Frame(),
             {.id = VIEW, .proc = &UiCtlViewProc, .style = CTL_VIEW_BAR_RIGHT, .parameter = CtlViewContent{&CONTENT}});
+        FrCreate(Frame(), {.id = CREDITS, .proc = &UiCtlBtnProc, .style = CTL_BTN_ART, .parameter = TEXT_CREDITS});
     }
     void Arrange(const FrLayoutMsg& in);
+    void ShowCredits() { GamePost(CreditsToggled{}); }
     void PressSearch() { FrSendMessage(Child(SEARCH), CtlBtnClickMsg{}); }
     void Search()
     {
@@ -371,9 +374,11 @@ void HelpGuide::Arrange(const FrLayoutMsg& in)
     constexpr float LEAST_BUTTON = 100, GAP = 3;
     const FrArea button = FrMeasure(Child(SEARCH)), words = FrMeasure(Child(WORDS));
     const float left = in.width - std::max(button.width, LEAST_BUTTON);
+    const float credits = std::max(FrMeasure(Child(CREDITS)).width, LEAST_BUTTON);
     FrSetPlacement(Child(SEARCH), {left, 0, in.width, button.height});
-    const float low = (button.height - words.height) / 2;
-    FrSetPlacement(Child(WORDS), {0, low, std::max(left - GAP, 0.0f), low + words.height});
+    FrSetPlacement(Child(CREDITS), {0, 0, credits, button.height});
+    const float low = (button.height - words.height) / 2, from = credits + GAP;
+    FrSetPlacement(Child(WORDS), {from, low, std::max(left - GAP, from), low + words.height});
 
     FrRoom all = in;
     Margins room(all);
@@ -387,6 +392,7 @@ constexpr FrRow<HelpGuide> ROWS[] = {
     FrOn<FrLayoutMsg, &HelpGuide::Arrange>,
     FrFrom<WORDS, CtlEditEntered, &HelpGuide::PressSearch>,
     FrFrom<SEARCH, CtlClicked, &HelpGuide::Search>,
+    FrFrom<CREDITS, CtlClicked, &HelpGuide::ShowCredits>,
 };
 }
 
