@@ -38,11 +38,10 @@ struct Material
     ModelMaterial is;
     AvMaterial sounds;
 };
-constexpr Material MATERIALS[] = {{MODEL_OF_FUR, MATERIAL_FUR},         {MODEL_OF_LEATHER, MATERIAL_LEATHER},
-                                  {MODEL_OF_IRON, MATERIAL_IRON},       {MODEL_OF_STONE, MATERIAL_STONE},
-                                  {MODEL_OF_BONE, MATERIAL_BONE},       {MODEL_OF_METAL, MATERIAL_METAL},
-                                  {MODEL_OF_WOOD, MATERIAL_WOOD},       {MODEL_OF_ICE, MATERIAL_ICE},
-                                  {MODEL_OF_SCALES, MATERIAL_SCALES}};
+constexpr Material MATERIALS[] = {
+    {MODEL_OF_FUR, MATERIAL_FUR},     {MODEL_OF_LEATHER, MATERIAL_LEATHER}, {MODEL_OF_IRON, MATERIAL_IRON},
+    {MODEL_OF_STONE, MATERIAL_STONE}, {MODEL_OF_BONE, MATERIAL_BONE},       {MODEL_OF_METAL, MATERIAL_METAL},
+    {MODEL_OF_WOOD, MATERIAL_WOOD},   {MODEL_OF_ICE, MATERIAL_ICE},         {MODEL_OF_SCALES, MATERIAL_SCALES}};
 }
 
 // --- What the server says of its state ---

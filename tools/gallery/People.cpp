@@ -153,9 +153,8 @@ public:
                         {0x352AB742, 1},     {0x3730E015, 1.8f}, {0xD18C4B39, 0.5f}, {0xD18C4B39, 0.9f},
                         {0xD18C4B39, 1.3f},  {0x64616E63, 0.5f}};
         for (uint32_t i = 0; i < std::size(GESTURES); ++i)
-            Add(i % 2 ? PERSON : SCHOLAR,
-                {-162 + 41 * static_cast<float>(i % 9), i < 9 ? -60.0f : 90.0f, 0}, {0.35f, -1, 0},
-                ModelSequenceId{GESTURES[i].sequence}, GESTURES[i].seconds);
+            Add(i % 2 ? PERSON : SCHOLAR, {-162 + 41 * static_cast<float>(i % 9), i < 9 ? -60.0f : 90.0f, 0},
+                {0.35f, -1, 0}, ModelSequenceId{GESTURES[i].sequence}, GESTURES[i].seconds);
     }
     void Draw(HGrDevice device, float) override { Country::Draw(device, 0); }
 };

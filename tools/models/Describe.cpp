@@ -17,9 +17,9 @@ struct SoundMaterial
     ModelMaterial flag;
 };
 constexpr SoundMaterial SOUND_MATERIALS[] = {
-    {"fur", MODEL_OF_FUR},   {"leather", MODEL_OF_LEATHER}, {"iron", MODEL_OF_IRON},
-    {"stone", MODEL_OF_STONE}, {"wood", MODEL_OF_WOOD},     {"bone", MODEL_OF_BONE},
-    {"metal", MODEL_OF_METAL}, {"ice", MODEL_OF_ICE},       {"scales", MODEL_OF_SCALES}};
+    {"fur", MODEL_OF_FUR},     {"leather", MODEL_OF_LEATHER}, {"iron", MODEL_OF_IRON},
+    {"stone", MODEL_OF_STONE}, {"wood", MODEL_OF_WOOD},       {"bone", MODEL_OF_BONE},
+    {"metal", MODEL_OF_METAL}, {"ice", MODEL_OF_ICE},         {"scales", MODEL_OF_SCALES}};
 
 [[noreturn]] void Refuse(const std::string& what)
 {
