@@ -57,7 +57,7 @@ public:
                 if (CharAgentKeepsValue(in.kind))
                     CharAgentSetValue(*m_records.at(agent), in.kind, {}, in.value);
                 if (in.kind == MOST_HEALTH)
-                    m_shown[agent].meters[METER_HEALTH].SetMaximum(in.value);
+                    m_shown[agent].SetMaximum(METER_HEALTH, in.value);
                 if (in.kind == SKILL_USED)
                     GamePost(SkillUsed{in.agent, SkillId{in.value}});
             });

@@ -66,7 +66,14 @@ constexpr KnownMove MOVES[] = {{"idle", 0x33E46F23},
                                {"call", 0x43394F1D, true},
                                {"whirl", 0xD18C4B39, true},
                                {"whirl", 0xD18C4B3A, true},
-                               {"whirl", 0xD559E6F2, true}};
+                               {"whirl", 0xD559E6F2, true},
+                               // Poses that servers choose by their number
+                               {"sit", 0xB0C99972, true},
+                               {"kneel", 0xD5AA4667, true},
+                               {"down", 0x592F606E, true},
+                               {"proud", 0x3597DD74, true},
+                               {"salute", 0x34EEBC0B, true},
+                               {"call", 0x3D020821, true}};
 uint32_t SequenceId(const KnownMove& move)
 {
     return move.isWhole ? move.base : 23 * move.base + 17 - 0x20000000;
