@@ -51,7 +51,7 @@ struct FileContentOf
     std::vector<uint8_t> animation;     // the compact file that has its other movements, or none
     FileId animationFile = FILE_ID_NONE;
     bool sways = false;
-    bool isMetal = false;
+    uint32_t material = 0;            // ModelMaterial
     std::vector<uint8_t> picture;     // for windows, with its mask; or none
     std::vector<uint8_t> pictureMask;
 };

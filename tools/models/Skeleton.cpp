@@ -19,18 +19,55 @@ using Bytes = std::vector<uint8_t>;
 constexpr float KEYS_PER_SECOND = 15;
 constexpr MdlTime GAP = 1000;     // between movements
 
+// A movement may have several ids.
 struct KnownMove
 {
     const char* name;
     uint32_t base;
     bool isWhole = false;     // without a weapon that belongs to it
 };
-constexpr KnownMove MOVES[] = {
-    {"idle", 0x33E46F23},         {"ready", 0x3712868A},       {"walk", 0x365BE353},      {"run", 0x365BEA51},
-    {"attack", 0x337C96C1},       {"flinch", 0x338019B5},      {"dying", 0x30213BC4},     {"rise", 0x33D7112B},
-    {"cast", 0x30321B82},         {"release", 0x305009BE},     {"open", 904310313, true}, {"closed", 921722417, true},
-    {"launch", 0x6EBF21C4, true}, {"lies", 809390854, true},   {"fall", 0x3001EFF5},      {"down", 0x33E47BF0},
-    {"shut", 0x30502BC2, true},   {"dance", 0x64616E63, true}, {"talk", 0x339EC012, true}};
+constexpr KnownMove MOVES[] = {{"idle", 0x33E46F23},
+                               {"ready", 0x3712868A},
+                               {"walk", 0x365BE353},
+                               {"run", 0x365BEA51},
+                               {"attack", 0x337C96C1},
+                               {"flinch", 0x338019B5},
+                               {"dying", 0x30213BC4},
+                               {"rise", 0x33D7112B},
+                               {"cast", 0x30321B82},
+                               {"release", 0x305009BE},
+                               {"open", 904310313, true},
+                               {"closed", 921722417, true},
+                               {"launch", 0x6EBF21C4, true},
+                               {"lies", 809390854, true},
+                               {"fall", 0x3001EFF5},
+                               {"down", 0x33E47BF0},
+                               {"shut", 0x30502BC2, true},
+                               {"dance", 0x64616E63, true},
+                               {"wave", 0x77617665, true},
+                               {"bow", 0x626F7773, true},
+                               {"cheer", 0x63686565, true},
+                               {"clap", 0x636C6170, true},
+                               {"laugh", 0x6C617567, true},
+                               {"point", 0x706F696E, true},
+                               {"shrug", 0x73687275, true},
+                               {"sit", 0x73697473, true},
+                               {"kneel", 0x6B6E6565, true},
+                               // Those that characters choose by their profession
+                               {"salute", 0x3730E013, true},
+                               {"proud", 0x3730E023, true},
+                               {"proud", 0x31939CBB, true},
+                               {"brandish", 0x4EF90442, true},
+                               {"brandish", 0x51A96BA6, true},
+                               {"bow", 0x352AB742, true},
+                               {"bow", 0x4FA342D5, true},
+                               {"call", 0x3730E015, true},
+                               {"call", 0x51A96BB6, true},
+                               {"call", 0x43394F1D, true},
+                               {"whirl", 0xD18C4B39, true},
+                               {"whirl", 0xD18C4B3A, true},
+                               {"whirl", 0xD559E6F2, true},
+                               {"talk", 0x339EC012, true}};
 uint32_t SequenceId(const KnownMove& move)
 {
     return move.isWhole ? move.base : 23 * move.base + 17 - 0x20000000;
@@ -174,23 +211,25 @@ private:
             }
             AddKeys(move, start, length);
             m_starts.push_back({&move, start, start + length});
-            MdlCompactSequence sequence = {
-                IdOf(move), start, start + length, firstEvent, static_cast<uint8_t>(m_eventTimes.size()), 0, 0};
-            m_sequences.push_back(sequence);
-            if (move.name == "idle")
-            {
-                sequence.id = STAND;
-                m_sequences.push_back(sequence);
-            }
+            for (const uint32_t id : IdsOf(move))
+                m_sequences.push_back(
+                    {id, start, start + length, firstEvent, static_cast<uint8_t>(m_eventTimes.size()), 0, 0});
             start += length + GAP;
         }
         if (m_sequences.empty())
             m_sequences.push_back({STAND, 0, MDL_SECOND, 0, 0, 0, 0});
     }
-    static uint32_t IdOf(const Move& move)
+    static std::vector<uint32_t> IdsOf(const Move& move)
     {
-        const auto* known = std::ranges::find(MOVES, move.name, &KnownMove::name);
-        return known != std::end(MOVES) ? SequenceId(*known) : 0;
+        std::vector<uint32_t> ids;
+        for (const KnownMove& known : MOVES)
+            if (known.name == move.name)
+                ids.push_back(SequenceId(known));
+        if (ids.empty())
+            ids.push_back(0);
+        if (move.name == "idle")
+            ids.push_back(STAND);
+        return ids;
     }
 
     // The first group is always on and holds the others. Their state changes at each time behind the first.
@@ -238,14 +277,9 @@ private:
         std::vector<Sound> sounds;
         for (const Move& move : m_model.moves)
             for (const MoveFile& sound : move.sounds)
-                for (const uint32_t sequence : {IdOf(move), STAND})
-                    if (sequence != STAND || move.name == "idle")
-                        sounds.push_back({static_cast<MdlTime>(sound.part * move.seconds * MDL_SECOND),
-                                          sequence,
-                                          0,
-                                          NumberOf(names, sound.file),
-                                          0,
-                                          {0, 0, middle}});
+                for (const uint32_t sequence : IdsOf(move))
+                    sounds.push_back({static_cast<MdlTime>(sound.part * move.seconds * MDL_SECOND), sequence, 0,
+                                      NumberOf(names, sound.file), 0, {0, 0, middle}});
         if (m_model.hum)
             sounds.push_back({0, AMBIENT, 0, NumberOf(names, m_model.hum), m_model.humRange, {0, 0, middle}});
         if (sounds.empty())
@@ -304,7 +338,7 @@ private:
             for (uint32_t bone = 0; bone < move.bones.size(); ++bone)
                 if (std::ranges::any_of(move.bones[bone], [](const auto& keys) { return !keys.empty(); }))
                     numbers.push_back(bone + 1);
-            out.Write(MdlFileDeformer{IdOf(move), static_cast<uint32_t>(numbers.size()), 0});
+            out.Write(MdlFileDeformer{IdsOf(move).front(), static_cast<uint32_t>(numbers.size()), 0});
             out.WriteList(std::span<const uint32_t>(numbers));
         }
         return section;

@@ -214,7 +214,7 @@ private:
         content.id = IdNumber(files.geometry);
         content.identity = body.id;
         content.height = man.height;
-        content.isMetal = part.isMetal;
+        content.material = part.material;
         content.textures = {files.texture == FILE_ID_NONE ? files.geometry : files.texture};
         const Vec2 start = {static_cast<float>(garment.rect.left) / width,
                             static_cast<float>(garment.rect.top) / height};

@@ -123,7 +123,7 @@ bool MakeModel(const Description& model, const std::vector<Description>& models,
     content.lights = model.lights;
     content.blocks = model.blocks;
     content.sways = model.sways;
-    content.isMetal = model.body.isMetal;
+    content.material = model.body.material;
     if (model.isItem)
     {
         ViewOptions view;
