@@ -278,8 +278,12 @@ private:
         for (const Move& move : m_model.moves)
             for (const MoveFile& sound : move.sounds)
                 for (const uint32_t sequence : IdsOf(move))
-                    sounds.push_back({static_cast<MdlTime>(sound.part * move.seconds * MDL_SECOND), sequence, 0,
-                                      NumberOf(names, sound.file), 0, {0, 0, middle}});
+                    sounds.push_back({static_cast<MdlTime>(sound.part * move.seconds * MDL_SECOND),
+                                      sequence,
+                                      0,
+                                      NumberOf(names, sound.file),
+                                      0,
+                                      {0, 0, middle}});
         if (m_model.hum)
             sounds.push_back({0, AMBIENT, 0, NumberOf(names, m_model.hum), m_model.humRange, {0, 0, middle}});
         if (sounds.empty())
