@@ -2,6 +2,7 @@
 
 from connection import Refused, answers, command, expect
 from person import Person
+from place import GUILD
 from world import Guild
 
 LOWEST, OFFICER, LEADER = Guild.LOWEST, Guild.OFFICER, Guild.LEADER
@@ -89,6 +90,7 @@ class Guilds(Person):
             if member is not self:
                 member.send(*self.introduce(guild, self.name))
         self.show_guild()
+        self.place.tell(('AgentEvent', GUILD, self.agent.id, guild.number))
         self.tell_news(guild, f'{self.name} has joined')
 
     def may_leave(self, guild):
@@ -99,6 +101,7 @@ class Guilds(Person):
         del guild.members[name]
         self.tell_guild(guild, ('GuildMemberRemove', name))
         if member:
+            member.place.tell(('AgentEvent', GUILD, member.agent.id, 0))
             member.send('OwnGuildLeft')
         self.tell_news(guild, f'{name} has left')
         if not guild.members:

@@ -13,6 +13,7 @@
 #include "Support/Allocations.h"
 #include "Ui/Game/Agent/GmAgentStatus.h"
 #include "Ui/Game/Common/GmFollow.h"
+#include "Ui/Game/Look/GmPortraits.h"
 #include "Ui/Game/View/GmWindowTable.h"
 #include "Ui/Windows/Guild/GuRoster.h"
 #include "Ui/Windows/Map/MpCompass.h"
@@ -97,9 +98,11 @@ BENCH(Compass)
     FrSetPlacement(compass, {0, 0, 200, 228});
     FrSetPlacement(FrGetChild(compass, VIEW), {0, 28, 200, 228});
     FrLayoutPending();
+    for (uint32_t i = 1; i <= PEOPLE; ++i)
+        AvCharSetAllegiance(AgentId{i}, Allegiance::FRIEND);
     square.Play();
     constexpr float AROUND = 2600;
-    Require(AvQueryRect({-AROUND, -AROUND, AROUND, AROUND}, 0xDB).Count() >= PEOPLE, "all are near");
+    Require(AvQueryRect({-AROUND, -AROUND, AROUND, AROUND}, 0xDB).size() >= PEOPLE, "all are near");
     const FrameId quads = FrCreate(FR_ROOT, {.id = 1, .proc = &QUADS});
     FrSetPlacement(quads, {200, 0, 400, 228});
     FrRender(FRAME);
@@ -244,4 +247,72 @@ BENCH(Fight)
     CompareSpeed<ProcessorClock>("a frame of all that a fight moves, against Dear ImGui", 0.5, fight,
                                  [&] { Rival::Draw([] { DrawRivalFight(0.7f, 0.5f); }); });
     PrintNone("a steady fight, allocations in 15 frames", CountAllocations(ShowFrame, 15), 0, "blocks");
+}
+
+// --- Windows that stand open ---
+
+namespace
+{
+// Those without figures, for which there is no content here.
+constexpr GmWindow PLAIN_WINDOWS[] = {
+    GmWindow::AUTO_TOURNAMENT,
+    GmWindow::GUILD,
+    GmWindow::OBSERVE_SELECT,
+    GmWindow::PARTY_BATTLE,
+    GmWindow::PARTY_MINIONS,
+    GmWindow::PARTY_SEARCH,
+    GmWindow::QUEST,
+    GmWindow::SCORE_CHART,
+    GmWindow::TEMPLATE_CODE_SKILLS,
+    GmWindow::TEMPLATE_LOAD_SKILLS,
+    GmWindow::TEMPLATE_MANAGE,
+};
+
+// Portraits of nobody: what is measured is who is made at all.
+class Gallery : public CtlInstance
+{
+public:
+    void Create(const FrCreateMsg& in)
+    {
+        const FrameId all = FrCreate(Frame(), {.proc = &GmPortraitsProc, .style = FR_STYLE_FILL});
+        FrSendMessage(all, GmPortraitsCountMsg{in.Number()});
+    }
+};
+constexpr FrRow<Gallery> GALLERY_ROWS[] = {FrOn<FrCreateMsg, &Gallery::Create>};
+constinit const FrClass GALLERY = {.rows = GALLERY_ROWS};
+}
+
+BENCH(StillWindows)
+{
+    constexpr float SIDE = 400;
+    Play play(InstanceKind::TOWN);
+    for (uint32_t id = 0; const GmWindow window : PLAIN_WINDOWS)
+    {
+        const FrameId frame = FrCreate(FR_ROOT, {.id = id, .proc = GmWindowGetRow(window).proc});
+        const float x = static_cast<float>(id % 4) * SIDE, y = static_cast<float>(id / 4) * SIDE;
+        FrSetPlacement(frame, {x, y, x + SIDE, y + SIDE});
+        for (const FrameId child : FrGetChildren(frame))     // there are no forms
+            if (FrGetSize(child).width == 0)
+                FrSetPlacement(child, {0, 0, SIDE, SIDE});
+        ++id;
+    }
+    for (int i = 0; i < 200; ++i)
+        ShowFrame();
+    PrintNone("eleven plain windows open and still, allocations", CountAllocations(ShowFrame, 100), 0, "blocks");
+}
+
+BENCH(Portraits)
+{
+    constexpr uint32_t ALL = 90, SEEN = 12;
+    constexpr int UNTIL_MADE = SEEN / 2 + 4;     // two come in each frame
+    Play play(InstanceKind::TOWN);
+    const auto open = [](uint32_t count)
+    {
+        FrDestroyChildren(FR_ROOT);
+        FrSetPlacement(FrCreate(FR_ROOT, {.proc = &GALLERY, .parameter = count}), {0, 0, 360, 250});
+        for (int i = 0; i < UNTIL_MADE; ++i)
+            ShowFrame();
+    };
+    CompareSpeed<ProcessorClock>(
+        "90 portraits opened, against the dozen that is in view", 0.77, [&] { open(ALL); }, [&] { open(SEEN); });
 }

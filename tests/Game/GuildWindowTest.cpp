@@ -116,6 +116,19 @@ TEST_F(GuildWindowTest, OnlyWhatTheRankAllows)
     EXPECT_EQ(m_server.CountSent<Out::GuildLeave>(), 0u) << "somebody else must lead first";
 }
 
+TEST_F(GuildWindowTest, AnAllyWhoIsNamedTwiceHasOneRow)
+{
+    constexpr GuildId ALLY{2};
+    constexpr int32_t ALLIANCE = 2;
+    Join(LEADER);
+    m_server.Say(In::GuildDescribeInFull{.guild = ALLY, .guid = OTHERS, .name = u"The Long Table", .tag = u"Oak"});
+    OpenRoster();
+    for (const GuCliGuid& guid : {OTHERS, GuCliGuid{9}})
+        m_server.Say(In::AllianceAdd{.guild = ALLY, .guid = guid, .rank = 2});
+    Turn();
+    EXPECT_EQ(FrSendMessage(List(ALLIANCE), CtlListGetCountMsg{}).count, 1u);
+}
+
 TEST_F(GuildWindowTest, WithoutAGuildOnlyInvitationsShow)
 {
     m_server.Say(In::GuildInvitation{.guid = OTHERS, .name = u"The Long Table", .inviter = u"Odo", .category = 2});

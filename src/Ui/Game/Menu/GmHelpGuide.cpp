@@ -16,6 +16,7 @@
 #include "Ui/Controls/UiCtlWebLink.h"
 #include "Ui/Controls/UiUrl.h"
 #include "Ui/Game/GmMapKind.h"
+#include "Ui/Windows/Common/GmEditField.h"
 #include "Ui/Windows/Common/GmPlain.h"
 
 #include <algorithm>
@@ -346,7 +347,7 @@ public:
         FrCreate(
             Frame(),
             {.id = SEARCH, .proc = &UiCtlBtnProc, .style = CTL_BTN_ART | FR_STYLE_LAYS_OUT, .parameter = TEXT_SEARCH});
-        FrCreate(Frame(), {.id = WORDS, .proc = &UiCtlEditProc, .style = FR_STYLE_LAYS_OUT | FR_STYLE_TAB_STOP});
+        FrCreate(Frame(), {.id = WORDS, .proc = &GmEditFieldProc, .style = FR_STYLE_LAYS_OUT | FR_STYLE_TAB_STOP});
         FrCreate(Frame(), {.id = LINE, .proc = &UiCtlSeparatorProc, .style = FR_STYLE_LAYS_OUT});
         FrCreate(
             Frame(),

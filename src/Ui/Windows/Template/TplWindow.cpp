@@ -8,6 +8,7 @@
 #include "Text/TextNames.h"
 #include "Ui/Controls/UiControls.h"
 #include "Ui/Shell/UiWait.h"
+#include "Ui/Windows/Common/GmEditField.h"
 #include "Ui/Windows/Common/GmPlain.h"
 #include "Ui/Windows/Common/GmRows.h"
 #include "Ui/Windows/Template/TplBuild.h"
@@ -52,8 +53,8 @@ const ChildRow CHILDREN[] = {
      {.id = NOTHING,
       .proc = &CtlTextProc,
       .style = FR_STYLE_ARRANGED | FR_STYLE_HIDDEN}},     // instead of an empty list
-    {SAVES | MANAGES | SHOWS_CODE, {.id = NAME, .proc = &UiCtlEditProc, .style = CTL_EDIT_IME | FR_STYLE_ARRANGED}},
-    {SHOWS_CODE, {.id = CODE, .proc = &UiCtlEditProc, .style = FR_STYLE_ARRANGED}},
+    {SAVES | MANAGES | SHOWS_CODE, {.id = NAME, .proc = &GmEditFieldProc, .style = CTL_EDIT_IME | FR_STYLE_ARRANGED}},
+    {SHOWS_CODE, {.id = CODE, .proc = &GmEditFieldProc, .style = FR_STYLE_ARRANGED}},
     {LOADS | SAVES | MANAGES | SHOWS_CODE, {.id = BUILD, .proc = &TplBuildProc, .style = FR_STYLE_ARRANGED}},
 };
 struct ButtonRow
