@@ -90,8 +90,11 @@ class Guilds(Person):
             if member is not self:
                 member.send(*self.introduce(guild, self.name))
         self.show_guild()
-        self.place.tell(('AgentEvent', GUILD, self.agent.id, guild.number))
+        self.wear_cape()
         self.tell_news(guild, f'{self.name} has joined')
+
+    def wear_cape(self):
+        self.place.tell(('AgentEvent', GUILD, self.agent.id, self.guild.number if self.guild else 0))
 
     def may_leave(self, guild):
         return guild.members[self.name] != LEADER or len(guild.members) == 1
@@ -101,7 +104,7 @@ class Guilds(Person):
         del guild.members[name]
         self.tell_guild(guild, ('GuildMemberRemove', name))
         if member:
-            member.place.tell(('AgentEvent', GUILD, member.agent.id, 0))
+            member.wear_cape()
             member.send('OwnGuildLeft')
         self.tell_news(guild, f'{name} has left')
         if not guild.members:
@@ -299,6 +302,8 @@ class Guilds(Person):
         for member in self.realm.world.find_members(guild):
             member.describe_guild(guild)
             member.send('GuildEmblemChange')
+        for member in self.realm.world.find_members(guild):
+            member.wear_cape()
 
     @command('guild')
     def be_invited_into_guild(self, name):
