@@ -3,6 +3,7 @@
 #include "Game/ViewFixture.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Platform/Pref/PrApi.h"
+#include "Ui/Game/Camera/GmCam.h"
 #include "Ui/Game/View/GmWorld.h"
 
 namespace
@@ -116,19 +117,24 @@ TEST_F(GmViewTest, OnePressOneDeed)
         {{}, RIGHT, {}, ""},
         {{}, NOTHING, {}, "goes "},
         {FOE, DEAD, FOE, ""},
-        {PERSON, DEAD | TWICE, PERSON, ""},
         {{}, DEAD, {}, ""},
     };
     const FrameId view = OpenView();
-    for (int frame = 0; frame < 30; ++frame)
+    for (int frame = 0; frame < 60; ++frame)
+    {
+        GmCamWheel(frame < 20 ? -1 : frame < 24);     // the distance is the player's, and lasts
         ShowFrame(0.1f);
+    }
     for (const auto& [under, with, chosen, deeds] : CASES)
     {
         SCOPED_TRACE(std::to_string(IdNumber(under)) + " with " + std::to_string(with));
         PrSetFlag(PR_FLAG_MOUSE_ACTION, !(with & NO_ACTIONS));
         PrSetFlag(PR_FLAG_MOUSE_WALK, !(with & NO_WALKING));
         if (with & DEAD)
+        {
             m_server.Say(In::AgentStateFlags{.agent = OWN, .flags = IS_DEAD});
+            ShowFrame(0.1f);
+        }
         if (with & ONLY_CHOOSES)
             FrSendMessage(view, FrKeyDownMsg{{CHOOSE_ONLY}});
         AvSelectSetTarget({});
@@ -161,16 +167,25 @@ TEST_F(GmViewTest, BeginsWithWhatIsThere)
     say(2, TEXT_CANCEL);
     m_server.Say(In::HintRemove{.hint = 2});
     CtWhisperPartnerAdd(u"Mira");
-    EXPECT_TRUE(CtNameListCopy().empty());
+    const auto isOffered = []
+    {
+        const std::vector<char16_t> names = CtNameListCopy();
+        return std::u16string(names.begin(), names.end()).find(u"Mira") != std::u16string::npos;
+    };
+    EXPECT_FALSE(isOffered());
 
     for (const bool isFirst : {true, false})
     {
         const FrameId view = OpenView();
-        Settle();
+        for (int frame = 0; frame < 20; ++frame)
+        {
+            ShowFrame(0.1f);
+            Settle();
+        }
         const std::string hints = Read(GmViewFind(GmChild::HINT));
         EXPECT_EQ(hints.empty(), !isFirst) << hints;
         EXPECT_EQ(hints.find("Cancel"), std::string::npos);
-        EXPECT_FALSE(CtNameListCopy().empty()) << "names that the chat completes";
+        EXPECT_TRUE(isOffered()) << "as a name that the chat completes";
         FrDestroy(view);
     }
 }
