@@ -16,7 +16,7 @@ ACCEPT, HAND_OVER = 3, 23       # kinds of answers, by the signs that they have
 OFFERS, ENDS = 0x1000, 0x2000   # answers that take a quest or end it, with its number
 KNOWS_MARKER = 2
 SIGN, NO_SIGN, EXCLAMATION = 11, 12, 0
-GREETING, GREETING_SECONDS = 1, 60
+GREETING, GREETING_SECONDS = 1, 300     # or until the first quest is taken
 NOWHERE = (float('inf'), float('inf'), 0)
 
 
@@ -123,6 +123,8 @@ class Quests(Person):
     # ------------------------------------------------------------------------------------------------- quests
 
     def take_quest(self, quest):
+        if not self.quests:
+            self.send('HintRemove', GREETING)
         self.quests[quest.id] = False
         self.send('QuestAdd', quest.id, (*quest.at, PLANE), self.place.map.id, KNOWS_MARKER, coded.text(quest.name),
                   coded.text(quest.summary), coded.text(1), 0)
