@@ -15,6 +15,7 @@
 #include <utility>
 
 #include <dbus/dbus.h>
+#include <poll.h>
 #include <unistd.h>
 
 namespace
@@ -45,6 +46,13 @@ std::string BusAddress()
     const char* folder = std::getenv("XDG_RUNTIME_DIR");
     const std::string socket = std::string(folder ? folder : "") + "/bus";
     return folder && access(socket.c_str(), R_OK | W_OK) == 0 ? "unix:path=" + socket : "";
+}
+
+// The bus's library reads a little at a time, and a list of candidates is long.
+bool HasInput(DBusConnection* bus)
+{
+    pollfd socket = {-1, POLLIN, 0};
+    return dbus_connection_get_unix_fd(bus, &socket.fd) && poll(&socket, 1, 0) > 0;
 }
 
 // Reads what a message holds. What isn't as expected gives nothing, and marks the whole reading as failed.
@@ -528,7 +536,10 @@ void Method::SendKeys()
             continue;
         waiting.state = WaitingKey::TYPED;
         const uint32_t symbol = SymbolOf(waiting.key, waiting.text);
-        if (!symbol)
+        // An accent types nothing before its letter, and the method is asked about both as one.
+        const bool isAccent = waiting.down && waiting.text.empty() && waiting.key.character > ' ' &&
+                              !(waiting.modifiers & (CTRL_BIT | ALT_BIT | SUPER_BIT));
+        if (!symbol || isAccent)
             continue;
         // Programs must hear of every release, so nobody waits for what becomes of one.
         const uint32_t serial = Call(SERVICE, m_context.c_str(), CONTEXT, "ProcessKeyEvent", waiting.down, symbol,
@@ -618,23 +629,18 @@ void Method::Pump()
     }
     SendKeys();
 
-    bool hasNews = true;
-    while (hasNews && m_bus)
+    do
     {
-        hasNews = false;
         const bool isConnected = dbus_connection_read_write(m_bus, 0);
         while (const Message message{dbus_connection_pop_message(m_bus)})
-        {
-            hasNews = true;
             Take(message.get());
-        }
         if (!isConnected)
         {
             LoseContext();
             dbus_connection_close(m_bus);
             dbus_connection_unref(std::exchange(m_bus, nullptr));
         }
-    }
+    } while (m_bus && HasInput(m_bus));
     if (!m_keys.empty() && m_keys[0].state == WaitingKey::SENT &&
         Clock::now() - m_keys[0].sent > std::chrono::milliseconds(s_patienceMs))
         FallSilent();

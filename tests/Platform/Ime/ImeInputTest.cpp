@@ -265,6 +265,27 @@ TEST_F(ImeWindow, AClickWaitsForTheKeysBeforeIt)
     EXPECT_EQ(Last(IME_COMPOSITION)->text, u"\uFF0C");
 }
 
+// The accent alone would be a quotation mark to the method.
+TEST_F(ImeWindow, AccentsComeWithTheirLetters)
+{
+    std::vector<uint32_t> symbols;
+    InputService service("libpinyin", "zh_CN",
+                         [&](InputService&, const InputService::Key& key)
+                         {
+                             if (key.symbol)
+                                 symbols.push_back(key.symbol);
+                             return false;
+                         });
+    Open();
+    Enter(u"", 0);
+    ASSERT_TRUE(HearKind(ImeKind::SIMPLIFIED_CHINESE));
+    Type(0x28);
+    Type(0x12, u"\u00E9");
+    ASSERT_TRUE(HearUntil(CHARACTER, [](const Heard&) { return true; }));
+    EXPECT_EQ(Typed(), u"\u00E9");
+    EXPECT_EQ(symbols, std::vector<uint32_t>{0xE9});
+}
+
 TEST_F(ImeWindow, AMethodThatAnswersLateIsKnownInTheNextField)
 {
     InputService service("anthy", "ja", [](InputService&, const InputService::Key&) { return false; });
