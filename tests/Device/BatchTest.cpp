@@ -149,6 +149,34 @@ TEST_F(BatchTest8, DrawsTheSameThroughDirect3D8)
     EXPECT_EQ(Shown(MATERIAL), 0x4080C0u);
 }
 
+// A texture that red darkens, as far as the device does both at once.
+TEST_F(BatchTest8, StagesAreCutUntilTheDeviceDoesThem)
+{
+    constexpr HRESULT TOO_MANY = static_cast<HRESULT>(0x8876081D);
+    Start();
+    GrMatStage darken = SHOW_TEXTURE;
+    darken.texture = 1;
+    darken.colorOp = 13;
+    for (const uint32_t material : {5u, 6u, 7u})
+        core.materials[material].passes = {{SHOW_TEXTURE, darken, End(0)}};
+    g_dx9Core.materialGetPass =
+        [](uint32_t id, uint32_t pass, uint32_t* counts, GrMatStage* stages, uint32_t* flags, bool* last)
+    {
+        const auto& all = FakeCore::It().materials.at(id).passes.at(pass);
+        counts[pass] = std::min(counts[pass], static_cast<uint32_t>(all.size()));
+        std::copy_n(all.begin(), counts[pass], stages);
+        stages[counts[pass] - 1] = all.back();
+        *flags = 0;
+        *last = true;
+        return true;
+    };
+    EXPECT_EQ(Shown(5), 0x400000u);
+    GfxFailNext(GfxCall::VALIDATE_DEVICE, TOO_MANY);
+    EXPECT_EQ(Shown(6), 0x4080C0u);
+    GfxFailNext(GfxCall::VALIDATE_DEVICE, D3DERR_DRIVERINTERNALERROR);
+    EXPECT_EQ(Shown(7), 0u);
+}
+
 namespace
 {
 // The tokens of a program, with more of them before its end.
