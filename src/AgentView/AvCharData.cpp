@@ -35,6 +35,8 @@ void CharMeter::SetMaximum(uint32_t points)
         *this = {};
         return;
     }
+    if (points == maximum)
+        return;
     if (maximum)
     {
         const auto former = static_cast<float>(maximum), now = static_cast<float>(points);
@@ -76,7 +78,7 @@ void CCharData::SetMaximum(uint32_t index, uint32_t maximum)
         return;
     }
     meter.SetMaximum(maximum);
-    if (AvMapIsTown())
+    if (meter.adjusted != 1 && AvMapIsTown())
         meter.adjusted = 1;     // nobody is hurt there
 }
 
