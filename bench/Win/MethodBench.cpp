@@ -16,7 +16,7 @@
 namespace
 {
 constexpr const char* SERVICE = "org.freedesktop.portal.IBus";
-constexpr const char* CONTEXT = "/org/freedesktop/IBus/InputContext_1";
+constexpr const char* CONTEXT_PATH = "/org/freedesktop/IBus/InputContext_1";
 
 DBusConnection* Join(const std::string& address)
 {
@@ -80,7 +80,7 @@ private:
             if (isKey)
                 dbus_message_append_args(answer, DBUS_TYPE_BOOLEAN, &eaten, DBUS_TYPE_INVALID);
             else if (isContext)
-                dbus_message_append_args(answer, DBUS_TYPE_OBJECT_PATH, &CONTEXT, DBUS_TYPE_INVALID);
+                dbus_message_append_args(answer, DBUS_TYPE_OBJECT_PATH, &CONTEXT_PATH, DBUS_TYPE_INVALID);
             dbus_connection_send(m_bus, answer, nullptr);
             dbus_message_unref(answer);
         }
@@ -114,7 +114,7 @@ BENCH(KeyThroughInputMethod)
     {
         const dbus_uint32_t words[] = {'a', SCAN_A, 0};
         DBusMessage* key =
-            dbus_message_new_method_call(SERVICE, CONTEXT, "org.freedesktop.IBus.InputContext", "ProcessKeyEvent");
+            dbus_message_new_method_call(SERVICE, CONTEXT_PATH, "org.freedesktop.IBus.InputContext", "ProcessKeyEvent");
         dbus_message_append_args(key, DBUS_TYPE_UINT32, &words[0], DBUS_TYPE_UINT32, &words[1], DBUS_TYPE_UINT32,
                                  &words[2], DBUS_TYPE_INVALID);
         DBusMessage* answer = dbus_connection_send_with_reply_and_block(bus, key, A_LONG_TIME_MS, nullptr);
@@ -125,9 +125,9 @@ BENCH(KeyThroughInputMethod)
     const auto type = [&]
     {
         WinInject::Key(window, SCAN_A, true);
-        do
-            PeekMessage(&message, 0, 0, 0, PM_REMOVE);
-        while (message.message != WM_KEYDOWN);
+        WinInject::Text(window, u"a");
+        while (!PeekMessage(&message, 0, WM_KEYDOWN, WM_KEYDOWN, PM_REMOVE))
+            std::this_thread::yield();     // the service needs a processor, too
         message = {};
     };
     CompareSpeed("A key through the input method, beside the bare call", 1 / 1.5, type, call);
