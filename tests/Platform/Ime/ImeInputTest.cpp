@@ -239,6 +239,25 @@ TEST_F(ImeWindow, ALetterOfTheLastFieldIsNotDoubledInTheNext)
     EXPECT_EQ(Typed(), u"a");
 }
 
+TEST_F(ImeWindow, AResultThatWaitsBelongsToTheFieldThatIsLeft)
+{
+    InputService service("libpinyin", "zh_CN",
+                         [](InputService& shown, const InputService::Key& key)
+                         {
+                             if (key.symbol)
+                                 shown.Commit(u"\uFF0C");
+                             return key.symbol != 0;
+                         });
+    Open();
+    Enter(u"ab", 1);
+    ASSERT_TRUE(HearKind(ImeKind::SIMPLIFIED_CHINESE));
+    Type(0x33, u",");
+    for (MSG message; !PeekMessage(&message, window, WM_IME_COMPOSITION, WM_IME_COMPOSITION, PM_NOREMOVE);)
+        std::this_thread::yield();
+    ImeDisable(window);
+    EXPECT_EQ(std::u16string(g_ime.text->text.Data()), u"a\uFF0Cb");
+}
+
 TEST_F(ImeWindow, AClickWaitsForTheKeysBeforeIt)
 {
     InputService service("libpinyin", "zh_CN",
