@@ -149,6 +149,31 @@ TEST_F(BatchTest8, DrawsTheSameThroughDirect3D8)
     EXPECT_EQ(Shown(MATERIAL), 0x4080C0u);
 }
 
+TEST_F(BatchTest8, TheLinesOfAWireframeLieOverTheirSurface)
+{
+    constexpr float LESS_THAN_A_STEP = 0.4f / 65536;
+    constexpr uint32_t RED = 0xFF0000;
+    Start();
+    GrMatStage other = SHOW_TEXTURE, end = End(0);
+    other.texture = 1;
+    end.flags = GR_LAYER_NEW_GROUP;
+    core.materials[5].passes = {{other, end}};
+    AddSquare(2, GR_FVF_TEXCOORD0);
+    for (size_t i = 2; i < core.vertices[2].data.size(); i += 5)
+        core.vertices[2].data[i] += LESS_THAN_A_STEP;
+    EXPECT_EQ(Clear(0), DdiResult::OK);
+    Use(MATERIAL);
+    Draw(1);
+    Use(5);
+    Draw(2);
+    EXPECT_EQ(Run(), DdiResult::OK);
+    EXPECT_EQ(Capture(), DdiResult::OK);
+    const auto lines =
+        std::ranges::count_if(s_picture.pixels, [](uint32_t pixel) { return (pixel & 0xFFFFFF) == RED; });
+    EXPECT_GT(lines, 0);
+    EXPECT_LT(lines, static_cast<ptrdiff_t>(s_picture.pixels.size() / 4));
+}
+
 // A texture that red darkens, as far as the device does both at once.
 TEST_F(BatchTest8, StagesAreCutUntilTheDeviceDoesThem)
 {
