@@ -45,7 +45,7 @@ GESTURES = {
     'laugh': (tag('laug'), ()), 'point': (tag('poin'), ()), 'shrug': (tag('shru'), ()),
     'dance': (tag('danc'), ((GESTURE_FLAGS, GOES_ON),)), 'sit': (tag('sits'), ((GESTURE_FLAGS, GOES_ON),)),
     'kneel': (tag('knee'), ((GESTURE_FLAGS, GOES_ON),)),
-    'show': (0x43394F1D, ((GESTURE_FLAGS, SHOWS_PROFESSION),)),
+    'show': (0x43394F1D, ((GESTURE_FLAGS, SHOWS_PROFESSION | GOES_ON),)),
     'greet': (0, ((GESTURE_OF_PROFESSION, 1),)),        # each profession has its own
 }
 

@@ -53,6 +53,7 @@ constexpr KnownMove MOVES[] = {{"idle", 0x33E46F23},
                                {"shrug", 0x73687275, true},
                                {"sit", 0x73697473, true},
                                {"kneel", 0x6B6E6565, true},
+                               {"talk", 0x339EC012, true},
                                // Those that characters choose by their profession
                                {"salute", 0x3730E013, true},
                                {"proud", 0x3730E023, true},
@@ -67,7 +68,13 @@ constexpr KnownMove MOVES[] = {{"idle", 0x33E46F23},
                                {"whirl", 0xD18C4B39, true},
                                {"whirl", 0xD18C4B3A, true},
                                {"whirl", 0xD559E6F2, true},
-                               {"talk", 0x339EC012, true}};
+                               // Poses that servers choose by their number
+                               {"sit", 0xB0C99972, true},
+                               {"kneel", 0xD5AA4667, true},
+                               {"down", 0x592F606E, true},
+                               {"proud", 0x3597DD74, true},
+                               {"salute", 0x34EEBC0B, true},
+                               {"call", 0x3D020821, true}};
 uint32_t SequenceId(const KnownMove& move)
 {
     return move.isWhole ? move.base : 23 * move.base + 17 - 0x20000000;
