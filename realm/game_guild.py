@@ -2,6 +2,7 @@
 
 from connection import Refused, answers, command, expect
 from person import Person
+from place import GUILD
 from world import Guild
 
 LOWEST, OFFICER, LEADER = Guild.LOWEST, Guild.OFFICER, Guild.LEADER
@@ -10,7 +11,7 @@ ALLIANCE, PERSON = 0, 2     # what somebody is invited to: with the whole guild,
 ALLY, LEADS = 2, 3          # ranks of guilds in an alliance
 NEWS = 63                   # characters of a piece of news
 CANNOT, GONE, RANK_TOO_LOW = 3, 17, 25
-RANKS = {1: 'member', 2: 'member', 3: 'member', OFFICER: 'officer', LEADER: 'leader'}
+RANKS = {1: 'newcomer', 2: 'member', 3: 'senior member', OFFICER: 'officer', LEADER: 'leader'}
 
 
 class Guilds(Person):
@@ -89,7 +90,11 @@ class Guilds(Person):
             if member is not self:
                 member.send(*self.introduce(guild, self.name))
         self.show_guild()
+        self.wear_cape()
         self.tell_news(guild, f'{self.name} has joined')
+
+    def wear_cape(self):
+        self.place.tell(('AgentEvent', GUILD, self.agent.id, self.guild.number if self.guild else 0))
 
     def may_leave(self, guild):
         return guild.members[self.name] != LEADER or len(guild.members) == 1
@@ -99,6 +104,7 @@ class Guilds(Person):
         del guild.members[name]
         self.tell_guild(guild, ('GuildMemberRemove', name))
         if member:
+            member.wear_cape()
             member.send('OwnGuildLeft')
         self.tell_news(guild, f'{name} has left')
         if not guild.members:
@@ -296,6 +302,8 @@ class Guilds(Person):
         for member in self.realm.world.find_members(guild):
             member.describe_guild(guild)
             member.send('GuildEmblemChange')
+        for member in self.realm.world.find_members(guild):
+            member.wear_cape()
 
     @command('guild')
     def be_invited_into_guild(self, name):

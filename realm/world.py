@@ -41,7 +41,7 @@ class Character:
         self.title = 0               # the tier that others see; 0 for none
         self.seen = {}               # cells of each map, by its id
         self.company = set()         # numbers of the heroes who come along
-        self.visibility = 0          # which clothes others see, as the client says it
+        self.visibility = 0xFF       # which clothes others see, as the client says it
         self.inventory = Inventory()
         self.inventory.gold = self.gold
         clothes = [Item(armour(piece), color=dye) for piece, dye in self.items]
