@@ -3,6 +3,7 @@
 #include "Base/rtl/Time.h"
 #include "Client/Chat/CommCli.h"
 #include "Client/Guild/GuCli.h"
+#include "Client/Mission/MsCli.h"
 #include "Events/GuildEvents.h"
 #include "Events/ShellEvents.h"
 #include "Events/WindowEvents.h"
@@ -114,7 +115,7 @@ private:
         const std::optional<uint32_t> slot = GmRowsGetChosen(List(GuPage::MEMBERS));
         return slot ? GuCliMemberGet(*slot) : nullptr;
     }
-    static bool IsInHall() { return HasGuild() && GuCliGetHostGuildId() == GuCliGetOwnGuildId(); }
+    static bool IsInHall() { return HasGuild() && MsCliGetMapId() == GuCliGetGuildHallMap(); }
     bool CanDo(const GuDeed& deed) const;
     void Want(uint32_t deed);
     void Request(uint32_t deed);
