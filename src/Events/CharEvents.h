@@ -165,7 +165,8 @@ GAME_EVENT(0x158, ScoreRowAdded, uint32_t rows;);
 GAME_EVENT(0x034, ScreenEffectWanted, uint32_t preset; float strength; uint32_t fifths;);
 GAME_EVENT(0x070, CameraShake, float amplitude, seconds;);
 GAME_EVENT(0x073, ShakeFromPlace, float amplitude, seconds; PathPos place;);
-GAME_EVENT(0x0DE, HintWanted, uint32_t id; const char16_t* text; uint32_t picture, milliseconds, kind;);
+GAME_EVENT(0x0DE, HintWanted, uint32_t id; const char16_t* text; uint32_t picture, milliseconds, kind;
+           bool isTaken = false;);     // by whoever shows it
 GAME_EVENT(0x0DF, HintRemoved, uint32_t id;);
 GAME_EVENT(0x06D, VoteAsked, const char16_t* player; bool allChoices;);
 GAME_EVENT(0x0BA, CharacterNotice, uint32_t a, b;);

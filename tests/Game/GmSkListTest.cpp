@@ -7,6 +7,7 @@
 #include "GameControls/GameFixture.h"
 #include "Text/Const/ConstSkill.h"
 #include "Ui/Game/Common/GmDrag.h"
+#include "Ui/Game/Controls/GmCtlSkListInt.h"
 #include "Ui/Game/GmContext.h"
 #include "Ui/Game/Skill/GmDeckBuilder.h"
 #include "Ui/Game/Skill/GmSkPlace.h"
@@ -68,6 +69,9 @@ TEST_F(GmSkListTest, SkillsStandInGroups)
               "Steadfastness (1) | Steadfast Strike | 10 | 8");
     EXPECT_EQ(Chosen(), KEEN_GASH) << "the first one";
 
+    PrSetNumber(PR_NUMBER_SKILL_LIST_SORT, 4);
+    EXPECT_LT(Groups().find("Drilled Posture"), Groups().find("Keen Gash"));
+    EXPECT_EQ(Chosen(), KEEN_GASH) << "it stays in another order";
     FrSendMessage(m_opened, GmSkListChooseMsg{{SkillId(DRILLED_POSTURE)}});
     PrSetNumber(PR_NUMBER_SKILL_LIST_SORT, 6);
     PrSetNumber(PR_NUMBER_SKILL_LIST_VIEW, 1);
@@ -102,6 +106,42 @@ TEST_F(GmSkListTest, GroupsAreOpenedAndClosed)
     FrDestroy(m_opened);
     open();
     EXPECT_EQ(Groups(), "Blades (1) | Discipline (1) | Drilled Posture | 10 | 8");
+}
+
+// Points that are spent or taken back count for more than what the player closed before. A hero may leave meanwhile.
+TEST_F(GmSkListTest, AttributesOpenTheirGroups)
+{
+    constexpr uint32_t BLADES = 20;
+    const GmSkGroupPlace place = {OWN, GmSkListKind::DECK_BUILDER, 0, BLADES};
+    const auto setRank = [&](uint32_t rank)
+    { m_server.Say(In::AttributeRank{.agent = OWN, .attribute = BLADES, .rank = rank, .effectiveRank = rank}); };
+    setRank(3);
+    EXPECT_TRUE(GmSkGroupIsOpen(place));
+    GmSkGroupToggle(place);
+    EXPECT_FALSE(GmSkGroupIsOpen(place));
+    setRank(0);
+    EXPECT_FALSE(GmSkGroupIsOpen(place));
+    setRank(1);
+    EXPECT_TRUE(GmSkGroupIsOpen(place));
+
+    constexpr AgentId GONE{99};
+    for (const GmSkListKind kind : {GmSkListKind::DECK_BUILDER, GmSkListKind::TOME})
+    {
+        const GmSkGroupPlace left = {GONE, kind, 0, BLADES};
+        GmSkGroupToggle(left);
+        EXPECT_EQ(GmSkGroupIsOpen(left), kind != GmSkListKind::DECK_BUILDER) << "as it is at first";
+    }
+}
+
+TEST_F(GmSkListTest, WhatIsLearntSaysSo)
+{
+    Open(GmCtlSkListProc, GM_SK_LIST_COMPACT, {}, {300, 400});
+    Add(KEEN_GASH);
+    EXPECT_EQ(Groups(), "Blades (1) | Keen Gash | 5 | 4");
+    FrSendMessage(m_opened, GmSkListRemoveMsg{{SkillId(KEEN_GASH)}});
+    FrSendMessage(m_opened, GmSkListAddMsg{{SkillId(KEEN_GASH), GM_SK_ENTRY_KNOWN}});
+    EXPECT_EQ(Groups(), "Blades (1) | Keen Gash | Known");
+    EXPECT_EQ(FrSendMessage(m_opened, GmSkListGetChosenMsg{}).flags, GM_SK_ENTRY_KNOWN);
 }
 
 TEST_F(GmSkListTest, TheDeckBuilderShowsWhatIsKnown)

@@ -334,6 +334,15 @@ void CharCliSetVisibilityFlags(uint32_t bits, uint32_t mask);
 const BitSet& CharCliFlagSetGet(uint32_t set);     // 1 to 6
 uint32_t CharCliFlagSetTest12(uint32_t bit);       // 2 for the first set and 1 for the second
 uint32_t CharCliFlagSetTest34(uint32_t bit);
+
+struct CharCliHint     // as HintWanted
+{
+    uint32_t id = 0;
+    std::u16string text;     // coded
+    uint32_t picture = 0, milliseconds = 0, kind = 0;
+};
+std::vector<CharCliHint> CharCliHintsTake();     // those that came before anybody could show them, once
+
 uint32_t CharCliGetMapWord();
 uint32_t CharCliGetFormationWord();
 uint32_t CharCliGetEffectWordA();
