@@ -1,4 +1,4 @@
-// A player beside a realm with a guild, friends and merchants, who travels on with what he has, at last into the guild's hall.
+// A player beside a realm with a guild, friends and merchants, who travels on with what he has, at last into the guild hall.
 #include "Client/Character/ChCli.h"
 #include "Client/Chat/CommCli.h"
 #include "Client/Friend/Friend.h"
