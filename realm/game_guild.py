@@ -6,7 +6,8 @@ from place import GUILD
 from world import Guild
 
 LOWEST, OFFICER, LEADER = Guild.LOWEST, Guild.OFFICER, Guild.LEADER
-HAS_EMBLEM = 20
+HAS_EMBLEM, HAS_HALL = 20, 40
+IS_HOST = 2                 # of the flags: one is in its hall
 NEW_CAPE = 31               # of the same guild: an event of agents
 ALLIANCE, PERSON = 0, 2     # what somebody is invited to: with the whole guild, or alone
 ALLY, LEADS = 2, 3          # ranks of guilds in an alliance
@@ -21,7 +22,8 @@ class Guilds(Person):
         return next((guild for guild in self.realm.world.guilds if self.name in guild.members), None)
 
     def describe_guild(self, guild):
-        status, region, faction, points, values, flags = HAS_EMBLEM, 4, 0, 0, (0, 0, 0), 0
+        status, region, faction, points, values = HAS_HALL if guild.hall else HAS_EMBLEM, 4, 0, 0, (0, 0, 0)
+        flags = IS_HOST if guild.hall == self.place.map.id else 0
         self.send('GuildDescribeInFull', guild.number, guild.guid, guild.name, guild.tag, status, region, *guild.emblem,
                   faction, points, *values, flags)
 
@@ -31,11 +33,16 @@ class Guilds(Person):
         return 'GuildMemberAdd', name, name, second, text, *values, guild.members[name]
 
     def show_guild(self):
-        if not (guild := self.guild):
+        guild, host = self.guild, self.realm.world.find_host(self.place.map)
+        if host and host is not guild:
+            self.describe_guild(host)
+        if not guild:
             return
         self.send('GuildReset')             # what the client knows from another map
         self.describe_guild(guild)
         self.send('OwnGuild', guild.number, guild.guid, guild.members[self.name])
+        if guild.hall:
+            self.send('GuildHall', guild.hall)
         for name in guild.members:
             self.send(*self.introduce(guild, name))
         if guild.message:
@@ -112,6 +119,14 @@ class Guilds(Person):
             if len(guild.allies) > 1:
                 self.leave_allies_of(guild)
             self.realm.world.guilds.remove(guild)
+
+    @answers('TravelToGuild')
+    async def travel_to_hall(self, guid, from_event):
+        """Members go, and allies; who leads a party takes its guests along."""
+        host = next((guild for guild in self.realm.world.guilds if guild.guid == guid), None)
+        expect(host and host.hall, 'that guild has no hall')
+        expect(self.guild and (self.guild is host or host in self.guild.allies), f'{host.name} asks nobody else in')
+        self.travel(host.hall)
 
     # ---------------------------------------------------------------------------------------------- ranks
 

@@ -3,6 +3,7 @@
 #include "Base/rtl/Time.h"
 #include "Client/Chat/CommCli.h"
 #include "Client/Guild/GuCli.h"
+#include "Client/Mission/MsCli.h"
 #include "Events/GuildEvents.h"
 #include "Events/ShellEvents.h"
 #include "Events/WindowEvents.h"
@@ -116,7 +117,7 @@ private:
         const std::optional<uint32_t> slot = GmRowsGetChosen(List(GuPage::MEMBERS));
         return slot ? GuCliMemberGet(*slot) : nullptr;
     }
-    static bool IsInHall() { return HasGuild() && GuCliGetHostGuildId() == GuCliGetOwnGuildId(); }
+    static bool IsInHall() { return HasGuild() && MsCliGetMapId() == GuCliGetGuildHallMap(); }
     static bool MustStay()     // until somebody else leads
     {
         uint32_t cursor = 0;
