@@ -8,6 +8,7 @@ from world import Guild
 LOWEST, OFFICER, LEADER = Guild.LOWEST, Guild.OFFICER, Guild.LEADER
 HAS_EMBLEM, HAS_HALL = 20, 40
 IS_HOST = 2                 # of the flags: one is in its hall
+NEW_CAPE = 31               # of the same guild: an event of agents
 ALLIANCE, PERSON = 0, 2     # what somebody is invited to: with the whole guild, or alone
 ALLY, LEADS = 2, 3          # ranks of guilds in an alliance
 NEWS = 63                   # characters of a piece of news
@@ -100,8 +101,8 @@ class Guilds(Person):
         self.wear_cape()
         self.tell_news(guild, f'{self.name} has joined')
 
-    def wear_cape(self):
-        self.place.tell(('AgentEvent', GUILD, self.agent.id, self.guild.number if self.guild else 0))
+    def wear_cape(self, event=GUILD):
+        self.place.tell(('AgentEvent', event, self.agent.id, self.guild.number if self.guild else 0))
 
     def may_leave(self, guild):
         return guild.members[self.name] != LEADER or len(guild.members) == 1
@@ -318,7 +319,7 @@ class Guilds(Person):
             member.describe_guild(guild)
             member.send('GuildEmblemChange')
         for member in self.realm.world.find_members(guild):
-            member.wear_cape()
+            member.wear_cape(NEW_CAPE)
 
     @command('guild')
     def be_invited_into_guild(self, name):
