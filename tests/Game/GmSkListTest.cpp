@@ -27,7 +27,7 @@ protected:
         GmContextCreate();
         m_server.Enter(InstanceKind::TOWN);
         m_server.Say(In::PlayerJoin{.player = PlayerId(1), .agent = OWN, .name = u"Ana"});
-        m_server.Say(In::ProfessionSet{.agent = OWN, .primary = KNIGHT});
+        m_server.Say(In::ProfessionSet{.agent = OWN, .primary = ProfessionId{KNIGHT}});
         m_server.Say(In::AttributePoints{.agent = OWN});
         m_server.Say(In::ChapterMasks{.masks = {0x3F, 0x3F, 0x3F, 0x3F}});
         s_client->own = &m_own;
@@ -87,7 +87,8 @@ TEST_F(GmSkListTest, SkillsStandInGroups)
 // The deck builder begins with the attributes that the character has points in; the player's choice stays.
 TEST_F(GmSkListTest, GroupsAreOpenedAndClosed)
 {
-    m_server.Say(In::AttributeRank{.agent = OWN, .attribute = 20, .rank = 3, .effectiveRank = 3});     // blades
+    m_server.Say(
+        In::AttributeRank{.agent = OWN, .attribute = AttributeId{20}, .rank = 3, .effectiveRank = 3});     // blades
     const auto open = [&]
     {
         Open(GmCtlSkListProc, GM_SK_LIST_COMPACT, {}, {300, 400});
@@ -187,7 +188,7 @@ TEST_F(GmSkListTest, ATomeTeachesWhatIsntKnown)
     m_server.Say(In::SkillUnlocked{.skill = SkillId(STEADFAST_STRIKE)});
     Settle();
     EXPECT_EQ(FrSendMessage(list, GmSkListGetChosenMsg{}).skill, SkillId(DRILLED_POSTURE)) << "another one came";
-    m_server.Say(In::ProfessionSet{.agent = OWN, .primary = KNIGHT + 1});
+    m_server.Say(In::ProfessionSet{.agent = OWN, .primary = ProfessionId{KNIGHT + 1}});
     EXPECT_FALSE(FrIsValid(m_opened)) << "it is for Knights";
 }
 

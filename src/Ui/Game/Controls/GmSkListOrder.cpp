@@ -20,10 +20,10 @@ namespace
 
 GmSkGroupKey FindAttribute(const ConstSkill& skill, AgentId)
 {
-    constexpr uint32_t FIRST_TITLE = ATTRIB_NONE + 1;
+    constexpr uint32_t FIRST_TITLE = ATTRIB_COUNT + 1;
     if (skill.title != TITLE_NONE)
-        return {FIRST_TITLE + skill.title, 1};
-    return {skill.attribute, skill.attribute == ATTRIB_NONE ? 2u : 0u};
+        return {FIRST_TITLE + IdNumber(skill.title), 1};
+    return {IdNumber(skill.attribute), skill.attribute == ATTRIB_NONE ? 2u : 0u};
 }
 CodedText GetAttribute(const ConstSkill& skill, AgentId)
 {
@@ -88,9 +88,9 @@ enum Profession : uint32_t
     OTHER,
     NAMED     // nobody's skills
 };
-Profession Compare(uint32_t profession, AgentId agent)
+Profession Compare(ProfessionId profession, AgentId agent)
 {
-    if (!profession)
+    if (profession == PROFESSION_NONE)
         return NONE;
     if (agent == AgentId{})
         return NAMED;
@@ -102,7 +102,7 @@ GmSkGroupKey FindProfession(const ConstSkill& skill, AgentId agent)
 {
     constexpr uint32_t OTHERS = 100;     // they are one group
     const Profession is = Compare(skill.profession, agent);
-    return {is == OTHER ? OTHERS : skill.profession, is};
+    return {is == OTHER ? OTHERS : IdNumber(skill.profession), is};
 }
 CodedText GetProfession(const ConstSkill& skill, AgentId agent)
 {
@@ -204,7 +204,7 @@ bool IsOpenAtFirst(const GmSkGroupPlace& place)
     constexpr uint32_t BY_ATTRIBUTE = 0;
     const bool isAttribute =
         place.kind == GmSkListKind::DECK_BUILDER && place.order == BY_ATTRIBUTE && place.group < ATTRIB_COUNT;
-    return !isAttribute || CharCliAttribGet(place.agent, place.group)->rank != 0;
+    return !isAttribute || CharCliAttribGet(place.agent, AttributeId{place.group})->rank != 0;
 }
 
 // Heroes keep theirs from one map to the next; 0 is the own character. Nobody else has any.
