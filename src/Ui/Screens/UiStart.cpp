@@ -1,6 +1,5 @@
 #include "Ui/Screens/UiStart.h"
 
-#include "AgentView/AvApi.h"
 #include "Base/rtl/File.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Mem.h"
@@ -9,7 +8,6 @@
 #include "Client/Mission/MsCli.h"
 #include "Download/Alert/Alert.h"
 #include "Engine/Controls/CtlTextMl.h"
-#include "Engine/Map/Map.h"
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Core/PostProc.h"
 #include "Model/ModelApi.h"
@@ -23,6 +21,7 @@
 #include "Ui/ArtNames.h"
 #include "Ui/Frame/FrLoop.h"
 #include "Ui/Frame/Frame.h"
+#include "Ui/Screens/Options/UiSettings.h"
 #include "Ui/Screens/UiDevice.h"
 #include "Ui/Screens/UiRoot.h"
 #include "Ui/Shell/UiContext.h"
@@ -82,7 +81,7 @@ void StartTexts()
     ChooseLanguage(language, UiLanguageSlot::TEXT);
     ChooseLanguage(PrGetFlag(PR_FLAG_AUDIO_MATCHES_TEXT) ? language : PrGetNumber(PR_NUMBER_LANGUAGE_AUDIO),
                    UiLanguageSlot::VOICE);
-    FrSetTextSize(PrGetEnum(PR_ENUM_UI_SCALE));
+    UiSettingsFitInterface();
     const Owned<HGrTexture> bullet(GrTextureLoad(ART_TEXT_BULLET.name));
     CtlTextMlSetBullet(bullet.get(), BULLET);
     char16_t forms[FILE_ID_NAME_SIZE];
@@ -104,18 +103,6 @@ void ApplySound(const MainStartRecord& start)
     SndSetHardware3d(start.soundHardware3d);
     SndSetReverbEnabled(start.soundEax);
     SndSetGlobalFocus(start.soundGlobalFocus);
-}
-
-void ApplyGraphics(const MainStartRecord& start)
-{
-    if (start.postProcess)
-        PostProcEnable();
-    MapSetPref(MapPref::REFLECTION, start.reflections);
-    MapSetPref(MapPref::TERRAIN_DETAIL, start.terrainQuality);
-    MapApplyTerrainPrefs();
-    AvPrefsSetShadowQuality(AV_PREF_SHADOWS, start.shadowQuality);
-    for (const GrBank bank : {GrBank::FULL_SCREEN, GrBank::WINDOWED})
-        GrDeviceSetSetting(nullptr, bank, GR_SET_TEXTURE_OPTION, start.textureLod);
 }
 
 void HideInterface(bool isHidden)
@@ -152,7 +139,7 @@ bool UiStartup(const MainStartRecord& start)
     StartTexts();
     HideInterface(true);
     FrKeyMapSet(FrKeyMap(PrGetKeyMap(), KEY_CODES));
-    ApplyGraphics(start);
+    UiSettingsStart(start);
     ApplySound(start);
     MsCliRegisterEvents();
     CtChatInit();
