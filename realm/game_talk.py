@@ -3,6 +3,7 @@
 import coded
 from connection import answers, expect
 from person import Person
+from place import GESTURES
 
 LINES = 16                  # that a client keeps, in case one is for somebody elsewhere
 PIECE = 121                 # characters of a text in one message
@@ -21,9 +22,10 @@ class Talk(Person):
         first, _, command = words.partition(' ')
         if first == 'realm':
             self.log(self.obey(command))
-        elif words == '/dance':
+        elif words.startswith('/'):
+            expect(words[1:] in GESTURES, f'there is no gesture "{words}"')
             if self.life:               # who only watches has no body
-                self.place.dance(self.agent)
+                self.place.gesture(self.agent, words[1:])
         elif channel == WHISPER:
             self.send('ChatForward', line)      # the authentication server finds whom it is for
         else:

@@ -29,8 +29,8 @@ FOR_MATCHES = 0x800             # flag of players whose characters are for match
 HIT, STRIKE, STOP_FIGHT, HEALTH_FRACTION, LEVEL, TAKE, MOST_HEALTH = 1, 4, 3, 34, 36, 39, 42
 WOUND, HEAL = 16, 55
 SKILL, SKILL_ENDS, SKILL_CANCELLED = 60, 49, 59
-GESTURE, GESTURE_FLAGS, GOES_ON = 22, 23, 0x10
-DANCE = 0x64616E63              # as models name it
+GESTURE, GESTURE_FLAGS, GESTURE_OF_PROFESSION = 22, 23, 25
+GOES_ON, SHOWS_PROFESSION = 0x10, 0x7       # with its lights, its spirit or its weapon
 SKILL_CHANGES = 0.2             # of the whole health
 
 
@@ -38,6 +38,16 @@ def tag(letters):
     """Who is on whose side: the first letter in the highest byte."""
     return int.from_bytes(letters.encode(), 'big')
 
+
+# What players show each other: how models name it, and the events before that say how.
+GESTURES = {
+    'wave': (tag('wave'), ()), 'bow': (tag('bows'), ()), 'cheer': (tag('chee'), ()), 'clap': (tag('clap'), ()),
+    'laugh': (tag('laug'), ()), 'point': (tag('poin'), ()), 'shrug': (tag('shru'), ()),
+    'dance': (tag('danc'), ((GESTURE_FLAGS, GOES_ON),)), 'sit': (tag('sits'), ((GESTURE_FLAGS, GOES_ON),)),
+    'kneel': (tag('knee'), ((GESTURE_FLAGS, GOES_ON),)),
+    'show': (0x43394F1D, ((GESTURE_FLAGS, SHOWS_PROFESSION),)),
+    'greet': (0, ((GESTURE_OF_PROFESSION, 1),)),        # each profession has its own
+}
 
 ANIMAL, PEACEFUL, FOE, OWN_SIDE = tag('anim'), tag('nonc'), tag('foes'), 0x1234
 
@@ -299,9 +309,10 @@ class Place:
     def turn(self, agent, angle, rate):
         self.tell(('AgentTurn', agent.id, angle, rate))
 
-    def dance(self, agent):
-        """Until it does something else."""
-        self.tell(('AgentEvent', GESTURE_FLAGS, agent.id, GOES_ON), ('AgentEvent', GESTURE, agent.id, DANCE))
+    def gesture(self, agent, name):
+        sequence, before = GESTURES[name]
+        self.tell(*(('AgentEvent', kind, agent.id, value) for kind, value in before),
+                  ('AgentEvent', GESTURE, agent.id, sequence))
 
     def start_fight(self, agent, victim):
         self.tell(('AgentEventWithTarget', STRIKE, agent.id, victim.id, 0))

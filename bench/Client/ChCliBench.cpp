@@ -1,5 +1,7 @@
 #include "AgentView/AvCharInt.h"
+#include "Base/rtl/Time.h"
 #include "Client/Character/ChCliInt.h"
+#include "Messages/AgentMsg.h"
 #include "ServerSide.h"
 #include "Support/Figure.h"
 
@@ -14,11 +16,25 @@ constexpr uint32_t WOUND = 16, HEALTH_RATE = 44;
 
 uint32_t s_posted;
 
+// Everybody stands on the map.
 class Client : public ServerSide
 {
 public:
     Client()
     {
+        TimeSetVirtual(1, TIME_EPOCH_FILE_TIME);
+        AgSetMapBounds({0, 0, 20000, 20000});
+        for (uint32_t i = 1; i <= AGENTS; ++i)
+            Receive(In::AgentSpawn{.agent = AgentId{i},
+                                   .type = static_cast<uint32_t>(AgentType::CHARACTER),
+                                   .place = PathPos{1000 + 100.0f * static_cast<float>(i % 100), 1000},
+                                   .facing = {1, 0},
+                                   .facingMode = 1,
+                                   .speed = 288,
+                                   .speedFactor = 1,
+                                   .radius = 12,
+                                   .groupRadius = 12});
+        Require(CharAgentFind(AgentId{AGENTS}) != nullptr, "agents on the map");
         GameSetPostProc([](const FrType&, void*) { ++s_posted; });
     }
     ~Client() { GameSetPostProc(nullptr); }
@@ -31,6 +47,8 @@ class PlainClient
 public:
     PlainClient()
     {
+        for (uint32_t i = 1; i <= AGENTS; ++i)
+            m_records[i] = std::make_unique<CharAgentRecord>();
         Take<In::AgentEvent>(
             [this](const In::AgentEvent& in)
             {
@@ -72,7 +90,7 @@ private:
 
     std::unordered_map<uint32_t, std::function<void(const uint32_t* record)>> m_handlers;
     std::unordered_map<uint32_t, CharVitals> m_vitals;
-    std::unordered_map<uint32_t, CharAgentRecord*> m_records;
+    std::unordered_map<uint32_t, std::unique_ptr<CharAgentRecord>> m_records;
     std::unordered_map<uint32_t, CCharData> m_shown;
 };
 

@@ -134,7 +134,7 @@ bool IAgentView::Follow()
     const PathPos at = AgGetAgentPosition(agent);
     if (at.x != position.x || at.y != position.y)
         velocity = (velocity + AgGetAgentVelocity(agent)) / 2;
-    else if (groundPoint && velocity == Vec2() && !at.plane)
+    else if (groundPoint && velocity == Vec2() && !at.plane && !plane)
         return false;
     else
         velocity = {};
@@ -282,7 +282,7 @@ bool IAgentView::HitCylinder(const Vec3& origin, const Vec3& direction, const Cy
     else if (origin.z < cylinder.top || origin.z > cylinder.bottom)
         return false;
     const float hit = std::max(enter, 0.0f);
-    if (hit > leave || hit >= distance)
+    if (hit > leave || hit > distance)
         return false;
     distance = hit;
     return true;

@@ -237,7 +237,7 @@ struct Runner
             if (!hasSpirit && !hasWeapon)
                 sequence = SEQUENCE_NO_PROFESSION;
         }
-        else if (action.playFlags & PLAY_AURA)
+        if (action.playFlags & PLAY_AURA && sequence != SEQUENCE_PROFESSION)
             view.LinkGestureAura();
         if (PlayNamed(sequence, action.variant, loops ? ANIM_NAMED_LOOP : ANIM_NAMED))
             view.restartsSequence |= loops && !goesOn;

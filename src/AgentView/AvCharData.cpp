@@ -35,6 +35,8 @@ void CharMeter::SetMaximum(uint32_t points)
         *this = {};
         return;
     }
+    if (points == maximum)
+        return;
     if (maximum)
     {
         const auto former = static_cast<float>(maximum), now = static_cast<float>(points);

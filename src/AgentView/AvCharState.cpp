@@ -4,6 +4,7 @@
 #include "AgentView/AvGhost.h"
 #include "AgentView/AvSound.h"
 #include "Engine/Map/Map.h"
+#include "Model/ModelMaterial.h"
 
 #include <algorithm>
 
@@ -34,11 +35,13 @@ constexpr float DUST_AHEAD = 0.06f;     // seconds of the way
 // What a model is made of, as its file tells it, and as sounds know it.
 struct Material
 {
-    uint32_t fileFlag, material;
+    ModelMaterial is;
+    AvMaterial sounds;
 };
-constexpr Material MATERIALS[] = {{0x1, 0x1},   {0x8, 0x40},  {0x10, 0x20},   {0x80, 0x80},
-                                  {0x400, 0x4}, {0x800, 0x2}, {0x100, 0x100}, {0x2000, 0x10}};
-constexpr uint32_t FILE_IS_SPECIAL = 0x4000, MATERIAL_SPECIAL = 0x200, MATERIAL_PLAIN = 0x8;
+constexpr Material MATERIALS[] = {
+    {MODEL_OF_FUR, MATERIAL_FUR},     {MODEL_OF_LEATHER, MATERIAL_LEATHER}, {MODEL_OF_IRON, MATERIAL_IRON},
+    {MODEL_OF_STONE, MATERIAL_STONE}, {MODEL_OF_BONE, MATERIAL_BONE},       {MODEL_OF_METAL, MATERIAL_METAL},
+    {MODEL_OF_WOOD, MATERIAL_WOOD},   {MODEL_OF_ICE, MATERIAL_ICE},         {MODEL_OF_SCALES, MATERIAL_SCALES}};
 }
 
 // --- What the server says of its state ---
@@ -193,9 +196,7 @@ uint32_t CharView::MaterialFlags(uint32_t slot) const
     const uint32_t is = isPerson ? CompositeGetSlotFlags(composite.get(), slot) : ModelGetFileFlags(model.get());
     uint32_t materials = 0;
     for (const Material& each : MATERIALS)
-        if (is & each.fileFlag)
-            materials |= each.material;
-    if (is & FILE_IS_SPECIAL)
-        return materials | MATERIAL_SPECIAL;
-    return materials ? materials : MATERIAL_PLAIN;
+        if (is & each.is)
+            materials |= each.sounds;
+    return materials ? materials : MATERIAL_CLOTH;
 }

@@ -20,7 +20,7 @@ struct StepSoundRow
 
 struct HitSoundRow
 {
-    FileId soft, metal, fray;
+    FileId first, fray;
 };
 #include "Tables/HitSound.inc"
 
@@ -31,7 +31,18 @@ struct GestureMusicRow
 };
 #include "Tables/GestureMusic.inc"
 
-constexpr FileId FILE_SWING{410430}, FILE_MAIL{410350}, FILE_FIZZLE{410471}, FILE_ARRIVES{410480}, FILE_MISSES{410490};
+constexpr FileId FILE_SWING{410430}, FILE_FIZZLE{410471}, FILE_ARRIVES{410480}, FILE_MISSES{410490};
+
+// Armour that is heard, in the order in which it drowns the others: when the left foot treads, and the right one.
+struct Rustle
+{
+    AvMaterial material;
+    FileId files[2];
+};
+constexpr Rustle RUSTLES[] = {{MATERIAL_IRON, {FileId{410370}, FileId{410374}}},
+                              {MATERIAL_METAL, {FileId{410371}, FileId{410375}}},
+                              {MATERIAL_SCALES, {FileId{410372}, FileId{410376}}},
+                              {MATERIAL_LEATHER, {FileId{410373}, FileId{410377}}}};
 
 // --- What models call their sounds ---
 constexpr uint32_t SLOT_NAMES[] = {SndNameCode("impact"), SndNameCode("cancel"), SndNameCode("bloods"),
@@ -46,7 +57,6 @@ constexpr uint32_t SIGNAL_DELAY = 0xF604410C;     // milliseconds
 constexpr uint32_t SIGNAL_WEAPON = 0x590BA63D, SIGNAL_MATERIAL = 0x590BC668, SIGNAL_RESULT = 0x590BC47E;
 
 constexpr uint32_t ARMOUR_CLASSES = 10, USUAL_ARMOUR = 2;
-constexpr uint32_t METAL = 0x2;        // of materials
 constexpr int32_t QUALITY_ALL = 2;     // from here on the steps of others are heard as well
 constexpr float LEAST_DELAY = 0.1f, SOUND_BEFORE_ARRIVAL = 0.22f;     // seconds
 constexpr float HEARD_AT = 0.9f;                                      // of the way
@@ -148,6 +158,17 @@ void PlayModelSound(HModel model, uint32_t name, FileId otherwise, const Vec3& p
         PlayFile(otherwise, position, isOwn);
 }
 
+// The number of one of the bits.
+uint32_t AnyMaterial(uint32_t materials)
+{
+    materials &= MATERIALS_END - 1;
+    if (!materials)
+        materials = MATERIAL_CLOTH;
+    for (uint32_t skipped = RandomEffectNext() % static_cast<uint32_t>(std::popcount(materials)); skipped; --skipped)
+        materials &= materials - 1;
+    return static_cast<uint32_t>(std::countr_zero(materials));
+}
+
 // "step", the ground, the armour and the foot.
 uint32_t StepName(uint32_t surface, uint32_t armour, uint32_t foot)
 {
@@ -186,11 +207,14 @@ void AvSoundPlayMaterial(HModel model, uint32_t foot, uint32_t surface, uint32_t
     PlayModelSound(model, StepName(surface, armour, foot), STEP_SOUND[surface].file, position, isOwn);
 }
 
-void AvSoundPlayStep(uint32_t, uint32_t materials, const Vec3& position, bool isOwn)
+void AvSoundPlayStep(uint32_t foot, uint32_t materials, const Vec3& position, bool isOwn)
 {
     const int32_t quality = SndGetQuality();
-    if (materials & METAL && quality && (isOwn || quality >= QUALITY_ALL))
-        PlayFile(FILE_MAIL, position, isOwn);
+    if (!quality || !(isOwn || quality >= QUALITY_ALL) || foot >= std::size(RUSTLES[0].files))
+        return;
+    const auto heard = std::ranges::find_if(RUSTLES, [&](const Rustle& rustle) { return materials & rustle.material; });
+    if (heard != std::end(RUSTLES))
+        PlayFile(heard->files[foot], position, isOwn);
 }
 
 void AvSoundPlayHit(HModel model, const AvHitSound& hit)
@@ -209,7 +233,7 @@ void AvSoundPlayHit(HModel model, const AvHitSound& hit)
     if (own)
         play(Play, own);
     else
-        play(PlayFile, hit.materials & METAL ? sounds.metal : sounds.soft);
+        play(PlayFile, FileId{IdNumber(sounds.first) + AnyMaterial(hit.materials)});
 }
 
 void AvSoundPlayMiss(uint32_t weaponClass, uint32_t materials, uint32_t result, const Vec3& position, bool isOwn)

@@ -22,6 +22,22 @@ enum AvSoundSlot : uint32_t
 };
 void AvSoundPlayModelSlot(HModel model, AvSoundSlot slot, const Vec3& position, bool isOwn);
 
+// What armour and bodies are made of, as sounds know it: the bits of a set.
+enum AvMaterial : uint32_t
+{
+    MATERIAL_FUR = 0x1,
+    MATERIAL_METAL = 0x2,
+    MATERIAL_BONE = 0x4,
+    MATERIAL_CLOTH = 0x8,
+    MATERIAL_ICE = 0x10,
+    MATERIAL_IRON = 0x20,
+    MATERIAL_LEATHER = 0x40,
+    MATERIAL_STONE = 0x80,
+    MATERIAL_WOOD = 0x100,
+    MATERIAL_SCALES = 0x200
+};
+constexpr uint32_t MATERIALS_END = 0x400;
+
 // Steps, by the ground (not 0) and the class of the armour; and what the armour itself does, by its materials.
 void AvSoundPlayMaterial(HModel model, uint32_t foot, uint32_t surface, uint32_t armourClass, const Vec3& position,
                          bool isOwn);

@@ -181,8 +181,9 @@ bool Update(Streak& streak, float seconds, std::vector<HGrModel>& models)
 
 void AvStreakCreate(uint32_t kind, HModel weapon, float seconds)
 {
+    constexpr float LONGEST = 60;
     Ends ends;
-    if (!kind || kind >= STREAK_COUNT || !weapon || !(seconds > 0) || !FindEdge(weapon, ends))
+    if (!kind || kind >= STREAK_COUNT || !weapon || !(seconds > 0 && seconds < LONGEST) || !FindEdge(weapon, ends))
         return;
     const ConstStreak& look = ConstStreakGet(kind);
     Streak& streak = s_state.streaks.emplace_back(

@@ -133,6 +133,17 @@ class World(unittest.TestCase):
         yard, meadow = (pixels[3 * (row * 256 + 127)] for row in (128 - 24, 128 + 24))
         self.assertGreater(yard, meadow + 50)
 
+    def test_only_squares_are_paved(self):
+        files, errors = self.run_tool(PLAIN + "texture water 9 surface 4 paths\ntexture amber 10 surface 4 paved\n"
+                                      "path width 384 paved along -960,600 960,600\n"
+                                      "path width 384 along -960,-600 960,-600\n", "-picture")
+        self.assertEqual(errors, "")
+        pixels = files["picture"].split(b" 255\n", 1)[1]
+        square, path, meadow = (pixels[3 * (row * 256 + 127):][:3] for row in (128 - 25, 128 + 25, 128))
+        self.assertGreater(square[0], square[2] + 50)
+        self.assertGreater(path[2], path[0] + 50)
+        self.assertGreater(meadow[1], meadow[0] + 50)
+
     def test_mistakes_are_told_with_their_line(self):
         for line in ("hil at 0,0 radius 5 height 3", "hill at 0,0 radius 5", "hill at 0,0 radius 5 height x",
                      "hill at 0,0 radius 5 height 3 colour", "prop castle at 0,0", "texture lawn 9 surface 3"):

@@ -16,7 +16,7 @@ constexpr FileId EFFECTS{206255}, COMPOSITES{13290};
 constexpr FileId PERSON{420000}, FARMER{420030}, SMITH{420040}, SCHOLAR{420050}, GUARD{420060}, TRAVELLER{420070};
 constexpr FileId WOLF{420100}, BEAR{420110}, HOUSE{420200}, TREE{420300}, PINE{420310}, BUSH{420320}, BIRCH{420330},
     REEDS{420340}, MEADOW{420400}, ROCK{420410}, WALL{420420}, FENCE{420430}, TOWER{420440}, BRIDGE{420450},
-    LAMP{420460}, TENT{420470}, CHEST{420480}, GRASS{420490}, FLOWERS{420495};
+    JETTY{420458}, LAMP{420460}, TENT{420470}, CHEST{420480}, GRASS{420490}, FLOWERS{420495};
 constexpr uint32_t FIRST_WEAPON = 420500;
 constexpr uint32_t WALK = 0x365BE353, RUN = 0x365BEA51, ATTACK = 0x337C96C1, READY = 0x3712868A, DYING = 0x30213BC4,
                    RELEASE = 0x305009BE, CAST = 0x30321B82;
@@ -137,6 +137,28 @@ public:
     }
 };
 
+// What people show each other, each at its height. Behind: what the professions have of their own.
+class Gestures : public Country
+{
+public:
+    Gestures() : Country({0, -560, -230}, {0, 20, -26})
+    {
+        constexpr struct
+        {
+            uint32_t sequence;
+            float seconds;
+        } GESTURES[] = {{0x77617665, 0.65f}, {0x626F7773, 1},    {0x63686565, 0.6f}, {0x636C6170, 0.9f},
+                        {0x6C617567, 1.2f},  {0x706F696E, 0.9f}, {0x73687275, 0.7f}, {0x73697473, 0},
+                        {0x6B6E6565, 0},     {0x3730E013, 0.9f}, {0x3730E023, 1.2f}, {0x4EF90442, 1.2f},
+                        {0x352AB742, 1},     {0x3730E015, 1.8f}, {0xD18C4B39, 0.5f}, {0xD18C4B39, 0.9f},
+                        {0xD18C4B39, 1.3f},  {0x64616E63, 0.5f}};
+        for (uint32_t i = 0; i < std::size(GESTURES); ++i)
+            Add(i % 2 ? PERSON : SCHOLAR, {-162 + 41 * static_cast<float>(i % 9), i < 9 ? -60.0f : 90.0f, 0},
+                {0.35f, -1, 0}, ModelSequenceId{GESTURES[i].sequence}, GESTURES[i].seconds);
+    }
+    void Draw(HGrDevice device, float) override { Country::Draw(device, 0); }
+};
+
 class Places : public Country
 {
 public:
@@ -153,6 +175,7 @@ public:
         Add(REEDS, {-160, -80, -24}, {1, 0, 0});
         Add(TENT, {330, 120, 0}, {-0.3f, -1, 0});
         Add(BRIDGE, {-290, -60, 0}, {0.1f, 1, 0});
+        Add(JETTY, {-300, -170, 0}, {0.2f, 1, 0});
         for (int i = 0; i < 3; ++i)
             Add(WALL, {-20 + 122 * static_cast<float>(i), 10, 0});
         for (int i = 0; i < 3; ++i)
@@ -384,6 +407,7 @@ public:
 const SceneEntry s_effects("sparks", MakeSceneOfArchive<Effects>, PEOPLE_SIZE);
 const SceneEntry s_people("people", MakeSceneOfArchive<People>, PEOPLE_SIZE);
 const SceneEntry s_moves("moves", MakeSceneOfArchive<Moves>, PEOPLE_SIZE);
+const SceneEntry s_gestures("gestures", MakeSceneOfArchive<Gestures>, PEOPLE_SIZE);
 const SceneEntry s_places("places", MakeSceneOfArchive<Places>, PEOPLE_SIZE);
 const SceneEntry s_impostors("impostors", MakeSceneOfArchive<Impostors>, PEOPLE_SIZE);
 const SceneEntry s_displays("displays", MakeSceneOfArchive<Displays>, PEOPLE_SIZE);

@@ -1,4 +1,4 @@
-// The valley as the archive has it, from above, on a flight, and as somebody sees it who walks there.
+// The valley and the town as the archive has them, from above, on a flight, and as somebody sees them who walks there.
 #include "Scene.h"
 
 #include "Engine/Map/Map.h"
@@ -10,7 +10,7 @@
 namespace
 {
 constexpr ImgSize VALLEY_SIZE = {1000, 640};
-constexpr FileId VALLEY{410000};
+constexpr FileId VALLEY{410000}, TOWN{410001};
 constexpr float FAR = 50000;     // beyond the sky
 
 // Heights count upward from the ground beneath.
@@ -18,22 +18,25 @@ struct View
 {
     Vec3 eye, target;
     Vec3 flight;     // a second, for both
+    FileId map = VALLEY;
 };
 constexpr View ARRIVAL = {{-390, 0, 155}, {0, 0, 66}, {}};     // over the shoulder of whoever just came
 constexpr View FLIGHT = {{-4200, -1700, 420}, {-1200, -600, 60}, {330, 40, 0}};
 constexpr View WALK = {{-760, -330, 95}, {420, 260, 60}, {40, 20, 0}};
 constexpr View SHORE = {{-200, -1500, 90}, {1600, -500, 0}, {0, 20, 0}};
 constexpr View ABOVE = {{-500, -5000, 900}, {500, -400, 0}, {}};     // from the rim
+constexpr View MARKET = {{-390, 0, 155}, {0, 0, 66}, {}, TOWN};
+constexpr View TOWN_WALLS = {{-1900, -900, 330}, {400, 100, 60}, {30, 0, 0}, TOWN};
 
-class Valley : public Scene
+class Country : public Scene
 {
 public:
-    explicit Valley(const View& view) : m_view(view)
+    explicit Country(const View& view) : m_view(view)
     {
         PostProcEnable();
-        MapLoad(VALLEY);
+        MapLoad(view.map);
     }
-    ~Valley() override
+    ~Country() override
     {
         MapUnload();
         PostProcDisable();
@@ -78,9 +81,11 @@ private:
     std::vector<HGrModel> m_models;
 };
 
-const SceneEntry s_valleyArrival("valley-arrival", MakeSceneOfArchive<Valley, ARRIVAL>, VALLEY_SIZE);
-const SceneEntry s_valley("valley", MakeSceneOfArchive<Valley, FLIGHT>, VALLEY_SIZE);
-const SceneEntry s_valleyWalk("valley-walk", MakeSceneOfArchive<Valley, WALK>, VALLEY_SIZE);
-const SceneEntry s_valleyShore("valley-shore", MakeSceneOfArchive<Valley, SHORE>, VALLEY_SIZE);
-const SceneEntry s_valleyAbove("valley-above", MakeSceneOfArchive<Valley, ABOVE>, VALLEY_SIZE);
+const SceneEntry s_valleyArrival("valley-arrival", MakeSceneOfArchive<Country, ARRIVAL>, VALLEY_SIZE);
+const SceneEntry s_valley("valley", MakeSceneOfArchive<Country, FLIGHT>, VALLEY_SIZE);
+const SceneEntry s_valleyWalk("valley-walk", MakeSceneOfArchive<Country, WALK>, VALLEY_SIZE);
+const SceneEntry s_valleyShore("valley-shore", MakeSceneOfArchive<Country, SHORE>, VALLEY_SIZE);
+const SceneEntry s_town("town", MakeSceneOfArchive<Country, MARKET>, VALLEY_SIZE);
+const SceneEntry s_townWalls("town-walls", MakeSceneOfArchive<Country, TOWN_WALLS>, VALLEY_SIZE);
+const SceneEntry s_valleyAbove("valley-above", MakeSceneOfArchive<Country, ABOVE>, VALLEY_SIZE);
 }

@@ -1,5 +1,7 @@
 #include "Describe.h"
 
+#include "Model/ModelMaterial.h"
+
 #include <algorithm>
 #include <cstdio>
 #include <stdexcept>
@@ -8,6 +10,16 @@ namespace
 {
 constexpr const char* AXIS_NAMES[AXES] = {"x", "y", "z", "right", "on", "up"};
 constexpr bool TURNS_ROUND[AXES] = {false, true, true, true, false, false};     // in a mirror
+
+struct SoundMaterial
+{
+    const char* name;
+    ModelMaterial flag;
+};
+constexpr SoundMaterial SOUND_MATERIALS[] = {
+    {"fur", MODEL_OF_FUR},     {"leather", MODEL_OF_LEATHER}, {"iron", MODEL_OF_IRON},
+    {"stone", MODEL_OF_STONE}, {"wood", MODEL_OF_WOOD},       {"bone", MODEL_OF_BONE},
+    {"metal", MODEL_OF_METAL}, {"ice", MODEL_OF_ICE},         {"scales", MODEL_OF_SCALES}};
 
 [[noreturn]] void Refuse(const std::string& what)
 {
@@ -62,7 +74,7 @@ public:
                      {"walk", &Reader::ReadWalk},     {"gate", &Reader::ReadGate},     {"light", &Reader::ReadLight},
                      {"sway", &Reader::ReadSway},     {"smooth", &Reader::ReadSmooth}, {"grip", &Reader::ReadGrip},
                      {"part", &Reader::ReadPart},     {"wear", &Reader::ReadWear},     {"sex", &Reader::ReadSex},
-                     {"tint", &Reader::ReadTint},     {"also", &Reader::ReadAlso},     {"metal", &Reader::ReadMetal},
+                     {"tint", &Reader::ReadTint},     {"also", &Reader::ReadAlso},     {"made", &Reader::ReadMade},
                      {"drape", &Reader::ReadDrape},   {"emit", &Reader::ReadEmit}};
         for (const auto& kind : KINDS)
             if (word == kind.name)
@@ -458,7 +470,14 @@ private:
     }
     void ReadSway() { Model().sways = true; }
     void ReadSmooth() { Model().isSmooth = true; }
-    void ReadMetal() { CurrentPart().isMetal = true; }
+    void ReadMade()
+    {
+        const std::string name = Word();
+        const auto* material = std::ranges::find(SOUND_MATERIALS, name, &SoundMaterial::name);
+        if (material == std::end(SOUND_MATERIALS))
+            Refuse("no material " + name);
+        CurrentPart().material = material->flag;
+    }
     void ReadGrip() { Model().grip = Number(); }
 
     // ---- Movements
@@ -567,7 +586,7 @@ void AddPart(Part& to, const Part& part)
 {
     to.pieces.insert(to.pieces.end(), part.pieces.begin(), part.pieces.end());
     to.spots.insert(to.spots.end(), part.spots.begin(), part.spots.end());
-    to.isMetal |= part.isMetal;
+    to.material |= part.material;
 }
 
 Part FitPart(const Part& part, const Description& from, const Description& to, int sex)

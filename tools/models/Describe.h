@@ -46,7 +46,7 @@
 //     sex    man|woman             of the model, for those
 //     wear   PART ...              a model that is `like` the one with the parts shows them itself
 //     tint   cloth|locks COLOR     where that model has what people could choose the colour of
-//     metal                        blows ring on it
+//     made   MATERIAL              how steps and blows on it sound (SOUND_MATERIALS in Describe.cpp)
 //
 // What belongs to bones whose names end in .l has its mirror image, with .r; in a ring, leg.? is the leg of either side.
 // Axes are x, y and z, in degrees, and right, on and up, in units. With "half" each key is mirrored half the time later.
@@ -153,7 +153,7 @@ struct Part
     std::vector<Piece> pieces = {};
     std::vector<Spot> spots = {};
     bool isOver = false;     // worn over what lies below, not in its place
-    bool isMetal = false;
+    uint32_t material = 0;     // ModelMaterial
 };
 
 constexpr size_t AXES = 6;     // three turns, three ways

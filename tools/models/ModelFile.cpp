@@ -55,8 +55,7 @@ public:
         header.identity = {m_content.identity, 0};
         header.materialCount = header.stageCount = static_cast<uint8_t>(m_content.materials.size());
         header.hasSlots = std::ranges::any_of(m_content.materials, hasSlot);
-        constexpr uint32_t IS_METAL = 0x800;     // as the view of agents knows it
-        header.fileFlags = (m_content.sways ? MDL_FILE_SWAYS : 0) | (m_content.isMetal ? IS_METAL : 0);
+        header.fileFlags = (m_content.sways ? MDL_FILE_SWAYS : 0) | m_content.material;
         header.reduction[0] = FIRST_REDUCTION * m_content.height;
         header.reduction[1] = SECOND_REDUCTION * m_content.height;
         m_out.Write(header);

@@ -43,7 +43,7 @@ struct FileContentOf
     std::vector<uint8_t> cloth;     // sections of the geometry; see Moving.h
     std::vector<uint8_t> emitters;
     bool sways = false;
-    bool isMetal = false;
+    uint32_t material = 0;            // ModelMaterial
     std::vector<uint8_t> picture;     // for windows, with its mask; or none
     std::vector<uint8_t> pictureMask;
 };

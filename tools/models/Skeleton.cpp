@@ -19,18 +19,54 @@ using Bytes = std::vector<uint8_t>;
 constexpr float KEYS_PER_SECOND = 15;
 constexpr MdlTime GAP = 1000;     // between movements
 
+// A movement may have several ids.
 struct KnownMove
 {
     const char* name;
     uint32_t base;
     bool isWhole = false;     // without a weapon that belongs to it
 };
-constexpr KnownMove MOVES[] = {{"idle", 0x33E46F23},         {"ready", 0x3712868A},      {"walk", 0x365BE353},
-                               {"run", 0x365BEA51},          {"attack", 0x337C96C1},     {"flinch", 0x338019B5},
-                               {"dying", 0x30213BC4},        {"rise", 0x33D7112B},       {"cast", 0x30321B82},
-                               {"release", 0x305009BE},      {"open", 904310313, true},  {"closed", 921722417, true},
-                               {"launch", 0x6EBF21C4, true}, {"lies", 809390854, true},  {"fall", 0x3001EFF5},
-                               {"down", 0x33E47BF0},         {"shut", 0x30502BC2, true}, {"dance", 0x64616E63, true}};
+constexpr KnownMove MOVES[] = {{"idle", 0x33E46F23},
+                               {"ready", 0x3712868A},
+                               {"walk", 0x365BE353},
+                               {"run", 0x365BEA51},
+                               {"attack", 0x337C96C1},
+                               {"flinch", 0x338019B5},
+                               {"dying", 0x30213BC4},
+                               {"rise", 0x33D7112B},
+                               {"cast", 0x30321B82},
+                               {"release", 0x305009BE},
+                               {"open", 904310313, true},
+                               {"closed", 921722417, true},
+                               {"launch", 0x6EBF21C4, true},
+                               {"lies", 809390854, true},
+                               {"fall", 0x3001EFF5},
+                               {"down", 0x33E47BF0},
+                               {"shut", 0x30502BC2, true},
+                               {"dance", 0x64616E63, true},
+                               {"wave", 0x77617665, true},
+                               {"bow", 0x626F7773, true},
+                               {"cheer", 0x63686565, true},
+                               {"clap", 0x636C6170, true},
+                               {"laugh", 0x6C617567, true},
+                               {"point", 0x706F696E, true},
+                               {"shrug", 0x73687275, true},
+                               {"sit", 0x73697473, true},
+                               {"kneel", 0x6B6E6565, true},
+                               // Those that characters choose by their profession
+                               {"salute", 0x3730E013, true},
+                               {"proud", 0x3730E023, true},
+                               {"proud", 0x31939CBB, true},
+                               {"brandish", 0x4EF90442, true},
+                               {"brandish", 0x51A96BA6, true},
+                               {"bow", 0x352AB742, true},
+                               {"bow", 0x4FA342D5, true},
+                               {"call", 0x3730E015, true},
+                               {"call", 0x51A96BB6, true},
+                               {"call", 0x43394F1D, true},
+                               {"whirl", 0xD18C4B39, true},
+                               {"whirl", 0xD18C4B3A, true},
+                               {"whirl", 0xD559E6F2, true}};
 uint32_t SequenceId(const KnownMove& move)
 {
     return move.isWhole ? move.base : 23 * move.base + 17 - 0x20000000;
@@ -148,15 +184,17 @@ private:
                 m_eventKeys.push_back(event.key);
             }
             AddKeys(move, start, length);
-            const auto* known = std::ranges::find(MOVES, move.name, &KnownMove::name);
-            MdlCompactSequence sequence = {known != std::end(MOVES) ? SequenceId(*known) : 0,
-                                           start,
-                                           start + length,
-                                           firstEvent,
-                                           static_cast<uint8_t>(m_eventTimes.size()),
-                                           0,
-                                           0};
-            m_sequences.push_back(sequence);
+            MdlCompactSequence sequence = {
+                0, start, start + length, firstEvent, static_cast<uint8_t>(m_eventTimes.size()), 0, 0};
+            const size_t former = m_sequences.size();
+            for (const KnownMove& known : MOVES)
+                if (known.name == move.name)
+                {
+                    sequence.id = SequenceId(known);
+                    m_sequences.push_back(sequence);
+                }
+            if (m_sequences.size() == former)
+                m_sequences.push_back(sequence);
             // What a model does as long as nobody tells it anything: the movement with the lowest id.
             if (move.name == "idle")
             {

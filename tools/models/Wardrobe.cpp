@@ -212,7 +212,7 @@ private:
         content.id = IdNumber(files.geometry);
         content.identity = body.id;
         content.height = man.height;
-        content.isMetal = part.isMetal;
+        content.material = part.material;
         content.textures = {files.texture == FILE_ID_NONE ? files.geometry : files.texture};
         if (!shape.mesh.vertices.empty())
         {

@@ -89,7 +89,7 @@ bool MakeModel(const Description& model, const Palette& palette, const Output& o
     content.lights = model.lights;
     content.blocks = model.blocks;
     content.sways = model.sways;
-    content.isMetal = model.body.isMetal;
+    content.material = model.body.material;
     if (model.grip)
     {
         ViewOptions view;

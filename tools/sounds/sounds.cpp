@@ -16,6 +16,7 @@
 //         harp volume 0.5 pan -0.2 d3 a3:2 -:0.5 | f4+a4     notes and their beats, pauses, bars, chords
 //         + ( d4 e4 ) *3                     the line above goes on
 //     script 410200 valley                   see Assemble.h
+//     script 410370..410372 rustles mail plates straps     one for each of these words, for which "*" stands
 //
 // What a sound is made of can say when and how: "at", "length", "attack", "fade" and "decay" in seconds, "volume", "sway"
 // with how often it comes and goes in a second and how much, for tones "overtones" and "warble".
@@ -53,6 +54,7 @@ struct Description
     uint32_t count = 1;
     std::string name;
     std::map<std::string, double> options;
+    std::vector<std::string> words;     // of a script that there is for each of them
     std::vector<Line> lines;
 
     std::string NameOf(uint32_t variant) const { return count == 1 ? name : name + std::to_string(variant + 1); }
@@ -368,6 +370,13 @@ Description ReadHeader(const std::string& file, const std::string& text)
     if (dots != std::string::npos)
         description.count = static_cast<uint32_t>(Number(words[1].substr(dots + 2))) - description.firstId + 1;
     description.name = words[2];
+    if (description.kind == "script")
+    {
+        description.words.assign(words.begin() + 3, words.end());
+        if (std::max<size_t>(description.words.size(), 1) != description.count)
+            throw std::runtime_error("there are not as many words as scripts");
+        return description;
+    }
     for (size_t i = 3; i < words.size(); i += 2)
         description.options[words[i]] = Number(i + 1 < words.size() ? words[i + 1] : "");
     return description;
@@ -399,11 +408,14 @@ std::vector<Description> ReadFile(const std::filesystem::path& path)
     return descriptions;
 }
 
-std::vector<uint8_t> MakeScript(const Description& description, const std::map<std::string, uint32_t>& ids)
+std::vector<uint8_t> MakeScript(const Description& description, uint32_t variant,
+                                const std::map<std::string, uint32_t>& ids)
 {
     std::string text;
     for (const Line& line : description.lines)
         text += line.text + "\n";
+    for (size_t star; !description.words.empty() && (star = text.find('*')) != std::string::npos;)
+        text.replace(star, 1, description.words[variant]);
     return ScriptAssembler::Assemble(text,
                                      [&](const std::string& name)
                                      {
@@ -478,7 +490,7 @@ void MakeAll(const std::filesystem::path& source, Output output, const std::file
             {
                 if (description.kind == "script")
                 {
-                    const std::vector<uint8_t> script = MakeScript(description, ids);
+                    const std::vector<uint8_t> script = MakeScript(description, i, ids);
                     if (output == Output::ARCHIVE)
                         Write(folder / id, script);
                     continue;

@@ -94,6 +94,17 @@ constexpr Look LOOKS[] = {
      .relief = 0.02f,
      .cover = 0.8f,
      .ragged = 0.25f},
+    // Paving stones, with moss between them
+    {.file = FileId{410017},
+     .under = {"leaves", 1.06f},
+     .tones = {{"rock", 1.0f}, {"sand", 0.84f}, {"rock", 1.07f}},
+     .spacing = 19,
+     .length = 0.62f,
+     .slimness = 1.12f,
+     .turn = 1,
+     .relief = 0.07f,
+     .cover = 1,
+     .ragged = 0.14f},
     // Sand
     {.file = FileId{410014},
      .under = {"sand", 0.98f},

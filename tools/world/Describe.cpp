@@ -129,7 +129,7 @@ Bump ReadBump(Line& line, const char* height, float sign)
 
 Course ReadCourse(Line& line)
 {
-    return {line.Number("width"), line.Number("depth", 0), line.Points("along")};
+    return {line.Number("width"), line.Number("depth", 0), line.MoveTo("paved"), line.Points("along")};
 }
 
 void ReadTexture(Line& line, WorldDescription& world)
@@ -151,6 +151,7 @@ void ReadTexture(Line& line, WorldDescription& world)
     rule.above = line.Maybe("above");
     rule.below = line.Maybe("below");
     rule.isPath = line.MoveTo("paths");
+    rule.isPaved = line.MoveTo("paved");
     rule.spots = line.Maybe("spots");
     rule.share = line.Number("share", rule.share);
     if (line.MoveTo("in"))
@@ -269,13 +270,13 @@ void ReadScatter(Line& line, WorldDescription& world)
 // Their right side lies along the line.
 void ReadRow(Line& line, WorldDescription& world)
 {
-    constexpr float LENGTH = 122;
     const ModelEntry* model = ReadModel(line, world);
+    const float every = line.Number("every", 122);
     const std::vector<Vec2> points = line.Points("along");
     for (size_t i = 0; i + 1 < points.size(); ++i)
     {
         const Vec2 way = points[i + 1] - points[i];
-        const float length = std::sqrt(Vec2LengthSquared(way)), count = std::max(std::round(length / LENGTH), 1.0f);
+        const float length = std::sqrt(Vec2LengthSquared(way)), count = std::max(std::round(length / every), 1.0f);
         for (float at = 0.5f; at < count; ++at)
         {
             PlacedProp prop;

@@ -9,6 +9,7 @@
 //     basin     at 1500,-900   radius 1500  depth 240
 //     brook     width 90  depth 30  along 0,3000 400,2000
 //     path      width 130  along 0,0 500,200 1200,-100   # levelled a little
+//     path      width 400  paved  along 0,0 300,0        # a square, or a street with stones
 //     zone      forest  seed 7  points -4000,-500 -2000,-500 -2000,1500
 //     texture   rock 410012  surface 12  noplants  slope 35   # the last one whose conditions hold lies there
 //     sky       day 410020,410022 sun 410024     # panorama and what drifts before it
@@ -23,7 +24,7 @@
 //     prop      house at 700,500  turn 30  id 1  level 190    # by its name in data/models; the ground around is levelled
 //     prop      bridge at 1270,1320  turn 10  lies 36         # at that height over the water
 //     scatter   rock count 12  seed 3  at 2300,900  radius 700  scale 0.7,1.5    # where there is room
-//     row       fence  along 300,700 500,760                  # one beside the other, 120 apart
+//     row       fence  along 300,700 500,760  every 122       # one beside the other, so far apart
 //     plant     grass in meadow  radius 5  gap 0  density 0.9  scale 0.3  light contour
 //     wall      along -300,900 200,900  passage 0             # nobody walks through it, but after that point
 //     wall      along 200,900 320,900   oneway 0              # there only from its right to its left
@@ -35,7 +36,7 @@
 //     camera    -900,-700,200  to 300,100,80             # the third number is the height over the ground
 //
 // A texture may have several lines; its surface stands in the first one. Its conditions: `slope` in degrees at least,
-// `above` and `below` in units over the water, `paths`, `in` with a zone, `spots` with the width of the patches and
+// `above` and `below` in units over the water, `paths`, `paved`, `in` with a zone, `spots` with the width of the patches and
 // `share` with how much of the land they cover.
 //
 // Heights count upward here. Colours, and the names of textures, are those of the palette beside the file's folder, and
@@ -62,6 +63,7 @@ struct Bump     // a hill, or a basin when it goes down
 struct Course     // of a path or a brook
 {
     float width = 0, depth = 0;
+    bool isPaved = false;
     std::vector<Vec2> points;
 };
 
@@ -89,7 +91,7 @@ struct GroundRule
 {
     uint8_t texture = 0;
     std::optional<float> slope, above, below, spots;
-    bool isPath = false;
+    bool isPath = false, isPaved = false;
     float share = 0.5f;
     std::string zone;
 };

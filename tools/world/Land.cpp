@@ -40,7 +40,7 @@ float Land::Patches(const Vec2& place, float width, uint32_t seed)
 // --- Trails ---
 
 // A curve through all points.
-Trail::Trail(const Course& course) : m_width(course.width), m_depth(course.depth)
+Trail::Trail(const Course& course) : m_width(course.width), m_depth(course.depth), m_isPaved(course.isPaved)
 {
     constexpr float STEP = 40;
     const std::vector<Vec2>& points = course.points;
@@ -86,7 +86,7 @@ Trail::Near Trail::FindNear(const Vec2& place) const
     return near;
 }
 
-void Trail::Mark(const Rect& rect, MsGrid<uint8_t>& corners) const
+void Trail::MarkCorners(const Rect& rect, MsGrid<Mark>& corners) const
 {
     const auto cornerOf = [&](const Vec3& point) { return Vec2{point.x - rect.x0, rect.y1 - point.y} / MAP_CELL; };
     for (size_t i = 0; i + 1 < m_points.size(); ++i)
@@ -110,7 +110,7 @@ void Trail::Mark(const Rect& rect, MsGrid<uint8_t>& corners) const
                 const auto column = static_cast<uint32_t>(runsDown ? across : line),
                            row = static_cast<uint32_t>(runsDown ? line : across);
                 if (column < corners.Columns() && row < corners.Rows())
-                    corners.At(column, row) = 1;
+                    corners.At(column, row) = std::max(corners.At(column, row), m_isPaved ? PAVED : TRODDEN);
             }
         }
     }
@@ -206,7 +206,8 @@ bool Land::Fits(const GroundRule& rule, const Vec2& place, const Lie& lie, uint3
     const float ragged = Patches(place, 420, 300 + number);
     if ((rule.slope && lie.slope < *rule.slope + 7 * ragged) ||
         (rule.above && lie.height < *rule.above + 14 * ragged) ||
-        (rule.below && lie.height > *rule.below + 14 * ragged) || (rule.isPath && !lie.isPath))
+        (rule.below && lie.height > *rule.below + 14 * ragged) || (rule.isPath && !lie.isPath) ||
+        (rule.isPaved && !lie.isPaved))
         return false;
     if (rule.spots)
     {
@@ -284,18 +285,18 @@ void Land::Fill(Terrain& terrain) const
     terrain.heights.RepeatEdges();
     TrnFindBounds(terrain);
 
-    MsGrid<uint8_t> paths(terrain.columns, terrain.rows);
+    MsGrid<Trail::Mark> paths(terrain.columns, terrain.rows);
     for (const Trail& path : m_paths)
-        path.Mark(terrain.rect, paths);
+        path.MarkCorners(terrain.rect, paths);
     for (uint32_t row = 0; row < terrain.rows; ++row)
         for (uint32_t column = 0; column < terrain.columns; ++column)
         {
             const auto height = [&](uint32_t right, uint32_t down)
             { return terrain.heights.At(column + right, row + down); };
             const float across = height(1, 0) - height(0, 0), along = height(0, 1) - height(0, 0);
-            const Lie lie = {-height(0, 0),
-                             std::atan(std::hypot(across, along) / MAP_CELL) * 180 / std::numbers::pi_v<float>,
-                             paths.At(column, row) || IsYard(placeOf(column, row))};
+            const Lie lie = {
+                -height(0, 0), std::atan(std::hypot(across, along) / MAP_CELL) * 180 / std::numbers::pi_v<float>,
+                paths.At(column, row) || IsYard(placeOf(column, row)), paths.At(column, row) == Trail::PAVED};
             uint8_t& texture = terrain.textures.At(column, row);
             for (uint32_t number = 0; number < m_world.rules.size(); ++number)
                 if (Fits(m_world.rules[number], placeOf(column, row), lie, number))

@@ -17,8 +17,14 @@ public:
     };
     Near FindNear(const Vec2& place) const;
 
-    // Marks the corners of cells that it covers: as many across it everywhere, so its width never jumps.
-    void Mark(const Rect& rect, MsGrid<uint8_t>& corners) const;
+    // Marks the corners of cells that it covers, paved or not: as many across it everywhere, so its width never jumps.
+    enum Mark : uint8_t
+    {
+        NONE,
+        TRODDEN,
+        PAVED
+    };
+    void MarkCorners(const Rect& rect, MsGrid<Mark>& corners) const;
 
     float Width() const { return m_width; }
     float Depth() const { return m_depth; }
@@ -37,6 +43,7 @@ private:
 
     std::vector<Vec3> m_points;     // close to each other; the third number is the height, upward
     float m_width, m_depth;
+    bool m_isPaved;
 };
 
 class Land
@@ -62,7 +69,7 @@ private:
     struct Lie
     {
         float height, slope;
-        bool isPath;
+        bool isPath, isPaved;
     };
     bool Fits(const GroundRule& rule, const Vec2& place, const Lie& lie, uint32_t number) const;
 

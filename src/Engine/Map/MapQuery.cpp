@@ -3,6 +3,7 @@
 #include "Base/rtl/Math.h"
 #include "Engine/Map/Map.h"
 #include "Engine/Map/MapRecord.h"
+#include "Model/ModelMaterial.h"
 
 #include <cmath>
 #include <limits>
@@ -140,7 +141,7 @@ uint32_t MapGetSurfaceKind(const PathPos& point)
     constexpr struct
     {
         uint32_t fileFlag, kind;
-    } kinds[] = {{0x100, 28}, {0x10, 40}, {0x80, 12}};
+    } kinds[] = {{MODEL_OF_WOOD, 28}, {MODEL_OF_IRON, 40}, {MODEL_OF_STONE, 12}};
     const uint32_t flags = ModelGetFileFlags(model.get());
     for (const auto& row : kinds)
         if (flags & row.fileFlag)
