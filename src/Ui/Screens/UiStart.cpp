@@ -7,6 +7,7 @@
 #include "Client/Chat/CtChat.h"
 #include "Client/Mission/MsCli.h"
 #include "Download/Alert/Alert.h"
+#include "Download/Dn/DnWindow.h"
 #include "Engine/Controls/CtlTextMl.h"
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Core/PostProc.h"
@@ -14,6 +15,7 @@
 #include "Net/Client/GcAuthCmd.h"
 #include "Platform/Evt/EvtApi.h"
 #include "Platform/Main/MainCli.h"
+#include "Platform/Main/MainInst.h"
 #include "Platform/Main/Param.h"
 #include "Platform/Pref/PrApi.h"
 #include "Sound/SndApi.h"
@@ -61,6 +63,18 @@ void OnOutOfStep(const EvtInfo& info, const void*)
 }
 
 // --- Steps of the start ---
+
+// Without the forms, nothing has a place on the screen.
+bool CheckContent()
+{
+    constexpr uint32_t ARCHIVE_TEXT = 10;
+    if (const Owned<HFile> forms{FileOpenId(FORMS, FILE_ACCESS_READ)})
+        return true;
+    char16_t path[PATH_SIZE] = u"";
+    MainGetArchivePath(path);
+    DnErrorShow(DnFormat(ARCHIVE_TEXT, static_cast<const char16_t*>(path)).c_str());
+    return false;
+}
 
 // The language that the player chose, or the first one that is offered where he is.
 void ChooseLanguage(uint32_t wanted, UiLanguageSlot slot)
@@ -117,6 +131,11 @@ bool UiStartup(const MainStartRecord& start)
     constexpr uint32_t NO_DEVICE_TEXT = 59, NO_DEVICE_PAGE = 1, SHADER_CAPS = 0x181000;
     UiContextCreate();
     *UiGetStartRecord() = start;
+    if (!CheckContent())
+    {
+        EvtPostQuit();
+        return false;
+    }
     Owned<HGrDevice> device = UiDeviceCreate();
     const bool hasDevice = device != nullptr;
     if (!hasDevice)
