@@ -14,7 +14,7 @@ FIGHTS, GUARDS, AVOIDS = range(3)       # what they can be told
 SIGHT, FOLLOWS = 500.0, 150.0
 ALL = 38                                # no hero's number: all of them
 MOST_ENERGY, LEVEL = 41, 36
-PETS = {'wolf': 420100, 'bear': 420110}
+PETS = {'wolf': 420100, 'bear': 420110, 'stormling': 420120}
 
 
 class Ally(Player):
@@ -201,7 +201,7 @@ class Heroes(Person):
 
     @command('pet')
     def call_pet(self, kind='wolf'):
-        """wolf or bear; the one that there is goes"""
+        """wolf, bear or stormling; the one that there is goes"""
         for pet in self.pets:
             self.send('PetRemove', pet.agent.id)
             pet.leave()

@@ -7,7 +7,7 @@ from place import GESTURES
 
 LINES = 16                  # that a client keeps, in case one is for somebody elsewhere
 PIECE = 121                 # characters of a text in one message
-WHISPER = '"'
+WHISPER, GESTURE = '"', '/'
 CHANNELS = {'!': 3, '#': 11, '@': 9, '$': 12}
 
 
@@ -16,16 +16,16 @@ class Talk(Person):
 
     @answers('ChatSend')
     async def chat(self, text, agent):
-        """The first character is the channel's."""
+        """The first character is the channel's, or says that the rest is a gesture."""
         line, self.lines = self.lines % LINES, self.lines + 1
         channel, words = text[:1], text[1:]
         first, _, command = words.partition(' ')
         if first == 'realm':
             self.log(self.obey(command))
-        elif words.startswith('/'):
-            expect(words[1:] in GESTURES, f'there is no gesture "{words}"')
+        elif channel == GESTURE:
+            expect(words in GESTURES, f'there is no gesture "{words}"')
             if self.life:               # who only watches has no body
-                self.place.gesture(self.agent, words[1:])
+                self.place.gesture(self.agent, words)
         elif channel == WHISPER:
             self.send('ChatForward', line)      # the authentication server finds whom it is for
         else:

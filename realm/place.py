@@ -26,7 +26,7 @@ OPEN = 1
 FOR_MATCHES = 0x800             # flag of players whose characters are for matches only
 
 # Kinds of what is told about an agent, with and without somebody else.
-HIT, STRIKE, STOP_FIGHT, HEALTH_FRACTION, LEVEL, TAKE, MOST_HEALTH = 1, 4, 3, 34, 36, 39, 42
+HIT, STRIKE, STOP_FIGHT, GUILD, HEALTH_FRACTION, LEVEL, TAKE, MOST_HEALTH = 1, 4, 3, 30, 34, 36, 39, 42
 WOUND, HEAL = 16, 55
 SKILL, SKILL_ENDS, SKILL_CANCELLED = 60, 49, 59
 GESTURE, GESTURE_FLAGS, GESTURE_OF_PROFESSION = 22, 23, 25
@@ -45,7 +45,7 @@ GESTURES = {
     'laugh': (tag('laug'), ()), 'point': (tag('poin'), ()), 'shrug': (tag('shru'), ()),
     'dance': (tag('danc'), ((GESTURE_FLAGS, GOES_ON),)), 'sit': (tag('sits'), ((GESTURE_FLAGS, GOES_ON),)),
     'kneel': (tag('knee'), ((GESTURE_FLAGS, GOES_ON),)),
-    'show': (0x43394F1D, ((GESTURE_FLAGS, SHOWS_PROFESSION),)),
+    'show': (0x43394F1D, ((GESTURE_FLAGS, SHOWS_PROFESSION | GOES_ON),)),
     'greet': (0, ((GESTURE_OF_PROFESSION, 1),)),        # each profession has its own
 }
 
@@ -207,6 +207,8 @@ class Place:
                          motion.base, detours, motion.velocity, goal, agent.target, goal))
         if player:
             messages.append(('AgentEvent', LEVEL, agent.id, player.ticket.character.level_now))
+            if player.guild:            # whose cape it wears
+                messages.append(('AgentEvent', GUILD, agent.id, player.guild.number))
         if agent.inventory:
             messages += self.clothes(agent)
         if agent.most_health:

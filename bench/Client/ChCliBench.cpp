@@ -54,10 +54,10 @@ public:
             {
                 const uint32_t agent = IdNumber(in.agent);
                 VitalsApplyKindA(m_vitals[agent], in.kind, in.value);
-                if (const auto record = m_records.find(agent); record != m_records.end())
-                    CharAgentSetValue(*record->second, in.kind, {}, in.value);
+                if (CharAgentKeepsValue(in.kind))
+                    CharAgentSetValue(*m_records.at(agent), in.kind, {}, in.value);
                 if (in.kind == MOST_HEALTH)
-                    m_shown[agent].meters[METER_HEALTH].SetMaximum(in.value);
+                    m_shown[agent].SetMaximum(METER_HEALTH, in.value);
                 if (in.kind == SKILL_USED)
                     GamePost(SkillUsed{in.agent, SkillId{in.value}});
             });

@@ -81,13 +81,21 @@ void CreateChar(AgentId agent, DefinitionId definition, PlayerId player)
     GamePost(AgentShown{agent});
 }
 
+// For what fights tell all the time: most of them are out of sight, and nothing is queued.
+template <typename Event>
+void Show(CharView* view, const Event& event)
+{
+    if (view)
+        view->QueueEvent(event);
+}
+
 template <typename Event, typename Change>
 void ChangeMeter(AgentId agent, uint32_t meter, const Event& event, Change change)
 {
     if (!IsSomebody(agent) || !ED_CHECK(meter < METERS))
         return;
     change(AvCharGetRecord(agent).meters[meter]);
-    AvCharShow(agent, event);
+    Show(AvManagerFindCharView(agent), event);
 }
 
 void SetState(AgentId agent, uint32_t flags, bool isSeenAtOnce)
@@ -579,7 +587,7 @@ void AvCharHealthChange(AgentId agent, AgentId source, float change, uint32_t ca
         return;
     const bool isStored = !(flags & CHANGE_NOT_STORED);
     const float applied = isStored ? AvCharGetRecord(agent).meters[METER_HEALTH].Adjust(change) : 0;
-    AvCharShow(agent, EvHealth{source, change, applied, cause, flags});
+    Show(AvManagerFindCharView(agent), EvHealth{source, change, applied, cause, flags});
 }
 
 void AvCharMeterChange(AgentId agent, AgentId source, uint32_t meter, float change, uint32_t cause, uint32_t flags)
@@ -613,10 +621,10 @@ void AvCharSetMeterMax(AgentId agent, uint32_t meter, uint32_t maximum)
     if (!IsSomebody(agent) || !ED_CHECK(meter < METERS))
         return;
     AvCharGetRecord(agent).SetMaximum(meter, maximum);
-    // A view that knew none shows it at once.
-    if (CharView* view = AvManagerFindCharView(agent); view && !view->data.meters[meter].maximum)
-        view->data.meters[meter].maximum = maximum;
-    AvCharShow(agent, EvMeterMax{meter, maximum});
+    CharView* view = AvManagerFindCharView(agent);
+    if (view && !view->data.meters[meter].maximum)
+        view->data.meters[meter].maximum = maximum;     // one that knew none shows it at once
+    Show(view, EvMeterMax{meter, maximum});
 }
 
 void AvCharSetMeterRate(AgentId agent, uint32_t meter, float rate)

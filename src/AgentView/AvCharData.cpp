@@ -78,7 +78,7 @@ void CCharData::SetMaximum(uint32_t index, uint32_t maximum)
         return;
     }
     meter.SetMaximum(maximum);
-    if (AvMapIsTown())
+    if (meter.adjusted != 1 && AvMapIsTown())
         meter.adjusted = 1;     // nobody is hurt there
 }
 

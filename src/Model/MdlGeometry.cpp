@@ -509,13 +509,18 @@ private:
 
         if (!(geoset.format & GR_FVF_MATRIX_INDEX))
             return geoset.rangeCounts.size() == 1;
-        const auto* words = reinterpret_cast<const uint32_t*>(geoset.vertices.data());
+        // Four at a time, which don't wait for one another.
+        const auto* words = reinterpret_cast<const uint32_t*>(geoset.vertices.data()) +
+                            ModelVertexAttrOffset(geoset.format, GR_FVF_MATRIX_INDEX) / sizeof(uint32_t);
         const size_t step = geoset.vertexSize / sizeof(uint32_t);
-        bool areBelow = true;
-        for (size_t i = ModelVertexAttrOffset(geoset.format, GR_FVF_MATRIX_INDEX) / sizeof(uint32_t);
-             i < geoset.vertices.size() / sizeof(uint32_t); i += step)
-            areBelow &= words[i] < geoset.rangeCounts.size();
-        return areBelow;
+        std::array<uint32_t, 4> greatest = {};
+        uint32_t vertex = 0;
+        for (; vertex + 4 <= geoset.vertexCount; vertex += 4, words += 4 * step)
+            for (size_t i = 0; i < greatest.size(); ++i)
+                greatest[i] = std::max(greatest[i], words[i * step]);
+        for (; vertex < geoset.vertexCount; ++vertex, words += step)
+            greatest[0] = std::max(greatest[0], *words);
+        return std::ranges::max(greatest) < geoset.rangeCounts.size();
     }
     static bool AreSeamsInOrder(const MdlGeoset& geoset)
     {
@@ -635,12 +640,18 @@ private:
 
     static bool AreBelow(std::span<const uint16_t> indices, uint32_t end)
     {
-        // Every processor compares several signed numbers at a time, so the order is moved to theirs.
+        // Every processor compares several signed numbers at a time, so the order is moved to theirs. Bunches keep it busy.
         constexpr uint16_t HALF = 0x8000;
-        auto last = static_cast<int16_t>(HALF);
-        for (const uint16_t index : indices)
-            last = std::max(last, static_cast<int16_t>(index ^ HALF));
-        return static_cast<uint16_t>(last ^ HALF) < end;
+        const auto toSigned = [](uint16_t index) { return static_cast<int16_t>(index ^ HALF); };
+        std::array<int16_t, 32> last;
+        last.fill(toSigned(0));
+        size_t done = 0;
+        for (; done + last.size() <= indices.size(); done += last.size())
+            for (size_t i = 0; i < last.size(); ++i)
+                last[i] = std::max(last[i], toSigned(indices[done + i]));
+        for (; done < indices.size(); ++done)
+            last[0] = std::max(last[0], toSigned(indices[done]));
+        return static_cast<uint16_t>(std::ranges::max(last) ^ HALF) < end;
     }
 
     // The locations are the skeleton's.

@@ -71,6 +71,17 @@ TEST_F(AnimTest, FindsWhatTheModelHas)
     }
 }
 
+TEST_F(AnimTest, FindsTheOneBehindMany)
+{
+    std::vector<Sequence> sequences = {{IDLE, 1}};
+    for (uint32_t i = 0; i < 255; ++i)
+        sequences.push_back({0x30000000 + i, 0});
+    const Owned<HModel> model = Make("many.model", sequences);
+    CharAnimTable table(model.get());
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(table.Lookup(1, ANIM_IDLE).id, AvSeqGetId(IDLE, 1));
+}
+
 TEST_F(AnimTest, ModelsOfOneFileShareATable)
 {
     const Owned<HModel> wolf = Make("wolf.model", {{IDLE, 1}}), other = Make("bear.model", {{IDLE, 1}});

@@ -109,6 +109,12 @@ TEST_F(AvTest, PicksWhatIsUnderTheMouse)
     EXPECT_EQ(AvPickAgent(ANY, {0.9f, 0.9f}), AgentId{});
     EXPECT_EQ(AvQueryRect(map, ANY).size(), 2u);
     EXPECT_EQ(AvEnumAgents(AV_KIND_ITEM), std::vector{OTHER});
+
+    // Of two at one place it is the later one.
+    constexpr AgentId LATER{40};
+    Add(LATER, {middle.x, middle.y + 1000});
+    AvCollectModels(models, 0.01f);
+    EXPECT_EQ(AvPickAgent(ANY, {0, 0}), LATER);
 }
 
 TEST_F(AvTest, StraightDownNothingIsNearTheRay)

@@ -17,6 +17,7 @@ struct Sequence
     float seconds;
 };
 constexpr Sequence SEQUENCES[] = {{IDLE, 2}, {WALK, 1}, {ATTACK, 1}, {FALL, 0.8f}, {RISE, 0.6f}, {DYING, 1}};
+constexpr uint32_t SHOWS_OFF = 0x43394F1D, SHOWS_NOTHING = 0x31939CBB;     // whatever one holds
 
 CharDefinition s_definition;
 
@@ -49,6 +50,8 @@ private:
         for (const Sequence& each : SEQUENCES)
             sequences.push_back(
                 {0, AvSeqGetId(each.base, 1), 0, static_cast<MdlTime>(each.seconds * MDL_SECOND), 0, 0, 0, 0});
+        for (const uint32_t id : {SHOWS_OFF, SHOWS_NOTHING})
+            sequences.push_back({0, id, 0, MDL_SECOND, 0, 0, 0, 0});
         std::ranges::sort(sequences, {}, [](const MdlFileSequence& each) { return uint32_t{each.id}; });
         SkeletonFile skeleton;
         for (MdlFileSequence& sequence : sequences)
@@ -200,7 +203,7 @@ TEST_F(CharTest, WeaponsMakeTheStance)
         EXPECT_EQ(view.weaponClass, c.soundClass) << c.main;
     }
     view.EquipItem(0, ItemId{5});
-    view.EquipItem(0, ItemId{500});     // that nobody has reported
+    view.EquipItem(0, ItemId{0x10000 + 27});     // that nobody has reported
     EXPECT_EQ(view.mainWeapon, ItemId{5});
 }
 
@@ -255,6 +258,30 @@ TEST_F(CharTest, PlayersDanceToMusic)
     CharView& creature = Add();
     creature.PlayKind(ANIM_NAMED_LOOP, DANCE);
     EXPECT_FALSE(creature.gestureMusic);
+}
+
+TEST_F(CharTest, ProfessionsShowOffInTheirOwnWay)
+{
+    constexpr uint32_t WITH_ALL = 0x7, ONLY_SPIRITS = 0x2;
+    const struct
+    {
+        uint32_t profession, flags, sequence;
+        bool hasLights;
+    } cases[] = {{1, WITH_ALL, SHOWS_NOTHING, true},
+                 {7, WITH_ALL, SHOWS_OFF, false},
+                 {9, WITH_ALL, SHOWS_OFF, true},
+                 {9, ONLY_SPIRITS, SHOWS_NOTHING, false}};
+    for (const auto& c : cases)
+    {
+        s_definition.profession = c.profession;
+        const CharView& view = Add();
+        AvCharPlaySequence(AGENT, SHOWS_OFF, 0, c.flags);
+        Play(0.1f);
+        EXPECT_EQ(view.sequence.id, c.sequence) << c.profession;
+        EXPECT_EQ(view.hasGestureLinks, c.hasLights) << c.profession;
+        Play(1.5f);
+        EXPECT_FALSE(view.hasGestureLinks) << c.profession;
+    }
 }
 
 TEST_F(CharTest, NamesTellWhoItIs)

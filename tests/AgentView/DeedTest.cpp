@@ -159,6 +159,14 @@ TEST_F(DeedTest, EveryDeedEnds)
             AvCharFloatNumber(agent, 3, value);
             AvCharFloatValue(agent, value, 3);
             AvCharSetLevel(agent, 20);
+            AvCharSetAttackTiming(agent, seconds, seconds);
+            AvCharSetEventGlow(agent, value);
+            AvCharShowBang(agent, value);
+            AvCharHideBangs(agent);
+            AvCharSetTeamColour(agent, value);
+            AvCharSetPose(agent, value);
+            AvMannequinDressEntry(value, value, {});
+            AvMannequinReleaseEntry(value);
             AvCharSetAllegiance(agent, Allegiance::ENEMY);
             AvCharSetMarkerByte(agent, value);
             AvCharSetStateFlags(agent, value & ~CHAR_DEAD);
@@ -306,6 +314,26 @@ TEST_F(DeedTest, GhostsEndBySelf)
     EXPECT_EQ(AvGhostFindForAgent(OTHER), AvGhostId{});
     Play(0.1f);
     AvGhostDestroy(lasting);
+}
+
+TEST_F(DeedTest, FlagsStandEachForItself)
+{
+    AvSetCamera(View(AGENT).position - Vec3{0, 300, 100}, View(AGENT).position);
+    const auto count = []
+    {
+        std::vector<HGrModel> models;
+        AvCollectModels(models, 0);
+        return models.size();
+    };
+    const size_t none = count();
+    AvFlagPlace(2, At({0, 30}));
+    AvFlagPlace(3, At({30, 30}));
+    EXPECT_EQ(count(), none + 2);
+    AvFlagRemove(2);
+    AvFlagPlace(3, At({40, 30}));
+    EXPECT_EQ(count(), none + 1);
+    AvFlagRemove(3);
+    EXPECT_EQ(count(), none);
 }
 
 TEST_F(DeedTest, TheMusicKnowsAFight)

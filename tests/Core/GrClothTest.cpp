@@ -181,6 +181,26 @@ TEST(GrCloth, StaysOutsideOfShapesAndComesAlongWhenItsWearerIsPutElsewhere)
         EXPECT_LT(Vec3LengthSquared(after[i].position - before[i].position - Vec3{500, 0, 0}), 0.5f) << i;
 }
 
+TEST(GrCloth, StaysBehindAWearerThatTurnsRound)
+{
+    const TestDevice device;
+    const Curtain curtain;
+    Wearer wearer(curtain.desc);
+    GrClothSetConstraints(wearer.cloth.get(), 0, curtain.constraints);
+    ASSERT_TRUE(GrClothAddShape(wearer.cloth.get(), {GrClothShapeKind::PLANE, 0, {0, -1, 0}, {0, -1, 0}, 0}));
+    for (int i = 0; i < 100; ++i)
+        wearer.Step();
+    for (const float step : {3.14f, 0.6f})     // at once, and as fast as people do
+        for (float turned = 0; turned < 3.2f; turned += step)
+        {
+            GrTransLoadIdentity(GR_TRANS_MODEL);
+            GrTransRotate(GR_TRANS_MODEL, {0, 0, 1}, turned);
+            wearer.Place(GrTransGetMatrix(GR_TRANS_MODEL));
+            wearer.Step();
+            EXPECT_GT(wearer.Draw().back().position.z, 0.8f * SIDE) << "thrown up after " << turned << " by " << step;
+        }
+}
+
 TEST(GrCloth, ShowsTwoSidesAndTwoLevels)
 {
     const TestDevice device;

@@ -1,5 +1,6 @@
 #include "Core/TestDevice.h"
 #include "Graphics/Core/GrModel.h"
+#include "Model/MdlCombineMesh.h"
 #include "Model/MdlInt.h"
 #include "ModelFile.h"
 #include "Support/TestRoot.h"
@@ -205,4 +206,69 @@ TEST_F(MdlCombineTest, PiecesForOtherSkeletonsAreLeftOut)
     tail.ranges[0] = {HAND + 1};
     EXPECT_EQ(Combine({tail, Glove()}).geometry->content->geosets[0].indices[0].size(), 3u);
     EXPECT_FALSE(Combine({tail}).Has(MDL_IS_LOADED));
+}
+
+namespace
+{
+// So many vertices, one after the other in each range.
+struct Crowd
+{
+    Crowd(uint32_t vertexCount, const std::vector<std::array<uint32_t, 2>>& pairs)
+        : vertices(vertexCount), counts(pairs.size(), 2)
+    {
+        for (uint32_t i = 0; i < vertexCount; ++i)
+            vertices[i] = {{static_cast<float>(i), 0, 0}, i % static_cast<uint32_t>(pairs.size())};
+        for (const auto& pair : pairs)
+            bones.insert(bones.end(), pair.begin(), pair.end());
+        geoset.format = GR_FVF_POSITION | GR_FVF_MATRIX_INDEX;
+        geoset.vertexSize = sizeof(Vertex);
+        geoset.vertexCount = vertexCount;
+        geoset.vertices = {reinterpret_cast<const uint8_t*>(vertices.data()), vertices.size() * sizeof(Vertex)};
+        geoset.rangeCounts = counts;
+        geoset.bones = bones;
+        geoset.indices.fill(indices);
+    }
+
+    struct Vertex
+    {
+        Vec3 position;
+        uint32_t range;
+    };
+    std::vector<Vertex> vertices;
+    std::vector<uint32_t> counts, bones;
+    std::vector<uint16_t> indices = {0, 1, 2};
+    MdlGeoset geoset = {};
+};
+}
+
+TEST(MdlMeshCombiner, KeepsToWhatVerticesAndIndicesCanName)
+{
+    constexpr uint32_t BONES = 40;
+    std::vector<std::array<uint32_t, 2>> pairs;
+    for (uint32_t a = 0; a < BONES; ++a)
+        for (uint32_t b = a + 1; b < BONES && pairs.size() < 300; ++b)
+            pairs.push_back({a, b});
+    const Crowd many(300, pairs), large(40000, {{0, 1}});
+    std::vector<uint32_t> transforms(BONES);
+    std::iota(transforms.begin(), transforms.end(), 0);
+    std::vector<bool> followed(BONES);
+    MdlMeshCombiner combiner(followed);
+    combiner.Add(many.geoset, 0, 0);
+    combiner.Add(large.geoset, 1, 0);
+    combiner.Add(large.geoset, 1, 0);
+    EXPECT_FALSE(combiner.Plan()) << "some follow other bones than they should";
+    ASSERT_EQ(combiner.Count(), 3u) << "both large ones together would have too many vertices";
+
+    MdlMemory memory(1 << 20);
+    const MdlGeoset together = combiner.Write(0, transforms, memory);
+    EXPECT_EQ(together.rangeCounts.size(), 256u);
+    for (uint32_t i = 0; i < together.vertexCount; ++i)
+    {
+        Crowd::Vertex vertex;
+        std::memcpy(&vertex, &together.vertices[i * together.vertexSize], sizeof vertex);
+        ASSERT_LT(vertex.range, 256u);
+        const auto& wanted = pairs[static_cast<size_t>(vertex.position.x)];
+        const auto bones = together.bones.subspan(2 * vertex.range, 2);
+        EXPECT_TRUE(std::ranges::find_first_of(bones, wanted) != bones.end()) << "no bone of its own at " << i;
+    }
 }

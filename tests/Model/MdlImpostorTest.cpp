@@ -126,3 +126,17 @@ TEST_F(MdlImpostorTest, FullSheetsHoldWhatIsAskedForMost)
         ModelAdvanceTime(1);
     }
 }
+
+TEST_F(MdlImpostorTest, ModelsThatReachTheEyeHaveNone)
+{
+    SkeletonFile skeleton;
+    skeleton.header.flags = MDL_FILE_IMPOSTOR;
+    skeleton.header.impostorDistance = 40;     // and the body is wider
+    skeleton.Add(MDL_SECTION_CYLINDERS, BytesOf(MdlFileCylinder{MODEL_CYLINDER_BODY, 50, 100, 0}));
+    GeometryFile geometry;
+    geometry.header.geosetCount = 2;
+    Append(geometry.geosets, GeometryFile::Triangle());
+    const Owned<HModel> model(ModelCreateDefault(Save("hill.mdl", skeleton, geometry).c_str(), {}));
+    EXPECT_FALSE(ShowsPicture(model));
+    EXPECT_EQ(MdlGetInstance(model.get())->impostor, 0u);
+}

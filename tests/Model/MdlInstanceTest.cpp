@@ -1,3 +1,4 @@
+#include "Graphics/Core/GrGeoInt.h"
 #include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrTrans.h"
 #include "SavedModels.h"
@@ -16,7 +17,7 @@ SkeletonFile PersonSkeleton()
     return file;
 }
 
-GeometryFile FullGeometry()
+GeometryFile FullGeometry(float clothDrag = 1)
 {
     GeometryFile file;
     file.header.flags = MDL_FILE_CLOTH | MDL_FILE_LIGHTNING;
@@ -26,7 +27,7 @@ GeometryFile FullGeometry()
     MdlFileCloth cloth = {};
     cloth.rangeCount = 1;
     cloth.rangeBoneCount = 1;
-    cloth.drag = 1;
+    cloth.drag = clothDrag;
     cloth.iterations = 2;
     cloth.texCoordSets = 1;
     cloth.vertexCount = 3;
@@ -91,6 +92,21 @@ TEST_F(MdlInstanceTest, HasEverythingThatItsFileDescribes)
     // What stays in the world follows a transform of its own, behind that of the bone.
     EXPECT_EQ(GrModelGetBoneCount(instance.model.get()), 2u);
     EXPECT_EQ(parts.worldBone, 1u);
+}
+
+// A weight of nothing must not make wind of any strength.
+TEST_F(MdlInstanceTest, WeightlessClothStaysThere)
+{
+    const Owned<HModel> model = Create(Save("flag.mdl", PersonSkeleton(), FullGeometry(0)));
+    ModelSetWind({300, 0, 0});
+    std::vector<HGrModel> list;
+    for (int i = 0; i < 60; ++i)
+        ModelAnimate(model.get(), &list, 1.0f / 30);
+    ModelSetWind({});
+    const HGrGeoset cloth = MdlGetInstance(model.get())->cloth[0].get();
+    const GrBound& bound = static_cast<CIGrDynamicGeoset*>(GrIdFromHandle(GR_ID_DYNAMIC_GEOSET, cloth))->Bound();
+    EXPECT_GT(bound.radius, 0);
+    EXPECT_LT(Vec3LengthSquared(bound.centre), 100);
 }
 
 TEST_F(MdlInstanceTest, LinksForgetFormerParents)

@@ -1,91 +1,14 @@
-#include "Scene.h"
+#include "ModelScene.h"
 
-#include "Graphics/Core/GrLight.h"
-#include "Graphics/Core/GrModel.h"
-#include "Model/CpsApi.h"
 #include "Text/Const/ConstItem.h"
-#include "Text/Rules/CharData.h"
-
-#include <vector>
 
 namespace
 {
-constexpr ImgSize PEOPLE_SIZE = {1000, 640};
-constexpr uint32_t SKY = 0xFFB9C7CE;
-constexpr FileId EFFECTS{206255}, COMPOSITES{13290};
 constexpr FileId PERSON{420000}, FARMER{420030}, SMITH{420040}, SCHOLAR{420050}, GUARD{420060}, TRAVELLER{420070};
 constexpr FileId WOLF{420100}, BEAR{420110}, HOUSE{420200}, TREE{420300}, PINE{420310}, BUSH{420320}, BIRCH{420330},
-    REEDS{420340}, MEADOW{420400}, ROCK{420410}, WALL{420420}, FENCE{420430}, TOWER{420440}, BRIDGE{420450},
-    JETTY{420458}, LAMP{420460}, TENT{420470}, CHEST{420480}, GRASS{420490}, FLOWERS{420495};
+    REEDS{420340}, ROCK{420410}, WALL{420420}, FENCE{420430}, TOWER{420440}, BRIDGE{420450}, JETTY{420458},
+    LAMP{420460}, TENT{420470}, CHEST{420480}, GRASS{420490}, FLOWERS{420495};
 constexpr uint32_t FIRST_WEAPON = 420500;
-constexpr uint32_t WALK = 0x365BE353, RUN = 0x365BEA51, ATTACK = 0x337C96C1, READY = 0x3712868A, DYING = 0x30213BC4,
-                   RELEASE = 0x305009BE, CAST = 0x30321B82;
-constexpr ModelSequenceId STAND{1};
-constexpr ModelSequenceId SequenceOf(uint32_t movement)
-{
-    return ModelSequenceId{23 * movement + 17 - 0x20000000};
-}
-constexpr Vec3 TO_EYE = {0, -1, 0};
-
-// Models on a meadow in the afternoon.
-class Country : public Scene
-{
-public:
-    void Draw(HGrDevice device, float seconds) override
-    {
-        GrDeviceClear(device, DDI_CLEAR_TARGET | DDI_CLEAR_DEPTH, SKY);
-        GrTransLoadIdentity(GR_TRANS_PROJECTION);
-        GrTransLoadIdentity(GR_TRANS_VIEW);
-        GrTransPerspective(GR_TRANS_PROJECTION, 0.8f, 4000);
-        GrTransLookAt(GR_TRANS_VIEW, m_eye, m_target, {0, 0, -1});
-        ModelAdvanceTime(seconds);
-        ModelViewChanged(m_eye, m_target - m_eye);
-        m_list.clear();
-        for (const Owned<HModel>& model : m_models)
-            ModelAnimate(model.get(), &m_list, seconds);
-        GrModelBindCurrentViewMany(m_list);
-        GrDeviceRenderModels(device, m_list);
-    }
-
-protected:
-    Country(const Vec3& eye, const Vec3& target) : m_eye(eye), m_target(target)
-    {
-        ModelSetCacheHold(true);
-        ModelEffectsInitialize(EFFECTS);
-        GrLightSetDirection(m_sun.get(), {0.62f, 0.45f, 0.64f}, false);
-        GrLightSetSecondColor(m_sun.get(), 0xFFA6ADB8, 0.8f);
-        Add(MEADOW, {0, 150, 0});
-    }
-    ~Country() override
-    {
-        m_models.clear();
-        ModelCacheRelease();
-        ModelSetCacheHold(false);
-    }
-
-    // As it is after so many seconds of the movement.
-    HModel Add(FileId file, const Vec3& place, const Vec3& forward = {0, 1, 0}, ModelSequenceId movement = STAND,
-               float time = 0)
-    {
-        return Place(ModelCreate(file, place, MODEL_READY_AT_ONCE | MODEL_NO_IMPOSTOR), place, forward, movement, time);
-    }
-    HModel Place(HModel model, const Vec3& place, const Vec3& forward, ModelSequenceId movement, float time)
-    {
-        m_models.emplace_back(model);
-        ModelSetPosition(model, place, forward);
-        ModelPlaySequence(model, movement, MODEL_PLAY_AT_ONCE);
-        ModelAnimate(model, nullptr, time);
-        return model;
-    }
-
-private:
-    const Vec3 m_eye;
-    const Vec3 m_target;
-    Owned<HArchive> m_archive = OpenArchive();
-    Owned<HGrLight> m_sun{GrLightCreate(GrLightKind::DIRECTIONAL, 0xFFF2DCB0, 1.15f)};
-    std::vector<Owned<HModel>> m_models;
-    std::vector<HGrModel> m_list;
-};
 
 // Who lives in the valley, and what they live beside.
 class People : public Country
@@ -259,55 +182,6 @@ public:
 };
 
 // ---- Characters that the client puts together -----------------------------------------------------------------------------
-
-class Characters : public Country
-{
-public:
-    void Draw(HGrDevice device, float seconds) override
-    {
-        CompositeProcessPending();
-        Country::Draw(device, seconds);
-    }
-
-protected:
-    Characters(const Vec3& eye, const Vec3& target) : Country(eye, target) { CompositeInitialize(COMPOSITES); }
-    ~Characters() override
-    {
-        m_composites.clear();
-        CompositeShutdown();
-    }
-
-    struct Look
-    {
-        uint32_t profession;
-        uint32_t sex;
-        uint32_t choice;     // of face, hair and their colours
-        uint32_t dye;
-    };
-    HCompositePlayer AddCharacter(const Look& look, const Vec3& place, const Vec3& forward, uint32_t movement = 0)
-    {
-        const uint32_t appearance =
-            CharDataMakeField(APPEARANCE_PROFESSION, look.profession) | CharDataMakeField(APPEARANCE_SEX, look.sex) |
-            CharDataMakeField(APPEARANCE_BODY_SET, look.profession > 8   ? 2
-                                                   : look.profession > 6 ? 1
-                                                                         : 0) |
-            CharDataMakeField(APPEARANCE_FACE, look.choice) | CharDataMakeField(APPEARANCE_HAIR_STYLE, look.choice) |
-            CharDataMakeField(APPEARANCE_HAIR_COLOR, look.choice) |
-            CharDataMakeField(APPEARANCE_SKIN_COLOR, look.choice);
-        auto made = CompositePlayerCreate(COMPOSITE_FULL_DETAIL, CompositeResolution::FULL, appearance, place);
-        if (look.dye)
-            for (uint32_t piece = 0; piece < 4; ++piece)
-                CompositePlayerSetItem(made.composite.get(), 4001 + 10 * look.profession + piece, look.dye, 1);
-        CompositeProcessPending();
-        Place(made.model.release(), place, forward, movement ? SequenceOf(movement) : STAND,
-              0.3f * static_cast<float>(look.choice));
-        m_composites.push_back(std::move(made.composite));
-        return m_composites.back().get();
-    }
-
-private:
-    std::vector<Owned<HCompositePlayer>> m_composites;
-};
 
 // All professions, men in front of women, in the colours that they begin with.
 class Professions : public Characters

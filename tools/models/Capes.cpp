@@ -10,7 +10,6 @@ namespace
 {
 constexpr uint32_t WIDTH = 256, HEIGHT = 128;
 constexpr float BACK = 168;                      // where the middle of the back is
-constexpr float LINING = 40;                     // and that of the inside
 constexpr float SHOULDERS = 59.5f, HEM = 10;     // of the cape, in units
 constexpr float PIXELS_PER_UNIT = HEIGHT / (SHOULDERS - HEM);
 constexpr float HALF_WIDTH = 13 * PIXELS_PER_UNIT;
@@ -128,10 +127,9 @@ bool MakeFile(const std::string& kind, FileId file, const std::vector<Sign>& sig
 }
 }
 
-Vec2 PlaceOnCape(const Vec3& position, const Vec3& normal)
+Vec2 PlaceOnCape(const Vec3& position)
 {
-    const float middle = normal.y < 0.1f ? BACK : LINING;
-    return {middle + position.x * PIXELS_PER_UNIT,
+    return {BACK + position.x * PIXELS_PER_UNIT,
             std::clamp((SHOULDERS - position.z) * PIXELS_PER_UNIT, 1.0f, HEIGHT - 1.0f)};
 }
 

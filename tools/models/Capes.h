@@ -13,4 +13,4 @@
 bool MakeCapes(const std::string& path, const Palette& palette, const Output& output);
 
 // Where the cape's picture shows a place of the back, as z goes from the shoulders to the hem.
-Vec2 PlaceOnCape(const Vec3& position, const Vec3& normal);
+Vec2 PlaceOnCape(const Vec3& position);

@@ -75,7 +75,10 @@ public:
                      {"sway", &Reader::ReadSway},     {"smooth", &Reader::ReadSmooth}, {"grip", &Reader::ReadGrip},
                      {"part", &Reader::ReadPart},     {"wear", &Reader::ReadWear},     {"sex", &Reader::ReadSex},
                      {"tint", &Reader::ReadTint},     {"also", &Reader::ReadAlso},     {"made", &Reader::ReadMade},
-                     {"drape", &Reader::ReadDrape},   {"emit", &Reader::ReadEmit}};
+                     {"drape", &Reader::ReadDrape},   {"emit", &Reader::ReadEmit},     {"bolts", &Reader::ReadBolts},
+                     {"streak", &Reader::ReadStreak}, {"sheet", &Reader::ReadSheet},   {"push", &Reader::ReadPush},
+                     {"only", &Reader::ReadOnly},     {"moves", &Reader::ReadMoves},   {"hum", &Reader::ReadHum},
+                     {"carry", &Reader::ReadCarry},   {"hangs", &Reader::ReadHangs}};
         for (const auto& kind : KINDS)
             if (word == kind.name)
                 return (this->*kind.read)();
@@ -145,8 +148,13 @@ private:
         model.radius = Value();
         Expect("height");
         model.height = Value();
+        BeginPieces();
+    }
+    void BeginPieces()
+    {
         m_melt = 0;
         m_meltWidth = 0;
+        m_group = 0;
     }
     void ReadAlso()
     {
@@ -189,8 +197,7 @@ private:
             Expect("over");
             Model().parts.back().isOver = true;
         }
-        m_melt = 0;
-        m_meltWidth = 0;
+        BeginPieces();
     }
     void ReadSex() { Model().sex = Word() == "woman" ? 1 : 0; }
     void ReadWear()
@@ -326,6 +333,7 @@ private:
         piece.sex = m_sex;
         piece.melt = m_melt;
         piece.meltWidth = m_meltWidth;
+        piece.group = m_group;
         std::vector<Piece>& pieces = CurrentPart().pieces;
         const std::vector<Bone>& bones = Model().bones;
         pieces.push_back(piece);
@@ -369,6 +377,7 @@ private:
     void ReadTube() { ReadRings(Form::TUBE); }
     void ReadSkirt() { ReadRings(Form::SKIRT); }
     void ReadLeaf() { ReadRings(Form::LEAF); }
+    void ReadSheet() { ReadRings(Form::SHEET); }
     void ReadBall()
     {
         const Paint color = ReadColor();
@@ -416,6 +425,29 @@ private:
         CurrentPart().spots.push_back({color, centre, size, HasMore() ? Value() : 0, m_sex});
     }
 
+    void ReadPush()
+    {
+        const std::string form = Word();
+        if (form != "ball" && form != "limb" && form != "back")
+            Refuse("ball, limb or back expected");
+        Push push = {form == "ball"   ? PushForm::BALL
+                     : form == "limb" ? PushForm::LIMB
+                                      : PushForm::BACK,
+                     static_cast<uint8_t>(BoneNumber(Word())), Vector(), Vector(), Value()};
+        CurrentPart().pushes.push_back(push);
+    }
+    void ReadOnly()
+    {
+        std::vector<std::string> moves;
+        while (HasMore())
+            moves.push_back(Word());
+        m_group = 0;
+        if (moves.empty())
+            return;
+        Model().groups.push_back(moves);
+        m_group = static_cast<uint32_t>(Model().groups.size());
+    }
+
     // ---- What others know of props
 
     // What one can walk on has the first numbers, by which maps know its parts.
@@ -441,8 +473,8 @@ private:
     {
         const Color color = ReadColor().color;
         const auto bone = static_cast<uint32_t>(BoneNumber(Word()));
-        const float intensity = Value();
-        Model().lights.push_back({color, bone, intensity, Value()});
+        const float intensity = Value(), range = Value();
+        Model().lights.push_back({color, bone, intensity, range, HasMore() ? Value() : 0});
     }
     void ReadDrape()
     {
@@ -452,16 +484,38 @@ private:
         const Vec3 corner = Vector(), pinned = Vector();
         Model().drapes.push_back({texture, color, sign, bone, corner, pinned, Vector()});
     }
-    void ReadEmit()
+    // One that nobody else asks for.
+    uint32_t ReadOwnPoint()
     {
-        constexpr uint32_t FIRST_POINT = 0x10000000;     // nobody else asks for these
-        const std::string kind = Word();
-        if (kind != "smoke" && kind != "sparks")
-            Refuse("smoke or sparks expected");
+        constexpr uint32_t FIRST_POINT = 0x10000000;
         const auto bone = static_cast<uint32_t>(BoneNumber(Word()));
         const uint32_t point = FIRST_POINT + static_cast<uint32_t>(Model().points.size());
         Model().points.push_back({point, bone, Vector()});
-        Emitter emitter = {kind == "sparks", point, 0, 0, 0, 0, 0};
+        return point;
+    }
+    void ReadBolts()
+    {
+        Bolts bolts = {ReadColor().color, Value(), Value(), {}, {}};
+        for (size_t end = 0; end < bolts.points.size(); ++end)
+        {
+            bolts.points[end] = ReadOwnPoint();
+            bolts.radius[end] = Value();
+        }
+        Model().bolts.push_back(bolts);
+    }
+    void ReadStreak()
+    {
+        const Color color = ReadColor().color;
+        const float seconds = Value();
+        const uint32_t point = ReadOwnPoint();
+        Model().streaks.push_back({color, seconds, point, Vector() - Model().points.back().position});
+    }
+    void ReadEmit()
+    {
+        const std::string kind = Word();
+        if (kind != "smoke" && kind != "sparks" && kind != "glow")
+            Refuse("smoke, sparks or glow expected");
+        Emitter emitter = {kind != "smoke", kind == "glow", ReadOwnPoint(), 0, 0, 0, 0, 0};
         for (float* value : {&emitter.radius, &emitter.size, &emitter.seconds, &emitter.speed, &emitter.count})
             *value = Value();
         if (!(emitter.seconds > 0 && emitter.count > 0))
@@ -478,18 +532,39 @@ private:
             Refuse("no material " + name);
         CurrentPart().material = material->flag;
     }
-    void ReadGrip() { Model().grip = Number(); }
+    void ReadGrip()
+    {
+        Model().isItem = true;
+        ReadHangs();
+    }
+    void ReadHangs() { Model().ownLocation = Number(); }
+    void ReadCarry() { Model().carried = Number(); }
+    void ReadHum()
+    {
+        Model().hum = Number();
+        Model().humRange = Value();
+    }
 
     // ---- Movements
 
     void ReadMove()
     {
-        Move move = {Word(), Value(), false, false, {}, {}};
+        Move move = {Word(), Value()};
         for (std::string word; m_words >> word;)
-            (word == "half" ? move.isMirrored : move.isOnce) = true;
+            (word == "half" ? move.isMirrored : word == "over" ? move.isOver : move.isOnce) = true;
         move.bones.resize(Model().bones.size());
         std::erase_if(Model().moves, [&](const Move& known) { return known.name == move.name; });
         Model().moves.push_back(move);
+    }
+    // Whoever is `like` this one has them too.
+    void ReadMoves()
+    {
+        const std::string name = Word();
+        const auto other = std::ranges::find(m_models, name, &Description::name);
+        if (other == m_models.end() || other->bones.size() != Model().bones.size())
+            Refuse("no model with these bones " + name);
+        Model().sharedMoves = other->id;
+        std::erase_if(Model().moves, [](const Move& move) { return move.name != "idle" && move.name != "spread"; });
     }
     void ReadKeys(const std::string& time)
     {
@@ -507,6 +582,11 @@ private:
                 move.events.push_back({part, event});
                 if (move.isMirrored)
                     move.events.push_back({otherHalf, event == LEFT_STEP ? RIGHT_STEP : event});
+                continue;
+            }
+            if (word == "sound" || word == "bring")
+            {
+                (word == "sound" ? move.sounds : move.models).push_back({part, Number()});
                 continue;
             }
             size_t axis = 0;
@@ -534,6 +614,7 @@ private:
     uint32_t m_melts = 0;
     uint32_t m_melt = 0;
     float m_meltWidth = 0;
+    uint32_t m_group = 0;
 };
 }
 
@@ -586,6 +667,7 @@ void AddPart(Part& to, const Part& part)
 {
     to.pieces.insert(to.pieces.end(), part.pieces.begin(), part.pieces.end());
     to.spots.insert(to.spots.end(), part.spots.begin(), part.spots.end());
+    to.pushes.insert(to.pushes.end(), part.pushes.begin(), part.pushes.end());
     to.material |= part.material;
 }
 
@@ -618,6 +700,11 @@ Part FitPart(const Part& part, const Description& from, const Description& to, i
             ring.radius = {ring.radius[0] * factor.x, ring.radius[1] * factor.y, ring.radius[2] * factor.y};
         }
         piece.size = piece.size * shape(piece.rings[0].bones[1]);
+    }
+    for (Push& push : fitted.pushes)
+    {
+        push.place = fit(push.place, {push.bone});
+        push.radius *= to.bones[push.bone].shape.y;
     }
     // Spots go with the bone that is nearest.
     for (Spot& spot : fitted.spots)

@@ -10,6 +10,12 @@
 //     shape  BONE FACTOR[,FACTOR,FACTOR]   what belongs to the bone is so much wider, deeper and higher
 //     point  ID BONE X,Y,Z         where others are attached
 //     move   NAME SECONDS [half] [once]    a movement, whose keys follow: 25% BONE AXIS VALUE ... event KEY ...
+//                                  sound FILE is heard then, and bring FILE shows another model until that is done
+//     move   NAME SECONDS over     one that moves only the bones of its keys, while the others go on with what they do
+//     moves  NAME                  all but `idle` are those of that model, whose file is shared
+//     hum    FILE RANGE            is heard as long as the model is there
+//     carry  FILE                  another model that is always with it
+//     hangs  LOCATION              where the model itself is on whoever brings or carries it
 //
 // Its pieces. Each but those of `box` may be told to flow into its neighbours:
 //
@@ -17,6 +23,7 @@
 //     tube   COLOR SIDES BONES X,Y,Z RADIUS[,FRONT[,BACK]] ...     rings, which follow up to four bones: hips+chest
 //     skirt  ...                   the same, but one can look into it at its last ring
 //     leaf   COLOR BONES X,Y,Z HALFWIDTH ...     flat, from its root to its tip
+//     sheet  COLOR COLUMNS BONES X,Y,Z HALFWIDTH,BULGE ...     cloth that is held by its first ring, and swings
 //     ball   COLOR BONE X,Y,Z RX,RY,RZ
 //     box    COLOR BONE X,Y,Z RX,RY,RZ [TAPER]     half its size; the top is that much smaller
 //     trim   COLOR FROM TO         colours the last piece between these parts of its length
@@ -25,6 +32,8 @@
 //     cells  ROWS COLUMNS DEPTH    stones, tiles or planks on the last piece
 //     dapple COLOR SIZE SHARE      spots of another colour on the last piece
 //     paint  COLOR X,Y,Z RX,RY,RZ [SOFT]     colours whatever lies in such a ball
+//     only   MOVE ...              the pieces that follow are seen only during these movements; without any: always
+//     push   ball|limb|back BONE X,Y,Z TOWARD RADIUS     what sheets don't pass: limbs begin there and never end, a back is flat
 //
 // What other modules know of props:
 //
@@ -32,10 +41,13 @@
 //     walk   HEIGHT X,Y ...        one can walk on top of it, and below it. One steps on it between a corner with a *
 //                                  behind its place and the next one
 //     gate   HEIGHT X,Y ...        the same, but on the ground: when it is shut, nobody can pass
-//     light  COLOR BONE INTENSITY RANGE
+//     light  COLOR BONE INTENSITY RANGE [FLICKER]     by such a part it gets darker, again and again
 //     drape  TEXTURE COLOR SIGN BONE CORNER PINNED FREE     a flag: from its corner, one edge is pinned to the bone, and
 //                                  the other hangs or blows; its texture has an id of its own
-//     emit   smoke|sparks BONE X,Y,Z RADIUS SIZE SECONDS SPEED COUNT     particles that rise, so many at a time
+//     emit   smoke|sparks|glow BONE X,Y,Z RADIUS SIZE SECONDS SPEED COUNT     particles that rise, so many at a time; a
+//                                  glow stays with its bone
+//     bolts  COLOR WIDTH SECONDS FROM-BONE X,Y,Z RADIUS TO-BONE X,Y,Z RADIUS     lightning, so long after each other
+//     streak COLOR SECONDS BONE X,Y,Z X,Y,Z     what an edge leaves behind it for a while
 //     sway                         ground cover, which moves in the wind
 //     smooth                       its picture keeps every tone, as skies need
 //     grip   LOCATION              an item: where it is held; it gets a picture
@@ -112,7 +124,8 @@ enum class Form
     SKIRT,
     BALL,
     BOX,
-    LEAF
+    LEAF,
+    SHEET
 };
 struct Piece
 {
@@ -136,6 +149,7 @@ struct Piece
     float dappleShare = 0;
     int sex = -1;                // or for both
     bool isMirrored = false;     // of the piece before, with which it shares its place in the texture
+    uint32_t group = 0;          // of those that are seen only at times, from 1
 };
 
 struct Spot
@@ -147,11 +161,27 @@ struct Spot
     int sex;
 };
 
+enum class PushForm
+{
+    LIMB,
+    BACK,
+    BALL
+};
+struct Push
+{
+    PushForm form;
+    uint8_t bone;
+    Vec3 place;
+    Vec3 toward;
+    float radius;
+};
+
 struct Part
 {
     std::string name;
     std::vector<Piece> pieces = {};
     std::vector<Spot> spots = {};
+    std::vector<Push> pushes = {};
     bool isOver = false;     // worn over what lies below, not in its place
     uint32_t material = 0;     // ModelMaterial
 };
@@ -167,14 +197,22 @@ struct MoveEvent
     float part;
     uint8_t key;
 };
+struct MoveFile
+{
+    float part;
+    uint32_t file;
+};
 struct Move
 {
     std::string name;
     float seconds;
-    bool isMirrored;
-    bool isOnce;
-    std::vector<std::array<std::vector<MoveKey>, AXES>> bones;
-    std::vector<MoveEvent> events;
+    bool isMirrored = false;
+    bool isOnce = false;
+    bool isOver = false;     // the others
+    std::vector<std::array<std::vector<MoveKey>, AXES>> bones = {};
+    std::vector<MoveEvent> events = {};
+    std::vector<MoveFile> sounds = {};
+    std::vector<MoveFile> models = {};
 };
 
 enum class BlockKind
@@ -199,6 +237,7 @@ struct Light
     uint32_t bone;     // at its place
     float intensity;
     float range;
+    float flicker;     // part of it
 };
 
 struct Drape
@@ -215,12 +254,30 @@ struct Drape
 struct Emitter
 {
     bool glows;
+    bool staysWithBone;
     uint32_t point;     // its id
     float radius;
     float size;     // of a particle
     float seconds;
     float speed;
     float count;
+};
+
+// Places are points of the model.
+struct Bolts
+{
+    Color color;
+    float halfWidth;
+    float interval;
+    std::array<uint32_t, 2> points;
+    std::array<float, 2> radius;
+};
+struct Streak
+{
+    Color color;
+    float seconds;
+    uint32_t point;
+    Vec3 edge;     // from there
 };
 
 struct Description
@@ -240,9 +297,17 @@ struct Description
     std::vector<Light> lights;
     std::vector<Drape> drapes;
     std::vector<Emitter> emitters;
+    std::vector<Bolts> bolts;
+    std::vector<Streak> streaks;
+    std::vector<std::vector<std::string>> groups;     // the movements in which pieces of each are seen
     bool sways = false;
     bool isSmooth = false;
-    uint32_t grip = 0;     // 0: no item
+    bool isItem = false;
+    uint32_t ownLocation = 0;     // 0: none
+    uint32_t sharedMoves = 0;     // the model whose movements it has; 0: its own
+    uint32_t carried = 0;         // a model's file, or 0
+    uint32_t hum = 0;             // a sound's
+    float humRange = 0;
 };
 
 // Says what is wrong, and where, and answers false.

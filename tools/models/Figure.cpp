@@ -27,6 +27,13 @@ const typename List::value_type& Find(const List& list, const std::string& name)
     return *found;
 }
 
+// Whose movements the model has besides its own.
+const Description& Mover(const Description& model, const std::vector<Description>& models)
+{
+    const auto found = std::ranges::find(models, model.sharedMoves, &Description::id);
+    return found == models.end() ? model : *found;
+}
+
 // What the figure shows: the parts that are named, or the model itself.
 void AddWord(Figure& figure, const std::string& word, const Palette& palette, const std::vector<Description>& models)
 {
@@ -63,7 +70,8 @@ bool ReadFigures(const std::string& path, const Palette& palette, const std::vec
             if (!(words >> model >> move >> figure.turn >> figure.height))
                 Refuse("something is missing");
             figure.model = &Find(models, model);
-            figure.move = &Find(figure.model->moves, move);
+            const bool isOwn = std::ranges::find(figure.model->moves, move, &Move::name) != figure.model->moves.end();
+            figure.move = &Find((isOwn ? *figure.model : Mover(*figure.model, models)).moves, move);
             figure.body = figure.model->body;
             for (std::string word; words >> word;)
                 AddWord(figure, word, palette, models);
@@ -86,7 +94,10 @@ Picture PaintFigure(const Figure& figure, const Palette& palette)
     options.modelHeight = figure.model->height;
     options.detail = figure.model->height / 40;     // round, even from near
     Shape shape = MakeShapeOf(*figure.model, figure.body, options);
-    PoseMesh(shape.mesh, FindPose(*figure.model, *figure.move));
+    const std::vector<Place> places = FindPose(*figure.model, *figure.move);
+    PoseMesh(shape.mesh, places);
+    for (Sheet& sheet : shape.sheets)
+        PoseMesh(sheet.mesh, places);
 
     const float below = figure.height * 0.06f;
     ViewOptions view;

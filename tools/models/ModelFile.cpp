@@ -50,6 +50,10 @@ public:
         header.flags = MDL_FILE_GEOSETS | MDL_FILE_MATRIX_INDEX |
                        (m_content.lights.empty() ? 0 : MDL_GEOMETRY_TABLE[MDL_SECTION_LIGHTS].flag) |
                        (m_content.blocks.empty() ? 0 : MDL_GEOMETRY_TABLE[MDL_SECTION_COLLISION].flag) |
+                       (HasFlicker() ? MDL_GEOMETRY_TABLE[MDL_SECTION_LIGHT_ANIMATIONS].flag : 0) |
+                       (HasGroups() ? MDL_GEOMETRY_TABLE[MDL_SECTION_VISIBILITY_ACTIONS].flag : 0) |
+                       (m_content.streaks.empty() ? 0 : MDL_GEOMETRY_TABLE[MDL_SECTION_STREAKS].flag) |
+                       (m_content.lightning.empty() ? 0 : MDL_FILE_LIGHTNING) |
                        (m_content.cloth.empty() ? 0 : MDL_FILE_CLOTH) |
                        (m_content.emitters.empty() ? 0 : MDL_FILE_EMITTERS);
         header.identity = {m_content.identity, 0};
@@ -63,13 +67,19 @@ public:
 
         if (!m_content.lights.empty())
             WriteLights();
+        if (HasFlicker())
+            WriteFlicker();
         WriteMaterials(header.hasSlots);
         m_out.Bytes(m_content.cloth);
+        m_out.Bytes(m_content.lightning);
         m_out.U32(static_cast<uint32_t>(m_content.meshes.size()));
         for (const FileMesh& mesh : m_content.meshes)
             WriteMesh(mesh);
         if (!m_content.blocks.empty())
             WriteCollision();
+        m_out.Bytes(m_content.streaks);
+        if (HasGroups())
+            WriteGroups();
         m_out.Bytes(m_content.emitters);
         return std::move(m_chunk);
     }
@@ -89,6 +99,54 @@ private:
                                  light.range / 4,
                                  light.range,
                                  {}});
+        }
+    }
+
+    bool HasFlicker() const
+    {
+        return std::ranges::any_of(m_content.lights, [](const Light& light) { return light.flicker > 0; });
+    }
+    // No two moments look alike, but the last is as the first.
+    void WriteFlicker()
+    {
+        constexpr float STEP = 0.09f;
+        const auto steps = static_cast<uint32_t>(m_content.seconds / STEP) + 1;
+        m_out.U32(static_cast<uint32_t>(
+            std::ranges::count_if(m_content.lights, [](const Light& light) { return light.flicker > 0; })));
+        for (uint32_t i = 0; i < m_content.lights.size(); ++i)
+        {
+            const Light& light = m_content.lights[i];
+            if (!(light.flicker > 0))
+                continue;
+            m_out.Write(MdlFileLightAnimation{i + 1, 0, 0, steps + 1, 0, 0});
+            for (uint32_t key = 0; key <= steps; ++key)
+                m_out.Write(m_content.seconds * static_cast<float>(key) / static_cast<float>(steps));
+            for (uint32_t key = 0; key <= steps; ++key)
+            {
+                const auto at = static_cast<float>(key % steps);
+                const float dark = 0.5f + 0.3f * std::sin(at * 1.3f) + 0.2f * std::sin(at * 3.1f + 1);
+                m_out.Write(light.intensity * (1 - light.flicker * dark));
+            }
+        }
+    }
+
+    bool HasGroups() const
+    {
+        return std::ranges::any_of(m_content.meshes, [](const FileMesh& mesh) { return mesh.group > 0; });
+    }
+    // The first group only holds the others.
+    void WriteGroups()
+    {
+        const uint32_t last = std::ranges::max(m_content.meshes, {}, &FileMesh::group).group;
+        m_out.U32(last + 1);
+        for (uint32_t group = 0; group <= last; ++group)
+        {
+            std::vector<MdlVisibilityAction> actions;
+            for (uint32_t i = 0; group > 0 && i < m_content.meshes.size(); ++i)
+                if (m_content.meshes[i].group == group)
+                    actions.push_back({MdlVisibilityKind::GEOSET, i});
+            m_out.U32(static_cast<uint32_t>(actions.size()));
+            m_out.WriteList(std::span<const MdlVisibilityAction>(actions));
         }
     }
 
@@ -360,33 +418,6 @@ Bytes WithPictureHeader(const Bytes& picture)
     return chunk;
 }
 
-Bytes MakeFile(const FileContentOf& content)
-{
-    const Owned<HRiff> file(RiffCreate(content.picture.empty() ? MDL_FILE_TYPE : MDL_FILE_TYPE_PICTURE));
-    const auto add = [&file](MdlChunk id, const Bytes& bytes)
-    {
-        if (bytes.empty())
-            return;
-        RiffBeginChunk(file.get(), id)->Append(std::span<const uint8_t>(bytes));
-        RiffEndChunk(file.get(), id);
-    };
-    if (!content.meshes.empty())
-        add(MDL_COMPACT_GEOMETRY, GeometryWriter(content).Write());
-    add(MDL_COMPACT_SKELETON, content.skeleton);
-    if (!content.textures.empty())
-        add(MDL_COMPACT_TEXTURES, MakeNames(content.textures));
-    add(MDL_COMPACT_OUTLINE, OutlineWriter().Write(content.blocks));
-    add(MDL_COMPACT_OBSTACLES, MakeObstacles(content.blocks));
-    if (!content.picture.empty())
-    {
-        add(MDL_COMPACT_PICTURE, WithPictureHeader(content.picture));
-        add(MDL_COMPACT_PICTURE_MASK, WithPictureHeader(content.pictureMask));
-    }
-    Array<uint8_t> bytes;
-    RiffSave(file.get(), bytes);
-    return {bytes.begin(), bytes.end()};
-}
-
 Picture Halved(const Picture& picture)
 {
     Picture half = {picture.width / 2, picture.height / 2, {}, {}};
@@ -408,6 +439,38 @@ Picture Halved(const Picture& picture)
 }
 }
 
+Bytes MakeCompactFile(const FileContentOf& content)
+{
+    const Owned<HRiff> file(RiffCreate(content.picture.empty() ? MDL_FILE_TYPE : MDL_FILE_TYPE_PICTURE));
+    const auto add = [&file](MdlChunk id, const Bytes& bytes)
+    {
+        if (bytes.empty())
+            return;
+        RiffBeginChunk(file.get(), id)->Append(std::span<const uint8_t>(bytes));
+        RiffEndChunk(file.get(), id);
+    };
+    if (!content.materials.empty())
+        add(MDL_COMPACT_GEOMETRY, GeometryWriter(content).Write());
+    add(MDL_COMPACT_SKELETON, content.skeleton);
+    const auto addNames = [&add](MdlChunk id, const std::vector<FileId>& files)
+    { add(id, files.empty() ? Bytes() : MakeNames(files)); };
+    addNames(MDL_COMPACT_TEXTURES, content.textures);
+    addNames(MDL_COMPACT_SOUNDS, content.sounds);
+    addNames(MDL_COMPACT_ATTACHED_MODELS, content.attached);
+    if (content.animationFile != FILE_ID_NONE)
+        addNames(MDL_COMPACT_ANIMATION_FILES, {content.animationFile});
+    add(MDL_COMPACT_OUTLINE, OutlineWriter().Write(content.blocks));
+    add(MDL_COMPACT_OBSTACLES, MakeObstacles(content.blocks));
+    if (!content.picture.empty())
+    {
+        add(MDL_COMPACT_PICTURE, WithPictureHeader(content.picture));
+        add(MDL_COMPACT_PICTURE_MASK, WithPictureHeader(content.pictureMask));
+    }
+    Array<uint8_t> bytes;
+    RiffSave(file.get(), bytes);
+    return {bytes.begin(), bytes.end()};
+}
+
 bool Output::SaveModel(const FileContentOf& content) const
 {
     for (const FileMesh& mesh : content.meshes)
@@ -416,8 +479,11 @@ bool Output::SaveModel(const FileContentOf& content) const
             std::fprintf(stderr, "models: %u has too many vertices\n", content.id);
             return false;
         }
-    const Bytes compact = MakeFile(content);
-    const ModelExpanded expanded = ModelExpand(compact, u"", {});
+    const Bytes compact = MakeCompactFile(content);
+    const auto findAnimation = [&content](const std::u16string&) {
+        return ModelAnimationFile{ModelExpand(content.animation, u"", {}).model, content.animation};
+    };
+    const ModelExpanded expanded = ModelExpand(compact, u"", findAnimation);
     if (!expanded.isWhole)
     {
         std::fprintf(stderr, "models: %u can't be expanded\n", content.id);

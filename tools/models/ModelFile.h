@@ -24,6 +24,7 @@ struct FileMesh
 {
     const Mesh* mesh;
     uint8_t material;
+    uint32_t group = 0;     // of the description; 0: always seen
     // From the places in the picture to those in the texture.
     Vec2 start = {};
     Vec2 scale = {1, 1};
@@ -40,13 +41,23 @@ struct FileContentOf
     std::vector<FileId> textures;
     std::vector<Light> lights;
     std::vector<Block> blocks;
+    float seconds = 0;              // of all movements, in which lights flicker
     std::vector<uint8_t> cloth;     // sections of the geometry; see Moving.h
+    std::vector<uint8_t> lightning;
+    std::vector<uint8_t> streaks;
     std::vector<uint8_t> emitters;
+    std::vector<FileId> sounds;
+    std::vector<FileId> attached;
+    std::vector<uint8_t> animation;     // the compact file that has its other movements, or none
+    FileId animationFile = FILE_ID_NONE;
     bool sways = false;
     uint32_t material = 0;            // ModelMaterial
     std::vector<uint8_t> picture;     // for windows, with its mask; or none
     std::vector<uint8_t> pictureMask;
 };
+
+// As servers have it.
+std::vector<uint8_t> MakeCompactFile(const FileContentOf& content);
 
 class Output
 {

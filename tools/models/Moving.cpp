@@ -3,7 +3,9 @@
 #include "Skeleton.h"
 
 #include "Base/rtl/ByteReader.h"
+#include "Graphics/Core/GrCloth.h"
 #include "Graphics/Core/GrCloud.h"
+#include "Graphics/Core/GrLightning.h"
 #include "Model/MdlFormat.h"
 
 #include <cmath>
@@ -12,50 +14,70 @@ namespace
 {
 using Bytes = std::vector<uint8_t>;
 
-constexpr FileId PUFF{429960}, SPARK{429962};
+constexpr FileId PUFF{429960}, SPARK{429962}, BEAM{429980};
 
 // ---- Cloth
 
-// One cell for each two units, and columns of vertices from the pinned edge on.
-void WriteDrape(const Drape& drape, uint32_t material, ByteWriter& out)
+// Rows below the held ones follow the bones a little, the less the further down.
+constexpr float HELD[] = {0.55f, 0.3f, 0.12f};
+
+void WriteCloth(const Sheet& sheet, uint32_t material, std::span<const Push> pushes, Vec2 uvStart, Vec2 uvScale,
+                ByteWriter& out)
 {
-    const auto cellsOf = [](const Vec3& side)
-    { return std::clamp(static_cast<uint32_t>(std::sqrt(Vec3LengthSquared(side)) / 2), 2u, 16u); };
-    const uint32_t columns = cellsOf(drape.free) + 1, rows = cellsOf(drape.pinned) + 1;
+    const Mesh& mesh = sheet.mesh;
+    // What hangs on a body goes with it, and what hangs on one bone swings as it likes.
+    const bool isWorn = mesh.ranges.size() > 1;
+    const size_t heldRows = isWorn ? std::size(HELD) : 0;
     MdlCompactCloth cloth = {};
-    cloth.rangeCount = cloth.rangeBoneCount = 1;
+    cloth.rangeCount = static_cast<uint32_t>(mesh.ranges.size());
+    for (const VertexRange& range : mesh.ranges)
+        cloth.rangeBoneCount += static_cast<uint32_t>(range.bones.size());
     cloth.material = material;
-    cloth.flags = MDL_CLOTH_TWO_SIDED;
+    cloth.flags = MDL_CLOTH_TWO_SIDED | (isWorn ? MDL_CLOTH_SKINNED : 0);
     cloth.drag = 1;
     cloth.iterations = 8;
     cloth.bends = 1;
     cloth.texCoordSets = 1;
-    cloth.vertexCount = static_cast<uint16_t>(columns * rows);
-    cloth.indexCount = 6 * (columns - 1) * (rows - 1);
-    cloth.pinnedCount = static_cast<uint16_t>(rows);
+    cloth.vertexCount = static_cast<uint16_t>(mesh.vertices.size());
+    cloth.indexCount = static_cast<uint32_t>(mesh.indices.size());
+    cloth.pinnedCount = static_cast<uint16_t>(sheet.columns);
+    cloth.shapeCount = static_cast<uint8_t>(pushes.size());
+    cloth.weightCount = static_cast<uint16_t>(heldRows * sheet.columns);
     out.Write(cloth);
-    out.U32(1);     // bone in the only range
-    out.U32(drape.bone);
-    for (uint32_t row = 0; row < rows; ++row)
-        out.U32(0);
-    for (uint32_t column = 0; column < columns; ++column)
-        for (uint32_t row = 0; row < rows; ++row)
-        {
-            const Vec2 uv = {static_cast<float>(column) / static_cast<float>(columns - 1),
-                             static_cast<float>(row) / static_cast<float>(rows - 1)};
-            out.Write(Turned(drape.corner + drape.free * uv.x + drape.pinned * uv.y));
-            out.Write(uv);
-        }
-    for (uint32_t column = 0; column + 1 < columns; ++column)
-        for (uint32_t row = 0; row + 1 < rows; ++row)
-        {
-            const uint32_t first = column * rows + row, next = first + rows;
-            for (const uint32_t corner : {first, next, first + 1, first + 1, next, next + 1})
-                out.U16(static_cast<uint16_t>(corner));
-        }
+
+    for (const VertexRange& range : mesh.ranges)
+        out.U32(static_cast<uint32_t>(range.bones.size()));
+    for (const VertexRange& range : mesh.ranges)
+        for (const uint8_t bone : range.bones)
+            out.U32(bone);
+    if (isWorn)
+        for (uint32_t range = 0; range < mesh.ranges.size(); ++range)
+            for (uint16_t i = 0; i < mesh.ranges[range].count; ++i)
+                out.U32(range);
+    else
+        for (uint32_t i = 0; i < sheet.columns; ++i)
+            out.U32(0);
+    for (const Vertex& vertex : mesh.vertices)
+    {
+        out.Write(Turned(vertex.position));
+        out.Write(uvStart + vertex.uv * uvScale);
+    }
+    out.WriteList(std::span<const uint16_t>(mesh.indices));
+    for (const Push& push : pushes)
+    {
+        constexpr GrClothShapeKind KINDS[] = {GrClothShapeKind::HALF_CAPSULE, GrClothShapeKind::PLANE,
+                                              GrClothShapeKind::SPHERE};
+        out.Write(MdlClothShape{push.bone, KINDS[static_cast<size_t>(push.form)], Turned(push.place),
+                                Turned(Unit(push.toward)), push.radius});
+    }
+    for (uint32_t i = 0; i < cloth.weightCount; ++i)
+        out.Write(MdlCompactClothWeight{static_cast<uint16_t>(sheet.columns + i),
+                                        static_cast<uint8_t>(HELD[i / sheet.columns] * 255)});
 }
 
-// ---- Particles
+// ---- Particles, bolts, streaks
+
+constexpr float BOLT_SECONDS = 0.3f;     // that each is seen
 
 struct Key
 {
@@ -67,18 +89,56 @@ constexpr Key SMOKE[] = {{0, 0x00A8ACB0, 0.4f}, {0.2f, 0xA0A8ACB0, 0.7f}, {1, 0x
 constexpr Key GLOW[] = {{0, 0xFFFFF0B0, 1}, {0.5f, 0xFFFF9030, 0.8f}, {1, 0x00901810, 0.3f}};
 
 template <typename ValueOf>
-void WriteTracks(const std::vector<Emitter>& emitters, ByteWriter& out, ValueOf&& valueOf)
+void WriteTrack(uint32_t id, std::span<const Key> keys, float seconds, ByteWriter& out, ValueOf&& valueOf)
 {
-    out.U32(static_cast<uint32_t>(emitters.size()));
-    for (size_t i = 0; i < emitters.size(); ++i)
+    out.Write(MdlFileTrack{id, static_cast<uint32_t>(keys.size())});
+    for (const Key& key : keys)
+        out.U32(static_cast<uint32_t>(key.part * seconds * MDL_SECOND));
+    for (const Key& key : keys)
+        out.Write(valueOf(key));
+}
+std::span<const Key> KeysOf(const Emitter& emitter)
+{
+    return emitter.glows ? std::span<const Key>(GLOW) : SMOKE;
+}
+
+// Emitters have the first colour tracks, then comes that of all bolts, then those of the streaks.
+uint32_t BoltTrack(const Description& model)
+{
+    return static_cast<uint32_t>(model.emitters.size()) + 1;
+}
+uint32_t StreakTrack(const Description& model, size_t streak)
+{
+    return BoltTrack(model) + (model.bolts.empty() ? 0 : 1) + static_cast<uint32_t>(streak);
+}
+
+uint32_t PlaceOf(const std::vector<Point>& points, uint32_t id)
+{
+    return static_cast<uint32_t>(std::ranges::find(points, id, &Point::id) - points.begin());
+}
+
+FileMaterial MakeGlowing(std::vector<FileId>& textures, FileId texture, uint32_t colorTrack)
+{
+    textures.push_back(texture);
+    FileMaterial material;
+    material.texture = static_cast<uint8_t>(textures.size() - 1);
+    material.isTwoSided = true;
+    material.look = FileLook::GLOWS;
+    material.colorTrack = colorTrack;
+    return material;
+}
+
+// Brightest along its middle.
+Picture PaintBeam()
+{
+    constexpr uint32_t SIZE = 32;
+    Picture picture = {SIZE, SIZE, {}, {}};
+    for (uint32_t i = 0; i < SIZE * SIZE; ++i)
     {
-        const std::span<const Key> keys = emitters[i].glows ? std::span<const Key>(GLOW) : SMOKE;
-        out.Write(MdlFileTrack{static_cast<uint32_t>(i + 1), static_cast<uint32_t>(keys.size())});
-        for (const Key& key : keys)
-            out.U32(static_cast<uint32_t>(key.part * emitters[i].seconds * MDL_SECOND));
-        for (const Key& key : keys)
-            out.Write(valueOf(key, emitters[i]));
+        const float across = (static_cast<float>(i / SIZE) + 0.5f) / SIZE * 2 - 1, near = 1 - std::abs(across);
+        picture.pixels.push_back(ToArgb({1, 1, 1, std::min(1.0f, 0.6f * near * near + std::pow(near, 12.0f))}));
     }
+    return picture;
 }
 
 Picture PaintSpot(uint32_t size, bool isRough)
@@ -89,25 +149,80 @@ Picture PaintSpot(uint32_t size, bool isRough)
         const auto place = [size](uint32_t at)
         { return (static_cast<float>(at) + 0.5f) / static_cast<float>(size) * 2 - 1; };
         const float x = place(i % size), y = place(i / size), round = std::max(0.0f, 1 - x * x - y * y);
-        const float rough = isRough ? 0.75f + 0.25f * std::sin(7 * x + 2) * std::sin(9 * y) : round;
+        const float billow =
+            std::sin(4 * x + 1.4f * std::sin(3 * y + 1)) * std::cos(3.4f * y + 1.6f * std::sin(2.6f * x));
+        const float rough = isRough ? 0.76f + 0.24f * billow : round;
         picture.pixels.push_back(ToArgb({1, 1, 1, round * rough}));
     }
     return picture;
 }
 }
 
-Bytes MakeClothSection(std::span<const Drape> drapes, uint32_t firstMaterial)
+void ClothWriter::Add(const Sheet& sheet, uint32_t material, std::span<const Push> pushes, Vec2 uvStart, Vec2 uvScale)
 {
-    if (drapes.empty())
-        return {};
-    Bytes records, section;
     ByteWriter out(records);
-    for (const Drape& drape : drapes)
-        WriteDrape(drape, firstMaterial++, out);
-    ByteWriter head(section);
-    head.U32(static_cast<uint32_t>(records.size()));
-    head.U32(static_cast<uint32_t>(drapes.size()));
-    head.Bytes(records);
+    WriteCloth(sheet, material, pushes, uvStart, uvScale, out);
+    ++count;
+}
+
+Bytes ClothWriter::Finish() const
+{
+    if (!count)
+        return {};
+    Bytes section;
+    ByteWriter out(section);
+    out.U32(static_cast<uint32_t>(records.size()));
+    out.U32(count);
+    out.Bytes(records);
+    return section;
+}
+
+// One cell for each two units.
+Sheet MakeDrapeSheet(const Drape& drape)
+{
+    const auto cellsOf = [](const Vec3& side) { return std::clamp(static_cast<uint32_t>(Length(side) / 2), 2u, 16u); };
+    const uint32_t columns = cellsOf(drape.pinned) + 1, rows = cellsOf(drape.free) + 1;
+    std::vector<Vec3> places;
+    std::vector<Vec2> uvs;
+    for (uint32_t row = 0; row < rows; ++row)
+        for (uint32_t column = 0; column < columns; ++column)
+        {
+            uvs.push_back({static_cast<float>(row) / static_cast<float>(rows - 1),
+                           static_cast<float>(column) / static_cast<float>(columns - 1)});
+            places.push_back(drape.corner + drape.free * uvs.back().x + drape.pinned * uvs.back().y);
+        }
+    const BoneNumbers bone = {static_cast<uint8_t>(drape.bone)};
+    return MakeSheet(places, uvs, std::vector(rows, bone), columns);
+}
+
+Bytes MakeLightningSection(const Description& model)
+{
+    if (model.bolts.empty())
+        return {};
+    const std::vector<Point> points = SortPoints(model);
+    const auto count = static_cast<uint32_t>(model.bolts.size());
+    const auto spread = static_cast<uint16_t>(GrLightningSpread::BALL);
+    Bytes section;
+    ByteWriter out(section);
+    for (int i = 0; i < 3; ++i)     // each has one source and one target
+        out.U32(count);
+    for (const Bolts& bolts : model.bolts)
+        out.Write(MdlLightning{.bone = ~0u,
+                               .lifetime = {BOLT_SECONDS / 2, BOLT_SECONDS},
+                               .flags = GR_LIGHTNING_OWN_PHASES,
+                               .flickerRate = 18,
+                               .segments = 9,
+                               .scrollRate = 0,
+                               .textureLength = 20,
+                               .halfWidth = bolts.halfWidth,
+                               .roughness = 0.22f,
+                               .sourceCount = 1,
+                               .targetCount = 1});
+    for (const Bolts& bolts : model.bolts)
+        out.Write(
+            MdlLightningSource{spread, 0, {0, bolts.radius[0]}, bolts.interval, ~0u, PlaceOf(points, bolts.points[0])});
+    for (const Bolts& bolts : model.bolts)
+        out.Write(MdlLightningTarget{spread, 0, {0, bolts.radius[1]}, PlaceOf(points, bolts.points[1])});
     return section;
 }
 
@@ -128,7 +243,7 @@ Bytes MakeEmitterSection(const Description& model, uint32_t firstMaterial)
         const Emitter& from = model.emitters[i];
         MdlEmitter emitter = {};
         emitter.flags = GR_CLOUD_ROTATED;
-        emitter.bone = -1;
+        emitter.bone = from.staysWithBone ? static_cast<int32_t>(points[PlaceOf(points, from.point)].bone) : -1;
         emitter.material = firstMaterial + i;
         emitter.size = from.size;
         emitter.lifetime[0] = from.seconds * 0.8f;
@@ -140,13 +255,12 @@ Bytes MakeEmitterSection(const Description& model, uint32_t firstMaterial)
     }
     for (const Emitter& from : model.emitters)
     {
-        const auto point = std::ranges::find(points, from.point, &Point::id);
         MdlFileSource source = {};
         source.kind = MDL_SOURCE_BALL;
-        source.location = static_cast<uint32_t>(point - points.begin());
+        source.location = PlaceOf(points, from.point);
         source.interval = from.seconds / from.count;
         source.leastWeight = source.mostWeight = 1;
-        source.bone = point->bone;
+        source.bone = points[source.location].bone;
         source.radius[1] = from.radius;
         source.velocity = Turned({0, 0, from.speed});
         source.randomSpeed[1] = from.speed / 4;
@@ -155,30 +269,98 @@ Bytes MakeEmitterSection(const Description& model, uint32_t firstMaterial)
     return section;
 }
 
-Bytes MakeParticleTracks(const Description& model)
+Bytes MakeStreakSection(const Description& model, uint32_t material)
 {
-    Bytes sections;
-    ByteWriter out(sections);
-    WriteTracks(model.emitters, out, [](const Key& key, const Emitter&) { return key.argb; });
-    WriteTracks(model.emitters, out, [](const Key& key, const Emitter& emitter) { return key.size * emitter.size; });
-    return sections;
+    if (model.streaks.empty())
+        return {};
+    const std::vector<Point> points = SortPoints(model);
+    const auto count = static_cast<uint32_t>(model.streaks.size());
+    Bytes section;
+    ByteWriter out(section);
+    out.U32(1);
+    out.U32(count);
+    out.Write(MdlStreakSet{count, static_cast<int32_t>(material), -1, 0});
+    for (size_t i = 0; i < count; ++i)
+    {
+        const Streak& from = model.streaks[i];
+        MdlStreak streak = {};
+        streak.duration = from.seconds;
+        streak.interval = from.seconds / 16;
+        streak.location = PlaceOf(points, from.point);
+        streak.textureScale = 1;
+        streak.colorTrack = StreakTrack(model, i);
+        streak.ends[1] = Turned(from.edge);
+        out.Write(streak);
+    }
+    return section;
 }
 
-FileMaterial MakeEmitterMaterial(const Emitter& emitter, size_t index, std::vector<FileId>& textures)
+Bytes MakeColorTracks(const Description& model)
 {
-    textures.push_back(emitter.glows ? SPARK : PUFF);
-    FileMaterial material;
-    material.texture = static_cast<uint8_t>(textures.size() - 1);
-    material.isTwoSided = true;
-    material.look = emitter.glows ? FileLook::GLOWS : FileLook::SMOKE;
-    material.colorTrack = static_cast<uint32_t>(index + 1);
+    Bytes section;
+    ByteWriter out(section);
+    const auto colorOf = [](const Key& key) { return key.argb; };
+    const auto write = [&](uint32_t id, std::span<const Key> keys, float seconds)
+    { WriteTrack(id, keys, seconds, out, colorOf); };
+    const size_t count = model.emitters.size() + (model.bolts.empty() ? 0 : 1) + model.streaks.size();
+    if (!count)
+        return {};
+    out.U32(static_cast<uint32_t>(count));
+    for (size_t i = 0; i < model.emitters.size(); ++i)
+        write(static_cast<uint32_t>(i + 1), KeysOf(model.emitters[i]), model.emitters[i].seconds);
+    if (!model.bolts.empty())
+    {
+        const uint32_t color = ToArgb(model.bolts[0].color);
+        const Key keys[] = {{0, color, 1}, {0.6f, color, 1}, {1, color & 0xFFFFFF, 1}};
+        write(BoltTrack(model), keys, BOLT_SECONDS);
+    }
+    for (size_t i = 0; i < model.streaks.size(); ++i)
+    {
+        const Key key[] = {{0, ToArgb(model.streaks[i].color), 1}};
+        write(StreakTrack(model, i), key, 1);
+    }
+    return section;
+}
+
+Bytes MakeScaleTracks(const Description& model)
+{
+    if (model.emitters.empty())
+        return {};
+    Bytes section;
+    ByteWriter out(section);
+    out.U32(static_cast<uint32_t>(model.emitters.size()));
+    for (size_t i = 0; i < model.emitters.size(); ++i)
+    {
+        const Emitter& emitter = model.emitters[i];
+        WriteTrack(static_cast<uint32_t>(i + 1), KeysOf(emitter), emitter.seconds, out,
+                   [&](const Key& key) { return key.size * emitter.size; });
+    }
+    return section;
+}
+
+FileMaterial MakeEmitterMaterial(const Description& model, size_t index, std::vector<FileId>& textures)
+{
+    const bool glows = model.emitters[index].glows;
+    FileMaterial material = MakeGlowing(textures, glows ? SPARK : PUFF, static_cast<uint32_t>(index + 1));
+    material.look = glows ? FileLook::GLOWS : FileLook::SMOKE;
     return material;
 }
 
-bool SaveParticleTextures(const Output& output)
+FileMaterial MakeBoltMaterial(const Description& model, std::vector<FileId>& textures)
+{
+    return MakeGlowing(textures, BEAM, BoltTrack(model));
+}
+
+FileMaterial MakeStreakMaterial(std::vector<FileId>& textures)
+{
+    return MakeGlowing(textures, BEAM, 0);
+}
+
+bool SaveSharedTextures(const Output& output)
 {
     return output.SaveTexture(PUFF, PaintSpot(64, true), false, false) &&
-           output.SaveTexture(SPARK, PaintSpot(32, false), false, false);
+           output.SaveTexture(SPARK, PaintSpot(32, false), false, false) &&
+           output.SaveTexture(BEAM, PaintBeam(), false, false);
 }
 
 // A sign in its middle, and a hem.

@@ -1,17 +1,33 @@
-// What moves by itself: cloth that hangs from an edge, and particles.
+// What moves by itself: cloth that hangs from an edge, particles, lightning and streaks.
 #pragma once
 
 #include "ModelFile.h"
 
-// Sections of a compact geometry chunk. Each drape and emitter has a material, in their order.
-std::vector<uint8_t> MakeClothSection(std::span<const Drape> drapes, uint32_t firstMaterial);
+// Adds a sheet to a section of cloth; the bones of the pushes are those of the model.
+struct ClothWriter
+{
+    std::vector<uint8_t> records;
+    uint32_t count = 0;
+
+    void Add(const Sheet& sheet, uint32_t material, std::span<const Push> pushes, Vec2 uvStart = {},
+             Vec2 uvScale = {1, 1});
+    std::vector<uint8_t> Finish() const;     // nothing without any
+};
+Sheet MakeDrapeSheet(const Drape& drape);
+
+// Sections of a compact geometry chunk; nothing for models that have none. Lightning takes the first material of its model.
+std::vector<uint8_t> MakeLightningSection(const Description& model);
 std::vector<uint8_t> MakeEmitterSection(const Description& model, uint32_t firstMaterial);
+std::vector<uint8_t> MakeStreakSection(const Description& model, uint32_t material);
 
-// How particles change while they live: the sections of a compact skeleton chunk for colours and sizes.
-std::vector<uint8_t> MakeParticleTracks(const Description& model);
+// How particles, bolts and streaks change while they live: sections of a compact skeleton chunk.
+std::vector<uint8_t> MakeColorTracks(const Description& model);
+std::vector<uint8_t> MakeScaleTracks(const Description& model);
 
-// The material of an emitter, with the one of the two textures that all models share.
-FileMaterial MakeEmitterMaterial(const Emitter& emitter, size_t index, std::vector<FileId>& textures);
-bool SaveParticleTextures(const Output& output);
+// The material of an emitter, of lightning or of streaks, with one of the textures that all models share.
+FileMaterial MakeEmitterMaterial(const Description& model, size_t index, std::vector<FileId>& textures);
+FileMaterial MakeBoltMaterial(const Description& model, std::vector<FileId>& textures);
+FileMaterial MakeStreakMaterial(std::vector<FileId>& textures);
+bool SaveSharedTextures(const Output& output);
 
 Picture PaintDrape(const Drape& drape);

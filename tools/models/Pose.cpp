@@ -117,5 +117,9 @@ Shape MakeShapeOf(const Description& model, const Part& part, const ShapeOptions
     Shape shape = MakeShape(posed, options);
     TakeBack(shape.mesh, places);
     TakeBack(shape.skin, places);
+    for (Mesh& group : shape.groups)
+        TakeBack(group, places);
+    for (Sheet& sheet : shape.sheets)
+        TakeBack(sheet.mesh, places);
     return shape;
 }

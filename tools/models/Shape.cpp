@@ -182,6 +182,37 @@ Patch MakeLeaf(const Piece& piece)
     return patch;
 }
 
+// Bent around what it hangs behind.
+Patch MakeHanging(const Piece& piece, float detail)
+{
+    const std::vector<Ring>& rings = piece.rings;
+    Patch patch = {&piece, 0, piece.sides + 1};
+    const auto addRow = [&](size_t ring, float part)
+    {
+        const Ring &a = rings[ring], &b = rings[std::min(ring + 1, rings.size() - 1)];
+        const Vec3 centre = Mix(a.centre, b.centre, part);
+        const float wide = std::lerp(a.radius[0], b.radius[0], part), deep = std::lerp(a.radius[1], b.radius[1], part);
+        for (size_t c = 0; c < patch.columns; ++c)
+        {
+            const float side = 2 * static_cast<float>(c) / static_cast<float>(piece.sides) - 1;
+            Corner corner = {centre + Vec3{side * wide, side * side * deep, 0}, {0, -1, 0}};
+            corner.along = (static_cast<float>(ring) + part) / static_cast<float>(rings.size() - 1);
+            corner.bones = part < 0.5f ? a.bones[1] : b.bones[1];
+            patch.corners.push_back(corner);
+        }
+        ++patch.rows;
+    };
+    for (size_t ring = 0; ring + 1 < rings.size(); ++ring)
+    {
+        const float length = Length(rings[ring + 1].centre - rings[ring].centre);
+        const auto steps = std::max(1, static_cast<int>(std::lround(length / detail)));
+        for (int step = 0; step < steps; ++step)
+            addRow(ring, static_cast<float>(step) / static_cast<float>(steps));
+    }
+    addRow(rings.size() - 1, 0);
+    return patch;
+}
+
 Patch MakeBall(const Piece& piece, float detail)
 {
     const float around = 2 * PI * std::max({piece.size.x, piece.size.y, piece.size.z});
@@ -243,7 +274,7 @@ void AddBox(const Piece& piece, std::vector<Patch>& patches)
 // How much of the sky reaches a place.
 float LightAt(const Body& body, const Piece& piece, const Corner& at, float hand)
 {
-    if (piece.form == Form::LEAF)     // light shines through them
+    if (piece.form == Form::LEAF || piece.form == Form::SHEET)     // light shines through them
         return 1;
     float hidden = 0;
     for (const float far : {0.35f, 0.8f, 1.7f})
@@ -262,9 +293,10 @@ std::vector<Patch> MakePatches(const Part& part, const Body& body, float detail)
         if (piece.form == Form::BOX)
             AddBox(piece, patches);
         else
-            patches.push_back(piece.form == Form::BALL   ? MakeBall(piece, detail)
-                              : piece.form == Form::LEAF ? MakeLeaf(piece)
-                                                         : MakeTube(piece, detail));
+            patches.push_back(piece.form == Form::BALL    ? MakeBall(piece, detail)
+                              : piece.form == Form::LEAF  ? MakeLeaf(piece)
+                              : piece.form == Form::SHEET ? MakeHanging(piece, detail)
+                                                          : MakeTube(piece, detail));
     for (Patch& patch : patches)
     {
         const Piece& piece = *patch.piece;
@@ -277,7 +309,8 @@ std::vector<Patch> MakePatches(const Part& part, const Body& body, float detail)
                 corner.position = body.MoveToSurface(place, piece);
                 corner.normal = body.NormalAt(corner.position, piece);
             }
-            corner.bones = body.BonesAt(corner.position, piece);
+            if (piece.form != Form::SHEET)
+                corner.bones = body.BonesAt(corner.position, piece);
             corner.drawn = corner.position;
             if (corner.isHidden)
             {
@@ -542,6 +575,23 @@ void FillGaps(Picture& picture)
 
 // --- Meshes ---
 
+Sheet MakeSheetOf(const Patch& patch, const auto& uvOf)
+{
+    std::vector<Vec3> places;
+    std::vector<Vec2> uvs;
+    std::vector<BoneNumbers> rowBones;
+    for (size_t row = 0; row < patch.rows; ++row)
+    {
+        rowBones.push_back(patch.At(row, 0).bones);
+        for (size_t column = 0; column < patch.columns; ++column)
+        {
+            places.push_back(patch.At(row, column).position);
+            uvs.push_back(uvOf(patch, row, column));
+        }
+    }
+    return MakeSheet(places, uvs, rowBones, static_cast<uint32_t>(patch.columns));
+}
+
 Mesh MakeMesh(const std::vector<const Patch*>& patches, const auto& uvOf)
 {
     // Vertices stand in the order of the bones that they follow.
@@ -608,6 +658,28 @@ Mesh MakeMesh(const std::vector<const Patch*>& patches, const auto& uvOf)
 }
 }
 
+Sheet MakeSheet(std::span<const Vec3> places, std::span<const Vec2> uvs, std::span<const BoneNumbers> rowBones,
+                uint32_t columns)
+{
+    Sheet sheet = {{}, columns};
+    Mesh& mesh = sheet.mesh;
+    for (size_t i = 0; i < places.size(); ++i)
+        mesh.vertices.push_back({places[i], {0, -1, 0}, uvs[i]});
+    for (const BoneNumbers& bones : rowBones)
+        if (!mesh.ranges.empty() && mesh.ranges.back().bones == bones)
+            mesh.ranges.back().count = static_cast<uint16_t>(mesh.ranges.back().count + columns);
+        else
+            mesh.ranges.push_back({bones, static_cast<uint16_t>(columns)});
+    for (uint32_t row = 0; row + 1 < rowBones.size(); ++row)
+        for (uint32_t column = 0; column + 1 < columns; ++column)
+        {
+            const uint32_t first = row * columns + column, below = first + columns;
+            for (const uint32_t corner : {first, below, first + 1, first + 1, below, below + 1})
+                mesh.indices.push_back(static_cast<uint16_t>(corner));
+        }
+    return sheet;
+}
+
 Color SkinColorAt(const Color& skin, float part)
 {
     const Color dark = {skin.red * 0.42f, skin.green * 0.28f, skin.blue * 0.26f};
@@ -622,6 +694,7 @@ Shape MakeShape(const Part& part, const ShapeOptions& options)
     std::vector<Patch> patches = MakePatches(part, body, detail);
     std::vector<Patch*> painted;
     std::vector<const Patch*> bare;
+    std::vector<std::vector<const Patch*>> solid(1);     // by their group
     for (Patch& patch : patches)
         if (options.skinApart && patch.piece->paint.dye == Dye::SKIN)
             bare.push_back(&patch);
@@ -647,13 +720,23 @@ Shape MakeShape(const Part& part, const ShapeOptions& options)
         const float part = piece.focus > 0 ? Unfocused(along) : along;
         return static_cast<float>(start + 1) + part * static_cast<float>(size - 2);
     };
-    shape.mesh = MakeMesh({painted.begin(), painted.end()},
-                          [&](const Patch& patch, size_t row, size_t column)
-                          {
-                              const size_t across = patch.piece->isMirrored ? patch.columns - 1 - column : column;
-                              return Vec2{placeOf(*patch.piece, patch.x, patch.w, across, patch.columns),
-                                          placeOf(*patch.piece, patch.y, patch.h, row, patch.rows)};
-                          });
+    const auto uvOf = [&](const Patch& patch, size_t row, size_t column)
+    {
+        const size_t across = patch.piece->isMirrored ? patch.columns - 1 - column : column;
+        return Vec2{placeOf(*patch.piece, patch.x, patch.w, across, patch.columns),
+                    placeOf(*patch.piece, patch.y, patch.h, row, patch.rows)};
+    };
+    for (const Patch* patch : painted)
+        if (patch->piece->form == Form::SHEET)
+            shape.sheets.push_back(MakeSheetOf(*patch, uvOf));
+        else
+        {
+            solid.resize(std::max<size_t>(solid.size(), patch->piece->group + 1));
+            solid[patch->piece->group].push_back(patch);
+        }
+    shape.mesh = MakeMesh(solid[0], uvOf);
+    for (size_t group = 1; group < solid.size(); ++group)
+        shape.groups.push_back(MakeMesh(solid[group], uvOf));
     shape.skin = MakeMesh(bare,
                           [&](const Patch& patch, size_t row, size_t column)
                           {

@@ -25,6 +25,13 @@ struct Mesh
     std::vector<VertexRange> ranges;     // in the order of the vertices
 };
 
+// Cloth: rows of vertices, of which the first is held.
+struct Sheet
+{
+    Mesh mesh;
+    uint32_t columns;
+};
+
 struct Picture
 {
     uint32_t width = 0, height = 0;
@@ -37,6 +44,8 @@ struct Shape
 {
     Mesh mesh;
     Mesh skin;
+    std::vector<Mesh> groups;     // pieces that are seen only at times
+    std::vector<Sheet> sheets;
     Picture picture;
 };
 
@@ -51,6 +60,10 @@ struct ShapeOptions
     float detail = 0;     // between the rings of smooth pieces; 0: by the height
 };
 Shape MakeShape(const Part& part, const ShapeOptions& options);
+
+// Of so many columns; each row follows the same bones.
+Sheet MakeSheet(std::span<const Vec3> places, std::span<const Vec2> uvs, std::span<const BoneNumbers> rowBones,
+                uint32_t columns);
 
 // From the shade of the skin to its light.
 Color SkinColorAt(const Color& skin, float part);

@@ -53,6 +53,7 @@ constexpr KnownMove MOVES[] = {{"idle", 0x33E46F23},
                                {"shrug", 0x73687275, true},
                                {"sit", 0x73697473, true},
                                {"kneel", 0x6B6E6565, true},
+                               {"talk", 0x339EC012, true},
                                // Those that characters choose by their profession
                                {"salute", 0x3730E013, true},
                                {"proud", 0x3730E023, true},
@@ -66,7 +67,14 @@ constexpr KnownMove MOVES[] = {{"idle", 0x33E46F23},
                                {"call", 0x43394F1D, true},
                                {"whirl", 0xD18C4B39, true},
                                {"whirl", 0xD18C4B3A, true},
-                               {"whirl", 0xD559E6F2, true}};
+                               {"whirl", 0xD559E6F2, true},
+                               // Poses that servers choose by their number
+                               {"sit", 0xB0C99972, true},
+                               {"kneel", 0xD5AA4667, true},
+                               {"down", 0x592F606E, true},
+                               {"proud", 0x3597DD74, true},
+                               {"salute", 0x34EEBC0B, true},
+                               {"call", 0x3D020821, true}};
 uint32_t SequenceId(const KnownMove& move)
 {
     return move.isWhole ? move.base : 23 * move.base + 17 - 0x20000000;
@@ -101,6 +109,26 @@ float ValueAt(std::vector<MoveKey> keys, float part, bool isOnce)
            length * (slope(before, b) * (t3 - 2 * t2 + t) + slope(a, after) * (t3 - t2));
 }
 
+std::vector<FileId> NamesIn(const Description& model, std::vector<MoveFile> Move::*list, uint32_t besides)
+{
+    std::vector<FileId> files;
+    const auto add = [&files](uint32_t file)
+    {
+        if (std::ranges::find(files, FileId{file}) == files.end())
+            files.push_back(FileId{file});
+    };
+    for (const Move& move : model.moves)
+        for (const MoveFile& one : move.*list)
+            add(one.file);
+    if (besides)
+        add(besides);
+    return files;
+}
+uint8_t NumberOf(const std::vector<FileId>& files, uint32_t file)
+{
+    return static_cast<uint8_t>(std::ranges::find(files, FileId{file}) - files.begin());
+}
+
 struct BoneKeys
 {
     std::vector<uint32_t> times;
@@ -129,7 +157,7 @@ public:
         header.flags = 0x10 | (m_options.isBase ? uint32_t{MDL_FILE_COMPOSITE_BASE} : 0);
         header.flags |= m_options.mayBeImpostor ? uint32_t{MDL_FILE_IMPOSTOR} : 0;
         header.ownLocation = m_options.ownLocation;
-        header.identity = {m_model.id, 0};
+        header.identity = {IdentityOf(m_model), 0};
         header.cylinderCount = MDL_CYLINDERS;
         AddMoves();
         header.sequenceCount = static_cast<uint32_t>(m_sequences.size());
@@ -158,12 +186,17 @@ public:
             out.WriteList(m_eventKeys);
         }
         out.WriteList(m_sequences);
-        if (!m_model.emitters.empty())
+        const auto add = [&](MdlSkeletonSection section, const Bytes& bytes)
         {
-            flags |=
-                MDL_SKELETON_TABLE[MDL_SECTION_COLOR_TRACKS].flag | MDL_SKELETON_TABLE[MDL_SECTION_SCALE_TRACKS].flag;
-            out.Bytes(MakeParticleTracks(m_model));
-        }
+            flags |= bytes.empty() ? 0 : MDL_SKELETON_TABLE[section].flag;
+            out.Bytes(bytes);
+        };
+        add(MDL_SECTION_VISIBILITY_GROUPS, MakeGroups());
+        add(MDL_SECTION_SOUNDS, MakeSounds());
+        add(MDL_SECTION_COLOR_TRACKS, MakeColorTracks(m_model));
+        add(MDL_SECTION_ATTACHMENTS, MakeAttachments());
+        add(MDL_SECTION_DEFORMERS, MakeDeformers());
+        add(MDL_SECTION_SCALE_TRACKS, MakeScaleTracks(m_model));
         std::memcpy(chunk.data() + offsetof(MdlSkeletonHeader, flags), &flags, sizeof flags);
         return chunk;
     }
@@ -184,27 +217,142 @@ private:
                 m_eventKeys.push_back(event.key);
             }
             AddKeys(move, start, length);
-            MdlCompactSequence sequence = {
-                0, start, start + length, firstEvent, static_cast<uint8_t>(m_eventTimes.size()), 0, 0};
-            const size_t former = m_sequences.size();
-            for (const KnownMove& known : MOVES)
-                if (known.name == move.name)
-                {
-                    sequence.id = SequenceId(known);
-                    m_sequences.push_back(sequence);
-                }
-            if (m_sequences.size() == former)
-                m_sequences.push_back(sequence);
-            // What a model does as long as nobody tells it anything: the movement with the lowest id.
-            if (move.name == "idle")
-            {
-                sequence.id = 1;
-                m_sequences.push_back(sequence);
-            }
+            m_starts.push_back({&move, start, start + length});
+            for (const uint32_t id : IdsOf(move))
+                m_sequences.push_back(
+                    {id, start, start + length, firstEvent, static_cast<uint8_t>(m_eventTimes.size()), 0, 0});
             start += length + GAP;
         }
         if (m_sequences.empty())
-            m_sequences.push_back({1, 0, MDL_SECOND, 0, 0, 0, 0});
+            m_sequences.push_back({STAND, 0, MDL_SECOND, 0, 0, 0, 0});
+    }
+    static std::vector<uint32_t> IdsOf(const Move& move)
+    {
+        std::vector<uint32_t> ids;
+        for (const KnownMove& known : MOVES)
+            if (known.name == move.name)
+                ids.push_back(SequenceId(known));
+        if (ids.empty())
+            ids.push_back(0);
+        if (move.name == "idle")
+            ids.push_back(STAND);
+        return ids;
+    }
+
+    // The first group is always on and holds the others. Their state changes at each time behind the first.
+    Bytes MakeGroups() const
+    {
+        if (m_model.groups.empty())
+            return {};
+        Bytes section;
+        ByteWriter out(section);
+        out.U32(static_cast<uint32_t>(m_model.groups.size() + 1));
+        const auto write = [&](uint32_t defaultState, const std::vector<MdlTime>& times)
+        {
+            out.Write(MdlFileVisibilityGroup{0, defaultState, 0, static_cast<uint32_t>(times.size())});
+            out.WriteList(std::span<const MdlTime>(times));
+        };
+        write(1, {0});
+        for (const std::vector<std::string>& moves : m_model.groups)
+        {
+            std::vector<MdlTime> times = {0};
+            for (const PlacedMove& placed : m_starts)
+                if (std::ranges::find(moves, placed.move->name) != moves.end())
+                    times.insert(times.end(), {placed.start, placed.end + GAP / 2});
+            write(0, times);
+        }
+        return section;
+    }
+
+    // A sound for each sequence that a movement has become.
+    Bytes MakeSounds() const
+    {
+#pragma pack(push, 1)
+        struct Sound
+        {
+            MdlTime time;
+            uint32_t sequence;
+            uint8_t occurrence;
+            uint8_t name;
+            float range;
+            int16_t offset[3];
+        };
+#pragma pack(pop)
+        constexpr uint32_t AMBIENT = 0xD3BDF2C9;
+        const std::vector<FileId> names = SoundsOf(m_model);
+        const auto middle = static_cast<int16_t>(-m_model.height / 2);
+        std::vector<Sound> sounds;
+        for (const Move& move : m_model.moves)
+            for (const MoveFile& sound : move.sounds)
+                for (const uint32_t sequence : IdsOf(move))
+                    sounds.push_back({static_cast<MdlTime>(sound.part * move.seconds * MDL_SECOND),
+                                      sequence,
+                                      0,
+                                      NumberOf(names, sound.file),
+                                      0,
+                                      {0, 0, middle}});
+        if (m_model.hum)
+            sounds.push_back({0, AMBIENT, 0, NumberOf(names, m_model.hum), m_model.humRange, {0, 0, middle}});
+        if (sounds.empty())
+            return {};
+        Bytes section;
+        ByteWriter out(section);
+        out.U32(static_cast<uint32_t>(sounds.size()));
+        out.U32(0);     // markers
+        out.WriteList(std::span<const Sound>(sounds));
+        return section;
+    }
+
+    // One that is always there has the greatest time.
+    Bytes MakeAttachments() const
+    {
+        const std::vector<FileId> names = AttachedModelsOf(m_model);
+        if (names.empty())
+            return {};
+        std::vector<MdlTime> times;
+        Bytes files;
+        for (const PlacedMove& placed : m_starts)
+            for (const MoveFile& model : placed.move->models)
+            {
+                times.push_back(placed.start +
+                                static_cast<MdlTime>(model.part * static_cast<float>(placed.end - placed.start)));
+                files.push_back(NumberOf(names, model.file));
+            }
+        if (m_model.carried)
+        {
+            times.push_back(MDL_TIME_MAX);
+            files.push_back(NumberOf(names, m_model.carried));
+        }
+        Bytes section;
+        ByteWriter out(section);
+        out.U32(static_cast<uint32_t>(times.size()));
+        for (const MdlTime time : times)
+            out.Write(time);
+        out.Bytes(Bytes(times.size(), MDL_ATTACHMENT_MODEL));
+        out.Bytes(files);
+        return section;
+    }
+
+    Bytes MakeDeformers() const
+    {
+        const auto count = std::ranges::count_if(m_model.moves, &Move::isOver);
+        if (!count)
+            return {};
+        Bytes section;
+        ByteWriter out(section);
+        out.U32(static_cast<uint32_t>(count));
+        for (const Move& move : m_model.moves)
+        {
+            if (!move.isOver)
+                continue;
+            std::vector<uint32_t> numbers;
+            for (uint32_t bone = 0; bone < move.bones.size(); ++bone)
+                if (std::ranges::any_of(move.bones[bone], [](const auto& keys) { return !keys.empty(); }))
+                    numbers.push_back(bone + 1);
+            out.Write(MdlFileDeformer{IdsOf(move).front(), static_cast<uint32_t>(numbers.size()), 0});
+            out.WriteList(std::span<const uint32_t>(numbers));
+        }
+        return section;
     }
 
     void AddKeys(const Move& move, MdlTime start, MdlTime length)
@@ -273,6 +421,13 @@ private:
 
     const Description& m_model;
     const SkeletonOptions& m_options;
+    static constexpr uint32_t STAND = 1;     // what a model does as long as nobody tells it anything: the lowest id
+    struct PlacedMove
+    {
+        const Move* move;
+        MdlTime start, end;
+    };
+    std::vector<PlacedMove> m_starts;
     std::vector<BoneKeys> m_keys;
     std::vector<MdlCompactSequence> m_sequences;
     std::vector<MdlTime> m_eventTimes;
@@ -285,6 +440,29 @@ std::vector<Point> SortPoints(const Description& model)
     std::vector<Point> points = model.points;
     std::ranges::stable_sort(points, {}, &Point::bone);
     return points;
+}
+
+uint32_t IdentityOf(const Description& model)
+{
+    return model.sharedMoves ? model.sharedMoves : model.id;
+}
+
+std::vector<FileId> SoundsOf(const Description& model)
+{
+    return NamesIn(model, &Move::sounds, model.hum);
+}
+
+std::vector<FileId> AttachedModelsOf(const Description& model)
+{
+    return NamesIn(model, &Move::models, model.carried);
+}
+
+float SecondsOfAllMoves(const Description& model)
+{
+    float seconds = 0;
+    for (const Move& move : model.moves)
+        seconds += move.seconds + static_cast<float>(GAP) / MDL_SECOND;
+    return seconds;
 }
 
 Bytes MakeSkeletonChunk(const Description& model, const SkeletonOptions& options)

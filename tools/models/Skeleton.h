@@ -1,7 +1,9 @@
-// The skeleton chunk of a compact model file: bones, places to link others to, movements.
+// The skeleton chunk of a compact model file: bones, places to link others to, movements and what comes with them.
 #pragma once
 
 #include "Describe.h"
+
+#include "Base/rtl/Ids.h"
 
 #include <cstdint>
 
@@ -13,6 +15,16 @@ struct SkeletonOptions
     float reach = 0, top = 0;       // of the surface, if it has one
 };
 std::vector<Point> SortPoints(const Description& model);     // as files number them
+
+// Which skeletons fit together: those of models that share movements do.
+uint32_t IdentityOf(const Description& model);
+
+// What the movements name, each once.
+std::vector<FileId> SoundsOf(const Description& model);
+std::vector<FileId> AttachedModelsOf(const Description& model);
+
+float SecondsOfAllMoves(const Description& model);     // on the one time line of the file
+
 std::vector<uint8_t> MakeSkeletonChunk(const Description& model, const SkeletonOptions& options);
 
 // Files count z downward.

@@ -25,14 +25,22 @@ public:
         if (options.scale > 0)
             return;
         Vec2 low = {1e9f, 1e9f}, high = {-1e9f, -1e9f};
+        const auto take = [&](const Mesh& mesh)
+        {
+            for (const Vertex& vertex : mesh.vertices)
+            {
+                const Vec3 seen = Seen(vertex.position);
+                low = {std::min(low.x, seen.x), std::min(low.y, seen.y)};
+                high = {std::max(high.x, seen.x), std::max(high.y, seen.y)};
+            }
+        };
         for (const Shape& shape : shapes)
-            for (const Mesh* mesh : {&shape.mesh, &shape.skin})
-                for (const Vertex& vertex : mesh->vertices)
-                {
-                    const Vec3 seen = Seen(vertex.position);
-                    low = {std::min(low.x, seen.x), std::min(low.y, seen.y)};
-                    high = {std::max(high.x, seen.x), std::max(high.y, seen.y)};
-                }
+        {
+            take(shape.mesh);
+            take(shape.skin);
+            for (const Sheet& sheet : shape.sheets)
+                take(sheet.mesh);
+        }
         constexpr float MARGIN = 1.12f;
         const Vec2 size = (high - low) * MARGIN, room = {static_cast<float>(m_width), static_cast<float>(m_height)};
         m_scale = std::min(room.x / size.x, room.y / size.y);
@@ -44,6 +52,8 @@ public:
         m_picture = &shape.picture;
         DrawMesh(shape.mesh, false);
         DrawMesh(shape.skin, true);
+        for (const Sheet& sheet : shape.sheets)
+            DrawMesh(sheet.mesh, false);
     }
 
     Picture Finish() const

@@ -1,6 +1,7 @@
 #include "Wardrobe.h"
 
 #include "Capes.h"
+#include "Moving.h"
 #include "Pose.h"
 #include "View.h"
 #include "Work.h"
@@ -201,9 +202,10 @@ private:
         options.shade = *m_palette.Find("shade");
         options.modelHeight = man.height;
         Shape shape = MakeShapeOf(body, part, options);
-        for (Vertex& vertex : shape.mesh.vertices)
-            if (isCape)
-                vertex.uv = PlaceOnCape(vertex.position, vertex.normal);
+        for (Sheet& sheet : shape.sheets)
+            for (Vertex& vertex : sheet.mesh.vertices)
+                if (isCape)
+                    vertex.uv = PlaceOnCape(vertex.position);
 
         const CompositeTextureSize target = ConstCompositeGetTextureSize(garment.target);
         const CompositeTextureSize skin = ConstCompositeGetTextureSize(COMPOSITE_TARGET_SKIN);
@@ -214,19 +216,22 @@ private:
         content.height = man.height;
         content.material = part.material;
         content.textures = {files.texture == FILE_ID_NONE ? files.geometry : files.texture};
+        const Vec2 start = {static_cast<float>(garment.rect.left) / width,
+                            static_cast<float>(garment.rect.top) / height};
+        const Vec2 scale = {1 / width, 1 / height};
+        if (!shape.mesh.vertices.empty() || !shape.sheets.empty())
+            content.materials.push_back({0, static_cast<int>(garment.target)});
         if (!shape.mesh.vertices.empty())
-        {
-            content.materials.push_back({0, static_cast<int>(garment.target), false, isCape});
-            content.meshes.push_back(
-                {&shape.mesh,
-                 0,
-                 {static_cast<float>(garment.rect.left) / width, static_cast<float>(garment.rect.top) / height},
-                 {1 / width, 1 / height}});
-        }
+            content.meshes.push_back({&shape.mesh, 0, 0, start, scale});
+        ClothWriter cloth;
+        for (const Sheet& sheet : shape.sheets)
+            cloth.Add(sheet, 0, part.pushes, start, scale);
+        content.cloth = cloth.Finish();
         if (!shape.skin.vertices.empty())
         {
             content.meshes.push_back({&shape.skin,
                                       static_cast<uint8_t>(content.materials.size()),
+                                      0,
                                       {SKIN_INSET / static_cast<float>(skin.width),
                                        (128 - SKIN_ROWS / 2.0f) / static_cast<float>(skin.height)},
                                       {(256 - 2 * SKIN_INSET) / static_cast<float>(skin.width), 0}});

@@ -34,20 +34,40 @@ Array<uint8_t> EncodePlain(Picture picture)
     return file;
 }
 
-bool MakeModel(const Description& model, const Palette& palette, const Output& output)
+// All but the skeleton, and what there is to see.
+FileContentOf MakeFrame(const Description& model)
 {
-    SkeletonOptions skeleton;
-    skeleton.isBase = model.body.pieces.empty();
-    skeleton.ownLocation = model.grip;
-    constexpr float LARGE = 500;     // one stands on it, or in it
-    skeleton.mayBeImpostor = !skeleton.isBase && !model.grip && !model.sways && model.radius < LARGE;
     FileContentOf content;
-    content.id = content.identity = model.id;
+    content.id = model.id;
+    content.identity = IdentityOf(model);
     content.height = model.height;
+    content.sounds = SoundsOf(model);
+    content.attached = AttachedModelsOf(model);
+    return content;
+}
+
+// One that shows nothing by itself: people are put together on it.
+FileContentOf MakeBase(const Description& model)
+{
+    FileContentOf content = MakeFrame(model);
+    content.skeleton = MakeSkeletonChunk(model, {.isBase = true, .ownLocation = model.ownLocation});
+    return content;
+}
+
+bool MakeModel(const Description& model, const std::vector<Description>& models, const Palette& palette,
+               const Output& output)
+{
     if (model.body.pieces.empty())
+        return output.SaveModel(MakeBase(model));
+    SkeletonOptions skeleton;
+    skeleton.ownLocation = model.ownLocation;
+    constexpr float LARGE = 500;     // one stands on it, or in it
+    skeleton.mayBeImpostor = !model.isItem && !model.sways && model.radius < LARGE;
+    FileContentOf content = MakeFrame(model);
+    if (model.sharedMoves)
     {
-        content.skeleton = MakeSkeletonChunk(model, skeleton);
-        return output.SaveModel(content);
+        content.animationFile = FileId{model.sharedMoves};
+        content.animation = MakeCompactFile(MakeBase(*std::ranges::find(models, model.sharedMoves, &Description::id)));
     }
 
     constexpr size_t MANY_PIECES = 30;     // they need more room
@@ -68,29 +88,43 @@ bool MakeModel(const Description& model, const Palette& palette, const Output& o
     const auto size = static_cast<float>(options.width);
     const FileId texture{model.id + TEXTURE_ID_DISTANCE};
     // Dyes are painted on slot 1.
-    content.materials = {{0, model.grip ? 1 : -1, model.grip != 0, model.sways}};
     content.textures = {texture};
-    if (model.grip)
+    if (model.isItem)
         content.textures.push_back(FileId{IdNumber(texture) + 2});
-    content.meshes = {{&shape.mesh, 0, {}, {1 / size, 1 / size}}};
-    const auto drapeMaterial = static_cast<uint32_t>(content.materials.size());
+    if (!model.bolts.empty())
+        content.materials.push_back(MakeBoltMaterial(model, content.textures));
+    const auto ownMaterial = static_cast<uint8_t>(content.materials.size());
+    content.materials.push_back({0, model.isItem ? 1 : -1, model.isItem, model.sways});
+    const Vec2 toTexture = {1 / size, 1 / size};
+    content.meshes = {{&shape.mesh, ownMaterial, 0, {}, toTexture}};
+    for (uint32_t group = 1; group <= shape.groups.size(); ++group)
+        content.meshes.push_back({&shape.groups[group - 1], ownMaterial, group, {}, toTexture});
+    ClothWriter cloth;
+    for (const Sheet& sheet : shape.sheets)
+        cloth.Add(sheet, ownMaterial, model.body.pushes, {}, toTexture);
     bool isSaved = true;
     for (const Drape& drape : model.drapes)
     {
+        cloth.Add(MakeDrapeSheet(drape), static_cast<uint32_t>(content.materials.size()), {});
         content.textures.push_back(FileId{drape.texture});
         content.materials.push_back({static_cast<uint8_t>(content.textures.size() - 1)});
         isSaved &= output.SaveTexture(FileId{drape.texture}, PaintDrape(drape), false, false);
     }
     const auto emitterMaterial = static_cast<uint32_t>(content.materials.size());
     for (size_t i = 0; i < model.emitters.size(); ++i)
-        content.materials.push_back(MakeEmitterMaterial(model.emitters[i], i, content.textures));
-    content.cloth = MakeClothSection(model.drapes, drapeMaterial);
+        content.materials.push_back(MakeEmitterMaterial(model, i, content.textures));
+    content.cloth = cloth.Finish();
+    content.lightning = MakeLightningSection(model);
     content.emitters = MakeEmitterSection(model, emitterMaterial);
+    content.streaks = MakeStreakSection(model, static_cast<uint32_t>(content.materials.size()));
+    if (!model.streaks.empty())
+        content.materials.push_back(MakeStreakMaterial(content.textures));
+    content.seconds = SecondsOfAllMoves(model);
     content.lights = model.lights;
     content.blocks = model.blocks;
     content.sways = model.sways;
     content.material = model.body.material;
-    if (model.grip)
+    if (model.isItem)
     {
         ViewOptions view;
         view.turn = 1.35f;
@@ -101,7 +135,7 @@ bool MakeModel(const Description& model, const Palette& palette, const Output& o
     }
     isSaved = isSaved && output.SaveModel(content) &&
               (model.isSmooth ? output.SaveBytes(std::to_string(IdNumber(texture)), EncodePlain(shape.picture))
-                              : output.SaveTexture(texture, shape.picture, model.grip != 0, false));
+                              : output.SaveTexture(texture, shape.picture, model.isItem, false));
     for (const uint32_t other : model.otherIds)
     {
         content.id = other;
@@ -138,8 +172,8 @@ bool Run(const std::string& data, const Output& output, bool wantsFigures)
         if (!ReadDescriptions(file, palette, models))
             return false;
     if (!wantsFigures)
-        return WorkOnAll(models.size(), [&](size_t i) { return MakeModel(models[i], palette, output); }) &&
-               SaveParticleTextures(output) && MakeEffects(folder + EFFECTS, palette, output) &&
+        return WorkOnAll(models.size(), [&](size_t i) { return MakeModel(models[i], models, palette, output); }) &&
+               SaveSharedTextures(output) && MakeEffects(folder + EFFECTS, palette, output) &&
                MakeCapes(folder + CAPES, palette, output) && MakeWardrobe(folder + COMPOSITES, models, palette, output);
     std::vector<Figure> figures;
     return ReadFigures(data + "/figures.txt", palette, models, figures) &&

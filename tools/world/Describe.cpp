@@ -446,6 +446,7 @@ constexpr Rule RULES[] = {
          const Vec2 place = line.Point();
          world.mirrors.push_back({place.x, place.y, line.Number("over")});
      }},
+    {"reflection", [](Line& line, WorldDescription& world) { world.reflection = line.File(); }},
     {"spawn",
      [](Line& line, WorldDescription& world)
      {

@@ -21,6 +21,7 @@
 //     wind      from 250  speed 60  gust 0.4
 //     wet       below 20  strength 0.2                   # ground that mirrors the sky
 //     mirror    1500,-900  over 100                      # from where the sky was painted for that
+//     reflection 296939                                  # a file of that sky, for shining things where there is no map
 //     prop      house at 700,500  turn 30  id 1  level 190    # by its name in data/models; the ground around is levelled
 //     prop      bridge at 1270,1320  turn 10  lies 36         # at that height over the water
 //     scatter   rock count 12  seed 3  at 2300,900  radius 700  scale 0.7,1.5    # where there is room
@@ -213,6 +214,7 @@ struct WorldDescription
     Wind wind;
     WetGround wet;
     std::vector<Vec3> mirrors;     // their third numbers count from the ground, upward
+    FileId reflection = FILE_ID_NONE;     // or a file with the same sky
     std::vector<PlacedProp> props;
     std::vector<Plant> plants;
     std::vector<Barrier> barriers;

@@ -33,9 +33,12 @@ Color SkyAt(const WorldDescription& world, const Vec3& way)
     return Mix(color, Brighten(find("grass"), 0.7f), SmoothStep(0.06f, -0.1f, height));
 }
 
+}
+
 // A file of its own kind, which has the picture of one face after another behind the header of the first.
-void WriteCube(const WorldDescription& world, std::vector<uint8_t>& cube)
+std::vector<uint8_t> MakeReflection(const WorldDescription& world)
 {
+    std::vector<uint8_t> cube;
     constexpr size_t HEADER = 128, KIND = 112;
     constexpr uint32_t ALL_FACES = 0xFE00;
     constexpr ImgSize SIZE = {SIDE, SIDE};
@@ -59,15 +62,14 @@ void WriteCube(const WorldDescription& world, std::vector<uint8_t>& cube)
         cube.insert(cube.end(), file.begin() + (cube.empty() ? 0 : HEADER), file.end());
     }
     std::memcpy(&cube[KIND], &ALL_FACES, sizeof ALL_FACES);
-}
+    return cube;
 }
 
 void AddMirrors(const WorldDescription& world, const Land& land, MapFileMaker& file)
 {
     if (world.mirrors.empty())
         return;
-    std::vector<uint8_t> cube;
-    WriteCube(world, cube);
+    const std::vector<uint8_t> cube = MakeReflection(world);
     MapBytes bytes;
     ByteWriter out(bytes);
     out.Write(CUBE_MAP_HEADER);

@@ -4,4 +4,5 @@
 #include "../Support/MapWriter.h"
 #include "Land.h"
 
+std::vector<uint8_t> MakeReflection(const WorldDescription& world);
 void AddMirrors(const WorldDescription& world, const Land& land, MapFileMaker& file);

@@ -168,8 +168,10 @@ bool MakeFiles(const std::filesystem::path& path, const std::string& folder)
     AddPlants(world, *bare, things);
     CastShadows(terrain, things);
     const MapBytes compact = MakeMap(world, land, terrain, props);
-    const std::string name = folder + "/" + std::to_string(IdNumber(world.file));
-    return Expand(world, compact, expanded) && Save(name, compact) && Save(name + "-1", expanded);
+    const auto nameOf = [&folder](FileId file) { return folder + "/" + std::to_string(IdNumber(file)); };
+    return Expand(world, compact, expanded) && Save(nameOf(world.file), compact) &&
+           Save(nameOf(world.file) + "-1", expanded) &&
+           (world.reflection == FILE_ID_NONE || Save(nameOf(world.reflection), MakeReflection(world)));
 }
 
 bool MakePicture(const std::filesystem::path& path, const std::string& picture)

@@ -18,18 +18,8 @@ public:
     // The table grows to the id. Null, with a line in the log, from the limit on.
     T* Get(Id id)
     {
-        if (T* known = Find(id)) [[likely]]
-            return known;
-        if (Index(id) >= m_limit)
-        {
-            LogPrintOnce(LOG_FAILURE, __FILE__, __LINE__, "Id %u is beyond its table, which ends at %u", Index(id),
-                         m_limit);
-            return nullptr;
-        }
-        m_records.Reserve(Index(id) + size_t(1));
-        while (m_records.Count() <= Index(id))
-            m_records.Append(T{});
-        return &m_records[Index(id)];
+        T* known = Find(id);
+        return known ? known : Grow(id);
     }
 
     // One more than the highest id that the table has grown to.
@@ -41,6 +31,20 @@ public:
 
 private:
     static constexpr uint32_t Index(Id id) { return static_cast<uint32_t>(id); }
+
+    [[gnu::noinline]] T* Grow(Id id)
+    {
+        if (Index(id) >= m_limit)
+        {
+            LogPrintOnce(LOG_FAILURE, __FILE__, __LINE__, "Id %u is beyond its table, which ends at %u", Index(id),
+                         m_limit);
+            return nullptr;
+        }
+        m_records.Reserve(Index(id) + size_t(1));
+        while (m_records.Count() <= Index(id))
+            m_records.Append(T{});
+        return &m_records[Index(id)];
+    }
 
     Array<T> m_records;
     uint32_t m_limit;

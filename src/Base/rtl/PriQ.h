@@ -157,18 +157,19 @@ private:
         Place(slot, object);
     }
 
+    // What comes from the end mostly belongs there: the free slot goes down all the way first, and the object up again.
     void MoveDown(size_t slot, T* object)
     {
-        const size_t count = m_heap.Count();
+        const size_t count = m_heap.Count(), top = slot;
         T* const* heap = m_heap.Data();
         for (size_t child; (child = 2 * slot + 1) < count; slot = child)
         {
             if (child + 1 < count && m_precedes(*heap[child + 1], *heap[child]))
                 ++child;
-            if (!m_precedes(*heap[child], *object))
-                break;
             Place(slot, heap[child]);
         }
+        for (; slot > top && m_precedes(*object, *heap[Parent(slot)]); slot = Parent(slot))
+            Place(slot, heap[Parent(slot)]);
         Place(slot, object);
     }
 

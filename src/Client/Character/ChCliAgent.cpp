@@ -308,22 +308,21 @@ void CharAgentSetState(CharAgentRecord& record, uint32_t flags)
 
 void CharAgentSetValue(CharAgentRecord& record, uint32_t kind, AgentId other, uint32_t value)
 {
-    constexpr uint32_t STRIKES = 4, IS_LOCKED = 8, HIDES_PIECES = 13, USES_ATTACK_SKILL = 50;
     switch (kind)
     {
-    case STRIKES:
-    case USES_ATTACK_SKILL:
+    case CHAR_STRIKES:
+    case CHAR_USES_ATTACK_SKILL:
         if (AgIsAgentActive(other))
             record.targetTime = std::max(AgGetServerTime(), TimeMs(1));
         return;
-    case IS_LOCKED:
+    case CHAR_IS_LOCKED:
         record.isLocked = value;
         if (value)
             CharAgentTurn(record, 0);
         else
             ArmTurn(record);
         return;
-    case HIDES_PIECES:
+    case CHAR_HIDES_PIECES:
         record.hiddenPieces = value;
         return;
     default:

@@ -66,14 +66,15 @@ void PlayGesture(AgentId agent, uint32_t sequence, uint32_t moreFlags)
         AvCharPlaySequence(agent, sequence, variant, flags);
 }
 
-// What counts whether or not it is seen.
+// What counts whether or not it is seen. Records are looked for only when the event is for them: fights tell many others.
 void Keep(CharEvents& events, CharCliAgentData& data, uint32_t kind, AgentId agent, AgentId target, uint32_t value)
 {
     VitalsApplyKindA(data.vitals, kind, value);
-    if (CharAgentRecord* record = CharAgentFind(agent))
+    const bool turns = (kind == 4 || kind == 50 || kind == 60) && target != AgentId{};
+    if (CharAgentRecord* record = turns || CharAgentKeepsValue(kind) ? CharAgentFind(agent) : nullptr)
     {
         CharAgentSetValue(*record, kind, target, value);
-        if ((kind == 4 || kind == 50 || kind == 60) && target != AgentId{})
+        if (turns)
             CharAgentFace(*record, target);
     }
     if (kind == 10)

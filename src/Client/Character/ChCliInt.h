@@ -277,6 +277,20 @@ CharAgentRecord* CharOwnAlive();                   // null while there is none
 void CharAgentForget(AgentId agent);               // all that goes with the agent
 
 void CharAgentSetState(CharAgentRecord& record, uint32_t flags);
+
+// The kinds of agent events that change a record.
+enum CharAgentValue : uint32_t
+{
+    CHAR_STRIKES = 4,
+    CHAR_IS_LOCKED = 8,
+    CHAR_HIDES_PIECES = 13,
+    CHAR_USES_ATTACK_SKILL = 50
+};
+constexpr bool CharAgentKeepsValue(uint32_t kind)
+{
+    return kind == CHAR_STRIKES || kind == CHAR_IS_LOCKED || kind == CHAR_HIDES_PIECES ||
+           kind == CHAR_USES_ATTACK_SKILL;
+}
 void CharAgentSetValue(CharAgentRecord& record, uint32_t kind, AgentId other, uint32_t value);
 void CharAgentSetEquipment(CharAgentRecord& record, uint32_t slot, ItemId item);
 void CharAgentFace(const CharAgentRecord& record, AgentId other);     // turns to somebody

@@ -15,6 +15,7 @@ namespace
 constexpr float STEP = 1.0f / 30;     // seconds
 constexpr float TINY = 1e-8f;
 constexpr float FARTHEST_MOVE = 40;     // of the wearer in one step; beyond, it was put elsewhere
+constexpr float FARTHEST_TURN = 0.966f;     // the same for turns, as the cosine of 15 degrees
 constexpr float FARTHEST = 1e15f;       // distances whose squares are numbers
 constexpr uint32_t LEVELS = 2;
 constexpr uint32_t MOST_VERTICES = 0x10000;
@@ -52,6 +53,17 @@ float Correction(float squared, float length)
         return 0.5f;
     const float sum = squared + length * length, twice = 2 * length;
     return 0.5f * std::min(twice * MathFastReciprocal(sum), 1.0f) * (MathFastReciprocal(twice) * sum - length);
+}
+
+// Whoever turns that fast would leave the cloth before its body, which then throws it about.
+bool HasTurnedAway(const GrMatrix& from, const GrMatrix& to)
+{
+    const auto cosine = [&](const Vec3& axis)
+    {
+        return Vec3Dot(Vec3NormalizeTo(GrMatrixTransformVector(from, axis)),
+                       Vec3NormalizeTo(GrMatrixTransformVector(to, axis)));
+    };
+    return std::min(cosine({1, 0, 0}), cosine({0, 1, 0})) < FARTHEST_TURN;
 }
 
 void Relax(const Array<GrClothConstraint>& constraints, Vec3* positions)
@@ -285,7 +297,14 @@ bool CIGrCloth::FollowWearer(const GrMatrix& wearer)
                 p = GrMatrixTransformPoint(wearer, p);
     }
     else if (const Vec3 d = GrMatrixGetTranslation(wearer) - GrMatrixGetTranslation(m_wearer);
-             Vec3LengthSquared(d) > FARTHEST_MOVE * FARTHEST_MOVE)
+             HasTurnedAway(m_wearer, wearer))
+    {
+        for (Array<Vec3>* positions : {&level.current, &level.previous})
+            for (Vec3& p : *positions)
+                p = GrMatrixTransformPoint(wearer, GrMatrixInverseTransformPoint(m_wearer, p));
+        wasMoved = true;
+    }
+    else if (Vec3LengthSquared(d) > FARTHEST_MOVE * FARTHEST_MOVE)
     {
         for (Array<Vec3>* positions : {&level.current, &level.previous})
             for (Vec3& p : *positions)
