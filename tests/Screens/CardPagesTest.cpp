@@ -25,7 +25,7 @@ TEST_F(CardPagesTest, AnotherSexKeepsTheProfession)
     constexpr uint32_t CARDS = 0, ORACLE = 5;
     CrContextCreate({});
     CrContextSetChapter(1);
-    CrContextConfirmProfession(ORACLE);
+    CrContextConfirmProfession(ProfessionId{ORACLE});
     Open(CrProfessionProc, 0, {}, {1000, 636});
     const auto chosen = [&] { return FrSendMessage(At(CARDS), CardSelectGetSelection{}).card; };
     EXPECT_EQ(chosen(), int32_t{ORACLE - 1});
