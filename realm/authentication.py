@@ -20,7 +20,6 @@ NOT_ONLINE, NO_SUCH_CHARACTER, IGNORES_YOU = 2, 23, 65
 OFFLINE, ONLINE = 0, 1
 NOBODY, IGNORED = 0, 2              # kinds of friends
 
-REGION = 4                          # of this server
 AGREEMENTS = (17, 1, 23, 10)        # the versions by region, as data/tables/Eula.txt has them
 NOT_CONFIRMED = 2
 CARD_SIDE = 9
@@ -105,7 +104,7 @@ class AuthenticationConnection(MessageConnection):
     @answers('AuthBuild')
     async def build(self, build, machine):
         no_portal = 0
-        self.send('AuthHello', self.server_value, REGION, no_portal, no_portal)
+        self.send('AuthHello', self.server_value, self.realm.world.region, no_portal, no_portal)
 
     @answers('AuthDataFileCrc')
     async def data_checksum(self, checksum):
@@ -248,7 +247,7 @@ class AuthenticationConnection(MessageConnection):
 
     @answers('AuthCharacterSelect')
     async def offers(self, request):
-        self.send('AuthQuery', request, 0)
+        self.send('AuthQuery', request, self.account.offers)
         self.done(request)
 
     # ---------------------------------------------------------------------------------------------- to other players

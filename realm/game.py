@@ -27,8 +27,7 @@ from world import CREATION, Ticket
 
 SCENE = Path(__file__).with_name('valley.scene')
 REFUSED = 3
-REGION = 4
-DISTRICT = 1
+DISTRICT, ENGLISH = 1, 0      # the only one, and what is spoken there
 PROBES = 3                  # seconds between two frame-rate queries
 BLOW = 0.9                  # seconds, of skills that take no time of their own
 FOREVER = 0x7FFFFFFF        # instead of a skill's recharge
@@ -59,7 +58,7 @@ class GameConnection(Equipment, Skills, Looks, Talk, Matches, Heroes, Trades, Me
         self.realm.world.players.append(self)
         self.place = self.realm.place(self.ticket.map)
         self.number = next(self.place.numbers)
-        self.send('InstanceInfo', self.number, self.ticket.map.id, self.ticket.map.kind, DISTRICT, REGION,
+        self.send('InstanceInfo', self.number, self.ticket.map.id, self.ticket.map.kind, DISTRICT, ENGLISH,
                   int(self.ticket.observes))
         self.probe()
 
@@ -104,7 +103,7 @@ class GameConnection(Equipment, Skills, Looks, Talk, Matches, Heroes, Trades, Me
         observing, facing, load = int(self.ticket.observes), 0, 0
         self.leave_place()
         self.make_agent(place.start)
-        self.send('MapJoin', self.number, place.id, place.kind, DISTRICT, REGION, observing, place.file,
+        self.send('MapJoin', self.number, place.id, place.kind, DISTRICT, ENGLISH, observing, place.file,
                   self.agent.spot, facing, load, character.name)
         self.send('ServerOptions', 0)
         self.send('ControlFlags', 0)
@@ -203,8 +202,8 @@ class GameConnection(Equipment, Skills, Looks, Talk, Matches, Heroes, Trades, Me
             self.ticket.character.map = target.id
         token, connect_value = self.realm.world.admit(Ticket(self.ticket.account, self.ticket.character, target, party,
                                                                 observes))
-        self.send('TransferOrder', wire.pack_address(*self.realm.game_address), token, REGION, target.id, target.kind,
-                  connect_value)
+        self.send('TransferOrder', wire.pack_address(*self.realm.game_address), token, self.ticket.account.region,
+                  target.id, target.kind, connect_value)
 
     # ---------------------------------------------------------------------------------------------- moving
 

@@ -86,12 +86,13 @@ class Guild:
 
 class Account:
     def __init__(self, name='', password='', character=(), region=4, agreed=None, confirmed=True, card=False,
-                 banned=0, reason=0, slots=4, renames=0):
+                 banned=0, reason=0, slots=4, renames=0, offers=0):
         self.name = name
         self.region, self.agreed = region, agreed        # to which version of the agreement; None: to any
         self.confirmed, self.card = confirmed, card      # the address; whether a security card is asked for
         self.banned, self.reason = banned, reason        # for so many minutes
         self.slots, self.renames = slots, renames        # for characters, besides two; how often one may rename them
+        self.offers = offers             # what the store wants to be shown beside the characters
         self.credential = ciphers.credential_digest(name, password)
         self.characters = [Character(**values) for values in character]
         self.block = uuid.uuid4().bytes
@@ -163,6 +164,7 @@ class World:
             values = tomllib.load(file)
         self.folder = path.parent
         self.news = self.read_news(values.get('news'))
+        self.region = values.get('region', 2)
         self.accounts = [Account(**account) for account in values.get('account', [])]
         self.heroes = {entry['id']: Hero(**entry) for entry in values.get('hero', [])}
         self.maps = {entry['id']: Map(**entry) for entry in values['map']}

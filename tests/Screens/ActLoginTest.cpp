@@ -91,6 +91,24 @@ TEST_F(ActLoginTest, AccountsAreLedThroughTheirStepsInOrder)
     EXPECT_EQ(TakeHeard(), "0UiLoggedIn");
 }
 
+TEST_F(ActLoginTest, AnAddressThatIsNotConfirmedCanBeChangedOrAskedAgain)
+{
+    constexpr uint32_t CHANGE = 1, SEND_AGAIN = 2, WAIT = 5;
+    for (const uint32_t link : {CHANGE, SEND_AGAIN})
+    {
+        LogIn();
+        Arrives(GcNameKindNotice{2});
+        Arrives(Accepted());
+        const FrameId error = At(u"ValidationError");
+        FrNotifyParent(At(u"ValidationError", link), CtlLinkClicked{1});
+        Settle();
+        EXPECT_EQ(IsOpen(u"Rename"), link == CHANGE);
+        EXPECT_EQ(FrIsValid(FrGetChild(error, WAIT)), link == SEND_AGAIN);
+        Press(KEY_ESCAPE);
+        Settle();
+    }
+}
+
 TEST_F(ActLoginTest, WhoeverDeclinesBeginsAnew)
 {
     LogIn();

@@ -179,6 +179,38 @@ TEST_F(GraphicsTest, TakesAnyStoredTerrain)
     }
 }
 
+TEST_F(GraphicsTest, APictureOfTheScreenIsTheBestAndKeepsNothing)
+{
+    UiSettingsSetQuality(0);
+    const uint32_t kept = PrGetNumber(PR_NUMBER_TEXTURE_LOD);
+    {
+        const UiBestPicture best;
+        EXPECT_EQ(UiSettingGet(UiSetting::SHADOWS), 3u);
+        EXPECT_EQ(UiSettingGet(UiSetting::TEXTURES), 0u);
+        EXPECT_EQ(PrGetNumber(PR_NUMBER_TEXTURE_LOD), kept);
+    }
+    EXPECT_EQ(UiSettingGet(UiSetting::SHADOWS), 1u);
+    EXPECT_EQ(UiSettingGet(UiSetting::TEXTURES), kept);
+}
+
+TEST(InterfaceSize, GrowsWithTheWindow)
+{
+    constexpr struct
+    {
+        uint32_t width, height;
+        int32_t step;
+    } CASES[] = {{800, 600, UI_SIZE_AUTOMATIC},
+                 {1600, 600, UI_SIZE_AUTOMATIC},
+                 {1024, 768, 0},
+                 {1366, 768, 0},
+                 {1600, 900, 1},
+                 {1920, 1080, 2},
+                 {3840, 2160, 2},
+                 {1080, 1920, 0}};
+    for (const auto& c : CASES)
+        EXPECT_EQ(UiInterfaceSizeFor(c.width, c.height), c.step) << c.width << " x " << c.height;
+}
+
 // --- Sound ---
 
 TEST_F(ShellTest, VolumesAreHeardWhileTheyMove)

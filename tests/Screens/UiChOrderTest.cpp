@@ -2,6 +2,7 @@
 
 #include "Base/rtl/Str.h"
 #include "GameControls/PlayFixture.h"
+#include "Ui/Screens/Character/UiChSummary.h"
 
 #include <algorithm>
 #include <map>
@@ -95,4 +96,30 @@ TEST_F(UiChOrderTest, MendsWhatDoesNotFit)
         EXPECT_EQ(UiChOrderUnpack(UiChOrderPack(bytes).c_str()), bytes);
         EXPECT_EQ(UiChOrderPlace(bytes, 3, 4), c.places);     // and stay so
     }
+}
+
+TEST_F(UiChOrderTest, PutsThoseForMatchesFirstAndUnreadableOnesLast)
+{
+    GcGetAccount().characters.Clear();
+    const auto add = [](const char16_t* name, bool isPvp)
+    {
+        CharSummary summary = UiChSummaryReset(MapId{1});
+        summary.isPvp = isPvp;
+        Array<uint8_t> record;
+        CharSummaryWrite(summary, record);
+        GcCharacterSummary& character = *GcAccountAddCharacter(name);
+        character.size = record.Count();
+        std::copy_n(record.Data(), record.Count(), character.data);
+    };
+    GcAccountAddCharacter(u"Aldo")->size = ~0u;
+    add(u"Bert", false);
+    GcAccountAddCharacter(u"Carl")->size = ~0u;
+    add(u"Dora", true);
+    add(u"Emma", false);
+    add(u"Fred", true);
+    std::u16string order;
+    for (const GcCharacterSummary& one : UiChOrderList(UiChSort::PVP_FIRST, 6))
+        order += one.name[0];
+    EXPECT_EQ(order, u"DFBEAC");
+    GcGetAccount().characters.Clear();
 }

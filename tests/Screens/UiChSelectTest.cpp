@@ -31,9 +31,9 @@ protected:
     }
 
     static GcCharacterSummary& AddCharacter(const char16_t* name, uint32_t profession, uint32_t level,
-                                            bool isPvp = false)
+                                            bool isPvp = false, MapId map = MapId{1})
     {
-        CharSummary summary = UiChSummaryReset(MapId{1});
+        CharSummary summary = UiChSummaryReset(map);
         summary.character = profession << 20;
         summary.level = static_cast<uint8_t>(level);
         summary.isPvp = isPvp;
@@ -74,6 +74,7 @@ TEST_F(UiChSelectTest, ShowsWhoIsChosenAndWhatCanBeDone)
 {
     AddCharacter(u"Mira Vale", 1, 12);
     AddCharacter(u"Borin", 6, 3);
+    AddCharacter(u"Newcomer", 2, 1, false, MapId{0});
     OpenList();
     EXPECT_FALSE(FrIsVisible(At(u"Play")));
     EXPECT_FALSE(FrIsEnabled(At(u"PlayNoChar")));
@@ -84,6 +85,9 @@ TEST_F(UiChSelectTest, ShowsWhoIsChosenAndWhatCanBeDone)
     EXPECT_EQ(Info(), "Borin | Magus | Adventurer | The Broken Crown | Level 3 | In Hearthwick");
     EXPECT_TRUE(FrIsEnabled(At(u"Play")));
     EXPECT_FALSE(FrIsVisible(At(u"CharCreateNoChar")));
+    FrSendMessage(m_opened, UiChSelectChooseMsg{u"Newcomer"});     // who has never been anywhere
+    Wait();
+    EXPECT_EQ(Info(), "Newcomer | Druid | Adventurer | The Broken Crown | Level 1");
 
     TakeHeard();
     Click(At(u"Logout"));

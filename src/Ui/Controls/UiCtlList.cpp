@@ -90,21 +90,20 @@ constexpr UiSkin CHOICE = {.margins = Rect{14, 9, 36, 11},
 class Choice : public UiSkinOf<CHOICE>
 {
 public:
-    FrFlow PaintPart(FrPaintMsg& in)
+    void MarkChoice(const FrBuildMsg& in)
     {
-        const FrFlow flow = Paint(in);
-        if (in.part != 0)
-            return flow;
+        Mark(in);
+        if (!in.Has(MARKS))
+            return;
         constexpr float SIDE = 16, RIGHT = 27;
-        const float x = in.rect.x1 - RIGHT, y = std::floor((in.rect.y0 + in.rect.y1 - SIDE) / 2);
+        const float x = in.outer.x1 - RIGHT, y = std::floor((in.outer.y0 + in.outer.y1 - SIDE) / 2);
         const uint32_t sign = !FrIsEnabled(Frame()) ? 2 : CtlDropListIsOpen(Frame()) ? 1 : 0;
-        UiArtAdd(Frame(), ART_DROP_LIST_SIGNS, {x, y, x + SIDE, y + SIDE}, in.layer, sign);
+        UiArtAdd(Frame(), ART_DROP_LIST_SIGNS, {x, y, x + SIDE, y + SIDE}, MARKS, sign);
         if (FrHasKeyFocus(Frame()))
-            UiArtAdd(Frame(), ART_BAR_CHOSEN, in.rect, in.layer);
-        return flow;
+            UiArtAdd(Frame(), ART_BAR_CHOSEN, in.outer, MARKS);
     }
 };
-constexpr FrRow<Choice> CHOICE_ROWS[] = {FrOn<FrPaintMsg, &Choice::PaintPart>};
+constexpr FrRow<Choice> CHOICE_ROWS[] = {FrOn<FrBuildMsg, &Choice::MarkChoice>};
 
 constexpr UiLook OPEN_LIST_BACK[] = {{0, ART_POPUP}};
 constexpr CtlListLookMsg OPEN_LIST_LOOK = {{&UiCtlScrollProc, {6, 4, 6, 4}, 8, 2}};     // rows are easy to hit

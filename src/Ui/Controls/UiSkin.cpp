@@ -13,9 +13,13 @@ const Look* FindLook(std::span<const Look> looks, uint32_t state)
 }
 
 constexpr FrRow<UiSkinned> ROWS[] = {
-    FrOn<FrMarginsMsg, &UiSkinned::GetMargins>, FrOn<FrPaintMsg, &UiSkinned::Paint>,
-    FrOn<CtlDrawTextMsg, &UiSkinned::DrawText>, FrOn<FrEnableMsg, &UiSkinned::Invalidate>,
-    FrOn<FrHoverMsg, &UiSkinned::Invalidate>,   FrRest<&UiSkinned::Answer>,
+    FrOn<FrMarginsMsg, &UiSkinned::GetMargins>,
+    FrOn<FrPaintMsg, &UiSkinned::Paint>,
+    FrOn<CtlDrawTextMsg, &UiSkinned::DrawText>,
+    FrOn<FrEnableMsg, &UiSkinned::Invalidate>,
+    FrOn<FrHoverMsg, &UiSkinned::Invalidate>,
+    FrOn<FrBuildMsg, &UiSkinned::Mark>,
+    FrRest<&UiSkinned::Answer>,
 };
 }
 
@@ -46,12 +50,16 @@ FrFlow UiSkinned::Paint(FrPaintMsg& in)
     }
     if (looks.empty())
         return FrFlow::GO_ON;
-    const uint32_t state = CtlGetState(Frame());
-    if (const UiLook* look = FindLook(looks, state))
+    if (const UiLook* look = FindLook(looks, CtlGetState(Frame())))
         in.model = UiArtAdd(Frame(), look->art, in.rect, in.layer, look->cell);
-    if (in.part == 0 && skin.lightsUp && state & CTL_HOVERED)
-        UiArtAdd(Frame(), ART_BUTTON_LIGHT, UiArtGrow(in.rect, -skin.lightInset), in.layer);
     return FrFlow::STOP;
+}
+
+void UiSkinned::Mark(const FrBuildMsg& in)
+{
+    const UiSkin& skin = Skin();
+    if (in.Has(MARKS) && skin.lightsUp && CtlGetState(Frame()) & CTL_HOVERED)
+        UiArtAdd(Frame(), ART_BUTTON_LIGHT, UiArtGrow(in.outer, -skin.lightInset), MARKS);
 }
 
 FrFlow UiSkinned::DrawText(CtlDrawTextMsg& in)

@@ -88,11 +88,14 @@ public:
 
     FrFlow GetMargins(FrMarginsMsg& in);
     FrFlow Paint(FrPaintMsg& in);
+    void Mark(const FrBuildMsg& in);     // what lies over the background
     FrFlow DrawText(CtlDrawTextMsg& in);
     FrFlow Answer(FrAnyMsg& in);
     void Invalidate() { FrInvalidate(Frame()); }
 
 protected:
+    static constexpr uint32_t MARKS = 1;     // their layer
+
     virtual const UiSkin& Skin() const = 0;
 };
 

@@ -1,7 +1,8 @@
 // What a frame shows: models in ten layers.
 //
 // A frame adds them while it handles FrPaintMsg or FrBuildMsg, and only to the layers that are being built. They stay
-// until the layer is invalidated. Rectangles are in the frame's client area and move to the nearest pixels.
+// until the layer is invalidated. Those of one layer are drawn in any order. Rectangles are in the frame's client area and
+// move to the nearest pixels.
 //
 // The models that these functions answer belong to the layer. Who wants to move or recolour one later keeps a duplicate
 // of the handle. Their colours and alphas stay their own: the frame's alpha comes besides.

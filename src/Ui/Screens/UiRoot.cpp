@@ -26,6 +26,7 @@
 #include "Ui/Controls/UiCtlBtn.h"
 #include "Ui/Controls/UiUrl.h"
 #include "Ui/Game/View/GmView.h"
+#include "Ui/Screens/Options/UiSettings.h"
 #include "Ui/Screens/UiDevice.h"
 #include "Ui/Screens/UiGame.h"
 #include "Ui/Screens/UiKeys.h"
@@ -218,7 +219,7 @@ public:
 
     // --- The window ---
     void Arrange();
-    void FitText();
+    void FitText() { UiSettingsFitInterface(); }
     void Exit() { EvtRequestQuit(); }
     void Restore() { GrDeviceSelectSettingBank(nullptr, GrBank::WINDOWED); }
     void Minimise() { MinimiseWindow(); }
@@ -371,18 +372,6 @@ void Root::Arrange()
     PrSetNumber(isFull ? PR_NUMBER_SCREEN_SIZE_Y : PR_NUMBER_WINDOW_HEIGHT, size.height);
 }
 
-// Small windows need small text.
-void Root::FitText()
-{
-    constexpr uint32_t SMALL_WIDTH = 800, SMALL_HEIGHT = 600;
-    constexpr int32_t AUTOMATIC = -1;
-    const bool isSmall = GrDeviceGetSetting(nullptr, GR_SET_WIDTH) <= SMALL_WIDTH ||
-                         GrDeviceGetSetting(nullptr, GR_SET_HEIGHT) <= SMALL_HEIGHT;
-    const int32_t step = isSmall ? AUTOMATIC : PrGetEnum(PR_ENUM_UI_SCALE);
-    if (step != (FrIsTextSizeAuto() ? AUTOMATIC : FrGetTextSize()))
-        FrSetTextSize(step);
-}
-
 FrFlow Root::Press(const FrKeyDownMsg& in)
 {
     if (in.key == KEY_GRAPHS && in.modifiers == WITH_SHIFT)
@@ -457,18 +446,6 @@ void Root::ShowAgeMark()
 
 // --- Web pages ---
 
-// News and chat come from outside: what isn't a web page could start a program.
-bool IsWebPage(std::string_view address)
-{
-    const auto begins = [address](std::string_view with)
-    {
-        return address.size() > with.size() &&
-               std::ranges::equal(address.substr(0, with.size()), with,
-                                  [](char a, char b) { return (a >= 'A' && a <= 'Z' ? a + ('a' - 'A') : a) == b; });
-    };
-    return begins("http://") || begins("https://");
-}
-
 PrFlag WarningFor(const std::string& address)
 {
     return UiUrlIsWiki(address.c_str()) ? PR_FLAG_WARN_ON_WIKI : PR_FLAG_WARN_ON_URL;
@@ -476,7 +453,7 @@ PrFlag WarningFor(const std::string& address)
 
 void Root::AskLink(const UrlWanted& in)
 {
-    if (!in.address || !IsWebPage(in.address))
+    if (!in.address || !UiUrlIsWebPage(in.address))
         return;
     m_link = in.address;
     const PrFlag warning = WarningFor(m_link);

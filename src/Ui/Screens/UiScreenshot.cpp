@@ -1,10 +1,8 @@
 #include "Ui/Screens/UiScreenshot.h"
 
-#include "AgentView/AvApi.h"
 #include "Base/rtl/Path.h"
 #include "Base/rtl/Str.h"
 #include "Client/Chat/CommCli.h"
-#include "Engine/Map/Map.h"
 #include "Graphics/Core/GrDev.h"
 #include "Graphics/Image/GrImage.h"
 #include "Graphics/Image/ImgCalc.h"
@@ -14,6 +12,7 @@
 #include "Platform/Os/OsPath.h"
 #include "Text/TextNames.h"
 #include "Ui/Frame/Frame.h"
+#include "Ui/Screens/Options/UiSettings.h"
 
 #include <algorithm>
 #include <optional>
@@ -21,30 +20,9 @@
 
 namespace
 {
-constexpr GrBank BANKS[] = {GrBank::FULL_SCREEN, GrBank::WINDOWED};
-constexpr uint32_t BEST = 3;
-
-// What the player has chosen, and gets back afterwards.
-struct Quality
-{
-    uint32_t reflections = MapGetPref(MapPref::REFLECTION);
-    uint32_t terrain = MapGetPref(MapPref::TERRAIN_DETAIL);
-    uint32_t shadows = AvPrefsGetShadowQuality(AV_PREF_SHADOWS);
-    uint32_t textures = GrDeviceGetSetting(nullptr, GR_SET_TEXTURE_OPTION);
-
-    void Apply() const
-    {
-        MapSetPref(MapPref::REFLECTION, reflections);
-        MapSetPref(MapPref::TERRAIN_DETAIL, terrain);
-        MapApplyTerrainPrefs();
-        AvPrefsSetShadowQuality(AV_PREF_SHADOWS, shadows);
-        for (const GrBank bank : BANKS)
-            GrDeviceSetSetting(nullptr, bank, GR_SET_TEXTURE_OPTION, textures);
-    }
-};
 struct Pending
 {
-    Quality quality;
+    UiBestPicture quality;
     bool hidesInterface;
 };
 std::optional<Pending> s_pending;
@@ -96,12 +74,11 @@ void UiScreenshotBegin(bool keepsInterface)
 {
     if (s_pending)
         return;
-    s_pending.emplace(Quality{}, !keepsInterface);
+    s_pending.emplace().hidesInterface = !keepsInterface;
     if (!keepsInterface)
         FrShowInterface(false);
     FrCursorShow(false);
     ModelSuspendImpostors(true);
-    Quality{BEST, BEST, BEST, 0}.Apply();
 }
 
 void UiScreenshotEnd()
@@ -118,7 +95,6 @@ void UiScreenshotEnd()
         FrShowInterface(true);
     FrCursorShow(true);
     ModelSuspendImpostors(false);
-    s_pending->quality.Apply();
     s_pending.reset();
 }
 

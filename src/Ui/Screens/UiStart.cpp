@@ -1,6 +1,5 @@
 #include "Ui/Screens/UiStart.h"
 
-#include "AgentView/AvApi.h"
 #include "Base/rtl/File.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Mem.h"
@@ -8,14 +7,15 @@
 #include "Client/Chat/CtChat.h"
 #include "Client/Mission/MsCli.h"
 #include "Download/Alert/Alert.h"
+#include "Download/Dn/DnWindow.h"
 #include "Engine/Controls/CtlTextMl.h"
-#include "Engine/Map/Map.h"
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Core/PostProc.h"
 #include "Model/ModelApi.h"
 #include "Net/Client/GcAuthCmd.h"
 #include "Platform/Evt/EvtApi.h"
 #include "Platform/Main/MainCli.h"
+#include "Platform/Main/MainInst.h"
 #include "Platform/Main/Param.h"
 #include "Platform/Pref/PrApi.h"
 #include "Sound/SndApi.h"
@@ -23,6 +23,7 @@
 #include "Ui/ArtNames.h"
 #include "Ui/Frame/FrLoop.h"
 #include "Ui/Frame/Frame.h"
+#include "Ui/Screens/Options/UiSettings.h"
 #include "Ui/Screens/UiDevice.h"
 #include "Ui/Screens/UiRoot.h"
 #include "Ui/Shell/UiContext.h"
@@ -63,6 +64,18 @@ void OnOutOfStep(const EvtInfo& info, const void*)
 
 // --- Steps of the start ---
 
+// Without the forms, nothing has a place on the screen.
+bool CheckContent()
+{
+    constexpr uint32_t ARCHIVE_TEXT = 10;
+    if (const Owned<HFile> forms{FileOpenId(FORMS, FILE_ACCESS_READ)})
+        return true;
+    char16_t path[PATH_SIZE] = u"";
+    MainGetArchivePath(path);
+    DnErrorShow(DnFormat(ARCHIVE_TEXT, static_cast<const char16_t*>(path)).c_str());
+    return false;
+}
+
 // The language that the player chose, or the first one that is offered where he is.
 void ChooseLanguage(uint32_t wanted, UiLanguageSlot slot)
 {
@@ -82,7 +95,7 @@ void StartTexts()
     ChooseLanguage(language, UiLanguageSlot::TEXT);
     ChooseLanguage(PrGetFlag(PR_FLAG_AUDIO_MATCHES_TEXT) ? language : PrGetNumber(PR_NUMBER_LANGUAGE_AUDIO),
                    UiLanguageSlot::VOICE);
-    FrSetTextSize(PrGetEnum(PR_ENUM_UI_SCALE));
+    UiSettingsFitInterface();
     const Owned<HGrTexture> bullet(GrTextureLoad(ART_TEXT_BULLET.name));
     CtlTextMlSetBullet(bullet.get(), BULLET);
     char16_t forms[FILE_ID_NAME_SIZE];
@@ -106,18 +119,6 @@ void ApplySound(const MainStartRecord& start)
     SndSetGlobalFocus(start.soundGlobalFocus);
 }
 
-void ApplyGraphics(const MainStartRecord& start)
-{
-    if (start.postProcess)
-        PostProcEnable();
-    MapSetPref(MapPref::REFLECTION, start.reflections);
-    MapSetPref(MapPref::TERRAIN_DETAIL, start.terrainQuality);
-    MapApplyTerrainPrefs();
-    AvPrefsSetShadowQuality(AV_PREF_SHADOWS, start.shadowQuality);
-    for (const GrBank bank : {GrBank::FULL_SCREEN, GrBank::WINDOWED})
-        GrDeviceSetSetting(nullptr, bank, GR_SET_TEXTURE_OPTION, start.textureLod);
-}
-
 void HideInterface(bool isHidden)
 {
     if (ParamGetSwitch(ParamSlot::NOUI))
@@ -130,6 +131,11 @@ bool UiStartup(const MainStartRecord& start)
     constexpr uint32_t NO_DEVICE_TEXT = 59, NO_DEVICE_PAGE = 1, SHADER_CAPS = 0x181000;
     UiContextCreate();
     *UiGetStartRecord() = start;
+    if (!CheckContent())
+    {
+        EvtPostQuit();
+        return false;
+    }
     Owned<HGrDevice> device = UiDeviceCreate();
     const bool hasDevice = device != nullptr;
     if (!hasDevice)
@@ -152,7 +158,7 @@ bool UiStartup(const MainStartRecord& start)
     StartTexts();
     HideInterface(true);
     FrKeyMapSet(FrKeyMap(PrGetKeyMap(), KEY_CODES));
-    ApplyGraphics(start);
+    UiSettingsStart(start);
     ApplySound(start);
     MsCliRegisterEvents();
     CtChatInit();

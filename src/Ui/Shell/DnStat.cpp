@@ -51,15 +51,18 @@ public:
         FrTipSetPlacement(Frame(), FR_TIP_BOTTOM | FR_TIP_LEFT, FR_TIP_RIGHT | FR_TIP_TOP);
         m_bytes = DnPollProgress();
         FrTimerSet(Frame(), 0, 1);
-        WriteTip();
     }
     void OnSecond()
     {
         FrTimerSet(Frame(), 0, 1);
         GcGetLatency(&m_ping, &m_average);
+        const Link link = Judge(m_ping, m_average);
+        if (std::exchange(m_link, link) != link)
+            FrInvalidate(Frame());
         WriteTip();
     }
     void Follow(const FrTickMsg& in);
+    void WriteTip();
     FrFlow Measure(FrMeasureMsg& in)
     {
         constexpr float SIDE = 16;
@@ -76,8 +79,6 @@ public:
 
 private:
     static constexpr uint32_t SIGN_LAYER = 1;
-
-    void WriteTip();
 
     uint32_t m_ping = 0, m_average = 0;
     Link m_link = Link::NONE;
@@ -116,15 +117,14 @@ void Stat::Follow(const FrTickMsg& in)
 
 void Stat::WriteTip()
 {
+    if (!FrIsHovered(Frame()))
+        return;     // nobody reads it
     const auto join = [](CodedText first, CodedText second)
     { return TextJoin(TextJoin(first, TEXT_LINE_BREAK, TEXT_EMPTY), TEXT_LINE_BREAK, second); };
 
     CodedText tip = {TEXT_FRAMES_PER_SECOND, Num1(GrPerfGetCounter(GR_PERF_FRAMES, GrPerfForm::PER_SECOND))};
-    const Link link = Judge(m_ping, m_average);
-    if (link != Link::NONE)
+    if (m_link != Link::NONE)
         tip = join(tip, {TEXT_PING, Num1(m_ping), Num2(m_average)});
-    if (std::exchange(m_link, link) != link)
-        FrInvalidate(Frame());
 
     if (const ExeAddress server = MsCliGetServerAddress(); server.ip)
     {
@@ -144,7 +144,7 @@ void Stat::WriteTip()
 
 constexpr FrRow<Stat> ROWS[] = {
     FrOn<FrCreateMsg, &Stat::Create>,   FrOn<FrTimerMsg, &Stat::OnSecond>, FrHear<FrTickMsg, &Stat::Follow>,
-    FrOn<FrMeasureMsg, &Stat::Measure>, FrOn<FrBuildMsg, &Stat::Build>,
+    FrOn<FrMeasureMsg, &Stat::Measure>, FrOn<FrBuildMsg, &Stat::Build>,    FrOn<FrHoverMsg, &Stat::WriteTip>,
 };
 }
 

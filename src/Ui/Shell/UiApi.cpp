@@ -10,7 +10,7 @@
 #include "Text/Rules/GmRegion.h"
 #include "Text/TextNames.h"
 
-#include <string_view>
+#include <algorithm>
 
 void UiPlaySound(FileId file, bool isUnique)
 {
@@ -22,6 +22,17 @@ void UiPlaySound(FileId file, bool isUnique)
 UiScreen UiGetState()
 {
     return static_cast<UiScreen>(GamePost(ScreenAsked{}).screen);
+}
+
+bool UiUrlIsWebPage(std::string_view address)
+{
+    const auto begins = [address](std::string_view with)
+    {
+        return address.size() > with.size() &&
+               std::ranges::equal(address.substr(0, with.size()), with,
+                                  [](char a, char b) { return (a >= 'A' && a <= 'Z' ? a + ('a' - 'A') : a) == b; });
+    };
+    return begins("http://") || begins("https://");
 }
 
 bool UiUrlIsWiki(const char* address)

@@ -3,6 +3,8 @@
 
 #include "Base/rtl/Ids.h"
 
+#include <string_view>
+
 void UiPlaySound(FileId file, bool isUnique = false);     // unique: not while it plays already
 
 // What the player sees at the moment.
@@ -22,6 +24,8 @@ enum class UiScreen : uint32_t
 };
 UiScreen UiGetState();
 
+// News and chat come from outside: what isn't a web page could start a program.
+bool UiUrlIsWebPage(std::string_view address);
 bool UiUrlIsWiki(const char* address);
 
 TextId UiRegionNameText(int32_t region);

@@ -117,7 +117,7 @@ void UiChInfo::ShowSummary(const CharSummary& summary)
 
 void UiChInfo::Arrange(FrRoom& in)
 {
-    constexpr float BORDER = 28, LOWER_BORDER = 18, LEAST_WIDTH = 256, LEAST_HEIGHT = 140;
+    constexpr float BORDER = 28, LOWER_BORDER = 26, LEAST_WIDTH = 256, LEAST_HEIGHT = 140;
     const float gap = FrGetFontHeight(Frame()) / 2;
     Margins room(in);
     room.Inset(MARGINS_LEFT, BORDER);

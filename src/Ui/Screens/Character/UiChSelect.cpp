@@ -117,7 +117,7 @@ public:
     void Build(const FrBuildMsg& in)
     {
         constexpr uint32_t LAYER = 0;
-        constexpr float ABOVE = 36;
+        constexpr float ABOVE = 24;
         if (in.Has(LAYER))
             UiArtAdd(Frame(), ART_PERSON_INFO, {in.rect.x0, in.rect.y0, in.rect.x1, in.rect.y1 + ABOVE}, LAYER);
     }
@@ -223,7 +223,7 @@ void UiChSelect::Create()
     FrCreate(Frame(), {.id = SORT, .proc = &UiChSortPanelProc, .style = FR_STYLE_ARRANGED, .name = u"Sort"});
     FrSetDrawOrder(Child(SORT), 2);
     FrCreate(Frame(), {.id = COUNT, .proc = &CtlTextProc, .style = CTL_TEXT_CENTRE, .name = u"SlotCount"});
-    CtlTextSetLook(Child(COUNT), {TXT_HEADER_2});
+    CtlTextSetLook(Child(COUNT), {TXT_HEADER_1, FNT_EFFECT_SHADOW});
     ChangeAccount();
     List();
     if (GcGetAccountRegion() < REGIONS_WITH_STORE)
@@ -242,10 +242,11 @@ void UiChSelect::ShowTitle()
     if (m_hasChapter)
     {
         FrCreate(Frame(), {.id = TITLE,
-                           .proc = &UiCtlTextProc,
+                           .proc = &CtlTextProc,
                            .style = CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE,
                            .parameter = TEXT_YOUR_CHARACTERS,
                            .name = u"Title"});
+        CtlTextSetLook(Child(TITLE), {TXT_CINECAPTION, FNT_EFFECT_SHADOW});
         return;
     }
     const FrameId notice = FrCreate(Frame(), {.id = ACCOUNT_NOTICE,

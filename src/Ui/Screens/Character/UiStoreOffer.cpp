@@ -197,9 +197,10 @@ void UiStoreOffer::Create()
                        .proc = &UiCtlBtnProc,
                        .style = CTL_BTN_ART | CTL_BTN_WIDER | FR_STYLE_LAYS_OUT,
                        .parameter = TEXT_MORE});
-    constexpr uint32_t SWAPPED = 87;
-    CtlTextSetLook(Child(HEADLINE), {m_entry == SWAPPED ? TXT_HEADER_1 : TXT_BANNER_SUB, FNT_EFFECT_SHADOW});
-    CtlTextSetLook(Child(LINE), {m_entry == SWAPPED ? TXT_BANNER_SUB : TXT_HEADER_1, FNT_EFFECT_SHADOW});
+    constexpr uint32_t SWAPPED = 87, GOLD = 0xFFEBD7A0;
+    const bool isSwapped = m_entry == SWAPPED;
+    CtlTextSetLook(Child(isSwapped ? LINE : HEADLINE), {TXT_CINECAPTION, FNT_EFFECT_SHADOW, GOLD});
+    CtlTextSetLook(Child(isSwapped ? HEADLINE : LINE), {TXT_HEADER_1, FNT_EFFECT_SHADOW});
     const Look& look = LookOf(m_entry);
     if (look.headline == TEXT_OFFER_NEW)
         ShowTexts({TEXT_OFFER_NEW, Str1(ConstStoreGet(m_entry).name)}, look.line);

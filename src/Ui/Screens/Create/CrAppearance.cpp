@@ -18,7 +18,7 @@
 namespace
 {
 constexpr FileId CHOSEN{175330};
-constexpr float FADE_SECONDS = 0.5f, FADED = 0.1f;
+constexpr float FADE_SECONDS = 0.5f, DIM = 0.6f;     // what isn't under the mouse can still be seen
 
 CrBody Body()
 {
@@ -190,7 +190,7 @@ private:
     uint32_t Count() const { return std::min(CrAppearanceChoiceCount(m_param.field, Body()), CELLS); }
     void Refresh()
     {
-        if (!IsHere() || !m_isOpen)
+        if (!IsHere())
             return;
         if (std::exchange(m_isStale, false))
         {
@@ -224,34 +224,26 @@ void Picker::Create(const FrCreateMsg& in)
         FrSendMessage(cell, GmDollFocusMsg{m_param.view, true});
         FrSendMessage(cell, GmDollHiddenPartsMsg{HIDDEN_PARTS});
         FrSendMessage(cell, GmDollMouseMsg{{false, false, GmDollPreset::NONE}});
+        FrSendMessage(cell, GmDollHoldMsg{RandomFloatRange(0, 2)});     // so that they don't move as one
     }
     FrCreate(Frame(), {.id = BACK, .proc = &PickerBackProc});
     FrSetDrawOrder(Child(BACK), -1);
-    FrSetAlpha(Child(BACK), FADED);
+    FrSetAlpha(Child(BACK), DIM);
     FrCreate(Frame(), {.id = SELECTION, .proc = &GmCtlSelectionProc});
     FrSendMessage(Child(SELECTION), GmSelectionChosenMsg{true});
-    FrSetDrawOrder(Child(SELECTION), 4);
-    FrSetAlpha(Child(SELECTION), 0);
+    FrSetAlpha(Child(SELECTION), DIM);
 }
 
 void Picker::Open(const CrPickerOpenMsg& in)
 {
-    const bool hasChanged = std::exchange(m_isOpen, in.isOpen) != in.isOpen;
+    m_isOpen = in.isOpen;
     if (!IsHere())
         return;
     const uint32_t count = Count();
     for (uint32_t i = 0; i < CELLS; ++i)
-    {
-        const FrameId cell = Child(FIRST_CELL + i);
-        FrShow(cell, m_isOpen && i < count);
-        if (hasChanged && m_isOpen && i < count)
-        {
-            FrFade(cell, FR_FADE_JUMP, 0, 1, FADE_SECONDS);
-            FrSendMessage(cell, GmDollHoldMsg{RandomFloatRange(0, 2)});
-        }
-    }
-    FrFade(Child(BACK), 0, m_isOpen ? FADED : 1, m_isOpen ? 1 : FADED, FADE_SECONDS);
-    FrFade(Child(SELECTION), 0, m_isOpen ? 0.0f : 1.0f, m_isOpen ? 1.0f : 0.0f, FADE_SECONDS);
+        FrShow(Child(FIRST_CELL + i), i < count);
+    for (const uint32_t child : {BACK, SELECTION})
+        FrFade(Child(child), 0, m_isOpen ? DIM : 1, m_isOpen ? 1 : DIM, FADE_SECONDS);
     FrKeyUnbindAll(Frame());
     for (const uint32_t key : {KEY_DOWN, KEY_LEFT, KEY_RIGHT, KEY_UP})
         if (m_isOpen)
@@ -262,7 +254,8 @@ void Picker::Open(const CrPickerOpenMsg& in)
 void Picker::Arrange(const FrLayoutMsg& in)
 {
     constexpr float TOP = 23;
-    FrSetPlacement(Child(BACK), {0, 0, in.width, in.height - TOP});
+    const float used = static_cast<float>(std::min(Count(), COLUMNS)) * PITCH - (PITCH - CELL) + 2 * EDGE;
+    FrSetPlacement(Child(BACK), {0, 0, used, in.height - TOP});
     FrSetPlacement(Child(LABEL), {EDGE + 4, in.height - TOP, in.width - EDGE, in.height - 2});
     for (uint32_t i = 0; i < CELLS; ++i)
     {

@@ -100,7 +100,8 @@ public:
     {
         FrCreate(Frame(), {.id = DESCRIPTION, .proc = &CtlTextProc, .style = CTL_TEXT_CENTRE | FR_STYLE_LAYS_OUT});
         FrHandlerPush(Child(DESCRIPTION), &UiCtlTipProc);
-        FrCreate(Frame(), {.id = NAME, .proc = &CtlTextProc, .style = CTL_TEXT_CENTRE, .name = u"Name"});
+        FrCreate(Frame(),
+                 {.id = NAME, .proc = &CtlTextProc, .style = CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE, .name = u"Name"});
         FrHandlerPush(Child(NAME), &UiCtlTipProc);
         CtlTextSetLook(Child(NAME), {TXT_HEADER_2});
         Build();

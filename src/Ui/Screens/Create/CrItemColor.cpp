@@ -140,7 +140,7 @@ constexpr Slot SLOTS[CR_COLOR_SLOTS] = {
     {u"Hands", u"HandsLabel", TEXT_HANDS}, {u"Feet", u"FeetLabel", TEXT_FEET},
 };
 constexpr uint32_t FIRST_LABEL = CR_COLOR_SLOTS;
-constexpr float DIM = 0.1f, FADE_SECONDS = 0.25f;
+constexpr float DIM = 0.6f, FADE_SECONDS = 0.25f;     // what isn't under the mouse can still be seen
 
 class ItemColorPage : public CtlInstance
 {

@@ -66,14 +66,13 @@ constexpr SampleChoice SAMPLE_CHOICES[] = {{0, TEXT_SMOOTHING_NONE},
                                            {DDI_CAP_SAMPLES_3, TEXT_SMOOTHING_4},
                                            {DDI_CAP_SAMPLES_4, TEXT_SMOOTHING_8}};
 
-constexpr int32_t AUTOMATIC_SCALE = -1;
 struct ScaleChoice
 {
     int32_t step;
     TextId text;
 };
 constexpr ScaleChoice SCALES[] = {
-    {AUTOMATIC_SCALE, TEXT_SIZE_AUTOMATIC}, {0, TEXT_SIZE_NORMAL}, {1, TEXT_SIZE_LARGE}, {2, TEXT_SIZE_VERY_LARGE}};
+    {UI_SIZE_AUTOMATIC, TEXT_SIZE_AUTOMATIC}, {0, TEXT_SIZE_NORMAL}, {1, TEXT_SIZE_LARGE}, {2, TEXT_SIZE_VERY_LARGE}};
 
 class Page : public CtlInstance
 {
@@ -97,9 +96,8 @@ public:
 
     void ChooseScale()
     {
-        const auto step = static_cast<int32_t>(CtlDropListGetChosenValue(Child(SCALE)));
-        FrSetTextSize(step);
-        PrSetEnum(PR_ENUM_UI_SCALE, step);
+        PrSetEnum(PR_ENUM_UI_SCALE, static_cast<int32_t>(CtlDropListGetChosenValue(Child(SCALE))));
+        UiSettingsFitInterface();
     }
     void ShowScale();
 
@@ -290,15 +288,14 @@ bool Page::Revert() const
     return SetDevice() != Outcome::REFUSED;
 }
 
-// --- How large texts are: in small windows they can't be chosen ---
+// --- How large the interface is: in small windows that can't be chosen ---
 
 void Page::ShowScale()
 {
-    constexpr uint32_t SMALL_WIDTH = 800, SMALL_HEIGHT = 600;
-    const bool hasRoom = GrDeviceGetSetting(nullptr, GR_SET_WIDTH) > SMALL_WIDTH &&
-                         GrDeviceGetSetting(nullptr, GR_SET_HEIGHT) > SMALL_HEIGHT;
-    const int32_t step = hasRoom ? FrGetTextSize() : AUTOMATIC_SCALE;
-    CtlDropListChooseValue(Child(SCALE), static_cast<uint32_t>(step));
+    const bool hasRoom =
+        UiInterfaceSizeFor(GrDeviceGetSetting(nullptr, GR_SET_WIDTH), GrDeviceGetSetting(nullptr, GR_SET_HEIGHT)) >= 0;
+    CtlDropListChooseValue(Child(SCALE),
+                           static_cast<uint32_t>(hasRoom ? PrGetEnum(PR_ENUM_UI_SCALE) : UI_SIZE_AUTOMATIC));
     FrEnable(Child(SCALE), hasRoom);
 }
 

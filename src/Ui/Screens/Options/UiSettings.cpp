@@ -5,6 +5,8 @@
 #include "Engine/Map/Map.h"
 #include "Graphics/Core/GrDev.h"
 #include "Graphics/Core/PostProc.h"
+#include "Platform/Main/MainCli.h"
+#include "Ui/Frame/FrFont.h"
 
 #include <algorithm>
 #include <iterator>
@@ -82,37 +84,59 @@ void KeepFlag(uint32_t value)
     PrSetFlag(ROW, value);
 }
 
+constexpr uint32_t AS_IT_IS = ~0u;
 struct Row
 {
     uint32_t (*get)();
     void (*set)(uint32_t value);
     void (*keep)(uint32_t value);
+    uint32_t MainStartRecord::*start;     // null where the device begins with it
+    uint32_t inPicture;                   // of the screen that the player takes
     uint32_t qualities[UI_QUALITIES];
 };
 constexpr Row ROWS[] = {
     {GetOfMap<MapPref::TERRAIN_DETAIL>,
      SetOfMap<MapPref::TERRAIN_DETAIL>,
      KeepEnum<PR_ENUM_TERRAIN_QUALITY>,
+     &MainStartRecord::terrainQuality,
+     3,
      {1, 2, 3, 3}},
-    {GetOfMap<MapPref::REFLECTION>, SetOfMap<MapPref::REFLECTION>, KeepEnum<PR_ENUM_REFLECTIONS>, {0, 1, 2, 3}},
+    {GetOfMap<MapPref::REFLECTION>,
+     SetOfMap<MapPref::REFLECTION>,
+     KeepEnum<PR_ENUM_REFLECTIONS>,
+     &MainStartRecord::reflections,
+     3,
+     {0, 1, 2, 3}},
     {GetOfDevice<GR_SET_SHADER_QUALITY>,
      SetOfDevice<GR_SET_SHADER_QUALITY>,
      KeepEnum<PR_ENUM_SHADER_QUALITY>,
+     nullptr,
+     AS_IT_IS,
      {1, 2, 3, 3}},
     {GetOfDevice<GR_SET_MATERIAL_MODE>,
      SetOfDevice<GR_SET_MATERIAL_MODE>,
      KeepNumber<PR_NUMBER_TEXTURE_FILTER>,
+     nullptr,
+     AS_IT_IS,
      {0, 0, 0, 1}},
-    {GetShadows, SetShadows, KeepEnum<PR_ENUM_SHADOW_QUALITY>, {1, 2, 2, 3}},
+    {GetShadows, SetShadows, KeepEnum<PR_ENUM_SHADOW_QUALITY>, &MainStartRecord::shadowQuality, 3, {1, 2, 2, 3}},
     {GetOfDevice<GR_SET_TEXTURE_OPTION>,
      SetOfDevice<GR_SET_TEXTURE_OPTION>,
      KeepNumber<PR_NUMBER_TEXTURE_LOD>,
+     &MainStartRecord::textureLod,
+     0,
      {1, 0, 0, 0}},
-    {HasGlow, SetGlow, KeepFlag<PR_FLAG_POST_PROCESS>, {0, 0, 1, 1}},
-    {GetKept<PR_FLAG_FULL_CHARACTER_DETAIL>, nullptr, KeepFlag<PR_FLAG_FULL_CHARACTER_DETAIL>, {0, 0, 0, 1}},
+    {HasGlow, SetGlow, KeepFlag<PR_FLAG_POST_PROCESS>, &MainStartRecord::postProcess, AS_IT_IS, {0, 0, 1, 1}},
+    {GetKept<PR_FLAG_FULL_CHARACTER_DETAIL>,
+     nullptr,
+     KeepFlag<PR_FLAG_FULL_CHARACTER_DETAIL>,
+     nullptr,
+     AS_IT_IS,
+     {0, 0, 0, 1}},
     // whatever the quality is
-    {GetOfDevice<GR_SET_GAMMA>, SetOfDevice<GR_SET_GAMMA>, KeepNumber<PR_NUMBER_FULLSCREEN_GAMMA>, {}},
-    {GetOfDevice<GR_SET_VERTICAL_SYNC>, SetOfDevice<GR_SET_VERTICAL_SYNC>, KeepFlag<PR_FLAG_VERTICAL_SYNC>, {}},
+    {GetOfDevice<GR_SET_GAMMA>, SetOfDevice<GR_SET_GAMMA>, KeepNumber<PR_NUMBER_FULLSCREEN_GAMMA>, nullptr, AS_IT_IS},
+    {GetOfDevice<GR_SET_VERTICAL_SYNC>, SetOfDevice<GR_SET_VERTICAL_SYNC>, KeepFlag<PR_FLAG_VERTICAL_SYNC>, nullptr,
+     AS_IT_IS},
 };
 static_assert(std::size(ROWS) == size_t(UiSetting::COUNT));
 constexpr auto FIRST_OF_ANY_QUALITY = uint8_t(UiSetting::GAMMA);
@@ -173,4 +197,54 @@ void UiSettingsSetRecommended()
     };
     for (const auto& [setting, value] : SETTINGS)
         UiSettingSet(setting, value);
+}
+
+void UiSettingsStart(const MainStartRecord& start)
+{
+    for (const Row& row : ROWS)
+        if (row.start)
+            row.set(start.*row.start);
+}
+
+UiBestPicture::UiBestPicture()
+{
+    for (size_t i = 0; i < std::size(ROWS); ++i)
+        if (ROWS[i].inPicture != AS_IT_IS)
+        {
+            m_before[i] = ROWS[i].get();
+            ROWS[i].set(ROWS[i].inPicture);
+        }
+}
+
+UiBestPicture::~UiBestPicture()
+{
+    for (size_t i = 0; i < std::size(ROWS); ++i)
+        if (ROWS[i].inPicture != AS_IT_IS)
+            ROWS[i].set(m_before[i]);
+}
+
+int32_t UiInterfaceSizeFor(uint32_t width, uint32_t height)
+{
+    constexpr uint32_t SMALL_WIDTH = 800, SMALL_HEIGHT = 600;
+    constexpr struct
+    {
+        int32_t step;
+        uint32_t width, height;
+    } LARGE[] = {{2, 1317, 987}, {1, 1171, 878}};     // where 1024 x 768 units remain, for which the windows are made
+    if (width <= SMALL_WIDTH || height <= SMALL_HEIGHT)
+        return UI_SIZE_AUTOMATIC;
+    for (const auto& large : LARGE)
+        if (width >= large.width && height >= large.height)
+            return large.step;
+    return 0;
+}
+
+void UiSettingsFitInterface()
+{
+    const int32_t fitting =
+        UiInterfaceSizeFor(GrDeviceGetSetting(nullptr, GR_SET_WIDTH), GrDeviceGetSetting(nullptr, GR_SET_HEIGHT));
+    const int32_t chosen = PrGetEnum(PR_ENUM_UI_SCALE);
+    const int32_t step = fitting < 0 || chosen < 0 ? fitting : chosen;
+    if (step != FrGetTextSize())
+        FrSetTextSize(step);
 }

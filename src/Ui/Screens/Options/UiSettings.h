@@ -3,6 +3,8 @@
 
 #include "Platform/Pref/PrApi.h"
 
+struct MainStartRecord;
+
 enum class UiSetting : uint8_t
 {
     TERRAIN,            // 1 to 3
@@ -26,3 +28,23 @@ uint32_t UiSettingsGetQuality();     // the one that comes nearest
 void UiSettingsSetQuality(uint32_t quality);
 
 void UiSettingsSetRecommended();     // what suits the graphics device
+
+void UiSettingsStart(const MainStartRecord& start);     // what the device doesn't begin with
+
+// As long as it lives, the world is drawn as well as the device can. Nothing of that is kept.
+class UiBestPicture
+{
+public:
+    UiBestPicture();
+    ~UiBestPicture();
+    UiBestPicture(const UiBestPicture&) = delete;
+    UiBestPicture& operator=(const UiBestPicture&) = delete;
+
+private:
+    uint32_t m_before[size_t(UiSetting::COUNT)] = {};
+};
+
+// How large the interface is: as the player has chosen, or as this window has room for. In small windows it is always small.
+constexpr int32_t UI_SIZE_AUTOMATIC = -1;
+int32_t UiInterfaceSizeFor(uint32_t width, uint32_t height);     // when the player has chosen nothing
+void UiSettingsFitInterface();
