@@ -28,7 +28,7 @@
 //     box    COLOR BONE X,Y,Z RX,RY,RZ [TAPER]     half its size; the top is that much smaller
 //     trim   COLOR FROM TO         colours the last piece between these parts of its length
 //     folds  COUNT DEPTH           shadows that run along the last piece
-//     seam   NUMBER first|last     other parts have that ring of the last piece too, with as many sides: there they are sewn together
+//     seam   NUMBER first|last     the last piece is sewn there to all others with that seam: they share the ring, and its sides
 //     focus  FACTOR                so much more room in the picture for the last piece, most of it for its front
 //     cells  ROWS COLUMNS DEPTH    stones, tiles or planks on the last piece
 //     dapple COLOR SIZE SHARE      spots of another colour on the last piece
