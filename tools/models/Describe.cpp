@@ -78,7 +78,7 @@ public:
                      {"drape", &Reader::ReadDrape},   {"emit", &Reader::ReadEmit},     {"bolts", &Reader::ReadBolts},
                      {"streak", &Reader::ReadStreak}, {"sheet", &Reader::ReadSheet},   {"push", &Reader::ReadPush},
                      {"only", &Reader::ReadOnly},     {"moves", &Reader::ReadMoves},   {"hum", &Reader::ReadHum},
-                     {"carry", &Reader::ReadCarry},   {"hangs", &Reader::ReadHangs}};
+                     {"carry", &Reader::ReadCarry},   {"hangs", &Reader::ReadHangs},   {"seam", &Reader::ReadSeam}};
         for (const auto& kind : KINDS)
             if (word == kind.name)
                 return (this->*kind.read)();
@@ -401,6 +401,17 @@ private:
     {
         const float count = Value(), depth = Value();
         ChangeLast([&](Piece& piece) { piece.foldCount = count, piece.foldDepth = depth; });
+    }
+    // Left and right have one each.
+    void ReadSeam()
+    {
+        const uint32_t number = Number();
+        const std::string end = Word();
+        if (number == 0 || (end != "first" && end != "last"))
+            Refuse("a seam has a number from 1, and is first or last");
+        if (LastPiece().form != Form::TUBE && (LastPiece().form != Form::SKIRT || end == "last"))
+            Refuse("only tubes have seams, and skirts at their first ring");
+        ChangeLast([&](Piece& piece) { piece.seams[end == "last" ? 1 : 0] = 2 * number + (piece.isMirrored ? 1 : 0); });
     }
     void ReadFocus()
     {

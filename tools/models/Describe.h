@@ -28,6 +28,7 @@
 //     box    COLOR BONE X,Y,Z RX,RY,RZ [TAPER]     half its size; the top is that much smaller
 //     trim   COLOR FROM TO         colours the last piece between these parts of its length
 //     folds  COUNT DEPTH           shadows that run along the last piece
+//     seam   NUMBER first|last     the last piece is sewn there to all others with that seam: they share the ring, and its sides
 //     focus  FACTOR                so much more room in the picture for the last piece, most of it for its front
 //     cells  ROWS COLUMNS DEPTH    stones, tiles or planks on the last piece
 //     dapple COLOR SIZE SHARE      spots of another colour on the last piece
@@ -147,9 +148,10 @@ struct Piece
     std::optional<Paint> dapple = {};
     float dappleSize = 0;
     float dappleShare = 0;
-    int sex = -1;                // or for both
-    bool isMirrored = false;     // of the piece before, with which it shares its place in the texture
-    uint32_t group = 0;          // of those that are seen only at times, from 1
+    int sex = -1;                           // or for both
+    bool isMirrored = false;                // of the piece before, with which it shares its place in the texture
+    uint32_t group = 0;                     // of those that are seen only at times, from 1
+    std::array<uint32_t, 2> seams = {};     // at its first and its last ring; 0: closed there
 };
 
 struct Spot
@@ -182,7 +184,7 @@ struct Part
     std::vector<Piece> pieces = {};
     std::vector<Spot> spots = {};
     std::vector<Push> pushes = {};
-    bool isOver = false;     // worn over what lies below, not in its place
+    bool isOver = false;       // worn over what lies below, not in its place
     uint32_t material = 0;     // ModelMaterial
 };
 

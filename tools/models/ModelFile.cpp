@@ -191,6 +191,11 @@ private:
         geoset.rangeCount = static_cast<uint32_t>(mesh.ranges.size());
         for (const VertexRange& range : mesh.ranges)
             geoset.boneCount += static_cast<uint32_t>(range.bones.size());
+        std::vector<MdlSeam> seams;
+        for (uint32_t i = 0; i < count; ++i)
+            if (const SeamPlace& place = mesh.vertices[i].seam; place.seam)
+                seams.push_back({i, {place.seam, place.place}});
+        geoset.seamCount = static_cast<uint32_t>(seams.size());
         m_out.Write(geoset);
         m_out.WriteList(mesh.indices);
         for (const Vertex& vertex : mesh.vertices)
@@ -221,6 +226,7 @@ private:
             m_out.U8(static_cast<uint8_t>(range.bones.size()));
         for (const VertexRange& range : mesh.ranges)
             m_out.Bytes(range.bones);
+        m_out.WriteList(std::span<const MdlSeam>(seams));
     }
 
     // What one walks on is only its top; all else is closed.

@@ -32,6 +32,7 @@ struct Corner
     bool isHidden = false;     // for good, in another piece
     Vec3 drawn = {};           // where the mesh has it: hidden ones lie below the surface
     BoneNumbers bones = {};
+    SeamPlace seam = {};
 };
 struct Patch
 {
@@ -99,13 +100,15 @@ std::vector<Row> MakeRows(const Piece& piece, float detail)
         rows.push_back(isFirst ? tip : near);
         rows.push_back(isFirst ? near : tip);
     };
-    addEnd(sections[0], sections[1], true);
+    if (!piece.seams[0])
+        addEnd(sections[0], sections[1], true);
     for (const Section& section : sections)
         rows.push_back({section});
     const Section &last = sections.back(), &before = sections[sections.size() - 2];
     if (piece.form != Form::SKIRT)
     {
-        addEnd(last, before, false);
+        if (!piece.seams[1])
+            addEnd(last, before, false);
         return rows;
     }
     // A thick edge, and then back inside.
@@ -144,6 +147,9 @@ Patch MakeTube(const Piece& piece, float detail)
             corner.isInner = row.isInner;
             patch.corners.push_back(corner);
         }
+    const auto seamAt = [&](size_t row) {
+        return row == 0 ? piece.seams[0] : row + 1 == patch.rows ? piece.seams[1] : 0;
+    };
     for (size_t r = 0; r < patch.rows; ++r)
         for (size_t c = 0; c < patch.columns; ++c)
         {
@@ -154,7 +160,9 @@ Patch MakeTube(const Piece& piece, float detail)
             const Vec3 out = patch.At(r, c).position - rows[r].section.centre;
             Vec3 normal = Unit(Vec3Cross(around, along));
             const bool isTip = r == 0 || (r + 1 == patch.rows && !rows[r].isInner);
-            if (isTip)
+            if (const uint32_t seam = seamAt(r))
+                patch.corners[r * patch.columns + c].seam = {seam, static_cast<uint32_t>(c % sides)};
+            if (isTip && !seamAt(r))
                 normal = Unit(rows[r].section.centre - rows[r ? r - 1 : 1].section.centre);
             else if (rows[r].isInner && r + 1 == patch.rows)
                 normal = Unit(rows[0].section.centre - rows[r].section.centre) * -1.0f;
@@ -303,7 +311,7 @@ std::vector<Patch> MakePatches(const Part& part, const Body& body, float detail)
         for (Corner& corner : patch.corners)
         {
             const Vec3 place = corner.position;
-            if (piece.melt && !corner.isInner)
+            if (piece.melt && !corner.isInner && !corner.seam.seam)
             {
                 corner.isHidden = body.IsInside(place, piece);
                 corner.position = body.MoveToSurface(place, piece);
@@ -630,7 +638,8 @@ Mesh MakeMesh(const std::vector<const Patch*>& patches, const auto& uvOf)
         {
             const Corner& corner = place.patch->At(place.row, place.column);
             numbers[place] = static_cast<uint32_t>(mesh.vertices.size());
-            mesh.vertices.push_back({corner.drawn, corner.normal, uvOf(*place.patch, place.row, place.column)});
+            mesh.vertices.push_back(
+                {corner.drawn, corner.normal, uvOf(*place.patch, place.row, place.column), corner.seam});
         }
         mesh.ranges.push_back({bones, static_cast<uint16_t>(places.size())});
     }

@@ -5,11 +5,18 @@
 
 #include <cstdint>
 
+// What vertices of several parts have in common where these are sewn together.
+struct SeamPlace
+{
+    uint32_t seam = 0;     // 0: none
+    uint32_t place = 0;
+};
 struct Vertex
 {
     Vec3 position;     // z upward still
     Vec3 normal;
     Vec2 uv;     // in pixels of the picture
+    SeamPlace seam = {};
 };
 
 // Vertices that follow the same bones.
