@@ -3,24 +3,21 @@
 
 #include "../../tests/Map/Terrain/TerrainFixture.h"
 #include "../../tests/Support/TestRoot.h"
-#include "AgentView/Square.h"
 #include "Base/rtl/Str.h"
 #include "Engine/Map/Map.h"
 #include "Engine/Map/MapRecord.h"
 #include "Engine/Terrain/TrnInt.h"
+#include "Game/CrowdView.h"
 #include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Graphics/Core/PostProc.h"
-#include "Platform/Pref/PrApi.h"
 #include "Support/Allocations.h"
 #include "Support/BenchDevice.h"
 #include "Text/Const/ConstSkill.h"
-#include "Ui/Frame/FrInt.h"
 #include "Ui/Game/Camera/GmCam.h"
 #include "Ui/Game/Camera/GmCamState.h"
 #include "Ui/Game/Controls/GmCtlSkListInt.h"
 #include "Ui/Game/Tags/AtTag.h"
-#include "Ui/Game/View/GmTags.h"
 
 #include <glm/glm.hpp>
 #include <glm/gtc/matrix_transform.hpp>
@@ -138,23 +135,8 @@ BENCH(Camera)
 BENCH(Crowd)
 {
     constexpr uint32_t PEOPLE = 200;
-    Square square(PEOPLE);
-    PropFillSlots();
-    PrInitialize();
-    FrCreateRoot();
-    FrSetScreenSize({1920, 1080});
-    const FrameId view = FrCreate(FR_ROOT, {.proc = &GmTagsProc, .style = FR_STYLE_FILL});
-    FrLayoutPending();
-
-    const auto whole = [&]
-    {
-        TimeAdvance(static_cast<uint32_t>(FRAME * 1000));
-        FrBroadcast(FrTickMsg{FRAME, FRAME});
-        FrBroadcast(FrUpdateMsg{FRAME, FRAME, nullptr});
-        FrBroadcast(FrRenderMsg{FRAME});
-        FrSendMessage(view, FrDrawMsg{});
-        GrDeviceEndFrame(nullptr);
-    };
+    const CrowdView crowd(PEOPLE);
+    const auto whole = [&] { crowd.ShowFrame(); };
     std::vector<HGrModel> models, overlay;
     const auto alone = [&]
     {
@@ -182,7 +164,6 @@ BENCH(Crowd)
     Require(models.size() >= PEOPLE, "everybody is seen");
     CompareSpeed("view, a frame with 200 people, beside map, agents and post-processing alone", 1 / 1.1, whole, alone);
     PrintNone("view, a steady frame with 200 people, allocations", CountAllocations(whole, 100), 0, "blocks");
-    FrDestroyRoot();
 }
 
 BENCH(SkillOrders)

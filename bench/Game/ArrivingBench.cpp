@@ -1,0 +1,106 @@
+// Whether one feels that files arrive while one plays.
+
+#include "Download/FileServer.h"
+#include "Game/CrowdView.h"
+
+#include "Download/Client/FcApi.h"
+#include "Platform/Exe/ExeThread.h"
+
+#include <cstdio>
+#include <fcntl.h>
+
+namespace
+{
+constexpr uint32_t PEOPLE = 200;
+constexpr uint32_t FRAMES = 30;     // of each kind in a round
+constexpr int ROUNDS = 20;
+constexpr uint32_t FILES = 5000;     // more than arrive meanwhile
+constexpr double LINE_BYTES_PER_SECOND = 4e6;
+constexpr uint32_t THERE = 50;                   // from the beginning: the game reads one in each frame
+constexpr uint32_t IN_PLAY = 1, AT_ONCE = 2;     // priorities
+
+// How long the calling thread could have run, but others had the processors: what a busy machine takes from it.
+class QueueClock
+{
+public:
+    QueueClock() : m_file(open("/proc/thread-self/schedstat", O_RDONLY)) { Require(m_file >= 0, "the thread's times"); }
+    ~QueueClock() { close(m_file); }
+    QueueClock(const QueueClock&) = delete;
+    QueueClock& operator=(const QueueClock&) = delete;
+
+    double Seconds() const
+    {
+        char text[64] = {};
+        unsigned long long run = 0, queued = 0;
+        Require(pread(m_file, text, sizeof text - 1, 0) > 0 && std::sscanf(text, "%llu %llu", &run, &queued) == 2,
+                "how long the thread has waited");
+        return static_cast<double>(queued) * 1e-9;
+    }
+
+private:
+    const int m_file;
+};
+
+// All that a frame takes counts, also what it waits for a lock that the download holds.
+double LongestFrame(const CrowdView& crowd)
+{
+    const QueueClock queue;
+    double longest = 0;
+    for (uint32_t frame = 0; frame < FRAMES; ++frame)
+    {
+        const double before = queue.Seconds();
+        const double seconds = SecondsOf(
+            [&]
+            {
+                FcArchiveProcess();
+                Require(!FileContent(FileId{FIRST_SERVED + frame % THERE}).Bytes().empty(), "a file that is there");
+                crowd.ShowFrame();
+            });
+        longest = std::max(longest, seconds - (queue.Seconds() - before));
+        ExeSleep(static_cast<uint32_t>(std::max(0.0, FRAME - seconds) * 1000));
+    }
+    return longest;
+}
+
+uint32_t Received()
+{
+    FcProgress progress;
+    FcGetProgress(progress);
+    return progress.bytes;
+}
+}
+
+// Each round has a longest frame. On a machine that does much else most of these are its work: what the download does shows
+// in the calmest round, too, as files arrive in all of them.
+BENCH(ArrivingInPlay)
+{
+    const ServedFiles served(FILES);
+    const CrowdView crowd(PEOPLE);
+    const Server server([&](int connection) { FileServer(connection, served, LINE_BYTES_PER_SECOND).Run(); });
+    FcStart(nullptr, false);
+    FindServer(server);
+    std::vector<FileId> first;
+    for (uint32_t i = 0; i < THERE; ++i)
+        first.push_back(FileId{FIRST_SERVED + i});
+    const uint32_t there = FcRequestFiles(first, AT_ONCE);
+    while (FcGetRequestStatus(there) != FcState::DONE)
+        ExeSleep(1);
+    FcSetMode({.threshold = 1, .isThrottled = true, .window = 1});     // as in play
+    LongestFrame(crowd);
+
+    double with = INFINITY, without = INFINITY;
+    for (int round = 0; round < ROUNDS; ++round)
+    {
+        without = std::min(without, LongestFrame(crowd));
+        const uint32_t before = Received();
+        const uint32_t all = FcRequestFiles({}, FC_EVERYTHING | IN_PLAY);
+        with = std::min(with, LongestFrame(crowd));
+        Require(Received() > before && FcGetRequestStatus(all) != FcState::DONE, "files that arrive all the time");
+        FcReleaseRequest(all);
+        for (uint32_t last = 0; last != Received(); ExeSleep(100))
+            last = Received();
+    }
+    FcStop();
+    PrintFigure("the longest frame while files arrive, against that while none do", with * 1e6, without * 1e6, "us",
+                with / without, 1.25, Better::LOWER);
+}
