@@ -127,6 +127,8 @@ class GameConnection(Equipment, Skills, Looks, Talk, Matches, Heroes, Trades, Me
 
     def spawn(self):
         self.place.look(self)
+        self.signs = frozenset()
+        self.show_signs()
         self.appear()
         self.begin_party()
         self.bring_company()

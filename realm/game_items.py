@@ -278,6 +278,7 @@ class Items(Person):
             room = self.inventory.find_room()
             self.place.take(self.agent, agent)
             self.inventory.receive(item, room)
+            self.show_signs()       # somebody may wait for it
 
     # ---------------------------------------------------------------------------------------------- commands
 

@@ -15,6 +15,8 @@ LEAVE, CLOSE = 15, 128          # the kind and the number of an answer that only
 ACCEPT, HAND_OVER = 3, 23       # kinds of answers, by the signs that they have
 OFFERS, ENDS = 0x1000, 0x2000   # answers that take a quest or end it, with its number
 KNOWS_MARKER = 2
+SIGN, NO_SIGN, EXCLAMATION = 11, 12, 0
+GREETING, GREETING_SECONDS = 1, 300     # or until the first quest is taken
 NOWHERE = (float('inf'), float('inf'), 0)
 
 
@@ -42,6 +44,7 @@ QUESTS = {values['id']: Quest(**values)
 
 class Quests(Person):
     offered = ()                # the answers that the person before the player waits for
+    signs = frozenset()         # the agents that have one over their heads
 
     @property
     def quests(self):
@@ -57,20 +60,38 @@ class Quests(Person):
                 self.send('QuestMarkerKnown', id, (*quest.at, PLANE), self.place.map.id)
         done = [id for id, is_done in self.quests.items() if is_done]
         self.send('QuestsCompleted', [sum(1 << id for id in done)])
+        if self.place.map.greeting and not self.quests:
+            self.send('Hint', GREETING, coded.text(self.place.map.greeting), GREETING_SECONDS, 0, 0)
+
+    def show_signs(self):
+        """Over the heads of those who have a quest for the character, or wait for what it brings."""
+        signs = {other.id for other in self.place.agents.values() if not other.connection and self.find_news(other)}
+        for agent in signs - self.signs:
+            self.send('AgentEvent', SIGN, agent, EXCLAMATION)
+        for agent in self.signs - signs:
+            self.send('AgentEvent', NO_SIGN, agent, 0)
+        self.signs = signs
 
     # ------------------------------------------------------------------------------------------------- talks
 
     def has_something_to_say(self, other):
         return any(other.name in (quest.giver, quest.ends_with) for quest in QUESTS.values())
 
-    def talk_about_quests(self, other):
-        """False when there is nothing to talk about now."""
+    def find_news(self, other):
+        """The quest that somebody offers now, or that ends with him; or None."""
         for quest in QUESTS.values():
             state = self.quests.get(quest.id)
             if state is False and other.name == quest.ends_with and self.can_end(quest):
-                return self.converse(other, quest.done, (HAND_OVER, 'You are welcome', ENDS | quest.id))
+                return quest
             if state is None and other.name == quest.giver and (not quest.after or self.quests.get(quest.after)):
-                return self.converse(other, quest.offer, (ACCEPT, 'I will do it', OFFERS | quest.id))
+                return quest
+
+    def talk_about_quests(self, other):
+        """False when there is nothing to talk about now."""
+        if quest := self.find_news(other):
+            if quest.id in self.quests:
+                return self.converse(other, quest.done, (HAND_OVER, 'You are welcome', ENDS | quest.id))
+            return self.converse(other, quest.offer, (ACCEPT, 'I will do it', OFFERS | quest.id))
         taken = [quest for quest in QUESTS.values() if self.quests.get(quest.id) is False and other.name == quest.giver]
         if taken:
             return self.converse(other, taken[0].taken)
@@ -102,11 +123,14 @@ class Quests(Person):
     # ------------------------------------------------------------------------------------------------- quests
 
     def take_quest(self, quest):
+        if not self.quests:
+            self.send('HintRemove', GREETING)
         self.quests[quest.id] = False
         self.send('QuestAdd', quest.id, (*quest.at, PLANE), self.place.map.id, KNOWS_MARKER, coded.text(quest.name),
                   coded.text(quest.summary), coded.text(1), 0)
         self.send('ObjectiveTextAdd', coded.text(quest.name), 1 | 2)
         self.send('ObjectiveTextAdd', coded.text(quest.summary), 0)
+        self.show_signs()
 
     def can_end(self, quest):
         return not quest.wants or self.find_wanted(quest)
@@ -123,6 +147,7 @@ class Quests(Person):
         self.send('QuestReward', quest.experience, quest.skill_points, quest.gold)
         self.send('ObjectiveTextsClear')
         self.inventory.add_gold(quest.gold)
+        self.show_signs()
 
     @command('quest')
     def take_by_command(self, id):
@@ -132,6 +157,7 @@ class Quests(Person):
             self.quests[quest.id] = True
             self.send('QuestComplete', quest.id)
             self.send('QuestReward', quest.experience, quest.skill_points, quest.gold)
+            self.show_signs()
             return f'quest {id} is done'
         self.take_quest(quest)
         return f'{self.name} has quest {id}'
@@ -151,6 +177,7 @@ class Quests(Person):
         self.find_taken(quest)
         del self.quests[quest]
         self.send('QuestRemove', quest)
+        self.show_signs()
 
     @answers('QuestSetActive')
     async def follow_quest(self, quest, has_no_marker):

@@ -170,8 +170,7 @@ def populate(place):
         agent.keeps_storage = entry.get('storage', False)
         agent.trade, agent.wants = entry.get('trade', agent.trade), entry.get('wants')
         agent.teaches, agent.says = entry.get('teaches', []), entry.get('says', '')
-        if faces := entry.get('faces'):
-            agent.motion.face(faces)
+        agent.motion.face(entry.get('faces', place.map.start))
         place.add(agent)
     for entry in place.map.chest:
         place.add(Agent(place, CHEST, place.define_chest(entry['model'], entry['name']), entry['at'], entry['name']))

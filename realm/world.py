@@ -110,6 +110,7 @@ class Map:
     start: tuple = (0.0, 0.0)        # where characters arrive
     kind: int = 0                    # 1: outside towns, where one fights and uses skills
     arena: str = ''                  # its name, when it is for battles between parties
+    greeting: int = 0                # a text that tells newcomers what to do
     creature: tuple = ()             # what lives and lies there; life.py reads these
     walker: tuple = ()
     keeper: tuple = ()

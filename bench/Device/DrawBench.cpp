@@ -163,9 +163,14 @@ public:
     }
     uint32_t Size() const { return static_cast<uint32_t>(m_words.size() * 8); }
     DdiPacket* First() { return reinterpret_cast<DdiPacket*>(m_words.data()); }
-    DdiResult Run() const { return Dx9DdiExecute(0, Size(), m_words.data()); }
+    DdiResult Run(DdiExecuteProc execute = Dx9DdiExecute) const
+    {
+        return execute(DeviceOf(execute), Size(), m_words.data());
+    }
 
 private:
+    static uint32_t DeviceOf(DdiExecuteProc execute) { return execute == Dx8DdiExecute; }
+
     std::vector<uint64_t> m_words;
 };
 
@@ -175,21 +180,21 @@ void Require(DdiResult result)
         std::abort();
 }
 
-void OpenDevice(uint32_t edge)
+void OpenDevice(uint32_t edge, DdiExecuteProc execute = Dx9DdiExecute)
 {
     static DdiCallbacks core = Core();
     s_edge = edge;
     Packets start;
     start.Add<DdiCreateDevice>(DdiOp::CREATE_DEVICE).callbacks = &core;
     start.Add<DdiSettings>(DdiOp::SETTINGS).dirty = 0xFFFFFFFF;
-    Require(start.Run());
+    Require(start.Run(execute));
 }
 
-void CloseDevice()
+void CloseDevice(DdiExecuteProc execute = Dx9DdiExecute)
 {
     Packets end;
     end.Add<DdiDestroyDevice>(DdiOp::DESTROY_DEVICE);
-    Require(end.Run());
+    Require(end.Run(execute));
 }
 
 Packets MakeFrame(uint32_t triangles)
@@ -290,6 +295,28 @@ BENCH(DrawsThroughPackets)
     const KeepMemory keep;
     CompareDraws("Draws through packets, 2,000 of 100 triangles", TRIANGLES);
     CompareDraws("Draws through packets, 2,000 of 1 triangle", 1);
+}
+
+// Both versions draw the same.
+BENCH(DrawsThroughDirect3D8)
+{
+    const KeepMemory keep;
+    OpenDevice(EDGE);
+    OpenDevice(EDGE, Dx8DdiExecute);
+    const Packets frame = MakeFrame(TRIANGLES);
+    Packets show;
+    show.Add<DdiPresent>(DdiOp::PRESENT);
+    const auto draw = [&](DdiExecuteProc execute)
+    {
+        Require(frame.Run(execute));
+        Require(show.Run(execute));
+        glFinish();
+    };
+    CompareSpeed<ProcessorClock>(
+        "2,000 draws through Direct3D 8, beside Direct3D 9", 0.8, [&] { draw(Dx8DdiExecute); },
+        [&] { draw(Dx9DdiExecute); });
+    CloseDevice(Dx8DdiExecute);
+    CloseDevice();
 }
 
 // A frame with performance graphs over it beside the same without.

@@ -46,7 +46,7 @@ std::array<std::vector<uint32_t>, 2> FindClothes()
     {
         std::vector<uint32_t> ids;
         for (uint32_t id = 1; id < MOST_IDS; ++id)
-            if (CompositeMatches(id, KNIGHT, kind) && CompositeGetItemGeometry(id) != FILE_ID_NONE)
+            if (CompositeMatches(id, ProfessionId{KNIGHT}, kind) && CompositeGetItemGeometry(id) != FILE_ID_NONE)
                 ids.push_back(id);
         Require(ids.size() > 1, "two pieces to choose from");
         clothes[0].push_back(ids.front());

@@ -519,7 +519,7 @@ void AvCharSyncWeapons(AgentId agent, bool clear)
     }
 }
 
-void AvCharLaunchProjectile(AgentId agent, const PathPos& target, float seconds, uint32_t effect, uint32_t projectile)
+void AvCharLaunchProjectile(AgentId agent, const PathPos& target, float seconds, EffectId effect, uint32_t projectile)
 {
     ModelPreload(AvCharEffectFile(effect));     // it leaves when the attacker lets it go
     AvCharAct(agent, ActLaunch{{}, projectile, seconds, effect, target});
@@ -572,12 +572,12 @@ void AvCharAttackResult(AgentId agent, AgentId source, uint32_t result)
     AvCharShow(agent, EvAttackResult{source, result});
 }
 
-void AvCharEffect(AgentId agent, AgentId target, uint32_t effect)
+void AvCharEffect(AgentId agent, AgentId target, EffectId effect)
 {
     AvCharShow(agent, EvEffect{target, effect});
 }
 
-void AvCharGroundEffect(const PathPos& place, AgentId agent, uint32_t effect, uint32_t size, uint32_t variant)
+void AvCharGroundEffect(const PathPos& place, AgentId agent, EffectId effect, uint32_t size, uint32_t variant)
 {
     AvCharShow(AgentId{}, EvGroundEffect{place, agent, effect, static_cast<uint8_t>(std::min(size, 255u)),
                                          static_cast<uint8_t>(variant)});
@@ -631,13 +631,13 @@ void AvCharSetLevelNow(AgentId agent, uint32_t level)
         GamePost(AgentLevelChanged{agent, level});
 }
 
-void AvCharSetProfessions(AgentId agent, uint32_t primary, uint32_t secondary)
+void AvCharSetProfessions(AgentId agent, ProfessionId primary, ProfessionId secondary)
 {
     if (!AvIsSomebody(agent))
         return;
     CCharData& record = AvCharGetRecord(agent);
-    record.primaryProfession = static_cast<uint8_t>(primary);
-    record.secondaryProfession = static_cast<uint8_t>(secondary);
+    record.primaryProfession = primary;
+    record.secondaryProfession = secondary;
     if (CharView* view = AvManagerFindCharView(agent))
         view->SetProfessions(primary, secondary);
     else

@@ -5,6 +5,7 @@
 // answers. Game thread only.
 #pragma once
 
+#include "Base/rtl/RuleIds.h"
 #include "Engine/Agent/Agent.h"
 #include "Model/CpsApi.h"
 #include "Sound/SndApi.h"
@@ -129,8 +130,8 @@ uint32_t AvCharGetLevel(AgentId agent);     // or LEVEL_UNKNOWN
 
 struct AvProfessions
 {
-    uint32_t primary = 0;
-    uint32_t secondary = 0;
+    ProfessionId primary{};
+    ProfessionId secondary{};
 };
 AvProfessions AvCharGetProfessions(AgentId agent);
 uint32_t AvCharGetFlags(AgentId agent);              // CharStateFlags and others
@@ -210,7 +211,7 @@ void AvCharGestureLevel(AgentId agent, uint32_t sequence, uint32_t level);
 void AvCharEquip(AgentId agent, uint32_t slot, ItemId item);
 void AvCharClearWeaponSlot(AgentId agent, uint32_t slot);
 void AvCharSyncWeapons(AgentId agent, bool clear);
-void AvCharLaunchProjectile(AgentId agent, const PathPos& target, float seconds, uint32_t effect, uint32_t projectile);
+void AvCharLaunchProjectile(AgentId agent, const PathPos& target, float seconds, EffectId effect, uint32_t projectile);
 void AvCharAwaitProjectile(AgentId agent, uint32_t projectile, uint32_t value);
 void AvCharUseGadget(AgentId agent, uint32_t value);
 void AvCharResetComposite(AgentId agent);
@@ -230,8 +231,8 @@ void AvCharSetStateFlags(AgentId agent, uint32_t flags);
 void AvCharSetStateFlagsLater(AgentId agent, uint32_t flags);
 void AvCharKnockDown(AgentId agent, float seconds);
 void AvCharAttackResult(AgentId agent, AgentId source, uint32_t result);
-void AvCharEffect(AgentId agent, AgentId target, uint32_t effect);
-void AvCharGroundEffect(const PathPos& place, AgentId agent, uint32_t effect, uint32_t size, uint32_t variant);
+void AvCharEffect(AgentId agent, AgentId target, EffectId effect);
+void AvCharGroundEffect(const PathPos& place, AgentId agent, EffectId effect, uint32_t size, uint32_t variant);
 void AvCharFloatGain(AgentId agent, int32_t amount);
 void AvCharFloatNumber(AgentId agent, int32_t amount, uint32_t colorType);
 void AvCharFloatValue(AgentId agent, uint32_t value, uint32_t number);
@@ -242,7 +243,7 @@ void AvCharSetMarkerByte(AgentId agent, uint32_t value);
 // --- What characters are, at once ---
 
 void AvCharSetLevelNow(AgentId agent, uint32_t level);
-void AvCharSetProfessions(AgentId agent, uint32_t primary, uint32_t secondary);
+void AvCharSetProfessions(AgentId agent, ProfessionId primary, ProfessionId secondary);
 void AvCharSetGuild(AgentId agent, GuildId guild);
 void AvCharForceGuild(AgentId agent, GuildId guild);
 void AvCharSetTeamColour(AgentId agent, uint32_t color);
@@ -272,7 +273,7 @@ void AvGadgetRemove(AgentId agent);
 void AvGadgetOpen(AgentId agent, uint32_t flags);
 void AvGadgetClose(AgentId agent, uint32_t flags);
 uint32_t AvGadgetGetKindFlags(AgentId agent);
-void AvGadgetLaunch(AgentId agent, const PathPos& target, float seconds, uint32_t effect, uint32_t projectile);
+void AvGadgetLaunch(AgentId agent, const PathPos& target, float seconds, EffectId effect, uint32_t projectile);
 void AvGadgetAwait(AgentId agent, uint32_t projectile, uint32_t value);
 void AvGadgetPlayLaunch(AgentId agent);
 void AvGadgetSetColour(AgentId agent, uint32_t color);

@@ -153,10 +153,10 @@ void CharView::SetLevel(uint32_t level)
     GamePost(AgentLevelChanged{agent, level});
 }
 
-void CharView::SetProfessions(uint32_t primary, uint32_t secondary)
+void CharView::SetProfessions(ProfessionId primary, ProfessionId secondary)
 {
-    data.primaryProfession = static_cast<uint8_t>(primary);
-    data.secondaryProfession = static_cast<uint8_t>(secondary);
+    data.primaryProfession = primary;
+    data.secondaryProfession = secondary;
     GamePost(AgentProfessions{agent, primary, secondary});
 }
 
@@ -184,12 +184,13 @@ void CharView::SetAttackTiming(float interval, float speed)
     attackSpeed = speed;
 }
 
-uint32_t CharView::GetProfession(uint32_t index) const
+ProfessionId CharView::GetProfession(uint32_t index) const
 {
     if (index)
         return data.secondaryProfession;
     const CharDefinition& is = Definition();
-    return data.primaryProfession || !(is.flags & CHAR_HAS_PROFESSION) ? data.primaryProfession : is.profession;
+    const bool isTold = data.primaryProfession != ProfessionId{} || !(is.flags & CHAR_HAS_PROFESSION);
+    return isTold ? data.primaryProfession : is.profession;
 }
 
 float CharView::Health() const

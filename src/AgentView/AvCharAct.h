@@ -78,7 +78,7 @@ struct ActLaunch : ActRule<ActJoin::HIT, true>
 {
     uint32_t projectile;
     float seconds;
-    uint32_t effect;
+    EffectId effect;
     PathPos target;
 };
 struct ActAwait : ActRule<ActJoin::NONE, true>
@@ -195,13 +195,13 @@ struct EvAllegiance
 struct EvEffect
 {
     AgentId target;
-    uint32_t effect;
+    EffectId effect;
 };
 struct EvGroundEffect
 {
     PathPos place;
     AgentId agent;
-    uint32_t effect;
+    EffectId effect;
     uint8_t size, variant;
 };
 struct EvKnockDown

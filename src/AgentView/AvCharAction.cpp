@@ -43,8 +43,8 @@ constexpr uint32_t SKILL_TYPE_ATTACK = 14;
 constexpr uint32_t SKILL_TYPE_FORM = 22;
 constexpr uint32_t SKILL_TYPE_RITUAL = 27;
 constexpr uint32_t SKILL_OWN_POSE = 0x100;     // of its flags
-constexpr uint32_t EFFECT_ATTACK_SKILL = 620;
-constexpr uint32_t EFFECT_RITUAL = 1587, EFFECT_LONG_RITUAL = 1588;
+constexpr EffectId EFFECT_ATTACK_SKILL{620};
+constexpr EffectId EFFECT_RITUAL{1587}, EFFECT_LONG_RITUAL{1588};
 constexpr float LONG_RITUAL = 1.5f;
 constexpr float LEAST_CAST = 0.1f;     // shorter ones aren't seen
 constexpr float SHORT_CAST = 0.667f, LONG_CAST = 1.5f;
@@ -53,7 +53,7 @@ constexpr float SHORT_CAST = 0.667f, LONG_CAST = 1.5f;
 constexpr uint8_t WEAPON_15 = 15, WEAPON_27 = 27, WEAPON_35 = 35, WEAPON_36 = 36;
 constexpr uint32_t OFF_HAND_MODE_SHIFT = 24, OFF_HAND_MODE_MASK = 0x7F, MODE_STREAKS = 2;
 constexpr uint8_t RELEASE = 2;
-constexpr uint32_t EFFECT_THROWN_WEAPON = 143;
+constexpr EffectId EFFECT_THROWN_WEAPON{143};
 
 // --- Projectiles ---
 constexpr ModelLocationId LOCATION_LAUNCH{0xAFF10225}, LOCATION_HAND{0x5F19EA9B};
@@ -104,7 +104,7 @@ AnimSequence FindSkillSequence(const CharView& view, const ConstSkill& skill, An
 
 void ShowSkillEffects(CharView& view, const ConstSkill& skill, AgentId target, float activation)
 {
-    for (const uint32_t effect : std::span(skill.effects).subspan(1))
+    for (const EffectId effect : std::span(skill.effects).subspan(1))
         if (effect != EFFECT_NONE)
             ModelPreload(AvCharEffectFile(effect));
 
@@ -112,7 +112,7 @@ void ShowSkillEffects(CharView& view, const ConstSkill& skill, AgentId target, f
     const bool performs = view.player != PlayerId{} || view.Definition().flags & PERFORMS;
     if (skill.type == SKILL_TYPE_RITUAL && performs)
         view.SpawnEffect(AvCharEffectFile(activation >= LONG_RITUAL ? EFFECT_LONG_RITUAL : EFFECT_RITUAL), target);
-    if (const uint32_t own = skill.effects[0]; own && own != EFFECT_NONE)
+    if (const EffectId own = skill.effects[0]; own != EffectId{} && own != EFFECT_NONE)
         view.SpawnEffect(AvCharEffectFile(own), target);
     if (skill.type == SKILL_TYPE_ATTACK)
         view.SpawnEffect(AvCharEffectFile(EFFECT_ATTACK_SKILL), target);
@@ -247,8 +247,8 @@ struct Runner
 
     void operator()(const ActProfessionGesture& action) const
     {
-        const uint32_t profession = view.Definition().profession;
-        const auto& gestures = PROFESSION_GESTURES[profession < PROFESSION_COUNT ? profession : PROFESSION_NONE];
+        const uint32_t profession = IdNumber(view.Definition().profession);
+        const auto& gestures = PROFESSION_GESTURES[profession < PROFESSION_COUNT ? profession : 0];
         PlayNamed(gestures[view.Sex() == 1], 1, ANIM_NAMED);
         if (action.level)
             view.SpawnEffect(FILE_PROFESSION_GESTURES[action.level > 1]);

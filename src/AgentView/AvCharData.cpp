@@ -179,9 +179,9 @@ void AvCharMeterChange(AgentId agent, AgentId source, uint32_t meter, float chan
 {
     if (!AvIsSomebody(agent) || !ED_CHECK(meter < METERS))
         return;
-    Known& known = Get(agent);
-    if (!known.view && flags & CHANGE_NOT_SEEN)
+    if (flags & CHANGE_NOT_SEEN && !AvManagerFindCharView(agent))
         return;
+    Known& known = Get(agent);
     const float applied = known.meters[meter].Adjust(change);
     Show(known, EvMeterChange{source, meter, change, applied, cause, flags});
 }

@@ -129,10 +129,10 @@ void AvCharSpawnAtPoint(FileId file, const Vec3& point, uint32_t ghostFlags, uin
            .scale = scale});
 }
 
-FileId AvCharEffectFile(uint32_t effect)
+FileId AvCharEffectFile(EffectId effect)
 {
     constexpr uint32_t REGIONS_WITH_OTHERS[] = {5, 6};
-    if (effect >= EFFECT_COUNT)
+    if (effect >= EFFECT_NONE)
         return FILE_ID_NONE;
     const ConstEffect& is = ConstEffectGet(effect);
     const bool usesOther = is.file2 != FILE_ID_NONE && std::ranges::count(REGIONS_WITH_OTHERS, GcGetAccountRegion());

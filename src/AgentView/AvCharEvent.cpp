@@ -196,7 +196,7 @@ struct Shower
 
     void operator()(const EvEffect& event) const
     {
-        if (event.effect < EFFECT_COUNT)
+        if (event.effect < EFFECT_NONE)
             view.SpawnEffect(AvCharEffectFile(event.effect), event.target);
     }
 
@@ -212,7 +212,7 @@ void CharView::Show(const CharEvent& event, const QueuedAction* cause)
 
 void AvCharShowGroundEffect(const EvGroundEffect& event)
 {
-    if (event.effect >= EFFECT_COUNT)
+    if (event.effect >= EFFECT_NONE)
         return;
     const Vec3 point = {event.place.x, event.place.y, MapGetAltitude(event.place, GROUND_RADIUS)};
     AvCharSpawnAtPoint(AvCharEffectFile(event.effect), point, 0, event.variant, event.size);

@@ -41,7 +41,7 @@ class CharView;
 struct CCharData
 {
     GuildId guild{};
-    uint8_t primaryProfession = 0, secondaryProfession = 0;
+    ProfessionId primaryProfession{}, secondaryProfession{};
     uint8_t level = LEVEL_UNKNOWN;
     uint8_t teamColour = 0;
     uint8_t pose = 0;     // stays when the record is reset
@@ -244,12 +244,12 @@ public:
     // --- Values, names and the bar (AvChar.cpp, AvCharBar.cpp) ---
     void SetAllegiance(Allegiance newAllegiance);
     void SetLevel(uint32_t level);
-    void SetProfessions(uint32_t primary, uint32_t secondary);
+    void SetProfessions(ProfessionId primary, ProfessionId secondary);
     void SetGuild(GuildId guild);
     void SetTeamColour(uint32_t color);
     void SetPoseIndex(uint32_t pose);
     void SetAttackTiming(float interval, float speed);
-    uint32_t GetProfession(uint32_t index) const;
+    ProfessionId GetProfession(uint32_t index) const;
     float Health() const;
     void SetViewAgent(bool on);     // whether the player looks from there
     void UpdatePartyMember();
@@ -356,7 +356,7 @@ void AvCharBarShutdown();
 void AvCharAdvanceBob(float seconds);     // of the target's marker
 
 // Effects. One whose file isn't there yet shows itself when it is.
-FileId AvCharEffectFile(uint32_t effect);
+FileId AvCharEffectFile(EffectId effect);
 void AvCharSpawnAtPoint(FileId file, const Vec3& point, uint32_t ghostFlags, uint32_t color = 0, float scale = 0);
 void AvCharProcessPendingGhosts();
 void AvCharForgetEffects(AgentId agent);

@@ -161,7 +161,7 @@ void CharView::LinkGestureAura()
 {
     if (formComposite || hasGestureLinks)
         return;
-    const uint32_t profession = Definition().profession;
+    const uint32_t profession = IdNumber(Definition().profession);
     AttachLink(LINK_GESTURE, 0, FILE_GESTURE_AURAS[profession < std::size(FILE_GESTURE_AURAS) ? profession : 0], 1,
                LINK_ONCE | LINK_UNLOADED);
     hasGestureLinks = true;
@@ -170,7 +170,7 @@ void CharView::LinkGestureAura()
 bool CharView::LinkGestureWeapon()
 {
     constexpr uint32_t FIRST = 9;
-    const uint32_t number = Definition().profession - FIRST;
+    const uint32_t number = IdNumber(Definition().profession) - FIRST;
     if (formComposite || hasGestureLinks || number >= std::size(FILE_GESTURE_WEAPONS))
         return false;
     AttachLink(LINK_AURA, GESTURE_WEAPON, FILE_GESTURE_WEAPONS[number], 1, LINK_ONCE | LINK_UNLOADED);
@@ -181,7 +181,7 @@ bool CharView::LinkGestureWeapon()
 bool CharView::SpawnSpirit()
 {
     constexpr uint32_t FIRST = 7;
-    const uint32_t number = Definition().profession - FIRST;
+    const uint32_t number = IdNumber(Definition().profession) - FIRST;
     if (formComposite || hasGestureLinks || number >= std::size(FILE_SPIRITS))
         return false;
     if (m_spirit != AvGhostId{})

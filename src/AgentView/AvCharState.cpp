@@ -183,7 +183,7 @@ void CharView::Footstep(uint32_t foot)
     }
     if (surface < SURFACE_GROUND)
         surface = plane ? SURFACE_FLOOR : SURFACE_GROUND;
-    AvSoundPlayMaterial(model.get(), foot, surface / 4, data.primaryProfession, position, isViewAgent);
+    AvSoundPlayMaterial(model.get(), foot, surface / 4, IdNumber(data.primaryProfession), position, isViewAgent);
     AvSoundPlayStep(foot, MaterialFlags(3) | MaterialFlags(2), position, isViewAgent);
 
     const std::optional<Vec3> sole =

@@ -154,7 +154,7 @@ void GadgetView::PlayLaunch()
 
 void GadgetView::Launch(const ActLaunch& launch)
 {
-    if (launch.effect < EFFECT_COUNT)
+    if (launch.effect < EFFECT_NONE)
         ModelPreload(ConstEffectGet(launch.effect).file);
     m_launches.push_back(launch);
     if (!FindUnfiredTrigger<AtGadgetLaunch>())
@@ -168,7 +168,7 @@ void GadgetView::LaunchNext()
     {
         const PathPos& target = launch.target;
         const Vec3 to = {target.x, target.y, MapGetAltitude(target, GROUND_RADIUS)};
-        if (launch.effect < EFFECT_COUNT)
+        if (launch.effect < EFFECT_NONE)
             AvProjLaunch(ConstEffectGet(launch.effect).file, GetAttachPoint(LOCATION_LAUNCH), to, launch.seconds, 0, 0);
         ScheduleTrigger(launch.seconds, AtArrival{{}, launch.projectile});
     }
@@ -235,7 +235,7 @@ uint32_t AvGadgetGetKindFlags(AgentId agent)
     return view ? view->KindFlags() : 0;
 }
 
-void AvGadgetLaunch(AgentId agent, const PathPos& target, float seconds, uint32_t effect, uint32_t projectile)
+void AvGadgetLaunch(AgentId agent, const PathPos& target, float seconds, EffectId effect, uint32_t projectile)
 {
     With(agent, &GadgetView::Launch, ActLaunch{{}, projectile, seconds, effect, target});
 }

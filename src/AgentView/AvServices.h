@@ -16,8 +16,8 @@ struct CharDefinition
     uint32_t color = 0;     // hue, saturation, value, and the size in percent in the top byte
     uint32_t appearance = 0;
     uint32_t flags = 0;     // CharDefinitionFlags
-    uint32_t profession = 0;
-    uint32_t secondaryProfession = 0;
+    ProfessionId profession{};
+    ProfessionId secondaryProfession{};
     uint32_t level = 0;
 };
 enum CharDefinitionFlags : uint32_t

@@ -3,8 +3,8 @@
 // Texts are coded. They live as long as the event, here and in all other headers of events.
 #pragma once
 
-#include "Base/rtl/Ids.h"
 #include "Base/rtl/PathPos.h"
+#include "Base/rtl/RuleIds.h"
 #include "Events/GamePost.h"
 
 GAME_EVENT(0x007, AgentShown, AgentId agent;);     // or its model was made anew
@@ -12,7 +12,7 @@ GAME_EVENT(0x008, AgentGone, AgentId agent;);
 GAME_EVENT(0x009, AgentStateChanged, AgentId agent; uint32_t flags, changed;);
 GAME_EVENT(0x00A, AgentMarked, AgentId agent; uint32_t value;);
 GAME_EVENT(0x014, AgentLevelChanged, AgentId agent; uint32_t level;);
-GAME_EVENT(0x01D, AgentProfessions, AgentId agent; uint32_t primary, secondary;);
+GAME_EVENT(0x01D, AgentProfessions, AgentId agent; ProfessionId primary, secondary;);
 GAME_EVENT(0x016, CharacterEnded, AgentId agent;);
 GAME_EVENT(0x015, AnimationNoted, AgentId agent; const char16_t* name; const char16_t* sequence;
            const char16_t* animation;);     // for whoever looks into animations

@@ -3,8 +3,8 @@
 // Records that are pointed to are those of the character client (Client/Character/ChCli.h).
 #pragma once
 
-#include "Base/rtl/Ids.h"
 #include "Base/rtl/PathPos.h"
+#include "Base/rtl/RuleIds.h"
 #include "Events/GamePost.h"
 
 #include <span>
@@ -28,12 +28,12 @@ GAME_EVENT(0x02C, NamedValuesChanged, const struct CharCliNamedValues* values;);
 
 // --- Attributes and professions ---
 
-GAME_EVENT(0x02D, AttributeGone, AgentId agent; uint32_t attribute;);
+GAME_EVENT(0x02D, AttributeGone, AgentId agent; AttributeId attribute;);
 GAME_EVENT(0x030, AttributeChanged, AgentId agent; const struct AttribEntry* entry;);
 GAME_EVENT(0x02E, FreePointsChanged, AgentId agent; uint32_t points;);
 GAME_EVENT(0x02F, TotalPointsChanged, AgentId agent; uint32_t points;);
 GAME_EVENT(0x04D, SecondaryBitsChanged, AgentId agent; uint32_t bits;);     // a bit for each profession to choose from
-GAME_EVENT(0x04E, ProfessionsChanged, AgentId agent; uint32_t primary, secondary;);
+GAME_EVENT(0x04E, ProfessionsChanged, AgentId agent; ProfessionId primary, secondary;);
 
 // --- Skills ---
 
@@ -144,7 +144,7 @@ GAME_EVENT(0x09C, CompassPinged, CompassPoint point; PlayerId player;);
 
 // --- Titles, points and what was reached ---
 
-GAME_EVENT(0x065, TitleChanged, uint32_t title;);
+GAME_EVENT(0x065, TitleChanged, TitleId title;);
 GAME_EVENT(0x066, PointCounterChanged, uint32_t counter;);
 GAME_EVENT(0x067, PointCounter1MostChanged);
 GAME_EVENT(0x068, PointCounter3MostChanged);
@@ -165,7 +165,8 @@ GAME_EVENT(0x158, ScoreRowAdded, uint32_t rows;);
 GAME_EVENT(0x034, ScreenEffectWanted, uint32_t preset; float strength; uint32_t fifths;);
 GAME_EVENT(0x070, CameraShake, float amplitude, seconds;);
 GAME_EVENT(0x073, ShakeFromPlace, float amplitude, seconds; PathPos place;);
-GAME_EVENT(0x0DE, HintWanted, uint32_t id; const char16_t* text; uint32_t picture, milliseconds, kind;);
+GAME_EVENT(0x0DE, HintWanted, uint32_t id; const char16_t* text; uint32_t picture, milliseconds, kind;
+           bool isTaken = false;);     // by whoever shows it
 GAME_EVENT(0x0DF, HintRemoved, uint32_t id;);
 GAME_EVENT(0x06D, VoteAsked, const char16_t* player; bool allChoices;);
 GAME_EVENT(0x0BA, CharacterNotice, uint32_t a, b;);

@@ -279,13 +279,13 @@ bool CompositeIsItem(uint32_t compositeId)
     return entry && entry->IsItem();
 }
 
-bool CompositeMatches(uint32_t compositeId, uint32_t profession, uint32_t compositeClass)
+bool CompositeMatches(uint32_t compositeId, ProfessionId profession, uint32_t compositeClass)
 {
     const CompositeEntry* entry = CompositeDataGetEntry(compositeId);
     return entry && entry->Profession() == profession && entry->Class() == compositeClass;
 }
 
-std::span<const uint16_t> CompositeGetList(uint32_t kind, uint32_t bodySet, uint32_t profession)
+std::span<const uint16_t> CompositeGetList(uint32_t kind, uint32_t bodySet, ProfessionId profession)
 {
     return CompositeDataGetList(kind, bodySet, profession);
 }

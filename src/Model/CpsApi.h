@@ -6,6 +6,7 @@
 // only. Whoever gets a handle closes it.
 #pragma once
 
+#include "Base/rtl/RuleIds.h"
 #include "Model/ModelApi.h"
 #include "Model/ModelServices.h"
 
@@ -147,10 +148,10 @@ HGrTexture ModelFileLoadUiTextureDyed(uint32_t id, uint32_t itemFlags, uint32_t 
 constexpr uint32_t COMPOSITE_CLASS_NONE = 20;
 uint32_t CompositeGetClass(uint32_t compositeId);
 bool CompositeIsItem(uint32_t compositeId);
-bool CompositeMatches(uint32_t compositeId, uint32_t profession, uint32_t compositeClass);
+bool CompositeMatches(uint32_t compositeId, ProfessionId profession, uint32_t compositeClass);
 
 // The ids that a character of this kind can choose from.
-std::span<const uint16_t> CompositeGetList(uint32_t kind, uint32_t bodySet, uint32_t profession);
+std::span<const uint16_t> CompositeGetList(uint32_t kind, uint32_t bodySet, ProfessionId profession);
 
 // Append the files that composites need.
 void CompositeEnumManifestFiles(std::span<const uint32_t> compositeIds, std::vector<FileId>& files);

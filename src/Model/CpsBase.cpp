@@ -155,8 +155,8 @@ void CIComposite::SetSlotItem(uint32_t slot, ItemId item, uint32_t dye)
 // Whether a costume covers the slot now, or did until now.
 bool CIComposite::UpdateCostumeOverride(uint32_t slot, ItemId item)
 {
-    const uint32_t profession = GetProfession();
-    if (profession == PROFESSION_NONE || profession >= PROFESSION_COUNT)
+    const ProfessionId profession = GetProfession();
+    if (profession == PROFESSION_NONE || profession >= PROFESSION_UNKNOWN)
         return false;
     uint32_t costume = 0;
     if (slot == COSTUME || slot == HEAD_COSTUME)
@@ -164,13 +164,13 @@ bool CIComposite::UpdateCostumeOverride(uint32_t slot, ItemId item)
     else if (slot == COVERED_BY_HEAD_COSTUME)
     {
         if (const uint32_t found = ConstCostumeFind2(GetItem(m_slots[HEAD_COSTUME].item).id, 0))
-            costume = ConstCostumeGetFile2(found, profession - 1);
+            costume = ConstCostumeGetFile2(found, IdNumber(profession) - 1);
     }
     else if (const auto* covered = std::ranges::find(COVERED_BY_COSTUME, slot, &CoveredSlot::slot);
              covered != std::end(COVERED_BY_COSTUME))
     {
         if (const uint32_t found = ConstCostumeFind(GetItem(m_slots[COSTUME].item).id, 0))
-            costume = ConstCostumeGetFile(found, covered->piece, profession - 1);
+            costume = ConstCostumeGetFile(found, covered->piece, IdNumber(profession) - 1);
     }
     return std::exchange(m_slots[slot].costume, costume) != costume || costume;
 }

@@ -50,7 +50,7 @@ bool CompositeComponentInit(CompositeComponent& component, uint32_t compositeId,
     return IsWaiting(component);
 }
 
-void CompositeComponentCompose(const CompositeComponent& component, HModel model, uint32_t profession, uint32_t sex,
+void CompositeComponentCompose(const CompositeComponent& component, HModel model, ProfessionId profession, uint32_t sex,
                                uint32_t index, CompositeResolution resolution)
 {
     if (!ED_CHECK(model))

@@ -9,10 +9,10 @@ constexpr uint32_t FIELD_BITS = (1 << COMPOSITE_FIELDS) - 1;
 
 CompositeData s_data;
 
-const CompositeData::Lists::Range& RangeOf(const CompositeData& data, uint32_t bodySet, uint32_t profession,
+const CompositeData::Lists::Range& RangeOf(const CompositeData& data, uint32_t bodySet, ProfessionId profession,
                                            uint32_t kind)
 {
-    return data.sets[bodySet].ranges[profession * COMPOSITE_LISTS + kind];
+    return data.sets[bodySet].ranges[IdNumber(profession) * COMPOSITE_LISTS + kind];
 }
 }
 
@@ -64,9 +64,10 @@ void CompositeDataFree()
     s_data = {};
 }
 
-std::span<const uint16_t> CompositeDataGetList(uint32_t kind, uint32_t bodySet, uint32_t profession)
+std::span<const uint16_t> CompositeDataGetList(uint32_t kind, uint32_t bodySet, ProfessionId profession)
 {
-    if (!ED_CHECK(kind < COMPOSITE_LISTS) || !ED_CHECK(profession < PROFESSION_COUNT) || bodySet >= s_data.sets.size())
+    if (!ED_CHECK(kind < COMPOSITE_LISTS) || !ED_CHECK(profession < PROFESSION_UNKNOWN) ||
+        bodySet >= s_data.sets.size())
         return {};
     const uint32_t chapter = ConstCharGetProfessionChapter(profession);
     const uint32_t homeSet = chapter > 0 && chapter <= s_data.sets.size() ? chapter - 1 : 0;

@@ -48,7 +48,7 @@ struct CompositeEntry
     std::array<FileId, COMPOSITE_FIELDS> files = {};
 
     uint32_t Class() const { return header >> 22; }
-    uint32_t Profession() const { return header >> 18 & 15; }
+    ProfessionId Profession() const { return ProfessionId{header >> 18 & 15}; }
     bool IsItem() const { return Class() >= 14; }
 };
 
@@ -73,7 +73,7 @@ void CompositeDataLoad(FileId file);     // ends the program when it can't
 void CompositeDataFree();
 
 // Body sets that have none of a kind borrow from the set that brought the profession.
-std::span<const uint16_t> CompositeDataGetList(uint32_t kind, uint32_t bodySet, uint32_t profession);
+std::span<const uint16_t> CompositeDataGetList(uint32_t kind, uint32_t bodySet, ProfessionId profession);
 
 const CompositeEntry* CompositeDataGetEntry(uint32_t compositeId);     // null for unknown ones: servers name them
 std::span<const CompositeEntry> CompositeDataGetTable();
@@ -96,7 +96,7 @@ HGrTexture CompositeCreateTarget(uint32_t target, CompositeResolution resolution
 // Which part of a target a component's texture is for.
 struct CompositeBlit
 {
-    uint32_t profession;
+    ProfessionId profession;
     uint32_t sex;
     uint32_t target;
     uint32_t component;
@@ -110,7 +110,7 @@ namespace Composite
 // Coloured; with a mask only where that says so.
 void ITextureBlit(HModel model, HGrTexture component, const CompositeBlit& blit, const ColorAdjust& color,
                   HGrTexture mask);
-bool ValidateComposite(uint32_t profession,
+bool ValidateComposite(ProfessionId profession,
                        uint32_t compositeId);     // CpsPlayer: whether such a character can wear it
 }
 void CompositeAdjustColors(HGrTexture texture, const ColorAdjust& color);
@@ -171,14 +171,13 @@ struct CompositeComponent
 // Colours stay. The answer says whether full textures are still to come; unknown ids leave the component empty.
 bool CompositeComponentInit(CompositeComponent& component, uint32_t compositeId, uint32_t sex,
                             CompositeResolution resolution);
-void CompositeComponentCompose(const CompositeComponent& component, HModel model, uint32_t profession, uint32_t sex,
+void CompositeComponentCompose(const CompositeComponent& component, HModel model, ProfessionId profession, uint32_t sex,
                                uint32_t index, CompositeResolution resolution);
 bool CompositeComponentPollTextures(CompositeComponent& component);     // whether some are still to come
 
 // --- CpsBase ---
 
 constexpr uint32_t COMPOSITE_LINKS = 4;
-constexpr uint32_t COMPOSITE_NO_PROFESSION = PROFESSION_COUNT;
 
 class CIComposite : public HandleObject
 {
@@ -190,7 +189,7 @@ public:
 
     virtual uint32_t GetItemClassFlags(uint32_t slot) const;
     virtual bool Update();     // makes anew what has changed; false while something is still to come
-    virtual uint32_t GetProfession() const { return COMPOSITE_NO_PROFESSION; }
+    virtual ProfessionId GetProfession() const { return PROFESSION_UNKNOWN; }
 
     HModel GetModel() const { return m_model.get(); }
     void SetSlotItem(uint32_t slot, ItemId item, uint32_t dye);
@@ -254,7 +253,7 @@ public:
 
     uint32_t GetItemClassFlags(uint32_t slot) const override;
     bool Update() override;
-    uint32_t GetProfession() const override { return m_body.profession; }
+    ProfessionId GetProfession() const override { return m_body.profession; }
 
     void SetItem(const ModelItem& item);
     void ClearItems();
@@ -271,7 +270,7 @@ public:
     {
         uint32_t set;
         uint32_t sex;
-        uint32_t profession;
+        ProfessionId profession;
     };
 
 private:

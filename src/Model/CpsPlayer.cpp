@@ -84,15 +84,17 @@ const char* CompositePlayerCheckAssets(CompositeList skeletons, const Body& body
 // The body of an appearance, or the next one for which there is everything.
 std::optional<Body> CompositePlayerFindAssets(CompositeList skeletons, uint32_t appearance)
 {
-    const auto log = [](const char* what, const Body& body) {
-        LogPrint(LOG_INFO, "Composite: %s [race %u, sex %u, profession %u]", what, body.set, body.sex, body.profession);
+    const auto log = [](const char* what, const Body& body)
+    {
+        LogPrint(LOG_INFO, "Composite: %s [race %u, sex %u, profession %u]", what, body.set, body.sex,
+                 IdNumber(body.profession));
     };
     const Body wanted = {GetField(appearance, APPEARANCE_BODY_SET) % BODY_SETS, GetField(appearance, APPEARANCE_SEX),
-                         GetField(appearance, APPEARANCE_PROFESSION) % PROFESSION_COUNT};
+                         ProfessionId{GetField(appearance, APPEARANCE_PROFESSION) % PROFESSION_COUNT}};
     for (uint32_t step = 0; step < BODY_SETS * SEXES * PROFESSION_COUNT; ++step)
     {
         const Body body = {(wanted.set + step) % BODY_SETS, (wanted.sex + step / BODY_SETS) % SEXES,
-                           (wanted.profession + step / (BODY_SETS * SEXES)) % PROFESSION_COUNT};
+                           ProfessionId{(IdNumber(wanted.profession) + step / (BODY_SETS * SEXES)) % PROFESSION_COUNT}};
         const char* missing = CompositePlayerCheckAssets(skeletons, body);
         if (!missing && step)
             log("Substituting", body);
@@ -131,7 +133,7 @@ float CompositePlayerGetScale(uint32_t appearance, const Body& body)
 {
     constexpr float SCALES[PROFESSION_COUNT] = {1.0f, 1.05f, 1.0f, 0.95f, 1.03f, 1.05f, 1.05f, 1.0f, 1.03f, 1.0f, 1.0f};
     constexpr float SPREAD = 0.08f, SMALLER = 0.06f, STEP = 0.06666667f;
-    const float low = SCALES[body.profession] - SPREAD - (body.sex == FEMALE ? SMALLER : 0);
+    const float low = SCALES[IdNumber(body.profession)] - SPREAD - (body.sex == FEMALE ? SMALLER : 0);
     const uint32_t height =
         GetField(appearance, APPEARANCE_BODY_SCALE) ^ 8;     // a signed number of four bits, from -8
     return low + static_cast<float>(height) * (2 * SPREAD) * STEP;
@@ -197,7 +199,7 @@ HModel CreateEmptyModel()
 }
 }
 
-bool Composite::ValidateComposite(uint32_t profession, uint32_t compositeId)
+bool Composite::ValidateComposite(ProfessionId profession, uint32_t compositeId)
 {
     const CompositeEntry* entry = CompositeDataGetEntry(compositeId);
     if (!entry)
@@ -208,7 +210,7 @@ bool Composite::ValidateComposite(uint32_t profession, uint32_t compositeId)
     if (entry->Profession() != profession)
     {
         LogPrint(LOG_FAILURE, "Composite item %u is not compatible with character profession %u", compositeId,
-                 profession);
+                 IdNumber(profession));
         return false;
     }
     if (entry->header & COMPOSITE_UNRELEASED)
@@ -342,9 +344,9 @@ void CICompositePlayer::SetItem(const ModelItem& item)
 
     if (m_body.profession != PROFESSION_NONE)
     {
-        if (const uint32_t hidden = ConstCostumeGetHidden(ConstCostumeFind(item.id, m_body.profession - 1)))
+        if (const uint32_t hidden = ConstCostumeGetHidden(ConstCostumeFind(item.id, IdNumber(m_body.profession) - 1)))
             SetPartMasks({0, hidden, 0, hidden});
-        if (const uint32_t hidden = ConstCostumeGetHidden2(ConstCostumeFind2(item.id, m_body.profession - 1)))
+        if (const uint32_t hidden = ConstCostumeGetHidden2(ConstCostumeFind2(item.id, IdNumber(m_body.profession) - 1)))
             SetPartMasks({0, hidden, 0, hidden});
     }
     MarkTextures(Bit(*index));
@@ -483,13 +485,14 @@ void CICompositePlayer::SetEmblem(uint32_t teamColor, const EmblemDesign* design
     const std::span<const uint16_t> capes = CompositeDataGetList(COMPOSITE_LIST_EMBLEM, m_body.set, m_body.profession);
     if (capes.empty())
     {
-        LogPrint(LOG_FAILURE, "Composite: no emblems found for profession %u", m_body.profession);
+        LogPrint(LOG_FAILURE, "Composite: no emblems found for profession %u", IdNumber(m_body.profession));
         return;
     }
     const ModelSlotTexture target = ModelGetTexture(m_model.get(), COMPOSITE_TARGET_EMBLEM);
     if (!target.texture)
     {
-        LogPrint(LOG_FAILURE, "Composite: emblem texture not found in model for profession %u", m_body.profession);
+        LogPrint(LOG_FAILURE, "Composite: emblem texture not found in model for profession %u",
+                 IdNumber(m_body.profession));
         return;
     }
     CompositeBlitEmblem(target.texture.get(), m_resolution, teamColor, design);
@@ -632,7 +635,7 @@ HModel CICompositePlayer::CreateItemModel(const CICompositePlayer* composite, co
                  item.id);
         return CreateEmptyModel();
     }
-    const uint32_t profession = entry->Profession() % PROFESSION_COUNT;
+    const ProfessionId profession{IdNumber(entry->Profession()) % PROFESSION_COUNT};
     const uint32_t chapter = ConstCharGetProfessionChapter(profession);
     const FileId skeleton =
         CompositePlayerGetSkeleton(COMPOSITE_LIST_SKELETON, {chapter ? chapter - 1 : 0, sex, profession});

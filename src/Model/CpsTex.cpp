@@ -69,7 +69,7 @@ private:
 bool IsValid(const CompositeBlit& blit)
 {
     return ED_CHECK(blit.target < COMPOSITE_TEXTURES) && ED_CHECK(blit.component < COMPOSITE_COMPONENTS) &&
-           ED_CHECK(blit.profession < PROFESSION_COUNT) && ED_CHECK(blit.resolution <= CompositeResolution::HALF);
+           ED_CHECK(blit.profession < PROFESSION_UNKNOWN) && ED_CHECK(blit.resolution <= CompositeResolution::HALF);
 }
 
 // What an emblem is made of: one picture after the other, each in its colour.

@@ -67,6 +67,11 @@ BOOL GlobalUnlock(HGLOBAL)
     return TRUE;
 }
 
+size_t GlobalSize(HGLOBAL block)
+{
+    return block ? block->bytes.size() : 0;
+}
+
 BOOL IsClipboardFormatAvailable(UINT format)
 {
     Board& board = TheBoard();

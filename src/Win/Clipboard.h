@@ -13,6 +13,7 @@ HGLOBAL GlobalAlloc(UINT flags, size_t size);
 HGLOBAL GlobalFree(HGLOBAL block);     // null when it worked
 void* GlobalLock(HGLOBAL block);
 BOOL GlobalUnlock(HGLOBAL block);
+size_t GlobalSize(HGLOBAL block);
 
 constexpr UINT CF_UNICODETEXT = 13;
 

@@ -50,6 +50,7 @@ enum class GfxCall
     SET_SHADER,       // and their constants
     SET_VERTICES,     // declarations, vertex formats, streams and indices
     DRAW,
+    VALIDATE_DEVICE,
     COUNT
 };
 

@@ -76,20 +76,31 @@ BOOL ImmDestroyContext(HIMC context)
 
 HIMC ImmAssociateContext(HWND window, HIMC context)
 {
-    Contexts& contexts = TheContexts();
-    HIMC before = &s_own;
+    // What still waits for the window belongs to the context that it had.
+    const HIMC before = ImmGetContext(window);
+    if (IsServed(before) && !IsServed(context))
+        WinMethodServe(window, WinService::NONE);
     {
+        Contexts& contexts = TheContexts();
         const std::lock_guard guard(contexts.lock);
-        if (const auto found = contexts.ofWindows.find(window); found != contexts.ofWindows.end())
-            before = found->second;
         if (context == &s_own)
             contexts.ofWindows.erase(window);
         else
             contexts.ofWindows[window] = context;
     }
-    if (IsServed(before) != IsServed(context))
-        WinMethodServe(window, IsServed(context));
+    if (!IsServed(before) && IsServed(context))
+        WinMethodServe(window, WinService::ALL);
     return before;
+}
+
+BOOL ImmAssociateContextEx(HWND window, HIMC, DWORD flags)
+{
+    if (flags != IACE_DEFAULT)
+        return FALSE;
+    ImmAssociateContext(window, &s_own);
+    WinMethodStart();
+    WinMethodServe(window, WinService::RESULTS);
+    return TRUE;
 }
 
 HIMC ImmGetContext(HWND window)

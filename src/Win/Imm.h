@@ -1,8 +1,9 @@
 // Input methods: what is typed in languages that have more characters than keys.
 //
 // The desktop's input method reads the keys of a window while that has an input context. What it makes of them comes
-// as messages, and the context holds the texts that belong to the message that was taken last. A window's own context
-// serves nobody here; ImmCreateContext makes those that do.
+// as messages, and the context holds the texts that belong to the message that was taken last. Such a context comes from
+// ImmCreateContext. A window's own serves only who asks for it: results then come as characters, and the desktop shows
+// what leads to them.
 #pragma once
 
 #include "Win/Window.h"
@@ -65,6 +66,8 @@ struct COMPOSITIONFORM
 HIMC ImmCreateContext();
 BOOL ImmDestroyContext(HIMC context);
 HIMC ImmAssociateContext(HWND window, HIMC context);     // null for none; the one that it had
+constexpr DWORD IACE_DEFAULT = 0x10;
+BOOL ImmAssociateContextEx(HWND window, HIMC unused, DWORD flags);     // with IACE_DEFAULT: its own serves it
 HIMC ImmGetContext(HWND window);
 BOOL ImmReleaseContext(HWND window, HIMC context);
 BOOL ImmGetConversionStatus(HIMC context, DWORD* conversion, DWORD* sentence);

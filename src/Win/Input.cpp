@@ -89,6 +89,12 @@ WPARAM MouseFlags(const State& state)
     const bool shift = state.keys[0x2A] || state.keys[0x36];
     return state.buttons | (shift ? SHIFT_FLAG : 0) | (HasCtrl(state) ? CTRL_FLAG : 0);
 }
+
+void PostOfMouse(const MSG& message)
+{
+    if (!WinMethodTakesMouse(message))
+        PostMessage(message.hwnd, message.message, message.wParam, message.lParam);
+}
 }     // namespace
 
 void WinKeyMessage(HWND window, const WinKeyAct& key, bool down)
@@ -154,14 +160,20 @@ void WinTextArrived(HWND window, const WCHAR* text)
 
 void WinMouseMoveMessage(HWND window, int x, int y)
 {
-    State& state = Input();
-    std::lock_guard guard(state.lock);
-    state.position = {x, y};
-    state.under = window;
-    PostMessage(window, WM_MOUSEMOVE, MouseFlags(state), MakeLParam(x, y));
+    WPARAM flags = 0;
+    {
+        State& state = Input();
+        std::lock_guard guard(state.lock);
+        state.position = {x, y};
+        state.under = window;
+        flags = MouseFlags(state);
+    }
+    PostOfMouse({window, WM_MOUSEMOVE, flags, MakeLParam(x, y)});
 }
 
-void WinMouseButtonMessage(HWND window, WinInject::Button which, bool down)
+namespace
+{
+MSG ButtonMessage(HWND window, WinInject::Button which, bool down)
 {
     const bool wantsDoubles = GetClassLongPtr(window, GCL_STYLE) & CS_DBLCLKS;
     State& state = Input();
@@ -187,7 +199,13 @@ void WinMouseButtonMessage(HWND window, WinInject::Button which, bool down)
     // Of each button the release follows the press, and the double click the release.
     const UINT message = BUTTON_DOWN[button] + (isDouble ? 2 : down ? 0 : 1);
     const WPARAM extra = which == WinInject::Button::EXTRA_1 ? 1 : which == WinInject::Button::EXTRA_2 ? 2 : 0;
-    PostMessage(window, message, MouseFlags(state) | extra << 16, MakeLParam(place.x, place.y));
+    return {window, message, MouseFlags(state) | extra << 16, MakeLParam(place.x, place.y)};
+}
+}
+
+void WinMouseButtonMessage(HWND window, WinInject::Button which, bool down)
+{
+    PostOfMouse(ButtonMessage(window, which, down));
 }
 
 void WinMouseWheelMessage(HWND window, int delta)

@@ -11,9 +11,11 @@
 #include <cstdlib>
 #include <map>
 #include <optional>
+#include <tuple>
 #include <utility>
 
 #include <dbus/dbus.h>
+#include <poll.h>
 #include <unistd.h>
 
 namespace
@@ -44,6 +46,13 @@ std::string BusAddress()
     const char* folder = std::getenv("XDG_RUNTIME_DIR");
     const std::string socket = std::string(folder ? folder : "") + "/bus";
     return folder && access(socket.c_str(), R_OK | W_OK) == 0 ? "unix:path=" + socket : "";
+}
+
+// The bus's library reads a little at a time, and a list of candidates is long.
+bool HasInput(DBusConnection* bus)
+{
+    pollfd socket = {-1, POLLIN, 0};
+    return dbus_connection_get_unix_fd(bus, &socket.fd) && poll(&socket, 1, 0) > 0;
 }
 
 // Reads what a message holds. What isn't as expected gives nothing, and marks the whole reading as failed.
@@ -261,10 +270,11 @@ enum class Answer
     HELLO,
     CONTEXT,
     ENGINE,
-    AWAKE,
-    KEY
+    KEY,
+    SETTLED     // whatever was typed and asked before has been dealt with
 };
 
+// Something of the mouse waits behind the keys that were pressed before, as the message that it becomes.
 struct WaitingKey
 {
     enum State
@@ -282,6 +292,7 @@ struct WaitingKey
     State state = UNSENT;
     uint32_t serial = 0;
     Clock::time_point sent = {};
+    std::optional<MSG> ofMouse = {};
 };
 
 struct Step
@@ -298,10 +309,11 @@ class Method
 {
 public:
     bool Start();     // whether there is a bus
-    void Serve(HWND window, bool serves);
+    void Serve(HWND window, WinService service);
     void Focus(HWND window, bool focused);
     bool TakesKey(HWND window, const WinKeyAct& key, bool down);
     bool TakesText(HWND window, const WCHAR* text);
+    bool TakesMouse(const MSG& message);
     void Pump();
     void Follow(const MSG& message);
 
@@ -312,7 +324,7 @@ public:
     void EndComposition(bool keepsText);
     void CloseCandidates() { ShowCandidates(false); }
     void Place(const RECT& onScreen);
-    bool IsOpen() const { return m_serves && m_language; }
+    bool IsOpen() const { return m_serves && ShowsAll(); }
 
     // From here on messages are kept for the caller, who sends them at once; those that wait in the queue go first.
     void StartSending();
@@ -321,6 +333,7 @@ public:
 
 private:
     bool IsActive() const { return m_serves && !m_isSilent; }
+    bool ShowsAll() const { return m_language && m_service == WinService::ALL; }
     void UpdateFocus();
 
     template <typename... Args>
@@ -333,7 +346,8 @@ private:
             Call(SERVICE, m_context.c_str(), CONTEXT, method, false, args...);
     }
     void Ask(Answer answer, uint32_t serial) { m_answers[serial] = answer; }
-    void AskEngine(Answer answer) { Ask(answer, Call(SERVICE, m_context.c_str(), CONTEXT, "GetEngine", true)); }
+    void AskEngine() { Ask(Answer::ENGINE, Call(SERVICE, m_context.c_str(), CONTEXT, "GetEngine", true)); }
+    void Settle();
 
     void AskContext()
     {
@@ -343,6 +357,7 @@ private:
     void TakeAnswer(DBusMessage* message, bool isError, bool* failed);
     void TakeSignal(DBusMessage* message, bool* failed);
     void TakeEngine(DBusMessage* message, bool isError);
+    void TellLanguage();
     void LoseContext();
     void LeaveComposition();
 
@@ -365,12 +380,15 @@ private:
     std::string m_context;                    // its path on the bus; empty for none
     std::string m_engine;
     LANGID m_language = 0;
-    bool m_isSilent = false;     // it let a key wait too long, and hasn't answered since
+    std::tuple<HWND, std::string, LANGID> m_told;     // which window knows the last two
+    bool m_isSilent = false;                          // it let a key wait too long, and hasn't answered since
+    uint32_t m_settles = 0;                           // the question after which what it says counts again
 
-    std::vector<HWND> m_windows;     // that have a context
+    std::map<HWND, WinService> m_windows;     // that have a context
     HWND m_focus = 0;
     HWND m_served = 0;     // the one of both kinds
     bool m_serves = false;
+    WinService m_service = WinService::NONE;
     std::bitset<512> m_held;     // keys, by scan code
     std::vector<WaitingKey> m_keys;
 
@@ -432,11 +450,12 @@ bool Method::Start()
     return true;
 }
 
-void Method::Serve(HWND window, bool serves)
+void Method::Serve(HWND window, WinService service)
 {
-    std::erase(m_windows, window);
-    if (serves)
-        m_windows.push_back(window);
+    if (service == WinService::NONE)
+        m_windows.erase(window);
+    else
+        m_windows[window] = service;
     UpdateFocus();
 }
 
@@ -450,7 +469,7 @@ void Method::Focus(HWND window, bool focused)
 
 void Method::UpdateFocus()
 {
-    const HWND wanted = std::ranges::find(m_windows, m_focus) != m_windows.end() && !m_context.empty() ? m_focus : 0;
+    const HWND wanted = m_windows.contains(m_focus) && !m_context.empty() ? m_focus : 0;
     if (wanted == m_served)
         return;
     GiveAllAsTyped();
@@ -464,9 +483,12 @@ void Method::UpdateFocus()
     m_serves = wanted != 0;
     if (m_serves)
     {
+        m_service = m_windows[wanted];
         Tell("FocusIn");
         PostMessage(m_served, WM_IME_SETCONTEXT, TRUE, 0);
-        AskEngine(Answer::ENGINE);     // it may have changed elsewhere
+        Settle();
+        TellLanguage();
+        AskEngine();     // it may have changed elsewhere
     }
 }
 
@@ -491,9 +513,18 @@ bool Method::TakesKey(HWND window, const WinKeyAct& key, bool down)
 // A text belongs to the key before it, which isn't sent before both are here.
 bool Method::TakesText(HWND window, const WCHAR* text)
 {
-    if (m_keys.empty() || m_keys.back().window != window)
+    if (m_keys.empty() || m_keys.back().window != window || m_keys.back().ofMouse)
         return false;
     m_keys.back().text += text;
+    return true;
+}
+
+// Nobody clicks into another field before the last key has come to the first.
+bool Method::TakesMouse(const MSG& message)
+{
+    if (m_keys.empty() || message.hwnd != m_served)
+        return false;
+    m_keys.push_back({.window = message.hwnd, .state = WaitingKey::TYPED, .ofMouse = message});
     return true;
 }
 
@@ -505,7 +536,10 @@ void Method::SendKeys()
             continue;
         waiting.state = WaitingKey::TYPED;
         const uint32_t symbol = SymbolOf(waiting.key, waiting.text);
-        if (!symbol)
+        // An accent types nothing before its letter, and the method is asked about both as one.
+        const bool isAccent = waiting.down && waiting.text.empty() && waiting.key.character > ' ' &&
+                              !(waiting.modifiers & (CTRL_BIT | ALT_BIT | SUPER_BIT));
+        if (!symbol || isAccent)
             continue;
         // Programs must hear of every release, so nobody waits for what becomes of one.
         const uint32_t serial = Call(SERVICE, m_context.c_str(), CONTEXT, "ProcessKeyEvent", waiting.down, symbol,
@@ -533,6 +567,11 @@ void Method::GiveKeys()
     for (; given < m_keys.size() && m_keys[given].state >= WaitingKey::EATEN; ++given)
     {
         const WaitingKey& key = m_keys[given];
+        if (const auto& mouse = key.ofMouse)
+        {
+            PostMessage(mouse->hwnd, mouse->message, mouse->wParam, mouse->lParam);
+            continue;
+        }
         const bool isModifier =
             std::ranges::any_of(MODIFIERS, [&](const auto& modifier) { return modifier.scanCode == key.key.scanCode; });
         if (key.state == WaitingKey::EATEN && !isModifier)
@@ -555,14 +594,23 @@ void Method::GiveAllAsTyped()
     GiveKeys();
 }
 
-// Whatever it still makes of the keys that it was sent is void: they were typed without it.
+// Whatever it still makes of the keys that it was sent is void: they were typed without it, or into another field. A
+// key that is let go of does nothing, but has its turn behind them.
+void Method::Settle()
+{
+    constexpr uint32_t NO_SYMBOL = 0xFFFFFF;
+    m_settles =
+        Call(SERVICE, m_context.c_str(), CONTEXT, "ProcessKeyEvent", true, NO_SYMBOL, uint32_t{0}, RELEASED_BIT);
+    Ask(Answer::SETTLED, m_settles);
+}
+
 void Method::FallSilent()
 {
     m_isSilent = true;
     GiveAllAsTyped();
     LeaveComposition();
     Tell("Reset");
-    AskEngine(Answer::AWAKE);
+    Settle();
 }
 
 // ---------------------------------------------------------------------------------------- what the bus says
@@ -581,23 +629,18 @@ void Method::Pump()
     }
     SendKeys();
 
-    bool hasNews = true;
-    while (hasNews && m_bus)
+    do
     {
-        hasNews = false;
         const bool isConnected = dbus_connection_read_write(m_bus, 0);
         while (const Message message{dbus_connection_pop_message(m_bus)})
-        {
-            hasNews = true;
             Take(message.get());
-        }
         if (!isConnected)
         {
             LoseContext();
             dbus_connection_close(m_bus);
             dbus_connection_unref(std::exchange(m_bus, nullptr));
         }
-    }
+    } while (m_bus && HasInput(m_bus));
     if (!m_keys.empty() && m_keys[0].state == WaitingKey::SENT &&
         Clock::now() - m_keys[0].sent > std::chrono::milliseconds(s_patienceMs))
         FallSilent();
@@ -641,11 +684,17 @@ void Method::TakeAnswer(DBusMessage* message, bool isError, bool* failed)
         Tell("SetCapabilities", SHOWS_ALL);
         UpdateFocus();
         break;
-    case Answer::AWAKE:
-        m_isSilent = false;
-        [[fallthrough]];
     case Answer::ENGINE:
         TakeEngine(message, isError);
+        break;
+    case Answer::SETTLED:
+        if (serial != m_settles)
+            break;
+        m_settles = 0;
+        m_settled.clear();
+        m_settledUntil = 0;
+        if (std::exchange(m_isSilent, false))
+            AskEngine();
         break;
     case Answer::KEY:
     {
@@ -677,12 +726,20 @@ void Method::TakeEngine(DBusMessage* message, bool isError)
         language = engine.Text();
     }
     const bool isKnown = !failed && !language.empty();
-    const std::string nameBefore = std::exchange(m_engine, isKnown ? name : "method");
-    const LANGID languageBefore = std::exchange(m_language, isKnown ? LanguageOf(language) : LanguageOfUser());
-    if (nameBefore == m_engine && languageBefore == m_language)
-        return;
+    m_engine = isKnown ? name : "method";
+    m_language = isKnown ? LanguageOf(language) : LanguageOfUser();
     s_layout = m_language ? METHOD_LAYOUT | m_language : 0;
-    Tell("SetCapabilities", m_language ? SHOWS_ALL : SHOWS_NOTHING);
+    TellLanguage();
+}
+
+// An answer may come when no window has the focus; the next one that gets it hears then.
+void Method::TellLanguage()
+{
+    const std::tuple now(m_served, m_engine, m_language);
+    if (!m_served || m_engine.empty() || now == m_told)
+        return;
+    m_told = now;
+    Tell("SetCapabilities", ShowsAll() ? SHOWS_ALL : SHOWS_NOTHING);
     PostMessage(m_served, WM_INPUTLANGCHANGE, 0, static_cast<LPARAM>(GetKeyboardLayout(0)));
 }
 
@@ -707,6 +764,8 @@ void Method::LoseContext()
     m_settled.clear();
     m_settledUntil = 0;
     m_isSilent = false;
+    m_settles = 0;
+    m_told = {};
     if (std::exchange(m_language, 0))
     {
         s_layout = 0;
@@ -732,7 +791,11 @@ void Method::TakeSignal(DBusMessage* message, bool* failed)
             AskContext();
         return;
     }
-    if (m_context.empty() || !dbus_message_has_path(message, m_context.c_str()) || !m_serves || m_isSilent)
+    if (m_context.empty() || !dbus_message_has_path(message, m_context.c_str()) || !m_serves)
+        return;
+    if (name == "RegisterProperties")
+        return AskEngine();     // another one came
+    if (m_settles)
         return;
 
     if (name == "CommitText")
@@ -780,8 +843,6 @@ void Method::TakeSignal(DBusMessage* message, bool* failed)
         if (!*failed)
             Forward(symbol, code, state);
     }
-    else if (name == "RegisterProperties")
-        AskEngine(Answer::ENGINE);     // another one came
 }
 
 // ---------------------------------------------------------------------------------------- what the window is told
@@ -799,7 +860,7 @@ void Method::Post(UINT message, WPARAM wParam, LPARAM lParam)
 void Method::StartSending()
 {
     m_toSend = std::exchange(m_steps, {});
-    for (const HWND window : m_windows)
+    for (const auto& [window, service] : m_windows)
     {
         WinQueue::Mine().Forget({window, WM_IME_STARTCOMPOSITION, WM_IME_COMPOSITION});
         WinQueue::Mine().Forget({window, WM_IME_NOTIFY, WM_IME_NOTIFY});
@@ -856,7 +917,7 @@ void Method::Commit(const std::u16string& text)
 {
     if (!m_settled.empty() && text == m_settled)
         return m_settled.clear();
-    if (!m_language)
+    if (!ShowsAll())
         return WinTextArrived(m_served, text.c_str());
     m_shown.text.clear();     // the result takes its place
     m_shown.result = text;
@@ -1010,6 +1071,10 @@ bool WinMethodTakesText(HWND window, const WCHAR* text)
 {
     return With([&](Method& method) { return method.TakesText(window, text); });
 }
+bool WinMethodTakesMouse(const MSG& message)
+{
+    return With([&](Method& method) { return method.TakesMouse(message); });
+}
 void WinMethodFocus(HWND window, bool focused)
 {
     With([&](Method& method) { method.Focus(window, focused); });
@@ -1040,9 +1105,9 @@ void WinMethodStart()
 {
     t_serves = With([](Method& method) { return method.Start(); });
 }
-void WinMethodServe(HWND window, bool serves)
+void WinMethodServe(HWND window, WinService service)
 {
-    Command([=](Method& method) { method.Serve(window, serves); });
+    Command([=](Method& method) { method.Serve(window, service); });
 }
 bool WinMethodIsOpen()
 {

@@ -27,6 +27,7 @@ struct WinComposing
 // True when the input method has it now, and it comes back later through WinKeyArrived and WinTextArrived.
 bool WinMethodTakesKey(HWND window, const WinKeyAct& key, bool down);
 bool WinMethodTakesText(HWND window, const WCHAR* text);
+bool WinMethodTakesMouse(const MSG& message);     // when keys wait, which were pressed before; posted later
 
 void WinMethodFocus(HWND window, bool focused);
 void WinMethodPump();                         // looks for answers; does nothing on threads without a context
@@ -35,9 +36,16 @@ void WinMethodFollow(const MSG& message);     // was taken: contexts now hold wh
 HKL WinMethodLayout();                        // 0: the keyboard's own
 bool WinMethodHasBus();
 
+enum class WinService
+{
+    NONE,
+    RESULTS,     // come as typed text, and the desktop shows everything before
+    ALL
+};
+
 // For the functions of Imm.h.
-void WinMethodStart();                             // by the first context
-void WinMethodServe(HWND window, bool serves);     // on the window's thread
+void WinMethodStart();                                    // by the first context
+void WinMethodServe(HWND window, WinService service);     // on the window's thread
 bool WinMethodIsOpen();
 WinComposing WinMethodTaken();
 std::string WinMethodName();                  // of the engine; empty for none

@@ -3,6 +3,7 @@
 
 #include "Win/Types.h"
 
+#include <atomic>
 #include <memory>
 
 struct IUnknown
@@ -32,3 +33,25 @@ struct ComReleaser
 };
 template <typename T>
 using Com = std::unique_ptr<T, ComReleaser>;
+
+// What implements interfaces: an object that begins with one reference and ends with the last.
+template <typename... Interfaces>
+class Counted : public Interfaces...
+{
+public:
+    ULONG AddRef() override { return ++m_references; }
+    ULONG Release() override
+    {
+        const ULONG left = --m_references;
+        if (!left)
+            delete this;
+        return left;
+    }
+
+protected:
+    Counted() = default;
+    virtual ~Counted() = default;
+
+private:
+    std::atomic<ULONG> m_references = 1;
+};

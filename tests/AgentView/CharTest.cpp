@@ -273,7 +273,7 @@ TEST_F(CharTest, ProfessionsShowOffInTheirOwnWay)
                  {9, ONLY_SPIRITS, SHOWS_NOTHING, false}};
     for (const auto& c : cases)
     {
-        s_definition.profession = c.profession;
+        s_definition.profession = ProfessionId{c.profession};
         const CharView& view = Add();
         AvCharPlaySequence(AGENT, SHOWS_OFF, 0, c.flags);
         Play(0.1f);

@@ -16,7 +16,8 @@ protected:
     {
         g_avServices.getDefinition = [](DefinitionId) -> const CharDefinition*
         {
-            static constexpr CharDefinition PERSON{.flags = CHAR_SELECTABLE_DEAD, .profession = 1, .level = 3};
+            static constexpr CharDefinition PERSON{
+                .flags = CHAR_SELECTABLE_DEAD, .profession = ProfessionId{1}, .level = 3};
             return &PERSON;
         };
         g_avServices.getAllegiance = [](AgentId agent)
@@ -136,7 +137,7 @@ TEST_F(DeedTest, EveryDeedEnds)
             AvCharGestureLevel(agent, value, value);
             AvCharEquip(agent, 0, ItemId{value});
             AvCharClearWeaponSlot(agent, 0);
-            AvCharLaunchProjectile(agent, place, seconds, value, value);
+            AvCharLaunchProjectile(agent, place, seconds, EffectId{value}, value);
             AvCharAwaitProjectile(agent, value, value);
             AvCharUseGadget(agent, value);
             AvCharResetComposite(agent);
@@ -153,8 +154,8 @@ TEST_F(DeedTest, EveryDeedEnds)
             AvCharSetMeterRate(agent, METER_HEALTH, 1);
             AvCharKnockDown(agent, seconds);
             AvCharAttackResult(agent, AGENT, value);
-            AvCharEffect(agent, OTHER, value);
-            AvCharGroundEffect(place, agent, value, value, value);
+            AvCharEffect(agent, OTHER, EffectId{value});
+            AvCharGroundEffect(place, agent, EffectId{value}, value, value);
             AvCharFloatGain(agent, 3);
             AvCharFloatNumber(agent, 3, value);
             AvCharFloatValue(agent, value, 3);

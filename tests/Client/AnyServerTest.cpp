@@ -48,8 +48,8 @@ protected:
         CharCliPlayerGetLinkedGroupList(player);
         CharCliTitleTierGetName(IdNumber(agent), 0, true);
         CharCliAttribEnum(agent);
-        CharCliAttribIncrease(agent, slot);
-        CharCliAttribDecrease(agent, slot);
+        CharCliAttribIncrease(agent, AttributeId{slot});
+        CharCliAttribDecrease(agent, AttributeId{slot});
         CharCliSkillBarEditSwap(agent, slot, 0);
         CharCliSkillBarUse(agent, slot, agent);
         if (agent != AgentId{})

@@ -39,6 +39,22 @@ protected:
 };
 }
 
+// Some workarounds are for Direct3D 9 alone.
+TEST_F(Adapter, OldSystemsCostDirect3D8NoShaders)
+{
+    constexpr uint32_t NO_SHADERS = DX9_NO_PIXEL_SHADERS | DX9_NO_VERTEX_SHADERS;
+    const DWORD version = GetVersion();
+    WinSetVersion(4, 10, 1998);
+    for (const Dx9Version* each : {&DX9_VERSION_8, &DX9_VERSION_9})
+    {
+        g_dx9Version = each;
+        const Dx9Adapter adapter = Describe(0, 0, 0);
+        EXPECT_EQ(adapter.compat, each == &DX9_VERSION_9 ? NO_SHADERS | DX9_CLIP_IN_PROJECTION : 0u);
+        EXPECT_EQ(adapter.value19, each == &DX9_VERSION_9 ? 2u : 1u);
+    }
+    WinSetVersion(version & 0xFF, version >> 8 & 0xFF, version >> 16);
+}
+
 TEST_F(Adapter, WorksAroundKnownDrivers)
 {
     const struct

@@ -149,6 +149,59 @@ TEST_F(BatchTest8, DrawsTheSameThroughDirect3D8)
     EXPECT_EQ(Shown(MATERIAL), 0x4080C0u);
 }
 
+TEST_F(BatchTest8, TheLinesOfAWireframeLieOverTheirSurface)
+{
+    constexpr float LESS_THAN_A_STEP = 0.4f / 65536;
+    constexpr uint32_t RED = 0xFF0000;
+    Start();
+    GrMatStage other = SHOW_TEXTURE, end = End(0);
+    other.texture = 1;
+    end.flags = GR_LAYER_NEW_GROUP;
+    core.materials[5].passes = {{other, end}};
+    AddSquare(2, GR_FVF_TEXCOORD0);
+    for (size_t i = 2; i < core.vertices[2].data.size(); i += 5)
+        core.vertices[2].data[i] += LESS_THAN_A_STEP;
+    EXPECT_EQ(Clear(0), DdiResult::OK);
+    Use(MATERIAL);
+    Draw(1);
+    Use(5);
+    Draw(2);
+    EXPECT_EQ(Run(), DdiResult::OK);
+    EXPECT_EQ(Capture(), DdiResult::OK);
+    const auto lines =
+        std::ranges::count_if(s_picture.pixels, [](uint32_t pixel) { return (pixel & 0xFFFFFF) == RED; });
+    EXPECT_GT(lines, 0);
+    EXPECT_LT(lines, static_cast<ptrdiff_t>(s_picture.pixels.size() / 4));
+}
+
+// A texture that red darkens, as far as the device does both at once.
+TEST_F(BatchTest8, StagesAreCutUntilTheDeviceDoesThem)
+{
+    constexpr HRESULT TOO_MANY = static_cast<HRESULT>(0x8876081D);
+    Start();
+    GrMatStage darken = SHOW_TEXTURE;
+    darken.texture = 1;
+    darken.colorOp = 13;
+    for (const uint32_t material : {5u, 6u, 7u})
+        core.materials[material].passes = {{SHOW_TEXTURE, darken, End(0)}};
+    g_dx9Core.materialGetPass =
+        [](uint32_t id, uint32_t pass, uint32_t* counts, GrMatStage* stages, uint32_t* flags, bool* last)
+    {
+        const auto& all = FakeCore::It().materials.at(id).passes.at(pass);
+        counts[pass] = std::min(counts[pass], static_cast<uint32_t>(all.size()));
+        std::copy_n(all.begin(), counts[pass], stages);
+        stages[counts[pass] - 1] = all.back();
+        *flags = 0;
+        *last = true;
+        return true;
+    };
+    EXPECT_EQ(Shown(5), 0x400000u);
+    GfxFailNext(GfxCall::VALIDATE_DEVICE, TOO_MANY);
+    EXPECT_EQ(Shown(6), 0x4080C0u);
+    GfxFailNext(GfxCall::VALIDATE_DEVICE, D3DERR_DRIVERINTERNALERROR);
+    EXPECT_EQ(Shown(7), 0u);
+}
+
 namespace
 {
 // The tokens of a program, with more of them before its end.

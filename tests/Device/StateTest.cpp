@@ -41,6 +41,41 @@ protected:
     Dx9Device device;
 };
 
+}
+
+// Between the two limits everything stays as it is.
+TEST_F(StateTest, Direct3D8WaitsForTheDeviceWhileFramesTakeLong)
+{
+    device.version = &DX9_VERSION_8;
+    device.adapter.caps = DDI_CAP_TARGETS;
+    device.window.bank = GrBank::WINDOWED;
+    device.frame.x1 = device.frame.y1 = 1;
+    Dx8ProbeCreate(device);
+    constexpr struct
+    {
+        uint64_t milliseconds;
+        size_t draws;
+    } FRAMES[] = {{35, 0}, {41, 1}, {30, 1}, {27, 0}, {35, 0}};
+    for (const auto& frame : FRAMES)
+    {
+        Forget();
+        Dx8ProbeNoteFrame(device, frame.milliseconds);
+        Dx8ProbeDraw(device);
+        Dx8ProbeRead(device);
+        EXPECT_EQ(RecordingDevice::Count("Clear"), frame.draws) << frame.milliseconds;
+        EXPECT_EQ(RecordingDevice::Count("GetRenderTargetData"), frame.draws);
+    }
+    D3DLOCKED_RECT locked = {};
+    ASSERT_EQ(device.probe.copy->LockRect(&locked, nullptr, D3DLOCK_READONLY), D3D_OK);
+    EXPECT_EQ(*static_cast<const uint16_t*>(locked.pBits), 0x07E0);
+    device.probe.copy->UnlockRect();
+    Dx8ProbeRelease(device);
+    Dx9ReleaseInterface(device.frame.backBuffer);
+    Dx9ReleaseInterface(device.frame.depth);
+}
+
+namespace
+{
 Array<DWORD> Code(const char* text)
 {
     Array<DWORD> tokens;

@@ -1,36 +1,22 @@
 // Whatever a server says and the player does, in whatever order, the view in play goes on: as a player and as somebody who
 // only watches, while it is made and when it ends.
-#include "AgentView/AvApi.h"
-#include "Client/Chat/CtChat.h"
-#include "Engine/Agent/Agent.h"
-#include "Engine/Map/Map.h"
-#include "Engine/Map/MapRecord.h"
 #include "Events/MissionEvents.h"
 #include "Events/ShellEvents.h"
 #include "Events/WindowEvents.h"
-#include "GameControls/GameFixture.h"
+#include "Game/ViewFixture.h"
 #include "Net/Msg/AnyMessage.h"
-#include "Ui/Game/GmContext.h"
 #include "Ui/Game/Menu/GmStartMenu.h"
 #include "Ui/Game/Menu/GmStartMenuBar.h"
-#include "Ui/Game/View/GmView.h"
 
 namespace
 {
 constexpr uint32_t FEW = 16;     // agents, players and so on: messages meet those of others
-constexpr float LAND = 4 * MAP_BLOCK;
 
-class AnyViewTest : public GameWindowTest
+class AnyViewTest : public ViewTest
 {
 protected:
     AnyViewTest()
     {
-        GmContextCreate();
-        CtChatInit();
-        MsProgress progress;
-        MapSetCurrent(MapDataCreate({LAND, LAND}, progress));
-        AgSetMapBounds(MapGetRect());
-        AvStartup();
         // Not those of the connection itself, nor those that lead to another map.
         constexpr uint32_t OTHERS[] = {In::SealedDeck::ID,    In::TransferKeep::ID, In::TransferOrder::ID,
                                        In::ErrorRedirect::ID, In::GuildLinked::ID,  In::InstanceInfo::ID};
@@ -39,15 +25,7 @@ protected:
                 std::ranges::find(OTHERS, id) == std::end(OTHERS))
                 m_ids.push_back(id);
     }
-    ~AnyViewTest() override
-    {
-        FrDestroyChildren(FR_ROOT);
-        AvShutdown();
-        MapSetCurrent(nullptr);
-        CtChatExit();
-        GmContextDestroy();
-        MsgChannelRelease(m_channel);
-    }
+    ~AnyViewTest() override { MsgChannelRelease(m_channel); }
 
     uint32_t Any(uint32_t count) { return static_cast<uint32_t>(m_random() % count); }
 
@@ -109,17 +87,12 @@ TEST_F(AnyViewTest, NothingEndsIt)
         m_server.Say(In::PlayerJoin{.player = PlayerId(1), .agent = AgentId(1), .name = u"Ana"});
         for (int i = 0; i < 200; ++i)
             ReceiveAny();
-        const FrameId view =
-            FrCreate(m_window, {.proc = &GmViewProc, .style = FR_STYLE_FILL, .parameter = GmViewParam{round % 5 == 0}});
+        const FrameId view = OpenView({round % 5 == 0});
         for (int frame = 0; frame < 12; ++frame)
         {
             for (int i = 0; i < 15; ++i)
                 ReceiveAny(), DoAny();
-            m_user.Wait(0.1f);
-            FrBroadcast(FrUpdateMsg{0.1f, 0.1f, nullptr});
-            Show();
-            FrBroadcast(FrRenderMsg{0.1f});
-            TextReleaseScratch();
+            ShowFrame(0.1f);
         }
         FrDestroy(view);
     }

@@ -52,11 +52,11 @@ TEST_F(AttributesTest, TitlesStandByWhatIsReached)
 {
     constexpr uint32_t WITH_NEXT = 2;
     std::vector<In::Title> titles = {
-        {.title = 5, .points = 900, .tier = 1, .tierPoints = 500, .nextPoints = REACHED},
-        {.title = 9, .flags = WITH_NEXT, .points = 990, .tier = 2, .tierPoints = 500, .nextPoints = 1000},
-        {.title = 2, .flags = WITH_NEXT, .points = 510, .tier = 3, .tierPoints = 500, .nextPoints = 1000},
-        {.title = 7, .flags = WITH_NEXT, .points = 110, .tier = 4, .tierPoints = 100, .nextPoints = 500},
-        {.title = 3, .flags = WITH_NEXT, .points = 20, .tier = 5, .nextPoints = 25},
+        {.title = TitleId{5}, .points = 900, .tier = 1, .tierPoints = 500, .nextPoints = REACHED},
+        {.title = TitleId{9}, .flags = WITH_NEXT, .points = 990, .tier = 2, .tierPoints = 500, .nextPoints = 1000},
+        {.title = TitleId{2}, .flags = WITH_NEXT, .points = 510, .tier = 3, .tierPoints = 500, .nextPoints = 1000},
+        {.title = TitleId{7}, .flags = WITH_NEXT, .points = 110, .tier = 4, .tierPoints = 100, .nextPoints = 500},
+        {.title = TitleId{3}, .flags = WITH_NEXT, .points = 20, .tier = 5, .nextPoints = 25},
     };
     Open(AttribTitlesPageProc, 0, {}, {300, 500});
     for (const In::Title& title : titles)
@@ -84,14 +84,24 @@ TEST_F(AttributesTest, TitlesStandByWhatIsReached)
 TEST_F(AttributesTest, OneTitleIsShownToOthers)
 {
     constexpr uint32_t TICK = 0;
-    Say({.title = 5, .points = 900, .tier = 4, .tierPoints = 500, .nextPoints = REACHED, .lowestShownTier = 4});
-    Say({.title = 6, .points = 900, .tier = 3, .tierPoints = 500, .nextPoints = REACHED, .lowestShownTier = 4});
+    Say({.title = TitleId{5},
+         .points = 900,
+         .tier = 4,
+         .tierPoints = 500,
+         .nextPoints = REACHED,
+         .lowestShownTier = 4});
+    Say({.title = TitleId{6},
+         .points = 900,
+         .tier = 3,
+         .tierPoints = 500,
+         .nextPoints = REACHED,
+         .lowestShownTier = 4});
     Open(AttribTitlesPageProc, 0, {}, {300, 300});
     const FrameId list = CtlViewGetContent(At(0)), shown = CtlFrameListGetItem(list, 5);
     EXPECT_FALSE(FrIsVisible(FrGetChild(CtlFrameListGetItem(list, 6), TICK))) << "its rank is too low";
 
     Click(shown);
-    EXPECT_EQ(m_server.Sent<Out::TitleSelect>().title, 5u);
+    EXPECT_EQ(m_server.Sent<Out::TitleSelect>().title, TitleId{5});
     m_server.Say(In::PlayerTitle{.player = PLAYER, .tier = 4});
     EXPECT_TRUE(CtlBtnIsChecked(FrGetChild(shown, TICK)));
     Click(FrGetChild(shown, TICK));
@@ -103,7 +113,7 @@ TEST_F(AttributesTest, OneTitleIsShownToOthers)
 TEST_F(AttributesTest, PointsAreGivenAndTakenBack)
 {
     constexpr int32_t POINTS = 40;
-    m_server.Say(In::ProfessionSet{.agent = HERO, .primary = 1, .secondary = 2});
+    m_server.Say(In::ProfessionSet{.agent = HERO, .primary = ProfessionId{1}, .secondary = ProfessionId{2}});
     m_server.Say(In::AttributePoints{.agent = HERO, .freePoints = POINTS, .totalPoints = POINTS});
     m_server.Say(In::AttributeRanks{.agent = HERO});
     Open(AttribListProc, 0, {}, {320, 600});
@@ -127,7 +137,8 @@ TEST_F(AttributesTest, PointsAreGivenAndTakenBack)
     }
     Settle();
     for (const AttribEntry& entry : CharCliAttribEnum(HERO))
-        EXPECT_NE(Read(CtlFrameListGetItem(list, entry.attribute)).find(std::to_string(entry.rank)), std::string::npos);
+        EXPECT_NE(Read(CtlFrameListGetItem(list, IdNumber(entry.attribute))).find(std::to_string(entry.rank)),
+                  std::string::npos);
     EXPECT_EQ(m_server.CountSent<Out::AttributeRaise>() > m_server.CountSent<Out::AttributeLower>(), true);
 }
 

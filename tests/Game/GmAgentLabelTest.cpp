@@ -25,7 +25,7 @@ TEST_F(GmAgentLabelTest, ProfessionsAreShortened)
     Open(GmAgentLabelProc, GM_AGENT_LABEL_NO_NAME, {}, {200, 20});
     for (const auto& [primary, secondary, level, shown] : cases)
     {
-        FrSendMessage(m_opened, GmAgentLabelProfessionsMsg{primary, secondary, level});
+        FrSendMessage(m_opened, GmAgentLabelProfessionsMsg{ProfessionId{primary}, ProfessionId{secondary}, level});
         Settle();
         EXPECT_EQ(Read(m_opened), shown) << primary << ", " << secondary << ", " << level;
     }

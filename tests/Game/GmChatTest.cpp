@@ -66,7 +66,7 @@ constexpr uint32_t TEAM = 11, GUILD = 9, ALL = 3;
 std::u16string MakeCode()
 {
     Array<char16_t> code;
-    AcctTemplateSkillToCode({.primary = 1, .skills = {SkillId{180}}}, code);
+    AcctTemplateSkillToCode({.primary = ProfessionId{1}, .skills = {SkillId{180}}}, code);
     return code.Data();
 }
 

@@ -7,6 +7,7 @@
 #include "GameControls/GameFixture.h"
 #include "Text/Const/ConstSkill.h"
 #include "Ui/Game/Common/GmDrag.h"
+#include "Ui/Game/Controls/GmCtlSkListInt.h"
 #include "Ui/Game/GmContext.h"
 #include "Ui/Game/Skill/GmDeckBuilder.h"
 #include "Ui/Game/Skill/GmSkPlace.h"
@@ -26,7 +27,7 @@ protected:
         GmContextCreate();
         m_server.Enter(InstanceKind::TOWN);
         m_server.Say(In::PlayerJoin{.player = PlayerId(1), .agent = OWN, .name = u"Ana"});
-        m_server.Say(In::ProfessionSet{.agent = OWN, .primary = KNIGHT});
+        m_server.Say(In::ProfessionSet{.agent = OWN, .primary = ProfessionId{KNIGHT}});
         m_server.Say(In::AttributePoints{.agent = OWN});
         m_server.Say(In::ChapterMasks{.masks = {0x3F, 0x3F, 0x3F, 0x3F}});
         s_client->own = &m_own;
@@ -68,6 +69,9 @@ TEST_F(GmSkListTest, SkillsStandInGroups)
               "Steadfastness (1) | Steadfast Strike | 10 | 8");
     EXPECT_EQ(Chosen(), KEEN_GASH) << "the first one";
 
+    PrSetNumber(PR_NUMBER_SKILL_LIST_SORT, 4);
+    EXPECT_LT(Groups().find("Drilled Posture"), Groups().find("Keen Gash"));
+    EXPECT_EQ(Chosen(), KEEN_GASH) << "it stays in another order";
     FrSendMessage(m_opened, GmSkListChooseMsg{{SkillId(DRILLED_POSTURE)}});
     PrSetNumber(PR_NUMBER_SKILL_LIST_SORT, 6);
     PrSetNumber(PR_NUMBER_SKILL_LIST_VIEW, 1);
@@ -83,7 +87,8 @@ TEST_F(GmSkListTest, SkillsStandInGroups)
 // The deck builder begins with the attributes that the character has points in; the player's choice stays.
 TEST_F(GmSkListTest, GroupsAreOpenedAndClosed)
 {
-    m_server.Say(In::AttributeRank{.agent = OWN, .attribute = 20, .rank = 3, .effectiveRank = 3});     // blades
+    m_server.Say(
+        In::AttributeRank{.agent = OWN, .attribute = AttributeId{20}, .rank = 3, .effectiveRank = 3});     // blades
     const auto open = [&]
     {
         Open(GmCtlSkListProc, GM_SK_LIST_COMPACT, {}, {300, 400});
@@ -101,6 +106,42 @@ TEST_F(GmSkListTest, GroupsAreOpenedAndClosed)
     FrDestroy(m_opened);
     open();
     EXPECT_EQ(Groups(), "Blades (1) | Discipline (1) | Drilled Posture | 10 | 8");
+}
+
+// Points that are spent or taken back count for more than what the player closed before. A hero may leave meanwhile.
+TEST_F(GmSkListTest, AttributesOpenTheirGroups)
+{
+    constexpr uint32_t BLADES = 20;
+    const GmSkGroupPlace place = {OWN, GmSkListKind::DECK_BUILDER, 0, BLADES};
+    const auto setRank = [&](uint32_t rank)
+    { m_server.Say(In::AttributeRank{.agent = OWN, .attribute = BLADES, .rank = rank, .effectiveRank = rank}); };
+    setRank(3);
+    EXPECT_TRUE(GmSkGroupIsOpen(place));
+    GmSkGroupToggle(place);
+    EXPECT_FALSE(GmSkGroupIsOpen(place));
+    setRank(0);
+    EXPECT_FALSE(GmSkGroupIsOpen(place));
+    setRank(1);
+    EXPECT_TRUE(GmSkGroupIsOpen(place));
+
+    constexpr AgentId GONE{99};
+    for (const GmSkListKind kind : {GmSkListKind::DECK_BUILDER, GmSkListKind::TOME})
+    {
+        const GmSkGroupPlace left = {GONE, kind, 0, BLADES};
+        GmSkGroupToggle(left);
+        EXPECT_EQ(GmSkGroupIsOpen(left), kind != GmSkListKind::DECK_BUILDER) << "as it is at first";
+    }
+}
+
+TEST_F(GmSkListTest, WhatIsLearntSaysSo)
+{
+    Open(GmCtlSkListProc, GM_SK_LIST_COMPACT, {}, {300, 400});
+    Add(KEEN_GASH);
+    EXPECT_EQ(Groups(), "Blades (1) | Keen Gash | 5 | 4");
+    FrSendMessage(m_opened, GmSkListRemoveMsg{{SkillId(KEEN_GASH)}});
+    FrSendMessage(m_opened, GmSkListAddMsg{{SkillId(KEEN_GASH), GM_SK_ENTRY_KNOWN}});
+    EXPECT_EQ(Groups(), "Blades (1) | Keen Gash | Known");
+    EXPECT_EQ(FrSendMessage(m_opened, GmSkListGetChosenMsg{}).flags, GM_SK_ENTRY_KNOWN);
 }
 
 TEST_F(GmSkListTest, TheDeckBuilderShowsWhatIsKnown)
@@ -147,7 +188,7 @@ TEST_F(GmSkListTest, ATomeTeachesWhatIsntKnown)
     m_server.Say(In::SkillUnlocked{.skill = SkillId(STEADFAST_STRIKE)});
     Settle();
     EXPECT_EQ(FrSendMessage(list, GmSkListGetChosenMsg{}).skill, SkillId(DRILLED_POSTURE)) << "another one came";
-    m_server.Say(In::ProfessionSet{.agent = OWN, .primary = KNIGHT + 1});
+    m_server.Say(In::ProfessionSet{.agent = OWN, .primary = ProfessionId{KNIGHT + 1}});
     EXPECT_FALSE(FrIsValid(m_opened)) << "it is for Knights";
 }
 

@@ -10,7 +10,7 @@ namespace
 {
 constexpr AgentId OWN{7};
 constexpr ItemId ORE{11}, OTHER{12};
-constexpr uint32_t ATTRIBUTE = 20;     // of the skill 150
+constexpr AttributeId ATTRIBUTE{20};     // of the skill 150
 }
 
 class GmTipTest : public WindowTest
@@ -21,7 +21,7 @@ protected:
         m_server.Enter(InstanceKind::FIELD);
         m_server.Say(In::PlayerJoin{.player = PlayerId(1), .agent = OWN, .name = u"Ana"});
         m_server.Say(In::AttributePoints{.agent = OWN, .freePoints = 5, .totalPoints = 200});
-        m_server.Say(In::ProfessionSet{.agent = OWN, .primary = 1, .secondary = 2});
+        m_server.Say(In::ProfessionSet{.agent = OWN, .primary = ProfessionId{1}, .secondary = ProfessionId{2}});
     }
 
     void CreateItem(ItemId item, TextId name, uint32_t quantity)

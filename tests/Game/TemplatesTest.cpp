@@ -27,7 +27,7 @@ protected:
     {
         m_server.Enter(InstanceKind::TOWN);
         m_server.Say(In::PlayerJoin{.player = PlayerId(1), .agent = OWN, .name = u"Ana"});
-        m_server.Say(In::ProfessionSet{.agent = OWN, .primary = 1});
+        m_server.Say(In::ProfessionSet{.agent = OWN, .primary = ProfessionId{1}});
         m_server.Say(In::SkillBarLoad{.agent = OWN, .isNew = true});
     }
 
@@ -38,7 +38,7 @@ protected:
 
 TEST_F(TemplatesTest, NothingIsReplacedOrDeletedUnasked)
 {
-    const AcctSkillTemplate other{.primary = 2};
+    const AcctSkillTemplate other{.primary = ProfessionId{2}};
     AcctSkillTemplate kept{};
     ASSERT_EQ(AcctCliTemplateSaveSkill(u"Bow", other), AcctTemplateResult::DONE);
     Open(TplSaveProc, 0, TemplateSaveWanted{false, OWN}, {380, 400});
@@ -56,12 +56,12 @@ TEST_F(TemplatesTest, NothingIsReplacedOrDeletedUnasked)
 
 TEST_F(TemplatesTest, ACodeOfAnotherProfessionIsNotLoaded)
 {
-    for (const uint32_t profession : {1, 2})
+    for (const ProfessionId profession : {ProfessionId{1}, ProfessionId{2}})
     {
         Array<char16_t> code;
         AcctTemplateSkillToCode({.primary = profession}, code);
         Open(TplCodeProc, 0, TemplateCodeWanted{OWN, false, code.begin(), u"Bow"}, {380, 210});
-        EXPECT_EQ(FrIsEnabled(At(LOAD)), profession == 1);
+        EXPECT_EQ(FrIsEnabled(At(LOAD)), profession == ProfessionId{1});
         FrDestroy(m_opened);
     }
     Open(TplCodeProc, 0, TemplateCodeWanted{OWN, false, u"nonsense", u"Bow"}, {380, 210});
@@ -78,7 +78,7 @@ protected:
         constexpr uint32_t FOR_MATCHES = 0x800;
         m_server.Say(
             In::PlayerJoin{.player = PlayerId(1), .agent = Pockets::OWNER, .flags = FOR_MATCHES, .name = u"Ana"});
-        m_server.Say(In::ProfessionSet{.agent = Pockets::OWNER, .primary = 1});
+        m_server.Say(In::ProfessionSet{.agent = Pockets::OWNER, .primary = ProfessionId{1}});
         for (const uint32_t upgrade : {HILT, CLUB_HANDLE})
             m_server.Say(In::UnlockedPvpItem{.pvpItem = upgrade});
         m_server.Say(In::UnlockedPvpItemsEnd{});

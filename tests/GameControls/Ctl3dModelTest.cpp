@@ -8,6 +8,8 @@ namespace
 class Ctl3dModelTest : public SkinsTest
 {
 protected:
+    Ctl3dModelTest() : SkinsTest(CONTENT) {}
+
     static constexpr Rect PLACE = {0, 0, 100, 100};
 
     bool IsSeen(FrameId frame)
@@ -27,11 +29,15 @@ TEST_F(Ctl3dModelTest, IsSeenInItsOwnLight)
     FrSendMessage(frame, Ctl3dModelEyeMsg{{0, -200, -36}});
     FrSendMessage(frame, Ctl3dModelTargetMsg{{0, 0, -36}});
     EXPECT_FALSE(IsSeen(frame));
-    FrSendMessage(frame, Ctl3dModelMsg{FileId{1}});     // the archive lacks it: a white prism
-    for (const float intensity : {0.0f, 1.0f, 0.0f})
+    constexpr FileId PERSON{420000}, ARRIVING{1};
+    for (const FileId model : {PERSON, ARRIVING})
     {
-        FrSendMessage(frame, Ctl3dModelLightMsg{{{0, 1, 0}, 0xFFFFFFFF, 0, 0xFFFFFFFF, intensity}});
-        EXPECT_EQ(IsSeen(frame), intensity > 0);
+        FrSendMessage(frame, Ctl3dModelMsg{model});
+        for (const float intensity : {0.0f, 1.0f, 0.0f})
+        {
+            FrSendMessage(frame, Ctl3dModelLightMsg{{{0, 1, 0}, 0xFFFFFFFF, 0, 0xFFFFFFFF, intensity}});
+            EXPECT_EQ(IsSeen(frame), intensity > 0 && model != ARRIVING);
+        }
     }
 }
 

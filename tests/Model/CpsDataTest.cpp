@@ -14,7 +14,7 @@ TEST_F(CompositeFiles, ListsAreFoundInTheirSetOrTheHomeOfTheProfession)
     CompositeInitialize(DATA_FILE);
     const auto list = [](uint32_t set, uint32_t profession)
     {
-        const std::span<const uint16_t> ids = CompositeGetList(3, set, profession);
+        const std::span<const uint16_t> ids = CompositeGetList(3, set, ProfessionId{profession});
         return std::vector<uint32_t>(ids.begin(), ids.end());
     };
     using Ids = std::vector<uint32_t>;
@@ -42,16 +42,16 @@ TEST(CpsData, DamagedFilesAreRefused)
 
 TEST_F(CompositeFiles, CompositesTellWhatTheyAre)
 {
-    const uint16_t* const chest = CompositeGetList(COMPOSITE_LIST_CHEST, 0, KNIGHT).data();
+    const uint16_t* const chest = CompositeGetList(COMPOSITE_LIST_CHEST, 0, ProfessionId{KNIGHT}).data();
     ASSERT_TRUE(chest);
     EXPECT_EQ(*chest, BODY_CHEST);
-    EXPECT_TRUE(CompositeGetList(COMPOSITE_LIST_CHEST, 0, KNIGHT + 1).empty());
+    EXPECT_TRUE(CompositeGetList(COMPOSITE_LIST_CHEST, 0, ProfessionId{KNIGHT + 1}).empty());
 
     EXPECT_TRUE(CompositeIsItem(ITEM_CHEST));
     EXPECT_FALSE(CompositeIsItem(BODY_CHEST));
     EXPECT_FALSE(CompositeIsItem(60000));
     EXPECT_EQ(CompositeGetClass(0), COMPOSITE_CLASS_NONE);
-    EXPECT_TRUE(CompositeMatches(ITEM_CHEST, KNIGHT, 15));
+    EXPECT_TRUE(CompositeMatches(ITEM_CHEST, ProfessionId{KNIGHT}, 15));
 
     std::vector<FileId> files;
     CompositeEnumManifestFiles(std::array<uint32_t, 2>{ITEM_CHEST, ITEM_UNRELEASED}, files);

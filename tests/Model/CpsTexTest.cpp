@@ -18,7 +18,8 @@ TEST_F(CompositeFiles, ClothesArePaintedWhereTheirPlacesAre)
     const Owned<HCompositePlayer> knight = MakeKnight();
     CompositePlayerSetItem(knight.get(), ITEM_CHEST, 0, 1);
     CompositeProcessPending();
-    for (const CompositeRect& rect : ConstCompositeGetRects(KNIGHT, 0, COMPOSITE_TARGET_CLOTHES, COMPOSITE_CHEST))
+    for (const CompositeRect& rect :
+         ConstCompositeGetRects(ProfessionId{KNIGHT}, 0, COMPOSITE_TARGET_CLOTHES, COMPOSITE_CHEST))
     {
         EXPECT_NEAR(AlphaAt(knight.get(), rect.left, rect.top), 200, 3);
         EXPECT_NEAR(AlphaAt(knight.get(), rect.right - 1, rect.bottom - 1), 200, 3);

@@ -35,6 +35,20 @@ void AddEmitter(GeometryFile& file, uint32_t material)
     file.header.planeCount = 1;
 }
 
+void AddEmitters(GeometryFile& file, uint32_t count, uint32_t sourcesOfEach)
+{
+    MdlEmitter emitter = {};
+    emitter.bone = -1;
+    emitter.sourceCount = sourcesOfEach;
+    for (uint32_t i = 0; i < count; ++i)
+        Append(file.emitters, BytesOf(emitter));
+    for (uint32_t i = 0; i < count * sourcesOfEach; ++i)
+        Append(file.emitters, BytesOf(MdlFileSource{}));
+    file.header.emitterSize = static_cast<uint32_t>(file.emitters.size());
+    file.header.emitterCount = count;
+    file.header.sourceCount = count * sourcesOfEach;
+}
+
 // Two ranges of bones, a coarser level without any triangles, and a seam.
 Bytes SkinnedGeoset()
 {
@@ -226,6 +240,8 @@ TEST(MdlGeometry, RefusesWhatMakesNoSense)
         {"vertices beyond all bytes", [&](GeometryFile& f) { setGeoset(f, offsetof(MdlFileGeoset, vertexCount), ~0u); },
          MDL_BAD_GEOSETS},
         {"emitter without its material", [](GeometryFile& f) { AddEmitter(f, 1); }, MDL_BAD_EMITTERS},
+        {"too many emitters", [](GeometryFile& f) { AddEmitters(f, MDL_EMITTERS_MAX + 1, 1); }, MDL_BAD_EMITTERS},
+        {"too many sources of one", [](GeometryFile& f) { AddEmitters(f, 1, MDL_SOURCES_MAX + 1); }, MDL_BAD_EMITTERS},
         {"light whose time is no number",
          [](GeometryFile& f)
          {

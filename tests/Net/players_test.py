@@ -290,8 +290,17 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 for _ in range(2):
                     await carry_out(hero, hero.choose_answer(offered[0]))
 
+        def signs():
+            """Over whose heads they came and went."""
+            SIGN, NO_SIGN = 11, 12
+            events = [(kind, hero.find(agent).name) for kind, agent, _ in hero.take("AgentEvent")]
+            return [[name for kind, name in events if kind == wanted] for wanted in (SIGN, NO_SIGN)]
+
+        hero.show_signs()
+        self.assertEqual(signs(), [["Maren"], []])
         await say("Storekeeper", 1)             # has nothing to say yet
         await say("Maren", 2)
+        self.assertEqual(signs(), [["Storekeeper"], ["Maren"]])
         await say("Maren", 1)
         self.assertEqual([quest for quest, *_ in hero.take("QuestAdd")], [1])
         await say("Storekeeper", 2)

@@ -40,28 +40,28 @@ TEST_F(CrContextTest, OfSeveralProfessionsOnlyTheLastOneIsSentOnceTheServerHasAn
 {
     CrContextSetChapter(1);
     ExpectProfession(1, 1);
-    CrContextRequestProfession(2);
+    CrContextRequestProfession(ProfessionId{2});
     Pass(1000);
-    CrContextRequestProfession(4);
+    CrContextRequestProfession(ProfessionId{4});
     EXPECT_FALSE(IsAnythingSent());
     EXPECT_FALSE(CrContextIsReady());
 
-    CrContextConfirmProfession(1);
+    CrContextConfirmProfession(ProfessionId{1});
     Pass(49);
     EXPECT_FALSE(IsAnythingSent());
     Pass(1);
     ExpectProfession(1, 4);
-    CrContextConfirmProfession(4);
+    CrContextConfirmProfession(ProfessionId{4});
     EXPECT_TRUE(CrContextIsReady());
-    EXPECT_EQ(CrContextGetProfession(), 4u);
+    EXPECT_EQ(CrContextGetProfession(), ProfessionId{4});
 
-    CrContextConfirmProfession(200);     // a server that errs
-    EXPECT_EQ(CrContextGetProfession(), 4u);
+    CrContextConfirmProfession(ProfessionId{200});     // a server that errs
+    EXPECT_EQ(CrContextGetProfession(), ProfessionId{4});
 }
 
 TEST_F(CrContextTest, AChapterWithoutTheProfessionBringsTheFirstOne)
 {
-    constexpr uint32_t CAPTAIN = 9;
+    constexpr ProfessionId CAPTAIN{9};
     CrContextSetChapter(3);
     CrContextConfirmProfession(CAPTAIN);
     ForgetSent();
@@ -92,7 +92,7 @@ TEST_F(CrContextTest, AColorForNothingKeepsNobodyWaiting)
 TEST_F(CrContextTest, OnceSubmittedNothingMoreIsSent)
 {
     CrContextMarkSubmitted();
-    CrContextRequestProfession(2);
+    CrContextRequestProfession(ProfessionId{2});
     CrContextSetSlotColor(0, CrContextGetDyes()[CrContextGetSlotColor(0) == CrContextGetDyes()[0]]);
     Pass(5000);
     EXPECT_FALSE(IsAnythingSent());
@@ -105,7 +105,7 @@ TEST(CrLooks, ChoicesAreFoundAgainInWhatIsStored)
             for (uint32_t profession = 1; profession < PROFESSION_COUNT; ++profession)
                 for (const uint32_t field : {APPEARANCE_HAIR_COLOR, APPEARANCE_SKIN_COLOR})
                 {
-                    const CrBody body = {variant, sex, profession};
+                    const CrBody body = {variant, sex, ProfessionId{profession}};
                     const uint32_t count = CrAppearanceChoiceCount(field, body);
                     for (uint32_t choice = 0; choice < count; ++choice)
                         ASSERT_EQ(CrAppearanceValueToIndex(field, CrAppearanceIndexToValue(field, choice, body), body),

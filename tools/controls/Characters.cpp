@@ -131,7 +131,7 @@ void BuildCreation(Board& board)
                                                            .style = FR_STYLE_FILL,
                                                            .parameter = CharCreateParam{false, pregame}});
                    FrSetDrawOrder(window, 1);
-                   CrContextConfirmProfession(1);     // as the server would
+                   CrContextConfirmProfession(ProfessionId{1});     // as the server would
                    user.Wait(3);
                });
     play("profession", CrState::PROFESSION, 3);

@@ -14,12 +14,12 @@ constexpr AgentId OWN{7};
 void BuildTips(Board& board)
 {
     constexpr ItemId SWORD{1}, ORE{2};
-    constexpr uint32_t ATTRIBUTE = 20;
+    constexpr AttributeId ATTRIBUTE{20};
     GameServer& server = BoardServer(board);
     server.Enter(InstanceKind::FIELD);
     server.Say(In::PlayerJoin{.player = PlayerId(1), .agent = OWN, .name = u"Ana"});
     server.Say(In::AttributePoints{.agent = OWN, .freePoints = 5, .totalPoints = 200});
-    server.Say(In::ProfessionSet{.agent = OWN, .primary = 1, .secondary = 2});
+    server.Say(In::ProfessionSet{.agent = OWN, .primary = ProfessionId{1}, .secondary = ProfessionId{2}});
     server.Say(In::AttributeRank{.agent = OWN, .attribute = ATTRIBUTE, .rank = 8, .effectiveRank = 10});
     const auto create = [&](ItemId item, uint32_t type, TextId name, uint32_t quantity)
     {

@@ -29,7 +29,7 @@ void Join(GameServer& server)
     server.Enter(InstanceKind::TOWN);
     server.Say(In::PlayerJoin{
         .player = PLAYER, .agent = OWN, .appearance = Appearance(FIRST, 0), .name = u"Ana of the Hills"});
-    server.Say(In::AgentProfessions{.agent = OWN, .primary = FIRST, .secondary = SECOND});
+    server.Say(In::AgentProfessions{.agent = OWN, .primary = ProfessionId{FIRST}, .secondary = ProfessionId{SECOND}});
 }
 
 // --- The character's window ---
@@ -47,11 +47,11 @@ void TellOfCharacter(GameServer& server)
 {
     for (uint32_t tier = 0; tier < 12; ++tier)
     {
-        const CodedText name = TextEncodeString(ConstTitleGet(tier).name);
+        const CodedText name = TextEncodeString(ConstTitleGet(TitleId{tier}).name);
         server.Say(In::TitleTier{.tier = tier, .a = tier, .b = tier, .name = static_cast<const char16_t*>(name)});
     }
     for (const TitleSample& it : TITLES)
-        server.Say(In::Title{.title = it.title,
+        server.Say(In::Title{.title = TitleId{it.title},
                              .flags = it.flags,
                              .points = it.points,
                              .tier = it.tier,
@@ -83,7 +83,7 @@ void BuildAttributes(Board& board)
         UiCtlDlgDress(page, TEXT_ATTRIBUTES_TITLE, FRAME);
     }
 
-    server.Say(In::ProfessionSet{.agent = HERO, .primary = 1, .secondary = 5});
+    server.Say(In::ProfessionSet{.agent = HERO, .primary = ProfessionId{1}, .secondary = ProfessionId{5}});
     server.Say(In::AttributePoints{.agent = HERO, .freePoints = 12, .totalPoints = 60});
     const uint32_t ranks[] = {17, 18, 19, 9, 12, 3, 9, 14, 2};
     In::AttributeRanks attributes{.agent = HERO};

@@ -6,7 +6,7 @@ namespace
 {
 void BuildModels(Board& board)
 {
-    constexpr FileId PERSON{420000}, SCHOLAR{420050}, WOLF{420100};
+    constexpr FileId PERSON{420000}, SCHOLAR{420050}, WOLF{420100}, ARRIVING{1};
     constexpr uint32_t STAND = 0x8985FC36, WALK = 0x365BE353;
     constexpr uint32_t LIGHT = 0xFFF2DCB0, SHADE = 0xFFA6ADB8;
     const auto add = [&](FileId model, uint32_t movement, const Vec3& eye, float intensity)
@@ -19,11 +19,13 @@ void BuildModels(Board& board)
         FrSendMessage(frame, Ctl3dModelTargetMsg{target});
         FrSendMessage(frame, Ctl3dModelLightMsg{{target - eye, LIGHT, intensity, SHADE, intensity * 0.8f}});
     };
-    board.Row(u"From the side, from the front, and a beast; without a light nothing is seen");
+    board.Row(
+        u"From the side, from the front, and a beast; nothing is seen without a light, or before the model is there");
     add(PERSON, STAND, {260, 0, -40}, 1.15f);
     add(SCHOLAR, WALK, {60, 250, -40}, 1.15f);
     add(WOLF, STAND, {180, -180, -30}, 1.15f);
     add(PERSON, STAND, {260, 0, -40}, 0);
+    add(ARRIVING, STAND, {260, 0, -40}, 1.15f);
 }
 const BoardEntry s_models("models", BuildModels);
 }

@@ -2,7 +2,9 @@
 
 #include "Text/Const/ConstSkill.h"
 #include "Ui/Controls/UiIcon.h"
+#include "Ui/Game/Controls/GmArriving.h"
 #include "Ui/Game/Controls/GmCtlSkImage.h"
+#include "Ui/Game/Controls/GmSkMarks.h"
 
 #include <cmath>
 
@@ -65,6 +67,18 @@ private:
 constexpr FrRow<Cell> CELL_ROWS[] = {FrOn<FrCreateMsg, &Cell::Create>, FrOn<FrBuildMsg, &Cell::Build>};
 constinit const FrClass CELL = {.rows = CELL_ROWS, .close = UiIconShutdown};
 
+// The signs alone, since it takes a target and a weapon to have each of them.
+void ShowNeeds(Board& board)
+{
+    const auto add = [&](const GmSkSigns& signs) {
+        FrSendMessage(board.Add(*GM_SK_MARK_KINDS[GM_SK_SIGNS].proc, {44, 44}), GmSkSignsMsg{signs});
+    };
+    for (uint32_t need = 0; need < 5; ++need)
+        add({.need = need});
+    for (uint32_t weapon = 0; weapon < GmSkSigns::NO_WEAPON; ++weapon)
+        add({.weapon = weapon, .isUnmet = true});
+}
+
 void BuildSkillImages(Board& board)
 {
     board.Row(u"Frames tell the type; the second five are elite, and each fifth frame tells nothing");
@@ -108,6 +122,10 @@ void BuildSkillImages(Board& board)
     for (const uint32_t place : {1, 2, 3})
         Add(board, Find([=](const ConstSkill& skill) { return skill.comboState == place; }));
     Add(board, Find([](const ConstSkill& skill) { return skill.type == 25; }));
+
+    board.Row(u"What skills take of the target, and which weapons are missing; an icon that is on its way");
+    ShowNeeds(board);
+    board.Add(GmArrivingProc, SIZE, 0, GmArrivingParam{FileId{1}});
 
     board.Row(u"Composed in cells: plain, empty, grey, locked, ticked and crossed");
     for (const uint32_t flags : {0u, Cell::EMPTY, +UI_ICON_GREY, +UI_ICON_LOCKED, +UI_ICON_OTHER_MARK, +UI_ICON_MARK})

@@ -25,6 +25,7 @@ void BuildSkillLists(Board& board)
     static GameServer& server = *new GameServer;
     server.Enter(InstanceKind::TOWN);
     server.Say(In::PlayerJoin{.player = PlayerId(1), .agent = OWN, .name = u"Ana"});
+    server.Say(In::ChapterMasks{.masks = {0x3F, 0x3F, 0x3F, 0x3F}});
 
     PrSetNumber(PR_NUMBER_SKILL_LIST_VIEW, 2);
     PrSetNumber(PR_NUMBER_SKILL_LIST_SORT, 0);
@@ -44,9 +45,14 @@ void BuildSkillLists(Board& board)
             user.Wait(0.5f);
         };
     };
-    board.Play("rows", [](User& user) { user.Wait(0.5f); });
-    board.Play("small-icons", show(4, 1));
-    board.Play("large-icons", show(7, 0));
+    constexpr struct
+    {
+        const char* name;
+        uint32_t view;
+    } ORDERS[] = {{"by-attribute", 2},  {"by-chapter", 1},  {"by-cost", 2}, {"by-rank", 0},
+                  {"by-profession", 1}, {"by-recharge", 2}, {"by-type", 0}, {"by-activation", 2}};
+    for (uint32_t sort = 0; sort < std::size(ORDERS); ++sort)
+        board.Play(ORDERS[sort].name, show(sort, ORDERS[sort].view));
     board.Play("menu",
                [=](User& user)
                {

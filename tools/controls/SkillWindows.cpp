@@ -33,12 +33,13 @@ void Begin(const Board& board)
     }
     for (const AgentId agent : {OWN, HERO})
     {
-        server.Say(In::ProfessionSet{.agent = agent, .primary = KNIGHT, .secondary = DRUID});
+        server.Say(
+            In::ProfessionSet{.agent = agent, .primary = ProfessionId{KNIGHT}, .secondary = ProfessionId{DRUID}});
         server.Say(In::ProfessionSecondaryBits{.agent = agent, .bits = 0x7E});
         server.Say(In::AttributePoints{.agent = agent, .freePoints = 12, .totalPoints = 60});
         for (uint32_t attribute = 17; attribute < 22; ++attribute)
             server.Say(In::AttributeRank{.agent = agent,
-                                         .attribute = attribute,
+                                         .attribute = AttributeId{attribute},
                                          .rank = attribute % 3 * 3,
                                          .effectiveRank = attribute % 3 * 3 + 1});
         bar.agent = agent;

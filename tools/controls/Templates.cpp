@@ -16,9 +16,9 @@ void Build(Board& board)
     static GameServer& server = *new GameServer;     // as long as the boards
     server.Enter(InstanceKind::TOWN);
     server.Say(In::PlayerJoin{.player = PlayerId(1), .agent = OWN, .name = u"Ana"});
-    server.Say(In::ProfessionSet{.agent = OWN, .primary = 1});
+    server.Say(In::ProfessionSet{.agent = OWN, .primary = ProfessionId{1}});
     Array<char16_t> code;
-    AcctTemplateSkillToCode({.primary = 1, .skills = {SkillId{1}, SkillId{150}, SkillId{151}}}, code);
+    AcctTemplateSkillToCode({.primary = ProfessionId{1}, .skills = {SkillId{1}, SkillId{150}, SkillId{151}}}, code);
     board.Row(u"To load, to save, to manage");
     UiCtlDlgDress(board.Add(TplLoadProc, {380, 300}, 0, TemplateLoadWanted{false, OWN}), TEXT_SKILL_TEMPLATES);
     UiCtlDlgDress(board.Add(TplSaveProc, {380, 300}, 0, TemplateSaveWanted{false, OWN}), TEXT_SAVE_SKILLS);

@@ -50,7 +50,7 @@ inline const CharDefinition* GetDefinition(DefinitionId id)
     else
     {
         const uint32_t profession = number - FIRST_PLAYER;
-        s_definition.profession = profession;
+        s_definition.profession = ProfessionId{profession};
         s_definition.appearance =
             CharDataMakeField(APPEARANCE_PROFESSION, profession) | CharDataMakeField(APPEARANCE_SEX, profession & 1) |
             CharDataMakeField(APPEARANCE_FACE, profession) | CharDataMakeField(APPEARANCE_HAIR_STYLE, profession) |

@@ -72,7 +72,7 @@ public:
                 AddCharacter(LOOKS[i / 3], {-44 + 11 * static_cast<float>(i), 0, 0}, {0.15f, -0.99f, 0});
             const Owned<HModel> model(CompositeGetModel(composite));
             ModelPlayDeformer(model.get(), TALKS, 1, MODEL_PLAY_ONCE | MODEL_PLAY_FROZEN);
-            ModelSetDeformerPhase(model.get(), TALKS, 0.5f * static_cast<float>(i % 3));
+            ModelSetDeformerPhase(model.get(), TALKS, 0.07f * static_cast<float>(i % 3));     // as loud as voices are
         }
     }
 };

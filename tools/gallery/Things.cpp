@@ -19,7 +19,7 @@ private:
     void Play() override
     {
         constexpr float SECONDS = 0.8f;
-        constexpr uint32_t ARROW = 1;
+        constexpr EffectId ARROW{1};
         if (!IsNow(1))
             return;
         AvCharLaunchProjectile(m_archer, At(TO), SECONDS, ARROW, 1);
@@ -111,7 +111,8 @@ private:
     {
         if (!IsNow(0.4f) && !IsNow(1.6f))     // the first ones are only loaded
             return;
-        constexpr uint32_t HEALTH = 1, SPARKS = 4;
+        constexpr uint32_t HEALTH = 1;
+        constexpr EffectId SPARKS{4};
         AvCharMeterChange(m_people[0], m_people[0], HEALTH, 0.2f, 0, 0);
         AvCharMeterChange(m_people[1], m_people[0], HEALTH, -0.1f, 0, 0);
         AvCharSetLevel(m_people[2], 6);

@@ -35,7 +35,7 @@ void WriteCloth(const Sheet& sheet, uint32_t material, std::span<const Push> pus
     cloth.material = material;
     cloth.flags = MDL_CLOTH_TWO_SIDED | (isWorn ? MDL_CLOTH_SKINNED : 0);
     cloth.drag = 1;
-    cloth.iterations = 8;
+    cloth.iterations = isWorn ? 5 : 8;     // there may be a crowd of wearers
     cloth.bends = 1;
     cloth.texCoordSets = 1;
     cloth.vertexCount = static_cast<uint16_t>(mesh.vertices.size());

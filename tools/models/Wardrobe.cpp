@@ -162,7 +162,8 @@ public:
         const uint32_t target = component == COMPOSITE_FACE   ? COMPOSITE_TARGET_SKIN
                                 : component == COMPOSITE_CAPE ? COMPOSITE_TARGET_EMBLEM
                                                               : COMPOSITE_TARGET_CLOTHES;
-        const std::span<const CompositeRect> rects = ConstCompositeGetRects(profession, sex, target, component);
+        const std::span<const CompositeRect> rects =
+            ConstCompositeGetRects(ProfessionId{profession}, sex, target, component);
         if (rects.empty())
             Refuse("no place for " + part);
         const auto area = [](const CompositeRect& rect) { return (rect.right - rect.left) * (rect.bottom - rect.top); };

@@ -40,7 +40,7 @@ TEXT_NONE = 100267
 TEXT_NAMES = {}
 TOKEN = re.compile(r'(?:[A-Za-z_]\w*=)?(?:"(?:[^"\\]|\\.)*"(?:,(?="))?|[^\s"#])+')
 ELEMENTS = {"text": "TextId", "filename": "const char16_t*", "string": "const char16_t*"}     # of lists, in C++
-IDS = {"file": "FileId", "Hero": "HeroId", "Mission": "MapId", "Skill": "SkillId"}     # the types of tables' numbers, where they have one of their own
+IDS = {"Attrib": "AttributeId", "Effect": "EffectId", "file": "FileId", "Hero": "HeroId", "Mission": "MapId", "Profession": "ProfessionId", "Skill": "SkillId", "Title": "TitleId"}     # the types of tables' numbers, where they have one of their own
 ESCAPES = {"n": "\n", "t": "\t", '"': '"', "\\": "\\"}
 
 

@@ -56,7 +56,7 @@ void PropContextDestroy(PropContext* context);
 // Destroys the states of the default record, at the program's end.
 void PropDestroyDefault();
 
-// The slots of the calling thread's current record: only PropGetSlot reads them here, for whatever a module does begins so.
+// The slots of the calling thread's current record, for PropGetSlot alone: whatever a module does begins there.
 extern constinit thread_local void** t_propSlots;
 
 inline void* PropGetSlot(PropSlot slot)

@@ -101,7 +101,7 @@ uint32_t CharCliGetOwnTagValue();
 
 struct CharCliTitle
 {
-    uint32_t title = 0;
+    TitleId title{};
     uint32_t flags = 0;
     uint32_t points = 0;
     uint32_t tier = 0, tierPoints = 0;
@@ -117,10 +117,10 @@ struct CharCliTitleTier
     std::u16string name;     // coded
 };
 std::vector<const CharCliTitle*> CharCliTitleEnum();     // those with points
-const CharCliTitle* CharCliTitleGet(uint32_t title);
-uint32_t CharCliTitleGetValue(uint32_t title);
-uint32_t CharCliTitleGetFlags(uint32_t title);
-uint32_t CharCliTitleHas(uint32_t title);     // its points
+const CharCliTitle* CharCliTitleGet(TitleId title);
+uint32_t CharCliTitleGetValue(TitleId title);
+uint32_t CharCliTitleGetFlags(TitleId title);
+uint32_t CharCliTitleHas(TitleId title);     // its points
 const CharCliTitleTier* CharCliTitleTierGet(uint32_t tier);
 CodedText CharCliTitleTierGetName(uint32_t tier, uint32_t sex, bool isFormatted);
 CodedText CharCliTitleFormatRank(uint32_t flags, uint32_t rank);
@@ -129,23 +129,22 @@ CodedText CharCliTitleFormatRank(uint32_t flags, uint32_t rank);
 
 struct AttribEntry
 {
-    uint32_t attribute = 0;
+    AttributeId attribute{};
     int32_t rank = 0;              // that was bought
     int32_t effectiveRank = 0;     // with what items and effects add
     int32_t refund = 0;            // points for lowering it
     int32_t cost = 0;              // of the next rank; -1: the agent can't raise it
 };
 std::span<const AttribEntry> CharCliAttribEnum(AgentId agent);
-const AttribEntry* CharCliAttribGet(AgentId agent, uint32_t attribute);     // never null
+const AttribEntry* CharCliAttribGet(AgentId agent, AttributeId attribute);     // never null
 int32_t CharCliAttribGetFreePoints(AgentId agent);
 int32_t CharCliAttribGetTotalPoints(AgentId agent);
-void CharCliAttribIncrease(AgentId agent, uint32_t attribute);
-void CharCliAttribDecrease(AgentId agent, uint32_t attribute);
-void CharCliAttribSetAll(AgentId agent, std::span<const uint32_t> attributes, std::span<const uint32_t> ranks);
+void CharCliAttribIncrease(AgentId agent, AttributeId attribute);
+void CharCliAttribDecrease(AgentId agent, AttributeId attribute);
+void CharCliAttribSetAll(AgentId agent, std::span<const AttributeId> attributes, std::span<const uint32_t> ranks);
 
-constexpr uint32_t PROFESSION_UNKNOWN = 11;
-uint32_t CharCliAgentGetPrimary(AgentId agent);
-uint32_t CharCliAgentGetSecondary(AgentId agent);
+ProfessionId CharCliAgentGetPrimary(AgentId agent);
+ProfessionId CharCliAgentGetSecondary(AgentId agent);
 uint32_t CharCliAgentGetSecondaryBits(AgentId agent);     // a bit for each profession to choose from
 
 // --- Skills ---
@@ -159,7 +158,7 @@ std::vector<KnownSkill> CharCliKnownSkillEnum();
 uint32_t CharCliKnownSkillGetCount(SkillId skill);     // 0: not known
 
 // The next skill after this one of a chapter and profession that players can have; SkillId{} at the end.
-SkillId CharCliSkillFindByKey(uint32_t chapter, uint32_t profession, SkillId after);
+SkillId CharCliSkillFindByKey(uint32_t chapter, ProfessionId profession, SkillId after);
 
 // Skills that a bar holds several times are told apart by their copies, counted from 0.
 struct SkillCopy
@@ -335,6 +334,15 @@ void CharCliSetVisibilityFlags(uint32_t bits, uint32_t mask);
 const BitSet& CharCliFlagSetGet(uint32_t set);     // 1 to 6
 uint32_t CharCliFlagSetTest12(uint32_t bit);       // 2 for the first set and 1 for the second
 uint32_t CharCliFlagSetTest34(uint32_t bit);
+
+struct CharCliHint     // as HintWanted
+{
+    uint32_t id = 0;
+    std::u16string text;     // coded
+    uint32_t picture = 0, milliseconds = 0, kind = 0;
+};
+std::vector<CharCliHint> CharCliHintsTake();     // those that came before anybody could show them, once
+
 uint32_t CharCliGetMapWord();
 uint32_t CharCliGetFormationWord();
 uint32_t CharCliGetEffectWordA();
@@ -398,8 +406,8 @@ void CharCliWeaponSetSelect(uint32_t set);
 void CharCliDropItem(ItemId item, uint32_t count = 1);
 void CharCliDropGold(uint32_t amount);
 void CharCliAppearanceChange(uint32_t appearance);
-void CharCliAgentSetProfession(AgentId agent, uint32_t secondaryProfession);
-void CharCliTitleSelect(uint32_t title);
+void CharCliAgentSetProfession(AgentId agent, ProfessionId secondaryProfession);
+void CharCliTitleSelect(TitleId title);
 void CharCliTitleClear();
 void CharCliSetCameraFlag(bool flag);
 void CharCliStorePrefBlob(std::span<const uint8_t> bytes);
@@ -456,7 +464,7 @@ void CharCliGuildAdjustFaction(uint32_t a, uint32_t b, uint32_t c);
 void CharCliGuildRegister(uint32_t value, const char16_t* name, const char16_t* tag);
 void CharCliGuildSetTabard(uint32_t value, const EmblemDesign& design);
 void CharCliNameSet(uint32_t kind, const char16_t* name);
-void CharCliCreationRequest99(uint32_t chapter, uint32_t profession);
+void CharCliCreationRequest99(uint32_t chapter, ProfessionId profession);
 
 // --- The game's end of a connection ---
 

@@ -12,15 +12,15 @@ AttribRecord* Find(AgentId agent)
     return s_client->attributes.Find(agent);
 }
 
-bool IsProfession(uint32_t profession)
+bool IsProfession(ProfessionId profession)
 {
-    return profession != PROFESSION_NONE && profession < PROFESSION_COUNT;
+    return profession != PROFESSION_NONE && profession < PROFESSION_UNKNOWN;
 }
 
 // Whether the agent's professions have the attribute.
-bool MayHave(AgentId agent, uint32_t attribute)
+bool MayHave(AgentId agent, AttributeId attribute)
 {
-    const uint32_t profession = ConstAttribGetProfession(attribute);
+    const ProfessionId profession = ConstAttribGetProfession(attribute);
     return IsProfession(profession) && ProfessionHas(agent, profession) &&
            (profession == CharCliAgentGetPrimary(agent) || !ConstAttribIsPrimary(attribute));
 }
@@ -56,7 +56,7 @@ void Revert(AttribRecord& record, const AttribChange& change)
 }
 
 // As the server has it, and then what the player has asked for since.
-const AttribEntry& Set(AttribRecord& record, uint32_t attribute, uint32_t rank, uint32_t effectiveRank)
+const AttribEntry& Set(AttribRecord& record, AttributeId attribute, uint32_t rank, uint32_t effectiveRank)
 {
     AttribEntry& entry = record.entries.Put(attribute);
     entry = {attribute, static_cast<int32_t>(rank), static_cast<int32_t>(effectiveRank)};
@@ -71,7 +71,7 @@ const AttribEntry& Set(AttribRecord& record, uint32_t attribute, uint32_t rank, 
     return entry;
 }
 
-void SetAndTell(AttribRecord& record, uint32_t attribute, uint32_t rank, uint32_t effectiveRank)
+void SetAndTell(AttribRecord& record, AttributeId attribute, uint32_t rank, uint32_t effectiveRank)
 {
     const AttribEntry entry = Set(record, attribute, rank, effectiveRank);
     GamePost(AttributeChanged{record.agent, &entry});
@@ -85,12 +85,12 @@ uint32_t Chapters(AgentId agent)
     return ProfessionIsForMatches(agent) ? MsCliChapterMaskGet1() : MsCliChapterMaskGetAny();
 }
 
-void AddProfession(AttribRecord& record, uint32_t profession, bool isPrimary, uint32_t chapters)
+void AddProfession(AttribRecord& record, ProfessionId profession, bool isPrimary, uint32_t chapters)
 {
     if (!IsProfession(profession) || !(chapters >> ConstCharGetProfessionChapter(profession) & 1))
         return;
     uint32_t cursor = 0;
-    for (uint32_t attribute; (attribute = ConstAttribNextOfProfession(profession, cursor)) != ATTRIB_NONE;)
+    for (AttributeId attribute; (attribute = ConstAttribNextOfProfession(profession, cursor)) != ATTRIB_NONE;)
         if ((isPrimary || !ConstAttribIsPrimary(attribute)) && !record.entries.Has(attribute))
             SetAndTell(record, attribute, 0, 0);
 }
@@ -166,13 +166,13 @@ struct Receiver
         record->changes.Clear();
         record->entries.Clear();
         for (size_t i = 0; i < count; ++i)
-            SetAndTell(*record, attributes[i], ranks[i], ranks[count + i]);
+            SetAndTell(*record, AttributeId{attributes[i]}, ranks[i], ranks[count + i]);
         UpdateList(*record);
     }
     static void On(const In::AttributeRank& in)
     {
         AttribRecord* record = Find(in.agent);
-        if (!record || in.attribute >= ATTRIB_COUNT)
+        if (!record || in.attribute >= ATTRIB_NONE)
             return ClientRefuse(in);
         SetAndTell(*record, in.attribute, in.rank, in.effectiveRank);
         UpdateList(*record);
@@ -237,10 +237,10 @@ std::span<const AttribEntry> CharCliAttribEnum(AgentId agent)
     return record ? std::span<const AttribEntry>(record->entries) : std::span<const AttribEntry>();
 }
 
-const AttribEntry* CharCliAttribGet(AgentId agent, uint32_t attribute)
+const AttribEntry* CharCliAttribGet(AgentId agent, AttributeId attribute)
 {
     static constexpr AttribEntry NONE;
-    const AttribRecord* record = ED_CHECK(attribute < ATTRIB_COUNT) ? Find(agent) : nullptr;
+    const AttribRecord* record = ED_CHECK(attribute < ATTRIB_NONE) ? Find(agent) : nullptr;
     const AttribEntry* entry = record ? record->entries.Find(attribute) : nullptr;
     return entry ? entry : &NONE;
 }
@@ -257,7 +257,7 @@ int32_t CharCliAttribGetTotalPoints(AgentId agent)
     return record ? record->totalPoints : 0;
 }
 
-void CharCliAttribIncrease(AgentId agent, uint32_t attribute)
+void CharCliAttribIncrease(AgentId agent, AttributeId attribute)
 {
     AttribRecord* record = Find(agent);
     AttribEntry* entry = record ? record->entries.Find(attribute) : nullptr;
@@ -267,7 +267,7 @@ void CharCliAttribIncrease(AgentId agent, uint32_t attribute)
     GameSend(Out::AttributeRaise{.agent = agent, .change = change, .attribute = attribute});
 }
 
-void CharCliAttribDecrease(AgentId agent, uint32_t attribute)
+void CharCliAttribDecrease(AgentId agent, AttributeId attribute)
 {
     AttribRecord* record = Find(agent);
     AttribEntry* entry = record ? record->entries.Find(attribute) : nullptr;
@@ -277,7 +277,7 @@ void CharCliAttribDecrease(AgentId agent, uint32_t attribute)
     GameSend(Out::AttributeLower{.agent = agent, .change = change, .attribute = attribute});
 }
 
-void CharCliAttribSetAll(AgentId agent, std::span<const uint32_t> attributes, std::span<const uint32_t> ranks)
+void CharCliAttribSetAll(AgentId agent, std::span<const AttributeId> attributes, std::span<const uint32_t> ranks)
 {
     Out::AttributeSetAll out{.agent = agent};
     if (Find(agent) && ED_CHECK(attributes.size() == ranks.size()) && out.attributes.Assign(attributes) &&

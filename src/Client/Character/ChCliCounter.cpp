@@ -210,15 +210,25 @@ struct Receiver
         GamePost(ScreenEffectWanted{in.preset, static_cast<float>(in.strength) * 0.2f, in.strength});
     }
 
+    // Whoever enters a map is told something before there is a view of it.
     static void On(const In::Hint& in)
     {
         constexpr uint32_t OF_CLIENT = 0x10000000;     // hints that the client has of its own
         constexpr uint32_t LONGEST = 24 * 60 * 60, FADES = 500;
+        constexpr size_t MOST_KEPT = 16;
         if (in.hint & OF_CLIENT || !TextIsCoded(in.text))
             return ClientRefuse(in);
-        GamePost(HintWanted{in.hint, in.text, in.picture, std::min(in.seconds, LONGEST) * 1000 + FADES, in.kind});
+        const uint32_t milliseconds = std::min(in.seconds, LONGEST) * 1000 + FADES;
+        std::vector<CharCliHint>& kept = Counters().hints;
+        if (!GamePost(HintWanted{in.hint, in.text, in.picture, milliseconds, in.kind}).isTaken &&
+            kept.size() < MOST_KEPT)
+            kept.push_back({in.hint, std::u16string(in.text), in.picture, milliseconds, in.kind});
     }
-    static void On(const In::HintRemove& in) { GamePost(HintRemoved{in.hint}); }
+    static void On(const In::HintRemove& in)
+    {
+        std::erase_if(Counters().hints, [&](const CharCliHint& hint) { return hint.id == in.hint; });
+        GamePost(HintRemoved{in.hint});
+    }
 
     static void On(const In::NpcSpeech& in)
     {
@@ -264,6 +274,11 @@ uint32_t CharCliGetFactionBalance()
 {
     const uint32_t first = CharCliGetPointCounter(1), second = CharCliGetPointCounter(3);
     return first == second ? 4 : second > first;
+}
+
+std::vector<CharCliHint> CharCliHintsTake()
+{
+    return std::exchange(Counters().hints, {});
 }
 
 uint32_t CharCliGetStat(uint32_t stat)

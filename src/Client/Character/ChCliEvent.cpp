@@ -157,9 +157,9 @@ void Show(CharCliAgentData& data, uint32_t kind, AgentId agent, AgentId target, 
     case 9:
         return AvCharSignal(agent);
     case 20:
-        return AvCharEffect(agent, target, value);
+        return AvCharEffect(agent, target, EffectId{value});
     case 21:
-        return AvCharEffect(agent, agent, value);
+        return AvCharEffect(agent, agent, EffectId{value});
     case 32:
         AvCharSetMeterRate(agent, METER_HEALTH, 0);
         return AvCharSetMeterField(agent, METER_HEALTH, 1);
@@ -435,7 +435,7 @@ struct Receiver
     }
     static void On(const In::GroundEffect& in)
     {
-        if (!IsPlace(in.place) || in.effect >= EFFECT_COUNT)
+        if (!IsPlace(in.place) || in.effect >= EFFECT_NONE)
             return ClientRefuse(in);
         AvCharGroundEffect(in.place, in.agent, in.effect, in.size, in.variant);
     }

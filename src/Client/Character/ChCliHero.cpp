@@ -69,7 +69,7 @@ std::array<Wear, 5> WhatOwnWears()
         if (const ItemId item = equipped(FIRST_ARMOUR + i); item != ItemId{})
             wear[i] = DyedLike(ItCliItemGetData(item).file, item);
 
-    const uint32_t profession = CharCliAgentGetPrimary(CharCliPlayerGetAgent()) - 1;
+    const uint32_t profession = IdNumber(CharCliAgentGetPrimary(CharCliPlayerGetAgent())) - 1;
     if (profession >= COSTUME_SLOTS)
         return wear;
     if (const ItemId item = equipped(COSTUME); item != ItemId{} && CharCliIsVisibilityFlagSet(SHOWS_COSTUME))

@@ -112,7 +112,7 @@ struct CharSkills
 struct AttribChange     // that the player has asked for, and the server hasn't answered
 {
     uint32_t id;
-    uint32_t attribute;
+    AttributeId attribute;
     int32_t rank;
     int32_t points;
 };
@@ -129,8 +129,8 @@ struct AttribRecord
 struct ProfessionRecord
 {
     AgentId agent{};
-    uint32_t primary = PROFESSION_UNKNOWN;
-    uint32_t secondary = PROFESSION_UNKNOWN;
+    ProfessionId primary = PROFESSION_UNKNOWN;
+    ProfessionId secondary = PROFESSION_UNKNOWN;
     uint32_t secondaryBits = 0;
     bool isForMatches = false;
 };
@@ -205,6 +205,7 @@ struct CharCounters
     uint32_t formation = 0;
     uint32_t mapWord = 0;
     Array<Reward> rewards;     // of all players, until they are shown
+    std::vector<CharCliHint> hints;     // that came before anybody could show them
 };
 struct CharTexts
 {
@@ -312,7 +313,7 @@ struct CharCliState
     IdTable<CharPlayer, PlayerId> players{PLAYERS_MOST};
     SortedArray<AgentId> henchmen;
     Array<CharAgentPair> pairs;
-    IdTable<CharCliTitle> titles{TITLES_MOST};
+    IdTable<CharCliTitle, TitleId> titles{TITLES_MOST};
     IdTable<CharCliTitleTier> titleTiers{TITLES_MOST};
     std::u16string ownName;     // instead of the reported one, when there is any
     uint32_t ownTag = 0;
@@ -382,7 +383,7 @@ void VitalsSetFlags(CharVitals& vitals, uint32_t flags);
 
 void SkillPendingAdd(AgentId agent, const SkillCopy& skill);     // the own character uses it
 
-bool ProfessionHas(AgentId agent, uint32_t profession);
+bool ProfessionHas(AgentId agent, ProfessionId profession);
 bool ProfessionIsForMatches(AgentId agent);
 void AttribUpdateAgent(AgentId agent);     // its professions have changed
 

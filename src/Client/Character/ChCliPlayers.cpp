@@ -48,7 +48,7 @@ struct Receiver
         player->agent = in.agent;
         player->definition = {.appearance = in.appearance,
                               .flags = in.flags | PLAYER_HAS_BODY,
-                              .profession = CharDataGetField(APPEARANCE_PROFESSION, in.appearance),
+                              .profession = ProfessionId{CharDataGetField(APPEARANCE_PROFESSION, in.appearance)},
                               .secondaryProfession = in.secondaryProfession};
         SetName(*player, in.name);
         if (in.agent != AgentId{})
@@ -214,24 +214,24 @@ std::vector<const CharCliTitle*> CharCliTitleEnum()
     return titles;
 }
 
-const CharCliTitle* CharCliTitleGet(uint32_t title)
+const CharCliTitle* CharCliTitleGet(TitleId title)
 {
     return s_client->titles.Find(title);
 }
 
-uint32_t CharCliTitleGetValue(uint32_t title)
+uint32_t CharCliTitleGetValue(TitleId title)
 {
     const CharCliTitle* found = CharCliTitleGet(title);
     return found ? found->points : 0;
 }
 
-uint32_t CharCliTitleGetFlags(uint32_t title)
+uint32_t CharCliTitleGetFlags(TitleId title)
 {
     const CharCliTitle* found = CharCliTitleGet(title);
     return found ? found->flags : 0;
 }
 
-uint32_t CharCliTitleHas(uint32_t title)
+uint32_t CharCliTitleHas(TitleId title)
 {
     return CharCliTitleGetValue(title);
 }

@@ -34,7 +34,7 @@ struct Receiver
 const GameReceiver<Receiver> s_receiver;
 }
 
-bool ProfessionHas(AgentId agent, uint32_t profession)
+bool ProfessionHas(AgentId agent, ProfessionId profession)
 {
     const ProfessionRecord* record = Find(agent);
     return record && (record->primary == profession || record->secondary == profession);
@@ -46,13 +46,13 @@ bool ProfessionIsForMatches(AgentId agent)
     return record && record->isForMatches;
 }
 
-uint32_t CharCliAgentGetPrimary(AgentId agent)
+ProfessionId CharCliAgentGetPrimary(AgentId agent)
 {
     const ProfessionRecord* record = Find(agent);
     return record ? record->primary : PROFESSION_UNKNOWN;
 }
 
-uint32_t CharCliAgentGetSecondary(AgentId agent)
+ProfessionId CharCliAgentGetSecondary(AgentId agent)
 {
     const ProfessionRecord* record = Find(agent);
     return record ? record->secondary : PROFESSION_UNKNOWN;

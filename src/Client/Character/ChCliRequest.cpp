@@ -190,12 +190,12 @@ void CharCliAppearanceChange(uint32_t appearance)
     GameSend(Out::AppearanceChange{.appearance = appearance});
 }
 
-void CharCliAgentSetProfession(AgentId agent, uint32_t secondaryProfession)
+void CharCliAgentSetProfession(AgentId agent, ProfessionId secondaryProfession)
 {
     GameSend(Out::ProfessionSet{.agent = agent, .secondaryProfession = secondaryProfession});
 }
 
-void CharCliTitleSelect(uint32_t title)
+void CharCliTitleSelect(TitleId title)
 {
     GameSend(Out::TitleSelect{.title = title});
 }
@@ -402,7 +402,7 @@ void CharCliNameSet(uint32_t kind, const char16_t* name)
         GameSend(Out::AccountNameSet{.kind = kind, .name = name});
 }
 
-void CharCliCreationRequest99(uint32_t chapter, uint32_t profession)
+void CharCliCreationRequest99(uint32_t chapter, ProfessionId profession)
 {
-    GameSend(Out::Character99{.a = chapter, .b = profession});
+    GameSend(Out::Character99{.a = chapter, .b = IdNumber(profession)});
 }

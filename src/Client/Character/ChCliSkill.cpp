@@ -48,8 +48,8 @@ constexpr bool IsRealSkill(SkillId skill)
 // Its models are there when it is used for the first time.
 void PreloadEffects(SkillId skill)
 {
-    for (const uint32_t effect : ConstSkillGet(skill).effects)
-        if (effect < EFFECT_COUNT)
+    for (const EffectId effect : ConstSkillGet(skill).effects)
+        if (effect < EFFECT_NONE)
             if (const FileId file = ConstEffectGet(effect).file; file != FILE_ID_NONE)
                 ModelPreload(file);
 }
@@ -455,7 +455,7 @@ uint32_t CharCliKnownSkillGetCount(SkillId skill)
     return s_client->skills.known.Test(IdNumber(skill)) ? CountOf(skill) : 0;
 }
 
-SkillId CharCliSkillFindByKey(uint32_t chapter, uint32_t profession, SkillId after)
+SkillId CharCliSkillFindByKey(uint32_t chapter, ProfessionId profession, SkillId after)
 {
     constexpr uint8_t FOR_PLAYERS = 1;
     for (uint32_t id = IdNumber(after) + 1; id < SKILL_COUNT; ++id)

@@ -4,6 +4,7 @@
 // sends nothing. Bags are named by their positions in the own inventory. Game thread only.
 #pragma once
 
+#include "Base/rtl/RuleIds.h"
 #include "Text/Const/ConstItem.h"
 #include "Text/Rules/ItemName.h"
 
@@ -18,7 +19,7 @@ void ItCliEnableFileNotify();
 // --- What an item is ---
 
 constexpr uint32_t ITEM_KIND_NONE = 1513;
-constexpr uint32_t ITEM_PROFESSION_NONE = 11;
+constexpr ProfessionId ITEM_PROFESSION_NONE{11};
 struct ItCliItemData
 {
     uint32_t file = 0;     // of its art; a composite id with ITEM_FLAG_COMPOSITE
@@ -35,7 +36,7 @@ uint32_t ItCliItemGetQuantity(ItemId item);
 uint32_t ItCliItemGetFlags(ItemId item);
 uint32_t ItCliItemGetValue(ItemId item);     // its kind, or ITEM_KIND_NONE
 uint32_t ItCliItemGetKindByte(ItemId item);
-uint32_t ItCliItemGetProfession(ItemId item);
+ProfessionId ItCliItemGetProfession(ItemId item);
 uint32_t ItCliItemGetTradeValue(ItemId item);
 bool ItCliItemHasInscription(ItemId item);
 bool ItCliItemIsSimple(ItemId item);
@@ -62,7 +63,7 @@ ItCliNames ItCliPvpItemGetName(uint32_t row, uint32_t options);
 ItCliNames ItCliPvpUnlockGetName(uint32_t row, uint32_t options, std::span<const uint32_t> modifiers);
 struct ItCliRequirement
 {
-    uint32_t attribute = 0;
+    AttributeId attribute{};
     uint32_t value = 0;
 };
 std::optional<ItCliRequirement> ItCliPvpItemGetRequirement(uint32_t row);

@@ -45,7 +45,7 @@ struct ItCliItem
     uint32_t quantity = 1;
     uint32_t kind = ITEM_KIND_NONE;
     uint32_t kindByte = 0;
-    uint32_t profession = ITEM_PROFESSION_NONE;
+    ProfessionId profession = ITEM_PROFESSION_NONE;
     uint32_t tradeValue = 0;
 
     bool hasDetails = false;     // the server has sent what follows

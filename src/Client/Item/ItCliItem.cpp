@@ -323,7 +323,7 @@ uint32_t ItCliItemGetKindByte(ItemId item)
     return Get(item, &ItCliItem::kindByte);
 }
 
-uint32_t ItCliItemGetProfession(ItemId item)
+ProfessionId ItCliItemGetProfession(ItemId item)
 {
     return Get(item, &ItCliItem::profession, ITEM_PROFESSION_NONE);
 }

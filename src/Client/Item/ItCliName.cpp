@@ -4,6 +4,7 @@
 // the item changes.
 #include "Client/Item/ItCliInt.h"
 
+#include "Text/Const/ConstAttrib.h"
 #include "Text/Const/ConstItemPvp.h"
 #include "Text/TextNames.h"
 
@@ -37,7 +38,6 @@ enum Modifier : uint32_t
     MODIFIER_BOOK_PAGES = 648
 };
 constexpr uint32_t DYE_NONE = 14;
-constexpr uint32_t ATTRIBUTE_NONE = 51;
 constexpr uint32_t TARGET_NONE = 46;
 
 // --- Modifiers: an id, and a value in 18 bits, of which the upper ten may stand alone ---
@@ -225,8 +225,8 @@ std::optional<ItCliRequirement> ItCliPvpItemGetRequirement(uint32_t row)
         return {};
     for (const uint32_t id : {MODIFIER_NEEDS, MODIFIER_NEEDS_OLD})
         for (const uint32_t word : ConstItemPvpGetItem(row).modifiers)
-            if (IdOf(word) == id && ShortValue(word) < ATTRIBUTE_NONE)
-                return ItCliRequirement{ShortValue(word), word & 0xFF};
+            if (IdOf(word) == id && ShortValue(word) < ATTRIB_COUNT)
+                return ItCliRequirement{AttributeId{ShortValue(word)}, word & 0xFF};
     return {};
 }
 

@@ -1,10 +1,10 @@
-// What the fields of a message are in memory. Records consist of these, of numbers, and of the ids in Base/rtl/Ids.h; the
+// What the fields of a message are in memory. Records consist of these, of numbers, and of the ids in Base/rtl; the
 // headers in Messages/ are made from data/messages.
 #pragma once
 
 #include "Base/Error/Check.h"
-#include "Base/rtl/Ids.h"
 #include "Base/rtl/PathPos.h"
+#include "Base/rtl/RuleIds.h"
 #include "Base/rtl/Str.h"
 
 #include <algorithm>

@@ -8,13 +8,13 @@
 
 bool CtfInitialize();
 void CtfAttachWindow(HWND window);
-void CtfShutdown();
+void CtfShutdown();     // also after a start that failed half-way
 
 void CtfEnable();
 void CtfDisable();
 void CtfFocusDocument();     // when the window gets the focus
 
-void CtfSelectCandidate(uint32_t candidate);
+bool CtfSelectCandidate(uint32_t candidate);     // false when its list has gone
 void CtfAbortCandidates();
 void CtfSetSystemUi(bool gameDraws);
 void CtfTerminateComposition();

@@ -588,8 +588,7 @@ void ImeAttachWindow(HWND window)
 void ImeShutdown(HWND window)
 {
     AttachWindowAgain(window);
-    if (g_ime.hasFramework)
-        CtfShutdown();
+    CtfShutdown();
     DestroyContext();
     FreeMethodLibrary();
     if (g_ime.hidesLanguageBar)
@@ -644,6 +643,7 @@ bool ImeGetMessage(MSG* message, bool* suppress)
     *suppress = false;
     if (g_ime.usesFramework)
     {
+        *message = {};
         BOOL result = TRUE;
         CtfPumpGet(message, &result);
         *suppress = (message->message == WM_KEYDOWN && CtfKeyDown(*message)) ||

@@ -11,6 +11,7 @@
 #include "Platform/Os/OsPath.h"
 #include "Platform/Os/OsStr.h"
 #include "Win/File.h"
+#include "Win/Imm.h"
 #include "Win/Shell.h"
 
 #include <algorithm>
@@ -334,6 +335,7 @@ public:
                         DlgButton(OK, OsWindowPlace(257, 4, 50, 14), DLG_FACE, InStringGet(OK_LABEL), DLG_FALLBACK),
                         DlgButton(CANCEL, OsWindowPlace(257, 22, 50, 14), DLG_FACE, InStringGet(CANCEL_LABEL))});
         m_field.SetText(m_start);
+        ImmAssociateContextEx(OsWindowGetCurrent(), nullptr, IACE_DEFAULT);     // folders have names in any language
     }
 
     void OnCommand(uint32_t id) override

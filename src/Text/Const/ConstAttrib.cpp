@@ -6,7 +6,7 @@ namespace
 {
 struct ConstAttrib
 {
-    uint32_t profession;
+    ProfessionId profession;
     TextId name;
     TextId description;
     bool isPrimary;
@@ -15,32 +15,32 @@ struct ConstAttrib
 #include "Tables/AttribOrder.inc"
 static_assert(std::size(ATTRIB) == ATTRIB_COUNT && std::size(ATTRIB_ORDER) == ATTRIB_COUNT);
 
-constexpr auto PROFESSION_OF = [](uint32_t attribute) { return ATTRIB[attribute].profession; };
+constexpr auto PROFESSION_OF = [](AttributeId attribute) { return IdNumber(ATTRIB[IdNumber(attribute)].profession); };
 static_assert(std::ranges::is_sorted(ATTRIB_ORDER, {}, PROFESSION_OF));
 }
 
-uint32_t ConstAttribGetProfession(uint32_t attribute)
+ProfessionId ConstAttribGetProfession(AttributeId attribute)
 {
-    return ConstRow(ATTRIB, attribute).profession;
+    return ConstRow(ATTRIB, IdNumber(attribute)).profession;
 }
 
-TextId ConstAttribGetName(uint32_t attribute)
+TextId ConstAttribGetName(AttributeId attribute)
 {
-    return ConstRow(ATTRIB, attribute).name;
+    return ConstRow(ATTRIB, IdNumber(attribute)).name;
 }
 
-TextId ConstAttribGetDescription(uint32_t attribute)
+TextId ConstAttribGetDescription(AttributeId attribute)
 {
-    return ConstRow(ATTRIB, attribute).description;
+    return ConstRow(ATTRIB, IdNumber(attribute)).description;
 }
 
-bool ConstAttribIsPrimary(uint32_t attribute)
+bool ConstAttribIsPrimary(AttributeId attribute)
 {
-    return ConstRow(ATTRIB, attribute).isPrimary;
+    return ConstRow(ATTRIB, IdNumber(attribute)).isPrimary;
 }
 
-uint32_t ConstAttribNextOfProfession(uint32_t profession, uint32_t& cursor)
+AttributeId ConstAttribNextOfProfession(ProfessionId profession, uint32_t& cursor)
 {
-    const uint32_t* attribute = ConstNextOfGroup(ATTRIB_ORDER, profession, cursor, PROFESSION_OF);
+    const AttributeId* attribute = ConstNextOfGroup(ATTRIB_ORDER, IdNumber(profession), cursor, PROFESSION_OF);
     return attribute ? *attribute : ATTRIB_NONE;
 }

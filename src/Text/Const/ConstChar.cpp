@@ -58,26 +58,27 @@ static_assert(std::size(APPEARANCE_VALUES) == uint32_t(Picked::COUNT) * SEXES * 
 static_assert(std::size(PROFESSION) == PROFESSION_COUNT);
 
 // Who is asked for: a profession that exists, and a sex.
-bool IsBody(uint32_t profession, uint32_t sex)
+bool IsBody(ProfessionId profession, uint32_t sex)
 {
-    return ED_CHECK(profession) && ConstHasRow(profession, PROFESSION_COUNT) && ConstHasRow(sex, SEXES);
+    return ED_CHECK(profession != PROFESSION_NONE) && ConstHasRow(IdNumber(profession), PROFESSION_COUNT) &&
+           ConstHasRow(sex, SEXES);
 }
 
-uint32_t Count(Picked field, uint32_t set, uint32_t profession, uint32_t sex)
+uint32_t Count(Picked field, uint32_t set, ProfessionId profession, uint32_t sex)
 {
-    return APPEARANCE_COUNTS[(uint32_t(field) * BODY_SETS + set) * SEXES + sex].counts[profession];
+    return APPEARANCE_COUNTS[(uint32_t(field) * BODY_SETS + set) * SEXES + sex].counts[IdNumber(profession)];
 }
 
 // The stored values of a set's choices, where they aren't the choices' own numbers.
-std::span<const uint32_t> Values(Picked field, uint32_t set, uint32_t profession, uint32_t sex)
+std::span<const uint32_t> Values(Picked field, uint32_t set, ProfessionId profession, uint32_t sex)
 {
-    if (set == 0 || profession > MAPPED_PROFESSIONS)
+    if (set == 0 || IdNumber(profession) > MAPPED_PROFESSIONS)
         return {};
-    const uint32_t row = (uint32_t(field) * SEXES + sex) * (MAPPED_PROFESSIONS + 1) + profession;
+    const uint32_t row = (uint32_t(field) * SEXES + sex) * (MAPPED_PROFESSIONS + 1) + IdNumber(profession);
     return set == 1 ? APPEARANCE_VALUES[row].set1 : APPEARANCE_VALUES[row].set2;
 }
 
-uint32_t Map(Picked field, uint32_t choice, uint32_t set, uint32_t profession, uint32_t sex)
+uint32_t Map(Picked field, uint32_t choice, uint32_t set, ProfessionId profession, uint32_t sex)
 {
     if (!IsBody(profession, sex) || !ConstHasRow(set, BODY_SETS))
         return 0;
@@ -85,7 +86,7 @@ uint32_t Map(Picked field, uint32_t choice, uint32_t set, uint32_t profession, u
     return choice < values.size() ? values[choice] : choice;
 }
 
-AppearanceChoice Split(Picked field, uint32_t stored, uint32_t profession, uint32_t sex)
+AppearanceChoice Split(Picked field, uint32_t stored, ProfessionId profession, uint32_t sex)
 {
     if (!IsBody(profession, sex))
         return {};
@@ -103,7 +104,7 @@ AppearanceChoice Split(Picked field, uint32_t stored, uint32_t profession, uint3
 }
 
 // The stored values of all sets together have no gaps.
-uint32_t Total(Picked field, uint32_t profession, uint32_t sex)
+uint32_t Total(Picked field, ProfessionId profession, uint32_t sex)
 {
     if (!IsBody(profession, sex))
         return 0;
@@ -117,76 +118,76 @@ uint32_t Total(Picked field, uint32_t profession, uint32_t sex)
 }
 }
 
-uint32_t ConstCharGetAppearanceRange(uint32_t field, uint32_t set, uint32_t profession, uint32_t sex)
+uint32_t ConstCharGetAppearanceRange(uint32_t field, uint32_t set, ProfessionId profession, uint32_t sex)
 {
     if (!ConstHasRow(field, APPEARANCE_FIELDS) || !ConstHasRow(set, BODY_SETS) || !IsBody(profession, sex))
         return 0;
     return PICKED[field] == Picked::COUNT ? 0 : Count(PICKED[field], set, profession, sex);
 }
 
-uint32_t ConstCharMapField1Choice(uint32_t choice, uint32_t set, uint32_t profession)
+uint32_t ConstCharMapField1Choice(uint32_t choice, uint32_t set, ProfessionId profession)
 {
     return Map(Picked::HAIR_COLOR, choice, set, profession, 0);
 }
 
-uint32_t ConstCharMapField2Choice(uint32_t choice, uint32_t set, uint32_t profession, uint32_t sex)
+uint32_t ConstCharMapField2Choice(uint32_t choice, uint32_t set, ProfessionId profession, uint32_t sex)
 {
     return Map(Picked::HAIR_STYLE, choice, set, profession, sex);
 }
 
-uint32_t ConstCharMapField7Choice(uint32_t choice, uint32_t set, uint32_t profession)
+uint32_t ConstCharMapField7Choice(uint32_t choice, uint32_t set, ProfessionId profession)
 {
     return Map(Picked::SKIN_COLOR, choice, set, profession, 0);
 }
 
-AppearanceChoice ConstCharSplitField1Value(uint32_t stored, uint32_t profession)
+AppearanceChoice ConstCharSplitField1Value(uint32_t stored, ProfessionId profession)
 {
     return Split(Picked::HAIR_COLOR, stored, profession, 0);
 }
 
-AppearanceChoice ConstCharSplitField2Value(uint32_t stored, uint32_t profession, uint32_t sex)
+AppearanceChoice ConstCharSplitField2Value(uint32_t stored, ProfessionId profession, uint32_t sex)
 {
     return Split(Picked::HAIR_STYLE, stored, profession, sex);
 }
 
-AppearanceChoice ConstCharSplitField7Value(uint32_t stored, uint32_t profession)
+AppearanceChoice ConstCharSplitField7Value(uint32_t stored, ProfessionId profession)
 {
     return Split(Picked::SKIN_COLOR, stored, profession, 0);
 }
 
-uint32_t ConstCharGetField1Total(uint32_t profession)
+uint32_t ConstCharGetField1Total(ProfessionId profession)
 {
     return Total(Picked::HAIR_COLOR, profession, 0);
 }
 
-uint32_t ConstCharGetField2Total(uint32_t profession, uint32_t sex)
+uint32_t ConstCharGetField2Total(ProfessionId profession, uint32_t sex)
 {
     return Total(Picked::HAIR_STYLE, profession, sex);
 }
 
-uint32_t ConstCharGetField7Total(uint32_t profession)
+uint32_t ConstCharGetField7Total(ProfessionId profession)
 {
     return Total(Picked::SKIN_COLOR, profession, 0);
 }
 
-TextId ConstCharGetProfessionName(uint32_t profession)
+TextId ConstCharGetProfessionName(ProfessionId profession)
 {
-    return ConstRow(PROFESSION, profession).name;
+    return ConstRow(PROFESSION, IdNumber(profession)).name;
 }
 
-TextId ConstCharGetProfessionAbbrev(uint32_t profession)
+TextId ConstCharGetProfessionAbbrev(ProfessionId profession)
 {
-    return ConstRow(PROFESSION, profession).abbreviation;
+    return ConstRow(PROFESSION, IdNumber(profession)).abbreviation;
 }
 
-TextId ConstCharGetProfessionInfo(uint32_t profession)
+TextId ConstCharGetProfessionInfo(ProfessionId profession)
 {
-    return ConstRow(PROFESSION, profession).info;
+    return ConstRow(PROFESSION, IdNumber(profession)).info;
 }
 
-uint32_t ConstCharGetProfessionChapter(uint32_t profession)
+uint32_t ConstCharGetProfessionChapter(ProfessionId profession)
 {
-    return ConstRow(PROFESSION, profession).chapter;
+    return ConstRow(PROFESSION, IdNumber(profession)).chapter;
 }
 
 TextId ConstCharGetFactionText(uint32_t faction)

@@ -5,12 +5,14 @@
 // splits find the set and the choice again.
 #pragma once
 
+#include "Base/rtl/RuleIds.h"
 #include "Text/TextApi.h"
 
 #include <optional>
 
-constexpr uint32_t PROFESSION_NONE = 0;
 constexpr uint32_t PROFESSION_COUNT = 11;
+constexpr ProfessionId PROFESSION_NONE{};
+constexpr ProfessionId PROFESSION_UNKNOWN{PROFESSION_COUNT};     // or any, where things are for a profession
 constexpr uint32_t SEXES = 2;
 constexpr uint32_t APPEARANCE_FIELDS = 8;
 constexpr uint32_t BODY_SETS = 3;
@@ -28,12 +30,12 @@ enum AppearanceField : uint32_t
 };
 
 // How many choices a body set offers; 0 for fields that aren't chosen from a list.
-uint32_t ConstCharGetAppearanceRange(uint32_t field, uint32_t set, uint32_t profession, uint32_t sex);
+uint32_t ConstCharGetAppearanceRange(uint32_t field, uint32_t set, ProfessionId profession, uint32_t sex);
 
 // The stored value of a choice.
-uint32_t ConstCharMapField1Choice(uint32_t choice, uint32_t set, uint32_t profession);
-uint32_t ConstCharMapField2Choice(uint32_t choice, uint32_t set, uint32_t profession, uint32_t sex);
-uint32_t ConstCharMapField7Choice(uint32_t choice, uint32_t set, uint32_t profession);
+uint32_t ConstCharMapField1Choice(uint32_t choice, uint32_t set, ProfessionId profession);
+uint32_t ConstCharMapField2Choice(uint32_t choice, uint32_t set, ProfessionId profession, uint32_t sex);
+uint32_t ConstCharMapField7Choice(uint32_t choice, uint32_t set, ProfessionId profession);
 
 struct AppearanceChoice
 {
@@ -43,19 +45,19 @@ struct AppearanceChoice
 };
 
 // The choice whose model files show a stored value.
-AppearanceChoice ConstCharSplitField1Value(uint32_t stored, uint32_t profession);
-AppearanceChoice ConstCharSplitField2Value(uint32_t stored, uint32_t profession, uint32_t sex);
-AppearanceChoice ConstCharSplitField7Value(uint32_t stored, uint32_t profession);
+AppearanceChoice ConstCharSplitField1Value(uint32_t stored, ProfessionId profession);
+AppearanceChoice ConstCharSplitField2Value(uint32_t stored, ProfessionId profession, uint32_t sex);
+AppearanceChoice ConstCharSplitField7Value(uint32_t stored, ProfessionId profession);
 
 // How many stored values there are.
-uint32_t ConstCharGetField1Total(uint32_t profession);
-uint32_t ConstCharGetField2Total(uint32_t profession, uint32_t sex);
-uint32_t ConstCharGetField7Total(uint32_t profession);
+uint32_t ConstCharGetField1Total(ProfessionId profession);
+uint32_t ConstCharGetField2Total(ProfessionId profession, uint32_t sex);
+uint32_t ConstCharGetField7Total(ProfessionId profession);
 
-TextId ConstCharGetProfessionName(uint32_t profession);
-TextId ConstCharGetProfessionAbbrev(uint32_t profession);
-TextId ConstCharGetProfessionInfo(uint32_t profession);
-uint32_t ConstCharGetProfessionChapter(uint32_t profession);     // that brought it
+TextId ConstCharGetProfessionName(ProfessionId profession);
+TextId ConstCharGetProfessionAbbrev(ProfessionId profession);
+TextId ConstCharGetProfessionInfo(ProfessionId profession);
+uint32_t ConstCharGetProfessionChapter(ProfessionId profession);     // that brought it
 TextId ConstCharGetFactionText(uint32_t faction);
 
 // The parts of item names, by numbers that items carry.

@@ -70,11 +70,12 @@ struct Palette
             starts[i + 1] = starts[i] + runs[i / PROFESSION_COUNT].counts[i % PROFESSION_COUNT];
     }
 
-    ColorPalette Get(uint32_t set, uint32_t sex, uint32_t profession) const
+    ColorPalette Get(uint32_t set, uint32_t sex, ProfessionId profession) const
     {
-        if (!ConstHasRow(set, PALETTE_SETS) || !ConstHasRow(sex, SEXES) || !ConstHasRow(profession, PROFESSION_COUNT))
+        if (!ConstHasRow(set, PALETTE_SETS) || !ConstHasRow(sex, SEXES) ||
+            !ConstHasRow(IdNumber(profession), PROFESSION_COUNT))
             return {};
-        const uint32_t run = set * PROFESSION_COUNT + profession;
+        const uint32_t run = set * PROFESSION_COUNT + IdNumber(profession);
         return {std::span(colors[sex]).subspan(starts[run], starts[run + 1] - starts[run]), starts[run]};
     }
 };
@@ -171,12 +172,12 @@ ColorAdjust ConstColorDecodeCape(uint32_t packed)
     return ConstColorGetCapeAdjust(ConstColorUnpackCape(packed));
 }
 
-ColorPalette ConstColorSkinGetPalette(uint32_t set, uint32_t sex, uint32_t profession)
+ColorPalette ConstColorSkinGetPalette(uint32_t set, uint32_t sex, ProfessionId profession)
 {
     return SKIN.Get(set, sex, profession);
 }
 
-ColorPalette ConstColorHairGetPalette(uint32_t set, uint32_t sex, uint32_t profession)
+ColorPalette ConstColorHairGetPalette(uint32_t set, uint32_t sex, ProfessionId profession)
 {
     return HAIR.Get(set, sex, profession);
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "Base/rtl/Color.h"
+#include "Base/rtl/RuleIds.h"
 #include "Text/TextApi.h"
 
 #include <array>
@@ -56,7 +57,7 @@ struct ColorPalette
     std::span<const ColorRecord> colors;
     uint32_t firstEntry;     // for the flags
 };
-ColorPalette ConstColorSkinGetPalette(uint32_t set, uint32_t sex, uint32_t profession);
-ColorPalette ConstColorHairGetPalette(uint32_t set, uint32_t sex, uint32_t profession);
+ColorPalette ConstColorSkinGetPalette(uint32_t set, uint32_t sex, ProfessionId profession);
+ColorPalette ConstColorHairGetPalette(uint32_t set, uint32_t sex, ProfessionId profession);
 uint32_t ConstColorSkinGetEntryFlags(uint32_t entry);
 uint32_t ConstColorHairGetEntryFlags(uint32_t entry);

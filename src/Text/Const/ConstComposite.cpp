@@ -54,13 +54,13 @@ uint32_t ConstCompositeGetTextureFormat(uint32_t texture)
     return ConstRow(COMPOSITE_TEXTURE, texture).format;
 }
 
-std::span<const CompositeRect> ConstCompositeGetRects(uint32_t profession, uint32_t sex, uint32_t texture,
+std::span<const CompositeRect> ConstCompositeGetRects(ProfessionId profession, uint32_t sex, uint32_t texture,
                                                       uint32_t slot)
 {
-    if (!ConstHasRow(profession, PROFESSION_COUNT) || !ConstHasRow(sex, SEXES) ||
+    if (!ConstHasRow(IdNumber(profession), PROFESSION_COUNT) || !ConstHasRow(sex, SEXES) ||
         !ConstHasRow(texture, COMPOSITE_TEXTURES) || !ConstHasRow(slot, COMPOSITE_SLOTS))
         return {};
-    const uint32_t layout = COMPOSITE_USE[(profession * SEXES + sex) * COMPOSITE_TEXTURES + texture];
+    const uint32_t layout = COMPOSITE_USE[(IdNumber(profession) * SEXES + sex) * COMPOSITE_TEXTURES + texture];
     const std::span<const uint32_t> numbers = COMPOSITE_LAYOUT[layout * COMPOSITE_SLOTS + slot].rects;
     if (numbers.empty())
         return {};

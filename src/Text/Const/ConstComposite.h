@@ -1,7 +1,7 @@
 // How the textures of a player's model are composed: which part of them each piece of equipment fills.
 #pragma once
 
-#include "Base/rtl/Types.h"
+#include "Base/rtl/RuleIds.h"
 
 #include <span>
 
@@ -32,5 +32,5 @@ CompositeTextureSize ConstCompositeGetTextureSize(uint32_t texture);
 uint32_t ConstCompositeGetTextureFormat(uint32_t texture);     // a pixel format of the image library
 
 // A component's picture is drawn into each of them.
-std::span<const CompositeRect> ConstCompositeGetRects(uint32_t profession, uint32_t sex, uint32_t texture,
+std::span<const CompositeRect> ConstCompositeGetRects(ProfessionId profession, uint32_t sex, uint32_t texture,
                                                       uint32_t slot);

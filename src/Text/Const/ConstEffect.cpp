@@ -14,9 +14,9 @@ static_assert(std::size(EFFECT) == EFFECT_COUNT && std::size(AURA) == AURA_COUNT
               std::size(STREAK) == STREAK_COUNT);
 }
 
-const ConstEffect& ConstEffectGet(uint32_t effect)
+const ConstEffect& ConstEffectGet(EffectId effect)
 {
-    return ConstRow(EFFECT, effect);
+    return ConstRow(EFFECT, IdNumber(effect));
 }
 
 const ConstAura& ConstAuraGet(uint32_t aura)

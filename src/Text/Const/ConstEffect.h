@@ -1,10 +1,10 @@
 // What the world view attaches to characters: effects, auras, marks, glows and streaks.
 #pragma once
 
-#include "Base/rtl/Ids.h"
+#include "Base/rtl/RuleIds.h"
 
 constexpr uint32_t EFFECT_COUNT = 2077;
-constexpr uint32_t EFFECT_NONE = EFFECT_COUNT;
+constexpr EffectId EFFECT_NONE{EFFECT_COUNT};
 constexpr uint32_t AURA_COUNT = 44;
 constexpr uint32_t AURA_NONE = AURA_COUNT;
 constexpr uint32_t NPC_MARK_COUNT = 8;
@@ -13,12 +13,12 @@ constexpr uint32_t STREAK_COUNT = 12;     // 0 is no streak
 
 struct ConstEffect
 {
-    uint32_t id;
+    EffectId id;
     FileId file;
     FileId file2;     // shown instead while alternate art is on; 0 for none
     uint32_t constant;
 };
-const ConstEffect& ConstEffectGet(uint32_t effect);
+const ConstEffect& ConstEffectGet(EffectId effect);
 
 struct ConstAura
 {

@@ -73,12 +73,12 @@ const ConstBookPage& ConstItemGetBookPage(uint32_t page)
     return ConstRow(BOOK_PAGE, page);
 }
 
-const ConstOutfitPiece& ConstItemGetOutfitPiece(uint32_t bodyKind, uint32_t profession, uint32_t piece)
+const ConstOutfitPiece& ConstItemGetOutfitPiece(uint32_t bodyKind, ProfessionId profession, uint32_t piece)
 {
-    if (!ConstHasRow(bodyKind - size_t(1), BODY_KINDS) || !ConstHasRow(profession, PROFESSION_COUNT) ||
+    if (!ConstHasRow(bodyKind - size_t(1), BODY_KINDS) || !ConstHasRow(IdNumber(profession), PROFESSION_COUNT) ||
         !ConstHasRow(piece, OUTFIT_PIECES))
         return PIECE_NONE;
-    return OUTFIT[((bodyKind - 1) * PROFESSION_COUNT + profession) * OUTFIT_PIECES + piece];
+    return OUTFIT[((bodyKind - 1) * PROFESSION_COUNT + IdNumber(profession)) * OUTFIT_PIECES + piece];
 }
 
 const ConstItemType& ConstItemGetType(uint32_t type)

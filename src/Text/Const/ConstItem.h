@@ -1,6 +1,7 @@
 // What the client knows of items beside what servers send: names, materials, books, and what new characters wear.
 #pragma once
 
+#include "Base/rtl/RuleIds.h"
 #include "Text/TextApi.h"
 
 TextId ConstItemGetDyeName(uint32_t dye);
@@ -61,7 +62,7 @@ struct ConstOutfitPiece
 };
 constexpr uint32_t BODY_KINDS = 5;     // counted from 1; the first three are the body sets of characters
 constexpr uint32_t OUTFIT_PIECES = 6;
-const ConstOutfitPiece& ConstItemGetOutfitPiece(uint32_t bodyKind, uint32_t profession, uint32_t piece);
+const ConstOutfitPiece& ConstItemGetOutfitPiece(uint32_t bodyKind, ProfessionId profession, uint32_t piece);
 
 // Types of items.
 constexpr uint32_t ITEM_TYPES = 46;

@@ -1,6 +1,7 @@
 // The items that characters for matches create for themselves, and the improvements that accounts unlock for them.
 #pragma once
 
+#include "Base/rtl/RuleIds.h"
 #include "Text/TextApi.h"
 
 struct ConstPvpItem
@@ -9,7 +10,7 @@ struct ConstPvpItem
     TextId name;
     uint32_t type;
     uint32_t subtype;
-    uint32_t profession;     // 11 for any
+    ProfessionId profession;     // PROFESSION_UNKNOWN for any
     uint32_t itemClass;
     uint32_t flags;                          // ItemFlags
     std::span<const uint32_t> modifiers;     // words as ItemName.h takes them
@@ -25,7 +26,7 @@ struct ConstPvpUnlock
     uint32_t itemClass;
     uint32_t flags;
     uint32_t value;
-    uint32_t profession;
+    ProfessionId profession;
     uint32_t unlock;     // the number that accounts unlock
     std::span<const uint32_t> modifiers;
 };

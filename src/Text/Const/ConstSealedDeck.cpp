@@ -76,63 +76,63 @@ void Pick(std::span<const SkillId> pool, std::span<const SkillId> forced1, std::
     }
 }
 
-void AddProfession(Array<SkillId>& deck, const Seeds& seeds, uint32_t size, uint32_t profession, bool noElites)
+void AddProfession(Array<SkillId>& deck, const Seeds& seeds, uint32_t size, ProfessionId profession, bool noElites)
 {
-    const SealedDeckPools& pools = SEALED_DECK[profession];
+    const SealedDeckPools& pools = SEALED_DECK[IdNumber(profession)];
     const uint32_t fixed = ConstSealedDeckAddFixed(deck, pools.fixed);
     const auto regular = static_cast<int32_t>(ConstSealedDeckGetRegularCount(size, profession) - fixed);
-    ConstSealedDeckPick(deck, pools.pool, pools.forced1, pools.forced2, seeds.main[profession], regular);
+    ConstSealedDeckPick(deck, pools.pool, pools.forced1, pools.forced2, seeds.main[IdNumber(profession)], regular);
     if (!noElites)
-        ConstSealedDeckPick(deck, pools.elites, {}, {}, seeds.elite[profession],
+        ConstSealedDeckPick(deck, pools.elites, {}, {}, seeds.elite[IdNumber(profession)],
                             static_cast<int32_t>(ConstSealedDeckGetEliteCount(size, profession)));
 }
 }
 
-uint32_t ConstSealedDeckGetEliteCount(uint32_t size, uint32_t profession)
+uint32_t ConstSealedDeckGetEliteCount(uint32_t size, ProfessionId profession)
 {
-    if (!ED_CHECK(profession) || !ConstHasRow(profession, std::size(SEALED_DECK)))
+    if (!ED_CHECK(profession != SEALED_DECK_COMMON) || !ConstHasRow(IdNumber(profession), std::size(SEALED_DECK)))
         return 0;
-    return size == SEALED_DECK_FULL_SIZE ? SEALED_DECK[profession].eliteCount : size / 4;
+    return size == SEALED_DECK_FULL_SIZE ? SEALED_DECK[IdNumber(profession)].eliteCount : size / 4;
 }
 
-uint32_t ConstSealedDeckGetRegularCount(uint32_t size, uint32_t profession)
+uint32_t ConstSealedDeckGetRegularCount(uint32_t size, ProfessionId profession)
 {
-    if (!ED_CHECK(profession) || !ConstHasRow(profession, std::size(SEALED_DECK)))
+    if (!ED_CHECK(profession != SEALED_DECK_COMMON) || !ConstHasRow(IdNumber(profession), std::size(SEALED_DECK)))
         return 0;
-    return size == SEALED_DECK_FULL_SIZE ? SEALED_DECK[profession].regularCount : size - size / 4;
+    return size == SEALED_DECK_FULL_SIZE ? SEALED_DECK[IdNumber(profession)].regularCount : size - size / 4;
 }
 
-void ConstSealedDeckBuild(Array<SkillId>& deck, uint32_t seed, uint32_t size, uint32_t profession, bool noElites)
+void ConstSealedDeckBuild(Array<SkillId>& deck, uint32_t seed, uint32_t size, ProfessionId profession, bool noElites)
 {
-    if (!seed || !ConstHasRow(profession, SEALED_DECK_ALL + 1))
+    if (!seed || !ConstHasRow(IdNumber(profession), IdNumber(SEALED_DECK_ALL) + 1))
         return;
     const Seeds seeds = DrawSeeds(seed);
     if (profession == SEALED_DECK_ALL)
         for (const uint32_t each : SEED_ORDER)
-            AddProfession(deck, seeds, size, each, noElites);
+            AddProfession(deck, seeds, size, ProfessionId{each}, noElites);
     else if (profession != SEALED_DECK_COMMON)
         AddProfession(deck, seeds, size, profession, noElites);
     if (profession == SEALED_DECK_ALL || profession == SEALED_DECK_COMMON)
         deck.Append(COMMON_SKILLS);
 }
 
-bool ConstSealedDeckHasSkill(SkillId skill, uint32_t seed, uint32_t profession, bool isElite)
+bool ConstSealedDeckHasSkill(SkillId skill, uint32_t seed, ProfessionId profession, bool isElite)
 {
     if (!seed)
         return true;
     if (profession == SEALED_DECK_COMMON)
         return ConstSealedDeckListContains(COMMON_SKILLS, skill);
-    if (!ConstHasRow(profession, std::size(SEALED_DECK)))
+    if (!ConstHasRow(IdNumber(profession), std::size(SEALED_DECK)))
         return false;
 
-    const SealedDeckPools& pools = SEALED_DECK[profession];
+    const SealedDeckPools& pools = SEALED_DECK[IdNumber(profession)];
     const Seeds seeds = DrawSeeds(seed);
     if (isElite)
-        return ConstSealedDeckPickContains(skill, pools.elites, {}, {}, seeds.elite[profession],
+        return ConstSealedDeckPickContains(skill, pools.elites, {}, {}, seeds.elite[IdNumber(profession)],
                                            static_cast<int32_t>(pools.eliteCount));
     const auto regular = static_cast<int32_t>(pools.regularCount - ConstSealedDeckCountFixed(pools.fixed));
-    return ConstSealedDeckPickContains(skill, pools.pool, pools.forced1, pools.forced2, seeds.main[profession],
-                                       regular) ||
+    return ConstSealedDeckPickContains(skill, pools.pool, pools.forced1, pools.forced2,
+                                       seeds.main[IdNumber(profession)], regular) ||
            (skill != SKILL_NONE && ConstSealedDeckListContains(pools.fixed, skill));
 }
 

@@ -4,22 +4,22 @@
 #pragma once
 
 #include "Base/rtl/Array.h"
-#include "Base/rtl/Ids.h"
+#include "Base/rtl/RuleIds.h"
 
 #include <span>
 
-constexpr uint32_t SEALED_DECK_COMMON = 0;     // instead of a profession: the skills that every full deck has
-constexpr uint32_t SEALED_DECK_ALL = 11;       // the decks of all professions, and the common skills
+constexpr ProfessionId SEALED_DECK_COMMON{};     // instead of a profession: the skills that every full deck has
+constexpr ProfessionId SEALED_DECK_ALL{11};      // the decks of all professions, and the common skills
 constexpr uint32_t SEALED_DECK_FULL_SIZE = 20;
 
-uint32_t ConstSealedDeckGetEliteCount(uint32_t size, uint32_t profession);
-uint32_t ConstSealedDeckGetRegularCount(uint32_t size, uint32_t profession);
+uint32_t ConstSealedDeckGetEliteCount(uint32_t size, ProfessionId profession);
+uint32_t ConstSealedDeckGetRegularCount(uint32_t size, ProfessionId profession);
 
 // Appends the skills of a deck. A seed of 0 selects none.
-void ConstSealedDeckBuild(Array<SkillId>& deck, uint32_t seed, uint32_t size, uint32_t profession, bool noElites);
+void ConstSealedDeckBuild(Array<SkillId>& deck, uint32_t seed, uint32_t size, ProfessionId profession, bool noElites);
 
 // Whether the full-size deck holds the skill. A seed of 0 stands for no deck: every skill may be used.
-bool ConstSealedDeckHasSkill(SkillId skill, uint32_t seed, uint32_t profession, bool isElite);
+bool ConstSealedDeckHasSkill(SkillId skill, uint32_t seed, ProfessionId profession, bool isElite);
 
 bool ConstSealedDeckIsSealedMap(MapId map);     // only the deck's skills may be used
 bool ConstSealedDeckIsOpenMap(MapId map);       // every skill may be used

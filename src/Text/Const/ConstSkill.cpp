@@ -10,7 +10,7 @@ namespace
 static_assert(std::size(SKILL) == SKILL_COUNT && std::size(SKILL_COST) == SKILL_COSTS);
 
 // Two titles that a character can't follow at the same time.
-constexpr uint8_t RIVAL_TITLES[] = {5, 6};
+constexpr TitleId RIVAL_TITLES[] = {TitleId{5}, TitleId{6}};
 constexpr uint32_t MOST_OF_THREE = 3;
 
 bool AreRivals(const ConstSkill& a, const ConstSkill& b)

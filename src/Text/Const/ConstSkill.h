@@ -3,6 +3,7 @@
 // Servers name skills by their numbers only. SKILL_NONE marks an empty slot or link.
 #pragma once
 
+#include "Base/rtl/RuleIds.h"
 #include "Text/TextApi.h"
 
 constexpr uint32_t SKILL_COUNT = 3410;
@@ -31,9 +32,9 @@ struct ConstSkill
     uint32_t flags3;
     uint32_t flags4;
     uint32_t weapons;       // 8 bits: those that an attack can be done with; shown on the picture
-    uint8_t profession;     // 0 for all
-    uint8_t attribute;      // or ATTRIB_NONE
-    uint8_t title;          // whose rank counts instead of the attribute's, or TITLE_NONE
+    ProfessionId profession : 8;     // PROFESSION_NONE for all
+    AttributeId attribute : 8;       // or ATTRIB_NONE
+    TitleId title : 8;               // whose rank counts instead of the attribute's, or TITLE_NONE
     uint8_t spare1;
     SkillId related;        // another skill, or SKILL_NONE
     uint8_t comboState;     // the place of an attack in a row of three, from 1; 0 for others
@@ -55,7 +56,7 @@ struct ConstSkill
     int32_t valueB[2];
     int32_t valueC[2];
     float ranges[2];         // in world units
-    uint32_t effects[6];     // or EFFECT_NONE
+    EffectId effects[6];     // or EFFECT_NONE
     FileId icon;
     FileId icon2;     // shown instead while alternate art is on; 0 for none
     TextId name;

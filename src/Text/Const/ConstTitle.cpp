@@ -8,7 +8,7 @@ namespace
 static_assert(std::size(TITLE) == TITLE_COUNT);
 }
 
-const ConstTitle& ConstTitleGet(uint32_t title)
+const ConstTitle& ConstTitleGet(TitleId title)
 {
-    return ConstRow(TITLE, title);
+    return ConstRow(TITLE, IdNumber(title));
 }

@@ -1,15 +1,16 @@
 // The title tracks that characters climb.
 #pragma once
 
+#include "Base/rtl/RuleIds.h"
 #include "Text/TextApi.h"
 
 constexpr uint32_t TITLE_COUNT = 48;
-constexpr uint32_t TITLE_NONE = TITLE_COUNT;
+constexpr TitleId TITLE_NONE{TITLE_COUNT};
 
 struct ConstTitle
 {
-    uint32_t id;
+    TitleId id;
     TextId name;
 };
 
-const ConstTitle& ConstTitleGet(uint32_t title);
+const ConstTitle& ConstTitleGet(TitleId title);

@@ -32,9 +32,10 @@ uint32_t BitsFor(uint32_t largest)
     return largest ? MathHighestBit(largest) + 1 : 0;
 }
 
-uint32_t Largest(std::span<const uint32_t> values)
+template <typename Number>
+uint32_t Largest(std::span<const Number> values)
 {
-    return values.empty() ? 0 : std::ranges::max(values);
+    return values.empty() ? 0 : static_cast<uint32_t>(std::ranges::max(values));
 }
 
 // A field's width as a code above its least width.
@@ -43,16 +44,16 @@ uint32_t WidthCode(uint32_t largest, uint32_t leastBits)
     return std::max(BitsFor(largest), leastBits) - leastBits;
 }
 
-bool BelongsTo(const AcctSkillTemplate& build, uint32_t profession)
+bool BelongsTo(const AcctSkillTemplate& build, ProfessionId profession)
 {
     return profession == build.primary || profession == build.secondary;
 }
 
-bool IsAttributeValid(const AcctSkillTemplate& build, uint32_t attribute, uint32_t rank)
+bool IsAttributeValid(const AcctSkillTemplate& build, AttributeId attribute, uint32_t rank)
 {
-    if (attribute >= ATTRIB_COUNT || rank > CHAR_MAX_RANK)
+    if (attribute >= ATTRIB_NONE || rank > CHAR_MAX_RANK)
         return false;
-    const uint32_t profession = ConstAttribGetProfession(attribute);
+    const ProfessionId profession = ConstAttribGetProfession(attribute);
     return profession != ATTRIB_PROFESSION_NONE && BelongsTo(build, profession) &&
            (!ConstAttribIsPrimary(attribute) || profession == build.primary);
 }
@@ -71,15 +72,15 @@ bool ReadSkills(BitReader& in, AcctSkillTemplate& build, AcctInvalidSkills inval
 {
     build = {};
     const uint32_t professionBits = 2 * in.Read(2) + 4;
-    build.primary = in.Read(professionBits);
-    build.secondary = in.Read(professionBits);
+    build.primary = ProfessionId{in.Read(professionBits)};
+    build.secondary = ProfessionId{in.Read(professionBits)};
     build.attributeCount = in.Read(4);
-    bool isValid = build.primary != PROFESSION_NONE && build.primary < PROFESSION_COUNT &&
-                   build.secondary < PROFESSION_COUNT && build.attributeCount < TEMPLATE_ATTRIBUTES;
+    bool isValid = build.primary != PROFESSION_NONE && build.primary < PROFESSION_UNKNOWN &&
+                   build.secondary < PROFESSION_UNKNOWN && build.attributeCount < TEMPLATE_ATTRIBUTES;
     const uint32_t attributeBits = in.Read(4) + 4;
     for (uint32_t i = 0; i < std::min(build.attributeCount, TEMPLATE_ATTRIBUTES); ++i)
     {
-        build.attributes[i] = in.Read(attributeBits);
+        build.attributes[i] = AttributeId{in.Read(attributeBits)};
         build.ranks[i] = in.Read(4);
         isValid = isValid && IsAttributeValid(build, build.attributes[i], build.ranks[i]);
     }
@@ -128,19 +129,19 @@ bool ReadsAs(BitReader& in, uint32_t type, uint32_t wanted, uint32_t other)
 void WriteSkills(const AcctSkillTemplate& build, BitWriter& out)
 {
     // Professions have 4, 6, 8 or 10 bits.
-    const uint32_t professionCode = (WidthCode(std::max(build.primary, build.secondary), 4) + 1) / 2;
+    const uint32_t professionCode = (WidthCode(IdNumber(std::max(build.primary, build.secondary)), 4) + 1) / 2;
     out.Write(4, TYPE_SKILLS);
     out.Write(4, VERSION);
     out.Write(2, professionCode);
-    out.Write(2 * professionCode + 4, build.primary);
-    out.Write(2 * professionCode + 4, build.secondary);
+    out.Write(2 * professionCode + 4, IdNumber(build.primary));
+    out.Write(2 * professionCode + 4, IdNumber(build.secondary));
 
     const uint32_t attributeCode = WidthCode(Largest(std::span(build.attributes).first(build.attributeCount)), 4);
     out.Write(4, build.attributeCount);
     out.Write(4, attributeCode);
     for (uint32_t i = 0; i < build.attributeCount; ++i)
     {
-        out.Write(attributeCode + 4, build.attributes[i]);
+        out.Write(attributeCode + 4, IdNumber(build.attributes[i]));
         out.Write(4, build.ranks[i]);
     }
 
@@ -174,7 +175,7 @@ void WriteEquipment(const AcctEquipTemplate& equipment, BitWriter& out)
 
 bool CanBeWritten(const AcctSkillTemplate& build)
 {
-    return build.primary < PROFESSION_COUNT && build.secondary < PROFESSION_COUNT &&
+    return build.primary < PROFESSION_UNKNOWN && build.secondary < PROFESSION_UNKNOWN &&
            build.attributeCount < TEMPLATE_ATTRIBUTES &&
            Largest(std::span(build.attributes).first(build.attributeCount)) < ATTRIB_COUNT &&
            Largest(std::span(build.ranks).first(build.attributeCount)) <= CHAR_MAX_RANK &&
@@ -249,8 +250,8 @@ bool AcctTemplateUsesSecondary(const AcctSkillTemplate& build)
         return false;
     const auto attributes = std::span(build.attributes).first(std::min(build.attributeCount, TEMPLATE_ATTRIBUTES));
     return std::ranges::any_of(
-               attributes, [&](uint32_t attribute)
-               { return attribute < ATTRIB_COUNT && ConstAttribGetProfession(attribute) == build.secondary; }) ||
+               attributes, [&](AttributeId attribute)
+               { return attribute < ATTRIB_NONE && ConstAttribGetProfession(attribute) == build.secondary; }) ||
            std::ranges::any_of(build.skills, [&](SkillId skill)
                                { return skill < SKILL_NONE && ConstSkillGet(skill).profession == build.secondary; });
 }

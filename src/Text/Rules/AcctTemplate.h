@@ -13,10 +13,10 @@ constexpr uint32_t TEMPLATE_UPGRADES = 3;
 
 struct AcctSkillTemplate
 {
-    uint32_t primary;
-    uint32_t secondary;     // PROFESSION_NONE for none
+    ProfessionId primary;
+    ProfessionId secondary;     // PROFESSION_NONE for none
     uint32_t attributeCount;
-    uint32_t attributes[TEMPLATE_ATTRIBUTES];
+    AttributeId attributes[TEMPLATE_ATTRIBUTES];
     uint32_t ranks[TEMPLATE_ATTRIBUTES];     // of the attributes
     SkillId skills[SKILL_BAR_SLOTS];         // SkillId{} for an empty slot
     bool operator==(const AcctSkillTemplate&) const = default;

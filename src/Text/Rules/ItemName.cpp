@@ -131,7 +131,7 @@ CodedText PartText(Get get, uint32_t index, uint32_t count)
 
 CodedText AttributeName(uint32_t attribute)
 {
-    return PartText(ConstAttribGetName, attribute, ATTRIB_COUNT);
+    return PartText([](uint32_t index) { return ConstAttribGetName(AttributeId{index}); }, attribute, ATTRIB_COUNT);
 }
 
 CodedText SkillType(uint32_t type)
@@ -724,7 +724,7 @@ private:
     CodedText m_prefix = nullptr;
     CodedText m_suffix = nullptr;
     CodedText m_inscription = nullptr;
-    uint32_t m_skillAttribute = ATTRIB_NONE;
+    uint32_t m_skillAttribute = ATTRIB_COUNT;
     uint32_t m_skillValue = 0;
 };
 }

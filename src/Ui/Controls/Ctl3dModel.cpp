@@ -53,7 +53,7 @@ void Model3d::SetLight(const Ctl3dModelLightMsg& in)
 void Model3d::Draw(const FrDrawMsg& in)
 {
     constexpr float ANGLE = std::numbers::pi_v<float> / 6, FAR = 1000;
-    if (!m_model || !m_light || m_eye == m_target)
+    if (!m_model || !ModelIsLoaded(m_model.get()) || !m_light || m_eye == m_target)
         return;
     GrTransPush(GR_TRANS_PROJECTION);
     GrTransPush(GR_TRANS_VIEW);

@@ -35,10 +35,12 @@ std::string_view WaysToHold(ItemId weapon)
     return OTHER_WAYS;
 }
 
+constexpr uint32_t STAND = 0x33E46F23;
+
 // Models name a movement and a letter by one number, in which some letters share a place.
 constexpr ModelSequenceId StandAs(char way)
 {
-    constexpr uint32_t STAND = 0x33E46F23, LETTERS = 23;
+    constexpr uint32_t LETTERS = 23;
     uint32_t place = static_cast<uint32_t>(way - 'a');
     place -= way >= 'k';
     place -= way >= 'v';
@@ -87,14 +89,14 @@ void UiCharModelPlayWeaponAnim(HModel model, ItemId weapon, bool isAtOnce)
 {
     if (!ED_CHECK(model))
         return;
-    uint32_t sequence = 0;
+    ModelSequenceRange stance = {};
     for (const char way : WaysToHold(weapon))
-        if (const ModelSequenceRange found = ModelFindSequences(model, StandAs(way)); found.count)
-        {
-            sequence = found.first;
+        if (stance = ModelFindSequences(model, StandAs(way)); stance.count)
             break;
-        }
-    ModelPlaySequenceIndex(model, sequence, MODEL_PLAY_GO_ON | (isAtOnce ? uint32_t{MODEL_PLAY_AT_ONCE} : 0));
+    if (!stance.count)
+        stance = ModelFindSequences(model, ModelSequenceId{STAND});
+    ModelPlaySequenceIndex(model, stance.count ? stance.first : 0,
+                           MODEL_PLAY_GO_ON | (isAtOnce ? uint32_t{MODEL_PLAY_AT_ONCE} : 0));
 }
 
 void UiCharModelLightsAcquire()

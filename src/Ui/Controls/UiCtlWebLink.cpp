@@ -75,8 +75,8 @@ public:
     }
     void SetProfession(const UiCtlWebLinkProfessionMsg& in)
     {
-        if (ED_CHECK(in.profession < PROFESSIONS))
-            SetWiki("Entry:Skills_for_profession_%u", in.profession);
+        if (ED_CHECK(IdNumber(in.profession) < PROFESSIONS))
+            SetWiki("Entry:Skills_for_profession_%u", IdNumber(in.profession));
     }
 
     // --- What it shows ---

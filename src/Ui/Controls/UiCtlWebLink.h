@@ -1,7 +1,7 @@
 // A text that opens a web page about something in the game.
 #pragma once
 
-#include "Base/rtl/Ids.h"
+#include "Base/rtl/RuleIds.h"
 #include "Engine/Controls/CtlTextBtn.h"
 
 // Tells CtlTextReady.
@@ -13,7 +13,7 @@ FR_MESSAGE(65, UiCtlWebLinkQuestMsg, QuestId quest;);
 FR_MESSAGE(66, UiCtlWebLinkGuildMsg, const char16_t* name;);
 FR_MESSAGE(67, UiCtlWebLinkMapMsg, MapId map; bool isInstance;);
 FR_MESSAGE(68, UiCtlWebLinkSkillMsg, SkillId skill;);
-FR_MESSAGE(69, UiCtlWebLinkProfessionMsg, uint32_t profession;);
+FR_MESSAGE(69, UiCtlWebLinkProfessionMsg, ProfessionId profession;);
 FR_MESSAGE(70, UiCtlWebLinkGetTextMsg, const char16_t* text = u"";);
 FR_MESSAGE(71, UiCtlWebLinkGetStateMsg, uint32_t state;);
 FR_MESSAGE(72, UiCtlWebLinkTextMsg, CodedText text;);

@@ -15,13 +15,15 @@ uint32_t HashChild(const FrFrame& parent, uint32_t key)
     return HashByValue::Hash(uint64_t{static_cast<uint32_t>(parent.id)} << 32 | key);
 }
 
-// Behind all siblings of the same priority.
+// Behind all siblings of the same priority. Few have a higher one, so the end is near.
 void InsertByPriority(FrFrame& frame)
 {
     auto& siblings = frame.parent->drawnChildren;
-    FrFrame* above = siblings.First();
-    while (above && (above == &frame || above->priority <= frame.priority))
-        above = siblings.Next(*above);
+    FrFrame* above = nullptr;
+    for (FrFrame* last = siblings.Last(); last && (last == &frame || last->priority > frame.priority);
+         last = siblings.Prev(*last))
+        if (last != &frame)
+            above = last;
     siblings.InsertBefore(above, frame);
 }
 

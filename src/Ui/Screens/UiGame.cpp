@@ -180,7 +180,11 @@ public:
             MsCliCancelConnect();
     }
     void OpenCreation();
-    void CancelCreation() { GamePost(LeaveWanted{false, false}); }     // GameConnectionClosed follows
+    void CancelCreation()
+    {
+        GamePost(LeaveWanted{false, false});
+        MsCliCancelConnect();     // GameConnectionClosed follows
+    }
     void PlayNew(const CrCreated& in) { Play(in, in.map, SHOWN_AS_NEW); }
 
     // --- Into the game ---

@@ -250,7 +250,11 @@ public:
     void ListNames() { CtNameListRebuild(); }
 
     // --- Out of the game ---
-    void Leave() { MsCliCancelConnect(); }
+    void Leave(const LeaveWanted& in)
+    {
+        if (in.isWanted)
+            MsCliCancelConnect();
+    }
     void AskLeave(const LeaveConfirmed& in)
     {
         m_isLeaveConfirmed = in.isConfirmed;

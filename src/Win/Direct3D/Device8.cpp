@@ -134,5 +134,5 @@ HRESULT GfxDevice::ValidateDevice(DWORD* passes)
     if (!passes)
         return D3DERR_INVALIDCALL;
     *passes = 1;
-    return D3D_OK;
+    return Fault(GfxCall::VALIDATE_DEVICE);
 }

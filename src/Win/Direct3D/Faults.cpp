@@ -61,6 +61,7 @@ constexpr std::string_view NAMES[] = {
     "SetShader",
     "SetVertices",
     "Draw",
+    "ValidateDevice",
 };
 static_assert(std::size(NAMES) == static_cast<size_t>(GfxCall::COUNT));
 }

@@ -14,28 +14,6 @@ namespace
 constexpr uint32_t HARDWARE_BUFFERS = 256;
 constexpr const char* DRIVER_FILE = "openal.dll";
 
-// An object that ends with its last reference.
-template <typename... Interfaces>
-class Counted : public Interfaces...
-{
-public:
-    ULONG AddRef() override { return ++m_references; }
-    ULONG Release() override
-    {
-        const ULONG left = --m_references;
-        if (!left)
-            delete this;
-        return left;
-    }
-
-protected:
-    Counted() = default;
-    virtual ~Counted() = default;
-
-private:
-    std::atomic<ULONG> m_references = 1;
-};
-
 // ---- What is heard from where ---------------------------------------------------------------------------------------
 
 struct Place

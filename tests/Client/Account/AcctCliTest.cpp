@@ -33,7 +33,7 @@ protected:
     }
 
     static constexpr AcctTemplateKind SKILLS = AcctTemplateKind::SKILLS;
-    static constexpr AcctSkillTemplate BUILD = {.primary = 3}, OTHER = {.primary = 4};
+    static constexpr AcctSkillTemplate BUILD = {.primary = ProfessionId{3}}, OTHER = {.primary = ProfessionId{4}};
 };
 }
 

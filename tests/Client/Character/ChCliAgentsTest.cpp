@@ -13,7 +13,7 @@ protected:
         Receive(In::PlayerJoin{.player = PlayerId(player),
                                .agent = AgentId(agent),
                                .appearance = 0x00700001,
-                               .secondaryProfession = 4,
+                               .secondaryProfession = ProfessionId{4},
                                .flags = 1,
                                .name = name});
     }
@@ -33,7 +33,7 @@ TEST_F(ChCliAgents, DefinitionsAreFoundByTheirIds)
                           .modelFile = FileId(7),
                           .skinFile = FileId(8),
                           .flags = 9,
-                          .profession = 3,
+                          .profession = ProfessionId{3},
                           .level = 20,
                           .name = name.c_str()});
     Join(2, 50, u"Ana");
@@ -45,8 +45,8 @@ TEST_F(ChCliAgents, DefinitionsAreFoundByTheirIds)
     EXPECT_EQ(npc->level, 20u);
     const CharDefinition* player = CharCliDefinitionFind(DefinitionId(0x30000002));
     ASSERT_TRUE(player);
-    EXPECT_EQ(player->profession, 7u) << "from the appearance";
-    EXPECT_EQ(player->secondaryProfession, 4u);
+    EXPECT_EQ(player->profession, ProfessionId{7}) << "from the appearance";
+    EXPECT_EQ(player->secondaryProfession, ProfessionId{4});
     EXPECT_EQ(player->flags, 9u) << "players can be chosen when they are dead";
 
     for (const uint32_t id : {0x10000005u, 0x40000002u, 0x20000006u, 0x30000003u, 0x2FFFFFFFu})
@@ -70,7 +70,7 @@ TEST_F(ChCliAgents, WhoLeavesKeepsTheNames)
     Receive(In::PlayerLeave{.player = PlayerId(1)});
     EXPECT_EQ(Events(), "HenchmanUnlisted");
     EXPECT_EQ(CharCliPlayerGetAgent(), AgentId{});
-    EXPECT_EQ(CharCliPlayerGetRecord(PlayerId(1)).profession, 0u);
+    EXPECT_EQ(CharCliPlayerGetRecord(PlayerId(1)).profession, ProfessionId{});
     EXPECT_EQ(std::u16string(CharCliPlayerGetPlainName(PlayerId(1))), u"Ana");
     EXPECT_EQ(s_client->agents.Find(AgentId(50))->color, 0u);
     EXPECT_EQ(CharCliAgentGetMorale(AgentId(50)), 90u) << "it outlives its agent";
@@ -159,16 +159,16 @@ TEST_F(ChCliAgents, PairsKeepTheLatestValue)
 TEST_F(ChCliAgents, TitlesAreNamedByTheirTiers)
 {
     const std::u16string label = Coded(TEXT_CANCEL), tip = Coded(TEXT_UNNAMED);
-    Receive(In::Title{.title = 3, .points = 40, .tier = 2, .label = label.c_str(), .tip = tip.c_str()});
-    Receive(In::Title{.title = 4, .points = 50, .label = label.c_str()});
-    Receive(In::TitlePoints{.title = 3, .points = 41});
-    Receive(In::TitlePoints{.title = 4, .points = 51});
-    Receive(In::TitlePoints{.title = 9, .points = 51});
+    Receive(In::Title{.title = TitleId{3}, .points = 40, .tier = 2, .label = label.c_str(), .tip = tip.c_str()});
+    Receive(In::Title{.title = TitleId{4}, .points = 50, .label = label.c_str()});
+    Receive(In::TitlePoints{.title = TitleId{3}, .points = 41});
+    Receive(In::TitlePoints{.title = TitleId{4}, .points = 51});
+    Receive(In::TitlePoints{.title = TitleId{9}, .points = 51});
     EXPECT_EQ(Events(), "TitleChanged TitleChanged TitleChanged") << "one without a tip keeps its points";
-    EXPECT_EQ(CharCliTitleGetValue(3), 41u);
-    EXPECT_EQ(CharCliTitleGetValue(4), 50u);
+    EXPECT_EQ(CharCliTitleGetValue(TitleId{3}), 41u);
+    EXPECT_EQ(CharCliTitleGetValue(TitleId{4}), 50u);
     ASSERT_EQ(CharCliTitleEnum().size(), 2u);
-    EXPECT_EQ(CharCliTitleEnum()[1]->title, 4u);
+    EXPECT_EQ(CharCliTitleEnum()[1]->title, TitleId{4});
 
     Receive(In::TitleTier{.tier = 2, .a = 1, .b = 125, .name = label.c_str()});
     EXPECT_EQ(std::u16string(CharCliTitleFormatRank(1, 125)),
@@ -205,7 +205,7 @@ TEST_F(ChCliAgents, IdsBeyondTheTablesAreRefused)
     Receive(In::AgentColor{.agent = AgentId(far)});
     Receive(In::HenchmanAdd{.agent = AgentId(far)});
     Receive(In::MinionAdd{.agent = AgentId(far), .definition = 0x20000001});
-    Receive(In::Title{.title = 4096});
+    Receive(In::Title{.title = TitleId{4096}});
     Receive(In::TitleTier{.tier = far});
     EXPECT_EQ(Events(), "");
     EXPECT_EQ(s_client->definitions.Count() + s_client->players.Count() + s_client->agents.Count() +

@@ -7,14 +7,15 @@ namespace
 constexpr AgentId HERO{60};
 
 // An attribute of a profession that anybody can raise, or one that only the profession itself can.
-uint32_t Attribute(uint32_t profession, bool isPrimary, uint32_t nth = 0)
+AttributeId Attribute(uint32_t profession, bool isPrimary, uint32_t nth = 0)
 {
     uint32_t cursor = 0;
-    for (uint32_t attribute; (attribute = ConstAttribNextOfProfession(profession, cursor)) != ATTRIB_NONE;)
+    for (AttributeId attribute;
+         (attribute = ConstAttribNextOfProfession(ProfessionId{profession}, cursor)) != ATTRIB_NONE;)
         if (ConstAttribIsPrimary(attribute) == isPrimary && nth-- == 0)
             return attribute;
     ADD_FAILURE() << "no such attribute";
-    return 0;
+    return {};
 }
 
 class ChCliAttrib : public ClientRun
@@ -28,22 +29,23 @@ protected:
     }
     void SetProfessions(uint32_t primary, uint32_t secondary)
     {
-        Receive(In::ProfessionSet{.agent = HERO, .primary = primary, .secondary = secondary});
+        Receive(
+            In::ProfessionSet{.agent = HERO, .primary = ProfessionId{primary}, .secondary = ProfessionId{secondary}});
     }
-    void SetRank(uint32_t attribute, uint32_t rank)
+    void SetRank(AttributeId attribute, uint32_t rank)
     {
         Receive(In::AttributeRank{.agent = HERO, .attribute = attribute, .rank = rank, .effectiveRank = rank + 1});
     }
     void Confirm(uint32_t change) { Receive(In::AttributeChangeDone{.agent = HERO, .change = change}); }
-    static const AttribEntry& Get(uint32_t attribute) { return *CharCliAttribGet(HERO, attribute); }
-    static bool Has(uint32_t attribute)
+    static const AttribEntry& Get(AttributeId attribute) { return *CharCliAttribGet(HERO, attribute); }
+    static bool Has(AttributeId attribute)
     {
         const auto entries = CharCliAttribEnum(HERO);
         return std::ranges::find(entries, attribute, &AttribEntry::attribute) != entries.end();
     }
 
-    const uint32_t m_main = Attribute(1, true), m_first = Attribute(1, false), m_other = Attribute(2, false),
-                   m_otherMain = Attribute(2, true);
+    const AttributeId m_main = Attribute(1, true), m_first = Attribute(1, false), m_other = Attribute(2, false),
+                      m_otherMain = Attribute(2, true);
 };
 }
 
@@ -70,7 +72,7 @@ TEST_F(ChCliAttrib, ProfessionsBringTheirAttributes)
     EXPECT_EQ(Get(m_other).cost, -1);
     EXPECT_FALSE(Has(Attribute(2, false, 1)));
     EXPECT_TRUE(Has(Attribute(3, false)));
-    EXPECT_EQ(CharCliAgentGetSecondary(HERO), 3u);
+    EXPECT_EQ(CharCliAgentGetSecondary(HERO), ProfessionId{3});
     EXPECT_EQ(CharCliAgentGetPrimary(AgentId(61)), PROFESSION_UNKNOWN);
 
     const auto entries = CharCliAttribEnum(HERO);
@@ -150,14 +152,15 @@ TEST_F(ChCliAttrib, AllRanksComeAtOnce)
 {
     CharCliAttribIncrease(HERO, m_first);
     Events();
-    Receive(In::AttributeRanks{.agent = HERO, .lists = {7, {m_other, m_first, 3, 5, 4, 6, 99}}});
+    Receive(In::AttributeRanks{.agent = HERO, .lists = {7, {IdNumber(m_other), IdNumber(m_first), 3, 5, 4, 6, 99}}});
     EXPECT_EQ(Get(m_first).rank, 5);
     EXPECT_EQ(Get(m_first).effectiveRank, 6);
     EXPECT_EQ(Get(m_other).effectiveRank, 4);
     EXPECT_EQ(CharCliAttribGetFreePoints(HERO), 50);
     EXPECT_TRUE(Has(m_main));
 
-    const std::vector<uint32_t> attributes{m_first, m_other}, ranks{3, 4};
+    const std::vector<AttributeId> attributes{m_first, m_other};
+    const std::vector<uint32_t> ranks{3, 4};
     CharCliAttribSetAll(HERO, attributes, ranks);
     Sent<Out::AttributeRaise>();
     const auto sent = Sent<Out::AttributeSetAll>();
@@ -173,10 +176,10 @@ TEST_F(ChCliAttrib, WhatDoesntFitChangesNothing)
     Receive(In::AttributeFreePoints{.agent = nobody});
     Receive(In::AttributeTotalPoints{.agent = nobody});
     Receive(In::AttributeRank{.agent = nobody});
-    Receive(In::AttributeRank{.agent = HERO, .attribute = ATTRIB_COUNT});
+    Receive(In::AttributeRank{.agent = HERO, .attribute = ATTRIB_NONE});
     Receive(In::AttributeRanks{.agent = HERO, .lists = {3, {ATTRIB_COUNT, 1, 1}}});
-    Receive(In::AttributeRanks{.agent = HERO, .lists = {3, {m_first, 0xFFFFFFFF, 1}}});
-    Receive(In::ProfessionSet{.agent = HERO, .primary = 12});
+    Receive(In::AttributeRanks{.agent = HERO, .lists = {3, {IdNumber(m_first), 0xFFFFFFFF, 1}}});
+    Receive(In::ProfessionSet{.agent = HERO, .primary = ProfessionId{12}});
     Receive(In::ProfessionSecondaryBits{.agent = nobody, .bits = 2});
     Confirm(0);
     EXPECT_EQ(Events(), "");

@@ -28,7 +28,7 @@ std::string List()
     std::string list = "free " + std::to_string(CharCliAttribGetFreePoints(own)) + " ranks";
     for (const AttribEntry& entry : CharCliAttribEnum(own))
         if (entry.rank)
-            list += " " + std::to_string(entry.attribute) + ":" + std::to_string(entry.rank);
+            list += " " + std::to_string(IdNumber(entry.attribute)) + ":" + std::to_string(entry.rank);
     list += " bar";
     for (uint32_t slot = 0; slot < SKILL_BAR_SLOTS; ++slot)
     {
@@ -44,7 +44,7 @@ void ChangeAnything()
     const std::vector<KnownSkill> skills = CharCliKnownSkillEnum();
     const std::span<const AttribEntry> attributes = CharCliAttribEnum(own);
     const SkillId skill = skills[Pick(skills.size())].skill;
-    const uint32_t attribute = attributes[Pick(attributes.size())].attribute;
+    const AttributeId attribute = attributes[Pick(attributes.size())].attribute;
     switch (Pick(12))
     {
     default:
@@ -94,7 +94,7 @@ void OnPost(const FrType& type, void* event)
         for (int i = 0; i < REQUESTS; ++i)
             ChangeAnything();
         if (s_round % 3 == 0)
-            CharCliAgentSetProfession(CharCliPlayerGetAgent(), 2 + Pick(9));
+            CharCliAgentSetProfession(CharCliPlayerGetAgent(), ProfessionId{2 + Pick(9)});
         EndRound();
     }
     if (&type == &FR_TYPE<GameConnectionClosed>)

@@ -76,14 +76,14 @@ TEST_F(ItCliItemRun, ModifiersHaveShortAndLongValues)
 TEST_F(ItCliItemRun, UpgradesFitWhatTheyAreFor)
 {
     Create(THING, SWORD);
-    const auto fits = [&](uint32_t type, uint32_t flags, uint32_t target, uint32_t profession)
+    const auto fits = [&](uint32_t type, uint32_t flags, uint32_t target, ProfessionId profession)
     {
         Create(OTHER_THING, type, flags, 1, 0, {Modifier(603, SHIELD << 8), Modifier(603, target << 8)});
         Receive(In::ItemProfession{.item = OTHER_THING, .profession = profession});
         return ItCliItemUpgradeFits(THING, OTHER_THING);
     };
     EXPECT_TRUE(fits(UPGRADE, ITEM_UPGRADE_SUFFIX, SWORD, ITEM_PROFESSION_NONE));
-    EXPECT_FALSE(fits(UPGRADE, ITEM_UPGRADE_SUFFIX, SWORD, 3));
+    EXPECT_FALSE(fits(UPGRADE, ITEM_UPGRADE_SUFFIX, SWORD, ProfessionId{3}));
     EXPECT_FALSE(fits(UPGRADE, ITEM_UPGRADE_SUFFIX, SHIELD, ITEM_PROFESSION_NONE));
     EXPECT_FALSE(fits(SWORD, ITEM_UPGRADE_SUFFIX, SWORD, ITEM_PROFESSION_NONE));
 }

@@ -1,147 +1,15 @@
 #include "Platform/Ime/ImeInput.h"
 
 #include "Platform/Ime/ImeChinese.h"
+#include "Platform/Ime/ImeWindow.h"
 #include "Platform/Ime/InputService.h"
-#include "Win/WindowInt.h"
-
-#include <gtest/gtest.h>
-
-#include <algorithm>
-#include <chrono>
-#include <cstring>
-#include <vector>
+#include "Win/InputMethod.h"
 
 namespace
 {
 using enum OsInputKind;
 
-constexpr int A_LONG_TIME_MS = 60'000;
 constexpr int SCAN_1 = 0x02, SCAN_Q = 0x10, SCAN_A = 0x1E, SCAN_SPACE = 0x39, SCAN_ENTER = 0x1C;
-
-// What a record brought, read and freed.
-struct Heard
-{
-    OsInputKind kind;
-    uint32_t first, second;
-    std::u16string text = {};
-    std::vector<uint32_t> words = {};     // at the start of what was attached
-    std::vector<ImeClause> clauses = {};
-
-    explicit Heard(const OsInputRecord& record) : kind(record.kind), first(record.first), second(record.second)
-    {
-        if (!record.attached)
-            return;
-        const auto* bytes = static_cast<const uint8_t*>(record.attached);
-        const size_t head = kind == IME_READING ? 4 : 8;
-        words.resize(head);
-        std::memcpy(words.data(), bytes, head * 4);
-        const size_t textBytes = kind == IME_COMPOSITION ? words[6] : words[head - 1];
-        text.resize(textBytes / 2);
-        std::memcpy(text.data(), bytes + head * 4, textBytes);
-        if (kind == IME_COMPOSITION)
-        {
-            text.pop_back();
-            clauses.resize(words[5]);
-            if (!clauses.empty())
-                std::memcpy(clauses.data(), bytes + head * 4 + textBytes, words[7]);
-        }
-        MemFree(record.attached);
-    }
-};
-
-class ImeWindow : public testing::Test
-{
-protected:
-    void SetUp() override
-    {
-        WinInject::MethodPatience(A_LONG_TIME_MS);
-        const WNDCLASSW windowClass = {
-            .lpfnWndProc = [](HWND window, UINT message, WPARAM first, LPARAM second) -> LRESULT {
-                return OsInputWndProc(window, message, first, second) ? 0
-                                                                      : DefWindowProcW(window, message, first, second);
-            },
-            .lpszClassName = u"Composing"};
-        RegisterClassW(&windowClass);
-    }
-    void Open()
-    {
-        ImeInitialize();
-        window = CreateWindowExW(0, u"Composing", u"", WS_POPUP, 200, 100, 640, 480, 0, nullptr, nullptr, nullptr);
-        ImeAttachWindow(window);
-        WinInject::Focus(window, true);
-    }
-    void TearDown() override
-    {
-        WinInject::Focus(window, false);
-        ImeShutdown(window);
-        Hear();
-        DestroyWindow(window);
-        Hear();
-    }
-
-    void Hear()
-    {
-        bool quit = false;
-        while (OsInputPumpMessage(&quit))
-            ;
-        for (OsInputRecord record; OsInputGetRecord(&record);)
-            heard.emplace_back(record);
-    }
-    // Until the last record of a kind is as wanted.
-    template <typename Wanted>
-    bool HearUntil(OsInputKind kind, Wanted wanted)
-    {
-        const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(A_LONG_TIME_MS);
-        while (std::chrono::steady_clock::now() < end)
-        {
-            Hear();
-            if (const Heard* last = Last(kind); last && wanted(*last))
-                return true;
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        }
-        return false;
-    }
-    bool HearText(const std::u16string& text)
-    {
-        return HearUntil(IME_COMPOSITION, [&](const Heard& last) { return last.text == text; });
-    }
-    const Heard* Last(OsInputKind kind) const
-    {
-        for (size_t i = heard.size(); i-- > 0;)
-            if (heard[i].kind == kind)
-                return &heard[i];
-        return nullptr;
-    }
-    std::u16string Typed() const
-    {
-        std::u16string typed;
-        for (const Heard& each : heard)
-            if (each.kind == CHARACTER)
-                typed += static_cast<char16_t>(each.first);
-        return typed;
-    }
-    void Type(int scanCode, const char16_t* text = u"")
-    {
-        WinInject::Key(window, scanCode, true);
-        if (*text)
-            WinInject::Text(window, text);
-        WinInject::Key(window, scanCode, false);
-    }
-    // A text field that gets the focus.
-    void Enter(std::u16string text, uint32_t caret)
-    {
-        ImeEnable(window);
-        ImeSetFocusedText(text.c_str(), static_cast<uint32_t>(text.size()) + 1);
-        ImeSetSelection(caret, caret, caret);
-    }
-    bool HearKind(ImeKind kind)
-    {
-        return HearUntil(IME_STATE, [&](const Heard& state) { return state.second == static_cast<uint32_t>(kind); });
-    }
-
-    HWND window = 0;
-    std::vector<Heard> heard;
-};
 
 // Letters compose; a digit takes a candidate, and page keys turn to others.
 class Pinyin
@@ -339,6 +207,145 @@ TEST_F(ImeWindow, ASleepingServiceCostsNoKeys)
         Hear();
     }
     EXPECT_EQ(Last(IME_COMPOSITION)->text.find_first_not_of(u'z'), std::u16string::npos);
+}
+
+// Typed once, though the method makes something of it when the next field has the focus.
+TEST_F(ImeWindow, ALetterOfTheLastFieldIsNotDoubledInTheNext)
+{
+    InputService service("hangul", "ko",
+                         [](InputService& shown, const InputService::Key& key)
+                         {
+                             if (key.symbol == 'a')
+                                 shown.Preedit(u"A", 1);
+                             else if (key.symbol)
+                                 shown.Commit(u"Q");
+                             else
+                                 shown.Commit(u"A");     // what it composed, when it is reset
+                             return key.symbol != 0;
+                         });
+    Open();
+    Enter(u"", 0);
+    ASSERT_TRUE(HearKind(ImeKind::KOREAN));
+    Hear();
+    service.Sleep(true);
+    Type(SCAN_A, u"a");
+    Hear();
+    ImeDisable(window);
+    Enter(u"next", 4);
+    service.Sleep(false);
+    Type(SCAN_Q, u"q");
+    ASSERT_TRUE(HearUntil(IME_COMPOSITION, [](const Heard& last) { return last.text.ends_with(u'Q'); }));
+    EXPECT_EQ(Last(IME_COMPOSITION)->text, u"nextQ");
+    EXPECT_EQ(Typed(), u"a");
+}
+
+TEST_F(ImeWindow, AResultThatWaitsBelongsToTheFieldThatIsLeft)
+{
+    InputService service("libpinyin", "zh_CN",
+                         [](InputService& shown, const InputService::Key& key)
+                         {
+                             if (key.symbol)
+                                 shown.Commit(u"\uFF0C");
+                             return key.symbol != 0;
+                         });
+    Open();
+    Enter(u"ab", 1);
+    ASSERT_TRUE(HearKind(ImeKind::SIMPLIFIED_CHINESE));
+    Type(0x33, u",");
+    for (MSG message; !PeekMessage(&message, window, WM_IME_COMPOSITION, WM_IME_COMPOSITION, PM_NOREMOVE);)
+        std::this_thread::yield();
+    ImeDisable(window);
+    EXPECT_EQ(std::u16string(g_ime.text->text.Data()), u"a\uFF0Cb");
+}
+
+TEST_F(ImeWindow, AClickWaitsForTheKeysBeforeIt)
+{
+    InputService service("libpinyin", "zh_CN",
+                         [](InputService& shown, const InputService::Key& key)
+                         {
+                             if (key.symbol)
+                                 shown.Commit(u"\uFF0C");
+                             return key.symbol != 0;
+                         });
+    Open();
+    Enter(u"", 0);
+    ASSERT_TRUE(HearKind(ImeKind::SIMPLIFIED_CHINESE));
+    heard.clear();
+    service.Sleep(true);
+    Type(0x33, u",");
+    WinInject::MouseMove(window, 9, 9);
+    WinInject::MouseButton(window, WinInject::Button::LEFT, true);
+    Hear();
+    EXPECT_FALSE(Last(OsInputKind::MOUSE_DOWN));
+    service.Sleep(false);
+    ASSERT_TRUE(HearUntil(OsInputKind::MOUSE_DOWN, [](const Heard&) { return true; }));
+    ASSERT_TRUE(Last(IME_COMPOSITION));
+    EXPECT_LT(Last(IME_COMPOSITION), Last(OsInputKind::MOUSE_DOWN));
+    EXPECT_EQ(Last(IME_COMPOSITION)->text, u"\uFF0C");
+}
+
+// The accent alone would be a quotation mark to the method.
+TEST_F(ImeWindow, AccentsComeWithTheirLetters)
+{
+    std::vector<uint32_t> symbols;
+    InputService service("libpinyin", "zh_CN",
+                         [&](InputService&, const InputService::Key& key)
+                         {
+                             if (key.symbol)
+                                 symbols.push_back(key.symbol);
+                             return false;
+                         });
+    Open();
+    Enter(u"", 0);
+    ASSERT_TRUE(HearKind(ImeKind::SIMPLIFIED_CHINESE));
+    Type(0x28);
+    Type(0x12, u"\u00E9");
+    ASSERT_TRUE(HearUntil(CHARACTER, [](const Heard&) { return true; }));
+    EXPECT_EQ(Typed(), u"\u00E9");
+    EXPECT_EQ(symbols, std::vector<uint32_t>{0xE9});
+}
+
+TEST_F(ImeWindow, AMethodThatAnswersLateIsKnownInTheNextField)
+{
+    InputService service("anthy", "ja", [](InputService&, const InputService::Key&) { return false; });
+    service.Sleep(true);
+    Open();
+    service.Sleep(false);
+    while (!service.Calls("SetCapabilities"))
+        Hear();
+    service.Sleep(true);
+    Enter(u"", 0);
+    Hear();
+    ImeDisable(window);
+    service.Sleep(false);
+    while (WinMethodName().empty())
+        Hear();
+    EXPECT_FALSE(g_ime.getReading);
+    Enter(u"", 0);
+    ASSERT_TRUE(HearKind(ImeKind::JAPANESE));
+    EXPECT_TRUE(g_ime.getReading);
+}
+
+// As in dialogs that show no compositions.
+TEST_F(ImeWindow, AWindowsOwnContextBringsResultsAsCharacters)
+{
+    InputService service("libpinyin", "zh_CN",
+                         [](InputService& shown, const InputService::Key& key)
+                         {
+                             if (key.symbol == 'a')
+                                 shown.Commit(u"\u554A");
+                             return key.symbol == 'a';
+                         });
+    Open();
+    ImeShutdown(window);
+    ASSERT_TRUE(ImmAssociateContextEx(window, nullptr, IACE_DEFAULT));
+    while (service.Calls("SetCapabilities") < 2)
+        Hear();
+    Type(SCAN_A, u"a");
+    Type(SCAN_Q, u"q");
+    ASSERT_TRUE(HearUntil(CHARACTER, [](const Heard& typed) { return typed.first == 'q'; }));
+    EXPECT_EQ(Typed(), u"\u554Aq");
+    EXPECT_FALSE(Last(IME_COMPOSITION));
 }
 
 TEST_F(ImeWindow, WhatIsNotUnderstoodIsPassedOver)

@@ -6,6 +6,7 @@
 #include "Text/Const/ConstCostume.h"
 #include "Text/Const/ConstSealedDeck.h"
 #include "Text/Const/ConstSkill.h"
+#include "Text/Const/ConstTitle.h"
 
 #include <gtest/gtest.h>
 
@@ -45,14 +46,16 @@ std::vector<SkillId> Skills(size_t count, Fits fits)
 
 TEST(ConstSkill, TellsWhatCanNotStandTogetherOnABar)
 {
-    const auto plain = Skills(8, [](const ConstSkill& s) { return !s.flags && s.title == 48 && s.templateClass == 1; });
+    const auto plain =
+        Skills(8, [](const ConstSkill& s) { return !s.flags && s.title == TITLE_NONE && s.templateClass == 1; });
     const auto elite = Skills(3, [](const ConstSkill& s) { return s.flags == SKILL_ELITE; });
     const auto three = Skills(5, [](const ConstSkill& s) { return (s.flags & SKILL_THREE_ON_BAR) != 0; });
     const SkillId repeatable = Skills(1, [](const ConstSkill& s) { return s.flags == SKILL_REPEATABLE; })[0];
-    const SkillId weaver = Skills(1, [](const ConstSkill& s) { return s.title == 5; })[0];
-    const SkillId miller = Skills(1, [](const ConstSkill& s) { return s.title == 6; })[0];
+    const SkillId weaver = Skills(1, [](const ConstSkill& s) { return s.title == TitleId{5}; })[0];
+    const SkillId miller = Skills(1, [](const ConstSkill& s) { return s.title == TitleId{6}; })[0];
     // Without the title rule: of those that are limited to three, two follow one title.
-    const auto same = Skills(2, [](const ConstSkill& s) { return (s.flags & SKILL_THREE_ON_BAR) && s.title == 5; });
+    const auto same =
+        Skills(2, [](const ConstSkill& s) { return (s.flags & SKILL_THREE_ON_BAR) && s.title == TitleId{5}; });
 
     const struct
     {
@@ -142,14 +145,15 @@ TEST(ConstSealedDeck, DrawsWhatTheServerDraws)
 TEST(ConstSealedDeck, BuildsDecksAndKnowsWhatIsInThem)
 {
     constexpr uint32_t SEED = 20406;
-    for (uint32_t profession = 1; profession <= 10; ++profession)
+    for (uint32_t number = 1; number <= 10; ++number)
     {
+        const ProfessionId profession{number};
         Array<SkillId> deck;
         ConstSealedDeckBuild(deck, SEED, 20, profession, false);
         const size_t elites =
             std::ranges::count_if(deck, [](SkillId s) { return ConstSkillGet(s).flags & SKILL_ELITE; });
         EXPECT_EQ(elites, ConstSealedDeckGetEliteCount(20, profession));
-        EXPECT_EQ(deck.Count(), elites + ConstSealedDeckGetRegularCount(20, profession)) << "profession " << profession;
+        EXPECT_EQ(deck.Count(), elites + ConstSealedDeckGetRegularCount(20, profession)) << "profession " << number;
         EXPECT_EQ(std::set(deck.begin(), deck.end()).size(), deck.Count()) << "no skill comes twice";
         for (uint32_t id = 0; id < SKILL_COUNT; ++id)
         {
@@ -157,13 +161,13 @@ TEST(ConstSealedDeck, BuildsDecksAndKnowsWhatIsInThem)
             const bool isElite = ConstSkillGet(skill).flags & SKILL_ELITE;
             ASSERT_EQ(ConstSealedDeckHasSkill(skill, SEED, profession, isElite),
                       std::ranges::find(deck, skill) != deck.end())
-                << "profession " << profession << ", skill " << id;
+                << "profession " << number << ", skill " << id;
         }
 
         // A deck of one card must not take the whole pool because more cards are fixed.
         Array<SkillId> tiny;
         ConstSealedDeckBuild(tiny, SEED, 1, profession, true);
-        EXPECT_LE(tiny.Count(), 4u) << "profession " << profession;
+        EXPECT_LE(tiny.Count(), 4u) << "profession " << number;
     }
 
     Array<SkillId> all;
@@ -173,20 +177,21 @@ TEST(ConstSealedDeck, BuildsDecksAndKnowsWhatIsInThem)
     Array<SkillId> none;
     ConstSealedDeckBuild(none, 0, 20, SEALED_DECK_ALL, false);
     EXPECT_TRUE(none.IsEmpty());
-    EXPECT_TRUE(ConstSealedDeckHasSkill(SkillId{2854}, 0, 3, false));
+    EXPECT_TRUE(ConstSealedDeckHasSkill(SkillId{2854}, 0, ProfessionId{3}, false));
 }
 
 TEST(ConstAttrib, ListsTheAttributesOfAProfession)
 {
     const std::map<uint32_t, std::vector<uint32_t>> expected = {
         {0, {}}, {1, {20, 21, 17, 19, 18}}, {11, {27, 26, 28, 45, 46, 47, 48, 49, 50}}, {12, {}}};
-    for (const auto& [profession, attributes] : expected)
+    for (const auto& [number, attributes] : expected)
     {
+        const ProfessionId profession{number};
         std::vector<uint32_t> listed;
         uint32_t cursor = 0;
-        for (uint32_t a; (a = ConstAttribNextOfProfession(profession, cursor)) != ATTRIB_NONE;)
-            listed.push_back(a);
-        EXPECT_EQ(listed, attributes) << "profession " << profession;
+        for (AttributeId a; (a = ConstAttribNextOfProfession(profession, cursor)) != ATTRIB_NONE;)
+            listed.push_back(IdNumber(a));
+        EXPECT_EQ(listed, attributes) << "profession " << number;
         EXPECT_EQ(ConstAttribNextOfProfession(profession, cursor), ATTRIB_NONE);
     }
 }
@@ -197,34 +202,37 @@ TEST(ConstChar, StoredLooksAreFoundAgain)
     constexpr uint32_t TOTALS_2[][10] = {{26, 27, 28, 27, 25, 27, 8, 9, 11, 12},
                                          {29, 29, 26, 32, 29, 28, 10, 10, 13, 11}};
     constexpr uint32_t TOTALS_7[] = {22, 21, 20, 20, 18, 22, 6, 7, 8, 8};
-    for (uint32_t p = 1; p <= 10; ++p)
+    for (uint32_t number = 1; number <= 10; ++number)
     {
-        EXPECT_EQ(ConstCharGetField1Total(p), TOTALS_1[p - 1]) << "profession " << p;
-        EXPECT_EQ(ConstCharGetField7Total(p), TOTALS_7[p - 1]) << "profession " << p;
+        const ProfessionId p{number};
+        EXPECT_EQ(ConstCharGetField1Total(p), TOTALS_1[number - 1]) << "profession " << number;
+        EXPECT_EQ(ConstCharGetField7Total(p), TOTALS_7[number - 1]) << "profession " << number;
         for (uint32_t sex = 0; sex < 2; ++sex)
         {
-            EXPECT_EQ(ConstCharGetField2Total(p, sex), TOTALS_2[sex][p - 1]) << "profession " << p << ", sex " << sex;
+            EXPECT_EQ(ConstCharGetField2Total(p, sex), TOTALS_2[sex][number - 1])
+                << "profession " << number << ", sex " << sex;
             // Each choice has a stored value that shows the same: itself, or one of a lower set that shares it.
             for (uint32_t set = 0; set < BODY_SETS; ++set)
                 for (uint32_t choice = 0; choice < ConstCharGetAppearanceRange(2, set, p, sex); ++choice)
                 {
                     const uint32_t stored = ConstCharMapField2Choice(choice, set, p, sex);
                     const AppearanceChoice found = ConstCharSplitField2Value(stored, p, sex);
-                    ASSERT_TRUE(found.set && *found.set <= set) << "profession " << p << ", choice " << choice;
+                    ASSERT_TRUE(found.set && *found.set <= set) << "profession " << number << ", choice " << choice;
                     ASSERT_EQ(ConstCharMapField2Choice(found.choice, *found.set, p, sex), stored);
                 }
         }
     }
 
     using Choice = AppearanceChoice;
-    EXPECT_EQ(ConstCharMapField1Choice(3, 1, 2), 0u);
-    EXPECT_EQ(ConstCharSplitField1Value(0, 2), (Choice{0, 0})) << "shared values belong to the lowest set";
-    EXPECT_EQ(ConstCharSplitField1Value(9, 2), (Choice{6, 1}));
-    EXPECT_EQ(ConstCharSplitField7Value(6, 5), (Choice{0, 1}));
-    EXPECT_EQ(ConstCharMapField7Choice(7, 2, 5), 6u);
-    EXPECT_EQ(ConstCharSplitField1Value(4, 7), (Choice{4, 1}));
-    EXPECT_EQ(ConstCharSplitField1Value(40, 1), (Choice{0, 0}));
-    EXPECT_EQ(ConstCharSplitField1Value(31, 1), (Choice{31, std::nullopt}));
+    EXPECT_EQ(ConstCharMapField1Choice(3, 1, ProfessionId{2}), 0u);
+    EXPECT_EQ(ConstCharSplitField1Value(0, ProfessionId{2}), (Choice{0, 0}))
+        << "shared values belong to the lowest set";
+    EXPECT_EQ(ConstCharSplitField1Value(9, ProfessionId{2}), (Choice{6, 1}));
+    EXPECT_EQ(ConstCharSplitField7Value(6, ProfessionId{5}), (Choice{0, 1}));
+    EXPECT_EQ(ConstCharMapField7Choice(7, 2, ProfessionId{5}), 6u);
+    EXPECT_EQ(ConstCharSplitField1Value(4, ProfessionId{7}), (Choice{4, 1}));
+    EXPECT_EQ(ConstCharSplitField1Value(40, ProfessionId{1}), (Choice{0, 0}));
+    EXPECT_EQ(ConstCharSplitField1Value(31, ProfessionId{1}), (Choice{31, std::nullopt}));
 }
 
 TEST(ConstCostume, FindsTheCostumeOfAModel)

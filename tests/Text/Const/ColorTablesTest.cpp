@@ -88,8 +88,8 @@ TEST(ConstColor, PalettesAreRunsOfOneTable)
     for (const auto& c : cases)
         for (uint32_t sex = 0; sex < 2; ++sex)
         {
-            const ColorPalette skin = ConstColorSkinGetPalette(c.set, sex, c.profession);
-            const ColorPalette hair = ConstColorHairGetPalette(c.set, sex, c.profession);
+            const ColorPalette skin = ConstColorSkinGetPalette(c.set, sex, ProfessionId{c.profession});
+            const ColorPalette hair = ConstColorHairGetPalette(c.set, sex, ProfessionId{c.profession});
             EXPECT_EQ(skin.firstEntry, c.skinFirst) << "set " << c.set << ", profession " << c.profession;
             EXPECT_EQ(skin.colors.size(), c.skins);
             EXPECT_EQ(hair.firstEntry, c.hairFirst) << "set " << c.set << ", profession " << c.profession;

@@ -52,17 +52,18 @@ TEST(ConstTables, ReportRowsThatTheyHaveNot)
         {"ConstMission campaigns", 6, [](uint32_t i) { EXPECT_LE(ConstMissionGetCampaign(i).maps[0], MISSION_NONE); }},
         {"ConstMission lists", 6, [](uint32_t i) { ConstMissionGetWorldMapList(i); }},
         {"ConstWorld", 8, [](uint32_t i) { EXPECT_EQ(ConstWorldGet(i).tileSize, 512u); }},
-        {"ConstEffect", 2077, [](uint32_t i) { EXPECT_LT(ConstEffectGet(i).id, EFFECT_COUNT); }},
+        {"ConstEffect", 2077, [](uint32_t i) { EXPECT_LT(ConstEffectGet(EffectId{i}).id, EFFECT_NONE); }},
         {"ConstAura", 44, [](uint32_t i) { EXPECT_LT(ConstAuraGet(i).id, AURA_COUNT); }},
         {"ConstNpcBang", 8, [](uint32_t i) { EXPECT_LT(ConstNpcBangGet(i).id, NPC_MARK_COUNT); }},
         {"ConstGlow", 11, [](uint32_t i) { EXPECT_LT(ConstGlowGet(i).id, GLOW_COUNT); }},
         {"ConstStreak", 12, [](uint32_t i) { EXPECT_GE(ConstStreakGet(i).duration, 0); }},
         {"ConstCostume", 24, [](uint32_t i) { ConstCostumeGetAura(i ? i : 1); }},
         {"ConstCostume heads", 60, [](uint32_t i) { ConstCostumeGetFile2(i ? i : 1, 0); }},
-        {"ConstAttrib", 51, [](uint32_t i) { EXPECT_LE(ConstAttribGetProfession(i), ATTRIB_PROFESSION_NONE); }},
-        {"ConstTitle", 48, [](uint32_t i) { EXPECT_LT(ConstTitleGet(i).id, TITLE_COUNT); }},
+        {"ConstAttrib", 51,
+         [](uint32_t i) { EXPECT_LE(ConstAttribGetProfession(AttributeId{i}), ATTRIB_PROFESSION_NONE); }},
+        {"ConstTitle", 48, [](uint32_t i) { EXPECT_LT(ConstTitleGet(TitleId{i}).id, TITLE_NONE); }},
         {"ConstHero", 38, [](uint32_t i) { EXPECT_LT(ConstHeroGet(HeroId{i}).id, HERO_NONE); }},
-        {"ConstChar professions", 11, [](uint32_t i) { ConstCharGetProfessionName(i); }},
+        {"ConstChar professions", 11, [](uint32_t i) { ConstCharGetProfessionName(ProfessionId{i}); }},
         {"ConstHero mercenaries", 8, [](uint32_t i) { EXPECT_LE(ConstHeroGetMercenary(i), HERO_NONE); }},
         {"ConstChar factions", 4, [](uint32_t i) { ConstCharGetFactionText(i); }},
         {"ConstChar name parts", 14, [](uint32_t i) { ConstCharGetNamePartB(i); }},
@@ -72,7 +73,7 @@ TEST(ConstTables, ReportRowsThatTheyHaveNot)
         {"ConstItem kinds", 41, [](uint32_t i) { EXPECT_LE(ConstItemGetKind(i).order, 37u); }},
         {"ConstItem crafted", 1513, [](uint32_t i) { EXPECT_LE(ConstItemGet(i).materials.size(), 4u); }},
         {"ConstItem books", 33, [](uint32_t i) { EXPECT_LE(ConstItemGetBook(i).pages.size(), 18u); }},
-        {"ConstItem outfits", 11, [](uint32_t i) { ConstItemGetOutfitPiece(1, i, 0); }},
+        {"ConstItem outfits", 11, [](uint32_t i) { ConstItemGetOutfitPiece(1, ProfessionId{i}, 0); }},
         {"ConstStore", 100, [](uint32_t i) { EXPECT_LT(ConstStoreGet(i).entry, STORE_ENTRIES); }},
         {"ConstStore groups", 2, [](uint32_t i) { EXPECT_FALSE(ConstStoreGetGroup(i).empty()); }},
         {"ConstItemPvp", 340, [](uint32_t i) { EXPECT_LE(ConstItemPvpGetItem(i).modifiers.size(), 6u); }},
@@ -92,7 +93,7 @@ TEST(ConstTables, ReportRowsThatTheyHaveNot)
         {"ConstComposite kinds", 20,
          [](uint32_t i) { EXPECT_LE(ConstCompositeGetSlotOfKind(i), COMPOSITE_SLOT_NONE); }},
         {"ConstComposite textures", 6, [](uint32_t i) { ConstCompositeGetTextureFormat(i); }},
-        {"ConstComposite slots", 8, [](uint32_t i) { ConstCompositeGetRects(0, 0, 0, i); }},
+        {"ConstComposite slots", 8, [](uint32_t i) { ConstCompositeGetRects({}, 0, 0, i); }},
         {"ConstFont", 120, [](uint32_t i) { EXPECT_GT(ConstFontGet(i).size2, 0u); }},
         {"ConstTxtStyle", 15, [](uint32_t i) { EXPECT_TRUE(ConstTxtStyleGet(i).name); }},
         {"ConstTxtEmb", 61, [](uint32_t i) { EXPECT_TRUE(ConstTxtEmbGet(i)); }},
@@ -156,7 +157,7 @@ TEST(ConstComposite, KnowsWhereEachPieceIsDrawn)
 {
     const auto rects = [](uint32_t profession, uint32_t sex, uint32_t texture, uint32_t slot)
     {
-        const auto found = ConstCompositeGetRects(profession, sex, texture, slot);
+        const auto found = ConstCompositeGetRects(ProfessionId{profession}, sex, texture, slot);
         return std::vector(found.begin(), found.end());
     };
     using Rects = std::vector<CompositeRect>;

@@ -10,11 +10,15 @@ namespace
 // A soldier with something of a hunter's; the skills are of the two or of nobody.
 AcctSkillTemplate ExampleBuild()
 {
-    AcctSkillTemplate build = {
-        .primary = 1, .secondary = 2, .attributeCount = 2, .attributes = {17, 22}, .ranks = {12, 3}};
+    AcctSkillTemplate build = {.primary = ProfessionId{1},
+                               .secondary = ProfessionId{2},
+                               .attributeCount = 2,
+                               .attributes = {AttributeId{17}, AttributeId{22}},
+                               .ranks = {12, 3}};
     uint32_t slot = 0;
     for (uint32_t id = SKILL_COUNT - 1; id && slot < SKILL_BAR_SLOTS; --id)
-        if (const ConstSkill& row = ConstSkillGet(SkillId{id}); row.templateClass == 1 && row.profession == 2)
+        if (const ConstSkill& row = ConstSkillGet(SkillId{id});
+            row.templateClass == 1 && row.profession == ProfessionId{2})
             build.skills[slot++] = row.id;
     build.skills[7] = SkillId{};
     return build;
@@ -29,7 +33,7 @@ AcctEquipTemplate ExampleEquipment()
 TEST(AcctTemplate, CodesHaveTheirFixedForm)
 {
     // Type 14 is the O; of profession 3 the two lowest bits end the second letter, a w; all else is 0, 94 bits in all.
-    const AcctSkillTemplate plain = {.primary = 3, .secondary = 0};
+    const AcctSkillTemplate plain = {.primary = ProfessionId{3}, .secondary = ProfessionId{0}};
     Array<char16_t> code;
     AcctTemplateSkillToCode(plain, code);
     EXPECT_EQ(std::u16string(code.Data()), u"OwAAAAAAAAAAAAAA");
@@ -73,12 +77,13 @@ TEST(AcctTemplate, BuildsThatNoCharacterCouldHaveAreRefused)
         const char* what;
         void (*change)(AcctSkillTemplate& build);
     } cases[] = {
-        {"no profession", [](AcctSkillTemplate& build) { build.primary = 0; }},
-        {"attribute of another profession", [](AcctSkillTemplate& build) { build.attributes[0] = 0; }},
-        {"primary attribute of the secondary profession", [](AcctSkillTemplate& build) { build.attributes[1] = 23; }},
-        {"attribute of nobody", [](AcctSkillTemplate& build) { build.attributes[0] = 26; }},
+        {"no profession", [](AcctSkillTemplate& build) { build.primary = ProfessionId{0}; }},
+        {"attribute of another profession", [](AcctSkillTemplate& build) { build.attributes[0] = AttributeId{0}; }},
+        {"primary attribute of the secondary profession",
+         [](AcctSkillTemplate& build) { build.attributes[1] = AttributeId{23}; }},
+        {"attribute of nobody", [](AcctSkillTemplate& build) { build.attributes[0] = AttributeId{26}; }},
         {"skill of another profession",
-         [](AcctSkillTemplate& build) { build.secondary = 3, build.attributeCount = 1; }},
+         [](AcctSkillTemplate& build) { build.secondary = ProfessionId{3}, build.attributeCount = 1; }},
     };
     for (const auto& c : cases)
     {
@@ -126,7 +131,7 @@ TEST(AcctTemplate, OldCodesHaveNoType)
     Base64BitsToText(bits, code);
     AcctSkillTemplate build;
     EXPECT_TRUE(AcctTemplateSkillFromCode(code.Data(), build));
-    EXPECT_EQ(build.primary, 3u);
+    EXPECT_EQ(build.primary, ProfessionId{3});
 }
 
 TEST(AcctTemplate, AnUnusedSecondaryProfessionIsDropped)
@@ -137,5 +142,5 @@ TEST(AcctTemplate, AnUnusedSecondaryProfessionIsDropped)
     EXPECT_TRUE(AcctTemplateDropUnusedSecondary(build));
     std::ranges::fill(build.skills, SkillId{});
     EXPECT_FALSE(AcctTemplateDropUnusedSecondary(build));
-    EXPECT_EQ(build.secondary, 0u);
+    EXPECT_EQ(build.secondary, ProfessionId{});
 }

@@ -3,20 +3,22 @@
 #include "Win/Direct3D8.h"
 #include "Win/Library.h"
 
-const Dx9Version DX9_VERSION_9 = {.library = "d3d9.dll",
+const Dx9Version DX9_VERSION_9 = {.number = 9,
+                                  .library = "d3d9.dll",
                                   .create = "Direct3DCreate9",
                                   .sdkVersion = D3D_SDK_VERSION,
                                   .caps = 0,
                                   .sharedBufferSize = 0x40000,
-                                  .hasTechniques = true,
-                                  .hasPrograms = false};
-const Dx9Version DX9_VERSION_8 = {.library = "d3d8.dll",
+                                  .hasPrograms = false,
+                                  .unknownValue = 2};
+const Dx9Version DX9_VERSION_8 = {.number = 8,
+                                  .library = "d3d8.dll",
                                   .create = "Direct3DCreate8",
                                   .sdkVersion = D3D_SDK_VERSION_8,
                                   .caps = DDI_CAP_DIRECT3D_8 | DDI_CAP_BYTE_VERTICES,
                                   .sharedBufferSize = 0x100000,
-                                  .hasTechniques = false,
-                                  .hasPrograms = true};
+                                  .hasPrograms = true,
+                                  .unknownValue = 1};
 const Dx9Version* g_dx9Version = &DX9_VERSION_9;
 
 namespace

@@ -31,7 +31,6 @@ struct ChipValues
     uint32_t value19;
     uint32_t value20;
 };
-constexpr uint32_t DEFAULT_VALUE = 2;
 
 // The low words of GetVersion: major version, then minor.
 constexpr uint32_t SYSTEMS[] = {0x0004, 0x0A04, 0x5A04, 0x0005, 0x0105, 0x0006};
@@ -50,6 +49,7 @@ struct DriverRule
     uint64_t from;
     uint64_t below;
     uint32_t compat;
+    bool isOnlyFor9 = false;
 
     constexpr bool Holds(uint32_t hasMaker, uint32_t hasChip, uint32_t hasSystem, uint64_t version) const
     {
@@ -83,7 +83,8 @@ uint32_t FindChip(uint32_t vendorId, uint32_t deviceId)
 void Dx9CompatDetect(IDirect3D9* root, Dx9Adapter& adapter)
 {
     adapter.compat = 0;
-    adapter.value19 = adapter.value20 = DEFAULT_VALUE;
+    adapter.value19 = adapter.value20 = g_dx9Version->unknownValue;
+    const bool is9 = g_dx9Version->number == 9;
     if (adapter.type != D3DDEVTYPE_HAL)
         return;
 
@@ -102,10 +103,11 @@ void Dx9CompatDetect(IDirect3D9* root, Dx9Adapter& adapter)
     const uint32_t chip = FindChip(adapter.vendorId, adapter.deviceId);
     const uint32_t system = FindSystem();
     for (const DriverRule& rule : DRIVER_RULES)
-        if (rule.Holds(maker, chip, system, identifier.DriverVersion))
+        if ((is9 || !rule.isOnlyFor9) && rule.Holds(maker, chip, system, identifier.DriverVersion))
             adapter.compat |= rule.compat;
     // Planes in clip space are worth nothing to hardware, so the projection carries them everywhere.
-    adapter.compat |= DX9_CLIP_IN_PROJECTION;
+    if (is9)
+        adapter.compat |= DX9_CLIP_IN_PROJECTION;
 
     for (const ChipValues& row : CHIP_VALUES)
         if (row.chip == chip)

@@ -199,6 +199,7 @@ void ReleaseSurfaces(Dx9Device& device)
     device.frame.readBackSize = {};
     Dx9ReleaseInterface(device.frame.extraDepth);
     device.frame.extraDepthSize = {};
+    Dx8ProbeRelease(device);
 }
 
 // All: also what would survive a reset.
@@ -263,6 +264,7 @@ bool CreateOrReset(Dx9Device& device)
     device.life.samples = parameters.MultiSampleType;
     device.life.sampleQuality = parameters.MultiSampleQuality;
     SetLastingStates(device, parameters.BackBufferFormat);
+    Dx8ProbeCreate(device);
     RestoreResources(device);
     RebindTarget(device);
     Dx9DeviceApplyGamma(device);
@@ -376,12 +378,13 @@ bool ApplySettings(Dx9Device& device, uint32_t dirty)
 
 // --- Frames
 
+constexpr uint64_t PER_MS = 10'000;     // units of file times
+
 // Sleeps until the next frame is due. Frames follow each other by the period, not by what sleeping makes of it.
 void LimitFrameRate(Dx9Life& life)
 {
     if (!life.framePeriod)
         return;
-    constexpr uint64_t PER_MS = 10'000;     // units of file times
     const uint64_t period = life.framePeriod * PER_MS;
     const uint64_t now = ExeTimeGetFileTime();
     const uint64_t sinceLast = now - life.lastPresent;     // huge when the clock was set back
@@ -499,6 +502,7 @@ DdiResult Dx9DeviceBeginScene(Dx9Device& device)
     if (device.life.lost || !device.d3d || FAILED(device.d3d->BeginScene()))
         return DdiResult::BUSY;
     device.life.inScene = true;
+    Dx8ProbeDraw(device);
     Dx9DeviceValidate(device);
     return DdiResult::OK;
 }
@@ -531,7 +535,12 @@ DdiResult Dx9DevicePresent(Dx9Device& device, const DdiPresent& packet)
         return DdiResult::NO_DEVICE;
     if (!device.window.handle)
         return DdiResult::OK;
+    const uint64_t now = ExeTimeGetFileTime();
+    Dx8ProbeNoteFrame(device, (now - std::exchange(device.probe.lastPresent, now)) / PER_MS);
+    const bool hadScene = device.life.inScene;
     Dx9DeviceEndScene(device);
+    if (hadScene)
+        Dx8ProbeRead(device);
 
     const uint64_t surfaceBytes = SurfaceBytes(device);
     g_dx9Core.perfAddCounter(GR_PERF_TEXTURE_BYTES, device.life.frameBytes);

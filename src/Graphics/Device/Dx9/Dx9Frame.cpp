@@ -423,22 +423,27 @@ DdiResult Dx9DeviceCapture(Dx9Device& device, const DdiCapture& packet)
 
 // --- Render target
 
-DdiResult Dx9DeviceSetRenderTarget(Dx9Device& device, const DdiRenderTarget& packet)
+void Dx9DeviceHoldBackBuffer(Dx9Device& device)
 {
-    if (!ED_CHECK(device.d3d))
-        return DdiResult::NO_DEVICE;
     Dx9Frame& frame = device.frame;
-    if (device.life.lost)
-    {
-        // Else the reset would bring back a target that the core has left.
-        frame.target = GR_ID_NONE;
-        return DdiResult::BUSY;
-    }
     if (!frame.backBuffer)
         Dx9Check(device.d3d->GetBackBuffer(0, 0, D3DBACKBUFFER_TYPE_MONO, &frame.backBuffer));
     // With a texture as the target, the device would name that one's depth buffer.
     if (!frame.depth && frame.target == GR_ID_NONE)
         Dx9Check(device.d3d->GetDepthStencilSurface(&frame.depth));
+}
+
+DdiResult Dx9DeviceSetRenderTarget(Dx9Device& device, const DdiRenderTarget& packet)
+{
+    if (!ED_CHECK(device.d3d))
+        return DdiResult::NO_DEVICE;
+    if (device.life.lost)
+    {
+        // Else the reset would bring back a target that the core has left.
+        device.frame.target = GR_ID_NONE;
+        return DdiResult::BUSY;
+    }
+    Dx9DeviceHoldBackBuffer(device);
     if (packet.texture == GR_ID_NONE)
         return TargetBackBuffer(device);
     return TargetTexture(device, packet.texture, packet.flags != 0);

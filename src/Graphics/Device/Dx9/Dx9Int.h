@@ -11,6 +11,7 @@
 #include "Graphics/Core/DdiCaps.h"
 #include "Graphics/Core/GrDev.h"
 #include "Graphics/Core/GrMat.h"
+#include "Graphics/Device/Dx8/Dx8Probe.h"
 #include "Graphics/Device/Dx9/Dx9Batch.h"
 #include "Graphics/Device/Dx9/Dx9PerfHud.h"
 #include "Graphics/Device/Dx9/Dx9Program.h"
@@ -30,13 +31,14 @@ extern DdiCallbacks g_dx9Core;
 // The layer works with Direct3D 9 and 8, which have the same objects here. This is where they differ by value.
 struct Dx9Version
 {
+    uint32_t number;
     const char* library;
     const char* create;     // the function that makes the root object
     UINT sdkVersion;
     uint32_t caps;                 // what all its adapters are told to have
     uint32_t sharedBufferSize;     // bytes
-    bool hasTechniques;            // runs the shaders that materials bring for later versions
-    bool hasPrograms;              // and those of version 1.1, which they name in their passes
+    bool hasPrograms;              // runs those of version 1.1 that materials name in their passes
+    uint32_t unknownValue;         // of chips that the tables lack
 };
 extern const Dx9Version DX9_VERSION_9;
 extern const Dx9Version DX9_VERSION_8;
@@ -84,6 +86,7 @@ enum Dx9Compat : uint32_t
     DX9_NO_HAZE = 0x8,
     DX9_NO_ANISOTROPY = 0x10,
     DX9_SOFTWARE_VERTICES = 0x40,
+    DX9_NO_PROBE = 0x80,
     DX9_PLAIN_LOCKS = 0x100,     // buffers are locked without flags
     DX9_NO_MULTISAMPLE = 0x200,
     DX9_NO_BUMP = 0x400,     // no texture stage that moves the next one's coordinates
@@ -313,6 +316,7 @@ DdiResult Dx9DeviceSetHaze(Dx9Device& device, const DdiHaze& packet);
 DdiResult Dx9DeviceImeCommand(Dx9Device& device, const DdiInputMethod& packet);
 DdiResult Dx9DeviceCapture(Dx9Device& device, const DdiCapture& packet);
 DdiResult Dx9DeviceSetRenderTarget(Dx9Device& device, const DdiRenderTarget& packet);
+void Dx9DeviceHoldBackBuffer(Dx9Device& device);     // with its depth, so that they can be the target again
 DdiResult Dx9DeviceSetViewport(Dx9Device& device, const DdiViewport& packet);
 
 // With a matrix the planes go through it on their way to the device. OK or FAILED.
@@ -459,5 +463,6 @@ struct Dx9Device
     Dx9Declarations declarations;
     Dx9State state;
     Dx9Batch batch;
+    Dx8Probe probe;
     std::unique_ptr<Dx9PerfHud> hud;     // null until it was shown once
 };

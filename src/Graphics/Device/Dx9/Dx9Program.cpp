@@ -24,7 +24,7 @@ Dx9MaterialProgram* Dx9MaterialProgramGet(Dx9Device& device, uint32_t material)
     if (Dx9MaterialProgram* known = programs[material])
         return known;
     Dx9MaterialProgram* program = nullptr;
-    if (device.version->hasTechniques && g_dx9Core.materialIsDataBased(material))
+    if (g_dx9Core.materialIsDataBased(material))
         program = Dx9ShaderTechniqueCreate(device, material);
     if (!program)
         program = Dx9StageProgramCreate(device, material);

@@ -330,7 +330,11 @@ private:
                       : m_materialFlags & GR_MAT_STENCIL_SUBTRACT ? D3DSTENCILOP_DECRSAT
                                                                   : D3DSTENCILOP_REPLACE);
         if (m_last.flags & GR_LAYER_NEW_GROUP)
+        {
             SetRender(block, D3DRS_FILLMODE, D3DFILL_WIREFRAME);
+            if (m_device.version->number == 8)
+                SetRender(block, D3DRS_ZBIAS, 1);     // the lines lie over what they belong to
+        }
         return block;
     }
 
@@ -357,10 +361,41 @@ private:
     bool m_cutOut = false;
 };
 
+enum class Verdict
+{
+    RUNS,
+    HAS_TOO_MANY_STAGES,
+    FAILS
+};
+
+// Direct3D 8 asks the device whether it does the stages as they are set. Those that move coordinates are judged with a
+// texture, which some drivers want to see.
+Verdict Judge(Dx9Device& device, std::span<const GrMatStage> stages)
+{
+    if (stages.size() < 2)
+        return Verdict::RUNS;
+    constexpr UINT SIDE = 4;
+    IDirect3DTexture9* texture = nullptr;
+    if (device.adapter.compat & DX9_IDENTITY_VIEW)
+        device.d3d->CreateTexture(SIDE, SIDE, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, &texture, nullptr);
+    Dx9TextureUnbindAll(device);     // the draw that asks for the pass binds its own afterwards
+    for (DWORD i = 0; texture && i < stages.size(); ++i)
+        device.d3d->SetTexture(i, stages[i].colorOp == GR_STAGE_BUMP ? texture : nullptr);
+    DWORD passes = 0;
+    const HRESULT result = static_cast<IDirect3DDevice8*>(device.d3d)->ValidateDevice(&passes);
+    for (DWORD i = 0; texture && i < stages.size(); ++i)
+        device.d3d->SetTexture(i, nullptr);
+    Dx9ReleaseInterface(texture);
+    if (result == D3DERR_DRIVERINTERNALERROR)
+        return Verdict::FAILS;
+    const bool isFine = SUCCEEDED(result) ? passes < 2 : result == D3DERR_DEVICELOST;     // then it judged nothing
+    return isFine ? Verdict::RUNS : Verdict::HAS_TOO_MANY_STAGES;
+}
+
 class Dx9StageProgram final : public Dx9MaterialProgram
 {
 public:
-    Dx9StageProgram(const Dx9Device& device, uint32_t material) : m_cache(device.state.shaders)
+    Dx9StageProgram(Dx9Device& device, uint32_t material) : m_cache(device.state.shaders)
     {
         bool isLast = false;
         while (!isLast && m_passes.Count() < MOST_PASSES)
@@ -375,12 +410,8 @@ public:
     Dx9Pass BeginPass(Dx9Device& device, uint32_t index) override
     {
         const Pass& pass = m_passes[index];
-        pass.blocks.Apply(device);
+        const auto pixels = Apply(device, pass);
         Dx9SetPassFog(device, pass.flags);
-        Dx9CachedShader<IDirect3DPixelShader9> pixels = {};
-        if (pass.pixelProgram != DX9_NO_PROGRAM)
-            pixels = Dx9ShaderCacheGetPixelShader(*m_cache, pass.pixelProgram);
-        Dx9SetPixelShader(device, pixels.shader);
         return {pixels.constants, pass.textures, pass.outputs, pass.transforms, pass.flags};
     }
 
@@ -392,6 +423,16 @@ public:
     }
 
 private:
+    Dx9CachedShader<IDirect3DPixelShader9> Apply(Dx9Device& device, const Pass& pass)
+    {
+        pass.blocks.Apply(device);
+        Dx9CachedShader<IDirect3DPixelShader9> pixels = {};
+        if (pass.pixelProgram != DX9_NO_PROGRAM)
+            pixels = Dx9ShaderCacheGetPixelShader(*m_cache, pass.pixelProgram);
+        Dx9SetPixelShader(device, pixels.shader);
+        return pixels;
+    }
+
     void FreePasses()
     {
         for (const Pass& pass : m_passes)
@@ -431,7 +472,7 @@ private:
     }
 
     // Asks for the pass with as many stages as the device has, then with fewer, until it can run what it got.
-    bool Dx9StageProgramBuildPass(const Dx9Device& device, uint32_t material, bool& isLast)
+    bool Dx9StageProgramBuildPass(Dx9Device& device, uint32_t material, bool& isLast)
     {
         const uint32_t index = PassCount(), available = device.adapter.textureStages;
         for (uint32_t count = std::min(available + 1, MOST_STAGES); count >= 2; --count)
@@ -447,14 +488,24 @@ private:
             if (m_counts[index] - 1 <= available &&
                 Compiler(device, std::span(stages, m_counts[index]), materialFlags, index).Compile(pass))
             {
-                if (!AddPrograms(device, stages[m_counts[index] - 1], pass))
+                Verdict verdict = Verdict::FAILS;
+                if (AddPrograms(device, stages[m_counts[index] - 1], pass))
+                    verdict = Verdict::RUNS;
+                if (verdict == Verdict::RUNS && device.version->number == 8)
                 {
-                    ReleasePrograms(pass);
-                    return false;
+                    Apply(device, pass);
+                    verdict = Judge(device, std::span(stages, m_counts[index] - 1));
                 }
-                m_passes.Append(std::move(pass));
-                return true;
+                if (verdict == Verdict::RUNS)
+                {
+                    m_passes.Append(std::move(pass));
+                    return true;
+                }
+                ReleasePrograms(pass);
+                if (verdict == Verdict::FAILS)
+                    return false;
             }
+            count = m_counts[index];     // it may have been shorter than it could be
         }
         return false;
     }

@@ -127,7 +127,7 @@ DWORD Dx9StateDefaultRenderState(uint32_t state)
 {
     if (!ED_CHECK(state < 64))
         return 0;
-    if (!(DX9_RENDER_STATES >> state & 1))
+    if (!(DX8_RENDER_STATES >> state & 1))
     {
         LogPrint(LOG_FAILURE, "index %u", state);
         ED_FAIL("A render state without a default");
@@ -173,7 +173,7 @@ void Dx9StateSetStageState(Dx9Device& device, uint32_t stage, uint32_t state, DW
 
 void Dx9StateApplyRenderStates(Dx9Device& device, std::span<const uint32_t> block)
 {
-    if (!ED_CHECK(FitsMasks(block, 2) && !(block[0] & ~DX9_RENDER_STATES) && !(block[1] & ~(DX9_RENDER_STATES >> 32))))
+    if (!ED_CHECK(FitsMasks(block, 2) && !(block[0] & ~DX8_RENDER_STATES) && !(block[1] & ~(DX8_RENDER_STATES >> 32))))
         return;
     const uint32_t* values = block.data() + 2;
     for (uint32_t word = 0; word < 2; ++word)

@@ -6,7 +6,7 @@
 
 #include "Graphics/Core/Ddi.h"
 #include "Graphics/Device/Dx9/Dx9ShaderGen.h"
-#include "Win/Direct3D9.h"
+#include "Win/Direct3D8.h"
 
 #include <array>
 #include <span>
@@ -56,6 +56,7 @@ constexpr uint64_t DX9_RENDER_STATES = 1ull << D3DRS_FILLMODE | 1ull << D3DRS_AL
                                        1ull << D3DRS_DESTBLEND | 1ull << D3DRS_CULLMODE | 1ull << D3DRS_ALPHAREF |
                                        1ull << D3DRS_ALPHAFUNC | 1ull << D3DRS_ALPHABLENDENABLE |
                                        1ull << D3DRS_FOGCOLOR | 1ull << D3DRS_STENCILPASS | 1ull << D3DRS_STENCILFUNC;
+constexpr uint64_t DX8_RENDER_STATES = DX9_RENDER_STATES | 1ull << D3DRS_ZBIAS;     // only Direct3D 8 has the last one
 constexpr uint32_t DX9_SAMPLER_STATES = 1u << D3DSAMP_ADDRESSU | 1u << D3DSAMP_ADDRESSV | 1u << D3DSAMP_MAGFILTER |
                                         1u << D3DSAMP_MINFILTER | 1u << D3DSAMP_MIPFILTER |
                                         1u << D3DSAMP_MIPMAPLODBIAS | 1u << D3DSAMP_MAXANISOTROPY;

@@ -1,6 +1,7 @@
 // How somebody is: name, health, energy and marks, as the style wants them.
 #pragma once
 
+#include "Base/rtl/RuleIds.h"
 #include "Ui/Frame/Frame.h"
 
 extern const FrClass GmAgentStatusProc;
@@ -25,6 +26,6 @@ FR_MESSAGE(65, GmAgentStatusGreyMsg, bool isGrey;);
 FR_MESSAGE(66, GmAgentStatusPlayerMsg, PlayerId player;);     // of a party, also while nobody sees him
 FR_MESSAGE(67, GmAgentStatusSelectMsg, bool isSelected;);
 FR_MESSAGE(68, GmAgentStatusNameMsg, CodedText name;);     // in place of the agent's
-FR_MESSAGE(69, GmAgentStatusProfessionMsg, uint32_t primary; uint32_t secondary; uint32_t level;);
+FR_MESSAGE(69, GmAgentStatusProfessionMsg, ProfessionId primary; ProfessionId secondary; uint32_t level;);
 
 FR_MESSAGE(6, GmAgentStatusChosen);     // tells its parent, in towns

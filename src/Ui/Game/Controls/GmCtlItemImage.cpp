@@ -161,10 +161,11 @@ private:
         return m_item && m_kind == GmItemKind::ITEM ? ItCliItemGetQuantity(ItemId{m_item}) : 0;
     }
 
-    // None while nobody knows what it looks like.
+    // None while nobody knows what it looks like, or its model is on its way.
     Owned<HGrTexture> FindIcon() const
     {
-        if (GmItemGetModelFile(m_item, m_kind).file == FILE_ID_NONE)
+        const FileId file = GmItemGetModelFile(m_item, m_kind).file;
+        if (file == FILE_ID_NONE || !FileArchiveFindStream(nullptr, file, 0))
             return nullptr;
         switch (m_kind)
         {

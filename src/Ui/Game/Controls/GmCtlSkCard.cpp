@@ -11,16 +11,17 @@
 
 // --- What entries of lists share ---
 
-void GmSkDragged::Drag(OsMouseButton button, SkillId skill)
+FrameId GmSkDragged::Drag(OsMouseButton button, SkillId skill)
 {
     if (skill == SkillId{} || button != OsMouseButton::LEFT || !FrNotifyParent(Frame(), GmSkDragNote{}).isAllowed ||
         FrIsDestroying(Frame()))
-        return;
+        return {};
     const FrArea size = FrNotifyParent(Frame(), GmSkDragSizeNote{}).size;
     if (FrIsDestroying(Frame()))
-        return;
+        return {};
     const FrameId image = m_drag.Begin(Frame(), GmDragSkill{skill, Agent()}, {&GmCtlSkImageProc, size});
     FrSendMessage(image, GmSkImageSkillMsg{skill});
+    return image;
 }
 
 GmSkStats GmSkFindStats(SkillId skill)

@@ -28,7 +28,8 @@ FR_MESSAGE(7, GmSkDragNote, bool isAllowed;);
 class GmSkDragged : public GmFollower
 {
 protected:
-    void Drag(OsMouseButton button, SkillId skill);
+    // Answers the picture that the mouse carries, or none.
+    FrameId Drag(OsMouseButton button, SkillId skill);
 
 public:
     void ShowDrag(const FrDragMoveMsg& in) { GmDragFeedback(Frame(), in.answer); }

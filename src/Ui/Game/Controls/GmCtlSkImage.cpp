@@ -330,7 +330,8 @@ private:
                                      [&](const TypeLook& look)
                                      {
                                          return (look.type == ANY || look.type == skill.type) &&
-                                                (look.profession == ANY || look.profession == skill.profession);
+                                                (look.profession == ANY ||
+                                                 look.profession == IdNumber(skill.profession));
                                      });
     }
 

@@ -304,7 +304,10 @@ void SkList::ReadLook()
     FrSendMessage(Child(SORT), SkPickerMsg{order});
     FrSendMessage(Child(VIEW), SkPickerMsg{uint32_t(m_view)});
     if (std::exchange(m_order, order) != order)
+    {
         FrSendMessage(Child(LIST), CtlFrameListClearMsg{});     // the numbers of groups mean something else
+        m_isPicked = m_chosen.skill != SkillId{};               // and the chosen skill stays
+    }
     Refill();
 }
 
@@ -342,7 +345,10 @@ void SkList::FillNow()
     FrSendMessage(list, CtlFrameListSortMsg{});
 
     // While nobody picks one, the first is chosen by itself, once all names are there.
-    const bool isThere = std::ranges::find(m_items, m_chosen) != m_items.end();
+    const auto known = std::ranges::find(m_items, m_chosen);
+    const bool isThere = known != m_items.end();
+    if (isThere && known->flags != m_chosen.flags)
+        Choose(GmSkListItem(*known));     // it was learnt meanwhile
     m_isPicked = m_isPicked && isThere;
     if (m_isPicked)
         return;

@@ -23,6 +23,7 @@ struct EntryParam
     GmSkListView view{};
 };
 FR_MESSAGE(65, SkEntryChosenMsg, bool isChosen;);
+FR_MESSAGE(67, SkEntryGetFlagsMsg, uint32_t flags;);
 
 class SkEntry : public GmSkDragged
 {
@@ -35,8 +36,7 @@ public:
         const FrameId image = FrCreate(Frame(), {.id = IMAGE, .proc = &GmCtlSkImageProc});
         FrIgnoreMouse(image);
         FrSendMessage(image, GmSkImageSkillMsg{m_item.skill});
-        FrSendMessage(image, GmSkImageBarredMsg{!GmSkIsSkillAllowed(m_item.skill)});
-        FrSendMessage(image, GmSkImageGreyMsg{IsDimmed()});
+        ShowState(image);
         if (m_isRow)
             CreateRow();
         Follow({param.agent});
@@ -79,8 +79,9 @@ public:
             return;
         FrNotifyParent(Frame(), GmSkListItemPressed{m_item});
         if (!FrIsDestroying(Frame()))
-            Drag(in.button, m_item.skill);
+            ShowState(Drag(in.button, m_item.skill));
     }
+    void TellFlags(SkEntryGetFlagsMsg& in) const { in.flags = m_item.flags; }
 
 private:
     enum : uint32_t
@@ -95,6 +96,11 @@ private:
         TAG
     };
     bool IsDimmed() const { return m_item.flags & GM_SK_ENTRY_DIMMED; }
+    void ShowState(FrameId image) const
+    {
+        FrSendMessage(image, GmSkImageBarredMsg{!GmSkIsSkillAllowed(m_item.skill)});
+        FrSendMessage(image, GmSkImageGreyMsg{IsDimmed()});
+    }
     TextId Tag() const
     {
         return m_item.flags & GM_SK_ENTRY_TAG_KNOWN         ? TEXT_SKILL_IS_KNOWN
@@ -175,6 +181,7 @@ constexpr FrRow<SkEntry> ENTRY_ROWS[] = {
     FrOn<FrPlacedMsg, &SkEntry::Placed>,
     FrOn<FrLayoutMsg, &SkEntry::Layout>,
     FrOn<SkEntryChosenMsg, &SkEntry::SetChosen>,
+    FrOn<SkEntryGetFlagsMsg, &SkEntry::TellFlags>,
     // the player
     FrOn<FrHoverMsg, &SkEntry::Hover>,
     FrOn<FrPressMsg, &SkEntry::Press>,
@@ -241,7 +248,7 @@ void SkGroup::Show(const GmSkListGroupMsg& in)
     FrSendMessage(Child(HEADER), UiCtlGroupHeaderOpenMsg{in.isOpen});
     SetChosen({});
 
-    // Frames stay as long as their skill is here. The user value tells which ones have been found again.
+    // Frames stay as long as their skill is here and as it was. The user value tells which ones have been found again.
     const bool isNewLook = std::exchange(m_view, in.view) != in.view;
     m_agent = in.agent;
     const std::span<const GmSkListItem> shown = in.isOpen ? in.items : std::span<const GmSkListItem>();
@@ -253,6 +260,8 @@ void SkGroup::Show(const GmSkListGroupMsg& in)
     for (const GmSkListItem& item : shown)
     {
         FrameId entry = Child(ChildOf(item));
+        if (FrIsValid(entry) && FrSendMessage(entry, SkEntryGetFlagsMsg{}).flags != item.flags)
+            FrDestroy(std::exchange(entry, {}));
         if (!FrIsValid(entry))
             entry = FrCreate(Frame(),
                              {.id = ChildOf(item), .proc = &ENTRY, .parameter = EntryParam{item, m_agent, m_view}});

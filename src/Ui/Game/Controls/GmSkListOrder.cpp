@@ -20,10 +20,10 @@ namespace
 
 GmSkGroupKey FindAttribute(const ConstSkill& skill, AgentId)
 {
-    constexpr uint32_t FIRST_TITLE = ATTRIB_NONE + 1;
+    constexpr uint32_t FIRST_TITLE = ATTRIB_COUNT + 1;
     if (skill.title != TITLE_NONE)
-        return {FIRST_TITLE + skill.title, 1};
-    return {skill.attribute, skill.attribute == ATTRIB_NONE ? 2u : 0u};
+        return {FIRST_TITLE + IdNumber(skill.title), 1};
+    return {IdNumber(skill.attribute), skill.attribute == ATTRIB_NONE ? 2u : 0u};
 }
 CodedText GetAttribute(const ConstSkill& skill, AgentId)
 {
@@ -88,9 +88,9 @@ enum Profession : uint32_t
     OTHER,
     NAMED     // nobody's skills
 };
-Profession Compare(uint32_t profession, AgentId agent)
+Profession Compare(ProfessionId profession, AgentId agent)
 {
-    if (!profession)
+    if (profession == PROFESSION_NONE)
         return NONE;
     if (agent == AgentId{})
         return NAMED;
@@ -102,7 +102,7 @@ GmSkGroupKey FindProfession(const ConstSkill& skill, AgentId agent)
 {
     constexpr uint32_t OTHERS = 100;     // they are one group
     const Profession is = Compare(skill.profession, agent);
-    return {is == OTHER ? OTHERS : skill.profession, is};
+    return {is == OTHER ? OTHERS : IdNumber(skill.profession), is};
 }
 CodedText GetProfession(const ConstSkill& skill, AgentId agent)
 {
@@ -204,7 +204,7 @@ bool IsOpenAtFirst(const GmSkGroupPlace& place)
     constexpr uint32_t BY_ATTRIBUTE = 0;
     const bool isAttribute =
         place.kind == GmSkListKind::DECK_BUILDER && place.order == BY_ATTRIBUTE && place.group < ATTRIB_COUNT;
-    return !isAttribute || CharCliAttribGet(place.agent, place.group)->rank != 0;
+    return !isAttribute || CharCliAttribGet(place.agent, AttributeId{place.group})->rank != 0;
 }
 
 // Heroes keep theirs from one map to the next; 0 is the own character. Nobody else has any.
@@ -216,22 +216,29 @@ std::optional<uint32_t> FindOwner(AgentId agent)
     return hero ? std::optional(IdNumber(hero->hero)) : std::nullopt;
 }
 
-GmSkillGroup* Find(uint32_t owner, const GmSkGroupPlace& place)
+// Whether the player has opened or closed the group by hand. Points that were spent or taken back since then count for
+// more, so that is forgotten.
+bool WasToggled(uint32_t owner, const GmSkGroupPlace& place, bool isOpenAtFirst)
 {
     std::vector<GmSkillGroup>& groups = GmContextGet().skillGroups;
     const GmSkillGroup wanted = {owner, uint32_t(place.kind), place.order, place.group};
     const auto found = std::ranges::find_if(groups, [&](const GmSkillGroup& group) { return group.IsSame(wanted); });
-    return found != groups.end() ? &*found : nullptr;
+    if (found == groups.end())
+        return false;
+    const bool counts = found->wasOpenAtFirst == isOpenAtFirst;
+    if (!counts)
+        groups.erase(found);
+    return counts;
 }
 }
 
 bool GmSkGroupIsOpen(const GmSkGroupPlace& place)
 {
-    const std::optional<uint32_t> owner = FindOwner(place.agent);
-    const bool isOpenAtFirst = place.kind == GmSkListKind::NONE || !owner || IsOpenAtFirst(place);
-    const GmSkillGroup* group = owner ? Find(*owner, place) : nullptr;
-    // Points that were spent or taken back since then count for more.
-    return group && group->wasOpenAtFirst == isOpenAtFirst ? !isOpenAtFirst : isOpenAtFirst;
+    if (place.kind == GmSkListKind::NONE || place.agent == AgentId{})
+        return true;
+    const bool isOpenAtFirst = IsOpenAtFirst(place);
+    const std::optional<uint32_t> owner = FindOwner(place.agent);     // a hero may have left
+    return owner && WasToggled(*owner, place, isOpenAtFirst) ? !isOpenAtFirst : isOpenAtFirst;
 }
 
 void GmSkGroupToggle(const GmSkGroupPlace& place)
@@ -241,9 +248,10 @@ void GmSkGroupToggle(const GmSkGroupPlace& place)
         return;
     const bool isOpen = !GmSkGroupIsOpen(place), isOpenAtFirst = IsOpenAtFirst(place);
     std::vector<GmSkillGroup>& groups = GmContextGet().skillGroups;
-    if (const GmSkillGroup* old = Find(*owner, place))
-        groups.erase(groups.begin() + (old - groups.data()));
+    const GmSkillGroup toggled = {*owner, uint32_t(place.kind), place.order, place.group, isOpenAtFirst};
     if (isOpen != isOpenAtFirst)
-        groups.push_back({*owner, uint32_t(place.kind), place.order, place.group, isOpenAtFirst});
+        groups.push_back(toggled);
+    else
+        std::erase_if(groups, [&](const GmSkillGroup& group) { return group.IsSame(toggled); });
     GamePost(SkillGroupChanged{place.agent, uint32_t(place.kind), place.order, place.group, isOpen});
 }

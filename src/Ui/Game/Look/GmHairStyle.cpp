@@ -61,8 +61,8 @@ constexpr FrChild CHILDREN[] = {
 
 uint32_t CountChoices(uint32_t field, uint32_t look)
 {
-    const uint32_t profession = CharCliAppearanceGetField(APPEARANCE_PROFESSION, look),
-                   sex = CharCliAppearanceGetField(APPEARANCE_SEX, look);
+    const ProfessionId profession{CharCliAppearanceGetField(APPEARANCE_PROFESSION, look)};
+    const uint32_t sex = CharCliAppearanceGetField(APPEARANCE_SEX, look);
     switch (field)
     {
     case APPEARANCE_HAIR_STYLE:

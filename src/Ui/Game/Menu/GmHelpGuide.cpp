@@ -229,8 +229,8 @@ void Group::AddOwnSkills()
     const AgentId own = CharCliPlayerGetAgent();
     if (own == AgentId{})
         return;
-    for (const uint32_t profession : {CharCliAgentGetPrimary(own), CharCliAgentGetSecondary(own)})
-        if (profession != 0 && profession < PROFESSION_UNKNOWN)
+    for (const ProfessionId profession : {CharCliAgentGetPrimary(own), CharCliAgentGetSecondary(own)})
+        if (profession != PROFESSION_NONE && profession < PROFESSION_UNKNOWN)
             Add({TEXT_HELP_ENTRY_2, Str1(ConstCharGetProfessionName(profession))},
                 UiCtlWebLinkProfessionMsg{profession});
     for (uint32_t slot = 0; slot < SKILL_BAR_SLOTS; ++slot)

@@ -131,7 +131,10 @@ public:
         if (in.agent == m_agent)
             FillProfessions();
     }
-    void ChooseProfession() { CharCliAgentSetProfession(m_agent, CtlDropListGetChosenValue(Child(PROFESSION))); }
+    void ChooseProfession()
+    {
+        CharCliAgentSetProfession(m_agent, ProfessionId{CtlDropListGetChosenValue(Child(PROFESSION))});
+    }
 
     // Skills that are dragged out of a skill bar onto the window are taken off it.
     void DragOver(FrDragOverMsg& in) const
@@ -185,19 +188,20 @@ void DeckBuilder::FillProfessions()
     const FrameId list = Child(PROFESSION);
     FrSendMessage(list, CtlDropListClearMsg{});
     const HeroActive* hero = CharCliHeroFindByAgent(m_agent);
-    const uint32_t primary = CharCliAgentGetPrimary(m_agent), secondary = CharCliAgentGetSecondary(m_agent);
+    const ProfessionId primary = CharCliAgentGetPrimary(m_agent), secondary = CharCliAgentGetSecondary(m_agent);
     const uint32_t available = hero ? ~0u : CharCliAgentGetSecondaryBits(m_agent);
-    const TextId first = GmSkGetProfessionName(primary ? primary : PROFESSION_UNKNOWN);
-    if (m_agent != AgentId{} && (primary != secondary || !primary))
-        for (uint32_t profession = 0; profession < PROFESSION_UNKNOWN; ++profession)
+    const TextId first = GmSkGetProfessionName(primary != PROFESSION_NONE ? primary : PROFESSION_UNKNOWN);
+    if (m_agent != AgentId{} && (primary != secondary || primary == PROFESSION_NONE))
+        for (uint32_t number = 0; number < PROFESSION_COUNT; ++number)
         {
-            const bool isFree = profession && profession != primary && available >> profession & 1;
+            const ProfessionId profession{number};
+            const bool isFree = number && profession != primary && available >> number & 1;
             if (profession != secondary && !isFree)
                 continue;
             const CodedText both{TEXT_PROFESSIONS, Str1(first), Str2(GmSkGetProfessionName(profession))};
-            CtlDropListAddItem(list, profession ? both : CodedText(first), profession);
+            CtlDropListAddItem(list, number ? both : CodedText(first), number);
         }
-    CtlDropListChooseValue(list, secondary);
+    CtlDropListChooseValue(list, IdNumber(secondary));
     FrEnable(list, MsCliGetInstanceKind() == InstanceKind::TOWN && CtlDropListGetCount(list) > 1);
 }
 

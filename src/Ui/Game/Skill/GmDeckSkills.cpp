@@ -319,12 +319,13 @@ void DeckSkills::AddSealed()
     Array<SkillId> pool;
     ConstSealedDeckBuild(pool, m_pool.seed, m_pool.size, SEALED_DECK_ALL, false);
     const bool showsAll = m_pool.showsAll && pool.Count() <= MOST_FOR_ALL;
-    const uint32_t primary = CharCliAgentGetPrimary(Agent()), secondary = CharCliAgentGetSecondary(Agent());
+    const ProfessionId primary = CharCliAgentGetPrimary(Agent()), secondary = CharCliAgentGetSecondary(Agent());
     for (const SkillId id : pool)
     {
         const ConstSkill& skill = ConstSkillGet(id);
         const bool isOwnSecond = skill.profession == secondary && !(skill.flags & SKILL_ELITE);
-        if (id != SkillId{} && (showsAll || !skill.profession || skill.profession == primary || isOwnSecond))
+        if (id != SkillId{} &&
+            (showsAll || skill.profession == PROFESSION_NONE || skill.profession == primary || isOwnSecond))
             Add(id);
     }
 }
@@ -338,11 +339,12 @@ void DeckSkills::AddKnown()
 void DeckSkills::AddUnlocked()
 {
     const BitSet& unlocked = AcctCliGetSkillUnlocks();
-    const uint32_t primary = CharCliAgentGetPrimary(Agent()), secondary = CharCliAgentGetSecondary(Agent());
+    const ProfessionId primary = CharCliAgentGetPrimary(Agent()), secondary = CharCliAgentGetSecondary(Agent());
     for (uint32_t number = 1; number < SKILL_COUNT; ++number)
     {
         const ConstSkill& skill = ConstSkillGet(SkillId{number});
-        const bool isOfProfession = !skill.profession || skill.profession == primary || skill.profession == secondary;
+        const bool isOfProfession =
+            skill.profession == PROFESSION_NONE || skill.profession == primary || skill.profession == secondary;
         if (unlocked.Test(number) && isOfProfession && skill.title == TITLE_NONE && !(skill.flags & SKILL_THREE_ON_BAR))
             Add(skill.id);
     }

@@ -85,11 +85,11 @@ void SkCapture::Create(const FrCreateMsg& in)
 
     const FrameId list = Child(LIST);
     const auto primary = Str1(GmSkGetProfessionName(CharCliAgentGetPrimary(own)));
-    const uint32_t second = CharCliAgentGetSecondary(own);
+    const ProfessionId second = CharCliAgentGetSecondary(own);
     FrSendMessage(list, GmAgentMsg{own});
     FrSendMessage(list, GmSkListKindMsg{GmSkListKind::CAPTURE});
     FrSendMessage(list, GmSkListCaptionMsg{
-                            second && second < PROFESSION_UNKNOWN
+                            second != PROFESSION_NONE && second < PROFESSION_UNKNOWN
                                 ? CodedText{TEXT_SKILLS_OF_PROFESSIONS, primary, Str2(GmSkGetProfessionName(second))}
                                 : CodedText{TEXT_SKILLS_OF_PROFESSION, primary}});
     FrShow(Child(TITLE), !offer.listA.empty());

@@ -22,19 +22,20 @@ struct SkillTypeText
     uint32_t flag;     // or 0
     uint32_t comboState;
     uint32_t weapons;
-    uint32_t profession;
-    uint32_t title;
+    ProfessionId profession;
+    TitleId title;
     TextId text;
     TextId elite;
 
     bool Fits(const ConstSkill& skill, uint32_t flags) const
     {
-        constexpr uint32_t ANY_COMBO = 4, ANY_WEAPONS = 256, ANY_PROFESSION = 11, ANY_TITLE = TITLE_NONE;
+        constexpr uint32_t ANY_COMBO = 4, ANY_WEAPONS = 256;
         const auto fits = [](uint32_t wanted, uint32_t any, uint32_t value)
         { return wanted == any || wanted == value; };
         return type == skill.type && (!flag || flags & flag) && fits(comboState, ANY_COMBO, skill.comboState) &&
-               fits(weapons, ANY_WEAPONS, skill.weapons) && fits(profession, ANY_PROFESSION, skill.profession) &&
-               fits(title, ANY_TITLE, skill.title);
+               fits(weapons, ANY_WEAPONS, skill.weapons) &&
+               (profession == PROFESSION_UNKNOWN || profession == skill.profession) &&
+               (title == TITLE_NONE || title == skill.title);
     }
 };
 #include "Tables/SkillTypeText.inc"
@@ -84,7 +85,7 @@ CodedText Describe(SkillId id, bool isConcise, uint32_t from, uint32_t to)
     return {TEXT_SKILL_TEXT, Str1(type), Str2(text), Str3(source)};
 }
 
-uint32_t GetTitleRank(uint32_t title)
+uint32_t GetTitleRank(TitleId title)
 {
     constexpr uint32_t HAS_NO_RANK = 1, RANKS = 30;
     const CharCliTitle* track = CharCliTitleGet(title);
@@ -155,11 +156,11 @@ CodedText GmSkTypeTextPlain(SkillId skill)
 
 CodedText GmSkTypeAttributeName(SkillId skill)
 {
-    const uint32_t attribute = ConstSkillGet(skill).attribute;
+    const AttributeId attribute = ConstSkillGet(skill).attribute;
     return attribute == ATTRIB_NONE ? TextId(TEXT_EMPTY) : ConstAttribGetName(attribute);
 }
 
-TextId GmSkGetProfessionName(uint32_t profession)
+TextId GmSkGetProfessionName(ProfessionId profession)
 {
     return profession < PROFESSION_UNKNOWN ? ConstCharGetProfessionName(profession) : TextId(TEXT_UNNAMED);
 }

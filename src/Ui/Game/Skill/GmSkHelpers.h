@@ -1,6 +1,7 @@
 // Skills in words, and whether they can be used on this map.
 #pragma once
 
+#include "Base/rtl/RuleIds.h"
 #include "Text/TextApi.h"
 
 uint32_t GmSkGetRank(SkillId skill, AgentId agent);     // of the attribute or title that makes it stronger
@@ -16,7 +17,7 @@ TextId GmSkGetTypeText(SkillId skill, bool isPlain = false);
 CodedText GmSkTypeTextPlain(SkillId skill);
 CodedText GmSkTypeAttributeName(SkillId skill);     // TEXT_EMPTY without an attribute
 
-TextId GmSkGetProfessionName(uint32_t profession);     // TEXT_UNNAMED while it is unknown
+TextId GmSkGetProfessionName(ProfessionId profession);     // TEXT_UNNAMED while it is unknown
 
 float GmSkActivationTime(SkillId skill);        // seconds
 CodedText GmSkFormatSeconds(float seconds);     // in quarters

@@ -35,7 +35,7 @@ public:
     {
         const auto& tome = in.Get<SkillTomeShown>();
         m_item = tome.item;
-        m_profession = tome.b < PROFESSION_UNKNOWN ? tome.b : 0;
+        m_profession = tome.b < PROFESSION_COUNT ? ProfessionId{tome.b} : PROFESSION_NONE;
         m_isElite = tome.c;
         FrCreateChildren(Frame(), CHILDREN);
         const FrameId list = Child(LIST);
@@ -93,7 +93,7 @@ public:
 
 private:
     ItemId m_item{};
-    uint32_t m_profession = 0;
+    ProfessionId m_profession{};
     bool m_isElite = false;
 };
 

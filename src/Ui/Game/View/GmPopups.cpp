@@ -124,8 +124,9 @@ public:
         if (const CodedText text = CharCliQuestGetText(in.quest).text; text && *text)
             Notify({CodedText(TEXT_NEW_QUEST, Str1(text))});
     }
-    void ShowHint(const HintWanted& in)
+    void ShowHint(HintWanted& in)
     {
+        in.isTaken = true;
         const FrameId queue = Child(GmChild::HINT);
         if (!GmViewIsHidden(GmChild::HINT, GmHiddenBy::PLACEMENT) &&
             !FrIsValid(FrSendMessage(queue, UiFrameQueueGetMsg{in.id}).frame))
@@ -249,6 +250,11 @@ void GmPopups::Create(const FrCreateMsg& in)
     UiPlacementCreateChild(Child(GmChild::MISSION_STATUS), {.proc = &GmMissionStatusProc, .style = FR_STYLE_ARRANGED});
     if (m_isOpening || CiCliIsRunning())
         ShowAll(false);
+    for (const CharCliHint& hint : CharCliHintsTake())
+    {
+        HintWanted wanted = {hint.id, hint.text.c_str(), hint.picture, hint.milliseconds, hint.kind};
+        ShowHint(wanted);
+    }
 
     const MapId map = MsCliGetMapId();
     if (map == MISSION_NONE)

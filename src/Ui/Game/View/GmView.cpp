@@ -4,6 +4,7 @@
 #include "Base/rtl/Str.h"
 #include "Client/Character/ChCli.h"
 #include "Client/Chat/CommCli.h"
+#include "Client/Chat/CtChat.h"
 #include "Client/Friend/Friend.h"
 #include "Client/Guild/GuCli.h"
 #include "Client/Item/ItCli.h"
@@ -45,6 +46,7 @@ class GmView : public CtlInstance
 public:
     void Create()
     {
+        CtNameListEnable();
         if (!MsCliGetFlag4())
             SyncHeroes();
         if (MsCliGetInstanceKind() == InstanceKind::TOWN)
@@ -55,8 +57,12 @@ public:
     }
     void End()
     {
+        CtNameListDisable();
         if (IsOwnDead())
             GmScreenShowDeath(false);
+        if (!MsCliGetFlag4())
+            UiPlaySound(ROSE);
+        GamePost(LeaveWanted{false, false});     // whether to another map or out of the game, nobody has to ask for it
     }
 
     // --- Windows that servers and other windows open ---
@@ -114,7 +120,6 @@ public:
     }
     void Rise()
     {
-        constexpr FileId ROSE{265626};
         GmWalkReset();
         if (MsCliGetFlag4())
             return;
@@ -261,6 +266,7 @@ public:
     }
 
 private:
+    static constexpr FileId ROSE{265626};
     static constexpr uint32_t REFUSAL_TIMER = 0, TEMPLATE_WINDOWS = 7;
     static constexpr float REFUSAL_SECONDS = 1.5f;
 

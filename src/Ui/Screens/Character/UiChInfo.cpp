@@ -30,12 +30,13 @@ constexpr FrChild CHILDREN[] = {
     {NOTICE, nullptr, &CtlTextProc, FR_STYLE_ARRANGED},
 };
 
-CodedText NameProfessions(uint32_t primary, uint32_t secondary)
+CodedText NameProfessions(ProfessionId primary, ProfessionId secondary)
 {
-    if (primary >= PROFESSION_COUNT)
+    if (primary >= PROFESSION_UNKNOWN)
         primary = PROFESSION_NONE;
-    const CodedText name = primary ? CodedText(ConstCharGetProfessionName(primary)) : CodedText(TEXT_UNNAMED);
-    if (secondary == PROFESSION_NONE || secondary >= PROFESSION_COUNT)
+    const CodedText name =
+        primary != PROFESSION_NONE ? CodedText(ConstCharGetProfessionName(primary)) : CodedText(TEXT_UNNAMED);
+    if (secondary == PROFESSION_NONE || secondary >= PROFESSION_UNKNOWN)
         return name;
     return {TEXT_BOTH_PROFESSIONS, Str1(name), Str2(ConstCharGetProfessionName(secondary))};
 }
@@ -104,7 +105,7 @@ void UiChInfo::ShowSummary(const CharSummary& summary)
     m_answer.isPvp = summary.isPvp;
     m_answer.chapter = summary.chapter;
     m_answer.profession = UiChSummaryGetProfession(summary);
-    m_answer.secondProfession = summary.secondProfession;
+    m_answer.secondProfession = ProfessionId{summary.secondProfession};
 
     const bool hasChapter = !summary.isPvp && summary.chapter > 0 && summary.chapter < CHAPTER_COUNT;
     ShowLine(CHAPTER, hasChapter ? speakOf(ConstChapterGetText(summary.chapter)) : CodedText(nullptr));

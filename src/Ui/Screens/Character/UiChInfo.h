@@ -1,6 +1,7 @@
 // What the account knows of one character: level, professions, where it stands.
 #pragma once
 
+#include "Text/Const/ConstChar.h"
 #include "Ui/Frame/Frame.h"
 
 // The parameter is a UiChInfoParam.
@@ -13,6 +14,5 @@ struct UiChInfoParam
 FR_MESSAGE_LIKE(69, UiChInfoShowMsg, UiChInfoParam);
 
 // 64 to 68. Without a readable summary the character has neither chapter nor professions.
-constexpr uint32_t UI_CH_NO_PROFESSION = 11;
-FR_MESSAGE(64, UiChInfoAskMsg, int32_t chapter = -1; uint32_t profession = UI_CH_NO_PROFESSION;
-           uint32_t secondProfession = UI_CH_NO_PROFESSION; bool isPvp; bool isValid;);
+FR_MESSAGE(64, UiChInfoAskMsg, int32_t chapter = -1; ProfessionId profession = PROFESSION_UNKNOWN;
+           ProfessionId secondProfession = PROFESSION_UNKNOWN; bool isPvp; bool isValid;);

@@ -118,8 +118,8 @@ void UiChModelRemoveAllItems(const UiChFigure& figure)
 void UiChModelSetStartingOutfit(const UiChFigure& figure, uint32_t chapter, uint32_t color)
 {
     constexpr uint32_t PIECES = 4;
-    const uint32_t profession = CharDataGetField(APPEARANCE_PROFESSION, figure->appearance);
-    if (!ED_CHECK(chapter > 0 && chapter <= BODY_KINDS) || profession >= PROFESSION_COUNT)
+    const ProfessionId profession{CharDataGetField(APPEARANCE_PROFESSION, figure->appearance)};
+    if (!ED_CHECK(chapter > 0 && chapter <= BODY_KINDS) || profession >= PROFESSION_UNKNOWN)
         return;
     UiChModelRemoveAllItems(figure);
     bool isKnown = false;

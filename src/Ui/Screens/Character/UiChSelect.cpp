@@ -87,7 +87,7 @@ bool OwnsAnyChapter()
 // Why the character's chapter keeps it from some of the game; none when nothing does.
 CodedText GetChapterNotice(const UiChInfoAskMsg& character)
 {
-    if (!character.isValid || character.profession >= PROFESSION_COUNT)
+    if (!character.isValid || character.profession >= PROFESSION_UNKNOWN)
         return nullptr;
     const uint32_t chapter = character.isPvp ? ConstCharGetProfessionChapter(character.profession)
                                              : static_cast<uint32_t>(character.chapter);

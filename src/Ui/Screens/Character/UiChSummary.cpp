@@ -55,9 +55,9 @@ bool UiChSummaryHasGuildKey(const CharSummary& summary)
     return std::ranges::any_of(summary.guildKey, [](uint32_t word) { return word != 0; });
 }
 
-uint32_t UiChSummaryGetProfession(const CharSummary& summary)
+ProfessionId UiChSummaryGetProfession(const CharSummary& summary)
 {
-    return CharDataGetField(APPEARANCE_PROFESSION, summary.character);
+    return ProfessionId{CharDataGetField(APPEARANCE_PROFESSION, summary.character)};
 }
 
 bool UiChSummaryUpdate(CharSummary& summary, const CharSummary& now, bool isPlaceKept)

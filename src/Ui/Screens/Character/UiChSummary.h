@@ -2,6 +2,7 @@
 // the server while one plays.
 #pragma once
 
+#include "Base/rtl/RuleIds.h"
 #include "Text/Const/ConstMission.h"
 #include "Text/Rules/CharSummary.h"
 
@@ -19,7 +20,7 @@ struct UiChLoaded : CharSummary
 std::optional<UiChLoaded> UiChSummaryLoad(std::span<const uint8_t> record);
 
 bool UiChSummaryHasGuildKey(const CharSummary& summary);
-uint32_t UiChSummaryGetProfession(const CharSummary& summary);
+ProfessionId UiChSummaryGetProfession(const CharSummary& summary);
 
 // Takes over what has changed; false when nothing has. Where the character stands counts only with `isPlaceKept`, and maps
 // that nobody returns to aren't taken.

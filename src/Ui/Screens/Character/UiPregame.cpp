@@ -78,7 +78,8 @@ void DressAsBeginner(const UiChFigure& figure, const CharSummary& summary)
     constexpr uint32_t COLOR = 14;
     uint32_t chapter = summary.chapter;
     if (!chapter || chapter > BODY_SETS)
-        chapter = ConstCharGetProfessionChapter(std::min(UiChSummaryGetProfession(summary), PROFESSION_COUNT - 1));
+        chapter = ConstCharGetProfessionChapter(
+            std::min(UiChSummaryGetProfession(summary), ProfessionId{PROFESSION_COUNT - 1}));
     UiChModelSetStartingOutfit(figure, std::max(chapter, 1u), COLOR);
 }
 

@@ -111,9 +111,9 @@ public:
     void Build();
     void Describe()
     {
-        const uint32_t profession = CrContextGetProfession();
+        const ProfessionId profession = CrContextGetProfession();
         const CodedText name = ConstCharGetProfessionName(profession);
-        CtlTextSetText(Child(DESCRIPTION), {PROFESSIONS[profession].description, Str1(name)});
+        CtlTextSetText(Child(DESCRIPTION), {PROFESSIONS[IdNumber(profession)].description, Str1(name)});
         CtlTextSetText(Child(NAME), name);
         FrInvalidateRect(Frame());
     }
@@ -146,7 +146,7 @@ public:
     }
 
 private:
-    std::vector<uint32_t> m_shown;     // by card
+    std::vector<ProfessionId> m_shown;     // by card
 };
 
 void ProfessionPage::Build()
@@ -156,15 +156,16 @@ void ProfessionPage::Build()
     MakeCards({WIDTH, HEIGHT, 0, DEPTH, TEXT_SIZE, CrContextGetChapter() == 1 ? 8u : 10u});
     m_shown.clear();
     int32_t chosen = 0;
-    for (uint32_t profession = 1; profession < PROFESSION_COUNT; ++profession)
+    for (uint32_t number = 1; number < PROFESSION_COUNT; ++number)
     {
+        const ProfessionId profession{number};
         if (!CrContextIsProfessionAvailable(profession))
             continue;
         const auto card = static_cast<uint32_t>(m_shown.size());
         if (profession == CrContextGetProfession())
             chosen = static_cast<int32_t>(card);
-        UiCardAddPicture(Child(CARDS), card, PROFESSIONS[profession].picture, ConstCharGetProfessionName(profession),
-                         true, USED);
+        UiCardAddPicture(Child(CARDS), card, PROFESSIONS[number].picture, ConstCharGetProfessionName(profession), true,
+                         USED);
         m_shown.push_back(profession);
     }
     FrSendMessage(Child(CARDS), CardSelectSetSelection{chosen});

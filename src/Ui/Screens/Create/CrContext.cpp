@@ -19,7 +19,6 @@
 
 namespace
 {
-constexpr uint32_t NO_PROFESSION = PROFESSION_COUNT;
 constexpr TimeMs PROFESSION_PAUSE = 50, SLOT_PAUSE = 500;     // between two messages of a kind
 
 // Where the item client keeps what a slot shows. Those that it lacks are never sent.
@@ -30,13 +29,14 @@ struct State
     FrameId pregame{};
     uint32_t looks[BODY_SETS][SEXES][PROFESSION_COUNT] = {};     // what each kind of character would look like
     CrState state = CrState::NONE;
-    uint32_t variant = 0, sex = 0, chapter = 0, profession = 1;
+    uint32_t variant = 0, sex = 0, chapter = 0;
+    ProfessionId profession{1};
     uint32_t flags = 0;
     bool isNameValid = false, isSubmitted = false;
 
     // --- What the server knows ---
     bool isWaiting = false;     // for the answer to the last message
-    uint32_t pendingProfession = NO_PROFESSION;
+    ProfessionId pendingProfession = PROFESSION_UNKNOWN;
     TimeMs professionTime = 0, slotTime = 0;
     std::array<ItemId, CR_SLOTS> items = {};
     std::array<uint32_t, CR_SLOTS> colors = {};
@@ -46,7 +46,7 @@ State s_state;
 
 uint32_t& CurrentLook()
 {
-    return s_state.looks[s_state.variant][s_state.sex][s_state.profession];
+    return s_state.looks[s_state.variant][s_state.sex][IdNumber(s_state.profession)];
 }
 
 // Tells of the change, if there was one, when it goes.
@@ -91,9 +91,9 @@ void SendSlot(uint32_t slot)
     SetWaiting(true);
 }
 
-void SendProfession(uint32_t profession)
+void SendProfession(ProfessionId profession)
 {
-    s_state.pendingProfession = NO_PROFESSION;
+    s_state.pendingProfession = PROFESSION_UNKNOWN;
     s_state.professionTime = TimeGetMs();
     SetWaiting(true);
     CharCliCreationRequest99(CrContextIsPvp() ? 0 : s_state.chapter, profession);
@@ -102,7 +102,7 @@ void SendProfession(uint32_t profession)
             ItCliRequestEquipColor(EQUIP_SLOTS[slot], s_state.colors[slot]);
 }
 
-void QueueProfession(uint32_t profession, bool isHeldBack)
+void QueueProfession(ProfessionId profession, bool isHeldBack)
 {
     if (!isHeldBack)
         return SendProfession(profession);
@@ -120,7 +120,7 @@ void PlayMusic()
                                                   3525988664, 3177866460, 3200533581};
     constexpr int32_t CREATION = 4;
     if (s_state.state == CrState::PROFESSION)
-        SndMusicSetState(CREATION, static_cast<int32_t>(MUSIC[s_state.profession]));
+        SndMusicSetState(CREATION, static_cast<int32_t>(MUSIC[IdNumber(s_state.profession)]));
 }
 }
 
@@ -135,7 +135,7 @@ void CrContextCreate(FrameId pregame)
     for (uint32_t variant = 0; variant < BODY_SETS; ++variant)
         for (uint32_t sex = 0; sex < SEXES; ++sex)
             for (uint32_t profession = 1; profession < PROFESSION_COUNT; ++profession)
-                s_state.looks[variant][sex][profession] = CrAppearanceRandom({variant, sex, profession});
+                s_state.looks[variant][sex][profession] = CrAppearanceRandom({variant, sex, ProfessionId{profession}});
     s_state.colors.fill(ConstItemColorGetStarterDye(RandomNext() % STARTER_DYES));
 }
 
@@ -159,7 +159,7 @@ uint32_t CrContextGetChapter()
 {
     return s_state.chapter;
 }
-uint32_t CrContextGetProfession()
+ProfessionId CrContextGetProfession()
 {
     return s_state.profession;
 }
@@ -177,7 +177,7 @@ uint32_t CrContextGetAppearance()
 }
 uint32_t CrContextGetAppearanceForSex(uint32_t sex)
 {
-    return ED_CHECK(sex < SEXES) ? s_state.looks[s_state.variant][sex][s_state.profession] : 0;
+    return ED_CHECK(sex < SEXES) ? s_state.looks[s_state.variant][sex][IdNumber(s_state.profession)] : 0;
 }
 uint32_t CrContextGetAppearanceField(uint32_t field)
 {
@@ -191,7 +191,7 @@ bool CrContextTestFlag(uint32_t flags)
 {
     return s_state.flags & flags;
 }
-bool CrContextIsProfessionAvailable(uint32_t profession)
+bool CrContextIsProfessionAvailable(ProfessionId profession)
 {
     const uint32_t chapter = ConstCharGetProfessionChapter(profession);
     return chapter == 0 || chapter == s_state.chapter;
@@ -199,7 +199,7 @@ bool CrContextIsProfessionAvailable(uint32_t profession)
 
 bool CrContextIsReady()
 {
-    return !s_state.isWaiting && !s_state.pendingSlots && s_state.pendingProfession == NO_PROFESSION;
+    return !s_state.isWaiting && !s_state.pendingSlots && s_state.pendingProfession == PROFESSION_UNKNOWN;
 }
 bool CrContextCanCreate()
 {
@@ -234,19 +234,19 @@ void CrContextSetChapter(uint32_t chapter)
     {
         s_state.variant = chapter - 1;
         const bool isThere = CrContextIsProfessionAvailable(s_state.profession);
-        QueueProfession(isThere ? s_state.profession : 1, s_state.isSubmitted || s_state.isWaiting);
+        QueueProfession(isThere ? s_state.profession : ProfessionId{1}, s_state.isSubmitted || s_state.isWaiting);
     }
     else
     {
         const ReadyWatch watch;
-        s_state.pendingProfession = NO_PROFESSION;
+        s_state.pendingProfession = PROFESSION_UNKNOWN;
     }
     FrBroadcast(CrChapterChanged{chapter});
 }
 
-void CrContextRequestProfession(uint32_t profession)
+void CrContextRequestProfession(ProfessionId profession)
 {
-    if (ED_CHECK(profession > 0 && profession < PROFESSION_COUNT))
+    if (ED_CHECK(profession > PROFESSION_NONE && profession < PROFESSION_UNKNOWN))
         QueueProfession(profession, s_state.isSubmitted || s_state.isWaiting ||
                                         !HasPassed(s_state.professionTime, PROFESSION_PAUSE));
 }
@@ -345,9 +345,9 @@ void CrContextSetSlotColor(uint32_t slot, uint32_t dye)
 
 // --- From the window ---
 
-void CrContextConfirmProfession(uint32_t profession)
+void CrContextConfirmProfession(ProfessionId profession)
 {
-    if (profession == PROFESSION_NONE || profession >= PROFESSION_COUNT)
+    if (profession == PROFESSION_NONE || profession >= PROFESSION_UNKNOWN)
         return;     // of a server that errs
     s_state.profession = profession;
     FrBroadcast(CrProfessionChanged{});
@@ -392,7 +392,7 @@ void CrContextUpdate()
 {
     if (s_state.isSubmitted || s_state.isWaiting)
         return;
-    if (s_state.pendingProfession != NO_PROFESSION)
+    if (s_state.pendingProfession != PROFESSION_UNKNOWN)
     {
         if (HasPassed(s_state.professionTime, PROFESSION_PAUSE))
             SendProfession(s_state.pendingProfession);

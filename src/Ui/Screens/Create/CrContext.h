@@ -4,7 +4,7 @@
 // when it has answered the last one: of those made meanwhile only the latest is sent. There is one at a time.
 #pragma once
 
-#include "Base/rtl/Ids.h"
+#include "Base/rtl/RuleIds.h"
 #include "Text/Const/ConstChar.h"
 #include "Ui/Frame/Frame.h"
 
@@ -27,14 +27,14 @@ FrameId CrContextGetPregame();
 
 CrState CrContextGetState();
 uint32_t CrContextGetChapter();     // 0: none yet
-uint32_t CrContextGetProfession();
+ProfessionId CrContextGetProfession();
 uint32_t CrContextGetSex();
 uint32_t CrContextGetVariant();        // the body set
 uint32_t CrContextGetAppearance();     // a character's data word
 uint32_t CrContextGetAppearanceForSex(uint32_t sex);
 uint32_t CrContextGetAppearanceField(uint32_t field);
 bool CrContextIsPvp();
-bool CrContextIsProfessionAvailable(uint32_t profession);
+bool CrContextIsProfessionAvailable(ProfessionId profession);
 
 enum CrFlags : uint32_t
 {
@@ -49,7 +49,7 @@ bool CrContextCanCreate();     // and there is a name
 void CrContextSetState(CrState state);
 void CrContextSetPvpMode(bool on);     // begins with the first step
 void CrContextSetChapter(uint32_t chapter);
-void CrContextRequestProfession(uint32_t profession);
+void CrContextRequestProfession(ProfessionId profession);
 void CrContextSetSex(uint32_t sex);
 void CrContextSetAppearanceField(uint32_t field, uint32_t choice);     // as CrAppearanceIndexToValue counts
 void CrContextSetFlag(uint32_t flags);
@@ -69,7 +69,7 @@ void CrContextSetSlotColor(uint32_t slot, uint32_t dye);
 
 // --- From the window ---
 
-void CrContextConfirmProfession(uint32_t profession);
+void CrContextConfirmProfession(ProfessionId profession);
 void CrContextTakeItem(ItemId item);
 void CrContextDropItem(ItemId item);
 void CrContextMarkSubmitted();     // nothing is sent any more

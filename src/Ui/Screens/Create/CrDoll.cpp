@@ -173,7 +173,9 @@ public:
 private:
     struct Body
     {
-        uint32_t sex = SEXES, profession = 0, variant = 0;
+        uint32_t sex = SEXES;
+        ProfessionId profession{};
+        uint32_t variant = 0;
         bool operator==(const Body&) const = default;
     };
 

@@ -19,9 +19,9 @@ constexpr FileId CHOSEN{175330};
 constexpr uint32_t HEAD = 0, CHEST = 1;     // slots
 
 // What covers the heads of these has no colour of its own.
-constexpr bool HasPlainHead(uint32_t profession)
+constexpr bool HasPlainHead(ProfessionId profession)
 {
-    return profession == 6 || profession == 9;
+    return profession == ProfessionId{6} || profession == ProfessionId{9};
 }
 
 // --- One slot ---
@@ -80,7 +80,8 @@ private:
     void Arrange()
     {
         const uint32_t kind = m_item == ItemId{} ? 0 : ItCliItemGetKindByte(m_item);
-        const bool isPlain = m_slot == HEAD && (HasPlainHead(kind) || HasPlainHead(CrContextGetProfession()));
+        const bool isPlain =
+            m_slot == HEAD && (HasPlainHead(ProfessionId{kind}) || HasPlainHead(CrContextGetProfession()));
         FrShow(Child(COLORS), !isPlain);
         FrFormApply(Frame(), isPlain          ? u"CharCreate-ItemColorNoHelmColor"
                              : m_slot == HEAD ? u"CharCreate-ItemColorPickHead"

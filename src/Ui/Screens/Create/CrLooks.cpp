@@ -89,7 +89,7 @@ uint32_t CrAppearanceRandom(const CrBody& body)
             return 0;
     uint32_t word = CharDataMakeField(APPEARANCE_BODY_SCALE, (RandomNext() & 15) ^ 8) |
                     CharDataMakeField(APPEARANCE_BODY_SET, body.variant) |
-                    CharDataMakeField(APPEARANCE_PROFESSION, body.profession) |
+                    CharDataMakeField(APPEARANCE_PROFESSION, IdNumber(body.profession)) |
                     CharDataMakeField(APPEARANCE_SEX, body.sex);
     const auto add = [&](uint32_t field, uint32_t choice)
     { word |= CharDataMakeField(field, CrAppearanceIndexToValue(field, choice, body)); };

@@ -7,7 +7,7 @@ struct CrBody     // whom choices are offered to
 {
     uint32_t variant = 0;     // the body set
     uint32_t sex = 0;
-    uint32_t profession = 1;
+    ProfessionId profession{1};
 };
 
 // Only faces, hair styles, hair and skin colours are chosen from a list; 0 for other fields.

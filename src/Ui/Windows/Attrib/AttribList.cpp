@@ -52,7 +52,7 @@ constexpr FrChild CHILDREN[] = {
 struct RowParam
 {
     AgentId agent{};
-    uint32_t attribute = 0;
+    AttributeId attribute{};
 };
 
 class AttribRow : public CtlInstance
@@ -83,7 +83,7 @@ void AttribRow::Create(const FrCreateMsg& in)
     constexpr std::pair<uint32_t, uint32_t> TIPS[] = {
         {NAME, 0}, {RANK, GM_TIP_ATTRIB_RANK}, {LOWER, GM_TIP_ATTRIB_LOWER}, {RAISE, GM_TIP_ATTRIB_RAISE}};
     m_param = in.Get<RowParam>();
-    if (!ED_CHECK(m_param.attribute < ATTRIB_COUNT))
+    if (!ED_CHECK(m_param.attribute < ATTRIB_NONE))
         return;
     FrCreateChildren(Frame(), CHILDREN, u"Attributes-ListItem");
     CtlTextSetText(Child(NAME), ConstAttribGetName(m_param.attribute));
@@ -149,21 +149,22 @@ public:
     }
     void Remove(const AttributeGone& in)
     {
-        if (CtlFrameListGetItem(List(), in.attribute) != FrameId{})
-            FrSendMessage(List(), CtlFrameListRemoveMsg{in.attribute});
+        if (CtlFrameListGetItem(List(), IdNumber(in.attribute)) != FrameId{})
+            FrSendMessage(List(), CtlFrameListRemoveMsg{IdNumber(in.attribute)});
     }
     void HearAttribute(const AttributeChanged& in)
     {
-        if (in.entry && CtlFrameListGetItem(List(), in.entry->attribute) == FrameId{})
+        if (in.entry && CtlFrameListGetItem(List(), IdNumber(in.entry->attribute)) == FrameId{})
             Add(in.entry->attribute);
     }
     void Measure(FrMeasureMsg& in) { GmMeasureFirstChild(Frame(), in); }
 
 private:
     FrameId List() const { return CtlViewGetContent(Child(0)); }
-    void Add(uint32_t attribute) const
+    void Add(AttributeId attribute) const
     {
-        CtlFrameListAddItem(List(), {.id = attribute, .proc = &ATTRIB_ROW, .parameter = RowParam{Agent(), attribute}});
+        CtlFrameListAddItem(
+            List(), {.id = IdNumber(attribute), .proc = &ATTRIB_ROW, .parameter = RowParam{Agent(), attribute}});
     }
 };
 

@@ -35,7 +35,8 @@ Progress GetProgress(const CharCliTitle& title)
 // What is reached comes first, then what has got farthest; equal ones go behind one another.
 bool StandsBehind(FrameId a, FrameId b)
 {
-    const CharCliTitle *first = CharCliTitleGet(FrGetChildId(a)), *second = CharCliTitleGet(FrGetChildId(b));
+    const CharCliTitle *first = CharCliTitleGet(TitleId{FrGetChildId(a)}),
+                       *second = CharCliTitleGet(TitleId{FrGetChildId(b)});
     if (!first || !second)
         return !first;
     const auto rankOf = [](const CharCliTitle& title) { return title.tierPoints == 0 ? 2 : title.flags & IN_TENTHS; };
@@ -57,16 +58,16 @@ CodedText TierName(uint32_t tier, bool withRank)
     const CodedText name = CharCliTitleTierGetName(tier, OwnSex(), withRank);
     return name ? name : CodedText(TEXT_UNNAMED);
 }
-CodedText TrackName(uint32_t title)
+CodedText TrackName(TitleId title)
 {
-    return title < TITLE_COUNT ? ConstTitleGet(title).name : TEXT_UNNAMED;
+    return IdNumber(title) < TITLE_COUNT ? ConstTitleGet(title).name : TEXT_UNNAMED;
 }
 CodedText Fill(const std::u16string& shape, TextParams params, CodedText otherwise)
 {
     return shape.empty() ? otherwise : TextEncodeFromCoded(CodedText(shape.c_str()), params);
 }
 
-CodedText GetTip(const uint32_t& id)
+CodedText GetTip(const TitleId& id)
 {
     const CharCliTitle* title = CharCliTitleGet(id);
     if (!title)
@@ -88,7 +89,7 @@ public:
     {
         constexpr FrArea BOX = {20, 20};
         constexpr uint32_t KIND = 6;
-        m_title = in.Number();
+        m_title = TitleId{in.Number()};
         FrCreate(Frame(), {.id = ATTRIB_SIGN, .proc = &UiCtlBtnProc, .style = CTL_BTN_CHECK | FR_STYLE_LAYS_OUT});
         CreateParts(BOX, TEXT_EMPTY, KIND);
         UiTipSetLive<&GetTip, TitleChanged>(Frame(), m_title);
@@ -116,7 +117,7 @@ public:
     }
 
 private:
-    uint32_t m_title = TITLE_NONE;
+    TitleId m_title = TITLE_NONE;
 };
 
 void TitleEntry::Refresh()
@@ -159,15 +160,15 @@ public:
     void Update()
     {
         for (const CharCliTitle* title : CharCliTitleEnum())
-            if (CtlFrameListGetItem(m_list, title->title) == FrameId{})
-                CtlFrameListAddItem(m_list, {.id = title->title, .proc = &TITLE_ENTRY, .parameter = title->title});
+            if (const uint32_t id = IdNumber(title->title); CtlFrameListGetItem(m_list, id) == FrameId{})
+                CtlFrameListAddItem(m_list, {.id = id, .proc = &TITLE_ENTRY, .parameter = id});
         AttribPlaceEntries(m_list);
     }
     void HearTitle(const TitleChanged& in)
     {
         Update();
-        if (CtlFrameListGetItem(m_list, in.title) != FrameId{})
-            FrSendMessage(m_list, CtlFrameListSortItemMsg{in.title});
+        if (CtlFrameListGetItem(m_list, IdNumber(in.title)) != FrameId{})
+            FrSendMessage(m_list, CtlFrameListSortItemMsg{IdNumber(in.title)});
         AttribPlaceEntries(m_list);
     }
 

@@ -91,12 +91,14 @@ int32_t s_page = 0;     // that was shown last
 CodedText GetProfessions(AgentId agent)
 {
     const auto [first, second] = AvCharGetProfessions(agent);
-    const auto name = [](uint32_t profession)
+    const auto name = [](ProfessionId profession)
     {
-        return profession > 0 && profession < PROFESSION_COUNT ? CodedText(ConstCharGetProfessionName(profession))
-                                                               : CodedText(TEXT_EMPTY);
+        return profession > PROFESSION_NONE && profession < PROFESSION_UNKNOWN
+                   ? CodedText(ConstCharGetProfessionName(profession))
+                   : CodedText(TEXT_EMPTY);
     };
-    return second ? CodedText{TEXT_BOTH_PROFESSIONS, Str1(name(first)), Str2(name(second))} : name(first);
+    return second != PROFESSION_NONE ? CodedText{TEXT_BOTH_PROFESSIONS, Str1(name(first)), Str2(name(second))}
+                                     : name(first);
 }
 
 class Attributes : public CtlInstance

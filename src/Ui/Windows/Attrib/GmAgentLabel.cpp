@@ -140,13 +140,14 @@ constexpr FrRow<AgentLabel> ROWS[] = {
 
 constinit const FrClass GmAgentLabelProc = {.rows = ROWS};
 
-std::u16string GmProfessionText(uint32_t primary, uint32_t secondary, int32_t level)
+std::u16string GmProfessionText(ProfessionId primary, ProfessionId secondary, int32_t level)
 {
     // Servers name any profession.
-    const auto shorten = [](uint32_t profession)
+    const auto shorten = [](ProfessionId profession)
     {
-        return profession > 0 && profession < PROFESSION_COUNT ? CodedText(ConstCharGetProfessionAbbrev(profession))
-                                                               : CodedText();
+        return profession > PROFESSION_NONE && profession < PROFESSION_UNKNOWN
+                   ? CodedText(ConstCharGetProfessionAbbrev(profession))
+                   : CodedText();
     };
     const CodedText first = shorten(primary), second = shorten(secondary);
     const auto number = static_cast<uint32_t>(level);

@@ -1,6 +1,7 @@
 // Somebody's name, professions and level.
 #pragma once
 
+#include "Base/rtl/RuleIds.h"
 #include "Ui/Frame/Frame.h"
 #include "Ui/Game/Common/GmFollow.h"
 
@@ -22,9 +23,9 @@ FR_MESSAGE(65, GmAgentLabelColorMsg, uint32_t color;);
 FR_MESSAGE(66, GmAgentLabelFollowMsg, bool follows;);     // the agent's changes, as it does at first
 FR_MESSAGE(67, GmAgentLabelEffectsMsg, uint32_t effects;);
 FR_MESSAGE(69, GmAgentLabelNameMsg, CodedText name;);
-FR_MESSAGE(70, GmAgentLabelProfessionsMsg, uint32_t primary, secondary; int32_t level;);
+FR_MESSAGE(70, GmAgentLabelProfessionsMsg, ProfessionId primary, secondary; int32_t level;);
 
 // Coded: the short names of both professions, and the level.
 constexpr int32_t GM_LEVEL_NONE = -1;
-std::u16string GmProfessionText(uint32_t primary, uint32_t secondary, int32_t level = GM_LEVEL_NONE);
+std::u16string GmProfessionText(ProfessionId primary, ProfessionId secondary, int32_t level = GM_LEVEL_NONE);
 std::u16string GmAgentProfessionText(AgentId agent, bool withLevel);

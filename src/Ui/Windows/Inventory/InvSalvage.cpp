@@ -122,10 +122,10 @@ enum : uint32_t
 // In 100, that the item is destroyed when a part is taken out of it. Two titles make it less.
 uint32_t GetRisk()
 {
-    constexpr uint32_t TITLES[] = {45, 46};
+    constexpr TitleId TITLES[] = {TitleId{45}, TitleId{46}};
     constexpr double FACTOR = 0.03f, MOST = 0.5;
     uint32_t ranks = 0;
-    for (const uint32_t title : TITLES)
+    for (const TitleId title : TITLES)
         if (const CharCliTitle* own = CharCliTitleHas(title) ? CharCliTitleGet(title) : nullptr)
             if (const CharCliTitleTier* tier = CharCliTitleTierGet(own->tier))
                 ranks += tier->rank;

@@ -87,12 +87,12 @@ private:
 void PvpItem::Refresh()
 {
     {
-        constexpr uint32_t ANY = 11;     // profession
-        const uint32_t profession = CharCliAgentGetPrimary(Wearer());
+        const ProfessionId profession = CharCliAgentGetPrimary(Wearer());
         GmRows rows(Child(ITEMS));
         for (uint32_t row = 0; row < PVP_ITEMS; ++row)
             if (const ConstPvpItem& item = ConstItemPvpGetItem(row);
-                item.valid && item.name != TEXT_NONE && (item.profession == profession || item.profession == ANY))
+                item.valid && item.name != TEXT_NONE &&
+                (item.profession == profession || item.profession == PROFESSION_UNKNOWN))
                 rows.Add(row, {item.name});
     }
     Choose();

@@ -30,7 +30,7 @@ public:
 private:
     void Refresh() const
     {
-        if (!ED_CHECK(m_about.attribute < ATTRIB_COUNT))
+        if (!ED_CHECK(m_about.attribute < ATTRIB_NONE))
             return;
         const AttribEntry& entry = *CharCliAttribGet(m_about.agent, m_about.attribute);
         const CodedText name = ConstAttribGetName(m_about.attribute);

@@ -1,6 +1,7 @@
 // A tip about an attribute: what it is, or what changing its rank costs and gives back.
 #pragma once
 
+#include "Base/rtl/RuleIds.h"
 #include "Ui/Frame/Frame.h"
 
 extern const FrClass GmTipCharAttribProc;
@@ -8,7 +9,7 @@ extern const FrClass GmTipCharAttribProc;
 struct GmTipCharAttribParam
 {
     AgentId agent{};
-    uint32_t attribute = 0;
+    AttributeId attribute{};
 };
 
 enum GmTipCharAttribStyle : uint32_t     // without these its name and description

@@ -1,0 +1,203 @@
+#include "../../tools/Support/Pockets.h"
+#include "Events/ShellEvents.h"
+#include "Game/ViewFixture.h"
+#include "Graphics/Core/GrTrans.h"
+#include "Platform/Pref/PrApi.h"
+#include "Ui/Game/Camera/GmCam.h"
+#include "Ui/Game/View/GmWorld.h"
+
+namespace
+{
+constexpr AgentId OWN = Pockets::OWNER, FOE{20}, PERSON{21};
+constexpr PlayerId PLAYER{1};
+constexpr uint32_t OWN_SIDE = 0x1234, FOES = 0x666F6573, NOBODYS_FOES = 0x6E6F6E63;
+constexpr Vec2 PLACE = {3000, 3000};
+
+// Somebody armed, with a foe and a peaceful person ahead.
+class GmViewTest : public ViewTest
+{
+protected:
+    GmViewTest()
+    {
+        constexpr uint32_t IS_WEAPON = 0x02000000, CONTROLLED_HERE = 1, FIRST_REPORT = 2;
+        m_server.Enter(InstanceKind::FIELD);
+        m_server.Say(In::OwnTag{.tag = OWN_SIDE});
+        m_server.Say(In::PlayerJoin{.player = PLAYER, .agent = OWN, .name = u"Ana"});
+        Spawn(OWN, CharCliPlayerDefinition(PLAYER), PLACE, OWN_SIDE);
+        m_server.Say(In::AgentReport{.agent = OWN, .flags = CONTROLLED_HERE | FIRST_REPORT});
+        m_pockets.Put(m_pockets.Make({.type = 27, .flags = IS_WEAPON}), Pockets::EQUIPMENT, 0);
+        m_server.Say(In::NpcDefine{.definition = 1, .modelFile = FileId{420100}});
+        Spawn(FOE, CharCliNpcDefinition(1), PLACE + Vec2{300, 90}, FOES);
+        Spawn(PERSON, CharCliNpcDefinition(1), PLACE + Vec2{300, -90}, NOBODYS_FOES);
+    }
+    ~GmViewTest() override { AgRemoveAllAgents(true); }
+
+    void Spawn(AgentId agent, DefinitionId definition, const Vec2& place, uint32_t tag)
+    {
+        m_server.Say(In::AgentSpawn{.agent = agent,
+                                    .spawnValue = IdNumber(definition),
+                                    .type = 1,
+                                    .place = PathPos{place.x, place.y, 0},
+                                    .facing = {1, 0},
+                                    .speedFactor = 1,
+                                    .radius = 12,
+                                    .tag = tag});
+    }
+
+    // Where it is on the screen. Nobody is a place on the ground.
+    void MoveTo(AgentId agent)
+    {
+        Vec3 point = agent == AgentId{} ? Vec3{PLACE.x + 200, PLACE.y, 0} : AvAgentGetPosition(agent) - Vec3{0, 0, 20};
+        GmWorldAim();
+        GrTransTransformPoints(GR_TRANS_VIEW, false, {&point, 1});
+        GrTransTransformPoints(GR_TRANS_PROJECTION, false, {&point, 1});
+        Move((point.x / point.z + 1) / 2 * SIDE, (point.y / point.z + 1) / 2 * SIDE);
+    }
+
+    static std::string Deeds()
+    {
+        const std::pair<const char*, size_t> DEEDS[] = {
+            {"attacks ", GameServer::CountSent<Out::Attack>()},
+            {"talks ", GameServer::CountSent<Out::NpcInteract>()},
+            {"goes ", GameServer::CountSent<Out::MoveTo>() + GameServer::CountSent<Out::MoveToward>()},
+        };
+        std::string all;
+        for (const auto& [word, count] : DEEDS)
+            for (size_t i = 0; i < count; ++i)
+                all += word;
+        return all;
+    }
+
+    Pockets m_pockets{m_server};
+};
+
+class Listener : public CtlInstance
+{
+public:
+    void Hear(const LeaveWanted& in) { s_heard += in.isWanted ? "leave " : "stay "; }
+
+    static inline std::string s_heard;
+};
+constexpr FrRow<Listener> LISTENER_ROWS[] = {FrHear<LeaveWanted, &Listener::Hear>};
+constinit const FrClass LISTENER = {.rows = LISTENER_ROWS};
+}
+
+TEST_F(GmViewTest, OnePressOneDeed)
+{
+    enum With
+    {
+        NOTHING,
+        NO_ACTIONS = 1,     // preferences
+        NO_WALKING = 2,
+        ONLY_CHOOSES = 4,     // a key that is held
+        TWICE = 8,
+        BY_KEY = 16,     // after a click
+        RIGHT = 32,
+        DEAD = 64
+    };
+    constexpr uint32_t ACT = 128, CHOOSE_ONLY = 208, IS_DEAD = 0x10;
+    const struct
+    {
+        AgentId under;
+        int with;
+        AgentId chosen;
+        const char* deeds;
+    } CASES[] = {
+        {FOE, NOTHING, FOE, "attacks "},
+        {FOE, NO_ACTIONS, FOE, ""},
+        {FOE, NO_ACTIONS | TWICE, FOE, "attacks "},
+        {FOE, NO_ACTIONS | BY_KEY, FOE, "attacks "},
+        {FOE, ONLY_CHOOSES, FOE, ""},
+        {FOE, RIGHT, {}, ""},
+        {PERSON, NOTHING, PERSON, ""},
+        {PERSON, TWICE, PERSON, "talks "},
+        {PERSON, BY_KEY, PERSON, "talks "},
+        {{}, NO_WALKING, {}, ""},
+        {{}, ONLY_CHOOSES, {}, ""},
+        {{}, RIGHT, {}, ""},
+        {{}, NOTHING, {}, "goes "},
+        {FOE, DEAD, FOE, ""},
+        {{}, DEAD, {}, ""},
+    };
+    const FrameId view = OpenView();
+    for (int frame = 0; frame < 60; ++frame)
+    {
+        GmCamWheel(frame < 20 ? -1 : frame < 24);     // the distance is the player's, and lasts
+        ShowFrame(0.1f);
+    }
+    for (const auto& [under, with, chosen, deeds] : CASES)
+    {
+        SCOPED_TRACE(std::to_string(IdNumber(under)) + " with " + std::to_string(with));
+        PrSetFlag(PR_FLAG_MOUSE_ACTION, !(with & NO_ACTIONS));
+        PrSetFlag(PR_FLAG_MOUSE_WALK, !(with & NO_WALKING));
+        if (with & DEAD)
+        {
+            m_server.Say(In::AgentStateFlags{.agent = OWN, .flags = IS_DEAD});
+            ShowFrame(0.1f);
+        }
+        if (with & ONLY_CHOOSES)
+            FrSendMessage(view, FrKeyDownMsg{{CHOOSE_ONLY}});
+        AvSelectSetTarget({});
+        GameServer::ForgetSent();
+
+        MoveTo(under);
+        m_user.Click(with & RIGHT ? OsMouseButton::RIGHT : OsMouseButton::LEFT);
+        if (with & TWICE)
+        {
+            m_user.Press(OsMouseButton::LEFT, true);
+            m_user.Release();
+        }
+        if (with & BY_KEY)
+            FrSendMessage(view, FrKeyDownMsg{{ACT}});
+        EXPECT_EQ(AvSelectGetTarget(), chosen);
+        EXPECT_EQ(Deeds(), deeds);
+        FrSendMessage(view, FrKeyUpMsg{{CHOOSE_ONLY}});
+    }
+}
+
+TEST_F(GmViewTest, BeginsWithWhatIsThere)
+{
+    const auto say = [&](uint32_t id, TextId text)
+    {
+        In::Hint hint{.hint = id, .seconds = 60};
+        hint.text = static_cast<const char16_t*>(CodedText(text));
+        m_server.Say(hint);
+    };
+    say(1, TEXT_ONE_CLICK_IS_ENOUGH);
+    say(2, TEXT_CANCEL);
+    m_server.Say(In::HintRemove{.hint = 2});
+    CtWhisperPartnerAdd(u"Mira");
+    const auto isOffered = []
+    {
+        const std::vector<char16_t> names = CtNameListCopy();
+        return std::u16string(names.begin(), names.end()).find(u"Mira") != std::u16string::npos;
+    };
+    EXPECT_FALSE(isOffered());
+
+    for (const bool isFirst : {true, false})
+    {
+        const FrameId view = OpenView();
+        for (int frame = 0; frame < 20; ++frame)
+        {
+            ShowFrame(0.1f);
+            Settle();
+        }
+        const std::string hints = Read(GmViewFind(GmChild::HINT));
+        EXPECT_EQ(hints.empty(), !isFirst) << hints;
+        EXPECT_EQ(hints.find("Cancel"), std::string::npos);
+        EXPECT_TRUE(isOffered()) << "as a name that the chat completes";
+        FrDestroy(view);
+    }
+}
+
+// The way to the next map is one from which nobody may be called back.
+TEST_F(GmViewTest, ItsEndLeavesNobodyBehind)
+{
+    FrCreate(m_window, {.proc = &LISTENER});
+    const FrameId view = OpenView();
+    Listener::s_heard.clear();
+    GameServer::ForgetSent();
+    FrDestroy(view);
+    EXPECT_EQ(Listener::s_heard, "stay ");
+    EXPECT_EQ(GameServer::CountSent<Out::Leave>(), 0u);
+}
