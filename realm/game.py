@@ -180,6 +180,7 @@ class GameConnection(Equipment, Skills, Looks, Talk, Matches, Heroes, Trades, Me
 
     @answers('TravelToMap')
     async def travel_to(self, map, *district):
+        expect(all(guild.hall != map for guild in self.realm.world.guilds), 'a hall is entered through its guild')
         self.travel(map)
 
     @answers('TravelToDefault')

@@ -2,15 +2,18 @@
 
 from connection import Refused, answers, command, expect
 from person import Person
+from place import GUILD
 from world import Guild
 
 LOWEST, OFFICER, LEADER = Guild.LOWEST, Guild.OFFICER, Guild.LEADER
-HAS_EMBLEM = 20
+HAS_EMBLEM, HAS_HALL = 20, 40
+IS_HOST = 2                 # of the flags: one is in its hall
+NEW_CAPE = 31               # of the same guild: an event of agents
 ALLIANCE, PERSON = 0, 2     # what somebody is invited to: with the whole guild, or alone
 ALLY, LEADS = 2, 3          # ranks of guilds in an alliance
 NEWS = 63                   # characters of a piece of news
 CANNOT, GONE, RANK_TOO_LOW = 3, 17, 25
-RANKS = {1: 'member', 2: 'member', 3: 'member', OFFICER: 'officer', LEADER: 'leader'}
+RANKS = {1: 'newcomer', 2: 'member', 3: 'senior member', OFFICER: 'officer', LEADER: 'leader'}
 
 
 class Guilds(Person):
@@ -19,7 +22,8 @@ class Guilds(Person):
         return next((guild for guild in self.realm.world.guilds if self.name in guild.members), None)
 
     def describe_guild(self, guild):
-        status, region, faction, points, values, flags = HAS_EMBLEM, 4, 0, 0, (0, 0, 0), 0
+        status, region, faction, points, values = HAS_HALL if guild.hall else HAS_EMBLEM, 4, 0, 0, (0, 0, 0)
+        flags = IS_HOST if guild.hall == self.place.map.id else 0
         self.send('GuildDescribeInFull', guild.number, guild.guid, guild.name, guild.tag, status, region, *guild.emblem,
                   faction, points, *values, flags)
 
@@ -29,11 +33,16 @@ class Guilds(Person):
         return 'GuildMemberAdd', name, name, second, text, *values, guild.members[name]
 
     def show_guild(self):
-        if not (guild := self.guild):
+        guild, host = self.guild, self.realm.world.find_host(self.place.map)
+        if host and host is not guild:
+            self.describe_guild(host)
+        if not guild:
             return
         self.send('GuildReset')             # what the client knows from another map
         self.describe_guild(guild)
         self.send('OwnGuild', guild.number, guild.guid, guild.members[self.name])
+        if guild.hall:
+            self.send('GuildHall', guild.hall)
         for name in guild.members:
             self.send(*self.introduce(guild, name))
         if guild.message:
@@ -89,7 +98,11 @@ class Guilds(Person):
             if member is not self:
                 member.send(*self.introduce(guild, self.name))
         self.show_guild()
+        self.wear_cape()
         self.tell_news(guild, f'{self.name} has joined')
+
+    def wear_cape(self, event=GUILD):
+        self.place.tell(('AgentEvent', event, self.agent.id, self.guild.number if self.guild else 0))
 
     def may_leave(self, guild):
         return guild.members[self.name] != LEADER or len(guild.members) == 1
@@ -99,12 +112,21 @@ class Guilds(Person):
         del guild.members[name]
         self.tell_guild(guild, ('GuildMemberRemove', name))
         if member:
+            member.wear_cape()
             member.send('OwnGuildLeft')
         self.tell_news(guild, f'{name} has left')
         if not guild.members:
             if len(guild.allies) > 1:
                 self.leave_allies_of(guild)
             self.realm.world.guilds.remove(guild)
+
+    @answers('TravelToGuild')
+    async def travel_to_hall(self, guid, from_event):
+        """Members go, and allies; who leads a party takes its guests along."""
+        host = next((guild for guild in self.realm.world.guilds if guild.guid == guid), None)
+        expect(host and host.hall, 'that guild has no hall')
+        expect(self.guild and (self.guild is host or host in self.guild.allies), f'{host.name} asks nobody else in')
+        self.travel(host.hall)
 
     # ---------------------------------------------------------------------------------------------- ranks
 
@@ -296,6 +318,8 @@ class Guilds(Person):
         for member in self.realm.world.find_members(guild):
             member.describe_guild(guild)
             member.send('GuildEmblemChange')
+        for member in self.realm.world.find_members(guild):
+            member.wear_cape(NEW_CAPE)
 
     @command('guild')
     def be_invited_into_guild(self, name):

@@ -170,7 +170,8 @@ class Quests(Person):
     async def tell_details(self, quest):
         found = self.find_taken(quest)
         reward = coded.text(61802, found.experience, found.gold)
-        self.send('QuestDetails', quest, coded.plain(found.offer[:PIECE]), reward)
+        sentences = found.offer[:PIECE].rpartition('. ')[0] + '.' if len(found.offer) > PIECE else found.offer
+        self.send('QuestDetails', quest, coded.plain(sentences), reward)
 
     @answers('QuestAbandon')
     async def give_up_quest(self, quest):

@@ -41,7 +41,7 @@ class Character:
         self.title = 0               # the tier that others see; 0 for none
         self.seen = {}               # cells of each map, by its id
         self.company = set()         # numbers of the heroes who come along
-        self.visibility = 0          # which clothes others see, as the client says it
+        self.visibility = 0xFF       # which clothes others see, as the client says it
         self.inventory = Inventory()
         self.inventory.gold = self.gold
         clothes = [Item(armour(piece), color=dye) for piece, dye in self.items]
@@ -72,14 +72,14 @@ class Guild:
     numbers = itertools.count(1)
     LOWEST, OFFICER, LEADER = 1, 4, 5
 
-    def __init__(self, name, tag, members=(), message='', news=(), holds=()):
-        """The first member leads it, the second is an officer."""
+    def __init__(self, name, tag, members=(), message='', news=(), holds=(), hall=0):
+        """The first member leads it, the second is an officer. The hall is a map of its own."""
         self.number, self.guid = next(self.numbers), uuid.uuid4().bytes
         self.name, self.tag, self.emblem = name, tag, (1, 2, 9, 0, 1, 2, 0)
         self.members = dict(zip(members, itertools.chain((self.LEADER, self.OFFICER), itertools.repeat(self.LOWEST))))
         self.message, self.author = message, members[0] if members else ''
         self.invited = {}                # who has invited whom
-        self.news, self.holds = list(news), holds
+        self.news, self.holds, self.hall = list(news), holds, hall
         self.allies = [self]             # the first of them leads; shared by all
         self.asked = []                  # guilds that it wants as allies
 
@@ -196,6 +196,10 @@ class World:
 
     def find_player(self, name):
         return next((player for player in self.players if player.name.lower() == name.lower()), None)
+
+    def find_host(self, map):
+        """The guild whose hall the map is."""
+        return next((guild for guild in self.guilds if guild.hall == map.id), None)
 
     def find_members(self, guild):
         """Of a guild, those who are in the game."""

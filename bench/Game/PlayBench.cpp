@@ -1,86 +1,18 @@
 // What windows cost while one plays: still bags, items on the move, effects that run out, and a fight with many skills.
 
 #include "../../tools/Support/Pockets.h"
-#include "Base/rtl/Time.h"
 #include "Events/AgentEvents.h"
 #include "Events/CharEvents.h"
-#include "Graphics/Core/EvtGr.h"
-#include "Platform/Pref/PrApi.h"
+#include "Play.h"
 #include "Support/Allocations.h"
-#include "Support/BenchDevice.h"
-#include "Support/BenchText.h"
-#include "Support/EmptyArchive.h"
-#include "Ui/Frame/FrInt.h"
 #include "Ui/Game/Controls/GmCtlSkImage.h"
 #include "Ui/Game/Controls/GmCtlSkList.h"
-#include "Ui/Game/GmContext.h"
 #include "Ui/Game/Skill/GmSkMonitor.h"
 #include "Ui/Windows/Effect/GmEffect.h"
 #include "Ui/Windows/Inventory/InvPane.h"
 
-#include <imgui/imgui.h>
-
 namespace
 {
-constexpr ImgSize SCREEN = {1920, 1080};
-constexpr float FRAME = 1.0f / 60;
-constexpr AgentId OWN{7};
-
-void ShowFrame()
-{
-    TimeAdvance(17);
-    FrTimerAdvance(FRAME);
-    FrBroadcast(FrTickMsg{FRAME, FRAME});
-    FrRender(FRAME);
-}
-
-// The client behind the windows, without pictures and with one text.
-class Play
-{
-public:
-    explicit Play(InstanceKind kind)
-    {
-        FrInit(m_device.device.get());
-        FrSetScreenSize(SCREEN);
-        BenchSetText(u"Thing");
-        PrInitialize();
-        GmContextCreate();
-        server.Enter(kind);
-        server.Say(In::PlayerJoin{.player = PlayerId(1), .agent = OWN, .name = u"Ana"});
-    }
-    ~Play()
-    {
-        FrDestroyChildren(FR_ROOT);
-        GmContextDestroy();
-        FrShutdown();
-        EvtGrReleaseDevice();
-    }
-
-private:
-    struct Context
-    {
-        Context()
-        {
-            PropSetContext(context);
-            PropFillSlots();
-            TimeSetVirtual(TimeGetRealMs(), TIME_EPOCH_FILE_TIME);
-        }
-        ~Context()
-        {
-            PropSetContext(nullptr);
-            PropContextDestroy(context);
-        }
-        PropContext* const context = PropContextCreate(PROP_INTERACTIVE);
-    };
-
-    const EmptyArchive m_archive;
-    const Context m_context;
-    const BenchDevice m_device;
-
-public:
-    GameServer server;
-};
-
 // --- Bags ---
 
 constexpr uint32_t STORED_SLOTS = 25, COLUMNS = 5;
@@ -110,27 +42,25 @@ public:
 
 void DrawRival(uint32_t slots)
 {
-    ImGui::GetIO().DeltaTime = FRAME;
-    ImGui::NewFrame();
-    ImGui::SetNextWindowPos({0, 0});
-    ImGui::SetNextWindowSize({float(SCREEN.width), float(SCREEN.height)});
-    ImGui::Begin("Bags", nullptr, ImGuiWindowFlags_NoDecoration);
-    for (uint32_t i = 0; i < slots; ++i)
-    {
-        constexpr uint32_t IN_ROW = 40;
-        ImGui::SetCursorPos(
-            {static_cast<float>(i % IN_ROW) * SLOT_WIDTH, static_cast<float>(i / IN_ROW) * SLOT_HEIGHT});
-        ImGui::PushID(static_cast<int>(i));
-        ImGui::Button("", {SLOT_WIDTH, SLOT_HEIGHT});
-        ImGui::PopID();
-        if (i % 2)
-            continue;
-        const ImVec2 corner = ImGui::GetItemRectMin(), end = ImGui::GetItemRectMax();     // an item, and how many
-        ImGui::GetWindowDrawList()->AddRectFilled(corner, end, 0xFF808080);
-        ImGui::GetWindowDrawList()->AddText(corner, 0xFFFFFFFF, "5");
-    }
-    ImGui::End();
-    ImGui::Render();
+    Rival::Draw(
+        [=]
+        {
+            for (uint32_t i = 0; i < slots; ++i)
+            {
+                constexpr uint32_t IN_ROW = 40;
+                ImGui::SetCursorPos(
+                    {static_cast<float>(i % IN_ROW) * SLOT_WIDTH, static_cast<float>(i / IN_ROW) * SLOT_HEIGHT});
+                ImGui::PushID(static_cast<int>(i));
+                ImGui::Button("", {SLOT_WIDTH, SLOT_HEIGHT});
+                ImGui::PopID();
+                if (i % 2)
+                    continue;
+                const ImVec2 corner = ImGui::GetItemRectMin(),
+                             end = ImGui::GetItemRectMax();     // an item, and how many
+                ImGui::GetWindowDrawList()->AddRectFilled(corner, end, 0xFF808080);
+                ImGui::GetWindowDrawList()->AddText(corner, 0xFFFFFFFF, "5");
+            }
+        });
 }
 }
 
@@ -153,17 +83,10 @@ BENCH(StillBags)
     for (int i = 0; i < 10; ++i)
         ShowFrame();
 
-    ImGui::CreateContext();
-    ImGuiIO& io = ImGui::GetIO();
-    io.IniFilename = nullptr;
-    io.DisplaySize = {float(SCREEN.width), float(SCREEN.height)};
-    unsigned char* pixels = nullptr;
-    int width = 0, height = 0;
-    io.Fonts->GetTexDataAsRGBA32(&pixels, &width, &height);
+    const Rival rival;
     CompareSpeed<ProcessorClock>("a still frame with all bags open, against Dear ImGui", 0.5, ShowFrame,
                                  [] { DrawRival(SLOTS); });
     PrintNone("a still frame with all bags open, allocations", CountAllocations(ShowFrame, 100), 0, "blocks");
-    ImGui::DestroyContext();
 }
 
 // A hundred items go to other bags and back in one frame.

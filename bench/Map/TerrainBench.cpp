@@ -160,7 +160,10 @@ BENCH(TerrainAltitude)
         [&]
         {
             for (const Vec2& place : places)
-                Keep(TrnQueryAltitude(terrain, Vec2{terrain.rect.x0, terrain.rect.y0} + place, 0));
+            {
+                const auto ground = TrnQueryAltitude(terrain, Vec2{terrain.rect.x0, terrain.rect.y0} + place, 0);
+                Require(ground && ground->z > -1e8f, "finding the ground");
+            }
         },
         [&]
         {

@@ -8,6 +8,7 @@
 #include "Graphics/Core/GrTrans.h"
 #include "Support/Allocations.h"
 #include "Support/BenchDevice.h"
+#include "Support/Content.h"
 
 #include <cmath>
 #include <random>
@@ -99,6 +100,48 @@ BENCH(RunningThroughHills)
     PrintShare("running through hills, of a frame", Median(times), 0.2);
     PrintShare("the worst frame of it", std::ranges::max(times), 0.5);
     MapSetCurrent(nullptr);
+}
+
+// Along the road from the west to the tower, through wood and village: all that the map does for a frame.
+BENCH(RunningThroughTheValley)
+{
+    const BenchDevice device;
+    const Content content;
+    Require(MapLoad(FileId{410000}), "loading the valley");
+    const Vec2 road[] = {{-3900, -700}, {-2600, -350}, {-1400, -230}, {-600, -50}, {330, 40},
+                         {980, 280},    {1700, 345},   {2300, 480},   {2900, 420}, {3270, 560}};
+    std::vector<HGrModel> models;
+    const auto frame = [&](const Vec2& place, const Vec2& way)
+    {
+        const Vec3 eye = {place.x, place.y, MapQueryTerrainAltitude(place) - 150},
+                   ahead = {900 * way.x, 900 * way.y, 90};
+        GrTransLoadIdentity(GR_TRANS_PROJECTION);
+        GrTransLoadIdentity(GR_TRANS_VIEW);
+        GrTransPerspective(GR_TRANS_PROJECTION, 1.2f, 50000);
+        GrTransLookAt(GR_TRANS_VIEW, eye, eye + ahead, {0, 0, -1});
+        const auto start = ProcessorClock::now();     // single frames count here, whatever else the machine does
+        MapUpdate(eye, eye + ahead, 1.0f / 60);
+        models.clear();
+        MapRender({}, 1.0f / 60);
+        MapRenderLayers(models, nullptr, 1.0f / 60);
+        const double seconds = std::chrono::duration<double>(ProcessorClock::now() - start).count();
+        GrDeviceEndFrame(device.device.get());
+        return seconds;
+    };
+    for (int i = 0; i < 200; ++i)     // as behind the loading screen
+        frame(road[0], {1, 0});
+    std::vector<double> times;
+    for (size_t i = 0; i + 1 < std::size(road); ++i)
+    {
+        constexpr float speed = 300.0f / 60;
+        const Vec2 whole = road[i + 1] - road[i];
+        const float length = std::sqrt(Vec2LengthSquared(whole));
+        for (float at = 0; at < length; at += speed)
+            times.push_back(frame(road[i] + whole * (at / length), whole / length));
+    }
+    PrintShare("running through the valley, of a frame", Median(times), 0.15);
+    PrintShare("the worst frame of the valley", std::ranges::max(times), 0.5);
+    MapUnload();
 }
 
 // A meadow with a wood all over it. Its trees are prisms, so their models cost little.

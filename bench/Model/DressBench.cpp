@@ -1,12 +1,10 @@
 #include "Support/BenchDevice.h"
-#include "Support/Figure.h"
+#include "Support/Content.h"
 
 #include "Model/CpsApi.h"
 #include "Model/MdlInt.h"
 #include "Text/Rules/CharData.h"
-#include "Win/File.h"
 
-#include <filesystem>
 #include <malloc.h>
 
 namespace
@@ -14,27 +12,20 @@ namespace
 constexpr uint32_t KNIGHT = 1;
 constexpr uint32_t CHEST_CLASS = 15;
 
-// The client's own content, which the build puts beside this program.
-struct Content
+// With all clothes.
+struct Wardrobe : Content
 {
-    Content()
+    Wardrobe()
     {
-        const auto file = std::filesystem::read_symlink("/proc/self/exe").replace_filename("Ky.dat");
-        archive.reset(FileOpenArchive(WinPathFromHost(file.string()).c_str(), FILE_ACCESS_READ));
-        Require(archive != nullptr, "the archive Ky.dat: build the target content");
-        FileSetDefaultArchive(archive.get());
         ModelSetCacheHold(true);
         CompositeInitialize(FileId{13290});
     }
-    ~Content()
+    ~Wardrobe()
     {
         CompositeShutdown();
         ModelSetCacheHold(false);
         ModelCacheRelease();
-        FileSetDefaultArchive(nullptr);
     }
-
-    Owned<HArchive> archive;
 };
 
 // The first and the last piece that there is for each part of a knight's body.
@@ -72,7 +63,7 @@ CompositeMade<HCompositePlayer> MakeKnight()
 BENCH(ModelDress)
 {
     const BenchDevice device;
-    const Content content;
+    const Wardrobe wardrobe;
     const auto clothes = FindClothes();
     const auto person = MakeKnight();
     uint32_t changes = 0;

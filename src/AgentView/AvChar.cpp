@@ -143,7 +143,7 @@ std::optional<float> CharView::MatchesFilter(uint32_t filter) const
 void CharView::SetAllegiance(Allegiance newAllegiance)
 {
     allegiance = newAllegiance;
-    UpdateNameColour();
+    UpdateNameColor();
     AvSelectRefreshAgent(agent);
 }
 
@@ -170,7 +170,7 @@ void CharView::SetTeamColour(uint32_t color)
 {
     data.teamColour = static_cast<uint8_t>(color);
     UpdateEmblem();
-    UpdateNameColour();
+    UpdateNameColor();
 }
 
 void CharView::SetPoseIndex(uint32_t pose)

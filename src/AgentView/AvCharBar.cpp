@@ -233,7 +233,7 @@ uint32_t CharView::GetNameColour(bool isDetail) const
     return isOneOfMany && allegiance == Allegiance::ENEMY ? DEAD : usual;
 }
 
-void CharView::UpdateNameColour()
+void CharView::UpdateNameColor()
 {
     m_bar.SetColour(GetNameColour(false));
 }

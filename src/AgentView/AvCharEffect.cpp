@@ -82,7 +82,7 @@ void Make(const Effect& effect)
         return;
     const AvGhostId ghost = MakeGhost(effect, model.get());
     if (effect.color)
-        AvGhostSetColour(ghost, effect.color);
+        AvGhostSetColor(ghost, effect.color);
     const float scale = view && effect.flags & Effect::SCALED ? view->Radius() / USUAL_RADIUS : effect.scale;
     if (scale > 0)
         AvGhostSetScale(ghost, scale);

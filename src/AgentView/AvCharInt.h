@@ -327,7 +327,7 @@ private:
     void ChangeGestureMusic(uint32_t gesture);     // or SEQUENCE_NONE
     void FadeStep(float seconds);
     void ShowOpacity(float opacity);
-    void UpdateNameColour();
+    void UpdateNameColor();
     void DrawBar(std::vector<HGrModel>& models);
     bool UpdateShadow(bool isCulled, float seconds);     // whether that has moved the model on
     void FadeShadow(float seconds);

@@ -133,7 +133,7 @@ void CharView::Rise()
     LinkMapType();
     SetLies(false);
     Refilter();
-    UpdateNameColour();
+    UpdateNameColor();
     FadeShadow(0);
     PlayKind(ANIM_RISE);
     ScheduleIdleVariation();     // its death has ended them

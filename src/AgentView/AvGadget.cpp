@@ -57,7 +57,7 @@ public:
     void PlayLaunch();
     void Launch(const ActLaunch& launch);
     void Await(uint32_t projectile);
-    void SetColour(uint32_t colour);
+    void SetColour(uint32_t color);
     void SetEmblem(uint32_t partyKey);
 
     uint32_t KindFlags() const { return m_kind.flags; }
@@ -183,10 +183,10 @@ void GadgetView::Await(uint32_t projectile)
         ScheduleTrigger(0, AtArrival{{}, projectile});
 }
 
-void GadgetView::SetColour(uint32_t colour)
+void GadgetView::SetColour(uint32_t color)
 {
-    if (const Owned<HGrTexture> texture = AvUtilRestoreTexture(model.get(), {2, 1}); colour)
-        AvUtilTint(texture.get(), ConstColorGetTeamAdjust(colour));
+    if (const Owned<HGrTexture> texture = AvUtilRestoreTexture(model.get(), {2, 1}); color)
+        AvUtilTint(texture.get(), ConstColorGetTeamAdjust(color));
 }
 
 void GadgetView::SetEmblem(uint32_t partyKey)

@@ -220,7 +220,7 @@ void AvGhostSetDirection(AvGhostId id, const Vec2& direction)
          });
 }
 
-void AvGhostSetColour(AvGhostId id, uint32_t colour)
+void AvGhostSetColor(AvGhostId id, uint32_t colour)
 {
     if (colour)
         With(id, [colour](const Ghost& ghost)

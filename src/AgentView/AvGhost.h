@@ -30,7 +30,7 @@ void AvGhostAttach(AvGhostId ghost, AgentId owner);         // follows it
 void AvGhostSetTarget(AvGhostId ghost, AgentId target);     // a beam from the owner
 void AvGhostFaceTarget(AvGhostId ghost, AgentId target);
 void AvGhostSetDirection(AvGhostId ghost, const Vec2& direction);
-void AvGhostSetColour(AvGhostId ghost, uint32_t colour);     // of the constant colours
+void AvGhostSetColor(AvGhostId ghost, uint32_t colour);     // of the constant colours
 void AvGhostSetScale(AvGhostId ghost, float scale);          // 0: its own
 void AvGhostPlay(AvGhostId ghost, ModelSequenceId sequence);
 void AvGhostEnd(AvGhostId ghost, float seconds = 0);     // lets its particles live

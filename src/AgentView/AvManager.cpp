@@ -260,7 +260,9 @@ std::vector<AgentId> AvEnumAgents(uint32_t filter)
 
 std::vector<AgentId> AvQueryRect(const Rect& area, uint32_t filter)
 {
+    constexpr size_t MANY = 256;     // maps ask for all who are near, each frame
     std::vector<AgentId> agents;
+    agents.reserve(MANY);
     s_state->partition.QueryObjects(s_state->partition.RectToCells(area),
                                     [&](const IAgentView& view)
                                     {

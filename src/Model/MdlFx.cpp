@@ -215,8 +215,8 @@ void MdlUpdateColors(MdlInstance& instance)
         for (uint32_t part = parts.firstPart[run]; part < parts.firstPart[run + 1]; ++part)
         {
             const MdlMaterialBase& material = geometry.Material(parts.materials[part]);
-            const bool coloursByAge = run == MDL_RUN_EMITTERS || run == MDL_RUN_LIGHTNING;
-            if (coloursByAge && material.options & MDL_MATERIAL_LIT)
+            const bool colorsByAge = run == MDL_RUN_EMITTERS || run == MDL_RUN_LIGHTNING;
+            if (colorsByAge && material.options & MDL_MATERIAL_LIT)
                 continue;
             const std::optional<uint32_t> color =
                 TrackColor(instance, material.colorTrack, material.options & MDL_MATERIAL_SEQUENCE_TIME);

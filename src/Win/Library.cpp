@@ -120,10 +120,10 @@ FARPROC GetProcAddress(HMODULE library, const char* name)
 {
     if (!library || !name)
         return nullptr;
+    if (const auto number = reinterpret_cast<uintptr_t>(name); number <= UINT16_MAX)     // the host's have none
+        return number <= library->functions.size() ? library->functions[number - 1].address : nullptr;
     if (library->host)
         return reinterpret_cast<FARPROC>(dlsym(library->host, name));
-    if (const auto number = reinterpret_cast<uintptr_t>(name); number <= UINT16_MAX)
-        return number <= library->functions.size() ? library->functions[number - 1].address : nullptr;
     const auto found = std::ranges::find(library->functions, std::string_view(name), &WinFunction::name);
     if (found == library->functions.end())
         return nullptr;

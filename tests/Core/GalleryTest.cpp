@@ -104,6 +104,40 @@ TEST(Gallery, ScenesShowWhatTheyShould)
     EXPECT_LT(washedOut, 20) << "white flowers at most";
     EXPECT_GT(village.At(900, 600).g, 110) << "grass in the sun";
 
+    // What one sees of the land, on the whole. Models may still be on their way.
+    const struct
+    {
+        const char* scene;
+        const char* what;
+        int left, top, right, bottom;
+        Color mean;
+    } regions[] = {{"valley-arrival", "sky", 200, 10, 320, 60, {197, 211, 216}},
+                   {"valley-arrival", "path", 400, 560, 560, 630, {158, 133, 92}},
+                   {"valley-arrival", "lake", 640, 270, 820, 300, {111, 133, 125}},
+                   {"valley-shore", "mountain", 130, 120, 230, 170, {152, 155, 147}},
+                   {"valley-shore", "earth", 150, 450, 350, 560, {154, 128, 88}},
+                   {"valley-plain", "mountain without shaders", 130, 120, 230, 170, {156, 158, 148}},
+                   {"valley-plain", "earth without shaders", 150, 450, 350, 560, {141, 118, 81}},
+                   {"dusk", "sky", 300, 280, 500, 310, {216, 162, 135}},
+                   {"dusk", "lake", 560, 560, 700, 630, {128, 137, 135}},
+                   {"town", "paving", 460, 520, 560, 630, {146, 139, 105}}};
+    for (const auto& region : regions)
+    {
+        const Picture scene = picture(region.scene);
+        Color sum;
+        for (int y = region.top; y < region.bottom; ++y)
+            for (int x = region.left; x < region.right; ++x)
+            {
+                const Color color = scene.At(x, y);
+                sum = {sum.r + color.r, sum.g + color.g, sum.b + color.b};
+            }
+        const int pixels = (region.right - region.left) * (region.bottom - region.top);
+        const Color mean = {sum.r / pixels, sum.g / pixels, sum.b / pixels},
+                    away = {mean.r - region.mean.r, mean.g - region.mean.g, mean.b - region.mean.b};
+        EXPECT_LT(std::max({std::abs(away.r), std::abs(away.g), std::abs(away.b)}), 15)
+            << region.scene << ", " << region.what << ": " << mean.r << ' ' << mean.g << ' ' << mean.b;
+    }
+
     // Without shaders, the device lights the ground by its normals.
     const Picture ground = picture("ground"), plain = picture("plain-ground");
     int difference = 0;

@@ -2,7 +2,9 @@
 #include "Events/AgentEvents.h"
 #include "Events/CharEvents.h"
 #include "GameControls/GameFixture.h"
+#include "Platform/Pref/PrApi.h"
 #include "Ui/Game/Mission/GmDmgMonitor.h"
+#include "Ui/Game/Mission/GmLevelProgress.h"
 #include "Ui/Game/Mission/GmMissionProgress.h"
 #include "Ui/Game/Mission/GmSelectMission.h"
 #include "Ui/Game/Mission/GmVote.h"
@@ -76,4 +78,27 @@ TEST_F(GmMissionTest, MetersOfAnyKind)
             m_user.Wait(0.2f);
             m_server.Say(In::ProgressRemove{.slot = 0});
         }
+}
+
+// The window is made anew on each map, and the server has spoken before.
+TEST_F(GmMissionTest, MetersThatAreThereAlreadyAreSeen)
+{
+    m_server.Enter(InstanceKind::FIELD);
+    m_server.Say(In::ProgressCreate{.slot = 1, .fraction = 0.5f});
+    Open(GmMissionProgressProc, 0, {}, {240, 160});
+    EXPECT_EQ(FrGetChildren(m_opened).Count(), 1u);
+    m_server.Say(In::ProgressRemove{.slot = 1});
+}
+
+TEST_F(GmMissionTest, OnlyOwnPointsEndTheirNotice)
+{
+    constexpr AgentId OWN{7}, HERO{8};
+    m_server.Enter(InstanceKind::FIELD);
+    m_server.Say(In::PlayerJoin{.player = PlayerId(1), .agent = OWN, .name = u"Ana"});
+    PrSetFlag(PR_FLAG_LEVEL_UP_NOTICE, 1);
+    Open(GmLevelProgressProc, 0, {}, {240, 8});
+    GamePost(FreePointsChanged{HERO, 0});
+    EXPECT_TRUE(PrGetFlag(PR_FLAG_LEVEL_UP_NOTICE));
+    GamePost(FreePointsChanged{OWN, 0});
+    EXPECT_FALSE(PrGetFlag(PR_FLAG_LEVEL_UP_NOTICE));
 }

@@ -111,8 +111,8 @@ TEST_F(GmSkListTest, GroupsAreOpenedAndClosed)
 // Points that are spent or taken back count for more than what the player closed before. A hero may leave meanwhile.
 TEST_F(GmSkListTest, AttributesOpenTheirGroups)
 {
-    constexpr uint32_t BLADES = 20;
-    const GmSkGroupPlace place = {OWN, GmSkListKind::DECK_BUILDER, 0, BLADES};
+    constexpr AttributeId BLADES{20};
+    const GmSkGroupPlace place = {OWN, GmSkListKind::DECK_BUILDER, 0, IdNumber(BLADES)};
     const auto setRank = [&](uint32_t rank)
     { m_server.Say(In::AttributeRank{.agent = OWN, .attribute = BLADES, .rank = rank, .effectiveRank = rank}); };
     setRank(3);
@@ -127,7 +127,7 @@ TEST_F(GmSkListTest, AttributesOpenTheirGroups)
     constexpr AgentId GONE{99};
     for (const GmSkListKind kind : {GmSkListKind::DECK_BUILDER, GmSkListKind::TOME})
     {
-        const GmSkGroupPlace left = {GONE, kind, 0, BLADES};
+        const GmSkGroupPlace left = {GONE, kind, 0, IdNumber(BLADES)};
         GmSkGroupToggle(left);
         EXPECT_EQ(GmSkGroupIsOpen(left), kind != GmSkListKind::DECK_BUILDER) << "as it is at first";
     }

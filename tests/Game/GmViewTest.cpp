@@ -1,5 +1,6 @@
 #include "../../tools/Support/Pockets.h"
 #include "Events/ShellEvents.h"
+#include "Events/WindowEvents.h"
 #include "Game/ViewFixture.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Platform/Pref/PrApi.h"
@@ -188,6 +189,37 @@ TEST_F(GmViewTest, BeginsWithWhatIsThere)
         EXPECT_TRUE(isOffered()) << "as a name that the chat completes";
         FrDestroy(view);
     }
+}
+
+// Also on the second map, where the camera begins anew.
+TEST_F(GmViewTest, EachWayOfTheCameraHasAView)
+{
+    constexpr GmCamRequest WAYS[] = {GmCamRequest::COUNT,    GmCamRequest::WALKING, GmCamRequest::AUTO_WALK,
+                                     GmCamRequest::PAIR,     GmCamRequest::ORBIT,   GmCamRequest::FREE_FLIGHT,
+                                     GmCamRequest::OBSERVER, GmCamRequest::DIRECTOR};
+    for (const GmCamRequest way : WAYS)
+    {
+        const FrameId view = OpenView();
+        if (way != GmCamRequest::COUNT)     // else it follows
+            GmCamSetRequest(way, true);
+        for (int frame = 0; frame < 5; ++frame)
+        {
+            const GmCamView& seen = GmCamUpdate(0.1f);
+            const float distance = std::sqrt(Vec3LengthSquared(seen.target - seen.eye));
+            EXPECT_TRUE(distance > 10 && distance < 3000) << distance << " in way " << uint32_t(way);
+        }
+        FrDestroy(view);
+    }
+}
+
+TEST_F(GmViewTest, WhatIsPutOnStaysWhole)
+{
+    const ItemId shield = m_pockets.Add({.type = 24});
+    OpenView();
+    GameServer::ForgetSent();
+    GamePost(EquipWanted{shield, OWN});
+    EXPECT_EQ(GameServer::Sent<Out::ItemEquip>().item, shield);
+    EXPECT_EQ(GameServer::CountSent<Out::ItemDestroy>(), 0u);
 }
 
 // The way to the next map is one from which nobody may be called back.

@@ -6,6 +6,7 @@
 #include "Events/ChatEvents.h"
 #include "GameControls/GameFixture.h"
 #include "Messages/CharacterMsg.h"
+#include "Text/Const/ConstGuild.h"
 #include "Ui/Windows/Guild/GuCape.h"
 #include "Ui/Windows/Guild/GuFound.h"
 #include "Ui/Windows/Guild/GuRoster.h"
@@ -101,8 +102,31 @@ TEST_F(GuildWindowTest, OnlyWhatTheRankAllows)
     Click(At(u"Invite"));
     EXPECT_EQ(std::u16string(m_server.Sent<Out::GuildInvite>().name), u"Bram");
     ClickRow(List(MEMBERS), SlotOf(u"Mira"));
+    EXPECT_FALSE(FrIsEnabled(At(u"Demote"))) << "there is no lower rank";
     Click(At(u"Promote"));
     EXPECT_EQ(std::u16string(m_server.Sent<Out::GuildPromote>().name), u"Mira");
+    m_server.Say(In::GuildMemberRank{.rank = OFFICER});
+    m_server.Say(In::GuildMemberCommit{.name = u"Mira"});
+    Turn();
+    EXPECT_FALSE(FrIsEnabled(At(u"Promote"))) << "only one leads";
+    EXPECT_TRUE(FrIsEnabled(At(u"Demote")));
+    Click(At(u"Leave"));
+    m_user.Key(KEY_ENTER);
+    Turn();
+    EXPECT_EQ(m_server.CountSent<Out::GuildLeave>(), 0u) << "somebody else must lead first";
+}
+
+TEST_F(GuildWindowTest, AnAllyWhoIsNamedTwiceHasOneRow)
+{
+    constexpr GuildId ALLY{2};
+    constexpr int32_t ALLIANCE = 2;
+    Join(LEADER);
+    m_server.Say(In::GuildDescribeInFull{.guild = ALLY, .guid = OTHERS, .name = u"The Long Table", .tag = u"Oak"});
+    OpenRoster();
+    for (const GuCliGuid& guid : {OTHERS, GuCliGuid{9}})
+        m_server.Say(In::AllianceAdd{.guild = ALLY, .guid = guid, .rank = 2});
+    Turn();
+    EXPECT_EQ(FrSendMessage(List(ALLIANCE), CtlListGetCountMsg{}).count, 1u);
 }
 
 TEST_F(GuildWindowTest, WithoutAGuildOnlyInvitationsShow)
@@ -155,6 +179,13 @@ TEST_F(GuildWindowTest, ACapeBeginsWithWhatIsWorn)
     EXPECT_EQ(cape.background, 0x25u);
     EXPECT_EQ(cape.design, 9u);
     EXPECT_NE(cape.shape, 2u);
+    m_server.Say(In::GuildEmblemChange{});
+    const FrameId emblems = At(FIRST_SLIDER + 5);
+    m_user.Move(emblems, {FrGetSize(emblems).width - 2, 10});
+    m_user.Click();
+    Settle();
+    Click(At(TAKE));
+    EXPECT_NE(ConstGuildGetEmblem(m_server.Sent<Out::GuildSetEmblem>().emblem.design), FILE_ID_NONE);
     m_server.Say(In::OwnGuildRank{.rank = OFFICER});
     Turn();
     EXPECT_FALSE(FrIsEnabled(At(TAKE)));

@@ -3,6 +3,7 @@
 #include "Engine/Controls/CtlPage.h"
 #include "Events/WindowEvents.h"
 #include "GameControls/GameFixture.h"
+#include "Text/Const/ConstHero.h"
 #include "Ui/Controls/UiControls.h"
 #include "Ui/Game/GmContext.h"
 #include "Ui/Windows/Party/PtBattle.h"
@@ -21,8 +22,14 @@ class PartyWindowTest : public GameWindowTest
 protected:
     PartyWindowTest()
     {
+        GmContextCreate();
         for (const auto& [player, name] : {std::pair{OWN, u"Ana"}, {MIRA, u"Tall Mira"}, {ODO, u"Odo"}})
             m_server.Say(In::PlayerDefine{.player = player, .name = name});
+    }
+    ~PartyWindowTest() override
+    {
+        FrDestroyChildren(FR_ROOT);
+        GmContextDestroy();
     }
 
     void Describe(PartyId party, std::initializer_list<PlayerId> players)
@@ -131,10 +138,31 @@ TEST_F(PartyWindowTest, KnowsTheNumbersOfPets)
 }
 
 // One button asks, accepts and takes back: what it does depends on who has asked whom.
+TEST_F(PartyWindowTest, OnlyHeroesWhoCanComeAreOffered)
+{
+    constexpr HeroId HERO{4};
+    constexpr int32_t HEROES = 1;
+    m_server.Enter(InstanceKind::TOWN, MapId(2), OWN);
+    m_server.Say(In::HeroDataAdd{.data = {.hero = HERO, .level = 10}});
+    m_server.Say(In::MercenaryDataAdd{.data = {.hero = ConstHeroGetMercenary(0)}});     // nobody is one yet
+    Open(PtSearchProc, 0, {}, {356, 350});
+    Turn();
+    CtlPageShow(At(u"Pages"), HEROES);
+    const FrameId list = CtlPageGet(At(u"Pages"), HEROES);
+    EXPECT_EQ(FrSendMessage(list, CtlListGetCountMsg{}).count, 1u);
+    CtlListSelect(list, 0);
+    m_server.Say(In::HeroDisable{.hero = HERO});
+    Turn();
+    EXPECT_FALSE(FrIsEnabled(At(u"Join")));
+    m_server.Say(In::HeroEnable{.hero = HERO});
+    Turn();
+    Click(At(u"Join"));
+    EXPECT_EQ(m_server.Sent<Out::HeroAdd>().hero, HERO);
+}
+
 TEST_F(PartyWindowTest, SearchingPartiesAskEachOther)
 {
     constexpr uint32_t OWN_ENTRY = 5, FIRST = 6;
-    GmContextCreate();
     m_server.Enter(InstanceKind::TOWN, MapId(2), OWN);
     Describe(PARTY, {OWN});
     m_server.Say(In::PartyOwn{.party = PARTY, .isLeader = true});

@@ -6,6 +6,7 @@
 #include "GameControls/WindowFixture.h"
 #include "Messages/CharacterMsg.h"
 #include "Support/TestRoot.h"
+#include "Ui/Windows/Inventory/InvEquipment.h"
 #include "Ui/Windows/Template/PvpItem.h"
 #include "Ui/Windows/Template/TplWindow.h"
 
@@ -133,4 +134,13 @@ TEST_F(MatchEquipmentTest, OnlyWhatFitsIsOffered)
     Click(At(u"Make"));
     EXPECT_EQ(m_server.CountSent<Out::PvpItemCreate>(), 1u);
     EXPECT_EQ(m_server.Sent<Out::PvpItemCreate>().upgrades.items[0], HILT);
+}
+
+// Its buttons lie beside the doll, which takes the mouse.
+TEST_F(MatchEquipmentTest, IsReachedFromWhatIsWorn)
+{
+    m_server.Enter(InstanceKind::TOWN);
+    Open(InvEquipmentProc);
+    Click(At(u"PvpItem"));
+    EXPECT_NE(TakeHeard().find("InvEquipmentPvpWanted"), std::string::npos);
 }

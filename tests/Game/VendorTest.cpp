@@ -69,7 +69,8 @@ TEST_F(VendorTest, ADoubleClickBuysOnce)
     EXPECT_FALSE(CanDeal(0)) << "nothing is chosen";
     Click(Row(0, crown));
     EXPECT_FALSE(CanDeal(0)) << "it costs more than there is";
-    Click(Row(0, blade));
+    constexpr uint32_t NAME = 1;
+    Click(FrGetChild(Row(0, blade), NAME));
     Click(Button(0));
     Click(Button(0));
     EXPECT_EQ(m_server.CountSent<Out::MerchantDeal>(), 1u);

@@ -2,6 +2,8 @@
 #include "../../tools/Support/MapWriter.h"
 #include "Core/TestDevice.h"
 #include "Engine/Terrain/Terrain.h"
+#include "Graphics/Core/DdiCaps.h"
+#include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Support/TestRoot.h"
@@ -147,4 +149,51 @@ TEST(MapWater, RisesAndFallsAroundItsLevel)
     EXPECT_FALSE(MapWaterUpdate(*water, {}, 0.2f, {0, 0, 1}, 0xFFFFFFFF, look));
     MapWaterAddToRenderList(*water, {10, 20, -300}, models);
     EXPECT_EQ(models.size(), 1u);
+}
+
+// Environments and names of textures come with the map.
+TEST(MapWater, NeedsNeitherAllFramesNorASizeOfItsGlint)
+{
+    TestDevice device;
+    const CheckRecorder checks;
+    MsNames few;
+    few.Add(u"first");
+    few.Add(u"second");
+    MapWaterLook look = {.level = 0, .radius = 33941, .values = {1, 1, 0, 1, 1, 1, 0, 0, 0}};
+    look.colors = {0xB0305048, 0x60FFFFFF};
+    device.layer.Callbacks()->deviceSetSetting(
+        GrDeviceGetDefaultId(), static_cast<uint32_t>(GrBank::WINDOWED), GR_SET_CAPS,
+        DDI_CAP_TARGETS | DDI_CAP_PIXEL_SHADERS | DDI_CAP_PIXEL_SHADERS_2 | DDI_CAP_VERTEX_SHADERS, false);
+    GrTransLoadIdentity(GR_TRANS_PROJECTION);
+    GrTransLoadIdentity(GR_TRANS_VIEW);
+    GrTransPerspective(GR_TRANS_PROJECTION, 1, 50000);
+    GrTransLookAt(GR_TRANS_VIEW, {0, 0, -300}, {0, 1000, 0}, {0, 0, -1});
+    const struct
+    {
+        float bumps, fresnel, specular;
+    } techniques[] = {{0, 0, 0}, {1, 0, 0}, {1, 0.5f, 0}, {1, 0.5f, 1}};
+    for (const auto& technique : techniques)
+    {
+        const OwnedWater water = MapWaterImport({}, few);
+        look.values[2] = technique.bumps;
+        look.values[6] = technique.fresnel;
+        look.values[7] = technique.specular;
+        std::vector<HGrModel> models;
+        for (int i = 0; i < 3; ++i)     // another frame each time
+            MapWaterUpdate(*water, {}, 0.1f, {0, -0.6f, 0.8f}, 0xFFFFFFFF, look);
+        MapWaterAddToRenderList(*water, {10, 20, -300}, models);
+        ASSERT_EQ(models.size(), 1u);
+        device.layer.Take();
+        GrModelBindCurrentViewMany(models);
+        GrDeviceRenderModels(nullptr, models);
+        GrDeviceEndFrame(device.device);
+        const auto draws = device.layer.Take(DdiOp::DRAW_GEOSET);
+        ASSERT_EQ(draws.size(), 1u);
+        constexpr int32_t places[] = {0, 1, 2, 3};
+        constexpr bool full[4] = {};
+        const GrMatrix4x4* transforms =
+            device.layer.Callbacks()->modelGetTextureTransforms(draws[0].Draw().model, 4, places, full);
+        const auto* numbers = reinterpret_cast<const float*>(transforms);
+        EXPECT_TRUE(std::all_of(numbers, numbers + 4 * 16, [](float number) { return std::isfinite(number); }));
+    }
 }

@@ -10,6 +10,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 namespace
 {
 constexpr FileId FIRST{410000}, SECOND{410001};
@@ -153,6 +155,16 @@ TEST_F(MapArchive, WithoutAMapAnswersAreNeutral)
     EXPECT_FALSE(MapIntersectSegment({}, {0, 0, 1}));
     EXPECT_TRUE(MapGetHeights({0, 0, 5, 5}).IsEmpty());
     EXPECT_FALSE(MapGetLightZone(EnvLightZone::AGENTS));
+}
+
+// Scripts of scenes name places, wherever those lie.
+TEST_F(MapArchive, PlacesBesideTheMapHaveAHeightToo)
+{
+    ASSERT_TRUE(MapLoad(u"(null)"));
+    const CheckRecorder checks;
+    EXPECT_EQ(MapQueryTerrainAltitude({-9000, 1e7f}), 0);
+    EXPECT_EQ(MapQueryTerrainAltitude({NAN, 0}), 0);
+    EXPECT_EQ(MapGetAltitude({9000, 0}), MapGetAltitude({3071, 0})) << "as at the edge";
 }
 
 TEST_F(MapArchive, ShortAndStraightWaysNeedNoSearch)

@@ -1,4 +1,7 @@
 #include "Engine/PathEngine/PathEngine.h"
+#include "../../tools/Support/MapWriter.h"
+#include "Core/TestDevice.h"
+#include "Engine/Map/Map.h"
 #include "Engine/PathEngine/PeLibrary.h"
 #include "Win/Library.h"
 
@@ -130,6 +133,35 @@ TEST_F(PathEngine, SlidesAlongWalls)
     EXPECT_EQ(points[1].Point(), (Vec2{50, 65}));
     EXPECT_EQ(PeTraceDirection(*bridge, {0, 500}, {80, 40}, false, points), 0u);
     EXPECT_EQ(m_library.mesh.wall.released, 2u);
+}
+
+// What is shipped for the library stays as it is when the map is expanded.
+TEST_F(PathEngine, TakesThePlaceOfPathMaps)
+{
+    TestDevice device;
+    const MapBytes compact =
+        MapFileMaker(MsMode::STRIPPED).Put(MapKindId::PATH_ENGINE, {MESH.begin(), MESH.end()}).Save();
+    MsProgress progress, again;
+    Array<uint8_t> expanded;
+    ASSERT_TRUE(MapDataBloat(FileId{410000}, compact, progress, expanded));
+    MapSetCurrent(MapDataRead(FileId{410000}, expanded, again));
+    ASSERT_TRUE(MapIsLoaded());
+
+    EXPECT_EQ(MapGetAltitude({20, 3}), -10);
+    EXPECT_EQ(MapGetAltitude({200, 3}), 0) << "beside the mesh";
+    std::array<PathPos, 8> points;
+    EXPECT_EQ(MapQueryPath({-50, 0}, {50, 0}, 1000, points), 2u);
+    EXPECT_EQ(MapQueryPathDirection({0, 0}, {80, 40}, true, points), 1u);
+    EXPECT_EQ(points[0].Point(), (Vec2{50, 25}));
+    MapSetCurrent(nullptr);
+}
+
+TEST_F(PathEngine, WithoutItsEntryItIsntThere)
+{
+    WinProvideLibrary(PE_LIBRARY, {});
+    const WinFunction other[] = {{"other", nullptr}};
+    WinProvideLibrary(PE_LIBRARY, other);
+    EXPECT_FALSE(PeIsLoaded(*PeImport(MESH)));
 }
 
 TEST(PathEngineMissing, LeavesTheMapToItself)

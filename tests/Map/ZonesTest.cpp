@@ -276,7 +276,13 @@ TEST_F(Zones, GrassIsDrawnInClustersOnGroundThatIsThere)
     };
     EXPECT_EQ(draw(), 0u) << "it has the light of the ground, which isn't there yet";
     TrnUpdateFrame(m_terrain, eye, eye, true);
-    const size_t around = draw();     // the eye needn't move for it
+    const size_t near = draw();     // the eye needn't move for it
+    EXPECT_GT(near, 60u);
+    const size_t next = draw();
+    EXPECT_LE(next, near + 2) << "those far away come little by little";
+    for (int frame = 0; frame < 50; ++frame)
+        draw();
+    const size_t around = draw();
     EXPECT_GT(around, 90u);
     EXPECT_LE(around, 144u);
     const float wind = zones->content->windPhase;

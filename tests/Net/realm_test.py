@@ -19,6 +19,7 @@ from world import Map, World
 class Viewer:
     """A connection that writes down what it is told, after it was packed."""
     messages = wire.Messages("game")
+    guild = None
 
     def __init__(self, number=1):
         self.number, self.told = number, []

@@ -76,8 +76,8 @@ void BuildTextButtons(Board& board)
     board.Add(CtlTextBtnProc, {80, 0}, 0, TEXT_CREATE_NEW_ACCOUNT);
 
     board.Row(u"In a colour of its own, tinted, without effects, and under the mouse");
-    const FrameId coloured = board.Add(CtlTextBtnProc, {}, 0, TEXT_PAGE_SUPPORT);
-    FrSendMessage(coloured, CtlTextBtnColorMsg{0xFF6FA84A});
+    const FrameId colored = board.Add(CtlTextBtnProc, {}, 0, TEXT_PAGE_SUPPORT);
+    FrSendMessage(colored, CtlTextBtnColorMsg{0xFF6FA84A});
     const FrameId tinted = board.Add(CtlTextBtnProc, {}, CTL_TEXT_BTN_TINTED, TEXT_PAGE_EVENTS);
     const FrameId simple = board.Add(CtlTextBtnProc, {}, 0, TEXT_PAGE_NEWS);
     FrSendMessage(simple, CtlTextBtnEffectsMsg{0});

@@ -34,13 +34,13 @@ void BuildLists(Board& board)
     const FrameId few = add(0, 3), many = add(0, 20), left = add(CTL_LIST_BAR_LEFT, 20),
                   below = add(CTL_LIST_FROM_BELOW, 20);
     board.Row(u"In columns: with a header, scrolled, with separators, and colours of their own");
-    const FrameId headed = add(CTL_LIST_HEADER, 5, 3), scrolled = add(CTL_LIST_HEADER, 20, 3), coloured = add(0, 3);
+    const FrameId headed = add(CTL_LIST_HEADER, 5, 3), scrolled = add(CTL_LIST_HEADER, 20, 3), colored = add(0, 3);
     const CtlListCellDesc separator{};
-    FrSendMessage(coloured, CtlListInsertMsg{{&separator, 1}});
+    FrSendMessage(colored, CtlListInsertMsg{{&separator, 1}});
     CtlListCellDesc cell = cellOf(TEXT_CANCEL);
     cell.fields |= CTL_LIST_COLOR;
     cell.color = 0xFFD9772B;
-    FrSendMessage(coloured, CtlListInsertMsg{{&cell, 1}});
+    FrSendMessage(colored, CtlListInsertMsg{{&cell, 1}});
 
     board.Play(
         [=](User& user)

@@ -19,12 +19,14 @@ struct View
     Vec3 eye, target;
     Vec3 flight;     // a second, for both
     FileId map = VALLEY;
+    uint32_t shaders = GR_DEFAULT_SHADER_QUALITY;
 };
 constexpr View ARRIVAL = {{-390, 0, 155}, {0, 0, 66}, {}};     // over the shoulder of whoever just came
 constexpr View FLIGHT = {{-4200, -1700, 420}, {-1200, -600, 60}, {330, 40, 0}};
 constexpr View WALK = {{-760, -330, 95}, {420, 260, 60}, {40, 20, 0}};
 constexpr View SHORE = {{-200, -1500, 90}, {1600, -500, 0}, {0, 20, 0}};
 constexpr View ABOVE = {{-500, -5000, 900}, {500, -400, 0}, {}};     // from the rim
+constexpr View PLAIN = {SHORE.eye, SHORE.target, {}, VALLEY, 0};     // as devices without shaders draw it
 constexpr View MARKET = {{-390, 0, 155}, {0, 0, 66}, {}, TOWN};
 constexpr View TOWN_WALLS = {{-1900, -900, 330}, {400, 100, 60}, {30, 0, 0}, TOWN};
 
@@ -33,6 +35,7 @@ class Country : public Scene
 public:
     explicit Country(const View& view) : m_view(view)
     {
+        SetShaders(view.shaders);
         PostProcEnable();
         MapLoad(view.map);
     }
@@ -40,6 +43,7 @@ public:
     {
         MapUnload();
         PostProcDisable();
+        SetShaders(GR_DEFAULT_SHADER_QUALITY);
     }
 
     void Draw(HGrDevice, float seconds) override
@@ -61,6 +65,12 @@ public:
     }
 
 private:
+    static void SetShaders(uint32_t quality)
+    {
+        GrDeviceSetSetting(nullptr, GrBank::WINDOWED, GR_SET_SHADER_QUALITY, quality);
+        GrDeviceApplySettings(nullptr);
+    }
+
     Vec3 PlaceOf(const Vec3& start) const
     {
         const Vec3 place = start + m_view.flight * m_seconds;
@@ -87,5 +97,6 @@ const SceneEntry s_valleyWalk("valley-walk", MakeSceneOfArchive<Country, WALK>, 
 const SceneEntry s_valleyShore("valley-shore", MakeSceneOfArchive<Country, SHORE>, VALLEY_SIZE);
 const SceneEntry s_town("town", MakeSceneOfArchive<Country, MARKET>, VALLEY_SIZE);
 const SceneEntry s_townWalls("town-walls", MakeSceneOfArchive<Country, TOWN_WALLS>, VALLEY_SIZE);
+const SceneEntry s_valleyPlain("valley-plain", MakeSceneOfArchive<Country, PLAIN>, VALLEY_SIZE);
 const SceneEntry s_valleyAbove("valley-above", MakeSceneOfArchive<Country, ABOVE>, VALLEY_SIZE);
 }

@@ -16,6 +16,7 @@ using GuCliGuid = std::array<uint8_t, 16>;
 
 constexpr uint32_t GUILD_HAS_EMBLEM = 20;     // the least status
 constexpr uint32_t GUILD_HAS_HALL = 40;
+constexpr uint32_t GUILD_RANK_LOWEST = 1;
 constexpr uint32_t GUILD_RANK_OFFICER = 4;
 constexpr uint32_t GUILD_RANK_LEADER = 5;
 

@@ -37,10 +37,43 @@ struct ItCliItemTexts
 {
     std::u16string name, singleName, description;
 };
+
+// What an item can do, word for word as the server sent it. Nearly all have few words: these lie in the item itself, since
+// items come and go by the hundred.
+class ItCliModifiers
+{
+public:
+    void Set(std::span<const uint32_t> words)
+    {
+        m_count = words.size();
+        m_outside = m_count > m_inside.size() ? std::make_unique_for_overwrite<uint32_t[]>(m_count) : nullptr;
+        std::ranges::copy(words, m_outside ? m_outside.get() : m_inside.data());
+    }
+    const uint32_t* begin() const { return m_outside ? m_outside.get() : m_inside.data(); }
+    const uint32_t* end() const { return begin() + m_count; }
+
+private:
+    std::array<uint32_t, 8> m_inside;
+    std::unique_ptr<uint32_t[]> m_outside;     // all of them, when there are more
+    size_t m_count = 0;
+};
+
+// What every move looks at stands together.
 struct ItCliItem
 {
+    ItCliItem() {}     // the members say how they begin; nothing else is cleared
+
     ItemId id{};
+    ContainerId container{};     // in which it lies, or none
+    uint32_t slot = 0;
+    ContainerId bag{};     // that it is, while it is worn as one
     HashLink link;
+    uint32_t weaponSets = 0;
+    AgentId ground{};     // its agent, while it lies on the ground
+    AgentId assignee{};
+    bool isAssigned = false;
+    bool hasDetails = false;     // the server has sent what stands behind the data
+
     ItCliItemData data;
     uint32_t quantity = 1;
     uint32_t kind = ITEM_KIND_NONE;
@@ -48,20 +81,10 @@ struct ItCliItem
     ProfessionId profession = ITEM_PROFESSION_NONE;
     uint32_t tradeValue = 0;
 
-    bool hasDetails = false;     // the server has sent what follows
     std::u16string baseName;
     std::u16string inscription;     // plain
-    Array<uint32_t> modifiers;
+    ItCliModifiers modifiers;
     std::unique_ptr<ItCliItemTexts> texts;     // once somebody asked, until something changes
-
-    ContainerId container{};     // in which it lies, or none
-    uint32_t slot = 0;
-    ContainerId bag{};     // that it is, while it is worn as one
-    uint32_t weaponSets = 0;
-
-    AgentId ground{};     // its agent, while it lies on the ground
-    bool isAssigned = false;
-    AgentId assignee{};
 };
 
 class ItCliItems
@@ -90,7 +113,7 @@ public:
 
 private:
     BlockPool<ItCliItem> m_pool;
-    Hash<ItCliItem, &ItCliItem::link, &ItCliItem::id> m_byId{HashTable::LEAST_BUCKETS, 8192};
+    Hash<ItCliItem, &ItCliItem::link, &ItCliItem::id> m_byId{8192, 16384};     // short chains from the start
 };
 
 // --- Containers and inventories ---
@@ -190,6 +213,14 @@ struct ItCliState
 };
 struct ItCliContext : ItCliState
 {
+    // These answer null where there is none.
+    ItCliInventory* FindInventory(AgentId agent) { return inventories.Find(agent); }
+    ItCliBag* FindBag(ContainerId container)
+    {
+        const std::unique_ptr<ItCliBag>* bag = bags.Find(container);     // 0 is never given out
+        return bag ? bag->get() : nullptr;
+    }
+
     ItCliItems items;
     // This outlives a reset.
     IdTable<Array<ItCliPageTexts>> books{BOOK_NONE};

@@ -151,15 +151,17 @@ void Destroy(const Message& in)
 struct Named
 {
     template <typename Message>
-    explicit Named(const Message& in) : inventory(ItCliFindInventory(in.agent))
+    explicit Named(const Message& in)
     {
+        ItCliContext& all = *s_items;
+        inventory = all.FindInventory(in.agent);
         if constexpr (requires { in.item; })
-            item = ItCliFind(in.item);
+            item = all.items.Find(in.item);
         if constexpr (requires { in.container; })
-            bag = ItCliFindBag(in.container);
+            bag = all.FindBag(in.container);
     }
 
-    ItCliInventory* inventory;
+    ItCliInventory* inventory = nullptr;
     ItCliItem* item = nullptr;
     ItCliBag* bag = nullptr;
 };
@@ -324,13 +326,12 @@ void AddItems(const ItCliBag* bag, std::vector<ItemId>& items)
 
 ItCliBag* ItCliFindBag(ContainerId container)
 {
-    const std::unique_ptr<ItCliBag>* bag = container == ContainerId{} ? nullptr : s_items->bags.Find(container);
-    return bag ? bag->get() : nullptr;
+    return s_items->FindBag(container);
 }
 
 ItCliInventory* ItCliFindInventory(AgentId agent)
 {
-    return s_items->inventories.Find(agent);
+    return s_items->FindInventory(agent);
 }
 
 ItCliInventory* ItCliOwnInventory()
@@ -348,14 +349,16 @@ void ItCliInvPlace(ItCliItem& item, ItCliBag& bag, uint32_t slot)
     item.slot = slot;
     Validate(bag);
 
-    ItCliInventory* inventory = ItCliFindInventory(bag.owner);
-    if (!inventory)
+    if (bag.owner == AgentId{})
         return;
     if (bag.kind != ItCliContainerKind::EQUIPMENT)
     {
-        GamePost(ItemPlaced{inventory->agent, item.id, bag.position, slot});
+        GamePost(ItemPlaced{bag.owner, item.id, bag.position, slot});
         return;
     }
+    ItCliInventory* inventory = ItCliFindInventory(bag.owner);
+    if (!inventory)
+        return;
     GamePost(ItemEquipped{inventory->agent, item.id, slot, ItCliInvIsShown(*inventory, item)});
     if (slot < HANDS)
     {
@@ -366,7 +369,7 @@ void ItCliInvPlace(ItCliItem& item, ItCliBag& bag, uint32_t slot)
 
 void ItCliInvTake(ItCliItem& item)
 {
-    ItCliBag* bag = ItCliFindBag(item.container);
+    ItCliBag* bag = item.container == ContainerId{} ? nullptr : ItCliFindBag(item.container);
     if (!bag)
         return;
     const uint32_t slot = std::exchange(item.slot, 0);
@@ -375,27 +378,28 @@ void ItCliInvTake(ItCliItem& item)
     --bag->filled;
     Validate(*bag);
 
-    ItCliInventory* inventory = ItCliFindInventory(bag->owner);
-    if (!inventory)
+    const AgentId owner = bag->owner;
+    if (owner == AgentId{})
         return;
+    const uint32_t position = bag->position;
     const bool isEquipment = bag->kind == ItCliContainerKind::EQUIPMENT;
-    const bool isHand = isEquipment && slot < HANDS;
+    ItCliInventory* hands = isEquipment && slot < HANDS ? ItCliFindInventory(owner) : nullptr;
     if (isEquipment)
-        GamePost(ItemUnequipped{inventory->agent, item.id, slot});
-    if (isHand)
-        ItCliInvRefreshHand(*inventory, 1 - slot);
-    GamePost(ItemLeft{inventory->agent, item.id, bag->position, slot});
-    if (isHand)
-        ItCliInvFollowHands(*inventory);
+        GamePost(ItemUnequipped{owner, item.id, slot});
+    if (hands)
+        ItCliInvRefreshHand(*hands, 1 - slot);
+    GamePost(ItemLeft{owner, item.id, position, slot});
+    if (hands)
+        ItCliInvFollowHands(*hands);
 }
 
 void ItCliInvForget(ItCliItem& item)
 {
     ItCliInvTake(item);
     ItCliInvDropFromSets(item);
-    if (ItCliBag* bag = ItCliFindBag(item.bag))
-        bag->bagItem = {};
-    item.bag = {};
+    if (item.bag != ContainerId{})
+        if (ItCliBag* bag = ItCliFindBag(std::exchange(item.bag, ContainerId{})))
+            bag->bagItem = {};
     for (ItCliInventory& inventory : s_items->inventories)
         if (inventory.bundle == item.id)
             ItCliInvSetBundle(inventory, {});

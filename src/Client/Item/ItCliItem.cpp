@@ -29,9 +29,9 @@ void RequestBookFiles(const ItCliItem& item)
 }
 
 // One that is known keeps its place; all else begins anew. Null when the server describes too many.
-ItCliItem* Create(const MsgItem& in, ItCliItem* item)
+ItCliItem* Create(ItCliItems& items, const MsgItem& in, ItCliItem* item)
 {
-    if (in.item == ItemId{} || (!item && s_items->items.Count() >= ITEMS_MOST))
+    if (in.item == ItemId{} || (!item && items.Count() >= ITEMS_MOST))
         return nullptr;
     if (in.file == FILE_ID_NONE)
         LogPrint(LOG_FAILURE, "FileId=0, type=%u", in.type);
@@ -42,13 +42,13 @@ ItCliItem* Create(const MsgItem& in, ItCliItem* item)
         item->hasDetails = false;
         item->baseName.clear();
         item->inscription.clear();
-        item->modifiers.Clear();
+        item->modifiers.Set({});
         item->texts.reset();
         if (!ItCliItemIsPlaced(in.item))
             ItCliInvDropFromSets(*item);
     }
     else
-        item = &s_items->items.Add(in.item);
+        item = &items.Add(in.item);
 
     const uint32_t file = IdNumber(in.file) & ~FILE_IS_WANTED;
     item->data = {.file = file,
@@ -73,8 +73,7 @@ void SetDetails(ItCliItem& item, const MsgItemDetails& in)
     item.data.key = in.key;
     item.quantity = static_cast<uint8_t>(in.quantity);
     item.baseName = ClientKeepText(in.name);
-    item.modifiers.Clear();
-    item.modifiers.Append(std::span<const uint32_t>(in.modifiers));
+    item.modifiers.Set(in.modifiers);
     item.texts.reset();
     item.hasDetails = true;
     if (item.data.type == ITEM_TYPE_BOOK)
@@ -85,8 +84,9 @@ void SetDetails(ItCliItem& item, const MsgItemDetails& in)
 template <typename Message>
 void Describe(const Message& in)
 {
-    ItCliItem* known = ItCliFind(in.data.item);
-    ItCliItem* item = Create(in.data, known);
+    ItCliItems& items = s_items->items;
+    ItCliItem* known = items.Find(in.data.item);
+    ItCliItem* item = Create(items, in.data, known);
     if (!item)
         return ClientRefuse(in);
     if constexpr (requires { in.details; })

@@ -77,7 +77,7 @@ ItemNames Compose(const ItCliItem& item, uint32_t options, uint32_t quantity, ui
                           .flags = item.data.flags,
                           .value = item.data.amount,
                           .tradeValue = item.tradeValue,
-                          .modifiers = std::span(item.modifiers.Data(), item.modifiers.Count())});
+                          .modifiers = item.modifiers});
 }
 
 std::u16string Keep(CodedText text)

@@ -81,36 +81,54 @@ std::unique_ptr<FcDepTable> FcDepTable::Load(std::span<const uint8_t> bytes, FcD
         return nullptr;
 
     auto table = std::make_unique<FcDepTable>();
+    std::vector<uint32_t>& words = table->m_words;
     const std::vector<bool> isSound = FindSound(parsed.files);
-    std::vector<FileId> needs;
-    needs.reserve(parsed.needs.size());
-    table->m_records.reserve(parsed.files.size() + 1);
-    for (uint32_t record = 0; record < parsed.files.size(); ++record)
-    {
-        if (!isSound[record])
-            continue;
-        table->m_records.push_back({parsed.files[record], static_cast<uint32_t>(needs.size())});
-        needs.insert(needs.end(), parsed.needs.begin() + parsed.firstNeed[record],
-                     parsed.needs.begin() + parsed.firstNeed[record + 1]);
-    }
-    if (const size_t lost = parsed.files.size() - table->m_records.size())
+    const auto count = static_cast<uint32_t>(parsed.files.size());
+    for (uint32_t i = 0; i < count; ++i)
+        if (isSound[i])
+            table->m_bases.push_back({parsed.files[i].base, i + 1});
+    if (const size_t lost = count - table->m_bases.size())
         LogPrint(LOG_FAILURE, "The table of files has %u records with ids that can't be: they are left out",
                  static_cast<uint32_t>(lost));
     table->SortBases();
-    table->m_records.push_back({{}, static_cast<uint32_t>(needs.size())});
-    table->m_marks.resize(table->m_records.size());
-    table->LinkNeeds(needs);
+
+    // Records have numbers from 1 on until each has its place.
+    std::vector<uint32_t> places(count + 1);
+    words.reserve(1 + 3 * table->m_bases.size() + parsed.needs.size());
+    uint32_t lostNeeds = 0;
+    FileId example = FILE_ID_NONE;
+    for (uint32_t i = 0; i < count; ++i)
+    {
+        if (!isSound[i])
+            continue;
+        places[i + 1] = static_cast<uint32_t>(words.size());
+        words.insert(words.end(), {IdNumber(parsed.files[i].version), IdNumber(parsed.files[i].base)});
+        for (uint32_t need = parsed.firstNeed[i]; need < parsed.firstNeed[i + 1]; ++need)
+        {
+            if (const uint32_t needed = table->FindRecord(parsed.needs[need]))
+                words.push_back(needed);
+            else if (lostNeeds++ == 0)
+                example = parsed.needs[need];
+        }
+        words.push_back(0);
+    }
+    if (lostNeeds)
+        LogPrint(LOG_FAILURE, "The table of files lacks %u files that others need, such as %#x", lostNeeds,
+                 IdNumber(example));
+    for (const uint32_t record : places)
+        if (record)
+            for (uint32_t i = record + NEEDS; words[i]; ++i)
+                words[i] = places[words[i]];
+    for (Base& base : table->m_bases)
+        base.record = places[base.record];
     return table;
 }
 
 void FcDepTable::SortBases()
 {
-    m_bases.reserve(m_records.size());
-    for (const Record& record : m_records)
-        m_bases.push_back({record.file.base, static_cast<uint32_t>(m_bases.size())});
-    std::ranges::sort(m_bases, {}, &Base::file);
     if (m_bases.empty())
         return;
+    std::ranges::sort(m_bases, {}, &Base::file);
 
     const uint32_t range = IdNumber(m_bases.back().file) - IdNumber(m_bases.front().file);
     while (range >> m_lowerBits > 2 * m_bases.size())
@@ -121,30 +139,6 @@ void FcDepTable::SortBases()
     m_firstBase.push_back(static_cast<uint32_t>(m_bases.size()));
 }
 
-// Puts records in the place of bases. Needs that the table lacks are left out.
-void FcDepTable::LinkNeeds(std::span<const FileId> needs)
-{
-    m_needs.reserve(needs.size());
-    uint32_t lost = 0;
-    FileId example = FILE_ID_NONE;
-    for (size_t record = 0; record + 1 < m_records.size(); ++record)
-    {
-        const uint32_t first = m_records[record].firstNeed;
-        m_records[record].firstNeed = static_cast<uint32_t>(m_needs.size());
-        for (const FileId need : needs.subspan(first, m_records[record + 1].firstNeed - first))
-        {
-            if (const uint32_t needed = FindRecord(need); needed != NO_RECORD)
-                m_needs.push_back(needed);
-            else if (lost++ == 0)
-                example = need;
-        }
-    }
-    m_records.back().firstNeed = static_cast<uint32_t>(m_needs.size());
-    if (lost)
-        LogPrint(LOG_FAILURE, "The table of files lacks %u files that others need, such as %#x", lost,
-                 IdNumber(example));
-}
-
 uint32_t FcDepTable::GroupOf(FileId base) const
 {
     return (IdNumber(base) - IdNumber(m_bases.front().file)) >> m_lowerBits;
@@ -153,62 +147,69 @@ uint32_t FcDepTable::GroupOf(FileId base) const
 uint32_t FcDepTable::FindRecord(FileId base) const
 {
     if (m_bases.empty() || base < m_bases.front().file || base > m_bases.back().file)
-        return NO_RECORD;
+        return 0;
     const uint32_t group = GroupOf(base);
     const auto end = m_bases.begin() + m_firstBase[group + 1];
     const auto found = std::lower_bound(m_bases.begin() + m_firstBase[group], end, base,
                                         [](const Base& one, FileId wanted) { return one.file < wanted; });
-    return found != end && found->file == base ? found->record : NO_RECORD;
+    return found != end && found->file == base ? found->record : 0;
 }
 
 std::vector<FcFile> FcDepTable::Files() const
 {
     std::vector<FcFile> files;
-    files.reserve(m_records.size());
-    for (const Record& record : m_records)
-        files.push_back(record.file);
-    files.pop_back();
+    files.reserve(m_bases.size());
+    for (uint32_t i = 1; i < m_words.size(); ++i)
+    {
+        files.push_back(FileAt(i));
+        i += NEEDS;
+        while (m_words[i])
+            ++i;
+    }
     return files;
 }
 
-const FcFile* FcDepTable::Find(FileId base) const
+std::optional<FcFile> FcDepTable::Find(FileId base) const
 {
     const uint32_t record = FindRecord(base);
-    return record == NO_RECORD ? nullptr : &m_records[record].file;
+    return record ? std::optional(FileAt(record)) : std::nullopt;
 }
 
-// True for the first time in a round.
-bool FcDepTable::Mark(uint32_t record)
-{
-    return std::exchange(m_marks[record], m_round) != m_round;
-}
-
-// Each record is opened once, so a table whose files need each other in a circle ends too.
+// Each record is opened once, so a table whose files need each other in a circle ends too. An opened one waits below its
+// needs, and the last of these comes first. Needs that are marked already are written over instead of skipped: no processor
+// foresees which they are.
 void FcDepTable::Visit(uint32_t record, std::vector<FcFile>& found)
 {
-    if (!Mark(record))
-        return;
-    m_open.push_back({record, m_records[record + 1].firstNeed});
-    while (!m_open.empty())
+    constexpr uint32_t IS_OPEN = 0x80000000;
+    const uint32_t* const words = m_words.data();
+    m_open.resize(std::max<size_t>(m_open.size(), 1));
+    m_open[0] = record;
+    for (size_t count = 1; count;)
     {
-        Open& top = m_open.back();
-        if (top.nextNeed == m_records[top.record].firstNeed)
+        const uint32_t top = m_open[--count];
+        if (top & IS_OPEN)
         {
-            found.push_back(m_records[top.record].file);
-            m_open.pop_back();
+            found.push_back(FileAt(top & ~IS_OPEN));
+            continue;
         }
-        else if (const uint32_t need = m_needs[--top.nextNeed]; Mark(need))
-            m_open.push_back({need, m_records[need + 1].firstNeed});
+        if (IsMarked(top))
+            continue;
+        Mark(top);
+        m_open[count++] = top | IS_OPEN;
+        for (const uint32_t* need = words + top + NEEDS; *need; ++need)
+        {
+            __builtin_prefetch(words + *need);
+            if (count == m_open.size())
+                m_open.resize(2 * count);
+            m_open[count] = *need;
+            count += !IsMarked(*need);
+        }
     }
 }
 
 std::vector<FcFile> FcDepTable::Resolve(std::span<const FileId> bases, FcDepth depth)
 {
-    if (++m_round == 0)
-    {
-        std::ranges::fill(m_marks, uint8_t{0});
-        m_round = 1;
-    }
+    m_marks.assign(m_words.size() / 64 + 1, 0);
     // By themselves: the processor looks up several at once.
     m_wanted.clear();
     for (const FileId base : bases)
@@ -218,12 +219,15 @@ std::vector<FcFile> FcDepTable::Resolve(std::span<const FileId> bases, FcDepth d
     found.reserve(bases.size());
     for (const uint32_t record : m_wanted)
     {
-        if (record == NO_RECORD)
+        if (!record || IsMarked(record))
             continue;
         if (depth == FcDepth::WITH_NEEDS)
             Visit(record, found);
-        else if (Mark(record))
-            found.push_back(m_records[record].file);
+        else
+        {
+            Mark(record);
+            found.push_back(FileAt(record));
+        }
     }
     return found;
 }

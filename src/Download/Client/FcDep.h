@@ -8,6 +8,7 @@
 #include "Download/Client/FcInt.h"
 
 #include <memory>
+#include <optional>
 
 enum class FcDepError : uint32_t
 {
@@ -32,7 +33,7 @@ public:
     static std::unique_ptr<FcDepTable> Load(std::span<const uint8_t> bytes, FcDepError& error);
 
     std::vector<FcFile> Files() const;         // as the table lists them
-    const FcFile* Find(FileId base) const;     // null for a file that it lacks
+    std::optional<FcFile> Find(FileId base) const;
 
     // Each of the files once, and after what it needs. What the table lacks is left out. One thread at a time.
     std::vector<FcFile> Resolve(std::span<const FileId> bases, FcDepth depth);
@@ -41,51 +42,39 @@ public:
     template <typename Condition>
     bool NeedsAny(FileId base, Condition&& condition) const
     {
-        const uint32_t record = FindRecord(base);
-        if (record == NO_RECORD)
-            return false;
-        for (uint32_t i = m_records[record].firstNeed; i < m_records[record + 1].firstNeed; ++i)
-            if (condition(m_records[m_needs[i]].file))
-                return true;
+        if (const uint32_t record = FindRecord(base))
+            for (uint32_t i = record + NEEDS; m_words[i]; ++i)
+                if (condition(FileAt(m_words[i])))
+                    return true;
         return false;
     }
 
 private:
-    static constexpr uint32_t NO_RECORD = ~0u;
+    // A record is the place in m_words where it begins, and 0 is none. It lies there as in the file: version, base, what it
+    // needs, 0. But needs are records. So one look at the memory brings all of it.
+    static constexpr uint32_t NEEDS = 2;
 
-    struct Record
-    {
-        FcFile file;
-        uint32_t firstNeed;     // the next record tells where its needs end
-    };
     struct Base
     {
         FileId file;
         uint32_t record;
     };
-    struct Open     // a record whose needs are being visited, from the last to the first
-    {
-        uint32_t record;
-        uint32_t nextNeed;     // the one behind it
-    };
 
+    FcFile FileAt(uint32_t record) const { return {FileId{m_words[record]}, FileId{m_words[record + 1]}}; }
     uint32_t GroupOf(FileId base) const;
     uint32_t FindRecord(FileId base) const;
     void SortBases();
-    void LinkNeeds(std::span<const FileId> needs);
     void Visit(uint32_t record, std::vector<FcFile>& found);
-    bool Mark(uint32_t record);
+    bool IsMarked(uint32_t record) const { return m_marks[record / 64] >> record / 2 % 32 & 1; }
+    void Mark(uint32_t record) { m_marks[record / 64] |= 1u << record / 2 % 32; }
 
-    std::vector<Record> m_records;     // and one for the end
-    std::vector<uint32_t> m_needs;     // records
+    std::vector<uint32_t> m_words = {0};
     std::vector<Base> m_bases;         // sorted
     // Where in that list bases with the same upper bits begin. Most stand alone, so finding one takes a step or two; a table
     // that is made to be slow costs a search by halves.
     std::vector<uint32_t> m_firstBase;
     uint32_t m_lowerBits = 0;
-    // Of each record: the last round that came to it. Small, since most looks at a file end here.
-    std::vector<uint8_t> m_marks;
-    uint8_t m_round = 0;
+    std::vector<uint32_t> m_marks;     // a bit for each second place, as no record is so short: which ones were opened
     std::vector<uint32_t> m_wanted;
-    std::vector<Open> m_open;
+    std::vector<uint32_t> m_open;
 };

@@ -134,7 +134,7 @@ void FcPurgeStale(ExeArchiveFile* archive, const FcDepTable& table)
     {
         if (IsBackup(stream.smallestId) || IdNumber(stream.smallestId) <= LAST_KEPT_ID)
             continue;
-        const FcFile* file = table.Find(stream.smallestId);
+        const std::optional<FcFile> file = table.Find(stream.smallestId);
         if (!file && stream.stream == FC_STREAM_ARRIVED && !std::ranges::binary_search(versions, stream.smallestId))
             FcDropContent(archive, stream.smallestId);
         // A file of several streams is listed as often, and put away once.

@@ -7,6 +7,7 @@
 
 #include <cmath>
 #include <cstdlib>
+#include <utility>
 
 namespace
 {
@@ -132,6 +133,8 @@ PeBridge::PeBridge() : library(LoadLibraryA(PE_LIBRARY))
     root = enter ? enter(&errors) : nullptr;
     if (root)
         shape = root->MakeShape(SHAPE_CORNERS, SHAPE);
+    else if (library)
+        FreeLibrary(std::exchange(library, nullptr));
 }
 
 PeBridge::~PeBridge()

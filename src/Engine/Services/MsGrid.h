@@ -109,24 +109,37 @@ public:
                 static_cast<uint32_t>(range.x1 - range.x0), static_cast<uint32_t>(range.y1 - range.y0), m_columns + 1u};
     }
 
-    // The values as files store them.
-    void ReadTiles(ByteReader& in)
+    // The values as files store them. Calls done(row) when all rows before that one are there: caches still know them.
+    template <typename Done>
+    void ReadTiles(ByteReader& in, Done&& done)
     {
         const std::span<const uint8_t> stored = in.Bytes(uint64_t{m_columns} * m_rows * sizeof(T));
         if (stored.empty())
             return;
-        const uint8_t* from = stored.data();
-        ForEachRun(
-            [&](uint32_t column, uint32_t row)
-            {
-                std::memcpy(&At(column, row), from, RUN_BYTES);
-                from += RUN_BYTES;
-            });
+        // A few rows at a time, though the file goes from tile to tile: the rows of a whole tile lie so far apart that caches
+        // forget them.
+        constexpr size_t TOGETHER = 4;
+        const size_t columns = m_columns, rows = m_rows, pitch = columns + 1;
+        T* const values = m_values.data();
+        for (size_t row = 0; row < rows; row += TOGETHER)
+        {
+            if (row % MS_GRID_TILE == TOGETHER)
+                done(static_cast<uint32_t>(row));
+            const uint8_t* from = stored.data() + (row / MS_GRID_TILE * columns + row % MS_GRID_TILE) * RUN_BYTES;
+            for (size_t left = 0; left < columns; left += MS_GRID_TILE, from += MS_GRID_TILE * RUN_BYTES)
+                for (size_t i = 0; i < TOGETHER; ++i)
+                    std::memcpy(values + (row + i) * pitch + left, from + i * RUN_BYTES, RUN_BYTES);
+        }
         RepeatEdges();
+        done(m_rows + 1);
+    }
+    void ReadTiles(ByteReader& in)
+    {
+        ReadTiles(in, [](uint32_t) {});
     }
     void WriteTiles(ByteWriter& out) const
     {
-        ForEachRun([&](uint32_t column, uint32_t row) { out.WriteList(std::span(&At(column, row), MS_GRID_TILE)); });
+        ForEachRun([&](size_t place) { out.WriteList(std::span(m_values).subspan(place, MS_GRID_TILE)); });
     }
 
     // After the values themselves were changed.
@@ -142,14 +155,15 @@ public:
 private:
     static constexpr size_t RUN_BYTES = MS_GRID_TILE * sizeof(T);
 
-    // Rows of tiles, in the order in which files have them.
+    // Calls visit(place) for the first value of each row of a tile, in the order in which files have them.
     template <typename Visit>
     void ForEachRun(Visit&& visit) const
     {
-        for (uint32_t top = 0; top < m_rows; top += MS_GRID_TILE)
-            for (uint32_t left = 0; left < m_columns; left += MS_GRID_TILE)
-                for (uint32_t row = top; row < top + MS_GRID_TILE; ++row)
-                    visit(left, row);
+        const size_t columns = m_columns, rows = m_rows, pitch = columns + 1;     // what is written can't change these
+        for (size_t top = 0; top < rows; top += MS_GRID_TILE)
+            for (size_t left = 0; left < columns; left += MS_GRID_TILE)
+                for (size_t row = top; row < top + MS_GRID_TILE; ++row)
+                    visit(row * pitch + left);
     }
 
     uint32_t m_columns = 0, m_rows = 0;

@@ -90,6 +90,7 @@ OwnedTerrain TrnImport(const Rect& rect, uint32_t mapFlags, std::span<const uint
                        MsProgress& progress);
 
 void TrnFindBounds(Terrain& terrain);
+void TrnFindBounds(Terrain& terrain, uint32_t blockRow);     // of one row of blocks
 
 // Makes the full form of the compact one; false when that is damaged.
 bool TrnBloat(const Rect& rect, std::span<const uint8_t> bytes, MsProgress& progress, ByteWriter& out);

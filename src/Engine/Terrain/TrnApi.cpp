@@ -2,7 +2,8 @@
 #include "Engine/Terrain/TrnCodec.h"
 #include "Engine/Terrain/TrnInt.h"
 
-#include <numeric>
+#include <cstring>
+#include <limits>
 
 namespace
 {
@@ -20,16 +21,42 @@ uint32_t CellsOf(float length)
     return cells ? (cells + MAP_BLOCK_CELLS - 1) / MAP_BLOCK_CELLS * MAP_BLOCK_CELLS : DEFAULT_CELLS;
 }
 
-// The differences stay 0 between numbers, and nothing else.
-void Compare(const float* __restrict values, float* __restrict highest, float* __restrict lowest,
-             float* __restrict differences, size_t count)
+// Of some heights. A value that is no number spoils both bounds.
+struct Extremes
 {
-    for (size_t i = 0; i < count; ++i)
+    TerrainBounds bounds = {std::numeric_limits<float>::infinity(), -std::numeric_limits<float>::infinity()};
+    float differences = 0;     // between a number and itself; only that stays 0
+
+    void Add(const Extremes& other)
     {
-        highest[i] = values[i] < highest[i] ? values[i] : highest[i];
-        lowest[i] = values[i] > lowest[i] ? values[i] : lowest[i];
-        differences[i] += values[i] - values[i];
+        bounds = {std::min(bounds.top, other.bounds.top), std::max(bounds.bottom, other.bounds.bottom)};
+        differences += other.differences;
     }
+};
+
+// Looks at a strip of a block: so many columns that all its extremes stay in registers. The first column is told by itself,
+// as it belongs to the block before, too.
+using Float4 = float __attribute__((vector_size(16)));
+constexpr uint32_t STRIP = 16;
+void LookAtStrip(const float* from, size_t pitch, Extremes& first, Extremes& all)
+{
+    constexpr size_t PARTS = STRIP / 4;
+    Float4 highest[PARTS], lowest[PARTS], differences[PARTS] = {};
+    std::memcpy(highest, from, sizeof highest);
+    std::memcpy(lowest, from, sizeof lowest);
+    for (uint32_t row = 0; row <= MAP_BLOCK_CELLS; ++row, from += pitch)
+        for (size_t i = 0; i < PARTS; ++i)
+        {
+            Float4 values;
+            std::memcpy(&values, from + 4 * i, sizeof values);
+            highest[i] = values < highest[i] ? values : highest[i];
+            lowest[i] = values > lowest[i] ? values : lowest[i];
+            differences[i] += values - values;
+        }
+    first = {{highest[0][0], lowest[0][0]}, differences[0][0]};
+    for (size_t i = 0; i < PARTS; ++i)
+        for (size_t lane = 0; lane < 4; ++lane)
+            all.Add({{highest[i][lane], lowest[i][lane]}, differences[i][lane]});
 }
 }
 
@@ -68,27 +95,30 @@ void TrnDestroy(Terrain* terrain)
 
 void TrnFindBounds(Terrain& terrain)
 {
-    // Of each column of a row of blocks: long rows are compared many values at once.
-    const size_t count = terrain.columns + 1;
-    std::vector<float> highest(count), lowest(count), differences(count);
-    const uint32_t blockColumns = terrain.columns / MAP_BLOCK_CELLS;
     for (uint32_t blockRow = 0; blockRow < terrain.rows / MAP_BLOCK_CELLS; ++blockRow)
+        TrnFindBounds(terrain, blockRow);
+}
+
+void TrnFindBounds(Terrain& terrain, uint32_t blockRow)
+{
+    const uint32_t blockColumns = terrain.columns / MAP_BLOCK_CELLS;
+    const size_t pitch = terrain.columns + 1;
+    const float* row = terrain.heights.Row(blockRow * MAP_BLOCK_CELLS).data();
+    const auto boundsOf = [](const Extremes& all) {
+        return TerrainBounds{all.bounds.top + all.differences, all.bounds.bottom + all.differences};
+    };
+    Extremes before;     // the block to the west
+    for (uint32_t block = 0; block < blockColumns; ++block)
     {
-        const std::span<const float> first = terrain.heights.Row(blockRow * MAP_BLOCK_CELLS);
-        std::ranges::copy(first, highest.begin());
-        std::ranges::copy(first, lowest.begin());
-        std::ranges::fill(differences, 0.0f);
-        for (uint32_t row = 0; row <= MAP_BLOCK_CELLS; ++row)
-            Compare(terrain.heights.Row(blockRow * MAP_BLOCK_CELLS + row).data(), highest.data(), lowest.data(),
-                    differences.data(), count);
-        for (uint32_t column = 0; column < blockColumns; ++column)
-        {
-            const auto part = [&](const std::vector<float>& all)
-            { return std::span(all).subspan(column * MAP_BLOCK_CELLS, MAP_BLOCK_CELLS + 1); };
-            const std::span<const float> spoilt = part(differences);
-            const float number = std::accumulate(spoilt.begin(), spoilt.end(), 0.0f);
-            terrain.bounds[blockRow * blockColumns + column] = {*std::ranges::min_element(part(highest)) + number,
-                                                                *std::ranges::max_element(part(lowest)) + number};
-        }
+        Extremes first, next, all;
+        const float* corner = row + size_t{block} * MAP_BLOCK_CELLS;
+        LookAtStrip(corner, pitch, first, all);
+        LookAtStrip(corner + STRIP, pitch, next, all);
+        TerrainBounds* bounds = &terrain.bounds[blockRow * blockColumns + block];
+        *bounds = boundsOf(all);
+        before.Add(first);
+        if (block)
+            bounds[-1] = boundsOf(before);
+        before = all;
     }
 }

@@ -53,34 +53,40 @@ bool ReadSize(ByteReader& in, Import& import)
     return true;
 }
 
-template <typename T>
-bool ReadGrid(ByteReader& in, uint8_t id, const Terrain& terrain, MsGrid<T>& grid)
+template <typename T, typename Done>
+bool ReadGrid(ByteReader& in, uint8_t id, const Terrain& terrain, MsGrid<T>& grid, Done&& done)
 {
     uint32_t length = 0;
     if (!MsChunkExpect(MODE, in, id, &length) || length != size_t{terrain.columns} * terrain.rows * sizeof(T))
         return false;
     grid = MsGrid<T>::ToBeRead(terrain.columns, terrain.rows);
-    grid.ReadTiles(in);
+    grid.ReadTiles(in, done);
     return true;
 }
 
 bool ReadHeights(ByteReader& in, Import& import)
 {
-    if (!ReadGrid(in, TERRAIN_CHUNK_HEIGHTS, *import.terrain, import.terrain->heights))
+    Terrain& terrain = *import.terrain;
+    uint32_t blockRow = 0;
+    const auto look = [&](uint32_t rows)
+    {
+        for (; rows > (blockRow + 1) * MAP_BLOCK_CELLS; ++blockRow)
+            TrnFindBounds(terrain, blockRow);
+    };
+    if (!ReadGrid(in, TERRAIN_CHUNK_HEIGHTS, terrain, terrain.heights, look))
         return false;
-    TrnFindBounds(*import.terrain);
     return std::ranges::all_of(import.terrain->bounds, [](const TerrainBounds& bounds)
                                { return bounds.top >= -MOST_HEIGHT && bounds.bottom <= MOST_HEIGHT; });
 }
 
 bool ReadTextures(ByteReader& in, Import& import)
 {
-    return ReadGrid(in, TERRAIN_CHUNK_TEXTURES, *import.terrain, import.terrain->textures);
+    return ReadGrid(in, TERRAIN_CHUNK_TEXTURES, *import.terrain, import.terrain->textures, [](uint32_t) {});
 }
 
 bool ReadIntensity(ByteReader& in, Import& import)
 {
-    return ReadGrid(in, TERRAIN_CHUNK_INTENSITY, *import.terrain, import.terrain->intensity);
+    return ReadGrid(in, TERRAIN_CHUNK_INTENSITY, *import.terrain, import.terrain->intensity, [](uint32_t) {});
 }
 
 bool ReadList(ByteReader& in, uint8_t id, std::vector<uint8_t>& list)
@@ -120,14 +126,22 @@ bool ReadLooks(ByteReader& in, Import& import)
         length != size_t{looks.Columns()} * looks.Rows() / LOOKS_PER_BYTE)
         return false;
     const uint8_t* from = in.Bytes(length).data();
+    const size_t pitch = looks.Columns() + 1;
     for (uint32_t top = 0; top < looks.Rows(); top += MS_GRID_TILE)
         for (uint32_t left = 0; left < looks.Columns(); left += MS_GRID_TILE)
-            for (uint32_t row = top; row < top + MS_GRID_TILE; ++row)
-                for (uint32_t column = left; column < left + MS_GRID_TILE; column += LOOKS_PER_BYTE, ++from)
+        {
+            uint8_t* to = &looks.At(left, top);
+            for (uint32_t row = 0; row < MS_GRID_TILE; ++row, to += pitch)
+            {
+                std::array<uint32_t, MS_GRID_TILE / LOOKS_PER_BYTE> fours;
+                for (uint32_t& four : fours)
                 {
-                    const uint32_t byte = *from, four = (byte | byte << 6 | byte << 12 | byte << 18) & 0x03030303;
-                    std::memcpy(&looks.At(column, row), &four, sizeof four);
+                    const uint32_t byte = *from++;
+                    four = (byte | byte << 6 | byte << 12 | byte << 18) & 0x03030303;
                 }
+                std::memcpy(to, fours.data(), sizeof fours);
+            }
+        }
     looks.RepeatEdges();
     return true;
 }

@@ -2,6 +2,7 @@
 #include "Engine/Terrain/TrnInt.h"
 #include "Graphics/Core/GrTex.h"
 
+#include <bit>
 #include <cmath>
 #include <numbers>
 
@@ -199,56 +200,74 @@ PartitionRange TrnCellsUnder(const Terrain& terrain, const Rect& rect)
 
 namespace
 {
-// Most discs are small and lie within one triangle: then the slope answers at once.
-bool FindWithinTriangle(const Terrain& terrain, const Vec2& point, float radius, TrnGround& ground)
+constexpr float DIAGONAL = std::numbers::sqrt2_v<float>;
+
+// Takes one triangle after the other. It stands apart, so that the other way stays short.
+[[gnu::noinline]] std::optional<TrnGround> FindByTriangles(const Terrain& terrain, const Vec2& point, float radius)
 {
-    const std::optional<CellPlace> place = FindCell(terrain, point);
-    if (!place)
-        return false;
-    const auto [x, y] = place->inside;
-    constexpr float DIAGONAL = std::numbers::sqrt2_v<float>;
-    const float beyond = x + y - MAP_CELL;     // the diagonal, along x
-    if (std::min(x, y) < radius || std::max(x, y) > MAP_CELL - radius || std::abs(beyond) < radius * DIAGONAL)
-        return false;
+    TrnDisc disc = {point, radius};
+    const PartitionRange cells = TrnCellsUnder(terrain, RectAround(point, radius));
+    const float reach = radius * DIAGONAL + 1;
+    for (int32_t row = cells.y0; row < cells.y1; ++row)
+        for (int32_t column = cells.x0; column < cells.x1; ++column)
+        {
+            const CellTriangles triangles =
+                TrianglesOf(terrain, static_cast<uint32_t>(column), static_cast<uint32_t>(row));
+            const Vec3& corner = triangles[0][0];
+            const float beyond = point.x - corner.x + corner.y - point.y - MAP_CELL;     // the diagonal, along x
+            if (beyond <= reach)
+                disc.Add(triangles[0]);
+            if (beyond >= -reach)
+                disc.Add(triangles[1]);
+        }
+    if (terrain.flags & MAP_SEA_IS_GROUND && disc.z > 0 && !cells.IsEmpty())
+        return TrnGround();
+    return disc.isTouched ? std::optional(TrnGround{disc.z, disc.normals}) : std::nullopt;
+}
+
+// A number without its fraction, as both kinds of number at once: conversions would take longer than all else below. It may
+// be one less where there is no fraction, and its whole number is very large for what isn't from 0 to 2^22.
+struct WholePart
+{
+    explicit WholePart(float from)
+    {
+        constexpr float ONES = 0x1p23f;     // from here on the last bit is worth 1
+        const float sum = from - 0.5f + ONES;
+        value = sum - ONES;
+        number = std::bit_cast<uint32_t>(sum) - std::bit_cast<uint32_t>(ONES);
+    }
+    float value;
+    uint32_t number;
+};
+}
+
+// This is asked all the time.
+std::optional<TrnGround> TrnQueryAltitude(const Terrain& terrain, const Vec2& point, float radius)
+{
+    if (!ED_CHECK(radius >= 0))
+        return std::nullopt;
+    radius = std::max(radius, 1.0f);
+
+    // Most discs are small and lie within one triangle: then its slope answers at once.
+    const Vec2 place = {point.x - terrain.rect.x0, terrain.rect.y1 - point.y};
+    const WholePart column(place.x * CELLS_PER_UNIT), row(place.y * CELLS_PER_UNIT);
+    const float x = place.x - column.value * MAP_CELL, y = place.y - row.value * MAP_CELL;
+    const float beyond = x + y - MAP_CELL;
+    if (column.number >= terrain.columns || row.number >= terrain.rows || std::min(x, y) < radius ||
+        std::max(x, y) > MAP_CELL - radius || std::abs(beyond) < radius * DIAGONAL)
+        return FindByTriangles(terrain, point, radius);
+
     // Which half it is changes from point to point: so it chooses places, not branches.
     const size_t pitch = terrain.heights.Columns() + 1, isSecond = beyond > 0;
-    const float* north = &terrain.heights.At(place->column, place->row);
+    const float* north = &terrain.heights.At(column.number, row.number);
     const float *south = north + pitch, *across = north + isSecond * pitch;
     const float east = across[1] - across[0], down = south[isSecond] - north[isSecond];
     const float middle = north[1] + (y * down - (MAP_CELL - x) * east) * CELLS_PER_UNIT;
     const float steepest = std::sqrt(east * east + down * down) * CELLS_PER_UNIT;
-    ground.z = middle - radius * steepest;
-    ground.upright = {east, -down, -MAP_CELL};
-    return true;
-}
-
-bool FindByTriangles(const Terrain& terrain, const Vec2& point, float radius, TrnGround& ground)
-{
-    TrnDisc disc = {point, radius};
-    const PartitionRange cells = TrnCellsUnder(terrain, RectAround(point, radius));
-    for (int32_t row = cells.y0; row < cells.y1; ++row)
-        for (int32_t column = cells.x0; column < cells.x1; ++column)
-            for (const TrnTriangleCorners& corners :
-                 TrianglesOf(terrain, static_cast<uint32_t>(column), static_cast<uint32_t>(row)))
-                disc.Add(corners);
-    ground.z = disc.z;
-    if (disc.isTouched)
-        ground.upright = disc.normals;
-    return !cells.IsEmpty() && (disc.isTouched || terrain.flags & MAP_SEA_IS_GROUND);
-}
-}
-
-std::optional<TrnGround> TrnQueryAltitude(const Terrain& terrain, const Vec2& point, float radius)
-{
-    // Made in its place: this is asked all the time.
-    std::optional<TrnGround> ground(std::in_place);
-    const float reach = std::max(radius, 1.0f);
-    if (!ED_CHECK(radius >= 0) ||
-        (!FindWithinTriangle(terrain, point, reach, *ground) && !FindByTriangles(terrain, point, reach, *ground)))
-        ground.reset();
-    else if (terrain.flags & MAP_SEA_IS_GROUND && ground->z > 0)
-        *ground = {};
-    return ground;
+    const float z = middle - radius * steepest;
+    if (terrain.flags & MAP_SEA_IS_GROUND && z > 0)     // in this order: whether it lies high changes all the time
+        return TrnGround();
+    return std::optional<TrnGround>(std::in_place, z, Vec3{east, -down, -MAP_CELL});
 }
 
 Vec3 TrnCellNormal(const Terrain& terrain, const Vec2& point)

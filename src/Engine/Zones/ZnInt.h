@@ -231,7 +231,7 @@ struct ZoneContent
         MsWindow<ZoneCluster> clusters;
         std::array<std::vector<ZoneInstance*>, 2> seen;     // for each MapView
         std::array<std::vector<ZoneCluster*>, 2> seenClusters;
-        bool awaitsLight = false;     // a cluster isn't built yet, since its ground wasn't
+        bool awaitsClusters = false;     // one isn't built yet: it is far away, or its ground isn't there
     };
     std::unique_ptr<Planted> planted;
 

@@ -19,15 +19,22 @@ float DistanceFrom(const ZoneContent& content, const ZoneInstance& plant)
 
 // --- Windows ---
 
-void MoveClusters(ZoneSet& zones, const PartitionRange& cells)
+// New ones are built later, a few at a time.
+void MoveClusters(ZoneContent::Planted& planted, const PartitionRange& cells)
 {
-    ZoneContent::Planted& planted = *zones.content->planted;
     constexpr int32_t last = ZN_CLUSTER_CELLS - 1;
     planted.clusters.MoveTo(
         {cells.x0 >> ZN_CLUSTER_SHIFT, cells.y0 >> ZN_CLUSTER_SHIFT, (cells.x1 + last) >> ZN_CLUSTER_SHIFT,
          (cells.y1 + last) >> ZN_CLUSTER_SHIFT},
-        [](ZoneCluster& cluster, int32_t, int32_t) { cluster = {}; },
-        [&](ZoneCluster& cluster, int32_t x, int32_t y) { ZnClusterBuild(zones, x, y, cluster); });
+        [](ZoneCluster& cluster, int32_t, int32_t) { cluster = {}; }, [](ZoneCluster&, int32_t, int32_t) {});
+}
+
+// What is hardly seen yet may wait: whoever runs would notice if a whole row were built at once.
+bool IsNear(const ZoneContent& content, int32_t x, int32_t y)
+{
+    constexpr float SIZE = ZN_CLUSTER_CELLS * MAP_CELL;
+    const Vec2 centre = {(static_cast<float>(x) + 0.5f) * SIZE, (static_cast<float>(y) + 0.5f) * SIZE};
+    return std::hypot(centre.x - content.view.eye.x, centre.y - content.view.eye.y) < ZnSeenRadius(0) - SIZE;
 }
 
 void ZnMapMoveWindow(ZoneSet& zones, uint32_t level, int32_t x, int32_t y)
@@ -46,7 +53,7 @@ void ZnMapMoveWindow(ZoneSet& zones, uint32_t level, int32_t x, int32_t y)
         [&](ZoneCell& cell, int32_t column, int32_t row)
         { ZnPopulateCell(zones, levels, level, column, row, cell, nullptr); });
     if (level == 0)
-        MoveClusters(zones, window);
+        MoveClusters(*zones.content->planted, window);
 }
 
 void MoveWindows(ZoneSet& zones, bool isFirst)
@@ -78,7 +85,7 @@ void AddTo(std::array<std::vector<Object*>, MAP_VIEWS>& seen, uint32_t views, Ob
             seen[view].push_back(&object);
 }
 
-void ZnMapCollectVisible(ZoneSet& zones)
+void ZnMapCollectVisible(ZoneSet& zones, bool isFirst)
 {
     ZoneContent::Planted& planted = *zones.content->planted;
     for (auto& seen : planted.seen)
@@ -102,13 +109,19 @@ void ZnMapCollectVisible(ZoneSet& zones)
     }
     constexpr uint32_t CLUSTER_LEVEL = 1;
     const PartitionRange& bounds = planted.levels[0].bounds;
-    planted.awaitsLight = false;
+    planted.awaitsClusters = false;
+    constexpr uint32_t EACH_FRAME = 2;
+    uint32_t built = 0;     // of those far away
     planted.clusters.ForEach(
         [&](ZoneCluster& cluster, int32_t x, int32_t y)
         {
-            if (!cluster.isLit)
+            if (const bool isNear = isFirst || IsNear(*zones.content, x, y);
+                !cluster.isLit && (isNear || built < EACH_FRAME))
+            {
                 ZnClusterBuild(zones, x, y, cluster);
-            planted.awaitsLight |= !cluster.isLit;
+                built += !isNear && cluster.isLit;
+            }
+            planted.awaitsClusters |= !cluster.isLit;
             if (cluster.model)
                 AddTo(planted.seenClusters,
                       MapVisViews(CLUSTER_LEVEL, x - (bounds.x0 >> ZN_CLUSTER_SHIFT),
@@ -160,7 +173,7 @@ void ZnUpdate(ZoneSet& zones, const Vec3& eye, const Vec3& target)
         return;
     const bool isFirst = !content.planted;
     const bool hasMoved = isFirst || eye.x != content.view.eye.x || eye.y != content.view.eye.y;
-    if (!hasMoved && target == content.target && !content.planted->awaitsLight)
+    if (!hasMoved && target == content.target && !content.planted->awaitsClusters)
         return;
     content.view = {eye, target};
     content.target = target;
@@ -171,7 +184,7 @@ void ZnUpdate(ZoneSet& zones, const Vec3& eye, const Vec3& target)
     }
     if (hasMoved)
         MoveWindows(zones, isFirst);
-    ZnMapCollectVisible(zones);
+    ZnMapCollectVisible(zones, isFirst);
 }
 
 void ZnRender(ZoneSet& zones, uint32_t view, float seconds, float wind, uint32_t frame, std::vector<HGrModel>& models)

@@ -27,6 +27,11 @@ FR_MESSAGE(67, UiCtlDropMenuGetButtonMsg, FrameId button;);
 FR_MESSAGE(68, UiCtlDropMenuRefillMsg);
 FR_MESSAGE(69, UiCtlDropMenuIconMsg, uint32_t icon;);
 
+inline FrameId UiCtlDropMenuGetButton(FrameId menu)     // it covers the menu, so tips belong to it
+{
+    return FrSendMessage(menu, UiCtlDropMenuGetButtonMsg{}).button;
+}
+
 FR_MESSAGE(6, UiCtlDropMenuOpened);     // add the entries now
 FR_MESSAGE(7, UiCtlDropMenuChosen, uint32_t value;);
 

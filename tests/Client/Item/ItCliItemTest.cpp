@@ -73,6 +73,23 @@ TEST_F(ItCliItemRun, ModifiersHaveShortAndLongValues)
     EXPECT_EQ(ItCliItemGetModifier(THING, 5, 42), 42u);
 }
 
+// Few modifiers lie elsewhere than many, and an item is described again with another number of them.
+TEST_F(ItCliItemRun, EachModifierIsFoundHoweverManyThereAre)
+{
+    const std::u16string name = Coded(TEXT_GUILD);
+    In::ItemCreateInFull in{.data = Data(THING, SWORD), .details = {.quantity = 1, .name = name.c_str()}};
+    for (const uint32_t count : {1u, 8u, 9u, 64u, 3u, 0u})
+    {
+        std::vector<uint32_t> modifiers;
+        for (uint32_t i = 0; i < count; ++i)
+            modifiers.push_back(Modifier(600 + i, i << 8));
+        in.details.modifiers.Assign(modifiers);
+        Receive(in);
+        for (uint32_t i = 0; i < 64; ++i)
+            ASSERT_EQ(ItCliItemGetModifier(THING, 600 + i, 99), i < count ? i : 99) << i << " of " << count;
+    }
+}
+
 TEST_F(ItCliItemRun, UpgradesFitWhatTheyAreFor)
 {
     Create(THING, SWORD);

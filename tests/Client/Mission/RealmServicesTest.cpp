@@ -1,4 +1,4 @@
-// A player beside a realm with a guild, friends and merchants, who travels on with what he has.
+// A player beside a realm with a guild, friends and merchants, who travels on with what he has, at last into the guild hall.
 #include "Client/Character/ChCli.h"
 #include "Client/Chat/CommCli.h"
 #include "Client/Friend/Friend.h"
@@ -40,7 +40,12 @@ void OnArrival()
     Note("members", members);
     Note("gold", ItCliGetGold());
     if (MsCliGetMapId() == NEXT_MAP)
+        PyCliTravelByGuid(GuCliGetOwnGuid(), false);
+    else if (MsCliGetMapId() == GuCliGetGuildHallMap())
+    {
+        ClientProcess::Note(GuCliGetHostGuildId() == GuCliGetOwnGuildId() ? "in the own hall" : "a guest");
         Leave();
+    }
     else
         FriendListAdd(u"Mira", u"Mira", FriendKind::FRIEND);
 }
@@ -86,6 +91,7 @@ TEST(RealmServices, GuildFriendsMerchantsAndTravel)
     const Realm realm(root / "", "");
     ASSERT_TRUE(realm.WaitUntilReady()) << realm.Log();
     EXPECT_EQ(ClientProcess::Run(root, realm.AuthAddress(), Start),
-              "map 1; members 2; gold 500; friend; map 2; members 2; gold 460; ")
+              "map 1; members 2; gold 500; friend; map 2; members 2; gold 460; "
+              "map 467; members 2; gold 460; in the own hall; ")
         << realm.Log();
 }

@@ -211,6 +211,7 @@ void Chat::Create()
         FrHandlerPush(Child(box), &GmChatEditHook);
     for (const uint32_t behind : {LOG, TABS})
         FrSetDrawOrder(Child(behind), -1);
+    UiTipSetText(Child(MODE), TEXT_CHAT);
     FrSendMessage(Child(NAME), CtlEditLimitMsg{20});
     FrSendMessage(Child(NAME), CtlEditHintMsg{TEXT_TO_WHOM});
     MakeTabs();

@@ -99,7 +99,7 @@ public:
         if (choice == m_choices.end())
             return;
         FrSendMessage(Child(0), UiCtlDropMenuIconMsg{choice->sign});
-        UiTipSetText(FrSendMessage(Child(0), UiCtlDropMenuGetButtonMsg{}).button, choice->tip);
+        UiTipSetText(UiCtlDropMenuGetButton(Child(0)), choice->tip);
     }
     void Fill()
     {

@@ -249,8 +249,12 @@ void Dye::ShowTarget(uint32_t mix) const
     const uint32_t slot =
         m_target == ItemId{} ? COMPOSITE_EQUIPMENT_SLOTS : ItCliItemTypeGetSlot(ItCliItemGetData(m_target).type);
     GmOwnLookWear(preview, slot < COMPOSITE_EQUIPMENT_SLOTS ? 1u << slot : 0);
-    FrSendMessage(preview, GmDollColorMsg{GmDyeMixColor(mix), false});
-    const GmDollPreset view = slot < COMPOSITE_EQUIPMENT_SLOTS ? VIEWS[slot] : GmDollPreset::WHOLE;
+    const uint32_t shade = GmDyeMixColor(mix) >> 1 & 0x7F7F7F;     // the full color outshines what is dyed
+    FrSendMessage(preview, GmDollColorMsg{0xFF000000 | shade, false});
+    const bool isBow = slot < COMPOSITE_EQUIPMENT_SLOTS && ItCliItemGetData(m_target).type == ITEM_TYPE_LONGBOW;
+    const GmDollPreset view = isBow                              ? GmDollPreset::OFF_HAND     // which holds it
+                              : slot < COMPOSITE_EQUIPMENT_SLOTS ? VIEWS[slot]
+                                                                 : GmDollPreset::WHOLE;
     if (slot < COMPOSITE_EQUIPMENT_SLOTS)
         FrSendMessage(preview, GmDollItemMsg{m_target, slot, mix});
     FrSendMessage(preview, GmDollMouseMsg{{.turns = true, .hasCursor = true, .zoom = view}});

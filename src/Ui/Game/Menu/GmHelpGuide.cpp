@@ -16,6 +16,7 @@
 #include "Ui/Controls/UiCtlWebLink.h"
 #include "Ui/Controls/UiUrl.h"
 #include "Ui/Game/GmMapKind.h"
+#include "Ui/Windows/Common/GmEditField.h"
 #include "Ui/Windows/Common/GmPlain.h"
 
 #include <algorithm>
@@ -334,7 +335,8 @@ enum : uint32_t
     SEARCH,
     WORDS,
     LINE,
-    VIEW
+    VIEW,
+    CREDITS
 };
 
 class HelpGuide : public CtlInstance
@@ -345,13 +347,15 @@ public:
         FrCreate(
             Frame(),
             {.id = SEARCH, .proc = &UiCtlBtnProc, .style = CTL_BTN_ART | FR_STYLE_LAYS_OUT, .parameter = TEXT_SEARCH});
-        FrCreate(Frame(), {.id = WORDS, .proc = &UiCtlEditProc, .style = FR_STYLE_LAYS_OUT | FR_STYLE_TAB_STOP});
+        FrCreate(Frame(), {.id = WORDS, .proc = &GmEditFieldProc, .style = FR_STYLE_LAYS_OUT | FR_STYLE_TAB_STOP});
         FrCreate(Frame(), {.id = LINE, .proc = &UiCtlSeparatorProc, .style = FR_STYLE_LAYS_OUT});
         FrCreate(
             Frame(),
             {.id = VIEW, .proc = &UiCtlViewProc, .style = CTL_VIEW_BAR_RIGHT, .parameter = CtlViewContent{&CONTENT}});
+        FrCreate(Frame(), {.id = CREDITS, .proc = &UiCtlBtnProc, .style = CTL_BTN_ART, .parameter = TEXT_CREDITS});
     }
     void Arrange(const FrLayoutMsg& in);
+    void ShowCredits() { GamePost(CreditsToggled{}); }
     void PressSearch() { FrSendMessage(Child(SEARCH), CtlBtnClickMsg{}); }
     void Search()
     {
@@ -371,9 +375,11 @@ void HelpGuide::Arrange(const FrLayoutMsg& in)
     constexpr float LEAST_BUTTON = 100, GAP = 3;
     const FrArea button = FrMeasure(Child(SEARCH)), words = FrMeasure(Child(WORDS));
     const float left = in.width - std::max(button.width, LEAST_BUTTON);
+    const float credits = std::max(FrMeasure(Child(CREDITS)).width, LEAST_BUTTON);
     FrSetPlacement(Child(SEARCH), {left, 0, in.width, button.height});
-    const float low = (button.height - words.height) / 2;
-    FrSetPlacement(Child(WORDS), {0, low, std::max(left - GAP, 0.0f), low + words.height});
+    FrSetPlacement(Child(CREDITS), {0, 0, credits, button.height});
+    const float low = (button.height - words.height) / 2, from = credits + GAP;
+    FrSetPlacement(Child(WORDS), {from, low, std::max(left - GAP, from), low + words.height});
 
     FrRoom all = in;
     Margins room(all);
@@ -387,6 +393,7 @@ constexpr FrRow<HelpGuide> ROWS[] = {
     FrOn<FrLayoutMsg, &HelpGuide::Arrange>,
     FrFrom<WORDS, CtlEditEntered, &HelpGuide::PressSearch>,
     FrFrom<SEARCH, CtlClicked, &HelpGuide::Search>,
+    FrFrom<CREDITS, CtlClicked, &HelpGuide::ShowCredits>,
 };
 }
 

@@ -25,6 +25,8 @@ std::optional<uint32_t> GmRowsGetChosen(FrameId list)
 
 void GmRows::Add(uint32_t key, std::initializer_list<CodedText> texts, uint32_t color)
 {
+    if (std::ranges::count(m_rows, key, &Row::key))
+        return;     // servers may name somebody twice
     Row& row = m_rows.emplace_back(Row{key, color, {}});
     for (const CodedText text : texts)
         row.texts.emplace_back(text ? text : CodedText(TextId{1}));

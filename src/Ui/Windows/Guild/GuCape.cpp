@@ -10,6 +10,8 @@
 #include "Ui/Controls/UiTabard.h"
 
 #include <algorithm>
+#include <utility>
+#include <vector>
 
 namespace
 {
@@ -19,6 +21,7 @@ struct Part
     uint32_t EmblemDesign::*value;
     TextId label;
     uint32_t (*count)();
+    FileId (*picture)(uint32_t index) = nullptr;     // what has none is offered once: it leaves the part away
 };
 uint32_t CountBorders()
 {
@@ -32,12 +35,23 @@ constexpr Part PARTS[] = {
     {&EmblemDesign::shape, TEXT_CAPE_SHAPE, ConstGuildGetCapeShapeCount},
     {&EmblemDesign::border, TEXT_CAPE_BORDER, CountBorders},
     {&EmblemDesign::background, TEXT_CAPE_CLOTH_COLOR, CountColors},
-    {&EmblemDesign::pattern, TEXT_CAPE_PATTERN, ConstGuildGetCapeTrimCount},
+    {&EmblemDesign::pattern, TEXT_CAPE_PATTERN, ConstGuildGetCapeTrimCount, ConstGuildGetCapeTrim},
     {&EmblemDesign::patternColor, TEXT_CAPE_PATTERN_COLOR, CountColors},
-    {&EmblemDesign::design, TEXT_CAPE_EMBLEM, ConstGuildGetEmblemCount},
+    {&EmblemDesign::design, TEXT_CAPE_EMBLEM, ConstGuildGetEmblemCount, ConstGuildGetEmblem},
     {&EmblemDesign::designColor, TEXT_CAPE_EMBLEM_COLOR, CountColors},
 };
 constexpr uint32_t PART_COUNT = std::size(PARTS);
+
+std::vector<uint32_t> ListChoices(const Part& part)
+{
+    std::vector<uint32_t> choices;
+    bool hasNone = false;
+    for (uint32_t index = 0; index < part.count(); ++index)
+        if (!part.picture || part.picture(index) != FILE_ID_NONE || !std::exchange(hasNone, true))
+            choices.push_back(index);
+    return choices;
+}
+
 enum : uint32_t
 {
     TAKE,
@@ -57,7 +71,8 @@ public:
         const auto* changed = in.As<CtlChanged>();
         if (!changed || in.child < FIRST_SLIDER)
             return;
-        m_design.*PARTS[in.child - FIRST_SLIDER].value = static_cast<uint32_t>(changed->value);
+        const uint32_t part = in.child - FIRST_SLIDER;
+        m_design.*PARTS[part].value = m_choices[part][static_cast<uint32_t>(changed->value)];
         Show();
     }
     void Take()
@@ -76,6 +91,7 @@ private:
     void Show() { FrSendMessage(Child(PREVIEW), UiTabardMsg{{0, &m_design}}); }
 
     EmblemDesign m_design{};
+    std::vector<uint32_t> m_choices[PART_COUNT];     // by the place of the slider
 };
 
 // It begins with what the guild wears.
@@ -100,8 +116,10 @@ void GuCape::Create()
             {.id = FIRST_LABEL + i, .proc = &CtlTextProc, .style = FR_STYLE_ARRANGED, .parameter = PARTS[i].label});
         const FrameId slider =
             FrCreate(Frame(), {.id = FIRST_SLIDER + i, .proc = &UiCtlSliderSkinProc, .style = FR_STYLE_ARRANGED});
-        FrSendMessage(slider, CtlSliderRangeMsg{{0, static_cast<int32_t>(PARTS[i].count()) - 1}});
-        CtlSliderSetValue(slider, static_cast<int32_t>(m_design.*PARTS[i].value));
+        const std::vector<uint32_t>& choices = m_choices[i] = ListChoices(PARTS[i]);
+        FrSendMessage(slider, CtlSliderRangeMsg{{0, static_cast<int32_t>(choices.size()) - 1}});
+        const auto worn = std::ranges::find(choices, m_design.*PARTS[i].value);
+        CtlSliderSetValue(slider, worn == choices.end() ? 0 : static_cast<int32_t>(worn - choices.begin()));
     }
     Show();
     Limit();

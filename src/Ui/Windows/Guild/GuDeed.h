@@ -39,6 +39,7 @@ struct GuDeed
     GuNeeds needs;
     void (*request)(const GuSubject& subject, uint32_t deed);
     TextId question = TEXT_NONE;     // before what can't be taken back
+    int32_t step = 0;                // by which it changes the member's rank
 };
 std::span<const GuDeed> GuDeedGetAll();
 

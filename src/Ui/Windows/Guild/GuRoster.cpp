@@ -3,6 +3,7 @@
 #include "Base/rtl/Time.h"
 #include "Client/Chat/CommCli.h"
 #include "Client/Guild/GuCli.h"
+#include "Client/Mission/MsCli.h"
 #include "Events/GuildEvents.h"
 #include "Events/ShellEvents.h"
 #include "Events/WindowEvents.h"
@@ -29,6 +30,7 @@ enum : uint32_t
     PAGES,
     HALL,
     ASK,
+    TOLD,
     FIRST_EDIT,
     FIRST_DEED = FIRST_EDIT + PAGE_COUNT
 };
@@ -62,9 +64,10 @@ CodedText Literal(const std::u16string& text)
 
 TextId RankName(uint32_t rank)
 {
-    return rank >= GUILD_RANK_LEADER    ? TextId(TEXT_GUILD_LEADER)
-           : rank == GUILD_RANK_OFFICER ? TextId(TEXT_GUILD_OFFICER)
-                                        : TextId(TEXT_GUILD_MEMBER);
+    constexpr TextId NAMES[] = {TEXT_GUILD_NEWCOMER, TEXT_GUILD_NEWCOMER, TEXT_GUILD_MEMBER,
+                                TEXT_GUILD_SENIOR,   TEXT_GUILD_OFFICER,  TEXT_GUILD_LEADER};
+    static_assert(std::size(NAMES) == GUILD_RANK_LEADER + 1);
+    return NAMES[std::min(rank, GUILD_RANK_LEADER)];
 }
 
 bool HasGuild()
@@ -114,7 +117,12 @@ private:
         const std::optional<uint32_t> slot = GmRowsGetChosen(List(GuPage::MEMBERS));
         return slot ? GuCliMemberGet(*slot) : nullptr;
     }
-    static bool IsInHall() { return HasGuild() && GuCliGetHostGuildId() == GuCliGetOwnGuildId(); }
+    static bool IsInHall() { return HasGuild() && MsCliGetMapId() == GuCliGetGuildHallMap(); }
+    static bool MustStay()     // until somebody else leads
+    {
+        uint32_t cursor = 0;
+        return GuCliGetOwnRank() == GUILD_RANK_LEADER && GuCliMemberNext(cursor) && GuCliMemberNext(cursor);
+    }
     bool CanDo(const GuDeed& deed) const;
     void Want(uint32_t deed);
     void Request(uint32_t deed);
@@ -245,7 +253,12 @@ bool GuRoster::CanDo(const GuDeed& deed) const
     if (deed.needs == GuNeeds::TEXT)
         return !CtlEditGetText(Edit(deed.page)).empty();
     if (deed.needs == GuNeeds::ROW && deed.page == GuPage::MEMBERS)
-        return ChosenMember() && ChosenMember()->rank < GuCliGetOwnRank();
+    {
+        const GuCliMember* member = ChosenMember();
+        const uint32_t rank = member ? member->rank + static_cast<uint32_t>(deed.step) : 0;
+        return member && member->rank < GuCliGetOwnRank() &&
+               (deed.step == 0 || (rank >= GUILD_RANK_LOWEST && rank < GuCliGetOwnRank()));
+    }
     return deed.needs != GuNeeds::ROW || GmRowsGetChosen(List(deed.page));
 }
 
@@ -289,7 +302,9 @@ void GuRoster::Want(uint32_t deed)
     m_subject = {.member = member ? member->name : std::u16string(),
                  .text = std::u16string(CtlEditGetText(Edit(row.page))),
                  .invitation = GmRowsGetChosen(List(GuPage::INVITATIONS)).value_or(0)};
-    if (row.question != TEXT_NONE)
+    if (row.page == GuPage::ALL && MustStay())
+        UiTell(Frame(), TOLD, TEXT_GUILD_LEADER_STAYS);
+    else if (row.question != TEXT_NONE)
         UiAsk(Frame(), ASK, TextEncodeString(row.question, {Lit1(m_subject.member.c_str())}));
     else
         Request(deed);

@@ -140,9 +140,10 @@ void InvEquipment::Create()
     {
         FrCreate(Frame(), {.id = TEMPLATES, .proc = &TplMenuProc, .name = u"SaveLoad"});
         FrSendMessage(Child(TEMPLATES), TplMenuKindMsg{TplMenuKind::EQUIPMENT});
-        UiTipSetText(Child(TEMPLATES), TEXT_EQUIPMENT_SETS);
     }
     FrFormApply(Frame(), u"Inventory-Equipment");
+    if (CharCliPlayerIsFlag800())
+        FrFormApply(Frame(), u"Inventory-Equipment-Match");     // room for its buttons above the doll
     for (uint32_t position = 0; position < EQUIPMENT_SLOTS; ++position)
         FrSendMessage(Child(FIRST_SLOT + position), InvSlotWornMsg{1u << position});
     Refresh();
@@ -289,7 +290,7 @@ public:
                            .proc = &UiCtlDropMenuProc,
                            .style = FR_STYLE_FILL | FR_STYLE_MEASURES,
                            .parameter = UiCtlDropMenuButton{&InvVisibilityStatusItemProc, GetChoice(m_piece)}});
-        UiTipSetLive<&GetChoiceText, VisibilityChanged>(Frame(), m_piece);
+        UiTipSetLive<&GetChoiceText, VisibilityChanged>(UiCtlDropMenuGetButton(Child(MENU)), m_piece);
     }
     void Fill()
     {

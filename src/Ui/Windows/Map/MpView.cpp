@@ -78,12 +78,12 @@ Vec2 PointOf(const CompassPoint& point)
     return {static_cast<float>(point.x) * STEP, static_cast<float>(point.y) * STEP};
 }
 
-bool IsInParty(AgentId agent)
+bool IsIn(PartyId party, AgentId agent)
 {
-    const PartyId party = PyCliGetOwnPartyId();
+    if (party == PartyId{})
+        return false;
     const PlayerId player = AvCharGetPlayerNumber(agent);
-    return party != PartyId{} &&
-           (player != PlayerId{} ? PyCliRosterFindPlayer(party, player) : PyCliRosterFindAgent(party, agent));
+    return player != PlayerId{} ? PyCliRosterFindPlayer(party, player) : PyCliRosterFindAgent(party, agent);
 }
 
 MpSign SignOf(const CharCliMarker& marker)
@@ -304,15 +304,17 @@ void View::AddPeople()
 {
     constexpr uint32_t EVERYBODY = 0xDB;
     constexpr float USUAL = 8, PARTY = 11;
+    const AgentId own = CharCliPlayerGetAgent();
+    const PartyId party = PyCliGetOwnPartyId();
     m_people.clear();
     for (const AgentId agent : AvQueryRect(m_scale.world, EVERYBODY))
     {
         const Vec3 place = AvAgentGetPosition(agent);
-        if (agent == CharCliPlayerGetAgent() || !m_scale.Shows({place.x, place.y}))
+        if (agent == own || !m_scale.Shows({place.x, place.y}))
             continue;
         const bool isDead = AvCharGetFlags(agent) & CHAR_DEAD;
         m_people.push_back({agent, m_scale.ToScreen({place.x, place.y})});
-        m_signs.Add(isDead ? MpSign::DEAD : MpSign::COLORED, m_people.back().place, IsInParty(agent) ? PARTY : USUAL,
+        m_signs.Add(isDead ? MpSign::DEAD : MpSign::COLORED, m_people.back().place, IsIn(party, agent) ? PARTY : USUAL,
                     isDead ? MpSigns::WHITE : AvCharGetNameColor(agent, false));
     }
 }

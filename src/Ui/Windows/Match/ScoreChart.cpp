@@ -16,6 +16,15 @@ namespace
 {
 constexpr uint32_t TEAMS = 3;
 
+// Most matches have two teams, so a third one is there once it has scored.
+std::vector<uint32_t> GetValues(uint32_t column, uint32_t team)
+{
+    std::vector<uint32_t> values = CharCliScoreGetColumnPart(column, team);
+    if (team + 1 == TEAMS && std::ranges::count(values, 0u) == std::ssize(values))
+        values.clear();
+    return values;
+}
+
 // --- The lines ---
 
 FR_MESSAGE(64, ChartMsg, uint32_t column;);
@@ -26,7 +35,7 @@ public:
     void Show(const ChartMsg& in)
     {
         for (uint32_t team = 0; team < TEAMS; ++team)
-            m_values[team] = CharCliScoreGetColumnPart(in.column, team);
+            m_values[team] = GetValues(in.column, team);
         FrInvalidate(Frame());
     }
     void Build(const FrBuildMsg& in)
@@ -46,8 +55,8 @@ private:
     void AddLine(const std::vector<uint32_t>& values, uint32_t most, uint32_t color, const Rect& room,
                  uint32_t layer) const
     {
-        constexpr float WIDTH = 2;
-        const float width = room.x1 - room.x0, height = room.y1 - room.y0 - WIDTH;
+        constexpr float WIDTH = 2, ABOVE = 8;
+        const float width = room.x1 - room.x0, height = room.y1 - room.y0 - WIDTH - ABOVE;
         const size_t steps = std::min(values.size(), static_cast<size_t>(std::max(width / WIDTH, 1.0f)));
         const auto heightOf = [&](size_t step)
         {
@@ -121,7 +130,7 @@ public:
         FrSendMessage(Child(CHART_LINES), ChartMsg{column});
         CodedText numbers;
         for (uint32_t team = 0; team < TEAMS; ++team)
-            if (const std::vector<uint32_t> values = CharCliScoreGetColumnPart(column, team); !values.empty())
+            if (const std::vector<uint32_t> values = GetValues(column, team); !values.empty())
             {
                 const CodedText line = {TEXT_NOTICE_LINE, Str1(ConstColorGetTeamName(team + 1)),
                                         Str2(CodedText(TEXT_NUMBER, Num1(values.back())))};

@@ -2,6 +2,7 @@
 
 #include "Client/Party/PyCli.h"
 #include "Events/PartyEvents.h"
+#include "Text/TextNames.h"
 #include "Ui/Controls/UiControls.h"
 #include "Ui/Game/Agent/GmAgentStatus.h"
 #include "Ui/Game/Common/GmFollow.h"
@@ -19,17 +20,28 @@ class PtMinions : public GmPlain
 public:
     void Create()
     {
-        FrCreate(Frame(), {.proc = &UiCtlViewProc,
+        FrCreate(Frame(), {.id = LIST,
+                           .proc = &UiCtlViewProc,
                            .style = CTL_VIEW_BAR_RIGHT | FR_STYLE_FILL,
                            .parameter = CtlViewContent{&CtlFrameListProc}});
+        FrCreate(Frame(), {.id = NOBODY, .proc = &CtlTextProc, .style = FR_STYLE_FILL, .parameter = TEXT_NO_MINIONS});
     }
     void Refresh() override
     {
         const std::span<const AgentId> minions = PyCliPartyGetMinions({});
-        GmFrameRows rows(CtlViewGetContent(Child(0)), MINION);
+        FrShow(Child(LIST), !minions.empty());
+        FrShow(Child(NOBODY), minions.empty());
+        GmFrameRows rows(CtlViewGetContent(Child(LIST)), MINION);
         for (const AgentId minion : std::vector<AgentId>(minions.begin(), minions.end()))
             FrSendMessage(rows.Add(IdNumber(minion)), GmAgentMsg{minion});
     }
+
+private:
+    enum : uint32_t
+    {
+        LIST,
+        NOBODY
+    };
 };
 constexpr FrRow<PtMinions> ROWS[] = {
     FrOn<FrCreateMsg, &PtMinions::Create>,

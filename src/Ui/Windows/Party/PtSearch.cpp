@@ -38,7 +38,7 @@ constexpr FrChild CHILDREN[] = {
     {TEXT, u"EditText", &GmEditFieldProc},
     {ANNOUNCE, u"Announce", &UiCtlBtnProc, CTL_BTN_ART, TEXT_SEARCH_ANNOUNCE},
 };
-constexpr uint32_t TEXT_SIZE = 32, IN_PARTY = 0xFFA0A0A0;
+constexpr uint32_t TEXT_SIZE = 32, NOT_NOW = 0xFFA0A0A0;
 
 CodedText Literal(const std::u16string& text)
 {
@@ -48,6 +48,20 @@ CodedText Literal(const std::u16string& text)
 CodedText HeroName(const HeroData& hero)
 {
     return hero.name.empty() ? CodedText(ConstHeroGet(hero.hero).name) : Literal(hero.name);
+}
+
+bool IsHere(HeroId hero)
+{
+    return std::ranges::count(CharCliHeroEnumActive(), hero, &HeroActive::hero) != 0;
+}
+
+// A place for a mercenary is a hero without a look until somebody is made one.
+bool IsEmptyPlace(const HeroData& hero)
+{
+    for (uint32_t slot = 0; slot < HERO_MERCENARIES; ++slot)
+        if (hero.hero == ConstHeroGetMercenary(slot))
+            return hero.appearance == 0;
+    return false;
 }
 
 // None when the own one has stayed behind on another map.
@@ -102,7 +116,7 @@ private:
     {
         const AgentId agent{chosen};
         if (ShownPage() == HEROES)
-            return !std::ranges::count(CharCliHeroEnumActive(), HeroId{chosen}, &HeroActive::hero);
+            return !CharCliHeroIsDisabled(HeroId{chosen}) && !IsHere(HeroId{chosen});
         return PyCliGetFlag80() &&
                (ShownPage() == PLAYERS ? chosen != OwnEntry() : !PyCliPartyFindHenchman({}, agent).has_value());
     }
@@ -134,12 +148,13 @@ void PtSearch::Refresh()
                          CodedText(TEXT_PROGRESS, Num1(entry->value4), Num2(entry->value5)),     // members and places
                          GetRelation(entry->entry).state});
         for (const HeroData& hero : CharCliHeroPoolEnum())
-            heroes.Add(IdNumber(hero.hero), {HeroName(hero), {TEXT_LEVEL, Num1(hero.level)}},
-                       std::ranges::count(CharCliHeroEnumActive(), hero.hero, &HeroActive::hero) ? IN_PARTY : 0);
+            if (!IsEmptyPlace(hero))
+                heroes.Add(IdNumber(hero.hero), {HeroName(hero), {TEXT_LEVEL, Num1(hero.level)}},
+                           hero.flags & HERO_IS_DISABLED || IsHere(hero.hero) ? NOT_NOW : 0);
         for (const AgentId agent : CharCliHenchmanEnum())
             henchmen.Add(IdNumber(agent),
                          {CharCliAgentGetName(agent), {TEXT_LEVEL, Num1(CharCliCharacterGetDefinitionValue(agent))}},
-                         PyCliPartyFindHenchman({}, agent) ? IN_PARTY : 0);
+                         PyCliPartyFindHenchman({}, agent) ? NOT_NOW : 0);
     }
     const bool isAnnounced = OwnEntry() != 0;
     CtlBtnSetText(Child(ANNOUNCE), isAnnounced ? CodedText(TEXT_SEARCH_END) : CodedText(TEXT_SEARCH_ANNOUNCE));
@@ -195,6 +210,8 @@ constexpr FrRow<PtSearch> ROWS[] = {
     CHANGES<SearchAskedOf>,
     CHANGES<SearchAskingEnded>,
     CHANGES<HeroAdded>,
+    CHANGES<HeroDisabled>,
+    CHANGES<HeroEnabled>,
     CHANGES<HeroActivated>,
     CHANGES<HeroDeactivated>,
     CHANGES<HenchmanListed>,

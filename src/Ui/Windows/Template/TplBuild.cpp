@@ -107,7 +107,7 @@ public:
         CtlTextMlSetText(Child(ABOUT), skills ? Describe(*skills) : CodedText(TEXT_EMPTY));
         for (uint32_t slot = 0; slot < SKILL_BAR_SLOTS; ++slot)
         {
-            FrShow(Child(FIRST_SKILL + slot), !equipment);
+            FrShow(Child(FIRST_SKILL + slot), skills != nullptr);
             FrSendMessage(Child(FIRST_SKILL + slot), GmSkImageSkillMsg{skills ? skills->skills[slot] : SkillId{}});
         }
         for (uint32_t slot = 0; slot < TEMPLATE_ITEMS; ++slot)

@@ -58,10 +58,15 @@ public:
                            .proc = &UiCtlDropMenuProc,
                            .style = FR_STYLE_FILL | FR_STYLE_MEASURES,
                            .parameter = UiCtlDropMenuButton{&SIGN}});
-        UiTipSetText(Frame(), TEXT_SKILL_TEMPLATES);
+        SetKind({m_kind});
     }
     void Refresh() override { FrSendMessage(Child(MENU), UiCtlDropMenuRefillMsg{}); }
-    void SetKind(const TplMenuKindMsg& in) { m_kind = in.kind; }
+    void SetKind(const TplMenuKindMsg& in)
+    {
+        m_kind = in.kind;
+        UiTipSetText(UiCtlDropMenuGetButton(Child(MENU)),
+                     m_kind == TplMenuKind::EQUIPMENT ? TEXT_EQUIPMENT_SETS : TEXT_SKILL_TEMPLATES);
+    }
     void Fill()
     {
         const bool isField = MsCliGetInstanceKind() == InstanceKind::FIELD;

@@ -8,6 +8,7 @@
 #include "Text/TextNames.h"
 #include "Ui/Controls/UiControls.h"
 #include "Ui/Shell/UiWait.h"
+#include "Ui/Windows/Common/GmEditField.h"
 #include "Ui/Windows/Common/GmPlain.h"
 #include "Ui/Windows/Common/GmRows.h"
 #include "Ui/Windows/Template/TplBuild.h"
@@ -36,7 +37,8 @@ enum : uint32_t
     DELETE,
     SEND,
     SURE,
-    FAILED
+    FAILED,
+    NOTHING
 };
 
 struct ChildRow
@@ -47,8 +49,12 @@ struct ChildRow
 constexpr uint32_t BUTTON = CTL_BTN_ART | FR_STYLE_ARRANGED;
 const ChildRow CHILDREN[] = {
     {LOADS | SAVES | MANAGES, {.id = LIST, .proc = &UiCtlListProc, .style = FR_STYLE_ARRANGED}},
-    {SAVES | MANAGES | SHOWS_CODE, {.id = NAME, .proc = &UiCtlEditProc, .style = CTL_EDIT_IME | FR_STYLE_ARRANGED}},
-    {SHOWS_CODE, {.id = CODE, .proc = &UiCtlEditProc, .style = FR_STYLE_ARRANGED}},
+    {LOADS | SAVES | MANAGES,
+     {.id = NOTHING,
+      .proc = &CtlTextProc,
+      .style = FR_STYLE_ARRANGED | FR_STYLE_HIDDEN}},     // instead of an empty list
+    {SAVES | MANAGES | SHOWS_CODE, {.id = NAME, .proc = &GmEditFieldProc, .style = CTL_EDIT_IME | FR_STYLE_ARRANGED}},
+    {SHOWS_CODE, {.id = CODE, .proc = &GmEditFieldProc, .style = FR_STYLE_ARRANGED}},
     {LOADS | SAVES | MANAGES | SHOWS_CODE, {.id = BUILD, .proc = &TplBuildProc, .style = FR_STYLE_ARRANGED}},
 };
 struct ButtonRow
@@ -183,6 +189,9 @@ void TplWindow::Create(const FrCreateMsg& in)
     for (const ButtonRow& button : BUTTONS)
         if (Has(button.styles))
             FrCreate(Frame(), {.id = button.id, .proc = &UiCtlBtnProc, .style = BUTTON, .parameter = button.text});
+    CtlTextSetText(Child(NOTHING), TEXT_NO_TEMPLATES);
+    if (Has(SAVES | MANAGES | SHOWS_CODE))
+        FrSendMessage(Child(NAME), CtlEditHintMsg{TEXT_NAME_OF_TEMPLATE});
     if (Has(SHOWS_CODE))
     {
         CtlEditSetText(Child(NAME), code.name ? code.name : u"");
@@ -210,19 +219,28 @@ void TplWindow::Arrange(const FrLayoutMsg& in)
                        {.flags = MARGINS_HEIGHT, .height = line == BUILD ? CONTENT : LINE});
             room.Inset(MARGINS_BOTTOM, GAP);
         }
-    if (FrIsValid(Child(LIST)))
-        room.Place(Child(LIST), MARGINS_FILL);
+    if (!FrIsValid(Child(LIST)))
+        return;
+    room.Place(Child(LIST), MARGINS_FILL);
+    room.Place(Child(NOTHING), MARGINS_TOP | MARGINS_FILL_WIDTH);
 }
 
 void TplWindow::Refresh()
 {
     if (!Has(SHOWS_CODE))
     {
+        bool hasAny = false;
         GmRows rows(Child(LIST));
         for (const AcctTemplateKind kind : {AcctTemplateKind::SKILLS, AcctTemplateKind::EQUIPMENT})
             if (Has(MANAGES) || kind == Kind())
-                ForEachTemplate(kind, [&](uint32_t id, const std::u16string& name)
-                                { rows.Add(id, {TextEncodeString(TEXT_STRING, {Lit1(name.c_str())})}); });
+                ForEachTemplate(kind,
+                                [&](uint32_t id, const std::u16string& name)
+                                {
+                                    rows.Add(id, {TextEncodeString(TEXT_STRING, {Lit1(name.c_str())})});
+                                    hasAny = true;
+                                });
+        FrShow(Child(LIST), hasAny);
+        FrShow(Child(NOTHING), !hasAny);
     }
     ShowBuild();
 }

@@ -2,6 +2,8 @@
 
 #include "Base/rtl/Log.h"
 #include "Client/Character/ChCli.h"
+#include "Client/Chat/CommCli.h"
+#include "Events/GuildEvents.h"
 #include "Text/TextNames.h"
 #include "Ui/Controls/UiControls.h"
 #include "Ui/Windows/Guild/GuCape.h"
@@ -55,6 +57,13 @@ public:
         room.Place(Child(PAGE), MARGINS_FILL);
     }
     void Close() { CharCliMerchantCancel(m_kind); }     // by the player; a new visit ends the last one by itself
+    void EndFounding()
+    {
+        if (m_kind != FOUNDING)
+            return;
+        CommCliShowText(CHAT_GAME, {TEXT_GUILD_DEED_DONE, Str1(TEXT_FOUND_GUILD)});
+        FrClose(Frame());
+    }
 
 private:
     static constexpr uint32_t PAGE = 0;
@@ -78,8 +87,9 @@ private:
     uint32_t m_kind = 0;
 };
 constexpr FrRow<VnFrame> ROWS[] = {
-    FrOn<FrCreateMsg, &VnFrame::Create>,   FrOn<VnShowMsg, &VnFrame::Show>,   FrOn<FrLayoutMsg, &VnFrame::Arrange>,
-    FrOn<FrMeasureMsg, &VnFrame::Arrange>, FrOn<FrCloseMsg, &VnFrame::Close>,
+    FrOn<FrCreateMsg, &VnFrame::Create>,        FrOn<VnShowMsg, &VnFrame::Show>,
+    FrOn<FrLayoutMsg, &VnFrame::Arrange>,       FrOn<FrMeasureMsg, &VnFrame::Arrange>,
+    FrHear<OwnGuildSet, &VnFrame::EndFounding>, FrOn<FrCloseMsg, &VnFrame::Close>,
 };
 }
 

@@ -15,14 +15,14 @@ public:
     void Create(const FrCreateMsg& in)
     {
         m_item = in.Number();
-        const FrameId image = FrCreate(
-            Frame(), {.id = IMAGE,
-                      .proc = &GmCtlItemImageProc,
-                      .style = FR_STYLE_ARRANGED,
-                      .parameter = GmItemImageParam{GM_ITEM_NO_TIP | GM_ITEM_COUNT, 0, m_item, GmItemKind::ITEM}});
-        FrIgnoreMouse(image);
+        FrCreate(Frame(), {.id = IMAGE,
+                           .proc = &GmCtlItemImageProc,
+                           .style = FR_STYLE_ARRANGED,
+                           .parameter = GmItemImageParam{GM_ITEM_NO_TIP | GM_ITEM_COUNT, 0, m_item, GmItemKind::ITEM}});
         FrCreate(Frame(), {.id = NAME, .proc = &CtlTextMlProc, .style = FR_STYLE_ARRANGED});
         FrCreate(Frame(), {.id = PRICE, .proc = &CtlTextProc, .style = CTL_TEXT_SINGLE_LINE | FR_STYLE_ARRANGED});
+        for (const uint32_t child : {IMAGE, NAME, PRICE})     // whoever clicks on one means the row
+            FrIgnoreMouse(Child(child));
         FrTipSet(Frame(), &GmTipItemProc, GmTipItemParam{m_item});
         Name();
     }
