@@ -40,8 +40,9 @@ public:
     ~Client() { GameSetPostProc(nullptr); }
 };
 
-// The same bookkeeping with what the language brings: handlers by message, and by agent its pools, its record on the map
-// and what is shown of it.
+// The same bookkeeping with what the language brings. For each message both sides find its handler, find what is kept of the
+// agent, refuse what can't be, bring its pools up to date, change the meters that windows ask for, and look whether somebody
+// sees it happen; or they post the event. Pools, meters and events are the same code.
 class PlainClient
 {
 public:
@@ -53,11 +54,16 @@ public:
             [this](const In::AgentEvent& in)
             {
                 const uint32_t agent = IdNumber(in.agent);
+                if (agent >= AGENTS_MOST || (in.kind == SKILL_USED && in.value >= SKILL_COUNT))
+                    return;
                 VitalsApplyKindA(m_vitals[agent], in.kind, in.value);
                 if (CharAgentKeepsValue(in.kind))
                     CharAgentSetValue(*m_records.at(agent), in.kind, {}, in.value);
                 if (in.kind == MOST_HEALTH)
+                {
                     m_shown[agent].SetMaximum(METER_HEALTH, in.value);
+                    Show(agent, EvMeterMax{METER_HEALTH, in.value});
+                }
                 if (in.kind == SKILL_USED)
                     GamePost(SkillUsed{in.agent, SkillId{in.value}});
             });
@@ -65,12 +71,17 @@ public:
             [this](const In::AgentValue& in)
             {
                 const uint32_t agent = IdNumber(in.agent);
+                if (agent >= AGENTS_MOST || !std::isfinite(in.value))
+                    return;
                 VitalsApplyKindB(m_vitals[agent], in.kind, in.value);
                 CharMeter& meter = m_shown[agent].meters[METER_HEALTH];
                 if (in.kind == WOUND)
-                    meter.Adjust(in.value);
+                    Show(agent, EvHealth{{}, in.value, meter.Adjust(in.value), 0, 0});
                 if (in.kind == HEALTH_RATE)
+                {
                     meter.adjustRate = in.value;
+                    Show(agent, EvMeterRate{METER_HEALTH, in.value});
+                }
             });
     }
 
@@ -81,6 +92,13 @@ public:
     }
 
 private:
+    template <typename Event>
+    void Show(uint32_t agent, const Event& event)
+    {
+        if (const auto view = m_views.find(agent); view != m_views.end())
+            view->second->QueueEvent(event);
+    }
+
     template <typename Message, typename Handler>
     void Take(Handler handler)
     {
@@ -92,18 +110,35 @@ private:
     std::unordered_map<uint32_t, CharVitals> m_vitals;
     std::unordered_map<uint32_t, std::unique_ptr<CharAgentRecord>> m_records;
     std::unordered_map<uint32_t, CCharData> m_shown;
+    std::unordered_map<uint32_t, CharView*> m_views;     // nobody is in sight, on either side
 };
 
-template <typename Side>
-void Fight(const Side& side)
+// What the connection has made of the bytes of the server: both sides take the same records.
+struct Deeds
 {
+    In::AgentEvent health, skill;
+    In::AgentValue wound, recovery;
+};
+std::vector<Deeds> MakeFight()
+{
+    std::vector<Deeds> fight;
     for (uint32_t i = 1; i <= AGENTS; ++i)
+        fight.push_back({{.kind = MOST_HEALTH, .agent = AgentId{i}, .value = 100 + i % 7},
+                         {.kind = SKILL_USED, .agent = AgentId{i}, .value = i},
+                         {.kind = WOUND, .agent = AgentId{i}, .value = -0.01f},
+                         {.kind = HEALTH_RATE, .agent = AgentId{i}, .value = 0.01f}});
+    return fight;
+}
+
+template <typename Side>
+void Fight(const Side& side, std::span<const Deeds> fight)
+{
+    for (const Deeds& deeds : fight)
     {
-        const AgentId agent{i};
-        side.Receive(In::AgentEvent{.kind = MOST_HEALTH, .agent = agent, .value = 100 + i % 7});
-        side.Receive(In::AgentEvent{.kind = SKILL_USED, .agent = agent, .value = i});
-        side.Receive(In::AgentValue{.kind = WOUND, .agent = agent, .value = -0.01f});
-        side.Receive(In::AgentValue{.kind = HEALTH_RATE, .agent = agent, .value = 0.01f});
+        side.Receive(deeds.health);
+        side.Receive(deeds.skill);
+        side.Receive(deeds.wound);
+        side.Receive(deeds.recovery);
     }
 }
 }
@@ -113,8 +148,9 @@ BENCH(AgentEvents)
 {
     const Client client;
     const PlainClient plain;
-    Fight(client);
+    const std::vector<Deeds> fight = MakeFight();
+    Fight(client, fight);
     Require(s_posted >= AGENTS, "agents whose skills are told");
     CompareSpeed(
-        "1000 agents fight", 1.5, [&] { Fight(client); }, [&] { Fight(plain); });
+        "1000 agents fight", 1.5, [&] { Fight(client, fight); }, [&] { Fight(plain, fight); });
 }

@@ -15,12 +15,6 @@ namespace
 {
 constexpr uint32_t HANDS = 2;     // the first two slots of the equipment
 
-enum ChangeFlags : uint32_t
-{
-    CHANGE_NOT_SEEN = 0x1,     // only shown: without a view nothing changes
-    CHANGE_NOT_STORED = 0x2
-};
-
 struct State
 {
     double millisecondsLeft = 0;     // that the store's clock hasn't taken yet
@@ -41,12 +35,6 @@ constexpr AgGround GROUND = {.getDistance = [](const PathPos& a, const PathPos& 
                                  return AgTouch{touch.distance, touch.obstacle.centre, touch.obstacle.radius};
                              },
                              .isWalkable = MapIsOnPathMap};
-
-// Servers name others, too.
-bool IsSomebody(AgentId agent)
-{
-    return agent != AgentId{} && IdNumber(agent) < AGENT_IDS_END;
-}
 
 // What a character is, from its view or else its record; null for one that nobody reported.
 const CCharData* FindShown(AgentId agent)
@@ -81,26 +69,9 @@ void CreateChar(AgentId agent, DefinitionId definition, PlayerId player)
     GamePost(AgentShown{agent});
 }
 
-// For what fights tell all the time: most of them are out of sight, and nothing is queued.
-template <typename Event>
-void Show(CharView* view, const Event& event)
-{
-    if (view)
-        view->QueueEvent(event);
-}
-
-template <typename Event, typename Change>
-void ChangeMeter(AgentId agent, uint32_t meter, const Event& event, Change change)
-{
-    if (!IsSomebody(agent) || !ED_CHECK(meter < METERS))
-        return;
-    change(AvCharGetRecord(agent).meters[meter]);
-    Show(AvManagerFindCharView(agent), event);
-}
-
 void SetState(AgentId agent, uint32_t flags, bool isSeenAtOnce)
 {
-    if (!IsSomebody(agent))
+    if (!AvIsSomebody(agent))
         return;
     CCharData& record = AvCharGetRecord(agent);
     const uint32_t changed = (record.stateFlags ^ flags) & CHAR_TOLD_STATES;
@@ -407,7 +378,7 @@ void AvCharRemove(AgentId agent)
 
 void AvCharResetRecord(AgentId agent)
 {
-    if (IsSomebody(agent))
+    if (AvIsSomebody(agent))
         AvCharGetRecord(agent).Reset();
 }
 
@@ -581,66 +552,6 @@ void AvCharSignal(AgentId agent)
     AvCharShow(agent, EvSignal{});
 }
 
-void AvCharHealthChange(AgentId agent, AgentId source, float change, uint32_t cause, uint32_t flags)
-{
-    if (!IsSomebody(agent))
-        return;
-    const bool isStored = !(flags & CHANGE_NOT_STORED);
-    const float applied = isStored ? AvCharGetRecord(agent).meters[METER_HEALTH].Adjust(change) : 0;
-    Show(AvManagerFindCharView(agent), EvHealth{source, change, applied, cause, flags});
-}
-
-void AvCharMeterChange(AgentId agent, AgentId source, uint32_t meter, float change, uint32_t cause, uint32_t flags)
-{
-    if (!IsSomebody(agent) || !ED_CHECK(meter < METERS))
-        return;
-    if (!AvManagerFindCharView(agent) && flags & CHANGE_NOT_SEEN)
-        return;
-    const float applied = AvCharGetRecord(agent).meters[meter].Adjust(change);
-    AvCharShow(agent, EvMeterChange{source, meter, change, applied, cause, flags});
-}
-
-void AvCharMeter0Change(AgentId agent, uint32_t meter, float change)
-{
-    if (ED_CHECK(meter == METER_ENERGY))
-        ChangeMeter(agent, meter, EvEnergy{change}, [&](CharMeter& record) { record.Adjust(change); });
-}
-
-void AvCharSetMeter(AgentId agent, uint32_t meter, float value, float rate)
-{
-    ChangeMeter(agent, meter, EvMeter{meter, value, rate},
-                [&](CharMeter& record)
-                {
-                    record.value = value;
-                    record.rate = rate;
-                });
-}
-
-void AvCharSetMeterMax(AgentId agent, uint32_t meter, uint32_t maximum)
-{
-    if (!IsSomebody(agent) || !ED_CHECK(meter < METERS))
-        return;
-    AvCharGetRecord(agent).SetMaximum(meter, maximum);
-    CharView* view = AvManagerFindCharView(agent);
-    if (view && !view->data.meters[meter].maximum)
-        view->data.meters[meter].maximum = maximum;     // one that knew none shows it at once
-    Show(view, EvMeterMax{meter, maximum});
-}
-
-void AvCharSetMeterRate(AgentId agent, uint32_t meter, float rate)
-{
-    ChangeMeter(agent, meter, EvMeterRate{meter, rate}, [&](CharMeter& record) { record.adjustRate = rate; });
-}
-
-void AvCharSetMeterField(AgentId agent, uint32_t meter, float value)
-{
-    if (!IsSomebody(agent) || !ED_CHECK(meter < METERS))
-        return;
-    AvCharGetRecord(agent).meters[meter].adjusted = value;
-    if (CharView* view = AvManagerFindCharView(agent))
-        view->data.meters[meter].adjusted = value;
-}
-
 void AvCharSetStateFlags(AgentId agent, uint32_t flags)
 {
     SetState(agent, flags, true);
@@ -689,7 +600,7 @@ void AvCharFloatValue(AgentId agent, uint32_t value, uint32_t number)
 
 void AvCharSetLevel(AgentId agent, uint32_t level)
 {
-    if (!IsSomebody(agent))
+    if (!AvIsSomebody(agent))
         return;
     AvCharGetRecord(agent).level = static_cast<uint8_t>(level);
     if (!AvManagerFindCharView(agent))
@@ -711,7 +622,7 @@ void AvCharSetMarkerByte(AgentId agent, uint32_t value)
 
 void AvCharSetLevelNow(AgentId agent, uint32_t level)
 {
-    if (!IsSomebody(agent))
+    if (!AvIsSomebody(agent))
         return;
     AvCharGetRecord(agent).level = static_cast<uint8_t>(level);
     if (CharView* view = AvManagerFindCharView(agent))
@@ -722,7 +633,7 @@ void AvCharSetLevelNow(AgentId agent, uint32_t level)
 
 void AvCharSetProfessions(AgentId agent, ProfessionId primary, ProfessionId secondary)
 {
-    if (!IsSomebody(agent))
+    if (!AvIsSomebody(agent))
         return;
     CCharData& record = AvCharGetRecord(agent);
     record.primaryProfession = primary;
@@ -735,7 +646,7 @@ void AvCharSetProfessions(AgentId agent, ProfessionId primary, ProfessionId seco
 
 void AvCharSetGuild(AgentId agent, GuildId guild)
 {
-    if (!IsSomebody(agent))
+    if (!AvIsSomebody(agent))
         return;
     AvCharGetRecord(agent).guild = guild;
     if (CharView* view = AvManagerFindCharView(agent); view && view->data.guild != guild)
@@ -749,7 +660,7 @@ void AvCharForceGuild(AgentId agent, GuildId guild)
 
 void AvCharSetTeamColour(AgentId agent, uint32_t color)
 {
-    if (!IsSomebody(agent))
+    if (!AvIsSomebody(agent))
         return;
     AvCharGetRecord(agent).teamColour = static_cast<uint8_t>(color);
     if (CharView* view = AvManagerFindCharView(agent); view && view->data.teamColour != color)
@@ -758,7 +669,7 @@ void AvCharSetTeamColour(AgentId agent, uint32_t color)
 
 void AvCharSetPose(AgentId agent, uint32_t pose)
 {
-    if (!IsSomebody(agent))
+    if (!AvIsSomebody(agent))
         return;
     AvCharGetRecord(agent).pose = static_cast<uint8_t>(pose);
     WithChar(agent, &CharView::SetPoseIndex, pose);

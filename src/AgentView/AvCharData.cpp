@@ -4,7 +4,31 @@
 
 namespace
 {
-std::vector<std::unique_ptr<CCharData>> s_records;     // by agent
+enum ChangeFlags : uint32_t
+{
+    CHANGE_NOT_SEEN = 0x1,     // only shown: without a view nothing changes
+    CHANGE_NOT_STORED = 0x2
+};
+
+struct Known : CCharData
+{
+    CharView* view = nullptr;     // while it is seen
+};
+std::vector<std::unique_ptr<Known>> s_records;     // by agent
+
+[[gnu::noinline]] Known& Make(size_t id)
+{
+    if (s_records.size() <= id)
+        s_records.resize(id + 1);
+    s_records[id] = std::make_unique<Known>();
+    return *s_records[id];
+}
+
+Known& Get(AgentId agent)
+{
+    const size_t id = IdNumber(agent);
+    return id < s_records.size() && s_records[id] ? *s_records[id] : Make(id);
+}
 
 // At most 1. What is below 0 already isn't pushed lower, and the rest stops there.
 float Add(float value, float change)
@@ -17,6 +41,24 @@ float Rescale(float fraction, float former, float points)
 {
     const float held = former * fraction, gain = points - former;
     return (held + (gain > 0 ? std::min(gain, points - held) : gain)) / points;
+}
+
+// For what fights tell all the time: most of them are out of sight, and nothing is queued.
+template <typename Event>
+void Show(const Known& known, const Event& event)
+{
+    if (known.view)
+        known.view->QueueEvent(event);
+}
+
+template <typename Event, typename Change>
+void ChangeMeter(AgentId agent, uint32_t meter, const Event& event, Change change)
+{
+    if (!AvIsSomebody(agent) || !ED_CHECK(meter < METERS))
+        return;
+    Known& known = Get(agent);
+    change(known.meters[meter]);
+    Show(known, event);
 }
 }
 
@@ -96,17 +138,17 @@ CharMeterDisplay CCharData::Display(uint32_t index) const
 
 CCharData& AvCharGetRecord(AgentId agent)
 {
-    const size_t id = IdNumber(agent);
-    if (s_records.size() <= id)
-        s_records.resize(id + 1);
-    if (!s_records[id])
-        s_records[id] = std::make_unique<CCharData>();
-    return *s_records[id];
+    return Get(agent);
 }
 
 const CCharData* AvCharFindRecord(AgentId agent)
 {
     return IdNumber(agent) < s_records.size() ? s_records[IdNumber(agent)].get() : nullptr;
+}
+
+void AvCharSetView(AgentId agent, CharView* view)
+{
+    Get(agent).view = view;
 }
 
 void AvCharTickRecords(float seconds)
@@ -120,4 +162,68 @@ void AvCharTickRecords(float seconds)
 void AvCharDataShutdown()
 {
     s_records.clear();
+}
+
+// --- What the server tells of meters ---
+
+void AvCharHealthChange(AgentId agent, AgentId source, float change, uint32_t cause, uint32_t flags)
+{
+    if (!AvIsSomebody(agent))
+        return;
+    Known& known = Get(agent);
+    const float applied = flags & CHANGE_NOT_STORED ? 0 : known.meters[METER_HEALTH].Adjust(change);
+    Show(known, EvHealth{source, change, applied, cause, flags});
+}
+
+void AvCharMeterChange(AgentId agent, AgentId source, uint32_t meter, float change, uint32_t cause, uint32_t flags)
+{
+    if (!AvIsSomebody(agent) || !ED_CHECK(meter < METERS))
+        return;
+    if (flags & CHANGE_NOT_SEEN && !AvManagerFindCharView(agent))
+        return;
+    Known& known = Get(agent);
+    const float applied = known.meters[meter].Adjust(change);
+    Show(known, EvMeterChange{source, meter, change, applied, cause, flags});
+}
+
+void AvCharMeter0Change(AgentId agent, uint32_t meter, float change)
+{
+    if (ED_CHECK(meter == METER_ENERGY))
+        ChangeMeter(agent, meter, EvEnergy{change}, [&](CharMeter& record) { record.Adjust(change); });
+}
+
+void AvCharSetMeter(AgentId agent, uint32_t meter, float value, float rate)
+{
+    ChangeMeter(agent, meter, EvMeter{meter, value, rate},
+                [&](CharMeter& record)
+                {
+                    record.value = value;
+                    record.rate = rate;
+                });
+}
+
+void AvCharSetMeterMax(AgentId agent, uint32_t meter, uint32_t maximum)
+{
+    if (!AvIsSomebody(agent) || !ED_CHECK(meter < METERS))
+        return;
+    Known& known = Get(agent);
+    known.SetMaximum(meter, maximum);
+    if (known.view && !known.view->data.meters[meter].maximum)
+        known.view->data.meters[meter].maximum = maximum;     // one that knew none shows it at once
+    Show(known, EvMeterMax{meter, maximum});
+}
+
+void AvCharSetMeterRate(AgentId agent, uint32_t meter, float rate)
+{
+    ChangeMeter(agent, meter, EvMeterRate{meter, rate}, [&](CharMeter& record) { record.adjustRate = rate; });
+}
+
+void AvCharSetMeterField(AgentId agent, uint32_t meter, float value)
+{
+    if (!AvIsSomebody(agent) || !ED_CHECK(meter < METERS))
+        return;
+    Known& known = Get(agent);
+    known.meters[meter].adjusted = value;
+    if (known.view)
+        known.view->data.meters[meter].adjusted = value;
 }

@@ -36,6 +36,8 @@ enum CharMeterIndex : uint32_t
     METERS = 2
 };
 
+class CharView;
+
 struct CCharData
 {
     GuildId guild{};
@@ -51,8 +53,15 @@ struct CCharData
     void SetMaximum(uint32_t meter, uint32_t maximum);
     CharMeterDisplay Display(uint32_t meter) const;
 };
+
+// Servers name others, too.
+inline bool AvIsSomebody(AgentId agent)
+{
+    return agent != AgentId{} && IdNumber(agent) < AGENT_IDS_END;
+}
 CCharData& AvCharGetRecord(AgentId agent);            // made when there is none; the agent must be somebody
 const CCharData* AvCharFindRecord(AgentId agent);     // or null
+void AvCharSetView(AgentId agent, CharView* view);     // who shows it, or null: changes are told there, too
 void AvCharTickRecords(float seconds);
 void AvCharDataShutdown();
 

@@ -136,6 +136,8 @@ IAgentView& AvManagerAddView(std::unique_ptr<IAgentView> added)
         s_state->views.resize(id + 1);
     s_state->views[id] = std::move(added);
     (view.kind == AV_KIND_CHARACTER ? s_state->characters : s_state->others).Append(view);
+    if (view.kind == AV_KIND_CHARACTER)
+        AvCharSetView(view.agent, static_cast<CharView*>(&view));
     Link(view);
     view.Refilter();
     return view;
@@ -150,6 +152,8 @@ void AvManagerRemoveView(IAgentView& view)
     view.Reset();
     view.inList.Unlink();
     s_state->partition.Remove(view);
+    if (view.kind == AV_KIND_CHARACTER)
+        AvCharSetView(view.agent, nullptr);
     const std::unique_ptr<IAgentView> ended = std::move(s_state->views[id]);
     while (!s_state->views.empty() && !s_state->views.back())
         s_state->views.pop_back();

@@ -16,6 +16,7 @@ constinit PropCreateProc s_create[PROP_SLOTS] = {};
 constinit PropDestroyProc s_destroy[PROP_SLOTS] = {};
 constinit PropContext s_default = {};
 constinit thread_local PropContext* t_current = nullptr;
+constinit void* s_none[PROP_SLOTS] = {};     // nobody writes here
 
 // The record that the calling thread uses; null on a thread without module state.
 PropContext* Record()
@@ -23,6 +24,13 @@ PropContext* Record()
     if (t_current == PROP_NO_CONTEXT)
         return nullptr;
     return t_current ? t_current : &s_default;
+}
+
+PropContext* Exchange(PropContext* context)
+{
+    PropContext* former = t_current;
+    PropSetContext(context);
+    return former;
 }
 
 void DestroySlots(PropContext& context)
@@ -36,6 +44,8 @@ void DestroySlots(PropContext& context)
 }
 }
 
+constinit thread_local void** t_propSlots = s_default.slots;
+
 PropContext* PropGetContext()
 {
     return t_current;
@@ -44,6 +54,8 @@ PropContext* PropGetContext()
 void PropSetContext(PropContext* context)
 {
     t_current = context;
+    PropContext* record = Record();
+    t_propSlots = record ? record->slots : s_none;
 }
 
 PropContext* PropContextCreate(uint32_t flags)
@@ -51,10 +63,10 @@ PropContext* PropContextCreate(uint32_t flags)
     auto* context = new PropContext{};
     context->isNonInteractive = !(flags & PROP_INTERACTIVE);
 
-    PropContext* former = std::exchange(t_current, context);
+    PropContext* former = Exchange(context);
     if (!(flags & PROP_EMPTY))
         PropFillSlots();
-    t_current = former;
+    PropSetContext(former);
     return context;
 }
 
@@ -72,9 +84,9 @@ void PropContextDestroy(PropContext* context)
 {
     if (!ED_CHECK(context && context != &s_default && context != PROP_NO_CONTEXT))
         return;
-    PropContext* former = std::exchange(t_current, context);
+    PropContext* former = Exchange(context);
     DestroySlots(*context);
-    t_current = former == context ? nullptr : former;
+    PropSetContext(former == context ? nullptr : former);
     delete context;
 }
 
@@ -82,12 +94,6 @@ void PropDestroyDefault()
 {
     if (ED_CHECK(Record() == &s_default))
         DestroySlots(s_default);
-}
-
-void* PropGetSlot(PropSlot slot)
-{
-    PropContext* context = Record();
-    return context ? context->slots[static_cast<size_t>(slot)] : nullptr;
 }
 
 void PropSetSlot(PropSlot slot, void* state)

@@ -56,7 +56,13 @@ void PropContextDestroy(PropContext* context);
 // Destroys the states of the default record, at the program's end.
 void PropDestroyDefault();
 
-void* PropGetSlot(PropSlot slot);
+// The slots of the calling thread's current record, for PropGetSlot alone: whatever a module does begins there.
+extern constinit thread_local void** t_propSlots;
+
+inline void* PropGetSlot(PropSlot slot)
+{
+    return t_propSlots[static_cast<size_t>(slot)];
+}
 void PropSetSlot(PropSlot slot, void* state);
 bool PropIsInteractive();
 

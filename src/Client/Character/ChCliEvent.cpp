@@ -230,28 +230,29 @@ bool IsSeen(const CharCliState& client)
     return !(client.controlFlags & CHAR_CONTROL_NO_VIEW);
 }
 
-template <typename Message>
-void OnEvent(const Message& in, AgentId target)
+// Both answer whether it fits.
+bool TakeEvent(uint32_t kind, AgentId agent, AgentId target, uint32_t value)
 {
     CharCliState& client = *s_client;
-    CharCliAgentData* data = client.agents.Get(in.agent);
-    if (!data || !Fits(in.kind, target, in.value))
-        return ClientRefuse(in);
-    Keep(client.events, *data, in.kind, in.agent, target, in.value);
+    CharCliAgentData* data = client.agents.Get(agent);
+    if (!data || !Fits(kind, target, value))
+        return false;
+    Keep(client.events, *data, kind, agent, target, value);
     if (IsSeen(client))
-        Show(*data, in.kind, in.agent, target, in.value);
+        Show(*data, kind, agent, target, value);
+    return true;
 }
 
-template <typename Message>
-void OnValue(const Message& in, AgentId source)
+bool TakeValue(uint32_t kind, AgentId agent, AgentId source, float value)
 {
     CharCliState& client = *s_client;
-    CharCliAgentData* data = client.agents.Get(in.agent);
-    if (!data || !std::isfinite(in.value))
-        return ClientRefuse(in);
-    VitalsApplyKindB(data->vitals, in.kind, in.value);
+    CharCliAgentData* data = client.agents.Get(agent);
+    if (!data || !std::isfinite(value))
+        return false;
+    VitalsApplyKindB(data->vitals, kind, value);
     if (IsSeen(client))
-        ShowValue(client.events.value, in.kind, in.agent, source, in.value);
+        ShowValue(client.events.value, kind, agent, source, value);
+    return true;
 }
 
 // --- Equipment ---
@@ -335,10 +336,26 @@ void SetState(const Message& in, void (*show)(AgentId agent, uint32_t flags))
 
 struct Receiver
 {
-    static void On(const In::AgentEvent& in) { OnEvent(in, AgentId{}); }
-    static void On(const In::AgentEventWithTarget& in) { OnEvent(in, in.target); }
-    static void On(const In::AgentValue& in) { OnValue(in, AgentId{}); }
-    static void On(const In::AgentValueWithTarget& in) { OnValue(in, in.target); }
+    static void On(const In::AgentEvent& in)
+    {
+        if (!TakeEvent(in.kind, in.agent, AgentId{}, in.value))
+            ClientRefuse(in);
+    }
+    static void On(const In::AgentEventWithTarget& in)
+    {
+        if (!TakeEvent(in.kind, in.agent, in.target, in.value))
+            ClientRefuse(in);
+    }
+    static void On(const In::AgentValue& in)
+    {
+        if (!TakeValue(in.kind, in.agent, AgentId{}, in.value))
+            ClientRefuse(in);
+    }
+    static void On(const In::AgentValueWithTarget& in)
+    {
+        if (!TakeValue(in.kind, in.agent, in.target, in.value))
+            ClientRefuse(in);
+    }
 
     static void On(const In::AgentStateFlags& in) { SetState(in, AvCharSetStateFlags); }
     static void On(const In::AgentStateFlagsLater& in) { SetState(in, AvCharSetStateFlagsLater); }

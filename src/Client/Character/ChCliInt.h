@@ -28,12 +28,15 @@ constexpr size_t STAGED_MOST = 65536;     // values that a server collects befor
 
 struct CharVitals
 {
-    CharPool energy[2];     // both with one maximum; the lower one counts
     CharPool health;
     uint32_t flags = 0;     // CharStateFlags
+    CharPool energy[2];     // both with one maximum; the lower one counts
 };
 struct CharCliAgentData
 {
+    // These stay, and count for whoever gets the id next. Fights change them all the time, so they stand together.
+    CharVitals vitals;
+    uint32_t morale = 0;
     // These go with the agent.
     CharAppearance appearance;
     uint32_t level = 0;     // 0: as its definition says
@@ -43,9 +46,6 @@ struct CharCliAgentData
     bool isMinion = false;
     uint32_t minionPartyKey = 0;
     DefinitionId minionDefinition{};
-    // These stay, and count for whoever gets the id next.
-    CharVitals vitals;
-    uint32_t morale = 0;
 };
 
 struct CharNpcDefinition : CharDefinition

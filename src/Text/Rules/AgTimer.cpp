@@ -3,9 +3,9 @@
 namespace
 {
 constexpr uint32_t CROWD = 3072;
-
-AgTimerSet* s_set = nullptr;
 }
+
+constinit AgTimerSet* g_agTimerSet = nullptr;
 
 void AgTimerSet::Advance(TimeMs now)
 {
@@ -70,16 +70,11 @@ void AgTimerSet::SetDue(AgTimerNode& timer, TimeMs due, uint32_t place)
 
 AgTimerSet* AgTimerUseSet(AgTimerSet* set)
 {
-    return std::exchange(s_set, set);
-}
-
-TimeMs AgGetServerTime()
-{
-    return ED_CHECK(s_set) ? s_set->Now() : 0;
+    return std::exchange(g_agTimerSet, set);
 }
 
 void AgTimerSetDue(AgTimerNode& timer, TimeMs due)
 {
-    if (ED_CHECK(s_set))
-        s_set->SetDue(timer, due);
+    if (ED_CHECK(g_agTimerSet))
+        g_agTimerSet->SetDue(timer, due);
 }

@@ -4,6 +4,7 @@
 // in it.
 #pragma once
 
+#include "Base/Error/Check.h"
 #include "Base/rtl/PriQ.h"
 #include "Base/rtl/Types.h"
 
@@ -63,6 +64,12 @@ private:
 // The set that counts, or null while there is none. The caller keeps owning it. Answers the one before.
 AgTimerSet* AgTimerUseSet(AgTimerSet* set);
 
+// What AgTimerUseSet sets; others leave it alone.
+extern constinit AgTimerSet* g_agTimerSet;
+
 // Both need a set.
-TimeMs AgGetServerTime();
+inline TimeMs AgGetServerTime()
+{
+    return ED_CHECK(g_agTimerSet) ? g_agTimerSet->Now() : 0;
+}
 void AgTimerSetDue(AgTimerNode& timer, TimeMs due);
