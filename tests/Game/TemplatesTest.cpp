@@ -49,7 +49,7 @@ TEST_F(TemplatesTest, NothingIsReplacedOrDeletedUnasked)
     EXPECT_TRUE(FrIsValid(FrGetChild(m_opened, SURE)));
     const uint32_t id = AcctCliTemplateFind(AcctTemplateKind::SKILLS, u"Bow");
     AcctCliTemplateGetSkill(id, kept);
-    EXPECT_EQ(kept.primary, 2u);
+    EXPECT_EQ(kept.primary, ProfessionId{2});
 
     FrDestroy(m_opened);
     EXPECT_EQ(AcctCliTemplateDelete(id), AcctTemplateResult::DONE);
