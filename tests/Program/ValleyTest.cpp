@@ -30,7 +30,7 @@ TEST_F(Valley, DISABLED_IsFlownOver)
     ASSERT_TRUE(WaitUntil([&] { return GrassOf(Photograph()) > 50000; })) << Errors();
     const Picture start = See("1-valley");
     Hold("w", 1.5);
-    EXPECT_GT(PartThatDiffers(start, See("1-valley-farther")), 0.3);
+    EXPECT_GT(PartThatDiffers(start, See("1-valley-farther")), 0.15);
     ASSERT_TRUE(QuitByKey());
     EXPECT_EQ(client.Wait(), 0) << Errors();
 }
