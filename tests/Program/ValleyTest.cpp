@@ -14,11 +14,11 @@ protected:
         return picture.Count([](const Color& c) { return c.g > c.r + 8 && c.g > c.b + 30; });
     }
 
-    // The one whom the camera follows wears steel; all around is earth and grass.
+    // The one whom the camera follows wears steel, and a red cape over it; all around is earth and grass.
     static bool ShowsSomebody(const Picture& picture)
     {
         const Color middle = picture.At(WIDTH / 2, HEIGHT * 4 / 7);
-        return middle.b > 100 && middle.b > middle.g - 20;
+        return (middle.b > 100 && middle.b > middle.g - 20) || middle.r > middle.g + 45;
     }
 };
 }
