@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -631,6 +632,7 @@ bool WinVideoStart(std::string* failure)
     }
     XSetErrorHandler(PassError);
     XSetIOErrorHandler(EndWithDisplay);
+    std::signal(SIGPIPE, SIG_IGN);     // or writing to a display that has gone ends the program first
     s_owner = std::this_thread::get_id();
     s_starts = 1;
     ++s_display;
