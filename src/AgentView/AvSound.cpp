@@ -49,7 +49,14 @@ constexpr uint32_t SLOT_NAMES[] = {SndNameCode("impact"), SndNameCode("cancel"),
                                    SndNameCode("bloodm"), SndNameCode("bloodl"), SndNameCode("swing")};
 constexpr FileId SLOT_FILES[] = {FileId{410420}, FILE_ID_NONE, FILE_ID_NONE, FILE_ID_NONE, FILE_ID_NONE, FILE_SWING};
 static_assert(std::size(SLOT_NAMES) == SOUND_SLOTS && std::size(SLOT_FILES) == SOUND_SLOTS);
+
+// Of its blows, on materials in the order of AvMaterial; else that on whatever is hit.
 constexpr uint32_t NAME_HIT = 0x371374D6;
+constexpr uint32_t HIT_NAMES[] = {SndNameCode("hitfur"),  SndNameCode("hitmetl"), SndNameCode("hitbone"),
+                                  SndNameCode("hitclot"), SndNameCode("hitice"),  SndNameCode("hitiron"),
+                                  SndNameCode("hitleat"), SndNameCode("hitston"), SndNameCode("hitwood"),
+                                  SndNameCode("hitscal")};
+static_assert(1u << std::size(HIT_NAMES) == MATERIALS_END);
 
 // --- What scripts ask ---
 constexpr uint32_t SIGNAL_CRITICAL = 0xD2064289, SIGNAL_DEADLY = 0xD204D98E;
@@ -229,11 +236,16 @@ void AvSoundPlayHit(HModel model, const AvHitSound& hit)
                {{SIGNAL_CRITICAL, hit.isCritical}, {SIGNAL_DEADLY, hit.isDeadly}});
     };
     // Claws and teeth have sounds of their own.
-    const char16_t* own = hit.weaponClass ? nullptr : FindModelSound(model, NAME_HIT);
+    const uint32_t material = AnyMaterial(hit.materials);
+    const char16_t* own = nullptr;
+    if (!hit.weaponClass)
+        own = FindModelSound(model, HIT_NAMES[material]);
+    if (!hit.weaponClass && !own)
+        own = FindModelSound(model, NAME_HIT);
     if (own)
         play(Play, own);
     else
-        play(PlayFile, FileId{IdNumber(sounds.first) + AnyMaterial(hit.materials)});
+        play(PlayFile, FileId{IdNumber(sounds.first) + material});
 }
 
 void AvSoundPlayMiss(uint32_t weaponClass, uint32_t materials, uint32_t result, const Vec3& position, bool isOwn)
