@@ -21,11 +21,14 @@ class Guilds(Person):
     def guild(self):
         return next((guild for guild in self.realm.world.guilds if self.name in guild.members), None)
 
-    def describe_guild(self, guild):
+    def description(self, guild):
         status, region, faction, points, values = HAS_HALL if guild.hall else HAS_EMBLEM, 4, 0, 0, (0, 0, 0)
         flags = IS_HOST if guild.hall == self.place.map.id else 0
-        self.send('GuildDescribeInFull', guild.number, guild.guid, guild.name, guild.tag, status, region, *guild.emblem,
-                  faction, points, *values, flags)
+        return ('GuildDescribeInFull', guild.number, guild.guid, guild.name, guild.tag, status, region, *guild.emblem,
+                faction, points, *values, flags)
+
+    def describe_guild(self, guild):
+        self.send(*self.description(guild))
 
     def introduce(self, guild, name):
         """The last of the values tells whether the member is here; the second one, for how many seconds he isn't."""
@@ -101,8 +104,14 @@ class Guilds(Person):
         self.wear_cape()
         self.tell_news(guild, f'{self.name} has joined')
 
+    def cape(self, event=GUILD):
+        """The messages that show it: who sees it may not have heard of the guild."""
+        if not (guild := self.guild):
+            return [('AgentEvent', event, self.agent.id, 0)]
+        return [self.description(guild), ('AgentEvent', event, self.agent.id, guild.number)]
+
     def wear_cape(self, event=GUILD):
-        self.place.tell(('AgentEvent', event, self.agent.id, self.guild.number if self.guild else 0))
+        self.place.tell(*self.cape(event))
 
     def may_leave(self, guild):
         return guild.members[self.name] != LEADER or len(guild.members) == 1

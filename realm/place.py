@@ -207,8 +207,8 @@ class Place:
                          motion.base, detours, motion.velocity, goal, agent.target, goal))
         if player:
             messages.append(('AgentEvent', LEVEL, agent.id, player.ticket.character.level_now))
-            if player.guild:            # whose cape it wears
-                messages.append(('AgentEvent', GUILD, agent.id, player.guild.number))
+            if player.guild:
+                messages += player.cape()
         if agent.inventory:
             messages += self.clothes(agent)
         if agent.most_health:

@@ -1,8 +1,10 @@
+#include "Client/Chat/CtChat.h"
 #include "Events/AccountEvents.h"
 #include "Events/CharEvents.h"
 #include "Events/ChatEvents.h"
 #include "Events/CinematicEvents.h"
 #include "GameControls/GameFixture.h"
+#include "Text/TextNames.h"
 #include "Ui/Controls/UiFrameQueue.h"
 #include "Ui/Game/Notice/GmAgentSpeech.h"
 #include "Ui/Game/Notice/GmHint.h"
@@ -10,6 +12,7 @@
 #include "Ui/Game/Notice/GmUnlockBlurb.h"
 #include "Ui/Game/Scene/GmCinematicEffects.h"
 #include "Ui/Game/Scene/GmQuestComplete.h"
+#include "Ui/Windows/Chat/GmChatLog.h"
 
 #include <cmath>
 
@@ -38,6 +41,31 @@ TEST_F(GmNoticesTest, NewsThatNoTableKnows)
         Settle();
     }
     EXPECT_EQ(FrGetChildren(m_opened).Count(), 0u);
+}
+
+// Their texts may come in another frame when a recording is played, which compares all that is posted.
+TEST_F(GmNoticesTest, TellTheChatWithoutAPost)
+{
+    CtChatInit();
+    Open(UiFrameQueueProc, 0, 1, {400, 400});
+    FrCreate(m_window, {.id = 100, .proc = &GmChatStoreProc});
+    const GamePostProc post = GameSetPostProc(nullptr);
+    const auto linesAfter = [&](const FrClass& proc, const FrParam& parameter)
+    {
+        UiFrameQueueAdd(m_opened, {.id = 1, .proc = &proc, .parameter = parameter});
+        Settle();
+        m_user.Wait(1);
+        uint32_t cursor = 0, lines = 0;
+        while (CtChatLogNext(cursor).text)
+            ++lines;
+        return lines;
+    };
+    const CodedText text(TEXT_CANCEL);
+    EXPECT_EQ(linesAfter(GmAgentSpeechProc, NpcSpeech{.name = text, .text = text, .milliseconds = 10}), 1u);
+    m_user.Wait(5);
+    EXPECT_EQ(linesAfter(GmUnlockBlurbProc, SkillUnlocked{SkillId{1}}), 2u);
+    GameSetPostProc(post);
+    CtChatExit();
 }
 
 TEST_F(GmNoticesTest, CelebrationsEndByThemselves)

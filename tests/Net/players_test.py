@@ -241,6 +241,22 @@ class Players(unittest.IsolatedAsyncioTestCase):
                 self.assertEqual(ranks, guild.members if person.name in guild.members else {})
         self.assertEqual(most, len(people))
 
+    async def test_strangers_see_whose_cape_one_wears(self):
+        def seen(client):
+            """The emblem of each cape, as far as the client knows the guild."""
+            GUILD, emblems, capes = 30, {}, []
+            for message, *fields in client.told:
+                if message == "GuildDescribeInFull":
+                    emblems[fields[0]] = fields[6:13]
+                elif message == "AgentEvent" and fields[0] == GUILD:
+                    capes.append(emblems.get(fields[2]))
+            return capes
+
+        await self.hero.found_guild(0, "Testers", "Test")
+        emblem = list(self.hero.guild.emblem)
+        self.assertEqual(seen(self.friend), [emblem])
+        self.assertIn(emblem, seen(Client(self.realm, self.place, "Late")))
+
     async def test_guilds_become_allies(self):
         people = [self.hero, self.friend, Client(self.realm, self.place, "Third")]
         for person, name in zip(people, ("First", "Second", "Last")):

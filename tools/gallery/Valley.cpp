@@ -30,16 +30,16 @@ constexpr View PLAIN = {SHORE.eye, SHORE.target, {}, VALLEY, 0};     // as devic
 constexpr View MARKET = {{-390, 0, 155}, {0, 0, 66}, {}, TOWN};
 constexpr View TOWN_WALLS = {{-1900, -900, 330}, {400, 100, 60}, {30, 0, 0}, TOWN};
 
-class Country : public Scene
+class Landscape : public Scene
 {
 public:
-    explicit Country(const View& view) : m_view(view)
+    explicit Landscape(const View& view) : m_view(view)
     {
         SetShaders(view.shaders);
         PostProcEnable();
         MapLoad(view.map);
     }
-    ~Country() override
+    ~Landscape() override
     {
         MapUnload();
         PostProcDisable();
@@ -91,12 +91,12 @@ private:
     std::vector<HGrModel> m_models;
 };
 
-const SceneEntry s_valleyArrival("valley-arrival", MakeSceneOfArchive<Country, ARRIVAL>, VALLEY_SIZE);
-const SceneEntry s_valley("valley", MakeSceneOfArchive<Country, FLIGHT>, VALLEY_SIZE);
-const SceneEntry s_valleyWalk("valley-walk", MakeSceneOfArchive<Country, WALK>, VALLEY_SIZE);
-const SceneEntry s_valleyShore("valley-shore", MakeSceneOfArchive<Country, SHORE>, VALLEY_SIZE);
-const SceneEntry s_town("town", MakeSceneOfArchive<Country, MARKET>, VALLEY_SIZE);
-const SceneEntry s_townWalls("town-walls", MakeSceneOfArchive<Country, TOWN_WALLS>, VALLEY_SIZE);
-const SceneEntry s_valleyPlain("valley-plain", MakeSceneOfArchive<Country, PLAIN>, VALLEY_SIZE);
-const SceneEntry s_valleyAbove("valley-above", MakeSceneOfArchive<Country, ABOVE>, VALLEY_SIZE);
+const SceneEntry s_valleyArrival("valley-arrival", MakeSceneOfArchive<Landscape, ARRIVAL>, VALLEY_SIZE);
+const SceneEntry s_valley("valley", MakeSceneOfArchive<Landscape, FLIGHT>, VALLEY_SIZE);
+const SceneEntry s_valleyWalk("valley-walk", MakeSceneOfArchive<Landscape, WALK>, VALLEY_SIZE);
+const SceneEntry s_valleyShore("valley-shore", MakeSceneOfArchive<Landscape, SHORE>, VALLEY_SIZE);
+const SceneEntry s_town("town", MakeSceneOfArchive<Landscape, MARKET>, VALLEY_SIZE);
+const SceneEntry s_townWalls("town-walls", MakeSceneOfArchive<Landscape, TOWN_WALLS>, VALLEY_SIZE);
+const SceneEntry s_valleyPlain("valley-plain", MakeSceneOfArchive<Landscape, PLAIN>, VALLEY_SIZE);
+const SceneEntry s_valleyAbove("valley-above", MakeSceneOfArchive<Landscape, ABOVE>, VALLEY_SIZE);
 }

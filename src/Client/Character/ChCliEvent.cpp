@@ -255,6 +255,13 @@ bool TakeValue(uint32_t kind, AgentId agent, AgentId source, float value)
     return true;
 }
 
+template <typename Message>
+void Take(const Message& in, auto take, AgentId other)
+{
+    if (!take(in.kind, in.agent, other, in.value))
+        ClientRefuse(in);
+}
+
 // --- Equipment ---
 
 constexpr uint32_t ITEM_TYPE_BUNDLE = 6;
@@ -336,26 +343,10 @@ void SetState(const Message& in, void (*show)(AgentId agent, uint32_t flags))
 
 struct Receiver
 {
-    static void On(const In::AgentEvent& in)
-    {
-        if (!TakeEvent(in.kind, in.agent, AgentId{}, in.value))
-            ClientRefuse(in);
-    }
-    static void On(const In::AgentEventWithTarget& in)
-    {
-        if (!TakeEvent(in.kind, in.agent, in.target, in.value))
-            ClientRefuse(in);
-    }
-    static void On(const In::AgentValue& in)
-    {
-        if (!TakeValue(in.kind, in.agent, AgentId{}, in.value))
-            ClientRefuse(in);
-    }
-    static void On(const In::AgentValueWithTarget& in)
-    {
-        if (!TakeValue(in.kind, in.agent, in.target, in.value))
-            ClientRefuse(in);
-    }
+    static void On(const In::AgentEvent& in) { Take(in, TakeEvent, AgentId{}); }
+    static void On(const In::AgentEventWithTarget& in) { Take(in, TakeEvent, in.target); }
+    static void On(const In::AgentValue& in) { Take(in, TakeValue, AgentId{}); }
+    static void On(const In::AgentValueWithTarget& in) { Take(in, TakeValue, in.target); }
 
     static void On(const In::AgentStateFlags& in) { SetState(in, AvCharSetStateFlags); }
     static void On(const In::AgentStateFlagsLater& in) { SetState(in, AvCharSetStateFlagsLater); }

@@ -37,7 +37,7 @@ struct Extremes
 // Looks at a strip of a block: so many columns that all its extremes stay in registers. The first column is told by itself,
 // as it belongs to the block before, too.
 using Float4 = float __attribute__((vector_size(16)));
-constexpr uint32_t STRIP = 16;
+constexpr uint32_t STRIP = MAP_BLOCK_CELLS / 2;
 void LookAtStrip(const float* from, size_t pitch, Extremes& first, Extremes& all)
 {
     constexpr size_t PARTS = STRIP / 4;

@@ -25,5 +25,6 @@ enum GmNoticeFlags : uint32_t
 FR_MESSAGE(90, GmNoticeStayMsg, float seconds;);
 FR_MESSAGE(91, GmNoticeEndMsg);     // fades out now
 
-// From the notice to its window: it is shown, so play a sound or write a line.
+// From the notice to its window: it is shown, so play a sound or write a line. Texts needn't be there in the same frame when
+// a recording is played: tell others by FrBroadcast, which isn't compared, and not by GamePost.
 FR_MESSAGE(92, GmNoticeShownMsg);

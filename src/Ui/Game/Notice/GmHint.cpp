@@ -48,7 +48,6 @@ public:
             Frame(),
             GmNoticeStayMsg{m_seconds > 0 ? m_seconds : GmTextGetReadSeconds(CtlTextMlGetLastPart(Child(TEXT)))});
     }
-    // Past what recordings compare: it waits for a text, which needn't be there in the same frame again.
     void Tell() { FrBroadcast(HintShown{m_kind}); }
 
 private:

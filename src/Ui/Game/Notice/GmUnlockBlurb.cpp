@@ -3,6 +3,7 @@
 #include "Client/Chat/CommCli.h"
 #include "Events/AccountEvents.h"
 #include "Events/CharEvents.h"
+#include "Events/ChatEvents.h"
 #include "Graphics/Core/GrMat.h"
 #include "Model/CpsApi.h"
 #include "Text/Const/ConstHero.h"
@@ -34,7 +35,7 @@ public:
         FrSendMessage(Frame(),
                       GmNoticeStayMsg{std::max(GmTextGetReadSeconds(CtlTextMlGetLastPart(Child(TEXT))), LEAST)});
     }
-    void Tell() { CommCliShowText(CHAT_GAME, CodedText(m_line.c_str())); }
+    void Tell() { FrBroadcast(ChatLine{CHAT_GAME, m_line.c_str()}); }
 
 private:
     enum : uint32_t
