@@ -13,6 +13,7 @@
 #include <sys/mman.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 namespace
@@ -125,6 +126,11 @@ void WinCallLater(DWORD milliseconds, void (*procedure)())
         when.it_value.tv_nsec = milliseconds % 1000 * 1'000'000L;
     }
     timer_settime(s_timer, 0, &when, nullptr);
+}
+
+void WinEndProcess(int code)
+{
+    syscall(SYS_exit_group, code);
 }
 
 void WinGuardExit()

@@ -1,4 +1,5 @@
 // Processor exceptions: signals of the failing thread, given to filters as exception records.
+#include "Win/Crash.h"
 #include "Win/KernelInt.h"
 
 #include <cerrno>
@@ -86,7 +87,7 @@ void OnException(int signal, siginfo_t* info, void* signalContext)
         return;
     }
     if (!guard)
-        _exit(1);
+        WinEndProcess(1);
     pthread_sigmask(SIG_SETMASK, &static_cast<const ucontext_t*>(signalContext)->uc_sigmask, nullptr);
     siglongjmp(guard->place, static_cast<int>(record.ExceptionCode));
 }

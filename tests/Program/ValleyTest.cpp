@@ -29,8 +29,11 @@ TEST_F(Valley, DISABLED_IsFlownOver)
     ASSERT_TRUE(WaitUntil([] { return Do("search --onlyvisible --name '^Kyrovan$' >/dev/null 2>&1"); }));
     ASSERT_TRUE(WaitUntil([&] { return GrassOf(Photograph()) > 50000; })) << Errors();
     const Picture start = See("1-valley");
-    Hold("w", 1.5);
-    EXPECT_GT(PartThatDiffers(start, See("1-valley-farther")), 0.15);
+    // Clouds and wind alone come to 0.3 in time. Where frames are slow the camera needs longer to get anywhere.
+    ASSERT_TRUE(Do("keydown w"));
+    EXPECT_TRUE(WaitUntil([&] { return PartThatDiffers(start, Photograph()) > 0.5; })) << "the camera stays";
+    ASSERT_TRUE(Do("keyup w"));
+    See("1-valley-farther");
     ASSERT_TRUE(QuitByKey());
     EXPECT_EQ(client.Wait(), 0) << Errors();
 }

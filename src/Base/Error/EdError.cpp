@@ -16,7 +16,6 @@
 #include "Win/System.h"
 
 #include <atomic>
-#include <cstdlib>
 #include <iterator>
 #include <mutex>
 #include <string>
@@ -48,10 +47,10 @@ constinit std::atomic<EdReport*> s_current = nullptr;
 constinit std::atomic<uint32_t> s_reports = 0;
 constinit thread_local bool t_isReporting = false;
 
-[[noreturn]] void EndProcess()
+void EndProcess()
 {
     RtlSetFatalExit();
-    std::_Exit(1);
+    WinEndProcess(1);
 }
 
 // ---------------------------------------------------------------------------------------------- memory as text

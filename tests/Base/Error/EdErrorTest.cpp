@@ -6,6 +6,7 @@
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Mem.h"
 #include "Platform/Exe/ExeApi.h"
+#include "Win/Crash.h"
 #include "Win/File.h"
 
 #include <gtest/gtest.h>
@@ -23,6 +24,9 @@
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
+
+extern "C" int __sanitizer_install_malloc_and_free_hooks(void (*allocated)(const volatile void*, size_t),
+                                                         void (*freed)(const volatile void*));
 
 namespace
 {
@@ -126,6 +130,23 @@ void OverflowStack()
     MemAlloc(1);
 }
 
+#ifdef __SANITIZE_ADDRESS__
+// The failing thread may hold the heap, so if it asked for memory after the failure it could wait forever.
+void FailWithoutHeap()
+{
+    static constinit thread_local bool t_hasFailed = false;
+    __sanitizer_install_malloc_and_free_hooks(
+        [](const volatile void*, size_t)
+        {
+            if (t_hasFailed)
+                WinEndProcess(97);
+        },
+        [](const volatile void*) {});
+    t_hasFailed = true;
+    ReadNowhere();
+}
+#endif
+
 // Most of the time this thread holds the heap when the signal comes.
 void CrashInsideTheHeap()
 {
@@ -156,6 +177,9 @@ TEST(Crash, EachKindWritesItsReportOnAnyThread)
         {"stack overflow", OverflowStack, "Exception: c00000fd \r\n"},
 #ifndef __SANITIZE_THREAD__     // it needs memory of its own to go on
         {"no memory", RunOutOfMemory, "Assertion: Out of memory\r\n"},
+#endif
+#ifdef __SANITIZE_ADDRESS__
+        {"without the heap", FailWithoutHeap, "Exception: c0000005 \r\n"},
 #endif
         {"inside the heap", CrashInsideTheHeap, "Exception: c0000005 \r\n"},
         {"abort", std::abort, "Exception: 40000015 \r\n"},
