@@ -40,7 +40,7 @@ public:
     ~Client() { GameSetPostProc(nullptr); }
 };
 
-// The same bookkeeping with what the language brings. For each message both sides find its handler, find what is kept of the
+// The same bookkeeping with what the language brings, and all of an agent in one place. For each message both sides find its handler, find what is kept of the
 // agent, refuse what can't be, bring its pools up to date, change the meters that windows ask for, and look whether somebody
 // sees it happen; or they post the event. Pools, meters and events are the same code.
 class PlainClient
@@ -49,20 +49,21 @@ public:
     PlainClient()
     {
         for (uint32_t i = 1; i <= AGENTS; ++i)
-            m_records[i] = std::make_unique<CharAgentRecord>();
+            m_agents[i].record = std::make_unique<CharAgentRecord>();
         Take<In::AgentEvent>(
             [this](const In::AgentEvent& in)
             {
                 const uint32_t agent = IdNumber(in.agent);
                 if (agent >= AGENTS_MOST || (in.kind == SKILL_USED && in.value >= SKILL_COUNT))
                     return;
-                VitalsApplyKindA(m_vitals[agent], in.kind, in.value);
+                Agent& known = m_agents[agent];
+                VitalsApplyKindA(known.vitals, in.kind, in.value);
                 if (CharAgentKeepsValue(in.kind))
-                    CharAgentSetValue(*m_records.at(agent), in.kind, {}, in.value);
+                    CharAgentSetValue(*known.record, in.kind, {}, in.value);
                 if (in.kind == MOST_HEALTH)
                 {
-                    m_shown[agent].SetMaximum(METER_HEALTH, in.value);
-                    Show(agent, EvMeterMax{METER_HEALTH, in.value});
+                    known.shown.SetMaximum(METER_HEALTH, in.value);
+                    Show(known, EvMeterMax{METER_HEALTH, in.value});
                 }
                 if (in.kind == SKILL_USED)
                     GamePost(SkillUsed{in.agent, SkillId{in.value}});
@@ -73,14 +74,15 @@ public:
                 const uint32_t agent = IdNumber(in.agent);
                 if (agent >= AGENTS_MOST || !std::isfinite(in.value))
                     return;
-                VitalsApplyKindB(m_vitals[agent], in.kind, in.value);
-                CharMeter& meter = m_shown[agent].meters[METER_HEALTH];
+                Agent& known = m_agents[agent];
+                VitalsApplyKindB(known.vitals, in.kind, in.value);
+                CharMeter& meter = known.shown.meters[METER_HEALTH];
                 if (in.kind == WOUND)
-                    Show(agent, EvHealth{{}, in.value, meter.Adjust(in.value), 0, 0});
+                    Show(known, EvHealth{{}, in.value, meter.Adjust(in.value), 0, 0});
                 if (in.kind == HEALTH_RATE)
                 {
                     meter.adjustRate = in.value;
-                    Show(agent, EvMeterRate{METER_HEALTH, in.value});
+                    Show(known, EvMeterRate{METER_HEALTH, in.value});
                 }
             });
     }
@@ -92,11 +94,19 @@ public:
     }
 
 private:
-    template <typename Event>
-    void Show(uint32_t agent, const Event& event)
+    struct Agent
     {
-        if (const auto view = m_views.find(agent); view != m_views.end())
-            view->second->QueueEvent(event);
+        CharVitals vitals;
+        std::unique_ptr<CharAgentRecord> record;
+        CCharData shown;
+        CharView* view = nullptr;     // nobody is in sight, on either side
+    };
+
+    template <typename Event>
+    static void Show(const Agent& agent, const Event& event)
+    {
+        if (agent.view)
+            agent.view->QueueEvent(event);
     }
 
     template <typename Message, typename Handler>
@@ -107,10 +117,7 @@ private:
     }
 
     std::unordered_map<uint32_t, std::function<void(const uint32_t* record)>> m_handlers;
-    std::unordered_map<uint32_t, CharVitals> m_vitals;
-    std::unordered_map<uint32_t, std::unique_ptr<CharAgentRecord>> m_records;
-    std::unordered_map<uint32_t, CCharData> m_shown;
-    std::unordered_map<uint32_t, CharView*> m_views;     // nobody is in sight, on either side
+    std::unordered_map<uint32_t, Agent> m_agents;
 };
 
 // What the connection has made of the bytes of the server: both sides take the same records.

@@ -41,11 +41,17 @@ private:
     const int m_file;
 };
 
+struct Frames
+{
+    double longest = 0;     // seconds
+    size_t late = 0;        // for the file that they read
+};
+
 // All that a frame takes counts, also what it waits for a lock that the download holds.
-double LongestFrame(const CrowdView& crowd)
+Frames ShowFrames(const CrowdView& crowd)
 {
     const QueueClock queue;
-    double longest = 0;
+    Frames frames;
     for (uint32_t frame = 0; frame < FRAMES; ++frame)
     {
         const double before = queue.Seconds();
@@ -53,13 +59,18 @@ double LongestFrame(const CrowdView& crowd)
             [&]
             {
                 FcArchiveProcess();
-                Require(!FileContent(FileId{FIRST_SERVED + frame % THERE}).Bytes().empty(), "a file that is there");
+                const double reading = SecondsOf(
+                    [&] {
+                        Require(!FileContent(FileId{FIRST_SERVED + frame % THERE}).Bytes().empty(),
+                                "a file that is there");
+                    });
+                frames.late += reading - (queue.Seconds() - before) > FRAME;
                 crowd.ShowFrame();
             });
-        longest = std::max(longest, seconds - (queue.Seconds() - before));
+        frames.longest = std::max(frames.longest, seconds - (queue.Seconds() - before));
         ExeSleep(static_cast<uint32_t>(std::max(0.0, FRAME - seconds) * 1000));
     }
-    return longest;
+    return frames;
 }
 
 uint32_t Received()
@@ -70,8 +81,9 @@ uint32_t Received()
 }
 }
 
-// Each round has a longest frame. On a machine that does much else most of these are its work: what the download does shows
-// in the calmest round, too, as files arrive in all of them.
+// Each round has a longest frame. On a machine that does much else most of these are its work, so the calmest rounds are
+// compared. What happens now and then, such as a read that waits while the disk takes what arrived, shows in the second
+// figure.
 BENCH(ArrivingInPlay)
 {
     const ServedFiles served(FILES);
@@ -86,21 +98,27 @@ BENCH(ArrivingInPlay)
     while (FcGetRequestStatus(there) != FcState::DONE)
         ExeSleep(1);
     FcSetMode({.threshold = 1, .isThrottled = true, .window = 1});     // as in play
-    LongestFrame(crowd);
+    ShowFrames(crowd);
 
-    double with = INFINITY, without = INFINITY;
+    Frames with{INFINITY}, without{INFINITY};
+    const auto add = [&crowd](Frames& all)
+    {
+        const Frames round = ShowFrames(crowd);
+        all = {std::min(all.longest, round.longest), all.late + round.late};
+    };
     for (int round = 0; round < ROUNDS; ++round)
     {
-        without = std::min(without, LongestFrame(crowd));
+        add(without);
         const uint32_t before = Received();
         const uint32_t all = FcRequestFiles({}, FC_EVERYTHING | IN_PLAY);
-        with = std::min(with, LongestFrame(crowd));
+        add(with);
         Require(Received() > before && FcGetRequestStatus(all) != FcState::DONE, "files that arrive all the time");
         FcReleaseRequest(all);
         for (uint32_t last = 0; last != Received(); ExeSleep(100))
             last = Received();
     }
     FcStop();
-    PrintFigure("the longest frame while files arrive, against that while none do", with * 1e6, without * 1e6, "us",
-                with / without, 1.25, Better::LOWER);
+    PrintFigure("the longest frame of the calmest half second while files arrive, against that while none do",
+                with.longest * 1e6, without.longest * 1e6, "us", with.longest / without.longest, 1.25, Better::LOWER);
+    PrintNone("frames that come late for a file while others arrive", with.late, without.late, "frames");
 }

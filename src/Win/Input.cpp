@@ -210,12 +210,16 @@ void WinMouseButtonMessage(HWND window, WinInject::Button which, bool down)
 
 void WinMouseWheelMessage(HWND window, int delta)
 {
-    State& state = Input();
-    std::lock_guard guard(state.lock);
-    POINT place = state.position;
-    ClientToScreen(window, &place);
-    const WPARAM turned = static_cast<WPARAM>(static_cast<uint16_t>(delta)) << 16;
-    PostMessage(window, WM_MOUSEWHEEL, MouseFlags(state) | turned, MakeLParam(place.x, place.y));
+    MSG message = {window, WM_MOUSEWHEEL, static_cast<WPARAM>(static_cast<uint16_t>(delta)) << 16, 0};
+    {
+        State& state = Input();
+        std::lock_guard guard(state.lock);
+        POINT place = state.position;
+        ClientToScreen(window, &place);
+        message.wParam |= MouseFlags(state);
+        message.lParam = MakeLParam(place.x, place.y);
+    }
+    PostOfMouse(message);
 }
 
 void WinMouseLeaveMessage(HWND window)

@@ -10,6 +10,8 @@
 #include <memory>
 #include <vector>
 
+#include <spawn.h>
+
 struct Waiter;
 class ThreadObject;
 
@@ -136,3 +138,6 @@ inline BOOL FailWith(DWORD error)
     SetLastError(error);
     return FALSE;
 }
+
+// Starts a program of the host, and answers 0 or an errno. Signals that this process ignores are none of its concern.
+int WinSpawn(pid_t* process, char* const* arguments, const posix_spawn_file_actions_t* actions = nullptr);

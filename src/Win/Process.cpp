@@ -13,7 +13,6 @@
 #include <iterator>
 #include <optional>
 #include <span>
-#include <spawn.h>
 #include <string>
 #include <string_view>
 #include <sys/eventfd.h>
@@ -169,12 +168,26 @@ pid_t StartProcess(const WCHAR* application, std::u16string_view commandLine, co
     if (startup && startup->dwFlags & STARTF_USESTDHANDLES)
         redirected = Redirect(*startup, actions);
     pid_t id = 0;
-    const int error = posix_spawnp(&id, arguments[0], &actions, nullptr, arguments.data(), environ);
+    const int error = WinSpawn(&id, arguments.data(), &actions);
     posix_spawn_file_actions_destroy(&actions);
     if (error == 0)
         return id;
     return FailWith(ErrorFromErrno(error));
 }
+}
+
+int WinSpawn(pid_t* process, char* const* arguments, const posix_spawn_file_actions_t* actions)
+{
+    sigset_t ignored;
+    sigemptyset(&ignored);
+    sigaddset(&ignored, SIGPIPE);
+    posix_spawnattr_t attributes;
+    posix_spawnattr_init(&attributes);
+    posix_spawnattr_setsigdefault(&attributes, &ignored);
+    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGDEF);
+    const int error = posix_spawnp(process, arguments[0], actions, &attributes, arguments, environ);
+    posix_spawnattr_destroy(&attributes);
+    return error;
 }
 
 std::u16string WinQuoteWord(const std::u16string& word)

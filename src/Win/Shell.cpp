@@ -2,17 +2,15 @@
 
 #include "Win/Com.h"
 #include "Win/File.h"
+#include "Win/KernelInt.h"
 
 #include <cstdlib>
 #include <fstream>
 #include <string>
 #include <thread>
 
-#include <spawn.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
-
-extern char** environ;
 
 namespace
 {
@@ -111,7 +109,7 @@ bool Open(const std::string& target)
     std::string argument = target;
     char* arguments[] = {program.data(), argument.data(), nullptr};
     pid_t process;
-    if (posix_spawnp(&process, program.c_str(), nullptr, nullptr, arguments, environ) != 0)
+    if (WinSpawn(&process, arguments) != 0)
         return false;
     std::thread([process] { waitpid(process, nullptr, 0); }).detach();
     return true;

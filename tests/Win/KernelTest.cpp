@@ -422,6 +422,22 @@ TEST(Processes, GetTheirWordsAndTellTheirEnd)
     EXPECT_EQ(GetLastError(), ERROR_FILE_NOT_FOUND);
 }
 
+TEST(Processes, HearSignalsThatThisOneIgnores)
+{
+    const auto before = std::signal(SIGPIPE, SIG_IGN);
+    char16_t line[] = u"/bin/sh -c \"kill -PIPE $$; exit 5\"";
+    PROCESS_INFORMATION process = {};
+    STARTUPINFOW startup = {sizeof startup};
+    ASSERT_TRUE(CreateProcessW(nullptr, line, nullptr, nullptr, FALSE, 0, nullptr, nullptr, &startup, &process));
+    std::signal(SIGPIPE, before);
+    EXPECT_EQ(WaitForSingleObject(process.hProcess, 10000), WAIT_OBJECT_0);
+    DWORD code = 0;
+    EXPECT_TRUE(GetExitCodeProcess(process.hProcess, &code));
+    EXPECT_EQ(code, 128u + SIGPIPE);
+    CloseHandle(process.hProcess);
+    CloseHandle(process.hThread);
+}
+
 TEST(Processes, WriteIntoPipesAndAreEnded)
 {
     HANDLE input[2], output[2];

@@ -275,12 +275,14 @@ TEST_F(ImeWindow, AClickWaitsForTheKeysBeforeIt)
     Type(0x33, u",");
     WinInject::MouseMove(window, 9, 9);
     WinInject::MouseButton(window, WinInject::Button::LEFT, true);
+    WinInject::MouseWheel(window, 120);
     Hear();
-    EXPECT_FALSE(Last(OsInputKind::MOUSE_DOWN));
+    EXPECT_FALSE(Last(OsInputKind::MOUSE_DOWN) || Last(OsInputKind::MOUSE_WHEEL));
     service.Sleep(false);
-    ASSERT_TRUE(HearUntil(OsInputKind::MOUSE_DOWN, [](const Heard&) { return true; }));
-    ASSERT_TRUE(Last(IME_COMPOSITION));
+    ASSERT_TRUE(HearUntil(OsInputKind::MOUSE_WHEEL, [](const Heard&) { return true; }));
+    ASSERT_TRUE(Last(IME_COMPOSITION) && Last(OsInputKind::MOUSE_DOWN));
     EXPECT_LT(Last(IME_COMPOSITION), Last(OsInputKind::MOUSE_DOWN));
+    EXPECT_LT(Last(OsInputKind::MOUSE_DOWN), Last(OsInputKind::MOUSE_WHEEL));
     EXPECT_EQ(Last(IME_COMPOSITION)->text, u"\uFF0C");
 }
 
