@@ -40,6 +40,30 @@ TEST_F(GmNoticesTest, NewsThatNoTableKnows)
     EXPECT_EQ(FrGetChildren(m_opened).Count(), 0u);
 }
 
+// Their texts may come in another frame when a recording is played back, which compares the events that were posted.
+TEST_F(GmNoticesTest, NoticesThatWaitForTheirTextPostNothing)
+{
+    static std::string s_posted;
+    s_posted.clear();
+    const GamePostProc before =
+        GameSetPostProc([](const FrType& type, void*) { s_posted += std::string(type.name) + " "; });
+    Open(UiFrameQueueProc, 0, 1, {400, 400});
+    UiFrameQueueAdd(m_opened,
+                    {.id = 1, .proc = &GmHintProc, .parameter = HintWanted{1, CodedText(TextId{1}), 0, 10, 6}});
+    UiFrameQueueAdd(m_opened, {.id = 2,
+                               .proc = &GmAgentSpeechProc,
+                               .parameter = NpcSpeech{AgentId{9}, CodedText(TextId{1}), CodedText(TextId{1}), 10, 0}});
+    constexpr int MOST = 60;
+    for (int second = 0; second < MOST && FrGetChildren(m_opened).Count() > 0; ++second)
+    {
+        m_user.Wait(1);
+        Settle();
+    }
+    GameSetPostProc(before);
+    EXPECT_EQ(FrGetChildren(m_opened).Count(), 0u);
+    EXPECT_EQ(s_posted, "");
+}
+
 TEST_F(GmNoticesTest, CelebrationsEndByThemselves)
 {
     Open(GmQuestCompleteProc, 0, {}, {600, 400});
