@@ -38,10 +38,12 @@ protected:
     ~OptionsTest() override { UiLanguageSet(LANGUAGE_ENGLISH, UiLanguageSlot::TEXT); }
 };
 
-class Screen : public CtlInstance     // on which one plays
+class Screen : public CtlInstance
 {
 public:
-    void Answer(ScreenAsked& in) { in.screen = uint32_t(UiScreen::GAME); }
+    void Answer(ScreenAsked& in) { in.screen = uint32_t(s_screen); }
+
+    static inline UiScreen s_screen;
 };
 constexpr FrRow<Screen> SCREEN_ROWS[] = {FrHear<ScreenAsked, &Screen::Answer>};
 constinit const FrClass SCREEN = {.rows = SCREEN_ROWS, .base = &UiKeysProc};
@@ -49,6 +51,7 @@ constinit const FrClass SCREEN = {.rows = SCREEN_ROWS, .base = &UiKeysProc};
 
 TEST_F(OptionsTest, HaveAPlaceOnTheScreen)
 {
+    Screen::s_screen = UiScreen::GAME;
     Open(SCREEN, 0, {}, {1000, 750});
     GamePost(OptionsWanted{});
     Settle();
@@ -62,6 +65,27 @@ TEST_F(OptionsTest, HaveAPlaceOnTheScreen)
     EXPECT_GE(corner.y, 0);
     EXPECT_LE(corner.x + size.width, 1000);
     EXPECT_LE(corner.y + size.height, 750);
+}
+
+// And not the screen behind, where it logs out.
+TEST_F(OptionsTest, EscapeClosesThemOnEachScreen)
+{
+    constexpr uint32_t LOG_OUT = 9;
+    for (const UiScreen screen : {UiScreen::CHOOSING, UiScreen::GAME})
+    {
+        Screen::s_screen = screen;
+        Open(SCREEN, 0, {}, {1000, 750});
+        if (screen == UiScreen::CHOOSING)
+            FrSetPlacement(FrCreate(m_opened, {.id = LOG_OUT, .proc = &UiCtlBtnProc, .style = CTL_BTN_CANCEL}),
+                           {0, 0, 100, 20});
+        GamePost(OptionsWanted{});
+        Settle();
+        EXPECT_TRUE(FrIsValid(FrGetChild(m_opened, 0)));
+        Press(KEY_ESCAPE);
+        Settle();
+        EXPECT_FALSE(FrIsValid(FrGetChild(m_opened, 0)));
+        FrDestroy(m_opened);
+    }
 }
 
 // --- General ---

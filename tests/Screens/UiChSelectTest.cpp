@@ -94,6 +94,21 @@ TEST_F(UiChSelectTest, ShowsWhoIsChosenAndWhatCanBeDone)
     EXPECT_EQ(TakeHeard(), "0UiChLogOutWanted");
 }
 
+// The screen is off while the player is asked for the kind of a new one.
+TEST_F(UiChSelectTest, WhoeverMakesNoNewCharacterHasTheOldOneChosen)
+{
+    AddCharacter(u"Mira Vale", 1, 12);
+    OpenList();
+    FrSendMessage(m_opened, UiChSelectChooseMsg{u"Mira Vale"});
+    Wait();
+    TakeHeard();
+    Click(At(u"CharCreate"));
+    EXPECT_EQ(TakeHeard(), "0UiChCreateWanted");
+    FrEnable(m_opened, false);
+    FrEnable(m_opened, true);
+    EXPECT_TRUE(FrIsEnabled(At(u"Play")));
+}
+
 TEST_F(UiChSelectTest, PlacesThatAreBoughtAppearAtOnce)
 {
     AddCharacter(u"Mira Vale", 1, 12);

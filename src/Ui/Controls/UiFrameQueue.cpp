@@ -31,12 +31,18 @@ void MoveToEnd(FrameId popup)
     FrMoveInSiblings(popup, FrPlace::BEFORE);
 }
 
+// Past what recordings compare: popups wait for their texts, which needn't be there in the same frame again.
+void Tell(bool isShown)
+{
+    FrBroadcast(QueueShown{isShown});
+}
+
 void Hide(FrameId popup)
 {
     if (!FrIsShown(popup))
         return;
     FrShow(popup, 0);
-    GamePost(QueueShown{false});
+    Tell(false);
 }
 
 // In the queues of the highest priority that have any.
@@ -67,7 +73,7 @@ void ShowNext()
         return;
     s_state.current = next;
     FrShow(next, 1);
-    GamePost(QueueShown{true});     // first, since its turn may be over at once
+    Tell(true);     // first, since its turn may be over at once
     FrSendMessage(next, CtlTurnMsg{});
     const FrameId queue = FrGetParent(next);
     FrUpdateRect(queue);

@@ -45,10 +45,17 @@ public:
     {
         switch (in.key)
         {
-        case KEY_LOG_OUT: AskLogOut(); break;
-        case KEY_OPTIONS: ShowOptions(); break;
-        case KEY_CUSTOMISE: Customise(); break;
-        default: return FrFlow::GO_ON;
+        case KEY_LOG_OUT:
+            AskLogOut();
+            break;
+        case KEY_OPTIONS:
+            ShowOptions();
+            break;
+        case KEY_CUSTOMISE:
+            Customise();
+            break;
+        default:
+            return FrFlow::GO_ON;
         }
         return FrFlow::STOP;
     }
@@ -107,6 +114,8 @@ void Keys::ToggleOptions(uint32_t style)
     const FrameId window = FrCreate(
         Frame(), {.id = OPTIONS, .proc = &UiOptionsProc, .style = FR_STYLE_WINDOW | style, .name = u"Options"});
     UiCtlDlgDress(window, TEXT_OPTIONS);
+    if (style & UI_OPTIONS_REDUCED)
+        FrKeyBind(window, KEY_ESCAPE, FR_KEY_PRIORITY);     // which a button of the screen behind has, too
     if (const uint32_t key = FrKeyMapFind(KEY_OPTIONS); key < KEY_CODES)
         FrSetShortcutText(window, ConstKeyGetName(key));
     FrFormApply(Frame(), u"UiOptions");

@@ -419,7 +419,6 @@ void UiChSelect::CreateCharacter()
     UiPlaySound(CLICK);
     const int32_t chosen = FrSendMessage(Child(CARDS), UiChSelectorGetChosenMsg{}).slot;
     const uint32_t slot = chosen >= 0 ? static_cast<uint32_t>(chosen) : m_slot;
-    m_name.clear();
     FrNotifyParent(Frame(), UiChCreateWanted{slot});
 }
 

@@ -293,6 +293,7 @@ void UiPregame::LogOut()
 void UiPregame::AskKind(const UiChCreateWanted& in)
 {
     m_wanted = static_cast<int32_t>(in.slot);
+    m_hidden = m_chosen;
     Choose(NOBODY);
     FrEnable(Child(CHOOSING), false);
     FrShow(Child(CHOOSING), false);
@@ -312,7 +313,7 @@ void UiPregame::ReturnToChoosing()
     m_camera.Show(UiPregameCamera::CHOOSING);
     FrEnable(Child(CHOOSING), true);
     FrShow(Child(CHOOSING), true);
-    FrameFigure();
+    Choose(std::exchange(m_hidden, NOBODY));
 }
 
 void UiPregame::ShowScreen(const UiPregameShowMsg& in)
