@@ -142,21 +142,23 @@ class Quests(Person):
         expect(self.quests.get(quest.id) is False and self.can_end(quest), f'quest {quest.id} is not done')
         if quest.wants:
             self.inventory.give(self.find_wanted(quest), 1)
-        self.quests[quest.id] = True
-        self.send('QuestComplete', quest.id)
-        self.send('QuestReward', quest.experience, quest.skill_points, quest.gold)
+        self.complete(quest)
         self.send('ObjectiveTextsClear')
         self.inventory.add_gold(quest.gold)
         self.show_signs()
+
+    def complete(self, quest):
+        self.quests[quest.id] = True
+        self.send('QuestComplete', quest.id)
+        self.send('QuestReward', quest.experience, quest.skill_points, quest.gold)
+        self.gain(quest.experience)
 
     @command('quest')
     def take_by_command(self, id):
         """ID, which you then have; again, and it is done"""
         quest = expect(QUESTS.get(int(id)), f'there is no quest {id}')
         if self.quests.get(quest.id) is False:
-            self.quests[quest.id] = True
-            self.send('QuestComplete', quest.id)
-            self.send('QuestReward', quest.experience, quest.skill_points, quest.gold)
+            self.complete(quest)
             self.show_signs()
             return f'quest {id} is done'
         self.take_quest(quest)

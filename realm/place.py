@@ -24,6 +24,7 @@ FORWARD = 1                     # faces where it walks
 DEAD = 0x10
 OPEN = 1
 FOR_MATCHES = 0x800             # flag of players whose characters are for matches only
+FOE_EXPERIENCE = 100            # for the last blow
 
 # Kinds of what is told about an agent, with and without somebody else.
 HIT, STRIKE, STOP_FIGHT, GUILD, HEALTH_FRACTION, LEVEL, TAKE, MOST_HEALTH = 1, 4, 3, 30, 34, 36, 39, 42
@@ -206,7 +207,7 @@ class Place:
                          agent.manner, agent.speed, agent.factor, agent.radius, agent.tag, agent.radius, arrival, turn_end,
                          motion.base, detours, motion.velocity, goal, agent.target, goal))
         if player:
-            messages.append(('AgentEvent', LEVEL, agent.id, player.ticket.character.level_now))
+            messages.append(('AgentEvent', LEVEL, agent.id, player.ticket.character.level))
             if player.guild:
                 messages += player.cape()
         if agent.inventory:
@@ -334,6 +335,8 @@ class Place:
             messages.append(('AgentStateFlagsLater', victim.id, DEAD))
             self.stop(victim)
         self.tell(*messages)
+        if victim.is_dead and agent.connection and not victim.connection:
+            agent.connection.gain(FOE_EXPERIENCE)
 
     def use_skill(self, agent, target, skill):
         self.stop(agent)

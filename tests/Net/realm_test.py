@@ -24,7 +24,10 @@ class Viewer:
     def __init__(self, number=1):
         self.number, self.told = number, []
         self.ticket = SimpleNamespace(character=SimpleNamespace(name="Test Hero", appearance=0, secondary_profession=0,
-                                                                title=0, chapter=1, level_now=5))
+                                                                title=0, chapter=1, level=5))
+
+    def gain(self, points):
+        pass
 
     def send(self, *message):
         self.messages.pack(*message)
