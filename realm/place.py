@@ -25,6 +25,7 @@ DEAD = 0x10
 OPEN = 1
 FOR_MATCHES = 0x800             # flag of players whose characters are for matches only
 FOE_EXPERIENCE = 100            # for the last blow
+SPARED = 20000                  # milliseconds, of who has just risen
 
 # Kinds of what is told about an agent, with and without somebody else.
 HIT, STRIKE, STOP_FIGHT, GUILD, HEALTH_FRACTION, LEVEL, TAKE, MOST_HEALTH = 1, 4, 3, 30, 34, 36, 39, 42
@@ -63,6 +64,7 @@ class Agent:
         self.target, self.corners = 0, []           # of the way, those after the next one
         self.most_health, self.health = most_health, 1.0
         self.connection = None          # of who plays it
+        self.spared_until = 0           # on the place's clock, by bad tempers
         self.item = None                # that is lying there
         self.inventory = None           # of a character who owns something
         self.goods, self.keeps_storage = [], False      # of one who sells, or keeps what others own
@@ -355,7 +357,7 @@ class Place:
         self.tell(('AgentEvent', SKILL_ENDS, agent.id, 0), *healed)
 
     def raise_up(self, agent, healer, part=0.5):
-        agent.health = part
+        agent.health, agent.spared_until = part, self.clock + SPARED
         self.tell(('AgentStateFlagsLater', agent.id, 0), ('AgentValueWithTarget', HEAL, agent.id, healer.id, part))
 
     def open(self, chest):

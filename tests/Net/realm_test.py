@@ -108,11 +108,16 @@ class Places(unittest.TestCase):
         self.live(8)
         self.assertLess(distance(wolf.at, hero.at), hero.reach(wolf) + 6)
         self.assertTrue(viewer.take("AgentFollow"))
-        self.live(10)
+        self.live(61)
         self.assertEqual(viewer.take("AgentStateFlagsLater"), [(hero.id, DEAD)])
-        self.assertGreaterEqual(len(viewer.take("AgentValueWithTarget")), 7)
+        self.assertGreaterEqual(len(viewer.take("AgentValueWithTarget")), 30)
         self.live(21)
         self.assertEqual(viewer.take("AgentStateFlagsLater")[0], (hero.id, 0))
+
+        self.live(15)                       # it leaves alone who has just risen
+        self.assertEqual(hero.health, 0.5)
+        self.live(15)
+        self.assertLess(hero.health, 0.5)
 
     def test_the_dead_drop_things_and_come_back_or_are_raised(self):
         viewer, hero = self.enter()
