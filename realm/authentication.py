@@ -50,6 +50,7 @@ class AuthenticationConnection(MessageConnection):
     def enter(self, account, character):
         self.leave()
         self.account, self.character = account, character
+        account.played = character.name if character else account.played
         self.realm.world.clients.append(self)
         self.tell_status(ONLINE)
 

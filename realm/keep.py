@@ -36,6 +36,9 @@ class Keeper:
         self.world.accounts += former.values()
         if described == self.world.described_guilds:
             self.world.guilds = guilds
+        for account in self.world.accounts:
+            if account.find(account.played):
+                print(f'{account.name} played {account.played} last', flush=True)
 
     def save(self):
         """At every moment there is a whole file."""

@@ -100,6 +100,7 @@ class Account(Kept):
         self.offers = offers             # what the store wants to be shown beside the characters
         self.credential = ciphers.credential_digest(name, password)
         self.characters = [Character(**values) for values in character]
+        self.played = ''             # the character that was chosen last
         self.block = uuid.uuid4().bytes
         self.settings = b''
         self.personal_data = ('',) * 7

@@ -444,6 +444,10 @@ void PrWindowPlacementToFrame(const PrWindowPlacement& placement, FrPlacementRec
     for (const auto& anchor : ANCHORS)
         if (placement.flags & anchor.stored)
             frame->anchors |= anchor.frame;
+    // The server's record forgets that nobody has moved a window; but then it has no edges.
+    const bool hasEdges = placement.left || placement.top || placement.right || placement.bottom;
+    if (!frame->anchors && !hasEdges)
+        frame->anchors = FR_ANCHOR_DEFAULT;
 }
 
 void PrWindowPlacementFromFrame(PrWindow row, const FrPlacementRecord& frame, PrWindowPlacement* placement)

@@ -420,6 +420,10 @@ TEST_F(Pref, PlacesWindowsByTheNearestEdge)
     PrWindowPlacementToFrame(stored, &frame);
     EXPECT_EQ(frame.anchors, FR_ANCHOR_DEFAULT | FR_ANCHOR_BOTTOM | FR_ANCHOR_RIGHT);
     EXPECT_EQ(frame.bottom, 4);
+
+    const PrWindowPlacement unmoved = {PR_PLACEMENT_VISIBLE, 0, 0, 0, 0};     // as it comes back from the server
+    PrWindowPlacementToFrame(unmoved, &frame);
+    EXPECT_EQ(frame.anchors, FR_ANCHOR_DEFAULT);
 }
 
 TEST_F(Pref, RecommendsWhatTheDeviceCanDo)
