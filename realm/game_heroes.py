@@ -210,5 +210,5 @@ class Heroes(Person):
             return 'the pet goes'
         pet = self.bring(kind.capitalize(), expect(PETS.get(kind), f'there is no pet {kind}'), 5)
         self.pets = [pet]
-        self.send('PetAdd', pet.agent.id, self.agent.id, coded.plain(pet.agent.name), 0, 0, pet.mode)
+        self.send('PetAdd', pet.agent.id, self.agent.id, coded.say(pet.agent.name), 0, 0, pet.mode)
         return f'a {kind} comes along'

@@ -100,12 +100,12 @@ class Quests(Person):
         return self.converse(other, 'A quiet day, for once.')
 
     def converse(self, other, words, *choices):
-        text = coded.plain(words)
+        text = coded.say(words)
         for start in range(0, len(text), PIECE):
             self.send('DialogPiece', text[start:start + PIECE])
         self.send('DialogText', other.id)
         for kind, answer, number in (*choices, (LEAVE, 'Farewell', CLOSE)):
-            self.send('DialogAnswerOffer', kind, coded.plain(answer), number, 0)
+            self.send('DialogAnswerOffer', kind, coded.say(answer), number, 0)
         self.offered = [number for _, _, number in choices]
         return True
 
@@ -172,8 +172,10 @@ class Quests(Person):
     async def tell_details(self, quest):
         found = self.find_taken(quest)
         reward = coded.text(61802, found.experience, found.gold)
-        sentences = found.offer[:PIECE].rpartition('. ')[0] + '.' if len(found.offer) > PIECE else found.offer
-        self.send('QuestDetails', quest, coded.plain(sentences), reward)
+        words = found.offer
+        if len(coded.say(words)) > PIECE:
+            words = words[:PIECE].rpartition('. ')[0] + '.'
+        self.send('QuestDetails', quest, coded.say(words), reward)
 
     @answers('QuestAbandon')
     async def give_up_quest(self, quest):

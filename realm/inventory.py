@@ -124,7 +124,7 @@ class Item(Kept):
         if kind.type == BOOK:
             modifiers.append(BOOK_PAGES << 20 | self.pages)
         return ('ItemCreateInFull', self.id, kind.file, kind.type, 1, self.color, kind.made + 1 if kind.made else 0, 0, flags,
-                kind.value, kind.key, self.quantity, coded.plain(kind.name.capitalize()), [(word,) for word in modifiers])
+                kind.value, kind.key, self.quantity, coded.say(kind.name.capitalize()), [(word,) for word in modifiers])
 
     def stacks_with(self, other):
         return self.kind.stacks and other is not self and (self.kind, self.color) == (other.kind, other.color)

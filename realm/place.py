@@ -180,7 +180,7 @@ class Place:
     def define_chest(self, model, name):
         kind = len(self.chests)
         can_open, full_size = 2, 100
-        self.chests.append(('GadgetDefine', kind, model, can_open, full_size, coded.plain(name)))
+        self.chests.append(('GadgetDefine', kind, model, can_open, full_size, coded.say(name)))
         for viewer in self.viewers:
             viewer.send(*self.chests[-1])
         return kind
@@ -221,7 +221,7 @@ class Place:
             if agent.is_dead:
                 messages.append(('AgentStateFlags', agent.id, DEAD))
         if agent.name and not player and agent.kind == CHARACTER:
-            messages.append(('AgentName', agent.id, coded.plain(agent.name)))
+            messages.append(('AgentName', agent.id, coded.say(agent.name)))
         return messages
 
     @staticmethod
