@@ -20,6 +20,14 @@ GREETING, GREETING_SECONDS = 1, 300     # or until the first quest is taken
 NOWHERE = (float('inf'), float('inf'), 0)
 
 
+def shorten(text, most):
+    """To whole sentences where one fits, else to whole words."""
+    if len(text) <= most:
+        return text
+    end = max(text.rfind(mark, 0, most + 1) for mark in ('. ', '! ', '? '))
+    return text[:end + 1] if end > 0 else text[:most].rpartition(' ')[0] + '…'
+
+
 @dataclass
 class Quest:
     id: int
@@ -174,7 +182,7 @@ class Quests(Person):
         reward = coded.text(61802, found.experience, found.gold)
         words = found.offer
         if len(coded.say(words)) > PIECE:
-            words = words[:PIECE].rpartition('. ')[0] + '.'
+            words = shorten(words, PIECE)
         self.send('QuestDetails', quest, coded.say(words), reward)
 
     @answers('QuestAbandon')
