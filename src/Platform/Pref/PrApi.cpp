@@ -92,7 +92,9 @@ void MarkSaved(PrGroup group)
 // The group is saved after the delay that was pending or the rest of this change's own, whichever is shorter.
 void PrMarkDirty(PrGroup group, PrSaveDelay delay)
 {
-    if (EvtIsPlayback())
+    // A playback leaves this computer's preferences alone. What it tells the servers reaches nobody, but has its place among
+    // the requests, whose numbers the recorded answers name.
+    if (group == PrGroup::LOCAL && EvtIsPlayback())
         return;
     GroupState& state = StateOf(group);
     const TimeMs now = TimeGetMs();
