@@ -2,7 +2,7 @@
 
 #include "Base/rtl/Random.h"
 #include "Core/TestDevice.h"
-#include "Events/PrefEvents.h"
+#include "Events/GameShow.h"
 #include "Graphics/Core/EvtGr.h"
 
 #include <cmath>
@@ -110,18 +110,18 @@ TEST_F(FrLoopTest, TheTimeWithoutAPictureGoesToTheNextOne)
 // So a playback notices that it went another way.
 TEST_F(FrLoopTest, GameEventsCountInTheCheckOfAFrame)
 {
-    const auto check = [](auto... events)
+    const auto check = [](void (*post)())
     {
         RandomSeed(1, 2);
-        (GamePost(events), ...);
+        post();
         EvtFrame frame{};
         Step(16, &frame);
         return frame.check;
     };
-    const uint64_t quiet = check();
-    EXPECT_EQ(check(), quiet);
-    EXPECT_EQ(check(NumberChanged{}), quiet) << "where this machine's window stands";
-    EXPECT_NE(check(LoopTestEvent{}), quiet);
+    const uint64_t quiet = check([] {});
+    EXPECT_EQ(check([] {}), quiet);
+    EXPECT_EQ(check([] { GameShow(LoopTestEvent{}); }), quiet) << "content may come in another frame";
+    EXPECT_NE(check([] { GamePost(LoopTestEvent{}); }), quiet);
 }
 
 // --- Timers ---

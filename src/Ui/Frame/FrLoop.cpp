@@ -5,7 +5,7 @@
 #include "Base/rtl/Prop.h"
 #include "Base/rtl/Random.h"
 #include "Base/rtl/Time.h"
-#include "Events/PrefEvents.h"
+#include "Events/GameShow.h"
 #include "Graphics/Core/EvtGr.h"
 #include "Graphics/Core/GrDev.h"
 #include "Graphics/Image/GrImage.h"
@@ -179,16 +179,9 @@ constexpr Route ROUTES[] = {
     {EvtType::PLAYBACK_END, 0, OnPlaybackEnd},
 };
 
-// Preferences also follow the machine, such as where its window stands, and another one may play a recording back.
-bool CountsInCheck(const FrType& type)
-{
-    return type.code != FR_TYPE<FlagChanged>.code && type.code != FR_TYPE<NumberChanged>.code &&
-           type.code != FR_TYPE<PlacementChanged>.code;
-}
-
 void PostGameEvent(const FrType& type, void* event)
 {
-    if (CountsInCheck(type))
+    if (!GameIsShowing())
         s_loop.checksum = CrcCompute(s_loop.checksum, &type.code, sizeof type.code);
     FrDispatchAll(type, event);
 }
