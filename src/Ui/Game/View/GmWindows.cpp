@@ -54,23 +54,15 @@ void SetShown(FrameId view, uint32_t child, GmHiddenBy reason, bool isShown)
     ApplyShown(view, child);
 }
 
-FrPlacementRecord GetPlace(PrWindow place)
+// Where the player last put it. A direction in which it can't be resized is left to the window.
+void ApplyPlace(FrameId frame, PrWindow place, bool keepsWidth, bool keepsHeight)
 {
+    if (place == PR_WINDOW_NONE)
+        return;
     PrWindowPlacement stored;
     PrGetWindowPlacement(place, &stored);
     FrPlacementRecord record;
     PrWindowPlacementToFrame(stored, &record);
-    return record;
-}
-
-// Where the player last put it, if anywhere. A direction in which it can't be resized is left to the window.
-void RestorePlace(FrameId frame, PrWindow place, bool keepsWidth, bool keepsHeight)
-{
-    if (place == PR_WINDOW_NONE)
-        return;
-    const FrPlacementRecord record = GetPlace(place);
-    if (record.anchors & FR_ANCHOR_DEFAULT)
-        return;
     FrSetPlacementRecord(frame, record);
     if (!keepsWidth)
         FrSetWidth(frame, 0);
@@ -84,7 +76,7 @@ void ApplyHudPlace(FrameId view, const GmHudRow& row)
     const PrWindow place = PlaceOf(row);
     if (!FrIsValid(frame) || place == PR_WINDOW_NONE)
         return;
-    FrSetPlacementRecord(frame, GetPlace(place));     // by default that of the form
+    ApplyPlace(frame, place, true, true);     // by default that of the form
     SetShown(view, uint32_t(row.child), GmHiddenBy::PLACEMENT, row.isAlwaysShown || PrIsWindowVisible(place));
 }
 
@@ -115,7 +107,8 @@ FrameId Create(GmWindow window, const FrParam& parameter)
     UiCtlDlgDress(frame, row.title != TEXT_NONE ? CodedText(row.title) : CodedText(), row.skin);
     Label(frame, row);
     FrFormApply(view, u"GmView-Dialog");
-    RestorePlace(frame, row.place, row.skin & UI_CTL_DLG_WIDTH, row.skin & UI_CTL_DLG_HEIGHT);
+    if (row.place != PR_WINDOW_NONE && !PrIsWindowPlacementDefault(row.place))
+        ApplyPlace(frame, row.place, row.skin & UI_CTL_DLG_WIDTH, row.skin & UI_CTL_DLG_HEIGHT);
     return frame;
 }
 
@@ -304,7 +297,8 @@ constinit const FrClass GmWindowsProc = {.rows = ROWS, .base = &GmTagsProc};
 
 void GmWindowRestorePlace(FrameId window, PrWindow place)
 {
-    RestorePlace(window, place, true, false);
+    if (!PrIsWindowPlacementDefault(place))
+        ApplyPlace(window, place, true, false);
 }
 
 // --- The player's windows ---
