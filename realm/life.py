@@ -19,7 +19,7 @@ HIT = 25                        # adrenaline that each one brings
 
 class Creature:
     """Stands and wanders about; fights whoever strikes it, or, with a bad temper, whoever comes near."""
-    wound = 0.03                # part of somebody's health that a blow takes: several come at once
+    wound = 0.02                # part of somebody's health that a blow takes: several come at once
 
     def __init__(self, place, agent, range=400.0, is_hostile=False, home=None, drops=None):
         self.place, self.agent, self.range, self.is_hostile = place, agent, range, is_hostile
@@ -113,11 +113,11 @@ class Creature:
 
 
 class Player(Creature):
-    """Does nothing by itself, but goes on with a fight; whoever fell rises where they are."""
+    """Does nothing by itself, but goes on with a fight, and recovers at rest; whoever fell rises where they are."""
     wound = 0.25
 
     def wander(self):
-        pass
+        self.place.rest(self.agent)
 
     def pursues_to(self, point):
         return True

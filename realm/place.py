@@ -27,6 +27,7 @@ OPEN = 1
 FOR_MATCHES = 0x800             # flag of players whose characters are for matches only
 FOE_EXPERIENCE = 100            # for the last blow
 SPARED = 20000                  # milliseconds, of who has just risen
+CALM, RECOVERS = 8000, 0.1      # milliseconds since the last blow; part of the health, each time somebody rests
 
 # Kinds of what is told about an agent, with and without somebody else.
 HIT, STRIKE, STOP_FIGHT, GUILD, HEALTH_FRACTION, LEVEL, TAKE, MOST_ENERGY, MOST_HEALTH = 1, 4, 3, 30, 34, 36, 39, 41, 42
@@ -70,6 +71,7 @@ class Agent:
         self.energy, self.energy_at = 1.0, place.clock
         self.connection = None          # of who plays it
         self.spared_until = 0           # on the place's clock, by bad tempers
+        self.struck_at = place.clock
         self.item = None                # that is lying there
         self.professions = None         # both of a hero
         self.inventory = None           # of a character who owns something
@@ -365,7 +367,7 @@ class Place:
 
     def hurt(self, agent, victim, part, event):
         """The event ties the others to what is seen of it."""
-        victim.health -= part
+        victim.health, victim.struck_at = victim.health - part, self.clock
         messages = [('AgentEvent', event, agent.id, 0), ('AgentValueWithTarget', WOUND, victim.id, agent.id, -part)]
         if victim.is_dead:
             messages.append(('AgentStateFlagsLater', victim.id, DEAD))
@@ -389,6 +391,12 @@ class Place:
         target.health += gain
         healed = [('AgentValueWithTarget', HEAL, target.id, agent.id, gain)] if gain else []
         self.tell(('AgentEvent', SKILL_ENDS, agent.id, 0), *healed)
+
+    def rest(self, agent):
+        gain = min(RECOVERS, 1 - agent.health)
+        if gain > 0 and self.clock >= agent.struck_at + CALM:
+            agent.health += gain
+            self.tell(('AgentValueWithTarget', HEAL, agent.id, agent.id, gain))
 
     def raise_up(self, agent, healer, part=0.5):
         agent.health, agent.spared_until = part, self.clock + SPARED
