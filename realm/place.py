@@ -36,6 +36,7 @@ WOUND, HEAL = 16, 55
 SKILL, SKILL_ENDS, SKILL_CANCELLED = 60, 49, 59
 GESTURE, GESTURE_FLAGS, GESTURE_OF_PROFESSION = 22, 23, 25
 GOES_ON, SHOWS_PROFESSION = 0x10, 0x7       # with its lights, its spirit or its weapon
+OPENS, SHUTS, IS_SHUT, ONCE = 1, 4, 9, 2       # what gates do
 SKILL_CHANGES = 0.2             # of the whole health
 
 
@@ -162,6 +163,7 @@ class Place:
             connection.send(*message)
         for prop, shut in self.gates.items():
             connection.send('PropGates', prop, shut, 0xFFFFFFFF)
+            connection.send('PropAnimate', prop, IS_SHUT if shut else OPENS, ONCE)
         for agent in self.agents.values():
             connection.send_together(self.appearance(agent))
         self.viewers.append(connection)
@@ -209,7 +211,7 @@ class Place:
         for part in range(32 if self.paths else 0):
             if mask >> part & 1:
                 self.paths.switch(prop, part, not shut >> part & 1)
-        self.tell(('PropGates', prop, shut, mask))
+        self.tell(('PropGates', prop, shut, mask), ('PropAnimate', prop, SHUTS if shut & mask else OPENS, ONCE))
 
     # --------------------------------------------------------------------------------------------- who is here
 
