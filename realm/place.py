@@ -18,6 +18,9 @@ START = 1000                    # what the clock shows at first; 0 would mean "n
 PLANE = 0                       # the ground; bridges have their own
 HANDS_OFF = 56                  # units that fighters keep between them
 ELBOW_ROOM = 45                 # and those on one side
+SHOT, FLIGHT = 900, 1500        # how far bows and staffs reach, and how far it flies in a second
+BOW, STAFF = 5, 26              # types of items
+SHOTS = {BOW: 1, STAFF: 2}      # effects: an arrow, and what staffs throw
 
 CHARACTER, CHEST, ITEM = 1, 2, 4
 NPC, PLAYER = 0x20000000, 0x30000000        # what the spawn value of a character begins with
@@ -109,15 +112,40 @@ class Agent:
         return [('AgentValue', ENERGY_FRACTION, self.id, self.energy), ('AgentValue', ENERGY_RATE, self.id, self.REST),
                 ('Energy', self.id, self.energy, self.REST)]
 
+    @property
+    def shot(self):
+        """The effect that its weapon sends; none from one that strikes."""
+        weapon = self.inventory.seen[0] if self.inventory else None
+        return SHOTS.get(weapon.kind.type) if weapon else None
+
     def reach(self, other):
-        return self.radius + other.radius + HANDS_OFF
+        return SHOT if self.shot else self.radius + other.radius + HANDS_OFF
+
+
+class Shot:
+    """Flies to where somebody stands, and finds them."""
+    agent = victim = None           # it is nobody, and fights nobody
+
+    def __init__(self, place, shooter, aim, part):
+        seconds = distance(shooter.at, aim.at) / FLIGHT
+        self.place, self.shooter, self.aim, self.part, self.number = place, shooter, aim, part, next(place.shots)
+        self.lands = place.clock + seconds * 1000
+        place.tell(('ProjectileLaunch', shooter.id, aim.spot, seconds, shooter.shot, self.number, 0))
+
+    def live(self):
+        place = self.place
+        if place.clock < self.lands:
+            return
+        place.lives.remove(self)
+        if self.aim.id in place.agents and not self.aim.is_dead:
+            place.wound(self.shooter, self.aim, self.part, ('ProjectileAwait', self.shooter.id, self.number, 0))
 
 
 class Place:
     def __init__(self, map, paths=None):
         self.map, self.paths, self.started = map, paths, time.monotonic()
         self.clock = START
-        self.ids, self.numbers = itertools.count(1), itertools.count(1)
+        self.ids, self.numbers, self.shots = itertools.count(1), itertools.count(1), itertools.count(1)
         self.agents, self.viewers = {}, []
         self.definitions, self.chests = [], []      # messages that define them, by their index
         self.lives = []                 # of what moves by itself
@@ -352,20 +380,26 @@ class Place:
         self.tell(*(('AgentEvent', kind, agent.id, value) for kind, value in before),
                   ('AgentEvent', GESTURE, agent.id, sequence))
 
-    def start_fight(self, agent, victim):
+    def start_blow(self, agent, victim):
         self.tell(('AgentEventWithTarget', STRIKE, agent.id, victim.id, 0))
 
     def stop_fight(self, agent):
         self.tell(('AgentEvent', STOP_FIGHT, agent.id, 0))
 
     def strike(self, agent, victim, part):
-        """The blow lands."""
-        self.hurt(agent, victim, part, HIT)
+        """The blow lands, or something is shot, which does later."""
+        if agent.shot:
+            self.lives.append(Shot(self, agent, victim, part))
+        else:
+            self.hurt(agent, victim, part, HIT)
 
     def hurt(self, agent, victim, part, event):
-        """The event ties the others to what is seen of it."""
+        self.wound(agent, victim, part, ('AgentEvent', event, agent.id, 0))
+
+    def wound(self, agent, victim, part, *cause):
+        """The messages before tie it to what is seen of it."""
         victim.health -= part
-        messages = [('AgentEvent', event, agent.id, 0), ('AgentValueWithTarget', WOUND, victim.id, agent.id, -part)]
+        messages = [*cause, ('AgentValueWithTarget', WOUND, victim.id, agent.id, -part)]
         if victim.is_dead:
             messages.append(('AgentStateFlagsLater', victim.id, DEAD))
             self.stop(victim)
