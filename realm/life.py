@@ -72,7 +72,7 @@ class Creature:
             self.is_fighting, self.has_struck = True, False
             self.until = place.clock + BLOW
             place.stop(agent)
-            return place.start_fight(agent, victim)
+            return place.start_blow(agent, victim)
         if not self.has_struck and place.clock >= self.until - BLOW / 2 - LANDS * 1000:
             self.has_struck = True
             place.strike(agent, victim, self.wound)
@@ -83,6 +83,7 @@ class Creature:
                     life.struck(agent)
         elif place.clock >= self.until:
             self.until, self.has_struck = place.clock + BLOW, False
+            place.start_blow(agent, victim)
         return None
 
     def pursues_to(self, point):

@@ -11,6 +11,7 @@ from unittest import mock
 PROJECT = Path(__file__).parents[2]
 sys.path.append(str(PROJECT / "realm"))
 import wire
+from inventory import KINDS, Item
 from life import Creature, Player, Walker, populate
 from motion import Motion, distance
 from place import CHARACTER, DEAD, FOE, OWN_SIDE, PLAYER, Agent, Place
@@ -149,6 +150,19 @@ class Places(unittest.TestCase):
             self.assertGreater(distance(wolf.at, other.at), 40)
         for wolf in wolves:
             self.assertLess(distance(wolf.at, hero.at), hero.reach(wolf) + 6)
+
+    def test_bows_wound_from_afar_when_the_arrow_lands(self):
+        viewer, hero = self.enter()
+        hero.inventory = SimpleNamespace(seen=[Item(KINDS["longbow"])])
+        wolf = Agent(self.place, CHARACTER, self.place.define(420100), (900.0, 0.0), "Wolf", FOE, 200.0, 16.0, 100)
+        self.place.lives[0].victim = self.place.add(wolf)
+        self.live(1)
+        self.assertTrue(viewer.take("ProjectileLaunch"))
+        self.assertEqual(wolf.health, 1)
+        self.live(0.7)
+        self.assertTrue(viewer.take("ProjectileAwait"))
+        self.assertLess(wolf.health, 1)
+        self.assertEqual(hero.at, (0.0, 0.0))
 
     def test_energy_comes_back(self):
         _, hero = self.enter()
