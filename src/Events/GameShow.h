@@ -1,6 +1,6 @@
 // Events that follow from texts, models and pictures: the blow of an animation, or a tag that waits for its name. In a
-// playback these may come in another frame than they did, so its check counts neither such events nor what is posted
-// because of them.
+// playback these may come in another frame than they did, and preferences also change with the machine, as when its window
+// moves. So its check counts neither such events nor what is posted because of them.
 #pragma once
 
 #include "Events/GamePost.h"
