@@ -40,6 +40,7 @@ public:
         sample->counters = counters;
         sample->time = now;
         m_list.Prepend(*sample);
+        ForgetWithinMs();
         while (TimeDiff(now, m_list.Last()->time) >= HISTORY_MS)
             m_samples.Delete(m_list.Last());
     }
@@ -55,6 +56,15 @@ public:
     }
 
 private:
+    // However fast frames come, a sample for each millisecond is enough behind the last two.
+    void ForgetWithinMs()
+    {
+        const Sample* previous = m_list.Next(*m_list.First());
+        Sample* before = previous ? m_list.Next(*previous) : nullptr;
+        if (before && before->time == previous->time)
+            m_samples.Delete(before);
+    }
+
     BlockPool<Sample> m_samples;
     List<Sample, &Sample::link> m_list;     // newest first, never empty
 };
