@@ -368,9 +368,10 @@ HGrModel GrModelClone(HGrModel model)
 
 void GrModelSetColor(HGrModel model, uint32_t argb)
 {
-    if (GrModel* object = ChangedModelOf(model))
+    if (GrModel* object = ModelOf(model))
         for (GrModelPart& part : object->parts)
-            part.color = argb;
+            if (std::exchange(part.color, argb) != argb)
+                ++object->changes;
 }
 
 void GrModelSetPartColor(HGrModel model, uint32_t part, uint32_t argb)
@@ -473,7 +474,7 @@ void GrModelSetMaterial(HGrModel model, uint32_t part, HGrMaterial material)
     GrModel* object = IdleModelOf(model);
     GrModelPart* changed = PartOf(object, part);
     CIGrMaterial* wanted = changed ? MaterialOf(material) : nullptr;
-    if (!wanted)
+    if (!wanted || wanted == changed->material)
         return;
     object->SetMaterial(*changed, *wanted);
     GrIdReleaseResources(GR_ID_MODEL, object->Id());

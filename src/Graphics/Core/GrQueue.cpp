@@ -65,8 +65,7 @@ public:
         m_keys.Clear();
         ++m_call;
         if (!keepsDepths)
-            for (Group& group : m_groups)
-                group.nearest = std::numeric_limits<float>::infinity();
+            m_measured = m_call;
     }
 
     // Depths that are kept stay as the last call that measured them left them: infinite for groups that it didn't have.
@@ -74,7 +73,7 @@ public:
     void Add(uint32_t key, float depth)
     {
         if (key >= m_groups.Count())
-            m_groups.Resize(key + size_t(1), Group{m_keepsDepths ? 0 : std::numeric_limits<float>::infinity(), 0, 0});
+            m_groups.Resize(key + size_t(1), Group{m_keepsDepths ? 0 : NOWHERE, m_measured, 0, 0});
         Group& group = m_groups.Data()[key];
         if (group.call != m_call)
         {
@@ -82,7 +81,10 @@ public:
             m_keys.Append(key);
         }
         if (!m_keepsDepths)
-            group.nearest = std::min(group.nearest, depth);
+        {
+            group.nearest = std::min(Nearest(key), depth);
+            group.measured = m_measured;
+        }
     }
 
     void Rank()
@@ -94,20 +96,27 @@ public:
             m_groups.Data()[m_keys.Data()[rank]].rank = rank;
     }
 
-    float Nearest(uint32_t key) const { return m_groups.Data()[key].nearest; }
+    float Nearest(uint32_t key) const
+    {
+        const Group& group = m_groups.Data()[key];
+        return group.measured == m_measured ? group.nearest : NOWHERE;
+    }
     uint32_t RankOf(uint32_t key) const { return m_groups.Data()[key].rank; }
     size_t Count() const { return m_keys.Count(); }
 
 private:
+    static constexpr float NOWHERE = std::numeric_limits<float>::infinity();
     struct Group
     {
         float nearest;
+        uint32_t measured;     // the call that found it; of earlier ones it doesn't count
         uint32_t rank;
         uint32_t call;     // that met it last
     };
     Array<Group> m_groups;      // by the id of what the parts share
     Array<uint32_t> m_keys;     // those of this call
     uint32_t m_call = 0;
+    uint32_t m_measured = 0;     // the last call that measured depths
     bool m_keepsDepths = false;
 };
 
@@ -171,7 +180,7 @@ bool Queue::Render(GrDevice& device, std::span<GrModel* const> models, uint32_t 
 {
     const uint32_t deviceId = GrDeviceGetObjectId(device);
     GrModelQueueHold(deviceId, models);
-    GrQueueCall call = {deviceId, GrDeviceGetShaderQuality(deviceId), ALL_CATEGORIES, flags, {}};
+    GrQueueCall call = {deviceId, GrDeviceGetShaderQuality(device), ALL_CATEGORIES, flags, {}};
     call.counts.models = static_cast<uint32_t>(models.size());
     m_queued.Clear();
     for (GrModel* model : models)
@@ -262,6 +271,8 @@ void Queue::Sort()
     for (uint32_t bucket = 0; bucket < GR_BUCKETS; begin = ends[bucket++])
     {
         const std::span<Entry> entries(m_entries.begin() + begin, m_entries.begin() + ends[bucket]);
+        if (entries.size() < 2)
+            continue;
         if (SortingOf(bucket) == Sorting::GROUPED)
             SortGroups(entries);
         else
@@ -406,7 +417,7 @@ bool GrQueueRender(GrDevice& device, std::span<GrModel* const> models, uint32_t 
 void GrQueueRepeat(GrDevice& device, std::span<GrModel* const> models, const GrDrawnPackets& drawn)
 {
     GrDeviceBeginBatch(device);
-    const uint32_t deviceId = GrDeviceGetObjectId(device), quality = GrDeviceGetShaderQuality(deviceId);
+    const uint32_t deviceId = GrDeviceGetObjectId(device), quality = GrDeviceGetShaderQuality(device);
     GrModelQueueHold(deviceId, models);
     for (CIGrMaterial* material : drawn.materials)
         GrMaterialTouchTextures(*material, deviceId, quality, 0);
