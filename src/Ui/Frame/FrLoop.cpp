@@ -5,6 +5,7 @@
 #include "Base/rtl/Prop.h"
 #include "Base/rtl/Random.h"
 #include "Base/rtl/Time.h"
+#include "Events/GameShow.h"
 #include "Graphics/Core/EvtGr.h"
 #include "Graphics/Core/GrDev.h"
 #include "Graphics/Image/GrImage.h"
@@ -168,7 +169,8 @@ constexpr Route ROUTES[] = {
 
 void PostGameEvent(const FrType& type, void* event)
 {
-    s_loop.checksum = CrcCompute(s_loop.checksum, &type.code, sizeof type.code);
+    if (!GameIsShowing())
+        s_loop.checksum = CrcCompute(s_loop.checksum, &type.code, sizeof type.code);
     FrDispatchAll(type, event);
 }
 }
