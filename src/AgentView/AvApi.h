@@ -5,7 +5,7 @@
 // answers. Game thread only.
 #pragma once
 
-#include "Base/rtl/RuleIds.h"
+#include "Base/rtl/Ids.h"
 #include "Engine/Agent/Agent.h"
 #include "Model/CpsApi.h"
 #include "Sound/SndApi.h"
