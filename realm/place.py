@@ -17,6 +17,10 @@ STEP = 0.1                      # seconds between two steps of the clock, at mos
 START = 1000                    # what the clock shows at first; 0 would mean "never"
 PLANE = 0                       # the ground; bridges have their own
 HANDS_OFF = 56                  # units that fighters keep between them
+ELBOW_ROOM = 45                 # and those on one side
+SHOT, FLIGHT = 900, 1500        # how far bows and staffs reach, and how far it flies in a second
+BOW, STAFF = 5, 26              # types of items
+SHOTS = {BOW: 1, STAFF: 2}      # effects: an arrow, and what staffs throw
 
 CHARACTER, CHEST, ITEM = 1, 2, 4
 NPC, PLAYER = 0x20000000, 0x30000000        # what the spawn value of a character begins with
@@ -26,11 +30,13 @@ OPEN = 1
 FOR_MATCHES = 0x800             # flag of players whose characters are for matches only
 
 # Kinds of what is told about an agent, with and without somebody else.
-HIT, STRIKE, STOP_FIGHT, GUILD, HEALTH_FRACTION, LEVEL, TAKE, MOST_HEALTH = 1, 4, 3, 30, 34, 36, 39, 42
+HIT, STRIKE, STOP_FIGHT, GUILD, HEALTH_FRACTION, LEVEL, TAKE, MOST_ENERGY, MOST_HEALTH = 1, 4, 3, 30, 34, 36, 39, 41, 42
+ENERGY_FRACTION, ENERGY_RATE = 33, 43
 WOUND, HEAL = 16, 55
 SKILL, SKILL_ENDS, SKILL_CANCELLED = 60, 49, 59
 GESTURE, GESTURE_FLAGS, GESTURE_OF_PROFESSION = 22, 23, 25
 GOES_ON, SHOWS_PROFESSION = 0x10, 0x7       # with its lights, its spirit or its weapon
+OPENS, SHUTS, IS_SHUT, ONCE = 1, 4, 9, 2       # what gates do
 SKILL_CHANGES = 0.2             # of the whole health
 
 
@@ -53,6 +59,8 @@ ANIMAL, PEACEFUL, FOE, OWN_SIDE = tag('anim'), tag('nonc'), tag('foes'), 0x1234
 
 
 class Agent:
+    MOST_ENERGY, REST = 20, 0.05        # the second is the part of it that comes back each second
+
     def __init__(self, place, kind, spawn_value, at, name='', tag=0, speed=0.0, radius=12.0, most_health=0):
         self.place, self.id = place, next(place.ids)
         self.kind, self.spawn_value, self.name, self.tag = kind, spawn_value, name, tag
@@ -61,8 +69,10 @@ class Agent:
         self.motion.base = place.clock
         self.target, self.corners = 0, []           # of the way, those after the next one
         self.most_health, self.health = most_health, 1.0
+        self.energy, self.energy_at = 1.0, place.clock
         self.connection = None          # of who plays it
         self.item = None                # that is lying there
+        self.professions = None         # both of a hero
         self.inventory = None           # of a character who owns something
         self.goods, self.keeps_storage = [], False      # of one who sells, or keeps what others own
         self.trade, self.wants, self.teaches, self.says = 'merchant', None, [], ''      # game_trade.py tells the trades
@@ -80,18 +90,62 @@ class Agent:
         return *self.at, self.motion.plane
 
     @property
+    def end(self):
+        """Where it will stand."""
+        return self.corners[-1] if self.corners else self.motion.goal if self.is_walking else self.at
+
+    @property
     def is_walking(self):
         return bool(self.corners) or self.motion.arrival > self.place.clock
 
+    def spend(self, energy):
+        """False when there isn't as much."""
+        clock = self.place.clock
+        rested = min(self.energy + self.REST * (clock - self.energy_at) / 1000, 1)
+        if energy > rested * self.MOST_ENERGY:
+            return False
+        self.energy, self.energy_at = rested - energy / self.MOST_ENERGY, clock
+        return True
+
+    def describe_energy(self):
+        """Also to who foresees it."""
+        return [('AgentValue', ENERGY_FRACTION, self.id, self.energy), ('AgentValue', ENERGY_RATE, self.id, self.REST),
+                ('Energy', self.id, self.energy, self.REST)]
+
+    @property
+    def shot(self):
+        """The effect that its weapon sends; none from one that strikes."""
+        weapon = self.inventory.seen[0] if self.inventory else None
+        return SHOTS.get(weapon.kind.type) if weapon else None
+
     def reach(self, other):
-        return self.radius + other.radius + HANDS_OFF
+        return SHOT if self.shot else self.radius + other.radius + HANDS_OFF
+
+
+class Shot:
+    """Flies to where somebody stands, and finds them."""
+    agent = victim = None           # it is nobody, and fights nobody
+
+    def __init__(self, place, shooter, aim, part):
+        seconds = distance(shooter.at, aim.at) / FLIGHT
+        self.place, self.shooter, self.aim, self.part, self.number = place, shooter, aim, part, next(place.shots)
+        self.lands = place.clock + seconds * 1000
+        place.tell(('ProjectileLaunch', shooter.id, aim.spot, seconds, shooter.shot, self.number, 0))
+
+    def live(self):
+        place = self.place
+        if place.clock < self.lands:
+            return
+        place.lives.remove(self)
+        if self.aim.id in place.agents and not self.aim.is_dead:
+            place.wound(self.shooter, self.aim, self.part, ('ProjectileAwait', self.shooter.id, self.number, 0))
 
 
 class Place:
     def __init__(self, map, paths=None):
         self.map, self.paths, self.started = map, paths, time.monotonic()
         self.clock = START
-        self.ids, self.numbers = itertools.count(1), itertools.count(1)
+        self.ids, self.numbers, self.shots = itertools.count(1), itertools.count(1), itertools.count(1)
         self.agents, self.viewers = {}, []
         self.definitions, self.chests = [], []      # messages that define them, by their index
         self.lives = []                 # of what moves by itself
@@ -109,6 +163,7 @@ class Place:
             connection.send(*message)
         for prop, shut in self.gates.items():
             connection.send('PropGates', prop, shut, 0xFFFFFFFF)
+            connection.send('PropAnimate', prop, IS_SHUT if shut else OPENS, ONCE)
         for agent in self.agents.values():
             connection.send_together(self.appearance(agent))
         self.viewers.append(connection)
@@ -156,7 +211,7 @@ class Place:
         for part in range(32 if self.paths else 0):
             if mask >> part & 1:
                 self.paths.switch(prop, part, not shut >> part & 1)
-        self.tell(('PropGates', prop, shut, mask))
+        self.tell(('PropGates', prop, shut, mask), ('PropAnimate', prop, SHUTS if shut & mask else OPENS, ONCE))
 
     # --------------------------------------------------------------------------------------------- who is here
 
@@ -209,6 +264,8 @@ class Place:
             messages.append(('AgentEvent', LEVEL, agent.id, player.ticket.character.level_now))
             if player.guild:
                 messages += player.cape()
+        if agent.professions:
+            messages.append(('AgentProfessions', agent.id, *agent.professions))
         if agent.inventory:
             messages += self.clothes(agent)
         if agent.most_health:
@@ -274,10 +331,17 @@ class Place:
         self.set_out(agent, corners, target, factor, manner)
 
     def approach(self, agent, other):
-        """Up to where both have room."""
-        at, there = agent.at, other.at
-        part = max(1 - agent.reach(other) / max(distance(at, there), 1), 0)
-        self.walk(agent, (*(here + part * (to - here) for here, to in zip(at, there)), other.motion.plane), target=other)
+        """Up to where both have room, and beside whoever stands there."""
+        at, there, reach = agent.at, other.at, agent.reach(other)
+        if distance(at, there) <= reach:
+            return self.walk(agent, (*at, agent.motion.plane), target=other)
+        ends = [one.end for one in self.agents.values() if one.most_health and one not in (agent, other)]
+        angle = math.atan2(at[1] - there[1], at[0] - there[0])
+        spots = [(there[0] + reach * math.cos(angle + turn), there[1] + reach * math.sin(angle + turn), other.motion.plane)
+                 for turn in (0, 0.7, -0.7, 1.4, -1.4, 2.1, -2.1)]
+        free = (spot for spot in spots if all(distance(spot, end) > ELBOW_ROOM for end in ends)
+                and (not self.paths or self.paths.holds(spot)))
+        self.walk(agent, next(free, spots[0]), target=other)
 
     def slide(self, agent, start, way, factor=1.0, manner=FORWARD):
         """Straight on, and along walls, as keys lead somebody who says to be at the start."""
@@ -316,20 +380,26 @@ class Place:
         self.tell(*(('AgentEvent', kind, agent.id, value) for kind, value in before),
                   ('AgentEvent', GESTURE, agent.id, sequence))
 
-    def start_fight(self, agent, victim):
+    def start_blow(self, agent, victim):
         self.tell(('AgentEventWithTarget', STRIKE, agent.id, victim.id, 0))
 
     def stop_fight(self, agent):
         self.tell(('AgentEvent', STOP_FIGHT, agent.id, 0))
 
     def strike(self, agent, victim, part):
-        """The blow lands."""
-        self.hurt(agent, victim, part, HIT)
+        """The blow lands, or something is shot, which does later."""
+        if agent.shot:
+            self.lives.append(Shot(self, agent, victim, part))
+        else:
+            self.hurt(agent, victim, part, HIT)
 
     def hurt(self, agent, victim, part, event):
-        """The event ties the others to what is seen of it."""
+        self.wound(agent, victim, part, ('AgentEvent', event, agent.id, 0))
+
+    def wound(self, agent, victim, part, *cause):
+        """The messages before tie it to what is seen of it."""
         victim.health -= part
-        messages = [('AgentEvent', event, agent.id, 0), ('AgentValueWithTarget', WOUND, victim.id, agent.id, -part)]
+        messages = [*cause, ('AgentValueWithTarget', WOUND, victim.id, agent.id, -part)]
         if victim.is_dead:
             messages.append(('AgentStateFlagsLater', victim.id, DEAD))
             self.stop(victim)
@@ -353,7 +423,9 @@ class Place:
 
     def raise_up(self, agent, healer, part=0.5):
         agent.health = part
-        self.tell(('AgentStateFlagsLater', agent.id, 0), ('AgentValueWithTarget', HEAL, agent.id, healer.id, part))
+        agent.energy, agent.energy_at = part, self.clock
+        self.tell(('AgentStateFlagsLater', agent.id, 0), ('AgentValueWithTarget', HEAL, agent.id, healer.id, part),
+                  *agent.describe_energy())
 
     def open(self, chest):
         self.tell(('GadgetFlags', chest.id, OPEN))

@@ -239,9 +239,6 @@ TEST_F(Pref, ServerRecordsKeepTheirValues)
                 {
                     if (PrConstGetPlacement(row)->group == PrGroup::LOCAL)
                         continue;
-                    // Whether nobody moved it isn't stored, unless it is also shown.
-                    if ((placements[row].flags & 3) != 3)
-                        placements[row].flags &= ~PR_PLACEMENT_DEFAULT;
                     EXPECT_TRUE(PrWindowPlacementEqual(Placement(row), placements[row])) << row;
                 }
                 EXPECT_EQ(PrGetNumber(PR_NUMBER_SKILL_LIST_SORT), numbers[0]);
