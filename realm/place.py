@@ -28,6 +28,9 @@ FORWARD = 1                     # faces where it walks
 DEAD = 0x10
 OPEN = 1
 FOR_MATCHES = 0x800             # flag of players whose characters are for matches only
+FOE_EXPERIENCE = 100            # for the last blow
+SPARED = 20000                  # milliseconds, of who has just risen
+CALM, RECOVERS = 8000, 0.1      # milliseconds since the last blow; part of the health, each time somebody rests
 
 # Kinds of what is told about an agent, with and without somebody else.
 HIT, STRIKE, STOP_FIGHT, GUILD, HEALTH_FRACTION, LEVEL, TAKE, MOST_ENERGY, MOST_HEALTH = 1, 4, 3, 30, 34, 36, 39, 41, 42
@@ -71,6 +74,8 @@ class Agent:
         self.most_health, self.health = most_health, 1.0
         self.energy, self.energy_at = 1.0, place.clock
         self.connection = None          # of who plays it
+        self.spared_until = 0           # on the place's clock, by bad tempers
+        self.struck_at = place.clock
         self.item = None                # that is lying there
         self.professions = None         # both of a hero
         self.inventory = None           # of a character who owns something
@@ -232,7 +237,7 @@ class Place:
     def define_chest(self, model, name):
         kind = len(self.chests)
         can_open, full_size = 2, 100
-        self.chests.append(('GadgetDefine', kind, model, can_open, full_size, coded.plain(name)))
+        self.chests.append(('GadgetDefine', kind, model, can_open, full_size, coded.say(name)))
         for viewer in self.viewers:
             viewer.send(*self.chests[-1])
         return kind
@@ -261,7 +266,7 @@ class Place:
                          agent.manner, agent.speed, agent.factor, agent.radius, agent.tag, agent.radius, arrival, turn_end,
                          motion.base, detours, motion.velocity, goal, agent.target, goal))
         if player:
-            messages.append(('AgentEvent', LEVEL, agent.id, player.ticket.character.level_now))
+            messages.append(('AgentEvent', LEVEL, agent.id, player.ticket.character.level))
             if player.guild:
                 messages += player.cape()
         if agent.professions:
@@ -275,7 +280,7 @@ class Place:
             if agent.is_dead:
                 messages.append(('AgentStateFlags', agent.id, DEAD))
         if agent.name and not player and agent.kind == CHARACTER:
-            messages.append(('AgentName', agent.id, coded.plain(agent.name)))
+            messages.append(('AgentName', agent.id, coded.say(agent.name)))
         return messages
 
     @staticmethod
@@ -398,12 +403,14 @@ class Place:
 
     def wound(self, agent, victim, part, *cause):
         """The messages before tie it to what is seen of it."""
-        victim.health -= part
+        victim.health, victim.struck_at = victim.health - part, self.clock
         messages = [*cause, ('AgentValueWithTarget', WOUND, victim.id, agent.id, -part)]
         if victim.is_dead:
             messages.append(('AgentStateFlagsLater', victim.id, DEAD))
             self.stop(victim)
         self.tell(*messages)
+        if victim.is_dead and agent.connection and not victim.connection:
+            agent.connection.gain(FOE_EXPERIENCE)
 
     def use_skill(self, agent, target, skill):
         self.stop(agent)
@@ -421,8 +428,14 @@ class Place:
         healed = [('AgentValueWithTarget', HEAL, target.id, agent.id, gain)] if gain else []
         self.tell(('AgentEvent', SKILL_ENDS, agent.id, 0), *healed)
 
+    def rest(self, agent):
+        gain = min(RECOVERS, 1 - agent.health)
+        if gain > 0 and self.clock >= agent.struck_at + CALM:
+            agent.health += gain
+            self.tell(('AgentValueWithTarget', HEAL, agent.id, agent.id, gain))
+
     def raise_up(self, agent, healer, part=0.5):
-        agent.health = part
+        agent.health, agent.spared_until = part, self.clock + SPARED
         agent.energy, agent.energy_at = part, self.clock
         self.tell(('AgentStateFlagsLater', agent.id, 0), ('AgentValueWithTarget', HEAL, agent.id, healer.id, part),
                   *agent.describe_energy())
