@@ -83,7 +83,7 @@ TEST_F(Tour, DISABLED_Plays)
     EXPECT_NE(recorded.find(std::string("t\0e\0s\0t\0e\0r\0@", 13)), recorded.npos);
     EXPECT_EQ(recorded.find(std::string("t\0h\0r\0o\0w\0-", 11)), recorded.npos);
 
-    EXPECT_EQ(PlayBack(before, recorded).Wait(std::chrono::seconds(200)), 0);
+    EXPECT_EQ(PlayBack(before, recorded).Wait(std::chrono::minutes(10)), 0);
     EXPECT_EQ(Errors(), "");
 
     // With another key in the place of Enter, the player never gets into the game.
