@@ -1,6 +1,7 @@
 """The game server: one map, in which a client's character stands and walks."""
 
 import asyncio
+import random
 import re
 import struct
 import time
@@ -26,6 +27,9 @@ from person import HEALTH
 from place import FORWARD, LEVEL, OWN_SIDE
 from world import CREATION, Ticket
 
+# Random ones of these lead the client away from what it shows.
+LEADING_AWAY = {'ServerError', 'ReadyAlternateWanted', 'CreationOpen', 'TransferKeep', 'ErrorRedirect', 'MapReload',
+                'InstanceInfo', 'MapJoin', 'TransferOrder'}
 SCENE = Path(__file__).with_name('valley.scene')
 REFUSED = 3
 DISTRICT, ENGLISH = 1, 0      # the only one, and what is spoken there
@@ -374,3 +378,13 @@ class GameConnection(Equipment, Skills, Looks, Talk, Matches, Heroes, Trades, Me
         except (AssertionError, OverflowError, ValueError, struct.error) as error:
             return f'message {number}: {error}'
         return f'message {number} is sent'
+
+    @command('any')
+    def send_any(self, count='100', seed='1', others=''):
+        """[COUNT [SEED]], as many messages with random fields; with "away" also those that lead out of play"""
+        chance = random.Random(int(seed))
+        messages = [name for name in self.messages.from_server
+                    if isinstance(name, str) and (others == 'away' or name not in LEADING_AWAY)]
+        for name in chance.choices(messages, k=int(count)):
+            self.send(name, *(field.any(chance) for field in self.messages.from_server[name][1]))
+        return f'{count} messages are sent'

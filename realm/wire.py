@@ -3,6 +3,7 @@
 tools/messages/messages.py tells how data/messages writes them, and reads it for both.
 """
 
+import math
 import re
 import socket
 import struct
@@ -12,6 +13,14 @@ from pathlib import Path
 PROJECT = Path(__file__).parents[1]
 sys.path.append(str(PROJECT / 'tools' / 'messages'))
 from messages import Catalogue
+
+
+ODD_FLOATS = math.inf, -math.inf, math.nan, 1e30
+
+
+def pick_count(random, most):
+    """Nothing, as much as there may be, or something between."""
+    return random.choice((0, most, random.randint(0, most), min(most, random.randrange(8))))
 
 
 class Integer:
@@ -27,6 +36,9 @@ class Integer:
     def parse(self, words):
         return int(next(words), 0)
 
+    def any(self, random):
+        return random.choice((random.randrange(64), random.getrandbits(8 * self.size)))
+
 
 class Float:
     def pack(self, value):
@@ -37,6 +49,9 @@ class Float:
 
     def parse(self, words):
         return float(next(words))
+
+    def any(self, random):
+        return random.choice((random.uniform(-5000, 5000), random.randrange(-1, 64), *ODD_FLOATS))
 
 
 class Several:
@@ -54,6 +69,9 @@ class Several:
     def parse(self, words):
         return tuple(field.parse(words) for field in self.fields)
 
+    def any(self, random):
+        return tuple(field.any(random) for field in self.fields)
+
 
 class Block:
     def __init__(self, size):
@@ -68,6 +86,9 @@ class Block:
 
     def parse(self, words):
         return bytes.fromhex(next(words))
+
+    def any(self, random):
+        return random.randbytes(self.size)
 
 
 class Text:
@@ -85,6 +106,10 @@ class Text:
 
     def parse(self, words):
         return next(words)
+
+    def any(self, random):
+        length = pick_count(random, self.size - 1)
+        return ''.join(chr(random.choice((random.randrange(0x100, 0x120), random.randrange(0xD800)))) for _ in range(length))
 
 
 class Array:
@@ -104,6 +129,9 @@ class Array:
     def parse(self, words):
         return [int(value, 0) for value in parse_list(words)]
 
+    def any(self, random):
+        return [random.getrandbits(8 * self.size) for _ in range(pick_count(random, self.most))]
+
 
 class Group:
     def __init__(self, most, fields):
@@ -118,6 +146,9 @@ class Group:
 
     def parse(self, words):
         return [parse(self.fields, element.split(':')) for element in parse_list(words)]
+
+    def any(self, random):
+        return [[field.any(random) for field in self.fields] for _ in range(pick_count(random, self.most))]
 
 
 def pack_address(host, port):

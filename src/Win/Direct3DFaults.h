@@ -1,6 +1,6 @@
 // Failures on request: a graphics driver hardly ever loses a device or runs out of memory when a test wants it to.
 //
-// The environment variable KY_D3D_FAIL asks for one in a running client, as CALL:RESULT[:COUNT[:SKIP]],
+// The environment variable KY_D3D_FAIL asks for one in a running client, as CALL:RESULT[:COUNT[:SKIP[:BETWEEN]]],
 // for example Present:0x88760868 or CreateTexture:0x8876017C:3:100.
 #pragma once
 

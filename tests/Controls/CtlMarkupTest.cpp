@@ -245,6 +245,7 @@ TEST_F(CtlMarkupTest, MistakesAreToldAndLeftOut)
         {u"<img=0 size=(8,8) viewSize=(4,4)>", " [0,0 8x8]",
          "to specify a view size without also specifying the artwork"},
         {u"</b>b", "0,0 b", ""},
+        {u"<a=http://news.test/1>b", "0,0 b", ""},
     };
     for (const auto& [text, drawn, log] : CASES)
     {

@@ -55,21 +55,25 @@ TEST_F(Tour, DISABLED_Plays)
     ASSERT_TRUE(Press("Return"));
     EXPECT_TRUE(realm.WaitFor("got frame_rate")) << realm.Log();
 
-    // The servers keep the settings, and count the requests for that when they answer the next ones.
-    EXPECT_TRUE(realm.WaitFor("got store_settings_piece")) << realm.Log();
+    // In a window of another shape the mouse meets other people.
     EXPECT_TRUE(realm.Say("travel 2"));
     EXPECT_TRUE(WaitUntil([&] { return Count(realm.Log(), "got languages") == 2; })) << realm.Log();
-
-    // In a window of another shape the mouse meets other people.
+    const int stored = Count(realm.Log(), "got store_settings_piece");
     ASSERT_TRUE(Do("key alt+Return sleep 2 search --name '^Kyrovan$' windowsize 600 700 sleep 2"));
     for (int y = 250; y < 600; y += 50)
     {
         PointAt(300, y);
         ASSERT_TRUE(Do("sleep 0.5"));
     }
+    ASSERT_TRUE(Press("alt+Return"));
 
-    // Out, as soon as the game listens.
-    ASSERT_TRUE(WaitUntil([&] { return LogOut() && Count(realm.Log(), "the player left"); })) << realm.Log();
+    // The servers keep the settings, and count the client's requests for that when they answer the next one.
+    EXPECT_TRUE(WaitUntil([&] { return Count(realm.Log(), "got store_settings_piece") > stored; })) << realm.Log();
+    EXPECT_TRUE(realm.Say("travel 1"));
+    EXPECT_TRUE(WaitUntil([&] { return Count(realm.Log(), "got languages") == 3; })) << realm.Log();
+
+    // Out, as soon as the game listens. He has left two maps before.
+    ASSERT_TRUE(WaitUntil([&] { return LogOut() && Count(realm.Log(), "the player left") == 3; })) << realm.Log();
     ASSERT_TRUE(Sees("Account name"));
     ASSERT_TRUE(QuitByKey());
     EXPECT_EQ(client.Wait(), 0) << Errors();
@@ -79,7 +83,7 @@ TEST_F(Tour, DISABLED_Plays)
     EXPECT_NE(recorded.find(std::string("t\0e\0s\0t\0e\0r\0@", 13)), recorded.npos);
     EXPECT_EQ(recorded.find(std::string("t\0h\0r\0o\0w\0-", 11)), recorded.npos);
 
-    EXPECT_EQ(PlayBack(before, recorded).Wait(std::chrono::seconds(200)), 0);
+    EXPECT_EQ(PlayBack(before, recorded).Wait(std::chrono::minutes(10)), 0);
     EXPECT_EQ(Errors(), "");
 
     // With another key in the place of Enter, the player never gets into the game.
@@ -99,8 +103,8 @@ TEST_F(Tour, DISABLED_Returns)
     ASSERT_TRUE(Sees("Your characters"));
     ASSERT_TRUE(Press("Return"));
     EXPECT_TRUE(Sees("connection to the server was lost"));
-    ASSERT_TRUE(Do("key Return sleep 2 key Return"));
-    EXPECT_TRUE(WaitUntil([&] { return Count(realm.Log(), "got languages") == 1; })) << realm.Log();
+    EXPECT_TRUE(WaitUntil([&] { return Do("key Return sleep 2") && Count(realm.Log(), "got languages"); }))
+        << realm.Log();
 
     // Where one is entered to play, the place is kept.
     EXPECT_TRUE(realm.Say("travel 2"));

@@ -20,6 +20,12 @@ protected:
         const Color middle = picture.At(WIDTH / 2, HEIGHT * 4 / 7);
         return (middle.b > 100 && middle.b > middle.g - 20) || middle.r > middle.g + 45;
     }
+
+    // On a busy machine the next frame takes its time.
+    bool Changes(const Picture& before) const
+    {
+        return WaitUntil([&] { return PartThatDiffers(before, Photograph()) > 0.25; });
+    }
 };
 }
 
@@ -76,14 +82,16 @@ TEST_F(Valley, DISABLED_IsWalked)
     const Picture behind = Photograph();
     PointAt(WIDTH / 2, HEIGHT / 2);
     Drag(3, 180, 0);
+    EXPECT_TRUE(Changes(behind));
     const Picture turned = See("3-turned");
-    EXPECT_GT(PartThatDiffers(behind, turned), 0.25);
     ASSERT_TRUE(Do("click 4 sleep 0.3 click 4"));
-    EXPECT_GT(PartThatDiffers(turned, See("3-nearer")), 0.25);
+    EXPECT_TRUE(Changes(turned));
+    See("3-nearer");
     EXPECT_EQ(Count(realm.Log(), "got walk"), 0) << "nobody asked to walk";
 
-    Hold("w", 1);
+    ASSERT_TRUE(Do("keydown w"));
     EXPECT_TRUE(realm.WaitFor("got walk_from")) << realm.Log();
+    ASSERT_TRUE(Do("keyup w"));
     EXPECT_TRUE(realm.WaitFor("got end_walk")) << realm.Log();
     See("4-walked-by-keys");
     PointAt(WIDTH / 3, HEIGHT * 3 / 4);

@@ -167,10 +167,6 @@ protected:
                            " sleep 0.3"));
         EXPECT_TRUE(Do("mouseup " + std::to_string(button)));
     }
-    static void Hold(const std::string& key, double seconds)
-    {
-        EXPECT_TRUE(Do("keydown " + key + " sleep " + std::to_string(seconds) + " keyup " + key));
-    }
 
     TestRoot m_root;
     bool m_downloads = false;     // else the archive is all that there is

@@ -323,6 +323,11 @@ const char16_t* ReadParams(const char16_t* const text, Tag& tag)
             at = SkipWord(value);
             continue;
         }
+        if (tag.kind == Kind::LINK && *param == Tag::VALUE && *value >= u'a' && *value <= u'z')
+        {
+            at = SkipWord(value);     // an address: whoever takes the links reads it
+            continue;
+        }
         const char16_t* end = ReadValue(static_cast<uint32_t>(*param), value, tag.values[*param]);
         if (end)
             tag.given |= bit;

@@ -17,6 +17,7 @@ struct Fault
     HRESULT result;
     int count;
     int skip;
+    int between = 0;     // calls until it happens once more; 0: never
 };
 
 constinit std::array<Fault, static_cast<size_t>(GfxCall::COUNT)> s_faults{};
@@ -91,13 +92,16 @@ void GfxFailFromEnvironment()
         return;
     char name[64] = "";
     unsigned result = 0;
-    int count = 1, skip = 0;
-    const int parts = std::sscanf(text, "%63[^:]:%x:%d:%d", name, &result, &count, &skip);
+    int count = 1, skip = 0, between = 0;
+    const int parts = std::sscanf(text, "%63[^:]:%x:%d:%d:%d", name, &result, &count, &skip, &between);
     const auto call = std::ranges::find(NAMES, name);
     if (parts >= 2 && call != std::end(NAMES))
+    {
         GfxFailNext(static_cast<GfxCall>(call - NAMES), static_cast<HRESULT>(result), count, skip);
+        s_faults[static_cast<size_t>(call - NAMES)].between = between;
+    }
     else
-        std::fprintf(stderr, "KY_D3D_FAIL isn't CALL:RESULT[:COUNT[:SKIP]]: %s\n", text);
+        std::fprintf(stderr, "KY_D3D_FAIL isn't CALL:RESULT[:COUNT[:SKIP[:BETWEEN]]]: %s\n", text);
 }
 
 HRESULT GfxTakeFault(GfxCall call)
@@ -110,6 +114,8 @@ HRESULT GfxTakeFault(GfxCall call)
         --fault.skip;
         return D3D_OK;
     }
-    --fault.count;
-    return fault.result;
+    const HRESULT result = fault.result;
+    if (--fault.count == 0 && fault.between)
+        fault = {result, 1, fault.between, fault.between};
+    return result;
 }
