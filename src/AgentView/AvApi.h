@@ -95,7 +95,7 @@ void AvMusicSetMood(uint32_t mood);
 // --- Questions about any agent ---
 
 std::vector<AgentId> AvEnumAgents(uint32_t filter);
-std::vector<AgentId> AvQueryRect(const Rect& area, uint32_t filter);
+std::span<const AgentId> AvQueryRect(const Rect& area, uint32_t filter);     // until the next call
 AgentId AvPickAgent(uint32_t filter, const Vec2& screen);
 bool AvAgentIsValid(AgentId agent);     // seen, and still on the map
 AvKind AvAgentGetKind(AgentId agent);

@@ -258,11 +258,10 @@ std::vector<AgentId> AvEnumAgents(uint32_t filter)
     return agents;
 }
 
-std::vector<AgentId> AvQueryRect(const Rect& area, uint32_t filter)
+std::span<const AgentId> AvQueryRect(const Rect& area, uint32_t filter)
 {
-    constexpr size_t MANY = 256;     // maps ask for all who are near, each frame
-    std::vector<AgentId> agents;
-    agents.reserve(MANY);
+    static std::vector<AgentId> agents;     // maps ask for all who are near, each frame
+    agents.clear();
     s_state->partition.QueryObjects(s_state->partition.RectToCells(area),
                                     [&](const IAgentView& view)
                                     {

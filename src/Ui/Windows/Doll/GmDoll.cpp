@@ -60,7 +60,9 @@ GmDollSight FindSight(HModel model, GmDollPreset preset)
     const Sight& row = SIGHTS[size_t(preset)];
     GmDollSight sight = {.angle = row.angle, .rise = row.rise};
 
-    std::vector<Vec3> points, directions;
+    static std::vector<Vec3> points, directions;     // each picture asks
+    points.clear();
+    directions.clear();
     if (row.location != ORIGIN)
         ModelQueryLinkLocation(model, row.location, points, &directions);
     if (const auto focus = points.empty() && row.location != ORIGIN ? ModelGetFocusPoint(model) : std::nullopt)
