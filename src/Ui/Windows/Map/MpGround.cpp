@@ -5,6 +5,7 @@
 #include "Engine/Map/Map.h"
 #include "Engine/Path/PathApi.h"
 #include "Graphics/Core/GrTex.h"
+#include "Graphics/Image/ImgMem.h"
 
 #include <algorithm>
 #include <bit>
@@ -155,7 +156,9 @@ HGrTexture MpGround::Show(bool hidesUnseen)
     if (m_pixels.empty())
         return {};
     const CharCliExploreMap& seen = CharCliExploreMapGet();
-    std::vector<uint32_t> pixels = m_pixels;
+    uint8_t** const image = ImgMemAlloc(IMG_ARGB_8888, m_size, 1);     // the texture keeps it
+    const std::span pixels(reinterpret_cast<uint32_t*>(image[0]), m_pixels.size());
+    std::ranges::copy(m_pixels, pixels.begin());
     if (hidesUnseen && !seen.words.IsEmpty() && seen.columns && seen.rows)
     {
         constexpr float DARK = 0.78f;     // one makes out where land and water are
@@ -168,8 +171,7 @@ HGrTexture MpGround::Show(bool hidesUnseen)
                 pixels[i] = PixelOf(Mix(ColorOf(pixels[i]), ColorOf(UNSEEN), DARK * (1 - isSeen)));
         }
     }
-    auto* level = reinterpret_cast<uint8_t*>(pixels.data());
-    m_texture.reset(
-        GrTextureCreate({&level, nullptr, IMG_ARGB_8888, m_size, 1, nullptr}, GR_TEX_ONE_LEVEL | GR_TEX_FULL_DETAIL));
+    m_texture.reset(GrTextureCreate({image, nullptr, IMG_ARGB_8888, m_size, 1, nullptr},
+                                    GR_TEX_ONE_LEVEL | GR_TEX_FULL_DETAIL | GR_TEX_TAKE_PIXELS));
     return m_texture.get();
 }
