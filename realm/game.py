@@ -21,6 +21,7 @@ from game_quests import Quests
 from game_skills import TIMES, Skills
 from game_talk import Talk
 from game_trade import Merchants, Trades
+from motion import distance
 from person import HEALTH
 from place import FORWARD, OWN_SIDE
 from world import CREATION, Ticket
@@ -31,6 +32,8 @@ DISTRICT, ENGLISH = 1, 0      # the only one, and what is spoken there
 PROBES = 3                  # seconds between two frame-rate queries
 BLOW = 0.9                  # seconds, of skills that take no time of their own
 FOREVER = 0x7FFFFFFF        # instead of a skill's recharge
+REACH = 1000                # of skills
+NO_ENERGY = 46481           # a text
 FACTORS = {4: 0.66, 5: 0.66, 6: 0.66, 7: 0.75, 8: 0.75}     # of the speed, for each direction but forward
 OPPOSITE = {1: 4, 2: 6, 3: 5, 4: 1, 5: 3, 6: 2, 7: 8, 8: 7}
 
@@ -45,6 +48,7 @@ class GameConnection(Equipment, Skills, Looks, Talk, Matches, Heroes, Trades, Me
         self.prober = self.probed = None
         self.timers = []            # of what goes on by itself, as skills that recover
         self.ticket, self.has_left = None, False
+        self.is_coming = False
 
     def admit(self, preamble):
         self.shown = preamble[12:56]
@@ -111,15 +115,15 @@ class GameConnection(Equipment, Skills, Looks, Talk, Matches, Heroes, Trades, Me
 
     def show_interface(self):
         """What the windows of the game show of the character."""
-        level, most_energy, most_health = 36, 41, 42
+        level, most_health = 36, 42
         agent = self.agent.id
         self.show_inventory()
         self.show_unlocks()
         self.show_skills()
         self.show_heroes()
         self.send('AgentEvent', level, agent, self.ticket.character.level_now)
-        self.send('AgentEvent', most_energy, agent, 20)
         self.send('AgentEvent', most_health, agent, HEALTH)
+        self.show_energy(self.agent)
         self.show_progress()
         self.send('ChapterMasks', 255, 255, 255, 255)
         self.show_quests()
@@ -200,15 +204,21 @@ class GameConnection(Equipment, Skills, Looks, Talk, Matches, Heroes, Trades, Me
         self.has_left = True
         if not observes:                # who only watches comes back to where it was
             self.ticket.character.map = target.id
-        token, connect_value = self.realm.world.admit(Ticket(self.ticket.account, self.ticket.character, target, party,
-                                                                observes))
+        token, connect_value = self.realm.world.admit(Ticket(
+            self.ticket.account, self.ticket.character, target, party, bool(party) and self.party.leader is self, observes))
         self.send('TransferOrder', wire.pack_address(*self.realm.game_address), token, self.ticket.account.region,
                   target.id, target.kind, connect_value)
 
     # ---------------------------------------------------------------------------------------------- moving
 
-    def walk(self, goal, direction=FORWARD):
+    def stop_coming(self):
+        """To who was to be in reach of a skill."""
         self.life.give_up()
+        if self.is_coming:
+            self.deed.cancel()
+
+    def walk(self, goal, direction=FORWARD):
+        self.stop_coming()
         if not self.agent.is_dead:
             self.place.walk(self.agent, goal, factor=FACTORS.get(direction, 1.0), manner=direction)
 
@@ -219,7 +229,7 @@ class GameConnection(Equipment, Skills, Looks, Talk, Matches, Heroes, Trades, Me
     @answers('Walk')
     async def walk_from(self, place, way, direction):
         """By keys, along walls."""
-        self.life.give_up()
+        self.stop_coming()
         if not self.agent.is_dead:
             self.place.slide(self.agent, place, way, FACTORS.get(direction, 1.0), direction)
 
@@ -254,12 +264,34 @@ class GameConnection(Equipment, Skills, Looks, Talk, Matches, Heroes, Trades, Me
         self.start(self.activate(self.agent, skill, copy, self.find(target) or self.agent))
 
     @answers('AttackSkillUse')
-    async def use_attack_skill(self, *fields):
-        await self.use_skill(*fields)
+    async def use_attack_skill(self, skill, copy, target, tells_party):
+        """From near, and the fight goes on."""
+        victim = self.find(target) or self.agent
+        await self.attack(target, tells_party)
+        self.start(self.activate(self.agent, skill, copy, victim, self.agent.reach(victim) + 5))
 
-    async def activate(self, agent, skill, copy, target):
+    async def come_near(self, agent, target, reach):
+        self.is_coming = agent is self.agent
+        try:
+            while distance(agent.at, target.at) > reach and target.id in self.place.agents:
+                if not agent.is_walking or agent.target != target.id:
+                    self.place.approach(agent, target)
+                await asyncio.sleep(0.1)
+        finally:
+            self.is_coming = False
+
+    async def activate(self, agent, skill, copy, target, reach=REACH):
         place = self.place
-        seconds, rests, adrenaline = TIMES[skill]
+        try:
+            await self.come_near(agent, target, reach)
+        except asyncio.CancelledError:
+            self.send('SkillPendingRemove', agent.id, skill, copy)
+            raise
+        seconds, rests, energy, adrenaline = TIMES[skill]
+        if not agent.spend(energy):
+            self.send('SkillPendingRemove', agent.id, skill, copy)
+            return self.tell_why_not(NO_ENERGY)
+        self.send_together(agent.describe_energy())
         place.use_skill(agent, target, skill)
         try:
             await asyncio.sleep(seconds or BLOW)
@@ -283,6 +315,8 @@ class GameConnection(Equipment, Skills, Looks, Talk, Matches, Heroes, Trades, Me
     @answers('ActionCancel')
     async def cancel(self):
         self.life.give_up()
+        if self.deed:
+            self.deed.cancel()
 
     @answers('CharacterInteract')
     async def follow(self, agent):

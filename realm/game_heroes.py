@@ -12,8 +12,9 @@ from place import CHARACTER, FOE, OWN_SIDE, Agent
 
 FIGHTS, GUARDS, AVOIDS = range(3)       # what they can be told
 SIGHT, FOLLOWS = 500.0, 150.0
+BESIDE, BEHIND = 90.0, 50.0             # where they walk: to both sides by turns, each pair further back
 ALL = 38                                # no hero's number: all of them
-MOST_ENERGY, LEVEL = 41, 36
+LEVEL = 36
 PETS = {'wolf': 420100, 'bear': 420110, 'stormling': 420120}
 
 
@@ -51,7 +52,7 @@ class Ally(Player):
             if distance(self.flag, self.agent.at) > 1:
                 self.place.walk(self.agent, self.flag)
         elif distance(self.owner.agent.at, self.agent.at) > FOLLOWS:
-            self.place.approach(self.agent, self.owner.agent)
+            self.place.walk(self.agent, self.owner.find_place_beside(self))
         self.until = self.place.clock + 500
 
     def leave(self):
@@ -72,14 +73,22 @@ class Heroes(Person):
             self.send('HeroDataAdd', hero.id, hero.level, hero.profession, hero.secondary_profession, 0, 0, 0, 0)
 
     def bring(self, name, model, level, profession=0, hero=None):
-        at = self.place.find_room(self.agent.at)
+        at = self.find_place_beside()
         agent = Agent(self.place, CHARACTER, self.place.define(model, level, profession), at, name, OWN_SIDE, SPEED, 12.0,
                       HEALTH)
         ally = Ally(self.place, self.place.add(agent), self, hero)
         self.place.lives.append(ally)
         self.send('AgentEvent', LEVEL, agent.id, level)
-        self.send('AgentEvent', MOST_ENERGY, agent.id, 20)
+        self.show_energy(agent)
         return ally
+
+    def find_place_beside(self, ally=None):
+        """Each has its own one, or the nearest where there is room."""
+        allies = self.heroes + self.pets
+        number = allies.index(ally) if ally in allies else len(allies)
+        (x, y), (ahead_x, ahead_y) = self.agent.at, self.agent.motion.facing
+        aside, back = BESIDE * (1 if number % 2 else -1), BEHIND * (number // 2 + 1)
+        return self.place.find_room((x - back * ahead_x - aside * ahead_y, y - back * ahead_y + aside * ahead_x))
 
     def find_ally(self, agent):
         return expect(next((ally for ally in self.heroes + self.pets if ally.agent.id == agent), None),
@@ -95,7 +104,8 @@ class Heroes(Person):
         self.heroes.append(ally)
         self.send('AttributePoints', agent, 0, 0)
         self.send('ProfessionSet', agent, hero.profession, hero.secondary_profession, 0)
-        self.place.tell(('AgentProfessions', agent, hero.profession, hero.secondary_profession))
+        ally.agent.professions = hero.profession, hero.secondary_profession
+        self.place.tell(('AgentProfessions', agent, *ally.agent.professions))
         self.send('SkillBarLoad', agent, (*hero.skills, *copies)[:8], copies, 1)
         self.send('HeroActivate', hero.id, agent, agent, ally.mode)
         self.party.add_hero(ally)
@@ -211,4 +221,7 @@ class Heroes(Person):
         pet = self.bring(kind.capitalize(), expect(PETS.get(kind), f'there is no pet {kind}'), 5)
         self.pets = [pet]
         self.send('PetAdd', pet.agent.id, self.agent.id, coded.plain(pet.agent.name), 0, 0, pet.mode)
+        party = self.party.id       # which also names it among those of a match
+        self.send('MatchPartyAdd', party, party, 0, 0, 0, '')
+        self.send('MinionAdd', pet.agent.id, party, pet.agent.spawn_value)
         return f'a {kind} comes along'

@@ -275,9 +275,9 @@ class Items(Person):
             self.inventory.add_gold(item.kind.value)
             self.place.take(self.agent, agent)
         else:
-            room = self.inventory.find_room()
+            self.inventory.check_room(item)
             self.place.take(self.agent, agent)
-            self.inventory.receive(item, room)
+            self.inventory.receive(item)
             self.show_signs()       # somebody may wait for it
 
     # ---------------------------------------------------------------------------------------------- commands

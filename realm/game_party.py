@@ -159,7 +159,8 @@ class Parties(Person):
         company = (person.party for person in self.place.people
                    if person is not self and self.ticket.party and person.ticket.party == self.ticket.party)
         if hosts := next(company, None):
-            hosts.absorb(self.party)
+            first, second = (self.party, hosts) if self.ticket.leads else (hosts, self.party)
+            first.absorb(second)
         else:
             self.party.gather()
 

@@ -20,6 +20,14 @@ GREETING, GREETING_SECONDS = 1, 300     # or until the first quest is taken
 NOWHERE = (float('inf'), float('inf'), 0)
 
 
+def shorten(text, most):
+    """To whole sentences where one fits, else to whole words."""
+    if len(text) <= most:
+        return text
+    end = max(text.rfind(mark, 0, most + 1) for mark in ('. ', '! ', '? '))
+    return text[:end + 1] if end > 0 else text[:most].rpartition(' ')[0] + '…'
+
+
 @dataclass
 class Quest:
     id: int
@@ -170,8 +178,7 @@ class Quests(Person):
     async def tell_details(self, quest):
         found = self.find_taken(quest)
         reward = coded.text(61802, found.experience, found.gold)
-        sentences = found.offer[:PIECE].rpartition('. ')[0] + '.' if len(found.offer) > PIECE else found.offer
-        self.send('QuestDetails', quest, coded.plain(sentences), reward)
+        self.send('QuestDetails', quest, coded.plain(shorten(found.offer, PIECE)), reward)
 
     @answers('QuestAbandon')
     async def give_up_quest(self, quest):

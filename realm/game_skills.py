@@ -16,9 +16,12 @@ PROFESSIONS = range(1, 11)
 ATTRIBUTES = {int(attribute): (int(profession), is_primary == '1') for attribute, profession, is_primary in re.findall(
     r'^(\d+) +(\d+) +\d+ +\d+ +([01])', (Path(__file__).parents[1] / 'data/tables/Attrib.txt').read_text(), re.MULTILINE)}
 TABLE = (Path(__file__).parents[1] / 'data/tables/Skill.txt').read_text()
-# How long each skill takes and rests, in seconds, and the adrenaline that it needs.
-TIMES = {int(skill): (float(activation), int(recharge), int((re.search(r'charge=(\d+)', rest) or [0, 0])[1]))
-         for skill, activation, recharge, rest in re.findall(r'^(\d+) +(?:\S+ +){9}([\d.]+) +(\d+)(.*)', TABLE, re.MULTILINE)}
+ENERGY = {11: 15, 12: 25}               # by its number in the table; lower ones stand for themselves
+# How long each skill takes and rests, in seconds, and the energy and adrenaline that it needs.
+TIMES = {int(skill): (float(activation), int(recharge), ENERGY.get(int(energy), int(energy)),
+                      int((re.search(r'charge=(\d+)', rest) or [0, 0])[1]))
+         for skill, energy, activation, recharge, rest in re.findall(
+             r'^(\d+) +(?:\S+ +){8}(\d+) +([\d.]+) +(\d+)(.*)', TABLE, re.MULTILINE)}
 
 
 def cost(ranks):

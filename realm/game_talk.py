@@ -9,6 +9,8 @@ LINES = 16                  # that a client keeps, in case one is for somebody e
 PIECE = 121                 # characters of a text in one message
 WHISPER, GESTURE = '"', '/'
 CHANNELS = {'!': 3, '#': 11, '@': 9, '$': 12}
+REFUSALS, WHISPERS = 7, 14
+WHISPERED = 46482           # a text: to whom, and what
 
 
 class Talk(Person):
@@ -28,17 +30,30 @@ class Talk(Person):
                 self.place.gesture(self.agent, words)
         elif channel == WHISPER:
             self.send('ChatForward', line)      # the authentication server finds whom it is for
+            self.tell(WHISPERS, coded.text(WHISPERED, *words.split(',', 1)))
         else:
             expect(channel in CHANNELS, f'nobody hears "{text}"')
             self.log(f'{self.name} says "{words}"')
             self.say(channel, words)
 
+    def tell_why_not(self, text):
+        """One of data/texts, in the middle of the screen."""
+        self.tell(REFUSALS, coded.text(text))
+
+    def tell(self, channel, text):
+        """A line that nobody says."""
+        self.send_text(text)
+        self.send('ChatLine', 0, channel)
+
+    def send_text(self, text):
+        for start in range(0, len(text), PIECE):
+            self.send('ChatPiece', text[start:start + PIECE])
+
     def say(self, channel, words):
         said, number = coded.plain(words), CHANNELS[channel]
         hearers = {'#': self.party.players if self.party else [self], '@': self.realm.world.find_members(self.guild)}
         for hearer in hearers.get(channel, self.place.people):
-            for start in range(0, len(said), PIECE):
-                hearer.send('ChatPiece', said[start:start + PIECE])
+            hearer.send_text(said)
             if hearer.place is self.place:
                 hearer.send('ChatPlayerLine', self.number, number)
             else:

@@ -7,7 +7,7 @@ from pathlib import Path
 import coded
 from connection import Refused, answers, command, expect
 from game_quests import Quests
-from inventory import KINDS, MOST_GOLD, NO_MATERIAL, WORN_BAG, Item
+from inventory import KINDS, MOST_GOLD, NO_MATERIAL, STACK, WORN_BAG, Item
 from motion import distance
 from person import Person
 
@@ -253,8 +253,8 @@ class Merchants(Quests):
 
     def find_goods(self, wanted, quantities):
         goods = {item.id: item for item in expect(self.merchant, 'one must speak to a merchant first').goods}
-        expect(all(id in goods for id in wanted), 'the merchant does not have that')
-        expect(all(quantities), 'nobody sells none of a thing')
+        expect(all(id in goods for id in wanted) and len(set(wanted)) == len(wanted), 'the merchant does not have that')
+        expect(all(0 < quantity <= STACK for quantity in quantities), 'nobody sells so many')
         return list(zip((goods[id].kind for id in wanted), quantities or [1] * len(wanted)))
 
     def find_given(self, given, quantities):
@@ -268,7 +268,7 @@ class Merchants(Quests):
         expect(parts and price == sum(kind.value * quantity for kind, quantity in parts), f'{price} gold is not the price')
         made = [item for kind, quantity in parts for item in (
             [Item(kind, quantity)] if kind.stacks else [Item(kind) for _ in range(quantity)])]
-        expect(self.inventory.room >= len(made), 'the bags are full')
+        self.inventory.check_room(*made)
         self.inventory.add_gold(-price)
         for item in made:
             self.inventory.receive(item)

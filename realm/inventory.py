@@ -211,6 +211,17 @@ class Inventory:
         room = next(((bag, bag.slots.index(None)) for bag in bags if None in bag.slots), None)
         return expect(room, 'the bags are full')
 
+    def like(self, item):
+        """What the character carries that has room for more of it."""
+        return [other for other in self.items
+                if other.container.kind == WORN_BAG and item.stacks_with(other) and other.quantity < STACK]
+
+    def needs_slot(self, item):
+        return item.quantity > sum(STACK - other.quantity for other in self.like(item))
+
+    def check_room(self, *items):
+        expect(sum(map(self.needs_slot, items)) <= self.room, 'the bags are full')
+
     @staticmethod
     def check_fit(item, container, slot):
         if container.kind == MATERIALS:
@@ -286,7 +297,15 @@ class Inventory:
             self.destroy(item)
 
     def receive(self, item, place=None):
-        """Something new, or from somebody else."""
+        """Something new, or from somebody else. Without a place it joins what is like it, and the rest takes a free slot."""
+        if not place:
+            self.check_room(item)
+            for other in self.like(item):
+                count = min(item.quantity, STACK - other.quantity)
+                self.change_quantity(other, other.quantity + count)
+                item.quantity -= count
+                if not item.quantity:
+                    return
         container, slot = place or self.find_room()
         self.put(item, container, slot)
         self.tell(*item.description)

@@ -56,13 +56,12 @@ class Creature:
     def fight(self):
         place, agent, victim = self.place, self.agent, self.victim
         at, there = agent.at, victim.at
-        has_lost = victim.id not in place.agents or victim.is_dead or distance(there, self.home) > 2 * self.range + SIGHT
-        if has_lost:
+        if victim.id not in place.agents or victim.is_dead or not self.pursues_to(there):
             return self.give_up()
         reach = agent.reach(victim)
         if distance(at, there) > reach + 5:
             self.is_fighting = False
-            if place.clock >= self.until and distance(there, self.aimed) > MOVED:
+            if place.clock >= self.until and (distance(there, self.aimed) > MOVED or not agent.is_walking):
                 self.until, self.aimed = place.clock + AIMS_ANEW, there
                 place.approach(agent, victim)
             return None
@@ -82,6 +81,9 @@ class Creature:
         elif place.clock >= self.until:
             self.until, self.has_struck = place.clock + BLOW, False
         return None
+
+    def pursues_to(self, point):
+        return distance(point, self.home) <= 2 * self.range + SIGHT
 
     def give_up(self):
         if self.is_fighting:
@@ -112,6 +114,9 @@ class Player(Creature):
 
     def wander(self):
         pass
+
+    def pursues_to(self, point):
+        return True
 
     def give_up(self):
         if self.is_fighting:

@@ -5,7 +5,7 @@ import asyncio
 from connection import carry_out, expect
 from life import Player
 from motion import distance
-from place import CHARACTER, OWN_SIDE, PLAYER, Agent
+from place import CHARACTER, MOST_ENERGY, OWN_SIDE, PLAYER, Agent
 
 SPEED = 288.0               # units a second
 HEALTH = 100
@@ -45,6 +45,10 @@ class Person:
         if self.deed:
             self.deed.cancel()
         self.deed = asyncio.create_task(carry_out(self, deed))
+
+    def show_energy(self, agent):
+        self.send('AgentEvent', MOST_ENERGY, agent.id, agent.MOST_ENERGY)
+        self.send_together(agent.describe_energy())
 
     def find(self, agent):
         """Somebody or something that is still there, or None."""

@@ -17,6 +17,7 @@ STEP = 0.1                      # seconds between two steps of the clock, at mos
 START = 1000                    # what the clock shows at first; 0 would mean "never"
 PLANE = 0                       # the ground; bridges have their own
 HANDS_OFF = 56                  # units that fighters keep between them
+ELBOW_ROOM = 45                 # and those on one side
 
 CHARACTER, CHEST, ITEM = 1, 2, 4
 NPC, PLAYER = 0x20000000, 0x30000000        # what the spawn value of a character begins with
@@ -26,7 +27,8 @@ OPEN = 1
 FOR_MATCHES = 0x800             # flag of players whose characters are for matches only
 
 # Kinds of what is told about an agent, with and without somebody else.
-HIT, STRIKE, STOP_FIGHT, GUILD, HEALTH_FRACTION, LEVEL, TAKE, MOST_HEALTH = 1, 4, 3, 30, 34, 36, 39, 42
+HIT, STRIKE, STOP_FIGHT, GUILD, HEALTH_FRACTION, LEVEL, TAKE, MOST_ENERGY, MOST_HEALTH = 1, 4, 3, 30, 34, 36, 39, 41, 42
+ENERGY_FRACTION, ENERGY_RATE = 33, 43
 WOUND, HEAL = 16, 55
 SKILL, SKILL_ENDS, SKILL_CANCELLED = 60, 49, 59
 GESTURE, GESTURE_FLAGS, GESTURE_OF_PROFESSION = 22, 23, 25
@@ -53,6 +55,8 @@ ANIMAL, PEACEFUL, FOE, OWN_SIDE = tag('anim'), tag('nonc'), tag('foes'), 0x1234
 
 
 class Agent:
+    MOST_ENERGY, REST = 20, 0.05        # the second is the part of it that comes back each second
+
     def __init__(self, place, kind, spawn_value, at, name='', tag=0, speed=0.0, radius=12.0, most_health=0):
         self.place, self.id = place, next(place.ids)
         self.kind, self.spawn_value, self.name, self.tag = kind, spawn_value, name, tag
@@ -61,8 +65,10 @@ class Agent:
         self.motion.base = place.clock
         self.target, self.corners = 0, []           # of the way, those after the next one
         self.most_health, self.health = most_health, 1.0
+        self.energy, self.energy_at = 1.0, place.clock
         self.connection = None          # of who plays it
         self.item = None                # that is lying there
+        self.professions = None         # both of a hero
         self.inventory = None           # of a character who owns something
         self.goods, self.keeps_storage = [], False      # of one who sells, or keeps what others own
         self.trade, self.wants, self.teaches, self.says = 'merchant', None, [], ''      # game_trade.py tells the trades
@@ -80,8 +86,27 @@ class Agent:
         return *self.at, self.motion.plane
 
     @property
+    def end(self):
+        """Where it will stand."""
+        return self.corners[-1] if self.corners else self.motion.goal if self.is_walking else self.at
+
+    @property
     def is_walking(self):
         return bool(self.corners) or self.motion.arrival > self.place.clock
+
+    def spend(self, energy):
+        """False when there isn't as much."""
+        clock = self.place.clock
+        rested = min(self.energy + self.REST * (clock - self.energy_at) / 1000, 1)
+        if energy > rested * self.MOST_ENERGY:
+            return False
+        self.energy, self.energy_at = rested - energy / self.MOST_ENERGY, clock
+        return True
+
+    def describe_energy(self):
+        """Also to who foresees it."""
+        return [('AgentValue', ENERGY_FRACTION, self.id, self.energy), ('AgentValue', ENERGY_RATE, self.id, self.REST),
+                ('Energy', self.id, self.energy, self.REST)]
 
     def reach(self, other):
         return self.radius + other.radius + HANDS_OFF
@@ -209,6 +234,8 @@ class Place:
             messages.append(('AgentEvent', LEVEL, agent.id, player.ticket.character.level_now))
             if player.guild:
                 messages += player.cape()
+        if agent.professions:
+            messages.append(('AgentProfessions', agent.id, *agent.professions))
         if agent.inventory:
             messages += self.clothes(agent)
         if agent.most_health:
@@ -274,10 +301,17 @@ class Place:
         self.set_out(agent, corners, target, factor, manner)
 
     def approach(self, agent, other):
-        """Up to where both have room."""
-        at, there = agent.at, other.at
-        part = max(1 - agent.reach(other) / max(distance(at, there), 1), 0)
-        self.walk(agent, (*(here + part * (to - here) for here, to in zip(at, there)), other.motion.plane), target=other)
+        """Up to where both have room, and beside whoever stands there."""
+        at, there, reach = agent.at, other.at, agent.reach(other)
+        if distance(at, there) <= reach:
+            return self.walk(agent, (*at, agent.motion.plane), target=other)
+        ends = [one.end for one in self.agents.values() if one.most_health and one not in (agent, other)]
+        angle = math.atan2(at[1] - there[1], at[0] - there[0])
+        spots = [(there[0] + reach * math.cos(angle + turn), there[1] + reach * math.sin(angle + turn), other.motion.plane)
+                 for turn in (0, 0.7, -0.7, 1.4, -1.4, 2.1, -2.1)]
+        free = (spot for spot in spots if all(distance(spot, end) > ELBOW_ROOM for end in ends)
+                and (not self.paths or self.paths.holds(spot)))
+        self.walk(agent, next(free, spots[0]), target=other)
 
     def slide(self, agent, start, way, factor=1.0, manner=FORWARD):
         """Straight on, and along walls, as keys lead somebody who says to be at the start."""
@@ -353,7 +387,9 @@ class Place:
 
     def raise_up(self, agent, healer, part=0.5):
         agent.health = part
-        self.tell(('AgentStateFlagsLater', agent.id, 0), ('AgentValueWithTarget', HEAL, agent.id, healer.id, part))
+        agent.energy, agent.energy_at = part, self.clock
+        self.tell(('AgentStateFlagsLater', agent.id, 0), ('AgentValueWithTarget', HEAL, agent.id, healer.id, part),
+                  *agent.describe_energy())
 
     def open(self, chest):
         self.tell(('GadgetFlags', chest.id, OPEN))

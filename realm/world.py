@@ -155,6 +155,7 @@ class Ticket:
     character: Character
     map: Map
     party: int = 0                   # with which one comes from another map
+    leads: bool = False              # that party
     observes: bool = False           # only watches the match there
 
 

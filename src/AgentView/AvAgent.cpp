@@ -72,7 +72,7 @@ IAgentView::~IAgentView()
 {
     ED_CHECK(!inCycle.IsLinked());
     if (TagStateOf(flags).isShown)
-        GamePost(TagHidden{agent});
+        GameShow(TagHidden{agent});
 }
 
 AvRing IAgentView::GetSelectionRing(bool) const
@@ -322,7 +322,7 @@ void IAgentView::TagChanged(uint32_t formerFlags, bool isForced)
     const TagState former = TagStateOf(formerFlags), now = TagStateOf(flags);
     if (former.isShown && !now.isShown)
     {
-        GamePost(TagHidden{agent});
+        GameShow(TagHidden{agent});
         return;
     }
     if (former == now && !isForced)
@@ -346,9 +346,9 @@ void IAgentView::TagChanged(uint32_t formerFlags, bool isForced)
                        .detailColor = detail.color,
                        .detailFont = detail.font};
     if (now.isShown != former.isShown)
-        GamePost(TagShown{news});
+        GameShow(TagShown{news});
     else
-        GamePost(::TagChanged{news});
+        GameShow(::TagChanged{news});
 }
 
 void IAgentView::ShowRing(bool isPrimary)
@@ -399,13 +399,13 @@ bool IAgentView::CanFloat() const
 void IAgentView::FloatText(uint32_t textKind, CodedText text, uint32_t color, uint32_t font, bool isQuick) const
 {
     if (ED_CHECK(text) && CanFloat())
-        GamePost(::FloatText{agent, textKind, text, color, font, isQuick});
+        GameShow(::FloatText{agent, textKind, text, color, font, isQuick});
 }
 
 void IAgentView::FloatValue(uint32_t numberKind, AgentId source, int32_t amount) const
 {
     if (CanFloat())
-        GamePost(FloatNumber{.agent = agent, .kind = numberKind, .source = source, .amount = amount});
+        GameShow(FloatNumber{.agent = agent, .kind = numberKind, .source = source, .amount = amount});
 }
 
 void IAgentView::FloatSkill(uint32_t numberKind, SkillId skill, AgentId source, int32_t amount) const
@@ -413,7 +413,7 @@ void IAgentView::FloatSkill(uint32_t numberKind, SkillId skill, AgentId source, 
     if (!CanFloat())
         return;
     const CodedText name = ConstSkillGet(skill).name;
-    GamePost(FloatNumber{.agent = agent,
+    GameShow(FloatNumber{.agent = agent,
                          .kind = numberKind,
                          .label = name,
                          .labelFont = SKILL_LABEL_FONT,
@@ -426,5 +426,5 @@ void IAgentView::FloatSkill(uint32_t numberKind, SkillId skill, AgentId source, 
 void IAgentView::FloatMessage(uint32_t messageKind, CodedText text, uint32_t color, uint32_t font) const
 {
     if (CanFloat())
-        GamePost(::FloatMessage{.agent = agent, .kind = messageKind, .text = text, .color = color, .font = font});
+        GameShow(::FloatMessage{.agent = agent, .kind = messageKind, .text = text, .color = color, .font = font});
 }

@@ -150,14 +150,14 @@ void CharView::SetAllegiance(Allegiance newAllegiance)
 void CharView::SetLevel(uint32_t level)
 {
     data.level = static_cast<uint8_t>(level);
-    GamePost(AgentLevelChanged{agent, level});
+    GameShow(AgentLevelChanged{agent, level});
 }
 
 void CharView::SetProfessions(ProfessionId primary, ProfessionId secondary)
 {
     data.primaryProfession = primary;
     data.secondaryProfession = secondary;
-    GamePost(AgentProfessions{agent, primary, secondary});
+    GameShow(AgentProfessions{agent, primary, secondary});
 }
 
 void CharView::SetGuild(GuildId guild)

@@ -201,7 +201,7 @@ struct Runner
              .releaseFlags = skill.code3 ? skill.code3 : RELEASE});
         view.actionFlags = times.flags;
         EnterCombat(action.target);
-        GamePost(SkillStarted{view.agent, action.skill, times.hit, times.duration});
+        GameShow(SkillStarted{view.agent, action.skill, times.hit, times.duration});
     }
 
     void operator()(const ActActivationTime& action) const { view.nextActivation = action.seconds; }
@@ -217,7 +217,7 @@ struct Runner
         if (seconds >= LEAST_CAST)
             Cast(skill, action.target != AgentId{} && action.target != view.agent, seconds);
         view.ScheduleTrigger(seconds, AtHit{});
-        GamePost(SkillStarted{view.agent, action.skill, seconds, seconds});
+        GameShow(SkillStarted{view.agent, action.skill, seconds, seconds});
     }
 
     void operator()(const ActSequence& action) const
@@ -317,7 +317,7 @@ private:
     }
     void EndSkill() const
     {
-        GamePost(SkillStopped{view.agent, view.currentSkill});
+        GameShow(SkillStopped{view.agent, view.currentSkill});
         view.currentSkill = {};
         view.actionFlags = 0;
     }
@@ -362,7 +362,7 @@ void CharView::Land(const CharAction& action)
     if (std::holds_alternative<ActSync0>(action))
         RemoveLink(LINK_ARROW);
     else if (std::holds_alternative<ActSync17>(action) || std::holds_alternative<ActSync22>(action))
-        GamePost(SkillFinished{agent, currentSkill});
+        GameShow(SkillFinished{agent, currentSkill});
     else if (const auto* launch = std::get_if<ActLaunch>(&action))
         Launch(*launch);
 }

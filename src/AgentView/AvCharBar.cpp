@@ -306,11 +306,11 @@ void CharView::ShowDamage(AgentId source, float change, float applied, uint32_t 
                                                                                : DAMAGE_DEALT;
         const bool isLoss = points < 0 || (points == 0 && !(style & SPECIAL));
         if ((isObserved || color == DAMAGE_TAKEN) && isLoss)
-            GamePost(HealthLost{static_cast<uint32_t>(-points), skill});
+            GameShow(HealthLost{static_cast<uint32_t>(-points), skill});
         if (Opacity())
             skill != SkillId{} ? FloatSkill(0, skill, source, points) : FloatValue(0, source, points);
         else if (!isObserved && color == DAMAGE_TAKEN)
-            GamePost(DamageFlash{color, 1});
+            GameShow(DamageFlash{color, 1});
     }
     if (data.stateFlags & CHAR_DEAD)
         return;

@@ -83,7 +83,7 @@ struct Shower
             view.RemoveLink(LINK_AURA, event.aura);
     }
 
-    void operator()(const EvSignal&) const { GamePost(ShakeFrom{SHAKE_AMPLITUDE, SHAKE_SECONDS, view.agent}); }
+    void operator()(const EvSignal&) const { GameShow(ShakeFrom{SHAKE_AMPLITUDE, SHAKE_SECONDS, view.agent}); }
 
     void operator()(const EvHealth& event) const
     {
@@ -154,7 +154,7 @@ struct Shower
     void operator()(const EvMarker& event) const
     {
         view.markerByte = static_cast<uint8_t>(event.value);
-        GamePost(AgentMarked{view.agent, event.value});
+        GameShow(AgentMarked{view.agent, event.value});
     }
 
     void operator()(const EvGain& event) const

@@ -67,7 +67,7 @@ void CharView::OnStateFlags(uint32_t newFlags)
     if (changed & CHAR_LINKED)
         newFlags& CHAR_LINKED ? LinkState() : RemoveLink(LINK_STATE);
     if (changed & CHAR_TOLD_STATES)
-        GamePost(AgentStateChanged{agent, newFlags & CHAR_TOLD_STATES, changed & CHAR_TOLD_STATES});
+        GameShow(AgentStateChanged{agent, newFlags & CHAR_TOLD_STATES, changed & CHAR_TOLD_STATES});
 }
 
 void CharView::Die()
@@ -110,7 +110,7 @@ void CharView::OnDeathDone(float shadowFade)
 {
     FinishActions();
     if (isViewAgent)
-        GamePost(OwnDied{});
+        GameShow(OwnDied{});
     FadeShadow(shadowFade);
 }
 
@@ -138,7 +138,7 @@ void CharView::Rise()
     PlayKind(ANIM_RISE);
     ScheduleIdleVariation();     // its death has ended them
     if (isViewAgent)
-        GamePost(OwnRose{});
+        GameShow(OwnRose{});
     RefreshTag();
     AvSelectRefreshAgent(agent);
 }

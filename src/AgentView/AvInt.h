@@ -10,6 +10,7 @@
 #include "Base/rtl/Partition.h"
 #include "Engine/Map/MapOverlay.h"
 #include "Events/AgentEvents.h"
+#include "Events/GameShow.h"
 
 #include <memory>
 

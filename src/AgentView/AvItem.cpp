@@ -317,7 +317,7 @@ void AvItemPickupReached(AgentId taker)
         if (taker == AvGetViewAgent())
         {
             view.PlaySound(&ItemSoundRow::pickup);
-            GamePost(ItemTaken{view.item, taker});
+            GameShow(ItemTaken{view.item, taker});
         }
         AvManagerRemoveView(view);
     }

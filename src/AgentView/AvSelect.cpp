@@ -90,7 +90,7 @@ void Apply(const Selected& now)
     AgentId active = former.Active();
     Move(active, now.Active(), &IAgentView::SetSelected);
     Move(s_state.marked, MarkedOf(now), &IAgentView::SetSecondaryMark);
-    GamePost(TargetChanged{.active = now.Active(),
+    GameShow(TargetChanged{.active = now.Active(),
                            .activeChanged = now.Active() != former.Active(),
                            .secondary = now.secondary,
                            .secondaryChanged = now.secondary != former.secondary,

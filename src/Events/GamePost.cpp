@@ -1,10 +1,11 @@
-#include "Events/GamePost.h"
+#include "Events/GameShow.h"
 
 #include <utility>
 
 namespace
 {
 GamePostProc s_proc;
+uint32_t s_shown = 0;     // events that are being told, within each other
 }
 
 GamePostProc GameSetPostProc(GamePostProc proc)
@@ -16,4 +17,16 @@ void GamePostRecord(const FrType& type, void* event)
 {
     if (s_proc)
         s_proc(type, event);
+}
+
+void GameShowRecord(const FrType& type, void* event)
+{
+    ++s_shown;
+    GamePostRecord(type, event);
+    --s_shown;
+}
+
+bool GameIsShowing()
+{
+    return s_shown;
 }

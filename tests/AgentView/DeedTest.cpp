@@ -79,6 +79,25 @@ TEST_F(DeedTest, ArrowsLeaveStreaks)
     }
 }
 
+// A model that comes in another frame of a playback than it did moves all that waits for its blows.
+TEST_F(DeedTest, RecordingsDoNotCountWhatWaitsForModels)
+{
+    static std::string s_counted;
+    static int s_shown;
+    s_counted.clear();
+    s_shown = 0;
+    GameSetPostProc([](const FrType& type, void*)
+                    { GameIsShowing() ? void(++s_shown) : void(s_counted += std::string(type.name) + " "); });
+    AvCharSetMeterMax(OTHER, METER_HEALTH, 100);
+    AvCharActivateSkill(AGENT, OTHER, SKILL);
+    AvCharQueueSync17(AGENT);
+    AvCharHealthChange(OTHER, AGENT, -1, 0, 0);
+    AvCharSetStateFlags(OTHER, CHAR_DEAD);
+    Play(3);
+    EXPECT_EQ(s_counted, "");
+    EXPECT_GE(s_shown, 3);
+}
+
 TEST_F(DeedTest, SkillsAreTold)
 {
     const struct

@@ -2,6 +2,7 @@
 
 #include "Base/rtl/Random.h"
 #include "Core/TestDevice.h"
+#include "Events/GameShow.h"
 #include "Graphics/Core/EvtGr.h"
 
 #include <cmath>
@@ -109,18 +110,18 @@ TEST_F(FrLoopTest, TheTimeWithoutAPictureGoesToTheNextOne)
 // So a playback notices that it went another way.
 TEST_F(FrLoopTest, GameEventsCountInTheCheckOfAFrame)
 {
-    const auto check = [](bool hasEvent)
+    const auto check = [](void (*post)())
     {
         RandomSeed(1, 2);
-        if (hasEvent)
-            GamePost(LoopTestEvent{});
+        post();
         EvtFrame frame{};
         Step(16, &frame);
         return frame.check;
     };
-    const uint64_t quiet = check(false);
-    EXPECT_EQ(check(false), quiet);
-    EXPECT_NE(check(true), quiet);
+    const uint64_t quiet = check([] {});
+    EXPECT_EQ(check([] {}), quiet);
+    EXPECT_EQ(check([] { GameShow(LoopTestEvent{}); }), quiet) << "content may come in another frame";
+    EXPECT_NE(check([] { GamePost(LoopTestEvent{}); }), quiet);
 }
 
 // --- Timers ---

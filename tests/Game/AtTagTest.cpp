@@ -120,3 +120,28 @@ TEST_F(AtTagTest, AllKindsShowThemselves)
     shows(AtModelNumberProc,
           FloatNumber{.agent = AGENT, .label = text, .skill = SkillId{5}, .labelMode = 2, .amount = 1234567}, true);
 }
+
+#ifdef __SANITIZE_ADDRESS__
+extern "C" size_t __sanitizer_get_current_allocated_bytes();
+
+// Else the sheets of icons would grow all through a fight.
+TEST_F(AtTagTest, NumbersGiveTheirIconsBack)
+{
+    const auto strike = [&]
+    {
+        return FrCreate(m_window, {.proc = &AtModelNumberProc,
+                                   .parameter = FloatNumber{.skill = SkillId{5}, .labelMode = 1, .amount = -5}});
+    };
+    strike();     // there is always one that stays
+    const auto fight = [&](int blows)
+    {
+        for (int i = 0; i < blows; ++i)
+            FrDestroy(strike());
+        Settle();
+        return __sanitizer_get_current_allocated_bytes();
+    };
+    constexpr size_t MOST = 256 << 10;
+    const size_t before = fight(20);
+    EXPECT_LT(fight(300), before + MOST);
+}
+#endif

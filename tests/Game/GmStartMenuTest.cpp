@@ -45,6 +45,11 @@ TEST_F(GmStartMenuTest, APressThatGoesOnChoosesWithItsRelease)
     EXPECT_TRUE(FrIsValid(Menu())) << "it stays when the mouse hasn't moved";
     m_user.Click(m_opened);
     EXPECT_FALSE(FrIsValid(Menu()));
+
+    m_user.Click(m_opened);
+    Settle();
+    m_user.Key(KEY_ESCAPE);
+    EXPECT_FALSE(FrIsValid(Menu()));
 }
 
 TEST_F(GmStartMenuTest, SomeEntriesShareAKey)

@@ -1,8 +1,10 @@
 #include "../../tools/Support/Pockets.h"
+#include "Client/Friend/Friend.h"
 #include "Events/ShellEvents.h"
 #include "Events/WindowEvents.h"
 #include "Game/ViewFixture.h"
 #include "Graphics/Core/GrTrans.h"
+#include "Graphics/Core/PostProc.h"
 #include "Platform/Pref/PrApi.h"
 #include "Ui/Game/Camera/GmCam.h"
 #include "Ui/Game/View/GmWorld.h"
@@ -210,6 +212,58 @@ TEST_F(GmViewTest, EachWayOfTheCameraHasAView)
         }
         FrDestroy(view);
     }
+}
+
+// An effect may lie on somebody twice.
+TEST_F(GmViewTest, TheCameraIsHighAsLongAsAnEffectWantsIt)
+{
+    constexpr SkillId HIGH{2504};
+    OpenView();
+    const auto heightAfter = [&](const auto& message)
+    {
+        m_server.Say(message);
+        for (int frame = 0; frame < 40; ++frame)
+            ShowFrame(0.1f);
+        return GmCamUpdate(0.1f).target.z;
+    };
+    const float usual = heightAfter(In::BuffTargetAdd{.target = OWN, .skill = SkillId{1}, .buff = BuffId{1}});
+    const float high = heightAfter(In::BuffTargetAdd{.target = OWN, .skill = HIGH, .buff = BuffId{2}});
+    EXPECT_GT(std::abs(high - usual), 50);
+    EXPECT_NEAR(heightAfter(In::BuffTargetAdd{.target = OWN, .skill = HIGH, .buff = BuffId{3}}), high, 1);
+    EXPECT_NEAR(heightAfter(In::BuffTargetRemove{.target = OWN, .buff = BuffId{2}}), high, 1);
+    EXPECT_NEAR(heightAfter(In::BuffTargetRemove{.target = OWN, .buff = BuffId{3}}), usual, 1);
+}
+
+TEST_F(GmViewTest, OnlyTheOwnPartyIsMet)
+{
+    constexpr PartyId OWN_PARTY{5}, OTHERS{6};
+    constexpr PlayerId MIRA{2}, ODO{3}, TAM{4};
+    OpenView();
+    m_server.Say(In::PlayerDefine{.player = MIRA, .name = u"Mira"});
+    m_server.Say(In::PlayerDefine{.player = ODO, .name = u"Odo"});
+    for (const auto& [party, player] : {std::pair{OWN_PARTY, PLAYER}, {OTHERS, TAM}})
+    {
+        m_server.Say(In::PartyBegin{.party = party});
+        m_server.Say(In::PartyPlayerAdd{.party = party, .player = player, .bits = 1});
+        m_server.Say(In::PartyEnd{.party = party});
+    }
+    m_server.Say(In::PartyOwn{.party = OWN_PARTY});
+    m_server.Say(In::PartyPlayerAdd{.party = OWN_PARTY, .player = MIRA, .bits = 1});
+    m_server.Say(In::PartyPlayerAdd{.party = OTHERS, .player = ODO, .bits = 1});
+    EXPECT_TRUE(FriendListFind(u"Mira"));
+    EXPECT_FALSE(FriendListFind(u"Odo"));
+}
+
+// Servers name any.
+TEST_F(GmViewTest, AnUnknownLookOfTheScreenIsIgnored)
+{
+    OpenView();
+    PostProcEnable();
+    ASSERT_TRUE(PostProcIsEnabled());
+    for (const uint32_t preset : {8u, 9u, ~0u})
+        m_server.Say(In::ScreenEffect{.strength = 5, .preset = preset});
+    ShowFrame(0.1f);
+    PostProcDisable();
 }
 
 TEST_F(GmViewTest, WhatIsPutOnStaysWhole)

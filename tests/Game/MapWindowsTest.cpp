@@ -7,6 +7,7 @@
 #include "Text/Const/ConstMission.h"
 #include "Ui/Game/GmContext.h"
 #include "Ui/Windows/Map/MpCompass.h"
+#include "Ui/Windows/Map/MpScale.h"
 #include "Ui/Windows/Map/MpView.h"
 #include "Ui/Windows/Map/MpWorld.h"
 
@@ -138,14 +139,15 @@ TEST_F(MapWindowsTest, DrawsWhateverItIsTold)
 TEST_F(MapWindowsTest, TheWorldMapLeadsToTownsThatAreReached)
 {
     constexpr MapId TOWN{1}, OTHER{2};
-    constexpr uint32_t FIRST_PLACE = 3;
+    constexpr uint32_t CHART = 3;
     m_server.Enter(InstanceKind::TOWN, OTHER);
     In::MapProgress progress{};
     progress.reached.items[0] = 1u << IdNumber(TOWN);
     progress.reached.count = 1;
     m_server.Say(progress);
     Open(MpWorldProc, 0, ConstMissionGet(TOWN).worldMap, {900, 700});
-    EXPECT_FALSE(FrIsValid(FrGetChild(m_opened, FIRST_PLACE + 1))) << "the other one isn't known";
-    Click(At(FIRST_PLACE));
+    const FrameId chart = At(CHART);
+    EXPECT_FALSE(FrIsValid(FrGetChild(chart, 1))) << "the other one isn't known";
+    Click(FrGetChild(chart, 0));
     EXPECT_NE(Read(At(0u)).find("Hearthwick"), std::string::npos);
 }

@@ -97,14 +97,14 @@ TEST_F(PartyWindowTest, MembersStandInTheOrderOfTheRoster)
     m_server.Say(In::PartyLeader{.isLeader = false});
     Turn();
     EXPECT_FALSE(FrIsShown(FrGetChild(Row(u"Members", 1), TAKE_OUT)));
-    EXPECT_FALSE(FrIsEnabled(At(u"Enter")));
+    EXPECT_FALSE(FrIsEnabled(At(u"Town", u"Enter")));
 }
 
 // With maps to choose from the player is asked first; without any the party enters at once.
 TEST_F(PartyWindowTest, EntersWhereThereIsNothingToChoose)
 {
     OpenWith(InstanceKind::TOWN, {OWN});
-    Click(At(u"Enter"));
+    Click(At(u"Town", u"Enter"));
     EXPECT_EQ(m_server.CountSent<Out::PartyAskMaps>(), 1u);
     m_server.Say(In::PartyMaps{});
     EXPECT_EQ(m_server.CountSent<Out::PartyEnter>(), 1u);
@@ -113,19 +113,19 @@ TEST_F(PartyWindowTest, EntersWhereThereIsNothingToChoose)
 
     m_server.Say(In::PartyMode{.mode = 1, .canCancel = 1, .text = u""});
     Turn();
-    Click(At(u"Enter"));
+    Click(At(u"Town", u"Enter"));
     EXPECT_EQ(m_server.CountSent<Out::PartyCancelStart>(), 1u) << "the button cancels now";
 }
 
 TEST_F(PartyWindowTest, InvitesWhoIsWrittenDown)
 {
     OpenWith(InstanceKind::TOWN, {OWN});
-    EXPECT_FALSE(FrIsEnabled(At(u"BtnInvite"))) << "nobody is chosen";
-    Type(At(u"EditInvite"), u"tall mira");
+    EXPECT_FALSE(FrIsEnabled(At(u"Town", u"BtnInvite"))) << "nobody is chosen";
+    Type(At(u"Town", u"EditInvite"), u"tall mira");
     Turn();
-    Click(At(u"BtnInvite"));
+    Click(At(u"Town", u"BtnInvite"));
     EXPECT_EQ(m_server.CountSent<Out::PartyInviteByName>(), 1u);
-    EXPECT_EQ(CtlEditGetText(At(u"EditInvite")), u"");
+    EXPECT_EQ(CtlEditGetText(At(u"Town", u"EditInvite")), u"");
 }
 
 TEST_F(PartyWindowTest, KnowsTheNumbersOfPets)

@@ -40,7 +40,7 @@ TEST_F(UiCtlStatTest, AGroupIsOpenedByItsName)
     EXPECT_EQ(TakeHeard(), "") << "its owner knows";
 }
 
-TEST_F(UiCtlStatTest, AShyTextComesWithTheMouse)
+TEST_F(UiCtlStatTest, AShyTextGivesWayToTheMouse)
 {
     Move(500, 500);
     const FrameId watched = Add(CtlBtnProc, {0, 0, 100, 100}), shy = Add(UiCtlTextShyProc, {200, 0, 300, 100});
@@ -50,9 +50,9 @@ TEST_F(UiCtlStatTest, AShyTextComesWithTheMouse)
         FrContentUpdate(1);
         return FrGetAlpha(text);
     };
-    EXPECT_FLOAT_EQ(getAlpha(shy), 0.2f);
-    Move(50, 50);
     EXPECT_FLOAT_EQ(getAlpha(shy), 1);
-    Move(250, 50);
+    Move(50, 50);
     EXPECT_FLOAT_EQ(getAlpha(shy), 0.2f);
+    Move(250, 50);
+    EXPECT_FLOAT_EQ(getAlpha(shy), 1);
 }

@@ -14,6 +14,7 @@ from game_creation import IN_USE, Creation
 from game_equipment import Equipment
 from game_guild import ALLIANCE, LEADER, PERSON, Guilds
 from game_looks import TITLES, Looks
+from game_quests import shorten
 from game_search import Searches
 from game_talk import Talk
 from game_trade import Merchants, Trades
@@ -292,6 +293,20 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(([item.kind.name for item in mine.items], mine.gold), (["red dye"], 80))
         self.assertEqual(len(self.hero.take("VendorRefused")), 4)
 
+    async def test_what_comes_joins_what_is_there(self):
+        for _ in range(19):
+            self.hero.own("blade")
+        mine, pelts = self.hero.inventory, self.hero.own("pelt", STACK - 3)
+        self.hero.take("ItemPlace")
+        self.hero.own("pelt", 2)
+        self.assertEqual((pelts.quantity, self.hero.take("ItemPlace")), (STACK - 1, []))
+        with self.assertRaises(Refused):
+            self.hero.own("pelt", 2)                # the bags are full, but for one pelt
+        self.assertEqual(pelts.quantity, STACK - 1)
+        mine.destroy(mine.items[0])
+        self.hero.own("pelt", 2)
+        self.assertEqual(sorted(item.quantity for item in mine.items if item.kind.name == "pelt"), [1, STACK])
+
     async def test_quests_come_one_after_the_other(self):
         for name in ("Maren", "Storekeeper"):
             self.place.add(Agent(self.place, CHARACTER, 0, (0.0, 0.0), name))
@@ -326,6 +341,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
         await say("Maren", 2)
         self.assertEqual(hero.take("QuestReward"), [(250, 0, 20), (500, 1, 100)])
         self.assertEqual((hero.quests, pelt in hero.inventory.items, hero.inventory.gold), ({1: True, 2: True}, False, 120))
+
+    async def test_long_texts_end_where_a_sentence_or_a_word_ends(self):
+        for text, most, expected in (("Short.", 6, "Short."), ("Go. Bring it back", 9, "Go."), ("Go! Bring it", 3, "Go!"),
+                                     ("Go and bring it back. Now", 11, "Go and…")):
+            self.assertEqual(shorten(text, most), expected)
 
     async def test_crafters_collectors_and_trainers(self):
         keeper = Agent(self.place, CHARACTER, 0, (0.0, 0.0), "Keeper")

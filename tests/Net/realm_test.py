@@ -1,4 +1,5 @@
 """The realm's maps: what lives there goes on by itself, and all that is told of it are messages that clients know."""
+import itertools
 import random
 import sys
 import time
@@ -110,6 +111,34 @@ class Places(unittest.TestCase):
         self.assertGreaterEqual(len(viewer.take("AgentValueWithTarget")), 7)
         self.live(21)
         self.assertEqual(viewer.take("AgentStateFlagsLater")[0], (hero.id, 0))
+
+    def test_players_fight_wherever_they_go(self):
+        _, hero = self.enter()
+        wolf = Agent(self.place, CHARACTER, self.place.define(420100), (3000.0, 0.0), "Wolf", FOE, 200.0, 16.0, 100)
+        self.place.lives[0].victim = self.place.add(wolf)
+        self.live(30)
+        self.assertTrue(wolf.is_dead)
+
+    def test_those_who_fight_somebody_stand_around_them(self):
+        _, hero = self.enter()
+        hero.health = 10                # lives long enough
+        wolves = [self.place.add(Agent(self.place, CHARACTER, self.place.define(420100), (500.0, 0.0), "Wolf", FOE, 200.0,
+                                       16.0, 100)) for _ in range(3)]
+        self.place.lives += [Creature(self.place, wolf, is_hostile=True) for wolf in wolves]
+        self.live(8)
+        self.place.walk(hero, (-30.0, 0.0))     # too little to follow, too far to strike
+        self.live(3)
+        for wolf, other in itertools.combinations(wolves, 2):
+            self.assertGreater(distance(wolf.at, other.at), 40)
+        for wolf in wolves:
+            self.assertLess(distance(wolf.at, hero.at), hero.reach(wolf) + 6)
+
+    def test_energy_comes_back(self):
+        _, hero = self.enter()
+        self.assertTrue(hero.spend(15))
+        self.assertFalse(hero.spend(10))
+        self.live(6)
+        self.assertTrue(hero.spend(10))
 
     def test_the_dead_drop_things_and_come_back_or_are_raised(self):
         viewer, hero = self.enter()

@@ -55,6 +55,19 @@ TEST_F(Tour, DISABLED_Plays)
     ASSERT_TRUE(Press("Return"));
     EXPECT_TRUE(realm.WaitFor("got frame_rate")) << realm.Log();
 
+    // The servers keep the settings, and count the requests for that when they answer the next ones.
+    EXPECT_TRUE(realm.WaitFor("got store_settings_piece")) << realm.Log();
+    EXPECT_TRUE(realm.Say("travel 2"));
+    EXPECT_TRUE(WaitUntil([&] { return Count(realm.Log(), "got languages") == 2; })) << realm.Log();
+
+    // In a window of another shape the mouse meets other people.
+    ASSERT_TRUE(Do("key alt+Return sleep 2 search --name '^Kyrovan$' windowsize 600 700 sleep 2"));
+    for (int y = 250; y < 600; y += 50)
+    {
+        PointAt(300, y);
+        ASSERT_TRUE(Do("sleep 0.5"));
+    }
+
     // Out, as soon as the game listens.
     ASSERT_TRUE(WaitUntil([&] { return LogOut() && Count(realm.Log(), "the player left"); })) << realm.Log();
     ASSERT_TRUE(Sees("Account name"));

@@ -4,6 +4,8 @@
 #include "Base/rtl/Str.h"
 #include "Net/Client/GcApi.h"
 #include "Ui/Controls/UiControls.h"
+#include "Ui/Controls/UiReauth.h"
+#include "Ui/Controls/UiServices.h"
 #include "Ui/Screens/Account/ActChooseAcct.h"
 #include "Ui/Screens/Account/ActConciseOffer.h"
 #include "Ui/Screens/Account/ActCreate.h"
@@ -96,6 +98,23 @@ void BuildAgreement(Board& board)
                });
 }
 const BoardEntry s_agreement("agreement", BuildAgreement);
+
+// What stands in place of the friends after the log-in was lost.
+void BuildLoggedOut(Board& board)
+{
+    KnowInstall();
+    g_uiServices.loginDialog = &ActDlgAuthProc;
+    board.Row(u"The way back to the log-in");
+    const FrameId panel = board.Add(UiReauthProc, {300, 260});
+    board.Play([](User& user) { user.Wait(1); });
+    board.Play("chosen",
+               [=](User& user)
+               {
+                   user.Click(FrGetChild(panel, 0));
+                   user.Wait(1);
+               });
+}
+const BoardEntry s_loggedOut("logged-out", BuildLoggedOut);
 
 FrameId Named(FrameId frame, const char16_t* name)
 {

@@ -45,7 +45,7 @@ void BuildMarks(Board& board)
     board.Row(u"Text boxes with a label");
     board.Add(UiCtlLabeledEditProc, {240, 0}, 0, UiCtlLabeledEditParam{0, TEXT_NAME});
 
-    board.Row(u"A text that is faint until the mouse is over what stands before it");
+    board.Row(u"A text that turns faint while the mouse is over what lies under it");
     for (const bool isUsed : {false, true})
     {
         const FrameId watched = board.Add(CtlTextProc, {}, 0, TEXT_ACCEPT);

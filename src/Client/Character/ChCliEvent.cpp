@@ -42,8 +42,8 @@ bool Fits(uint32_t kind, AgentId target, uint32_t value)
     case 38:
         return value < ATTACK_RESULTS;
     case 48:
-    case 50:
-    case 60:
+    case CHAR_USES_ATTACK_SKILL:
+    case CHAR_USES_SKILL:
         return value < SKILL_COUNT;
     default:
         return true;
@@ -70,16 +70,17 @@ void PlayGesture(AgentId agent, uint32_t sequence, uint32_t moreFlags)
 void Keep(CharEvents& events, CharCliAgentData& data, uint32_t kind, AgentId agent, AgentId target, uint32_t value)
 {
     VitalsApplyKindA(data.vitals, kind, value);
-    const bool turns = (kind == 4 || kind == 50 || kind == 60) && target != AgentId{};
+    const bool aims = kind == CHAR_STRIKES || kind == CHAR_USES_ATTACK_SKILL || kind == CHAR_USES_SKILL;
+    const bool turns = aims && target != AgentId{};
     if (CharAgentRecord* record = turns || CharAgentKeepsValue(kind) ? CharAgentFind(agent) : nullptr)
     {
         CharAgentSetValue(*record, kind, target, value);
         if (turns)
             CharAgentFace(*record, target);
     }
-    if (kind == 10)
+    if (kind == CHAR_NEXT_CAUSE)
         events.value = value;
-    if (kind == 64)
+    if (kind == CHAR_IS_MEANT)
         events.agent = agent;
 }
 
@@ -113,9 +114,9 @@ void Show(CharCliAgentData& data, uint32_t kind, AgentId agent, AgentId target, 
         return AvCharQueueSync1(agent);
     case 3:
         return AvCharStopAction(agent);
-    case 4:
+    case CHAR_STRIKES:
         return AvCharMeleeAttack(agent, target, false);
-    case 13:
+    case CHAR_HIDES_PIECES:
         return AvCharResetComposite(agent);
     case 19:
         return AvCharMarkSecondWeapon(agent);
@@ -140,13 +141,13 @@ void Show(CharCliAgentData& data, uint32_t kind, AgentId agent, AgentId target, 
         return (void)GamePost(SkillUsed{agent, SkillId{value}});
     case 49:
         return AvCharCastEnd(agent);
-    case 50:
+    case CHAR_USES_ATTACK_SKILL:
         return AvCharAttackSkill(agent, target, SkillId{value});
     case 58:
         return AvCharQueueSync22(agent);
     case 59:
         return AvCharCastCancel(agent);
-    case 60:
+    case CHAR_USES_SKILL:
         return AvCharActivateSkill(agent, target, SkillId{value});
 
     // --- What happens to it ---

@@ -279,13 +279,16 @@ void CharAgentForget(AgentId agent);               // all that goes with the age
 
 void CharAgentSetState(CharAgentRecord& record, uint32_t flags);
 
-// The kinds of agent events that change a record.
-enum CharAgentValue : uint32_t
+// The kinds of agent events that change what is kept here. The others are only seen.
+enum CharEventKind : uint32_t
 {
     CHAR_STRIKES = 4,
     CHAR_IS_LOCKED = 8,
+    CHAR_NEXT_CAUSE = 10,     // why its health will change
     CHAR_HIDES_PIECES = 13,
-    CHAR_USES_ATTACK_SKILL = 50
+    CHAR_USES_ATTACK_SKILL = 50,
+    CHAR_USES_SKILL = 60,
+    CHAR_IS_MEANT = 64     // by what comes next
 };
 constexpr bool CharAgentKeepsValue(uint32_t kind)
 {

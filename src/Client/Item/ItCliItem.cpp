@@ -3,6 +3,7 @@
 
 #include "AgentView/AvApi.h"
 #include "Download/Dn/DnApi.h"
+#include "Events/GameShow.h"
 #include "Events/ItemEvents.h"
 #include "Model/CpsApi.h"
 
@@ -286,7 +287,7 @@ void ItCliFilesArrived()
 {
     s_items->files.isHearing = false;
     for (const ItemId item : std::exchange(s_items->files.waiting, {}))
-        GamePost(ItemFilesArrived{item});
+        GameShow(ItemFilesArrived{item});
 }
 
 // --- Questions ---

@@ -7,6 +7,7 @@
 #include "Base/rtl/Riff.h"
 #include "Base/rtl/Time.h"
 #include "Download/Dn/DnApi.h"
+#include "Events/GameShow.h"
 #include "Events/MissionEvents.h"
 #include "Model/CpsApi.h"
 
@@ -201,7 +202,7 @@ void OnFilesThere()
         Save();
     }
     if (const std::vector<FileId> skills = std::exchange(Files().skills, {}); !skills.empty())
-        GamePost(SkillFilesListed{skills});
+        GameShow(SkillFilesListed{skills});
     GameSend(Out::MapFilesDone{});
 }
 

@@ -1,7 +1,7 @@
 // Matches with their parties and scores, lines that the server shows, and what it says to the map, the music and windows.
 #include "Client/Mission/MsCliInt.h"
 
-#include "Base/rtl/MusicState.h"
+#include "AgentView/AvApi.h"
 #include "Client/Item/ItCli.h"
 #include "Client/Party/PyCli.h"
 #include "Engine/Map/Map.h"
@@ -10,7 +10,6 @@
 #include "Events/PartyEvents.h"
 #include "Model/CpsApi.h"
 #include "Net/Client/GcApi.h"
-#include "Sound/SndApi.h"
 #include "Text/Const/ConstColor.h"
 #include "Text/TextNames.h"
 
@@ -259,13 +258,7 @@ struct Receiver
         else if (in.mode < ENVIRONMENT_USUAL)
             MapEnvOverride(FireworksFiles().Look(in.mode == ENVIRONMENT_GREEN_FIREWORKS));
     }
-    static void On(const In::MusicSet& in)
-    {
-        if (in.music >= MUSIC_STATES)
-            return;
-        const MusicState music = MusicStateGet(in.music);
-        SndMusicSetState(static_cast<int32_t>(music.kind), static_cast<int32_t>(music.id));
-    }
+    static void On(const In::MusicSet& in) { AvMusicSetMood(in.music); }
 };
 const GameReceiver<Receiver> s_receiver;
 

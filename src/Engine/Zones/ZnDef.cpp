@@ -41,6 +41,7 @@ const ZoneModelInfo& ZnModelInfoGet(ZoneContent& content, const char16_t* name)
         {
             if (info.height == 0)
                 info.height = cylinder.top;
+            info.reach = cylinder.radius;
             info.impostorDistance = std::clamp(std::max(2 * cylinder.radius, cylinder.top) * FAR_ENOUGH,
                                                ZoneModelInfo().impostorDistance, FURTHEST_IMPOSTOR);
         }

@@ -38,6 +38,7 @@ struct ZoneModelInfo
 {
     float radius = 0;     // of its collision
     float height = 0;
+    float reach = 0;     // of its crown
     float impostorDistance = 3000;
     bool staysOpaque = false;
 };

@@ -134,8 +134,9 @@ void ZnMapCollectVisible(ZoneSet& zones, bool isFirst)
 bool HidesTarget(const ZoneContent& content, const ZoneInstance& plant, std::span<const HGrModel> drawn)
 {
     const ZoneModelInfo& info = *plant.Model().info;
+    const float reach = std::max(plant.entry->radiusSelf, info.reach);
     return content.fadesHiding && !info.staysOpaque &&
-           content.view.IsHiddenBy({{plant.position.x, plant.position.y}, plant.entry->radiusSelf}, info.height, drawn);
+           content.view.IsHiddenBy({{plant.position.x, plant.position.y}, reach}, info.height, drawn);
 }
 
 void ZnInstanceOcclusionFade(const ZoneContent& content, ZoneInstance& plant, float seconds,

@@ -5,6 +5,7 @@
 #include "Base/rtl/Math.h"
 #include "Base/rtl/Str.h"
 #include "Base/rtl/Time.h"
+#include "Events/GameShow.h"
 #include "Events/PrefEvents.h"
 #include "Platform/Evt/EvtApi.h"
 #include "Platform/Main/MainCli.h"
@@ -92,7 +93,9 @@ void MarkSaved(PrGroup group)
 // The group is saved after the delay that was pending or the rest of this change's own, whichever is shorter.
 void PrMarkDirty(PrGroup group, PrSaveDelay delay)
 {
-    if (EvtIsPlayback())
+    // A playback leaves this computer's preferences alone. What it tells the servers reaches nobody, but has its place among
+    // the requests, whose numbers the recorded answers name.
+    if (group == PrGroup::LOCAL && EvtIsPlayback())
         return;
     GroupState& state = StateOf(group);
     const TimeMs now = TimeGetMs();
@@ -194,7 +197,7 @@ void PrStoreFlag(PrFlag row, uint32_t value, PrSave save)
         return;
     s_pr.flags[row] = value;
     ChangeDone(PrConstGetFlag(row)->group, save);
-    GamePost(FlagChanged{row, value});
+    GameShow(FlagChanged{row, value});
 }
 
 void PrStoreNumber(PrNumber row, uint32_t value, PrSave save)
@@ -239,7 +242,7 @@ void PrStorePlacement(PrWindow row, const PrWindowPlacement& placement, PrSave s
         return;
     s_pr.placements[row] = placement;
     ChangeDone(PrConstGetPlacement(row)->group, save, SAVE_LATER);
-    GamePost(PlacementChanged{row, &s_pr.placements[row]});
+    GameShow(PlacementChanged{row, &s_pr.placements[row]});
 }
 
 void PrStoreKeyMap(const uint32_t* keys, PrSave save)
@@ -385,7 +388,7 @@ void PrSetNumber(PrNumber row, uint32_t value)
             ED_FAIL("A preference's value is out of range");
         }
     PrStoreNumber(row, value, PrSave::YES);
-    GamePost(NumberChanged{row, s_pr.numbers[row]});
+    GameShow(NumberChanged{row, s_pr.numbers[row]});
 }
 
 void PrSetEnum(PrEnum row, int32_t value)

@@ -154,6 +154,13 @@ EdgePair ReadPair(ByteReader& in, bool isShort, bool atLow, bool atHigh)
     return atHigh ? EdgePair{b + a, a} : EdgePair{a, b - a};
 }
 
+// A window that is hidden where it is by default is stored without a place.
+bool HasPlace(const PrWindowPlacement& placement)
+{
+    return placement.flags & ~uint32_t{PR_PLACEMENT_VISIBLE} || placement.left != 0 || placement.top != 0 ||
+           placement.right != 0 || placement.bottom != 0;
+}
+
 bool ReadPlacements(PrGroup group, ByteReader& in)
 {
     const std::span<const uint8_t> ids = in.Bytes(in.U8());
@@ -168,11 +175,13 @@ bool ReadPlacements(PrGroup group, ByteReader& in)
                                                             flags & PR_PLACEMENT_TOP, flags & PR_PLACEMENT_BOTTOM);
                          if (in.HasFailed())
                              return false;
+                         PrWindowPlacement placement = {flags, horizontal.low, vertical.low, horizontal.high,
+                                                        vertical.high};
+                         if (!HasPlace(placement))
+                             placement.flags |= PR_PLACEMENT_DEFAULT;
                          const PrWindow row = PrConstFindPlacementById(id);
                          if (row < PR_WINDOW_COUNT && PrConstGetPlacement(row)->group == group)
-                             PrStorePlacement(row,
-                                              {flags, horizontal.low, vertical.low, horizontal.high, vertical.high},
-                                              PrSave::NO);
+                             PrStorePlacement(row, placement, PrSave::NO);
                          return true;
                      }) &&
            !in.HasFailed();

@@ -17,11 +17,7 @@ public:
     {
         const uint32_t before = std::exchange(m_watched, in.child);
         const FrameId hovered = FrGetHoverFrame();
-        const bool isOver = FrIsAncestor(GetSibling(in.child), hovered);
-        if (before == NOBODY && !isOver && FrIsValid(GetSibling(in.child)))
-            FrSetAlpha(Frame(), FAINT);
-        else
-            Change(FrIsAncestor(GetSibling(before), hovered), isOver);
+        Change(FrIsAncestor(GetSibling(before), hovered), FrIsAncestor(GetSibling(in.child), hovered));
     }
 
 private:
@@ -30,9 +26,9 @@ private:
     {
         constexpr float IN_SECONDS = 0.6f, OUT_SECONDS = 0.2f;
         if (isOver && !wasOver)
-            FrFade(Frame(), 0, FAINT, FULL, IN_SECONDS);
-        else if (wasOver && !isOver)
             FrFade(Frame(), 0, FULL, FAINT, OUT_SECONDS);
+        else if (wasOver && !isOver)
+            FrFade(Frame(), 0, FAINT, FULL, IN_SECONDS);
     }
 
     uint32_t m_watched = NOBODY;

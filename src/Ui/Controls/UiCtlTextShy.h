@@ -1,4 +1,4 @@
-// A text that stays faint until the mouse is over the frame that it belongs to.
+// A text that lies over another frame, and turns faint while the mouse looks at that.
 #pragma once
 
 #include "Engine/Controls/CtlText.h"

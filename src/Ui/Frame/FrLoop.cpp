@@ -5,6 +5,7 @@
 #include "Base/rtl/Prop.h"
 #include "Base/rtl/Random.h"
 #include "Base/rtl/Time.h"
+#include "Events/GameShow.h"
 #include "Graphics/Core/EvtGr.h"
 #include "Graphics/Core/GrDev.h"
 #include "Graphics/Image/GrImage.h"
@@ -34,9 +35,11 @@ public:
         m_pixels.Resize(CAPTURE_SIZE.width * CAPTURE_SIZE.height * 3);
     }
 
+    bool IsOn() const { return !m_pixels.IsEmpty(); }
+
     void Take()
     {
-        if (m_pixels.IsEmpty())
+        if (!IsOn())
             return;
         char16_t name[16], path[64];
         StrPrintfW(name, std::size(name), u"%08u.bmp", m_count++);
@@ -99,6 +102,14 @@ void OnFrame(const EvtInfo& info, const void*)
     GrDeviceEndFrame(nullptr);     // keeps the pace, and frees what was released
 }
 
+// What the mouse points at depends on the picture's shape, so a playback draws in the size that was recorded.
+void ShowPlaybackIn(const ImgSize& size)
+{
+    GrDeviceSetSetting(nullptr, GrBank::WINDOWED, GR_SET_WIDTH, size.width);
+    GrDeviceSetSetting(nullptr, GrBank::WINDOWED, GR_SET_HEIGHT, size.height);
+    GrDeviceSelectSettingBank(nullptr, GrBank::WINDOWED);
+}
+
 void OnWindowSize(const EvtInfo&, const void* payload)
 {
     const ImgSize size = {As<EvtPair>(payload).a, As<EvtPair>(payload).b};
@@ -107,6 +118,8 @@ void OnWindowSize(const EvtInfo&, const void* payload)
         s_loop.unseen = 0;
     if (!s_loop.hasWindow)
         return;
+    if (s_loop.isPlayback && !s_loop.capture.IsOn())
+        ShowPlaybackIn(size);
     FrSetScreenSize(size);
     FrRectResetAll();
     s_loop.wasResized = true;
@@ -168,7 +181,8 @@ constexpr Route ROUTES[] = {
 
 void PostGameEvent(const FrType& type, void* event)
 {
-    s_loop.checksum = CrcCompute(s_loop.checksum, &type.code, sizeof type.code);
+    if (!GameIsShowing())
+        s_loop.checksum = CrcCompute(s_loop.checksum, &type.code, sizeof type.code);
     FrDispatchAll(type, event);
 }
 }

@@ -9,6 +9,7 @@
 #include "Text/Const/ConstMission.h"
 #include "Text/Rules/GmRegion.h"
 #include "Text/TextNames.h"
+#include "Ui/Frame/FrMsg.h"
 
 #include <algorithm>
 
@@ -21,7 +22,8 @@ void UiPlaySound(FileId file, bool isUnique)
 
 UiScreen UiGetState()
 {
-    return static_cast<UiScreen>(GamePost(ScreenAsked{}).screen);
+    // Also asked whenever texts arrive, which a playback may see in another frame. So it doesn't count in its check.
+    return static_cast<UiScreen>(FrBroadcast(ScreenAsked{}).screen);
 }
 
 bool UiUrlIsWebPage(std::string_view address)

@@ -2,6 +2,7 @@
 
 #include "Base/rtl/File.h"
 #include "Base/rtl/Time.h"
+#include "Events/GameShow.h"
 #include "Events/PrefEvents.h"
 #include "Platform/Evt/EvtApi.h"
 #include "Platform/Exe/ExeThread.h"
@@ -46,7 +47,12 @@ protected:
     Pref()
     {
         g_prServices = {};
-        GameSetPostProc([](const FrType& type, void* event) { s_events.push_back(Describe(type, event)); });
+        GameSetPostProc(
+            [](const FrType& type, void* event)
+            {
+                EXPECT_TRUE(GameIsShowing()) << "the window of a playback stands elsewhere";
+                s_events.push_back(Describe(type, event));
+            });
         g_prServices.storeAccountSettings = [](uint32_t size, const void* data)
         {
             s_accountRecord.assign(static_cast<const uint8_t*>(data), static_cast<const uint8_t*>(data) + size);
@@ -233,9 +239,6 @@ TEST_F(Pref, ServerRecordsKeepTheirValues)
                 {
                     if (PrConstGetPlacement(row)->group == PrGroup::LOCAL)
                         continue;
-                    // Whether nobody moved it isn't stored, unless it is also shown.
-                    if ((placements[row].flags & 3) != 3)
-                        placements[row].flags &= ~PR_PLACEMENT_DEFAULT;
                     EXPECT_TRUE(PrWindowPlacementEqual(Placement(row), placements[row])) << row;
                 }
                 EXPECT_EQ(PrGetNumber(PR_NUMBER_SKILL_LIST_SORT), numbers[0]);

@@ -182,6 +182,11 @@ public:
         }
     }
 
+    void KeyDown(const FrKeyDownMsg& in)
+    {
+        if (in.key == KEY_ESCAPE)
+            FrDestroy(Frame());
+    }
     void Hear(const FrNotifyMsg& in)
     {
         if (const auto* dropped = in.As<GmStartMenuEntryDropped>())
@@ -218,6 +223,7 @@ private:
 void Menu::Create()
 {
     FrIgnoreMouse(Frame());
+    FrKeyBind(Frame(), KEY_ESCAPE, FR_KEY_PRIORITY);
     uint32_t lines = 0;
     bool hasLine = false, hasEntry = false;
     for (const uint32_t entry : ORDER)
@@ -254,6 +260,7 @@ constexpr FrRow<Menu> MENU_ROWS[] = {
     FrOn<FrLayoutMsg, &Menu::Arrange>,
     FrOn<FrMeasureMsg, &Menu::Measure>,
     FrOn<FrNotifyMsg, &Menu::Hear>,
+    FrOn<FrKeyDownMsg, &Menu::KeyDown>,
     // from the bar
     FrOn<GmStartMenuReleaseMsg, &Menu::Release>,
     FrOn<GmStartMenuPointMsg, &Menu::Point>,

@@ -224,7 +224,8 @@ void Picker::Create(const FrCreateMsg& in)
         FrSendMessage(cell, GmDollFocusMsg{m_param.view, true});
         FrSendMessage(cell, GmDollHiddenPartsMsg{HIDDEN_PARTS});
         FrSendMessage(cell, GmDollMouseMsg{{false, false, GmDollPreset::NONE}});
-        FrSendMessage(cell, GmDollHoldMsg{RandomFloatRange(0, 2)});     // so that they don't move as one
+        FrSendMessage(cell, GmDollHoldMsg{2.0f * static_cast<float>(RandomEffectNext()) /
+                                          RANDOM_EFFECT_MAX});     // so that they don't move as one
     }
     FrCreate(Frame(), {.id = BACK, .proc = &PickerBackProc});
     FrSetDrawOrder(Child(BACK), -1);

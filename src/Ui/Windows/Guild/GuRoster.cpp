@@ -1,14 +1,11 @@
 #include "Ui/Windows/Guild/GuRoster.h"
 
-#include "Base/rtl/Time.h"
 #include "Client/Chat/CommCli.h"
 #include "Client/Guild/GuCli.h"
 #include "Client/Mission/MsCli.h"
 #include "Events/GuildEvents.h"
 #include "Events/ShellEvents.h"
 #include "Events/WindowEvents.h"
-#include "Text/Const/ConstChar.h"
-#include "Text/Const/ConstTime.h"
 #include "Text/TextNames.h"
 #include "Ui/Controls/UiControls.h"
 #include "Ui/Controls/UiTabard.h"
@@ -17,6 +14,7 @@
 #include "Ui/Windows/Common/GmPlain.h"
 #include "Ui/Windows/Common/GmRows.h"
 #include "Ui/Windows/Guild/GuDeed.h"
+#include "Ui/Windows/Guild/GuList.h"
 
 #include <algorithm>
 
@@ -54,21 +52,6 @@ constexpr Page PAGE_ROWS[PAGE_COUNT] = {
     {TEXT_CHANNEL_ALLIANCE, u"EditGuild", TEXT_INVITE_WHICH_GUILD, 32},
     {TEXT_NEWS, u"EditMessage", TEXT_MESSAGE_FOR_ALL, 256},
 };
-constexpr uint32_t NOT_HERE = 0xFFA0A0A0;
-constexpr uint32_t FACTIONS = 4;
-
-CodedText Literal(const std::u16string& text)
-{
-    return {TEXT_STRING, Lit1(text.c_str())};
-}
-
-TextId RankName(uint32_t rank)
-{
-    constexpr TextId NAMES[] = {TEXT_GUILD_NEWCOMER, TEXT_GUILD_NEWCOMER, TEXT_GUILD_MEMBER,
-                                TEXT_GUILD_SENIOR,   TEXT_GUILD_OFFICER,  TEXT_GUILD_LEADER};
-    static_assert(std::size(NAMES) == GUILD_RANK_LEADER + 1);
-    return NAMES[std::min(rank, GUILD_RANK_LEADER)];
-}
 
 bool HasGuild()
 {
@@ -128,8 +111,6 @@ private:
     void Request(uint32_t deed);
 
     void ShowAbout();
-    void ShowMembers();
-    void ShowOthers();
 
     bool m_hasGuild = false;
     uint32_t m_deed = 0;     // that the player was asked about, and whom he meant; another one may be chosen by then
@@ -179,8 +160,10 @@ void GuRoster::Refresh()
     if (std::exchange(m_hasGuild, HasGuild()) != HasGuild())
         CtlPageShow(Child(PAGES), int32_t(HasGuild() ? GuPage::MEMBERS : GuPage::INVITATIONS));
     ShowAbout();
-    ShowMembers();
-    ShowOthers();
+    GuListMembers(List(GuPage::MEMBERS));
+    GuListInvitations(List(GuPage::INVITATIONS));
+    GuListAllies(List(GuPage::ALLIANCE));
+    GuListNews(List(GuPage::NEWS));
     LimitDeeds();
 }
 
@@ -196,49 +179,6 @@ void GuRoster::ShowAbout()
     FrShow(Child(CAPE), emblem != nullptr);
     if (emblem)
         FrSendMessage(Child(CAPE), UiTabardMsg{{0, emblem}});
-}
-
-void GuRoster::ShowMembers()
-{
-    GmRows rows(List(GuPage::MEMBERS));
-    uint32_t cursor = 0;
-    while (const GuCliMember* member = GuCliMemberNext(cursor))
-    {
-        const uint32_t gone = member->valueS + TimeDiff(TimeGetMs(), member->updated) / 1000;
-        rows.Add(member->slot,
-                 {Literal(member->name), Literal(member->displayName), RankName(member->rank),
-                  member->valueU ? CodedText(TEXT_GUILD_IS_HERE) : ConstTimeFormatSpan(gone)},
-                 member->valueU ? 0 : NOT_HERE);
-    }
-}
-
-void GuRoster::ShowOthers()
-{
-    GmRows invitations(List(GuPage::INVITATIONS)), allies(List(GuPage::ALLIANCE)), news(List(GuPage::NEWS));
-    uint32_t cursor = 0;
-    while (const GuCliInvitation* invitation = GuCliInviteNext(cursor))
-    {
-        const char16_t *name = invitation->name.c_str(), *inviter = invitation->inviter.c_str();
-        if (invitation->kind == GuCliInvitationKind::ALLIANCE)
-            invitations.Add(invitation->slot, {{TEXT_ALLIANCE_INVITATION, Lit1(name)}});
-        else if (invitation->kind == GuCliInvitationKind::MEMBER)
-            invitations.Add(invitation->slot, {{TEXT_GUILD_INVITATION, Lit1(inviter), Lit2(name)}});
-    }
-    for (const GuCliAlly* ally = GuCliAllianceNext(nullptr); ally; ally = GuCliAllianceNext(ally))
-    {
-        const char16_t* name = ally->guild == GuildId{} ? nullptr : GuCliGuildGetName(ally->guild);
-        const GuCliFaction faction = GuCliGuildGetFaction(ally->guild);
-        const bool hasFaction = faction.faction < FACTIONS;
-        if (name)
-            allies.Add(IdNumber(ally->guild),
-                       {{TEXT_PARTY_WITH_TAG, Lit1(name), Lit2(GuCliGuildGetTag(ally->guild))},
-                        hasFaction ? ConstCharGetFactionText(faction.faction) : TextId(TEXT_EMPTY),
-                        hasFaction ? CodedText(TEXT_NUMBER, Num1(faction.points)) : CodedText(TEXT_EMPTY)});
-    }
-    for (cursor = 0; GuCliEventGet(cursor);)
-        ++cursor;
-    while (cursor-- > 0)     // the latest first
-        news.Add(cursor, {Literal(GuCliEventGet(cursor)->text)});
 }
 
 // --- What can be done ---

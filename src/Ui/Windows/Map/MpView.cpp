@@ -4,93 +4,21 @@
 #include "Base/rtl/Math.h"
 #include "Client/Character/ChCli.h"
 #include "Client/Mission/MsCli.h"
-#include "Client/Party/PyCli.h"
 #include "Engine/Map/Map.h"
-#include "Events/CharEvents.h"
 #include "Events/WindowEvents.h"
 #include "Graphics/Image/Font/FntConv.h"
 #include "Ui/Game/Common/GmDrag.h"
+#include "Ui/Windows/Map/MpDrawing.h"
 #include "Ui/Windows/Map/MpFlags.h"
 #include "Ui/Windows/Map/MpGround.h"
-#include "Ui/Windows/Map/MpSigns.h"
+#include "Ui/Windows/Map/MpMarks.h"
 
 #include <algorithm>
-#include <cmath>
-
-// --- Arithmetic ---
-
-Vec2 MpScale::ToScreen(Vec2 point) const
-{
-    return {screen.x0 + (point.x - world.x0) / (world.x1 - world.x0) * (screen.x1 - screen.x0),
-            screen.y0 + (point.y - world.y0) / (world.y1 - world.y0) * (screen.y1 - screen.y0)};
-}
-
-Vec2 MpScale::ToWorld(Vec2 point) const
-{
-    return MpScale{screen, world}.ToScreen(point);
-}
-
-bool MpScale::Shows(Vec2 point) const
-{
-    return point.x >= world.x0 && point.x < world.x1 && point.y >= world.y0 && point.y < world.y1;
-}
-
-MpScale MpScaleFit(const Rect& world, const Rect& screen)
-{
-    const float width = screen.x1 - screen.x0, height = screen.y1 - screen.y0;
-    const float unit = std::max((world.x1 - world.x0) / width, (world.y1 - world.y0) / height);
-    const Vec2 middle = {(world.x0 + world.x1) / 2, (world.y0 + world.y1) / 2},
-               half = {width * unit / 2, height * unit / 2};
-    return {{middle.x - half.x, middle.y - half.y, middle.x + half.x, middle.y + half.y}, screen};
-}
-
-MpScale MpScaleEnlarge(const MpScale& scale, Vec2 screen, float factor)
-{
-    const Vec2 at = scale.ToWorld(screen);
-    const auto move = [factor](float edge, float fixed) { return fixed + (edge - fixed) / factor; };
-    return {{move(scale.world.x0, at.x), move(scale.world.y0, at.y), move(scale.world.x1, at.x),
-             move(scale.world.y1, at.y)},
-            scale.screen};
-}
-
-Vec2 MpScaleToEdge(const MpScale& scale, Vec2 screen, float margin)
-{
-    const Vec2 middle = {(scale.screen.x0 + scale.screen.x1) / 2, (scale.screen.y0 + scale.screen.y1) / 2};
-    const Vec2 way = screen - middle;
-    const float width = (scale.screen.x1 - scale.screen.x0) / 2 - margin,
-                height = (scale.screen.y1 - scale.screen.y0) / 2 - margin;
-    const float part = std::max({1.0f, std::abs(way.x) / width, std::abs(way.y) / height});
-    return middle + way / part;
-}
-
-// --- The frame ---
 
 namespace
 {
 constexpr float RANGE = 2600;     // that is seen around the player
-constexpr float DRAWN_SECONDS = 5;
-constexpr float STEP = 16;     // between the points that the server passes on
-constexpr size_t MOST_DRAWN = 2000;
 constexpr uint32_t GROUND_LAYER = 1, SIGN_LAYER = 2;
-
-Vec2 PointOf(const CompassPoint& point)
-{
-    return {static_cast<float>(point.x) * STEP, static_cast<float>(point.y) * STEP};
-}
-
-bool IsIn(PartyId party, AgentId agent)
-{
-    if (party == PartyId{})
-        return false;
-    const PlayerId player = AvCharGetPlayerNumber(agent);
-    return player != PlayerId{} ? PyCliRosterFindPlayer(party, player) : PyCliRosterFindAgent(party, agent);
-}
-
-MpSign SignOf(const CharCliMarker& marker)
-{
-    const auto sign = static_cast<MpSign>(marker.sign);
-    return sign > MpSign::PARTY && sign <= MpSign::SIGNAL ? sign : MpSign::MARKER;
-}
 
 class View : public CtlInstance
 {
@@ -104,14 +32,17 @@ public:
     void ReadMarker(const MarkerChanged& in);
     void TakeText(const FrTextMsg& in);
 
-    // --- Lines and signals of the party ---
-    void AddLine(const CompassDrawn& in);
-    void AddSignal(const CompassPinged& in) { Draw(PointOf(in.point), PointOf(in.point)); }
+    void AddLine(const CompassDrawn& in) { m_drawing.Take(in); }
+    void AddSignal(const CompassPinged& in) { m_drawing.Take(in); }
 
     // --- The mouse ---
     void Press(const FrPressMsg& in);
-    void Move(const FrMouseMoveMsg& in) { MovePen({in.x, in.y}); }
-    void Release(const FrReleaseMsg& in);
+    void Move(const FrMouseMoveMsg& in) { m_drawing.Move(m_scale, {in.x, in.y}); }
+    void Release(const FrReleaseMsg& in)
+    {
+        if (in.button == OsMouseButton::LEFT)
+            m_drawing.End();
+    }
     void Wheel(const FrWheelMsg& in);
     void Judge(FrDragOverMsg& in)
     {
@@ -121,16 +52,6 @@ public:
     void Drop(const FrDropMsg& in);
 
 private:
-    struct Line     // a signal has no length
-    {
-        Vec2 from, to;
-        float seconds;
-    };
-    struct Person
-    {
-        AgentId agent;
-        Vec2 place;     // on the screen
-    };
     struct Label
     {
         uint32_t marker;
@@ -140,35 +61,16 @@ private:
     bool IsWhole() const { return FrTestStyle(Frame(), MP_VIEW_WHOLE) != 0; }
     void DrawGround();
     void Aim();
-    void Draw(Vec2 from, Vec2 to)
-    {
-        if (m_lines.size() < MOST_DRAWN)
-            m_lines.push_back({from, to, DRAWN_SECONDS});
-    }
-    void MovePen(Vec2 mouse);
-    void Send(size_t kept);
-
     void AddGround();
-    void AddTrail();
-    void AddLines();
-    void AddPeople();
-    void AddPlaces();
-    void AddSelf();
 
+    MpScale m_scale{{0, 0, 1, 1}, {0, 0, 1, 1}};
     MpGround m_ground;
     bool m_isGroundOld = false;
     MpQuads m_groundQuad;
     MpSigns m_signs;
-    MpScale m_scale{{0, 0, 1, 1}, {0, 0, 1, 1}};
-    std::vector<Line> m_lines;
-    std::vector<Person> m_people;
+    MpMarks m_marks;
+    MpDrawing m_drawing;
     std::vector<Label> m_labels;
-
-    std::vector<CompassPoint> m_drawn;     // by the mouse, and not yet sent
-    bool m_isDrawing = false;
-    bool m_isLong = false;     // a piece of the line is sent already
-    uint32_t m_stroke = 0;
-    Vec2 m_pen;     // on the screen
 };
 
 void View::Create()
@@ -218,9 +120,7 @@ void View::Build(const FrBuildMsg& in)
 
 void View::Tick(const FrTickMsg& in)
 {
-    for (Line& line : m_lines)
-        line.seconds -= in.seconds;
-    std::erase_if(m_lines, [](const Line& line) { return line.seconds <= 0; });
+    m_drawing.Fade(in.seconds);
     if (!FrIsVisible(Frame()))
         return;
     if (m_isGroundOld)
@@ -232,11 +132,8 @@ void View::Tick(const FrTickMsg& in)
     m_groundQuad.Show();
 
     m_signs.Clear();
-    AddTrail();
-    AddLines();
-    AddPeople();
-    AddPlaces();
-    AddSelf();
+    m_drawing.Add(m_signs, m_scale);
+    m_marks.Add(m_signs, m_scale);
     m_signs.Show();
 }
 
@@ -269,82 +166,6 @@ void View::AddGround()
     m_groundQuad.Add({low.x, low.y, high.x, high.y}, m_ground.Find(seen));
 }
 
-void View::AddTrail()
-{
-    constexpr float CELL = 1152, PARTS = 63, WIDTH = 3;
-    constexpr uint32_t COLOR = 0xFF806A4C, BITS = 6, MASK = 63;
-    const AvTrailGrid trail = AvGetTrailGrid();
-    const Rect map = MapGetRect();
-    for (uint32_t row = 0; row < trail.rows; ++row)
-        for (uint32_t column = 0; column < trail.columns; ++column)
-        {
-            const uint32_t cell = trail.cells[row * trail.columns + column];
-            const auto placeOf = [](uint32_t index, uint32_t part)
-            { return (static_cast<float>(index) + static_cast<float>(part & MASK) / PARTS) * CELL; };
-            const Vec2 point = {map.x0 + placeOf(column, cell), map.y0 + placeOf(row, cell >> BITS)};
-            if (cell && m_scale.Shows(point))
-                m_signs.Add(MpSign::PLAIN, m_scale.ToScreen(point), WIDTH, COLOR);
-        }
-}
-
-void View::AddLines()
-{
-    constexpr float WIDTH = 3, SIGNAL = 26;
-    constexpr uint32_t COLOR = 0xFFF0B040;
-    for (const Line& line : m_lines)
-        if (!m_scale.Shows(line.from) || !m_scale.Shows(line.to))
-            continue;
-        else if (line.from == line.to)
-            m_signs.Add(MpSign::SIGNAL, m_scale.ToScreen(line.from), SIGNAL * (1 + 0.25f * std::sin(line.seconds * 8)));
-        else
-            m_signs.AddLine(m_scale.ToScreen(line.from), m_scale.ToScreen(line.to), WIDTH, COLOR);
-}
-
-void View::AddPeople()
-{
-    constexpr uint32_t EVERYBODY = 0xDB;
-    constexpr float USUAL = 8, PARTY = 11;
-    const AgentId own = CharCliPlayerGetAgent();
-    const PartyId party = PyCliGetOwnPartyId();
-    m_people.clear();
-    for (const AgentId agent : AvQueryRect(m_scale.world, EVERYBODY))
-    {
-        const Vec3 place = AvAgentGetPosition(agent);
-        if (agent == own || !m_scale.Shows({place.x, place.y}))
-            continue;
-        const bool isDead = AvCharGetFlags(agent) & CHAR_DEAD;
-        m_people.push_back({agent, m_scale.ToScreen({place.x, place.y})});
-        m_signs.Add(isDead ? MpSign::DEAD : MpSign::COLORED, m_people.back().place, IsIn(party, agent) ? PARTY : USUAL,
-                    isDead ? MpSigns::WHITE : AvCharGetNameColor(agent, false));
-    }
-}
-
-void View::AddPlaces()
-{
-    constexpr float SIZE = 18, MARGIN = 8, POLE = 0.35f;
-    for (const CharCliMarker& marker : CharCliMarkerEnum())
-        if (m_scale.Shows(marker.place.Point()))
-            m_signs.Add(SignOf(marker), m_scale.ToScreen(marker.place.Point()), SIZE);
-    for (uint32_t flag = 0; flag < MP_FLAGS; ++flag)
-        if (const Vec2 place = MpFlagGetPlace(flag).Point(); m_scale.Shows(place))
-            m_signs.Add(static_cast<MpSign>(uint32_t(MpSign::FLAG) + flag),
-                        m_scale.ToScreen(place) + Vec2{0, SIZE * POLE}, SIZE);
-    const CharCliActiveQuest quest = CharCliQuestGetActive();
-    if (quest.quest != QuestId{} && quest.map == MsCliGetMapId() && std::isfinite(quest.place.x) &&
-        std::isfinite(quest.place.y))
-        m_signs.Add(MpSign::QUEST, MpScaleToEdge(m_scale, m_scale.ToScreen(quest.place.Point()), MARGIN), SIZE);
-}
-
-void View::AddSelf()
-{
-    constexpr float SIZE = 20;
-    const AgentId own = CharCliPlayerGetAgent();
-    const Vec3 place = AvAgentGetPosition(own);
-    Vec2 facing = AvAgentGetFacing(own);
-    if (AvAgentIsValid(own) && m_scale.Shows({place.x, place.y}) && Vec2NormalizeInPlace(facing))
-        m_signs.Add(MpSign::SELF, m_scale.ToScreen({place.x, place.y}), SIZE, MpSigns::WHITE, facing);
-}
-
 // --- What is written beside the signs ---
 
 void View::ReadMarker(const MarkerChanged& in)
@@ -364,73 +185,25 @@ void View::TakeText(const FrTextMsg& in)
     FrInvalidateMask(Frame(), 1 << FR_LAYER_TEXT);
 }
 
-// --- Lines and signals ---
-
-void View::AddLine(const CompassDrawn& in)
-{
-    for (size_t i = 1; i < in.points.size(); ++i)
-        Draw(PointOf(in.points[i - 1]), PointOf(in.points[i]));
-}
-
-// Each piece begins where the one before has ended.
-void View::Send(size_t kept)
-{
-    CharCliCompassSendDrawing(m_stroke, m_drawn);
-    m_drawn.erase(m_drawn.begin(), m_drawn.end() - static_cast<ptrdiff_t>(kept));
-}
-
 // --- The mouse ---
 
 void View::Press(const FrPressMsg& in)
 {
-    constexpr float NEAR = 7;
     if (in.button != OsMouseButton::LEFT)
         return;
     const Vec2 mouse = {in.x, in.y};
-    const auto distance = [&](const Vec2& place) { return Vec2LengthSquared(place - mouse); };
     if (MsCliGetFlag4())
     {
+        const auto distance = [&](const CharCliMarker& marker)
+        { return Vec2LengthSquared(m_scale.ToScreen(marker.place.Point()) - mouse); };
         const std::span<const CharCliMarker> markers = CharCliMarkerEnum();
-        const auto nearest = std::ranges::min_element(
-            markers, {}, [&](const CharCliMarker& marker) { return distance(m_scale.ToScreen(marker.place.Point())); });
-        if (nearest != markers.end())
+        if (const auto nearest = std::ranges::min_element(markers, {}, distance); nearest != markers.end())
             CharCliMarkerSelect(nearest->marker);
-        return;
     }
-    const auto person =
-        std::ranges::min_element(m_people, {}, [&](const Person& person) { return distance(person.place); });
-    if (person != m_people.end() && distance(person->place) < NEAR * NEAR)
-        return (void)GamePost(
-            AgentChosen{in.isDouble ? CHOSEN_BY_CLICK | CHOSEN_TWICE : CHOSEN_BY_CLICK, person->agent});
-    ++m_stroke;
-    m_isDrawing = true;
-    m_isLong = false;
-    m_drawn.clear();
-    MovePen(mouse);
-}
-
-void View::MovePen(Vec2 mouse)
-{
-    constexpr float SHORTEST = 4;
-    constexpr size_t PIECE = 16;
-    if (!m_isDrawing || (!m_drawn.empty() && Vec2LengthSquared(mouse - m_pen) < SHORTEST * SHORTEST))
-        return;
-    m_pen = mouse;
-    const Vec2 point = m_scale.ToWorld(mouse) / STEP;
-    const auto cell = [](float value) { return static_cast<int32_t>(std::clamp(value, -32768.0f, 32767.0f)); };
-    m_drawn.push_back({cell(point.x), cell(point.y)});
-    if (m_drawn.size() < PIECE)
-        return;
-    Send(1);
-    m_isLong = true;
-}
-
-void View::Release(const FrReleaseMsg& in)
-{
-    if (in.button != OsMouseButton::LEFT || !std::exchange(m_isDrawing, false))
-        return;
-    if (m_drawn.size() > 1 || !m_isLong)     // else it would be a signal
-        Send(0);
+    else if (const AgentId person = m_marks.FindPerson(mouse); person != AgentId{})
+        GamePost(AgentChosen{in.isDouble ? CHOSEN_BY_CLICK | CHOSEN_TWICE : CHOSEN_BY_CLICK, person});
+    else
+        m_drawing.Begin(m_scale, mouse);
 }
 
 void View::Wheel(const FrWheelMsg& in)

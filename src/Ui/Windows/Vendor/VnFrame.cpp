@@ -8,6 +8,7 @@
 #include "Ui/Controls/UiControls.h"
 #include "Ui/Windows/Guild/GuCape.h"
 #include "Ui/Windows/Guild/GuFound.h"
+#include "Ui/Windows/Vendor/VnDeal.h"
 #include "Ui/Windows/Vendor/VnGoods.h"
 #include "Ui/Windows/Vendor/VnSkills.h"
 

@@ -13,6 +13,7 @@
 #include "Ui/Windows/Common/GmPlain.h"
 #include "Ui/Windows/Gold/GmGold.h"
 #include "Ui/Windows/Inventory/InvPane.h"
+#include "Ui/Windows/Vendor/VnDeal.h"
 #include "Ui/Windows/Vendor/VnFrame.h"
 #include "Ui/Windows/Vendor/VnItem.h"
 
@@ -35,54 +36,6 @@ constexpr uint32_t HEADERS = ~0u - INV_CARRIED_BAGS;     // ids of the bags' hea
 constexpr PrFlag BAG_IS_OPEN[] = {PR_FLAG_ITEM_KIND_NOTICE_0, PR_FLAG_ITEM_KIND_NOTICE_1, PR_FLAG_ITEM_KIND_NOTICE_2,
                                   PR_FLAG_ITEM_KIND_NOTICE_3, PR_FLAG_ITEM_KIND_NOTICE_4};
 static_assert(std::size(BAG_IS_OPEN) == INV_CARRIED_BAGS);
-
-bool IsSale(VnDeal deal)
-{
-    return deal == VnDeal::SELL || deal == VnDeal::TRADE_SELL;
-}
-bool IsPriceAsked(VnDeal deal)
-{
-    return deal == VnDeal::TRADE_BUY || deal == VnDeal::TRADE_SELL;
-}
-
-// What one thing costs or brings, and whether the player can pay or take that.
-struct Cost
-{
-    bool isPossible = true;
-    uint32_t gold = 0;
-    std::vector<ItemId> given{};     // with a quantity each
-    std::vector<uint8_t> quantities{};
-    CodedText words{};
-
-    // Own things of one sort. Answers how many there are at all.
-    template <typename Fits>
-    uint32_t Give(uint32_t needed, const Fits& fits);
-    void Say(CodedText line) { words = words ? TextJoin(words, TEXT_LINE_BREAK, line) : line; }
-};
-
-template <typename Fits>
-uint32_t Cost::Give(uint32_t needed, const Fits& fits)
-{
-    constexpr size_t MOST = 16;     // of a deal
-    uint32_t owned = 0, taken = 0;
-    for (uint32_t bag = 0; bag < INV_CARRIED_BAGS; ++bag)
-        for (const ItemId item : ItCliOwnBagListItems(bag))
-        {
-            if (item == ItemId{} || !fits(item))
-                continue;
-            const uint32_t there = ItCliItemGetQuantity(item);
-            owned += there;
-            if (taken == needed || given.size() == MOST)
-                continue;
-            given.push_back(item);
-            quantities.push_back(static_cast<uint8_t>(std::min(there, needed - taken)));
-            taken += quantities.back();
-        }
-    isPossible = isPossible && taken == needed;
-    return owned;
-}
-
-// --- The page ---
 
 class VnGoods : public GmPlain
 {
@@ -155,9 +108,10 @@ private:
     }
     std::vector<Row> Collect() const;
     void ShowCost();
-    Cost GetCost(ItemId item) const;
-    Cost GetExchange() const;
-    Cost GetMaking(ItemId item) const;
+    VnCost GetCost(ItemId item) const
+    {
+        return item != ItemId{} ? VnFindCost(m_deal, item, m_wanted, m_price) : VnCost{.isPossible = false};
+    }
 
     VnDeal m_deal{};
     std::vector<ItemId> m_goods;
@@ -170,7 +124,7 @@ private:
 void VnGoods::Create(const FrCreateMsg& in)
 {
     m_deal = static_cast<VnDeal>(in.Number());
-    const TextId button = IsSale(m_deal)              ? TEXT_SELL
+    const TextId button = VnIsSale(m_deal)            ? TEXT_SELL
                           : m_deal == VnDeal::COLLECT ? TEXT_EXCHANGE
                           : m_deal == VnDeal::CRAFT   ? TEXT_HAVE_MADE
                                                       : TEXT_BUY;
@@ -214,7 +168,7 @@ std::vector<VnGoods::Row> VnGoods::Collect() const
         if (ItCliItemExists(item) && IdNumber(item) < HEADERS)
             rows.push_back({IdNumber(item), false});
     };
-    if (!IsSale(m_deal))
+    if (!VnIsSale(m_deal))
     {
         for (const ItemId item : m_goods)
             add(item);
@@ -253,7 +207,7 @@ void VnGoods::Refresh()
         FrSetUserValue(frame, place++);
         if (row.isHeader)
             FrSendMessage(frame, UiCtlGroupHeaderOpenMsg{PrGetFlag(BAG_IS_OPEN[bag]) != 0});
-        else if (!IsPriceAsked(m_deal) && m_deal != VnDeal::COLLECT)
+        else if (!VnIsPriceAsked(m_deal) && m_deal != VnDeal::COLLECT)
             FrSendMessage(frame, VnItemPriceMsg{ItCliFormatMoney(GetCost(ItemId{row.id}).gold, false)});
     }
     FrSendMessage(list, CtlFrameListSortMsg{});
@@ -262,64 +216,17 @@ void VnGoods::Refresh()
 
 // --- The chosen one ---
 
-Cost VnGoods::GetExchange() const
-{
-    Cost cost;
-    const uint32_t owned =
-        cost.Give(m_wanted.count, [&](ItemId item) { return ItCliItemGetData(item).key == m_wanted.key; });
-    cost.Say(cost.given.empty() ? CodedText(TEXT_HAVE_NOTHING_WANTED)
-                                : CodedText(TEXT_HAVE_OF, Str1(ItCliItemGetName(cost.given[0], 0, 1)), Num1(owned),
-                                            Num2(m_wanted.count)));
-    return cost;
-}
-
-Cost VnGoods::GetMaking(ItemId item) const
-{
-    Cost cost;
-    const uint32_t kind = ItCliItemGetValue(item);
-    if (kind == 0 || kind >= CRAFTED_ITEM_NONE)
-        return {.isPossible = false};     // nobody knows how it is made
-    const ConstCraftedItem& made = ConstItemGet(kind);
-    cost.gold = made.amount;
-    cost.isPossible = cost.gold <= ItCliGetGold();
-    cost.Say({TEXT_PRICE, Str1(ItCliFormatMoney(cost.gold, false))});
-    for (size_t i = 0; i < made.materials.size(); ++i)
-    {
-        const uint32_t material = made.materials[i], needed = made.quantities[i];
-        const uint32_t owned = cost.Give(needed, [&](ItemId own) { return ItCliItemGetMaterial(own) == material; });
-        cost.Say({TEXT_HAVE_OF, Str1(ConstItemGetKind(material).name), Num1(owned), Num2(needed)});
-    }
-    return cost;
-}
-
-Cost VnGoods::GetCost(ItemId item) const
-{
-    if (m_deal == VnDeal::COLLECT)
-        return GetExchange();
-    if (m_deal == VnDeal::CRAFT)
-        return GetMaking(item);
-    const bool isSale = IsSale(m_deal);
-    if (IsPriceAsked(m_deal) && !m_price)
-        return {.isPossible = false};
-    Cost cost{.gold = IsPriceAsked(m_deal) ? *m_price
-                                           : ItCliItemGetData(item).amount * (isSale ? ItCliItemGetQuantity(item) : 1)};
-    cost.isPossible =
-        isSale ? cost.gold > 0 && cost.gold + ItCliGetGold() <= GM_GOLD_MOST_CARRIED : cost.gold <= ItCliGetGold();
-    cost.Say({isSale ? TEXT_YOU_GET : TEXT_PRICE, Str1(ItCliFormatMoney(cost.gold, false))});
-    return cost;
-}
-
 void VnGoods::ShowCost()
 {
     const ItemId chosen = Chosen();
-    if (IsPriceAsked(m_deal) && !m_price && chosen != ItemId{} && m_asked == ItemId{})
+    if (VnIsPriceAsked(m_deal) && !m_price && chosen != ItemId{} && m_asked == ItemId{})
     {
         const std::span<const ItemId> item(&chosen, 1), none;
         m_asked = chosen;
-        CharCliMerchantRequestQuote(uint32_t(m_deal), false, 0, IsSale(m_deal) ? item : none, 0,
-                                    IsSale(m_deal) ? none : item);
+        CharCliMerchantRequestQuote(uint32_t(m_deal), false, 0, VnIsSale(m_deal) ? item : none, 0,
+                                    VnIsSale(m_deal) ? none : item);
     }
-    const Cost cost = chosen != ItemId{} ? GetCost(chosen) : Cost{.isPossible = false};
+    const VnCost cost = GetCost(chosen);
     CtlTextMlSetText(Child(COST), cost.words ? cost.words : CodedText(TEXT_EMPTY));
     FrEnable(Child(DEAL), cost.isPossible && !m_isBusy);
     FrUpdateRect(Frame());
@@ -338,14 +245,14 @@ void VnGoods::HearPrice(const VendorPrice& in)
 void VnGoods::Deal()
 {
     const ItemId chosen = Chosen();
-    const Cost cost = chosen != ItemId{} ? GetCost(chosen) : Cost{.isPossible = false};
+    const VnCost cost = GetCost(chosen);
     if (m_isBusy || !cost.isPossible)
         return;
     constexpr uint8_t ONE[] = {1};
     const std::span<const ItemId> item(&chosen, 1);
     m_isBusy = true;
     FrEnable(Child(DEAL), false);
-    if (IsSale(m_deal))
+    if (VnIsSale(m_deal))
         CharCliMerchantTransact({.kind = uint32_t(m_deal), .given = item, .gold = cost.gold});
     else if (m_deal == VnDeal::COLLECT || m_deal == VnDeal::CRAFT)
         CharCliMerchantTransact({.kind = uint32_t(m_deal),
