@@ -228,7 +228,8 @@ private:
         for (const Frame& frame : frames)
             work += frame.work;
         Report("mean", work / static_cast<double>(frames.size()));
-        Report("worst", std::ranges::max(frames, {}, &Frame::seconds).seconds);
+        Report("worst", std::ranges::max(frames, {}, &Frame::work).work);
+        Report("longest", std::ranges::max(frames, {}, &Frame::seconds).seconds);
         std::vector<double> allocations;
         for (const Frame& frame : frames)
             allocations.push_back(static_cast<double>(frame.allocations));
