@@ -76,6 +76,11 @@ file(GLOB models CONFIGURE_DEPENDS data/models/*.txt)
 ky_content(models COMMAND models ${CMAKE_SOURCE_DIR}/data ${content}/models
            DEPENDS data/palette.txt ${models} $<TARGET_FILE:models>)
 
+# The surface of water, which models share.
+set(surface data/materials/files/Surface.txt)
+ky_content(materials COMMAND materials -file ${CMAKE_SOURCE_DIR}/${surface} ${content}/materials/429986
+           DEPENDS ${surface} $<TARGET_FILE:materials>)
+
 # Sounds and music, and the two files that tell how they are mixed.
 file(GLOB sounds CONFIGURE_DEPENDS data/sounds/*)
 ky_content(sounds COMMAND sounds ${CMAKE_SOURCE_DIR}/data/sounds ${content}/sounds

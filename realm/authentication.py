@@ -50,6 +50,7 @@ class AuthenticationConnection(MessageConnection):
     def enter(self, account, character):
         self.leave()
         self.account, self.character = account, character
+        account.played = character.name if character else account.played
         self.realm.world.clients.append(self)
         self.tell_status(ONLINE)
 
@@ -126,7 +127,7 @@ class AuthenticationConnection(MessageConnection):
             return self.done(request, WRONG_PASSWORD)
         if account.banned:
             return self.send('AuthBan', request, account.banned, account.reason, SUSPENDED)
-        self.enter(account, account.find(character) or next(iter(account.characters), None))
+        self.enter(account, account.find(character) or account.find(account.played) or next(iter(account.characters), None))
         for each in account.characters:
             self.send('AuthCharacter', request, each.block, each.status, each.name, each.summary)
         self.send('AuthSettings', request, account.settings)

@@ -1,10 +1,16 @@
 """Coded strings: texts as they travel, the same in every language: an entry of data/texts with its parameters."""
 
+import re
+from pathlib import Path
+
 END = '\x01'                 # of a parameter that is a text
 FIRST_VALUE, VALUES = 0x100, 0x7F00
 MORE = 0x8000                # of all digits but the last
 NUMBER, PLAIN, CODED = 0x101, 0x107, 0x10A     # the first parameter of each kind
 ANY_TEXT = 8                 # the entry that is its parameter
+# What the realm's own people say, and what things there are called. Players read it in their language.
+KNOWN = {words: int(entry) for entry, words in re.findall(
+    r'^(452[1-9]\d)\t(.+)$', (Path(__file__).parents[1] / 'data/texts/en.txt').read_text('utf-8'), re.MULTILINE)}
 
 
 class Coded(str):
@@ -31,6 +37,11 @@ def text(entry, *parameters):
             result += chr(CODED + texts) + value + END if isinstance(value, Coded) else chr(PLAIN + texts) + plain + END
             texts += 1
     return Coded(result)
+
+
+def say(words):
+    """In each player's language, if the texts have these words."""
+    return text(KNOWN[words]) if words in KNOWN else plain(words)
 
 
 def plain(words):

@@ -23,7 +23,7 @@ from game_talk import Talk
 from game_trade import Merchants, Trades
 from motion import distance
 from person import HEALTH
-from place import FORWARD, OWN_SIDE
+from place import FORWARD, LEVEL, OWN_SIDE
 from world import CREATION, Ticket
 
 SCENE = Path(__file__).with_name('valley.scene')
@@ -115,13 +115,13 @@ class GameConnection(Equipment, Skills, Looks, Talk, Matches, Heroes, Trades, Me
 
     def show_interface(self):
         """What the windows of the game show of the character."""
-        level, most_health = 36, 42
+        most_health = 42
         agent = self.agent.id
         self.show_inventory()
         self.show_unlocks()
         self.show_skills()
         self.show_heroes()
-        self.send('AgentEvent', level, agent, self.ticket.character.level_now)
+        self.send('AgentEvent', LEVEL, agent, self.ticket.character.level)
         self.send('AgentEvent', most_health, agent, HEALTH)
         self.show_energy(self.agent)
         self.show_progress()

@@ -220,7 +220,7 @@ class Heroes(Person):
             return 'the pet goes'
         pet = self.bring(kind.capitalize(), expect(PETS.get(kind), f'there is no pet {kind}'), 5)
         self.pets = [pet]
-        self.send('PetAdd', pet.agent.id, self.agent.id, coded.plain(pet.agent.name), 0, 0, pet.mode)
+        self.send('PetAdd', pet.agent.id, self.agent.id, coded.say(pet.agent.name), 0, 0, pet.mode)
         party = self.party.id       # which also names it among those of a match
         self.send('MatchPartyAdd', party, party, 0, 0, 0, '')
         self.send('MinionAdd', pet.agent.id, party, pet.agent.spawn_value)

@@ -8,6 +8,8 @@ from pathlib import Path
 import coded
 from connection import answers, command, expect
 from person import Person
+from place import LEVEL
+from world import experience
 
 TABLES = Path(__file__).parents[1] / 'data/tables'
 # Skills that last: blessings, curses, sigils, calls, postures, foci, boons and charms. The seconds stand in their table.
@@ -28,8 +30,8 @@ FIRST_MERCENARY, SLOTS = 28, 4
 FEATS, STYLIST, ROSTER = 2, 3, 4       # services
 
 
-def experience(level):
-    return (300 * level + 1700) * level
+EXPERIENCE_COUNTER, LEVEL_COUNTER = 0, 9
+HIGHEST_LEVEL = 20
 
 
 def count_reached(title):
@@ -42,12 +44,21 @@ class Looks(Person):
 
     def show_progress(self):
         character = self.ticket.character
-        done = (experience(character.level - 1) + experience(character.level)) // 2
-        self.send('PointCounters', done, 1200, 4200, 300, 300, 0, 0, 0, 0, character.level, 0, 0, 0, 2, 7)
+        self.send('PointCounters', character.experience, 1200, 4200, 300, 300, 0, 0, 0, 0, character.level, 0, 0, 0, 2, 7)
         for counter in 1, 3, 5, 11:
             self.send(f'PointCounter{counter}Most', MOST_FAVOR)
         self.show_titles()
         self.show_features()
+
+    def gain(self, points):
+        character = self.ticket.character
+        character.experience += points
+        self.send('PointCounterAdd', EXPERIENCE_COUNTER, points)
+        while character.level < HIGHEST_LEVEL and character.experience >= experience(character.level):
+            character.level += 1
+            self.send('PointCounterAdd', LEVEL_COUNTER, 1)
+            self.send('AttributePoints', self.agent.id, self.free_points, self.most_points)
+            self.place.tell(('AgentEvent', LEVEL, self.agent.id, character.level))
 
     # ---------------------------------------------------------------------------------------------- titles
 
@@ -86,7 +97,7 @@ class Looks(Person):
         """Whoever has come furthest stands first, with what they own."""
         everybody = [character for account in self.realm.world.accounts for character in account.characters]
         for position, character in enumerate(sorted(everybody, key=lambda each: -each.level)):
-            self.send('Feat', feat_set, bool(character.owns), category, position, experience(character.level - 1),
+            self.send('Feat', feat_set, bool(character.owns), category, position, character.experience,
                       character.name, [(thing,) for thing in character.owns[:8]])
         self.send('FeatsEnd', feat_set, category)
 

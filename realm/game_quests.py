@@ -108,12 +108,12 @@ class Quests(Person):
         return self.converse(other, 'A quiet day, for once.')
 
     def converse(self, other, words, *choices):
-        text = coded.plain(words)
+        text = coded.say(words)
         for start in range(0, len(text), PIECE):
             self.send('DialogPiece', text[start:start + PIECE])
         self.send('DialogText', other.id)
         for kind, answer, number in (*choices, (LEAVE, 'Farewell', CLOSE)):
-            self.send('DialogAnswerOffer', kind, coded.plain(answer), number, 0)
+            self.send('DialogAnswerOffer', kind, coded.say(answer), number, 0)
         self.offered = [number for _, _, number in choices]
         return True
 
@@ -150,21 +150,23 @@ class Quests(Person):
         expect(self.quests.get(quest.id) is False and self.can_end(quest), f'quest {quest.id} is not done')
         if quest.wants:
             self.inventory.give(self.find_wanted(quest), 1)
-        self.quests[quest.id] = True
-        self.send('QuestComplete', quest.id)
-        self.send('QuestReward', quest.experience, quest.skill_points, quest.gold)
+        self.complete(quest)
         self.send('ObjectiveTextsClear')
         self.inventory.add_gold(quest.gold)
         self.show_signs()
+
+    def complete(self, quest):
+        self.quests[quest.id] = True
+        self.send('QuestComplete', quest.id)
+        self.send('QuestReward', quest.experience, quest.skill_points, quest.gold)
+        self.gain(quest.experience)
 
     @command('quest')
     def take_by_command(self, id):
         """ID, which you then have; again, and it is done"""
         quest = expect(QUESTS.get(int(id)), f'there is no quest {id}')
         if self.quests.get(quest.id) is False:
-            self.quests[quest.id] = True
-            self.send('QuestComplete', quest.id)
-            self.send('QuestReward', quest.experience, quest.skill_points, quest.gold)
+            self.complete(quest)
             self.show_signs()
             return f'quest {id} is done'
         self.take_quest(quest)
@@ -178,7 +180,10 @@ class Quests(Person):
     async def tell_details(self, quest):
         found = self.find_taken(quest)
         reward = coded.text(61802, found.experience, found.gold)
-        self.send('QuestDetails', quest, coded.plain(shorten(found.offer, PIECE)), reward)
+        words = found.offer
+        if len(coded.say(words)) > PIECE:
+            words = shorten(words, PIECE)
+        self.send('QuestDetails', quest, coded.say(words), reward)
 
     @answers('QuestAbandon')
     async def give_up_quest(self, quest):

@@ -10,7 +10,7 @@ PIECE = 121                 # characters of a text in one message
 WHISPER, GESTURE = '"', '/'
 CHANNELS = {'!': 3, '#': 11, '@': 9, '$': 12}
 REFUSALS, WHISPERS = 7, 14
-WHISPERED = 46482           # a text: to whom, and what
+WHISPERED, NO_GESTURE = 46482, 46483        # texts: to whom, and what; its name
 
 
 class Talk(Person):
@@ -25,8 +25,9 @@ class Talk(Person):
         if first == 'realm':
             self.log(self.obey(command))
         elif channel == GESTURE:
-            expect(words in GESTURES, f'there is no gesture "{words}"')
-            if self.life:               # who only watches has no body
+            if words not in GESTURES:
+                self.tell_why_not(NO_GESTURE, words)
+            elif self.life:             # who only watches has no body
                 self.place.gesture(self.agent, words)
         elif channel == WHISPER:
             self.send('ChatForward', line)      # the authentication server finds whom it is for
@@ -36,9 +37,9 @@ class Talk(Person):
             self.log(f'{self.name} says "{words}"')
             self.say(channel, words)
 
-    def tell_why_not(self, text):
+    def tell_why_not(self, text, *parameters):
         """One of data/texts, in the middle of the screen."""
-        self.tell(REFUSALS, coded.text(text))
+        self.tell(REFUSALS, coded.text(text, *parameters))
 
     def tell(self, channel, text):
         """A line that nobody says."""

@@ -218,7 +218,7 @@ class Merchants(Quests):
         for start in range(0, len(shown), IN_ONE_MESSAGE):
             self.send('VendorListA', shown[start:start + IN_ONE_MESSAGE])
         if kind == COLLECT:
-            self.send('VendorText', kind, coded.plain(other.says))
+            self.send('VendorText', kind, coded.say(other.says))
         elif kind == TRAIN:
             self.send('VendorSkills', kind)
         else:

@@ -11,6 +11,7 @@ from pathlib import Path
 
 import coded
 from connection import expect
+from keep import Kept
 
 HERE = Path(__file__).parent
 WORN_BAG, EQUIPMENT, AUXILIARY, STORAGE, MATERIALS = 1, 2, 3, 4, 5     # kinds of containers
@@ -80,6 +81,14 @@ class Kind:
     def body_slot(self):
         return TYPES.get(self.type, (NOWHERE, 0))[0]
 
+    def __reduce__(self):
+        """There is one of each, and what is kept becomes it again."""
+        return recall_kind, (vars(self),)
+
+
+def recall_kind(values):
+    return KINDS.get(values['name']) or Kind(**values)
+
 
 KINDS = {name: Kind(name, **values) for name, values in tomllib.loads((HERE / 'items.toml').read_text()).items()}
 
@@ -91,7 +100,8 @@ def armour(composite):
     return Kind(name, composite, type, 50, flags=COMPOSITE | DYED)
 
 
-class Item:
+class Item(Kept):
+    NEW, FRESH = ('kind',), ('id',)
     numbers = itertools.count(1)        # never used again, so that clients mix up nothing
 
     def __init__(self, kind, quantity=1, color=0):
@@ -114,7 +124,7 @@ class Item:
         if kind.type == BOOK:
             modifiers.append(BOOK_PAGES << 20 | self.pages)
         return ('ItemCreateInFull', self.id, kind.file, kind.type, 1, self.color, kind.made + 1 if kind.made else 0, 0, flags,
-                kind.value, kind.key, self.quantity, coded.plain(kind.name.capitalize()), [(word,) for word in modifiers])
+                kind.value, kind.key, self.quantity, coded.say(kind.name.capitalize()), [(word,) for word in modifiers])
 
     def stacks_with(self, other):
         return self.kind.stacks and other is not self and (self.kind, self.color) == (other.kind, other.color)
@@ -130,7 +140,9 @@ class Container:
         return [item for item in self.slots if item]
 
 
-class Inventory:
+class Inventory(Kept):
+    FRESH = 'player',
+
     def __init__(self):
         self.player = None              # the connection of whoever plays the character
         self.numbers = itertools.count(1)

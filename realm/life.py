@@ -13,13 +13,13 @@ AIMS_ANEW = 250                 # at most so often while it pursues, and only wh
 MOVED = 50
 BLOW, LANDS = 1750, 0.1         # how long one takes, and how much before its half it is told, in seconds
 LIES = 20000                    # until somebody dead goes
-WOUND = 0.15
 HEALS_WITHIN = 300
 HIT = 25                        # adrenaline that each one brings
 
 
 class Creature:
     """Stands and wanders about; fights whoever strikes it, or, with a bad temper, whoever comes near."""
+    wound = 0.02                # part of somebody's health that a blow takes: several come at once
 
     def __init__(self, place, agent, range=400.0, is_hostile=False, home=None, drops=None):
         self.place, self.agent, self.range, self.is_hostile = place, agent, range, is_hostile
@@ -35,13 +35,16 @@ class Creature:
             return self.lie()
         self.goes = None
         if not self.victim and self.is_hostile:
-            self.victim = place.near(agent.at, SIGHT, lambda other: other.connection and not other.is_dead)
+            self.victim = place.near(agent.at, SIGHT, self.is_prey)
         if self.victim:
             return self.fight()
         if place.clock < self.until or agent.is_walking:
             return None
         self.until = place.clock + random.randint(*RESTS)
         return self.wander()
+
+    def is_prey(self, other):
+        return other.connection and not other.is_dead and self.place.clock >= other.spared_until
 
     def wander(self):
         if random.random() < 0.3:
@@ -69,10 +72,10 @@ class Creature:
             self.is_fighting, self.has_struck = True, False
             self.until = place.clock + BLOW
             place.stop(agent)
-            return place.start_fight(agent, victim)
+            return place.start_blow(agent, victim)
         if not self.has_struck and place.clock >= self.until - BLOW / 2 - LANDS * 1000:
             self.has_struck = True
-            place.strike(agent, victim, WOUND)
+            place.strike(agent, victim, self.wound)
             if agent.connection:
                 agent.connection.send('AdrenalineGain', agent.id, HIT)
             for life in place.lives:
@@ -80,6 +83,7 @@ class Creature:
                     life.struck(agent)
         elif place.clock >= self.until:
             self.until, self.has_struck = place.clock + BLOW, False
+            place.start_blow(agent, victim)
         return None
 
     def pursues_to(self, point):
@@ -110,10 +114,11 @@ class Creature:
 
 
 class Player(Creature):
-    """Does nothing by itself, but goes on with a fight; whoever fell rises where they are."""
+    """Does nothing by itself, but goes on with a fight, and recovers at rest; whoever fell rises where they are."""
+    wound = 0.25
 
     def wander(self):
-        pass
+        self.place.rest(self.agent)
 
     def pursues_to(self, point):
         return True

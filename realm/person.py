@@ -21,6 +21,9 @@ class Person:
     def name(self):
         return self.ticket.character.name
 
+    def gain(self, points):
+        """Experience. Those whom the realm plays have enough of it."""
+
     def make_agent(self, at):
         self.agent = Agent(self.place, CHARACTER, PLAYER | self.number, self.place.find_room(at), self.name, OWN_SIDE, SPEED,
                            most_health=HEALTH)

@@ -18,6 +18,9 @@ START = 1000                    # what the clock shows at first; 0 would mean "n
 PLANE = 0                       # the ground; bridges have their own
 HANDS_OFF = 56                  # units that fighters keep between them
 ELBOW_ROOM = 45                 # and those on one side
+SHOT, FLIGHT = 900, 1500        # how far bows and staffs reach, and how far it flies in a second
+BOW, STAFF = 5, 26              # types of items
+SHOTS = {BOW: 1, STAFF: 2}      # effects: an arrow, and what staffs throw
 
 CHARACTER, CHEST, ITEM = 1, 2, 4
 NPC, PLAYER = 0x20000000, 0x30000000        # what the spawn value of a character begins with
@@ -25,6 +28,9 @@ FORWARD = 1                     # faces where it walks
 DEAD = 0x10
 OPEN = 1
 FOR_MATCHES = 0x800             # flag of players whose characters are for matches only
+FOE_EXPERIENCE = 100            # for the last blow
+SPARED = 20000                  # milliseconds, of who has just risen
+CALM, RECOVERS = 8000, 0.1      # milliseconds since the last blow; part of the health, each time somebody rests
 
 # Kinds of what is told about an agent, with and without somebody else.
 HIT, STRIKE, STOP_FIGHT, GUILD, HEALTH_FRACTION, LEVEL, TAKE, MOST_ENERGY, MOST_HEALTH = 1, 4, 3, 30, 34, 36, 39, 41, 42
@@ -33,6 +39,7 @@ WOUND, HEAL = 16, 55
 SKILL, SKILL_ENDS, SKILL_CANCELLED = 60, 49, 59
 GESTURE, GESTURE_FLAGS, GESTURE_OF_PROFESSION = 22, 23, 25
 GOES_ON, SHOWS_PROFESSION = 0x10, 0x7       # with its lights, its spirit or its weapon
+OPENS, SHUTS, IS_SHUT, ONCE = 1, 4, 9, 2       # what gates do
 SKILL_CHANGES = 0.2             # of the whole health
 
 
@@ -67,6 +74,8 @@ class Agent:
         self.most_health, self.health = most_health, 1.0
         self.energy, self.energy_at = 1.0, place.clock
         self.connection = None          # of who plays it
+        self.spared_until = 0           # on the place's clock, by bad tempers
+        self.struck_at = place.clock
         self.item = None                # that is lying there
         self.professions = None         # both of a hero
         self.inventory = None           # of a character who owns something
@@ -108,15 +117,40 @@ class Agent:
         return [('AgentValue', ENERGY_FRACTION, self.id, self.energy), ('AgentValue', ENERGY_RATE, self.id, self.REST),
                 ('Energy', self.id, self.energy, self.REST)]
 
+    @property
+    def shot(self):
+        """The effect that its weapon sends; none from one that strikes."""
+        weapon = self.inventory.seen[0] if self.inventory else None
+        return SHOTS.get(weapon.kind.type) if weapon else None
+
     def reach(self, other):
-        return self.radius + other.radius + HANDS_OFF
+        return SHOT if self.shot else self.radius + other.radius + HANDS_OFF
+
+
+class Shot:
+    """Flies to where somebody stands, and finds them."""
+    agent = victim = None           # it is nobody, and fights nobody
+
+    def __init__(self, place, shooter, aim, part):
+        seconds = distance(shooter.at, aim.at) / FLIGHT
+        self.place, self.shooter, self.aim, self.part, self.number = place, shooter, aim, part, next(place.shots)
+        self.lands = place.clock + seconds * 1000
+        place.tell(('ProjectileLaunch', shooter.id, aim.spot, seconds, shooter.shot, self.number, 0))
+
+    def live(self):
+        place = self.place
+        if place.clock < self.lands:
+            return
+        place.lives.remove(self)
+        if self.aim.id in place.agents and not self.aim.is_dead:
+            place.wound(self.shooter, self.aim, self.part, ('ProjectileAwait', self.shooter.id, self.number, 0))
 
 
 class Place:
     def __init__(self, map, paths=None):
         self.map, self.paths, self.started = map, paths, time.monotonic()
         self.clock = START
-        self.ids, self.numbers = itertools.count(1), itertools.count(1)
+        self.ids, self.numbers, self.shots = itertools.count(1), itertools.count(1), itertools.count(1)
         self.agents, self.viewers = {}, []
         self.definitions, self.chests = [], []      # messages that define them, by their index
         self.lives = []                 # of what moves by itself
@@ -134,6 +168,7 @@ class Place:
             connection.send(*message)
         for prop, shut in self.gates.items():
             connection.send('PropGates', prop, shut, 0xFFFFFFFF)
+            connection.send('PropAnimate', prop, IS_SHUT if shut else OPENS, ONCE)
         for agent in self.agents.values():
             connection.send_together(self.appearance(agent))
         self.viewers.append(connection)
@@ -181,7 +216,7 @@ class Place:
         for part in range(32 if self.paths else 0):
             if mask >> part & 1:
                 self.paths.switch(prop, part, not shut >> part & 1)
-        self.tell(('PropGates', prop, shut, mask))
+        self.tell(('PropGates', prop, shut, mask), ('PropAnimate', prop, SHUTS if shut & mask else OPENS, ONCE))
 
     # --------------------------------------------------------------------------------------------- who is here
 
@@ -202,7 +237,7 @@ class Place:
     def define_chest(self, model, name):
         kind = len(self.chests)
         can_open, full_size = 2, 100
-        self.chests.append(('GadgetDefine', kind, model, can_open, full_size, coded.plain(name)))
+        self.chests.append(('GadgetDefine', kind, model, can_open, full_size, coded.say(name)))
         for viewer in self.viewers:
             viewer.send(*self.chests[-1])
         return kind
@@ -231,7 +266,7 @@ class Place:
                          agent.manner, agent.speed, agent.factor, agent.radius, agent.tag, agent.radius, arrival, turn_end,
                          motion.base, detours, motion.velocity, goal, agent.target, goal))
         if player:
-            messages.append(('AgentEvent', LEVEL, agent.id, player.ticket.character.level_now))
+            messages.append(('AgentEvent', LEVEL, agent.id, player.ticket.character.level))
             if player.guild:
                 messages += player.cape()
         if agent.professions:
@@ -245,7 +280,7 @@ class Place:
             if agent.is_dead:
                 messages.append(('AgentStateFlags', agent.id, DEAD))
         if agent.name and not player and agent.kind == CHARACTER:
-            messages.append(('AgentName', agent.id, coded.plain(agent.name)))
+            messages.append(('AgentName', agent.id, coded.say(agent.name)))
         return messages
 
     @staticmethod
@@ -350,24 +385,32 @@ class Place:
         self.tell(*(('AgentEvent', kind, agent.id, value) for kind, value in before),
                   ('AgentEvent', GESTURE, agent.id, sequence))
 
-    def start_fight(self, agent, victim):
+    def start_blow(self, agent, victim):
         self.tell(('AgentEventWithTarget', STRIKE, agent.id, victim.id, 0))
 
     def stop_fight(self, agent):
         self.tell(('AgentEvent', STOP_FIGHT, agent.id, 0))
 
     def strike(self, agent, victim, part):
-        """The blow lands."""
-        self.hurt(agent, victim, part, HIT)
+        """The blow lands, or something is shot, which does later."""
+        if agent.shot:
+            self.lives.append(Shot(self, agent, victim, part))
+        else:
+            self.hurt(agent, victim, part, HIT)
 
     def hurt(self, agent, victim, part, event):
-        """The event ties the others to what is seen of it."""
-        victim.health -= part
-        messages = [('AgentEvent', event, agent.id, 0), ('AgentValueWithTarget', WOUND, victim.id, agent.id, -part)]
+        self.wound(agent, victim, part, ('AgentEvent', event, agent.id, 0))
+
+    def wound(self, agent, victim, part, *cause):
+        """The messages before tie it to what is seen of it."""
+        victim.health, victim.struck_at = victim.health - part, self.clock
+        messages = [*cause, ('AgentValueWithTarget', WOUND, victim.id, agent.id, -part)]
         if victim.is_dead:
             messages.append(('AgentStateFlagsLater', victim.id, DEAD))
             self.stop(victim)
         self.tell(*messages)
+        if victim.is_dead and agent.connection and not victim.connection:
+            agent.connection.gain(FOE_EXPERIENCE)
 
     def use_skill(self, agent, target, skill):
         self.stop(agent)
@@ -385,8 +428,14 @@ class Place:
         healed = [('AgentValueWithTarget', HEAL, target.id, agent.id, gain)] if gain else []
         self.tell(('AgentEvent', SKILL_ENDS, agent.id, 0), *healed)
 
+    def rest(self, agent):
+        gain = min(RECOVERS, 1 - agent.health)
+        if gain > 0 and self.clock >= agent.struck_at + CALM:
+            agent.health += gain
+            self.tell(('AgentValueWithTarget', HEAL, agent.id, agent.id, gain))
+
     def raise_up(self, agent, healer, part=0.5):
-        agent.health = part
+        agent.health, agent.spared_until = part, self.clock + SPARED
         agent.energy, agent.energy_at = part, self.clock
         self.tell(('AgentStateFlagsLater', agent.id, 0), ('AgentValueWithTarget', HEAL, agent.id, healer.id, part),
                   *agent.describe_energy())

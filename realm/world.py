@@ -10,10 +10,18 @@ from dataclasses import dataclass, field
 
 import ciphers
 from inventory import KINDS, Inventory, Item, armour
+from keep import Kept
+
+
+def experience(level):
+    """With which one leaves that level behind."""
+    return (300 * level + 1700) * level
 
 
 @dataclass
-class Character:
+class Character(Kept):
+    NEW = 'name',
+
     name: str
     map: int = 1
     profession: int = 1              # 1 to 10
@@ -37,6 +45,7 @@ class Character:
         self.summary += b''.join(struct.pack('<HHB', item, dye, 1) for item, dye in self.items)
         self.bar = [(skill, 0) for skill in (*self.skills, *[0] * 8)[:8]]       # with their copies
         self.ranks = {}              # of attributes
+        self.experience = experience(self.level - 1)
         self.quests = {}             # True once they are done
         self.title = 0               # the tier that others see; 0 for none
         self.seen = {}               # cells of each map, by its id
@@ -47,11 +56,6 @@ class Character:
         clothes = [Item(armour(piece), color=dye) for piece, dye in self.items]
         for item in clothes + [Item(KINDS[kind]) for kind in self.owns]:
             self.inventory.wear_or_carry(item)
-
-    @property
-    def level_now(self):
-        """As the client tells it."""
-        return struct.unpack_from('<I', self.summary, 28)[0] >> 4 & 31
 
 
 @dataclass
@@ -68,7 +72,8 @@ class Hero:
         self.off = frozenset()       # slots that it doesn't use by itself
 
 
-class Guild:
+class Guild(Kept):
+    NEW, FRESH = ('name', 'tag'), ('number',)
     numbers = itertools.count(1)
     LOWEST, OFFICER, LEADER = 1, 4, 5
 
@@ -84,7 +89,7 @@ class Guild:
         self.asked = []                  # guilds that it wants as allies
 
 
-class Account:
+class Account(Kept):
     def __init__(self, name='', password='', character=(), region=4, agreed=None, confirmed=True, card=False,
                  banned=0, reason=0, slots=4, renames=0, offers=0):
         self.name = name
@@ -95,10 +100,12 @@ class Account:
         self.offers = offers             # what the store wants to be shown beside the characters
         self.credential = ciphers.credential_digest(name, password)
         self.characters = [Character(**values) for values in character]
+        self.played = ''             # the character that was chosen last
         self.block = uuid.uuid4().bytes
         self.settings = b''
         self.personal_data = ('',) * 7
         self.friends = {}            # kinds by the names of characters
+        self.described = {}          # what the world's file says of it
 
     def find(self, name):
         return next((character for character in self.characters if character.name.lower() == name.lower()), None)
@@ -166,7 +173,10 @@ class World:
         self.folder = path.parent
         self.news = self.read_news(values.get('news'))
         self.region = values.get('region', 2)
-        self.accounts = [Account(**account) for account in values.get('account', [])]
+        self.accounts = []
+        for account in values.get('account', []):
+            self.accounts.append(Account(**account))
+            self.accounts[-1].described = account
         self.heroes = {entry['id']: Hero(**entry) for entry in values.get('hero', [])}
         self.maps = {entry['id']: Map(**entry) for entry in values['map']}
         self.content = [Content(**entry) for entry in values.get('file', [])]
@@ -174,7 +184,8 @@ class World:
         self.faults = [Fault(**fault) for fault in values.get('fault', [])]
         self.tickets = {}            # by the bytes with which the client shows them
         self.reserved = {name.lower() for name in values.get('reserved', [])}
-        self.guilds = [Guild(**guild) for guild in values.get('guild', [])]
+        self.described_guilds = values.get('guild', [])
+        self.guilds = [Guild(**guild) for guild in self.described_guilds]
         self.players = []            # those who are in the game
         self.clients = []            # those to the authentication server whose account is known
 

@@ -1,4 +1,5 @@
-// The client behind windows in play, without pictures and with one text.
+// The client behind windows in play, with one text. Usually there are no pictures; whoever shows people takes the client's
+// own content.
 #pragma once
 
 #include "../../tools/Support/Server.h"
@@ -7,6 +8,7 @@
 #include "Platform/Pref/PrApi.h"
 #include "Support/BenchDevice.h"
 #include "Support/BenchText.h"
+#include "Support/Content.h"
 #include "Support/EmptyArchive.h"
 #include "Ui/Frame/FrInt.h"
 #include "Ui/Game/GmContext.h"
@@ -26,10 +28,11 @@ inline void ShowFrame()
     FrRender(PICTURE);
 }
 
-class Play
+template <typename Archive>
+class PlayWith
 {
 public:
-    explicit Play(InstanceKind kind)
+    explicit PlayWith(InstanceKind kind)
     {
         FrInit(m_device.device.get());
         FrSetScreenSize(SCREEN);
@@ -39,7 +42,7 @@ public:
         server.Enter(kind);
         server.Say(In::PlayerJoin{.player = PlayerId(1), .agent = OWN, .name = u"Ana"});
     }
-    ~Play()
+    ~PlayWith()
     {
         FrDestroyChildren(FR_ROOT);
         GmContextDestroy();
@@ -64,13 +67,14 @@ private:
         PropContext* const context = PropContextCreate(PROP_INTERACTIVE);
     };
 
-    const EmptyArchive m_archive;
+    const Archive m_archive;
     const Context m_context;
     const BenchDevice m_device;
 
 public:
     GameServer server;
 };
+using Play = PlayWith<EmptyArchive>;
 
 // Dear ImGui on a screen of its own, for as long as the object lives.
 class Rival

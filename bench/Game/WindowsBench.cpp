@@ -112,6 +112,14 @@ BENCH(Compass)
             FrBroadcast(FrTickMsg{FRAME, FRAME});
         },
         [=] { FrSendMessage(quads, QuadsWriteMsg{PEOPLE}); });
+    const auto show = []
+    {
+        FrBroadcast(FrTickMsg{FRAME, FRAME});
+        FrRender(FRAME);
+    };
+    SecondsPerCall(show, 1);
+    PrintNone("a compass with 200 people who stand still, allocations in 100 frames", CountAllocations(show, 100), 0,
+              "blocks");
     FrDestroyRoot();
     GmContextDestroy();
 }
@@ -249,25 +257,10 @@ BENCH(Fight)
     PrintNone("a steady fight, allocations in 15 frames", CountAllocations(ShowFrame, 15), 0, "blocks");
 }
 
-// --- Windows that stand open ---
+// --- Portraits ---
 
 namespace
 {
-// Those without figures, for which there is no content here.
-constexpr GmWindow PLAIN_WINDOWS[] = {
-    GmWindow::AUTO_TOURNAMENT,
-    GmWindow::GUILD,
-    GmWindow::OBSERVE_SELECT,
-    GmWindow::PARTY_BATTLE,
-    GmWindow::PARTY_MINIONS,
-    GmWindow::PARTY_SEARCH,
-    GmWindow::QUEST,
-    GmWindow::SCORE_CHART,
-    GmWindow::TEMPLATE_CODE_SKILLS,
-    GmWindow::TEMPLATE_LOAD_SKILLS,
-    GmWindow::TEMPLATE_MANAGE,
-};
-
 // Portraits of nobody: what is measured is who is made at all.
 class Gallery : public CtlInstance
 {
@@ -280,25 +273,6 @@ public:
 };
 constexpr FrRow<Gallery> GALLERY_ROWS[] = {FrOn<FrCreateMsg, &Gallery::Create>};
 constinit const FrClass GALLERY = {.rows = GALLERY_ROWS};
-}
-
-BENCH(StillWindows)
-{
-    constexpr float SIDE = 400;
-    Play play(InstanceKind::TOWN);
-    for (uint32_t id = 0; const GmWindow window : PLAIN_WINDOWS)
-    {
-        const FrameId frame = FrCreate(FR_ROOT, {.id = id, .proc = GmWindowGetRow(window).proc});
-        const float x = static_cast<float>(id % 4) * SIDE, y = static_cast<float>(id / 4) * SIDE;
-        FrSetPlacement(frame, {x, y, x + SIDE, y + SIDE});
-        for (const FrameId child : FrGetChildren(frame))     // there are no forms
-            if (FrGetSize(child).width == 0)
-                FrSetPlacement(child, {0, 0, SIDE, SIDE});
-        ++id;
-    }
-    for (int i = 0; i < 200; ++i)
-        ShowFrame();
-    PrintNone("eleven plain windows open and still, allocations", CountAllocations(ShowFrame, 100), 0, "blocks");
 }
 
 BENCH(Portraits)

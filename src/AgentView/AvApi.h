@@ -5,7 +5,7 @@
 // answers. Game thread only.
 #pragma once
 
-#include "Base/rtl/RuleIds.h"
+#include "Base/rtl/Ids.h"
 #include "Engine/Agent/Agent.h"
 #include "Model/CpsApi.h"
 #include "Sound/SndApi.h"
@@ -95,7 +95,7 @@ void AvMusicSetMood(uint32_t mood);
 // --- Questions about any agent ---
 
 std::vector<AgentId> AvEnumAgents(uint32_t filter);
-std::span<const AgentId> AvQueryRect(const Rect& area, uint32_t filter);     // until the next call
+std::span<const AgentId> AvQueryRect(const Rect& area, uint32_t filter);     // holds until the next question
 AgentId AvPickAgent(uint32_t filter, const Vec2& screen);
 bool AvAgentIsValid(AgentId agent);     // seen, and still on the map
 AvKind AvAgentGetKind(AgentId agent);

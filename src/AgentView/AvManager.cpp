@@ -35,6 +35,7 @@ struct State
     std::vector<Owned<HGrModel>> models;     // of the last frame
     std::vector<Owned<HModel>> released;     // closed with the next update
     std::vector<AgentId> nearCursor;
+    std::vector<AgentId> found;     // by the last question: maps ask in each frame
     AgentId viewAgent{};
     uint32_t viewMarker = 0;
     Vec3 viewPoint;
@@ -260,7 +261,7 @@ std::vector<AgentId> AvEnumAgents(uint32_t filter)
 
 std::span<const AgentId> AvQueryRect(const Rect& area, uint32_t filter)
 {
-    static std::vector<AgentId> agents;     // maps ask for all who are near, each frame
+    std::vector<AgentId>& agents = s_state->found;
     agents.clear();
     s_state->partition.QueryObjects(s_state->partition.RectToCells(area),
                                     [&](const IAgentView& view)

@@ -3,8 +3,8 @@
 // Texts are coded. They live as long as the event, here and in all other headers of events.
 #pragma once
 
+#include "Base/rtl/Ids.h"
 #include "Base/rtl/PathPos.h"
-#include "Base/rtl/RuleIds.h"
 #include "Events/GamePost.h"
 
 GAME_EVENT(0x007, AgentShown, AgentId agent;);     // or its model was made anew

@@ -3,8 +3,8 @@
 // Records that are pointed to are those of the character client (Client/Character/ChCli.h).
 #pragma once
 
+#include "Base/rtl/Ids.h"
 #include "Base/rtl/PathPos.h"
-#include "Base/rtl/RuleIds.h"
 #include "Events/GamePost.h"
 
 #include <span>

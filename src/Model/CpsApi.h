@@ -6,7 +6,7 @@
 // only. Whoever gets a handle closes it.
 #pragma once
 
-#include "Base/rtl/RuleIds.h"
+#include "Base/rtl/Ids.h"
 #include "Model/ModelApi.h"
 #include "Model/ModelServices.h"
 

@@ -118,7 +118,11 @@ void SelectDetail(MdlInstance& instance, uint32_t animateFlags)
     {
         const auto& geosets = instance.geometry->parts->geosets[MathLowestBit(level)];
         for (uint32_t part = 0; part < geosets.size(); ++part)
+        {
             GrModelSetGeoset(instance.model.get(), part, geosets[part].get());
+            if (instance.depthModel)
+                GrModelSetGeoset(instance.depthModel.get(), part, geosets[part].get());
+        }
         instance.Set(MDL_DIRTY, true);
     }
     MdlShowParts(instance);
@@ -131,6 +135,8 @@ void List(const MdlInstance& instance, const Pass& pass)
     const bool isReady = !instance.Has(MDL_IS_LOADED) || instance.detail & MDL_DETAIL_READY;
     if (!pass.list || !isReady || pass.flags & MODEL_ANIMATE_UNSEEN)
         return;
+    if (instance.depthModel)
+        pass.list->push_back(instance.depthModel.get());
     if (instance.opacity != 0)
         pass.list->push_back(instance.model.get());
     if (instance.secondModel)
@@ -264,8 +270,9 @@ bool Animate(MdlInstance& instance, const GrMatrix& place, const Pass& pass, con
         if (pass.list)
         {
             GrModelSetTransform(instance.model.get(), 0, place);
-            if (instance.secondModel)
-                GrModelSetTransform(instance.secondModel.get(), 0, place);
+            for (const Owned<HGrModel>* other : {&instance.secondModel, &instance.depthModel})
+                if (*other)
+                    GrModelSetTransform(other->get(), 0, place);
             ListWithChildren(instance, pass);
         }
         return false;

@@ -1,8 +1,10 @@
 #include "Base/rtl/Log.h"
+#include "Base/rtl/Math.h"
 #include "Graphics/Core/GrBuild.h"
 #include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Model/MdlInt.h"
+#include "Model/MdlMatBuild.h"
 
 #include <algorithm>
 #include <limits>
@@ -35,6 +37,7 @@ void ClearBuilt(MdlInstance& instance)
 {
     instance.model.reset();
     instance.secondModel.reset();
+    instance.depthModel.reset();
     instance.emitters.clear();
     instance.emitterIsOn.clear();
     instance.cloth.clear();
@@ -230,6 +233,7 @@ void MdlBuild(MdlInstance& instance)
     }
     if (instance.opacity != 255)
         MdlBindMaterials(instance);
+    MdlUpdateDepthModel(instance);
     instance.detail |= 1 | (instance.Has(MODEL_READY_AT_ONCE) ? uint32_t{MDL_DETAIL_READY} : 0);
 
     GrModelSetId(instance.model.get(),
@@ -259,6 +263,55 @@ void MdlBindMaterials(MdlInstance& instance)
     for (const uint32_t run : {MDL_RUN_GEOSETS, MDL_RUN_CLOTH})
         for (uint32_t part = parts.firstPart[run]; part < parts.firstPart[run + 1]; ++part)
             GrModelSetMaterial(instance.model.get(), part, set.slots[parts.materials[part]].material.get());
+}
+
+namespace
+{
+bool IsSolid(const MdlGeometryContent& geometry)
+{
+    const auto isSolid = [&](const MdlGeoset& geoset)
+    {
+        constexpr uint32_t OPAQUE = 2;
+        return geoset.material < geometry.materials.size() && geometry.materials[geoset.material].sortOrder <= OPAQUE &&
+               geometry.materials[geoset.material].stages.front().operation == GR_OP_REPLACE;
+    };
+    return std::ranges::all_of(geometry.geosets, isSolid);
+}
+}
+
+void MdlUpdateDepthModel(MdlInstance& instance)
+{
+    const bool isFaded = instance.opacity > 0 && instance.opacity < 255 && !instance.Has(MDL_OPAQUE_ONLY) &&
+                         IsSolid(*instance.geometry->content);
+    if (isFaded == (instance.depthModel != nullptr))
+        return;
+    instance.depthModel.reset();
+    if (!isFaded)
+        return;
+    // Each side is drawn as the colours are: else the depths would differ by the least bit.
+    std::vector<HGrGeoset> geosets;
+    std::vector<HGrMaterial> materials;
+    const auto add = [&](HGrGeoset geoset, uint32_t material)
+    {
+        const ModelMaterialDefaults& defaults = ModelMaterialDefaultsGet();
+        const auto all = instance.geometry->content->materials;
+        const bool isTwoSided = material < all.size() && all[material].flags & GR_MATERIAL_TWO_SIDED;
+        geosets.push_back(geoset);
+        materials.push_back((isTwoSided ? defaults.depthTwoSided : defaults.depth).get());
+    };
+    const MdlGeometryParts& parts = *instance.geometry->parts;
+    const uint32_t level = instance.detail & MDL_DETAIL_LEVEL;
+    uint32_t part = parts.firstPart[MDL_RUN_GEOSETS];
+    for (const Owned<HGrGeoset>& geoset : parts.geosets[level ? MathLowestBit(level) : 0])
+        add(geoset.get(), parts.materials[part++]);
+    part = parts.firstPart[MDL_RUN_CLOTH];
+    for (const Owned<HGrCloth>& cloth : instance.cloth)
+        add(cloth.get(), parts.materials[part++]);
+    if (geosets.empty())
+        return;
+    instance.depthModel.reset(GrModelCreate(geosets, materials));
+    MdlShowParts(instance);
+    instance.Set(MDL_DIRTY, true);
 }
 
 void MdlSetProjection(HGrModel model, uint32_t transform)

@@ -73,6 +73,11 @@ void ShowPart(const MdlInstance& instance, MdlRun run, uint32_t index, bool isVi
     GrModelShowPart(instance.model.get(), part, isVisible);
     if (run == MDL_RUN_GEOSETS && instance.secondModel && instance.Has(MDL_SECOND_FOLLOWS))
         GrModelShowPart(instance.secondModel.get(), part, isVisible);
+    if (instance.depthModel && (run == MDL_RUN_GEOSETS || run == MDL_RUN_CLOTH))
+        GrModelShowPart(
+            instance.depthModel.get(),
+            index + (run == MDL_RUN_CLOTH ? static_cast<uint32_t>(instance.geometry->content->geosets.size()) : 0),
+            isVisible);
 }
 
 // The state changes at each time, but not at the first.

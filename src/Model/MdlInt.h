@@ -142,6 +142,7 @@ struct MdlInstance final : HandleObject
 
     Owned<HGrModel> model;
     Owned<HGrModel> secondModel;     // of a diagnostic display
+    Owned<HGrModel> depthModel;      // while it is faded: drawn first, so that nobody sees what lies within
 
     std::vector<Owned<HGrCloud>> emitters;
     std::vector<uint32_t> emitterIsOn;
@@ -287,6 +288,7 @@ HModel MdlCreate(MdlGeometry& geometry, MdlSkeleton& skeleton, const Vec3& posit
 void MdlBuild(MdlInstance& instance);
 const ModelMaterialSet& MdlGetMaterials(const MdlInstance& instance);     // the opaque or the faded ones
 void MdlBindMaterials(MdlInstance& instance);
+void MdlUpdateDepthModel(MdlInstance& instance);               // makes or ends it, as the opacity wants it
 void MdlSetProjection(HGrModel model, uint32_t transform);     // lays a texture over the whole screen
 
 // Shows the pieces, together, on a skeleton that was made for it. None of them shows while one is missing.

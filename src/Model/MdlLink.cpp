@@ -130,6 +130,7 @@ void MdlApplyOpacity(MdlInstance& instance, uint8_t opacity)
     const uint8_t old = std::exchange(instance.opacity, opacity);
     if (old != opacity && (old == 255 || opacity == 255))
         MdlBindMaterials(instance);
+    MdlUpdateDepthModel(instance);
     instance.Set(MDL_DIRTY | MDL_COLOR_DIRTY, true);
     ForFadingChildren(instance, [opacity](MdlInstance& child) { MdlApplyOpacity(child, opacity); });
 }

@@ -11,6 +11,8 @@ struct ModelMaterialDefaults
     Owned<HGrTexture> missing;            // for a texture that isn't there
     Owned<HGrMaterial> withoutEffect;     // for an effect that lacks the material
     Owned<HGrMaterial> plain;             // takes the part's colour as it is
+    Owned<HGrMaterial> depth;             // draws nothing but that, before all that is translucent
+    Owned<HGrMaterial> depthTwoSided;
 };
 const ModelMaterialDefaults& ModelMaterialDefaultsGet();
 

@@ -92,7 +92,8 @@ public:
           m_bones(instance.Motion(instance.primary.sequence).bones),
           m_partnerBones(instance.Motion(instance.blend.partner.sequence).bones), m_partnerWeight(partnerWeight),
           m_transformCount(GrModelGetBoneCount(instance.model.get())),
-          m_secondModel(instance.Has(MDL_SECOND_FOLLOWS) ? instance.secondModel.get() : nullptr)
+          m_secondModel(instance.Has(MDL_SECOND_FOLLOWS) ? instance.secondModel.get() : nullptr),
+          m_depthModel(instance.depthModel.get()), m_depthCount(m_depthModel ? GrModelGetBoneCount(m_depthModel) : 0)
     {
     }
 
@@ -184,6 +185,8 @@ private:
         GrModelSetTransform(m_instance.model.get(), transform, matrix);
         if (m_secondModel)
             GrModelSetTransform(m_secondModel, transform, matrix);
+        if (transform < m_depthCount)
+            GrModelSetTransform(m_depthModel, transform, matrix);
     }
 
     MdlInstance& m_instance;
@@ -193,6 +196,8 @@ private:
     float m_partnerWeight;
     uint32_t m_transformCount;
     HGrModel m_secondModel;
+    HGrModel m_depthModel;
+    uint32_t m_depthCount;
 
     size_t m_nextKey = 0;
     size_t m_nextPartnerKey = 0;

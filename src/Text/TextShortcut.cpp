@@ -5,6 +5,7 @@
 // shown here comes out the same on the long way (TextDecode.cpp), and whatever is refused takes that.
 #include "Text/TextInt.h"
 
+#include <algorithm>
 #include <array>
 #include <bit>
 #include <cstring>
@@ -48,6 +49,21 @@ bool ReadNumber(const char16_t*& data, uint32_t& value)
     return false;
 }
 
+// Numbers and literal texts come in the order of their slots, which takes less time than a look into the table.
+constexpr uint32_t SlotOf(uint32_t kind)
+{
+    return kind - 1;     // beyond the last one for what no text shows
+}
+static_assert(
+    []
+    {
+        for (uint32_t kind = 1; kind < PARAM_KINDS; ++kind)
+            if (TextFormOfKind(kind) != TextParam::Form::CODED &&
+                std::min(SlotOf(kind), PARAM_NO_SLOT) != PARAM_SLOT_OF_KIND[kind])
+                return false;
+        return true;
+    }());
+
 // The pieces are so short that a call would take longer than the copy. Answers the place behind it.
 char16_t* Copy(char16_t* out, const char16_t* from, size_t count)
 {
@@ -75,7 +91,7 @@ public:
         while (TextIsParam(*data))
         {
             const uint32_t kind = *data++ - WORD_VALUE_BASE;
-            const uint32_t slot = PARAM_SLOT_OF_KIND[kind];
+            const uint32_t slot = SlotOf(kind);
             if (TextFormOfKind(kind) == TextParam::Form::LITERAL)
             {
                 const char16_t* const start = std::exchange(data, SkipPlain(data));
@@ -88,7 +104,7 @@ public:
             uint32_t number;
             if (TextFormOfKind(kind) != TextParam::Form::NUMBER || !ReadNumber(data, number))
                 return false;
-            if (slot != PARAM_NO_SLOT && !Has(slot))
+            if (slot < PARAM_SLOTS && !Has(slot))
             {
                 const char16_t separator = TextFixupSeparator(language);
                 char16_t* const end = std::end(m_digits[slot]);
@@ -111,11 +127,12 @@ public:
         {
             if (!Has(gap.slot))
                 continue;
-            const Value& value = m_values[gap.slot];
+            const Value value = m_values[gap.slot];     // a reference would be read anew after each copy
             length += value.count;
             if (length >= LONGEST_DISPLAY)
                 return false;
-            out = Copy(out, text + at, gap.place - at);
+            if (gap.place != at)     // many texts begin with a name
+                out = Copy(out, text + at, gap.place - at);
             out = Copy(out, value.start, value.count);
             at = gap.place;
         }

@@ -118,7 +118,7 @@ public:
     // disk is set to work now and then, while more is written. Failures are still told by the flush.
     void WriteBehind(DWORD size)
     {
-        constexpr uint64_t STEP = 1 << 20;     // bytes
+        constexpr uint64_t STEP = 4 << 20;     // bytes
         const uint64_t before = m_written.fetch_add(size);
         if ((before + size) / STEP != before / STEP)
             sync_file_range(descriptor, 0, 0, SYNC_FILE_RANGE_WRITE);

@@ -4,6 +4,7 @@
 #include "Graphics/Core/GrLight.h"
 #include "Graphics/Core/GrMatConst.h"
 #include "Graphics/Core/GrModelInt.h"
+#include "Graphics/Core/GrModelList.h"
 #include "Support/Allocations.h"
 
 #include <cmath>
@@ -318,6 +319,83 @@ TEST_F(ModelTest, QueuedModelsStayAsTheyAre)
     packets = Flush();
     EXPECT_FALSE(GrIdExists(GR_ID_MODEL, packets.back().Draw().model));
     EXPECT_EQ(checks.Take(), 0);
+}
+
+// However still its models were, a list sends what they are drawn with now.
+TEST_F(ModelTest, ListsShowEachChangeAtOnce)
+{
+    const TestImage image({4, 4}, 0xFFFFFFFF);
+    const Owned<HGrTexture> texture(GrTextureCreate(image.view));
+    const GrMatLayer layer = {texture.get()};
+    const Owned<HGrMaterial> textured(GrMaterialCreate({&layer, 1}, GR_MATERIAL_OVERLAY));
+    const Owned<HGrMaterial> lit = MakeMaterial({2, GR_MAT_LIT, 1, 0, 2});
+    const Owned<HGrGeoset> other = MakeTriangle();
+    Owned<HGrLight> sun(GrLightCreate(GrLightKind::DIRECTIONAL, 0xFFFFFFFF, 1));
+    const Owned<HGrModel> first = MakeModel(triangle, textured), second = MakeModel(triangle, plain);
+    const HGrModel models[] = {first.get(), second.get()}, changed = first.get();
+    PlaceModel(first, {0, 0, 20});
+    PlaceModel(second, {0, 0, 30});
+
+    const std::pair<const char*, std::function<void()>> changes[] = {
+        {"colour", [=] { GrModelSetColor(changed, 0x80123456); }},
+        {"a part's colour", [=] { GrModelSetPartColor(changed, 0, 0x70123456); }},
+        {"alpha", [=] { GrModelSetAlpha(changed, 9); }},
+        {"fade", [=] { GrModelSetFade(changed, 99); }},
+        {"hidden", [=] { GrModelShow(changed, false); }},
+        {"shown", [=] { GrModelShowPart(changed, 0, true); }},
+        {"constant",
+         [=] {
+             GrModelSetPartConstant(changed, 0, GrMatConstDefineVector("test list"), {1, 2, 3, 4});
+         }},
+        {"behind the camera",
+         [&] {
+             PlaceModel(first, {0, 0, -20});
+         }},
+        {"back again", [=] { GrModelResetTransform(changed, 0); }},
+        {"geoset", [&] { GrModelSetGeoset(changed, 0, other.get()); }},
+        {"material", [&] { GrModelSetMaterial(changed, 0, plain.get()); }},
+        {"another camera",
+         [=]
+         {
+             LookAlongZ(500);
+             GrModelBindCurrentView(changed);
+         }},
+        {"lit", [&] { GrModelSetMaterial(changed, 0, lit.get()); }},
+        {"without its light", [&] { sun.reset(); }},
+    };
+    const Owned<HGrModelList> list(GrModelListCreate());
+    GrModelListSet(list.get(), models);
+    const auto draw = [&](bool asList)
+    {
+        asList ? GrModelListRender(test.device, list.get()) : GrDeviceRenderModels(test.device, models);
+        std::vector<std::vector<uint64_t>> packets;
+        for (const DdiRecorder::Packet& packet : Flush())
+            if (!packet.As<DdiLight>())     // which comes only when it has changed
+                packets.push_back(packet.words);
+        return packets;
+    };
+    for (const auto& [name, change] : changes)
+    {
+        for (int still = 0; still < 3; ++still)
+            draw(true);
+        EXPECT_EQ(draw(true), draw(false)) << "before " << name;
+        const auto before = draw(true);
+        change();
+        const auto after = draw(true);
+        EXPECT_NE(after, before) << name;
+        EXPECT_EQ(after, draw(false)) << name;
+    }
+
+    // A model in the queue stays as it is, whether or not its packets are old.
+    GrModelListRender(test.device, list.get());
+    CheckRecorder checks;
+    GrModelSetMaterial(changed, 0, plain.get());
+    EXPECT_EQ(checks.Take(), 1);
+    Flush();
+    GrModelListSet(list.get(), {});
+    GrModelListRender(test.device, list.get());
+    GrDeviceFlush(test.device);
+    EXPECT_TRUE(test.layer.Take(DdiOp::DRAW_GEOSET).empty());
 }
 
 TEST_F(ModelTest, CopiesDrawLikeTheirModel)

@@ -84,6 +84,21 @@ TEST_F(GmSkListTest, SkillsStandInGroups)
     EXPECT_EQ(Chosen(), KEEN_GASH);
 }
 
+TEST_F(GmSkListTest, SkillsAreThereWhenTheyComeIntoView)
+{
+    Open(GmCtlSkListProc, GM_SK_LIST_COMPACT, {}, {300, 400});
+    PrSetNumber(PR_NUMBER_SKILL_LIST_SORT, 6);
+    for (uint32_t skill = 1; skill <= 100; ++skill)
+        Add(skill);
+    Settle();
+    const FrameId view = FrGetChild(m_opened, 0), list = CtlViewGetContent(view),
+                  group = FrGetRelative(list, FrRelative::LAST), last = FrGetRelative(group, FrRelative::LAST);
+    EXPECT_EQ(Read(last), "") << "far below";
+    FrSendMessage(view, CtlViewShowMsg{{0, 0, 100, 20}});
+    Settle();
+    EXPECT_NE(Read(last), "");
+}
+
 // The deck builder begins with the attributes that the character has points in; the player's choice stays.
 TEST_F(GmSkListTest, GroupsAreOpenedAndClosed)
 {

@@ -9,8 +9,15 @@
 #include "Ui/Game/Camera/GmCam.h"
 #include "Ui/Game/View/GmWorld.h"
 
+extern "C" [[gnu::weak]] size_t __sanitizer_get_current_allocated_bytes();
+
 namespace
 {
+size_t AllocatedBytes()     // 0 without a sanitizer
+{
+    return __sanitizer_get_current_allocated_bytes ? __sanitizer_get_current_allocated_bytes() : 0;
+}
+
 constexpr AgentId OWN = Pockets::OWNER, FOE{20}, PERSON{21};
 constexpr PlayerId PLAYER{1};
 constexpr uint32_t OWN_SIDE = 0x1234, FOES = 0x666F6573, NOBODYS_FOES = 0x6E6F6E63;
@@ -264,6 +271,42 @@ TEST_F(GmViewTest, AnUnknownLookOfTheScreenIsIgnored)
         m_server.Say(In::ScreenEffect{.strength = 5, .preset = preset});
     ShowFrame(0.1f);
     PostProcDisable();
+}
+
+// Each map has a view of its own.
+TEST_F(GmViewTest, ManyViewsLeaveNothingBehind)
+{
+    constexpr int SETTLED = 5, VIEWS = 15;
+    constexpr size_t MOST_KEPT = 128 << 10;     // ids of frames rest before they come again
+    m_device.layer.keepsPackets = false;
+    const auto countFrames = [](const auto& count, FrameId frame) -> size_t
+    {
+        size_t frames = 1;
+        for (const FrameId child : FrGetChildren(frame))
+            frames += count(count, child);
+        return frames;
+    };
+    const size_t without = countFrames(countFrames, FR_ROOT);
+    size_t usual = 0, memory = 0;
+    for (int i = 0; i < VIEWS; ++i)
+    {
+        const FrameId view = OpenView();
+        for (const GmWindow window : {GmWindow::MAP, GmWindow::QUEST, GmWindow::GUILD, GmWindow::PARTY_SEARCH})
+            GmWindowOpen(window);
+        for (int frame = 0; frame < 5; ++frame)
+            ShowFrame(0.1f);
+        const size_t frames = countFrames(countFrames, view);
+        FrDestroy(view);
+        EXPECT_EQ(countFrames(countFrames, FR_ROOT), without);
+        if (i < SETTLED)
+        {
+            usual = frames;
+            memory = AllocatedBytes();
+        }
+        EXPECT_EQ(frames, usual) << "view " << i;
+    }
+    EXPECT_GT(usual, 100u);
+    EXPECT_LE(AllocatedBytes(), memory + MOST_KEPT);
 }
 
 TEST_F(GmViewTest, WhatIsPutOnStaysWhole)

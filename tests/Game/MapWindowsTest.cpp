@@ -2,6 +2,7 @@
 #include "AgentView/AvApi.h"
 #include "Client/Character/ChCli.h"
 #include "Engine/Map/Map.h"
+#include "Events/CinematicEvents.h"
 #include "Events/ControlEvents.h"
 #include "GameControls/GameFixture.h"
 #include "Text/Const/ConstMission.h"
@@ -114,6 +115,21 @@ TEST_F(MapWindowsTest, AFlagLandsWhereItIsDropped)
     FrSendMessage(m_opened, MpCompassFlagsBackMsg{});
     EXPECT_TRUE(std::isinf(m_server.Sent<Out::HeroFlagPlace>().place.point.x));
     EXPECT_EQ(m_server.CountSent<Out::PartyFlagPlace>(), 0u) << "that one isn't placed";
+}
+
+// A flag isn't shown while it moves during a scene, so the compass looks anew once it has ended.
+TEST_F(MapWindowsTest, FlagsAreLookedForAfterAScene)
+{
+    AddHero();
+    GmContextGet().commanders[0] = {};
+    Open(MpCompassProc, 0, {}, {200, 228});
+    EXPECT_FALSE(FrIsShown(At(u"Flag1")));
+    GmContextGet().commanders[0] = {HERO, 0};
+    NextFrame();
+    EXPECT_FALSE(FrIsShown(At(u"Flag1"))) << "nothing has told";
+    GamePost(CinematicEnded{});
+    NextFrame();
+    EXPECT_TRUE(FrIsShown(At(u"Flag1")));
 }
 
 // Servers and other players send anything.

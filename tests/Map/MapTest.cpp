@@ -1,12 +1,18 @@
 #include "Engine/Map/Map.h"
+#include "../../tools/Support/EnvWriter.h"
 #include "../../tools/Support/MapWriter.h"
 #include "../../tools/Support/PathWriter.h"
-#include "Core/TestDevice.h"
+#include "Core/TestModel.h"
 #include "Engine/Map/MapOverlay.h"
+#include "Engine/Terrain/TrnInt.h"
 #include "Graphics/Core/GrBuild.h"
 #include "Graphics/Core/GrTex.h"
 #include "Platform/Exe/ExeThread.h"
+#include "Sound/DeviceRecorder.h"
+#include "Sound/SoundFile.h"
+#include "Sound/SoundSystem.h"
 #include "Support/TestRoot.h"
+#include "Terrain/TerrainFixture.h"
 
 #include <gtest/gtest.h>
 
@@ -144,6 +150,113 @@ TEST_F(MapArchive, ALoadingFrameLeavesTheCamera)
         EXPECT_FALSE(m_device.layer.Take(DdiOp::DRAW_GEOSET).empty()) << "the sky is there";
         EXPECT_EQ(MapGetCurrent()->camera, camera);
     }
+}
+
+// What the water mirrors is drawn once more each frame: the sky always, all else by the level and as the map wants it.
+TEST_F(MapArchive, WaterMirrorsMoreFromLevelToLevel)
+{
+    m_device.layer.Callbacks()->deviceSetSetting(
+        GrDeviceGetDefaultId(), static_cast<uint32_t>(GrBank::WINDOWED), GR_SET_CAPS,
+        DDI_CAP_TARGETS | DDI_CAP_PIXEL_SHADERS | DDI_CAP_PIXEL_SHADERS_2 | DDI_CAP_VERTEX_SHADERS, false);
+    LookAlongZ(50000);
+    const Owned<HGrGeoset> geoset = MakeTriangle();
+    const Owned<HGrMaterial> material = MakeMaterial({.sortOrder = 2});
+    const Owned<HGrModel> person = MakeModel(geoset, material);
+    PlaceModel(person, {0, 0, -250});
+    const HGrModel people[] = {person.get()};
+    MapStoredParams params;
+    params.rect = BlockRect(2, 2);
+    const Terrain ground(BlockRect(2, 2), 0);
+    const auto load = [&](uint32_t wanted)
+    {
+        EnvWriter air;
+        EnvStoredWater water{.flags = wanted, .level = 200, .colors = {0xB0305048, 0x60FFFFFF}};
+        std::ranges::fill(water.values, 1.0f);
+        air.Add(water);
+        MapBytes bytes;
+        ByteWriter out(bytes);
+        air.Write(out);
+        Write(FIRST, MAP_STREAM_EXPANDED, {1});     // stale
+        Write(FIRST, MAP_STREAM_COMPACT,
+              MapFileMaker(MsMode::STRIPPED)
+                  .Put(MapKindId::PARAMETERS, MapJoin(params))
+                  .Put(MapKindId::TERRAIN, CompactOf(ground))
+                  .Put(MapKindId::ENVIRONMENT, bytes)
+                  .Save());
+        EXPECT_TRUE(MapLoad(FIRST));
+    };
+    const auto countMirrored = [&](uint32_t level)
+    {
+        MapSetPref(MapPref::REFLECTION, level);
+        MapUpdate({0, -500, -300}, {0, 0, -250}, 0.1f);
+        GrDeviceEndFrame(m_device.device);
+        m_device.layer.Take();
+        MapRender(people, 0.1f);
+        GrDeviceEndFrame(m_device.device);
+        return m_device.layer.Take(DdiOp::DRAW_GEOSET).size();
+    };
+    constexpr uint32_t ALL = ENV_WATER_AGENTS | ENV_WATER_PROPS | ENV_WATER_TERRAIN;
+    constexpr size_t SKY = 1, GROUND = 4;     // as many blocks
+    const struct
+    {
+        uint32_t wanted;
+        size_t drawn[4];     // from level to level
+    } maps[] = {{0, {SKY, SKY, SKY, SKY + GROUND + 1}},
+                {ENV_WATER_AGENTS, {SKY, SKY, SKY + 1, SKY + GROUND + 1}},
+                {ENV_WATER_TERRAIN, {SKY, SKY + GROUND, SKY + GROUND, SKY + GROUND + 1}},
+                {ALL, {SKY, SKY + GROUND, SKY + GROUND + 1, SKY + GROUND + 1}}};
+    for (const auto& map : maps)
+    {
+        load(map.wanted);
+        for (uint32_t level = 0; level < std::size(map.drawn); ++level)
+            EXPECT_EQ(countMirrored(level), map.drawn[level]) << map.wanted << " at " << level;
+    }
+    MapSetPref(MapPref::REFLECTION, 2);
+}
+
+// A scene has its own music, and its eye may be anywhere. Afterwards all is as it was, whatever its script has switched off.
+TEST_F(MapArchive, AScenePlaysWithoutTheMapsMusic)
+{
+    DeviceRecorder sounds;
+    SoundSystem system{MainSoundDevice::MUTE};
+    SndSetDevice(&sounds);
+    for (uint32_t i = 0; i < static_cast<uint32_t>(SndVolume::COUNT); ++i)
+        SndSetCategoryVolume(static_cast<SndVolume>(i), 1);
+    m_root.Write("wind", SilentFile(20'000));
+    m_root.Write("music", SilentFile(20'000));
+    MsNames names;
+    names.Add(u"C:\\wind");
+    names.Add(u"C:\\music");
+    ASSERT_TRUE(MapLoad(u"(null)"));
+    Map& map = *MapGetCurrent();
+    map.sounds = SoundImport(MapJoin(SOUND_HEADER, uint8_t{SOUND_CHUNK_DEFAULTS}, SoundStoredNames{0, 1},
+                                     uint8_t{SOUND_CHUNK_EMITTERS}, uint16_t{0}, uint8_t{MS_CHUNK_END}),
+                             names);
+    ASSERT_TRUE(map.sounds);
+    const Vec3 eye = {0, -2000, -300}, target = {0, 0, -300};
+    const auto playsSoon = [&](size_t count)
+    {
+        return system.Until(
+            [&]
+            {
+                MapUpdate(eye, target, 0.1f);
+                system.Step(200);     // what was left fades
+                return sounds.Playing().size() == count;
+            });
+    };
+    ASSERT_TRUE(playsSoon(2));
+    const Vec3 behindThePlayer = sounds.position;
+    EXPECT_GT(behindThePlayer.y, -1000);
+
+    MapBeginCinematic();
+    EXPECT_TRUE(playsSoon(1));
+    EXPECT_EQ(sounds.position, eye);
+    MapSetTerrainOption(false);
+
+    MapEndCinematic();
+    EXPECT_TRUE(playsSoon(2));
+    EXPECT_EQ(sounds.position, behindThePlayer);
+    EXPECT_FALSE(map.terrain->mesh->isSuspended) << "new ground is built again";
 }
 
 TEST_F(MapArchive, WithoutAMapAnswersAreNeutral)

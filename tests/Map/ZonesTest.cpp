@@ -305,6 +305,33 @@ TEST_F(Zones, GrassIsDrawnInClustersOnGroundThatIsThere)
     EXPECT_GT(models.size(), 10u);
 }
 
+// Also where the line of sight passes beside the trunk.
+TEST_F(Zones, TreesFadeWhereTheirCrownsHideThePlayer)
+{
+    constexpr float TRUNK = 20, BESIDE = 26;
+    const OwnedZones zones =
+        Import({.plants = {{.radius = TRUNK, .noise = ZONE_NOISE_CROP}}, .zones = {Square({-2000, -2000, 2000, 2000})}});
+    std::vector<HGrModel> models;
+    const auto look = [&](const Vec3& eye, const Vec3& target)
+    {
+        ZnUpdate(*zones, eye, target);
+        models.clear();
+        ZnRender(*zones, MAP_VIEW_EYE, 1, 1, 1, models);
+    };
+    look({0, 0, -40}, {0, 100, -40});
+    const ZoneInstance& tree = *zones->content->planted->seen[MAP_VIEW_EYE].front();
+    float least = 1;
+    for (float angle = 0; angle < 3; angle += 0.2f)     // the crown has corners
+    {
+        const Vec3 aside = {std::cos(angle), std::sin(angle), 0}, across = Vec3{-aside.y, aside.x, 0} * 200;
+        const Vec3 beside = tree.position + aside * BESIDE + Vec3{0, 0, -30};
+        for (int second = 0; second < 4; ++second)
+            look(beside - across, beside + across);
+        least = std::min(least, tree.fade.opacity);
+    }
+    EXPECT_NEAR(least, 0.2f, 1e-5f);
+}
+
 TEST_F(Zones, DamagedFilesAreRefused)
 {
     const ZonesFile sound = {.plants = {{.radius = 80}, {.radius = 5}}, .zones = {Square({-900, -900, 900, 900})}};

@@ -392,7 +392,7 @@ TEST_F(MdlAnimTest, WhatHadToWaitForItsMaterialsFadesIn)
     instance.detail = (instance.detail & ~MDL_DETAIL_READY) | MDL_DETAIL_FADES_IN;
     EXPECT_EQ(Animate(arm, 0), 0u);
     ModelAdvanceTime(0.2f);
-    EXPECT_EQ(Animate(arm, 0), 1u);
+    EXPECT_EQ(Animate(arm, 0), 2u) << "with its depth";
     EXPECT_EQ(instance.opacity, 127);
     ModelAdvanceTime(0.2f);
     Animate(arm, 0);

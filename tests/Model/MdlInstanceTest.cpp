@@ -94,6 +94,41 @@ TEST_F(MdlInstanceTest, HasEverythingThatItsFileDescribes)
     EXPECT_EQ(parts.worldBone, 1u);
 }
 
+// The eye comes close to whoever it follows, and then one would see a head through its hair.
+TEST_F(MdlInstanceTest, FadedOnesHideWhatLiesWithin)
+{
+    const Owned<HModel> model = CreatePerson();
+    GrTransLoadIdentity(GR_TRANS_PROJECTION);
+    GrTransLoadIdentity(GR_TRANS_VIEW);
+    GrTransPerspective(GR_TRANS_PROJECTION, 1, 5000);
+    GrTransLookAt(GR_TRANS_VIEW, {1, -300, 3}, {1, 2, 3}, {0, 0, -1});
+    const auto draw = [&](uint8_t opacity)
+    {
+        ModelSetOpacity(model.get(), opacity);
+        std::vector<HGrModel> list;
+        for (int i = 0; i < 60; ++i)     // it fades in at first
+        {
+            list.clear();
+            ModelAnimate(model.get(), &list, 0.1f);
+        }
+        m_device.layer.Take();
+        GrModelBindCurrentViewMany(list);
+        GrDeviceRenderModels(m_device.device, list);
+        GrDeviceEndFrame(m_device.device);
+        std::vector<uint32_t> models;
+        for (const auto& packet : m_device.layer.Take(DdiOp::DRAW_GEOSET))
+            models.push_back(packet.Draw().model);
+        return models;
+    };
+    const std::vector<uint32_t> whole = draw(255), faded = draw(100);
+    ASSERT_EQ(whole.size(), 1u);
+    ASSERT_EQ(faded.size(), 2u);
+    EXPECT_NE(faded[0], whole[0]) << "its depth comes first";
+    EXPECT_EQ(faded[1], whole[0]);
+    EXPECT_EQ(draw(255), whole);
+    EXPECT_TRUE(draw(0).empty());
+}
+
 // A weight of nothing must not make wind of any strength.
 TEST_F(MdlInstanceTest, WeightlessClothStaysThere)
 {

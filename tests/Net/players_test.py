@@ -2,7 +2,9 @@
 import asyncio
 import random
 import sys
+import tempfile
 import unittest
+import unittest.mock
 from pathlib import Path
 
 PROJECT = Path(__file__).parents[2]
@@ -16,11 +18,13 @@ from game_guild import ALLIANCE, LEADER, PERSON, Guilds
 from game_looks import TITLES, Looks
 from game_quests import shorten
 from game_search import Searches
+from game_skills import Skills
 from game_talk import Talk
 from game_trade import Merchants, Trades
-from inventory import KINDS, STACK, Item
+from inventory import EQUIPMENT, KINDS, STACK, Item
+from keep import Keeper
 from place import CHARACTER, Agent, Place
-from world import CREATION, Account, Character, Map, Ticket, World
+from world import CREATION, Account, Character, Guild, Map, Ticket, World
 
 
 class Realm:
@@ -28,7 +32,7 @@ class Realm:
         self.world = World(PROJECT / "realm/world.toml")
 
 
-class Client(Equipment, Looks, Talk, Searches, Trades, Merchants, Guilds):
+class Client(Equipment, Skills, Looks, Talk, Searches, Trades, Merchants, Guilds):
     """Writes down what it is told, after it was packed."""
     messages = wire.Messages("game")
 
@@ -342,6 +346,11 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(hero.take("QuestReward"), [(250, 0, 20), (500, 1, 100)])
         self.assertEqual((hero.quests, pelt in hero.inventory.items, hero.inventory.gold), ({1: True, 2: True}, False, 120))
 
+        hero.take("PointCounterAdd")
+        hero.gain(1250)                         # with the quests' 750 it is just enough
+        EXPERIENCE, LEVEL = 0, 9
+        self.assertEqual(hero.take("PointCounterAdd"), [(EXPERIENCE, 1250), (LEVEL, 1)])
+
     async def test_long_texts_end_where_a_sentence_or_a_word_ends(self):
         for text, most, expected in (("Short.", 6, "Short."), ("Go. Bring it back", 9, "Go."), ("Go! Bring it", 3, "Go!"),
                                      ("Go and bring it back. Now", 11, "Go and…")):
@@ -435,6 +444,75 @@ class Creations(unittest.IsolatedAsyncioTestCase):
         character, = new.ticket.account.characters
         self.assertEqual(new.told[-1][:3], ("CharacterCreated", character.block, "New Hero's Friend"))
         self.assertEqual((character.appearance, character.items[0]), (8 << 20 | 7, (2081, 5)))
+
+
+class Kept(unittest.TestCase):
+    """The next day there is another realm."""
+
+    def setUp(self):
+        self.folder = Path(self.enterContext(tempfile.TemporaryDirectory()))
+        self.path = self.folder / "players"
+
+    def begin(self, described=PROJECT / "realm/world.toml"):
+        world = World(described)
+        keeper = Keeper(world, self.path)
+        self.addCleanup(keeper.lock.close)
+        return world, keeper
+
+    def end(self, keeper):
+        keeper.save()
+        keeper.lock.close()
+
+    def test_players_find_what_they_had(self):
+        world, keeper = self.begin()
+        account = world.find_account("tester@example.test")
+        hero = account.find("Test Hero")
+        pelt = Item(KINDS["pelt"], 3)
+        hero.inventory.receive(pelt)
+        hero.inventory.add_gold(100)
+        hero.map, hero.quests, hero.inventory.player = 2, {1: True}, unittest.mock.MagicMock()
+        account.characters += [Character("Newcomer", profession=3, items=[(4031, 3)], owns=["quarterstaff"])]
+        world.guilds.append(Guild("New Friends", "New", ["Newcomer"]))
+        self.end(keeper)
+
+        world, keeper = self.begin()
+        account = world.find_account("tester@example.test")
+        hero, newcomer = account.find("Test Hero"), account.find("Newcomer")
+        self.assertEqual((hero.map, hero.quests, hero.inventory.gold, hero.inventory.player), (2, {1: True}, 600, None))
+        found = next(item for item in hero.inventory.items if item.kind is KINDS["pelt"])
+        self.assertEqual(found.quantity, 3)
+        self.assertGreater(found.id, pelt.id)       # clients mix up nothing
+        worn = [item.kind.name for item in newcomer.inventory.equipment.items]
+        self.assertEqual((worn, newcomer.inventory.equipment.kind), (["quarterstaff", "coat"], EQUIPMENT))
+        self.assertEqual(next(guild for guild in world.guilds if "Newcomer" in guild.members).name, "New Friends")
+        self.assertEqual(len({guild.number for guild in world.guilds}), len(world.guilds))
+
+    def test_the_file_of_the_world_counts_where_it_was_changed(self):
+        world, keeper = self.begin()
+        account = world.find_account("tester@example.test")
+        account.find("Test Hero").inventory.add_gold(100)
+        account.characters += [Character("Newcomer")]
+        self.end(keeper)
+        changed = self.folder / "world.toml"
+        changed.write_text((PROJECT / "realm/world.toml").read_text().replace("gold = 500", "gold = 70"))
+        (self.folder / "news.txt").touch()
+
+        account = self.begin(changed)[0].find_account("tester@example.test")
+        self.assertEqual(account.find("Test Hero").inventory.gold, 70)
+        self.assertTrue(account.find("Newcomer"))
+
+    def test_what_cannot_be_read_is_put_aside(self):
+        self.path.write_bytes(b"damaged")
+        world, keeper = self.begin()
+        self.assertTrue(world.find_account("tester@example.test").find("Test Hero"))
+        self.assertEqual(self.path.with_suffix(".old").read_bytes(), b"damaged")
+
+    def test_only_one_realm_keeps_them(self):
+        keeper, other = self.begin()[1], self.begin()[1]
+        other.save()
+        self.assertFalse(self.path.exists())
+        keeper.save()
+        self.assertTrue(self.path.exists())
 
 
 if __name__ == "__main__":

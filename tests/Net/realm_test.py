@@ -11,6 +11,7 @@ from unittest import mock
 PROJECT = Path(__file__).parents[2]
 sys.path.append(str(PROJECT / "realm"))
 import wire
+from inventory import KINDS, Item
 from life import Creature, Player, Walker, populate
 from motion import Motion, distance
 from place import CHARACTER, DEAD, FOE, OWN_SIDE, PLAYER, Agent, Place
@@ -25,7 +26,10 @@ class Viewer:
     def __init__(self, number=1):
         self.number, self.told = number, []
         self.ticket = SimpleNamespace(character=SimpleNamespace(name="Test Hero", appearance=0, secondary_profession=0,
-                                                                title=0, chapter=1, level_now=5))
+                                                                title=0, chapter=1, level=5))
+
+    def gain(self, points):
+        pass
 
     def send(self, *message):
         self.messages.pack(*message)
@@ -106,11 +110,25 @@ class Places(unittest.TestCase):
         self.live(8)
         self.assertLess(distance(wolf.at, hero.at), hero.reach(wolf) + 6)
         self.assertTrue(viewer.take("AgentFollow"))
-        self.live(10)
+        self.live(90)
         self.assertEqual(viewer.take("AgentStateFlagsLater"), [(hero.id, DEAD)])
-        self.assertGreaterEqual(len(viewer.take("AgentValueWithTarget")), 7)
+        self.assertGreaterEqual(len(viewer.take("AgentValueWithTarget")), 30)
         self.live(21)
         self.assertEqual(viewer.take("AgentStateFlagsLater")[0], (hero.id, 0))
+
+        self.live(15)                       # it leaves alone who has just risen
+        rested = hero.health
+        self.assertGreaterEqual(rested, 0.5)
+        self.live(15)
+        self.assertLess(hero.health, rested)
+
+    def test_who_rests_recovers(self):
+        _, hero = self.enter()
+        self.place.hurt(hero, hero, 0.5, 0)
+        self.live(7)
+        self.assertEqual(hero.health, 0.5)
+        self.live(60)
+        self.assertEqual(hero.health, 1)
 
     def test_players_fight_wherever_they_go(self):
         _, hero = self.enter()
@@ -132,6 +150,19 @@ class Places(unittest.TestCase):
             self.assertGreater(distance(wolf.at, other.at), 40)
         for wolf in wolves:
             self.assertLess(distance(wolf.at, hero.at), hero.reach(wolf) + 6)
+
+    def test_bows_wound_from_afar_when_the_arrow_lands(self):
+        viewer, hero = self.enter()
+        hero.inventory = SimpleNamespace(seen=[Item(KINDS["longbow"])])
+        wolf = Agent(self.place, CHARACTER, self.place.define(420100), (900.0, 0.0), "Wolf", FOE, 200.0, 16.0, 100)
+        self.place.lives[0].victim = self.place.add(wolf)
+        self.live(1)
+        self.assertTrue(viewer.take("ProjectileLaunch"))
+        self.assertEqual(wolf.health, 1)
+        self.live(0.7)
+        self.assertTrue(viewer.take("ProjectileAwait"))
+        self.assertLess(wolf.health, 1)
+        self.assertEqual(hero.at, (0.0, 0.0))
 
     def test_energy_comes_back(self):
         _, hero = self.enter()

@@ -109,6 +109,19 @@ TEST_F(ActLoginTest, AnAddressThatIsNotConfirmedCanBeChangedOrAskedAgain)
     }
 }
 
+TEST_F(ActLoginTest, TheNextAccountIsNotToldToConfirmItsAddressToo)
+{
+    LogIn();
+    Arrives(GcNameKindNotice{2});
+    Arrives(Accepted());
+    FrNotifyParent(At(u"ValidationError"), ActEmailCancelled{});
+    Settle();
+    EXPECT_TRUE(IsOpen(u"Login"));
+    LogIn(u"other@example.org");
+    Arrives(Accepted());
+    EXPECT_FALSE(IsOpen(u"ValidationError"));
+}
+
 TEST_F(ActLoginTest, WhoeverDeclinesBeginsAnew)
 {
     LogIn();

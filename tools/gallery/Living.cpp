@@ -108,6 +108,21 @@ public:
     }
 };
 
+// Water that falls, and calm water, which has one surface in all things.
+class Fountains : public Country
+{
+public:
+    Fountains() : Country({0, -450, -200}, {0, 0, -62})
+    {
+        constexpr FileId FOUNTAIN{420282}, TROUGH{420284}, WELL{420240}, PERSON{420000};
+        Add(FOUNTAIN, {0, 0, 0});
+        Add(TROUGH, {-150, -50, 0}, {0.3f, -0.95f, 0});
+        Add(WELL, {165, 40, 0}, {0.4f, -0.92f, 0});
+        Add(PERSON, {105, -70, 0}, {-0.8f, 0.6f, 0});
+    }
+};
+
+const SceneEntry s_fountains("fountains", MakeSceneOfArchive<Fountains>, PEOPLE_SIZE);
 const SceneEntry s_storm("storm", MakeSceneOfArchive<Storm>, PEOPLE_SIZE);
 const SceneEntry s_lights("lanterns", MakeSceneOfArchive<Lights>, PEOPLE_SIZE);
 const SceneEntry s_capes("capes", MakeSceneOfArchive<Capes>, PEOPLE_SIZE);

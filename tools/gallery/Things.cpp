@@ -100,10 +100,11 @@ private:
 class Effects : public Agents
 {
 public:
-    Effects() : Agents({0, -400, 120}, {0, 0, 40})
+    Effects() : Agents({0, -520, 190}, {0, 0, 44})
     {
         for (uint32_t i = 0; i < std::size(m_people); ++i)
-            m_people[i] = Add(FIRST_PLAYER + 1 + i, {-104 + 52.0f * static_cast<float>(i), 0});
+            m_people[i] =
+                Add(FIRST_PLAYER + 1 + i, {-160 + 80.0f * static_cast<float>(i % ROW), i < ROW ? -60.0f : 90.0f});
     }
 
 private:
@@ -118,9 +119,16 @@ private:
         AvCharSetLevel(m_people[2], 6);
         AvCharEffect(m_people[3], m_people[3], SPARKS);
         AvCharCastEnd(m_people[4]);
+        constexpr uint32_t WAVE = 0x77617665;
+        AvCharProfessionGesture(m_people[ROW], 0, 1);
+        AvCharProfessionGesture(m_people[ROW + 1], 0, 2);
+        AvCharGestureSequence(m_people[ROW + 2], WAVE, 6);
+        AvCharGestureSequence(m_people[ROW + 3], WAVE, 15);
+        AvCharGestureLevel(m_people[ROW + 4], WAVE, 7);
     }
 
-    AgentId m_people[5];
+    static constexpr uint32_t ROW = 5;
+    AgentId m_people[2 * ROW];
 };
 
 const SceneEntry s_effects("effects", MakeSceneOfArchive<Effects>, {1000, 640});

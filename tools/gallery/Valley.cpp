@@ -1,4 +1,5 @@
-// The valley and the town as the archive has them, from above, on a flight, and as somebody sees them who walks there.
+// The valley, the town and the guild's rock as the archive has them, from above, on a flight, and as somebody sees them who
+// walks there.
 #include "Scene.h"
 
 #include "Engine/Map/Map.h"
@@ -10,7 +11,7 @@
 namespace
 {
 constexpr ImgSize VALLEY_SIZE = {1000, 640};
-constexpr FileId VALLEY{410000}, TOWN{410001};
+constexpr FileId VALLEY{410000}, TOWN{410001}, ROCK{410002};
 constexpr float FAR = 50000;     // beyond the sky
 
 // Heights count upward from the ground beneath.
@@ -29,6 +30,9 @@ constexpr View ABOVE = {{-500, -5000, 900}, {500, -400, 0}, {}};     // from the
 constexpr View PLAIN = {SHORE.eye, SHORE.target, {}, VALLEY, 0};     // as devices without shaders draw it
 constexpr View MARKET = {{-390, 0, 155}, {0, 0, 66}, {}, TOWN};
 constexpr View TOWN_WALLS = {{-1900, -900, 330}, {400, 100, 60}, {30, 0, 0}, TOWN};
+
+constexpr View ROCK_FROM_SEA = {{-1500, -900, 260}, {100, 200, 60}, {12, 0, 0}, ROCK};
+constexpr View ROCK_ARRIVAL = {{-330, -190, 155}, {60, 60, 70}, {}, ROCK};
 
 class Landscape : public Scene
 {
@@ -97,6 +101,8 @@ const SceneEntry s_valleyWalk("valley-walk", MakeSceneOfArchive<Landscape, WALK>
 const SceneEntry s_valleyShore("valley-shore", MakeSceneOfArchive<Landscape, SHORE>, VALLEY_SIZE);
 const SceneEntry s_town("town", MakeSceneOfArchive<Landscape, MARKET>, VALLEY_SIZE);
 const SceneEntry s_townWalls("town-walls", MakeSceneOfArchive<Landscape, TOWN_WALLS>, VALLEY_SIZE);
+const SceneEntry s_rock("rock-sea", MakeSceneOfArchive<Landscape, ROCK_FROM_SEA>, VALLEY_SIZE);
+const SceneEntry s_rockArrival("rock", MakeSceneOfArchive<Landscape, ROCK_ARRIVAL>, VALLEY_SIZE);
 const SceneEntry s_valleyPlain("valley-plain", MakeSceneOfArchive<Landscape, PLAIN>, VALLEY_SIZE);
 const SceneEntry s_valleyAbove("valley-above", MakeSceneOfArchive<Landscape, ABOVE>, VALLEY_SIZE);
 }

@@ -21,7 +21,8 @@ namespace
 constexpr const char* USAGE =
     R"(Built-in materials, in the form that material files have.
 
-  materials FILE OUT     write the materials of the text FILE to OUT, as C++ arrays of bytes
+  materials FILE OUT         write the materials of the text FILE to OUT, as C++ arrays of bytes
+  materials -file FILE OUT   write the one material of FILE to OUT, as the file that models share
 
 A file has programs, which passes name, and materials. Words are separated by blanks; # and ; start a comment.
 
@@ -625,15 +626,17 @@ void WriteArray(std::ostream& out, const std::string& name, const std::vector<ui
 
 int main(int argc, char** argv)
 {
-    if (argc != 3)
+    const bool isFile = argc == 4 && std::string_view(argv[1]) == "-file";
+    if (argc != 3 && !isFile)
     {
         std::fputs(USAGE, stderr);
         return 2;
     }
-    std::ifstream file(argv[1]);
+    const char *const from = argv[argc - 2], *const to = argv[argc - 1];
+    std::ifstream file(from);
     if (!file)
     {
-        std::fprintf(stderr, "%s can't be read\n", argv[1]);
+        std::fprintf(stderr, "%s can't be read\n", from);
         return 1;
     }
     Parser parser;
@@ -641,19 +644,28 @@ int main(int argc, char** argv)
     try
     {
         parser.Read(file);
-        out << "// Made by tools/materials.\n";
+        if (isFile && parser.materials.size() != 1)
+            throw BadMaterial{"there must be one material"};
+        if (!isFile)
+            out << "// Made by tools/materials.\n";
         for (const Material& material : parser.materials)
-            WriteArray(out, material.name, Build(material, parser.programs));
+        {
+            const std::vector<uint8_t> bytes = Build(material, parser.programs);
+            if (isFile)
+                out.write(reinterpret_cast<const char*>(bytes.data()), std::ssize(bytes));
+            else
+                WriteArray(out, material.name, bytes);
+        }
     }
     catch (const BadMaterial& bad)
     {
-        std::fprintf(stderr, "%s:%d: %s\n", argv[1], parser.Line(), bad.what.c_str());
+        std::fprintf(stderr, "%s:%d: %s\n", from, parser.Line(), bad.what.c_str());
         return 1;
     }
-    std::ofstream made(argv[2]);
+    std::ofstream made(to, std::ios::binary);
     if (!(made << out.str()).flush())
     {
-        std::fprintf(stderr, "%s can't be written\n", argv[2]);
+        std::fprintf(stderr, "%s can't be written\n", to);
         return 1;
     }
     return 0;

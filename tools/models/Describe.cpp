@@ -78,7 +78,8 @@ public:
                      {"drape", &Reader::ReadDrape},   {"emit", &Reader::ReadEmit},     {"bolts", &Reader::ReadBolts},
                      {"streak", &Reader::ReadStreak}, {"sheet", &Reader::ReadSheet},   {"push", &Reader::ReadPush},
                      {"only", &Reader::ReadOnly},     {"moves", &Reader::ReadMoves},   {"hum", &Reader::ReadHum},
-                     {"carry", &Reader::ReadCarry},   {"hangs", &Reader::ReadHangs},   {"seam", &Reader::ReadSeam}};
+                     {"carry", &Reader::ReadCarry},   {"hangs", &Reader::ReadHangs},   {"seam", &Reader::ReadSeam},
+                     {"water", &Reader::ReadWater},   {"motes", &Reader::ReadMotes}};
         for (const auto& kind : KINDS)
             if (word == kind.name)
                 return (this->*kind.read)();
@@ -362,17 +363,22 @@ private:
     void ReadRings(Form form)
     {
         const Paint color = ReadColor();
-        Piece piece = {form, color, form == Form::LEAF ? 3 : Number(), {}};
+        const uint32_t sides = form == Form::LEAF ? 3 : Number();
+        AddPiece({form, color, sides, ReadRingsOf(sides)});
+    }
+    std::vector<Ring> ReadRingsOf(uint32_t sides)
+    {
+        std::vector<Ring> rings;
         while (HasMore())
         {
             Ring ring = {ReadBoneNumbers(), Vector(), {}};
             const std::vector<float> radius = Values(Word());
             ring.radius = {radius.at(0), radius[std::min<size_t>(1, radius.size() - 1)], radius.back()};
-            piece.rings.push_back(ring);
+            rings.push_back(ring);
         }
-        if (piece.rings.size() < 2 || piece.sides < 3)
+        if (rings.size() < 2 || sides < 3)
             Refuse("a tube needs two rings and three sides");
-        AddPiece(piece);
+        return rings;
     }
     void ReadTube() { ReadRings(Form::TUBE); }
     void ReadSkirt() { ReadRings(Form::SKIRT); }
@@ -496,13 +502,17 @@ private:
         Model().drapes.push_back({texture, color, sign, bone, corner, pinned, Vector()});
     }
     // One that nobody else asks for.
-    uint32_t ReadOwnPoint()
+    uint32_t AddOwnPoint(uint32_t bone, const Vec3& place)
     {
         constexpr uint32_t FIRST_POINT = 0x10000000;
-        const auto bone = static_cast<uint32_t>(BoneNumber(Word()));
         const uint32_t point = FIRST_POINT + static_cast<uint32_t>(Model().points.size());
-        Model().points.push_back({point, bone, Vector()});
+        Model().points.push_back({point, bone, place});
         return point;
+    }
+    uint32_t ReadOwnPoint()
+    {
+        const auto bone = static_cast<uint32_t>(BoneNumber(Word()));
+        return AddOwnPoint(bone, Vector());
     }
     void ReadBolts()
     {
@@ -526,12 +536,39 @@ private:
         const std::string kind = Word();
         if (kind != "smoke" && kind != "sparks" && kind != "glow")
             Refuse("smoke, sparks or glow expected");
-        Emitter emitter = {kind != "smoke", kind == "glow", ReadOwnPoint(), 0, 0, 0, 0, 0};
+        Emitter emitter = {kind != "smoke", kind == "glow", {ReadOwnPoint()}, 0, 0, 0, 0, 0};
         for (float* value : {&emitter.radius, &emitter.size, &emitter.seconds, &emitter.speed, &emitter.count})
             *value = Value();
         if (!(emitter.seconds > 0 && emitter.count > 0))
             Refuse("particles live for a while, and there are some");
         Model().emitters.push_back(emitter);
+    }
+    void ReadMotes()
+    {
+        const Color color = ReadColor().color;
+        const float size = Value(), seconds = Value(), count = Value();
+        if (!(seconds > 0 && count > 0))
+            Refuse("motes live for a while, and there are some");
+        Emitter emitter = {true, false, {}, 0, size, seconds, 0, count, color};
+        while (HasMore())
+        {
+            const auto bone = static_cast<uint32_t>(BoneNumber(Word()));
+            emitter.points.push_back(AddOwnPoint(bone, Model().bones[bone].pivot));
+        }
+        if (emitter.points.empty())
+            Refuse("motes need a bone");
+        Model().emitters.push_back(emitter);
+    }
+    void ReadWater()
+    {
+        const std::string way = Word();
+        if (way != "falls" && way != "lies")
+            Refuse("water falls, or it lies");
+        Water water = {way == "lies", Value(), Number()};
+        water.rings = ReadRingsOf(water.sides);
+        if (!(water.seconds > 0))
+            Refuse("waves need time");
+        Model().waters.push_back(water);
     }
     void ReadSway() { Model().sways = true; }
     void ReadSmooth() { Model().isSmooth = true; }

@@ -47,8 +47,11 @@
 //                                  the other hangs or blows; its texture has an id of its own
 //     emit   smoke|sparks|glow BONE X,Y,Z RADIUS SIZE SECONDS SPEED COUNT     particles that rise, so many at a time; a
 //                                  glow stays with its bone
+//     motes  COLOR SIZE SECONDS COUNT BONE ...     lights at these bones, so many each, which leave a short trail
 //     bolts  COLOR WIDTH SECONDS FROM-BONE X,Y,Z RADIUS TO-BONE X,Y,Z RADIUS     lightning, so long after each other
 //     streak COLOR SECONDS BONE X,Y,Z X,Y,Z     what an edge leaves behind it for a while
+//     water  falls|lies SECONDS SIDES BONES X,Y,Z RADIUS ...     water between such rings: its waves run from the first to
+//                                  the last, and one follows the other after so long
 //     sway                         ground cover, which moves in the wind
 //     smooth                       its picture keeps every tone, as skies need
 //     grip   LOCATION              an item: where it is held; it gets a picture
@@ -257,12 +260,13 @@ struct Emitter
 {
     bool glows;
     bool staysWithBone;
-    uint32_t point;     // its id
+    std::vector<uint32_t> points;     // their ids; each has as many particles
     float radius;
     float size;     // of a particle
     float seconds;
     float speed;
     float count;
+    std::optional<Color> color = {};     // of what glows
 };
 
 // Places are points of the model.
@@ -280,6 +284,14 @@ struct Streak
     float seconds;
     uint32_t point;
     Vec3 edge;     // from there
+};
+
+struct Water
+{
+    bool lies = false;     // so it mirrors the sky
+    float seconds = 0;
+    uint32_t sides = 0;
+    std::vector<Ring> rings = {};
 };
 
 struct Description
@@ -301,6 +313,7 @@ struct Description
     std::vector<Emitter> emitters;
     std::vector<Bolts> bolts;
     std::vector<Streak> streaks;
+    std::vector<Water> waters;
     std::vector<std::vector<std::string>> groups;     // the movements in which pieces of each are seen
     bool sways = false;
     bool isSmooth = false;

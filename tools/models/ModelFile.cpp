@@ -58,6 +58,10 @@ public:
                        (m_content.emitters.empty() ? 0 : MDL_FILE_EMITTERS);
         header.identity = {m_content.identity, 0};
         header.materialCount = header.stageCount = static_cast<uint8_t>(m_content.materials.size());
+        header.binaryMaterialCount = static_cast<uint8_t>(m_content.shadedMaterials.size());
+        header.binaryTransformCount = header.binaryMaterialCount;
+        for (const FileShadedMaterial& material : m_content.shadedMaterials)
+            header.binaryStageCount += static_cast<uint8_t>(material.textures.size());
         header.hasSlots = std::ranges::any_of(m_content.materials, hasSlot);
         header.fileFlags = (m_content.sways ? MDL_FILE_SWAYS : 0) | m_content.material;
         header.reduction[0] = FIRST_REDUCTION * m_content.height;
@@ -70,6 +74,7 @@ public:
         if (HasFlicker())
             WriteFlicker();
         WriteMaterials(header.hasSlots);
+        WriteShadedMaterials(header.hasSlots);
         m_out.Bytes(m_content.cloth);
         m_out.Bytes(m_content.lightning);
         m_out.U32(static_cast<uint32_t>(m_content.meshes.size()));
@@ -152,7 +157,7 @@ private:
 
     void WriteMaterials(bool hasSlots)
     {
-        constexpr uint16_t LIT = 0x2 | 0x8, COLORED = LIT | 0x1000;
+        constexpr uint16_t LIT = 0x2 | 0x8, COLORED = LIT | 0x1000, MOVES = 0x40;
         constexpr uint8_t HAS_MASK = 0x20, REPLACES = 0, ADDS_BY_ALPHA = 2, BLENDS = 4;
         const std::vector<FileMaterial>& materials = m_content.materials;
         for (const FileMaterial& material : materials)
@@ -162,21 +167,44 @@ private:
             m_out.Write(MdlFileMaterial{static_cast<uint8_t>(flags), 0, material.colorTrack, 0, 1});
         }
         // Ground cover has the light of the ground, particles their own colours.
+        const auto isParticle = [](const FileMaterial& material)
+        { return material.look == FileLook::SMOKE || material.look == FileLook::GLOWS; };
         for (const FileMaterial& material : materials)
-            m_out.U16(material.look != FileLook::SOLID ? COLORED : m_content.sways ? uint16_t{0} : LIT);
+            m_out.U16((isParticle(material) ? COLORED
+                       : m_content.sways    ? uint16_t{0}
+                                            : LIT) |
+                      (material.textureTrack ? MOVES : uint16_t{0}));
         for (size_t i = 0; i < materials.size(); ++i)
             m_out.U8(0);     // coordinate set
-        for (size_t i = 0; i < materials.size(); ++i)
-            m_out.U32(0);     // texture track
+        for (const FileMaterial& material : materials)
+            m_out.U32(material.textureTrack);
         for (const FileMaterial& material : materials)
             m_out.U8(material.look == FileLook::GLOWS                      ? ADDS_BY_ALPHA
-                     : material.look == FileLook::SMOKE || m_content.sways ? BLENDS
+                     : material.look != FileLook::SOLID || m_content.sways ? BLENDS
                                                                            : REPLACES);
         for (const FileMaterial& material : materials)
             m_out.U8(material.texture);
         if (hasSlots)
             for (const FileMaterial& material : materials)
                 m_out.U8(static_cast<uint8_t>(material.slot + 1) | (material.hasMask ? HAS_MASK : 0));
+    }
+
+    void WriteShadedMaterials(bool hasSlots)
+    {
+        const std::vector<FileShadedMaterial>& materials = m_content.shadedMaterials;
+        std::vector<uint8_t> textures;
+        for (const FileShadedMaterial& material : materials)
+        {
+            const auto count = static_cast<uint8_t>(material.textures.size());
+            m_out.Write(MdlFileBinaryMaterial{0, material.name, 0, count, 0, 1});
+            textures.insert(textures.end(), material.textures.begin(), material.textures.end());
+        }
+        m_out.WriteList(std::vector<uint16_t>(textures.size()));     // flags
+        m_out.Bytes(textures);
+        m_out.Bytes(Bytes(hasSlots ? textures.size() : 0));
+        m_out.WriteList(std::vector<uint32_t>(materials.size()));     // spare
+        for (const FileShadedMaterial& material : materials)
+            m_out.U32(material.textureTrack);
     }
 
     void WriteMesh(const FileMesh& from)
@@ -462,6 +490,7 @@ Bytes MakeCompactFile(const FileContentOf& content)
     { add(id, files.empty() ? Bytes() : MakeNames(files)); };
     addNames(MDL_COMPACT_TEXTURES, content.textures);
     addNames(MDL_COMPACT_SOUNDS, content.sounds);
+    addNames(MDL_COMPACT_BINARY_MATERIALS, content.shaders);
     addNames(MDL_COMPACT_ATTACHED_MODELS, content.attached);
     if (content.animationFile != FILE_ID_NONE)
         addNames(MDL_COMPACT_ANIMATION_FILES, {content.animationFile});

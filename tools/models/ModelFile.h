@@ -9,7 +9,8 @@ enum class FileLook
 {
     SOLID,
     SMOKE,
-    GLOWS
+    GLOWS,
+    FLOWS     // lit, and seen through where its texture is
 };
 struct FileMaterial
 {
@@ -19,11 +20,21 @@ struct FileMaterial
     bool isTwoSided = false;
     FileLook look = FileLook::SOLID;
     uint32_t colorTrack = 0;
+    uint32_t textureTrack = 0;     // 0: its texture stays where it is
 };
+// One whose shaders are a file of its own.
+struct FileShadedMaterial
+{
+    uint8_t name = 0;                       // of those files
+    std::vector<uint8_t> textures = {};     // SHADED_CUBE: what surrounds the model
+    uint32_t textureTrack = 0;
+};
+constexpr uint8_t SHADED_CUBE = 0x80;
+
 struct FileMesh
 {
     const Mesh* mesh;
-    uint8_t material;
+    uint8_t material;       // the shaded ones follow the others
     uint32_t group = 0;     // of the description; 0: always seen
     // From the places in the picture to those in the texture.
     Vec2 start = {};
@@ -37,8 +48,10 @@ struct FileContentOf
     float height = 72;                 // which says what is a detail
     std::vector<uint8_t> skeleton;     // none: geometry only
     std::vector<FileMaterial> materials;
+    std::vector<FileShadedMaterial> shadedMaterials;
     std::vector<FileMesh> meshes;
     std::vector<FileId> textures;
+    std::vector<FileId> shaders;     // files of materials
     std::vector<Light> lights;
     std::vector<Block> blocks;
     float seconds = 0;              // of all movements, in which lights flicker

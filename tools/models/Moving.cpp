@@ -97,9 +97,19 @@ void WriteTrack(uint32_t id, std::span<const Key> keys, float seconds, ByteWrite
     for (const Key& key : keys)
         out.Write(valueOf(key));
 }
-std::span<const Key> KeysOf(const Emitter& emitter)
+std::array<Key, 3> KeysOf(const Emitter& emitter)
 {
-    return emitter.glows ? std::span<const Key>(GLOW) : SMOKE;
+    std::array<Key, 3> keys;
+    std::ranges::copy(emitter.glows ? GLOW : SMOKE, keys.begin());
+    if (emitter.color)
+    {
+        // Several lie over one another, and over bright ground.
+        constexpr uint32_t CLEAR = 0xFFFFFF, HALF = 0x90000000, LESS = 0x50000000;
+        keys[0].argb = (ToArgb(Mix(*emitter.color, {1, 1, 1, 1}, 0.2f)) & CLEAR) | HALF;
+        keys[1].argb = (ToArgb(*emitter.color) & CLEAR) | LESS;
+        keys[2].argb = ToArgb(*emitter.color) & CLEAR;
+    }
+    return keys;
 }
 
 // Emitters have the first colour tracks, then comes that of all bolts, then those of the streaks.
@@ -232,40 +242,44 @@ Bytes MakeEmitterSection(const Description& model, uint32_t firstMaterial)
         return {};
     const std::vector<Point> points = SortPoints(model);
     const auto count = static_cast<uint32_t>(model.emitters.size());
+    uint32_t sources = 0;
+    for (const Emitter& emitter : model.emitters)
+        sources += static_cast<uint32_t>(emitter.points.size());
     Bytes section;
     ByteWriter out(section);
-    out.U32(count * static_cast<uint32_t>(sizeof(MdlEmitter) + sizeof(MdlFileSource)));
+    out.U32(count * static_cast<uint32_t>(sizeof(MdlEmitter)) + sources * static_cast<uint32_t>(sizeof(MdlFileSource)));
     out.U32(count);
-    out.U32(count);
+    out.U32(sources);
     out.U32(0);     // planes
     for (uint32_t i = 0; i < count; ++i)
     {
         const Emitter& from = model.emitters[i];
         MdlEmitter emitter = {};
         emitter.flags = GR_CLOUD_ROTATED;
-        emitter.bone = from.staysWithBone ? static_cast<int32_t>(points[PlaceOf(points, from.point)].bone) : -1;
+        emitter.bone = from.staysWithBone ? static_cast<int32_t>(points[PlaceOf(points, from.points[0])].bone) : -1;
         emitter.material = firstMaterial + i;
         emitter.size = from.size;
         emitter.lifetime[0] = from.seconds * 0.8f;
         emitter.lifetime[1] = from.seconds;
         emitter.scaleTrack = i + 1;
         emitter.columns = emitter.rows = 1;
-        emitter.sourceCount = 1;
+        emitter.sourceCount = static_cast<uint32_t>(from.points.size());
         out.Write(emitter);
     }
     for (const Emitter& from : model.emitters)
-    {
-        MdlFileSource source = {};
-        source.kind = MDL_SOURCE_BALL;
-        source.location = PlaceOf(points, from.point);
-        source.interval = from.seconds / from.count;
-        source.leastWeight = source.mostWeight = 1;
-        source.bone = points[source.location].bone;
-        source.radius[1] = from.radius;
-        source.velocity = Turned({0, 0, from.speed});
-        source.randomSpeed[1] = from.speed / 4;
-        out.Write(source);
-    }
+        for (const uint32_t point : from.points)
+        {
+            MdlFileSource source = {};
+            source.kind = MDL_SOURCE_BALL;
+            source.location = PlaceOf(points, point);
+            source.interval = from.seconds / from.count;
+            source.leastWeight = source.mostWeight = 1;
+            source.bone = points[source.location].bone;
+            source.radius[1] = from.radius;
+            source.velocity = Turned({0, 0, from.speed});
+            source.randomSpeed[1] = from.speed / 4;
+            out.Write(source);
+        }
     return section;
 }
 

@@ -3,6 +3,7 @@
 #include "KeyCodes.h"
 #include "Moving.h"
 #include "Pose.h"
+#include "Water.h"
 
 #include "Model/MdlFormat.h"
 #include "Model/ModelApi.h"
@@ -194,6 +195,7 @@ public:
         add(MDL_SECTION_VISIBILITY_GROUPS, MakeGroups());
         add(MDL_SECTION_SOUNDS, MakeSounds());
         add(MDL_SECTION_COLOR_TRACKS, MakeColorTracks(m_model));
+        add(MDL_SECTION_TEXTURE_TRACKS, MakeWaveTracks(m_model));
         add(MDL_SECTION_ATTACHMENTS, MakeAttachments());
         add(MDL_SECTION_DEFORMERS, MakeDeformers());
         add(MDL_SECTION_SCALE_TRACKS, MakeScaleTracks(m_model));

@@ -22,6 +22,12 @@ float EllipsoidDistance(const Vec3& from, const Vec3& radius)
     return slope > 1e-6f ? far * (far - 1) / slope : -std::min({radius.x, radius.y, radius.z});
 }
 
+// Cloth that hangs over both legs would tear where one of them is raised, so its bones count by their shares.
+bool IsBetweenLegs(const Piece& piece)
+{
+    return std::ranges::any_of(piece.rings, [](const Ring& ring) { return ring.bones[0] != ring.bones[2]; });
+}
+
 // Through b and c, as smooth as a hand draws.
 template <typename Value>
 Value Curve(const Value& a, const Value& b, const Value& c, const Value& d, float t)
@@ -168,11 +174,16 @@ void Solid::AddBones(const Vec3& at, float share, std::span<float> shares) const
     const auto add = [&](size_t index, float part)
     {
         const Ring& ring = rings[std::min(index, rings.size() - 1)];
-        const float right = at.x - ring.centre.x, middle = ring.radius[0] / 4;
-        const BoneNumbers& bones = ring.bones[right < -middle ? 0 : right > middle ? 2 : 1];
-        for (const uint8_t bone : bones)
-            shares[bone] += part / static_cast<float>(bones.size());
+        const float right = ring.bones[0] == ring.bones[2]
+                                ? 0
+                                : std::clamp((at.x - ring.centre.x) / (0.8f * ring.radius[0]), -1.0f, 1.0f);
+        for (const auto& [bones, weight] :
+             {std::pair(&ring.bones[0], (1 - right) / 2), std::pair(&ring.bones[2], (1 + right) / 2)})
+            for (const uint8_t bone : *bones)
+                shares[bone] += part * weight / static_cast<float>(bones->size());
     };
+    if (IsBetweenLegs(m_piece))
+        place = std::round(2 * place) / 2;     // else there would be too many groups
     const auto first = static_cast<size_t>(place);
     const float rest = place - static_cast<float>(first);
     add(first, share * (1 - rest));
@@ -245,6 +256,28 @@ bool Body::IsInside(const Vec3& at, const Piece& piece) const
     return false;
 }
 
+namespace
+{
+// A group follows the mean of its four bones: whoever has more of the share stands in it more than once.
+BoneNumbers InQuarters(std::span<const float> shares, float sum)
+{
+    constexpr size_t MOST = 4;
+    BoneNumbers bones;
+    for (size_t place = 0; place < MOST; ++place)
+    {
+        const auto rest = [&](size_t bone)
+        { return shares[bone] / sum * MOST - static_cast<float>(std::ranges::count(bones, bone)); };
+        size_t most = 0;
+        for (size_t bone = 1; bone < shares.size(); ++bone)
+            if (rest(bone) > rest(most))
+                most = bone;
+        bones.push_back(static_cast<uint8_t>(most));
+    }
+    std::ranges::sort(bones);
+    return bones;
+}
+}
+
 BoneNumbers Body::BonesAt(const Vec3& at, const Piece& piece) const
 {
     std::array<float, MOST_BONES> shares = {};
@@ -264,6 +297,8 @@ BoneNumbers Body::BonesAt(const Vec3& at, const Piece& piece) const
     float sum = 0;
     for (const float share : shares)
         sum += share;
+    if (IsBetweenLegs(piece))
+        return InQuarters(shares, sum);
     std::vector<std::pair<float, uint8_t>> order;
     for (size_t bone = 0; bone < shares.size(); ++bone)
         if (shares[bone] > sum * 0.2f)

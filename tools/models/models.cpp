@@ -11,6 +11,7 @@
 #include "Skeleton.h"
 #include "View.h"
 #include "Wardrobe.h"
+#include "Water.h"
 #include "Work.h"
 
 #include "Base/rtl/Array.h"
@@ -119,6 +120,8 @@ bool MakeModel(const Description& model, const std::vector<Description>& models,
     content.streaks = MakeStreakSection(model, static_cast<uint32_t>(content.materials.size()));
     if (!model.streaks.empty())
         content.materials.push_back(MakeStreakMaterial(content.textures));
+    const std::vector<Mesh> waters = MakeWaterMeshes(model);
+    AddWaters(model, waters, content);
     content.seconds = SecondsOfAllMoves(model);
     content.lights = model.lights;
     content.blocks = model.blocks;
@@ -173,8 +176,9 @@ bool Run(const std::string& data, const Output& output, bool wantsFigures)
             return false;
     if (!wantsFigures)
         return WorkOnAll(models.size(), [&](size_t i) { return MakeModel(models[i], models, palette, output); }) &&
-               SaveSharedTextures(output) && MakeEffects(folder + EFFECTS, palette, output) &&
-               MakeCapes(folder + CAPES, palette, output) && MakeWardrobe(folder + COMPOSITES, models, palette, output);
+               SaveSharedTextures(output) && SaveWaterTextures(palette, output) &&
+               MakeEffects(folder + EFFECTS, palette, output) && MakeCapes(folder + CAPES, palette, output) &&
+               MakeWardrobe(folder + COMPOSITES, models, palette, output);
     std::vector<Figure> figures;
     return ReadFigures(data + "/figures.txt", palette, models, figures) &&
            WorkOnAll(figures.size(), [&](size_t i) { return SaveFigure(figures[i], palette, output); });

@@ -68,6 +68,7 @@ private:
     EnvStoredWater MakeWater()
     {
         EnvStoredWater water;
+        water.flags = ENV_WATER_PROPS | ENV_WATER_TERRAIN;     // people only where everything is mirrored
         constexpr float CALM[] = {1.5f, 1, 1, 0.5f, 1, 0.5f, 0.6f, 0.7f, 0.5f};
         std::ranges::copy(CALM, water.values);
         water.colors[0] = ToArgb(m_world.water.color);

@@ -42,6 +42,18 @@ enum class BuffId : uint32_t     // one effect on one agent
 enum class ContainerId : uint32_t     // what items lie in
 {
 };
+enum class ProfessionId : uint32_t
+{
+};
+enum class AttributeId : uint32_t     // what characters raise to make skills stronger
+{
+};
+enum class TitleId : uint32_t     // a track of ranks; what each rank is called has numbers of its own
+{
+};
+enum class EffectId : uint32_t     // what skills and servers let one see, by the table of effects
+{
+};
 enum class FileId : uint32_t     // a file of the data archive
 {
 };

@@ -124,6 +124,8 @@ void SmoothValueUpdate(SmoothValue& value, float seconds)
         value.velocity = 0;
         return;
     }
+    if (value.current == value.target && value.current + value.velocity * seconds == value.current)
+        return;     // it has arrived
     const float omega = 2 / value.smoothTime;
     const float x = omega * seconds;
     const float decay = 1 / (x * (x * (x * 0.16666667f + 0.5f) + 1) + 1);

@@ -4,7 +4,7 @@
 // sends nothing. Bags are named by their positions in the own inventory. Game thread only.
 #pragma once
 
-#include "Base/rtl/RuleIds.h"
+#include "Base/rtl/Ids.h"
 #include "Text/Const/ConstItem.h"
 #include "Text/Rules/ItemName.h"
 

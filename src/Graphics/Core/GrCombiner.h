@@ -29,6 +29,7 @@ public:
     void Build(std::span<const GrModelPart> parts);
 
     uint32_t BoneCount() const { return m_layout.bones; }
+    bool HasDynamicParts() const { return m_hasDynamicParts; }
     const GrMatrix& Bone(uint32_t bone) const { return Matrices()[BoneSlots()[bone]]; }
     void SetBone(uint32_t bone, const GrMatrix& matrix)
     {

@@ -139,10 +139,18 @@ public:
     // Packets that must be refused while a batch is open.
     bool IsOutsideBatch() const { return !isBatchOpen; }
 
+    DdiPacket* Alloc(uint32_t buffer, size_t size)
+    {
+        // The layer is reading the one that it executes: that must not move.
+        return buffers[buffer == executing ? (buffer + 1) % GR_BUFFERS : buffer].Add(DdiPacketSize(size));
+    }
     template <typename Packet>
     Packet* Queue(size_t extra = 0)
     {
-        return GrDeviceAlloc<Packet>(Id(), GR_BUFFER_DRAWS, extra);
+        static_assert(alignof(Packet) <= DDI_PACKET_ALIGN);
+        auto* packet = static_cast<Packet*>(Alloc(GR_BUFFER_DRAWS, sizeof(Packet) + extra));
+        packet->op = Packet::OPCODE;
+        return packet;
     }
 
     // Outside a frame the layer only stores some state; the next settings packet applies it.
@@ -229,23 +237,19 @@ void GrDevice::SelectBank(GrBank wanted, bool markDirty)
 
 void GrDevice::QueueFog(const Fog& fog)
 {
-    if (auto* packet = Queue<DdiFog>())
-    {
-        packet->color = fog.color;
-        packet->start = fog.start;
-        packet->end = fog.end;
-        packet->inFrame = FrameFlag(DDI_DIRTY_FOG);
-    }
+    auto* packet = Queue<DdiFog>();
+    packet->color = fog.color;
+    packet->start = fog.start;
+    packet->end = fog.end;
+    packet->inFrame = FrameFlag(DDI_DIRTY_FOG);
 }
 
 void GrDevice::QueueHaze(const Fog& fog)
 {
-    if (auto* packet = Queue<DdiHaze>())
-    {
-        packet->a = fog.hazeA;
-        packet->b = fog.hazeB;
-        packet->inFrame = FrameFlag(DDI_DIRTY_FOG);
-    }
+    auto* packet = Queue<DdiHaze>();
+    packet->a = fog.hazeA;
+    packet->b = fog.hazeB;
+    packet->inFrame = FrameFlag(DDI_DIRTY_FOG);
 }
 
 // --- Packets ---
@@ -253,12 +257,7 @@ void GrDevice::QueueHaze(const Fog& fog)
 DdiPacket* GrDeviceAllocPacket(uint32_t device, uint32_t buffer, size_t size)
 {
     auto* object = GrIdGetAs<GrDevice>(GR_ID_DEVICE, device);
-    if (!object || !ED_CHECK(buffer < GR_BUFFERS))
-        return nullptr;
-    // The layer is reading that buffer: it must not move.
-    if (buffer == object->executing)
-        buffer = (buffer + 1) % GR_BUFFERS;
-    return object->buffers[buffer].Add(DdiPacketSize(size));
+    return object && ED_CHECK(buffer < GR_BUFFERS) ? object->Alloc(buffer, size) : nullptr;
 }
 
 bool GrDeviceSubmit(GrDevice& device)
@@ -450,11 +449,9 @@ void GrDeviceClear(HGrDevice device, uint32_t flags, uint32_t argb)
     GrDeviceBeginBatch(*object);
     if (object->debug)
         GrDebugClearHook(*object->debug, flags, argb);
-    if (auto* packet = object->Queue<DdiClear>())
-    {
-        packet->flags = flags;
-        packet->color = argb;
-    }
+    auto* packet = object->Queue<DdiClear>();
+    packet->flags = flags;
+    packet->color = argb;
 }
 
 bool GrDeviceFlush(HGrDevice device)
@@ -478,8 +475,7 @@ void GrDeviceEndFrame(HGrDevice device)
     const float times[] = {ms, object->clock.Smooth(ms * 0.001f) * 1000};
     GrPerfGraphShow(object->frameTimes, times);
 
-    if (auto* packet = object->Queue<DdiPresent>())
-        packet->wasReset = std::exchange(object->wasReset, false);
+    object->Queue<DdiPresent>()->wasReset = std::exchange(object->wasReset, false);
     GrDeviceEndBatch(*object);
     object->isFrameOpen = false;
 
@@ -575,8 +571,7 @@ void GrDeviceDisableCaps(HGrDevice device, uint32_t caps)
     GrDevice* object = GrDeviceGet(device);
     if (!object)
         return;
-    if (auto* packet = object->Queue<DdiDisableCaps>())
-        packet->caps = caps;
+    object->Queue<DdiDisableCaps>()->caps = caps;
     GrDeviceSubmit(*object);
 }
 
@@ -598,10 +593,9 @@ uint32_t GrDeviceGetDebugMode(HGrDevice device)
     return object ? object->debugMode : 0;
 }
 
-uint32_t GrDeviceGetShaderQuality(uint32_t device)
+uint32_t GrDeviceGetShaderQuality(const GrDevice& device)
 {
-    const auto* object = GrIdGetAs<GrDevice>(GR_ID_DEVICE, device);
-    const SettingBank* bank = object ? object->ActiveBank() : nullptr;
+    const SettingBank* bank = device.ActiveBank();
     return bank ? bank->values[GR_SET_SHADER_QUALITY] : GR_DEFAULT_SHADER_QUALITY;
 }
 
@@ -654,12 +648,10 @@ void GrDeviceSetClipPlanes(HGrDevice device, std::span<const GrPlane> planes)
     GrDevice* object = GrDeviceGet(device);
     if (!object)
         return;
-    if (auto* packet = object->Queue<DdiClipPlanes>(planes.size_bytes()))
-    {
-        packet->inFrame = object->FrameFlag(DDI_DIRTY_CLIP_PLANES);
-        packet->count = static_cast<uint32_t>(planes.size());
-        std::copy(planes.begin(), planes.end(), packet->Planes());
-    }
+    auto* packet = object->Queue<DdiClipPlanes>(planes.size_bytes());
+    packet->inFrame = object->FrameFlag(DDI_DIRTY_CLIP_PLANES);
+    packet->count = static_cast<uint32_t>(planes.size());
+    std::copy(planes.begin(), planes.end(), packet->Planes());
 }
 
 void GrDeviceSetViewport(HGrDevice device, const Rect& fractions)
@@ -668,14 +660,12 @@ void GrDeviceSetViewport(HGrDevice device, const Rect& fractions)
     GrDevice* object = GrDeviceGet(device);
     if (!object || !ED_CHECK(x0 >= 0 && y0 >= 0 && x1 >= x0 && y1 >= y0 && x1 <= 1 && y1 <= 1))
         return;
-    if (auto* packet = object->Queue<DdiViewport>())
-    {
-        packet->x0 = x0;
-        packet->y0 = y0;
-        packet->x1 = x1;
-        packet->y1 = y1;
-        packet->inFrame = object->FrameFlag(DDI_DIRTY_VIEWPORT);
-    }
+    auto* packet = object->Queue<DdiViewport>();
+    packet->x0 = x0;
+    packet->y0 = y0;
+    packet->x1 = x1;
+    packet->y1 = y1;
+    packet->inFrame = object->FrameFlag(DDI_DIRTY_VIEWPORT);
 }
 
 void GrDeviceSetRenderTarget(HGrDevice device, HGrTexture texture, uint32_t flags)
@@ -690,11 +680,9 @@ void GrDeviceSetRenderTarget(HGrDevice device, HGrTexture texture, uint32_t flag
     GrDeviceSendSettings(*object);
     GrDeviceSubmit(*object);
     HandleCloseSafe(std::exchange(object->target, texture ? HandleDuplicate(texture) : nullptr));
-    if (auto* packet = object->Queue<DdiRenderTarget>())
-    {
-        packet->texture = id;
-        packet->flags = flags;
-    }
+    auto* packet = object->Queue<DdiRenderTarget>();
+    packet->texture = id;
+    packet->flags = flags;
     GrDeviceBeginBatch(*object);
     if (!texture)
         GrDeviceEndBatch(*object);
@@ -733,8 +721,7 @@ bool GrDevicePrepareMaterial(HGrDevice device, HGrMaterial material)
     const uint32_t id = GrMaterialPrepare(material);
     if (id == GR_ID_NONE)
         return false;
-    if (auto* packet = object->Queue<DdiPrepareMaterial>())
-        packet->material = id;
+    object->Queue<DdiPrepareMaterial>()->material = id;
     return GrDeviceSubmit(*object);
 }
 
@@ -753,12 +740,10 @@ void GrDeviceSetCursor(HGrDevice device, HGrTexture texture, POINT hotSpot)
     if (texture && id == GR_ID_NONE)
         return;
     HandleCloseSafe(std::exchange(object->cursor, texture ? HandleDuplicate(texture) : nullptr));
-    if (auto* packet = object->Queue<DdiCursor>())
-    {
-        packet->texture = id;
-        packet->hotSpotX = hotSpot.x;
-        packet->hotSpotY = hotSpot.y;
-    }
+    auto* packet = object->Queue<DdiCursor>();
+    packet->texture = id;
+    packet->hotSpotX = hotSpot.x;
+    packet->hotSpotY = hotSpot.y;
 }
 
 void GrDeviceSetWindowTitle(HGrDevice device, const char16_t* title)
@@ -780,8 +765,7 @@ HWND GrDeviceGetWindow(HGrDevice device)
     if (!object || !ED_CHECK(object->IsOutsideBatch()))
         return window;
     GrDeviceSendSettings(*object);
-    if (auto* packet = object->Queue<DdiGetWindow>())
-        packet->window = &window;
+    object->Queue<DdiGetWindow>()->window = &window;
     GrDeviceSubmit(*object);
     return window;
 }
@@ -791,11 +775,9 @@ void GrDeviceImeCommand(HGrDevice device, DdiImeOperation operation, uint32_t ca
     GrDevice* object = GrDeviceGet(device);
     if (!object || !ED_CHECK(object->IsOutsideBatch()))
         return;
-    if (auto* packet = object->Queue<DdiInputMethod>())
-    {
-        packet->operation = operation;
-        packet->candidate = candidate;
-    }
+    auto* packet = object->Queue<DdiInputMethod>();
+    packet->operation = operation;
+    packet->candidate = candidate;
     GrDeviceSubmit(*object);
 }
 
@@ -809,8 +791,7 @@ bool GrDeviceCopyBackBuffer(HGrDevice device, HGrTexture texture)
     const uint32_t id = GrTextureGetId(texture);
     if (id == GR_ID_NONE)
         return false;
-    if (auto* packet = object->Queue<DdiCopyBackBuffer>())
-        packet->texture = id;
+    object->Queue<DdiCopyBackBuffer>()->texture = id;
     return GrDeviceSubmit(*object);
 }
 
@@ -837,14 +818,12 @@ void GrDeviceCaptureBackBuffer(HGrDevice device, ImgPixelFormat format, const Dd
     std::memset(pixels, 0, size_t(ImgCalcPitch(format, size.width)) * size.height);
     if (object->isBatchOpen)
         GrDeviceEndBatch(*object);
-    if (auto* packet = object->Queue<DdiCapture>())
-    {
-        packet->proc = CopyCapture;
-        packet->format = format;
-        packet->width = size.width;
-        packet->height = size.height;
-        packet->pixels = pixels;
-    }
+    auto* packet = object->Queue<DdiCapture>();
+    packet->proc = CopyCapture;
+    packet->format = format;
+    packet->width = size.width;
+    packet->height = size.height;
+    packet->pixels = pixels;
     GrDeviceSubmit(*object);
 }
 

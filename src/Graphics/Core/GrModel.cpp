@@ -28,6 +28,15 @@ GrModel* ModelOf(HGrModel handle)
     return GrIdFromHandle(GR_ID_MODEL, handle);
 }
 
+// For changes of what the packets tell.
+GrModel* ChangedModelOf(HGrModel handle)
+{
+    GrModel* model = ModelOf(handle);
+    if (model)
+        ++model->changes;
+    return model;
+}
+
 // For changes that the packets in the queue would not bear.
 GrModel* IdleModelOf(HGrModel handle)
 {
@@ -173,6 +182,7 @@ GrModel::~GrModel()
 
 void GrModel::SetMaterial(GrModelPart& part, CIGrMaterial& material)
 {
+    ++changes;
     Swap(part.material, &material);
     part.drawInfo = GrMaterialGetDrawInfo(material);
     const uint32_t count = GrMaterialGetTransformCount(material);
@@ -184,11 +194,13 @@ void GrModel::SetMaterial(GrModelPart& part, CIGrMaterial& material)
 
 void GrModel::SetGeometry(GrModelPart& part, GrGeometry& geometry)
 {
+    ++changes;
     Swap(part.geometry, &geometry);
 }
 
 void GrModel::SetView(GrView* newView)
 {
+    ++changes;
     if (newView)
         GrViewAddRef(newView);
     if (GrView* old = std::exchange(view, newView))
@@ -197,6 +209,7 @@ void GrModel::SetView(GrView* newView)
 
 void GrModel::SetZone(GrLightZone* newZone)
 {
+    ++changes;
     Swap(zone, newZone);
 }
 
@@ -357,45 +370,48 @@ void GrModelSetColor(HGrModel model, uint32_t argb)
 {
     if (GrModel* object = ModelOf(model))
         for (GrModelPart& part : object->parts)
-            part.color = argb;
+            if (std::exchange(part.color, argb) != argb)
+                ++object->changes;
 }
 
 void GrModelSetPartColor(HGrModel model, uint32_t part, uint32_t argb)
 {
-    if (GrModelPart* object = PartOf(ModelOf(model), part))
+    if (GrModelPart* object = PartOf(ChangedModelOf(model), part))
         object->color = argb;
 }
 
 void GrModelSetAlpha(HGrModel model, uint8_t alpha)
 {
-    if (GrModel* object = ModelOf(model))
+    if (GrModel* object = ChangedModelOf(model))
         for (GrModelPart& part : object->parts)
             part.color = (part.color & COLOR_MASK) | uint32_t(alpha) << 24;
 }
 
 void GrModelSetFade(HGrModel model, uint8_t alpha)
 {
-    if (GrModel* object = ModelOf(model))
+    if (GrModel* object = ChangedModelOf(model))
         object->fade = alpha;
 }
 
 void GrModelShow(HGrModel model, bool visible)
 {
-    if (GrModel* object = ModelOf(model))
+    if (GrModel* object = ChangedModelOf(model))
         for (GrModelPart& part : object->parts)
             part.isVisible = visible;
 }
 
 void GrModelShowPart(HGrModel model, uint32_t part, bool visible)
 {
-    if (GrModelPart* object = PartOf(ModelOf(model), part))
+    if (GrModelPart* object = PartOf(ChangedModelOf(model), part))
         object->isVisible = visible;
 }
 
 void GrModelSetCategory(GrModel& model, uint32_t category)
 {
-    if (ED_CHECK(category < GR_MODEL_CATEGORIES))
-        model.category = category;
+    if (!ED_CHECK(category < GR_MODEL_CATEGORIES))
+        return;
+    ++model.changes;
+    model.category = category;
 }
 
 void GrModelSetCategory(HGrModel model, uint32_t category)
@@ -412,7 +428,7 @@ void GrModelSetId(HGrModel model, uint32_t id)
 
 void GrModelSetPartConstant(HGrModel model, uint32_t part, GrMatConst constant, const GrVector4& value)
 {
-    GrModelPart* object = PartOf(ModelOf(model), part);
+    GrModelPart* object = PartOf(ChangedModelOf(model), part);
     if (!object)
         return;
     const uint32_t id = IdNumber(constant);
@@ -458,7 +474,7 @@ void GrModelSetMaterial(HGrModel model, uint32_t part, HGrMaterial material)
     GrModel* object = IdleModelOf(model);
     GrModelPart* changed = PartOf(object, part);
     CIGrMaterial* wanted = changed ? MaterialOf(material) : nullptr;
-    if (!wanted)
+    if (!wanted || wanted == changed->material)
         return;
     object->SetMaterial(*changed, *wanted);
     GrIdReleaseResources(GR_ID_MODEL, object->Id());
@@ -503,6 +519,7 @@ void GrModelSetTransform(HGrModel model, uint32_t bone, const GrMatrix& matrix)
     const bool isUsable = IsUsable(matrix);
     if (!isUsable)
         ReportTransform(*object, bone, matrix);
+    ++object->changes;
     object->transforms.SetBone(bone, isUsable ? matrix : GR_MATRIX_IDENTITY);
 }
 
@@ -514,8 +531,10 @@ uint32_t GrModelGetBoneCount(HGrModel model)
 
 void GrModelResetTransform(GrModel& model, uint32_t bone)
 {
-    if (ED_CHECK(bone < model.transforms.BoneCount()))
-        model.transforms.SetBone(bone, GR_MATRIX_IDENTITY);
+    if (!ED_CHECK(bone < model.transforms.BoneCount()))
+        return;
+    ++model.changes;
+    model.transforms.SetBone(bone, GR_MATRIX_IDENTITY);
 }
 
 void GrModelResetTransform(HGrModel model, uint32_t bone)
@@ -648,28 +667,36 @@ uint32_t GrModelGetId(GrModel& model)
 
 // --- The render queue ---
 
-void GrModelQueue(const GrQueueCall& call, GrModel& model, Array<GrQueuedPart>& queued)
+void GrModelQueueHold(uint32_t device, std::span<GrModel* const> models)
 {
     Array<Array<GrModel*>>& queues = Queues();
-    while (queues.Count() <= call.device)
+    while (queues.Count() <= device)
         queues.Add();
-    queues.Data()[call.device].Append(&model);
-    ++model.queuedCount;
+    queues[device].Append(models);
+    for (GrModel* model : models)
+        ++model->queuedCount;
+}
 
+void GrModelQueue(GrQueueCall& call, GrModel& model, Array<GrQueuedPart>& queued)
+{
     if (!(call.categoryMask >> (model.category & 31) & 1) || !ED_CHECK(model.view))
         return;
     model.Combine();
     const GrCullData view = GrViewGetCullData(model.view);
     const bool wantsLast = call.flags & GR_RENDER_LAST_BUCKET;
+    GrQueueCounts& counts = call.counts;
 
-    Amount total = {0, 0};
-    uint32_t count = 0;
     const std::span<const GrModelPart> parts(model.parts);
     for (size_t i = 0; i < parts.size(); ++i)
     {
         const GrModelPart& part = parts[i];
-        if (!part.isVisible || !GrMaterialIsUsable(*part.material))
+        if (!part.isVisible)
             continue;
+        if (!GrMaterialIsUsable(*part.material))
+        {
+            call.isSteady = false;
+            continue;
+        }
         const float nearest = GrBoundCull(part.bound, view);
         if (nearest == GR_CULLED || wantsLast != (part.drawInfo.sortOrder == GR_LAST_BUCKET))
             continue;
@@ -686,17 +713,13 @@ void GrModelQueue(const GrQueueCall& call, GrModel& model, Array<GrQueuedPart>& 
         place.info = part.drawInfo;
         FillPacket(place.packet, model, part, static_cast<uint32_t>(i), view.view);
         GrMaterialTouchTextures(*part.material, call.device, call.shaderQuality, depth);
-        total.triangles += amount.triangles;
-        total.vertices += amount.vertices;
-        ++count;
+        counts.triangles[model.category] += amount.triangles;
+        counts.vertices += amount.vertices;
+        ++counts.partsQueued;
     }
-    call.triangles[model.category] += static_cast<float>(total.triangles);
-    GrPerfCount(GR_PERF_TRIANGLES, total.triangles);
-    GrPerfCount(GR_PERF_VERTICES, total.vertices);
-    GrPerfCount(GR_PERF_PARTS, static_cast<uint32_t>(parts.size()));
-    GrPerfCount(GR_PERF_PARTS_QUEUED, count);
-    GrPerfCount(GR_PERF_TRANSFORMS,
-                model.transforms.BoneCount() + static_cast<uint32_t>(model.textureTransforms.Count()));
+    call.isSteady = call.isSteady && !model.transforms.HasDynamicParts();
+    counts.parts += static_cast<uint32_t>(parts.size());
+    counts.transforms += model.transforms.BoneCount() + static_cast<uint32_t>(model.textureTransforms.Count());
 }
 
 void GrModelQueueRelease(uint32_t device)

@@ -34,6 +34,7 @@ public:
     uint8_t fade = 255;
     uint32_t queuedCount = 0;     // device queues that hold the model
     uint32_t cacheCount = 0;
+    uint32_t changes = 0;     // of what its packets tell, so far
 };
 
 // A part on its way into the packets. What is known of its packet is filled in while the part is at hand, so that the
@@ -47,6 +48,13 @@ struct GrQueuedPart
     DdiDrawPart packet;     // all but its group and lights
 };
 
+// What a call had to draw.
+struct GrQueueCounts
+{
+    uint32_t models = 0, parts = 0, partsQueued = 0, vertices = 0, transforms = 0;
+    uint32_t triangles[GR_MODEL_CATEGORIES] = {};
+};
+
 // What holds for all models of a call.
 struct GrQueueCall
 {
@@ -54,8 +62,22 @@ struct GrQueueCall
     uint32_t shaderQuality;
     uint32_t categoryMask;     // models of other categories are left out
     uint32_t flags;            // GrRenderFlags
-    float* triangles;          // drawn so far, by category
+    GrQueueCounts counts;
+    bool isSteady = true;     // only changes of the models could make the next call draw something else
 };
 
-// Keeps the model in the device's queue and appends its parts that can be seen.
-void GrModelQueue(const GrQueueCall& call, GrModel& model, Array<GrQueuedPart>& queued);
+// Appends the model's parts that can be seen. Whoever has queued models keeps them in the device's queue.
+void GrModelQueue(GrQueueCall& call, GrModel& model, Array<GrQueuedPart>& queued);
+void GrModelQueueHold(uint32_t device, std::span<GrModel* const> models);
+
+// The packets of a call, to be sent again.
+struct GrDrawnPackets
+{
+    Array<uint8_t> packets;
+    Array<CIGrMaterial*> materials;     // each once
+    GrQueueCounts counts;
+};
+
+// Draws the models, and notes the packets if it is to. Answers whether they may be sent again until a model changes.
+bool GrQueueRender(GrDevice& device, std::span<GrModel* const> models, uint32_t flags, GrDrawnPackets* drawn);
+void GrQueueRepeat(GrDevice& device, std::span<GrModel* const> models, const GrDrawnPackets& drawn);

@@ -40,6 +40,7 @@ public:
         sample->counters = counters;
         sample->time = now;
         m_list.Prepend(*sample);
+        ForgetWithinMs();
         while (TimeDiff(now, m_list.Last()->time) >= HISTORY_MS)
             m_samples.Delete(m_list.Last());
     }
@@ -55,11 +56,18 @@ public:
     }
 
 private:
+    // However fast frames come, the first sample of each millisecond is enough behind the last two.
+    void ForgetWithinMs()
+    {
+        const auto next = [this](Sample* sample) { return sample ? m_list.Next(*sample) : nullptr; };
+        Sample *third = next(next(m_list.First())), *fourth = next(third);
+        if (fourth && fourth->time == third->time)
+            m_samples.Delete(third);
+    }
+
     BlockPool<Sample> m_samples;
     List<Sample, &Sample::link> m_list;     // newest first, never empty
 };
-
-constinit Counters s_counters = {};
 
 History& Samples()
 {
@@ -108,17 +116,14 @@ public:
     uint32_t toggles = ALL_TOGGLES;
 };
 
+constinit Counters g_perfCounters = {};
+
 uint32_t GrPerfAddCounter(uint32_t counter, uint32_t amount)
 {
     if (!ED_CHECK(counter < GR_PERF_COUNTERS))
         return 0;
     ED_CHECK(LAYER_COUNTERS >> counter & 1);
-    return s_counters[counter] += amount;
-}
-
-void GrPerfCount(GrPerfCounter counter, uint32_t amount)
-{
-    s_counters[counter] += amount;
+    return g_perfCounters[counter] += amount;
 }
 
 uint32_t GrPerfGetCounter(uint32_t counter, GrPerfForm form)
@@ -137,7 +142,7 @@ uint32_t GrPerfGetCounter(uint32_t counter, GrPerfForm form)
         return frames ? static_cast<uint32_t>((uint64_t(change) + frames / 2) / frames) : 0;
     }
     case GrPerfForm::THIS_FRAME:
-        return s_counters[counter] - newest;
+        return g_perfCounters[counter] - newest;
     case GrPerfForm::LAST_FRAME:
         return newest - history.Previous()[counter];
     case GrPerfForm::PER_SECOND:
@@ -152,9 +157,9 @@ uint32_t GrPerfGetCounter(uint32_t counter, GrPerfForm form)
 void GrPerfEndFrame()
 {
     History& history = Samples();
-    ++s_counters[GR_PERF_FRAMES];
-    ED_CHECK(s_counters[GR_PERF_FRAMES] == history.Newest()[GR_PERF_FRAMES] + 1);
-    history.Add(s_counters, TimeGetMs());
+    ++g_perfCounters[GR_PERF_FRAMES];
+    ED_CHECK(g_perfCounters[GR_PERF_FRAMES] == history.Newest()[GR_PERF_FRAMES] + 1);
+    history.Add(g_perfCounters, TimeGetMs());
 }
 
 HGrPerfGraph GrPerfGraphCreate(const GrPerfGraphSetup& setup)

@@ -65,8 +65,7 @@ public:
         m_keys.Clear();
         ++m_call;
         if (!keepsDepths)
-            for (Group& group : m_groups)
-                group.nearest = std::numeric_limits<float>::infinity();
+            m_measured = m_call;
     }
 
     // Depths that are kept stay as the last call that measured them left them: infinite for groups that it didn't have.
@@ -74,7 +73,7 @@ public:
     void Add(uint32_t key, float depth)
     {
         if (key >= m_groups.Count())
-            m_groups.Resize(key + size_t(1), Group{m_keepsDepths ? 0 : std::numeric_limits<float>::infinity(), 0, 0});
+            m_groups.Resize(key + size_t(1), Group{m_keepsDepths ? 0 : NOWHERE, m_measured, 0, 0});
         Group& group = m_groups.Data()[key];
         if (group.call != m_call)
         {
@@ -82,7 +81,10 @@ public:
             m_keys.Append(key);
         }
         if (!m_keepsDepths)
-            group.nearest = std::min(group.nearest, depth);
+        {
+            group.nearest = std::min(Nearest(key), depth);
+            group.measured = m_measured;
+        }
     }
 
     void Rank()
@@ -94,20 +96,27 @@ public:
             m_groups.Data()[m_keys.Data()[rank]].rank = rank;
     }
 
-    float Nearest(uint32_t key) const { return m_groups.Data()[key].nearest; }
+    float Nearest(uint32_t key) const
+    {
+        const Group& group = m_groups.Data()[key];
+        return group.measured == m_measured ? group.nearest : NOWHERE;
+    }
     uint32_t RankOf(uint32_t key) const { return m_groups.Data()[key].rank; }
     size_t Count() const { return m_keys.Count(); }
 
 private:
+    static constexpr float NOWHERE = std::numeric_limits<float>::infinity();
     struct Group
     {
         float nearest;
+        uint32_t measured;     // the call that found it; of earlier ones it doesn't count
         uint32_t rank;
         uint32_t call;     // that met it last
     };
     Array<Group> m_groups;      // by the id of what the parts share
     Array<uint32_t> m_keys;     // those of this call
     uint32_t m_call = 0;
+    uint32_t m_measured = 0;     // the last call that measured depths
     bool m_keepsDepths = false;
 };
 
@@ -130,7 +139,7 @@ bool IsLit(const GrQueuedPart& queued, bool lightsAll)
 class Queue
 {
 public:
-    void Render(GrDevice& device, uint32_t deviceId, std::span<const HGrModel> models, uint32_t flags);
+    bool Render(GrDevice& device, std::span<GrModel* const> models, uint32_t flags, GrDrawnPackets* drawn);
 
 private:
     void FindGroups(bool keepsDepths);
@@ -139,32 +148,73 @@ private:
     void SortGroups(std::span<Entry> entries);
     void CountInto(std::span<const Entry> from, std::span<Entry> to, uint64_t Entry::*rank, size_t ranks);
     Batch FindBatch(GrDevice& device, uint32_t deviceId, const Entry* begin);
-    void WriteBatch(GrDevice& device, const Batch& batch) const;
+    std::span<const uint8_t> WriteBatch(GrDevice& device, const Batch& batch) const;
+    void KeepMaterials(GrDrawnPackets& drawn) const;
 
     Groups m_byMaterial, m_byTextures;
     Array<GrQueuedPart> m_queued;
     Array<Entry> m_entries;     // bucket by bucket
     Array<Entry> m_sorted;
     Array<uint32_t> m_places;
+    bool m_hasLights = false;
 };
 
-void Queue::Render(GrDevice& device, uint32_t deviceId, std::span<const HGrModel> models, uint32_t flags)
+void Count(GrDevice& device, const GrQueueCounts& counts)
 {
-    const GrQueueCall call = {deviceId, GrDeviceGetShaderQuality(deviceId), ALL_CATEGORIES, flags,
-                              GrDeviceGetTriangles(device)};
+    uint32_t triangles = 0;
+    for (uint32_t category = 0; category < GR_MODEL_CATEGORIES; ++category)
+    {
+        triangles += counts.triangles[category];
+        GrDeviceGetTriangles(device)[category] += static_cast<float>(counts.triangles[category]);
+    }
+    GrPerfCount(GR_PERF_RENDER_CALLS, 1);
+    GrPerfCount(GR_PERF_MODELS, counts.models);
+    GrPerfCount(GR_PERF_TRIANGLES, triangles);
+    GrPerfCount(GR_PERF_VERTICES, counts.vertices);
+    GrPerfCount(GR_PERF_PARTS, counts.parts);
+    GrPerfCount(GR_PERF_PARTS_QUEUED, counts.partsQueued);
+    GrPerfCount(GR_PERF_TRANSFORMS, counts.transforms);
+}
+
+bool Queue::Render(GrDevice& device, std::span<GrModel* const> models, uint32_t flags, GrDrawnPackets* drawn)
+{
+    const uint32_t deviceId = GrDeviceGetObjectId(device);
+    GrModelQueueHold(deviceId, models);
+    GrQueueCall call = {deviceId, GrDeviceGetShaderQuality(device), ALL_CATEGORIES, flags, {}};
+    call.counts.models = static_cast<uint32_t>(models.size());
     m_queued.Clear();
-    for (const HGrModel handle : models)
-        if (GrModel* model = GrIdFromHandle(GR_ID_MODEL, handle))
-            GrModelQueue(call, *model, m_queued);
+    for (GrModel* model : models)
+        GrModelQueue(call, *model, m_queued);
+    Count(device, call.counts);
 
     FindGroups(flags & GR_RENDER_KEEP_DEPTHS);
     Sort();
+    m_hasLights = false;
+    if (drawn)
+        drawn->packets.Clear();
     for (const Entry* at = m_entries.begin(); at != m_entries.end();)
     {
         const Batch batch = FindBatch(device, deviceId, at);
-        WriteBatch(device, batch);
+        const std::span<const uint8_t> packets = WriteBatch(device, batch);
+        if (drawn)
+            drawn->packets.Append(packets);
         at = batch.end;
     }
+    if (!drawn || !call.isSteady || m_hasLights)
+        return false;
+    drawn->counts = call.counts;
+    KeepMaterials(*drawn);
+    return true;
+}
+
+void Queue::KeepMaterials(GrDrawnPackets& drawn) const
+{
+    drawn.materials.Clear();
+    for (const GrQueuedPart& queued : m_queued)
+        drawn.materials.Append(queued.part->material);
+    std::sort(drawn.materials.begin(), drawn.materials.end());
+    drawn.materials.Truncate(
+        static_cast<size_t>(std::unique(drawn.materials.begin(), drawn.materials.end()) - drawn.materials.begin()));
 }
 
 void Queue::FindGroups(bool keepsDepths)
@@ -221,6 +271,8 @@ void Queue::Sort()
     for (uint32_t bucket = 0; bucket < GR_BUCKETS; begin = ends[bucket++])
     {
         const std::span<Entry> entries(m_entries.begin() + begin, m_entries.begin() + ends[bucket]);
+        if (entries.size() < 2)
+            continue;
         if (SortingOf(bucket) == Sorting::GROUPED)
             SortGroups(entries);
         else
@@ -269,6 +321,7 @@ Batch Queue::FindBatch(GrDevice& device, uint32_t deviceId, const Entry* begin)
         GrQueuedPart& queued = m_queued.Data()[batch.end->order];
         if (IsLit(queued, lightsAll))
         {
+            m_hasLights = true;
             const GrModel& model = *queued.model;
             const bool fits =
                 GrLightAssign(deviceId, model.zone, model.secondZone, queued.part->bound, queued.packet.lights, lights);
@@ -306,7 +359,7 @@ private:
     uint8_t* m_place;
 };
 
-void Queue::WriteBatch(GrDevice& device, const Batch& batch) const
+std::span<const uint8_t> Queue::WriteBatch(GrDevice& device, const Batch& batch) const
 {
     uint8_t* const start = GrDeviceReserveDraws(device, batch.mostBytes);
     PacketWriter writer(start);
@@ -345,17 +398,43 @@ void Queue::WriteBatch(GrDevice& device, const Batch& batch) const
     }
     header.totalSize = static_cast<uint32_t>(writer.End() - start);
     GrDeviceCommitDraws(device, writer.End());
+    return {start, writer.End()};
 }
+
+Queue& GetQueue()
+{
+    static Queue& s_queue = *new Queue;
+    return s_queue;
+}
+}
+
+bool GrQueueRender(GrDevice& device, std::span<GrModel* const> models, uint32_t flags, GrDrawnPackets* drawn)
+{
+    GrDeviceBeginBatch(device);
+    return GetQueue().Render(device, models, flags, drawn);
+}
+
+void GrQueueRepeat(GrDevice& device, std::span<GrModel* const> models, const GrDrawnPackets& drawn)
+{
+    GrDeviceBeginBatch(device);
+    const uint32_t deviceId = GrDeviceGetObjectId(device), quality = GrDeviceGetShaderQuality(device);
+    GrModelQueueHold(deviceId, models);
+    for (CIGrMaterial* material : drawn.materials)
+        GrMaterialTouchTextures(*material, deviceId, quality, 0);
+    uint8_t* const start = GrDeviceReserveDraws(device, drawn.packets.Count());
+    GrDeviceCommitDraws(device, std::copy(drawn.packets.begin(), drawn.packets.end(), start));
+    Count(device, drawn.counts);
 }
 
 void GrDeviceRenderModels(HGrDevice device, std::span<const HGrModel> models, uint32_t flags)
 {
-    static Queue& s_queue = *new Queue;
+    static Array<GrModel*>& s_models = *new Array<GrModel*>;
     GrDevice* object = GrDeviceGet(device);
     if (!object)
         return;
-    GrDeviceBeginBatch(*object);
-    GrPerfCount(GR_PERF_MODELS, static_cast<uint32_t>(models.size()));
-    GrPerfCount(GR_PERF_RENDER_CALLS, 1);
-    s_queue.Render(*object, GrDeviceGetObjectId(*object), models, flags);
+    s_models.Clear();
+    for (const HGrModel handle : models)
+        if (GrModel* model = GrIdFromHandle(GR_ID_MODEL, handle))
+            s_models.Append(model);
+    GrQueueRender(*object, s_models, flags, nullptr);
 }

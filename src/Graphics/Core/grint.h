@@ -9,6 +9,7 @@
 #include "Graphics/Core/GrHandle.h"
 #include "Graphics/Core/GrPerf.h"
 
+#include <array>
 #include <span>
 
 class GrView;
@@ -122,7 +123,7 @@ void GrDeviceBeginBatch(GrDevice& device);
 bool GrDeviceEndBatch(GrDevice& device);
 bool GrDeviceSubmit(GrDevice& device);           // the answer is that of the last buffer
 bool GrDeviceSendSettings(GrDevice& device);     // true when there was nothing to send
-uint32_t GrDeviceGetShaderQuality(uint32_t device);
+uint32_t GrDeviceGetShaderQuality(const GrDevice& device);
 uint32_t GrDeviceGetCount();
 uint32_t GrDeviceGetObjectId(const GrDevice& device);
 
@@ -157,7 +158,11 @@ void GrTextureCubeFrameUpdate();
 // --- Performance ---
 
 void GrPerfEndFrame();
-void GrPerfCount(GrPerfCounter counter, uint32_t amount);     // for the core's own counters
+extern std::array<uint32_t, GR_PERF_COUNTERS> g_perfCounters;
+inline void GrPerfCount(GrPerfCounter counter, uint32_t amount)     // for the core's own counters
+{
+    g_perfCounters[counter] += amount;
+}
 
 // --- Views and models ---
 

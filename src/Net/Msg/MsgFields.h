@@ -3,8 +3,8 @@
 #pragma once
 
 #include "Base/Error/Check.h"
+#include "Base/rtl/Ids.h"
 #include "Base/rtl/PathPos.h"
-#include "Base/rtl/RuleIds.h"
 #include "Base/rtl/Str.h"
 
 #include <algorithm>

@@ -1,8 +1,8 @@
 // Files of the operating system, read and written at 64-bit offsets, at once or queued for the workers.
 //
-// The queued operations of one file run one after another, in the order in which they were queued; only reads and writes
-// don't wait for a flush before them. The archive and stream layer (ExeFile.h) is the one user: everybody else opens
-// files through it.
+// The queued operations of one file run one after another, in the order in which they were queued. But reads and writes
+// don't wait for a flush or a marker before them, nor reads for writes to other places. The archive and stream layer
+// (ExeFile.h) is the one user: everybody else opens files through it.
 #pragma once
 
 #include <cstdint>

@@ -32,7 +32,7 @@ public:
             CloseHandle(handle);
     }
 
-    ExeLock lock{LockRank::FILE};     // held by the operation that runs
+    ExeLock lock{LockRank::FILE};     // held by the operation that changes it
     const HANDLE handle;
     const ExeIoDoneProc done;
     const uintptr_t param;
@@ -308,18 +308,18 @@ uint32_t W9xFileQueueMarker(W9xFileRec* file, bool notify, uintptr_t param)
 
 void W9xFileExecute(W9xFileRec* file, W9xFileOp* op, ExeLock& workerLock, uint32_t key)
 {
-    file->lock.lock();
+    if (op->kind == ExeIoKind::WRITE || op->kind == ExeIoKind::FLUSH)
+        file->lock.lock();
     workerLock.unlock();
     ExeIoResult& result = op->result;
-    if (op->kind == ExeIoKind::FLUSH)
+    const auto length = static_cast<uint32_t>(result.length);
+    if (op->kind == ExeIoKind::READ)
+        result.error = W9xFileReadAt(*file, result.buffer, result.offset, length);
+    else if (op->kind == ExeIoKind::FLUSH)
         result.error = W9xFileFlush(*file, result.length);
-    else
+    else if (op->kind == ExeIoKind::WRITE)
     {
-        const auto length = static_cast<uint32_t>(result.length);
-        if (op->kind == ExeIoKind::READ)
-            result.error = W9xFileReadAt(*file, result.buffer, result.offset, length);
-        else if (op->kind == ExeIoKind::WRITE)
-            result.error = W9xFileWriteAt(*file, result.buffer, result.offset, length);
+        result.error = W9xFileWriteAt(*file, result.buffer, result.offset, length);
         file->lock.unlock();
     }
     file->DropUser();
@@ -328,10 +328,29 @@ void W9xFileExecute(W9xFileRec* file, W9xFileOp* op, ExeLock& workerLock, uint32
         file->done(file, op->kind, result, file->param);
 }
 
-bool W9xFileMayOverlap(const W9xFileOp& running, const W9xFileOp& next)
+bool W9xFileMayPass(const W9xFileOp& later, const W9xFileOp& earlier)
 {
-    return running.kind == ExeIoKind::FLUSH && running.result.length == EXE_IO_KEEP_LENGTH &&
-           (next.kind == ExeIoKind::READ || next.kind == ExeIoKind::WRITE);
+    const bool isRead = later.kind == ExeIoKind::READ;
+    if (!isRead && later.kind != ExeIoKind::WRITE)
+        return false;
+    const ExeIoResult &wanted = later.result, &other = earlier.result;
+    switch (earlier.kind)
+    {
+    case ExeIoKind::MARKER:
+        return true;
+    case ExeIoKind::FLUSH:
+        return other.length == EXE_IO_KEEP_LENGTH;
+    case ExeIoKind::READ:
+        return isRead;
+    case ExeIoKind::WRITE:
+        break;
+    }
+    return isRead && (wanted.offset + wanted.length <= other.offset || other.offset + other.length <= wanted.offset);
+}
+
+bool W9xFileIsMarker(const W9xFileOp& op)
+{
+    return op.kind == ExeIoKind::MARKER;
 }
 
 void W9xFileFreeBlock(W9xFileOp* op)

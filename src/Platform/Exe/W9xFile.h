@@ -14,15 +14,17 @@ struct W9xFileOp;     // a queued operation
 void W9xFileAddRef(W9xFileRec* file);
 void W9xFileDropRef(W9xFileRec* file);
 
-// For the worker that has just taken an operation, under the worker lock: enters the file's lock, then leaves the
-// worker lock, runs the operation and calls its completion. So no other worker can overtake it. A flush leaves the file's
-// lock before it waits for the disk.
+// For the worker that has just taken an operation, under the worker lock: what changes the file enters its lock. Then it
+// leaves the worker lock, runs the operation and calls its completion. A flush leaves the file's lock before it waits for
+// the disk.
 void W9xFileExecute(W9xFileRec* file, W9xFileOp* op, ExeLock& workerLock, uint32_t key);
 void W9xFileFreeBlock(W9xFileOp* op);
 
-// Whether an operation may begin before another of the same file has ended: nobody needs to wait for a flush to read or
-// to write on, since it only brings to the disk what was written before it. One that changes the length is waited for.
-bool W9xFileMayOverlap(const W9xFileOp& running, const W9xFileOp& next);
+// Whether an operation may run although one of the same file that was queued before it isn't done: reads and writes needn't
+// wait for a flush, which only brings to the disk what was written before it, unless it changes the length; nor for a
+// marker; nor reads for what leaves alone what they read.
+bool W9xFileMayPass(const W9xFileOp& later, const W9xFileOp& earlier);
+bool W9xFileIsMarker(const W9xFileOp& op);
 
 // The driver's slots; ExeIo.h tells what they do.
 W9xFileRec* W9xFileOpen(const char16_t* path, ExeIoDoneProc done, ExeFileError* error, uint32_t openFlags,

@@ -37,7 +37,7 @@ struct State
     WorkList active;
     uint32_t lastKey = 0;
     bool isClosed = true;
-    bool hasLeftWork = false;     // a worker left the next operation to the one that was busy with its file
+    bool hasLeftWork = false;     // a worker left an operation to the one that was busy with its file
 };
 constinit ExeLock s_lock{LockRank::WORKER};
 constinit Lasting<State> s_state;
@@ -51,13 +51,32 @@ W9xWorkItem* FindItem(uint32_t key)
     return nullptr;
 }
 
-// Whether an operation has to wait for one that runs.
+bool MayPass(const W9xWorkItem& later, const W9xWorkItem& earlier)
+{
+    return later.file != earlier.file || W9xFileMayPass(*later.operation, *earlier.operation);
+}
+
+// Whether an operation has to wait for one that runs. Some that were queued behind it may run already.
 bool MustWait(const W9xWorkItem& next)
 {
     for (const W9xWorkItem& item : s_state->active)
-        if (item.file == next.file && !W9xFileMayOverlap(*item.operation, *next.operation))
+        if (static_cast<int32_t>(item.key - next.key) < 0 && !MayPass(next, item))
             return true;
     return false;
+}
+
+// The operation for the next worker; null while it would have to wait. Only markers are left behind: they tell when
+// others are done, and nobody needs to wait for that.
+W9xWorkItem* FirstToRun()
+{
+    for (W9xWorkItem& item : s_state->pending)
+    {
+        if (!MustWait(item))
+            return &item;
+        if (!W9xFileIsMarker(*item.operation))
+            break;
+    }
+    return nullptr;
 }
 
 void W9xWorkItemFinish(W9xWorkItem* item)
@@ -75,12 +94,27 @@ void W9xWorkItemFinish(W9xWorkItem* item)
     delete item;
 }
 
-// Runs the first pending operation. The caller holds the lock and loses it.
-void RunFirst()
+// Whether an operation is pending and can run now, before all that it would have to wait for.
+bool MayRunNow(const W9xWorkItem& wanted)
 {
-    W9xWorkItem* item = s_state->pending.PopFirst();
+    if (MustWait(wanted))
+        return false;
+    for (const W9xWorkItem& item : s_state->pending)
+    {
+        if (&item == &wanted)
+            return true;
+        if (!MayPass(wanted, item))
+            break;
+    }
+    return false;
+}
+
+// Runs a pending operation. The caller holds the lock and loses it.
+void Run(W9xWorkItem* item)
+{
+    item->link.Unlink();
     s_state->active.Append(*item);
-    if (const W9xWorkItem* next = s_state->pending.First(); next && !MustWait(*next))
+    if (FirstToRun())
         SetEvent(s_state->work);     // the other worker can go on meanwhile
     W9xFileExecute(item->file, item->operation, s_lock, item->key);
     W9xWorkItemFinish(item);
@@ -104,14 +138,14 @@ bool W9xWorkRunNext()
 {
     s_lock.lock();
     // While the file is busy this worker would only wait, with the lock that everybody needs to queue more.
-    const W9xWorkItem* item = s_state->pending.First();
-    s_state->hasLeftWork = item && MustWait(*item);
-    if (!item || s_state->hasLeftWork)
+    W9xWorkItem* item = FirstToRun();
+    s_state->hasLeftWork = item != s_state->pending.First();
+    if (!item)
     {
         s_lock.unlock();
         return false;
     }
-    RunFirst();
+    Run(item);
     return true;
 }
 
@@ -167,10 +201,10 @@ bool W9xFileWait(W9xFileRec*, uint32_t key, uint32_t timeoutMs)
         if (timeoutMs == 0)
             return false;
         // When no worker has come to it yet, doing it takes less time than waiting for one.
-        if (timeoutMs == INFINITE && item == s_state->pending.First() && !MustWait(*item))
+        if (timeoutMs == INFINITE && MayRunNow(*item))
         {
             guard.release();
-            RunFirst();
+            Run(item);
             return true;
         }
         waiter.event = CreateEventW(nullptr, FALSE, FALSE, nullptr);

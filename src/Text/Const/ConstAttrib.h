@@ -1,7 +1,7 @@
 // The attributes that characters raise, and which profession each belongs to.
 #pragma once
 
-#include "Base/rtl/RuleIds.h"
+#include "Base/rtl/Ids.h"
 #include "Text/TextApi.h"
 
 constexpr uint32_t ATTRIB_COUNT = 51;

@@ -5,7 +5,7 @@
 // splits find the set and the choice again.
 #pragma once
 
-#include "Base/rtl/RuleIds.h"
+#include "Base/rtl/Ids.h"
 #include "Text/TextApi.h"
 
 #include <optional>

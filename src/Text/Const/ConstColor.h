@@ -2,7 +2,7 @@
 #pragma once
 
 #include "Base/rtl/Color.h"
-#include "Base/rtl/RuleIds.h"
+#include "Base/rtl/Ids.h"
 #include "Text/TextApi.h"
 
 #include <array>

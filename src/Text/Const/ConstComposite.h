@@ -1,7 +1,7 @@
 // How the textures of a player's model are composed: which part of them each piece of equipment fills.
 #pragma once
 
-#include "Base/rtl/RuleIds.h"
+#include "Base/rtl/Ids.h"
 
 #include <span>
 

@@ -1,7 +1,7 @@
 // What the world view attaches to characters: effects, auras, marks, glows and streaks.
 #pragma once
 
-#include "Base/rtl/RuleIds.h"
+#include "Base/rtl/Ids.h"
 
 constexpr uint32_t EFFECT_COUNT = 2077;
 constexpr EffectId EFFECT_NONE{EFFECT_COUNT};

@@ -1,7 +1,7 @@
 // What the client knows of items beside what servers send: names, materials, books, and what new characters wear.
 #pragma once
 
-#include "Base/rtl/RuleIds.h"
+#include "Base/rtl/Ids.h"
 #include "Text/TextApi.h"
 
 TextId ConstItemGetDyeName(uint32_t dye);

@@ -1,7 +1,7 @@
 // The items that characters for matches create for themselves, and the improvements that accounts unlock for them.
 #pragma once
 
-#include "Base/rtl/RuleIds.h"
+#include "Base/rtl/Ids.h"
 #include "Text/TextApi.h"
 
 struct ConstPvpItem

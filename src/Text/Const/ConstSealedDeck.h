@@ -4,7 +4,7 @@
 #pragma once
 
 #include "Base/rtl/Array.h"
-#include "Base/rtl/RuleIds.h"
+#include "Base/rtl/Ids.h"
 
 #include <span>
 

@@ -3,7 +3,7 @@
 // Servers name skills by their numbers only. SKILL_NONE marks an empty slot or link.
 #pragma once
 
-#include "Base/rtl/RuleIds.h"
+#include "Base/rtl/Ids.h"
 #include "Text/TextApi.h"
 
 constexpr uint32_t SKILL_COUNT = 3410;

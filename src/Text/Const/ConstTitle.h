@@ -1,7 +1,7 @@
 // The title tracks that characters climb.
 #pragma once
 
-#include "Base/rtl/RuleIds.h"
+#include "Base/rtl/Ids.h"
 #include "Text/TextApi.h"
 
 constexpr uint32_t TITLE_COUNT = 48;

@@ -97,9 +97,38 @@ constexpr FrRow<Bullet> BULLET_ROWS[] = {
     FrOn<FrBuildMsg, &Bullet::Build>,
     FrOn<UiCtlBulletMsg, &Bullet::SetOn>,
 };
+
+// --- Ticks and crosses ---
+
+class Sign : public CtlInstance
+{
+public:
+    void Create() { FrIgnoreMouse(Frame()); }
+    void Measure(FrMeasureMsg& in) { in.needed = {24, 24}; }
+    void Build(const FrBuildMsg& in)
+    {
+        if (in.Has(0) && m_sign != UiSign::NONE)
+            UiArtAdd(Frame(), ART_SIGNS, in.rect, 0, static_cast<uint32_t>(m_sign));
+    }
+    void Set(const UiCtlSignMsg& in)
+    {
+        if (std::exchange(m_sign, in.sign) != in.sign)
+            FrInvalidate(Frame());
+    }
+
+private:
+    UiSign m_sign = UiSign::NONE;
+};
+constexpr FrRow<Sign> SIGN_ROWS[] = {
+    FrOn<FrCreateMsg, &Sign::Create>,
+    FrOn<FrMeasureMsg, &Sign::Measure>,
+    FrOn<FrBuildMsg, &Sign::Build>,
+    FrOn<UiCtlSignMsg, &Sign::Set>,
+};
 }
 
 constinit const FrClass UiCtlTextProc = {.rows = CAPTION_ROWS, .base = &CtlTextProc};
 constinit const FrClass UiCtlLabelSkinProc = {.rows = LABEL_ROWS, .base = &CtlTextProc};
 constinit const FrClass UiCtlSelectableProc = {.rows = SELECTABLE_ROWS, .base = &CtlTextSelectableProc};
 constinit const FrClass UiCtlBulletProc = {.rows = BULLET_ROWS, .base = &CtlImageListProc};
+constinit const FrClass UiCtlSignProc = {.rows = SIGN_ROWS};

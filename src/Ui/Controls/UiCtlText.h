@@ -11,3 +11,13 @@ extern const FrClass UiCtlSelectableProc;     // items of lists
 
 extern const FrClass UiCtlBulletProc;
 FR_MESSAGE(68, UiCtlBulletMsg, bool isOn;);
+
+// Whether what stands beside it is right.
+extern const FrClass UiCtlSignProc;
+enum class UiSign : uint32_t     // the cell of the picture
+{
+    NONE,
+    TICK,
+    CROSS = 3
+};
+FR_MESSAGE(64, UiCtlSignMsg, UiSign sign;);

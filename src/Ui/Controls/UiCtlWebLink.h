@@ -1,7 +1,7 @@
 // A text that opens a web page about something in the game.
 #pragma once
 
-#include "Base/rtl/RuleIds.h"
+#include "Base/rtl/Ids.h"
 #include "Engine/Controls/CtlTextBtn.h"
 
 // Tells CtlTextReady.

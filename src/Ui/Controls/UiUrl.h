@@ -6,3 +6,4 @@
 void UiOpenUrl(const char* address);
 void UiOpenUrlWide(const char16_t* address);
 void UiOpenUrlById(uint32_t link);     // 1 to 51, as OsUrlBuild knows them
+constexpr uint32_t UI_URL_ACCOUNT_SAFETY = 10, UI_URL_STORE = 48;

@@ -1,5 +1,6 @@
 #include "Graphics/Core/GrDev.h"
 #include "Graphics/Core/GrModel.h"
+#include "Graphics/Core/GrModelList.h"
 #include "Ui/Frame/FrInt.h"
 
 // --- The order ---
@@ -84,15 +85,15 @@ struct Command
     };
     Kind kind;
     Rect viewport;      // as parts of the screen
-    uint32_t first;     // among the models
-    uint32_t count;
+    uint32_t models;     // which of the lists
     FrFrame* frame;
 };
 
 struct
 {
     Array<Command> commands;
-    Array<HGrModel> models;
+    Array<HGrModel> models;               // of all lists
+    Array<Owned<HGrModelList>> lists;     // they keep their room; commands use the first ones
     bool isRunning = false;
     bool isStale = false;     // something changed during the run
 } s_list;
@@ -106,9 +107,10 @@ class Builder
 {
 public:
     void Add(FrFrame& frame);
-    void Emit();
+    void Finish();
 
 private:
+    void Emit();
     void SetViewport(const Rect& rect);
     void AddLayers(const FrFrame& frame, const FrLayerGroup& group);
     Array<HGrModel>& GetBatch()
@@ -123,6 +125,7 @@ private:
     Rect m_viewport{};
     uint32_t m_depth = 0;
     uint32_t m_batch = 0;     // that the frame's next layer goes to
+    uint32_t m_lists = 0;     // used so far
 };
 
 void Builder::Add(FrFrame& frame)
@@ -147,7 +150,7 @@ void Builder::Add(FrFrame& frame)
         if (group.isInside && frame.style & FR_STYLE_VIEWPORT)
         {
             Emit();
-            s_list.commands.Append({Command::MESSAGE, {}, 0, 0, &frame});
+            s_list.commands.Append({Command::MESSAGE, {}, 0, &frame});
         }
         AddLayers(frame, group);
     }
@@ -163,7 +166,6 @@ void Builder::SetViewport(const Rect& rect)
     s_list.commands.Append(
         {Command::VIEWPORT,
          {rect.x0 / width, rect.y0 / height, std::min(rect.x1 / width, 1.0f), std::min(rect.y1 / height, 1.0f)},
-         0,
          0,
          nullptr});
 }
@@ -187,11 +189,20 @@ void Builder::Emit()
     {
         if (batch.IsEmpty())
             continue;
-        const size_t first = s_list.models.Append(batch);
-        s_list.commands.Append(
-            {Command::MODELS, {}, static_cast<uint32_t>(first), static_cast<uint32_t>(batch.Count()), nullptr});
+        if (m_lists == s_list.lists.Count())
+            s_list.lists.Append(Owned<HGrModelList>(GrModelListCreate()));
+        GrModelListSet(s_list.lists[m_lists].get(), batch);
+        s_list.commands.Append({Command::MODELS, {}, m_lists++, nullptr});
+        s_list.models.Append(batch);
         batch.Clear();
     }
+}
+
+void Builder::Finish()
+{
+    Emit();
+    for (uint32_t unused = m_lists; unused < s_list.lists.Count(); ++unused)
+        GrModelListSet(s_list.lists[unused].get(), {});
 }
 
 void BuildCommands()
@@ -199,7 +210,7 @@ void BuildCommands()
     Builder builder;
     for (FrFrame* frame : s_order)
         builder.Add(*frame);
-    builder.Emit();
+    builder.Finish();
     GrModelCacheAddRef(s_list.models);
 }
 
@@ -215,7 +226,7 @@ void Run(float seconds)
             GrDeviceSetViewport(nullptr, viewport);
             break;
         case Command::MODELS:
-            GrDeviceRenderModels(nullptr, {s_list.models.Data() + command.first, command.count});
+            GrModelListRender(nullptr, s_list.lists[command.models].get());
             break;
         case Command::MESSAGE:
             if (!(command.frame->state & FR_STATE_NO_DRAW_MESSAGE))
@@ -270,6 +281,7 @@ void FrCacheOnGone(FrFrame& frame)
         return;
     s_order.Free();
     FrCacheClearCommands();
+    s_list.lists.Free();
     FrCacheOnShown();
     s_released.Free();
 }

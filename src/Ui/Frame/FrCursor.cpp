@@ -1,6 +1,7 @@
 #include "Graphics/Core/GrDev.h"
 #include "Graphics/Core/GrMat.h"
 #include "Graphics/Core/GrModel.h"
+#include "Graphics/Core/GrModelList.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Ui/Frame/FrInt.h"
 #include "Ui/Frame/FrTexCache.h"
@@ -25,7 +26,16 @@ struct Module
     int32_t showCount = 0;     // seen from 0 on
     Vec2 position;             // of the mouse, as parts of the window
 
-    Owned<HGrModel> model;     // where the device has no cursor of its own
+    // Where the device has no cursor of its own.
+    Owned<HGrModel> model;
+    Owned<HGrModelList> list;     // with only that
+    struct Place
+    {
+        FrArea screen;
+        float pixel = 0;
+        Vec2 corner;
+        bool operator==(const Place&) const = default;
+    } drawnAt;
 };
 constinit Module* s_module = nullptr;
 
@@ -105,6 +115,11 @@ Module::Module()
     if (GrDeviceExists() && GrDeviceQueryApi(GrDeviceGetApi(nullptr), 0, {}, &adapter) &&
         !(adapter.caps & DDI_CAP_HARDWARE))
         model = FrModelQuad({0, 0, SIDE, SIDE}, GetMaterial(*shown));
+    if (!model)
+        return;
+    const HGrModel cursor = model.get();
+    list.reset(GrModelListCreate());
+    GrModelListSet(list.get(), {&cursor, 1});
 }
 }
 
@@ -234,13 +249,16 @@ void FrCursorDrawSoftware()
     const Vec2 hotSpot = {float(cursor.hotSpot.x) + 0.5f, SIDE - 0.5f - float(cursor.hotSpot.y)};
 
     GrModelSetMaterial(model, 0, GetMaterial(cursor));
-    FrBeginDrawClient(*FrGetRoot());
-    GrTransLoadIdentity(GR_TRANS_MODEL);
-    GrTransScaleTranslate(GR_TRANS_MODEL, {pixel, pixel, 1},
-                          {mouse.x - pixel * hotSpot.x, mouse.y - pixel * hotSpot.y, 0});
-    GrModelSetTransform(model, 0);
-    GrModelBindCurrentView(model);
-    GrDeviceRenderModels(nullptr, {&model, 1});
+    const Module::Place place = {FrGetScreenSize(), pixel, mouse - hotSpot * pixel};
+    if (std::exchange(GetModule().drawnAt, place) != place)
+    {
+        FrBeginDrawClient(*FrGetRoot());
+        GrTransLoadIdentity(GR_TRANS_MODEL);
+        GrTransScaleTranslate(GR_TRANS_MODEL, {pixel, pixel, 1}, {place.corner.x, place.corner.y, 0});
+        GrModelSetTransform(model, 0);
+        GrModelBindCurrentView(model);
+    }
+    GrModelListRender(nullptr, GetModule().list.get());
 }
 
 void FrCursorFollowMouse(Vec2 position)

@@ -44,7 +44,7 @@
 
 namespace
 {
-constexpr uint32_t ACCOUNT_PAGE = 48, CHINESE_ACCOUNT_PAGE = 26;     // web links
+constexpr uint32_t CHINESE_ACCOUNT_PAGE = 26;                        // a web link
 constexpr FriendStatus SHOWN_AS_NEW{4};                              // who plays a new character is simply there
 constexpr MapId CREATION_ISLAND{549};
 
@@ -160,7 +160,7 @@ public:
         Add(ACCOUNT_PAGES, ActEditProc, style);
     }
     void EndAccountPages() { FrSendMessage(Child(PREGAME), UiPregameShowMsg{true}); }
-    void OpenStore() { UiOpenUrlById(ACCOUNT_PAGE); }
+    void OpenStore() { UiOpenUrlById(UI_URL_STORE); }
 
     // --- A new character ---
 

@@ -6,6 +6,7 @@
 #include <string_view>
 
 void UiPlaySound(FileId file, bool isUnique = false);     // unique: not while it plays already
+constexpr FileId UI_SOUND_CLICK{175328}, UI_SOUND_CHOSEN{175330};
 
 // What the player sees at the moment.
 enum class UiScreen : uint32_t

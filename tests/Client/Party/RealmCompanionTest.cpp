@@ -32,6 +32,13 @@ void OnPartySet()
         CommCliSendChat(u"\"Mira,Let's trade", AgentId{});
 }
 
+// The own whisper is shown, too.
+bool IsAnswer(const ChatLine& line)
+{
+    return line.channel == CHAT_WHISPER &&
+           std::u16string_view(line.text).find(u"You said") != std::u16string_view::npos;
+}
+
 void AskToTrade()
 {
     for (const PyCliPlayer& player : PyCliPartyGetPlayers({}))
@@ -45,7 +52,7 @@ void OnPost(const FrType& type, void* event)
         static_cast<MapWanted*>(event)->isLoaded = true;
     if (&type == &FR_TYPE<OwnPartySet>)
         OnPartySet();
-    if (&type == &FR_TYPE<ChatLine> && static_cast<ChatLine*>(event)->channel == CHAT_WHISPER)
+    if (&type == &FR_TYPE<ChatLine> && IsAnswer(*static_cast<ChatLine*>(event)))
     {
         ClientProcess::Note("whisper");
         AskToTrade();

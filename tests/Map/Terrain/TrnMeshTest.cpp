@@ -128,6 +128,25 @@ TEST(TrnMesh, IsThereAtOnceAfterAJumpAndThenRests)
     EXPECT_TRUE(models.empty());
 }
 
+// Maps say how many blocks; some say none, and some more than could ever be drawn.
+TEST(TrnMesh, ReachesAsFarAsItsMapSays)
+{
+    const struct
+    {
+        float told;
+        uint32_t reach;
+    } cases[] = {{0, 3}, {5, 5}, {63, 16}};
+    for (const auto& [told, reach] : cases)
+    {
+        Ground ground(41, 1);
+        ground.terrain.viewDistance = told * MAP_BLOCK;
+        ground.Finish(ground.Eye(20.5f, 0.5f));
+        std::vector<HGrModel> models;
+        TrnRender(ground.terrain, 0, models);
+        EXPECT_EQ(models.size(), 2 * reach + 1) << told;
+    }
+}
+
 TEST(TrnMesh, WaitsWhileUpdatesAreOff)
 {
     Ground ground;

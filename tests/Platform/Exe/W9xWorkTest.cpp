@@ -57,3 +57,74 @@ TEST(W9xWork, RunsTheOperationsOfAFileInOrder)
     EXPECT_EQ(root.Read("first"), bytes);
     EXPECT_EQ(root.Read("second"), bytes);
 }
+
+// Whoever waits for a read gets it though the disk is slow to take what was written elsewhere in the file.
+TEST(W9xWork, AReadPassesWritesToOtherPlaces)
+{
+    TestRoot root;
+    root.Write("file", "old  old  old");
+    std::atomic<bool> hasRead = false;
+    ExeFileError error;
+    W9xFileRec* file = ExeIoOpen(
+        u"C:\\file",
+        [](W9xFileRec*, ExeIoKind, const ExeIoResult&, uintptr_t fileParam)
+        {
+            const auto& isOver = *reinterpret_cast<std::atomic<bool>*>(fileParam);
+            for (int ms = 0; ms < 5000 && !isOver; ++ms)
+                ExeSleep(1);
+            EXPECT_TRUE(isOver) << "the read waits for the write";
+            ExeSleep(20);     // the next write still waits when its place is read
+        },
+        &error, EXE_IO_OPEN_WRITE, reinterpret_cast<uintptr_t>(&hasRead));
+    ASSERT_TRUE(file);
+    std::string elsewhere(3, ' '), there(3, ' ');
+    ExeIoWrite(file, "new", 0, 3, EXE_IO_NOTIFY, 0);
+    ExeIoWrite(file, "new", 5, 3, 0, 0);
+    ExeIoWait(file, ExeIoRead(file, elsewhere.data(), 10, 3, 0, 0), INFINITE);
+    hasRead = true;
+    ExeIoWait(file, ExeIoRead(file, there.data(), 5, 3, 0, 0), INFINITE);
+    EXPECT_EQ(elsewhere, "old");
+    EXPECT_EQ(there, "new");
+    ExeIoRelease(file);
+    ExeShutdown();
+}
+
+// A commit asks for flushes and a marker: what comes after them is written while the disk is busy with it.
+TEST(W9xWork, WritesGoOnBehindAFlushAndItsMarker)
+{
+    struct Progress
+    {
+        std::atomic<bool> isWritten = false, isFlushed = false, isTold = false;
+    } progress;
+    TestRoot root;
+    ExeFileError error;
+    W9xFileRec* file = ExeIoOpen(
+        u"C:\\file",
+        [](W9xFileRec*, ExeIoKind kind, const ExeIoResult&, uintptr_t fileParam)
+        {
+            auto& now = *reinterpret_cast<Progress*>(fileParam);
+            if (kind == ExeIoKind::WRITE)
+                now.isWritten = true;
+            else if (kind == ExeIoKind::MARKER)
+            {
+                EXPECT_TRUE(now.isFlushed) << "a marker waits for all before it";
+                now.isTold = true;
+            }
+            else
+            {
+                for (int ms = 0; ms < 5000 && !now.isWritten; ++ms)
+                    ExeSleep(1);
+                EXPECT_TRUE(now.isWritten) << "the write waits for the flush";
+                now.isFlushed = true;
+            }
+        },
+        &error, EXE_IO_OPEN_WRITE, reinterpret_cast<uintptr_t>(&progress));
+    ASSERT_TRUE(file);
+    ExeIoFlush(file, true, EXE_IO_KEEP_LENGTH, 0);
+    ExeIoQueueMarker(file, true, 0);
+    ExeIoWrite(file, "new", 0, 3, EXE_IO_NOTIFY, 0);
+    ExeIoRelease(file);
+    ExeShutdown();
+    EXPECT_TRUE(progress.isTold);
+    EXPECT_EQ(root.Read("file"), "new");
+}

@@ -1,7 +1,7 @@
 // How somebody is: name, health, energy and marks, as the style wants them.
 #pragma once
 
-#include "Base/rtl/RuleIds.h"
+#include "Base/rtl/Ids.h"
 #include "Ui/Frame/Frame.h"
 
 extern const FrClass GmAgentStatusProc;

@@ -25,6 +25,7 @@ struct EntryParam
 FR_MESSAGE(65, SkEntryChosenMsg, bool isChosen;);
 FR_MESSAGE(67, SkEntryGetFlagsMsg, uint32_t flags;);
 
+// Most of a long list is never seen, so an entry stays empty until it comes into view.
 class SkEntry : public GmSkDragged
 {
 public:
@@ -33,23 +34,36 @@ public:
         const auto& param = in.Get<EntryParam>();
         m_item = param.item;
         m_isRow = param.view == GmSkListView::ROWS;
+        Follow({param.agent});
+    }
+    void FillIfSeen()
+    {
+        if (m_isFilled || !FrIsVisible(Frame()))
+            return;
+        m_isFilled = true;
         const FrameId image = FrCreate(Frame(), {.id = IMAGE, .proc = &GmCtlSkImageProc});
         FrIgnoreMouse(image);
         FrSendMessage(image, GmSkImageSkillMsg{m_item.skill});
         ShowState(image);
         if (m_isRow)
             CreateRow();
-        Follow({param.agent});
         Refresh();
+        ShowChosen();
+        FrInvalidateRect(Frame());
     }
     void Refresh() override
     {
+        if (!m_isFilled)
+            return;
         const GmTipSkillRank mode = Agent() == AgentId{} ? GmTipSkillRank::ALL : GmTipSkillRank::OF_AGENT;
         FrTipSet(Frame(), &GmTipSkillProc, GmTipSkillParam{.skill = m_item.skill, .mode = mode, .agent = Agent()});
     }
 
     void Placed()
     {
+        FillIfSeen();
+        if (!m_isFilled)
+            return;
         if (!m_isRow)
             FrTipSetPlacement(Frame());
         else if (GmSideOnScreen(Frame()).isLeft)
@@ -68,10 +82,8 @@ public:
     }
     void SetChosen(const SkEntryChosenMsg& in)
     {
-        if (m_isRow)
-            FrSendMessage(Child(LIGHT), GmSelectionChosenMsg{in.isChosen});
-        else
-            FrSendMessage(Child(IMAGE), GmSkImageChosenMsg{in.isChosen});
+        m_isChosen = in.isChosen;
+        ShowChosen();
     }
     void Press(const FrPressMsg& in)
     {
@@ -95,6 +107,13 @@ private:
         NAME,
         TAG
     };
+    void ShowChosen() const
+    {
+        if (m_isRow)
+            FrSendMessage(Child(LIGHT), GmSelectionChosenMsg{m_isChosen});
+        else
+            FrSendMessage(Child(IMAGE), GmSkImageChosenMsg{m_isChosen});
+    }
     bool IsDimmed() const { return m_item.flags & GM_SK_ENTRY_DIMMED; }
     void ShowState(FrameId image) const
     {
@@ -111,7 +130,7 @@ private:
     void CreateStat(uint32_t child, GmSkStat stat);
 
     GmSkListItem m_item;
-    bool m_isRow = false;
+    bool m_isRow = false, m_isFilled = false, m_isChosen = false;
 };
 
 // A skill that can't be had says why in place of its numbers.
@@ -179,6 +198,7 @@ void SkEntry::Layout(const FrLayoutMsg& in)
 constexpr FrRow<SkEntry> ENTRY_ROWS[] = {
     FrOn<FrCreateMsg, &SkEntry::Create>,
     FrOn<FrPlacedMsg, &SkEntry::Placed>,
+    FrOn<FrBuildMsg, &SkEntry::FillIfSeen>,
     FrOn<FrLayoutMsg, &SkEntry::Layout>,
     FrOn<SkEntryChosenMsg, &SkEntry::SetChosen>,
     FrOn<SkEntryGetFlagsMsg, &SkEntry::TellFlags>,

@@ -1,7 +1,7 @@
 // Skills in words, and whether they can be used on this map.
 #pragma once
 
-#include "Base/rtl/RuleIds.h"
+#include "Base/rtl/Ids.h"
 #include "Text/TextApi.h"
 
 uint32_t GmSkGetRank(SkillId skill, AgentId agent);     // of the attribute or title that makes it stronger

@@ -144,12 +144,16 @@ public:
         TellDistrict();
         for (const GmHudRow& row : GmHudGetRows())
             ApplyHudPlace(Frame(), row);
+        AddIcons();
+    }
+    // Those that were open when the player left. They lie above what the view itself shows.
+    void OpenRemembered()
+    {
         for (uint32_t i = 0; i < uint32_t(GmWindow::COUNT); ++i)
             if (const GmWindowRow& row = GmWindowGetRow(GmWindow(i));
                 row.flags & GM_WINDOW_REMEMBERED && row.startSlot != GM_NO_START_SLOT && PrIsWindowVisible(row.place) &&
                 GmStartMenuIsAvailable(row.startSlot))
                 GmWindowOpen(GmWindow(i));
-        AddIcons();
     }
     void Place()
     {
@@ -271,6 +275,7 @@ private:
 
 constexpr FrRow<GmWindows> ROWS[] = {
     FrOn<FrCreateMsg, &GmWindows::Create>,
+    FrOn<FrReadyMsg, &GmWindows::OpenRemembered>,
     FrOn<FrLayoutMsg, &GmWindows::Place>,
     FrOn<FrNotifyMsg, &GmWindows::Hear>,
     FrHear<FrKeyMapMsg, &GmWindows::ChangeKeys>,

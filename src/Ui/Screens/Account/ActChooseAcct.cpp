@@ -71,11 +71,7 @@ public:
         FrNotifyParent(Frame(), ActAccountChosen{name->c_str()});
     }
     void Cancel() { FrNotifyParent(Frame(), ActAccountNotChosen{}); }
-    void FollowLink()
-    {
-        constexpr uint32_t ACCOUNT_SAFETY = 10;
-        UiOpenUrlById(ACCOUNT_SAFETY);
-    }
+    void FollowLink() { UiOpenUrlById(UI_URL_ACCOUNT_SAFETY); }
 
 private:
     const std::u16string* Chosen() const

@@ -143,9 +143,8 @@ public:
     void LogIn();
     void AddOnWeb()
     {
-        constexpr uint32_t ADD_TO_ACCOUNT = 48;
         MsCliChapterMasksReset();
-        UiOpenUrlById(ADD_TO_ACCOUNT);
+        UiOpenUrlById(UI_URL_STORE);
         Close();
     }
     void Hear(const FrAppMsg& in);

@@ -182,6 +182,7 @@ void DlgLogin::Submit(const ActLoginCredentials& credentials, const char16_t* pa
         ActTellBadAddress(Frame(), BAD_ADDRESS, checked);
         return;
     }
+    m_confirmation = ActConfirmation::DONE;     // servers only tell it of accounts that aren't confirmed
     UiWaitFor(Frame(), WAIT, GcEvent::LOGIN, GcKind::LOGIN);
     FriendListReset();
     GcRequestLogin(credentials.account, password, ParamGetString(ParamSlot::CHARACTER), credentials.character,
@@ -226,7 +227,6 @@ void DlgLogin::Finish(const UiWaitDone& in)
 void DlgLogin::TestConnection()
 {
     constexpr uint32_t FADE_MS = 100;
-    constexpr size_t PATH_SIZE = 260;
     if (!g_mainServices.diagnoseNetwork)
         return;
     SndStopAll(FADE_MS);

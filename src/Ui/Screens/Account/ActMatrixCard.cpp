@@ -295,11 +295,7 @@ public:
         room.Inset(MARGINS_TOP, GAP);
         room.Place(Child(STOP), MARGINS_TOP | MARGINS_RIGHT | MARGINS_CUT_HEIGHT, BUTTON);
     }
-    void FollowLink()
-    {
-        constexpr uint32_t ACCOUNT_SAFETY = 10;
-        UiOpenUrlById(ACCOUNT_SAFETY);
-    }
+    void FollowLink() { UiOpenUrlById(UI_URL_ACCOUNT_SAFETY); }
     void Cancel()
     {
         FrEnable(Child(STOP), false);

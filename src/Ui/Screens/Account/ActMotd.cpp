@@ -137,9 +137,8 @@ public:
     }
     void Toggle()
     {
-        constexpr FileId CLICK{175328};
         const bool isOpen = !FrIsShown(Child(BODY));
-        UiPlaySound(CLICK);
+        UiPlaySound(UI_SOUND_CLICK);
         FrShow(Child(BODY), isOpen);
         CtlBtnSetChecked(Child(EXPAND), isOpen);
         FrUpdateRect(Frame());

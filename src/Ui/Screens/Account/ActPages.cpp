@@ -18,41 +18,6 @@
 
 namespace
 {
-// A tick or a cross beside a field, once something stands in it.
-enum class Mark : uint32_t
-{
-    NONE,
-    RIGHT,
-    WRONG
-};
-FR_MESSAGE(64, FieldMarkMsg, Mark mark;);
-
-class FieldMark : public CtlInstance
-{
-public:
-    void Create() { FrIgnoreMouse(Frame()); }
-    void Set(const FieldMarkMsg& in)
-    {
-        if (std::exchange(m_mark, in.mark) != in.mark)
-            FrInvalidate(Frame());
-    }
-    void Build(const FrBuildMsg& in)
-    {
-        constexpr uint32_t TICK = 1, CROSS = 3;
-        if (in.Has(0) && m_mark != Mark::NONE)
-            UiArtAdd(Frame(), ART_SIGNS, in.rect, 0, m_mark == Mark::RIGHT ? TICK : CROSS);
-    }
-
-private:
-    Mark m_mark = Mark::NONE;
-};
-constexpr FrRow<FieldMark> MARK_ROWS[] = {
-    FrOn<FrCreateMsg, &FieldMark::Create>,
-    FrOn<FieldMarkMsg, &FieldMark::Set>,
-    FrOn<FrBuildMsg, &FieldMark::Build>,
-};
-constinit const FrClass FieldMarkProc = {.rows = MARK_ROWS};
-
 struct Field
 {
     const char16_t* name;     // in the form: its label is ...Text, the field ...Edit
@@ -168,7 +133,7 @@ void CrEmail::Create()
     for (uint32_t i = 0; i < EMAIL_FIELDS; ++i)
     {
         const std::u16string error = std::u16string(u"Error") + EMAIL_PAGE[i].name, mark = error + u"Img";
-        FrCreate(Frame(), {.id = FIRST_MARK + i, .proc = &FieldMarkProc, .name = mark.c_str()});
+        FrCreate(Frame(), {.id = FIRST_MARK + i, .proc = &UiCtlSignProc, .name = mark.c_str()});
         FrCreate(Frame(), {.id = FIRST_ERROR + i,
                            .proc = &CtlTextProc,
                            .style = FR_STYLE_HIDDEN,
@@ -195,9 +160,9 @@ void CrEmail::Check()
     for (uint32_t i = 0; i < EMAIL_FIELDS; ++i)
     {
         const bool isWrong = !isRight[i] && !Text(i).empty();
-        FrSendMessage(Child(FIRST_MARK + i), FieldMarkMsg{isRight[i] ? Mark::RIGHT
-                                                          : isWrong  ? Mark::WRONG
-                                                                     : Mark::NONE});
+        FrSendMessage(Child(FIRST_MARK + i), UiCtlSignMsg{isRight[i] ? UiSign::TICK
+                                                          : isWrong  ? UiSign::CROSS
+                                                                     : UiSign::NONE});
         FrShow(Child(FIRST_ERROR + i), isWrong);
     }
     FrNotifyParent(Frame(), ActPageChecked{std::ranges::all_of(isRight, std::identity())});
@@ -281,7 +246,7 @@ void CrAddress::Create()
         {ADDRESS_EXPLAIN, u"AddressExplainText", &CtlTextProc, 0, TEXT_ENTER_POSTAL_ADDRESS},
         {COUNTRY_LABEL, u"CountryText", &CtlTextProc, CTL_TEXT_MIDDLE, TEXT_COUNTRY},
         {COUNTRY, u"CountryDroplist", &UiCtlDropListProc},
-        {ADDRESS_MARK, u"ErrorAddressImg", &FieldMarkProc},
+        {ADDRESS_MARK, u"ErrorAddressImg", &UiCtlSignProc},
         {ADDRESS_ERROR, u"ErrorAddress", &CtlTextProc, CTL_TEXT_MIDDLE, TEXT_FILL_MARKED_FIELDS},
     };
     FrHandlerPush(Frame(), &ActPageBandProc, uint32_t{ACT_BAND_OTHER} | uint32_t{ACT_BAND_SECOND});
@@ -309,7 +274,7 @@ void CrAddress::Check()
         FrSendMessage(LabelOf(field), CtlTextColorMsg{isMissing ? MISSING : USUAL});
         isValid &= !isMissing;
     }
-    FrSendMessage(Child(ADDRESS_MARK), FieldMarkMsg{isValid ? Mark::RIGHT : Mark::WRONG});
+    FrSendMessage(Child(ADDRESS_MARK), UiCtlSignMsg{isValid ? UiSign::TICK : UiSign::CROSS});
     FrShow(Child(ADDRESS_ERROR), !isValid);
     FrNotifyParent(Frame(), ActPageChecked{isValid});
 }

@@ -18,7 +18,7 @@
 
 namespace
 {
-constexpr FileId TOUCHED{175324}, DEALT{175326}, CHOSEN{175330};
+constexpr FileId TOUCHED{175324}, DEALT{175326};
 constexpr float FAR = 100;
 
 // One text on a card; in Chinese, upright texts are written below each other, and else they are turned.
@@ -276,7 +276,7 @@ FrFlow UiCardSelect::PressKey(const FrKeyDownMsg& in)
 
 void UiCardSelect::Choose(int32_t card, bool isDouble)
 {
-    UiPlaySound(CHOSEN);
+    UiPlaySound(UI_SOUND_CHOSEN);
     m_row->chosen = card;
     if (!isDouble)
         m_row->ScrollToChosen();

@@ -11,14 +11,7 @@
 
 namespace
 {
-constexpr uint32_t FEATURE_RENAMES = 89;
 constexpr float MOST_WIDTH = 450, BUTTON_WIDTH = 100;
-
-uint32_t CountRenamesLeft()
-{
-    const uint32_t bought = GcGetAccountFeatureCount(FEATURE_RENAMES), used = GcGetAccountCounter();
-    return bought > used ? bought - used : 0;
-}
 
 // Children that both dialogs have.
 enum : uint32_t
@@ -145,21 +138,6 @@ enum : uint32_t
     QUESTION
 };
 
-// A tick or a cross.
-class Sign : public CtlInstance
-{
-public:
-    void Build(const FrBuildMsg& in)
-    {
-        constexpr uint32_t LAYER = 1, GOOD = 1, BAD = 3;
-        if (in.Has(LAYER))
-            UiArtAdd(Frame(), ART_SIGNS, in.rect, LAYER, FrGetUserValue(Frame()) ? GOOD : BAD);
-    }
-    void Measure(FrMeasureMsg& in) { in.needed = {24, 24}; }
-};
-constexpr FrRow<Sign> SIGN_ROWS[] = {FrOn<FrBuildMsg, &Sign::Build>, FrOn<FrMeasureMsg, &Sign::Measure>};
-constinit const FrClass SignProc = {.rows = SIGN_ROWS};
-
 class UiChPaidRename : public RenameBase
 {
 public:
@@ -167,7 +145,7 @@ public:
     {
         if (!Begin(in))
             return;
-        const uint32_t left = CountRenamesLeft();
+        const uint32_t left = UiChCountRenames();
         FrCreate(Frame(),
                  {.id = COST,
                   .proc = &CtlTextMlProc,
@@ -190,7 +168,7 @@ public:
     {
         const bool isTyped = UiChIsTyped(CtlEditGetText(Child(TYPED)), m_name.c_str());
         ShowSign(TYPED_SIGN, isTyped, isTyped ? TEXT_NAMES_AGREE : TEXT_NAMES_DIFFER);
-        FrEnable(Child(RENAME), isTyped && CountRenamesLeft() && HasNewName(Child(PAID_NEW_NAME)));
+        FrEnable(Child(RENAME), isTyped && UiChCountRenames() && HasNewName(Child(PAID_NEW_NAME)));
     }
     void Ask() { UiAsk(Frame(), QUESTION, TEXT_USE_NAME_CHANGE); }
     void Rename(const UiAnswered& in)
@@ -210,13 +188,12 @@ public:
 private:
     void AddSign(uint32_t sign, uint32_t text)
     {
-        FrCreate(Frame(), {.id = sign, .proc = &SignProc, .style = FR_STYLE_ARRANGED});
+        FrCreate(Frame(), {.id = sign, .proc = &UiCtlSignProc, .style = FR_STYLE_ARRANGED});
         AddText(text, nullptr, CTL_TEXT_MIDDLE);
     }
     void ShowSign(uint32_t sign, bool isGood, CodedText text)
     {
-        FrSetUserValue(Child(sign), isGood);
-        FrInvalidate(Child(sign));
+        FrSendMessage(Child(sign), UiCtlSignMsg{isGood ? UiSign::TICK : UiSign::CROSS});
         CtlTextSetText(Child(sign + 1), text);
     }
 };
@@ -266,3 +243,10 @@ constexpr FrRow<UiChPaidRename> PAID_ROWS[] = {
 
 constinit const FrClass UiChRenameProc = {.rows = ROWS, .base = &CtlDefProc};
 constinit const FrClass UiChPaidRenameProc = {.rows = PAID_ROWS, .base = &CtlDefProc};
+
+uint32_t UiChCountRenames()
+{
+    constexpr uint32_t FEATURE = 89;
+    const uint32_t bought = GcGetAccountFeatureCount(FEATURE), used = GcGetAccountCounter();
+    return bought > used ? bought - used : 0;
+}

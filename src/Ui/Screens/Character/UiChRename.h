@@ -12,5 +12,7 @@ struct UiChNameParam
     const char16_t* name = nullptr;     // plain
 };
 
+uint32_t UiChCountRenames();     // that the account has left
+
 FR_MESSAGE(6, UiChNameChanged, const char16_t* oldName; const char16_t* newName;);
 FR_MESSAGE(7, UiChNameKept);     // the dialog was closed

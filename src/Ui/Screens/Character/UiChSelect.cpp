@@ -70,10 +70,9 @@ struct Status
 };
 constexpr Status STATUSES[] = {{TEXT_ONLINE, 1}, {TEXT_BUSY, 3}, {TEXT_AWAY, 2}, {TEXT_OFFLINE, 0}};
 
-constexpr uint32_t FEATURE_SLOTS = 1, FEATURE_RENAMES = 89, FREE_SLOTS = 2;
+constexpr uint32_t FEATURE_SLOTS = 1, FREE_SLOTS = 2;
 constexpr uint32_t STATUS_NEEDS_NAME = 107;
 constexpr float FADE_SECONDS = 0.25f;
-constexpr FileId CLICK{175328};
 
 uint32_t CountSlots()
 {
@@ -152,9 +151,8 @@ public:
     void Play();
     void OpenStore()
     {
-        constexpr uint32_t PAGE_STORE = 48;
-        UiPlaySound(CLICK);
-        UiOpenUrlById(PAGE_STORE);
+        UiPlaySound(UI_SOUND_CLICK);
+        UiOpenUrlById(UI_URL_STORE);
     }
     void Sort(const CtlChanged& in)
     {
@@ -177,7 +175,7 @@ private:
     template <typename Note>
     void Click(const Note& note)
     {
-        UiPlaySound(CLICK);
+        UiPlaySound(UI_SOUND_CLICK);
         FrNotifyParent(Frame(), note);
     }
     void Place() { FrFormApply(Frame(), u"UiCharSelect"); }     // after new children
@@ -267,7 +265,7 @@ void UiChSelect::ShowCount()
 void UiChSelect::ChangeAccount()
 {
     m_hasChapter = OwnsAnyChapter();
-    const bool canRename = GcGetAccountFeatureCount(FEATURE_RENAMES) > GcGetAccountCounter();
+    const bool canRename = UiChCountRenames() > 0;
     ShowTitle();
     Place();
     FrSetAlpha(Child(RENAME), canRename ? 1.0f : 0.0f);
@@ -416,7 +414,7 @@ void UiChSelect::ShowChapterNotice()
 
 void UiChSelect::CreateCharacter()
 {
-    UiPlaySound(CLICK);
+    UiPlaySound(UI_SOUND_CLICK);
     const int32_t chosen = FrSendMessage(Child(CARDS), UiChSelectorGetChosenMsg{}).slot;
     const uint32_t slot = chosen >= 0 ? static_cast<uint32_t>(chosen) : m_slot;
     FrNotifyParent(Frame(), UiChCreateWanted{slot});
@@ -424,7 +422,7 @@ void UiChSelect::CreateCharacter()
 
 void UiChSelect::Play()
 {
-    UiPlaySound(CLICK);
+    UiPlaySound(UI_SOUND_CLICK);
     if (m_name.empty())
         return;
     const GcCharacterSummary character = GcGetCharacterByName(m_name.c_str());

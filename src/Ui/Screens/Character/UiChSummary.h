@@ -2,7 +2,7 @@
 // the server while one plays.
 #pragma once
 
-#include "Base/rtl/RuleIds.h"
+#include "Base/rtl/Ids.h"
 #include "Text/Const/ConstMission.h"
 #include "Text/Rules/CharSummary.h"
 

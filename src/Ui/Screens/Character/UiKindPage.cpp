@@ -60,7 +60,6 @@ constexpr Kind KINDS[] = {
      TEXT_NO_ACCESS_TO_TOURNAMENTS},
 };
 constexpr const char16_t* FORM = u"CharCreate-PvpPvm";
-constexpr FileId CLICK{175328};
 
 class CrPvpPvmPage : public CtlInstance
 {
@@ -73,13 +72,13 @@ public:
     }
     void GoBack()
     {
-        UiPlaySound(CLICK);
+        UiPlaySound(UI_SOUND_CLICK);
         FrEnable(Frame(), false);
         FrNotifyParent(Frame(), UiKindBack{});
     }
     void GoOn()
     {
-        UiPlaySound(CLICK);
+        UiPlaySound(UI_SOUND_CLICK);
         Confirm();
     }
     void ChooseCard(const CardSelectNotifySelect& in)

@@ -37,6 +37,7 @@ enum Timer : uint32_t
     BACKGROUND
 };
 constexpr float POLL_SECONDS = 1;
+constexpr FileId LOOP{134812};     // the sound behind the screen
 
 // --- What a character wears ---
 
@@ -219,7 +220,7 @@ private:
 
 void UiPregame::Create(const FrCreateMsg& in)
 {
-    constexpr FileId LOOP{96693}, STATUS_FILE{134812};
+    constexpr FileId OPENING{96693};
     constexpr uint32_t FADE_MS = 500;
     SndStopAll(FADE_MS);
     FrSetInterfaceFrame(Frame(), false);
@@ -232,8 +233,8 @@ void UiPregame::Create(const FrCreateMsg& in)
     FrCreate(Frame(), {.id = STATUS, .proc = &DnStatProc, .name = u"DnStat"});
     FrSetDrawOrder(Child(STATUS), 1);
     FrFormApply(Frame(), u"UiPregame");
-    DnRequestFiles(std::array{STATUS_FILE}, DN_TRACKED | DN_HIGH);
-    UiPlaySound(LOOP);
+    DnRequestFiles(std::array{LOOP}, DN_TRACKED | DN_HIGH);
+    UiPlaySound(OPENING);
     FrTimerSet(Frame(), BACKGROUND, 0);
 }
 
@@ -473,7 +474,6 @@ void UiPregame::Delete(const UiChDeleted& in)
 
 void UiPregame::Wait(const FrTimerMsg& in)
 {
-    constexpr FileId LOOP{134812};
     if (in.timer == BACKGROUND)
     {
         const Owned<HFile> file(FileOpenId(LOOP, FILE_ACCESS_READ));

@@ -92,7 +92,7 @@ enum class Order : uint8_t     // of the two texts
 };
 struct Look
 {
-    uint32_t first, last;     // entries of the store, or bits of the flags
+    uint32_t first, last;     // entries of the store
     TextId headline;
     TextId line;     // or TEXT_EMPTY
     UiArt art = ART_OFFER_ANY;

@@ -86,8 +86,6 @@ constexpr Step STEPS[] = {
     {TEXT_NAME_2, u"CharCreate-StateName"},
 };
 
-constexpr FileId CLICK{175328};
-
 class CharCreate : public CtlInstance
 {
 public:
@@ -105,7 +103,7 @@ public:
     void GoBack() { Go(-1); }
     void Cancel()
     {
-        UiPlaySound(CLICK);
+        UiPlaySound(UI_SOUND_CLICK);
         m_isCancelled = true;
         FrNotifyParent(Frame(), CrCancelled{});
     }
@@ -183,7 +181,7 @@ void CharCreate::Go(int32_t steps)
     const int32_t state = static_cast<int32_t>(CrContextGetState()) + steps;
     if (state < 0 || state >= static_cast<int32_t>(std::size(STEPS)))
         return;
-    UiPlaySound(CLICK);
+    UiPlaySound(UI_SOUND_CLICK);
     CrContextSetState(CrState(state));
 }
 
@@ -200,7 +198,7 @@ void CharCreate::Submit()
     const uint32_t appearance = CrContextGetAppearance();
     std::array<uint8_t, 8> block = {};
     std::memcpy(block.data(), &appearance, sizeof appearance);
-    UiPlaySound(CLICK);
+    UiPlaySound(UI_SOUND_CLICK);
     const std::u16string name = Name();
     EnableAll(false);
     MsCliSendCreateCharacter(name.c_str(), block);

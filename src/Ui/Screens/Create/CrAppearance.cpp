@@ -17,7 +17,6 @@
 
 namespace
 {
-constexpr FileId CHOSEN{175330};
 constexpr float FADE_SECONDS = 0.5f, DIM = 0.6f;     // what isn't under the mouse can still be seen
 
 CrBody Body()
@@ -66,7 +65,7 @@ public:
     }
     FrFlow Press()
     {
-        UiPlaySound(CHOSEN);
+        UiPlaySound(UI_SOUND_CHOSEN);
         CrContextSetAppearanceField(m_param.field, m_param.choice);
         return FrFlow::STOP;
     }

@@ -4,7 +4,7 @@
 // when it has answered the last one: of those made meanwhile only the latest is sent. There is one at a time.
 #pragma once
 
-#include "Base/rtl/RuleIds.h"
+#include "Base/rtl/Ids.h"
 #include "Text/Const/ConstChar.h"
 #include "Ui/Frame/Frame.h"
 

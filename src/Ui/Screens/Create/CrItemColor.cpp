@@ -15,7 +15,6 @@
 
 namespace
 {
-constexpr FileId CHOSEN{175330};
 constexpr uint32_t HEAD = 0, CHEST = 1;     // slots
 
 // What covers the heads of these has no colour of its own.
@@ -61,7 +60,7 @@ public:
     void Forget() { SetItem(CrSlotItemMsg{}); }
     void CheckHead(const CtlChecked& in)
     {
-        UiPlaySound(CHOSEN);
+        UiPlaySound(UI_SOUND_CHOSEN);
         FrNotifyParent(Frame(), CrHeadShown{in.isChecked});
     }
     void Pick(const GmColorPicked& in)
@@ -216,7 +215,7 @@ void ItemColorPage::Hear(const FrNotifyMsg& in)
     }
     if (const auto* dye = in.As<CrDyeChosen>())
     {
-        UiPlaySound(CHOSEN);
+        UiPlaySound(UI_SOUND_CHOSEN);
         CrContextSetSlotColor(dye->slot, dye->dye);
     }
 }

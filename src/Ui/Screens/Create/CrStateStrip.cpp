@@ -7,7 +7,6 @@
 
 namespace
 {
-constexpr FileId CLICK{175328};
 constexpr float SIDE = 32;     // of a step's sign
 
 struct Step
@@ -105,7 +104,7 @@ public:
         const auto* press = in.As<FrPressedNote>();
         if (!press || press->button != OsMouseButton::LEFT || in.child >= STEP_COUNT)
             return;
-        UiPlaySound(CLICK);
+        UiPlaySound(UI_SOUND_CLICK);
         CrContextSetState(CrState(in.child));
         Update();
     }

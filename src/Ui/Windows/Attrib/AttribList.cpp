@@ -27,7 +27,7 @@ constexpr UiLook LOWER_LOOKS[] = {{CTL_DISABLED, ART_POINT_BUTTONS, 3},
 constexpr UiTextLook TEXT_LOOKS[] = {
     {CTL_DISABLED, 0xFFA0A0A0}, {CTL_HOVERED, 0xFFFFF5DF}, {CTL_FOCUSED, 0xFFFFF5DF}, {0, 0xFFF0F0F0}};
 constexpr uint32_t MIDDLE = FR_TEXT_CENTRE | FR_TEXT_MIDDLE;
-constexpr Rect BELOW_SIGN = {0, 5, 0, 12};
+constexpr Rect BELOW_SIGN = {0, 2, 0, 13};
 constexpr UiSkin LOWER_SKIN = {.margins = BELOW_SIGN, .back = LOWER_LOOKS, .text = TEXT_LOOKS, .textFlags = MIDDLE},
                  RAISE_SKIN = {.margins = BELOW_SIGN, .back = RAISE_LOOKS, .text = TEXT_LOOKS, .textFlags = MIDDLE};
 constinit const FrClass LOWER_BUTTON = {.rows = UiSkinRows<LOWER_SKIN>, .base = &CtlBtnProc, .style = CTL_BTN_ART},

@@ -1,7 +1,7 @@
 // Somebody's name, professions and level.
 #pragma once
 
-#include "Base/rtl/RuleIds.h"
+#include "Base/rtl/Ids.h"
 #include "Ui/Frame/Frame.h"
 #include "Ui/Game/Common/GmFollow.h"
 

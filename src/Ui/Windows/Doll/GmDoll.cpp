@@ -6,6 +6,7 @@
 #include "Graphics/Core/GrLight.h"
 #include "Graphics/Core/GrMat.h"
 #include "Graphics/Core/GrModel.h"
+#include "Graphics/Core/GrModelList.h"
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Text/Const/ConstChar.h"
@@ -14,6 +15,7 @@
 #include "Ui/Windows/Doll/GmDollCamera.h"
 
 #include <cmath>
+#include <numbers>
 #include <utility>
 
 namespace
@@ -53,35 +55,43 @@ constexpr Sight SIGHTS[] = {
 };
 static_assert(std::size(SIGHTS) == size_t(GmDollPreset::NONE));
 
+// Where it is now. Not everybody has a head: such creatures may say themselves what a portrait shows.
+struct SeenPoint
+{
+    Vec3 point;
+    Vec3 direction{0, 1, 0};
+    std::optional<float> radius;     // of what such a creature shows
+};
+SeenPoint FindPoint(HModel model, const Sight& row)
+{
+    if (row.location == ORIGIN)
+        return {{0, 0, -row.above}};
+    static constinit std::vector<Vec3> points, directions;     // they keep their room
+    points.clear();
+    directions.clear();
+    ModelQueryLinkLocation(model, row.location, points, row.isFaced ? &directions : nullptr);
+    if (points.empty())
+        if (const auto focus = ModelGetFocusPoint(model))
+            return {.point = focus->point, .radius = focus->radius};
+    const Vec3 point = points.empty() ? Vec3{} : points.front();
+    SeenPoint found = {{point.x, point.y, point.z - row.above}};
+    if (!directions.empty())
+        found.direction = directions.front();
+    return found;
+}
+
 GmDollSight FindSight(HModel model, GmDollPreset preset)
 {
     static constexpr float DISTANCE = 110, SMALLEST = 0.1745f, AROUND_HEAD = 0.21f;
     const auto fit = [](float half) { return std::max(2 * std::atan2(half, DISTANCE), SMALLEST); };
     const Sight& row = SIGHTS[size_t(preset)];
-    GmDollSight sight = {.angle = row.angle, .rise = row.rise};
-
-    static std::vector<Vec3> points, directions;     // each picture asks
-    points.clear();
-    directions.clear();
-    if (row.location != ORIGIN)
-        ModelQueryLinkLocation(model, row.location, points, &directions);
-    if (const auto focus = points.empty() && row.location != ORIGIN ? ModelGetFocusPoint(model) : std::nullopt)
-    {
-        // Not everybody has a head; such creatures may say themselves what a portrait shows.
-        sight.point = focus->point;
-        if (row.angle == FITTED)
-            sight.angle = fit(focus->radius * ModelGetScale(model));
-        return sight;
-    }
-    const Vec3 point = points.empty() ? Vec3{} : points.front();
-    sight.point = {point.x, point.y, point.z - row.above};
-    if (row.isFaced)
-    {
-        const Vec3 direction = directions.empty() ? Vec3{0, 1, 0} : directions.front();
+    const auto [point, direction, radius] = FindPoint(model, row);
+    GmDollSight sight = {.point = point, .angle = row.angle, .rise = row.rise};
+    if (row.isFaced && !radius)
         sight.side = std::atan2(direction.y, direction.x);
-    }
     if (row.angle == FITTED)
-        sight.angle = fit(ModelGetBoundingCylinder(model).top * ModelGetScale(model) * AROUND_HEAD);
+        sight.angle =
+            fit((radius ? *radius : ModelGetBoundingCylinder(model).top * AROUND_HEAD) * ModelGetScale(model));
     return sight;
 }
 
@@ -107,7 +117,10 @@ private:
     static constexpr float SOFT = 0.25f;
     std::array<SmoothValue, 3> m_color{SmoothValue{SOFT}, SmoothValue{SOFT}, SmoothValue{SOFT}};     // blue first
     Owned<HGrModel> m_model;
-    float m_way = 0;     // of the clouds
+    Owned<HGrModelList> m_list;        // with only that
+    FrArea m_area{-1, -1};             // that its view is for
+    uint32_t m_shown = 0xFFFFFFFF;     // colour of the model, which is white at first
+    float m_way = 0;                   // of the clouds
 };
 
 void Backdrop::Build()
@@ -127,8 +140,12 @@ void Backdrop::Build()
     const Owned<HGrMaterial> material(GrMaterialCreate(layers, GR_MATERIAL_OVERLAY));
     m_model.reset(GrBuildFlatDiscModel({}, SEGMENTS, RADIUS, GrBuildTexture::AROUND_CENTRE, material.get()));
     GrTransLoadIdentity(GR_TRANS_MODEL);
-    if (m_model)
-        GrModelSetTransform(m_model.get(), 0);
+    if (!m_model)
+        return;
+    GrModelSetTransform(m_model.get(), 0);
+    const HGrModel model = m_model.get();
+    m_list.reset(GrModelListCreate());
+    GrModelListSet(m_list.get(), {&model, 1});
 }
 
 // In a view of its own, so that it never moves with the camera.
@@ -150,22 +167,71 @@ void Backdrop::Draw(FrameId frame, float seconds, float opacity)
         SmoothValueUpdate(m_color[i], seconds);
         color |= static_cast<uint32_t>(std::clamp(m_color[i].current, 0.0f, 255.0f)) << 8 * i;
     }
-    GrModelSetColor(m_model.get(), static_cast<uint32_t>(opacity * 255) << 24 | color);
+    color |= static_cast<uint32_t>(opacity * 255) << 24;
+    if (std::exchange(m_shown, color) != color)
+        GrModelSetColor(m_model.get(), color);
     for (uint32_t stage = 0; stage < std::size(CLOUDS); ++stage)
     {
-        GrTransLoadIdentity(GR_TRANS_TEXTURE);
-        GrTransTranslate(GR_TRANS_TEXTURE, {m_way * CLOUDS[stage].speed, 0, 0});
-        GrTransScale(GR_TRANS_TEXTURE, CLOUDS[stage].scale / 4);
+        const float scale = CLOUDS[stage].scale / 4, x = m_way * CLOUDS[stage].speed;
+        GrTransLoadMatrix(GR_TRANS_TEXTURE, {{{scale, 0, 0, x}, {0, scale, 0, 0}, {0, 0, scale, 0}}, GR_MATRIX_SCALED});
         GrModelSetTextureTransform(m_model.get(), stage);
     }
 
-    GrTransLoadIdentity(GR_TRANS_VIEW);
-    GrTransLookAt(GR_TRANS_VIEW, {0, 0, -DISTANCE}, {}, {0, -1, 0});
-    FrSetViewProjection(frame, GM_DOLL_WHOLE_ANGLE, FAR);
-    const HGrModel model = m_model.get();
-    GrModelBindCurrentViewMany({&model, 1});
-    GrDeviceRenderModels(nullptr, {&model, 1});
+    const Rect seen = FrGetVisibleRect(frame);
+    if (const FrArea area = {seen.x1 - seen.x0, seen.y1 - seen.y0}; std::exchange(m_area, area) != area)
+    {
+        GrTransLoadIdentity(GR_TRANS_VIEW);
+        GrTransLookAt(GR_TRANS_VIEW, {0, 0, -DISTANCE}, {}, {0, -1, 0});
+        FrSetViewProjection(frame, GM_DOLL_WHOLE_ANGLE, FAR);
+        GrModelBindCurrentView(m_model.get());
+    }
+    GrModelListRender(nullptr, m_list.get());
 }
+
+// --- The light ---
+
+// It goes with the camera: warm from the side, cool from behind it. Whoever is seen from the same side shares it, since a
+// device has few lights at a time.
+class Lights
+{
+public:
+    static std::shared_ptr<const Lights> From(float side, std::shared_ptr<const Lights> before)
+    {
+        static std::vector<std::weak_ptr<const Lights>>& all = *new std::vector<std::weak_ptr<const Lights>>;
+        const float factor = ModelGetLightingMode() ? 0.5f : 1.0f;
+        const auto suits = [=](const Lights& lights) { return lights.m_side == side && lights.m_factor == factor; };
+        if (before && suits(*before))
+            return before;
+        std::erase_if(all, [](const auto& lights) { return lights.expired(); });
+        for (const auto& one : all)
+            if (const std::shared_ptr<const Lights> lights = one.lock(); suits(*lights))
+                return lights;
+        const auto made = std::make_shared<const Lights>(side, factor);
+        all.push_back(made);
+        return made;
+    }
+    Lights(float side, float factor) : m_side(side), m_factor(factor)
+    {
+        constexpr float BRIGHTER = 1.5f, TURNS[] = {0.2539f, 0}, TILTS[] = {0.5077f, 0};
+        for (size_t i = 0; i < m_lights.size(); ++i)
+        {
+            const UiCharModelLight& row = UI_CHAR_MODEL_LIGHTS[i];
+            const float turn = side + std::numbers::pi_v<float> + TURNS[i], tilt = TILTS[i];
+            m_lights[i].reset(GrLightCreateInZone(m_zone.get(), GrLightKind::DIRECTIONAL, row.color,
+                                                  row.intensity * factor * BRIGHTER));
+            GrLightSetSecondColor(m_lights[i].get(), row.secondColor, row.secondIntensity * factor);
+            GrLightSetDirection(m_lights[i].get(),
+                                {std::cos(turn) * std::cos(tilt), std::sin(turn) * std::cos(tilt), std::sin(tilt)},
+                                false);
+        }
+    }
+    HGrLightZone Zone() const { return m_zone.get(); }
+
+private:
+    float m_side, m_factor;
+    Owned<HGrLightZone> m_zone{GrLightZoneCreate(GR_ZONE_EXCLUSIVE)};
+    std::array<Owned<HGrLight>, std::size(UI_CHAR_MODEL_LIGHTS)> m_lights;
+};
 
 // --- The figure ---
 
@@ -279,7 +345,6 @@ private:
     void TakeEmblem();
     void TakeItems();
     void Aim(float seconds);
-    void Light(const GmDollView& view);
 
     // What it shows, and what of that hasn't been put on yet
     uint32_t m_appearance = 0;
@@ -304,8 +369,7 @@ private:
     float m_hold = 0, m_alpha = 1;
 
     Backdrop m_backdrop;
-    Owned<HGrLightZone> m_zone;
-    std::array<Owned<HGrLight>, std::size(UI_CHAR_MODEL_LIGHTS)> m_lights;
+    std::shared_ptr<const Lights> m_lights;
     std::vector<HGrModel> m_list;     // keeps its room
 };
 
@@ -437,31 +501,7 @@ void Doll::Aim(float seconds)
     if (zoom != GmDollPreset::NONE)
         m_camera.Blend(find(zoom), {0, 0, FrTestStyle(Frame(), GM_DOLL_ONE_HEIGHT) ? -LOW : -USUAL});
     else if (m_focus == GmDollPreset::HEAD)
-        m_camera.Follow(find(m_focus).point);
-}
-
-// The light goes with the camera: warm from the side, cool from behind it.
-void Doll::Light(const GmDollView& view)
-{
-    constexpr float BRIGHTER = 1.5f, TURNS[] = {0.2539f, 0}, TILTS[] = {0.5077f, 0};
-    const float factor = ModelGetLightingMode() ? 0.5f : 1.0f;
-    if (!m_zone)
-    {
-        m_zone.reset(GrLightZoneCreate(GR_ZONE_EXCLUSIVE));
-        for (Owned<HGrLight>& light : m_lights)
-            light.reset(GrLightCreateInZone(m_zone.get(), GrLightKind::DIRECTIONAL, 0xFFFFFFFF, 1));
-    }
-    const Vec3 ahead = view.target - view.eye;
-    const float side = std::atan2(ahead.y, ahead.x);
-    for (size_t i = 0; i < m_lights.size(); ++i)
-    {
-        const UiCharModelLight& row = UI_CHAR_MODEL_LIGHTS[i];
-        const float turn = side + TURNS[i], tilt = TILTS[i];
-        GrLightSetColor(m_lights[i].get(), row.color, row.intensity * factor * BRIGHTER);
-        GrLightSetSecondColor(m_lights[i].get(), row.secondColor, row.secondIntensity * factor);
-        GrLightSetDirection(m_lights[i].get(),
-                            {std::cos(turn) * std::cos(tilt), std::sin(turn) * std::cos(tilt), std::sin(tilt)}, false);
-    }
+        m_camera.Follow(FindPoint(Model(), SIGHTS[size_t(m_focus)]).point);
 }
 
 void Doll::Draw(const FrDrawMsg& in)
@@ -494,7 +534,7 @@ void Doll::Draw(const FrDrawMsg& in)
 
         Aim(in.seconds);
         const GmDollView view = m_camera.View();
-        Light(view);
+        m_lights = Lights::From(m_camera.Side(), std::move(m_lights));
         GrTransLoadIdentity(GR_TRANS_VIEW);
         GrTransLookAt(GR_TRANS_VIEW, view.eye, view.target, {0, 0, -1});
         FrSetViewProjection(Frame(), view.angle, FAR);
@@ -509,7 +549,7 @@ void Doll::Draw(const FrDrawMsg& in)
         if (!m_list.empty())
         {
             GrModelBindCurrentViewMany(m_list);
-            GrModelSetLightZone(m_list, m_zone.get());
+            GrModelSetLightZone(m_list, m_lights->Zone());
             GrDeviceClear(nullptr, DDI_CLEAR_DEPTH, 0);
             GrDeviceRenderModels(nullptr, m_list);
         }

@@ -69,6 +69,7 @@ private:
     void AskName(MapId map);
     void Aim(Vec2 middle);
     void MovePlaces();
+    void AddNames();
     void AddTiles();
 
     uint32_t m_world = 0;
@@ -170,23 +171,51 @@ void Chart::MovePlaces()
 
 void Chart::Build(const FrBuildMsg& in)
 {
-    constexpr uint32_t BACK = 0xFF447786, INK = 0xFFFFF5DF;     // the sea's
+    constexpr uint32_t BACK = 0xFF447786;     // the sea's
     if (in.Has(0))
         FrContentAddModel(Frame(), FrModelColorMaterial(BACK), in.rect, 0);
     if (in.Has(1))
         AddTiles();
-    if (!in.Has(FR_LAYER_TEXT) || !PrGetFlag(PR_FLAG_WORLD_MAP))
-        return;
+    if (in.Has(FR_LAYER_TEXT) && PrGetFlag(PR_FLAG_WORLD_MAP))
+        AddNames();
+}
+
+// Each stands below its place, or above it where another place or its name is in the way.
+void Chart::AddNames()
+{
+    constexpr float WIDTH = 200, HALF = MP_PLACE_SIDE / 2;
+    constexpr uint32_t INK = 0xFFFFF5DF;
+    std::vector<Rect> taken;
+    const auto isFree = [&](const Rect& room)
+    {
+        return std::ranges::none_of(taken,
+                                    [&](const Rect& other)
+                                    {
+                                        const Rect shared = RectClip(room, other);
+                                        return shared.x0 < shared.x1 && shared.y0 < shared.y1;
+                                    });
+    };
+    for (const MapId place : m_places)
+    {
+        const Vec2 at = m_scale.ToScreen(PointOf(ConstMissionGet(place).icon));
+        taken.push_back({at.x - HALF, at.y - HALF, at.x + HALF, at.y + HALF});
+    }
     for (const Name& name : m_names)
     {
-        constexpr float WIDTH = 200, HEIGHT = 40;
         const Vec2 at = m_scale.ToScreen(PointOf(ConstMissionGet(name.map).icon));
-        const float top = at.y - MP_PLACE_SIDE / 2;
-        FrContentAddText(Frame(), {.text = name.text,
-                                   .rect = {at.x - WIDTH / 2, top - HEIGHT, at.x + WIDTH / 2, top},
-                                   .flags = FR_TEXT_CENTRE,
-                                   .effects = FNT_EFFECT_SHADOW,
-                                   .color = INK});
+        FrTextLayoutRequest text = {.text = name.text,
+                                    .rect = {0, 0, WIDTH, FR_TEXT_ANY_HEIGHT},
+                                    .flags = FR_TEXT_CENTRE,
+                                    .effects = FNT_EFFECT_SHADOW,
+                                    .color = INK};
+        const auto [width, height] = FrTextMeasure(Frame(), text);
+        const float left = at.x - width / 2, right = at.x + width / 2;
+        const Rect below = {left, at.y - HALF - height, right, at.y - HALF},
+                   above = {left, at.y + HALF, right, at.y + HALF + height};
+        const Rect& room = isFree(below) || !isFree(above) ? below : above;
+        taken.push_back(room);
+        text.rect = {at.x - WIDTH / 2, room.y0, at.x + WIDTH / 2, room.y1};
+        FrContentAddText(Frame(), text);
     }
 }
 

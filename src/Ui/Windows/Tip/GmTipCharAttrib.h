@@ -1,7 +1,7 @@
 // A tip about an attribute: what it is, or what changing its rank costs and gives back.
 #pragma once
 
-#include "Base/rtl/RuleIds.h"
+#include "Base/rtl/Ids.h"
 #include "Ui/Frame/Frame.h"
 
 extern const FrClass GmTipCharAttribProc;

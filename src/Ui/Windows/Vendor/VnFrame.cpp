@@ -14,7 +14,7 @@
 
 namespace
 {
-constexpr uint32_t FOUNDING = 6, CAPE = 8, LARGE = 9;
+constexpr uint32_t FOUNDING = 6, CAPE = 8, LARGE = 9, TRAINER = 10;
 
 struct PageRow
 {
@@ -30,7 +30,7 @@ constexpr PageRow PAGES[] = {
     {3, &VnGoodsProc, TEXT_HAVE_MADE, VnDeal::CRAFT},
     {12, &VnGoodsProc, TEXT_BUY, VnDeal::TRADE_BUY},
     {12, &VnGoodsProc, TEXT_SELL, VnDeal::TRADE_SELL},
-    {10, &VnSkillsProc, TEXT_LEARN},
+    {TRAINER, &VnSkillsProc, TEXT_LEARN},
     {FOUNDING, &GuFoundProc, TEXT_FOUND_GUILD},
     {CAPE, &GuCapeProc, TEXT_CAPE},
 };
@@ -98,7 +98,7 @@ constinit const FrClass VnFrameProc = {.rows = ROWS};
 
 bool VnIsLarge(uint32_t kind)
 {
-    return kind == CAPE || kind == LARGE;
+    return kind == CAPE || kind == LARGE || kind == TRAINER;
 }
 
 bool VnIsSmall(uint32_t kind)
