@@ -2,12 +2,10 @@
 
 #include "Download/FileServer.h"
 #include "Game/CrowdView.h"
+#include "Support/QueueClock.h"
 
 #include "Download/Client/FcApi.h"
 #include "Platform/Exe/ExeThread.h"
-
-#include <cstdio>
-#include <fcntl.h>
 
 namespace
 {
@@ -18,28 +16,6 @@ constexpr uint32_t FILES = 5000;     // more than arrive meanwhile
 constexpr double LINE_BYTES_PER_SECOND = 4e6;
 constexpr uint32_t THERE = 50;                   // from the beginning: the game reads one in each frame
 constexpr uint32_t IN_PLAY = 1, AT_ONCE = 2;     // priorities
-
-// How long the calling thread could have run, but others had the processors: what a busy machine takes from it.
-class QueueClock
-{
-public:
-    QueueClock() : m_file(open("/proc/thread-self/schedstat", O_RDONLY)) { Require(m_file >= 0, "the thread's times"); }
-    ~QueueClock() { close(m_file); }
-    QueueClock(const QueueClock&) = delete;
-    QueueClock& operator=(const QueueClock&) = delete;
-
-    double Seconds() const
-    {
-        char text[64] = {};
-        unsigned long long run = 0, queued = 0;
-        Require(pread(m_file, text, sizeof text - 1, 0) > 0 && std::sscanf(text, "%llu %llu", &run, &queued) == 2,
-                "how long the thread has waited");
-        return static_cast<double>(queued) * 1e-9;
-    }
-
-private:
-    const int m_file;
-};
 
 struct Frames
 {

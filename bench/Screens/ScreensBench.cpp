@@ -15,6 +15,7 @@
 #include "Platform/Install/InInstall.h"
 #include "Platform/Pref/PrApi.h"
 #include "Support/Allocations.h"
+#include "Support/OpenedFiles.h"
 #include "Text/Rules/CharData.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Frame/FrInt.h"
@@ -29,27 +30,7 @@
 #include <cmath>
 #include <cstring>
 #include <optional>
-#include <set>
 #include <thread>
-
-// --- Which files are opened ---
-
-namespace
-{
-std::set<FileId>* s_opened = nullptr;
-}
-
-// The linker puts this before the real one (CMakeLists.txt).
-bool OpenReal(ExeArchiveFile*, FileId, uint8_t, uint32_t,
-              bool*) asm("__real__Z11ExeFileOpenP14ExeArchiveFile6FileIdhjPb");
-bool OpenNoted(ExeArchiveFile* archive, FileId file, uint8_t stream, uint32_t access,
-               bool* open) asm("__wrap__Z11ExeFileOpenP14ExeArchiveFile6FileIdhjPb");
-bool OpenNoted(ExeArchiveFile* archive, FileId file, uint8_t stream, uint32_t access, bool* open)
-{
-    if (s_opened && access == EXE_FILE_READ)
-        s_opened->insert(file);
-    return OpenReal(archive, file, stream, access, open);
-}
 
 namespace
 {
@@ -339,12 +320,11 @@ BENCH(Portraits)
 namespace
 {
 // Reads each file, and makes pixels of those that are pictures.
-void ReadAll(const std::set<FileId>& files)
+void ReadAll(const std::set<FileStream>& files)
 {
-    std::vector<uint8_t> pixels;
-    for (const FileId id : files)
+    for (const auto& [id, stream] : files)
     {
-        const Owned<HFile> file(FileOpenId(id, FILE_ACCESS_READ));
+        const Owned<HFile> file(FileOpen({id, stream}, FILE_ACCESS_READ));
         if (!file)
             continue;
         const std::span<const uint8_t> bytes = FileRead(file.get());
@@ -378,10 +358,9 @@ double SecondsUntilLogin()
 BENCH(Start)
 {
     constexpr int ROUNDS = 5;
-    std::set<FileId> files;
-    s_opened = &files;
+    TakeOpenedFiles();
     SecondsUntilLogin();
-    s_opened = nullptr;
+    const std::set<FileStream> files = TakeOpenedFiles();
     Require(files.size() > 20, "files of the start");
     std::vector<double> ours, rival;
     for (int round = 0; round < ROUNDS; ++round)

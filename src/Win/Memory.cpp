@@ -37,6 +37,12 @@ bool ReadText(const char* path, char* text, size_t size)
 }
 }
 
+int _heapmin()
+{
+    malloc_trim(0);
+    return 0;
+}
+
 size_t _msize(void* block)
 {
     return malloc_usable_size(block);

@@ -11,6 +11,9 @@ size_t _msize(void* block);
 // Resizes a heap block where it stands; null, and the block unchanged, when there is no room.
 void* _expand(void* block, size_t size);
 
+// Gives free memory of the heap back to the system. 0: it could.
+int _heapmin();
+
 struct MEMORYSTATUSEX
 {
     DWORD dwLength;

@@ -190,25 +190,32 @@ bool FindGround(Map& map, MapOverlay& overlay)
     return ModelBuildCollisionPatch(model.get(), point, floor->part + 1, overlay.radius, overlay.patch);
 }
 
+HGrGeoset GeosetOf(const MapOverlay& overlay)
+{
+    return overlay.ground.geoset ? HGrGeoset(overlay.ground.geoset.get()) : overlay.patch.geoset.get();
+}
+
 void Build(Map& map, MapOverlay& overlay)
 {
     overlay.mustRebuild = false;
     const bool isSunken = map.showsWater && ReachesWater(overlay);
     if (std::exchange(overlay.isSunken, isSunken) != isSunken)
         MakeMaterial(overlay);
-    const bool isNew = FindGround(map, overlay);
-    const HGrGeoset geoset = overlay.ground.geoset ? overlay.ground.geoset.get() : overlay.patch.geoset.get();
+    const HGrGeoset before = GeosetOf(overlay);
+    const bool hasChanged = FindGround(map, overlay);
+    const HGrGeoset geoset = GeosetOf(overlay);
     if (!geoset)
-        overlay.model.reset();
-    else if (isNew || !overlay.model)
+        return overlay.model.reset();
+    // That on the terrain stays the same one, whatever it holds.
+    if (!overlay.model || geoset != before || (hasChanged && overlay.patch.geoset))
     {
         const HGrMaterial material = overlay.material.get();
         overlay.model.reset(GrModelCreate(std::span(&geoset, 1), std::span(&material, 1)));
         if (!overlay.model)
             return;
         GrModelSetPartColor(overlay.model.get(), 0, overlay.color);
-        GrModelSetTransform(overlay.model.get(), 0, GrMatrixTranslateWorld(GR_MATRIX_IDENTITY, {0, 0, -ABOVE_GROUND}));
     }
+    GrModelSetTransform(overlay.model.get(), 0, GrMatrixTranslateWorld(GR_MATRIX_IDENTITY, {0, 0, -ABOVE_GROUND}));
 }
 
 void Animate(const MapOverlay& overlay, uint32_t index)

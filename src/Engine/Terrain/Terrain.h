@@ -194,10 +194,11 @@ std::optional<float> TrnMeshAltitude(const Terrain& terrain, const Vec2& point, 
 // Adds the bends of the ground along a line. False where none is drawn: then it adds the ends, at height 0.
 bool TrnQueryLine(Terrain& terrain, const Vec2& from, const Vec2& to, std::vector<Vec3>& points);
 
-// Markings on the ground: the triangles that a shape touches. The geoset changes only when the ground there has.
+// Markings on the ground: the triangles that a shape touches. What the geoset holds changes only when the ground there has:
+// then these answer true. The geoset itself stays, as most markings move with somebody.
 struct TrnMarking
 {
-    Owned<HGrGeoset> geoset;     // null: there is no ground
+    Owned<HGrDynaset> geoset;     // null: there is no ground
     uint32_t signature = 0;
 };
 bool TrnQueryCircleGeoset(Terrain& terrain, const Vec2& centre, float radius, TrnMarking& marking);

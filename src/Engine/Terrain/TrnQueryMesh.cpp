@@ -2,10 +2,10 @@
 #include "Base/rtl/HashBytes.h"
 #include "Base/rtl/Polygon.h"
 #include "Engine/Terrain/TrnInt.h"
-#include "Graphics/Core/GrGeo.h"
+#include "Graphics/Core/GrDyn.h"
 
+#include <algorithm>
 #include <cmath>
-#include <numeric>
 
 namespace
 {
@@ -134,13 +134,28 @@ bool SetMarking(TrnMarking& marking, std::span<const Vec3> vertices)
     if (!vertices.empty() && signature == marking.signature)
         return false;
     marking.signature = signature;
-    marking.geoset.reset();
     if (vertices.empty())
+    {
+        marking.geoset.reset();
         return true;
-    std::vector<uint16_t> indices(vertices.size());
-    std::iota(indices.begin(), indices.end(), uint16_t{0});
-    const auto count = static_cast<uint32_t>(vertices.size());
-    marking.geoset.reset(GrGeosetCreate(count, GR_FVF_POSITION, vertices.data(), count, indices.data()));
+    }
+    if (!marking.geoset)
+        marking.geoset.reset(GrDynasetCreate(GR_FVF_POSITION | GR_FVF_NORMAL, 0));
+    struct Corner
+    {
+        Vec3 position, normal;
+    };
+    auto* corner =
+        static_cast<Corner*>(GrDynasetLockVertices(marking.geoset.get(), static_cast<uint32_t>(vertices.size())));
+    Vec3 min = vertices[0], max = min;
+    for (const Vec3& at : vertices)
+    {
+        constexpr Vec3 UP = {0, 0, -1};
+        *corner++ = {at, UP};
+        min = {std::min(min.x, at.x), std::min(min.y, at.y), std::min(min.z, at.z)};
+        max = {std::max(max.x, at.x), std::max(max.y, at.y), std::max(max.z, at.z)};
+    }
+    GrDynasetUnlockVertices(marking.geoset.get(), min, max);
     return true;
 }
 

@@ -111,22 +111,21 @@ void ZnMapCollectVisible(ZoneSet& zones, bool isFirst)
     const PartitionRange& bounds = planted.levels[0].bounds;
     planted.awaitsClusters = false;
     constexpr uint32_t EACH_FRAME = 2;
-    uint32_t built = 0;     // of those far away
+    uint32_t built = 0;     // of those that are far away, or that nobody sees yet
     planted.clusters.ForEach(
         [&](ZoneCluster& cluster, int32_t x, int32_t y)
         {
-            if (const bool isNear = isFirst || IsNear(*zones.content, x, y);
-                !cluster.isLit && (isNear || built < EACH_FRAME))
+            const uint32_t views = MapVisViews(CLUSTER_LEVEL, x - (bounds.x0 >> ZN_CLUSTER_SHIFT),
+                                               (bounds.y1 >> ZN_CLUSTER_SHIFT) - 1 - y);
+            const bool isWanted = views && (isFirst || IsNear(*zones.content, x, y));
+            if (!cluster.isLit && (isWanted || (!isFirst && built < EACH_FRAME)))
             {
                 ZnClusterBuild(zones, x, y, cluster);
-                built += !isNear && cluster.isLit;
+                built += !isWanted && cluster.isLit;
             }
             planted.awaitsClusters |= !cluster.isLit;
             if (cluster.model)
-                AddTo(planted.seenClusters,
-                      MapVisViews(CLUSTER_LEVEL, x - (bounds.x0 >> ZN_CLUSTER_SHIFT),
-                                  (bounds.y1 >> ZN_CLUSTER_SHIFT) - 1 - y),
-                      cluster);
+                AddTo(planted.seenClusters, views, cluster);
         });
 }
 

@@ -107,24 +107,18 @@ void CIGrTexture2dData::FreeLevels()
     MemFree(std::exchange(m_levels, nullptr));
 }
 
-void CIGrTexture2dData::AllocLevels()
-{
-    m_levels = ImgMemAlloc(m_format, m_size, m_levelCount);
-    for (uint32_t level = 0; m_levels && level < m_levelCount; ++level)
-        std::fill_n(m_levels[level], ImgCalcLevelBytes(m_format, m_size, level), 0);
-}
-
 void CIGrTexture2dData::NeedLevels()
 {
     if (m_levels)
         return;
-    AllocLevels();
+    m_levels = ImgMemAlloc(m_format, m_size, m_levelCount, nullptr, MEM_ZERO);
     MarkChanged();
 }
 
 // Copies the levels that an image of this size has, and makes the rest.
-void CIGrTexture2dData::FillLevels(const ImgView& from)
+void CIGrTexture2dData::CopyLevels(const ImgView& from)
 {
+    m_levels = ImgMemAlloc(m_format, m_size, m_levelCount);
     ImgView to = View();
     to.levelCount = std::min(m_levelCount, from.levelCount);
     ImgBltLevels(to, from);
@@ -157,10 +151,7 @@ void CIGrTexture2dData::SetData(const ImgView& image, uint32_t wantedLevels, boo
                 ImgMipGenerate(View(), image.levelCount, m_levelCount);
         }
         else
-        {
-            AllocLevels();
-            FillLevels(image);
-        }
+            CopyLevels(image);
     }
     if (take)
         MemFree(image.levels);
@@ -504,10 +495,7 @@ void CIGrTexture2dData::CopyFrom(const CIGrTexture2dData& source)
     m_isValid = source.m_isValid;
     m_levelCount = CountLevels(m_format, m_size, source.m_levels ? source.m_levelCount : 0, 0);
     if (source.m_levels)
-    {
-        AllocLevels();
-        FillLevels(source.View());
-    }
+        CopyLevels(source.View());
     m_isReady = true;
     MarkChanged();
 }

@@ -169,9 +169,8 @@ private:
     ImgView View() const { return {m_levels, nullptr, m_format, m_size, m_levelCount}; }
     ImgRect Whole() const { return {0, 0, m_size.width, m_size.height}; }
     void FreeLevels();
-    void AllocLevels();
     void NeedLevels();
-    void FillLevels(const ImgView& from);
+    void CopyLevels(const ImgView& from);
     void Reload(bool force);
 
     bool CanRun(const CIGrTextureRequest* request) const;

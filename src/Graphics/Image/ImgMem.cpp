@@ -91,7 +91,8 @@ bool IsPaletteFormat(ImgPixelFormat format)
 }
 }
 
-uint8_t** ImgMemAllocByBits(uint32_t bitsPerPixel, ImgSize block, ImgSize size, uint32_t levelCount, uint32_t** palette)
+uint8_t** ImgMemAllocByBits(uint32_t bitsPerPixel, ImgSize block, ImgSize size, uint32_t levelCount, uint32_t** palette,
+                            uint32_t flags)
 {
     if (palette)
         *palette = nullptr;
@@ -101,19 +102,19 @@ uint8_t** ImgMemAllocByBits(uint32_t bitsPerPixel, ImgSize block, ImgSize size, 
 
     const size_t tableBytes = SlotsFor(chain) * sizeof(uint8_t*);
     const size_t header = tableBytes + (palette ? PALETTE_BYTES : 0);
-    const auto image = static_cast<uint8_t**>(MemAlloc(chain.End(header)));
+    const auto image = static_cast<uint8_t**>(MemAlloc(chain.End(header), flags));
     WriteTable(image, chain, header, SlotsFor(chain));
     if (palette)
         *palette = reinterpret_cast<uint32_t*>(reinterpret_cast<uint8_t*>(image) + tableBytes);
     return image;
 }
 
-uint8_t** ImgMemAlloc(ImgPixelFormat format, ImgSize size, uint32_t levelCount, uint32_t** palette)
+uint8_t** ImgMemAlloc(ImgPixelFormat format, ImgSize size, uint32_t levelCount, uint32_t** palette, uint32_t flags)
 {
     if (palette)
         *palette = nullptr;
     return ImgMemAllocByBits(ImgFmtGetBitsPerPixel(format), ImgFmtGetBlockSize(format), size, levelCount,
-                             IsPaletteFormat(format) ? palette : nullptr);
+                             IsPaletteFormat(format) ? palette : nullptr, flags);
 }
 
 uint8_t*** ImgMemAllocCube(ImgPixelFormat format, ImgSize size, uint32_t levelCount)

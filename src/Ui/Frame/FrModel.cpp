@@ -16,7 +16,7 @@ constexpr uint32_t TEXTURE_FLAGS = GR_TEX_FULL_DETAIL | GR_TEX_ONE_LEVEL;
 
 FrTextureCache& GetTextures()
 {
-    static FrTextureCache& cache = *new FrTextureCache(TEXTURE_FLAGS);
+    static FrTextureCache& cache = *new FrTextureCache(TEXTURE_FLAGS | GR_TEX_RELOADABLE);
     return cache;
 }
 

@@ -15,6 +15,7 @@
 #include "Ui/ArtNames.h"
 #include "Ui/Controls/UiControls.h"
 #include "Ui/Shell/UiSkins.h"
+#include "Win/Memory.h"
 
 #include <algorithm>
 #include <bit>
@@ -106,6 +107,7 @@ public:
         SetFrameRate(m_frameRate);
         Hurry(false);
         DnTrackEnd();
+        _heapmin();     // loading takes much that playing doesn't need
     }
 
     void Draw(const FrBuildMsg& in)

@@ -295,7 +295,7 @@ private:
     Graphs m_graphs;
     std::string m_link;     // that the player is asked about
     UiFullScreenSize m_fullSize = UiDeviceGetStartSize();
-    bool m_isLeaveConfirmed = false, m_isInterfaceHidden = false;
+    bool m_hasShown = false, m_isLeaveConfirmed = false, m_isInterfaceHidden = false;
     bool m_isWatching = false;     // the window's place
 };
 
@@ -337,7 +337,8 @@ void Root::Update(const FrUpdateMsg& in)
     TextUpdate(static_cast<uint32_t>(in.realSeconds * 1000 + 0.5f));
     TextReleaseScratch();
     SndUpdate();
-    if (GmViewGetFrame() == FrameId{} && !EvtIsPlayback() && !ExeSelfTestRunFor(SELF_TEST_MS))
+    const bool isFirst = !std::exchange(m_hasShown, true);     // nothing holds up the first picture
+    if (!isFirst && GmViewGetFrame() == FrameId{} && !EvtIsPlayback() && !ExeSelfTestRunFor(SELF_TEST_MS))
         EndForFault();
 
     // What a replay must come to in the same frame.

@@ -12,6 +12,7 @@
 #include "Ui/Game/Controls/GmCell.h"
 #include "Ui/Game/Effect/GmClock.h"
 
+#include <array>
 #include <cmath>
 #include <numbers>
 
@@ -47,22 +48,50 @@ constinit const FrClass PICTURE = {.rows = PICTURE_ROWS<ART, CELL, COLOR>};
 
 // --- Those that move in 16 steps, neighbours not in time with one another ---
 
+// Each step shows the next cell of a sheet. The pictures stay; only what they show of it moves.
 class Steps
 {
 public:
-    uint32_t Now() const { return m_step; }
-    bool Advance(float seconds)     // true with a new step
+    void Begin() { m_pictures = {}; }     // while the frame is built, before its pictures
+    void Add(FrameId frame, const UiArt& art, const Rect& rect, float part = 1)
+    {
+        const HGrModel picture = GmCellAdd(frame, art, 0, rect, 0, part);
+        if (!picture)
+            return;
+        m_pictures[m_pictures[0] != nullptr].reset(HandleDuplicate(picture));
+        m_columns = art.size.width / art.cell.width;
+        m_cell = {static_cast<float>(art.cell.width) / static_cast<float>(art.size.width),
+                  static_cast<float>(art.cell.height) / static_cast<float>(art.size.height)};
+        Show();
+    }
+    void Advance(float seconds)
     {
         if ((m_time += seconds) < STEP)
-            return false;
+            return;
         m_time = 0;
         m_step = (m_step + 1) % COUNT;
-        return true;
+        Show();
     }
 
 private:
     static constexpr uint32_t COUNT = 16;
     static constexpr float STEP = 0.0625f;
+
+    void Show() const
+    {
+        if (!m_pictures[0])
+            return;
+        GrTransLoadIdentity(GR_TRANS_TEXTURE);
+        GrTransTranslate(GR_TRANS_TEXTURE, {static_cast<float>(m_step % m_columns) * m_cell.x,
+                                            static_cast<float>(m_step / m_columns) * m_cell.y, 0});
+        for (const Owned<HGrModel>& picture : m_pictures)
+            if (picture)
+                GrModelSetTextureTransform(picture.get(), 0);
+    }
+
+    std::array<Owned<HGrModel>, 2> m_pictures;
+    uint32_t m_columns = 1;
+    Vec2 m_cell;
 
     uint32_t m_step = RandomEffectNext() % COUNT;
     float m_time = STEP * static_cast<float>(RandomEffectNext()) / RANDOM_EFFECT_MAX;
@@ -74,22 +103,21 @@ class Charge : public CtlInstance
 public:
     void Tick(const FrTickMsg& in)
     {
-        bool isNew = m_steps.Advance(in.seconds);
-        if (m_remaining > 0)
-            isNew |= Blink(in.seconds);
-        if (isNew)
+        m_steps.Advance(in.seconds);
+        if (m_remaining > 0 && Blink(in.seconds))
             FrInvalidateMask(Frame(), 1);
     }
     void Build(const FrBuildMsg& in)
     {
-        static constexpr UiArt ART = Blended(ART_SKILL_CHARGE, GR_OP_MULTIPLY, 0);
+        static constexpr UiArt ART = Blended(ART_SKILL_CHARGE, GR_OP_MULTIPLY, GR_LAYER_TRANSFORM);
         if (!in.Has(0))
             return;
+        m_steps.Begin();
         const float part = m_isDark ? 0 : m_part, border = in.rect.y0 + (in.rect.y1 - in.rect.y0) * part;
         if (part < 1)
-            GmCellAdd(Frame(), ART, m_steps.Now(), {in.rect.x0, border, in.rect.x1, in.rect.y1}, 0, 0);
+            m_steps.Add(Frame(), ART, {in.rect.x0, border, in.rect.x1, in.rect.y1}, 0);
         if (part > 0)
-            GmCellAdd(Frame(), ART, m_steps.Now(), {in.rect.x0, in.rect.y0, in.rect.x1, border}, 0, part);
+            m_steps.Add(Frame(), ART, {in.rect.x0, in.rect.y0, in.rect.x1, border}, part);
     }
     void SetPart(const GmSkChargeMsg& in)
     {
@@ -138,15 +166,14 @@ class Waiting : public CtlInstance
 public:
     void Build(const FrBuildMsg& in)
     {
-        static constexpr UiArt ART = Blended(ART_SKILL_WAITING, GR_OP_MULTIPLY_TWICE, GR_LAYER_OVER_PART_COLOR);
-        if (in.Has(0))
-            GmCellAdd(Frame(), ART, m_steps.Now(), in.rect, 0);
+        static constexpr UiArt ART =
+            Blended(ART_SKILL_WAITING, GR_OP_MULTIPLY_TWICE, GR_LAYER_OVER_PART_COLOR | GR_LAYER_TRANSFORM);
+        if (!in.Has(0))
+            return;
+        m_steps.Begin();
+        m_steps.Add(Frame(), ART, in.rect);
     }
-    void Tick(const FrTickMsg& in)
-    {
-        if (m_steps.Advance(in.seconds))
-            FrInvalidateMask(Frame(), 1);
-    }
+    void Tick(const FrTickMsg& in) { m_steps.Advance(in.seconds); }
 
 private:
     Steps m_steps;

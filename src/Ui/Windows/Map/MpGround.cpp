@@ -5,6 +5,7 @@
 #include "Engine/Map/Map.h"
 #include "Engine/Path/PathApi.h"
 #include "Graphics/Core/GrTex.h"
+#include "Graphics/Image/ImgMem.h"
 
 #include <algorithm>
 #include <bit>
@@ -124,9 +125,14 @@ Rect MpGround::Find(const Rect& world) const
             (world.x1 - m_map.x0) / size.x * m_part.x, (m_map.y1 - world.y0) / size.y * m_part.y};
 }
 
+MpGround::Image MpGround::MakeImage() const
+{
+    return Image(ImgMemAlloc(IMG_ARGB_8888, m_size, 1));
+}
+
 void MpGround::Draw()
 {
-    m_pixels.clear();
+    m_image.reset();
     m_map = MapGetRect();
     const Vec2 size = {m_map.x1 - m_map.x0, m_map.y1 - m_map.y0};
     if (size.x <= 0 || size.y <= 0)
@@ -140,24 +146,33 @@ void MpGround::Draw()
 
     // What lies beyond the map repeats its edge, which else would shine in.
     const Land land;
-    m_pixels.resize(size_t(m_size.width) * m_size.height);
+    m_image = MakeImage();
+    const std::span<uint32_t> drawn = PixelsOf(m_image);
     for (uint32_t row = 0; row < m_size.height; ++row)
         for (uint32_t column = 0; column < m_size.width; ++column)
-            m_pixels[size_t(row) * m_size.width + column] =
+            drawn[size_t(row) * m_size.width + column] =
                 column < columns && row < rows
                     ? PixelOf(land.Look({(static_cast<float>(column) + 0.5f) * size.x / static_cast<float>(columns),
                                          (static_cast<float>(row) + 0.5f) * size.y / static_cast<float>(rows)}))
-                    : m_pixels[size_t(std::min(row, rows - 1)) * m_size.width + std::min(column, columns - 1)];
+                    : drawn[size_t(std::min(row, rows - 1)) * m_size.width + std::min(column, columns - 1)];
 }
 
 HGrTexture MpGround::Show(bool hidesUnseen)
 {
-    if (m_pixels.empty())
+    if (!m_image)
         return {};
     const CharCliExploreMap& seen = CharCliExploreMapGet();
-    std::vector<uint32_t> pixels = m_pixels;
+    Image image;
+    if (!hidesUnseen)
+        image = std::move(m_image);
+    else
+    {
+        image = MakeImage();
+        std::ranges::copy(PixelsOf(m_image), PixelsOf(image).begin());
+    }
     if (hidesUnseen && !seen.words.IsEmpty() && seen.columns && seen.rows)
     {
+        const std::span<uint32_t> pixels = PixelsOf(image);
         constexpr float DARK = 0.78f;     // one makes out where land and water are
         const Vec2 known = {m_part.x * static_cast<float>(m_size.width), m_part.y * static_cast<float>(m_size.height)};
         for (size_t i = 0; i < pixels.size(); ++i)
@@ -168,8 +183,7 @@ HGrTexture MpGround::Show(bool hidesUnseen)
                 pixels[i] = PixelOf(Mix(ColorOf(pixels[i]), ColorOf(UNSEEN), DARK * (1 - isSeen)));
         }
     }
-    auto* level = reinterpret_cast<uint8_t*>(pixels.data());
-    m_texture.reset(
-        GrTextureCreate({&level, nullptr, IMG_ARGB_8888, m_size, 1, nullptr}, GR_TEX_ONE_LEVEL | GR_TEX_FULL_DETAIL));
+    m_texture.reset(GrTextureCreate({image.release(), nullptr, IMG_ARGB_8888, m_size, 1, nullptr},
+                                    GR_TEX_ONE_LEVEL | GR_TEX_FULL_DETAIL | GR_TEX_TAKE_PIXELS));
     return m_texture.get();
 }

@@ -1,0 +1,170 @@
+// What the whole client costs: its start, the way into the valley, and play among fifty who fight.
+
+#include "../../tests/Support/Realm.h"
+#include "../../tests/Support/TestRoot.h"
+#include "Support/Figure.h"
+
+#include <iomanip>
+#include <map>
+#include <optional>
+
+namespace
+{
+constexpr double FRAME = 1.0 / 60;
+
+// The valley with two parties of players, who never stop fighting each other, since healers raise whoever falls, and with
+// creatures among them.
+std::string DescribeCrowd()
+{
+    constexpr int PLAYERS = 24, CREATURES = 20, HEALERS = 6, IN_ROW = 5, BAD_TEMPERED = 2;
+    constexpr struct
+    {
+        int profession;
+        const char* weapon;
+        const char* appearance;
+    } LOOKS[] = {{1, "blade", "0x02008C40"}, {3, "quarterstaff", "0x01020A40"}, {6, "quarterstaff", "0x0301045B"}};
+    constexpr struct
+    {
+        const char* name;
+        int model;
+    } KINDS[] = {{"Wolf", 420100}, {"Bear", 420110}, {"Stormling", 420120}};
+
+    std::ostringstream text;
+    const auto place = [&text](int i, int side)
+    { text << '[' << 450 + i / IN_ROW * side << ".0, " << (i % IN_ROW - 2) * side << ".0]"; };
+    text << "[[map]]\nid = 1\nfile = 410000\nstart = [0.0, 0.0]\nkind = 1\n";
+    for (int i = 0; i < PLAYERS; ++i)
+    {
+        const auto& look = LOOKS[i % std::size(LOOKS)];
+        text << "[[map.companion]]\nname = \"Fighter " << static_cast<char>('A' + i) << "\"\nteam = " << (i % 4 ? 1 : 2)
+             << "\nlevel = 20\nprofession = " << look.profession << "\nappearance = " << look.appearance
+             << "\nowns = [\"" << look.weapon << "\"]\nitems = [";
+        for (int piece = 1; piece <= 4; ++piece)
+            text << '[' << 4000 + look.profession * 10 + piece << ", " << 2 + i % 8 << "], ";
+        text << "]\nat = ";
+        place(i, 100);
+        text << '\n';
+    }
+    for (int i = 0; i < CREATURES; ++i)
+    {
+        const auto& kind = KINDS[i % std::size(KINDS)];
+        text << "[[map.creature]]\nname = \"" << kind.name << "\"\nmodel = " << kind.model
+             << "\nrange = 200.0\ntemper = \"" << (i < CREATURES - BAD_TEMPERED ? "shy" : "bad") << "\"\nat = ";
+        place(i, 130);
+        text << '\n';
+    }
+    for (int i = 0; i < HEALERS; ++i)
+    {
+        text << "[[map.walker]]\nname = \"Healer\"\nmodel = 420050\npoints = [";
+        for (const int point : {i, i + 10, i + 17})
+        {
+            place(point, 100);
+            text << ", ";
+        }
+        text << "]\n";
+    }
+    return text.str();
+}
+
+using Figures = std::map<std::string, double>;
+
+class Machine
+{
+public:
+    Machine()
+    {
+        const auto programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+        std::filesystem::copy_file(programs / "Measured", m_root / "Ky.exe");
+        std::filesystem::copy_file(programs / "Ky.dat", m_root / "Ky.dat");
+        for (const char* folder : {"home", "files/login", "files/arrival"})
+            std::filesystem::create_directories(m_root / folder);
+        std::filesystem::copy_file(m_root / "Ky.exe", m_root / "files/login/Ky.exe");
+        m_realm.emplace(m_root / "", DescribeCrowd(), programs / "../content");
+        Require(m_realm->WaitUntilReady(), "a realm");
+    }
+
+    // One life of the client, which plays for so many seconds.
+    Figures Play(double seconds, bool keepsFiles = false)
+    {
+        const std::string file = m_root / "figures";
+        std::filesystem::remove(file);
+        timespec now;
+        clock_gettime(CLOCK_MONOTONIC, &now);
+        std::ostringstream command;
+        command << "DISPLAY= WAYLAND_DISPLAY= ALSOFT_DRIVERS=null KY_UNATTENDED=1 KY_ROOT=" << m_root / ""
+                << " HOME=" << m_root / "home"
+                << " KY_HOSTS=" << m_root / "hosts"
+                << " LC_ALL=C.UTF-8 KY_MEASURE=" << file << " KY_MEASURE_SECONDS=" << seconds
+                << " KY_MEASURE_START=" << now.tv_sec << '.' << std::setw(9) << std::setfill('0') << now.tv_nsec;
+        if (keepsFiles)
+            command << " KY_MEASURE_FILES=" << m_root / "files";
+        command << " exec " << m_root / "Ky.exe"
+                << " -nodownload -oldauth -authsrv=" << m_realm->AuthAddress()
+                << " -email=tester@example.test '-character=Test Hero' >" << m_root / "log"
+                << " 2>&1";
+        constexpr int MOST_AROUND = 60;
+        ChildProcess client({"/bin/sh", "-c", command.str()});
+        const int code = client.Wait(std::chrono::seconds(static_cast<int>(seconds) + MOST_AROUND));
+        if (code)
+            std::fprintf(stderr, "%s%s", m_root.Read("log").c_str(), m_realm->Log().c_str());
+        Require(code == 0, "a client that plays");
+        Figures figures;
+        std::ifstream lines(file);
+        for (std::string name; lines >> name;)
+            lines >> figures[name];
+        return figures;
+    }
+
+    // What the client has read for a part of its way, read by a program that does nothing else.
+    double SecondsOfCat(const char* part) const
+    {
+        const std::string command = "exec cat " + (m_root / ("files/" + std::string(part))).string() + "/* >/dev/null";
+        return SecondsOf([&] { Require(std::system(command.c_str()) == 0, "cat"); });
+    }
+
+private:
+    const TestRoot m_root;
+    std::optional<Realm> m_realm;
+};
+}
+
+BENCH(Play)
+{
+    constexpr int ROUNDS = 5;
+    constexpr double SECONDS = 60;     // of play, unless PLAY_SECONDS says how many
+    Machine machine;
+    machine.Play(0, true);     // from now on, the archive has all in the form that the client reads
+
+    constexpr struct
+    {
+        const char *part, *name;
+        double goal;
+    } WAYS[] = {{"login", "from the program's start to a log-in that takes keys, against cat of the same files", 3},
+                {"arrival", "from \"Play\" to the first step among 50 others, against cat of the same files", 5}};
+    std::vector<double> ours[2], rival[2], ratios[2];
+    for (int round = 0; round < ROUNDS; ++round)
+    {
+        Figures life = machine.Play(0);
+        for (size_t i = 0; i < std::size(WAYS); ++i)
+        {
+            ours[i].push_back(life[WAYS[i].part]);
+            rival[i].push_back(machine.SecondsOfCat(WAYS[i].part));
+            ratios[i].push_back(ours[i].back() / rival[i].back());
+        }
+    }
+    for (size_t i = 0; i < std::size(WAYS); ++i)
+        PrintFigure(WAYS[i].name, Median(ours[i]) * 1e3, Median(rival[i]) * 1e3, "ms", Median(ratios[i]), WAYS[i].goal,
+                    Better::LOWER);
+
+    const char* seconds = std::getenv("PLAY_SECONDS");
+    Figures play = machine.Play(seconds ? std::atof(seconds) : SECONDS);
+    const auto printFrame = [&](const char* name, const char* figure, double goal)
+    { PrintFigure(name, play[figure] * 1e3, FRAME * 1e3, "ms", play[figure] / FRAME, goal, Better::LOWER); };
+    printFrame("50 players and creatures who fight, with three windows: the game thread, of a frame", "mean", 0.25);
+    // A busy disk, or others who hold a lock while they wait for a processor, lengthen only the second one.
+    printFrame("the worst frame of it", "worst", 1);
+    printFrame("the longest frame of it, with what it waits for files and locks", "longest", 1);
+    PrintNone("allocations in a steady frame of it", static_cast<size_t>(play["allocations"]), 0, "blocks");
+    PrintFigure("memory in play, against the textures and models that are shown", play["memory"] / 1e6,
+                play["shown"] / 1e6, "MB", play["memory"] / play["shown"], 3, Better::LOWER);
+}
