@@ -7,6 +7,7 @@
 #include "Graphics/Core/PostProc.h"
 #include "Platform/Pref/PrApi.h"
 #include "Ui/Game/Camera/GmCam.h"
+#include "Ui/Game/Common/GmDrag.h"
 #include "Ui/Game/View/GmWorld.h"
 
 extern "C" [[gnu::weak]] size_t __sanitizer_get_current_allocated_bytes();
@@ -239,6 +240,27 @@ TEST_F(GmViewTest, TheCameraIsHighAsLongAsAnEffectWantsIt)
     EXPECT_NEAR(heightAfter(In::BuffTargetAdd{.target = OWN, .skill = HIGH, .buff = BuffId{3}}), high, 1);
     EXPECT_NEAR(heightAfter(In::BuffTargetRemove{.target = OWN, .buff = BuffId{2}}), high, 1);
     EXPECT_NEAR(heightAfter(In::BuffTargetRemove{.target = OWN, .buff = BuffId{3}}), usual, 1);
+}
+
+TEST_F(GmViewTest, InTownsTheWorldTakesSkillsOffTheirBar)
+{
+    constexpr uint32_t SLOT = 2;
+    constexpr struct
+    {
+        InstanceKind kind;
+        uint32_t slot;
+        uint32_t answer;
+    } CASES[] = {{InstanceKind::TOWN, SLOT, GM_DRAG_TAKEN},
+                 {InstanceKind::TOWN, GmDragSkill::NO_SLOT, GM_DRAG_REFUSED},
+                 {InstanceKind::FIELD, SLOT, GM_DRAG_REFUSED}};
+    const FrameId view = OpenView();
+    for (const auto& c : CASES)
+    {
+        m_server.Enter(c.kind);
+        GmDragSkill dragged = {SkillId{1}, OWN, c.slot};
+        const FrDrag drag = {{&FR_TYPE<GmDragSkill>, &dragged}};
+        EXPECT_EQ(FrSendMessage(view, FrDragOverMsg{drag}).answer, c.answer) << uint32_t(c.kind) << " " << c.slot;
+    }
 }
 
 TEST_F(GmViewTest, OnlyTheOwnPartyIsMet)

@@ -75,6 +75,20 @@ TEST_F(TradeTest, OneStepAfterTheOther)
     EXPECT_FALSE(FrIsValid(m_opened));
 }
 
+TEST_F(TradeTest, TellsHowFarThePartnerHasGot)
+{
+    Begin(false);
+    const auto says = [&](const char* words)
+    {
+        Settle();
+        return Read(m_opened).find(words) != std::string::npos;
+    };
+    EXPECT_TRUE(says("is preparing an offer."));
+    EXPECT_FALSE(says("(3)"));
+    m_server.Say(In::TradeCount{.count = 3});
+    EXPECT_TRUE(says("is preparing an offer. (3)"));
+}
+
 // A click on "Yes" means what was seen when it was asked.
 TEST_F(TradeTest, AChangedOfferTakesTheQuestionBack)
 {

@@ -216,6 +216,7 @@ private:
 
     void BuildTrade();
     void Update() const;
+    CodedText DescribePartner() const;
     void ShowPartner();
     void Conclude()
     {
@@ -356,6 +357,14 @@ void GmTrade::Update() const
         FrSendMessage(Child(MODIFY), CtlBtnTextMsg{isEditing ? TEXT_SUBMIT_OFFER : TEXT_CANCEL_OFFER});
 }
 
+// The server may say how far the partner has got.
+CodedText GmTrade::DescribePartner() const
+{
+    const CodedText deed =
+        m_hasChanged ? CodedText(TEXT_CHANGES_OFFER, Lit1(Name())) : CodedText(TEXT_PREPARES_OFFER, Lit1(Name()));
+    return m_count ? CodedText(TEXT_PLAYER_WITH_RANK, Str1(deed), Num1(m_count)) : deed;
+}
+
 void GmTrade::ShowPartner()
 {
     if (m_isPrompt)
@@ -370,8 +379,7 @@ void GmTrade::ShowPartner()
     FrSendMessage(Child(PARTNER_CART), GmTradeCartClearMsg{});
     for (const TrdCliItem& item : items)
         FrSendMessage(Child(PARTNER_CART), GmTradeCartAddMsg{{item.item, item.quantity}});
-    CtlTextSetText(Child(PARTNER_MODIFIES), m_hasChanged ? CodedText(TEXT_CHANGES_OFFER, Lit1(Name()))
-                                                         : CodedText(TEXT_PREPARES_OFFER, Lit1(Name())));
+    CtlTextSetText(Child(PARTNER_MODIFIES), DescribePartner());
     Update();
     FrInvalidateRect(Frame());
 }

@@ -31,6 +31,7 @@
 #include "Ui/Game/Agent/GmWalk.h"
 #include "Ui/Game/Chat/GmChat.h"
 #include "Ui/Game/Chat/GmPerson.h"
+#include "Ui/Game/Common/GmDrag.h"
 #include "Ui/Game/Common/GmFollow.h"
 #include "Ui/Game/View/GmParties.h"
 #include "Ui/Game/View/GmScreen.h"
@@ -107,6 +108,14 @@ public:
         GmWindowClose(GmWindow::SKILL_TOME);
         if (ItCliItemExists(in.item))
             FrSetLabel(GmWindowOpen(GmWindow::SKILL_TOME, in), ItCliItemGetName(in.item, 0));
+    }
+
+    // In towns a skill that is dragged out of a bar onto the world is taken off it.
+    void TakeSkill(FrDragOverMsg& in)
+    {
+        const auto* dragged = in.As<GmDragSkill>();
+        if (dragged && dragged->slot != GmDragSkill::NO_SLOT && MsCliGetInstanceKind() == InstanceKind::TOWN)
+            in.answer = GM_DRAG_TAKEN;
     }
 
     // --- The own character ---
@@ -435,6 +444,7 @@ constexpr FrRow<GmView> ROWS[] = {
     FrHear<DeckBuilderWanted, &GmView::ShowDeck>,
     FrHear<PointCounterChanged, &GmView::ShowDeckAtLevel2>,
     FrHear<SkillTomeShown, &GmView::OpenTome>,
+    FrOn<FrDragOverMsg, &GmView::TakeSkill>,
     // lines
     FrHear<ChatLine, &GmView::Hear>,
     FrHear<GuildInvitationAdded, &GmView::HearInvitation>,
