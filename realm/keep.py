@@ -45,8 +45,11 @@ class Keeper:
         if not self.path:
             return
         new = self.path.with_suffix('.new')
-        new.write_bytes(pickle.dumps((self.world.accounts, self.world.guilds, self.world.described_guilds)))
-        os.replace(new, self.path)
+        try:
+            new.write_bytes(pickle.dumps((self.world.accounts, self.world.guilds, self.world.described_guilds)))
+            os.replace(new, self.path)
+        except OSError as reason:           # a full disk, say: everybody plays on, and the next time it may work
+            print(f'What players have now is not kept: {reason}', flush=True)
 
 
 class Kept:

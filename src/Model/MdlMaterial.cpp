@@ -106,10 +106,11 @@ const ModelMaterialDefaults& ModelMaterialDefaultsGet()
                   GR_MATERIAL_TWO_SIDED);
     made.plain = MakeWhite(made.white.get(), GR_OP_BLEND,
                            GR_LAYER_INPUT_MULTIPLIED | GR_LAYER_PART_COLOR | GR_LAYER_PART_ALPHA, 0);
+    // It blends what it doesn't show: opaque materials can't come after ground, sky and water.
     constexpr uint32_t BEFORE_TRANSLUCENT = 10;
-    made.depth = MakeWhite(made.white.get(), GR_OP_REPLACE, 0, GR_MATERIAL_NO_COLOR, BEFORE_TRANSLUCENT);
+    made.depth = MakeWhite(made.white.get(), GR_OP_BLEND, 0, GR_MATERIAL_NO_COLOR, BEFORE_TRANSLUCENT);
     made.depthTwoSided =
-        MakeWhite(made.white.get(), GR_OP_REPLACE, 0, GR_MATERIAL_NO_COLOR | GR_MATERIAL_TWO_SIDED, BEFORE_TRANSLUCENT);
+        MakeWhite(made.white.get(), GR_OP_BLEND, 0, GR_MATERIAL_NO_COLOR | GR_MATERIAL_TWO_SIDED, BEFORE_TRANSLUCENT);
     return made;
 }
 

@@ -164,6 +164,14 @@ TEST_F(MapWindowsTest, TheWorldMapLeadsToTownsThatAreReached)
     Open(MpWorldProc, 0, ConstMissionGet(TOWN).worldMap, {900, 700});
     const FrameId chart = At(CHART);
     EXPECT_FALSE(FrIsValid(FrGetChild(chart, 1))) << "the other one isn't known";
+
+    const auto countNames = [chart] { return FrFind(chart)->layers[FR_LAYER_TEXT].Count(); };
+    const size_t names = countNames();
+    EXPECT_GT(names, 0u);
+    FrSendMessage(chart, FrTextMsg{IdNumber(OTHER), u"Elsewhere"});
+    Show();
+    EXPECT_EQ(countNames(), names) << "a name that was asked for another chart comes late";
+
     Click(FrGetChild(chart, 0));
     EXPECT_NE(Read(At(0u)).find("Hearthwick"), std::string::npos);
 }

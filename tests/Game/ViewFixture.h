@@ -7,6 +7,7 @@
 #include "Engine/Map/Map.h"
 #include "Engine/Map/MapRecord.h"
 #include "GameControls/GameFixture.h"
+#include "Platform/Pref/PrApi.h"
 #include "Ui/Game/GmContext.h"
 #include "Ui/Game/View/GmView.h"
 
@@ -16,6 +17,7 @@ protected:
     ViewTest()
     {
         constexpr float LAND = 4 * MAP_BLOCK;
+        PrResetOnLogin();     // else windows that another test has left open lie over the land
         GmContextCreate();
         CtChatInit();
         MsProgress progress;

@@ -97,7 +97,8 @@ TEST_F(MdlInstanceTest, HasEverythingThatItsFileDescribes)
 // The eye comes close to whoever it follows, and then one would see a head through its hair.
 TEST_F(MdlInstanceTest, FadedOnesHideWhatLiesWithin)
 {
-    const Owned<HModel> model = CreatePerson();
+    const Owned<HModel> model = CreatePerson(), behind = CreatePerson();
+    ModelSetPosition(behind.get(), {0, 100, 0}, {0, 1, 0});
     GrTransLoadIdentity(GR_TRANS_PROJECTION);
     GrTransLoadIdentity(GR_TRANS_VIEW);
     GrTransPerspective(GR_TRANS_PROJECTION, 1, 5000);
@@ -110,6 +111,7 @@ TEST_F(MdlInstanceTest, FadedOnesHideWhatLiesWithin)
         {
             list.clear();
             ModelAnimate(model.get(), &list, 0.1f);
+            ModelAnimate(behind.get(), &list, 0.1f);
         }
         m_device.layer.Take();
         GrModelBindCurrentViewMany(list);
@@ -120,13 +122,14 @@ TEST_F(MdlInstanceTest, FadedOnesHideWhatLiesWithin)
             models.push_back(packet.Draw().model);
         return models;
     };
-    const std::vector<uint32_t> whole = draw(255), faded = draw(100);
-    ASSERT_EQ(whole.size(), 1u);
-    ASSERT_EQ(faded.size(), 2u);
-    EXPECT_NE(faded[0], whole[0]) << "its depth comes first";
-    EXPECT_EQ(faded[1], whole[0]);
+    const std::vector<uint32_t> whole = draw(255), none = draw(0), faded = draw(100);
+    ASSERT_EQ(whole.size(), 2u);
+    ASSERT_EQ(none.size(), 1u);
+    ASSERT_EQ(faded.size(), 3u);
+    EXPECT_EQ(faded[0], none[0]) << "what stands behind can be seen";
+    EXPECT_FALSE(std::ranges::count(whole, faded[1])) << "then comes its depth";
+    EXPECT_TRUE(std::ranges::count(whole, faded[2]));
     EXPECT_EQ(draw(255), whole);
-    EXPECT_TRUE(draw(0).empty());
 }
 
 // A weight of nothing must not make wind of any strength.

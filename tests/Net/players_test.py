@@ -507,6 +507,19 @@ class Kept(unittest.TestCase):
         self.assertTrue(world.find_account("tester@example.test").find("Test Hero"))
         self.assertEqual(self.path.with_suffix(".old").read_bytes(), b"damaged")
 
+    def test_a_disk_that_takes_nothing_ends_no_game(self):
+        keeper = self.begin()[1]
+        keeper.save()
+        before = self.path.read_bytes()
+        in_the_way = self.path.with_suffix(".new")
+        in_the_way.mkdir()
+        keeper.save()
+        self.assertEqual(self.path.read_bytes(), before)
+        in_the_way.rmdir()
+        self.path.unlink()
+        keeper.save()
+        self.assertTrue(self.path.exists())
+
     def test_only_one_realm_keeps_them(self):
         keeper, other = self.begin()[1], self.begin()[1]
         other.save()

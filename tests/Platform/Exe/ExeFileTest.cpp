@@ -421,6 +421,8 @@ TEST_F(ExeFile, ImportsWhatTheTargetLacks)
     Close(target);
 }
 
+constexpr size_t STEP = 977;     // that each write makes them longer
+
 // Two files that always change together are written by a process that ends while it writes.
 class ExeFileProcess : public ExeFile
 {
@@ -489,7 +491,8 @@ TEST_F(ExeFileProcess, EndsOnAFullDiskWithWhatWasCommitted)
 {
     setenv("KY_TEST_DISK_SIZE", "60000", 1);
     EXPECT_EQ(RunWriter(), 1u);
-    EXPECT_GT(ReadPair().size(), 1000u);
+    // The disk may be full before the next commit has reached it: writing doesn't wait for that.
+    EXPECT_GE(ReadPair().size(), STEP) << "was there when the archive was closed";
 }
 
 // Run by the tests above, in a process of its own.
@@ -505,7 +508,7 @@ TEST_F(ExeFileWriter, DISABLED_WritesUntilItEnds)
     const auto writePair = [&](ExeArchiveFile* archive)
     {
         const ExeFileOneCommit together(archive);
-        content += SomeText(977, static_cast<uint32_t>(content.size()));
+        content += SomeText(STEP, static_cast<uint32_t>(content.size()));
         Write(archive, FileId(1), 0, content);
         Write(archive, FileId(2), 0, content);
     };

@@ -6,6 +6,7 @@
 #include "Ui/Game/View/GmView.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
 namespace
@@ -16,8 +17,16 @@ std::vector<AtTag*> s_tags;     // in the order in which they were made
 
 std::vector<Vec3> s_points;
 std::vector<AtStanding> s_standing;
-std::vector<std::pair<float, uint32_t>> s_order;     // from the lowest up
-std::vector<Rect> s_placed;                          // by their upper edges, so few are looked at for each
+std::vector<uint64_t> s_order;     // from the lowest up: a height (OrderOf), below it the index
+std::vector<Rect> s_placed;        // by their upper edges, so few are looked at for each
+
+// Numbers in the order of their heights, since these are sorted much faster.
+uint32_t OrderOf(float height)
+{
+    const auto bits = std::bit_cast<uint32_t>(height + 0.0f);     // -0 is 0
+    constexpr uint32_t SIGN = 1u << 31;
+    return bits & SIGN ? ~bits : bits | SIGN;
+}
 
 bool Overlap(const Rect& a, const Rect& b)
 {
@@ -116,20 +125,23 @@ void AtLiftApart(std::span<AtStanding> tags)
 {
     s_order.clear();
     for (uint32_t tag = 0; tag < tags.size(); ++tag)
-        s_order.emplace_back(tags[tag].rect.y0 + tags[tag].rect.y1, tag);
+        s_order.push_back(uint64_t{OrderOf(tags[tag].rect.y0 + tags[tag].rect.y1)} << 32 | tag);
     std::ranges::sort(s_order);
 
     s_placed.clear();
-    for (const auto& [height, tag] : s_order)
+    for (const uint64_t tag : s_order)
     {
-        Rect& rect = tags[tag].rect;
+        Rect& rect = tags[static_cast<uint32_t>(tag)].rect;
         for (size_t below = s_placed.size(); below-- > 0 && s_placed[below].y1 > rect.y0;)
             if (Overlap(rect, s_placed[below]))
             {
                 Lift(rect, s_placed[below].y1 - rect.y0);
                 below = s_placed.size();     // rising, it may meet others
             }
-        s_placed.insert(std::ranges::upper_bound(s_placed, rect.y1, {}, &Rect::y1), rect);
+        auto place = s_placed.end();     // hardly ever far from there
+        while (place != s_placed.begin() && place[-1].y1 > rect.y1)
+            --place;
+        s_placed.insert(place, rect);
     }
 }
 

@@ -125,6 +125,8 @@ void Chart::AskName(MapId map)
 void Chart::TakeText(const FrTextMsg& in)
 {
     const MapId map{in.cookie};
+    if (std::ranges::find(m_places, map) == m_places.end())
+        return;     // it is on the chart that was shown before
     std::erase_if(m_names, [map](const Name& name) { return name.map == map; });
     m_names.push_back({map, in.text});
     FrInvalidateMask(Frame(), 1 << FR_LAYER_TEXT);
