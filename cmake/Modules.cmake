@@ -118,7 +118,7 @@ function(ky_test name)
     target_link_libraries(${name}Test PRIVATE GTest::gtest)
     ky_own_libs(${name}Test tests/${name})
     # What is named DISABLED_ is run by another test, in a process of its own; CTest would list it as left out.
-    gtest_discover_tests(${name}Test DISCOVERY_MODE PRE_TEST TEST_FILTER -*DISABLED_*
+    gtest_discover_tests(${name}Test DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120 TEST_FILTER -*DISABLED_*
                          PROPERTIES TIMEOUT 300 LABELS ${name})
 endfunction()
 

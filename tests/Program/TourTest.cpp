@@ -55,22 +55,22 @@ TEST_F(Tour, DISABLED_Plays)
     ASSERT_TRUE(Press("Return"));
     EXPECT_TRUE(realm.WaitFor("got frame_rate")) << realm.Log();
 
-    // In a window of another shape the mouse meets other people.
+    // In a window of another shape the mouse meets other people. It is a small one, since all of it is drawn again.
+    ASSERT_TRUE(Do("key alt+Return sleep 2 search --name '^Kyrovan$' windowsize 400 500"));
     EXPECT_TRUE(realm.Say("travel 2"));
     EXPECT_TRUE(WaitUntil([&] { return Count(realm.Log(), "got languages") == 2; })) << realm.Log();
     const int stored = Count(realm.Log(), "got store_settings_piece");
-    ASSERT_TRUE(Do("key alt+Return sleep 2 search --name '^Kyrovan$' windowsize 600 700 sleep 2"));
-    for (int y = 250; y < 600; y += 50)
+    for (int y = 150; y < 450; y += 50)
     {
-        PointAt(300, y);
+        PointAt(200, y);
         ASSERT_TRUE(Do("sleep 0.5"));
     }
-    ASSERT_TRUE(Press("alt+Return"));
 
     // The servers keep the settings, and count the client's requests for that when they answer the next one.
     EXPECT_TRUE(WaitUntil([&] { return Count(realm.Log(), "got store_settings_piece") > stored; })) << realm.Log();
     EXPECT_TRUE(realm.Say("travel 1"));
     EXPECT_TRUE(WaitUntil([&] { return Count(realm.Log(), "got languages") == 3; })) << realm.Log();
+    ASSERT_TRUE(Press("alt+Return"));
 
     // Out, as soon as the game listens. He has left two maps before.
     ASSERT_TRUE(WaitUntil([&] { return LogOut() && Count(realm.Log(), "the player left") == 3; })) << realm.Log();

@@ -179,8 +179,9 @@ void WriteLogLine(void* context, const LogLine& line)
 void WriteLog(EdReport& report, size_t reserved)
 {
     constexpr size_t FRAME = 6;     // "(2) " and the line's end
+    constexpr size_t END = 2;       // the empty line
     EdReportHeading(report, "LogQueue");
-    const size_t room = report.Room() > reserved ? report.Room() - reserved : 0;
+    const size_t room = report.Room() > reserved + END ? report.Room() - reserved - END : 0;
     LogWriter writer = {&report, {}, 0};
     if (!LogQueueVisit(room, FRAME, WriteLogLine, &writer))
         EdReportPrintf(report, "Another thread holds the log.\r\n");

@@ -221,6 +221,26 @@ TEST(Crash, ALongLogLosesItsOldestLinesAndNothingElse)
     EXPECT_GT(outcome.report.size(), 500'000u) << "room was wasted";
 }
 
+// However much room the lines leave between them.
+TEST(Crash, NothingBehindALongLogIsCut)
+{
+    constexpr int FIRST = 10'000, LINES = 60'000;
+    constexpr size_t LINE = 11;
+    for (size_t more = 0; more < LINE; more += 2)
+    {
+        const std::string last = std::string(more, '.') + "the end";
+        const Outcome outcome = Crash(
+            [&]
+            {
+                EdReportAddSection("Last", last.c_str());
+                for (int i = FIRST; i < FIRST + LINES; ++i)
+                    LogPrint(LOG_INFO, "%d", i);
+                FailCheck();
+            });
+        EXPECT_TRUE(outcome.report.ends_with("the end\r\n")) << more;
+    }
+}
+
 TEST(Crash, TheDeadlockReportShowsWhereThreadsStandAndLetsThemGoOn)
 {
     // One of them holds the heap most of the time; a report that took memory while it is stopped would never end.
