@@ -136,6 +136,7 @@ TEST_F(GmCommanderTest, AHeroSaysWhatItLacks)
     const CodedText name(TEXT_STRING, Lit1(u"Mira"));
     m_server.Say(In::AgentName{.agent = AGENT, .name = static_cast<const char16_t*>(name)});
     Open(GmChatLogProc, 0, {}, {600, 200});
+    GmHeroAdviseInField({});     // one whom the server names before he is there says nothing
     GmHeroAdviseInField(HERO);
     Settle();
     EXPECT_EQ(Read(m_opened), "<a=1>Mira</a>: <quote=42>My skill bar is empty. Press K to fill it. | Mira | "

@@ -41,6 +41,8 @@ void GmHeroAdvise(const HeroActive& hero)
 
 void GmHeroAdviseInField(const HeroActive& hero)
 {
+    if (hero.agent == AgentId{})
+        return;     // the server may name one who isn't there yet
     uint32_t skills = 0;
     for (uint32_t slot = 0; slot < SKILL_BAR_SLOTS; ++slot)
         skills += CharCliSkillBarGetSlot(hero.agent, slot).skill != SkillId{};
