@@ -145,7 +145,6 @@ FrameId GmWindowFind(GmWindow window);     // none while it is closed
 
 FrameId GmViewGetFrame();
 FrameId GmViewFind(GmChild child);
-FrArea GmViewGetSize();     // empty before the first layout
 
 // A child is seen while no reason hides it.
 enum class GmHiddenBy : uint32_t

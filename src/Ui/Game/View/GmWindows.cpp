@@ -368,11 +368,6 @@ FrameId GmViewFind(GmChild child)
     return FrGetChild(GmViewGetFrame(), uint32_t(child));
 }
 
-FrArea GmViewGetSize()
-{
-    return FrGetSize(GmViewGetFrame());
-}
-
 void GmViewShow(GmChild child, bool isShown, GmHiddenBy reason)
 {
     if (ED_CHECK(uint32_t(child) < CHILDREN))
