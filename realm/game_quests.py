@@ -68,7 +68,9 @@ class Quests(Person):
                 self.send('QuestMarkerKnown', id, (*quest.at, PLANE), self.place.map.id)
         done = [id for id, is_done in self.quests.items() if is_done]
         self.send('QuestsCompleted', [sum(1 << id for id in done)])
-        if self.place.map.greeting and not self.quests:
+        character = self.ticket.character
+        if self.place.map.greeting and character.level == 1 and not self.quests and not character.is_greeted:
+            character.is_greeted = True
             self.send('Hint', GREETING, coded.text(self.place.map.greeting), GREETING_SECONDS, 0, 0)
 
     def show_signs(self):

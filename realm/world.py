@@ -20,7 +20,7 @@ def experience(level):
 
 @dataclass
 class Character(Kept):
-    NEW = 'name',
+    NEW, FRESH = ('name',), ('is_greeted',)
 
     name: str
     map: int = 1
@@ -47,6 +47,7 @@ class Character(Kept):
         self.ranks = {}              # of attributes
         self.experience = experience(self.level - 1)
         self.quests = {}             # True once they are done
+        self.is_greeted = False      # in this session
         self.title = 0               # the tier that others see; 0 for none
         self.seen = {}               # cells of each map, by its id
         self.company = set()         # numbers of the heroes who come along
