@@ -399,7 +399,7 @@ uint32_t KindOfObstacle(const Block& block)
 {
     constexpr uint32_t BLOCKS_ALL = 0, BUT_THE_CAMERA = 4;
     constexpr float THIN = 30;
-    const auto isThin = [&block](float Vec2::* axis)
+    const auto isThin = [&block](float Vec2::*axis)
     {
         const auto [least, most] = std::ranges::minmax(block.corners, {}, axis);
         return most.*axis - least.*axis <= THIN;

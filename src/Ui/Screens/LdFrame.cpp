@@ -239,7 +239,8 @@ void LdFrame::ShowProgress()
     if (isThere && !DnIsBusy())
     {
         // Nothing has to arrive from afar: the bar tells how much of the world is there.
-        progress = {.state = MsCliIsGameConnected() ? DnState::LOADING : DnState::CONNECTING, .percent = m_worldPercent};
+        progress = {.state = MsCliIsGameConnected() ? DnState::LOADING : DnState::CONNECTING,
+                    .percent = m_worldPercent};
     }
     if (std::exchange(m_shown, progress) == progress)
         return;

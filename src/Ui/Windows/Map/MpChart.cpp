@@ -216,7 +216,8 @@ void Chart::AddNames()
         for (const Vec2& way : {Vec2{0, -away}, Vec2{0, away}, Vec2{aside, 0}, Vec2{-aside, 0}})
         {
             const Vec2 middle = at + way;
-            const Rect room = {middle.x - width / 2, middle.y - height / 2, middle.x + width / 2, middle.y + height / 2};
+            const Rect room = {middle.x - width / 2, middle.y - height / 2, middle.x + width / 2,
+                               middle.y + height / 2};
             if (!isFree(room))
                 continue;
             taken.push_back(room);
