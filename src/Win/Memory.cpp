@@ -1,19 +1,42 @@
 #include "Win/Memory.h"
 
+#include <cstdint>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <malloc.h>
+#include <sys/mman.h>
+#include <unistd.h>
 
 namespace
 {
 constexpr ULONGLONG USER_ADDRESS_SPACE = 1ULL << 47;
 
-// Textures pass through buffers of some megabytes, one after the other. Left to itself, the host's heap gives their
-// pages back each time, and getting them again takes a third of a texture's time.
+// What is loaded passes through many megabytes, and the host hands out memory in pages, one by one: that can take more
+// time than all that is done with them. So the heap is one, has room ahead, and gets it in large pages. What it has had
+// once it keeps until _heapmin.
+constexpr int ROOM = 256 << 20;             // bytes
+constexpr int LARGEST_BLOCK = 16 << 20;     // larger ones lie by themselves, and are given back at once
+
+void GiveHeapRoom()
+{
+    constexpr uintptr_t LARGE_PAGE = 2 << 20;
+    const auto endOfHeap = [] { return reinterpret_cast<uintptr_t>(sbrk(0)); };
+    const uintptr_t start = (endOfHeap() + LARGE_PAGE - 1) & ~(LARGE_PAGE - 1);
+    void* volatile const block = std::malloc(LARGEST_BLOCK / 2);     // it grows by this and the room
+    std::free(block);
+    if (endOfHeap() > start)
+        madvise(reinterpret_cast<void*>(start), endOfHeap() - start, MADV_HUGEPAGE);
+}
+
 [[maybe_unused]] const bool s_isHeapSet = []
 {
-    constexpr int LARGEST_BLOCK = 16 << 20, MOST_KEPT = 32 << 20;     // bytes; larger blocks are given back at once
-    return mallopt(M_MMAP_THRESHOLD, LARGEST_BLOCK) && mallopt(M_TRIM_THRESHOLD, MOST_KEPT);
+    mallopt(M_ARENA_MAX, 1);
+    mallopt(M_MMAP_THRESHOLD, LARGEST_BLOCK);
+    mallopt(M_TRIM_THRESHOLD, 2 * ROOM);
+    mallopt(M_TOP_PAD, ROOM);
+    GiveHeapRoom();
+    return true;
 }();
 
 // The value of a line such as "MemTotal:  16303428 kB", in bytes; 0 when the text lacks it.
@@ -40,6 +63,7 @@ bool ReadText(const char* path, char* text, size_t size)
 int _heapmin()
 {
     malloc_trim(0);
+    GiveHeapRoom();
     return 0;
 }
 
