@@ -6,38 +6,19 @@
 #include <cstring>
 #include <malloc.h>
 #include <sys/mman.h>
-#include <unistd.h>
+#include <thread>
 
 namespace
 {
 constexpr ULONGLONG USER_ADDRESS_SPACE = 1ULL << 47;
 
-// What is loaded passes through many megabytes, and the host hands out memory in pages, one by one: that can take more
-// time than all that is done with them. So the heap is one, has room ahead, and gets it in large pages. What it has had
-// once it keeps until _heapmin.
+// What is loaded passes through many megabytes, and the host hands out memory page by page: that can take more time than
+// all that is done with it. So the heap is one, with room that WinWarmHeap can fill, and keeps what it had until _heapmin.
 constexpr int ROOM = 256 << 20;             // bytes
 constexpr int LARGEST_BLOCK = 16 << 20;     // larger ones lie by themselves, and are given back at once
 
-void GiveHeapRoom()
-{
-    constexpr uintptr_t LARGE_PAGE = 2 << 20;
-    const auto endOfHeap = [] { return reinterpret_cast<uintptr_t>(sbrk(0)); };
-    const uintptr_t start = (endOfHeap() + LARGE_PAGE - 1) & ~(LARGE_PAGE - 1);
-    void* volatile const block = std::malloc(LARGEST_BLOCK / 2);     // it grows by this and the room
-    std::free(block);
-    if (endOfHeap() > start)
-        madvise(reinterpret_cast<void*>(start), endOfHeap() - start, MADV_HUGEPAGE);
-}
-
-[[maybe_unused]] const bool s_isHeapSet = []
-{
-    mallopt(M_ARENA_MAX, 1);
-    mallopt(M_MMAP_THRESHOLD, LARGEST_BLOCK);
-    mallopt(M_TRIM_THRESHOLD, 2 * ROOM);
-    mallopt(M_TOP_PAD, ROOM);
-    GiveHeapRoom();
-    return true;
-}();
+[[maybe_unused]] const bool s_isHeapSet = mallopt(M_ARENA_MAX, 1) && mallopt(M_MMAP_THRESHOLD, LARGEST_BLOCK) &&
+                                          mallopt(M_TRIM_THRESHOLD, 2 * ROOM) && mallopt(M_TOP_PAD, ROOM);
 
 // The value of a line such as "MemTotal:  16303428 kB", in bytes; 0 when the text lacks it.
 ULONGLONG FindKilobytes(const char* text, const char* label)
@@ -63,8 +44,24 @@ bool ReadText(const char* path, char* text, size_t size)
 int _heapmin()
 {
     malloc_trim(0);
-    GiveHeapRoom();
     return 0;
+}
+
+void WinWarmHeap()
+{
+    constexpr size_t WARM = 96 << 20, STEP = 1 << 20;     // others who change the address space wait for a step
+    void* volatile const block = std::malloc(LARGEST_BLOCK / 2);     // where the room begins
+    char* const start = static_cast<char*>(block);
+    std::free(block);
+    std::thread(
+        [start]
+        {
+            const uintptr_t page = reinterpret_cast<uintptr_t>(start) & ~uintptr_t{4095};
+            for (size_t done = 0; done < WARM; done += STEP)
+                if (madvise(reinterpret_cast<void*>(page + done), STEP, MADV_POPULATE_WRITE) != 0)
+                    return;
+        })
+        .detach();
 }
 
 size_t _msize(void* block)
