@@ -65,11 +65,7 @@ public:
     void Travel(const UiAnswered& in);
 
 private:
-    static void ShowOthers(bool isShown)
-    {
-        for (uint32_t child = uint32_t(GmChild::BUNDLE); child < uint32_t(GmChild::WORLD_MAP); ++child)
-            GmViewShow(GmChild(child), isShown, GmHiddenBy::WORLD_MAP);
-    }
+    static void ShowOthers(bool isShown) { GmViewShowFrom(GmChild::BUNDLE, isShown, GmHiddenBy::WORLD_MAP); }
 
     uint32_t m_world = 0;
     MapId m_goal{};

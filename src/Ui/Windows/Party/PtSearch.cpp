@@ -2,6 +2,7 @@
 
 #include "Client/Character/ChCli.h"
 #include "Client/Party/PyCli.h"
+#include "Engine/Controls/CtlColor.h"
 #include "Events/CharEvents.h"
 #include "Events/PartyEvents.h"
 #include "Text/Const/ConstHero.h"
@@ -38,7 +39,7 @@ constexpr FrChild CHILDREN[] = {
     {TEXT, u"EditText", &GmEditFieldProc},
     {ANNOUNCE, u"Announce", &UiCtlBtnProc, CTL_BTN_ART, TEXT_SEARCH_ANNOUNCE},
 };
-constexpr uint32_t TEXT_SIZE = 32, NOT_NOW = 0xFFA0A0A0;
+constexpr uint32_t TEXT_SIZE = 32;
 
 CodedText Literal(const std::u16string& text)
 {
@@ -150,11 +151,11 @@ void PtSearch::Refresh()
         for (const HeroData& hero : CharCliHeroPoolEnum())
             if (!IsEmptyPlace(hero))
                 heroes.Add(IdNumber(hero.hero), {HeroName(hero), {TEXT_LEVEL, Num1(hero.level)}},
-                           hero.flags & HERO_IS_DISABLED || IsHere(hero.hero) ? NOT_NOW : 0);
+                           hero.flags & HERO_IS_DISABLED || IsHere(hero.hero) ? CTL_COLOR_DISABLED : 0);
         for (const AgentId agent : CharCliHenchmanEnum())
             henchmen.Add(IdNumber(agent),
                          {CharCliAgentGetName(agent), {TEXT_LEVEL, Num1(CharCliCharacterGetDefinitionValue(agent))}},
-                         PyCliPartyFindHenchman({}, agent) ? NOT_NOW : 0);
+                         PyCliPartyFindHenchman({}, agent) ? CTL_COLOR_DISABLED : 0);
     }
     const bool isAnnounced = OwnEntry() != 0;
     CtlBtnSetText(Child(ANNOUNCE), isAnnounced ? CodedText(TEXT_SEARCH_END) : CodedText(TEXT_SEARCH_ANNOUNCE));
