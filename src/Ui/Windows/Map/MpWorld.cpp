@@ -110,7 +110,7 @@ void World::ChoosePlace(const MpPlaceChosen& in)
     if (in.map == MsCliGetMapId() || !(TOWNS >> mission.kind & 1))
         return;
     m_goal = in.map;
-    UiAsk(Frame(), ASK, mission.name, {.yes = TEXT_TRAVEL, .no = TEXT_CANCEL});
+    UiAsk(Frame(), ASK, {TEXT_TRAVEL_QUESTION, Str1(mission.name)}, {.yes = TEXT_TRAVEL, .no = TEXT_CANCEL});
 }
 
 void World::Travel(const UiAnswered& in)

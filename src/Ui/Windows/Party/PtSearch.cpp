@@ -25,19 +25,20 @@ enum Page : uint32_t
     PAGE_COUNT
 };
 constexpr TextId PAGE_NAMES[] = {TEXT_SEARCH_PLAYERS, TEXT_HEROES, TEXT_SEARCH_HENCHMEN};
+constexpr TextId EMPTY_PAGES[] = {TEXT_NOBODY_SEARCHES, TEXT_NO_HEROES, TEXT_NO_HENCHMEN};
 
 enum : uint32_t
 {
     PAGES,
     JOIN,
     TEXT,
-    ANNOUNCE
+    ANNOUNCE,
+    NOBODY
 };
 constexpr FrChild CHILDREN[] = {
-    {PAGES, u"Pages", &UiCtlPageProc},
-    {JOIN, u"Join", &UiCtlBtnProc, CTL_BTN_ART, TEXT_SEARCH_ASK},
-    {TEXT, u"EditText", &GmEditFieldProc},
-    {ANNOUNCE, u"Announce", &UiCtlBtnProc, CTL_BTN_ART, TEXT_SEARCH_ANNOUNCE},
+    {PAGES, u"Pages", &UiCtlPageProc},     {JOIN, u"Join", &UiCtlBtnProc, CTL_BTN_ART, TEXT_SEARCH_ASK},
+    {TEXT, u"EditText", &GmEditFieldProc}, {ANNOUNCE, u"Announce", &UiCtlBtnProc, CTL_BTN_ART, TEXT_SEARCH_ANNOUNCE},
+    {NOBODY, u"Nobody", &CtlTextProc},
 };
 constexpr uint32_t TEXT_SIZE = 32;
 
@@ -92,12 +93,12 @@ class PtSearch : public GmPlain
 public:
     void Create();
     void Refresh() override;
-    void LimitJoin();
+    void ShowPage();
 
     void ChoosePage(const CtlChanged& in)
     {
         GmContextGet().partySearchTab = static_cast<uint32_t>(in.value);
-        LimitJoin();
+        ShowPage();
     }
     void Join();
     void Announce()
@@ -133,6 +134,7 @@ void PtSearch::Create()
                     .proc = &UiCtlListProc,
                     .parameter = page == PLAYERS ? CtlListColumns{ENTRIES} : CtlListColumns{OTHERS}});
     FrFormApply(Frame(), u"PtSearch");
+    FrSetDrawOrder(Child(NOBODY), 1);     // over the empty list
     FrSendMessage(Child(TEXT), CtlEditHintMsg{TEXT_SEARCH_WHAT_FOR});
     FrSendMessage(Child(TEXT), CtlEditLimitMsg{TEXT_SIZE});
     CtlPageShow(Child(PAGES), static_cast<int32_t>(GmContextGet().partySearchTab % PAGE_COUNT));
@@ -161,16 +163,18 @@ void PtSearch::Refresh()
     CtlBtnSetText(Child(ANNOUNCE), isAnnounced ? CodedText(TEXT_SEARCH_END) : CodedText(TEXT_SEARCH_ANNOUNCE));
     FrEnable(Child(ANNOUNCE), PyCliGetFlag80());
     FrEnable(Child(TEXT), PyCliGetFlag80() && !isAnnounced);
-    LimitJoin();
+    ShowPage();
 }
 
-void PtSearch::LimitJoin()
+void PtSearch::ShowPage()
 {
     const std::optional<uint32_t> chosen = GmRowsGetChosen(List(ShownPage()));
     const TextId deed = ShownPage() != PLAYERS ? TextId(TEXT_ADD_TO_PARTY)
                         : chosen               ? GetRelation(*chosen).deed
                                                : TextId(TEXT_SEARCH_ASK);
     CtlBtnSetText(Child(JOIN), deed);
+    CtlTextSetText(Child(NOBODY), EMPTY_PAGES[ShownPage()]);
+    FrShow(Child(NOBODY), FrSendMessage(List(ShownPage()), CtlListGetCountMsg{}).count == 0);
     FrEnable(Child(JOIN), chosen && CanJoin(*chosen));
 }
 
@@ -197,7 +201,7 @@ constexpr FrRow<PtSearch> ROWS[] = {
     FrOn<FrCreateMsg, &PtSearch::Create>,
     // the player
     FrFrom<PAGES, CtlChanged, &PtSearch::ChoosePage>,
-    FrFrom<PAGES, CtlListSelected, &PtSearch::LimitJoin>,
+    FrFrom<PAGES, CtlListSelected, &PtSearch::ShowPage>,
     FrFrom<PAGES, CtlListDoubleClicked, &PtSearch::Join>,
     FrFrom<JOIN, CtlClicked, &PtSearch::Join>,
     FrFrom<ANNOUNCE, CtlClicked, &PtSearch::Announce>,
