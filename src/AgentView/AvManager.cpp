@@ -1,4 +1,5 @@
 #include "AgentView/AvCharInt.h"
+#include "AgentView/AvPeople.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Math.h"
 #include "Engine/Map/Map.h"
@@ -35,7 +36,8 @@ struct State
     std::vector<Owned<HGrModel>> models;     // of the last frame
     std::vector<Owned<HModel>> released;     // closed with the next update
     std::vector<AgentId> nearCursor;
-    std::vector<AgentId> found;     // by the last question: maps ask in each frame
+    std::vector<AgentId> found;          // by the last question
+    std::vector<AvMapPerson> people;     // likewise: maps ask in each frame
     AgentId viewAgent{};
     uint32_t viewMarker = 0;
     Vec3 viewPoint;
@@ -270,6 +272,26 @@ std::span<const AgentId> AvQueryRect(const Rect& area, uint32_t filter)
                                             agents.push_back(view.agent);
                                     });
     return agents;
+}
+
+std::span<const AvMapPerson> AvQueryPeople(const Rect& area, uint32_t filter)
+{
+    std::vector<AvMapPerson>& people = s_state->people;
+    people.clear();
+    s_state->partition.QueryObjects(
+        s_state->partition.RectToCells(area),
+        [&](const IAgentView& view)
+        {
+            const Vec2 place = {view.position.x, view.position.y};
+            const bool isThere = place.x >= area.x0 && place.x < area.x1 && place.y >= area.y0 && place.y < area.y1;
+            if (!isThere || view.kind != AV_KIND_CHARACTER)
+                return;
+            const auto& person = static_cast<const CharView&>(view);
+            if (person.IsChosenBy(filter))
+                people.push_back({person.agent, person.player, place, person.GetNameColour(false),
+                                  (person.data.stateFlags & CHAR_DEAD) != 0});
+        });
+    return people;
 }
 
 AgentId AvPickAgent(uint32_t filter, const Vec2& screen)
