@@ -306,7 +306,7 @@ class AuthenticationConnection(MessageConnection):
         if kind == TO_CREATION:
             character, place = character or Character('', block=NO_BLOCK), CREATION
         elif character:
-            place = maps.get(map_id) or maps.get(character.map) or next(iter(maps.values()))
+            place = maps.get(map_id) or maps.get(character.map) or self.realm.world.find_home(character.chapter)
         else:
             return self.done(request, IMPOSSIBLE)
         token, connect_value = self.realm.world.admit(Ticket(self.account, character, place))

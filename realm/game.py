@@ -42,7 +42,7 @@ FACTORS = {4: 0.66, 5: 0.66, 6: 0.66, 7: 0.75, 8: 0.75}     # of the speed, for 
 OPPOSITE = {1: 4, 2: 6, 3: 5, 4: 1, 5: 3, 6: 2, 7: 8, 8: 7}
 
 
-class GameConnection(Equipment, Skills, Looks, Talk, Matches, Heroes, Trades, Merchants, Quests, Guilds, Maps, Creation,
+class GameConnection(Equipment, Skills, Heroes, Looks, Talk, Matches, Trades, Merchants, Quests, Guilds, Maps, Creation,
                      MessageConnection):
     NAME = 'game'
     PREAMBLE = 64
@@ -192,7 +192,7 @@ class GameConnection(Equipment, Skills, Looks, Talk, Matches, Heroes, Trades, Me
 
     @answers('TravelToDefault')
     async def travel_home(self, from_event):
-        self.travel(next(iter(self.realm.world.maps)))
+        self.travel(self.realm.world.find_home(self.ticket.character.chapter).id)
 
     @command('travel')
     def travel(self, map):

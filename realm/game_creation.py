@@ -79,7 +79,7 @@ class Creation(Person):
         if not re.fullmatch(r"\w[\w ']+\w", name):
             return self.send('CreationRefused', NOT_ALLOWED)
         character = Character(
-            name, next(iter(world.maps)), self.profession, level=1 if self.chapter else HIGHEST_LEVEL,
+            name, world.find_home(self.chapter).id, self.profession, level=1 if self.chapter else HIGHEST_LEVEL,
             chapter=self.chapter, appearance=struct.unpack_from('<I', block)[0],
             items=[(item.kind.file, item.color) for item in self.pieces.values()],
             owns=WEAPONS.get(self.profession, ('quarterstaff',)), gold=50,

@@ -5,9 +5,10 @@ import math
 
 import coded
 from connection import answers, carry_out, command, expect
+from game_looks import Looks, look
 from life import Player
 from motion import distance
-from person import HEALTH, SPEED, Person
+from person import HEALTH, SPEED
 from place import CHARACTER, FOE, OWN_SIDE, Agent
 
 FIGHTS, GUARDS, AVOIDS = range(3)       # what they can be told
@@ -62,7 +63,7 @@ class Ally(Player):
         self.place.remove(self.agent)
 
 
-class Heroes(Person):
+class Heroes(Looks):
     def __init__(self, *arguments):
         super().__init__(*arguments)
         self.heroes, self.pets = [], []
@@ -76,6 +77,8 @@ class Heroes(Person):
         at = self.find_place_beside()
         agent = Agent(self.place, CHARACTER, self.place.define(model, level, profession), at, name, OWN_SIDE, SPEED, 12.0,
                       HEALTH)
+        if hero and hero.character:
+            agent.look, agent.inventory = look(hero.character), hero.character.inventory
         ally = Ally(self.place, self.place.add(agent), self, hero)
         self.place.lives.append(ally)
         self.send('AgentEvent', LEVEL, agent.id, level)
@@ -97,8 +100,8 @@ class Heroes(Person):
     # ---------------------------------------------------------------------------------------------- who comes along
 
     def add(self, number):
-        hero = expect(self.realm.world.heroes.get(number), f'there is no hero {number}')
-        expect(all(ally.hero is not hero for ally in self.heroes), f'{hero.name} is here already')
+        hero = expect(self.realm.world.heroes.get(number) or self.find_mercenary(number), f'there is no hero {number}')
+        expect(all(ally.hero.id != hero.id for ally in self.heroes), f'{hero.name} is here already')
         ally = self.bring(hero.name, hero.model, hero.level, hero.profession, hero)
         agent, copies = ally.agent.id, [0] * 8
         self.heroes.append(ally)

@@ -9,7 +9,7 @@ import coded
 from connection import answers, command, expect
 from person import Person
 from place import LEVEL
-from world import experience
+from world import Hero, experience
 
 TABLES = Path(__file__).parents[1] / 'data/tables'
 # Skills that last: blessings, curses, sigils, calls, postures, foci, boons and charms. The seconds stand in their table.
@@ -27,11 +27,26 @@ FIRST_TIERS = dict(zip(TITLES, itertools.accumulate((len(ranks) for points, rank
 MOST_FAVOR = 10000
 STYLE_CHANGES, FULL_CHANGES, MERCENARIES = 101, 102, 119     # features of the account
 FIRST_MERCENARY, SLOTS = 28, 4
+BODY, FIRST_PIECE, PIECES, DYE = 420030, 2, 5, 1
+APPEARANCE, WEARS, COLOR = 0, 14, 15         # events
 FEATS, STYLIST, ROSTER = 2, 3, 4       # services
-
+OFFICES = {'chronicler': FEATS, 'stylist': STYLIST, 'recruiter': ROSTER}     # and who has them
 
 EXPERIENCE_COUNTER, LEVEL_COUNTER = 0, 9
 HIGHEST_LEVEL = 20
+
+
+def clothes(character):
+    """What people are known by: each piece with its dye, and the colour of that."""
+    worn = character.inventory.equipment.slots[FIRST_PIECE:FIRST_PIECE + PIECES]
+    return [(item.kind.file | DYE << 16, item.color) if item else (0, 0) for item in worn]
+
+
+def look(character):
+    """Events that make somebody look like it."""
+    pieces = enumerate(clothes(character))
+    return [(APPEARANCE, 0, character.appearance),
+            *(event for slot, (piece, color) in pieces for event in ((WEARS, slot, piece), (COLOR, slot, color)))]
 
 
 def count_reached(title):
@@ -126,8 +141,15 @@ class Looks(Person):
         self.send('AccountFeature', STYLE_CHANGES, 5, 0)
         self.send('AccountFeature', FULL_CHANGES, 2, 0)
         self.send('AccountFeature', MERCENARIES, SLOTS, 0)
-        for hero in range(FIRST_MERCENARY, FIRST_MERCENARY + SLOTS):
-            self.send('MercenaryDataAdd', hero, *[0] * 7, 0, *[0] * 10, '')
+        for slot in range(FIRST_MERCENARY, FIRST_MERCENARY + SLOTS):
+            hero = self.find_mercenary(slot)
+            if hero:
+                character = hero.character
+                pieces, colors = zip(*clothes(character))
+                self.send('MercenaryDataAdd', slot, hero.level, hero.profession, hero.secondary_profession, 0, 0, 0,
+                          int(character is self.ticket.character), character.appearance, *pieces, *colors, hero.name)
+            else:
+                self.send('MercenaryDataAdd', slot, *[0] * 7, 0, *[0] * 10, '')
 
     @command('stylist')
     def open_stylist(self):
@@ -149,3 +171,15 @@ class Looks(Person):
     @answers('MercenarySet')
     async def set_mercenary(self, hero, voice_plus_one):
         expect(hero - FIRST_MERCENARY in range(SLOTS), f'{hero} is no mercenary')
+        mercenaries = self.ticket.account.mercenaries
+        mercenaries.pop(hero, None)
+        if voice_plus_one:
+            mercenaries[hero] = self.name
+            self.send('HeroDisable', hero)      # nobody comes along with themselves
+
+    def find_mercenary(self, hero):
+        """One of the account's characters, as they are now; or None."""
+        account = self.ticket.account
+        character = account and account.find(account.mercenaries.get(hero, ''))
+        return character and Hero(hero, character.name, BODY, character.level, character.profession,
+                                  character.secondary_profession, [skill for skill, _ in character.bar], character)

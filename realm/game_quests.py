@@ -16,7 +16,7 @@ ACCEPT, HAND_OVER = 3, 23       # kinds of answers, by the signs that they have
 OFFERS, ENDS = 0x1000, 0x2000   # answers that take a quest or end it, with its number
 KNOWS_MARKER = 2
 SIGN, NO_SIGN, EXCLAMATION = 11, 12, 0
-GREETING, GREETING_SECONDS = 1, 300     # or until the first quest is taken
+GREETING, GREETING_TEXT, GREETING_SECONDS = 1, 45205, 300       # or until the first quest is taken
 NOWHERE = (float('inf'), float('inf'), 0)
 
 
@@ -39,6 +39,7 @@ class Quest:
     taken: str
     done: str
     at: tuple
+    map: int = 1
     after: int = 0
     wants: str = ''
     experience: int = 0
@@ -65,11 +66,14 @@ class Quests(Person):
             if not is_done:
                 quest = QUESTS[id]
                 self.send('QuestDefine', id, 0, coded.text(quest.name), coded.text(quest.summary), coded.text(1), 0)
-                self.send('QuestMarkerKnown', id, (*quest.at, PLANE), self.place.map.id)
+                self.send('QuestMarkerKnown', id, (*quest.at, PLANE), quest.map)
+        if self.quests.get(self.ticket.character.followed) is False:
+            quest = QUESTS[self.ticket.character.followed]
+            self.send('QuestActivate', quest.id, (*quest.at, PLANE), quest.map)
         done = [id for id, is_done in self.quests.items() if is_done]
         self.send('QuestsCompleted', [sum(1 << id for id in done)])
-        if self.place.map.greeting and not self.quests:
-            self.send('Hint', GREETING, coded.text(self.place.map.greeting), GREETING_SECONDS, 0, 0)
+        if self.place.map.greets and not self.quests:
+            self.send('Hint', GREETING, coded.text(GREETING_TEXT, coded.say(self.place.map.greets)), GREETING_SECONDS, 0, 0)
 
     def show_signs(self):
         """Over the heads of those who have a quest for the character, or wait for what it brings."""
@@ -133,8 +137,8 @@ class Quests(Person):
     def take_quest(self, quest):
         if not self.quests:
             self.send('HintRemove', GREETING)
-        self.quests[quest.id] = False
-        self.send('QuestAdd', quest.id, (*quest.at, PLANE), self.place.map.id, KNOWS_MARKER, coded.text(quest.name),
+        self.quests[quest.id], self.ticket.character.followed = False, quest.id
+        self.send('QuestAdd', quest.id, (*quest.at, PLANE), quest.map, KNOWS_MARKER, coded.text(quest.name),
                   coded.text(quest.summary), coded.text(1), 0)
         self.send('ObjectiveTextAdd', coded.text(quest.name), 1 | 2)
         self.send('ObjectiveTextAdd', coded.text(quest.summary), 0)
@@ -195,9 +199,10 @@ class Quests(Person):
     @answers('QuestSetActive')
     async def follow_quest(self, quest, has_no_marker):
         found = self.find_taken(quest)
+        self.ticket.character.followed = quest
         if has_no_marker:
-            self.send('QuestMarkerKnown', quest, (*found.at, PLANE), self.place.map.id)
+            self.send('QuestMarkerKnown', quest, (*found.at, PLANE), found.map)
 
     @answers('QuestClearActive')
     async def follow_no_quest(self):
-        """Nothing depends on it here."""
+        self.ticket.character.followed = 0

@@ -29,6 +29,8 @@ def cost(ranks):
 
 
 class Skills(Person):
+    captured = ()           # skills of which the player may learn one
+
     @property
     def most_points(self):
         return min(self.ticket.character.level * LEVEL_POINTS, MOST_POINTS)
@@ -103,6 +105,31 @@ class Skills(Person):
         self.show_professions()
         self.send('AttributeFreePoints', self.agent.id, self.free_points)
         self.place.tell(('AgentProfessions', self.agent.id, character.profession, profession))
+
+    # ---------------------------------------------------------------------------------------------- new skills
+
+    def learn(self, skill):
+        self.ticket.character.skills = (*self.ticket.character.skills, skill)
+        self.send('KnownSkillAdd', skill, 1)
+
+    def offer_skills(self, fallen):
+        """Offers one of them, unless all are known."""
+        if set(fallen.skills) <= set(self.ticket.character.skills):
+            return
+        self.captured = fallen.skills
+        self.send('SkillCaptureListA', fallen.skills)
+        self.send('SkillCaptureListB', [fallen.id])
+        self.send('SkillCaptureOffer')
+
+    @answers('SkillCaptureChoose')
+    async def capture(self, skill):
+        expect(skill in self.captured and skill not in self.ticket.character.skills, f'skill {skill} is not there to capture')
+        self.captured = ()
+        self.learn(skill)
+
+    @answers('SkillCaptureCancel')
+    async def capture_nothing(self):
+        self.captured = ()
 
     # ---------------------------------------------------------------------------------------------- the bar
 

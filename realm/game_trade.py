@@ -6,6 +6,7 @@ from pathlib import Path
 
 import coded
 from connection import Refused, answers, command, expect
+from game_looks import OFFICES
 from game_quests import Quests
 from inventory import KINDS, MOST_GOLD, NO_MATERIAL, STACK, WORN_BAG, Item
 from motion import distance
@@ -191,7 +192,7 @@ class Merchants(Quests):
         self.speak_to(other)
 
     def has_business_with(self, other):
-        return (other.goods or other.teaches or other.keeps_storage or other.trade in SERVICES
+        return (other.goods or other.teaches or other.keeps_storage or other.trade in (*SERVICES, *OFFICES)
                 or self.has_something_to_say(other))
 
     def speak_to(self, other):
@@ -199,6 +200,8 @@ class Merchants(Quests):
             return
         if other.keeps_storage:
             self.send('ServiceOpen', 0, STORAGE, OPEN)
+        if other.trade in OFFICES:
+            self.send('ServiceOpen', other.id, OFFICES[other.trade], 0)
         if other.trade in SERVICES:
             self.send('VendorAgent', other.id)
             self.send('VendorOpen', SERVICES[other.trade], 0)
@@ -304,12 +307,10 @@ class Merchants(Quests):
         """To a trainer it is the number of a skill."""
         if self.offered or not self.merchant or not self.merchant.teaches:
             return await super().choose_answer(answer)
-        character = self.ticket.character
-        if answer not in self.merchant.teaches or answer in character.skills:
+        if answer not in self.merchant.teaches or answer in self.ticket.character.skills:
             self.send('VendorRefused', 0)
             expect(False, f'nobody teaches skill {answer}')
-        character.skills = (*character.skills, answer)
-        return self.send('KnownSkillAdd', answer, 1)
+        return self.learn(answer)
 
     @answers('MerchantAskPrice')
     async def ask_price(self, kind, flag, given_value, given, wanted_value, wanted):

@@ -29,6 +29,8 @@ NO_MATERIAL = 41
 FIRST_PAGE_KEY, FIRST_MATERIAL_KEY = 0x5001, 0x6001
 TYPE_FLAGS = TWO_HANDED | USABLE | WEAPON
 UPGRADE_FLAGS = 0x4110000       # prefix, suffix, inscription
+BOOK_NAMES = {int(book): int(name) for book, name in re.findall(
+    r'^(\d+) +(?:\d+ +){3}(\d+)', (HERE.parent / 'data/tables/Book.txt').read_text(), re.MULTILINE)}
 
 # The slot on the body and the flags of each type.
 TYPES = {int(row): (int(slot), int(flags, 0)) for row, slot, flags in re.findall(
@@ -48,6 +50,7 @@ class Kind:
     upgrades: int = 0               # the type of items that it is for
     kit: int = 0                    # 1 identifies; 2, 3 and 6 salvage: all, materials only, parts only; 7 opens
     book: int = -1                  # a row of Book.txt
+    pages: int = 0                  # that a new one has: a bit for each
     page: int = -1                  # of books
     gives: str = ''                 # when it is salvaged
 
@@ -76,6 +79,10 @@ class Kind:
         words += [(KIT_KIND, self.kit, 8)] if self.kit else []
         words += [(BOOK_ID, self.book, 0)] if self.book >= 0 else []
         return [modifier << 20 | value << shift for modifier, value, shift in words]
+
+    @property
+    def title(self):
+        return coded.text(BOOK_NAMES[self.book]) if self.book >= 0 else coded.say(self.name.capitalize())
 
     @property
     def body_slot(self):
@@ -108,7 +115,7 @@ class Item(Kept):
         self.id, self.kind, self.quantity, self.color = next(self.numbers), kind, quantity, color
         self.container, self.slot = None, 0
         self.upgrades = []              # of this piece
-        self.pages = 0                  # a bit for each that is in the book
+        self.pages = kind.pages         # that are in the book
 
     @classmethod
     def gold(cls, amount):
@@ -124,7 +131,7 @@ class Item(Kept):
         if kind.type == BOOK:
             modifiers.append(BOOK_PAGES << 20 | self.pages)
         return ('ItemCreateInFull', self.id, kind.file, kind.type, 1, self.color, kind.made + 1 if kind.made else 0, 0, flags,
-                kind.value, kind.key, self.quantity, coded.say(kind.name.capitalize()), [(word,) for word in modifiers])
+                kind.value, kind.key, self.quantity, kind.title, [(word,) for word in modifiers])
 
     def stacks_with(self, other):
         return self.kind.stacks and other is not self and (self.kind, self.color) == (other.kind, other.color)

@@ -78,9 +78,6 @@ class Creature:
             place.strike(agent, victim, self.wound)
             if agent.connection:
                 agent.connection.send('AdrenalineGain', agent.id, HIT)
-            for life in place.lives:
-                if life.agent is victim:
-                    life.struck(agent)
         elif place.clock >= self.until:
             self.until, self.has_struck = place.clock + BLOW, False
             place.start_blow(agent, victim)
@@ -111,10 +108,11 @@ class Creature:
         place.remove(agent)
         self.agent = place.add(Agent(place, agent.kind, agent.spawn_value, self.home, agent.name, agent.tag, agent.speed,
                                      agent.radius, agent.most_health))
+        self.agent.skills = agent.skills
 
 
 class Player(Creature):
-    """Does nothing by itself, but goes on with a fight, and recovers at rest; whoever fell rises where they are."""
+    """Goes on with a fight, strikes back while it stands about, and recovers at rest; whoever fell rises where they are."""
     wound = 0.25
 
     def wander(self):
@@ -129,7 +127,10 @@ class Player(Creature):
         self.victim, self.is_fighting, self.aimed = None, False, (math.inf, math.inf)
 
     def struck(self, attacker):
-        pass
+        """Whoever is on the way somewhere goes on, and nobody runs after an archer."""
+        agent = self.agent
+        if not agent.is_walking and distance(agent.at, attacker.at) <= agent.reach(attacker) + 5:
+            super().struck(attacker)
 
     def return_anew(self):
         self.place.raise_up(self.agent, self.agent)
@@ -169,6 +170,7 @@ def populate(place):
             at = place.find_ground(entry['at'], range_ / 2)
             agent = Agent(place, CHARACTER, kind(entry), at, entry['name'], side, entry.get('speed', 200.0), 16.0,
                           entry.get('health', 100))
+            agent.skills = entry.get('skills', [])
             place.lives.append(Creature(place, place.add(agent), range_, is_hostile, tuple(entry['at']),
                                         entry.get('drops')))
     for entry in place.map.walker:

@@ -24,6 +24,9 @@ class Person:
     def gain(self, points):
         """Experience. Those whom the realm plays have enough of it."""
 
+    def offer_skills(self, fallen):
+        """Those of somebody whom one has beaten."""
+
     def make_agent(self, at):
         self.agent = Agent(self.place, CHARACTER, PLAYER | self.number, self.place.find_room(at), self.name, OWN_SIDE, SPEED,
                            most_health=HEALTH)

@@ -78,6 +78,8 @@ class Agent:
         self.struck_at = place.clock
         self.item = None                # that is lying there
         self.professions = None         # both of a hero
+        self.skills = ()                # that can be captured from it
+        self.look = ()                  # of one who looks like a player: kinds of events, their targets and values
         self.inventory = None           # of a character who owns something
         self.goods, self.keeps_storage = [], False      # of one who sells, or keeps what others own
         self.trade, self.wants, self.teaches, self.says = 'merchant', None, [], ''      # game_trade.py tells the trades
@@ -269,6 +271,7 @@ class Place:
             messages.append(('AgentEvent', LEVEL, agent.id, player.ticket.character.level))
             if player.guild:
                 messages += player.cape()
+        messages += [('AgentEventWithTarget', kind, agent.id, target, value) for kind, target, value in agent.look]
         if agent.professions:
             messages.append(('AgentProfessions', agent.id, *agent.professions))
         if agent.inventory:
@@ -409,8 +412,12 @@ class Place:
             messages.append(('AgentStateFlagsLater', victim.id, DEAD))
             self.stop(victim)
         self.tell(*messages)
+        for life in self.lives:
+            if life.agent is victim is not agent:
+                life.struck(agent)
         if victim.is_dead and agent.connection and not victim.connection:
             agent.connection.gain(FOE_EXPERIENCE)
+            agent.connection.offer_skills(victim)
 
     def use_skill(self, agent, target, skill):
         self.stop(agent)

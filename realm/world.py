@@ -2,15 +2,21 @@
 
 import itertools
 import random
+import re
 import secrets
 import struct
 import tomllib
 import uuid
 from dataclasses import dataclass, field
+from pathlib import Path
 
 import ciphers
 from inventory import KINDS, Inventory, Item, armour
 from keep import Kept
+
+# The map where each chapter begins.
+HOMES = {int(chapter): int(map) for chapter, map in re.findall(
+    r'^(\d+) +(\d+)', (Path(__file__).parents[1] / 'data/tables/Campaign.txt').read_text(), re.MULTILINE)}
 
 
 def experience(level):
@@ -47,6 +53,7 @@ class Character(Kept):
         self.ranks = {}              # of attributes
         self.experience = experience(self.level - 1)
         self.quests = {}             # True once they are done
+        self.followed = 0            # the quest that the compass leads to
         self.title = 0               # the tier that others see; 0 for none
         self.seen = {}               # cells of each map, by its id
         self.company = set()         # numbers of the heroes who come along
@@ -67,6 +74,7 @@ class Hero:
     profession: int = 1
     secondary_profession: int = 0
     skills: tuple = ()               # in its bar
+    character: Character = None      # that a mercenary is
 
     def __post_init__(self):
         self.off = frozenset()       # slots that it doesn't use by itself
@@ -105,6 +113,7 @@ class Account(Kept):
         self.settings = b''
         self.personal_data = ('',) * 7
         self.friends = {}            # kinds by the names of characters
+        self.mercenaries = {}        # names of its characters, by the heroes that they are for the others
         self.described = {}          # what the world's file says of it
 
     def find(self, name):
@@ -118,7 +127,7 @@ class Map:
     start: tuple = (0.0, 0.0)        # where characters arrive
     kind: int = 0                    # 1: outside towns, where one fights and uses skills
     arena: str = ''                  # its name, when it is for battles between parties
-    greeting: int = 0                # a text that tells newcomers what to do
+    greets: str = ''                 # who has the first quest: newcomers are told to go there
     creature: tuple = ()             # what lives and lies there; life.py reads these
     walker: tuple = ()
     keeper: tuple = ()
@@ -192,6 +201,10 @@ class World:
     def read_news(self, name):
         """As the client stores it."""
         return b'\xFF\xFE' + (self.folder / name).read_text('utf-8').encode('utf-16-le') if name else b''
+
+    def find_home(self, chapter):
+        """Where its characters begin."""
+        return self.maps.get(HOMES.get(chapter)) or next(iter(self.maps.values()))
 
     def find_account(self, name):
         return next((account for account in self.accounts if account.name.lower() == name.lower()), None)

@@ -3,6 +3,7 @@
 #include "Graphics/Device/Dx9/Dx9Ddi.h"
 #include "Graphics/Device/Dx9/Dx9Int.h"
 #include "Support/Figure.h"
+#include "Support/KeepMemory.h"
 #include "Support/PlainGl.h"
 
 #include <array>

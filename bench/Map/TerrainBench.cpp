@@ -7,14 +7,17 @@
 #include "Graphics/Image/ImgDxt.h"
 #include "Support/Allocations.h"
 #include "Support/BenchDevice.h"
+#include "Support/KeepMemory.h"
 
 #include <BulletCollision/CollisionShapes/btHeightfieldTerrainShape.h>
+#include <BulletCollision/NarrowPhaseCollision/btRaycastCallback.h>
 #include <zlib.h>
 
 #include <cstring>
 
 BENCH(TerrainImport)
 {
+    const KeepMemory keep;
     Terrain made(BlockRect(64, 64), 0);
     ShapeHills(made);
     const std::vector<uint8_t> full = FullOf(made);
@@ -135,20 +138,15 @@ BENCH(TerrainAltitude)
     shape.setLocalScaling({MAP_CELL, MAP_CELL, 1});
     shape.buildAccelerator();
 
-    struct Highest : btTriangleCallback
+    // Both answer the height and the slope.
+    struct Ray : btTriangleRaycastCallback
     {
-        btVector3 at;
-        btScalar z = -1e9f;
-        void processTriangle(btVector3* t, int, int) override
+        using btTriangleRaycastCallback::btTriangleRaycastCallback;
+        btVector3 normal;
+        btScalar reportHit(const btVector3& hitNormal, btScalar fraction, int, int) override
         {
-            const btVector3 normal = (t[1] - t[0]).cross(t[2] - t[0]);
-            for (int i = 0; i < 3; ++i)
-            {
-                const btVector3 side = t[(i + 1) % 3] - t[i], to = at - t[i];
-                if ((side.x() * to.y() - side.y() * to.x()) * normal.z() < 0)
-                    return;
-            }
-            z = t[0].z() - (normal.x() * (at.x() - t[0].x()) + normal.y() * (at.y() - t[0].y())) / normal.z();
+            normal = hitNormal;
+            return fraction;
         }
     };
     std::vector<Vec2> places;
@@ -162,7 +160,7 @@ BENCH(TerrainAltitude)
             for (const Vec2& place : places)
             {
                 const auto ground = TrnQueryAltitude(terrain, Vec2{terrain.rect.x0, terrain.rect.y0} + place, 0);
-                Require(ground && ground->z > -1e8f, "finding the ground");
+                Require(ground && ground->Normal().z < 0, "finding the ground");
             }
         },
         [&]
@@ -170,11 +168,10 @@ BENCH(TerrainAltitude)
             const float half = MAP_CELL * static_cast<float>(side - 1) / 2;
             for (const Vec2& place : places)
             {
-                Highest highest;
-                highest.at = {place.x - half, place.y - half, 0};
-                shape.performRaycast(&highest, {highest.at.x(), highest.at.y(), 4900},
-                                     {highest.at.x(), highest.at.y(), -4900});
-                Require(highest.z > -1e8f, "finding the ground");
+                const btVector3 above = {place.x - half, place.y - half, 4900}, below = {above.x(), above.y(), -4900};
+                Ray ray(above, below);
+                shape.performRaycast(&ray, above, below);
+                Require(ray.m_hitFraction < 1 && ray.normal.z() > 0, "finding the ground");
             }
         });
 }

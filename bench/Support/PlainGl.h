@@ -7,8 +7,6 @@
 #include <string>
 #include <utility>
 
-#include <malloc.h>
-
 class PlainGl
 {
 public:
@@ -53,26 +51,4 @@ public:
 
 private:
     std::unique_ptr<GlContext> gl;
-};
-
-// The driver takes much memory for a frame and gives it back. Unless the process keeps it, chance decides which side
-// pays for getting it anew.
-class KeepMemory
-{
-public:
-    KeepMemory() { Set(1 << 28); }
-    ~KeepMemory()
-    {
-        Set(1 << 17);     // as it is by default
-        malloc_trim(0);
-    }
-    KeepMemory(const KeepMemory&) = delete;
-    KeepMemory& operator=(const KeepMemory&) = delete;
-
-private:
-    static void Set(int least)
-    {
-        for (const int option : {M_TRIM_THRESHOLD, M_TOP_PAD, M_MMAP_THRESHOLD})
-            mallopt(option, least);
-    }
 };

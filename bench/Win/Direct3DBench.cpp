@@ -1,5 +1,6 @@
 // Direct3D beside the same work written straight in OpenGL. Pixels are few, so that calls count and not the filling.
 #include "Support/Figure.h"
+#include "Support/KeepMemory.h"
 #include "Support/PlainGl.h"
 #include "Win/Direct3D9.h"
 #include "Win/Direct3DShader.h"

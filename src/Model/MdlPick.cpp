@@ -11,8 +11,8 @@ bool ModelIsFar(HModel model)
 static bool IntersectSurface(const MdlInstance& instance, const Vec3& origin, const Vec3& direction, float spread,
                              float& distance)
 {
-    bool isHit = instance.targetOpacity &&
-                 GrModelIntersectRay(instance.model.get(), origin, direction, spread, distance, 0);
+    bool isHit =
+        instance.targetOpacity && GrModelIntersectRay(instance.model.get(), origin, direction, spread, distance, 0);
     if (instance.childCount && instance.Has(MDL_IS_LOADED))
         for (const MdlLinkLocation& location : instance.locations)
             if (location.isOn)

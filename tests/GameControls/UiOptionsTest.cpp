@@ -164,6 +164,8 @@ TEST_F(UiCtlPlaceTest, AHandleMovesAndResizesItsWindow)
     NextFrame();
     EXPECT_EQ(GetRect(m_target), (Rect{129, 101, 399, 251}));
     EXPECT_EQ(GetRect(m_handle), (Rect{129, 101, 399, 251}));
+    Press(KEY_ESCAPE);
+    EXPECT_FALSE(FrHasKeyFocus(m_handle));     // others hear the keys again
 }
 
 TEST_F(UiCtlPlaceTest, AHandleFollowsItsWindow)

@@ -377,6 +377,19 @@ class Players(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(self.hero.take("KnownSkillAdd"), [(150, 1)])
         self.assertEqual(len(self.hero.take("VendorRefused")), 3)
 
+    async def test_who_beats_somebody_captures_one_of_its_skills(self):
+        hero, beast = self.hero, self.place.add(Agent(self.place, CHARACTER, 0, (0.0, 0.0), "Beast", most_health=100))
+        beast.skills = [7, 8]
+        self.place.hurt(hero.agent, beast, 1, 0)
+        self.assertEqual((hero.take("SkillCaptureListA"), len(hero.take("SkillCaptureOffer"))), ([([7, 8],)], 1))
+        for skill in 9, 8, 7:
+            await carry_out(hero, hero.capture(skill))
+        self.assertEqual((hero.take("KnownSkillAdd"), hero.ticket.character.skills), ([(8, 1)], (8,)))
+
+        beast.health, beast.skills = 1, [8]
+        self.place.hurt(hero.agent, beast, 1, 0)
+        self.assertEqual(hero.take("SkillCaptureOffer"), [])
+
     async def test_equipment_for_matches_replaces_itself(self):
         hero, WEAPON, CLUB, BLADE, HILT = self.hero, 0, 1, 11, 11
         await carry_out(hero, hero.make_for_matches(hero.agent.id, CLUB, [], 0, WEAPON, 0))
@@ -443,7 +456,8 @@ class Creations(unittest.IsolatedAsyncioTestCase):
         await new.create_character("New Hero's Friend", bytes([7]) + bytes(7))
         character, = new.ticket.account.characters
         self.assertEqual(new.told[-1][:3], ("CharacterCreated", character.block, "New Hero's Friend"))
-        self.assertEqual((character.appearance, character.items[0]), (8 << 20 | 7, (2081, 5)))
+        SECOND_CHAPTER = 377
+        self.assertEqual((character.appearance, character.items[0], character.map), (8 << 20 | 7, (2081, 5), SECOND_CHAPTER))
 
 
 class Kept(unittest.TestCase):

@@ -31,6 +31,9 @@ class Viewer:
     def gain(self, points):
         pass
 
+    def offer_skills(self, fallen):
+        pass
+
     def send(self, *message):
         self.messages.pack(*message)
         self.told.append(message)
@@ -106,6 +109,7 @@ class Places(unittest.TestCase):
     def test_a_bad_temper_strikes_until_somebody_falls(self):
         viewer, hero = self.enter()
         wolf = Agent(self.place, CHARACTER, self.place.define(420100), (500.0, 0.0), "Wolf", FOE, 200.0, 16.0, 100)
+        wolf.health = 100               # lives long enough
         self.place.lives.append(Creature(self.place, self.place.add(wolf), is_hostile=True))
         self.live(8)
         self.assertLess(distance(wolf.at, hero.at), hero.reach(wolf) + 6)
@@ -136,6 +140,23 @@ class Places(unittest.TestCase):
         self.place.lives[0].victim = self.place.add(wolf)
         self.live(30)
         self.assertTrue(wolf.is_dead)
+
+    def test_players_strike_back_while_they_stand_about(self):
+        _, hero = self.enter()
+        wolves = [self.place.add(Agent(self.place, CHARACTER, self.place.define(420100), (60.0, y), "Wolf", FOE, 200.0, 16.0,
+                                       100)) for y in (-40.0, 40.0)]
+        self.place.lives += [Creature(self.place, wolf, is_hostile=True) for wolf in wolves]
+        self.live(18)
+        self.assertTrue(all(wolf.is_dead for wolf in wolves))
+
+        archer = self.place.add(Agent(self.place, CHARACTER, self.place.define(420100), (600.0, 0.0), "Archer", FOE, 200.0,
+                                      16.0, 100))
+        self.place.hurt(archer, hero, 0.1, 0)
+        self.assertIsNone(self.place.lives[0].victim)       # too far away
+        archer.motion.place = 60.0, 0.0
+        self.place.walk(hero, (-300.0, 0.0))
+        self.place.hurt(archer, hero, 0.1, 0)
+        self.assertIsNone(self.place.lives[0].victim)       # the hero leaves
 
     def test_those_who_fight_somebody_stand_around_them(self):
         _, hero = self.enter()

@@ -231,17 +231,7 @@ inline void WriteTerrain(const Terrain& terrain, ByteWriter& out)
     writeList(TERRAIN_CHUNK_SURFACES, terrain.surfaces);
 
     begin(TERRAIN_CHUNK_LOOKS);
-    for (uint32_t top = 0; top < terrain.rows; top += MS_GRID_TILE)
-        for (uint32_t left = 0; left < terrain.columns; left += MS_GRID_TILE)
-            for (uint32_t row = top; row < top + MS_GRID_TILE; ++row)
-                for (uint32_t column = left; column < left + MS_GRID_TILE; column += 4)
-                {
-                    uint32_t four = 0;
-                    for (uint32_t i = 0; i < 4; ++i)
-                        four |= terrain.looks.At(column + i, row) << 2 * i;
-                    out.U8(static_cast<uint8_t>(four));
-                }
-
+    out.Bytes(terrain.looks);
     begin(TERRAIN_CHUNK_SHADOWS);
     for (const TerrainShadow& shadow : terrain.shadows)
     {

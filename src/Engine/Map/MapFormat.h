@@ -539,6 +539,7 @@ struct TerrainStoredShine
 };
 static_assert(sizeof(TerrainStoredShine) == 17);
 constexpr uint32_t TERRAIN_SHADOW_SIDE = 272;     // bits: 8 for each cell of a block, and 8 around
+constexpr uint32_t TERRAIN_LOOKS_PER_BYTE = 4;
 constexpr uint32_t TERRAIN_DARK_CELLS = 128;      // bytes: a bit for each cell that is wholly in the shade
 
 // --- Zones: what grows where ---

@@ -43,7 +43,9 @@ private:
     size_t m_pitch = 0;
 };
 
-// Leaves new elements as the memory was.
+constexpr size_t MS_CACHE_LINE = 64;
+
+// Leaves new elements as the memory was, which begins with a cache line.
 template <typename T>
 struct MsPlainAllocator : std::allocator<T>
 {
@@ -52,6 +54,11 @@ struct MsPlainAllocator : std::allocator<T>
     {
         using other = MsPlainAllocator<U>;
     };
+    T* allocate(size_t count)
+    {
+        return static_cast<T*>(::operator new(count * sizeof(T), std::align_val_t(MS_CACHE_LINE)));
+    }
+    void deallocate(T* place, size_t) { ::operator delete(place, std::align_val_t(MS_CACHE_LINE)); }
     template <typename U, typename... Arguments>
     void construct(U* place, Arguments&&... arguments)
     {
@@ -70,7 +77,7 @@ public:
 
     // So many cells, in whole tiles. All values are the same.
     MsGrid(uint32_t columns, uint32_t rows, T value = {})
-        : m_columns(columns), m_rows(rows), m_values(size_t(columns + 1) * (rows + 1), value)
+        : m_columns(columns), m_rows(rows), m_pitch(PitchFor(columns)), m_values(m_pitch * (rows + 1), value)
     {
         ED_CHECK(columns % MS_GRID_TILE == 0 && rows % MS_GRID_TILE == 0);
     }
@@ -83,17 +90,19 @@ public:
             return grid;
         grid.m_columns = columns;
         grid.m_rows = rows;
-        grid.m_values.resize(size_t(columns + 1) * (rows + 1));
+        grid.m_pitch = PitchFor(columns);
+        grid.m_values.resize(grid.m_pitch * (rows + 1));
         return grid;
     }
 
     bool IsEmpty() const { return m_values.empty(); }
     uint32_t Columns() const { return m_columns; }     // of cells: there is one value more
     uint32_t Rows() const { return m_rows; }
+    size_t Pitch() const { return m_pitch; }     // from a value to the one south of it
 
     // No checks here: whoever walks a grid has compared its places with the size before.
-    T& At(uint32_t column, uint32_t row) { return m_values[size_t(row) * (m_columns + 1) + column]; }
-    const T& At(uint32_t column, uint32_t row) const { return m_values[size_t(row) * (m_columns + 1) + column]; }
+    T& At(uint32_t column, uint32_t row) { return m_values[row * m_pitch + column]; }
+    const T& At(uint32_t column, uint32_t row) const { return m_values[row * m_pitch + column]; }
 
     std::span<T> Row(uint32_t row) { return {&At(0, row), m_columns + 1}; }
     std::span<const T> Row(uint32_t row) const { return {&At(0, row), m_columns + 1}; }
@@ -106,32 +115,28 @@ public:
         if (m_values.empty() || range.IsEmpty())
             return {};
         return {&At(static_cast<uint32_t>(range.x0), static_cast<uint32_t>(range.y0)),
-                static_cast<uint32_t>(range.x1 - range.x0), static_cast<uint32_t>(range.y1 - range.y0), m_columns + 1u};
+                static_cast<uint32_t>(range.x1 - range.x0), static_cast<uint32_t>(range.y1 - range.y0), m_pitch};
     }
 
-    // The values as files store them. Calls done(row) when all rows before that one are there: caches still know them.
+    // The values as files store them. Calls done(top) when the tiles that begin in a row are there: caches still know them.
     template <typename Done>
     void ReadTiles(ByteReader& in, Done&& done)
     {
         const std::span<const uint8_t> stored = in.Bytes(uint64_t{m_columns} * m_rows * sizeof(T));
         if (stored.empty())
             return;
-        // A few rows at a time, though the file goes from tile to tile: the rows of a whole tile lie so far apart that caches
-        // forget them.
-        constexpr size_t TOGETHER = 4;
-        const size_t columns = m_columns, rows = m_rows, pitch = columns + 1;
-        T* const values = m_values.data();
-        for (size_t row = 0; row < rows; row += TOGETHER)
+        const uint8_t* from = stored.data();
+        for (uint32_t top = 0; top < m_rows; top += MS_GRID_TILE)
         {
-            if (row % MS_GRID_TILE == TOGETHER)
-                done(static_cast<uint32_t>(row));
-            const uint8_t* from = stored.data() + (row / MS_GRID_TILE * columns + row % MS_GRID_TILE) * RUN_BYTES;
-            for (size_t left = 0; left < columns; left += MS_GRID_TILE, from += MS_GRID_TILE * RUN_BYTES)
-                for (size_t i = 0; i < TOGETHER; ++i)
-                    std::memcpy(values + (row + i) * pitch + left, from + i * RUN_BYTES, RUN_BYTES);
+            ForEachRun(top,
+                       [&, values = m_values.data()](size_t place)
+                       {
+                           std::memcpy(values + place, from, RUN_BYTES);
+                           from += RUN_BYTES;
+                       });
+            done(top);
         }
         RepeatEdges();
-        done(m_rows + 1);
     }
     void ReadTiles(ByteReader& in)
     {
@@ -139,7 +144,8 @@ public:
     }
     void WriteTiles(ByteWriter& out) const
     {
-        ForEachRun([&](size_t place) { out.WriteList(std::span(m_values).subspan(place, MS_GRID_TILE)); });
+        for (uint32_t top = 0; top < m_rows; top += MS_GRID_TILE)
+            ForEachRun(top, [&](size_t place) { out.WriteList(std::span(m_values).subspan(place, MS_GRID_TILE)); });
     }
 
     // After the values themselves were changed.
@@ -155,17 +161,25 @@ public:
 private:
     static constexpr size_t RUN_BYTES = MS_GRID_TILE * sizeof(T);
 
-    // Calls visit(place) for the first value of each row of a tile, in the order in which files have them.
-    template <typename Visit>
-    void ForEachRun(Visit&& visit) const
+    // Rows begin with a cache line, so that reading a file fills whole ones.
+    static size_t PitchFor(uint32_t columns)
     {
-        const size_t columns = m_columns, rows = m_rows, pitch = columns + 1;     // what is written can't change these
-        for (size_t top = 0; top < rows; top += MS_GRID_TILE)
-            for (size_t left = 0; left < columns; left += MS_GRID_TILE)
-                for (size_t row = top; row < top + MS_GRID_TILE; ++row)
-                    visit(row * pitch + left);
+        constexpr size_t LINE = MS_CACHE_LINE / sizeof(T);
+        return (columns + LINE) / LINE * LINE;
+    }
+
+    // Calls visit(place) for the first value of each row of each tile that begins there, in the order in which files have
+    // them.
+    template <typename Visit>
+    void ForEachRun(uint32_t top, Visit&& visit) const
+    {
+        const size_t columns = m_columns, pitch = m_pitch;     // what is written can't change these
+        for (size_t left = 0; left < columns; left += MS_GRID_TILE)
+            for (size_t row = top; row < top + MS_GRID_TILE; ++row)
+                visit(row * pitch + left);
     }
 
     uint32_t m_columns = 0, m_rows = 0;
+    size_t m_pitch = 0;
     std::vector<T, MsPlainAllocator<T>> m_values;
 };

@@ -56,12 +56,15 @@ struct Terrain
 
     MsGrid<float> heights;
     MsGrid<uint8_t> textures;      // which of the textures lies at a corner; below the count of groups
-    MsGrid<uint8_t> looks;         // of the cell to the south-east: 1 to 3, or 0 for any
     MsGrid<uint8_t> intensity;     // of the light
 
     // For each texture. Textures of one group don't run into each other, and smaller groups lie below larger ones.
     std::vector<uint8_t> groups;
     std::vector<uint8_t> surfaces;     // as many: what the ground is like to walk and grow on
+
+    // Which of its texture's looks a cell has: two bits each, the lowest first, in rows of a block and from block to block.
+    std::vector<uint8_t> looks;
+    uint32_t LookOf(uint32_t column, uint32_t row) const;     // 1 to 3, or 0 for any
 
     std::vector<TerrainShadow> shadows;     // block by block from the north-west
     std::vector<TerrainBounds> bounds;      // likewise; TrnFindBounds, after the heights were changed
@@ -90,7 +93,7 @@ OwnedTerrain TrnImport(const Rect& rect, uint32_t mapFlags, std::span<const uint
                        MsProgress& progress);
 
 void TrnFindBounds(Terrain& terrain);
-void TrnFindBounds(Terrain& terrain, uint32_t blockRow);     // of one row of blocks
+void TrnFindBounds(Terrain& terrain, uint32_t blockRow);     // of one row of blocks, from the north on
 
 // Makes the full form of the compact one; false when that is damaged.
 bool TrnBloat(const Rect& rect, std::span<const uint8_t> bytes, MsProgress& progress, ByteWriter& out);

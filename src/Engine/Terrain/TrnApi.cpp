@@ -21,42 +21,53 @@ uint32_t CellsOf(float length)
     return cells ? (cells + MAP_BLOCK_CELLS - 1) / MAP_BLOCK_CELLS * MAP_BLOCK_CELLS : DEFAULT_CELLS;
 }
 
-// Of some heights. A value that is no number spoils both bounds.
-struct Extremes
-{
-    TerrainBounds bounds = {std::numeric_limits<float>::infinity(), -std::numeric_limits<float>::infinity()};
-    float differences = 0;     // between a number and itself; only that stays 0
+// Half of the columns of a block: so many that all their extremes stay in registers.
+constexpr uint32_t STRIP = MAP_BLOCK_CELLS / 2, PARTS = STRIP / 4;
+using Float4 = float __attribute__((vector_size(16)));
+using StripValues = std::array<Float4, PARTS>;
 
-    void Add(const Extremes& other)
-    {
-        bounds = {std::min(bounds.top, other.bounds.top), std::max(bounds.bottom, other.bounds.bottom)};
-        differences += other.differences;
-    }
+struct StripBounds
+{
+    TerrainBounds all, north, west;     // of all its corners, its first row and its first column
+    float difference;                   // between the sum of all and itself: 0, unless one was no number
 };
 
-// Looks at a strip of a block: so many columns that all its extremes stay in registers. The first column is told by itself,
-// as it belongs to the block before, too.
-using Float4 = float __attribute__((vector_size(16)));
-constexpr uint32_t STRIP = MAP_BLOCK_CELLS / 2;
-void LookAtStrip(const float* from, size_t pitch, Extremes& first, Extremes& all)
+void Widen(TerrainBounds& bounds, const TerrainBounds& other)
 {
-    constexpr size_t PARTS = STRIP / 4;
-    Float4 highest[PARTS], lowest[PARTS], differences[PARTS] = {};
-    std::memcpy(highest, from, sizeof highest);
-    std::memcpy(lowest, from, sizeof lowest);
-    for (uint32_t row = 0; row <= MAP_BLOCK_CELLS; ++row, from += pitch)
+    bounds = {std::min(bounds.top, other.top), std::max(bounds.bottom, other.bottom)};
+}
+
+TerrainBounds BoundsOf(const StripValues& tops, const StripValues& bottoms)
+{
+    Float4 top = tops[0], bottom = bottoms[0];
+    for (size_t i = 1; i < PARTS; ++i)
+    {
+        top = tops[i] < top ? tops[i] : top;
+        bottom = bottoms[i] > bottom ? bottoms[i] : bottom;
+    }
+    return {std::min({top[0], top[1], top[2], top[3]}), std::max({bottom[0], bottom[1], bottom[2], bottom[3]})};
+}
+
+StripBounds LookAtStrip(const float* from, size_t pitch)
+{
+    StripValues tops, bottoms, sums = {};
+    std::memcpy(&tops, from, sizeof tops);
+    bottoms = tops;
+    const TerrainBounds north = BoundsOf(tops, bottoms);
+    for (uint32_t row = 0; row < MAP_BLOCK_CELLS; ++row, from += pitch)
         for (size_t i = 0; i < PARTS; ++i)
         {
             Float4 values;
             std::memcpy(&values, from + 4 * i, sizeof values);
-            highest[i] = values < highest[i] ? values : highest[i];
-            lowest[i] = values > lowest[i] ? values : lowest[i];
-            differences[i] += values - values;
+            tops[i] = values < tops[i] ? values : tops[i];
+            bottoms[i] = values > bottoms[i] ? values : bottoms[i];
+            sums[i] += values;
         }
-    first = {{highest[0][0], lowest[0][0]}, differences[0][0]};
-    for (size_t i = 0; i < PARTS; ++i)
-        for (size_t lane = 0; lane < 4; ++lane)
-            all.Add({{highest[i][lane], lowest[i][lane]}, differences[i][lane]});
+    const Float4 sum = sums[0] + sums[1] + sums[2] + sums[3], difference = sum - sum;
+    return {BoundsOf(tops, bottoms),
+            north,
+            {tops[0][0], bottoms[0][0]},
+            difference[0] + difference[1] + difference[2] + difference[3]};
 }
 }
 
@@ -73,7 +84,7 @@ Terrain::Terrain(const Rect& world, uint32_t mapFlags) : Terrain(world, mapFlags
 {
     heights = {columns, rows, NEW_HEIGHT};
     textures = {columns, rows};
-    looks = {columns, rows};
+    looks.resize(size_t{columns} * rows / TERRAIN_LOOKS_PER_BYTE);
     intensity = {columns, rows, NEW_INTENSITY};
 }
 
@@ -88,6 +99,13 @@ OwnedTerrain TrnCreate(const Rect& rect, uint32_t mapFlags)
 
 Terrain::~Terrain() = default;
 
+uint32_t Terrain::LookOf(uint32_t column, uint32_t row) const
+{
+    const size_t block = size_t{row / MAP_BLOCK_CELLS} * (columns / MAP_BLOCK_CELLS) + column / MAP_BLOCK_CELLS;
+    const size_t cell = (block * MAP_BLOCK_CELLS + row % MAP_BLOCK_CELLS) * MAP_BLOCK_CELLS + column % MAP_BLOCK_CELLS;
+    return looks[cell / TERRAIN_LOOKS_PER_BYTE] >> 2 * (cell % TERRAIN_LOOKS_PER_BYTE) & 3;
+}
+
 void TrnDestroy(Terrain* terrain)
 {
     delete terrain;
@@ -101,24 +119,26 @@ void TrnFindBounds(Terrain& terrain)
 
 void TrnFindBounds(Terrain& terrain, uint32_t blockRow)
 {
-    const uint32_t blockColumns = terrain.columns / MAP_BLOCK_CELLS;
-    const size_t pitch = terrain.columns + 1;
-    const float* row = terrain.heights.Row(blockRow * MAP_BLOCK_CELLS).data();
-    const auto boundsOf = [](const Extremes& all) {
-        return TerrainBounds{all.bounds.top + all.differences, all.bounds.bottom + all.differences};
-    };
-    Extremes before;     // the block to the west
-    for (uint32_t block = 0; block < blockColumns; ++block)
+    const size_t blockColumns = terrain.columns / MAP_BLOCK_CELLS, pitch = terrain.heights.Pitch();
+    const float* corner = terrain.heights.Row(blockRow * MAP_BLOCK_CELLS).data();
+    TerrainBounds* bounds = &terrain.bounds[blockRow * blockColumns];
+    for (size_t block = 0; block < blockColumns; ++block, ++bounds, corner += MAP_BLOCK_CELLS)
     {
-        Extremes first, next, all;
-        const float* corner = row + size_t{block} * MAP_BLOCK_CELLS;
-        LookAtStrip(corner, pitch, first, all);
-        LookAtStrip(corner + STRIP, pitch, next, all);
-        TerrainBounds* bounds = &terrain.bounds[blockRow * blockColumns + block];
-        *bounds = boundsOf(all);
-        before.Add(first);
+        const StripBounds west = LookAtStrip(corner, pitch), east = LookAtStrip(corner + STRIP, pitch);
+        *bounds = west.all;
+        Widen(*bounds, east.all);
+        const float difference = west.difference + east.difference;
+        *bounds = {bounds->top + difference, bounds->bottom + difference};
+
+        // Blocks end with the first corners of the next ones.
         if (block)
-            bounds[-1] = boundsOf(before);
-        before = all;
+            Widen(bounds[-1], west.west);
+        if (!blockRow)
+            continue;
+        TerrainBounds* const north = bounds - blockColumns;
+        Widen(*north, west.north);
+        Widen(*north, east.north);
+        if (block)
+            Widen(north[-1], {*corner, *corner});
     }
 }

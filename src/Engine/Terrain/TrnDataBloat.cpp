@@ -76,7 +76,7 @@ bool CopyTextures(ByteReader& in, ByteWriter& out, Bloat& bloat)
 
 bool CopyLooks(ByteReader& in, ByteWriter& out, Bloat& bloat)
 {
-    return CopyChunk(in, out, TERRAIN_CHUNK_LOOKS, bloat.Cells() / 4);
+    return CopyChunk(in, out, TERRAIN_CHUNK_LOOKS, bloat.Cells() / TERRAIN_LOOKS_PER_BYTE);
 }
 
 // A count, how many bits each value has, and the values.

@@ -7,7 +7,6 @@
 namespace
 {
 constexpr MsMode MODE = MsMode::BLOATED;
-constexpr uint32_t LOOKS_PER_BYTE = 4;
 constexpr float MOST_HEIGHT = 1e6f;     // up or down: more is damage, and would spoil all that is reckoned with it
 
 struct Import
@@ -67,12 +66,7 @@ bool ReadGrid(ByteReader& in, uint8_t id, const Terrain& terrain, MsGrid<T>& gri
 bool ReadHeights(ByteReader& in, Import& import)
 {
     Terrain& terrain = *import.terrain;
-    uint32_t blockRow = 0;
-    const auto look = [&](uint32_t rows)
-    {
-        for (; rows > (blockRow + 1) * MAP_BLOCK_CELLS; ++blockRow)
-            TrnFindBounds(terrain, blockRow);
-    };
+    const auto look = [&](uint32_t top) { TrnFindBounds(terrain, top / MAP_BLOCK_CELLS); };
     if (!ReadGrid(in, TERRAIN_CHUNK_HEIGHTS, terrain, terrain.heights, look))
         return false;
     return std::ranges::all_of(import.terrain->bounds, [](const TerrainBounds& bounds)
@@ -116,33 +110,14 @@ bool ReadSurfaces(ByteReader& in, Import& import)
     return isSound;
 }
 
-// Four cells a byte, in tiles as the other grids.
 bool ReadLooks(ByteReader& in, Import& import)
 {
-    MsGrid<uint8_t>& looks = import.terrain->looks;
-    looks = MsGrid<uint8_t>::ToBeRead(import.terrain->columns, import.terrain->rows);
+    const Terrain& terrain = *import.terrain;
     uint32_t length = 0;
     if (!MsChunkExpect(MODE, in, TERRAIN_CHUNK_LOOKS, &length) ||
-        length != size_t{looks.Columns()} * looks.Rows() / LOOKS_PER_BYTE)
+        length != size_t{terrain.columns} * terrain.rows / TERRAIN_LOOKS_PER_BYTE)
         return false;
-    const uint8_t* from = in.Bytes(length).data();
-    const size_t pitch = looks.Columns() + 1;
-    for (uint32_t top = 0; top < looks.Rows(); top += MS_GRID_TILE)
-        for (uint32_t left = 0; left < looks.Columns(); left += MS_GRID_TILE)
-        {
-            uint8_t* to = &looks.At(left, top);
-            for (uint32_t row = 0; row < MS_GRID_TILE; ++row, to += pitch)
-            {
-                std::array<uint32_t, MS_GRID_TILE / LOOKS_PER_BYTE> fours;
-                for (uint32_t& four : fours)
-                {
-                    const uint32_t byte = *from++;
-                    four = (byte | byte << 6 | byte << 12 | byte << 18) & 0x03030303;
-                }
-                std::memcpy(to, fours.data(), sizeof fours);
-            }
-        }
-    looks.RepeatEdges();
+    import.terrain->looks = in.ReadList<uint8_t>(length);
     return true;
 }
 

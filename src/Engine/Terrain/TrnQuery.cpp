@@ -258,7 +258,7 @@ std::optional<TrnGround> TrnQueryAltitude(const Terrain& terrain, const Vec2& po
         return FindByTriangles(terrain, point, radius);
 
     // Which half it is changes from point to point: so it chooses places, not branches.
-    const size_t pitch = terrain.heights.Columns() + 1, isSecond = beyond > 0;
+    const size_t pitch = terrain.heights.Pitch(), isSecond = beyond > 0;
     const float* north = &terrain.heights.At(column.number, row.number);
     const float *south = north + pitch, *across = north + isSecond * pitch;
     const float east = across[1] - across[0], down = south[isSecond] - north[isSecond];

@@ -142,7 +142,7 @@ CellLayers LayersOf(const Terrain& terrain, uint32_t column, uint32_t row, Rando
         textures[i] = terrain.textures.At(column + i % 2, row + i / 2);
         groups[i] = terrain.groups[textures[i]];
     }
-    const uint32_t chance = RandomMinStdNext(random) & 3, look = terrain.looks.At(column, row);
+    const uint32_t chance = RandomMinStdNext(random) & 3, look = terrain.LookOf(column, row);
     CellLayers layers = {textures[0], look ? look : chance, {}};
     if (groups[0] == groups[1] && groups[0] == groups[2] && groups[0] == groups[3])
         return layers;

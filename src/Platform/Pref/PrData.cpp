@@ -367,8 +367,9 @@ void WritePlacements(PrGroup group, ByteWriter& out)
         constexpr uint32_t UNTOUCHED = PR_PLACEMENT_VISIBLE | PR_PLACEMENT_DEFAULT;
         PrWindowPlacement placement;
         PrGetWindowPlacement(row, &placement);
-        if ((placement.flags & UNTOUCHED) != UNTOUCHED)
-            rows.emplace_back(PrConstGetPlacement(row)->id, row);
+        const PrPlacementDef& described = *PrConstGetPlacement(row);
+        if ((placement.flags & UNTOUCHED) != UNTOUCHED || !described.visibleByDefault)
+            rows.emplace_back(described.id, row);
     }
     std::sort(rows.begin(), rows.end());
 

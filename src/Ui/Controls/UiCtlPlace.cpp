@@ -219,6 +219,9 @@ void PlaceHandle::KeyDown(const FrKeyDownMsg& in)
     case KEY_UP:
         travel.y = step;
         break;
+    case KEY_ESCAPE:     // the next one closes the options
+        FrSetKeyFocus({});
+        return;
     default:
         return;
     }

@@ -150,11 +150,9 @@ TEST(Terrain, IsTheSameAfterItWasExpandedAndRead)
     std::mt19937 random(7);
     for (uint32_t row = 0; row < made.rows; ++row)
         for (uint32_t column = 0; column < made.columns; ++column)
-        {
             made.textures.At(column, row) = random() % 3;
-            made.looks.At(column, row) = random() % 4;
-        }
     made.textures.RepeatEdges();
+    made.looks[32 * 32 / 4 + 5 * 32 / 4 + 2] = 0b11'10'01'00;     // in the second block
     made.groups = {0, 1, 1};
     made.surfaces = {16, 2, 12};
     made.shadows[4].code = {1, 2, 3};
@@ -172,8 +170,10 @@ TEST(Terrain, IsTheSameAfterItWasExpandedAndRead)
         {
             ASSERT_NEAR(read->heights.At(column, row), made.heights.At(column, row), 5);
             ASSERT_EQ(read->textures.At(column, row), made.textures.At(column, row));
-            ASSERT_EQ(read->looks.At(column, row), made.looks.At(column, row));
         }
+    for (uint32_t i = 0; i < 4; ++i)
+        EXPECT_EQ(read->LookOf(32 + 8 + i, 5), i);
+    EXPECT_EQ(read->LookOf(8 + 1, 5), 0u);
     EXPECT_EQ(read->groups, made.groups);
     EXPECT_EQ(read->surfaces, made.surfaces);
     EXPECT_EQ(read->shadows[4].code, made.shadows[4].code);
@@ -198,6 +198,19 @@ TEST(Terrain, LevelGroundIsLitByTheHeightOfTheSun)
     EXPECT_EQ(read->intensity.At(15, 5), 255);     // the wall faces west, where the sun stands
     EXPECT_EQ(read->bounds[0].top, -960);
     EXPECT_EQ(read->bounds[0].bottom, 0);
+}
+
+TEST(Terrain, BlocksReachToTheFirstCornersOfTheNextOnes)
+{
+    Terrain made(BlockRect(3, 3), 0);
+    Shape(made, [](uint32_t column, uint32_t row)
+          { return static_cast<float>(-100 * static_cast<int>(column) - static_cast<int>(row)); });
+    for (uint32_t block = 0; block < made.bounds.size(); ++block)
+    {
+        const uint32_t column = block % 3 * 32, row = block / 3 * 32;
+        EXPECT_EQ(made.bounds[block].bottom, made.heights.At(column, row)) << block;
+        EXPECT_EQ(made.bounds[block].top, made.heights.At(column + 32, row + 32)) << block;
+    }
 }
 
 TEST(Terrain, EmptyListsAndNoTexturesAreFine)

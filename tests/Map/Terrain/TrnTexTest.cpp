@@ -232,7 +232,7 @@ TEST(TrnTex, CellsFindTheirLayersInTheLargeTexture)
         terrain.textureNames.Add(name);
     terrain.groups = {1, 0, 2};
     terrain.surfaces = {0, 0, 0};
-    terrain.looks.At(0, 0) = 3;
+    terrain.looks[0] = 3;
     terrain.textures.At(4, 4) = 1;     // lies below all others
     terrain.textures.At(9, 9) = 2;     // above them
     ground.Finish(ground.Eye(0.5f, 0.5f));

@@ -217,6 +217,9 @@ TEST_F(Pref, ServerRecordsKeepTheirValues)
                                           toBottom ? far : near, toRight ? near : far, toBottom ? near : far});
                 }
 
+                PrResetWindowPlacement(PR_WINDOW_GUILD);
+                PrSetWindowVisible(PR_WINDOW_GUILD, true);     // but never moved
+
                 uint32_t flags[PR_FLAG_COUNT];
                 PrWindowPlacement placements[PR_WINDOW_COUNT];
                 for (PrFlag row{}; row < PR_FLAG_COUNT; ++row)
