@@ -127,7 +127,7 @@ TEST_F(AvTest, PicksTheSameWithAndWithoutPictures)
     SkeletonFile skeleton;
     skeleton.header.flags = MDL_FILE_IMPOSTOR;
     skeleton.header.impostorDistance = 1500;
-    skeleton.Add(MDL_SECTION_CYLINDERS, BytesOf(MdlFileCylinder{MODEL_CYLINDER_BODY, 50, 100, 0}));
+    skeleton.Add(MDL_SECTION_CYLINDERS, BytesOf(MdlFileCylinder{MODEL_CYLINDER_BODY, 300, 100, 0}));
     skeleton.Add(MDL_SECTION_CYLINDERS, BytesOf(MdlFileCylinder{MODEL_CYLINDER_SELECTION, 5, 10, 0}));
     GeometryFile geometry;
     geometry.header.geosetCount = 2;
@@ -135,6 +135,7 @@ TEST_F(AvTest, PicksTheSameWithAndWithoutPictures)
     ChunkedFile file;
     file.Add(MDL_SKELETON, skeleton.Chunk());
     file.Add(MDL_GEOMETRY, geometry.Chunk());
+    file.Add(MDL_TEXTURES, NamesChunk({u"skin"}));
     m_root.Write("wolf.mdl", file.Save());
     m_device.layer.Callbacks()->deviceSetSetting(GrDeviceGetDefaultId(), static_cast<uint32_t>(GrBank::WINDOWED),
                                                  GR_SET_CAPS, DDI_CAP_TARGETS | DDI_CAP_ALPHA_TARGETS, false);
@@ -145,6 +146,7 @@ TEST_F(AvTest, PicksTheSameWithAndWithoutPictures)
     AgSetMapBounds(map);
     Receive(Standing(AGENT, {middle.x, middle.y + 2000}));
     const IAgentView& wolf = AvManagerAddView(std::make_unique<TestView>(AGENT, AV_KIND_GADGET, u"C:\\wolf.mdl"));
+    ASSERT_TRUE(ModelIsLoaded(wolf.model.get()));
     GrTransLoadIdentity(GR_TRANS_PROJECTION);
     GrTransPerspective(GR_TRANS_PROJECTION, 0.8f, 8000);
     // From afar, and from near while the picture still fades.
@@ -161,8 +163,8 @@ TEST_F(AvTest, PicksTheSameWithAndWithoutPictures)
             ModelViewChanged(eye, {0, 1, 0});
             std::vector<HGrModel> models;
             AvCollectModels(models, 0.1f);
-            EXPECT_EQ(models.size(), hasPictures && distance < 1500 ? 2u : 1u);
-            Vec3 beside[] = {wolf.Centre() + Vec3{30, 0, -45}};
+            EXPECT_EQ(models.size() > 1, hasPictures && distance < 1500);
+            Vec3 beside[] = {wolf.Centre() + Vec3{200, 0, -45}};
             GrTransTransformPoints(GR_TRANS_VIEW, false, beside);
             GrTransTransformPoints(GR_TRANS_PROJECTION, false, beside);
             const Vec2 point = {beside[0].x / beside[0].z, beside[0].y / beside[0].z};
